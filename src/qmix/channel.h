@@ -11,6 +11,13 @@ namespace qmix {
 constexpr u32 MAX_CHANNEL_VOICES = 16;
 constexpr u32 CHANNEL_PRIORITY_LOWEST = 256;
 
+// A handle contains the index of its system, the index of the channel, and a play counter.
+constexpr u32 CHANNEL_SYSTEM_SHIFT = 28, CHANNEL_INDEX_SHIFT = 16;
+constexpr u32 CHANNEL_INDEX_MASK = 0xFFF, CHANNEL_PLAY_MASK = 0xFFFF;
+
+// Arguments of the functions below.
+constexpr bool START_PAUSED = true, RESET_SETTINGS = true, START_SILENT = true, INCLUDE_GROUP_FADE = true;
+
 enum ChannelSpeakers : u32 {
     CHANNEL_PAN,
     CHANNEL_SPEAKER_MIX,
@@ -85,7 +92,7 @@ public:
     f32 volume = 1;
     f32 frequency = 44100;
     f32 pan = 0;
-    ChannelSpeakers speakers = CHANNEL_PAN;
+    ChannelSpeakers speakerControl = CHANNEL_PAN;
     SpeakerLevels speakerMix = {1, 1, 1, 1, 1, 1, 1, 1};
     f32 * speakerLevels = nullptr;  // one row per speaker, with maxInputChannels columns
     f32 groupFade = 1;              // set by the sound group

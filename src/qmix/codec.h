@@ -56,6 +56,8 @@ struct Tag {
     bool updated;  // changed since the previous Get
 };
 
+constexpr bool UNIQUE_TAG = true;
+
 // Tags of a sound. Any thread may add tags, one thread reads them.
 class Metadata {
 public:

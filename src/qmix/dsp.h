@@ -21,6 +21,7 @@ class DspGraph;
 
 constexpr u32 MAX_BLOCK_CHANNELS = 16;
 constexpr u32 RAMP_FRAMES = 64;
+constexpr bool WITH_INPUTS = true, WITH_OUTPUTS = true;
 
 struct DSPParameter {
     f32 min;
@@ -111,10 +112,10 @@ private:
     void StartRamp();
 
     CritSect m_lock;
-    f32 m_target[MAX_BLOCK_CHANNELS][MAX_BLOCK_CHANNELS] = {};
-    f32 m_current[MAX_BLOCK_CHANNELS][MAX_BLOCK_CHANNELS] = {};  // includes the mix volume
-    f32 m_step[MAX_BLOCK_CHANNELS][MAX_BLOCK_CHANNELS] = {};
-    f32 m_mix = 1;
+    f32 m_targetLevels[MAX_BLOCK_CHANNELS][MAX_BLOCK_CHANNELS] = {};
+    f32 m_currentLevels[MAX_BLOCK_CHANNELS][MAX_BLOCK_CHANNELS] = {};  // includes the mix volume
+    f32 m_levelSteps[MAX_BLOCK_CHANNELS][MAX_BLOCK_CHANNELS] = {};
+    f32 m_mixGain = 1;
     u32 m_rampFramesLeft = 0;
     u32 m_rows = 0;  // levels outside of these rows and columns are 0
     u32 m_columns = 0;
@@ -250,7 +251,7 @@ private:
     SystemI * m_system = nullptr;
     CritSect m_queueLock;  // taken after all other locks
     std::vector<Change> m_changes;
-    TList<DSPConnection, &DSPConnection::inputLink> m_free;
+    TList<DSPConnection, &DSPConnection::inputLink> m_freeConnections;
     std::vector<std::vector<f32>> m_buffers;
     u32 m_buffersInUse = 0;
     std::vector<f32> m_mixBuffer;

@@ -38,8 +38,8 @@ public:
     void SetStart(u32 bytes);  // offset of the new start; earlier bytes become inaccessible
     AudioResult EnableDoubleBuffer(u32 bytes);
     u32 GetPercentBuffered() const;
-    bool IsStarving() const { return m_starving; }  // the reader is waiting for data
-    bool WouldBlock(u32 bytes);                     // the bytes are not buffered yet
+    bool IsStarving() const { return m_isStarving; }  // the reader is waiting for data
+    bool WouldBlock(u32 bytes);                       // the bytes are not buffered yet
     bool IsSeekable() const { return m_seekable; }
     const u8 * GetInMemory(u32 position) const {  // null: the file is not in memory, or scrambled
         const u8 * const data = GetMemory();
@@ -73,7 +73,7 @@ private:
     void WaitForFill();
     void Descramble(u8 * bytes, u32 count) const;
 
-    bool m_open = false;
+    bool m_isOpen = false;
     u32 m_length = 0;  // from m_start on
     u32 m_rawLength = 0;
     u32 m_position = 0;  // reading position in the underlying file
@@ -85,13 +85,14 @@ private:
     std::atomic<u32> m_sourcePosition{0};  // position of the next OnRead
     AudioResult m_result = RESULT_OK;      // result of the last fill
     std::atomic<bool> m_cancelled{false};
-    std::atomic<bool> m_starving{false};
+    std::atomic<bool> m_isStarving{false};
     // The thread is filling the next buffer, and uses the underlying file.
-    std::atomic<bool> m_filling{false};
-    HostEvent m_filled;
+    std::atomic<bool> m_isFilling{false};
+    HostEvent m_filledEvent;
     ThreadObj m_thread;
 };
 
+constexpr bool COPY_DATA = true;
 File * FileCreateDisk();
 File * FileCreateMemory(bool copyData);  // the name is the data
 File * FileCreateUser(const AudioFileCallbacks & callbacks);

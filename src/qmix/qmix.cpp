@@ -15,14 +15,14 @@ static SystemI * FindSystem(SystemI * system) {  // null if it was released: the
 
 AudioResult ChannelFromHandle(AudioChannel handle, ChannelSlot ** channel) {
     *channel = nullptr;
-    SystemI * const system = s_systems[handle >> 28];
-    const u32 index = handle >> 16 & 0xFFF;
+    SystemI * const system = s_systems[handle >> CHANNEL_SYSTEM_SHIFT];
+    const u32 index = handle >> CHANNEL_INDEX_SHIFT & CHANNEL_INDEX_MASK;
     if (!system) return RESULT_BAD_HANDLE;
     if (!system->initialised) return RESULT_NOT_INITIALISED;
     if (index >= system->channelCount) return RESULT_BAD_HANDLE;
     ChannelSlot & slot = system->channels[index];
-    if ((handle & 0xFFFF) && handle != slot.handle) {
-        const u32 laterPlays = (slot.handle - handle) & 0xFFFF;
+    if ((handle & CHANNEL_PLAY_MASK) && handle != slot.handle) {
+        const u32 laterPlays = (slot.handle - handle) & CHANNEL_PLAY_MASK;
         return laterPlays < 2 ? RESULT_BAD_HANDLE : RESULT_CHANNEL_REUSED;
     }
     *channel = &slot;
@@ -151,7 +151,8 @@ AudioResult AudioSystemGetChannel(AudioSystem * system, u32 index, AudioChannel 
     if (!FindSystem(system)) return RESULT_BAD_HANDLE;
     if (!channel || index >= system->channelCount) return RESULT_BAD_ARGUMENT;
     // A handle without a play counter matches any sound on the channel.
-    *channel = static_cast<AudioChannel>(system->index << 28 | index << 16);
+    *channel =
+        static_cast<AudioChannel>(system->index << CHANNEL_SYSTEM_SHIFT | index << CHANNEL_INDEX_SHIFT);
     return RESULT_OK;
 }
 

@@ -191,7 +191,7 @@ private:
 
     u32 m_nextPosition = 0;
     i32 m_loopsLeft = AUDIO_LOOP_FOREVER;
-    bool m_ended = false;
+    bool m_hasEnded = false;
     // The subsound whose codec is at m_nextPosition; null: seek first.
     const SoundI * m_currentSubsound = nullptr;
 };

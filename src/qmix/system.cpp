@@ -126,7 +126,8 @@ AudioResult SystemI::Init(u32 maxChannels, u32 newFlags, void * driverData) {
     for (u32 i = 0; i < maxChannels; ++i) {
         channels[i].index = i;
         channels[i].system = this;
-        channels[i].handle = channels[i].playHandle = static_cast<AudioChannel>(index << 28 | i << 16);
+        channels[i].handle = channels[i].playHandle =
+            static_cast<AudioChannel>(index << CHANNEL_SYSTEM_SHIFT | i << CHANNEL_INDEX_SHIFT);
         freeChannels.LinkHead(&channels[i]);
     }
     channelCount = maxChannels;
@@ -137,7 +138,7 @@ AudioResult SystemI::Init(u32 maxChannels, u32 newFlags, void * driverData) {
     if (!(flags & AUDIO_INIT_STREAMS_BY_UPDATE) && !output->GetDescription()->mixesInUpdate)
         m_streamThread.Start(
             "QMIX stream thread", [](void * param) { static_cast<SystemI *>(param)->UpdateStreams(); }, this,
-            10, true);
+            10, URGENT);
     m_lastUpdateMs = GetTimeMs();
     m_nextBlock = 0;
     initialised = true;
@@ -146,7 +147,7 @@ AudioResult SystemI::Init(u32 maxChannels, u32 newFlags, void * driverData) {
         const u32 blockMs = settings.blockSamples * 1000 / settings.rate;
         const u32 periodMs = blockMs >= 20 ? 10 : std::max(blockMs / 3, 1u);
         m_mixerThread.Start("QMIX mixer thread", FillRing, this,
-                            flags & AUDIO_INIT_MIX_BY_UPDATE ? 0 : periodMs, true);
+                            flags & AUDIO_INIT_MIX_BY_UPDATE ? 0 : periodMs, URGENT);
     }
     if (!result && flags & AUDIO_INIT_PROFILER)
         result = Profiler::Get(static_cast<u16>(settings.profilerPort), &profiler);

@@ -4,6 +4,8 @@
 
 namespace qmix {
 
+constexpr bool URGENT = true;
+
 class ThreadObj {
 public:
     using Body = void (*)(void * param);

@@ -38,13 +38,13 @@ AudioResult Voice::Init(u32 newIndex, SystemI * newSystem, Output *) {
 
 void Voice::BeginPlay() {
     position = 0;
-    if (!m_counted && pool) ++pool->playing;
-    m_counted = true;
+    if (!m_isCountedAsPlaying && pool) ++pool->playing;
+    m_isCountedAsPlaying = true;
 }
 
 AudioResult Voice::Stop(bool releasesVoice) {
-    if (m_counted && pool) --pool->playing;
-    m_counted = false;
+    if (m_isCountedAsPlaying && pool) --pool->playing;
+    m_isCountedAsPlaying = false;
     if (releasesVoice)
         flags = (flags & ~(VOICE_ALLOCATED | VOICE_NOT_STARTED | VOICE_PAUSED | VOICE_STARTED)) | VOICE_IDLE;
     return RESULT_OK;

@@ -63,7 +63,7 @@ public:
 
     // For a ring buffer that is being filled: allows the voice to play this many more samples. Once fed, a voice
     // pauses when it runs out. SetPosition discards the rest.
-    virtual AudioResult Feed(u32 samples) { return RESULT_OK; }
+    virtual AudioResult AddAvailableSamples(u32 samples) { return RESULT_OK; }
 
     virtual AudioResult Apply3DAttributes() { return RESULT_OK; }  // the channel's position and velocity
     virtual AudioResult Apply3DMinMaxDistance() { return RESULT_OK; }
@@ -104,8 +104,10 @@ protected:
     void BeginPlay();  // counts the voice as playing, until Stop
 
 private:
-    bool m_counted = false;
+    bool m_isCountedAsPlaying = false;
 };
+
+constexpr bool INCLUDE_RESERVED = true;
 
 // The voices of an output. The pool owns the array, the output owns the voices.
 class ChannelPool {

@@ -403,7 +403,7 @@ HRESULT Recorder::Run(const char * name, Proc proc, Arguments... arguments) {
 
 u64 Recorder::HashState(const DeviceDraw & draw) const {
     Hasher hash(draw.type);
-    hash.Add(draw.vertices);
+    hash.Add(draw.elementCount);
     hash.Add(m_state.render, sizeof m_state.render);
     hash.Add(m_state.stage, sizeof m_state.stage);
     hash.Add(&m_state.viewport, sizeof m_state.viewport);
@@ -427,15 +427,16 @@ u64 Recorder::HashState(const DeviceDraw & draw) const {
     }
     hash.Add(m_fvf);
     if (m_declaration) hash.AddAll(m_declaration->elements);
-    if (draw.user) {
-        hash.Add(draw.user, usize{draw.vertices} * m_stride);
+    if (draw.userVertices) {
+        hash.Add(draw.userVertices, usize{draw.elementCount} * m_stride);
         return hash.Value();
     }
-    const u32 first = draw.indexed ? static_cast<u32>(draw.baseVertex) : draw.start;
+    const u32 first = draw.indexed ? static_cast<u32>(draw.baseVertex) : draw.firstElement;
     hash.Add(m_vertices->data.data() + m_streamOffset + usize{first} * m_stride,
-             usize{draw.usedVertices} * m_stride);
+             usize{draw.vertexEnd} * m_stride);
     if (draw.indexed)
-        hash.Add(m_indices->data.data() + usize{draw.start} * sizeof(u16), draw.vertices * sizeof(u16));
+        hash.Add(m_indices->data.data() + usize{draw.firstElement} * sizeof(u16),
+                 draw.elementCount * sizeof(u16));
     return hash.Value();
 }
 
@@ -443,7 +444,7 @@ HRESULT Recorder::DoDraw(const DeviceDraw & draw) {
     if (s_record.onDraw) {
         const DeviceCall call = {
             draw.indexed ? "DrawIndexedPrimitive" : "DrawPrimitive",
-            {draw.type, draw.start, draw.baseVertex, draw.usedVertices, draw.primitiveCount},
+            {draw.type, draw.firstElement, draw.baseVertex, draw.vertexEnd, draw.primitiveCount},
             D3D_OK,
             0};
         s_record.onDraw(call);

@@ -16,7 +16,7 @@ void ArchiveReserveAndPrefault(TArray<T> * array, u32 count) {
 }
 
 struct DirLinks {
-    u32 nextInSlot;
+    u32 nextInHashSlot;
     u32 nextInFile;
 };
 
@@ -24,18 +24,18 @@ struct ArchiveDirectory {
     TArray<DirRecord> records;  // including free ones
     TArray<DirLinks> links;     // parallel to `records`
     TArray<u32> freeRecords;
-    TArray<u32> slots;  // hash table, with a power of two of slots; each slot links to a record
-    TArray<u32> files;  // links to a file's first record, by the index of its first entry
+    TArray<u32> hashSlots;  // hash table, with a power of two of slots; each slot links to a record
+    TArray<u32> fileLinks;  // links to a file's first record, by the index of its first entry
 };
 
 void ArchiveDirectoryClear(ArchiveDirectory * directory);
 
 // Builds the index for directory->records, which were read from the file. Clears records whose entry index is not
 // below entryCount. False: an id occurs twice.
-bool ArchiveDirectoryIndex(ArchiveDirectory * directory, u32 entryCount);
+bool ArchiveDirectoryBuildIndex(ArchiveDirectory * directory, u32 entryCount);
 
 // Returns the index of the file's first entry, or 0 if the id does not exist.
-u32 ArchiveDirectoryFind(const ArchiveDirectory * directory, u32 fileId);
+u32 ArchiveDirectoryFindEntry(const ArchiveDirectory * directory, u32 fileId);
 void ArchiveDirectoryAdd(ArchiveDirectory * directory, u32 fileId, u32 mftIndex);  // the id must not exist
 // Removes an id. Returns the index of the file's first entry if the file has no other id, else 0.
 u32 ArchiveDirectoryRemove(ArchiveDirectory * directory, u32 fileId);
@@ -43,4 +43,5 @@ u32 ArchiveDirectoryRemove(ArchiveDirectory * directory, u32 fileId);
 bool ArchiveDirectoryHasFile(const ArchiveDirectory * directory, u32 mftIndex);
 void ArchiveDirectoryRemoveFile(ArchiveDirectory * directory, u32 mftIndex);  // removes all ids of the file
 void ArchiveDirectoryList(const ArchiveDirectory * directory, TArray<DirRecord> * ids);
-void ArchiveDirectoryGetRange(const ArchiveDirectory * directory, u32 mftIndex, u32 * lowest, u32 * highest);
+void ArchiveDirectoryGetIdRange(const ArchiveDirectory * directory, u32 mftIndex, u32 * lowestId,
+                                u32 * highestId);

@@ -31,7 +31,7 @@ bool ArchiveHasValidReservedEntries(const ArchiveStore * store, u64 offset, u32 
 // Each stream except a file's first one must be linked from exactly one other, and the links must not form a cycle.
 // Otherwise deleting a file could free an extent twice, which would then be assigned to two files.
 // Also collects the free entries.
-static bool CheckStreamLinks(ArchiveStore * store) {
+static bool CheckLinksAndListFreeEntries(ArchiveStore * store) {
     TArray<MftEntry> & entries = store->entries;
     const u32 count = entries.Count();
     TArray<u8> hasPredecessor;
@@ -105,7 +105,7 @@ static bool RebuildFreeSpace(ArchiveStore * store) {
 
 bool ArchiveIndexEntries(ArchiveStore * store) {
     store->freeEntries.Clear();
-    return CheckStreamLinks(store) && RebuildFreeSpace(store);
+    return CheckLinksAndListFreeEntries(store) && RebuildFreeSpace(store);
 }
 
 static bool LoadMft(ArchiveStore * store, u64 offset, u32 bytes) {
@@ -161,7 +161,7 @@ static bool LoadDirectory(ArchiveStore * store) {
     ArchiveDirectoryClear(&store->directory);
     if (!HasFiles(store)) return true;
     if (!ArchiveReadDirectory(store, &isIntact) || !isIntact) return false;
-    if (!ArchiveDirectoryIndex(&store->directory, store->entries.Count())) return false;
+    if (!ArchiveDirectoryBuildIndex(&store->directory, store->entries.Count())) return false;
     ArchiveRemoveOrphans(store);
     return true;
 }
@@ -192,7 +192,7 @@ static bool WriteHeaderNow(ArchiveStore * store) {
 }
 
 // The old content of the file is not overwritten immediately: it becomes free space.
-static bool CreateEmpty(ArchiveStore * store) {
+static bool CreateEmptyArchive(ArchiveStore * store) {
     constexpr MftEntry RESERVED_ENTRY = {.flags = FLAGS_FIRST};
     store->header = CreateHeader();
     store->header.flags = HEADER_FLAG_MODIFICATION_IN_PROGRESS;
@@ -213,7 +213,7 @@ static bool CreateEmpty(ArchiveStore * store) {
 // Until the repaired tables are on disk, the header refers to the table that was found, and requests a check. Until
 // then no existing data is overwritten, so that after a power cut the next repair finds the same data.
 static bool CommitRepair(ArchiveStore * store, bool isHeaderValid) {
-    ArchiveSpaceHoldUntilCommit(&store->space, store->fileSize);
+    ArchiveSpaceReserveFreeUntilCommit(&store->space, store->fileSize);
     store->header.flags = HEADER_FLAG_CHECK_REQUESTED;
     if (!isHeaderValid && !WriteHeaderNow(store)) return false;
     ArchiveMarkDirty(store);
@@ -237,10 +237,10 @@ static bool LoadOrCreateTables(ArchiveStore * store, bool writable) {
         store->commitCounter = MemLoad<MftDescriptor>(&store->entries[INDEX_DESCRIPTOR]).commitCounter;
     if (isLoaded && !needsCheck) return true;
     if (isLoaded || (hasHeader && ArchiveRecoverTable(store))) {
-        ArchiveDropDamagedFiles(store, !isLoaded);
+        ArchiveRemoveDamagedFiles(store, !isLoaded);
         return !writable || CommitRepair(store, isHeaderValid);
     }
-    return writable && !store->unreadable && CreateEmpty(store);
+    return writable && !store->unreadable && CreateEmptyArchive(store);
 }
 
 // --- rolling back to the last commit ---

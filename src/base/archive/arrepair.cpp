@@ -16,6 +16,8 @@ static TArray<u8> AllocChunk(const ArchiveStore * store) {
     return chunk;
 }
 
+constexpr bool HAS_SEARCH = true, IS_SEARCHING = true;
+
 struct Progress {  // counts one step per chunk of the search, and at least as many for the check
     const ArchiveStore * store;
     u32 doneSteps;
@@ -93,7 +95,7 @@ static bool IsWorthSalvage(const SearchResult & result) {
 
 bool ArchiveRecoverTable(ArchiveStore * store) {
     LogMsg(LOG_NOTICE, "Repairing corrupt archive");
-    Progress progress(store, true, true);
+    Progress progress(store, HAS_SEARCH, IS_SEARCHING);
     SearchResult result;
     TArray<u8> chunk = AllocChunk(store);
     for (u64 offset = 0; offset < store->fileSize; offset += CHUNK_BYTES) {
@@ -163,7 +165,7 @@ static TArray<u32> SortStreamsByOffset(const ArchiveStore * store) {  // in disk
 
 // Unreadable streams count as intact: the data may still be there.
 TArray<u8> ArchiveFindDamagedStreams(const ArchiveStore * store, bool afterSearch) {
-    Progress progress(store, afterSearch, false);
+    Progress progress(store, afterSearch, !IS_SEARCHING);
     const TArray<u32> streams = SortStreamsByOffset(store);
     const u64 count = streams.Count();
     TArray<u8> chunk = AllocChunk(store);
@@ -182,7 +184,7 @@ TArray<u8> ArchiveFindDamagedStreams(const ArchiveStore * store, bool afterSearc
     return damaged;
 }
 
-void ArchiveDropDamagedFiles(ArchiveStore * store, bool afterSearch) {
+void ArchiveRemoveDamagedFiles(ArchiveStore * store, bool afterSearch) {
     if (!afterSearch) LogMsg(LOG_NOTICE, "Repairing corrupt archive");
     const TArray<u32> predecessors = FindPredecessors(store);
     const TArray<u8> damaged = ArchiveFindDamagedStreams(store, afterSearch);

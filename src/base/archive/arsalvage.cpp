@@ -16,14 +16,14 @@ static bool IsZero(const T & record) {
 }
 
 struct CrcChanges {  // how each byte value changes the CRC, if only zeros precede it
-    u32 changes[256];
-    u8 byteByHighest[256];  // the byte value, by the highest byte of its change
+    u32 changesByByte[256];
+    u8 byteByTopByte[256];  // the byte value, by the highest byte of its change
 
     CrcChanges() {
         for (u32 i = 0; i < 256; ++i) {
             const u8 bytes[] = {static_cast<u8>(i), 0};
-            changes[i] = Crc32(0, bytes, 1) ^ Crc32(0, bytes + 1, 1);
-            byteByHighest[changes[i] >> 24] = bytes[0];
+            changesByByte[i] = Crc32(0, bytes, 1) ^ Crc32(0, bytes + 1, 1);
+            byteByTopByte[changesByByte[i] >> 24] = bytes[0];
         }
     }
 };
@@ -32,21 +32,21 @@ struct CrcChanges {  // how each byte value changes the CRC, if only zeros prece
 // from the end of the table back to the damaged byte. False: no byte among the suspects explains it, or more than
 // one.
 template <class T, class IsSuspect>
-static bool RepairByte(TArray<T> * records, u32 difference, const IsSuspect & isSuspect) {
+static bool RepairSingleByte(TArray<T> * records, u32 crcDifference, const IsSuspect & isSuspect) {
     const CrcChanges crcChanges;
     u8 * bytes = reinterpret_cast<u8 *>(records->Data());
     u8 * damagedByte = nullptr;
     u8 correction = 0;
-    if (!difference) return false;
+    if (!crcDifference) return false;
     for (usize byteOffset = usize{records->Count()} * sizeof(T); byteOffset--;) {
-        const u8 byte = crcChanges.byteByHighest[difference >> 24];
-        if (difference == crcChanges.changes[byte] &&
+        const u8 byte = crcChanges.byteByTopByte[crcDifference >> 24];
+        if (crcDifference == crcChanges.changesByByte[byte] &&
             isSuspect(byteOffset / sizeof(T), byteOffset % sizeof(T))) {
             if (damagedByte) return false;
             damagedByte = bytes + byteOffset;
             correction = byte;
         }
-        difference = (difference ^ crcChanges.changes[byte]) << 8 | byte;
+        crcDifference = (crcDifference ^ crcChanges.changesByByte[byte]) << 8 | byte;
     }
     if (damagedByte) *damagedByte ^= correction;
     return damagedByte;
@@ -62,18 +62,18 @@ static bool ClearDamagedPages(TArray<T> * records, u32 firstRecord, u64 offset, 
     const auto getFirstPage = [&](u32 i) { return getPage(u64{i} * sizeof(T)); };
     const auto getLastPage = [&](u32 i) { return getPage(u64{i} * sizeof(T) + sizeof(T) - 1); };
     bool hasDamaged = false;
-    TArray<u8> pages;
-    pages.SetCountZero(static_cast<u32>(getLastPage(records->Count() - 1) + 1));
+    TArray<u8> damagedPages;
+    damagedPages.SetCountZero(static_cast<u32>(getLastPage(records->Count() - 1) + 1));
     for (u32 i = firstRecord; i < records->Count(); ++i)
-        if (damaged[i]) pages[getFirstPage(i)] = pages[getLastPage(i)] = hasDamaged = true;
+        if (damaged[i]) damagedPages[getFirstPage(i)] = damagedPages[getLastPage(i)] = hasDamaged = true;
     for (u32 i = firstRecord; i < records->Count(); ++i)
-        if (pages[getFirstPage(i)] || pages[getLastPage(i)]) (*records)[i] = {};
+        if (damagedPages[getFirstPage(i)] || damagedPages[getLastPage(i)]) (*records)[i] = {};
     return hasDamaged;
 }
 
 // --- the entry table ---
 
-static bool IsPlausible(const ArchiveStore * store, const MftEntry & entry) {
+static bool IsPlausibleEntry(const ArchiveStore * store, const MftEntry & entry) {
     if (!(entry.flags & FLAG_ENTRY_USED)) return IsZero(entry);
     return entry.flags <= FLAGS_FIRST && entry.extraBytes <= entry.size &&
            !(entry.offset % store->header.blockSize) && (entry.size || !entry.offset);
@@ -120,7 +120,7 @@ static bool ReadEntries(ArchiveStore * store, u64 offset, u32 bytes, u32 * prese
 }
 
 // Damaged sizes could make the streams cover the file many times. Allows them to cover it twice.
-static bool CanReadAllStreams(const ArchiveStore * store) {
+static bool IsTotalStreamSizePlausible(const ArchiveStore * store) {
     u64 bytes = 0;
     for (const MftEntry & entry : store->entries)
         if (ArchiveIsInFile(store, entry.offset, entry.size)) bytes += entry.size;
@@ -132,18 +132,20 @@ static u32 GetCrcDifference(const ArchiveStore * store) {
 }
 
 static bool RepairStreamFields(ArchiveStore * store) {
-    return RepairByte(&store->entries, GetCrcDifference(store), [](usize i, usize byte) {
+    return RepairSingleByte(&store->entries, GetCrcDifference(store), [](usize i, usize byte) {
         return i >= INDEX_FIRST_FILE && (byte == offsetof(MftEntry, stream) ||
                                          byte / sizeof(u16) == offsetof(MftEntry, extraBytes) / sizeof(u16));
     });
 }
 
 static bool RepairOrDropEntries(ArchiveStore * store, u64 offset, u32 presentBytes) {
-    if (!CanReadAllStreams(store)) return false;
+    if (!IsTotalStreamSizePlausible(store)) return false;
     TArray<u8> damaged = ArchiveFindDamagedStreams(store, true);
     for (u32 i = INDEX_FIRST_FILE; i < damaged.Count(); ++i)
-        damaged[i] |= !IsPlausible(store, store->entries[i]) || (i + 1) * sizeof(MftEntry) > presentBytes;
-    if (RepairByte(&store->entries, GetCrcDifference(store), [&](usize i, usize) { return damaged[i]; }))
+        damaged[i] |=
+            !IsPlausibleEntry(store, store->entries[i]) || (i + 1) * sizeof(MftEntry) > presentBytes;
+    if (RepairSingleByte(&store->entries, GetCrcDifference(store),
+                         [&](usize i, usize) { return damaged[i]; }))
         return true;
     const bool hasDropped = ClearDamagedPages(&store->entries, INDEX_FIRST_FILE, offset, damaged);
     return DropBrokenChains(store) || hasDropped;
@@ -187,11 +189,12 @@ static bool RepairId(ArchiveStore * store, const IdCounts & ids) {
     TArray<DirRecord> * records = &store->directory.records;
     const MftEntry & entry = store->entries[INDEX_DIRECTORY];
     if (ids.recordsWithoutFile > 1 || ids.filesWithoutId > 1) return false;
-    return RepairByte(records, Crc32(0, records->Data(), entry.size) ^ entry.crc, [&](usize i, usize byte) {
-        if (ids.recordsWithoutFile) return ids.damaged[i] != 0;
-        return ids.filesWithoutId ? ids.perFile[(*records)[i].mftIndex] > 1
-                                  : byte < sizeof(DirRecord::fileId);
-    });
+    return RepairSingleByte(records, Crc32(0, records->Data(), entry.size) ^ entry.crc,
+                            [&](usize i, usize byte) {
+                                if (ids.recordsWithoutFile) return ids.damaged[i] != 0;
+                                return ids.filesWithoutId ? ids.perFile[(*records)[i].mftIndex] > 1
+                                                          : byte < sizeof(DirRecord::fileId);
+                            });
 }
 
 // If some files have lost their ids, those of files with several ids are not trusted either.
@@ -221,7 +224,7 @@ bool ArchiveSalvageTables(ArchiveStore * store, u64 offset, u32 bytes) {
     else
         hasRepaired =
             isDirectoryIntact && (hasRepaired || HasIdWithoutFile(store) || RepairStreamFields(store));
-    if (!hasRepaired || !ArchiveDirectoryIndex(&store->directory, store->entries.Count())) return false;
+    if (!hasRepaired || !ArchiveDirectoryBuildIndex(&store->directory, store->entries.Count())) return false;
     ArchiveRemoveOrphans(store);
     return true;
 }

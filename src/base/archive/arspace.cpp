@@ -22,43 +22,43 @@ static i32 CompareEnd(const void * key, const void * record, uptr) {
     return CompareValues(static_cast<const ArchiveExtent *>(key)->offset, extent->offset + extent->size);
 }
 
-static void AddFree(ArchiveSpace * space, const ArchiveExtent & extent) {
-    ASSERT(extent.size && extent.size == space->Round(extent.size));
+static void AddFreeExtent(ArchiveSpace * space, const ArchiveExtent & extent) {
+    ASSERT(extent.size && extent.size == space->RoundUpToBlocks(extent.size));
     BTreeInsert(&space->bySize, &extent);
     BTreeInsert(&space->byOffset, &extent);
 }
 
 // By value, because removing the record frees it.
-static void RemoveFree(ArchiveSpace * space, ArchiveExtent extent) {
+static void RemoveFreeExtent(ArchiveSpace * space, ArchiveExtent extent) {
     BTreeRemove(&space->bySize, &extent);
     BTreeRemove(&space->byOffset, &extent);
 }
 
 // No free extent touches the end of the used space: it is removed, and the end is lowered instead.
-static void LowerEnd(ArchiveSpace * space, u64 end) {
+static void ShrinkEnd(ArchiveSpace * space, u64 end) {
     space->end = end;
     BTreeIter iter;
     const auto last = static_cast<const ArchiveExtent *>(BTreeIterLast(&iter, &space->byOffset));
     BTreeIterRelease(&iter);
     if (!last || last->offset + last->size != end) return;
     space->end = last->offset;
-    RemoveFree(space, *last);
+    RemoveFreeExtent(space, *last);
 }
 
 static void ReleaseExtent(ArchiveSpace * space, ArchiveExtent extent) {
-    if (extent.offset + extent.size == space->end) return LowerEnd(space, extent.offset);
+    if (extent.offset + extent.size == space->end) return ShrinkEnd(space, extent.offset);
     if (const void * previousRecord = BTreeFind(&space->byOffset, &extent, CompareEnd)) {
         const ArchiveExtent previousExtent = *static_cast<const ArchiveExtent *>(previousRecord);
-        RemoveFree(space, previousExtent);
+        RemoveFreeExtent(space, previousExtent);
         extent = {previousExtent.offset, previousExtent.size + extent.size};
     }
     const ArchiveExtent following = {extent.offset + extent.size, 0};
     if (const void * nextRecord = BTreeFind(&space->byOffset, &following, CompareOffset)) {
         const ArchiveExtent nextExtent = *static_cast<const ArchiveExtent *>(nextRecord);
-        RemoveFree(space, nextExtent);
+        RemoveFreeExtent(space, nextExtent);
         extent.size += nextExtent.size;
     }
-    AddFree(space, extent);
+    AddFreeExtent(space, extent);
 }
 
 void ArchiveSpaceInit(ArchiveSpace * space, u32 blockSize) {
@@ -67,8 +67,8 @@ void ArchiveSpaceInit(ArchiveSpace * space, u32 blockSize) {
     space->end = 0;
     BTreeInit(&space->bySize, CompareSize, sizeof(ArchiveExtent));
     BTreeInit(&space->byOffset, CompareOffset, sizeof(ArchiveExtent));
-    space->deferred.Clear();
-    space->inFlight.Clear();
+    space->freedSinceCommit.Clear();
+    space->freedByCommit.Clear();
 }
 
 void ArchiveSpaceDestroy(ArchiveSpace * space) {
@@ -78,26 +78,26 @@ void ArchiveSpaceDestroy(ArchiveSpace * space) {
 
 bool ArchiveSpaceAddUsed(ArchiveSpace * space, u64 offset, u32 bytes) {
     if (offset < space->end) return false;
-    if (offset > space->end) AddFree(space, {space->end, offset - space->end});
-    space->end = offset + space->Round(bytes);
+    if (offset > space->end) AddFreeExtent(space, {space->end, offset - space->end});
+    space->end = offset + space->RoundUpToBlocks(bytes);
     return true;
 }
 
-void ArchiveSpaceHoldUntilCommit(ArchiveSpace * space, u64 fileEnd) {
+void ArchiveSpaceReserveFreeUntilCommit(ArchiveSpace * space, u64 fileEnd) {
     BTreeIter iter;
     for (auto * extent = BTreeIterLast(&iter, &space->byOffset); extent; extent = BTreeIterPrev(&iter))
-        space->inFlight.Add(*static_cast<const ArchiveExtent *>(extent));
+        space->freedByCommit.Add(*static_cast<const ArchiveExtent *>(extent));
     BTreeIterRelease(&iter);
     BTreeClear(&space->byOffset);
     BTreeClear(&space->bySize);
-    const u64 end = space->Round(fileEnd);
+    const u64 end = space->RoundUpToBlocks(fileEnd);
     if (end <= space->end) return;
-    space->inFlight.Add({space->end, end - space->end});
+    space->freedByCommit.Add({space->end, end - space->end});
     space->end = end;
 }
 
 u64 ArchiveSpaceAlloc(ArchiveSpace * space, u32 bytes) {
-    const u64 size = space->Round(bytes);
+    const u64 size = space->RoundUpToBlocks(bytes);
     const ArchiveExtent minimum = {0, size};
     const void * smallestFit = BTreeLowerBound(&space->bySize, &minimum);
     if (!smallestFit) {
@@ -106,21 +106,21 @@ u64 ArchiveSpaceAlloc(ArchiveSpace * space, u32 bytes) {
         return offset;
     }
     const ArchiveExtent extent = *static_cast<const ArchiveExtent *>(smallestFit);
-    RemoveFree(space, extent);
-    if (extent.size > size) AddFree(space, {extent.offset + size, extent.size - size});
+    RemoveFreeExtent(space, extent);
+    if (extent.size > size) AddFreeExtent(space, {extent.offset + size, extent.size - size});
     return extent.offset;
 }
 
-void ArchiveSpaceDefer(ArchiveSpace * space, u64 offset, u32 bytes) {
-    space->deferred.Add({offset, space->Round(bytes)});
+void ArchiveSpaceFreeAfterCommit(ArchiveSpace * space, u64 offset, u32 bytes) {
+    space->freedSinceCommit.Add({offset, space->RoundUpToBlocks(bytes)});
 }
 
 void ArchiveSpaceBeginCommit(ArchiveSpace * space) {
-    space->inFlight.AddArray(space->deferred.Data(), space->deferred.Count());
-    space->deferred.Clear();
+    space->freedByCommit.AddArray(space->freedSinceCommit.Data(), space->freedSinceCommit.Count());
+    space->freedSinceCommit.Clear();
 }
 
 void ArchiveSpaceEndCommit(ArchiveSpace * space) {
-    for (const ArchiveExtent & extent : space->inFlight) ReleaseExtent(space, extent);
-    space->inFlight.Clear();
+    for (const ArchiveExtent & extent : space->freedByCommit) ReleaseExtent(space, extent);
+    space->freedByCommit.Clear();
 }

@@ -22,7 +22,7 @@ void ArchiveMarkDirty(ArchiveStore * store) {
 void ArchiveReplaceExtent(ArchiveStore * store, u32 index, u32 bytes, u32 extraBytes, u32 crc) {
     ASSERT(extraBytes <= bytes);
     MftEntry * entry = &store->entries[index];
-    if (entry->size) ArchiveSpaceDefer(&store->space, entry->offset, entry->size);
+    if (entry->size) ArchiveSpaceFreeAfterCommit(&store->space, entry->offset, entry->size);
     entry->offset = bytes ? ArchiveSpaceAlloc(&store->space, bytes) : 0;
     entry->size = bytes;
     entry->extraBytes = static_cast<u16>(extraBytes);
@@ -160,7 +160,7 @@ void ArchiveInvalidateStream(ArchiveStore * store, u32 entry) {
 
 // --- entries ---
 
-static u32 FindInChain(const ArchiveStore * store, u32 firstEntry, u32 stream) {
+static u32 FindStreamInChain(const ArchiveStore * store, u32 firstEntry, u32 stream) {
     u32 index = firstEntry;
     while (index && store->entries[index].stream != stream) index = store->entries[index].nextStream;
     return index;
@@ -179,7 +179,7 @@ static u32 AllocEntry(ArchiveStore * store, u32 firstEntry, u32 stream) {
 
 static void FreeEntry(ArchiveStore * store, u32 index) {
     const MftEntry entry = store->entries[index];
-    if (entry.size) ArchiveSpaceDefer(&store->space, entry.offset, entry.size);
+    if (entry.size) ArchiveSpaceFreeAfterCommit(&store->space, entry.offset, entry.size);
     store->entries[index] = {};
     if (index + 1 == store->entries.Count())
         store->entries.Pop();
@@ -199,7 +199,7 @@ void ArchiveFreeFile(ArchiveStore * store, u32 firstEntry, TArray<u32> * freed) 
 // --- queries ---
 
 u32 ArchiveFindStream(const ArchiveStore * store, u32 fileId, u32 stream) {
-    return FindInChain(store, ArchiveDirectoryFind(&store->directory, fileId), stream);
+    return FindStreamInChain(store, ArchiveDirectoryFindEntry(&store->directory, fileId), stream);
 }
 
 ArchiveStreamInfo ArchiveGetStreamInfo(const ArchiveStore * store, u32 index) {
@@ -209,8 +209,8 @@ ArchiveStreamInfo ArchiveGetStreamInfo(const ArchiveStore * store, u32 index) {
 }
 
 bool ArchiveGetFileIdRange(const ArchiveStore * store, u32 fileId, u32 * lowest, u32 * highest) {
-    const u32 firstEntry = ArchiveDirectoryFind(&store->directory, fileId);
-    if (firstEntry) ArchiveDirectoryGetRange(&store->directory, firstEntry, lowest, highest);
+    const u32 firstEntry = ArchiveDirectoryFindEntry(&store->directory, fileId);
+    if (firstEntry) ArchiveDirectoryGetIdRange(&store->directory, firstEntry, lowest, highest);
     return firstEntry;
 }
 
@@ -218,7 +218,7 @@ void ArchiveListFiles(const ArchiveStore * store, TArray<ArchiveListRecord> * re
     for (u32 firstEntry = INDEX_FIRST_FILE; firstEntry < store->entries.Count(); ++firstEntry) {
         if (!ArchiveDirectoryHasFile(&store->directory, firstEntry)) continue;
         ArchiveListRecord record = {};
-        ArchiveDirectoryGetRange(&store->directory, firstEntry, &record.lowestId, &record.highestId);
+        ArchiveDirectoryGetIdRange(&store->directory, firstEntry, &record.lowestId, &record.highestId);
         for (u32 index = firstEntry; index; index = store->entries[index].nextStream) {
             const MftEntry & entry = store->entries[index];
             record.offset = entry.offset;
@@ -241,12 +241,12 @@ u32 ArchiveWriteStream(ArchiveStore * store, u32 fileId, u32 stream, const void 
     ASSERT(fileId && stream < ARCHIVE_MAX_STREAMS);
     if (store->failed) return 0;
     ArchiveMarkDirty(store);
-    u32 firstEntry = ArchiveDirectoryFind(&store->directory, fileId);
+    u32 firstEntry = ArchiveDirectoryFindEntry(&store->directory, fileId);
     if (!firstEntry) {
         firstEntry = AllocEntry(store, 0, stream);
         ArchiveDirectoryAdd(&store->directory, fileId, firstEntry);
     }
-    u32 index = FindInChain(store, firstEntry, stream);
+    u32 index = FindStreamInChain(store, firstEntry, stream);
     if (!index) index = AllocEntry(store, firstEntry, stream);
     ArchiveReplaceExtent(store, index, bytes, extraBytes, crc);
     if (bytes) store->io.write(store->user, store->entries[index].offset, data, bytes);
@@ -262,7 +262,7 @@ static void RemoveId(ArchiveStore * store, u32 fileId, TArray<u32> * freed) {
 
 bool ArchiveLinkFile(ArchiveStore * store, u32 linkId, u32 fileId, TArray<u32> * freed) {
     ASSERT(linkId && fileId);
-    const u32 firstEntry = ArchiveDirectoryFind(&store->directory, fileId);
+    const u32 firstEntry = ArchiveDirectoryFindEntry(&store->directory, fileId);
     if (!firstEntry || store->failed) return false;
     if (linkId == fileId) return true;
     ArchiveMarkDirty(store);
@@ -273,7 +273,7 @@ bool ArchiveLinkFile(ArchiveStore * store, u32 linkId, u32 fileId, TArray<u32> *
 }
 
 bool ArchiveDeleteFile(ArchiveStore * store, u32 fileId, TArray<u32> * freed) {
-    if (!ArchiveDirectoryFind(&store->directory, fileId) || store->failed) return false;
+    if (!ArchiveDirectoryFindEntry(&store->directory, fileId) || store->failed) return false;
     ArchiveMarkDirty(store);
     RemoveId(store, fileId, freed);
     AutoCommit(store);

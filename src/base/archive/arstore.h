@@ -154,7 +154,7 @@ bool ArchiveSalvageTables(ArchiveStore * store, u64 offset, u32 bytes);
 // Returns a flag for each entry: whether its stream differs from its checksum. afterSearch: continues the progress of
 // ArchiveRecoverTable.
 TArray<u8> ArchiveFindDamagedStreams(const ArchiveStore * store, bool afterSearch);
-void ArchiveDropDamagedFiles(ArchiveStore * store, bool afterSearch);
+void ArchiveRemoveDamagedFiles(ArchiveStore * store, bool afterSearch);
 
 constexpr u32 MAX_TABLE_BYTES = MAX_ALLOC / 2 + 1;  // larger tables are considered invalid
 constexpr u32 ARCHIVE_PAGE_BYTES = 4096;            // the smallest unit that disks lose

@@ -32,9 +32,11 @@ static BTreeNode * NodeCreate() {
     return static_cast<BTreeNode *>(MemAlloc(sizeof(BTreeNode), MEM_FLAG_ZERO));
 }
 
+constexpr bool INCLUDE_EQUAL = true;
+
 // Returns the number of records in the node that come before the key; with includeEqual also those equal to it.
-static u32 NodeCountBefore(const BTreeNode * node, const void * key, BTreeCompare compare, uptr user,
-                           bool includeEqual) {
+static u32 NodeCountRecordsBefore(const BTreeNode * node, const void * key, BTreeCompare compare, uptr user,
+                                  bool includeEqual) {
     u32 low = 0;
     for (u32 high = node->count; low < high;) {
         const u32 middle = (low + high) / 2;
@@ -64,7 +66,7 @@ static BTreeNode * NodeSplit(BTreeNode * node, void ** median) {
 
 // Returns the new right half if the node was split, else null. `median` receives the record between the halves.
 static BTreeNode * NodeInsert(const BTree * tree, BTreeNode * node, void * record, void ** median) {
-    const u32 index = NodeCountBefore(node, record, tree->compare, 0, true);
+    const u32 index = NodeCountRecordsBefore(node, record, tree->compare, 0, INCLUDE_EQUAL);
     BTreeNode * right = nullptr;
     if (node->IsLeaf()) {
         node->Insert(index, record, nullptr);
@@ -77,7 +79,7 @@ static BTreeNode * NodeInsert(const BTree * tree, BTreeNode * node, void * recor
 }
 
 void BTreeInsert(BTree * tree, const void * record) {
-    ASSERT(!tree->iterators);
+    ASSERT(!tree->iteratorCount);
     void * copy = MemPoolAlloc(&tree->recordPool, tree->recordBytes, "BTreeSpare");
     MemCopy(copy, record, tree->recordBytes);
     if (!tree->root) tree->root = NodeCreate();
@@ -137,7 +139,7 @@ static void RebalanceChild(BTreeNode * parent, u32 index) {
 
 // Removes and returns one record that equals the key. Without a key: the smallest record.
 static void * NodeRemove(const BTree * tree, BTreeNode * node, const void * key) {
-    u32 index = key ? NodeCountBefore(node, key, tree->compare, 0, false) : 0;
+    u32 index = key ? NodeCountRecordsBefore(node, key, tree->compare, 0, !INCLUDE_EQUAL) : 0;
     bool isMatch = index < node->count && (!key || tree->compare(key, node->records[index], 0) == 0);
     if (node->IsLeaf()) {
         if (!isMatch) return nullptr;
@@ -158,7 +160,7 @@ static void * NodeRemove(const BTree * tree, BTreeNode * node, const void * key)
 }
 
 void BTreeRemove(BTree * tree, const void * key) {
-    ASSERT(!tree->iterators);
+    ASSERT(!tree->iteratorCount);
     if (!tree->root) return;
     void * record = NodeRemove(tree, tree->root, key);
     if (!tree->root->count) {
@@ -173,7 +175,7 @@ void BTreeRemove(BTree * tree, const void * key) {
 
 void * BTreeFind(const BTree * tree, const void * key, BTreeCompare compare, uptr user) {
     for (const BTreeNode * node = tree->root; node;) {
-        const u32 index = NodeCountBefore(node, key, compare, user, true);
+        const u32 index = NodeCountRecordsBefore(node, key, compare, user, INCLUDE_EQUAL);
         if (index && compare(key, node->records[index - 1], user) == 0) return node->records[index - 1];
         node = node->children[index];
     }
@@ -183,7 +185,7 @@ void * BTreeFind(const BTree * tree, const void * key, BTreeCompare compare, upt
 void * BTreeLowerBound(const BTree * tree, const void * key) {
     void * lowerBound = nullptr;
     for (const BTreeNode * node = tree->root; node;) {
-        const u32 index = NodeCountBefore(node, key, tree->compare, 0, false);
+        const u32 index = NodeCountRecordsBefore(node, key, tree->compare, 0, !INCLUDE_EQUAL);
         if (index < node->count) lowerBound = node->records[index];
         node = node->children[index];
     }
@@ -205,7 +207,7 @@ static void NodeDestroy(BTreeNode * node) {
 }
 
 void BTreeClear(BTree * tree) {
-    ASSERT(!tree->iterators);
+    ASSERT(!tree->iteratorCount);
     NodeDestroy(tree->root);
     tree->root = nullptr;
     MemPoolFreeAll(&tree->recordPool);
@@ -225,7 +227,7 @@ void * BTreeIterLast(BTreeIter * iter, BTree * tree) {
     BTreeIterRelease(iter);
     if (!tree->root) return nullptr;
     iter->tree = tree;
-    ++tree->iterators;
+    ++tree->iteratorCount;
     PushRightmostPath(iter, tree->root);
     return BTreeIterPrev(iter);
 }
@@ -240,7 +242,7 @@ void * BTreeIterPrev(BTreeIter * iter) {
 }
 
 void BTreeIterRelease(BTreeIter * iter) {
-    if (iter->tree) --iter->tree->iterators;
+    if (iter->tree) --iter->tree->iteratorCount;
     iter->tree = nullptr;
     iter->depth = 0;
 }

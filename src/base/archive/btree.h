@@ -18,7 +18,7 @@ struct BTree {
     BTreeCompare compare = nullptr;  // `user` is 0
     MemPool recordPool;
     u32 recordBytes = 0;
-    u32 iterators = 0;  // number of active iterators; the tree must not change meanwhile
+    u32 iteratorCount = 0;  // number of active iterators; the tree must not change meanwhile
 };
 
 void BTreeInit(BTree * tree, BTreeCompare compare, u32 recordBytes);

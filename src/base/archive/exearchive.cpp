@@ -19,7 +19,7 @@ struct ExeStream : ExeObject {
 
 class ExeArchive : public ExeFileBase {
 public:
-    explicit ExeArchive(const OpenResult & opened) : ExeFileBase(opened, true) {}
+    explicit ExeArchive(const OpenResult & opened) : ExeFileBase(opened, IS_ARCHIVE) {}
     ~ExeArchive() override;
     bool OpenStore(u64 fileSize, bool writable, FileProgressProc progress);
     void OnIoComplete(u32 operation, bool success) override;
@@ -29,7 +29,7 @@ public:
     ArchiveStore * m_store = nullptr;
     ExeBuffer * m_activeBuffer = nullptr;  // the buffer that ArchiveWriteStream is writing
     ExeWriteBatch m_writeBatch{this};
-    BitArray m_unwritten;  // entries whose streams may not have been written to the file yet
+    BitArray m_unwrittenEntries;  // entries whose streams may not have been written to the file yet
     bool m_checkOnCorrupt = false;
     bool m_modified = false;
     u32 m_failedMs = 0;  // time of the last failed request or retry
@@ -155,7 +155,7 @@ ExeArchive::~ExeArchive() {
 }
 
 void ExeArchive::OnIoComplete(u32 operation, bool success) {
-    if (!IsWriting() && m_writeBatch.IsEmpty()) m_unwritten.Clear();
+    if (!IsWriting() && m_writeBatch.IsEmpty()) m_unwrittenEntries.Clear();
     if (!success) m_failedMs = ExeTimeGetMs();
     if (operation == NOTIFY_FILE_WRITE && !success) ArchiveOnFailure(m_store);
     if (operation == IO_FILE_FLUSH) ArchiveOnIoComplete(m_store, ARCHIVE_IO_FLUSH, success);
@@ -170,16 +170,16 @@ void ExeArchive::OnLastRelease() {
 ExeArchive * ExeArchiveOpen(const char16_t * fullPath, u32 flags, u32 * error, FileProgressProc progress) {
     ExeLockGuard lock;
     ExeFileBase * openFile;
-    ExeFileBase::OpenResult opened;
+    ExeFileBase::OpenResult openResult;
     const bool isWritable = flags & FILE_OPEN_WRITE;
-    if (!ExeFileBase::Open(fullPath, flags, true, &openFile, &opened, error)) return nullptr;
+    if (!ExeFileBase::FindOrOpen(fullPath, flags, IS_ARCHIVE, &openFile, &openResult, error)) return nullptr;
     if (openFile) {
         auto * archive = static_cast<ExeArchive *>(openFile);
         archive->m_checkOnCorrupt |= isWritable;
         return archive;
     }
-    auto * archive = new ExeArchive(opened);
-    if (archive->OpenStore(opened.size, isWritable, progress)) return archive;
+    auto * archive = new ExeArchive(openResult);
+    if (archive->OpenStore(openResult.size, isWritable, progress)) return archive;
     archive->Release();
     *error = FILE_ERROR_BAD_CONTENT;
     return nullptr;
@@ -248,7 +248,7 @@ static bool EnsureWritable(ExeArchive * archive) {
     archive->m_failedMs = ExeTimeGetMs();
     if (!ArchiveRollBack(store)) return false;
     archive->m_writeBatch.Discard();
-    archive->m_unwritten.Clear();
+    archive->m_unwrittenEntries.Clear();
     DetachAllStreams(archive);
     ++archive->m_rollbackCount;
     IoResetDiskFullWarning();
@@ -324,15 +324,15 @@ static ExeBuffer * CreateStoredBuffer(const ArchiveStreamInfo & info) {
     return buffer;
 }
 
-static void ReadStream(ExeStream * stream) {
+static void StartReadingStream(ExeStream * stream) {
     const ArchiveStreamInfo info = ArchiveGetStreamInfo(stream->archive->m_store, stream->entry);
     if (info.bytes > MAX_BUFFER_BYTES) {
-        stream->buffer = StoredCreateCorrupt();
+        stream->buffer = BufferCreateCorrupt();
         return;
     }
     stream->buffer = CreateStoredBuffer(info);
     if (!info.bytes) return;
-    if (stream->archive->m_unwritten.Test(stream->entry)) stream->archive->m_writeBatch.Post();
+    if (stream->archive->m_unwrittenEntries.Test(stream->entry)) stream->archive->m_writeBatch.Post();
     stream->archive->Read(stream->buffer, info.offset);
 }
 
@@ -343,7 +343,7 @@ static bool ReadCached(IoFile * file, const ArchiveStreamInfo & info, u8 * data)
 
 // A stream that is open already has its content, and one whose write is pending has other data in the file.
 static bool CanReadImmediately(const ExeArchive * archive, u32 entry) {
-    return entry && !archive->m_streams.Find(entry) && !archive->m_unwritten.Test(entry);
+    return entry && !archive->m_streams.Find(entry) && !archive->m_unwrittenEntries.Test(entry);
 }
 
 // Reads a stream synchronously if the operating system has it in its cache, which avoids waking a worker thread.
@@ -386,7 +386,7 @@ bool ExeArchiveOpenStream(ExeArchive * archive, u32 fileId, u32 stream, u32 flag
         *opened = openStream;
     } else {
         *opened = new ExeStream(archive, entry, fileId, stream);
-        ReadStream(*opened);
+        StartReadingStream(*opened);
     }
     return true;
 }
@@ -430,7 +430,7 @@ static void UnpackStream(ExeStream * stream, ExeBuffer * stored) {
     ExeBuffer * content;
     {
         ExeUnlockGuard unlocked;
-        content = StoredUnpack(stored);
+        content = BufferUnpack(stored);
     }
     if (stream->buffer != stored) return BufferRelease(content);
     BufferReplace(&stream->buffer, content);
@@ -477,7 +477,7 @@ static bool StoreStream(ExeArchive * archive, u32 fileId, u32 stream, ExeBuffer 
         BufferRelease(buffer);
         return false;
     }
-    archive->m_unwritten.Set(entry);
+    archive->m_unwrittenEntries.Set(entry);
     ExeStream * writtenStream = archive->m_streams.Find(entry);
     if (writtenStream)
         writtenStream->AddRef();
@@ -492,7 +492,7 @@ static bool StoreStream(ExeArchive * archive, u32 fileId, u32 stream, ExeBuffer 
 
 bool ExeArchiveWrite(ExeArchive * archive, u32 fileId, u32 stream, const void * data, u32 bytes, u32 flags,
                      ExeStream ** opened) {
-    ExeBuffer * buffer = flags & EXE_WRITE_RAW ? BufferCopy(data, bytes) : StoredPack(data, bytes);
+    ExeBuffer * buffer = flags & EXE_WRITE_RAW ? BufferCopy(data, bytes) : BufferPack(data, bytes);
     return StoreStream(archive, fileId, stream, buffer, opened);
 }
 

@@ -7,7 +7,7 @@
 class ExeFile : public ExeFileBase {
 public:
     explicit ExeFile(const OpenResult & opened)
-        : ExeFileBase(opened, false), m_diskSize(opened.size), m_logicalSize(opened.size) {}
+        : ExeFileBase(opened, !IS_ARCHIVE), m_diskSize(opened.size), m_logicalSize(opened.size) {}
     ~ExeFile() override;
     void OnIoComplete(u32 operation, bool success) override;
 
@@ -46,10 +46,10 @@ void ExeFile::Truncate(u64 size) {
 ExeFile * ExeFileOpen(const char16_t * fullPath, u32 flags, u32 * error) {
     ExeLockGuard lock;
     ExeFileBase * openFile;
-    ExeFileBase::OpenResult opened;
+    ExeFileBase::OpenResult openResult;
     ExeThrottle();
-    if (!ExeFileBase::Open(fullPath, flags, false, &openFile, &opened, error)) return nullptr;
-    ExeFile * file = openFile ? static_cast<ExeFile *>(openFile) : new ExeFile(opened);
+    if (!ExeFileBase::FindOrOpen(fullPath, flags, !IS_ARCHIVE, &openFile, &openResult, error)) return nullptr;
+    ExeFile * file = openFile ? static_cast<ExeFile *>(openFile) : new ExeFile(openResult);
     if (!(flags & FILE_OPEN_READ) || file->m_buffer) return file;
     if (file->m_logicalSize > MAX_BUFFER_BYTES) {
         file->Release();

@@ -8,9 +8,9 @@ constinit CritSect s_exeLock;
 
 ExeBuffer * BufferCreate(u32 bytes) {
     ASSERT(bytes <= MAX_BUFFER_BYTES);
-    auto * buffer = new (MemAlloc(sizeof(ExeBuffer) + bytes + BUFFER_ZEROS)) ExeBuffer;
+    auto * buffer = new (MemAlloc(sizeof(ExeBuffer) + bytes + BUFFER_PADDING_BYTES)) ExeBuffer;
     buffer->bytes = bytes;
-    MemZero(buffer->Data() + bytes, BUFFER_ZEROS);
+    MemZero(buffer->Data() + bytes, BUFFER_PADDING_BYTES);
     return buffer;
 }
 
@@ -46,7 +46,7 @@ void ExeThrottle() {
 
 // --- requests ---
 
-static void BeginOp(ExeBuffer * buffer, BufferOp op, u32 bytes, ExeFileBase * owner) {
+static void BeginBufferOp(ExeBuffer * buffer, BufferOp op, u32 bytes, ExeFileBase * owner) {
     ASSERT(buffer->op == BufferOp::READY);
     BufferAddRef(buffer);
     owner->AddRef();
@@ -55,11 +55,11 @@ static void BeginOp(ExeBuffer * buffer, BufferOp op, u32 bytes, ExeFileBase * ow
     s_bytesInFlight += bytes;
 }
 
-static void EndOp(ExeBuffer * buffer, u32 bytes, Content content) {
+static void EndBufferOp(ExeBuffer * buffer, u32 bytes, Content content) {
     if (content != Content::VALID) {
         buffer->content = content;
         buffer->bytes = buffer->extraBytes = 0;
-        MemZero(buffer->Data(), BUFFER_ZEROS);
+        MemZero(buffer->Data(), BUFFER_PADDING_BYTES);
     }
     buffer->op = BufferOp::READY;
     buffer->owner = nullptr;
@@ -68,13 +68,13 @@ static void EndOp(ExeBuffer * buffer, u32 bytes, Content content) {
 }
 
 void ExeFileBase::Read(ExeBuffer * buffer, u64 offset) {
-    BeginOp(buffer, BufferOp::READING, buffer->bytes, this);
+    BeginBufferOp(buffer, BufferOp::READING, buffer->bytes, this);
     buffer->ioId = IoFileRead(m_file, buffer->Data(), offset, buffer->bytes, IO_NOTIFY, buffer);
 }
 
 void ExeFileBase::Write(ExeBuffer * buffer, u64 offset, u32 bytes) {
     ASSERT(bytes <= buffer->bytes);
-    BeginOp(buffer, BufferOp::WRITING, bytes, this);
+    BeginBufferOp(buffer, BufferOp::WRITING, bytes, this);
     ++m_pendingWrites;
     buffer->ioId = IoFileWrite(m_file, buffer->Data(), offset, bytes, IO_NOTIFY, buffer);
 }
@@ -89,17 +89,17 @@ void ExeFileBase::PostMarker() {
     m_lastNotificationId = IoFileNotify(m_file, true, this);
 }
 
-void ExeFileBase::Wait(u32 id) {
+void ExeFileBase::WaitForRequest(u32 id) {
     IoFile * const file = m_file;
     ExeUnlockGuard unlocked;
     IoWait(file, id, EXE_FOREVER);
 }
 
 void BufferWait(ExeBuffer * buffer) {
-    while (buffer->op == BufferOp::READING) buffer->owner->Wait(buffer->ioId);
+    while (buffer->op == BufferOp::READING) buffer->owner->WaitForRequest(buffer->ioId);
 }
 
-static Content CheckRead(ExeBuffer * buffer, const IoFileRequest * request) {
+static Content CheckReadData(ExeBuffer * buffer, const IoFileRequest * request) {
     if (request->result != IO_SUCCESS) return Content::UNREADABLE;
     if (buffer->checkCrc && Crc32(0, buffer->Data(), buffer->bytes) != buffer->crc) return Content::CORRUPT;
     return Content::VALID;
@@ -116,10 +116,11 @@ void ExeFileBase::EndRequest(u32 operation, const IoFileRequest * request) {
 void ExeFileBase::OnIoNotify(IoFile *, u32 operation, IoFileRequest * request, void **) {
     if (operation == NOTIFY_FILE_READ || operation == NOTIFY_FILE_WRITE) {
         auto * buffer = static_cast<ExeBuffer *>(request->user);
-        const Content content = operation == NOTIFY_FILE_READ ? CheckRead(buffer, request) : Content::VALID;
+        const Content content =
+            operation == NOTIFY_FILE_READ ? CheckReadData(buffer, request) : Content::VALID;
         ExeLockGuard lock;
         ExeFileBase * owner = buffer->owner;
-        EndOp(buffer, request->bytes, content);
+        EndBufferOp(buffer, request->bytes, content);
         owner->EndRequest(operation, request);
     } else {
         ExeLockGuard lock;
@@ -150,8 +151,8 @@ ExeFileBase::~ExeFileBase() {
 
 bool ExeFileBase::IsOpen(const char16_t * path) { return GetOpenFiles().Find(path); }
 
-bool ExeFileBase::Open(const char16_t * path, u32 flags, bool isArchive, ExeFileBase ** found,
-                       OpenResult * opened, u32 * error) {
+bool ExeFileBase::FindOrOpen(const char16_t * path, u32 flags, bool isArchive, ExeFileBase ** found,
+                             OpenResult * opened, u32 * error) {
     *found = GetOpenFiles().Find(path);
     if (*found) {
         *error = FILE_SUCCESS;

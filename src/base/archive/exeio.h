@@ -55,7 +55,7 @@ enum class Content : u8 {
     CORRUPT,
 };
 
-struct alignas(16) ExeBuffer {  // the data follows the struct, then BUFFER_ZEROS
+struct alignas(16) ExeBuffer {  // the data follows the struct, then BUFFER_PADDING_BYTES
     std::atomic<u32> refs = 1;
     u32 bytes = 0;
     u32 extraBytes = 0;  // size of the trailer, included in `bytes`
@@ -69,8 +69,8 @@ struct alignas(16) ExeBuffer {  // the data follows the struct, then BUFFER_ZERO
     u8 * Data() { return reinterpret_cast<u8 *>(this + 1); }
 };
 
-constexpr u32 BUFFER_ZEROS = 2;  // terminate narrow and wide text
-constexpr u32 MAX_BUFFER_BYTES = MAX_ALLOC - 1 - sizeof(ExeBuffer) - BUFFER_ZEROS;
+constexpr u32 BUFFER_PADDING_BYTES = 2;  // terminate narrow and wide text
+constexpr u32 MAX_BUFFER_BYTES = MAX_ALLOC - 1 - sizeof(ExeBuffer) - BUFFER_PADDING_BYTES;
 
 ExeBuffer * BufferCreate(u32 bytes);                   // any thread; at most MAX_BUFFER_BYTES
 ExeBuffer * BufferCopy(const void * data, u32 bytes);  // any thread
@@ -85,6 +85,8 @@ void ExeSetThrottle(u32 bytes);  // maximum of bytes in flight; 0: no limit
 void ExeThrottle();              // waits until the limit allows a new request; releases the lock meanwhile
 
 // --- open files on disk; one object per file ---
+
+constexpr bool IS_ARCHIVE = true;
 
 class ExeFileBase : public ExeObject {
 public:
@@ -108,13 +110,15 @@ public:
     void Flush(u64 size = IO_FILE_DONT_TRUNCATE);
     void PostMarker();
     bool IsWriting() const { return m_pendingWrites; }
-    void Wait(u32 id);                                              // releases the lock meanwhile
-    void WaitForLastNotification() { Wait(m_lastNotificationId); }  // waits for the last flush or marker
+    void WaitForRequest(u32 id);  // releases the lock meanwhile
+    void WaitForLastNotification() {
+        WaitForRequest(m_lastNotificationId);
+    }  // waits for the last flush or marker
 
     // Returns the object if the path is already open, with a reference for the caller; else the data for creating
     // one. False: it could not be opened.
-    static bool Open(const char16_t * path, u32 flags, bool isArchive, ExeFileBase ** found,
-                     OpenResult * opened, u32 * error);
+    static bool FindOrOpen(const char16_t * path, u32 flags, bool isArchive, ExeFileBase ** found,
+                           OpenResult * opened, u32 * error);
     static bool IsOpen(const char16_t * path);
 
     THashLink m_link;

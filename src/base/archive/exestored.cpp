@@ -34,28 +34,28 @@ static bool ParseTrailer(const u8 * trailer, u32 bytes, bool * isCompressed, u32
     return true;
 }
 
-ExeBuffer * StoredCreateCorrupt() {
+ExeBuffer * BufferCreateCorrupt() {
     ExeBuffer * buffer = BufferCreate(0);
     buffer->content = Content::CORRUPT;
     return buffer;
 }
 
-ExeBuffer * StoredUnpack(ExeBuffer * stored) {
-    if (stored->extraBytes > stored->bytes) return StoredCreateCorrupt();
+ExeBuffer * BufferUnpack(ExeBuffer * stored) {
+    if (stored->extraBytes > stored->bytes) return BufferCreateCorrupt();
     const u32 payloadBytes = stored->bytes - stored->extraBytes;
     u32 contentBytes = payloadBytes;
     bool isCompressed = false;
     if (!ParseTrailer(stored->Data() + payloadBytes, stored->extraBytes, &isCompressed, &contentBytes) ||
         contentBytes < payloadBytes || contentBytes > MAX_BUFFER_BYTES)
-        return StoredCreateCorrupt();
+        return BufferCreateCorrupt();
     if (!isCompressed) return BufferCopy(stored->Data(), payloadBytes);
     ExeBuffer * content = BufferCreate(contentBytes);
     if (CmpDecompress(content->Data(), contentBytes, stored->Data(), payloadBytes)) return content;
     BufferRelease(content);
-    return StoredCreateCorrupt();
+    return BufferCreateCorrupt();
 }
 
-ExeBuffer * StoredPack(const void * data, u32 bytes) {
+ExeBuffer * BufferPack(const void * data, u32 bytes) {
     ExeBuffer * buffer = BufferCreate(bytes);
     u32 packedBytes = bytes;
     if (bytes) CmpCompress(buffer->Data(), &packedBytes, data, bytes);

@@ -9,6 +9,6 @@
 #include "base/archive/exeio.h"
 
 // Compresses the content if that saves more than the size of the trailer.
-ExeBuffer * StoredPack(const void * data, u32 bytes);
-ExeBuffer * StoredUnpack(ExeBuffer * stored);
-ExeBuffer * StoredCreateCorrupt();  // an empty buffer that represents unreadable content
+ExeBuffer * BufferPack(const void * data, u32 bytes);
+ExeBuffer * BufferUnpack(ExeBuffer * stored);
+ExeBuffer * BufferCreateCorrupt();  // an empty buffer that represents unreadable content

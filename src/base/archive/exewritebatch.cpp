@@ -35,7 +35,7 @@ static ExeBuffer * TakeFreeChunk(TArray<ExeBuffer *> * posted) {
 void ExeWriteBatch::WaitForFreeChunk() {
     if (!std::exchange(m_hasFilledChunk, false) || m_postedChunks.Count() < MAX_POSTED_CHUNKS) return;
     const ExeBuffer * oldest = m_postedChunks[0];
-    if (oldest->op != BufferOp::READY) m_file->Wait(oldest->ioId);
+    if (oldest->op != BufferOp::READY) m_file->WaitForRequest(oldest->ioId);
 }
 
 void ExeWriteBatch::Append(const u8 * data, u64 bytes) {

@@ -170,8 +170,8 @@ bool FileIsDeleted(HFile file) {
 
 const void * FileLock(HFile file, u32 * bytes) {
     CFile * filePtr = GetFile(file, FILE_OPEN_READ);
-    u32 count;
-    if (!bytes) bytes = &count;
+    u32 unusedBytes;
+    if (!bytes) bytes = &unusedBytes;
     ++filePtr->m_lockCount;
     if (filePtr->m_ordinaryFile) return ExeFileLock(filePtr->m_ordinaryFile, bytes);
     bool isDamaged;
@@ -184,9 +184,9 @@ const void * FileLock(HFile file, u32 * bytes) {
 }
 
 const char16_t * FileLockText(HFile file, u32 * bytes) {
-    u32 count;
-    const void * data = FileLock(file, &count);
-    return ExeTextToWide(data, count, bytes ? bytes : &count);
+    u32 rawBytes;
+    const void * data = FileLock(file, &rawBytes);
+    return ExeTextToWide(data, rawBytes, bytes ? bytes : &rawBytes);
 }
 
 void FileUnlock(HFile file, const void * data) {

@@ -18,10 +18,10 @@ void CmpCompress(void * output, u32 * outputBytes, const void * source, u32 sour
     const u8 * data = static_cast<const u8 *>(source);
     CmpBitWriter writer(output, sourceBytes);
     if (oldData && 2 * u64{oldBytes} >= sourceBytes && 2 * u64{sourceBytes} >= oldBytes) {
-        writer.Write(CMP_METHOD_DELTA, 4);
+        writer.Write(CMP_METHOD_DELTA, CMP_HEADER_FIELD_BITS);
         CmpEncodeDelta(&writer, data, sourceBytes, static_cast<const u8 *>(oldData), oldBytes);
     } else {
-        writer.Write(CMP_METHOD_DICT, 4);
+        writer.Write(CMP_METHOD_DICT, CMP_HEADER_FIELD_BITS);
         CmpEncodeDict(&writer, data, sourceBytes);
     }
     *outputBytes = writer.Finish();
@@ -32,7 +32,7 @@ void CmpCompress(void * output, u32 * outputBytes, const void * source, u32 sour
 }
 
 static bool DecodeByMethod(CmpBitReader reader, u8 * start, u8 * end, const u8 * oldData, u32 oldBytes) {
-    switch (reader.Read(4)) {
+    switch (reader.Read(CMP_HEADER_FIELD_BITS)) {
     case CMP_METHOD_DICT: return CmpDecodeDict(reader, start, end);
     case CMP_METHOD_DELTA: return CmpDecodeDelta(reader, start, end, oldData, oldBytes);
     }

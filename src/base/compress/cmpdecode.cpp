@@ -12,24 +12,25 @@ static constexpr u32 VALUE_LENGTH = 0x3FFF;
 
 static constexpr auto SYMBOL_WORDS = [] {
     std::array<u32, CMP_SYMBOLS> words = {};
-    for (u32 byte = 0; byte < 256; ++byte) words[byte] = HuffWord(VALUE_LITERAL | byte, 0);
+    for (u32 byte = 0; byte < 256; ++byte) words[byte] = HuffTableWord(VALUE_LITERAL | byte, 0);
     for (u32 code = 0; code < CMP_LENGTH_CODES; ++code) {
-        words[CMP_FIRST_WINDOW_SYMBOL + code] = HuffWord(CMP_LENGTH_BASE[code], CMP_LENGTH_EXTRA_BITS[code]);
+        words[CMP_FIRST_WINDOW_SYMBOL + code] =
+            HuffTableWord(CMP_LENGTH_BASE[code], CMP_LENGTH_EXTRA_BITS[code]);
         words[CMP_FIRST_DELTA_SYMBOL + code] =
-            HuffWord(VALUE_DELTA | CMP_LENGTH_BASE[code], CMP_LENGTH_EXTRA_BITS[code]);
+            HuffTableWord(VALUE_DELTA | CMP_LENGTH_BASE[code], CMP_LENGTH_EXTRA_BITS[code]);
     }
     return words;
 }();
 static constexpr auto DISTANCE_WORDS = [] {
     std::array<u32, CMP_DISTANCE_CODES> words = {};
     for (u32 code = 0; code < CMP_DISTANCE_CODES; ++code)
-        words[code] = HuffWord(CmpDistanceBase(code), CmpDistanceExtraBits(code));
+        words[code] = HuffTableWord(CmpDistanceBase(code), CmpDistanceExtraBits(code));
     return words;
 }();
 static constexpr auto OFFSET_WORDS = [] {
     std::array<u32, CMP_OFFSET_CODES> words = {};
     for (u32 code = 0; code < CMP_OFFSET_CODES; ++code)
-        words[code] = HuffWord(code, CmpDistanceExtraBits(code / 2));
+        words[code] = HuffTableWord(code, CmpDistanceExtraBits(code / 2));
     return words;
 }();
 
@@ -152,8 +153,9 @@ static bool DecodeBlock(const DecodeTables & tables, CmpBitReader * input, Outpu
 template <CmpMethod METHOD>
 static bool DecodeBlocks(CmpBitReader reader, Output output, const u8 * oldData, u32 oldBytes) {
     DecodeTables tables;
-    const u32 minWindowLength = reader.Read(4) + 1;
-    DeltaSource deltaSource = {oldData, oldBytes, METHOD == CMP_METHOD_DELTA ? reader.Read(4) + 1 : 0, {}};
+    const u32 minWindowLength = reader.Read(CMP_HEADER_FIELD_BITS) + 1;
+    DeltaSource deltaSource = {
+        oldData, oldBytes, METHOD == CMP_METHOD_DELTA ? reader.Read(CMP_HEADER_FIELD_BITS) + 1 : 0, {}};
     while (output.cursor != output.end) {
         const u32 symbols = METHOD == CMP_METHOD_DELTA ? CMP_SYMBOLS : CMP_FIRST_DELTA_SYMBOL;
         if (!HuffReadTable(&tables.symbols, &reader, SYMBOL_WORDS.data(), symbols) ||
@@ -162,7 +164,7 @@ static bool DecodeBlocks(CmpBitReader reader, Output output, const u8 * oldData,
         if (METHOD == CMP_METHOD_DELTA &&
             !HuffReadTable(&tables.offsets, &reader, OFFSET_WORDS.data(), CMP_OFFSET_CODES))
             return false;
-        const u32 blockSymbols = (reader.Read(4) + 1) * CMP_BLOCK_UNIT;
+        const u32 blockSymbols = (reader.Read(CMP_HEADER_FIELD_BITS) + 1) * CMP_BLOCK_UNIT;
         if (!DecodeBlock<METHOD>(tables, &reader, &output, &deltaSource, minWindowLength, blockSymbols))
             return false;
         if (reader.IsOverrun()) return false;

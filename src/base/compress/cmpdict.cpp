@@ -124,7 +124,7 @@ void Block::Flush(CmpBitWriter * writer) {
     HuffBuild(&m_symbols, m_symbolFrequency, CMP_SYMBOLS, writer);
     HuffBuild(&m_distances, m_distanceFrequency, CMP_DISTANCE_CODES, writer);
     if (m_method == CMP_METHOD_DELTA) HuffBuild(&m_offsets, m_offsetFrequency, CMP_OFFSET_CODES, writer);
-    writer->Write((m_count - 1) / CMP_BLOCK_UNIT, 4);
+    writer->Write((m_count - 1) / CMP_BLOCK_UNIT, CMP_HEADER_FIELD_BITS);
     WriteTokens(writer);
     m_count = m_matches = m_previousMatches = 0;
     std::fill(std::begin(m_symbolFrequency), std::end(m_symbolFrequency), 0);
@@ -280,9 +280,9 @@ Match Window::Find(u32 position, u32 lengthToBeat) const {
 }
 
 // The positions in the older copy, in chains by the hash of their first six bytes.
-class OlderCopy {
+class OldDataIndex {
 public:
-    OlderCopy(const u8 * data, u32 bytes) : m_data(data), m_bytes(bytes) {
+    OldDataIndex(const u8 * data, u32 bytes) : m_data(data), m_bytes(bytes) {
         m_heads.SetCount(KEY_COUNT);
         std::fill(m_heads.begin(), m_heads.end(), NONE);
         m_links.SetCount(bytes);
@@ -308,7 +308,7 @@ private:
     TArray<u32> m_links;
 };
 
-Match OlderCopy::Find(const u8 * source, u32 bytes, u32 position) const {
+Match OldDataIndex::Find(const u8 * source, u32 bytes, u32 position) const {
     Match bestMatch = {0, 0};
     u32 threshold = MIN_DELTA_LENGTH - 1;
     const u32 remaining = bytes - position;
@@ -341,7 +341,7 @@ Match OlderCopy::Find(const u8 * source, u32 bytes, u32 position) const {
 // literal is written instead of the first one.
 
 void CmpEncodeDict(CmpBitWriter * writer, const u8 * source, u32 bytes) {
-    writer->Write(MIN_WINDOW_LENGTH - 1, 4);
+    writer->Write(MIN_WINDOW_LENGTH - 1, CMP_HEADER_FIELD_BITS);
     const auto block = std::make_unique<Block>(CMP_METHOD_DICT);
     const auto window = std::make_unique<Window>(source, bytes);
     Match pending = {0, 0};
@@ -366,11 +366,11 @@ void CmpEncodeDict(CmpBitWriter * writer, const u8 * source, u32 bytes) {
 }
 
 void CmpEncodeDelta(CmpBitWriter * writer, const u8 * source, u32 bytes, const u8 * oldData, u32 oldBytes) {
-    writer->Write(MIN_WINDOW_LENGTH - 1, 4);
-    writer->Write(MIN_DELTA_LENGTH - 1, 4);
+    writer->Write(MIN_WINDOW_LENGTH - 1, CMP_HEADER_FIELD_BITS);
+    writer->Write(MIN_DELTA_LENGTH - 1, CMP_HEADER_FIELD_BITS);
     const auto block = std::make_unique<Block>(CMP_METHOD_DELTA);
     const auto window = std::make_unique<Window>(source, bytes);
-    const OlderCopy olderCopy(oldData, oldBytes);
+    const OldDataIndex oldDataIndex(oldData, oldBytes);
     CmpDeltaTrack track;
     struct {
         Match match = {0, 0};
@@ -380,7 +380,7 @@ void CmpEncodeDelta(CmpBitWriter * writer, const u8 * source, u32 bytes, const u
     } pending;
 
     for (u32 position = 0; position < bytes;) {
-        const Match deltaMatch = olderCopy.Find(source, bytes, position);
+        const Match deltaMatch = oldDataIndex.Find(source, bytes, position);
         const Match match = window->Find(position, pending.match.length);
         const u32 length = pending.match.length;
         if (length && length >= std::max(deltaMatch.length, match.length)) {

@@ -23,6 +23,7 @@ enum CmpMethod : u32 {
     CMP_METHOD_DELTA,
 };
 
+static constexpr u32 CMP_HEADER_FIELD_BITS = 4;  // size of the method, of the minimums and of the block size
 static constexpr u32 CMP_FIRST_WINDOW_SYMBOL = 256;
 static constexpr u32 CMP_FIRST_DELTA_SYMBOL = 285;
 static constexpr u32 CMP_SYMBOLS = 314;

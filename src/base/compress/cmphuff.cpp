@@ -180,7 +180,7 @@ static constexpr bool FillTable(HuffDecodeTable * table, const u8 * lengths, con
 
 static constexpr auto RUN_TABLE = [] {
     u32 words[RUN_SYMBOLS] = {};
-    for (u32 symbol = 0; symbol < RUN_SYMBOLS; ++symbol) words[symbol] = HuffWord(symbol, 0);
+    for (u32 symbol = 0; symbol < RUN_SYMBOLS; ++symbol) words[symbol] = HuffTableWord(symbol, 0);
     HuffDecodeTable table = {};
     FillTable(&table, RUN_CODE_BITS, words, RUN_SYMBOLS);
     return table;
@@ -209,7 +209,7 @@ bool HuffReadTable(HuffDecodeTable * table, CmpBitReader * reader, const u32 * w
     return FillTable(table, lengths, words, count);
 }
 
-u32 HuffFindLong(const HuffDecodeTable & table, u32 bits) {
+u32 HuffFindLongCode(const HuffDecodeTable & table, u32 bits) {
     for (const HuffDecodeTable::LongCodes * codes = table.longCodes; codes->bitCount; ++codes)
         if (bits >= codes->lowest)
             return table.longEntries[codes->last - ((bits - codes->lowest) >> (32 - codes->bitCount))];

@@ -36,7 +36,9 @@ inline void HuffWriteSymbol(const HuffEncodeTable & table, CmpBitWriter * writer
 // length of the code, so its lowest field is the number of bits of code and extra bits together.
 
 static constexpr u32 HUFF_SKIP_MASK = 63;
-static constexpr u32 HuffWord(u32 value, u32 extraBits) { return value << 16 | extraBits << 6 | extraBits; }
+static constexpr u32 HuffTableWord(u32 value, u32 extraBits) {
+    return value << 16 | extraBits << 6 | extraBits;
+}
 inline u32 HuffValue(u32 entry) { return entry >> 16; }
 inline u32 HuffExtraBits(u32 entry) { return entry >> 6 & 31; }
 
@@ -57,10 +59,10 @@ struct HuffDecodeTable {
 // Reads the code table of an alphabet. `words` has the caller's word for each symbol. False: invalid data.
 bool HuffReadTable(HuffDecodeTable * table, CmpBitReader * reader, const u32 * words, u32 symbols);
 
-u32 HuffFindLong(const HuffDecodeTable & table, u32 bits);
+u32 HuffFindLongCode(const HuffDecodeTable & table, u32 bits);
 
 // Returns the entry of the next symbol, without skipping its code.
 inline u32 HuffDecodeSymbol(const HuffDecodeTable & table, u64 bits) {
     const u32 entry = table.direct[bits >> (64 - HuffDecodeTable::DIRECT_BITS)];
-    return entry != HUFF_NO_CODE ? entry : HuffFindLong(table, static_cast<u32>(bits >> 32));
+    return entry != HUFF_NO_CODE ? entry : HuffFindLongCode(table, static_cast<u32>(bits >> 32));
 }

@@ -66,26 +66,26 @@ static void StoreWords(BigNum * number, const Words & words) {
     Normalize(number);
 }
 
-// row += digit * number. Returns the carry.
-static inline u64 AddProduct(u64 * row, const u64 * number, u32 count, u64 digit) {
+// accumulator += digit * number. Returns the carry.
+static inline u64 AddProduct(u64 * accumulator, const u64 * number, u32 count, u64 digit) {
     u64 carry = 0;
 #pragma GCC unroll 4
     for (u32 i = 0; i < count; ++i) {
-        const u128 sum = u128{digit} * number[i] + row[i] + carry;
-        row[i] = static_cast<u64>(sum);
+        const u128 sum = u128{digit} * number[i] + accumulator[i] + carry;
+        accumulator[i] = static_cast<u64>(sum);
         carry = static_cast<u64>(sum >> 64);
     }
     return carry;
 }
 
-// row -= digit * number. Returns the borrow.
-static inline u64 SubtractProduct(u64 * row, const u64 * number, u32 count, u64 digit) {
+// accumulator -= digit * number. Returns the borrow.
+static inline u64 SubtractProduct(u64 * accumulator, const u64 * number, u32 count, u64 digit) {
     u64 borrow = 0;
 #pragma GCC unroll 4
     for (u32 i = 0; i < count; ++i) {
         const u128 product = u128{digit} * number[i] + borrow;
-        const u64 low = static_cast<u64>(product), previous = row[i];
-        row[i] = previous - low;
+        const u64 low = static_cast<u64>(product), previous = accumulator[i];
+        accumulator[i] = previous - low;
         borrow = static_cast<u64>(product >> 64) + (previous < low);
     }
     return borrow;
@@ -94,9 +94,10 @@ static inline u64 SubtractProduct(u64 * row, const u64 * number, u32 count, u64 
 // The result has a spare word, for a division that follows.
 static void Multiply(Words * product, const Words & a, const Words & b) {
     product->SetCount(a.Count() + b.Count() + 1);
-    u64 * row = product->Data();
-    MemZero(row, usize{a.Count() + b.Count()} * sizeof(u64));
-    for (u32 i = 0; i < a.Count(); ++i, ++row) row[b.Count()] = AddProduct(row, b.Data(), b.Count(), a[i]);
+    u64 * productWords = product->Data();
+    MemZero(productWords, usize{a.Count() + b.Count()} * sizeof(u64));
+    for (u32 i = 0; i < a.Count(); ++i, ++productWords)
+        productWords[b.Count()] = AddProduct(productWords, b.Data(), b.Count(), a[i]);
     product->Normalize(a.Count() + b.Count());
 }
 
@@ -104,26 +105,26 @@ static void Multiply(Words * product, const Words & a, const Words & b) {
 static void Square(Words * product, const Words & a) {
     const u32 count = a.Count();
     product->SetCount(2 * count + 1);
-    u64 * row = product->Data();
-    MemZero(row, usize{2 * count} * sizeof(u64));
+    u64 * productWords = product->Data();
+    MemZero(productWords, usize{2 * count} * sizeof(u64));
     for (u32 i = 0; i + 1 < count; ++i)
-        row[i + count] = AddProduct(row + 2 * i + 1, a.Data() + i + 1, count - i - 1, a[i]);
-    u64 doubled = 0, carry = 0;
+        productWords[i + count] = AddProduct(productWords + 2 * i + 1, a.Data() + i + 1, count - i - 1, a[i]);
+    u64 shiftedOutBit = 0, carry = 0;
     for (u32 i = 0; i < count; ++i) {
-        const u64 low = row[2 * i], high = row[2 * i + 1];
+        const u64 low = productWords[2 * i], high = productWords[2 * i + 1];
         const u128 square = u128{a[i]} * a[i];
-        const u128 sum = u128{low << 1 | doubled} + static_cast<u64>(square) + carry;
+        const u128 sum = u128{low << 1 | shiftedOutBit} + static_cast<u64>(square) + carry;
         const u128 next =
             u128{high << 1 | low >> 63} + static_cast<u64>(square >> 64) + static_cast<u64>(sum >> 64);
-        row[2 * i] = static_cast<u64>(sum);
-        row[2 * i + 1] = static_cast<u64>(next);
+        productWords[2 * i] = static_cast<u64>(sum);
+        productWords[2 * i + 1] = static_cast<u64>(next);
         carry = static_cast<u64>(next >> 64);
-        doubled = high >> 63;
+        shiftedOutBit = high >> 63;
     }
     product->Normalize(2 * count);
 }
 
-static void ShiftUp(Words * words, u32 bits) {  // bits: below 64; needs a spare word
+static void ShiftWordsLeft(Words * words, u32 bits) {  // bits: below 64; needs a spare word
     if (!bits) return;
     u64 carry = 0;
     for (u32 i = 0; i < words->Count(); ++i) {
@@ -135,7 +136,7 @@ static void ShiftUp(Words * words, u32 bits) {  // bits: below 64; needs a spare
     words->Normalize(words->Count() + 1);
 }
 
-static void ShiftDown(Words * words, u32 bits) {
+static void ShiftWordsRight(Words * words, u32 bits) {
     if (!bits) return;
     u64 carry = 0;
     for (u32 i = words->Count(); i--;) {
@@ -229,14 +230,14 @@ i32 BigNumCompare(const BigNum & a, const BigNum & b) {
 void BigNumShiftLeft(BigNum * result, const BigNum & source, u32 bits) {
     ASSERT(bits < 32);
     Words words(source, 1);
-    ShiftUp(&words, bits);
+    ShiftWordsLeft(&words, bits);
     StoreWords(result, words);
 }
 
 void BigNumShiftRight(BigNum * result, const BigNum & source, u32 bits) {
     ASSERT(bits < 32);
     Words words(source);
-    ShiftDown(&words, bits);
+    ShiftWordsRight(&words, bits);
     StoreWords(result, words);
 }
 
@@ -259,10 +260,10 @@ void BigNumDivMod(const BigNum & a, const BigNum & b, BigNum * remainder, BigNum
     ASSERT(!remainder || remainder != quotient);
     Words number(a, 2), divisor(b, 1), digits;
     const u32 shift = CountLeadingZeros(divisor);
-    ShiftUp(&number, shift);
-    ShiftUp(&divisor, shift);
+    ShiftWordsLeft(&number, shift);
+    ShiftWordsLeft(&divisor, shift);
     Divide(&number, divisor, quotient ? &digits : nullptr);
-    ShiftDown(&number, shift);
+    ShiftWordsRight(&number, shift);
     if (remainder) StoreWords(remainder, number);
     if (quotient) StoreWords(quotient, digits);
     number.Wipe();  // the operand may have been secret
@@ -316,19 +317,21 @@ private:
     void Reduce(Words * result) {
         const u32 size = m_words.Count();
         const u64 * modulus = m_words.Data();
-        u64 * row = m_product.Data();
+        u64 * productWords = m_product.Data();
         u64 carry = 0;
-        for (u32 i = 0; i < size; ++i, ++row) {
-            const u64 productCarry = AddProduct(row, modulus, size, row[0] * m_negativeInverse);
-            const u128 sum = u128{row[size]} + productCarry + carry;
-            row[size] = static_cast<u64>(sum);
+        for (u32 i = 0; i < size; ++i, ++productWords) {
+            const u64 productCarry =
+                AddProduct(productWords, modulus, size, productWords[0] * m_negativeInverse);
+            const u128 sum = u128{productWords[size]} + productCarry + carry;
+            productWords[size] = static_cast<u64>(sum);
             carry = static_cast<u64>(sum >> 64);
         }
         u32 top = size;  // finds the highest word that differs from the modulus
-        while (top && row[top - 1] == modulus[top - 1]) --top;
-        if (carry || !top || row[top - 1] > modulus[top - 1]) SubtractProduct(row, modulus, size, 1);
+        while (top && productWords[top - 1] == modulus[top - 1]) --top;
+        if (carry || !top || productWords[top - 1] > modulus[top - 1])
+            SubtractProduct(productWords, modulus, size, 1);
         result->SetCount(size);
-        MemCopy(result->Data(), row, usize{size} * sizeof(u64));
+        MemCopy(result->Data(), productWords, usize{size} * sizeof(u64));
     }
 
     const BigNum & m_modulus;

@@ -8,7 +8,7 @@
 
 // Both hashes process whole blocks, and differ in their state and rounds. Each has a second implementation for CPUs
 // with SHA instructions.
-using ShaBlocks = void (*)(u32 * state, const u8 * data, usize blocks);
+using ShaBlocksProc = void (*)(u32 * state, const u8 * data, usize blocks);
 
 static bool HasShaInstructions() {
     constexpr u32 LEAF_FEATURES = 7, EBX_SHA = 1u << 29;
@@ -20,21 +20,21 @@ static u32 ToBigEndian(u32 word) { return __builtin_bswap32(word); }
 
 // --- SHA-1
 
-static constexpr u32 SHA1_START[5] = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0};
-static constexpr u32 SHA1_ROUND[4] = {0x5A827999, 0x6ED9EBA1, 0x8F1BBCDC, 0xCA62C1D6};
+static constexpr u32 SHA1_INITIAL_STATE[5] = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0};
+static constexpr u32 SHA1_ROUND_CONSTANTS[4] = {0x5A827999, 0x6ED9EBA1, 0x8F1BBCDC, 0xCA62C1D6};
 
 static inline void Sha1Round(u32 round, u32 word, u32 (&state)[5]) {
     auto & [a, b, c, d, e] = state;
     const u32 choice = (b & c) | (~b & d), parity = b ^ c ^ d, majority = (b & c) | (b & d) | (c & d);
     const u32 mixed = round < 20 ? choice : round >= 40 && round < 60 ? majority : parity;
-    const u32 next = std::rotl(a, 5) + mixed + e + SHA1_ROUND[round / 20] + word;
+    const u32 next = std::rotl(a, 5) + mixed + e + SHA1_ROUND_CONSTANTS[round / 20] + word;
     e = d, d = c, c = std::rotl(b, 30), b = a, a = next;
 }
 
 void Sha1MixKey(u8 (&bytes)[SHA1_DIGEST_BYTES]) {
     u32 words[5], state[5];
     MemCopy(words, bytes, sizeof(words));
-    MemCopy(state, SHA1_START, sizeof(state));
+    MemCopy(state, SHA1_INITIAL_STATE, sizeof(state));
     for (u32 i = 0; i < 5; ++i) Sha1Round(i, words[i], state);
     for (u32 i = 0; i < 5; ++i) words[i] += state[i];
     MemCopy(bytes, words, sizeof(words));
@@ -63,11 +63,11 @@ struct Sha1Lanes {
     __m128i previousAbcd;  // from four rounds ago: its first word becomes e
     __m128i words[4];
 };
-template <u32 TWENTY>
+template <u32 ROUND_GROUP>
 TARGET_SHA static inline void Sha1Rounds(Sha1Lanes * lanes) {
     __m128i * words = lanes->words;
 #pragma GCC unroll 5
-    for (u32 i = 5 * TWENTY; i < 5 * TWENTY + 5; ++i) {
+    for (u32 i = 5 * ROUND_GROUP; i < 5 * ROUND_GROUP + 5; ++i) {
         if (i >= 4)
             words[i % 4] = _mm_sha1msg2_epu32(
                 _mm_xor_si128(_mm_sha1msg1_epu32(words[i % 4], words[(i + 1) % 4]), words[(i + 2) % 4]),
@@ -75,7 +75,7 @@ TARGET_SHA static inline void Sha1Rounds(Sha1Lanes * lanes) {
         const __m128i e = i ? _mm_sha1nexte_epu32(lanes->previousAbcd, words[i % 4])
                             : _mm_add_epi32(lanes->previousAbcd, words[0]);
         lanes->previousAbcd = lanes->abcd;
-        lanes->abcd = _mm_sha1rnds4_epu32(lanes->abcd, e, TWENTY);
+        lanes->abcd = _mm_sha1rnds4_epu32(lanes->abcd, e, ROUND_GROUP);
     }
 }
 
@@ -101,9 +101,9 @@ TARGET_SHA static void Sha1BlocksHardware(u32 * state, const u8 * data, usize bl
 
 // --- SHA-256
 
-static constexpr u32 SHA256_START[8] = {0x6A09E667, 0xBB67AE85, 0x3C6EF372, 0xA54FF53A,
-                                        0x510E527F, 0x9B05688C, 0x1F83D9AB, 0x5BE0CD19};
-alignas(16) static constexpr u32 SHA256_ROUND[64] = {
+static constexpr u32 SHA256_INITIAL_STATE[8] = {0x6A09E667, 0xBB67AE85, 0x3C6EF372, 0xA54FF53A,
+                                                0x510E527F, 0x9B05688C, 0x1F83D9AB, 0x5BE0CD19};
+alignas(16) static constexpr u32 SHA256_ROUND_CONSTANTS[64] = {
     0x428A2F98, 0x71374491, 0xB5C0FBCF, 0xE9B5DBA5, 0x3956C25B, 0x59F111F1, 0x923F82A4, 0xAB1C5ED5,
     0xD807AA98, 0x12835B01, 0x243185BE, 0x550C7DC3, 0x72BE5D74, 0x80DEB1FE, 0x9BDC06A7, 0xC19BF174,
     0xE49B69C1, 0xEFBE4786, 0x0FC19DC6, 0x240CA1CC, 0x2DE92C6F, 0x4A7484AA, 0x5CB0A9DC, 0x76F988DA,
@@ -129,7 +129,7 @@ static void Sha256BlocksSoftware(u32 * state, const u8 * data, usize blocks) {
             const u32 majority = (mixed[0] & mixed[1]) ^ (mixed[0] & mixed[2]) ^ (mixed[1] & mixed[2]);
             const u32 firstSum =
                 mixed[7] + (std::rotr(mixed[4], 6) ^ std::rotr(mixed[4], 11) ^ std::rotr(mixed[4], 25)) +
-                choice + SHA256_ROUND[i] + words[i];
+                choice + SHA256_ROUND_CONSTANTS[i] + words[i];
             const u32 secondSum =
                 (std::rotr(mixed[0], 2) ^ std::rotr(mixed[0], 13) ^ std::rotr(mixed[0], 22)) + majority;
             MemMove(mixed + 1, mixed, 7 * sizeof(*mixed));
@@ -161,7 +161,7 @@ TARGET_SHA static void Sha256BlocksHardware(u32 * state, const u8 * data, usize 
                     _mm_add_epi32(_mm_sha256msg1_epu32(words[i % 4], words[(i + 1) % 4]),
                                   _mm_alignr_epi8(words[(i + 3) % 4], words[(i + 2) % 4], 4)),
                     words[(i + 3) % 4]);
-            const __m128i sum = _mm_add_epi32(words[i % 4], load(SHA256_ROUND + 4 * i));
+            const __m128i sum = _mm_add_epi32(words[i % 4], load(SHA256_ROUND_CONSTANTS + 4 * i));
             cdgh = _mm_sha256rnds2_epu32(cdgh, abef, sum);
             abef = _mm_sha256rnds2_epu32(abef, cdgh, _mm_shuffle_epi32(sum, 0x0E));
         }
@@ -175,42 +175,42 @@ TARGET_SHA static void Sha256BlocksHardware(u32 * state, const u8 * data, usize 
 
 // --- Incremental hashing
 
-static void ShaUpdate(ShaBuffer * buffer, u32 * state, ShaBlocks proc, u32 bytes, const u8 * data) {
+static void ShaUpdate(ShaBuffer * buffer, u32 * state, ShaBlocksProc hashBlocks, u32 bytes, const u8 * data) {
     const u32 bufferedBytes = buffer->bytes % SHA_BLOCK_BYTES;
     buffer->bytes += bytes;
     if (bufferedBytes) {
         const u32 copiedBytes = std::min(bytes, SHA_BLOCK_BYTES - bufferedBytes);
         MemCopy(buffer->block + bufferedBytes, data, copiedBytes);
         if (bufferedBytes + copiedBytes < SHA_BLOCK_BYTES) return;
-        proc(state, buffer->block, 1);
+        hashBlocks(state, buffer->block, 1);
         data += copiedBytes, bytes -= copiedBytes;
     }
-    proc(state, data, bytes / SHA_BLOCK_BYTES);
+    hashBlocks(state, data, bytes / SHA_BLOCK_BYTES);
     MemCopy(buffer->block, data + bytes / SHA_BLOCK_BYTES * SHA_BLOCK_BYTES, bytes % SHA_BLOCK_BYTES);
 }
 
 // Appends the padding: a set bit, zeros, and the message length in bits at the end of a block.
-static void ShaFinish(ShaBuffer * buffer, u32 * state, ShaBlocks proc) {
+static void ShaFinish(ShaBuffer * buffer, u32 * state, ShaBlocksProc hashBlocks) {
     const u64 bits = __builtin_bswap64(buffer->bytes * 8);
     const u32 bufferedBytes = buffer->bytes % SHA_BLOCK_BYTES;
     u8 padding[SHA_BLOCK_BYTES + sizeof(bits)] = {0x80};
     const u32 zeros = (2 * SHA_BLOCK_BYTES - 1 - sizeof(bits) - bufferedBytes) % SHA_BLOCK_BYTES;
     MemCopy(padding + 1 + zeros, &bits, sizeof(bits));
-    ShaUpdate(buffer, state, proc, 1 + zeros + sizeof(bits), padding);
+    ShaUpdate(buffer, state, hashBlocks, 1 + zeros + sizeof(bits), padding);
 }
 
 static std::atomic<bool> s_softwareOnly = false;
 
 bool ShaSetSoftwareOnly(bool softwareOnly) { return s_softwareOnly.exchange(softwareOnly); }
 
-static ShaBlocks ChooseImplementation(ShaBlocks hardware, ShaBlocks software) {
+static ShaBlocksProc ChooseImplementation(ShaBlocksProc hardware, ShaBlocksProc software) {
     static const bool s_hasInstructions = HasShaInstructions();
     return s_hasInstructions && !s_softwareOnly.load(std::memory_order_relaxed) ? hardware : software;
 }
-static ShaBlocks GetSha1Implementation() {
+static ShaBlocksProc GetSha1Implementation() {
     return ChooseImplementation(Sha1BlocksHardware, Sha1BlocksSoftware);
 }
-static ShaBlocks GetSha256Implementation() {
+static ShaBlocksProc GetSha256Implementation() {
     return ChooseImplementation(Sha256BlocksHardware, Sha256BlocksSoftware);
 }
 
@@ -218,7 +218,7 @@ void Sha1Init(Sha1Info * info, void * digest) {
     ASSERT(info);
     ASSERT(digest);
     info->buffer.bytes = 0;
-    MemCopy(digest, SHA1_START, sizeof(SHA1_START));
+    MemCopy(digest, SHA1_INITIAL_STATE, sizeof(SHA1_INITIAL_STATE));
 }
 
 void Sha1Update(Sha1Info * info, void * digest, u32 bytes, const void * data) {
@@ -243,7 +243,7 @@ void Sha1Final(Sha1Info * info, void * digest) {
 void Sha256Init(Sha256Info * info) {
     ASSERT(info);
     info->buffer.bytes = 0;
-    MemCopy(info->state, SHA256_START, sizeof(SHA256_START));
+    MemCopy(info->state, SHA256_INITIAL_STATE, sizeof(SHA256_INITIAL_STATE));
 }
 
 void Sha256Update(Sha256Info * info, u32 bytes, const void * data) {

@@ -1,10 +1,11 @@
 #include "base/rtl/array.h"
 
 u32 ArrayCalcAlloc(u32 required, u32 capacity, u32 * chunk) {
-    const u64 n = required, a = capacity, c = *chunk;
-    if (!a || n >= std::max(2 * a, c)) return required;
-    if (n < c) return static_cast<u32>(std::max(2 * a, n));
-    if (n >= a + c) return static_cast<u32>(std::min<u64>((n + c - 1) / c * c, ~u32{0}));
-    if (n >= 16 * c) *chunk *= 2;
-    return static_cast<u32>(std::min<u64>(a + *chunk, ~u32{0}));
+    const u64 required64 = required, capacity64 = capacity, chunk64 = *chunk;
+    if (!capacity64 || required64 >= std::max(2 * capacity64, chunk64)) return required;
+    if (required64 < chunk64) return static_cast<u32>(std::max(2 * capacity64, required64));
+    if (required64 >= capacity64 + chunk64)
+        return static_cast<u32>(std::min<u64>((required64 + chunk64 - 1) / chunk64 * chunk64, ~u32{0}));
+    if (required64 >= 16 * chunk64) *chunk *= 2;
+    return static_cast<u32>(std::min<u64>(capacity64 + *chunk, ~u32{0}));
 }

@@ -13,15 +13,15 @@ static constexpr u32 MultiplyByX(u32 value) { return (value >> 1) ^ (value & 1 ?
 static constexpr u32 SLICES = 8;
 static constexpr auto TABLES = [] {
     std::array<std::array<u32, 256>, SLICES> tables = {};
-    for (u32 b = 0; b < 256; ++b) {
-        u32 value = b;
+    for (u32 byte = 0; byte < 256; ++byte) {
+        u32 value = byte;
         for (u32 bit = 0; bit < 8; ++bit) value = MultiplyByX(value);
-        tables[0][b] = value;
+        tables[0][byte] = value;
     }
-    for (u32 k = 1; k < SLICES; ++k)
-        for (u32 b = 0; b < 256; ++b) {
-            const u32 value = tables[k - 1][b];
-            tables[k][b] = (value >> 8) ^ tables[0][value & 0xFF];
+    for (u32 slice = 1; slice < SLICES; ++slice)
+        for (u32 byte = 0; byte < 256; ++byte) {
+            const u32 value = tables[slice - 1][byte];
+            tables[slice][byte] = (value >> 8) ^ tables[0][value & 0xFF];
         }
     return tables;
 }();
@@ -33,7 +33,8 @@ static u32 CalcCrcByTable(u32 crc, const u8 * data, usize bytes) {
         std::memcpy(&word, data, sizeof(word));
         word ^= crc;
         crc = 0;
-        for (u32 k = 0; k < SLICES; ++k) crc ^= TABLES[SLICES - 1 - k][(word >> (8 * k)) & 0xFF];
+        for (u32 slice = 0; slice < SLICES; ++slice)
+            crc ^= TABLES[SLICES - 1 - slice][(word >> (8 * slice)) & 0xFF];
     }
     for (; bytes; --bytes, ++data) crc = (crc >> 8) ^ TABLES[0][(crc ^ *data) & 0xFF];
     return crc;

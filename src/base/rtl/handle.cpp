@@ -32,7 +32,7 @@ struct BlockCache {
 struct ThreadCache {
     HandleRec * freeRecords = nullptr;    // the remainder of the batch that was taken last
     HandleRec * closedRecords = nullptr;  // the batch being filled
-    u32 closedUntilReturn = 1;            // 1 at first, so that the first closed record registers the thread
+    u32 closesUntilReturn = 1;            // 1 at first, so that the first closed record registers the thread
     bool isRegistered = false;
     // Handles created minus handles closed by this thread; written by this thread only.
     std::atomic<u32> openCount = 0;
@@ -43,7 +43,7 @@ struct ThreadCache {
 static constinit std::mutex s_lock;
 static HandleChunk * s_chunks;
 static HandleRec * s_batchLists[2];  // two lists, linked by the first record of each batch
-static u32 s_returnList;             // index of the list that collects returned batches; the other one serves
+static u32 s_returnListIndex;        // index of the list that collects returned batches; the other one serves
 static ThreadCache * s_threads;
 static u32 s_endedThreadsOpenCount;  // sum over the threads that have ended
 
@@ -61,7 +61,7 @@ static void AddChunk() {  // needs s_lock
     s_chunks = chunk;
     for (auto & batch : chunk->rec) {
         for (u32 i = 1; i < BATCH_RECORDS; ++i) batch[i - 1].nextFree = &batch[i];
-        PushBatch(!s_returnList, batch);
+        PushBatch(!s_returnListIndex, batch);
     }
 }
 
@@ -79,8 +79,8 @@ static void ReleaseThreadCache() {
         cache->freeSlots = 0;
     }
     const std::lock_guard lock(s_lock);
-    PushBatch(s_returnList, std::exchange(t_cache.freeRecords, nullptr));
-    PushBatch(s_returnList, std::exchange(t_cache.closedRecords, nullptr));
+    PushBatch(s_returnListIndex, std::exchange(t_cache.freeRecords, nullptr));
+    PushBatch(s_returnListIndex, std::exchange(t_cache.closedRecords, nullptr));
     s_endedThreadsOpenCount += t_cache.openCount.load(std::memory_order_relaxed);
     ThreadCache ** link = &s_threads;
     while (*link != &t_cache) link = &(*link)->next;
@@ -103,18 +103,18 @@ static void RegisterThread() {
 [[gnu::noinline]] static HandleRec * TakeBatch() {
     RegisterThread();
     const std::lock_guard lock(s_lock);
-    if (!s_batchLists[!s_returnList]) s_returnList = !s_returnList;
-    if (!s_batchLists[!s_returnList]) AddChunk();
-    HandleRec * batch = s_batchLists[!s_returnList];
-    s_batchLists[!s_returnList] = batch->nextBatch;
+    if (!s_batchLists[!s_returnListIndex]) s_returnListIndex = !s_returnListIndex;
+    if (!s_batchLists[!s_returnListIndex]) AddChunk();
+    HandleRec * batch = s_batchLists[!s_returnListIndex];
+    s_batchLists[!s_returnListIndex] = batch->nextBatch;
     return batch;
 }
 
 [[gnu::noinline]] static void ReturnClosedRecords() {
     RegisterThread();
     const std::lock_guard lock(s_lock);
-    PushBatch(s_returnList, std::exchange(t_cache.closedRecords, nullptr));
-    t_cache.closedUntilReturn = BATCH_RECORDS;
+    PushBatch(s_returnListIndex, std::exchange(t_cache.closedRecords, nullptr));
+    t_cache.closesUntilReturn = BATCH_RECORDS;
 }
 
 static void AddToOpenCount(u32 change) {
@@ -134,7 +134,7 @@ static HandleRec * AllocRecord() {
 static void FreeRecord(HandleRec * rec) {
     AddToOpenCount(~0u);
     rec->nextFree = std::exchange(t_cache.closedRecords, rec);
-    if (!--t_cache.closedUntilReturn) [[unlikely]]
+    if (!--t_cache.closesUntilReturn) [[unlikely]]
         ReturnClosedRecords();
 }
 
@@ -187,7 +187,7 @@ HandleRec * HandleDuplicateRec(HandleRec * handle) {
     return duplicate;
 }
 
-CHandleObject * HandleObjectOfWrongKey(const HandleRec * handle, u32 accessKey) {
+CHandleObject * HandleReportWrongKey(const HandleRec * handle, u32 accessKey) {
     ASSERT(handle->object);
     char text[80];
     std::snprintf(text, sizeof(text), "accessKey (0x%x) != rec->accessKey (0x%x),  recObject (0x%llx)",

@@ -76,7 +76,7 @@ inline constexpr HandleType HANDLE_TYPE_OF = {Rec::TYPE_NAME, Rec::OnClose, Rec:
 
 HandleRec * HandleCreateRec(CHandleObject * object, const HandleType * type, u32 accessKey);
 HandleRec * HandleDuplicateRec(HandleRec * handle);  // a new handle to the same object
-CHandleObject * HandleObjectOfWrongKey(const HandleRec * handle, u32 accessKey);
+CHandleObject * HandleReportWrongKey(const HandleRec * handle, u32 accessKey);
 
 template <class H>
 inline H HandleCreate(CHandleObject * object, u32 accessKey) {
@@ -92,7 +92,7 @@ inline T * HandleGetObject(const HandleRec * handle, u32 accessKey) {
     if (!handle) return nullptr;
     if (handle->object && (handle->accessKey == accessKey || handle->accessKey == HANDLE_KEY_ANY)) [[likely]]
         return static_cast<T *>(handle->object);
-    return static_cast<T *>(HandleObjectOfWrongKey(handle, accessKey));
+    return static_cast<T *>(HandleReportWrongKey(handle, accessKey));
 }
 
 void HandleClose(HandleRec * handle);

@@ -8,7 +8,8 @@
 static constexpr i32 MAX_FLOAT_PRECISION = 1074;
 static constexpr u32 FLOAT_CHARS = 309 + MAX_FLOAT_PRECISION + 8;
 static constexpr i32 DEFAULT_FLOAT_PRECISION = 6;
-static constexpr u32 INTEGER_CHARS = 24;  // enough for 64 bits in octal
+static constexpr char LOWERCASE_BIT = 0x20;  // converts ASCII letters to lower case
+static constexpr u32 INTEGER_CHARS = 24;     // enough for 64 bits in octal
 
 namespace {
 struct Digits {  // a number's text without its sign
@@ -51,7 +52,7 @@ static char * FormatGeneralPadded(char * buffer, f64 value, i32 precision) {
 }
 
 static Digits FormatFloat(char * buffer, f64 value, const StrConversion & conversion) {
-    const char letter = static_cast<char>(conversion.type | 0x20);
+    const char letter = static_cast<char>(conversion.type | LOWERCASE_BIT);
     const i32 precision = conversion.precision < 0 ? DEFAULT_FLOAT_PRECISION
                                                    : std::min(conversion.precision, MAX_FLOAT_PRECISION);
     Digits digits{buffer, buffer};
@@ -177,7 +178,8 @@ private:
         switch (conversion->arg) {
         case StrArg::NONE: return PutChar('%');
         case StrArg::INT32:
-            if ((conversion->type | 0x20) == 'c') return PutCharConversion(*conversion, va_arg(m_args, u32));
+            if ((conversion->type | LOWERCASE_BIT) == 'c')
+                return PutCharConversion(*conversion, va_arg(m_args, u32));
             if (conversion->type == 'd' || conversion->type == 'i')
                 return PutSigned(*conversion, va_arg(m_args, i32));
             return PutInteger(*conversion, va_arg(m_args, u32), 0);
@@ -224,7 +226,7 @@ private:
         i64 zeros = std::max<i64>(conversion.precision - i64{digits.Count()}, 0);
         char prefix[2] = {sign, conversion.type};
         u32 prefixChars = sign != 0;
-        if (conversion.alternate && (conversion.type | 0x20) == 'x' && value) {
+        if (conversion.alternate && (conversion.type | LOWERCASE_BIT) == 'x' && value) {
             prefix[0] = '0';
             prefixChars = 2;
         }

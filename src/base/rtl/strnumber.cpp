@@ -4,6 +4,8 @@
 #include <cmath>
 #include <limits>
 
+static constexpr char LOWERCASE_BIT = 0x20;  // converts ASCII letters to lower case
+
 template <class C>
 static bool IsWhitespace(C character) {
     return character == ' ' || (character >= '\t' && character <= '\r');
@@ -35,7 +37,7 @@ static ParsedInteger ParseInteger(const C * text, const C ** end, u32 base) {
     const C * cursor = text;
     while (IsWhitespace(*cursor)) ++cursor;
     ParsedInteger result{0, SkipSign(&cursor)};
-    if ((base == 0 || base == 16) && cursor[0] == '0' && (cursor[1] | 0x20) == 'x' &&
+    if ((base == 0 || base == 16) && cursor[0] == '0' && (cursor[1] | LOWERCASE_BIT) == 'x' &&
         GetDigitValue(cursor[2]) < 16) {
         cursor += 2;
         base = 16;
@@ -112,7 +114,7 @@ static bool IsDigit(char16_t character) { return character >= '0' && character <
 // Parses the exponent after `letter` ("e" or "p"). Returns 0 and leaves the cursor unchanged if there is none.
 static i64 ParseExponent(const char16_t ** cursor, char16_t letter) {
     const char16_t * position = *cursor + 1;
-    if ((**cursor | 0x20) != letter) return 0;
+    if ((**cursor | LOWERCASE_BIT) != letter) return 0;
     const bool isNegative = SkipSign(&position);
     if (!IsDigit(*position)) return 0;
     const i64 exponent = StrToInt(position, cursor);
@@ -149,7 +151,7 @@ f32 StrToDecimal(const char16_t * text, const char16_t ** end) {
 // so that the result is rounded correctly.
 static bool ParseHexFloat(const char16_t ** cursor, f64 * value) {
     const char16_t * position = *cursor;
-    if (position[0] != '0' || (position[1] | 0x20) != 'x') return false;
+    if (position[0] != '0' || (position[1] | LOWERCASE_BIT) != 'x') return false;
     position += 2;
     u64 mantissa = 0;
     i64 exponent = 0;
@@ -161,9 +163,9 @@ static bool ParseHexFloat(const char16_t ** cursor, f64 * value) {
         } else if (digit >= 16) {
             break;
         } else {
-            const bool hasRoom = !(mantissa >> 60);
-            mantissa = hasRoom ? mantissa << 4 | digit : mantissa | (digit != 0);
-            exponent += 4 * (!hasRoom - isFraction);
+            const bool hasFreeBits = !(mantissa >> 60);
+            mantissa = hasFreeBits ? mantissa << 4 | digit : mantissa | (digit != 0);
+            exponent += 4 * (!hasFreeBits - isFraction);
             isNumber = true;
         }
     }

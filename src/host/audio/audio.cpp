@@ -4,7 +4,7 @@
 #include <cstdio>
 #include <mutex>
 
-static constexpr HostAudioFormat UNKNOWN_FORMAT = {48000, 2};
+static constexpr HostAudioFormat FALLBACK_FORMAT = {48000, 2};
 
 struct HostAudioStream {
     HostAudioDirection direction;
@@ -16,17 +16,17 @@ struct HostAudioStream {
     std::vector<f32> fiveChannels;
 };
 
-// Simulated streams. s_lock protects s_simulated.
+// Simulated streams. s_lock protects s_simulatedStreams.
 static std::recursive_mutex s_lock;
 static std::atomic<const HostAudioSimulation *> s_simulation;
-static std::vector<HostAudioStream *> s_simulated;
+static std::vector<HostAudioStream *> s_simulatedStreams;
 
 // Initialises SDL's audio once, on the thread that owns SDL: initialising several parts of SDL at the same time is
 // not safe.
 static bool InitAudio() {
     static const bool isInitialized = [] {
         bool isStarted = false;
-        return WindowHostRun([&] { isStarted = SDL_InitSubSystem(SDL_INIT_AUDIO) == 0; }) && isStarted;
+        return WindowThreadRun([&] { isStarted = SDL_InitSubSystem(SDL_INIT_AUDIO) == 0; }) && isStarted;
     }();
     return isInitialized;
 }
@@ -40,7 +40,7 @@ static u32 CountSystemDevices(bool capture) {
 u32 HostAudioGetDeviceCount(HostAudioDirection direction) {
     if (const HostAudioSimulation * const simulation = s_simulation) return simulation->counts[direction];
     u32 count = 0;
-    if (InitAudio()) WindowHostRun([&] { count = CountSystemDevices(direction == HOST_AUDIO_CAPTURE); });
+    if (InitAudio()) WindowThreadRun([&] { count = CountSystemDevices(direction == HOST_AUDIO_CAPTURE); });
     return count;
 }
 
@@ -56,8 +56,8 @@ static void ReadSystemDevice(bool capture, u32 index, HostAudioDevice * device) 
         name = defaultName;
     }
     std::snprintf(device->name, sizeof(device->name), "%s", name ? name : "Default device");
-    device->format.rate = spec.freq > 0 ? static_cast<u32>(spec.freq) : UNKNOWN_FORMAT.rate;
-    device->format.channels = spec.channels ? spec.channels : UNKNOWN_FORMAT.channels;
+    device->format.rate = spec.freq > 0 ? static_cast<u32>(spec.freq) : FALLBACK_FORMAT.rate;
+    device->format.channels = spec.channels ? spec.channels : FALLBACK_FORMAT.channels;
     SDL_free(defaultName);
 }
 
@@ -66,22 +66,24 @@ bool HostAudioGetDevice(HostAudioDirection direction, u32 index, HostAudioDevice
     if (const HostAudioSimulation * const simulation = s_simulation)
         *device = simulation->devices[direction][index];
     else
-        WindowHostRun([&] { ReadSystemDevice(direction == HOST_AUDIO_CAPTURE, index, device); });
+        WindowThreadRun([&] { ReadSystemDevice(direction == HOST_AUDIO_CAPTURE, index, device); });
     return true;
 }
 
 // SDL's 5-channel layout differs from ours. So the device gets 6 channels, and the channel for low frequencies (the
 // fourth) is skipped.
-static void CallWithFiveChannels(HostAudioStream * stream, f32 * six, u32 count) {
+static void CallWithFiveChannels(HostAudioStream * stream, f32 * sixChannelFrames, u32 count) {
     static constexpr u32 CHANNEL_INDEXES[] = {0, 1, 2, 4, 5};
     stream->fiveChannels.resize(usize{count} * 5);
-    f32 * const five = stream->fiveChannels.data();
+    f32 * const fiveChannelFrames = stream->fiveChannels.data();
     const bool isCapture = stream->direction == HOST_AUDIO_CAPTURE;
-    for (u32 i = 0; isCapture && i < count * 5; ++i) five[i] = six[i / 5 * 6 + CHANNEL_INDEXES[i % 5]];
-    stream->proc(stream->param, five, count);
+    for (u32 i = 0; isCapture && i < count * 5; ++i)
+        fiveChannelFrames[i] = sixChannelFrames[i / 5 * 6 + CHANNEL_INDEXES[i % 5]];
+    stream->proc(stream->param, fiveChannelFrames, count);
     if (isCapture) return;
-    std::fill_n(six, count * 6, 0.0f);
-    for (u32 i = 0; i < count * 5; ++i) six[i / 5 * 6 + CHANNEL_INDEXES[i % 5]] = five[i];
+    std::fill_n(sixChannelFrames, count * 6, 0.0f);
+    for (u32 i = 0; i < count * 5; ++i)
+        sixChannelFrames[i / 5 * 6 + CHANNEL_INDEXES[i % 5]] = fiveChannelFrames[i];
 }
 
 static void SDLCALL OnAudioCallback(void * param, Uint8 * bytes, int length) {
@@ -107,7 +109,7 @@ static SDL_AudioDeviceID OpenSystemDevice(HostAudioStream * stream, u32 index) {
     return SDL_OpenAudioDevice(name, isCapture, &desired, &obtained, 0);
 }
 
-static bool OpenSimulated(HostAudioStream * stream) {
+static bool OpenSimulatedStream(HostAudioStream * stream) {
     static u32 openCount;
     const std::lock_guard guard(s_lock);
     const HostAudioSimulation * simulation = s_simulation;
@@ -115,7 +117,7 @@ static bool OpenSimulated(HostAudioStream * stream) {
         openCount = 0;
         return false;
     }
-    s_simulated.push_back(stream);
+    s_simulatedStreams.push_back(stream);
     return true;
 }
 
@@ -125,8 +127,8 @@ HostAudioStream * HostAudioOpen(HostAudioDirection direction, u32 index, const H
         format.channels > HOST_AUDIO_MAX_CHANNELS)
         return nullptr;
     std::unique_ptr<HostAudioStream> stream(new HostAudioStream{direction, format, proc, param, 0, true, {}});
-    if (s_simulation) return OpenSimulated(stream.get()) ? stream.release() : nullptr;
-    WindowHostRun([&] { stream->device = OpenSystemDevice(stream.get(), index); });
+    if (s_simulation) return OpenSimulatedStream(stream.get()) ? stream.release() : nullptr;
+    WindowThreadRun([&] { stream->device = OpenSystemDevice(stream.get(), index); });
     return stream->device ? stream.release() : nullptr;
 }
 
@@ -144,10 +146,10 @@ bool HostAudioIsLost(const HostAudioStream * stream) {
 void HostAudioClose(HostAudioStream * stream) {
     if (!stream) return;
     if (stream->device) {
-        WindowHostRun([&] { SDL_CloseAudioDevice(stream->device); });
+        WindowThreadRun([&] { SDL_CloseAudioDevice(stream->device); });
     } else {
         const std::lock_guard guard(s_lock);
-        std::erase(s_simulated, stream);
+        std::erase(s_simulatedStreams, stream);
     }
     delete stream;
 }
@@ -155,20 +157,21 @@ void HostAudioClose(HostAudioStream * stream) {
 void HostAudioSimulate(const HostAudioSimulation * simulation) { s_simulation = simulation; }
 
 template <class Work>
-static void ForEachSimulated(HostAudioDirection direction, u32 channels, const Work & work) {
+static void ForEachSimulatedStream(HostAudioDirection direction, u32 channels, const Work & work) {
     const std::lock_guard guard(s_lock);
     const HostAudioSimulation * const simulation = s_simulation;
-    const std::vector<HostAudioStream *> streams = s_simulated;  // callbacks may close streams
+    const std::vector<HostAudioStream *> streams = s_simulatedStreams;  // callbacks may close streams
     for (HostAudioStream * const stream : streams)
-        if (std::ranges::find(s_simulated, stream) != s_simulated.end() && stream->direction == direction &&
-            stream->format.channels == channels && !stream->paused && simulation && !simulation->lost)
+        if (std::ranges::find(s_simulatedStreams, stream) != s_simulatedStreams.end() &&
+            stream->direction == direction && stream->format.channels == channels && !stream->paused &&
+            simulation && !simulation->lost)
             work(stream);
 }
 
 void HostAudioSimulatePlay(f32 * frames, u32 count, u32 channels) {
     std::vector<f32> mixed(usize{count} * channels);
     std::fill_n(frames, mixed.size(), 0.0f);
-    ForEachSimulated(HOST_AUDIO_PLAYBACK, channels, [&](HostAudioStream * stream) {
+    ForEachSimulatedStream(HOST_AUDIO_PLAYBACK, channels, [&](HostAudioStream * stream) {
         std::ranges::fill(mixed, 0.0f);
         stream->proc(stream->param, mixed.data(), count);
         std::transform(mixed.begin(), mixed.end(), frames, frames, std::plus());
@@ -177,7 +180,7 @@ void HostAudioSimulatePlay(f32 * frames, u32 count, u32 channels) {
 
 void HostAudioSimulateCapture(const f32 * frames, u32 count, u32 channels) {
     std::vector<f32> framesCopy(frames, frames + usize{count} * channels);
-    ForEachSimulated(HOST_AUDIO_CAPTURE, channels, [&](HostAudioStream * stream) {
+    ForEachSimulatedStream(HOST_AUDIO_CAPTURE, channels, [&](HostAudioStream * stream) {
         stream->proc(stream->param, framesCopy.data(), count);
     });
 }

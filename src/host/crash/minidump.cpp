@@ -138,6 +138,7 @@ static constexpr u32 MAX_THREADS = 512;
 static constexpr u32 MAX_MODULES = 1024;
 static constexpr u32 MAX_MEMORY_RANGES = 8192;
 static constexpr u32 MAX_STREAMS = 8;
+static constexpr u32 ALIGN_MASK = 7;            // data starts at multiples of 8 bytes
 static constexpr u32 REFERENCED_BYTES = 1024;   // bytes saved around each referenced address
 static constexpr u32 SEARCHED_BYTES = 8192;     // bytes of a stack that are searched for pointers
 static constexpr u32 STACK_BYTES = 512 * 1024;  // maximum bytes saved per stack
@@ -163,7 +164,7 @@ struct Dump {
     DumpDirectory streams[MAX_STREAMS];
     DumpThread threads[MAX_THREADS];
     DumpModule modules[MAX_MODULES];
-    DumpMemory memories[MAX_MEMORY_RANGES];
+    DumpMemory memoryRanges[MAX_MEMORY_RANGES];
     u32 ids[MAX_THREADS];
     char maps[1024 * 1024];
     u32 mapsBytes;
@@ -173,7 +174,7 @@ struct Dump {
 static DumpLocation AppendData(Dump * dump, const void * data, u32 bytes) {
     const DumpLocation location = {bytes, static_cast<u32>(dump->end)};
     dump->isComplete &= HostCrashFileWriteAt(dump->file, dump->end, data, bytes);
-    dump->end += (bytes + 7u) & ~7u;
+    dump->end += (bytes + ALIGN_MASK) & ~ALIGN_MASK;
     return location;
 }
 
@@ -188,7 +189,7 @@ static void AddListStream(Dump * dump, u32 stream, u32 count, const void * eleme
     dump->isComplete &= HostCrashFileWriteAt(dump->file, start, &count, sizeof(count)) &&
                         HostCrashFileWriteAt(dump->file, start + sizeof(count), elements, bytes);
     AddStream(dump, stream, {static_cast<u32>(sizeof(count)) + bytes, static_cast<u32>(start)});
-    dump->end += (sizeof(count) + bytes + 7u) & ~7u;
+    dump->end += (sizeof(count) + bytes + ALIGN_MASK) & ~ALIGN_MASK;
 }
 
 static u32 ReadWholeFile(const char * path, char * dest, u32 bytes) {
@@ -253,15 +254,16 @@ static void AddMemory(Dump * dump, u64 address, u64 bytes) {
         savedBytes += chunkBytes;
     }
     if (savedBytes)
-        dump->memories[dump->memoryCount++] = {address,
-                                               {static_cast<u32>(savedBytes), static_cast<u32>(start)}};
+        dump->memoryRanges[dump->memoryCount++] = {address,
+                                                   {static_cast<u32>(savedBytes), static_cast<u32>(start)}};
 }
 
 static bool HasMemory(const Dump * dump, u64 address) {
-    return std::any_of(dump->memories, dump->memories + dump->memoryCount, [&](const DumpMemory & memory) {
-        return address + REFERENCED_BYTES > memory.address &&
-               address < memory.address + memory.location.bytes;
-    });
+    return std::any_of(dump->memoryRanges, dump->memoryRanges + dump->memoryCount,
+                       [&](const DumpMemory & memory) {
+                           return address + REFERENCED_BYTES > memory.address &&
+                                  address < memory.address + memory.location.bytes;
+                       });
 }
 
 static void AddReferencedMemory(Dump * dump, u64 pointer) {
@@ -303,7 +305,7 @@ static void AddThread(Dump * dump, u32 id, const HostCpuState & state) {
     thread.registers = AddRegisters(dump, state);
     const u32 oldMemoryCount = dump->memoryCount;
     AddMemory(dump, stack.start, stack.end - stack.start);
-    if (dump->memoryCount > oldMemoryCount) thread.stack = dump->memories[oldMemoryCount];
+    if (dump->memoryCount > oldMemoryCount) thread.stack = dump->memoryRanges[oldMemoryCount];
     dump->threads[dump->threadCount++] = thread;
 }
 
@@ -446,7 +448,7 @@ bool HostMinidumpWrite(HostCrashFile file, const HostFault * fault, const HostCp
     if (fault) AddException(dump, *fault, state);
     AddListStream(dump, STREAM_THREADS, dump->threadCount, dump->threads, sizeof(DumpThread));
     AddListStream(dump, STREAM_MODULES, dump->moduleCount, dump->modules, sizeof(DumpModule));
-    AddListStream(dump, STREAM_MEMORY, dump->memoryCount, dump->memories, sizeof(DumpMemory));
+    AddListStream(dump, STREAM_MEMORY, dump->memoryCount, dump->memoryRanges, sizeof(DumpMemory));
 
     const DumpHeader header = {DUMP_SIGNATURE,
                                DUMP_VERSION,

@@ -391,7 +391,7 @@ HRESULT DeviceCore::SetTextureStageState(u32 stage, u32 state, u32 value) {
 
 HRESULT DeviceCore::SetTexture(u32 sampler, IDirect3DBaseTexture9 * texture) {
     if (sampler >= DEVICE_SAMPLERS) return D3DERR_INVALIDCALL;
-    DeviceTexture * bound = DeviceTextureOf(texture);
+    DeviceTexture * bound = ToDeviceTexture(texture);
     if (bound && bound->pool == D3DPOOL_SYSTEMMEM) return D3DERR_INVALIDCALL;
     if (m_textures[sampler].Set(bound)) m_changed |= DEVICE_CHANGED_TEXTURES;
     return D3D_OK;
@@ -427,35 +427,40 @@ HRESULT DeviceCore::SetIndices(IDirect3DIndexBuffer9 * buffer) {
     return D3D_OK;
 }
 
-HRESULT DeviceCore::ValidateDraw(u32 type, u32 primitiveCount, u32 * vertices) {
+HRESULT DeviceCore::ValidateDraw(u32 type, u32 primitiveCount, u32 * elementCount) {
     if (!m_inScene || !m_target || (!m_fvf && !m_declaration)) return D3DERR_INVALIDCALL;
     if (!primitiveCount || primitiveCount > MAX_BUFFER_BYTES) return D3DERR_INVALIDCALL;
     switch (type) {
-    case D3DPT_LINELIST: *vertices = primitiveCount * 2; break;
-    case D3DPT_LINESTRIP: *vertices = primitiveCount + 1; break;
-    case D3DPT_TRIANGLELIST: *vertices = primitiveCount * 3; break;
+    case D3DPT_LINELIST: *elementCount = primitiveCount * 2; break;
+    case D3DPT_LINESTRIP: *elementCount = primitiveCount + 1; break;
+    case D3DPT_TRIANGLELIST: *elementCount = primitiveCount * 3; break;
     default: return D3DERR_INVALIDCALL;
     }
-    const u64 steps = m_vertexShader ? u64{m_vertexShader->code.steps} * *vertices : 0;
+    const u64 steps = m_vertexShader ? u64{m_vertexShader->code.steps} * *elementCount : 0;
     return steps <= MAX_DRAW_STEPS ? D3D_OK : D3DERR_INVALIDCALL;
 }
 
 HRESULT DeviceCore::DrawPrimitive(u32 type, u32 startVertex, u32 primitiveCount) {
-    DeviceDraw draw = {type, primitiveCount, 0, startVertex, 0, 0, false, nullptr};
-    if (!m_vertices || FAILED(ValidateDraw(type, primitiveCount, &draw.vertices))) return D3DERR_INVALIDCALL;
-    const u64 end = m_streamOffset + (u64{startVertex} + draw.vertices) * m_stride;
+    DeviceDraw draw = {.type = type, .primitiveCount = primitiveCount, .firstElement = startVertex};
+    if (!m_vertices || FAILED(ValidateDraw(type, primitiveCount, &draw.elementCount)))
+        return D3DERR_INVALIDCALL;
+    const u64 end = m_streamOffset + (u64{startVertex} + draw.elementCount) * m_stride;
     if (end > m_vertices->data.size()) return D3DERR_INVALIDCALL;
-    draw.usedVertices = draw.vertices;
+    draw.vertexEnd = draw.elementCount;
     return DoDraw(draw);
 }
 
 HRESULT DeviceCore::DrawIndexedPrimitive(u32 type, i32 baseVertex, u32 minIndex, u32 vertexCount,
                                          u32 startIndex, u32 primitiveCount) {
-    DeviceDraw draw = {type,       primitiveCount,         0,    startIndex,
-                       baseVertex, minIndex + vertexCount, true, nullptr};
+    DeviceDraw draw = {.type = type,
+                       .primitiveCount = primitiveCount,
+                       .firstElement = startIndex,
+                       .baseVertex = baseVertex,
+                       .vertexEnd = minIndex + vertexCount,
+                       .indexed = true};
     const bool isBound = m_vertices && m_indices;
-    if (!isBound || FAILED(ValidateDraw(type, primitiveCount, &draw.vertices))) return D3DERR_INVALIDCALL;
-    const u64 indexEnd = (u64{startIndex} + draw.vertices) * sizeof(u16);
+    if (!isBound || FAILED(ValidateDraw(type, primitiveCount, &draw.elementCount))) return D3DERR_INVALIDCALL;
+    const u64 indexEnd = (u64{startIndex} + draw.elementCount) * sizeof(u16);
     const u64 vertexEnd =
         m_streamOffset + (static_cast<u64>(i64{baseVertex}) + minIndex + vertexCount) * m_stride;
     const bool isInside =
@@ -464,9 +469,10 @@ HRESULT DeviceCore::DrawIndexedPrimitive(u32 type, i32 baseVertex, u32 minIndex,
 }
 
 HRESULT DeviceCore::DrawPrimitiveUP(u32 type, u32 primitiveCount, const void * vertices, u32 stride) {
-    DeviceDraw draw = {type, primitiveCount, 0, 0, 0, 0, false, vertices};
-    if (!vertices || FAILED(ValidateDraw(type, primitiveCount, &draw.vertices))) return D3DERR_INVALIDCALL;
-    draw.usedVertices = draw.vertices;
+    DeviceDraw draw = {.type = type, .primitiveCount = primitiveCount, .userVertices = vertices};
+    if (!vertices || FAILED(ValidateDraw(type, primitiveCount, &draw.elementCount)))
+        return D3DERR_INVALIDCALL;
+    draw.vertexEnd = draw.elementCount;
     SetStreamSource(nullptr, 0, stride);
     const HRESULT result = DoDraw(draw);
     SetStreamSource(nullptr, 0, 0);

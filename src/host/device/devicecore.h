@@ -24,12 +24,12 @@ enum : u32 {  // bits of m_changed
 struct DeviceDraw {
     u32 type;  // D3DPT_...
     u32 primitiveCount;
-    u32 vertices;      // number of vertices, or of indices
-    u32 start;         // first vertex or index
+    u32 elementCount;  // number of vertices, or of indices
+    u32 firstElement;  // first vertex or index
     i32 baseVertex;    // added to each index
-    u32 usedVertices;  // highest vertex used by the indices, plus 1
+    u32 vertexEnd;     // highest vertex used by the indices, plus 1
     bool indexed;
-    const void * user;  // vertices in the caller's memory; null: in the bound buffer
+    const void * userVertices;  // vertices in the caller's memory; null: in the bound buffer
 };
 
 class DeviceCore : public IDirect3DDevice9, public DeviceOwner {

@@ -53,19 +53,18 @@ u64 DeviceLevelBytes(const DeviceFormat & format, u32 width, u32 height) {
     return u64{DeviceLevelPitch(format, width)} * CountBlocks(format, height);
 }
 
-bool DeviceRectClip(const DeviceFormat & format, u32 width, u32 height, const HostRect * rect,
-                    HostRect * clipped) {
+bool DeviceRectResolve(const DeviceFormat & format, u32 width, u32 height, const HostRect * rect,
+                       HostRect * area) {
     const i32 right = static_cast<i32>(width);
     const i32 bottom = static_cast<i32>(height);
-    *clipped = rect ? *rect : HostRect{0, 0, right, bottom};
+    *area = rect ? *rect : HostRect{0, 0, right, bottom};
     const i32 blockEdge = format.blockEdge;
-    const bool isInside = clipped->left >= 0 && clipped->top >= 0 && clipped->right <= right &&
-                          clipped->bottom <= bottom && clipped->left < clipped->right &&
-                          clipped->top < clipped->bottom;
+    const bool isInside = area->left >= 0 && area->top >= 0 && area->right <= right &&
+                          area->bottom <= bottom && area->left < area->right && area->top < area->bottom;
     if (!isInside) return false;
-    return clipped->left % blockEdge == 0 && clipped->top % blockEdge == 0 &&
-           (clipped->right % blockEdge == 0 || clipped->right == right) &&
-           (clipped->bottom % blockEdge == 0 || clipped->bottom == bottom);
+    return area->left % blockEdge == 0 && area->top % blockEdge == 0 &&
+           (area->right % blockEdge == 0 || area->right == right) &&
+           (area->bottom % blockEdge == 0 || area->bottom == bottom);
 }
 
 void DevicePixels::Create(const DeviceFormat & format, u32 width, u32 height, u32 levels, u32 faces) {

@@ -33,8 +33,8 @@ constexpr u32 DEVICE_MAX_TEXTURE_SIZE = 8192;  // pixels per side
 
 // Resolves a rectangle in a level; null: the whole level. False if it is empty, exceeds the level, or cuts through a
 // block.
-bool DeviceRectClip(const DeviceFormat & format, u32 width, u32 height, const HostRect * rect,
-                    HostRect * clipped);
+bool DeviceRectResolve(const DeviceFormat & format, u32 width, u32 height, const HostRect * rect,
+                       HostRect * area);
 
 // The pixels of all levels and faces of one texture, or of one surface.
 class DevicePixels {

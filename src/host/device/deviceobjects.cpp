@@ -29,10 +29,10 @@ void DeviceObject::AddReference() {
 
 u32 DeviceObject::RemoveReference() {
     if (!VERIFY(m_referenceCount)) return 0;
-    const u32 left = --m_referenceCount;
-    if (!left && pool == D3DPOOL_DEFAULT) m_owner->ChangeReferencedDefaultPool(-1);
+    const u32 remainingReferences = --m_referenceCount;
+    if (!remainingReferences && pool == D3DPOOL_DEFAULT) m_owner->ChangeReferencedDefaultPool(-1);
     DestroyIfUnused();
-    return left;
+    return remainingReferences;
 }
 
 void DeviceObject::RemoveBinding() {
@@ -54,9 +54,9 @@ HRESULT DeviceSurface::GetDesc(D3DSURFACE_DESC * desc) {
 HRESULT DeviceSurface::LockRect(D3DLOCKED_RECT * lockedRect, const HostRect * rect, u32 flags) {
     if (texture) return texture->Lock(0, level, lockedRect, rect, flags);
     *lockedRect = {};
-    if (const HRESULT result = container->Call("LockRect"); FAILED(result)) return result;
+    if (const HRESULT result = container->CheckCall("LockRect"); FAILED(result)) return result;
     HostRect area;
-    if (locked || !memory.Exists() || !DeviceRectClip(*format, width, height, rect, &area)) {
+    if (locked || !memory.Exists() || !DeviceRectResolve(*format, width, height, rect, &area)) {
         return D3DERR_INVALIDCALL;
     }
     locked = true;
@@ -98,11 +98,11 @@ DeviceTexture::DeviceTexture(DeviceOwner * owner, D3DPOOL texturePool, const Dev
 HRESULT DeviceTexture::Lock(u32 face, u32 level, D3DLOCKED_RECT * lockedRect, const HostRect * rect,
                             u32 flags) {
     *lockedRect = {};
-    if (const HRESULT result = Call("LockRect"); FAILED(result)) return result;
+    if (const HRESULT result = CheckCall("LockRect"); FAILED(result)) return result;
     if (face >= faces || level >= levels || !memory.Exists()) return D3DERR_INVALIDCALL;
     HostRect area;
     const bool isInside =
-        DeviceRectClip(format, DeviceLevelSize(width, level), DeviceLevelSize(height, level), rect, &area);
+        DeviceRectResolve(format, DeviceLevelSize(width, level), DeviceLevelSize(height, level), rect, &area);
     if (!isInside || m_locked[face * levels + level]) return D3DERR_INVALIDCALL;
     m_locked[face * levels + level] = true;
     *lockedRect = {static_cast<i32>(memory.Pitch(level)), memory.Pixel(face, level, area.left, area.top)};
@@ -159,14 +159,14 @@ u32 DeviceTexture::SetLevelOfDetail(u32 level) {
 
 HRESULT DeviceTexture2D::GetSurfaceLevel(u32 level, IDirect3DSurface9 ** surface) {
     *surface = nullptr;
-    if (const HRESULT result = Call("GetSurfaceLevel"); FAILED(result)) return result;
+    if (const HRESULT result = CheckCall("GetSurfaceLevel"); FAILED(result)) return result;
     if (level >= levels) return D3DERR_INVALIDCALL;
     AddReference();
     *surface = &surfaces[level];
     return D3D_OK;
 }
 
-DeviceTexture * DeviceTextureOf(IDirect3DBaseTexture9 * texture) {
+DeviceTexture * ToDeviceTexture(IDirect3DBaseTexture9 * texture) {
     if (!texture) return nullptr;
     if (texture->GetType() == D3DRTYPE_CUBETEXTURE) return static_cast<DeviceTextureCube *>(texture);
     return static_cast<DeviceTexture2D *>(texture);
@@ -176,7 +176,7 @@ DeviceTexture * DeviceTextureOf(IDirect3DBaseTexture9 * texture) {
 
 HRESULT DeviceBuffer::LockBytes(u32 offset, u32 bytes, void ** result, u32 flags) {
     *result = nullptr;
-    if (const HRESULT failure = Call("Lock"); FAILED(failure)) return failure;
+    if (const HRESULT failure = CheckCall("Lock"); FAILED(failure)) return failure;
     const u32 size = static_cast<u32>(data.size());
     if (offset >= size || bytes > size - offset) return D3DERR_INVALIDCALL;
     const u32 end = bytes ? offset + bytes : size;

@@ -69,7 +69,7 @@ public:
     const D3DPOOL pool;
     u32 native[2] = {};
 
-    HRESULT Call(const char * name) { return m_owner->OnObjectCall(name); }
+    HRESULT CheckCall(const char * name) { return m_owner->OnObjectCall(name); }
     void OnTextureChanged() { m_owner->OnTextureChanged(); }
 
 private:
@@ -204,7 +204,7 @@ public:
     HRESULT UnlockRect(u32 face, u32 level) override { return Unlock(face, level); }
 };
 
-DeviceTexture * DeviceTextureOf(IDirect3DBaseTexture9 * texture);
+DeviceTexture * ToDeviceTexture(IDirect3DBaseTexture9 * texture);
 
 struct DeviceRange {  // in bytes
     u32 begin;

@@ -92,7 +92,7 @@ static constexpr ShaderOpInfo s_ops[] = {
     {SHADER_TEXM3X3, "texm3x3", 1, true, PS1},
 };
 
-const ShaderOpInfo * ShaderOpGet(u32 op, u8 version) {
+const ShaderOpInfo * ShaderOpFindByCode(u32 op, u8 version) {
     for (const ShaderOpInfo & info : s_ops) {
         if (info.op == op && (info.versions & version)) return &info;
     }
@@ -130,6 +130,7 @@ u32 ShaderMatrixRows(ShaderOp op) {
     }
 }
 
+constexpr u32 OPCODE_MASK = 0xFFFF, REGISTER_NUMBER_MASK = 0x7FF, COMMENT_WORDS_MASK = 0x7FFF;
 constexpr u32 SHADER_DEPTH_TEMP = 5;  // the only temporary register that ps_1_4 can use as depth
 
 // Number of readable and writable registers in each file, in the order of ShaderRegisterFile.
@@ -184,9 +185,11 @@ public:
         for (;;) {
             u32 token;
             if (!ReadToken(&token)) return false;
-            const u32 op = token & 0xFFFF;
+            const u32 op = token & OPCODE_MASK;
             if (op == SHADER_END) break;
-            if (op == SHADER_COMMENT ? !Skip(token >> 16 & 0x7FFF) : !DecodeInstruction(token)) return false;
+            if (op == SHADER_COMMENT ? !SkipWords(token >> 16 & COMMENT_WORDS_MASK)
+                                     : !DecodeInstruction(token))
+                return false;
         }
         m_program->words = m_position;
         return ShaderFlowIsValid(*m_program, &m_program->steps);
@@ -198,7 +201,7 @@ private:
         *token = m_tokens[m_position++];
         return true;
     }
-    bool Skip(u32 words) {
+    bool SkipWords(u32 words) {
         if (words > m_count - m_position) return false;
         m_position += words;
         return true;
@@ -216,7 +219,7 @@ private:
     }
 
     bool DecodeInstruction(u32 token) {
-        const ShaderOpInfo * info = ShaderOpGet(token & 0xFFFF, m_versionBit);
+        const ShaderOpInfo * info = ShaderOpFindByCode(token & OPCODE_MASK, m_versionBit);
         const u32 start = m_position;
         if (!info || m_program->instructions.size() == SHADER_MAX_INSTRUCTIONS) return false;
         ShaderInstruction instruction = {};
@@ -260,7 +263,7 @@ private:
         if (!ReadToken(&token) || !(token & SHADER_OPERAND_BIT) || (token & SHADER_RELATIVE)) return false;
         ShaderOperand & dest = instruction->dest;
         dest.file = GetRegisterFile(token);
-        dest.number = token & 0x7FF;
+        dest.number = token & REGISTER_NUMBER_MASK;
         dest.mask = token >> SHADER_MASK_SHIFT & 0xF;
         // The flags for partial precision and centroid are ignored.
         instruction->saturate = token & SHADER_SATURATE;
@@ -275,7 +278,7 @@ private:
         u32 token;
         if (!ReadToken(&token) || !(token & SHADER_OPERAND_BIT)) return false;
         source->file = GetRegisterFile(token);
-        source->number = token & 0x7FF;
+        source->number = token & REGISTER_NUMBER_MASK;
         source->swizzle = token >> SHADER_SWIZZLE_SHIFT & 0xFF;
         source->modifier = static_cast<ShaderModifier>(token >> SHADER_MODIFIER_SHIFT & 0xF);
         source->relative = token & SHADER_RELATIVE;
@@ -289,7 +292,7 @@ private:
         if (m_program->pixel || source->file != SHADER_CONST) return false;
         if (m_program->major == 1) return true;
         u32 token;
-        if (!ReadToken(&token) || (token & 0x7FF)) return false;
+        if (!ReadToken(&token) || (token & REGISTER_NUMBER_MASK)) return false;
         const bool usesCounter = GetRegisterFile(token) == SHADER_LOOP_COUNTER;
         source->relativeComponent = usesCounter ? SHADER_BY_LOOP_COUNTER : token >> SHADER_SWIZZLE_SHIFT & 3;
         return usesCounter || GetRegisterFile(token) == SHADER_ADDRESS;
@@ -303,7 +306,7 @@ private:
             if (!ReadToken(&token) || !(token & SHADER_OPERAND_BIT) || (token & SHADER_RELATIVE))
                 return false;
             source->file = GetRegisterFile(token);
-            source->number = token & 0x7FF;
+            source->number = token & REGISTER_NUMBER_MASK;
             source->modifier = static_cast<ShaderModifier>(token >> SHADER_MODIFIER_SHIFT & 0xF);
             const bool isNegated = file == SHADER_CONST_BOOL && source->modifier == SHADER_NOT;
             if (source->file != file || source->number >= s_flowLimits[file]) return false;

@@ -223,5 +223,5 @@ enum : u8 {
 // Number of matrix registers, starting at the second operand; 0: no matrix instruction.
 u32 ShaderMatrixRows(ShaderOp op);
 u8 ShaderVersionBit(u32 version);  // SHADER_IN_...; 0: unknown
-const ShaderOpInfo * ShaderOpGet(u32 op, u8 version);
+const ShaderOpInfo * ShaderOpFindByCode(u32 op, u8 version);
 const ShaderOpInfo * ShaderOpFind(const char * name, u8 version);

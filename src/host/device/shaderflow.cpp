@@ -15,14 +15,17 @@ struct Section {  // the main part, or a subroutine
 };
 
 // Matrix instructions take one step per row.
-u32 CountSteps(const ShaderInstruction & i) { return std::max(ShaderMatrixRows(i.op), 1u); }
+u32 CountSteps(const ShaderInstruction & instruction) {
+    return std::max(ShaderMatrixRows(instruction.op), 1u);
+}
 
 // Compile cost in simple instructions; the weights are those of a software renderer.
-u32 EstimateLength(const ShaderInstruction & i) {
+u32 EstimateLength(const ShaderInstruction & instruction) {
     constexpr u32 LOOP_LENGTH = 48, COMPUTED_REGISTER_LENGTH = 4;
-    if (i.op == SHADER_REP || i.op == SHADER_LOOP) return LOOP_LENGTH;
-    const auto computed = std::count_if(i.source, i.source + i.sources, [](auto & s) { return s.relative; });
-    return CountSteps(i) * std::max(static_cast<u32>(computed) * COMPUTED_REGISTER_LENGTH, 1u);
+    if (instruction.op == SHADER_REP || instruction.op == SHADER_LOOP) return LOOP_LENGTH;
+    const auto computed = std::count_if(instruction.source, instruction.source + instruction.sources,
+                                        [](auto & s) { return s.relative; });
+    return CountSteps(instruction) * std::max(static_cast<u32>(computed) * COMPUTED_REGISTER_LENGTH, 1u);
 }
 
 class FlowValidator {
@@ -105,16 +108,18 @@ private:
         return true;
     }
 
-    static bool ReadsLoopCounter(const ShaderInstruction & i) {
-        return std::any_of(i.source, i.source + i.sources, [](const ShaderOperand & source) {
-            return source.relative && source.relativeComponent == SHADER_BY_LOOP_COUNTER;
-        });
+    static bool ReadsLoopCounter(const ShaderInstruction & instruction) {
+        return std::any_of(instruction.source, instruction.source + instruction.sources,
+                           [](const ShaderOperand & source) {
+                               return source.relative && source.relativeComponent == SHADER_BY_LOOP_COUNTER;
+                           });
     }
 
     u32 GetIterations(u32 number) const {
-        for (const ShaderInstruction & i : m_code) {
-            if (i.op != SHADER_DEFI || i.dest.number != number) continue;
-            return static_cast<u32>(std::clamp(static_cast<i32>(i.values[0]), 0, SHADER_MAX_LOOP_ITERATIONS));
+        for (const ShaderInstruction & instruction : m_code) {
+            if (instruction.op != SHADER_DEFI || instruction.dest.number != number) continue;
+            return static_cast<u32>(
+                std::clamp(static_cast<i32>(instruction.values[0]), 0, SHADER_MAX_LOOP_ITERATIONS));
         }
         return SHADER_MAX_LOOP_ITERATIONS;  // set by SetVertexShaderConstantI, so assume the maximum
     }

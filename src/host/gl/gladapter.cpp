@@ -19,7 +19,7 @@ D3DDISPLAYMODE GetDesktopMode() {
 
 std::vector<D3DDISPLAYMODE> ReadModes() {
     std::vector<D3DDISPLAYMODE> modes;
-    WindowHostRun([&] {
+    WindowThreadRun([&] {
         for (int i = 0; i < SDL_GetNumDisplayModes(0); ++i) {
             SDL_DisplayMode mode;
             if (SDL_GetDisplayMode(0, i, &mode) || mode.w <= 0 || mode.h <= 0) continue;

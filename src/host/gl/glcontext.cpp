@@ -10,7 +10,7 @@ constexpr GLenum ATI_TEXTURE_KILOBYTES = 0x87FC;
 constexpr int MESA_VIDEO_MEGABYTES = 0x8187;
 
 bool GlContext::Create() {
-    WindowHostRun([&] {
+    WindowThreadRun([&] {
         m_hiddenWindow = SDL_CreateWindow("", 0, 0, 16, 16, SDL_WINDOW_OPENGL | SDL_WINDOW_HIDDEN);
         if (!m_hiddenWindow) return;
         for (const int strategy : {SDL_GL_CONTEXT_RESET_LOSE_CONTEXT, SDL_GL_CONTEXT_RESET_NO_NOTIFICATION}) {
@@ -32,7 +32,7 @@ bool GlContext::Create() {
 // m_isLost keeps the result: the driver reports a reset only until it has finished, and a sleep never.
 bool GlContext::IsLost() {
     constexpr u32 MIN_SLEEP_MS = 500;
-    Use();
+    EnsureCurrent();
     if (m_isLost) return true;
     // A difference of two clocks: it can shrink by a few ms. Any other change is a sleep, even one above 2^31 ms.
     const u32 sleptMs = HostClockSleptMs() - m_initialSleptMs;
@@ -57,7 +57,7 @@ void GlContext::Destroy() {
         SDL_GL_DeleteContext(m_context);
         s_current = nullptr;
     }
-    WindowHostRun([&] {
+    WindowThreadRun([&] {
         if (m_hiddenWindow) SDL_DestroyWindow(m_hiddenWindow);
     });
     m_context = m_targetWindow = m_hiddenWindow = nullptr;

@@ -73,9 +73,9 @@ void GlDevice::InitContext() {
     glGenBuffers(1, &m_streamBuffer);
     glGenTextures(2, m_whiteTextures);
     const u32 white = 0xFFFFFFFF;
-    glBindTexture(GL_TEXTURE_2D, m_whiteTextures[0]);
+    glBindTexture(GL_TEXTURE_2D, m_whiteTextures[!CUBE]);
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, &white);
-    glBindTexture(GL_TEXTURE_CUBE_MAP, m_whiteTextures[1]);
+    glBindTexture(GL_TEXTURE_CUBE_MAP, m_whiteTextures[CUBE]);
     for (u32 face = 0; face < 6; ++face) {
         glTexImage2D(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, 0, GL_RGBA8, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE,
                      &white);
@@ -158,7 +158,7 @@ HRESULT GlDevice::DoReset() {
 
 // Direct3D's Clear ignores the write masks and is limited to the viewport.
 HRESULT GlDevice::DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) {
-    m_context.Use();
+    m_context.EnsureCurrent();
     ShowPendingFrame();
     ApplyTarget();
     const D3DVIEWPORT9 & viewport = m_state.viewport;
@@ -191,8 +191,8 @@ HRESULT GlDevice::DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) {
 }
 
 void GlDevice::FreeNative(DeviceObject & object) {
-    m_context.Use();
-    GLuint name = object.native[0];
+    m_context.EnsureCurrent();
+    GLuint name = object.native[NATIVE_NAME];
     switch (object.kind) {
     case DeviceObjectKind::Texture:
         for (auto & names : m_applied.textures) {

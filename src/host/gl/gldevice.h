@@ -40,6 +40,8 @@ struct SDL_Window;
 constexpr GLenum GL_EDIT_UNIT = GL_TEXTURE0 + DEVICE_SAMPLERS;
 
 // Software rendering: an early glFlush pays off from this many vertices on.
+constexpr u32 NATIVE_NAME = 0, NATIVE_FINEST_LEVEL = 1;  // indices of DeviceObject::native
+constexpr bool CUBE = true;
 constexpr u32 GL_FLUSH_VERTICES = 80'000;
 
 struct GlInfo {
@@ -62,7 +64,7 @@ public:
     bool Recreate();                 // false: failed, and the lost context stays
     bool SetWindow(HWindow window);  // null: the hidden window
     void SwapBuffers();
-    void Use() {  // call this before any OpenGL function
+    void EnsureCurrent() {  // call this before any OpenGL function
         if (s_current != this) MakeCurrent();
     }
 
@@ -199,7 +201,7 @@ private:
     GLuint GetSampler(const u32 * state, bool hasLevels);
     u32 StreamVertices(const void * data, u32 bytes);  // returns their offset in m_streamBuffer
     void SetCapability(GLenum capability, bool enabled, bool * current);
-    bool NeedsStencil();
+    bool UpdateStencilUse();
     void FlushEarly(u32 vertices);
 
     // Shaders.
@@ -219,7 +221,7 @@ private:
     GLuint m_vertexArray = 0;
     bool m_hasGpu = true;
     f32 m_pixelShift = 1;            // in half pixels
-    GLuint m_whiteTextures[2] = {};  // bound where the caller has bound none: 2D, cube
+    GLuint m_whiteTextures[2] = {};  // bound where the caller has bound none; by CUBE
 
     struct {  // target for resolving multisampled surfaces; kept, because every frame needs it
         GLuint buffer;

@@ -51,7 +51,7 @@ static bool SetIfChanged(Value * current, const std::type_identity_t<Value> & va
 
 // With the stencil test on, software rendering shades pixels before the depth test. So it is enabled only if it can
 // reject pixels or change the buffer: most draws write the value that is already there.
-bool GlDevice::NeedsStencil() {
+bool GlDevice::UpdateStencilUse() {
     const u32 * state = m_state.render;
     if (!state[D3DRS_STENCILENABLE] || m_hasGpu || !m_depth) return state[D3DRS_STENCILENABLE];
     const GLenum passOperation = ToGlStencilOp(state[D3DRS_STENCILPASS]);
@@ -88,7 +88,7 @@ void GlDevice::ApplyRenderStates() {
         glPolygonMode(GL_FRONT_AND_BACK, applied.wireframe ? GL_LINE : GL_FILL);
     }
 
-    SetCapability(GL_STENCIL_TEST, NeedsStencil(), &applied.stencil);
+    SetCapability(GL_STENCIL_TEST, UpdateStencilUse(), &applied.stencil);
     if (applied.stencil) {
         const GlStencil stencil = {ToGlCompareFunc(state[D3DRS_STENCILFUNC], GL_ALWAYS),
                                    state[D3DRS_STENCILREF] & 0xFF, state[D3DRS_STENCILMASK] & 0xFF};
@@ -141,10 +141,10 @@ void GlDevice::ApplyTextures() {
         const bool isCube = texture && texture->faces == 6;
         cubeMask |= u32{isCube} << i;
         if (texture && !texture->dirty.empty()) UploadTexture(*texture);
-        BindTexture(i, false, texture && !isCube ? texture->native[0] : m_whiteTextures[0]);
-        BindTexture(i, true, isCube ? texture->native[0] : m_whiteTextures[1]);
-        if (!texture || texture->native[1] == texture->finestLevel) continue;
-        texture->native[1] = texture->finestLevel;
+        BindTexture(i, !CUBE, texture && !isCube ? texture->native[NATIVE_NAME] : m_whiteTextures[!CUBE]);
+        BindTexture(i, CUBE, isCube ? texture->native[NATIVE_NAME] : m_whiteTextures[CUBE]);
+        if (!texture || texture->native[NATIVE_FINEST_LEVEL] == texture->finestLevel) continue;
+        texture->native[NATIVE_FINEST_LEVEL] = texture->finestLevel;
         glActiveTexture(GL_TEXTURE0 + i);
         glTexParameteri(isCube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, GL_TEXTURE_BASE_LEVEL,
                         static_cast<GLint>(texture->finestLevel));
@@ -294,9 +294,9 @@ void GlDevice::UploadBuffer(DeviceBuffer & buffer, GLenum target) {
     // Not GL_STREAM_DRAW: long-lived models use dynamic buffers, too, and belong in video memory.
     const GLsizeiptr size = static_cast<GLsizeiptr>(buffer.data.size());
     const GLenum usage = buffer.usage & D3DUSAGE_DYNAMIC ? GL_DYNAMIC_DRAW : GL_STATIC_DRAW;
-    const bool isNew = !buffer.native[0];
-    if (isNew) glGenBuffers(1, &buffer.native[0]);
-    glBindBuffer(target, buffer.native[0]);
+    const bool isNew = !buffer.native[NATIVE_NAME];
+    if (isNew) glGenBuffers(1, &buffer.native[NATIVE_NAME]);
+    glBindBuffer(target, buffer.native[NATIVE_NAME]);
     if (isNew || buffer.discarded) glBufferData(target, size, nullptr, usage);
     const bool isUnused = isNew || buffer.discarded || !buffer.overwritten;
     for (const DeviceRange & range : buffer.dirty) UploadRange(target, buffer.data.data(), range, isUnused);
@@ -391,13 +391,13 @@ void GlDevice::ApplyGeometry(const DeviceDraw & draw) {
                                     : GetFvfElements(m_fvf, fvfElements);
     if (m_declaration) elements = m_declaration->elements.data();
     u32 offset = m_streamOffset;
-    if (draw.user) {
-        offset = StreamVertices(draw.user, draw.vertices * m_stride);
+    if (draw.userVertices) {
+        offset = StreamVertices(draw.userVertices, draw.elementCount * m_stride);
     } else {
-        glBindBuffer(GL_ARRAY_BUFFER, m_vertices->native[0]);
+        glBindBuffer(GL_ARRAY_BUFFER, m_vertices->native[NATIVE_NAME]);
     }
     m_applied.attributes = SetVertexAttributes(elements, count, offset, m_stride, m_applied.attributes);
-    if (m_indices) glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, m_indices->native[0]);
+    if (m_indices) glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, m_indices->native[NATIVE_NAME]);
 }
 
 // Draws.
@@ -436,27 +436,27 @@ void GlDevice::FlushEarly(u32 vertices) {
 
 HRESULT GlDevice::DoDraw(const DeviceDraw & draw) {
     if (!m_state.viewport.Width || !m_state.viewport.Height) return D3D_OK;
-    m_context.Use();
+    m_context.EnsureCurrent();
     ShowPendingFrame();
-    if (draw.user) m_changed |= DEVICE_CHANGED_GEOMETRY;
+    if (draw.userVertices) m_changed |= DEVICE_CHANGED_GEOMETRY;
     if (SetIfChanged(&m_lastTextureRevision, TextureRevision())) m_changed |= DEVICE_CHANGED_TEXTURES;
     if (m_vertices && !m_vertices->dirty.empty()) {
-        if (!m_vertices->native[0]) m_changed |= DEVICE_CHANGED_GEOMETRY;
+        if (!m_vertices->native[NATIVE_NAME]) m_changed |= DEVICE_CHANGED_GEOMETRY;
         UploadBuffer(*m_vertices.Get(), GL_ARRAY_BUFFER);
     }
     if (draw.indexed && !m_indices->dirty.empty()) UploadBuffer(*m_indices.Get(), GL_ELEMENT_ARRAY_BUFFER);
     if (m_changed) ApplyChanges(draw);
     if (!m_program->name) return D3DERR_INVALIDCALL;
     const GLenum primitive = ToGlPrimitive(draw.type);
-    const GLsizei count = static_cast<GLsizei>(draw.vertices);
+    const GLsizei count = static_cast<GLsizei>(draw.elementCount);
     if (draw.indexed) {
         // With a known range of indices, software rendering transforms each vertex only once.
-        glDrawRangeElementsBaseVertex(primitive, 0, draw.usedVertices - 1, count, GL_UNSIGNED_SHORT,
-                                      reinterpret_cast<const void *>(uptr{draw.start} * sizeof(u16)),
+        glDrawRangeElementsBaseVertex(primitive, 0, draw.vertexEnd - 1, count, GL_UNSIGNED_SHORT,
+                                      reinterpret_cast<const void *>(uptr{draw.firstElement} * sizeof(u16)),
                                       draw.baseVertex);
     } else {
-        glDrawArrays(primitive, static_cast<GLint>(draw.start), count);
+        glDrawArrays(primitive, static_cast<GLint>(draw.firstElement), count);
     }
-    FlushEarly(draw.vertices);
+    FlushEarly(draw.elementCount);
     return D3D_OK;
 }

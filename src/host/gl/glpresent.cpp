@@ -14,9 +14,9 @@ enum : u32 {
 };
 
 static bool ChangesColors(const u16 * ramp) {
-    constexpr i32 TOLERANCE = 128;
+    constexpr i32 TOLERANCE = 128, LINEAR_RAMP_STEP = 257;
     for (i32 i = 0; i < 256; ++i) {
-        if (std::abs(ramp[i] - i * 257) > TOLERANCE) return true;
+        if (std::abs(ramp[i] - i * LINEAR_RAMP_STEP) > TOLERANCE) return true;
     }
     return false;
 }
@@ -48,7 +48,7 @@ void GlDevice::ShowPendingFrame() {
     if (!std::exchange(m_present.isFramePending, false)) return;
     HostDefer(nullptr, nullptr);
     if (!m_window) return;
-    m_context.Use();
+    m_context.EnsureCurrent();
     const HostRect client = HostWindowGetClient(m_window);
     const u32 width = static_cast<u32>(std::max(client.Width(), 1));
     const u32 height = static_cast<u32>(std::max(client.Height(), 1));
@@ -144,7 +144,7 @@ void GlDevice::PresentWithGamma(u32 width, u32 height) {
     glPolygonMode(GL_FRONT_AND_BACK, GL_FILL);
     m_applied.wireframe = false;
     for (u32 unit : {FRAME_TEXTURE, RAMP_TEXTURE}) {
-        BindTexture(unit, false, m_present.textures[unit]);
+        BindTexture(unit, !CUBE, m_present.textures[unit]);
         glBindSampler(unit, 0);
         m_applied.samplers[unit] = 0;
     }

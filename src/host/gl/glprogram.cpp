@@ -71,12 +71,12 @@ GLuint GlDevice::GetPixelShader(const GlslPixelKey & key, const DevicePixelShade
 
 // Compiles the shader immediately, so that its creation fails and not its first draw.
 bool GlDevice::SupportsShader(const DeviceVertexShader & shader) {
-    m_context.Use();
+    m_context.EnsureCurrent();
     return GetVertexShader(shader.uniqueId, &shader) || m_context.IsLost();
 }
 
 bool GlDevice::SupportsShader(const DevicePixelShader & shader) {
-    m_context.Use();
+    m_context.EnsureCurrent();
     GlslPixelKey key = {};
     key.program = shader.uniqueId;
     key.alphaFunc = D3DCMP_ALWAYS;

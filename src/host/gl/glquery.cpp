@@ -9,19 +9,19 @@ public:
     u32 Release() override { return RemoveReference(); }
 
     HRESULT Issue(u32 flags) override {
-        m_device->m_context.Use();
-        if (!native[0]) glGenQueries(1, &native[0]);  // new, or lost with its context
-        if (flags & D3DISSUE_BEGIN) glBeginQuery(GL_SAMPLES_PASSED, native[0]);
+        m_device->m_context.EnsureCurrent();
+        if (!native[NATIVE_NAME]) glGenQueries(1, &native[NATIVE_NAME]);  // new, or lost with its context
+        if (flags & D3DISSUE_BEGIN) glBeginQuery(GL_SAMPLES_PASSED, native[NATIVE_NAME]);
         if (flags & D3DISSUE_END) glEndQuery(GL_SAMPLES_PASSED);
         return D3D_OK;
     }
     HRESULT GetData(u32 * pixels) override {
-        if (!native[0]) return D3DERR_DEVICELOST;
-        m_device->m_context.Use();
+        if (!native[NATIVE_NAME]) return D3DERR_DEVICELOST;
+        m_device->m_context.EnsureCurrent();
         GLuint isAvailable = 0;
-        glGetQueryObjectuiv(native[0], GL_QUERY_RESULT_AVAILABLE, &isAvailable);
+        glGetQueryObjectuiv(native[NATIVE_NAME], GL_QUERY_RESULT_AVAILABLE, &isAvailable);
         if (!isAvailable) return S_FALSE;
-        glGetQueryObjectuiv(native[0], GL_QUERY_RESULT, pixels);
+        glGetQueryObjectuiv(native[NATIVE_NAME], GL_QUERY_RESULT, pixels);
         return D3D_OK;
     }
 

@@ -98,22 +98,23 @@ std::string FormatFloatLiteral(u32 bits) {
     return {text, std::to_chars(text, std::end(text), finite, std::chars_format::scientific).ptr};
 }
 
-std::string FormatDefinition(const ShaderInstruction & i) {
-    if (i.op == SHADER_DEFB)
-        return GlslFormat("const bool b%u = %s;\n", i.dest.number, i.values[0] ? "true" : "false");
-    std::string text = GlslFormat("const vec4 d%u = vec4(", i.dest.number);
+std::string FormatDefinition(const ShaderInstruction & instruction) {
+    if (instruction.op == SHADER_DEFB)
+        return GlslFormat("const bool b%u = %s;\n", instruction.dest.number,
+                          instruction.values[0] ? "true" : "false");
+    std::string text = GlslFormat("const vec4 d%u = vec4(", instruction.dest.number);
     for (u32 component = 0; component < 4; ++component)
-        text += FormatFloatLiteral(i.values[component]) + (component < 3 ? ", " : ");\n");
+        text += FormatFloatLiteral(instruction.values[component]) + (component < 3 ? ", " : ");\n");
     return text;
 }
 
 std::string FormatDefinitions(const ShaderProgram & program) {
     std::string text;
     std::vector<bool> isDefined(SHADER_REGISTER_FILE_COUNT * DEVICE_VERTEX_CONSTANTS);
-    for (const ShaderInstruction & i : program.instructions) {
-        if (i.op != SHADER_DEF && i.op != SHADER_DEFB) continue;
-        const usize index = i.dest.file * DEVICE_VERTEX_CONSTANTS + i.dest.number;
-        if (!isDefined[index]) text += FormatDefinition(i);
+    for (const ShaderInstruction & instruction : program.instructions) {
+        if (instruction.op != SHADER_DEF && instruction.op != SHADER_DEFB) continue;
+        const usize index = instruction.dest.file * DEVICE_VERTEX_CONSTANTS + instruction.dest.number;
+        if (!isDefined[index]) text += FormatDefinition(instruction);
         isDefined[index] = true;
     }
     return text;
@@ -123,12 +124,13 @@ std::string FormatDefinitions(const ShaderProgram & program) {
 
 u32 GlslCountVertexConstants(const ShaderProgram & program) {
     u32 count = 0;
-    for (const ShaderInstruction & i : program.instructions) {
-        for (u32 s = 0; s < i.sources; ++s) {
-            const ShaderOperand & source = i.source[s];
+    for (const ShaderInstruction & instruction : program.instructions) {
+        for (u32 s = 0; s < instruction.sources; ++s) {
+            const ShaderOperand & source = instruction.source[s];
             if (source.file != SHADER_CONST) continue;
             if (source.relative) return DEVICE_VERTEX_CONSTANTS;
-            count = std::max(count, source.number + (s == 1 ? std::max(ShaderMatrixRows(i.op), 1u) : 1));
+            count = std::max(count,
+                             source.number + (s == 1 ? std::max(ShaderMatrixRows(instruction.op), 1u) : 1));
         }
     }
     return std::min(count, DEVICE_VERTEX_CONSTANTS);
@@ -154,8 +156,10 @@ static std::string FormatInputDeclarations(const ShaderProgram & program) {
     constexpr u32 REGISTERS = 16;
     u32 locations[REGISTERS];
     std::fill_n(locations, REGISTERS, GLSL_NO_ATTRIBUTE);
-    for (const ShaderInstruction & i : program.instructions) {
-        if (i.op == SHADER_DCL) locations[i.dest.number] = GlslAttributeLocation(i.usage, i.usageIndex);
+    for (const ShaderInstruction & instruction : program.instructions) {
+        if (instruction.op == SHADER_DCL)
+            locations[instruction.dest.number] =
+                GlslAttributeLocation(instruction.usage, instruction.usageIndex);
     }
     std::string text;
     for (u32 i = 0; i < REGISTERS; ++i) {
@@ -318,10 +322,10 @@ static std::string FormatSamplerDeclarations(const GlslPixelKey & key, const Sha
     for (u32 i = 0; i < DEVICE_STAGES; ++i) cubes |= u32{key.stages[i].cube} << i;
     if (program && program->major > 1) {  // it declares its samplers itself
         cubes = 0;
-        for (const ShaderInstruction & i : program->instructions) {
-            const bool isCube =
-                i.op == SHADER_DCL && i.dest.file == SHADER_SAMPLER && i.usage == SHADER_SAMPLER_CUBE;
-            if (isCube) cubes |= 1u << i.dest.number;
+        for (const ShaderInstruction & instruction : program->instructions) {
+            const bool isCube = instruction.op == SHADER_DCL && instruction.dest.file == SHADER_SAMPLER &&
+                                instruction.usage == SHADER_SAMPLER_CUBE;
+            if (isCube) cubes |= 1u << instruction.dest.number;
         }
     }
     std::string text;
@@ -343,10 +347,10 @@ std::string GlslPixelShader(const GlslPixelKey & key, const ShaderProgram * prog
         text += writer.FormatDeclarations() + writer.WriteStatements();
         // Not earlier: the neighbours of a discarded pixel could not select a mipmap level any more.
         text += "    if (killed) discard;\n";
-        const bool writesDepth =
-            std::any_of(program->instructions.begin(), program->instructions.end(), [](const auto & i) {
-                return (i.hasDest && i.dest.file == SHADER_DEPTH_OUT) || i.op == SHADER_TEXDEPTH ||
-                       i.op == SHADER_TEXM3X2DEPTH;
+        const bool writesDepth = std::any_of(
+            program->instructions.begin(), program->instructions.end(), [](const auto & instruction) {
+                return (instruction.hasDest && instruction.dest.file == SHADER_DEPTH_OUT) ||
+                       instruction.op == SHADER_TEXDEPTH || instruction.op == SHADER_TEXM3X2DEPTH;
             });
         if (writesDepth) text += "    gl_FragDepth = depth.x;\n";
     } else {

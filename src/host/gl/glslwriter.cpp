@@ -18,8 +18,8 @@ std::string GlslWriter::FormatDeclarations() const {
     }
     if (IsPs1()) text += "    vec4 t0 = T0, t1 = T1, t2 = T2, t3 = T3;\n    vec3 row = vec3(0.0);\n";
     if (!m_program.pixel) text += "    ivec4 a0 = ivec4(0);\n    int aL = 0;\n";
-    for (const ShaderInstruction & i : m_program.instructions) {
-        if (i.op == SHADER_LABEL) text += GlslFormat("void l%u();\n", i.source[0].number);
+    for (const ShaderInstruction & instruction : m_program.instructions) {
+        if (instruction.op == SHADER_LABEL) text += GlslFormat("void l%u();\n", instruction.source[0].number);
     }
     return text;
 }
@@ -39,11 +39,13 @@ std::string GlslWriter::WriteStatements() {
 }
 
 bool GlslWriter::UsesTemp(u32 number) const {
-    for (const ShaderInstruction & i : m_program.instructions) {
-        if (i.hasDest && i.dest.file == SHADER_TEMP && i.dest.number == number) return true;
-        for (u32 s = 0; s < i.sources; ++s) {
-            const u32 rows = s == 1 ? std::max(ShaderMatrixRows(i.op), 1u) : 1;
-            if (i.source[s].file == SHADER_TEMP && number - i.source[s].number < rows) return true;
+    for (const ShaderInstruction & instruction : m_program.instructions) {
+        if (instruction.hasDest && instruction.dest.file == SHADER_TEMP && instruction.dest.number == number)
+            return true;
+        for (u32 s = 0; s < instruction.sources; ++s) {
+            const u32 rows = s == 1 ? std::max(ShaderMatrixRows(instruction.op), 1u) : 1;
+            if (instruction.source[s].file == SHADER_TEMP && number - instruction.source[s].number < rows)
+                return true;
         }
     }
     return false;
@@ -130,8 +132,10 @@ void GlslWriter::WriteAddress(const ShaderInstruction & instruction) {
 }
 
 u32 GlslWriter::GetSamplerKind(u32 sampler) const {
-    for (const ShaderInstruction & i : m_program.instructions) {
-        if (i.op == SHADER_DCL && i.dest.file == SHADER_SAMPLER && i.dest.number == sampler) return i.usage;
+    for (const ShaderInstruction & instruction : m_program.instructions) {
+        if (instruction.op == SHADER_DCL && instruction.dest.file == SHADER_SAMPLER &&
+            instruction.dest.number == sampler)
+            return instruction.usage;
     }
     return SHADER_SAMPLER_2D;
 }

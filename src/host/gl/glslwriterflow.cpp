@@ -2,8 +2,9 @@
 #include "host/gl/glslwriter.h"
 
 bool GlslWriter::DefinesRegister(ShaderOp op, u32 number) const {
-    return std::any_of(m_program.instructions.begin(), m_program.instructions.end(),
-                       [=](const auto & i) { return i.op == op && i.dest.number == number; });
+    return std::any_of(
+        m_program.instructions.begin(), m_program.instructions.end(),
+        [=](const auto & instruction) { return instruction.op == op && instruction.dest.number == number; });
 }
 
 std::string GlslWriter::FormatCondition(const ShaderOperand & flag) const {

@@ -77,10 +77,10 @@ HRESULT GlDevice::DoCreate(DeviceTexture & texture) {
     // compressed textures.
     const GLenum pixelFormat = format.pixelFormat ? format.pixelFormat : GLenum{GL_RGBA};
     const GLenum pixelType = format.pixelFormat ? format.pixelType : GLenum{GL_UNSIGNED_BYTE};
-    m_context.Use();
+    m_context.EnsureCurrent();
     glActiveTexture(GL_EDIT_UNIT);
-    glGenTextures(1, &texture.native[0]);
-    glBindTexture(bindTarget, texture.native[0]);
+    glGenTextures(1, &texture.native[NATIVE_NAME]);
+    glBindTexture(bindTarget, texture.native[NATIVE_NAME]);
     glTexParameteri(bindTarget, GL_TEXTURE_MAX_LEVEL, static_cast<GLint>(texture.levels - 1));
     if (format.swizzle[3]) glTexParameteriv(bindTarget, GL_TEXTURE_SWIZZLE_RGBA, format.swizzle);
     for (u32 face = 0; face < texture.faces; ++face) {
@@ -101,9 +101,9 @@ HRESULT GlDevice::DoCreate(DeviceSurface & surface) {
     const GLenum internalFormat =
         isColor ? GetRenderTargetFormat(format) : GlGetFormat(format).internalFormat;
     const GLsizei samples = static_cast<GLsizei>(GetSampleCount(surface.multiSample, surface.quality));
-    m_context.Use();
-    glGenRenderbuffers(1, &surface.container->native[0]);
-    glBindRenderbuffer(GL_RENDERBUFFER, surface.container->native[0]);
+    m_context.EnsureCurrent();
+    glGenRenderbuffers(1, &surface.container->native[NATIVE_NAME]);
+    glBindRenderbuffer(GL_RENDERBUFFER, surface.container->native[NATIVE_NAME]);
     glRenderbufferStorageMultisample(GL_RENDERBUFFER, samples, internalFormat,
                                      static_cast<GLsizei>(surface.width),
                                      static_cast<GLsizei>(surface.height));
@@ -166,13 +166,13 @@ void GlDevice::UploadLevel(const DeviceTexture & texture, u32 face, u32 level, c
 
 void GlDevice::UploadTexture(DeviceTexture & texture) {
     // A texture that was lost in a reset. Out of memory: the next change of bound textures tries again.
-    if (!texture.native[0] && FAILED(DoCreate(texture))) {
-        glDeleteTextures(1, &texture.native[0]);
-        texture.native[0] = 0;
+    if (!texture.native[NATIVE_NAME] && FAILED(DoCreate(texture))) {
+        glDeleteTextures(1, &texture.native[NATIVE_NAME]);
+        texture.native[NATIVE_NAME] = 0;
         return;
     }
     glActiveTexture(GL_EDIT_UNIT);
-    glBindTexture(GetBindTarget(texture), texture.native[0]);
+    glBindTexture(GetBindTarget(texture), texture.native[NATIVE_NAME]);
     for (u32 face = 0; face < texture.faces; ++face) {
         if (!(texture.dirtyFaces >> face & 1)) continue;
         for (const HostRect & area : texture.dirty) {
@@ -188,11 +188,11 @@ void GlDevice::UploadTexture(DeviceTexture & texture) {
 
 void GlDevice::AttachSurface(GLenum framebuffer, GLenum attachmentPoint, const DeviceSurface * surface) {
     if (surface && surface->texture) {
-        glFramebufferTexture2D(framebuffer, attachmentPoint, GL_TEXTURE_2D, surface->texture->native[0],
-                               static_cast<GLint>(surface->level));
+        glFramebufferTexture2D(framebuffer, attachmentPoint, GL_TEXTURE_2D,
+                               surface->texture->native[NATIVE_NAME], static_cast<GLint>(surface->level));
     } else {
         glFramebufferRenderbuffer(framebuffer, attachmentPoint, GL_RENDERBUFFER,
-                                  surface ? surface->container->native[0] : 0);
+                                  surface ? surface->container->native[NATIVE_NAME] : 0);
     }
 }
 
@@ -234,7 +234,7 @@ void GlDevice::CopyPixels(const DeviceSurface & source, GLuint destFramebuffer, 
 }
 
 HRESULT GlDevice::DoCopy(DeviceSurface & source, DeviceSurface & dest) {
-    m_context.Use();
+    m_context.EnsureCurrent();
     ShowPendingFrame();
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, m_copyFramebuffer);
     AttachSurface(GL_DRAW_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, &dest);
@@ -247,7 +247,7 @@ HRESULT GlDevice::DoRead(DeviceSurface & source, DeviceSurface & dest) {
     const GlFormat & format = GlGetFormat(dest.format->format);
     if (!format.pixelFormat) return D3DERR_INVALIDCALL;
     DevicePixels & memory = dest.texture ? dest.texture->memory : dest.memory;
-    m_context.Use();
+    m_context.EnsureCurrent();
     glBindFramebuffer(GL_READ_FRAMEBUFFER, m_readFramebuffer);
     AttachSurface(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, &source);
     glReadPixels(0, 0, static_cast<GLsizei>(source.width), static_cast<GLsizei>(source.height),

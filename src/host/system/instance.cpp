@@ -19,7 +19,7 @@ static char s_windowTitle[1024];
 // Prefers the window with this title. Before it exists, a dialog may be open.
 static bool ShowWindow() {
     HWindow windowToShow = nullptr;
-    WindowHostRun([&] {
+    WindowThreadRun([&] {
         WindowForEach([&](Window & window) {
             const bool hasTitle = !std::strcmp(SDL_GetWindowTitle(window.sdl), s_windowTitle);
             if (window.visible && (hasTitle || !windowToShow)) windowToShow = window.handle;

@@ -102,7 +102,7 @@ void HostMessageWait(HostMessage * message) {
 }
 
 // A queued WM_MOVE or WM_SIZE may be older than one that was already delivered directly: pass the current bounds.
-static iptr GetBoundsLParam(const HostMessage & message) {
+static iptr GetCurrentBoundsLParam(const HostMessage & message) {
     const bool isSize = message.message == WM_SIZE && message.wparam == SIZE_RESTORED;
     if (!isSize && message.message != WM_MOVE) return message.lparam;
     const HostRect client = HostWindowGetClient(message.window);
@@ -112,7 +112,7 @@ static iptr GetBoundsLParam(const HostMessage & message) {
 iptr HostMessageDispatch(const HostMessage & message) {
     const WindowRef window = WindowFind(message.window);
     if (!window) return 0;
-    return window->proc(message.window, message.message, message.wparam, GetBoundsLParam(message));
+    return window->proc(message.window, message.message, message.wparam, GetCurrentBoundsLParam(message));
 }
 
 void HostMessagePost(HWindow handle, u32 message, uptr wparam, iptr lparam) {
@@ -140,7 +140,7 @@ void HostTimerSet(HWindow handle, u32 id, u32 milliseconds) {
     queue.wake.notify_one();
 }
 
-// Windows. The table is never destroyed, because the host thread runs until the process ends.
+// Windows. The table is never destroyed, because the window thread runs until the process ends.
 
 struct WindowTable {
     std::mutex lock;
@@ -202,14 +202,14 @@ void WindowNotifyPlacement(Window & window, const WindowPlacement & oldPlacement
     }
 }
 
-// Runs the change on the host thread, and notifies the owner of the result.
+// Runs the change on the window thread, and notifies the owner of the result.
 template <class Change>
 static void ChangeWindow(HWindow handle, Change change) {
     const WindowRef window = WindowFind(handle);
     if (!window) return;
     WindowPlacement oldPlacement = {};
     WindowPlacement newPlacement = {};
-    WindowHostRun([&] {
+    WindowThreadRun([&] {
         oldPlacement = window->placement;
         if (!window->sdl) return;
         change(*window);
@@ -330,7 +330,7 @@ HWindow HostWindowCreate(const HostWindowDesc & desc) {
     window->data = desc.param;
     window->style = desc.style;
     window->closable = desc.closable;
-    WindowHostRun([&] {
+    WindowThreadRun([&] {
         window->sdl = CreateSdlWindow(desc);
         if (!window->sdl) return;
         ApplyStyle(*window);
@@ -369,7 +369,7 @@ void HostWindowDestroy(HWindow handle) {
         queue.pendingCount -= static_cast<u32>(std::erase_if(queue.timers, belongsToWindow));
         queue.pendingCount -= static_cast<u32>(std::erase_if(queue.messages, belongsToWindow));
     }
-    WindowHostRun([&] {
+    WindowThreadRun([&] {
         {
             const std::lock_guard guard(WindowLock());
             GetWindowTable().windows.erase(handle);
@@ -429,7 +429,7 @@ void HostWindowMove(HWindow handle, const HostRect & frame) {
 // Waits until the window manager has carried out a request, or the timeout: some never do. The next request must not
 // overtake it.
 static void WaitForWindowManager(u64 timeoutMs, const std::function<bool()> & isDone) {
-    if (!WindowHostHasEvents()) return;
+    if (!WindowThreadHasEvents()) return;
     for (const u64 end = GetNowMs() + timeoutMs; GetNowMs() < end; SDL_Delay(1)) {
         SDL_PumpEvents();
         if (isDone()) return;
@@ -487,7 +487,8 @@ void HostWindowMinimize(HWindow handle) {
         WaitForWindowManager(MINIMIZE_TIMEOUT_MS,
                              [&] { return SDL_GetWindowFlags(window.sdl) & SDL_WINDOW_MINIMIZED; });
         // Some window managers cannot minimise. The window then stays visible, and counts as not minimised.
-        window.isMinimized = !WindowHostHasEvents() || SDL_GetWindowFlags(window.sdl) & SDL_WINDOW_MINIMIZED;
+        window.isMinimized =
+            !WindowThreadHasEvents() || SDL_GetWindowFlags(window.sdl) & SDL_WINDOW_MINIMIZED;
     });
 }
 
@@ -520,7 +521,7 @@ bool HostWindowIsMinimized(HWindow handle) {
 void HostWindowDraw(HWindow handle, const u8 * pixels, u32 width, u32 height, u32 pitch) {
     const WindowRef window = WindowFind(handle);
     if (!window) return;
-    WindowHostRun([&] {
+    WindowThreadRun([&] {
         SDL_Surface * image = SDL_CreateRGBSurfaceWithFormatFrom(
             const_cast<u8 *>(pixels), static_cast<int>(width), static_cast<int>(height), 24,
             static_cast<int>(pitch), SDL_PIXELFORMAT_BGR24);
@@ -544,6 +545,8 @@ static HostRect ToHostRect(const SDL_Rect & rect) {
     return {rect.x, rect.y, rect.x + rect.w, rect.y + rect.h};
 }
 
+constexpr int NO_DISPLAY = -1;
+
 static HostMonitor ReadMonitor(int display) {
     constexpr HostRect DEFAULT_AREA = {0, 0, 1024, 768};
     HostMonitor monitor = {1, DEFAULT_AREA, DEFAULT_AREA, 0};
@@ -559,16 +562,16 @@ static HostMonitor ReadMonitor(int display) {
 }
 
 HostMonitor HostMonitorPrimary() {
-    HostMonitor monitor = ReadMonitor(-1);
-    WindowHostRun([&] { monitor = ReadMonitor(0); });
+    HostMonitor monitor = ReadMonitor(NO_DISPLAY);
+    WindowThreadRun([&] { monitor = ReadMonitor(0); });
     return monitor;
 }
 
 HostMonitor HostMonitorFromWindow(HWindow handle) {
     const WindowRef window = WindowFind(handle);
     if (!window) return HostMonitorPrimary();
-    HostMonitor monitor = ReadMonitor(-1);
-    WindowHostRun([&] {
+    HostMonitor monitor = ReadMonitor(NO_DISPLAY);
+    WindowThreadRun([&] {
         monitor = ReadMonitor(window->sdl ? std::max(SDL_GetWindowDisplayIndex(window->sdl), 0) : 0);
     });
     return monitor;
@@ -576,16 +579,18 @@ HostMonitor HostMonitorFromWindow(HWindow handle) {
 
 HostMonitor HostMonitorFromRect(const HostRect & rect) {
     const SDL_Rect area = {rect.left, rect.top, std::max(rect.Width(), 1), std::max(rect.Height(), 1)};
-    HostMonitor monitor = ReadMonitor(-1);
-    WindowHostRun([&] { monitor = ReadMonitor(std::max(SDL_GetRectDisplayIndex(&area), 0)); });
+    HostMonitor monitor = ReadMonitor(NO_DISPLAY);
+    WindowThreadRun([&] { monitor = ReadMonitor(std::max(SDL_GetRectDisplayIndex(&area), 0)); });
     return monitor;
 }
 
 // The clipboard.
 
+static bool IsHighSurrogate(char16_t unit) { return (unit & 0xFC00) == 0xD800; }
+
 u32 HostClipboardGetText(char16_t * text, u32 capacity) {
     std::u16string clipboardText;
-    WindowHostRun([&] {
+    WindowThreadRun([&] {
         char * utf8Text = SDL_GetClipboardText();
         const char * cursor = utf8Text ? utf8Text : "";
         const char * end = cursor + std::strlen(cursor);
@@ -598,7 +603,7 @@ u32 HostClipboardGetText(char16_t * text, u32 capacity) {
     if (capacity) {
         usize fitChars = std::min<usize>(clipboardText.size(), capacity - 1);
         // Do not split a surrogate pair.
-        if (fitChars < clipboardText.size() && fitChars && (clipboardText[fitChars - 1] & 0xFC00) == 0xD800)
+        if (fitChars < clipboardText.size() && fitChars && IsHighSurrogate(clipboardText[fitChars - 1]))
             --fitChars;
         std::memcpy(text, clipboardText.data(), fitChars * sizeof *text);
         text[fitChars] = 0;
@@ -608,5 +613,5 @@ u32 HostClipboardGetText(char16_t * text, u32 capacity) {
 
 void HostClipboardSetText(const char16_t * text) {
     const std::string utf8Text = ToUtf8(text);
-    WindowHostRun([&] { SDL_SetClipboardText(utf8Text.c_str()); });
+    WindowThreadRun([&] { SDL_SetClipboardText(utf8Text.c_str()); });
 }

@@ -1,6 +1,6 @@
 // windowhost.h - connects the windows of the program to the thread that owns SDL.
 //
-// All SDL calls run on that thread: other threads pass work to it by WindowHostRun, and wait. It writes the state of
+// All SDL calls run on that thread: other threads pass work to it by WindowThreadRun, and wait. It writes the state of
 // windows; all threads read it under WindowLock. After an event, the thread compares SDL's state with the state that
 // the owner was last notified of, and sends messages only for differences. So changes that a call has already
 // reported are not sent again.
@@ -55,7 +55,7 @@ struct Window {
     bool closable;
     SDL_Window * sdl;
 
-    // Written by the host thread under WindowLock.
+    // Written by the window thread under WindowLock.
     WindowPlacement placement;
     bool visible;
     bool isMinimized;
@@ -83,15 +83,15 @@ using WindowRef = std::shared_ptr<Window>;
 
 std::mutex & WindowLock();
 WindowRef WindowFind(HWindow window);  // null: destroyed
-WindowRef WindowFindBySdl(u32 id);     // host thread only
+WindowRef WindowFindBySdl(u32 id);     // window thread only
 void WindowForEach(const std::function<void(Window &)> & proc);
 
-// Runs the work on the host thread, and waits for it. False: there is no screen, and the work was not run.
-bool WindowHostRun(const std::function<void()> & work);
-void WindowHostPost(std::function<void()> work);  // does not wait
+// Runs the work on the window thread, and waits for it. False: there is no screen, and the work was not run.
+bool WindowThreadRun(const std::function<void()> & work);
+void WindowThreadPost(std::function<void()> work);  // does not wait
 
-void WindowHostHandleEvents();  // handles all pending events; host thread only
-bool WindowHostHasEvents();     // false: there is no screen, so no events will arrive
+void WindowThreadHandleEvents();  // handles all pending events; window thread only
+bool WindowThreadHasEvents();     // false: there is no screen, so no events will arrive
 
 // Reads the current placement from SDL. Host thread only.
 WindowPlacement WindowReadPlacement(const Window & window);
@@ -111,7 +111,7 @@ void WindowHandleInput(Window & window,
 void WindowInputOnFocusLost(Window & window);     // ends the input when the window has lost the focus
 HWindow WindowGetFocus();
 
-// The pointer; host thread only.
+// The pointer; window thread only.
 void WindowPointerEnter(Window & window);
 void WindowPointerLeave(Window & window);
 void WindowPointerRelease(Window & window);  // releases the capture when the window has lost the focus

@@ -11,7 +11,7 @@
 constexpr i32 WHEEL_STEP = 120;
 
 // Modifiers and buttons at the time of the event, not at the time of its handling: fast input may be ahead. Used by
-// the host thread only.
+// the window thread only.
 static u32 s_modifiers;             // KMOD_... after the last key event
 static u32 s_buttons;               // MK_... of the held mouse buttons
 static iptr s_lastKeyLParam = 1;    // lparam of the last key press; its characters get the same
@@ -299,7 +299,7 @@ void WindowHandleInput(Window & window, const SDL_Event & event) {
 // Keys.
 
 void HostKeyPress(u32 key) {
-    WindowHostPost([=] {
+    WindowThreadPost([=] {
         const WindowRef window = WindowFind(WindowGetFocus());
         if (window) window->Post(WM_KEYDOWN, key, ToKeyLParam(key));
     });
@@ -310,20 +310,20 @@ void HostKeyPress(u32 key) {
 // SDL can only enable text input and the input method together. While they are off, the host converts keys to text
 // itself. On Wayland without an X server it cannot read the keyboard layout, so SDL's text input stays on there.
 static void SetTextInput(bool isEnabled) {
-    const bool knowsLayout = WindowX11IsUsed() || !WindowHostHasEvents();
+    const bool knowsLayout = WindowX11IsUsed() || !WindowThreadHasEvents();
     isEnabled || !knowsLayout ? SDL_StartTextInput() : SDL_StopTextInput();
 }
 
 void HostImeEnable(HWindow, bool enable) {
-    WindowHostPost([=] {
-        WindowHostHandleEvents();  // handle pending text first: SDL would discard it
+    WindowThreadPost([=] {
+        WindowThreadHandleEvents();  // handle pending text first: SDL would discard it
         s_isImeEnabled = enable;
         SetTextInput(enable);
     });
 }
 
 void HostImeSetCaret(HWindow, const HostRect & rect) {
-    WindowHostPost([=] {
+    WindowThreadPost([=] {
         const SDL_Rect area = {rect.left, rect.top, rect.Width(), rect.Height()};
         SDL_SetTextInputRect(&area);
     });
@@ -336,10 +336,10 @@ void HostImeGetComposition(HWindow handle, HostComposition * composition) {
 }
 
 void HostImeFinish(HWindow handle, bool keep) {
-    WindowHostPost([=] {
+    WindowThreadPost([=] {
         const WindowRef window = WindowFind(handle);
         if (!window) return;
-        WindowHostHandleEvents();
+        WindowThreadHandleEvents();
         HostComposition composition;
         HostImeGetComposition(handle, &composition);
         s_endedComposition = composition;

@@ -227,7 +227,7 @@ char16_t HostKeyChar(u32 scanCode) {
                                  "\0"
                                  "\\ZXCVBNM,./";
     SDL_Keycode key = 0;
-    WindowHostRun([&] { key = SDL_GetKeyFromScancode(KeyFromScanCode(scanCode)); });
+    WindowThreadRun([&] { key = SDL_GetKeyFromScancode(KeyFromScanCode(scanCode)); });
     switch (key) {
     case SDLK_KP_MULTIPLY: return '*';
     case SDLK_KP_MINUS: return '-';
@@ -253,7 +253,7 @@ static xkb_compose_state * CreateComposer() {
 
 // Converts to the X server's key number, which differs from the scan code for keys that the first PC keyboards did
 // not have.
-static u32 ToServerKey(SDL_Scancode code) {
+static u32 ToX11ScanCode(SDL_Scancode code) {
     switch (code) {
     // Left of the right Shift on Japanese and Brazilian keyboards.
     case SDL_SCANCODE_INTERNATIONAL1: return 89;
@@ -276,7 +276,7 @@ void KeyClearDeadKey() {
 }
 
 std::string KeyTypeText(const SDL_Keysym & key) {
-    const u32 symbol = WindowX11GetSymbol(ToServerKey(key.scancode), key.mod);
+    const u32 symbol = WindowX11GetSymbol(ToX11ScanCode(key.scancode), key.mod);
     if (!symbol) return {};
     char text[64] = {};
     xkb_compose_status status = XKB_COMPOSE_NOTHING;

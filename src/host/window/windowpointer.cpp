@@ -5,7 +5,7 @@ struct HostCursorTag {
     SDL_Cursor * sdl;
 };
 
-// Used by the host thread only.
+// Used by the window thread only.
 static HWindow s_hoveredWindow;  // the window under the pointer
 static HWindow s_capturingWindow;
 static HCursor s_currentCursor;
@@ -34,7 +34,7 @@ void WindowPointerLeave(Window & window) {
 
 HCursor HostCursorCreate(const u32 * argb, u32 width, u32 height, Coord2i hotspot) {
     SDL_Cursor * cursor = nullptr;
-    WindowHostRun([&] {
+    WindowThreadRun([&] {
         SDL_Surface * surface = SDL_CreateRGBSurfaceWithFormatFrom(
             const_cast<u32 *>(argb), static_cast<int>(width), static_cast<int>(height), 32,
             static_cast<int>(width * sizeof(u32)), SDL_PIXELFORMAT_ARGB8888);
@@ -46,7 +46,7 @@ HCursor HostCursorCreate(const u32 * argb, u32 width, u32 height, Coord2i hotspo
 
 void HostCursorDestroy(HCursor cursor) {
     if (!cursor) return;
-    WindowHostRun([&] {
+    WindowThreadRun([&] {
         WindowForEach([&](Window & window) {
             if (window.cursor == cursor) window.cursor = nullptr;
         });
@@ -57,7 +57,7 @@ void HostCursorDestroy(HCursor cursor) {
 }
 
 void HostWindowSetCursor(HWindow handle, HCursor cursor) {
-    WindowHostPost([=] {
+    WindowThreadPost([=] {
         const WindowRef window = WindowFind(handle);
         if (!window) return;
         window->hasCursor = true;
@@ -70,14 +70,14 @@ void HostWindowSetCursor(HWindow handle, HCursor cursor) {
 
 Coord2i HostMouseGetPosition() {
     Coord2i position = {};
-    WindowHostRun([&] { SDL_GetGlobalMouseState(&position.x, &position.y); });
+    WindowThreadRun([&] { SDL_GetGlobalMouseState(&position.x, &position.y); });
     return position;
 }
 
 // A window that releases the capture itself gets no WM_CAPTURECHANGED: it is queued and could arrive during the next
 // drag.
 void HostMouseCapture(HWindow window) {
-    WindowHostPost([=] {
+    WindowThreadPost([=] {
         if (s_capturingWindow == window) return;
         if (window) HostMessagePost(s_capturingWindow, WM_CAPTURECHANGED, 0, 0);
         s_capturingWindow = window;
@@ -93,7 +93,7 @@ void WindowPointerRelease(Window & window) {
 }
 
 void HostMouseLock(bool lock) {
-    WindowHostPost([=] {
+    WindowThreadPost([=] {
         if (lock == !!SDL_GetRelativeMouseMode()) return;
         if (lock) s_positionBeforeLock = HostMouseGetPosition();
         SDL_SetRelativeMouseMode(lock ? SDL_TRUE : SDL_FALSE);
@@ -111,7 +111,7 @@ void WindowPointerUpdateConfinement() {
 }
 
 void HostWindowConfineMouse(HWindow handle, bool confine) {
-    WindowHostPost([=] {
+    WindowThreadPost([=] {
         const WindowRef window = WindowFind(handle);
         if (!window) return;
         window->confinesMouse = confine;

@@ -18,37 +18,37 @@ struct Work {
 };
 
 // Never destroyed, because other threads may still call while the process ends.
-struct Host {
+struct WindowThread {
     std::mutex lock;
-    std::condition_variable changed;
-    std::deque<Work> work;
+    std::condition_variable stateChanged;
+    std::deque<Work> workQueue;
     bool isStarted = false;
-    bool isReady = false;  // SDL has started or failed
-    bool isWorking = false;
+    bool isStartFinished = false;  // SDL has started or failed
+    bool isSdlRunning = false;
     std::atomic<HWindow> focus{nullptr};
 
-    // The following members are used by the host thread only.
+    // The following members are used by the window thread only.
     u32 wakeEvent = 0;
     bool haveMonitorsChanged = false;  // monitors were added, removed or changed
 };
 
-// Not in Host, because a crashing thread may hold its lock.
+// Not in WindowThread, because a crashing thread may hold its lock.
 constinit std::atomic<bool> s_hideFullscreen{false};
 
-Host & GetHost() {
-    static Host & s_host = *new Host;
-    return s_host;
+WindowThread & GetWindowThread() {
+    static WindowThread & s_windowThread = *new WindowThread;
+    return s_windowThread;
 }
 
 // Focus. When it moves between windows, SDL reports a loss and a gain. The program as a whole has lost the focus only
 // if no window has it after both events.
 
 void SetFocus(HWindow focus) {
-    Host & host = GetHost();
-    const WindowRef previous = WindowFind(host.focus);
+    WindowThread & thread = GetWindowThread();
+    const WindowRef previous = WindowFind(thread.focus);
     const WindowRef current = WindowFind(focus);
-    if (host.focus == focus) return;
-    host.focus = focus;
+    if (thread.focus == focus) return;
+    thread.focus = focus;
     if (previous) {
         WindowInputOnFocusLost(*previous);
         previous->Post(WM_ACTIVATE);
@@ -100,9 +100,9 @@ void OnMonitorsChanged() {
 }
 
 void OnEvent(const SDL_Event & event) {
-    if (event.type == GetHost().wakeEvent) return;
+    if (event.type == GetWindowThread().wakeEvent) return;
     switch (event.type) {
-    case SDL_DISPLAYEVENT: GetHost().haveMonitorsChanged = true; return;
+    case SDL_DISPLAYEVENT: GetWindowThread().haveMonitorsChanged = true; return;
     case SDL_KEYMAPCHANGED: WindowForEach([](Window & window) { window.Post(WM_INPUTLANGCHANGE); }); return;
     case SDL_AUDIODEVICEADDED:
     case SDL_AUDIODEVICEREMOVED: {
@@ -124,7 +124,7 @@ void OnEvent(const SDL_Event & event) {
 
 // Notifies windows of changes after all pending events were handled.
 void NotifyChanges() {
-    if (std::exchange(GetHost().haveMonitorsChanged, false)) OnMonitorsChanged();
+    if (std::exchange(GetWindowThread().haveMonitorsChanged, false)) OnMonitorsChanged();
     SDL_Window * focused = SDL_GetKeyboardFocus();
     const WindowRef window = focused ? WindowFindBySdl(SDL_GetWindowID(focused)) : nullptr;
     SetFocus(window ? window->handle : nullptr);
@@ -176,91 +176,91 @@ bool StartSdl() {
     SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 0);
     SDL_GL_SetAttribute(SDL_GL_STENCIL_SIZE, 0);
     SDL_GL_LoadLibrary(nullptr);  // load it once: otherwise each window loads and unloads it
-    GetHost().wakeEvent = SDL_RegisterEvents(1);
+    GetWindowThread().wakeEvent = SDL_RegisterEvents(1);
     return true;
 }
 
 void RunPendingWork() {
-    Host & host = GetHost();
-    std::unique_lock guard(host.lock);
-    while (!host.work.empty()) {
-        Work work = std::move(host.work.front());
-        host.work.pop_front();
+    WindowThread & thread = GetWindowThread();
+    std::unique_lock guard(thread.lock);
+    while (!thread.workQueue.empty()) {
+        Work work = std::move(thread.workQueue.front());
+        thread.workQueue.pop_front();
         guard.unlock();
         work.proc();
         guard.lock();
         if (work.isDone) {
             *work.isDone = true;
-            host.changed.notify_all();
+            thread.stateChanged.notify_all();
         }
     }
 }
 
 bool HasWork() {
-    Host & host = GetHost();
-    const std::lock_guard guard(host.lock);
-    return !host.work.empty();
+    WindowThread & thread = GetWindowThread();
+    const std::lock_guard guard(thread.lock);
+    return !thread.workQueue.empty();
 }
 
 void HideFullscreenWindow() {
-    const WindowRef window = WindowFind(GetHost().focus);
+    const WindowRef window = WindowFind(GetWindowThread().focus);
     if (window && window->style == HOST_WINDOW_FULLSCREEN) SDL_HideWindow(window->sdl);
 }
 
-thread_local bool t_isHostThread;
+thread_local bool t_isWindowThread;
 
-void RunHostThread() {
-    Host & host = GetHost();
-    t_isHostThread = true;
+void RunWindowThread() {
+    WindowThread & thread = GetWindowThread();
+    t_isWindowThread = true;
     {
-        const bool isWorking = StartSdl();
-        const std::lock_guard guard(host.lock);
-        host.isWorking = isWorking;
-        host.isReady = true;
-        host.changed.notify_all();
-        if (!isWorking) return;
+        const bool isSdlRunning = StartSdl();
+        const std::lock_guard guard(thread.lock);
+        thread.isSdlRunning = isSdlRunning;
+        thread.isStartFinished = true;
+        thread.stateChanged.notify_all();
+        if (!isSdlRunning) return;
     }
-    const bool hasEvents = WindowHostHasEvents();
+    const bool hasEvents = WindowThreadHasEvents();
     for (;;) {
         SDL_Event event;
         if (hasEvents) {
             // The wake event may have been consumed already, so check for work before waiting.
             if (SDL_WaitEventTimeout(&event, HasWork() ? 0 : MAX_WAIT_MS)) OnEvent(event);
         } else {
-            std::unique_lock guard(host.lock);
-            host.changed.wait(guard, [&] { return !host.work.empty(); });
+            std::unique_lock guard(thread.lock);
+            thread.stateChanged.wait(guard, [&] { return !thread.workQueue.empty(); });
         }
         if (s_hideFullscreen.exchange(false)) HideFullscreenWindow();
         RunPendingWork();
-        WindowHostHandleEvents();
+        WindowThreadHandleEvents();
         NotifyChanges();
     }
 }
 
 bool EnsureStarted(std::unique_lock<std::mutex> & guard) {
-    Host & host = GetHost();
-    if (!host.isStarted) {
-        host.isStarted = true;
-        std::thread(RunHostThread).detach();
+    WindowThread & thread = GetWindowThread();
+    if (!thread.isStarted) {
+        thread.isStarted = true;
+        std::thread(RunWindowThread).detach();
     }
-    host.changed.wait(guard, [&] { return host.isReady; });
-    return host.isWorking;
+    thread.stateChanged.wait(guard, [&] { return thread.isStartFinished; });
+    return thread.isSdlRunning;
 }
 
-void WakeHostThread() {
+void WakeWindowThread() {
     SDL_Event event = {};
-    event.type = GetHost().wakeEvent;
+    event.type = GetWindowThread().wakeEvent;
     SDL_PushEvent(&event);
 }
 
 }  // namespace
 
-void WindowHostHandleEvents() {
+void WindowThreadHandleEvents() {
     SDL_Event event;
     while (SDL_PollEvent(&event)) OnEvent(event);
 }
 
-bool WindowHostHasEvents() {
+bool WindowThreadHasEvents() {
     const char * driver = SDL_GetCurrentVideoDriver();
     return std::strcmp(driver, "offscreen") != 0 && std::strcmp(driver, "dummy") != 0;
 }
@@ -273,38 +273,38 @@ void HostProgramSetName(const char * name) {
 
 bool HostScreenExists() {
     bool hasScreen = false;
-    WindowHostRun([&] { hasScreen = WindowHostHasEvents(); });
+    WindowThreadRun([&] { hasScreen = WindowThreadHasEvents(); });
     return hasScreen;
 }
 
 void HostWindowHideFullscreen() { s_hideFullscreen = true; }
 
-bool WindowHostRun(const std::function<void()> & work) {
-    Host & host = GetHost();
-    if (t_isHostThread) {
+bool WindowThreadRun(const std::function<void()> & work) {
+    WindowThread & thread = GetWindowThread();
+    if (t_isWindowThread) {
         work();
         return true;
     }
-    std::unique_lock guard(host.lock);
+    std::unique_lock guard(thread.lock);
     if (!EnsureStarted(guard)) return false;
     bool isDone = false;
-    host.work.push_back({work, &isDone});
-    host.changed.notify_all();
+    thread.workQueue.push_back({work, &isDone});
+    thread.stateChanged.notify_all();
     guard.unlock();
-    WakeHostThread();
+    WakeWindowThread();
     guard.lock();
-    host.changed.wait(guard, [&] { return isDone; });
+    thread.stateChanged.wait(guard, [&] { return isDone; });
     return true;
 }
 
-void WindowHostPost(std::function<void()> work) {
-    Host & host = GetHost();
-    std::unique_lock guard(host.lock);
+void WindowThreadPost(std::function<void()> work) {
+    WindowThread & thread = GetWindowThread();
+    std::unique_lock guard(thread.lock);
     if (!EnsureStarted(guard)) return;
-    host.work.push_back({std::move(work), nullptr});
-    host.changed.notify_all();
+    thread.workQueue.push_back({std::move(work), nullptr});
+    thread.stateChanged.notify_all();
     guard.unlock();
-    WakeHostThread();
+    WakeWindowThread();
 }
 
 WindowPlacement WindowReadPlacement(const Window & window) {
@@ -320,4 +320,4 @@ WindowPlacement WindowReadPlacement(const Window & window) {
     return {{x, y, x + width, y + height}, window.isMinimized, isKnown ? borders : window.placement.borders};
 }
 
-HWindow WindowGetFocus() { return GetHost().focus; }
+HWindow WindowGetFocus() { return GetWindowThread().focus; }

@@ -185,7 +185,7 @@ void WindowX11Start() {
 
 // Keys.
 
-// Uses its own connection: start-up reads keys before SDL runs, and the watchdog while the host thread may hang.
+// Uses its own connection: start-up reads keys before SDL runs, and the watchdog while the window thread may hang.
 static Display * OpenKeyConnection() {
     const char * driver = std::getenv("SDL_VIDEODRIVER");
     XSetIOErrorHandler(OnConnectionLost);
@@ -262,11 +262,11 @@ static bool IsStickyShortcutEnabled(Display * display) {
 // The change belongs to its own connection: the server reverts it when the connection ends, even after a crash.
 void HostStickyKeysSuspend(bool suspend) {
     static std::mutex s_lock;
-    static Display * s_suspendedBy;
+    static Display * s_suspendingConnection;
     const std::lock_guard guard(s_lock);
-    if (suspend == !!s_suspendedBy) return;
+    if (suspend == !!s_suspendingConnection) return;
     if (!suspend) {
-        XCloseDisplay(std::exchange(s_suspendedBy, nullptr));
+        XCloseDisplay(std::exchange(s_suspendingConnection, nullptr));
         return;
     }
     Display * display = WindowX11IsUsed() ? XOpenDisplay(nullptr) : nullptr;
@@ -276,7 +276,7 @@ void HostStickyKeysSuspend(bool suspend) {
         XkbSetAutoResetControls(display, XkbAccessXKeysMask, &resetControls, &resetValues)) {
         XkbChangeEnabledControls(display, XkbUseCoreKbd, XkbAccessXKeysMask, 0);
         XSync(display, False);
-        s_suspendedBy = display;
+        s_suspendingConnection = display;
     } else {
         XCloseDisplay(display);
     }

@@ -4,7 +4,7 @@
 #pragma once
 #include "host/types.h"
 
-void WindowX11Start();   // call it on the host thread after SDL was started
+void WindowX11Start();   // call it on the window thread after SDL was started
 bool WindowX11IsUsed();  // whether SDL uses an X server
 
 // The following functions may be called on any thread, also without SDL.

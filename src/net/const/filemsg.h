@@ -84,7 +84,7 @@ struct FileIndexHeader {
     u32 build;  // build number of the newest program; none is offered if programBytes is 0
     u32 programBytes;
     u8 programHash[FILE_HASH_BYTES];
-    u32 rows;
+    u32 entryCount;
 };
 enum FileSet : u8 {
     FILE_SET_START,      // required to start the game

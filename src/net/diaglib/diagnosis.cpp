@@ -214,7 +214,7 @@ void Diagnosis::TestLoginServer() {
     while (!isConnected())
         if (!sleepUnlessFailed())
             return SetResult(DIAG_LOGIN, DiagState::FAILED, "The server does not respond.");
-    for (HandshakeStep step = HandshakeStep::MORE; step != HandshakeStep::DONE;) {
+    for (HandshakeStep step = HandshakeStep::NEEDS_DATA; step != HandshakeStep::DONE;) {
         if (output.Count()) HostSocketSend(connection.socket, output.Data(), output.Count());
         output.Clear();
         const i32 bytes = HostSocketReceive(connection.socket, buffer, sizeof(buffer));
@@ -259,10 +259,11 @@ void Diagnosis::TestDownload() {
         return SetResult(DIAG_DOWNLOAD, DiagState::FAILED, "Not tested: an earlier test failed.");
     u32 requested = 0, received = 0;
     u64 bytes = 0;
-    for (u32 entry = 0, expectedBytes = 0; entry < m_index.Count() && expectedBytes < MAX_BYTES; ++entry) {
-        if (!m_index[entry].bytes || m_index[entry].bytes > MAX_FILE_BYTES) continue;
-        expectedBytes += m_index[entry].bytes;
-        m_connection->Request(m_index[entry].id, 0, m_index[entry].bytes);
+    for (u32 entryIndex = 0, expectedBytes = 0; entryIndex < m_index.Count() && expectedBytes < MAX_BYTES;
+         ++entryIndex) {
+        if (!m_index[entryIndex].bytes || m_index[entryIndex].bytes > MAX_FILE_BYTES) continue;
+        expectedBytes += m_index[entryIndex].bytes;
+        m_connection->Request(m_index[entryIndex].id, 0, m_index[entryIndex].bytes);
         ++requested;
     }
     const u32 startMs = ExeTimeGetMs();

@@ -30,7 +30,7 @@ public:
             SetText(GetNameId(step), DiagGetName(static_cast<DiagStep>(step)));
         SetText(DIALOG_OK, "&Show report");
         SetText(DIALOG_CANCEL, "Close");
-        Enable(DIALOG_OK, false);
+        SetEnabled(DIALOG_OK, false);
     }
 
 private:
@@ -50,10 +50,10 @@ private:
         }
         if (m_isDone || !m_diagnosis->IsDone()) return;
         m_isDone = true;
-        Enable(DIALOG_OK, true);
-        Focus(DIALOG_OK);
+        SetEnabled(DIALOG_OK, true);
+        FocusControl(DIALOG_OK);
     }
-    void OnCommand(u32 id) override { End(id == DIALOG_OK); }
+    void OnCommand(u32 id) override { EndWithResult(id == DIALOG_OK); }
 
     Diagnosis * const m_diagnosis;
     std::string m_shownTexts[DIAG_STEPS];

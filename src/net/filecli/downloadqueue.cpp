@@ -14,10 +14,10 @@ void DownloadQueue::SetIndex(FileIndex && index, const std::vector<FileState> & 
         const File & oldFile = m_files[i];
         if (oldFile.priority)
             m_earlyRequests[u32{m_index[i].id}] = static_cast<FilePriority>(oldFile.priority);
-        const u32 entry = oldFile.state == FileState::FAILED ? index.Find(m_index[i].id) : NONE;
-        if (entry != NONE && files[entry].state != FileState::PRESENT &&
-            std::ranges::equal(index[entry].hash, m_index[i].hash))
-            files[entry] = oldFile;
+        const u32 entryIndex = oldFile.state == FileState::FAILED ? index.Find(m_index[i].id) : NONE;
+        if (entryIndex != NONE && files[entryIndex].state != FileState::PRESENT &&
+            std::ranges::equal(index[entryIndex].hash, m_index[i].hash))
+            files[entryIndex] = oldFile;
     }
     m_index = std::move(index);
     m_files = std::move(files);
@@ -38,16 +38,16 @@ bool DownloadQueue::HasOldVersions() const {
 
 bool DownloadQueue::Request(u32 fileId, FilePriority priority, u32 nowMs) {
     if (m_hasIndex) {
-        const u32 entry = m_index.Find(fileId);
-        return entry != NONE && RequestEntry(entry, priority, nowMs);
+        const u32 entryIndex = m_index.Find(fileId);
+        return entryIndex != NONE && RequestEntry(entryIndex, priority, nowMs);
     }
     FilePriority & earlyPriority = m_earlyRequests[fileId];
     return std::exchange(earlyPriority, std::max(earlyPriority, priority)) < priority;
 }
 
-bool DownloadQueue::RequestEntry(u32 entry, FilePriority priority, u32 nowMs) {
+bool DownloadQueue::RequestEntry(u32 entryIndex, FilePriority priority, u32 nowMs) {
     constexpr u32 RETRY_MS = 30000, URGENT_RETRY_MS = 2000;
-    File & file = m_files[entry];
+    File & file = m_files[entryIndex];
     if (!priority) return false;
     if (file.state == FileState::FAILED &&
         nowMs - file.failedMs >= (priority == FILE_PRIORITY_URGENT ? URGENT_RETRY_MS : RETRY_MS))
@@ -56,8 +56,8 @@ bool DownloadQueue::RequestEntry(u32 entry, FilePriority priority, u32 nowMs) {
         file.state == FileState::FAILED || file.priority >= priority)
         return false;
     file.priority = priority;
-    if (file.state == FileState::ABSENT) m_queues[priority].push_back(entry);
-    if (file.state == FileState::UNVERIFIED) m_requestedUnverified.push_back(entry);
+    if (file.state == FileState::ABSENT) m_queues[priority].push_back(entryIndex);
+    if (file.state == FileState::UNVERIFIED) m_requestedUnverified.push_back(entryIndex);
     return true;
 }
 
@@ -68,8 +68,8 @@ void DownloadQueue::RequestSet(FileSet set, FilePriority priority, u32 nowMs) {
     for (u32 i = 0; i < m_files.size(); ++i)
         if (m_index[i].set == set && m_files[i].state != FileState::PRESENT && m_files[i].priority < priority)
             entries.push_back(i);
-    std::ranges::stable_sort(entries, {}, [&](u32 entry) { return u32{m_index[entry].bytes}; });
-    for (const u32 entry : entries) RequestEntry(entry, priority, nowMs);
+    std::ranges::stable_sort(entries, {}, [&](u32 entryIndex) { return u32{m_index[entryIndex].bytes}; });
+    for (const u32 entryIndex : entries) RequestEntry(entryIndex, priority, nowMs);
 }
 
 void DownloadQueue::Cancel() {
@@ -98,23 +98,24 @@ bool DownloadQueue::IsSetComplete(FileSet set) const {
     return true;
 }
 
-bool DownloadQueue::IsPending(u32 entry) const {
-    const FileState state = m_files[entry].state;
-    return m_files[entry].priority && (state == FileState::ABSENT || state == FileState::REQUESTED);
+bool DownloadQueue::IsPending(u32 entryIndex) const {
+    const FileState state = m_files[entryIndex].state;
+    return m_files[entryIndex].priority && (state == FileState::ABSENT || state == FileState::REQUESTED);
 }
 
 // Counts the bytes of duplicates once: they are downloaded once.
 FileAmount DownloadQueue::GetRemaining(FilePriority minPriority) const {
-    const auto isCounted = [&](u32 entry) {
-        return IsPending(entry) && m_files[entry].priority >= minPriority;
+    const auto isCounted = [&](u32 entryIndex) {
+        return IsPending(entryIndex) && m_files[entryIndex].priority >= minPriority;
     };
     FileAmount remaining = {};
-    for (u32 entry = 0; entry < m_files.size(); ++entry) {
-        if (!isCounted(entry)) continue;
+    for (u32 entryIndex = 0; entryIndex < m_files.size(); ++entryIndex) {
+        if (!isCounted(entryIndex)) continue;
         ++remaining.files;
-        u32 duplicate = m_index.NextDuplicate(entry);
-        while (duplicate > entry && !isCounted(duplicate)) duplicate = m_index.NextDuplicate(duplicate);
-        if (duplicate <= entry) remaining.bytes += m_index[entry].bytes;
+        u32 duplicateIndex = m_index.NextDuplicate(entryIndex);
+        while (duplicateIndex > entryIndex && !isCounted(duplicateIndex))
+            duplicateIndex = m_index.NextDuplicate(duplicateIndex);
+        if (duplicateIndex <= entryIndex) remaining.bytes += m_index[entryIndex].bytes;
     }
     return remaining;
 }
@@ -123,32 +124,32 @@ FileAmount DownloadQueue::GetRemaining(FilePriority minPriority) const {
 
 u32 DownloadQueue::TakeNextUnverified() {
     while (!m_requestedUnverified.empty()) {
-        const u32 entry = m_requestedUnverified.front();
+        const u32 entryIndex = m_requestedUnverified.front();
         m_requestedUnverified.pop_front();
-        if (m_files[entry].state == FileState::UNVERIFIED) return entry;
+        if (m_files[entryIndex].state == FileState::UNVERIFIED) return entryIndex;
     }
     for (const u32 count = m_index.Count(); m_nextUnverified < 2 * count;) {
         const bool isStartSetRound = m_nextUnverified < count;
-        const u32 entry = m_nextUnverified++ % count;
-        if (m_files[entry].state == FileState::UNVERIFIED &&
-            (!isStartSetRound || m_index[entry].set == FILE_SET_START))
-            return entry;
+        const u32 entryIndex = m_nextUnverified++ % count;
+        if (m_files[entryIndex].state == FileState::UNVERIFIED &&
+            (!isStartSetRound || m_index[entryIndex].set == FILE_SET_START))
+            return entryIndex;
     }
     return NONE;
 }
 
-void DownloadQueue::OnVerified(u32 entry, bool isValid, u32 oldVersion) {
-    File & file = m_files[entry];
+void DownloadQueue::OnVerified(u32 entryIndex, bool isValid, u32 oldVersion) {
+    File & file = m_files[entryIndex];
     file.state = isValid ? FileState::PRESENT : FileState::ABSENT;
     file.oldVersion = isValid ? 0 : oldVersion;
     if (isValid) return;
     if (file.oldVersion && !file.priority) file.priority = FILE_PRIORITY_BACKGROUND;
-    if (file.priority) m_queues[file.priority].push_back(entry);
+    if (file.priority) m_queues[file.priority].push_back(entryIndex);
 }
 
-void DownloadQueue::OnLost(u32 entry, u32 nowMs) {
-    m_files[entry] = {};
-    RequestEntry(entry, FILE_PRIORITY_URGENT, nowMs);
+void DownloadQueue::OnLost(u32 entryIndex, u32 nowMs) {
+    m_files[entryIndex] = {};
+    RequestEntry(entryIndex, FILE_PRIORITY_URGENT, nowMs);
 }
 
 // --- downloads ---------------------------------------------------------------------------------------
@@ -176,89 +177,92 @@ bool DownloadQueue::CanRequestMore(u32 priority) const {
 u32 DownloadQueue::PopQueuedEntry(u32 priority) {
     std::deque<u32> & queue = m_queues[priority];
     while (!queue.empty()) {
-        const u32 entry = queue.front();
+        const u32 entryIndex = queue.front();
         queue.pop_front();
-        if (m_files[entry].state == FileState::ABSENT && m_files[entry].priority == priority) return entry;
+        if (m_files[entryIndex].state == FileState::ABSENT && m_files[entryIndex].priority == priority)
+            return entryIndex;
     }
     return NONE;
 }
 
-u32 DownloadQueue::FindDuplicate(u32 entry, FileState state) const {
-    u32 duplicate = m_index.NextDuplicate(entry);
-    while (duplicate != entry && m_files[duplicate].state != state)
-        duplicate = m_index.NextDuplicate(duplicate);
-    return duplicate == entry ? NONE : duplicate;
+u32 DownloadQueue::FindDuplicate(u32 entryIndex, FileState state) const {
+    u32 duplicateIndex = m_index.NextDuplicate(entryIndex);
+    while (duplicateIndex != entryIndex && m_files[duplicateIndex].state != state)
+        duplicateIndex = m_index.NextDuplicate(duplicateIndex);
+    return duplicateIndex == entryIndex ? NONE : duplicateIndex;
 }
 
 bool DownloadQueue::TakeNextTask(DownloadTask * task) {
     for (u32 priority = FILE_PRIORITY_URGENT; priority > FILE_PRIORITY_NONE; --priority)
         while (CanRequestMore(priority)) {
-            const u32 entry = PopQueuedEntry(priority);
-            if (entry == NONE) break;
-            File & file = m_files[entry];
+            const u32 entryIndex = PopQueuedEntry(priority);
+            if (entryIndex == NONE) break;
+            File & file = m_files[entryIndex];
             // The end of that request queues this file again.
-            if (FindDuplicate(entry, FileState::REQUESTED) != NONE) continue;
-            const u32 duplicate = file.hasCopyFailed ? NONE : FindDuplicate(entry, FileState::PRESENT);
-            *task = {entry, duplicate, file.damagedDownloads ? 0 : file.oldVersion};
+            if (FindDuplicate(entryIndex, FileState::REQUESTED) != NONE) continue;
+            const u32 duplicateIndex =
+                file.hasCopyFailed ? NONE : FindDuplicate(entryIndex, FileState::PRESENT);
+            *task = {entryIndex, duplicateIndex, file.damagedDownloads ? 0 : file.oldVersion};
             file.state = FileState::REQUESTED;
-            if (task->duplicate != NONE) return true;
-            m_inFlight.push_back(entry);
-            m_inFlightBytes += m_index[entry].bytes;
+            if (task->duplicateIndex != NONE) return true;
+            m_inFlight.push_back(entryIndex);
+            m_inFlightBytes += m_index[entryIndex].bytes;
             return true;
         }
     return false;
 }
 
-void DownloadQueue::FinishRequest(u32 entry, const File & result) {
-    m_files[entry] = result;
-    if (result.state == FileState::ABSENT) m_queues[result.priority].push_front(entry);
-    for (u32 duplicate = m_index.NextDuplicate(entry); duplicate != entry;
-         duplicate = m_index.NextDuplicate(duplicate))
-        if (IsPending(duplicate) && m_files[duplicate].state == FileState::ABSENT)
-            m_queues[m_files[duplicate].priority].push_front(duplicate);
+void DownloadQueue::FinishRequest(u32 entryIndex, const File & result) {
+    m_files[entryIndex] = result;
+    if (result.state == FileState::ABSENT) m_queues[result.priority].push_front(entryIndex);
+    for (u32 duplicateIndex = m_index.NextDuplicate(entryIndex); duplicateIndex != entryIndex;
+         duplicateIndex = m_index.NextDuplicate(duplicateIndex))
+        if (IsPending(duplicateIndex) && m_files[duplicateIndex].state == FileState::ABSENT)
+            m_queues[m_files[duplicateIndex].priority].push_front(duplicateIndex);
 }
 
 u32 DownloadQueue::PopInFlight() {
-    const u32 entry = m_inFlight.front();
+    const u32 entryIndex = m_inFlight.front();
     m_inFlight.pop_front();
-    if (entry != PROGRAM) m_inFlightBytes -= m_index[entry].bytes;
-    return entry;
+    if (entryIndex != PROGRAM) m_inFlightBytes -= m_index[entryIndex].bytes;
+    return entryIndex;
 }
 
 // An old version stays recorded: the index is then not saved, and the next start requests the file again.
-void DownloadQueue::OnOutcome(u32 entry, FileOutcome outcome, u32 nowMs) {
+void DownloadQueue::OnOutcome(u32 entryIndex, FileOutcome outcome, u32 nowMs) {
     constexpr u8 MAX_DAMAGED_DOWNLOADS = 2;
-    File result = m_files[entry];
+    File result = m_files[entryIndex];
     result.state = FileState::ABSENT;
     result.hasCopyFailed |= outcome == FileOutcome::COPY_FAILED;
-    if (outcome == FileOutcome::GOOD) return FinishRequest(entry, {.state = FileState::PRESENT});
+    if (outcome == FileOutcome::GOOD) return FinishRequest(entryIndex, {.state = FileState::PRESENT});
     const bool isGivenUp =
         outcome == FileOutcome::DAMAGED && ++result.damagedDownloads >= MAX_DAMAGED_DOWNLOADS;
-    if (!isGivenUp && outcome != FileOutcome::MISSING) return FinishRequest(entry, result);
-    LogMsg(LOG_ERROR, "File %u is unavailable", u32{m_index[entry].id});
-    FinishRequest(entry, {.state = FileState::FAILED, .oldVersion = result.oldVersion, .failedMs = nowMs});
+    if (!isGivenUp && outcome != FileOutcome::MISSING) return FinishRequest(entryIndex, result);
+    LogMsg(LOG_ERROR, "File %u is unavailable", u32{m_index[entryIndex].id});
+    FinishRequest(entryIndex,
+                  {.state = FileState::FAILED, .oldVersion = result.oldVersion, .failedMs = nowMs});
 }
 
 bool DownloadQueue::OnConnectionBroken(u32 partialBytes, u32 nowMs) {
     constexpr u32 MAX_BREAKS = 4;
     if (m_inFlight.empty()) return false;
-    const u32 entry = m_inFlight.front();
+    const u32 entryIndex = m_inFlight.front();
     // Any repeated failure defers the program to the next start.
-    const u32 position = entry == PROGRAM ? 0 : partialBytes;
-    Break & lastBreak = m_breaks[entry == PROGRAM ? FILE_ID_OF_PROGRAM : u32{m_index[entry].id}];
+    const u32 position = entryIndex == PROGRAM ? 0 : partialBytes;
+    Break & lastBreak = m_breaks[entryIndex == PROGRAM ? FILE_ID_OF_PROGRAM : u32{m_index[entryIndex].id}];
     const u32 distance = std::max(position, lastBreak.position) - std::min(position, lastBreak.position);
     lastBreak = {position, distance <= FILE_WINDOW_BYTES ? lastBreak.count + 1 : 1};
     if (lastBreak.count < MAX_BREAKS) return false;
     PopInFlight();
-    if (entry != PROGRAM) OnOutcome(entry, FileOutcome::MISSING, nowMs);
-    return entry == PROGRAM;
+    if (entryIndex != PROGRAM) OnOutcome(entryIndex, FileOutcome::MISSING, nowMs);
+    return entryIndex == PROGRAM;
 }
 
 void DownloadQueue::RequeueInFlight() {  // the file that was interrupted comes last
     while (HasInFlight())
-        if (const u32 entry = PopInFlight(); entry != PROGRAM) {
-            File result = m_files[entry];
+        if (const u32 entryIndex = PopInFlight(); entryIndex != PROGRAM) {
+            File result = m_files[entryIndex];
             result.state = FileState::ABSENT;
-            FinishRequest(entry, result);
+            FinishRequest(entryIndex, result);
         }
 }

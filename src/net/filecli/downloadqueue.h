@@ -38,8 +38,8 @@ enum class FileOutcome : u8 {  // result of a download or a copy
     COPY_FAILED,  // the duplicate cannot be read
 };
 struct DownloadTask {
-    u32 entry;
-    u32 duplicate;  // a present file with the same content, to copy from; NONE: request the file from the server
+    u32 entryIndex;
+    u32 duplicateIndex;  // a present file with the same content, to copy from; NONE: request the file from the server
     u32 version;  // version of the file in the archive, for FileMsgRequest
 };
 struct FileAmount {
@@ -57,8 +57,8 @@ public:
     void DropIndex() { m_hasIndex = false; }
     bool HasIndex() const { return m_hasIndex; }
     const FileIndex & Index() const { return m_index; }  // the last one, also after DropIndex
-    FileState GetState(u32 entry) const { return m_files[entry].state; }
-    bool HasOldVersion(u32 entry) const { return m_files[entry].oldVersion; }
+    FileState GetState(u32 entryIndex) const { return m_files[entryIndex].state; }
+    bool HasOldVersion(u32 entryIndex) const { return m_files[entryIndex].oldVersion; }
     bool HasOldVersions() const;  // any file is present in an old version
 
     // --- requests by the game
@@ -71,8 +71,8 @@ public:
 
     // --- verification of the files in the archive
     u32 TakeNextUnverified();  // requested files, then the start set, then all others. NONE: all are verified
-    void OnVerified(u32 entry, bool isValid, u32 oldVersion);
-    void OnLost(u32 entry, u32 nowMs);  // a present file is gone or damaged: downloads it again
+    void OnVerified(u32 entryIndex, bool isValid, u32 oldVersion);
+    void OnLost(u32 entryIndex, u32 nowMs);  // a present file is gone or damaged: downloads it again
 
     // --- downloads. The server replies in the order of the requests.
     void SetBackgroundFast(bool isFast) { m_isBackgroundFast = isFast; }
@@ -80,7 +80,7 @@ public:
     void AddProgramRequest() { m_inFlight.push_back(PROGRAM); }
     bool TakeNextTask(DownloadTask * task);  // false: enough requests are in flight, or none is waiting
     u32 PopInFlight();                       // the oldest request, when its reply is here
-    void OnOutcome(u32 entry, FileOutcome outcome, u32 nowMs);
+    void OnOutcome(u32 entryIndex, FileOutcome outcome, u32 nowMs);
     bool HasInFlight() const { return !m_inFlight.empty(); }
     // partialBytes: received bytes of the oldest request. A bad connection breaks at random positions. A file that
     // the server cannot send breaks it at the same position each time: such a file is given up. Returns true if that
@@ -102,12 +102,12 @@ private:
         u32 count = 0;     // in a row at about this position
     };
 
-    bool RequestEntry(u32 entry, FilePriority priority, u32 nowMs);
-    bool IsPending(u32 entry) const;
+    bool RequestEntry(u32 entryIndex, FilePriority priority, u32 nowMs);
+    bool IsPending(u32 entryIndex) const;
     bool CanRequestMore(u32 priority) const;
     u32 PopQueuedEntry(u32 priority);
-    u32 FindDuplicate(u32 entry, FileState state) const;  // NONE: there is none in this state
-    void FinishRequest(u32 entry, const File & result);
+    u32 FindDuplicate(u32 entryIndex, FileState state) const;  // NONE: there is none in this state
+    void FinishRequest(u32 entryIndex, const File & result);
 
     FileIndex m_index;
     std::vector<File> m_files;  // parallel to m_index

@@ -393,23 +393,23 @@ bool FileClient::VerifyNextFiles() {
     constexpr u32 SLICE_BYTES = 4 << 20;
     if (m_session->stage != Session::VERIFYING) return false;
     for (u64 bytes = 0; bytes <= SLICE_BYTES;) {
-        u32 entry;
+        u32 entryIndex;
         {
             CritSectGuard guard(&m_lock);
-            entry = m_queue.TakeNextUnverified();
+            entryIndex = m_queue.TakeNextUnverified();
         }
-        if (entry == DownloadQueue::NONE) {
+        if (entryIndex == DownloadQueue::NONE) {
             m_session->stage = Session::DOWNLOADING;
             return false;
         }
-        bytes += m_queue.Index()[entry].bytes;
-        VerifyFile(entry);
+        bytes += m_queue.Index()[entryIndex].bytes;
+        VerifyFile(entryIndex);
     }
     return true;
 }
 
-void FileClient::VerifyFile(u32 entry) {
-    const FileIndexEntry & expected = m_queue.Index()[entry];
+void FileClient::VerifyFile(u32 entryIndex) {
+    const FileIndexEntry & expected = m_queue.Index()[entryIndex];
     const std::vector<u8> content = ReadContent(expected.id);
     u32 version;
     const bool isValid = MatchesHash(content.data(), content.size(), expected.hash, &version);
@@ -418,14 +418,15 @@ void FileClient::VerifyFile(u32 entry) {
     CritSectGuard guard(&m_lock);
     if (isDeleted) RestoreSideStreams(ToFileId(expected.id));
     m_lastProgressMs = ExeTimeGetMs();
-    m_queue.OnVerified(entry, isValid, isDeleted ? 0 : version);
+    m_queue.OnVerified(entryIndex, isValid, isDeleted ? 0 : version);
 }
 
 void FileClient::RestoreSideStreams(u32 fileId) {
     for (u32 stream = 1; stream < FILE_SIDE_STREAMS; ++stream) {
-        const u32 id = FileSideStreamId(fileId, stream), entry = m_queue.Index().Find(id);
-        if (entry != FileIndex::NONE && m_queue.GetState(entry) == FileState::PRESENT && !IsStored(id))
-            m_queue.OnLost(entry, ExeTimeGetMs());
+        const u32 id = FileSideStreamId(fileId, stream), entryIndex = m_queue.Index().Find(id);
+        if (entryIndex != FileIndex::NONE && m_queue.GetState(entryIndex) == FileState::PRESENT &&
+            !IsStored(id))
+            m_queue.OnLost(entryIndex, ExeTimeGetMs());
     }
 }
 
@@ -453,16 +454,16 @@ void FileClient::RequestNextFiles() {
         {
             CritSectGuard guard(&m_lock);
             if (!m_queue.TakeNextTask(&task)) return;
-            file = m_queue.Index()[task.entry];
-            if (task.duplicate == DownloadQueue::NONE) {
+            file = m_queue.Index()[task.entryIndex];
+            if (task.duplicateIndex == DownloadQueue::NONE) {
                 m_session->connection->Request(file.id, task.version, file.bytes);
                 continue;
             }
-            duplicate = m_queue.Index()[task.duplicate];
+            duplicate = m_queue.Index()[task.duplicateIndex];
         }
         const bool isCopied = CopyContent(file.id, duplicate.id);
         CritSectGuard guard(&m_lock);
-        m_queue.OnOutcome(task.entry, isCopied ? FileOutcome::GOOD : FileOutcome::COPY_FAILED,
+        m_queue.OnOutcome(task.entryIndex, isCopied ? FileOutcome::GOOD : FileOutcome::COPY_FAILED,
                           ExeTimeGetMs());
         if (isCopied) RestoreSideStreams(file.id);
     }
@@ -480,10 +481,10 @@ static bool UnpackFile(const FileServerEvent & event, u32 fileId, std::vector<u8
                          static_cast<u32>(oldVersion.size()));
 }
 
-FileOutcome FileClient::StoreFile(u32 entry, const FileServerEvent & event) {
+FileOutcome FileClient::StoreFile(u32 entryIndex, const FileServerEvent & event) {
     std::vector<u8> data;
     if (event.kind != FileServerEvent::FILE) return FileOutcome::MISSING;
-    const FileIndexEntry & file = m_queue.Index()[entry];
+    const FileIndexEntry & file = m_queue.Index()[entryIndex];
     if (!UnpackFile(event, file.id, &data) || data.size() != file.bytes ||
         !MatchesHash(data.data(), data.size(), file.hash))
         return FileOutcome::DAMAGED;
@@ -494,17 +495,17 @@ FileOutcome FileClient::StoreFile(u32 entry, const FileServerEvent & event) {
 
 void FileClient::OnReply(const FileServerEvent & event) {
     constexpr u32 MIN_INDEX_AGE_MS = 60000;
-    const u32 entry = m_queue.PopInFlight();
-    if (entry == DownloadQueue::PROGRAM) return OnProgram(event);
-    const FileOutcome outcome = StoreFile(entry, event);
+    const u32 entryIndex = m_queue.PopInFlight();
+    if (entryIndex == DownloadQueue::PROGRAM) return OnProgram(event);
+    const FileOutcome outcome = StoreFile(entryIndex, event);
     if (outcome == FileOutcome::GOOD) m_failedConnections = 0;
     const u32 nowMs = ExeTimeGetMs();
     CritSectGuard guard(&m_lock);
-    m_queue.OnOutcome(entry, outcome, nowMs);
-    if (outcome == FileOutcome::GOOD) RestoreSideStreams(m_queue.Index()[entry].id);
+    m_queue.OnOutcome(entryIndex, outcome, nowMs);
+    if (outcome == FileOutcome::GOOD) RestoreSideStreams(m_queue.Index()[entryIndex].id);
     // Usually the file is newer than the index, because the publisher has released another version meanwhile.
     const bool isOtherVersion =
-        m_queue.GetState(entry) == FileState::FAILED && outcome == FileOutcome::DAMAGED;
+        m_queue.GetState(entryIndex) == FileState::FAILED && outcome == FileOutcome::DAMAGED;
     if (isOtherVersion && nowMs - m_session->indexReceivedMs > MIN_INDEX_AGE_MS) m_isIndexStale = true;
 }
 
@@ -563,11 +564,11 @@ void FileClient::Request(u32 count, const u32 * fileIds, FilePriority priority) 
 void FileClient::ReplaceDamaged(u32 fileId) {
     {
         CritSectGuard guard(&m_lock);
-        const u32 entry = m_queue.HasIndex() ? m_queue.Index().Find(fileId) : DownloadQueue::NONE;
-        if (entry == DownloadQueue::NONE || m_queue.GetState(entry) != FileState::PRESENT ||
+        const u32 entryIndex = m_queue.HasIndex() ? m_queue.Index().Find(fileId) : DownloadQueue::NONE;
+        if (entryIndex == DownloadQueue::NONE || m_queue.GetState(entryIndex) != FileState::PRESENT ||
             !m_replacedFiles.insert(fileId).second)
             return;
-        m_queue.OnLost(entry, ExeTimeGetMs());
+        m_queue.OnLost(entryIndex, ExeTimeGetMs());
     }
     m_wake.Set();
 }
@@ -595,16 +596,16 @@ FileStatus FileClient::GetStatus(u32 fileId) {
     CritSectGuard guard(&m_lock);
     if (!fileId) return FileStatus::PRESENT;
     const bool hasIndex = m_queue.HasIndex() && !m_isIndexStale;
-    const u32 entry = hasIndex ? m_queue.Index().Find(fileId) : DownloadQueue::NONE;
-    if (entry == DownloadQueue::NONE)
+    const u32 entryIndex = hasIndex ? m_queue.Index().Find(fileId) : DownloadQueue::NONE;
+    if (entryIndex == DownloadQueue::NONE)
         return FileExists(nullptr, fileId) ? FileStatus::PRESENT
                : hasIndex                  ? FileStatus::UNAVAILABLE
                                            : FileStatus::PENDING;
-    switch (m_queue.GetState(entry)) {
+    switch (m_queue.GetState(entryIndex)) {
     case FileState::PRESENT: return FileStatus::PRESENT;
     case FileState::LOCAL: return FileStatus::UNAVAILABLE;
     case FileState::FAILED:
-        return m_queue.HasOldVersion(entry) ? FileStatus::PRESENT : FileStatus::UNAVAILABLE;
+        return m_queue.HasOldVersion(entryIndex) ? FileStatus::PRESENT : FileStatus::UNAVAILABLE;
     default: return FileStatus::PENDING;
     }
 }

@@ -123,7 +123,7 @@ private:
     void DeleteUnpublished(const FileIndex & index);
     std::vector<FileState> GetInitialStates(const FileIndex & index);
     void OnReply(const FileServerEvent & event);
-    FileOutcome StoreFile(u32 entry, const FileServerEvent & event);
+    FileOutcome StoreFile(u32 entryIndex, const FileServerEvent & event);
     void UpdateProgramRequest();
     void OnProgram(const FileServerEvent & event);
     void OnDisconnected();
@@ -133,7 +133,7 @@ private:
     bool UpdateDiskState();  // returns whether the archive can be written
     void UpdateReceivedBytes();
     bool VerifyNextFiles();  // false: all files are verified
-    void VerifyFile(u32 entry);
+    void VerifyFile(u32 entryIndex);
     void RestoreSideStreams(u32 fileId);  // m_lock is held
     void RequestNextFiles();
     void TrySaveIndex();

@@ -40,7 +40,7 @@ bool FileIndex::Load(u32 bytes, const void * data, const RsaKey & releaseKey) {
     if (bytes < sizeof(header) + RSA_BYTES) return false;
     const u32 contentBytes = bytes - RSA_BYTES;
     MemCopy(&header, source, sizeof(header));
-    if (contentBytes != sizeof(header) + u64{header.rows} * sizeof(FileIndexEntry)) return false;
+    if (contentBytes != sizeof(header) + u64{header.entryCount} * sizeof(FileIndexEntry)) return false;
     Sha256Info sha;
     Sha256Init(&sha);
     Sha256Update(&sha, contentBytes, source);
@@ -49,7 +49,7 @@ bool FileIndex::Load(u32 bytes, const void * data, const RsaKey & releaseKey) {
     if (!SignatureIsValid(releaseKey, digest, signature)) return false;
 
     TArray<FileIndexEntry> entries;
-    entries.SetCount(header.rows);
+    entries.SetCount(header.entryCount);
     MemCopy(entries.Data(), source + sizeof(header), contentBytes - sizeof(header));
     if (!IsValid(entries)) return false;
     m_header = header;
@@ -69,6 +69,6 @@ u32 FileIndex::Find(u32 fileId) const {
 }
 
 u64 FileIndex::Number() const {
-    const u32 entry = Find(FILE_ID_OF_INDEX);
-    return entry == NONE ? 0 : MemLoad<u64>(m_entries[entry].hash);
+    const u32 entryIndex = Find(FILE_ID_OF_INDEX);
+    return entryIndex == NONE ? 0 : MemLoad<u64>(m_entries[entryIndex].hash);
 }

@@ -24,7 +24,7 @@ enum CharRange : u32 {  // bit n: range n of CharRangeIndex
     RANGES_EVERYWHERE = RANGE_ASCII | RANGE_LATIN | RANGE_SYMBOLS,
 };
 }  // namespace
-static constexpr u32 TERRITORY_RANGES[] = {
+static constexpr u32 TERRITORY_RANGE_MASKS[] = {
     RANGES_EVERYWHERE,
     RANGES_EVERYWHERE | RANGE_HANGUL | RANGE_IDEOGRAPHS,
     RANGES_EVERYWHERE | RANGE_GREEK_CYRILLIC,
@@ -33,20 +33,21 @@ static constexpr u32 TERRITORY_RANGES[] = {
     RANGES_EVERYWHERE | RANGE_IDEOGRAPHS,
     RANGES_EVERYWHERE | RANGE_IDEOGRAPHS,
 };
-static_assert(ArrayLength(TERRITORY_RANGES) == TERRITORIES);
+static_assert(ArrayLength(TERRITORY_RANGE_MASKS) == TERRITORIES);
 
-u32 GmChatTextSanitize(char16_t * dest, const char16_t * source, u32 chars, i32 territory, bool everyScript,
-                       u32 * failures) {
+u32 GmChatTextSanitize(char16_t * dest, const char16_t * source, u32 chars, i32 territory,
+                       bool allowAllScripts, u32 * failures) {
     *failures = 0;
     if (!VERIFY(dest && source && chars)) return NET_TEXT_REFUSED;
-    const u32 ranges =
-        everyScript ? ~0u : TERRITORY_RANGES[static_cast<u32>(territory) < TERRITORIES ? territory : 0];
+    const u32 allowedRangeMask =
+        allowAllScripts ? ~0u
+                        : TERRITORY_RANGE_MASKS[static_cast<u32>(territory) < TERRITORIES ? territory : 0];
     u32 i = 0;
     for (; source[i] && i + 1 < chars; ++i) {
         const i32 range = CharRangeIndex(source[i]);
-        const u32 failure = range < 1             ? GM_CHAT_INVALID_CHARACTER
-                            : ranges >> range & 1 ? 0u
-                                                  : u32{GM_CHAT_OTHER_SCRIPT};
+        const u32 failure = range < 1                       ? GM_CHAT_INVALID_CHARACTER
+                            : allowedRangeMask >> range & 1 ? 0u
+                                                            : u32{GM_CHAT_OTHER_SCRIPT};
         dest[i] = failure ? u'#' : source[i];
         *failures |= failure;
     }
@@ -58,6 +59,8 @@ u32 GmChatTextSanitize(char16_t * dest, const char16_t * source, u32 chars, i32 
 // --- words ---
 
 static constexpr u32 NEWS_FILE = 10;
+
+static constexpr u32 LEVEL_CENSOR = 1, LEVEL_SUPPRESS = 2;
 
 struct FilteredWord {
     std::u16string text;  // lower case
@@ -71,7 +74,7 @@ static void AddWord(HProfile profile, const char16_t * key) {
     static constexpr char16_t SECTION[] = u"ChatFilter";
     const bool isSuppressed = !StrCmpI(ProfileGetString(profile, SECTION, key, u"", 0), u"Suppress");
     const bool isWholeWord = !StrCmpI(ProfileGetString(profile, SECTION, key, u"", 1), u"Word");
-    s_words.push_back({key, isSuppressed ? 2u : 1u, isWholeWord});
+    s_words.push_back({key, isSuppressed ? LEVEL_SUPPRESS : LEVEL_CENSOR, isWholeWord});
     for (char16_t & character : s_words.back().text) character = CharToLower(character);
 }
 

@@ -9,10 +9,10 @@ enum GmChatFailure : u32 {
 };
 
 // Copies the text, and replaces each refused character by "#". chars: size of the destination; longer texts are cut.
-// everyScript: accepts characters of all scripts. failures: GmChatFailure flags. Returns NET_TEXT_REFUSED if there
+// allowAllScripts: accepts characters of all scripts. failures: GmChatFailure flags. Returns NET_TEXT_REFUSED if there
 // was a failure, else 0.
-u32 GmChatTextSanitize(char16_t * dest, const char16_t * source, u32 chars, i32 territory, bool everyScript,
-                       u32 * failures);
+u32 GmChatTextSanitize(char16_t * dest, const char16_t * source, u32 chars, i32 territory,
+                       bool allowAllScripts, u32 * failures);
 
 // Replaces each character of filtered words by "*". Level 0 filters nothing, 1 words marked "Censor", higher levels
 // also words marked "Suppress". The list is in the section "ChatFilter" of the news file: `word = Censor, Word`

@@ -9,9 +9,9 @@ static u32 PadToWord(u32 bytes) { return (bytes + 3) / 4 * 4; }
 // --- decoding ---
 
 // The size of a received field in bytes, or LENGTH_BYTES while its length is still missing.
-static inline u32 MeasureField(u32 word, const u8 * field, u32 availableBytes) {
-    const u32 count = MsgFieldCount(word);
-    switch (MsgFieldType(word)) {
+static inline u32 MeasureField(u32 fieldDef, const u8 * field, u32 availableBytes) {
+    const u32 count = MsgFieldCount(fieldDef);
+    switch (MsgFieldType(fieldDef)) {
     case MSG_FIELD_NUMBER:
     case MSG_FIELD_WORD: return 4;
     case MSG_FIELD_TWO_WORDS: return 8;
@@ -23,8 +23,8 @@ static inline u32 MeasureField(u32 word, const u8 * field, u32 availableBytes) {
     if (availableBytes < LENGTH_BYTES) return LENGTH_BYTES;
     const u32 length = MemLoad<u16>(field);
     // A text needs one character for the terminator in the record.
-    const u32 maxLength = MsgFieldType(word) == MSG_FIELD_TEXT ? count - 1 : count;
-    return length <= maxLength ? LENGTH_BYTES + (length << MsgFieldElementShift(word)) : MALFORMED;
+    const u32 maxLength = MsgFieldType(fieldDef) == MSG_FIELD_TEXT ? count - 1 : count;
+    return length <= maxLength ? LENGTH_BYTES + (length << MsgFieldElementShift(fieldDef)) : MALFORMED;
 }
 
 static void CopyPadded(u8 * dest, const u8 * source, u32 bytes, u32 paddedBytes) {
@@ -33,9 +33,9 @@ static void CopyPadded(u8 * dest, const u8 * source, u32 bytes, u32 paddedBytes)
 }
 
 // Writes a complete field into the record, and returns its size there.
-static inline u32 DecodeField(u32 word, const u8 * field, u8 * dest) {
-    const u32 count = MsgFieldCount(word), shift = MsgFieldElementShift(word);
-    switch (MsgFieldType(word)) {
+static inline u32 DecodeField(u32 fieldDef, const u8 * field, u8 * dest) {
+    const u32 count = MsgFieldCount(fieldDef), elementShift = MsgFieldElementShift(fieldDef);
+    switch (MsgFieldType(fieldDef)) {
     case MSG_FIELD_NUMBER:
     case MSG_FIELD_WORD: MemCopy(dest, field, 4); return 4;
     case MSG_FIELD_TWO_WORDS: MemCopy(dest, field, 8); return 8;
@@ -48,14 +48,14 @@ static inline u32 DecodeField(u32 word, const u8 * field, u8 * dest) {
         return 4;
     case MSG_FIELD_BLOCK: CopyPadded(dest, field, count, PadToWord(count)); return PadToWord(count);
     case MSG_FIELD_TEXT: {
-        const u32 paddedBytes = PadToWord(count << shift);
-        CopyPadded(dest, field + LENGTH_BYTES, u32{MemLoad<u16>(field)} << shift, paddedBytes);
+        const u32 paddedBytes = PadToWord(count << elementShift);
+        CopyPadded(dest, field + LENGTH_BYTES, u32{MemLoad<u16>(field)} << elementShift, paddedBytes);
         return paddedBytes;
     }
     default: {
-        const u32 length = MemLoad<u16>(field), paddedBytes = PadToWord(count << shift);
+        const u32 length = MemLoad<u16>(field), paddedBytes = PadToWord(count << elementShift);
         MemStore(dest, length);
-        CopyPadded(dest + 4, field + LENGTH_BYTES, length << shift, paddedBytes);
+        CopyPadded(dest + 4, field + LENGTH_BYTES, length << elementShift, paddedBytes);
         return 4 + paddedBytes;
     }
     }
@@ -64,11 +64,11 @@ static inline u32 DecodeField(u32 word, const u8 * field, u8 * dest) {
 // Decodes the message number or the next field. After the last field, calls the handler.
 inline bool MsgDecoder::DecodeNext(const MsgChannel & channel, const u8 * field, uptr user) {
     if (!m_entry) {
-        const u32 number = MemLoad<u16>(field);
-        MemStore(m_record, number);
-        if (number >= channel.received.Count() || !channel.received[number].words) return false;
-        m_entry = &channel.received[number];
-        m_recordBytes = sizeof(number);
+        const u32 messageNumber = MemLoad<u16>(field);
+        MemStore(m_record, messageNumber);
+        if (messageNumber >= channel.received.Count() || !channel.received[messageNumber].words) return false;
+        m_entry = &channel.received[messageNumber];
+        m_recordBytes = sizeof(messageNumber);
         m_fieldIndex = 1;
     } else {
         m_recordBytes += DecodeField(m_entry->words[m_fieldIndex++], field, m_record + m_recordBytes);
@@ -116,45 +116,46 @@ bool MsgDecoder::Receive(const MsgChannel & channel, u32 bytes, const void * dat
 
 // --- encoding ---
 
-static u32 GetTextLength(const u8 * text, u32 maxLength, u32 shift) {
+static u32 GetTextLength(const u8 * text, u32 maxLength, u32 elementShift) {
     for (u32 i = 0; i < maxLength; ++i) {
-        const u8 * element = text + (i << shift);
-        if (std::all_of(element, element + (1u << shift), [](u8 byte) { return !byte; })) return i;
+        const u8 * element = text + (i << elementShift);
+        if (std::all_of(element, element + (1u << elementShift), [](u8 byte) { return !byte; })) return i;
     }
     return maxLength;
 }
 
-static u8 * EncodeCounted(u8 * dest, u32 length, const u8 * source, u32 shift) {
+static u8 * EncodeCounted(u8 * dest, u32 length, const u8 * source, u32 elementShift) {
     MemStore(dest, static_cast<u16>(length));
-    MemCopy(dest + LENGTH_BYTES, source, usize{length} << shift);
-    return dest + LENGTH_BYTES + (length << shift);
+    MemCopy(dest + LENGTH_BYTES, source, usize{length} << elementShift);
+    return dest + LENGTH_BYTES + (length << elementShift);
 }
 
-static u8 * EncodeField(u8 * dest, u32 word, const u8 * source) {
-    const u32 count = MsgFieldCount(word), shift = MsgFieldElementShift(word);
-    switch (MsgFieldType(word)) {
+static u8 * EncodeField(u8 * dest, u32 fieldDef, const u8 * source) {
+    const u32 count = MsgFieldCount(fieldDef), elementShift = MsgFieldElementShift(fieldDef);
+    switch (MsgFieldType(fieldDef)) {
     case MSG_FIELD_INTEGER:
     case MSG_FIELD_BLOCK: MemCopy(dest, source, count); return dest + count;
-    case MSG_FIELD_TEXT: return EncodeCounted(dest, GetTextLength(source, count - 1, shift), source, shift);
+    case MSG_FIELD_TEXT:
+        return EncodeCounted(dest, GetTextLength(source, count - 1, elementShift), source, elementShift);
     case MSG_FIELD_BYTES:
     case MSG_FIELD_ARRAY: {
         const u32 length = MemLoad<u32>(source);
-        return EncodeCounted(dest, VERIFY(length <= count) ? length : 0, source + 4, shift);
+        return EncodeCounted(dest, VERIFY(length <= count) ? length : 0, source + 4, elementShift);
     }
     default: break;
     }
-    const u32 bytes = MsgFieldRecordBytes(word);
+    const u32 bytes = MsgFieldRecordBytes(fieldDef);
     MemCopy(dest, source, bytes);
     return dest + bytes;
 }
 
 u32 MsgEncode(const MsgChannel & channel, u32 bytes, const void * record, u8 (&dest)[MSG_MAX_WIRE_BYTES]) {
-    const u32 number = MemLoad<u32>(record);
-    const bool isKnown = number < channel.sent.Count() && channel.sent[number].words;
-    if (!VERIFY(isKnown) || !VERIFY(bytes == channel.sent[number].recordBytes)) return 0;
-    const MsgEntry & entry = channel.sent[number];
-    const auto * source = static_cast<const u8 *>(record) + sizeof(number);
-    MemStore(dest, static_cast<u16>(number));
+    const u32 messageNumber = MemLoad<u32>(record);
+    const bool isKnown = messageNumber < channel.sent.Count() && channel.sent[messageNumber].words;
+    if (!VERIFY(isKnown) || !VERIFY(bytes == channel.sent[messageNumber].recordBytes)) return 0;
+    const MsgEntry & entry = channel.sent[messageNumber];
+    const auto * source = static_cast<const u8 *>(record) + sizeof(messageNumber);
+    MemStore(dest, static_cast<u16>(messageNumber));
     u8 * end = dest + LENGTH_BYTES;
     for (u32 i = 1; i < entry.count; ++i) {
         end = EncodeField(end, entry.words[i], source);

@@ -34,7 +34,7 @@ public:
     // remaining bytes are ignored.
     bool Receive(const MsgChannel & channel, u32 bytes, const void * data, uptr user);
     void Stop() { m_isStopped = true; }
-    u32 GetNumber() const { return MemLoad<u32>(m_record); }  // number of the last message
+    u32 GetMessageNumber() const { return MemLoad<u32>(m_record); }  // number of the last message
 
 private:
     static constexpr u32 MAX_FIELD_BYTES = 2 + 4096;

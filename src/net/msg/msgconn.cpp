@@ -90,7 +90,7 @@ bool MsgLink::OnReceived(u32 bytes, const u8 * data) {
     {
         CritSectGuard guard(&m_lock);
         if (answer.Count()) Write(answer.Data(), answer.Count());
-        if (step != HandshakeStep::DONE) return step == HandshakeStep::MORE;
+        if (step != HandshakeStep::DONE) return step == HandshakeStep::NEEDS_DATA;
         m_sender = m_handshake->TakeSender();
         MemCopy(m_sessionSecret, m_handshake->GetSessionSecret(), sizeof(m_sessionSecret));
     }
@@ -221,7 +221,7 @@ static void HandleReceived(MsgConn * conn, const u8 * data, u32 bytes) {
     conn->bytesSinceReply = 0;
     conn->isHandling = true;
     if (!conn->decoder.Receive(*conn->channel, bytes, data, conn->user)) {
-        LogMsg(LOG_ERROR, "Malformed or unknown message %u from a server", conn->decoder.GetNumber());
+        LogMsg(LOG_ERROR, "Malformed or unknown message %u from a server", conn->decoder.GetMessageNumber());
         SetEnded(conn, NET_CONNECTION_LOST);
     }
     conn->isHandling = false;

@@ -16,11 +16,12 @@ ConnectionCipher::ConnectionCipher(const u8 (&cipherKey)[CIPHER_KEY_BYTES],
 
 u64 ConnectionCipher::ComputeMac(u32 bytes, const u8 * cipherText) {
     constexpr u32 BLOCK_BYTES = 64, DIGEST_BYTES = 32;
+    constexpr u8 INNER_PAD_BYTE = 0x36, OUTER_PAD_BYTE = 0x5C;
     u8 innerPad[BLOCK_BYTES], outerPad[BLOCK_BYTES], digest[DIGEST_BYTES];
     for (u32 i = 0; i < BLOCK_BYTES; ++i) {
         const u8 key = i < sizeof(m_macKey) ? m_macKey[i] : u8{0};
-        innerPad[i] = key ^ 0x36;
-        outerPad[i] = key ^ 0x5C;
+        innerPad[i] = key ^ INNER_PAD_BYTE;
+        outerPad[i] = key ^ OUTER_PAD_BYTE;
     }
     const u64 recordNumber = m_recordCount++;
     const u32 innerSizes[] = {sizeof(innerPad), sizeof(recordNumber), bytes},

@@ -64,11 +64,11 @@ HandshakeStep Handshake::Receive(u32 bytes, const void * data, u32 * consumed, T
             if (recordType == HANDSHAKE_REFUSE)
                 return Fail(MemLoad<HandshakeRefuse>(&m_transcript[m_recordStart]).error);
             const HandshakeStep step = OnOffer(output);
-            if (step != HandshakeStep::MORE) return step;
+            if (step != HandshakeStep::NEEDS_DATA) return step;
             continue;
         }
         const u32 partBytes = std::min(recordBytes - availableBytes, bytes - *consumed);
-        if (!partBytes) return HandshakeStep::MORE;
+        if (!partBytes) return HandshakeStep::NEEDS_DATA;
         m_transcript.AddArray(source + *consumed, partBytes);
         *consumed += partBytes;
     }
@@ -129,7 +129,7 @@ HandshakeStep Handshake::OnOffer(TArray<u8> * output) {
     MemWipe(exponent.limbs.Data(), usize{exponent.limbs.Count()} * sizeof(u32));
     m_recordStart = m_transcript.Count();
     m_isEncrypted = true;
-    return HandshakeStep::MORE;
+    return HandshakeStep::NEEDS_DATA;
 }
 
 void Handshake::DeriveSessionKeys(const u8 * shared, const u8 * secret) {

@@ -14,9 +14,9 @@
 constexpr u32 HANDSHAKE_SESSION_BYTES = 32;
 
 enum class HandshakeStep {
-    MORE,    // needs more bytes
-    DONE,    // the ciphers are ready; bytes that were not consumed are encrypted
-    FAILED,  // see GetError
+    NEEDS_DATA,  // needs more bytes
+    DONE,        // the ciphers are ready; bytes that were not consumed are encrypted
+    FAILED,      // see GetError
 };
 
 class Handshake {

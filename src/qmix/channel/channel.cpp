@@ -82,7 +82,7 @@ AudioResult ChannelSlot::PlayDsp(DSPI * unit, bool startPaused, bool reset) {
         voice->mode = AUDIO_2D | AUDIO_SOFTWARE | AUDIO_LOOP_OFF;
         return voice->AllocDsp(unit);
     });
-    return result ? result : StartPlaying(startPaused, reset, false);
+    return result ? result : StartPlaying(startPaused, reset, !START_SILENT);
 }
 
 AudioResult ChannelSlot::StartPlaying(bool startPaused, bool reset, bool silent) {
@@ -91,7 +91,7 @@ AudioResult ChannelSlot::StartPlaying(bool startPaused, bool reset, bool silent)
         groupFade = silent ? 0 : 1;
         level3D = distanceGain = coneGain = dopplerPitch = 1;
         directOcclusion = reverbOcclusion = targetDirectOcclusion = targetReverbOcclusion = 0;
-        speakers = CHANNEL_PAN;
+        speakerControl = CHANNEL_PAN;
         position = velocity = {};
         startClock = endClock = 0;
         spread = 0;
@@ -126,9 +126,9 @@ void ChannelSlot::ApplySettings() {
 void ChannelSlot::ApplySpeakers() {
     if (Is3D()) return;
     const u32 rowLength = system->settings.maxInputChannels;
-    if (speakers == CHANNEL_SPEAKER_MIX)
+    if (speakerControl == CHANNEL_SPEAKER_MIX)
         ForEachVoice([&](Voice * voice) { return voice->SetSpeakerMix(speakerMix); });
-    else if (speakers == CHANNEL_SPEAKER_LEVELS)
+    else if (speakerControl == CHANNEL_SPEAKER_LEVELS)
         for (u32 row = 0; row < std::min(system->settings.outputChannels, MAX_SPEAKERS); ++row)
             ForEachVoice([&](Voice * voice) {
                 return voice->SetSpeakerLevels(row, speakerLevels + row * rowLength, rowLength);
@@ -158,8 +158,9 @@ AudioResult ChannelSlot::Stop() {
     groupLink.Unlink();
     group = nullptr;
     speakerLevels = nullptr;
-    const u32 generation = static_cast<u32>(playHandle) & 0xFFFF;
-    handle = static_cast<AudioChannel>((playHandle & ~0xFFFFu) | (generation == 0xFFFF ? 1 : generation + 1));
+    const u32 playCount = static_cast<u32>(playHandle) & CHANNEL_PLAY_MASK;
+    handle = static_cast<AudioChannel>((playHandle & ~CHANNEL_PLAY_MASK) |
+                                       (playCount == CHANNEL_PLAY_MASK ? 1 : playCount + 1));
     system->freeChannels.LinkHead(this);
     return RESULT_OK;
 }
@@ -189,7 +190,8 @@ AudioResult ChannelSlot::MoveToVoices(Voice * const * newVoices, u32 count) {
     });
     SetVoices(newVoices, count);
     const bool wasPaused = paused, wasPending = startPending;
-    const AudioResult result = sound ? PlaySound(sound, true, false, false) : PlayDsp(unit, true, false);
+    const AudioResult result = sound ? PlaySound(sound, START_PAUSED, !RESET_SETTINGS, !START_SILENT)
+                                     : PlayDsp(unit, START_PAUSED, !RESET_SETTINGS);
     if (result) return result;
     ForEachVoice([&](Voice * voice) {
         voice->SetMode(mode);
@@ -243,7 +245,7 @@ AudioResult ChannelSlot::SetFrequency(f32 hertz) {
 AudioResult ChannelSlot::SetPan(f32 newPan) {
     if (!voiceCount) return RESULT_BAD_HANDLE;
     pan = newPan == newPan ? std::clamp(newPan, -1.0f, 1.0f) : 0;
-    speakers = CHANNEL_PAN;
+    speakerControl = CHANNEL_PAN;
     ApplySpeakers();
     return RESULT_OK;
 }
@@ -256,7 +258,7 @@ AudioResult ChannelSlot::SetSpeakerMix(const SpeakerLevels & levels) {
          {&speakerMix.frontLeft, &speakerMix.frontRight, &speakerMix.centre, &speakerMix.lowFrequency,
           &speakerMix.backLeft, &speakerMix.backRight, &speakerMix.sideLeft, &speakerMix.sideRight})
         *level = std::clamp(*level, 0.0f, MAX_LEVEL);
-    speakers = CHANNEL_SPEAKER_MIX;
+    speakerControl = CHANNEL_SPEAKER_MIX;
     ApplySpeakers();
     return RESULT_OK;
 }
@@ -275,7 +277,7 @@ AudioResult ChannelSlot::SetSpeakerLevels(u32 speaker, const f32 * levels, u32 c
     speakerLevels = m_speakerLevels.data();
     for (u32 i = 0; i < count; ++i)
         speakerLevels[speaker * settings.maxInputChannels + i] = std::clamp(levels[i], 0.0f, 1.0f);
-    speakers = CHANNEL_SPEAKER_LEVELS;
+    speakerControl = CHANNEL_SPEAKER_LEVELS;
     ApplySpeakers();
     return RESULT_OK;
 }
@@ -448,22 +450,27 @@ void ChannelSlot::MakeVirtualIfSilent() {
     if (!(system->flags & AUDIO_INIT_SILENT_IS_VIRTUAL)) return;
     const f32 reverbGain = (1 - reverbOcclusion) * (group ? group->reverbGain : 1);
     const bool isOnlyReverbAudible = GetDirectGain() == 0 && reverbGain > 0;
-    silentVirtual = GetAudibility(true) <= system->settings.silenceThreshold && !isOnlyReverbAudible;
+    silentVirtual =
+        GetAudibility(INCLUDE_GROUP_FADE) <= system->settings.silenceThreshold && !isOnlyReverbAudible;
     if (!silentVirtual || IsVirtual()) return;
     Voice * emulatedVoice[1];
     u32 count = 0;
-    if (!system->emulated->pool2d->Allocate(emulatedVoice, 1, false, &count)) MoveToVoices(emulatedVoice, 1);
+    if (!system->emulated->pool2d->Allocate(emulatedVoice, 1, !INCLUDE_RESERVED, &count))
+        MoveToVoices(emulatedVoice, 1);
 }
 
 void ChannelSlot::UpdateAudibility() {
     if (startPending || !voiceCount) return;
     MakeVirtualIfSilent();
-    const i32 key = static_cast<i32>(priority) * 1001 - static_cast<i32>(GetAudibility(false) * 1000) + 1000;
-    if (sortLink.IsLinked() && key == sortKey) return;
-    sortKey = key;
+    constexpr i32 AUDIBILITY_STEPS = 1000;
+    const i32 newSortKey = static_cast<i32>(priority) * (AUDIBILITY_STEPS + 1) -
+                           static_cast<i32>(GetAudibility(!INCLUDE_GROUP_FADE) * AUDIBILITY_STEPS) +
+                           AUDIBILITY_STEPS;
+    if (sortLink.IsLinked() && newSortKey == sortKey) return;
+    sortKey = newSortKey;
     sortLink.Unlink();
     ChannelSlot * next = system->channelsByImportance.Head();
-    while (next && next->sortKey <= key) next = system->channelsByImportance.Next(next);
+    while (next && next->sortKey <= newSortKey) next = system->channelsByImportance.Next(next);
     if (next)
         system->channelsByImportance.Link(this, LIST_LINK_BEFORE, next);
     else

@@ -100,21 +100,23 @@ GeometryBox GeometryObject::GetWorldBox() const {
         const f32 x = corner & 1 ? objectBox.max.x : objectBox.min.x,
                   y = corner & 2 ? objectBox.max.y : objectBox.min.y,
                   z = corner & 4 ? objectBox.max.z : objectBox.min.z;
-        const Coord3f * const a = m_axes;
-        box.Add(Coord3f{m_position.x + a[0].x * x + a[1].x * y + a[2].x * z,
-                        m_position.y + a[0].y * x + a[1].y * y + a[2].y * z,
-                        m_position.z + a[0].z * x + a[1].z * y + a[2].z * z});
+        const Coord3f * const axes = m_axes;
+        box.Add(Coord3f{m_position.x + axes[0].x * x + axes[1].x * y + axes[2].x * z,
+                        m_position.y + axes[0].y * x + axes[1].y * y + axes[2].y * z,
+                        m_position.z + axes[0].z * x + axes[1].z * y + axes[2].z * z});
     }
     return box;
 }
 
 // The axes need not be unit vectors.
 Coord3f GeometryObject::ToObjectSpace(const Coord3f & point) const {
-    const Coord3f p = MathSub3(point, m_position), &a = m_axes[0], &b = m_axes[1], &c = m_axes[2];
-    const f32 volume = MathDot3(a, MathVecCross(b, c));
+    const Coord3f offset = MathSub3(point, m_position), &right = m_axes[0], &up = m_axes[1],
+                  &forward = m_axes[2];
+    const f32 volume = MathDot3(right, MathVecCross(up, forward));
     if (volume == 0) return {};
-    return {MathDot3(p, MathVecCross(b, c)) / volume, MathDot3(p, MathVecCross(c, a)) / volume,
-            MathDot3(p, MathVecCross(a, b)) / volume};
+    return {MathDot3(offset, MathVecCross(up, forward)) / volume,
+            MathDot3(offset, MathVecCross(forward, right)) / volume,
+            MathDot3(offset, MathVecCross(right, up)) / volume};
 }
 
 bool GeometryObject::ApplyWalls(const Coord3f & worldFrom, const Coord3f & worldTo, f32 * directGain,
@@ -156,7 +158,7 @@ void GeometryWorld::GetOcclusion(const Coord3f & listener, const Coord3f & sourc
                                  f32 * reverb) {
     if (m_changed) {
         std::vector<GeometryBox> boxes;
-        m_active.clear();
+        m_activeObjects.clear();
         for (const auto & object : m_objects) {
             if (object->m_changed) {
                 std::vector<GeometryBox> walls(object->m_walls.size());
@@ -167,14 +169,14 @@ void GeometryWorld::GetOcclusion(const Coord3f & listener, const Coord3f & sourc
             }
             if (!object->m_active || object->m_tree.IsEmpty()) continue;
             boxes.push_back(object->GetWorldBox());
-            m_active.push_back(object.get());
+            m_activeObjects.push_back(object.get());
         }
         m_tree.Build(boxes);
         m_changed = false;
     }
     f32 directGain = 1, reverbGain = 1;
     m_tree.VisitCrossedItems(listener, source, [&](u32 i) {
-        return m_active[i]->ApplyWalls(listener, source, &directGain, &reverbGain);
+        return m_activeObjects[i]->ApplyWalls(listener, source, &directGain, &reverbGain);
     });
     *direct = 1 - directGain;
     *reverb = 1 - reverbGain;

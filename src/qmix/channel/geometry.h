@@ -92,7 +92,7 @@ public:
 private:
     friend class GeometryObject;
     std::vector<std::unique_ptr<GeometryObject>> m_objects;
-    std::vector<GeometryObject *> m_active;  // in the order of the tree's items
+    std::vector<GeometryObject *> m_activeObjects;  // in the order of the tree's items
     GeometryTree m_tree;
     bool m_changed = false;
 };

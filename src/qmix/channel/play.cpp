@@ -37,7 +37,8 @@ AudioResult SystemI::AllocateVoices(SoundI * sound, u32 mode, Voice ** voices, u
         voices[0] = &stream;
         *count = 1;
     }
-    return result && !includeReserved ? emulated->GetPool(mode)->Allocate(voices, 1, false, count) : result;
+    return result && !includeReserved ? emulated->GetPool(mode)->Allocate(voices, 1, !INCLUDE_RESERVED, count)
+                                      : result;
 }
 
 AudioResult SystemI::AllocateChannel(i32 channelIndex, ChannelSlot ** channel) {
@@ -81,11 +82,12 @@ AudioResult SystemI::Play(i32 channelIndex, SoundI * sound, u32 mode, AudioChann
         freeChannels.LinkHead(channel);
     if (result) return result;
     channel->UpdateAudibility();
-    const u32 generation = (static_cast<u32>(channel->handle) + 1) & 0xFFFF;
-    const u32 nextGeneration = generation ? generation : 1;
+    const u32 playCount = (static_cast<u32>(channel->handle) + 1) & CHANNEL_PLAY_MASK;
+    const u32 nextPlayCount = playCount ? playCount : 1;
     channel->playHandle =
         isSameChannel ? oldHandle
-                      : static_cast<AudioChannel>(index << 28 | channel->index << 16 | nextGeneration);
+                      : static_cast<AudioChannel>(index << CHANNEL_SYSTEM_SHIFT |
+                                                  channel->index << CHANNEL_INDEX_SHIFT | nextPlayCount);
     channel->handle = channel->playHandle;
     if (handle) *handle = channel->handle;
     return RESULT_OK;
@@ -102,8 +104,9 @@ AudioResult SystemI::PlaySound(i32 channelIndex, SoundI * sound, bool paused, Au
         if (handle) *handle = AUDIO_NO_CHANNEL;
         return result;
     }
-    return Play(channelIndex, sound, sound->mode, handle,
-                [&](ChannelSlot * channel) { return channel->PlaySound(sound, paused, true, isSilent); });
+    return Play(channelIndex, sound, sound->mode, handle, [&](ChannelSlot * channel) {
+        return channel->PlaySound(sound, paused, RESET_SETTINGS, isSilent);
+    });
 }
 
 AudioResult SystemI::PlayDsp(i32 channelIndex, DSPI * unit, bool paused, AudioChannel * handle) {
@@ -115,7 +118,7 @@ AudioResult SystemI::PlayDsp(i32 channelIndex, DSPI * unit, bool paused, AudioCh
     return Play(channelIndex, nullptr, AUDIO_2D | AUDIO_SOFTWARE, handle, [&](ChannelSlot * channel) {
         // Channels have different speeds, but a unit has only one.
         return std::ranges::any_of(channels, isPlayingUnit) ? RESULT_BAD_CONNECTION
-                                                            : channel->PlayDsp(unit, paused, true);
+                                                            : channel->PlayDsp(unit, paused, RESET_SETTINGS);
     });
 }
 
@@ -141,16 +144,16 @@ void SystemI::UpdateVirtualChannels() {
         const u32 mode = channel->voices[0]->mode;
         Voice * voices[MAX_CHANNEL_VOICES];
         u32 count = 0;
-        if (AllocateVoices(sound, mode, voices, &count, true)) {
+        if (AllocateVoices(sound, mode, voices, &count, INCLUDE_RESERVED)) {
             const ChannelPool * const pool = GetVoicePool(sound, mode);
             ChannelSlot * leastImportant = channelsByImportance.Tail();
             while (leastImportant != channel && !leastImportant->IsFromPool(pool))
                 leastImportant = channelsByImportance.Prev(leastImportant);
             if (leastImportant == channel) continue;
             Voice * emulatedVoice[1];
-            if (emulated->pool2d->Allocate(emulatedVoice, 1, false, &count)) return;
+            if (emulated->pool2d->Allocate(emulatedVoice, 1, !INCLUDE_RESERVED, &count)) return;
             leastImportant->MoveToVoices(emulatedVoice, 1);
-            if (AllocateVoices(sound, mode, voices, &count, true)) return;
+            if (AllocateVoices(sound, mode, voices, &count, INCLUDE_RESERVED)) return;
         }
         channel->MoveToVoices(voices, count);
     }

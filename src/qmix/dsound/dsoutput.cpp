@@ -73,7 +73,7 @@ AudioResult OutputDSound::Init(u32 driver, u32, OutputFormat * format, void *) {
     while (u64{m_blocks} * m_blockSamples * 1000 / format->rate < RING_MS) ++m_blocks;
     extraBlocks = m_blocks - format->blocks;
     if (m_caps.voices3d) m_probe = CreateProbe(m_device);
-    m_eax = DetectEax(m_probe);
+    m_eaxVersion = DetectEax(m_probe);
 
     const SystemSettings & settings = system->settings;
     const auto limitCount = [](u32 count, u32 min, u32 max) {
@@ -101,7 +101,7 @@ AudioResult OutputDSound::Close() {
     if (m_probe) std::exchange(m_probe, nullptr)->Release();
     std::ranges::fill(m_isSlotLoaded, false);
     if (m_device) std::exchange(m_device, nullptr)->Close();
-    m_eax = EAX_NONE;
+    m_eaxVersion = EAX_NONE;
     m_caps = {};
     return RESULT_OK;
 }
@@ -180,19 +180,22 @@ bool OutputDSound::LoadSlotReverb(u32 slot) {
 }
 
 AudioResult OutputDSound::SetReverb(const ReverbProperties & properties) {
-    if (!m_probe || !m_eax) return RESULT_OK;
+    if (!m_probe || !m_eaxVersion) return RESULT_OK;
     ReverbProperties adjusted = properties;
     if (adjusted.environment == REVERB_NO_ENVIRONMENT) adjusted.room = -10000;
     DsResult result;
-    if (m_eax == EAX_2) {
+    if (m_eaxVersion == EAX_2) {
         const Eax2Listener record = EaxToListener2(adjusted);
         result = m_probe->SetProperty(EAX2_LISTENER, EAX_ALL, &record, sizeof(record));
     } else {
         const EaxReverb record = EaxToReverb(adjusted);
-        const u32 slot = m_eax == EAX_3 ? 0 : adjusted.instance == 1 ? 2 : adjusted.instance == 2 ? 3 : 0;
+        const u32 slot = m_eaxVersion == EAX_3    ? 0
+                         : adjusted.instance == 1 ? 2
+                         : adjusted.instance == 2 ? 3
+                                                  : 0;
         if (slot && !LoadSlotReverb(slot)) return RESULT_BAD_REVERB_INSTANCE;
-        result = m_probe->SetProperty(m_eax == EAX_3 ? EAX3_LISTENER : EAX4_SLOTS[slot], EAX_ALL, &record,
-                                      sizeof(record));
+        result = m_probe->SetProperty(m_eaxVersion == EAX_3 ? EAX3_LISTENER : EAX4_SLOTS[slot], EAX_ALL,
+                                      &record, sizeof(record));
     }
     return result ? RESULT_BAD_ARGUMENT : RESULT_OK;
 }

@@ -95,7 +95,7 @@ public:
     AudioResult RecordLock(u32 offset, u32 length, RingPieces * pieces) override;
 
     DsDevice * GetDevice() const { return m_device; }
-    EaxVersion GetEax() const { return m_eax; }
+    EaxVersion GetEax() const { return m_eaxVersion; }
 
 private:
     AudioResult ReadCaps(DsDevice * device, OutputCaps * caps);
@@ -105,7 +105,7 @@ private:
     DsBuffer * m_probe = nullptr;  // used to query and set reverb properties
     DsBuffer * m_ring = nullptr;   // plays the mixer's blocks
     DsCapture * m_capture = nullptr;
-    EaxVersion m_eax = EAX_NONE;
+    EaxVersion m_eaxVersion = EAX_NONE;
     bool m_isSlotLoaded[4] = {};
     OutputCaps m_caps;
     u32 m_blockSamples = 0;

@@ -18,6 +18,9 @@ struct BiquadPair {
     Biquad first;
     Biquad second;  // most filters only need the first; this one passes its input
 };
+// Indices of the parameters.
+constexpr u32 CUTOFF = 0, RESONANCE = 1, CENTRE = 0, OCTAVE_RANGE = 1, PEAK_GAIN = 2;
+
 using ComputeCoefficients = BiquadPair (*)(const f32 * values, f64 rate);
 
 static Biquad MakeNormalizedBiquad(f64 b0, f64 b1, f64 b2, f64 a0, f64 a1, f64 a2) {
@@ -26,28 +29,29 @@ static Biquad MakeNormalizedBiquad(f64 b0, f64 b1, f64 b2, f64 a0, f64 a1, f64 a
 
 // Fourth-order Butterworth filter; the resonance reduces the damping.
 static BiquadPair ComputeLowpass(const f32 * values, f64 rate) {
-    const f64 cutoff = std::min<f64>(values[0], rate * 0.49), edge = std::tan(PI * cutoff / rate);
+    const f64 cutoff = std::min<f64>(values[CUTOFF], rate * 0.49), edge = std::tan(PI * cutoff / rate);
     const auto biquad = [&](f64 damping) {
-        const f64 d = damping / values[1] * edge, square = edge * edge;
-        return MakeNormalizedBiquad(square, 2 * square, square, 1 + d + square, 2 * square - 2,
-                                    1 - d + square);
+        const f64 firstOrder = damping / values[RESONANCE] * edge, square = edge * edge;
+        return MakeNormalizedBiquad(square, 2 * square, square, 1 + firstOrder + square, 2 * square - 2,
+                                    1 - firstOrder + square);
     };
     return {biquad(0.765367), biquad(1.847759)};
 }
 
 // The lowpass of music trackers: only feedback, no zeros.
 static BiquadPair ComputeItLowpass(const f32 * values, f64 rate) {
-    const f64 cutoff = 2 * PI * std::min<f64>(values[0], rate * 0.49) / rate;
-    const f64 damping = std::pow(10.0, -f64{values[1]} * 0.1875 * 0.05);
-    const f64 e = std::min((1 - 2 * damping) * cutoff, 2.0);
-    const f64 d = (2 * damping - e) / cutoff, square = 1 / (cutoff * cutoff), sum = 1 + d + square;
+    const f64 cutoff = 2 * PI * std::min<f64>(values[CUTOFF], rate * 0.49) / rate;
+    const f64 damping = std::pow(10.0, -f64{values[RESONANCE]} * 0.1875 * 0.05);
+    const f64 excess = std::min((1 - 2 * damping) * cutoff, 2.0);
+    const f64 firstOrder = (2 * damping - excess) / cutoff, secondOrder = 1 / (cutoff * cutoff),
+              sum = 1 + firstOrder + secondOrder;
     const f64 gain = 1 / sum < 1e-5 ? 0 : 1 / sum;
-    return {{{gain, 0, 0}, {-(d + 2 * square) / sum, square / sum}}, {}};
+    return {{{gain, 0, 0}, {-(firstOrder + 2 * secondOrder) / sum, secondOrder / sum}}, {}};
 }
 
 // Two cascaded first-order lowpasses.
 static BiquadPair ComputeLowpassSimple(const f32 * values, f64 rate) {
-    const f64 cutoff = values[0], knee = rate / PI;
+    const f64 cutoff = values[CUTOFF], knee = rate / PI;
     f64 step = 1;
     if (cutoff < 22000)
         step = cutoff > knee ? (cutoff - knee) / ((22000 - knee) * 3) + 2 / 3.0
@@ -58,19 +62,19 @@ static BiquadPair ComputeLowpassSimple(const f32 * values, f64 rate) {
 
 static BiquadPair ComputeHighpass(const f32 * values, f64 rate) {
     constexpr f64 BLOCK_ALL_CUTOFF = 22000;
-    const f64 cutoff = values[0];
+    const f64 cutoff = values[CUTOFF];
     if (cutoff < 2) return {};
     if (cutoff == BLOCK_ALL_CUTOFF) return {{{0, 0, 0}, {0, 0}}, {}};
     const f64 angle = 2 * PI * cutoff / rate, cosine = std::cos(angle),
-              alpha = std::sin(angle) / (2 * values[1]);
+              alpha = std::sin(angle) / (2 * values[RESONANCE]);
     return {MakeNormalizedBiquad((1 + cosine) / 2, -(1 + cosine), (1 + cosine) / 2, 1 + alpha, -2 * cosine,
                                  1 - alpha),
             {}};
 }
 
 static BiquadPair ComputeParamEq(const f32 * values, f64 rate) {
-    const f64 angle = 2 * PI * values[0] / rate, cosine = std::cos(angle);
-    const f64 alpha = std::sin(angle) * values[1] / 2, gain = values[2];
+    const f64 angle = 2 * PI * values[CENTRE] / rate, cosine = std::cos(angle);
+    const f64 alpha = std::sin(angle) * values[OCTAVE_RANGE] / 2, gain = values[PEAK_GAIN];
     return {MakeNormalizedBiquad(1 + alpha * gain, -2 * cosine, 1 - alpha * gain, 1 + alpha / gain,
                                  -2 * cosine, 1 - alpha / gain),
             {}};
@@ -80,7 +84,7 @@ class EffectFilter : public Effect {
 public:
     EffectFilter(SystemI * system, const DSPDescription * description, ComputeCoefficients compute)
         : Effect(system, description), m_compute(compute) {
-        OnSetParameter(0, m_values[0]);
+        OnSetParameter(CUTOFF, m_values[CUTOFF]);
     }
 
     AudioResult Reset() override {
@@ -108,11 +112,11 @@ public:
     AudioResult OnSetParameter(u32 index, f32 value) override {
         constexpr f32 LARGE_CUTOFF_CHANGE = 1000;
         const DSPType type = GetDescription()->type;
-        const f32 oldCutoff = m_values[0], nyquist = GetRate() / 2;
-        if (index == 0 && type == DSP_HIGHPASS) value = std::min(value, nyquist - 10);
-        if (index == 0 && type == DSP_PARAM_EQ) value = std::min(value, nyquist - 100);
+        const f32 oldCutoff = m_values[CUTOFF], nyquist = GetRate() / 2;
+        if (index == CUTOFF && type == DSP_HIGHPASS) value = std::min(value, nyquist - 10);
+        if (index == CUTOFF && type == DSP_PARAM_EQ) value = std::min(value, nyquist - 100);
         const AudioResult result = Effect::OnSetParameter(index, value);
-        if (type == DSP_HIGHPASS && std::abs(m_values[0] - oldCutoff) >= LARGE_CUTOFF_CHANGE) Reset();
+        if (type == DSP_HIGHPASS && std::abs(m_values[CUTOFF] - oldCutoff) >= LARGE_CUTOFF_CHANGE) Reset();
         return result;
     }
 

@@ -18,21 +18,21 @@ constexpr f32 DENORMAL_OFFSET = 1e-15f;  // added to the signal, as denormal num
 
 static f32 DecibelsToGain(f32 decibels) { return std::pow(10.0f, decibels * 0.05f); }
 
-void ToRoomValues(const ReverbProperties & p, f32 values[ROOM_VALUE_COUNT]) {
-    const f32 converted[] = {static_cast<f32>(p.room),
-                             static_cast<f32>(p.roomHf),
-                             p.roomRolloffFactor,
-                             p.decayTime,
-                             p.decayHfRatio,
-                             static_cast<f32>(p.reflections),
-                             p.reflectionsDelay,
-                             static_cast<f32>(p.reverb),
-                             p.reverbDelay,
-                             p.diffusion,
-                             p.density,
-                             p.hfReference,
-                             static_cast<f32>(p.roomLf),
-                             p.lfReference};
+void ToRoomValues(const ReverbProperties & properties, f32 values[ROOM_VALUE_COUNT]) {
+    const f32 converted[] = {static_cast<f32>(properties.room),
+                             static_cast<f32>(properties.roomHf),
+                             properties.roomRolloffFactor,
+                             properties.decayTime,
+                             properties.decayHfRatio,
+                             static_cast<f32>(properties.reflections),
+                             properties.reflectionsDelay,
+                             static_cast<f32>(properties.reverb),
+                             properties.reverbDelay,
+                             properties.diffusion,
+                             properties.density,
+                             properties.hfReference,
+                             static_cast<f32>(properties.roomLf),
+                             properties.lfReference};
     static_assert(std::size(converted) == ROOM_VALUE_COUNT - 1);
     std::copy_n(converted, std::size(converted), values + 1);
 }
@@ -73,19 +73,23 @@ void RoomReverb::Clear() {
 f32 LowpassPole(f32 gain, f32 hertz, f32 rate) {
     if (gain >= 1) return 0;
     const f32 cosine = std::cos(2 * PI * hertz / rate), square = gain * gain;
-    const f32 b = 2 * (1 - cosine * square), h = square - 1;
-    return std::clamp((std::sqrt(std::max(b * b - 4 * h * h, 0.0f)) - b) / (2 * h), 0.0f, 0.99f);
+    const f32 linearTerm = 2 * (1 - cosine * square), squareTerm = square - 1;
+    return std::clamp(
+        (std::sqrt(std::max(linearTerm * linearTerm - 4 * squareTerm * squareTerm, 0.0f)) - linearTerm) /
+            (2 * squareTerm),
+        0.0f, 0.99f);
 }
 
 void RoomReverb::SetShelf(f32 decibels, f32 hertz) {
     m_hasShelf = decibels != 0;
-    const f32 k = std::tan(PI * hertz / m_rate), e = k / std::pow(10.0f, decibels / 40);
-    const f32 root = std::numbers::sqrt2_v<f32>, g = 1 / (e * e + root * e + 1);
-    m_shelf[0] = g * (k * k + root * k + 1);
-    m_shelf[1] = 2 * g * (k * k - 1);
-    m_shelf[2] = g * (k * k - root * k + 1);
-    m_shelf[3] = -2 * g * (e * e - 1);
-    m_shelf[4] = -g * (e * e - root * e + 1);
+    const f32 edge = std::tan(PI * hertz / m_rate), edgeOverGain = edge / std::pow(10.0f, decibels / 40);
+    const f32 root = std::numbers::sqrt2_v<f32>,
+              scale = 1 / (edgeOverGain * edgeOverGain + root * edgeOverGain + 1);
+    m_shelf[0] = scale * (edge * edge + root * edge + 1);
+    m_shelf[1] = 2 * scale * (edge * edge - 1);
+    m_shelf[2] = scale * (edge * edge - root * edge + 1);
+    m_shelf[3] = -2 * scale * (edgeOverGain * edgeOverGain - 1);
+    m_shelf[4] = -scale * (edgeOverGain * edgeOverGain - root * edgeOverGain + 1);
 }
 
 // Longer lines lose more per pass, so that all of them decay at the same rate.

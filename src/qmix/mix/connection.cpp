@@ -11,19 +11,19 @@ constexpr f32 MIN_LEVEL = 0.0001f;
 
 void DSPConnection::Reset() {
     const CritSectGuard guard(&m_lock);
-    std::memset(m_target, 0, sizeof(m_target));
-    std::memset(m_current, 0, sizeof(m_current));
-    m_mix = 1;
+    std::memset(m_targetLevels, 0, sizeof(m_targetLevels));
+    std::memset(m_currentLevels, 0, sizeof(m_currentLevels));
+    m_mixGain = 1;
     m_rampFramesLeft = m_rows = m_columns = 0;
     m_hasLevels = m_hasMixed = false;
 }
 
 void DSPConnection::CopyLevels(DSPConnection * from) {
     const CritSectGuard guard(&from->m_lock);
-    std::memcpy(m_target, from->m_target, sizeof(m_target));
-    std::memcpy(m_current, from->m_current, sizeof(m_current));
-    std::memcpy(m_step, from->m_step, sizeof(m_step));
-    m_mix = from->m_mix;
+    std::memcpy(m_targetLevels, from->m_targetLevels, sizeof(m_targetLevels));
+    std::memcpy(m_currentLevels, from->m_currentLevels, sizeof(m_currentLevels));
+    std::memcpy(m_levelSteps, from->m_levelSteps, sizeof(m_levelSteps));
+    m_mixGain = from->m_mixGain;
     m_rampFramesLeft = from->m_rampFramesLeft;
     m_rows = from->m_rows;
     m_columns = from->m_columns;
@@ -35,14 +35,15 @@ void DSPConnection::StartRamp() {
     if (!m_hasMixed) {
         for (u32 row = 0; row < m_rows; ++row)
             for (u32 column = 0; column < m_columns; ++column)
-                m_current[row][column] = m_mix * m_target[row][column];
+                m_currentLevels[row][column] = m_mixGain * m_targetLevels[row][column];
         return;
     }
     f32 distance = 0;
     for (u32 row = 0; row < m_rows; ++row)
         for (u32 column = 0; column < m_columns; ++column) {
-            m_step[row][column] = (m_mix * m_target[row][column] - m_current[row][column]) / RAMP_FRAMES;
-            distance += std::abs(m_step[row][column]);
+            m_levelSteps[row][column] =
+                (m_mixGain * m_targetLevels[row][column] - m_currentLevels[row][column]) / RAMP_FRAMES;
+            distance += std::abs(m_levelSteps[row][column]);
         }
     if (distance >= 1e-6f) m_rampFramesLeft = RAMP_FRAMES;
 }
@@ -51,8 +52,8 @@ AudioResult DSPConnection::SetLevels(const f32 * levels, u32 rows, u32 columns) 
     if (!levels || rows > MAX_BLOCK_CHANNELS || columns > MAX_BLOCK_CHANNELS) return RESULT_BAD_ARGUMENT;
     if (!columns) return RESULT_OK;
     const CritSectGuard guard(&m_lock);
-    std::memset(m_target, 0, sizeof(m_target));
-    for (u32 row = 0; row < rows; ++row) std::copy_n(levels + row * columns, columns, m_target[row]);
+    std::memset(m_targetLevels, 0, sizeof(m_targetLevels));
+    for (u32 row = 0; row < rows; ++row) std::copy_n(levels + row * columns, columns, m_targetLevels[row]);
     m_rows = std::max(m_rows, rows);
     m_columns = std::max(m_columns, columns);
     m_hasLevels = true;
@@ -63,21 +64,21 @@ AudioResult DSPConnection::SetLevels(const f32 * levels, u32 rows, u32 columns) 
 AudioResult DSPConnection::GetLevels(f32 * levels, u32 rows, u32 columns) {
     if (!levels || rows > MAX_BLOCK_CHANNELS || columns > MAX_BLOCK_CHANNELS) return RESULT_BAD_ARGUMENT;
     const CritSectGuard guard(&m_lock);
-    for (u32 row = 0; row < rows; ++row) std::copy_n(m_target[row], columns, levels + row * columns);
+    for (u32 row = 0; row < rows; ++row) std::copy_n(m_targetLevels[row], columns, levels + row * columns);
     return RESULT_OK;
 }
 
 void DSPConnection::SetMix(f32 mix) {
     const CritSectGuard guard(&m_lock);
     mix = mix == mix ? std::clamp(mix, -1.0f, 1.0f) : 0;
-    if (mix == m_mix) return;
-    m_mix = mix;
+    if (mix == m_mixGain) return;
+    m_mixGain = mix;
     StartRamp();
 }
 
 f32 DSPConnection::GetMix() {
     const CritSectGuard guard(&m_lock);
-    return m_mix;
+    return m_mixGain;
 }
 
 // Downmix of several channels to stereo: weights of each channel on the left and on the right.
@@ -96,26 +97,26 @@ static constexpr StereoDownmix STEREO_DOWNMIXES[] = {
 void DSPConnection::SetPan(f32 pan, u32 rows, u32 columns, AudioSpeakerMode speakers) {
     const CritSectGuard guard(&m_lock);
     const SpeakerLevels sides = SpeakerLevelsFromPan(pan, columns, 0);
-    std::memset(m_target, 0, sizeof(m_target));
+    std::memset(m_targetLevels, 0, sizeof(m_targetLevels));
     m_rows = std::max({m_rows, rows, 2u});
     m_columns = std::max(m_columns, columns);
     m_hasLevels = true;
     if (speakers == AUDIO_SPEAKERS_MONO)
-        std::fill_n(m_target[0], columns, 1.0f);
+        std::fill_n(m_targetLevels[0], columns, 1.0f);
     else if (columns == 1 && speakers != AUDIO_SPEAKERS_RAW) {
-        m_target[0][0] = sides.frontLeft;
-        m_target[1][0] = sides.frontRight;
+        m_targetLevels[0][0] = sides.frontLeft;
+        m_targetLevels[1][0] = sides.frontRight;
     } else {
         const StereoDownmix * const downmix = std::find_if(
             std::begin(STEREO_DOWNMIXES), std::end(STEREO_DOWNMIXES), [&](const StereoDownmix & candidate) {
                 return candidate.channels == columns && (columns == 2 || speakers == AUDIO_SPEAKERS_STEREO);
             });
         if (speakers == AUDIO_SPEAKERS_RAW || downmix == std::end(STEREO_DOWNMIXES))
-            for (u32 i = 0; i < std::min(rows, columns); ++i) m_target[i][i] = 1;
+            for (u32 i = 0; i < std::min(rows, columns); ++i) m_targetLevels[i][i] = 1;
         else
             for (u32 column = 0; column < columns; ++column) {
-                m_target[0][column] = sides.frontLeft * downmix->left[column];
-                m_target[1][column] = sides.frontRight * downmix->right[column];
+                m_targetLevels[0][column] = sides.frontLeft * downmix->left[column];
+                m_targetLevels[1][column] = sides.frontRight * downmix->right[column];
             }
     }
     StartRamp();
@@ -125,12 +126,12 @@ void DSPConnection::SetPan(f32 pan, u32 rows, u32 columns, AudioSpeakerMode spea
 // differ.
 bool DSPConnection::PassesThrough(u32 sourceChannels, u32 readerChannels, bool acceptsAnyChannels) {
     const CritSectGuard guard(&m_lock);
-    if (m_mix != 1) return false;
+    if (m_mixGain != 1) return false;
     if (!m_hasLevels) return acceptsAnyChannels || sourceChannels == readerChannels;
     if (sourceChannels != readerChannels || m_rampFramesLeft) return false;
     for (u32 row = 0; row < readerChannels; ++row)
         for (u32 column = 0; column < sourceChannels; ++column)
-            if (m_target[row][column] != (row == column ? 1 : 0)) return false;
+            if (m_targetLevels[row][column] != (row == column ? 1 : 0)) return false;
     return true;
 }
 
@@ -139,8 +140,8 @@ void DSPConnection::MixRamp(const DSPBlock & to, const DSPBlock & from, u32 fram
         for (u32 row = 0; row < to.channels; ++row) {
             f32 sum = 0;
             for (u32 column = 0; column < from.channels; ++column) {
-                sum += from.samples[frame * from.channels + column] * m_current[row][column];
-                m_current[row][column] += m_step[row][column];
+                sum += from.samples[frame * from.channels + column] * m_currentLevels[row][column];
+                m_currentLevels[row][column] += m_levelSteps[row][column];
             }
             to.samples[frame * to.channels + row] += sum;
         }
@@ -148,7 +149,7 @@ void DSPConnection::MixRamp(const DSPBlock & to, const DSPBlock & from, u32 fram
     if (m_rampFramesLeft) return;
     for (u32 row = 0; row < m_rows; ++row)
         for (u32 column = 0; column < m_columns; ++column)
-            m_current[row][column] = m_mix * m_target[row][column];
+            m_currentLevels[row][column] = m_mixGain * m_targetLevels[row][column];
 }
 
 // Mixes one channel into two, four frames at a time.
@@ -196,8 +197,8 @@ void DSPConnection::Mix(const DSPBlock & to, const DSPBlock & from, AudioSpeaker
     if (!from.samples) return;
     const CritSectGuard guard(&m_lock);
     if (!m_hasLevels) {
-        if (from.channels == to.channels && m_mix == 1) {
-            for (u32 i = 0; i < to.channels; ++i) m_target[i][i] = m_current[i][i] = 1;
+        if (from.channels == to.channels && m_mixGain == 1) {
+            for (u32 i = 0; i < to.channels; ++i) m_targetLevels[i][i] = m_currentLevels[i][i] = 1;
             m_rows = m_columns = to.channels;
             m_hasLevels = true;
         } else
@@ -207,18 +208,18 @@ void DSPConnection::Mix(const DSPBlock & to, const DSPBlock & from, AudioSpeaker
     const u32 rampFrames = std::min(m_rampFramesLeft, to.frames);
     if (rampFrames) MixRamp(to, from, rampFrames);
     const u32 frames = to.frames - rampFrames;
-    if (!frames || m_mix == 0) return;
+    if (!frames || m_mixGain == 0) return;
     f32 * output = to.samples + rampFrames * to.channels;
     const f32 * input = from.samples + rampFrames * from.channels;
     if (to.channels == 2 && from.channels == 1)
-        return MixMonoToStereo(output, input, frames, m_current[0][0], m_current[1][0]);
-    if (to.channels == from.channels && IsDiagonal(m_current, to.channels))
-        return MixDiagonal(output, input, frames, to.channels, m_current);
+        return MixMonoToStereo(output, input, frames, m_currentLevels[0][0], m_currentLevels[1][0]);
+    if (to.channels == from.channels && IsDiagonal(m_currentLevels, to.channels))
+        return MixDiagonal(output, input, frames, to.channels, m_currentLevels);
     for (u32 frame = 0; frame < frames; ++frame, input += from.channels)
         for (u32 row = 0; row < to.channels; ++row) {
             f32 sum = 0;
             for (u32 column = 0; column < from.channels; ++column)
-                sum += input[column] * m_current[row][column];
+                sum += input[column] * m_currentLevels[row][column];
             *output++ += sum;
         }
 }

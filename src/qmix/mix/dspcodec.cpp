@@ -27,7 +27,7 @@ bool DSPCodec::OpenSubsound() {
         }
         m_subsoundSamplesLeft = subsound.length - offset;
         m_codec.reset(subsound.codec->create());
-        m_codec->file.reset(FileCreateMemory(false));
+        m_codec->file.reset(FileCreateMemory(!COPY_DATA));
         m_file = subsound.file;
         if (!m_codec->file->Open(m_file->Get(), m_file->bytes, false) &&
             !m_codec->Open(m_play.sample->mode, nullptr) && !m_codec->SetPosition(offset))

@@ -23,7 +23,7 @@ void DspGraph::Close() {
         delete *unit;
         *unit = nullptr;
     }
-    while (DSPConnection * const connection = m_free.PopHead()) delete connection;
+    while (DSPConnection * const connection = m_freeConnections.PopHead()) delete connection;
     m_buffers.clear();
     m_system = nullptr;
 }
@@ -39,7 +39,7 @@ void DspGraph::FreeConnection(DSPConnection * connection) {
     connection->inputLink.Unlink();
     connection->outputLink.Unlink();
     const CritSectGuard guard(&m_queueLock);
-    m_free.LinkHead(connection);
+    m_freeConnections.LinkHead(connection);
 }
 
 static bool DependsOn(const TList<DSPConnection, &DSPConnection::inputLink> & inputs, const DSPI * unit,

@@ -79,7 +79,7 @@ static void PanToSpeakers(const SystemI & system, const Direction & direction, u
 static void Build2DLevels(const Voice & voice, u32 channels, f32 (*levels)[16]) {
     const ChannelSlot & channel = *voice.channel;
     const SystemI & system = *voice.system;
-    if (channel.speakers == CHANNEL_SPEAKER_LEVELS && channel.speakerLevels) {
+    if (channel.speakerControl == CHANNEL_SPEAKER_LEVELS && channel.speakerLevels) {
         for (u32 speaker = 0; speaker < std::min(system.settings.outputChannels, MAX_SPEAKERS); ++speaker)
             std::copy_n(channel.speakerLevels + speaker * system.settings.maxInputChannels, channels,
                         levels[speaker]);
@@ -87,7 +87,7 @@ static void Build2DLevels(const Voice & voice, u32 channels, f32 (*levels)[16]) 
     }
     const u32 order = voice.sound ? voice.sound->channelOrder : 0;
     SpeakerBuildMatrix(system.settings.speakers,
-                       channel.speakers == CHANNEL_SPEAKER_MIX
+                       channel.speakerControl == CHANNEL_SPEAKER_MIX
                            ? channel.speakerMix
                            : SpeakerLevelsFromPan(channel.pan, channels, order),
                        channels, order, levels);

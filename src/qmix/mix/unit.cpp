@@ -14,7 +14,7 @@ DSPI::DSPI(SystemI * system, const DSPDescription * description)
 void DSPI::SetPosition(u32 position, bool inputsToo) {
     const CritSectGuard guard(&m_system->graph.lock);
     if (inputsToo)
-        for (DSPConnection * const input : m_inputs) input->source->SetPosition(position, true);
+        for (DSPConnection * const input : m_inputs) input->source->SetPosition(position, WITH_INPUTS);
     OnSetPosition(position);
 }
 
@@ -47,7 +47,7 @@ AudioResult DSPI::AddInput(DSPI * source, DSPConnection ** connection, DSPConnec
     DspGraph & graph = m_system->graph;
     if (source == graph.head) return RESULT_BAD_CONNECTION;
     const CritSectGuard guard(&graph.m_queueLock);
-    DSPConnection * newConnection = graph.m_free.PopHead();
+    DSPConnection * newConnection = graph.m_freeConnections.PopHead();
     if (!newConnection) newConnection = new DSPConnection;
     if (levels)
         newConnection->CopyLevels(levels);
@@ -69,7 +69,7 @@ void DSPI::DisconnectAll(bool inputs, bool outputs) {
 }
 
 void DSPI::Detach() {
-    DisconnectAll(true, true);
+    DisconnectAll(WITH_INPUTS, WITH_OUTPUTS);
     m_system->graph.ApplyChanges();
 }
 

@@ -63,7 +63,7 @@ AudioResult VoiceSoftware::AllocSound(SoundI * newSound) {
     m_directLevel = 1;
     m_angle = 0;
     minFrequency = -maxFrequency;  // also plays backwards
-    m_head->DisconnectAll(false, true);
+    m_head->DisconnectAll(!WITH_INPUTS, WITH_OUTPUTS);
     {
         const CritSectGuard guard(&system->graph.lock);
         m_wave->play = {};
@@ -90,7 +90,7 @@ AudioResult VoiceSoftware::AllocDsp(DSPI * unit) {
     dsp = unit;
     m_angle = 0;
     minFrequency = 0;
-    m_head->DisconnectAll(false, true);
+    m_head->DisconnectAll(!WITH_INPUTS, WITH_OUTPUTS);
     {
         const CritSectGuard guard(&system->graph.lock);
         m_wave->play = {};
@@ -119,12 +119,12 @@ AudioResult VoiceSoftware::Stop(bool releasesVoice) {
     m_head->SetActive(false);
     m_wave->SetActive(false);
     m_wave->SetIdle(true);
-    m_head->DisconnectAll(false, true);
+    m_head->DisconnectAll(!WITH_INPUTS, WITH_OUTPUTS);
     if (m_resampler) m_resampler->Detach();
     m_resampler.reset();
     if (!m_effects.empty()) {
         m_head->Disconnect(m_effects.back());
-        for (DSPI * const effect : m_effects) effect->DisconnectAll(true, true);
+        for (DSPI * const effect : m_effects) effect->DisconnectAll(WITH_INPUTS, WITH_OUTPUTS);
         m_effects.clear();
         m_head->AddInput(GetFirstEffectSource());
     }
@@ -281,13 +281,13 @@ AudioResult VoiceSoftware::SetPosition(u32 newPosition, AudioUnit unit) {
     if (result) return result;
     if (dsp) {
         system->graph.ApplyChanges();  // the unit may not be connected yet
-        m_resampler->SetPosition(frame, true);
+        m_resampler->SetPosition(frame, WITH_INPUTS);
         return RESULT_OK;
     }
     const u32 end = mode & AUDIO_LOOP_OFF ? sound->length : loopStart + loopLength;
     if (frame && frame >= end) return RESULT_BAD_ARGUMENT;
-    m_wave->SetPosition(frame, false);
-    if (m_resampler) m_resampler->SetPosition(frame, false);
+    m_wave->SetPosition(frame, !WITH_INPUTS);
+    if (m_resampler) m_resampler->SetPosition(frame, !WITH_INPUTS);
     return RESULT_OK;
 }
 
@@ -323,7 +323,7 @@ AudioResult VoiceSoftware::SetMode(u32 newMode) {
     return result;
 }
 
-AudioResult VoiceSoftware::Feed(u32 samples) {
+AudioResult VoiceSoftware::AddAvailableSamples(u32 samples) {
     const CritSectGuard guard(&system->graph.lock);
     m_wave->play.available = std::max<i64>(m_wave->play.available, 0) + (i64{samples} << 32);
     return RESULT_OK;
@@ -359,7 +359,7 @@ AudioResult VoiceSoftware::RemoveDsp(DSPI * unit) {
     if (position == m_effects.end()) return RESULT_CONNECTION_NOT_FOUND;
     DSPI * const reader = position + 1 == m_effects.end() ? m_head.get() : position[1];
     DSPI * const source = position == m_effects.begin() ? GetFirstEffectSource() : position[-1];
-    unit->DisconnectAll(true, true);
+    unit->DisconnectAll(WITH_INPUTS, WITH_OUTPUTS);
     m_effects.erase(position);
     return reader->AddInput(source);
 }
@@ -384,7 +384,8 @@ AudioResult VoiceSoftware::GetSpectrum(f32 * values, u32 count, u32 soundChannel
     for (u32 i = 0; i < size; ++i) {
         const f32 fraction = static_cast<f32>(i) / static_cast<f32>(size);
         f32 weight = window == TRIANGLE ? 1 - std::abs(2 * fraction - 1) : 0;
-        for (u32 i = 0; i < 4; ++i) weight += coefficients[i] * CosineOfTurns(fraction * static_cast<f32>(i));
+        for (u32 term = 0; term < 4; ++term)
+            weight += coefficients[term] * CosineOfTurns(fraction * static_cast<f32>(term));
         spectrum[i] = samples[i] * weight / static_cast<f32>(size);
     }
     FourierTransform(spectrum.data(), size, -1);

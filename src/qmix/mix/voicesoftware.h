@@ -62,7 +62,7 @@ public:
     AudioResult SetLoopPoints(u32 start, u32 newLength) override;
     AudioResult SetLoopCount(i32 count) override;
     AudioResult SetMode(u32 newMode) override;
-    AudioResult Feed(u32 samples) override;
+    AudioResult AddAvailableSamples(u32 samples) override;
     AudioResult SetChannelGroup(ChannelGroupI * from, ChannelGroupI * to) override;
     AudioResult SetReverbProperties(const ReverbChannelProperties & properties) override;
     DSPI * GetDspHead() override { return m_head.get(); }

@@ -15,7 +15,7 @@ const OpenAlApi & OpenAlVoice::Api() const { return m_output->GetApi(); }
 AudioResult OpenAlVoice::AllocSound(SoundI * newSound) {
     const AudioResult result = VoiceSoftware::AllocSound(newSound);
     if (result) return result;
-    GetDspHead()->DisconnectAll(false, true);
+    GetDspHead()->DisconnectAll(!WITH_INPUTS, WITH_OUTPUTS);
     while (m_sources.size() < newSound->channels) {
         OpenAlSource * const source = m_output->AllocateSource();
         if (!source) break;  // further channels are silent

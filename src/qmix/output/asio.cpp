@@ -123,10 +123,10 @@ AudioResult OutputAsio::Init(u32 driver, u32, OutputFormat * format, void * driv
 
 AudioResult OutputAsio::Start() {
     m_mixBuffer.resize(usize{m_frames} * system->settings.outputChannels);
-    const auto onSwitch = [](void * param, u32 buffer) {
+    const auto onSwitch = [](void * param, u32 bufferIndex) {
         OutputAsio & output = *static_cast<OutputAsio *>(param);
-        output.RecordBuffer(buffer);
-        output.PlayBuffer(buffer);
+        output.RecordBuffer(bufferIndex);
+        output.PlayBuffer(bufferIndex);
         output.m_driver->OutputReady();
     };
     if (m_driver->CreateBuffers(m_buffers.data(), static_cast<u32>(m_buffers.size()), m_frames, onSwitch,
@@ -145,14 +145,14 @@ AudioResult OutputAsio::Close() {
     return RESULT_OK;
 }
 
-void OutputAsio::RecordBuffer(u32 buffer) {
+void OutputAsio::RecordBuffer(u32 bufferIndex) {
     const CritSectGuard guard(&system->graph.lock);
     if (!recording || !m_inputs) return;
     m_recorded.assign(usize{m_frames} * m_inputs, 0);
     for (u32 i = 0; i < m_inputs; ++i) {
         const AsioSampleType type = m_channels[i].type;
         const AsioSampleFormat sampleFormat = GetSampleFormat(type);
-        void * const from = m_buffers[i].buffers[buffer];
+        void * const from = m_buffers[i].buffers[bufferIndex];
         f32 * const to = m_recorded.data() + m_channels[i].channel;
         if (type <= ASIO_FLOAT64_BIG) ReverseBytes(from, sampleFormat, m_frames);
         if (sampleFormat.format)
@@ -164,12 +164,12 @@ void OutputAsio::RecordBuffer(u32 buffer) {
     m_ring.Write(m_recorded.data(), m_frames, m_inputs);
 }
 
-void OutputAsio::PlayBuffer(u32 buffer) {
+void OutputAsio::PlayBuffer(u32 bufferIndex) {
     const u32 channels = system->settings.outputChannels;
     const bool isMixed = !system->graph.Mix(m_mixBuffer.data(), m_frames);
     for (u32 i = m_inputs; i < m_buffers.size(); ++i) {
         const AsioSampleFormat sampleFormat = GetSampleFormat(m_channels[i].type);
-        void * const dest = m_buffers[i].buffers[buffer];
+        void * const dest = m_buffers[i].buffers[bufferIndex];
         const u32 channel = m_buffers[i].channel;
         const f32 * source = m_mixBuffer.data() + channel;
         if (!isMixed || channel >= channels || (!sampleFormat.format && sampleFormat.bytes != 8)) {

@@ -72,8 +72,9 @@ private:
             if (driver.m_playFrame == driver.m_frames) driver.SwitchBuffers();
             for (u32 channel = 0; channel < CHANNELS; ++channel)
                 values[i * CHANNELS + channel] =
-                    driver.m_outputs[channel] ? driver.m_outputs[channel][driver.m_buffer][driver.m_playFrame]
-                                              : 0;
+                    driver.m_outputs[channel]
+                        ? driver.m_outputs[channel][driver.m_bufferIndex][driver.m_playFrame]
+                        : 0;
             ++driver.m_playFrame;
         }
     }
@@ -85,7 +86,7 @@ private:
     BufferSwitch m_proc = nullptr;
     void * m_param = nullptr;
     u32 m_frames = 0;
-    u32 m_buffer = 1;
+    u32 m_bufferIndex = 1;
     u32 m_playFrame = 0;
     std::vector<AsioBufferInfo> m_infos;
     std::vector<f32> m_samples;
@@ -120,7 +121,7 @@ AsioResult AsioHostDriver::CreateBuffers(AsioBufferInfo * infos, u32 count, u32 
 }
 
 void AsioHostDriver::SwitchBuffers() {
-    m_buffer ^= 1;
+    m_bufferIndex ^= 1;
     m_playFrame = 0;
     {
         const CritSectGuard guard(&m_lock);
@@ -129,14 +130,14 @@ void AsioHostDriver::SwitchBuffers() {
         const usize availableFrames = m_recorded.size() < bufferValues ? 0 : m_frames;
         for (const AsioBufferInfo & info : m_infos) {
             if (!info.isInput) continue;
-            f32 * const to = static_cast<f32 *>(info.buffers[m_buffer]);
+            f32 * const to = static_cast<f32 *>(info.buffers[m_bufferIndex]);
             for (usize i = 0; i < m_frames; ++i)
                 to[i] = i < availableFrames ? m_recorded[i * CHANNELS + info.channel] : 0;
         }
         m_recorded.erase(m_recorded.begin(),
                          m_recorded.begin() + static_cast<iptr>(availableFrames * CHANNELS));
     }
-    m_proc(m_param, m_buffer);
+    m_proc(m_param, m_bufferIndex);
 }
 
 // --- list of drivers --------------------------------------------------------------------------------------

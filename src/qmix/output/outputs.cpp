@@ -47,7 +47,7 @@ public:
         OutputStepped::Start();
         m_startTicks = HostCounter();
         m_mixedFrames = 0;
-        return m_thread.Start("QMIX mixer thread", MixDueBlocks, this, 10, false)
+        return m_thread.Start("QMIX mixer thread", MixDueBlocks, this, 10, !URGENT)
                    ? RESULT_OK
                    : RESULT_OUTPUT_START_FAILED;
     }

@@ -30,12 +30,12 @@ public:
         m_capacity = settings.blockSamples * settings.blocks;
         m_queue.assign(usize{m_capacity} * m_channels, 0);
         m_block.assign(usize{settings.blockSamples} * m_channels, 0);
-        m_written = m_consumed = 0;
+        m_writtenFrames = m_consumedFrames = 0;
         if (!Open()) return RESULT_OUTPUT_START_FAILED;
         // Once per block, but at least four times per queue length, for short queues.
         const u32 queueMs = m_capacity * 1000 / settings.rate;
         const u32 periodMs = queueMs / std::max(settings.blocks, 4u);
-        return m_thread.Start("QMIX mixer thread", MixAhead, this, std::max(periodMs, 1u), true)
+        return m_thread.Start("QMIX mixer thread", MixAhead, this, std::max(periodMs, 1u), URGENT)
                    ? RESULT_OK
                    : RESULT_OUTPUT_START_FAILED;
     }
@@ -70,7 +70,7 @@ private:
         const u64 now = HostCounter();
         if (!std::exchange(m_isDiscarding, true)) m_lastDiscard = now;
         const u64 frames = (now - m_lastDiscard) * system->settings.rate / HOST_COUNTER_FREQUENCY;
-        m_consumed += std::min(frames, m_written - m_consumed);
+        m_consumedFrames += std::min(frames, m_writtenFrames - m_consumedFrames);
         m_lastDiscard = now;
     }
 
@@ -81,24 +81,25 @@ private:
             self.DiscardPlayed();
         else
             self.m_isDiscarding = false;
-        while (self.m_capacity - (self.m_written - self.m_consumed) >= frames) {
+        while (self.m_capacity - (self.m_writtenFrames - self.m_consumedFrames) >= frames) {
             self.system->graph.Mix(self.m_block.data(), frames);
             // The capacity is a multiple of the block size, so no block wraps.
-            const u64 queueFrame = self.m_written % self.m_capacity;
+            const u64 queueFrame = self.m_writtenFrames % self.m_capacity;
             std::copy(self.m_block.begin(), self.m_block.end(),
                       self.m_queue.begin() + static_cast<iptr>(queueFrame * self.m_channels));
-            self.m_written += frames;
+            self.m_writtenFrames += frames;
         }
     }
 
     static void OnAudioCallback(void * param, f32 * frames, u32 count) {
         OutputWasapi & self = *static_cast<OutputWasapi *>(param);
-        const u32 readyFrames = static_cast<u32>(std::min<u64>(self.m_written - self.m_consumed, count));
+        const u32 readyFrames =
+            static_cast<u32>(std::min<u64>(self.m_writtenFrames - self.m_consumedFrames, count));
         for (u32 i = 0; i < readyFrames; ++i)
-            std::copy_n(self.m_queue.data() + (self.m_consumed + i) % self.m_capacity * self.m_channels,
+            std::copy_n(self.m_queue.data() + (self.m_consumedFrames + i) % self.m_capacity * self.m_channels,
                         self.m_channels, frames + i * self.m_channels);
         std::fill_n(frames + readyFrames * self.m_channels, (count - readyFrames) * self.m_channels, 0.0f);
-        self.m_consumed += readyFrames;
+        self.m_consumedFrames += readyFrames;
     }
 
     u32 m_device = 0;  // host index
@@ -106,8 +107,8 @@ private:
     u32 m_capacity = 0;
     std::vector<f32> m_queue;
     std::vector<f32> m_block;
-    std::atomic<u64> m_written{0};   // frames written by the mixer
-    std::atomic<u64> m_consumed{0};  // frames read by the device
+    std::atomic<u64> m_writtenFrames{0};   // frames written by the mixer
+    std::atomic<u64> m_consumedFrames{0};  // frames read by the device
     std::atomic<bool> m_lost{false};
     bool m_isDiscarding = false;  // only used by the mixer thread
     u64 m_lastDiscard = 0;

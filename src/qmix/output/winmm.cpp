@@ -27,7 +27,7 @@ public:
         const SystemSettings & settings = system->settings;
         m_frames = settings.blockSamples * settings.blocks;
         m_ring.assign(usize{m_frames} * settings.outputChannels, 0);
-        m_played = 0;
+        m_playedFrames = 0;
         m_stream = HostAudioOpen(HOST_AUDIO_PLAYBACK, m_device, {settings.rate, settings.outputChannels},
                                  OnAudioCallback, this);
         if (!m_stream) return RESULT_DRIVER_CALL_FAILED;
@@ -45,7 +45,7 @@ public:
     }
 
     AudioResult GetPosition(u32 * position) override {
-        *position = static_cast<u32>(m_played % m_frames);
+        *position = static_cast<u32>(m_playedFrames % m_frames);
         return RESULT_OK;
     }
 
@@ -71,13 +71,13 @@ private:
         const u32 channels = self.system->settings.outputChannels;
         const CritSectGuard guard(&self.m_lock);
         while (count) {
-            const u32 frame = static_cast<u32>(self.m_played % self.m_frames),
+            const u32 frame = static_cast<u32>(self.m_playedFrames % self.m_frames),
                       chunkFrames = std::min(count, self.m_frames - frame);
             f32 * const from = self.m_ring.data() + frame * channels;
             std::copy_n(from, chunkFrames * channels, to);
             std::fill_n(from, chunkFrames * channels, 0.0f);
             to += chunkFrames * channels;
-            self.m_played += chunkFrames;
+            self.m_playedFrames += chunkFrames;
             count -= chunkFrames;
         }
     }
@@ -87,7 +87,7 @@ private:
     CritSect m_lock;
     std::vector<f32> m_ring;
     u32 m_frames = 0;
-    std::atomic<u64> m_played{0};
+    std::atomic<u64> m_playedFrames{0};
     std::vector<u8> m_block;
     u32 m_blockFrame = 0;
 };

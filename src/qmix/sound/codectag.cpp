@@ -39,33 +39,38 @@ static u32 ReadSynchsafe(const u8 * from) {  // a big-endian number with seven b
 
 // Call after "TAG" has been read.
 void CodecTags::ReadId3v1() {
+    static constexpr u32 COMMENT_OFFSET = 94, GENRE_OFFSET = 124;
     static constexpr struct {
         const char * name;
         u32 offset, bytes;
-    } FIELDS[] = {
-        {"TITLE", 0, 30}, {"ARTIST", 30, 30}, {"ALBUM", 60, 30}, {"YEAR", 90, 4}, {"COMMENT", 94, 30}};
+    } FIELDS[] = {{"TITLE", 0, 30},
+                  {"ARTIST", 30, 30},
+                  {"ALBUM", 60, 30},
+                  {"YEAR", 90, 4},
+                  {"COMMENT", COMMENT_OFFSET, 30}};
     u8 fields[ID3V1_BYTES - 3];
     if (!ReadAll(fields, sizeof(fields))) return;
     for (const auto & [name, offset, bytes] : FIELDS) {
         const u32 length = static_cast<u32>(strnlen(reinterpret_cast<const char *>(fields) + offset, bytes));
-        if (length) GetTags()->Add(TAG_ID3V1, name, fields + offset, length, TAG_TEXT, false);
+        if (length) GetTags()->Add(TAG_ID3V1, name, fields + offset, length, TAG_TEXT, !UNIQUE_TAG);
     }
     const auto addNumber = [&](const char * name, u32 value) {
         char text[8];
         const int length = std::snprintf(text, sizeof(text), "%u", value);
-        GetTags()->Add(TAG_ID3V1, name, text, static_cast<u32>(length), TAG_TEXT, false);
+        GetTags()->Add(TAG_ID3V1, name, text, static_cast<u32>(length), TAG_TEXT, !UNIQUE_TAG);
     };
-    if (!fields[94 + 28] && fields[94 + 29]) addNumber("TRACK", fields[94 + 29]);
-    addNumber("GENRE", fields[124]);
+    if (!fields[COMMENT_OFFSET + 28] && fields[COMMENT_OFFSET + 29])
+        addNumber("TRACK", fields[COMMENT_OFFSET + 29]);
+    addNumber("GENRE", fields[GENRE_OFFSET]);
 }
 
 void CodecTags::AddFrame(const char * name, const std::vector<u8> & frame) {
     static constexpr TagDataType ENCODINGS[] = {TAG_TEXT, TAG_UTF16, TAG_UTF16_BIG_ENDIAN, TAG_UTF8};
     const u32 bytes = static_cast<u32>(frame.size());
     if (name[0] == 'T' && frame[0] < std::size(ENCODINGS))
-        GetTags()->Add(TAG_ID3V2, name, frame.data() + 1, bytes - 1, ENCODINGS[frame[0]], false);
+        GetTags()->Add(TAG_ID3V2, name, frame.data() + 1, bytes - 1, ENCODINGS[frame[0]], !UNIQUE_TAG);
     else
-        GetTags()->Add(TAG_ID3V2, name, frame.data(), bytes, TAG_BINARY, false);
+        GetTags()->Add(TAG_ID3V2, name, frame.data(), bytes, TAG_BINARY, !UNIQUE_TAG);
 }
 
 // Reads the frames of a tag, and skips padding and frames that are too large.

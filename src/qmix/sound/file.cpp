@@ -12,7 +12,7 @@ AudioResult File::Open(const void * name, u32 length, bool wide, const char * ke
     if (key) m_key.assign(key, key + std::min(std::strlen(key), KEY_BYTES));
     const AudioResult result = OnOpen(name, wide, &length);
     if (result) return result;
-    m_open = true;
+    m_isOpen = true;
     m_rawLength = length;
     m_length = maxLength ? std::min(maxLength, length) : length;
     m_buffers[0].bytes.resize(FILE_BLOCK_BYTES);
@@ -20,11 +20,11 @@ AudioResult File::Open(const void * name, u32 length, bool wide, const char * ke
 }
 
 void File::Close() {
-    if (!m_open) return;
+    if (!m_isOpen) return;
     Cancel();
     m_thread.Stop();
-    m_filling = false;
-    m_open = false;
+    m_isFilling = false;
+    m_isOpen = false;
     OnClose();
     for (Buffer & buffer : m_buffers) buffer = {};
 }
@@ -41,14 +41,15 @@ void File::SetStart(u32 bytes) {
 }
 
 u32 File::GetPercentBuffered() const {
-    const u32 ahead = m_sourcePosition - std::min<u32>(m_position, m_sourcePosition);
-    return std::min(
-        ahead * 100 / (m_bufferCount * std::max<u32>(static_cast<u32>(m_buffers[0].bytes.size()), 1)), 100u);
+    const u32 bufferedBytes = m_sourcePosition - std::min<u32>(m_position, m_sourcePosition);
+    return std::min(bufferedBytes * 100 /
+                        (m_bufferCount * std::max<u32>(static_cast<u32>(m_buffers[0].bytes.size()), 1)),
+                    100u);
 }
 
 const File::Buffer * File::FindBuffer(u32 position) const {
     for (u32 i = 0; i < m_bufferCount; ++i) {
-        if (m_filling && i == m_nextBuffer) continue;
+        if (m_isFilling && i == m_nextBuffer) continue;
         const Buffer & buffer = m_buffers[i];
         if (position >= buffer.start && position - buffer.start < buffer.filledBytes) return &buffer;
     }
@@ -56,15 +57,15 @@ const File::Buffer * File::FindBuffer(u32 position) const {
 }
 
 bool File::WouldBlock(u32 bytes) {
-    if (!m_filling) return false;
+    if (!m_isFilling) return false;
     const Buffer * const buffer = FindBuffer(m_position);
     return !buffer || buffer->start + buffer->filledBytes - m_position < bytes;
 }
 
 void File::WaitForFill() {
-    m_starving = m_filling.load();
-    while (m_filling) m_filled.Wait(HOST_INFINITE);
-    m_starving = false;
+    m_isStarving = m_isFilling.load();
+    while (m_isFilling) m_filledEvent.Wait(HOST_INFINITE);
+    m_isStarving = false;
 }
 
 AudioResult File::FillBuffer(Buffer * buffer, u32 from) {
@@ -89,26 +90,26 @@ AudioResult File::FillBuffer(Buffer * buffer, u32 from) {
 
 // Fills the next buffer, on the file's own thread.
 void File::ReadAhead() {
-    if (!m_filling) return;
+    if (!m_isFilling) return;
     m_result = FillBuffer(&m_buffers[m_nextBuffer], m_sourcePosition);
-    m_filling = false;
-    m_filled.Set();
+    m_isFilling = false;
+    m_filledEvent.Set();
 }
 
 AudioResult File::EnsureBuffered() {
     for (;;) {
         const Buffer * const buffer = FindBuffer(m_position);
         if (buffer) {
-            // Check m_filling first: the other members are only valid after the thread has finished.
-            if (m_bufferCount == 2 && !m_filling && !m_result &&
+            // Check m_isFilling first: the other members are only valid after the thread has finished.
+            if (m_bufferCount == 2 && !m_isFilling && !m_result &&
                 buffer->start + buffer->filledBytes == m_sourcePosition) {
                 m_nextBuffer = buffer == &m_buffers[0];
-                m_filling = true;
+                m_isFilling = true;
                 m_thread.Wake();
             }
             return RESULT_OK;
         }
-        if (m_filling) {
+        if (m_isFilling) {
             WaitForFill();
             continue;
         }
@@ -196,8 +197,9 @@ AudioResult File::Seek(i64 offset, FileOrigin origin) {
     const u32 position = static_cast<u32>(target);
     if (!m_seekable && position != m_position) {
         WaitForFill();
-        const u32 ahead = static_cast<u32>(m_buffers[0].bytes.size());
-        if (!FindBuffer(position) && (position < m_sourcePosition || position - m_sourcePosition >= ahead))
+        const u32 blockBytes = static_cast<u32>(m_buffers[0].bytes.size());
+        if (!FindBuffer(position) &&
+            (position < m_sourcePosition || position - m_sourcePosition >= blockBytes))
             return RESULT_FILE_NO_SEEK;
     }
     m_position = position;
@@ -205,12 +207,12 @@ AudioResult File::Seek(i64 offset, FileOrigin origin) {
 }
 
 AudioResult File::EnableDoubleBuffer(u32 bytes) {
-    if (!m_open) return RESULT_NOT_CREATED;
+    if (!m_isOpen) return RESULT_NOT_CREATED;
     if (m_bufferCount == 2) return RESULT_OK;
     const u32 blockBytes = std::max(bytes / FILE_BLOCK_BYTES, 1u) * FILE_BLOCK_BYTES;
     for (Buffer & buffer : m_buffers) buffer.bytes.resize(blockBytes);  // keeps the data
     const auto fill = [](void * param) { static_cast<File *>(param)->ReadAhead(); };
-    if (!m_thread.Start("QMIX file thread", fill, this, 0, true)) return RESULT_OUT_OF_MEMORY;
+    if (!m_thread.Start("QMIX file thread", fill, this, 0, URGENT)) return RESULT_OUT_OF_MEMORY;
     m_bufferCount = 2;
     m_nextBuffer = 1;
     const AudioResult result = EnsureBuffered();

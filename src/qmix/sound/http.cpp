@@ -134,7 +134,7 @@ static std::string_view FindTitle(std::string_view text, std::string_view name) 
 
 void HttpAddTitles(std::string_view text, Metadata * tags) {
     const auto addTag = [&](const char * name, std::string_view value) {
-        tags->Add(TAG_ICY, name, value.data(), static_cast<u32>(value.size()), TAG_TEXT, true);
+        tags->Add(TAG_ICY, name, value.data(), static_cast<u32>(value.size()), TAG_TEXT, UNIQUE_TAG);
     };
     constexpr std::string_view SEPARATOR = " - ";
     const std::string_view title = FindTitle(text, "StreamTitle='");

@@ -23,7 +23,7 @@ void SoundLoader::Add(SoundI * sound, const void * nameOrData, u32 mode, const A
         m_requests.push_back(std::move(request));
     }
     const auto load = [](void * param) { static_cast<SoundLoader *>(param)->LoadRequests(); };
-    if (!m_thread.IsRunning()) m_thread.Start("QMIX loader thread", load, this, 0, false);
+    if (!m_thread.IsRunning()) m_thread.Start("QMIX loader thread", load, this, 0, !URGENT);
     m_thread.Wake();
 }
 
@@ -36,7 +36,7 @@ SoundLoader::~SoundLoader() {
         }
         m_requests.clear();
         m_isCancelled = true;
-        if (m_file) m_file->Cancel();
+        if (m_currentFile) m_currentFile->Cancel();
     }
     m_thread.Stop();
 }
@@ -49,7 +49,7 @@ void SoundLoader::LoadRequests() {
             if (m_requests.empty()) return;
             request = std::move(m_requests.front());
             m_requests.pop_front();
-            m_current = request.sound;
+            m_currentSound = request.sound;
             m_isCancelled = false;
         }
         SoundI & sound = *request.sound;
@@ -60,15 +60,15 @@ void SoundLoader::LoadRequests() {
         sound.openState = result ? SOUND_FAILED : SOUND_READY;
         if (info && info->opened) info->opened(&sound, result);
         const CritSectGuard guard(&m_lock);
-        m_current = nullptr;
-        m_file = nullptr;
-        m_done.Set();
+        m_currentSound = nullptr;
+        m_currentFile = nullptr;
+        m_doneEvent.Set();
     }
 }
 
 void SoundLoader::SetFile(File * file) {
     const CritSectGuard guard(&m_lock);
-    m_file = file;
+    m_currentFile = file;
     if (m_isCancelled && file) file->Cancel();
 }
 
@@ -76,16 +76,16 @@ void SoundLoader::Remove(SoundI * sound) {
     {
         const CritSectGuard guard(&m_lock);
         std::erase_if(m_requests, [&](const Request & request) { return request.sound == sound; });
-        if (m_current != sound) return;
+        if (m_currentSound != sound) return;
         m_isCancelled = true;
-        if (m_file) m_file->Cancel();
+        if (m_currentFile) m_currentFile->Cancel();
     }
     for (;;) {
         {
             const CritSectGuard guard(&m_lock);
-            if (m_current != sound) return;
+            if (m_currentSound != sound) return;
         }
-        m_done.Wait(HOST_INFINITE);
+        m_doneEvent.Wait(HOST_INFINITE);
     }
 }
 

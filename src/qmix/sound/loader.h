@@ -28,10 +28,10 @@ private:
     SystemI * m_system;
     CritSect m_lock;
     std::deque<Request> m_requests;
-    SoundI * m_current = nullptr;
-    File * m_file = nullptr;     // being opened for the current sound
-    bool m_isCancelled = false;  // the current sound is no longer needed
-    HostEvent m_done;
+    SoundI * m_currentSound = nullptr;
+    File * m_currentFile = nullptr;  // being opened for the current sound
+    bool m_isCancelled = false;      // the current sound is no longer needed
+    HostEvent m_doneEvent;
     ThreadObj m_thread;
 };
 

@@ -18,8 +18,8 @@ AudioResult StreamSound::Init(SystemI * newSystem, u32 newMode, const AudioExtra
     m_currentSubsound = this;  // its codec is at the start
     const u32 frequency = static_cast<u32>(defaults.frequency);
     const u32 requested = info ? info->decodeSamples : 0;
-    const u32 ahead = std::clamp(requested ? requested : system->settings.decodeMs * frequency / 1000,
-                                 MIN_SAMPLES, MAX_SAMPLES);
+    const u32 samplesAhead = std::clamp(requested ? requested : system->settings.decodeMs * frequency / 1000,
+                                        MIN_SAMPLES, MAX_SAMPLES);
     const u32 codecBlock = std::max(codec->GetWaveFormat().blockSamples, 1u);
     blockSamples =
         codecBlock < MIN_SAMPLES ? (codecBlock + MIN_SAMPLES - 1) / codecBlock * codecBlock : codecBlock;
@@ -28,7 +28,7 @@ AudioResult StreamSound::Init(SystemI * newSystem, u32 newMode, const AudioExtra
     wave.channels = channels;
     wave.frequency = frequency;
     wave.speakerMask = speakerMask;
-    wave.length = (std::max(ahead / blockSamples, 2u) + 1) * blockSamples;
+    wave.length = (std::max(samplesAhead / blockSamples, 2u) + 1) * blockSamples;
     constexpr u32 EXCLUDED_MODES = AUDIO_LOOP_OFF | AUDIO_LOOP_PING_PONG | AUDIO_MEMORY_IN_PLACE;
     ring.reset(system->NewSample(newMode));
     if (!ring) return RESULT_NO_SOFTWARE_MIXER;
@@ -73,7 +73,7 @@ AudioResult StreamSound::Seek(u32 position) {
     if (file && !file->IsSeekable() && (position || m_nextPosition)) return RESULT_FILE_NO_SEEK;
     if (position != m_nextPosition) m_currentSubsound = nullptr;
     m_nextPosition = position;
-    m_ended = false;
+    m_hasEnded = false;
     m_loopsLeft = loopCount;
     if (seek) seek(this, static_cast<i32>(subsoundIndex), position, AUDIO_UNIT_PCM);
     return RESULT_OK;
@@ -81,14 +81,14 @@ AudioResult StreamSound::Seek(u32 position) {
 
 AudioResult StreamSound::Decode(void * buffer, u32 samples, u32 * decoded, u32 * position) {
     *decoded = 0;
-    while (!m_ended && samples) {
+    while (!m_hasEnded && samples) {
         const u32 end = GetEnd(m_loopsLeft);
         u32 offset = 0, remaining = 0;
         SoundI * subsound =
             m_nextPosition < end ? FindSubsoundAt(m_nextPosition, &offset, &remaining) : nullptr;
         if (!subsound || !remaining) {
             if (!IsLooping(m_loopsLeft) || (m_nextPosition == loopStart && !subsound)) {
-                m_ended = true;
+                m_hasEnded = true;
                 return RESULT_OK;
             }
             if (m_loopsLeft > 0) --m_loopsLeft;
@@ -100,8 +100,8 @@ AudioResult StreamSound::Decode(void * buffer, u32 samples, u32 * decoded, u32 *
         const CritSectGuard guard(&subsound->codecLock);
         if (m_currentSubsound != subsound) {
             const AudioResult result = subsound->codec->SetPosition(offset);
-            m_ended = result == RESULT_FILE_NO_SEEK;  // a file from a server plays only once
-            if (result) return m_ended ? RESULT_OK : result;
+            m_hasEnded = result == RESULT_FILE_NO_SEEK;  // a file from a server plays only once
+            if (result) return m_hasEnded ? RESULT_OK : result;
         }
         m_currentSubsound = subsound;
         const u32 samplesToRead = std::min({samples, remaining, end - m_nextPosition}),
@@ -145,7 +145,7 @@ void StreamVoice::Restart(u32 startPosition) {
     m_jumps.assign(1, {0, startPosition, false});
     m_decodedSamples = m_playedSamples = 0;
     m_ringPosition = 0;
-    m_finished = false;
+    m_isFinished = false;
     m_isUnplayed = true;
     position = startPosition;
 }
@@ -162,11 +162,11 @@ AudioResult StreamVoice::DecodeBlock() {
         const Jump & lastJump = m_jumps.back();
         const u64 atSample = m_decodedSamples + filled;
         if (!decoded) {  // silence until the end of the ring
-            if (!lastJump.end) m_jumps.push_back({atSample, m_stream->length, true});
+            if (!lastJump.isEnd) m_jumps.push_back({atSample, m_stream->length, true});
             std::memset(m_block.data() + filled * frameBytes, 0, usize{blockSamples - filled} * frameBytes);
             break;
         }
-        if (lastJump.end || lastJump.position + (atSample - lastJump.atSample) != streamPosition)
+        if (lastJump.isEnd || lastJump.position + (atSample - lastJump.atSample) != streamPosition)
             m_jumps.push_back({atSample, streamPosition, false});
         filled += decoded;
     }
@@ -183,12 +183,12 @@ AudioResult StreamVoice::DecodeBlock() {
     return ring.Unlock(data[0], data[1], bytes[0], bytes[1]);
 }
 
-AudioResult StreamVoice::Fill() {
-    if (m_finished) return RESULT_OK;
+AudioResult StreamVoice::FillRing() {
+    if (m_isFinished) return RESULT_OK;
     UpdatePosition();
     const SampleSound & ring = *m_stream->ring;
     const u32 samples = m_stream->blockSamples, frameBytes = FormatBits(ring.format) / 8 * ring.channels;
-    while (!m_finished && m_decodedSamples - m_playedSamples + samples + RESAMPLE_BEFORE <= ring.length) {
+    while (!m_isFinished && m_decodedSamples - m_playedSamples + samples + RESAMPLE_BEFORE <= ring.length) {
         // Does not wait for a slow server: missing data becomes a pause.
         File * const file = m_stream->codec ? m_stream->codec->file.get() : nullptr;
         const bool canWait = !file || loading || (m_isUnplayed && file->IsSeekable()) ||
@@ -198,10 +198,10 @@ AudioResult StreamVoice::Fill() {
             ForEachVoice([](Voice * voice) { return voice->SetPaused(true); });
             m_stream->openResult = result;
             m_stream->openState = SOUND_FAILED;
-            m_finished = true;
+            m_isFinished = true;
             return result;
         }
-        ForEachVoice([&](Voice * voice) { return voice->Feed(samples); });
+        ForEachVoice([&](Voice * voice) { return voice->AddAvailableSamples(samples); });
     }
     return RESULT_OK;
 }
@@ -216,8 +216,8 @@ void StreamVoice::UpdatePosition() {
     if (m_playedSamples) m_isUnplayed = false;
     while (m_jumps.size() > 1 && m_jumps[1].atSample <= m_playedSamples) m_jumps.pop_front();
     const Jump & jump = m_jumps.front();
-    position = jump.end ? jump.position : jump.position + static_cast<u32>(m_playedSamples - jump.atSample);
-    m_finished = jump.end;  // the voices continue with silence: their effects may still ring out
+    position = jump.isEnd ? jump.position : jump.position + static_cast<u32>(m_playedSamples - jump.atSample);
+    m_isFinished = jump.isEnd;  // the voices continue with silence: their effects may still ring out
 }
 
 AudioResult StreamVoice::PrepareRing(u32 startPosition) {
@@ -226,13 +226,13 @@ AudioResult StreamVoice::PrepareRing(u32 startPosition) {
     if (result && result != RESULT_FILE_NO_SEEK) return result;
     // A broadcast cannot seek, and continues at its current position.
     Restart(result ? m_stream->GetNextPosition() : startPosition);
-    return Fill();
+    return FillRing();
 }
 
 AudioResult StreamVoice::DecodeAgain() {
-    if (!m_stream->ring || m_finished) return RESULT_OK;
+    if (!m_stream->ring || m_isFinished) return RESULT_OK;
     UpdatePosition();
-    if (!m_isUnplayed && !m_jumps.back().end) return RESULT_OK;  // the change will be decoded in time
+    if (!m_isUnplayed && !m_jumps.back().isEnd) return RESULT_OK;  // the change will be decoded in time
     const AudioResult result = SeekTo(position);
     // A broadcast applies the change to the following data.
     return result == RESULT_FILE_NO_SEEK ? RESULT_OK : result;
@@ -242,7 +242,7 @@ AudioResult StreamVoice::AllocSound(SoundI * newSound) {
     const CritSectGuard guard(&system->streamUpdateLock);
     SampleSound & ring = *m_stream->ring;
     sound = newSound;
-    if (m_finished || !m_isUnplayed)
+    if (m_isFinished || !m_isUnplayed)
         if (const AudioResult result = PrepareRing(0)) return result;
     const AudioResult result = ForEachVoice([&](Voice * voice) {
         const u32 voiceIndex =
@@ -256,14 +256,14 @@ AudioResult StreamVoice::AllocSound(SoundI * newSound) {
         voice->loopCount = AUDIO_LOOP_FOREVER;
         voice->dsp = nullptr;
         const AudioResult allocated = voice->AllocSound(ringSound);
-        if (!allocated) voice->Feed(static_cast<u32>(m_decodedSamples));
+        if (!allocated) voice->AddAvailableSamples(static_cast<u32>(m_decodedSamples));
         return allocated;
     });
     minFrequency = std::max(m_voices[0]->minFrequency, 100.0f);  // streams cannot play backwards
     maxFrequency = m_voices[0]->maxFrequency;
     if (result) return result;
     system->streamVoices.push_back(this);
-    return Fill();
+    return FillRing();
 }
 
 AudioResult StreamVoice::Start() {
@@ -284,13 +284,13 @@ AudioResult StreamVoice::Stop(bool releasesVoice) {
         return RESULT_OK;
     });
     m_voiceCount = 0;
-    m_finished = true;
+    m_isFinished = true;
     return Voice::Stop(releasesVoice);
 }
 
 AudioResult StreamVoice::IsPlaying(bool * playing) {
     const CritSectGuard guard(&system->streamUpdateLock);
-    *playing = !m_finished;
+    *playing = !m_isFinished;
     return RESULT_OK;
 }
 
@@ -318,7 +318,7 @@ AudioResult StreamVoice::SeekTo(u32 target) {
         return voice->SetPosition(0, AUDIO_UNIT_PCM);
     });
     Restart(target);
-    result = Fill();
+    result = FillRing();
     const bool isPaused = flags & VOICE_PAUSED;
     ForEachVoice([&](Voice * voice) { return voice->SetPaused(isPaused); });
     return result;
@@ -327,7 +327,7 @@ AudioResult StreamVoice::SeekTo(u32 target) {
 AudioResult StreamVoice::GetPosition(u32 * out, AudioUnit unit) {
     const CritSectGuard guard(&system->streamUpdateLock);
     if (!sound) return RESULT_BAD_HANDLE;
-    if (!m_finished) UpdatePosition();
+    if (!m_isFinished) UpdatePosition();
     return Voice::GetPosition(out, unit);
 }
 
@@ -381,7 +381,7 @@ void SystemI::UpdateStreams() {
     const CritSectGuard guard(&streamUpdateLock);
     streamTimer.Start();
     // Not a range loop: a read callback may stop streams.
-    for (usize i = 0; i < streamVoices.size(); ++i) streamVoices[i]->Fill();
+    for (usize i = 0; i < streamVoices.size(); ++i) streamVoices[i]->FillRing();
     streamTimer.Stop();
 }
 

@@ -15,7 +15,7 @@ public:
 
     // Sets the voices that play the ring; call before AllocSound.
     void SetRingVoices(Voice * const * voices, u32 count);
-    AudioResult Fill();                          // decodes as much as fits into the ring
+    AudioResult FillRing();                      // decodes as much as fits into the ring
     AudioResult PrepareRing(u32 startPosition);  // fills the ring before the voice starts
     // Call after a change of the following samples. Decodes them again if the change would be late otherwise.
     AudioResult DecodeAgain();
@@ -61,7 +61,7 @@ private:
     struct Jump {
         u64 atSample;  // since the start, when the jump is reached
         u32 position;  // position in the stream after the jump
-        bool end;      // the stream has ended
+        bool isEnd;    // the stream has ended
     };
     template <class Call>
     AudioResult ForEachVoice(const Call & call);
@@ -78,7 +78,7 @@ private:
     u64 m_playedSamples = 0;
     u32 m_ringPosition = 0;
     bool m_isUnplayed = false;  // no sample of the ring has been played
-    bool m_finished = true;
+    bool m_isFinished = true;
     std::vector<u8> m_block;
 };
 

@@ -338,7 +338,8 @@ TEST(DeviceShaders, DecodedShadersCanBeDrawn) {
             tokens.insert(tokens.end(), {SHADER_DCL | 2 << 24, SHADER_OPERAND_BIT | 2 << 27,
                                          ShaderRegister(SHADER_SAMPLER, 0) | 15 << 16});
         for (u32 i = 0; i < 12;) {
-            const ShaderOpInfo * info = ShaderOpGet(random.Below(100), ShaderVersionBit(VERSIONS[version]));
+            const ShaderOpInfo * info =
+                ShaderOpFindByCode(random.Below(100), ShaderVersionBit(VERSIONS[version]));
             if (!info || info->op == SHADER_RET) continue;  // must be the last instruction
             std::vector<u32> instruction = {info->op};
             const auto operand = [&](u32 extra) {

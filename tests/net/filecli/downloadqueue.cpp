@@ -109,14 +109,14 @@ private:
         m_nowMs += 100;
         Compare();
         while (!m_isFull && m_queue.TakeNextTask(&task)) {
-            if (task.duplicate == DownloadQueue::NONE) {
-                m_flight.push_back(task.entry);
-                ++m_downloadCounts[HashOf(task.entry)];
+            if (task.duplicateIndex == DownloadQueue::NONE) {
+                m_flight.push_back(task.entryIndex);
+                ++m_downloadCounts[HashOf(task.entryIndex)];
                 continue;
             }
-            ASSERT_EQ(HashOf(task.duplicate), HashOf(task.entry));
-            ASSERT_TRUE(IsValid(task.duplicate));
-            Write(task.entry, m_random.OneIn(8) ? FileOutcome::COPY_FAILED : FileOutcome::GOOD);
+            ASSERT_EQ(HashOf(task.duplicateIndex), HashOf(task.entryIndex));
+            ASSERT_TRUE(IsValid(task.duplicateIndex));
+            Write(task.entryIndex, m_random.OneIn(8) ? FileOutcome::COPY_FAILED : FileOutcome::GOOD);
         }
         if (m_flight.empty()) return;
         const u32 entry = m_queue.PopInFlight();

@@ -79,21 +79,21 @@ struct AttackedConnection {
     bool Run(const RsaKey & trusted, usize changedByte = ~usize{0}, usize maxBytes = ~usize{0}) {
         TArray<u8> output;
         client.emplace(3, trusted, &output);
-        HandshakeStep step = HandshakeStep::MORE;
+        HandshakeStep step = HandshakeStep::NEEDS_DATA;
         Bytes answer;
-        while (output.Count() && step == HandshakeStep::MORE) {
+        while (output.Count() && step == HandshakeStep::NEEDS_DATA) {
             Bytes request(output.begin(), output.end());
             output.Clear();
             FlipByte(&request, changedByte);
             if (!server.Receive(request.data(), request.size())) return false;
             answer = server.TakeOutput();
             FlipByte(&answer, changedByte);
-            for (usize at = 0; at < answer.size() && step == HandshakeStep::MORE;) {
-                u32 used = 0;
-                const u32 bytes = static_cast<u32>(std::min(maxBytes, answer.size() - at));
-                step = client->Receive(bytes, &answer[at], &used, &output);
-                at += used;
-                if (step == HandshakeStep::MORE) EXPECT_EQ(used, bytes);
+            for (usize at = 0; at < answer.size() && step == HandshakeStep::NEEDS_DATA;) {
+                u32 consumed = 0;
+                const u32 bytes = static_cast<u32>(std::min(piece, answer.size() - at));
+                step = client->Receive(bytes, &answer[at], &consumed, &output);
+                at += consumed;
+                if (step == HandshakeStep::NEEDS_DATA) EXPECT_EQ(consumed, bytes);
             }
         }
         return step == HandshakeStep::DONE;
@@ -206,9 +206,9 @@ TEST(Handshake, WeakKeyExchangeValuesAreRejected) {
         Bytes data = server.TakeOutput();
         output.Clear();
         change(reinterpret_cast<HandshakeOffer *>(data.data()));
-        u32 used;
-        return client.Receive(static_cast<u32>(data.size()), data.data(), &used, &output) ==
-                   HandshakeStep::MORE &&
+        u32 consumed;
+        return client.Receive(static_cast<u32>(data.size()), data.data(), &consumed, &output) ==
+                   HandshakeStep::NEEDS_DATA &&
                output.Count();
     };
     const auto setPublic = [](HandshakeOffer * offer, int lowest) {

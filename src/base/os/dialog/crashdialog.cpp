@@ -54,8 +54,8 @@ public:
         for (const TextRow & row : TEXTS) SetText(row.control, ErrorGetText(row.text));
         SetText(CONTROL_REPORT, params.report);
         SetMaxChars(CONTROL_NOTES, NOTES_CHARS - 1);
-        Check(CONTROL_INCLUDE_ADDRESS, true);
-        Focus(CONTROL_NOTES);
+        SetChecked(CONTROL_INCLUDE_ADDRESS, true);
+        FocusControl(CONTROL_NOTES);
         // In front of the game's window, which may still be open.
         HostWindowActivate(OsWindowGetHandle(this));
     }
@@ -67,7 +67,7 @@ public:
         else if (id == DIALOG_OK && !m_isSending)
             StartMail();
         else if (id != CONTROL_INCLUDE_ADDRESS)
-            End(0);
+            EndWithResult(0);
     }
 
     void OnTick() override {
@@ -77,28 +77,28 @@ public:
         const bool isLate = ExeTimeDiff(m_deadline, ExeTimeGetMs()) <= 0;
         if (state == CRASH_MAIL_SENDING && !isLate) return;
         StopMail();
-        Show(DIALOG_OK, false);
+        SetVisible(DIALOG_OK, false);
         const bool isSent = state == CRASH_MAIL_ACCEPTED;
         OsMessageBox(m_params.program, ErrorGetText(isSent ? ERROR_TEXT_SENT : ERROR_TEXT_NOT_SENT));
         if (isSent)
-            End(0);
+            EndWithResult(0);
         else
-            Show(DIALOG_CANCEL, true);  // lets the user still read and copy the report
+            SetVisible(DIALOG_CANCEL, true);  // lets the user still read and copy the report
     }
 
 private:
     void ShowDetails() {
-        Show(CONTROL_DETAILS, false);
-        Show(CONTROL_REPORT, true);
-        Grow(DETAILS_HEIGHT);
+        SetVisible(CONTROL_DETAILS, false);
+        SetVisible(CONTROL_REPORT, true);
+        GrowHeight(DETAILS_HEIGHT);
     }
 
     void StartMail() {
-        Show(CONTROL_INCLUDE_ADDRESS, false);
-        Show(DIALOG_CANCEL, false);
+        SetVisible(CONTROL_INCLUDE_ADDRESS, false);
+        SetVisible(DIALOG_CANCEL, false);
         char16_t notes[NOTES_CHARS];
         GetText(CONTROL_NOTES, notes, NOTES_CHARS);
-        Enable(CONTROL_NOTES, false);
+        SetEnabled(CONTROL_NOTES, false);
         StrWideToAnsi(m_notes, notes, sizeof(m_notes));
         m_params.mail.start(m_notes, IsChecked(CONTROL_INCLUDE_ADDRESS));
         m_isSending = true;

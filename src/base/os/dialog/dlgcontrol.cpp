@@ -33,18 +33,18 @@ void LabelText::Draw(const OsBitmap & bitmap, i32 x, i32 top, u32 color, bool is
 }
 
 void DrawField(const OsBitmap & bitmap, const HostRect & rect, bool isEnabled, bool isFocused) {
-    OsDrawRound(bitmap, rect, isEnabled ? style::FIELD : style::FIELD_DISABLED,
-                isFocused ? style::ACCENT : style::FRAME);
+    OsDrawRoundedRect(bitmap, rect, isEnabled ? style::FIELD : style::FIELD_DISABLED,
+                      isFocused ? style::ACCENT : style::FRAME);
 }
 
 void ScrollBar::ScrollTo(i64 line) {
-    const i64 lastTop = IsNeeded() ? i64{total} - page : 0;
-    top = static_cast<u32>(std::clamp(line, i64{0}, lastTop));
+    const i64 lastFirstLine = IsNeeded() ? i64{lineCount} - visibleLines : 0;
+    firstLine = static_cast<u32>(std::clamp(line, i64{0}, lastFirstLine));
 }
 
-void ScrollBar::Show(u32 line) {
-    if (line < top) ScrollTo(line);
-    if (line >= top + page) ScrollTo(i64{line} - page + 1);
+void ScrollBar::ScrollIntoView(u32 line) {
+    if (line < firstLine) ScrollTo(line);
+    if (line >= firstLine + visibleLines) ScrollTo(i64{line} - visibleLines + 1);
 }
 
 static HostRect GetTrack(const HostRect & field) {
@@ -55,23 +55,25 @@ HostRect ScrollBar::GetThumb(const HostRect & field) const {
     constexpr i64 MIN_THUMB_HEIGHT = 16;
     const HostRect track = GetTrack(field);
     const i64 height = track.Height();
-    const i64 size = std::min(height, std::max(MIN_THUMB_HEIGHT, height * page / total));
-    const i32 y = track.top + static_cast<i32>((height - size) * top / (total - page));
+    const i64 size = std::min(height, std::max(MIN_THUMB_HEIGHT, height * visibleLines / lineCount));
+    const i32 y = track.top + static_cast<i32>((height - size) * firstLine / (lineCount - visibleLines));
     return {track.left + 2, y, track.right - 2, y + static_cast<i32>(size)};
 }
 
 void ScrollBar::Paint(const OsBitmap & bitmap, const HostRect & field) const {
     if (!IsNeeded()) return;
-    OsDrawFill(bitmap, GetTrack(field), 0xF4F4F4);
+    constexpr u32 TRACK_COLOR = 0xF4F4F4, THUMB_COLOR = 0xBEBEBE, DRAGGED_COLOR = 0x8A8A8A;
+    OsDrawFill(bitmap, GetTrack(field), TRACK_COLOR);
     const HostRect thumb = GetThumb(field);
-    OsDrawRound(bitmap, thumb, isDragged ? 0x8A8A8A : 0xBEBEBE, isDragged ? 0x8A8A8A : 0xBEBEBE);
+    OsDrawRoundedRect(bitmap, thumb, isDragged ? DRAGGED_COLOR : THUMB_COLOR,
+                      isDragged ? DRAGGED_COLOR : THUMB_COLOR);
 }
 
 bool ScrollBar::OnMouse(DialogMouse action, Coord2i point, const HostRect & field) {
     if (isDragged) {
         const HostRect track = GetTrack(field), thumb = GetThumb(field);
         const i64 trackSpace = std::max(1, track.Height() - thumb.Height());
-        ScrollTo((i64{point.y} - m_grabOffset - track.top) * (total - page) / trackSpace);
+        ScrollTo((i64{point.y} - m_grabOffset - track.top) * (lineCount - visibleLines) / trackSpace);
         isDragged = action == DialogMouse::DRAG;
         return true;
     }
@@ -80,9 +82,9 @@ bool ScrollBar::OnMouse(DialogMouse action, Coord2i point, const HostRect & fiel
         return false;
     const HostRect thumb = GetThumb(field);
     if (point.y < thumb.top)
-        ScrollTo(i64{top} - page);
+        ScrollTo(i64{firstLine} - visibleLines);
     else if (point.y >= thumb.bottom)
-        ScrollTo(i64{top} + page);
+        ScrollTo(i64{firstLine} + visibleLines);
     else
         isDragged = true;
     m_grabOffset = point.y - thumb.top;
@@ -106,11 +108,11 @@ public:
             return;
         }
         i32 y = m_rect.top;
-        for (u32 lineStart = 0; lineStart < chars; y += style::LINE) {
+        for (u32 lineStart = 0; lineStart < chars; y += style::LINE_HEIGHT) {
             const char16_t * line = label.text.Data() + lineStart;
-            const u32 fitCount = OsTextFit(style::FONT, line, chars - lineStart, m_rect.Width());
+            const u32 fitCount = OsTextCountFitting(style::FONT, line, chars - lineStart, m_rect.Width());
             OsDrawText(bitmap, style::FONT, m_rect.left, y, line, fitCount, color);
-            lineStart += fitCount + OsTextSkipBreak(line + fitCount, chars - lineStart - fitCount);
+            lineStart += fitCount + OsTextCountBreakChars(line + fitCount, chars - lineStart - fitCount);
         }
     }
 };
@@ -127,8 +129,8 @@ public:
         const u32 fill = state.isPressed   ? style::ACCENT_LIGHT
                          : state.isHovered ? style::ACCENT_PALE
                                            : style::FIELD;
-        OsDrawRound(bitmap, m_rect, m_isEnabled ? fill : style::FIELD_DISABLED,
-                    m_isEnabled && isHighlighted ? style::ACCENT : style::FRAME);
+        OsDrawRoundedRect(bitmap, m_rect, m_isEnabled ? fill : style::FIELD_DISABLED,
+                          m_isEnabled && isHighlighted ? style::ACCENT : style::FRAME);
         if (state.isFocused) OsDrawFrame(bitmap, RectInset(m_rect, 1), style::ACCENT);
         // Labels that are too wide, as in some languages, use a smaller font.
         constexpr i32 MARGIN = 3;
@@ -148,7 +150,7 @@ public:
     using CButton::CButton;
     void Paint(const OsBitmap & bitmap, const State & state) override {
         const LabelText label(Text());
-        const i32 underlineY = m_rect.top + style::LINE;
+        const i32 underlineY = m_rect.top + style::LINE_HEIGHT;
         const i32 right = m_rect.left + static_cast<i32>(label.Width());
         label.Draw(bitmap, m_rect.left, m_rect.top, style::ACCENT, false);
         OsDrawFill(bitmap, {m_rect.left, underlineY, right, underlineY + (state.isFocused ? 2 : 1)},
@@ -172,15 +174,15 @@ public:
         const HostRect box = {m_rect.left, top, m_rect.left + BOX_SIZE, top + BOX_SIZE};
         const u32 accent = m_isEnabled ? style::ACCENT : style::TEXT_DISABLED;
         const u32 empty = state.isHovered && m_isEnabled ? style::ACCENT_PALE : style::FIELD;
-        OsDrawRound(bitmap, box, m_isChecked ? accent : empty,
-                    m_isChecked || state.isFocused ? accent : style::FRAME);
+        OsDrawRoundedRect(bitmap, box, m_isChecked ? accent : empty,
+                          m_isChecked || state.isFocused ? accent : style::FRAME);
         if (m_isChecked)
             OsDrawText(bitmap, {HOST_FONT_SANS, 13}, box.left + 2, top, u"\u2713", 1, style::FIELD);
         const LabelText label(Text());
-        const i32 x = box.right + GAP, y = m_rect.top + (m_rect.Height() - style::LINE) / 2;
+        const i32 x = box.right + GAP, y = m_rect.top + (m_rect.Height() - style::LINE_HEIGHT) / 2;
         label.Draw(bitmap, x, y, m_isEnabled ? style::TEXT : style::TEXT_DISABLED, state.isAltHeld);
         if (!state.isFocused) return;
-        const i32 underlineY = y + style::LINE;
+        const i32 underlineY = y + style::LINE_HEIGHT;
         OsDrawFill(bitmap, {x, underlineY, x + static_cast<i32>(label.Width()), underlineY + 1},
                    style::ACCENT);
     }

@@ -20,7 +20,7 @@ constexpr u32 ACCENT = 0x2A66B0;
 constexpr u32 ACCENT_LIGHT = 0xDCE8F6;
 constexpr u32 ACCENT_PALE = 0xEEF4FB;
 constexpr u32 SELECTION = 0xB5D3F3;
-constexpr i32 LINE = 15;   // line height
+constexpr i32 LINE_HEIGHT = 15;
 constexpr i32 MARGIN = 4;  // between the frame of a field and its text
 }  // namespace style
 
@@ -69,7 +69,7 @@ public:
     virtual void OnWheel(i32 /*lines*/) {}
     virtual void OnPress() {}          // activated by its mnemonic, Space or Enter
     virtual void OnKeyboardFocus() {}  // the control has received the focus through the keyboard
-    virtual HostRect GetCaret() const { return {}; }
+    virtual HostRect GetCaretRect() const { return {}; }
     virtual void SetText(const char16_t * text);
 
     const char16_t * Text() const { return m_text.Data(); }
@@ -104,14 +104,14 @@ struct LabelText {
 struct ScrollBar {
     static constexpr i32 WIDTH = 12;
 
-    u32 top = 0;   // the first visible line
-    u32 page = 1;  // number of visible lines
-    u32 total = 0;
+    u32 firstLine = 0;  // index of the first visible line
+    u32 visibleLines = 1;
+    u32 lineCount = 0;
     bool isDragged = false;
 
-    bool IsNeeded() const { return total > page; }
+    bool IsNeeded() const { return lineCount > visibleLines; }
     void ScrollTo(i64 line);
-    void Show(u32 line);  // scrolls as little as necessary
+    void ScrollIntoView(u32 line);  // scrolls as little as necessary
     void Paint(const OsBitmap & bitmap, const HostRect & field) const;
     bool OnMouse(DialogMouse action, Coord2i point, const HostRect & field);  // true: the event was handled
 

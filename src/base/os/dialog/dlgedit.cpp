@@ -18,6 +18,8 @@ struct Line {
     u32 end;  // end of the visible text; spaces at a line break follow it
 };
 
+bool IsLowSurrogate(char16_t unit) { return (unit & 0xFC00) == 0xDC00; }
+
 bool IsWordChar(char16_t character) {
     return character > ' ' &&
            (character >= 0x80 || CharIsLetter(character) || (character >= '0' && character <= '9'));
@@ -35,11 +37,11 @@ public:
     void SetText(const char16_t * text) override;
     void Paint(const OsBitmap & bitmap, const State & state) override;
     bool OnKey(u32 key, u32 modifiers) override;
-    void OnChar(char16_t character) override { Replace(&character, 1, Change::TYPING); }
+    void OnChar(char16_t character) override { ReplaceSelection(&character, 1, Change::TYPING); }
     void OnMouse(DialogMouse action, Coord2i point, u32 modifiers) override;
-    void OnWheel(i32 lines) override { m_scrollBar.ScrollTo(i64{m_scrollBar.top} - lines); }
+    void OnWheel(i32 lines) override { m_scrollBar.ScrollTo(i64{m_scrollBar.firstLine} - lines); }
     void OnKeyboardFocus() override;
-    HostRect GetCaret() const override;
+    HostRect GetCaretRect() const override;
 
     u32 m_maxChars = 0x7FFFFFFF;
 
@@ -55,7 +57,7 @@ private:
     void MoveCaret(u32 charIndex, bool extendSelection);
     void MoveCaretByLines(i32 lines, bool extendSelection);
     void ShowCaret();
-    void Replace(const char16_t * text, u32 chars, Change change);
+    void ReplaceSelection(const char16_t * text, u32 chars, Change change);
     void Delete(i32 direction, bool byWord);
     void SaveUndoState(Change change);
     void Undo();
@@ -112,7 +114,7 @@ HostRect CEdit::GetTextRect() const {
     if (m_isMultiline)
         inner.right -= ScrollBar::WIDTH;
     else
-        inner.top = m_rect.top + (m_rect.Height() - style::LINE) / 2;
+        inner.top = m_rect.top + (m_rect.Height() - style::LINE_HEIGHT) / 2;
     return inner;
 }
 
@@ -121,16 +123,17 @@ void CEdit::Layout() {
     const i32 width = m_isMultiline ? GetTextRect().Width() : INT32_MAX;
     m_lines.Clear();
     for (u32 charIndex = 0;;) {
-        const u32 end = charIndex + OsTextFit(m_font, m_text.Data() + charIndex, length - charIndex, width);
-        const u32 next = end + OsTextSkipBreak(m_text.Data() + end, length - end);
+        const u32 end =
+            charIndex + OsTextCountFitting(m_font, m_text.Data() + charIndex, length - charIndex, width);
+        const u32 next = end + OsTextCountBreakChars(m_text.Data() + end, length - end);
         m_lines.Add({charIndex, end});
         // After a final line break there is another, empty line for the caret.
         if (next == length && (end == next || m_text[length - 1] != '\n')) break;
         charIndex = next;
     }
-    m_scrollBar.total = m_lines.Count();
-    m_scrollBar.page = static_cast<u32>(std::max(1, GetTextRect().Height() / style::LINE));
-    m_scrollBar.ScrollTo(m_scrollBar.top);
+    m_scrollBar.lineCount = m_lines.Count();
+    m_scrollBar.visibleLines = static_cast<u32>(std::max(1, GetTextRect().Height() / style::LINE_HEIGHT));
+    m_scrollBar.ScrollTo(m_scrollBar.firstLine);
 }
 
 u32 CEdit::GetLineIndex(u32 charIndex) const {
@@ -159,8 +162,8 @@ u32 CEdit::FindIndexAtX(const Line & line, i32 x) const {
 
 u32 CEdit::HitTest(Coord2i point) const {
     const HostRect inner = GetTextRect();
-    const i32 row = std::max(point.y - inner.top, -style::LINE);
-    const i64 line = i64{m_scrollBar.top} + (row < 0 ? -1 : row / style::LINE);
+    const i32 offsetY = std::max(point.y - inner.top, -style::LINE_HEIGHT);
+    const i64 line = i64{m_scrollBar.firstLine} + (offsetY < 0 ? -1 : offsetY / style::LINE_HEIGHT);
     const i64 lastLine = m_lines.Count() - 1;
     return FindIndexAtX(m_lines[static_cast<u32>(std::clamp(line, i64{0}, lastLine))],
                         point.x - inner.left + m_scrollX);
@@ -176,9 +179,8 @@ u32 CEdit::StepIndex(u32 charIndex, i32 direction, bool byWord) const {
             return charIndex;
         }
         if (charIndex) --charIndex;
-        return charIndex && (m_text[charIndex] & 0xFC00) == 0xDC00
-                   ? charIndex - 1
-                   : charIndex;  // skips complete surrogate pairs
+        return charIndex && IsLowSurrogate(m_text[charIndex]) ? charIndex - 1
+                                                              : charIndex;  // skips complete surrogate pairs
     }
     if (byWord) {
         while (charIndex < length && IsWordChar(m_text[charIndex])) ++charIndex;
@@ -186,14 +188,14 @@ u32 CEdit::StepIndex(u32 charIndex, i32 direction, bool byWord) const {
         return charIndex;
     }
     if (charIndex < length) ++charIndex;
-    return charIndex < length && (m_text[charIndex] & 0xFC00) == 0xDC00 ? charIndex + 1 : charIndex;
+    return charIndex < length && IsLowSurrogate(m_text[charIndex]) ? charIndex + 1 : charIndex;
 }
 
 // --- moving the caret ---
 
 void CEdit::ShowCaret() {
     const u32 line = GetLineIndex(m_caret);
-    m_scrollBar.Show(line);
+    m_scrollBar.ScrollIntoView(line);
     if (m_isMultiline) return;
     const i32 x = IndexToX(m_lines[line], m_caret), width = GetTextRect().Width();
     const i32 textWidth = IndexToX(m_lines[line], GetLength());
@@ -241,7 +243,7 @@ void CEdit::OnMouse(DialogMouse action, Coord2i point, u32 modifiers) {
 bool CEdit::OnKey(u32 key, u32 modifiers) {
     const bool hasCtrl = modifiers & DIALOG_CTRL, hasShift = modifiers & DIALOG_SHIFT;
     const Line line = m_lines[GetLineIndex(m_caret)];
-    const i32 page = static_cast<i32>(m_scrollBar.page);
+    const i32 page = static_cast<i32>(m_scrollBar.visibleLines);
     switch (key) {
     case OS_KEY_LEFT:
         MoveCaret(m_caret != m_anchor && !hasShift ? GetSelectionStart() : StepIndex(m_caret, -1, hasCtrl),
@@ -266,7 +268,7 @@ bool CEdit::OnKey(u32 key, u32 modifiers) {
     case OS_KEY_ENTER:
     case OS_KEY_PAD_ENTER:
         if (!m_isMultiline || m_isReadOnly || hasCtrl) return false;
-        Replace(u"\n", 1, Change::OTHER);
+        ReplaceSelection(u"\n", 1, Change::OTHER);
         return true;
     default: {
         // If the layout has no Latin letters, shortcuts use the keys of the US layout.
@@ -296,7 +298,7 @@ void CEdit::Undo() {
     ShowCaret();
 }
 
-void CEdit::Replace(const char16_t * text, u32 chars, Change change) {
+void CEdit::ReplaceSelection(const char16_t * text, u32 chars, Change change) {
     TArray<char16_t> filtered;
     FilterText(text, chars, m_isMultiline, &filtered);
     const u32 start = GetSelectionStart(), selected = GetSelectionEnd() - start;
@@ -313,7 +315,7 @@ void CEdit::Replace(const char16_t * text, u32 chars, Change change) {
 
 void CEdit::Delete(i32 direction, bool byWord) {
     if (m_caret == m_anchor) m_anchor = StepIndex(m_caret, direction, byWord);
-    Replace(u"", 0, Change::DELETING);
+    ReplaceSelection(u"", 0, Change::DELETING);
     if (m_isReadOnly) m_anchor = m_caret;
 }
 
@@ -336,11 +338,11 @@ bool CEdit::OnShortcut(u32 key) {
     case 'C': CopySelection(); return true;
     case 'X':
         CopySelection();
-        Replace(u"", 0, Change::OTHER);
+        ReplaceSelection(u"", 0, Change::OTHER);
         return true;
     case 'V':
         OsClipboardGetText(MAX_PASTE_CHARS, &pasted);
-        Replace(pasted.Data(), pasted.Count(), Change::OTHER);
+        ReplaceSelection(pasted.Data(), pasted.Count(), Change::OTHER);
         return true;
     case 'Z': Undo(); return true;
     default: return false;
@@ -349,28 +351,30 @@ bool CEdit::OnShortcut(u32 key) {
 
 // --- drawing ---
 
-HostRect CEdit::GetCaret() const {
+HostRect CEdit::GetCaretRect() const {
     const HostRect inner = GetTextRect();
     const u32 line = GetLineIndex(m_caret);
     const i32 x = inner.left + IndexToX(m_lines[line], m_caret) - m_scrollX;
-    const i32 y = inner.top + (static_cast<i32>(line) - static_cast<i32>(m_scrollBar.top)) * style::LINE;
-    return {x, y, x + 1, y + style::LINE};
+    const i32 y =
+        inner.top + (static_cast<i32>(line) - static_cast<i32>(m_scrollBar.firstLine)) * style::LINE_HEIGHT;
+    return {x, y, x + 1, y + style::LINE_HEIGHT};
 }
 
 void CEdit::PaintLine(const OsBitmap & bitmap, const Line & line, i32 x, i32 y, bool isFocused) const {
     const u32 selectedStart = std::clamp(GetSelectionStart(), line.start, line.end);
     const u32 selectedEnd = std::clamp(GetSelectionEnd(), line.start, line.end);
     if (selectedStart < selectedEnd && isFocused)
-        OsDrawFill(bitmap,
-                   {x + IndexToX(line, selectedStart), y, x + IndexToX(line, selectedEnd), y + style::LINE},
-                   style::SELECTION);
+        OsDrawFill(
+            bitmap,
+            {x + IndexToX(line, selectedStart), y, x + IndexToX(line, selectedEnd), y + style::LINE_HEIGHT},
+            style::SELECTION);
     OsDrawText(bitmap, m_font, x, y, m_text.Data() + line.start, line.end - line.start,
                m_isEnabled ? style::TEXT : style::TEXT_DISABLED);
 }
 
 // The current composition is drawn over the text until it is finished.
 void CEdit::PaintCaret(const OsBitmap & bitmap, const HostComposition & composition) const {
-    HostRect caret = GetCaret();
+    HostRect caret = GetCaretRect();
     if (composition.length) {
         const i32 width = static_cast<i32>(HostFontGetWidth(m_font, composition.text, composition.length));
         const i32 left = std::max(GetTextRect().left, std::min(caret.left, GetTextRect().right - width));
@@ -389,10 +393,10 @@ void CEdit::Paint(const OsBitmap & bitmap, const State & state) {
     OsBitmap textBitmap = bitmap;
     textBitmap.clip =
         RectIntersect(bitmap.clip, {inner.left, m_rect.top + 1, inner.right + 1, m_rect.bottom - 1});
-    const u32 end = std::min(m_scrollBar.top + m_scrollBar.page + 1, m_lines.Count());
-    for (u32 i = m_scrollBar.top; i < end; ++i) {
-        const i32 y = inner.top + static_cast<i32>(i - m_scrollBar.top) * style::LINE;
-        if (y + style::LINE <= m_rect.bottom)
+    const u32 end = std::min(m_scrollBar.firstLine + m_scrollBar.visibleLines + 1, m_lines.Count());
+    for (u32 i = m_scrollBar.firstLine; i < end; ++i) {
+        const i32 y = inner.top + static_cast<i32>(i - m_scrollBar.firstLine) * style::LINE_HEIGHT;
+        if (y + style::LINE_HEIGHT <= m_rect.bottom)
             PaintLine(textBitmap, m_lines[i], inner.left - m_scrollX, y, state.isFocused);
     }
     const bool isComposing = state.composition->length;  // the caret does not blink during a composition

@@ -10,7 +10,7 @@ struct DialogTreeItem {
     std::u16string text;
     bool hasChildren;
     bool isLoaded;
-    bool isOpen;
+    bool isExpanded;
 };
 
 uptr DialogTreeGetValue(const DialogTreeItem * item) { return item->value; }
@@ -28,10 +28,10 @@ public:
     bool OnKey(u32 key, u32 modifiers) override;
     void OnChar(char16_t character) override;
     void OnMouse(DialogMouse action, Coord2i point, u32 modifiers) override;
-    void OnWheel(i32 lines) override { m_scrollBar.ScrollTo(i64{m_scrollBar.top} - lines); }
+    void OnWheel(i32 lines) override { m_scrollBar.ScrollTo(i64{m_scrollBar.firstLine} - lines); }
 
     DialogTreeItem * Add(DialogTreeItem * parent, const char16_t * text, uptr value, bool hasChildren);
-    void SetOpen(DialogTreeItem * item, bool isOpen);
+    void SetExpanded(DialogTreeItem * item, bool isExpanded);
     void Select(DialogTreeItem * item);
 
 private:
@@ -67,23 +67,23 @@ void CTree::Layout() {
     for (const auto & item : m_items) {
         if (item->level > maxVisibleLevel) continue;
         m_rows.push_back(item.get());
-        maxVisibleLevel = item->level + item->isOpen;
+        maxVisibleLevel = item->level + item->isExpanded;
     }
-    m_scrollBar.total = static_cast<u32>(m_rows.size());
-    m_scrollBar.page = static_cast<u32>(std::max(1, (m_rect.Height() - 4) / ROW_HEIGHT));
-    m_scrollBar.ScrollTo(m_scrollBar.top);
+    m_scrollBar.lineCount = static_cast<u32>(m_rows.size());
+    m_scrollBar.visibleLines = static_cast<u32>(std::max(1, (m_rect.Height() - 4) / ROW_HEIGHT));
+    m_scrollBar.ScrollTo(m_scrollBar.firstLine);
 }
 
-void CTree::SetOpen(DialogTreeItem * item, bool isOpen) {
-    if (!item->hasChildren || item->isOpen == isOpen) return;
-    if (isOpen && !item->isLoaded) {
+void CTree::SetExpanded(DialogTreeItem * item, bool isExpanded) {
+    if (!item->hasChildren || item->isExpanded == isExpanded) return;
+    if (isExpanded && !item->isLoaded) {
         item->isLoaded = true;
         const usize previousCount = m_items.size();
         Report(DialogReport::EXPANDED, item);
         item->hasChildren = m_items.size() > previousCount;
     }
-    item->isOpen = isOpen && item->hasChildren;
-    for (const DialogTreeItem * ancestor = m_selected; ancestor && !isOpen; ancestor = ancestor->parent)
+    item->isExpanded = isExpanded && item->hasChildren;
+    for (const DialogTreeItem * ancestor = m_selected; ancestor && !isExpanded; ancestor = ancestor->parent)
         if (ancestor->parent == item) Select(item);
     Layout();
 }
@@ -96,13 +96,13 @@ void CTree::Select(DialogTreeItem * item) {
     if (m_selected == item) return;
     m_selected = item;
     const i64 row = GetRow(item);
-    if (row < i64{m_scrollBar.total}) m_scrollBar.Show(static_cast<u32>(row));
+    if (row < i64{m_scrollBar.lineCount}) m_scrollBar.ScrollIntoView(static_cast<u32>(row));
     Report(DialogReport::SELECTED, item);
 }
 
 void CTree::SelectRow(i64 row) {
     if (!m_rows.empty())
-        Select(m_rows[static_cast<u32>(std::clamp(row, i64{0}, i64{m_scrollBar.total} - 1))]);
+        Select(m_rows[static_cast<u32>(std::clamp(row, i64{0}, i64{m_scrollBar.lineCount} - 1))]);
 }
 
 bool CTree::OnKey(u32 key, u32 modifiers) {
@@ -112,23 +112,23 @@ bool CTree::OnKey(u32 key, u32 modifiers) {
         if (isMove) SelectRow(0);
         return isMove;
     }
-    const i64 row = GetRow(m_selected), page = m_scrollBar.page;
+    const i64 row = GetRow(m_selected), page = m_scrollBar.visibleLines;
     switch (key) {
     case OS_KEY_UP: SelectRow(row - 1); return true;
     case OS_KEY_DOWN: SelectRow(row + 1); return true;
     case OS_KEY_PAGE_UP: SelectRow(row - page); return true;
     case OS_KEY_PAGE_DOWN: SelectRow(row + page); return true;
     case OS_KEY_HOME: SelectRow(0); return true;
-    case OS_KEY_END: SelectRow(m_scrollBar.total); return true;
+    case OS_KEY_END: SelectRow(m_scrollBar.lineCount); return true;
     case OS_KEY_RIGHT:
-        if (m_selected->isOpen)
+        if (m_selected->isExpanded)
             SelectRow(row + 1);
         else
-            SetOpen(m_selected, true);
+            SetExpanded(m_selected, true);
         return true;
     case OS_KEY_LEFT:
-        if (m_selected->isOpen)
-            SetOpen(m_selected, false);
+        if (m_selected->isExpanded)
+            SetExpanded(m_selected, false);
         else if (m_selected->parent)
             Select(m_selected->parent);
         return true;
@@ -138,7 +138,7 @@ bool CTree::OnKey(u32 key, u32 modifiers) {
 
 // Typing a letter selects the next item that begins with it.
 void CTree::OnChar(char16_t character) {
-    const i64 count = m_scrollBar.total, row = GetRow(m_selected);
+    const i64 count = m_scrollBar.lineCount, row = GetRow(m_selected);
     for (i64 i = 1; i <= count; ++i) {
         DialogTreeItem * item = m_rows[static_cast<u32>((row + i) % count)];
         if (CharToLower(item->text[0]) == CharToLower(character)) return Select(item);
@@ -148,13 +148,13 @@ void CTree::OnChar(char16_t character) {
 void CTree::OnMouse(DialogMouse action, Coord2i point, u32) {
     if (m_scrollBar.OnMouse(action, point, m_rect)) return;
     if (action == DialogMouse::DRAG || action == DialogMouse::UP || point.y < m_rect.top + 2) return;
-    const u32 row = m_scrollBar.top + static_cast<u32>(point.y - m_rect.top - 2) / ROW_HEIGHT;
-    if (row >= m_scrollBar.total) return;
+    const u32 row = m_scrollBar.firstLine + static_cast<u32>(point.y - m_rect.top - 2) / ROW_HEIGHT;
+    if (row >= m_scrollBar.lineCount) return;
     DialogTreeItem * item = m_rows[row];
     const i32 arrowX = m_rect.left + 4 + static_cast<i32>(item->level) * INDENT;
     const bool isOnArrow = item->hasChildren && point.x >= arrowX && point.x < arrowX + INDENT;
     if (!isOnArrow) Select(item);
-    if (isOnArrow || action == DialogMouse::DOUBLE) SetOpen(item, !item->isOpen);
+    if (isOnArrow || action == DialogMouse::DOUBLE) SetExpanded(item, !item->isExpanded);
 }
 
 void PaintFolder(const OsBitmap & bitmap, i32 x, i32 y, bool isOpen) {
@@ -171,9 +171,9 @@ void CTree::PaintRow(const OsBitmap & bitmap, const DialogTreeItem & item, i32 y
         OsDrawFill(bitmap, {m_rect.left + 2, y, m_rect.right - 2, y + ROW_HEIGHT},
                    state.isFocused ? style::SELECTION : style::ACCENT_LIGHT);
     const i32 x = m_rect.left + 6 + static_cast<i32>(item.level) * INDENT,
-              top = y + (ROW_HEIGHT - style::LINE) / 2;
+              top = y + (ROW_HEIGHT - style::LINE_HEIGHT) / 2;
     if (item.hasChildren)
-        OsDrawText(bitmap, style::FONT, x, top, item.isOpen ? u"\u25BE" : u"\u25B8", 1, ARROW_COLOR);
+        OsDrawText(bitmap, style::FONT, x, top, item.isExpanded ? u"\u25BE" : u"\u25B8", 1, ARROW_COLOR);
     PaintFolder(bitmap, x + INDENT, y + 4, &item == m_selected);
     OsDrawText(bitmap, style::FONT, x + INDENT + 20, top, item.text.c_str(),
                static_cast<u32>(item.text.size()), style::TEXT);
@@ -183,10 +183,10 @@ void CTree::Paint(const OsBitmap & bitmap, const State & state) {
     DrawField(bitmap, m_rect, true, state.isFocused);
     OsBitmap rowsBitmap = bitmap;
     rowsBitmap.clip = RectIntersect(bitmap.clip, RectInset(m_rect, 2));
-    const u32 end = std::min(m_scrollBar.top + m_scrollBar.page + 1, m_scrollBar.total);
-    for (u32 i = m_scrollBar.top; i < end; ++i)
-        PaintRow(rowsBitmap, *m_rows[i], m_rect.top + 2 + static_cast<i32>(i - m_scrollBar.top) * ROW_HEIGHT,
-                 state);
+    const u32 end = std::min(m_scrollBar.firstLine + m_scrollBar.visibleLines + 1, m_scrollBar.lineCount);
+    for (u32 i = m_scrollBar.firstLine; i < end; ++i)
+        PaintRow(rowsBitmap, *m_rows[i],
+                 m_rect.top + 2 + static_cast<i32>(i - m_scrollBar.firstLine) * ROW_HEIGHT, state);
     m_scrollBar.Paint(bitmap, m_rect);
 }
 
@@ -202,7 +202,7 @@ DialogTreeItem * DialogTreeAdd(CDialogControl * tree, DialogTreeItem * parent, c
     return static_cast<CTree *>(tree)->Add(parent, text, value, hasChildren);
 }
 void DialogTreeExpand(CDialogControl * tree, DialogTreeItem * item) {
-    static_cast<CTree *>(tree)->SetOpen(item, true);
+    static_cast<CTree *>(tree)->SetExpanded(item, true);
 }
 void DialogTreeSelect(CDialogControl * tree, DialogTreeItem * item) {
     static_cast<CTree *>(tree)->Select(item);

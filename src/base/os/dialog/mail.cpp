@@ -9,6 +9,7 @@
 static constexpr u32 STANDARD_PORT = 25;
 static constexpr u32 MAX_ADDRESSES = 16;
 static constexpr u32 REPLY_BYTES = 1460;
+static constexpr u32 SOCKET_KEY = 1;  // in events of the poller
 
 // Shared by the sending thread and the caller of MailStart. The last one that releases it frees it.
 struct MailSend {
@@ -78,7 +79,7 @@ static void AddRecipients(TArray<char> * commands, const char * recipients) {
 
 static bool WaitForSocket(MailSend * mail, u32 flags) {  // false: MailStop was called
     HostPollEvent event;
-    HostPollerChange(mail->poller, mail->socket, 1, flags);
+    HostPollerChange(mail->poller, mail->socket, SOCKET_KEY, flags);
     while (!mail->isStopped)
         if (HostPollerWait(mail->poller, &event, 1)) return !mail->isStopped;
     return false;
@@ -116,11 +117,11 @@ static bool ReadReplyLine(MailSend * mail, char * line) {  // returns the first 
 
 // Waits for a reply that begins with the expected digit. Only the last line of a reply counts; the others have a
 // hyphen after the code. Other replies are ignored, except errors.
-static bool ExpectReply(MailSend * mail, char expected) {
+static bool ExpectReply(MailSend * mail, char expectedDigit) {
     char line[5];
     while (ReadReplyLine(mail, line)) {
         const bool isLast = StrLenA(line) == 4 && line[3] != '-';
-        if (isLast && line[0] == expected) return true;
+        if (isLast && line[0] == expectedDigit) return true;
         if (isLast && (line[0] == '4' || line[0] == '5')) return false;
     }
     return false;
@@ -137,9 +138,9 @@ static bool SendCommands(MailSend * mail) {
 }
 
 static bool SendMessage(MailSend * mail) {
-    static constexpr char OTHER_PORT_START = 8;
+    static constexpr char OTHER_PORT_FIRST_BYTE = 8;
     static constexpr char QUIT[] = "quit\r\n";
-    if (mail->port != STANDARD_PORT && !SendText(mail, &OTHER_PORT_START, 1)) return false;
+    if (mail->port != STANDARD_PORT && !SendText(mail, &OTHER_PORT_FIRST_BYTE, 1)) return false;
     const bool isAccepted = SendCommands(mail) && ExpectReply(mail, '3') &&
                             SendText(mail, mail->message.Data(), mail->message.Count()) &&
                             ExpectReply(mail, '2');
@@ -154,7 +155,7 @@ static bool ConnectToServer(MailSend * mail, u32 address) {
     if (mail->socket == HostSocket::NONE) return false;
     const bool isConnecting =
         HostSocketConnect(mail->socket, {address, port}) || HostError() == HOST_SOCKET_WOULD_BLOCK;
-    if (isConnecting && HostPollerAdd(mail->poller, mail->socket, 1, HOST_POLL_WRITE) &&
+    if (isConnecting && HostPollerAdd(mail->poller, mail->socket, SOCKET_KEY, HOST_POLL_WRITE) &&
         WaitForSocket(mail, HOST_POLL_WRITE) && !HostSocketTakeError(mail->socket) &&
         HostSocketGetPeer(mail->socket, &peer))
         return true;

@@ -11,6 +11,7 @@
 static constexpr u32 NONE = ~0u;
 static constexpr u32 TICK_MS = 50;
 static constexpr u32 BLINK_MS = 530;
+static constexpr bool ONLY_BUTTONS = true;
 
 void CDialogControl::Report(DialogReport report, void * value) {
     auto * item = static_cast<DialogTreeItem *>(value);
@@ -39,7 +40,7 @@ static i32 ConvertUnitsToPixelsX(i32 units) {
     static const i32 s_width = static_cast<i32>(HostFontGetWidth(style::FONT, LETTERS, 52));
     return units * s_width / (52 * 4);
 }
-static i32 ConvertUnitsToPixelsY(i32 units) { return units * style::LINE / 8; }
+static i32 ConvertUnitsToPixelsY(i32 units) { return units * style::LINE_HEIGHT / 8; }
 
 void OsDialog::Create(const char * title, Coord2u units, const DialogControl * controls, u32 count) {
     m_size = units;
@@ -52,7 +53,7 @@ void OsDialog::Create(const char * title, Coord2u units, const DialogControl * c
                              : desc.type == DIALOG_TREE ? DialogCreateTree(this, desc, rect)
                                                         : DialogCreateSimple(this, desc, rect));
     }
-    MoveFocus(1, false);
+    MoveFocus(1, !ONLY_BUTTONS);
     OsWindowCreate(this, title, static_cast<u32>(ConvertUnitsToPixelsX(static_cast<i32>(units.x))),
                    static_cast<u32>(ConvertUnitsToPixelsY(static_cast<i32>(units.y))), true);
 }
@@ -71,12 +72,12 @@ u32 OsDialog::Run() {
     return m_result;
 }
 
-void OsDialog::End(u32 result) {
+void OsDialog::EndWithResult(u32 result) {
     m_isEnded = true;
     m_result = result;
 }
 
-void OsDialog::Grow(i32 units) {
+void OsDialog::GrowHeight(i32 units) {
     m_size.y += static_cast<u32>(units);
     OsWindowResize(this, static_cast<u32>(ConvertUnitsToPixelsX(static_cast<i32>(m_size.x))),
                    static_cast<u32>(ConvertUnitsToPixelsY(static_cast<i32>(m_size.y))));
@@ -84,47 +85,49 @@ void OsDialog::Grow(i32 units) {
 
 // --- access to controls ---
 
-CDialogControl * OsDialog::Find(u32 id) const {
+CDialogControl * OsDialog::FindControl(u32 id) const {
     for (const auto & control : m_controls)
         if (control->m_desc.id == id) return control.get();
     ASSERT_NO_CASE(id);
 }
 
 void OsDialog::SetText(u32 id, const char16_t * text) {
-    Find(id)->SetText(text);
+    FindControl(id)->SetText(text);
     m_isDirty = true;
 }
 void OsDialog::SetText(u32 id, const char * text) { SetText(id, StrAnsiToWide(text).Data()); }
-void OsDialog::GetText(u32 id, char16_t * dest, u32 chars) const { StrCopy(dest, Find(id)->Text(), chars); }
-void OsDialog::SetMaxChars(u32 id, u32 chars) { DialogEditSetMaxChars(Find(id), chars); }
+void OsDialog::GetText(u32 id, char16_t * dest, u32 chars) const {
+    StrCopy(dest, FindControl(id)->Text(), chars);
+}
+void OsDialog::SetMaxChars(u32 id, u32 chars) { DialogEditSetMaxChars(FindControl(id), chars); }
 
-void OsDialog::Show(u32 id, bool show) {
-    Find(id)->m_isHidden = !show;
-    if (m_focus != NONE && !m_controls[m_focus]->IsUsable()) MoveFocus(1, false);
+void OsDialog::SetVisible(u32 id, bool isVisible) {
+    FindControl(id)->m_isHidden = !isVisible;
+    if (m_focus != NONE && !m_controls[m_focus]->IsUsable()) MoveFocus(1, !ONLY_BUTTONS);
     m_isDirty = true;
 }
-void OsDialog::Enable(u32 id, bool enable) {
-    Find(id)->m_isEnabled = enable;
-    if (m_focus != NONE && !m_controls[m_focus]->IsUsable()) MoveFocus(1, false);
+void OsDialog::SetEnabled(u32 id, bool isEnabled) {
+    FindControl(id)->m_isEnabled = isEnabled;
+    if (m_focus != NONE && !m_controls[m_focus]->IsUsable()) MoveFocus(1, !ONLY_BUTTONS);
     m_isDirty = true;
 }
-void OsDialog::Check(u32 id, bool check) { Find(id)->m_isChecked = check; }
-bool OsDialog::IsChecked(u32 id) const { return Find(id)->m_isChecked; }
+void OsDialog::SetChecked(u32 id, bool isChecked) { FindControl(id)->m_isChecked = isChecked; }
+bool OsDialog::IsChecked(u32 id) const { return FindControl(id)->m_isChecked; }
 
-void OsDialog::Focus(u32 id) {
+void OsDialog::FocusControl(u32 id) {
     for (u32 i = 0; i < m_controls.size(); ++i)
         if (m_controls[i]->m_desc.id == id) SetFocus(i);
-    Find(id)->OnKeyboardFocus();
+    FindControl(id)->OnKeyboardFocus();
 }
 
-HostRect OsDialog::GetRect(u32 id) const { return Find(id)->m_rect; }
+HostRect OsDialog::GetRect(u32 id) const { return FindControl(id)->m_rect; }
 
 DialogTreeItem * OsDialog::AddItem(u32 id, DialogTreeItem * parent, const char16_t * text, uptr value,
                                    bool hasChildren) {
-    return DialogTreeAdd(Find(id), parent, text, value, hasChildren);
+    return DialogTreeAdd(FindControl(id), parent, text, value, hasChildren);
 }
-void OsDialog::Expand(u32 id, DialogTreeItem * item) { DialogTreeExpand(Find(id), item); }
-void OsDialog::Select(u32 id, DialogTreeItem * item) { DialogTreeSelect(Find(id), item); }
+void OsDialog::Expand(u32 id, DialogTreeItem * item) { DialogTreeExpand(FindControl(id), item); }
+void OsDialog::Select(u32 id, DialogTreeItem * item) { DialogTreeSelect(FindControl(id), item); }
 
 // --- focus ---
 
@@ -134,13 +137,13 @@ void OsDialog::SetFocus(u32 index) {
     m_isDirty = true;
 }
 
-void OsDialog::MoveFocus(i32 step, bool amongButtons) {
+void OsDialog::MoveFocus(i32 step, bool onlyButtons) {
     const u32 count = static_cast<u32>(m_controls.size());
     const u32 start = m_focus == NONE ? count - 1 : m_focus;
     for (u32 i = 1; i <= count; ++i) {
         const u32 index = (start + (step > 0 ? i : count - i)) % count;
         const CDialogControl & control = *m_controls[index];
-        if (!control.IsUsable() || !control.CanTakeFocus() || (amongButtons && !control.IsButton())) continue;
+        if (!control.IsUsable() || !control.CanTakeFocus() || (onlyButtons && !control.IsButton())) continue;
         SetFocus(index);
         m_controls[index]->OnKeyboardFocus();
         return;
@@ -156,7 +159,7 @@ void OsDialog::PressControl(u32 id) {
         if (control->IsUsable()) control->OnPress();
         return;
     }
-    if (id == DIALOG_CANCEL) End(0);
+    if (id == DIALOG_CANCEL) EndWithResult(0);
 }
 
 // Handles Alt with a letter: presses the button with that mnemonic, or focuses the field after the label.
@@ -170,7 +173,7 @@ bool OsDialog::OnMnemonic(u32 key) {
         if (m_controls[i]->IsButton())
             m_controls[i]->OnPress();
         else
-            MoveFocus(1, false);
+            MoveFocus(1, !ONLY_BUTTONS);
         return true;
     }
     return false;
@@ -182,14 +185,14 @@ void OsDialog::OnKey(u32 key) {
     if (key != OS_KEY_TAB && focus && focus->OnKey(key, m_modifiers)) return;
     const bool isButton = focus && focus->IsButton();
     switch (key) {
-    case OS_KEY_TAB: MoveFocus(m_modifiers & DIALOG_SHIFT ? -1 : 1, false); break;
+    case OS_KEY_TAB: MoveFocus(m_modifiers & DIALOG_SHIFT ? -1 : 1, !ONLY_BUTTONS); break;
     case OS_KEY_LEFT:
     case OS_KEY_UP:
-        if (isButton) MoveFocus(-1, true);
+        if (isButton) MoveFocus(-1, ONLY_BUTTONS);
         break;
     case OS_KEY_RIGHT:
     case OS_KEY_DOWN:
-        if (isButton) MoveFocus(1, true);
+        if (isButton) MoveFocus(1, ONLY_BUTTONS);
         break;
     case OS_KEY_SPACE:
         if (isButton) focus->OnPress();
@@ -298,7 +301,7 @@ void OsDialog::OnIdle() {
 
 // Tells the input method where the caret is, since it shows its candidates there.
 void OsDialog::UpdateImeCaret() {
-    const HostRect caret = m_focus == NONE ? HostRect{} : m_controls[m_focus]->GetCaret();
+    const HostRect caret = m_focus == NONE ? HostRect{} : m_controls[m_focus]->GetCaretRect();
     if (caret == m_caret) return;
     m_caret = caret;
     HostImeSetCaret(OsWindowGetHandle(this), caret);
@@ -341,9 +344,9 @@ public:
         const i16 innerWidth = static_cast<i16>(width - 2 * MARGIN);
         i32 lines = 0;
         for (u32 lineStart = 0; lineStart < length; ++lines) {
-            lineStart += OsTextFit(style::FONT, &wideText[lineStart], length - lineStart,
-                                   ConvertUnitsToPixelsX(innerWidth));
-            lineStart += OsTextSkipBreak(&wideText[lineStart], length - lineStart);
+            lineStart += OsTextCountFitting(style::FONT, &wideText[lineStart], length - lineStart,
+                                            ConvertUnitsToPixelsX(innerWidth));
+            lineStart += OsTextCountBreakChars(&wideText[lineStart], length - lineStart);
         }
         const i16 textHeight = static_cast<i16>(lines * LINE_HEIGHT);
         const i16 linkY = static_cast<i16>(textHeight + 2 * MARGIN);
@@ -370,7 +373,7 @@ public:
         if (id == LINK_ID)
             UrlOpenString(m_url);
         else
-            End(id == DIALOG_OK);
+            EndWithResult(id == DIALOG_OK);
     }
 
 private:

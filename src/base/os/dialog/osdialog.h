@@ -45,18 +45,18 @@ public:
     // Controls are listed in Tab order. The mnemonic of a label selects the control after it.
     void Create(const char * title, Coord2u units, const DialogControl * controls, u32 count);
     u32 Run();  // returns the argument of End; 0: closed, no screen, or the program was asked to quit
-    void End(u32 result);
-    void Grow(i32 units);  // increases the height by dialog units
+    void EndWithResult(u32 result);
+    void GrowHeight(i32 units);  // increases the height by dialog units
 
     void SetText(u32 id, const char * text);  // UTF-8; "&" precedes the mnemonic letter
     void SetText(u32 id, const char16_t * text);
     void GetText(u32 id, char16_t * dest, u32 chars) const;
     void SetMaxChars(u32 id, u32 chars);  // for text fields
-    void Show(u32 id, bool show);
-    void Enable(u32 id, bool enable);
-    void Check(u32 id, bool check);
+    void SetVisible(u32 id, bool isVisible);
+    void SetEnabled(u32 id, bool isEnabled);
+    void SetChecked(u32 id, bool isChecked);
     bool IsChecked(u32 id) const;
-    void Focus(u32 id);              // also selects the content of a single-line text field
+    void FocusControl(u32 id);       // also selects the content of a single-line text field
     HostRect GetRect(u32 id) const;  // in client coordinates
 
     // Tree items are loaded when they are expanded: OnExpand adds the children. parent: null for the root item.
@@ -77,10 +77,10 @@ public:
 
 private:
     friend class CDialogControl;
-    CDialogControl * Find(u32 id) const;
+    CDialogControl * FindControl(u32 id) const;
     u32 HitTest(Coord2i point) const;
     void SetFocus(u32 index);
-    void MoveFocus(i32 step, bool amongButtons);
+    void MoveFocus(i32 step, bool onlyButtons);
     void PressControl(u32 id);
     void OnKey(u32 key);
     bool OnMnemonic(u32 key);

@@ -38,16 +38,16 @@ void OsDrawFrame(const OsBitmap & bitmap, const HostRect & rect, u32 color) {
     OsDrawFill(bitmap, {rect.right - 1, rect.top, rect.right, rect.bottom}, color);
 }
 
-void OsDrawRound(const OsBitmap & bitmap, const HostRect & rect, u32 fill, u32 frame) {
+void OsDrawRoundedRect(const OsBitmap & bitmap, const HostRect & rect, u32 fillColor, u32 frameColor) {
     const HostRect inner = RectInset(rect, 1);
-    OsDrawFill(bitmap, inner, fill);
-    OsDrawFill(bitmap, {rect.left + 2, rect.top, rect.right - 2, rect.top + 1}, frame);
-    OsDrawFill(bitmap, {rect.left + 2, rect.bottom - 1, rect.right - 2, rect.bottom}, frame);
-    OsDrawFill(bitmap, {rect.left, rect.top + 2, rect.left + 1, rect.bottom - 2}, frame);
-    OsDrawFill(bitmap, {rect.right - 1, rect.top + 2, rect.right, rect.bottom - 2}, frame);
+    OsDrawFill(bitmap, inner, fillColor);
+    OsDrawFill(bitmap, {rect.left + 2, rect.top, rect.right - 2, rect.top + 1}, frameColor);
+    OsDrawFill(bitmap, {rect.left + 2, rect.bottom - 1, rect.right - 2, rect.bottom}, frameColor);
+    OsDrawFill(bitmap, {rect.left, rect.top + 2, rect.left + 1, rect.bottom - 2}, frameColor);
+    OsDrawFill(bitmap, {rect.right - 1, rect.top + 2, rect.right, rect.bottom - 2}, frameColor);
     constexpr u32 CORNER_OPACITY = 150, EDGE_OPACITY = 130;  // opacity of the frame's colour in these pixels
     const auto blendFrame = [&](i32 x, i32 y, u32 coverage) {
-        if (RectContains(bitmap.clip, x, y)) BlendPixel(GetPixel(bitmap, x, y), frame, coverage);
+        if (RectContains(bitmap.clip, x, y)) BlendPixel(GetPixel(bitmap, x, y), frameColor, coverage);
     };
     for (const i32 x : {rect.left, rect.right - 1}) {
         for (const i32 y : {rect.top, rect.bottom - 1}) {
@@ -90,7 +90,7 @@ static bool CanBreakBetween(char16_t before, char16_t after) {
     return s_usesEastAsianScript && (before >= FIRST_EAST_ASIAN || after >= FIRST_EAST_ASIAN);
 }
 
-u32 OsTextFit(const HostFont & font, const char16_t * text, u32 chars, i32 width) {
+u32 OsTextCountFitting(const HostFont & font, const char16_t * text, u32 chars, i32 width) {
     const char16_t *const lineEnd = std::find(text, text + chars, u'\n'), *cursor = text;
     for (i32 usedWidth = 0; cursor < lineEnd;) {
         const char16_t * next = cursor;
@@ -106,7 +106,7 @@ u32 OsTextFit(const HostFont & font, const char16_t * text, u32 chars, i32 width
     return fitCount;
 }
 
-u32 OsTextSkipBreak(const char16_t * text, u32 chars) {
+u32 OsTextCountBreakChars(const char16_t * text, u32 chars) {
     u32 count = 0;
     while (count < chars && text[count] == ' ') ++count;
     return count < chars && text[count] == '\n' ? count + 1 : count;

@@ -22,7 +22,7 @@ void OsDrawFill(const OsBitmap & bitmap, const HostRect & rect, u32 color);
 // One pixel wide, inside the rectangle.
 void OsDrawFrame(const OsBitmap & bitmap, const HostRect & rect, u32 color);
 // With rounded corners.
-void OsDrawRound(const OsBitmap & bitmap, const HostRect & rect, u32 fill, u32 frame);
+void OsDrawRoundedRect(const OsBitmap & bitmap, const HostRect & rect, u32 fillColor, u32 frameColor);
 
 // Draws one line of text. x is its left edge, `top` its upper edge. Returns the width.
 u32 OsDrawText(const OsBitmap & bitmap, const HostFont & font, i32 x, i32 top, const char16_t * text,
@@ -30,6 +30,6 @@ u32 OsDrawText(const OsBitmap & bitmap, const HostFont & font, i32 x, i32 top, c
 
 // Returns the number of characters that fit into one line of this width: up to a line break, or else up to the end of
 // a word, but at least one. Scripts without spaces can break anywhere.
-u32 OsTextFit(const HostFont & font, const char16_t * text, u32 chars, i32 width);
+u32 OsTextCountFitting(const HostFont & font, const char16_t * text, u32 chars, i32 width);
 // Returns the length of the spaces and the line break after such a line.
-u32 OsTextSkipBreak(const char16_t * text, u32 chars);
+u32 OsTextCountBreakChars(const char16_t * text, u32 chars);

@@ -160,13 +160,13 @@ void OsWindowCreate(OsWindow * window, const char * title, u32 width, u32 height
               clientHeight = static_cast<i32>(data->height) * data->scale;
     const i32 left = screen.left + (screen.Width() - clientWidth) / 2;
     const i32 top = screen.top + (screen.Height() - clientHeight) / 2;
-    HostWindowCreate({wideTitle,
-                      HOST_WINDOW_DIALOG,
-                      {left, top, left + clientWidth, top + clientHeight},
-                      true,
-                      closable,
-                      WindowProc,
-                      data});
+    HostWindowCreate({.title = wideTitle,
+                      .style = HOST_WINDOW_DIALOG,
+                      .frame = {left, top, left + clientWidth, top + clientHeight},
+                      .visible = true,
+                      .closable = closable,
+                      .proc = WindowProc,
+                      .param = data});
 }
 
 static void DestroyData(OsWindow * window) {
@@ -294,7 +294,7 @@ void OsWindowDrawText(OsWindow * window, u32 font, u32 color, const HostRect & r
     const TArray<char16_t> wideText = StrAnsiToWide(text);
     const u32 length = wideText.Count() - 1;
     const u32 chars =
-        OsTextFit(windowFont.font, wideText.Data(), length, isWrapped ? rect.Width() : INT32_MAX);
+        OsTextCountFitting(windowFont.font, wideText.Data(), length, isWrapped ? rect.Width() : INT32_MAX);
     const i32 width = static_cast<i32>(HostFontGetWidth(windowFont.font, wideText.Data(), chars));
     const Coord2i position = AlignText(windowFont, rect, flags, width);
     const HostRect clientRect = {0, 0, static_cast<i32>(data->width), static_cast<i32>(data->height)};
@@ -306,7 +306,7 @@ void OsWindowDrawText(OsWindow * window, u32 font, u32 color, const HostRect & r
         OsDrawFill(bitmap, {position.x, underlineY, position.x + width, underlineY + 1}, color);
     }
     if (next) {
-        const u32 consumedChars = chars + OsTextSkipBreak(wideText.Data() + chars, length - chars);
+        const u32 consumedChars = chars + OsTextCountBreakChars(wideText.Data() + chars, length - chars);
         *next = SkipCodePoints(text, wideText.Data(), consumedChars);
     }
 }

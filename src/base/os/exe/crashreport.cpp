@@ -29,33 +29,34 @@ void CrashReportDestroy(CrashReport * report) { HostPagesFree(report, sizeof(Cra
 
 // Adds the bytes that were written after the end of the report. Single line feeds become spaces, so that foreign text
 // cannot imitate a section of the report.
-void CrashAddWritten(CrashReport * report, u32 bytes) {
-    char * const text = report->text + report->used;
+void CrashCommitWritten(CrashReport * report, u32 bytes) {
+    char * const text = report->text + report->usedBytes;
     for (u32 i = 0; i < bytes; ++i)
         if (text[i] == '\n' && (!i || text[i - 1] != '\r')) text[i] = ' ';
     text[bytes] = 0;
-    report->used += bytes;
+    report->usedBytes += bytes;
 }
 
 void CrashPrintRaw(CrashReport * report, const char * format, ...) {
     va_list args;
     va_start(args, format);
-    CrashAddWritten(report, StrVPrintfA(report->text + report->used, CrashReport::CAPACITY + 1 - report->used,
-                                        format, args));
+    CrashCommitWritten(report, StrVPrintfA(report->text + report->usedBytes,
+                                           CrashReport::CAPACITY + 1 - report->usedBytes, format, args));
     va_end(args);
 }
 
 void CrashAppend(CrashReport * report, const char * text, u32 bytes) {
-    const u32 length = std::min(bytes, CrashReport::CAPACITY - report->used);
-    MemCopy(report->text + report->used, text, length);
-    CrashAddWritten(report, length);
+    const u32 length = std::min(bytes, CrashReport::CAPACITY - report->usedBytes);
+    MemCopy(report->text + report->usedBytes, text, length);
+    CrashCommitWritten(report, length);
 }
 
 void CrashAppendPrintable(CrashReport * report, const u8 * data, u32 bytes) {
-    if (report->used + bytes >= CrashReport::CAPACITY) return;
+    if (report->usedBytes + bytes >= CrashReport::CAPACITY) return;
     for (u32 i = 0; i < bytes; ++i)
-        report->text[report->used++] = data[i] >= 0x20 && data[i] <= 0x7E ? static_cast<char>(data[i]) : '.';
-    report->text[report->used] = 0;
+        report->text[report->usedBytes++] =
+            data[i] >= 0x20 && data[i] <= 0x7E ? static_cast<char>(data[i]) : '.';
+    report->text[report->usedBytes] = 0;
 }
 
 static void WriteHeading(CrashReport * report, const char * title) {
@@ -182,7 +183,7 @@ static void WriteStack(CrashReport * report, u64 stack) {
 }
 
 void CrashWriteThread(CrashReport * report, const char16_t * name, u32 id, const HostCpuState & state,
-                      bool withMemory) {
+                      bool includeMemory) {
     static constexpr struct {
         const char * label;
         u32 index;
@@ -190,7 +191,7 @@ void CrashWriteThread(CrashReport * report, const char16_t * name, u32 id, const
                     {"rdx", HOST_REG_DX}, {"rsi", HOST_REG_SI}, {"rdi", HOST_REG_DI}};
     CrashPrint(report, "*--> %SThread %#x <--*\r\n", name, id);
     WriteRegisters(report, state);
-    if (withMemory)
+    if (includeMemory)
         for (const auto & pointer : POINTERS)
             WriteMemoryAround(report, pointer.label, state.registers[pointer.index]);
     CrashPrint(report, "\r\n");
@@ -202,7 +203,7 @@ void CrashWriteThread(CrashReport * report, const char16_t * name, u32 id, const
 // --- the log ---
 
 // Skips a line that equals one of the last four.
-void CrashWriteLines(CrashReport * report, LogReader * reader) {
+void CrashWriteLogLines(CrashReport * report, LogReader * reader) {
     static constexpr u32 MAX_RECENT_LINES = 4;
     char16_t recentLines[MAX_RECENT_LINES][LOG_CHARS] = {};
     u32 oldest = 0;
@@ -220,7 +221,7 @@ void CrashWriteLines(CrashReport * report, LogReader * reader) {
 
 void CrashWriteLog(CrashReport * report) {
     WriteHeading(report, "Error Logs");
-    CrashWriteLines(report, LogQueueOpen(LOG_QUEUE_FROM_OLDEST));
+    CrashWriteLogLines(report, LogQueueOpen(LOG_QUEUE_FROM_OLDEST));
     CrashPrint(report, "\r\n");
 }
 
@@ -254,6 +255,6 @@ void CrashReportSave(const CrashReport * report) {
     OsGetDataFolder(folder, MAX_PATH);
     const HostCrashFile file = HostCrashFileOpen(folder, PRODUCT_DEVELOPER ".log", true);
     if (file == HostCrashFile::NONE) return;
-    HostCrashFileWrite(file, report->text, report->used);
+    HostCrashFileWrite(file, report->text, report->usedBytes);
     HostCrashFileClose(file);
 }

@@ -15,7 +15,7 @@ struct LogReader;
 struct CrashReport {
     static constexpr u32 CAPACITY = 524288;
 
-    u32 used;
+    u32 usedBytes;
     char text[CAPACITY + 1];  // always terminated
 };
 
@@ -29,18 +29,18 @@ template <class... Args>
 void CrashPrint(CrashReport * report, StrFormatA<Args...> format, Args... args) {
     CrashPrintRaw(report, format.text, args...);
 }
-void CrashAddWritten(CrashReport * report,
-                     u32 bytes);  // adds bytes that the caller has written after the end
+void CrashCommitWritten(CrashReport * report,
+                        u32 bytes);  // adds bytes that the caller has written after the end
 void CrashAppend(CrashReport * report, const char * text, u32 bytes);
 // Replaces unprintable characters with dots. Appends nothing if it does not fit.
 void CrashAppendPrintable(CrashReport * report, const u8 * data, u32 bytes);
 
 void CrashWriteSystem(CrashReport * report);
 void CrashWriteThread(CrashReport * report, const char16_t * name, u32 id, const HostCpuState & state,
-                      bool withMemory);
+                      bool includeMemory);
 void CrashWriteLog(CrashReport * report);
 // Writes the reader's remaining lines, and closes it.
-void CrashWriteLines(CrashReport * report, LogReader * reader);
+void CrashWriteLogLines(CrashReport * report, LogReader * reader);
 // Writes the state of all threads, which are suspended meanwhile.
 void CrashWriteDeadlock(CrashReport * report);
 

@@ -86,8 +86,8 @@ static void WriteFixedSections(u32) {
 static void WriteSection(u32 index) {
     const ErrorSection & section = s_sections[index];
     CrashPrint(&s_report, "*--> %s <--*\r\n", section.title);
-    CrashAddWritten(&s_report,
-                    section.proc(s_report.text + s_report.used, CrashReport::CAPACITY + 1 - s_report.used));
+    CrashCommitWritten(&s_report, section.proc(s_report.text + s_report.usedBytes,
+                                               CrashReport::CAPACITY + 1 - s_report.usedBytes));
     CrashPrint(&s_report, "\r\n");
 }
 
@@ -97,7 +97,7 @@ static void SaveReport(u32 = 0) {
 
 static void ShowReport(u32) {
     ExeHideTopmostPopup();
-    if (s_sendProc) s_sendProc(s_failure.location, s_report.text, s_report.used);
+    if (s_sendProc) s_sendProc(s_failure.location, s_report.text, s_report.usedBytes);
 }
 
 static void WriteDump(u32) {
@@ -117,8 +117,8 @@ static void RunExitStep(u32 index) { s_exitSteps[index](); }
 
 static void SaveFinalLog(u32) {
     if (!s_finalLogReader) return;
-    s_report.used = 0;
-    CrashWriteLines(&s_report, s_finalLogReader);
+    s_report.usedBytes = 0;
+    CrashWriteLogLines(&s_report, s_finalLogReader);
     CrashReportSave(&s_report);
 }
 
@@ -170,7 +170,7 @@ HOST_WITHOUT_ASAN static void ExitWithoutSaving() { HostProcessEnd(1); }
 
 HOST_WITHOUT_ASAN static void SaveAndExit() {  // saves the report as far as it is complete
     HostDeadlineSet(FINAL_SAVE_MS, ExitWithoutSaving);
-    if (s_report.used) SaveReport();
+    if (s_report.usedBytes) SaveReport();
     HostProcessEnd(1);
 }
 

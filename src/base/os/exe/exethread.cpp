@@ -76,7 +76,7 @@ bool ExeThreadList(ExeThreadInfo * threads, u32 capacity, u32 * count) {
 // --- watchdog ---
 
 static constexpr u32 WATCHDOG_INTERVAL_MS = 5000;
-static constexpr u32 WATCHDOG_CHORD[] = {'D', 'L', VK_MENU, VK_SHIFT, VK_CONTROL};
+static constexpr u32 WATCHDOG_HOTKEY_KEYS[] = {'D', 'L', VK_MENU, VK_SHIFT, VK_CONTROL};
 
 static std::atomic<u32> s_watchdogFlags;
 static std::atomic<bool> s_isWatchdogEnding;
@@ -90,7 +90,7 @@ static u32 WatchdogMain(void *) {
         if (s_isWatchdogEnding) return 0;
         const bool isRequested =
             (s_watchdogFlags & WATCHDOG_HOTKEY) &&
-            std::all_of(std::begin(WATCHDOG_CHORD), std::end(WATCHDOG_CHORD), HostKeyIsDown);
+            std::all_of(std::begin(WATCHDOG_HOTKEY_KEYS), std::end(WATCHDOG_HOTKEY_KEYS), HostKeyIsDown);
         if (isRequested) ErrorDeadlockReport();
     }
 }

@@ -14,7 +14,7 @@ static u32 TimerMain(void *) {
     return 0;
 }
 
-static void TimerStart() {
+static void StartTimerThread() {
     CritSectGuard guard(&s_threadLock);
     if (s_thread) return;
     s_isShuttingDown = false;
@@ -23,7 +23,7 @@ static void TimerStart() {
 
 void ExeTimerCreate(ExeTimer ** timer, ExeTimerProc proc, i32 delayMs, void * param, PropContext * context) {
     *timer = new ExeTimer{{}, proc, param, context, false, false};
-    TimerStart();
+    StartTimerThread();
     ExeTimerSet(*timer, delayMs);
 }
 

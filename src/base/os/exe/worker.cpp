@@ -42,7 +42,7 @@ static HostEvent s_quitEvent;
 
 // --- ids ---
 
-static void ItemsGrow() {
+static void ItemTableGrow() {
     const u32 slots = s_itemSlots ? s_itemSlots * 2 : MIN_ITEM_SLOTS;
     WorkItem ** const items = static_cast<WorkItem **>(MemAlloc(slots * sizeof(WorkItem *), MEM_FLAG_ZERO));
     for (u32 i = 0; i < s_itemSlots; ++i)
@@ -52,8 +52,8 @@ static void ItemsGrow() {
     s_itemSlots = slots;
 }
 
-static void ItemAdd(WorkItem * item) {  // skips ids whose slot is in use
-    if (s_itemCount * 2 >= s_itemSlots) ItemsGrow();
+static void ItemTableAdd(WorkItem * item) {  // skips ids whose slot is in use
+    if (s_itemCount * 2 >= s_itemSlots) ItemTableGrow();
     do ++s_lastId;
     while (!s_lastId || s_items[s_lastId & (s_itemSlots - 1)]);
     item->id = s_lastId;
@@ -61,12 +61,12 @@ static void ItemAdd(WorkItem * item) {  // skips ids whose slot is in use
     ++s_itemCount;
 }
 
-static WorkItem * ItemFind(u32 id) {
+static WorkItem * ItemTableFind(u32 id) {
     WorkItem * const item = s_itemSlots ? s_items[id & (s_itemSlots - 1)] : nullptr;
     return item && item->id == id ? item : nullptr;
 }
 
-static void ItemRemove(WorkItem * item) {
+static void ItemTableRemove(WorkItem * item) {
     s_items[item->id & (s_itemSlots - 1)] = nullptr;
     --s_itemCount;
 }
@@ -80,7 +80,7 @@ static void ListAdd(WorkList * list, WorkItem * item) {
 }
 
 // Previous: the item before it; null: takes the first item.
-static WorkItem * ListTake(WorkList * list, WorkItem * previous = nullptr) {
+static WorkItem * ListTakeNext(WorkList * list, WorkItem * previous = nullptr) {
     WorkItem ** const link = previous ? &previous->next : &list->first;
     WorkItem * const item = *link;
     *link = item->next;
@@ -122,8 +122,8 @@ static void QueueRemoveFromReadyList(const WorkQueue * queue) {
     if (s_lastReady == queue) s_lastReady = previous;
 }
 
-static WorkItem * QueueBegin(WorkQueue * queue) {
-    WorkItem * const item = ListTake(&queue->pending);
+static WorkItem * QueueBeginNextItem(WorkQueue * queue) {
+    WorkItem * const item = ListTakeNext(&queue->pending);
     ListAdd(&queue->inProgress, item);
     queue->activeShared += item->isShared;
     queue->activeSlow += item->isSlow;
@@ -131,7 +131,7 @@ static WorkItem * QueueBegin(WorkQueue * queue) {
     return item;
 }
 
-static void QueueEnd(WorkQueue * queue, const WorkItem * item) {
+static void QueueOnItemEnd(WorkQueue * queue, const WorkItem * item) {
     queue->activeShared -= item->isShared;
     queue->activeSlow -= item->isSlow;
     if (!item->isShared) queue->isExclusive = false;
@@ -143,7 +143,7 @@ static void QueueEnd(WorkQueue * queue, const WorkItem * item) {
 static bool QueueBeginExclusive(WorkQueue * queue, WorkItem * item) {
     if (queue->pending.first != item || queue->isExclusive || queue->activeShared) return false;
     item->isShared = item->isSlow = false;
-    QueueBegin(queue);
+    QueueBeginNextItem(queue);
     return true;
 }
 
@@ -156,7 +156,7 @@ static WorkItem * QueueTakePerformed(WorkQueue * queue) {
         previous = const_cast<WorkItem *>(item);
     if (!item || !item->isPerformed || (previous && item->isSlow)) return nullptr;
     queue->isNotifying = true;
-    return ListTake(&queue->inProgress, previous);
+    return ListTakeNext(&queue->inProgress, previous);
 }
 
 // True: the caller must destroy the queue, outside the lock.
@@ -177,8 +177,8 @@ u32 WorkPost(WorkQueue * queue, WorkItem * item) {
         ASSERT(!s_isDrained);
         ++queue->references;
         item->queue = queue;
-        item->postedAt = __builtin_ia32_rdtsc();
-        ItemAdd(item);
+        item->postedTicks = __builtin_ia32_rdtsc();
+        ItemTableAdd(item);
         id = item->id;
         ListAdd(&queue->pending, item);
         isReady = QueueMakeReady(queue);
@@ -204,8 +204,8 @@ static void WakeWaiters(WorkItem * item) {
 }
 
 struct FinishResult {
-    WorkItem * next;  // performed meanwhile: the caller must send its notification
-    bool isReady;     // a worker can begin the queue's next item
+    WorkItem * next;    // performed meanwhile: the caller must send its notification
+    bool isQueueReady;  // a worker can begin the queue's next item
 };
 
 // Threads that wait for the item are woken after its notification, so that they see its effects.
@@ -215,9 +215,9 @@ static FinishResult FinishItem(WorkItem * item) {
     bool isLast;
     {
         CritSectGuard guard(&s_lock);
-        ItemRemove(item);
+        ItemTableRemove(item);
         WakeWaiters(item);
-        QueueEnd(queue, item);
+        QueueOnItemEnd(queue, item);
         result = {QueueTakePerformed(queue), QueueMakeReady(queue)};
         isLast = QueueDropReference(queue);
     }
@@ -240,13 +240,13 @@ static bool PerformItem(WorkItem * item) {
         performed->queue->notify(performed->queue, performed);
         result = FinishItem(performed);
     }
-    return result.isReady;
+    return result.isQueueReady;
 }
 
 // A thread that posts a read usually waits for it immediately, and is faster performing it itself.
 static bool IsReservedForPoster(const WorkItem * item) {
     static constexpr u64 RESERVED_TICKS = 3000;  // CPU ticks, about a microsecond
-    return item->isShared && __builtin_ia32_rdtsc() - item->postedAt < RESERVED_TICKS;
+    return item->isShared && __builtin_ia32_rdtsc() - item->postedTicks < RESERVED_TICKS;
 }
 
 enum TakeResult {
@@ -263,7 +263,7 @@ static TakeResult TakeNextItem(WorkItem ** item) {
         QueueMakeReady(queue);
         return TAKE_RETRY;
     }
-    *item = QueueBegin(queue);
+    *item = QueueBeginNextItem(queue);
     QueueMakeReady(queue);
     if (s_firstReady) WorkerWake();  // wakes another worker for the remaining work
     return TAKE_ITEM;
@@ -282,7 +282,7 @@ static bool PerformNextItem() {
 
 static bool WaiterUnlink(u32 id, const WorkWaiter * waiter) {
     CritSectGuard guard(&s_lock);
-    WorkItem * const item = ItemFind(id);
+    WorkItem * const item = ItemTableFind(id);
     if (!item) return false;
     for (WorkWaiter ** link = &item->waiters; *link; link = &(*link)->next) {
         if (*link != waiter) continue;
@@ -298,7 +298,7 @@ bool WorkWait(u32 id, u32 ms) {
     bool isPerformedHere;
     {
         CritSectGuard guard(&s_lock);
-        item = ItemFind(id);
+        item = ItemTableFind(id);
         if (!item) return true;
         if (!ms) return false;
         AssertCanWait();  // waiting in a notification would block the later items of its queue

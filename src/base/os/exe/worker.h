@@ -26,7 +26,7 @@ struct WorkItem {  // allocated with MemAlloc, and freed by the workers
     WorkItem * next = nullptr;
     WorkWaiter * waiters = nullptr;
     u32 id = 0;
-    u64 postedAt = 0;  // CPU time-stamp counter
+    u64 postedTicks = 0;  // CPU time-stamp counter
     bool isShared = false;
     bool isSlow = false;       // only for shared items: delays only other slow items
     bool isPerformed = false;  // performed, but its notification was not sent yet

@@ -9,7 +9,7 @@
 namespace {
 
 // A copy of the focused edit field's text, including the current composition.
-struct Mirror {
+struct FieldState {
     TArray<char16_t> text;
     u32 start = 0;  // start of the composition, or of the selection
     u32 end = 0;
@@ -25,7 +25,7 @@ struct Ime {
     ImeLanguage language = IME_LANG_NONE;
     bool isOpen = false;             // the player is composing; false: letters are typed directly
     bool isReceivingResult = false;  // the following WM_CHAR messages are the result of a composition
-    Mirror mirror;
+    FieldState field;
 };
 
 Ime & GetIme() {
@@ -69,22 +69,22 @@ void SetStatus(bool isOpen, ImeLanguage language) {
 
 void PostComposition() {
     const Ime & ime = GetIme();
-    const Mirror & mirror = ime.mirror;
-    ImePostComposition({mirror.text.Data(), mirror.text.Count(), mirror.start, mirror.end, mirror.caret,
-                        mirror.isComposing, mirror.isComposing && ime.language == IME_LANG_KOR,
-                        mirror.runs.Data(), mirror.runs.Count()});
+    const FieldState & field = ime.field;
+    ImePostComposition({field.text.Data(), field.text.Count(), field.start, field.end, field.caret,
+                        field.isComposing, field.isComposing && ime.language == IME_LANG_KOR,
+                        field.runs.Data(), field.runs.Count()});
 }
 
 // Replaces the composition, or the selection if there is none.
 void ReplaceActiveRange(const char16_t * text, u32 chars) {
-    Mirror & mirror = GetIme().mirror;
-    ArraySplice(&mirror.text, mirror.start, mirror.end - mirror.start, text, chars);
-    mirror.end = mirror.start + chars;
+    FieldState & field = GetIme().field;
+    ArraySplice(&field.text, field.start, field.end - field.start, text, chars);
+    field.end = field.start + chars;
 }
 
 // Adds attribute runs for the clause being converted, and for the text before and after it.
 void AddClauseRuns(const HostComposition & composition) {
-    Mirror & mirror = GetIme().mirror;
+    FieldState & field = GetIme().field;
     const u32 targetStart = std::min(composition.targetStart, composition.length);
     const u32 targetEnd = targetStart + std::min(composition.targetLength, composition.length - targetStart);
     const u32 otherAttribute = targetStart < targetEnd ? ATTR_CONVERTED : ATTR_INPUT;
@@ -92,7 +92,7 @@ void AddClauseRuns(const HostComposition & composition) {
          {ImeRun{0, targetStart, otherAttribute}, ImeRun{targetStart, targetEnd, ATTR_TARGET_CONVERTED},
           ImeRun{targetEnd, composition.length, otherAttribute}}) {
         if (run.start < run.end)
-            mirror.runs.Add({mirror.start + run.start, mirror.start + run.end, run.attribute});
+            field.runs.Add({field.start + run.start, field.start + run.end, run.attribute});
     }
 }
 
@@ -105,24 +105,24 @@ void ShowComposition() {
     // arrives as typed characters.
     if (!language) return;
     SetStatus(true, language);
-    Mirror & mirror = GetIme().mirror;
+    FieldState & field = GetIme().field;
     ReplaceActiveRange(composition.text, composition.length);
-    mirror.caret = mirror.start + std::min(composition.cursor, composition.length);
-    mirror.isComposing = true;
-    mirror.runs.Clear();
+    field.caret = field.start + std::min(composition.cursor, composition.length);
+    field.isComposing = true;
+    field.runs.Clear();
     AddClauseRuns(composition);
     PostComposition();
 }
 
 void EndComposition() {
-    Mirror & mirror = GetIme().mirror;
+    FieldState & field = GetIme().field;
     // The composition of another field, which has already ended it.
-    if (!mirror.isComposing && !GetIme().isReceivingResult) return;
+    if (!field.isComposing && !GetIme().isReceivingResult) return;
     // Without a result the composition is removed. Typed characters may follow, which the field inserts itself.
-    if (mirror.isComposing && !GetIme().isReceivingResult) ReplaceActiveRange(u"", 0);
-    mirror.start = mirror.caret = mirror.end;
-    mirror.isComposing = GetIme().isReceivingResult = false;
-    mirror.runs.Clear();
+    if (field.isComposing && !GetIme().isReceivingResult) ReplaceActiveRange(u"", 0);
+    field.start = field.caret = field.end;
+    field.isComposing = GetIme().isReceivingResult = false;
+    field.runs.Clear();
     PostComposition();
 }
 
@@ -137,7 +137,7 @@ void HandleCharacter(HostMessage * message) {
     }
     const char16_t character = static_cast<char16_t>(std::exchange(message->wparam, 0));
     ReplaceActiveRange(&character, 1);
-    ime.mirror.start = ime.mirror.end;
+    ime.field.start = ime.field.end;
 }
 
 bool FilterMessage(HostMessage * message) {
@@ -151,7 +151,7 @@ bool FilterMessage(HostMessage * message) {
     case WM_IME_COMPOSITION:
         if (!(message->lparam & GCS_RESULTSTR)) {
             ShowComposition();
-        } else if (ime.mirror.isComposing) {
+        } else if (ime.field.isComposing) {
             ReplaceActiveRange(u"", 0);
             ime.isReceivingResult = true;
         }
@@ -240,25 +240,25 @@ void ImeDisable(HWindow window) {
 }
 
 void ImeSetText(const char16_t * text, u32 chars) {
-    Mirror & mirror = GetIme().mirror;
+    FieldState & field = GetIme().field;
     const auto * end = StrChr(text, 0, chars);
     const u32 length = end ? static_cast<u32>(end - text) : chars;
     if (GetIme().usesTextServices) return TextClientSetText(text, length);
-    mirror.text.Clear();
-    mirror.text.AddArray(text, length);
-    ImeSetSelection(mirror.caret, mirror.start, mirror.end);
+    field.text.Clear();
+    field.text.AddArray(text, length);
+    ImeSetSelection(field.caret, field.start, field.end);
 }
 
 u32 ImeSetSelection(u32 caret, u32 start, u32 end) {
-    Mirror & mirror = GetIme().mirror;
+    FieldState & field = GetIme().field;
     if (GetIme().usesTextServices) {
         TextClientSetSelection(caret, start, end);
         return end;
     }
-    const u32 length = mirror.text.Count();
-    mirror.caret = std::min(caret, length);
-    mirror.start = std::min(std::min(start, end), length);
-    mirror.end = std::min(std::max(start, end), length);
+    const u32 length = field.text.Count();
+    field.caret = std::min(caret, length);
+    field.start = std::min(std::min(start, end), length);
+    field.end = std::min(std::max(start, end), length);
     return end;
 }
 

@@ -236,7 +236,7 @@ void OsInputCompact(HWindow window) {
 
 // A composition is inserted into the text that the field has last reported. If typed characters are still in the
 // queue, the field must process them first and report its new text.
-static bool MustDefer(const HostMessage & message) {
+static bool MustDeferMessage(const HostMessage & message) {
     if (message.message != WM_IME_STARTCOMPOSITION) return false;
     const InputQueue & queue = GetInputQueue();
     return std::any_of(
@@ -252,7 +252,7 @@ bool OsPumpMessage(bool * quit) {
         message = *std::exchange(s_deferredMessage, std::nullopt);
     } else if (!HostMessageTake(&message)) {
         return false;
-    } else if (MustDefer(message)) {
+    } else if (MustDeferMessage(message)) {
         s_deferredMessage = message;
         return false;
     }
@@ -344,14 +344,14 @@ static bool TranslateFocus(const HostMessage & message, OsInputEvent * event) {
     return true;
 }
 
-static bool SetPosition(const HostMessage & message, OsInputType type, OsInputEvent * event) {
+static bool TranslatePosition(const HostMessage & message, OsInputType type, OsInputEvent * event) {
     event->type = type;
     event->x = MessageX(message.lparam);
     event->y = MessageY(message.lparam);
     return true;
 }
 
-static bool SetCode(OsInputType type, u32 code, OsInputEvent * event) {
+static bool FillEvent(OsInputType type, u32 code, OsInputEvent * event) {
     event->type = type;
     event->code = code;
     return true;
@@ -378,12 +378,12 @@ bool OsInputConvert(const HostMessage & message, OsInputEvent * event) {
     case WM_XBUTTONUP:
     case WM_XBUTTONDBLCLK: return TranslateButton(message, event);
     // Shortly after locking or unlocking the mouse, messages of the other kind may still arrive.
-    case WM_MOUSEMOVE: return !s_isMouseLocked && SetPosition(message, OS_INPUT_MOUSE_MOVE, event);
-    case WM_MOTION: return s_isMouseLocked && SetPosition(message, OS_INPUT_MOUSE_MOVE, event);
-    case WM_MOUSELEAVE: return SetCode(OS_INPUT_MOUSE_LEAVE, 0, event);
+    case WM_MOUSEMOVE: return !s_isMouseLocked && TranslatePosition(message, OS_INPUT_MOUSE_MOVE, event);
+    case WM_MOTION: return s_isMouseLocked && TranslatePosition(message, OS_INPUT_MOUSE_MOVE, event);
+    case WM_MOUSELEAVE: return FillEvent(OS_INPUT_MOUSE_LEAVE, 0, event);
     case WM_MOUSEWHEEL: {
         const HostRect client = HostWindowGetClient(message.window);
-        SetPosition(message, OS_INPUT_WHEEL, event);
+        TranslatePosition(message, OS_INPUT_WHEEL, event);
         event->x -= client.left;
         event->y -= client.top;
         event->code = static_cast<u32>(static_cast<i16>(message.wparam >> 16));
@@ -391,20 +391,20 @@ bool OsInputConvert(const HostMessage & message, OsInputEvent * event) {
     }
     case WM_CAPTURECHANGED: {
         const u32 heldButtons = std::exchange(s_pressedButtons, 0);
-        return heldButtons && SetCode(OS_INPUT_CAPTURE_LOST, 0, event);
+        return heldButtons && FillEvent(OS_INPUT_CAPTURE_LOST, 0, event);
     }
     case WM_SETFOCUS:
     case WM_KILLFOCUS: return TranslateFocus(message, event);
-    case WM_MOVE: return SetPosition(message, OS_INPUT_WINDOW_MOVED, event);
-    case WM_SIZE: return SetPosition(message, OS_INPUT_WINDOW_SIZE, event);
-    case WM_ACTIVATEAPP: return SetCode(OS_INPUT_ACTIVATE_APP, static_cast<u32>(message.wparam), event);
-    case WM_ACTIVATE: return SetCode(OS_INPUT_ACTIVATE, (message.wparam & 0xFFFF) != 0, event);
-    case WM_TIMER: return SetCode(OS_INPUT_TIMER, 0, event);
+    case WM_MOVE: return TranslatePosition(message, OS_INPUT_WINDOW_MOVED, event);
+    case WM_SIZE: return TranslatePosition(message, OS_INPUT_WINDOW_SIZE, event);
+    case WM_ACTIVATEAPP: return FillEvent(OS_INPUT_ACTIVATE_APP, static_cast<u32>(message.wparam), event);
+    case WM_ACTIVATE: return FillEvent(OS_INPUT_ACTIVATE, (message.wparam & 0xFFFF) != 0, event);
+    case WM_TIMER: return FillEvent(OS_INPUT_TIMER, 0, event);
     case WM_DEVICECHANGE:
         return (message.wparam == DBT_DEVICEARRIVAL || message.wparam == DBT_DEVICEREMOVECOMPLETE) &&
-               SetCode(OS_INPUT_DEVICE_CHANGE, message.wparam == DBT_DEVICEARRIVAL, event);
-    case OS_MSG_DEVICE_RESET_REQUESTED: return SetCode(OS_INPUT_DEVICE_RESET_REQUESTED, 0, event);
-    case OS_MSG_DEVICE_WAS_RESET: return SetCode(OS_INPUT_DEVICE_WAS_RESET, 0, event);
+               FillEvent(OS_INPUT_DEVICE_CHANGE, message.wparam == DBT_DEVICEARRIVAL, event);
+    case OS_MSG_DEVICE_RESET_REQUESTED: return FillEvent(OS_INPUT_DEVICE_RESET_REQUESTED, 0, event);
+    case OS_MSG_DEVICE_WAS_RESET: return FillEvent(OS_INPUT_DEVICE_WAS_RESET, 0, event);
     case WM_CLOSE: HostWindowDestroy(message.window); return false;
     case OS_MSG_EVENT: *event = TakePostedEvent(message); return true;
     default: return false;

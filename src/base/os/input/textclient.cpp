@@ -15,13 +15,14 @@ constexpr TextGuid HORIZONTAL_ELEMENT = {
     0x414AC301, 0x8D95, 0x43C8, {0x99, 0xD0, 0x3F, 0x25, 0xE4, 0x07, 0x69, 0x45}};
 
 // A Windows language id has the language in its low ten bits, and the script of Chinese above them.
-ImeLanguage ToImeLanguage(u32 id) {
+ImeLanguage ToImeLanguage(u32 languageId) {
     constexpr u32 CHINESE = 0x04, JAPANESE = 0x11, KOREAN = 0x12, TRADITIONAL = 1, SIMPLIFIED = 2;
-    switch (id & 0x3FF) {
+    constexpr u32 PRIMARY_LANGUAGE_MASK = 0x3FF;
+    switch (languageId & PRIMARY_LANGUAGE_MASK) {
     case JAPANESE: return IME_LANG_JPN;
     case KOREAN: return IME_LANG_KOR;
     case CHINESE: {
-        const u32 script = id >> 10 & 0x3F;
+        const u32 script = languageId >> 10 & 0x3F;
         return script == TRADITIONAL ? IME_LANG_CHT : script == SIMPLIFIED ? IME_LANG_CHS : IME_LANG_NONE;
     }
     default: return IME_LANG_NONE;

@@ -7,23 +7,23 @@
 // made by the processor: only real changes are forwarded, which prevents an endless exchange.
 void CTextStore::SetFieldText(const char16_t * text, u32 chars) {
     const bool isSame = chars == m_text.Count() && std::equal(text, text + chars, m_text.begin());
-    if (m_lock || isSame) return;
+    if (m_grantedLock || isSame) return;
     const TextChange change = {0, Length(), static_cast<i32>(chars)};
     m_text.Clear();
     m_text.AddArray(text, chars);
-    m_start = Clamp(m_start);
-    m_end = Clamp(m_end);
+    m_selectionStart = Clamp(m_selectionStart);
+    m_selectionEnd = Clamp(m_selectionEnd);
     m_caret = Clamp(m_caret);
     if (m_sink && m_sinkMask & TEXT_SINK_TEXT) m_sink->OnTextChange(change);
 }
 
 void CTextStore::SetFieldSelection(u32 caret, u32 start, u32 end) {
-    if (m_lock) return;
+    if (m_grantedLock) return;
     const i32 newStart = Clamp(std::min(start, end)), newEnd = Clamp(std::max(start, end));
-    const bool isSelectionChanged = newStart != m_start || newEnd != m_end;
+    const bool isSelectionChanged = newStart != m_selectionStart || newEnd != m_selectionEnd;
     m_caret = Clamp(caret);
-    m_start = newStart;
-    m_end = newEnd;
+    m_selectionStart = newStart;
+    m_selectionEnd = newEnd;
     if (isSelectionChanged && m_sink && m_sinkMask & TEXT_SINK_SELECTION) m_sink->OnSelectionChange();
 }
 
@@ -49,8 +49,8 @@ u32 CTextStore::RequestLock(u32 lock, u32 * result) {
     if (!result) return TEXT_E_ARGUMENT;
     *result = TEXT_E_FAIL;
     const u32 requestedLock = lock & TEXT_LOCK_WRITE;
-    if (!m_lock) {
-        m_lock = requestedLock;
+    if (!m_grantedLock) {
+        m_grantedLock = requestedLock;
         *result = m_sink->OnLockGranted(lock);
         Unlock();
         return TEXT_SUCCESS;
@@ -59,14 +59,14 @@ u32 CTextStore::RequestLock(u32 lock, u32 * result) {
         *result = TEXT_E_SYNCHRONOUS;
         return TEXT_SUCCESS;
     }
-    if (requestedLock != TEXT_LOCK_WRITE || m_lock == TEXT_LOCK_WRITE) return TEXT_E_FAIL;
+    if (requestedLock != TEXT_LOCK_WRITE || m_grantedLock == TEXT_LOCK_WRITE) return TEXT_E_FAIL;
     m_isWriteLockPending = true;
     *result = TEXT_ASYNC;
     return TEXT_SUCCESS;
 }
 
 void CTextStore::Unlock() {
-    m_lock = 0;
+    m_grantedLock = 0;
     u32 result;
     if (std::exchange(m_isWriteLockPending, false)) RequestLock(TEXT_LOCK_WRITE, &result);
     if (std::exchange(m_layoutChanged, false) && m_sink) m_sink->OnLayoutChange();
@@ -78,7 +78,7 @@ u32 CTextStore::GetText(i32 start, i32 end, char16_t * dest, u32 chars, u32 * co
     if (!copied || !next || (chars && !dest)) return TEXT_E_ARGUMENT;
     *copied = 0;
     *next = start;
-    if (!(m_lock & TEXT_LOCK_READ)) return TEXT_E_NO_LOCK;
+    if (!(m_grantedLock & TEXT_LOCK_READ)) return TEXT_E_NO_LOCK;
     if (start < 0 || start > Length()) return TEXT_E_POSITION;
     const u32 length = static_cast<u32>(ResolveEnd(start, end) - start);
     *copied = chars ? std::min(length, chars) : length;
@@ -91,16 +91,16 @@ u32 CTextStore::GetText(i32 start, i32 end, char16_t * dest, u32 chars, u32 * co
 u32 CTextStore::GetEnd(i32 * end) const {
     if (!end) return TEXT_E_ARGUMENT;
     *end = Length();
-    return m_lock ? TEXT_SUCCESS : TEXT_E_NO_LOCK;
+    return m_grantedLock ? TEXT_SUCCESS : TEXT_E_NO_LOCK;
 }
 
 u32 CTextStore::GetSelection(TextSelection * selection) const {
     if (!selection) return TEXT_E_ARGUMENT;
-    if (!(m_lock & TEXT_LOCK_READ)) return TEXT_E_NO_LOCK;
-    const TextActiveEnd active = m_isInterim          ? TEXT_ACTIVE_END_NONE
-                                 : m_caret == m_start ? TEXT_ACTIVE_END_START
-                                                      : TEXT_ACTIVE_END_END;
-    *selection = {m_start, m_end, active, m_isInterim};
+    if (!(m_grantedLock & TEXT_LOCK_READ)) return TEXT_E_NO_LOCK;
+    const TextActiveEnd active = m_isInterim                   ? TEXT_ACTIVE_END_NONE
+                                 : m_caret == m_selectionStart ? TEXT_ACTIVE_END_START
+                                                               : TEXT_ACTIVE_END_END;
+    *selection = {m_selectionStart, m_selectionEnd, active, m_isInterim};
     return TEXT_SUCCESS;
 }
 
@@ -145,7 +145,7 @@ private:
 
 u32 CTextStore::GetFormattedText(i32 start, i32 end, std::unique_ptr<ITextData> * data) const {
     if (!data) return TEXT_E_ARGUMENT;
-    if (!(m_lock & TEXT_LOCK_READ)) return TEXT_E_NO_LOCK;
+    if (!(m_grantedLock & TEXT_LOCK_READ)) return TEXT_E_NO_LOCK;
     if (start < 0 || start > Length()) return TEXT_E_POSITION;
     *data =
         std::make_unique<CTextData>(m_text.Data() + start, static_cast<u32>(ResolveEnd(start, end) - start));
@@ -155,15 +155,16 @@ u32 CTextStore::GetFormattedText(i32 start, i32 end, std::unique_ptr<ITextData> 
 // --- changing ---
 
 u32 CTextStore::SetSelection(const TextSelection & selection) {
-    if (!m_lock) return TEXT_E_NO_LOCK;
+    if (!m_grantedLock) return TEXT_E_NO_LOCK;
     const i32 start = Clamp(selection.start), end = Clamp(selection.end);
-    m_start = std::min(start, end);
-    m_end = std::max(start, end);
+    m_selectionStart = std::min(start, end);
+    m_selectionEnd = std::max(start, end);
     m_isInterim = selection.isInterim;
-    m_caret = !m_isInterim && selection.activeEnd == TEXT_ACTIVE_END_START ? m_start : m_end;
+    m_caret =
+        !m_isInterim && selection.activeEnd == TEXT_ACTIVE_END_START ? m_selectionStart : m_selectionEnd;
     if (!m_isComposing && m_postsSelection)
-        OsInputPostEvent({OS_INPUT_IME_SELECTION, m_caret, 0, static_cast<u32>(m_start),
-                          static_cast<u32>(m_end), nullptr});
+        OsInputPostEvent({OS_INPUT_IME_SELECTION, m_caret, 0, static_cast<u32>(m_selectionStart),
+                          static_cast<u32>(m_selectionEnd), nullptr});
     return TEXT_SUCCESS;
 }
 
@@ -175,10 +176,11 @@ u32 CTextStore::QueryInsert(i32 start, i32 end, i32 * resultStart, i32 * resultE
 }
 
 void CTextStore::ReplaceSelection(const char16_t * text, u32 chars, TextChange * change) {
-    ArraySplice(&m_text, static_cast<u32>(m_start), static_cast<u32>(m_end - m_start), text, chars);
-    const i32 newEnd = m_start + static_cast<i32>(chars);
-    if (change) *change = {m_start, m_end, newEnd};
-    m_end = newEnd;
+    ArraySplice(&m_text, static_cast<u32>(m_selectionStart),
+                static_cast<u32>(m_selectionEnd - m_selectionStart), text, chars);
+    const i32 newEnd = m_selectionStart + static_cast<i32>(chars);
+    if (change) *change = {m_selectionStart, m_selectionEnd, newEnd};
+    m_selectionEnd = newEnd;
     m_caret = Clamp(m_caret);
     m_layoutChanged = true;
 }
@@ -186,10 +188,10 @@ void CTextStore::ReplaceSelection(const char16_t * text, u32 chars, TextChange *
 static constexpr u32 MAX_INSERT_CHARS = 1 << 20;
 
 u32 CTextStore::SetText(i32 start, i32 end, const char16_t * text, u32 chars, TextChange * change) {
-    if (!m_lock) return TEXT_E_NO_LOCK;
+    if (!m_grantedLock) return TEXT_E_NO_LOCK;
     if ((chars && !text) || chars > MAX_INSERT_CHARS || end < start) return TEXT_E_ARGUMENT;
-    m_start = Clamp(start);
-    m_end = Clamp(end);
+    m_selectionStart = Clamp(start);
+    m_selectionEnd = Clamp(end);
     m_isInterim = false;
     ReplaceSelection(text, chars, change);
     return TEXT_SUCCESS;
@@ -201,11 +203,11 @@ u32 CTextStore::InsertTextAtSelection(u32 flags, const char16_t * text, u32 char
     if ((isQueryOnly && isNoQuery) || (!isQueryOnly && !text) || chars > MAX_INSERT_CHARS)
         return TEXT_E_ARGUMENT;
     if (!isNoQuery && (!start || !end)) return TEXT_E_ARGUMENT;
-    if (!m_lock) return TEXT_E_NO_LOCK;
+    if (!m_grantedLock) return TEXT_E_NO_LOCK;
     if (!isQueryOnly) ReplaceSelection(text, chars, change);
     if (isNoQuery) return TEXT_SUCCESS;
-    *start = m_start;
-    *end = m_end;
+    *start = m_selectionStart;
+    *end = m_selectionEnd;
     return TEXT_SUCCESS;
 }
 
@@ -254,7 +256,7 @@ u32 CTextStore::GetTextExtent(i32, i32, HostRect * rect, bool * isClipped) const
     if (!rect || !isClipped) return TEXT_E_ARGUMENT;
     HostRect client;
     if (const u32 error = GetScreenExtent(&client)) return error;
-    if (!(m_lock & TEXT_LOCK_READ)) return TEXT_E_NO_LOCK;
+    if (!(m_grantedLock & TEXT_LOCK_READ)) return TEXT_E_NO_LOCK;
     *rect = {client.left + m_rect.left, client.top + m_rect.top, client.left + m_rect.right,
              client.top + m_rect.bottom};
     *isClipped =
@@ -282,7 +284,7 @@ void CTextStore::OnUpdateComposition(const TextExtent & previous, const TextExte
 }
 
 void CTextStore::OnEndComposition(const TextExtent & last) {
-    if (last.length > 0) m_caret = m_end;
+    if (last.length > 0) m_caret = m_selectionEnd;
     m_isComposing = m_hasAttributes = m_isInterim = false;
     m_compositionStart = m_compositionEnd = Clamp(i64{last.start} + last.length);
 }
@@ -307,6 +309,7 @@ void CTextStore::PostText() const {
         else
             runs.Add({position, position + 1, attribute});
     }
-    ImePostComposition({m_text.Data(), m_text.Count(), static_cast<u32>(m_start), static_cast<u32>(m_end),
-                        static_cast<u32>(m_caret), m_isComposing, m_isInterim, runs.Data(), runs.Count()});
+    ImePostComposition({m_text.Data(), m_text.Count(), static_cast<u32>(m_selectionStart),
+                        static_cast<u32>(m_selectionEnd), static_cast<u32>(m_caret), m_isComposing,
+                        m_isInterim, runs.Data(), runs.Count()});
 }

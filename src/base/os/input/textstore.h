@@ -54,16 +54,16 @@ private:
     void Unlock();
 
     HWindow m_window;
-    HostRect m_rect = {};     // in client coordinates
-    TArray<char16_t> m_text;  // without a terminator
-    i32 m_start = 0;          // start of the selection
-    i32 m_end = 0;
+    HostRect m_rect = {};      // in client coordinates
+    TArray<char16_t> m_text;   // without a terminator
+    i32 m_selectionStart = 0;  // start of the selection
+    i32 m_selectionEnd = 0;
     i32 m_caret = 0;
     bool m_isInterim = false;
 
     ITextSink * m_sink = nullptr;
     u32 m_sinkMask = 0;
-    u32 m_lock = 0;  // TextLock; 0: none
+    u32 m_grantedLock = 0;  // TextLock; 0: none
     bool m_isWriteLockPending = false;
     bool m_layoutChanged = false;
     u32 m_requestedAttributes = 0;  // bit mask of attributes

@@ -159,7 +159,7 @@ public:
         for (const TextRow & row : TEXTS) SetText(row.control, InStrGet(row.text));
         SetMaxChars(LOCATION_EDIT, MAX_PATH - 1);
         SetText(LOCATION_EDIT, PathGetNative(path).Data());
-        Focus(LOCATION_EDIT);
+        FocusControl(LOCATION_EDIT);
 
         char16_t computer[64];
         OsGetComputerName(ArrayLength(computer), computer);
@@ -167,10 +167,10 @@ public:
     }
 
     void OnCommand(u32 id) override {
-        if (id == DIALOG_CANCEL) return End(0);
+        if (id == DIALOG_CANCEL) return EndWithResult(0);
         GetText(LOCATION_EDIT, path, MAX_PATH);
         if (!ExpandHome(path)) *path = 0;
-        if (InFolderValidate(MAX_PATH, path)) End(1);
+        if (InFolderValidate(MAX_PATH, path)) EndWithResult(1);
     }
 
     // The computer's own entry has no path, and restores the initial one.

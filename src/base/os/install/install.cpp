@@ -305,7 +305,7 @@ InSteps InBuildSteps(const char16_t * program, const char16_t * writePath, const
     return steps;
 }
 
-bool InInstall(const void * image, u32 bytes, const char16_t * target, bool imageFlag) {
+bool InInstall(const void * image, u32 bytes, const char16_t * target, bool passImageArg) {
     if (!HostIsExecutable(image, bytes)) {
         LogMsg(LOG_ERROR, "Install: the image is not an executable for this system");
         return false;
@@ -316,7 +316,7 @@ bool InInstall(const void * image, u32 bytes, const char16_t * target, bool imag
     StrCopy(writePath, target, MAX_PATH);
     if (!StrCmpI(runningProgram, target)) PathSetExt(writePath, target, u".tmp", MAX_PATH);
     if (!InApplySteps(InBuildSteps(target, writePath, image, bytes))) return false;
-    return OsPatchAndRelaunch(image, bytes, writePath, imageFlag);
+    return OsPatchAndRelaunch(image, bytes, writePath, passImageArg);
 }
 
 void InUninstall() {

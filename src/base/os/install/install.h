@@ -55,5 +55,5 @@ void InSetChapterInstalled(u32 chapter);
 void InGetUserDataPath(char16_t * dest, u32 chars);
 
 // Installs the image at `target` and starts it; then the caller must exit. False: nothing was changed.
-bool InInstall(const void * image, u32 bytes, const char16_t * target, bool imageFlag);
+bool InInstall(const void * image, u32 bytes, const char16_t * target, bool passImageArg);
 void InUninstall();

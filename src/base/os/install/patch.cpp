@@ -32,8 +32,8 @@ bool OsPatchWrite(const char16_t * path, const void * data, u32 bytes) {
     return false;
 }
 
-bool OsRelaunch(const char16_t * program, bool imageFlag) {
-    if (HostProcessRelaunch(program, imageFlag ? "-image" : nullptr)) return true;
+bool OsRelaunch(const char16_t * program, bool passImageArg) {
+    if (HostProcessRelaunch(program, passImageArg ? "-image" : nullptr)) return true;
     // Without the arguments, which may contain a password.
     LogMsgW(LOG_ERROR, u"CreateProcess(%s) failed [%u]", program, HostError());
     return false;
@@ -62,7 +62,7 @@ static void WriteImage(char16_t * path, const void * image, u32 bytes) {
     }
 }
 
-bool OsPatchAndRelaunch(const void * image, u32 bytes, const char16_t * target, bool imageFlag) {
+bool OsPatchAndRelaunch(const void * image, u32 bytes, const char16_t * target, bool passImageArg) {
     if (bytes && !HostIsExecutable(image, bytes)) {
         LogMsg(LOG_ERROR, "OsPatch: the image is not an executable for this system");
         return false;
@@ -74,7 +74,7 @@ bool OsPatchAndRelaunch(const void * image, u32 bytes, const char16_t * target, 
     else
         PathGetModuleFile(path, MAX_PATH);
     if (bytes) WriteImage(path, image, bytes);
-    if (!OsRelaunch(path, imageFlag)) FailPatch("Unable to execute patch file '%S'", path);
+    if (!OsRelaunch(path, passImageArg)) FailPatch("Unable to execute patch file '%S'", path);
     return true;
 }
 

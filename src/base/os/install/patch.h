@@ -23,8 +23,8 @@ bool OsPatchRelaunchIfReplaced();
 
 // Writes the image and starts it. Without an image, starts `target`, or this program if `target` is null or does not
 // exist. Then the caller must exit. False: the image is not an executable for this system, and nothing was changed.
-// imageFlag: adds the argument "-image".
-bool OsPatchAndRelaunch(const void * image, u32 bytes, const char16_t * target, bool imageFlag);
+// passImageArg: adds the argument "-image".
+bool OsPatchAndRelaunch(const void * image, u32 bytes, const char16_t * target, bool passImageArg);
 
 // Tests whether the image runs on this system, for instance whether it finds its libraries, and whether there is
 // enough disk space to install it.
@@ -33,4 +33,4 @@ bool OsPatchCanRun(const void * image, u32 bytes);
 bool OsPatchRead(const char16_t * path, TArray<u8> * data);
 // Replaces or creates an executable.
 bool OsPatchWrite(const char16_t * path, const void * data, u32 bytes);
-bool OsRelaunch(const char16_t * program, bool imageFlag);
+bool OsRelaunch(const char16_t * program, bool passImageArg);

@@ -7,7 +7,7 @@ static std::atomic<const ExeTimeSource *> s_source = &HOST_SOURCE;
 static std::atomic<u32> s_msOffset;  // 0: not set yet
 
 // If several threads read the clock for the first time at once, the first offset is used by all.
-static u32 FixTimeOffset(u32 firstMs) {
+static u32 ChooseTimeOffset(u32 firstMs) {
     const u32 start = (~(firstMs << 24) & 0xFFFF0000) | (firstMs & 0xFFFF) | 0x7FFF0000;
     const u32 offset = (start - firstMs) | 1;
     u32 existingOffset = 0;
@@ -17,7 +17,7 @@ static u32 FixTimeOffset(u32 firstMs) {
 u32 ExeTimeGetMs() {
     const u32 ms = s_source.load(std::memory_order_relaxed)->ms();
     const u32 offset = s_msOffset.load(std::memory_order_relaxed);
-    return ms + (offset ? offset : FixTimeOffset(ms));
+    return ms + (offset ? offset : ChooseTimeOffset(ms));
 }
 
 u64 ExeTimeGetUtc() { return s_source.load()->utc(); }

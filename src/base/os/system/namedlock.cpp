@@ -20,14 +20,14 @@ void NamedLockGetPath(const char16_t * name, const char16_t * ext, char16_t (&pa
 }
 
 HNamedLock NamedLockEnter(const char16_t * name, u32 waitMs) {
-    constexpr u32 STEP_MS = 20;
+    constexpr u32 POLL_INTERVAL_MS = 20;
     char16_t path[MAX_PATH];
     NamedLockGetPath(name, u".lock", path);
     PathCreateDirectory(path, PATH_CREATE_ALL | PATH_NAMES_FILE);
     for (;;) {
         if (HostFile * file = HostFileOpen(path, HOST_FILE_WRITE | HOST_FILE_CREATE)) return file;
         if (HostError() != HOST_ERROR_SHARING_VIOLATION || !waitMs) return nullptr;
-        const u32 pauseMs = std::min(waitMs, STEP_MS);
+        const u32 pauseMs = std::min(waitMs, POLL_INTERVAL_MS);
         HostSleep(pauseMs);
         if (waitMs != HOST_INFINITE) waitMs -= pauseMs;
     }

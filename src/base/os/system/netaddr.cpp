@@ -10,9 +10,9 @@ static bool ParseAddress(const char16_t ** text, u32 * address) {
     const char16_t * cursor = *text;
     for (u32 shift = 24;; shift -= 8) {
         if (*cursor < '0' || *cursor > '9') return false;
-        const u32 part = StrToUnsigned(cursor, &cursor, 0);
-        if (part > 255) return false;
-        *address |= part << shift;
+        const u32 octet = StrToUnsigned(cursor, &cursor, 0);
+        if (octet > 255) return false;
+        *address |= octet << shift;
         *text = cursor;
         if (!*cursor || *cursor == ':' || IsWhitespace(*cursor)) return *address != 0;
         if (shift == 0 || *cursor++ != '.') return false;

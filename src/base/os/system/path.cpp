@@ -182,7 +182,7 @@ bool PathIsRelative(const char16_t * path) {
 class CFullPath {
 public:
     // A path without a drive or root is relative to `base`, which must be a full path.
-    bool Set(const char16_t * source, const char16_t * base) {
+    bool Resolve(const char16_t * source, const char16_t * base) {
         const Span drive = {source, FindDriveEnd(source)};
         const Span baseDrive = {base, FindDriveEnd(base)};
         const bool isFromRoot = IsSlash(*drive.end);
@@ -241,7 +241,7 @@ private:
 
 static bool CopyFullPath(char16_t * dest, const char16_t * source, u32 chars, const char16_t * base) {
     CFullPath path;
-    const bool isComplete = path.Set(source, base) && path.Length() < chars;
+    const bool isComplete = path.Resolve(source, base) && path.Length() < chars;
     if (chars) StrCopy(dest, isComplete ? path.Text() : u"", chars);
     return isComplete;
 }

@@ -63,11 +63,12 @@ struct SoundDevice {
 static CritSect s_soundLock;
 static SoundDevice s_sound;
 
-void OsSetSoundDeviceInfo(const char * device, const char * driver, u32 a, u32 b, u32 c) {
+void OsSetSoundDeviceInfo(const char * device, const char * driver, u32 channels2d, u32 channels3d,
+                          u32 eaxVersion) {
     const CritSectGuard guard(&s_soundLock);
     StrCopyA(s_sound.device, device, sizeof(s_sound.device));
     StrCopyA(s_sound.driver, driver, sizeof(s_sound.driver));
-    s_sound.word = c | ((a | b << 12) << 4);
+    s_sound.word = eaxVersion | ((channels2d | channels3d << 12) << 4);
 }
 
 static void FillSound(SystemInfoRecord * record) {

@@ -56,7 +56,8 @@ void OsGetSystemInfo(SystemInfoRecord * record);
 void OsCpuId(u16 * features, char (&vendor)[12], u16 * signature);  // in the format of the record
 
 // The sound engine calls this when it has opened its device. a, b and c are defined by the sound engine.
-void OsSetSoundDeviceInfo(const char * device, const char * driver, u32 a, u32 b, u32 c);
+void OsSetSoundDeviceInfo(const char * device, const char * driver, u32 channels2d, u32 channels3d,
+                          u32 eaxVersion);
 
 // False: the system cannot determine it.
 bool OsHasDvdDrive(bool * hasDrive);

@@ -78,7 +78,7 @@ private:
             screen.RunXdotool(step);
         // When SDL is notified of the focus, it queries which keys are held. These must not be the keys of a later
         // step.
-        WindowHostRun(SDL_PumpEvents);
+        WindowThreadRun(SDL_PumpEvents);
     }
     static void TakeScreenshot(const TestScreen & screen, const std::string & name) {
         std::this_thread::sleep_for(std::chrono::milliseconds(200));  // only affects the screenshot
@@ -231,7 +231,7 @@ TEST(NativeDialogs, MessageBoxClosesWhenProgramEnds) {
 // On a slow machine, a window may take long to open.
 TEST(NativeDialogs, EndRequestReachesOpeningDialog) {
     struct CStubborn final : OsDialog {
-        void OnTick() override { End(1); }
+        void OnTick() override { EndWithResult(1); }
     };
     TestUseOffscreenDriver();
     for (void (*const end)() : {OsDialogEndAll, ExeQuit}) {

@@ -92,8 +92,8 @@ TEST(OsDialog, DrawsAllControls) {
         u"The first line\n\nThe third one is long enough to break and go on\nfourth\nfifth\nsixth\nseventh");
     DialogTreeItem * root = dialog.AddItem(TREE, nullptr, u"Computer", 1, true);
     dialog.Expand(TREE, root);
-    dialog.Check(AGREE, true);
-    dialog.Focus(NAME);
+    dialog.SetChecked(AGREE, true);
+    dialog.FocusControl(NAME);
     dialog.Key(OS_KEY_RIGHT, {OS_KEY_SHIFT, OS_KEY_CTRL});
     dialog.Key(OS_KEY_LEFT, {OS_KEY_SHIFT, OS_KEY_CTRL});
     dialog.OnInput({OS_INPUT_KEY_DOWN, 0, 0, OS_KEY_ALT, 0, nullptr});
@@ -107,7 +107,7 @@ TEST(OsDialog, TextFieldMatchesStringModel) {
     std::u16string text, copied;
     usize caret = 0, anchor = 0;
     dialog.SetMaxChars(NAME, 24);
-    dialog.Focus(NAME);
+    dialog.FocusControl(NAME);
     const auto replace = [&](const std::u16string & by) {
         const usize start = std::min(caret, anchor), selected = std::max(caret, anchor) - start;
         const usize freeChars = 24 - (text.size() - selected);
@@ -167,7 +167,7 @@ TEST(OsDialog, TextFieldMatchesStringModel) {
 
 TEST(OsDialog, CaretCrossesWrappedLines) {
     CTestDialog dialog;
-    dialog.Focus(NOTES);
+    dialog.FocusControl(NOTES);
     dialog.Type(u"one");
     dialog.Key(OS_KEY_ENTER);
     dialog.Type(u"two, which is much longer than the field is wide");
@@ -197,7 +197,7 @@ TEST(OsDialog, KeysAndMousePressButtons) {
     CTestDialog dialog;
     const auto pressed = [&] { return std::exchange(dialog.pressed, {}); };
     using Ids = std::vector<u32>;
-    dialog.Focus(NAME);
+    dialog.FocusControl(NAME);
     dialog.Key(OS_KEY_ENTER);
     EXPECT_EQ(pressed(), Ids{DIALOG_OK});
     dialog.Key(OS_KEY_ESCAPE);
@@ -222,16 +222,16 @@ TEST(OsDialog, KeysAndMousePressButtons) {
     const HostRect ok = dialog.GetRect(DIALOG_OK);
     dialog.Mouse(OS_INPUT_BUTTON_DOWN, ok.left + 5, ok.top + 5);
     dialog.Mouse(OS_INPUT_BUTTON_UP, ok.left - 20, ok.top + 5);
-    dialog.Enable(DIALOG_OK, false);
+    dialog.SetEnabled(DIALOG_OK, false);
     dialog.Click(DIALOG_OK);
-    dialog.Focus(NAME);
+    dialog.FocusControl(NAME);
     dialog.Key(OS_KEY_ENTER);
     EXPECT_EQ(pressed(), Ids{});
 }
 
 TEST(OsDialog, ClickKeepsComposition) {
     CTestDialog dialog;
-    dialog.Focus(NAME);
+    dialog.FocusControl(NAME);
     SDL_Event event = {};
     event.edit = {.type = SDL_TEXTEDITING, .windowID = 1, .text = "\uc694", .start = 1};
     while (!SDL_GetWindowFromID(event.edit.windowID)) ++event.edit.windowID;
@@ -245,7 +245,7 @@ TEST(OsDialog, ClickKeepsComposition) {
 TEST(OsDialog, TreeFillsWhenExpanded) {
     CTestDialog dialog;
     dialog.AddItem(TREE, nullptr, u"Computer", 1, true);
-    dialog.Focus(TREE);
+    dialog.FocusControl(TREE);
     dialog.Key(OS_KEY_DOWN);
     EXPECT_EQ(dialog.selected, 1u);
     dialog.Key(OS_KEY_RIGHT);  // opens the first, then goes to its child, opens that
