@@ -69,26 +69,28 @@ void UiPlaySound(u32 fileId, bool isUnique) {
 
 // --- placement of windows
 
-static FrameAnchors FindNearestEdge(f32 position, f32 size, f32 containerSize, bool noCentre,
-                                    FrameAnchors startAnchor, FrameAnchors endAnchor) {
+static FrameAnchors FindNearestAnchor(f32 position, f32 size, f32 containerSize, bool neverCentred,
+                                      FrameAnchors startAnchor, FrameAnchors endAnchor) {
     const f32 startDistance = std::abs(position), endDistance = std::abs(position + size - containerSize);
     const f32 centreDistance = std::abs(position + size / 2 - containerSize / 2);
-    if (!noCentre && centreDistance < std::min(startDistance, endDistance)) return FRAME_ANCHOR_NONE;
+    if (!neverCentred && centreDistance < std::min(startDistance, endDistance)) return FRAME_ANCHOR_NONE;
     return startDistance > endDistance ? endAnchor : startAnchor;
 }
 
 void UiApplyPlacement(FrameId frame, PrefWindow window) {
-    PrefPlacement stored;
+    PrefPlacement storedPlacement;
     FramePlacement placement;
-    PrefGetWindow(window, &stored);
-    PrefWindowToPlacement(stored, &placement);
+    PrefGetWindow(window, &storedPlacement);
+    PrefWindowToPlacement(storedPlacement, &placement);
     FrameSetPosition(frame, placement);
 }
 
 FrameAnchors UiCalcPlacementAnchor(const Coord2f & position, const Coord2f & size, const Coord2f & container,
-                                   bool noCentre) {
-    return FindNearestEdge(position.x, size.x, container.x, noCentre, FRAME_ANCHOR_LEFT, FRAME_ANCHOR_RIGHT) |
-           FindNearestEdge(position.y, size.y, container.y, noCentre, FRAME_ANCHOR_BOTTOM, FRAME_ANCHOR_TOP);
+                                   bool neverCentred) {
+    return FindNearestAnchor(position.x, size.x, container.x, neverCentred, FRAME_ANCHOR_LEFT,
+                             FRAME_ANCHOR_RIGHT) |
+           FindNearestAnchor(position.y, size.y, container.y, neverCentred, FRAME_ANCHOR_BOTTOM,
+                             FRAME_ANCHOR_TOP);
 }
 
 // --- districts
@@ -100,8 +102,9 @@ UiDistrict UiGetPreferredDistrict(u32 map) {
     if (territory >= TERRITORIES) territory = GcGetTerritory();
     if (territory >= TERRITORIES) territory = GcGetAccountTerritory();
     if (language >= DISTRICT_LANGUAGES || language != GmDistrictLanguage(territory, language)) {
-        const u32 current = MissionCliGetDistrictLanguage();
-        language = GmDistrictLanguage(territory, current < DISTRICT_LANGUAGES ? current : language);
+        const u32 currentLanguage = MissionCliGetDistrictLanguage();
+        language =
+            GmDistrictLanguage(territory, currentLanguage < DISTRICT_LANGUAGES ? currentLanguage : language);
     }
     if (ConstMissionGet(map).type == MISSION_TYPE_CAPITAL &&
         GmTerritoryMatch(GcGetAccountTerritory(), TERRITORY_INTERNATIONAL)) {
@@ -127,10 +130,10 @@ TextId UiTerritoryGetTextId(i32 territory) {
 
 // --- leaving a map
 
-const CodedChar * UiPrependLossWarning(const CodedChar * text, bool losesParty) {
+const CodedChar * UiPrependLossWarning(const CodedChar * text, bool wouldLeaveParty) {
     constexpr TextId TEXT_LEAVES_PARTY{702}, TEXT_LEAVES_MATCH{1147};
     if (MissionCliGetMap() != MISSION_MAP_GAME || MissionCliIsObserver()) return text;
-    const bool leavesParty = losesParty && PartyCliGetPlayerCount() > 1;
+    const bool leavesParty = wouldLeaveParty && PartyCliGetPlayerCount() > 1;
     if (!leavesParty && !MissionCliScoreIsInMatch()) return text;
     return TextConcat(
         TextAppend(TextEncode(leavesParty ? TEXT_LEAVES_PARTY : TEXT_LEAVES_MATCH), TEXT_PARAGRAPH), text);

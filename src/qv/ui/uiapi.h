@@ -22,8 +22,8 @@ void UiForgetPassword();  // deletes the password of the command line, which is 
 // Applies the limit that results from `framesPerSecond` and the settings. Call it again when either changes.
 // framesPerSecond: for an inactive window; 0: no limit but the settings.
 void UiSetFrameRateLimit(u32 framesPerSecond);
-u32 UiCalcFrameRate(u32 framesPerSecond);  // the resulting limit; 0: vertical sync limits the rate
-void UiAdaptToMonitor();  // the full-screen size and frame rate of the monitor with the window
+u32 UiCalcFrameRate(u32 requestedRate);  // the resulting limit; 0: vertical sync limits the rate
+void UiAdaptToMonitor();                 // the full-screen size and frame rate of the monitor with the window
 
 // --- State of the interface ---------------------------------------------------------------------------
 
@@ -89,12 +89,12 @@ void UiPlaySound(u32 fileId, bool isUnique = false);  // isUnique: does nothing 
 void UiApplyPlacement(FrameId frame, PrefWindow window);  // moves the frame to the player's saved placement
 // The edges that a window keeps its distance to: the nearest ones, or none in a direction where the centre is nearer.
 FrameAnchors UiCalcPlacementAnchor(const Coord2f & position, const Coord2f & size, const Coord2f & container,
-                                   bool noCentre);
+                                   bool neverCentred);
 
 UiDistrict UiGetPreferredDistrict(u32 map);
 TextId UiTerritoryGetTextId(i32 territory);  // TEXT_NONE: the territory has no name
 // Prepends what the player loses by leaving this map, if anything: the party, or a match.
-const CodedChar * UiPrependLossWarning(const CodedChar * text, bool losesParty);
+const CodedChar * UiPrependLossWarning(const CodedChar * text, bool wouldLeaveParty);
 u32 UiSkillGetIconFileId(u32 skill);  // 0: none
 
 // --- Events

@@ -16,10 +16,10 @@ static constexpr struct {
     {GR_TEXOP_MODULATE_2X, GR_TEXFLAG_DXTL},
 };
 
-void UiArtDrawPart(FrameId frame, const Rect2f & rect, const SkinArt & art, const FrameArtRegion & part,
+void UiArtDrawPart(FrameId frame, const Rect2f & rect, const SkinArt & art, const FrameArtRegion & region,
                    FrameLayer layer, HGrModel * model) {
     const FilePath file(art.file);
-    FrameContentAddArt(frame, rect, {file, art.dims}, part, layer, model);
+    FrameContentAddArt(frame, rect, {file, art.dims}, region, layer, model);
 }
 
 void UiArtDraw(FrameId frame, const Rect2f & rect, const SkinArt & art, FrameLayer layer, UiArtMode mode,

@@ -22,7 +22,7 @@ enum UiArtMode : u8 {
 void UiArtDraw(FrameId frame, const Rect2f & rect, const SkinArt & art, FrameLayer layer,
                UiArtMode mode = UI_ART_BLEND, HGrModel * model = nullptr);
 // part: measured from the image's top left corner.
-void UiArtDrawPart(FrameId frame, const Rect2f & rect, const SkinArt & art, const FrameArtRegion & part,
+void UiArtDrawPart(FrameId frame, const Rect2f & rect, const SkinArt & art, const FrameArtRegion & region,
                    FrameLayer layer, HGrModel * model = nullptr);
 
 // Draws the border of a selected or hovered element, slightly larger than `rect`.

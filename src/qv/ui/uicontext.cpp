@@ -27,5 +27,5 @@ void UiContextSetSession(const NetKey & account) {
     DistrictCountsReset();
     GmContextReset();
     const u32 nowMs = TimeGetMs();
-    *s_context = {.account = account, .startMs = nowMs, .noticeMs = nowMs, .stoppedMs = nowMs};
+    *s_context = {.account = account, .playStartMs = nowMs, .lastNoticeMs = nowMs, .lastStopMs = nowMs};
 }

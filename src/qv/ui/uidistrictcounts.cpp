@@ -23,10 +23,10 @@ std::vector<MapCounts> s_cache;
 }  // namespace
 
 static MapCounts * FindCached(u32 map, u32 territory) {
-    const auto found = std::ranges::find_if(s_cache, [&](const MapCounts & cached) {
+    const auto it = std::ranges::find_if(s_cache, [&](const MapCounts & cached) {
         return cached.map == map && cached.territory == territory;
     });
-    return found == s_cache.end() ? nullptr : &*found;
+    return it == s_cache.end() ? nullptr : &*it;
 }
 static MapCounts * FindCached(u32 map, i32 territory) { return FindCached(map, static_cast<u32>(territory)); }
 
@@ -81,8 +81,8 @@ void DistrictCountsRequest(u32 map, i32 territory) {
 
 DistrictCountsStatus DistrictCountsGetStatus(u32 map, i32 territory) {
     const MapCounts * cached = FindCached(map, territory);
-    if (cached && (cached->isPending || IsFresh(*cached))) return DISTRICT_COUNTS_REQUESTED;
-    return cached && cached->isAnswered ? DISTRICT_COUNTS_OLD : DISTRICT_COUNTS_NONE;
+    if (cached && (cached->isPending || IsFresh(*cached))) return DISTRICT_COUNTS_RECENT;
+    return cached && cached->isAnswered ? DISTRICT_COUNTS_OUTDATED : DISTRICT_COUNTS_NONE;
 }
 
 u32 DistrictCountsGet(u32 map, i32 territory, u32 language) {

@@ -11,9 +11,9 @@ void DistrictCountsReset();   // for a new session
 void DistrictCountsExpire();  // removes counts older than five minutes
 
 enum DistrictCountsStatus : u32 {
-    DISTRICT_COUNTS_NONE,       // not requested yet, or refused by the server
-    DISTRICT_COUNTS_REQUESTED,  // pending, or answered in the last half minute
-    DISTRICT_COUNTS_OLD,
+    DISTRICT_COUNTS_NONE,    // not requested yet, or refused by the server
+    DISTRICT_COUNTS_RECENT,  // pending, or answered in the last half minute
+    DISTRICT_COUNTS_OUTDATED,
 };
 void DistrictCountsRequest(u32 map, i32 territory);  // does nothing if the last answer is still fresh
 DistrictCountsStatus DistrictCountsGetStatus(u32 map, i32 territory);

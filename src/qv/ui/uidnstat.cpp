@@ -85,20 +85,20 @@ private:
 void CDnStat::OnTime(const FrameMsgTime & time) {
     constexpr f32 HIDE_AFTER_SECONDS = 3;
     m_idleSeconds += time.rawSeconds;
-    bool isIconShown = false, hasChanged = false;
+    bool isIconShown = false, hasProgressed = false;
     if (const bool isDownloading = s_isIconAllowed && DnIsBusy();
         isDownloading || (s_isIconAllowed && s_isTrackingDownloads)) {
         if (!s_isTrackingDownloads) m_idleSeconds = 0;
         TrackDownloads(true);
         const u32 bytesLeft = DnGetBytesLeft();
-        hasChanged = std::exchange(m_bytesLeft, bytesLeft) != bytesLeft;
-        isIconShown = hasChanged || isDownloading || m_idleSeconds <= HIDE_AFTER_SECONDS;
+        hasProgressed = std::exchange(m_bytesLeft, bytesLeft) != bytesLeft;
+        isIconShown = hasProgressed || isDownloading || m_idleSeconds <= HIDE_AFTER_SECONDS;
     }
     if (FrameIsShown(Child(CHILD_DOWNLOAD)) != isIconShown) {
         FrameShow(Child(CHILD_DOWNLOAD), isIconShown);
         if (!isIconShown) TrackDownloads(false);
     }
-    if (hasChanged) {
+    if (hasProgressed) {
         m_idleSeconds = 0;
         UpdateTipAndIcon();
     }

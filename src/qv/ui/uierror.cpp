@@ -89,6 +89,7 @@ FrameId UiAuthDialogCreate(FrameId parent, u32 childCode) {
 // Depending on the error, the player can log in again, retry, or only read the message.
 static FrameId CreateDialogForCode(FrameId parent, u32 childCode, const CodedChar * text, u32 code) {
     constexpr u32 CODE_WITH_LONG_TEXT = 227;
+    constexpr bool HAS_LINKS = false;
     constexpr TextId TEXT_WITH_CODE{1240};
     char16_t codeText[16];
     if (code == NET_SESSION_EXPIRED) return UiAuthDialogCreate(parent, childCode);
@@ -97,7 +98,7 @@ static FrameId CreateDialogForCode(FrameId parent, u32 childCode, const CodedCha
     StrPrintf(codeText, ArrayLength(codeText), u"%03u", code);
     return UiErrorCreateDialog(parent, childCode,
                                TextEncode(TEXT_WITH_CODE, {{TEXT_CODED1, text}, {TEXT_STR2, codeText}}),
-                               false, code == CODE_WITH_LONG_TEXT);
+                               HAS_LINKS, code == CODE_WITH_LONG_TEXT);
 }
 
 FrameId UiErrorShowCode(FrameId parent, u32 childCode, u32 code) {

@@ -113,7 +113,7 @@ private:
         CHILD_LANGUAGE,
         CHILD_REGION,  // background image of CHILD_RECONNECT
     };
-    static constexpr u32 SCREENS[] = {CHILD_CHAR_CREATE, CHILD_PREGAME, CHILD_VIEW};
+    static constexpr u32 MAIN_SCREENS[] = {CHILD_CHAR_CREATE, CHILD_PREGAME, CHILD_VIEW};
 
     enum class Transition : u32 {
         NONE,
@@ -129,7 +129,7 @@ private:
     }
 
     void EnableScreens(bool isEnabled) {
-        for (const u32 screen : SCREENS)
+        for (const u32 screen : MAIN_SCREENS)
             if (Child(screen)) FrameEnable(Child(screen), isEnabled);
     }
 
@@ -158,11 +158,11 @@ private:
     void OnStoreClosed();
 
     // --- character creation
-    void BeginCreation(const CharKindChosen & kind) {
-        Travel({.data = kind.isPvp, .kind = UiTravelTarget::CHAR_CREATE}, 0);
+    void BeginCharCreate(const CharKindChosen & kind) {
+        Travel({.data = kind.isPvp, .kind = UiTravelTarget::CHAR_CREATE}, NO_TRAVEL_FLAGS);
     }
-    void OnCreationReady();
-    void CancelCreation() {
+    void OnCharCreateReady();
+    void CancelCharCreate() {
         BeginTransition(Transition::TO_CHAR_SELECT);
         FrameBroadcast(PlayEnded{});
     }
@@ -184,7 +184,7 @@ private:
         if (!LiveChild(CHILD_VIEW)) ReturnToPregame();
         FrameBroadcast(TravelAborted{});
     }
-    void RetryTravel() { Travel(UiTravelTarget(m_target), 0); }
+    void RetryTravel() { Travel(UiTravelTarget(m_travelTarget), NO_TRAVEL_FLAGS); }
     void OnTravelToPvpCreation() { Travel(UiTravelTarget::ToMap(PVP_CREATION_MAP), PARTY_TRAVEL_REQUESTED); }
     void OnTravelToGuildHall(const TravelToGuildHall & travel);
     void OnTravelToOwnMap();
@@ -193,7 +193,7 @@ private:
 
     // --- the world
     void OnPlay(const UiPlayerCharacter & player) { EnterWorld(player, LAST_LOCATION); }
-    void ResetCharacter();
+    void ForgetActiveCharacter();
     void SetActiveCharacter(const UiPlayerCharacter & player);
     void EnterWorld(const UiPlayerCharacter & player, u32 map);
     void EnterWorldByStartRecord();
@@ -210,7 +210,7 @@ private:
     void OnLeaveRequested(const LeaveRequested & leave);
 
     // --- dialogs
-    void OfferReconnect(u32 childCode, u32 text, bool hasCountdown);
+    void OfferReconnect(u32 childCode, u32 textId, bool hasCountdown);
     void Reconnect();
     void ReconnectAfterLogin();
     void DeclineReconnect() {
@@ -230,10 +230,12 @@ private:
     static constexpr u32 LAST_LOCATION = MISSIONS;  // for EnterWorld: where the character was last
     static constexpr u32 CURRENT_MAP = MISSIONS;    // for SendSummary
     static constexpr bool WITH_COUNTDOWN = true, WITHOUT_COUNTDOWN = false;
+    static constexpr u32 SERVER_CHOSEN_MAP = 0;  // where the character was last, or their home
+    static constexpr u32 NO_TRAVEL_FLAGS = 0;
     static constexpr u32 PARTY_TRAVEL_REQUESTED = 1;  // flag: requested by the local player
     static constexpr u32 CONNECT_CINEMATIC = 1;       // flag of MapLoad: a cinematic plays first
 
-    UiTravelTarget m_target;
+    UiTravelTarget m_travelTarget;
     LoginReply m_loginReply = {};
     CharSummary m_summary;
     u32 m_connectFlags = 0;
@@ -275,14 +277,14 @@ void CGame::OnCreate(FrameParam) {
     HandleChild<AccountEditRequested>(CHILD_PREGAME, &CGame::EditAccount);
     HandleChild<PasswordForgotten>(CHILD_PREGAME, &CGame::ResetPassword);
     HandleChild(CHILD_PREGAME, &CGame::OpenStore);
-    HandleChild(CHILD_PREGAME, &CGame::BeginCreation);
+    HandleChild(CHILD_PREGAME, &CGame::BeginCharCreate);
     HandleChild(CHILD_PREGAME, &CGame::OnPlay);
     for (const u32 screen : {CHILD_ACCOUNT_CREATE, CHILD_ACCOUNT_EDIT})
         HandleChild<AccountScreenDone>(screen, &CGame::OnAccountDone);
     HandleChild<StoreOpenRequested>(CHILD_ACCOUNT_EDIT, &CGame::OpenStorePage);
     HandleChild<StoreClosed>(CHILD_STORE, &CGame::OnStoreClosed);
     HandleChild<CharSelectRequested>(CHILD_CHAR_CREATE, &CGame::ReturnToPregame);
-    HandleChild<DlgCancel>(CHILD_CHAR_CREATE, &CGame::CancelCreation);
+    HandleChild<DlgCancel>(CHILD_CHAR_CREATE, &CGame::CancelCharCreate);
     HandleChild(CHILD_CHAR_CREATE, &CGame::OnCharCreateFinished);
     HandleChild<DlgYes>(CHILD_RECONNECT, &CGame::Reconnect);
     HandleChild<DlgNo>(CHILD_RECONNECT, &CGame::DeclineReconnect);
@@ -299,7 +301,7 @@ void CGame::OnCreate(FrameParam) {
     Listen<PlayerControlGained>(&CGame::OpenGameView);
     Listen<MarkerFocused>(&CGame::OpenGameView);
     Listen<CinematicBegan>(&CGame::OnCinematicBegan);
-    Listen<CreationReady>(&CGame::OnCreationReady);
+    Listen<CreationReady>(&CGame::OnCharCreateReady);
     Listen<CharCreated>(&CGame::OnCharCreated);
     Listen<MapLoad>(&CGame::OnMapLoad);
     Listen<SummaryRequested>(&CGame::OnSummaryRequested);
@@ -459,14 +461,14 @@ void CGame::OnStoreClosed() {
     UiPregameShowScreen(Child(CHILD_PREGAME), true);
 }
 
-void CGame::OnCreationReady() {
+void CGame::OnCharCreateReady() {
     if (m_transition != Transition::TO_CHAR_CREATE || GetState() != UI_STATE_CHAR_CREATE_PREPARE) return;
     EndTransition();
-    ResetCharacter();
+    ForgetActiveCharacter();
     DnCancelAll();
     ScheduleDownloadMode(DN_MODE_CREATION);
     UiPregameBeginCreation(Child(CHILD_PREGAME));
-    const CharCreateParam param = {m_target.IsPvpCharacter(), Child(CHILD_PREGAME)};
+    const CharCreateParam param = {m_travelTarget.IsPvpCharacter(), Child(CHILD_PREGAME)};
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CHAR_CREATE, CharCreateProc, &param), 1);
 }
 
@@ -483,7 +485,7 @@ void CGame::CloseCharCreate() {
 void CGame::Travel(const UiTravelTarget & target, u32 flags) {
     if (target.kind == UiTravelTarget::NONE) return;
     if (Child(CHILD_PREGAME)) FrameDragCancel();
-    m_target = target;
+    m_travelTarget = target;
     if (MissionCliIsPartyTravel()) {
         switch (target.kind) {
         case UiTravelTarget::BY_KEY: PartyTravelByKey(target.key, flags); return;
@@ -519,7 +521,8 @@ void CGame::OnTravelToGuildHall(const TravelToGuildHall & travel) {
 }
 
 void CGame::OnTravelToOwnMap() {
-    if (const u32 map = MissionCliGetOwnMapId(); map < MISSIONS) Travel(UiTravelTarget::ToMap(map), 0);
+    if (const u32 map = MissionCliGetOwnMapId(); map < MISSIONS)
+        Travel(UiTravelTarget::ToMap(map), NO_TRAVEL_FLAGS);
 }
 
 void CGame::OnTravelToDistrict(const TravelToDistrict & travel) {
@@ -564,10 +567,10 @@ void CGame::OnTravelFailed(const TravelFailed & failed) {
         UiErrorCreateDialog(Id(), CHILD_NO_ACCESS, TextEncode(TEXT_NO_ACCESS));
         return;
     }
-    if (!isInWorld && m_target.isFromSummary &&
+    if (!isInWorld && m_travelTarget.isFromSummary &&
         (failed.code == NET_DESTINATION_UNAVAILABLE || failed.code == NET_TRAVEL_NOT_ALLOWED ||
          failed.code == NET_NO_GUILD_HALL))
-        return Travel(UiTravelTarget::ToMap(0), 0);
+        return Travel(UiTravelTarget::ToMap(SERVER_CHOSEN_MAP), NO_TRAVEL_FLAGS);
     UiErrorShowTravel(Id(), CHILD_TRAVEL_ERROR, failed);
 }
 
@@ -590,7 +593,7 @@ static UiPlayerCharacter GetPlayerCharacter(const char16_t * name) {
 }
 
 // From now on, changed preferences no longer belong to the previous character.
-void CGame::ResetCharacter() {
+void CGame::ForgetActiveCharacter() {
     MissionCliSetCharacterName(u"");
     PrefForgetCharacter();
     CamLeaveFirstPerson();
@@ -598,7 +601,7 @@ void CGame::ResetCharacter() {
 
 void CGame::SetActiveCharacter(const UiPlayerCharacter & player) {
     MissionCliSetAccountKey(m_loginReply.account);
-    if (StrCmpI(player.name, MissionCliGetCharacterName())) ResetCharacter();
+    if (StrCmpI(player.name, MissionCliGetCharacterName())) ForgetActiveCharacter();
     MissionCliSetCharacterName(player.name);
     FrameBroadcast(PlayStateChanged{.isPlaying = true, .reserved = 0});
     FriendSetStatus(player.friendStatus == FRIEND_STATUS_UNSET
@@ -614,9 +617,9 @@ void CGame::EnterWorld(const UiPlayerCharacter & player, u32 map) {
     UiTravelTarget target = GetEntryTarget(map);
     if (target.kind == UiTravelTarget::TO_MAP &&
         (target.map >= MISSIONS || ConstMissionGet(target.map).type == MAP_TYPE_NO_ENTRY))
-        target = UiTravelTarget::ToMap(0);
+        target = UiTravelTarget::ToMap(SERVER_CHOSEN_MAP);
     target.isFromSummary = map >= MISSIONS;
-    Travel(target, 0);
+    Travel(target, NO_TRAVEL_FLAGS);
 }
 
 // With the account and the character of the command line.
@@ -629,9 +632,9 @@ void CGame::EnterWorldByStartRecord() {
 // The character's last location, unless `map` or a command-line switch requests another one.
 UiTravelTarget CGame::GetEntryTarget(u32 map) const {
     if (map < MISSIONS) return UiTravelTarget::ToMap(map);
-    if (ParamGetFlag(PARAM_FLAG_RESET_MAP)) return UiTravelTarget::ToMap(0);
+    if (ParamGetFlag(PARAM_FLAG_RESET_MAP)) return UiTravelTarget::ToMap(SERVER_CHOSEN_MAP);
     if (m_summary.HasHall()) return {.key = m_summary.hall, .kind = UiTravelTarget::BY_KEY};
-    if (!m_summary.map || m_summary.map >= MISSIONS) return UiTravelTarget::ToMap(0);
+    if (!m_summary.map || m_summary.map >= MISSIONS) return UiTravelTarget::ToMap(SERVER_CHOSEN_MAP);
     UiTravelTarget target = UiTravelTarget::ToMap(m_summary.map);
     const UiDistrict district = UiGetPreferredDistrict(m_summary.map);
     if (GmTerritoryMatch(GcGetAccountTerritory(), district.territory)) {
@@ -642,7 +645,7 @@ UiTravelTarget CGame::GetEntryTarget(u32 map) const {
 }
 
 void CGame::OnMapLoad(MapLoad & load) {
-    constexpr u32 FADE_MS = 500, MUSIC_OUTPOST = 1;
+    constexpr u32 FADE_MS = 500, MUSIC_MODE_OUTPOST = 1, MUSIC_MODE_GAME = 0;
     FrameUnsubscribe<FrameMsgTime>(Id());
     DnSetMode(DN_MODE_MAP_LOAD);
     SndStopAll(FADE_MS);
@@ -653,7 +656,7 @@ void CGame::OnMapLoad(MapLoad & load) {
     m_connectFlags = load.connectFlags;
     MapSetId(load.map);
     SndSetGlobalVar(SND_VAR_MAP, static_cast<i32>(load.map));
-    SndSetMusic(load.kind == MISSION_MAP_OUTPOST ? MUSIC_OUTPOST : 0, 0);
+    SndSetMusic(load.kind == MISSION_MAP_OUTPOST ? MUSIC_MODE_OUTPOST : MUSIC_MODE_GAME, 0);
     AvInit();
     PreloadFirstView(load);
 }
@@ -677,6 +680,7 @@ void CGame::PreloadFirstView(const MapLoad & load) {
 void CGame::OpenGameView() {
     if (LiveChild(CHILD_VIEW)) return;
     EndTransition();
+    // All except the loading screen, which fades out.
     for (u32 child = CHILD_ACCOUNT_CREATE; child <= CHILD_REGION; ++child) DestroyChild(child);
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_VIEW, GmViewProc, &m_connectFlags), -1);
     if (!(m_connectFlags & CONNECT_CINEMATIC)) {
@@ -783,8 +787,8 @@ void CGame::SendSummary(u32 map, u32 location) {
 
 // --- dialogs ------------------------------------------------------------------------------------------
 
-void CGame::OfferReconnect(u32 childCode, u32 text, bool hasCountdown) {
-    const UiReconnectParam param = {hasCountdown, TextEncode(TextId{text})};
+void CGame::OfferReconnect(u32 childCode, u32 textId, bool hasCountdown) {
+    const UiReconnectParam param = {hasCountdown, TextEncode(TextId{textId})};
     DestroyChild(childCode);
     FrameCreate(Id(), FRAME_STYLE_POPUP, childCode, UiReconnectProc, &param);
 }

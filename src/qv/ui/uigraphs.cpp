@@ -20,9 +20,11 @@ static HGrPerfGraph CreateGraph(const char16_t * title, const char16_t * const (
 
 static void AddSamples(const EventHdr *, const void *) {
     constexpr f32 PERIOD_SECONDS = 1;
+    constexpr u32 RECEIVED = 0, SENT = 1;
     u32 pingMs = 0, averagePingMs = 0;
     GcGetPingStats(&pingMs, &averagePingMs);
-    const f32 bytesPerSecond[] = {static_cast<f32>(MsgPerfGetRate(0)), static_cast<f32>(MsgPerfGetRate(1))};
+    const f32 bytesPerSecond[] = {static_cast<f32>(MsgPerfGetRate(RECEIVED)),
+                                  static_cast<f32>(MsgPerfGetRate(SENT))};
     const f32 pings[] = {static_cast<f32>(pingMs), static_cast<f32>(averagePingMs)};
     f32 cpuPercent = 0;
     GcGetServerCpu(&cpuPercent);

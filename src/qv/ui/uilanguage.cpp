@@ -63,7 +63,7 @@ static bool IsAllowedInChina(u32 language, UiLanguageUse use) {
     return UiLanguageIsSimplifiedChinese(language) || (use == UI_LANGUAGE_AUDIO && language == TEXT_ENGLISH);
 }
 
-static UiLanguageReason GetRestriction(u32 language, UiLanguageUse use) {
+static UiLanguageReason GetRefusalReason(u32 language, UiLanguageUse use) {
     const UiState state = UiGetState();
     if (state == UI_STATE_STORE && (language == TEXT_CHINESE_TRADITIONAL || language >= FALLBACK_LANGUAGES))
         return UI_LANGUAGE_REASON_STORE;
@@ -86,7 +86,7 @@ bool UiLanguageIsAllowed(u32 language, UiLanguageUse use, UiLanguageReason * rea
     const UiState state = UiGetState();
     if (state == UI_STATE_LOGIN || state == UI_STATE_NONE)  // without an account, the installation decides
         return !IsChineseTerritory(InGetTerritory()) || IsAllowedInChina(language, use);
-    if (!MissionCliIsGameMaster()) refusalReason = GetRestriction(language, use);
+    if (!MissionCliIsGameMaster()) refusalReason = GetRefusalReason(language, use);
     return refusalReason == UI_LANGUAGE_REASON_NONE;
 }
 

@@ -10,9 +10,9 @@
 #include <cmath>
 
 bool UiCountdown::Advance(f32 seconds) {
-    const i32 previous = Seconds();
+    const i32 previousSeconds = Seconds();
     m_seconds += seconds;
-    return Seconds() != previous;
+    return Seconds() != previousSeconds;
 }
 
 i32 UiCountdown::Seconds() const { return static_cast<i32>(std::floor(m_seconds)); }
@@ -52,7 +52,7 @@ public:
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER, CHILD_NO, UiCtlBtnProc,
                     TextEncode(TEXT_NO), u"BtnNo");
         if (param.hasCountdown) {
-            m_countdown.Set(-WAIT_SECONDS);
+            m_countdown.SetSeconds(-WAIT_SECONDS);
             FrameCreate(Id(), CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE, CHILD_TIMER, CtlTextProc,
                         m_countdown.Text(), u"TxtTimer");
             FrameEnable(Child(CHILD_YES), false);

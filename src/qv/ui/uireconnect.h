@@ -5,7 +5,7 @@
 // Counts seconds upwards from a negative start: the text shows the time until zero, then the time since zero.
 class UiCountdown {
 public:
-    void Set(i32 seconds) { m_seconds = static_cast<f32>(seconds); }
+    void SetSeconds(i32 seconds) { m_seconds = static_cast<f32>(seconds); }
     bool Advance(f32 seconds);  // returns whether the text has changed
     i32 Seconds() const;
     const CodedChar * Text() const;  // "00:03"

@@ -96,7 +96,7 @@ private:
         TIMER_PLAY_TIME,
     };
 
-    void ListenToScreens();
+    void RegisterHandlers();
     void ListenToChat();
     void LogNotice(const ChatNotice & line) { LogText(line.channel, line.text); }
     template <class Line>
@@ -120,7 +120,7 @@ private:
 
     void StartRatingTimer() { FrameSetTimer(Id(), TIMER_RATING, 1); }
     void StopRatingTimer() { FrameKillTimer(Id(), TIMER_RATING); }
-    void ShowRating();
+    void ShowAgeRating();
     void PostPlayTime();
 
     void OnOpenUrlRequest(const UiOpenUrlRequest & request);
@@ -135,14 +135,14 @@ private:
 
     void ShowNotice(const AccountNoticeSet & notice);
     void AcceptNotice();
-    void OnNoticeQuery(AccountNoticeQuery & query) { query.noticeId = m_notice; }
+    void OnNoticeQuery(AccountNoticeQuery & query) { query.noticeId = m_noticeId; }
 
     void RestoreWindow();
     void Exit() { EventQuit(); }
     void Minimize() { HostWindowMinimize(GrDeviceGetWindow(nullptr)); }
 
     std::string m_url;  // the last one that was requested
-    u32 m_notice = 0;
+    u32 m_noticeId = 0;
     bool m_isPlaying = false;
     bool m_isScreenshotUnreported = false;  // taken while there was no chat to report it
     bool m_isUiHidden = ParamGetFlag(PARAM_FLAG_NO_UI) != 0;
@@ -189,7 +189,7 @@ void CRoot::OnCreate(FrameParam) {
     FrameRegisterKey(Id(), 'H', FRAME_KEY_PRIORITY | FRAME_KEY_CTRL | FRAME_KEY_SHIFT);
     FrameRegisterKey(Id(), KEY_F10, FRAME_KEY_PRIORITY | FRAME_KEY_SHIFT);
     DnStatSetAllowed(true);
-    ListenToScreens();
+    RegisterHandlers();
     ListenToChat();
     if (!CreateChildren(CHILDREN)) return;
     FrameSetDepth(Child(CHILD_GAME), -1);
@@ -205,7 +205,7 @@ void CRoot::OnDestroy() {
     UiGraphsClose();
 }
 
-void CRoot::ListenToScreens() {
+void CRoot::RegisterHandlers() {
     Listen<PlayerControlGained>(&CRoot::OnWorldEntered);
     Listen<MarkerFocused>(&CRoot::OnWorldEntered);
     Listen<LeaveRequested>(&CRoot::OnWorldLeft);
@@ -244,10 +244,10 @@ void CRoot::OnPlayStateChanged(const PlayStateChanged & change) {
     FrameKillTimer(Id(), TIMER_PLAY_TIME);
     const bool isPlaying = change.isPlaying || change.reserved;
     if (UiContext * context = UiContextGet(); context && isPlaying != m_isPlaying) {
-        const u32 now = TimeGetMs(), pauseMs = isPlaying ? now - context->stoppedMs : 0;
-        context->startMs += pauseMs;
-        context->noticeMs += pauseMs;
-        context->stoppedMs = now;
+        const u32 nowMs = TimeGetMs(), pauseMs = isPlaying ? nowMs - context->lastStopMs : 0;
+        context->playStartMs += pauseMs;
+        context->lastNoticeMs += pauseMs;
+        context->lastStopMs = nowMs;
     }
     m_isPlaying = isPlaying;
     if (!m_isPlaying) return;
@@ -258,7 +258,7 @@ void CRoot::OnPlayStateChanged(const PlayStateChanged & change) {
 // --- entering and leaving the world, where the game view calls UiRootUpdate
 
 void CRoot::OnWorldEntered() {
-    FrameUnsubscribe<FrameMsgTick>(Id());
+    FrameUnsubscribe<FrameMsgTick>(Id());  // the game view calls UiRootUpdate now
     if (std::exchange(m_isScreenshotUnreported, false)) UiScreenshotRepeatNotice();
     ChatLogSetReady(true);
 }
@@ -274,13 +274,15 @@ void CRoot::OnWorldLeft() {
 
 void CRoot::OnKeyDown(const FrameMsgKeyDown & msg) {
     switch (msg.key.key) {
-    case KEY_F10: return UiGraphsToggle();
-    case 'H': return ToggleUi();
+    case KEY_F10: return UiGraphsToggle();  // with Shift
+    case 'H': return ToggleUi();            // with Ctrl and Shift
     case CONST_KEY_ALTERNATE_LANGUAGE: return UiLanguageAlternateKeyDown();
-    case CONST_KEY_SCREENSHOT:
-        UiScreenshotBegin(!(msg.key.modifiers & FRAME_MODIFIER_SHIFT));
+    case CONST_KEY_SCREENSHOT: {
+        const bool keepUi = !(msg.key.modifiers & FRAME_MODIFIER_SHIFT);
+        UiScreenshotBegin(keepUi);
         FrameSubscribe<FrameMsgAfterRender>(Id());
         return;
+    }
     }
 }
 
@@ -337,10 +339,10 @@ void CRoot::RestoreWindow() {
 // --- reminders
 
 void CRoot::OnTimer(const FrameMsgTimer & timer) {
-    timer.code == TIMER_RATING ? ShowRating() : PostPlayTime();
+    timer.code == TIMER_RATING ? ShowAgeRating() : PostPlayTime();
 }
 
-void CRoot::ShowRating() {
+void CRoot::ShowAgeRating() {
     constexpr f32 REPEAT_SECONDS = 3600;
     FrameSetTimer(Id(), TIMER_RATING, REPEAT_SECONDS);
     if (GcGetAccountTerritory() != TERRITORY_KOREA || !PrefGetFlag(PREF_FLAG_SHOW_RATING)) return;
@@ -354,16 +356,17 @@ void CRoot::ShowRating() {
 
 void CRoot::PostPlayTime() {
     constexpr f32 CHECK_SECONDS = 300;
-    constexpr u32 MINUTE_MS = 60000, NOTICE_MINUTES = 60, LONG_MINUTES = 120;
+    constexpr u32 MINUTE_MS = 60000, NOTICE_MINUTES = 60, LONG_PLAY_MINUTES = 120;
     constexpr TextId TEXT_PLAYED{31476}, TEXT_PLAYED_LONG{31477};
     FrameSetTimer(Id(), TIMER_PLAY_TIME, CHECK_SECONDS);
     UiContext * context = UiContextGet();
-    const u32 now = TimeGetMs();
-    if (!context || now - context->noticeMs < NOTICE_MINUTES * MINUTE_MS) return;
-    context->noticeMs = now;
-    const u32 playedMinutes = (now - context->startMs) / MINUTE_MS;
-    CommPostCodedText(CHAT_SERVER, TextEncode(playedMinutes > LONG_MINUTES ? TEXT_PLAYED_LONG : TEXT_PLAYED,
-                                              {{TEXT_CODED1, ConstTimeFormatElapsed(playedMinutes * 60)}}));
+    const u32 nowMs = TimeGetMs();
+    if (!context || nowMs - context->lastNoticeMs < NOTICE_MINUTES * MINUTE_MS) return;
+    context->lastNoticeMs = nowMs;
+    const u32 playedMinutes = (nowMs - context->playStartMs) / MINUTE_MS;
+    CommPostCodedText(CHAT_SERVER,
+                      TextEncode(playedMinutes > LONG_PLAY_MINUTES ? TEXT_PLAYED_LONG : TEXT_PLAYED,
+                                 {{TEXT_CODED1, ConstTimeFormatElapsed(playedMinutes * 60)}}));
 }
 
 // --- web pages
@@ -414,14 +417,14 @@ void CRoot::LaunchUrl(const char * url) {
 
 void CRoot::ShowNotice(const AccountNoticeSet & notice) {
     constexpr TextId TEXT_NOTICE{87737};
-    m_notice = notice.noticeId;
-    if (!m_notice) return;
+    m_noticeId = notice.noticeId;
+    if (!m_noticeId) return;
     UiMessageCreate(Id(), CHILD_NOTICE, DLGMSG_STYLE_OK | DLGMSG_STYLE_CANCEL | DLGMSG_STYLE_NOTICE,
                     TextEncode(TEXT_NOTICE));
 }
 
 void CRoot::AcceptNotice() {
-    m_notice = 1;
+    m_noticeId = 1;
     MissionCliResetChapterMasks();
     FrameBroadcast(LeaveRequested{.toCharSelect = true});
 }

@@ -21,7 +21,7 @@ public:
     void OnCreate(FrameParam) override {
         for (const u32 key : KEYS) FrameRegisterKey(Id(), key, FRAME_KEY_ANY_MODIFIERS);
         Listen<TravelBegan>(&CRootKeys::CloseDialogs);
-        Listen<QuitRequest>(&CRootKeys::ConfirmLeave);
+        Listen<QuitRequest>(&CRootKeys::AskToLeave);
         Listen<OptionsOpen>(&CRootKeys::ToggleOptions);
         HandleChild<ChildDestroying>(CHILD_OPTIONS, &CRootKeys::RestoreFocus);
         HandleChild<DlgYes>(CHILD_LEAVE, &CRootKeys::LogOut);
@@ -30,10 +30,10 @@ public:
     void OnKeyDown(const FrameMsgKeyDown & msg) override {
         switch (msg.key.key) {
         case CONST_KEY_CUSTOMIZE_LAYOUT:
-            if (UiGetState() == UI_STATE_GAME) ToggleOptionsWith(DLG_OPTIONS_CUSTOMIZE);
+            if (UiGetState() == UI_STATE_GAME) ToggleOptionsDialog(DLG_OPTIONS_CUSTOMIZE);
             return;
         case CONST_KEY_OPEN_OPTIONS: return ToggleOptions();
-        case CONST_KEY_LOG_OUT: return ConfirmLeave();
+        case CONST_KEY_LOG_OUT: return AskToLeave();
         }
     }
 
@@ -63,7 +63,7 @@ private:
     }
 
     // In the world, the dialog also offers to return to the character selection.
-    void ConfirmLeave() {
+    void AskToLeave() {
         constexpr TextId TEXT_CHARACTERS{58772};
         if (!CanLeave()) return;
         const bool isInGame = UiGetState() == UI_STATE_GAME;
@@ -86,8 +86,8 @@ private:
         FrameBroadcast(LeaveRequested{toCharSelect});
     }
 
-    void ToggleOptions() { ToggleOptionsWith(0); }
-    void ToggleOptionsWith(u32 styles) {
+    void ToggleOptions() { ToggleOptionsDialog(0); }
+    void ToggleOptionsDialog(u32 styles) {
         const UiState state = UiGetState();
         if (state == UI_STATE_LOADING || state == UI_STATE_NONE) return;
         if (Child(CHILD_OPTIONS)) {

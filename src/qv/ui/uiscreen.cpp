@@ -69,7 +69,7 @@ static struct {
     bool isSaved;
 } s_screenshot;
 
-static u32 SaveOnThread(void *) {
+static u32 SaveScreenshot(void *) {
     auto & [path, dims, bits, thread, isDone, isSaved] = s_screenshot;
     isSaved = !ParamGetFlag(PARAM_FLAG_BMP) && GrImageSave(path, bits, nullptr, GR_FORMAT_XRGB8888, dims, 1);
     if (!isSaved) {
@@ -101,7 +101,7 @@ static bool CaptureAndStartSaving() {
     s_screenshot.bits = GrImageAlloc(GR_FORMAT_ARGB8888, dims, 1, nullptr);
     s_screenshot.isDone = false;
     if (GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, dims, s_screenshot.bits[0]))
-        s_screenshot.thread = ThreadCreate(SaveOnThread, nullptr, u"Screenshot");
+        s_screenshot.thread = ThreadCreate(SaveScreenshot, nullptr, u"Screenshot");
     if (!s_screenshot.thread) GrImageFree(s_screenshot.bits);
     return s_screenshot.thread;
 }
@@ -141,7 +141,7 @@ static u32 ReadFileNumber(const char16_t * path) {  // "qv012.jpg": 12; FILE_NUM
 // left.
 bool UiScreenshotMakePath(char16_t (&path)[MAX_PATH]) {
     char16_t folder[MAX_PATH], name[16];
-    TArray<PathFindResult> found;
+    TArray<PathFindResult> files;
     bool isUsed[FILE_NUMBER_COUNT] = {true};
     u32 number = 0;
     InGetUserDataPath(folder, MAX_PATH);
@@ -149,11 +149,11 @@ bool UiScreenshotMakePath(char16_t (&path)[MAX_PATH]) {
     const u32 result = PathCreateDirectory(folder, PATH_CREATE_ALL);
     if (result != PATH_CREATED && result != PATH_CREATE_EXISTS) return false;
     PathCombine(path, folder, u"qv???.???", MAX_PATH);
-    PathFindFiles(&found, path, PATH_FIND_FILES);
-    for (const PathFindResult & file : found)
-        if (const u32 used = ReadFileNumber(file.path); used < FILE_NUMBER_COUNT) {
-            isUsed[used] = true;
-            number = std::max(number, used);
+    PathFindFiles(&files, path, PATH_FIND_FILES);
+    for (const PathFindResult & file : files)
+        if (const u32 usedNumber = ReadFileNumber(file.path); usedNumber < FILE_NUMBER_COUNT) {
+            isUsed[usedNumber] = true;
+            number = std::max(number, usedNumber);
         }
     if (++number == FILE_NUMBER_COUNT)
         number = static_cast<u32>(std::find(isUsed, isUsed + FILE_NUMBER_COUNT, false) - isUsed);

@@ -18,11 +18,11 @@ void UiSetDeviceMetric(GrMetric metric, u32 value) {
 // With vertical sync, caps the frame rate as well, because a software renderer does not wait for the display and
 // would use the CPU completely. The cap is above the refresh rate: it counts in whole milliseconds, so at exactly
 // that rate frames would miss the display's refresh.
-static void UpdateFrameRateCap(bool isSynced) {
+static void UpdateFrameRateCap(bool hasVerticalSync) {
     constexpr u32 DEFAULT_REFRESH_RATE = 60;
     const u32 reportedRate = HostMonitorFromWindow(GrDeviceGetWindow(nullptr)).refreshRate;
     const u32 refreshRate = reportedRate ? reportedRate : DEFAULT_REFRESH_RATE,
-              cap = isSynced ? refreshRate + refreshRate / 8 : 0;
+              cap = hasVerticalSync ? refreshRate + refreshRate / 8 : 0;
     if (GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_FRAME_RATE_CAP) != cap)
         UiSetDeviceMetric(GR_METRIC_FRAME_RATE_CAP, cap);
 }
@@ -40,7 +40,7 @@ static void SetVerticalSync(u32 isOn) {
 
 namespace {
 
-struct SettingRow {
+struct SettingInfo {
     void (*apply)(u32 value);
     u32 (*get)() = nullptr;  // null: the preference is the current value
     // The preference: one of three kinds
@@ -48,12 +48,12 @@ struct SettingRow {
     PrefValue valuePref = PREF_VALUES;
     PrefFlag flagPref = PREF_FLAGS;
 
-    void Store(u32 newValue) const {
+    void StorePref(u32 newValue) const {
         if (enumPref < PREF_ENUMS) PrefSetEnum(enumPref, static_cast<i32>(newValue));
         if (valuePref < PREF_VALUES) PrefSetValue(valuePref, newValue);
         if (flagPref < PREF_FLAGS) PrefSetFlag(flagPref, newValue);
     }
-    u32 GetStored() const {
+    u32 GetStoredPref() const {
         return enumPref < PREF_ENUMS     ? static_cast<u32>(PrefGetEnum(enumPref))
                : valuePref < PREF_VALUES ? PrefGetValue(valuePref)
                                          : PrefGetFlag(flagPref);
@@ -79,18 +79,18 @@ u32 GetMapPref() {
 
 f32 PercentToFraction(u32 percent) { return static_cast<f32>(percent) / 100; }
 template <SndType TYPE>
-constexpr SettingRow VolumeRow(PrefValue pref) {
+constexpr SettingInfo VolumeSetting(PrefValue pref) {
     return {.apply = [](u32 percent) { SndSetVolume(TYPE, PercentToFraction(percent)); },
             .get = [] { return static_cast<u32>(std::lround(SndGetVolume(TYPE) * 100)); },
             .valuePref = pref};
 }
 template <void (*SET)(bool), bool (*GET)()>
-constexpr SettingRow SwitchRow(PrefFlag pref) {
+constexpr SettingInfo SwitchSetting(PrefFlag pref) {
     return {.apply = [](u32 isOn) { SET(isOn != 0); }, .get = [] { return u32{GET()}; }, .flagPref = pref};
 }
 
-const SettingRow & GetRow(UiSetting setting) {
-    static constexpr SettingRow ROWS[UI_SETTING_TERM] = {
+const SettingInfo & GetSettingInfo(UiSetting setting) {
+    static constexpr SettingInfo SETTING_INFOS[UI_SETTING_TERM] = {
         {.apply = SetMapPref<MAP_PREF_TEX_QUALITY>,
          .get = GetMapPref<MAP_PREF_TEX_QUALITY>,
          .enumPref = PREF_ENUM_TERRAIN_QUALITY},
@@ -127,34 +127,34 @@ const SettingRow & GetRow(UiSetting setting) {
          .flagPref = PREF_FLAG_NO_LOD},
         {.apply = [](u32 percent) { SndSetMasterVolume(PercentToFraction(percent)); },
          .valuePref = PREF_VALUE_VOL_MASTER},
-        VolumeRow<SND_TYPE_MUSIC>(PREF_VALUE_VOL_MUSIC),
-        VolumeRow<SND_TYPE_BACKGROUND>(PREF_VALUE_VOL_BACKGROUND),
-        VolumeRow<SND_TYPE_EFFECT>(PREF_VALUE_VOL_EFFECT),
-        VolumeRow<SND_TYPE_DIALOG>(PREF_VALUE_VOL_DIALOG),
-        VolumeRow<SND_TYPE_UI>(PREF_VALUE_VOL_UI),
+        VolumeSetting<SND_TYPE_MUSIC>(PREF_VALUE_VOL_MUSIC),
+        VolumeSetting<SND_TYPE_BACKGROUND>(PREF_VALUE_VOL_BACKGROUND),
+        VolumeSetting<SND_TYPE_EFFECT>(PREF_VALUE_VOL_EFFECT),
+        VolumeSetting<SND_TYPE_DIALOG>(PREF_VALUE_VOL_DIALOG),
+        VolumeSetting<SND_TYPE_UI>(PREF_VALUE_VOL_UI),
         {.apply = SndSetQuality, .get = SndGetQuality, .valuePref = PREF_VALUE_SOUND_QUALITY},
-        SwitchRow<SndSetGlobalFocus, SndGetGlobalFocus>(PREF_FLAG_SOUND_GLOBAL_FOCUS),
-        SwitchRow<SndSetOptimizeStereo, SndGetOptimizeStereo>(PREF_FLAG_SOUND_OPTIMIZE_STEREO),
-        SwitchRow<SndSetHardware3d, SndGetHardware3d>(PREF_FLAG_SOUND_HARDWARE_3D),
-        SwitchRow<SndSetEnvironmentEnabled, SndGetEnvironmentEnabled>(PREF_FLAG_SOUND_EAX),
+        SwitchSetting<SndSetGlobalFocus, SndGetGlobalFocus>(PREF_FLAG_SOUND_GLOBAL_FOCUS),
+        SwitchSetting<SndSetOptimizeStereo, SndGetOptimizeStereo>(PREF_FLAG_SOUND_OPTIMIZE_STEREO),
+        SwitchSetting<SndSetHardware3d, SndGetHardware3d>(PREF_FLAG_SOUND_HARDWARE_3D),
+        SwitchSetting<SndSetEnvironmentEnabled, SndGetEnvironmentEnabled>(PREF_FLAG_SOUND_EAX),
         {.apply = [](u32 degrees) { CamSetFov(static_cast<f32>(degrees)); },
          .valuePref = PREF_VALUE_CAMERA_FOV},
         {.apply = [](u32 percent) { CamSetRotateSpeed(PercentToFraction(percent)); },
          .valuePref = PREF_VALUE_CAMERA_ROTATION_SPEED},
     };
-    return ROWS[VERIFY(setting < UI_SETTING_TERM) ? setting : 0];
+    return SETTING_INFOS[VERIFY(setting < UI_SETTING_TERM) ? setting : 0];
 }
 
 }  // namespace
 
 u32 UiSettingGet(UiSetting setting) {
-    const SettingRow & row = GetRow(setting);
-    return row.get ? row.get() : row.GetStored();
+    const SettingInfo & info = GetSettingInfo(setting);
+    return info.get ? info.get() : info.GetStoredPref();
 }
 void UiSettingSet(UiSetting setting, u32 value) {
-    const SettingRow & row = GetRow(setting);
-    row.Store(value);
-    row.apply(value);
+    const SettingInfo & info = GetSettingInfo(setting);
+    info.StorePref(value);
+    info.apply(value);
 }
-void UiSettingRestore(UiSetting setting) { UiSettingApply(setting, GetRow(setting).GetStored()); }
-void UiSettingApply(UiSetting setting, u32 value) { GetRow(setting).apply(value); }
+void UiSettingRestore(UiSetting setting) { UiSettingApply(setting, GetSettingInfo(setting).GetStoredPref()); }
+void UiSettingApply(UiSetting setting, u32 value) { GetSettingInfo(setting).apply(value); }

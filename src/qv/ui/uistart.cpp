@@ -68,10 +68,10 @@ static bool FailWithoutDriver() {
 // --- the window ---------------------------------------------------------------------------------------
 
 // The player's resolution if the monitor still supports it, else the desktop's.
-static Coord2u GetFullScreenSize(bool isReset) {
+static Coord2u GetFullScreenSize(bool usesSafeSize) {
     constexpr Coord2u SAFE_SIZE = {800, 600};
     constexpr u32 MIN_COLOR_BITS = 24;
-    if (isReset) return SAFE_SIZE;
+    if (usesSafeSize) return SAFE_SIZE;
     const Coord2u preferredSize = {PrefGetValue(PREF_VALUE_SCREEN_SIZE_X),
                                    PrefGetValue(PREF_VALUE_SCREEN_SIZE_Y)};
     Coord2u modeSize;
@@ -88,6 +88,7 @@ static HostMonitor s_monitor;  // the one that shows the window
 
 // The player's full-screen resolution belongs to the primary monitor. Other monitors use their own.
 void UiAdaptToMonitor() {
+    constexpr bool USES_SAFE_SIZE = false;
     const HostMonitor monitor = HostMonitorFromWindow(GrDeviceGetWindow(nullptr));
     const HostMonitor previous = std::exchange(s_monitor, monitor);
     // The same id may now belong to another monitor.
@@ -96,7 +97,8 @@ void UiAdaptToMonitor() {
         return;
     const Coord2u monitorSize = {static_cast<u32>(monitor.rect.Width()),
                                  static_cast<u32>(monitor.rect.Height())};
-    const Coord2u size = monitor.id == HostMonitorPrimary().id ? GetFullScreenSize(false) : monitorSize;
+    const Coord2u size =
+        monitor.id == HostMonitorPrimary().id ? GetFullScreenSize(USES_SAFE_SIZE) : monitorSize;
     GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CX, size.x);
     GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CY, size.y);
     UiUpdateFrameRateCap();
@@ -129,13 +131,13 @@ static bool OpenInMode(HGrDevice device, GrMode mode) {
 // Tries ever smaller full-screen modes, without multisampling.
 static bool OpenWithFallbackMode(HGrDevice device) {
     constexpr struct {
-        u32 width, height, bits;
+        u32 width, height, colorBits;
     } FALLBACK_MODES[] = {{1024, 768, 32}, {1024, 768, 16}, {800, 600, 32}, {800, 600, 16}, {640, 480, 16}};
     UiSettingApply(UI_SETTING_SAMPLES, 0);
-    for (const auto & [width, height, bits] : FALLBACK_MODES) {
+    for (const auto & [width, height, colorBits] : FALLBACK_MODES) {
         GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CX, width);
         GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CY, height);
-        GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_COLOR_DEPTH, bits);
+        GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_COLOR_DEPTH, colorBits);
         if (OpenInMode(device, GR_MODE_FULL_SCREEN)) return true;
     }
     return false;
@@ -163,14 +165,14 @@ struct GpuRange {
     u32 lastGpuId;
 };
 
-static bool IsInRanges(const GpuRange * ranges, usize count, u32 vendorId, u32 gpuId) {
+static bool IsGpuInRanges(const GpuRange * ranges, usize count, u32 vendorId, u32 gpuId) {
     return std::any_of(ranges, ranges + count, [&](const GpuRange & range) {
         return range.vendorId == vendorId && gpuId >= range.firstGpuId && gpuId <= range.lastGpuId;
     });
 }
 
 // Whether to warn the player: always for GPUs that cannot draw the game, only once for each slow or unknown card.
-static bool CheckNeedsWarning(u32 vendorId, u32 gpuId) {
+static bool CheckNewGpuNeedsWarning(u32 vendorId, u32 gpuId) {
     constexpr u32 ATI = 0x1002, NVIDIA = 0x10DE, INTEL = 0x8086, S3 = 0x5333;
     constexpr GpuRange UNSUPPORTED[] = {{NVIDIA, 0x0020, 0x0020}, {NVIDIA, 0x0028, 0x002D},
                                         {NVIDIA, 0x002E, 0x002F}, {NVIDIA, 0x00A0, 0x00A0},
@@ -181,16 +183,16 @@ static bool CheckNeedsWarning(u32 vendorId, u32 gpuId) {
         {INTEL, 0x1132, 0x1132},  {INTEL, 0x2562, 0x2562},  {INTEL, 0x3582, 0x3582}, {INTEL, 0x2572, 0x2572},
         {NVIDIA, 0x0100, 0x010F}, {NVIDIA, 0x0110, 0x011F}, {NVIDIA, 0x0150, 0x015F}};
     if (!vendorId) return false;  // unknown hardware
-    if (IsInRanges(UNSUPPORTED, ArrayLength(UNSUPPORTED), vendorId, gpuId)) return true;
+    if (IsGpuInRanges(UNSUPPORTED, ArrayLength(UNSUPPORTED), vendorId, gpuId)) return true;
     if (gpuId == PrefGetValue(PREF_VALUE_LAST_DEVICE)) return false;
     PrefSetValue(PREF_VALUE_LAST_DEVICE, gpuId & 0xFFFF);
     return (vendorId != ATI && vendorId != NVIDIA && vendorId != INTEL) ||
-           IsInRanges(SLOW, ArrayLength(SLOW), vendorId, gpuId);
+           IsGpuInRanges(SLOW, ArrayLength(SLOW), vendorId, gpuId);
 }
 
 static bool ConfirmGpu(HGrDevice device) {  // false: the player does not want to continue with this GPU
-    if (!CheckNeedsWarning(GrDeviceGetMetric(device, GR_METRIC_PCI_VENDOR),
-                           GrDeviceGetMetric(device, GR_METRIC_PCI_DEVICE)))
+    if (!CheckNewGpuNeedsWarning(GrDeviceGetMetric(device, GR_METRIC_PCI_VENDOR),
+                                 GrDeviceGetMetric(device, GR_METRIC_PCI_DEVICE)))
         return true;
     HostWindowMinimize(GrDeviceGetWindow(device));
     if (!AlertAsk(ConstTextEmbGet(CONST_TEXT_CONTINUE), ConstTextEmbGet(CONST_TEXT_VIDEO_CARD),
@@ -208,7 +210,7 @@ static void OnDriverError(const EventHdr *, const void *) {
 // --- settings of the subsystems -----------------------------------------------------------------------
 
 // Uses the first allowed language if the preferred one is not.
-static void SetLanguage(u32 preferred, UiLanguageUse use) {
+static void SetLanguageOrFallback(u32 preferred, UiLanguageUse use) {
     bool isSet = UiLanguageTrySet(preferred, use);
     for (u32 language = 0; !isSet && language < TEXT_LANGUAGE_COUNT; ++language)
         isSet = UiLanguageTrySet(language, use);
@@ -216,12 +218,12 @@ static void SetLanguage(u32 preferred, UiLanguageUse use) {
 
 static void ApplyLanguages() {
     const u32 textLanguage = PrefGetValue(PREF_VALUE_LANGUAGE);
-    const bool isAudioLikeText = PrefGetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT) != 0;
+    const bool audioMatchesText = PrefGetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT) != 0;
     const u32 audioForText =
         LangIsAudioLanguage(textLanguage) ? textLanguage : LangAudioFromText(textLanguage);
-    const u32 audioLanguage = isAudioLikeText ? audioForText : PrefGetValue(PREF_VALUE_LANGUAGE_AUDIO);
-    SetLanguage(textLanguage, UI_LANGUAGE_TEXT);
-    SetLanguage(audioLanguage, UI_LANGUAGE_AUDIO);
+    const u32 audioLanguage = audioMatchesText ? audioForText : PrefGetValue(PREF_VALUE_LANGUAGE_AUDIO);
+    SetLanguageOrFallback(textLanguage, UI_LANGUAGE_TEXT);
+    SetLanguageOrFallback(audioLanguage, UI_LANGUAGE_AUDIO);
     // Restores the preferences, because the preferred languages may be available again after the next release.
     PrefSetValue(PREF_VALUE_LANGUAGE, textLanguage);
     PrefSetValue(PREF_VALUE_LANGUAGE_AUDIO, audioLanguage);
@@ -341,7 +343,7 @@ static bool IsSoftwareRenderer() {
 }
 
 // The settings cap the requested rate. Vertical sync needs no second limit, except for a minimised window.
-u32 UiCalcFrameRate(u32 framesPerSecond) {
+u32 UiCalcFrameRate(u32 requestedRate) {
     constexpr u32 MAX_RATE = 400, MIN_RATE = 15, DEFAULT_REFRESH_RATE = 60, SOFTWARE_INACTIVE_RATE = 20;
     enum {
         LIMIT_30 = 1,
@@ -349,19 +351,19 @@ u32 UiCalcFrameRate(u32 framesPerSecond) {
         LIMIT_REFRESH
     };
     const bool hasDevice = GrDeviceIsCreated();
-    const u32 reported = hasDevice ? GrDeviceGetMetric(nullptr, GR_METRIC_DESKTOP_REFRESH_RATE) : 0;
-    const u32 refresh = reported ? reported : DEFAULT_REFRESH_RATE;
+    const u32 reportedRate = hasDevice ? GrDeviceGetMetric(nullptr, GR_METRIC_DESKTOP_REFRESH_RATE) : 0;
+    const u32 refreshRate = reportedRate ? reportedRate : DEFAULT_REFRESH_RATE;
     const bool isMinimized = hasDevice && HostWindowIsMinimized(GrDeviceGetWindow(nullptr));
-    u32 rate = isMinimized ? MIN_RATE : framesPerSecond ? framesPerSecond : MAX_RATE;
+    u32 rate = isMinimized ? MIN_RATE : requestedRate ? requestedRate : MAX_RATE;
     // An inactive window must not occupy the CPU completely.
-    if (framesPerSecond && hasDevice && IsSoftwareRenderer()) rate = std::min(rate, SOFTWARE_INACTIVE_RATE);
+    if (requestedRate && hasDevice && IsSoftwareRenderer()) rate = std::min(rate, SOFTWARE_INACTIVE_RATE);
     if (const u32 cap = ParamGetValue(PARAM_VALUE_FPS))
         rate = std::min(rate, cap);
     else if (const i32 limit = PrefGetEnum(PREF_ENUM_FPS_LIMIT))
-        rate = std::min(rate, limit == LIMIT_30 ? 30 : limit == LIMIT_60 ? 60 : refresh);
+        rate = std::min(rate, limit == LIMIT_30 ? 30 : limit == LIMIT_60 ? 60 : refreshRate);
     rate = std::clamp(rate, MIN_RATE, MAX_RATE);
     const bool isLimitedBySync =
-        hasDevice && GrDeviceGetMetric(nullptr, GR_METRIC_VERTICAL_SYNC) && rate >= refresh;
+        hasDevice && GrDeviceGetMetric(nullptr, GR_METRIC_VERTICAL_SYNC) && rate >= refreshRate;
     return isLimitedBySync ? 0 : rate;
 }
 

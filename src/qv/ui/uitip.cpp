@@ -6,7 +6,7 @@
 
 static constexpr u32 CHILD_TEXT = 0;
 
-static void ShowText(FrameId tip, const CodedChar * text) {
+static void ShowTipText(FrameId tip, const CodedChar * text) {
     FrameId child = FrameGetChild(tip, CHILD_TEXT);
     if (!child) {
         child =
@@ -16,7 +16,7 @@ static void ShowText(FrameId tip, const CodedChar * text) {
     CtlTextMlSetCodedText(child, text);
 }
 
-static void Measure(const FrameMsg & msg, FrameMsgMeasure * measure) {
+static void MeasureTip(const FrameMsg & msg, FrameMsgMeasure * measure) {
     constexpr f32 NARROW_WIDTH = 200, DEFAULT_WIDTH = 400, WIDE_WIDTH = 600;
     const f32 maxWidth = msg.styles & UI_TIP_NARROW ? NARROW_WIDTH
                          : msg.styles & UI_TIP_WIDE ? WIDE_WIDTH
@@ -37,10 +37,10 @@ void UiTipTextProc(const FrameMsg & msg) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlTipProc; return;
     case FrameMsgCreate::ID: {
         const auto * text = msg.Data<FrameMsgCreate>().param.As<CodedChar>();
-        if (VERIFY(text)) ShowText(msg.frame, text);
+        if (VERIFY(text)) ShowTipText(msg.frame, text);
         return;
     }
-    case FrameMsgMeasure::ID: Measure(msg, &msg.Data<FrameMsgMeasure>()); break;
+    case FrameMsgMeasure::ID: MeasureTip(msg, &msg.Data<FrameMsgMeasure>()); break;
     }
     FrameCallBaseProc(msg);
 }
@@ -57,9 +57,9 @@ public:
         switch (msg.id) {
         case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param); break;
         case FrameMsgDestroy::ID: m_content.reset(); break;
-        case FrameMsgMeasure::ID: Measure(msg, &msg.Data<FrameMsgMeasure>()); break;
+        case FrameMsgMeasure::ID: MeasureTip(msg, &msg.Data<FrameMsgMeasure>()); break;
         default:
-            if (m_content && m_content->OnMsg(msg)) ShowText(Id(), m_content->GetCodedText());
+            if (m_content && m_content->OnMsg(msg)) ShowTipText(Id(), m_content->GetCodedText());
         }
         FrameCallBaseProc(msg);
     }
@@ -67,10 +67,10 @@ public:
 private:
     void OnCreate(FrameParam param) {
         const auto * source = param.As<UiTipSource>();
-        if (!VERIFY(source) || !VERIFY(source->make)) return;
-        m_content = source->make(source->value);
+        if (!VERIFY(source) || !VERIFY(source->createContent)) return;
+        m_content = source->createContent(source->value);
         if (!VERIFY(m_content)) return;
-        ShowText(Id(), m_content->GetCodedText());
+        ShowTipText(Id(), m_content->GetCodedText());
         m_content->Subscribe(Id());
     }
 

@@ -29,7 +29,7 @@ public:
     virtual bool OnMsg(const FrameMsg &) { return false; }  // returns whether the text has changed
 };
 struct UiTipSource {
-    std::unique_ptr<UiTipContent> (*make)(uptr value);
+    std::unique_ptr<UiTipContent> (*createContent)(uptr value);
     uptr value;
 };
 void UiTipFactoryProc(const FrameMsg & msg);  // createParam: a UiTipSource

@@ -49,10 +49,12 @@ void UiBarFill::Draw(FrameId frame, const Rect2f & client, f32 fraction, FrameLa
     const bool isVertical = CtlProgressRectIsVertical(client);
     const Rect2f rect = isVertical ? CtlProgressTurnRect(client) : client;
     const f32 imageWidth = static_cast<f32>(m_art.dims.x), imageHeight = static_cast<f32>(m_art.dims.y);
-    const f32 start = static_cast<f32>(m_transition.startColumn),
-              end = static_cast<f32>(m_transition.endColumn);
+    const f32 transitionStart = static_cast<f32>(m_transition.startColumn),
+              transitionEnd = static_cast<f32>(m_transition.endColumn);
     // The image is moved so that its transition is at the end of the fill. Its first and last column fill the rest.
-    const f32 imageX0 = std::nearbyint(rect.x0 + fraction * (rect.x1 - rect.x0 - (end - start))) - start;
+    const f32 imageX0 =
+        std::nearbyint(rect.x0 + fraction * (rect.x1 - rect.x0 - (transitionEnd - transitionStart))) -
+        transitionStart;
     const f32 imageX1 = imageX0 + imageWidth;
     const auto toU = [=](f32 x) {
         const f32 t = std::clamp((x - imageX0) / imageWidth, 0.0f, 1.0f);
@@ -77,9 +79,9 @@ void UiBarDrawPlain(FrameId frame, const Rect2f & client, f32 fraction, FrameLay
     constexpr u32 FILL_COLOR = 0xFFFF00FF, EMPTY_COLOR = 0xFF800080;
     const bool isVertical = CtlProgressRectIsVertical(client);
     const Rect2f rect = isVertical ? CtlProgressTurnRect(client) : client;
-    const f32 end = rect.x0 + fraction * (rect.x1 - rect.x0);
+    const f32 fillEnd = rect.x0 + fraction * (rect.x1 - rect.x0);
     for (const auto & [x0, x1, color] :
-         {std::tuple{rect.x0, end, FILL_COLOR}, std::tuple{end, rect.x1, EMPTY_COLOR}}) {
+         {std::tuple{rect.x0, fillEnd, FILL_COLOR}, std::tuple{fillEnd, rect.x1, EMPTY_COLOR}}) {
         HGrModel model = nullptr;
         if (x0 >= x1) continue;
         FrameContentAddColor(frame, {x0, rect.y0, x1, rect.y1}, color, layer, &model);
@@ -94,8 +96,8 @@ f32 UiBarFraction(u32 value, u32 max) {
 
 // --- arrows
 
-void UiBarDrawRates(FrameId frame, const Rect2f & client, const UiArtList & arrows, i32 rate, f32 arrowHeight,
-                    f32 textWidth, FrameLayer layer, UiModels * models) {
+void UiBarDrawRateArrows(FrameId frame, const Rect2f & client, const UiArtList & arrows, i32 rate,
+                         f32 arrowHeight, f32 textWidth, FrameLayer layer, UiModels * models) {
     if (!rate || arrowHeight <= 0 || MathRectIsEmpty(client)) return;
     const f32 arrowWidth = arrowHeight * SKIN_RATE_ARROWS.partDims.x / SKIN_RATE_ARROWS.partDims.y;
     const f32 textOffset = textWidth > 0 ? (textWidth + 2 * arrowWidth) / 2 : 1.5f * arrowWidth;
@@ -107,11 +109,11 @@ void UiBarDrawRates(FrameId frame, const Rect2f & client, const UiArtList & arro
     // Distance of the next arrow from the middle
     f32 distance = std::min((client.x1 - client.x0) / 2 - arrowWidth * (arrowCount + 1), textOffset);
     for (f32 i = 0; i < arrowCount; ++i, distance += arrowWidth) {
-        const f32 inner = centreX + direction * distance, outer = inner + direction * arrowWidth;
+        const f32 innerX = centreX + direction * distance, outerX = innerX + direction * arrowWidth;
         HGrModel model = nullptr;
-        if (std::min(inner, outer) < client.x0 || std::max(inner, outer) > client.x1) return;
+        if (std::min(innerX, outerX) < client.x0 || std::max(innerX, outerX) > client.x1) return;
         arrows.Draw(frame,
-                    {std::min(inner, outer), centreY - arrowHeight / 2, std::max(inner, outer),
+                    {std::min(innerX, outerX), centreY - arrowHeight / 2, std::max(innerX, outerX),
                      centreY + arrowHeight / 2},
                     rate > 0 ? SKIN_RATE_RIGHT : SKIN_RATE_LEFT, layer, &model);
         models->Add(model);
@@ -126,7 +128,7 @@ f32 UiSmoothStep(f32 remainingSeconds, f32 totalSeconds) {
     return std::clamp(3 * t * t - 2 * t * t * t, 0.0f, 1.0f);
 }
 
-bool UiFadingColor::Set(u32 color) {
+bool UiFadingColor::FadeTo(u32 color) {
     if (color == m_targetColor) return false;
     m_startColor = GetCurrent();
     m_targetColor = color;

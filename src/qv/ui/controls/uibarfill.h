@@ -45,15 +45,15 @@ void UiBarDrawPlain(FrameId frame, const Rect2f & client, f32 fraction, FrameLay
 f32 UiBarFraction(u32 value, u32 max);  // 0 to 1, whatever the values are
 
 // Draws `rate` arrows beside the bar's text: to its right, or to its left if `rate` is negative; only as many as fit.
-void UiBarDrawRates(FrameId frame, const Rect2f & client, const UiArtList & arrows, i32 rate, f32 arrowHeight,
-                    f32 textWidth, FrameLayer layer, UiModels * models);
+void UiBarDrawRateArrows(FrameId frame, const Rect2f & client, const UiArtList & arrows, i32 rate,
+                         f32 arrowHeight, f32 textWidth, FrameLayer layer, UiModels * models);
 
 // Progress of an animation from 0 to 1, which eases in and out.
 f32 UiSmoothStep(f32 remainingSeconds, f32 totalSeconds);
 
 class UiFadingColor {
 public:
-    bool Set(u32 color);        // starts to fade to this colour; returns whether it differs from the last one
+    bool FadeTo(u32 color);     // starts to fade to this colour; returns whether it differs from the last one
     bool Advance(f32 seconds);  // returns whether the colour has changed
     u32 GetCurrent() const;
 

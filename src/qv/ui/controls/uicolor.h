@@ -3,4 +3,5 @@
 #pragma once
 #include "host/types.h"
 
-constexpr u32 UI_CREAM = 0xFFFFEAB8, UI_OFF_WHITE = 0xFFF0F0F0, UI_GREY = 0xFFA0A0A0, UI_RED = 0xFFFC423B;
+constexpr u32 UI_WHITE = 0xFFFFFFFF, UI_CREAM = 0xFFFFEAB8, UI_OFF_WHITE = 0xFFF0F0F0, UI_GREY = 0xFFA0A0A0,
+              UI_RED = 0xFFFC423B;

@@ -30,12 +30,12 @@ static void DrawBackground(const FrameMsg & msg, const FrameMsgContentRequest & 
 }
 
 static void DrawCheckMark(const FrameMsg & msg, const FrameMsgContentRequest & request) {
-    const bool isOn = CtlBtnIsChecked(msg.frame), isPushed = CtlBtnIsPushed(msg.frame);
-    const u32 mark = !FrameIsEnabled(msg.frame) ? isOn ? SKIN_CHECK_ON_DISABLED : SKIN_CHECK_OFF_DISABLED
-                     : isPushed                 ? isOn ? SKIN_CHECK_ON_PRESSED : SKIN_CHECK_OFF_PRESSED
-                     : isOn                     ? SKIN_CHECK_ON
+    const bool isChecked = CtlBtnIsChecked(msg.frame), isPushed = CtlBtnIsPushed(msg.frame);
+    const u32 cell = !FrameIsEnabled(msg.frame) ? isChecked ? SKIN_CHECK_ON_DISABLED : SKIN_CHECK_OFF_DISABLED
+                     : isPushed                 ? isChecked ? SKIN_CHECK_ON_PRESSED : SKIN_CHECK_OFF_PRESSED
+                     : isChecked                ? SKIN_CHECK_ON
                                                 : SKIN_CHECK_OFF;
-    s_checkMarks.Draw(msg.frame, request.rect, mark, request.layer, request.model);
+    s_checkMarks.Draw(msg.frame, request.rect, cell, request.layer, request.model);
 }
 
 // The caption of a pressed button moves with it to the right and down.
@@ -47,10 +47,11 @@ static FrameInsets GetInsets(const FrameMsg & msg) {
 }
 
 static void DrawCaption(const FrameMsg & msg, const CtlBtnMsgText & caption) {
-    constexpr u32 COLOR = 0xFFFFFFFF;
+    constexpr u32 ENABLED_COLOR = 0xFFFFFFFF;
     FrameText text = caption.text;
     text.fontFlags |= GR_FONT_GLOW;
-    text.color = caption.isHidden || !FrameIsEnabled(msg.frame) ? UI_GREY : COLOR;
+    // A blinking caption is grey instead of hidden.
+    text.color = caption.isHidden || !FrameIsEnabled(msg.frame) ? UI_GREY : ENABLED_COLOR;
     FrameContentAddText(msg.frame, text);
 }
 
@@ -91,10 +92,10 @@ void UiCtlBtnProc(const FrameMsg & msg) {
 // --- flat button
 
 static void DrawFlatPart(const FrameMsg & msg, const FrameMsgContentRequest & request) {
-    constexpr FrameArtRegion TICK = {{32, 0}, {32, 32}};
+    constexpr FrameArtRegion TICK_REGION = {{32, 0}, {32, 32}};
     if (request.part == CTLBTN_PART_CHECK_MARK) {
         if (CtlBtnIsChecked(msg.frame))
-            UiArtDrawPart(msg.frame, request.rect, SKIN_MARK, TICK, request.layer, request.model);
+            UiArtDrawPart(msg.frame, request.rect, SKIN_MARK, TICK_REGION, request.layer, request.model);
     } else if (CtlBtnIsPushed(msg.frame)) {
         UiArtDraw(msg.frame, request.rect, SKIN_PANEL_SUNKEN, request.layer, UI_ART_BLEND, request.model);
     } else if (FrameHasMouseFocus(msg.frame)) {

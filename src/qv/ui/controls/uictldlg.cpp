@@ -26,7 +26,7 @@ static bool IsPointInRect(const Rect2f & rect, const Coord2f & point) {
 
 // --- tint
 
-void UiCtlOnTint(const FrameMsg & msg) {
+void UiCtlHandleTintMsg(const FrameMsg & msg) {
     const auto * tint = msg.As<UiMsgSetTint>();
     if (!tint || *msg.param == tint->color) return;
     *msg.param = tint->color;
@@ -46,7 +46,7 @@ static const SkinArt & GetBodyArt(const FrameMsg & msg) {
     }
 }
 
-static void DrawTitled(const FrameMsg & msg, const FrameMsgDraw & draw, const Rect2f & artRect) {
+static void DrawTitledWindow(const FrameMsg & msg, const FrameMsgDraw & draw, const Rect2f & artRect) {
     constexpr f32 TITLE_ART_HEIGHT = 32, BORDER_X = 10, BORDER_BOTTOM = 14;
     const Rect2f body = {artRect.x0, artRect.y0, artRect.x1, artRect.y1 - TITLE_ART_HEIGHT};
     if (draw.Has(FRAME_LAYER_BACKGROUND) && UiCtlHasTint(msg))
@@ -59,7 +59,7 @@ static void DrawTitled(const FrameMsg & msg, const FrameMsgDraw & draw, const Re
     UiArtDraw(msg.frame, body, GetBodyArt(msg), FRAME_LAYER_BACKGROUND_2);
 }
 
-static void DrawUntitled(const FrameMsg & msg, const Rect2f & artRect) {
+static void DrawUntitledWindow(const FrameMsg & msg, const Rect2f & artRect) {
     constexpr u32 TRANSPARENT_WHITE = 0x50FFFFFF;
     HGrModel model;
     UiArtDraw(msg.frame, artRect, SKIN_WINDOW_NO_TITLE, FRAME_LAYER_BACKGROUND_2, UI_ART_BLEND, &model);
@@ -101,8 +101,8 @@ private:
 };
 
 void UiDlgShowActionKey(FrameId dlg, u32 action) {
-    u32 index = 0, key = 0;
-    const bool hasKey = FrameKeyRemapEnum(action, &index, &key);
+    u32 keyIndex = 0, key = 0;
+    const bool hasKey = FrameKeyRemapEnum(action, &keyIndex, &key);
     FrameSetHotkey(dlg, hasKey ? ConstKeyGetName(key) : TextEncode(TEXT_NONE));
 }
 
@@ -112,15 +112,15 @@ f32 UiDlgGetTitleWidth(FrameId dlg) {
     return std::ceil(Title(dlg).MeasureWidth()) + TITLE_PADDING + TITLE_PADDING_WITH_CLOSE;
 }
 
-static void Draw(const FrameMsg & msg, const FrameMsgDraw & draw) {
+static void DrawWindow(const FrameMsg & msg, const FrameMsgDraw & draw) {
     const Rect2f & outer = draw.outerRect;
     constexpr auto OVERHANG = SKIN_WINDOW_OVERHANG;
     const Rect2f artRect =
         MathRectAdd(outer, {-OVERHANG.left, -OVERHANG.bottom, OVERHANG.right, OVERHANG.top});
     if (HasTitle(msg))
-        DrawTitled(msg, draw, artRect);
+        DrawTitledWindow(msg, draw, artRect);
     else if (draw.Has(FRAME_LAYER_BACKGROUND_2))
-        DrawUntitled(msg, artRect);
+        DrawUntitledWindow(msg, artRect);
     if (draw.Has(FRAME_LAYER_TITLE) && HasTitle(msg)) {
         const f32 right =
             outer.x1 - (msg.classFlags & UI_DLG_CLOSE ? TITLE_PADDING_WITH_CLOSE : TITLE_PADDING);
@@ -179,7 +179,7 @@ void UiCtlDlgProc(const FrameMsg & msg) {
         hit.element = HitTestElement(msg, hit);
         return;
     }
-    case FrameMsgDraw::ID: Draw(msg, msg.Data<FrameMsgDraw>()); break;
+    case FrameMsgDraw::ID: DrawWindow(msg, msg.Data<FrameMsgDraw>()); break;
     case FrameMsgElementState::ID:
         if (msg.Data<FrameMsgElementState>().changed & 1 << FRAME_ELEMENT_CLOSE)
             FrameContentClearLayers(msg.frame, FrameLayerBit(FRAME_LAYER_BACKGROUND_3));
@@ -196,6 +196,6 @@ void UiCtlDlgProc(const FrameMsg & msg) {
             UpdateEscapeKey(msg);
         break;
     }
-    UiCtlOnTint(msg);
+    UiCtlHandleTintMsg(msg);
     FrameCallBaseProc(msg);
 }

@@ -36,6 +36,6 @@ struct UiMsgSetTint {
     u32 color;
 };
 inline void UiCtlSetTint(FrameId frame, u32 color) { FrameSend(frame, UiMsgSetTint{color}); }
-void UiCtlOnTint(const FrameMsg & msg);  // for classes with a tint, which is stored in msg.param
+void UiCtlHandleTintMsg(const FrameMsg & msg);  // for classes with a tint, which is stored in msg.param
 inline u32 UiCtlGetTint(const FrameMsg & msg) { return static_cast<u32>(*msg.param); }
 inline bool UiCtlHasTint(const FrameMsg & msg) { return (*msg.param >> 24 & 0xFF) != 0; }

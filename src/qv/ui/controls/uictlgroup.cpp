@@ -11,16 +11,16 @@
 namespace {
 
 enum Child : u32 {
-    CHILD_OPEN,
+    CHILD_ARROW,
     CHILD_NAME,
 };
 
 class CGroupHeader final : public UiCtlInstance {
     void OnCreate(FrameParam param) override;
-    void OnChecked(const BtnChecked & open) { Notify(GroupOpened{open.isChecked}); }
-    void OnDecoded(const TextDecoded & decoded) { Notify(decoded); }
+    void OnArrowChecked(const BtnChecked & open) { Notify(GroupOpened{open.isChecked}); }
+    void OnNameDecoded(const TextDecoded & decoded) { Notify(decoded); }
     void OnNamePressed(const ChildPressed & pressed) {
-        if (pressed.mouse.button == FRAME_BUTTON_LEFT) CtlBtnClick(Child(CHILD_OPEN));
+        if (pressed.mouse.button == FRAME_BUTTON_LEFT) CtlBtnClick(Child(CHILD_ARROW));
     }
 };
 
@@ -29,7 +29,7 @@ class CGroupHeader final : public UiCtlInstance {
 void CGroupHeader::OnCreate(FrameParam param) {
     constexpr u32 HOVER_COLOR = 0xFFFFF5DF;
     const UiChild children[] = {
-        {CHILD_OPEN, u"CheckOpen", UiCtlBtnExpandProc},
+        {CHILD_ARROW, u"CheckOpen", UiCtlBtnExpandProc},
         {.code = CHILD_NAME, .name = u"TxtName", .proc = CtlTextBtnProc, .param = param},
     };
     if (!CreateChildren(children)) return;
@@ -41,18 +41,18 @@ void CGroupHeader::OnCreate(FrameParam param) {
     if (FrameTestStyles(Id(), UI_GROUP_TOGGLE_BY_ARROW)) FrameIgnoreMouse(name);
     FrameSetForm(Id(), u"UiCtlGroupHeader");
     if (FrameTestStyles(Id(), UI_GROUP_ALWAYS_OPEN)) {
-        FrameShow(Child(CHILD_OPEN), false);
+        FrameShow(Child(CHILD_ARROW), false);
         FrameEnable(name, false);
     }
-    HandleChild(CHILD_OPEN, &CGroupHeader::OnChecked);
-    HandleChild(CHILD_NAME, &CGroupHeader::OnDecoded);
+    HandleChild(CHILD_ARROW, &CGroupHeader::OnArrowChecked);
+    HandleChild(CHILD_NAME, &CGroupHeader::OnNameDecoded);
     HandleChild(CHILD_NAME, &CGroupHeader::OnNamePressed);
 }
 
 void UiCtlGroupHeaderProc(const FrameMsg & msg) { UiCtlInstanceProc<CGroupHeader>(msg); }
-bool UiCtlGroupHeaderIsOpen(FrameId header) { return CtlBtnIsChecked(FrameGetChild(header, CHILD_OPEN)); }
+bool UiCtlGroupHeaderIsOpen(FrameId header) { return CtlBtnIsChecked(FrameGetChild(header, CHILD_ARROW)); }
 void UiCtlGroupHeaderSetOpen(FrameId header, bool isOpen) {
-    CtlBtnSetChecked(FrameGetChild(header, CHILD_OPEN), isOpen);
+    CtlBtnSetChecked(FrameGetChild(header, CHILD_ARROW), isOpen);
 }
 void UiCtlGroupHeaderSetName(FrameId header, const CodedChar * name) {
     CtlTextBtnSetCodedText(FrameGetChild(header, CHILD_NAME), name);

@@ -21,7 +21,7 @@ public:
         *query.styles |= CTLBTN_STYLE_TOGGLE;
         query.baseProc = UiCtlBtnProc;
     }
-    void SetActive(bool isActive);
+    void SetAutoHide(bool isAutoHiding);
 
 private:
     void OnCreate(FrameParam) override;
@@ -30,11 +30,11 @@ private:
     void OnTime(const FrameMsgTime & time) override;
     void OnNotifyParent(FrameMsgNotify & msg) override;
 
-    void RestartCountdown();  // on any input
+    void ShowUiAndRestartIdleTimer();  // on any input
     void SetUiHidden(bool isHidden);
     void UpdateCaption();
     static void OnInput(const EventHdr *, const void *) {
-        if (VERIFY(s_instance)) s_instance->RestartCountdown();
+        if (VERIFY(s_instance)) s_instance->ShowUiAndRestartIdleTimer();
     }
 
     static constexpr u32 TIMER_IDLE = 1;
@@ -42,8 +42,8 @@ private:
 
     static inline CHideUi * s_instance;
 
-    f32 m_remainingSeconds = 0;  // until the interface is hidden; 0: no countdown
-    bool m_isActive = false;
+    f32 m_countdownSeconds = 0;  // until the interface is hidden; 0: no countdown
+    bool m_isAutoHiding = false;
     bool m_isHidden = false;
 };
 
@@ -52,7 +52,7 @@ private:
 void UiCtlHideUiProc(const FrameMsg & msg) { UiCtlInstanceProc<CHideUi>(msg); }
 void UiCtlHideUiSetActive(FrameId btn, bool isActive) {
     CtlBtnSetChecked(btn, isActive);
-    CtlCall(btn, &CHideUi::SetActive, isActive);
+    CtlCall(btn, &CHideUi::SetAutoHide, isActive);
 }
 
 void CHideUi::OnCreate(FrameParam) {
@@ -62,29 +62,30 @@ void CHideUi::OnCreate(FrameParam) {
 }
 
 void CHideUi::OnDestroy() {
-    SetActive(false);
+    SetAutoHide(false);
     if (VERIFY(s_instance == this)) s_instance = nullptr;
 }
 
 void CHideUi::OnNotifyParent(FrameMsgNotify & msg) {
-    if (const auto * box = msg.notify.As<BtnChecked>()) SetActive(box->isChecked);
+    if (const auto * box = msg.notify.As<BtnChecked>()) SetAutoHide(box->isChecked);
 }
 
-void CHideUi::SetActive(bool isActive) {
-    if (std::exchange(m_isActive, isActive) == isActive) return;
+void CHideUi::SetAutoHide(bool isAutoHiding) {
+    constexpr i32 PRIORITY_BEFORE_FRAMES = 1;
+    if (std::exchange(m_isAutoHiding, isAutoHiding) == isAutoHiding) return;
     for (const u32 event : INPUT_EVENTS)
-        if (isActive)
-            EventSetHandler(event, OnInput, 1);
+        if (isAutoHiding)
+            EventSetHandler(event, OnInput, PRIORITY_BEFORE_FRAMES);
         else
             EventRemoveHandler(event, OnInput);
-    if (isActive) return FrameSetTimer(Id(), TIMER_IDLE, IDLE_SECONDS);
+    if (isAutoHiding) return FrameSetTimer(Id(), TIMER_IDLE, IDLE_SECONDS);
     FrameKillTimer(Id(), TIMER_IDLE);
     SetUiHidden(false);
-    if (std::exchange(m_remainingSeconds, 0.0f)) UpdateCaption();
+    if (std::exchange(m_countdownSeconds, 0.0f)) UpdateCaption();
 }
 
-void CHideUi::RestartCountdown() {
-    if (std::exchange(m_remainingSeconds, 0.0f)) UpdateCaption();
+void CHideUi::ShowUiAndRestartIdleTimer() {
+    if (std::exchange(m_countdownSeconds, 0.0f)) UpdateCaption();
     SetUiHidden(false);
     FrameSetTimer(Id(), TIMER_IDLE, IDLE_SECONDS);
 }
@@ -97,23 +98,23 @@ void CHideUi::SetUiHidden(bool isHidden) {
 
 void CHideUi::OnTimer(const FrameMsgTimer & timer) {
     if (timer.code != TIMER_IDLE || !CtlBtnIsChecked(Id())) return;
-    m_remainingSeconds = COUNTDOWN_SECONDS;
+    m_countdownSeconds = COUNTDOWN_SECONDS;
     UpdateCaption();
     FrameSubscribe<FrameMsgTime>(Id());
 }
 
 void CHideUi::OnTime(const FrameMsgTime & time) {
-    if (m_remainingSeconds <= 0) return;
-    const f32 previousSeconds = std::ceil(m_remainingSeconds);
-    m_remainingSeconds = std::max(0.0f, m_remainingSeconds - time.seconds);
-    if (std::ceil(m_remainingSeconds) != previousSeconds) UpdateCaption();
-    if (m_remainingSeconds == 0) SetUiHidden(true);
+    if (m_countdownSeconds <= 0) return;
+    const f32 previousSeconds = std::ceil(m_countdownSeconds);
+    m_countdownSeconds = std::max(0.0f, m_countdownSeconds - time.seconds);
+    if (std::ceil(m_countdownSeconds) != previousSeconds) UpdateCaption();
+    if (m_countdownSeconds == 0) SetUiHidden(true);
 }
 
 void CHideUi::UpdateCaption() {
     const CodedChar * caption = TextEncode(TEXT_HIDE_INTERFACE);
-    if (m_remainingSeconds > 0) {
-        const u32 remainingSeconds = static_cast<u32>(std::ceil(m_remainingSeconds));
+    if (m_countdownSeconds > 0) {
+        const u32 remainingSeconds = static_cast<u32>(std::ceil(m_countdownSeconds));
         char16_t minutes[12], seconds[12];
         StrPrintf(minutes, ArrayLength(minutes), u"%02u", remainingSeconds / 60);
         StrPrintf(seconds, ArrayLength(seconds), u"%02u", remainingSeconds % 60);

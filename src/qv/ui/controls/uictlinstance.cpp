@@ -1,15 +1,15 @@
 #include "qv/ui/controls/uictlinstance.h"
 
 void UiCtlInstance::OnMessage(const FrameMsg & msg) {
-    HandledMsg current = {msg, m_current};
-    m_current = &current;
+    HandledMsg current = {msg, m_handledMsg};
+    m_handledMsg = &current;
     DispatchMessage(msg);
     if (!current.skipsBase && !IsDestroyed() && msg.id != FrameMsgDestroy::ID) FrameCallBaseProc(msg);
-    m_current = current.outer;
+    m_handledMsg = current.outer;
 }
 
 bool UiCtlInstance::CallBase() {
-    HandledMsg * current = m_current;
+    HandledMsg * current = m_handledMsg;
     if (!VERIFY(current) || current->skipsBase) return true;
     current->skipsBase = true;
     FrameCallBaseProc(current->msg);
@@ -17,17 +17,17 @@ bool UiCtlInstance::CallBase() {
 }
 
 void UiCtlInstance::SkipBase() {
-    if (VERIFY(m_current)) m_current->skipsBase = true;
+    if (VERIFY(m_handledMsg)) m_handledMsg->skipsBase = true;
 }
 
 // --- registered handlers
 
-void UiCtlInstance::AddHandler(Handler handler, const void * method, usize bytes) {
-    std::memcpy(handler.methodBytes, method, bytes);
-    for (Handler & other : m_handlers)
-        if (other.messageId == handler.messageId && other.childCode == handler.childCode &&
-            other.msgType == handler.msgType) {
-            other = handler;
+void UiCtlInstance::AddHandler(Handler handler, const void * method, usize methodSize) {
+    std::memcpy(handler.methodBytes, method, methodSize);
+    for (Handler & existing : m_handlers)
+        if (existing.messageId == handler.messageId && existing.childCode == handler.childCode &&
+            existing.msgType == handler.msgType) {
+            existing = handler;
             return;
         }
     m_handlers.push_back(handler);
@@ -46,7 +46,7 @@ bool UiCtlInstance::CallHandler(u32 messageId, u32 childCode, const void * msgTy
 // --- dispatching messages
 
 void UiCtlInstance::DispatchMessage(const FrameMsg & msg) {
-    HandledMsg * current = m_current;
+    HandledMsg * current = m_handledMsg;
     if (CallHandler(msg.id, CHILD_NONE, msg.type, msg.data)) {
         // Broadcasts also reach the base class, because it may listen to them, too.
         if (msg.id >= FRAME_MSG_EX && msg.id < FRAME_MSG_EVENT) current->skipsBase = true;

@@ -198,11 +198,11 @@ private:
             (static_cast<T *>(self)->*method)(*static_cast<M *>(data));
     }
 
-    void AddHandler(Handler handler, const void * method, usize bytes);
+    void AddHandler(Handler handler, const void * method, usize methodSize);
     bool CallHandler(u32 messageId, u32 childCode, const void * msgType, void * data);
     void DispatchMessage(const FrameMsg & msg);
 
-    HandledMsg * m_current = nullptr;
+    HandledMsg * m_handledMsg = nullptr;
     std::vector<Handler> m_handlers;
 };
 

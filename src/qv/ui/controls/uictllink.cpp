@@ -92,9 +92,9 @@ private:
         FrameMarginsPlace(Child(CHILD_TEXT), TEXT_MARGINS, &freeRect);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        constexpr f32 SPACE = 8;
+        constexpr f32 BOTTOM_PADDING = 8;
         msg.size = FrameCalcSize(Child(CHILD_TEXT), msg.limit);
-        if (FrameTestStyles(Id(), UI_WEB_LINK_PADDED)) msg.size.y += SPACE;
+        if (FrameTestStyles(Id(), UI_WEB_LINK_PADDED)) msg.size.y += BOTTOM_PADDING;
     }
 
     void OpenPage() {
@@ -113,12 +113,13 @@ private:
 
 // Shows the address without its scheme; of the wiki only the host.
 void CWebLink::UpdateTip() {
+    constexpr usize SEPARATOR_CHARS = 3;
     char url[URL_CHARS];
     char16_t tip[URL_CHARS];
     UrlGetPage(m_urlId, m_page.c_str(), ArrayLength(url), url);
     std::string_view address = url;
     if (const usize separator = address.find("://"); separator != address.npos)
-        address.remove_prefix(separator + 3);
+        address.remove_prefix(separator + SEPARATOR_CHARS);
     if (UiUrlIsWiki(url)) address = address.substr(0, address.find('/'));
     StrFromUtf8(tip, std::string(address).c_str(), ArrayLength(tip));
     UiTipSet(Child(CHILD_TEXT), TextEncode(TEXT_PLAIN, {{TEXT_STR1, tip}}), UI_TIP_WIDE);

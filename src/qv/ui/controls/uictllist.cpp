@@ -36,7 +36,7 @@ void UiCtlListProc(const FrameMsg & msg) {
 
 // --- drop list
 
-static void DrawBox(const FrameMsg & msg, const FrameMsgContentRequest & request) {
+static void DrawDropListBox(const FrameMsg & msg, const FrameMsgContentRequest & request) {
     constexpr f32 BORDER = 3;
     const SkinArt & art = CtlDropListIsOpen(msg.frame) ? SKIN_DROP_LIST_OPEN
                           : FrameIsEnabled(msg.frame)  ? SKIN_DROP_LIST
@@ -52,7 +52,7 @@ void UiCtlDropListProc(const FrameMsg & msg) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlDropListProc; return;
     case FrameMsgContentRequest::ID:
         if (msg.Data<FrameMsgContentRequest>().part != CTLDROPLIST_PART_BOX) break;
-        return DrawBox(msg, msg.Data<FrameMsgContentRequest>());
+        return DrawDropListBox(msg, msg.Data<FrameMsgContentRequest>());
     case FrameMsgEnable::ID:
     case FrameMsgMouseFocus::ID: FrameContentClear(msg.frame); break;
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {14, 9, 36, 11}; return;
@@ -70,11 +70,12 @@ void UiCtlDropListProc(const FrameMsg & msg) {
 }
 
 void UiCtlDropListPopupProc(const FrameMsg & msg) {
+    constexpr u32 PART_BACKGROUND = 0;
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlListProc; return;
     case FrameMsgContentRequest::ID: {
         const auto & request = msg.Data<FrameMsgContentRequest>();
-        if (request.part) break;
+        if (request.part != PART_BACKGROUND) break;
         UiArtDraw(msg.frame, request.rect, SKIN_DROP_LIST_POPUP, request.layer, UI_ART_BLEND, request.model);
         return;
     }

@@ -78,13 +78,14 @@ static void RotateToVertical(HGrModel model) {
 }
 
 static void DrawSeparator(const FrameMsg & msg, const FrameMsgDraw & draw) {
+    constexpr f32 OVERHANG_LEFT = 7, OVERHANG_RIGHT = 8;  // of the thick line's ends
     const bool isVertical = msg.styles & UI_SEPARATOR_VERTICAL;
     Rect2f rect = draw.clientRect;
     HGrModel model;
     if (isVertical) rect = {0, 0, draw.size.y, draw.size.x};
     if (msg.styles & UI_SEPARATOR_THICK) {
-        UiArtDraw(msg.frame, MathRectAdd(rect, {-7, 0, 8, 0}), SKIN_LINE_THICK, FRAME_LAYER_BACKGROUND,
-                  UI_ART_BLEND, &model);
+        UiArtDraw(msg.frame, MathRectAdd(rect, {-OVERHANG_LEFT, 0, OVERHANG_RIGHT, 0}), SKIN_LINE_THICK,
+                  FRAME_LAYER_BACKGROUND, UI_ART_BLEND, &model);
     } else {
         const SkinArt & art = msg.styles & UI_SEPARATOR_STRONG ? SKIN_LINE_STRONG : SKIN_LINE;
         UiArtDrawPart(msg.frame, rect, art, {{0, 0}, {art.dims.x, 1}}, FRAME_LAYER_BACKGROUND, &model);

@@ -20,10 +20,10 @@ static constexpr struct {  // fractions of the handle's size, from its lower lef
 } GRIP_POSITIONS[] = {{0, 1}, {1, 1}, {1, 0}, {0, 0}, {0.5f, 1}, {1, 0.5f}, {0.5f, 0}, {0, 0.5f}};
 
 static Rect2f GetGripRect(u32 grip, const Coord2f & size) {
-    constexpr f32 HALF_SIZE = 4;
+    constexpr f32 HALF_GRIP_SIZE = 4;
     const f32 x = GRIP_POSITIONS[grip - FIRST_GRIP].x * size.x,
               y = GRIP_POSITIONS[grip - FIRST_GRIP].y * size.y;
-    return {x - HALF_SIZE, y - HALF_SIZE, x + HALF_SIZE, y + HALF_SIZE};
+    return {x - HALF_GRIP_SIZE, y - HALF_GRIP_SIZE, x + HALF_GRIP_SIZE, y + HALF_GRIP_SIZE};
 }
 
 static bool IsLeftGrip(FrameElement element) {
@@ -45,19 +45,19 @@ private:
     void OnCreate(FrameParam param) override;
     void OnMoved(const FrameMsgMoved & moved) override;
     void OnKeyDown(const FrameMsgKeyDown & down) override;
-    void OnTime(const FrameMsgTime &) override { FollowWindow(); }
+    void OnTime(const FrameMsgTime &) override { AlignWithWindow(); }
     void OnDraw(const FrameMsgDraw & draw) override;
 
     void OnHitTest(FrameMsgHitTest & hit);
     void OnElementState(const FrameMsgElementState & state);
     void OnFocus() { FrameContentClear(Id()); }
     void OnDragEnd();
-    void OnPref(const PrefMsgWindow & change);
+    void OnPlacementPrefChanged(const PrefMsgWindow & change);
     void OnShowHandles(const UiPlacementShowHandles & show) { FrameShow(Id(), show.isShown); }
-    void OnEnd() { FrameDestroy(Id()); }
+    void OnPlacementEnd() { FrameDestroy(Id()); }
 
     FrameId GetWindow() const { return FrameGetChild(FrameGetParent(Id()), m_param.window); }
-    void FollowWindow();
+    void AlignWithWindow();
     void SetAwaitingLayout(bool isAwaitingLayout);
     void SetAnchoredRect(FrameId frame, const Coord2f & position, const Coord2f & size,
                          const Coord2f & parentSize);
@@ -68,7 +68,7 @@ private:
     FrameElement m_pressedElement = FRAME_ELEMENT_NONE;
     bool m_isAwaitingLayout = false;  // until the window has its new position
 
-    std::optional<Coord2f> m_positionByKeys;  // since the last layout, which may round the position
+    std::optional<Coord2f> m_keyboardPosition;  // since the last layout, which may round the position
 };
 
 }  // namespace
@@ -84,9 +84,9 @@ void CPlacementHandle::OnCreate(FrameParam param) {
     Handle<FrameMsgFocus>(&CPlacementHandle::OnFocus);
     Handle<FrameMsgMoveEnd>(&CPlacementHandle::OnDragEnd);
     Handle<FrameMsgResizeEnd>(&CPlacementHandle::OnDragEnd);
-    FollowWindow();
-    Listen<PrefMsgWindow>(&CPlacementHandle::OnPref);
-    Listen<UiPlacementEnd>(&CPlacementHandle::OnEnd);
+    AlignWithWindow();
+    Listen<PrefMsgWindow>(&CPlacementHandle::OnPlacementPrefChanged);
+    Listen<UiPlacementEnd>(&CPlacementHandle::OnPlacementEnd);
     Listen<UiPlacementShowHandles>(&CPlacementHandle::OnShowHandles);
 }
 
@@ -101,7 +101,7 @@ void CPlacementHandle::SetAwaitingLayout(bool isAwaitingLayout) {
         FrameUnsubscribe<FrameMsgTime>(Id());
 }
 
-void CPlacementHandle::FollowWindow() {
+void CPlacementHandle::AlignWithWindow() {
     const FrameId window = GetWindow();
     const FrameGeometry geometry = window ? FrameGetGeometry(window) : FrameGeometry{};
     const bool hasSize = geometry.size.x != 0 || geometry.size.y != 0;
@@ -116,7 +116,7 @@ void CPlacementHandle::SetAnchoredRect(FrameId frame, const Coord2f & position, 
                          UiCalcPlacementAnchor(position, size, parentSize, neverCentred));
 }
 
-void CPlacementHandle::OnPref(const PrefMsgWindow & change) {
+void CPlacementHandle::OnPlacementPrefChanged(const PrefMsgWindow & change) {
     if (change.pref == m_param.pref) SetAwaitingLayout(true);
 }
 
@@ -124,11 +124,11 @@ void CPlacementHandle::OnPref(const PrefMsgWindow & change) {
 
 // The window may allow only certain sizes. Then the edge that the player does not drag stays where it is.
 void CPlacementHandle::OnMoved(const FrameMsgMoved & moved) {
-    m_positionByKeys.reset();
+    m_keyboardPosition.reset();
     const FrameId window = GetWindow();
     if (m_isAwaitingLayout || !window) return;
     const FrameGeometry geometry = FrameGetGeometry(window);
-    if (geometry.position == moved.position && geometry.size == moved.size)  // moved by FollowWindow
+    if (geometry.position == moved.position && geometry.size == moved.size)  // moved by AlignWithWindow
         return FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_BACKGROUND));
     if (!m_pressedElement) return SetAwaitingLayout(true);  // moved by the layout, not by the player
     Coord2f size = FrameCalcSize(window, moved.size);
@@ -141,7 +141,7 @@ void CPlacementHandle::OnMoved(const FrameMsgMoved & moved) {
 }
 
 void CPlacementHandle::OnDragEnd() {
-    FollowWindow();
+    AlignWithWindow();
     SavePlacement();
 }
 
@@ -166,9 +166,9 @@ void CPlacementHandle::OnKeyDown(const FrameMsgKeyDown & down) {
     }
     if (!window) return;
     const FrameGeometry geometry = FrameGetGeometry(window);
-    const Coord2f previous = m_positionByKeys.value_or(geometry.position);
+    const Coord2f previous = m_keyboardPosition.value_or(geometry.position);
     const Coord2f position = {previous.x + delta.x, previous.y + delta.y};
-    m_positionByKeys = position;
+    m_keyboardPosition = position;
     SetAnchoredRect(window, position, geometry.size, geometry.parentSize);
     SetAnchoredRect(Id(), position, geometry.size, geometry.parentSize);
     SavePlacement();
@@ -187,6 +187,7 @@ void CPlacementHandle::OnElementState(const FrameMsgElementState & state) {
     if (!GetWindow()) return;
     if (state.pressedElement) FrameSetFocus(Id());
     if (state.pressedElement == FRAME_ELEMENT_CAPTION && state.isDouble) {
+        // Restores the initial placement, but not whether the window is visible.
         const bool isShown = PrefGetWindowVisible(m_param.pref);
         PrefSetWindow(m_param.pref, m_initialPlacement);
         PrefSetWindowVisible(m_param.pref, isShown);

@@ -35,13 +35,13 @@ protected:
         return !CtlProgressRectIsVertical(client) &&
                client.y1 - client.y0 >= MIN_LINE_HEIGHT * FrameGetFontHeight(Id());
     }
-    void DrawText(const char16_t * text, const Rect2f & client, f32 overhang, u32 fontFlags, FrameLayer layer,
-                  UiModels * models) {
+    void DrawText(const char16_t * text, const Rect2f & client, f32 overhangX, u32 fontFlags,
+                  FrameLayer layer, UiModels * models) {
         TArray<HGrModel> textModels;
         FrameContentAddText(
             Id(),
             {.text = text,
-             .rect = {client.x0 - overhang, client.y0 - 1, client.x1 + overhang, client.y1 - 1},
+             .rect = {client.x0 - overhangX, client.y0 - 1, client.x1 + overhangX, client.y1 - 1},
              .layout = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE,
              .fontFlags = fontFlags,
              .color = UI_OFF_WHITE},
@@ -77,7 +77,7 @@ public:
     }
 
     void SetSkin(UiActionSkin skin);
-    void Flash(bool isDone);
+    void Flash(bool isActionDone);
 
 private:
     void OnCreate(FrameParam) override;
@@ -95,9 +95,9 @@ private:
 
     UiActionSkin m_skin = UI_ACTION_PLAIN;
     UiActionSkin m_previousSkin = UI_ACTION_PLAIN;
-    f32 m_fadeSecondsLeft = 0;           // until m_previousSkin has faded out
-    f32 m_flashSeconds = FLASH_SECONDS;  // since the flash began
-    bool m_isFlashDone = false;
+    f32 m_fadeSecondsLeft = 0;  // until m_previousSkin has faded out
+    f32 m_secondsSinceFlash = FLASH_SECONDS;
+    bool m_isActionDone = false;
     f32 m_opacity = 1;
     UiModels m_fill, m_previousFill, m_text, m_rim, m_flashModels;
 };
@@ -129,34 +129,34 @@ void CActionBar::SetSkin(UiActionSkin skin) {
     RedrawLayers(FILL_LAYERS);
 }
 
-void CActionBar::Flash(bool isDone) {
-    m_isFlashDone = isDone;
-    m_flashSeconds = 0;
+void CActionBar::Flash(bool isActionDone) {
+    m_isActionDone = isActionDone;
+    m_secondsSinceFlash = 0;
     FrameSubscribe<FrameMsgTime>(Id());
     RedrawLayers(FrameLayerBit(FRAME_LAYER_TOP));
 }
 
 void CActionBar::OnTime(const FrameMsgTime & time) {
-    if (m_fadeSecondsLeft <= 0 && m_flashSeconds >= FLASH_SECONDS) return;
+    if (m_fadeSecondsLeft <= 0 && m_secondsSinceFlash >= FLASH_SECONDS) return;
     if (m_fadeSecondsLeft > 0) {
         m_fadeSecondsLeft = std::max(0.0f, m_fadeSecondsLeft - time.seconds);
         if (m_fadeSecondsLeft == 0) RedrawLayers(FILL_LAYERS);
     }
-    if (m_flashSeconds < FLASH_SECONDS) {
-        m_flashSeconds += time.seconds;
-        if (m_flashSeconds >= FLASH_SECONDS) RedrawLayers(FrameLayerBit(FRAME_LAYER_TOP));
+    if (m_secondsSinceFlash < FLASH_SECONDS) {
+        m_secondsSinceFlash += time.seconds;
+        if (m_secondsSinceFlash >= FLASH_SECONDS) RedrawLayers(FrameLayerBit(FRAME_LAYER_TOP));
     }
     UpdateOpacity();
 }
 
 void CActionBar::UpdateOpacity() {
-    const f32 flash =
-        m_flashSeconds < FLASH_RISE_SECONDS
-            ? UiSmoothStep(FLASH_RISE_SECONDS - m_flashSeconds, FLASH_RISE_SECONDS)
-            : UiSmoothStep(m_flashSeconds - FLASH_RISE_SECONDS, FLASH_SECONDS - FLASH_RISE_SECONDS);
+    const f32 flashOpacity =
+        m_secondsSinceFlash < FLASH_RISE_SECONDS
+            ? UiSmoothStep(FLASH_RISE_SECONDS - m_secondsSinceFlash, FLASH_RISE_SECONDS)
+            : UiSmoothStep(m_secondsSinceFlash - FLASH_RISE_SECONDS, FLASH_SECONDS - FLASH_RISE_SECONDS);
     for (const UiModels * models : {&m_fill, &m_text, &m_rim}) models->SetAlpha(m_opacity);
     m_previousFill.SetAlpha(m_opacity * (1 - UiSmoothStep(m_fadeSecondsLeft, FADE_SECONDS)));
-    m_flashModels.SetAlpha(m_opacity * flash);
+    m_flashModels.SetAlpha(m_opacity * flashOpacity);
 }
 
 void CActionBar::DrawFill(const CtlProgressMsgDraw & bar, UiActionSkin skin, FrameLayer layer,
@@ -195,8 +195,8 @@ void CActionBar::OnDrawBar(const CtlProgressMsgDraw & bar) {
     }
     if (bar.draw.Has(FRAME_LAYER_TOP)) {
         m_flashModels.Clear();
-        if (m_flashSeconds < FLASH_SECONDS)
-            drawArt(m_isFlashDone ? SKIN_ACTION_FLASH_DONE : SKIN_ACTION_FLASH_INTERRUPTED, UI_ART_ADD,
+        if (m_secondsSinceFlash < FLASH_SECONDS)
+            drawArt(m_isActionDone ? SKIN_ACTION_FLASH_DONE : SKIN_ACTION_FLASH_INTERRUPTED, UI_ART_ADD,
                     FRAME_LAYER_TOP, &m_flashModels);
     }
     UpdateOpacity();
@@ -204,7 +204,9 @@ void CActionBar::OnDrawBar(const CtlProgressMsgDraw & bar) {
 
 void UiCtlProgressActionProc(const FrameMsg & msg) { UiCtlInstanceProc<CActionBar>(msg); }
 void UiCtlProgressActionSetSkin(FrameId bar, UiActionSkin skin) { CtlCall(bar, &CActionBar::SetSkin, skin); }
-void UiCtlProgressActionFlash(FrameId bar, bool isDone) { CtlCall(bar, &CActionBar::Flash, isDone); }
+void UiCtlProgressActionFlash(FrameId bar, bool isActionDone) {
+    CtlCall(bar, &CActionBar::Flash, isActionDone);
+}
 
 // --- missions
 
@@ -227,8 +229,8 @@ public:
         s_missionRateArrows.Close();
     }
 
-    void SetBorderColor(u32 color) { m_rimColor.Set(color); }
-    void SetFillColor(u32 color) { m_fillColor.Set(color); }
+    void SetBorderColor(u32 color) { m_rimColor.FadeTo(color); }
+    void SetFillColor(u32 color) { m_fillColor.FadeTo(color); }
     void SetRate(i32 rate) {
         if (CtlSetIfChanged(&m_rate, rate)) RedrawLayers(FrameLayerBit(FRAME_LAYER_TEXT));
     }
@@ -268,8 +270,8 @@ void CMissionBar::OnDrawBar(const CtlProgressMsgDraw & bar) {
     if (bar.draw.Has(FRAME_LAYER_IMAGE))
         s_missionMarker.Draw(Id(), client, fraction, FRAME_LAYER_IMAGE, &otherModels);
     if (bar.draw.Has(FRAME_LAYER_TEXT))
-        UiBarDrawRates(Id(), client, s_missionRateArrows, m_rate, FrameGetFontHeight(Id()), 0,
-                       FRAME_LAYER_TEXT, &otherModels);
+        UiBarDrawRateArrows(Id(), client, s_missionRateArrows, m_rate, FrameGetFontHeight(Id()), 0,
+                            FRAME_LAYER_TEXT, &otherModels);
     if (bar.draw.Has(FRAME_LAYER_OVERLAY)) {
         HGrModel model;
         m_rim.Clear();
@@ -299,16 +301,17 @@ class CEffectBar final : public CBar {
 public:
     static void OnClassInit() {
         const HGrTexture texture = GrTextureCreateSolid(0xFFFFFFFF);
-        const HGrMaterial white = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED);
-        s_whiteSquare = GrBuildQuad({0, 0, 1, 1}, 0, GR_BUILD_UV_COVER, white);
-        HandleClose(white);
+        const HGrMaterial whiteMaterial =
+            FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED);
+        s_whiteSquare = GrBuildQuad({0, 0, 1, 1}, 0, GR_BUILD_UV_COVER, whiteMaterial);
+        HandleClose(whiteMaterial);
         HandleClose(texture);
     }
     static void OnClassShutdown() { HandleCloseSafe(std::exchange(s_whiteSquare, nullptr)); }
 
     ~CEffectBar() override {
-        HandleCloseSafe(m_background);
-        HandleCloseSafe(m_bar);
+        HandleCloseSafe(m_backgroundModel);
+        HandleCloseSafe(m_fillModel);
     }
 
     void Flash() {
@@ -324,8 +327,8 @@ public:
 
 private:
     void OnCreate(FrameParam) override {
-        m_background = GrModelClone(s_whiteSquare);
-        m_bar = GrModelClone(s_whiteSquare);
+        m_backgroundModel = GrModelClone(s_whiteSquare);
+        m_fillModel = GrModelClone(s_whiteSquare);
         FrameSetHandlesOpacity(Id(), true);
         Handle<CtlProgressMsgDraw>(&CEffectBar::OnDrawBar);
         Handle<CtlProgressMsgClear>(&CEffectBar::OnClear);
@@ -349,15 +352,15 @@ private:
     }
     void OnDrawBar(const CtlProgressMsgDraw & bar) {
         if (bar.draw.Has(FRAME_LAYER_BACKGROUND))
-            FrameContentAddModels(Id(), 1, &m_background, FRAME_LAYER_BACKGROUND);
+            FrameContentAddModels(Id(), 1, &m_backgroundModel, FRAME_LAYER_BACKGROUND);
         if (bar.draw.Has(FRAME_LAYER_BACKGROUND_2))
-            FrameContentAddModels(Id(), 1, &m_bar, FRAME_LAYER_BACKGROUND_2);
+            FrameContentAddModels(Id(), 1, &m_fillModel, FRAME_LAYER_BACKGROUND_2);
     }
     void UpdateColors();
     void UpdateRects();
 
-    HGrModel m_background = nullptr;
-    HGrModel m_bar = nullptr;
+    HGrModel m_backgroundModel = nullptr;
+    HGrModel m_fillModel = nullptr;
     Coord2f m_size = {0, 0};
     u32 m_color = 0xFFFFFFFF;
     f32 m_opacity = 1;
@@ -382,8 +385,8 @@ void CEffectBar::UpdateColors() {
                   flash = std::clamp(m_flash.value, 0.0f, 1.0f);
         color |= static_cast<u32>(channel + (255 - channel) * flash + 0.5f) << shift;
     }
-    GrModelSetColor(m_background, alpha);
-    GrModelSetColor(m_bar, color);
+    GrModelSetColor(m_backgroundModel, alpha);
+    GrModelSetColor(m_fillModel, color);
 }
 
 void CEffectBar::UpdateRects() {
@@ -400,8 +403,8 @@ void CEffectBar::UpdateRects() {
         GrModelSetTransform(model, 0);
     };
     const f32 fillWidth = std::nearbyint((width - 2 * pixel) * fraction / pixel) * pixel;
-    setRect(m_background, {0, 0, width, height});
-    setRect(m_bar, {pixel, pixel, pixel + fillWidth, height - pixel});
+    setRect(m_backgroundModel, {0, 0, width, height});
+    setRect(m_fillModel, {pixel, pixel, pixel + fillWidth, height - pixel});
 }
 
 void UiCtlProgressSmoothProc(const FrameMsg & msg) { UiCtlInstanceProc<CEffectBar>(msg); }
@@ -422,7 +425,7 @@ static u32 GetFillIndex(UiStatSkin skin, u32 team) {
     case UI_STAT_HEALTH_BLEEDING: return SKIN_STAT_HEALTH_BLEEDING;
     case UI_STAT_UNKNOWN: return SKIN_STAT_UNKNOWN;
     case UI_STAT_PLAIN: return FILL_PLAIN;
-    default: return skin;
+    default: return skin;  // has the same number as its fill
     }
 }
 
@@ -494,7 +497,7 @@ void CStatBar::OnClassInit() {
         s_statFills.emplace_back(art, SKIN_STAT_FILL);
         s_statFills.back().Open();
     }
-    for (u32 team = 0; team < UI_STAT_NO_TEAM; ++team) {
+    for (u32 team = 0; team < UI_STAT_NO_TEAM; ++team) {  // 0 has the colours of the last team
         s_statFills.emplace_back(SKIN_STAT_TEAM, SKIN_STAT_FILL);
         s_statFills.back().Open(FilePath(SKIN_STAT_TEAM.file),
                                 &ConstColorGetTeamShift(team ? team : TEAM_COUNT));
@@ -559,8 +562,8 @@ void CStatBar::DrawTextAndRate(const CtlProgressMsgDraw & bar, UiModels * models
             FrameMeasureText(Id(), {.text = bar.text, .rect = unlimited, .layout = FRAME_TEXT_SINGLE_LINE}).x;
         m_maxTextWidth = std::max(m_maxTextWidth, width);
     }
-    UiBarDrawRates(Id(), client, s_statRateArrows, m_rate, FrameGetFontHeight(Id()),
-                   bar.text ? m_maxTextWidth : 0, FRAME_LAYER_OVERLAY, models);
+    UiBarDrawRateArrows(Id(), client, s_statRateArrows, m_rate, FrameGetFontHeight(Id()),
+                        bar.text ? m_maxTextWidth : 0, FRAME_LAYER_OVERLAY, models);
 }
 
 void CStatBar::OnDrawBar(const CtlProgressMsgDraw & bar) {

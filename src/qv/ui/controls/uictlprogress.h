@@ -16,7 +16,7 @@ enum UiActionSkin : u32 {
 };
 void UiCtlProgressActionProc(const FrameMsg & msg);
 void UiCtlProgressActionSetSkin(FrameId bar, UiActionSkin skin);
-void UiCtlProgressActionFlash(FrameId bar, bool isDone);  // isDone = false: the action was interrupted
+void UiCtlProgressActionFlash(FrameId bar, bool isActionDone);  // false: the action was interrupted
 
 // --- progress of a mission
 

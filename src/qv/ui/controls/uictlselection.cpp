@@ -33,9 +33,9 @@ static HGrGeoset BuildBorder(f32 thickness, f32 vOuter, f32 vInner) {
     Vertex vertices[2 * CORNERS];
     for (u32 i = 0; i < CORNERS; ++i) {
         const f32 x = POSITIONS[i][0], y = POSITIONS[i][1], u = static_cast<f32>(i) / (CORNERS - 1);
-        const auto inward = [=](f32 edge) { return edge == 0 ? thickness : 1 - thickness; };
+        const auto inset = [=](f32 edge) { return edge == 0 ? thickness : 1 - thickness; };
         vertices[i] = {x, y, 0, u, vOuter};
-        vertices[CORNERS + i] = {inward(x), inward(y), 0, u, vInner};
+        vertices[CORNERS + i] = {inset(x), inset(y), 0, u, vInner};
     }
     return GrGeosetCreate({ArrayLength(vertices), Vertex::FVF, vertices, ArrayLength(INDICES), INDICES}, 0);
 }
@@ -52,7 +52,7 @@ static HGrMaterial CreateMaterial(HGrTexture texture, bool isAnimated) {
                             FLAGS, SORT_ON_TOP);
 }
 
-static HGrModel BuildModel(f32 thickness) {
+static HGrModel BuildOutlineModel(f32 thickness) {
     constexpr bool IS_STATIC = false, IS_ANIMATED = true;
     const HGrTexture texture =
         GrTextureCreateFromFile(FilePath(SKIN_ANIMATED_OUTLINE.file), GR_TEXTURE_NO_MIPS);
@@ -92,10 +92,10 @@ private:
 void UiCtlAnimSelectionProc(const FrameMsg & msg) { UiCtlInstanceProc<CAnimatedOutline>(msg); }
 
 void CAnimatedOutline::OnCreate(FrameParam) {
-    constexpr f32 DESIGN_SIZE = 77;  // the thickness below is for frames of this size
+    constexpr f32 REFERENCE_SIZE = 77;  // the thickness below is for frames of this size
     const bool isLarge = FrameTestStyles(Id(), UI_SELECTION_LARGE);
     m_roundsPerSecond = isLarge ? 0.2f : 0.5f;
-    m_model = BuildModel((isLarge ? 4 : 10) / DESIGN_SIZE);
+    m_model = BuildOutlineModel((isLarge ? 4 : 10) / REFERENCE_SIZE);
     UpdateTexTransform();
     FrameSetTimer(Id(), 0, TICK_SECONDS);
 }

@@ -36,7 +36,7 @@ void UiCtlTitleProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlTextProc; return;
     case FrameMsgCreate::ID:
-        CtlTextSetColor(msg.frame, 0xFFFFFFFF);
+        CtlTextSetColor(msg.frame, UI_WHITE);
         CtlTextSetTextFlags(msg.frame, GR_FONT_SHADOW);
         FrameSetTextStyle(msg.frame, CONST_STYLE_HEADER_2);
         return;

@@ -22,7 +22,7 @@ static void RedrawCloseButtonIfChanged(const FrameMsg & msg) {
 // --- tips
 
 static constexpr Coord2f TIP_CLOSE_DISTANCE = {4, 4};
-static UiArtList s_tipClose(SKIN_CLOSE);
+static UiArtList s_tipCloseImages(SKIN_CLOSE);
 
 static void DrawTip(const FrameMsg & msg, const FrameMsgDraw & draw) {
     constexpr f32 BORDER = 2;
@@ -33,15 +33,15 @@ static void DrawTip(const FrameMsg & msg, const FrameMsgDraw & draw) {
         UiArtDraw(msg.frame, draw.outerRect, UiCtlHasTint(msg) ? SKIN_TIP_TINTED : SKIN_TIP,
                   FRAME_LAYER_BACKGROUND_2);
     if (draw.Has(FRAME_LAYER_BACKGROUND_3) && msg.classFlags & UI_TIP_CLOSE)
-        s_tipClose.Draw(msg.frame, GetCloseRect(draw.outerRect, TIP_CLOSE_DISTANCE), UiArtGetCloseCell(draw),
-                        FRAME_LAYER_BACKGROUND_3);
+        s_tipCloseImages.Draw(msg.frame, GetCloseRect(draw.outerRect, TIP_CLOSE_DISTANCE),
+                              UiArtGetCloseCell(draw), FRAME_LAYER_BACKGROUND_3);
 }
 
 void UiCtlTipProc(const FrameMsg & msg) {
     const bool hasClose = msg.classFlags & UI_TIP_CLOSE;
     switch (msg.id) {
-    case FrameMsgClassInit::ID: s_tipClose.Open(); return;
-    case FrameMsgClassShutdown::ID: s_tipClose.Close(); return;
+    case FrameMsgClassInit::ID: s_tipCloseImages.Open(); return;
+    case FrameMsgClassShutdown::ID: s_tipCloseImages.Close(); return;
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {7, 9, 7, hasClose ? 20.0f : 9.0f}; return;
     case FrameMsgHitTest::ID:
         if (hasClose && IsOnCloseButton(msg.Data<FrameMsgHitTest>(), TIP_CLOSE_DISTANCE))
@@ -50,14 +50,14 @@ void UiCtlTipProc(const FrameMsg & msg) {
     case FrameMsgDraw::ID: DrawTip(msg, msg.Data<FrameMsgDraw>()); break;
     case FrameMsgElementState::ID: RedrawCloseButtonIfChanged(msg); break;
     }
-    UiCtlOnTint(msg);
+    UiCtlHandleTintMsg(msg);
     FrameCallBaseProc(msg);
 }
 
 // --- hints
 
 static constexpr Coord2f HINT_CLOSE_DISTANCE = {2, 10};
-static UiArtList s_hintClose(SKIN_HINT_CLOSE), s_hintCloseWarning(SKIN_HINT_CLOSE_WARNING);
+static UiArtList s_hintCloseImages(SKIN_HINT_CLOSE), s_warningCloseImages(SKIN_HINT_CLOSE_WARNING);
 
 static void DrawHint(const FrameMsg & msg, const FrameMsgDraw & draw) {
     const bool isWarning = msg.classFlags & UI_HINT_WARNING, isMinor = msg.classFlags & UI_HINT_MINOR;
@@ -68,7 +68,7 @@ static void DrawHint(const FrameMsg & msg, const FrameMsgDraw & draw) {
     if (draw.Has(FRAME_LAYER_BACKGROUND_3) && msg.classFlags & UI_HINT_CLOSE) {
         const bool isHovered =
             draw.hoveredElement == FRAME_ELEMENT_CLOSE || draw.pressedElement == FRAME_ELEMENT_CLOSE;
-        (isWarning || isMinor ? s_hintCloseWarning : s_hintClose)
+        (isWarning || isMinor ? s_warningCloseImages : s_hintCloseImages)
             .Draw(msg.frame, GetCloseRect(draw.outerRect, HINT_CLOSE_DISTANCE), isHovered,
                   FRAME_LAYER_BACKGROUND_3);
     }
@@ -78,12 +78,12 @@ void UiCtlHintProc(const FrameMsg & msg) {
     const bool hasClose = msg.classFlags & UI_HINT_CLOSE;
     switch (msg.id) {
     case FrameMsgClassInit::ID:
-        s_hintClose.Open();
-        s_hintCloseWarning.Open();
+        s_hintCloseImages.Open();
+        s_warningCloseImages.Open();
         return;
     case FrameMsgClassShutdown::ID:
-        s_hintClose.Close();
-        s_hintCloseWarning.Close();
+        s_hintCloseImages.Close();
+        s_warningCloseImages.Close();
         return;
     case FrameMsgInsets::ID:
         msg.Data<FrameMsgInsets>().insets = {10, 12, 10, hasClose ? 26.0f : 12.0f};

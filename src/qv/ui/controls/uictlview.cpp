@@ -49,7 +49,7 @@ static void TabProc(const FrameMsg & msg) {
     }
     if (const auto * caption = msg.As<CtlBtnMsgText>()) {
         FrameText text = caption->text;
-        text.color = FrameIsEnabled(msg.frame) ? 0xFFFFFFFF : UI_GREY;
+        text.color = FrameIsEnabled(msg.frame) ? UI_WHITE : UI_GREY;
         text.fontFlags |= GR_FONT_GLOW;
         return FrameContentAddText(msg.frame, text);
     }
@@ -74,15 +74,15 @@ void UiCtlPageProc(const FrameMsg & msg) {
         msg.Data<FrameMsgInsets>().insets = {0, 0, 0, 0};
     } else if (msg.Is<CtlPageMsgMetrics>()) {
         auto & metrics = msg.Data<CtlPageMsgMetrics>();
-        const bool isHidden = metrics.isRowHidden;
-        metrics = isHidden ? CtlPageMsgMetrics{.isRowHidden = true, .gap = 0, .height = 0}
-                           : CtlPageMsgMetrics{.isRowHidden = false,
-                                               .pageClass = PageProc,
-                                               .tabClass = TabProc,
-                                               .left = 8,
-                                               .gap = 0,
-                                               .gapBelow = -2,
-                                               .height = 26};
+        const bool isRowHidden = metrics.isRowHidden;
+        metrics = isRowHidden ? CtlPageMsgMetrics{.isRowHidden = true, .gap = 0, .height = 0}
+                              : CtlPageMsgMetrics{.isRowHidden = false,
+                                                  .pageClass = PageProc,
+                                                  .tabClass = TabProc,
+                                                  .left = 8,
+                                                  .gap = 0,
+                                                  .gapBelow = -2,
+                                                  .height = 26};
     } else {
         FrameCallBaseProc(msg);
     }

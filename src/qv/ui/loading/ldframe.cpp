@@ -19,6 +19,7 @@
 #include "qv/const/consttext.h"
 #include "qv/download/dn.h"
 #include "qv/mission/mscli.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlprogress.h"
 #include "qv/ui/controls/uictltext.h"
@@ -30,7 +31,7 @@
 
 namespace {
 
-constexpr u32 MAP_WITHOUT_STILL = 855;
+constexpr u32 MAP_WITHOUT_IMAGE = 855;
 constexpr f32 BAND_HEIGHT_FRACTION = 0.13020833f;  // fraction of the screen's height
 
 // --- background image ---------------------------------------------------------------------------------
@@ -42,7 +43,7 @@ u32 GetRegionImageFile(u32 region) {
     return FILES[region < ArrayLength(FILES) ? region : 0];
 }
 
-void RenderMapView(const Coord2u & screen) {
+void RenderMapView(const Coord2u & screenSize) {
     constexpr f32 FOV = 1.308997f, FAR_PLANE = 48000;
     const Coord3f up = {0, 0, -1};
     Coord3f eye, direction;
@@ -50,7 +51,7 @@ void RenderMapView(const Coord2u & screen) {
     const Coord3f target = {eye.x + direction.x, eye.y + direction.y, eye.z + direction.z};
     GrTransformIdentity(GR_TRANSFORM_CAMERA);
     GrTransformPerspective(GR_TRANSFORM_CAMERA, FOV, FAR_PLANE,
-                           static_cast<f32>(screen.x) / static_cast<f32>(screen.y),
+                           static_cast<f32>(screenSize.x) / static_cast<f32>(screenSize.y),
                            GR_PERSPECTIVE_HORIZONTAL);
     GrTransformIdentity(GR_TRANSFORM_VIEW);
     GrTransformLookAt(GR_TRANSFORM_VIEW, eye, target, up);
@@ -61,25 +62,25 @@ void RenderMapView(const Coord2u & screen) {
 }
 
 // Captures the current map from the camera position that the map defines. Null: not supported.
-HGrTexture CaptureMapStill(const Coord2u & screen) {
-    constexpr u32 CAPS_CAPTURE = 0x80000, MAX_SIDE = 1024;
-    if (!(GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & CAPS_CAPTURE) || !screen.x || !screen.y)
+HGrTexture CaptureMapImage(const Coord2u & screenSize) {
+    constexpr u32 CAN_CAPTURE_FLAG = 0x80000, MAX_SIDE = 1024;
+    if (!(GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & CAN_CAPTURE_FLAG) || !screenSize.x || !screenSize.y)
         return nullptr;
-    RenderMapView(screen);
-    const Coord2u textureDims = {std::min(std::bit_ceil(screen.x), MAX_SIDE),
-                                 std::min(std::bit_ceil(screen.y), MAX_SIDE)};
-    const ImgBits capturedImage = GrImageAlloc(GR_FORMAT_ARGB8888, screen, 1, nullptr);
+    RenderMapView(screenSize);
+    const Coord2u textureDims = {std::min(std::bit_ceil(screenSize.x), MAX_SIDE),
+                                 std::min(std::bit_ceil(screenSize.y), MAX_SIDE)};
+    const ImgBits capturedImage = GrImageAlloc(GR_FORMAT_ARGB8888, screenSize, 1, nullptr);
     const ImgBits scaledImage = GrImageAlloc(GR_FORMAT_ARGB8888, textureDims, 1, nullptr);
-    HGrTexture still = nullptr;
-    if (GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, screen, capturedImage[0])) {
+    HGrTexture mapImage = nullptr;
+    if (GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, screenSize, capturedImage[0])) {
         GrImageScale(scaledImage[0], nullptr, GR_FORMAT_ARGB8888, textureDims, capturedImage[0], nullptr,
-                     GR_FORMAT_ARGB8888, screen, 0);
-        still = GrTextureCreate(scaledImage, GR_FORMAT_ARGB8888, textureDims, 1,
-                                GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
+                     GR_FORMAT_ARGB8888, screenSize, 0);
+        mapImage = GrTextureCreate(scaledImage, GR_FORMAT_ARGB8888, textureDims, 1,
+                                   GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
     }
     GrImageFree(scaledImage);
     GrImageFree(capturedImage);
-    return still;
+    return mapImage;
 }
 
 HGrMaterial CreateFadingMaterial(HGrTexture texture) {
@@ -133,7 +134,7 @@ private:
     };
 
     void CreateBackground(const LdFrameParam & param);
-    void CreateTexts(u32 map);
+    void CreateForeground(u32 map);
     void ShowServerAddress();
     void ShowProgress(const DnProgress & progress);
 
@@ -155,7 +156,7 @@ void CLoading::OnCreate(FrameParam createParam) {
     DnCancelAll();
     DnRequestBaseFiles();
     DnTrackBegin();
-    CreateTexts(param.map);
+    CreateForeground(param.map);
     FrameSubscribe<FrameMsgTime>(Id());
 }
 
@@ -167,21 +168,22 @@ void CLoading::OnDestroy() {
 
 void CLoading::CreateBackground(const LdFrameParam & param) {
     const FrameId image = CreateBackgroundImage(Id(), CHILD_BACKGROUND);
-    const Coord2u screen = {GrDeviceGetMetric(nullptr, GR_METRIC_CX),
-                            GrDeviceGetMetric(nullptr, GR_METRIC_CY)};
+    const Coord2u screenSize = {GrDeviceGetMetric(nullptr, GR_METRIC_CX),
+                                GrDeviceGetMetric(nullptr, GR_METRIC_CY)};
     FrameSetHideWithUi(image, false);
-    const bool showsStill = param.showsMapImage && param.map != MAP_WITHOUT_STILL && MapIsCreated();
-    const HandleOwner<HGrTexture> still = showsStill ? CaptureMapStill(screen) : nullptr;
-    if (still) {
-        const HandleOwner<HGrMaterial> material = CreateFadingMaterial(still);
-        CtlImgSetImage(image, {material, {static_cast<f32>(screen.x), static_cast<f32>(screen.y)}});
+    const bool canCaptureMap = param.showsMapImage && param.map != MAP_WITHOUT_IMAGE && MapIsCreated();
+    const HandleOwner<HGrTexture> mapImage = canCaptureMap ? CaptureMapImage(screenSize) : nullptr;
+    if (mapImage) {
+        const HandleOwner<HGrMaterial> material = CreateFadingMaterial(mapImage);
+        CtlImgSetImage(image, {material, {static_cast<f32>(screenSize.x), static_cast<f32>(screenSize.y)}});
         return;
     }
     ShowRegionImage(image, param.map);
 }
 
-void CLoading::CreateTexts(u32 map) {
+void CLoading::CreateForeground(u32 map) {
     constexpr TextId TEXT_WAITING{680};
+    constexpr u32 ADDRESS_COLOR = 0xFF7F7F7F;
     const TextId name = map < MISSIONS ? ConstMissionGet(map).nameText : TEXT_EMPTY;
     const UiChild CHILDREN[] = {
         {CHILD_SERVER, u"ServerIp", CtlTextProc, TEXT_EMPTY, FRAME_STYLE_HIDDEN},
@@ -200,9 +202,9 @@ void CLoading::CreateTexts(u32 map) {
     CtlImgSetImage(Child(CHILD_BAND), {band, BAND_SIZE, {{0, 0.5f / BAND_SIZE.y}, {1, 1 - 1 / BAND_SIZE.y}}});
     UiCtlProgressActionSetSkin(Child(CHILD_PROGRESS), UI_ACTION_LOADING);
     FrameSetTextStyle(Child(CHILD_SERVER), CONST_STYLE_DEEMPHASIS);
-    CtlTextSetColor(Child(CHILD_SERVER), 0xFF7F7F7F);
+    CtlTextSetColor(Child(CHILD_SERVER), ADDRESS_COLOR);
     FrameSetTextStyle(Child(CHILD_MISSION), CONST_STYLE_HEADER_2);
-    CtlTextSetColor(Child(CHILD_MISSION), 0xFFFFFFFF);
+    CtlTextSetColor(Child(CHILD_MISSION), UI_WHITE);
     FrameSetDepth(Child(CHILD_SERVER), 2);
     for (const u32 child : {CHILD_MISSION, CHILD_PROGRESS, CHILD_STATUS, CHILD_FILES})
         FrameSetDepth(Child(child), 1);

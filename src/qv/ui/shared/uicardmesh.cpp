@@ -46,10 +46,11 @@ static void AddRing(const Coord2f & cardSize, const Ring & ring, f32 v, std::vec
         const u32 corner = i / (CORNER_STEPS + 1) % 4,
                   step = i == RING_VERTICES - 1 ? 0 : i % (CORNER_STEPS + 1);
         const f32 angle = PI / 2 * (static_cast<f32>(corner) + static_cast<f32>(step) / CORNER_STEPS);
-        const f32 outX = std::sin(angle), outY = std::cos(angle);
-        vertices->push_back({signX[corner] * cornerX + ring.cornerRadius * outX,
-                             signY[corner] * cornerY + ring.cornerRadius * outY, ring.z, 0, v,
-                             0.5f + 0.5f * ring.outwardSlope * outX, 0.5f - 0.5f * ring.outwardSlope * outY});
+        const f32 outwardX = std::sin(angle), outwardY = std::cos(angle);
+        vertices->push_back({signX[corner] * cornerX + ring.cornerRadius * outwardX,
+                             signY[corner] * cornerY + ring.cornerRadius * outwardY, ring.z, 0, v,
+                             0.5f + 0.5f * ring.outwardSlope * outwardX,
+                             0.5f - 0.5f * ring.outwardSlope * outwardY});
     }
     // All rings use the u of the outermost one, otherwise the texture would be slanted.
     f32 perimeter = 0;
@@ -71,9 +72,9 @@ static HGrGeoset BuildFromRings(const Coord2f & cardSize, const Ring * rings, u3
         AddRing(cardSize, rings[i], maxV * static_cast<f32>(i) / static_cast<f32>(count - 1), &vertices);
     for (u32 ring = 0; ring + 1 < count; ++ring) {
         for (u32 i = 0; i + 1 < RING_VERTICES; ++i) {
-            const u32 a = ring * RING_VERTICES + i, b = a + RING_VERTICES;
-            for (const u32 corner : {a, b, a + 1, a + 1, b, b + 1})
-                indices.push_back(static_cast<u16>(corner));
+            const u32 current = ring * RING_VERTICES + i, next = current + RING_VERTICES;
+            for (const u32 index : {current, next, current + 1, current + 1, next, next + 1})
+                indices.push_back(static_cast<u16>(index));
         }
     }
     return GrGeosetCreate({static_cast<u32>(vertices.size()), Vertex::FVF, vertices.data(),

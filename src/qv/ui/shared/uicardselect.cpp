@@ -30,7 +30,7 @@ constexpr f32 PI = 3.1415927f;
 constexpr Coord3f EYE = {0, 0, -1.3032253f};  // from here, a view of 75 degrees is 2 units wide at the track
 
 struct Card {
-    Card(u32 index, bool isEnabled) : isEnabled(isEnabled), caption(index) {}
+    Card(u32 index, bool isEnabled) : isEnabled(isEnabled), labelText(index) {}
     ~Card() { CloseLabelModels(); }
     void CloseLabelModels() {
         for (const HGrModel model : labelModels) HandleClose(model);
@@ -46,7 +46,7 @@ struct Card {
     MathSpring scale = {0.1f, 1, 1, 0};
     MathSpring uprightness = {0.2f, 0, 1, 0};  // 0: lying, 1: upright
     HandleOwner<HGrModel> image, rim, glow;
-    CtlCaption caption;
+    CtlCaption labelText;
     TArray<HGrModel> labelModels;
     f32 labelLength = 1;
 };
@@ -59,11 +59,11 @@ public:
 
     void AddCard(bool isEnabled, HGrMaterial material, const FrameUvRect & uvRect);
     void Clear();
-    void Enable(u32 index, bool isEnabled);
-    void RestartAppearance();
+    void SetCardEnabled(u32 index, bool isEnabled);
+    void RestartEntranceAnimation();
     void Select(u32 index) {
         m_selected = index;
-        ScrollTo(index);
+        ScrollIntoView(index);
     }
     u32 Selected() const { return m_selected; }
     bool IsVisible(u32 index) const {
@@ -76,7 +76,7 @@ public:
 
 private:
     void OnCreate(FrameParam param);
-    void OnKey(u32 key);
+    void OnKeyDown(u32 key);
     void OnMouseDown(const FrameMouse & mouse);
     Card * FindCard(u32 index) const {
         return VERIFY(index < m_cards.size()) ? m_cards[index].get() : nullptr;
@@ -87,16 +87,16 @@ private:
         for (const auto & card : m_cards) BuildLabel(card.get());
     }
 
-    void ChooseCard(u32 index, bool isDouble = false);
-    u32 FindNextEnabled(u32 from, i32 step) const;
-    void ScrollTo(u32 index);
+    void ChooseCard(u32 index, bool isDoubleClick = false);
+    u32 FindNextEnabled(u32 startIndex, i32 step) const;
+    void ScrollIntoView(u32 index);
     f32 CalcTrackPosition(u32 index) const;  // visible from 0 to 1
     Coord3f CalcTrackPoint(f32 trackPosition, Coord3f * tangent) const;
 
     void Resize(const Coord2f & size);
     void UpdateCards(f32 seconds);
     void UpdateScrolling(f32 seconds);
-    void UpdateAppearance(f32 seconds);
+    void UpdateEntranceAnimation(f32 seconds);
     void UpdateTransforms(Card * card, f32 trackPosition) const;
     void UpdateHover();
     u32 FindCardAt(const Coord2f & point) const;
@@ -116,7 +116,7 @@ private:
     f32 m_fov = 1;        // horizontal, radians
     u32 m_selected = UI_CARD_NONE;
     MathSpring m_scroll = {0.5f, 0, 0, 0};
-    Coord2f m_mouse = {};
+    Coord2f m_mousePoint = {};
     u32 m_framesShown = 0;   // since the cards began to appear
     f32 m_secondsShown = 0;  // likewise
     f32 m_glowOffset = 0;
@@ -129,22 +129,23 @@ bool IsWrittenTopToBottom() { return UiLanguageGetEffective(UI_LANGUAGE_TEXT) ==
 // --- track --------------------------------------------------------------------------------------------
 
 void CardCarousel::Resize(const Coord2f & size) {
-    constexpr f32 MIN_VIEW_HEIGHT = 1.2f;  // card heights
-    constexpr f32 MAX_FOV = 1.308997f;     // 75 degrees, for a view that is 2 wide
+    constexpr f32 MIN_VIEW_HEIGHT = 1.2f;                       // card heights
+    constexpr f32 DEFAULT_VIEW_WIDTH = 2, MAX_FOV = 1.308997f;  // 75 degrees, for the default width
     // Tangent of half the field of view, per unit of the view's width.
     constexpr f32 TAN_PER_WIDTH = 0.3836635f;
     if (!(size.x > 0) || !(size.y > 0)) return;
     m_size = size;
-    const f32 aspect = size.x / size.y, height = MIN_VIEW_HEIGHT * m_params.cardSize.y;
-    const bool isHighEnough = 2 / aspect > height;
-    m_viewWidth = isHighEnough ? 2 : aspect * height;
-    m_fov = isHighEnough ? MAX_FOV : 2 * std::atan(m_viewWidth * TAN_PER_WIDTH);
+    const f32 aspect = size.x / size.y, minHeight = MIN_VIEW_HEIGHT * m_params.cardSize.y;
+    const bool fitsMinHeight = DEFAULT_VIEW_WIDTH / aspect > minHeight;
+    m_viewWidth = fitsMinHeight ? DEFAULT_VIEW_WIDTH : aspect * minHeight;
+    m_fov = fitsMinHeight ? MAX_FOV : 2 * std::atan(m_viewWidth * TAN_PER_WIDTH);
 
-    const u32 points = m_params.visibleCards - 1;
+    const u32 pointCount = m_params.visibleCards - 1;
     const f32 endX = (m_params.cardSize.x + m_viewWidth) / 2;
-    m_trackPoints.resize(points);
-    for (u32 i = 0; i < points; ++i) {
-        const f32 angle = points > 1 ? static_cast<f32>(i) / static_cast<f32>(points - 1) * PI : PI / 2;
+    m_trackPoints.resize(pointCount);
+    for (u32 i = 0; i < pointCount; ++i) {
+        const f32 angle =
+            pointCount > 1 ? static_cast<f32>(i) / static_cast<f32>(pointCount - 1) * PI : PI / 2;
         m_trackPoints[i] = {-endX * std::cos(angle), 0,
                             m_params.trackNear +
                                 endX * (m_params.trackFar - m_params.trackNear) * std::sin(angle)};
@@ -160,13 +161,15 @@ f32 CardCarousel::CalcTrackPosition(u32 index) const {
 
 // A Catmull-Rom spline through all points of the track.
 Coord3f CardCarousel::CalcTrackPoint(f32 trackPosition, Coord3f * tangent) const {
-    const i32 last = static_cast<i32>(m_trackPoints.size()) - 1;
-    const f32 scaled = std::clamp(trackPosition, 0.0f, 1.0f) * static_cast<f32>(last);
+    const i32 lastIndex = static_cast<i32>(m_trackPoints.size()) - 1;
+    const f32 scaled = std::clamp(trackPosition, 0.0f, 1.0f) * static_cast<f32>(lastIndex);
     const i32 segment = static_cast<i32>(scaled);
     const f32 u = scaled - static_cast<f32>(segment);
-    const auto point = [&](i32 i) { return m_trackPoints[static_cast<usize>(std::clamp(i, 0, last))]; };
-    const Coord3f p0 = point(segment - 1), p1 = point(segment), p2 = point(segment + 1),
-                  p3 = point(segment + 2);
+    const auto getPoint = [&](i32 i) {
+        return m_trackPoints[static_cast<usize>(std::clamp(i, 0, lastIndex))];
+    };
+    const Coord3f p0 = getPoint(segment - 1), p1 = getPoint(segment), p2 = getPoint(segment + 1),
+                  p3 = getPoint(segment + 2);
     const auto interpolate = [&](f32 Coord3f::* axis, f32 * slope) {
         const f32 a = p0.*axis, b = p1.*axis, c = p2.*axis, d = p3.*axis;
         const f32 cubic = (3 * (b - c) + d - a) / 2, quadratic = a - 2.5f * b + 2 * c - d / 2,
@@ -181,7 +184,7 @@ Coord3f CardCarousel::CalcTrackPoint(f32 trackPosition, Coord3f * tangent) const
     return {x, 0, z};
 }
 
-void CardCarousel::ScrollTo(u32 index) {
+void CardCarousel::ScrollIntoView(u32 index) {
     constexpr f32 EDGE_FRACTION = 0.1f;
     if (index >= m_cards.size()) return;
     const f32 position = CalcTrackPosition(index),
@@ -227,12 +230,12 @@ void CardCarousel::AddCard(bool isEnabled, HGrMaterial material, const FrameUvRe
 }
 
 void CardCarousel::Clear() {
-    for (const auto & card : m_cards) card->caption.SetText(Id(), nullptr);  // cancels pending translations
+    for (const auto & card : m_cards) card->labelText.SetText(Id(), nullptr);  // cancels pending translations
     m_cards.clear();
     m_selected = UI_CARD_NONE;
 }
 
-void CardCarousel::RestartAppearance() {
+void CardCarousel::RestartEntranceAnimation() {
     m_framesShown = 0;
     m_secondsShown = 0;
     for (const auto & card : m_cards) {
@@ -241,19 +244,19 @@ void CardCarousel::RestartAppearance() {
     }
 }
 
-void CardCarousel::Enable(u32 index, bool isEnabled) {
+void CardCarousel::SetCardEnabled(u32 index, bool isEnabled) {
     Card * card = FindCard(index);
     if (!card || !CtlSetIfChanged(&card->isEnabled, isEnabled)) return;
     BuildLabel(card);
     if (isEnabled || index != m_selected) return;
-    const u32 other = FindNextEnabled(index, 1);
-    if (other != UI_CARD_NONE) ChooseCard(other);
+    const u32 replacement = FindNextEnabled(index, 1);
+    if (replacement != UI_CARD_NONE) ChooseCard(replacement);
 }
 
 // from = UI_CARD_NONE: starts at the first card, or at the last one if `step` is negative.
-u32 CardCarousel::FindNextEnabled(u32 from, i32 step) const {
+u32 CardCarousel::FindNextEnabled(u32 startIndex, i32 step) const {
     const i32 count = static_cast<i32>(m_cards.size());
-    i32 index = from != UI_CARD_NONE ? static_cast<i32>(from) : step > 0 ? -1 : count;
+    i32 index = startIndex != UI_CARD_NONE ? static_cast<i32>(startIndex) : step > 0 ? -1 : count;
     for (i32 i = 0; i < count; ++i) {
         index = (index + step + count) % count;
         if (m_cards[static_cast<usize>(index)]->isEnabled) return static_cast<u32>(index);
@@ -261,10 +264,10 @@ u32 CardCarousel::FindNextEnabled(u32 from, i32 step) const {
     return UI_CARD_NONE;
 }
 
-void CardCarousel::ChooseCard(u32 index, bool isDouble) {
+void CardCarousel::ChooseCard(u32 index, bool isDoubleClick) {
     UiPlaySound(UI_SOUND_SELECT);
     m_selected = index;
-    if (!Notify(CardChosen{index, isDouble}) || isDouble) return;
+    if (!Notify(CardChosen{index, isDoubleClick}) || isDoubleClick) return;
     for (u32 i = 0; i < m_cards.size(); ++i) m_cards[i]->isChosen = i == index;
     Select(index);
 }
@@ -275,7 +278,7 @@ void CardCarousel::SetLabel(u32 index, const CodedChar * text, bool isVertical) 
     Card * card = FindCard(index);
     if (!card) return;
     card->isLabelVertical = isVertical;
-    card->caption.SetCoded(Id(), text);
+    card->labelText.SetCoded(Id(), text);
     BuildLabel(card);
 }
 
@@ -284,10 +287,11 @@ void CardCarousel::SetLabel(u32 index, const CodedChar * text, bool isVertical) 
 void CardCarousel::BuildLabel(Card * card) const {
     constexpr u32 COLOR_ENABLED = 0xFFFFFFFF;
     constexpr f32 MAX_EXTENT = 1000;
-    std::u16string text = card->caption.Text();
+    std::u16string text = card->labelText.Text();
     const bool isTopToBottom = card->isLabelVertical && IsWrittenTopToBottom();
     card->CloseLabelModels();
     if (text.empty()) return;
+    // From top to bottom, each character has its own line.
     for (usize i = text.size(); isTopToBottom && --i;) text.insert(i, 1, u'\n');
     Rect2f bounds = {};
     FrameTextLayoutParams params = {.bounds = &bounds};
@@ -305,7 +309,7 @@ void CardCarousel::BuildLabel(Card * card) const {
 // --- animation ----------------------------------------------------------------------------------------
 
 // The cards appear one after the other.
-void CardCarousel::UpdateAppearance(f32 seconds) {
+void CardCarousel::UpdateEntranceAnimation(f32 seconds) {
     constexpr f32 LAST_CARD_SECONDS = 0.5f;
     if (++m_framesShown > LOADING_FRAMES)
         m_secondsShown += seconds;  // skips them, because loading makes them too long
@@ -320,14 +324,14 @@ void CardCarousel::UpdateAppearance(f32 seconds) {
 
 // Scrolls while the mouse is near the left or right end of the control.
 void CardCarousel::UpdateScrolling(f32 seconds) {
-    constexpr f32 MAX_REST_DISTANCE = 0.001f, EDGE_X = 0.75f, SPEED = 8;
+    constexpr f32 MAX_REST_DISTANCE = 0.001f, EDGE_X = 0.75f, SCROLL_SPEED = 8;
     const f32 visibleCards = static_cast<f32>(m_params.visibleCards),
               cardCount = static_cast<f32>(m_cards.size());
     MathSmoothDamp(&m_scroll, seconds);
     if (FrameHasMouseFocus(Id()) && std::abs(m_scroll.value - m_scroll.target) < MAX_REST_DISTANCE) {
-        const f32 edgeDepth = std::max(0.0f, std::abs(m_mouse.x) - EDGE_X) * 4,  // 0 to 1
-            delta = edgeDepth * edgeDepth * SPEED / visibleCards * seconds;
-        m_scroll.value += m_mouse.x < 0 ? delta : -delta;
+        const f32 edgeDepth = std::max(0.0f, std::abs(m_mousePoint.x) - EDGE_X) * 4,  // 0 to 1
+            scrollDelta = edgeDepth * edgeDepth * SCROLL_SPEED / visibleCards * seconds;
+        m_scroll.value += m_mousePoint.x < 0 ? scrollDelta : -scrollDelta;
         m_scroll.target = m_scroll.value;
     }
     const f32 maxScroll =
@@ -383,7 +387,7 @@ void CardCarousel::UpdateTransforms(Card * card, f32 trackPosition) const {
 
 void CardCarousel::UpdateCards(f32 seconds) {
     constexpr f32 CHOSEN_SCALE = 1.2f, HOVERED_SCALE = 1.1f, GLOW_SPEED = 0.5f;
-    UpdateAppearance(seconds);
+    UpdateEntranceAnimation(seconds);
     UpdateScrolling(seconds);
     m_glowOffset = std::fmod(m_glowOffset + GLOW_SPEED * seconds, 1.0f);
     for (u32 i = 0; i < m_cards.size(); ++i) {
@@ -401,22 +405,22 @@ void CardCarousel::UpdateCards(f32 seconds) {
 
 u32 CardCarousel::FindCardAt(const Coord2f & point) const {
     constexpr f32 TOLERANCE = 0.01f;
-    f32 distance = 1e6f;
-    u32 found = UI_CARD_NONE;
+    f32 nearestDistance = 1e6f;
+    u32 nearestCard = UI_CARD_NONE;
     const GrSceneScope scope;
     SetCamera();
     const Coord3f direction = GrTransformViewToWorld(point.x, point.y);
     for (u32 i = 0; i < m_cards.size(); ++i) {
         const Card & card = *m_cards[i];
         if (card.isVisible && card.image &&
-            GrModelIntersectRay(card.image, EYE, direction, TOLERANCE, &distance, 0))
-            found = i;
+            GrModelIntersectRay(card.image, EYE, direction, TOLERANCE, &nearestDistance, 0))
+            nearestCard = i;
     }
-    return found;
+    return nearestCard;
 }
 
 void CardCarousel::UpdateHover() {
-    const u32 cardUnderMouse = FrameHasMouseFocus(Id()) ? FindCardAt(m_mouse) : UI_CARD_NONE;
+    const u32 cardUnderMouse = FrameHasMouseFocus(Id()) ? FindCardAt(m_mousePoint) : UI_CARD_NONE;
     for (u32 i = 0; i < m_cards.size(); ++i) {
         const bool isHovered = i == cardUnderMouse || i == m_selected;
         if (!CtlSetIfChanged(&m_cards[i]->isHovered, isHovered)) continue;
@@ -434,7 +438,7 @@ void CardCarousel::OnMouseDown(const FrameMouse & mouse) {
         Notify(CardRefused{card});
 }
 
-void CardCarousel::OnKey(u32 key) {
+void CardCarousel::OnKeyDown(u32 key) {
     if (key != OS_KEY_DOWN && key != OS_KEY_LEFT && key != OS_KEY_RIGHT && key != OS_KEY_UP) return;
     const u32 next = FindNextEnabled(m_selected, key == OS_KEY_RIGHT || key == OS_KEY_UP ? 1 : -1);
     if (next != UI_CARD_NONE) ChooseCard(next);
@@ -483,20 +487,20 @@ void CardCarousel::OnMessage(const FrameMsg & msg) {
     case FrameMsgSize::ID: Resize(msg.Data<FrameMsgSize>().size); break;
     case FrameMsgDecodedText::ID:
         for (const auto & card : m_cards)
-            if (card->caption.OnText(msg.Data<FrameMsgDecodedText>())) BuildLabel(card.get());
+            if (card->labelText.OnText(msg.Data<FrameMsgDecodedText>())) BuildLabel(card.get());
         break;
     case FrameMsgLanguage::ID:
-        for (const auto & card : m_cards) card->caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>());
+        for (const auto & card : m_cards) card->labelText.OnLanguage(Id(), msg.Data<FrameMsgLanguage>());
         break;
     case FrameMsgTextStyle::ID: BuildLabels(); break;
     case FrameMsgBeforeRender::ID: UpdateCards(msg.Data<FrameMsgBeforeRender>().seconds); break;
     case FrameMsgRender::ID: return Render();
-    case FrameMsgKeyDown::ID: OnKey(msg.Data<FrameMsgKeyDown>().key.key); break;
+    case FrameMsgKeyDown::ID: OnKeyDown(msg.Data<FrameMsgKeyDown>().key.key); break;
     case FrameMsgMouseDown::ID:
         if (msg.Data<FrameMsgMouseDown>().button == FRAME_BUTTON_LEFT)
             OnMouseDown(msg.Data<FrameMsgMouseDown>());
         break;
-    case FrameMsgMouseMove::ID: m_mouse = msg.Data<FrameMsgMouseMove>().point; break;
+    case FrameMsgMouseMove::ID: m_mousePoint = msg.Data<FrameMsgMouseMove>().point; break;
     }
     if (!IsDestroyed()) FrameCallBaseProc(msg);
 }
@@ -517,7 +521,7 @@ void UiCardSelectAddImage(FrameId cards, bool isEnabled, u32 file) {
 }
 void UiCardSelectClear(FrameId cards) { CtlCall(cards, &CardCarousel::Clear); }
 void UiCardSelectEnable(FrameId cards, u32 card, bool isEnabled) {
-    CtlCall(cards, &CardCarousel::Enable, card, isEnabled);
+    CtlCall(cards, &CardCarousel::SetCardEnabled, card, isEnabled);
 }
 void UiCardSelectSetMaterial(FrameId cards, u32 card, HGrMaterial material) {
     if (VERIFY(material)) CtlCall(cards, &CardCarousel::SetMaterial, card, material);
@@ -528,4 +532,4 @@ void UiCardSelectSetLabel(FrameId cards, u32 card, const CodedChar * text, bool 
 void UiCardSelectSelect(FrameId cards, u32 card) { CtlCall(cards, &CardCarousel::Select, card); }
 u32 UiCardSelectGetSelected(FrameId cards) { return CtlCall(cards, &CardCarousel::Selected); }
 bool UiCardSelectIsVisible(FrameId cards, u32 card) { return CtlCall(cards, &CardCarousel::IsVisible, card); }
-void UiCardSelectFadeIn(FrameId cards) { CtlCall(cards, &CardCarousel::RestartAppearance); }
+void UiCardSelectFadeIn(FrameId cards) { CtlCall(cards, &CardCarousel::RestartEntranceAnimation); }

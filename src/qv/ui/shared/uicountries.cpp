@@ -5,16 +5,16 @@
 #include "qv/const/constaccount.h"
 #include <algorithm>
 
-static bool IsSortedAfter(const char16_t * textA, uptr a, const char16_t * textB, uptr b) {
+static bool IsSortedAfter(const char16_t * textA, uptr countryA, const char16_t * textB, uptr countryB) {
     static constexpr const char16_t * FIRST_COUNTRIES[] = {u"CA", u"FR", u"DE", u"IT", u"ES", u"GB", u"US"};
-    const auto rank = [](uptr country) {
+    const auto getRank = [](uptr country) {
         if (country == UI_NO_COUNTRY) return -1;
         const char16_t * code = ConstCountryGetCode(static_cast<u32>(country));
-        const auto found = std::find_if(std::begin(FIRST_COUNTRIES), std::end(FIRST_COUNTRIES),
-                                        [=](const char16_t * firstCode) { return !StrCmp(firstCode, code); });
-        return static_cast<i32>(found - std::begin(FIRST_COUNTRIES));
+        const auto it = std::find_if(std::begin(FIRST_COUNTRIES), std::end(FIRST_COUNTRIES),
+                                     [=](const char16_t * firstCode) { return !StrCmp(firstCode, code); });
+        return static_cast<i32>(it - std::begin(FIRST_COUNTRIES));
     };
-    const i32 rankA = rank(a), rankB = rank(b);
+    const i32 rankA = getRank(countryA), rankB = getRank(countryB);
     return rankA != rankB ? rankA > rankB : StrCmpI(textA, textB) > 0;
 }
 

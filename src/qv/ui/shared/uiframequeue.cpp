@@ -11,8 +11,8 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiPlacementContainerProc; }
     void OnMessage(const FrameMsg & msg);
 
-    FrameId Add(const UiPlacementItem & item) const;
-    void Dismiss(u32 childCode) const;
+    FrameId AddItem(const UiPlacementItem & item) const;
+    void DismissItem(u32 childCode) const;
     void Clear() const { FrameDestroyChildren(Id()); }
 
 private:
@@ -29,7 +29,7 @@ struct {
     std::vector<QueueEntry> queues;  // sorted by descending priority
     FrameId activeItem = FRAME_NONE;
     u32 nextSequenceNumber = 0;
-} s_queues;
+} s_queueState;
 
 }  // namespace
 
@@ -38,8 +38,8 @@ struct {
 static bool IsQueued(FrameId item) { return FrameGetUserData(item) != UI_FRAME_NOT_QUEUED; }
 
 static void AssignSequenceNumber(FrameId item) {
-    FrameSetUserData(item, s_queues.nextSequenceNumber);
-    if (++s_queues.nextSequenceNumber == UI_FRAME_NOT_QUEUED) s_queues.nextSequenceNumber = 0;
+    FrameSetUserData(item, s_queueState.nextSequenceNumber);
+    if (++s_queueState.nextSequenceNumber == UI_FRAME_NOT_QUEUED) s_queueState.nextSequenceNumber = 0;
 }
 
 static void HideItem(FrameId item) {
@@ -49,7 +49,7 @@ static void HideItem(FrameId item) {
 
 static void ActivateItem(FrameId item) {
     const FrameId queue = FrameGetParent(item);
-    s_queues.activeItem = item;
+    s_queueState.activeItem = item;
     FrameShow(item, true);
     if (FrameIsValid(item)) FrameSend(item, UiFrameQueueMsgStart{});
     FrameBroadcast(QueueItemShown{true});
@@ -66,10 +66,11 @@ static FrameId FindFirstQueued(FrameId queue) {
 static void ActivateNextItem() {
     FrameId next = FRAME_NONE;
     u32 priority = 0;
-    s_queues.activeItem = FRAME_NONE;
-    for (const QueueEntry & entry : s_queues.queues) {
+    s_queueState.activeItem = FRAME_NONE;
+    for (const QueueEntry & entry : s_queueState.queues) {
         if (next && entry.priority != priority) break;
         const FrameId item = FindFirstQueued(entry.queue);
+        // The user data is the sequence number: among queues of equal priority, the oldest item is next.
         if (!item || (next && FrameGetUserData(item) >= FrameGetUserData(next))) continue;
         next = item;
         priority = entry.priority;
@@ -82,7 +83,7 @@ static void RemoveFromQueue(FrameId item) {
     FrameSetSiblingOrder(item, FRAME_ORDER_BEFORE, FRAME_NONE);
 }
 
-static bool HasQueuedSibling(FrameId item) {
+static bool HasQueuedSuccessor(FrameId item) {
     const FrameId queue = FrameGetParent(item);
     do item = FrameGetRelative(queue, FRAME_NEXT, item);
     while (item && !IsQueued(item));
@@ -102,27 +103,27 @@ static bool IsFull(FrameId queue) {
 void Queue::OnCreate(FrameParam param) const {
     if (!VERIFY(param.Is<u32>())) return;
     const u32 priority = *param.As<u32>();
-    if (s_queues.queues.empty()) s_queues.nextSequenceNumber = 0;
+    if (s_queueState.queues.empty()) s_queueState.nextSequenceNumber = 0;
     const auto insertAt = std::ranges::find_if(
-        s_queues.queues, [&](const QueueEntry & entry) { return entry.priority <= priority; });
-    s_queues.queues.insert(insertAt, {Id(), priority});
+        s_queueState.queues, [&](const QueueEntry & entry) { return entry.priority <= priority; });
+    s_queueState.queues.insert(insertAt, {Id(), priority});
 }
 
-FrameId Queue::Add(const UiPlacementItem & item) const {
+FrameId Queue::AddItem(const UiPlacementItem & item) const {
     if (IsFull(Id())) return FRAME_NONE;
     const FrameId frame = UiPlacementContainerAddItem(Id(), item);
     if (!frame) return FRAME_NONE;
     FrameShow(frame, false);
     if (!FrameIsValid(frame) || !IsQueued(frame)) return frame;
     AssignSequenceNumber(frame);
-    if (!s_queues.activeItem)
+    if (!s_queueState.activeItem)
         ActivateItem(frame);
-    else if (FrameGetParent(s_queues.activeItem) == Id())
-        FrameSend(s_queues.activeItem, UiFrameQueueMsgNextWaiting{});
+    else if (FrameGetParent(s_queueState.activeItem) == Id())
+        FrameSend(s_queueState.activeItem, UiFrameQueueMsgNextWaiting{});
     return FrameIsValid(frame) ? frame : FRAME_NONE;
 }
 
-void Queue::Dismiss(u32 childCode) const {
+void Queue::DismissItem(u32 childCode) const {
     const FrameId item = FrameGetChild(Id(), childCode);
     if (!item) return;
     if (!FrameIsShown(item)) return FrameDestroy(item);
@@ -131,27 +132,27 @@ void Queue::Dismiss(u32 childCode) const {
     if (!FrameIsValid(item)) return;
     RemoveFromQueue(item);
     if (answer.isHidden) HideItem(item);
-    if (item == s_queues.activeItem) ActivateNextItem();
+    if (item == s_queueState.activeItem) ActivateNextItem();
 }
 
 void Queue::OnItemDestroyed(FrameId item) const {
-    const bool wasShown = FrameIsShown(item), wasActive = item == s_queues.activeItem;
+    const bool wasShown = FrameIsShown(item), wasActive = item == s_queueState.activeItem;
     FrameSetUserData(item, UI_FRAME_NOT_QUEUED);
     if (wasShown) FrameBroadcast(QueueItemShown{false});
     if (wasActive) ActivateNextItem();
     if (!FrameIsValid(Id()) || FrameIsDestroying(Id()) || !FrameTestStyles(Id(), UI_FRAME_QUEUE_CLOSE_EMPTY))
         return;
-    FrameId other = FrameGetRelative(Id(), FRAME_FIRST);
-    if (other == item) other = FrameGetRelative(Id(), FRAME_NEXT, item);
-    if (!other) FrameDestroy(Id());
+    FrameId remainingItem = FrameGetRelative(Id(), FRAME_FIRST);
+    if (remainingItem == item) remainingItem = FrameGetRelative(Id(), FRAME_NEXT, item);
+    if (!remainingItem) FrameDestroy(Id());
 }
 
 void Queue::OnItemNotify(const FrameNotifyMsg & notify) {
     const FrameId item = notify.frame;
-    const bool isActive = item == s_queues.activeItem;
+    const bool isActive = item == s_queueState.activeItem;
     if (notify.Is<ChildDestroying>()) return OnItemDestroyed(item);
     if (auto * query = notify.As<QueueIsActive>()) query->isActive = isActive;
-    if (auto * query = notify.As<QueueIsNextWaiting>()) query->isWaiting = HasQueuedSibling(item);
+    if (auto * query = notify.As<QueueIsNextWaiting>()) query->isWaiting = HasQueuedSuccessor(item);
     if (notify.Is<QueueHide>()) HideItem(item);
     if (const auto * leave = notify.As<QueueLeave>()) {
         RemoveFromQueue(item);
@@ -161,7 +162,7 @@ void Queue::OnItemNotify(const FrameNotifyMsg & notify) {
     if (notify.Is<QueueRejoin>() && !isActive && !IsQueued(item)) {
         AssignSequenceNumber(item);
         FrameSetSiblingOrder(item, FRAME_ORDER_BEFORE, FRAME_NONE);
-        if (!s_queues.activeItem) ActivateNextItem();
+        if (!s_queueState.activeItem) ActivateNextItem();
     }
 }
 
@@ -169,7 +170,7 @@ void Queue::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param); break;
     case FrameMsgDestroy::ID:
-        std::erase_if(s_queues.queues, [this](const QueueEntry & entry) { return entry.queue == Id(); });
+        std::erase_if(s_queueState.queues, [this](const QueueEntry & entry) { return entry.queue == Id(); });
         break;
     case FrameMsgChildNotify::ID: OnItemNotify(msg.Data<FrameMsgChildNotify>().notify); break;
     }
@@ -179,9 +180,9 @@ void Queue::OnMessage(const FrameMsg & msg) {
 void UiFrameQueueProc(const FrameMsg & msg) { CtlInstanceProc<Queue>(msg); }
 
 FrameId UiFrameQueueAdd(FrameId queue, const UiPlacementItem & item) {
-    return CtlCall(queue, &Queue::Add, item);
+    return CtlCall(queue, &Queue::AddItem, item);
 }
-void UiFrameQueueDismiss(FrameId queue, u32 childCode) { CtlCall(queue, &Queue::Dismiss, childCode); }
+void UiFrameQueueDismiss(FrameId queue, u32 childCode) { CtlCall(queue, &Queue::DismissItem, childCode); }
 void UiFrameQueueClear(FrameId queue) { CtlCall(queue, &Queue::Clear); }
 FrameId UiFrameQueueGetItem(FrameId queue, u32 childCode) {
     return UiPlacementContainerGetItem(queue, childCode);

@@ -93,13 +93,13 @@ void UiIconClearAll() {
 
 HFrameImageList UiIconCreate(u32 imageCount) {
     const FrameImageKind kind;
-    const HFrameImageList list = FrameImageListCreate(kind, {UI_ICON_SIZE, UI_ICON_SIZE});
-    FrameImageListAddLayer(list, kind);  // for the frames around the icons
-    for (u32 i = 0; i < imageCount; ++i) FrameImageListAlloc(list);
-    return list;
+    const HFrameImageList iconList = FrameImageListCreate(kind, {UI_ICON_SIZE, UI_ICON_SIZE});
+    FrameImageListAddLayer(iconList, kind);  // for the frames around the icons
+    for (u32 i = 0; i < imageCount; ++i) FrameImageListAlloc(iconList);
+    return iconList;
 }
 
-static void Desaturate(HFrameImageList list, u32 image) {
+static void DesaturateIcon(HFrameImageList list, u32 image) {
     constexpr f32 SATURATION = 0.25f;
     FrameUvRect uvRect;
     const HandleOwner<HGrTexture> copy = FrameImageListCopyToTexture(list, image, &uvRect);
@@ -109,7 +109,7 @@ static void Desaturate(HFrameImageList list, u32 image) {
 
 void UiIconDrawSkill(HFrameImageList list, u32 image, u32 skill, UiIconFlags flags) {
     constexpr u32 BORDER = 4;  // border of the image file that is cut off
-    constexpr auto OVER_FRAME = FRAME_IMAGE_BLT_LAYER_2 | FRAME_IMAGE_BLT_BLEND;
+    constexpr auto BLEND_OVER_FRAME = FRAME_IMAGE_BLT_LAYER_2 | FRAME_IMAGE_BLT_BLEND;
     if (!VERIFY(s_skillFrames.Get())) return;
     const auto drawFrame = [&](SkinSkillFrame frame, FrameImageBlt bltMode) {
         FrameImageListCopy(list, image, s_skillFrames.Get(), frame, bltMode);
@@ -122,13 +122,13 @@ void UiIconDrawSkill(HFrameImageList list, u32 image, u32 skill, UiIconFlags fla
         const HandleOwner<HGrTexture> icon = GetSkillTexture(skill);
         if (icon) FrameImageListBlt(list, image, icon, {BORDER, BORDER});
         drawFrame(SKIN_SKILL_FRAME, FRAME_IMAGE_BLT_LAYER_2);
-        if (ConstSkillGet(skill).flags & SKILL_ELITE) drawFrame(SKIN_SKILL_FRAME_ELITE, OVER_FRAME);
+        if (ConstSkillGet(skill).flags & SKILL_ELITE) drawFrame(SKIN_SKILL_FRAME_ELITE, BLEND_OVER_FRAME);
     } else {
         drawFrame(SKIN_SKILL_FRAME_EMPTY, FRAME_IMAGE_BLT_LAYER_2);
     }
-    if (flags & UI_ICON_OVERLAY_B) drawFrame(SKIN_SKILL_OVERLAY_B, OVER_FRAME);
-    if (flags & UI_ICON_OVERLAY_A) drawFrame(SKIN_SKILL_OVERLAY_A, OVER_FRAME);
-    if (flags & UI_ICON_GREY) Desaturate(list, image);
+    if (flags & UI_ICON_OVERLAY_B) drawFrame(SKIN_SKILL_OVERLAY_B, BLEND_OVER_FRAME);
+    if (flags & UI_ICON_OVERLAY_A) drawFrame(SKIN_SKILL_OVERLAY_A, BLEND_OVER_FRAME);
+    if (flags & UI_ICON_GREY) DesaturateIcon(list, image);
 }
 
 void UiIconDrawFile(HFrameImageList list, u32 image, const char16_t * filename) {

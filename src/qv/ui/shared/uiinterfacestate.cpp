@@ -9,37 +9,37 @@ void UiInterfaceState::SetState(u32 state) {
 }
 
 u32 UiInterfaceState::GetNext() const {
-    return VERIFY(ValidateState(m_state)) ? m_links[m_state].next : NONE;
+    return VERIFY(ValidateState(m_state)) ? m_links[m_state].nextState : NONE;
 }
 u32 UiInterfaceState::GetBack() const {
-    return VERIFY(ValidateState(m_state)) ? m_links[m_state].back : NONE;
+    return VERIFY(ValidateState(m_state)) ? m_links[m_state].previousState : NONE;
 }
 
 void UiInterfaceState::SetNextOf(u32 from, u32 to) {
-    if (VERIFY(ValidateState(from)) && VERIFY(from != to)) m_links[from].next = to;
+    if (VERIFY(ValidateState(from)) && VERIFY(from != to)) m_links[from].nextState = to;
 }
 void UiInterfaceState::SetBackOf(u32 from, u32 to) {
-    if (VERIFY(ValidateState(from)) && VERIFY(from != to)) m_links[from].back = to;
+    if (VERIFY(ValidateState(from)) && VERIFY(from != to)) m_links[from].previousState = to;
 }
 
 u32 UiInterfaceState::Next() {
-    const u32 next = GetNext();
-    if (!VERIFY(ValidateState(next))) return m_state;
-    m_links[next].back = m_state;
-    return m_state = next;
+    const u32 nextState = GetNext();
+    if (!VERIFY(ValidateState(nextState))) return m_state;
+    m_links[nextState].previousState = m_state;
+    return m_state = nextState;
 }
 
 u32 UiInterfaceState::Back() {
-    const u32 back = GetBack();
-    if (VERIFY(ValidateState(back))) m_state = back;
+    const u32 previousState = GetBack();
+    if (VERIFY(ValidateState(previousState))) m_state = previousState;
     return m_state;
 }
 
-bool UiInterfaceState::Replace(u32 to) {
-    if (to == m_state || !VERIFY(ValidateState(to))) return false;
-    const u32 back = GetBack();
-    if (ValidateState(back)) m_links[back].next = to;
-    m_links[to].back = back;
-    m_state = to;
+bool UiInterfaceState::Replace(u32 newState) {
+    if (newState == m_state || !VERIFY(ValidateState(newState))) return false;
+    const u32 previousState = GetBack();
+    if (ValidateState(previousState)) m_links[previousState].nextState = newState;
+    m_links[newState].previousState = previousState;
+    m_state = newState;
     return true;
 }

@@ -25,13 +25,13 @@ public:
 
     u32 Next();  // returns the new page, which is the current one if there is no link
     u32 Back();  // likewise
-    bool
-    Replace(u32 to);  // goes to `to`, from where Back skips the current page; false: `to` is the current page
+    // Goes to `newState`, from where Back skips the current page. False: `newState` is the current page.
+    bool Replace(u32 newState);
 
 private:
     struct Link {
-        u32 next = NONE;
-        u32 back = NONE;
+        u32 nextState = NONE;
+        u32 previousState = NONE;
     };
     std::vector<Link> m_links;
     u32 m_state = NONE;

@@ -33,7 +33,7 @@ private:
 }  // namespace
 
 void CMapThumb::OnCreate(FrameParam param) {
-    constexpr u32 COLOR = 0xFFE6E6E6;
+    constexpr u32 TEXT_COLOR = 0xFFE6E6E6, NO_MAP = MISSIONS;
     constexpr TextId TEXT_LOADING{691};
     FrameIgnoreMouse(Id());
     const FrameId image = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_IMAGE, CtlImgProc);
@@ -44,8 +44,8 @@ void CMapThumb::OnCreate(FrameParam param) {
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, CHILD_TEXT,
                     CtlTextProc, TextEncode(TEXT_LOADING));
     FrameSetTextStyle(text, CONST_STYLE_HEADER_2);
-    CtlTextSetColor(text, COLOR);
-    if (const auto * map = param.As<u32>(); map && *map != MISSIONS) SetMap(*map);
+    CtlTextSetColor(text, TEXT_COLOR);
+    if (const auto * map = param.As<u32>(); map && *map != NO_MAP) SetMap(*map);
 }
 
 void CMapThumb::SetMap(u32 map) {

@@ -36,12 +36,12 @@ constexpr Rule RULES[] = {
 
 }  // namespace
 
-static const CodedChar * EncodeRule(u32 rule, GmNameKind kind, u32 mode, bool isFulfilled) {
+static const CodedChar * EncodeRuleText(u32 rule, GmNameKind kind, u32 mode, bool isFulfilled) {
     u32 brokenTextId = RULES[rule].modeTexts[mode] ? RULES[rule].modeTexts[mode] : RULES[rule].brokenTextId;
     if (kind == NAME_KIND_TAG && brokenTextId == TEXT_KOREAN_NAME) brokenTextId = TEXT_KOREAN_TAG;
     u32 lengthLimits[2];
     GmNameGetLengthLimits(kind, mode, &lengthLimits[RULE_MIN_LENGTH], &lengthLimits[RULE_MAX_LENGTH]);
-    const TextId text{brokenTextId + isFulfilled};
+    const TextId text{brokenTextId + isFulfilled};  // the next text is for a fulfilled rule
     return rule <= RULE_MIN_LENGTH ? TextEncode(text, {{TEXT_NUM1, lengthLimits[rule]}}) : TextEncode(text);
 }
 
@@ -97,19 +97,19 @@ private:
         if (msg.hasFocus) FrameSetFocus(Child(PART_EDIT));
     }
     void OnModeChosen() {
-        ShowMode();
-        OnChanged();
+        ShowModeDetails();
+        OnNameChanged();
     }
-    void OnChanged() {
+    void OnNameChanged() {
         CheckNameAndShowResult();
         Notify(NameChecked{});
     }
 
     void CreateParts();
     void BuildLayout();
-    void FillModes();
+    void FillModeList();
     u32 GetMode() const;
-    void ShowMode();  // shows the mode's description and rules
+    void ShowModeDetails();  // shows the mode's description and rules
     void CheckNameAndShowResult();
     void ShowStatus(u32 brokenRules, u32 remainingChars);
 
@@ -125,11 +125,11 @@ void CNameCreator::OnCreate(FrameParam param) {
     if (!VERIFY(m_kind < NAME_KINDS)) m_kind = NAME_KIND_CHARACTER;
     CreateParts();
     BuildLayout();
-    FillModes();
-    ShowMode();
+    FillModeList();
+    ShowModeDetails();
     CheckNameAndShowResult();
     HandleChild<ListSelected>(PART_MODES, &CNameCreator::OnModeChosen);
-    HandleChild<EditChanged>(PART_EDIT, &CNameCreator::OnChanged);
+    HandleChild<EditChanged>(PART_EDIT, &CNameCreator::OnNameChanged);
     Handle<FrameMsgFocus>(&CNameCreator::OnFocus);
 }
 
@@ -159,8 +159,8 @@ void CNameCreator::CreateParts() {
 void CNameCreator::BuildLayout() {
     constexpr f32 EDIT_WIDTH = 250;
     const f32 lineHeight = FrameGetFontHeight(Id());
-    const auto addPart = [&](u32 part, f32 gap) {
-        return &m_layout.AddFrame(part, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMargins({0, 0, 0, gap});
+    const auto addPart = [&](u32 part, f32 gapAbove) {
+        return &m_layout.AddFrame(part, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMargins({0, 0, 0, gapAbove});
     };
     m_layout.BeginColumn();
     addPart(PART_MODES_LABEL, 0);
@@ -176,7 +176,7 @@ void CNameCreator::BuildLayout() {
 
 // --- modes --------------------------------------------------------------------------------------------
 
-void CNameCreator::FillModes() {
+void CNameCreator::FillModeList() {
     constexpr u32 TEXT_FIRST_MODE = 1166;
     u32 count = 0;
     const u8 * modes = GmNameGetModes(m_kind, GcGetAccountTerritory(), &count);
@@ -194,7 +194,7 @@ u32 CNameCreator::GetMode() const {
                                         : static_cast<u32>(CtlDropListGetItemData(modes, selected));
 }
 
-void CNameCreator::ShowMode() {
+void CNameCreator::ShowModeDetails() {
     constexpr u32 TEXT_DESCRIPTIONS = 1174;  // text id of mode n: this + n; mode 0 has none
     const u32 mode = GetMode(), ruleFlags = GmNameGetRuleFlags(m_kind, mode);
     const bool hasDescription = mode && m_kind != NAME_KIND_TAG;
@@ -237,7 +237,7 @@ void CNameCreator::CheckNameAndShowResult() {
         CtlImageListSetImage(FrameGetChild(line, CRuleLine::PART_ICON), s_icons.Get(),
                              isFulfilled ? SKIN_MARK_TICK : SKIN_MARK_CROSS);
         CtlTextSetCodedText(FrameGetChild(line, CRuleLine::PART_TEXT),
-                            EncodeRule(i, m_kind, mode, isFulfilled));
+                            EncodeRuleText(i, m_kind, mode, isFulfilled));
     }
 }
 

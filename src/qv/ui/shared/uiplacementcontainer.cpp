@@ -18,7 +18,7 @@ public:
 
 private:
     void OnMoved(const FrameMsgMoved & moved);
-    void PlaceItems(const Coord2f & size) const;
+    void PlaceItems(const Coord2f & containerSize) const;
 
     FrameAnchors m_anchors = FRAME_ANCHOR_NONE;
 };
@@ -36,14 +36,15 @@ static f32 CalcPosition(f32 containerSize, f32 itemSize, bool isAtStart, bool is
     return isAtStart ? 0 : isAtEnd ? containerSize - itemSize : (containerSize - itemSize) / 2;
 }
 
-void Container::PlaceItems(const Coord2f & size) const {
+void Container::PlaceItems(const Coord2f & containerSize) const {
     for (const FrameId item : FrameGetChildren(Id())) {
-        const Coord2f itemSize = FrameCalcSize(item, size);
-        FrameSetRect(
-            item,
-            {CalcPosition(size.x, itemSize.x, m_anchors & FRAME_ANCHOR_LEFT, m_anchors & FRAME_ANCHOR_RIGHT),
-             CalcPosition(size.y, itemSize.y, m_anchors & FRAME_ANCHOR_BOTTOM, m_anchors & FRAME_ANCHOR_TOP)},
-            itemSize);
+        const Coord2f itemSize = FrameCalcSize(item, containerSize);
+        FrameSetRect(item,
+                     {CalcPosition(containerSize.x, itemSize.x, m_anchors & FRAME_ANCHOR_LEFT,
+                                   m_anchors & FRAME_ANCHOR_RIGHT),
+                      CalcPosition(containerSize.y, itemSize.y, m_anchors & FRAME_ANCHOR_BOTTOM,
+                                   m_anchors & FRAME_ANCHOR_TOP)},
+                     itemSize);
     }
 }
 

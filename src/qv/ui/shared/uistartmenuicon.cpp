@@ -117,17 +117,17 @@ void Icon::OnHoverChanged(bool isHovered) {
 
 // Opens the tip towards the centre of the parent.
 void Icon::UpdateTipPlacement(const FrameMsgMoved & moved) const {
-    const bool isLeft = moved.position.x <= moved.parentSize.x / 2;
-    const bool isLow = moved.position.y <= moved.parentSize.y / 2;
-    const auto side = isLeft ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT;
-    FrameSetTipPlacement(Id(), side | (isLow ? FRAME_TIP_TOP : FRAME_TIP_BOTTOM),
-                         side | (isLow ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP));
+    const bool isInLeftHalf = moved.position.x <= moved.parentSize.x / 2;
+    const bool isInLowerHalf = moved.position.y <= moved.parentSize.y / 2;
+    const auto side = isInLeftHalf ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT;
+    FrameSetTipPlacement(Id(), side | (isInLowerHalf ? FRAME_TIP_TOP : FRAME_TIP_BOTTOM),
+                         side | (isInLowerHalf ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP));
 }
 
 // --- messages -----------------------------------------------------------------------------------------
 
 void Icon::OnMessage(const FrameMsg & msg) {
-    constexpr f32 SIDE = 24;
+    constexpr f32 ICON_SIZE = 24;
     switch (msg.id) {
     case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param); break;
     case FrameMsgContentRequest::ID: return;  // no button background
@@ -135,7 +135,7 @@ void Icon::OnMessage(const FrameMsg & msg) {
     case FrameMsgDraw::ID:
         if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_IMAGE)) Draw(msg.Data<FrameMsgDraw>().size);
         break;
-    case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = {SIDE, SIDE}; return;
+    case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = {ICON_SIZE, ICON_SIZE}; return;
     case FrameMsgMoved::ID: UpdateTipPlacement(msg.Data<FrameMsgMoved>()); break;
     case FrameMsgMouseFocus::ID: OnHoverChanged(msg.Data<FrameMsgMouseFocus>().hasFocus); break;
     case FrameMsgMouseDown::ID:

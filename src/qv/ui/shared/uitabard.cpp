@@ -77,7 +77,7 @@ namespace {
 class TabardFrame final : public CtlInstance {
 public:
     void OnMessage(const FrameMsg & msg);
-    void SetTabard(const UiTabard & tabard);
+    void SetTabard(const UiTabard & source);
 
 private:
     void OnCreate(FrameParam param);
@@ -89,13 +89,13 @@ private:
 
 }  // namespace
 
-void TabardFrame::SetTabard(const UiTabard & tabard) {
-    TabardKey key = {tabard.team,
-                     tabard.tabard != nullptr,
+void TabardFrame::SetTabard(const UiTabard & source) {
+    TabardKey key = {source.team,
+                     source.tabard != nullptr,
                      FrameTestStyles(Id(), UI_TABARD_SMALL) != 0,
                      FrameTestStyles(Id(), UI_TABARD_CLOTH) != 0,
                      {}};
-    if (tabard.tabard) key.tabard = *tabard.tabard;
+    if (source.tabard) key.tabard = *source.tabard;
     m_material = GetSharedMaterial(key);
     FrameContentClear(Id());
 }

@@ -197,8 +197,8 @@ TEST(UiCtlPlace, HandleMovesWindowAndSavesPlacement) {
 
 TEST(UiApi, PlacementAnchorIsNearestEdge) {
     constexpr Coord2f SIZE = {100, 50}, SCREEN = {1000, 800};
-    const auto anchor = [&](const Coord2f & at, bool noCentre) {
-        return static_cast<u32>(UiCalcPlacementAnchor(at, SIZE, SCREEN, noCentre));
+    const auto anchor = [&](const Coord2f & at, bool neverCentred) {
+        return static_cast<u32>(UiCalcPlacementAnchor(at, SIZE, SCREEN, neverCentred));
     };
     EXPECT_EQ(anchor({0, 0}, false), FRAME_ANCHOR_LEFT | FRAME_ANCHOR_BOTTOM);
     EXPECT_EQ(anchor({450, 375}, false), u32{FRAME_ANCHOR_NONE});

@@ -17,33 +17,33 @@
 static UiArtList s_inputMethodIcons(SKIN_INPUT_METHOD);
 
 // Draws the icon of the input method. The upper half of `status` is the mode of the two Chinese input methods.
-static void DrawInputMethodIcon(const FrameMsg & msg, const FrameMsgContentRequest & part) {
-    constexpr u32 MAX_MODE = 8, MODE_SHIFT = 16, LANGUAGES = 5;
-    const auto [status, language] = EventGetInputLanguage();
-    if (!FrameHasFocus(msg.frame) || !language || language >= LANGUAGES) return;
-    const u32 mode = std::min(status >> MODE_SHIFT, MAX_MODE);
-    u32 cell = status ? language : u32{SKIN_INPUT_LATIN};
-    if (mode && language == IME_LANG_CHT) cell = SKIN_INPUT_TRADITIONAL_MODE + mode;
-    if (mode && language == IME_LANG_CHS) cell = SKIN_INPUT_SIMPLIFIED_MODE + mode;
-    s_inputMethodIcons.Draw(msg.frame, part.rect, cell, part.layer, part.model);
+static void DrawInputMethodIcon(const FrameMsg & msg, const FrameMsgContentRequest & request) {
+    constexpr u32 MAX_IME_MODE = 8, STATUS_MODE_SHIFT = 16, LANGUAGE_COUNT = 5;
+    const auto [imeStatus, language] = EventGetInputLanguage();
+    if (!FrameHasFocus(msg.frame) || !language || language >= LANGUAGE_COUNT) return;
+    const u32 imeMode = std::min(imeStatus >> STATUS_MODE_SHIFT, MAX_IME_MODE);
+    u32 cell = imeStatus ? language : u32{SKIN_INPUT_LATIN};
+    if (imeMode && language == IME_LANG_CHT) cell = SKIN_INPUT_TRADITIONAL_MODE + imeMode;
+    if (imeMode && language == IME_LANG_CHS) cell = SKIN_INPUT_SIMPLIFIED_MODE + imeMode;
+    s_inputMethodIcons.Draw(msg.frame, request.rect, cell, request.layer, request.model);
 }
 
-static bool DrawPart(const FrameMsg & msg, const FrameMsgContentRequest & part) {
+static bool DrawPart(const FrameMsg & msg, const FrameMsgContentRequest & request) {
     constexpr u32 SELECTION_COLOR = 0x60A096DC;
-    switch (part.part) {
+    switch (request.part) {
     case CTL_EDIT_PART_BACKGROUND: {
         const bool isFocusedForInput = FrameHasFocus(msg.frame) && !CtlEditIsReadOnly(msg.frame);
-        UiArtDraw(msg.frame, part.rect, isFocusedForInput ? SKIN_EDIT_FOCUS : SKIN_EDIT, part.layer,
-                  UI_ART_BLEND, part.model);
+        UiArtDraw(msg.frame, request.rect, isFocusedForInput ? SKIN_EDIT_FOCUS : SKIN_EDIT, request.layer,
+                  UI_ART_BLEND, request.model);
         return true;
     }
     case CTL_EDIT_PART_CARET:
-        FrameContentAddColor(msg.frame, part.rect, UI_OFF_WHITE, part.layer, part.model);
+        FrameContentAddColor(msg.frame, request.rect, UI_OFF_WHITE, request.layer, request.model);
         return true;
     case CTL_EDIT_PART_SELECTION:
-        FrameContentAddColor(msg.frame, part.rect, SELECTION_COLOR, part.layer, part.model);
+        FrameContentAddColor(msg.frame, request.rect, SELECTION_COLOR, request.layer, request.model);
         return true;
-    case CTL_EDIT_PART_INPUT_LANGUAGE: DrawInputMethodIcon(msg, part); return true;
+    case CTL_EDIT_PART_INPUT_LANGUAGE: DrawInputMethodIcon(msg, request); return true;
     }
     return false;
 }
@@ -87,14 +87,15 @@ static bool IsAboveField(FrameId list) {
 }
 
 static void CompletionListProc(const FrameMsg & msg) {
+    constexpr u32 PART_BACKGROUND = 0;
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlViewProc; return;
     case FrameMsgContentRequest::ID: {
-        const auto & part = msg.Data<FrameMsgContentRequest>();
-        if (part.part) break;
-        const Rect2f & rect = part.rect;
+        const auto & request = msg.Data<FrameMsgContentRequest>();
+        if (request.part != PART_BACKGROUND) break;
+        const Rect2f & rect = request.rect;
         UiArtDraw(msg.frame, IsAboveField(msg.frame) ? Rect2f{rect.x0, rect.y1, rect.x1, rect.y0} : rect,
-                  SKIN_COMPLETION_POPUP, part.layer, UI_ART_BLEND, part.model);
+                  SKIN_COMPLETION_POPUP, request.layer, UI_ART_BLEND, request.model);
         return;
     }
     case FrameMsgInsets::ID:

@@ -22,7 +22,7 @@ static void HandlePageBtnMsg(const FrameMsg & msg, const char16_t * caption) {
 static void NextBtnProc(const FrameMsg & msg) { HandlePageBtnMsg(msg, u">"); }
 static void BackBtnProc(const FrameMsg & msg) { HandlePageBtnMsg(msg, u"<"); }
 
-static void EntryProc(const FrameMsg & msg) {
+static void CandidateEntryProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgClassQuery::ID)
         msg.Data<FrameMsgClassQuery>().baseProc = UiCtlTextSelectableProc;
     else
@@ -49,7 +49,7 @@ void UiCtlImeCandProc(const FrameMsg & msg) {
     if (auto * parts = msg.As<CtlImeCandMsgParts>()) {
         *parts = {.next = NextBtnProc,
                   .back = BackBtnProc,
-                  .entry = EntryProc,
+                  .entry = CandidateEntryProc,
                   .scroll = UiCtlScrollProc,
                   .page = PageNumberProc};
         parts->scrollGap = 3;

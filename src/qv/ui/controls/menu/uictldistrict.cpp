@@ -36,8 +36,8 @@ private:
             OTHER_DISTRICTS,  // opens the dialog
         };
         Kind kind = DISTRICT;
-        i32 territory = TERRITORIES;
-        u32 language = TEXT_LANGUAGE_COUNT;
+        i32 territory = UI_NO_TERRITORY;
+        u32 language = UI_NO_LANGUAGE;
         i32 number = UI_DISTRICT_ANY;
         bool operator==(const Entry &) const = default;
     };
@@ -50,13 +50,13 @@ private:
     }
 
     FrameId List() const { return Child(CHILD_LIST); }
-    void UpdateEnabled() { FrameEnable(List(), FrameIsEnabled(Id()) && !m_waits); }
+    void UpdateEnabled() { FrameEnable(List(), FrameIsEnabled(Id()) && !m_waitFlags); }
     void BeginWait(u32 wait) {
-        m_waits |= wait;
+        m_waitFlags |= wait;
         UpdateEnabled();
     }
     void EndWait(u32 wait) {
-        m_waits &= ~wait;
+        m_waitFlags &= ~wait;
         UpdateEnabled();
     }
 
@@ -77,35 +77,35 @@ private:
     // --- events
     void OnListOpened();
     void OnEntrySelected(const ListSelected & selected);
-    void OnCounts(const DistrictCountsReady & counts);
+    void OnCountsReady(const DistrictCountsReady & counts);
     void OnTravelEnded();
-    void OnPartyWaitingChanged(const PartyWaitingChanged & waits) {
-        if (!waits.isWaiting) OnTravelEnded();
+    void OnPartyWaitingChanged(const PartyWaitingChanged & change) {
+        if (!change.isWaiting) OnTravelEnded();
     }
     void ShowDistrict(const UiDistrict & district);
-    void OpenDialog(const UiDistrict & district);
-    void ConfirmTravel(const UiDistrict & district);
-    void OnDialogChosen(const DistrictChosen & chosen) {
+    void OpenDistrictDialog(const UiDistrict & district);
+    void AskToConfirmTravel(const UiDistrict & district);
+    void OnDistrictChosen(const DistrictChosen & chosen) {
         EndWait(WAIT_DIALOG);
-        ChooseDistrict(chosen.district);
+        TravelOrNotify(chosen.district);
     }
-    void OnDialogShown(const DistrictShown & shown) { ShowDistrict(shown.district); }
+    void OnDistrictShown(const DistrictShown & shown) { ShowDistrict(shown.district); }
     void OnTravelConfirmed() {
         EndWait(WAIT_CONFIRM);
-        ChooseDistrict(m_shown);
+        TravelOrNotify(m_selectedDistrict);
     }
-    template <u32 WAIT>
-    void OnClosed() {  // without a choice, also by Escape
-        if (!(m_waits & WAIT)) return;
-        EndWait(WAIT);
-        ShowDistrict(m_current);
+    template <u32 WAIT_FLAG>
+    void OnDialogClosed() {  // without a choice, also by Escape
+        if (!(m_waitFlags & WAIT_FLAG)) return;
+        EndWait(WAIT_FLAG);
+        ShowDistrict(m_district);
     }
-    void ChooseDistrict(UiDistrict district);
+    void TravelOrNotify(UiDistrict district);
 
-    UiDistrict m_current;  // set by the parent
-    UiDistrict m_shown;    // selected in the list
+    UiDistrict m_district;          // set by the parent
+    UiDistrict m_selectedDistrict;  // selected in the list
     std::vector<Entry> m_entries;
-    u32 m_waits = 0;
+    u32 m_waitFlags = 0;
 };
 
 }  // namespace
@@ -118,12 +118,12 @@ void CDistrictControl::OnCreate(FrameParam) {
     UpdateEnabled();
     HandleChild<DropListOpened>(CHILD_LIST, &CDistrictControl::OnListOpened);
     HandleChild(CHILD_LIST, &CDistrictControl::OnEntrySelected);
-    HandleChild(CHILD_DIALOG, &CDistrictControl::OnDialogChosen);
-    HandleChild(CHILD_DIALOG, &CDistrictControl::OnDialogShown);
-    HandleChild<ChildDestroying>(CHILD_DIALOG, &CDistrictControl::OnClosed<WAIT_DIALOG>);
+    HandleChild(CHILD_DIALOG, &CDistrictControl::OnDistrictChosen);
+    HandleChild(CHILD_DIALOG, &CDistrictControl::OnDistrictShown);
+    HandleChild<ChildDestroying>(CHILD_DIALOG, &CDistrictControl::OnDialogClosed<WAIT_DIALOG>);
     HandleChild<DlgYes>(CHILD_CONFIRM, &CDistrictControl::OnTravelConfirmed);
-    HandleChild<ChildDestroying>(CHILD_CONFIRM, &CDistrictControl::OnClosed<WAIT_CONFIRM>);
-    Listen<DistrictCountsReady>(&CDistrictControl::OnCounts);
+    HandleChild<ChildDestroying>(CHILD_CONFIRM, &CDistrictControl::OnDialogClosed<WAIT_CONFIRM>);
+    Listen<DistrictCountsReady>(&CDistrictControl::OnCountsReady);
     Listen<PartyRefused>(&CDistrictControl::OnTravelEnded);
     Listen<PartyWaitingChanged>(&CDistrictControl::OnPartyWaitingChanged);
     Listen<TravelAborted>(&CDistrictControl::OnTravelEnded);
@@ -150,28 +150,28 @@ void CDistrictControl::AddEntry(const Entry & entry) {
 // English, and the language of the player's texts.
 void CDistrictControl::AddOtherLanguages() {
     u32 count;
-    const u8 * languages = GmTerritoryGetLanguages(m_current.territory, &count);
+    const u8 * languages = GmTerritoryGetLanguages(m_district.territory, &count);
     for (u32 i = 0; i < count; ++i)
         if (languages[i] == TEXT_ENGLISH || languages[i] == TextGetLanguage())
-            AddEntry({Entry::DISTRICT, m_current.territory, languages[i]});
+            AddEntry({Entry::DISTRICT, m_district.territory, languages[i]});
 }
 
 // From an international district, offers the one where the player was before; else the international one.
 void CDistrictControl::AddOtherTerritories() {
     const bool isCapital =
-        m_current.map < MISSIONS && ConstMissionGet(m_current.map).type == MISSION_TYPE_CAPITAL;
+        m_district.map < MISSIONS && ConstMissionGet(m_district.map).type == MISSION_TYPE_CAPITAL;
     const bool isInternationalAllowed = UiTerritoryIsAllowed(TERRITORY_INTERNATIONAL);
     if (isCapital && isInternationalAllowed) return;  // capitals only have international districts
     const auto hasOtherDistricts = [&](i32 territory) {
         u32 count;
         GmTerritoryGetLanguages(territory, &count);
-        return UiTerritoryIsAllowed(territory) && (territory != m_current.territory || count > 1);
+        return UiTerritoryIsAllowed(territory) && (territory != m_district.territory || count > 1);
     };
-    bool isAnyOther = hasOtherDistricts(TERRITORY_INTERNATIONAL);
-    for (i32 territory = 0; territory < TERRITORIES; ++territory) isAnyOther |= hasOtherDistricts(territory);
-    if (!isAnyOther) return;
+    bool hasAnyOther = hasOtherDistricts(TERRITORY_INTERNATIONAL);
+    for (i32 territory = 0; territory < TERRITORIES; ++territory) hasAnyOther |= hasOtherDistricts(territory);
+    if (!hasAnyOther) return;
 
-    if (m_current.territory == TERRITORY_INTERNATIONAL) {
+    if (m_district.territory == TERRITORY_INTERNATIONAL) {
         i32 territory = static_cast<i32>(PrefGetValue(PREF_VALUE_DISTRICT_OWN_LANGUAGE_2));
         u32 language = PrefGetValue(PREF_VALUE_DISTRICT_OWN_LANGUAGE);
         if (territory < 0 || territory >= TERRITORIES || !UiTerritoryIsAllowed(territory) ||
@@ -188,31 +188,31 @@ void CDistrictControl::AddOtherTerritories() {
 
 void CDistrictControl::FillList() {
     const u32 selection = CtlDropListGetSelection(List());
-    const Entry previous = selection < m_entries.size() ? m_entries[selection] : ToEntry(m_current);
+    const Entry previousEntry = selection < m_entries.size() ? m_entries[selection] : ToEntry(m_district);
     CtlDropListClear(List());
     m_entries.clear();
-    if (m_current.territory == TERRITORIES) return;
-    AddEntry({Entry::DISTRICT, m_current.territory, m_current.language});
-    const i32 count = UiDistrictGetCount(m_current);
+    if (m_district.territory == UI_NO_TERRITORY) return;
+    AddEntry({Entry::DISTRICT, m_district.territory, m_district.language});
+    const i32 count = UiDistrictGetCount(m_district);
     for (i32 number = 1; number <= count; ++number)
-        AddEntry({Entry::DISTRICT, m_current.territory, m_current.language, number});
-    AddEntry(ToEntry(m_current));
-    if (m_shown.map != MISSIONS) AddEntry(ToEntry(m_shown));
+        AddEntry({Entry::DISTRICT, m_district.territory, m_district.language, number});
+    AddEntry(ToEntry(m_district));
+    if (m_selectedDistrict.map != UI_NO_MAP) AddEntry(ToEntry(m_selectedDistrict));
     AddOtherLanguages();
     AddOtherTerritories();
-    SelectEntry(HasEntry(previous) ? previous : ToEntry(m_current));
+    SelectEntry(HasEntry(previousEntry) ? previousEntry : ToEntry(m_district));
 }
 
 void CDistrictControl::SelectEntry(const Entry & entry) {
-    const auto found = std::ranges::find(m_entries, entry);
-    if (VERIFY(found != m_entries.end()))
-        CtlDropListSetSelection(List(), static_cast<u32>(found - m_entries.begin()));
+    const auto it = std::ranges::find(m_entries, entry);
+    if (VERIFY(it != m_entries.end()))
+        CtlDropListSetSelection(List(), static_cast<u32>(it - m_entries.begin()));
 }
 
 void CDistrictControl::ShowDistrict(const UiDistrict & district) {
-    if (district.territory == TERRITORIES) return;
-    if (district != m_shown) {
-        m_shown = district;
+    if (district.territory == UI_NO_TERRITORY) return;
+    if (district != m_selectedDistrict) {
+        m_selectedDistrict = district;
         FillList();
     }
     // Needed for an unchanged district, too, after "Other districts" was selected.
@@ -222,32 +222,32 @@ void CDistrictControl::ShowDistrict(const UiDistrict & district) {
 // --- events -------------------------------------------------------------------------------------------
 
 void CDistrictControl::SetDistrict(const UiDistrict & district) {
-    if (district == m_current ||
-        (district.territory != TERRITORIES && UiTerritoryGetRegion(district.territory) == UI_REGIONS))
+    if (district == m_district ||
+        (district.territory != UI_NO_TERRITORY && UiTerritoryGetRegion(district.territory) == UI_REGION_NONE))
         return;
-    m_current = district;
+    m_district = district;
     EndWait(WAIT_COUNTS);  // the pending counts belong to the previous map
     CtlDropListClose(List());
     if (IsDestroyed()) return;
     FillList();
-    if (FrameIsEnabled(Id())) ShowDistrict(m_current);
+    if (FrameIsEnabled(Id())) ShowDistrict(m_district);
 }
 
 void CDistrictControl::OnListOpened() {
     CtlDropListClose(List());
-    if (DistrictCountsGetStatus(m_current.map, m_current.territory) != DISTRICT_COUNTS_REQUESTED) {
+    if (DistrictCountsGetStatus(m_district.map, m_district.territory) != DISTRICT_COUNTS_RECENT) {
         BeginWait(WAIT_COUNTS);
-        DistrictCountsRequest(m_current.map, m_current.territory);
+        DistrictCountsRequest(m_district.map, m_district.territory);
         return;
     }
     FillList();
     CtlDropListOpen(List());
 }
 
-void CDistrictControl::OnCounts(const DistrictCountsReady & counts) {
-    const bool isForThisDistrict =
-        counts.map == m_current.map && static_cast<i32>(counts.territory) == m_current.territory;
-    if (!isForThisDistrict || !(m_waits & WAIT_COUNTS)) return;
+void CDistrictControl::OnCountsReady(const DistrictCountsReady & counts) {
+    const bool isForThisTerritory =
+        counts.map == m_district.map && static_cast<i32>(counts.territory) == m_district.territory;
+    if (!isForThisTerritory || !(m_waitFlags & WAIT_COUNTS)) return;
     EndWait(WAIT_COUNTS);
     FillList();
     if (FrameIsEnabled(List())) CtlDropListOpen(List());
@@ -255,26 +255,27 @@ void CDistrictControl::OnCounts(const DistrictCountsReady & counts) {
 
 void CDistrictControl::OnTravelEnded() {
     EndWait(WAIT_TRAVEL);
-    ShowDistrict(m_current);
+    ShowDistrict(m_district);
 }
 
 void CDistrictControl::OnEntrySelected(const ListSelected & selected) {
     if (selected.item >= m_entries.size()) return;
     const Entry entry = m_entries[selected.item];
     if (entry.kind == Entry::OTHER_DISTRICTS)
-        return OpenDialog({m_current.map, m_current.territory, m_current.language, UI_DISTRICT_ANY});
-    const UiDistrict district = {m_current.map, entry.territory, entry.language, entry.number};
+        return OpenDistrictDialog(
+            {m_district.map, m_district.territory, m_district.language, UI_DISTRICT_ANY});
+    const UiDistrict district = {m_district.map, entry.territory, entry.language, entry.number};
     ShowDistrict(district);
     if (FrameTestStyles(Id(), UI_DISTRICT_TRAVELS))
-        ConfirmTravel(district);
+        AskToConfirmTravel(district);
     else
-        ChooseDistrict(district);
+        TravelOrNotify(district);
 }
 
-void CDistrictControl::OpenDialog(const UiDistrict & district) {
-    const bool travels = FrameTestStyles(Id(), UI_DISTRICT_TRAVELS) != 0;
+void CDistrictControl::OpenDistrictDialog(const UiDistrict & district) {
+    const bool isForTravel = FrameTestStyles(Id(), UI_DISTRICT_TRAVELS) != 0;
     if (!VERIFY(!Child(CHILD_DIALOG))) return;
-    const FrameId dialog = FrameCreate(Id(), FRAME_STYLE_MODAL | (travels ? UI_DISTRICT_DLG_TRAVELS : 0),
+    const FrameId dialog = FrameCreate(Id(), FRAME_STYLE_MODAL | (isForTravel ? UI_DISTRICT_DLG_TRAVELS : 0),
                                        CHILD_DIALOG, UiCtlDistrictDlgProc);
     if (!dialog) return;
     ShowDistrict(district);
@@ -282,7 +283,7 @@ void CDistrictControl::OpenDialog(const UiDistrict & district) {
     UiCtlDistrictDlgSet(dialog, district);
 }
 
-void CDistrictControl::ConfirmTravel(const UiDistrict & district) {
+void CDistrictControl::AskToConfirmTravel(const UiDistrict & district) {
     const UiDistrict currentDistrict = {MissionCliGetMapId(), GcGetTerritory(),
                                         MissionCliGetDistrictLanguage(), MissionCliGetDistrict()};
     if (district == currentDistrict) return;
@@ -296,7 +297,7 @@ void CDistrictControl::ConfirmTravel(const UiDistrict & district) {
 }
 
 // If no district exists in this language, its number does not matter: the server opens a new one.
-void CDistrictControl::ChooseDistrict(UiDistrict district) {
+void CDistrictControl::TravelOrNotify(UiDistrict district) {
     const bool isCountKnown =
         DistrictCountsGetStatus(district.map, district.territory) != DISTRICT_COUNTS_NONE;
     if (isCountKnown && !DistrictCountsGet(district.map, district.territory, district.language))

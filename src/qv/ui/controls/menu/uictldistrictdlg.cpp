@@ -37,7 +37,7 @@ private:
 
     // --- lists; the data of their items: UiRegion, language, number
     u32 GetSelectedData(ChildCode list, u32 defaultData) const;
-    bool SelectItem(ChildCode list, u32 data);  // false: no such item
+    bool SelectItemByData(ChildCode list, u32 data);  // false: no such item
     template <class Fill>
     void RefillList(ChildCode list, u32 defaultData, const Fill & fill);
     void FillRegions();
@@ -50,13 +50,13 @@ private:
     void OnRegionChosen();
     void OnLanguageChosen();
     void OnNumberChosen() { Notify(DistrictShown{GetDistrict()}); }
-    void OnNumbersOpened();
-    void OnCounts(const DistrictCountsReady & counts);
+    void OnNumberListOpened();
+    void OnCountsReady(const DistrictCountsReady & counts);
     void Accept();
     void Cancel();
 
-    u32 m_map = MISSIONS;
-    bool m_isWaiting = false;         // for the district counts
+    u32 m_map = UI_NO_MAP;
+    bool m_isWaitingForCounts = false;
     f32 m_listWidths[CHILDREN] = {};  // by child code; lists never get narrower
 };
 
@@ -79,10 +79,10 @@ void CDistrictDlg::OnCreate(FrameParam) {
     HandleChild(CHILD_ACCEPT, &CDistrictDlg::Accept);
     HandleChild(CHILD_CANCEL, &CDistrictDlg::Cancel);
     HandleChild<ListSelected>(CHILD_NUMBER, &CDistrictDlg::OnNumberChosen);
-    HandleChild<DropListOpened>(CHILD_NUMBER, &CDistrictDlg::OnNumbersOpened);
+    HandleChild<DropListOpened>(CHILD_NUMBER, &CDistrictDlg::OnNumberListOpened);
     HandleChild<ListSelected>(CHILD_LANGUAGE, &CDistrictDlg::OnLanguageChosen);
     HandleChild<ListSelected>(CHILD_REGION, &CDistrictDlg::OnRegionChosen);
-    Listen<DistrictCountsReady>(&CDistrictDlg::OnCounts);
+    Listen<DistrictCountsReady>(&CDistrictDlg::OnCountsReady);
 }
 
 // --- lists --------------------------------------------------------------------------------------------
@@ -94,7 +94,7 @@ u32 CDistrictDlg::GetSelectedData(ChildCode list, u32 defaultData) const {
                                          : static_cast<u32>(CtlDropListGetItemData(frame, selection));
 }
 
-bool CDistrictDlg::SelectItem(ChildCode list, u32 data) {
+bool CDistrictDlg::SelectItemByData(ChildCode list, u32 data) {
     const FrameId frame = Child(list);
     for (u32 i = 0; i < CtlDropListGetCount(frame); ++i) {
         if (CtlDropListGetItemData(frame, i) != data) continue;
@@ -104,14 +104,15 @@ bool CDistrictDlg::SelectItem(ChildCode list, u32 data) {
     return false;
 }
 
-// Keeps the selected item if the new list contains it. `fill` receives a function add(text, data).
+// Keeps the selected item if the new list contains it. `fill` receives a function addItem(text, data).
 template <class Fill>
 void CDistrictDlg::RefillList(ChildCode list, u32 defaultData, const Fill & fill) {
     const FrameId frame = Child(list);
-    const u32 previous = GetSelectedData(list, defaultData);
+    const u32 previousData = GetSelectedData(list, defaultData);
     CtlDropListClear(frame);
     fill([&](const CodedChar * text, u32 data) { CtlDropListAddItem(frame, text, data); });
-    if (!SelectItem(list, previous) && !SelectItem(list, defaultData) && CtlDropListGetCount(frame))
+    if (!SelectItemByData(list, previousData) && !SelectItemByData(list, defaultData) &&
+        CtlDropListGetCount(frame))
         CtlDropListSetSelection(frame, 0);
     UpdateEnabled();
 }
@@ -119,7 +120,7 @@ void CDistrictDlg::RefillList(ChildCode list, u32 defaultData, const Fill & fill
 void CDistrictDlg::UpdateEnabled() {
     for (const u32 list : {CHILD_NUMBER, CHILD_LANGUAGE, CHILD_REGION}) {
         const FrameId frame = Child(list);
-        FrameEnable(frame, !m_isWaiting && CtlDropListGetCount(frame) > 1);
+        FrameEnable(frame, !m_isWaitingForCounts && CtlDropListGetCount(frame) > 1);
     }
 }
 
@@ -132,28 +133,29 @@ static constexpr UiRegion SORTED_REGIONS[] = {UI_REGION_AMERICA,    UI_REGION_EU
                                               UI_REGION_ASIA_SOUTH, UI_REGION_INTERNATIONAL};
 
 void CDistrictDlg::FillRegions() {
-    RefillList(CHILD_REGION, UiTerritoryGetRegion(GcGetTerritory()), [](const auto & add) {
+    RefillList(CHILD_REGION, UiTerritoryGetRegion(GcGetTerritory()), [](const auto & addItem) {
         for (const UiRegion region : SORTED_REGIONS) {
             const bool isAllowed = std::ranges::any_of(ALL_TERRITORIES, [&](i32 territory) {
                 return UiTerritoryGetRegion(territory) == region && UiTerritoryIsAllowed(territory);
             });
-            if (isAllowed) add(TextEncode(UiRegionGetName(region)), region);
+            if (isAllowed) addItem(TextEncode(UiRegionGetNameTextId(region)), region);
         }
     });
 }
 
 void CDistrictDlg::FillLanguages() {
-    const u32 region = GetSelectedData(CHILD_REGION, UI_REGIONS);
+    const u32 region = GetSelectedData(CHILD_REGION, UI_REGION_NONE);
     u32 languageBits = 0;  // bit n = language n
     for (const i32 territory : ALL_TERRITORIES) {
         if (UiTerritoryGetRegion(territory) != region || !UiTerritoryIsAllowed(territory)) continue;
         u32 count;
         const u8 * languages = GmTerritoryGetLanguages(territory, &count);
-        for (u32 i = 0; i < count; ++i) languageBits |= 1u << UiTerritoryGetLanguage(territory, languages[i]);
+        for (u32 i = 0; i < count; ++i)
+            languageBits |= 1u << UiTerritoryResolveLanguage(territory, languages[i]);
     }
-    RefillList(CHILD_LANGUAGE, TEXT_LANGUAGE_COUNT, [&](const auto & add) {
+    RefillList(CHILD_LANGUAGE, UI_NO_LANGUAGE, [&](const auto & addItem) {
         for (u32 language = 0; language < TEXT_LANGUAGE_COUNT; ++language)
-            if (languageBits >> language & 1) add(TextEncode(LangGetNameTextId(language)), language);
+            if (languageBits >> language & 1) addItem(TextEncode(LangGetNameTextId(language)), language);
     });
     FrameShow(Child(CHILD_LANGUAGE), region != UI_REGION_INTERNATIONAL);
     FrameInvalidateLayout(Id());
@@ -161,20 +163,20 @@ void CDistrictDlg::FillLanguages() {
 
 void CDistrictDlg::FillNumbers(i32 requiredNumber) {
     const i32 count = UiDistrictGetCount(GetDistrict());
-    RefillList(CHILD_NUMBER, UI_DISTRICT_ANY, [&](const auto & add) {
+    RefillList(CHILD_NUMBER, UI_DISTRICT_ANY, [&](const auto & addItem) {
         for (i32 number = UI_DISTRICT_ANY; number <= count; ++number)
-            add(UiDistrictGetNumberName(number), static_cast<u32>(number));
+            addItem(UiDistrictGetNumberName(number), static_cast<u32>(number));
         if (requiredNumber > count)
-            add(UiDistrictGetNumberName(requiredNumber), static_cast<u32>(requiredNumber));
+            addItem(UiDistrictGetNumberName(requiredNumber), static_cast<u32>(requiredNumber));
     });
 }
 
 UiDistrict CDistrictDlg::GetDistrict() const {
-    const u32 region = GetSelectedData(CHILD_REGION, UI_REGIONS),
-              language = GetSelectedData(CHILD_LANGUAGE, TEXT_LANGUAGE_COUNT);
+    const u32 region = GetSelectedData(CHILD_REGION, UI_REGION_NONE),
+              language = GetSelectedData(CHILD_LANGUAGE, UI_NO_LANGUAGE);
     UiDistrict district = {.map = m_map,
                            .number = static_cast<i32>(GetSelectedData(CHILD_NUMBER, UI_DISTRICT_ANY))};
-    if (region == UI_REGIONS || language == TEXT_LANGUAGE_COUNT) return district;
+    if (region == UI_REGION_NONE || language == UI_NO_LANGUAGE) return district;
     district.territory = UiTerritoryFind(static_cast<UiRegion>(region), language);
     district.language = GmDistrictLanguage(district.territory, language);
     return district;
@@ -185,11 +187,11 @@ UiDistrict CDistrictDlg::GetDistrict() const {
 void CDistrictDlg::SetDistrict(const UiDistrict & district) {
     m_map = district.map;
     FillRegions();
-    SelectItem(CHILD_REGION, UiTerritoryGetRegion(district.territory));
+    SelectItemByData(CHILD_REGION, UiTerritoryGetRegion(district.territory));
     FillLanguages();
-    SelectItem(CHILD_LANGUAGE, UiTerritoryGetLanguage(district.territory, district.language));
+    SelectItemByData(CHILD_LANGUAGE, UiTerritoryResolveLanguage(district.territory, district.language));
     FillNumbers(district.number);
-    SelectItem(CHILD_NUMBER, static_cast<u32>(district.number));
+    SelectItemByData(CHILD_NUMBER, static_cast<u32>(district.number));
 }
 
 void CDistrictDlg::OnRegionChosen() {
@@ -202,30 +204,31 @@ void CDistrictDlg::OnLanguageChosen() {
     Notify(DistrictShown{GetDistrict()});
 }
 
-void CDistrictDlg::OnNumbersOpened() {
+void CDistrictDlg::OnNumberListOpened() {
     const FrameId list = Child(CHILD_NUMBER);
     const UiDistrict district = GetDistrict();
     CtlDropListClose(list);
-    if (DistrictCountsGetStatus(district.map, district.territory) == DISTRICT_COUNTS_REQUESTED) {
+    if (DistrictCountsGetStatus(district.map, district.territory) == DISTRICT_COUNTS_RECENT) {
         FillNumbers(district.number);
         return CtlDropListOpen(list);
     }
-    m_isWaiting = true;
+    m_isWaitingForCounts = true;
     UpdateEnabled();
     DistrictCountsRequest(district.map, district.territory);
 }
 
-void CDistrictDlg::OnCounts(const DistrictCountsReady & counts) {
+void CDistrictDlg::OnCountsReady(const DistrictCountsReady & counts) {
     const UiDistrict district = GetDistrict();
-    if (!m_isWaiting || counts.map != m_map || static_cast<i32>(counts.territory) != district.territory)
+    if (!m_isWaitingForCounts || counts.map != m_map ||
+        static_cast<i32>(counts.territory) != district.territory)
         return;
-    m_isWaiting = false;
+    m_isWaitingForCounts = false;
     FillNumbers(district.number);
     if (const FrameId list = Child(CHILD_NUMBER); FrameIsEnabled(list)) CtlDropListOpen(list);
 }
 
 void CDistrictDlg::Accept() {
-    if (GetDistrict().territory == TERRITORIES) return;
+    if (GetDistrict().territory == UI_NO_TERRITORY) return;
     Notify(DistrictChosen{GetDistrict()});
     if (!IsDestroyed()) FrameDestroy(Id());
 }

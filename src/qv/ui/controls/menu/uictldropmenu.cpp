@@ -158,14 +158,14 @@ public:
 
     void AddEntry(const UiDropMenuEntry & entry, bool isEnabled);
     void AddRow(FrameProc proc) {
-        if (VERIFY(List())) CtlFrameListAddItem(List(), 0, CODE_ROW, proc ? proc : UiCtlSeparatorProc);
+        if (VERIFY(List())) CtlFrameListAddItem(List(), 0, ITEM_CODE_ROW, proc ? proc : UiCtlSeparatorProc);
     }
     void Refill();
 
 private:
     enum : u32 {  // codes of the list's items
-        CODE_ENTRY,
-        CODE_ROW,
+        ITEM_CODE_ENTRY,
+        ITEM_CODE_ROW,
     };
 
     void OnCreate(FrameParam param) override;
@@ -185,9 +185,9 @@ private:
     FrameId List() const { return LiveChild(CHILD_LIST); }
     void Open();
     void Close() { DestroyChild(CHILD_LIST); }
-    void OnClosed();
+    void OnListClosed();
     void OnBtnChecked(const BtnChecked & btn);
-    void OnItemNotify(const ItemNotified & item);
+    void OnItemNotify(const ItemNotified & notified);
 
     // A click on the button closes the menu, as a click anywhere else does, and then reaches the button, which must
     // not open it again.
@@ -199,7 +199,7 @@ private:
 void CDropMenu::OnCreate(FrameParam param) {
     HandleChild(CHILD_BTN, &CDropMenu::OnBtnChecked);
     HandleChild(CHILD_LIST, &CDropMenu::OnItemNotify);
-    HandleChild<ChildDestroying>(CHILD_LIST, &CDropMenu::OnClosed);
+    HandleChild<ChildDestroying>(CHILD_LIST, &CDropMenu::OnListClosed);
     if (!VERIFY(param.Is<UiDropMenuIcon>())) return;
     const auto & icon = *param.As<UiDropMenuIcon>();
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_BTN, icon.proc, &icon.value);
@@ -224,15 +224,15 @@ void CDropMenu::OnSize(const FrameMsgSize & msg) {
     if (List()) CtlPopupSetPlacement(List(), {.box = CtlPopupPinBox(List(), msg.outerRect)});
 }
 
-void CDropMenu::OnClosed() {
+void CDropMenu::OnListClosed() {
     m_hasJustClosed = true;
     FrameSubscribe<FrameMsgTick>(Id());
     CtlCall(Child(CHILD_BTN), &CDropMenuBtn::SetOpen, false);
 }
 
-void CDropMenu::OnItemNotify(const ItemNotified & item) {
-    if (!item.notification.Is<BtnClicked>() || item.item != CODE_ENTRY) return;
-    const uptr value = FrameGetUserData(item.notification.frame);
+void CDropMenu::OnItemNotify(const ItemNotified & notified) {
+    if (!notified.notification.Is<BtnClicked>() || notified.item != ITEM_CODE_ENTRY) return;
+    const uptr value = FrameGetUserData(notified.notification.frame);
     Close();
     if (!IsDestroyed()) Notify(MenuChosen{value});
 }
@@ -240,7 +240,7 @@ void CDropMenu::OnItemNotify(const ItemNotified & item) {
 void CDropMenu::OnBtnChecked(const BtnChecked & btn) {
     if (!btn.isChecked)
         Close();
-    else if (m_hasJustClosed)
+    else if (m_hasJustClosed)  // by the same click
         CtlCall(Child(CHILD_BTN), &CDropMenuBtn::SetOpen, false);
     else
         Open();
@@ -249,7 +249,7 @@ void CDropMenu::OnBtnChecked(const BtnChecked & btn) {
 void CDropMenu::AddEntry(const UiDropMenuEntry & entry, bool isEnabled) {
     if (!VERIFY(List())) return;
     const FrameProc proc = entry.proc ? entry.proc : UiCtlInstanceProc<CDropMenuEntry>;
-    const FrameId item = CtlFrameListAddItem(List(), 0, CODE_ENTRY, proc, &entry);
+    const FrameId item = CtlFrameListAddItem(List(), 0, ITEM_CODE_ENTRY, proc, &entry);
     if (!item) return;
     FrameSetUserData(item, entry.value);
     if (!isEnabled) FrameEnable(item, false);
@@ -258,7 +258,7 @@ void CDropMenu::AddEntry(const UiDropMenuEntry & entry, bool isEnabled) {
 void CDropMenu::Refill() {
     if (!List()) return;
     CtlFrameListClear(List());
-    if (!IsDestroyed()) Notify(MenuOpened{});
+    if (!IsDestroyed()) Notify(MenuOpened{});  // the parent adds the entries again
 }
 
 void UiCtlDropMenuProc(const FrameMsg & msg) { UiCtlInstanceProc<CDropMenu>(msg); }

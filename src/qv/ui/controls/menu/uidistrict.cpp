@@ -7,45 +7,47 @@
 
 static constexpr TextId TEXT_ANY_DISTRICT{68155}, TEXT_DISTRICT_NUMBER{68157}, TEXT_REGION_LANGUAGE{68160};
 
+static constexpr u32 SEVERAL_LANGUAGES = TEXT_LANGUAGE_COUNT;
+
 static constexpr struct {
     i32 territory;
     UiRegion region;
-    u32 language;  // TEXT_LANGUAGE_COUNT: several
-} TERRITORY_ROWS[] = {
-    {TERRITORY_AMERICA, UI_REGION_AMERICA, TEXT_LANGUAGE_COUNT},
+    u32 language;
+} TERRITORY_INFOS[] = {
+    {TERRITORY_AMERICA, UI_REGION_AMERICA, SEVERAL_LANGUAGES},
     {TERRITORY_KOREA, UI_REGION_ASIA, TEXT_KOREAN},
-    {TERRITORY_EUROPE, UI_REGION_EUROPE, TEXT_LANGUAGE_COUNT},
+    {TERRITORY_EUROPE, UI_REGION_EUROPE, SEVERAL_LANGUAGES},
     {TERRITORY_TAIWAN, UI_REGION_ASIA, TEXT_CHINESE_TRADITIONAL},
     {TERRITORY_JAPAN, UI_REGION_ASIA, TEXT_JAPANESE},
     {TERRITORY_CHINA, UI_REGION_ASIA_SOUTH, TEXT_CHINESE_SIMPLIFIED},
     {TERRITORY_CHINA_2, UI_REGION_ASIA_NORTH, TEXT_CHINESE_SIMPLIFIED},
-    {TERRITORY_INTERNATIONAL, UI_REGION_INTERNATIONAL, TEXT_LANGUAGE_COUNT},
+    {TERRITORY_INTERNATIONAL, UI_REGION_INTERNATIONAL, SEVERAL_LANGUAGES},
 };
 
 UiRegion UiTerritoryGetRegion(i32 territory) {
-    for (const auto & row : TERRITORY_ROWS)
-        if (row.territory == territory) return row.region;
+    for (const auto & info : TERRITORY_INFOS)
+        if (info.territory == territory) return info.region;
     LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "There is no territory %d", territory);
-    return UI_REGIONS;
+    return UI_REGION_NONE;
 }
 
-TextId UiRegionGetName(UiRegion region) {
+TextId UiRegionGetNameTextId(UiRegion region) {
     static constexpr TextId NAMES[] = {TextId{68161}, TextId{68162}, TextId{68162},
                                        TextId{68162}, TextId{68163}, TextId{68164}};
     return region < UI_REGIONS ? NAMES[region] : TEXT_EMPTY;
 }
 
-u32 UiTerritoryGetLanguage(i32 territory, u32 language) {
-    for (const auto & row : TERRITORY_ROWS)
-        if (row.territory == territory && row.language != TEXT_LANGUAGE_COUNT) return row.language;
+u32 UiTerritoryResolveLanguage(i32 territory, u32 language) {
+    for (const auto & info : TERRITORY_INFOS)
+        if (info.territory == territory && info.language != SEVERAL_LANGUAGES) return info.language;
     return language;
 }
 
 i32 UiTerritoryFind(UiRegion region, u32 language) {
-    for (const auto & row : TERRITORY_ROWS)
-        if (row.region == region && (region != UI_REGION_ASIA || row.language == language))
-            return row.territory;
-    return TERRITORIES;
+    for (const auto & info : TERRITORY_INFOS)
+        if (info.region == region && (region != UI_REGION_ASIA || info.language == language))
+            return info.territory;
+    return UI_NO_TERRITORY;
 }
 
 i32 UiDistrictGetCount(const UiDistrict & district) {
@@ -59,9 +61,9 @@ bool UiTerritoryIsAllowed(i32 territory) { return GmTerritoryMatch(GcGetAccountT
 
 const CodedChar * UiDistrictGetName(i32 territory, u32 language) {
     const UiRegion region = UiTerritoryGetRegion(territory);
-    const TextId name = UiRegionGetName(region);
+    const TextId name = UiRegionGetNameTextId(region);
     if (region == UI_REGION_INTERNATIONAL) return TextEncode(name);
-    const TextId languageName = LangGetNameTextId(UiTerritoryGetLanguage(territory, language));
+    const TextId languageName = LangGetNameTextId(UiTerritoryResolveLanguage(territory, language));
     return TextEncode(TEXT_REGION_LANGUAGE,
                       {{TEXT_CODED1, TextEncode(name)}, {TEXT_CODED2, TextEncode(languageName)}});
 }

@@ -4,11 +4,14 @@
 #include "net/gamelib/gmterritory.h"
 #include "qv/const/constmission.h"
 
+constexpr u32 UI_NO_MAP = MISSIONS, UI_NO_LANGUAGE = TEXT_LANGUAGE_COUNT;
+constexpr i32 UI_NO_TERRITORY = TERRITORIES;
+
 struct UiDistrict {
-    u32 map = MISSIONS;
-    i32 territory = TERRITORIES;         // TERRITORIES: none
-    u32 language = TEXT_LANGUAGE_COUNT;  // TEXT_LANGUAGE_COUNT: none
-    i32 number = -1;                     // -1: none, 0: any
+    u32 map = UI_NO_MAP;
+    i32 territory = UI_NO_TERRITORY;
+    u32 language = UI_NO_LANGUAGE;
+    i32 number = -1;  // -1: none, 0: any
     bool operator==(const UiDistrict &) const = default;
 };
 
@@ -32,9 +35,10 @@ enum UiRegion : u32 {
     UI_REGION_EUROPE,
     UI_REGION_INTERNATIONAL,
     UI_REGIONS,
+    UI_REGION_NONE = UI_REGIONS,
 };
-UiRegion UiTerritoryGetRegion(i32 territory);  // UI_REGIONS: no such territory
-TextId UiRegionGetName(UiRegion region);
+UiRegion UiTerritoryGetRegion(i32 territory);  // UI_REGION_NONE: no such territory
+TextId UiRegionGetNameTextId(UiRegion region);
 // The only language of the territory if it has just one, else `language`.
-u32 UiTerritoryGetLanguage(i32 territory, u32 language);
-i32 UiTerritoryFind(UiRegion region, u32 language);  // TERRITORIES: none
+u32 UiTerritoryResolveLanguage(i32 territory, u32 language);
+i32 UiTerritoryFind(UiRegion region, u32 language);  // UI_NO_TERRITORY: none
