@@ -33,7 +33,7 @@ BENCH(CharSelect) {
                 figures[i]->Update(STEP);
                 portraits[i].Draw(*figures[i], land, UI_CHAR_PORTRAIT_HEAD);
             }
-            UiCharPortraitsEnd();
+            UiCharPortraitsEndRendering();
             GrDeviceEndFrame(nullptr);
             seconds += static_cast<f64>(HostCounter() - start) / HOST_COUNTER_FREQUENCY;
         }

@@ -15,7 +15,7 @@ static constexpr char SOURCE[] = "news.ini";
 static void CheckAudience(u32 line, const std::string & words) {
     std::istringstream in(words);
     for (std::string word; in >> word && word[0] != ';';)
-        if (!ConstAudienceFlag(std::u16string(word.begin(), word.end()).c_str()))
+        if (!ConstAudienceParseFlag(std::u16string(word.begin(), word.end()).c_str()))
             Fail(line, " is neither a language nor a territory", word);
 }
 

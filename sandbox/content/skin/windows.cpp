@@ -246,7 +246,7 @@ void SkinWriteWindows() {
     SpriteWrite(SKIN_TIP_TINTED, PaintTipTinted);
     SpriteWrite(SKIN_HINT, PaintHint);
     SpriteWrite(SKIN_HINT_WARNING, PaintHintWarning);
-    SpriteWrite(SKIN_HINT_QUIET, PaintHintQuiet);
+    SpriteWrite(SKIN_HINT_MINOR, PaintHintQuiet);
     SpriteWrite(SKIN_HINT_CLOSE, PaintHintClose);
     SpriteWrite(SKIN_HINT_CLOSE_WARNING, PaintHintCloseWarning);
     SpriteWrite(SKIN_PANEL_SUNKEN, PaintSunkenPanel);

@@ -258,7 +258,7 @@ void CtlBtn::OnMouse(const FrameMsg & msg) {
     if (msg.id == FrameMsgMouseDown::ID) {
         const FrameMouse & mouse = msg.Data<FrameMsgMouseDown>();
         if (mouse.button != FRAME_BUTTON_LEFT || !FrameIsEnabled(Id())) return;
-        m_isDoubleClick = mouse.isDouble;
+        m_isDoubleClick = mouse.isDoubleClick;
         m_pressedMs = TimeGetMs();
         SetPushed(true);
         if (Has(CTLBTN_STYLE_ON_PRESS)) Activate(m_isDoubleClick);

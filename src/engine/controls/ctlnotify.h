@@ -8,7 +8,7 @@
 // --- Controls that can be clicked
 
 struct BtnClicked {
-    bool isDouble = false;  // second press of a double click
+    bool isDoubleClick = false;  // second press of a double click
 };
 struct BtnChecked {  // the player changed a check box or radio button; BtnClicked follows
     bool isChecked;
@@ -30,7 +30,7 @@ struct TextDecoded {   // the text is available now
 };
 struct LinkClicked {  // a link in the text
     u32 linkId;       // link id
-    bool isDouble = false;
+    bool isDoubleClick = false;
 };
 
 // --- Forms
@@ -49,7 +49,7 @@ struct ListDeselected {
 };
 struct ListActivated {  // by a click, a double click or Enter
     u32 item;
-    bool isDouble;  // double click
+    bool isDoubleClick;  // double click
 };
 struct ItemNotified {  // passes on another notification of an item
     u32 item;
@@ -65,5 +65,5 @@ struct RowNotified {  // the same for a row in a group, which is itself an item 
 struct ItemSelecting {};    // asks the list to select it
 struct ItemDeselecting {};  // the item can no longer be selected
 struct ItemActivated {
-    bool isDouble;
+    bool isDoubleClick;
 };

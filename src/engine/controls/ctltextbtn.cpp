@@ -102,7 +102,7 @@ void CtlTextBtn::OnMouse(const FrameMsg & msg) {
         const FrameMouse & mouse = msg.Data<FrameMsgMouseDown>();
         if (mouse.button != FRAME_BUTTON_LEFT) return;
         m_isPushed = true;
-        if (ClicksOnPress()) Notify(BtnClicked{mouse.isDouble});
+        if (ClicksOnPress()) Notify(BtnClicked{mouse.isDoubleClick});
     } else if (msg.id == FrameMsgMouseMove::ID) {
         const FrameMouse & mouse = msg.Data<FrameMsgMouseMove>();
         if (mouse.buttons & LEFT_BUTTON_BIT) m_isPushed = mouse.isInside;

@@ -127,13 +127,13 @@ void CtlTextSelectable::OnEnable(bool isEnabled) {
 void CtlTextSelectable::OnPress(const FrameMouse & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT || !m_isSelectable) return;
     if (!m_isSelected && !Notify(ItemSelecting{})) return;
-    if (!Has(CTLTEXTSELECTABLE_STYLE_ON_RELEASE)) Notify(ItemActivated{mouse.isDouble});
+    if (!Has(CTLTEXTSELECTABLE_STYLE_ON_RELEASE)) Notify(ItemActivated{mouse.isDoubleClick});
 }
 
 void CtlTextSelectable::OnRelease(const FrameMouse & mouse) {
     if (mouse.button == FRAME_BUTTON_LEFT && mouse.isInside && m_isSelectable &&
         Has(CTLTEXTSELECTABLE_STYLE_ON_RELEASE))
-        Notify(ItemActivated{mouse.isDouble});
+        Notify(ItemActivated{mouse.isDoubleClick});
 }
 
 // --- text ---------------------------------------------------------------------------------------------

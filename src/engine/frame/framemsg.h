@@ -167,11 +167,11 @@ struct FrameKey {
 };
 
 struct FrameMouse {
-    u32 button;     // FrameButton
-    bool isDouble;  // second press of a double click
-    Coord2f point;  // -1 to 1 on each axis in frames with FRAME_STYLE_VIEWPORT
-    bool isInside;  // the pointer is over this frame
-    u32 buttons;    // buttons that were pressed on this frame; bit n: button n
+    u32 button;          // FrameButton
+    bool isDoubleClick;  // second press of a double click
+    Coord2f point;       // -1 to 1 on each axis in frames with FRAME_STYLE_VIEWPORT
+    bool isInside;       // the pointer is over this frame
+    u32 buttons;         // buttons that were pressed on this frame; bit n: button n
     u32 modifiers;
     i32 wheel;  // 120 per step; positive: away from the player
 };
@@ -182,7 +182,7 @@ struct FrameDrag {
     uptr data;   // pointer to a copy, or any value
     u32 result;  // from the target; 0: refused
     u32 modifiers;
-    bool isDouble;
+    bool isDoubleClick;
 };
 
 struct FrameNotifyMsg {  // a notification to the parent; any struct can be one
@@ -440,8 +440,8 @@ struct FrameMsgMouseWheel : FrameMouse {
 };
 struct FrameMsgElementState {  // the pressed element or the element under the pointer changed
     static constexpr u32 ID = 41;
-    bool isDouble;  // second press of a double click
-    u32 changed;    // bit n: FrameElement n
+    bool isDoubleClick;  // second press of a double click
+    u32 changed;         // bit n: FrameElement n
     FrameElement pressedElement;
     FrameElement hoveredElement;
 };

@@ -119,7 +119,7 @@ u32 ConstWeeklyRotationB() {
     return VALUES[GetWeekNumber() % ArrayLength(VALUES)];
 }
 
-u32 ConstAudienceFlag(const char16_t * word) {
+u32 ConstAudienceParseFlag(const char16_t * word) {
     static constexpr struct {
         const char16_t * word;
         u32 flag;

@@ -71,4 +71,4 @@ u32 ConstWeeklyRotationB();
 
 // The bit of the first territory; the bits below are languages.
 constexpr u32 CONST_AUDIENCE_TERRITORY = 0x10000;
-u32 ConstAudienceFlag(const char16_t * word);  // "LangGerman", "LocEurope"; 0: unknown
+u32 ConstAudienceParseFlag(const char16_t * word);  // "LangGerman", "LocEurope"; 0: unknown

@@ -70,7 +70,7 @@ constexpr SkinArt SKIN_TIP = SkinSlicedThirds(143005, {32, 32});
 constexpr SkinArt SKIN_TIP_TINTED = SkinSlicedThirds(284000, {32, 32});  // the middle is transparent
 constexpr SkinArt SKIN_HINT = SkinSlicedThirds(151817, {32, 32});
 constexpr SkinArt SKIN_HINT_WARNING = SkinSlicedThirds(151819, {32, 32});
-constexpr SkinArt SKIN_HINT_QUIET = SkinSlicedThirds(344369, {32, 32});
+constexpr SkinArt SKIN_HINT_MINOR = SkinSlicedThirds(344369, {32, 32});
 constexpr SkinArt SKIN_HINT_CLOSE = SkinCells(151818, {32, 16}, {16, 16}, 2);  // normal, hovered
 constexpr SkinArt SKIN_HINT_CLOSE_WARNING = SkinCells(151820, {32, 16}, {16, 16}, 2);
 

@@ -126,9 +126,9 @@
     ROW(CHAT_STATE,               16, LOCAL, 0,     u"ChatState")                                     \
     ROW(CHAT_TAB,                 14, LOCAL, 0,     u"ChatTab")                                       \
     ROW(DISTRICT_LANGUAGE,        29, ACCT,  18)                                                      \
-    ROW(DISTRICT_LANGUAGE_2,      30, ACCT,  7)                                                       \
+    ROW(DISTRICT_TERRITORY,      30, ACCT,  7)                                                       \
     ROW(DISTRICT_OWN_LANGUAGE,    31, ACCT,  18)                                                      \
-    ROW(DISTRICT_OWN_LANGUAGE_2,  32, ACCT,  7)                                                       \
+    ROW(DISTRICT_OWN_TERRITORY,  32, ACCT,  7)                                                       \
     ROW(FLOATER_SCALE,            21, LOCAL, 50,    u"FloaterScale",        {0, 100},        CHECKED) \
     ROW(FULLSCREEN_GAMMA,         15, LOCAL, 0,     u"FullscreenGamma",     {0, 229376})              \
     ROW(INVENTORY_BAG,            12, LOCAL, 1,     u"InventoryBag",        {0, 5},          CHECKED) \

@@ -97,7 +97,7 @@ FrameAnchors UiCalcPlacementAnchor(const Coord2f & position, const Coord2f & siz
 
 UiDistrict UiGetPreferredDistrict(u32 map) {
     if (!VERIFY(map < MISSIONS)) return {};
-    i32 territory = static_cast<i32>(PrefGetValue(PREF_VALUE_DISTRICT_LANGUAGE_2));
+    i32 territory = static_cast<i32>(PrefGetValue(PREF_VALUE_DISTRICT_TERRITORY));
     u32 language = PrefGetValue(PREF_VALUE_DISTRICT_LANGUAGE);
     if (territory >= TERRITORIES) territory = GcGetTerritory();
     if (territory >= TERRITORIES) territory = GcGetAccountTerritory();

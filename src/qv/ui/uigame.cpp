@@ -370,7 +370,7 @@ void CGame::EnterPregame() {
 
 // Shows the character selection, unless a pre-game screen is already open.
 void CGame::ReturnToPregame() {
-    ObClearWatched();
+    ObForgetWatchedMatches();
     if (EndTransition() == Transition::TO_LOGIN) return LogOutToPregame();
     FriendSetStatus(FRIEND_OFFLINE);
     FrameBroadcast(PlayStateChanged{.isPlaying = false, .reserved = 0});
@@ -700,10 +700,10 @@ void CGame::RememberDistrict() {
         type == MISSION_TYPE_CAPITAL || language >= DISTRICT_LANGUAGES || territory >= TERRITORIES)
         return;
     PrefSetValue(PREF_VALUE_DISTRICT_LANGUAGE, language);
-    PrefSetValue(PREF_VALUE_DISTRICT_LANGUAGE_2, static_cast<u32>(territory));
+    PrefSetValue(PREF_VALUE_DISTRICT_TERRITORY, static_cast<u32>(territory));
     if (territory == TERRITORY_INTERNATIONAL) return;
     PrefSetValue(PREF_VALUE_DISTRICT_OWN_LANGUAGE, language);
-    PrefSetValue(PREF_VALUE_DISTRICT_OWN_LANGUAGE_2, static_cast<u32>(territory));
+    PrefSetValue(PREF_VALUE_DISTRICT_OWN_TERRITORY, static_cast<u32>(territory));
 }
 
 void CGame::OnCinematicBegan() {

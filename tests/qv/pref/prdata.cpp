@@ -158,8 +158,8 @@ TEST(PrefData, WritesKnownRecords) {
 
     // A value uses 4, 8, 16 or 32 bits: the smallest size that leaves its top bit free. Four values fill whole bytes.
     const auto accountBytes = [](u32 value) {
-        for (const PrefValue pref : {PREF_VALUE_DISTRICT_LANGUAGE, PREF_VALUE_DISTRICT_LANGUAGE_2,
-                                     PREF_VALUE_DISTRICT_OWN_LANGUAGE, PREF_VALUE_DISTRICT_OWN_LANGUAGE_2})
+        for (const PrefValue pref : {PREF_VALUE_DISTRICT_LANGUAGE, PREF_VALUE_DISTRICT_TERRITORY,
+                                     PREF_VALUE_DISTRICT_OWN_LANGUAGE, PREF_VALUE_DISTRICT_OWN_TERRITORY})
             PrefSetValue(pref, value);
         return BuildRecord(PREF_LOCATION_ACCT).size();
     };

@@ -149,7 +149,7 @@ void CtlEdit::OnPress(const FrameMouse & mouse) {
     m_pressPosition = PointToPosition(mouse.point);
     m_isDragged = false;
     if (wasComposing) {  // the click only ends the composition
-    } else if (mouse.isDouble) {
+    } else if (mouse.isDoubleClick) {
         const bool isAfterWord =
             m_pressPosition.index == m_text.Length() || CtlEditIsBlank(m_text.Data()[m_pressPosition.index]);
         const u32 start =

@@ -170,7 +170,7 @@ CtlFrameListItem CtlFrameList::FindItem(CtlFrameListPosition position, u32 sibli
 void CtlFrameList::OnItemNotify(const FrameNotifyMsg & notify) {
     if (notify.isFromSystem) return;
     if (const auto * activated = notify.As<ItemActivated>())
-        Notify(ListActivated{notify.childCode, activated->isDouble});
+        Notify(ListActivated{notify.childCode, activated->isDoubleClick});
     else if (const auto * row = notify.As<RowNotified>())
         Notify(*row);
     else

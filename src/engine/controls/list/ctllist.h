@@ -67,7 +67,7 @@ struct CtlListHit {  // a cell, and the mouse position
     u32 modifiers = 0;
 };
 struct ListPressed : CtlListHit {  // sent after ListSelected
-    bool isDouble;
+    bool isDoubleClick;
 };
 struct ListClicked : CtlListHit {  // sent when the button is released over the list
     FrameButton button;            // left or right

@@ -43,8 +43,9 @@ void CtlList::OnPress(const FrameMouse & mouse) {
     const CtlListHit hit = HitTestMouse(mouse);
     if (hit.row == CTLLIST_NONE || m_rows[hit.row].cells[hit.column].state & CTLLIST_STATE_DISABLED) return;
     if (!Select(hit.row, CTL_NOTIFY)) return;
-    if (mouse.button == FRAME_BUTTON_LEFT && (mouse.isDouble || mouse.buttons == 1u << FRAME_BUTTON_LEFT))
-        Notify(ListPressed{hit, mouse.isDouble});
+    if (mouse.button == FRAME_BUTTON_LEFT &&
+        (mouse.isDoubleClick || mouse.buttons == 1u << FRAME_BUTTON_LEFT))
+        Notify(ListPressed{hit, mouse.isDoubleClick});
 }
 
 void CtlList::OnRelease(const FrameMouse & mouse) {

@@ -196,7 +196,7 @@ void CtlTextMl::CreateLinks() {
 void CtlTextMl::OnChildNotify(const FrameNotifyMsg & notify) {
     const u32 link = static_cast<u32>(FrameGetUserData(notify.frame));
     if (const auto * clicked = notify.As<BtnClicked>())
-        Notify(LinkClicked{link, clicked->isDouble});
+        Notify(LinkClicked{link, clicked->isDoubleClick});
     else if (notify.Is<MousePressed>())
         Notify(LinkClicked{link});
 }

@@ -57,7 +57,7 @@ private:
         if (GcGetGameAccounts(selectedIndex, name)) Notify(AccountChosen{name});
     }
     void OnListActivated(const ListActivated & activated) {
-        if (activated.isDouble) ChooseSelectedAccount();
+        if (activated.isDoubleClick) ChooseSelectedAccount();
     }
     void Cancel() { Notify(DlgCancel{}); }
     void OpenAccountPage() { UiOpenUrlId(URL_ACCOUNTS); }

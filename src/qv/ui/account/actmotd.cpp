@@ -45,7 +45,7 @@ static u32 ParseAudienceFlags(const char16_t * text) {
     TArray<char16_t> token;
     u32 flags = 0;
     while (StrTokenArray(&text, &token, u" \t")) {
-        const u32 flag = ConstAudienceFlag(token.Data());
+        const u32 flag = ConstAudienceParseFlag(token.Data());
         if (!flag) {
             LogMsgW(LOG_ERROR, u"Unknown flag token '%s' in MotD file", token.Data());
             return INVALID_AUDIENCE;

@@ -47,7 +47,7 @@ class CCharKind final : public UiCtlInstance {
 
     void OnCardHovered(const CardHovered & hovered);
     void OnCardChosen(const CardChosen & chosen) {
-        if (chosen.isDouble) NotifySelectedKind();
+        if (chosen.isDoubleClick) NotifySelectedKind();
     }
     void OnBack() {
         UiPlaySound(UI_SOUND_PAGE_CHANGE);

@@ -37,7 +37,7 @@ bool UiCharPortrait::Create(Coord2u dims) {
     GrDeviceSetRenderTarget(nullptr, m_texture, true);
     const bool isSuccess = GrDeviceEndSubFrame(nullptr);
     m_material = UiCharPortraitCreateMaterial(m_texture);
-    UiCharPortraitsEnd();
+    UiCharPortraitsEndRendering();
     return isSuccess;
 }
 
@@ -77,7 +77,7 @@ void UiCharPortrait::Draw(const UiCharPreviewModel & figure, HGrModel background
         GrTransformPop(transform);
 }
 
-void UiCharPortraitsEnd() {
+void UiCharPortraitsEndRendering() {
     GrDeviceSetRenderTarget(nullptr, nullptr, true);
     GrDeviceEndSubFrame(nullptr);
 }

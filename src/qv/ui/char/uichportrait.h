@@ -1,7 +1,7 @@
 // uichportrait.h - an animated portrait of a figure, rendered into a texture before each frame.
 //
 //     portrait.Draw(*figure, land, UI_CHAR_PORTRAIT_HEAD);
-//     UiCharPortraitsEnd();  // after the last one
+//     UiCharPortraitsEndRendering();  // after the last one
 #pragma once
 #include "qv/ui/char/uichmodel.h"
 
@@ -32,4 +32,4 @@ private:
     HandleOwner<HGrTexture> m_texture;
     HandleOwner<HGrMaterial> m_material;
 };
-void UiCharPortraitsEnd();  // renders to the screen again
+void UiCharPortraitsEndRendering();  // renders to the screen again

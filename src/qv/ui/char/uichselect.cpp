@@ -366,7 +366,7 @@ void CCharSelect::OnNotify(const FrameNotifyMsg & notify) {
 void CCharSelect::OnCardChosen(const CardChosen & chosen) {
     if (!VERIFY(chosen.card < m_slots.size())) return;
     if (chosen.card != m_selectedSlot) SelectSlot(chosen.card);
-    if (chosen.isDouble && !IsDestroyed())
+    if (chosen.isDoubleClick && !IsDestroyed())
         CtlBtnClick(Child(GetSelectedCharacter() ? CHILD_PLAY : CHILD_CREATE_EMPTY));
 }
 

@@ -95,7 +95,7 @@ void CSelector::OnBeforeRender(const FrameMsgBeforeRender &) {
         portrait.Draw(*m_cards[i].figure, m_cards[i].background, UI_CHAR_PORTRAIT_HEAD);
         UiCardSelectSetMaterial(Child(CHILD_CARDS), i, portrait.Material());
     }
-    if (portraitCount) UiCharPortraitsEnd();
+    if (portraitCount) UiCharPortraitsEndRendering();
 }
 
 }  // namespace

@@ -186,7 +186,7 @@ void CPlacementHandle::OnHitTest(FrameMsgHitTest & hit) {
 void CPlacementHandle::OnElementState(const FrameMsgElementState & state) {
     if (!GetWindow()) return;
     if (state.pressedElement) FrameSetFocus(Id());
-    if (state.pressedElement == FRAME_ELEMENT_CAPTION && state.isDouble) {
+    if (state.pressedElement == FRAME_ELEMENT_CAPTION && state.isDoubleClick) {
         // Restores the initial placement, but not whether the window is visible.
         const bool isShown = PrefGetWindowVisible(m_param.pref);
         PrefSetWindow(m_param.pref, m_initialPlacement);

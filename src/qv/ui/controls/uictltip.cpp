@@ -62,7 +62,7 @@ static UiArtList s_hintCloseImages(SKIN_HINT_CLOSE), s_warningCloseImages(SKIN_H
 static void DrawHint(const FrameMsg & msg, const FrameMsgDraw & draw) {
     const bool isWarning = msg.classFlags & UI_HINT_WARNING, isMinor = msg.classFlags & UI_HINT_MINOR;
     if (draw.Has(FRAME_LAYER_BACKGROUND_2)) {
-        const SkinArt & art = isWarning ? SKIN_HINT_WARNING : isMinor ? SKIN_HINT_QUIET : SKIN_HINT;
+        const SkinArt & art = isWarning ? SKIN_HINT_WARNING : isMinor ? SKIN_HINT_MINOR : SKIN_HINT;
         UiArtDraw(msg.frame, draw.outerRect, art, FRAME_LAYER_BACKGROUND_2);
     }
     if (draw.Has(FRAME_LAYER_BACKGROUND_3) && msg.classFlags & UI_HINT_CLOSE) {

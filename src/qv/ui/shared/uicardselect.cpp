@@ -433,7 +433,8 @@ void CardCarousel::OnMouseDown(const FrameMouse & mouse) {
     const u32 card = FindCardAt(mouse.point);
     if (card == UI_CARD_NONE) return;
     if (m_cards[card]->isEnabled)
-        ChooseCard(card, mouse.isDouble && card == m_selected);  // the first click may have hit another card
+        ChooseCard(card,
+                   mouse.isDoubleClick && card == m_selected);  // the first click may have hit another card
     else
         Notify(CardRefused{card});
 }

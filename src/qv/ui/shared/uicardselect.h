@@ -19,7 +19,7 @@ struct CardHovered {
 };
 struct CardChosen {
     u32 card;
-    bool isDouble;  // by a double click
+    bool isDoubleClick;  // by a double click
 };
 struct CardRefused {  // a disabled card was clicked
     u32 card;

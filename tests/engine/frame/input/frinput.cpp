@@ -32,7 +32,7 @@ static std::map<u32, std::function<void(const FrameMsg &)>> s_handlers;
 static void LogProc(const FrameMsg & msg) {
     const char name = msg.param ? static_cast<char>(FrameGetChildId(msg.frame)) : '?';
     const auto mouse = [&](const char * eventName, const FrameMouse & event) {
-        LogEvent("%c %s %u%s%s", name, eventName, event.button, event.isDouble ? " twice" : "",
+        LogEvent("%c %s %u%s%s", name, eventName, event.button, event.isDoubleClick ? " twice" : "",
                  event.isInside ? "" : " outside");
     };
     switch (msg.id) {

@@ -61,11 +61,11 @@ TEST(UiSharedGallery, CardCarousel) {
     controls.harness.Click({512, 400});
     EXPECT_EQ(UiCardSelectGetSelected(cards), 2u);
     controls.harness.DoubleClick({512, 400});
-    EXPECT_TRUE(s_chosen.back().card == 2 && s_chosen.back().isDouble);
+    EXPECT_TRUE(s_chosen.back().card == 2 && s_chosen.back().isDoubleClick);
     // The first click may have hit another card: then a double click only selects.
     FrameSend<FrameMsgMouseDown>(FrameFind(cards),
                                  {{FRAME_BUTTON_LEFT, true, {-0.25f, -0.2f}, true, 1, 0, 0}});
-    EXPECT_TRUE(s_chosen.back().card == 1 && !s_chosen.back().isDouble);
+    EXPECT_TRUE(s_chosen.back().card == 1 && !s_chosen.back().isDoubleClick);
     UiCardSelectSelect(cards, 2);
     controls.harness.PressKey(OS_KEY_RIGHT);
     EXPECT_EQ(UiCardSelectGetSelected(cards), 4u) << "skips the disabled card";

@@ -172,7 +172,7 @@ void CDistrictControl::AddOtherTerritories() {
     if (!hasAnyOther) return;
 
     if (m_district.territory == TERRITORY_INTERNATIONAL) {
-        i32 territory = static_cast<i32>(PrefGetValue(PREF_VALUE_DISTRICT_OWN_LANGUAGE_2));
+        i32 territory = static_cast<i32>(PrefGetValue(PREF_VALUE_DISTRICT_OWN_TERRITORY));
         u32 language = PrefGetValue(PREF_VALUE_DISTRICT_OWN_LANGUAGE);
         if (territory < 0 || territory >= TERRITORIES || !UiTerritoryIsAllowed(territory) ||
             language >= DISTRICT_LANGUAGES || GmDistrictLanguage(territory, language) != language) {

@@ -378,8 +378,9 @@ void CAgentStatus::OnMouseDown(const FrameMsgMouseDown & mouse) {
                           : HasStyle(GM_AGENT_STATUS_HEALTH) ? CHAR_CALL_HEALTH
                                                              : CHAR_CALL_ENERGY,
                           m_agent);
-    const u32 flags = hasNumbers || !mouse.isDouble ? SELECT_BY_CLICK | SELECT_NO_ACTION : SELECT_BY_CLICK;
-    const u32 selectFlags = mouse.isDouble ? flags | SELECT_DOUBLE_CLICK : flags;
+    const u32 flags =
+        hasNumbers || !mouse.isDoubleClick ? SELECT_BY_CLICK | SELECT_NO_ACTION : SELECT_BY_CLICK;
+    const u32 selectFlags = mouse.isDoubleClick ? flags | SELECT_DOUBLE_CLICK : flags;
     if (m_player)
         FrameBroadcast(PlayerSelect{selectFlags, m_player});
     else

@@ -52,7 +52,7 @@ protected:
         Listen<PrefMsgFlag>(&CEffectIcon::OnPrefFlag);
     }
     virtual void RefreshTip() {}
-    virtual void OnPressed(bool /*isDouble*/) {}
+    virtual void OnPressed(bool /*isDoubleClick*/) {}
     virtual void Announce() {}  // announces the effect to the party
 
     void AddImage(FrameProc proc, u32 styles = 0, FrameParam param = nullptr) {
@@ -92,7 +92,7 @@ private:
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT) return;
         if (GmChatIsCallClick(mouse)) Announce();
-        OnPressed(mouse.isDouble);
+        OnPressed(mouse.isDoubleClick);
     }
 
     GmPopAnimation m_popAnimation = {.peakScale = 4};
@@ -110,7 +110,7 @@ class CSkillEffect final : public CEffectIcon {
     }
     GmEffectUpdate Update() override;
     void RefreshTip() override;
-    void OnPressed(bool isDouble) override;
+    void OnPressed(bool isDoubleClick) override;
     void Announce() override;
     void OnTime(const FrameMsgTime & time) override;
     void SetRemainingTime(f32 seconds);
@@ -193,7 +193,7 @@ void CSkillEffect::RefreshTip() {
     FrameSetTip(Id(), 0, GmSkillTipProc, &tip, sizeof(tip));
 }
 
-void CSkillEffect::OnPressed(bool isDouble) {
+void CSkillEffect::OnPressed(bool isDoubleClick) {
     constexpr u32 SELECT_FLAGS = SELECT_BY_CLICK | SELECT_NO_ACTION;
     const ActiveBuff * strongestBuff = nullptr;  // the buff with the highest level whose caster exists
     for (const ActiveBuff & buff : CharCliAgentGetBuffs(m_effect.agent))
@@ -201,8 +201,8 @@ void CSkillEffect::OnPressed(bool isDouble) {
             (!strongestBuff || buff.level > strongestBuff->level))
             strongestBuff = &buff;
     if (strongestBuff)
-        FrameBroadcast(
-            AgentSelect{isDouble ? SELECT_FLAGS | SELECT_DOUBLE_CLICK : SELECT_FLAGS, strongestBuff->source});
+        FrameBroadcast(AgentSelect{isDoubleClick ? SELECT_FLAGS | SELECT_DOUBLE_CLICK : SELECT_FLAGS,
+                                   strongestBuff->source});
 }
 
 void CSkillEffect::Announce() {
@@ -246,8 +246,8 @@ class CUpkeepEffect final : public CEffectIcon {
                                        {TEXT_CODED2, target},
                                        {TEXT_CODED3, TextEncode(TEXT_HOW_TO_END)}}));
     }
-    void OnPressed(bool isDouble) override {
-        if (isDouble)
+    void OnPressed(bool isDoubleClick) override {
+        if (isDoubleClick)
             CharCliBuffDrop(m_upkeep.buff);
         else if (AvValidate(m_upkeep.target))
             AvSelectSetTarget(m_upkeep.target);

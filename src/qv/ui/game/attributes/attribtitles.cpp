@@ -84,7 +84,7 @@ class CTitleRow final : public AttribRow {
         Refresh();
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        if (mouse.button == FRAME_BUTTON_LEFT && !mouse.isDouble && FrameIsShown(Child(CHILD_ICON)))
+        if (mouse.button == FRAME_BUTTON_LEFT && !mouse.isDoubleClick && FrameIsShown(Child(CHILD_ICON)))
             CtlBtnClick(Child(CHILD_ICON));
     }
     // The check box changes when the server confirms.

@@ -38,7 +38,7 @@ protected:
     }
     void OnCardChosen(const CardChosen & chosen) {
         ApplySelectedCard(chosen.card);
-        if (chosen.isDouble && !IsDestroyed()) Notify(PageDone{});
+        if (chosen.isDoubleClick && !IsDestroyed()) Notify(PageDone{});
     }
     void BeginCards(const UiCardSelectParams & params) {
         DestroyChild(CHILD_CARDS);
@@ -254,7 +254,7 @@ private:
             m_portraits[sex].Draw(*m_figures[sex], m_backgrounds[sex], UI_CHAR_PORTRAIT_BODY);
             UiCardSelectSetMaterial(Child(CHILD_CARDS), sex, m_portraits[sex].Material());
         }
-        UiCharPortraitsEnd();
+        UiCharPortraitsEndRendering();
     }
 
     UiCharModelRef m_figures[2];

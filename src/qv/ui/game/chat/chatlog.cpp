@@ -280,10 +280,10 @@ void CChatLog::RewriteText(Line * line, TArray<char16_t> * text) {
 void CChatLog::OnLinkClicked(const Line & line, const LinkClicked & clicked) {
     constexpr u32 SENDER_LINK = 1, IGNORE_AFTER_MOVE_MS = 300;
     const u32 lastMoveMs = static_cast<u32>(FrameGetUserData(line.frame));
-    if (!clicked.isDouble && TimeGetMs() - lastMoveMs < IGNORE_AFTER_MOVE_MS) return;
+    if (!clicked.isDoubleClick && TimeGetMs() - lastMoveMs < IGNORE_AFTER_MOVE_MS) return;
     if (clicked.linkId == SENDER_LINK) {
         const std::u16string name = CtlTextMlGetLinkText(line.frame, clicked.linkId);
-        if (!clicked.isDouble) return Notify(ChatSenderClicked{name.c_str()});
+        if (!clicked.isDoubleClick) return Notify(ChatSenderClicked{name.c_str()});
         char16_t plainName[CHAT_EDIT_CHARS];
         ChatCopyWithoutSuffix(plainName, name.c_str(), ArrayLength(plainName));
         const u32 agent = CharCliPlayerGetAgent(CharCliPlayerFindByName(plainName));

@@ -632,7 +632,7 @@ void GmChatWhisper(FrameId chat, const char16_t * name) {
 // --- functions for other windows
 
 bool GmChatIsCallKeyDown() { return !MissionCliIsObserver() && GmIsActionHeld(CONST_KEY_CALL); }
-bool GmChatIsCallClick(const FrameMouse & press) { return !press.isDouble && GmChatIsCallKeyDown(); }
+bool GmChatIsCallClick(const FrameMouse & press) { return !press.isDoubleClick && GmChatIsCallKeyDown(); }
 
 static constexpr u32 DEFAULT_COLOR = 0xFFCCCCCC;
 static constexpr struct {

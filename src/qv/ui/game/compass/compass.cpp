@@ -393,7 +393,7 @@ void CCompass::OnDrop(FrameMsgDrop & drop) {
     drop.result = DROP_ACCEPTED;
     const CompassHit hit = CompassCanCommand() ? m_flags->HitTest(drop.point, m_view.Size()) : CompassHit{};
     const u32 draggedFlag = m_activeFlag;
-    if (hit.isClearButton || drop.isDouble) {
+    if (hit.isClearButton || drop.isDoubleClick) {
         CompassFlagRemove(hit.isClearButton ? COMPASS_ALL_FLAGS : hit.button);
         return SetActiveFlag(COMPASS_NO_FLAG);
     }

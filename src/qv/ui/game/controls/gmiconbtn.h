@@ -58,7 +58,7 @@ protected:
     void OnEnable(const FrameMsgEnable &) override { Refresh(); }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         // The second half of a double click would undo the first.
-        if (mouse.button == FRAME_BUTTON_LEFT && !mouse.isDouble) Press();
+        if (mouse.button == FRAME_BUTTON_LEFT && !mouse.isDoubleClick) Press();
     }
 
 private:

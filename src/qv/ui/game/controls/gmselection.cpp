@@ -56,9 +56,9 @@ void GmRow::OnCreate(FrameParam) {
 void GmRow::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
     Notify(ItemSelecting{});
-    if (!mouse.isDouble || IsDestroyed()) return;
+    if (!mouse.isDoubleClick || IsDestroyed()) return;
     OnDoublePress();
-    if (!IsDestroyed()) Notify(ItemActivated{.isDouble = true});
+    if (!IsDestroyed()) Notify(ItemActivated{.isDoubleClick = true});
 }
 
 void GmRow::OnMouseFocus(const FrameMsgMouseFocus & focus) {

@@ -70,7 +70,7 @@ private:
         layout.Add(Child(CHILD_NAME), FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_CENTRE);
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        if (mouse.isDouble && mouse.button == FRAME_BUTTON_LEFT) StartWhisper();
+        if (mouse.isDoubleClick && mouse.button == FRAME_BUTTON_LEFT) StartWhisper();
     }
     void ShowTip(const GuildMember & member, const CodedChar * status);
     void FillMenu();

@@ -203,7 +203,7 @@ void CInvBag::OnNotify(const FrameNotifyMsg & notify) {
         ItemCliMoveItem(page->item, page->page, m_bag, slotIndex);
     if (const auto * drop = notify.As<InvSlotDrop>())
         InvRequestMove(drop->item, m_bag, slotIndex, drop->isSplit);
-    if (const auto * clicked = notify.As<BtnClicked>(); clicked && clicked->isDouble)
+    if (const auto * clicked = notify.As<BtnClicked>(); clicked && clicked->isDoubleClick)
         OnDoubleClick(InvSlotGetItem(notify.frame), notify.frame);
     if (notify.Is<DragEnded>()) Forward(notify);
 }

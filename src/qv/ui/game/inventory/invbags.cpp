@@ -110,7 +110,7 @@ private:
     void OnNotify(const FrameNotifyMsg & notify) override {
         const u32 bag = notify.childCode;
         if (bag >= BAG_COUNT) return;
-        if (const auto * clicked = notify.As<BtnClicked>(); clicked && !clicked->isDouble)
+        if (const auto * clicked = notify.As<BtnClicked>(); clicked && !clicked->isDoubleClick)
             Notify(BagChosen{bag});
         if (notify.Is<InvSlotHeldOver>()) Notify(BagHeldOver{bag});
         if (const auto * drop = notify.As<InvSlotDrop>()) OnSlotDrop(*drop, bag);

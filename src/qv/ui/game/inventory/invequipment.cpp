@@ -168,7 +168,7 @@ void CInvEquipment::RefreshCape() {
 void CInvEquipment::OnNotify(const FrameNotifyMsg & notify) {
     const u32 code = notify.childCode, slot = code - CHILD_FIRST_SLOT;
     const auto * clicked = notify.As<BtnClicked>();
-    const bool isClick = clicked && !clicked->isDouble;  // the second click would close the window again
+    const bool isClick = clicked && !clicked->isDoubleClick;  // the second click would close the window again
     if (code == CHILD_WEAPON_SETS && isClick) Notify(WeaponSetsRequested{});
     if (code == CHILD_PVP_ITEMS && isClick) Notify(PvpItemsRequested{});
     const auto * equip = notify.As<InvSlotEquip>();

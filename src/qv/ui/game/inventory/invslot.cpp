@@ -83,7 +83,7 @@ private:
     void OnMouseFocus(const FrameMsgMouseFocus &) override { UpdateCursor(); }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT) return;
-        if (mouse.isDouble && m_item) return Notify(BtnClicked{.isDouble = true});
+        if (mouse.isDoubleClick && m_item) return Notify(BtnClicked{.isDoubleClick = true});
         m_drag.Press(mouse);
     }
     void OnMouseMove(const FrameMsgMouseMove & mouse) override;

@@ -67,7 +67,7 @@ private:
     // --- removing the item
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT || !GetItem() || !m_isEditable) return;
-        if (mouse.isDouble) return Notify(TradeCartRemove{GetItem(), GetCount()});
+        if (mouse.isDoubleClick) return Notify(TradeCartRemove{GetItem(), GetCount()});
         m_drag.Press(mouse);
     }
     void OnMouseUp(const FrameMsgMouseUp &) override { m_drag.Release(); }

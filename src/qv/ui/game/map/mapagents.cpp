@@ -101,7 +101,7 @@ bool CGmMapAgentLayer::OnMouseDown(const FrameMouse & mouse) {
     if (!agent) return false;
     m_ignoresNextFocusChange = true;
     FrameBroadcast(
-        AgentSelect{SELECT_BY_CLICK | (mouse.isDouble ? SELECT_DOUBLE_CLICK : SELECT_NO_ACTION), agent});
+        AgentSelect{SELECT_BY_CLICK | (mouse.isDoubleClick ? SELECT_DOUBLE_CLICK : SELECT_NO_ACTION), agent});
     return true;
 }
 

@@ -283,4 +283,4 @@ void CObSelect::OnSize(const FrameMsgSize & msg) {
 void ObSelectProc(const FrameMsg & msg) { UiCtlInstanceProc<CObSelect>(msg); }
 void ObOptionsProc(const FrameMsg & msg) { UiCtlInstanceProc<CObOptions>(msg); }
 
-void ObClearWatched() { s_picker = {}; }
+void ObForgetWatchedMatches() { s_picker = {}; }

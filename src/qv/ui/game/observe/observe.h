@@ -11,4 +11,4 @@ void ObCardSetGame(FrameId card, u32 key);  // 0: empty
 
 void ObOptionsProc(const FrameMsg & msg);  // options shown while the player watches a match
 
-void ObClearWatched();  // forgets which matches the player has watched
+void ObForgetWatchedMatches();  // forgets which matches the player has watched

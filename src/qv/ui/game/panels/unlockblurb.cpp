@@ -59,7 +59,7 @@ private:
     // Model frames ignore the opacity of their parent, so the hero's doll is faded here.
     void OnTick(const FrameMsgTick &) override { GmDollSetAlpha(Child(CHILD_ICON), FrameGetOpacity(Id())); }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        if (mouse.button == FRAME_BUTTON_LEFT && mouse.isDouble) FrameDestroy(Id());
+        if (mouse.button == FRAME_BUTTON_LEFT && mouse.isDoubleClick) FrameDestroy(Id());
     }
     void OnLayout(GmDockLayout & layout) override;
     void OnMeasure(FrameMsgMeasure & msg) override {

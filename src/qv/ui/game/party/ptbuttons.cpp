@@ -112,7 +112,7 @@ private:
     }
     void OnNotifyParent(FrameMsgNotify & msg) override {
         const auto * clicked = msg.notify.As<BtnClicked>();
-        if (!clicked || clicked->isDouble) return;
+        if (!clicked || clicked->isDoubleClick) return;
         switch (m_action) {
         case PT_ACTION_KICK: return KickSelectedMember();
         case PT_ACTION_LEAVE: {

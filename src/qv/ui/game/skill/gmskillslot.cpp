@@ -256,7 +256,7 @@ void CSkillSlot::OnPointerMoved(const FrameMsgMouseFocusMoved & focus) {
 void CSkillSlot::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
     // The second half of a double click would undo the first: cancel the skill, or close the deck builder.
-    if (mouse.isDouble && (IsHeroSlot() || FrameTestStyles(Id(), GM_SKILL_BAR_OPENS_DECK))) return;
+    if (mouse.isDoubleClick && (IsHeroSlot() || FrameTestStyles(Id(), GM_SKILL_BAR_OPENS_DECK))) return;
     const MissionMap map = MissionCliGetMap();
     if (m_skill && IsHeroSlot() && GmIsActionHeld(CONST_KEY_SUPPRESS_ACTION)) {
         CharCliHeroToggleSkill(m_agent, m_slot);

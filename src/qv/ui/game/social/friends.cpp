@@ -92,7 +92,7 @@ private:
     void OnActionChosen(const CharActionChosen & chosen) { Notify(chosen); }
     bool CanWhisper() const { return GROUP_INFOS[m_group].actionMask & 1u << CHAR_ACTION_WHISPER; }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        if (mouse.isDouble && mouse.button == FRAME_BUTTON_LEFT && CanWhisper())
+        if (mouse.isDoubleClick && mouse.button == FRAME_BUTTON_LEFT && CanWhisper())
             Notify(CharActionChosen{CHAR_ACTION_WHISPER});
     }
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override {

@@ -145,7 +145,7 @@ private:
         DismissNotices();
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        if (mouse.isDouble && mouse.button == FRAME_BUTTON_LEFT) DismissNotices();
+        if (mouse.isDoubleClick && mouse.button == FRAME_BUTTON_LEFT) DismissNotices();
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 MAX_WIDTH = 500;

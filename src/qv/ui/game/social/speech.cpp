@@ -53,7 +53,7 @@ private:
         Notify(QueueLeave{.staysShown = true});
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        if (mouse.isDouble && mouse.button == FRAME_BUTTON_LEFT) FrameDestroy(Id());
+        if (mouse.isDoubleClick && mouse.button == FRAME_BUTTON_LEFT) FrameDestroy(Id());
     }
     void OnTime(const FrameMsgTime &) override {
         if (const FrameId portrait = Child(CHILD_PORTRAIT)) GmDollSetAlpha(portrait, FrameGetOpacity(Id()));

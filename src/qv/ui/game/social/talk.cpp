@@ -152,7 +152,7 @@ private:
         FrameInvalidateLayout(Id());
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {  // a double click was for the previous text
-        if (mouse.button == FRAME_BUTTON_LEFT && !mouse.isDouble) SetPressed(true);
+        if (mouse.button == FRAME_BUTTON_LEFT && !mouse.isDoubleClick) SetPressed(true);
     }
     void OnMouseUp(const FrameMsgMouseUp & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT || !m_isPressed) return;

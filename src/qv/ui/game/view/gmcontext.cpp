@@ -20,7 +20,7 @@ static std::optional<GmContext> s_context;
 static void ResetWindowModules() {  // modules that store their own state
     TournamentsClearLastViewed();
     GuildContextGet() = {};
-    ObClearWatched();
+    ObForgetWatchedMatches();
     PersonNoticesClear();
     GmSkillGroupsClear();
 }

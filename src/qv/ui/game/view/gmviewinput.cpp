@@ -326,7 +326,7 @@ void CGmView::ClickWorld(const FrameMouse & mouse) {
     constexpr u32 CREDITS_MAP = 467,
                   ALL_MODIFIERS = FRAME_MODIFIER_ALT | FRAME_MODIFIER_CTRL | FRAME_MODIFIER_SHIFT;
     if (!std::isfinite(mouse.point.x) || !std::isfinite(mouse.point.y)) return;
-    if (!mouse.isDouble) CloseNpcWindows();  // the first click of a double click may have opened one
+    if (!mouse.isDoubleClick) CloseNpcWindows();  // the first click of a double click may have opened one
     FrameSetFocus(FRAME_NONE);
     const u32 agent = AvValidate(m_hoveredNameAgent)
                           ? m_hoveredNameAgent
@@ -336,7 +336,7 @@ void CGmView::ClickWorld(const FrameMouse & mouse) {
         return CamFollowAgent(agent);
     if (AvValidate(agent))
         return FrameBroadcast(
-            AgentSelect{SELECT_BY_CLICK | (mouse.isDouble ? SELECT_DOUBLE_CLICK : 0), agent});
+            AgentSelect{SELECT_BY_CLICK | (mouse.isDoubleClick ? SELECT_DOUBLE_CLICK : 0), agent});
     if (m_isObserver || GmIsActionHeld(CONST_KEY_SUPPRESS_ACTION) || !PrefGetFlag(PREF_FLAG_MOUSE_WALK) ||
         MissionCliGetMapId() == CREDITS_MAP)
         return;

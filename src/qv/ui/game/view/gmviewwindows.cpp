@@ -346,7 +346,7 @@ void CGmView::OnWindowNotify(GmWindow window, const FrameNotifyMsg & notify) {
 void CGmView::OnStartIconNotify(StartMenuItem item, const FrameNotifyMsg & notify) {
     const u32 childCode = GmStartIconCode(item);
     if (const auto * click = notify.As<BtnClicked>()) {
-        if (!click->isDouble)
+        if (!click->isDoubleClick)
             ActivateStartMenuItem(item);  // a second click would close the window that the first one opened
         return;
     }

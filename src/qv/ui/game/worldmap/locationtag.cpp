@@ -77,7 +77,7 @@ private:
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnMouseFocus(const FrameMsgMouseFocus &) override { Refresh(); }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        if (mouse.button == FRAME_BUTTON_LEFT) Notify(BtnClicked{mouse.isDouble});
+        if (mouse.button == FRAME_BUTTON_LEFT) Notify(BtnClicked{mouse.isDoubleClick});
     }
     void OnTimer(const FrameMsgTimer & timer) override;
     void OnHitTest(FrameMsgHitTestClient & hit);

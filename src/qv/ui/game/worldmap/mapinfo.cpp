@@ -58,7 +58,7 @@ private:
     void OnCancelClicked() { FrameDestroy(Id()); }
     void OnPortSelected(const ListSelected & port) { SetTargetMap(port.item); }
     void OnPortActivated(const ListActivated & port) {
-        if (port.isDouble) CtlBtnClick(Child(CHILD_TRAVEL));
+        if (port.isDoubleClick) CtlBtnClick(Child(CHILD_TRAVEL));
     }
     void OnDistrictChosen(const DistrictChosen & chosen) {
         const u32 previousMap = m_target.map;

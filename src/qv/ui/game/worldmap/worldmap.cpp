@@ -545,7 +545,7 @@ void CWorldMap::OnNotify(const FrameNotifyMsg & notify) {
     if (childCode < WORLD_CHILD_TAGS || childCode >= WORLD_CHILD_TAGS + MISSIONS) return;
     const u32 map = childCode - WORLD_CHILD_TAGS;
     if (!(GmMapGetTravelFlags(map) & GM_MAP_TRAVEL_FLAG_TRAVEL)) return;
-    if (!clicked->isDouble) return OpenMapInfo(map);
+    if (!clicked->isDoubleClick) return OpenMapInfo(map);
     UiDistrict target = UiGetPreferredDistrict(map);
     target.number = 0;
     TravelTo(target);

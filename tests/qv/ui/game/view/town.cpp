@@ -306,8 +306,8 @@ TEST_F(TownTest, DoubleClickDoesNotCloseWhatItOpened) {
     const DialogOpened dialog = {
         CharCliAgentGetControlled(),
         TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"This water is older than the quay."}})};
-    const auto clickGround = [&](u32 isDouble) {
-        OsInputPostEvent({OS_INPUT_BUTTON_DOWN, 560, 620, FRAME_BUTTON_LEFT, isDouble, nullptr});
+    const auto clickGround = [&](u32 isDoubleClick) {
+        OsInputPostEvent({OS_INPUT_BUTTON_DOWN, 560, 620, FRAME_BUTTON_LEFT, isDoubleClick, nullptr});
         OsInputPostEvent({OS_INPUT_BUTTON_UP, 560, 620, FRAME_BUTTON_LEFT, 0, nullptr});
         m_player.Wait(100);
     };

@@ -104,7 +104,7 @@ TEST_F(WorldMapTest, TravelDialogWarnsDuringMatch) {
         EXPECT_TRUE(FrameGetChild(m_map, CHILD_MAP_INFO));
         EXPECT_EQ(m_harness.Find("count as a loss") != FRAME_NONE, isInMatch);
     }
-    FrameNotify(GetTag(TOWN), BtnClicked{.isDouble = true});
+    FrameNotify(GetTag(TOWN), BtnClicked{.isDoubleClick = true});
     EXPECT_EQ(travelEvents.TakeCount(), 1u);
 }
 

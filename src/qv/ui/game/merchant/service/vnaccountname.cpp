@@ -146,7 +146,7 @@ private:
     void FillList();
     void UpdateSetButton();
     void OnNameActivated(const ListActivated & name) {
-        if (name.isDouble) CtlBtnClick(Child(CHILD_SET_BUTTON));
+        if (name.isDoubleClick) CtlBtnClick(Child(CHILD_SET_BUTTON));
     }
     void OnSetClicked();
     void OnConfirmed();
