@@ -101,7 +101,7 @@ struct GcFeature {
 struct GcDistrictCounts {
     u32 result;
     u32 map;
-    u32 key;
+    u32 territory;
     u32 players[DISTRICT_LANGUAGES];
 };
 struct GcTravelReply {

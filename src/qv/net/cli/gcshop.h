@@ -145,7 +145,7 @@ struct GcShopPayment {
 struct GcShopPurchased {  // GC_EVENT_STORE_PURCHASE and GC_EVENT_PHONE_PURCHASE
     u32 result;
     u32 detail;
-    u32 order;
+    u32 orderNumber;
     GcShopTotals totals;
 };
 void GcShopPurchase(const GcShopPayment & payment);
