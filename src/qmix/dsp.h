@@ -91,7 +91,7 @@ public:
     DSPConnection(const DSPConnection &) = delete;
 
     void Reset();
-    void CopyLevels(DSPConnection * from);
+    void CopyLevels(DSPConnection * other);
     AudioResult SetLevels(const f32 * levels, u32 rows, u32 columns);  // one row per channel of the reader
     AudioResult GetLevels(f32 * levels, u32 rows, u32 columns);
     void SetMix(f32 mix);  // -1 to 1
@@ -107,8 +107,9 @@ private:
     friend class DSPFilter;
     // Called by the mixer thread.
     bool PassesThrough(u32 sourceChannels, u32 readerChannels, bool acceptsAnyChannels);
-    void Mix(const DSPBlock & to, const DSPBlock & from, AudioSpeakerMode speakers);  // adds `from` to `to`
-    void MixRamp(const DSPBlock & to, const DSPBlock & from, u32 frames);
+    void Mix(const DSPBlock & destBlock, const DSPBlock & sourceBlock,
+             AudioSpeakerMode speakers);  // adds to the destination
+    void MixRamp(const DSPBlock & destBlock, const DSPBlock & sourceBlock, u32 frames);
     void StartRamp();
 
     CritSect m_lock;

@@ -67,7 +67,7 @@ private:
     };
     const Buffer * FindBuffer(u32 position) const;
     AudioResult EnsureBuffered();  // for the current position
-    AudioResult FillBuffer(Buffer * buffer, u32 from);
+    AudioResult FillBuffer(Buffer * buffer, u32 sourcePosition);
     AudioResult ReadUnbuffered(void * buffer, u32 bytes, u32 * bytesRead);
     void ReadAhead();
     void WaitForFill();

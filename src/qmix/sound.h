@@ -86,7 +86,7 @@ public:
     AudioResult SetSubsound(u32 index, SoundI * sound);
     AudioResult GetSubsound(u32 index, SoundI ** sound);
     AudioResult SetSentence(const u32 * indices, u32 count);  // null: the first `count` subsounds; 0: none
-    AudioResult Refresh();  // call after the samples of a subsound have changed
+    AudioResult UpdateSentenceLength();  // call after the samples of a subsound have changed
     // The subsound at a position of the sentence, the offset in it, and the length that remains.
     SoundI * FindSubsoundAt(u32 position, u32 * offset, u32 * remaining);
 

@@ -61,8 +61,9 @@ AudioResult SystemI::SetSpeakerMode(AudioSpeakerMode mode) {
         SetSpeakerPosition(i, SPEAKER_POSITIONS[i].x, SPEAKER_POSITIONS[i].y,
                            SPEAKER_SETS[mode].active >> i & 1);
     if (mode == AUDIO_SPEAKERS_STEREO) {  // beside the listener
-        SetSpeakerPosition(0, -1, 0, true);
-        SetSpeakerPosition(1, 1, 0, true);
+        constexpr bool ACTIVE = true;
+        SetSpeakerPosition(0, -1, 0, ACTIVE);
+        SetSpeakerPosition(1, 1, 0, ACTIVE);
     }
     return RESULT_OK;
 }
@@ -246,9 +247,9 @@ AudioResult SystemI::Set3DListener(u32 index, const Coord3f * position, const Co
                                    const Coord3f * forward, const Coord3f * up) {
     if (index >= MAX_LISTENERS) return RESULT_BAD_ARGUMENT;
     Listener & listener = listeners[index];
-    const auto setIfChanged = [](Coord3f * to, const Coord3f * from, bool * changed) {
-        if (!from || *from == *to) return;
-        *to = *from;
+    const auto setIfChanged = [](Coord3f * value, const Coord3f * newValue, bool * changed) {
+        if (!newValue || *newValue == *value) return;
+        *value = *newValue;
         *changed = true;
     };
     setIfChanged(&listener.position, position, &listener.moved);

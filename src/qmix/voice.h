@@ -29,11 +29,13 @@ struct SpeakerLevels {
     f32 frontLeft, frontRight, centre, lowFrequency, backLeft, backRight, sideLeft, sideRight;
 };
 
+constexpr bool RELEASE_VOICE = true, INCLUDE_RESERVED = true;  // arguments of the functions below
+
 class Voice {
 public:
     virtual ~Voice() {}
     virtual AudioResult Init(u32 index, SystemI * system, Output * output);
-    virtual void Close() { Stop(true); }
+    virtual void Close() { Stop(RELEASE_VOICE); }
 
     // Call one of the two, then Start. The channel has set the public members before.
     virtual AudioResult AllocSound(SoundI * sound) = 0;

@@ -140,7 +140,7 @@ static bool RepairStreamFields(ArchiveStore * store) {
 
 static bool RepairOrDropEntries(ArchiveStore * store, u64 offset, u32 presentBytes) {
     if (!IsTotalStreamSizePlausible(store)) return false;
-    TArray<u8> damaged = ArchiveFindDamagedStreams(store, true);
+    TArray<u8> damaged = ArchiveFindDamagedStreams(store, AFTER_SEARCH);
     for (u32 i = INDEX_FIRST_FILE; i < damaged.Count(); ++i)
         damaged[i] |=
             !IsPlausibleEntry(store, store->entries[i]) || (i + 1) * sizeof(MftEntry) > presentBytes;

@@ -151,6 +151,7 @@ void ArchiveRemoveOrphans(ArchiveStore * store);  // removes ids without a file 
 bool ArchiveRecoverTable(ArchiveStore * store);  // searches the whole file, and loads the best entry table
 // Recovers the intact parts of damaged tables.
 bool ArchiveSalvageTables(ArchiveStore * store, u64 offset, u32 bytes);
+constexpr bool AFTER_SEARCH = true;
 // Returns a flag for each entry: whether its stream differs from its checksum. afterSearch: continues the progress of
 // ArchiveRecoverTable.
 TArray<u8> ArchiveFindDamagedStreams(const ArchiveStore * store, bool afterSearch);

@@ -219,8 +219,8 @@ void ExeArchiveListIds(ExeArchive * archive, TArray<DirRecord> * ids) {
 }
 
 // The store will reuse freed entries for other streams.
-static void DetachStreams(ExeArchive * archive, const TArray<u32> & freed) {
-    for (const u32 entry : freed) {
+static void DetachStreams(ExeArchive * archive, const TArray<u32> & freedEntries) {
+    for (const u32 entry : freedEntries) {
         ExeStream * stream = archive->m_streams.Find(entry);
         if (!stream) continue;
         archive->m_streams.Remove(stream);
@@ -268,20 +268,20 @@ u32 ExeArchiveGetRollbackCount(ExeArchive * archive) {
 bool ExeArchiveLink(ExeArchive * archive, u32 linkId, u32 fileId) {
     ExeLockGuard lock;
     if (!EnsureWritable(archive)) return false;
-    TArray<u32> freed;
+    TArray<u32> freedEntries;
     archive->m_modified = true;
-    const bool isLinked = ArchiveLinkFile(archive->m_store, linkId, fileId, &freed);
-    DetachStreams(archive, freed);
+    const bool isLinked = ArchiveLinkFile(archive->m_store, linkId, fileId, &freedEntries);
+    DetachStreams(archive, freedEntries);
     return isLinked;
 }
 
 bool ExeArchiveDelete(ExeArchive * archive, u32 fileId) {
     ExeLockGuard lock;
     if (!EnsureWritable(archive)) return false;
-    TArray<u32> freed;
+    TArray<u32> freedEntries;
     archive->m_modified = true;
-    const bool isDeleted = ArchiveDeleteFile(archive->m_store, fileId, &freed);
-    DetachStreams(archive, freed);
+    const bool isDeleted = ArchiveDeleteFile(archive->m_store, fileId, &freedEntries);
+    DetachStreams(archive, freedEntries);
     return isDeleted;
 }
 

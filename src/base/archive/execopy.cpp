@@ -32,7 +32,11 @@ static TArray<FileCopy> PlanCopy(ExeArchive * target, TArray<ArchiveListRecord> 
         if (record.highestId & FILE_ID_RESERVED_BIT) continue;  // incomplete copies in the source itself
         if (ExeArchiveStreamExists(target, record.lowestId, record.stream)) continue;
         if (files.IsEmpty() || files.Top().lowestId != record.lowestId)
-            files.Add({record.lowestId, record.highestId, 0, false, false});
+            files.Add({.lowestId = record.lowestId,
+                       .highestId = record.highestId,
+                       .remainingStreams = 0,
+                       .hasStarted = false,
+                       .hasFailed = false});
         ++files.Top().remainingStreams;
         (*list)[count++] = record;
     }

@@ -23,6 +23,7 @@ public:
 
 static std::atomic<CFile *> s_defaultArchive;
 static std::atomic<FileAbsentProc> s_absentProc;
+static constexpr bool IS_DAMAGED = true;  // for FileAbsentProc
 
 CFile::~CFile() {
     VERIFY(!m_lockCount);
@@ -121,7 +122,7 @@ HFile FileOpenArchiveId(HArchive archive, u32 fileId, u32 stream, u32 flags, u32
     ExeStream * opened = nullptr;
     if (!fileId || !ExeArchiveOpenStream(source->m_archive, fileId, stream, flags, &opened)) {
         const FileAbsentProc notifyAbsent = s_absentProc;
-        if (notifyAbsent && fileId && !archive && !stream) notifyAbsent(fileId, false);
+        if (notifyAbsent && fileId && !archive && !stream) notifyAbsent(fileId, !IS_DAMAGED);
         return SetError(error, FILE_ERROR_NOT_FOUND);
     }
     auto * filePtr = new CFile(flags);
@@ -179,7 +180,7 @@ const void * FileLock(HFile file, u32 * bytes) {
     const FileAbsentProc notifyAbsent = s_absentProc;
     const CFile * source = s_defaultArchive;
     if (isDamaged && notifyAbsent && !filePtr->m_stream && source && source->m_archive == filePtr->m_archive)
-        notifyAbsent(filePtr->m_fileId, true);
+        notifyAbsent(filePtr->m_fileId, IS_DAMAGED);
     return data;
 }
 

@@ -14,7 +14,7 @@ static constexpr u32 MAX_DELTA_LENGTH = MIN_DELTA_LENGTH + CMP_LENGTH_MAX;
 
 // --- Blocks: collect tokens until their codes can be computed
 
-static constexpr auto LENGTH_CODE = [] {
+static constexpr auto LENGTH_CODES = [] {
     std::array<u8, CMP_LENGTH_MAX + 1> codes = {};
     for (u32 code = 0, length = 0; length <= CMP_LENGTH_MAX; ++length) {
         if (code + 1 < CMP_LENGTH_CODES && length == CMP_LENGTH_BASE[code + 1]) ++code;
@@ -48,15 +48,15 @@ public:
         AddToken(writer, {byte, 0});
     }
     void AddWindowMatch(CmpBitWriter * writer, u32 length, u32 distance) {
-        ++m_symbolFrequency[CMP_FIRST_WINDOW_SYMBOL + LENGTH_CODE[length - MIN_WINDOW_LENGTH]];
+        ++m_symbolFrequency[CMP_FIRST_WINDOW_SYMBOL + LENGTH_CODES[length - MIN_WINDOW_LENGTH]];
         ++m_distanceFrequency[GetDistanceCode(distance)];
-        ++m_matches;
+        ++m_matchCount;
         AddToken(writer, {CMP_FIRST_WINDOW_SYMBOL + length - MIN_WINDOW_LENGTH, static_cast<i32>(distance)});
     }
     void AddDeltaMatch(CmpBitWriter * writer, u32 length, i32 offset) {
-        ++m_symbolFrequency[CMP_FIRST_DELTA_SYMBOL + LENGTH_CODE[length - MIN_DELTA_LENGTH]];
+        ++m_symbolFrequency[CMP_FIRST_DELTA_SYMBOL + LENGTH_CODES[length - MIN_DELTA_LENGTH]];
         ++m_offsetFrequency[GetOffsetCode(offset)];
-        ++m_matches;
+        ++m_matchCount;
         AddToken(writer, {FIRST_DELTA_KIND + length - MIN_DELTA_LENGTH, offset});
     }
     void Flush(CmpBitWriter * writer);
@@ -76,17 +76,17 @@ private:
     void AddToken(CmpBitWriter * writer, Token token) {
         m_tokens[m_count++] = token;
         if (m_count % CMP_BLOCK_UNIT) return;
-        if (m_count == MAX_TOKENS || 2 * m_matches - m_previousMatches >= NEW_CODES_THRESHOLD)
+        if (m_count == MAX_TOKENS || 2 * m_matchCount - m_previousMatchCount >= NEW_CODES_THRESHOLD)
             Flush(writer);
         else
-            m_previousMatches = m_matches;
+            m_previousMatchCount = m_matchCount;
     }
     void WriteTokens(CmpBitWriter * writer) const;
 
     CmpMethod m_method;
     u32 m_count = 0;
-    u32 m_matches = 0;
-    u32 m_previousMatches = 0;  // at the last multiple of CMP_BLOCK_UNIT tokens
+    u32 m_matchCount = 0;
+    u32 m_previousMatchCount = 0;  // at the last multiple of CMP_BLOCK_UNIT tokens
     u32 m_symbolFrequency[CMP_SYMBOLS] = {};
     u32 m_distanceFrequency[CMP_DISTANCE_CODES] = {};
     u32 m_offsetFrequency[CMP_OFFSET_CODES] = {};
@@ -98,7 +98,7 @@ private:
 
 void Block::WriteTokens(CmpBitWriter * writer) const {
     const auto writeLength = [&](u32 length, u32 firstSymbol) {
-        const u32 code = LENGTH_CODE[length];
+        const u32 code = LENGTH_CODES[length];
         HuffWriteSymbol(m_symbols, writer, firstSymbol + code);
         WriteExtra(writer, length, CMP_LENGTH_EXTRA_BITS[code]);
     };
@@ -126,7 +126,7 @@ void Block::Flush(CmpBitWriter * writer) {
     if (m_method == CMP_METHOD_DELTA) HuffBuild(&m_offsets, m_offsetFrequency, CMP_OFFSET_CODES, writer);
     writer->Write((m_count - 1) / CMP_BLOCK_UNIT, CMP_HEADER_FIELD_BITS);
     WriteTokens(writer);
-    m_count = m_matches = m_previousMatches = 0;
+    m_count = m_matchCount = m_previousMatchCount = 0;
     std::fill(std::begin(m_symbolFrequency), std::end(m_symbolFrequency), 0);
     std::fill(std::begin(m_distanceFrequency), std::end(m_distanceFrequency), 0);
     std::fill(std::begin(m_offsetFrequency), std::end(m_offsetFrequency), 0);

@@ -74,14 +74,14 @@ static const C * FindLastCharacter(const C * text, C character) {
 }
 
 template <class CasePolicy, class C>
-static const C * FindSubstring(const C * text, const C * part) {
-    if (!*part) return text;
-    const C first = CasePolicy::Fold(*part);
+static const C * FindSubstring(const C * text, const C * searchedText) {
+    if (!*searchedText) return text;
+    const C firstChar = CasePolicy::Fold(*searchedText);
     for (; *text; ++text) {
-        if (CasePolicy::Fold(*text) != first) continue;
+        if (CasePolicy::Fold(*text) != firstChar) continue;
         u32 i = 1;
-        while (part[i] && CasePolicy::Fold(text[i]) == CasePolicy::Fold(part[i])) ++i;
-        if (!part[i]) return text;
+        while (searchedText[i] && CasePolicy::Fold(text[i]) == CasePolicy::Fold(searchedText[i])) ++i;
+        if (!searchedText[i]) return text;
     }
     return nullptr;
 }

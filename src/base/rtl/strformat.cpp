@@ -109,6 +109,8 @@ public:
     }
 
 private:
+    static constexpr bool WRITE = true, ZERO_PADDED = true;
+
     static bool IsLiteral(F character) {  // can be copied without conversion
         return character && character != '%' &&
                (sizeof(C) == sizeof(F) || static_cast<char16_t>(character) < 0x80);
@@ -125,7 +127,7 @@ private:
         if constexpr (sizeof(C) == sizeof(F))
             PutText(format, static_cast<usize>(end - format));
         else
-            ConvertString(format, end, SIZE_MAX, true);
+            ConvertString(format, end, SIZE_MAX, WRITE);
         return end;
     }
     void PutChar(C character) {
@@ -247,7 +249,7 @@ private:
         constexpr u32 DIGITS = sizeof(uptr) * 2;
         char buffer[INTEGER_CHARS];
         const Digits digits = FormatInteger(buffer, value, 'p');
-        PutNumber(conversion, "", 0, DIGITS - digits.Count(), digits, false);
+        PutNumber(conversion, "", 0, DIGITS - digits.Count(), digits, !ZERO_PADDED);
     }
 
     void PutCharConversion(const StrConversion & conversion, u32 character) {
@@ -286,8 +288,8 @@ private:
         const From * end = text;
         while (static_cast<usize>(end - text) < maxLength && *end) ++end;
         if (!conversion.leftAligned && conversion.width)
-            Fill(' ', conversion.width - static_cast<i64>(ConvertString(text, end, maxLength, false)));
-        const usize count = ConvertString(text, end, maxLength, true);
+            Fill(' ', conversion.width - static_cast<i64>(ConvertString(text, end, maxLength, !WRITE)));
+        const usize count = ConvertString(text, end, maxLength, WRITE);
         if (conversion.leftAligned) Fill(' ', conversion.width - static_cast<i64>(count));
     }
     template <class From>

@@ -11,12 +11,14 @@ static bool IsWhitespace(C character) {
     return character == ' ' || (character >= '\t' && character <= '\r');
 }
 
+static constexpr u32 NO_DIGIT = 255;  // higher than the digits of any base
+
 template <class C>
 static u32 GetDigitValue(C character) {
     if (character >= '0' && character <= '9') return static_cast<u32>(character - '0');
     if (character >= 'a' && character <= 'z') return static_cast<u32>(character - 'a' + 10);
     if (character >= 'A' && character <= 'Z') return static_cast<u32>(character - 'A' + 10);
-    return 255;
+    return NO_DIGIT;
 }
 
 template <class C>

@@ -24,6 +24,8 @@ void TokenTableBuild(TokenTable * table, u32 count, const Token * tokens) {
     }
 }
 
+static constexpr bool WHOLE_WORD = true;
+
 // Returns the first keyword that matches the beginning of the text; with isWholeWord, only one that matches all of
 // it.
 static const TokenTable::Slot * FindSlot(const TokenTable & table, const char16_t * text, bool isWholeWord) {
@@ -38,14 +40,14 @@ static const TokenTable::Slot * FindSlot(const TokenTable & table, const char16_
 }
 
 bool TokenTableMatch(const TokenTable & table, const char16_t ** cursor, i32 * value) {
-    const TokenTable::Slot * slot = FindSlot(table, *cursor, false);
+    const TokenTable::Slot * slot = FindSlot(table, *cursor, !WHOLE_WORD);
     *value = slot ? slot->value : -1;
     if (slot) *cursor += slot->length;
     return slot != nullptr;
 }
 
 bool TokenTableFind(const TokenTable & table, const char16_t * word, i32 * value) {
-    const TokenTable::Slot * slot = FindSlot(table, word, true);
+    const TokenTable::Slot * slot = FindSlot(table, word, WHOLE_WORD);
     *value = slot ? slot->value : -1;
     return slot != nullptr;
 }

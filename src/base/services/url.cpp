@@ -109,8 +109,8 @@ i32 UrlSetLanguage(i32 language) {
 // --- Addresses
 
 static void FormatPasswordHelpUrl(u32 chars, char * buffer) {
-    const auto formatFaqUrl = [&](ProductSite site, u32 number) {
-        StrPrintfA(buffer, chars, "%s/faq?p_faqid=%u", ProductGetSite(site), number);
+    const auto formatFaqUrl = [&](ProductSite site, u32 faqId) {
+        StrPrintfA(buffer, chars, "%s/faq?p_faqid=%u", ProductGetSite(site), faqId);
     };
     switch (GetLanguage()) {
     case LANGUAGE_FRENCH: return formatFaqUrl(PRODUCT_SITE_PUBLISHER_HELP_EUROPE, 5215);
@@ -186,8 +186,9 @@ char * UrlEncode(char * buffer, const char * text, u32 chars) {
             ++text;
             continue;
         }
+        const auto isContinuation = [](char byte) { return (byte & 0xC0) == 0x80; };
         u32 bytes = 1;  // length of the UTF-8 character
-        while ((text[bytes] & 0xC0) == 0x80) ++bytes;
+        while (isContinuation(text[bytes])) ++bytes;
         if (length + 3 * bytes >= chars) break;
         for (; bytes--; ++text) {
             const u32 byte = static_cast<u8>(*text);

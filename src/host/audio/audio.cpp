@@ -126,7 +126,13 @@ HostAudioStream * HostAudioOpen(HostAudioDirection direction, u32 index, const H
     if (index >= HostAudioGetDeviceCount(direction) || !format.rate || !format.channels ||
         format.channels > HOST_AUDIO_MAX_CHANNELS)
         return nullptr;
-    std::unique_ptr<HostAudioStream> stream(new HostAudioStream{direction, format, proc, param, 0, true, {}});
+    std::unique_ptr<HostAudioStream> stream(new HostAudioStream{.direction = direction,
+                                                                .format = format,
+                                                                .proc = proc,
+                                                                .param = param,
+                                                                .device = 0,
+                                                                .paused = true,
+                                                                .fiveChannels = {}});
     if (s_simulation) return OpenSimulatedStream(stream.get()) ? stream.release() : nullptr;
     WindowThreadRun([&] { stream->device = OpenSystemDevice(stream.get(), index); });
     return stream->device ? stream.release() : nullptr;

@@ -90,6 +90,7 @@ void HostThreadResumeAll();
 enum class HostCrashFile : i32 {
     NONE = -1
 };
+constexpr bool CRASH_FILE_APPEND = true;
 // The folder must exist.
 HostCrashFile HostCrashFileOpen(const char16_t * folder, const char * name, bool append);
 bool HostCrashFileWrite(HostCrashFile file, const void * data, usize bytes);

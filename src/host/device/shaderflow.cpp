@@ -59,7 +59,7 @@ private:
 
     bool CheckSection(usize begin, usize end, Section * section) {
         m_depth = 0;
-        m_inLoop = false;
+        m_isInLoop = false;
         m_iterations = 1;
         for (usize i = begin; i < end; ++i) {
             section->length += EstimateLength(m_code[i]);
@@ -77,13 +77,13 @@ private:
         case SHADER_ENDIF: return CloseBlock(SHADER_ELSE) || CloseBlock(SHADER_ENDIF);
         case SHADER_REP:
         case SHADER_LOOP:
-            if (m_inLoop) return false;
-            m_inLoop = section->hasLoop = true;
+            if (m_isInLoop) return false;
+            m_isInLoop = section->hasLoop = true;
             m_iterations = GetIterations(instruction.source[instruction.sources - 1].number);
             return OpenBlock(instruction.op == SHADER_REP ? SHADER_ENDREP : SHADER_ENDLOOP);
         case SHADER_ENDREP:
         case SHADER_ENDLOOP:
-            m_inLoop = false;
+            m_isInLoop = false;
             m_iterations = 1;
             return CloseBlock(instruction.op);
         case SHADER_CALL:
@@ -91,9 +91,9 @@ private:
             const Section & called = m_subroutines[instruction.source[0].number];
             section->length += called.length;
             section->steps += m_iterations * called.steps;
-            return m_isMain && called.exists && !(m_inLoop && called.hasLoop);
+            return m_isMain && called.exists && !(m_isInLoop && called.hasLoop);
         }
-        default: return m_inLoop || !m_isMain || !ReadsLoopCounter(instruction);
+        default: return m_isInLoop || !m_isMain || !ReadsLoopCounter(instruction);
         }
     }
 
@@ -115,9 +115,9 @@ private:
                            });
     }
 
-    u32 GetIterations(u32 number) const {
+    u32 GetIterations(u32 registerNumber) const {
         for (const ShaderInstruction & instruction : m_code) {
-            if (instruction.op != SHADER_DEFI || instruction.dest.number != number) continue;
+            if (instruction.op != SHADER_DEFI || instruction.dest.number != registerNumber) continue;
             return static_cast<u32>(
                 std::clamp(static_cast<i32>(instruction.values[0]), 0, SHADER_MAX_LOOP_ITERATIONS));
         }
@@ -129,7 +129,7 @@ private:
     ShaderOp m_blockEnds[MAX_NESTED_BLOCKS] = {};  // the instructions that close the open blocks
     u32 m_depth = 0;
     u32 m_iterations = 1;  // iterations of the open loop
-    bool m_inLoop = false;
+    bool m_isInLoop = false;
     bool m_isMain = false;
 };
 

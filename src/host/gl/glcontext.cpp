@@ -94,9 +94,10 @@ static u32 ReadVideoMemoryMb() {
     unsigned megabytes = 0;
     if (isX11 && queryRenderer && queryRenderer(MESA_VIDEO_MEGABYTES, &megabytes) && megabytes)
         return megabytes;
+    constexpr u64 MEGABYTE = 1 << 20;
     // An integrated GPU uses system memory: assume half of it.
     const u64 bytes = static_cast<u64>(sysconf(_SC_PHYS_PAGES)) * static_cast<u64>(sysconf(_SC_PAGESIZE));
-    return static_cast<u32>(bytes >> 21);
+    return static_cast<u32>(bytes / (2 * MEGABYTE));
 }
 
 bool GlHasGpu() {

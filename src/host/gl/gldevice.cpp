@@ -88,7 +88,7 @@ void GlDevice::InitContext() {
     glPixelStorei(GL_PACK_ALIGNMENT, 4);
     m_applied.multisample = m_applied.dither = true;
     m_applied.depthWrite = true;
-    m_applied.colorMask = 15;
+    m_applied.colorMask = ALL_COLOR_CHANNELS;
     m_applied.blendFactors = {GL_ONE, GL_ZERO};
     m_applied.stencilPass = GL_KEEP;
     m_applied.stencilWriteMask = 0xFF;
@@ -169,7 +169,7 @@ HRESULT GlDevice::DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) {
         const f32 color[4] = {(argb >> 16 & 0xFF) / 255.0f, (argb >> 8 & 0xFF) / 255.0f,
                               (argb & 0xFF) / 255.0f, (argb >> 24) / 255.0f};
         glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
-        m_applied.colorMask = 15;
+        m_applied.colorMask = ALL_COLOR_CHANNELS;
         glClearBufferfv(GL_COLOR, 0, color);
     }
     if (flags & (D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL)) {  // in one call: GPUs store both in one word

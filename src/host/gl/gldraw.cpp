@@ -75,7 +75,7 @@ void GlDevice::ApplyRenderStates() {
         glDepthFunc(applied.depthFunc);
     if (SetIfChanged(&applied.depthWrite, state[D3DRS_ZWRITEENABLE] != 0)) glDepthMask(applied.depthWrite);
 
-    const u32 mask = state[D3DRS_COLORWRITEENABLE] & 15;
+    const u32 mask = state[D3DRS_COLORWRITEENABLE] & ALL_COLOR_CHANNELS;
     if (SetIfChanged(&applied.colorMask, mask))
         glColorMask(mask & 1, mask >> 1 & 1, mask >> 2 & 1, mask >> 3 & 1);
 
@@ -368,6 +368,7 @@ static u32 SetVertexAttributes(const D3DVERTEXELEMENT9 * elements, u32 count, u3
 
 // Appends the vertices to a buffer that starts over when it is full.
 u32 GlDevice::StreamVertices(const void * data, u32 bytes) {
+    constexpr u32 ALIGN_MASK = 15;
     glBindBuffer(GL_ARRAY_BUFFER, m_streamBuffer);
     if (bytes > STREAM_BYTES) {
         glBufferData(GL_ARRAY_BUFFER, bytes, data, GL_STREAM_DRAW);
@@ -380,7 +381,7 @@ u32 GlDevice::StreamVertices(const void * data, u32 bytes) {
     }
     const u32 offset = m_streamEnd;
     glBufferSubData(GL_ARRAY_BUFFER, offset, bytes, data);
-    m_streamEnd = (offset + bytes + 15) & ~15u;
+    m_streamEnd = (offset + bytes + ALIGN_MASK) & ~ALIGN_MASK;
     return offset;
 }
 

@@ -140,7 +140,7 @@ void GlDevice::PresentWithGamma(u32 width, u32 height) {
     SetCapability(GL_CULL_FACE, false, &m_applied.cull);
     SetCapability(GL_STENCIL_TEST, false, &m_applied.stencil);
     glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
-    m_applied.colorMask = 15;
+    m_applied.colorMask = ALL_COLOR_CHANNELS;
     glPolygonMode(GL_FRONT_AND_BACK, GL_FILL);
     m_applied.wireframe = false;
     for (u32 unit : {FRAME_TEXTURE, RAMP_TEXTURE}) {

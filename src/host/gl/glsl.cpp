@@ -237,6 +237,7 @@ void GlslSetStageTextures(const u32 (*states)[D3DTSS_COUNT], u32 cubes, GlslStag
 }
 
 void GlslSetStages(const u32 (*states)[D3DTSS_COUNT], u32 cubes, GlslStage * stages) {
+    constexpr u32 ARGUMENT_MASK = 0x1F;
     std::memset(stages, 0, sizeof(GlslStage) * DEVICE_STAGES);
     for (u32 i = 0; i < DEVICE_STAGES; ++i) {
         const u32 * state = states[i];
@@ -244,11 +245,11 @@ void GlslSetStages(const u32 (*states)[D3DTSS_COUNT], u32 cubes, GlslStage * sta
         if (colorOp == D3DTOP_DISABLE || !colorOp || colorOp > D3DTOP_BUMPENVMAP) return;
         GlslStage & stage = stages[i];
         stage.colorOp = static_cast<u8>(colorOp);
-        stage.colorArg1 = state[D3DTSS_COLORARG1] & 0x1F;
-        stage.colorArg2 = state[D3DTSS_COLORARG2] & 0x1F;
+        stage.colorArg1 = state[D3DTSS_COLORARG1] & ARGUMENT_MASK;
+        stage.colorArg2 = state[D3DTSS_COLORARG2] & ARGUMENT_MASK;
         stage.alphaOp = static_cast<u8>(std::min(state[D3DTSS_ALPHAOP], 255u));
-        stage.alphaArg1 = state[D3DTSS_ALPHAARG1] & 0x1F;
-        stage.alphaArg2 = state[D3DTSS_ALPHAARG2] & 0x1F;
+        stage.alphaArg1 = state[D3DTSS_ALPHAARG1] & ARGUMENT_MASK;
+        stage.alphaArg2 = state[D3DTSS_ALPHAARG2] & ARGUMENT_MASK;
         stage.projected = state[D3DTSS_TEXTURETRANSFORMFLAGS] & D3DTTFF_PROJECTED;
         stage.cube = cubes >> i & 1;
     }

@@ -378,8 +378,10 @@ static bool WriteNewFile(const char16_t * path, const void * data, usize bytes, 
 }
 
 bool HostFileReplace(const char16_t * path, const void * data, usize bytes, u32 flags) {
+    constexpr bool REPLACE_EXISTING = true;
     const std::u16string newPath = std::u16string(path) + u".new";
-    if (WriteNewFile(newPath.c_str(), data, bytes, flags) && HostPathMove(newPath.c_str(), path, true))
+    if (WriteNewFile(newPath.c_str(), data, bytes, flags) &&
+        HostPathMove(newPath.c_str(), path, REPLACE_EXISTING))
         return true;
     const u32 error = HostError();
     HostPathDelete(newPath.c_str());

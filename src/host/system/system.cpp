@@ -170,7 +170,7 @@ static bool HasConversion(const char * format, const char * letters) {
 }
 
 HostHourFormat HostGetHourFormat() {
-    HostHourFormat format{true, false, true};
+    HostHourFormat format{.hours24 = true, .marker = false, .twoDigits = true};
     const locale_t locale = newlocale(LC_TIME_MASK, "", nullptr);
     if (!locale) return format;
     const char * text = nl_langinfo_l(T_FMT, locale);

@@ -7,21 +7,21 @@
 
 // Checking the range of the second byte rejects over-long sequences, surrogates and values above U+10FFFF.
 char32_t TextNextLong(const char ** cursor, const char * end) {
-    const u8 first = static_cast<u8>(*(*cursor)++);
+    const u8 firstByte = static_cast<u8>(*(*cursor)++);
     u32 continuationBytes = 0;
-    if (first >= 0xC2 && first < 0xE0) continuationBytes = 1;
-    if (first >= 0xE0 && first < 0xF0) continuationBytes = 2;
-    if (first >= 0xF0 && first < 0xF5) continuationBytes = 3;
+    if (firstByte >= 0xC2 && firstByte < 0xE0) continuationBytes = 1;
+    if (firstByte >= 0xE0 && firstByte < 0xF0) continuationBytes = 2;
+    if (firstByte >= 0xF0 && firstByte < 0xF5) continuationBytes = 3;
     if (!continuationBytes) return TEXT_INVALID;
 
     u8 minNext = 0x80;
     u8 maxNext = 0xBF;
-    if (first == 0xE0) minNext = 0xA0;
-    if (first == 0xED) maxNext = 0x9F;
-    if (first == 0xF0) minNext = 0x90;
-    if (first == 0xF4) maxNext = 0x8F;
+    if (firstByte == 0xE0) minNext = 0xA0;
+    if (firstByte == 0xED) maxNext = 0x9F;
+    if (firstByte == 0xF0) minNext = 0x90;
+    if (firstByte == 0xF4) maxNext = 0x8F;
 
-    char32_t point = first & (0x3F >> continuationBytes);
+    char32_t point = firstByte & (0x3F >> continuationBytes);
     for (; continuationBytes; --continuationBytes) {
         if (*cursor == end) return TEXT_INVALID;
         const u8 next = static_cast<u8>(**cursor);

@@ -92,11 +92,12 @@ std::string Diagnosis::GetReport() {
 
 template <class Condition>
 bool Diagnosis::WaitUntil(u32 timeoutMs, Condition condition) {
+    constexpr u32 CHECK_INTERVAL_MS = 50;
     const u32 startMs = ExeTimeGetMs();
     while (!condition()) {
         const u32 waitedMs = ExeTimeGetMs() - startMs;
         if (m_isStopping || waitedMs >= timeoutMs) return false;
-        m_wake.Wait(std::min(timeoutMs - waitedMs, 50u));
+        m_wake.Wait(std::min(timeoutMs - waitedMs, CHECK_INTERVAL_MS));
     }
     return true;
 }

@@ -73,8 +73,10 @@ void DownloadQueue::RequestSet(FileSet set, FilePriority priority, u32 nowMs) {
 }
 
 void DownloadQueue::Cancel() {
-    std::erase_if(m_earlyRequests,
-                  [](const auto & request) { return request.second < FILE_PRIORITY_URGENT; });
+    std::erase_if(m_earlyRequests, [](const auto & request) {
+        const auto & [fileId, priority] = request;
+        return priority < FILE_PRIORITY_URGENT;
+    });
     for (FilePriority & priority : m_setPriorities)
         if (priority < FILE_PRIORITY_URGENT) priority = FILE_PRIORITY_NONE;
     for (File & file : m_files)

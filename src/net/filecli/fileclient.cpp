@@ -16,16 +16,18 @@
 
 static u32 ToFileId(u32 publishedId) { return publishedId % FILE_SIDE_ID_STRIDE; }
 static u32 ToStream(u32 publishedId) { return publishedId / FILE_SIDE_ID_STRIDE; }
-static bool IsStored(u32 id) { return FileExists(nullptr, ToFileId(id), ToStream(id)); }
+static bool IsStored(u32 publishedId) {
+    return FileExists(nullptr, ToFileId(publishedId), ToStream(publishedId));
+}
 
 constexpr u32 FILE_ID_OF_INDEX_NUMBER = 11;  // not stored with the index, which its successor replaces
 
 // Files that belong to the player or to this client. Downloads never write to them.
-static bool IsLocalFile(u32 id) {
+static bool IsLocalFile(u32 publishedId) {
     constexpr u32 PREFERENCES = 3;
-    const u32 fileId = ToFileId(id);
+    const u32 fileId = ToFileId(publishedId);
     return !fileId || fileId == PREFERENCES || fileId == FILE_ID_OF_INDEX_NUMBER ||
-           fileId == FILE_ID_OF_INDEX || (id & FILE_ID_RESERVED_BIT);
+           fileId == FILE_ID_OF_INDEX || (publishedId & FILE_ID_RESERVED_BIT);
 }
 
 static bool MatchesHash(const void * data, usize bytes, const u8 (&hash)[FILE_HASH_BYTES],
@@ -39,9 +41,10 @@ static bool MatchesHash(const void * data, usize bytes, const u8 (&hash)[FILE_HA
     return std::equal(std::begin(digest), std::end(digest), std::begin(hash));
 }
 
-static std::vector<u8> ReadContent(u32 id) {
-    if (!IsStored(id)) return {};  // opening a missing file would request its download
-    const HandleOwner<HFile> file(FileOpenArchiveId(nullptr, ToFileId(id), ToStream(id), FILE_OPEN_READ));
+static std::vector<u8> ReadContent(u32 publishedId) {
+    if (!IsStored(publishedId)) return {};  // opening a missing file would request its download
+    const HandleOwner<HFile> file(
+        FileOpenArchiveId(nullptr, ToFileId(publishedId), ToStream(publishedId), FILE_OPEN_READ));
     u32 bytes = 0;
     const auto * data = file ? static_cast<const u8 *>(FileLock(file, &bytes)) : nullptr;
     std::vector<u8> content(data, data + (data ? bytes : 0));
@@ -50,9 +53,10 @@ static std::vector<u8> ReadContent(u32 id) {
 }
 
 // Files that the server sends unpacked are stored unpacked: packing would take ten times as long as all other steps.
-static bool WriteStream(u32 id, const std::vector<u8> & data, FilePacking packing) {
+static bool WriteStream(u32 publishedId, const std::vector<u8> & data, FilePacking packing) {
     const u32 flags = FILE_OPEN_WRITE | (packing == FILE_PACKING_RAW ? FILE_OPEN_RAW : 0);
-    const HandleOwner<HFile> file(FileOpenArchiveId(nullptr, ToFileId(id), ToStream(id), flags));
+    const HandleOwner<HFile> file(
+        FileOpenArchiveId(nullptr, ToFileId(publishedId), ToStream(publishedId), flags));
     return file && FileWrite(file, data.data(), static_cast<u32>(data.size()));
 }
 
@@ -66,22 +70,24 @@ static bool SeparateFromDuplicates(u32 fileId) {
         if (const u32 id = FileSideStreamId(fileId, stream); IsStored(id)) streams[id] = ReadContent(id);
     FileDelete(nullptr, fileId);
     return std::ranges::all_of(streams, [](const auto & stream) {
-        return WriteStream(stream.first, stream.second, FILE_PACKING_RAW);
+        const auto & [publishedId, content] = stream;
+        return WriteStream(publishedId, content, FILE_PACKING_RAW);
     });
 }
 
-static bool WriteContent(u32 id, const std::vector<u8> & data, FilePacking packing) {
-    if (ToStream(id) && !SeparateFromDuplicates(ToFileId(id))) return false;
-    if (!ToStream(id) && IsStored(id)) FileDelete(nullptr, id);  // with its side streams
-    return WriteStream(id, data, packing);
+static bool WriteContent(u32 publishedId, const std::vector<u8> & data, FilePacking packing) {
+    if (ToStream(publishedId) && !SeparateFromDuplicates(ToFileId(publishedId))) return false;
+    if (!ToStream(publishedId) && IsStored(publishedId))
+        FileDelete(nullptr, publishedId);  // with its side streams
+    return WriteStream(publishedId, data, packing);
 }
 
 // Copies the packed bytes.
-static bool CopyContent(u32 id, u32 sourceId) {
-    if (ToStream(id) && !SeparateFromDuplicates(ToFileId(id))) return false;
-    if (!ToStream(id) && IsStored(id)) FileDelete(nullptr, id);
-    return ExeArchiveCopyStream(FileGetObject(nullptr), ToFileId(id), ToStream(id), ToFileId(sourceId),
-                                ToStream(sourceId));
+static bool CopyContent(u32 publishedId, u32 sourcePublishedId) {
+    if (ToStream(publishedId) && !SeparateFromDuplicates(ToFileId(publishedId))) return false;
+    if (!ToStream(publishedId) && IsStored(publishedId)) FileDelete(nullptr, publishedId);
+    return ExeArchiveCopyStream(FileGetObject(nullptr), ToFileId(publishedId), ToStream(publishedId),
+                                ToFileId(sourcePublishedId), ToStream(sourcePublishedId));
 }
 
 // deleted with the index when another one is saved
@@ -257,7 +263,7 @@ void FileClient::RetrySoon() {
 
 void FileClient::Connect() {
     FileConnection * const connection = FileConnection::Open(
-        m_host[0] ? m_host : nullptr, m_param.addr, ProductGetBuild(), &m_wake, LastIndex().Version());
+        m_host[0] ? m_host : nullptr, m_param.addr, ProductGetBuild(), &m_wake, GetLastIndex().Version());
     m_session = Session{.connection = connection, .lastReceiveMs = ExeTimeGetMs()};
 }
 
@@ -352,15 +358,16 @@ void FileClient::SaveIndexNumber(u64 number) {
 
 void FileClient::DeleteUnpublished(const FileIndex & index) {
     for (u32 i = 0; i < m_previousIndex.Count(); ++i) {
-        const u32 id = m_previousIndex[i].id;
-        if (index.Find(id) == FileIndex::NONE && index.Find(ToFileId(id)) == FileIndex::NONE &&
-            !IsLocalFile(id) && IsStored(id))
-            FileDelete(nullptr, ToFileId(id));
+        const u32 publishedId = m_previousIndex[i].id;
+        if (index.Find(publishedId) == FileIndex::NONE &&
+            index.Find(ToFileId(publishedId)) == FileIndex::NONE && !IsLocalFile(publishedId) &&
+            IsStored(publishedId))
+            FileDelete(nullptr, ToFileId(publishedId));
     }
 }
 
 void FileClient::OnIndex(const std::vector<u8> & data) {
-    const TArray<u8> & lastIndex = LastIndex().Bytes();
+    const TArray<u8> & lastIndex = GetLastIndex().Bytes();
     const bool isLastIndex = data.empty();
     FileIndex index;
     if (!index.Load(isLastIndex ? lastIndex.Count() : static_cast<u32>(data.size()),

@@ -114,7 +114,7 @@ private:
     void RetrySoon();
     bool HasSessionIndex() const { return m_session && m_session->stage != Session::AWAITING_INDEX; }
     // The last index received or saved. A server does not send it again.
-    const FileIndex & LastIndex() const {
+    const FileIndex & GetLastIndex() const {
         return m_queue.Index().Count() ? m_queue.Index() : m_previousIndex;
     }
     void OnIndex(const std::vector<u8> & data);

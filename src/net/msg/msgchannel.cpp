@@ -52,10 +52,11 @@ void MsgChannelRegister(u32 protocol, u32 owner, const MsgDef * sent, u32 sentCo
     }
     // Owner 0 is the client. Its servers may send larger fields than they accept.
     const bool isLarge = protocol & PROTOCOL_LARGE_FIELDS;
+    constexpr bool IS_RECEIVED = true;
     AddEntries(&channel->sent, sent, sentCount,
-               isLarge || owner ? MAX_LARGE_FIELD_BYTES : MAX_SMALL_FIELD_BYTES, false);
+               isLarge || owner ? MAX_LARGE_FIELD_BYTES : MAX_SMALL_FIELD_BYTES, !IS_RECEIVED);
     AddEntries(&channel->received, received, receivedCount,
-               isLarge || !owner ? MAX_LARGE_FIELD_BYTES : MAX_SMALL_FIELD_BYTES, true);
+               isLarge || !owner ? MAX_LARGE_FIELD_BYTES : MAX_SMALL_FIELD_BYTES, IS_RECEIVED);
 }
 
 void MsgChannelUnregister(u32 protocol, u32 owner) {

@@ -84,9 +84,9 @@ bool MsgLink::OnConnected() {
 
 bool MsgLink::OnReceived(u32 bytes, const u8 * data) {
     if (!m_handshake) return OnEncrypted(bytes, data);
-    u32 consumed;
+    u32 consumedBytes;
     TArray<u8> answer;
-    const HandshakeStep step = m_handshake->Receive(bytes, data, &consumed, &answer);
+    const HandshakeStep step = m_handshake->Receive(bytes, data, &consumedBytes, &answer);
     {
         CritSectGuard guard(&m_lock);
         if (answer.Count()) Write(answer.Data(), answer.Count());
@@ -97,7 +97,7 @@ bool MsgLink::OnReceived(u32 bytes, const u8 * data) {
     m_receiver = m_handshake->TakeReceiver();
     m_handshake.reset();
     PostStatus(MSGCONN_CONNECTED, NET_SUCCESS);
-    return OnEncrypted(bytes - consumed, data + consumed);
+    return OnEncrypted(bytes - consumedBytes, data + consumedBytes);
 }
 
 bool MsgLink::OnEncrypted(u32 bytes, const u8 * data) {

@@ -144,7 +144,7 @@ AudioResult ChannelSlot::Stop() {
     if (sound) --sound->playing;
     sound = nullptr;
     ForEachVoice([](Voice * voice) {
-        const AudioResult result = voice->Stop(true);
+        const AudioResult result = voice->Stop(RELEASE_VOICE);
         voice->sound = nullptr;
         voice->dsp = nullptr;
         voice->channel = nullptr;
@@ -182,7 +182,7 @@ AudioResult ChannelSlot::MoveToVoices(Voice * const * newVoices, u32 count) {
     GetPosition(&offset, AUDIO_UNIT_PCM);
     const i32 loops = voices[0]->loopCount;  // GetPosition has updated it
     ForEachVoice([](Voice * voice) {
-        const AudioResult result = voice->Stop(true);
+        const AudioResult result = voice->Stop(RELEASE_VOICE);
         voice->sound = nullptr;
         voice->dsp = nullptr;
         voice->channel = nullptr;

@@ -19,7 +19,7 @@ void GeometryBox::Add(const GeometryBox & box) {
 
 bool GeometryBox::IsCrossedByLine(const Coord3f & from, const Coord3f & to) const {
     f32 entry = 0, exit = 1;
-    const auto clip = [&](f32 start, f32 end, f32 low, f32 high) {
+    const auto clipAxis = [&](f32 start, f32 end, f32 low, f32 high) {
         const f32 delta = end - start;
         if (delta == 0) return start >= low && start <= high;
         const f32 a = (low - start) / delta, b = (high - start) / delta;
@@ -27,8 +27,8 @@ bool GeometryBox::IsCrossedByLine(const Coord3f & from, const Coord3f & to) cons
         exit = std::min(exit, std::max(a, b));
         return entry <= exit;
     };
-    return clip(from.x, to.x, min.x, max.x) && clip(from.y, to.y, min.y, max.y) &&
-           clip(from.z, to.z, min.z, max.z);
+    return clipAxis(from.x, to.x, min.x, max.x) && clipAxis(from.y, to.y, min.y, max.y) &&
+           clipAxis(from.z, to.z, min.z, max.z);
 }
 
 void GeometryTree::Build(const std::vector<GeometryBox> & boxes) {
@@ -46,14 +46,14 @@ void GeometryTree::BuildNode(const std::vector<GeometryBox> & boxes, u32 * items
     m_nodes.push_back({all, 0, count == 1 ? items[0] : NO_ITEM});
     if (count == 1) return;
     const Coord3f size = MathSub3(all.max, all.min);
-    const auto centre = [&](u32 item) {
+    const auto getSortKey = [&](u32 item) {
         const GeometryBox & box = boxes[item];
         return size.x >= size.y && size.x >= size.z ? box.min.x + box.max.x
                : size.y >= size.z                   ? box.min.y + box.max.y
                                                     : box.min.z + box.max.z;
     };
     std::nth_element(items, items + count / 2, items + count,
-                     [&](u32 a, u32 b) { return centre(a) < centre(b); });
+                     [&](u32 a, u32 b) { return getSortKey(a) < getSortKey(b); });
     BuildNode(boxes, items, count / 2);
     m_nodes[index].secondChild = static_cast<u32>(m_nodes.size());
     BuildNode(boxes, items + count / 2, count - count / 2);

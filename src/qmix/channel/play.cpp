@@ -73,7 +73,7 @@ AudioResult SystemI::Play(i32 channelIndex, SoundI * sound, u32 mode, AudioChann
     if (result) return result;
     Voice * voices[MAX_CHANNEL_VOICES];
     u32 count = 0;
-    result = AllocateVoices(sound, mode, voices, &count, false);
+    result = AllocateVoices(sound, mode, voices, &count, !INCLUDE_RESERVED);
     if (!result) {
         channel->SetVoices(voices, count);
         result = start(channel);

@@ -76,7 +76,7 @@ u32 DsBuffer::Release() {
 const DsBufferDescription & DsBuffer::GetDescription() const { return m_data->description; }
 
 // A buffer can be lost alone, or with its device.
-static DsResult CheckLost(const DsBufferState & buffer) {
+static DsResult GetLossResult(const DsBufferState & buffer) {
     if (buffer.device->IsLost()) return DS_NO_DRIVER;
     return buffer.lost ? DS_BUFFER_LOST : DS_OK;
 }
@@ -84,7 +84,7 @@ static DsResult CheckLost(const DsBufferState & buffer) {
 DsResult DsBuffer::Restore() {
     const CritSectGuard guard(&m_data->device->lock);
     m_data->lost = false;
-    return CheckLost(*m_data);
+    return GetLossResult(*m_data);
 }
 
 DsResult DsBuffer::Lock(u32 offset, u32 bytes, void ** data1, u32 * bytes1, void ** data2, u32 * bytes2) {
@@ -95,7 +95,7 @@ DsResult DsBuffer::Lock(u32 offset, u32 bytes, void ** data1, u32 * bytes1, void
     *bytes1 = 0;
     if (data2) *data2 = nullptr;
     if (bytes2) *bytes2 = 0;
-    if (const DsResult result = CheckLost(*m_data)) return result;
+    if (const DsResult result = GetLossResult(*m_data)) return result;
     if (offset >= length || !bytes || bytes > length) return DS_INVALID;
     const u32 firstBytes = std::min(bytes, length - offset);
     if (firstBytes < bytes && !(data2 && bytes2)) return DS_INVALID;
@@ -129,7 +129,7 @@ DsResult DsBuffer::Unlock(void * data1, u32 bytes1, void *, u32 bytes2) {
 DsResult DsBuffer::Play(u32 flags) {
     const CritSectGuard guard(&m_data->device->lock);
     if (m_data->device->simulation.loseBuffers) m_data->lost = true;
-    if (const DsResult result = CheckLost(*m_data)) return result;
+    if (const DsResult result = GetLossResult(*m_data)) return result;
     m_data->flags = flags;
     if (m_data->playing || m_data->description.caps & DS_CAPS_PRIMARY) return DS_OK;
     m_data->playing = true;
@@ -142,7 +142,7 @@ DsResult DsBuffer::Stop() {
     const CritSectGuard guard(&m_data->device->lock);
     m_data->playing = false;
     std::erase(m_data->device->playing, m_data);
-    return CheckLost(*m_data);
+    return GetLossResult(*m_data);
 }
 
 DsResult DsBuffer::GetStatus(u32 * status) {
@@ -160,14 +160,14 @@ DsResult DsBuffer::GetPosition(u32 * play, u32 * write) {
     if (play) *play = playFrame * m_data->GetFrameBytes();
     if (write)
         *write = (m_data->playing ? (playFrame + framesAhead) % frames : playFrame) * m_data->GetFrameBytes();
-    return CheckLost(*m_data);
+    return GetLossResult(*m_data);
 }
 
 DsResult DsBuffer::SetPosition(u32 play) {
     const CritSectGuard guard(&m_data->device->lock);
     if (play >= m_data->samples->bytes.size()) return DS_INVALID;
     m_data->position = i64{play / m_data->GetFrameBytes()} << 32;
-    return CheckLost(*m_data);
+    return GetLossResult(*m_data);
 }
 
 DsResult DsBuffer::SetVolume(i32 volume) {
@@ -231,20 +231,20 @@ static constexpr PropertySet PROPERTY_SETS[] = {
 };
 
 static const PropertySet * FindPropertySet(const AudioGuid & guid) {
-    const auto set = std::ranges::find(PROPERTY_SETS, guid, &PropertySet::guid);
-    return set == std::end(PROPERTY_SETS) ? nullptr : set;
+    const auto found = std::ranges::find(PROPERTY_SETS, guid, &PropertySet::guid);
+    return found == std::end(PROPERTY_SETS) ? nullptr : found;
 }
 
-bool DsBuffer::HasProperty(const AudioGuid & set, u32 property) {
-    const PropertySet * const propertySet = FindPropertySet(set);
+bool DsBuffer::HasProperty(const AudioGuid & setGuid, u32 property) {
+    const PropertySet * const propertySet = FindPropertySet(setGuid);
     if (!propertySet || propertySet->version > m_data->device->simulation.eaxVersion) return false;
     return property <= propertySet->lastProperty || (property > 0x10000 && property <= EAX_SLOT_LOCK + 3);
 }
 
 template <class T>
-static bool ReadRecord(const void * data, u32 bytes, T * to) {
+static bool ReadRecord(const void * data, u32 bytes, T * dest) {
     if (bytes < sizeof(T)) return false;
-    std::memcpy(to, data, sizeof(T));
+    std::memcpy(dest, data, sizeof(T));
     return true;
 }
 
@@ -280,18 +280,18 @@ static ReverbProperties ToReverbProperties(const EaxReverb & reverbRecord) {
 }
 
 // Applies the properties that matter: the reverb of the first slot, and its level.
-static void ApplyListenerProperty(DsDeviceState & device, const AudioGuid & set, u32 property,
+static void ApplyListenerProperty(DsDeviceState & device, const AudioGuid & setGuid, u32 property,
                                   const void * data, u32 bytes) {
     Eax2Listener eax2;
     EaxReverb reverb;
-    const bool isFirstSlot = set == EAX3_LISTENER || set == EAX4_SLOTS[0] || set == EAX5_SLOTS[0];
+    const bool isFirstSlot = setGuid == EAX3_LISTENER || setGuid == EAX4_SLOTS[0] || setGuid == EAX5_SLOTS[0];
     i32 roomLevel = 0;
-    if (set == EAX2_LISTENER && property == EAX_ALL && ReadRecord(data, bytes, &eax2))
+    if (setGuid == EAX2_LISTENER && property == EAX_ALL && ReadRecord(data, bytes, &eax2))
         return device.SetReverb(ClampReverb(ToReverbProperties(eax2)));
     if (isFirstSlot && property == EAX_ALL && ReadRecord(data, bytes, &reverb))
         return device.SetReverb(ClampReverb(ToReverbProperties(reverb)));
     const bool isLevel =
-        set == EAX2_LISTENER ? property == EAX2_LISTENER_ROOM : isFirstSlot && property == EAX4_SLOT_ROOM;
+        setGuid == EAX2_LISTENER ? property == EAX2_LISTENER_ROOM : isFirstSlot && property == EAX4_SLOT_ROOM;
     if (!isLevel || !ReadRecord(data, bytes, &roomLevel) || roomLevel > -10000) return;
     device.SetReverb({});  // no reverb
 }
@@ -312,12 +312,12 @@ static DsReverbLevels ComputeReverbLevels(const ReverbChannelProperties & proper
             LowpassPole(toGain(std::min(high, 0.0f)), HIGH_HERTZ, static_cast<f32>(rate))};
 }
 
-static void ApplyBufferProperty(DsBufferState & buffer, const AudioGuid & set, u32 property,
+static void ApplyBufferProperty(DsBufferState & buffer, const AudioGuid & setGuid, u32 property,
                                 const void * data, u32 bytes) {
     ReverbChannelProperties properties;
     Eax2Buffer eax2;
     if (property != EAX_ALL) return;
-    if (set == EAX2_BUFFER) {
+    if (setGuid == EAX2_BUFFER) {
         if (!ReadRecord(data, bytes, &eax2)) return;
         properties = {eax2.direct,    eax2.directHf,         eax2.room,
                       eax2.roomHf,    eax2.obstruction,      eax2.obstructionLfRatio,
@@ -327,30 +327,31 @@ static void ApplyBufferProperty(DsBufferState & buffer, const AudioGuid & set, u
     buffer.reverbLevels = ComputeReverbLevels(properties, buffer.device->rate);
 }
 
-DsResult DsBuffer::SetProperty(const AudioGuid & set, u32 property, const void * data, u32 bytes) {
+DsResult DsBuffer::SetProperty(const AudioGuid & setGuid, u32 property, const void * data, u32 bytes) {
     constexpr u32 MAX_BYTES = 256;
-    if (!HasProperty(set, property) || !data || bytes > MAX_BYTES) return DS_FAILED;
+    if (!HasProperty(setGuid, property) || !data || bytes > MAX_BYTES) return DS_FAILED;
     const CritSectGuard guard(&m_data->device->lock);
-    const bool isBufferProperty = FindPropertySet(set)->owner == OWNER_BUFFER;
+    const bool isBufferProperty = FindPropertySet(setGuid)->owner == OWNER_BUFFER;
     auto & properties = isBufferProperty ? m_data->properties : m_data->device->properties;
-    const u8 * const from = static_cast<const u8 *>(data);
-    std::erase_if(properties, [&](const DsProperty & p) { return p.set == set && p.property == property; });
-    properties.push_back({set, property, {from, from + bytes}});
+    const u8 * const source = static_cast<const u8 *>(data);
+    std::erase_if(properties,
+                  [&](const DsProperty & p) { return p.set == setGuid && p.property == property; });
+    properties.push_back({setGuid, property, {source, source + bytes}});
     if (isBufferProperty)
-        ApplyBufferProperty(*m_data, set, property, data, bytes);
+        ApplyBufferProperty(*m_data, setGuid, property, data, bytes);
     else
-        ApplyListenerProperty(*m_data->device, set, property, data, bytes);
+        ApplyListenerProperty(*m_data->device, setGuid, property, data, bytes);
     return DS_OK;
 }
 
-DsResult DsBuffer::GetProperty(const AudioGuid & set, u32 property, void * data, u32 bytes) {
-    if (!HasProperty(set, property) || !data) return DS_FAILED;
+DsResult DsBuffer::GetProperty(const AudioGuid & setGuid, u32 property, void * data, u32 bytes) {
+    if (!HasProperty(setGuid, property) || !data) return DS_FAILED;
     const CritSectGuard guard(&m_data->device->lock);
     const auto & properties =
-        FindPropertySet(set)->owner == OWNER_BUFFER ? m_data->properties : m_data->device->properties;
+        FindPropertySet(setGuid)->owner == OWNER_BUFFER ? m_data->properties : m_data->device->properties;
     std::memset(data, 0, bytes);
     for (const DsProperty & p : properties)
-        if (p.set == set && p.property == property)
+        if (p.set == setGuid && p.property == property)
             std::memcpy(data, p.data.data(), std::min<usize>(bytes, p.data.size()));
     return DS_OK;
 }

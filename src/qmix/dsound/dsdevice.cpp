@@ -61,10 +61,11 @@ static const DsLayout & GetLayout(u32 channels) {
 
 // Distributes the sound between the two nearest speakers, with constant power.
 static void PanBetweenSpeakers(std::span<const DsSpeaker> ring, f32 angle, f32 gain, f32 * levels) {
-    const auto clockwise = [](f32 from, f32 to) { return std::fmod(to - from + 720, 360.0f); };
+    const auto getClockwiseAngle = [](f32 from, f32 to) { return std::fmod(to - from + 720, 360.0f); };
     for (usize i = 0; i < ring.size(); ++i) {
         const DsSpeaker &speaker = ring[i], &next = ring[(i + 1) % ring.size()];
-        const f32 fraction = clockwise(speaker.angle, angle) / clockwise(speaker.angle, next.angle);
+        const f32 fraction =
+            getClockwiseAngle(speaker.angle, angle) / getClockwiseAngle(speaker.angle, next.angle);
         if (fraction > 1) continue;
         levels[speaker.channel] = gain * std::cos(fraction * std::numbers::pi_v<f32> / 2);
         levels[next.channel] = gain * std::sin(fraction * std::numbers::pi_v<f32> / 2);
@@ -72,24 +73,28 @@ static void PanBetweenSpeakers(std::span<const DsSpeaker> ring, f32 angle, f32 g
     }
 }
 
+static constexpr f32 MIN_LENGTH = 1e-6f;  // avoids divisions by 0
+
 static void Compute3DLevels(const DsBuffer3D & buffer, const DsListener & listener,
                             std::span<const DsSpeaker> ring, bool muteBeyondMax, DsLevels * levels) {
     const DsListener origin;
     const DsListener & head = buffer.headRelative ? origin : listener;
     const Coord3f toBuffer = MathSub3(buffer.position, head.position);
     const f32 distance = std::sqrt(MathDot3(toBuffer, toBuffer));
-    const f32 min = std::max(buffer.minDistance, 1e-6f), max = std::max(buffer.maxDistance, min);
-    if (muteBeyondMax && distance > max) return;
-    const f32 clampedDistance = std::clamp(distance, min, max);
-    const f32 gain = min / (min + listener.rolloffFactor * (clampedDistance - min)) *
+    const f32 minDistance = std::max(buffer.minDistance, MIN_LENGTH),
+              maxDistance = std::max(buffer.maxDistance, minDistance);
+    if (muteBeyondMax && distance > maxDistance) return;
+    const f32 clampedDistance = std::clamp(distance, minDistance, maxDistance);
+    const f32 gain = minDistance / (minDistance + listener.rolloffFactor * (clampedDistance - minDistance)) *
                      GetConeGain(buffer, toBuffer, distance);
 
     const Coord3f up = head.up, front = head.forward;
     const Coord3f right = {up.y * front.z - up.z * front.y, up.z * front.x - up.x * front.z,
                            up.x * front.y - up.y * front.x};
-    const f32 scale = 1 / std::max(distance, 1e-6f);
-    const f32 rightward = std::clamp(
-        MathDot3(toBuffer, right) * scale / std::max(std::sqrt(MathDot3(right, right)), 1e-6f), -1.0f, 1.0f);
+    const f32 scale = 1 / std::max(distance, MIN_LENGTH);
+    const f32 rightward = std::clamp(MathDot3(toBuffer, right) * scale /
+                                         std::max(std::sqrt(MathDot3(right, right)), MIN_LENGTH),
+                                     -1.0f, 1.0f);
     const f32 leftGain = gain * std::sqrt((1 - rightward) / 2),
               rightGain = gain * std::sqrt((1 + rightward) / 2);
     levels->reverb = (leftGain + rightGain) / 2;
@@ -98,7 +103,7 @@ static void Compute3DLevels(const DsBuffer3D & buffer, const DsListener & listen
         levels->speakers[1] = rightGain;
     } else if (distance > 0) {
         const f32 forward =
-            MathDot3(toBuffer, front) * scale / std::max(std::sqrt(MathDot3(front, front)), 1e-6f);
+            MathDot3(toBuffer, front) * scale / std::max(std::sqrt(MathDot3(front, front)), MIN_LENGTH);
         PanBetweenSpeakers(ring, std::atan2(rightward, forward) * (180 / std::numbers::pi_v<f32>), gain,
                            levels->speakers);
     } else
@@ -126,6 +131,9 @@ static void Compute2DLevels(i32 pan, u32 channels, DsLevels * levels) {
 
 // --- reading samples --------------------------------------------------------------------------------------
 
+// Space for 4 frames of 8 channels. Only the first two are filled.
+static constexpr u32 FRAME_PAIR_BYTES = 4 * 8 * sizeof(f32);
+
 // Reads consecutive frames as floats. Returns fewer at the end of the buffer, and 0 beyond it.
 static u32 ReadConsecutive(DsBufferState & buffer, f32 * output, u32 frames, i64 step) {
     const DsFormat & format = buffer.description.format;
@@ -142,7 +150,7 @@ static u32 ReadConsecutive(DsBufferState & buffer, f32 * output, u32 frames, i64
         Resample(RESAMPLE_LINEAR, output, static_cast<u32>(simdCount), samples, format.format,
                  format.channels, &position, step);
         for (u32 i = static_cast<u32>(simdCount); i < count; ++i) {
-            u8 framePair[4 * 8 * sizeof(f32)] = {};
+            u8 framePair[FRAME_PAIR_BYTES] = {};
             std::memcpy(framePair, samples + (position >> 32) * frameBytes, 2 * frameBytes);
             u64 fraction = static_cast<u32>(position);
             Resample(RESAMPLE_LINEAR, output + i * format.channels, 1, framePair, format.format,
@@ -153,7 +161,7 @@ static u32 ReadConsecutive(DsBufferState & buffer, f32 * output, u32 frames, i64
         return count;
     }
     if (buffer.position >> 32 >= length) return 0;
-    u8 framePair[4 * 8 * sizeof(f32)] = {};  // the last frame, and the first one if the buffer loops
+    u8 framePair[FRAME_PAIR_BYTES] = {};  // the last frame, and the first one if the buffer loops
     std::memcpy(framePair, samples + (length - 1) * frameBytes, frameBytes);
     if (buffer.flags & DS_PLAY_LOOPING) std::memcpy(framePair + frameBytes, samples, frameBytes);
     u64 fraction = static_cast<u32>(buffer.position);
@@ -179,10 +187,11 @@ static void ReadFrames(DsBufferState & buffer, f32 * output, u32 frames, i64 ste
 // --- mixing -----------------------------------------------------------------------------------------------
 
 // Adds one channel of a source, with a linear ramp of its level over the block.
-static void MixRamp(f32 * to, const f32 * from, u32 step, u32 frames, f32 firstLevel, f32 lastLevel) {
+static void MixRamp(f32 * dest, const f32 * source, u32 step, u32 frames, f32 firstLevel, f32 lastLevel) {
     if (firstLevel == 0 && lastLevel == 0) return;
     const f32 levelStep = (lastLevel - firstLevel) / static_cast<f32>(frames);
-    for (u32 i = 0; i < frames; ++i) to[i] += from[i * step] * (firstLevel + levelStep * static_cast<f32>(i));
+    for (u32 i = 0; i < frames; ++i)
+        dest[i] += source[i * step] * (firstLevel + levelStep * static_cast<f32>(i));
 }
 
 // Mixes 3D sounds to one channel, and others to the speakers' number of channels or to stereo.
@@ -196,10 +205,10 @@ u32 DsDeviceState::ReduceChannels(const DsBufferState & buffer, u32 frames) {
     if (targetChannels == sourceChannels) return sourceChannels;
     const f32 weight = is3d ? 1 / static_cast<f32>(sourceChannels) : 0.5f;
     for (u32 i = 0; i < frames; ++i) {
-        const f32 * const from = m_source.data() + i * sourceChannels;
-        f32 sums[2] = {is3d ? 0 : from[0], is3d ? 0 : from[1]};
+        const f32 * const frameSamples = m_source.data() + i * sourceChannels;
+        f32 sums[2] = {is3d ? 0 : frameSamples[0], is3d ? 0 : frameSamples[1]};
         for (u32 channel = is3d ? 0 : 2; channel < sourceChannels; ++channel)
-            sums[channel % targetChannels] += from[channel] * weight;
+            sums[channel % targetChannels] += frameSamples[channel] * weight;
         std::copy_n(sums, targetChannels, m_source.data() + i * targetChannels);
     }
     return targetChannels;
@@ -325,7 +334,8 @@ bool DsFindDevice(bool capture, const AudioGuid * guid, u32 * index) {
 DsDevice * DsDevice::Open(const AudioGuid * guid) {
     u32 index = 0;
     HostAudioDevice hostDevice;
-    if (!DsFindDevice(false, guid, &index) || !HostAudioGetDevice(HOST_AUDIO_PLAYBACK, index, &hostDevice))
+    if (!DsFindDevice(!DS_CAPTURE, guid, &index) ||
+        !HostAudioGetDevice(HOST_AUDIO_PLAYBACK, index, &hostDevice))
         return nullptr;
     auto state = std::make_shared<DsDeviceState>();
     state->rate = hostDevice.format.rate;
@@ -381,8 +391,8 @@ DsResult DsDevice::CreateBuffer(const DsBufferDescription & description, DsBuffe
     return DsBuffer::Create(m_data->state, description, nullptr, buffer);
 }
 
-DsResult DsDevice::DuplicateBuffer(DsBuffer * from, DsBuffer ** buffer) {
-    return from ? DsBuffer::Create(m_data->state, from->GetDescription(), from, buffer) : DS_INVALID;
+DsResult DsDevice::DuplicateBuffer(DsBuffer * source, DsBuffer ** buffer) {
+    return source ? DsBuffer::Create(m_data->state, source->GetDescription(), source, buffer) : DS_INVALID;
 }
 
 DsResult DsDevice::GetListener(DsListener * listener) {

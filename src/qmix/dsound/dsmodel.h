@@ -129,6 +129,8 @@ private:
     Data * m_data = nullptr;
 };
 
+constexpr bool DS_CAPTURE = true;
+
 class DsDevice {
 public:
     static u32 GetCount(bool capture);
@@ -142,7 +144,7 @@ public:
     AudioSpeakerMode GetSpeakers();
     void SetSpeakers(AudioSpeakerMode speakers);  // at most as many as the device has
     DsResult CreateBuffer(const DsBufferDescription & description, DsBuffer ** buffer);
-    DsResult DuplicateBuffer(DsBuffer * from, DsBuffer ** buffer);  // shares the samples
+    DsResult DuplicateBuffer(DsBuffer * source, DsBuffer ** buffer);  // shares the samples
     DsResult GetListener(DsListener * listener);
     DsResult SetListener(const DsListener & listener, bool deferred);
     DsResult CommitDeferred();

@@ -47,7 +47,7 @@ AudioResult OutputDSound::ReadCaps(DsDevice * device, OutputCaps * caps) {
 
 AudioResult OutputDSound::GetDriverCaps(u32 driver, OutputCaps * caps) {
     AudioGuid guid;
-    if (!DsDevice::GetName(false, driver, nullptr, 0, &guid)) return RESULT_OUTPUT_START_FAILED;
+    if (!DsDevice::GetName(!DS_CAPTURE, driver, nullptr, 0, &guid)) return RESULT_OUTPUT_START_FAILED;
     DsDevice * const device = DsDevice::Open(&guid);
     if (!device) return RESULT_OUTPUT_START_FAILED;
     const AudioResult result = ReadCaps(device, caps);
@@ -65,7 +65,7 @@ AudioResult OutputDSound::GetDriverCaps(u32 driver, OutputCaps * caps) {
 AudioResult OutputDSound::Init(u32 driver, u32, OutputFormat * format, void *) {
     constexpr u32 RING_MS = 500;
     AudioGuid guid;
-    if (!DsDevice::GetName(false, driver, nullptr, 0, &guid)) return RESULT_OUTPUT_START_FAILED;
+    if (!DsDevice::GetName(!DS_CAPTURE, driver, nullptr, 0, &guid)) return RESULT_OUTPUT_START_FAILED;
     m_device = DsDevice::Open(&guid);
     if (!m_device || ReadCaps(m_device, &m_caps)) return RESULT_OUTPUT_START_FAILED;
     m_blockSamples = format->blockSamples;
@@ -82,14 +82,14 @@ AudioResult OutputDSound::Init(u32 driver, u32, OutputFormat * format, void *) {
     m_caps.voices2d = limitCount(m_caps.voices2d, settings.minHardware2d, settings.maxHardware2d);
     m_caps.voices3d =
         limitCount(m_caps.voices3d - (m_probe ? 1 : 0), settings.minHardware3d, settings.maxHardware3d);
-    const auto fill = [&](std::vector<DsVoice> & voices, ChannelPool & pool, u32 count) {
+    const auto createVoices = [&](std::vector<DsVoice> & voices, ChannelPool & pool, u32 count) {
         voices = std::vector<DsVoice>(count);
         pool.Init(system, this, count);
         for (u32 i = 0; i < count; ++i) pool.SetVoice(i, &voices[i]);
         return count ? &pool : nullptr;
     };
-    pool2d = fill(m_voices2d, m_pool2d, m_caps.voices2d);
-    pool3d = fill(m_voices3d, m_pool3d, m_caps.voices3d);
+    pool2d = createVoices(m_voices2d, m_pool2d, m_caps.voices2d);
+    pool3d = createVoices(m_voices3d, m_pool3d, m_caps.voices3d);
     return RESULT_OK;
 }
 
@@ -148,6 +148,7 @@ AudioResult OutputDSound::Unlock(const RingPieces & pieces) {
 AudioResult OutputDSound::Update() {
     if (!m_device || !pool3d) return RESULT_OK;
     const Listener & systemListener = system->listeners[0];
+    constexpr bool DEFERRED = true;
     DsListener listener;
     if (system->listenerCount == 1) {
         listener.position = systemListener.position;
@@ -161,8 +162,8 @@ AudioResult OutputDSound::Update() {
     listener.distanceFactor = 1 / system->unitsPerMetre;
     listener.rolloffFactor = system->rolloff;
     listener.dopplerFactor = system->doppler;
-    return m_device->SetListener(listener, true) || m_device->CommitDeferred() ? RESULT_DRIVER_CALL_FAILED
-                                                                               : RESULT_OK;
+    return m_device->SetListener(listener, DEFERRED) || m_device->CommitDeferred() ? RESULT_DRIVER_CALL_FAILED
+                                                                                   : RESULT_OK;
 }
 
 // The slots of further reverb instances are empty at first. If loading fails, a slot that already has a reverb is
@@ -205,7 +206,7 @@ AudioResult OutputDSound::SetReverb(const ReverbProperties & properties) {
 AudioResult OutputDSound::RecordStart(u32 driver, SoundI * sound, bool) {
     if (!sound) return RESULT_BAD_ARGUMENT;
     AudioGuid guid;
-    if (!DsDevice::GetName(true, driver, nullptr, 0, &guid)) return RESULT_DRIVER_CALL_FAILED;
+    if (!DsDevice::GetName(DS_CAPTURE, driver, nullptr, 0, &guid)) return RESULT_DRIVER_CALL_FAILED;
     recordRate = static_cast<u32>(sound->defaults.frequency);
     recordFrames = std::max(recordRate / 2, 1024u);
     m_captureFrameBytes = sizeof(f32) * sound->channels;
@@ -237,7 +238,10 @@ AudioResult OutputDSound::RecordLock(u32 offset, u32 length, RingPieces * pieces
 }
 
 extern const OutputDescription OUTPUT_DSOUND = {
-    "QMIX DirectSound Output", AUDIO_OUTPUT_DSOUND, true, false,
-    []() -> Output * { return new OutputDSound(&OUTPUT_DSOUND); }};
+    .name = "QMIX DirectSound Output",
+    .type = AUDIO_OUTPUT_DSOUND,
+    .polled = true,
+    .mixesInUpdate = false,
+    .create = []() -> Output * { return new OutputDSound(&OUTPUT_DSOUND); }};
 
 }  // namespace qmix

@@ -64,7 +64,8 @@ public:
 
     AudioResult GetDriverCount(u32 * count) override { return *count = DsDevice::GetCount(false), RESULT_OK; }
     AudioResult GetDriverInfo(u32 driver, char * name, u32 nameBytes, AudioGuid * guid) override {
-        return DsDevice::GetName(false, driver, name, nameBytes, guid) ? RESULT_OK : RESULT_BAD_ARGUMENT;
+        return DsDevice::GetName(!DS_CAPTURE, driver, name, nameBytes, guid) ? RESULT_OK
+                                                                             : RESULT_BAD_ARGUMENT;
     }
     AudioResult GetDriverCaps(u32 driver, OutputCaps * caps) override;
     AudioResult Init(u32 driver, u32 flags, OutputFormat * format, void * driverData) override;
@@ -87,7 +88,7 @@ public:
         return *count = DsDevice::GetCount(true), RESULT_OK;
     }
     AudioResult RecordGetDriverInfo(u32 driver, char * name, u32 nameBytes, AudioGuid * guid) override {
-        return DsDevice::GetName(true, driver, name, nameBytes, guid) ? RESULT_OK : RESULT_BAD_ARGUMENT;
+        return DsDevice::GetName(DS_CAPTURE, driver, name, nameBytes, guid) ? RESULT_OK : RESULT_BAD_ARGUMENT;
     }
     AudioResult RecordStart(u32 driver, SoundI * sound, bool loop) override;
     AudioResult RecordStop() override;

@@ -117,25 +117,25 @@ void EffectPitchShifter::ProcessChannel(Channel & channel, const DSPBlock & in, 
 static f32 WrapAngle(f32 phase) { return phase - 2 * PI * std::round(phase / (2 * PI)); }
 
 void EffectPitchShifter::ShiftWindow(Channel & channel) {
-    const u32 size = static_cast<u32>(m_window.size()), half = size / 2, step = size / OVERLAP;
+    const u32 size = static_cast<u32>(m_window.size()), halfSize = size / 2, step = size / OVERLAP;
     const f32 pitch = m_values[PITCH];
     constexpr f32 PHASE_STEP = 2 * PI / OVERLAP;  // phase of the first frequency between two windows
     for (u32 i = 0; i < size; ++i) m_spectrum[i] = {channel.in[i] * m_window[i], 0};
     FourierTransform(m_spectrum, size, -1);
-    std::fill_n(m_magnitudes, half + 1, 0.0f);
-    std::fill_n(m_frequencies, half + 1, 0.0f);
-    for (u32 i = 0; i <= half; ++i) {
+    std::fill_n(m_magnitudes, halfSize + 1, 0.0f);
+    std::fill_n(m_frequencies, halfSize + 1, 0.0f);
+    for (u32 i = 0; i <= halfSize; ++i) {
         const Complex value = m_spectrum[i];
         const f32 phase = std::atan2(value.imag(), value.real()),
                   expected = static_cast<f32>(i % OVERLAP) * PHASE_STEP;
         const f32 deviation = WrapAngle(phase - channel.inputPhase[i] - expected) / PHASE_STEP;
         channel.inputPhase[i] = phase;
-        const u32 target = static_cast<u32>(pitch * static_cast<f32>(i) + 0.5f);
-        if (target > half) continue;
-        m_magnitudes[target] += 2 * std::sqrt(std::norm(value));
-        m_frequencies[target] = (static_cast<f32>(i) + deviation) * pitch;
+        const u32 targetBin = static_cast<u32>(pitch * static_cast<f32>(i) + 0.5f);
+        if (targetBin > halfSize) continue;
+        m_magnitudes[targetBin] += 2 * std::sqrt(std::norm(value));
+        m_frequencies[targetBin] = (static_cast<f32>(i) + deviation) * pitch;
     }
-    for (u32 i = 0; i <= half; ++i) {
+    for (u32 i = 0; i <= halfSize; ++i) {
         const f32 deviation = m_frequencies[i] - static_cast<f32>(i);
         channel.outputPhase[i] = WrapAngle(channel.outputPhase[i] + deviation * PHASE_STEP +
                                            static_cast<f32>(i % OVERLAP) * PHASE_STEP);
@@ -143,7 +143,7 @@ void EffectPitchShifter::ShiftWindow(Channel & channel) {
         m_spectrum[i] = {m_magnitudes[i] * CosineOfTurns(turns),
                          m_magnitudes[i] * CosineOfTurns(turns - 0.25f)};
     }
-    std::fill(m_spectrum + half + 1, m_spectrum + size, Complex());
+    std::fill(m_spectrum + halfSize + 1, m_spectrum + size, Complex());
     FourierTransform(m_spectrum, size, 1);
     for (u32 i = 0; i < size; ++i) channel.overlapSum[i] += m_window[i] * m_spectrum[i].real();
     std::copy_n(channel.overlapSum, step, channel.out);

@@ -18,17 +18,17 @@ void DSPConnection::Reset() {
     m_hasLevels = m_hasMixed = false;
 }
 
-void DSPConnection::CopyLevels(DSPConnection * from) {
-    const CritSectGuard guard(&from->m_lock);
-    std::memcpy(m_targetLevels, from->m_targetLevels, sizeof(m_targetLevels));
-    std::memcpy(m_currentLevels, from->m_currentLevels, sizeof(m_currentLevels));
-    std::memcpy(m_levelSteps, from->m_levelSteps, sizeof(m_levelSteps));
-    m_mixGain = from->m_mixGain;
-    m_rampFramesLeft = from->m_rampFramesLeft;
-    m_rows = from->m_rows;
-    m_columns = from->m_columns;
-    m_hasLevels = from->m_hasLevels;
-    m_hasMixed = from->m_hasMixed;
+void DSPConnection::CopyLevels(DSPConnection * other) {
+    const CritSectGuard guard(&other->m_lock);
+    std::memcpy(m_targetLevels, other->m_targetLevels, sizeof(m_targetLevels));
+    std::memcpy(m_currentLevels, other->m_currentLevels, sizeof(m_currentLevels));
+    std::memcpy(m_levelSteps, other->m_levelSteps, sizeof(m_levelSteps));
+    m_mixGain = other->m_mixGain;
+    m_rampFramesLeft = other->m_rampFramesLeft;
+    m_rows = other->m_rows;
+    m_columns = other->m_columns;
+    m_hasLevels = other->m_hasLevels;
+    m_hasMixed = other->m_hasMixed;
 }
 
 void DSPConnection::StartRamp() {
@@ -135,15 +135,16 @@ bool DSPConnection::PassesThrough(u32 sourceChannels, u32 readerChannels, bool a
     return true;
 }
 
-void DSPConnection::MixRamp(const DSPBlock & to, const DSPBlock & from, u32 frames) {
+void DSPConnection::MixRamp(const DSPBlock & destBlock, const DSPBlock & sourceBlock, u32 frames) {
     for (u32 frame = 0; frame < frames; ++frame)
-        for (u32 row = 0; row < to.channels; ++row) {
+        for (u32 row = 0; row < destBlock.channels; ++row) {
             f32 sum = 0;
-            for (u32 column = 0; column < from.channels; ++column) {
-                sum += from.samples[frame * from.channels + column] * m_currentLevels[row][column];
+            for (u32 column = 0; column < sourceBlock.channels; ++column) {
+                sum +=
+                    sourceBlock.samples[frame * sourceBlock.channels + column] * m_currentLevels[row][column];
                 m_currentLevels[row][column] += m_levelSteps[row][column];
             }
-            to.samples[frame * to.channels + row] += sum;
+            destBlock.samples[frame * destBlock.channels + row] += sum;
         }
     m_rampFramesLeft -= frames;
     if (m_rampFramesLeft) return;
@@ -153,24 +154,25 @@ void DSPConnection::MixRamp(const DSPBlock & to, const DSPBlock & from, u32 fram
 }
 
 // Mixes one channel into two, four frames at a time.
-static void MixMonoToStereo(f32 * to, const f32 * from, u32 frames, f32 left, f32 right) {
+static void MixMonoToStereo(f32 * output, const f32 * input, u32 frames, f32 left, f32 right) {
     const __m128 levels = _mm_setr_ps(left, right, left, right);
     u32 frame = 0;
-    for (; frame + 4 <= frames; frame += 4, to += 8) {
-        const __m128 source = _mm_loadu_ps(from + frame);
-        _mm_storeu_ps(to, _mm_add_ps(_mm_loadu_ps(to), _mm_mul_ps(_mm_unpacklo_ps(source, source), levels)));
-        _mm_storeu_ps(to + 4,
-                      _mm_add_ps(_mm_loadu_ps(to + 4), _mm_mul_ps(_mm_unpackhi_ps(source, source), levels)));
+    for (; frame + 4 <= frames; frame += 4, output += 8) {
+        const __m128 source = _mm_loadu_ps(input + frame);
+        _mm_storeu_ps(output,
+                      _mm_add_ps(_mm_loadu_ps(output), _mm_mul_ps(_mm_unpacklo_ps(source, source), levels)));
+        _mm_storeu_ps(output + 4, _mm_add_ps(_mm_loadu_ps(output + 4),
+                                             _mm_mul_ps(_mm_unpackhi_ps(source, source), levels)));
     }
-    for (; frame < frames; ++frame, to += 2) {
-        to[0] += from[frame] * left;
-        to[1] += from[frame] * right;
+    for (; frame < frames; ++frame, output += 2) {
+        output[0] += input[frame] * left;
+        output[1] += input[frame] * right;
     }
 }
 
 // Mixes each channel into the same channel. The pattern of levels repeats every 24 samples for 1, 2, 3, 4, 6 and 8
 // channels.
-static void MixDiagonal(f32 * to, const f32 * from, u32 frames, u32 channels,
+static void MixDiagonal(f32 * output, const f32 * input, u32 frames, u32 channels,
                         const f32 (*levels)[MAX_BLOCK_CHANNELS]) {
     constexpr u32 PERIOD = 24;
     f32 pattern[PERIOD];
@@ -179,10 +181,10 @@ static void MixDiagonal(f32 * to, const f32 * from, u32 frames, u32 channels,
     u32 i = 0;
     for (; i + PERIOD <= samples; i += PERIOD)
         for (u32 j = 0; j < PERIOD; j += 4)
-            _mm_storeu_ps(to + i + j,
-                          _mm_add_ps(_mm_loadu_ps(to + i + j),
-                                     _mm_mul_ps(_mm_loadu_ps(from + i + j), _mm_loadu_ps(pattern + j))));
-    for (u32 j = 0; i < samples; ++i, ++j) to[i] += from[i] * pattern[j];
+            _mm_storeu_ps(output + i + j,
+                          _mm_add_ps(_mm_loadu_ps(output + i + j),
+                                     _mm_mul_ps(_mm_loadu_ps(input + i + j), _mm_loadu_ps(pattern + j))));
+    for (u32 j = 0; i < samples; ++i, ++j) output[i] += input[i] * pattern[j];
 }
 
 static bool IsDiagonal(const f32 (*levels)[MAX_BLOCK_CHANNELS], u32 channels) {
@@ -193,32 +195,32 @@ static bool IsDiagonal(const f32 (*levels)[MAX_BLOCK_CHANNELS], u32 channels) {
     return true;
 }
 
-void DSPConnection::Mix(const DSPBlock & to, const DSPBlock & from, AudioSpeakerMode speakers) {
-    if (!from.samples) return;
+void DSPConnection::Mix(const DSPBlock & destBlock, const DSPBlock & sourceBlock, AudioSpeakerMode speakers) {
+    if (!sourceBlock.samples) return;
     const CritSectGuard guard(&m_lock);
     if (!m_hasLevels) {
-        if (from.channels == to.channels && m_mixGain == 1) {
-            for (u32 i = 0; i < to.channels; ++i) m_targetLevels[i][i] = m_currentLevels[i][i] = 1;
-            m_rows = m_columns = to.channels;
+        if (sourceBlock.channels == destBlock.channels && m_mixGain == 1) {
+            for (u32 i = 0; i < destBlock.channels; ++i) m_targetLevels[i][i] = m_currentLevels[i][i] = 1;
+            m_rows = m_columns = destBlock.channels;
             m_hasLevels = true;
         } else
-            SetPan(0, to.channels, from.channels, speakers);
+            SetPan(0, destBlock.channels, sourceBlock.channels, speakers);
     }
     m_hasMixed = true;
-    const u32 rampFrames = std::min(m_rampFramesLeft, to.frames);
-    if (rampFrames) MixRamp(to, from, rampFrames);
-    const u32 frames = to.frames - rampFrames;
+    const u32 rampFrames = std::min(m_rampFramesLeft, destBlock.frames);
+    if (rampFrames) MixRamp(destBlock, sourceBlock, rampFrames);
+    const u32 frames = destBlock.frames - rampFrames;
     if (!frames || m_mixGain == 0) return;
-    f32 * output = to.samples + rampFrames * to.channels;
-    const f32 * input = from.samples + rampFrames * from.channels;
-    if (to.channels == 2 && from.channels == 1)
+    f32 * output = destBlock.samples + rampFrames * destBlock.channels;
+    const f32 * input = sourceBlock.samples + rampFrames * sourceBlock.channels;
+    if (destBlock.channels == 2 && sourceBlock.channels == 1)
         return MixMonoToStereo(output, input, frames, m_currentLevels[0][0], m_currentLevels[1][0]);
-    if (to.channels == from.channels && IsDiagonal(m_currentLevels, to.channels))
-        return MixDiagonal(output, input, frames, to.channels, m_currentLevels);
-    for (u32 frame = 0; frame < frames; ++frame, input += from.channels)
-        for (u32 row = 0; row < to.channels; ++row) {
+    if (destBlock.channels == sourceBlock.channels && IsDiagonal(m_currentLevels, destBlock.channels))
+        return MixDiagonal(output, input, frames, destBlock.channels, m_currentLevels);
+    for (u32 frame = 0; frame < frames; ++frame, input += sourceBlock.channels)
+        for (u32 row = 0; row < destBlock.channels; ++row) {
             f32 sum = 0;
-            for (u32 column = 0; column < from.channels; ++column)
+            for (u32 column = 0; column < sourceBlock.channels; ++column)
                 sum += input[column] * m_currentLevels[row][column];
             *output++ += sum;
         }

@@ -50,7 +50,7 @@ f32 VoiceSpreadPosition(u32 channel, u32 channels) {
 
 // Distributes the sound between the two nearest speakers, with constant power.
 static void PanToSpeakers(const SystemI & system, const Direction & direction, u32 speakers,
-                          f32 (*levels)[16], u32 channel) {
+                          f32 (*levels)[MAX_BLOCK_CHANNELS], u32 channel) {
     if (direction.IsNone()) {
         for (const Speaker & speaker : system.speakers)
             if (speaker.active && speaker.index != SUBWOOFER)
@@ -76,7 +76,7 @@ static void PanToSpeakers(const SystemI & system, const Direction & direction, u
 }
 
 // The levels of a 2D sound, by the channel's pan or speaker levels.
-static void Build2DLevels(const Voice & voice, u32 channels, f32 (*levels)[16]) {
+static void Build2DLevels(const Voice & voice, u32 channels, f32 (*levels)[MAX_BLOCK_CHANNELS]) {
     const ChannelSlot & channel = *voice.channel;
     const SystemI & system = *voice.system;
     if (channel.speakerControl == CHANNEL_SPEAKER_LEVELS && channel.speakerLevels) {
@@ -94,9 +94,9 @@ static void Build2DLevels(const Voice & voice, u32 channels, f32 (*levels)[16]) 
 }
 
 // Replaces the first two rows by a matrix-encoded stereo signal.
-static void EncodeSurround(u32 channels, f32 (*levels)[16]) {
+static void EncodeSurround(u32 channels, f32 (*levels)[MAX_BLOCK_CHANNELS]) {
     for (u32 i = 0; i < channels; ++i) {
-        f32 encoded[8][16];
+        f32 encoded[MAX_SPEAKERS][MAX_BLOCK_CHANNELS];
         SpeakerBuildMatrix(AUDIO_SPEAKERS_ENCODED,
                            {levels[0][i], levels[1][i], levels[2][i], levels[3][i], levels[4][i],
                             levels[5][i], levels[6][i], levels[7][i]},
@@ -115,7 +115,8 @@ AudioResult VoicePan3D(const Voice & voice, u32 channels, f32 * packedLevels, u3
     *angle = centre.IsNone() ? 0 : std::acos(std::clamp(centre.front, -1.0f, 1.0f)) * (180 / PI);
     const AudioSpeakerMode mode = system.settings.speakers;
     if (mode == AUDIO_SPEAKERS_MONO || mode == AUDIO_SPEAKERS_RAW) return RESULT_OK;
-    f32 levels[8][16] = {}, levels2d[8][16] = {};  // rows by Speaker::index
+    // Rows by Speaker::index.
+    f32 levels[MAX_SPEAKERS][MAX_BLOCK_CHANNELS] = {}, levels2d[MAX_SPEAKERS][MAX_BLOCK_CHANNELS] = {};
     u32 speakers = 0;
     for (const Speaker & speaker : system.speakers) speakers += speaker.active && speaker.index != SUBWOOFER;
     const f32 spread = channels > 1 ? voice.channel->spread * (PI / 180) : 0;

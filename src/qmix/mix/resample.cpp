@@ -9,28 +9,28 @@ static bool s_useSimd = true;
 void ResampleUseSimd(bool use) { s_useSimd = use; }
 
 template <AudioFormat FORMAT>
-static f32 ReadSample(const u8 * from, i64 sample) {
+static f32 ReadSample(const u8 * sourceBytes, i64 sample) {
     if constexpr (FORMAT == AUDIO_FORMAT_PCM8)
-        return static_cast<f32>(static_cast<i8>(from[sample])) * 0x1p-7f;
+        return static_cast<f32>(static_cast<i8>(sourceBytes[sample])) * 0x1p-7f;
     if constexpr (FORMAT == AUDIO_FORMAT_PCM16) {
         i16 value;
-        std::memcpy(&value, from + sample * 2, 2);
+        std::memcpy(&value, sourceBytes + sample * 2, 2);
         return static_cast<f32>(value) * 0x1p-15f;
     }
     if constexpr (FORMAT == AUDIO_FORMAT_PCM24) {
-        const u8 * const bytes = from + sample * 3;
+        const u8 * const bytes = sourceBytes + sample * 3;
         const u32 value = static_cast<u32>(bytes[0]) << 8 | static_cast<u32>(bytes[1]) << 16 |
                           static_cast<u32>(bytes[2]) << 24;
         return static_cast<f32>(static_cast<i32>(value) >> 8) * 0x1p-23f;
     }
     if constexpr (FORMAT == AUDIO_FORMAT_PCM32) {
         i32 value;
-        std::memcpy(&value, from + sample * 4, 4);
+        std::memcpy(&value, sourceBytes + sample * 4, 4);
         return static_cast<f32>(value) * 0x1p-31f;
     }
     if constexpr (FORMAT == AUDIO_FORMAT_FLOAT) {
         f32 value;
-        std::memcpy(&value, from + sample * 4, 4);
+        std::memcpy(&value, sourceBytes + sample * 4, 4);
         return value;
     }
 }
@@ -61,14 +61,16 @@ static f32 GetWeight(u64 position) {  // 31 bits, as the SIMD code converts sign
 }
 
 template <ResampleMethod METHOD, AudioFormat FORMAT>
-static void ResampleFrames(f32 * to, u32 frames, const u8 * from, u32 channels, u64 * position, i64 step) {
+static void ResampleFrames(f32 * dest, u32 frames, const u8 * sourceBytes, u32 channels, u64 * position,
+                           i64 step) {
     u64 framePosition = *position;
     for (u32 frame = 0; frame < frames; ++frame, framePosition += static_cast<u64>(step)) {
         const i64 first = static_cast<i64>(framePosition) >> 32;
         const f32 weight = GetWeight(framePosition);
         for (u32 channel = 0; channel < channels; ++channel)
-            *to++ = Interpolate<METHOD>(
-                [&](i32 n) { return ReadSample<FORMAT>(from, (first + n) * channels + channel); }, weight);
+            *dest++ = Interpolate<METHOD>(
+                [&](i32 n) { return ReadSample<FORMAT>(sourceBytes, (first + n) * channels + channel); },
+                weight);
     }
     *position = framePosition;
 }
@@ -84,78 +86,83 @@ static __m128 ReadTwoFrames(const i16 * frame) {
     return _mm_cvtepi32_ps(_mm_cvtepi16_epi32(_mm_loadl_epi64(reinterpret_cast<const __m128i *>(frame))));
 }
 
-static void ResampleLinearStereo(f32 * to, u32 frames, const u8 * from, u64 * position, i64 step) {
-    const i16 * const source = reinterpret_cast<const i16 *>(from);
+static void ResampleLinearStereo(f32 * dest, u32 frames, const u8 * sourceBytes, u64 * position, i64 step) {
+    const i16 * const source = reinterpret_cast<const i16 *>(sourceBytes);
     u64 framePosition = *position;
-    for (; frames >= 2; frames -= 2, to += 4) {
+    for (; frames >= 2; frames -= 2, dest += 4) {
         const u64 next = framePosition + static_cast<u64>(step);
         const __m128 a = ReadTwoFrames(source + (static_cast<i64>(framePosition) >> 32) * 2);
         const __m128 b = ReadTwoFrames(source + (static_cast<i64>(next) >> 32) * 2);
         const f32 weightA = GetWeight(framePosition), weightB = GetWeight(next);
-        _mm_storeu_ps(to, InterpolateVectors(_mm_movelh_ps(a, b), _mm_movehl_ps(b, a),
-                                             _mm_setr_ps(weightA, weightA, weightB, weightB)));
+        _mm_storeu_ps(dest, InterpolateVectors(_mm_movelh_ps(a, b), _mm_movehl_ps(b, a),
+                                               _mm_setr_ps(weightA, weightA, weightB, weightB)));
         framePosition = next + static_cast<u64>(step);
     }
     *position = framePosition;
-    ResampleFrames<RESAMPLE_LINEAR, AUDIO_FORMAT_PCM16>(to, frames, from, 2, position, step);
+    ResampleFrames<RESAMPLE_LINEAR, AUDIO_FORMAT_PCM16>(dest, frames, sourceBytes, 2, position, step);
 }
 
-static void ResampleLinearMono(f32 * to, u32 frames, const u8 * from, u64 * position, i64 step) {
+static void ResampleLinearMono(f32 * dest, u32 frames, const u8 * sourceBytes, u64 * position, i64 step) {
     u64 framePosition = *position;
-    for (; frames >= 4; frames -= 4, to += 4) {
+    for (; frames >= 4; frames -= 4, dest += 4) {
         i32 pairs[4];  // a sample and the next one
         i32 weights[4];
         for (u32 i = 0; i < 4; ++i, framePosition += static_cast<u64>(step)) {
-            std::memcpy(&pairs[i], from + (static_cast<i64>(framePosition) >> 32) * 2, 4);
+            std::memcpy(&pairs[i], sourceBytes + (static_cast<i64>(framePosition) >> 32) * 2, 4);
             weights[i] = static_cast<i32>(static_cast<u32>(framePosition) >> 1);
         }
-        const __m128i both = _mm_loadu_si128(reinterpret_cast<const __m128i *>(pairs));
+        const __m128i packedPairs = _mm_loadu_si128(reinterpret_cast<const __m128i *>(pairs));
         const __m128 weight =
             _mm_mul_ps(_mm_cvtepi32_ps(_mm_loadu_si128(reinterpret_cast<const __m128i *>(weights))),
                        _mm_set1_ps(0x1p-31f));
-        const __m128 first = _mm_cvtepi32_ps(_mm_srai_epi32(_mm_slli_epi32(both, 16), 16));
-        _mm_storeu_ps(to, InterpolateVectors(first, _mm_cvtepi32_ps(_mm_srai_epi32(both, 16)), weight));
+        const __m128 first = _mm_cvtepi32_ps(_mm_srai_epi32(_mm_slli_epi32(packedPairs, 16), 16));
+        _mm_storeu_ps(dest,
+                      InterpolateVectors(first, _mm_cvtepi32_ps(_mm_srai_epi32(packedPairs, 16)), weight));
     }
     *position = framePosition;
-    ResampleFrames<RESAMPLE_LINEAR, AUDIO_FORMAT_PCM16>(to, frames, from, 1, position, step);
+    ResampleFrames<RESAMPLE_LINEAR, AUDIO_FORMAT_PCM16>(dest, frames, sourceBytes, 1, position, step);
 }
 
 template <ResampleMethod METHOD>
-static void ResampleFormat(f32 * to, u32 frames, const u8 * from, AudioFormat format, u32 channels,
+static void ResampleFormat(f32 * dest, u32 frames, const u8 * sourceBytes, AudioFormat format, u32 channels,
                            u64 * position, i64 step) {
     switch (format) {
     case AUDIO_FORMAT_PCM8:
-        return ResampleFrames<METHOD, AUDIO_FORMAT_PCM8>(to, frames, from, channels, position, step);
+        return ResampleFrames<METHOD, AUDIO_FORMAT_PCM8>(dest, frames, sourceBytes, channels, position, step);
     case AUDIO_FORMAT_PCM16:
-        return ResampleFrames<METHOD, AUDIO_FORMAT_PCM16>(to, frames, from, channels, position, step);
+        return ResampleFrames<METHOD, AUDIO_FORMAT_PCM16>(dest, frames, sourceBytes, channels, position,
+                                                          step);
     case AUDIO_FORMAT_PCM24:
-        return ResampleFrames<METHOD, AUDIO_FORMAT_PCM24>(to, frames, from, channels, position, step);
+        return ResampleFrames<METHOD, AUDIO_FORMAT_PCM24>(dest, frames, sourceBytes, channels, position,
+                                                          step);
     case AUDIO_FORMAT_PCM32:
-        return ResampleFrames<METHOD, AUDIO_FORMAT_PCM32>(to, frames, from, channels, position, step);
+        return ResampleFrames<METHOD, AUDIO_FORMAT_PCM32>(dest, frames, sourceBytes, channels, position,
+                                                          step);
     case AUDIO_FORMAT_FLOAT:
-        return ResampleFrames<METHOD, AUDIO_FORMAT_FLOAT>(to, frames, from, channels, position, step);
+        return ResampleFrames<METHOD, AUDIO_FORMAT_FLOAT>(dest, frames, sourceBytes, channels, position,
+                                                          step);
     default: return;
     }
 }
 
-void Resample(ResampleMethod method, f32 * to, u32 frames, const void * from, AudioFormat format,
+void Resample(ResampleMethod method, f32 * dest, u32 frames, const void * sourceBytes, AudioFormat format,
               u32 channels, u64 * position, i64 step) {
-    const u8 * const source = static_cast<const u8 *>(from);
+    const u8 * const source = static_cast<const u8 *>(sourceBytes);
     switch (method) {
     case RESAMPLE_NONE:
-        return ResampleFormat<RESAMPLE_NONE>(to, frames, source, format, channels, position, step);
+        return ResampleFormat<RESAMPLE_NONE>(dest, frames, source, format, channels, position, step);
     case RESAMPLE_CUBIC:
-        return ResampleFormat<RESAMPLE_CUBIC>(to, frames, source, format, channels, position, step);
+        return ResampleFormat<RESAMPLE_CUBIC>(dest, frames, source, format, channels, position, step);
     case RESAMPLE_SPLINE:
-        return ResampleFormat<RESAMPLE_SPLINE>(to, frames, source, format, channels, position, step);
+        return ResampleFormat<RESAMPLE_SPLINE>(dest, frames, source, format, channels, position, step);
     case RESAMPLE_LINEAR: break;
     }
     if (s_useSimd && format == AUDIO_FORMAT_PCM16 && channels == 1)
-        ResampleLinearMono(to, frames, source, position, step);
+        ResampleLinearMono(dest, frames, source, position, step);
     else if (s_useSimd && format == AUDIO_FORMAT_PCM16 && channels == 2)
-        ResampleLinearStereo(to, frames, source, position, step);
+        ResampleLinearStereo(dest, frames, source, position, step);
     else
-        ResampleFormat<RESAMPLE_LINEAR>(to, frames, source, format, channels, position, step);
+        ResampleFormat<RESAMPLE_LINEAR>(dest, frames, source, format, channels, position, step);
 }
 
 }  // namespace qmix

@@ -18,7 +18,7 @@ enum ResampleMethod : u32 {
 constexpr u32 RESAMPLE_BEFORE = 2, RESAMPLE_AFTER = 3;
 constexpr u64 RESAMPLE_ONE = u64{1} << 32;
 
-void Resample(ResampleMethod method, f32 * to, u32 frames, const void * from, AudioFormat format,
+void Resample(ResampleMethod method, f32 * dest, u32 frames, const void * sourceBytes, AudioFormat format,
               u32 channels, u64 * position, i64 step);
 void ResampleUseSimd(bool use);  // for tests: both versions have the same output
 

@@ -66,7 +66,7 @@ AudioResult SampleSoftware::Unlock(void * data1, void *, u32 length1, u32 length
         std::copy_n(locked->bytes.data() + firstBytes, std::min(length2, bytes - firstBytes), m_data);
     }
     m_locked.erase(locked);
-    return parent ? parent->Refresh() : RESULT_OK;
+    return parent ? parent->UpdateSentenceLength() : RESULT_OK;
 }
 
 // Channels that play the sentence continue in the same entry, at the same offset.
@@ -90,15 +90,15 @@ AudioResult SampleSoftware::OnSentenceChanged(u32 newLength) {
     SampleMemory samples;
     std::vector<CompressedSubsound> compressed;
     if (!samples.Create(newLength * m_frameBytes)) return RESULT_OUT_OF_MEMORY;
-    u8 * to = samples.Get();
+    u8 * dest = samples.Get();
     for (const SentenceEntry & entry : sentence) {
         const auto * const subsound = static_cast<const SampleSoftware *>(subsounds[entry.subsound]);
         if (subsound && !m_frameBytes)
             compressed.insert(compressed.end(), subsound->m_compressedSubsounds.begin(),
                               subsound->m_compressedSubsounds.end());
         else if (subsound)
-            std::copy_n(subsound->m_data, entry.length * m_frameBytes, to);
-        to += entry.length * m_frameBytes;
+            std::copy_n(subsound->m_data, entry.length * m_frameBytes, dest);
+        dest += entry.length * m_frameBytes;
         m_entryLengths.push_back(entry.length);
     }
     {
@@ -131,7 +131,7 @@ void DSPWaveTable::OnSetPosition(u32 position) {
 }
 
 // Renders one frame near an edge: copies its neighbours first, beyond a loop's edge those from its other side.
-void DSPWaveTable::RenderFrameAtEdge(f32 * to) {
+void DSPWaveTable::RenderFrameAtEdge(f32 * dest) {
     constexpr u32 NEIGHBOURS = RESAMPLE_BEFORE + 1 + RESAMPLE_AFTER;
     const SampleSoftware & sample = *play.sample;
     const u32 frameBytes = sample.GetFrameBytes();
@@ -147,12 +147,12 @@ void DSPWaveTable::RenderFrameAtEdge(f32 * to) {
             std::memcpy(window + i * frameBytes, sample.GetData() + frame * frameBytes, frameBytes);
     }
     u64 position = (u64{RESAMPLE_BEFORE} << 32) | static_cast<u32>(play.position);
-    Resample(play.step == UNCHANGED_STEP ? RESAMPLE_NONE : m_system->settings.resample, to, 1, window,
+    Resample(play.step == UNCHANGED_STEP ? RESAMPLE_NONE : m_system->settings.resample, dest, 1, window,
              sample.format, sample.channels, &position, 0);
 }
 
 // The frames must not cross the end of the sound or loop.
-void DSPWaveTable::Render(f32 * to, u32 frames) {
+void DSPWaveTable::Render(f32 * dest, u32 frames) {
     const SampleSoftware & sample = *play.sample;
     const ResampleMethod method = play.step == UNCHANGED_STEP ? RESAMPLE_NONE : m_system->settings.resample;
     const i64 step = play.backwards ? -play.step : play.step;
@@ -165,13 +165,13 @@ void DSPWaveTable::Render(f32 * to, u32 frames) {
             const i64 distance = play.backwards ? play.position - first : last - play.position;
             count = play.step ? static_cast<u32>(std::min<i64>(distance / play.step + 1, frames)) : frames;
             u64 position = static_cast<u64>(play.position);
-            Resample(method, to, count, sample.GetData(), sample.format, sample.channels, &position, step);
+            Resample(method, dest, count, sample.GetData(), sample.format, sample.channels, &position, step);
             play.position = static_cast<i64>(position);
         } else {
-            RenderFrameAtEdge(to);
+            RenderFrameAtEdge(dest);
             play.position += step;
         }
-        to += count * sample.channels;
+        dest += count * sample.channels;
         frames -= count;
     }
 }

@@ -96,8 +96,8 @@ public:
 
 private:
     bool IsLooping() const;
-    void Render(f32 * to, u32 frames);
-    void RenderFrameAtEdge(f32 * to);
+    void Render(f32 * dest, u32 frames);
+    void RenderFrameAtEdge(f32 * dest);
     void LoopOrEnd();
 };
 

@@ -53,14 +53,24 @@ AudioResult DSPI::AddInput(DSPI * source, DSPConnection ** connection, DSPConnec
         newConnection->CopyLevels(levels);
     else
         newConnection->Reset();
-    graph.m_changes.push_back({DspGraph::CONNECT, this, source, newConnection, false, false});
+    graph.m_changes.push_back({.kind = DspGraph::CONNECT,
+                               .reader = this,
+                               .source = source,
+                               .connection = newConnection,
+                               .inputs = false,
+                               .outputs = false});
     if (connection) *connection = newConnection;
     return RESULT_OK;
 }
 
 void DSPI::Disconnect(DSPI * source) {
     const CritSectGuard guard(&m_system->graph.m_queueLock);
-    m_system->graph.m_changes.push_back({DspGraph::DISCONNECT, this, source, nullptr, false, false});
+    m_system->graph.m_changes.push_back({.kind = DspGraph::DISCONNECT,
+                                         .reader = this,
+                                         .source = source,
+                                         .connection = nullptr,
+                                         .inputs = false,
+                                         .outputs = false});
 }
 
 void DSPI::DisconnectAll(bool inputs, bool outputs) {

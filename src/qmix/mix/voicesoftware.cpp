@@ -44,7 +44,7 @@ void VoiceSoftware::SetLowpass(f32 directGain) {
 
 void VoiceSoftware::Close() {
     if (!m_head) return;
-    Stop(true);
+    Stop(RELEASE_VOICE);
     m_head->Detach();
     m_source->Detach();
     m_wave->Detach();
@@ -256,7 +256,7 @@ AudioResult VoiceSoftware::SetDelay(u64 startClock, u64 endClock) {
 AudioResult VoiceSoftware::SetSpeakerMix(const SpeakerLevels & levels) {
     if (!m_connection || soundChannel) return RESULT_OK;
     const u32 channels = GetSourceChannels(), rows = std::min(system->settings.outputChannels, MAX_SPEAKERS);
-    f32 matrix[8][16], packedLevels[8 * 16];
+    f32 matrix[MAX_SPEAKERS][MAX_BLOCK_CHANNELS], packedLevels[MAX_SPEAKERS * MAX_BLOCK_CHANNELS];
     const u32 columns = SpeakerBuildMatrix(system->settings.speakers, levels, channels,
                                            sound ? sound->channelOrder : 0, matrix);
     for (u32 row = 0; row < rows; ++row) std::copy_n(matrix[row], columns, packedLevels + row * columns);

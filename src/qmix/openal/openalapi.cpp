@@ -104,9 +104,9 @@ void OpenAlEax::Detect(const OpenAlApi * newApi) {
     for (const auto & [name, extensionVersion] : EXTENSIONS)
         if (!version && api->isExtensionPresent(name)) version = extensionVersion;
     if (!version) return;
-    set = reinterpret_cast<Call>(api->getProcAddress("EAXSet"));
-    get = reinterpret_cast<Call>(api->getProcAddress("EAXGet"));
-    if (!set || !get) version = EAX_NONE;
+    setFunction = reinterpret_cast<PropertyFunction>(api->getProcAddress("EAXSet"));
+    getFunction = reinterpret_cast<PropertyFunction>(api->getProcAddress("EAXGet"));
+    if (!setFunction || !getFunction) version = EAX_NONE;
     if (version != EAX_5) return;
     constexpr u32 SESSION[2] = {6, 2};  // EAX generation, and number of sends per source
     SetProperty(EAX5_CONTEXT, EAX5_CONTEXT_SESSION, 0, SESSION, sizeof(SESSION));
@@ -114,12 +114,12 @@ void OpenAlEax::Detect(const OpenAlApi * newApi) {
 
 bool OpenAlEax::SetProperty(const AudioGuid & propertySet, u32 property, u32 source, const void * data,
                             u32 bytes) const {
-    set(&propertySet, property, source, const_cast<void *>(data), bytes);
+    setFunction(&propertySet, property, source, const_cast<void *>(data), bytes);
     return !api->getError();
 }
 bool OpenAlEax::GetProperty(const AudioGuid & propertySet, u32 property, u32 source, void * data,
                             u32 bytes) const {
-    get(&propertySet, property, source, data, bytes);
+    getFunction(&propertySet, property, source, data, bytes);
     return !api->getError();
 }
 

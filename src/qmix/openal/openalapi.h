@@ -86,12 +86,12 @@ void OpenAlOverrideApi(            // for tests: replaces the library; null: res
 
 // Reverb properties, if the library supports them. SetProperty and GetProperty return false on errors.
 struct OpenAlEax {
-    using Call = i32 (*)(const AudioGuid * set, u32 property, u32 source, void * data, u32 bytes);
+    using PropertyFunction = i32 (*)(const AudioGuid * set, u32 property, u32 source, void * data, u32 bytes);
 
     const OpenAlApi * api = nullptr;
     EaxVersion version = EAX_NONE;
-    Call set = nullptr;
-    Call get = nullptr;
+    PropertyFunction setFunction = nullptr;
+    PropertyFunction getFunction = nullptr;
     bool isSlotLoaded[4] = {};  // the slot has a reverb
 
     void Detect(const OpenAlApi * newApi);

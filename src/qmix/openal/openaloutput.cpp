@@ -226,7 +226,11 @@ AudioResult OutputOpenAl::Update() {
     return RESULT_OK;
 }
 
-const OutputDescription OUTPUT_OPENAL = {"QMIX OpenAL Output", AUDIO_OUTPUT_OPENAL, true, false,
-                                         []() -> Output * { return new OutputOpenAl(&OUTPUT_OPENAL); }};
+const OutputDescription OUTPUT_OPENAL = {
+    .name = "QMIX OpenAL Output",
+    .type = AUDIO_OUTPUT_OPENAL,
+    .polled = true,
+    .mixesInUpdate = false,
+    .create = []() -> Output * { return new OutputOpenAl(&OUTPUT_OPENAL); }};
 
 }  // namespace qmix

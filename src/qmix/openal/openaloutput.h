@@ -51,7 +51,7 @@ public:
     AudioResult SetReverbProperties(const ReverbChannelProperties & properties) override;
 
 private:
-    const OpenAlApi & Api() const;
+    const OpenAlApi & GetApi() const;
     AudioResult QueueBlock(u32 block);
     void SetSourcePositions(const Voice3DPosition & voicePosition);
     void SetSpeakerPositions();

@@ -9,7 +9,7 @@ AudioResult OpenAlVoice::Init(u32 newIndex, SystemI * newSystem, Output * output
     m_output = static_cast<OutputOpenAl *>(output);
     return VoiceSoftware::Init(newIndex, newSystem, output);
 }
-const OpenAlApi & OpenAlVoice::Api() const { return m_output->GetApi(); }
+const OpenAlApi & OpenAlVoice::GetApi() const { return m_output->GetApi(); }
 
 // Instead of the mixer, this voice reads its units, and queues the samples on sources of the device.
 AudioResult OpenAlVoice::AllocSound(SoundI * newSound) {
@@ -46,9 +46,9 @@ void OpenAlVoice::SetSourcePositions(const Voice3DPosition & voicePosition) {
                                  count > 1 ? VoiceSpreadPosition(i, count) * halfSpread : 0);
         const f32 coordinates[3] = {rotated.x, rotated.y,
                                     system->flags & AUDIO_INIT_RIGHT_HANDED ? rotated.z : -rotated.z};
-        Api().sourcefv(source, AL_POSITION, coordinates);
-        Api().sourcef(source, AL_REFERENCE_DISTANCE, voicePosition.minDistance);
-        Api().sourcef(source, AL_MAX_DISTANCE, voicePosition.maxDistance);
+        GetApi().sourcefv(source, AL_POSITION, coordinates);
+        GetApi().sourcef(source, AL_REFERENCE_DISTANCE, voicePosition.minDistance);
+        GetApi().sourcef(source, AL_MAX_DISTANCE, voicePosition.maxDistance);
     }
 }
 
@@ -65,18 +65,18 @@ void OpenAlVoice::SetSpeakerPositions() {
             speaker = SPEAKERS[QUAD[i % 4]];
         else if (sound->channels > 1)
             speaker = SPEAKERS[i % 8];
-        Api().sourcefv(m_sourceNames[i], AL_POSITION, speaker);
-        Api().sourcef(m_sourceNames[i], AL_REFERENCE_DISTANCE, 1);
-        Api().sourcef(m_sourceNames[i], AL_MAX_DISTANCE, 1);
+        GetApi().sourcefv(m_sourceNames[i], AL_POSITION, speaker);
+        GetApi().sourcef(m_sourceNames[i], AL_REFERENCE_DISTANCE, 1);
+        GetApi().sourcef(m_sourceNames[i], AL_MAX_DISTANCE, 1);
     }
 }
 
 AudioResult OpenAlVoice::Start() {
     const bool is3d = mode & AUDIO_3D;
     for (const u32 source : m_sourceNames) {
-        Api().sourcei(source, AL_SOURCE_RELATIVE, !is3d);
-        Api().sourcei(source, AL_LOOPING, 0);
-        Api().sourcef(source, AL_PITCH, 1);
+        GetApi().sourcei(source, AL_SOURCE_RELATIVE, !is3d);
+        GetApi().sourcei(source, AL_LOOPING, 0);
+        GetApi().sourcef(source, AL_PITCH, 1);
     }
     if (!is3d) {
         SetSpeakerPositions();
@@ -88,8 +88,8 @@ AudioResult OpenAlVoice::Start() {
 
 AudioResult OpenAlVoice::Stop(bool releasesVoice) {
     for (OpenAlSource * const source : m_sources) {
-        Api().sourceStop(source->name);
-        Api().sourcei(source->name, AL_BUFFER, 0);
+        GetApi().sourceStop(source->name);
+        GetApi().sourcei(source->name, AL_BUFFER, 0);
         source->isUsed = false;
     }
     m_sources.clear();
@@ -118,9 +118,10 @@ AudioResult OpenAlVoice::QueueBlock(u32 block) {
             FormatConvert(samples.data(), AUDIO_FORMAT_PCM16, 1, mixed.data() + channel, AUDIO_FORMAT_FLOAT,
                           source.channels, frames);
         u32 buffer = m_sources[channel]->buffers[block];
-        if (!m_isQueueEmpty) Api().sourceUnqueueBuffers(m_sourceNames[channel], 1, &buffer);
-        Api().bufferData(buffer, AL_FORMAT_MONO16, samples.data(), static_cast<i32>(frames * 2), OPENAL_RATE);
-        Api().sourceQueueBuffers(m_sourceNames[channel], 1, &buffer);
+        if (!m_isQueueEmpty) GetApi().sourceUnqueueBuffers(m_sourceNames[channel], 1, &buffer);
+        GetApi().bufferData(buffer, AL_FORMAT_MONO16, samples.data(), static_cast<i32>(frames * 2),
+                            OPENAL_RATE);
+        GetApi().sourceQueueBuffers(m_sourceNames[channel], 1, &buffer);
     }
     return RESULT_OK;
 }
@@ -131,13 +132,13 @@ AudioResult OpenAlVoice::Update(u32) {
     i32 freeBlocks = queueLength;
     for (const u32 source : m_sourceNames) {
         i32 processed = 0;
-        if (!m_isQueueEmpty) Api().getSourcei(source, AL_BUFFERS_PROCESSED, &processed);
+        if (!m_isQueueEmpty) GetApi().getSourcei(source, AL_BUFFERS_PROCESSED, &processed);
         freeBlocks = std::min(freeBlocks, m_isQueueEmpty ? queueLength : processed);
     }
     for (i32 block = 0; block < freeBlocks; ++block)
         if (const AudioResult result = QueueBlock(static_cast<u32>(block))) return result;
     if (freeBlocks == queueLength)
-        Api().sourcePlayv(static_cast<i32>(m_sourceNames.size()), m_sourceNames.data());
+        GetApi().sourcePlayv(static_cast<i32>(m_sourceNames.size()), m_sourceNames.data());
     m_isQueueEmpty = false;
     return RESULT_OK;
 }
@@ -145,8 +146,8 @@ AudioResult OpenAlVoice::Update(u32) {
 AudioResult OpenAlVoice::SetPaused(bool paused) {
     const bool wasPaused = flags & VOICE_PAUSED;
     const i32 count = static_cast<i32>(m_sourceNames.size());
-    if (paused && !wasPaused) Api().sourcePausev(count, m_sourceNames.data());
-    if (!paused && wasPaused && !m_isQueueEmpty) Api().sourcePlayv(count, m_sourceNames.data());
+    if (paused && !wasPaused) GetApi().sourcePausev(count, m_sourceNames.data());
+    if (!paused && wasPaused && !m_isQueueEmpty) GetApi().sourcePlayv(count, m_sourceNames.data());
     return VoiceSoftware::SetPaused(paused);
 }
 
@@ -154,7 +155,7 @@ AudioResult OpenAlVoice::SetVolume(f32 volume) {
     if (!channel) return RESULT_OK;
     const f32 gain =
         VoiceGetGain(*channel, volume, !m_output->GetEax().version, VoiceHasSoftwareRolloff(*this));
-    for (const u32 source : m_sourceNames) Api().sourcef(source, AL_GAIN, gain);
+    for (const u32 source : m_sourceNames) GetApi().sourcef(source, AL_GAIN, gain);
     return RESULT_OK;
 }
 
@@ -163,7 +164,7 @@ AudioResult OpenAlVoice::SetPan(f32 pan) {
     if (mode & AUDIO_3D) return RESULT_BAD_ARGUMENT;
     if (pan == 0) return SetSpeakerPositions(), RESULT_OK;
     const f32 position[3] = {std::sin(pan * MAX_ANGLE), 0, -std::cos(pan * MAX_ANGLE)};
-    for (const u32 source : m_sourceNames) Api().sourcefv(source, AL_POSITION, position);
+    for (const u32 source : m_sourceNames) GetApi().sourcefv(source, AL_POSITION, position);
     return RESULT_OK;
 }
 

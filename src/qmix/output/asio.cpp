@@ -152,14 +152,14 @@ void OutputAsio::RecordBuffer(u32 bufferIndex) {
     for (u32 i = 0; i < m_inputs; ++i) {
         const AsioSampleType type = m_channels[i].type;
         const AsioSampleFormat sampleFormat = GetSampleFormat(type);
-        void * const from = m_buffers[i].buffers[bufferIndex];
-        f32 * const to = m_recorded.data() + m_channels[i].channel;
-        if (type <= ASIO_FLOAT64_BIG) ReverseBytes(from, sampleFormat, m_frames);
+        void * const source = m_buffers[i].buffers[bufferIndex];
+        f32 * const dest = m_recorded.data() + m_channels[i].channel;
+        if (type <= ASIO_FLOAT64_BIG) ReverseBytes(source, sampleFormat, m_frames);
         if (sampleFormat.format)
-            FormatConvert(to, AUDIO_FORMAT_FLOAT, m_inputs, from, sampleFormat.format, 1, m_frames);
+            FormatConvert(dest, AUDIO_FORMAT_FLOAT, m_inputs, source, sampleFormat.format, 1, m_frames);
         else if (sampleFormat.bytes == 8)
             for (u32 frame = 0; frame < m_frames; ++frame)
-                to[usize{frame} * m_inputs] = static_cast<f32>(static_cast<const f64 *>(from)[frame]);
+                dest[usize{frame} * m_inputs] = static_cast<f32>(static_cast<const f64 *>(source)[frame]);
     }
     m_ring.Write(m_recorded.data(), m_frames, m_inputs);
 }
@@ -185,7 +185,11 @@ void OutputAsio::PlayBuffer(u32 bufferIndex) {
     }
 }
 
-extern const OutputDescription OUTPUT_ASIO = {"QMIX ASIO Output", AUDIO_OUTPUT_ASIO, false, false,
-                                              []() -> Output * { return new OutputAsio(&OUTPUT_ASIO); }};
+extern const OutputDescription OUTPUT_ASIO = {
+    .name = "QMIX ASIO Output",
+    .type = AUDIO_OUTPUT_ASIO,
+    .polled = false,
+    .mixesInUpdate = false,
+    .create = []() -> Output * { return new OutputAsio(&OUTPUT_ASIO); }};
 
 }  // namespace qmix

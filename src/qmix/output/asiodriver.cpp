@@ -105,9 +105,9 @@ AsioResult AsioHostDriver::CreateBuffers(AsioBufferInfo * infos, u32 count, u32 
     m_samples.assign(usize{frames} * count * 2, 0);
     m_pointers.resize(usize{count} * 2);
     for (u32 i = 0; i < count; ++i) {
-        for (u32 half = 0; half < 2; ++half)
-            infos[i].buffers[half] = m_pointers[i * 2 + half] =
-                m_samples.data() + usize{i * 2 + half} * frames;
+        for (u32 bufferIndex = 0; bufferIndex < 2; ++bufferIndex)
+            infos[i].buffers[bufferIndex] = m_pointers[i * 2 + bufferIndex] =
+                m_samples.data() + usize{i * 2 + bufferIndex} * frames;
         if (!infos[i].isInput && infos[i].channel < CHANNELS)
             m_outputs[infos[i].channel] = &m_pointers[i * 2];
     }

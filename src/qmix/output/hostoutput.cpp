@@ -8,13 +8,13 @@ namespace qmix {
 
 const std::vector<u32> & HostDevices::Enumerate() {
     constexpr u32 MAX_DEVICES = 32;
-    HostAudioDevice first, device;
+    HostAudioDevice firstDevice, device;
     m_hostIndices.clear();
     const u32 count = HostAudioGetDeviceCount(m_direction);
-    if (!count || !HostAudioGetDevice(m_direction, 0, &first)) return m_hostIndices;
+    if (!count || !HostAudioGetDevice(m_direction, 0, &firstDevice)) return m_hostIndices;
     m_hostIndices.push_back(0);
     for (u32 i = 1; i < count && m_hostIndices.size() < MAX_DEVICES; ++i)
-        if (HostAudioGetDevice(m_direction, i, &device) && std::strcmp(device.name, first.name))
+        if (HostAudioGetDevice(m_direction, i, &device) && std::strcmp(device.name, firstDevice.name))
             m_hostIndices.push_back(i);
     return m_hostIndices;
 }

@@ -165,11 +165,14 @@ extern const OutputDescription OUTPUT_DSOUND, OUTPUT_WINMM, OUTPUT_WASAPI, OUTPU
 extern const OutputDescription OUTPUT_WAV_WRITER, OUTPUT_NO_SOUND_STEPPED, OUTPUT_NO_SOUND;
 // clang-format off
 const OutputDescription OUTPUT_WAV_WRITER = {
-    "QMIX WavWriter Output - Non real-time", AUDIO_OUTPUT_WAV_WRITER_STEPPED, false, true, Create<OutputWavWriter, OUTPUT_WAV_WRITER>};
+    .name = "QMIX WavWriter Output - Non real-time", .type = AUDIO_OUTPUT_WAV_WRITER_STEPPED, .polled = false,
+    .mixesInUpdate = true, .create = Create<OutputWavWriter, OUTPUT_WAV_WRITER>};
 const OutputDescription OUTPUT_NO_SOUND_STEPPED = {
-    "QMIX NoSound Output - Non real-time", AUDIO_OUTPUT_NO_SOUND_STEPPED, false, true, Create<OutputStepped, OUTPUT_NO_SOUND_STEPPED>};
+    .name = "QMIX NoSound Output - Non real-time", .type = AUDIO_OUTPUT_NO_SOUND_STEPPED, .polled = false,
+    .mixesInUpdate = true, .create = Create<OutputStepped, OUTPUT_NO_SOUND_STEPPED>};
 const OutputDescription OUTPUT_NO_SOUND = {
-    "QMIX NoSound Output", AUDIO_OUTPUT_NO_SOUND, false, false, Create<OutputNoSound, OUTPUT_NO_SOUND>};
+    .name = "QMIX NoSound Output", .type = AUDIO_OUTPUT_NO_SOUND, .polled = false, .mixesInUpdate = false,
+    .create = Create<OutputNoSound, OUTPUT_NO_SOUND>};
 // clang-format on
 
 const OutputDescription * const OUTPUTS[] = {

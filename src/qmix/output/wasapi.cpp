@@ -118,7 +118,10 @@ private:
 };
 
 extern const OutputDescription OUTPUT_WASAPI = {
-    "QMIX WASAPI Output", AUDIO_OUTPUT_WASAPI, false, false,
-    []() -> Output * { return new OutputWasapi(&OUTPUT_WASAPI); }};
+    .name = "QMIX WASAPI Output",
+    .type = AUDIO_OUTPUT_WASAPI,
+    .polled = false,
+    .mixesInUpdate = false,
+    .create = []() -> Output * { return new OutputWasapi(&OUTPUT_WASAPI); }};
 
 }  // namespace qmix

@@ -66,17 +66,17 @@ public:
     }
 
 private:
-    static void OnAudioCallback(void * param, f32 * to, u32 count) {
+    static void OnAudioCallback(void * param, f32 * dest, u32 count) {
         OutputWinMm & self = *static_cast<OutputWinMm *>(param);
         const u32 channels = self.system->settings.outputChannels;
         const CritSectGuard guard(&self.m_lock);
         while (count) {
             const u32 frame = static_cast<u32>(self.m_playedFrames % self.m_frames),
                       chunkFrames = std::min(count, self.m_frames - frame);
-            f32 * const from = self.m_ring.data() + frame * channels;
-            std::copy_n(from, chunkFrames * channels, to);
-            std::fill_n(from, chunkFrames * channels, 0.0f);
-            to += chunkFrames * channels;
+            f32 * const source = self.m_ring.data() + frame * channels;
+            std::copy_n(source, chunkFrames * channels, dest);
+            std::fill_n(source, chunkFrames * channels, 0.0f);
+            dest += chunkFrames * channels;
             self.m_playedFrames += chunkFrames;
             count -= chunkFrames;
         }
@@ -92,7 +92,11 @@ private:
     u32 m_blockFrame = 0;
 };
 
-extern const OutputDescription OUTPUT_WINMM = {"QMIX WinMM Output", AUDIO_OUTPUT_WINMM, true, false,
-                                               []() -> Output * { return new OutputWinMm(&OUTPUT_WINMM); }};
+extern const OutputDescription OUTPUT_WINMM = {
+    .name = "QMIX WinMM Output",
+    .type = AUDIO_OUTPUT_WINMM,
+    .polled = true,
+    .mixesInUpdate = false,
+    .create = []() -> Output * { return new OutputWinMm(&OUTPUT_WINMM); }};
 
 }  // namespace qmix

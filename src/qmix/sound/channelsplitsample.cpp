@@ -32,6 +32,8 @@ SampleSound * ChannelSplitSample::GetChannelSample(u32 channel) {
     return m_channelSamples[channel].get();
 }
 
+static constexpr bool WRITE_CHANNEL = true;
+
 // Copies one channel between the interleaved data and its own sample.
 AudioResult ChannelSplitSample::CopyChannel(u32 channel, Locked * locked, bool isWriting) {
     void * data[2];
@@ -61,7 +63,7 @@ AudioResult ChannelSplitSample::Lock(u32 offset, u32 lockLength, void ** data1, 
     Locked locked = {offset, std::vector<u8>(std::min(lockLength, lengthBytes))};
     if (locked.bytes.size() < lockLength) return RESULT_BAD_ARGUMENT;
     for (u32 channel = 0; channel < channels; ++channel)
-        if (const AudioResult result = CopyChannel(channel, &locked, false)) return result;
+        if (const AudioResult result = CopyChannel(channel, &locked, !WRITE_CHANNEL)) return result;
     m_locked.push_back(std::move(locked));
     *data1 = m_locked.back().bytes.data();
     *length1 = lockLength;
@@ -74,7 +76,7 @@ AudioResult ChannelSplitSample::Unlock(void * data1, void * data2, u32 length1, 
     if (locked == m_locked.end()) return RESULT_BAD_ARGUMENT;
     AudioResult firstFailure = RESULT_OK;
     for (u32 channel = 0; channel < channels; ++channel) {
-        const AudioResult result = CopyChannel(channel, &*locked, true);
+        const AudioResult result = CopyChannel(channel, &*locked, WRITE_CHANNEL);
         if (!firstFailure) firstFailure = result;
     }
     m_locked.erase(locked);

@@ -10,6 +10,7 @@
 
 namespace qmix {
 
+constexpr f32 MAX_METRES = 10000;  // initial maximum distance of sounds
 constexpr u32 MEMORY_MODES = AUDIO_MEMORY | AUDIO_MEMORY_IN_PLACE;
 constexpr u32 LOOP_MODES = AUDIO_LOOP_OFF | AUDIO_LOOP_NORMAL | AUDIO_LOOP_PING_PONG;
 
@@ -199,7 +200,7 @@ AudioResult SystemI::OpenSound(SoundI * sound, std::unique_ptr<File> * file, con
     sound->defaults.frequency = static_cast<f32>(wave.frequency);
     sound->speakerMask = wave.speakerMask;
     sound->minDistance = unitsPerMetre;
-    sound->maxDistance = 10000 * unitsPerMetre;
+    sound->maxDistance = MAX_METRES * unitsPerMetre;
     if (sound->IsStream()) mode &= ~AUDIO_LOOP_PING_PONG;  // streams cannot play backwards
     if (!(mode & LOOP_MODES)) mode |= wave.loopEnd ? AUDIO_LOOP_NORMAL : AUDIO_LOOP_OFF;
     if (!(mode & (AUDIO_2D | AUDIO_3D))) mode |= AUDIO_2D;

@@ -68,13 +68,13 @@ void File::WaitForFill() {
     m_isStarving = false;
 }
 
-AudioResult File::FillBuffer(Buffer * buffer, u32 from) {
-    buffer->start = from;
+AudioResult File::FillBuffer(Buffer * buffer, u32 sourcePosition) {
+    buffer->start = sourcePosition;
     buffer->filledBytes = 0;
-    if (from != m_sourcePosition) {
-        const AudioResult result = OnSeek(from);
+    if (sourcePosition != m_sourcePosition) {
+        const AudioResult result = OnSeek(sourcePosition);
         if (result) return result;
-        m_sourcePosition = from;
+        m_sourcePosition = sourcePosition;
     }
     AudioResult result = RESULT_OK;
     while (buffer->filledBytes < buffer->bytes.size() && !result && !m_cancelled) {
@@ -116,14 +116,16 @@ AudioResult File::EnsureBuffered() {
         if (m_cancelled) return RESULT_FILE_CANCELLED;
         if (m_result && m_result != RESULT_FILE_END) return m_result;
         const u32 blockBytes = static_cast<u32>(m_buffers[0].bytes.size());
-        const u32 from = m_seekable ? m_position - m_position % blockBytes : m_sourcePosition.load();
-        if (!m_seekable && (m_result || m_position < from)) return m_result ? m_result : RESULT_FILE_NO_SEEK;
+        const u32 sourcePosition =
+            m_seekable ? m_position - m_position % blockBytes : m_sourcePosition.load();
+        if (!m_seekable && (m_result || m_position < sourcePosition))
+            return m_result ? m_result : RESULT_FILE_NO_SEEK;
         Buffer * const next = &m_buffers[m_nextBuffer];
         m_nextBuffer = (m_nextBuffer + 1) % m_bufferCount;
-        m_result = FillBuffer(next, from);
+        m_result = FillBuffer(next, sourcePosition);
         if (m_result == RESULT_FILE_END && m_length == FILE_LENGTH_UNKNOWN)
             m_length = m_sourcePosition - m_start;  // now the length is known
-        if (next->filledBytes == 0 || (m_seekable && m_position - from >= next->filledBytes))
+        if (next->filledBytes == 0 || (m_seekable && m_position - sourcePosition >= next->filledBytes))
             return m_result ? m_result : RESULT_FILE_END;
     }
 }
@@ -188,13 +190,13 @@ AudioResult File::Read(void * buffer, u32 bytes, u32 * bytesRead) {
 AudioResult File::Seek(i64 offset, FileOrigin origin) {
     if (origin == FILE_END && m_length == FILE_LENGTH_UNKNOWN) return RESULT_FILE_NO_SEEK;
     const i64 start = m_start, end = start + m_length;
-    const i64 target =
+    const i64 newPosition =
         std::clamp((origin == FILE_BEGIN     ? start
                     : origin == FILE_CURRENT ? m_position
                                              : end) +
                        offset,
                    start, m_length == FILE_LENGTH_UNKNOWN ? i64{FILE_LENGTH_UNKNOWN} - 1 : end);
-    const u32 position = static_cast<u32>(target);
+    const u32 position = static_cast<u32>(newPosition);
     if (!m_seekable && position != m_position) {
         WaitForFill();
         const u32 blockBytes = static_cast<u32>(m_buffers[0].bytes.size());

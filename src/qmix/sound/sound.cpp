@@ -92,15 +92,15 @@ AudioResult SoundI::SetLoopCount(i32 count) {
 }
 
 AudioResult SoundI::SetLoopPoints(u32 start, AudioUnit startUnit, u32 end, AudioUnit endUnit) {
-    u32 first = 0, last = 0;
-    AudioResult result = UnitToSamples(start, startUnit, defaults.frequency, channels, format, &first);
-    if (!result) result = UnitToSamples(end, endUnit, defaults.frequency, channels, format, &last);
+    u32 firstSample = 0, lastSample = 0;
+    AudioResult result = UnitToSamples(start, startUnit, defaults.frequency, channels, format, &firstSample);
+    if (!result) result = UnitToSamples(end, endUnit, defaults.frequency, channels, format, &lastSample);
     if (result) return result;
-    if (first >= length) first = 0;
-    if (last >= length || !last) last = length - 1;
-    if (first >= last) return RESULT_BAD_ARGUMENT;
-    loopStart = first;
-    loopLength = last - first + 1;
+    if (firstSample >= length) firstSample = 0;
+    if (lastSample >= length || !lastSample) lastSample = length - 1;
+    if (firstSample >= lastSample) return RESULT_BAD_ARGUMENT;
+    loopStart = firstSample;
+    loopLength = lastSample - firstSample + 1;
     return RESULT_OK;
 }
 
@@ -179,7 +179,7 @@ AudioResult SoundI::SetSentence(const u32 * indices, u32 count) {
     return OnSentenceChanged(GetSentenceLength(*this));
 }
 
-AudioResult SoundI::Refresh() {
+AudioResult SoundI::UpdateSentenceLength() {
     return sentence.empty() ? RESULT_OK : OnSentenceChanged(GetSentenceLength(*this));
 }
 

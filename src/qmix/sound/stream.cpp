@@ -296,28 +296,28 @@ AudioResult StreamVoice::IsPlaying(bool * playing) {
 
 AudioResult StreamVoice::SetPosition(u32 newPosition, AudioUnit unit) {
     if (!sound) return RESULT_BAD_HANDLE;
-    u32 target = 0;
+    u32 targetPosition = 0;
     const CritSectGuard guard(&system->streamUpdateLock);
     if (unit == AUDIO_UNIT_SENTENCE_ENTRY) {
         if (newPosition >= sound->sentence.size()) return RESULT_BAD_ARGUMENT;
-        for (u32 i = 0; i < newPosition; ++i) target += sound->sentence[i].length;
+        for (u32 i = 0; i < newPosition; ++i) targetPosition += sound->sentence[i].length;
     } else if (const AudioResult result = UnitToSamples(newPosition, unit, sound->defaults.frequency,
-                                                        sound->channels, sound->format, &target))
+                                                        sound->channels, sound->format, &targetPosition))
         return result;
-    if (target && target >= m_stream->GetEnd(m_stream->loopCount)) return RESULT_BAD_ARGUMENT;
+    if (targetPosition && targetPosition >= m_stream->GetEnd(m_stream->loopCount)) return RESULT_BAD_ARGUMENT;
     UpdatePosition();
-    if (m_isUnplayed && target == m_jumps.front().position) return RESULT_OK;
-    return SeekTo(target);
+    if (m_isUnplayed && targetPosition == m_jumps.front().position) return RESULT_OK;
+    return SeekTo(targetPosition);
 }
 
-AudioResult StreamVoice::SeekTo(u32 target) {
-    AudioResult result = m_stream->Seek(target);
+AudioResult StreamVoice::SeekTo(u32 targetPosition) {
+    AudioResult result = m_stream->Seek(targetPosition);
     if (result) return result;
     ForEachVoice([](Voice * voice) {
         voice->SetPaused(true);
         return voice->SetPosition(0, AUDIO_UNIT_PCM);
     });
-    Restart(target);
+    Restart(targetPosition);
     result = FillRing();
     const bool isPaused = flags & VOICE_PAUSED;
     ForEachVoice([&](Voice * voice) { return voice->SetPaused(isPaused); });

@@ -65,7 +65,7 @@ private:
     };
     template <class Call>
     AudioResult ForEachVoice(const Call & call);
-    AudioResult SeekTo(u32 target);
+    AudioResult SeekTo(u32 targetPosition);
     void Restart(u32 startPosition);
     void UpdatePosition();
     AudioResult DecodeBlock();

@@ -120,7 +120,7 @@ public:
 class CButton : public CDialogControl {
 public:
     using CDialogControl::CDialogControl;
-    void OnPress() override { Report(DialogReport::PRESSED); }
+    void OnPress() override { NotifyDialog(DialogReport::PRESSED); }
     void OnMouse(DialogMouse action, Coord2i point, u32) override {
         if (action == DialogMouse::UP && RectContains(m_rect, point.x, point.y)) OnPress();
     }
@@ -163,7 +163,7 @@ public:
     using CDialogControl::CDialogControl;
     void OnPress() override {
         m_isChecked = !m_isChecked;
-        Report(DialogReport::PRESSED);
+        NotifyDialog(DialogReport::PRESSED);
     }
     void OnMouse(DialogMouse action, Coord2i point, u32) override {
         if (action == DialogMouse::UP && RectContains(m_rect, point.x, point.y)) OnPress();

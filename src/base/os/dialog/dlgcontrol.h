@@ -78,7 +78,7 @@ public:
     bool IsPushButton() const { return m_desc.type == DIALOG_BUTTON || m_desc.type == DIALOG_LINK; }
 
 protected:
-    void Report(DialogReport report, void * value = nullptr);
+    void NotifyDialog(DialogReport report, void * value = nullptr);
 
 public:
     OsDialog * m_dialog;

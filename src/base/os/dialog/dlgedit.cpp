@@ -18,6 +18,8 @@ struct Line {
     u32 end;  // end of the visible text; spaces at a line break follow it
 };
 
+constexpr bool BY_WORD = true;
+
 bool IsLowSurrogate(char16_t unit) { return (unit & 0xFC00) == 0xDC00; }
 
 bool IsWordChar(char16_t character) {
@@ -150,7 +152,7 @@ i32 CEdit::IndexToX(const Line & line, u32 charIndex) const {
 u32 CEdit::FindIndexAtX(const Line & line, i32 x) const {
     i32 left = 0;
     for (u32 charIndex = line.start; charIndex < line.end;) {
-        const u32 next = StepIndex(charIndex, 1, false);
+        const u32 next = StepIndex(charIndex, 1, !BY_WORD);
         const i32 right =
             left + static_cast<i32>(HostFontGetWidth(m_font, m_text.Data() + charIndex, next - charIndex));
         if (x < (left + right) / 2) return charIndex;

@@ -55,7 +55,13 @@ DialogTreeItem * CTree::Add(DialogTreeItem * parent, const char16_t * text, uptr
     while (parent && position->get() != parent) ++position;
     if (parent) ++position;
     while (position != m_items.end() && (*position)->level >= level) ++position;
-    auto * newItem = new DialogTreeItem{parent, level, value, text, hasChildren, false, false};
+    auto * newItem = new DialogTreeItem{.parent = parent,
+                                        .level = level,
+                                        .value = value,
+                                        .text = text,
+                                        .hasChildren = hasChildren,
+                                        .isLoaded = false,
+                                        .isExpanded = false};
     m_items.emplace(position, newItem);
     Layout();
     return newItem;
@@ -79,7 +85,7 @@ void CTree::SetExpanded(DialogTreeItem * item, bool isExpanded) {
     if (isExpanded && !item->isLoaded) {
         item->isLoaded = true;
         const usize previousCount = m_items.size();
-        Report(DialogReport::EXPANDED, item);
+        NotifyDialog(DialogReport::EXPANDED, item);
         item->hasChildren = m_items.size() > previousCount;
     }
     item->isExpanded = isExpanded && item->hasChildren;
@@ -97,7 +103,7 @@ void CTree::Select(DialogTreeItem * item) {
     m_selected = item;
     const i64 row = GetRow(item);
     if (row < i64{m_scrollBar.lineCount}) m_scrollBar.ScrollIntoView(static_cast<u32>(row));
-    Report(DialogReport::SELECTED, item);
+    NotifyDialog(DialogReport::SELECTED, item);
 }
 
 void CTree::SelectRow(i64 row) {

@@ -11,9 +11,9 @@
 static constexpr u32 NONE = ~0u;
 static constexpr u32 TICK_MS = 50;
 static constexpr u32 BLINK_MS = 530;
-static constexpr bool ONLY_BUTTONS = true;
+static constexpr bool ONLY_BUTTONS = true, CLOSABLE = true, WAIT_FOR_MESSAGE = true;
 
-void CDialogControl::Report(DialogReport report, void * value) {
+void CDialogControl::NotifyDialog(DialogReport report, void * value) {
     auto * item = static_cast<DialogTreeItem *>(value);
     switch (report) {
     case DialogReport::PRESSED: m_dialog->OnCommand(m_desc.id); break;
@@ -37,8 +37,9 @@ OsDialog::~OsDialog() = default;
 // Convert dialog units to pixels.
 static i32 ConvertUnitsToPixelsX(i32 units) {
     static constexpr char16_t LETTERS[] = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
-    static const i32 s_width = static_cast<i32>(HostFontGetWidth(style::FONT, LETTERS, 52));
-    return units * s_width / (52 * 4);
+    constexpr i32 LETTER_COUNT = 52, UNITS_PER_LETTER = 4;
+    static const i32 s_width = static_cast<i32>(HostFontGetWidth(style::FONT, LETTERS, LETTER_COUNT));
+    return units * s_width / (LETTER_COUNT * UNITS_PER_LETTER);
 }
 static i32 ConvertUnitsToPixelsY(i32 units) { return units * style::LINE_HEIGHT / 8; }
 
@@ -55,7 +56,7 @@ void OsDialog::Create(const char * title, Coord2u units, const DialogControl * c
     }
     MoveFocus(1, !ONLY_BUTTONS);
     OsWindowCreate(this, title, static_cast<u32>(ConvertUnitsToPixelsX(static_cast<i32>(units.x))),
-                   static_cast<u32>(ConvertUnitsToPixelsY(static_cast<i32>(units.y))), true);
+                   static_cast<u32>(ConvertUnitsToPixelsY(static_cast<i32>(units.y))), CLOSABLE);
 }
 
 u32 OsDialog::Run() {
@@ -65,7 +66,7 @@ u32 OsDialog::Run() {
         return !m_isEnded && ExeIsQuitRequested() == m_wasQuitRequested &&
                s_endAllCount == m_initialEndAllCount;
     };
-    while (shouldContinue() && OsWindowGetHandle(this) && OsWindowPump(true)) {
+    while (shouldContinue() && OsWindowGetHandle(this) && OsWindowPump(WAIT_FOR_MESSAGE)) {
     }
     OsWindowClose(this);
     OsWindowSetModal(previous);

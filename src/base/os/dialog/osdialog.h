@@ -44,7 +44,7 @@ public:
 
     // Controls are listed in Tab order. The mnemonic of a label selects the control after it.
     void Create(const char * title, Coord2u units, const DialogControl * controls, u32 count);
-    u32 Run();  // returns the argument of End; 0: closed, no screen, or the program was asked to quit
+    u32 Run();  // returns the result; 0: closed, no screen, or the program was asked to quit
     void EndWithResult(u32 result);
     void GrowHeight(i32 units);  // increases the height by dialog units
 

@@ -139,8 +139,9 @@ static void WriteRegisters(CrashReport * report, const HostCpuState & state) {
 }
 
 static void WriteCode(CrashReport * report, u64 code) {
+    static constexpr u32 BYTES_BEFORE = 32, BYTES_AFTER = 64;
     WriteHeading(report, "Code");
-    for (u64 address = code - 32; address != code + 64; address += ROW_BYTES) {
+    for (u64 address = code - BYTES_BEFORE; address != code + BYTES_AFTER; address += ROW_BYTES) {
         u8 codeBytes[ROW_BYTES] = {};
         if (!HostMemoryRead(reinterpret_cast<const void *>(address), codeBytes, sizeof(codeBytes))) continue;
         CrashPrint(report, "%p  %02x%02x%02x%02x %02x%02x%02x%02x %02x%02x%02x%02x %02x%02x%02x%02x ",
@@ -229,6 +230,7 @@ void CrashWriteLog(CrashReport * report) {
 
 void CrashWriteDeadlock(CrashReport * report) {
     static constexpr u32 MAX_THREADS = 64;
+    static constexpr bool INCLUDE_MEMORY = true;
     // A suspended thread may hold a lock that the stack walk needs.
     static constexpr u32 MAX_SUSPEND_MS = 3000;
     ExeThreadInfo threads[MAX_THREADS];
@@ -245,7 +247,7 @@ void CrashWriteDeadlock(CrashReport * report) {
     for (u32 i = 0; i < count; ++i)
         isFrozen[i] = threads[i].id != HostThreadCurrentId() && HostThreadSuspend(threads[i].id, &states[i]);
     for (u32 i = 0; i < count; ++i)
-        if (isFrozen[i]) CrashWriteThread(report, threads[i].name, threads[i].id, states[i], true);
+        if (isFrozen[i]) CrashWriteThread(report, threads[i].name, threads[i].id, states[i], INCLUDE_MEMORY);
     HostDeadlineSet(0, HostThreadResumeAll);
     HostThreadResumeAll();
 }
@@ -253,7 +255,7 @@ void CrashWriteDeadlock(CrashReport * report) {
 void CrashReportSave(const CrashReport * report) {
     char16_t folder[MAX_PATH];
     OsGetDataFolder(folder, MAX_PATH);
-    const HostCrashFile file = HostCrashFileOpen(folder, PRODUCT_DEVELOPER ".log", true);
+    const HostCrashFile file = HostCrashFileOpen(folder, PRODUCT_DEVELOPER ".log", CRASH_FILE_APPEND);
     if (file == HostCrashFile::NONE) return;
     HostCrashFileWrite(file, report->text, report->usedBytes);
     HostCrashFileClose(file);

@@ -127,7 +127,14 @@ void ExeLookupStart(u32 * cancelId, ExeLookupProc proc, const char16_t * name, u
     ExeIoInit();
     ExeIoPerfAdd(IOPERF_LOOKUPS, 1);
     ExeIoPerfAdd(IOPERF_LOOKUPS_STARTED, 1);
-    Lookup * const lookup = new Lookup{{}, 0, proc, user, defaultPort, false, nullptr, {}};
+    Lookup * const lookup = new Lookup{.link = {},
+                                       .cancelId = 0,
+                                       .proc = proc,
+                                       .user = user,
+                                       .port = defaultPort,
+                                       .isCancelled = false,
+                                       .query = nullptr,
+                                       .name = {}};
     StrCopy(lookup->name, name, NAME_CHARS);
     lookup->query = StartQuery(name, &lookup->port);
     {

@@ -22,7 +22,12 @@ static void StartTimerThread() {
 }
 
 void ExeTimerCreate(ExeTimer ** timer, ExeTimerProc proc, i32 delayMs, void * param, PropContext * context) {
-    *timer = new ExeTimer{{}, proc, param, context, false, false};
+    *timer = new ExeTimer{.link = {},
+                          .proc = proc,
+                          .param = param,
+                          .context = context,
+                          .hasLoggedNegativeDelay = false,
+                          .isDestroyed = false};
     StartTimerThread();
     ExeTimerSet(*timer, delayMs);
 }

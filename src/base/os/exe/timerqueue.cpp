@@ -43,11 +43,11 @@ void CTimerQueue::Destroy(ExeTimer * timer, bool wait) {
         finishedRuns = m_finishedRuns;
         if (isRunning && m_runningThreadId == HostThreadCurrentId()) return;  // called by its own procedure
     }
-    if (!isRunning) delete timer;  // otherwise EndRun deletes it
+    if (!isRunning) delete timer;  // otherwise FinishTimerRun deletes it
     if (wait && isRunning) m_finishedRuns.wait(finishedRuns);
 }
 
-ExeTimer * CTimerQueue::BeginRun(u32 * waitMs) {
+ExeTimer * CTimerQueue::TakeDueTimer(u32 * waitMs) {
     CritSectGuard guard(&m_lock);
     ExeTimer * const timer = m_queue.Head();
     *waitMs = NO_TIMER;
@@ -63,7 +63,7 @@ ExeTimer * CTimerQueue::BeginRun(u32 * waitMs) {
     return timer;
 }
 
-void CTimerQueue::EndRun(ExeTimer * timer, i32 delayMs) {
+void CTimerQueue::FinishTimerRun(ExeTimer * timer, i32 delayMs) {
     bool isDestroyed;
     {
         CritSectGuard guard(&m_lock);
@@ -79,9 +79,9 @@ void CTimerQueue::EndRun(ExeTimer * timer, i32 delayMs) {
 
 u32 CTimerQueue::RunDueTimers() {
     u32 waitMs;
-    while (ExeTimer * const timer = BeginRun(&waitMs)) {
+    while (ExeTimer * const timer = TakeDueTimer(&waitMs)) {
         const PropContextScope scope(timer->context);
-        EndRun(timer, timer->proc(timer->param));
+        FinishTimerRun(timer, timer->proc(timer->param));
     }
     return waitMs;
 }

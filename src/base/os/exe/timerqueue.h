@@ -27,8 +27,8 @@ public:
     bool IsEmpty();
 
 private:
-    ExeTimer * BeginRun(u32 * waitMs);
-    void EndRun(ExeTimer * timer, i32 delayMs);
+    ExeTimer * TakeDueTimer(u32 * waitMs);
+    void FinishTimerRun(ExeTimer * timer, i32 delayMs);
     i32 ReplaceNegativeDelay(ExeTimer * timer, i32 delayMs);
 
     CritSect m_lock;

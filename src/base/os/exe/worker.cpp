@@ -398,7 +398,7 @@ void WorkerInitialize() {
     for (Worker & worker : s_workers) worker.thread = ThreadCreate(WorkerThreadMain, &worker, u"W9xWorker");
 }
 
-static bool TryDrain() {
+static bool UpdateIsDrained() {
     CritSectGuard guard(&s_lock);
     s_isDrained = s_itemCount == 0;
     return s_isDrained;
@@ -406,7 +406,7 @@ static bool TryDrain() {
 
 void WorkerDestroy(u32 ms) {
     if (!s_workers[0].thread) return;
-    while (!TryDrain()) HostSleep(DRAIN_POLL_MS);
+    while (!UpdateIsDrained()) HostSleep(DRAIN_POLL_MS);
     s_isShuttingDown = true;
     for (Worker & worker : s_workers) worker.wake.Set();
     for (Worker & worker : s_workers) {

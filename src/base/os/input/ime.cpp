@@ -126,7 +126,10 @@ void EndComposition() {
     PostComposition();
 }
 
-bool IsLetter(uptr character) { return (character | 0x20) >= 'a' && (character | 0x20) <= 'z'; }
+bool IsLetter(uptr character) {
+    constexpr uptr LOWERCASE_BIT = 0x20;
+    return (character | LOWERCASE_BIT) >= 'a' && (character | LOWERCASE_BIT) <= 'z';
+}
 
 // Characters of a composition's result are inserted here, and not sent to the field a second time.
 void HandleCharacter(HostMessage * message) {

@@ -15,9 +15,10 @@ constexpr TextGuid HORIZONTAL_ELEMENT = {
     0x414AC301, 0x8D95, 0x43C8, {0x99, 0xD0, 0x3F, 0x25, 0xE4, 0x07, 0x69, 0x45}};
 
 // A Windows language id has the language in its low ten bits, and the script of Chinese above them.
+constexpr u32 PRIMARY_LANGUAGE_MASK = 0x3FF, CHINESE = 0x04;
+
 ImeLanguage ToImeLanguage(u32 languageId) {
-    constexpr u32 CHINESE = 0x04, JAPANESE = 0x11, KOREAN = 0x12, TRADITIONAL = 1, SIMPLIFIED = 2;
-    constexpr u32 PRIMARY_LANGUAGE_MASK = 0x3FF;
+    constexpr u32 JAPANESE = 0x11, KOREAN = 0x12, TRADITIONAL = 1, SIMPLIFIED = 2;
     switch (languageId & PRIMARY_LANGUAGE_MASK) {
     case JAPANESE: return IME_LANG_JPN;
     case KOREAN: return IME_LANG_KOR;
@@ -28,7 +29,7 @@ ImeLanguage ToImeLanguage(u32 languageId) {
     default: return IME_LANG_NONE;
     }
 }
-bool IsChinese(u32 id) { return (id & 0x3FF) == 0x04; }
+bool IsChinese(u32 languageId) { return (languageId & PRIMARY_LANGUAGE_MASK) == CHINESE; }
 
 class CTextClient final : public ITextClient {
 public:

@@ -181,16 +181,16 @@ static void AddEntry(InSteps * steps, const char16_t * folder, InText name, std:
     InStrGetW(name, MAX_PATH, file);
     StrAppend(file, u".desktop", MAX_PATH);
     PathCombine(path, folder, file, MAX_PATH);
-    steps->push_back(std::make_unique<CInFile>(path, std::move(text), scope, true));
+    steps->push_back(std::make_unique<CInFile>(path, std::move(text), scope, IN_OPTIONAL));
 }
 
 static void AddMenu(InSteps * steps, const Menu & menu, const char16_t * program) {
     char16_t folder[MAX_PATH];
     if (!HostFolderGetKnown(menu.folder, folder, MAX_PATH)) return;
-    steps->push_back(std::make_unique<CInFolder>(folder, u"", menu.scope, true));
+    steps->push_back(std::make_unique<CInFolder>(folder, u"", menu.scope, IN_OPTIONAL));
     if (!menu.isDesktop) {
         PathCombine(folder, folder, s_productName, MAX_PATH);
-        steps->push_back(std::make_unique<CInFolder>(folder, folder, menu.scope, true));
+        steps->push_back(std::make_unique<CInFolder>(folder, folder, menu.scope, IN_OPTIONAL));
     }
     AddEntry(steps, folder, IN_TEXT_PRODUCT, FormatProgramEntry(InStrGet(IN_TEXT_PRODUCT), program),
              menu.scope);
@@ -276,8 +276,8 @@ static void AddConfig(InSteps * steps, const char16_t * program) {
     StrAppend(path, u".ini", MAX_PATH);
     if (ProductGetServerKey()[0] || !PathIsFile(path) || !OsPatchRead(path, &config)) return;
     PathSetExt(path, program, u".ini", MAX_PATH);
-    steps->push_back(
-        std::make_unique<CInFile>(path, std::string(config.begin(), config.end()), IN_SCOPE_NONE, false));
+    steps->push_back(std::make_unique<CInFile>(path, std::string(config.begin(), config.end()), IN_SCOPE_NONE,
+                                               !IN_OPTIONAL));
 }
 
 InSteps InBuildSteps(const char16_t * program, const char16_t * writePath, const void * image, u32 bytes) {

@@ -11,6 +11,8 @@
 #include <string>
 #include <vector>
 
+constexpr bool IN_OPTIONAL = true;
+
 class CInStep {
 public:
     CInStep(InScope scope, bool optional) : m_scope(scope), m_optional(optional) {}
@@ -38,7 +40,7 @@ public:
     // Uninstalling deletes the folder and its parents up to highestFolder, if they are empty. Without a highestFolder
     // it is kept.
     explicit CInFolder(const char16_t * path, std::u16string highestFolder = {},
-                       InScope scope = IN_SCOPE_NONE, bool optional = false)
+                       InScope scope = IN_SCOPE_NONE, bool optional = !IN_OPTIONAL)
         : CInStep(scope, optional), m_path(path), m_highestFolder(std::move(highestFolder)) {}
     bool Apply() override;
     void Revert() override;
@@ -54,7 +56,7 @@ class CInFile : public CInStep {  // a file, which is made executable
 public:
     // The data is not copied.
     CInFile(const char16_t * path, const void * data, u32 bytes)
-        : CInStep(IN_SCOPE_NONE, false), m_path(path), m_data(data), m_bytes(bytes) {}
+        : CInStep(IN_SCOPE_NONE, !IN_OPTIONAL), m_path(path), m_data(data), m_bytes(bytes) {}
     CInFile(const char16_t * path, std::string text, InScope scope, bool optional)
         : CInStep(scope, optional), m_path(path), m_text(std::move(text)), m_data(m_text.data()),
           m_bytes(static_cast<u32>(m_text.size())) {}
@@ -75,7 +77,8 @@ private:
 class CInRegistry : public CInStep {  // a registry key, or a string value in it
 public:
     CInRegistry(InScope scope, std::u16string key, std::u16string value = {}, std::u16string text = {})
-        : CInStep(scope, false), m_key(std::move(key)), m_value(std::move(value)), m_text(std::move(text)) {}
+        : CInStep(scope, !IN_OPTIONAL), m_key(std::move(key)), m_value(std::move(value)),
+          m_text(std::move(text)) {}
     bool Apply() override;
     void Revert() override;
     void Remove() override;
@@ -95,7 +98,7 @@ private:
 class CInLeftoverFile : public CInStep {
 public:
     explicit CInLeftoverFile(const char16_t * path, InScope scope = IN_SCOPE_NONE)
-        : CInStep(scope, false), m_path(path) {}
+        : CInStep(scope, !IN_OPTIONAL), m_path(path) {}
     bool Apply() override { return true; }
     void Revert() override {}
     void Remove() override;

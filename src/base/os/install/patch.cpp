@@ -23,9 +23,10 @@ static bool WriteExecutable(const char16_t * path, const void * data, u32 bytes)
 }
 
 bool OsPatchWrite(const char16_t * path, const void * data, u32 bytes) {
+    constexpr bool REPLACE_EXISTING = true;
     char16_t newPath[MAX_PATH];
     PathSetExt(newPath, path, u".new", MAX_PATH);
-    if (WriteExecutable(newPath, data, bytes) && HostPathMove(newPath, path, true)) return true;
+    if (WriteExecutable(newPath, data, bytes) && HostPathMove(newPath, path, REPLACE_EXISTING)) return true;
     const u32 error = HostError();
     HostPathDelete(newPath);
     HostSetError(error);

@@ -8,8 +8,9 @@ static std::atomic<u32> s_msOffset;  // 0: not set yet
 
 // If several threads read the clock for the first time at once, the first offset is used by all.
 static u32 ChooseTimeOffset(u32 firstMs) {
-    const u32 start = (~(firstMs << 24) & 0xFFFF0000) | (firstMs & 0xFFFF) | 0x7FFF0000;
-    const u32 offset = (start - firstMs) | 1;
+    // 0x7FFFxxxx or 0xFFFFxxxx
+    const u32 startMs = (~(firstMs << 24) & 0xFFFF0000) | (firstMs & 0xFFFF) | 0x7FFF0000;
+    const u32 offset = (startMs - firstMs) | 1;
     u32 existingOffset = 0;
     return s_msOffset.compare_exchange_strong(existingOffset, offset) ? offset : existingOffset;
 }

@@ -88,12 +88,13 @@ static bool RemoveLastComponent(char16_t * path) {
 
 // Also creates missing parent folders if withParents is set.
 static bool CreateFolder(char16_t * path, bool withParents) {
+    constexpr bool WITH_PARENTS = true;
     if (HostFolderCreate(path)) return true;
     if (!withParents || HostError() != HOST_ERROR_PATH_NOT_FOUND) return false;
     char16_t parent[MAX_PATH];
     StrCopy(parent, path, MAX_PATH);
     if (!RemoveLastComponent(parent)) return false;
-    CreateFolder(parent, true);
+    CreateFolder(parent, WITH_PARENTS);
     return HostFolderCreate(path);
 }
 
