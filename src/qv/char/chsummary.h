@@ -15,7 +15,7 @@ struct CharSummary {
     u32 itemCount = 0;
     CpsSummaryItem items[CpsSummary::ITEMS] = {};
     u32 level = 0;
-    u32 lastMap = 0;                   // the last map; 0: none yet
+    u32 lastMap = 0;               // the last map; 0: none yet
     u32 location = LOCATION_NONE;  // the last district
     bool isPvp = false;
     u32 secondaryProfession = 0;  // profession; 0: none
