@@ -51,12 +51,12 @@ static bool DecodeSummary(const u8 * data, u32 bytes, CharSummary * summary) {
         return false;
     summary->appearance = stored.appearance;
     summary->hall = stored.hall;
-    summary->map = stored.map;
+    summary->lastMap = stored.map;
     summary->location = stored.location;
     summary->isPvp = (stored.flags & IS_PVP_FLAG) != 0;
     summary->isCostumeShown = (stored.flags & COSTUME_SHOWN_FLAG) != 0;
     summary->chapter = stored.flags >> CHAPTER_SHIFT & CHAPTER_MASK;
-    summary->secondary = stored.flags >> SECONDARY_SHIFT & SECONDARY_MASK;
+    summary->secondaryProfession = stored.flags >> SECONDARY_SHIFT & SECONDARY_MASK;
     summary->level = stored.flags >> LEVEL_SHIFT & LEVEL_MASK;
     summary->itemCount = stored.itemCount;
     for (u32 i = 0; i < stored.itemCount; ++i) {
@@ -77,7 +77,7 @@ bool CharSummaryRead(u32 bytes, const void * data, CharSummary * summary) {
         std::memcpy(&newSummary.appearance, storedBytes, sizeof newSummary.appearance);
     else if (!DecodeSummary(storedBytes, bytes, &newSummary))
         return false;
-    if (GetProfession(newSummary.appearance) >= CHAR_PROFESSIONS || newSummary.secondary >= CHAR_PROFESSIONS)
+    if (GetProfession(newSummary.appearance) >= CHAR_PROFESSIONS || newSummary.secondaryProfession >= CHAR_PROFESSIONS)
         return false;
     *summary = newSummary;
     return true;
@@ -89,12 +89,12 @@ u32 CharSummaryWrite(const CharSummary & summary, u8 (&data)[CHARACTER_SUMMARY_B
     const StoredSummary stored = {.version = VERSION,
                                   .appearance = summary.appearance,
                                   .hall = summary.hall,
-                                  .map = summary.map,
+                                  .map = summary.lastMap,
                                   .location = summary.location,
                                   .flags = (summary.isPvp ? IS_PVP_FLAG : 0) |
                                            (summary.isCostumeShown ? COSTUME_SHOWN_FLAG : 0) |
                                            packBits(summary.chapter, CHAPTER_MASK, CHAPTER_SHIFT) |
-                                           packBits(summary.secondary, SECONDARY_MASK, SECONDARY_SHIFT) |
+                                           packBits(summary.secondaryProfession, SECONDARY_MASK, SECONDARY_SHIFT) |
                                            packBits(summary.level, LEVEL_MASK, LEVEL_SHIFT),
                                   .itemCount = static_cast<u8>(count)};
     std::memcpy(data, &stored, sizeof stored);
@@ -122,14 +122,14 @@ bool CharSummaryUpdate(CharSummary * summary, const CharSummary & current, bool 
     newSummary.itemCount = std::min(current.itemCount, CpsSummary::ITEMS);
     if (current.isPvp && current.chapter == 1) newSummary.chapter = 0;
     const bool isRemembered =
-        current.map >= MISSIONS || !(ConstMissionGet(current.map).flags & MISSION_NOT_REMEMBERED);
+        current.lastMap >= MISSIONS || !(ConstMissionGet(current.lastMap).flags & MISSION_NOT_REMEMBERED);
     if (!hasLocation || !isRemembered) {
         newSummary.hall = summary->hall;
-        newSummary.map = summary->map;
+        newSummary.lastMap = summary->lastMap;
         newSummary.location = summary->location;
     }
     const auto toTuple = [](const CharSummary & s) {
-        return std::tuple(s.appearance, s.chapter, s.level, s.isPvp, s.secondary, s.isCostumeShown, s.map,
+        return std::tuple(s.appearance, s.chapter, s.level, s.isPvp, s.secondaryProfession, s.isCostumeShown, s.lastMap,
                           s.location);
     };
     if (toTuple(*summary) == toTuple(newSummary) && summary->hall == newSummary.hall &&

@@ -40,7 +40,7 @@ static bool IsFresh(const MapCounts & cached) {
 }
 
 static void OnCountsReceived(const GcDistrictCounts & answer) {
-    MapCounts * cached = FindCached(answer.map, answer.key);
+    MapCounts * cached = FindCached(answer.map, answer.territory);
     if (!cached) return;
     cached->isPending = false;
     if (answer.result == NET_SUCCESS) {
@@ -48,7 +48,7 @@ static void OnCountsReceived(const GcDistrictCounts & answer) {
         cached->answerMs = TimeGetMs();
         std::copy_n(answer.players, DISTRICT_LANGUAGES, cached->counts);
     }
-    FrameBroadcast(DistrictCountsReady{answer.map, answer.key});
+    FrameBroadcast(DistrictCountsReady{answer.map, answer.territory});
 }
 
 static void OnAppEvent(const EventHdr *, const void * data) {

@@ -634,9 +634,9 @@ UiTravelTarget CGame::GetEntryTarget(u32 map) const {
     if (map < MISSIONS) return UiTravelTarget::ToMap(map);
     if (ParamGetFlag(PARAM_FLAG_RESET_MAP)) return UiTravelTarget::ToMap(SERVER_CHOSEN_MAP);
     if (m_summary.HasHall()) return {.key = m_summary.hall, .kind = UiTravelTarget::BY_KEY};
-    if (!m_summary.map || m_summary.map >= MISSIONS) return UiTravelTarget::ToMap(SERVER_CHOSEN_MAP);
-    UiTravelTarget target = UiTravelTarget::ToMap(m_summary.map);
-    const UiDistrict district = UiGetPreferredDistrict(m_summary.map);
+    if (!m_summary.lastMap || m_summary.lastMap >= MISSIONS) return UiTravelTarget::ToMap(SERVER_CHOSEN_MAP);
+    UiTravelTarget target = UiTravelTarget::ToMap(m_summary.lastMap);
+    const UiDistrict district = UiGetPreferredDistrict(m_summary.lastMap);
     if (GmTerritoryMatch(GcGetAccountTerritory(), district.territory)) {
         target.territory = district.territory;
         target.language = district.language;
@@ -767,10 +767,10 @@ void CGame::SendSummary(u32 map, u32 location) {
         std::copy_n(model.items, now.itemCount, now.items);
     }
     now.isCostumeShown = true;  // hidden parts are not among the items
-    now.secondary = CharCliAgentGetProfessionSecondary(agent);
+    now.secondaryProfession = CharCliAgentGetProfessionSecondary(agent);
     if (const u32 level = CharCliStatGet(CHAR_STAT_LEVEL)) now.level = level;
     const bool isCurrentMap = map >= MISSIONS;
-    now.map = isCurrentMap ? MissionCliGetMapId() : map;
+    now.lastMap = isCurrentMap ? MissionCliGetMapId() : map;
     now.location = isCurrentMap ? CharSummary::LOCATION_NONE : location;
     now.hall = {};
     // Only members have the key of a guild hall. A guest returns to their previous location instead.
@@ -778,7 +778,7 @@ void CGame::SendSummary(u32 map, u32 location) {
     const bool isGuest =
         isInHall && (static_cast<u32>(MissionCliGetDistrict()) != GuildCliGetPlayerGuildId() ||
                      !GuildCliGetHallKey(&now.hall.bytes));
-    if (!CharSummaryUpdate(&m_summary, now, now.map < MISSIONS && !isGuest)) return;
+    if (!CharSummaryUpdate(&m_summary, now, now.lastMap < MISSIONS && !isGuest)) return;
     CharacterSummary stored;
     u8 bytes[CHARACTER_SUMMARY_BYTES];
     if (GcGetCharacterByName(nullptr, &stored))

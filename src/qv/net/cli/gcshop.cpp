@@ -180,7 +180,7 @@ static void ApplyPurchaseReply(const void * reply, void * event) {
     auto * purchased = static_cast<GcShopPurchased *>(event);
     purchased->detail = msg.detail;
     if (msg.result) return;
-    purchased->order = msg.order;
+    purchased->orderNumber = msg.order;
     // The purchase succeeded, even if the amounts are invalid: reporting a failure would make the player pay again.
     if (!TryCopyTotals(msg.currency, msg.amounts, &purchased->totals)) purchased->totals = {};
 }

@@ -90,16 +90,16 @@ void CCharInfo::ShowSummary() {
     };
     SetLine(CHILD_PROFESSIONS,
             !primaryProfession ? TextEncode(TEXT_UNKNOWN)
-            : summary.secondary
+            : summary.secondaryProfession
                 ? TextEncode(TEXT_TWO_PROFESSIONS, {{TEXT_CODED1, encodeProfession(primaryProfession)},
-                                                    {TEXT_CODED2, encodeProfession(summary.secondary)}})
+                                                    {TEXT_CODED2, encodeProfession(summary.secondaryProfession)}})
                 : encodeProfession(primaryProfession));
     SetLine(CHILD_KIND, TextEncode(summary.isPvp ? TEXT_PVP : TEXT_PVE));
     if (!summary.isPvp && summary.chapter && summary.chapter < CHAPTERS)
         SetLine(CHILD_CHAPTER, TextEncode(ConstChapterGetLabel(summary.chapter)));
     if (summary.level) SetLine(CHILD_LEVEL, TextEncode(TEXT_LEVEL, {{TEXT_NUM1, summary.level}}));
     const TextId location = summary.HasHall()                       ? TEXT_GUILD_HALL
-                            : summary.map && summary.map < MISSIONS ? ConstMissionGet(summary.map).nameText
+                            : summary.lastMap && summary.lastMap < MISSIONS ? ConstMissionGet(summary.lastMap).nameText
                                                                     : TEXT_NONE;
     if (location != TEXT_NONE)
         SetLine(CHILD_LOCATION, TextEncode(TEXT_LAST_SEEN, {{TEXT_CODED1, TextEncode(location)}}));

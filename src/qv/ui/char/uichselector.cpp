@@ -24,8 +24,8 @@ struct Card {
 HGrModel CreateBackground(const CharacterSummary & character) {
     CharSummary summary;
     u32 region = PREGAME_REGION_UNKNOWN;
-    if (CharSummaryRead(character.summaryBytes, character.summary, &summary) && summary.map < MISSIONS)
-        region = ConstMissionGet(summary.map).region;
+    if (CharSummaryRead(character.summaryBytes, character.summary, &summary) && summary.lastMap < MISSIONS)
+        region = ConstMissionGet(summary.lastMap).region;
     if (region >= ArrayLength(PREGAME_REGION_FILES)) region = PREGAME_REGION_UNKNOWN;
     return UiCharPortraitCreateBackground(PREGAME_REGION_FILES[region]);
 }

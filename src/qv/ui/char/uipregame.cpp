@@ -347,7 +347,7 @@ void CPregame::AddFigure(const UiCharSlotListed & listed) {
     figure.SetAppearance(summary.appearance);
     PlaceOnStage(&figure);
     if (AreFilesLoaded(summary, REQUEST_MISSING)) {
-        if (!summary.itemCount && !summary.map)
+        if (!summary.itemCount && !summary.lastMap)
             figure.EquipStarterItems(starterChapter, ITEM_COLORS);  // the character was never played
         return EquipFromSummary(&figure, summary);
     }
