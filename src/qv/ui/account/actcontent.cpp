@@ -36,7 +36,7 @@ static void ListLineProc(const FrameMsg & msg) {
 
 namespace {
 
-class CContent final : public UiCtlInstance {
+class CAccountContent final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
 
@@ -51,7 +51,7 @@ private:
         CHILD_CAMPAIGNS,
     };
     struct EnumParam {
-        CContent * self;
+        CAccountContent * self;
         u32 list;
     };
 
@@ -60,8 +60,9 @@ private:
         const FrameId page = CtlViewGetPage(Child(list));
         CtlFrameListAddItem(page, 0, m_lineCount++, ListLineProc, text);
     }
-    bool AddContent(u32 list, ConstContentTable table);  // returns whether the account owns anything of it
-    void AddFeatures();
+    // Returns whether the account owns anything of the table.
+    bool AddOwnedContent(u32 list, ConstContentTable table);
+    void AddOwnedFeatures();
     bool IsEmpty(u32 list) const { return CtlFrameListIsEmpty(CtlViewGetPage(Child(list))); }
     void OpenStore() { Notify(StoreOpenRequested{}); }
     void OpenBilling() { UiOpenUrlId(31); }
@@ -71,9 +72,9 @@ private:
 
 }  // namespace
 
-void CContent::OnCreate(FrameParam) {
+void CAccountContent::OnCreate(FrameParam) {
     constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
-    const auto MakeList = [&](u32 code, const char16_t * name) -> UiChild {
+    const auto MakeListChild = [&](u32 code, const char16_t * name) -> UiChild {
         return {.code = code,
                 .name = name,
                 .proc = UiCtlViewProc,
@@ -83,24 +84,24 @@ void CContent::OnCreate(FrameParam) {
     const UiChild children[] = {
         {CHILD_CAMPAIGNS, u"Campaigns", ActCampaignsProc},
         {CHILD_CHAPTERS_LABEL, u"TextMajor", UiCtlLabelProc, TextId{126}},
-        MakeList(CHILD_CHAPTERS, u"ListMajor"),
+        MakeListChild(CHILD_CHAPTERS, u"ListMajor"),
         {CHILD_EXTRAS_LABEL, u"TextMinor", UiCtlLabelProc, TextId{127}},
-        MakeList(CHILD_EXTRAS, u"ListMinor"),
+        MakeListChild(CHILD_EXTRAS, u"ListMinor"),
         IsBilledByHour() ? UiChild{CHILD_BILLING, u"ChinaBilling", CtlTextMlProc, TextId{59769}}
                          : UiChild{CHILD_STORE, u"TextStore", CtlTextMlProc, TextId{53716}},
     };
     if (!CreateChildren(children, u"ActEdContent")) return;
     for (const u32 list : {CHILD_CHAPTERS, CHILD_EXTRAS}) FrameSubclass(Child(list), UiCtlPanelSkinProc);
-    HandleChild<LinkClicked>(CHILD_STORE, &CContent::OpenStore);
-    HandleChild<LinkClicked>(CHILD_BILLING, &CContent::OpenBilling);
+    HandleChild<LinkClicked>(CHILD_STORE, &CAccountContent::OpenStore);
+    HandleChild<LinkClicked>(CHILD_BILLING, &CAccountContent::OpenBilling);
 
     constexpr TextId TEXT_ONLY_BONUS{125}, TEXT_NO_EXTRAS{124}, TEXT_BILLED{59770}, TEXT_TRIAL{82857},
         TEXT_TEMPORARY{91381}, TEXT_NO_CHAPTER{123};
     constexpr u32 FEATURE_TRIAL = 68, FEATURE_TEMPORARY = 70;
-    const bool hasChapter = AddContent(CHILD_CHAPTERS, CONTENT_MAJOR);
-    AddContent(CHILD_EXTRAS, CONTENT_MINOR);
-    const bool hasBonus = AddContent(CHILD_EXTRAS, CONTENT_BONUS);
-    AddFeatures();
+    const bool hasChapter = AddOwnedContent(CHILD_CHAPTERS, CONTENT_MAJOR);
+    AddOwnedContent(CHILD_EXTRAS, CONTENT_MINOR);
+    const bool hasBonus = AddOwnedContent(CHILD_EXTRAS, CONTENT_BONUS);
+    AddOwnedFeatures();
     if (hasBonus && !hasChapter) AddLine(CHILD_CHAPTERS, TextEncode(TEXT_ONLY_BONUS));
     if (IsEmpty(CHILD_CHAPTERS))
         AddLine(CHILD_CHAPTERS, TextEncode(IsBilledByHour()                              ? TEXT_BILLED
@@ -108,10 +109,10 @@ void CContent::OnCreate(FrameParam) {
                                            : GcGetAccountFeatureCount(FEATURE_TEMPORARY) ? TEXT_TEMPORARY
                                                                                          : TEXT_NO_CHAPTER));
     if (IsEmpty(CHILD_EXTRAS)) AddLine(CHILD_EXTRAS, TextEncode(TEXT_NO_EXTRAS));
-    FrameSubclass(Id(), ActDecorProc, ACT_DECOR_SECOND);
+    FrameSubclass(Id(), ActDecorProc, ACT_DECOR_SECOND_IMAGE);
 }
 
-bool CContent::AddContent(u32 list, ConstContentTable table) {
+bool CAccountContent::AddOwnedContent(u32 list, ConstContentTable table) {
     const ConstContentAccount account = {static_cast<u32>(GcGetAccountTerritory()), GcGetAccountType(),
                                          GcGetAccessMask(), GcGetAccessMask2()};
     EnumParam enumParam = {this, list};
@@ -128,7 +129,7 @@ bool CContent::AddContent(u32 list, ConstContentTable table) {
         &enumParam);
 }
 
-void CContent::AddFeatures() {
+void CAccountContent::AddOwnedFeatures() {
     constexpr TextId TEXT_WITH_COUNT{120};
     for (u32 feature = 1; feature <= ACCOUNT_FEATURES; ++feature) {
         const u32 count = GcGetAccountFeatureCount(feature);
@@ -141,13 +142,13 @@ void CContent::AddFeatures() {
     }
 }
 
-void ActContentProc(const FrameMsg & msg) { UiCtlInstanceProc<CContent>(msg); }
+void ActContentProc(const FrameMsg & msg) { UiCtlInstanceProc<CAccountContent>(msg); }
 
 // --- campaigns
 
 namespace {
 
-class CCampaigns final : public UiCtlInstance {
+class COwnedCampaigns final : public UiCtlInstance {
 private:
     static constexpr u32 CHILD_TITLE = 0, CHILD_NAMES = 1;
     static constexpr f32 EMBLEM_SIZE = 64, NAME_WIDTH = 120;
@@ -155,21 +156,21 @@ private:
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_TITLE{53526};
         static constexpr struct {
-            u32 campaign;
-            u32 file;
+            u32 id;
+            u32 emblemFile;
             TextId name;
-        } ROWS[] = {{1, 164429, TextId{91}},
-                    {2, 164431, TextId{92}},
-                    {3, 205456, TextId{51763}},
-                    {4, 326477, TextId{57877}}};
+        } CAMPAIGNS[] = {{1, 164429, TextId{91}},
+                         {2, 164431, TextId{92}},
+                         {3, 205456, TextId{51763}},
+                         {4, 326477, TextId{57877}}};
         FrameSetTextStyle(FrameCreate(Id(), 0, CHILD_TITLE, CtlTextProc, TextEncode(TEXT_TITLE)),
                           CONST_STYLE_HEADER_1);
-        for (const auto & row : ROWS) {
-            if (!(GcGetCampaigns() >> row.campaign & 1)) continue;
-            m_emblemFiles[m_campaignCount++] = row.file;
-            FrameSetTextStyle(
-                FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, m_campaignCount, CtlTextProc, TextEncode(row.name)),
-                CONST_STYLE_EMPHASIS);
+        for (const auto & campaign : CAMPAIGNS) {
+            if (!(GcGetCampaigns() >> campaign.id & 1)) continue;
+            m_emblemFiles[m_campaignCount++] = campaign.emblemFile;
+            FrameSetTextStyle(FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, m_campaignCount, CtlTextProc,
+                                          TextEncode(campaign.name)),
+                              CONST_STYLE_EMPHASIS);
         }
         if (!m_campaignCount) FrameShow(Id(), false);
         FrameSubclass(Id(), UiCtlPanelSkinProc, UI_PANEL_RIM);
@@ -205,4 +206,4 @@ private:
 
 }  // namespace
 
-void ActCampaignsProc(const FrameMsg & msg) { UiCtlInstanceProc<CCampaigns>(msg); }
+void ActCampaignsProc(const FrameMsg & msg) { UiCtlInstanceProc<COwnedCampaigns>(msg); }

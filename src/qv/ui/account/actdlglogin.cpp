@@ -155,11 +155,12 @@ void CDlgLogin::OnCreate(FrameParam) {
 // --- territories: the list is only shown to players who have to choose a login server
 
 void CDlgLogin::UpdateTerritoryList(i32 language) {
+    constexpr i32 TERRITORY_NOT_CHINA = TERRITORIES;
     constexpr struct {
         TextId text;
         ActLoginTerritory login;
         i32 territory;
-    } ROWS[] = {{TextId{47369}, ACT_LOGIN_WORLD, TERRITORIES},
+    } ROWS[] = {{TextId{47369}, ACT_LOGIN_WORLD, TERRITORY_NOT_CHINA},
                 {TextId{47368}, ACT_LOGIN_CHINA, TERRITORY_CHINA},
                 {TextId{47759}, ACT_LOGIN_CHINA_2, TERRITORY_CHINA_2}};
     const auto IsChina = [](i32 territory) {
@@ -167,7 +168,7 @@ void CDlgLogin::UpdateTerritoryList(i32 language) {
     };
     const bool isChinese = UiLanguageIsSimplifiedChinese(static_cast<u32>(language));
     const FrameId list = Child(CHILD_TERRITORY);
-    i32 territory = TERRITORIES;
+    i32 territory = TERRITORY_NOT_CHINA;
     GcGetAuthTerritory(&territory);
     if (isChinese) territory = TERRITORY_CHINA;
     if (!CtlDropListGetCount(list))
@@ -195,9 +196,10 @@ void CDlgLogin::OnTerritorySelected() {
 void CDlgLogin::Submit() {
     ActCredentials credentials;
     char16_t normalized[ACCOUNT_NAME_CHARS];
-    ActFormRead(Child(CHILD_FORM), &credentials);
-    if (GmValidateEmail(normalized, credentials.account, ArrayLength(normalized),
-                        GM_MAIL_DOT_OPTIONAL | GM_MAIL_BACKSLASH_AS_AT))
+    ActFormReadCredentials(Child(CHILD_FORM), &credentials);
+    const u32 addressError = GmValidateEmail(normalized, credentials.account, ArrayLength(normalized),
+                                             GM_MAIL_DOT_OPTIONAL | GM_MAIL_BACKSLASH_AS_AT);
+    if (addressError)
         return ShowText(TextEncode(TEXT_INVALID_ADDRESS, {{TEXT_STR1, credentials.account},
                                                           {TEXT_NUM1, StrLen(credentials.account)}}));
     FriendClearAll();
@@ -268,7 +270,7 @@ private:
     }
     void Submit() {
         ActCredentials credentials;
-        ActFormRead(Child(CHILD_FORM), &credentials);
+        ActFormReadCredentials(Child(CHILD_FORM), &credentials);
         SendLogin(credentials, nullptr);
     }
     void Cancel() { Notify(DlgCancel{}); }

@@ -40,7 +40,7 @@ private:
         GcGetLoginName(account, ArrayLength(account));
         CtlEditSetText(Child(CHILD_ADDRESS), account);
         HandleChild(CHILD_ADDRESS, &CResetPage::OnEnter);
-        FrameSubclass(Id(), ActDecorProc, ACT_DECOR_SECOND | ACT_DECOR_COLD);
+        FrameSubclass(Id(), ActDecorProc, ACT_DECOR_SECOND_IMAGE | ACT_DECOR_COLD);
     }
     void OnEnter(const EditEnter & enter) { Notify(enter); }
 };
@@ -110,7 +110,7 @@ void CAccountEdit::OnCreate(FrameParam) {
         {{CHILD_CONTENT, u"Content", ActContentProc}, CONTENT, Child::FORM},
         {{CHILD_RESET, u"BtnReset", UiCtlBtnProc, TextId{31}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
          1 << PAGE_RESET},
-        {{CHILD_NEXT, u"BtnNext", StoreNextBtnProc}, MENUS, Child::NEEDS_NEXT},
+        {{CHILD_NEXT, u"BtnNext", StoreNextBtnProc}, MENUS, Child::NEEDS_NEXT_PAGE},
         {{CHILD_CANCEL, u"BtnCancel", StoreCancelBtnProc}, ALL},
     };
     static constexpr ActWizardPage PAGE_ROWS[PAGES] = {

@@ -21,13 +21,13 @@
 static constexpr u32 NO_SUFFIX = PRODUCT_ACCOUNTS;
 
 static u32 ChooseAccountSuffix(ActLoginTerritory loginTerritory) {
-    constexpr u32 KOREAN = 1, TRADITIONAL_CHINESE = 6, JAPANESE = 8;  // languages
+    constexpr u32 LANGUAGE_KOREAN = 1, LANGUAGE_TRADITIONAL_CHINESE = 6, LANGUAGE_JAPANESE = 8;
     if (loginTerritory == ACT_LOGIN_CHINA) return PRODUCT_ACCOUNTS_CHINA;
     if (loginTerritory == ACT_LOGIN_CHINA_2) return PRODUCT_ACCOUNTS_CHINA_2;
     switch (UiLanguageGetEffective(UI_LANGUAGE_TEXT)) {
-    case KOREAN: return PRODUCT_ACCOUNTS_KOREA;
-    case TRADITIONAL_CHINESE: return PRODUCT_ACCOUNTS_TAIWAN;
-    case JAPANESE: return PRODUCT_ACCOUNTS_JAPAN;
+    case LANGUAGE_KOREAN: return PRODUCT_ACCOUNTS_KOREA;
+    case LANGUAGE_TRADITIONAL_CHINESE: return PRODUCT_ACCOUNTS_TAIWAN;
+    case LANGUAGE_JAPANESE: return PRODUCT_ACCOUNTS_JAPAN;
     }
     i32 territory = TERRITORY_NONE;
     GcGetAuthTerritory(&territory);
@@ -65,7 +65,7 @@ constexpr UiChild CHILDREN[] = {
     {CHILD_CHARACTER_TEXT, u"TxtSecurityDesc", CtlTextMlProc, TextId{89050}},
 };
 
-class CForm final : public UiCtlInstance {
+class CLoginForm final : public UiCtlInstance {
 public:
     void ReadCredentials(ActCredentials * credentials) const;
     bool IsComplete() const;
@@ -113,7 +113,7 @@ constexpr u32 CHILD_SUFFIX = 0x100;  // child of the account's field
 
 }  // namespace
 
-void CForm::OnCreate(FrameParam param) {
+void CLoginForm::OnCreate(FrameParam param) {
     constexpr u32 MAX_PASSWORD_CHARS = 404;
     constexpr TextId TEXT_REMEMBER{89051};
     if (!CreateChildren(CHILDREN)) return;
@@ -133,13 +133,13 @@ void CForm::OnCreate(FrameParam param) {
             CtlEditSetText(Child(CHILD_CHARACTER), initial->character),
                 m_initialCharacterName = initial->character;
     }
-    HandleChild(CHILD_REMEMBER, &CForm::OnRememberChecked);
+    HandleChild(CHILD_REMEMBER, &CLoginForm::OnRememberChecked);
     FrameSubscribe<FrameMsgLanguage>(Id());
     UpdateSuffix();
     FocusMissingField();
 }
 
-void CForm::OnNotify(const FrameNotifyMsg & notify) {
+void CLoginForm::OnNotify(const FrameNotifyMsg & notify) {
     constexpr u32 URL_SECURITY = 15;
     switch (notify.childCode) {
     case CHILD_CHARACTER_TEXT:
@@ -158,7 +158,7 @@ void CForm::OnNotify(const FrameNotifyMsg & notify) {
 
 // --- account name
 
-void CForm::OnAccountChanged() {
+void CLoginForm::OnAccountChanged() {
     char16_t name[ACCOUNT_NAME_CHARS];
     u32 isInvalid[ACCOUNT_NAME_CHARS];
     u32 charCount = 0;
@@ -171,7 +171,7 @@ void CForm::OnAccountChanged() {
 }
 
 // Deletes the initial character when another account is typed.
-void CForm::ClearCharacterOfOtherAccount(const char16_t * accountName) {
+void CLoginForm::ClearCharacterOfOtherAccount(const char16_t * accountName) {
     char16_t characterName[CHARACTER_NAME_CHARS];
     CtlEditGetText(Child(CHILD_CHARACTER), characterName, ArrayLength(characterName));
     if (StrCmpI(accountName, m_initialAccountName.c_str()) &&
@@ -180,8 +180,8 @@ void CForm::ClearCharacterOfOtherAccount(const char16_t * accountName) {
 }
 
 // Shows the suffix after the typed name in a dimmed colour.
-void CForm::UpdateSuffix() {
-    constexpr u32 DIMMED = 0x60FFFFFF;
+void CLoginForm::UpdateSuffix() {
+    constexpr u32 DIMMED_COLOR = 0x60FFFFFF;
     constexpr f32 GAP = 4;
     const FrameId field = Child(CHILD_ACCOUNT);
     char16_t typedName[ACCOUNT_NAME_CHARS];
@@ -194,7 +194,7 @@ void CForm::UpdateSuffix() {
     }
     if (!suffixLabel) {
         suffixLabel = FrameCreate(field, 0, CHILD_SUFFIX, CtlTextProc);
-        CtlTextSetColor(suffixLabel, DIMMED);
+        CtlTextSetColor(suffixLabel, DIMMED_COLOR);
     }
     const char16_t * suffix = ProductGetAccountSuffix(static_cast<ProductAccounts>(m_suffix));
     CtlTextSetCodedText(suffixLabel, TextEncode(TEXT_PLAIN, {{TEXT_STR1, suffix}}));
@@ -204,7 +204,7 @@ void CForm::UpdateSuffix() {
 
 // --- functions for the window
 
-void CForm::ReadCredentials(ActCredentials * credentials) const {
+void CLoginForm::ReadCredentials(ActCredentials * credentials) const {
     auto & [account, password, character] = *credentials;
     CtlEditGetText(Child(CHILD_ACCOUNT), account, ArrayLength(account));
     if (m_suffix != NO_SUFFIX)
@@ -217,18 +217,18 @@ void CForm::ReadCredentials(ActCredentials * credentials) const {
 }
 
 // Partner accounts, named "partner\name", need no password.
-bool CForm::IsComplete() const {
+bool CLoginForm::IsComplete() const {
     char16_t name[ACCOUNT_NAME_CHARS];
     CtlEditGetText(Child(CHILD_ACCOUNT), name, ArrayLength(name));
     return *name && (CtlEditGetTextLength(Child(CHILD_PASSWORD)) || StrChr(name, u'\\'));
 }
 
-void CForm::SetPassword(const char16_t * password) {
+void CLoginForm::SetPassword(const char16_t * password) {
     CtlEditSetText(Child(CHILD_PASSWORD), password);
     NotifyChange();
 }
 
-void CForm::FocusMissingField() {
+void CLoginForm::FocusMissingField() {
     const FrameId account = Child(CHILD_ACCOUNT);
     // Repeated here, because enabling the dialog has also enabled its fields.
     if (FrameTestStyles(Id(), ACT_FORM_FIXED_ACCOUNT)) FrameEnable(account, false);
@@ -236,17 +236,17 @@ void CForm::FocusMissingField() {
     SetFocusTo(FrameIsEnabled(account) && !CtlEditGetTextLength(account) ? CHILD_ACCOUNT : CHILD_PASSWORD);
 }
 
-void ActFormProc(const FrameMsg & msg) { UiCtlInstanceProc<CForm>(msg); }
-void ActFormRead(FrameId form, ActCredentials * credentials) {
-    CtlCall(form, &CForm::ReadCredentials, credentials);
+void ActFormProc(const FrameMsg & msg) { UiCtlInstanceProc<CLoginForm>(msg); }
+void ActFormReadCredentials(FrameId form, ActCredentials * credentials) {
+    CtlCall(form, &CLoginForm::ReadCredentials, credentials);
 }
-void ActFormSetAccount(FrameId form, const char16_t * name) { CtlCall(form, &CForm::SetAccount, name); }
-bool ActFormIsComplete(FrameId form) { return CtlCall(form, &CForm::IsComplete); }
+void ActFormSetAccount(FrameId form, const char16_t * name) { CtlCall(form, &CLoginForm::SetAccount, name); }
+bool ActFormIsComplete(FrameId form) { return CtlCall(form, &CLoginForm::IsComplete); }
 void ActFormSetPassword(FrameId form, const char16_t * password) {
-    CtlCall(form, &CForm::SetPassword, password);
+    CtlCall(form, &CLoginForm::SetPassword, password);
 }
-void ActFormFocusMissingField(FrameId form) { CtlCall(form, &CForm::FocusMissingField); }
-void ActFormFocusAccount(FrameId form) { CtlCall(form, &CForm::FocusAccount); }
+void ActFormFocusMissingField(FrameId form) { CtlCall(form, &CLoginForm::FocusMissingField); }
+void ActFormFocusAccount(FrameId form) { CtlCall(form, &CLoginForm::FocusAccount); }
 void ActFormSetTerritory(FrameId form, ActLoginTerritory territory) {
-    CtlCall(form, &CForm::SetTerritory, territory);
+    CtlCall(form, &CLoginForm::SetTerritory, territory);
 }

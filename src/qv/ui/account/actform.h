@@ -26,7 +26,7 @@ struct ActCredentials {                  // wiped from memory by the destructor
     ActCredentials(const ActCredentials &) = delete;
     ~ActCredentials() { MemWipe(this, sizeof *this); }
 };
-void ActFormRead(FrameId form, ActCredentials * credentials);
+void ActFormReadCredentials(FrameId form, ActCredentials * credentials);
 void ActFormSetAccount(FrameId form, const char16_t * name);  // an account without characters
 bool ActFormIsComplete(FrameId form);
 void ActFormSetPassword(FrameId form, const char16_t * password);  // empty: deletes it

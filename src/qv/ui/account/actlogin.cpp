@@ -86,27 +86,27 @@ private:
     void CloseStep();
     void ShowLoginDialog();
     void UpdateAgeRating();
-    i32 GetRegion() const {
+    i32 GetCurrentTerritory() const {
         return m_authTerritory != TERRITORY_NONE ? m_authTerritory : OsGetCountryGroup();
     }
 
-    void BackToLogin() {
+    void ReturnToLogin() {
         CloseStep();
         ShowLoginDialog();
     }
     void LogOut() {
         GcLogout();
-        BackToLogin();
+        ReturnToLogin();
     }
     void CancelLogin() {
-        BackToLogin();
+        ReturnToLogin();
         GcCancel(GC_REQUEST_LOGIN);
     }
     void ResumeLogin() {  // after further input was sent
-        BackToLogin();
+        ReturnToLogin();
         ActDlgLoginResumeWaiting(GetLoginDialog());
     }
-    void CreateAccount() { Notify(AccountCreateRequested{GetRegion()}); }
+    void CreateAccount() { Notify(AccountCreateRequested{GetCurrentTerritory()}); }
     void OpenAccountChoice() { OpenStep(STEP_CHOOSE_ACCOUNT); }
     void OnAccountChosen(const AccountChosen & chosen) {
         GcChooseGameAccount(chosen.name);
@@ -176,7 +176,7 @@ void CLoginScreen::OnCreate(FrameParam) {
 }
 
 void CLoginScreen::OnDraw(const FrameMsgDraw & draw) {
-    constexpr u32 TRADITIONAL_CHINESE = 6, SIMPLIFIED_CHINESE = 7;
+    constexpr u32 LANGUAGE_TRADITIONAL_CHINESE = 6, LANGUAGE_SIMPLIFIED_CHINESE = 7;
     constexpr struct {
         SkinArt art;
         f32 offsetY;  // from the upper edge
@@ -188,9 +188,9 @@ void CLoginScreen::OnDraw(const FrameMsgDraw & draw) {
     const u32 textLanguage = static_cast<u32>(UiLanguageGetEffective(UI_LANGUAGE_TEXT)),
               systemLanguage = OsGetUserLanguage();
     const auto IsInUse = [&](u32 language) { return textLanguage == language || systemLanguage == language; };
-    const auto & [art, offsetY] = LOGOS[IsInUse(TRADITIONAL_CHINESE)  ? LOGO_TRADITIONAL_CHINESE
-                                        : IsInUse(SIMPLIFIED_CHINESE) ? LOGO_SIMPLIFIED_CHINESE
-                                                                      : LOGO_DEFAULT];
+    const auto & [art, offsetY] = LOGOS[IsInUse(LANGUAGE_TRADITIONAL_CHINESE)  ? LOGO_TRADITIONAL_CHINESE
+                                        : IsInUse(LANGUAGE_SIMPLIFIED_CHINESE) ? LOGO_SIMPLIFIED_CHINESE
+                                                                               : LOGO_DEFAULT];
     const f32 width = static_cast<f32>(art.dims.x), height = static_cast<f32>(art.dims.y);
     const f32 left = (draw.size.x - width) / 2, bottom = draw.size.y - height + offsetY;
     UiArtDraw(Id(), {left, bottom, left + width, bottom + height}, art, FRAME_LAYER_BACKGROUND);
@@ -198,7 +198,7 @@ void CLoginScreen::OnDraw(const FrameMsgDraw & draw) {
 
 void CLoginScreen::UpdateAgeRating() {
     constexpr TextId TEXT_RATING{73187};
-    const bool isRatingRequired = GetRegion() == TERRITORY_KOREA;
+    const bool isRatingRequired = GetCurrentTerritory() == TERRITORY_KOREA;
     if (isRatingRequired == (Child(CHILD_RATING) != FRAME_NONE)) return;
     if (!isRatingRequired) {
         for (const u32 child : {CHILD_RATING, CHILD_RATING_REASON, CHILD_RATING_TEXT}) DestroyChild(child);
@@ -216,7 +216,7 @@ void CLoginScreen::OnAppEvent(const FrameMsgAppEvent & msg) {
     // The login dialog shows the result, so it replaces a dialog for further input.
     if (msg.code == GC_EVENT_LOGIN &&
         (Child(CHILD_STEPS + STEP_CHOOSE_ACCOUNT) || Child(CHILD_STEPS + STEP_SECURITY_CODE)))
-        BackToLogin();
+        ReturnToLogin();
     if (msg.code == GC_EVENT_ACCOUNT_CREATED) {
         const auto & created = *static_cast<const GcAccountCreated *>(msg.data);
         if (created.result == NET_SUCCESS) ActDlgLoginSetAccount(GetLoginDialog(), created.accountName);
@@ -233,7 +233,7 @@ void CLoginScreen::OpenStep(Step step, FrameParam param) {
     FrameShow(GetLoginDialog(), false);
     FrameShow(Child(CHILD_MOTD), step == STEP_MAIL_PROBLEM || step == STEP_CHANGE_MAIL);
     m_stepDialog = FrameCreate(Id(), 0, CHILD_STEPS + step, STEPS[step].proc, param, STEPS[step].name);
-    if (!m_stepDialog) return BackToLogin();
+    if (!m_stepDialog) return ReturnToLogin();
     FrameSubclass(m_stepDialog, UiCtlDlgProc);
     FrameSetForm(Id(), u"ActFrLogin");
 }
@@ -263,7 +263,7 @@ void CLoginScreen::OnLoggedIn(const ActLoginDone & done) {
 
 void CLoginScreen::OnMailSent() {
     constexpr TextId TEXT_MAIL_SENT{338};
-    BackToLogin();
+    ReturnToLogin();
     UiMessageCreate(Id(), CHILD_MAIL_SENT, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE,
                     TextEncode(TEXT_MAIL_SENT, {{TEXT_STR1, m_loginReply.accountName},
                                                 {TEXT_NUM1, StrLen(m_loginReply.accountName)}}));

@@ -85,10 +85,10 @@ private:
     enum ChildCode : u32 {
         CHILD_TITLE,
         CHILD_ADDRESS,
-        CHILD_REPEATED,
+        CHILD_REPEATED_ADDRESS,
         CHILD_PASSWORD,
         CHILD_ADDRESS_LABEL,
-        CHILD_REPEATED_LABEL,
+        CHILD_REPEATED_ADDRESS_LABEL,
         CHILD_PASSWORD_LABEL,
         CHILD_SUBMIT,
         CHILD_CANCEL,
@@ -96,7 +96,8 @@ private:
     void OnCreate(FrameParam) override;
 
     bool IsComplete() const {
-        return CtlEditGetTextLength(Child(CHILD_ADDRESS)) && CtlEditGetTextLength(Child(CHILD_REPEATED)) &&
+        return CtlEditGetTextLength(Child(CHILD_ADDRESS)) &&
+               CtlEditGetTextLength(Child(CHILD_REPEATED_ADDRESS)) &&
                CtlEditGetTextLength(Child(CHILD_PASSWORD));
     }
     void UpdateSubmitButton() { FrameEnable(Child(CHILD_SUBMIT), IsComplete()); }
@@ -131,18 +132,18 @@ void CChangeMail::OnCreate(FrameParam) {
         {.code = CHILD_TITLE, .name = u"TxtTitle", .proc = CtlTextProc, .param = title},
         {CHILD_ADDRESS_LABEL, u"TxtEmail1", CtlTextProc, TextId{312}},
         {CHILD_ADDRESS, u"EditEmail1", UiCtlEditProc, {}, EDIT_STYLES},
-        {CHILD_REPEATED_LABEL, u"TxtEmail2", CtlTextProc, TextId{313}},
-        {CHILD_REPEATED, u"EditEmail2", UiCtlEditProc, {}, EDIT_STYLES},
+        {CHILD_REPEATED_ADDRESS_LABEL, u"TxtEmail2", CtlTextProc, TextId{313}},
+        {CHILD_REPEATED_ADDRESS, u"EditEmail2", UiCtlEditProc, {}, EDIT_STYLES},
         {CHILD_PASSWORD_LABEL, u"TxtPass", CtlTextProc, TextId{172}},
         {CHILD_PASSWORD, u"EditPass", UiCtlEditProc, {}, CTL_EDIT_STYLE_PASSWORD},
         {CHILD_SUBMIT, u"BtnSubmit", UiCtlBtnProc, TextId{33}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
         {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
     };
     if (!CreateChildren(children, u"ActCtlChangeEmail")) return;
-    for (const u32 label : {CHILD_ADDRESS_LABEL, CHILD_REPEATED_LABEL, CHILD_PASSWORD_LABEL})
+    for (const u32 label : {CHILD_ADDRESS_LABEL, CHILD_REPEATED_ADDRESS_LABEL, CHILD_PASSWORD_LABEL})
         CtlTextSetColor(Child(label), UI_CREAM);
     CtlEditSetMaxChars(Child(CHILD_ADDRESS), ACCOUNT_NAME_CHARS);
-    CtlEditSetMaxChars(Child(CHILD_REPEATED), ACCOUNT_NAME_CHARS);
+    CtlEditSetMaxChars(Child(CHILD_REPEATED_ADDRESS), ACCOUNT_NAME_CHARS);
     CtlEditSetMaxChars(Child(CHILD_PASSWORD), ACT_PASSWORD_CHARS);
     HandleChild(CHILD_SUBMIT, &CChangeMail::Submit);
     HandleChild(CHILD_CANCEL, &CChangeMail::Cancel);
@@ -155,9 +156,10 @@ void CChangeMail::Submit() {
     char16_t address[ACCOUNT_NAME_CHARS], repeatedAddress[ACCOUNT_NAME_CHARS],
         currentAddress[ACCOUNT_NAME_CHARS], normalized[ACCOUNT_NAME_CHARS];
     CtlEditGetText(Child(CHILD_ADDRESS), address, ArrayLength(address));
-    CtlEditGetText(Child(CHILD_REPEATED), repeatedAddress, ArrayLength(repeatedAddress));
+    CtlEditGetText(Child(CHILD_REPEATED_ADDRESS), repeatedAddress, ArrayLength(repeatedAddress));
     GcGetAccountName(currentAddress, ArrayLength(currentAddress));
-    if (GmValidateEmail(normalized, address, ArrayLength(normalized), 0))
+    const u32 addressError = GmValidateEmail(normalized, address, ArrayLength(normalized), 0);
+    if (addressError)
         return ShowText(
             TextEncode(TEXT_INVALID_ADDRESS, {{TEXT_STR1, address}, {TEXT_NUM1, StrLen(address)}}));
     if (!StrCmp(address, currentAddress)) return ShowText(TextEncode(TEXT_UNCHANGED));

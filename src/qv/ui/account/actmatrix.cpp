@@ -23,7 +23,7 @@ constexpr SkinArt CELL_BORDER = SkinStretched(282827, {32, 32});
 
 // --- card: the labels and the requested cells
 
-class CCard final : public UiCtlInstance {
+class CMatrixCard final : public UiCtlInstance {
 private:
     static constexpr u32 REQUESTED_CELLS = 3;
 
@@ -114,7 +114,7 @@ private:
 
 // --- dialog
 
-class CMatrix final : public UiCtlLayoutPanelOn<UiRequestWindow> {
+class CMatrixDialog final : public UiCtlLayoutPanelOn<UiRequestWindow> {
 private:
     enum ChildCode : u32 {
         CHILD_TEXT,
@@ -159,10 +159,10 @@ private:
 
 }  // namespace
 
-void CMatrix::OnCreate(FrameParam cells) {
+void CMatrixDialog::OnCreate(FrameParam cells) {
     const UiChild children[] = {
         {CHILD_TEXT, nullptr, CtlTextProc, TextId{58760}},
-        {.code = CHILD_CARD, .proc = UiCtlInstanceProc<CCard>, .param = cells},
+        {.code = CHILD_CARD, .proc = UiCtlInstanceProc<CMatrixCard>, .param = cells},
         {CHILD_KEYPAD, nullptr, UiCtlInstanceProc<CKeypad>},
         {CHILD_ANSWER_LABEL, nullptr, UiCtlSmallLabelProc, TextId{58761}, CTLTEXT_STYLE_MIDDLE},
         {CHILD_ANSWER, nullptr, UiCtlEditProc, {}, CTL_EDIT_STYLE_PASSWORD},
@@ -170,10 +170,10 @@ void CMatrix::OnCreate(FrameParam cells) {
         {CHILD_CANCEL, nullptr, UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
     };
     if (!CreateChildren(children)) return;
-    HandleChild(CHILD_KEYPAD, &CMatrix::AddDigit);
-    HandleChild<KeypadClear>(CHILD_KEYPAD, &CMatrix::ClearAnswer);
-    HandleChild(CHILD_SEND, &CMatrix::SendAnswer);
-    HandleChild(CHILD_CANCEL, &CMatrix::Cancel);
+    HandleChild(CHILD_KEYPAD, &CMatrixDialog::AddDigit);
+    HandleChild<KeypadClear>(CHILD_KEYPAD, &CMatrixDialog::ClearAnswer);
+    HandleChild(CHILD_SEND, &CMatrixDialog::SendAnswer);
+    HandleChild(CHILD_CANCEL, &CMatrixDialog::Cancel);
     FrameSetTextStyle(Child(CHILD_TEXT), CONST_STYLE_HEADER_1);
     CtlEditSetReadOnly(Child(CHILD_ANSWER), true);
     FrameEnable(Child(CHILD_SEND), false);
@@ -199,4 +199,4 @@ void CMatrix::OnCreate(FrameParam cells) {
     m_layout.End();
 }
 
-void ActDlgMatrixProc(const FrameMsg & msg) { UiCtlInstanceProc<CMatrix>(msg); }
+void ActDlgMatrixProc(const FrameMsg & msg) { UiCtlInstanceProc<CMatrixDialog>(msg); }

@@ -38,9 +38,9 @@
 
 // --- target audience of announcements
 
-static constexpr u32 INVALID_AUDIENCE = ~0u;
+static constexpr u32 INVALID_AUDIENCE_FLAGS = ~0u;
 
-// Returns INVALID_AUDIENCE if the text contains an unknown flag.
+// Returns INVALID_AUDIENCE_FLAGS if the text contains an unknown flag.
 static u32 ParseAudienceFlags(const char16_t * text) {
     TArray<char16_t> token;
     u32 flags = 0;
@@ -48,7 +48,7 @@ static u32 ParseAudienceFlags(const char16_t * text) {
         const u32 flag = ConstAudienceParseFlag(token.Data());
         if (!flag) {
             LogMsgW(LOG_ERROR, u"Unknown flag token '%s' in MotD file", token.Data());
-            return INVALID_AUDIENCE;
+            return INVALID_AUDIENCE_FLAGS;
         }
         flags |= flag;
         token.Clear();
@@ -90,23 +90,24 @@ private:
              .param = announcement.body},
         };
         if (!CreateChildren(children)) return;
-        const bool isPlain = TextGetLanguage() == TEXT_CHINESE_TRADITIONAL;
-        FrameSetTextStyle(Child(CHILD_HEADER), isPlain ? CONST_STYLE_EMPHASIS : CONST_STYLE_HEADER_1);
-        CtlTextMlSetColor(Child(CHILD_HEADER), isPlain ? 0xFFFFFFFF : UI_OFF_WHITE);
+        constexpr u32 WHITE = 0xFFFFFFFF;
+        const bool usesPlainHeader = TextGetLanguage() == TEXT_CHINESE_TRADITIONAL;
+        FrameSetTextStyle(Child(CHILD_HEADER), usesPlainHeader ? CONST_STYLE_EMPHASIS : CONST_STYLE_HEADER_1);
+        CtlTextMlSetColor(Child(CHILD_HEADER), usesPlainHeader ? WHITE : UI_OFF_WHITE);
         CtlTextMlSetTextFlags(Child(CHILD_HEADER), GR_FONT_UNDERLINE | GR_FONT_SHADOW);
         FrameSetMouseFlags(Child(CHILD_HEADER), FRAME_MOUSE_LEFT, FRAME_MOUSE_NONE);
         for (const u32 child : {CHILD_HEADER, CHILD_ARROW}) FrameSetCursor(Child(child), FRAME_CURSOR_HAND);
         CtlBtnSetChecked(Child(CHILD_ARROW), announcement.isOpen);
-        HandleChild(CHILD_ARROW, &CAnnouncement::ShowBody);
-        HandleChild<ChildPressed>(CHILD_HEADER, &CAnnouncement::Toggle);
+        HandleChild(CHILD_ARROW, &CAnnouncement::OnArrowToggled);
+        HandleChild<ChildPressed>(CHILD_HEADER, &CAnnouncement::ClickArrow);
         HandleChild<TextDecoded>(CHILD_HEADER, &CAnnouncement::Relayout);
         HandleChild<TextDecoded>(CHILD_BODY, &CAnnouncement::Relayout);
         HandleChild(CHILD_BODY, &CAnnouncement::OpenLink);
     }
-    void Toggle() { CtlBtnClick(Child(CHILD_ARROW)); }
-    void ShowBody(const BtnChecked & open) {
+    void ClickArrow() { CtlBtnClick(Child(CHILD_ARROW)); }
+    void OnArrowToggled(const BtnChecked & arrow) {
         UiPlaySound(UI_SOUND_PRESS);
-        FrameShow(Child(CHILD_BODY), open.isChecked);
+        FrameShow(Child(CHILD_BODY), arrow.isChecked);
         Relayout();
     }
     void Relayout() { FrameRelayout(Id()); }
@@ -177,8 +178,8 @@ private:
         AddAnnouncement(TextEncode(header), TextEncode(TextId{header + 1}));
     }
     void AddFromFile(u32 playerFlags);
-    void AddYearlyEvents();
-    void AddWeeklyBonuses();
+    void AddActiveYearlyEvents();
+    void AddActiveWeeklyBonuses();
 
     u32 m_announcementCount = 0;
 };
@@ -194,8 +195,8 @@ void CMotd::RefreshAnnouncements() {
     CtlFrameListClear(CtlViewGetPage(Child(CHILD_LIST)));
     m_announcementCount = 0;
     AddFromFile(CONST_AUDIENCE_TERRITORY << territory | 1u << UiLanguageGetEffective(UI_LANGUAGE_TEXT));
-    AddYearlyEvents();
-    AddWeeklyBonuses();
+    AddActiveYearlyEvents();
+    AddActiveWeeklyBonuses();
     if (m_announcementCount) FrameFadeOpacity(Id(), 0, 1, FADE_SECONDS);
 }
 
@@ -209,7 +210,7 @@ void CMotd::AddFromFile(u32 playerFlags) {
         if (!StrCmpI(section, u"ChatFilter")) continue;  // words for the chat filter
         const u32 requiredFlags = ParseAudienceFlags(ProfileGetString(newsFile, section, u"exact", u""));
         const u32 alternativeFlags = ParseAudienceFlags(ProfileGetString(newsFile, section, u"partial", u""));
-        if (requiredFlags == INVALID_AUDIENCE || alternativeFlags == INVALID_AUDIENCE ||
+        if (requiredFlags == INVALID_AUDIENCE_FLAGS || alternativeFlags == INVALID_AUDIENCE_FLAGS ||
             (requiredFlags & playerFlags) != requiredFlags ||
             (alternativeFlags && !(alternativeFlags & playerFlags)))
             continue;
@@ -224,7 +225,7 @@ void CMotd::AddFromFile(u32 playerFlags) {
 
 // --- yearly events, in UTC
 
-void CMotd::AddYearlyEvents() {
+void CMotd::AddActiveYearlyEvents() {
     using namespace std::chrono;
     struct Moment {
         u8 month, day, hour;
@@ -254,7 +255,7 @@ void CMotd::AddYearlyEvents() {
             AddAnnouncement(event.header);
 }
 
-void CMotd::AddWeeklyBonuses() {
+void CMotd::AddActiveWeeklyBonuses() {
     static constexpr struct {
         u32 rotationId;
         TextId header;

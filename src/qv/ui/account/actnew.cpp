@@ -22,20 +22,20 @@
 
 void ActDecorProc(const FrameMsg & msg) {
     constexpr SkinArt IMAGES[] = {SkinStretched(2212000, {256, 256}), SkinStretched(2212001, {256, 256})};
-    constexpr u32 PLAIN = 0x30C8B48C, WARM = 0x38E0B070, COLD = 0x3090B0D0;
-    constexpr f32 MAX_SIDE = 190, MARGIN_RIGHT = 0;
+    constexpr u32 DEFAULT_COLOR = 0x30C8B48C, WARM_COLOR = 0x38E0B070, COLD_COLOR = 0x3090B0D0;
+    constexpr f32 MAX_IMAGE_SIZE = 190, MARGIN_RIGHT = 0;
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND_3)) {
         const Rect2f & pageRect = msg.Data<FrameMsgDraw>().clientRect;
-        const f32 imageSize = std::min({MAX_SIDE, pageRect.y1, pageRect.x1 - MARGIN_RIGHT}),
+        const f32 imageSize = std::min({MAX_IMAGE_SIZE, pageRect.y1, pageRect.x1 - MARGIN_RIGHT}),
                   right = pageRect.x1 - MARGIN_RIGHT;
         HGrModel imageModel = nullptr;
         UiArtDraw(msg.frame, {right - imageSize, pageRect.y1 - imageSize, right, pageRect.y1},
-                  IMAGES[msg.classFlags & ACT_DECOR_SECOND], FRAME_LAYER_BACKGROUND_3, UI_ART_COLORED,
+                  IMAGES[msg.classFlags & ACT_DECOR_SECOND_IMAGE], FRAME_LAYER_BACKGROUND_3, UI_ART_COLORED,
                   &imageModel);
         if (imageModel) {
-            GrModelSetColor(imageModel, msg.classFlags & ACT_DECOR_WARM   ? WARM
-                                        : msg.classFlags & ACT_DECOR_COLD ? COLD
-                                                                          : PLAIN);
+            GrModelSetColor(imageModel, msg.classFlags & ACT_DECOR_WARM   ? WARM_COLOR
+                                        : msg.classFlags & ACT_DECOR_COLD ? COLD_COLOR
+                                                                          : DEFAULT_COLOR);
             HandleClose(imageModel);
         }
     }
@@ -46,7 +46,7 @@ namespace {
 
 // A page with icons that show whether its rules are fulfilled. `Page` gives each derived class its own image list.
 template <class Page>
-class CPage : public UiCtlInstance {
+class CFormPage : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
     static void OnClassInit() { s_icons.Open(); }
@@ -68,7 +68,7 @@ private:
 
 // --- e-mail address and password
 
-class CEmail final : public CPage<CEmail> {
+class CEmailPage final : public CFormPage<CEmailPage> {
 public:
     void ReadCredentials(ActCredentials * credentials) const {
         CtlEditGetText(Child(CHILD_ADDRESS), credentials->account, ArrayLength(credentials->account));
@@ -81,25 +81,25 @@ private:
         CHILD_POLICY,
         CHILD_ADDRESS_LABEL,
         CHILD_ADDRESS,
-        CHILD_ADDRESS_2_LABEL,
-        CHILD_ADDRESS_2,
+        CHILD_REPEATED_ADDRESS_LABEL,
+        CHILD_REPEATED_ADDRESS,
         CHILD_PASSWORD_LABEL,
         CHILD_PASSWORD,
-        CHILD_PASSWORD_2_LABEL,
-        CHILD_PASSWORD_2,
+        CHILD_REPEATED_PASSWORD_LABEL,
+        CHILD_REPEATED_PASSWORD,
         CHILD_ICONS = 11,
         CHILD_ERRORS = 16,
     };
     enum Rule : u32 {  // one per field
         RULE_ADDRESS,
-        RULE_ADDRESS_2,
+        RULE_REPEATED_ADDRESS,
         RULE_PASSWORD,
-        RULE_PASSWORD_2,
+        RULE_REPEATED_PASSWORD,
         RULES,
     };
     static constexpr u32 MIN_PASSWORD_CHARS = 7;
-    static constexpr u32 FIELD_CHILDREN[RULES] = {CHILD_ADDRESS, CHILD_ADDRESS_2, CHILD_PASSWORD,
-                                                  CHILD_PASSWORD_2};
+    static constexpr u32 FIELD_CHILDREN[RULES] = {CHILD_ADDRESS, CHILD_REPEATED_ADDRESS, CHILD_PASSWORD,
+                                                  CHILD_REPEATED_PASSWORD};
 
     void OnCreate(FrameParam) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
@@ -108,7 +108,7 @@ private:
 
 }  // namespace
 
-void CEmail::OnCreate(FrameParam) {
+void CEmailPage::OnCreate(FrameParam) {
     constexpr u32 ADDRESS_STYLES = CTL_EDIT_STYLE_NO_WHITESPACE, PASSWORD_STYLES = CTL_EDIT_STYLE_PASSWORD,
                   LABEL_STYLES = CTLTEXT_STYLE_MIDDLE;
     constexpr TextId TEXT_PASSWORD_TOO_SHORT{297};
@@ -125,12 +125,12 @@ void CEmail::OnCreate(FrameParam) {
         {CHILD_EXPLAIN, u"EmailExplain", CtlTextProc, TextId{31429}},
         {CHILD_ADDRESS_LABEL, u"EmailText", UiCtlSmallLabelProc, TextId{55}, LABEL_STYLES},
         {CHILD_ADDRESS, u"EmailEdit", UiCtlEditProc, {}, ADDRESS_STYLES},
-        {CHILD_ADDRESS_2_LABEL, u"EmailVerifyText", UiCtlSmallLabelProc, TextId{56}, LABEL_STYLES},
-        {CHILD_ADDRESS_2, u"EmailVerifyEdit", UiCtlEditProc, {}, ADDRESS_STYLES},
+        {CHILD_REPEATED_ADDRESS_LABEL, u"EmailVerifyText", UiCtlSmallLabelProc, TextId{56}, LABEL_STYLES},
+        {CHILD_REPEATED_ADDRESS, u"EmailVerifyEdit", UiCtlEditProc, {}, ADDRESS_STYLES},
         {CHILD_PASSWORD_LABEL, u"PasswordText", UiCtlSmallLabelProc, TextId{172}, LABEL_STYLES},
         {CHILD_PASSWORD, u"PasswordEdit", UiCtlEditProc, {}, PASSWORD_STYLES},
-        {CHILD_PASSWORD_2_LABEL, u"PasswordVerifyText", UiCtlSmallLabelProc, TextId{57}, LABEL_STYLES},
-        {CHILD_PASSWORD_2, u"PasswordVerifyEdit", UiCtlEditProc, {}, PASSWORD_STYLES},
+        {CHILD_REPEATED_PASSWORD_LABEL, u"PasswordVerifyText", UiCtlSmallLabelProc, TextId{57}, LABEL_STYLES},
+        {CHILD_REPEATED_PASSWORD, u"PasswordVerifyEdit", UiCtlEditProc, {}, PASSWORD_STYLES},
     };
     if (!CreateChildren(CHILDREN)) return;
     for (u32 rule = 0; rule < RULES; ++rule) {
@@ -146,7 +146,7 @@ void CEmail::OnCreate(FrameParam) {
     FrameSubclass(Id(), ActDecorProc, ACT_DECOR_WARM);
 }
 
-void CEmail::OnNotify(const FrameNotifyMsg & notify) {
+void CEmailPage::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.childCode >= CHILD_ERRORS) {
         if (notify.Is<ChildPressed>()) FrameSetFocus(Child(FIELD_CHILDREN[notify.childCode - CHILD_ERRORS]));
         return;
@@ -156,7 +156,7 @@ void CEmail::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.Is<EditEnter>()) Forward(notify);
 }
 
-void CEmail::UpdateRuleIcons() {
+void CEmailPage::UpdateRuleIcons() {
     struct Input {
         char16_t text[RULES][ACT_PASSWORD_CHARS];
         ~Input() { MemWipe(this, sizeof *this); }
@@ -164,27 +164,27 @@ void CEmail::UpdateRuleIcons() {
     char16_t normalized[ACCOUNT_NAME_CHARS];
     for (u32 i = 0; i < RULES; ++i)
         CtlEditGetText(Child(FIELD_CHILDREN[i]), input.text[i], ArrayLength(input.text[i]));
-    const auto IsSame = [&](u32 a, u32 b) { return !StrCmp(input.text[a], input.text[b]); };
+    const auto HasSameText = [&](u32 a, u32 b) { return !StrCmp(input.text[a], input.text[b]); };
     const bool isAddressValid =
         !GmValidateEmail(normalized, input.text[RULE_ADDRESS], ArrayLength(normalized), 0);
     const bool isPasswordValid = StrLen(input.text[RULE_PASSWORD]) >= MIN_PASSWORD_CHARS;
-    const bool isFulfilled[RULES] = {isAddressValid, isAddressValid && IsSame(RULE_ADDRESS, RULE_ADDRESS_2),
-                                     isPasswordValid,
-                                     isPasswordValid && IsSame(RULE_PASSWORD, RULE_PASSWORD_2)};
+    const bool isFulfilled[RULES] = {
+        isAddressValid, isAddressValid && HasSameText(RULE_ADDRESS, RULE_REPEATED_ADDRESS), isPasswordValid,
+        isPasswordValid && HasSameText(RULE_PASSWORD, RULE_REPEATED_PASSWORD)};
     for (u32 i = 0; i < RULES; ++i) SetRuleIcon(CHILD_ICONS + i, isFulfilled[i]);
     Notify(FormChanged{std::count(isFulfilled, isFulfilled + RULES, true) == RULES});
 }
 
-void ActEmailProc(const FrameMsg & msg) { UiCtlInstanceProc<CEmail>(msg); }
-void ActEmailRead(FrameId page, ActCredentials * credentials) {
-    CtlCall(page, &CEmail::ReadCredentials, credentials);
+void ActEmailProc(const FrameMsg & msg) { UiCtlInstanceProc<CEmailPage>(msg); }
+void ActEmailReadCredentials(FrameId page, ActCredentials * credentials) {
+    CtlCall(page, &CEmailPage::ReadCredentials, credentials);
 }
 
 // --- postal address
 
 namespace {
 
-class CAddress final : public CPage<CAddress> {
+class CAddressPage final : public CFormPage<CAddressPage> {
 public:
     void ReadAddress(GcAddress * address) const;
     void ShowAddress(GcAddress address);
@@ -200,12 +200,12 @@ private:
         CHILD_EDITS = CHILD_LABELS + 10,
     };
     struct Field {
-        const char16_t * label;
-        const char16_t * edit;
+        const char16_t * labelName;
+        const char16_t * editName;
         TextId text;
         bool isRequired;
         u32 maxChars;
-        char16_t * (*getText)(GcAddress & address);
+        char16_t * (*getMember)(GcAddress & address);
     };
     static const Field FIELDS[6];
     enum FieldIndex : u32 {
@@ -215,9 +215,9 @@ private:
 
     void OnCreate(FrameParam) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
-    static constexpr bool CHANGED = true, UNCHANGED = false;  // by the player
-    void UpdateCompleteness(bool isChanged);
-    uptr GetCountry() const {
+    static constexpr bool CHANGED_BY_PLAYER = true, SHOWN_BY_PROGRAM = false;
+    void UpdateCompleteness(bool isChangedByPlayer);
+    uptr GetSelectedCountry() const {
         const u32 selectedIndex = CtlDropListGetSelection(Child(CHILD_COUNTRY));
         return selectedIndex == CTLDROPLIST_NONE
                    ? UI_NO_COUNTRY
@@ -227,7 +227,7 @@ private:
 
 #define FIELD(name)                                                                                          \
     sizeof GcAddress::name / sizeof(char16_t), [](GcAddress & address) -> char16_t * { return address.name; }
-const CAddress::Field CAddress::FIELDS[] = {
+const CAddressPage::Field CAddressPage::FIELDS[] = {
     {u"NameFirstText", u"NameFirstEdit", TextId{45}, true, FIELD(firstName)},
     {u"NameLastText", u"NameLastEdit", TextId{46}, true, FIELD(lastName)},
     {u"Address1Text", u"Address1Edit", TextId{47}, false, FIELD(line1)},
@@ -239,7 +239,7 @@ const CAddress::Field CAddress::FIELDS[] = {
 
 }  // namespace
 
-void CAddress::OnCreate(FrameParam) {
+void CAddressPage::OnCreate(FrameParam) {
     constexpr f32 LIST_HEIGHT = 160;
     constexpr u32 LABEL_STYLES = CTLTEXT_STYLE_MIDDLE;
     constexpr UiChild CHILDREN[] = {
@@ -251,9 +251,9 @@ void CAddress::OnCreate(FrameParam) {
     for (u32 i = 0; i < ArrayLength(FIELDS); ++i) {
         const Field & field = FIELDS[i];
         FrameCreate(Id(), LABEL_STYLES, CHILD_LABELS + i, UiCtlSmallLabelProc, TextEncode(field.text),
-                    field.label);
-        const FrameId edit =
-            FrameCreate(Id(), CTL_EDIT_STYLE_ENABLE_IME, CHILD_EDITS + i, UiCtlEditProc, nullptr, field.edit);
+                    field.labelName);
+        const FrameId edit = FrameCreate(Id(), CTL_EDIT_STYLE_ENABLE_IME, CHILD_EDITS + i, UiCtlEditProc,
+                                         nullptr, field.editName);
         CtlEditSetMaxChars(edit, field.maxChars);
     }
     const FrameId list =
@@ -263,39 +263,40 @@ void CAddress::OnCreate(FrameParam) {
     AddRuleIcon(CHILD_ICON, u"ErrorAddressImg");
     EnableClicks(CHILD_ERROR);
     FrameSetForm(Id(), u"ActCrAddress");
-    FrameSubclass(Id(), ActDecorProc, ACT_DECOR_SECOND | ACT_DECOR_WARM);
+    FrameSubclass(Id(), ActDecorProc, ACT_DECOR_SECOND_IMAGE | ACT_DECOR_WARM);
 }
 
-void CAddress::OnNotify(const FrameNotifyMsg & notify) {
+void CAddressPage::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.childCode == CHILD_ERROR && notify.Is<ChildPressed>()) FrameSetFocus(Child(CHILD_EDITS));
-    if (notify.childCode == CHILD_COUNTRY && notify.Is<ListSelected>()) UpdateCompleteness(CHANGED);
+    if (notify.childCode == CHILD_COUNTRY && notify.Is<ListSelected>()) UpdateCompleteness(CHANGED_BY_PLAYER);
     if (notify.childCode < CHILD_EDITS) return;
-    if (notify.Is<EditChanged>()) UpdateCompleteness(CHANGED);
+    if (notify.Is<EditChanged>()) UpdateCompleteness(CHANGED_BY_PLAYER);
     if (notify.Is<EditEnter>()) Forward(notify);
 }
 
-void CAddress::UpdateCompleteness(bool isChanged) {
+void CAddressPage::UpdateCompleteness(bool isChangedByPlayer) {
     const auto HasText = [&](u32 field) { return CtlEditGetTextLength(Child(CHILD_EDITS + field)) != 0; };
-    bool isComplete = GetCountry() != UI_NO_COUNTRY && (HasText(FIELD_LINE_1) || HasText(FIELD_LINE_2));
+    bool isComplete =
+        GetSelectedCountry() != UI_NO_COUNTRY && (HasText(FIELD_LINE_1) || HasText(FIELD_LINE_2));
     for (u32 i = 0; i < ArrayLength(FIELDS); ++i)
         isComplete = isComplete && (HasText(i) || !FIELDS[i].isRequired);
     SetRuleIcon(CHILD_ICON, isComplete);
-    Notify(FormChanged{isComplete && isChanged});
+    Notify(FormChanged{isComplete && isChangedByPlayer});
 }
 
-void CAddress::ReadAddress(GcAddress * address) const {
+void CAddressPage::ReadAddress(GcAddress * address) const {
     *address = {};
     for (u32 i = 0; i < ArrayLength(FIELDS); ++i)
-        CtlEditGetText(Child(CHILD_EDITS + i), FIELDS[i].getText(*address), FIELDS[i].maxChars);
-    if (GetCountry() != UI_NO_COUNTRY)
-        StrCopy(address->country, ConstCountryGetCode(static_cast<u32>(GetCountry())),
+        CtlEditGetText(Child(CHILD_EDITS + i), FIELDS[i].getMember(*address), FIELDS[i].maxChars);
+    if (GetSelectedCountry() != UI_NO_COUNTRY)
+        StrCopy(address->country, ConstCountryGetCode(static_cast<u32>(GetSelectedCountry())),
                 ArrayLength(address->country));
 }
 
-void CAddress::ShowAddress(GcAddress address) {
+void CAddressPage::ShowAddress(GcAddress address) {
     const FrameId list = Child(CHILD_COUNTRY);
     for (u32 i = 0; i < ArrayLength(FIELDS); ++i)
-        CtlEditSetText(Child(CHILD_EDITS + i), FIELDS[i].getText(address));
+        CtlEditSetText(Child(CHILD_EDITS + i), FIELDS[i].getMember(address));
     for (u32 i = 0; i < CtlDropListGetCount(list); ++i) {
         const uptr country = CtlDropListGetItemData(list, i);
         if (country == UI_NO_COUNTRY ||
@@ -304,13 +305,13 @@ void CAddress::ShowAddress(GcAddress address) {
         CtlDropListSetSelection(list, i);
         break;
     }
-    UpdateCompleteness(UNCHANGED);
+    UpdateCompleteness(SHOWN_BY_PROGRAM);
 }
 
-void ActAddressProc(const FrameMsg & msg) { UiCtlInstanceProc<CAddress>(msg); }
-void ActAddressRead(FrameId page, GcAddress * address) { CtlCall(page, &CAddress::ReadAddress, address); }
+void ActAddressProc(const FrameMsg & msg) { UiCtlInstanceProc<CAddressPage>(msg); }
+void ActAddressRead(FrameId page, GcAddress * address) { CtlCall(page, &CAddressPage::ReadAddress, address); }
 void ActAddressShow(FrameId page, const GcAddress & address) {
-    CtlCall(page, &CAddress::ShowAddress, address);
+    CtlCall(page, &CAddressPage::ShowAddress, address);
 }
 
 // --- wizard
@@ -363,15 +364,15 @@ private:
 
 void CAccountCreate::OnCreate(FrameParam) {
     using Child = ActWizardChild;
-    constexpr u32 ON_ADDRESS = 1 << PAGE_ADDRESS, ON_EMAIL = 1 << PAGE_EMAIL;
+    constexpr u32 ADDRESS_PAGE_BIT = 1 << PAGE_ADDRESS, EMAIL_PAGE_BIT = 1 << PAGE_EMAIL;
     static constexpr Child CHILDREN[] = {
-        {{CHILD_ADDRESS, u"Address", ActAddressProc}, ON_ADDRESS, Child::FORM},
-        {{CHILD_EMAIL, u"Email", ActEmailProc}, ON_EMAIL, Child::FORM},
+        {{CHILD_ADDRESS, u"Address", ActAddressProc}, ADDRESS_PAGE_BIT, Child::FORM},
+        {{CHILD_EMAIL, u"Email", ActEmailProc}, EMAIL_PAGE_BIT, Child::FORM},
         {{CHILD_CREATE, u"BtnCreate", UiCtlBtnProc, TextId{447}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
-         ON_EMAIL,
-         Child::NEEDS_NEXT},
-        {{CHILD_NEXT, u"BtnNext", StoreNextBtnProc}, ON_ADDRESS, Child::NEEDS_NEXT},
-        {{CHILD_BACK, u"BtnPrev", StoreBackBtnProc}, ON_ADDRESS | ON_EMAIL},
+         EMAIL_PAGE_BIT,
+         Child::NEEDS_NEXT_PAGE},
+        {{CHILD_NEXT, u"BtnNext", StoreNextBtnProc}, ADDRESS_PAGE_BIT, Child::NEEDS_NEXT_PAGE},
+        {{CHILD_BACK, u"BtnPrev", StoreBackBtnProc}, ADDRESS_PAGE_BIT | EMAIL_PAGE_BIT},
     };
     static constexpr ActWizardPage PAGE_ROWS[PAGES] = {
         {TextId{75}, u"ActCreate-Base"}, {TextId{76}, u"ActCreate-Base"}, {TextId{76}, u"ActCreate-Base"}};
@@ -387,7 +388,7 @@ void CAccountCreate::OnCreate(FrameParam) {
 
 void CAccountCreate::CreateAccount() {
     ActCredentials credentials;
-    ActEmailRead(Child(CHILD_EMAIL), &credentials);
+    ActEmailReadCredentials(Child(CHILD_EMAIL), &credentials);
     WaitForAnswer(GC_EVENT_ACCOUNT_CREATED, GC_REQUEST_CREATE_ACCOUNT);
     GcCreateAccount(credentials.account, credentials.password);
 }

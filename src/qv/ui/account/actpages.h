@@ -6,7 +6,7 @@
 
 // The e-mail address and the password of a new account, each typed twice.
 void ActEmailProc(const FrameMsg & msg);  // no createParam
-void ActEmailRead(FrameId page, ActCredentials * credentials);
+void ActEmailReadCredentials(FrameId page, ActCredentials * credentials);
 
 // The owner's postal address.
 void ActAddressProc(const FrameMsg & msg);  // no createParam
@@ -18,7 +18,7 @@ void ActContentProc(const FrameMsg & msg);    // no createParam. Notifies: Store
 void ActCampaignsProc(const FrameMsg & msg);  // its campaigns with their emblems; hidden if there are none
 
 // Subclasses a page: draws an ornament in its background. Class flags:
-constexpr u32 ACT_DECOR_SECOND = 0x1;  // the second image instead of the first
-constexpr u32 ACT_DECOR_WARM = 0x4;    // a warm tint
-constexpr u32 ACT_DECOR_COLD = 0x8;    // a cold tint
+constexpr u32 ACT_DECOR_SECOND_IMAGE = 0x1;  // the second image instead of the first
+constexpr u32 ACT_DECOR_WARM = 0x4;          // a warm tint
+constexpr u32 ACT_DECOR_COLD = 0x8;          // a cold tint
 void ActDecorProc(const FrameMsg & msg);

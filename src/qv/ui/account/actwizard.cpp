@@ -20,7 +20,7 @@ void ActWizard::ShowCurrentPage() {
     const ActWizardChild * activeForm = nullptr;
     for (const ActWizardChild & entry : m_children) {
         const auto & [code, name, proc, text, styles, classFlags, param] = entry.child;
-        const bool isShown = entry.pages >> page & 1;
+        const bool isShown = entry.pageMask >> page & 1;
         if (isShown && !Child(code)) {
             const FrameId newChild =
                 FrameCreate(Id(), styles, code, proc, text == TEXT_EMPTY ? param : TextEncode(text), name);
@@ -41,7 +41,7 @@ void ActWizard::ShowCurrentPage() {
 void ActWizard::UpdateNextButtons() {
     const bool hasNext = m_navigation.GetNext() != UiInterfaceState::NONE;
     for (const ActWizardChild & entry : m_children)
-        if (entry.role == ActWizardChild::NEEDS_NEXT && Child(entry.child.code))
+        if (entry.role == ActWizardChild::NEEDS_NEXT_PAGE && Child(entry.child.code))
             FrameEnable(Child(entry.child.code), hasNext);
 }
 

@@ -2,7 +2,7 @@
 //
 //     constexpr ActWizardChild CHILDREN[] = {
 //         {{CHILD_ADDRESS, u"Address", ActAddressProc}, 1 << PAGE_ADDRESS},
-//         {{CHILD_NEXT, u"BtnNext", StoreNextBtnProc}, 1 << PAGE_ADDRESS, ActWizardChild::NEEDS_NEXT},
+//         {{CHILD_NEXT, u"BtnNext", StoreNextBtnProc}, 1 << PAGE_ADDRESS, ActWizardChild::NEEDS_NEXT_PAGE},
 //     };
 //
 // A child is created when its first page is shown, and is only hidden afterwards, so that it keeps the player's
@@ -15,11 +15,11 @@
 struct ActWizardChild {
     enum Role : u32 {
         PLAIN,
-        NEEDS_NEXT,  // enabled while there is a next page
-        FORM,        // with a window frame and the keyboard focus
+        NEEDS_NEXT_PAGE,  // enabled while there is a next page
+        FORM,             // with a window frame and the keyboard focus
     };
     UiChild child;
-    u32 pages;  // bit n = page n
+    u32 pageMask;  // bit n = page n
     Role role = PLAIN;
 };
 struct ActWizardPage {

@@ -1,8 +1,8 @@
-// uicharmodel.h - common functions for character figures that screens and windows show outside of the world: their
+// uicharmodel.h - common functions for character models that screens and windows show outside of the world: their
 // light, their weapons, and the matching stance.
 //
-// All figures share the lights. Add a reference while you show figures, and assign the light zone to their models in
-// each frame.
+// All of them share the lights. Add a reference while you show models, and assign the light zone to them in each
+// frame.
 #pragma once
 #include "qv/composite/cps.h"
 

@@ -38,7 +38,7 @@ private:
     }
     void ShowSummary();
     // Appends the character's sex, which changes the grammar in some languages. text = null: hides the line.
-    void SetLine(u32 child, const CodedChar * text) {
+    void SetLineText(u32 child, const CodedChar * text) {
         const bool isFemale = CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, m_summary.appearance) != 0;
         FrameShow(Child(child), text != nullptr);
         CtlTextSetCodedText(Child(child),
@@ -74,9 +74,9 @@ void CCharInfo::ShowCharacter(const char16_t * name) {
     m_summary = {};
     m_hasSummary = isFound && CharSummaryRead(character.summaryBytes, character.summary, &m_summary);
     for (const u32 code : {CHILD_PROFESSIONS, CHILD_KIND, CHILD_CHAPTER, CHILD_LEVEL, CHILD_LOCATION})
-        SetLine(code, nullptr);
+        SetLineText(code, nullptr);
     CtlTextSetText(Child(CHILD_NAME), isFound ? character.name : u"");
-    SetLine(CHILD_NO_SUMMARY, m_hasSummary ? nullptr : TextEncode(TEXT_NO_SUMMARY));
+    SetLineText(CHILD_NO_SUMMARY, m_hasSummary ? nullptr : TextEncode(TEXT_NO_SUMMARY));
     if (m_hasSummary) ShowSummary();
 }
 
@@ -88,21 +88,23 @@ void CCharInfo::ShowSummary() {
     const auto encodeProfession = [](u32 profession) {
         return TextEncode(ConstCharGetProfessionName(profession));
     };
-    SetLine(CHILD_PROFESSIONS,
-            !primaryProfession ? TextEncode(TEXT_UNKNOWN)
-            : summary.secondaryProfession
-                ? TextEncode(TEXT_TWO_PROFESSIONS, {{TEXT_CODED1, encodeProfession(primaryProfession)},
-                                                    {TEXT_CODED2, encodeProfession(summary.secondaryProfession)}})
-                : encodeProfession(primaryProfession));
-    SetLine(CHILD_KIND, TextEncode(summary.isPvp ? TEXT_PVP : TEXT_PVE));
+    SetLineText(
+        CHILD_PROFESSIONS,
+        !primaryProfession ? TextEncode(TEXT_UNKNOWN)
+        : summary.secondaryProfession
+            ? TextEncode(TEXT_TWO_PROFESSIONS, {{TEXT_CODED1, encodeProfession(primaryProfession)},
+                                                {TEXT_CODED2, encodeProfession(summary.secondaryProfession)}})
+            : encodeProfession(primaryProfession));
+    SetLineText(CHILD_KIND, TextEncode(summary.isPvp ? TEXT_PVP : TEXT_PVE));
     if (!summary.isPvp && summary.chapter && summary.chapter < CHAPTERS)
-        SetLine(CHILD_CHAPTER, TextEncode(ConstChapterGetLabel(summary.chapter)));
-    if (summary.level) SetLine(CHILD_LEVEL, TextEncode(TEXT_LEVEL, {{TEXT_NUM1, summary.level}}));
-    const TextId location = summary.HasHall()                       ? TEXT_GUILD_HALL
-                            : summary.lastMap && summary.lastMap < MISSIONS ? ConstMissionGet(summary.lastMap).nameText
-                                                                    : TEXT_NONE;
+        SetLineText(CHILD_CHAPTER, TextEncode(ConstChapterGetLabel(summary.chapter)));
+    if (summary.level) SetLineText(CHILD_LEVEL, TextEncode(TEXT_LEVEL, {{TEXT_NUM1, summary.level}}));
+    const TextId location = summary.HasHall() ? TEXT_GUILD_HALL
+                            : summary.lastMap && summary.lastMap < MISSIONS
+                                ? ConstMissionGet(summary.lastMap).nameText
+                                : TEXT_NONE;
     if (location != TEXT_NONE)
-        SetLine(CHILD_LOCATION, TextEncode(TEXT_LAST_SEEN, {{TEXT_CODED1, TextEncode(location)}}));
+        SetLineText(CHILD_LOCATION, TextEncode(TEXT_LAST_SEEN, {{TEXT_CODED1, TextEncode(location)}}));
 }
 
 }  // namespace

@@ -133,14 +133,14 @@ f32 UiCharPreviewModel::GetHeight() const {
 }
 
 UiHeightRange UiCharPreviewModel::GetHeights() const {
-    constexpr u32 MIN_HEIGHT = static_cast<u32>(-8), MAX_HEIGHT = 7;
+    constexpr u32 MIN_HEIGHT_STEP = static_cast<u32>(-8), MAX_HEIGHT_STEP = 7;
     const u32 appearanceWithoutHeight =
         m_appearance & ~CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ~0u);
-    const auto getBodyScale = [&](u32 height) {
+    const auto getBodyScale = [&](u32 heightStep) {
         return CpsGetBodyScale(appearanceWithoutHeight |
-                               CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, height));
+                               CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, heightStep));
     };
     const f32 currentHeight = GetHeight(), unscaledHeight = currentHeight / CpsGetBodyScale(m_appearance);
-    return {currentHeight, getBodyScale(MIN_HEIGHT) * unscaledHeight,
-            getBodyScale(MAX_HEIGHT) * unscaledHeight};
+    return {currentHeight, getBodyScale(MIN_HEIGHT_STEP) * unscaledHeight,
+            getBodyScale(MAX_HEIGHT_STEP) * unscaledHeight};
 }

@@ -2,7 +2,7 @@
 // creation.
 //
 // The screens share it by shared pointers. It plays an idle animation, which may start at a random time, so that
-// several figures do not move in sync, and which continues when the appearance changes.
+// several characters do not move in sync, and which continues when the appearance changes.
 //
 //     auto model = std::make_shared<UiCharPreviewModel>();
 //     model->SetAppearance(summary.appearance);

@@ -21,59 +21,59 @@ enum Feature : u32 {
     FEATURE_ANY_CAMPAIGN = 27,
 };
 
-struct Limit {  // excludes accounts that have this many of a feature
+struct FeatureLimit {  // excludes accounts that have this many of a feature
     u32 feature = 0;
     u32 count = 1;
 };
-struct Rule {  // the account must own, or not own, any of the bits of each mask
+struct OfferRule {  // the account must own, or not own, any of the bits of each mask
     u32 product;
-    u64 ownedAccess = 0;
-    u64 ownedAccess2 = 0;
+    u64 requiredAccess = 0;
+    u64 requiredAccess2 = 0;
     u64 missingAccess = 0;
     u64 missingAccess2 = 0;
     u32 requiredFeature = 0;
-    Limit limits[4] = {};
+    FeatureLimit limits[4] = {};
 };
 
 constexpr u64 ANY_CAMPAIGN = 0x7;  // of the first three
-constexpr Rule RULES[] = {
+constexpr OfferRule OFFER_RULES[] = {
     {.product = 31, .missingAccess = 0x1, .missingAccess2 = STORE_TRAVELLER_GOODS},
     {.product = 14, .missingAccess = 0x4},
     {.product = 7, .missingAccess = 0x2},
-    {.product = 17, .ownedAccess = ANY_CAMPAIGN, .missingAccess2 = STORE_EXPANSION},
-    {.product = 87, .ownedAccess = ANY_CAMPAIGN, .limits = {{91, 2}}},
-    {.product = 61, .ownedAccess = ANY_CAMPAIGN, .limits = {{90, 2}}},
-    {.product = 62, .ownedAccess = ANY_CAMPAIGN, .limits = {{93}}},
-    {.product = 19, .ownedAccess = ANY_CAMPAIGN, .limits = {{FEATURE_SLOTS, 5}}},
-    {.product = 56, .ownedAccess = ANY_CAMPAIGN, .missingAccess2 = STORE_TALES},
-    {.product = 49, .ownedAccess = ANY_CAMPAIGN, .limits = {{28}, {15}, {17}, {18}}},
-    {.product = 50, .ownedAccess = 0x1, .limits = {{29}, {15}}},
+    {.product = 17, .requiredAccess = ANY_CAMPAIGN, .missingAccess2 = STORE_EXPANSION},
+    {.product = 87, .requiredAccess = ANY_CAMPAIGN, .limits = {{91, 2}}},
+    {.product = 61, .requiredAccess = ANY_CAMPAIGN, .limits = {{90, 2}}},
+    {.product = 62, .requiredAccess = ANY_CAMPAIGN, .limits = {{93}}},
+    {.product = 19, .requiredAccess = ANY_CAMPAIGN, .limits = {{FEATURE_SLOTS, 5}}},
+    {.product = 56, .requiredAccess = ANY_CAMPAIGN, .missingAccess2 = STORE_TALES},
+    {.product = 49, .requiredAccess = ANY_CAMPAIGN, .limits = {{28}, {15}, {17}, {18}}},
+    {.product = 50, .requiredAccess = 0x1, .limits = {{29}, {15}}},
     {.product = 50, .requiredFeature = FEATURE_ANY_CAMPAIGN, .limits = {{29}, {15}}},
-    {.product = 51, .ownedAccess = 0x2, .limits = {{30}, {17}}},
+    {.product = 51, .requiredAccess = 0x2, .limits = {{30}, {17}}},
     {.product = 51, .requiredFeature = FEATURE_ANY_CAMPAIGN, .limits = {{30}, {17}}},
-    {.product = 52, .ownedAccess = 0x4, .limits = {{31}, {18}}},
+    {.product = 52, .requiredAccess = 0x4, .limits = {{31}, {18}}},
     {.product = 52, .requiredFeature = FEATURE_ANY_CAMPAIGN, .limits = {{31}, {18}}},
-    {.product = 53, .ownedAccess2 = STORE_EXPANSION, .limits = {{32}}},
+    {.product = 53, .requiredAccess2 = STORE_EXPANSION, .limits = {{32}}},
     {.product = 53, .requiredFeature = FEATURE_ANY_CAMPAIGN, .limits = {{32}}},
 };
 constexpr u32 NO_PRODUCT = 100, HERO_SLOT_PRODUCT = 87;
 
-bool IsRuleFulfilled(const Rule & rule) {
+bool IsRuleFulfilled(const OfferRule & rule) {
     const u64 access = GcGetAccessMask(), access2 = GcGetAccessMask2();
-    const auto hasAny = [](u64 required, u64 mask) { return !required || required & mask; };
-    return ConstStoreGet(rule.product).isForSale && hasAny(rule.ownedAccess, access) &&
-           hasAny(rule.ownedAccess2, access2) && hasAny(rule.missingAccess, ~access) &&
-           hasAny(rule.missingAccess2, ~access2) &&
+    const auto hasAnyBit = [](u64 bits, u64 mask) { return !bits || bits & mask; };
+    return ConstStoreGet(rule.product).isForSale && hasAnyBit(rule.requiredAccess, access) &&
+           hasAnyBit(rule.requiredAccess2, access2) && hasAnyBit(rule.missingAccess, ~access) &&
+           hasAnyBit(rule.missingAccess2, ~access2) &&
            (!rule.requiredFeature || GcGetAccountFeatureCount(rule.requiredFeature)) &&
-           std::none_of(std::begin(rule.limits), std::end(rule.limits), [](const Limit & limit) {
+           std::none_of(std::begin(rule.limits), std::end(rule.limits), [](const FeatureLimit & limit) {
                return limit.feature &&
                       StoreCountOwned(limit.feature, GcGetAccountFeatureCount) >= limit.count;
            });
 }
 
 u32 ChooseProduct() {
-    const Rule * rule = std::find_if(std::begin(RULES), std::end(RULES), IsRuleFulfilled);
-    return rule == std::end(RULES) ? NO_PRODUCT : rule->product;
+    const OfferRule * rule = std::find_if(std::begin(OFFER_RULES), std::end(OFFER_RULES), IsRuleFulfilled);
+    return rule == std::end(OFFER_RULES) ? NO_PRODUCT : rule->product;
 }
 
 // --- appearance ---------------------------------------------------------------------------------------
@@ -135,19 +135,19 @@ constexpr ServerPromotion SERVER_PROMOTIONS[] = {
     {{369573, WIDE, 94707, 94706}, 0x10000},
     {{371690, WIDE, 96311}, 0x20000},
 };
-constexpr u32 ROW_MISSING_EXPANSION = 5;  // only for accounts that do not own the expansion
+constexpr u32 MISSING_EXPANSION_INDEX = 5;  // only for accounts that do not own the expansion
 
 const Promotion * FindServerPromotion(u32 flags) {
     for (u32 i = 0; i < ArrayLength(SERVER_PROMOTIONS); ++i)
         if (flags & SERVER_PROMOTIONS[i].flags &&
-            !(i == ROW_MISSING_EXPANSION && GcGetAccessMask2() & STORE_EXPANSION))
+            !(i == MISSING_EXPANSION_INDEX && GcGetAccessMask2() & STORE_EXPANSION))
             return &SERVER_PROMOTIONS[i];
     return nullptr;
 }
 
 // --- panel --------------------------------------------------------------------------------------------
 
-class COffer final : public UiCtlLayoutPanel {
+class CStoreOffer final : public UiCtlLayoutPanel {
 public:
     void ShowPromotion(u32 promotionFlags);
 
@@ -178,7 +178,7 @@ private:
     const Promotion * m_promotion = nullptr;
 };
 
-void COffer::OnCreate(FrameParam) {
+void CStoreOffer::OnCreate(FrameParam) {
     constexpr u32 WHITE = 0xFFFFFFFF;
     constexpr u32 TEXT_STYLES = FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_CENTRE;
     static constexpr UiChild CHILDREN[] = {
@@ -190,10 +190,10 @@ void COffer::OnCreate(FrameParam) {
     CtlTextSetColor(Child(CHILD_HEADLINE), WHITE);
     CtlTextSetTextFlags(Child(CHILD_HEADLINE), GR_FONT_OUTLINE);
     FrameShow(Child(CHILD_BUY), false);
-    HandleChild(CHILD_BUY, &COffer::OpenStore);
+    HandleChild(CHILD_BUY, &CStoreOffer::OpenStore);
 }
 
-void COffer::BuildLayout() {
+void CStoreOffer::BuildLayout() {
     constexpr f32 PADDING_Y = 16, PADDING_X = 7, GAP = 6;
     const CtlLayoutY textEdge =
         PregameOfferHasTextOnTop(m_promotion->file) ? CTLLAYOUT_TOP : CTLLAYOUT_BOTTOM;
@@ -207,7 +207,7 @@ void COffer::BuildLayout() {
     m_layout.End();
 }
 
-void COffer::ShowPromotion(u32 promotionFlags) {
+void CStoreOffer::ShowPromotion(u32 promotionFlags) {
     constexpr u32 HEADLINE_WITH_PRODUCT = 81805;
     const ProductPromotion * productPromotion =
         std::find_if(std::begin(PRODUCT_PROMOTIONS), std::end(PRODUCT_PROMOTIONS),
@@ -242,5 +242,7 @@ void COffer::ShowPromotion(u32 promotionFlags) {
 
 }  // namespace
 
-void UiCharOfferProc(const FrameMsg & msg) { UiCtlInstanceProc<COffer>(msg); }
-void UiCharOfferShowPromotion(FrameId offer, u32 flags) { CtlCall(offer, &COffer::ShowPromotion, flags); }
+void UiCharOfferProc(const FrameMsg & msg) { UiCtlInstanceProc<CStoreOffer>(msg); }
+void UiCharOfferShowPromotion(FrameId offer, u32 flags) {
+    CtlCall(offer, &CStoreOffer::ShowPromotion, flags);
+}

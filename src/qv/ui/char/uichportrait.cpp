@@ -20,20 +20,21 @@ HGrMaterial UiCharPortraitCreateMaterial(HGrTexture texture) {
     return FrameMaterialCreate(texture, GR_TEXOP_LOAD, GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V);
 }
 
-HGrMaterial UiCharPortraitLoadStill(u32 fileId) {
+HGrMaterial UiCharPortraitLoadStillImage(u32 fileId) {
     const HandleOwner<HGrTexture> texture =
         GrTextureCreateFromFile(FilePath(fileId), GR_TEXTURE_NO_DETAIL_REDUCTION);
     return UiCharPortraitCreateMaterial(texture);
 }
 
 HGrModel UiCharPortraitCreateBackground(u32 file) {
-    const HandleOwner<HGrMaterial> material = UiCharPortraitLoadStill(file);
+    const HandleOwner<HGrMaterial> material = UiCharPortraitLoadStillImage(file);
     return FrameModelQuad({-1, -1, 1, 1}, {}, material);
 }
 
 bool UiCharPortrait::Create(Coord2u dims) {
     m_dims = dims;
     m_texture = GrTextureCreateRenderTarget(dims, false);
+    // An empty frame tests whether the device can render into the texture.
     GrDeviceSetRenderTarget(nullptr, m_texture, true);
     const bool isSuccess = GrDeviceEndSubFrame(nullptr);
     m_material = UiCharPortraitCreateMaterial(m_texture);
@@ -41,14 +42,14 @@ bool UiCharPortrait::Create(Coord2u dims) {
     return isSuccess;
 }
 
-void UiCharPortrait::Draw(const UiCharPreviewModel & figure, HGrModel background,
+void UiCharPortrait::Draw(const UiCharPreviewModel & charModel, HGrModel background,
                           const UiCharPortraitView & view) const {
     constexpr Coord3f UP = {0, 0, -1};
     constexpr f32 DEPTH = 1000;
     const f32 halfWidth = std::tan(view.halfAngle) * DEPTH;
     const f32 halfHeight = halfWidth * static_cast<f32>(m_dims.y) / static_cast<f32>(m_dims.x);
     Coord3f origin = view.defaultPosition;
-    figure.GetAttachPoint(view.attachKey, &origin, nullptr);
+    charModel.GetAttachPoint(view.attachKey, &origin, nullptr);
     const auto toWorld = [&](const Coord3f & offset) {
         return Coord3f{origin.x + offset.x, origin.y + offset.y, origin.z + offset.z};
     };
@@ -69,7 +70,7 @@ void UiCharPortrait::Draw(const UiCharPreviewModel & figure, HGrModel background
     GrTransformIdentity(GR_TRANSFORM_CAMERA);
     GrTransformMapRect(GR_TRANSFORM_CAMERA, {-halfWidth, -halfHeight, halfWidth, halfHeight}, DEPTH);
     GrTransformLookAt(GR_TRANSFORM_VIEW, toWorld(view.eye), toWorld(view.target), UP);
-    const TArray<HGrModel> & models = figure.Renderables();
+    const TArray<HGrModel> & models = charModel.Renderables();
     GrModelsCaptureTransform(models.Count(), models.Data());
     GrDeviceDrawModels(nullptr, models.Count(), models.Data(), 0);
     GrDeviceEndSubFrame(nullptr);

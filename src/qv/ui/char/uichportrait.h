@@ -1,6 +1,6 @@
-// uichportrait.h - an animated portrait of a figure, rendered into a texture before each frame.
+// uichportrait.h - an animated portrait of a character, rendered into a texture before each frame.
 //
-//     portrait.Draw(*figure, land, UI_CHAR_PORTRAIT_HEAD);
+//     portrait.Draw(*charModel, land, UI_CHAR_PORTRAIT_HEAD);
 //     UiCharPortraitsEndRendering();  // after the last one
 #pragma once
 #include "qv/ui/char/uichmodel.h"
@@ -18,13 +18,14 @@ constexpr UiCharPortraitView UI_CHAR_PORTRAIT_BODY = {0x8EBF, {0, 0, -45}, {0, 0
 
 bool UiCharPortraitsSupported();  // by this device
 HGrMaterial UiCharPortraitCreateMaterial(HGrTexture texture);
-HGrMaterial UiCharPortraitLoadStill(u32 fileId);  // a still image that replaces a portrait
+HGrMaterial UiCharPortraitLoadStillImage(u32 fileId);  // a still image that replaces a portrait
 HGrModel UiCharPortraitCreateBackground(u32 file);
 
 class UiCharPortrait {
 public:
     bool Create(Coord2u dims);  // false: the device cannot render into the texture
-    void Draw(const UiCharPreviewModel & figure, HGrModel background, const UiCharPortraitView & view) const;
+    void Draw(const UiCharPreviewModel & charModel, HGrModel background,
+              const UiCharPortraitView & view) const;
     HGrMaterial Material() const { return m_material; }
 
 private:

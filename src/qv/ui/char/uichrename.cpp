@@ -144,7 +144,7 @@ class CForcedRename final : public CRenameBase {
 // --- paid rename --------------------------------------------------------------------------------------
 
 // A text with an icon that shows whether a condition is fulfilled.
-class CCondition final : public UiCtlInstance {
+class CRenameCondition final : public UiCtlInstance {
 public:
     static void OnClassInit() { s_icons.Open(); }
     static void OnClassShutdown() { s_icons.Close(); }
@@ -197,15 +197,15 @@ void CPaidRename::CreateTexts() {
     const u32 remainingRenames = UiCharCountRemainingRenames();
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextProc,
                 TextEncode(TEXT_INFO, {{TEXT_STR1, m_currentName}, {TEXT_NUM1, remainingRenames}}));
-    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_RENAMES_LEFT, UiCtlInstanceProc<CCondition>);
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_RENAMES_LEFT, UiCtlInstanceProc<CRenameCondition>);
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_CURRENT_TEXT, CtlTextProc, TextEncode(TEXT_CURRENT_NAME));
     constexpr u32 NAME_STYLES =
         FRAME_STYLE_SIZED | CTL_EDIT_STYLE_ENABLE_IME | CTL_EDIT_STYLE_LOWER_CASE | CTL_EDIT_STYLE_UPPER_CASE;
     FrameCreate(Id(), NAME_STYLES, CHILD_CURRENT_NAME, UiCtlEditProc, nullptr, u"PresentName");
-    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME_MATCH, UiCtlInstanceProc<CCondition>);
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME_MATCH, UiCtlInstanceProc<CRenameCondition>);
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NEW_TEXT, CtlTextProc, TextEncode(TEXT_NEW_NAME));
     CtlEditSetMaxChars(Child(CHILD_CURRENT_NAME), CHARACTER_NAME_CHARS);
-    CtlCall(Child(CHILD_RENAMES_LEFT), &CCondition::SetCondition, remainingRenames != 0,
+    CtlCall(Child(CHILD_RENAMES_LEFT), &CRenameCondition::SetCondition, remainingRenames != 0,
             remainingRenames ? TEXT_HAS_RENAMES : TEXT_NO_RENAMES);
     ShowNameMatch();
     HandleChild<EditChanged>(CHILD_CURRENT_NAME, &CPaidRename::ShowNameMatch);
@@ -234,7 +234,7 @@ bool CPaidRename::CanRename() const { return IsCurrentNameTyped() && UiCharCount
 void CPaidRename::ShowNameMatch() {
     constexpr TextId TEXT_NAME_MATCHES{87736}, TEXT_NAME_DIFFERS{87735};
     const bool matches = IsCurrentNameTyped();
-    CtlCall(Child(CHILD_NAME_MATCH), &CCondition::SetCondition, matches,
+    CtlCall(Child(CHILD_NAME_MATCH), &CRenameCondition::SetCondition, matches,
             matches ? TEXT_NAME_MATCHES : TEXT_NAME_DIFFERS);
     UpdateButtons();
 }

@@ -125,8 +125,8 @@ private:
     UpdateTextGender();  // to the selected character's sex; the character creation uses that of the new character
     void OnAccountChanged();
     void UpdateControls();
-    void ShowRestriction();
-    void FadeChild(u32 child, bool isVisible) {
+    void UpdateRestriction();
+    void SetVisibleWithFade(u32 child, bool isVisible) {
         FrameFadeOpacity(Child(child), !isVisible, isVisible, FADE_SECONDS);
     }
 
@@ -256,9 +256,9 @@ void CCharSelect::OnCreate(FrameParam) {
 // Scales the cards with the screen, but on wide screens only with its height, so that they do not cover the lists.
 // The form places all other children.
 void CCharSelect::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 BOTTOM = 50, MIN_HEIGHT = 164, HEIGHT_FRACTION = 0.22f, MAX_ASPECT = 16.0f / 9;
+    constexpr f32 BOTTOM_MARGIN = 50, MIN_HEIGHT = 164, HEIGHT_FRACTION = 0.22f, MAX_ASPECT = 16.0f / 9;
     const f32 height = std::max(MIN_HEIGHT, HEIGHT_FRACTION * std::min(msg.size.y, msg.size.x / MAX_ASPECT));
-    if (Child(CHILD_SELECTOR)) FrameSetRect(Child(CHILD_SELECTOR), {0, BOTTOM}, {msg.size.x, height});
+    if (Child(CHILD_SELECTOR)) FrameSetRect(Child(CHILD_SELECTOR), {0, BOTTOM_MARGIN}, {msg.size.x, height});
 }
 
 void CCharSelect::FillLists() {
@@ -286,7 +286,7 @@ void CCharSelect::RefreshSlots() {
         UiCharSlotListed listed = {nullptr, nullptr};
         if (slot.name[0]) listed = {&slot, std::make_shared<UiCharPreviewModel>()};
         Notify(listed);
-        UiCharSelectorAdd(Child(CHILD_SELECTOR), listed.character, listed.figure);
+        UiCharSelectorAdd(Child(CHILD_SELECTOR), listed.character, listed.charModel);
     }
     const auto findSlot = [&](auto matches) {
         return static_cast<u32>(std::ranges::find_if(m_slots, matches) - m_slots.begin());
@@ -305,8 +305,8 @@ void CCharSelect::SelectSlot(u32 slot) {
         UiCharInfoSetName(Child(CHILD_INFO), GetSelectedCharacter()->name);
         UpdateTextGender();
     }
-    FadeChild(CHILD_INFO, GetSelectedCharacter() != nullptr);
-    ShowRestriction();
+    SetVisibleWithFade(CHILD_INFO, GetSelectedCharacter() != nullptr);
+    UpdateRestriction();
     UpdateControls();
     Notify(UiCharSlotChosen{GetSelectedCharacter() ? slot : UI_CARD_NONE});
 }
@@ -317,13 +317,13 @@ void CCharSelect::UpdateTextGender() {
         TextSetFeminine(CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, summary.appearance) != 0);
 }
 
-void CCharSelect::ShowRestriction() {
+void CCharSelect::UpdateRestriction() {
     CharSummary summary;
     const bool hasSummary = GetSelectedCharacter() && UiCharInfoGetSummary(Child(CHILD_INFO), &summary);
     const CodedChar * restriction =
         hasSummary && HasCampaign() ? EncodeCharacterRestriction(summary) : nullptr;
     if (restriction) CtlTextSetCodedText(Child(CHILD_CHARACTER_RESTRICTED), restriction);
-    FadeChild(CHILD_CHARACTER_RESTRICTED, restriction != nullptr);
+    SetVisibleWithFade(CHILD_CHARACTER_RESTRICTED, restriction != nullptr);
 }
 
 void CCharSelect::UpdateControls() {
@@ -352,7 +352,7 @@ void CCharSelect::UpdateControls() {
 
 void CCharSelect::OnAccountChanged() {
     if (UiCharSlotsCount() > m_slots.size()) return RefreshSlots();
-    ShowRestriction();
+    UpdateRestriction();
     UpdateControls();
 }
 

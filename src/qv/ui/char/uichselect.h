@@ -12,7 +12,7 @@ void UiCharSelectProc(const FrameMsg & msg);
 
 struct UiCharSlotListed {                // once per slot, in order
     const CharacterSummary * character;  // null: empty slot
-    UiCharModelRef figure;               // the scene sets its appearance, equipment and position
+    UiCharModelRef charModel;            // the scene sets its appearance, equipment and position
 };
 struct UiCharSlotsCleared {};  // all slots will be listed again
 struct UiCharSlotChosen {

@@ -16,7 +16,7 @@ constexpr u32 PORTRAITS = 8;  // the number of visible cards
 // --- cards --------------------------------------------------------------------------------------------
 
 struct Card {
-    UiCharModelRef figure;  // null: empty slot
+    UiCharModelRef charModel;  // null: empty slot
     HandleOwner<HGrModel> background;
 };
 
@@ -32,11 +32,11 @@ HGrModel CreateBackground(const CharacterSummary & character) {
 
 // --- row ----------------------------------------------------------------------------------------------
 
-class CSelector final : public UiCtlInstance {
+class CCharSelector final : public UiCtlInstance {
 public:
-    ~CSelector() noexcept override = default;
+    ~CCharSelector() noexcept override = default;
 
-    void AddCard(const CharacterSummary * character, const UiCharModelRef & figure);
+    void AddCard(const CharacterSummary * character, const UiCharModelRef & charModel);
     void ClearCards() {
         UiCardSelectClear(Child(CHILD_CARDS));
         m_cards.clear();
@@ -64,7 +64,7 @@ private:
     bool m_hasPortraits = UiCharPortraitsSupported();
 };
 
-void CSelector::OnCreate(FrameParam) {
+void CCharSelector::OnCreate(FrameParam) {
     static constexpr UiCardSelectParams CARD_PARAMS = {
         .cardSize = {0.4f, 0.4f}, .trackNear = 0, .trackFar = 1, .visibleCards = PORTRAITS};
     FrameIgnoreMouse(Id());
@@ -72,27 +72,28 @@ void CSelector::OnCreate(FrameParam) {
     constexpr u32 PORTRAIT_SIDE = 256;
     for (UiCharPortrait & portrait : m_portraits)
         m_hasPortraits = m_hasPortraits && portrait.Create({PORTRAIT_SIDE, PORTRAIT_SIDE});
-    HandleChild(CHILD_CARDS, &CSelector::OnCardChosen);
+    HandleChild(CHILD_CARDS, &CCharSelector::OnCardChosen);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
 }
 
-void CSelector::AddCard(const CharacterSummary * character, const UiCharModelRef & figure) {
+void CCharSelector::AddCard(const CharacterSummary * character, const UiCharModelRef & charModel) {
     Card & card = m_cards.emplace_back();
     if (character) {
-        card.figure = figure;
+        card.charModel = charModel;
         card.background = CreateBackground(*character);
     }
-    const HandleOwner<HGrMaterial> emptyCardImage = UiCharPortraitLoadStill(PREGAME_CARD_EMPTY.file);
-    UiCardSelectAdd(Child(CHILD_CARDS), true, emptyCardImage);
+    constexpr bool IS_ENABLED = true;
+    const HandleOwner<HGrMaterial> emptyCardImage = UiCharPortraitLoadStillImage(PREGAME_CARD_EMPTY.file);
+    UiCardSelectAdd(Child(CHILD_CARDS), IS_ENABLED, emptyCardImage);
 }
 
-void CSelector::OnBeforeRender(const FrameMsgBeforeRender &) {
+void CCharSelector::OnBeforeRender(const FrameMsgBeforeRender &) {
     if (!m_hasPortraits || !FrameIsVisible(Id())) return;
     u32 portraitCount = 0;
     for (u32 i = 0; i < m_cards.size() && portraitCount < PORTRAITS; ++i) {
-        if (!m_cards[i].figure || !UiCardSelectIsVisible(Child(CHILD_CARDS), i)) continue;
+        if (!m_cards[i].charModel || !UiCardSelectIsVisible(Child(CHILD_CARDS), i)) continue;
         const UiCharPortrait & portrait = m_portraits[portraitCount++];
-        portrait.Draw(*m_cards[i].figure, m_cards[i].background, UI_CHAR_PORTRAIT_HEAD);
+        portrait.Draw(*m_cards[i].charModel, m_cards[i].background, UI_CHAR_PORTRAIT_HEAD);
         UiCardSelectSetMaterial(Child(CHILD_CARDS), i, portrait.Material());
     }
     if (portraitCount) UiCharPortraitsEndRendering();
@@ -100,9 +101,10 @@ void CSelector::OnBeforeRender(const FrameMsgBeforeRender &) {
 
 }  // namespace
 
-void UiCharSelectorProc(const FrameMsg & msg) { UiCtlInstanceProc<CSelector>(msg); }
-void UiCharSelectorAdd(FrameId selector, const CharacterSummary * character, const UiCharModelRef & figure) {
-    CtlCall(selector, &CSelector::AddCard, character, figure);
+void UiCharSelectorProc(const FrameMsg & msg) { UiCtlInstanceProc<CCharSelector>(msg); }
+void UiCharSelectorAdd(FrameId selector, const CharacterSummary * character,
+                       const UiCharModelRef & charModel) {
+    CtlCall(selector, &CCharSelector::AddCard, character, charModel);
 }
-void UiCharSelectorClear(FrameId selector) { CtlCall(selector, &CSelector::ClearCards); }
-void UiCharSelectorSelect(FrameId selector, u32 slot) { CtlCall(selector, &CSelector::SelectCard, slot); }
+void UiCharSelectorClear(FrameId selector) { CtlCall(selector, &CCharSelector::ClearCards); }
+void UiCharSelectorSelect(FrameId selector, u32 slot) { CtlCall(selector, &CCharSelector::SelectCard, slot); }

@@ -11,6 +11,7 @@
 void UiCharSelectorProc(const FrameMsg & msg);  // no createParam. Notifies: CardChosen (uicardselect.h)
 
 // character = null: an empty slot.
-void UiCharSelectorAdd(FrameId selector, const CharacterSummary * character, const UiCharModelRef & figure);
+void UiCharSelectorAdd(FrameId selector, const CharacterSummary * character,
+                       const UiCharModelRef & charModel);
 void UiCharSelectorClear(FrameId selector);
 void UiCharSelectorSelect(FrameId selector, u32 slot);  // or UI_CARD_NONE; does not notify

@@ -39,7 +39,7 @@ static SlotList GetCharactersSortedByName() {
 }
 
 // Characters without a stored slot get the lowest free ones. Returns whether the stored slots are valid.
-static bool AssignSlots(SlotList * list, u32 slotCount) {
+static bool LoadSlots(SlotList * list, u32 slotCount) {
     std::vector<bool> isTaken(std::max<usize>(slotCount, list->size()));
     bool isValid = true;
     const char16_t * packedSlots = PrefGetString(PREF_STRING_SLOT_ORDER);
@@ -74,12 +74,17 @@ static void SaveSlots(const SlotList & list) {
 
 // --- sorted slots -------------------------------------------------------------------------------------
 
-static bool IsPvpBefore(const SlotEntry & a, const SlotEntry & b) {
+static bool IsBeforeWithPvpFirst(const SlotEntry & a, const SlotEntry & b) {
+    enum Rank : i32 {
+        RANK_PVP,
+        RANK_PVE,
+        RANK_UNKNOWN
+    };
     const auto getRank = [](const SlotEntry & entry) {
         CharSummary summary;
         const bool hasSummary =
             CharSummaryRead(entry.character.summaryBytes, entry.character.summary, &summary);
-        return !hasSummary ? 2 : summary.isPvp ? 0 : 1;
+        return !hasSummary ? RANK_UNKNOWN : summary.isPvp ? RANK_PVP : RANK_PVE;
     };
     const i32 rankA = getRank(a), rankB = getRank(b);
     return rankA != rankB ? rankA < rankB : IsNameBefore(a, b);
@@ -90,11 +95,11 @@ std::vector<CharacterSummary> UiCharSlotsGetSorted(UiCharSort sort) {
     SlotList list = GetCharactersSortedByName();
     std::vector<CharacterSummary> slots(std::max<usize>(slotCount, list.size()));
     if (sort == UI_CHAR_SORT_NAME || sort == UI_CHAR_SORT_PVP_FIRST) {
-        if (sort == UI_CHAR_SORT_PVP_FIRST) std::sort(list.begin(), list.end(), IsPvpBefore);
+        if (sort == UI_CHAR_SORT_PVP_FIRST) std::sort(list.begin(), list.end(), IsBeforeWithPvpFirst);
         for (usize i = 0; i < list.size(); ++i) slots[i] = list[i].character;
         return slots;
     }
-    if (!AssignSlots(&list, slotCount)) SaveSlots(list);
+    if (!LoadSlots(&list, slotCount)) SaveSlots(list);
     for (const SlotEntry & entry : list) slots[static_cast<usize>(entry.slot)] = entry.character;
     return slots;
 }
@@ -117,7 +122,7 @@ static void SetName(SlotEntry * entry, const char16_t * name) {
 void UiCharSlotsAdd(const char16_t * name, u32 slot) {
     SlotList list = GetCharactersSortedByName();
     if (const auto found = FindByName(list, name); found != list.end()) list.erase(found);
-    AssignSlots(&list, UiCharSlotsCount());
+    LoadSlots(&list, UiCharSlotsCount());
     const auto isTaken = [&] {
         return std::ranges::any_of(
             list, [&](const SlotEntry & entry) { return entry.slot == static_cast<i32>(slot); });
@@ -134,20 +139,22 @@ void UiCharSlotsAdd(const char16_t * name, u32 slot) {
 }
 
 void UiCharSlotsRename(const char16_t * oldName, const char16_t * newName) {
+    // The stored slots are still sorted by the old name, so read them with the old name in the list.
     SlotList list = GetCharactersSortedByName();
     if (const auto found = FindByName(list, newName); found != list.end()) SetName(&*found, oldName);
     std::sort(list.begin(), list.end(), IsNameBefore);
-    AssignSlots(&list, UiCharSlotsCount());
+    LoadSlots(&list, UiCharSlotsCount());
     if (const auto found = FindByName(list, oldName); found != list.end()) SetName(&*found, newName);
     std::sort(list.begin(), list.end(), IsNameBefore);
     SaveSlots(list);
 }
 
 void UiCharSlotsRemove(const char16_t * name) {
+    // The stored slots still include the character, even if the account's list no longer does.
     SlotList list = GetCharactersSortedByName();
     if (FindByName(list, name) == list.end()) SetName(&list.emplace_back(), name);
     std::sort(list.begin(), list.end(), IsNameBefore);
-    AssignSlots(&list, UiCharSlotsCount());
+    LoadSlots(&list, UiCharSlotsCount());
     list.erase(FindByName(list, name));
     SaveSlots(list);
 }

@@ -51,7 +51,7 @@ void CConfirmName::OnCreate(FrameParam createParam) {
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextProc, param.text);
     FrameCreate(Id(), NAME_STYLES, CHILD_NAME, UiCtlEditProc, nullptr, u"EdtName");
     FrameCreate(Id(), BTN_STYLES | CTLBTN_STYLE_DEFAULT | FRAME_STYLE_DISABLED, CHILD_YES, UiCtlBtnProc,
-                TextEncode(param.button), u"BtnYes");
+                TextEncode(param.buttonText), u"BtnYes");
     FrameCreate(Id(), BTN_STYLES | CTLBTN_STYLE_CANCEL, CHILD_NO, UiCtlBtnProc, TextEncode(TEXT_CANCEL),
                 u"BtnNo");
     CtlEditSetMaxChars(Child(CHILD_NAME), NAME_CHARS);

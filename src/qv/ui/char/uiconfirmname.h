@@ -12,7 +12,7 @@
 struct UiConfirmName {  // createParam
     const char16_t * name;
     const CodedChar * text;
-    TextId button;
+    TextId buttonText;
 };
 struct NameConfirmed {  // not sent if the player cancels
     const char16_t * name;

@@ -27,8 +27,8 @@ void UiPregameCamera::SetView(UiPregameView view) {
     m_view = view;
 }
 
-UiPregameCamera::Position UiPregameCamera::CalcPosition(f32 MathSpring::* springValue,
-                                                        const Coord2f & targetOffset) const {
+UiPregameCamera::Pose UiPregameCamera::CalcPose(f32 MathSpring::* springValue,
+                                                const Coord2f & targetOffset) const {
     const f32 yaw = m_yaw.*springValue, pitch = m_pitch.*springValue, distance = m_distance.*springValue;
     const Coord3f target = {m_focus.x + targetOffset.x * std::sin(yaw),
                             m_focus.y + targetOffset.x * std::cos(yaw), m_focus.z - targetOffset.y};
@@ -38,10 +38,10 @@ UiPregameCamera::Position UiPregameCamera::CalcPosition(f32 MathSpring::* spring
             target};
 }
 
-// Calculates the height that is visible at the figure's distance, then the height at which the camera looks: at the
-// middle of the figure if it fits into the view, else so that its head is visible. The upper body leaves space for a
-// title above the head. Above cards, the figure's feet are at the upper edge of the cards.
-void UiPregameCamera::FitFigure(FrameId frame, const UiHeightRange & heights) {
+// Calculates the height that is visible at the character's distance, then the height at which the camera looks: at
+// the middle of the character if it fits into the view, else so that its head is visible. The upper body leaves
+// space for a title above the head. Above cards, the character's feet are at the upper edge of the cards.
+void UiPregameCamera::FitCharacter(FrameId frame, const UiHeightRange & heights) {
     constexpr f32 DEFAULT_HEIGHT = 70, MIDDLE = 35;
     // Fractions of the screen's height.
     constexpr f32 BODY_FRACTION = 0.8f, TITLE_FRACTION = 0.16f, CARDS_FRACTION = 0.25f;
@@ -49,14 +49,14 @@ void UiPregameCamera::FitFigure(FrameId frame, const UiHeightRange & heights) {
         m_targetOffset.target = FAR_TARGET_OFFSET;
         return;
     }
-    const Position position = CalcPosition(&MathSpring::target, {0, MIDDLE});
-    PushTargetTransforms(frame, position, {m_focus.x, m_focus.y, MIDDLE});
-    const auto getEdgeZ = [&](f32 edge) {
-        const Coord3f start = GrTransformViewToWorldPoint(0, edge, false),
-                      direction = GrTransformViewToWorld(0, edge);
+    const Pose pose = CalcPose(&MathSpring::target, {0, MIDDLE});
+    PushTargetTransforms(frame, pose, {m_focus.x, m_focus.y, MIDDLE});
+    const auto getWorldZ = [&](f32 screenY) {
+        const Coord3f start = GrTransformViewToWorldPoint(0, screenY, false),
+                      direction = GrTransformViewToWorld(0, screenY);
         return start.z + std::hypot(start.x - m_focus.x, start.y - m_focus.y) * direction.z;
     };
-    f32 visibleHeight = getEdgeZ(-1) - getEdgeZ(1);
+    f32 visibleHeight = getWorldZ(-1) - getWorldZ(1);
     for (const GrTransform transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW}) GrTransformPop(transform);
 
     f32 height = heights.min || heights.max ? heights.current : DEFAULT_HEIGHT;
@@ -116,29 +116,28 @@ void UiPregameCamera::SetPerspective(FrameId frame, f32 fov) const {
 }
 
 void UiPregameCamera::LoadTransforms(FrameId frame) const {
-    const Position position = GetPosition();
+    const Pose pose = GetPose();
     SetPerspective(frame, m_fov.value);
     GrTransformIdentity(GR_TRANSFORM_VIEW);
-    GrTransformLookAt(GR_TRANSFORM_VIEW, position.eye, position.target, UP);
+    GrTransformLookAt(GR_TRANSFORM_VIEW, pose.eye, pose.target, UP);
 }
 
-// For the position that the camera is moving to. The caller must pop GR_TRANSFORM_CAMERA and GR_TRANSFORM_VIEW.
-void UiPregameCamera::PushTargetTransforms(FrameId frame, const Position & position,
-                                           const Coord3f & lookAt) const {
+// For the pose that the camera is moving to. The caller must pop GR_TRANSFORM_CAMERA and GR_TRANSFORM_VIEW.
+void UiPregameCamera::PushTargetTransforms(FrameId frame, const Pose & pose, const Coord3f & lookAt) const {
     for (const GrTransform transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW}) GrTransformPush(transform);
     SetPerspective(frame, m_fov.target);
     GrTransformIdentity(GR_TRANSFORM_VIEW);
-    GrTransformLookAt(GR_TRANSFORM_VIEW, position.eye, lookAt, UP);
+    GrTransformLookAt(GR_TRANSFORM_VIEW, pose.eye, lookAt, UP);
 }
 
 void UiPregameCamera::GetHeadRange(FrameId frame, const UiHeightRange & heights, f32 * lowerY,
                                    f32 * upperY) const {
     *lowerY = *upperY = 0;
     if (!heights.min && !heights.max) return;
-    const Position position = CalcPosition(&MathSpring::target, m_targetOffset.target);
+    const Pose pose = CalcPose(&MathSpring::target, m_targetOffset.target);
     Coord3f headPositions[] = {{m_focus.x, m_focus.y, m_focus.z - heights.min},
                                {m_focus.x, m_focus.y, m_focus.z - heights.max}};
-    PushTargetTransforms(frame, position, position.target);
+    PushTargetTransforms(frame, pose, pose.target);
     GrTransformPoints(GR_TRANSFORM_VIEW, false, ArrayLength(headPositions), headPositions);
     GrFloat4 projectedHeads[] = {{{headPositions[0].x, headPositions[0].y, headPositions[0].z, 1}},
                                  {{headPositions[1].x, headPositions[1].y, headPositions[1].z, 1}}};

@@ -1,16 +1,16 @@
-// uipgcamera.h - the camera of the pre-game scene: it orbits the position where the figure stands, and moves
+// uipgcamera.h - the camera of the pre-game scene: it orbits the position where the character stands, and moves
 // smoothly.
 //
 // Each of its values follows a target like a spring. A view mode sets the targets, and determines how the player can
-// move the camera. The height at which it looks depends on the figure's height, so that the mode shows the same part
-// of each figure.
+// move the camera. The height at which it looks depends on the character's height, so that the mode shows the same
+// part of each character.
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/ui/char/uichmodel.h"
 
 enum UiPregameView : u32 {
-    UI_PREGAME_VIEW_FAR,         // without a figure; the camera rotates slowly
-    UI_PREGAME_VIEW_MAX_HEIGHT,  // the complete figure at its maximum height
+    UI_PREGAME_VIEW_FAR,         // without a character; the camera rotates slowly
+    UI_PREGAME_VIEW_MAX_HEIGHT,  // the complete character at its maximum height
     UI_PREGAME_VIEW_UPPER_BODY,  // the upper half
     UI_PREGAME_VIEW_FULL_BODY,
     UI_PREGAME_VIEW_ABOVE_CARDS,  // full body above the cards of the character selection
@@ -19,19 +19,19 @@ enum UiPregameView : u32 {
 
 class UiPregameCamera {
 public:
-    struct Position {
+    struct Pose {
         Coord3f eye;
         Coord3f target;
     };
     static constexpr Coord3f UP = {0, 0, -1};
 
-    void SetFocus(const Coord3f & focus) { m_focus = focus; }  // the position of the figure
+    void SetFocus(const Coord3f & focus) { m_focus = focus; }  // the position of the character
     void SetView(UiPregameView view);
-    void FitFigure(FrameId frame, const UiHeightRange & heights);  // frame: the viewport
+    void FitCharacter(FrameId frame, const UiHeightRange & heights);  // frame: the viewport
     UiPregameView GetView() const { return m_view; }
 
     void Update(f32 seconds);
-    Position GetPosition() const { return CalcPosition(&MathSpring::value, m_targetOffset.value); }
+    Pose GetPose() const { return CalcPose(&MathSpring::value, m_targetOffset.value); }
     void LoadTransforms(FrameId frame) const;
 
     void Orbit(const Coord2f & mouseDelta);
@@ -47,10 +47,10 @@ private:
     static constexpr f32 WIDE_FOV = 1.308997f, NARROW_FOV = 0.8726647f;
     static constexpr Coord2f FAR_TARGET_OFFSET = {-50, 75};
 
-    // springValue: &MathSpring::value for the current position, &MathSpring::target for the final one
-    Position CalcPosition(f32 MathSpring::* springValue, const Coord2f & targetOffset) const;
+    // springValue: &MathSpring::value for the current pose, &MathSpring::target for the final one
+    Pose CalcPose(f32 MathSpring::* springValue, const Coord2f & targetOffset) const;
     void SetPerspective(FrameId frame, f32 fov) const;
-    void PushTargetTransforms(FrameId frame, const Position & position, const Coord3f & lookAt) const;
+    void PushTargetTransforms(FrameId frame, const Pose & pose, const Coord3f & lookAt) const;
 
     UiPregameView m_view = UI_PREGAME_VIEW_FAR;
     Coord3f m_focus = {};

@@ -23,17 +23,17 @@ static bool CanRefractWater() {
 
 void UiPregameStage::LoadProps() {
     constexpr u32 LAKE_FILE = 300852, REFRACTING_LAKE_FILE = 300851;
-    const u32 modelFiles[PROPS] = {
+    const u32 modelFiles[PROP_COUNT] = {
         301007, 301016, 301026, CanRefractWater() ? REFRACTING_LAKE_FILE : LAKE_FILE,
         164377, 301072, 229360, 301069};
-    for (u32 i = 0; i < PROPS; ++i) m_props[i] = ModelLoad(FilePath(modelFiles[i]), {}, 0);
+    for (u32 i = 0; i < PROP_COUNT; ++i) m_props[i] = ModelLoad(FilePath(modelFiles[i]), {}, 0);
     TArray<Coord3f> positions, directions;
-    ModelGetAttachPoints(m_props[BACKDROP], AV_ATTACH_CHEST, &positions, &directions);
+    ModelGetAttachPoints(m_props[PROP_BACKDROP], AV_ATTACH_CHEST, &positions, &directions);
     if (!positions.IsEmpty()) {
         m_focus = positions[0];
         m_facing = MathNormalizeCopy(directions[0]);
     }
-    ModelSetPositionForward(m_props[PEDESTAL], m_focus, m_facing);
+    ModelSetPositionForward(m_props[PROP_PEDESTAL], m_focus, m_facing);
     camera.SetFocus(m_focus);
 }
 
@@ -46,11 +46,11 @@ void UiPregameStage::CreateLights() {
     constexpr u32 SUN_COLOR = 0xFF464950, SUN_BACK_COLOR = 0xFF634D34, FILL_COLOR = 0xFF5792B7,
                   FILL_BACK_COLOR = 0xFF8B552B;
     m_sun = GrLightCreate(GR_LIGHT_DIRECTIONAL, SUN_COLOR, SUN_INTENSITY);
-    m_figureZone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
-    m_fillLight = GrLightCreateInZone(m_figureZone, GR_LIGHT_DIRECTIONAL, FILL_COLOR, FILL_INTENSITY);
+    m_charLightZone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
+    m_fillLight = GrLightCreateInZone(m_charLightZone, GR_LIGHT_DIRECTIONAL, FILL_COLOR, FILL_INTENSITY);
     GrLightSetColorSecondary(m_fillLight, FILL_BACK_COLOR, FILL_BACK_INTENSITY);
     GrLightSetDirection(m_fillLight, {-0.263263f, -0.801802f, -0.177177f}, false);
-    m_keyLight = GrLightCreateInZone(m_figureZone, GR_LIGHT_DIRECTIONAL, SUN_COLOR, KEY_INTENSITY);
+    m_keyLight = GrLightCreateInZone(m_charLightZone, GR_LIGHT_DIRECTIONAL, SUN_COLOR, KEY_INTENSITY);
     GrLightSetDirection(m_keyLight, SUN_DIRECTION, false);
     GrLightSetDirection(m_sun, SUN_DIRECTION, false);
     GrLightSetColorSecondary(m_sun, SUN_BACK_COLOR, SUN_BACK_INTENSITY);
@@ -68,15 +68,15 @@ void UiPregameStage::Open(FrameId frame) {
 }
 
 void UiPregameStage::Close() {
-    m_figure = nullptr;
+    m_charModel = nullptr;
     for (HandleOwner<HModel> & prop : m_props) prop.Close();
-    m_sun.Close(), m_fillLight.Close(), m_keyLight.Close(), m_figureZone.Close();
+    m_sun.Close(), m_fillLight.Close(), m_keyLight.Close(), m_charLightZone.Close();
 }
 
-// --- figure -------------------------------------------------------------------------------------------
+// --- character ----------------------------------------------------------------------------------------
 
-void UiPregameStage::SetFigure(const UiCharModelRef & figure) {
-    m_figure = figure;
+void UiPregameStage::SetCharModel(const UiCharModelRef & charModel) {
+    m_charModel = charModel;
     PlaceSelectionEffect();
     AdjustCamera();
 }
@@ -84,9 +84,9 @@ void UiPregameStage::SetFigure(const UiCharModelRef & figure) {
 void UiPregameStage::PlaceSelectionEffect() {
     constexpr Coord3f DEFAULT_HEAD_POSITION = {0, 0, -60};
     Coord3f headPosition = DEFAULT_HEAD_POSITION, direction = {0, 1, 0};
-    if (!m_figure) return;
-    m_figure->GetAttachPoint(AV_ATTACH_HEAD, &headPosition, &direction);
-    ModelSetPositionForward(m_props[SELECTION_EFFECT], headPosition, direction);
+    if (!m_charModel) return;
+    m_charModel->GetAttachPoint(AV_ATTACH_HEAD, &headPosition, &direction);
+    ModelSetPositionForward(m_props[PROP_SELECTION_EFFECT], headPosition, direction);
 }
 
 void UiPregameStage::SetView(UiPregameView view) {
@@ -95,20 +95,20 @@ void UiPregameStage::SetView(UiPregameView view) {
 }
 
 void UiPregameStage::AdjustCamera() {
-    const UiHeightRange heights = m_figure ? m_figure->GetHeights() : UiHeightRange{};
-    m_figureHeight = heights.current;
-    camera.FitFigure(m_frame, heights);
+    const UiHeightRange heights = m_charModel ? m_charModel->GetHeights() : UiHeightRange{};
+    m_charHeight = heights.current;
+    camera.FitCharacter(m_frame, heights);
 }
 
 void UiPregameStage::ScalePedestal() {
-    if (m_figure) ModelSetScale(m_props[PEDESTAL], m_figure->GetScale());
+    if (m_charModel) ModelSetScale(m_props[PROP_PEDESTAL], m_charModel->GetScale());
 }
 
 // --- update -------------------------------------------------------------------------------------------
 
-void UiPregameStage::Update(f32 seconds, u32 count, const UiCharModelRef * figures) {
+void UiPregameStage::Update(f32 seconds, u32 count, const UiCharModelRef * charModels) {
     constexpr f32 MIN_HEIGHT_CHANGE = 1;
-    if (m_figure && std::abs(m_figure->GetHeight() - m_figureHeight) > MIN_HEIGHT_CHANGE) {
+    if (m_charModel && std::abs(m_charModel->GetHeight() - m_charHeight) > MIN_HEIGHT_CHANGE) {
         PlaceSelectionEffect();
         AdjustCamera();
     }
@@ -117,10 +117,10 @@ void UiPregameStage::Update(f32 seconds, u32 count, const UiCharModelRef * figur
     ModelTick(seconds);
     PostProcUpdate(seconds);
     for (u32 i = 0; i < count; ++i) {
-        if (!figures[i]) continue;
-        figures[i]->Update(seconds);
-        const TArray<HGrModel> & models = figures[i]->Renderables();
-        if (!models.IsEmpty()) GrModelSetLightZone(models.Count(), models.Data(), m_figureZone);
+        if (!charModels[i]) continue;
+        charModels[i]->Update(seconds);
+        const TArray<HGrModel> & models = charModels[i]->Renderables();
+        if (!models.IsEmpty()) GrModelSetLightZone(models.Count(), models.Data(), m_charLightZone);
     }
 }
 
@@ -138,14 +138,14 @@ static Coord3f CalcWind(f64 seconds) {
 void UiPregameStage::Render(f32 seconds) {
     m_windSeconds += f64{seconds};
     ModelSetWind(CalcWind(m_windSeconds));
-    const auto [eye, target] = camera.GetPosition();
+    const auto [eye, target] = camera.GetPose();
     const Coord3f direction = MathNormalizeCopy(MathSub3(target, eye));
     SndSetListener(eye, direction);
     GrDeviceEndSubFrame(nullptr);
 
     if (const HGrTexture scene = PostProcGetTarget(POST_TARGET_SCENE); scene != m_scene) {
         m_scene = scene;
-        if (scene) ModelSetBlitTexture(m_props[POOL], MODEL_BLIT_SCENE, scene);
+        if (scene) ModelSetBlitTexture(m_props[PROP_POOL], MODEL_BLIT_SCENE, scene);
     }
     for (const GrTransform transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL})
         GrTransformPush(transform);
@@ -153,19 +153,19 @@ void UiPregameStage::Render(f32 seconds) {
     camera.LoadTransforms(m_frame);
     ModelViewSet(eye, direction);
 
-    for (const Prop prop : {BACKDROP, LANDSCAPE, FIRES, LAKE}) AddToFrame(prop, seconds);
-    if (m_scene) ModelAnimate(m_props[POOL], seconds, &m_mirrors, 0);
-    if (m_figure) {
-        AddToFrame(PEDESTAL, seconds);
-        AddToFrame(SELECTION_EFFECT, seconds);
-        m_models.AddArray(m_figure->Renderables().Data(), m_figure->Renderables().Count());
+    for (const Prop prop : {PROP_BACKDROP, PROP_LANDSCAPE, PROP_FIRES, PROP_LAKE}) AddToFrame(prop, seconds);
+    if (m_scene) ModelAnimate(m_props[PROP_POOL], seconds, &m_mirrors, 0);
+    if (m_charModel) {
+        AddToFrame(PROP_PEDESTAL, seconds);
+        AddToFrame(PROP_SELECTION_EFFECT, seconds);
+        m_models.AddArray(m_charModel->Renderables().Data(), m_charModel->Renderables().Count());
     }
     GrModelsCaptureTransform(m_models.Count(), m_models.Data());
     if (!m_mirrors.IsEmpty()) GrModelsCaptureTransform(m_mirrors.Count(), m_mirrors.Data());
 
     // The sky moves with the camera.
     const u32 countWithoutSky = m_models.Count();
-    AddToFrame(SKY, seconds);
+    AddToFrame(PROP_SKY, seconds);
     GrTransformIdentity(GR_TRANSFORM_VIEW);
     GrTransformLookAt(GR_TRANSFORM_VIEW, {0, 0, eye.z}, {target.x - eye.x, target.y - eye.y, target.z},
                       UiPregameCamera::UP);

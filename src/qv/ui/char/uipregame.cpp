@@ -39,18 +39,18 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_VIEWPORT; }
 
     // --- control by the game frame and the character creation
-    void BeginCreation();
-    void EndCreation();
+    void BeginCharCreation();
+    void EndCharCreation();
     void SetAppearance(u32 appearance);
     void SetItem(u32 item, u32 slot) {
-        if (m_newFigure) m_newFigure->SetSlotItem(item, slot);
+        if (m_newCharModel) m_newCharModel->SetSlotItem(item, slot);
     }
-    void ShowCreation(bool isShown) { ShowFigure(isShown ? m_newFigureSlot : NO_SLOT); }
-    u32 GetCreationSlot() const { return m_newFigureSlot; }
+    void ShowCreation(bool isShown) { ShowCharModel(isShown ? m_newCharSlot : NO_SLOT); }
+    u32 GetCreationSlot() const { return m_newCharSlot; }
     UiPregameHeadRange GetHeadRange() const {
         UiPregameHeadRange range;
-        if (m_newFigure)
-            m_stage.camera.GetHeadRange(Id(), m_newFigure->GetHeights(), &range.lower, &range.upper);
+        if (m_newCharModel)
+            m_stage.camera.GetHeadRange(Id(), m_newCharModel->GetHeights(), &range.lower, &range.upper);
         return range;
     }
     UiState GetState() const;
@@ -67,8 +67,8 @@ private:
         TIMER_FILES,
     };
     static constexpr f32 RETRY_SECONDS = 1;
-    struct PendingFigure {  // the files of its equipment are being downloaded
-        UiCharModelRef figure;
+    struct PendingCharModel {  // the files of its equipment are being downloaded
+        UiCharModelRef charModel;
         CharSummary summary;
     };
 
@@ -78,10 +78,10 @@ private:
     void OnSize(const FrameMsgSize &) override { m_stage.AdjustCamera(); }
     void OnTimer(const FrameMsgTimer & timer) override {
         if (timer.code == TIMER_MUSIC) return PlayMusic();
-        EquipLoadedFigures();
+        EquipLoadedCharModels();
     }
     void OnBeforeRender(const FrameMsgBeforeRender & msg) override {
-        m_stage.Update(msg.seconds, static_cast<u32>(m_figures.size()), m_figures.data());
+        m_stage.Update(msg.seconds, static_cast<u32>(m_charModels.size()), m_charModels.data());
     }
     void OnRender(const FrameMsgRender & msg) override { m_stage.Render(msg.seconds); }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
@@ -98,28 +98,28 @@ private:
     void OpenKindChoice(u32 slot);
     void OnCreateRequested(const UiCharCreateRequested & request) { OpenKindChoice(request.slot); }
 
-    // --- figures
-    void AddFigure(const UiCharSlotListed & listed);
-    void OnCharChosen(const UiCharSlotChosen & chosen) { ShowFigure(chosen.slot); }
-    void EquipLoadedFigures();
-    void ShowFigure(u32 slot);
-    void ClearFigures();
-    void PlaceOnStage(UiCharPreviewModel * figure) const {
-        figure->SetPlacement(m_stage.Focus(), m_stage.Facing());
-        figure->StartAtRandomTime();
+    // --- characters
+    void AddCharModel(const UiCharSlotListed & listed);
+    void OnCharChosen(const UiCharSlotChosen & chosen) { ShowCharModel(chosen.slot); }
+    void EquipLoadedCharModels();
+    void ShowCharModel(u32 slot);
+    void ClearCharModels();
+    void PlaceOnStage(UiCharPreviewModel * charModel) const {
+        charModel->SetPlacement(m_stage.Focus(), m_stage.Facing());
+        charModel->StartAtRandomTime();
     }
 
     void OnTravelAborted() { FrameBroadcast(PlayEnded{}); }
     void PlayMusic();
 
     UiPregameStage m_stage;
-    std::vector<UiCharModelRef> m_figures;  // by slot; null: empty slot
-    std::vector<PendingFigure> m_pendingFigures;
-    UiCharModelRef m_newFigure;  // of the character that is being created; also in m_figures
+    std::vector<UiCharModelRef> m_charModels;  // by slot; null: empty slot
+    std::vector<PendingCharModel> m_pendingCharModels;
+    UiCharModelRef m_newCharModel;  // of the character that is being created; also in m_charModels
     u32 m_shownSlot = NO_SLOT;
     u32 m_previousSlot = NO_SLOT;   // shown before the select screen was hidden
     u32 m_requestedSlot = NO_SLOT;  // selected by the player for a new character
-    u32 m_newFigureSlot = NO_SLOT;  // differs from m_requestedSlot if that is not empty
+    u32 m_newCharSlot = NO_SLOT;    // differs from m_requestedSlot if that is not empty
 };
 
 // --- scene --------------------------------------------------------------------------------------------
@@ -137,8 +137,8 @@ void CPregame::OnCreate(FrameParam accountName) {
     Handle<FrameMsgMouseDrag>(&CPregame::OnDrag);
     Handle<FrameMsgMouseWheel>(&CPregame::OnWheel);
     HandleChild<LogOutRequested>(UI_PREGAME_CHAR_SELECT, &CPregame::ReturnToLogin);
-    HandleChild<UiCharSlotsCleared>(UI_PREGAME_CHAR_SELECT, &CPregame::ClearFigures);
-    HandleChild(UI_PREGAME_CHAR_SELECT, &CPregame::AddFigure);
+    HandleChild<UiCharSlotsCleared>(UI_PREGAME_CHAR_SELECT, &CPregame::ClearCharModels);
+    HandleChild(UI_PREGAME_CHAR_SELECT, &CPregame::AddCharModel);
     HandleChild(UI_PREGAME_CHAR_SELECT, &CPregame::OnCharChosen);
     HandleChild(UI_PREGAME_CHAR_SELECT, &CPregame::OnCreateRequested);
     HandleChild<DlgCancel>(UI_PREGAME_KIND_CHOICE, &CPregame::ReturnToCharSelect);
@@ -158,7 +158,7 @@ void CPregame::OnCreate(FrameParam accountName) {
 }
 
 void CPregame::OnDestroy() {
-    ClearFigures();
+    ClearCharModels();
     m_stage.Close();
     ModelSetMaterialMode(false);
 }
@@ -186,6 +186,7 @@ void CPregame::OnMouseDown(const FrameMsgMouseDown & mouse) {
 
 void CPregame::OnDrag(const FrameMsgMouseDrag & mouse) {
     constexpr f32 DISTANCE_PER_SCREEN_HEIGHT = 750;
+    // The `point` of this message is the relative motion.
     if (mouse.buttons & FRAME_MOUSE_RIGHT) return m_stage.camera.Orbit(mouse.point);
     const f32 height = FrameGetGeometry(Id()).size.y;
     if (mouse.buttons & FRAME_MOUSE_MIDDLE && height > 0)
@@ -220,7 +221,7 @@ void CPregame::ShowScreen(bool isShown) {
     if (!screen) return;
     if (GetState() == UI_STATE_CHAR_SELECT) {
         if (!isShown) m_previousSlot = m_shownSlot;
-        ShowFigure(isShown ? m_previousSlot : NO_SLOT);
+        ShowCharModel(isShown ? m_previousSlot : NO_SLOT);
     }
     FrameShow(screen, isShown);
 }
@@ -232,7 +233,7 @@ void CPregame::CreateLoginScreen() {
 void CPregame::ReturnToLogin() {
     DestroyChild(UI_PREGAME_KIND_CHOICE);
     DestroyChild(UI_PREGAME_CHAR_SELECT);
-    ClearFigures();
+    ClearCharModels();
     PrefFlushNow();
     ChatLogClearAll();
     GcLogout();
@@ -269,16 +270,16 @@ void CPregame::ReturnToCharSelect() {
     FrameShow(select, true);
     FrameEnable(select, true);
     const u32 slot = UiCharSelectGetSlot(select);
-    ShowFigure(slot < m_figures.size() && m_figures[slot] ? slot : NO_SLOT);
+    ShowCharModel(slot < m_charModels.size() && m_charModels[slot] ? slot : NO_SLOT);
     m_stage.SetView(UI_PREGAME_VIEW_ABOVE_CARDS);
 }
 
 void CPregame::OpenKindChoice(u32 slot) {
-    if (!VERIFY(slot < m_figures.size())) return;
+    if (!VERIFY(slot < m_charModels.size())) return;
     m_requestedSlot = slot;
     FrameEnable(Child(UI_PREGAME_CHAR_SELECT), false);
     FrameShow(Child(UI_PREGAME_CHAR_SELECT), false);
-    ShowFigure(NO_SLOT);
+    ShowCharModel(NO_SLOT);
     m_stage.SetView(UI_PREGAME_VIEW_FAR);
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, UI_PREGAME_KIND_CHOICE, UiCharKindProc);
 }
@@ -288,20 +289,20 @@ void CPregame::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.childCode != UI_PREGAME_DOWNLOAD_STATUS) Forward(notify);
 }
 
-// --- figures ------------------------------------------------------------------------------------------
+// --- characters ---------------------------------------------------------------------------------------
 
-void CPregame::ClearFigures() {
-    ShowFigure(NO_SLOT);
-    m_figures.clear();
-    m_pendingFigures.clear();
-    m_newFigure = nullptr;
-    m_newFigureSlot = m_requestedSlot = NO_SLOT;
+void CPregame::ClearCharModels() {
+    ShowCharModel(NO_SLOT);
+    m_charModels.clear();
+    m_pendingCharModels.clear();
+    m_newCharModel = nullptr;
+    m_newCharSlot = m_requestedSlot = NO_SLOT;
 }
 
-void CPregame::ShowFigure(u32 slot) {
-    if (slot == m_shownSlot || !VERIFY(slot == NO_SLOT || slot < m_figures.size())) return;
+void CPregame::ShowCharModel(u32 slot) {
+    if (slot == m_shownSlot || !VERIFY(slot == NO_SLOT || slot < m_charModels.size())) return;
     m_shownSlot = slot;
-    m_stage.SetFigure(slot == NO_SLOT ? nullptr : m_figures[slot]);
+    m_stage.SetCharModel(slot == NO_SLOT ? nullptr : m_charModels[slot]);
 }
 
 static constexpr bool REQUEST_MISSING = true, CHECK_ONLY = false;
@@ -321,18 +322,18 @@ static bool AreFilesLoaded(const CharSummary & summary, bool requestsMissing) {
 }
 
 // Leaves out headgear, which covers the face, unless the summary has isCostumeShown.
-static void EquipFromSummary(UiCharPreviewModel * figure, const CharSummary & summary) {
+static void EquipFromSummary(UiCharPreviewModel * charModel, const CharSummary & summary) {
     for (u32 i = 0; i < summary.itemCount; ++i) {
         CpsCompositeInfo info;
         if (!CpsCompositeId(summary.items[i].compositeId, &info)) continue;
         const bool isHeadgear = info.kind == COMPOSITE_HEADGEAR || info.kind == COMPOSITE_COSTUME_HEAD;
-        if (!isHeadgear || summary.isCostumeShown) figure->EquipItem(summary.items[i]);
+        if (!isHeadgear || summary.isCostumeShown) charModel->EquipItem(summary.items[i]);
     }
 }
 
-void CPregame::AddFigure(const UiCharSlotListed & listed) {
-    m_figures.push_back(listed.figure);
-    if (!listed.figure || !VERIFY(listed.character)) return;
+void CPregame::AddCharModel(const UiCharSlotListed & listed) {
+    m_charModels.push_back(listed.charModel);
+    if (!listed.charModel || !VERIFY(listed.character)) return;
     CharSummary summary;
     if (!CharSummaryRead(listed.character->summaryBytes, listed.character->summary, &summary))
         LogMsgW(
@@ -343,57 +344,57 @@ void CPregame::AddFigure(const UiCharSlotListed & listed) {
         static_cast<u32>(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, summary.appearance));
     const u32 homeChapter = summary.chapter ? summary.chapter : ConstCharGetProfessionChapter(profession);
     const u32 starterChapter = homeChapter && homeChapter < CHAPTERS ? homeChapter : 1;
-    UiCharPreviewModel & figure = *listed.figure;
-    figure.SetAppearance(summary.appearance);
-    PlaceOnStage(&figure);
+    UiCharPreviewModel & charModel = *listed.charModel;
+    charModel.SetAppearance(summary.appearance);
+    PlaceOnStage(&charModel);
     if (AreFilesLoaded(summary, REQUEST_MISSING)) {
         if (!summary.itemCount && !summary.lastMap)
-            figure.EquipStarterItems(starterChapter, ITEM_COLORS);  // the character was never played
-        return EquipFromSummary(&figure, summary);
+            charModel.EquipStarterItems(starterChapter, ITEM_COLORS);  // the character was never played
+        return EquipFromSummary(&charModel, summary);
     }
-    figure.EquipStarterItems(starterChapter, ITEM_COLORS);  // until its own equipment has been downloaded
-    if (m_pendingFigures.empty()) FrameSetTimer(Id(), TIMER_FILES, RETRY_SECONDS);
-    m_pendingFigures.push_back({listed.figure, summary});
+    charModel.EquipStarterItems(starterChapter, ITEM_COLORS);  // until its own equipment has been downloaded
+    if (m_pendingCharModels.empty()) FrameSetTimer(Id(), TIMER_FILES, RETRY_SECONDS);
+    m_pendingCharModels.push_back({listed.charModel, summary});
 }
 
-void CPregame::EquipLoadedFigures() {
-    std::erase_if(m_pendingFigures, [](const PendingFigure & pending) {
+void CPregame::EquipLoadedCharModels() {
+    std::erase_if(m_pendingCharModels, [](const PendingCharModel & pending) {
         if (!AreFilesLoaded(pending.summary, CHECK_ONLY)) return false;
-        pending.figure->ClearItems();
-        EquipFromSummary(pending.figure.get(), pending.summary);
+        pending.charModel->ClearItems();
+        EquipFromSummary(pending.charModel.get(), pending.summary);
         return true;
     });
-    if (!m_pendingFigures.empty()) FrameSetTimer(Id(), TIMER_FILES, RETRY_SECONDS);
+    if (!m_pendingCharModels.empty()) FrameSetTimer(Id(), TIMER_FILES, RETRY_SECONDS);
 }
 
 // --- character creation -------------------------------------------------------------------------------
 
-void CPregame::BeginCreation() {
-    if (m_requestedSlot >= m_figures.size()) return;
+void CPregame::BeginCharCreation() {
+    if (m_requestedSlot >= m_charModels.size()) return;
     for (const u32 child : {UI_PREGAME_KIND_CHOICE, UI_PREGAME_CHAR_SELECT}) {
         if (!Child(child)) continue;
         FrameEnable(Child(child), false);
         FrameShow(Child(child), false);
     }
-    if (m_newFigure) return;
+    if (m_newCharModel) return;
     u32 slot = m_requestedSlot;
-    if (m_figures[slot])  // not empty: use the first empty slot
-        slot = static_cast<u32>(std::ranges::find(m_figures, nullptr) - m_figures.begin());
-    if (slot == m_figures.size()) m_figures.emplace_back();
-    m_newFigure = std::make_shared<UiCharPreviewModel>();
-    m_newFigure->SetAppearance(0);
-    m_newFigure->MakeDefaultPlayer();
-    PlaceOnStage(m_newFigure.get());
-    m_newFigureSlot = slot;
-    m_figures[slot] = m_newFigure;
-    ShowFigure(NO_SLOT);
+    if (m_charModels[slot])  // not empty: use the first empty slot
+        slot = static_cast<u32>(std::ranges::find(m_charModels, nullptr) - m_charModels.begin());
+    if (slot == m_charModels.size()) m_charModels.emplace_back();
+    m_newCharModel = std::make_shared<UiCharPreviewModel>();
+    m_newCharModel->SetAppearance(0);
+    m_newCharModel->MakeDefaultPlayer();
+    PlaceOnStage(m_newCharModel.get());
+    m_newCharSlot = slot;
+    m_charModels[slot] = m_newCharModel;
+    ShowCharModel(NO_SLOT);
 }
 
-void CPregame::EndCreation() {
+void CPregame::EndCharCreation() {
     SndSetMusic(0, 0);  // ends the music of the profession
-    ShowFigure(NO_SLOT);
-    if (m_newFigure) m_figures[m_newFigureSlot] = m_newFigure = nullptr;
-    m_newFigureSlot = NO_SLOT;
+    ShowCharModel(NO_SLOT);
+    if (m_newCharModel) m_charModels[m_newCharSlot] = m_newCharModel = nullptr;
+    m_newCharSlot = NO_SLOT;
     if (!Child(UI_PREGAME_KIND_CHOICE)) return ReturnToCharSelect();
     m_stage.SetView(UI_PREGAME_VIEW_FAR);
     FrameShow(Child(UI_PREGAME_KIND_CHOICE), true);
@@ -401,9 +402,9 @@ void CPregame::EndCreation() {
 }
 
 void CPregame::SetAppearance(u32 appearance) {
-    if (!m_newFigure) return;
-    m_newFigure->SetAppearance(appearance);
-    m_newFigure->Update(0);  // updates the height for the camera
+    if (!m_newCharModel) return;
+    m_newCharModel->SetAppearance(appearance);
+    m_newCharModel->Update(0);  // updates the height for the camera
     const UiPregameView view = m_stage.camera.GetView();
     if (view != UI_PREGAME_VIEW_MAX_HEIGHT && view != UI_PREGAME_VIEW_UPPER_BODY) m_stage.AdjustCamera();
     m_stage.ScalePedestal();
@@ -427,8 +428,8 @@ void UiPregameSubmitLogin(FrameId scene, const char16_t * password) {
 void UiPregameOpenCharSelect(FrameId scene) { CallScene(scene, &CPregame::OpenCharSelect); }
 void UiPregameShowScreen(FrameId scene, bool isShown) { CallScene(scene, &CPregame::ShowScreen, isShown); }
 UiState UiPregameGetState(FrameId scene) { return QueryScene(UI_STATE_PREGAME, scene, &CPregame::GetState); }
-void UiPregameBeginCreation(FrameId scene) { CallScene(scene, &CPregame::BeginCreation); }
-void UiPregameEndCreation(FrameId scene) { CallScene(scene, &CPregame::EndCreation); }
+void UiPregameBeginCreation(FrameId scene) { CallScene(scene, &CPregame::BeginCharCreation); }
+void UiPregameEndCreation(FrameId scene) { CallScene(scene, &CPregame::EndCharCreation); }
 void UiPregameShowCreation(FrameId scene, bool isShown) {
     CallScene(scene, &CPregame::ShowCreation, isShown);
 }

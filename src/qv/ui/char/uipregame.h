@@ -2,7 +2,7 @@
 //
 // One frame renders the scene, and contains the screens over it, one at a time. Its parent, the game frame
 // (uigame.h), receives the notifications below, and controls the scene by the functions below. The character creation
-// uses them, too, to change the figure.
+// uses them, too, to change the character.
 #pragma once
 #include "engine/controls/ctlnotify.h"
 #include "qv/net/cli/gc.h"
@@ -40,7 +40,7 @@ void UiPregameOpenCharSelect(FrameId scene);  // after the login
 void UiPregameShowScreen(FrameId scene, bool isShown);
 UiState UiPregameGetState(FrameId scene);
 
-void UiPregameBeginCreation(FrameId scene);  // creates the figure of the new character
+void UiPregameBeginCreation(FrameId scene);  // creates the model of the new character
 void UiPregameEndCreation(FrameId scene);
 void UiPregameShowCreation(FrameId scene, bool isShown);
 void UiPregameSetCamera(FrameId scene, UiPregameView view);
@@ -48,8 +48,8 @@ void UiPregameSetAppearance(FrameId scene, u32 appearance);  // CharAppearance
 void UiPregameSetItem(FrameId scene, u32 item, u32 slot);    // item = 0: none; slot: CpsSlot
 u32 UiPregameGetCreationSlot(FrameId scene);                 // ~0u: none
 
-// The vertical positions of the figure's head at its minimum and maximum height, on the screen from -1 to 1. Both 0:
-// no figure.
+// The vertical positions of the character's head at its minimum and maximum height, on the screen from -1 to 1.
+// Both 0: no character.
 struct UiPregameHeadRange {
     f32 lower = 0;
     f32 upper = 0;

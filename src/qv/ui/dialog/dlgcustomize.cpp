@@ -49,7 +49,7 @@ private:
         const FrameId checkBox =
             FrameCreate(Id(), CHILD_STYLE | CTLBTN_STYLE_TOGGLE, window.pref, UiCtlBtnProc);
         CtlBtnSetChecked(checkBox, PrefGetWindowVisible(window.pref));
-        m_boxPrefs.push_back(window.pref);
+        m_checkBoxPrefs.push_back(window.pref);
     }
     // Called whenever the page is selected, because the language may have changed.
     void UpdateNames(const UiPlacementShowHandles &) {
@@ -66,11 +66,11 @@ private:
     void BuildLayout() override {
         constexpr f32 BOX_GAP = 2;
         m_layout.BeginColumn(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
-        for (const u32 checkBox : m_boxPrefs) AddLine(checkBox, BOX_GAP);
+        for (const u32 checkBox : m_checkBoxPrefs) AddLine(checkBox, BOX_GAP);
         m_layout.End();
     }
 
-    std::vector<u32> m_boxPrefs;
+    std::vector<u32> m_checkBoxPrefs;
 };
 
 // --- page
@@ -84,7 +84,7 @@ enum ChildCode : u32 {
     CHILD_WINDOWS,
 };
 
-class CCustomize : public UiCtlLayoutPanel {
+class CCustomizePage : public UiCtlLayoutPanel {
 public:
     void OnCreate(FrameParam) override;
     void OnDestroy() override { FrameBroadcast(UiPlacementEnd{}); }
@@ -111,7 +111,7 @@ private:
     std::vector<ManagedWindow> m_managedWindows;
 };
 
-void CCustomize::OnCreate(FrameParam) {
+void CCustomizePage::OnCreate(FrameParam) {
     constexpr u32 BTN_STYLES = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER;
     const InterfaceLayout noWindows = {};
     const auto query = FrameQueryAll<InterfaceLayoutQuery>();
@@ -127,15 +127,15 @@ void CCustomize::OnCreate(FrameParam) {
     if (!CreateChildren(CHILDREN)) return;
     FrameSubclass(Child(CHILD_WINDOWS), UiCtlPanelSkinProc);
     FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);
-    HandleChild(CHILD_DEFAULTS, &CCustomize::RestoreDefaults);
-    HandleChild(CHILD_UNDO, &CCustomize::RestorePreviousPlacements);
+    HandleChild(CHILD_DEFAULTS, &CCustomizePage::RestoreDefaults);
+    HandleChild(CHILD_UNDO, &CCustomizePage::RestorePreviousPlacements);
     BuildLayout();
     CreateHandles(layout);
-    Listen<PrefMsgWindow>(&CCustomize::OnPlacementChanged);
+    Listen<PrefMsgWindow>(&CCustomizePage::OnPlacementChanged);
     UpdateButtons();
 }
 
-void CCustomize::BuildLayout() {
+void CCustomizePage::BuildLayout() {
     constexpr f32 GAP = 8, RIGHT_COLUMN_WIDTH = 210, BTN_WIDTH = 140;
     m_layout.BeginColumn().SetMargins({GAP, GAP, GAP, GAP});
     m_layout.AddFrame(CHILD_HEADER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, GAP, 0, 0});
@@ -154,7 +154,7 @@ void CCustomize::BuildLayout() {
     m_layout.End();
 }
 
-void CCustomize::CreateHandles(const InterfaceLayout & layout) {
+void CCustomizePage::CreateHandles(const InterfaceLayout & layout) {
     for (u32 i = 0; i < layout.count; ++i) {
         const InterfaceWindow & window = layout.windows[i];
         const UiPlacementParam handleParam = {window.childCode, window.pref};
@@ -163,7 +163,7 @@ void CCustomize::CreateHandles(const InterfaceLayout & layout) {
     }
 }
 
-void CCustomize::UpdateButtons() {
+void CCustomizePage::UpdateButtons() {
     const auto IsNotDefault = [](const ManagedWindow & window) { return !PrefIsWindowDefault(window.pref); };
     const auto IsChanged = [](const ManagedWindow & window) {
         return !IsSamePlacement(window.previousPlacement, GetPlacement(window.pref));
@@ -175,4 +175,4 @@ void CCustomize::UpdateButtons() {
 
 }  // namespace
 
-void DlgCustomizeProc(const FrameMsg & msg) { UiCtlInstanceProc<CCustomize>(msg); }
+void DlgCustomizeProc(const FrameMsg & msg) { UiCtlInstanceProc<CCustomizePage>(msg); }

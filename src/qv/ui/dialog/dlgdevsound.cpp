@@ -14,17 +14,17 @@ struct Setting {
     CtlRange range;
     i32 value;
 };
-enum SettingId : u32 {  // in percent, except DISTANCE
-    FALL_OFF,
-    MIN_DISTANCE,  // of DISTANCE
-    MAX_DISTANCE,  // likewise
-    DISTANCE,      // feet
-    SETTINGS,
+enum SettingId : u32 {  // in percent, except SETTING_DISTANCE
+    SETTING_FALL_OFF,
+    SETTING_MIN_DISTANCE,  // of SETTING_DISTANCE
+    SETTING_MAX_DISTANCE,  // likewise
+    SETTING_DISTANCE,      // feet
+    SETTING_COUNT,
 };
-Setting s_settings[SETTINGS] = {{u"FallOff", {0, 1000}, 100},
-                                {u"MinDist", {0, 100}, 30},
-                                {u"MaxDist", {1, 10000}, 1200},
-                                {u"DefDist", {1, 500}, 90}};
+Setting s_settings[SETTING_COUNT] = {{u"FallOff", {0, 1000}, 100},
+                                     {u"MinDist", {0, 100}, 30},
+                                     {u"MaxDist", {1, 10000}, 1200},
+                                     {u"DefDist", {1, 500}, 90}};
 
 constexpr const char16_t * CATEGORIES[] = {
     u"default", u"fires",  u"watfall", u"shrine",  u"skillb",  u"skills",  u"skillw", u"axehit",
@@ -35,7 +35,7 @@ i32 s_gains[std::size(CATEGORIES)];  // hundredths of a decibel
 // A setting or gain has three children: name, slider, value.
 constexpr u32 CHILD_MIN_DISTANCE = 12, CHILD_MAX_DISTANCE = 13, CHILD_SETTINGS = 0, CHILD_GAINS = 14,
               CHILDREN_PER_SLIDER = 3;
-constexpr u32 SLIDER = 1, VALUE = 2;  // offsets from the child code of the name
+constexpr u32 SLIDER_OFFSET = 1, VALUE_OFFSET = 2;  // offsets from the child code of the name
 
 class CDevSound : public COptionPage {
 public:
@@ -71,14 +71,14 @@ void CDevSound::OnCreate(FrameParam) {
     constexpr CtlRange GAIN_RANGE = {-4000, 0};
     VERIFY(!s_instanceCount++);
     FrameSetTitle(Id(), TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"DlgDevSound"}}));
-    for (u32 i = 0; i < SETTINGS; ++i)
+    for (u32 i = 0; i < SETTING_COUNT; ++i)
         AddSlider(CHILD_SETTINGS + i * CHILDREN_PER_SLIDER, s_settings[i].name, s_settings[i].range,
                   s_settings[i].value);
     for (const u32 child : {CHILD_MIN_DISTANCE, CHILD_MAX_DISTANCE})
         FrameCreate(Id(), CHILD_STYLE, child, CtlTextProc);
     for (u32 i = 0; i < std::size(CATEGORIES); ++i) {
         AddSlider(CHILD_GAINS + i * CHILDREN_PER_SLIDER, CATEGORIES[i], GAIN_RANGE, s_gains[i]);
-        SetText(CHILD_GAINS + i * CHILDREN_PER_SLIDER + VALUE, u"%d", s_gains[i]);
+        SetText(CHILD_GAINS + i * CHILDREN_PER_SLIDER + VALUE_OFFSET, u"%d", s_gains[i]);
     }
     ApplySettings();
 }
@@ -86,8 +86,8 @@ void CDevSound::OnCreate(FrameParam) {
 void CDevSound::AddSlider(u32 child, const char16_t * name, const CtlRange & range, i32 value) {
     FrameCreate(Id(), CHILD_STYLE | CTLTEXT_STYLE_MIDDLE, child, CtlTextProc);
     CtlTextSetText(Child(child), name);
-    CtlSliderSetValue(FrameCreate(Id(), CHILD_STYLE, child + SLIDER, UiCtlSliderProc, &range), value);
-    FrameCreate(Id(), CHILD_STYLE | CTLTEXT_STYLE_MIDDLE, child + VALUE, CtlTextProc);
+    CtlSliderSetValue(FrameCreate(Id(), CHILD_STYLE, child + SLIDER_OFFSET, UiCtlSliderProc, &range), value);
+    FrameCreate(Id(), CHILD_STYLE | CTLTEXT_STYLE_MIDDLE, child + VALUE_OFFSET, CtlTextProc);
 }
 
 void CDevSound::BuildLayout() {
@@ -95,14 +95,15 @@ void CDevSound::BuildLayout() {
     const auto AddRow = [&](u32 child) {
         m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetExactSize({0, ROW_HEIGHT});
         m_layout.AddFrame(child, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetExactSize({NAME_WIDTH, 0});
-        m_layout.AddFrame(child + SLIDER, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetExactSize({SLIDER_WIDTH, 0});
-        m_layout.AddFrame(child + VALUE, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE)
+        m_layout.AddFrame(child + SLIDER_OFFSET, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE)
+            .SetExactSize({SLIDER_WIDTH, 0});
+        m_layout.AddFrame(child + VALUE_OFFSET, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE)
             .SetExactSize({VALUE_WIDTH, 0})
             .SetMargins({GAP, 0, 0, 0});
         m_layout.End();
     };
     m_layout.BeginColumn(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({GAP, GAP, GAP, GAP});
-    for (u32 i = 0; i < SETTINGS; ++i) AddRow(CHILD_SETTINGS + i * CHILDREN_PER_SLIDER);
+    for (u32 i = 0; i < SETTING_COUNT; ++i) AddRow(CHILD_SETTINGS + i * CHILDREN_PER_SLIDER);
     AddLine(CHILD_MIN_DISTANCE);
     AddLine(CHILD_MAX_DISTANCE);
     for (u32 i = 0; i < std::size(CATEGORIES); ++i) AddRow(CHILD_GAINS + i * CHILDREN_PER_SLIDER);
@@ -112,18 +113,21 @@ void CDevSound::BuildLayout() {
 void CDevSound::ApplySettings() {
     constexpr f32 INCHES_PER_FOOT = 12;
     const auto GetFraction = [](u32 setting) { return static_cast<f32>(s_settings[setting].value) / 100; };
-    const f32 distance = static_cast<f32>(s_settings[DISTANCE].value);
-    SetText(CHILD_SETTINGS + FALL_OFF * CHILDREN_PER_SLIDER + VALUE, u"%.2f",
-            static_cast<f64>(GetFraction(FALL_OFF)));
-    SetText(CHILD_SETTINGS + MIN_DISTANCE * CHILDREN_PER_SLIDER + VALUE, u"%d%%",
-            s_settings[MIN_DISTANCE].value);
-    SetText(CHILD_SETTINGS + MAX_DISTANCE * CHILDREN_PER_SLIDER + VALUE, u"%d%%",
-            s_settings[MAX_DISTANCE].value);
-    SetText(CHILD_SETTINGS + DISTANCE * CHILDREN_PER_SLIDER + VALUE, u"%d'", s_settings[DISTANCE].value);
-    SetText(CHILD_MIN_DISTANCE, u"DefMinDist: %.2f'", static_cast<f64>(distance * GetFraction(MIN_DISTANCE)));
-    SetText(CHILD_MAX_DISTANCE, u"DefMaxDist: %.2f'", static_cast<f64>(distance * GetFraction(MAX_DISTANCE)));
-    SndSet3dSettings(GetFraction(FALL_OFF), GetFraction(MIN_DISTANCE), GetFraction(MAX_DISTANCE),
-                     distance * INCHES_PER_FOOT);
+    const f32 distance = static_cast<f32>(s_settings[SETTING_DISTANCE].value);
+    SetText(CHILD_SETTINGS + SETTING_FALL_OFF * CHILDREN_PER_SLIDER + VALUE_OFFSET, u"%.2f",
+            static_cast<f64>(GetFraction(SETTING_FALL_OFF)));
+    SetText(CHILD_SETTINGS + SETTING_MIN_DISTANCE * CHILDREN_PER_SLIDER + VALUE_OFFSET, u"%d%%",
+            s_settings[SETTING_MIN_DISTANCE].value);
+    SetText(CHILD_SETTINGS + SETTING_MAX_DISTANCE * CHILDREN_PER_SLIDER + VALUE_OFFSET, u"%d%%",
+            s_settings[SETTING_MAX_DISTANCE].value);
+    SetText(CHILD_SETTINGS + SETTING_DISTANCE * CHILDREN_PER_SLIDER + VALUE_OFFSET, u"%d'",
+            s_settings[SETTING_DISTANCE].value);
+    SetText(CHILD_MIN_DISTANCE, u"DefMinDist: %.2f'",
+            static_cast<f64>(distance * GetFraction(SETTING_MIN_DISTANCE)));
+    SetText(CHILD_MAX_DISTANCE, u"DefMaxDist: %.2f'",
+            static_cast<f64>(distance * GetFraction(SETTING_MAX_DISTANCE)));
+    SndSet3dSettings(GetFraction(SETTING_FALL_OFF), GetFraction(SETTING_MIN_DISTANCE),
+                     GetFraction(SETTING_MAX_DISTANCE), distance * INCHES_PER_FOOT);
 }
 
 void CDevSound::OnNotify(const FrameNotifyMsg & notify) {
@@ -135,7 +139,7 @@ void CDevSound::OnNotify(const FrameNotifyMsg & notify) {
         return ApplySettings();
     }
     s_gains[(notify.childCode - CHILD_GAINS) / CHILDREN_PER_SLIDER] = value;
-    SetText(notify.childCode - SLIDER + VALUE, u"%d", value);
+    SetText(notify.childCode - SLIDER_OFFSET + VALUE_OFFSET, u"%d", value);
 }
 
 }  // namespace

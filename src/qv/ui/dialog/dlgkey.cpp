@@ -88,26 +88,26 @@ public:
 
 private:
     void BuildLayout();
-    void FillActions();
+    void FillActionList();
     void OnActionDecoded(const ItemNotified & action) {
         if (!action.notification.Is<TextDecoded>()) return;
         CtlFrameListResortItem(GetActionList(), action.item);
         StartScrollTimer();
     }
-    void OnActionSelected(const ListSelected & action) { ShowAction(action.item); }
+    void OnActionSelected(const ListSelected & action) { SelectAction(action.item); }
     void OnKeySelected(const ListSelected & key) {
         FrameEnable(Child(CHILD_REMOVE), key.item != CTLLIST_NONE);
     }
-    void OnCaptured(const KeyCaptured & captured) { ShowCapturedKey(captured.key); }
+    void OnCaptured(const KeyCaptured & captured) { SetCapturedKey(captured.key); }
     static constexpr f32 SCROLL_DELAY_SECONDS = 0.1f;
     void StartScrollTimer() { FrameSetTimer(Id(), 0, SCROLL_DELAY_SECONDS); }
-    void ShowAction(u32 action);
-    void ShowKeys();
-    void AddKey(u32 key) {
+    void SelectAction(u32 action);
+    void FillKeyList();
+    void AddKeyToList(u32 key) {
         const CtlListCell cell = {.text = ConstKeyGetName(key), .value = key};
         CtlListInsertRow(Child(CHILD_KEYS), &cell);
     }
-    void ShowCapturedKey(u32 key);
+    void SetCapturedKey(u32 key);
     void StoreKeyMap();
 
     void AssignKey();
@@ -160,9 +160,9 @@ void CKeyPage::OnCreate(FrameParam) {
     for (const u32 text : {CHILD_ACTIONS_LABEL, CHILD_KEYS_LABEL, CHILD_CAPTURE_LABEL, CHILD_STATUS})
         CtlTextSetColor(Child(text), UI_CREAM);
     BuildLayout();
-    FillActions();
-    ShowAction(CONST_KEY_FIRST);
-    ShowCapturedKey(KEY_NONE);
+    FillActionList();
+    SelectAction(CONST_KEY_FIRST);
+    SetCapturedKey(KEY_NONE);
 }
 
 void CKeyPage::BuildLayout() {
@@ -201,7 +201,7 @@ void CKeyPage::BuildLayout() {
     m_layout.End();
 }
 
-void CKeyPage::FillActions() {
+void CKeyPage::FillActionList() {
     const FrameId list = GetActionList();
     CtlFrameListSetSortHandler(list, CtlTextSelectableSortProc);
     for (u32 action = CONST_KEY_FIRST; action < CONST_KEY_TERM; ++action)
@@ -219,22 +219,22 @@ void CKeyPage::OnTimer(const FrameMsgTimer &) {
                                               actionGeometry.position.y + actionGeometry.size.y});
 }
 
-void CKeyPage::ShowAction(u32 action) {
+void CKeyPage::SelectAction(u32 action) {
     m_selectedAction = action;
     CtlTextSetCodedText(Child(CHILD_DESCRIPTION), ConstKeyGetDescription(action));
-    ShowKeys();
-    ShowCapturedKey(m_capturedKey);
+    FillKeyList();
+    SetCapturedKey(m_capturedKey);
 }
 
-void CKeyPage::ShowKeys() {
+void CKeyPage::FillKeyList() {
     CtlListClear(Child(CHILD_KEYS));
     FrameEnable(Child(CHILD_REMOVE), false);
     for (u32 key = 0; key < OS_KEYS; ++key)
-        if (m_actionByKey[key] == m_selectedAction) AddKey(key);
+        if (m_actionByKey[key] == m_selectedAction) AddKeyToList(key);
 }
 
 // Shows the current action of the captured key.
-void CKeyPage::ShowCapturedKey(u32 key) {
+void CKeyPage::SetCapturedKey(u32 key) {
     constexpr TextId TEXT_CURRENT_ACTION{164}, TEXT_NO_ACTION{165};
     m_capturedKey = key;
     const bool isKeyCaptured = key < OS_KEY_UNKNOWN;
@@ -250,14 +250,14 @@ void CKeyPage::ShowCapturedKey(u32 key) {
 }
 
 void CKeyPage::StoreKeyMap() {
-    ShowCapturedKey(m_capturedKey);
+    SetCapturedKey(m_capturedKey);
     PrefSetKeyMap(OS_KEYS, m_actionByKey);
 }
 
 void CKeyPage::AssignKey() {
     if (m_capturedKey >= OS_KEY_UNKNOWN) return;
     m_actionByKey[m_capturedKey] = m_selectedAction;
-    AddKey(std::exchange(m_capturedKey, KEY_NONE));
+    AddKeyToList(std::exchange(m_capturedKey, KEY_NONE));
     CtlEditSetText(Child(CHILD_CAPTURE), u"");
     StoreKeyMap();
 }
@@ -274,7 +274,7 @@ void CKeyPage::RemoveKey() {
 
 void CKeyPage::SetKeyMap(const u32 * keyMap) {
     std::copy_n(keyMap, OS_KEYS, m_actionByKey);
-    ShowKeys();
+    FillKeyList();
     StoreKeyMap();
 }
 

@@ -45,17 +45,17 @@ constexpr struct {
     u32 child;
     UiSetting setting;
     bool isInverted = false;
-} BOXES[] = {{CHILD_MUTE_IN_BACKGROUND, UI_SETTING_SOUND_IN_BACKGROUND, true},
-             {CHILD_STEREO, UI_SETTING_SOUND_STEREO},
-             {CHILD_HARDWARE, UI_SETTING_SOUND_HARDWARE},
-             {CHILD_EFFECTS, UI_SETTING_SOUND_REVERB}};
+} CHECK_BOXES[] = {{CHILD_MUTE_IN_BACKGROUND, UI_SETTING_SOUND_IN_BACKGROUND, true},
+                   {CHILD_STEREO, UI_SETTING_SOUND_STEREO},
+                   {CHILD_HARDWARE, UI_SETTING_SOUND_HARDWARE},
+                   {CHILD_EFFECTS, UI_SETTING_SOUND_REVERB}};
 
 const CodedChar * EncodeSpeakerMode() {
     constexpr TextId TEXT_SPEAKERS{83470};
-    constexpr u32 TEXT_FIRST = 83471, LAST_MODE = 4;  // one text per mode; mode 0: unknown
+    constexpr u32 FIRST_MODE_TEXT = 83471, LAST_MODE = 4;  // one text per mode; mode 0: unknown
     const u32 mode = SndGetSpeakerMode();
     return TextEncode(TEXT_SPEAKERS,
-                      {{TEXT_CODED1, TextEncode(TextId{TEXT_FIRST + (mode <= LAST_MODE ? mode : 0)})}});
+                      {{TEXT_CODED1, TextEncode(TextId{FIRST_MODE_TEXT + (mode <= LAST_MODE ? mode : 0)})}});
 }
 
 // An icon for the state of the music plug-in; empty without one.
@@ -153,7 +153,7 @@ void COptAudio::ShowSettings() {
         CtlSliderSetValue(Child(GetSliderCode(i)),
                           static_cast<i32>(std::min(UiSettingGet(VOLUMES[i].setting), MAX_VOLUME)));
     CtlSliderSetValue(Child(CHILD_QUALITY), static_cast<i32>(UiSettingGet(UI_SETTING_SOUND_QUALITY)));
-    for (const auto & checkBox : BOXES)
+    for (const auto & checkBox : CHECK_BOXES)
         CtlBtnSetChecked(Child(checkBox.child), (UiSettingGet(checkBox.setting) != 0) != checkBox.isInverted);
     UpdateDeviceCheckBoxes();
 }
@@ -176,7 +176,7 @@ void COptAudio::OnNotify(const FrameNotifyMsg & notify) {
                      static_cast<u32>(CtlSliderGetValue(notify.frame)));
     const auto * checked = notify.As<BtnChecked>();
     if (!checked) return;
-    for (const auto & checkBox : BOXES)
+    for (const auto & checkBox : CHECK_BOXES)
         if (checkBox.child == child)
             UiSettingSet(checkBox.setting, checked->isChecked != checkBox.isInverted);
     UpdateDeviceCheckBoxes();
@@ -186,7 +186,7 @@ void COptAudio::RestoreDefaults() {
     SndResetOptions();
     // The sound engine has the defaults now. This stores them as the player's settings.
     for (const auto & volume : VOLUMES) UiSettingSet(volume.setting, UiSettingGet(volume.setting));
-    for (const auto & checkBox : BOXES) UiSettingSet(checkBox.setting, UiSettingGet(checkBox.setting));
+    for (const auto & checkBox : CHECK_BOXES) UiSettingSet(checkBox.setting, UiSettingGet(checkBox.setting));
     UiSettingSet(UI_SETTING_VOLUME, MAX_VOLUME);
     UiSettingSet(UI_SETTING_SOUND_QUALITY, SndGetQuality());
     ShowSettings();

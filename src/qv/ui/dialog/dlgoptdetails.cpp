@@ -26,9 +26,9 @@ enum ChildCode : u32 {
     CHILD_GAMMA,
     CHILD_INTERFACE,
     CHILD_AUTO_DETECT,
-    CHILD_LABELS = 10,  // by index in LISTS
-    CHILD_LISTS = 20,   // likewise
-    CHILD_BOXES = 30,   // by index in BOXES
+    CHILD_LABELS = 10,       // by index in QUALITY_LISTS
+    CHILD_LISTS = 20,        // likewise
+    CHILD_CHECK_BOXES = 30,  // by index in CHECK_BOXES
 };
 
 struct ListItem {
@@ -64,20 +64,20 @@ struct CheckBox {
     const char16_t * name;
     TextId text;
 };
-constexpr CheckBox BOXES[] = {{UI_SETTING_VERTICAL_SYNC, u"ChkVsync", TextId{1369}},
-                              {UI_SETTING_POST_PROCESS, u"ChkPostProcess", TextId{1365}},
-                              {UI_SETTING_FILTER, u"ChkForceFiltering", TextId{73189}},
-                              {UI_SETTING_NO_LOD, u"ChkNoLod", TextId{78869}}};
+constexpr CheckBox CHECK_BOXES[] = {{UI_SETTING_VERTICAL_SYNC, u"ChkVsync", TextId{1369}},
+                                    {UI_SETTING_POST_PROCESS, u"ChkPostProcess", TextId{1365}},
+                                    {UI_SETTING_FILTER, u"ChkForceFiltering", TextId{73189}},
+                                    {UI_SETTING_NO_LOD, u"ChkNoLod", TextId{78869}}};
 
 // The slider covers gamma values from 0.5 to 3.5. The device expects them as 16.16 fixed-point numbers.
 constexpr f32 GAMMA_MIN = 0.5f, GAMMA_RANGE = 3, GAMMA_STEPS = 1000, GAMMA_ONE = 65536;
-constexpr i32 GAMMA_NEUTRAL = 166;  // slider position
+constexpr i32 NEUTRAL_GAMMA_POSITION = 166;  // slider position
 
-i32 GammaToPosition(u32 fixedPointGamma) {
+i32 GammaToSliderPosition(u32 fixedPointGamma) {
     const f32 gamma = fixedPointGamma ? static_cast<f32>(fixedPointGamma) / GAMMA_ONE : 1;
     return static_cast<i32>(std::lround((gamma - GAMMA_MIN) / GAMMA_RANGE * GAMMA_STEPS));
 }
-u32 PositionToGamma(i32 position) {
+u32 SliderPositionToGamma(i32 position) {
     return static_cast<u32>((static_cast<f32>(position) / GAMMA_STEPS * GAMMA_RANGE + GAMMA_MIN) * GAMMA_ONE);
 }
 
@@ -122,9 +122,9 @@ void COptDetails::OnCreate(FrameParam) {
         if (list.setting == UI_SETTING_FPS_LIMIT) FrameEnable(dropList, !ParamGetValue(PARAM_VALUE_FPS));
     }
     if (!CreateChildren(CHILDREN)) return;
-    for (u32 i = 0; i < std::size(BOXES); ++i)
-        FrameCreate(Id(), BOX_STYLES, CHILD_BOXES + i, UiCtlBtnProc, TextEncode(BOXES[i].text),
-                    BOXES[i].name);
+    for (u32 i = 0; i < std::size(CHECK_BOXES); ++i)
+        FrameCreate(Id(), BOX_STYLES, CHILD_CHECK_BOXES + i, UiCtlBtnProc, TextEncode(CHECK_BOXES[i].text),
+                    CHECK_BOXES[i].name);
     FrameCreate(Id(), CHILD_STYLE | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER, CHILD_AUTO_DETECT, UiCtlBtnProc,
                 TextEncode(TEXT_AUTO_DETECT), u"BtnAutoDetect");
     if (GrDeviceGetInterface(nullptr) == GR_INTERFACE_DX9)
@@ -145,7 +145,7 @@ void COptDetails::BuildLayout() {
     for (u32 i = 0; i < std::size(QUALITY_LISTS); ++i) rows.push_back({CHILD_LABELS + i, CHILD_LISTS + i});
     rows.push_back({CHILD_GAMMA_LABEL, CHILD_GAMMA});
     AddRows(rows);
-    for (u32 i = 0; i < std::size(BOXES); ++i) AddLine(CHILD_BOXES + i);
+    for (u32 i = 0; i < std::size(CHECK_BOXES); ++i) AddLine(CHILD_CHECK_BOXES + i);
     AddLeftAligned(CHILD_AUTO_DETECT, SECTION_GAP);
     AddLine(CHILD_INTERFACE, SECTION_GAP);
     m_layout.End();
@@ -154,9 +154,9 @@ void COptDetails::BuildLayout() {
 void COptDetails::ShowSettings() {
     for (u32 i = 0; i < std::size(QUALITY_LISTS); ++i)
         SelectNearestItem(Child(CHILD_LISTS + i), UiSettingGet(QUALITY_LISTS[i].setting));
-    for (u32 i = 0; i < std::size(BOXES); ++i)
-        CtlBtnSetChecked(Child(CHILD_BOXES + i), UiSettingGet(BOXES[i].setting) != 0);
-    CtlSliderSetValue(Child(CHILD_GAMMA), std::clamp(GammaToPosition(UiSettingGet(UI_SETTING_GAMMA)), 0,
+    for (u32 i = 0; i < std::size(CHECK_BOXES); ++i)
+        CtlBtnSetChecked(Child(CHILD_CHECK_BOXES + i), UiSettingGet(CHECK_BOXES[i].setting) != 0);
+    CtlSliderSetValue(Child(CHILD_GAMMA), std::clamp(GammaToSliderPosition(UiSettingGet(UI_SETTING_GAMMA)), 0,
                                                      static_cast<i32>(GAMMA_STEPS)));
 }
 
@@ -164,15 +164,16 @@ void COptDetails::ShowSettings() {
 void COptDetails::DetectSettings() {
     PrefGraphics detected;
     PrefDetectGraphicsDefaults(true, &detected);
-    const std::pair<UiSetting, u32> DETECTED[] = {{UI_SETTING_SHADOWS, detected.shadowQuality},
-                                                  {UI_SETTING_TERRAIN, detected.terrainQuality},
-                                                  {UI_SETTING_REFLECTIONS, detected.reflections},
-                                                  {UI_SETTING_TEXTURES, detected.textureLod},
-                                                  {UI_SETTING_FILTER, detected.hasBestEffects},
-                                                  {UI_SETTING_POST_PROCESS, detected.postProcess},
-                                                  {UI_SETTING_VERTICAL_SYNC, 1},
-                                                  {UI_SETTING_NO_LOD, 0},
-                                                  {UI_SETTING_GAMMA, PositionToGamma(GAMMA_NEUTRAL)}};
+    const std::pair<UiSetting, u32> DETECTED[] = {
+        {UI_SETTING_SHADOWS, detected.shadowQuality},
+        {UI_SETTING_TERRAIN, detected.terrainQuality},
+        {UI_SETTING_REFLECTIONS, detected.reflections},
+        {UI_SETTING_TEXTURES, detected.textureLod},
+        {UI_SETTING_FILTER, detected.hasBestEffects},
+        {UI_SETTING_POST_PROCESS, detected.postProcess},
+        {UI_SETTING_VERTICAL_SYNC, 1},
+        {UI_SETTING_NO_LOD, 0},
+        {UI_SETTING_GAMMA, SliderPositionToGamma(NEUTRAL_GAMMA_POSITION)}};
     for (const auto & [setting, value] : DETECTED) UiSettingSet(setting, value);
     ShowSettings();
 }
@@ -182,9 +183,9 @@ void COptDetails::OnNotify(const FrameNotifyMsg & notify) {
     if (child == CHILD_AUTO_DETECT && notify.Is<BtnClicked>()) {
         DetectSettings();
     } else if (notify.Is<SliderChanged>()) {
-        UiSettingSet(UI_SETTING_GAMMA, PositionToGamma(CtlSliderGetValue(Child(child))));
+        UiSettingSet(UI_SETTING_GAMMA, SliderPositionToGamma(CtlSliderGetValue(Child(child))));
     } else if (const auto * checkBox = notify.As<BtnChecked>()) {
-        UiSettingSet(BOXES[child - CHILD_BOXES].setting, checkBox->isChecked);
+        UiSettingSet(CHECK_BOXES[child - CHILD_CHECK_BOXES].setting, checkBox->isChecked);
     } else if (const auto * selection = notify.As<ListSelected>()) {
         const uptr value = CtlDropListGetItemData(Child(child), selection->item);
         UiSettingSet(QUALITY_LISTS[child - CHILD_LISTS].setting, static_cast<u32>(value));

@@ -37,7 +37,7 @@ enum ChildCode : u32 {
     CHILD_FOV,
     CHILD_ROTATE,
     CHILD_ERROR,
-    CHILD_BOXES,  // the first of BOXES
+    CHILD_CHECK_BOXES,  // the first of CHECK_BOXES
 };
 
 struct CheckBox {  // switches a preference
@@ -46,7 +46,7 @@ struct CheckBox {  // switches a preference
     TextId text;
     bool isInverted = false;  // checked while the preference is off
 };
-constexpr CheckBox BOXES[] = {
+constexpr CheckBox CHECK_BOXES[] = {
     // sorted as displayed
     {u"CheckCompassLock", PREF_FLAG_COMPASS_LOCKED, TextId{78871}},
     {u"CheckMouseDisableWalk", PREF_FLAG_MOUSE_WALK, TextId{1393}, true},
@@ -151,10 +151,10 @@ void COptGeneral::OnCreate(FrameParam isPregame) {
 }
 
 void COptGeneral::CreateCheckBoxes() {
-    for (u32 i = 0; i < std::size(BOXES); ++i) {
-        const CheckBox & checkBox = BOXES[i];
+    for (u32 i = 0; i < std::size(CHECK_BOXES); ++i) {
+        const CheckBox & checkBox = CHECK_BOXES[i];
         if (checkBox.pref == PREF_FLAG_SHOW_RATING && GcGetAccountTerritory() != TERRITORY_KOREA) continue;
-        const FrameId btn = FrameCreate(Id(), CHILD_STYLE | CTLBTN_STYLE_TOGGLE, CHILD_BOXES + i,
+        const FrameId btn = FrameCreate(Id(), CHILD_STYLE | CTLBTN_STYLE_TOGGLE, CHILD_CHECK_BOXES + i,
                                         UiCtlBtnProc, TextEncode(checkBox.text), checkBox.name);
         CtlBtnSetChecked(btn, (PrefGetFlag(checkBox.pref) != 0) != checkBox.isInverted);
     }
@@ -169,16 +169,16 @@ void COptGeneral::CreateCheckBoxes() {
 
 // Settings that are stored with the account are disabled without one.
 void COptGeneral::EnableAccountSettings(bool hasAccount) {
-    for (u32 i = 0; i < std::size(BOXES); ++i)
-        if (const FrameId btn = Child(CHILD_BOXES + i))
-            FrameEnable(btn, hasAccount || PrefInfo(BOXES[i].pref).location != PREF_LOCATION_ACCT);
+    for (u32 i = 0; i < std::size(CHECK_BOXES); ++i)
+        if (const FrameId btn = Child(CHILD_CHECK_BOXES + i))
+            FrameEnable(btn, hasAccount || PrefInfo(CHECK_BOXES[i].pref).location != PREF_LOCATION_ACCT);
     FrameEnable(Child(CHILD_CLOCK), hasAccount);
 }
 
 void COptGeneral::OnPrefFlagChanged(const PrefMsgFlag & changed) {
-    for (u32 i = 0; i < std::size(BOXES); ++i)
-        if (BOXES[i].pref == changed.pref && Child(CHILD_BOXES + i))
-            CtlBtnSetChecked(Child(CHILD_BOXES + i), (changed.value != 0) != BOXES[i].isInverted);
+    for (u32 i = 0; i < std::size(CHECK_BOXES); ++i)
+        if (CHECK_BOXES[i].pref == changed.pref && Child(CHILD_CHECK_BOXES + i))
+            CtlBtnSetChecked(Child(CHILD_CHECK_BOXES + i), (changed.value != 0) != CHECK_BOXES[i].isInverted);
 }
 
 void COptGeneral::FillLists(bool isPregame) {
@@ -203,8 +203,8 @@ void COptGeneral::BuildLayout() {
              {CHILD_FLOATER_LABEL, CHILD_FLOATER},
              {CHILD_FOV_LABEL, CHILD_FOV},
              {CHILD_ROTATE_LABEL, CHILD_ROTATE}});
-    for (u32 i = 0; i < std::size(BOXES); ++i)
-        if (Child(CHILD_BOXES + i)) AddLine(CHILD_BOXES + i);
+    for (u32 i = 0; i < std::size(CHECK_BOXES); ++i)
+        if (Child(CHILD_CHECK_BOXES + i)) AddLine(CHILD_CHECK_BOXES + i);
     m_layout.End();
 }
 
@@ -309,9 +309,9 @@ void COptGeneral::ShowRefusal(u32 language, UiLanguageReason reason) {
 
 void COptGeneral::OnNotify(const FrameNotifyMsg & notify) {
     const u32 child = notify.childCode;
-    if (const auto * checkBox = notify.As<BtnChecked>(); checkBox && child >= CHILD_BOXES)
-        PrefSetFlag(BOXES[child - CHILD_BOXES].pref,
-                    checkBox->isChecked != BOXES[child - CHILD_BOXES].isInverted);
+    if (const auto * checkBox = notify.As<BtnChecked>(); checkBox && child >= CHILD_CHECK_BOXES)
+        PrefSetFlag(CHECK_BOXES[child - CHILD_CHECK_BOXES].pref,
+                    checkBox->isChecked != CHECK_BOXES[child - CHILD_CHECK_BOXES].isInverted);
     if (notify.Is<SliderChanged>() || notify.Is<SliderReleased>()) {
         const u32 value = static_cast<u32>(CtlSliderGetValue(notify.frame));
         if (child == CHILD_FLOATER) PrefSetValue(PREF_VALUE_FLOATER_SCALE, value);

@@ -43,14 +43,14 @@ enum ChildCode : u32 {
 
 struct DisplayMode {
     GrMode mode = GR_MODE_WINDOWED;
-    u32 borderless = 0;  // only windowed: GR_METRIC_BORDERLESS
-    u32 width = 0;       // only full screen
-    u32 height = 0;      // likewise
+    u32 borderlessMode = 0;  // only windowed: GR_METRIC_BORDERLESS
+    u32 width = 0;           // only full screen
+    u32 height = 0;          // likewise
 
     bool IsFullScreen() const { return mode == GR_MODE_FULL_SCREEN; }
 };
 
-struct DisplayChoice {  // everything that reverting a change of the display restores
+struct DisplaySettings {  // everything that reverting a change of the display restores
     u32 modeIndex = 0;
     u32 samples = 0;
     Coord2u fullScreenSize = {0, 0};  // of the device, also while it is windowed
@@ -72,7 +72,7 @@ std::vector<DisplayMode> ListDisplayModes() {
     constexpr u32 MIN_BITS = 24, MIN_WIDTH = 800, MIN_HEIGHT = 600, WINDOWED_MODES = 3;
     std::vector<DisplayMode> modes, fullScreenModes;
     u32 width, height, bits, rate;
-    for (u32 i = 0; i < WINDOWED_MODES; ++i) modes.push_back({.borderless = i});
+    for (u32 i = 0; i < WINDOWED_MODES; ++i) modes.push_back({.borderlessMode = i});
     for (u32 i = 0; GrDeviceGetDisplayMode(GR_INTERFACE_BEST, 0, i, &width, &height, &bits, &rate); ++i) {
         if (bits < MIN_BITS || width < MIN_WIDTH || height < MIN_HEIGHT) continue;
         const bool isListed =
@@ -94,7 +94,7 @@ class COptGraphics : public COptionPage {
 public:
     void OnCreate(FrameParam) override;
     void OnDestroy() override {
-        if (m_isConfirming) RestoreAcceptedChoice();
+        if (m_isConfirming) RestoreAcceptedSettings();
     }
     void OnSize(const FrameMsgSize & msg) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
@@ -106,26 +106,26 @@ private:
 
     void ShowDisplayMode();
     void ShowQuality();
-    void ShowScale();
+    void ShowUiScale();
 
     enum Outcome {
         APPLIED,
         APPLIED_FULL_SCREEN,  // needs a confirmation: the device cannot tell whether the monitor shows anything
         FAILED,
     };
-    DisplayChoice GetSelectedChoice() const;
-    void SelectInLists(const DisplayChoice & choice);
-    Outcome ApplyChoice(const DisplayChoice & choice);
-    void ApplySelectedChoice();
-    void AcceptSelectedChoice();
-    void RevertChoice();
-    Outcome RestoreAcceptedChoice();
+    DisplaySettings GetSelectedSettings() const;
+    void SelectInLists(const DisplaySettings & settings);
+    Outcome ApplySettings(const DisplaySettings & settings);
+    void ApplySelectedSettings();
+    void AcceptSelectedSettings();
+    void RevertSettings();
+    Outcome RestoreAcceptedSettings();
 
     void SetQuality(u32 quality);
-    void SetScale(u32 index);
+    void SetUiScale(u32 index);
 
     std::vector<DisplayMode> m_displayModes;
-    DisplayChoice m_acceptedChoice;
+    DisplaySettings m_acceptedSettings;
     bool m_isConfirming = false;  // until the player confirms the new mode
 };
 
@@ -149,12 +149,12 @@ void COptGraphics::OnCreate(FrameParam) {
     if (!CreateChildren(CHILDREN)) return;
     FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);
     for (const u32 label : {CHILD_LOW, CHILD_HIGH}) FrameSetTextStyle(Child(label), CONST_STYLE_DEEMPHASIS);
-    Listen<FrameMsgScreenSize>(&COptGraphics::ShowScale);
+    Listen<FrameMsgScreenSize>(&COptGraphics::ShowUiScale);
     FrameSubscribe<FrameMsgLanguage>(Id());
     FillLists();
     ShowDisplayMode();
-    ShowScale();
-    AcceptSelectedChoice();
+    ShowUiScale();
+    AcceptSelectedSettings();
 }
 
 void COptGraphics::BuildLayout() {
@@ -177,28 +177,29 @@ void COptGraphics::BuildLayout() {
 void COptGraphics::OnSize(const FrameMsgSize & msg) {
     if (!m_isConfirming) {  // the mode may have been changed outside of this page
         ShowDisplayMode();
-        AcceptSelectedChoice();
+        AcceptSelectedSettings();
     }
     COptionPage::OnSize(msg);
 }
 
 // --- options
 
-struct Samples {
+struct SampleOption {
     u32 value;
     u32 requiredCap;  // capability of the device; 0: none
     TextId text;
 };
-constexpr Samples SAMPLES[] = {{0, 0, TextId{1360}},
-                               {1, 0x400, TextId{1361}},
-                               {2, 0x800, TextId{1362}},
-                               {3, 0x1000, TextId{1363}},
-                               {4, 0x2000, TextId{100268}}};
-struct Scale {
+constexpr SampleOption SAMPLE_OPTIONS[] = {{0, 0, TextId{1360}},
+                                           {1, 0x400, TextId{1361}},
+                                           {2, 0x800, TextId{1362}},
+                                           {3, 0x1000, TextId{1363}},
+                                           {4, 0x2000, TextId{100268}}};
+struct ScaleOption {
     i32 value;
     TextId text;
 };
-constexpr Scale SCALES[] = {{-1, TextId{1397}}, {0, TextId{1396}}, {1, TextId{1398}}, {2, TextId{1399}}};
+constexpr ScaleOption SCALE_OPTIONS[] = {
+    {-1, TextId{1397}}, {0, TextId{1396}}, {1, TextId{1398}}, {2, TextId{1399}}};
 
 void COptGraphics::FillLists() {
     constexpr TextId WINDOWED_TEXTS[] = {TextId{1351}, TextId{78864}, TextId{100267}}, TEXT_SIZE{1352};
@@ -208,12 +209,13 @@ void COptGraphics::FillLists() {
         StrPrintf(size, ArrayLength(size), u"%u x %u", mode.width, mode.height);
         CtlDropListAddItem(Child(CHILD_DISPLAY), mode.IsFullScreen()
                                                      ? TextEncode(TEXT_SIZE, {{TEXT_STR1, size}})
-                                                     : TextEncode(WINDOWED_TEXTS[mode.borderless]));
+                                                     : TextEncode(WINDOWED_TEXTS[mode.borderlessMode]));
     }
-    for (const Samples & option : SAMPLES)
+    for (const SampleOption & option : SAMPLE_OPTIONS)
         if (!option.requiredCap || (caps & option.requiredCap))
             CtlDropListAddItem(Child(CHILD_SAMPLES), TextEncode(option.text), option.value);
-    for (const Scale & option : SCALES) CtlDropListAddItem(Child(CHILD_SCALE), TextEncode(option.text));
+    for (const ScaleOption & option : SCALE_OPTIONS)
+        CtlDropListAddItem(Child(CHILD_SCALE), TextEncode(option.text));
 }
 
 // --- current settings
@@ -228,14 +230,14 @@ void SelectSampleCount(FrameId list, uptr sampleCount) {
 
 void COptGraphics::ShowDisplayMode() {
     const GrMode mode = GrDeviceGetMode(nullptr);
-    const u32 borderless = GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS);
+    const u32 borderlessMode = GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS);
     const u32 width = GrDeviceGetMetric(nullptr, GR_METRIC_CX),
               height = GrDeviceGetMetric(nullptr, GR_METRIC_CY);
     const auto found =
         std::find_if(m_displayModes.begin(), m_displayModes.end(), [&](const DisplayMode & candidate) {
             return candidate.IsFullScreen()
                        ? mode == candidate.mode && candidate.width == width && candidate.height == height
-                       : mode == candidate.mode && candidate.borderless == borderless;
+                       : mode == candidate.mode && candidate.borderlessMode == borderlessMode;
         });
     const u32 modeIndex =
         found == m_displayModes.end() ? 0 : static_cast<u32>(found - m_displayModes.begin());
@@ -245,22 +247,22 @@ void COptGraphics::ShowDisplayMode() {
 }
 
 void COptGraphics::ShowQuality() {
-    constexpr u32 HIGH = 2, HIGHEST = 3, MAX_REFLECTIONS = 3, MAX_SHADOWS = 4;
+    constexpr u32 HIGH_QUALITY = 2, HIGHEST_QUALITY = 3, MAX_REFLECTIONS = 3, MAX_SHADOWS = 4;
     const u32 terrain = std::clamp(UiSettingGet(UI_SETTING_TERRAIN), 1u, 3u);
     u32 quality = terrain - 1;
-    if (UiSettingGet(UI_SETTING_POST_PROCESS)) quality = std::max(quality, HIGH);
+    if (UiSettingGet(UI_SETTING_POST_PROCESS)) quality = std::max(quality, HIGH_QUALITY);
     if (UiSettingGet(UI_SETTING_REFLECTIONS) == MAX_REFLECTIONS &&
         UiSettingGet(UI_SETTING_SHADOWS) == MAX_SHADOWS)
-        quality = HIGHEST;
+        quality = HIGHEST_QUALITY;
     CtlSliderSetValue(Child(CHILD_QUALITY), static_cast<i32>(quality));
 }
 
-void COptGraphics::ShowScale() {
+void COptGraphics::ShowUiScale() {
     constexpr TextId TEXT_SCREEN_TOO_SMALL{100288};
     const bool hasChoice = UiTextHasSizeChoice();
     u32 index = 0;
-    for (u32 i = 0; hasChoice && i < std::size(SCALES); ++i)
-        if (SCALES[i].value == PrefGetEnum(PREF_ENUM_UI_SCALE)) index = i;
+    for (u32 i = 0; hasChoice && i < std::size(SCALE_OPTIONS); ++i)
+        if (SCALE_OPTIONS[i].value == PrefGetEnum(PREF_ENUM_UI_SCALE)) index = i;
     CtlDropListSetSelection(Child(CHILD_SCALE), index);
     FrameEnable(Child(CHILD_SCALE), hasChoice);
     UiTipSet(Child(CHILD_SCALE), hasChoice ? nullptr : TextEncode(TEXT_SCREEN_TOO_SMALL));
@@ -268,7 +270,7 @@ void COptGraphics::ShowScale() {
 
 // --- changing the display mode
 
-DisplayChoice COptGraphics::GetSelectedChoice() const {
+DisplaySettings COptGraphics::GetSelectedSettings() const {
     const FrameId sampleList = Child(CHILD_SAMPLES);
     const u32 modeIndex = CtlDropListGetSelection(Child(CHILD_DISPLAY)),
               sampleIndex = CtlDropListGetSelection(sampleList);
@@ -281,18 +283,18 @@ DisplayChoice COptGraphics::GetSelectedChoice() const {
             {PrefGetValue(PREF_VALUE_SCREEN_SIZE_X), PrefGetValue(PREF_VALUE_SCREEN_SIZE_Y)}};
 }
 
-void COptGraphics::SelectInLists(const DisplayChoice & choice) {
-    CtlDropListSetSelection(Child(CHILD_DISPLAY), choice.modeIndex);
-    SelectSampleCount(Child(CHILD_SAMPLES), choice.samples);
+void COptGraphics::SelectInLists(const DisplaySettings & settings) {
+    CtlDropListSetSelection(Child(CHILD_DISPLAY), settings.modeIndex);
+    SelectSampleCount(Child(CHILD_SAMPLES), settings.samples);
 }
 
-void COptGraphics::AcceptSelectedChoice() {
-    m_acceptedChoice = GetSelectedChoice();
+void COptGraphics::AcceptSelectedSettings() {
+    m_acceptedSettings = GetSelectedSettings();
     m_isConfirming = false;
 }
 
-COptGraphics::Outcome COptGraphics::ApplyChoice(const DisplayChoice & choice) {
-    const DisplayMode & displayMode = m_displayModes[choice.modeIndex];
+COptGraphics::Outcome COptGraphics::ApplySettings(const DisplaySettings & settings) {
+    const DisplayMode & displayMode = m_displayModes[settings.modeIndex];
     bool isFullScreenChanged = false;
     const auto SetFullScreenMetric = [&](GrMetric metric, u32 value) {
         if (GrDeviceGetParam(nullptr, GR_MODE_FULL_SCREEN, metric) == value) return;
@@ -303,30 +305,30 @@ COptGraphics::Outcome COptGraphics::ApplyChoice(const DisplayChoice & choice) {
         SetFullScreenMetric(GR_METRIC_CX, displayMode.width);
         SetFullScreenMetric(GR_METRIC_CY, displayMode.height);
     } else {
-        GrDeviceSetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS, displayMode.borderless);
-        if (!displayMode.borderless) {
+        GrDeviceSetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS, displayMode.borderlessMode);
+        if (!displayMode.borderlessMode) {
             GrDeviceSetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_CX, PrefGetValue(PREF_VALUE_WINDOW_SIZE_X));
             GrDeviceSetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_CY, PrefGetValue(PREF_VALUE_WINDOW_SIZE_Y));
         }
-        PrefSetValue(PREF_VALUE_SCREEN_BORDERLESS, displayMode.borderless);
+        PrefSetValue(PREF_VALUE_SCREEN_BORDERLESS, displayMode.borderlessMode);
         PrefSetFlag(PREF_FLAG_WINDOWED, 1);
     }
     if (GrDeviceGetMode(nullptr) != displayMode.mode) {
         GrDeviceSetMode(nullptr, displayMode.mode);
         isFullScreenChanged |= displayMode.IsFullScreen();
     }
-    UiSettingSet(UI_SETTING_SAMPLES, choice.samples);
+    UiSettingSet(UI_SETTING_SAMPLES, settings.samples);
     if (!GrDeviceValidate(nullptr)) return FAILED;
     return isFullScreenChanged ? APPLIED_FULL_SCREEN : APPLIED;
 }
 
-void COptGraphics::ApplySelectedChoice() {
+void COptGraphics::ApplySelectedSettings() {
     constexpr u32 CONFIRM_SECONDS = 15;
     constexpr TextId TEXT_QUESTION{1373}, TEXT_FAILED{1356}, TEXT_KEEP{30}, TEXT_REVERT{1374};
-    switch (ApplyChoice(GetSelectedChoice())) {
-    case APPLIED: return AcceptSelectedChoice();
+    switch (ApplySettings(GetSelectedSettings())) {
+    case APPLIED: return AcceptSelectedSettings();
     case FAILED:
-        RevertChoice();
+        RevertSettings();
         UiMessageCreate(Id(), CHILD_FAILED, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE, TextEncode(TEXT_FAILED));
         return;
     case APPLIED_FULL_SCREEN: {
@@ -342,19 +344,19 @@ void COptGraphics::ApplySelectedChoice() {
 
 // Restores the full-screen size even for a windowed mode, because switching to full screen later needs no
 // confirmation.
-COptGraphics::Outcome COptGraphics::RestoreAcceptedChoice() {
-    const Outcome outcome = ApplyChoice(m_acceptedChoice);
-    GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CX, m_acceptedChoice.fullScreenSize.x);
-    GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CY, m_acceptedChoice.fullScreenSize.y);
-    PrefSetValue(PREF_VALUE_SCREEN_SIZE_X, m_acceptedChoice.storedSize.x);
-    PrefSetValue(PREF_VALUE_SCREEN_SIZE_Y, m_acceptedChoice.storedSize.y);
+COptGraphics::Outcome COptGraphics::RestoreAcceptedSettings() {
+    const Outcome outcome = ApplySettings(m_acceptedSettings);
+    GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CX, m_acceptedSettings.fullScreenSize.x);
+    GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CY, m_acceptedSettings.fullScreenSize.y);
+    PrefSetValue(PREF_VALUE_SCREEN_SIZE_X, m_acceptedSettings.storedSize.x);
+    PrefSetValue(PREF_VALUE_SCREEN_SIZE_Y, m_acceptedSettings.storedSize.y);
     return outcome;
 }
 
-void COptGraphics::RevertChoice() {
-    SelectInLists(m_acceptedChoice);
+void COptGraphics::RevertSettings() {
+    SelectInLists(m_acceptedSettings);
     m_isConfirming = false;
-    if (RestoreAcceptedChoice() != FAILED) return;
+    if (RestoreAcceptedSettings() != FAILED) return;
     OsMessageBox(ConstTextEmbGet(CONST_TEXT_PRODUCT), ConstTextEmbGet(CONST_TEXT_NO_DISPLAY_MODE));
     EventQuit();
 }
@@ -368,22 +370,22 @@ void COptGraphics::SetQuality(u32 quality) {
     DlgOptDetailsRefresh(Child(CHILD_DETAILS));
 }
 
-void COptGraphics::SetScale(u32 index) {
-    if (!VERIFY(index < std::size(SCALES))) return;
-    PrefSetEnum(PREF_ENUM_UI_SCALE, SCALES[index].value);
+void COptGraphics::SetUiScale(u32 index) {
+    if (!VERIFY(index < std::size(SCALE_OPTIONS))) return;
+    PrefSetEnum(PREF_ENUM_UI_SCALE, SCALE_OPTIONS[index].value);
     UiTextFitScreen();
 }
 
 void COptGraphics::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.Is<DlgYes>()) return AcceptSelectedChoice();
-    if (notify.Is<DlgNo>()) return RevertChoice();
+    if (notify.Is<DlgYes>()) return AcceptSelectedSettings();
+    if (notify.Is<DlgNo>()) return RevertSettings();
     if (notify.Is<DetailsChanged>()) return ShowQuality();
     if (const auto * quality = notify.As<SliderChanged>())
         return SetQuality(static_cast<u32>(quality->value));
     const auto * selection = notify.As<ListSelected>();
     if (!selection) return;
-    if (notify.childCode == CHILD_SCALE) return SetScale(selection->item);
-    ApplySelectedChoice();
+    if (notify.childCode == CHILD_SCALE) return SetUiScale(selection->item);
+    ApplySelectedSettings();
 }
 
 }  // namespace

@@ -24,7 +24,7 @@ enum Page : i32 {
 };
 i32 s_lastPage = PAGE_GENERAL;
 
-void EmptyProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }  // for disabled pages
+void EmptyPageProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }  // for disabled pages
 
 class COptions : public UiCtlLayoutPanel {
 public:
@@ -87,9 +87,9 @@ void COptions::AddPages() {
     AddScrolledPage(PAGE_GENERAL, TEXT_GENERAL, DlgOptGeneralProc, &isPregame);
     AddScrolledPage(PAGE_GRAPHICS, TEXT_GRAPHICS, DlgOptGraphicsProc);
     AddScrolledPage(PAGE_AUDIO, TEXT_AUDIO, DlgOptAudioProc);
-    CtlPageAddPage(pages, TextEncode(TEXT_KEYS), 0, PAGE_KEYS, isPregame ? EmptyProc : DlgKeyProc);
+    CtlPageAddPage(pages, TextEncode(TEXT_KEYS), 0, PAGE_KEYS, isPregame ? EmptyPageProc : DlgKeyProc);
     CtlPageAddPage(pages, TextEncode(TEXT_CUSTOMIZE), 0, PAGE_CUSTOMIZE,
-                   isPregame ? EmptyProc : DlgCustomizeProc);
+                   isPregame ? EmptyPageProc : DlgCustomizeProc);
     if (!isPregame) return;
     CtlPageDisablePage(pages, PAGE_KEYS);
     CtlPageDisablePage(pages, PAGE_CUSTOMIZE);

@@ -6,7 +6,7 @@
 
 namespace {
 
-class CTimeout : public UiCtlInstance {  // subclasses a message box
+class CTimeoutDialog : public UiCtlInstance {  // subclasses a message box
 public:
     void OnTimer(const FrameMsgTimer & timer) override {
         // The timer's code is the number of seconds that remained when it was set.
@@ -42,7 +42,7 @@ FrameId DlgTimeoutCreate(FrameId parent, u32 childCode, const CodedChar * questi
     const FrameId messageBox = UiMessageCreate(
         parent, childCode, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION, question);
     if (!messageBox) return FRAME_NONE;
-    FrameSubclass(messageBox, UiCtlInstanceProc<CTimeout>);
-    CtlCall(messageBox, &CTimeout::StartCountdown, question, seconds);
+    FrameSubclass(messageBox, UiCtlInstanceProc<CTimeoutDialog>);
+    CtlCall(messageBox, &CTimeoutDialog::StartCountdown, question, seconds);
     return messageBox;
 }

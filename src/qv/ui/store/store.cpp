@@ -61,40 +61,40 @@ enum ChildCode : u32 {
 struct Page {  // a row for each child code
     enum Flags : u8 {
         PLAIN,
-        FOCUS = 1,       // takes the keyboard focus
-        NEEDS_NEXT = 2,  // a button that is enabled while the current page has a next state
-        ON_PANEL = 4,    // with StorePanelProc as background
+        TAKES_FOCUS = 1,       // takes the keyboard focus
+        NEEDS_NEXT_STATE = 2,  // a button that is enabled while the current page has a next state
+        ON_PANEL = 4,          // with StorePanelProc as background
     };
     const char16_t * name;
     FrameProc proc;
-    u32 states;  // bit n: shown in StoreState n
+    u32 stateMask;  // bit n: shown in StoreState n
     i32 depth;
     u8 flags = PLAIN;
 };
 constexpr Page PAGES[PAGE_COUNT] = {
     {u"BtnCancel", StoreCancelBtnProc, 0x30, 1},
-    {u"BtnNext", StoreNextBtnProc, 0x18, 1, Page::NEEDS_NEXT},
+    {u"BtnNext", StoreNextBtnProc, 0x18, 1, Page::NEEDS_NEXT_STATE},
     {u"BtnPrev", StoreBackBtnProc, 0x4D, 1},
     {u"BtnShopPrev", StoreBackBtnProc, 0x600, 1},
     {u"Categories", StoreCategoriesProc, 0x680, 2},
-    {u"Checkout", PayCheckoutProc, 0x1, 0, Page::FOCUS | Page::ON_PANEL},
-    {u"CheckoutNext", StorePurchaseBtnProc, 0x1, 0, Page::NEEDS_NEXT},
-    {u"Confirm", PayDoneProc, 0x2, 0, Page::FOCUS | Page::ON_PANEL},
-    {u"CreateLogin", PayLoginProc, 0x4, 0, Page::FOCUS | Page::ON_PANEL},
-    {u"CreateNew", PayPersonProc, 0x8, 0, Page::FOCUS | Page::ON_PANEL},
-    {u"NewNext", StoreNextBtnProc, 0x4, 0, Page::NEEDS_NEXT},
-    {u"LinkExisting", PayLinkProc, 0x30, -1, Page::FOCUS | Page::ON_PANEL},
-    {u"LoginNext", StoreNextBtnProc, 0x20, 1, Page::NEEDS_NEXT},
+    {u"Checkout", PayCheckoutProc, 0x1, 0, Page::TAKES_FOCUS | Page::ON_PANEL},
+    {u"CheckoutNext", StorePurchaseBtnProc, 0x1, 0, Page::NEEDS_NEXT_STATE},
+    {u"Confirm", PayDoneProc, 0x2, 0, Page::TAKES_FOCUS | Page::ON_PANEL},
+    {u"CreateLogin", PayLoginProc, 0x4, 0, Page::TAKES_FOCUS | Page::ON_PANEL},
+    {u"CreateNew", PayPersonProc, 0x8, 0, Page::TAKES_FOCUS | Page::ON_PANEL},
+    {u"NewNext", StoreNextBtnProc, 0x4, 0, Page::NEEDS_NEXT_STATE},
+    {u"LinkExisting", PayLinkProc, 0x30, -1, Page::TAKES_FOCUS | Page::ON_PANEL},
+    {u"LoginNext", StoreNextBtnProc, 0x20, 1, Page::NEEDS_NEXT_STATE},
     {u"Logo", StoreLogoProc, 0x6FF, 5},
-    {u"PhonePayment", PayPhoneProc, 0x40, 1, Page::FOCUS},
-    {u"Promo", StorePromoProc, 0x80, 2, Page::FOCUS},
+    {u"PhonePayment", PayPhoneProc, 0x40, 1, Page::TAKES_FOCUS},
+    {u"Promo", StorePromoProc, 0x80, 2, Page::TAKES_FOCUS},
     {u"NavBar", StoreNavBarProc, 0x780, 4},
-    {u"StartPage", StoreStartPageProc, 0x100, 1, Page::FOCUS},
+    {u"StartPage", StoreStartPageProc, 0x100, 1, Page::TAKES_FOCUS},
     {u"Store", StoreCatalogProc, 0x600, 0},
     {u"TopBar", StoreTopBarProc, 0x780, -1},
     {u"Warning", StorePriceNoticeProc, 0x641, 0},
 };
-bool IsPageInState(u32 page, u32 state) { return state < STORE_STATES && PAGES[page].states >> state & 1; }
+bool IsPageInState(u32 page, u32 state) { return state < STORE_STATES && PAGES[page].stateMask >> state & 1; }
 
 // Applied in addition to the form "Store-Base".
 constexpr const char16_t * STATE_FORMS[STORE_STATES] = {
@@ -135,11 +135,11 @@ private:
     void ShowPage(u32 page, bool wasVisible);
     void UpdateNextButtons();
     void SetNextState(u32 nextState);
-    void GoNext() {
+    void GoToNextState() {
         if (m_navigation.ValidateState(m_navigation.GetNext())) m_navigation.Next(), ShowCurrentPages();
     }
     void GoBack();
-    void SwitchTo(u32 state) {
+    void SwitchToState(u32 state) {
         if (m_navigation.Replace(state)) ShowCurrentPages();
     }
     bool IsInState(u32 state) const { return m_navigation.Get() == state; }
@@ -154,7 +154,7 @@ private:
             query.category = m_navigation.Get() - STORE_STATE_FIRST_CATEGORY;
     }
     void OnCartRectQuery(StoreCartRectQuery & query);
-    void OnProductShown(const StoreProductShown & shown);
+    void OnProductSelected(const StoreProductSelected & selected);
     void OpenCategory(const StoreOpenCategory & open);
     void ShowPromo();
     void ReturnToStartPage();  // click on the logo or on the promotion page
@@ -170,13 +170,13 @@ private:
     void RequestCatalog() { m_accountState == ACCOUNT_NONE ? GcShopGetCatalogGuest() : GcShopGetCatalog(); }
     void CreateAccount();
     void LinkAccount();
-    void Purchase();
+    void SendPurchase();
     void ShowPurchaseWait();
     void OnShopOpened(const FrameMsgAppEvent & msg);
     void OnCatalog(const FrameMsgAppEvent & msg);
     void OnPurchased(const FrameMsgAppEvent & msg);
     void RetryAccountRequest();
-    void RetryPurchase() { m_isPhonePurchase ? ResumeOrClose() : Purchase(); }
+    void RetryPurchase() { m_isPhonePurchase ? ResumeOrClose() : SendPurchase(); }
 
     // --- closing
     void ConfirmLeave();
@@ -214,7 +214,7 @@ void CStore::OnCreate(FrameParam param) {
     Listen<StoreCartAdded>(&CStore::UpdateCheckoutState);
     Listen<StoreCartRemoved>(&CStore::UpdateCheckoutState);
     Listen<StoreCartChanged>(&CStore::UpdateCheckoutState);
-    Listen<StoreProductShown>(&CStore::OnProductShown);
+    Listen<StoreProductSelected>(&CStore::OnProductSelected);
     Listen<StoreOpenCategory>(&CStore::OpenCategory);
     Listen<StoreShowPromo>(&CStore::ShowPromo);
     Listen<StorePhoneCheckout>(&CStore::BeginPhoneCheckout);
@@ -324,13 +324,13 @@ void CStore::ShowPage(u32 page, bool wasVisible) {
     FrameShow(Child(page), true);
     FrameEnable(Child(page), true);
     if (!wasVisible) FrameFadeOpacity(Child(page), 0, 1, FADE_SECONDS, FRAME_FADE_FROM_SOURCE);
-    if (pageRow.flags & Page::FOCUS && !FrameIsDescendant(Child(page), FrameGetFocus()))
+    if (pageRow.flags & Page::TAKES_FOCUS && !FrameIsDescendant(Child(page), FrameGetFocus()))
         FrameSetFocus(Child(page));
 }
 
 void CStore::ShowCurrentPages() {
     const u32 state = m_navigation.Get(), previousState = std::exchange(m_shownState, state);
-    m_backdrop.SetTheme(state, m_shownProduct);
+    m_backdrop.SetThemeAndMusic(state, m_shownProduct);
     for (u32 page = 0; page < PAGE_COUNT; ++page) {
         if (IsPageInState(page, state)) {
             ShowPage(page, IsPageInState(page, previousState));
@@ -357,7 +357,8 @@ void CStore::OnTimer(const FrameMsgTimer &) {  // pages that have faded out must
 
 void CStore::UpdateNextButtons() {
     for (u32 page = 0; page < PAGE_COUNT; ++page)
-        if (PAGES[page].flags & Page::NEEDS_NEXT && IsPageInState(page, m_navigation.Get()) && Child(page))
+        if (PAGES[page].flags & Page::NEEDS_NEXT_STATE && IsPageInState(page, m_navigation.Get()) &&
+            Child(page))
             FrameEnable(Child(page), m_navigation.GetNext() != UiInterfaceState::NONE);
 }
 
@@ -368,7 +369,7 @@ void CStore::SetNextState(u32 nextState) {
 }
 
 void CStore::GoBack() {
-    if (!m_navigation.ValidateState(m_navigation.GetBack())) return SwitchTo(STORE_STATE_START);
+    if (!m_navigation.ValidateState(m_navigation.GetBack())) return SwitchToState(STORE_STATE_START);
     m_navigation.Back();
     ShowCurrentPages();
     UpdateCheckoutState();
@@ -413,9 +414,9 @@ void CStore::OnNotify(const FrameNotifyMsg & notify) {
     switch (notify.childCode) {
     case CHILD_CANCEL:
     case CHILD_BACK: return GoBack();
-    case CHILD_CATALOG_BACK: return SwitchTo(STORE_STATE_START);
-    case CHILD_NEXT: return GoNext();
-    case CHILD_PURCHASE: return Purchase();
+    case CHILD_CATALOG_BACK: return SwitchToState(STORE_STATE_START);
+    case CHILD_NEXT: return GoToNextState();
+    case CHILD_PURCHASE: return SendPurchase();
     case CHILD_CREATE_ACCOUNT: return CreateAccount();
     case CHILD_LOG_IN: return LinkAccount();
     }
@@ -423,9 +424,9 @@ void CStore::OnNotify(const FrameNotifyMsg & notify) {
 
 // --- products ---------------------------------------------------------------------------------------------------
 
-void CStore::OnProductShown(const StoreProductShown & shown) {
-    m_shownProduct = shown.product;
-    m_backdrop.SetTheme(m_navigation.Get(), m_shownProduct);
+void CStore::OnProductSelected(const StoreProductSelected & selected) {
+    m_shownProduct = selected.product;
+    m_backdrop.SetThemeAndMusic(m_navigation.Get(), m_shownProduct);
 }
 
 void CStore::OpenCategory(const StoreOpenCategory & request) {
@@ -445,7 +446,7 @@ void CStore::ShowPromo() {
 
 void CStore::ReturnToStartPage() {
     if (IsInState(STORE_STATE_PROMO)) return GoBack();
-    if (m_navigation.Get() >= STORE_STATE_FIRST_CATEGORY) SwitchTo(STORE_STATE_START);
+    if (m_navigation.Get() >= STORE_STATE_FIRST_CATEGORY) SwitchToState(STORE_STATE_START);
 }
 
 void CStore::OnCartRectQuery(StoreCartRectQuery & query) {
@@ -473,7 +474,7 @@ void CStore::BeginCheckout() {
     const bool isAccountLinked = m_accountState == ACCOUNT_LINKED;
     if (!isAccountLinked) ResetLinkPage();
     SetNextState(isAccountLinked ? STORE_STATE_CHECKOUT : STORE_STATE_LINK);
-    GoNext();
+    GoToNextState();
     if (isAccountLinked) PayCheckoutRefresh(Child(CHILD_CHECKOUT_PAGE));
 }
 
@@ -482,7 +483,7 @@ void CStore::BeginPhoneCheckout() {
     if (IsInState(STORE_STATE_PHONE)) return;
     if (m_accountState != ACCOUNT_LINKED) ResetLinkPage();
     SetNextState(m_accountState == ACCOUNT_LINKED ? STORE_STATE_PHONE : STORE_STATE_LINK);
-    GoNext();
+    GoToNextState();
 }
 
 void CStore::OnPhoneQuoteFailed(const GcShopPhoneQuote & failedQuote) {
@@ -494,7 +495,7 @@ void CStore::OnPhoneQuoteFailed(const GcShopPhoneQuote & failedQuote) {
 
 void CStore::OnLinkChoice(const PayLinkChosen & chosen) {
     const bool hasAccount = chosen.hasAccount;
-    SwitchTo(hasAccount ? STORE_STATE_LINK_LOGIN : STORE_STATE_LINK);
+    SwitchToState(hasAccount ? STORE_STATE_LINK_LOGIN : STORE_STATE_LINK);
     SetNextState(!hasAccount         ? u32{STORE_STATE_NEW_PERSON}
                  : m_isLoginComplete ? u32{STORE_STATE_SUBMIT}
                                      : UiInterfaceState::NONE);
@@ -502,11 +503,11 @@ void CStore::OnLinkChoice(const PayLinkChosen & chosen) {
 
 void CStore::OnLinkFormChanged(const FormChanged & form) {
     m_isLoginComplete = form.isComplete;
-    SwitchTo(STORE_STATE_LINK_LOGIN);
+    SwitchToState(STORE_STATE_LINK_LOGIN);
     SetNextState(m_isLoginComplete ? u32{STORE_STATE_SUBMIT} : UiInterfaceState::NONE);
 }
 
-void CStore::Purchase() {
+void CStore::SendPurchase() {
     GcShopPayment payment;
     FrameEnable(Id(), false);
     PayReadForm(Child(CHILD_CHECKOUT_PAGE), &payment);
@@ -613,9 +614,9 @@ void CStore::OnPurchased(const FrameMsgAppEvent & msg) {
         FrameBroadcast(StorePurchaseDone{false});
         return;
     }
-    SwitchTo(STORE_STATE_PURCHASE_DONE);
+    SwitchToState(STORE_STATE_PURCHASE_DONE);
     SetNextState(STORE_STATE_SUBMIT);
-    PayDoneShow(Child(CHILD_PURCHASE_DONE), purchased);
+    PayDoneShowPurchase(Child(CHILD_PURCHASE_DONE), purchased);
     m_cart.OnPurchased(purchased.totals);
     MissionCliResetChapterMasks();
     FrameEnable(Id(), true);

@@ -67,7 +67,7 @@ StoreBackdrop::StoreBackdrop() {
 
 StoreBackdrop::~StoreBackdrop() { PlayMusic(STORE_MUSIC); }
 
-void StoreBackdrop::SetTheme(u32 state, u32 product) {
+void StoreBackdrop::SetThemeAndMusic(u32 state, u32 product) {
     if (!VERIFY(state < STORE_STATES)) return;
     m_storeState = state;
     const Theme * theme = &THEMES[state];

@@ -17,7 +17,8 @@ public:
     StoreBackdrop();
     ~StoreBackdrop();
 
-    void SetTheme(u32 storeState, u32 product);  // the window's StoreState; product: or STORE_PRODUCT_NONE
+    // storeState: the window's StoreState. product: or STORE_PRODUCT_NONE
+    void SetThemeAndMusic(u32 storeState, u32 product);
     void Update(f32 seconds);
     void DrawPaper(FrameId frame, const FrameMsgDraw & draw) const;
     void Render(FrameId frame, f32 seconds);

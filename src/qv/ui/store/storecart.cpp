@@ -37,10 +37,11 @@ u32 StoreFindRegionalVariant(u32 product) {
 
 // In promotions with several chapters, the first one of this list that is in the cart has the full price.
 static constexpr auto CHAPTER_PRODUCTS = [] {
-    std::array<u32, 1 + 2 * STORE_REGIONS> products = {PRODUCT_THIRD_CHAPTER};
-    for (u32 region = 0; region < STORE_REGIONS; ++region) {
-        products[1 + region] = PRODUCT_SECOND_CHAPTER + region;
-        products[1 + STORE_REGIONS + region] = PRODUCT_TRAVELLER_EDITION + region;
+    constexpr u32 SECOND_CHAPTER_INDEX = 1, EDITION_INDEX = SECOND_CHAPTER_INDEX + STORE_REGIONS;
+    std::array<u32, EDITION_INDEX + STORE_REGIONS> products = {PRODUCT_THIRD_CHAPTER};
+    for (u32 region = 0; region < STORE_REGIONS; ++region) {  // these products have a variant per region
+        products[SECOND_CHAPTER_INDEX + region] = PRODUCT_SECOND_CHAPTER + region;
+        products[EDITION_INDEX + region] = PRODUCT_TRAVELLER_EDITION + region;
     }
     return products;
 }();
@@ -157,7 +158,7 @@ StoreRefusal StoreCart::GetAddRefusal(u32 product) const {
     return StoreRuleGetRefusal(m_account, *this, product);
 }
 u32 StoreCart::GetMaxCount(u32 product) const {
-    return StoreRuleGetAddableUnits(m_account, *this, product, product);
+    return StoreRuleGetAddableCount(m_account, *this, product, product);
 }
 
 // --- offers
@@ -209,14 +210,14 @@ bool StoreCart::LoadPrices(const GcShopCatalog & catalog) {
     for (u32 product = 0; product < STORE_ENTRIES; ++product) {
         Prices & prices = m_prices[product];
         prices.isInCatalog = false;
-        std::fill(std::begin(prices.list), std::end(prices.list), 0.0f);
+        std::fill(std::begin(prices.listPrices), std::end(prices.listPrices), 0.0f);
         for (u32 i = 0; i < catalog.itemCount; ++i) {
             const GcShopItem & item = catalog.items[i];
             if (item.code != StoreProductCode(product)) continue;
             prices.isInCatalog = true;
-            std::copy(std::begin(item.prices), std::end(item.prices), prices.list);
-            std::copy(std::begin(item.phoneSecond), std::end(item.phoneSecond), prices.phoneSecond);
-            std::copy(std::begin(item.phoneThird), std::end(item.phoneThird), prices.phoneThird);
+            std::copy(std::begin(item.prices), std::end(item.prices), prices.listPrices);
+            std::copy(std::begin(item.phoneSecond), std::end(item.phoneSecond), prices.britishPhonePrices);
+            std::copy(std::begin(item.phoneThird), std::end(item.phoneThird), prices.germanPhonePrices);
         }
     }
     return true;
@@ -227,7 +228,7 @@ bool StoreCart::IsInCatalog(u32 product) const {
 }
 
 // Returns the price before the discount, or 0. The catalogue has only the discounted price.
-f32 StoreCart::GetRegularPrice(f32 price) const {
+f32 StoreCart::GetRegularPrice(f32 discountedPrice) const {
     static constexpr struct {
         u32 currency;
         f32 discountedPrice;
@@ -237,7 +238,8 @@ f32 StoreCart::GetRegularPrice(f32 price) const {
         {1, 7.49f, 9.99f}, {2, 4.49f, 8.99f}, {2, 6.74f, 8.99f}, {3, 2.99f, 5.99f}, {3, 4.49f, 5.99f},
     };
     for (const auto & entry : PRICES)
-        if (entry.currency == m_currency && entry.discountedPrice == price) return entry.regularPrice;
+        if (entry.currency == m_currency && entry.discountedPrice == discountedPrice)
+            return entry.regularPrice;
     return 0;
 }
 
@@ -250,7 +252,7 @@ static StorePrice ApplyHalfPrice(StorePrice price) {
 StorePrice StoreCart::GetListPrice(u32 product) const {
     StorePrice price;
     price.currency = m_currency;
-    if (VERIFY(product < STORE_ENTRIES)) std::ranges::copy(m_prices[product].list, price.amounts);
+    if (VERIFY(product < STORE_ENTRIES)) std::ranges::copy(m_prices[product].listPrices, price.amounts);
     return price;
 }
 
@@ -306,7 +308,8 @@ void StoreCart::SelectPhoneProduct(u32 product) {
     FrameBroadcast(StorePhoneCheckout{product});
 }
 
-void StoreCart::GetPhonePrices(f32 (&second)[SHOP_CURRENCIES], f32 (&third)[SHOP_CURRENCIES]) const {
-    std::ranges::copy(m_prices[m_phoneProduct].phoneSecond, second);
-    std::ranges::copy(m_prices[m_phoneProduct].phoneThird, third);
+void StoreCart::GetPhonePrices(f32 (&britishPrices)[SHOP_CURRENCIES],
+                               f32 (&germanPrices)[SHOP_CURRENCIES]) const {
+    std::ranges::copy(m_prices[m_phoneProduct].britishPhonePrices, britishPrices);
+    std::ranges::copy(m_prices[m_phoneProduct].germanPhonePrices, germanPrices);
 }

@@ -90,18 +90,18 @@ public:
     // --- payment by phone: a single product
     void SelectPhoneProduct(u32 product);
     u32 GetPhoneProduct() const { return m_phoneProduct; }
-    void GetPhonePrices(f32 (&second)[SHOP_CURRENCIES], f32 (&third)[SHOP_CURRENCIES]) const;
+    void GetPhonePrices(f32 (&britishPrices)[SHOP_CURRENCIES], f32 (&germanPrices)[SHOP_CURRENCIES]) const;
 
 private:
     StorePrice GetListPrice(u32 product) const;
     struct Prices {
-        f32 list[SHOP_CURRENCIES] = {};
-        f32 phoneSecond[SHOP_CURRENCIES] = {};
-        f32 phoneThird[SHOP_CURRENCIES] = {};
+        f32 listPrices[SHOP_CURRENCIES] = {};
+        f32 britishPhonePrices[SHOP_CURRENCIES] = {};
+        f32 germanPhonePrices[SHOP_CURRENCIES] = {};
         bool isInCatalog = false;
     };
 
-    f32 GetRegularPrice(f32 price) const;
+    f32 GetRegularPrice(f32 discountedPrice) const;
     void UpdateFullPriceProduct();
 
     StoreAccount m_account;

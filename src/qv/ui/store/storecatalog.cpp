@@ -8,7 +8,7 @@
 
 namespace {
 
-class CCatalog final : public UiCtlInstance {
+class CCatalogPage final : public UiCtlInstance {
 public:
     void CloseCategory();
 
@@ -29,7 +29,7 @@ private:
     void OnBeforeRender(const FrameMsgBeforeRender & render) override;
 
     void OnCategoryOpened(const StoreCategoryOpened & opened);
-    void ShowProduct(const StoreProductShown & shown);
+    void ShowProduct(const StoreProductSelected & selected);
     void AnimateIntoCart(u32 pane, const StoreImageFlight & incompleteFlight);
     void LayOut(const Coord2f & size);
 
@@ -52,7 +52,7 @@ static constexpr u32 SECOND_CATEGORY[] = {90, 91, 92, 87, 88, 89, 83, 86, 84, 80
 static constexpr ConstSpan STARTING_PRODUCTS[STORE_CATEGORIES] = {
     {FIRST_CATEGORY, ArrayLength(FIRST_CATEGORY)}, {SECOND_CATEGORY, ArrayLength(SECOND_CATEGORY)}};
 
-void CCatalog::OnCreate(FrameParam) {
+void CCatalogPage::OnCreate(FrameParam) {
     static constexpr CtlViewPage DETAILS = {0, StoreDetailsProc};
     FrameSubclass(FrameCreate(Id(), 0, CHILD_PRODUCTS, StoreProductListProc), StorePanelProc);
     for (u32 i = 0; i < PANES; ++i) {
@@ -60,15 +60,15 @@ void CCatalog::OnCreate(FrameParam) {
             FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_PANE + i, UiCtlViewProc, &DETAILS);
         FrameSubclass(pane, StorePanelProc);
         FrameFadeOpacity(pane, 0, 0, 0, FRAME_FADE_FROM_SOURCE);
-        HandleChild(CHILD_PANE + i, &CCatalog::AnimateIntoCart);
+        HandleChild(CHILD_PANE + i, &CCatalogPage::AnimateIntoCart);
     }
-    Listen<StoreCategoryOpened>(&CCatalog::OnCategoryOpened);
-    Listen<StoreProductShown>(&CCatalog::ShowProduct);
+    Listen<StoreCategoryOpened>(&CCatalogPage::OnCategoryOpened);
+    Listen<StoreProductSelected>(&CCatalogPage::ShowProduct);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
     OnCategoryOpened({FrameQueryAll<StoreCategoryQuery>().category});
 }
 
-void CCatalog::OnCategoryOpened(const StoreCategoryOpened & opened) {
+void CCatalogPage::OnCategoryOpened(const StoreCategoryOpened & opened) {
     if (std::exchange(m_category, opened.category) == opened.category) return;
     m_listVisibility.target = 0;
     if (opened.category >= STORE_CATEGORIES) return;
@@ -81,21 +81,22 @@ void CCatalog::OnCategoryOpened(const StoreCategoryOpened & opened) {
     ShowProduct({*product});
 }
 
-void CCatalog::ShowProduct(const StoreProductShown & shown) {
+void CCatalogPage::ShowProduct(const StoreProductSelected & selected) {
     constexpr f32 FADE_SECONDS = 0.25f;
-    if (std::exchange(m_shownProduct, shown.product) == shown.product) return;
+    if (std::exchange(m_shownProduct, selected.product) == selected.product) return;
     const u32 previousPane = std::exchange(m_activePane, 1 - m_activePane);
     StoreDetailsHideSkills(Child(CHILD_PANE + previousPane));
     m_paneVisibility[previousPane].target = 0;
     m_paneVisibility[m_activePane].target = 1;
     FrameFadeOpacity(Child(CHILD_PANE + previousPane), 1, 0, FADE_SECONDS);
     FrameFadeOpacity(Child(CHILD_PANE + m_activePane), 0, 1, FADE_SECONDS);
-    if (shown.product >= STORE_ENTRIES) return;
-    StoreDetailsShow(Child(CHILD_PANE + m_activePane), shown.product);
-    FrameBroadcast(StoreProductShown{shown.product});
+    if (selected.product >= STORE_ENTRIES) return;
+    StoreDetailsShowProduct(Child(CHILD_PANE + m_activePane), selected.product);
+    // For the other pages. This one ignores the event, because it already shows the product.
+    FrameBroadcast(StoreProductSelected{selected.product});
 }
 
-void CCatalog::CloseCategory() {
+void CCatalogPage::CloseCategory() {
     if (m_category < STORE_CATEGORIES) {
         m_listVisibility.target = 0;
         m_category = STORE_CATEGORY_NONE;
@@ -105,7 +106,7 @@ void CCatalog::CloseCategory() {
 
 // --- layout and animation -------------------------------------------------------------------------------------
 
-void CCatalog::OnBeforeRender(const FrameMsgBeforeRender & render) {
+void CCatalogPage::OnBeforeRender(const FrameMsgBeforeRender & render) {
     constexpr f32 MIN_DISTANCE = 0.0005f;
     bool isMoving = false;
     for (MathSpring * spring : {&m_listVisibility, &m_paneVisibility[0], &m_paneVisibility[1]}) {
@@ -118,7 +119,7 @@ void CCatalog::OnBeforeRender(const FrameMsgBeforeRender & render) {
     if (isMoving) LayOut(FrameGetGeometry(Id()).size);
 }
 
-void CCatalog::LayOut(const Coord2f & size) {
+void CCatalogPage::LayOut(const Coord2f & size) {
     constexpr f32 LIST_WIDTH = 306, LIST_BOTTOM = 66, LIST_SLIDE_DISTANCE = 330, LIST_HIDDEN_X = -340;
     constexpr f32 PANE_LEFT = 315, PANE_WIDTH_MARGIN = 340, PANE_TOP = 25,
                   PANE_HEIGHT_MARGIN = LIST_BOTTOM + PANE_TOP;
@@ -139,7 +140,7 @@ void CCatalog::LayOut(const Coord2f & size) {
 
 // --- adding to the cart -------------------------------------------------------------------------------------------
 
-void CCatalog::AnimateIntoCart(u32 pane, const StoreImageFlight & incompleteFlight) {
+void CCatalogPage::AnimateIntoCart(u32 pane, const StoreImageFlight & incompleteFlight) {
     constexpr i32 DEPTH = 3;
     StoreImageFlight flight = incompleteFlight;
     StoreCartRectQuery cartQuery;
@@ -155,5 +156,5 @@ void CCatalog::AnimateIntoCart(u32 pane, const StoreImageFlight & incompleteFlig
                   DEPTH);
 }
 
-void StoreCatalogProc(const FrameMsg & msg) { UiCtlInstanceProc<CCatalog>(msg); }
-void StoreCatalogCloseCategory(FrameId page) { CtlCall(page, &CCatalog::CloseCategory); }
+void StoreCatalogProc(const FrameMsg & msg) { UiCtlInstanceProc<CCatalogPage>(msg); }
+void StoreCatalogCloseCategory(FrameId page) { CtlCall(page, &CCatalogPage::CloseCategory); }

@@ -186,7 +186,7 @@ void CTabBtn::OnSize(const FrameMsgSize & msg) {
 }
 
 void CTabBtn::OnDraw(const FrameMsgDraw & draw) {
-    constexpr u32 DIMMED = 0x8F8F8F8F;
+    constexpr u32 DIMMED_COLOR = 0x8F8F8F8F;
     const f32 iconSize = std::min(draw.size.x, draw.size.y),
               iconLeft = IsIconLeft() ? 0 : draw.size.x - iconSize;
     const Rect2f iconRect = {iconLeft, draw.size.y - iconSize, iconLeft + iconSize, draw.size.y};
@@ -197,7 +197,7 @@ void CTabBtn::OnDraw(const FrameMsgDraw & draw) {
                                     : isEnabled && m_isChecked && IsTab() ? STORE_ICON_SELECTED
                                                                           : STORE_ICON_NORMAL;
         s_icons[m_iconIndex].Draw(Id(), iconRect, iconState, FRAME_LAYER_BACKGROUND, iconModel.Out());
-        if (!isEnabled && iconModel) GrModelSetColor(iconModel, DIMMED);
+        if (!isEnabled && iconModel) GrModelSetColor(iconModel, DIMMED_COLOR);
     }
     if (m_isGlowing && draw.Has(FRAME_LAYER_BACKGROUND_2)) {
         s_icons[m_iconIndex].Draw(Id(), iconRect, STORE_ICON_GLOW, FRAME_LAYER_BACKGROUND_2,
@@ -207,10 +207,10 @@ void CTabBtn::OnDraw(const FrameMsgDraw & draw) {
 }
 
 void CTabBtn::UpdateAppearance() {
-    constexpr u32 DISABLED = 0xFF808080, NORMAL = 0xFFDCDCDC, HOVERED = 0xFFFFFFFF;
-    CtlTextSetColor(Child(CHILD_TEXT), !FrameIsEnabled(Id())      ? DISABLED
-                                       : FrameHasMouseFocus(Id()) ? HOVERED
-                                                                  : NORMAL);
+    constexpr u32 DISABLED_COLOR = 0xFF808080, NORMAL_COLOR = 0xFFDCDCDC, HOVERED_COLOR = 0xFFFFFFFF;
+    CtlTextSetColor(Child(CHILD_TEXT), !FrameIsEnabled(Id())      ? DISABLED_COLOR
+                                       : FrameHasMouseFocus(Id()) ? HOVERED_COLOR
+                                                                  : NORMAL_COLOR);
     FrameContentClear(Id());
 }
 
@@ -335,7 +335,7 @@ void StoreFlyingPictureProc(const FrameMsg & msg) { UiCtlInstanceProc<CFlyingIma
 // --- totals of a purchase ----------------------------------------------------------------------------------------
 
 namespace {
-class CTotals final : public UiCtlLayoutPanel {
+class CPriceTotals final : public UiCtlLayoutPanel {
 public:
     void ShowTotals(const GcShopTotals & totals);
 
@@ -349,42 +349,42 @@ private:
         {TextId{34893}, &GcShopTotals::promotion, false}, {TextId{34883}, &GcShopTotals::tax, false},
         {TextId{34881}, &GcShopTotals::total, true},
     };
-    // Child codes: amounts, then labels.
-    static constexpr u32 ROW_COUNT = ArrayLength(ROWS), FIRST_LABEL = ROW_COUNT;
+    static constexpr u32 ROW_COUNT = ArrayLength(ROWS), CHILD_AMOUNTS = 0, CHILD_LABELS = ROW_COUNT;
 
     void OnCreate(FrameParam) override;
 };
 }  // namespace
 
-void CTotals::OnCreate(FrameParam) {
+void CPriceTotals::OnCreate(FrameParam) {
     const f32 gap = FrameGetFontHeight(Id()) / 2;
     m_layout.BeginColumn().SetMargins({gap, gap, gap, gap});
     for (u32 row = 0; row < ROW_COUNT; ++row) {
         const u32 hiddenStyle = ROWS[row].isAlwaysShown ? 0 : FRAME_STYLE_HIDDEN;
-        FrameCreate(Id(), hiddenStyle | FRAME_STYLE_SIZED | CTLTEXT_STYLE_RIGHT, row, CtlTextProc);
-        FrameCreate(Id(), hiddenStyle | FRAME_STYLE_SIZED, FIRST_LABEL + row, CtlTextProc,
+        FrameCreate(Id(), hiddenStyle | FRAME_STYLE_SIZED | CTLTEXT_STYLE_RIGHT, CHILD_AMOUNTS + row,
+                    CtlTextProc);
+        FrameCreate(Id(), hiddenStyle | FRAME_STYLE_SIZED, CHILD_LABELS + row, CtlTextProc,
                     TextEncode(ROWS[row].label));
         m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
-        m_layout.AddFrame(row, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP).SetMargins({gap, gap, 0, 0});
-        m_layout.AddFrame(FIRST_LABEL + row, CTLLAYOUT_LEFT, CTLLAYOUT_TOP);
+        m_layout.AddFrame(CHILD_AMOUNTS + row, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP).SetMargins({gap, gap, 0, 0});
+        m_layout.AddFrame(CHILD_LABELS + row, CTLLAYOUT_LEFT, CTLLAYOUT_TOP);
         m_layout.End();
     }
     m_layout.End();
 }
 
-void CTotals::ShowTotals(const GcShopTotals & totals) {
+void CPriceTotals::ShowTotals(const GcShopTotals & totals) {
     for (u32 row = 0; row < ROW_COUNT; ++row) {
         const f32 amount = totals.*ROWS[row].amount;
         const bool isShown = ROWS[row].isAlwaysShown || amount > 0;
-        CtlTextSetCodedText(Child(row), StorePriceFormat(totals.currency, amount));
-        FrameShow(Child(row), isShown);
-        FrameShow(Child(FIRST_LABEL + row), isShown);
+        CtlTextSetCodedText(Child(CHILD_AMOUNTS + row), StorePriceFormat(totals.currency, amount));
+        FrameShow(Child(CHILD_AMOUNTS + row), isShown);
+        FrameShow(Child(CHILD_LABELS + row), isShown);
     }
 }
 
-void StoreTotalsProc(const FrameMsg & msg) { UiCtlInstanceProc<CTotals>(msg); }
+void StoreTotalsProc(const FrameMsg & msg) { UiCtlInstanceProc<CPriceTotals>(msg); }
 void StoreTotalsSet(FrameId totals, const GcShopTotals & amounts) {
-    CtlCall(totals, &CTotals::ShowTotals, amounts);
+    CtlCall(totals, &CPriceTotals::ShowTotals, amounts);
 }
 
 // --- rule with a tick or a cross ----------------------------------------------------------------------------------

@@ -4,7 +4,7 @@
 
 // Notifies with a StoreFlight, without its end, when a product is added to the cart.
 void StoreDetailsProc(const FrameMsg & msg);
-void StoreDetailsShow(FrameId details, u32 product);
+void StoreDetailsShowProduct(FrameId details, u32 product);
 // The skill list is a popup, which does not fade out with the page.
 void StoreDetailsHideSkills(FrameId details);
 
@@ -15,4 +15,4 @@ struct StoreSkillCounts {
     u32 chapter;
 };
 void StoreSkillListProc(const FrameMsg & msg);
-StoreSkillCounts StoreSkillListShow(FrameId list, u32 product);
+StoreSkillCounts StoreSkillListShowPack(FrameId list, u32 product);

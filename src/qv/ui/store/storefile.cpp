@@ -19,13 +19,13 @@ static std::unordered_map<u32, RequestedFile> & GetRequestedFiles() {
 bool StoreFileRequest(u32 fileId) {
     if (!fileId) return false;
     const auto [position, isFirstRequest] = GetRequestedFiles().try_emplace(fileId);
-    RequestedFile & entry = position->second;
+    RequestedFile & file = position->second;
     if (isFirstRequest) DnRequestFiles(1, &fileId, DN_REQUEST_HIGH_PRIORITY);
-    if (entry.isAvailable) return true;
-    if (!entry.handle) entry.handle = FileOpenId(fileId, FILE_OPEN_READ);
-    if (!entry.handle || !FileIsLoaded(entry.handle)) return false;
-    HandleClose(entry.handle);
-    entry = {nullptr, true};
+    if (file.isAvailable) return true;
+    if (!file.handle) file.handle = FileOpenId(fileId, FILE_OPEN_READ);
+    if (!file.handle || !FileIsLoaded(file.handle)) return false;
+    HandleClose(file.handle);
+    file = {nullptr, true};
     FrameBroadcast(StoreFileReady{fileId});
     return true;
 }

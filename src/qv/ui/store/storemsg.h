@@ -37,7 +37,7 @@ struct StoreOpenCategory {  // request to the window
 struct StoreCategoryOpened {
     u32 category;
 };
-struct StoreProductShown {
+struct StoreProductSelected {
     u32 product;
 };
 struct StoreShowPromo {};

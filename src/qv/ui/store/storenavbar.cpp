@@ -10,7 +10,7 @@
 // --- categories ---------------------------------------------------------------------------------------------
 
 namespace {
-class CCategories final : public UiCtlInstance {
+class CCategoryTabs final : public UiCtlInstance {
 private:
     enum ChildCode : u32 {  // from right to left
         CHILD_EXTRAS,
@@ -29,30 +29,30 @@ private:
 };
 }  // namespace
 
-void CCategories::OnCreate(FrameParam) {
+void CCategoryTabs::OnCreate(FrameParam) {
     constexpr TextId TEXT_CHAPTERS{32943}, TEXT_EXTRAS{32944};
     FrameCreate(Id(), FRAME_STYLE_SIZED | STORE_TAB_EXTRAS, CHILD_EXTRAS, StoreTabBtnProc,
                 TextEncode(TEXT_EXTRAS));
     FrameCreate(Id(), FRAME_STYLE_SIZED | STORE_TAB_CHAPTERS, CHILD_CHAPTERS, StoreTabBtnProc,
                 TextEncode(TEXT_CHAPTERS));
-    HandleChild(CHILD_EXTRAS, &CCategories::OpenExtras);
-    HandleChild(CHILD_CHAPTERS, &CCategories::OpenChapters);
-    Listen<StoreCategoryOpened>(&CCategories::SelectTab);
+    HandleChild(CHILD_EXTRAS, &CCategoryTabs::OpenExtras);
+    HandleChild(CHILD_CHAPTERS, &CCategoryTabs::OpenChapters);
+    Listen<StoreCategoryOpened>(&CCategoryTabs::SelectTab);
 }
 
-void CCategories::OpenCategory(u32 category) {
+void CCategoryTabs::OpenCategory(u32 category) {
     SelectTab({category});
     FrameBroadcast(StoreOpenCategory{category});
 }
 
-void CCategories::SelectTab(const StoreCategoryOpened & opened) {
+void CCategoryTabs::SelectTab(const StoreCategoryOpened & opened) {
     // The two tabs have the reverse order of the categories.
     for (u32 tab = 0; tab < TAB_COUNT; ++tab) StoreTabBtnSetChecked(Child(tab), opened.category != tab);
 }
 
 static constexpr f32 TAB_GAP = 50;
 
-void CCategories::OnMeasure(FrameMsgMeasure & measure) {
+void CCategoryTabs::OnMeasure(FrameMsgMeasure & measure) {
     measure.size = {0, 0};
     for (u32 tab = 0; tab < TAB_COUNT; ++tab) {
         const Coord2f size = FrameCalcSize(Child(tab), {0, 0});
@@ -61,7 +61,7 @@ void CCategories::OnMeasure(FrameMsgMeasure & measure) {
     SkipBase();
 }
 
-void CCategories::OnSize(const FrameMsgSize & msg) {
+void CCategoryTabs::OnSize(const FrameMsgSize & msg) {
     f32 right = msg.size.x;
     for (u32 tab = 0; tab < TAB_COUNT; ++tab) {
         const Coord2f tabSize = FrameCalcSize(Child(tab), {0, 0});
@@ -70,13 +70,13 @@ void CCategories::OnSize(const FrameMsgSize & msg) {
     }
 }
 
-void CCategories::OnDraw(const FrameMsgDraw & draw) {
+void CCategoryTabs::OnDraw(const FrameMsgDraw & draw) {
     constexpr FrameArtRegion USED_REGION = {{0, 3}, {256, 58}};
     if (draw.Has(FRAME_LAYER_BACKGROUND))
         UiArtDrawPart(Id(), draw.clientRect, STORE_ART_HIGHLIGHT, USED_REGION, FRAME_LAYER_BACKGROUND);
 }
 
-void StoreCategoriesProc(const FrameMsg & msg) { UiCtlInstanceProc<CCategories>(msg); }
+void StoreCategoriesProc(const FrameMsg & msg) { UiCtlInstanceProc<CCategoryTabs>(msg); }
 
 // --- bar ----------------------------------------------------------------------------------------------------
 
@@ -92,29 +92,29 @@ private:
         CHILD_CART,
         CHILD_CHECKOUT,
         CHILD_CLOSE,
-        CHILD_LIST,
+        CHILD_CART_LIST,
     };
-    static constexpr f32 HEIGHT = 32;
+    static constexpr f32 BAR_HEIGHT = 32;
 
     void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnBeforeRender(const FrameMsgBeforeRender & render) override;
 
-    void ToggleList() { m_listVisibility.target = m_listVisibility.target > 0 ? 0.0f : 1.0f; }
+    void ToggleCartList() { m_cartListVisibility.target = m_cartListVisibility.target > 0 ? 0.0f : 1.0f; }
     void Checkout() { Notify(StoreCheckout{}); }
     void Leave() { Notify(StoreLeave{}); }
     void OnCartStatus(const StoreCartStatus & status);
-    void CloseList() { m_listVisibility.target = 0; }
-    void Reset() {
-        CloseList();
+    void CloseCartList() { m_cartListVisibility.target = 0; }
+    void HideCartInfo() {
+        CloseCartList();
         SetCartGlow(false);
     }
-    void LayOutList(const Coord2f & size);
+    void LayOutCartList(const Coord2f & size);
 
     // 0: hidden, 1: visible
-    MathSpring m_listVisibility = {0.25f, 0, 0, 0};
-    bool m_isListVisible = false;
+    MathSpring m_cartListVisibility = {0.25f, 0, 0, 0};
+    bool m_isCartListVisible = false;
 };
 }  // namespace
 
@@ -125,24 +125,24 @@ void CNavBar::OnCreate(FrameParam) {
                 StoreTabBtnProc, TextEncode(TEXT_CHECKOUT));
     FrameCreate(Id(), FRAME_STYLE_SIZED | STORE_TAB_CLOSE, CHILD_CLOSE, StoreTabBtnProc,
                 TextEncode(TEXT_CLOSE));
-    const FrameId list = FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_LIST, StoreCartListProc);
+    const FrameId list = FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_CART_LIST, StoreCartListProc);
     FrameSetOpacity(list, 0);
     FrameSetDepth(list, 2);
     FrameIgnoreMouse(Id());
-    HandleChild(CHILD_CART, &CNavBar::ToggleList);
+    HandleChild(CHILD_CART, &CNavBar::ToggleCartList);
     HandleChild(CHILD_CHECKOUT, &CNavBar::Checkout);
     HandleChild(CHILD_CLOSE, &CNavBar::Leave);
-    HandleChild(CHILD_LIST, &CNavBar::OnCartStatus);
-    HandleChild<StoreCheckout>(CHILD_LIST, &CNavBar::Checkout);
-    HandleChild<StoreContinueShopping>(CHILD_LIST, &CNavBar::CloseList);
-    Listen<StoreCatalogClosed>(&CNavBar::Reset);
+    HandleChild(CHILD_CART_LIST, &CNavBar::OnCartStatus);
+    HandleChild<StoreCheckout>(CHILD_CART_LIST, &CNavBar::Checkout);
+    HandleChild<StoreContinueShopping>(CHILD_CART_LIST, &CNavBar::CloseCartList);
+    Listen<StoreCatalogClosed>(&CNavBar::HideCartInfo);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
 }
 
 void CNavBar::OnCartStatus(const StoreCartStatus & status) {
     SetCartGlow(status.hasEntries);
     FrameEnable(Child(CHILD_CHECKOUT), status.hasEntries);
-    m_listVisibility.target = status.hasEntries ? 1.0f : 0.0f;
+    m_cartListVisibility.target = status.hasEntries ? 1.0f : 0.0f;
 }
 
 Rect2f CNavBar::GetCartButtonRect() const {
@@ -154,44 +154,45 @@ Rect2f CNavBar::GetCartButtonRect() const {
 void CNavBar::OnMeasure(FrameMsgMeasure & measure) {
     f32 width = FrameGetFontHeight(Id());
     for (u32 child = CHILD_CART; child <= CHILD_CLOSE; ++child)
-        width += FrameCalcSize(Child(child), {0, HEIGHT}).x;
-    measure.size = {width, HEIGHT};
+        width += FrameCalcSize(Child(child), {0, BAR_HEIGHT}).x;
+    measure.size = {width, BAR_HEIGHT};
     SkipBase();
 }
 
 void CNavBar::OnSize(const FrameMsgSize & msg) {
     f32 right = msg.size.x;
     for (const u32 child : {CHILD_CLOSE, CHILD_CART, CHILD_CHECKOUT}) {
-        const f32 width = FrameCalcSize(Child(child), {0, HEIGHT}).x;
+        const f32 width = FrameCalcSize(Child(child), {0, BAR_HEIGHT}).x;
         right -= width;
-        FrameSetRect(Child(child), {right, msg.size.y - HEIGHT}, {width, HEIGHT});
+        FrameSetRect(Child(child), {right, msg.size.y - BAR_HEIGHT}, {width, BAR_HEIGHT});
         right -= FrameGetFontHeight(Id()) / 2;
     }
-    LayOutList(msg.size);
+    LayOutCartList(msg.size);
 }
 
-void CNavBar::LayOutList(const Coord2f & size) {
+void CNavBar::LayOutCartList(const Coord2f & size) {
     constexpr Coord2f LIST_SIZE = {375, 370};
     constexpr f32 LIST_RIGHT_OFFSET = 385, LIST_TOP_OFFSET = 61;
-    const f32 height = LIST_SIZE.y * m_listVisibility.value;
-    FrameShow(Child(CHILD_LIST), height >= 1);
+    const f32 height = LIST_SIZE.y * m_cartListVisibility.value;
+    FrameShow(Child(CHILD_CART_LIST), height >= 1);
     if (height >= 1)
-        FrameSetRect(Child(CHILD_LIST), {size.x - LIST_RIGHT_OFFSET, -LIST_TOP_OFFSET - height},
+        FrameSetRect(Child(CHILD_CART_LIST), {size.x - LIST_RIGHT_OFFSET, -LIST_TOP_OFFSET - height},
                      {LIST_SIZE.x, height});
 }
 
 void CNavBar::OnBeforeRender(const FrameMsgBeforeRender & render) {
     constexpr f32 FADE_THRESHOLD = 0.15f, FADE_SECONDS = 0.125f, MIN_DISTANCE = 0.001f;
-    if (m_listVisibility.value == m_listVisibility.target) return;
-    MathSmoothDamp(&m_listVisibility, render.seconds);
-    if (std::abs(m_listVisibility.value - m_listVisibility.target) < MIN_DISTANCE)
-        m_listVisibility.value = m_listVisibility.target, m_listVisibility.velocity = 0;
-    LayOutList(FrameGetGeometry(Id()).size);
-    const bool isVisible = m_listVisibility.target > 0
-                               ? m_isListVisible || m_listVisibility.value > FADE_THRESHOLD
-                               : m_isListVisible && m_listVisibility.value >= FADE_THRESHOLD;
-    if (std::exchange(m_isListVisible, isVisible) != isVisible)
-        FrameFadeOpacity(Child(CHILD_LIST), isVisible ? 0.0f : 1.0f, isVisible ? 1.0f : 0.0f, FADE_SECONDS);
+    if (m_cartListVisibility.value == m_cartListVisibility.target) return;
+    MathSmoothDamp(&m_cartListVisibility, render.seconds);
+    if (std::abs(m_cartListVisibility.value - m_cartListVisibility.target) < MIN_DISTANCE)
+        m_cartListVisibility.value = m_cartListVisibility.target, m_cartListVisibility.velocity = 0;
+    LayOutCartList(FrameGetGeometry(Id()).size);
+    const bool isVisible = m_cartListVisibility.target > 0
+                               ? m_isCartListVisible || m_cartListVisibility.value > FADE_THRESHOLD
+                               : m_isCartListVisible && m_cartListVisibility.value >= FADE_THRESHOLD;
+    if (std::exchange(m_isCartListVisible, isVisible) != isVisible)
+        FrameFadeOpacity(Child(CHILD_CART_LIST), isVisible ? 0.0f : 1.0f, isVisible ? 1.0f : 0.0f,
+                         FADE_SECONDS);
 }
 
 void StoreNavBarProc(const FrameMsg & msg) { UiCtlInstanceProc<CNavBar>(msg); }

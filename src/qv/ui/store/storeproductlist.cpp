@@ -66,8 +66,8 @@ private:
     void OnBeforeRender(const FrameMsgBeforeRender & render) override;
 
     void OnCategoryOpened(const StoreCategoryOpened & opened);
-    void OnProductShown(const StoreProductShown & shown) {
-        m_shownProduct = shown.product;
+    void OnProductSelected(const StoreProductSelected & selected) {
+        m_shownProduct = selected.product;
         FrameSetTimer(Id(), TIMER_SCROLL, 0);
     }
     void OnTimer(const FrameMsgTimer &) override;
@@ -100,14 +100,14 @@ void CProductList::OnCreate(FrameParam) {
     Listen<StoreCartChanged>(&CProductList::FillList);
     Listen<StoreCartVariantsApplied>(&CProductList::FillList);
     Listen<StoreCategoryOpened>(&CProductList::OnCategoryOpened);
-    Listen<StoreProductShown>(&CProductList::OnProductShown);
+    Listen<StoreProductSelected>(&CProductList::OnProductSelected);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
     OnCategoryOpened({FrameQueryAll<StoreCategoryQuery>().category});
 }
 
 void CProductList::OnCategoryOpened(const StoreCategoryOpened & opened) {
     if (std::exchange(m_category, opened.category) == opened.category) return;
-    m_visibility.target = 0;
+    m_visibility.target = 0;  // OnBeforeRender shows the new products when the old ones have disappeared
     CtlCall(CtlViewGetHeader(Child(CHILD_VIEW)), &CListHeader::ShowCategory, STORE_CATEGORY_NONE);
 }
 
@@ -118,8 +118,8 @@ void CProductList::FillList() {
     CtlFrameListClear(view);
     for (const u32 product : StoreGetCategory(m_category))
         if (StoreIsSoldInPlayerRegion(product) && StoreIsOffered(product))
-            StoreTileSetSelected(CtlFrameListAddItem(view, 0, product, StoreTileProc, &product),
-                                 m_shownProduct);
+            StoreTileSetSelectedProduct(CtlFrameListAddItem(view, 0, product, StoreTileProc, &product),
+                                        m_shownProduct);
     CtlViewSetScrollPosV(view, scrollPos);
 }
 

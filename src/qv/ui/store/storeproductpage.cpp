@@ -17,7 +17,7 @@
 
 namespace {
 
-class CDetails final : public UiCtlInstance {
+class CProductDetails final : public UiCtlInstance {
 public:
     void ShowProduct(u32 product);
     void HideSkills() {
@@ -54,7 +54,7 @@ private:
     void Refresh() { ShowProduct(m_product); }
     void ShowText();
     void ShowImage();
-    void ShowControls();
+    void UpdateControls();
     void OnProductReplaced(const StoreCartProductReplaced & replaced);
     void SwitchToRegionalVariant();
 
@@ -77,7 +77,7 @@ private:
 
 // --- children ---------------------------------------------------------------------------------------------------
 
-void CDetails::OnCreate(FrameParam) {
+void CProductDetails::OnCreate(FrameParam) {
     constexpr TextId TEXT_ADD{32948}, TEXT_PHONE{71948}, TEXT_NOT_AVAILABLE{54242}, TEXT_SKILLS{54218};
     const StoreCart * cart = StoreGetCart();
     StorePrice price;
@@ -107,21 +107,21 @@ void CDetails::OnCreate(FrameParam) {
     FrameSetDepth(skills, 1);
     BuildLayout(LAYOUT_PLAIN);
 
-    HandleChild(CHILD_ADD_TO_CART, &CDetails::AddToCart);
-    HandleChild(CHILD_PAY_BY_PHONE, &CDetails::PayByPhone);
-    HandleChild(CHILD_TEXT, &CDetails::OpenLink);
-    HandleChild(CHILD_SHOW_SKILLS, &CDetails::ToggleSkills);
-    HandleChild(CHILD_SKILLS, &CDetails::OnSkillsClosing);
-    Listen<StoreCartAdded>(&CDetails::Refresh);
-    Listen<StoreCartRemoved>(&CDetails::Refresh);
-    Listen<StoreCartChanged>(&CDetails::Refresh);
-    Listen<StoreCartProductReplaced>(&CDetails::OnProductReplaced);
-    Listen<StoreCartVariantsApplied>(&CDetails::SwitchToRegionalVariant);
+    HandleChild(CHILD_ADD_TO_CART, &CProductDetails::AddToCart);
+    HandleChild(CHILD_PAY_BY_PHONE, &CProductDetails::PayByPhone);
+    HandleChild(CHILD_TEXT, &CProductDetails::OpenLink);
+    HandleChild(CHILD_SHOW_SKILLS, &CProductDetails::ToggleSkills);
+    HandleChild(CHILD_SKILLS, &CProductDetails::OnSkillsClosing);
+    Listen<StoreCartAdded>(&CProductDetails::Refresh);
+    Listen<StoreCartRemoved>(&CProductDetails::Refresh);
+    Listen<StoreCartChanged>(&CProductDetails::Refresh);
+    Listen<StoreCartProductReplaced>(&CProductDetails::OnProductReplaced);
+    Listen<StoreCartVariantsApplied>(&CProductDetails::SwitchToRegionalVariant);
 }
 
 // --- layout: the text at the top, controls below ------------------------------------------------------------------------
 
-void CDetails::AddControlColumn(CtlLayoutX side, std::initializer_list<u32> controls) {
+void CProductDetails::AddControlColumn(CtlLayoutX side, std::initializer_list<u32> controls) {
     const f32 gap = FrameGetFontHeight(Id()) / 2;
     m_layout.BeginColumn(side, CTLLAYOUT_BOTTOM);
     for (const u32 control : controls)
@@ -129,7 +129,7 @@ void CDetails::AddControlColumn(CtlLayoutX side, std::initializer_list<u32> cont
     m_layout.End();
 }
 
-void CDetails::BuildLayout(u32 layout) {
+void CProductDetails::BuildLayout(u32 layout) {
     constexpr f32 RIGHT_MARGIN = 30, IMAGE_SIZE = 128;
     const f32 gap = FrameGetFontHeight(Id()) / 2;
     m_layout.Clear();
@@ -155,13 +155,13 @@ void CDetails::BuildLayout(u32 layout) {
     m_layout.End();
 }
 
-void CDetails::OnMeasure(FrameMsgMeasure & measure) {
+void CProductDetails::OnMeasure(FrameMsgMeasure & measure) {
     m_layout.Measure(Id(), &measure);
     // Full width, so that the controls are at the right edge.
     measure.size.x = measure.limit.x;
 }
 
-void CDetails::OnSize(const FrameMsgSize & msg) {
+void CProductDetails::OnSize(const FrameMsgSize & msg) {
     constexpr f32 MARGIN_FRACTION = 0.1f, SIZE_FRACTION = 0.8f;
     m_layout.Apply(Id(), msg.size);
     const f32 toggleHeight = FrameCalcSize(Child(CHILD_SHOW_SKILLS), {0, 0}).y + 2 * FrameGetFontHeight(Id());
@@ -173,10 +173,10 @@ void CDetails::OnSize(const FrameMsgSize & msg) {
 
 // --- content ----------------------------------------------------------------------------------------------------------
 
-void CDetails::ShowProduct(u32 product) {
+void CProductDetails::ShowProduct(u32 product) {
     if (product >= STORE_ENTRIES) return;
     const bool isOtherProduct = std::exchange(m_product, product) != product;
-    ShowControls();
+    UpdateControls();
     if (const StoreCart * cart = StoreGetCart())
         StorePriceTextSet(Child(CHILD_PRICE), cart->GetDetailsPrice(m_product));
     if (!isOtherProduct) return HideSkills();
@@ -184,7 +184,7 @@ void CDetails::ShowProduct(u32 product) {
     for (u32 i = 0; i < ArrayLength(GetProductRow().files); ++i)
         m_availableFiles |= u32{StoreFileRequest(GetProductRow().files[i])} << i;
     const bool hasSkills = GetProductRow().layout == LAYOUT_SKILLS;
-    if (hasSkills) m_skillCounts = StoreSkillListShow(Child(CHILD_SKILLS), m_product);
+    if (hasSkills) m_skillCounts = StoreSkillListShowPack(Child(CHILD_SKILLS), m_product);
     FrameShow(Child(CHILD_SHOW_SKILLS), hasSkills);
     FrameShow(Child(CHILD_IMAGE), hasSkills);
     HideSkills();
@@ -196,7 +196,7 @@ void CDetails::ShowProduct(u32 product) {
     FrameSubscribe<FrameMsgTime>(Id());
 }
 
-void CDetails::ShowText() {
+void CProductDetails::ShowText() {
     const u32(&imageFiles)[4] = GetProductRow().files;
     const CodedChar * name = TextEncode(GetProductRow().shortNameText);
     const CodedChar * text = nullptr;
@@ -217,7 +217,7 @@ void CDetails::ShowText() {
     CtlTextMlSetCodedText(Child(CHILD_TEXT), text);
 }
 
-void CDetails::ShowImage() {
+void CProductDetails::ShowImage() {
     constexpr u32 IMAGE_FILE = 3;
     if (GetProductRow().layout != LAYOUT_SKILLS || !(m_availableFiles & 1u << IMAGE_FILE)) return;
     const HandleOwner<HGrMaterial> material = StoreMaterialFromFile(GetProductRow().files[IMAGE_FILE]);
@@ -225,7 +225,7 @@ void CDetails::ShowImage() {
 }
 
 // Polls downloads until all files are available.
-void CDetails::OnTime(const FrameMsgTime &) {
+void CProductDetails::OnTime(const FrameMsgTime &) {
     if (!HasProduct()) return;
     u32 availableFiles = 0, requiredFiles = 0;
     for (u32 i = 0; i < ArrayLength(GetProductRow().files); ++i) {
@@ -254,7 +254,7 @@ static const CodedChar * GetRefusalText(StoreRefusal refusal, u32 product) {
     }
 }
 
-void CDetails::ShowControls() {
+void CProductDetails::UpdateControls() {
     const StoreCart * cart = StoreGetCart();
     if (!cart || !HasProduct()) return;
     const StoreRefusal refusal =
@@ -270,11 +270,11 @@ void CDetails::ShowControls() {
 
 // --- regional variants -----------------------------------------------------------------------------------------------------
 
-void CDetails::OnProductReplaced(const StoreCartProductReplaced & replaced) {
+void CProductDetails::OnProductReplaced(const StoreCartProductReplaced & replaced) {
     if (replaced.oldProduct == m_product) ShowProduct(replaced.newProduct);
 }
 
-void CDetails::SwitchToRegionalVariant() {
+void CProductDetails::SwitchToRegionalVariant() {
     if (!HasProduct() || !GetProductRow().region || GetProductRow().region == StoreGetRegion()) return;
     const u32 variant = StoreFindRegionalVariant(m_product);
     if (variant != STORE_PRODUCT_NONE) return ShowProduct(variant);
@@ -288,7 +288,7 @@ void CDetails::SwitchToRegionalVariant() {
 
 // --- input ------------------------------------------------------------------------------------------------------------------
 
-void CDetails::AddToCart() {
+void CProductDetails::AddToCart() {
     StoreCart * cart = StoreGetCart();
     if (!cart || !HasProduct() || !cart->IsInCatalog(m_product) ||
         cart->GetAddRefusal(m_product) != STORE_MAY_ADD)
@@ -302,12 +302,12 @@ void CDetails::AddToCart() {
     cart->Add(m_product);
 }
 
-void CDetails::PayByPhone() {
+void CProductDetails::PayByPhone() {
     StorePlayClick();
     if (StoreCart * cart = StoreGetCart()) cart->SelectPhoneProduct(m_product);
 }
 
-void CDetails::OpenLink(const LinkClicked & link) {
+void CProductDetails::OpenLink(const LinkClicked & link) {
     constexpr u32 URL_STORE = 48, URL_STORE_EUROPE = 49;
     constexpr u32 LINK_STORE = 1, LINK_PRODUCT = 2, LINK_PRODUCT_2 = 3;  // numbers of links in the text
     constexpr i32 TERRITORY_EUROPE = 2;
@@ -334,18 +334,20 @@ void CDetails::OpenLink(const LinkClicked & link) {
             return UiOpenUrlId(linkRow.urls[link.linkId - LINK_PRODUCT]);
 }
 
-void CDetails::ToggleSkills() {
+void CProductDetails::ToggleSkills() {
     StorePlayClick();
     FrameShow(Child(CHILD_SKILLS), !FrameIsShown(Child(CHILD_SKILLS)));
     CtlBtnSetChecked(Child(CHILD_SHOW_SKILLS), FrameIsShown(Child(CHILD_SKILLS)));
     FrameInvalidateLayout(Id());
 }
 
-void CDetails::OnSkillsClosing(ChildClosing & closing) {
+void CProductDetails::OnSkillsClosing(ChildClosing & closing) {
     closing.isRefused = true;  // hides the list instead
     HideSkills();
 }
 
-void StoreDetailsProc(const FrameMsg & msg) { UiCtlInstanceProc<CDetails>(msg); }
-void StoreDetailsShow(FrameId details, u32 product) { CtlCall(details, &CDetails::ShowProduct, product); }
-void StoreDetailsHideSkills(FrameId details) { CtlCall(details, &CDetails::HideSkills); }
+void StoreDetailsProc(const FrameMsg & msg) { UiCtlInstanceProc<CProductDetails>(msg); }
+void StoreDetailsShowProduct(FrameId details, u32 product) {
+    CtlCall(details, &CProductDetails::ShowProduct, product);
+}
+void StoreDetailsHideSkills(FrameId details) { CtlCall(details, &CProductDetails::HideSkills); }

@@ -14,7 +14,7 @@
 
 namespace {
 
-class CPromo final : public UiCtlInstance {
+class CPromoPage final : public UiCtlInstance {
 private:
     enum ChildCode : u32 {
         CHILD_IMAGE,
@@ -78,7 +78,7 @@ static void HighlightProc(const FrameMsg & msg) {
     FrameCallBaseProc(msg);
 }
 
-void CPromo::OnCreate(FrameParam) {
+void CPromoPage::OnCreate(FrameParam) {
     constexpr u32 WHITE = 0xFFFFFFFF, BULLETS = 4;
     StoreImageCreate(Id(), CHILD_IMAGE, STORE_ART_PROMO_IMAGE);
     for (u32 i = 0; i < BULLETS; ++i) StoreImageCreate(Id(), CHILD_BULLETS + i, STORE_ART_PROMO_BULLET);
@@ -103,7 +103,7 @@ void CPromo::OnCreate(FrameParam) {
 
 static constexpr f32 PAGE_WIDTH_UNITS = 1024, STRIP_UNITS = 256, BAND_UNITS = 24;
 
-void CPromo::OnSize(const FrameMsgSize & msg) {
+void CPromoPage::OnSize(const FrameMsgSize & msg) {
     constexpr f32 IMAGE_UNITS = 256, MARGIN = 28;
     constexpr f32 HEADLINE_WIDTH = 364, PRICE_WIDTH = 319;
     const f32 unit = msg.size.x / PAGE_WIDTH_UNITS, top = msg.size.y,
@@ -121,7 +121,7 @@ void CPromo::OnSize(const FrameMsgSize & msg) {
     LayOutLines({(2 * MARGIN * unit) + imageSize, bottom, msg.size.x - MARGIN * unit, top}, unit);
 }
 
-void CPromo::LayOutLines(const Rect2f & area, f32 unit) {
+void CPromoPage::LayOutLines(const Rect2f & area, f32 unit) {
     constexpr f32 MAX_BULLET_SIZE = 32, INDENT = 44, MIN_BULLET_SIZE = 16, BULLET_HEIGHT_FRACTION = 0.8f;
     static constexpr struct {
         u32 child;
@@ -145,7 +145,7 @@ void CPromo::LayOutLines(const Rect2f & area, f32 unit) {
     }
 }
 
-void CPromo::OnDraw(const FrameMsgDraw & draw) {
+void CPromoPage::OnDraw(const FrameMsgDraw & draw) {
     constexpr FrameArtRegion USED_REGION = {{0, 0}, {32, 24}};
     if (!draw.Has(FRAME_LAYER_BACKGROUND_3)) return;
     const f32 width = draw.size.x, unit = width / PAGE_WIDTH_UNITS, stripTop = STRIP_UNITS * unit,
@@ -157,7 +157,7 @@ void CPromo::OnDraw(const FrameMsgDraw & draw) {
                   FRAME_LAYER_BACKGROUND_3);
 }
 
-void CPromo::OnMouseDown(const FrameMsgMouseDown & mouse) {
+void CPromoPage::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
     StorePlayClick();
     const FrameGeometry enterButton = FrameGetGeometry(Child(CHILD_ENTER));
@@ -168,4 +168,4 @@ void CPromo::OnMouseDown(const FrameMsgMouseDown & mouse) {
         Notify(BtnClicked{});
 }
 
-void StorePromoProc(const FrameMsg & msg) { UiCtlInstanceProc<CPromo>(msg); }
+void StorePromoProc(const FrameMsg & msg) { UiCtlInstanceProc<CPromoPage>(msg); }

@@ -6,11 +6,11 @@ enum ChapterBits : u32 {  // of StoreAccount::accessMask; the first three also o
     CHAPTER_FIRST = 0x1,
     CHAPTER_SECOND = 0x2,
     CHAPTER_THIRD = 0x4,
-    CHAPTERS = 0x7,
+    CHAPTER_MASK = 0x7,
     ALLOWS_FIRST_SKILLS = 0x8,
     ALLOWS_SECOND_SKILLS = 0x10,
     ALLOWS_THIRD_SKILLS = 0x20,
-    CHAPTER_BITS = 0x3F,
+    CHAPTER_AND_SKILL_MASK = 0x3F,
 };
 // Bits of StoreAccount::accessMask2. An account can buy the unique ones only once.
 static constexpr u64 UNIQUE_EXTRAS = 0x3'0003'3F80, ALLOWS_EXPANSION_SKILLS = 0x1'0000'0000;
@@ -19,13 +19,13 @@ static constexpr u32 CHAPTER_GROUPS = STORE_GROUP_FIRST | STORE_GROUP_SECOND | S
 // --- packs
 
 struct StorePack {
-    StoreProduct pack;  // the products before it are its parts
+    StoreProduct packProduct;  // the products before it are its parts
     u32 partCount;
     u32 minMissingParts;  // with fewer, the parts are cheaper than the pack
     bool isInBundle;      // part of PRODUCT_FESTIVE_PACKS
 
-    u32 FirstPart() const { return pack - partCount; }
-    bool HasPart(u32 product) const { return FirstPart() <= product && product < pack; }
+    u32 FirstPart() const { return packProduct - partCount; }
+    bool HasPart(u32 product) const { return FirstPart() <= product && product < packProduct; }
 };
 static constexpr StorePack PACKS[] = {
     {PRODUCT_MILLER_PACK, 2, 1, true},       {PRODUCT_HARVEST_PACK, 2, 1, true},
@@ -68,41 +68,41 @@ public:
     ProductRules(const StoreAccount & account, const StoreCart & cart, u32 product, u32 ignoredProduct)
         : m_account(account), m_cart(cart), m_product(product), m_ignoredProduct(ignoredProduct),
           m_productRow(ConstStoreGet(product)),
-          m_ownedChapters(static_cast<u32>(account.accessMask()) & CHAPTER_BITS),
+          m_ownedChapterBits(static_cast<u32>(account.accessMask()) & CHAPTER_AND_SKILL_MASK),
           m_ownedExtras(account.accessMask2()), m_countInCart(CountInCart(product)),
           m_ownedCount(GetOwnedCount(product)) {}
 
-    u32 GetAddableUnits() const;
+    u32 GetAddableCount() const;
     StoreRefusal GetRefusal() const;
 
 private:
     u32 CountInCart(u32 product) const { return product == m_ignoredProduct ? 0 : m_cart.GetCount(product); }
     bool IsInCart(u32 product) const { return CountInCart(product) != 0; }
-    bool IsGroupInCart(u32 groups) const;
+    bool IsAnyGroupInCart(u32 groups) const;
     u32 GetOwnedCount(u32 product) const { return CountOwned(m_account, product); }
     bool IsOwnedOrInCart(u32 product) const { return GetOwnedCount(product) || IsInCart(product); }
-    bool HasAnyChapter() const { return m_ownedChapters || IsGroupInCart(STORE_GROUP_ANY); }
-    bool UnlocksOwnedChapter() const;
+    bool HasAnyChapter() const { return m_ownedChapterBits || IsAnyGroupInCart(STORE_GROUP_ANY); }
+    bool UnlocksChapterOwnedOrInCart() const;
 
     // How many more units can be added, for different kinds of products.
-    u32 GetUniqueUnits() const { return m_ownedCount || m_countInCart ? 0 : 1; }
-    u32 GetRemainingUnits() const { return SubtractOrZero(m_productRow.maxCount, m_countInCart); }
-    u32 GetExpansionUnits() const;
-    u32 GetTravellerGoodsUnits() const;
-    u32 GetFeatureUnits() const;
-    u32 GetCharacterSlotUnits() const;
-    u32 GetSkillPackUnits(u32 ownershipBit, u32 group) const;
-    u32 GetStoragePaneUnits() const;
-    u32 GetPackUnits(const StorePack & pack) const;
-    u32 GetPackPartUnits(const StorePack & pack) const;
-    u32 GetBundleUnits() const;
+    u32 OneUnlessOwnedOrInCart() const { return m_ownedCount || m_countInCart ? 0 : 1; }
+    u32 GetAddableUpToMax() const { return SubtractOrZero(m_productRow.maxCount, m_countInCart); }
+    u32 GetAddableExpansions() const;
+    u32 GetAddableTravellerGoods() const;
+    u32 GetAddableFeatures() const;
+    u32 GetAddableCharacterSlots() const;
+    u32 GetAddableSkillPacks(u32 ownershipBit, u32 group) const;
+    u32 GetAddableStoragePanes() const;
+    u32 GetAddablePacks(const StorePack & pack) const;
+    u32 GetAddablePackParts(const StorePack & pack) const;
+    u32 GetAddableBundles() const;
 
     const StoreAccount & m_account;
     const StoreCart & m_cart;
     u32 m_product;
     u32 m_ignoredProduct;
     const ConstStore & m_productRow;
-    u32 m_ownedChapters;
+    u32 m_ownedChapterBits;
     u64 m_ownedExtras;
     u32 m_countInCart;
     u32 m_ownedCount;
@@ -126,73 +126,76 @@ static u32 GetProductGroups(u32 product) {
     }
 }
 
-bool ProductRules::IsGroupInCart(u32 groups) const {
+bool ProductRules::IsAnyGroupInCart(u32 groups) const {
     return std::ranges::any_of(m_cart.Entries(), [=, this](const StoreCart::Entry & entry) {
         return IsInCart(entry.product) && (GetProductGroups(entry.product) & groups);
     });
 }
 
-bool ProductRules::UnlocksOwnedChapter() const {
-    return ((m_productRow.chapters & CHAPTER_FIRST) && IsGroupInCart(STORE_GROUP_FIRST)) ||
-           ((m_productRow.chapters & CHAPTER_SECOND) && IsGroupInCart(STORE_GROUP_SECOND)) ||
-           ((m_productRow.chapters & CHAPTER_THIRD) && IsGroupInCart(STORE_GROUP_THIRD)) ||
-           (m_productRow.chapters & m_ownedChapters);
+bool ProductRules::UnlocksChapterOwnedOrInCart() const {
+    return ((m_productRow.chapters & CHAPTER_FIRST) && IsAnyGroupInCart(STORE_GROUP_FIRST)) ||
+           ((m_productRow.chapters & CHAPTER_SECOND) && IsAnyGroupInCart(STORE_GROUP_SECOND)) ||
+           ((m_productRow.chapters & CHAPTER_THIRD) && IsAnyGroupInCart(STORE_GROUP_THIRD)) ||
+           (m_productRow.chapters & m_ownedChapterBits);
 }
 
-u32 ProductRules::GetAddableUnits() const {
+u32 ProductRules::GetAddableCount() const {
     if (!m_productRow.isForSale) return 0;
     if (m_product == PRODUCT_ALL_CHAPTERS || m_product == PRODUCT_ALL_AND_EXPANSION)
-        return std::popcount(m_ownedChapters & CHAPTERS) > 1 || IsGroupInCart(CHAPTER_GROUPS)
+        return std::popcount(m_ownedChapterBits & CHAPTER_MASK) > 1 || IsAnyGroupInCart(CHAPTER_GROUPS)
                    ? 0
-                   : GetRemainingUnits();
-    if (UnlocksOwnedChapter()) return 0;
-    if (StoreGetBaseProduct(m_product) == PRODUCT_TRAVELLER_EDITION) return GetRemainingUnits();
+                   : GetAddableUpToMax();
+    if (UnlocksChapterOwnedOrInCart()) return 0;
+    if (StoreGetBaseProduct(m_product) == PRODUCT_TRAVELLER_EDITION) return GetAddableUpToMax();
     if (m_product == PRODUCT_STARTER)
-        return m_ownedChapters && !IsGroupInCart(STORE_GROUP_ANY) && !m_ownedCount ? GetRemainingUnits() : 0;
+        return m_ownedChapterBits && !IsAnyGroupInCart(STORE_GROUP_ANY) && !m_ownedCount ? GetAddableUpToMax()
+                                                                                         : 0;
     if (m_product >= PRODUCT_FIRST_AND_EXPANSION && m_product <= PRODUCT_THIRD_AND_EXPANSION)
-        return IsInCart(PRODUCT_EXPANSION) || IsGroupInCart(GetProductGroups(m_product) & CHAPTER_GROUPS)
+        return IsInCart(PRODUCT_EXPANSION) || IsAnyGroupInCart(GetProductGroups(m_product) & CHAPTER_GROUPS)
                    ? 0
-                   : GetRemainingUnits();
+                   : GetAddableUpToMax();
     if (m_productRow.extras & m_ownedExtras & UNIQUE_EXTRAS) return 0;
-    if (m_productRow.extras == STORE_EXPANSION && !GetExpansionUnits()) return 0;
-    if (m_productRow.extras == STORE_TALES && !(m_ownedChapters & CHAPTERS) && !IsGroupInCart(CHAPTER_GROUPS))
+    if (m_productRow.extras == STORE_EXPANSION && !GetAddableExpansions()) return 0;
+    if (m_productRow.extras == STORE_TALES && !(m_ownedChapterBits & CHAPTER_MASK) &&
+        !IsAnyGroupInCart(CHAPTER_GROUPS))
         return 0;
-    if (m_productRow.extras == STORE_TRAVELLER_GOODS) return GetTravellerGoodsUnits();
-    return GetFeatureUnits();
+    if (m_productRow.extras == STORE_TRAVELLER_GOODS) return GetAddableTravellerGoods();
+    return GetAddableFeatures();
 }
 
-u32 ProductRules::GetExpansionUnits() const {
-    if (m_productRow.chapters) return !IsInCart(PRODUCT_EXPANSION) && !IsGroupInCart(STORE_GROUP_FIRST);
+u32 ProductRules::GetAddableExpansions() const {
+    if (m_productRow.chapters) return !IsInCart(PRODUCT_EXPANSION) && !IsAnyGroupInCart(STORE_GROUP_FIRST);
     for (const StoreProduct product :
          {PRODUCT_FIRST_WITH_EXPANSION, PRODUCT_FIRST_AND_EXPANSION, PRODUCT_SECOND_AND_EXPANSION,
           PRODUCT_THIRD_AND_EXPANSION, PRODUCT_ALL_AND_EXPANSION})
         if (IsInCart(product)) return 0;
-    return (m_ownedChapters & CHAPTERS) || IsGroupInCart(CHAPTER_GROUPS);
+    return (m_ownedChapterBits & CHAPTER_MASK) || IsAnyGroupInCart(CHAPTER_GROUPS);
 }
 
-u32 ProductRules::GetTravellerGoodsUnits() const {
+u32 ProductRules::GetAddableTravellerGoods() const {
     const bool isAllowed =
-        m_productRow.chapters ? !IsInCart(PRODUCT_FIRST_WITH_EXPANSION) : m_ownedChapters & CHAPTER_FIRST;
-    return isAllowed ? GetRemainingUnits() : 0;
+        m_productRow.chapters ? !IsInCart(PRODUCT_FIRST_WITH_EXPANSION) : m_ownedChapterBits & CHAPTER_FIRST;
+    return isAllowed ? GetAddableUpToMax() : 0;
 }
 
-u32 ProductRules::GetFeatureUnits() const {
+u32 ProductRules::GetAddableFeatures() const {
     for (const StorePack & pack : PACKS) {
-        if (m_product == pack.pack) return GetPackUnits(pack);
-        if (pack.HasPart(m_product)) return GetPackPartUnits(pack);
+        if (m_product == pack.packProduct) return GetAddablePacks(pack);
+        if (pack.HasPart(m_product)) return GetAddablePackParts(pack);
     }
     switch (m_product) {
-    case PRODUCT_CHARACTER_SLOT: return GetCharacterSlotUnits();
+    case PRODUCT_CHARACTER_SLOT: return GetAddableCharacterSlots();
     case PRODUCT_FIRST_SKILLS_OLD:
     case PRODUCT_SECOND_SKILLS_OLD:
-    case PRODUCT_THIRD_SKILLS_OLD: return GetUniqueUnits();
+    case PRODUCT_THIRD_SKILLS_OLD: return OneUnlessOwnedOrInCart();
     case PRODUCT_SHARED_SKILLS:
-    case PRODUCT_ALL_UPGRADES: return GetSkillPackUnits(0, STORE_GROUP_ANY);
-    case PRODUCT_FIRST_SKILLS: return GetSkillPackUnits(ALLOWS_FIRST_SKILLS, STORE_GROUP_FIRST);
-    case PRODUCT_SECOND_SKILLS: return GetSkillPackUnits(ALLOWS_SECOND_SKILLS, STORE_GROUP_SECOND);
-    case PRODUCT_THIRD_SKILLS: return GetSkillPackUnits(ALLOWS_THIRD_SKILLS, STORE_GROUP_THIRD);
-    case PRODUCT_EXPANSION_SKILLS: return GetSkillPackUnits(0, STORE_GROUP_EXPANSION);
-    case PRODUCT_ALL_SKILLS: return OwnsSkillsFromOldPacks(m_account, m_product) ? 0 : GetUniqueUnits();
+    case PRODUCT_ALL_UPGRADES: return GetAddableSkillPacks(0, STORE_GROUP_ANY);
+    case PRODUCT_FIRST_SKILLS: return GetAddableSkillPacks(ALLOWS_FIRST_SKILLS, STORE_GROUP_FIRST);
+    case PRODUCT_SECOND_SKILLS: return GetAddableSkillPacks(ALLOWS_SECOND_SKILLS, STORE_GROUP_SECOND);
+    case PRODUCT_THIRD_SKILLS: return GetAddableSkillPacks(ALLOWS_THIRD_SKILLS, STORE_GROUP_THIRD);
+    case PRODUCT_EXPANSION_SKILLS: return GetAddableSkillPacks(0, STORE_GROUP_EXPANSION);
+    case PRODUCT_ALL_SKILLS:
+        return OwnsSkillsFromOldPacks(m_account, m_product) ? 0 : OneUnlessOwnedOrInCart();
     case PRODUCT_NAME_CHANGE:
     case PRODUCT_MAKEOVER:
     case PRODUCT_NAME_CHANGE_AND_MAKEOVER:
@@ -203,17 +206,17 @@ u32 ProductRules::GetFeatureUnits() const {
                    : 0;
     case PRODUCT_STORAGE_PANE:
     case PRODUCT_THREE_STORAGE_PANES:
-    case PRODUCT_ALL_STORAGE_PANES: return GetStoragePaneUnits();
-    case PRODUCT_FESTIVE_PACKS: return GetBundleUnits();
-    default: return GetRemainingUnits();
+    case PRODUCT_ALL_STORAGE_PANES: return GetAddableStoragePanes();
+    case PRODUCT_FESTIVE_PACKS: return GetAddableBundles();
+    default: return GetAddableUpToMax();
     }
 }
 
 // Each chapter after the first one includes two slots, which do not count towards the maxCount.
-u32 ProductRules::GetCharacterSlotUnits() const {
+u32 ProductRules::GetAddableCharacterSlots() const {
     constexpr u32 SLOTS_PER_CHAPTER = 2;
     if (!HasAnyChapter()) return 0;
-    const u32 ownedChapterCount = static_cast<u32>(std::popcount(m_ownedChapters & CHAPTERS)) +
+    const u32 ownedChapterCount = static_cast<u32>(std::popcount(m_ownedChapterBits & CHAPTER_MASK)) +
                                   ((m_ownedExtras & STORE_EXPANSION) != 0);
     const u32 boughtSlots =
         SubtractOrZero(m_ownedCount, SLOTS_PER_CHAPTER * SubtractOrZero(ownedChapterCount, 1));
@@ -221,15 +224,16 @@ u32 ProductRules::GetCharacterSlotUnits() const {
 }
 
 // A chapter's skills need the chapter, or the pack with all skills in the cart.
-u32 ProductRules::GetSkillPackUnits(u32 ownershipBit, u32 group) const {
+u32 ProductRules::GetAddableSkillPacks(u32 ownershipBit, u32 group) const {
     if (OwnsSkillsFromOldPacks(m_account, m_product)) return 0;
-    const bool ownsChapter = group == STORE_GROUP_ANY         ? m_ownedChapters != 0
+    const bool ownsChapter = group == STORE_GROUP_ANY         ? m_ownedChapterBits != 0
                              : group == STORE_GROUP_EXPANSION ? (m_ownedExtras & ALLOWS_EXPANSION_SKILLS) != 0
-                                                              : (m_ownedChapters & ownershipBit) != 0;
-    return ownsChapter || IsGroupInCart(group) || IsInCart(PRODUCT_ALL_SKILLS) ? GetUniqueUnits() : 0;
+                                                              : (m_ownedChapterBits & ownershipBit) != 0;
+    return ownsChapter || IsAnyGroupInCart(group) || IsInCart(PRODUCT_ALL_SKILLS) ? OneUnlessOwnedOrInCart()
+                                                                                  : 0;
 }
 
-u32 ProductRules::GetStoragePaneUnits() const {
+u32 ProductRules::GetAddableStoragePanes() const {
     constexpr u32 PANES_PER_PACK = 3;
     if (!HasAnyChapter()) return 0;
     const u32 paneCount = GetOwnedCount(PRODUCT_STORAGE_PANE) + CountInCart(PRODUCT_STORAGE_PANE) +
@@ -242,34 +246,34 @@ u32 ProductRules::GetStoragePaneUnits() const {
     return paneCount < PANES_PER_PACK ? 2 : paneCount < 2 * PANES_PER_PACK ? 1 : 0;
 }
 
-u32 ProductRules::GetPackPartUnits(const StorePack & pack) const {
+u32 ProductRules::GetAddablePackParts(const StorePack & pack) const {
     if (!HasAnyChapter() || (pack.isInBundle && IsOwnedOrInCart(PRODUCT_FESTIVE_PACKS)) ||
-        IsOwnedOrInCart(pack.pack))
+        IsOwnedOrInCart(pack.packProduct))
         return 0;
-    return GetUniqueUnits();
+    return OneUnlessOwnedOrInCart();
 }
 
-u32 ProductRules::GetPackUnits(const StorePack & pack) const {
+u32 ProductRules::GetAddablePacks(const StorePack & pack) const {
     if (!HasAnyChapter() || (pack.isInBundle && IsOwnedOrInCart(PRODUCT_FESTIVE_PACKS))) return 0;
     u32 missingParts = 0;
-    for (u32 part = pack.FirstPart(); part < pack.pack; ++part) missingParts += !IsOwnedOrInCart(part);
-    return missingParts >= pack.minMissingParts ? GetUniqueUnits() : 0;
+    for (u32 part = pack.FirstPart(); part < pack.packProduct; ++part) missingParts += !IsOwnedOrInCart(part);
+    return missingParts >= pack.minMissingParts ? OneUnlessOwnedOrInCart() : 0;
 }
 
-u32 ProductRules::GetBundleUnits() const {
+u32 ProductRules::GetAddableBundles() const {
     constexpr u32 MAX_OWNED_PARTS = 5;  // of six
     if (!HasAnyChapter()) return 0;
     u32 ownedParts = 0;
     for (const StorePack & pack : PACKS) {
         if (!pack.isInBundle) continue;
-        if (IsInCart(pack.pack)) return 0;
-        ownedParts += pack.partCount * (GetOwnedCount(pack.pack) != 0);
-        for (u32 part = pack.FirstPart(); part < pack.pack; ++part) {
+        if (IsInCart(pack.packProduct)) return 0;
+        ownedParts += pack.partCount * (GetOwnedCount(pack.packProduct) != 0);
+        for (u32 part = pack.FirstPart(); part < pack.packProduct; ++part) {
             if (IsInCart(part)) return 0;
             ownedParts += GetOwnedCount(part) != 0;
         }
     }
-    return ownedParts <= MAX_OWNED_PARTS ? GetUniqueUnits() : 0;
+    return ownedParts <= MAX_OWNED_PARTS ? OneUnlessOwnedOrInCart() : 0;
 }
 
 StoreRefusal ProductRules::GetRefusal() const {
@@ -277,27 +281,27 @@ StoreRefusal ProductRules::GetRefusal() const {
         return isAllowed ? STORE_NOT_AVAILABLE : refusal;
     };
     const auto refuseWithoutChapter = [&](bool isOwned, u32 group) {
-        return refuseUnless(isOwned || IsGroupInCart(group) || IsInCart(PRODUCT_ALL_SKILLS),
+        return refuseUnless(isOwned || IsAnyGroupInCart(group) || IsInCart(PRODUCT_ALL_SKILLS),
                             STORE_NEEDS_ITS_CHAPTER);
     };
     switch (StoreGetBaseProduct(m_product)) {
     case PRODUCT_EXPANSION:
     case PRODUCT_TALES:
-        return refuseUnless((m_ownedChapters & CHAPTERS) || IsGroupInCart(CHAPTER_GROUPS),
+        return refuseUnless((m_ownedChapterBits & CHAPTER_MASK) || IsAnyGroupInCart(CHAPTER_GROUPS),
                             STORE_NEEDS_ANY_CHAPTER);
     case PRODUCT_STARTER:
-        return refuseUnless((m_ownedChapters & CHAPTERS) || IsGroupInCart(STORE_GROUP_ANY),
+        return refuseUnless((m_ownedChapterBits & CHAPTER_MASK) || IsAnyGroupInCart(STORE_GROUP_ANY),
                             STORE_NEEDS_ANY_CHAPTER);
     case PRODUCT_TRAVELLER_GOODS:
-        return refuseUnless(m_ownedChapters & CHAPTER_FIRST, STORE_NEEDS_FIRST_CHAPTER);
+        return refuseUnless(m_ownedChapterBits & CHAPTER_FIRST, STORE_NEEDS_FIRST_CHAPTER);
     case PRODUCT_SHARED_SKILLS:
-    case PRODUCT_ALL_UPGRADES: return refuseWithoutChapter(m_ownedChapters != 0, STORE_GROUP_ANY);
+    case PRODUCT_ALL_UPGRADES: return refuseWithoutChapter(m_ownedChapterBits != 0, STORE_GROUP_ANY);
     case PRODUCT_FIRST_SKILLS:
-        return refuseWithoutChapter(m_ownedChapters & ALLOWS_FIRST_SKILLS, STORE_GROUP_FIRST);
+        return refuseWithoutChapter(m_ownedChapterBits & ALLOWS_FIRST_SKILLS, STORE_GROUP_FIRST);
     case PRODUCT_SECOND_SKILLS:
-        return refuseWithoutChapter(m_ownedChapters & ALLOWS_SECOND_SKILLS, STORE_GROUP_SECOND);
+        return refuseWithoutChapter(m_ownedChapterBits & ALLOWS_SECOND_SKILLS, STORE_GROUP_SECOND);
     case PRODUCT_THIRD_SKILLS:
-        return refuseWithoutChapter(m_ownedChapters & ALLOWS_THIRD_SKILLS, STORE_GROUP_THIRD);
+        return refuseWithoutChapter(m_ownedChapterBits & ALLOWS_THIRD_SKILLS, STORE_GROUP_THIRD);
     case PRODUCT_EXPANSION_SKILLS:
         return refuseWithoutChapter((m_ownedExtras & ALLOWS_EXPANSION_SKILLS) != 0, STORE_GROUP_EXPANSION);
     case PRODUCT_CHARACTER_SLOT:
@@ -310,14 +314,15 @@ StoreRefusal ProductRules::GetRefusal() const {
     case PRODUCT_FESTIVE_PACKS: return refuseUnless(HasAnyChapter(), STORE_NEEDS_ANY_CHAPTER);
     default: break;
     }
-    const bool isClothes = std::ranges::any_of(
-        PACKS, [this](const StorePack & pack) { return m_product == pack.pack || pack.HasPart(m_product); });
+    const bool isClothes = std::ranges::any_of(PACKS, [this](const StorePack & pack) {
+        return m_product == pack.packProduct || pack.HasPart(m_product);
+    });
     return isClothes ? refuseUnless(HasAnyChapter(), STORE_NEEDS_ANY_CHAPTER) : STORE_NOT_AVAILABLE;
 }
 
-u32 StoreRuleGetAddableUnits(const StoreAccount & account, const StoreCart & cart, u32 product,
+u32 StoreRuleGetAddableCount(const StoreAccount & account, const StoreCart & cart, u32 product,
                              u32 ignoredProduct) {
-    return product < STORE_ENTRIES ? ProductRules(account, cart, product, ignoredProduct).GetAddableUnits()
+    return product < STORE_ENTRIES ? ProductRules(account, cart, product, ignoredProduct).GetAddableCount()
                                    : 0;
 }
 
@@ -328,5 +333,5 @@ StoreRefusal StoreRuleGetRefusal(const StoreAccount & account, const StoreCart &
     if (units >= MAX_CART_UNITS) return STORE_CART_FULL;
     if (product >= STORE_ENTRIES) return STORE_NOT_AVAILABLE;
     const ProductRules rules(account, cart, product, STORE_PRODUCT_NONE);
-    return rules.GetAddableUnits() ? STORE_MAY_ADD : rules.GetRefusal();
+    return rules.GetAddableCount() ? STORE_MAY_ADD : rules.GetRefusal();
 }

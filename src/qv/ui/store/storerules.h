@@ -3,6 +3,6 @@
 #include "qv/ui/store/storecart.h"
 
 // How many more units the cart can take. The units of `ignoredProduct` are treated as if they were not in the cart.
-u32 StoreRuleGetAddableUnits(const StoreAccount & account, const StoreCart & cart, u32 product,
+u32 StoreRuleGetAddableCount(const StoreAccount & account, const StoreCart & cart, u32 product,
                              u32 ignoredProduct = STORE_PRODUCT_NONE);
 StoreRefusal StoreRuleGetRefusal(const StoreAccount & account, const StoreCart & cart, u32 product);

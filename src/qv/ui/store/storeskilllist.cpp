@@ -68,6 +68,8 @@ private:
 
 // --- row of two skills ----------------------------------------------------------------------------------------------
 
+constexpr u32 SKILLS_PER_ROW = 2;
+
 class CSkillRow final : public UiCtlInstance {
 public:
     void SetSkills(std::span<const Skill> skills);  // 1 or 2
@@ -76,7 +78,6 @@ public:
     static void OnClassShutdown() { s_borders.Close(); }
 
 private:
-    static constexpr u32 COLUMNS = 2;
     static constexpr f32 ICON_SIZE = 32;
 
     void OnCreate(FrameParam) override;
@@ -90,22 +91,22 @@ private:
     static UiArtList s_borders;
 
     HandleOwner<HFrameImageList> m_icons;
-    u32 m_skills[COLUMNS] = {0, 0};
-    bool m_isIconDrawn[COLUMNS] = {false, false};
+    u32 m_skills[SKILLS_PER_ROW] = {0, 0};
+    bool m_isIconDrawn[SKILLS_PER_ROW] = {false, false};
 };
 UiArtList CSkillRow::s_borders(SKIN_SKILL_FRAMES);
 
 }  // namespace
 
 void CSkillRow::OnCreate(FrameParam) {
-    m_icons = UiIconCreate(COLUMNS);
-    for (u32 column = 0; column < COLUMNS; ++column)
+    m_icons = UiIconCreate(SKILLS_PER_ROW);
+    for (u32 column = 0; column < SKILLS_PER_ROW; ++column)
         FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE, column, CtlTextProc);
 }
 
 void CSkillRow::SetSkills(std::span<const Skill> skills) {
     constexpr u32 COLOR_ELITE = 0xFFE6B932;
-    for (u32 column = 0; column < COLUMNS; ++column) {
+    for (u32 column = 0; column < SKILLS_PER_ROW; ++column) {
         const Skill * skill = column < skills.size() ? &skills[column] : nullptr;
         m_skills[column] = skill ? skill->id : 0;
         m_isIconDrawn[column] = false;
@@ -120,7 +121,7 @@ void CSkillRow::SetSkills(std::span<const Skill> skills) {
 
 void CSkillRow::PollIcons() {
     bool hasAllIcons = true;
-    for (u32 column = 0; column < COLUMNS; ++column) {
+    for (u32 column = 0; column < SKILLS_PER_ROW; ++column) {
         if (!m_skills[column] || m_isIconDrawn[column]) continue;
         m_isIconDrawn[column] = StoreFileRequest(UiSkillGetIconFileId(m_skills[column]));
         if (m_isIconDrawn[column]) {
@@ -147,8 +148,8 @@ void CSkillRow::DrawIcon(u32 column) {
 void CSkillRow::OnDraw(const FrameMsgDraw & draw) {
     if (!draw.Has(FRAME_LAYER_BACKGROUND_2)) return;
     const f32 bottom = FrameGetFontHeight(Id()) / 2;
-    for (u32 column = 0; column < COLUMNS; ++column) {
-        const f32 left = draw.size.x * static_cast<f32>(column) / COLUMNS;
+    for (u32 column = 0; column < SKILLS_PER_ROW; ++column) {
+        const f32 left = draw.size.x * static_cast<f32>(column) / SKILLS_PER_ROW;
         if (m_isIconDrawn[column])
             FrameContentAddImage(Id(), {left, bottom, left + ICON_SIZE, bottom + ICON_SIZE}, m_icons, column,
                                  FRAME_LAYER_BACKGROUND_2);
@@ -161,9 +162,9 @@ void CSkillRow::OnMeasure(FrameMsgMeasure & measure) {
 }
 
 void CSkillRow::OnSize(const FrameMsgSize & msg) {
-    const f32 gap = FrameGetFontHeight(Id()) / 2, columnWidth = msg.size.x / COLUMNS,
+    const f32 gap = FrameGetFontHeight(Id()) / 2, columnWidth = msg.size.x / SKILLS_PER_ROW,
               textLeft = ICON_SIZE + gap;
-    for (u32 column = 0; column < COLUMNS; ++column)
+    for (u32 column = 0; column < SKILLS_PER_ROW; ++column)
         FrameSetRect(Child(column), {static_cast<f32>(column) * columnWidth + textLeft, gap},
                      {std::max(1.0f, columnWidth - textLeft), std::max(1.0f, msg.size.y - gap)});
 }
@@ -275,7 +276,7 @@ void CSkillList::AddGroup(u32 chapter, u32 profession, bool includesCore) {
     m_counts.chapter += AddSkills(chapter, profession);
     const u32 skillCount = static_cast<u32>(m_skills.size()) - firstSkill;
     m_groups.push_back({firstSkill, skillCount, m_nextItemCode, skillCount});
-    for (u32 row = 0; row < (skillCount + 1) / 2; ++row)
+    for (u32 row = 0; row < (skillCount + SKILLS_PER_ROW - 1) / SKILLS_PER_ROW; ++row)
         CtlFrameListAddItem(list, 0, m_nextItemCode++, UiCtlInstanceProc<CSkillRow>);
     if (!skillCount && !includesCore) CtlFrameListShowItem(list, headerCode, false);
 }
@@ -295,14 +296,14 @@ void CSkillList::OnText(const FrameMsgDecodedText & text) {
 }
 
 void CSkillList::ShowRows(const Group & group) {
-    for (u32 row = 0; 2 * row < group.skillCount; ++row)
+    for (u32 row = 0; SKILLS_PER_ROW * row < group.skillCount; ++row)
         if (const FrameId skillRow = CtlFrameListGetItemFrameId(Child(CHILD_LIST), group.firstRowCode + row))
-            CtlCall(
-                skillRow, &CSkillRow::SetSkills,
-                std::span(&m_skills[group.firstSkill + 2 * row], std::min(2u, group.skillCount - 2 * row)));
+            CtlCall(skillRow, &CSkillRow::SetSkills,
+                    std::span(&m_skills[group.firstSkill + SKILLS_PER_ROW * row],
+                              std::min(u32{SKILLS_PER_ROW}, group.skillCount - SKILLS_PER_ROW * row)));
 }
 
 void StoreSkillListProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillList>(msg); }
-StoreSkillCounts StoreSkillListShow(FrameId list, u32 product) {
+StoreSkillCounts StoreSkillListShowPack(FrameId list, u32 product) {
     return CtlCall(list, &CSkillList::ShowPack, product);
 }

@@ -14,11 +14,13 @@
 #include <array>
 #include <span>
 
-static FrameId AddText(FrameId parent, u32 childCode, TextId text, u32 style, u32 color = 0xFFFFFFFF) {
+static constexpr u32 WHITE = 0xFFFFFFFF, TEXT_STYLE_COLOR = 0;
+
+static FrameId AddText(FrameId parent, u32 childCode, TextId text, u32 style, u32 color = WHITE) {
     const FrameId frame = FrameCreate(parent, FRAME_STYLE_SIZED, childCode, CtlTextMlProc, TextEncode(text));
     FrameSetTextStyle(frame, style);
     CtlTextMlSetTextFlags(frame, GR_FONT_GLOW);
-    if (color) CtlTextMlSetColor(frame, color);
+    if (color != TEXT_STYLE_COLOR) CtlTextMlSetColor(frame, color);
     return frame;
 }
 
@@ -55,12 +57,12 @@ private:
 }  // namespace
 
 void CCategoryHeader::OnCreate(FrameParam category) {
-    constexpr TextId TEXT_ALL{73492}, TEXT_NAMES[STORE_CATEGORIES] = {TextId{73494}, TextId{73495}};
+    constexpr TextId TEXT_SHOW_ALL{73492}, TEXT_NAMES[STORE_CATEGORIES] = {TextId{73494}, TextId{73495}};
     if (!VERIFY(category.Is<u32>())) return;
     m_category = *category.As<u32>();
     const FrameId name = AddText(Id(), CHILD_NAME, TEXT_NAMES[m_category], CONST_STYLE_HEADER_2);
     FrameIgnoreMouse(name);
-    AddText(Id(), CHILD_SHOW_ALL, TEXT_ALL, CONST_STYLE_EMPHASIS, 0);
+    AddText(Id(), CHILD_SHOW_ALL, TEXT_SHOW_ALL, CONST_STYLE_EMPHASIS, TEXT_STYLE_COLOR);
     HandleChild<LinkClicked>(CHILD_SHOW_ALL, &CCategoryHeader::OpenCategory);
 }
 
@@ -90,7 +92,7 @@ static constexpr StoreProduct CHAPTER_PRODUCTS[] = {  // shown as their regional
     PRODUCT_SECOND_CHAPTER,    PRODUCT_THIRD_AND_EXPANSION, PRODUCT_THIRD_CHAPTER,
     PRODUCT_WORKSHOP,          PRODUCT_EXPANSION,           PRODUCT_FIRST_WITH_EXPANSION};
 static constexpr struct {
-    u32 offer;  // StoreOffer; the first active one counts. 0: default
+    u32 offerFlag;  // StoreOffer; the first active one counts. 0: default
     std::array<StoreProduct, 6> products;
 } EXTRA_PRODUCTS[] = {
     {0x800,
@@ -138,8 +140,8 @@ static void LayOutRow(u32 count, const FrameId * tiles, const FrameMsgSize & row
 }
 
 static void MeasureRow(u32 count, const FrameId * tiles, FrameMsgMeasure * measure) {
-    constexpr f32 NO_LIMIT = 100000;
-    measure->size = WrapTiles(count, tiles, measure->limit.x ? measure->limit.x : NO_LIMIT,
+    constexpr f32 UNLIMITED_WIDTH = 100000;
+    measure->size = WrapTiles(count, tiles, measure->limit.x ? measure->limit.x : UNLIMITED_WIDTH,
                               [](FrameId, const Coord2f &, const Coord2f &) {});
 }
 
@@ -148,10 +150,10 @@ class CCategoryRow final : public UiCtlLayoutPanel {
 private:
     enum ChildCode : u32 {
         CHILD_HEADER,
-        CHILD_ROW,
+        CHILD_PRODUCT_LIST,
     };
     void OnCreate(FrameParam category) override;
-    void FillRow();
+    void FillProductList();
 
     u32 m_category = 0;
 };
@@ -161,26 +163,26 @@ void CCategoryRow::OnCreate(FrameParam category) {
     if (!VERIFY(category.Is<u32>() && *category.As<u32>() < STORE_CATEGORIES)) return;
     m_category = *category.As<u32>();
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_HEADER, UiCtlInstanceProc<CCategoryHeader>, category);
-    const FrameId row = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ROW, CtlFrameListProc);
-    CtlFrameListSetLayoutHandler(row, LayOutRow);
-    CtlFrameListSetMeasureHandler(row, MeasureRow);
+    const FrameId productList = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PRODUCT_LIST, CtlFrameListProc);
+    CtlFrameListSetLayoutHandler(productList, LayOutRow);
+    CtlFrameListSetMeasureHandler(productList, MeasureRow);
     m_layout.BeginColumn();
     m_layout.AddFrame(CHILD_HEADER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
-    m_layout.AddFrame(CHILD_ROW, CTLLAYOUT_CENTRE, CTLLAYOUT_TOP);
+    m_layout.AddFrame(CHILD_PRODUCT_LIST, CTLLAYOUT_CENTRE, CTLLAYOUT_TOP);
     m_layout.End();
-    Listen<StoreCartVariantsApplied>(&CCategoryRow::FillRow);
-    FillRow();
+    Listen<StoreCartVariantsApplied>(&CCategoryRow::FillProductList);
+    FillProductList();
 }
 
-void CCategoryRow::FillRow() {
-    const FrameId productList = Child(CHILD_ROW);
+void CCategoryRow::FillProductList() {
+    const FrameId productList = Child(CHILD_PRODUCT_LIST);
     const StoreCart * cart = StoreGetCart();
     std::span<const StoreProduct> products = CHAPTER_PRODUCTS;
     u32 style = STORE_TILE_COMPACT | STORE_TILE_TALL;
     if (m_category == STORE_CATEGORY_EXTRAS) {
         const auto & activeRow =
             *std::find_if(std::begin(EXTRA_PRODUCTS), std::end(EXTRA_PRODUCTS), [&](const auto & candidate) {
-                return !candidate.offer || (cart && cart->TestOffers(candidate.offer));
+                return !candidate.offerFlag || (cart && cart->TestOffers(candidate.offerFlag));
             });
         products = activeRow.products;
         style = STORE_TILE_COMPACT;
@@ -212,7 +214,7 @@ static constexpr Offer OFFER_PRODUCTS[] = {
 };
 
 template <usize N>
-static u32 FindForActiveOffer(const Offer (&offers)[N], u32 defaultValue) {
+static u32 FindBannerOrProduct(const Offer (&offers)[N], u32 defaultValue) {
     const StoreCart * cart = StoreGetCart();
     const bool hasExpansion = GcGetAccessMask2() & STORE_EXPANSION;
     for (const Offer & offer : offers)
@@ -251,7 +253,7 @@ void CStartPage::OnCreate(FrameParam) {
     constexpr u32 DEFAULT_BANNER = 12;
     constexpr f32 BAR_HEIGHT = 24;
     static constexpr CtlViewPage CATEGORY_ROWS = {0, CtlFrameListProc};
-    const u32 bannerIndex = FindForActiveOffer(OFFER_BANNERS, DEFAULT_BANNER);
+    const u32 bannerIndex = FindBannerOrProduct(OFFER_BANNERS, DEFAULT_BANNER);
     AddText(Id(), CHILD_HEADING, TEXT_HEADING, CONST_STYLE_BANNER_SUB);
     FrameCreate(Id(), 0, CHILD_CAPTION_BAR, UiCtlInstanceProc<CCaptionBar>);
     FrameCreate(Id(), 0, CHILD_BANNER, StoreBannerProc, &bannerIndex);
@@ -271,10 +273,10 @@ void CStartPage::OnCreate(FrameParam) {
 }
 
 void CStartPage::OnBannerClicked() {
-    const u32 product = FindForActiveOffer(OFFER_PRODUCTS, STORE_PRODUCT_NONE);
+    const u32 product = FindBannerOrProduct(OFFER_PRODUCTS, STORE_PRODUCT_NONE);
     if (product == STORE_PRODUCT_NONE) return;
     FrameBroadcast(StoreOpenCategory{ConstStoreGet(product).category});
-    FrameBroadcast(StoreProductShown{product});
+    FrameBroadcast(StoreProductSelected{product});
 }
 
 void StoreStartPageProc(const FrameMsg & msg) { UiCtlInstanceProc<CStartPage>(msg); }

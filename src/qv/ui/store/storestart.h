@@ -22,4 +22,5 @@ void StoreCartListProc(const FrameMsg & msg);
 constexpr u32 STORE_TILE_COMPACT = 0x2000;  // style: the name below the image, not beside it
 constexpr u32 STORE_TILE_TALL = 0x4000;     // style: a larger image
 void StoreTileProc(const FrameMsg & msg);   // a product with image and name. createParam: the product, u32
-void StoreTileSetSelected(FrameId tile, u32 selectedProduct);  // highlights the tile if it shows this product
+// Highlights the tile if it shows this product.
+void StoreTileSetSelectedProduct(FrameId tile, u32 selectedProduct);

@@ -12,7 +12,7 @@
 
 namespace {
 
-class CTile final : public UiCtlLayoutPanel {
+class CProductTile final : public UiCtlLayoutPanel {
 public:
     void SetSelectedProduct(u32 product);
 
@@ -29,7 +29,7 @@ private:
     void BuildLayout();
 
     void OnFileReady(const StoreFileReady & ready);
-    void OnProductShown(const StoreProductShown & shown) { SetSelectedProduct(shown.product); }
+    void OnProductSelected(const StoreProductSelected & selected) { SetSelectedProduct(selected.product); }
     void ShowImage();
 
     Coord2f GetImageSize() const;
@@ -40,7 +40,7 @@ private:
 
 }  // namespace
 
-void CTile::OnCreate(FrameParam product) {
+void CProductTile::OnCreate(FrameParam product) {
     if (!VERIFY(product.Is<u32>())) return;
     m_product = *product.As<u32>();
     const FrameId name = FrameCreate(Id(), FRAME_STYLE_SIZED | (IsCompact() ? CTLTEXT_STYLE_CENTRE : 0),
@@ -51,17 +51,17 @@ void CTile::OnCreate(FrameParam product) {
     FrameSubclass(image, StoreHoverFrameProc);
     FrameSetMouseFlags(image, FRAME_MOUSE_HOVER, FRAME_MOUSE_LEFT);
     BuildLayout();
-    Listen<StoreFileReady>(&CTile::OnFileReady);
-    Listen<StoreProductShown>(&CTile::OnProductShown);
+    Listen<StoreFileReady>(&CProductTile::OnFileReady);
+    Listen<StoreProductSelected>(&CProductTile::OnProductSelected);
     if (StoreFileRequest(ConstStoreGet(m_product).files[0])) ShowImage();
 }
 
-Coord2f CTile::GetImageSize() const {
+Coord2f CProductTile::GetImageSize() const {
     const Coord2u dims = StoreImageDims(m_product);
     return {static_cast<f32>(dims.x), static_cast<f32>(dims.y)};
 }
 
-void CTile::BuildLayout() {
+void CProductTile::BuildLayout() {
     constexpr f32 IMAGE_HEIGHT = 128, TALL_IMAGE_HEIGHT = 200, DIVIDER_HEIGHT = 4;
     const f32 gap = FrameGetFontHeight(Id()) / 2;
     const Coord2f originalSize = GetImageSize();
@@ -85,11 +85,11 @@ void CTile::BuildLayout() {
     m_layout.End();
 }
 
-void CTile::OnFileReady(const StoreFileReady & ready) {
+void CProductTile::OnFileReady(const StoreFileReady & ready) {
     if (ready.file == ConstStoreGet(m_product).files[0]) ShowImage();
 }
 
-void CTile::ShowImage() {
+void CProductTile::ShowImage() {
     constexpr f32 TEXTURE_SIZE = STORE_IMAGE_SIDE;
     const Coord2f size = GetImageSize();
     const HandleOwner<HGrMaterial> material = StoreMaterialFromFile(ConstStoreGet(m_product).files[0]);
@@ -97,15 +97,15 @@ void CTile::ShowImage() {
                    {material, size, {{0, 0}, {size.x / TEXTURE_SIZE, size.y / TEXTURE_SIZE}}});
 }
 
-void CTile::OnMouseDown(const FrameMsgMouseDown & mouse) {
+void CProductTile::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
     StorePlayClick();
     const u32 product = m_product;  // copied: the broadcasts can destroy this tile
     FrameBroadcast(StoreOpenCategory{ConstStoreGet(product).category});
-    FrameBroadcast(StoreProductShown{product});
+    FrameBroadcast(StoreProductSelected{product});
 }
 
-void CTile::SetSelectedProduct(u32 product) {
+void CProductTile::SetSelectedProduct(u32 product) {
     if (IsCompact()) return;
     const FrameId selection = Child(CHILD_SELECTION);
     if (product != m_product) {
@@ -116,7 +116,7 @@ void CTile::SetSelectedProduct(u32 product) {
     FrameContentClear(Id());
 }
 
-void StoreTileProc(const FrameMsg & msg) { UiCtlInstanceProc<CTile>(msg); }
-void StoreTileSetSelected(FrameId tile, u32 selectedProduct) {
-    CtlCall(tile, &CTile::SetSelectedProduct, selectedProduct);
+void StoreTileProc(const FrameMsg & msg) { UiCtlInstanceProc<CProductTile>(msg); }
+void StoreTileSetSelectedProduct(FrameId tile, u32 selectedProduct) {
+    CtlCall(tile, &CProductTile::SetSelectedProduct, selectedProduct);
 }

@@ -173,7 +173,7 @@ TEST_F(StorePagesTest, ListsOfferedProducts) {
     OpenStore(STORE_OFFER_RESPEC);
     harness.TakeScreenshot("store-offered");
     FrameBroadcast(StoreOpenCategory{STORE_CATEGORY_EXTRAS});
-    FrameBroadcast(StoreProductShown{PRODUCT_FIRST_SKILLS});
+    FrameBroadcast(StoreProductSelected{PRODUCT_FIRST_SKILLS});
     harness.Advance(3000);
     harness.TakeScreenshot("store-catalog");
     const FrameId pane =

@@ -36,7 +36,7 @@ void PayAddressClearInput(FrameId form);
 
 // The confirmation page. Notifies with StoreContinueShopping or StoreLeave.
 void PayDoneProc(const FrameMsg & msg);
-void PayDoneShow(FrameId page, const GcShopPurchased & purchased);
+void PayDoneShowPurchase(FrameId page, const GcShopPurchased & purchased);
 
 // --- payment account
 

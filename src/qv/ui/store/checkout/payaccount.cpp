@@ -14,7 +14,7 @@ namespace {
 
 bool IsLetter(char16_t character) { return (character | 32) >= u'a' && (character | 32) <= u'z'; }
 
-class CPerson final : public PayForm {
+class CPersonForm final : public PayForm {
     enum ChildCode : u32 {
         CHILD_COUNTRY = 1,
         CHILD_MONTH,
@@ -49,7 +49,7 @@ class CPerson final : public PayForm {
     void OnFieldInput(u32 child) override;
     PayRegionLists RegionLists() const { return {Child(CHILD_COUNTRY), Child(CHILD_STATE)}; }
     i32 GetSelectedNumber(u32 list) const { return static_cast<i32>(PayGetSelectedData(Child(list), 0)); }
-    void UpdateRules();
+    void UpdateRowsAndRules();
     bool HasMinAge() const;
     bool HasCompleteAddress() const;
     bool HasValidPhone() const;
@@ -58,12 +58,12 @@ class CPerson final : public PayForm {
     void FillAccount(const PayRecordQuery<GcShopAccount> & query);
 };
 
-class CLogin final : public PayForm {
+class CNewLoginForm final : public PayForm {
     enum ChildCode : u32 {
         CHILD_AGREES = 1,
         CHILD_LOGIN,
         CHILD_PASSWORD,
-        CHILD_PASSWORD_2,
+        CHILD_REPEATED_PASSWORD,
         CHILD_QUESTION,
         CHILD_ANSWER,
         CHILD_HEADING,
@@ -88,7 +88,7 @@ class CLogin final : public PayForm {
 static constexpr i32 MIN_AGE = 13;
 static constexpr TextId TEXT_HINT{34873};
 
-void CPerson::OnCreate(FrameParam) {
+void CPersonForm::OnCreate(FrameParam) {
     constexpr u32 NAME_STYLES = CTL_EDIT_STYLE_ENABLE_IME, FIRST_YEAR = 1900, DAYS = 31;
     constexpr TextId TEXT_HEADING{40398}, TEXT_BIRTHDAY{34871}, TEXT_OPTION{34875}, TEXT_COUNTRY{36097},
         TEXT_STATE{36096},
@@ -120,18 +120,18 @@ void CPerson::OnCreate(FrameParam) {
     AddField({CHILD_PHONE, u"EditPhone", TextId{34874}, 18});
     AddField({CHILD_MAIL, u"EditMail", TextId{34876}, 50});
     for (u32 rule = 0; rule < RULES; ++rule) AddRule(CHILD_RULES + rule, TEXT_RULES[rule]);
-    Handle<PayRecordQuery<GcShopAccount>>(&CPerson::FillAccount);
-    UpdateRules();
+    Handle<PayRecordQuery<GcShopAccount>>(&CPersonForm::FillAccount);
+    UpdateRowsAndRules();
 }
 
-void CPerson::OnFieldInput(u32 child) {
+void CPersonForm::OnFieldInput(u32 child) {
     if (child == CHILD_PHONE) RemoveInvalidPhoneChars();
-    UpdateRules();
+    UpdateRowsAndRules();
 }
 
-void CPerson::UpdateRules() {
+void CPersonForm::UpdateRowsAndRules() {
     ShowRow(CHILD_STATE, RegionLists().IsInUs());
-    ShowRow(CHILD_OTHER_STATE, RegionLists().IsOtherState());
+    ShowRow(CHILD_OTHER_STATE, RegionLists().IsOtherStateSelected());
     const bool isFulfilled[RULES] = {HasText(CHILD_FIRST_NAME) && HasText(CHILD_LAST_NAME), HasMinAge(),
                                      HasCompleteAddress(), HasValidPhone(), HasValidMail()};
     bool isComplete = true;
@@ -143,7 +143,7 @@ void CPerson::UpdateRules() {
 }
 
 // False for days that do not exist, such as 31 February.
-bool CPerson::HasMinAge() const {
+bool CPersonForm::HasMinAge() const {
     TimeDesc now;
     const TimeDesc birth = {.year = GetSelectedNumber(CHILD_YEAR),
                             .month = GetSelectedNumber(CHILD_MONTH),
@@ -154,12 +154,12 @@ bool CPerson::HasMinAge() const {
     return now.year - birth.year - !hadBirthday >= MIN_AGE;
 }
 
-bool CPerson::HasCompleteAddress() const {
+bool CPersonForm::HasCompleteAddress() const {
     return HasText(CHILD_STREET) && HasText(CHILD_POSTAL) && HasText(CHILD_CITY) &&
            RegionLists().HasCountry() && (!IsRowShown(CHILD_OTHER_STATE) || HasText(CHILD_OTHER_STATE));
 }
 
-void CPerson::RemoveInvalidPhoneChars() {
+void CPersonForm::RemoveInvalidPhoneChars() {
     char16_t typedPhone[20], filteredPhone[20];
     u32 filteredChars = 0;
     ReadField(CHILD_PHONE, typedPhone);
@@ -172,7 +172,7 @@ void CPerson::RemoveInvalidPhoneChars() {
     MemWipe(filteredPhone, sizeof filteredPhone);
 }
 
-bool CPerson::HasValidPhone() const {
+bool CPersonForm::HasValidPhone() const {
     constexpr u32 MIN_DIGITS = 9;
     char16_t phone[20];
     u32 digits = 0;
@@ -183,7 +183,7 @@ bool CPerson::HasValidPhone() const {
     return digits >= MIN_DIGITS;
 }
 
-bool CPerson::HasValidMail() const {
+bool CPersonForm::HasValidMail() const {
     char16_t mail[ACCOUNT_NAME_CHARS], normalized[ACCOUNT_NAME_CHARS];
     ReadField(CHILD_MAIL, mail);
     const bool isValid = !GmValidateEmail(normalized, mail, ArrayLength(normalized), 0);
@@ -192,7 +192,7 @@ bool CPerson::HasValidMail() const {
     return isValid;
 }
 
-void CPerson::FillAccount(const PayRecordQuery<GcShopAccount> & query) {
+void CPersonForm::FillAccount(const PayRecordQuery<GcShopAccount> & query) {
     GcShopAccount & account = query.record;
     account.birthYear = static_cast<u32>(GetSelectedNumber(CHILD_YEAR));
     account.birthMonth = static_cast<u32>(GetSelectedNumber(CHILD_MONTH));
@@ -211,11 +211,11 @@ void CPerson::FillAccount(const PayRecordQuery<GcShopAccount> & query) {
     StrCopy(account.state, RegionLists().GetState(), ArrayLength(account.state));
 }
 
-void PayPersonProc(const FrameMsg & msg) { UiCtlInstanceProc<CPerson>(msg); }
+void PayPersonProc(const FrameMsg & msg) { UiCtlInstanceProc<CPersonForm>(msg); }
 
 // --- login name and password ----------------------------------------------------------------------------------
 
-void CLogin::OnCreate(FrameParam) {
+void CNewLoginForm::OnCreate(FrameParam) {
     constexpr u32 PASSWORD_STYLES = CTL_EDIT_STYLE_PASSWORD | CTL_EDIT_STYLE_NO_WHITESPACE,
                   LOGIN_STYLES = CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_NUMERIC,
                   TEXT_STYLES = CTL_EDIT_STYLE_ENABLE_IME;
@@ -226,17 +226,17 @@ void CLogin::OnCreate(FrameParam) {
     AddText(CHILD_NOTE, TEXT_NOTE);
     AddField({CHILD_LOGIN, u"EditLogin", TextId{34877}, 12, LOGIN_STYLES});
     AddField({CHILD_PASSWORD, u"EditPassword", TextId{34878}, 13, PASSWORD_STYLES});
-    AddField({CHILD_PASSWORD_2, u"EditPassword2", TextId{36098}, 13, PASSWORD_STYLES});
+    AddField({CHILD_REPEATED_PASSWORD, u"EditPassword2", TextId{36098}, 13, PASSWORD_STYLES});
     AddText(CHILD_QUESTION_NOTE, TEXT_QUESTION_NOTE);
     AddField({CHILD_QUESTION, u"EditQuestion", TextId{34869}, 255, TEXT_STYLES});
     AddField({CHILD_ANSWER, u"EditAnswer", TextId{34870}, 32, TEXT_STYLES});
     FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_AGREES, UiCtlBtnProc, TextEncode(TEXT_AGREES), u"Agrees");
     AddRow({CHILD_AGREES});
     for (u32 rule = 0; rule < RULES; ++rule) AddRule(CHILD_RULES + rule, TEXT_RULES[rule]);
-    Handle<PayRecordQuery<GcShopAccount>>(&CLogin::FillAccount);
+    Handle<PayRecordQuery<GcShopAccount>>(&CNewLoginForm::FillAccount);
 }
 
-void CLogin::OnFieldInput(u32) {
+void CNewLoginForm::OnFieldInput(u32) {
     constexpr u32 MIN_QUESTION_CHARS = 3;
     if (!FrameIsEnabled(Id())) return;
     const bool hasQuestion =
@@ -247,29 +247,29 @@ void CLogin::OnFieldInput(u32) {
     Notify(FormChanged{isFulfilled[0] && isFulfilled[1] && isFulfilled[2]});
 }
 
-bool CLogin::IsLoginValid() const {
+bool CNewLoginForm::IsLoginValid() const {
     constexpr u32 MIN_CHARS = 5;
     char16_t login[36];
     ReadField(CHILD_LOGIN, login);
     return StrLen(login) >= MIN_CHARS && IsLetter(login[0]);
 }
 
-bool CLogin::IsPasswordValid() const {
+bool CNewLoginForm::IsPasswordValid() const {
     constexpr u32 MIN_CHARS = 8;
-    char16_t password[16], repeated[16];
+    char16_t password[16], repeatedPassword[16];
     bool hasNonLetter = false;
     ReadField(CHILD_PASSWORD, password);
-    ReadField(CHILD_PASSWORD_2, repeated);
+    ReadField(CHILD_REPEATED_PASSWORD, repeatedPassword);
     for (const char16_t * character = password; *character; ++character)
         hasNonLetter = hasNonLetter || !IsLetter(*character);
     const bool isValid = StrLen(password) >= MIN_CHARS && IsLetter(password[0]) && hasNonLetter &&
-                         !StrCmpI(password, repeated);
+                         !StrCmpI(password, repeatedPassword);
     MemWipe(password, sizeof password);
-    MemWipe(repeated, sizeof repeated);
+    MemWipe(repeatedPassword, sizeof repeatedPassword);
     return isValid;
 }
 
-void CLogin::FillAccount(const PayRecordQuery<GcShopAccount> & query) {
+void CNewLoginForm::FillAccount(const PayRecordQuery<GcShopAccount> & query) {
     GcShopAccount & account = query.record;
     ReadField(CHILD_LOGIN, account.login);
     ReadField(CHILD_PASSWORD, account.password);
@@ -278,4 +278,4 @@ void CLogin::FillAccount(const PayRecordQuery<GcShopAccount> & query) {
     account.isChecked = CtlBtnIsChecked(Child(CHILD_AGREES));
 }
 
-void PayLoginProc(const FrameMsg & msg) { UiCtlInstanceProc<CLogin>(msg); }
+void PayLoginProc(const FrameMsg & msg) { UiCtlInstanceProc<CNewLoginForm>(msg); }

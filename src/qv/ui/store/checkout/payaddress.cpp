@@ -6,7 +6,7 @@
 
 namespace {
 
-class CAddress final : public PayForm {
+class CAddressForm final : public PayForm {
 public:
     void ClearInput() {
         ClearFields(
@@ -36,7 +36,7 @@ private:
 
 }  // namespace
 
-void CAddress::OnCreate(FrameParam) {
+void CAddressForm::OnCreate(FrameParam) {
     constexpr u32 NAME_STYLES = CTL_EDIT_STYLE_ENABLE_IME;
     constexpr TextId TEXT_HEADING{40461}, TEXT_COUNTRY{36097}, TEXT_STATE{36096}, TEXT_OTHER{40399};
     AddText(CHILD_HEADING, TEXT_HEADING, HEADING);
@@ -48,21 +48,21 @@ void CAddress::OnCreate(FrameParam) {
     AddField({CHILD_OTHER_STATE, u"EditOtherState", TEXT_OTHER, 28, NAME_STYLES});
     AddField({CHILD_OTHER_REGION, u"EditOtherRegion", TEXT_OTHER, 28, NAME_STYLES});
     AddField({CHILD_POSTAL, u"EditPostal", TextId{34887}, 12});
-    Handle<PayRecordQuery<GcShopPayment>>(&CAddress::FillPayment);
+    Handle<PayRecordQuery<GcShopPayment>>(&CAddressForm::FillPayment);
     UpdateRows();
 }
 
-void CAddress::UpdateRows() {
+void CAddressForm::UpdateRows() {
     const PayRegionLists region = RegionLists();
     ShowRow(CHILD_STATE, region.IsInUs());
-    ShowRow(CHILD_OTHER_STATE, region.IsOtherState());
+    ShowRow(CHILD_OTHER_STATE, region.IsOtherStateSelected());
     ShowRow(CHILD_OTHER_REGION, !StrCmp(region.GetCountry(), PAY_REGION_OTHER));
     const auto isFilled = [&](u32 field) { return !IsRowShown(field) || HasText(field); };
     Notify(FormChanged{region.HasCountry() && HasText(CHILD_STREET) && HasText(CHILD_CITY) &&
                        HasText(CHILD_POSTAL) && isFilled(CHILD_OTHER_STATE) && isFilled(CHILD_OTHER_REGION)});
 }
 
-void CAddress::FillPayment(const PayRecordQuery<GcShopPayment> & query) {
+void CAddressForm::FillPayment(const PayRecordQuery<GcShopPayment> & query) {
     GcShopPayment & payment = query.record;
     ReadField(CHILD_STREET, payment.street);
     if (HasText(CHILD_STREET_2)) {  // append the second line, truncated if necessary
@@ -79,5 +79,5 @@ void CAddress::FillPayment(const PayRecordQuery<GcShopPayment> & query) {
     StrCopy(payment.state, RegionLists().GetState(), ArrayLength(payment.state));
 }
 
-void PayAddressProc(const FrameMsg & msg) { UiCtlInstanceProc<CAddress>(msg); }
-void PayAddressClearInput(FrameId form) { CtlCall(form, &CAddress::ClearInput); }
+void PayAddressProc(const FrameMsg & msg) { UiCtlInstanceProc<CAddressForm>(msg); }
+void PayAddressClearInput(FrameId form) { CtlCall(form, &CAddressForm::ClearInput); }

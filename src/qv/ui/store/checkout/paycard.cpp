@@ -14,7 +14,7 @@
 
 namespace {
 
-class CCard final : public PayForm {
+class CCardForm final : public PayForm {
 public:
     void Reset();
     void ClearInput() {
@@ -31,14 +31,14 @@ private:
         CHILD_EXTRA_0,
         CHILD_EXTRA_1,
         CHILD_EXTRA_2,
-        CHILD_ISSUE,
+        CHILD_ISSUE_NUMBER,
         CHILD_HEADING,
         CHILD_INFO = 9,
         CHILD_EXPIRY_MONTH = 11,
         CHILD_EXPIRY_YEAR,
         CHILD_START_MONTH,
         CHILD_START_YEAR,
-        CHILD_NO_START,
+        CHILD_NO_START_DATE,
         CHILD_CODE_IMAGE,
         CHILD_ISSUE_IMAGE,
         CHILD_TYPE,
@@ -53,30 +53,30 @@ private:
     bool IsComplete() const;
     bool IsStartBeforeExpiry() const;
     u32 GetCardType() const {
-        return m_selectedCard < m_cardCount ? m_cards[m_selectedCard].type : u32{SHOP_CARD_NONE};
+        return m_selectedCardIndex < m_cardCount ? m_cards[m_selectedCardIndex].type : u32{SHOP_CARD_NONE};
     }
     bool NeedsStartDate() const {
         return GetCardType() == SHOP_CARD_ISSUE_OR_START || GetCardType() == SHOP_CARD_ISSUE_AND_START;
     }
     bool HasNoStartDate() const {
-        return GetCardType() == SHOP_CARD_ISSUE_OR_START && CtlBtnIsChecked(Child(CHILD_NO_START));
+        return GetCardType() == SHOP_CARD_ISSUE_OR_START && CtlBtnIsChecked(Child(CHILD_NO_START_DATE));
     }
     u32 GetSelectedNumber(u32 list) const { return static_cast<u32>(PayGetSelectedData(Child(list), 0)); }
 
     ShopCard m_cards[SHOP_CARD_TYPES] = {};
     u32 m_cardCount = 0;
-    u32 m_selectedCard = SHOP_CARD_TYPES;  // index into m_cards
+    u32 m_selectedCardIndex = SHOP_CARD_TYPES;  // index into m_cards
 };
 
 }  // namespace
 
-void CCard::OnCreate(FrameParam) {
+void CCardForm::OnCreate(FrameParam) {
     constexpr u32 NUMBER_STYLES = CTL_EDIT_STYLE_NUMERIC, NAME_STYLES = CTL_EDIT_STYLE_ENABLE_IME;
     constexpr i32 FIRST_START_YEAR = 2000, EXPIRY_YEARS = 20;
     constexpr Field COMMON_FIELDS[] = {{CHILD_NAME, u"CardName", TextId{34879}, 64, NAME_STYLES},
                                        {CHILD_NUMBER, u"CardNumber", TextId{34882}, 19, NUMBER_STYLES},
                                        {CHILD_CODE, u"CardCode", TextId{34884}, 4, NUMBER_STYLES}};
-    constexpr Field SPECIAL_FIELDS[] = {{CHILD_ISSUE, u"CardIssue", TextId{43665}, 9, NUMBER_STYLES},
+    constexpr Field SPECIAL_FIELDS[] = {{CHILD_ISSUE_NUMBER, u"CardIssue", TextId{43665}, 9, NUMBER_STYLES},
                                         {CHILD_EXTRA_0, u"CardExtra0", TextId{43664}, 64, 0},
                                         {CHILD_EXTRA_1, u"CardExtra1", TextId{43663}, 64, 0},
                                         {CHILD_EXTRA_2, u"CardExtra2", TextId{43662}, 8, NUMBER_STYLES}};
@@ -93,35 +93,35 @@ void CCard::OnCreate(FrameParam) {
                    static_cast<u32>(now.year + EXPIRY_YEARS));
     AddRow({CHILD_EXPIRY_MONTH, CHILD_EXPIRY_YEAR}, TEXT_EXPIRY);
     AddField(SPECIAL_FIELDS[0]);
-    AddImage(CHILD_ISSUE_IMAGE, STORE_ART_CARD_ISSUE, {48, 29}, CHILD_ISSUE);
+    AddImage(CHILD_ISSUE_IMAGE, STORE_ART_CARD_ISSUE, {48, 29}, CHILD_ISSUE_NUMBER);
     PayFillMonths(AddList(CHILD_START_MONTH, u"StartMonth", TEXT_NONE));
     PayFillNumbers(AddList(CHILD_START_YEAR, u"StartYear", TEXT_NONE), FIRST_START_YEAR,
                    static_cast<u32>(std::max(now.year, FIRST_START_YEAR)));
     AddRow({CHILD_START_MONTH, CHILD_START_YEAR}, TEXT_START);
-    FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_NO_START, UiCtlBtnProc, TextEncode(TEXT_NO_START),
+    FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_NO_START_DATE, UiCtlBtnProc, TextEncode(TEXT_NO_START),
                 u"NoStart");
-    AddRow({CHILD_NO_START});
+    AddRow({CHILD_NO_START_DATE});
     for (u32 i = 1; i < ArrayLength(SPECIAL_FIELDS); ++i) AddField(SPECIAL_FIELDS[i]);
     AddText(CHILD_INFO, TEXT_EMPTY);
-    Handle<PayRecordQuery<GcShopPayment>>(&CCard::FillPayment);
+    Handle<PayRecordQuery<GcShopPayment>>(&CCardForm::FillPayment);
     Reset();
 }
 
 // Keeps the name on the card.
-void CCard::Reset() {
-    ClearFields({CHILD_NUMBER, CHILD_CODE, CHILD_EXTRA_0, CHILD_EXTRA_1, CHILD_EXTRA_2, CHILD_ISSUE});
+void CCardForm::Reset() {
+    ClearFields({CHILD_NUMBER, CHILD_CODE, CHILD_EXTRA_0, CHILD_EXTRA_1, CHILD_EXTRA_2, CHILD_ISSUE_NUMBER});
     CtlDropListClear(Child(CHILD_TYPE));
     FrameEnable(Child(CHILD_TYPE), false);
     for (const u32 list : {CHILD_EXPIRY_MONTH, CHILD_EXPIRY_YEAR, CHILD_START_MONTH, CHILD_START_YEAR})
         CtlDropListSetSelection(Child(list), 0);
     m_cardCount = 0;
-    m_selectedCard = SHOP_CARD_TYPES;
+    m_selectedCardIndex = SHOP_CARD_TYPES;
     ShowRequiredRows();
 }
 
 // Ignored until the next purchase if there are types already, to keep the player's selection.
-void CCard::SetAcceptedTypes(const GcShopSubtotal & subtotal) {
-    constexpr TextId TEXT_FIRST_NAME{34854}, TEXT_CREDIT{26991}, TEXT_LAST_USED{34866};
+void CCardForm::SetAcceptedTypes(const GcShopSubtotal & subtotal) {
+    constexpr TextId TEXT_FIRST_CARD_TYPE{34854}, TEXT_CREDIT{26991}, TEXT_LAST_USED{34866};
     constexpr i32 NO_VALUE = -1;
     const FrameId typeList = Child(CHILD_TYPE);
     if (m_cardCount) return;
@@ -131,9 +131,9 @@ void CCard::SetAcceptedTypes(const GcShopSubtotal & subtotal) {
     for (u32 i = 0; i < m_cardCount; ++i) {
         const ShopCard & card = m_cards[i];
         if (card.type == SHOP_CARD_HIDDEN_1 || card.type == SHOP_CARD_HIDDEN_2) continue;
-        const CodedChar * name = TextEncode(card.type == SHOP_CARD_CREDIT
-                                                ? TEXT_CREDIT
-                                                : TextId{static_cast<u32>(TEXT_FIRST_NAME) + card.type - 1});
+        const CodedChar * name = TextEncode(
+            card.type == SHOP_CARD_CREDIT ? TEXT_CREDIT
+                                          : TextId{static_cast<u32>(TEXT_FIRST_CARD_TYPE) + card.type - 1});
         const bool wasLastUsed = card.value != NO_VALUE;
         if (wasLastUsed) selectedIndex = CtlDropListGetCount(typeList);
         CtlDropListAddItem(typeList, wasLastUsed ? TextEncode(TEXT_LAST_USED, {{TEXT_CODED1, name}}) : name,
@@ -145,52 +145,52 @@ void CCard::SetAcceptedTypes(const GcShopSubtotal & subtotal) {
     }
     CtlDropListSetSelection(typeList, selectedIndex);
     FrameEnable(typeList, true);
-    m_selectedCard = static_cast<u32>(PayGetSelectedData(typeList, SHOP_CARD_TYPES));
+    m_selectedCardIndex = static_cast<u32>(PayGetSelectedData(typeList, SHOP_CARD_TYPES));
     ShowRequiredRows();
 }
 
-void CCard::ShowRequiredRows() {
+void CCardForm::ShowRequiredRows() {
     constexpr TextId TEXT_BALANCE{36099};
     const u32 cardType = GetCardType();
     const bool needsCardData = cardType != SHOP_CARD_CREDIT, hasExtraFields = cardType == SHOP_CARD_EXTRA;
     for (const u32 row : {CHILD_NAME, CHILD_NUMBER, CHILD_CODE}) ShowRow(row, needsCardData);
     for (const u32 row : {CHILD_EXTRA_0, CHILD_EXTRA_1, CHILD_EXTRA_2}) ShowRow(row, hasExtraFields);
     ShowRow(CHILD_EXPIRY_MONTH, needsCardData && !hasExtraFields);
-    for (const u32 row : {CHILD_ISSUE, CHILD_START_MONTH}) ShowRow(row, NeedsStartDate());
-    ShowRow(CHILD_NO_START, cardType == SHOP_CARD_ISSUE_OR_START);
+    for (const u32 row : {CHILD_ISSUE_NUMBER, CHILD_START_MONTH}) ShowRow(row, NeedsStartDate());
+    ShowRow(CHILD_NO_START_DATE, cardType == SHOP_CARD_ISSUE_OR_START);
     FrameShow(Child(CHILD_ISSUE_IMAGE), cardType == SHOP_CARD_ISSUE_OR_START);
     ShowRow(CHILD_INFO, !needsCardData);
     if (!needsCardData) {
         char16_t balance[12];
-        StrPrintf(balance, ArrayLength(balance), u"%d", m_cards[m_selectedCard].value);
+        StrPrintf(balance, ArrayLength(balance), u"%d", m_cards[m_selectedCardIndex].value);
         CtlTextSetCodedText(Child(CHILD_INFO), TextEncode(TEXT_BALANCE, {{TEXT_STR1, balance}}));
     }
     for (const u32 list : {CHILD_START_MONTH, CHILD_START_YEAR}) FrameEnable(Child(list), !HasNoStartDate());
     NotifyCompleteness();
 }
 
-void CCard::OnFieldInput(u32 child) {
+void CCardForm::OnFieldInput(u32 child) {
     if (child == CHILD_TYPE) {
-        m_selectedCard = static_cast<u32>(PayGetSelectedData(Child(CHILD_TYPE), SHOP_CARD_TYPES));
+        m_selectedCardIndex = static_cast<u32>(PayGetSelectedData(Child(CHILD_TYPE), SHOP_CARD_TYPES));
         ShowRequiredRows();
         if (IsRowShown(CHILD_NUMBER)) FrameSetFocus(Child(CHILD_NUMBER));
-    } else if (child == CHILD_NO_START) {
+    } else if (child == CHILD_NO_START_DATE) {
         ShowRequiredRows();
     } else {
         NotifyCompleteness();
     }
 }
 
-void CCard::NotifyCompleteness() { Notify(FormChanged{IsComplete()}); }
+void CCardForm::NotifyCompleteness() { Notify(FormChanged{IsComplete()}); }
 
-bool CCard::IsStartBeforeExpiry() const {
+bool CCardForm::IsStartBeforeExpiry() const {
     const u32 startYear = GetSelectedNumber(CHILD_START_YEAR),
               expiryYear = GetSelectedNumber(CHILD_EXPIRY_YEAR);
     return startYear < expiryYear || (startYear == expiryYear && GetSelectedNumber(CHILD_START_MONTH) <
                                                                      GetSelectedNumber(CHILD_EXPIRY_MONTH));
 }
 
-bool CCard::IsComplete() const {
+bool CCardForm::IsComplete() const {
     const u32 cardType = GetCardType(),
               codeDigits = cardType == SHOP_CARD_FOUR_DIGITS || cardType == SHOP_CARD_HIDDEN_2 ? 4 : 3;
     if (cardType == SHOP_CARD_NONE) return false;
@@ -203,7 +203,7 @@ bool CCard::IsComplete() const {
     return !NeedsStartDate() || HasNoStartDate() || IsStartBeforeExpiry();
 }
 
-void CCard::FillPayment(const PayRecordQuery<GcShopPayment> & query) {
+void CCardForm::FillPayment(const PayRecordQuery<GcShopPayment> & query) {
     constexpr u32 YEARS_PER_CENTURY = 100;
     GcShopPayment & payment = query.record;
     payment.cardType = GetCardType();
@@ -218,7 +218,7 @@ void CCard::FillPayment(const PayRecordQuery<GcShopPayment> & query) {
                   GetSelectedNumber(CHILD_EXPIRY_MONTH), GetSelectedNumber(CHILD_EXPIRY_YEAR));
     if (!NeedsStartDate()) return;
     char16_t issueNumber[10];
-    ReadField(CHILD_ISSUE, issueNumber);
+    ReadField(CHILD_ISSUE_NUMBER, issueNumber);
     for (const char16_t * digit = issueNumber; *digit; ++digit)
         payment.issueNumber = payment.issueNumber * 10 + (*digit - u'0');
     if (HasNoStartDate()) return;
@@ -226,9 +226,9 @@ void CCard::FillPayment(const PayRecordQuery<GcShopPayment> & query) {
     payment.startYear = GetSelectedNumber(CHILD_START_YEAR) % YEARS_PER_CENTURY;
 }
 
-void PayCardProc(const FrameMsg & msg) { UiCtlInstanceProc<CCard>(msg); }
+void PayCardProc(const FrameMsg & msg) { UiCtlInstanceProc<CCardForm>(msg); }
 void PayCardSetAcceptedTypes(FrameId form, const GcShopSubtotal & subtotal) {
-    CtlCall(form, &CCard::SetAcceptedTypes, subtotal);
+    CtlCall(form, &CCardForm::SetAcceptedTypes, subtotal);
 }
-void PayCardReset(FrameId form) { CtlCall(form, &CCard::Reset); }
-void PayCardClearInput(FrameId form) { CtlCall(form, &CCard::ClearInput); }
+void PayCardReset(FrameId form) { CtlCall(form, &CCardForm::Reset); }
+void PayCardClearInput(FrameId form) { CtlCall(form, &CCardForm::ClearInput); }

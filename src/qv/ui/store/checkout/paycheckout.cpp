@@ -12,7 +12,7 @@
 
 namespace {
 
-class CCheckout final : public UiCtlInstance {
+class CCheckoutPage final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
     void OnCartChanged();
@@ -53,7 +53,7 @@ private:
         StoreTotalsSet(Child(CHILD_TOTALS), totals);
         FrameSetOpacity(Child(CHILD_TOTALS), 1);
     }
-    void FillPayment(const PayRecordQuery<GcShopPayment> & query);
+    void FillPaymentAndLockCart(const PayRecordQuery<GcShopPayment> & query);
     void OnPurchaseDone(const StorePurchaseDone & done);
     void OnFormChanged(u32 child, const FormChanged & form) {
         SetReadyFlags(child == CHILD_CARD ? READY_CARD : READY_ADDRESS, form.isComplete);
@@ -80,12 +80,12 @@ bool CopyCartEntries(GcShopCart * copy) {
 
 }  // namespace
 
-void CCheckout::OnCreate(FrameParam) {
+void CCheckoutPage::OnCreate(FrameParam) {
     constexpr TextId TEXT_NOTE{37711};
-    for (const u32 form : {CHILD_CARD, CHILD_ADDRESS}) HandleChild(form, &CCheckout::OnFormChanged);
-    HandleChild<ErrorRetry>(CHILD_ERROR, &CCheckout::RequestSubtotal);
-    Handle<PayRecordQuery<GcShopPayment>>(&CCheckout::FillPayment);
-    Listen<StorePurchaseDone>(&CCheckout::OnPurchaseDone);
+    for (const u32 form : {CHILD_CARD, CHILD_ADDRESS}) HandleChild(form, &CCheckoutPage::OnFormChanged);
+    HandleChild<ErrorRetry>(CHILD_ERROR, &CCheckoutPage::RequestSubtotal);
+    Handle<PayRecordQuery<GcShopPayment>>(&CCheckoutPage::FillPaymentAndLockCart);
+    Listen<StorePurchaseDone>(&CCheckoutPage::OnPurchaseDone);
     FrameSubscribe<FrameMsgAppEvent>(Id());
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_CARD, PayCardProc, nullptr, u"Card");
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_ADDRESS, PayAddressProc, nullptr, u"Address");
@@ -95,7 +95,7 @@ void CCheckout::OnCreate(FrameParam) {
     StartTimer(TIMER_SUBTOTAL, 0);
 }
 
-void CCheckout::OnSize(const FrameMsgSize & msg) {
+void CCheckoutPage::OnSize(const FrameMsgSize & msg) {
     constexpr f32 SPACING = 16, MARGIN = 12;
     const f32 width = std::max(1.0f, (msg.size.x - 2 * MARGIN - SPACING) / 2),
               rightColumn = MARGIN + width + SPACING;
@@ -113,14 +113,14 @@ void CCheckout::OnSize(const FrameMsgSize & msg) {
     FrameSetRect(Child(CHILD_NOTE), {MARGIN, MARGIN}, {2 * width + SPACING, noteHeight});
 }
 
-void CCheckout::SetReadyFlags(u32 flags, bool isReady) {
+void CCheckoutPage::SetReadyFlags(u32 flags, bool isReady) {
     const u32 newFlags = isReady ? m_readyFlags | flags : m_readyFlags & ~flags;
     if (std::exchange(m_readyFlags, newFlags) != newFlags) Notify(FormChanged{newFlags == READY_ALL});
 }
 
 // --- totals
 
-void CCheckout::OnCartChanged() {
+void CCheckoutPage::OnCartChanged() {
     constexpr f32 OUTDATED_OPACITY = 0.35f;
     FrameSetOpacity(Child(CHILD_TOTALS), OUTDATED_OPACITY);
     m_subtotalRequestId = 0;
@@ -128,12 +128,12 @@ void CCheckout::OnCartChanged() {
     StartTimer(TIMER_SUBTOTAL, SUBTOTAL_DELAY_SECONDS);
 }
 
-void CCheckout::OnTimer(const FrameMsgTimer & timer) {
+void CCheckoutPage::OnTimer(const FrameMsgTimer & timer) {
     if (timer.code == TIMER_SUBTOTAL) return RequestSubtotal();
     if (timer.code == TIMER_IDLE) Notify(PlayerIdle{});
 }
 
-void CCheckout::RequestSubtotal() {
+void CCheckoutPage::RequestSubtotal() {
     GcShopCart cart;
     const bool isCartComplete = CopyCartEntries(&cart);
     SetReadyFlags(READY_CART, isCartComplete);
@@ -143,13 +143,13 @@ void CCheckout::RequestSubtotal() {
         ShowTotals({.currency = storeCart->GetCurrency()});
 }
 
-void CCheckout::OnAppEvent(const FrameMsgAppEvent & msg) {
+void CCheckoutPage::OnAppEvent(const FrameMsgAppEvent & msg) {
     if (msg.code != GC_EVENT_STORE_SUBTOTAL) return;
     const auto & subtotal = *static_cast<const GcShopSubtotal *>(msg.data);
     if (m_subtotalRequestId && subtotal.request == m_subtotalRequestId) OnSubtotal(subtotal, msg);
 }
 
-void CCheckout::OnSubtotal(const GcShopSubtotal & subtotal, const FrameMsgAppEvent & msg) {
+void CCheckoutPage::OnSubtotal(const GcShopSubtotal & subtotal, const FrameMsgAppEvent & msg) {
     SetReadyFlags(READY_SUBTOTAL, !subtotal.result);
     if (subtotal.result == SHOP_PRICES_NOT_READY) {
         StartTimer(TIMER_SUBTOTAL, SUBTOTAL_DELAY_SECONDS);
@@ -164,7 +164,7 @@ void CCheckout::OnSubtotal(const GcShopSubtotal & subtotal, const FrameMsgAppEve
 
 // --- purchase
 
-void CCheckout::FillPayment(const PayRecordQuery<GcShopPayment> & query) {
+void CCheckoutPage::FillPaymentAndLockCart(const PayRecordQuery<GcShopPayment> & query) {
     CopyCartEntries(&query.record.cart);
     PayReadForm(Child(CHILD_CARD), &query.record);
     PayReadForm(Child(CHILD_ADDRESS), &query.record);
@@ -172,7 +172,7 @@ void CCheckout::FillPayment(const PayRecordQuery<GcShopPayment> & query) {
     StartTimer(TIMER_IDLE, IDLE_SECONDS);
 }
 
-void CCheckout::OnPurchaseDone(const StorePurchaseDone & done) {
+void CCheckoutPage::OnPurchaseDone(const StorePurchaseDone & done) {
     FrameEnable(Child(CHILD_CART), true);
     if (!done.isSuccessful) return;
     PayCardReset(Child(CHILD_CARD));
@@ -180,12 +180,12 @@ void CCheckout::OnPurchaseDone(const StorePurchaseDone & done) {
     FrameKillTimer(Id(), TIMER_IDLE);
 }
 
-void CCheckout::ClearInput() {
+void CCheckoutPage::ClearInput() {
     PayCardClearInput(Child(CHILD_CARD));
     PayAddressClearInput(Child(CHILD_ADDRESS));
     FrameKillTimer(Id(), TIMER_IDLE);
 }
 
-void PayCheckoutProc(const FrameMsg & msg) { UiCtlInstanceProc<CCheckout>(msg); }
-void PayCheckoutRefresh(FrameId page) { CtlCall(page, &CCheckout::OnCartChanged); }
-void PayCheckoutClearInput(FrameId page) { CtlCall(page, &CCheckout::ClearInput); }
+void PayCheckoutProc(const FrameMsg & msg) { UiCtlInstanceProc<CCheckoutPage>(msg); }
+void PayCheckoutRefresh(FrameId page) { CtlCall(page, &CCheckoutPage::OnCartChanged); }
+void PayCheckoutClearInput(FrameId page) { CtlCall(page, &CCheckoutPage::ClearInput); }

@@ -10,7 +10,7 @@
 
 namespace {
 
-class CDone final : public UiCtlInstance {
+class CPurchaseDonePage final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
     void ShowPurchase(const GcShopPurchased & purchased);
@@ -36,27 +36,27 @@ private:
 
 }  // namespace
 
-void CDone::OnCreate(FrameParam) {
+void CPurchaseDonePage::OnCreate(FrameParam) {
     constexpr TextId TEXT_CONTINUE{38394}, TEXT_CLOSE{38393};
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_CENTRE, CHILD_ORDER, CtlTextProc);
     FrameSubclass(FrameCreate(Id(), 0, CHILD_TOTALS, StoreTotalsProc, nullptr, u"Totals"), StorePanelProc);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_CONTINUE, UiCtlBtnProc, TextEncode(TEXT_CONTINUE),
                 u"BtnGoOn");
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_CLOSE, UiCtlBtnProc, TextEncode(TEXT_CLOSE), u"BtnClose");
-    HandleChild(CHILD_CONTINUE, &CDone::ContinueShopping);
-    HandleChild(CHILD_CLOSE, &CDone::Leave);
+    HandleChild(CHILD_CONTINUE, &CPurchaseDonePage::ContinueShopping);
+    HandleChild(CHILD_CLOSE, &CPurchaseDonePage::Leave);
 }
 
-void CDone::ShowPurchase(const GcShopPurchased & purchased) {
+void CPurchaseDonePage::ShowPurchase(const GcShopPurchased & purchased) {
     constexpr TextId TEXT_ORDER{34894};
     char16_t orderNumber[12];
-    StrPrintf(orderNumber, ArrayLength(orderNumber), u"%u", purchased.order);
+    StrPrintf(orderNumber, ArrayLength(orderNumber), u"%u", purchased.orderNumber);
     CtlTextSetCodedText(Child(CHILD_ORDER), TextEncode(TEXT_ORDER, {{TEXT_STR1, orderNumber}}));
     StoreTotalsSet(Child(CHILD_TOTALS), purchased.totals);
     FrameInvalidateLayout(Id());
 }
 
-void CDone::OnSize(const FrameMsgSize & msg) {
+void CPurchaseDonePage::OnSize(const FrameMsgSize & msg) {
     constexpr f32 MAX_WIDTH = 420, BTN_HEIGHT = 28, GAP = 16;
     const f32 width = std::min(MAX_WIDTH, msg.size.x - 2 * GAP), left = (msg.size.x - width) / 2;
     const f32 totalsHeight = FrameCalcSize(Child(CHILD_TOTALS), {width, 0}).y;
@@ -71,7 +71,7 @@ void CDone::OnSize(const FrameMsgSize & msg) {
                  {btnWidth, BTN_HEIGHT});
 }
 
-void PayDoneProc(const FrameMsg & msg) { UiCtlInstanceProc<CDone>(msg); }
-void PayDoneShow(FrameId page, const GcShopPurchased & purchased) {
-    CtlCall(page, &CDone::ShowPurchase, purchased);
+void PayDoneProc(const FrameMsg & msg) { UiCtlInstanceProc<CPurchaseDonePage>(msg); }
+void PayDoneShowPurchase(FrameId page, const GcShopPurchased & purchased) {
+    CtlCall(page, &CPurchaseDonePage::ShowPurchase, purchased);
 }

@@ -59,7 +59,7 @@ void PayForm::AddImage(u32 code, const SkinArt & art, const Coord2u & visibleDim
 
 void PayForm::PlaceBeforeLabel(u32 rowCode, u32 child) {
     for (Row & row : m_rows)
-        if (row.code == rowCode) row.beforeLabel = Child(child);
+        if (row.code == rowCode) row.prefixControl = Child(child);
 }
 
 void PayForm::AddRule(u32 code, TextId text) {
@@ -109,10 +109,10 @@ void PayForm::OnNotify(const FrameNotifyMsg & notify) {
 static constexpr f32 MIN_ROW_HEIGHT = 24, GAP = 6, RULE_WIDTH = 270, COLUMN_SPACING = 16;
 static constexpr f32 LIST_BORDER = 4;  // transparent border of drop lists
 
-f32 PayForm::GetPrefixWidth() const {
+f32 PayForm::GetPrefixControlWidth() const {
     f32 width = 0;
     for (const Row & row : m_rows)
-        if (row.beforeLabel) width = std::max(width, FrameCalcSize(row.beforeLabel, {0, 0}).x + GAP);
+        if (row.prefixControl) width = std::max(width, FrameCalcSize(row.prefixControl, {0, 0}).x + GAP);
     return width;
 }
 
@@ -132,7 +132,7 @@ f32 PayForm::GetRowHeight(const Row & row, f32 width) const {
 f32 PayForm::LayOut(const Coord2f & size, bool isMeasuring) const {
     const bool hasRules =
         std::any_of(m_rows.begin(), m_rows.end(), [](const Row & row) { return row.isRule; });
-    const f32 prefixWidth = GetPrefixWidth(), fieldLeft = prefixWidth + GetLabelWidth() + GAP,
+    const f32 prefixWidth = GetPrefixControlWidth(), fieldLeft = prefixWidth + GetLabelWidth() + GAP,
               width = std::max(1.0f, size.x - (hasRules ? RULE_WIDTH + COLUMN_SPACING : 0));
     f32 rowsHeight = 0, rulesHeight = MIN_ROW_HEIGHT + GAP;
     for (const Row & row : m_rows) {
@@ -147,7 +147,7 @@ f32 PayForm::LayOut(const Coord2f & size, bool isMeasuring) const {
         } else if (row.children.empty()) {
             FrameSetRect(Child(row.code), {0, bottom}, {width, height});
         } else {
-            if (row.beforeLabel) FrameSetRect(row.beforeLabel, {0, bottom}, {prefixWidth - GAP, height});
+            if (row.prefixControl) FrameSetRect(row.prefixControl, {0, bottom}, {prefixWidth - GAP, height});
             if (row.hasLabel)
                 FrameSetRect(Child(CHILD_LABELS + row.code), {prefixWidth, bottom},
                              {fieldLeft - prefixWidth - GAP, height});
@@ -215,4 +215,6 @@ const char16_t * PayRegionLists::GetState() const {
                     : PAY_REGION_OTHER;
 }
 
-bool PayRegionLists::IsOtherState() const { return IsInUs() && !StrCmp(GetState(), PAY_REGION_OTHER); }
+bool PayRegionLists::IsOtherStateSelected() const {
+    return IsInUs() && !StrCmp(GetState(), PAY_REGION_OTHER);
+}

@@ -59,12 +59,12 @@ private:
         bool hasLabel = false;
         bool isRule = false;
         bool isShown = true;
-        FrameId beforeLabel = FRAME_NONE;
+        FrameId prefixControl = FRAME_NONE;
     };
 
     void ReadField(u32 field, char16_t * text, u32 chars) const;
     void AppendRow(Row row, TextId label);
-    f32 GetPrefixWidth() const;
+    f32 GetPrefixControlWidth() const;
     f32 GetLabelWidth() const;
     f32 GetRowHeight(const Row & row, f32 width) const;
     static constexpr bool MEASURE = true, ARRANGE = false;
@@ -90,7 +90,7 @@ public:
 
     bool HasCountry() const { return PayGetSelectedData(m_countries, UI_NO_COUNTRY) != UI_NO_COUNTRY; }
     bool IsInUs() const;
-    bool IsOtherState() const;            // "other" is selected: the state must be typed
+    bool IsOtherStateSelected() const;    // "other" is selected: the state must be typed
     const char16_t * GetCountry() const;  // two-letter code, or empty
     const char16_t * GetState() const;
 

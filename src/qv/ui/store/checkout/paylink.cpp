@@ -7,7 +7,7 @@
 
 namespace {
 
-class CLink final : public PayForm {
+class CLinkAccountPage final : public PayForm {
 public:
     void ClearPassword() { ClearFields({CHILD_PASSWORD}); }
 
@@ -24,10 +24,8 @@ private:
     void OnFieldInput(u32 child) override {
         if (child == CHILD_LOGIN || child == CHILD_PASSWORD) NotifyCompleteness();
     }
-    void OnChoiceChecked(u32 child, const BtnChecked &) {
-        SetUsesExistingAccount(child == CHILD_USE_EXISTING);
-    }
-    void SetUsesExistingAccount(bool hasAccount);
+    void OnChoiceChecked(u32 child, const BtnChecked &) { ApplyAccountChoice(child == CHILD_USE_EXISTING); }
+    void ApplyAccountChoice(bool hasAccount);
     void UpdateFields();
     void EnableFields(bool isEnabled) {
         for (const u32 field : {CHILD_LOGIN, CHILD_PASSWORD}) FrameEnable(Child(field), isEnabled);
@@ -41,7 +39,7 @@ private:
 
 }  // namespace
 
-void CLink::OnCreate(FrameParam) {
+void CLinkAccountPage::OnCreate(FrameParam) {
     constexpr TextId TEXT_EXPLAIN{34850}, TEXT_EXISTING{34852}, TEXT_NEW{34851};
     AddText(CHILD_TEXT, TEXT_EXPLAIN);
     // A group of radio buttons must be created without other children between them.
@@ -55,12 +53,12 @@ void CLink::OnCreate(FrameParam) {
     AddImage(CHILD_IMAGE, STORE_ART_ACCOUNT, STORE_ART_ACCOUNT.dims);
     EnableFields(false);
     for (const u32 choice : {CHILD_USE_EXISTING, CHILD_CREATE_NEW})
-        HandleChild(choice, &CLink::OnChoiceChecked);
-    Handle<PayRecordQuery<GcShopLogin>>(&CLink::FillLogin);
-    Listen<StoreLinkShown>(&CLink::UpdateFields);
+        HandleChild(choice, &CLinkAccountPage::OnChoiceChecked);
+    Handle<PayRecordQuery<GcShopLogin>>(&CLinkAccountPage::FillLogin);
+    Listen<StoreLinkShown>(&CLinkAccountPage::UpdateFields);
 }
 
-void CLink::SetUsesExistingAccount(bool hasAccount) {
+void CLinkAccountPage::ApplyAccountChoice(bool hasAccount) {
     Notify(PayLinkChosen{hasAccount});
     if (IsDestroyed()) return;
     EnableFields(hasAccount);
@@ -68,12 +66,12 @@ void CLink::SetUsesExistingAccount(bool hasAccount) {
     if (hasAccount) NotifyCompleteness();
 }
 
-void CLink::UpdateFields() {
+void CLinkAccountPage::UpdateFields() {
     if (CtlBtnIsChecked(Child(CHILD_CREATE_NEW))) return EnableFields(false);
     if (!CtlBtnIsChecked(Child(CHILD_USE_EXISTING))) return;
     EnableFields(true);
     NotifyCompleteness();
 }
 
-void PayLinkProc(const FrameMsg & msg) { UiCtlInstanceProc<CLink>(msg); }
-void PayLinkReset(FrameId page) { CtlCall(page, &CLink::ClearPassword); }
+void PayLinkProc(const FrameMsg & msg) { UiCtlInstanceProc<CLinkAccountPage>(msg); }
+void PayLinkReset(FrameId page) { CtlCall(page, &CLinkAccountPage::ClearPassword); }

@@ -65,7 +65,7 @@ private:
 
 // --- explanation in six steps ---------------------------------------------------------------------------------
 
-class CExplanation final : public UiCtlInstance {
+class CPhoneExplanation final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiCtlDlgProc; }
 
@@ -86,7 +86,7 @@ private:
         }
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL | CTLBTN_STYLE_DEFAULT, CHILD_CLOSE,
                     UiCtlBtnProc, TextEncode(TEXT_CLOSE), u"BtnClose");
-        HandleChild(CHILD_CLOSE, &CExplanation::FadeOut);
+        HandleChild(CHILD_CLOSE, &CPhoneExplanation::FadeOut);
     }
     void FadeOut() {
         constexpr f32 FADE_SECONDS = 0.25f;
@@ -145,7 +145,7 @@ private:
     void OnCreate(FrameParam country) override;
     void OnSize(const FrameMsgSize & msg) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
-    void Reset();
+    void ResetPhoneField();
     void SubmitPhone();
     void ShowExplanation();
     void OpenLink(u32 link);
@@ -183,8 +183,8 @@ void CCountryPage::OnCreate(FrameParam country) {
     HandleChild(CHILD_PAY, &CCountryPage::SubmitPhone);
     HandleChild<EditChanged>(CHILD_PHONE, &CCountryPage::EnablePayButton);
     HandleChild<LinkClicked>(CHILD_EXPLAIN, &CCountryPage::ShowExplanation);
-    Listen<StorePurchaseDone>(&CCountryPage::Reset);
-    Reset();
+    Listen<StorePurchaseDone>(&CCountryPage::ResetPhoneField);
+    ResetPhoneField();
 }
 
 void CCountryPage::OnSize(const FrameMsgSize & msg) {
@@ -218,7 +218,7 @@ void CCountryPage::OnSize(const FrameMsgSize & msg) {
                  {LOGO_WIDTH, LOGO_HEIGHT});
 }
 
-void CCountryPage::Reset() {
+void CCountryPage::ResetPhoneField() {
     FrameEnable(Child(CHILD_PHONE), true);
     CtlEditSetText(Child(CHILD_PHONE), u"");
     EnablePayButton();
@@ -237,7 +237,7 @@ void CCountryPage::ShowQuote(const GcShopPhoneQuote & quote) {
                           TextEncode(TEXT_INSTRUCTIONS[m_country], {{TEXT_STR1, m_instruction.c_str()}}));
     FrameShow(Child(CHILD_EXPLAIN), m_country == COUNTRY_BRITAIN);
     FrameShow(Child(CHILD_LOGO), m_country == COUNTRY_BRITAIN && m_quotedCountry == COUNTRY_BRITAIN);
-    Reset();
+    ResetPhoneField();
 }
 
 void CCountryPage::SetPrice(const StorePrice & price) {
@@ -262,7 +262,7 @@ void CCountryPage::ShowExplanation() {
     if (Child(CHILD_EXPLANATION)) return;
     StorePlayClick();
     FrameFadeOpacity(FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, CHILD_EXPLANATION,
-                                 UiCtlInstanceProc<CExplanation>, m_instruction.c_str()),
+                                 UiCtlInstanceProc<CPhoneExplanation>, m_instruction.c_str()),
                      0, 1, FADE_SECONDS, FRAME_FADE_FROM_SOURCE);
 }
 
@@ -297,7 +297,7 @@ void CCountryPage::OpenLink(u32 link) {
 
 namespace {
 
-class CPhone final : public UiCtlInstance {
+class CPhonePage final : public UiCtlInstance {
 private:
     enum ChildCode : u32 {
         CHILD_TILES,  // one per country
@@ -330,7 +330,7 @@ private:
 
 }  // namespace
 
-void CPhone::OnCreate(FrameParam) {
+void CPhonePage::OnCreate(FrameParam) {
     constexpr const char16_t * NAMES[] = {u"Country0", u"Country1", u"Entry0", u"Entry1"};
     for (u32 country = 0; country < COUNTRIES; ++country) {
         const FrameId tile = FrameCreate(Id(), 0, CHILD_TILES + country, UiCtlInstanceProc<CCountryTile>,
@@ -344,12 +344,12 @@ void CPhone::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
     FrameSubscribe<FrameMsgAppEvent>(Id());
     FrameSubscribe<FrameMsgBeforeRender>(Id());
-    Listen<StorePhoneCheckout>(&CPhone::LoadProduct);
+    Listen<StorePhoneCheckout>(&CPhonePage::LoadProduct);
     LoadProduct();
 }
 
 // Products that are not in the store's lists are available in one country only.
-void CPhone::LoadProduct() {
+void CPhonePage::LoadProduct() {
     const StoreCart * cart = StoreGetCart();
     if (!cart) return;
     StorePrice britishPrice = {.currency = cart->GetCurrency()}, germanPrice = britishPrice;
@@ -368,7 +368,7 @@ void CPhone::LoadProduct() {
     if (!m_canSelectCountry) SelectCountry(COUNTRY_GERMANY);
 }
 
-void CPhone::OnNotify(const FrameNotifyMsg & notify) {
+void CPhonePage::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.Is<BtnClicked>()) return SelectCountry(notify.childCode - CHILD_TILES);
     const auto * submitted = notify.As<PhoneSubmitted>();
     if (submitted && VERIFY(m_productCode < SHOP_ITEMS))
@@ -376,18 +376,18 @@ void CPhone::OnNotify(const FrameNotifyMsg & notify) {
                             submitted->phone);
 }
 
-void CPhone::SelectCountry(u32 country) {
+void CPhonePage::SelectCountry(u32 country) {
     if (std::exchange(m_country, country) == country) return;
     GcShopGetPhoneQuote(m_productCode, country == COUNTRY_BRITAIN);
     FrameEnable(Id(), false);
     PayWaitDialogCreate(Id(), CHILD_WAIT);
 }
 
-void CPhone::OnAppEvent(const FrameMsgAppEvent & msg) {
+void CPhonePage::OnAppEvent(const FrameMsgAppEvent & msg) {
     if (msg.code == GC_EVENT_PHONE_QUOTE) OnQuote(*static_cast<const GcShopPhoneQuote *>(msg.data));
 }
 
-void CPhone::OnQuote(const GcShopPhoneQuote & quote) {
+void CPhonePage::OnQuote(const GcShopPhoneQuote & quote) {
     constexpr f32 START_Y = -1500;
     if (m_country == NO_COUNTRY) return;
     DestroyChild(CHILD_WAIT);
@@ -404,7 +404,7 @@ void CPhone::OnQuote(const GcShopPhoneQuote & quote) {
 
 // --- animation
 
-void CPhone::SetTargetPositions(bool isImmediate) {
+void CPhonePage::SetTargetPositions(bool isImmediate) {
     constexpr f32 SMOOTH_SECONDS = 0.25f, MARGIN = 10, GAP = 4;
     const f32 minPageLeft = m_canSelectCountry ? MARGIN + TILE_SIZE.x + MARGIN : 0;  // right of the tiles
     // The tiles must not overlap in a low window.
@@ -429,18 +429,18 @@ void CPhone::SetTargetPositions(bool isImmediate) {
     UpdatePositions();
 }
 
-void CPhone::UpdatePositions() {
+void CPhonePage::UpdatePositions() {
     for (u32 child = 0; child < MOVING_CHILDREN; ++child)
         FrameSetRect(Child(child), m_positions[child].value,
                      child < CHILD_PAGES ? TILE_SIZE : CCountryPage::SIZE);
 }
 
-void CPhone::OnSize(const FrameMsgSize & msg) {
+void CPhonePage::OnSize(const FrameMsgSize & msg) {
     m_size = msg.size;
     SetTargetPositions(IMMEDIATE);
 }
 
-void CPhone::OnBeforeRender(const FrameMsgBeforeRender & render) {
+void CPhonePage::OnBeforeRender(const FrameMsgBeforeRender & render) {
     constexpr f32 MIN_DISTANCE = 0.1f;
     bool isMoving = false;
     for (MathSpring2 & spring : m_positions) {
@@ -454,4 +454,4 @@ void CPhone::OnBeforeRender(const FrameMsgBeforeRender & render) {
     if (isMoving) UpdatePositions();
 }
 
-void PayPhoneProc(const FrameMsg & msg) { UiCtlInstanceProc<CPhone>(msg); }
+void PayPhoneProc(const FrameMsg & msg) { UiCtlInstanceProc<CPhonePage>(msg); }
