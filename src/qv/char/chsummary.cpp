@@ -77,7 +77,8 @@ bool CharSummaryRead(u32 bytes, const void * data, CharSummary * summary) {
         std::memcpy(&newSummary.appearance, storedBytes, sizeof newSummary.appearance);
     else if (!DecodeSummary(storedBytes, bytes, &newSummary))
         return false;
-    if (GetProfession(newSummary.appearance) >= CHAR_PROFESSIONS || newSummary.secondaryProfession >= CHAR_PROFESSIONS)
+    if (GetProfession(newSummary.appearance) >= CHAR_PROFESSIONS ||
+        newSummary.secondaryProfession >= CHAR_PROFESSIONS)
         return false;
     *summary = newSummary;
     return true;
@@ -86,17 +87,17 @@ bool CharSummaryRead(u32 bytes, const void * data, CharSummary * summary) {
 u32 CharSummaryWrite(const CharSummary & summary, u8 (&data)[CHARACTER_SUMMARY_BYTES]) {
     const auto packBits = [](u32 value, u32 max, u32 shift) { return std::min(value, max) << shift; };
     const u32 count = std::min(summary.itemCount, CpsSummary::ITEMS);
-    const StoredSummary stored = {.version = VERSION,
-                                  .appearance = summary.appearance,
-                                  .hall = summary.hall,
-                                  .map = summary.lastMap,
-                                  .location = summary.location,
-                                  .flags = (summary.isPvp ? IS_PVP_FLAG : 0) |
-                                           (summary.isCostumeShown ? COSTUME_SHOWN_FLAG : 0) |
-                                           packBits(summary.chapter, CHAPTER_MASK, CHAPTER_SHIFT) |
-                                           packBits(summary.secondaryProfession, SECONDARY_MASK, SECONDARY_SHIFT) |
-                                           packBits(summary.level, LEVEL_MASK, LEVEL_SHIFT),
-                                  .itemCount = static_cast<u8>(count)};
+    const StoredSummary stored = {
+        .version = VERSION,
+        .appearance = summary.appearance,
+        .hall = summary.hall,
+        .map = summary.lastMap,
+        .location = summary.location,
+        .flags = (summary.isPvp ? IS_PVP_FLAG : 0) | (summary.isCostumeShown ? COSTUME_SHOWN_FLAG : 0) |
+                 packBits(summary.chapter, CHAPTER_MASK, CHAPTER_SHIFT) |
+                 packBits(summary.secondaryProfession, SECONDARY_MASK, SECONDARY_SHIFT) |
+                 packBits(summary.level, LEVEL_MASK, LEVEL_SHIFT),
+        .itemCount = static_cast<u8>(count)};
     std::memcpy(data, &stored, sizeof stored);
     for (u32 i = 0; i < count; ++i) {
         const CpsSummaryItem & item = summary.items[i];
@@ -129,8 +130,8 @@ bool CharSummaryUpdate(CharSummary * summary, const CharSummary & current, bool 
         newSummary.location = summary->location;
     }
     const auto toTuple = [](const CharSummary & s) {
-        return std::tuple(s.appearance, s.chapter, s.level, s.isPvp, s.secondaryProfession, s.isCostumeShown, s.lastMap,
-                          s.location);
+        return std::tuple(s.appearance, s.chapter, s.level, s.isPvp, s.secondaryProfession, s.isCostumeShown,
+                          s.lastMap, s.location);
     };
     if (toTuple(*summary) == toTuple(newSummary) && summary->hall == newSummary.hall &&
         HasSameItems(*summary, newSummary))
