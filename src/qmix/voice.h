@@ -109,8 +109,6 @@ private:
     bool m_isCountedAsPlaying = false;
 };
 
-constexpr bool INCLUDE_RESERVED = true;
-
 // The voices of an output. The pool owns the array, the output owns the voices.
 class ChannelPool {
 public:

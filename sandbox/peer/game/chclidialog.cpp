@@ -29,7 +29,8 @@ void GameShowDialog(GamePlayer & player, const GameAgent & speaker, const std::s
     player.Send(msg);
     for (u32 i = 0; i < options.size(); ++i) {
         if (options[i].text.empty()) continue;
-        DialogButtonMsg button = {.kind = options[i].kind, .answer = i + 1, .extra = options[i].skillOrUrlId};
+        DialogButtonMsg button = {
+            .kind = options[i].kind, .answer = i + 1, .skillOrUrlId = options[i].skillOrUrlId};
         EncodePlainText(button.text, options[i].text);
         player.Send(button);
     }

@@ -544,7 +544,7 @@ static void OnSetMode(GamePlayer & player, const HeroSetMode & request) {
     if (charRef.kind == GameCharRef::PET && request.aiMode == GAME_FOLLOW_FIGHT) return;
     HeroSettings & settings = GetHeroes(player).settings[charRef.heroId];
     (charRef.kind == GameCharRef::PET ? settings.petMode : settings.mode) = follower->mode = request.aiMode;
-    player.Send(HeroModeMsg{.agent = request.agent, .mode = request.aiMode});
+    player.Send(HeroModeMsg{.agent = request.agent, .aiMode = request.aiMode});
 }
 static void OnLockTarget(GamePlayer & player, const HeroLockTarget & request) {
     GameFollower * const follower = FindCompanion(player, request.agent);

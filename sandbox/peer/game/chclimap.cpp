@@ -166,7 +166,7 @@ static void OnTick(GameInstance & instance, u32) {
 
 static void OnDrawOnCompass(GamePlayer & player, const MapDraw & request) {
     constexpr bool INCLUDES_SPEAKER = false;
-    MapDrawingMsg msg = {.agent = player.agentId, .path = request.lineNumber};
+    MapDrawingMsg msg = {.agent = player.agentId, .lineNumber = request.lineNumber};
     msg.knots.count = std::min(request.knots.count, MAX_DRAW_KNOTS);
     std::copy_n(request.knots.items, msg.knots.count, msg.knots.items);
     GameSendToTeam(player, msg, INCLUDES_SPEAKER);

@@ -217,8 +217,10 @@ static void OnUseSkill(GamePlayer & player, const SkillUse & request) {
     const GameAgent * const target = GameFindAgent(*player.instance, request.target);
     if (refusal) {
         GameSendSkillRefusal(player, refusal, request.target);
-        return player.Send(SkillPendingMsg{
-            .agent = player.agentId, .skill = request.skill, .copy = request.copyIndex, .isPending = false});
+        return player.Send(SkillPendingMsg{.agent = player.agentId,
+                                           .skill = request.skill,
+                                           .copyIndex = request.copyIndex,
+                                           .isPending = false});
     }
     if (!request.isCalled) return;
     if (target && GameIsFoe(*agent, *target))

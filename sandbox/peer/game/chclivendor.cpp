@@ -127,7 +127,7 @@ static Transaction MakeTransaction(const Message & request) {
     return {request.service,
             request.offeredGold,
             request.requestedGold,
-            {request.offeredItems.items, request.given.count},
+            {request.offeredItems.items, request.offeredItems.count},
             {request.requested.items, request.requested.count},
             {},  // no quantities: complete stacks
             {}};

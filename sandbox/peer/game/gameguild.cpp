@@ -186,8 +186,8 @@ static void ImportOldMembership(GameGuilds & guilds, PeerAccount & account) {
     const std::u16string characterName = getText(KEY_CHARACTER_NAME);
     guild->members.push_back({.id = ++guilds.lastEntryId,
                               .account = account.email,
-                              .name = characterName,
-                              .character = characterName,
+                              .displayName = characterName,
+                              .characterName = characterName,
                               .rank = rank,
                               .joinTime = now,
                               .lastSeenTime = now});

@@ -213,8 +213,8 @@ static void SendGuildState(GamePlayer & player) {
     for (const GameGuildMember & member : guild->members)
         if (!member.isAutomaticInvite) SendGuildMember(player, member);
     SendMessageOfTheDay(player, *guild);
-    for (const GameGuildHistoryEntry & entry : guild->news) SendHistoryEntry(player, entry);
-    for (const GameAllianceInvitation & invitation : guild->offers)
+    for (const GameGuildHistoryEntry & entry : guild->history) SendHistoryEntry(player, entry);
+    for (const GameAllianceInvitation & invitation : guild->allianceInvitations)
         if (invitation.inviter != GAME_BOT_GUILD_LEADER || HasPlayedBefore(player))
             SendInvitation(player, invitation);
 }
@@ -248,7 +248,7 @@ static void RemoveMember(GameGuild & guild, u32 memberId) {
     ForEachPlayerOfAccount(removedMember.account, [&](GamePlayer & player) {
         if (removedMember.rank < GUILD_MEMBER)
             return player.Send(GuildInvitationRemovedMsg{.index = memberId});
-        for (const GameAllianceInvitation & invitation : guild.offers)
+        for (const GameAllianceInvitation & invitation : guild.allianceInvitations)
             player.Send(GuildInvitationRemovedMsg{.index = invitation.id});
         SendOwnGuild(player), BroadcastPlayerTabard(player);
     });
@@ -267,7 +267,7 @@ static void DeclineInvitation(GameGuild & guild, const GameGuildMember & invited
     const GameGuildMember removedMember = invited;
     RemoveMember(guild, removedMember.id);
     if (!removedMember.isAutomaticInvite)
-        AnnounceToGuildAndInviter(guild, removedMember.inviter, removedMember.name + text);
+        AnnounceToGuildAndInviter(guild, removedMember.inviter, removedMember.displayName + text);
 }
 
 static const char * GetRankText(u32 rank) {
@@ -290,8 +290,8 @@ static GameGuildMember & AddMember(GameGuild & guild, const std::string & accoun
     const u64 now = TimeGetRealTime();
     return guild.members.emplace_back(GameGuildMember{.id = ++GetGuilds().lastEntryId,
                                                       .account = account,
-                                                      .name = name,
-                                                      .character = name,
+                                                      .displayName = name,
+                                                      .characterName = name,
                                                       .inviter = inviter,
                                                       .rank = rank,
                                                       .joinTime = now,
@@ -318,7 +318,7 @@ static void JoinGuild(GamePlayer & player, GameGuild & guild, u32 rank, const st
             SendGuildMember(other, newMember);
     });
     AnnounceToGuildAndInviter(guild, inviter,
-                              newMember.name +
+                              newMember.displayName +
                                   (rank == GUILD_LEADER ? u" founded the guild." : u" joined the guild."));
 }
 
@@ -350,11 +350,12 @@ static void EndExpiredVisits() {
 // The display name is that of any character of the account: selected by the player, or the first one.
 static void UpdateMemberName(GameGuildMember & member, GamePlayer & player) {
     const std::string savedName = player.account ? player.account->saveData["name"] : "";
-    member.character = player.character->name;
+    member.characterName = player.character->name;
     const std::u16string name(savedName.begin(), savedName.end());
     if (player.account && player.account->FindCharacter(name))
-        member.name = name;  // the character may have been renamed
-    if (!player.account || !player.account->FindCharacter(member.name)) member.name = member.character;
+        member.displayName = name;  // the character may have been renamed
+    if (!player.account || !player.account->FindCharacter(member.displayName))
+        member.displayName = member.characterName;
 }
 
 // Save data of an account: the rank that the player knows, to report changes in the meantime.
@@ -462,10 +463,11 @@ u32 GameGuildSetTabard(GamePlayer & player, const GuildTabard & tabard) {
     if (guild->status < GUILD_STATUS_HALL) {
         guild->status = GUILD_STATUS_HALL;
         if (const GameGuild * const botGuild = GetGuilds().Find(GAME_BOT_GUILD)) {
-            guild->offers.push_back(
+            guild->allianceInvitations.push_back(
                 {++GetGuilds().lastEntryId, botGuild->id, GAME_BOT_GUILD_LEADER, TimeGetRealTime()});
-            ForEachOnlineMember(*guild,
-                                [&](GamePlayer & member) { SendInvitation(member, guild->offers.back()); });
+            ForEachOnlineMember(*guild, [&](GamePlayer & member) {
+                SendInvitation(member, guild->allianceInvitations.back());
+            });
         }
     }
     ForEachPlayer([&](GamePlayer & viewer) {
@@ -516,7 +518,7 @@ static void ChangeMember(GamePlayer & player, u32 transaction, const char16_t * 
     if (ownRank < minRank || player.simulatedError)
         return SendResult(player, transaction, GUILD_RESULT_RANK_TOO_LOW);
     const auto member = std::ranges::find_if(guild->members, [=](const GameGuildMember & candidate) {
-        return !candidate.isAutomaticInvite && GameIsSameName(candidate.name, name);
+        return !candidate.isAutomaticInvite && GameIsSameName(candidate.displayName, name);
     });
     if (member == guild->members.end()) return SendResult(player, transaction, GUILD_RESULT_NOT_A_MEMBER);
     const u32 oldRank = member->rank;
@@ -575,7 +577,7 @@ static void OnSetLeader(GamePlayer & player, const GuildSetLeaderRequest & reque
                          return GUILD_RESULT_TARGET_RANK_TOO_HIGH;
                      SetRank(guild, *guild.FindLeader(), GUILD_OFFICER);
                      member.rank = GUILD_LEADER;
-                     AddHistoryEntry(guild, member.name + u" is the new guild leader.");
+                     AddHistoryEntry(guild, member.displayName + u" is the new guild leader.");
                      return 0;
                  });
 }
@@ -588,7 +590,7 @@ struct Invitee {
 };
 static Invitee FindInvitee(const GamePlayer & inviter, const char16_t * name) {
     if (PeerAccount * const account = inviter.peer ? inviter.peer->Accounts().FindOwner(name) : nullptr)
-        return {account->name, account->FindCharacter(name)->name};
+        return {account->email, account->FindCharacter(name)->name};
     const GamePlayer * const player = GetPeerGame()->FindPlayer(name);
     if (!player) return {};
     return {player->isBot ? "" : GetAccountName(*player), player->character->name};
@@ -632,9 +634,10 @@ static u32 InviteGuild(GamePlayer & player, GameGuild & ownGuild, const char16_t
     if (other->status < GUILD_STATUS_TABARD) return GUILD_RESULT_TOO_SMALL;
     const GameGuildMember * const leader = other->FindLeader();
     if (!leader || leader->account.empty()) return GUILD_RESULT_NO_LEADER;
-    other->offers.push_back(
+    other->allianceInvitations.push_back(
         {++GetGuilds().lastEntryId, ownGuild.id, player.character->name, TimeGetRealTime()});
-    ForEachOnlineMember(*other, [&](GamePlayer & member) { SendInvitation(member, other->offers.back()); });
+    ForEachOnlineMember(
+        *other, [&](GamePlayer & member) { SendInvitation(member, other->allianceInvitations.back()); });
     BroadcastAlliances();
     return 0;
 }

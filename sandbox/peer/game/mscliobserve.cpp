@@ -62,7 +62,7 @@ static void SendMatch(GamePlayer & player, u32 district) {
         match ? static_cast<i32>(GameGetWorld(*match).nowMs - match->states.Get<GameMatch>().startMs) : 0;
     ObserveGameMsg msg = {.key = district,
                           .map = MAP_ARENA,
-                          .minutes = static_cast<u32>(std::max(elapsedMs, 0)) / MINUTE_MS,
+                          .elapsedMinutes = static_cast<u32>(std::max(elapsedMs, 0)) / MINUTE_MS,
                           .type = TYPE_PARTIES,
                           .teamCount = 2,
                           .colors = {2, {firstTeam.teamColor, secondTeam.teamColor}},

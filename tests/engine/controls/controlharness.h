@@ -75,7 +75,7 @@ private:
     static void LogNotification(const FrameNotifyMsg & notify) {
         LogIf<BtnClicked>(notify, "click");
         LogIf(notify, "check", &BtnChecked::isChecked);
-        LogIf(notify, "link", &LinkClicked::link);
+        LogIf(notify, "link", &LinkClicked::linkId);
         LogIf<TextRewriteQuery>(notify, "rewrite");
         LogIf<TextDecoded>(notify, "text");
         LogIf<ItemSelecting>(notify, "selecting");

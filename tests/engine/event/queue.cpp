@@ -104,7 +104,7 @@ TEST(EventTimers, SelfRenewingTimerIsLimitedPerRun) {
     static u32 s_count;
     static const EventHandlerProc s_again = [](const EventHdr *, const void *) {
         ++s_count;
-        s_timers->Add(s_now, 0, s_again, nullptr);
+        s_timers->AddTimer(s_now, 0, s_again, nullptr);
     };
     timers.AddTimer(s_now, 0, s_again, nullptr);
     EXPECT_VERIFY(timers.RunDueTimers(s_now));

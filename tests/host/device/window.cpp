@@ -13,7 +13,7 @@
 #include <set>
 #include <thread>
 
-HWindow WindowFocus();  // private to src/host/window
+HWindow WindowGetFocus();  // private to src/host/window
 
 // The X server of the tests always has one monitor. These functions replace those of Xrandr, and simulate a second
 // monitor, or none.
@@ -361,7 +361,7 @@ TEST(Window, PointerIsConfinedOnlyWithFocus) {
     const TestScreen screen;
     const HWindow other = Create(HOST_WINDOW_FRAMED, {50, 50, 300, 200});
     const HWindow window = Create(HOST_WINDOW_FRAMED, {400, 100, 700, 400});
-    ASSERT_TRUE(Until([&] { return WindowFocus() == window; }));
+    ASSERT_TRUE(Until([&] { return WindowGetFocus() == window; }));
     const auto pushPointerRight = [&] {
         screen.RunXdotool("mousemove 500 200 mousemove_relative 600 0");
         return HostMouseGetPosition().x;
@@ -401,17 +401,17 @@ TEST(Window, FullScreenAllowsSwitchingAway) {
     const HWindow other = Create(HOST_WINDOW_FRAMED, {50, 50, 300, 200});
     const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
     const HostRect monitor = HostMonitorPrimary().rect;
-    ASSERT_TRUE(Until([&] { return WindowFocus() == window; }));
+    ASSERT_TRUE(Until([&] { return WindowGetFocus() == window; }));
     const HostRect oldClient = HostWindowGetClient(window);
     HostWindowSetStyle(window, HOST_WINDOW_FULLSCREEN);
     ASSERT_TRUE(Until([&] { return HostWindowGetClient(window) == monitor; }));
     HostWindowActivate(other);
     ASSERT_TRUE(Until([&] {  // the window is notified after the host's state has changed
         const HostMessage * const lost = FindLast(WM_KILLFOCUS);
-        return WindowFocus() == other && lost && lost->window == window;
+        return WindowGetFocus() == other && lost && lost->window == window;
     }));
     HostWindowActivate(window);
-    ASSERT_TRUE(Until([&] { return WindowFocus() == window; }));
+    ASSERT_TRUE(Until([&] { return WindowGetFocus() == window; }));
     HostWindowSetStyle(window, HOST_WINDOW_FRAMED);
     EXPECT_TRUE(Until([&] { return HostWindowGetClient(window).Width() == oldClient.Width(); }));
     EXPECT_EQ(HostMonitorPrimary().rect, monitor);
@@ -419,7 +419,7 @@ TEST(Window, FullScreenAllowsSwitchingAway) {
     HostWindowSetStyle(window, HOST_WINDOW_FULLSCREEN);
     ASSERT_TRUE(Until([&] { return HostWindowGetClient(window) == monitor; }));
     HostWindowHideFullscreen();
-    EXPECT_TRUE(Until([&] { return WindowFocus() != window; }));
+    EXPECT_TRUE(Until([&] { return WindowGetFocus() != window; }));
     HostWindowDestroy(window);
     HostWindowDestroy(other);
 }
@@ -497,7 +497,7 @@ TEST(Window, TitleBarButtonsSendMessages) {
     EXPECT_EQ(FindLast(WM_SIZE)->wparam, SIZE_RESTORED);
     ASSERT_TRUE(Until([&] {
         // A busy window manager may minimise it only now, or give the focus to no window.
-        if (WindowFocus() == window) return true;
+        if (WindowGetFocus() == window) return true;
         HostWindowRestore(window);
         HostSleep(100);
         return false;

@@ -90,7 +90,7 @@ struct AttackedConnection {
             FlipByte(&answer, changedByte);
             for (usize at = 0; at < answer.size() && step == HandshakeStep::NEEDS_DATA;) {
                 u32 consumed = 0;
-                const u32 bytes = static_cast<u32>(std::min(piece, answer.size() - at));
+                const u32 bytes = static_cast<u32>(std::min(maxBytes, answer.size() - at));
                 step = client->Receive(bytes, &answer[at], &consumed, &output);
                 at += consumed;
                 if (step == HandshakeStep::NEEDS_DATA) EXPECT_EQ(consumed, bytes);

@@ -352,7 +352,7 @@ TEST(CrashReport, TruncatesLongText) {
     CrashAppend(report, text.data(), 600000);
     CrashPrint(report, "more %s", text.c_str());
     CrashAppendPrintable(report, reinterpret_cast<const u8 *>(text.data()), 16);
-    EXPECT_EQ(report->used, 524288u);
+    EXPECT_EQ(report->usedBytes, 524288u);
     EXPECT_EQ(StrLenA(report->text), 524288u);
     CrashReportDestroy(report);
 }
