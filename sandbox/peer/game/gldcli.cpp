@@ -524,7 +524,7 @@ static void ChangeMember(GamePlayer & player, u32 transaction, const char16_t * 
     const u32 oldRank = member->rank;
     const u32 result = oldRank >= ownRank ? u32{GUILD_RESULT_TARGET_RANK_TOO_HIGH} : tryChange(*member);
     if (!result && !member->rank) {
-        const std::u16string removedMember = member->name;
+        const std::u16string removedMember = member->displayName;
         member->rank = oldRank, RemoveMember(*guild, member->id);  // so that the player is notified
         if (oldRank >= GUILD_MEMBER) AddHistoryEntry(*guild, removedMember + u" was removed from the guild.");
     } else if (!result) {
@@ -666,7 +666,7 @@ static void OnInvite(GamePlayer & player, const GuildInviteRequest & request) {
 // --- replies
 
 static void RemoveAllianceInvitation(GameGuild & guild, u32 id) {
-    if (std::erase_if(guild.offers,
+    if (std::erase_if(guild.allianceInvitations,
                       [=](const GameAllianceInvitation & invitation) { return invitation.id == id; }))
         ForEachOnlineMember(
             guild, [=](GamePlayer & member) { member.Send(GuildInvitationRemovedMsg{.index = id}); });
@@ -721,7 +721,7 @@ static void ReplyToInvitation(GamePlayer & player, u32 transaction, u32 invitati
     GameGuild * const ownGuild = FindGuild(player);
     if (player.simulatedError) return SendResult(player, transaction, GUILD_RESULT_NO_INVITATION);
     for (const GameAllianceInvitation & invitation :
-         ownGuild ? std::vector(ownGuild->offers) : std::vector<GameAllianceInvitation>())
+         ownGuild ? std::vector(ownGuild->allianceInvitations) : std::vector<GameAllianceInvitation>())
         if (invitation.id == invitationId)
             return SendResult(player, transaction,
                               ReplyToAllianceInvitation(player, *ownGuild, invitation, isAccepted));
@@ -750,7 +750,7 @@ static void DisbandGuild(GameGuild & guild) {
     for (GameGuild & other : GetGuilds().guilds)
         if (const GameAllianceInvitation * const invitation = other.FindAllianceInvitation(id))
             RemoveAllianceInvitation(other, invitation->id);
-    guild.offers.clear();
+    guild.allianceInvitations.clear();
     LeaveAlliance(guild);  // while clients still know the guild
     GetGuilds().guilds.remove_if([=](const GameGuild & candidate) { return candidate.id == id; });
     GetGuilds().hiredServices.erase(id);
@@ -853,7 +853,7 @@ static void RunHallCommand(GamePlayer & player, const std::string & argument) {
 static void RunComradeCommand(GamePlayer & player, const std::string &) {
     GameGuild * const firstGuild = FindFirstGuild();
     if (!firstGuild || FindGuild(player) != firstGuild) return;
-    const auto member = std::ranges::find(firstGuild->members, u"Oswin Tarr", &GameGuildMember::name);
+    const auto member = std::ranges::find(firstGuild->members, u"Oswin Tarr", &GameGuildMember::displayName);
     if (member == firstGuild->members.end()) return;
     member->status = member->status == FRIEND_OFFLINE ? FRIEND_ONLINE : FRIEND_OFFLINE;
     member->lastSeenTime = TimeGetRealTime();
