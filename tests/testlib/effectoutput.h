@@ -31,7 +31,7 @@ struct EffectOutput {
                                drawFlags,
                                false};
         EXPECT_TRUE(geometry->OutputVertices(&out));
-        isTransformed = out.transformed;
+        isTransformed = out.isWorldSpace;
         for (u32 i = 0; i < GUARD_ITEMS; ++i) {
             EXPECT_TRUE(vertices[i] == 0xA5 && vertices[vertices.size() - 1 - i] == 0xA5 &&
                         indices[i] == 0xA5A5 && indices[indices.size() - 1 - i] == 0xA5A5);

@@ -21,7 +21,7 @@ public:
     GrFormat GetFormat() override { return GR_FORMAT_DXT1; }
     DdiTextureType GetType() const override { return m_type; }
     bool IsReady() const override { return isReady; }
-    bool MakeExclusive() override { return false; }
+    bool TryMakeExclusive() override { return false; }
     bool Save(const char16_t *) override { return false; }
 
 private:

@@ -60,7 +60,7 @@ private:
         if (item.geoset) geometry = item.geoset.Get();
         EXPECT_EQ(command->type, item.geoset ? u32{DDI_CMD_DRAW_GEOSET} : u32{DDI_CMD_DRAW_DYNASET});
         EXPECT_EQ(draw->geometry, geometry->Id());
-        EXPECT_EQ(draw->state, model->state->Id());
+        EXPECT_EQ(draw->transformId, model->transformState->Id());
         EXPECT_EQ(draw->flags, item.material->Flags());
         EXPECT_EQ(shader.shader, item.material->Shader().Id());
         EXPECT_EQ(shader.flags, item.material->Shader().Flags());
@@ -85,7 +85,7 @@ private:
             return;
         }
         const auto state = [](const GrReadDraw & each) {
-            return std::make_tuple(each.item->shaderId, each.item->collageId, each.draw->state);
+            return std::make_tuple(each.item->shaderId, each.item->collageId, each.draw->transformId);
         };
         if (IsBackToFront(group)) {
             EXPECT_TRUE(std::make_tuple(-a.item->depth, state(a)) <=

@@ -365,13 +365,13 @@ struct DdiConstant {  // value of a material constant
 // DDI_CMD_DRAW_DYNASET or DDI_CMD_DRAW_GEOSET, followed by the draw's material constants, sorted by index.
 struct DdiCmdDraw : GrCommand {
     u32 model;
-    u32 submodel;   // index within the model
-    u32 geometry;   // id of the dynaset or geoset
-    u32 state;      // id of the transform state
-    u32 flags;      // GR_MATERIAL_...
-    u32 color;      // ARGB
-    u32 sequence;   // the back end may reorder draws with the same number
-    u32 lightMask;  // bit n: lit by light slot n
+    u32 submodel;     // index within the model
+    u32 geometry;     // id of the dynaset or geoset
+    u32 transformId;  // id of the transform state
+    u32 flags;        // GR_MATERIAL_...
+    u32 color;        // ARGB
+    u32 sequence;     // the back end may reorder draws with the same number
+    u32 lightMask;    // bit n: lit by light slot n
     u32 constantCount;
     u32 unused;
     const DdiConstant * Constants() const { return reinterpret_cast<const DdiConstant *>(this + 1); }
@@ -489,10 +489,10 @@ struct DdiCallbackTable {
     u32 (*dynasetGetIndexCount)(u32 dynaset);
     u32 (*dynasetGetVertexCount)(u32 dynaset);
     // Writes exactly vertexCount vertices and indexCount indices. False: nothing was written, skip the draw.
-    // transformed: returns whether the group matrices have been applied.
+    // isWorldSpace: returns whether the group matrices have been applied.
     bool (*dynasetOutputVertices)(u32 vertexCount, void * vertices, GrFvf fvf, u32 indexCount, u16 * indices,
-                                  u32 dynaset, u32 state, const GrMatrix * groupMatrices, bool * transformed,
-                                  u32 drawFlags);
+                                  u32 dynaset, u32 transformId, const GrMatrix * groupMatrices,
+                                  bool * isWorldSpace, u32 drawFlags);
 
     // Writes the distance of each vertex to the plane of its group.
     void (*vertexPlaneDistances)(f32 * out, const void * vertices, GrFvf fvf, u32 count,
@@ -537,9 +537,9 @@ struct DdiCallbackTable {
     DdiTextureType (*textureGetType)(u32 texture);
     bool (*textureIsValid)(u32 texture);
 
-    void (*getViewProjection)(u32 state, GrMatrix4x4 * view, GrMatrix4x4 * projection, Coord3f * eye);
+    void (*getViewProjection)(u32 transformId, GrMatrix4x4 * view, GrMatrix4x4 * projection, Coord3f * eye);
     // One plane per group of the submodel. The distance to it is the depth in the camera's view.
-    const GrFloat4 * (*getGroupDepthRows)(u32 state, u32 model, u32 submodel);
+    const GrFloat4 * (*getGroupDepthRows)(u32 transformId, u32 model, u32 submodel);
     const GrMatrix * (*getGroupMatrixArray)(u32 model, u32 submodel);
     const GrMatrix4x4 * (*getGroupMatrices4x4)(u32 model, u32 submodel, u32 * count);
     // The low byte of each index selects a texture transform of the model. Results for index -1 are undefined.

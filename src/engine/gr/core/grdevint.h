@@ -76,6 +76,6 @@ public:
 GrDevice * GrDeviceGetDefault();                  // null: none
 GrDevice * GrDeviceFromHandle(HGrDevice device);  // null: the default device; reports if there is none
 
-void GrDeviceBeginSubFrame(GrDevice * device);  // no effect within a sub-frame
-bool GrDeviceCloseSubFrame(GrDevice * device);  // flushes the commands; false: see GrDeviceFlush
-void GrDeviceApplyPending(GrDevice * device);   // sends changed settings to the back end
+void GrDeviceBeginSubFrame(GrDevice * device);         // no effect within a sub-frame
+bool GrDeviceCloseSubFrame(GrDevice * device);         // flushes the commands; false: see GrDeviceFlush
+void GrDeviceApplyPendingSettings(GrDevice * device);  // sends changed settings to the back end

@@ -22,7 +22,7 @@ static IdTable * IdTableGrow(IdTable * oldTable) {
     const u32 capacity = oldTable ? oldTable->capacity * 2 : FIRST_CAPACITY;
     auto * table = static_cast<IdTable *>(
         MemAlloc(sizeof(IdTable) + usize{capacity} * sizeof(std::atomic<uptr>), MEM_FLAG_ZERO));
-    table->older = oldTable;
+    table->olderTable = oldTable;
     table->capacity = capacity;
     for (u32 i = 0; oldTable && i < oldTable->capacity; ++i) table->slots[i].store(oldTable->slots[i].load());
     return table;

@@ -48,7 +48,7 @@ u32 IdMgrGetEndId(u32 type);   // all ids are below this
 // A slot contains a pointer to an object or, if its lowest bit is set, the next free id. Since readers take no lock,
 // a full table is not freed but replaced by one of twice the size: other threads may still read it.
 struct IdTable {
-    IdTable * older;
+    IdTable * olderTable;
     u32 capacity;
     std::atomic<uptr> slots[];
 };

@@ -6,7 +6,7 @@ u32 g_grCounters[GR_COUNTERS];
 
 struct GrPerfFrame {
     u32 counters[GR_COUNTERS];
-    u32 ms;
+    u32 timeMs;
 };
 
 // Counters at the end of each frame of the last second, and of the frame before it. They begin at s_oldestIndex;
@@ -26,9 +26,10 @@ void GrPerfEndFrame() {
     ++g_grCounters[GR_COUNTER_FRAMES];
     GrPerfFrame & frame = *frames.AddUninit();
     MemCopy(frame.counters, g_grCounters, sizeof(frame.counters));
-    frame.ms = TimeGetMs();
+    frame.timeMs = TimeGetMs();
 
-    while (s_oldestIndex + 1 < frames.Count() && frame.ms - frames[s_oldestIndex + 1].ms >= HISTORY_MS)
+    while (s_oldestIndex + 1 < frames.Count() &&
+           frame.timeMs - frames[s_oldestIndex + 1].timeMs >= HISTORY_MS)
         ++s_oldestIndex;
     if (s_oldestIndex * 2 > frames.Count()) {
         frames.Delete(0, s_oldestIndex);
@@ -58,11 +59,11 @@ u32 GrPerfGetCounter(GrCounter counter, GrPeriod period) {
 }
 
 void GrPerfAddCounter(GrCounter counter, u32 amount) {
-    constexpr u32 backEndCounters =
+    constexpr u32 BACK_END_COUNTER_MASK =
         1u << GR_COUNTER_DRAW_CALLS | 1u << GR_COUNTER_MATERIALS | 1u << GR_COUNTER_MATERIAL_PASSES |
         1u << GR_COUNTER_VERTICES_HARDWARE_TRANSFORM | 1u << GR_COUNTER_VERTICES_SOFTWARE_TRANSFORM |
         1u << GR_COUNTER_VIDMEM_RESOURCES | 1u << GR_COUNTER_VIDMEM_TOTAL;
     if (!VERIFY(counter < GR_COUNTERS)) return;
-    VERIFY(backEndCounters >> counter & 1);
-    GrPerfCount(counter, amount);
+    VERIFY(BACK_END_COUNTER_MASK >> counter & 1);
+    GrPerfAddToCounter(counter, amount);
 }

@@ -23,7 +23,7 @@ enum GrPeriod : u32 {
 
 extern u32 g_grCounters[GR_COUNTERS];
 
-inline void GrPerfCount(GrCounter counter, u32 amount) { g_grCounters[counter] += amount; }
+inline void GrPerfAddToCounter(GrCounter counter, u32 amount) { g_grCounters[counter] += amount; }
 u32 GrPerfGetCounter(GrCounter counter, GrPeriod period);
 void GrPerfEndFrame();
 

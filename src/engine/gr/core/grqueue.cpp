@@ -7,7 +7,7 @@ static DdiExecuteProc s_executeDx9 = Dx9DdiExecute;
 
 DdiExecuteProc DdiSetBackEnd(DdiExecuteProc proc) { return std::exchange(s_executeDx9, proc); }
 
-static DdiResult Execute(GrInterface interfaceId, u32 deviceId, u32 bytes, const void * records) {
+static DdiResult ExecuteOnBackEnd(GrInterface interfaceId, u32 deviceId, u32 bytes, const void * records) {
     switch (interfaceId) {
     case GR_INTERFACE_DX9: return s_executeDx9(deviceId, bytes, records);
     case GR_INTERFACE_STUB: return DDI_NOT_POSSIBLE;
@@ -16,7 +16,7 @@ static DdiResult Execute(GrInterface interfaceId, u32 deviceId, u32 bytes, const
 }
 
 DdiResult DdiExecute(GrInterface interfaceId, u32 deviceId, const GrCommand * record) {
-    return Execute(interfaceId, deviceId, record->size, record);
+    return ExecuteOnBackEnd(interfaceId, deviceId, record->size, record);
 }
 
 GrQueues::GrQueues() {
@@ -28,7 +28,7 @@ DdiResult GrQueues::Send(GrInterface interfaceId, u32 deviceId) {
     for (flushingQueue = 0; flushingQueue < GR_QUEUES; ++flushingQueue) {
         TArray<u8> & queue = buffers[flushingQueue];
         if (queue.IsEmpty()) continue;
-        result = Execute(interfaceId, deviceId, queue.Count(), queue.Data());
+        result = ExecuteOnBackEnd(interfaceId, deviceId, queue.Count(), queue.Data());
         queue.Clear();
     }
     return result;

@@ -5,7 +5,7 @@ static bool s_wasEverResident[DDI_IDS];  // by type; skips the search for types 
 
 // Calls visit for each device with a copy, from the highest id to the lowest.
 template <class F>
-static void ForEachDeviceWithCopy(DdiIdType type, u32 id, const F & visit) {
+static void ForEachDeviceWithResource(DdiIdType type, u32 id, const F & visit) {
     if (!s_wasEverResident[type]) return;
     for (u32 i = IdMgrGetEndId(DDI_ID_DEVICE); --i;) {
         auto * device = static_cast<GrDevice *>(IdMgrGet(DDI_ID_DEVICE, i));
@@ -22,7 +22,7 @@ void DdiIdMarkResident(u32 deviceId, DdiIdType type, u32 id) {
 
 void DdiIdRelease(DdiIdType type, u32 id) {
     if (!VERIFY(type < DDI_IDS)) return;
-    ForEachDeviceWithCopy(type, id, [&](GrDevice * device) {
+    ForEachDeviceWithResource(type, id, [&](GrDevice * device) {
         device->m_residency.residentIds[type].Reset(id);
         auto * command = GrDeviceAllocCommand<DdiCmdFree>(device, GR_QUEUE_FREES);
         command->idType = type;
@@ -55,7 +55,7 @@ void DdiTextureUsedClear(GrDevice * device) {
 }
 
 void DdiTextureChanged(u32 texture, const GrRectu & rect) {
-    ForEachDeviceWithCopy(DDI_ID_TEXTURE, texture, [&](GrDevice * device) {
+    ForEachDeviceWithResource(DDI_ID_TEXTURE, texture, [&](GrDevice * device) {
         auto * command = GrDeviceAllocCommand<DdiCmdTextureRect>(device, GR_QUEUE_RESOURCES);
         command->texture = texture;
         command->rect = rect;

@@ -118,9 +118,9 @@ static bool ReadProgram(const Dx9sReader & reader, i64 offset, Dx9sFile * file) 
         if (!program.registers ||
             !reader.GetLinkedWords(offset + 4 * PROGRAM_NAMES_LINK, record[PROGRAM_CONSTANT_COUNT]))
             return false;
-        const i64 names = reader.FollowLink(offset + 4 * PROGRAM_NAMES_LINK);
+        const i64 nameLinks = reader.FollowLink(offset + 4 * PROGRAM_NAMES_LINK);
         for (u32 i = 0; i < record[PROGRAM_CONSTANT_COUNT]; i++) {
-            const char * name = reader.GetLinkedName(names + i * 4);
+            const char * name = reader.GetLinkedName(nameLinks + i * 4);
             if (!name || !(program.registers[i] >> 16)) return false;
             program.names.push_back(name);
         }
@@ -182,9 +182,9 @@ static bool ReadTechnique(const Dx9sReader & reader, i64 offset, Dx9sFile * file
     if (!technique.name ||
         !reader.GetLinkedWords(offset + 4 * TECHNIQUE_PASSES_LINK, record[TECHNIQUE_PASS_COUNT]))
         return false;
-    const i64 table = reader.FollowLink(offset + 4 * TECHNIQUE_PASSES_LINK);
+    const i64 tableOffset = reader.FollowLink(offset + 4 * TECHNIQUE_PASSES_LINK);
     for (u32 i = 0; i < record[TECHNIQUE_PASS_COUNT]; i++)
-        if (!ReadPass(reader, reader.FollowLink(table + i * 4), *file, &technique)) return false;
+        if (!ReadPass(reader, reader.FollowLink(tableOffset + i * 4), *file, &technique)) return false;
     file->techniques.push_back(std::move(technique));
     return true;
 }
@@ -192,14 +192,14 @@ static bool ReadTechnique(const Dx9sReader & reader, i64 offset, Dx9sFile * file
 using ReadProc = bool (*)(const Dx9sReader & reader, i64 offset, Dx9sFile * file);
 
 // Reads a table. At linkOffset is the count, followed by the link to the table.
-static bool ReadTable(const Dx9sReader & reader, i64 linkOffset, u32 maxCount, ReadProc read,
+static bool ReadTable(const Dx9sReader & reader, i64 linkOffset, u32 maxCount, ReadProc readEntry,
                       Dx9sFile * file) {
     const u32 count = file->data[static_cast<usize>(linkOffset / 4)];
     if (!count) return true;
     if (count > maxCount || !reader.GetLinkedWords(linkOffset + 4, count)) return false;
-    const i64 table = reader.FollowLink(linkOffset + 4);
+    const i64 tableOffset = reader.FollowLink(linkOffset + 4);
     for (u32 i = 0; i < count; i++)
-        if (!read(reader, reader.FollowLink(table + i * 4), file)) return false;
+        if (!readEntry(reader, reader.FollowLink(tableOffset + i * 4), file)) return false;
     return true;
 }
 

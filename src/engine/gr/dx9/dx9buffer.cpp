@@ -8,10 +8,10 @@ const u32 BUFFER_IDLE_FRAMES = 601;
 const u32 BUFFER_GUARD_RELEASED = 0xDEADBEEF;
 
 struct DxBuffer {
-    IDirect3DVertexBuffer9 * vertex = nullptr;  // either this or `index` is null
-    IDirect3DIndexBuffer9 * index = nullptr;
-    bool dynamic = false;
-    bool dedicated = false;
+    IDirect3DVertexBuffer9 * vertexBuffer = nullptr;  // either this or `indexBuffer` is null
+    IDirect3DIndexBuffer9 * indexBuffer = nullptr;
+    bool isDynamic = false;
+    bool isDedicated = false;
     u32 bytes = 0;
     u32 usedBytes = 0;  // end of the last allocation
     u32 liveBytes = 0;  // without released allocations
@@ -21,16 +21,17 @@ struct DxBuffer {
     TList<DxBufferAlloc, &DxBufferAlloc::bufferLink> allocs;
 
     HRESULT Lock(u32 offset, u32 size, void ** data, u32 flags) {
-        return vertex ? vertex->Lock(offset, size, data, flags) : index->Lock(offset, size, data, flags);
+        return vertexBuffer ? vertexBuffer->Lock(offset, size, data, flags)
+                            : indexBuffer->Lock(offset, size, data, flags);
     }
-    HRESULT Unlock() { return vertex ? vertex->Unlock() : index->Unlock(); }
+    HRESULT Unlock() { return vertexBuffer ? vertexBuffer->Unlock() : indexBuffer->Unlock(); }
 };
 
 struct DxBufferAllocator {
     TList<DxBuffer, &DxBuffer::link> vertexBuffers;  // newest first
     TList<DxBuffer, &DxBuffer::link> indexBuffers;
-    TList<DxBufferAlloc, &DxBufferAlloc::releaseLink> released;  // to free at the end of the frame
-    MemPool pool;
+    TList<DxBufferAlloc, &DxBufferAlloc::releaseLink> releasedAllocs;  // to free at the end of the frame
+    MemPool allocPool;
     u32 frame = 1;  // never 0
 };
 
@@ -45,17 +46,18 @@ static HRESULT CreateBufferObject(DxDeviceContext * context, DxBuffer * buffer, 
                                   D3DPOOL pool) {
     // Static buffers are also dynamic for Direct3D, because DiscardBufferContents discards their content.
     u32 usage = D3DUSAGE_WRITEONLY | D3DUSAGE_DYNAMIC;
-    if (context->softwareVertices) usage |= D3DUSAGE_SOFTWAREPROCESSING;
+    if (context->usesSoftwareProcessing) usage |= D3DUSAGE_SOFTWAREPROCESSING;
     if (isVertexBuffer)
-        return context->device->CreateVertexBuffer(buffer->bytes, usage, pool, &buffer->vertex);
-    return context->device->CreateIndexBuffer(buffer->bytes, usage, D3DFMT_INDEX16, pool, &buffer->index);
+        return context->device->CreateVertexBuffer(buffer->bytes, usage, pool, &buffer->vertexBuffer);
+    return context->device->CreateIndexBuffer(buffer->bytes, usage, D3DFMT_INDEX16, pool,
+                                              &buffer->indexBuffer);
 }
 
 // If video memory is full, evicts managed resources, and finally uses system memory.
 static DxBuffer * BufferCreate(DxDeviceContext * context, u32 bytes, bool isVertexBuffer, bool isDynamic) {
     DxBuffer * buffer = new DxBuffer;
     buffer->bytes = bytes;
-    buffer->dynamic = isDynamic;
+    buffer->isDynamic = isDynamic;
     HRESULT result = CreateBufferObject(context, buffer, isVertexBuffer, D3DPOOL_DEFAULT);
     if (FAILED(result) && result != D3DERR_DRIVERINTERNALERROR) {
         context->device->EvictManagedResources();
@@ -77,11 +79,13 @@ static void OrphanAllocs(DxBuffer * buffer) {
 
 static void BufferDestroy(DxDeviceContext * context, DxBuffer * buffer) {
     OrphanAllocs(buffer);
-    DxSelected & selected = context->selected;
-    if (buffer->vertex && buffer->vertex == selected.vertexBuffer) selected.vertexBuffer = nullptr;
-    if (buffer->index && buffer->index == selected.indexBuffer) selected.indexBuffer = nullptr;
-    DxRelease(&buffer->vertex);
-    DxRelease(&buffer->index);
+    DxSelectedState & selectedState = context->selectedState;
+    if (buffer->vertexBuffer && buffer->vertexBuffer == selectedState.vertexBuffer)
+        selectedState.vertexBuffer = nullptr;
+    if (buffer->indexBuffer && buffer->indexBuffer == selectedState.indexBuffer)
+        selectedState.indexBuffer = nullptr;
+    DxRelease(&buffer->vertexBuffer);
+    DxRelease(&buffer->indexBuffer);
     delete buffer;
 }
 
@@ -96,7 +100,7 @@ static DxBuffer * FindOrCreateBuffer(DxDeviceContext * context, u32 bytes, u32 s
     const bool isDedicated = bytes >= POOLED_REQUEST_BYTES;
     if (!isDedicated) {
         for (DxBuffer * buffer = buffers.Head(); buffer; buffer = buffers.Next(buffer)) {
-            if (buffer->dedicated || buffer->dynamic != isDynamic) continue;
+            if (buffer->isDedicated || buffer->isDynamic != isDynamic) continue;
             if (buffer->usedBytes + Padding(buffer->usedBytes, stride) + bytes <= buffer->bytes)
                 return buffer;
         }
@@ -104,7 +108,7 @@ static DxBuffer * FindOrCreateBuffer(DxDeviceContext * context, u32 bytes, u32 s
     DxBuffer * buffer =
         BufferCreate(context, isDedicated ? bytes : POOLED_BUFFER_BYTES, isVertexBuffer, isDynamic);
     if (!buffer) return nullptr;
-    buffer->dedicated = isDedicated;
+    buffer->isDedicated = isDedicated;
     buffer->lastUsedFrame = allocator->frame;
     buffers.LinkHead(buffer);
     return buffer;
@@ -117,7 +121,7 @@ DxBufferAlloc * BufferAllocate(DxDeviceContext * context, u32 fvf, u32 stride, u
     if (!buffer) return nullptr;
 
     DxBufferAllocator * allocator = GetAllocator(context);
-    DxBufferAlloc * alloc = new (MemPoolAlloc(&allocator->pool, sizeof(DxBufferAlloc))) DxBufferAlloc;
+    DxBufferAlloc * alloc = new (MemPoolAlloc(&allocator->allocPool, sizeof(DxBufferAlloc))) DxBufferAlloc;
     const u32 padding = Padding(buffer->usedBytes, stride);
     alloc->fvf = fvf;
     alloc->stride = stride;
@@ -130,7 +134,7 @@ DxBufferAlloc * BufferAllocate(DxDeviceContext * context, u32 fvf, u32 stride, u
     buffer->allocs.LinkTail(alloc);
     buffer->usedBytes += alloc->paddedBytes;
     buffer->liveBytes += alloc->paddedBytes;
-    if (isDynamic) allocator->released.LinkTail(alloc);
+    if (isDynamic) allocator->releasedAllocs.LinkTail(alloc);
     return alloc;
 }
 
@@ -140,7 +144,7 @@ void * BufferLock(DxDeviceContext * context, DxBufferAlloc * alloc) {
     DxBuffer * buffer = alloc->buffer;
     const u32 frame = GetAllocator(context)->frame;
     u32 flags = D3DLOCK_NOSYSLOCK | D3DLOCK_NOOVERWRITE;
-    if (buffer->dynamic && buffer->lastLockedFrame != frame) flags = D3DLOCK_NOSYSLOCK | D3DLOCK_DISCARD;
+    if (buffer->isDynamic && buffer->lastLockedFrame != frame) flags = D3DLOCK_NOSYSLOCK | D3DLOCK_DISCARD;
     if (context->desc.compatFlags & DX_COMPAT_PLAIN_LOCKS) flags = 0;
 
     void * data = nullptr;
@@ -159,35 +163,37 @@ void BufferRelease(DxDeviceContext * context, DxBufferAlloc * alloc) {
 
 void BufferSelectVertices(DxDeviceContext * context, DxBufferAlloc * alloc) {
     if (!VERIFY(alloc->guardValue == BUFFER_GUARD_VALUE && alloc->buffer && alloc->fvf)) return;
-    DxSelected & selected = context->selected;
+    DxSelectedState & selectedState = context->selectedState;
     alloc->buffer->lastUsedFrame = GetAllocator(context)->frame;
-    if (selected.vertexBuffer == alloc->buffer->vertex && selected.vertexStride == alloc->stride) return;
-    selected.vertexBuffer = alloc->buffer->vertex;
-    selected.vertexStride = alloc->stride;
-    DxCheck(context->device->SetStreamSource(selected.vertexBuffer, 0, alloc->stride));
+    if (selectedState.vertexBuffer == alloc->buffer->vertexBuffer &&
+        selectedState.vertexStride == alloc->stride)
+        return;
+    selectedState.vertexBuffer = alloc->buffer->vertexBuffer;
+    selectedState.vertexStride = alloc->stride;
+    DxCheck(context->device->SetStreamSource(selectedState.vertexBuffer, 0, alloc->stride));
 }
 
 void BufferSelectIndices(DxDeviceContext * context, DxBufferAlloc * alloc) {
     if (!VERIFY(alloc->guardValue == BUFFER_GUARD_VALUE && alloc->buffer && !alloc->fvf)) return;
     alloc->buffer->lastUsedFrame = GetAllocator(context)->frame;
-    if (context->selected.indexBuffer == alloc->buffer->index) return;
-    context->selected.indexBuffer = alloc->buffer->index;
-    DxCheck(context->device->SetIndices(alloc->buffer->index));
+    if (context->selectedState.indexBuffer == alloc->buffer->indexBuffer) return;
+    context->selectedState.indexBuffer = alloc->buffer->indexBuffer;
+    DxCheck(context->device->SetIndices(alloc->buffer->indexBuffer));
 }
 
 //===== End of frame =====
 
 static void FreeReleasedAllocs(DxDeviceContext * context, DxBufferAllocator * allocator) {
-    while (DxBufferAlloc * alloc = allocator->released.PopHead()) {
+    while (DxBufferAlloc * alloc = allocator->releasedAllocs.PopHead()) {
         VERIFY(alloc->guardValue == BUFFER_GUARD_VALUE);
         DxBuffer * buffer = alloc->buffer;
         if (buffer) {
             buffer->liveBytes -= alloc->paddedBytes;
-            if (buffer->dedicated) BufferDestroy(context, buffer);
+            if (buffer->isDedicated) BufferDestroy(context, buffer);
         }
         alloc->guardValue = BUFFER_GUARD_RELEASED;
         alloc->~DxBufferAlloc();
-        MemPoolFree(&allocator->pool, alloc);
+        MemPoolFree(&allocator->allocPool, alloc);
     }
 }
 
@@ -200,9 +206,9 @@ static void DiscardBufferContents(DxBuffer * buffer) {
 
 static void RecycleBuffer(DxDeviceContext * context, DxBuffer * buffer, u32 frame) {
     if (frame - buffer->lastUsedFrame >= BUFFER_IDLE_FRAMES) return BufferDestroy(context, buffer);
-    if (buffer->dynamic) return OrphanAllocs(buffer);
+    if (buffer->isDynamic) return OrphanAllocs(buffer);
     const u32 quarter = buffer->bytes / 4;
-    if (!buffer->dedicated && buffer->usedBytes > quarter * 3 && buffer->liveBytes < quarter)
+    if (!buffer->isDedicated && buffer->usedBytes > quarter * 3 && buffer->liveBytes < quarter)
         DiscardBufferContents(buffer);
 }
 
@@ -220,9 +226,9 @@ void BufferDestroyAll(DxDeviceContext * context) {
     DxBufferAllocator * allocator = std::exchange(context->buffers.bufferAllocator, nullptr);
     context->buffers.geosets.Clear();
     if (!allocator) return;
-    allocator->released.UnlinkAll();
+    allocator->releasedAllocs.UnlinkAll();
     while (DxBuffer * buffer = allocator->vertexBuffers.PopHead()) BufferDestroy(context, buffer);
     while (DxBuffer * buffer = allocator->indexBuffers.PopHead()) BufferDestroy(context, buffer);
-    MemPoolFreeAll(&allocator->pool);
+    MemPoolFreeAll(&allocator->allocPool);
     delete allocator;
 }

@@ -37,7 +37,7 @@ struct DxGeometry {
     DxBufferAlloc * vertices = nullptr;  // null: nothing to draw
     DxBufferAlloc * indices = nullptr;   // null: not indexed
     u32 vertexCount = 0;
-    bool worldSpace = false;  // the vertices are already in world space
+    bool isWorldSpace = false;  // the vertices are already in world space
 };
 
 struct DxBufferAllocator;

@@ -41,13 +41,13 @@ static GrFormat ToGrFormat(D3DFORMAT format) {
 // Creates a surface in system memory for the back buffer's pixels, and keeps it for further screenshots.
 static bool EnsureCaptureSurface(DxDeviceContext * context) {
     const D3DSURFACE_DESC & backBuffer = context->backBufferDesc;
-    const D3DSURFACE_DESC & capture = context->captureDesc;
-    if (context->capture && capture.Width == backBuffer.Width && capture.Height == backBuffer.Height &&
-        capture.Format == backBuffer.Format)
+    const D3DSURFACE_DESC & captureDesc = context->captureDesc;
+    if (context->captureSurface && captureDesc.Width == backBuffer.Width &&
+        captureDesc.Height == backBuffer.Height && captureDesc.Format == backBuffer.Format)
         return true;
-    DxRelease(&context->capture);
+    DxRelease(&context->captureSurface);
     const HRESULT result = context->device->CreateOffscreenPlainSurface(
-        backBuffer.Width, backBuffer.Height, backBuffer.Format, D3DPOOL_SYSTEMMEM, &context->capture);
+        backBuffer.Width, backBuffer.Height, backBuffer.Format, D3DPOOL_SYSTEMMEM, &context->captureSurface);
     if (result == D3DERR_INVALIDCALL)
         LogMsg(LOG_ERROR, "(%u, %u, %u)\n", backBuffer.Width, backBuffer.Height, u32{backBuffer.Format});
     context->captureDesc = backBuffer;
@@ -57,10 +57,10 @@ static bool EnsureCaptureSurface(DxDeviceContext * context) {
 // Resolves a multisampled back buffer to a new surface with one sample per pixel. Null: failed.
 static DxOwner<IDirect3DSurface9> ResolveMultisampling(DxDeviceContext * context) {
     const D3DSURFACE_DESC & backBuffer = context->backBufferDesc;
-    DxOwner<IDirect3DSurface9> resolved;
+    DxOwner<IDirect3DSurface9> resolvedSurface;
     auto create = [&] {
         return context->device->CreateRenderTarget(backBuffer.Width, backBuffer.Height, backBuffer.Format,
-                                                   D3DMULTISAMPLE_NONE, 0, resolved.Out());
+                                                   D3DMULTISAMPLE_NONE, 0, resolvedSurface.Out());
     };
     HRESULT result = create();
     if (FAILED(result)) {
@@ -73,8 +73,8 @@ static DxOwner<IDirect3DSurface9> ResolveMultisampling(DxDeviceContext * context
                 backBuffer.Width, backBuffer.Height, u32{backBuffer.Format}, static_cast<u32>(result));
         return nullptr;
     }
-    result = context->device->StretchRect(context->backBuffer, resolved);
-    if (SUCCEEDED(result)) return resolved;
+    result = context->device->StretchRect(context->backBuffer, resolvedSurface);
+    if (SUCCEEDED(result)) return resolvedSurface;
     LogMsgW(LOG_ERROR, u"StretchRect to resolve surface failed. (%u, %u) %u 0x%08x", backBuffer.Width,
             backBuffer.Height, u32{backBuffer.Format}, static_cast<u32>(result));
     return nullptr;
@@ -86,14 +86,14 @@ static DdiResult ReadBackBuffer(DxDeviceContext * context, DxSurface * out) {
     out->width = backBuffer.Width;
     out->height = backBuffer.Height;
     if (!EnsureCaptureSurface(context)) return DDI_OK;
-    DxOwner<IDirect3DSurface9> resolved;
-    if (context->multiSampleType && !(resolved = ResolveMultisampling(context))) return DDI_OK;
-    IDirect3DSurface9 * const source = resolved ? resolved.Get() : context->backBuffer;
-    const HRESULT result = context->device->GetRenderTargetData(source, context->capture);
+    DxOwner<IDirect3DSurface9> resolvedSurface;
+    if (context->multiSampleType && !(resolvedSurface = ResolveMultisampling(context))) return DDI_OK;
+    IDirect3DSurface9 * const source = resolvedSurface ? resolvedSurface.Get() : context->backBuffer;
+    const HRESULT result = context->device->GetRenderTargetData(source, context->captureSurface);
     if (result == D3DERR_DEVICELOST) return DDI_DEVICE_LOST;
     if (result == D3DERR_NOTAVAILABLE) return DDI_NOT_POSSIBLE;
     if (FAILED(result)) return DDI_UNKNOWN_COMMAND;
-    out->surface = context->capture;  // still owned by the context
+    out->surface = context->captureSurface;  // still owned by the context
     return DDI_OK;
 }
 
@@ -119,6 +119,6 @@ DdiResult DeviceCaptureFrame(DxDeviceContext * context, const DdiCmdCaptureFrame
     command.proc(command.destBits, command.destFormat, command.destDims, isLocked ? locked.pBits : nullptr,
                  source.format, {source.width, source.height}, isLocked ? static_cast<u32>(locked.Pitch) : 0);
     if (isLocked) DxCheck(source.surface->UnlockRect());
-    if (source.surface != context->capture) DxRelease(&source.surface);
+    if (source.surface != context->captureSurface) DxRelease(&source.surface);
     return DDI_OK;
 }

@@ -16,12 +16,12 @@
 #include "engine/gr/dx9/dx9window.h"
 
 struct DxFog {
-    bool enabled;
+    bool isEnabled;
     u32 color;  // ARGB
     f32 colorFloat[4];
-    f32 range[4];  // start, end, 1 / (end - start), end / (end - start)
-    bool heightEnabled;
-    f32 height[4];  // low, 1 / (2 (high - low)), 1 / (high - low), high / (high - low)
+    f32 distanceParams[4];  // start, end, 1 / (end - start), end / (end - start)
+    bool isHeightFogEnabled;
+    f32 heightParams[4];  // low, 1 / (2 (high - low)), 1 / (high - low), high / (high - low)
 };
 
 struct DxDeclaration {
@@ -39,9 +39,9 @@ struct DxDeviceContext {
     bool inScene = false;
     bool drawInBatch = false;
     bool isDrawStateBound = false;  // the last batch's buffers, textures and shaders are still bound
-    bool stencil = false;
-    bool softwareVertices = false;
-    bool trilinear = false;
+    bool hasStencilBuffer = false;
+    bool usesSoftwareProcessing = false;  // vertices are transformed on the CPU
+    bool isTrilinear = false;
     u32 frame = 1;             // never 0
     u32 lastAttemptFrame = 0;  // frame of the last attempt to restore a lost device
     u32 maxBones = 0;
@@ -57,7 +57,7 @@ struct DxDeviceContext {
     // Device state and resources
     DxStates states = {};
     DxConstantCache constants = {};
-    DxSelected selected = {};
+    DxSelectedState selectedState = {};
     DxShaders shaders;
     DxTextures textures;
     DxBuffers buffers;
@@ -74,7 +74,7 @@ struct DxDeviceContext {
     IDirect3DSurface9 * targetDepth = nullptr;  // depth buffer for textures larger than the back buffer
     u32 targetDepthWidth = 0;
     u32 targetDepthHeight = 0;
-    IDirect3DSurface9 * capture = nullptr;  // in system memory, for screenshots
+    IDirect3DSurface9 * captureSurface = nullptr;  // in system memory, for screenshots
     D3DSURFACE_DESC captureDesc = {};
     D3DFORMAT depthFormat = D3DFMT_UNKNOWN;
     u32 multiSampleType = 0;

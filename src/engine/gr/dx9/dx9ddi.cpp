@@ -18,17 +18,17 @@ bool DxReportFailure(HRESULT result, const char * file, u32 line) {
 
 static DdiResult SetFog(DxDeviceContext * context, const DdiCmdFog & command) {
     DxFog * fog = &context->fog;
-    fog->enabled = command.end != 0 && command.end >= command.start;
-    if (!fog->enabled) return DDI_OK;
+    fog->isEnabled = command.end != 0 && command.end >= command.start;
+    if (!fog->isEnabled) return DDI_OK;
     const f32 depth = std::max(command.end - command.start, 1e-3f);  // avoids a division by 0
     fog->color = command.color;
     for (u32 i = 0; i < 3; i++)
         fog->colorFloat[i] = static_cast<f32>(command.color >> (16 - 8 * i) & 0xFF) / 255;
     fog->colorFloat[3] = 1;
-    fog->range[0] = command.start;
-    fog->range[1] = command.end;
-    fog->range[2] = 1 / depth;
-    fog->range[3] = command.end / depth;
+    fog->distanceParams[0] = command.start;
+    fog->distanceParams[1] = command.end;
+    fog->distanceParams[2] = 1 / depth;
+    fog->distanceParams[3] = command.end / depth;
     return DDI_OK;
 }
 
@@ -36,12 +36,12 @@ static DdiResult SetHaze(DxDeviceContext * context, const DdiCmdHaze & command) 
     if (context->desc.compatFlags & DX_COMPAT_NO_HAZE) return DDI_OK;
     DxFog * fog = &context->fog;
     const f32 depth = command.end - command.start;
-    fog->heightEnabled = depth > 0;
-    if (!fog->heightEnabled) return DDI_OK;
-    fog->height[0] = command.start;
-    fog->height[1] = 1 / (2 * depth);
-    fog->height[2] = 1 / depth;
-    fog->height[3] = command.end / depth;
+    fog->isHeightFogEnabled = depth > 0;
+    if (!fog->isHeightFogEnabled) return DDI_OK;
+    fog->heightParams[0] = command.start;
+    fog->heightParams[1] = 1 / (2 * depth);
+    fog->heightParams[2] = 1 / depth;
+    fog->heightParams[3] = command.end / depth;
     return DDI_OK;
 }
 

@@ -7,11 +7,11 @@
 
 // Changes that require a reset. The spare bit belongs to no metric, and is only set together with all others.
 const u32 DIRTY_SPARE = 0x200;
-const u32 DIRTY_NEEDS_RESET = DDI_DIRTY_COLOR_DEPTH | DDI_DIRTY_RESET | DDI_DIRTY_DIALOG_BOX_MODE |
+const u32 RESET_DIRTY_FLAGS = DDI_DIRTY_COLOR_DEPTH | DDI_DIRTY_RESET | DDI_DIRTY_DIALOG_BOX_MODE |
                               DDI_DIRTY_MODE | DDI_DIRTY_MULTISAMPLE | DIRTY_SPARE | DDI_DIRTY_PRESENTATION |
                               DDI_DIRTY_DIMS;
 // Changes after which materials must be compiled again.
-const u32 DIRTY_NEEDS_SHADERS = DDI_DIRTY_SHADER_LEVEL | DDI_DIRTY_ANISOTROPIC | DDI_DIRTY_MIP_LINEAR;
+const u32 SHADER_DIRTY_FLAGS = DDI_DIRTY_SHADER_LEVEL | DDI_DIRTY_ANISOTROPIC | DDI_DIRTY_MIP_LINEAR;
 
 static bool s_isUpdating;  // prevents recursive updates by window messages
 
@@ -35,7 +35,7 @@ static void SetMetricOfAllModes(const DxDeviceContext * context, GrMetric metric
 
 void DevicePublishCaps(DxDeviceContext * context) {
     DeviceSetMetric(context, GR_METRIC_CAPS,
-                    context->desc.caps | (context->stencil ? u32{DX_CAP_STENCIL} : 0), false);
+                    context->desc.caps | (context->hasStencilBuffer ? u32{DX_CAP_STENCIL} : 0), false);
 }
 
 DdiResult DeviceDisableCaps(DxDeviceContext * context, const DdiCmdDisableCaps & command) {
@@ -58,7 +58,7 @@ static void ReleaseResourcesForReset(DxDeviceContext * context) {
     DxRelease(&context->targetDepth);
     context->targetDepthWidth = context->targetDepthHeight = 0;
     DeviceReleaseBackBuffer(context);
-    DxRelease(&context->capture);
+    DxRelease(&context->captureSurface);
 }
 
 static D3DFORMAT ChooseBackBufferFormat(DxDeviceContext * context) {
@@ -108,17 +108,17 @@ static bool TryResetDevice(DxDeviceContext * context, D3DPRESENT_PARAMETERS para
 
 static bool TryCreateDevice(DxDeviceContext * context, D3DPRESENT_PARAMETERS parameters) {
     const DxDeviceDesc & desc = context->desc;
-    const bool usesSoftwareVertices = desc.compatFlags & DX_COMPAT_DISABLE_HARDWARE_VERTEX_PROCESSING ||
-                                      !(desc.caps & DX_CAP_VERTEX_SHADERS);
+    const bool prefersSoftwareProcessing = desc.compatFlags & DX_COMPAT_DISABLE_HARDWARE_VERTEX_PROCESSING ||
+                                           !(desc.caps & DX_CAP_VERTEX_SHADERS);
     const u32 preferredBehaviour =
-        usesSoftwareVertices ? D3DCREATE_SOFTWARE_VERTEXPROCESSING : D3DCREATE_HARDWARE_VERTEXPROCESSING;
+        prefersSoftwareProcessing ? D3DCREATE_SOFTWARE_VERTEXPROCESSING : D3DCREATE_HARDWARE_VERTEXPROCESSING;
     const u32 behavioursToTry[] = {D3DCREATE_PUREDEVICE | preferredBehaviour, preferredBehaviour,
                                    D3DCREATE_SOFTWARE_VERTEXPROCESSING};
     for (const u32 behaviour : behavioursToTry) {
         if (FAILED(DxGetDirect3D()->CreateDevice(desc.adapter, desc.deviceType, context->devWindow, behaviour,
                                                  &parameters, &context->device)))
             continue;
-        context->softwareVertices = behaviour & D3DCREATE_SOFTWARE_VERTEXPROCESSING;
+        context->usesSoftwareProcessing = behaviour & D3DCREATE_SOFTWARE_VERTEXPROCESSING;
         return true;
     }
     return false;
@@ -189,7 +189,7 @@ static bool ResetOrCreate(DxDeviceContext * context) {
     context->devLost = !succeeded;
     if (!succeeded) return false;
 
-    context->stencil = parameters.AutoDepthStencilFormat == D3DFMT_D24S8;
+    context->hasStencilBuffer = parameters.AutoDepthStencilFormat == D3DFMT_D24S8;
     context->depthFormat = parameters.AutoDepthStencilFormat;
     context->multiSampleType = parameters.MultiSampleType;
     context->multiSampleQuality = parameters.MultiSampleQuality;
@@ -236,10 +236,10 @@ static bool ApplyReset(DxDeviceContext * context, u32 dirtyFlags) {
 
 // False: the window's size must change as well, which requires a reset.
 static bool MoveWindowIfSizeUnchanged(DxDeviceContext * context, u32 dirtyFlags) {
-    const HostRect previous = context->windowRect;
+    const HostRect previousRect = context->windowRect;
     WindowUpdateRect(context, dirtyFlags);
     const HostRect & rect = context->windowRect;
-    if (rect.Width() != previous.Width() || rect.Height() != previous.Height()) return false;
+    if (rect.Width() != previousRect.Width() || rect.Height() != previousRect.Height()) return false;
     WindowMove(context, dirtyFlags);
     return true;
 }
@@ -258,11 +258,11 @@ static bool ReadSettings(DxDeviceContext * context) {
     const u32 rate = DeviceGetMetric(context, GR_METRIC_FRAME_RATE_CAP);
     context->minFrameIntervalMs = rate ? 1000 / rate : 0;
     const u32 level = DeviceGetMetric(context, GR_METRIC_SHADER_LEVEL, 3);
-    const bool trilinear =
+    const bool isTrilinear =
         DeviceGetMetric(context, GR_METRIC_MIP_LINEAR) && context->desc.caps & DX_CAP_MIP_LINEAR;
-    const bool needsNewShaders = level != context->shaderLevel || trilinear != context->trilinear;
+    const bool needsNewShaders = level != context->shaderLevel || isTrilinear != context->isTrilinear;
     context->shaderLevel = level;
-    context->trilinear = trilinear;
+    context->isTrilinear = isTrilinear;
     return needsNewShaders;
 }
 
@@ -271,21 +271,22 @@ static bool ApplyDirtySettings(DxDeviceContext * context, u32 dirtyFlags) {
     if (context->devMode == GR_MODE_WINDOWED || dirtyFlags & (DDI_DIRTY_MODE | DDI_DIRTY_PRESENTATION))
         WindowReadDesktop(context);
     if (dirtyFlags & DDI_DIRTY_TITLE) WindowSetTitle(context);
-    if (ReadSettings(context)) dirtyFlags |= DDI_DIRTY_SHADER_LEVEL;
-    if (dirtyFlags & DIRTY_NEEDS_SHADERS && context->device) ShaderDestroyAll(context);
+    const bool needsNewShaders = ReadSettings(context);
+    if (needsNewShaders) dirtyFlags |= DDI_DIRTY_SHADER_LEVEL;
+    if (dirtyFlags & SHADER_DIRTY_FLAGS && context->device) ShaderDestroyAll(context);
 
-    const bool onlyMoves = dirtyFlags & DDI_DIRTY_WINDOW_POSITION && !(dirtyFlags & DIRTY_NEEDS_RESET);
+    const bool onlyMoves = dirtyFlags & DDI_DIRTY_WINDOW_POSITION && !(dirtyFlags & RESET_DIRTY_FLAGS);
     if (onlyMoves && !MoveWindowIfSizeUnchanged(context, dirtyFlags)) dirtyFlags |= DDI_DIRTY_DIMS;
     const bool isMinimized = HostWindowIsMinimized(context->devWindow);
     if (isMinimized)
-        context->deferredDirtyFlags |= dirtyFlags & DIRTY_NEEDS_RESET;  // applied when the window is restored
-    if (dirtyFlags & DIRTY_NEEDS_RESET && !isMinimized) {
+        context->deferredDirtyFlags |= dirtyFlags & RESET_DIRTY_FLAGS;  // applied when the window is restored
+    if (dirtyFlags & RESET_DIRTY_FLAGS && !isMinimized) {
         if (!ApplyReset(context, dirtyFlags)) return false;
-    } else if (dirtyFlags & DIRTY_NEEDS_SHADERS && context->device && !context->devLost) {
+    } else if (dirtyFlags & SHADER_DIRTY_FLAGS && context->device && !context->devLost) {
         ShaderStateReset(context);
     }
     ApplySettingsWithoutReset(context, dirtyFlags);
-    TextureSetBias(context, DeviceGetMetric(context, GR_METRIC_TEXTURE_DETAIL));
+    TextureSetMipBias(context, DeviceGetMetric(context, GR_METRIC_TEXTURE_DETAIL));
     return true;
 }
 
@@ -294,12 +295,12 @@ DdiResult DeviceApplyParameters(DxDeviceContext * context, u32 dirtyFlags) {
     if (!context->devWindow) return DDI_OK;
     if (!VERIFY(!s_isUpdating)) return DDI_NOT_APPLIED;
     DeviceEndScene(context);
-    const HostRect previous = HostWindowGetClient(context->devWindow);
+    const HostRect previousRect = HostWindowGetClient(context->devWindow);
     s_isUpdating = true;
     const bool succeeded =
         ApplyDirtySettings(context, dirtyFlags | std::exchange(context->deferredDirtyFlags, 0));
     s_isUpdating = false;
-    if (succeeded) WindowSyncSize(context, previous);
+    if (succeeded) WindowSyncSize(context, previousRect);
     return succeeded ? DDI_OK : DDI_NOT_APPLIED;
 }
 

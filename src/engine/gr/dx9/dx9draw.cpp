@@ -32,13 +32,13 @@ struct FormatBins {
     } bins[BIN_COUNT];
     u32 tail = LIST_END;  // last draw in the list
 
-    void Add(u32 entryIndex, u32 format) {
+    void AddEntry(u32 entryIndex, u32 format) {
         u32 bin = 0;
         while (bin < BIN_COUNT - 1 && bins[bin].format && bins[bin].format != format) bin++;
         bins[bin].format = format;
         AppendList(&bins[bin].first, &bins[bin].last, entryIndex, entryIndex);
     }
-    void Flush() {
+    void MoveToDrawList() {
         for (auto & bin : bins) {
             if (bin.first != LIST_END) AppendList(&s_firstDraw, &tail, bin.first, bin.last);
             bin = {};
@@ -60,13 +60,13 @@ static void AddDraw(DxDeviceContext * context, const DdiCmdDraw * draw, const Dd
         BufferGetDynaset(context, *draw, &entry.geometry);
     else
         BufferGetGeoset(context, *draw, shader->flags, &entry.geometry);
-    if (entry.geometry.vertices) bins->Add(s_entries.Add(entry), entry.geometry.vertices->fvf);
+    if (entry.geometry.vertices) bins->AddEntry(s_entries.Add(entry), entry.geometry.vertices->fvf);
 }
 
 static void ReportVertexCounts() {
     u32 counts[2] = {};
     for (const DrawEntry & entry : s_entries)
-        counts[entry.geometry.worldSpace] += entry.geometry.vertices->elementCount;
+        counts[entry.geometry.isWorldSpace] += entry.geometry.vertices->elementCount;
     if (counts[0]) g_ddi.perfAddCounter(GR_COUNTER_VERTICES_HARDWARE_TRANSFORM, counts[0]);
     if (counts[1]) g_ddi.perfAddCounter(GR_COUNTER_VERTICES_SOFTWARE_TRANSFORM, counts[1]);
 }
@@ -91,11 +91,11 @@ static void BuildDrawList(DxDeviceContext * context, const DdiCmdBatch & batch) 
         if (!draw || !VERIFY(collage && shader)) continue;
         if (!VERIFY(draw->constantCount <= (record->size - sizeof(DdiCmdDraw)) / sizeof(DdiConstant)))
             continue;
-        if (draw->sequence != sequence) bins.Flush();
+        if (draw->sequence != sequence) bins.MoveToDrawList();
         sequence = draw->sequence;
         AddDraw(context, draw, collage, shader, &bins);
     }
-    bins.Flush();
+    bins.MoveToDrawList();
     ReportVertexCounts();
 }
 
@@ -105,7 +105,7 @@ static void BuildDrawList(DxDeviceContext * context, const DdiCmdBatch & batch) 
 class BatchRenderer {
 public:
     explicit BatchRenderer(DxDeviceContext * context)
-        : m_context(context), m_selected(context->selected), m_device(context->device) {
+        : m_context(context), m_selected(context->selectedState), m_device(context->device) {
         const u64 cycle = 288'000'000'000;  // eight hours in 100 ns; more would be too imprecise as a float
         const f32 seconds = static_cast<f32>(ExeTimeGetUtc() % cycle) / 10'000'000;
         for (f32 & value : m_time) value = seconds;
@@ -116,7 +116,7 @@ public:
 private:
     bool IsStopped() const { return m_context->resetPending || m_context->devLost; }
     u32 DrawEntriesWithPass(u32 index, const DxPass & pass);
-    void DrawItem(const DrawEntry & entry);
+    void DrawGeometry(const DrawEntry & entry);
 
     bool SelectDrawStates(const DrawEntry & entry);
     void LoadDrawConstants(const DrawEntry & entry);
@@ -141,7 +141,7 @@ private:
     void UpdateRenderState(u32 * cached, u32 state, u32 value);
 
     DxDeviceContext * m_context;
-    DxSelected & m_selected;
+    DxSelectedState & m_selected;
     IDirect3DDevice9 * m_device;
     f32 m_time[4];
 
@@ -162,8 +162,8 @@ private:
 
     u32 m_dirLights[DX_MAX_LIGHTS];  // light slots
     u32 m_omniLights[DX_MAX_LIGHTS];
-    u32 m_dirCount = 0;
-    u32 m_omniCount = 0;
+    u32 m_dirLightCount = 0;
+    u32 m_omniLightCount = 0;
     f32 m_ambientSum[4] = {};
 
     u32 m_colorArgb = 0;  // DdiCmdDraw::color; m_color is the same as floats
@@ -190,7 +190,7 @@ u32 BatchRenderer::DrawEntriesWithPass(u32 index, const DxPass & pass) {
     m_boundCollage = nullptr;
     m_vertexShader = nullptr;
     while (index != LIST_END && IsSameShader(s_entries[index].shader, shader) && !IsStopped()) {
-        DrawItem(s_entries[index]);
+        DrawGeometry(s_entries[index]);
         index = s_entries[index].next;
     }
     return index;
@@ -220,12 +220,12 @@ void DrawUnbind(DxDeviceContext * context) {
     if (!std::exchange(context->isDrawStateBound, false) || !context->device) return;
     DxCheck(context->device->SetStreamSource(nullptr, 0, 0));
     DxCheck(context->device->SetIndices(nullptr));
-    context->selected.vertexBuffer = nullptr;
-    context->selected.indexBuffer = nullptr;
+    context->selectedState.vertexBuffer = nullptr;
+    context->selectedState.indexBuffer = nullptr;
     TextureUnbindAll(context);
     DxSetPixelShader(context, nullptr);
     DxSetVertexShader(context, nullptr);
-    context->selected.transformId = DDI_INVALID_ID;
+    context->selectedState.transformId = DDI_INVALID_ID;
     DrawForgetVertexFormat(context);
 }
 
@@ -250,12 +250,12 @@ DdiResult DrawBatchExecute(DxDeviceContext * context, const DdiCmdBatch & batch)
 // Whether two draws with the same state key have the same shader constants.
 static bool HaveSameConstants(const DrawEntry & a, const DrawEntry & b) {
     const DdiCmdDraw &drawA = *a.draw, &drawB = *b.draw;
-    return drawA.model == drawB.model && drawA.submodel == drawB.submodel && drawA.state == drawB.state &&
-           drawA.color == drawB.color && !drawA.constantCount && !drawB.constantCount &&
-           a.geometry.worldSpace == b.geometry.worldSpace;
+    return drawA.model == drawB.model && drawA.submodel == drawB.submodel &&
+           drawA.transformId == drawB.transformId && drawA.color == drawB.color && !drawA.constantCount &&
+           !drawB.constantCount && a.geometry.isWorldSpace == b.geometry.isWorldSpace;
 }
 
-void BatchRenderer::DrawItem(const DrawEntry & entry) {
+void BatchRenderer::DrawGeometry(const DrawEntry & entry) {
     const DxGeometry & geometry = entry.geometry;
     if (entry.collage != m_boundCollage) SelectTextures(entry);
     if (!SelectDrawStates(entry)) return;
@@ -273,7 +273,7 @@ void BatchRenderer::DrawItem(const DrawEntry & entry) {
     } else {
         result = m_device->DrawPrimitive(D3DPT_TRIANGLELIST, first, geometry.vertices->elementCount / 3);
     }
-    if (isQueryActive) DxCheck(m_queriedTexture->query->Issue(D3DISSUE_END));
+    if (isQueryActive) DxCheck(m_queriedTexture->occlusionQuery->Issue(D3DISSUE_END));
     if (result == D3DERR_DRIVERINTERNALERROR) m_context->resetPending = true;
     m_drawCallCount++;
 }
@@ -285,7 +285,8 @@ bool BatchRenderer::SelectDrawStates(const DrawEntry & entry) {
     m_stateKey = key;
     m_loadedDraw = nullptr;
     SelectLights(entry);
-    m_vertexShader = ShaderApplyForDraw(m_context, *m_pass, {key.flags, key.format, m_dirCount, m_omniCount});
+    m_vertexShader =
+        ShaderApplyForDraw(m_context, *m_pass, {key.flags, key.format, m_dirLightCount, m_omniLightCount});
     if (!m_vertexShader) return false;
     SelectFog(key.flags);
     SelectDepth(entry);
@@ -295,7 +296,7 @@ bool BatchRenderer::SelectDrawStates(const DrawEntry & entry) {
 void BatchRenderer::LoadDrawConstants(const DrawEntry & entry) {
     const DrawEntry * const previousDraw = std::exchange(m_loadedDraw, &entry);
     SelectColors(entry);
-    if (entry.draw->state != m_selected.transformId) SelectTransform(entry.draw->state);
+    if (entry.draw->transformId != m_selected.transformId) SelectTransform(entry.draw->transformId);
     LoadConstants(entry, previousDraw);
     if (m_pass->pixelConstants) LoadPixelConstants(entry);
     if (m_pass->flags & DX_PASS_PERTURBATION) LoadBumpMatrices(entry);
@@ -324,7 +325,7 @@ void BatchRenderer::SelectLights(const DrawEntry & entry) {
         entry.shader->flags & GR_SHADER_LIT && !(entry.geometry.vertices->fvf & D3DFVF_DIFFUSE);
     const u32 mask = isLit ? entry.draw->lightMask : 0;
     const bool usesDirectional = !(entry.draw->flags & GR_MATERIAL_NO_DIRECTIONAL_LIGHT);
-    m_dirCount = m_omniCount = 0;
+    m_dirLightCount = m_omniLightCount = 0;
     MemZero(m_ambientSum, sizeof(m_ambientSum));
     for (u32 remaining = mask; remaining;) {
         const u32 slot = 31 - std::countl_zero(remaining);
@@ -332,14 +333,17 @@ void BatchRenderer::SelectLights(const DrawEntry & entry) {
         remaining &= ~(1u << slot);
         for (u32 i = 0; i < 3; i++) m_ambientSum[i] += light.ambient[i];
         if (light.type == GR_LIGHT_OMNI) {
-            if (m_omniCount < DX_MAX_LIGHTS) m_omniLights[m_omniCount++] = slot;
+            if (m_omniLightCount < DX_MAX_LIGHTS) m_omniLights[m_omniLightCount++] = slot;
         } else if (VERIFY(light.type == GR_LIGHT_DIRECTIONAL)) {
-            if (m_dirCount < DX_MAX_LIGHTS && usesDirectional) m_dirLights[m_dirCount++] = slot;
+            if (m_dirLightCount < DX_MAX_LIGHTS && usesDirectional) m_dirLights[m_dirLightCount++] = slot;
         }
     }
 }
 
 //===== Render states =====
+
+// Bits of D3DRS_COLORWRITEENABLE.
+constexpr u32 ALL_CHANNELS = 15, ALPHA_CHANNEL = 8;
 
 static void SetCachedRenderState(DxDeviceContext * context, u32 * cached, u32 state, u32 value) {
     if (*cached == value) return;
@@ -354,7 +358,6 @@ void BatchRenderer::UpdateRenderState(u32 * cached, u32 state, u32 value) {
 void BatchRenderer::SelectColors(const DrawEntry & entry) {
     const u32 color = entry.draw->color;
     const u32 flags = entry.shader->flags;
-    constexpr u32 ALL_CHANNELS = 15, ALPHA_CHANNEL = 8;
     UpdateRenderState(&m_selected.colorWriteMask, D3DRS_COLORWRITEENABLE,
                       m_pass->flags & DX_PASS_NO_COLOR     ? 0
                       : m_pass->flags & DX_PASS_ALPHA_ONLY ? ALPHA_CHANNEL
@@ -371,13 +374,13 @@ void BatchRenderer::SelectColors(const DrawEntry & entry) {
 
 void BatchRenderer::SelectFog(u32 drawFlags) {
     const u32 flags = (drawFlags & (GR_MATERIAL_NO_FOG | GR_MATERIAL_NO_MULTISAMPLE)) |
-                      (m_context->fog.enabled ? 0 : GR_MATERIAL_NO_FOG);
-    const u32 changed = flags ^ m_selected.fogFlags;
-    if (!changed) return;
+                      (m_context->fog.isEnabled ? 0 : GR_MATERIAL_NO_FOG);
+    const u32 changedFlags = flags ^ m_selected.fogFlags;
+    if (!changedFlags) return;
     m_selected.fogFlags = flags;
-    if (changed & GR_MATERIAL_NO_FOG)
+    if (changedFlags & GR_MATERIAL_NO_FOG)
         DxCheck(m_device->SetRenderState(D3DRS_FOGENABLE, !(flags & GR_MATERIAL_NO_FOG)));
-    if (changed & GR_MATERIAL_NO_MULTISAMPLE && m_context->multiSampleType)
+    if (changedFlags & GR_MATERIAL_NO_MULTISAMPLE && m_context->multiSampleType)
         DxCheck(m_device->SetRenderState(D3DRS_MULTISAMPLEANTIALIAS, !(flags & GR_MATERIAL_NO_MULTISAMPLE)));
 }
 
@@ -385,18 +388,18 @@ void BatchRenderer::SelectFog(u32 drawFlags) {
 // no depth, unless they depend on the draw order and their triangles are not sorted.
 void BatchRenderer::SelectDepth(const DrawEntry & entry) {
     const u32 drawFlags = entry.draw->flags, shaderFlags = entry.shader->flags, passFlags = m_pass->flags;
-    u32 func =
+    u32 depthFunc =
         m_passIndex && !(passFlags & DX_PASS_DEPTH_LESS_EQUAL || drawFlags & GR_MATERIAL_NO_DEPTH_WRITE)
             ? D3DCMP_EQUAL
             : D3DCMP_LESSEQUAL;
-    if (drawFlags & GR_MATERIAL_DEPTH_EQUAL) func = D3DCMP_EQUAL;
-    if (m_context->depthDisabled) func = D3DCMP_ALWAYS;
+    if (drawFlags & GR_MATERIAL_DEPTH_EQUAL) depthFunc = D3DCMP_EQUAL;
+    if (m_context->depthDisabled) depthFunc = D3DCMP_ALWAYS;
     const bool isOrderDependent = shaderFlags & GR_SHADER_ORDERED && !(drawFlags & GR_MATERIAL_SORT_MASK);
     const bool writesDepth =
         !m_context->depthDisabled && !(shaderFlags & (GR_SHADER_STENCIL_MASK | GR_SHADER_NO_DEPTH_WRITE)) &&
         (!(shaderFlags & GR_SHADER_TRANSLUCENT) || isOrderDependent) && !(passFlags & DX_PASS_NO_DEPTH_WRITE);
     const bool testsDepth = !(shaderFlags & GR_SHADER_NO_DEPTH_TEST || passFlags & DX_PASS_NO_DEPTH_TEST);
-    UpdateRenderState(&m_selected.zFunc, D3DRS_ZFUNC, func);
+    UpdateRenderState(&m_selected.zFunc, D3DRS_ZFUNC, depthFunc);
     UpdateRenderState(&m_selected.zWrite, D3DRS_ZWRITEENABLE, writesDepth);
     UpdateRenderState(&m_selected.zEnable, D3DRS_ZENABLE, testsDepth);
 
@@ -447,7 +450,7 @@ const f32 * BatchRenderer::GetLightConstant(u32 index) const {
     const u32 lightIndex = (index - DX_CONST_LIGHT_DIR_DIFFUSE) % 8;
     const u32 arrayIndex = (index - DX_CONST_LIGHT_DIR_DIFFUSE) / 8;
     const bool isOmni = index >= DX_CONST_LIGHT_PT_DIFFUSE;
-    if (lightIndex >= (isOmni ? m_omniCount : m_dirCount)) return ZERO;
+    if (lightIndex >= (isOmni ? m_omniLightCount : m_dirLightCount)) return ZERO;
     const DxLight & light = m_context->lights[isOmni ? m_omniLights[lightIndex] : m_dirLights[lightIndex]];
     return arrayIndex % 2 ? light.positionOrDirection : light.color;
 }
@@ -459,8 +462,8 @@ const f32 * BatchRenderer::GetVectorConstant(u32 index) const {
     case DX_CONST_MODEL_COLOR: return m_color;
     case DX_CONST_TIME: return m_time;
     case DX_CONST_HAZE_COLOR: return m_context->fog.colorFloat;
-    case DX_CONST_HAZE_HEIGHT: return m_context->fog.height;
-    case DX_CONST_HAZE_PARAMS: return m_context->fog.range;
+    case DX_CONST_HAZE_HEIGHT: return m_context->fog.heightParams;
+    case DX_CONST_HAZE_PARAMS: return m_context->fog.distanceParams;
     default: return GetLightConstant(index);
     }
 }
@@ -488,7 +491,7 @@ static bool IsCameraConstant(u32 index) {
 // previousDraw has the same state key, so its scene constants are still valid. Null: none.
 void BatchRenderer::LoadConstants(const DrawEntry & entry, const DrawEntry * previousDraw) {
     const bool isSceneLoaded = previousDraw,
-               isCameraLoaded = previousDraw && previousDraw->draw->state == entry.draw->state;
+               isCameraLoaded = previousDraw && previousDraw->draw->transformId == entry.draw->transformId;
     m_groupMatrices = nullptr;
     for (const DxConstantRegister & constant : m_vertexShader->constants) {
         if ((isSceneLoaded && IsSceneConstant(constant.index)) ||
@@ -534,7 +537,7 @@ void BatchRenderer::LoadBones(const DrawEntry & entry, const DxConstantRegister 
 
 void BatchRenderer::FetchGroupMatrices(const DrawEntry & entry) {
     m_groupMatrices = nullptr;
-    if (!entry.geometry.worldSpace)
+    if (!entry.geometry.isWorldSpace)
         m_groupMatrices = g_ddi.getGroupMatrices3x4(entry.draw->model, entry.draw->submodel, &m_groupCount);
     if (m_groupMatrices && VERIFY(m_groupCount)) return;
     m_groupMatrices = &IDENTITY;
@@ -596,26 +599,26 @@ void BatchRenderer::LoadBumpMatrices(const DrawEntry & entry) {
 //===== Cached device state =====
 
 void DrawSelectedReset(DxDeviceContext * context) {
-    context->selected = {};
-    context->selected.colorWriteMask = ~0u;
-    context->selected.textureFactor = ~0u;
-    context->selected.zFunc = D3DCMP_LESSEQUAL;
-    context->selected.zWrite = 1;
-    context->selected.zEnable = 1;
-    context->selected.fogFlags = GR_MATERIAL_NO_FOG;
-    context->selected.transformId = DDI_INVALID_ID;
+    context->selectedState = {};
+    context->selectedState.colorWriteMask = ~0u;
+    context->selectedState.textureFactor = ~0u;
+    context->selectedState.zFunc = D3DCMP_LESSEQUAL;
+    context->selectedState.zWrite = 1;
+    context->selectedState.zEnable = 1;
+    context->selectedState.fogFlags = GR_MATERIAL_NO_FOG;
+    context->selectedState.transformId = DDI_INVALID_ID;
 }
 
 void DrawSetPlainStates(DxDeviceContext * context) {
-    DxSelected & selected = context->selected;
-    SetCachedRenderState(context, &selected.colorWriteMask, D3DRS_COLORWRITEENABLE, 15);
-    SetCachedRenderState(context, &selected.zEnable, D3DRS_ZENABLE, 0);
-    if (selected.fogFlags & GR_MATERIAL_NO_FOG) return;
-    selected.fogFlags |= GR_MATERIAL_NO_FOG;
+    DxSelectedState & selectedState = context->selectedState;
+    SetCachedRenderState(context, &selectedState.colorWriteMask, D3DRS_COLORWRITEENABLE, ALL_CHANNELS);
+    SetCachedRenderState(context, &selectedState.zEnable, D3DRS_ZENABLE, 0);
+    if (selectedState.fogFlags & GR_MATERIAL_NO_FOG) return;
+    selectedState.fogFlags |= GR_MATERIAL_NO_FOG;
     DxCheck(context->device->SetRenderState(D3DRS_FOGENABLE, 0));
 }
 
-void DrawForgetVertexFormat(DxDeviceContext * context) { context->selected.vertexFormat = 0; }
+void DrawForgetVertexFormat(DxDeviceContext * context) { context->selectedState.vertexFormat = 0; }
 
 static IDirect3DVertexDeclaration9 * GetOrCreateVertexDeclaration(DxDeviceContext * context, u32 fvf) {
     for (const DxDeclaration & cached : context->declarations)
@@ -636,6 +639,6 @@ bool DxSetVertexFormat(DxDeviceContext * context, u32 fvf) {
     } else if (!DxCheck(context->device->SetFVF(fvf))) {
         return false;
     }
-    context->selected.vertexFormat = fvf;
+    context->selectedState.vertexFormat = fvf;
     return true;
 }

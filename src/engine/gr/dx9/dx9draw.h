@@ -4,7 +4,7 @@
 // grouped by vertex format. Then the list is drawn in runs with the same shader. If a shader has several passes, each
 // pass draws the complete run before the next pass begins.
 //
-// DxSelected is a cache of the device's state, so that draws only send differences. Code that sets such a state
+// DxSelectedState is a cache of the device's state, so that draws only send differences. Code that sets such a state
 // directly must invalidate the cache (DrawForgetVertexFormat).
 #pragma once
 #include "engine/gr/ddi.h"
@@ -22,7 +22,7 @@ struct DxLight {  // a light slot, in the layout of the shader constants
     f32 ambient[4];
 };
 
-struct DxSelected {
+struct DxSelectedState {
     // Render states
     u32 colorWriteMask;
     u32 textureFactor;

@@ -40,7 +40,7 @@ DdiResult DeviceClear(DxDeviceContext * context, const DdiCmdClear & command) {
         VERIFY(!(command.flags & (DDI_CLEAR_DEPTH | DDI_CLEAR_STENCIL)));
     } else {
         if (command.flags & DDI_CLEAR_DEPTH) flags |= D3DCLEAR_ZBUFFER;
-        if (command.flags & DDI_CLEAR_STENCIL && context->stencil) flags |= D3DCLEAR_STENCIL;
+        if (command.flags & DDI_CLEAR_STENCIL && context->hasStencilBuffer) flags |= D3DCLEAR_STENCIL;
     }
     if (flags) DxCheck(context->device->Clear(flags, command.color, 1.0f, 0));
     return DDI_OK;
@@ -167,7 +167,8 @@ DdiResult DeviceSetClipPlanes(DxDeviceContext * context, const DdiCmdClipPlanes 
     if (!VERIFY(sizeof(command) + u64{command.count} * sizeof(GrFloat4) <= command.size)) return DDI_OK;
     context->clipPlanes.Clear();
     context->clipPlanes.AddArray(command.Planes(), command.count);
-    context->selected.transformId = DDI_INVALID_ID;  // a clip plane may be the near plane of the projection
+    // Forces an update of the projection, because a clip plane may be its near plane.
+    context->selectedState.transformId = DDI_INVALID_ID;
     if (!command.inFrame || context->devLost) return DDI_OK;
     return DeviceApplyClipPlanes(context, DDI_INVALID_ID, nullptr) ? DDI_OK : DDI_NOT_POSSIBLE;
 }
@@ -215,7 +216,7 @@ static void LimitFrameRate(DxDeviceContext * context) {
     context->lastPresentTime = ExeTimeGetUtc();
 }
 
-static void Present(DxDeviceContext * context) {
+static void PresentFrame(DxDeviceContext * context) {
     const HRESULT result = context->devLost ? D3DERR_DEVICELOST : context->device->Present();
     if (result == D3DERR_DEVICELOST) context->devLost = true;
     if (result == D3DERR_DRIVERINTERNALERROR) context->resetPending = true;
@@ -229,7 +230,7 @@ DdiResult DeviceEndFrame(DxDeviceContext * context, const DdiCmdEndFrame & comma
     const u64 surfaceBytes = context->devLost ? 0 : MeasureSurfaceMemory(context);
     DeviceReleaseBackBuffer(context);
     if (!context->devLost && context->perfDisplay) PerfDraw(context);
-    if (!command.wasReset) Present(context);
+    if (!command.wasReset) PresentFrame(context);
 
     BufferEndFrame(context);
     TextureEndFrame(context, surfaceBytes);

@@ -42,14 +42,15 @@ u32 DxFvfGetElements(u32 format, D3DVERTEXELEMENT9 elements[DX_FVF_MAX_ELEMENTS]
     };
     u32 count = 0;
     u16 offset = 0;
-    auto add = [&](u8 type, u8 usage, u8 usageIndex) {
+    auto addElement = [&](u8 type, u8 usage, u8 usageIndex) {
         elements[count++] = {0, offset, type, 0, usage, usageIndex};
         offset += type == D3DDECLTYPE_FLOAT3 ? 12 : type == D3DDECLTYPE_FLOAT2 ? 8 : 4;
     };
     for (const auto & row : ELEMENTS)
-        if (format & row.formatBits) add(row.type, row.usage, 0);
-    const u32 sets = DxFvfTexCount(format) < 8 ? DxFvfTexCount(format) : 8;
-    for (u32 i = 0; i < sets; i++) add(D3DDECLTYPE_FLOAT2, D3DDECLUSAGE_TEXCOORD, static_cast<u8>(i));
+        if (format & row.formatBits) addElement(row.type, row.usage, 0);
+    const u32 texSetCount = DxFvfTexCount(format) < 8 ? DxFvfTexCount(format) : 8;
+    for (u32 i = 0; i < texSetCount; i++)
+        addElement(D3DDECLTYPE_FLOAT2, D3DDECLUSAGE_TEXCOORD, static_cast<u8>(i));
     elements[count++] = D3DDECL_END;
     return count;
 }

@@ -46,32 +46,33 @@ static SortItem * RadixSort(SortItem * items, SortItem * scratch, u32 count) {
 
 void BufferSortTriangles(u32 mode, u32 indexCount, u16 * indices, const f32 * depths) {
     static TArray<SortItem> s_items;
-    static TArray<u16> s_copy;
-    const u32 triangles = indexCount / 3;
-    if (triangles < 2) return;
-    s_items.SetCount(triangles * 2);
-    s_copy.SetCount(triangles * 3);
-    MemCopy(s_copy.Data(), indices, triangles * usize{6});
-    const u16 * copy = s_copy.Data();
+    static TArray<u16> s_originalIndices;
+    const u32 triangleCount = indexCount / 3;
+    if (triangleCount < 2) return;
+    s_items.SetCount(triangleCount * 2);
+    s_originalIndices.SetCount(triangleCount * 3);
+    MemCopy(s_originalIndices.Data(), indices, triangleCount * usize{6});
+    const u16 * originalIndices = s_originalIndices.Data();
     SortItem * items = s_items.Data();
-    for (u32 i = 0; i < triangles; i++) {
-        const u16 * t = copy + i * 3;
+    for (u32 i = 0; i < triangleCount; i++) {
+        const u16 * t = originalIndices + i * 3;
         items[i] = {ToFarthestFirstKey(GetTriangleDepth(mode, depths[t[0]], depths[t[1]], depths[t[2]])), i};
     }
     // More buckets need fewer passes, but each pass iterates over all of them.
-    items = triangles < 4000 ? RadixSort<8>(items, items + triangles, triangles)
-                             : RadixSort<11>(items, items + triangles, triangles);
+    items = triangleCount < 4000 ? RadixSort<8>(items, items + triangleCount, triangleCount)
+                                 : RadixSort<11>(items, items + triangleCount, triangleCount);
 
     // Triangles with equal depth are sorted by vertex indices, to avoid flicker between frames.
-    auto byVertices = [copy](const SortItem & a, const SortItem & b) {
-        const u16 *x = copy + a.triangle * 3, *y = copy + b.triangle * 3;
+    auto byVertices = [originalIndices](const SortItem & a, const SortItem & b) {
+        const u16 *x = originalIndices + a.triangle * 3, *y = originalIndices + b.triangle * 3;
         return std::lexicographical_compare(x, x + 3, y, y + 3);
     };
-    for (u32 begin = 0, end; begin < triangles; begin = end) {
-        for (end = begin + 1; end < triangles && items[end].key == items[begin].key;) end++;
+    for (u32 begin = 0, end; begin < triangleCount; begin = end) {
+        for (end = begin + 1; end < triangleCount && items[end].key == items[begin].key;) end++;
         if (end - begin > 1) std::sort(items + begin, items + end, byVertices);
     }
-    for (u32 i = 0; i < triangles; i++) MemCopy(indices + i * 3, copy + items[i].triangle * 3, 6);
+    for (u32 i = 0; i < triangleCount; i++)
+        MemCopy(indices + i * 3, originalIndices + items[i].triangle * 3, 6);
 }
 
 //===== Geosets =====
@@ -125,7 +126,7 @@ static void BuildVertices(DxDeviceContext * context, const DdiCmdDraw & draw, u3
     g_ddi.convertVertices(dest, fvf, source, sourceFvf, count, matrices);
     BufferUnlock(alloc);
     geometry->vertices = alloc;
-    geometry->worldSpace = matrices;
+    geometry->isWorldSpace = matrices;
 }
 
 static DxBufferAlloc * WriteIndices(DxDeviceContext * context, const u16 * indices, u32 count,
@@ -146,7 +147,7 @@ static DxBufferAlloc * BuildSortedIndices(DxDeviceContext * context, const DdiCm
     u32 count = 0;
     const void * vertices = nullptr;
     GrFvf fvf = 0;
-    const GrFloat4 * planes = g_ddi.getGroupDepthRows(draw.state, draw.model, draw.submodel);
+    const GrFloat4 * planes = g_ddi.getGroupDepthRows(draw.transformId, draw.model, draw.submodel);
     s_sortedIndices.SetCount(indices.count);
     MemCopy(s_sortedIndices.Data(), indices.data, indices.count * sizeof(u16));
     if (planes && g_ddi.geosetGetVertices(draw.geometry, &count, &vertices, &fvf)) {
@@ -168,24 +169,25 @@ static void ReleaseIfOrphaned(DxDeviceContext * context, DxBufferAlloc ** alloc)
 
 void BufferGetGeoset(DxDeviceContext * context, const DdiCmdDraw & draw, u32 shaderFlags,
                      DxGeometry * geometry) {
-    DxBuffers::Geoset * stored = DxGetSlot(&context->buffers.geosets, draw.geometry);
-    if (!stored) return;
-    ReleaseIfOrphaned(context, &stored->vertices);
-    ReleaseIfOrphaned(context, &stored->indices);
+    DxBuffers::Geoset * storedGeoset = DxGetSlot(&context->buffers.geosets, draw.geometry);
+    if (!storedGeoset) return;
+    ReleaseIfOrphaned(context, &storedGeoset->vertices);
+    ReleaseIfOrphaned(context, &storedGeoset->indices);
     const bool sorted = draw.flags & GR_MATERIAL_SORT_MASK;
-    *geometry = {stored->vertices, sorted ? nullptr : stored->indices, stored->vertexCount, false};
+    *geometry = {storedGeoset->vertices, sorted ? nullptr : storedGeoset->indices, storedGeoset->vertexCount,
+                 false};
 
     Indices indices;
     if (!geometry->vertices || !geometry->indices) {
         if (!g_ddi.geosetGetIndices(draw.geometry, &indices.count, &indices.data, &indices.vertexCount))
             indices = {};
-        geometry->vertexCount = stored->vertexCount = indices.vertexCount;
+        geometry->vertexCount = storedGeoset->vertexCount = indices.vertexCount;
     }
     bool wasStored = false;
     if (!geometry->vertices) {
         BuildVertices(context, draw, shaderFlags, indices, geometry);
         if (!geometry->vertices) return;
-        if (!geometry->worldSpace) stored->vertices = geometry->vertices, wasStored = true;
+        if (!geometry->isWorldSpace) storedGeoset->vertices = geometry->vertices, wasStored = true;
     }
     if (!geometry->indices && indices.count) {
         geometry->indices = sorted ? BuildSortedIndices(context, draw, indices)
@@ -193,16 +195,16 @@ void BufferGetGeoset(DxDeviceContext * context, const DdiCmdDraw & draw, u32 sha
         if (!geometry->indices)
             geometry->vertices = nullptr;  // the next frame tries again
         else if (!sorted)
-            stored->indices = geometry->indices, wasStored = true;
+            storedGeoset->indices = geometry->indices, wasStored = true;
     }
     if (wasStored) g_ddi.idMarkResident(context->deviceId, DDI_ID_GEOSET, draw.geometry);
 }
 
 void BufferFreeGeoset(DxDeviceContext * context, u32 geoset) {
     if (geoset >= context->buffers.geosets.Count()) return;
-    const DxBuffers::Geoset stored = std::exchange(context->buffers.geosets[geoset], {});
-    BufferRelease(context, stored.vertices);
-    BufferRelease(context, stored.indices);
+    const DxBuffers::Geoset storedGeoset = std::exchange(context->buffers.geosets[geoset], {});
+    BufferRelease(context, storedGeoset.vertices);
+    BufferRelease(context, storedGeoset.indices);
 }
 
 //===== Dynasets =====
@@ -222,10 +224,10 @@ void BufferGetDynaset(DxDeviceContext * context, const DdiCmdDraw & draw, DxGeom
     void * indexData = vertexData && indices ? BufferLock(context, indices) : nullptr;
     bool isWritten = false;
     if (vertexData && (indexData || !indices))
-        isWritten = g_ddi.dynasetOutputVertices(vertexCount, vertexData, fvf, indexCount,
-                                                static_cast<u16 *>(indexData), draw.geometry, draw.state,
-                                                g_ddi.getGroupMatrixArray(draw.model, draw.submodel),
-                                                &geometry->worldSpace, draw.flags);
+        isWritten = g_ddi.dynasetOutputVertices(
+            vertexCount, vertexData, fvf, indexCount, static_cast<u16 *>(indexData), draw.geometry,
+            draw.transformId, g_ddi.getGroupMatrixArray(draw.model, draw.submodel), &geometry->isWorldSpace,
+            draw.flags);
     if (indexData) BufferUnlock(indices);
     if (vertexData) BufferUnlock(vertices);
     if (!isWritten) return;

@@ -14,18 +14,18 @@ DxMatrix DxMatrixMul(const DxMatrix & a, const DxMatrix & b) {
 }
 
 // Signed determinant of the matrix without row i and column j.
-static f64 Cofactor(const DxMatrix & matrix, u32 i, u32 j) {
+static f64 Cofactor(const DxMatrix & matrix, u32 removedRow, u32 removedColumn) {
     f64 m[3][3];
     for (u32 row = 0, r = 0; row < 4; row++) {
-        if (row == i) continue;
+        if (row == removedRow) continue;
         for (u32 column = 0, c = 0; column < 4; column++)
-            if (column != j) m[r][c++] = matrix.m[row][column];
+            if (column != removedColumn) m[r][c++] = matrix.m[row][column];
         r++;
     }
     const f64 value = m[0][0] * (m[1][1] * m[2][2] - m[1][2] * m[2][1]) -
                       m[0][1] * (m[1][0] * m[2][2] - m[1][2] * m[2][0]) +
                       m[0][2] * (m[1][0] * m[2][1] - m[1][1] * m[2][0]);
-    return (i + j) % 2 ? -value : value;
+    return (removedRow + removedColumn) % 2 ? -value : value;
 }
 
 DxMatrix DxMatrixInverse(const DxMatrix & matrix) {

@@ -45,8 +45,8 @@ struct TextBlock {  // a texture with rows of text, and the quads that draw them
 
 struct PerfGraph {
     u32 id;
-    u32 position = 0;   // index of the next value in each series
-    Coord2u dims = {};  // frame size of the current layout
+    u32 nextValueIndex = 0;  // index of the next value in each series
+    Coord2u dims = {};       // frame size of the current layout
     bool needsLayout = true;
     f32 minimum, maximum;
     f32 top = 0, bottom = 0;
@@ -150,17 +150,17 @@ DdiResult PerfAddValues(DxDeviceContext * context, const DdiCmdPerfGraphValues &
     for (usize i = 0; i < graph->series.size(); i++) {
         const f32 fraction = (command.Values()[i] - graph->minimum) / (graph->maximum - graph->minimum);
         const f32 height = fraction > 0 ? std::min(fraction, 1.0f) : 0;  // NaN: at the bottom
-        graph->series[i][graph->position].y = graph->bottom - height * (graph->bottom - graph->top);
+        graph->series[i][graph->nextValueIndex].y = graph->bottom - height * (graph->bottom - graph->top);
     }
-    graph->position = (graph->position + 1) % static_cast<u32>(graph->series[0].size());
+    graph->nextValueIndex = (graph->nextValueIndex + 1) % static_cast<u32>(graph->series[0].size());
     return DDI_OK;
 }
 
-void PerfCycleGraph(DxDeviceContext * context, bool backwards) {
+void PerfCycleGraph(DxDeviceContext * context, bool isBackwards) {
     DxPerfDisplay * display = context->perfDisplay;
     const u32 count = display ? static_cast<u32>(display->graphs.size()) : 0;
     for (u32 i = 1; i <= count; i++) {
-        const u32 index = (display->visibleGraphId + (backwards ? count - i : i)) % count;
+        const u32 index = (display->visibleGraphId + (isBackwards ? count - i : i)) % count;
         if (!display->graphs[index]) continue;
         display->visibleGraphId = index;
         return;
@@ -171,7 +171,7 @@ static PerfGraph * GetVisibleGraph(DxDeviceContext * context) {
     DxPerfDisplay * display = context->perfDisplay;
     if (!display || !display->visible) return nullptr;
     if (display->visibleGraphId >= display->graphs.size() || !display->graphs[display->visibleGraphId])
-        PerfCycleGraph(context, false);
+        PerfCycleGraph(context, PERF_FORWARDS);
     return display->visibleGraphId < display->graphs.size() ? display->graphs[display->visibleGraphId].get()
                                                             : nullptr;
 }
@@ -234,7 +234,7 @@ static void LayOutSeries(PerfGraph * graph, u32 width) {
             graph->series[i].push_back(
                 {PLOT_LEFT + static_cast<f32>(2 * j), graph->bottom, 0, 1, graph->colors[i]});
     }
-    graph->position = 0;
+    graph->nextValueIndex = 0;
 }
 
 static void LayOutGraph(PerfGraph * graph, const Coord2u & dims) {

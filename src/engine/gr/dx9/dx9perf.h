@@ -13,5 +13,6 @@ DdiResult PerfAddValues(DxDeviceContext * context, const DdiCmdPerfGraphValues &
 void PerfFreeGraph(DxDeviceContext * context, u32 graph);
 void PerfDraw(DxDeviceContext * context);  // over the finished frame
 void PerfDestroy(DxDeviceContext * context);
-void PerfCycleGraph(DxDeviceContext * context, bool backwards);
+constexpr bool PERF_FORWARDS = false;
+void PerfCycleGraph(DxDeviceContext * context, bool isBackwards);
 void PerfToggleByKey(DxDeviceContext * context, u32 key);  // key: 0 to 9 or a to z

@@ -69,13 +69,13 @@ const Dx9sTechnique * DxPrecompiledShader::ChooseTechnique(const Dx9sFile & file
         if (technique.vertexVersion > (desc.vertexShaderVersion & 0xFFFF)) continue;
         candidate = &technique;
         switch (technique.name[0]) {
-        case 'h':
+        case 'h':  // high quality
             if (level > 2) return candidate;
             break;
-        case 'm':
+        case 'm':  // medium quality
             if (level > 1) return candidate;
             break;
-        case 'l': return candidate;
+        case 'l': return candidate;  // low quality
         default: LogMsg(LOG_ERROR, "Invalid shader technique name for %u.", m_shaderId); return candidate;
         }
     }
@@ -128,7 +128,7 @@ void DxPrecompiledShader::PreparePass(const Dx9sFile & file, const Dx9sPass & so
 // False: the sampler has deliberately coarse filters. It keeps them, and so do all samplers after it.
 static bool TryUseAnisotropicFilter(DxBlockWriter * block, u32 anisotropy) {
     const DxStateBank & bank = block->banks[0];
-    auto isSet = [&](u32 state) { return bank.changed >> state & 1; };
+    auto isSet = [&](u32 state) { return bank.changedMask >> state & 1; };
     if (isSet(D3DSAMP_MINFILTER) && bank.values[D3DSAMP_MINFILTER] == D3DTEXF_POINT) return false;
     if (isSet(D3DSAMP_MIPFILTER) && bank.values[D3DSAMP_MIPFILTER] <= D3DTEXF_POINT) return false;
     if (isSet(D3DSAMP_MAXANISOTROPY) && bank.values[D3DSAMP_MAXANISOTROPY] > anisotropy) return false;
@@ -146,9 +146,9 @@ void DxPrecompiledShader::PrepareSamplers(const Dx9sFile & file, const Dx9sPass 
         const Dx9sSampler & sampler = file.samplers[source.samplers[i]];
         pass->layers[i] = sampler.layer;
         DxBlockWriter block = {DX_STATE_SAMPLER, i};
-        block.banks[0].changed = sampler.states.words[0];
+        block.banks[0].changedMask = sampler.states.words[0];
         const u32 * value = sampler.states.words + 1;
-        for (u32 remainingStates = block.banks[0].changed; remainingStates;
+        for (u32 remainingStates = block.banks[0].changedMask; remainingStates;
              remainingStates &= remainingStates - 1)
             block.banks[0].values[std::countr_zero(remainingStates)] = *value++;
         if (isAnisotropic) isAnisotropic = TryUseAnisotropicFilter(&block, DxAnisotropy(caps));
@@ -196,5 +196,5 @@ void DxPrecompiledShader::SetPassStates(u32 index) {
     const DxPixelShader * pixel = m_context->shaders.cache->GetPixelShader(passData.pixelProgram);
     pass->pixelConstants = &pixel->constants;
     DxSetPixelShader(m_context, pixel->shader);
-    if (m_context->fog.enabled) DxSetFogColor(m_context, ChooseFogColor(pass->flags, m_context->fog.color));
+    if (m_context->fog.isEnabled) DxSetFogColor(m_context, ChooseFogColor(pass->flags, m_context->fog.color));
 }

@@ -45,8 +45,8 @@ const DxPass * ShaderBeginPass(DxDeviceContext * context, u32 shaderId, u32 pass
 }
 
 static u32 ChooseHazeMode(const DxDeviceContext * context, u32 drawFlags) {
-    if (!context->fog.enabled || drawFlags & GR_MATERIAL_NO_FOG) return VS_HAZE_NONE;
-    return context->fog.heightEnabled ? VS_HAZE_HEIGHT : VS_HAZE_DISTANCE;
+    if (!context->fog.isEnabled || drawFlags & GR_MATERIAL_NO_FOG) return VS_HAZE_NONE;
+    return context->fog.isHeightFogEnabled ? VS_HAZE_HEIGHT : VS_HAZE_DISTANCE;
 }
 
 // The key has three bits for the number of directional and of omni lights.
@@ -71,19 +71,19 @@ const DxVertexShader * ShaderApplyForDraw(DxDeviceContext * context, const DxPas
         context->shaders.cache->GetVertexShader(MakeVertexKey(context, pass, draw), context->maxBones);
     DxSetVertexShader(context, shader->shader);
     if (!shader->shader) return nullptr;
-    if (context->selected.vertexFormat != draw.format && !DxSetVertexFormat(context, draw.format))
+    if (context->selectedState.vertexFormat != draw.format && !DxSetVertexFormat(context, draw.format))
         return nullptr;
     return shader;
 }
 
 void DxSetPixelShader(DxDeviceContext * context, IDirect3DPixelShader9 * shader) {
-    if (context->selected.pixelShader == shader) return;
-    context->selected.pixelShader = shader;
+    if (context->selectedState.pixelShader == shader) return;
+    context->selectedState.pixelShader = shader;
     DxCheck(context->device->SetPixelShader(shader));
 }
 
 void DxSetVertexShader(DxDeviceContext * context, IDirect3DVertexShader9 * shader) {
-    if (context->selected.vertexShader == shader) return;
-    context->selected.vertexShader = shader;
+    if (context->selectedState.vertexShader == shader) return;
+    context->selectedState.vertexShader = shader;
     DxCheck(context->device->SetVertexShader(shader));
 }

@@ -123,7 +123,7 @@ void Dx9shadergen::AssignLiteralRegisters() {
 
 //===== Inputs =====
 
-void Dx9shadergen::Declare(u32 input, u32 usage, u32 usageIndex) {
+void Dx9shadergen::DeclareInput(u32 input, u32 usage, u32 usageIndex) {
     m_tokens->Add(SHADER_DCL);
     m_tokens->Add(SHADER_OPERAND_BIT | usage | usageIndex << 16);
     m_tokens->Add(Dest(input));
@@ -140,11 +140,12 @@ void Dx9shadergen::DeclareInputs() {
         {D3DFVF_BITANGENT | D3DFVF_TANGENT_FRAME, VS_INPUT_BITANGENT, D3DDECLUSAGE_BINORMAL},
         {D3DFVF_DIFFUSE, VS_INPUT_DIFFUSE, D3DDECLUSAGE_COLOR},
     };
-    Declare(VS_INPUT_POSITION, D3DDECLUSAGE_POSITION);
-    if (m_skinned) Declare(VS_INPUT_GROUP, D3DDECLUSAGE_BLENDINDICES);
+    DeclareInput(VS_INPUT_POSITION, D3DDECLUSAGE_POSITION);
+    if (m_skinned) DeclareInput(VS_INPUT_GROUP, D3DDECLUSAGE_BLENDINDICES);
     for (const auto & row : INPUTS)
-        if (m_format & row.formatBits) Declare(row.input, row.usage);
-    for (u32 i = 0; i < DxFvfTexCount(m_format); i++) Declare(VS_INPUT_TEX + i, D3DDECLUSAGE_TEXCOORD, i);
+        if (m_format & row.formatBits) DeclareInput(row.input, row.usage);
+    for (u32 i = 0; i < DxFvfTexCount(m_format); i++)
+        DeclareInput(VS_INPUT_TEX + i, D3DDECLUSAGE_TEXCOORD, i);
 }
 
 void Dx9shadergen::LoadBoneAddress() {
@@ -156,13 +157,13 @@ void Dx9shadergen::LoadBoneAddress() {
 }
 
 void Dx9shadergen::LoadTangentFrame() {
-    m_temp.tangent = LoadFrameVector(D3DFVF_TANGENT, VS_INPUT_TANGENT);
-    m_temp.bitangent = LoadFrameVector(D3DFVF_BITANGENT, VS_INPUT_BITANGENT);
-    m_temp.normal = LoadFrameVector(D3DFVF_NORMAL, VS_INPUT_NORMAL);
+    m_temp.tangent = LoadTangentFrameVector(D3DFVF_TANGENT, VS_INPUT_TANGENT);
+    m_temp.bitangent = LoadTangentFrameVector(D3DFVF_BITANGENT, VS_INPUT_BITANGENT);
+    m_temp.normal = LoadTangentFrameVector(D3DFVF_NORMAL, VS_INPUT_NORMAL);
 }
 
 // Returns the register of a vector. Unpacks it first if the vertex has a packed tangent frame.
-u32 Dx9shadergen::LoadFrameVector(u32 formatBit, u32 input) {
+u32 Dx9shadergen::LoadTangentFrameVector(u32 formatBit, u32 input) {
     if (!(m_format & D3DFVF_TANGENT_FRAME)) return m_format & formatBit ? input : REG_NONE;
     const u32 temp = AllocTemp();
     Emit(SHADER_MAD, Dest(temp, MASK_XYZ), Source(input), Source(GetLiteralReg(2)),

@@ -72,10 +72,10 @@ private:
 
     // Parts of the program, in order
     void DeclareInputs();
-    void Declare(u32 input, u32 usage, u32 usageIndex = 0);
+    void DeclareInput(u32 input, u32 usage, u32 usageIndex = 0);
     void LoadBoneAddress();
     void LoadTangentFrame();
-    u32 LoadFrameVector(u32 formatBit, u32 input);
+    u32 LoadTangentFrameVector(u32 formatBit, u32 input);
     void WritePosition(bool keepsClipPosition);
     void WriteColors();
     void WriteLitColors(u32 features);

@@ -44,7 +44,7 @@ struct BlendOp {
     u8 source;  // D3DBLEND
     u8 dest;
     bool alphaTest;
-    u8 fog;
+    u8 fogColor;
 };
 enum : u8 {
     FOG_SCENE,
@@ -116,7 +116,7 @@ private:
     TArray<u32> m_states;  // state blocks of all passes
     u32 m_stateOffset[SHADER_MAX_PASSES];
     u32 m_stageCount[SHADER_MAX_PASSES] = {};  // with the terminator
-    u8 m_fog[SHADER_MAX_PASSES];
+    u8 m_fogColors[SHADER_MAX_PASSES];
 };
 
 DxShader * DxStageShaderCreate(DxDeviceContext * context, u32 shaderId) {
@@ -158,7 +158,7 @@ bool DxStageShader::CompilePass(u32 pass, const GrStageDef * stages, u32 count, 
     DxPass * dxPass = &m_passes[pass];
     *dxPass = {};
     m_stateOffset[pass] = m_states.Count();
-    m_fog[pass] = BLEND_OPS[terminator.colorOp].fog;
+    m_fogColors[pass] = BLEND_OPS[terminator.colorOp].fogColor;
 
     if (pass && shaderFlags & (GR_SHADER_WIREFRAME | GR_SHADER_TRANSLUCENT))
         dxPass->flags |= DX_PASS_DEPTH_LESS_EQUAL;
@@ -259,7 +259,7 @@ void DxStageShader::CompileSampler(u32 index, const GrStageDef & stage) {
     const bool usesBumpEnv = stage.colorOp == GR_TEXOP_BUMP_ENV || stage.alphaOp == GR_TEXOP_BUMP_ENV;
     const bool isAnisotropic =
         (isHighQuality || stage.flags & GR_TEXFLAG_ANISOTROPIC) && caps & DX_CAP_ANISOTROPY_4 && !usesBumpEnv;
-    const bool isMipLinear = isHighQuality || m_context->trilinear || stage.flags & GR_TEXFLAG_MIP_LINEAR;
+    const bool isMipLinear = isHighQuality || m_context->isTrilinear || stage.flags & GR_TEXFLAG_MIP_LINEAR;
 
     DxBlockWriter block = {DX_STATE_SAMPLER, index};
     block.Set(D3DSAMP_MAGFILTER, D3DTEXF_LINEAR);
@@ -333,7 +333,8 @@ void DxStageShader::SetPassStates(u32 passIndex) {
     ApplyStateBlocks(passIndex);
     static const u32 FOG_COLORS[] = {0, 0, 0xFF7F7F7F, 0xFFFFFFFF};
     const DxFog & fog = m_context->fog;
-    if (fog.enabled)
-        DxSetFogColor(m_context, m_fog[passIndex] == FOG_SCENE ? fog.color : FOG_COLORS[m_fog[passIndex]]);
+    if (fog.isEnabled)
+        DxSetFogColor(m_context,
+                      m_fogColors[passIndex] == FOG_SCENE ? fog.color : FOG_COLORS[m_fogColors[passIndex]]);
     DxSetPixelShader(m_context, nullptr);
 }

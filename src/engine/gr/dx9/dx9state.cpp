@@ -77,9 +77,9 @@ bool DxBlockIsValid(EDxStateKind kind, u32 wordCount, const u32 * block) {
 
 void DxBlockWriter::Write(TArray<u32> * words) const {
     const u32 maskCount = GetMaskCount(kind);
-    for (u32 i = 0; i < maskCount; i++) words->Add(banks[i].changed);
+    for (u32 i = 0; i < maskCount; i++) words->Add(banks[i].changedMask);
     for (u32 i = 0; i < maskCount; i++)
-        for (u32 mask = banks[i].changed; mask; mask &= mask - 1)
+        for (u32 mask = banks[i].changedMask; mask; mask &= mask - 1)
             words->Add(banks[i].values[std::countr_zero(mask)]);
 }
 
@@ -108,7 +108,7 @@ static void ApplyStateBlock(DxDeviceContext * context, EDxStateKind kind, u32 st
     context->states.passBlocks = nullptr;
     if (!VERIFY(wordCount >= maskCount)) return;
     for (u32 i = 0; i < maskCount; i++) {
-        for (u32 statesToReset = banks[i].changed & ~block[i]; statesToReset;
+        for (u32 statesToReset = banks[i].changedMask & ~block[i]; statesToReset;
              statesToReset &= statesToReset - 1) {
             const u32 bit = std::countr_zero(statesToReset);
             SetBankState(context, kind, stage, &banks[i], i, bit,
@@ -118,7 +118,7 @@ static void ApplyStateBlock(DxDeviceContext * context, EDxStateKind kind, u32 st
     const u32 * value = block + maskCount;
     const u32 * end = block + wordCount;
     for (u32 i = 0; i < maskCount; i++) {
-        banks[i].changed = block[i];
+        banks[i].changedMask = block[i];
         for (u32 statesToSet = block[i]; statesToSet; statesToSet &= statesToSet - 1) {
             if (!VERIFY(value != end)) return;
             SetBankState(context, kind, stage, &banks[i], i, std::countr_zero(statesToSet), *value++);
@@ -147,9 +147,9 @@ static void SetCachedState(DxDeviceContext * context, EDxStateKind kind, u32 sta
     DxStateBank * bank = &banks[state / 32];
     const u32 bit = 1u << (state % 32);
     if (value == DxGetStateDefault(kind, stage, state))
-        bank->changed &= ~bit;
+        bank->changedMask &= ~bit;
     else
-        bank->changed |= bit;
+        bank->changedMask |= bit;
     SetBankState(context, kind, stage, bank, state / 32, state % 32, value);
 }
 
@@ -191,7 +191,7 @@ void DxStatesReset(DxDeviceContext * context) {
         SendDefaultStates(context, DX_STATE_STAGE, i, isCached ? &states->stages[i] : nullptr,
                           STAGE_DEFAULTS);
     }
-    if (!context->stencil) return;
+    if (!context->hasStencilBuffer) return;
     DxCheck(context->device->SetRenderState(D3DRS_STENCILENABLE, 1));
     DxCheck(context->device->SetRenderState(D3DRS_STENCILREF, 0));
     DxCheck(context->device->SetRenderState(D3DRS_STENCILMASK, 0xFFFFFFFF));

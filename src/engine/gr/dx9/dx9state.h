@@ -19,8 +19,8 @@ const u32 DX_DEVICE_STAGES = 8;        // passes only use SHADER_MAX_STAGES of t
 const u32 DX_NO_DEFAULT = 0xFFFFFFFF;  // the state has no default
 
 struct DxStateBank {
-    u32 changed;     // mask of states set by the last block
-    u32 values[32];  // current values on the device
+    u32 changedMask;  // mask of states set by the last block
+    u32 values[32];   // current values on the device
 };
 
 struct DxStates {
@@ -60,7 +60,7 @@ struct DxBlockWriter {
 
     void Set(u32 state, u32 value) {
         if (value == DxGetStateDefault(kind, stage, state)) return;
-        banks[state / 32].changed |= 1u << (state % 32);
+        banks[state / 32].changedMask |= 1u << (state % 32);
         banks[state / 32].values[state % 32] = value;
     }
     void Write(TArray<u32> * words) const;

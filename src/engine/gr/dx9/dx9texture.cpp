@@ -85,7 +85,7 @@ static void DetectSupportedFormats(DxDeviceContext * context) {
     D3DDISPLAYMODE mode = {};
     DxCheck(direct3D->GetAdapterDisplayMode(desc.adapter, &mode));
     DxTextures * textures = &context->textures;
-    textures->formats = textures->texSupportedRenderTargets = 0;
+    textures->supportedFormats = textures->texSupportedRenderTargets = 0;
     context->desc.caps &= ~(DX_CAP_RENDER_TARGETS | DX_CAP_ALPHA_TARGETS);
 
     for (u32 i = 0; i < GR_FORMATS; i++) {
@@ -94,7 +94,7 @@ static void DetectSupportedFormats(DxDeviceContext * context) {
         if (desc.compatFlags & DX_COMPAT_NO_32_BIT_TEXTURES && HasFormat(FORMATS_32_BIT, i)) continue;
         if (CheckAvailable(direct3D->CheckDeviceFormat(desc.adapter, desc.deviceType, mode.Format, 0,
                                                        D3DRTYPE_TEXTURE, format)))
-            textures->formats |= 1u << i;
+            textures->supportedFormats |= 1u << i;
         if (desc.compatFlags & DX_COMPAT_NO_RENDER_TARGETS) continue;
         if (!CheckAvailable(direct3D->CheckDeviceFormat(desc.adapter, desc.deviceType, mode.Format,
                                                         D3DUSAGE_RENDERTARGET, D3DRTYPE_TEXTURE, format)))
@@ -116,7 +116,7 @@ static bool IsUsableFormat(const DxDeviceContext * context, const DxTexture * te
     const u32 compat = context->desc.compatFlags;
     if (format == GR_FORMAT_DXT1 && texture->flags & TEXTURE_FLAG_ALPHA && compat & DX_COMPAT_NO_DXT1_ALPHA)
         return false;
-    if (!IsRenderTarget(texture)) return HasFormat(context->textures.formats, format);
+    if (!IsRenderTarget(texture)) return HasFormat(context->textures.supportedFormats, format);
     const bool is16BitBackBuffer = TextureBitsPerPixel(context->deviceMode.Format) == 16;
     if (bits == 16 && compat & DX_COMPAT_TARGETS_LIKE_BACK_BUFFER && !is16BitBackBuffer) return false;
     return HasFormat(context->textures.texSupportedRenderTargets, format);
@@ -128,11 +128,11 @@ static void ChooseTextureFormat(const DxDeviceContext * context, DxTexture * tex
     for (u32 i = 0; g_ddi.textureGetFormat(texture->id, i, &texture->format, &texture->bitsPerPixel); i++)
         if (IsUsableFormat(context, texture, texture->format, texture->bitsPerPixel)) return;
     if (!IsRenderTarget(texture)) {
-        if (!HasFormat(context->textures.formats, texture->format)) texture->format = GR_FORMATS;
+        if (!HasFormat(context->textures.supportedFormats, texture->format)) texture->format = GR_FORMATS;
         return;
     }
     LogMsg(LOG_ERROR, "Format %u, BB format %u, Tex formats 0x%x, Rt formats 0x%x, devCaps 0x%x",
-           texture->format, context->deviceMode.Format, context->textures.formats,
+           texture->format, context->deviceMode.Format, context->textures.supportedFormats,
            context->textures.texSupportedRenderTargets, context->desc.caps);
 }
 
@@ -142,13 +142,13 @@ static HRESULT CreateOnDevice(DxDeviceContext * context, DxTexture * texture, u3
         IDirect3DCubeTexture9 * cube = nullptr;
         const HRESULT result =
             context->device->CreateCubeTexture(texture->width, levels, usage, format, texture->pool, &cube);
-        texture->texture = cube;
+        texture->deviceTexture = cube;
         return result;
     }
     IDirect3DTexture9 * texture2d = nullptr;
     const HRESULT result = context->device->CreateTexture(texture->width, texture->height, levels, usage,
                                                           format, texture->pool, &texture2d);
-    texture->texture = texture2d;
+    texture->deviceTexture = texture2d;
     return result;
 }
 
@@ -174,13 +174,13 @@ static void CreateTextureOrPlaceholder(DxDeviceContext * context, DxTexture * te
 }
 
 static IDirect3DTexture9 * As2d(const DxTexture * texture) {
-    return static_cast<IDirect3DTexture9 *>(texture->texture);
+    return static_cast<IDirect3DTexture9 *>(texture->deviceTexture);
 }
 
 static bool UploadLevel(const DxTexture * texture, u32 face, u32 level) {
     D3DLOCKED_RECT locked = {};
     if (texture->type == DDI_TEXTURE_CUBE) {
-        IDirect3DCubeTexture9 * cube = static_cast<IDirect3DCubeTexture9 *>(texture->texture);
+        IDirect3DCubeTexture9 * cube = static_cast<IDirect3DCubeTexture9 *>(texture->deviceTexture);
         if (FAILED(cube->LockRect(face, level, &locked, nullptr, 0))) return false;
         g_ddi.textureCubeBlt(texture->id, face, locked.pBits, texture->format, static_cast<u32>(locked.Pitch),
                              level);
@@ -210,12 +210,12 @@ static u32 EstimateBytes(const DxTexture * texture) {
 //===== Skipped mip levels =====
 
 static u32 GetMinSkippedLevels(const DxDeviceContext * context, const DxTexture * texture) {
-    const u32 bias = context->textures.bias;
-    return bias && texture->flags & TEXTURE_FLAG_ONE_LESS ? bias - 1 : bias;
+    const u32 mipBias = context->textures.mipBias;
+    return mipBias && texture->flags & TEXTURE_FLAG_ONE_LESS ? mipBias - 1 : mipBias;
 }
 
 static bool CanSkipLevels(const DxTexture * texture) {
-    return texture->texture && texture->pool == D3DPOOL_MANAGED &&
+    return texture->deviceTexture && texture->pool == D3DPOOL_MANAGED &&
            !(texture->flags & GR_TEXTURE_NO_DETAIL_REDUCTION) && (texture->width > 4 || texture->height > 4);
 }
 
@@ -223,17 +223,17 @@ static void SetSkippedLevels(DxDeviceContext * context, DxTexture * texture, u32
     if (!CanSkipLevels(texture)) return;
     skippedLevels = std::min(skippedLevels, texture->levels - 1);
     if (skippedLevels == texture->skippedLevels) return;
-    const u32 bias = context->textures.bias;
-    context->textures.reducedCount += (skippedLevels > bias) - (texture->skippedLevels > bias);
+    const u32 mipBias = context->textures.mipBias;
+    context->textures.reducedCount += (skippedLevels > mipBias) - (texture->skippedLevels > mipBias);
     texture->skippedLevels = skippedLevels;
-    texture->texture->SetLOD(skippedLevels);
+    texture->deviceTexture->SetLOD(skippedLevels);
     texture->bytes = EstimateBytes(texture);
 }
 
-void TextureSetBias(DxDeviceContext * context, u32 bias) {
+void TextureSetMipBias(DxDeviceContext * context, u32 mipBias) {
     DxTextures * textures = &context->textures;
-    if (textures->bias == bias) return;
-    textures->bias = bias;
+    if (textures->mipBias == mipBias) return;
+    textures->mipBias = mipBias;
     for (DxTexture * texture : textures->texArray)
         if (texture) SetSkippedLevels(context, texture, GetMinSkippedLevels(context, texture));
     textures->reducedCount = 0;
@@ -251,34 +251,34 @@ static void ReadDescription(const DxDeviceContext * context, DxTexture * texture
     if (texture->type == DDI_TEXTURE_CUBE && !(context->desc.caps & DX_CAP_CUBE_MIPS)) texture->levels = 1;
 }
 
-static void ReleaseObjects(DxTexture * texture) {
-    DxRelease(&texture->texture);
-    DxRelease(&texture->staging);
-    DxRelease(&texture->query);
+static void ReleaseDeviceObjects(DxTexture * texture) {
+    DxRelease(&texture->deviceTexture);
+    DxRelease(&texture->stagingTexture);
+    DxRelease(&texture->occlusionQuery);
     texture->isQueryPending = false;
 }
 
 // Creates the device's texture, and copies all pixels.
 static void BuildTexture(DxDeviceContext * context, DxTexture * texture) {
-    ReleaseObjects(texture);
+    ReleaseDeviceObjects(texture);
     ReadDescription(context, texture);
     ChooseTextureFormat(context, texture);
     CreateTextureOrPlaceholder(context, texture);
     texture->lastAttemptFrame = context->frame;
     texture->skippedLevels = 0;
     texture->bytes = EstimateBytes(texture);
-    texture->ready = texture->texture;
-    if (!texture->texture || TextureDeviceFormat(texture->format) == D3DFMT_UNKNOWN) return;
+    texture->isReady = texture->deviceTexture;
+    if (!texture->deviceTexture || TextureDeviceFormat(texture->format) == D3DFMT_UNKNOWN) return;
     if (texture->flags & DDI_TEXTURE_OCCLUSION_QUERY)
-        context->device->CreateQuery(D3DQUERYTYPE_OCCLUSION, &texture->query);
-    if (texture->flags & GR_TEXTURE_PRELOAD) texture->texture->SetPriority(1);
+        context->device->CreateQuery(D3DQUERYTYPE_OCCLUSION, &texture->occlusionQuery);
+    if (texture->flags & GR_TEXTURE_PRELOAD) texture->deviceTexture->SetPriority(1);
     SetSkippedLevels(context, texture, GetMinSkippedLevels(context, texture));
-    if (!IsRenderTarget(texture)) texture->ready = UploadAllLevels(texture);
-    if (texture->flags & GR_TEXTURE_PRELOAD) texture->texture->PreLoad();
+    if (!IsRenderTarget(texture)) texture->isReady = UploadAllLevels(texture);
+    if (texture->flags & GR_TEXTURE_PRELOAD) texture->deviceTexture->PreLoad();
 }
 
 static void RebuildTexture(DxDeviceContext * context, DxTexture * texture) {
-    context->textures.reducedCount -= texture->skippedLevels > context->textures.bias;
+    context->textures.reducedCount -= texture->skippedLevels > context->textures.mipBias;
     BuildTexture(context, texture);
 }
 
@@ -288,7 +288,8 @@ DxTexture * TextureGetOrCreate(DxDeviceContext * context, u32 id) {
     if (!slot) return nullptr;
     DxTexture * texture = *slot;
     if (texture) {
-        if (!texture->ready && texture->lastAttemptFrame != context->frame) RebuildTexture(context, texture);
+        if (!texture->isReady && texture->lastAttemptFrame != context->frame)
+            RebuildTexture(context, texture);
         return texture;
     }
     if (!g_ddi.textureIsValid(id)) return nullptr;
@@ -308,7 +309,7 @@ void TextureGetSize(DxDeviceContext * context, u32 id, u32 * width, u32 * height
 }
 
 static void UnbindTexture(DxDeviceContext * context, u32 sampler) {
-    context->textures.bound[sampler] = DDI_INVALID_ID;
+    context->textures.boundIds[sampler] = DDI_INVALID_ID;
     DxCheck(context->device->SetTexture(sampler, nullptr));
 }
 
@@ -317,10 +318,10 @@ void TextureDestroy(DxDeviceContext * context, u32 id) {
     if (id >= textures->texArray.Count() || !textures->texArray[id]) return;
     VERIFY(id != context->devRenderTarget);
     for (u32 i = 0; i < textures->boundCount; i++)
-        if (textures->bound[i] == id) UnbindTexture(context, i);  // another texture may reuse the id
+        if (textures->boundIds[i] == id) UnbindTexture(context, i);  // another texture may reuse the id
     DxTexture * texture = std::exchange(textures->texArray[id], nullptr);
-    textures->reducedCount -= texture->skippedLevels > textures->bias;
-    ReleaseObjects(texture);
+    textures->reducedCount -= texture->skippedLevels > textures->mipBias;
+    ReleaseDeviceObjects(texture);
     delete texture;
 }
 
@@ -332,9 +333,9 @@ void TextureRelease(DxDeviceContext * context) {
     if (context->device) TextureUnbindAll(context);
     for (DxTexture * texture : context->textures.texArray)
         if (texture && texture->pool == D3DPOOL_DEFAULT)
-            ReleaseObjects(texture);
+            ReleaseDeviceObjects(texture);
         else if (texture)
-            DxRelease(&texture->staging);
+            DxRelease(&texture->stagingTexture);
 }
 
 // Creates render targets first, then preloaded textures, the largest first, while there is enough video memory.
@@ -342,7 +343,7 @@ void TextureRecreateLost(DxDeviceContext * context) {
     DetectSupportedFormats(context);
     TArray<DxTexture *> lostTextures;
     for (DxTexture * texture : context->textures.texArray)
-        if (texture && !texture->texture) lostTextures.Add(texture);
+        if (texture && !texture->deviceTexture) lostTextures.Add(texture);
     auto getSortKey = [](const DxTexture * t) {
         return std::tuple(!IsRenderTarget(t), !(t->flags & GR_TEXTURE_PRELOAD), ~t->bytes, t->id);
     };
@@ -355,12 +356,13 @@ void TextureRecreateLost(DxDeviceContext * context) {
 
 static DdiResult ReadRenderTarget(DxDeviceContext * context, DxTexture * texture, DxSurface * out) {
     IDirect3DSurface9 * source = nullptr;
-    if (!texture->staging && FAILED(context->device->CreateTexture(texture->width, texture->height, 1, 0,
-                                                                   TextureDeviceFormat(texture->format),
-                                                                   D3DPOOL_SYSTEMMEM, &texture->staging)))
+    if (!texture->stagingTexture &&
+        FAILED(context->device->CreateTexture(texture->width, texture->height, 1, 0,
+                                              TextureDeviceFormat(texture->format), D3DPOOL_SYSTEMMEM,
+                                              &texture->stagingTexture)))
         return DDI_NO_SURFACE;
     if (!DxCheck(As2d(texture)->GetSurfaceLevel(0, &source))) return DDI_NO_SURFACE;
-    HRESULT result = texture->staging->GetSurfaceLevel(0, &out->surface);
+    HRESULT result = texture->stagingTexture->GetSurfaceLevel(0, &out->surface);
     if (SUCCEEDED(result)) result = context->device->GetRenderTargetData(source, out->surface);
     source->Release();
     if (SUCCEEDED(result)) return DDI_OK;
@@ -378,7 +380,7 @@ DdiResult TextureGetSurface(DxDeviceContext * context, u32 id, bool isForReading
     DxTexture * texture = TextureGetOrCreate(context, id);
     if (!texture || (mustBeTarget && !IsRenderTarget(texture))) return DDI_NOT_POSSIBLE;
     if (!VERIFY(texture->type == DDI_TEXTURE_2D)) return DDI_NOT_POSSIBLE;
-    if (!texture->texture) return DDI_NO_SURFACE;
+    if (!texture->deviceTexture) return DDI_NO_SURFACE;
     surface->format = texture->format;
     surface->width = texture->width;
     surface->height = texture->height;
@@ -389,11 +391,11 @@ DdiResult TextureGetSurface(DxDeviceContext * context, u32 id, bool isForReading
 //===== Binding =====
 
 static void MarkTextureUsed(DxDeviceContext * context, DxTexture * texture, f32 priority) {
-    if (texture->usedFrame == context->frame) {
+    if (texture->lastUsedFrame == context->frame) {
         texture->priority = std::min(texture->priority, priority);
         return;
     }
-    texture->usedFrame = context->frame;
+    texture->lastUsedFrame = context->frame;
     texture->priority = priority;
     u32 & frameBytes = context->textures.frameBytes;
     frameBytes += std::min(texture->bytes, ~frameBytes);  // saturates instead of overflowing
@@ -404,12 +406,12 @@ void TextureBind(DxDeviceContext * context, u32 count, const u32 * ids, f32 prio
     if (!VERIFY(count <= SHADER_MAX_STAGES)) return;
     for (u32 i = 0; i < std::max(count, textures->boundCount); i++) {
         const u32 id = i < count ? ids[i] : DDI_INVALID_ID;
-        if (i >= textures->boundCount) textures->bound[i] = DDI_INVALID_ID;
-        if (id == textures->bound[i]) continue;
+        if (i >= textures->boundCount) textures->boundIds[i] = DDI_INVALID_ID;
+        if (id == textures->boundIds[i]) continue;
         DxTexture * texture = id == DDI_INVALID_ID ? nullptr : TextureGetOrCreate(context, id);
         if (texture) MarkTextureUsed(context, texture, priority);
-        textures->bound[i] = id;
-        DxCheck(context->device->SetTexture(i, texture ? texture->texture : nullptr));
+        textures->boundIds[i] = id;
+        DxCheck(context->device->SetTexture(i, texture ? texture->deviceTexture : nullptr));
     }
     textures->boundCount = count;
 }
@@ -420,8 +422,8 @@ DxTexture * TextureFindWithQuery(DxDeviceContext * context) {
     const DxTextures & textures = context->textures;
     for (u32 i = 0; i < textures.boundCount; i++) {
         DxTexture * texture =
-            textures.bound[i] == DDI_INVALID_ID ? nullptr : textures.texArray[textures.bound[i]];
-        if (texture && texture->query) return texture;
+            textures.boundIds[i] == DDI_INVALID_ID ? nullptr : textures.texArray[textures.boundIds[i]];
+        if (texture && texture->occlusionQuery) return texture;
     }
     return nullptr;
 }
@@ -430,10 +432,10 @@ bool TextureBeginQuery(DxTexture * texture) {
     constexpr u32 MIN_VISIBLE_PIXELS = 1000;  // nothing can be recognised in smaller areas
     u32 pixels = 0;
     if (texture->isQueryPending) {
-        if (texture->query->GetData(&pixels) == S_FALSE) return false;
+        if (texture->occlusionQuery->GetData(&pixels) == S_FALSE) return false;
         g_ddi.textureNoteVisible(texture->id, pixels > MIN_VISIBLE_PIXELS);
     }
-    texture->isQueryPending = SUCCEEDED(texture->query->Issue(D3DISSUE_BEGIN));
+    texture->isQueryPending = SUCCEEDED(texture->occlusionQuery->Issue(D3DISSUE_BEGIN));
     return texture->isQueryPending;
 }
 
@@ -448,7 +450,8 @@ void TextureMarkUsed(DxDeviceContext * context, const DdiCmdTexturesUsed & comma
 
 void TextureUpdateRect(DxDeviceContext * context, u32 id, const GrRectu & rect) {
     DxTexture * texture = TextureGetOrCreate(context, id);
-    if (!texture || !texture->texture || texture->type != DDI_TEXTURE_2D || IsRenderTarget(texture)) return;
+    if (!texture || !texture->deviceTexture || texture->type != DDI_TEXTURE_2D || IsRenderTarget(texture))
+        return;
     if (TextureDeviceFormat(texture->format) == D3DFMT_UNKNOWN) return;
     const GrRectu area = {rect.x0, rect.y0, std::min(rect.x1, texture->width),
                           std::min(rect.y1, texture->height)};
@@ -468,8 +471,8 @@ void TextureUpdateRect(DxDeviceContext * context, u32 id, const GrRectu & rect) 
         g_ddi.textureBltRect(id, bits, texture->format, {area.x0, area.y0}, {texture->width, texture->height},
                              pitches, area, lockedLevels);
     for (u32 level = 0; level < lockedLevels; level++) DxCheck(As2d(texture)->UnlockRect(level));
-    if (lockedLevels < texture->levels) texture->ready = false;  // the next frame creates the texture again
-    const u32 block = 4;                                         // compressed formats need complete blocks
+    if (lockedLevels < texture->levels) texture->isReady = false;  // the next frame creates the texture again
+    const u32 block = 4;                                           // compressed formats need complete blocks
     const HostRect dirty = {
         static_cast<i32>(area.x0 & ~(block - 1)), static_cast<i32>(area.y0 & ~(block - 1)),
         static_cast<i32>(std::min((area.x1 + block - 1) & ~(block - 1), texture->width)),
@@ -484,7 +487,7 @@ const u32 RESTORE_DELAY_FRAMES = 600;
 const u32 HEADROOM_BYTES = 1 << 20;
 
 static bool CanChangeDetail(const DxDeviceContext * context, const DxTexture * texture) {
-    return texture && texture->usedFrame == context->frame && CanSkipLevels(texture) &&
+    return texture && texture->lastUsedFrame == context->frame && CanSkipLevels(texture) &&
            !(texture->flags & GR_TEXTURE_NO_MIPS);
 }
 
@@ -510,7 +513,7 @@ static void ReduceDetail(DxDeviceContext * context, u64 totalBytes) {
 static void RestoreDetail(DxDeviceContext * context, u64 totalBytes) {
     TArray<DxTexture *> candidates;
     for (DxTexture * texture : context->textures.texArray)
-        if (CanChangeDetail(context, texture) && texture->skippedLevels > context->textures.bias)
+        if (CanChangeDetail(context, texture) && texture->skippedLevels > context->textures.mipBias)
             candidates.Add(texture);
     std::sort(candidates.begin(), candidates.end(), [](const DxTexture * a, const DxTexture * b) {
         return std::tuple(b->skippedLevels, a->priority, a->id) <

@@ -24,27 +24,27 @@ struct DxTexture {
     u32 levels;
     u32 skippedLevels;     // how many of the largest mip levels are not used
     u32 bytes;             // without skipped levels
-    u32 usedFrame;         // last frame in which it was used; 0: never
+    u32 lastUsedFrame;     // last frame in which it was used; 0: never
     u32 lastAttemptFrame;  // frame of the last attempt to create it
-    bool ready;            // created, with all pixels
+    bool isReady;          // created, with all pixels
     f32 priority;          // nearest depth in this frame; the farthest textures lose detail first
     D3DPOOL pool;
-    IDirect3DBaseTexture9 * texture;  // null: creation failed
-    IDirect3DTexture9 * staging;      // copy in system memory, to read render targets
-    IDirect3DQuery9 * query;          // occlusion query; null: not requested or not supported
-    bool isQueryPending;              // the query was issued, and its result has not been read
+    IDirect3DBaseTexture9 * deviceTexture;  // null: creation failed
+    IDirect3DTexture9 * stagingTexture;     // copy in system memory, to read render targets
+    IDirect3DQuery9 * occlusionQuery;       // occlusion query; null: not requested or not supported
+    bool isQueryPending;                    // the query was issued, and its result has not been read
 };
 
 struct DxTextures {
     TArray<DxTexture *> texArray;       // by id
-    u32 formats = 0;                    // bit n: GrFormat n is supported for textures
+    u32 supportedFormats = 0;           // bit n: GrFormat n is supported for textures
     u32 texSupportedRenderTargets = 0;  // bit n: GrFormat n is supported for render targets
-    u32 bias = 0;                       // quality setting: how many of the largest mip levels to skip
-    u32 reducedCount = 0;               // number of textures that skip more levels than `bias`
+    u32 mipBias = 0;                    // quality setting: how many of the largest mip levels to skip
+    u32 reducedCount = 0;               // number of textures that skip more levels than `mipBias`
     u32 reducedFrame = 0;               // last frame in which textures were reduced
     u32 frameBytes = 0;                 // size of the textures used in this frame
     u32 boundCount = 0;
-    u32 bound[SHADER_MAX_STAGES];  // ids; DDI_INVALID_ID: none
+    u32 boundIds[SHADER_MAX_STAGES];  // ids; DDI_INVALID_ID: none
 };
 
 DxTexture * TextureGetOrCreate(DxDeviceContext * context, u32 id);  // creates it on first use
@@ -79,7 +79,7 @@ void TextureRelease(DxDeviceContext * context);       // before a reset: release
 void TextureRecreateLost(DxDeviceContext * context);  // call after a reset
 // surfaceBytes: video memory that is not used by textures.
 void TextureEndFrame(DxDeviceContext * context, u64 surfaceBytes);
-void TextureSetBias(DxDeviceContext * context, u32 bias);
+void TextureSetMipBias(DxDeviceContext * context, u32 mipBias);
 
 D3DFORMAT TextureDeviceFormat(GrFormat grFormat);  // D3DFMT_UNKNOWN: no equivalent
 u32 TextureBitsPerPixel(D3DFORMAT format);

@@ -39,21 +39,24 @@ static HostRect GetFrameInsets(HWindow window) {
             frame.bottom - client.bottom};
 }
 
-static HostRect ChooseFramedRect(DxDeviceContext * context, const HostRect & work, u32 dirtyFlags,
-                                 const HostRect & requested) {
-    const i32 inset = GetFrameInsets(context->devWindow).top;
-    const i32 width = std::min(requested.Width(), std::max(context->workArea.Width(), work.Width()));
-    const i32 height = std::min(requested.Height(), work.Height() - inset);
-    i32 x = work.left, y = work.top + inset;
+static HostRect ChooseFramedRect(DxDeviceContext * context, const HostRect & monitorWorkArea, u32 dirtyFlags,
+                                 const HostRect & requestedRect) {
+    const i32 titleBarHeight = GetFrameInsets(context->devWindow).top;
+    const i32 width =
+        std::min(requestedRect.Width(), std::max(context->workArea.Width(), monitorWorkArea.Width()));
+    const i32 height = std::min(requestedRect.Height(), monitorWorkArea.Height() - titleBarHeight);
+    i32 x = monitorWorkArea.left, y = monitorWorkArea.top + titleBarHeight;
     if (!(dirtyFlags & DDI_DIRTY_BORDERLESS)) {
         // Keeps a part of the title bar on the screen, or all of the window if its monitor is no longer connected.
-        const bool isOnScreen = requested.left < work.right && requested.right > work.left &&
-                                requested.top < work.bottom && requested.bottom > work.top;
-        const i32 minX = isOnScreen ? work.left + inset - width : work.left;
-        const i32 maxX = isOnScreen ? work.right - inset : work.right - width;
-        x = std::max(std::min(requested.left, maxX), minX);
-        y = std::max(std::min(requested.top, isOnScreen ? work.bottom : work.bottom - height),
-                     work.top + inset);
+        const bool isOnScreen =
+            requestedRect.left < monitorWorkArea.right && requestedRect.right > monitorWorkArea.left &&
+            requestedRect.top < monitorWorkArea.bottom && requestedRect.bottom > monitorWorkArea.top;
+        const i32 minX = isOnScreen ? monitorWorkArea.left + titleBarHeight - width : monitorWorkArea.left;
+        const i32 maxX = isOnScreen ? monitorWorkArea.right - titleBarHeight : monitorWorkArea.right - width;
+        x = std::max(std::min(requestedRect.left, maxX), minX);
+        y = std::max(std::min(requestedRect.top,
+                              isOnScreen ? monitorWorkArea.bottom : monitorWorkArea.bottom - height),
+                     monitorWorkArea.top + titleBarHeight);
     }
     return {x, y, x + width, y + height};
 }
@@ -74,14 +77,14 @@ static HostRect ChooseWindowRect(DxDeviceContext * context, u32 dirtyFlags) {
 
     const i32 x = static_cast<i16>(DeviceGetMetric(context, GR_METRIC_WINDOW_X)),
               y = static_cast<i16>(DeviceGetMetric(context, GR_METRIC_WINDOW_Y));
-    const HostRect requested = {x, y, x + static_cast<i32>(width), y + static_cast<i32>(height)};
-    const HostMonitor monitor = dirtyFlags & DDI_DIRTY_MODE ? HostMonitorFromRect(requested)
+    const HostRect requestedRect = {x, y, x + static_cast<i32>(width), y + static_cast<i32>(height)};
+    const HostMonitor monitor = dirtyFlags & DDI_DIRTY_MODE ? HostMonitorFromRect(requestedRect)
                                                             : HostMonitorFromWindow(context->devWindow);
     context->monitor = monitor.id;
     switch (DeviceGetMetric(context, GR_METRIC_BORDERLESS)) {
     case BORDER_WORK_AREA: return monitor.work;
     case BORDER_MONITOR: return monitor.rect;
-    default: return ChooseFramedRect(context, monitor.work, dirtyFlags, requested);
+    default: return ChooseFramedRect(context, monitor.work, dirtyFlags, requestedRect);
     }
 }
 
@@ -141,7 +144,7 @@ static bool SwitchMode(DxDeviceContext * context, GrMode mode) {
     return DeviceApplyParameters(context, DDI_DIRTY_MODE) == DDI_OK;
 }
 
-static void Maximize(DxDeviceContext * context) {
+static void EnterFullScreen(DxDeviceContext * context) {
     const GrMode previousMode = context->devMode;
     HostWindowRestore(context->devWindow);
     if (!SwitchMode(context, GR_MODE_FULL_SCREEN)) SwitchMode(context, previousMode);
@@ -166,8 +169,8 @@ static void ToggleFullScreen(DxDeviceContext * context) {
 }
 
 static void OnMove(DxDeviceContext * context, i32 x, i32 y) {
-    const HostRect & reported = context->reportedRect;
-    context->reportedRect = {x, y, x + reported.Width(), y + reported.Height()};
+    const HostRect & reportedRect = context->reportedRect;
+    context->reportedRect = {x, y, x + reportedRect.Width(), y + reportedRect.Height()};
     if (DeviceIsUpdating() || context->devMode == GR_MODE_HIDDEN || HostWindowIsMinimized(context->devWindow))
         return;
     DeviceSetMetric(context, GR_METRIC_WINDOW_X, static_cast<u32>(x), DDI_MARK_DIRTY);
@@ -180,8 +183,9 @@ static void OnMove(DxDeviceContext * context, i32 x, i32 y) {
 }
 
 static void OnSize(DxDeviceContext * context, uptr sizeType, i32 width, i32 height) {
-    HostRect & reported = context->reportedRect;
-    reported = {reported.left, reported.top, reported.left + width, reported.top + height};
+    HostRect & reportedRect = context->reportedRect;
+    reportedRect = {reportedRect.left, reportedRect.top, reportedRect.left + width,
+                    reportedRect.top + height};
     if (DeviceIsUpdating() || sizeType != SIZE_RESTORED) return;
     if (context->deferredDirtyFlags) {  // settings that changed while the window was minimised
         DeviceApplyParameters(context, 0);
@@ -192,14 +196,14 @@ static void OnSize(DxDeviceContext * context, uptr sizeType, i32 width, i32 heig
     DeviceSetMetric(context, GR_METRIC_CY, static_cast<u32>(height), DDI_MARK_DIRTY);
 }
 
-void WindowSyncSize(DxDeviceContext * context, const HostRect & previous) {
+void WindowSyncSize(DxDeviceContext * context, const HostRect & previousRect) {
     if (context->devMode != GR_MODE_WINDOWED || HostWindowIsMinimized(context->devWindow)) return;
     const HostRect client = HostWindowGetClient(context->devWindow);
     const auto isSameSize = [&](const HostRect & other) {
         return client.Width() == other.Width() && client.Height() == other.Height();
     };
     // Unchanged: the window manager has not resized the window yet, or refuses to.
-    if (isSameSize(context->windowRect) || isSameSize(previous)) return;
+    if (isSameSize(context->windowRect) || isSameSize(previousRect)) return;
     DeviceSetMetric(context, GR_METRIC_CX, static_cast<u32>(client.Width()), DDI_MARK_DIRTY);
     DeviceSetMetric(context, GR_METRIC_CY, static_cast<u32>(client.Height()), DDI_MARK_DIRTY);
     // Send the size again after the update, because the core clears dirty flags that are set during it.
@@ -233,7 +237,7 @@ static void OnDisplayChange(DxDeviceContext * context) {
 
 static bool OnSysCommand(DxDeviceContext * context, uptr command, iptr character) {
     if (command == SC_MAXIMIZE)
-        Maximize(context);
+        EnterFullScreen(context);
     else if (command == SC_KEYMENU && character == VK_RETURN)
         ToggleFullScreen(context);
     return command == SC_MAXIMIZE || command == SC_KEYMENU;
@@ -298,8 +302,10 @@ static iptr WindowProc(HWindow window, u32 message, uptr wparam, iptr lparam) {
 }
 
 bool WindowCreate(DxDeviceContext * context) {
-    const HostRect work = HostMonitorPrimary().work;
-    const HostWindowDesc desc = {u"", HOST_WINDOW_FRAMED, work, false, true, WindowProc, context};
+    const HostRect workArea = HostMonitorPrimary().work;
+    const bool isVisible = false, isClosable = true;
+    const HostWindowDesc desc = {u"",        HOST_WINDOW_FRAMED, workArea, isVisible,
+                                 isClosable, WindowProc,         context};
     ImeInitialize();
     if (!HostWindowCreate(desc)) return false;
     ImeAttachWindow(context->devWindow);

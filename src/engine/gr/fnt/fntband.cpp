@@ -10,37 +10,37 @@ static u32 ToTextureSide(u32 pixels) {
     return std::max(MIN_TEXTURE_SIDE, std::bit_ceil(std::min(FONT_MAX_CX, pixels)));
 }
 
-FontBands::FontBands(const FontRect & visible) : m_visible(visible) {
-    const u32 width = static_cast<u32>(visible.right - visible.left);
-    const u32 height = static_cast<u32>(visible.bottom - visible.top);
+FontBands::FontBands(const FontRect & visibleRect) : m_visibleRect(visibleRect) {
+    const u32 width = static_cast<u32>(visibleRect.right - visibleRect.left);
+    const u32 height = static_cast<u32>(visibleRect.bottom - visibleRect.top);
     m_dims = {ToTextureSide(width + 2 * BORDER), ToTextureSide(height + 1)};
     m_bandsPerPage = FONT_MAX_CY / m_dims.y;
-    m_count = (width + FONT_MAX_CX - 1) / (FONT_MAX_CX - BORDER);
+    m_bandCount = (width + FONT_MAX_CX - 1) / (FONT_MAX_CX - BORDER);
 }
 
 FontRect FontBands::GetFullRect() const {
     static constexpr i32 BORDER_COLUMNS = static_cast<i32>(BORDER);
-    return {m_visible.left - BORDER_COLUMNS, m_visible.top, m_visible.right + BORDER_COLUMNS,
-            m_visible.bottom};
+    return {m_visibleRect.left - BORDER_COLUMNS, m_visibleRect.top, m_visibleRect.right + BORDER_COLUMNS,
+            m_visibleRect.bottom};
 }
 
 FontBand FontBands::GetBand(u32 index) const {
     FontBand band;
     const i32 columnStep = static_cast<i32>(m_dims.x - BORDER);
-    band.rect = m_visible;
+    band.rect = m_visibleRect;
     band.rect.left += static_cast<i32>(index) * columnStep - static_cast<i32>(BORDER);
-    band.rect.right = std::min(band.rect.left + static_cast<i32>(m_dims.x), m_visible.right + 1);
+    band.rect.right = std::min(band.rect.left + static_cast<i32>(m_dims.x), m_visibleRect.right + 1);
     band.dims = {ToTextureSide(static_cast<u32>(band.Columns())), m_dims.y};
     band.page = index / m_bandsPerPage;
-    band.row = index % m_bandsPerPage * m_dims.y;
+    band.pageRow = index % m_bandsPerPage * m_dims.y;
     return band;
 }
 
 Coord2u FontBands::GetPageDims(u32 page) const {
     if (page + 1 < GetPageCount()) return {FONT_MAX_CX, FONT_MAX_CY};
-    const u32 bands = m_count - page * m_bandsPerPage;
+    const u32 bands = m_bandCount - page * m_bandsPerPage;
     if (bands > 1)
         return {FONT_MAX_CX, std::max(FONT_MAX_CX / MAX_ASPECT_RATIO, std::bit_ceil(bands * m_dims.y))};
-    const u32 width = std::max(GetBand(m_count - 1).dims.x, m_dims.y);
+    const u32 width = std::max(GetBand(m_bandCount - 1).dims.x, m_dims.y);
     return {width, std::max(width / MAX_ASPECT_RATIO, m_dims.y)};
 }

@@ -22,7 +22,7 @@ struct FontBand {
     FontRect rect;
     Coord2u dims;  // size of its image; powers of two
     u32 page;
-    u32 row;  // the band's first row in its page
+    u32 pageRow;  // the band's first row in its page
 
     i32 Columns() const { return rect.right - rect.left; }
     i32 Rows() const { return rect.bottom - rect.top; }
@@ -30,18 +30,19 @@ struct FontBand {
 
 class FontBands {
 public:
-    explicit FontBands(const FontRect & visible);  // visible: the part of the text to draw; at most 255 rows
+    // visibleRect: the part of the text to draw; at most 255 rows.
+    explicit FontBands(const FontRect & visibleRect);
 
-    u32 Count() const { return m_count; }  // number of bands, at least 1
-    u32 GetPageCount() const { return (m_count + m_bandsPerPage - 1) / m_bandsPerPage; }
+    u32 Count() const { return m_bandCount; }  // number of bands, at least 1
+    u32 GetPageCount() const { return (m_bandCount + m_bandsPerPage - 1) / m_bandsPerPage; }
     Coord2u GetPageDims(u32 page) const;
     FontBand GetBand(u32 index) const;
-    u32 FirstBand(u32 page) const { return page < GetPageCount() ? page * m_bandsPerPage : m_count; }
+    u32 FirstBand(u32 page) const { return page < GetPageCount() ? page * m_bandsPerPage : m_bandCount; }
     FontRect GetFullRect() const;  // all bands, including the columns on both sides of the text
 
 private:
-    FontRect m_visible;
+    FontRect m_visibleRect;
     Coord2u m_dims;  // size of all bands except the last one
     u32 m_bandsPerPage;
-    u32 m_count;
+    u32 m_bandCount;
 };

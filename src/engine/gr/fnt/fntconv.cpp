@@ -86,7 +86,7 @@ static void WriteBlock(__m128i indices, const u32 * ramp, Pixel * dest) {
 }
 
 template <auto EFFECT, class Pixel>
-static void Convert(const ConvertJob & job) {
+static void ConvertGreys(const ConvertJob & job) {
     Pixel * row = reinterpret_cast<Pixel *>(job.dest);
     for (i32 y = 0; y < job.greys.Height(); ++y, row += job.destPitch) {
         const u8 * greys = job.greys.At(job.left, y);
@@ -105,19 +105,19 @@ static constexpr struct {
     u32 bytesPerPixel;
     ConvertProc convert;
 } s_converters[] = {
-    {0, 1, Convert<ApplyPlain, u8>},
-    {0, 2, Convert<ApplyPlain, u16>},
-    {0, 4, Convert<ApplyPlain, u32>},
-    {GR_FONT_BOLD, 2, Convert<ApplyBold, u16>},
-    {GR_FONT_INVERSE, 1, Convert<ApplyInverse, u8>},
-    {GR_FONT_INVERSE, 2, Convert<ApplyInverse, u16>},
-    {GR_FONT_INVERSE, 4, Convert<ApplyInverse, u32>},
-    {GR_FONT_OUTLINE, 2, Convert<ApplyHalo<1, 2>, u16>},
-    {GR_FONT_SHADOW, 1, Convert<ApplyShadow, u8>},
-    {GR_FONT_SHADOW, 2, Convert<ApplyShadow, u16>},
-    {GR_FONT_SHADOW, 4, Convert<ApplyShadow, u32>},
-    {GR_FONT_SHADOW_ABOVE, 2, Convert<ApplyShadowAbove, u16>},
-    {GR_FONT_GLOW, 2, Convert<ApplyHalo<2, 12>, u16>},
+    {0, 1, ConvertGreys<ApplyPlain, u8>},
+    {0, 2, ConvertGreys<ApplyPlain, u16>},
+    {0, 4, ConvertGreys<ApplyPlain, u32>},
+    {GR_FONT_BOLD, 2, ConvertGreys<ApplyBold, u16>},
+    {GR_FONT_INVERSE, 1, ConvertGreys<ApplyInverse, u8>},
+    {GR_FONT_INVERSE, 2, ConvertGreys<ApplyInverse, u16>},
+    {GR_FONT_INVERSE, 4, ConvertGreys<ApplyInverse, u32>},
+    {GR_FONT_OUTLINE, 2, ConvertGreys<ApplyHalo<1, 2>, u16>},
+    {GR_FONT_SHADOW, 1, ConvertGreys<ApplyShadow, u8>},
+    {GR_FONT_SHADOW, 2, ConvertGreys<ApplyShadow, u16>},
+    {GR_FONT_SHADOW, 4, ConvertGreys<ApplyShadow, u32>},
+    {GR_FONT_SHADOW_ABOVE, 2, ConvertGreys<ApplyShadowAbove, u16>},
+    {GR_FONT_GLOW, 2, ConvertGreys<ApplyHalo<2, 12>, u16>},
 };
 
 static ConvertProc FindConverter(u32 effect, u32 bytesPerPixel) {

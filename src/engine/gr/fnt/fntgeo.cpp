@@ -3,7 +3,7 @@
 
 FontProfile FontMakeCellProfile(u32 width) {
     FontProfile profile = {};
-    std::fill_n(profile.extent, FONT_ZONES, static_cast<u8>(width));
+    std::fill_n(profile.inkWidth, FONT_ZONES, static_cast<u8>(width));
     return profile;
 }
 
@@ -22,8 +22,8 @@ FontProfile FontMakeLetterProfile(const u8 * pixels, u32 top, u32 width, u32 hei
             }
         }
         if (firstInk > lastInk) continue;
-        profile.left[zone] = static_cast<u8>(firstInk);
-        profile.extent[zone] = static_cast<u8>(lastInk - firstInk + 1);
+        profile.inkLeft[zone] = static_cast<u8>(firstInk);
+        profile.inkWidth[zone] = static_cast<u8>(lastInk - firstInk + 1);
     }
     return profile;
 }
@@ -43,10 +43,10 @@ i32 FontCursor::PlaceGlyph(const FontProfile & glyph, i32 spacing, bool canKern)
     if (!glyph.isLetter && !canKern) return m_pen = std::max(m_pen, m_inkEdges[0]) + spacing;
     i32 inkEnd = 0;
     for (u32 i = 0; i < FONT_ZONES; ++i) {
-        if (!glyph.extent[i]) continue;
-        const i32 edge = m_inkEdges[i], left = glyph.left[i];
+        if (!glyph.inkWidth[i]) continue;
+        const i32 edge = m_inkEdges[i], left = glyph.inkLeft[i];
         m_pen = std::max(m_pen, left <= edge ? edge - left : edge);
-        inkEnd = std::max(inkEnd, left + glyph.extent[i]);
+        inkEnd = std::max(inkEnd, left + glyph.inkWidth[i]);
     }
     m_pen += spacing;
     const i32 maxOverlap = inkEnd / 3;
@@ -57,11 +57,11 @@ i32 FontCursor::PlaceGlyph(const FontProfile & glyph, i32 spacing, bool canKern)
 i32 FontCursor::AdvancePast(const FontProfile & glyph, i32 spacing) {
     m_pen += spacing;
     if (!glyph.isLetter) {
-        std::fill_n(m_inkEdges, FONT_ZONES, std::max(m_inkEdges[0] + spacing, m_pen + glyph.extent[0]));
+        std::fill_n(m_inkEdges, FONT_ZONES, std::max(m_inkEdges[0] + spacing, m_pen + glyph.inkWidth[0]));
         return m_inkEdges[0];
     }
     for (u32 i = 0; i < FONT_ZONES; ++i) {
-        const i32 inkEnd = glyph.extent[i] ? glyph.left[i] + glyph.extent[i] : 0;
+        const i32 inkEnd = glyph.inkWidth[i] ? glyph.inkLeft[i] + glyph.inkWidth[i] : 0;
         m_inkEdges[i] = std::max(m_inkEdges[i] + spacing, m_pen + inkEnd);
     }
     return GetMaxInkEdge();

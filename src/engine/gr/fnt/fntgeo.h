@@ -18,8 +18,8 @@ constexpr i32 FontLetterSpacing(u32 cellHeight) { return static_cast<i32>((cellH
 constexpr i32 FontSpaceWidth(u32 cellHeight) { return static_cast<i32>((cellHeight + 3) / 4); }
 
 struct FontProfile {
-    u8 left[FONT_ZONES];
-    u8 extent[FONT_ZONES];  // 0 for zones without ink
+    u8 inkLeft[FONT_ZONES];
+    u8 inkWidth[FONT_ZONES];  // 0 for zones without ink
     bool isLetter;
 };
 

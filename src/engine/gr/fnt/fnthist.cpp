@@ -14,10 +14,10 @@ u32 FontHistogram::Percentile(u32 percent, u32 first, u32 last) const {
     if (!VERIFY(first <= last)) return first;
     const u64 sum = Sum(first, last);
     if (!sum) return first;
-    u64 running = 0;
+    u64 runningSum = 0;
     for (u32 value = first; value < last; ++value) {
-        running += counts[value];
-        if (running > percent * sum / 100) return value;
+        runningSum += counts[value];
+        if (runningSum > percent * sum / 100) return value;
     }
     return last;
 }

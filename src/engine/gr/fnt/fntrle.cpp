@@ -95,7 +95,7 @@ u32 FontRleParse(const u8 * data, u32 bytes, u32 offset, FontGlyph * glyph) {
     glyph->type = static_cast<u8>(nibbles.ReadNibble());
     if (glyph->type != FONT_RLE_GREY && !IsRun(glyph->type)) return 0;
     if (nibbles.NibbleIndex() > ~0u) return 0;
-    glyph->pixels = static_cast<u32>(nibbles.NibbleIndex());
+    glyph->firstNibble = static_cast<u32>(nibbles.NibbleIndex());
     u32 remaining = u32{glyph->width} * glyph->height;
     const bool isGrey = glyph->type == FONT_RLE_GREY;
     bool isInRun = isGrey && nibbles.SkipGreyPixels(&remaining);
@@ -189,7 +189,7 @@ static void DecodeGrey(NibbleCursor nibbles, u8 * pixels, const u8 * end) {
 
 void FontRleDecode(const u8 * data, const FontGlyph & glyph, u8 * pixels) {
     const u8 * end = pixels + u32{glyph.width} * glyph.height;
-    NibbleCursor nibbles(data, glyph.pixels);
+    NibbleCursor nibbles(data, glyph.firstNibble);
     if (glyph.type == FONT_RLE_GREY) return DecodeGrey(nibbles, pixels, end);
     for (u8 value = s_greyLevels[glyph.type]; pixels < end; value = static_cast<u8>(~value)) {
         const u32 length = nibbles.ReadRunLength();
@@ -219,9 +219,9 @@ public:
         if (value >= 8) WriteNibble(value / 8);
     }
     void WriteRunLength(u32 length) {
-        u32 rest = length - 1;
-        for (; rest >= MAX_NIBBLE; rest -= MAX_NIBBLE) WriteNibble(MAX_NIBBLE);
-        WriteNibble(rest);
+        u32 remainingLength = length - 1;
+        for (; remainingLength >= MAX_NIBBLE; remainingLength -= MAX_NIBBLE) WriteNibble(MAX_NIBBLE);
+        WriteNibble(remainingLength);
     }
 
 private:

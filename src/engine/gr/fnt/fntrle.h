@@ -16,9 +16,9 @@ enum : u8 {
 };
 
 struct FontGlyph {
-    u32 pixels;  // index of the nibble where the pixels start
-    u8 top;      // number of empty rows above the glyph
-    u8 width;    // 0 if there is no glyph
+    u32 firstNibble;  // index of the nibble where the pixels start
+    u8 top;           // number of empty rows above the glyph
+    u8 width;         // 0 if there is no glyph
     u8 height;
     u8 type;
 };

@@ -67,7 +67,7 @@ void GrFont::UpdateMeasures() {
     for (GrFontRange & range : m_ranges) {
         for (u32 i = 0; i < range.glyphs.Count(); ++i) {
             const FontGlyph & encoded = range.glyphs[i].encoded;
-            if (encoded.width && FontIsLetter(range.first + i))
+            if (encoded.width && FontIsLetter(range.firstChar + i))
                 range.glyphs[i].profile =
                     FontMakeLetterProfile(DecodeGlyph(range.data.Data(), encoded), encoded.top, encoded.width,
                                           encoded.height, m_cell.y, inkThreshold);
@@ -77,27 +77,27 @@ void GrFont::UpdateMeasures() {
 
 // --- Ranges ------------------------------------------------------------------------------------------
 
-GrFontRange * GrFont::AddRange(u32 first) {
+GrFontRange * GrFont::AddRange(u32 firstChar) {
     std::fill_n(m_recentRanges, ArrayLength(m_recentRanges), ~0u);
     GrFontRange & range = m_ranges.emplace_back();
-    range.first = first;
+    range.firstChar = firstChar;
     range.lastUseMs = s_frameEndMs;
     return &range;
 }
 
-void GrFont::AddRange(u32 first, u32 endChar, const char16_t * filename, u32 lineHeight) {
-    GrFontRange * range = AddRange(first);
+void GrFont::AddRange(u32 firstChar, u32 endChar, const char16_t * filename, u32 lineHeight) {
+    GrFontRange * range = AddRange(firstChar);
     range->endChar = endChar;
     if (lineHeight < m_cell.y) range->lineHeight = lineHeight;
     range->filename.AddArray(filename, StrLen(filename) + 1);
 }
 
-void GrFont::AddBuiltInRange(u32 first, const u8 * data, u32 bytes) {
-    GrFontRange * range = AddRange(first);
+void GrFont::AddBuiltInRange(u32 firstChar, const u8 * data, u32 bytes) {
+    GrFontRange * range = AddRange(firstChar);
     range->state = GrFontRange::BUILT_IN;
     range->endChar = 0x10000;
     SetRangeData(range, data, bytes);
-    range->endChar = first + range->glyphs.Count();
+    range->endChar = firstChar + range->glyphs.Count();
 }
 
 void GrFont::SetRangeData(GrFontRange * range, const u8 * data, u32 bytes) {
@@ -107,12 +107,12 @@ void GrFont::SetRangeData(GrFontRange * range, const u8 * data, u32 bytes) {
     GrFontClearPixelCache();
     const u32 rangeIndex = static_cast<u32>(range - m_ranges.data());
     u32 oversizedGlyphs = 0;
-    for (u32 offset = 0, c = range->first; offset < bytes && c < range->endChar; ++c) {
+    for (u32 offset = 0, c = range->firstChar; offset < bytes && c < range->endChar; ++c) {
         GrGlyph glyph = {};
         offset = FontRleParse(data, bytes, offset, &glyph.encoded);
         if (!offset) {
-            LogMsg(LOG_ERROR, "Font range 0x%x - 0x%x is damaged from 0x%x on", range->first, range->endChar,
-                   c);
+            LogMsg(LOG_ERROR, "Font range 0x%x - 0x%x is damaged from 0x%x on", range->firstChar,
+                   range->endChar, c);
             break;
         }
         if (u32{glyph.encoded.top} + glyph.encoded.height >
@@ -125,26 +125,26 @@ void GrFont::SetRangeData(GrFontRange * range, const u8 * data, u32 bytes) {
         range->glyphs.Add(glyph);
     }
     if (oversizedGlyphs)
-        LogMsg(LOG_ERROR, "Font range 0x%x - 0x%x: %u characters are higher than a line", range->first,
+        LogMsg(LOG_ERROR, "Font range 0x%x - 0x%x: %u characters are higher than a line", range->firstChar,
                range->endChar, oversizedGlyphs);
     m_isDirty = true;
 }
 
 FontGlyph GrFont::GetScaledGlyph(const GrGlyph & glyph) const {
-    FontGlyph scaled = glyph.encoded;
+    FontGlyph scaledGlyph = glyph.encoded;
     const u32 originalHeight = m_ranges[glyph.range].lineHeight;
-    if (!originalHeight) return scaled;
+    if (!originalHeight) return scaledGlyph;
     const auto scale = [&](u32 pixels) { return pixels * m_cell.y / originalHeight; };
     const auto clampSide = [](u32 pixels) { return static_cast<u8>(std::min(pixels, FONT_GLYPH_MAX_SIDE)); };
-    scaled.top = static_cast<u8>(scale(scaled.top));
-    scaled.height = clampSide(scale(u32{glyph.encoded.top} + glyph.encoded.height) - scaled.top);
-    scaled.width = clampSide(scale(scaled.width));
-    return scaled;
+    scaledGlyph.top = static_cast<u8>(scale(scaledGlyph.top));
+    scaledGlyph.height = clampSide(scale(u32{glyph.encoded.top} + glyph.encoded.height) - scaledGlyph.top);
+    scaledGlyph.width = clampSide(scale(scaledGlyph.width));
+    return scaledGlyph;
 }
 
-static u32 s_lateRanges;
+static u32 s_lateRangeCount;
 
-u32 GrFontCountLateRanges() { return s_lateRanges; }
+u32 GrFontCountLateRanges() { return s_lateRangeCount; }
 
 void GrFont::RetryPendingRanges() {
     for (GrFontRange & range : m_ranges)
@@ -168,13 +168,13 @@ void GrFont::LoadRange(GrFontRange * range) {
     u32 bytes = 0;
     const void * data = file ? FileLock(file, &bytes) : nullptr;
     if (bytes) {
-        s_lateRanges += range->state == GrFontRange::PENDING;
+        s_lateRangeCount += range->state == GrFontRange::PENDING;
         range->state = GrFontRange::LOADED;
         SetRangeData(range, static_cast<const u8 *>(data), bytes);
     } else {
         const bool mayBeDownloaded = !file && ExtractArchiveFileId(range->filename.Data());
         if (!mayBeDownloaded)
-            LogMsg(LOG_ERROR, "Failed to load font range 0x%x - 0x%x", range->first, range->endChar);
+            LogMsg(LOG_ERROR, "Failed to load font range 0x%x - 0x%x", range->firstChar, range->endChar);
         range->state = mayBeDownloaded ? GrFontRange::PENDING : GrFontRange::FAILED;
         range->lastTryMs = s_frameEndMs;
     }
@@ -186,7 +186,7 @@ const GrGlyph * GrFont::FindGlyphInRange(u32 rangeIndex, char16_t c) {
     GrFontRange & range = m_ranges[rangeIndex];
     LoadIfNeeded(&range);
     range.lastUseMs = s_frameEndMs;
-    const u32 index = c - range.first;
+    const u32 index = c - range.firstChar;
     const GrGlyph * glyph = index < range.glyphs.Count() ? &range.glyphs[index] : nullptr;
     return glyph && glyph->encoded.width ? glyph : nullptr;
 }
@@ -233,7 +233,9 @@ HGrFont GrFontCreate(bool hasAutoThresholds, Coord2u cell) {
 }
 
 HGrFont GrFontCreateDefault() {
-    const HGrFont handle = GrFontCreate(false, {g_fontBuiltIn.cellWidth, g_fontBuiltIn.cellHeight});
+    constexpr bool HAS_AUTO_THRESHOLDS = false;
+    const HGrFont handle =
+        GrFontCreate(HAS_AUTO_THRESHOLDS, {g_fontBuiltIn.cellWidth, g_fontBuiltIn.cellHeight});
     if (GrFont * font = FontFromHandle(handle))
         font->AddBuiltInRange(g_fontBuiltIn.first, g_fontBuiltIn.data, g_fontBuiltIn.bytes);
     return handle;
@@ -250,16 +252,16 @@ Coord2u GrFontGetMetrics(HGrFont handle) {
 }
 
 void GrFontMeasure(HGrFont handle, const char16_t * text, u32 charCount, f32 maxWidth, f32 height, u32 flags,
-                   u32 * chars, f32 * width) {
+                   u32 * fittingChars, f32 * width) {
     GrFont * font = FontFromHandle(handle);
-    if (!font || !VERIFY(text) || !VERIFY(height > 0) || !VERIFY(chars || width)) return;
+    if (!font || !VERIFY(text) || !VERIFY(height > 0) || !VERIFY(fittingChars || width)) return;
     const f32 lineHeight = static_cast<f32>(font->Height());
     const f32 requestedPixels = (lineHeight * maxWidth + 0.5f * height) / height;
     const i32 maxPixels = !(requestedPixels > 0)                ? 0
                           : requestedPixels < GR_FONT_MAX_WIDTH ? static_cast<i32>(requestedPixels)
                                                                 : GR_FONT_MAX_WIDTH;
     const GrFontExtent extent = GrFontLayout(font, text, charCount, maxPixels, flags, nullptr);
-    if (chars) *chars = extent.chars;
+    if (fittingChars) *fittingChars = extent.chars;
     if (width) *width = static_cast<f32>(extent.width) * height / lineHeight;
 }
 
@@ -296,7 +298,7 @@ static void ReportFrequentBuilds(u32 nowMs) {
 
 void GrFontFrameEnd() {
     const u32 nowMs = TimeGetMs();
-    GrPerfCount(GR_COUNTER_GLYPH_SHEETS, GrFontSheetCount());
+    GrPerfAddToCounter(GR_COUNTER_GLYPH_SHEETS, GrFontSheetCount());
     ReportFrequentBuilds(nowMs);
     s_frameEndMs = nowMs;
     for (GrFont * font : GetFonts()) font->RetryPendingRanges();

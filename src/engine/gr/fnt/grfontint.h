@@ -18,7 +18,7 @@ struct GrGlyph {
     u32 range;  // index of the range that stores its pixels
 };
 
-// The characters from first to endChar - 1.
+// The characters from firstChar to endChar - 1.
 struct GrFontRange {
     enum State {
         LOADED,
@@ -28,10 +28,10 @@ struct GrFontRange {
         BUILT_IN,
         UNLOADED,  // the glyphs were freed, because they were not used for a while
     };
-    bool Contains(char16_t c) const { return first <= c && c < endChar; }
+    bool Contains(char16_t c) const { return firstChar <= c && c < endChar; }
 
     State state = NOT_LOADED;
-    u32 first = 0;
+    u32 firstChar = 0;
     u32 endChar = 0;
     u32 lineHeight = 0;  // line height of its glyphs if they must be enlarged, otherwise 0
     u32 lastUseMs = 0;
@@ -49,8 +49,8 @@ public:
     GrFont(bool automatic, Coord2u cell);
     ~GrFont() override;
 
-    void AddRange(u32 first, u32 endChar, const char16_t * filename, u32 lineHeight = 0);
-    void AddBuiltInRange(u32 first, const u8 * data, u32 bytes);
+    void AddRange(u32 firstChar, u32 endChar, const char16_t * filename, u32 lineHeight = 0);
+    void AddBuiltInRange(u32 firstChar, const u8 * data, u32 bytes);
     void PurgeRanges(u32 now);
     void RetryPendingRanges();
 
@@ -71,7 +71,7 @@ public:
     TLink link;  // links all fonts
 
 private:
-    GrFontRange * AddRange(u32 first);
+    GrFontRange * AddRange(u32 firstChar);
     void LoadIfNeeded(GrFontRange * range);
     void LoadRange(GrFontRange * range);
     void SetRangeData(GrFontRange * range, const u8 * data, u32 bytes);

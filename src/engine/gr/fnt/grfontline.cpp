@@ -93,7 +93,7 @@ static const u8 * GetGlyphPixels(const u8 * data, const FontGlyph & glyph) {
         FontRleDecode(data, glyph, s_pixels);
         return s_pixels;
     }
-    const uptr key = reinterpret_cast<uptr>(data) * 2 + glyph.pixels;  // two nibbles per byte
+    const uptr key = reinterpret_cast<uptr>(data) * 2 + glyph.firstNibble;  // two nibbles per byte
     CachedGlyph & cached = s_glyphCache[key * 0x9E3779B97F4A7C15 >> 32 & (ArrayLength(s_glyphCache) - 1)];
     if (cached.key != key) {
         cached.key = key;
@@ -105,24 +105,26 @@ static const u8 * GetGlyphPixels(const u8 * data, const FontGlyph & glyph) {
 // Scales a glyph with bilinear filtering.
 static const u8 * ScaleGlyph(const u8 * pixels, const FontGlyph & from, const FontGlyph & to) {
     static u8 s_pixels[FONT_GLYPH_MAX_SIDE * FONT_GLYPH_MAX_SIDE + FONT_GLYPH_SLACK];
-    constexpr i32 ONE = 256;
-    // In 1/ONE of a pixel.
+    constexpr i32 SUBPIXELS = 256;
+    // In 1/SUBPIXELS of a pixel.
     const auto toSourcePosition = [](i32 index, i32 destSize, i32 sourceSize) {
-        return std::clamp((2 * index + 1) * sourceSize * (ONE / 2) / destSize - ONE / 2, 0,
-                          (sourceSize - 1) * ONE);
+        return std::clamp((2 * index + 1) * sourceSize * (SUBPIXELS / 2) / destSize - SUBPIXELS / 2, 0,
+                          (sourceSize - 1) * SUBPIXELS);
     };
     for (i32 y = 0; y < to.height; ++y) {
-        const i32 row = toSourcePosition(y, to.height, from.height), rowFraction = row % ONE;
-        const u8 * upper = pixels + row / ONE * from.width;
+        const i32 row = toSourcePosition(y, to.height, from.height), rowFraction = row % SUBPIXELS;
+        const u8 * upper = pixels + row / SUBPIXELS * from.width;
         const u8 * lower = rowFraction ? upper + from.width : upper;
         for (i32 x = 0; x < to.width; ++x) {
-            const i32 column = toSourcePosition(x, to.width, from.width), left = column / ONE,
-                      right = left + !!(column % ONE);
-            const auto interpolate = [](i32 a, i32 b, i32 weight) { return a * (ONE - weight) + b * weight; };
+            const i32 column = toSourcePosition(x, to.width, from.width), left = column / SUBPIXELS,
+                      right = left + !!(column % SUBPIXELS);
+            const auto interpolate = [](i32 a, i32 b, i32 weight) {
+                return a * (SUBPIXELS - weight) + b * weight;
+            };
             s_pixels[y * to.width + x] = static_cast<u8>(
-                interpolate(interpolate(upper[left], upper[right], column % ONE),
-                            interpolate(lower[left], lower[right], column % ONE), rowFraction) /
-                (ONE * ONE));
+                interpolate(interpolate(upper[left], upper[right], column % SUBPIXELS),
+                            interpolate(lower[left], lower[right], column % SUBPIXELS), rowFraction) /
+                (SUBPIXELS * SUBPIXELS));
         }
     }
     return s_pixels;

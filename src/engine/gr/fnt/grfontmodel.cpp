@@ -82,7 +82,7 @@ static void WriteQuad(const FontBand & band, f32 left, const LinePlacement & pla
     const f32 columns = static_cast<f32>(band.Columns()), rows = static_cast<f32>(band.Rows());
     const f32 x[] = {left, left + pixelsPerUnit * (columns - 1)};
     const f32 y[] = {placement.Bottom() + pixelsPerUnit * rows, placement.Bottom()};
-    const f32 u = static_cast<f32>(rect.x0) + 0.5f, v = static_cast<f32>(rect.y0 + band.row) + 0.5f;
+    const f32 u = static_cast<f32>(rect.x0) + 0.5f, v = static_cast<f32>(rect.y0 + band.pageRow) + 0.5f;
     for (u32 i = 0; i < QUAD_VERTICES; ++i) {
         const u32 column = i % 2, row = i / 2;
         quad[i] = {x[column], y[row], placement.position.z, (column ? u + columns - 1 : u) * TEXEL,
@@ -130,7 +130,7 @@ static GrRef<GrTexture> CreatePageTexture(const DrawnText & text, const FontBand
     for (u32 i = bands.FirstBand(page); i < bands.FirstBand(page + 1); ++i) {
         const FontBand band = bands.GetBand(i);
         FontConvert(&text.greys, band.rect.left - bands.GetBand(0).rect.left, band.Columns(), text.flags,
-                    text.ramp, {image, 1, dims.x, PIXEL_BYTES}, {0, band.row});
+                    text.ramp, {image, 1, dims.x, PIXEL_BYTES}, {0, band.pageRow});
     }
     // A single band only takes the rows that it needs, plus one for effects.
     static constexpr u32 ROW_STEP = 4;

@@ -27,7 +27,7 @@ GrCloth::GrCloth(const GrClothDef & def)
         const u32 group = def.groups && i < groupedVertices ? def.groups[i] : 0;
         m_restPositions.Add(position);
         m_levels[0].positions.Add(position);
-        m_levels[0].previous.Add(position);
+        m_levels[0].previousPositions.Add(position);
         m_groups.Add(group < GroupCount() ? group : 0);
         MemCopy(m_texCoords.AddUninit(m_texSets * 2), vertex + sizeof(Coord3f), m_texSets * sizeof(Coord2f));
     }
@@ -53,8 +53,8 @@ void GrCloth::SetTriangles(GrClothLevel * level, u32 indexCount, const u16 * ind
 // are independent of each other, so the CPU can process them in parallel, with the same result.
 static void SortIntoRounds(TArray<GrClothConstraint> * constraints, u32 particleCount) {
     std::sort(constraints->begin(), constraints->end(),
-              [](const GrClothConstraint & a, const GrClothConstraint & b) {
-                  return a.a != b.a ? a.a < b.a : a.b < b.b;
+              [](const GrClothConstraint & first, const GrClothConstraint & second) {
+                  return first.a != second.a ? first.a < second.a : first.b < second.b;
               });
     struct Entry {
         u32 key;  // index of the round in which the constraint is applied
@@ -90,18 +90,18 @@ void GrCloth::SetConstraints(u32 index, u32 count, const GrClothConstraint * con
 // --- Levels of detail --------------------------------------------------------------------------------
 
 void GrCloth::AddLod(u32 vertexCount, u32 indexCount, const u16 * indices, const GrClothLodParent * parents) {
-    const u32 fineCount = m_restPositions.Count();
-    if (!VERIFY(m_levelCount == 1) || vertexCount < m_numLocked || vertexCount > fineCount ||
+    const u32 fineVertexCount = m_restPositions.Count();
+    if (!VERIFY(m_levelCount == 1) || vertexCount < m_numLocked || vertexCount > fineVertexCount ||
         !AreIndicesBelow(indices, indexCount, vertexCount))
         return;
-    for (u32 i = 0; i < fineCount - vertexCount; ++i) {
-        if (!AreIndicesBelow(parents[i].parent, 3, vertexCount)) return;
+    for (u32 i = 0; i < fineVertexCount - vertexCount; ++i) {
+        if (!AreIndicesBelow(parents[i].vertices, 3, vertexCount)) return;
     }
     GrClothLevel & coarse = m_levels[1];
     coarse.positions.AddArray(m_levels[0].positions.Data(), vertexCount);
-    coarse.previous.AddArray(m_levels[0].positions.Data(), vertexCount);
+    coarse.previousPositions.AddArray(m_levels[0].positions.Data(), vertexCount);
     SetTriangles(&coarse, indexCount, indices);
-    m_lodParents.AddArray(parents, fineCount - vertexCount);
+    m_lodParents.AddArray(parents, fineVertexCount - vertexCount);
     m_levelCount = LEVELS;
 }
 
@@ -112,17 +112,18 @@ void GrCloth::SetLod(u32 index) {
     GrClothLevel & dest = m_levels[index];
     const u32 sharedCount = std::min(source.positions.Count(), dest.positions.Count());
     MemCopy(dest.positions.Data(), source.positions.Data(), sharedCount * sizeof(GrClothPoint));
-    MemCopy(dest.previous.Data(), source.previous.Data(), sharedCount * sizeof(GrClothPoint));
+    MemCopy(dest.previousPositions.Data(), source.previousPositions.Data(),
+            sharedCount * sizeof(GrClothPoint));
     m_normals.SetCount(dest.positions.Count());
     m_previousNormals.SetCount(dest.positions.Count());
     for (u32 i = sharedCount; i < dest.positions.Count(); ++i) {
         const GrClothLodParent & parent = m_lodParents[i - sharedCount];
         Coord3f position = {}, normal = {};
         for (u32 corner = 0; corner < 3; ++corner) {
-            position = position + Coord3f(source.positions[parent.parent[corner]]) * parent.weight[corner];
-            normal = normal + m_normals[parent.parent[corner]] * parent.weight[corner];
+            position = position + Coord3f(source.positions[parent.vertices[corner]]) * parent.weights[corner];
+            normal = normal + m_normals[parent.vertices[corner]] * parent.weights[corner];
         }
-        dest.positions[i] = dest.previous[i] = position;
+        dest.positions[i] = dest.previousPositions[i] = position;
         m_normals[i] = m_previousNormals[i] = normal;
     }
     m_level = index;
@@ -155,7 +156,7 @@ bool GrCloth::OutputVertices(GrDynasetOutput * out) {
     const u32 count = ParticleCount();
     const GrMatrix * groups = out->groupMatrices;
     // Fraction of the time between the last two steps.
-    const f32 stepFraction = 1 - m_secondsToNextStep / STEP;
+    const f32 stepFraction = 1 - m_secondsToNextStep / STEP_SECONDS;
     // Moves the cloth from the model's pose at that time to the current one.
     const GrMatrix modelDelta = GrMatrixMultiply(
         groups[m_groups[0]], GrMatrixInvert(GrMatrixLerp(m_previousAnchor, m_anchor, stepFraction)));
@@ -168,7 +169,7 @@ bool GrCloth::OutputVertices(GrDynasetOutput * out) {
         Coord3f position = {};
         if (!isLocked)
             position = GrMatrixTransformPoint(
-                modelDelta, Lerp(level.previous.Data()[i], level.positions.Data()[i], stepFraction));
+                modelDelta, Lerp(level.previousPositions.Data()[i], level.positions.Data()[i], stepFraction));
         if (lockWeight)
             position =
                 Lerp(position, GrMatrixTransformPoint(groups[m_groups.Data()[i]], m_restPositions.Data()[i]),
@@ -185,7 +186,7 @@ bool GrCloth::OutputVertices(GrDynasetOutput * out) {
         GrVertexPack(vertices + usize{count} * GrFvfGetStride(GetFvf()), s_positions.Data(), s_normals.Data(),
                      m_texCoords.Data(), m_texSets, GR_BACK_FACE, count);
     MemCopy(out->indices, level.indices.Data(), usize{level.indices.Count()} * sizeof(u16));
-    out->transformed = true;
+    out->isWorldSpace = true;
     return true;
 }
 

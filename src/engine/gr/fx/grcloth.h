@@ -43,8 +43,8 @@ void GrClothSetConstraints(HGrCloth cloth, u32 level, u32 count, const GrClothCo
 // Level 1 consists of the first vertexCount vertices. Each remaining vertex of level 0 is interpolated from three of
 // them.
 struct GrClothLodParent {
-    f32 weight[3];
-    u16 parent[3];
+    f32 weights[3];
+    u16 vertices[3];
 };
 void GrClothAddLod(HGrCloth cloth, u32 vertexCount, u32 indexCount, const u16 * indices,
                    const GrClothLodParent * parents);

@@ -15,7 +15,7 @@ struct alignas(16) GrClothPoint {
 struct GrClothLevel {
     // Vertex positions: in world space after the first simulation step, in model space before.
     TArray<GrClothPoint> positions;
-    TArray<GrClothPoint> previous;  // vertex positions in the previous step
+    TArray<GrClothPoint> previousPositions;  // of the previous simulation step
     TArray<GrClothConstraint> constraints;
     TArray<u16> indices;  // triangles of both sides
     u32 frontIndexCount = 0;
@@ -24,7 +24,7 @@ struct GrClothLevel {
 class GrCloth final : public GrDynamicGeometry {
 public:
     static constexpr u32 LEVELS = 2;
-    static constexpr f32 STEP = 1.0f / 30;  // seconds per simulation step
+    static constexpr f32 STEP_SECONDS = 1.0f / 30;  // seconds per simulation step
 
     explicit GrCloth(const GrClothDef & def);
 

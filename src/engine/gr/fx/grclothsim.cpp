@@ -9,8 +9,8 @@
 
 static constexpr f32 EPSILON = 1e-8f;
 
-static __m128 Load(const GrClothPoint & p) { return _mm_load_ps(&p.x); }
-static void Store(GrClothPoint * p, __m128 value) { _mm_store_ps(&p->x, value); }
+static __m128 LoadPoint(const GrClothPoint & p) { return _mm_load_ps(&p.x); }
+static void StorePoint(GrClothPoint * p, __m128 value) { _mm_store_ps(&p->x, value); }
 
 // --- Following the model -----------------------------------------------------------------------------
 
@@ -20,7 +20,8 @@ void GrCloth::PlaceAtAnchor(const GrMatrix & anchor) {
     SetScale(GrMatrixMaxScale(anchor));
     GrClothLevel & level = MutableLevel();
     for (u32 i = 0; i < ParticleCount(); ++i)
-        level.positions[i] = level.previous[i] = GrMatrixTransformPoint(anchor, level.previous[i]);
+        level.positions[i] = level.previousPositions[i] =
+            GrMatrixTransformPoint(anchor, level.previousPositions[i]);
 }
 
 // Moves the cloth without changing its velocity.
@@ -28,7 +29,7 @@ void GrCloth::Translate(const Coord3f & delta) {
     GrClothLevel & level = MutableLevel();
     for (u32 i = 0; i < ParticleCount(); ++i) {
         level.positions[i] = Coord3f(level.positions[i]) + delta;
-        level.previous[i] = Coord3f(level.previous[i]) + delta;
+        level.previousPositions[i] = Coord3f(level.previousPositions[i]) + delta;
     }
     GrMatrixSetTranslation(&m_anchor, GrMatrixGetTranslation(m_anchor) + delta);
     m_stepModelPosition = m_stepModelPosition + delta;
@@ -61,31 +62,32 @@ void GrCloth::RelaxConstraints() {
     GrClothPoint * points = MutableLevel().positions.Data();
     for (const GrClothConstraint & constraint : Level().constraints) {
         const f32 restLength = constraint.length;
-        const __m128 a = Load(points[constraint.a]);
-        const __m128 b = Load(points[constraint.b]);
-        const __m128 delta = _mm_sub_ps(b, a);  // the last lane is 0, and is used to add r to the sum
+        const __m128 a = LoadPoint(points[constraint.a]);
+        const __m128 b = LoadPoint(points[constraint.b]);
+        const __m128 delta = _mm_sub_ps(b, a);  // its last lane is 0, and is used for the rest length below
         const __m128 sum = SumOfSquares(_mm_or_ps(delta, _mm_set_ps(restLength, 0, 0, 0)));
         const __m128 middle = _mm_mul_ps(_mm_add_ps(a, b), half);
         __m128 offset = _mm_mul_ps(_mm_mul_ps(delta, _mm_set1_ps(restLength * restLength)), _mm_rcp_ps(sum));
         if (_mm_cvtss_f32(sum) < 2 * restLength) [[unlikely]]
             offset = _mm_mul_ps(delta,
                                 _mm_set1_ps(0.5f * (1 + restLength - _mm_cvtss_f32(sum) / (2 * restLength))));
-        Store(&points[constraint.a], _mm_sub_ps(middle, offset));
-        Store(&points[constraint.b], _mm_add_ps(middle, offset));
+        StorePoint(&points[constraint.a], _mm_sub_ps(middle, offset));
+        StorePoint(&points[constraint.b], _mm_add_ps(middle, offset));
     }
 }
 
 // Moves particles out of a collider. axis: its direction, of length 1.
 template <GrClothColliderType TYPE>
-static void PushPointsOut(GrClothPoint * points, GrClothPoint * end, __m128 center, __m128 axis, f32 radius) {
+static void PushPointsOutOfCollider(GrClothPoint * points, GrClothPoint * end, __m128 center, __m128 axis,
+                                    f32 radius) {
     for (GrClothPoint * point = points; point < end; ++point) {
-        __m128 nearestOnAxis = center, offset = _mm_sub_ps(Load(*point), center);
+        __m128 nearestOnAxis = center, offset = _mm_sub_ps(LoadPoint(*point), center);
         if constexpr (TYPE != GR_CLOTH_SPHERE) {
             const __m128 depth = Dot(offset, axis);
             if ((_mm_cvtss_f32(depth) < 0) == (TYPE == GR_CLOTH_CYLINDER)) continue;
             const __m128 axialOffset = _mm_mul_ps(axis, depth);
             if constexpr (TYPE == GR_CLOTH_PLANE) {
-                Store(point, _mm_sub_ps(Load(*point), axialOffset));
+                StorePoint(point, _mm_sub_ps(LoadPoint(*point), axialOffset));
                 continue;
             }
             nearestOnAxis = _mm_add_ps(center, axialOffset);
@@ -95,7 +97,7 @@ static void PushPointsOut(GrClothPoint * points, GrClothPoint * end, __m128 cent
         const f32 distanceSq = _mm_cvtss_f32(Dot(offset, offset));
         if (!(distanceSq < radius * radius)) continue;
         const f32 fraction = radius / ((distanceSq + radius * radius) / (2 * radius) + EPSILON);
-        Store(point, _mm_add_ps(nearestOnAxis, _mm_mul_ps(offset, _mm_set1_ps(fraction))));
+        StorePoint(point, _mm_add_ps(nearestOnAxis, _mm_mul_ps(offset, _mm_set1_ps(fraction))));
     }
 }
 
@@ -108,12 +110,13 @@ void GrCloth::ResolveCollisions(const GrModel & model, const Coord3f & delta) {
         const f32 radius = collider.radius * GrMatrixMaxScale(matrix);
         const Coord3f worldDirection = GrMatrixTransformVector(matrix, collider.direction);
         const f32 worldDirectionSq = MathLengthSq3(worldDirection);
-        const __m128 center = Load(GrClothPoint(GrMatrixTransformPoint(matrix, collider.position) + delta));
-        const __m128 axis = Load(GrClothPoint(
+        const __m128 center =
+            LoadPoint(GrClothPoint(GrMatrixTransformPoint(matrix, collider.position) + delta));
+        const __m128 axis = LoadPoint(GrClothPoint(
             worldDirectionSq > 0 ? worldDirection * MathFastRecipSqrt(worldDirectionSq) : Coord3f{}));
-        const auto pushOut = collider.type == GR_CLOTH_CYLINDER ? PushPointsOut<GR_CLOTH_CYLINDER>
-                             : collider.type == GR_CLOTH_PLANE  ? PushPointsOut<GR_CLOTH_PLANE>
-                                                                : PushPointsOut<GR_CLOTH_SPHERE>;
+        const auto pushOut = collider.type == GR_CLOTH_CYLINDER ? PushPointsOutOfCollider<GR_CLOTH_CYLINDER>
+                             : collider.type == GR_CLOTH_PLANE  ? PushPointsOutOfCollider<GR_CLOTH_PLANE>
+                                                                : PushPointsOutOfCollider<GR_CLOTH_SPHERE>;
         pushOut(points + m_numLocked, points + ParticleCount(), center, axis, radius);
     }
 }
@@ -133,7 +136,7 @@ bool GrCloth::FollowAnchor(const GrMatrix & anchor) {
     if (!m_isPlaced) PlaceAtAnchor(anchor);
     const Coord3f delta = GrMatrixGetTranslation(anchor) - GrMatrixGetTranslation(m_anchor);
     if (MathLengthSq3(delta) > TELEPORT_DISTANCE * TELEPORT_DISTANCE) {
-        MemCopy(MutableLevel().positions.Data(), MutableLevel().previous.Data(),
+        MemCopy(MutableLevel().positions.Data(), MutableLevel().previousPositions.Data(),
                 ParticleCount() * sizeof(GrClothPoint));
         Translate(delta);
         isAtRest = true;
@@ -148,14 +151,14 @@ bool GrCloth::FollowAnchor(const GrMatrix & anchor) {
 // Verlet integration: each particle keeps its velocity. The new positions overwrite the oldest ones.
 void GrCloth::Integrate(const Coord3f & acceleration) {
     GrClothLevel & level = MutableLevel();
-    const __m128 velocityChange = Load(GrClothPoint(acceleration * (STEP * STEP)));
+    const __m128 velocityChange = LoadPoint(GrClothPoint(acceleration * (STEP_SECONDS * STEP_SECONDS)));
     for (u32 i = 0; i < ParticleCount(); ++i) {
-        const __m128 current = Load(level.positions.Data()[i]);
-        const __m128 previous = Load(level.previous.Data()[i]);
-        Store(&level.previous.Data()[i],
-              _mm_add_ps(_mm_sub_ps(_mm_add_ps(current, current), previous), velocityChange));
+        const __m128 current = LoadPoint(level.positions.Data()[i]);
+        const __m128 previous = LoadPoint(level.previousPositions.Data()[i]);
+        StorePoint(&level.previousPositions.Data()[i],
+                   _mm_add_ps(_mm_sub_ps(_mm_add_ps(current, current), previous), velocityChange));
     }
-    level.positions.Swap(level.previous);
+    level.positions.Swap(level.previousPositions);
 }
 
 void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submodel,
@@ -177,17 +180,17 @@ void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submode
     // far.
     constexpr f32 MAX_STEPS = 5, ROUNDING = 0.01f;
     // How long the next step is overdue; more time than MAX_STEPS is skipped.
-    f32 overdueSeconds = std::min(-m_secondsToNextStep, (MAX_STEPS - 1) * STEP);
+    f32 overdueSeconds = std::min(-m_secondsToNextStep, (MAX_STEPS - 1) * STEP_SECONDS);
     // The cloth moves with the model during the skipped time.
     if (const f32 skippedSeconds = -m_secondsToNextStep - overdueSeconds; hasPrevious && skippedSeconds > 0)
         Translate(frameDelta * (skippedSeconds / seconds));
-    const u32 steps = static_cast<u32>(overdueSeconds / STEP + ROUNDING) + 1;
-    m_secondsToNextStep = static_cast<f32>(steps) * STEP - overdueSeconds;
+    const u32 steps = static_cast<u32>(overdueSeconds / STEP_SECONDS + ROUNDING) + 1;
+    m_secondsToNextStep = static_cast<f32>(steps) * STEP_SECONDS - overdueSeconds;
     const Coord3f currentAnchorPosition = GrMatrixGetTranslation(m_groupMatrices[m_groups[0]]);
     static TArray<GrMatrix> s_groups;
     s_groups.SetCount(m_groupMatrices.Count());
     bool isAtRest = false;
-    for (u32 step = 0; step < steps; ++step, overdueSeconds -= STEP) {
+    for (u32 step = 0; step < steps; ++step, overdueSeconds -= STEP_SECONDS) {
         // Interpolates the skeleton for each step. Otherwise the model would move in jerks.
         const f32 fraction = hasPrevious && overdueSeconds > 0 ? 1 - overdueSeconds / seconds : 1;
         for (u32 i = 0; i < m_groupMatrices.Count(); ++i)
@@ -208,8 +211,8 @@ void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submode
         // The cloth lags behind the moving model.
         const Coord3f anchorDelta =
             GrMatrixGetTranslation(m_anchor) - GrMatrixGetTranslation(m_previousAnchor);
-        Integrate(acceleration - anchorDelta * (1 / (STEP * (mass ? mass : EPSILON))) +
-                  modelVelocityChange * (VELOCITY_CHANGE_TRANSFER / (STEP * STEP)));
+        Integrate(acceleration - anchorDelta * (1 / (STEP_SECONDS * (mass ? mass : EPSILON))) +
+                  modelVelocityChange * (VELOCITY_CHANGE_TRANSFER / (STEP_SECONDS * STEP_SECONDS)));
         for (u32 i = 0; i < iterations; ++i) {
             RelaxConstraints();
             ResolveCollisions(*model, GrMatrixGetTranslation(anchor) - currentAnchorPosition);
@@ -219,7 +222,7 @@ void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submode
     }
     UpdateBound();
     if (!isAtRest) return;
-    MemCopy(MutableLevel().previous.Data(), MutableLevel().positions.Data(),
+    MemCopy(MutableLevel().previousPositions.Data(), MutableLevel().positions.Data(),
             ParticleCount() * sizeof(GrClothPoint));
     MemCopy(m_previousNormals.Data(), m_normals.Data(), ParticleCount() * sizeof(Coord3f));
 }

@@ -127,7 +127,8 @@ struct GrCloudMeshSampler {
         const GrGeosetData & data = geoset->Data();
         Point point = {};
         ConvertFvf(&point, 0, GR_FVF_POSITION | GR_FVF_NORMAL,
-                   data.vertices.Data() + usize{index} * data.stride, data.fvf, 1, matrices.Data(), true);
+                   data.vertices.Data() + usize{index} * data.stride, data.fvf, 1, matrices.Data(),
+                   GR_APPLY_MATRICES);
         return point;
     }
 };
@@ -209,7 +210,7 @@ static void StorePreviousState(GrCloudEmitter * emitter, f32 seconds) {
 bool GrCloud::Update(f32 seconds, u32 enableCount, const u32 * enabledFlags) {
     static constexpr f32 MARGIN_SIZES = 1.5f;  // margin of the bound in particle sizes
     isUpdated = true;
-    GrPerfCount(GR_COUNTER_PARTICLES, m_particles.Count());
+    GrPerfAddToCounter(GR_COUNTER_PARTICLES, m_particles.Count());
     if (!(seconds > 0)) return m_particles.Count();
     GrEffectBox box;
     SimulateParticles(0, seconds, &box);
@@ -228,10 +229,10 @@ bool GrCloud::Update(f32 seconds, u32 enableCount, const u32 * enabledFlags) {
 
 f32 GrCloud::Stop() {
     emitters.clear();
-    f32 maxSeconds = 0;
+    f32 maxRemainingSeconds = 0;
     for (const GrCloudParticle & particle : m_particles)
-        maxSeconds = std::max(maxSeconds, particle.lifetime - particle.age);
-    return maxSeconds;
+        maxRemainingSeconds = std::max(maxRemainingSeconds, particle.lifetime - particle.age);
+    return maxRemainingSeconds;
 }
 
 // --- Interface ---------------------------------------------------------------------------------------

@@ -78,8 +78,8 @@ private:
                                    const GrHermite & path, f32 t, f32 seconds) const;
     void EmitParticles(GrCloudEmitter * emitter, f32 seconds, GrEffectBox * box);
 
-    void WriteQuads(const GrDynasetOutput & out, const u32 * order) const;
-    void WriteTriangles(const GrDynasetOutput & out, const u32 * order) const;
+    void WriteQuads(const GrDynasetOutput & out, const u32 * sortedIndices) const;
+    void WriteTriangles(const GrDynasetOutput & out, const u32 * sortedIndices) const;
     u32 GetColor(const GrCloudParticle & particle, u32 drawFlags) const;
     f32 GetScale(const GrCloudParticle & particle) const;
 

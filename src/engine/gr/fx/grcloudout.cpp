@@ -86,12 +86,12 @@ struct GrParticleKey {
 static const u32 * SortByDepth(const TArray<GrCloudParticle> & particles, const GrDynasetOutput & out) {
     static TArray<GrParticleKey> s_keys;
     static TArray<GrParticleKey> s_scratch;
-    static TArray<u32> s_order;
+    static TArray<u32> s_sortedIndices;
     const u32 count = particles.Count();
-    s_order.SetCount(count);
+    s_sortedIndices.SetCount(count);
     if (!(out.drawFlags & GR_MATERIAL_SORT_MASK)) {
-        for (u32 i = 0; i < count; ++i) s_order.Data()[i] = i;
-        return s_order.Data();
+        for (u32 i = 0; i < count; ++i) s_sortedIndices.Data()[i] = i;
+        return s_sortedIndices.Data();
     }
     // The view direction in the space of the particles.
     const auto & world = out.groupMatrices->m;
@@ -108,8 +108,8 @@ static const u32 * SortByDepth(const TArray<GrCloudParticle> & particles, const 
         s_keys.Data()[i] = {bits >> 31 ? bits : ~(bits | 0x80000000), i};
     }
     GrSortByKey(s_keys.Data(), count, &s_scratch);
-    for (u32 i = 0; i < count; ++i) s_order.Data()[i] = s_keys.Data()[i].index;
-    return s_order.Data();
+    for (u32 i = 0; i < count; ++i) s_sortedIndices.Data()[i] = s_keys.Data()[i].index;
+    return s_sortedIndices.Data();
 }
 
 static f32 GetWorldScale(const GrMatrix & world) {
@@ -124,7 +124,7 @@ static constexpr Coord2f s_circlePoints[GR_CLOUD_ROTATIONS] = {
     {-0.5f, 0},     {-0.46194f, 0.191342f},  {-0.353553f, 0.353553f},  {-0.191342f, 0.46194f},
     {0, 0.5f},      {0.191342f, 0.46194f},   {0.353554f, 0.353553f},   {0.46194f, 0.191342f}};
 
-void GrCloud::WriteQuads(const GrDynasetOutput & out, const u32 * order) const {
+void GrCloud::WriteQuads(const GrDynasetOutput & out, const u32 * sortedIndices) const {
     static constexpr Coord2f FULL_TEXTURE[CORNERS] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
     static constexpr u16 TRIANGLE_CORNERS[] = {0, 1, 3, 3, 1, 2};
     const GrMatrix & world = *out.groupMatrices;
@@ -139,7 +139,7 @@ void GrCloud::WriteQuads(const GrDynasetOutput & out, const u32 * order) const {
     auto * vertex = static_cast<GrEffectVertex *>(out.vertices);
     u16 * index = out.indices;
     for (u32 i = 0; i < m_particles.Count(); ++i) {
-        const GrCloudParticle & particle = m_particles.Data()[order[i]];
+        const GrCloudParticle & particle = m_particles.Data()[sortedIndices[i]];
         const Coord3f center = GrMatrixTransformPoint(world, particle.position);
         const u32 color = GetColor(particle, out.drawFlags);
         const f32 scale = GetScale(particle);
@@ -160,7 +160,7 @@ void GrCloud::WriteQuads(const GrDynasetOutput & out, const u32 * order) const {
     }
 }
 
-void GrCloud::WriteTriangles(const GrDynasetOutput & out, const u32 * order) const {
+void GrCloud::WriteTriangles(const GrDynasetOutput & out, const u32 * sortedIndices) const {
     // The triangle contains the complete texture in its middle.
     static constexpr Coord2f texCoords[] = {{0.5f, -1}, {1.5f, 1}, {-0.5f, 1}};
     const GrMatrix & world = *out.groupMatrices;
@@ -170,7 +170,7 @@ void GrCloud::WriteTriangles(const GrDynasetOutput & out, const u32 * order) con
                                GrMatrixUntransformVector(*out.view, {-size, -0.5f * size, 0})};
     auto * vertex = static_cast<GrEffectVertex *>(out.vertices);
     for (u32 i = 0; i < m_particles.Count(); ++i) {
-        const GrCloudParticle & particle = m_particles.Data()[order[i]];
+        const GrCloudParticle & particle = m_particles.Data()[sortedIndices[i]];
         const Coord3f center = GrMatrixTransformPoint(world, particle.position);
         const u32 color = GetColor(particle, out.drawFlags);
         const f32 scale = GetScale(particle);
@@ -183,11 +183,11 @@ bool GrCloud::OutputVertices(GrDynasetOutput * out) {
     if (!VERIFY(out->fvf == GrEffectVertex::FVF) || !VERIFY(out->vertexCount == GetVertexCount()) ||
         !VERIFY(out->indexCount == GetIndexCount()))
         return false;
-    const u32 * order = SortByDepth(m_particles, *out);
+    const u32 * sortedIndices = SortByDepth(m_particles, *out);
     if (IsQuads())
-        WriteQuads(*out, order);
+        WriteQuads(*out, sortedIndices);
     else
-        WriteTriangles(*out, order);
-    out->transformed = true;
+        WriteTriangles(*out, sortedIndices);
+    out->isWorldSpace = true;
     return true;
 }

@@ -271,7 +271,7 @@ bool GrLightning::OutputVertices(GrDynasetOutput * out) {
         WriteBolt(i, eye, out->drawFlags, vertex + usize{i} * VerticesPerBolt());
         index = WriteBoltIndices(i * VerticesPerBolt(), m_def.numSegments, index);
     }
-    out->transformed = false;
+    out->isWorldSpace = false;
     return true;
 }
 

@@ -56,9 +56,9 @@ private:
 
 // A smooth curve from p1 to p2. Its direction at p1 is as if it came from p0.
 static Coord3f EvaluateCurve(f32 t, const Coord3f & p0, const Coord3f & p1, const Coord3f & p2) {
-    const f32 h = 0.75f * t * t - 0.25f * t * t * t;
-    const f32 g = 0.5f * t;
-    return p0 * (h - g) + p1 * (1 - 2 * h) + p2 * (h + g);
+    const f32 curveWeight = 0.75f * t * t - 0.25f * t * t * t;
+    const f32 linearWeight = 0.5f * t;
+    return p0 * (curveWeight - linearWeight) + p1 * (1 - 2 * curveWeight) + p2 * (curveWeight + linearWeight);
 }
 
 // A section is removed when the next younger one has faded: the last piece of the strip vanishes with its younger
@@ -129,10 +129,10 @@ public:
         return sections * 2;
     }
     u32 GetIndexCount() const override {
-        u32 pieceCount = 0;
+        u32 segmentCount = 0;
         for (const GrStreakEmitter & emitter : emitters)
-            pieceCount += emitter.Count() ? emitter.Count() - 1 : 0;
-        return pieceCount * 6;
+            segmentCount += emitter.Count() ? emitter.Count() - 1 : 0;
+        return segmentCount * 6;
     }
     bool OutputVertices(GrDynasetOutput * out) override;
     u32 AddEmitter(f32 lifeTime, f32 period, f32 textureScale, u32 flags);
@@ -165,7 +165,7 @@ bool GrStreak::OutputVertices(GrDynasetOutput * out) {
         }
         if (emitter.Count()) firstVertex += 2;
     }
-    out->transformed = false;
+    out->isWorldSpace = false;
     return true;
 }
 

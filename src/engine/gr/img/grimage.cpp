@@ -71,13 +71,13 @@ bool ImgIsSizeAllowed(GrFormat format, Coord2u dims, u32 faces) {
 }
 
 bool GrImageDecode(const void * data, usize bytes, ImgBits * bits, u32 ** palette, GrFormat * format,
-                   Coord2u * dims, u32 * levels) {
+                   Coord2u * dims, u32 * levelCount) {
     if (!VERIFY(bits || !palette)) return false;
     SetOptional(bits, ImgBits{});
     SetOptional<u32 *>(palette, nullptr);
     SetOptional(format, GR_FORMATS);
     SetOptional(dims, Coord2u{});
-    SetOptional(levels, 0u);
+    SetOptional(levelCount, 0u);
     if (!data || !bytes) return false;
 
     ImgFileData file(data, bytes);
@@ -102,27 +102,27 @@ bool GrImageDecode(const void * data, usize bytes, ImgBits * bits, u32 ** palett
     }
     SetOptional(format, info.format);
     SetOptional(dims, info.dims);
-    SetOptional(levels, info.levels);
+    SetOptional(levelCount, info.levels);
     return true;
 }
 
 bool GrImageLoad(const char16_t * fileName, ImgBits * bits, u32 ** palette, GrFormat * format, Coord2u * dims,
-                 u32 * levels) {
+                 u32 * levelCount) {
     HFile file = FileOpen(fileName, FILE_OPEN_READ);
     u32 bytes = 0;
     const void * data = file ? FileLock(file, &bytes) : nullptr;
-    bool isDecoded = GrImageDecode(data, bytes, bits, palette, format, dims, levels);
+    bool isDecoded = GrImageDecode(data, bytes, bits, palette, format, dims, levelCount);
     if (data) FileUnlock(file, data);
     if (file) HandleClose(file);
     return isDecoded;
 }
 
 bool GrImageDecodeCube(const void * data, usize bytes, ImgCubeBits * faces, GrFormat * format, Coord2u * dims,
-                       u32 * levels) {
+                       u32 * levelCount) {
     SetOptional(faces, ImgCubeBits{});
     SetOptional(format, GR_FORMATS);
     SetOptional(dims, Coord2u{});
-    SetOptional(levels, 0u);
+    SetOptional(levelCount, 0u);
     ImgFileData file(data, data ? bytes : 0);
     ImgFileInfo info;
     if (!ImgDdsProbeCube(file, &info) || !ClampAndValidateInfo(&info, IMG_CUBE_FACES)) return false;
@@ -132,16 +132,16 @@ bool GrImageDecodeCube(const void * data, usize bytes, ImgCubeBits * faces, GrFo
     }
     SetOptional(format, info.format);
     SetOptional(dims, info.dims);
-    SetOptional(levels, info.levels);
+    SetOptional(levelCount, info.levels);
     return true;
 }
 
 bool GrImageEncode(TArray<u8> * file, const char16_t * fileName, ImgBits bits, const u32 * palette,
-                   GrFormat format, Coord2u dims, u32 levels) {
+                   GrFormat format, Coord2u dims, u32 levelCount) {
     if (!VERIFY(file) || !VERIFY(format < GR_FORMATS) || !VERIFY(palette || !ImgFmtIsPaletted(format)))
         return false;
-    levels = ImgClampLevelCount(dims, levels);
-    if (!levels) return false;
+    levelCount = ImgClampLevelCount(dims, levelCount);
+    if (!levelCount) return false;
     const char16_t * dot = StrRChr(fileName, u'.');
     const char16_t * extension = dot ? dot + 1 : fileName;
     for (const Writer & writer : WRITERS) {
@@ -149,7 +149,7 @@ bool GrImageEncode(TArray<u8> * file, const char16_t * fileName, ImgBits bits, c
         constexpr u32 GROWTH_BYTES = 65536;
         file->SetCount(0);
         file->SetChunk(GROWTH_BYTES);
-        if (writer.write({bits, palette, format, dims, levels}, file)) return true;
+        if (writer.write({bits, palette, format, dims, levelCount}, file)) return true;
         file->SetCount(0);
         return false;
     }
@@ -157,9 +157,9 @@ bool GrImageEncode(TArray<u8> * file, const char16_t * fileName, ImgBits bits, c
 }
 
 bool GrImageSave(const char16_t * fileName, ImgBits bits, const u32 * palette, GrFormat format, Coord2u dims,
-                 u32 levels) {
+                 u32 levelCount) {
     TArray<u8> data;
-    if (!GrImageEncode(&data, fileName, bits, palette, format, dims, levels)) return false;
+    if (!GrImageEncode(&data, fileName, bits, palette, format, dims, levelCount)) return false;
     HFile file = FileOpen(fileName, FILE_OPEN_WRITE);
     if (!file) return false;
     bool isWritten = FileWrite(file, data.Data(), data.Count()) && FileFlush(file);
@@ -178,16 +178,17 @@ void GrImageReportSlowBlt(const char * operation, u32 passCount, GrFormat destFo
 }
 
 void GrImageBlt(ImgBits dest, const u32 * destPalette, GrFormat destFormat, ImgBits source,
-                const u32 * sourcePalette, GrFormat sourceFormat, Coord2u dims, u32 levels, u32 bltFlags) {
+                const u32 * sourcePalette, GrFormat sourceFormat, Coord2u dims, u32 levelCount,
+                u32 bltFlags) {
     u32 passCount =
         ImgBlt({dest, destPalette, destFormat, nullptr}, {source, sourcePalette, sourceFormat, nullptr}, dims,
-               ImgClampLevelCount(dims, levels), bltFlags);
+               ImgClampLevelCount(dims, levelCount), bltFlags);
     GrImageReportSlowBlt("GrImageBlt()", passCount, destFormat, sourceFormat, bltFlags);
 }
 
 void GrImageBltRect(ImgBits dest, const u32 * destPalette, GrFormat destFormat, Coord2u destPos,
                     Coord2u destDims, ImgBits source, const u32 * sourcePalette, GrFormat sourceFormat,
-                    const GrRectu & sourceRect, Coord2u sourceDims, u32 levels, u32 bltFlags) {
+                    const GrRectu & sourceRect, Coord2u sourceDims, u32 levelCount, u32 bltFlags) {
     Coord2u blockMask = ImgFmtGetBlockSize(destFormat);
     blockMask = {blockMask.x - 1, blockMask.y - 1};
     if (!VERIFY(!((destPos.x | destDims.x) & blockMask.x)) ||
@@ -195,34 +196,35 @@ void GrImageBltRect(ImgBits dest, const u32 * destPalette, GrFormat destFormat, 
         !VERIFY(!((sourceRect.x0 | sourceRect.x1 | sourceDims.x) & blockMask.x)) ||
         !VERIFY(!((sourceRect.y0 | sourceRect.y1 | sourceDims.y) & blockMask.y)))
         return;
-    levels = std::min(ImgClampLevelCount(destDims, levels), ImgClampLevelCount(sourceDims, levels));
-    u32 passCount =
-        ImgBltRect({dest, destPalette, destFormat, nullptr}, destPos, destDims,
-                   {source, sourcePalette, sourceFormat, nullptr}, sourceRect, sourceDims, levels, bltFlags);
+    levelCount =
+        std::min(ImgClampLevelCount(destDims, levelCount), ImgClampLevelCount(sourceDims, levelCount));
+    u32 passCount = ImgBltRect({dest, destPalette, destFormat, nullptr}, destPos, destDims,
+                               {source, sourcePalette, sourceFormat, nullptr}, sourceRect, sourceDims,
+                               levelCount, bltFlags);
     GrImageReportSlowBlt("GrImageBltRect()", passCount, destFormat, sourceFormat, bltFlags);
 }
 
 void GrImageBuildMips(ImgBits bits, const u32 * palette, GrFormat format, Coord2u dims, u32 levelsProvided,
-                      u32 levels, f32 sharpness) {
+                      u32 levelCount, f32 sharpness) {
     if (!VERIFY(format < GR_FORMATS) || !VERIFY(levelsProvided)) return;
-    levels = ImgClampLevelCount(dims, levels);
-    if (levelsProvided >= levels) return;
+    levelCount = ImgClampLevelCount(dims, levelCount);
+    if (levelsProvided >= levelCount) return;
 
     bool isArgb = format == GR_FORMAT_ARGB8888;
-    ImgBits argbLevels = isArgb ? bits : ImgAlloc(GR_FORMAT_ARGB8888, dims, levels, nullptr);
+    ImgBits argbLevels = isArgb ? bits : ImgAlloc(GR_FORMAT_ARGB8888, dims, levelCount, nullptr);
     if (!argbLevels) return;
     u32 sourceLevel = levelsProvided - 1;  // the smaller levels are scaled from it
     if (!isArgb)
         ImgBlt({argbLevels + sourceLevel, nullptr, GR_FORMAT_ARGB8888, nullptr},
                {bits + sourceLevel, palette, format, nullptr}, ImgCalcLevelDims(dims, sourceLevel), 1, 0);
-    for (u32 level = levelsProvided; level < levels; level++)
+    for (u32 level = levelsProvided; level < levelCount; level++)
         ImgScale(reinterpret_cast<u32 *>(argbLevels[level]), ImgCalcLevelDims(dims, level),
                  reinterpret_cast<u32 *>(argbLevels[level - 1]), ImgCalcLevelDims(dims, level - 1),
                  sharpness);
     if (isArgb) return;
     ImgBlt({bits + levelsProvided, palette, format, nullptr},
            {argbLevels + levelsProvided, nullptr, GR_FORMAT_ARGB8888, nullptr},
-           ImgCalcLevelDims(dims, levelsProvided), levels - levelsProvided, 0);
+           ImgCalcLevelDims(dims, levelsProvided), levelCount - levelsProvided, 0);
     MemFree(argbLevels);
 }
 

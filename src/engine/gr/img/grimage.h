@@ -18,8 +18,8 @@
 constexpr u32 IMG_MAX_SIDE = 16384;
 constexpr u64 IMG_MAX_BYTES = u64{1} << 29;
 
-inline ImgBits GrImageAlloc(GrFormat format, Coord2u dims, u32 levels, u32 ** palette) {
-    return ImgAlloc(format, dims, levels, palette);
+inline ImgBits GrImageAlloc(GrFormat format, Coord2u dims, u32 levelCount, u32 ** palette) {
+    return ImgAlloc(format, dims, levelCount, palette);
 }
 inline u32 GrImageCalcLevelCount(Coord2u dims) { return ImgCalcLevelCount(dims); }
 inline void GrImageFree(ImgBits image) { MemFree(image); }
@@ -29,19 +29,19 @@ inline void GrImageFreeCube(ImgCubeBits cube) { MemFree(cube); }
 
 // All outputs are optional, but a palette is only returned together with the bits. If no palette is requested, a P 8
 // image is converted to RGB 888, or to ARGB 8888 if its palette has transparent entries. The image has memory for its
-// full mip chain; `levels` is how many levels the file had. For unknown data: false, GR_FORMATS and zeros.
+// full mip chain; `levelCount` is how many levels the file had. For unknown data: false, GR_FORMATS and zeros.
 bool GrImageDecode(const void * data, usize bytes, ImgBits * bits, u32 ** palette, GrFormat * format,
-                   Coord2u * dims, u32 * levels);
+                   Coord2u * dims, u32 * levelCount);
 bool GrImageLoad(const char16_t * fileName, ImgBits * bits, u32 ** palette, GrFormat * format, Coord2u * dims,
-                 u32 * levels);
+                 u32 * levelCount);
 bool GrImageDecodeCube(const void * data, usize bytes, ImgCubeBits * faces, GrFormat * format, Coord2u * dims,
-                       u32 * levels);
+                       u32 * levelCount);
 
 // fileName may also be just an extension: u"picture.tga", u".tga" and u"tga" are equivalent.
 bool GrImageEncode(TArray<u8> * file, const char16_t * fileName, ImgBits bits, const u32 * palette,
-                   GrFormat format, Coord2u dims, u32 levels);
+                   GrFormat format, Coord2u dims, u32 levelCount);
 bool GrImageSave(const char16_t * fileName, ImgBits bits, const u32 * palette, GrFormat format, Coord2u dims,
-                 u32 levels);
+                 u32 levelCount);
 
 // Adds the missing mip levels to a ytex file that only has its largest level. With a job, each call does one step and
 // returns true; start with a null job, which is null again after the last step. The last call returns whether the
@@ -58,17 +58,17 @@ void GrImageReportSlowBlt(const char * operation, u32 passCount, GrFormat destFo
 
 // Converts complete levels. Both images have the same size.
 void GrImageBlt(ImgBits dest, const u32 * destPalette, GrFormat destFormat, ImgBits source,
-                const u32 * sourcePalette, GrFormat sourceFormat, Coord2u dims, u32 levels, u32 bltFlags);
+                const u32 * sourcePalette, GrFormat sourceFormat, Coord2u dims, u32 levelCount, u32 bltFlags);
 
 // Copies a rectangle on every level. All image sides must be powers of two; all edges must be multiples of the
 // destination's block size.
 void GrImageBltRect(ImgBits dest, const u32 * destPalette, GrFormat destFormat, Coord2u destPos,
                     Coord2u destDims, ImgBits source, const u32 * sourcePalette, GrFormat sourceFormat,
-                    const GrRectu & sourceRect, Coord2u sourceDims, u32 levels, u32 bltFlags);
+                    const GrRectu & sourceRect, Coord2u sourceDims, u32 levelCount, u32 bltFlags);
 
 // Builds the levels from levelsProvided on with ImgScale. Sides need not be powers of two.
 void GrImageBuildMips(ImgBits bits, const u32 * palette, GrFormat format, Coord2u dims, u32 levelsProvided,
-                      u32 levels, f32 sharpness);
+                      u32 levelCount, f32 sharpness);
 
 // Scales one level of any format into one level of any format.
 void GrImageScale(u8 * dest, const u32 * destPalette, GrFormat destFormat, Coord2u destDims,

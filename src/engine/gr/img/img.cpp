@@ -15,33 +15,33 @@ constexpr u64 AlignUp(u64 value, u64 multiple) { return (value + multiple - 1) &
 
 // Layout of an image block: level table, palette, then the levels from the smallest to the largest.
 struct Layout {
-    u32 levels;
+    u32 levelCount;
     u32 slots;
     u64 pixelsOffset;
     u64 bytes;
 };
 
-Layout MakeLayout(GrFormat format, Coord2u dims, u32 levels, u32 slots, bool hasPalette) {
-    Layout layout = {levels, slots, slots * sizeof(u8 *) + (hasPalette ? PALETTE_BYTES : 0), 0};
+Layout MakeLayout(GrFormat format, Coord2u dims, u32 levelCount, u32 slots, bool hasPalette) {
+    Layout layout = {levelCount, slots, slots * sizeof(u8 *) + (hasPalette ? PALETTE_BYTES : 0), 0};
     layout.bytes = layout.pixelsOffset;
-    for (u32 level = levels; level--;)
+    for (u32 level = levelCount; level--;)
         layout.bytes += AlignUp(ImgCalcFormatLevelSize(format, dims, level), LEVEL_ALIGN);
     return layout;
 }
 
-Layout MakeNewLayout(GrFormat format, Coord2u dims, u32 levels, bool hasPalette) {
-    return MakeLayout(format, dims, levels, std::max(levels + SPARE_LEVEL_SLOTS, MIN_LEVEL_SLOTS),
+Layout MakeNewLayout(GrFormat format, Coord2u dims, u32 levelCount, bool hasPalette) {
+    return MakeLayout(format, dims, levelCount, std::max(levelCount + SPARE_LEVEL_SLOTS, MIN_LEVEL_SLOTS),
                       hasPalette);
 }
 
 template <class Visit>  // Visit(slot, expected pointer)
 void ForEachSlot(ImgBits image, GrFormat format, Coord2u dims, const Layout & layout, Visit visit) {
     u8 * bits = reinterpret_cast<u8 *>(image) + layout.pixelsOffset;
-    for (u32 level = layout.levels; level--;) {
+    for (u32 level = layout.levelCount; level--;) {
         visit(image[level], bits);
         bits += AlignUp(ImgCalcFormatLevelSize(format, dims, level), LEVEL_ALIGN);
     }
-    for (u32 slot = layout.levels; slot < layout.slots; slot++) visit(image[slot], nullptr);
+    for (u32 slot = layout.levelCount; slot < layout.slots; slot++) visit(image[slot], nullptr);
 }
 
 void SetLevelPointers(ImgBits image, GrFormat format, Coord2u dims, const Layout & layout) {
@@ -80,9 +80,9 @@ u32 ImgCalcLevelCount(Coord2u dims) {
     return std::min(bits + roundsUp, MAX_LEVEL_COUNT);
 }
 
-u32 ImgClampLevelCount(Coord2u dims, u32 levels) {
+u32 ImgClampLevelCount(Coord2u dims, u32 levelCount) {
     u32 fullCount = ImgCalcLevelCount(dims);
-    return levels ? std::min(levels, fullCount) : fullCount;
+    return levelCount ? std::min(levelCount, fullCount) : fullCount;
 }
 
 Coord2u ImgCalcLevelDims(Coord2u dims, u32 level) {
@@ -103,20 +103,20 @@ u64 ImgCalcFormatLevelSize(GrFormat format, Coord2u dims, u32 level) {
     return ImgCalcLevelSize(ImgFmtGetBitCount(format), ImgFmtGetBlockSize(format), dims, level);
 }
 
-u64 ImgCalcChainSize(GrFormat format, Coord2u dims, u32 levels) {
+u64 ImgCalcChainSize(GrFormat format, Coord2u dims, u32 levelCount) {
     u64 bytes = 0;
-    for (u32 level = 0; level < levels; level++) bytes += ImgCalcFormatLevelSize(format, dims, level);
+    for (u32 level = 0; level < levelCount; level++) bytes += ImgCalcFormatLevelSize(format, dims, level);
     return bytes;
 }
 
-ImgBits ImgAlloc(GrFormat format, Coord2u dims, u32 levels, u32 ** palette, u32 memFlags) {
+ImgBits ImgAlloc(GrFormat format, Coord2u dims, u32 levelCount, u32 ** palette, u32 memFlags) {
     if (palette) *palette = nullptr;
     if (!VERIFY(format < GR_FORMATS)) return nullptr;
-    levels = ImgClampLevelCount(dims, levels);
-    if (!levels) return nullptr;
+    levelCount = ImgClampLevelCount(dims, levelCount);
+    if (!levelCount) return nullptr;
 
     bool hasPalette = palette && ImgFmtIsPaletted(format);
-    Layout layout = MakeNewLayout(format, dims, levels, hasPalette);
+    Layout layout = MakeNewLayout(format, dims, levelCount, hasPalette);
     if (!VERIFY(layout.bytes < MAX_ALLOC)) return nullptr;
     ImgBits image = static_cast<ImgBits>(MemAlloc(layout.bytes, memFlags));
     SetLevelPointers(image, format, dims, layout);
@@ -124,12 +124,12 @@ ImgBits ImgAlloc(GrFormat format, Coord2u dims, u32 levels, u32 ** palette, u32 
     return image;
 }
 
-ImgCubeBits ImgAllocCube(GrFormat format, Coord2u dims, u32 levels, u32 memFlags) {
+ImgCubeBits ImgAllocCube(GrFormat format, Coord2u dims, u32 levelCount, u32 memFlags) {
     if (!VERIFY(format < GR_FORMATS) || !VERIFY(!ImgFmtIsPaletted(format))) return nullptr;
-    levels = ImgClampLevelCount(dims, levels);
-    if (!levels) return nullptr;
+    levelCount = ImgClampLevelCount(dims, levelCount);
+    if (!levelCount) return nullptr;
 
-    Layout layout = MakeNewLayout(format, dims, levels, IMG_NO_PALETTE);
+    Layout layout = MakeNewLayout(format, dims, levelCount, IMG_NO_PALETTE);
     u64 faceBytes = GetCubeFaceBytes(layout);
     u64 bytes = IMG_CUBE_FACES * (sizeof(ImgBits) + faceBytes);
     if (!VERIFY(bytes < MAX_ALLOC)) return nullptr;
@@ -141,59 +141,60 @@ ImgCubeBits ImgAllocCube(GrFormat format, Coord2u dims, u32 levels, u32 memFlags
     return cube;
 }
 
-ImgBits ImgRealloc(ImgBits image, GrFormat format, Coord2u dims, u32 levels) {
+ImgBits ImgRealloc(ImgBits image, GrFormat format, Coord2u dims, u32 levelCount) {
     if (!VERIFY(image) || !VERIFY(format < GR_FORMATS)) return image;
     if (!VERIFY(!ImgFmtIsPaletted(format))) return image;
-    u32 oldLevels = 0;
-    while (image[oldLevels]) oldLevels++;
-    levels = ImgClampLevelCount(dims, levels);
-    if (!levels || !VERIFY(oldLevels) || levels == oldLevels) return image;
+    u32 oldLevelCount = 0;
+    while (image[oldLevelCount]) oldLevelCount++;
+    levelCount = ImgClampLevelCount(dims, levelCount);
+    if (!levelCount || !VERIFY(oldLevelCount) || levelCount == oldLevelCount) return image;
 
     // The smallest levels are stored first, so the remaining ones need not move.
-    u32 slots = CountLevelSlots(image, image[oldLevels - 1], IMG_NO_PALETTE);
-    if (slots > levels) {
-        Layout layout = MakeLayout(format, dims, levels, slots, IMG_NO_PALETTE);
+    u32 slots = CountLevelSlots(image, image[oldLevelCount - 1], IMG_NO_PALETTE);
+    if (slots > levelCount) {
+        Layout layout = MakeLayout(format, dims, levelCount, slots, IMG_NO_PALETTE);
         if (!VERIFY(layout.bytes < MAX_ALLOC)) return image;
         image = static_cast<ImgBits>(MemRealloc(image, layout.bytes));
         SetLevelPointers(image, format, dims, layout);
         return image;
     }
 
-    ImgBits newImage = ImgAlloc(format, dims, levels, nullptr);
+    ImgBits newImage = ImgAlloc(format, dims, levelCount, nullptr);
     if (!newImage) return image;
-    for (u32 fromSmallest = 1; fromSmallest <= std::min(levels, oldLevels); fromSmallest++) {
-        u32 level = levels - fromSmallest;
-        MemCopy(newImage[level], image[oldLevels - fromSmallest],
+    for (u32 fromSmallest = 1; fromSmallest <= std::min(levelCount, oldLevelCount); fromSmallest++) {
+        u32 level = levelCount - fromSmallest;
+        MemCopy(newImage[level], image[oldLevelCount - fromSmallest],
                 ImgCalcFormatLevelSize(format, dims, level));
     }
     MemFree(image);
     return newImage;
 }
 
-bool ImgValidate(ImgBits image, GrFormat format, Coord2u dims, u32 levels, bool hasPalette) {
+bool ImgValidate(ImgBits image, GrFormat format, Coord2u dims, u32 levelCount, bool hasPalette) {
     if (!VERIFY(format < GR_FORMATS) || !image) return false;
     hasPalette = hasPalette && ImgFmtIsPaletted(format);
-    levels = ImgClampLevelCount(dims, levels);
+    levelCount = ImgClampLevelCount(dims, levelCount);
     u64 size = MemSize(image);
-    if (!levels || (levels + 1) * sizeof(u8 *) >= size) return false;
+    if (!levelCount || (levelCount + 1) * sizeof(u8 *) >= size) return false;
 
-    u32 slots = CountLevelSlots(image, image[levels - 1], hasPalette);
-    if (slots <= levels) return false;
-    Layout layout = MakeLayout(format, dims, levels, slots, hasPalette);
+    u32 slots = CountLevelSlots(image, image[levelCount - 1], hasPalette);
+    if (slots <= levelCount) return false;
+    Layout layout = MakeLayout(format, dims, levelCount, slots, hasPalette);
     return size >= layout.bytes && size <= layout.bytes + MAX_HEAP_OVERHEAD &&
            AreLevelPointersValid(image, format, dims, layout);
 }
 
-bool ImgValidateCube(ImgCubeBits cube, GrFormat format, Coord2u dims, u32 levels) {
+bool ImgValidateCube(ImgCubeBits cube, GrFormat format, Coord2u dims, u32 levelCount) {
     if (!VERIFY(format < GR_FORMATS) || !VERIFY(!ImgFmtIsPaletted(format)) || !cube) return false;
-    levels = ImgClampLevelCount(dims, levels);
+    levelCount = ImgClampLevelCount(dims, levelCount);
     u64 size = MemSize(cube);
-    if (!levels || IMG_CUBE_FACES * sizeof(ImgBits) + (levels + 1) * sizeof(u8 *) >= size) return false;
+    if (!levelCount || IMG_CUBE_FACES * sizeof(ImgBits) + (levelCount + 1) * sizeof(u8 *) >= size)
+        return false;
 
     ImgBits first = GetCubeFace(cube, 0, 0);
-    u32 slots = CountLevelSlots(first, first[levels - 1], IMG_NO_PALETTE);
-    if (slots <= levels) return false;
-    Layout layout = MakeLayout(format, dims, levels, slots, IMG_NO_PALETTE);
+    u32 slots = CountLevelSlots(first, first[levelCount - 1], IMG_NO_PALETTE);
+    if (slots <= levelCount) return false;
+    Layout layout = MakeLayout(format, dims, levelCount, slots, IMG_NO_PALETTE);
     u64 faceBytes = GetCubeFaceBytes(layout);
     u64 bytes = IMG_CUBE_FACES * (sizeof(ImgBits) + faceBytes);
     if (size < bytes || size > bytes + MAX_HEAP_OVERHEAD) return false;

@@ -22,22 +22,22 @@ u32 ImgCalcLevelCount(Coord2u dims);
 Coord2u ImgCalcLevelDims(Coord2u dims, u32 level);
 u64 ImgCalcLevelSize(u32 bitCount, Coord2u blockSize, Coord2u dims, u32 level);  // returns bytes
 u64 ImgCalcFormatLevelSize(GrFormat format, Coord2u dims, u32 level);
-u64 ImgCalcChainSize(GrFormat format, Coord2u dims, u32 levels);
+u64 ImgCalcChainSize(GrFormat format, Coord2u dims, u32 levelCount);
 
 // In the functions below, 0 levels stand for the full chain, and larger counts are clamped to it.
-u32 ImgClampLevelCount(Coord2u dims, u32 levels);
+u32 ImgClampLevelCount(Coord2u dims, u32 levelCount);
 
 // Pixels are only cleared with MEM_FLAG_ZERO. For P 8, a palette is allocated if `palette` is not null, and returned
 // there. Returns null if the image exceeds the heap's limit.
-ImgBits ImgAlloc(GrFormat format, Coord2u dims, u32 levels, u32 ** palette, u32 memFlags = 0);
-ImgCubeBits ImgAllocCube(GrFormat format, Coord2u dims, u32 levels, u32 memFlags = 0);  // no P 8
+ImgBits ImgAlloc(GrFormat format, Coord2u dims, u32 levelCount, u32 ** palette, u32 memFlags = 0);
+ImgCubeBits ImgAllocCube(GrFormat format, Coord2u dims, u32 levelCount, u32 memFlags = 0);  // no P 8
 
 // Adds or drops the largest levels. `dims` are the size of the new level 0. The old pointer becomes invalid. Added
 // levels are not cleared.
-ImgBits ImgRealloc(ImgBits image, GrFormat format, Coord2u dims, u32 levels);
+ImgBits ImgRealloc(ImgBits image, GrFormat format, Coord2u dims, u32 levelCount);
 
 constexpr bool IMG_NO_PALETTE = false;
 
 // Whether a heap block is an image of exactly this layout. Called before taking ownership of a caller's block.
-bool ImgValidate(ImgBits image, GrFormat format, Coord2u dims, u32 levels, bool hasPalette);
-bool ImgValidateCube(ImgCubeBits cube, GrFormat format, Coord2u dims, u32 levels);
+bool ImgValidate(ImgBits image, GrFormat format, Coord2u dims, u32 levelCount, bool hasPalette);
+bool ImgValidateCube(ImgCubeBits cube, GrFormat format, Coord2u dims, u32 levelCount);

@@ -14,9 +14,9 @@ struct Color {
 };
 
 // A colour matrix in 16.16 fixed point.
-class FixedMatrix {
+class FixedPointMatrix {
 public:
-    explicit FixedMatrix(const ImgColorMatrix & matrix) {
+    explicit FixedPointMatrix(const ImgColorMatrix & matrix) {
         constexpr f32 MAX_VALUE = 1 << 30;  // avoids overflow of the 64-bit sums
         for (u32 row = 0; row < 3; row++)
             for (u32 column = 0; column < 4; column++) {
@@ -26,7 +26,7 @@ public:
             }
     }
 
-    Color Apply(const Color & color) const {
+    Color TransformColor(const Color & color) const {
         Color result;
         for (u32 row = 0; row < 3; row++) {
             i64 sum = m_values[row][3];
@@ -37,7 +37,7 @@ public:
     }
 
     u32 ApplyToLuminance(u32 luminance) const {
-        Color color = Apply({{luminance, luminance, luminance}});
+        Color color = TransformColor({{luminance, luminance, luminance}});
         return ImgLuminance(ImgArgb(0, color.channels[2], color.channels[1], color.channels[0]));
     }
 
@@ -45,16 +45,17 @@ private:
     i64 m_values[3][4];
 };
 
-using AdjustProc = void (*)(u8 * bits, Coord2u dims, const FixedMatrix & matrix);
+using AdjustProc = void (*)(u8 * bits, Coord2u dims, const FixedPointMatrix & matrix);
 
 constexpr u32 FieldMask(u32 width) { return (1u << width) - 1; }
 
 // BLUE, GREEN, RED: field widths, from bit 0 upward.
 template <u32 BLUE, u32 GREEN, u32 RED, u32 ALPHA_MASK>
-u32 AdjustPixel(u32 pixel, const FixedMatrix & matrix) {
-    Color color = matrix.Apply({{ImgConvertField<BLUE, 8>(pixel & FieldMask(BLUE)),
-                                 ImgConvertField<GREEN, 8>(pixel >> BLUE & FieldMask(GREEN)),
-                                 ImgConvertField<RED, 8>(pixel >> (BLUE + GREEN) & FieldMask(RED))}});
+u32 AdjustPixel(u32 pixel, const FixedPointMatrix & matrix) {
+    Color color =
+        matrix.TransformColor({{ImgConvertField<BLUE, 8>(pixel & FieldMask(BLUE)),
+                                ImgConvertField<GREEN, 8>(pixel >> BLUE & FieldMask(GREEN)),
+                                ImgConvertField<RED, 8>(pixel >> (BLUE + GREEN) & FieldMask(RED))}});
     return (pixel & ALPHA_MASK) | ImgConvertField<8, BLUE>(color.channels[0]) |
            ImgConvertField<8, GREEN>(color.channels[1]) << BLUE |
            ImgConvertField<8, RED>(color.channels[2]) << (BLUE + GREEN);
@@ -62,13 +63,13 @@ u32 AdjustPixel(u32 pixel, const FixedMatrix & matrix) {
 
 // The luminance is in the lowest bits.
 template <u32 WIDTH, u32 ALPHA_MASK>
-u32 AdjustLuminance(u32 pixel, const FixedMatrix & matrix) {
+u32 AdjustLuminance(u32 pixel, const FixedPointMatrix & matrix) {
     return (pixel & ALPHA_MASK) | ImgConvertField<8, WIDTH>(matrix.ApplyToLuminance(
                                       ImgConvertField<WIDTH, 8>(pixel & FieldMask(WIDTH))));
 }
 
-template <u32 BYTES, u32 (*ADJUST)(u32, const FixedMatrix &)>
-void AdjustPacked(u8 * bits, Coord2u dims, const FixedMatrix & matrix) {
+template <u32 BYTES, u32 (*ADJUST)(u32, const FixedPointMatrix &)>
+void AdjustPacked(u8 * bits, Coord2u dims, const FixedPointMatrix & matrix) {
     u8 * end = bits + usize{dims.x} * dims.y * BYTES;
     for (; bits < end; bits += BYTES) {
         u32 pixel = 0;
@@ -82,13 +83,13 @@ struct Endpoints {
     u32 color0, color1;
 };
 
-Endpoints AdjustEndpoints(const ImgDxtColorHalf & colorHalf, const FixedMatrix & matrix) {
+Endpoints AdjustEndpoints(const ImgDxtColorHalf & colorHalf, const FixedPointMatrix & matrix) {
     return {AdjustPixel<5, 6, 5, 0>(colorHalf.color0, matrix),
             AdjustPixel<5, 6, 5, 0>(colorHalf.color1, matrix)};
 }
 
 // The order of the two endpoint colours selects the mode of a DXT1 block, so it must be preserved.
-ImgDxtColorHalf AdjustDxt1Half(const ImgDxtColorHalf & colorHalf, const FixedMatrix & matrix) {
+ImgDxtColorHalf AdjustDxt1Half(const ImgDxtColorHalf & colorHalf, const FixedPointMatrix & matrix) {
     bool hasFourColors = colorHalf.color0 > colorHalf.color1;
     Endpoints endpoints = AdjustEndpoints(colorHalf, matrix);
     u32 indices = colorHalf.indices;
@@ -103,7 +104,7 @@ ImgDxtColorHalf AdjustDxt1Half(const ImgDxtColorHalf & colorHalf, const FixedMat
     return {static_cast<u16>(endpoints.color0), static_cast<u16>(endpoints.color1), indices};
 }
 
-ImgDxtColorHalf AdjustOpaqueHalf(const ImgDxtColorHalf & colorHalf, const FixedMatrix & matrix) {
+ImgDxtColorHalf AdjustOpaqueHalf(const ImgDxtColorHalf & colorHalf, const FixedPointMatrix & matrix) {
     Endpoints endpoints = AdjustEndpoints(colorHalf, matrix);
     u32 indices = colorHalf.indices;
     if (endpoints.color0 < endpoints.color1) {
@@ -116,15 +117,15 @@ ImgDxtColorHalf AdjustOpaqueHalf(const ImgDxtColorHalf & colorHalf, const FixedM
 
 usize CountBlocks(Coord2u dims) { return usize{(dims.x + 3) / 4} * ((dims.y + 3) / 4); }
 
-template <u32 BLOCK_BYTES, ImgDxtColorHalf (*ADJUST)(const ImgDxtColorHalf &, const FixedMatrix &)>
-void AdjustBlocks(u8 * bits, Coord2u dims, const FixedMatrix & matrix) {
+template <u32 BLOCK_BYTES, ImgDxtColorHalf (*ADJUST)(const ImgDxtColorHalf &, const FixedPointMatrix &)>
+void AdjustBlocks(u8 * bits, Coord2u dims, const FixedPointMatrix & matrix) {
     for (usize i = 0; i < CountBlocks(dims); i++) {
         u8 * colorHalf = bits + (i + 1) * BLOCK_BYTES - sizeof(ImgDxtColorHalf);
         MemStore(colorHalf, ADJUST(MemLoad<ImgDxtColorHalf>(colorHalf), matrix));
     }
 }
 
-void AdjustDxtl(u8 * bits, Coord2u dims, const FixedMatrix & matrix) {
+void AdjustDxtl(u8 * bits, Coord2u dims, const FixedPointMatrix & matrix) {
     ImgDxtCoding coding = ImgDxtGetCoding(GR_FORMAT_DXTL);
     for (usize i = 0; i < CountBlocks(dims); i++) {
         u32 pixels[16];
@@ -215,7 +216,7 @@ void ImgAdjustColors(u8 * const levels[], GrFormat format, Coord2u dims, u32 lev
     if (!VERIFY(format < GR_FORMATS) || !VERIFY(levelCount)) return;
     AdjustProc adjust = ADJUSTERS[format];
     if (!VERIFY(adjust)) return;
-    FixedMatrix fixedMatrix(matrix);
+    FixedPointMatrix fixedMatrix(matrix);
     for (u32 level = 0; level < levelCount; level++)
         adjust(levels[level], ImgCalcLevelDims(dims, level), fixedMatrix);
 }

@@ -71,7 +71,7 @@ void DecodeBlocks(const ImgConversion & conversion) {
                      for (u32 y = 0; y < area.y; y++)
                          for (u32 x = 0; x < area.x; x++)
                              Dest::Write(dest + y * conversion.destPitch + x * Dest::BYTES, pixels[4 * y + x],
-                                         conversion.inverse);
+                                         conversion.inversePalette);
                  });
 }
 

@@ -34,10 +34,11 @@ public:
             m_firstPass = m_secondPass ? FindConverter(ARGB, source.format, 0) : nullptr;
         }
         bool writesColors = m_secondPass || dest.format != source.format || bltFlags;
-        if (m_firstPass && m_destPalette && writesColors) m_inverse = ImgPalCreateInverse(m_destPalette);
+        if (m_firstPass && m_destPalette && writesColors)
+            m_inversePalette = ImgPalCreateInverse(m_destPalette);
     }
     ~ConverterChain() {
-        if (m_inverse) ImgPalDestroyInverse(m_inverse);
+        if (m_inversePalette) ImgPalDestroyInverse(m_inversePalette);
         MemFree(m_bandPixels);
     }
     ConverterChain(const ConverterChain &) = delete;
@@ -47,8 +48,8 @@ public:
 
     // Call for the largest level first: it determines the size of the band buffer.
     void ConvertLevel(u8 * destBits, u32 destPitch, const u8 * sourceBits, u32 sourcePitch, Coord2u dims) {
-        ImgConversion level = {destBits,   m_destPalette,   m_inverse,   destPitch,
-                               sourceBits, m_sourcePalette, sourcePitch, dims};
+        ImgConversion level = {destBits,   m_destPalette,   m_inversePalette, destPitch,
+                               sourceBits, m_sourcePalette, sourcePitch,      dims};
         if (m_secondPass)
             ConvertInBands(level);
         else
@@ -87,7 +88,7 @@ private:
     GrFormat m_sourceFormat;
     const u32 * m_destPalette;
     const u32 * m_sourcePalette;
-    const ImgInversePalette * m_inverse = nullptr;
+    const ImgInversePalette * m_inversePalette = nullptr;
     ImgConvertProc m_firstPass = nullptr;
     ImgConvertProc m_secondPass = nullptr;
     u8 * m_bandPixels = nullptr;
@@ -96,9 +97,9 @@ private:
 // The caller's pitches, or those of rows without padding.
 class LevelPitches {
 public:
-    LevelPitches(const u32 * callerPitches, GrFormat format, u32 width, u32 levels)
+    LevelPitches(const u32 * callerPitches, GrFormat format, u32 width, u32 levelCount)
         : m_pitches(callerPitches ? callerPitches : m_computed) {
-        if (!callerPitches) ImgBltCalcLevelPitches(format, width, levels, m_computed);
+        if (!callerPitches) ImgBltCalcLevelPitches(format, width, levelCount, m_computed);
     }
     LevelPitches(const LevelPitches &) = delete;
     LevelPitches & operator=(const LevelPitches &) = delete;
@@ -217,24 +218,24 @@ bool AreFlagsValid(GrFormat destFormat, u32 bltFlags) {
 
 }  // namespace
 
-void ImgBltCalcLevelPitches(GrFormat format, u32 width, u32 levels, u32 pitches[]) {
+void ImgBltCalcLevelPitches(GrFormat format, u32 width, u32 levelCount, u32 pitches[]) {
     const Coord2u block = ImgFmtGetBlockSize(format);
     const u64 columnBits = ImgFmtGetBitCount(format) * block.y;  // bits per pixel column of a row of blocks
-    for (u32 level = 0; level < levels; level++) {
+    for (u32 level = 0; level < levelCount; level++) {
         u32 paddedWidth = (ImgCalcLevelDims({width, 1}, level).x + block.x - 1) & ~(block.x - 1);
         pitches[level] = static_cast<u32>(paddedWidth * columnBits / 8);
     }
 }
 
-u32 ImgBlt(const ImgBltDest & dest, const ImgBltSource & source, Coord2u dims, u32 levels, u32 bltFlags) {
-    if (!HaveRequiredPalettes(dest, source) || !VERIFY(levels <= MAX_LEVEL_COUNT)) return 0;
+u32 ImgBlt(const ImgBltDest & dest, const ImgBltSource & source, Coord2u dims, u32 levelCount, u32 bltFlags) {
+    if (!HaveRequiredPalettes(dest, source) || !VERIFY(levelCount <= MAX_LEVEL_COUNT)) return 0;
     ConverterChain chain(dest, source, bltFlags);
     if (!VERIFY(chain.PassCount())) return 0;
     if (!dims.x || !dims.y) return chain.PassCount();
 
-    LevelPitches destPitches(dest.pitches, dest.format, dims.x, levels);
-    LevelPitches sourcePitches(source.pitches, source.format, dims.x, levels);
-    for (u32 level = 0; level < levels; level++) {
+    LevelPitches destPitches(dest.pitches, dest.format, dims.x, levelCount);
+    LevelPitches sourcePitches(source.pitches, source.format, dims.x, levelCount);
+    for (u32 level = 0; level < levelCount; level++) {
         if (!VERIFY(dest.bits[level]) || !VERIFY(source.bits[level])) break;
         chain.ConvertLevel(dest.bits[level], destPitches[level], source.bits[level], sourcePitches[level],
                            ImgCalcLevelDims(dims, level));
@@ -243,8 +244,8 @@ u32 ImgBlt(const ImgBltDest & dest, const ImgBltSource & source, Coord2u dims, u
 }
 
 u32 ImgBltRect(const ImgBltDest & dest, Coord2u destPos, Coord2u destDims, const ImgBltSource & source,
-               const GrRectu & sourceRect, Coord2u sourceDims, u32 levels, u32 bltFlags) {
-    if (!HaveRequiredPalettes(dest, source) || !VERIFY(levels) || !VERIFY(levels <= MAX_LEVEL_COUNT))
+               const GrRectu & sourceRect, Coord2u sourceDims, u32 levelCount, u32 bltFlags) {
+    if (!HaveRequiredPalettes(dest, source) || !VERIFY(levelCount) || !VERIFY(levelCount <= MAX_LEVEL_COUNT))
         return 0;
     if (!VERIFY(IsPow2(destDims)) || !VERIFY(IsPow2(sourceDims))) return 0;
     if (!VERIFY(destPos.x <= destDims.x && destPos.y <= destDims.y)) return 0;
@@ -268,13 +269,13 @@ u32 ImgBltRect(const ImgBltDest & dest, Coord2u destPos, Coord2u destDims, const
     if (!VERIFY(chain.PassCount())) return 0;
     if (width == 0 || height == 0) return chain.PassCount();
 
-    LevelPitches destPitches(dest.pitches, dest.format, destDims.x, levels);
-    LevelPitches sourcePitches(source.pitches, source.format, sourceDims.x, levels);
+    LevelPitches destPitches(dest.pitches, dest.format, destDims.x, levelCount);
+    LevelPitches sourcePitches(source.pitches, source.format, sourceDims.x, levelCount);
     DestImage destImage = {dest, destDims, destPitches, destBlock, GetBlockBytes(dest.format)};
     RectSpan spanX = {destRect.x0, destRect.x1, sourceRect.x0, destBlock.x, sourceBlock.x};
     RectSpan spanY = {destRect.y0, destRect.y1, sourceRect.y0, destBlock.y, sourceBlock.y};
     bool canCopy = true;
-    for (u32 level = 0; level < levels; level++) {
+    for (u32 level = 0; level < levelCount; level++) {
         if (!VERIFY(dest.bits[level])) break;
         RectSpan::Level x = spanX.GetLevel(level);
         RectSpan::Level y = spanY.GetLevel(level);

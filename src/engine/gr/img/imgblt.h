@@ -29,13 +29,13 @@ struct ImgBltSource {
 };
 
 // Copies complete levels. Both images have this size.
-u32 ImgBlt(const ImgBltDest & dest, const ImgBltSource & source, Coord2u dims, u32 levels, u32 bltFlags);
+u32 ImgBlt(const ImgBltDest & dest, const ImgBltSource & source, Coord2u dims, u32 levelCount, u32 bltFlags);
 
 // Copies a rectangle of level 0 to destPos, and the corresponding part of the smaller levels. Blocks that cannot be
 // copied exactly, and levels that the source lacks (a null ends its table), are filtered from the next larger level.
 // All image sides must be powers of two, all edges multiples of both formats' block sizes. The rectangle is clipped
 // to the destination.
 u32 ImgBltRect(const ImgBltDest & dest, Coord2u destPos, Coord2u destDims, const ImgBltSource & source,
-               const GrRectu & sourceRect, Coord2u sourceDims, u32 levels, u32 bltFlags);
+               const GrRectu & sourceRect, Coord2u sourceDims, u32 levelCount, u32 bltFlags);
 
-void ImgBltCalcLevelPitches(GrFormat format, u32 width, u32 levels, u32 pitches[]);
+void ImgBltCalcLevelPitches(GrFormat format, u32 width, u32 levelCount, u32 pitches[]);

@@ -30,8 +30,8 @@ struct Header {
     u16 magic;
     u32 fileBytes;
     u32 reserved;
-    u32 offset;     // position of the pixel data in the file
-    u32 infoBytes;  // size of the rest of the header
+    u32 pixelOffset;  // position of the pixel data in the file
+    u32 infoBytes;    // size of the rest of the header
     u32 width, height;
     u16 planes;
     u16 bitCount;
@@ -64,7 +64,7 @@ bool IsValid(const Header & header, u64 fileBytes) {
                               (header.compression == RLE8 && bits == 8);
     return header.magic == MAGIC && header.fileBytes == fileBytes && header.reserved == 0 &&
            header.planes == 1 && isKnownDepth && isKnownCompression && header.infoBytes >= MIN_INFO_BYTES &&
-           header.offset >= header.GetPaletteOffset() && header.offset <= fileBytes;
+           header.pixelOffset >= header.GetPaletteOffset() && header.pixelOffset <= fileBytes;
 }
 
 GrFormat GetFormat(const ImgFileData & file, const Header & header) {
@@ -99,7 +99,7 @@ public:
     void Fill(u64 count, u8 value) {
         WritePixels(count, [=](u8 * dest, u64, u32 length) { MemSet(dest, value, length); });
     }
-    void Copy(const ImgFileData & file, u64 offset, u32 count) {
+    void CopyPixels(const ImgFileData & file, u64 offset, u32 count) {
         WritePixels(count, [&](u8 * dest, u64 pixelsDone, u32 length) {
             file.Copy(dest, offset + pixelsDone, length);
         });
@@ -165,7 +165,7 @@ void DecodeRle8(const ImgFileData & file, u64 offset, u8 * bits, Coord2u dims) {
             writer.Fill(file.Get<u8>(offset) + u64{file.Get<u8>(offset + 1)} * codedWidth, 0);
             offset += 2;
         } else {
-            writer.Copy(file, offset, value);
+            writer.CopyPixels(file, offset, value);
             offset += PaddedLiteralBytes(value);
         }
     }
@@ -232,7 +232,7 @@ struct Layout {
     bool hasMasks;
     u32 bitCount;
     u32 headerBytes;  // size of all headers, masks and the palette
-    u32 offset;       // position of the pixel data if it is uncompressed
+    u32 pixelOffset;  // position of the pixel data if it is uncompressed
     u64 memoryRowBytes;
     u64 fileRowBytes;
 };
@@ -251,10 +251,10 @@ bool MakeLayout(const ImgFileImage & image, Layout * layout) {
     layout->headerBytes = sizeof(Header);
     if (layout->hasMasks) layout->headerBytes += sizeof(Masks);
     if (hasPalette) layout->headerBytes += PALETTE_BYTES;
-    layout->offset = (layout->headerBytes + 3) & ~3u;
+    layout->pixelOffset = (layout->headerBytes + 3) & ~3u;
     layout->memoryRowBytes = u64{image.dims.x} * layout->bitCount / 8;
     layout->fileRowBytes = PadRow(layout->memoryRowBytes);
-    return layout->offset + layout->fileRowBytes * image.dims.y < MAX_ALLOC;
+    return layout->pixelOffset + layout->fileRowBytes * image.dims.y < MAX_ALLOC;
 }
 
 const u8 * GetRowFromBottom(const ImgFileImage & image, const Layout & layout, u32 row) {
@@ -282,19 +282,19 @@ u64 WriteRleRows(const ImgFileImage & image, const Layout & layout, u8 * out, u6
     return 0;
 }
 
-void WriteHeader(const ImgFileImage & image, const Layout & layout, Compression compression, u32 offset,
+void WriteHeader(const ImgFileImage & image, const Layout & layout, Compression compression, u32 pixelOffset,
                  u32 fileBytes, u8 * out) {
     Header header = {};
     header.magic = MAGIC;
     header.fileBytes = fileBytes;
-    header.offset = offset;
+    header.pixelOffset = pixelOffset;
     header.infoBytes = INFO_BYTES;
     header.width = image.dims.x;
     header.height = image.dims.y;
     header.planes = 1;
     header.bitCount = static_cast<u16>(layout.bitCount);
     header.compression = compression;
-    header.dataBytes = fileBytes - offset;
+    header.dataBytes = fileBytes - pixelOffset;
     header.colorsUsed = layout.hasPalette ? IMG_PALETTE_ENTRIES : 0;
     header.colorsImportant = header.colorsUsed;
     MemStore(out, header);
@@ -304,7 +304,7 @@ bool WriteBmp(const ImgFileImage & image, bool isCompressed, TArray<u8> * file) 
     Layout layout;
     if (!MakeLayout(image, &layout)) return false;
     u64 dataBytes = layout.fileRowBytes * image.dims.y;
-    file->SetCountZero(static_cast<u32>(layout.offset + dataBytes));
+    file->SetCountZero(static_cast<u32>(layout.pixelOffset + dataBytes));
     u8 * out = file->Data();
     WriteMasksAndPalette(image, layout, out + sizeof(Header));
 
@@ -312,15 +312,15 @@ bool WriteBmp(const ImgFileImage & image, bool isCompressed, TArray<u8> * file) 
                        ? WriteRleRows(image, layout, out + layout.headerBytes, dataBytes - 1)
                        : 0;
     Compression compression = rleBytes ? RLE8 : layout.hasMasks ? BIT_FIELDS : UNCOMPRESSED;
-    u32 offset = rleBytes ? layout.headerBytes : layout.offset;
+    u32 pixelOffset = rleBytes ? layout.headerBytes : layout.pixelOffset;
     if (rleBytes)
         dataBytes = rleBytes;
     else
         for (u32 y = 0; y < image.dims.y; y++)
-            MemCopy(out + offset + y * layout.fileRowBytes, GetRowFromBottom(image, layout, y),
+            MemCopy(out + pixelOffset + y * layout.fileRowBytes, GetRowFromBottom(image, layout, y),
                     layout.memoryRowBytes);
-    u32 fileBytes = static_cast<u32>(offset + dataBytes);
-    WriteHeader(image, layout, compression, offset, fileBytes, out);
+    u32 fileBytes = static_cast<u32>(pixelOffset + dataBytes);
+    WriteHeader(image, layout, compression, pixelOffset, fileBytes, out);
     file->SetCount(fileBytes);
     return true;
 }
@@ -333,31 +333,32 @@ bool ImgBmpProbe(const ImgFileData & file, ImgFileInfo * info) {
     *info = {GetFormat(file, header), {header.width, header.height}, 1};
     if (info->format == GR_FORMATS) return false;
     if (info->format == GR_FORMAT_P8) {
-        bool hasFullPalette = header.offset - header.GetPaletteOffset() >= u64{header.colorsUsed} * 4;
+        bool hasFullPalette = header.pixelOffset - header.GetPaletteOffset() >= u64{header.colorsUsed} * 4;
         if (header.infoBytes < INFO_BYTES || !hasFullPalette) return false;
     }
-    if (!file.Has(header.offset, header.dataBytes)) return false;
+    if (!file.Has(header.pixelOffset, header.dataBytes)) return false;
     if (header.compression == RLE8) return true;
     // If dataBytes is 0, the data extends to the end of the file.
-    u64 availableBytes = header.dataBytes ? header.dataBytes : file.Size() - header.offset;
+    u64 availableBytes = header.dataBytes ? header.dataBytes : file.Size() - header.pixelOffset;
     return header.height && availableBytes / header.height >= header.RowBytes();
 }
 
 void ImgBmpDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette) {
     const Header header = ReadHeader(file);
     if (palette) {
-        u64 entries = std::min<u64>((header.offset - header.GetPaletteOffset()) / 4, IMG_PALETTE_ENTRIES);
+        u64 entries =
+            std::min<u64>((header.pixelOffset - header.GetPaletteOffset()) / 4, IMG_PALETTE_ENTRIES);
         for (u32 i = 0; i < IMG_PALETTE_ENTRIES; i++)
             palette[i] =
                 0xFF000000 | (i < entries ? file.Get<u32>(header.GetPaletteOffset() + 4 * i) & 0xFFFFFF : 0);
     }
-    if (header.compression == RLE8) return DecodeRle8(file, header.offset, image[0], info.dims);
+    if (header.compression == RLE8) return DecodeRle8(file, header.pixelOffset, image[0], info.dims);
 
     u32 sourceBytes = header.bitCount / 8;
     u32 destBytes = ImgFmtGetBitCount(info.format) / 8;
     for (u32 y = 0; y < info.dims.y; y++) {
         u8 * dest = image[0] + usize{info.dims.y - 1 - y} * info.dims.x * destBytes;
-        u64 row = header.offset + y * header.RowBytes();
+        u64 row = header.pixelOffset + y * header.RowBytes();
         if (!file.Has(row, u64{info.dims.x} * sourceBytes)) return;
         const u8 * source = file.At(row);
         if (sourceBytes == destBytes)

@@ -10,8 +10,8 @@
 struct ImgConversion {
     u8 * destBits;  // first pixel or block of the destination
     const u32 * destPalette;
-    const ImgInversePalette * inverse;  // inverse of destPalette
-    usize destPitch;                    // bytes between rows of blocks
+    const ImgInversePalette * inversePalette;  // inverse of destPalette
+    usize destPitch;                           // bytes between rows of blocks
     const u8 * sourceBits;
     const u32 * sourcePalette;
     usize sourcePitch;

@@ -13,7 +13,7 @@ enum ImgCpu : u32 {
     IMG_CPU_AVX512,  // AVX-512 VBMI: 64-byte vectors, and byte permutations across two of them
 };
 
-bool ImgCpuSupports(ImgCpu kind);
+bool ImgCpuSupports(ImgCpu instructionSet);
 void ImgCpuSetLimit(ImgCpu limit);  // call only while no other thread uses the image module
 
 #define IMG_AVX2 __attribute__((target("avx2")))

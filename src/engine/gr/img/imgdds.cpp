@@ -59,8 +59,10 @@ u32 GetDeclaredLevels(const Header & header) {
     return header.flags & FLAG_LEVELS ? std::min(header.levels, MAX_LEVELS) : 1;
 }
 
+constexpr bool CUBE_ONLY = true, ANY_IMAGE = false;
+
 // A truncated file only has the levels that it completely contains.
-bool Probe(const ImgFileData & file, bool mustBeCube, ImgFileInfo * info) {
+bool ProbeHeader(const ImgFileData & file, bool mustBeCube, ImgFileInfo * info) {
     Header header = file.Get<Header>(0);
     if (header.magic != MAGIC || header.pixelBytes != PIXEL_BYTES) return false;
     if (header.headerBytes != OLD_HEADER_BYTES && header.headerBytes < HEADER_BYTES) return false;
@@ -105,8 +107,10 @@ u32 GetPixelFlags(GrFormat format) {
 
 }  // namespace
 
-bool ImgDdsProbe(const ImgFileData & file, ImgFileInfo * info) { return Probe(file, false, info); }
-bool ImgDdsProbeCube(const ImgFileData & file, ImgFileInfo * info) { return Probe(file, true, info); }
+bool ImgDdsProbe(const ImgFileData & file, ImgFileInfo * info) { return ProbeHeader(file, ANY_IMAGE, info); }
+bool ImgDdsProbeCube(const ImgFileData & file, ImgFileInfo * info) {
+    return ProbeHeader(file, CUBE_ONLY, info);
+}
 
 void ImgDdsDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette) {
     if (!VERIFY(!palette)) return;

@@ -21,17 +21,17 @@ void Copy(const ImgConversion & conversion) {
 }
 
 template <GrFormat DEST, GrFormat SOURCE>
-void Convert(const ImgConversion & conversion) {
+void ConvertRows(const ImgConversion & conversion) {
     using Dest = ImgPixel<DEST>;
     using Source = ImgPixel<SOURCE>;
-    const ImgConversion merged = MergeRows(conversion, Dest::BYTES, Source::BYTES);
-    for (u32 y = 0; y < merged.dims.y; y++) {
-        u8 * dest = merged.destBits + y * merged.destPitch;
-        const u8 * source = merged.sourceBits + y * merged.sourcePitch;
-        for (u32 x = ImgSimdConvert<DEST, SOURCE>(dest, source, merged.dims.x); x < merged.dims.x; x++)
+    const ImgConversion rows = MergeRows(conversion, Dest::BYTES, Source::BYTES);
+    for (u32 y = 0; y < rows.dims.y; y++) {
+        u8 * dest = rows.destBits + y * rows.destPitch;
+        const u8 * source = rows.sourceBits + y * rows.sourcePitch;
+        for (u32 x = ImgSimdConvert<DEST, SOURCE>(dest, source, rows.dims.x); x < rows.dims.x; x++)
             Dest::Write(dest + usize{x} * Dest::BYTES,
-                        Source::Read(source + usize{x} * Source::BYTES, merged.sourcePalette),
-                        merged.inverse);
+                        Source::Read(source + usize{x} * Source::BYTES, rows.sourcePalette),
+                        rows.inversePalette);
     }
 }
 
@@ -39,14 +39,15 @@ template <GrFormat DEST, GrFormat SOURCE>
 void BlendRows(const ImgConversion & conversion) {
     using Dest = ImgPixel<DEST>;
     using Source = ImgPixel<SOURCE>;
-    const ImgConversion merged = MergeRows(conversion, Dest::BYTES, Source::BYTES);
-    for (u32 y = 0; y < merged.dims.y; y++) {
-        u8 * dest = merged.destBits + y * merged.destPitch;
-        const u8 * source = merged.sourceBits + y * merged.sourcePitch;
-        for (u32 x = ImgSimdBlend<DEST, SOURCE>(dest, source, merged.dims.x); x < merged.dims.x; x++) {
+    const ImgConversion rows = MergeRows(conversion, Dest::BYTES, Source::BYTES);
+    for (u32 y = 0; y < rows.dims.y; y++) {
+        u8 * dest = rows.destBits + y * rows.destPitch;
+        const u8 * source = rows.sourceBits + y * rows.sourcePitch;
+        for (u32 x = ImgSimdBlend<DEST, SOURCE>(dest, source, rows.dims.x); x < rows.dims.x; x++) {
             u8 * pixel = dest + usize{x} * Dest::BYTES;
-            u32 sourceColor = Source::Read(source + usize{x} * Source::BYTES, merged.sourcePalette);
-            Dest::Write(pixel, ImgBlend(sourceColor, Dest::Read(pixel, merged.destPalette)), merged.inverse);
+            u32 sourceColor = Source::Read(source + usize{x} * Source::BYTES, rows.sourcePalette);
+            Dest::Write(pixel, ImgBlend(sourceColor, Dest::Read(pixel, rows.destPalette)),
+                        rows.inversePalette);
         }
     }
 }
@@ -57,8 +58,9 @@ void BlendPalettedRows(const ImgConversion & conversion) {
         for (u32 x = 0; x < conversion.dims.x; x++) {
             u8 * pixel = conversion.destBits + y * conversion.destPitch + x;
             u32 sourceColor = conversion.sourcePalette[conversion.sourceBits[y * conversion.sourcePitch + x]];
-            ImgPixel<GR_FORMAT_P8>::Write(
-                pixel, sourceColor >> 31 ? sourceColor : conversion.destPalette[*pixel], conversion.inverse);
+            ImgPixel<GR_FORMAT_P8>::Write(pixel,
+                                          sourceColor >> 31 ? sourceColor : conversion.destPalette[*pixel],
+                                          conversion.inversePalette);
         }
 }
 
@@ -67,7 +69,7 @@ constexpr ImgConverter COPY = {F, F, 0, Copy<F>};
 template <GrFormat F>
 constexpr ImgConverter COPY_AS_BLEND = {F, F, GR_BLT_ALPHA_BLEND, Copy<F>};
 template <GrFormat D, GrFormat S>
-constexpr ImgConverter CONVERT = {D, S, 0, Convert<D, S>};
+constexpr ImgConverter CONVERT = {D, S, 0, ConvertRows<D, S>};
 template <GrFormat D, GrFormat S>
 constexpr ImgConverter BLEND = {D, S, GR_BLT_ALPHA_BLEND, BlendRows<D, S>};
 

@@ -40,7 +40,7 @@ u32 Wrap(i64 position, u32 side) {
 
 // Sums of blue, green, red and alpha; and of the same channels multiplied by alpha.
 struct Sums {
-    __m128 channels, weighted;
+    __m128 channels, premultiplied;
 };
 
 __m128 Broadcast(f32 value) { return _mm_set1_ps(value); }
@@ -54,7 +54,7 @@ u32 ToPixel(const Sums & sums) {
         _mm_max_ps(_mm_shuffle_ps(sums.channels, sums.channels, 0xFF), _mm_setzero_ps()), maxChannel);
     i32 roundedAlpha = _mm_cvtss_si32(alpha);
     __m128 colors =
-        roundedAlpha == 0 || roundedAlpha == 255 ? sums.channels : _mm_div_ps(sums.weighted, alpha);
+        roundedAlpha == 0 || roundedAlpha == 255 ? sums.channels : _mm_div_ps(sums.premultiplied, alpha);
     colors = _mm_min_ps(_mm_max_ps(colors, _mm_setzero_ps()), maxChannel);
     __m128i channels = _mm_cvtps_epi32(colors);
     channels = _mm_packus_epi16(_mm_packs_epi32(channels, channels), channels);
@@ -91,7 +91,7 @@ public:
             for (u32 i = 0; i < TAP_COUNT; i++) {
                 __m128 weight = Broadcast(taps.weights[i]);
                 sums.channels = MultiplyAdd(sums.channels, rows[i][x].channels, weight);
-                sums.weighted = MultiplyAdd(sums.weighted, rows[i][x].weighted, weight);
+                sums.premultiplied = MultiplyAdd(sums.premultiplied, rows[i][x].premultiplied, weight);
             }
             dest[x] = ToPixel(sums);
         }
@@ -105,8 +105,8 @@ private:
 
     const Sums * GetFilteredRow(i64 row) {
         u32 slot = static_cast<u32>(row & (TAP_COUNT - 1));
-        Sums * filtered = m_rows + usize{slot} * m_width;
-        if (m_cachedRows[slot] == row) return filtered;
+        Sums * filteredRow = m_rows + usize{slot} * m_width;
+        if (m_cachedRows[slot] == row) return filteredRow;
         m_cachedRows[slot] = row;
         const u32 * source = m_source + usize{Wrap(row, m_sourceDims.y)} * m_sourceDims.x;
         for (u32 x = 0; x < m_width; x++) {
@@ -116,11 +116,12 @@ private:
                 __m128 pixel = _mm_cvtepi32_ps(_mm_cvtepu8_epi32(bytes));
                 __m128 weighted = _mm_mul_ps(pixel, Broadcast(m_horizontalTaps[x].weights[i]));
                 sums.channels = _mm_add_ps(sums.channels, weighted);
-                sums.weighted = MultiplyAdd(sums.weighted, weighted, _mm_shuffle_ps(pixel, pixel, 0xFF));
+                sums.premultiplied =
+                    MultiplyAdd(sums.premultiplied, weighted, _mm_shuffle_ps(pixel, pixel, 0xFF));
             }
-            filtered[x] = sums;
+            filteredRow[x] = sums;
         }
-        return filtered;
+        return filteredRow;
     }
 
     static constexpr i64 NO_ROW = -1000;  // valid rows start at -2
@@ -137,8 +138,8 @@ private:
 
 u32 StretchAlpha(u32 pixel, bool isLowerMask) {
     u32 alpha = pixel >> 24;
-    u32 stretched = isLowerMask ? std::min(2 * alpha, 255u) : alpha < 128 ? 0 : 2 * (alpha - 128);
-    return (pixel & 0xFFFFFF) | stretched << 24;
+    u32 stretchedAlpha = isLowerMask ? std::min(2 * alpha, 255u) : alpha < 128 ? 0 : 2 * (alpha - 128);
+    return (pixel & 0xFFFFFF) | stretchedAlpha << 24;
 }
 
 void UnpackArgb8888(u8 * bits, Coord2u dims, bool isLowerMask) {

@@ -36,7 +36,7 @@ IMG_AVX2 u32 ConvertRow(u8 * dest, const u8 * source, u32 width) {
     constexpr u32 VECTOR_BYTES = 32, INVERSE_OF_3 = 11;  // 3 * 11 = VECTOR_BYTES + 1
     constexpr u32 PAGE_BYTES = 4096;
     if (width < PIXELS + READ_AHEAD) return 0;
-    const u32 convertible = width - READ_AHEAD, lastStart = convertible - PIXELS;
+    const u32 convertiblePixels = width - READ_AHEAD, lastStart = convertiblePixels - PIXELS;
     const u32 unalignedBytes = static_cast<u32>(-reinterpret_cast<uptr>(dest) % VECTOR_BYTES);
     const u32 pixelsToAlignment =
         DEST_BYTES == 3 ? unalignedBytes * INVERSE_OF_3 % VECTOR_BYTES : unalignedBytes / DEST_BYTES;
@@ -46,9 +46,9 @@ IMG_AVX2 u32 ConvertRow(u8 * dest, const u8 * source, u32 width) {
         if constexpr (SOURCE_BYTES > DEST_BYTES) Prefetch(source + usize{x} * SOURCE_BYTES, PAGE_BYTES);
         CONVERT(dest + usize{x} * DEST_BYTES, source + usize{x} * SOURCE_BYTES);
     }
-    if (x < convertible)
+    if (x < convertiblePixels)
         CONVERT(dest + usize{lastStart} * DEST_BYTES, source + usize{lastStart} * SOURCE_BYTES);
-    return convertible;
+    return convertiblePixels;
 }
 
 // Narrowing a channel to 5 bits is (31 * channel + 159) / 256, to 6 bits (63 * channel + 191) / 256.

@@ -26,7 +26,7 @@ struct MirrorPixels {
     }
     static constexpr ByteOrder ORDER = MakeByteOrder();
 
-    static IMG_AVX2_INLINE __m256i Apply(__m256i pixels) {
+    static IMG_AVX2_INLINE __m256i MirrorVector(__m256i pixels) {
         return _mm256_permute4x64_epi64(ReorderBytes(pixels, ORDER), 0x4E);
     }
 };
@@ -105,7 +105,7 @@ struct MirrorBlocks {
             _mm256_shuffle_epi8(toLow, _mm256_and_si256(_mm256_srli_epi16(halves, 4), nibbles)));
     }
 
-    static IMG_AVX2_INLINE __m256i Apply(__m256i blocks) {
+    static IMG_AVX2_INLINE __m256i MirrorVector(__m256i blocks) {
         constexpr bool HAS_ONLY_COLORS = FIRST.texelBits == COLORS.texelBits;
         __m256i mirrored = FLIP_Y || FIRST.AreWholeBytes(2) ? ReorderBytes(blocks, ORDER) : blocks;
         if constexpr (FLIP_X)
@@ -123,7 +123,7 @@ struct KeepBytes {
     static constexpr usize BYTES = 1;
     static constexpr bool FLIP_X = false;
 
-    static IMG_AVX2_INLINE __m256i Apply(__m256i bytes) { return bytes; }
+    static IMG_AVX2_INLINE __m256i MirrorVector(__m256i bytes) { return bytes; }
 };
 
 template <class MIRROR>
@@ -134,8 +134,8 @@ IMG_AVX2 usize SwapMirroredRuns(u8 * first, u8 * last, usize count) {
         __m256i * a = reinterpret_cast<__m256i *>(first + i * MIRROR::BYTES);
         __m256i * b = reinterpret_cast<__m256i *>(last + (MIRROR::FLIP_X ? count - ITEMS_PER_VECTOR - i : i) *
                                                              MIRROR::BYTES);
-        __m256i mirroredA = MIRROR::Apply(_mm256_loadu_si256(a));
-        __m256i mirroredB = MIRROR::Apply(_mm256_loadu_si256(b));
+        __m256i mirroredA = MIRROR::MirrorVector(_mm256_loadu_si256(a));
+        __m256i mirroredB = MIRROR::MirrorVector(_mm256_loadu_si256(b));
         _mm256_storeu_si256(a, mirroredB);
         _mm256_storeu_si256(b, mirroredA);
     }

@@ -150,7 +150,7 @@ constexpr Pass PASSES[] = {
     {PASS_SOLID_COLOR, 24, 2, true},
 };
 
-bool HasPass(const Pass & pass, GrFormat format, const BlockLayout & layout) {
+bool IsPassApplicable(const Pass & pass, GrFormat format, const BlockLayout & layout) {
     switch (pass.flag) {
     case PASS_TRANSPARENT: return format == GR_FORMAT_DXT1;
     case PASS_EXPLICIT_ALPHA: return layout.alphaKind == IMG_DXT_ALPHA_EXPLICIT;
@@ -180,7 +180,7 @@ constexpr bool ALPHA_HALVES = false, COLOR_HALVES = true;
 class Level {
 public:
     // Starts a level, with no block halves done.
-    void Begin(GrFormat format, Coord2u dims, u8 * blocks) {
+    void BeginLevel(GrFormat format, Coord2u dims, u8 * blocks) {
         m_format = format;
         m_layout = GetBlockLayout(format);
         m_blocks = blocks;
@@ -269,7 +269,7 @@ class BitReader {
 public:
     explicit BitReader(const ImgFileData & words) : m_words(words) {}
 
-    u32 Peek(u32 bits) {  // bits: up to 32
+    u32 PeekBits(u32 bits) {  // bits: up to 32
         if (m_bitCount < 32) {
             m_bits |= u64{m_words.Get<u32>(u64{m_wordsRead} * 4)} << (32 - m_bitCount);
             m_bitCount += 32;
@@ -277,13 +277,13 @@ public:
         }
         return bits ? static_cast<u32>(m_bits >> (64 - bits)) : 0;
     }
-    void Skip(u32 bits) {
+    void SkipBits(u32 bits) {
         m_bits <<= bits;
         m_bitCount -= bits;
     }
-    u32 Read(u32 bits) {
-        u32 value = Peek(bits);
-        Skip(bits);
+    u32 ReadBits(u32 bits) {
+        u32 value = PeekBits(bits);
+        SkipBits(bits);
         return value;
     }
     u32 WordsUsed() const { return (m_wordsRead * 32 - m_bitCount + 31) / 32; }
@@ -299,27 +299,27 @@ constexpr u32 MAX_RUN = 18;
 
 // Codes: 1: one block; 01: MAX_RUN; 00 and 4 bits: MAX_RUN - 1 minus their value.
 u32 ReadRunLength(BitReader * stream) {
-    u32 code = stream->Peek(6);
+    u32 code = stream->PeekBits(6);
     if (code >= 32) {
-        stream->Skip(1);
+        stream->SkipBits(1);
         return 1;
     }
     if (code >= 16) {
-        stream->Skip(2);
+        stream->SkipBits(2);
         return MAX_RUN;
     }
-    stream->Skip(6);
+    stream->SkipBits(6);
     return MAX_RUN - 1 - code;
 }
 
 // Codes: 0 and 1; or 0, 10 and 11.
 u32 ReadReplacementKind(BitReader * stream, const Pass & pass) {
-    if (!stream->Read(1)) return 0;
-    return pass.kindCount == 2 ? 1 : 1 + stream->Read(1);
+    if (!stream->ReadBits(1)) return 0;
+    return pass.kindCount == 2 ? 1 : 1 + stream->ReadBits(1);
 }
 
 void ReadPass(Level * level, const Pass & pass, BitReader * stream) {
-    Replacements replacements = MakeReplacements(pass, stream->Read(pass.parameterBits), level->Format());
+    Replacements replacements = MakeReplacements(pass, stream->ReadBits(pass.parameterBits), level->Format());
     PendingBlocks pending(level->GetDoneBlocks(pass.isColor));
     Halves halves = level->GetHalves(pass.isColor);
     while (pending.HasMore()) {
@@ -355,7 +355,7 @@ void ForEachPending(const BlockSet & set, Visit visit) {
     }
 }
 
-void ReadWords(Level * level, const ImgFileData & stored) {
+void ReadPendingHalves(Level * level, const ImgFileData & stored) {
     const BlockLayout & layout = level->Layout();
     u64 alphaBlocks = layout.hasAlphaHalf ? level->GetDoneBlocks(ALPHA_HALVES).CountPending() : 0;
     u64 colorBlocks = layout.hasColorHalf ? level->GetDoneBlocks(COLOR_HALVES).CountPending() : 0;
@@ -390,9 +390,9 @@ void ReadLevel(Level * level, const ImgFileData & body, u32 flags) {
     if (omitsBorders) level->MarkBordersDone();
     BitReader stream(body.SubRange(0, body.Size() & ~u64{3}));
     for (const Pass & pass : PASSES)
-        if ((flags & pass.flag) && HasPass(pass, level->Format(), level->Layout()))
+        if ((flags & pass.flag) && IsPassApplicable(pass, level->Format(), level->Layout()))
             ReadPass(level, pass, &stream);
-    ReadWords(level, body.SubRange(u64{stream.WordsUsed()} * 4, body.Size()));
+    ReadPendingHalves(level, body.SubRange(u64{stream.WordsUsed()} * 4, body.Size()));
     if (omitsBorders) level->RestoreBorders();
 }
 
@@ -436,7 +436,7 @@ void ImgYtexDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits i
     u64 offset = sizeof(FileHeader);
     for (u32 i = 0; i < info.levels; i++) {
         LevelHeader header = file.Get<LevelHeader>(offset);
-        level.Begin(info.format, ImgCalcLevelDims(info.dims, i), image[i]);
+        level.BeginLevel(info.format, ImgCalcLevelDims(info.dims, i), image[i]);
         ReadLevel(&level, file.SubRange(offset + sizeof header, header.bytes - sizeof header), header.flags);
         offset += header.bytes;
     }
@@ -451,7 +451,7 @@ class BitWriter {
 public:
     explicit BitWriter(u8 * words) : m_next(words) {}
 
-    void Write(u32 bits, u32 value) {  // fewer than 32
+    void WriteBits(u32 bits, u32 value) {  // bits: fewer than 32
         if (!bits) return;
         m_bits |= u64{value} << (64 - m_bitCount - bits);
         m_bitCount += bits;
@@ -518,14 +518,14 @@ u32 FindMostFrequentAlpha(const Level & level, const Pass & pass) {
 
 // Sorts by the lower three bytes.
 void SortColors(TArray<u32> * colors) {
-    TArray<u32> sorted;
-    sorted.SetCount(colors->Count());
+    TArray<u32> sortedColors;
+    sortedColors.SetCount(colors->Count());
     for (u32 shift = 0; shift < 24; shift += 8) {
         u32 starts[257] = {};
         for (u32 color : *colors) starts[(color >> shift & 0xFF) + 1]++;
         for (u32 i = 0; i < 256; i++) starts[i + 1] += starts[i];
-        for (u32 color : *colors) sorted.Data()[starts[color >> shift & 0xFF]++] = color;
-        colors->Swap(sorted);
+        for (u32 color : *colors) sortedColors.Data()[starts[color >> shift & 0xFF]++] = color;
+        colors->Swap(sortedColors);
     }
 }
 
@@ -583,26 +583,26 @@ public:
     }
 
     void WritePass(BitWriter * bitWriter) const {
-        bitWriter->Write(m_pass.parameterBits, m_parameter);
+        bitWriter->WriteBits(m_pass.parameterBits, m_parameter);
         ForEachRun([&](u32 length, u32 kind) {
             if (length == 1)
-                bitWriter->Write(1, 1);
+                bitWriter->WriteBits(1, 1);
             else if (length == MAX_RUN)
-                bitWriter->Write(2, 1);
+                bitWriter->WriteBits(2, 1);
             else
-                bitWriter->Write(6, MAX_RUN - 1 - length);
+                bitWriter->WriteBits(6, MAX_RUN - 1 - length);
             if (m_pass.kindCount == 3 && kind)
-                bitWriter->Write(2, 1 + kind);
+                bitWriter->WriteBits(2, 1 + kind);
             else
-                bitWriter->Write(1, kind);
+                bitWriter->WriteBits(1, kind);
         });
         PendingBlocks pending(m_level->GetDoneBlocks(m_pass.isColor));
         for (u32 block; pending.TakeNextBlock(&block);)
-            if (GetKind(block)) m_level->MarkDone(m_pass, block / 64, u64{1} << block % 64);
+            if (GetReplacementKind(block)) m_level->MarkDone(m_pass, block / 64, u64{1} << block % 64);
     }
 
 private:
-    u32 GetKind(u32 block) const {
+    u32 GetReplacementKind(u32 block) const {
         u64 half = MemLoad<u64>(m_level->GetHalves(m_pass.isColor)[block]);
         if (!m_pass.isColor) {
             u32 value = FindUniformAlpha(m_pass, half);
@@ -620,7 +620,7 @@ private:
         PendingBlocks pending(m_level->GetDoneBlocks(m_pass.isColor));
         u32 length = 0, kind = 0;
         for (u32 block; pending.TakeNextBlock(&block);) {
-            u32 nextKind = GetKind(block);
+            u32 nextKind = GetReplacementKind(block);
             if (length && (nextKind != kind || length == MAX_RUN)) {
                 visit(length, kind);
                 length = 0;
@@ -637,7 +637,7 @@ private:
     u32 m_parameter = 0;
 };
 
-u8 * WriteWords(const Level & level, u8 * words) {
+u8 * WritePendingHalves(const Level & level, u8 * words) {
     if (level.Layout().hasAlphaHalf)
         ForEachPending(level.GetDoneBlocks(ALPHA_HALVES), [&](u32 block) {
             MemStore(words, MemLoad<u64>(level.GetHalves(ALPHA_HALVES)[block]));
@@ -660,13 +660,13 @@ u8 * WriteLevel(Level * level, bool omitBorders, u8 * out) {
     }
     BitWriter bitWriter(out + sizeof(LevelHeader));
     for (const Pass & pass : PASSES) {
-        if (!HasPass(pass, level->Format(), level->Layout())) continue;
+        if (!IsPassApplicable(pass, level->Format(), level->Layout())) continue;
         PassWriter writer(level, pass);
         if (!writer.IsWorthwhile()) continue;
         writer.WritePass(&bitWriter);
         flags |= pass.flag;
     }
-    u8 * end = WriteWords(*level, bitWriter.Finish());
+    u8 * end = WritePendingHalves(*level, bitWriter.Finish());
     MemStore(out, LevelHeader{static_cast<u32>(end - out), flags});
     return end;
 }
@@ -686,7 +686,7 @@ bool EncodeYtex(const ImgFileImage & image, u32 magic, TArray<u8> * file) {
     out += sizeof(FileHeader);
     Level level;
     for (u32 i = 0; i < image.levels; i++) {
-        level.Begin(image.format, ImgCalcLevelDims(image.dims, i), image.bits[i]);
+        level.BeginLevel(image.format, ImgCalcLevelDims(image.dims, i), image.bits[i]);
         out = WriteLevel(&level, magic == MAGIC_TERRAIN && i == 0 && level.IsTerrain(), out);
     }
     file->SetCount(static_cast<u32>(out - file->Data()));

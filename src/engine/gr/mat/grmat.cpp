@@ -334,9 +334,9 @@ HGrMaterial GrMaterialCreateFromProgram(const GrMaterialPrograms & programs, u32
                                    flags, sortOrder));
 }
 
-static GrRef<GrMaterial> CreateFromData(const GrRef<GrMaterialData> & data, u32 textureCount,
-                                        const HGrTexture * texture, u32 texTransformCount,
-                                        const i32 * texTransform, u32 flags) {
+static GrRef<GrMaterial> CreateFileMaterial(const GrRef<GrMaterialData> & data, u32 textureCount,
+                                            const HGrTexture * texture, u32 texTransformCount,
+                                            const i32 * texTransform, u32 flags) {
     TArray<GrTexture *> textures;
     if (!ResolveTextures(textureCount, texture, &textures)) return {};
     const GrRef<GrFileShader> shader =
@@ -350,8 +350,8 @@ HGrMaterial GrMaterialCreateFromFile(const char16_t * filename, u32 textureCount
     VERIFY(PropIsInteractive());
     if (!VERIFY(filename) || !VERIFY(!textureCount || texture) || !VERIFY(!texTransformCount || texTransform))
         return nullptr;
-    return ToHandle(CreateFromData(GrMaterialDataFromFile(filename), textureCount, texture, texTransformCount,
-                                   texTransform, flags));
+    return ToHandle(CreateFileMaterial(GrMaterialDataFromFile(filename), textureCount, texture,
+                                       texTransformCount, texTransform, flags));
 }
 
 HGrMaterial GrMaterialCreateFromData(u32 bytes, const void * data, u32 textureCount,
@@ -361,8 +361,8 @@ HGrMaterial GrMaterialCreateFromData(u32 bytes, const void * data, u32 textureCo
     if (!VERIFY(bytes && data) || !VERIFY(!textureCount || texture) ||
         !VERIFY(!texTransformCount || texTransform))
         return nullptr;
-    const GrRef<GrMaterial> material = CreateFromData(GrMaterialDataFromMemory(data, bytes), textureCount,
-                                                      texture, texTransformCount, texTransform, flags);
+    const GrRef<GrMaterial> material = CreateFileMaterial(GrMaterialDataFromMemory(data, bytes), textureCount,
+                                                          texture, texTransformCount, texTransform, flags);
     if (material) material->Resolve(GR_WAIT_FOR_FILE);
     return ToHandle(material);
 }

@@ -36,10 +36,10 @@ static void VerifyLayerFlags(const GrLayerDefs & layers) {
 }
 
 static bool DependsOnTextureAlpha(GrTexOp op) {  // GR_TEXFLAG_HARD_ALPHA has no effect on other operations
-    constexpr u32 ALPHA_OPS = 1u << GR_TEXOP_LOAD_IF_ALPHA | 1u << GR_TEXOP_LOAD_IF_NOT_ALPHA |
-                              1u << GR_TEXOP_ADD_BY_ALPHA | 1u << GR_TEXOP_ADD_CURRENT_BY_ALPHA |
-                              1u << GR_TEXOP_BLEND_ALPHA | 1u << GR_TEXOP_BLEND_INV_ALPHA;
-    return ALPHA_OPS >> op & 1;
+    constexpr u32 ALPHA_OP_MASK = 1u << GR_TEXOP_LOAD_IF_ALPHA | 1u << GR_TEXOP_LOAD_IF_NOT_ALPHA |
+                                  1u << GR_TEXOP_ADD_BY_ALPHA | 1u << GR_TEXOP_ADD_CURRENT_BY_ALPHA |
+                                  1u << GR_TEXOP_BLEND_ALPHA | 1u << GR_TEXOP_BLEND_INV_ALPHA;
+    return ALPHA_OP_MASK >> op & 1;
 }
 
 static u32 FixCoordinateFlags(u32 flags, i32 texArray) {
@@ -93,7 +93,7 @@ public:
                GrIsSameArray(m_texTransform, other.m_texTransform);
     }
 
-    void Finalize() {
+    void AssignIdAndFlags() {
         AssignId(ID_TYPE);
         for (u32 i = 0; i < m_texOp.Count(); ++i) {
             ExtendTexArrayRange(m_texArray[i]);
@@ -139,7 +139,7 @@ GrRef<GrMaterialShader> GrShaderCreateLayered(const GrLayerDefs & layers, u32 cr
     VerifyLayerFlags(layers);
     bool isNew;
     auto shader = s_layeredShaders.Intern(new GrLayeredShader(layers, creationFlags), &isNew);
-    if (isNew) shader->Finalize();
+    if (isNew) shader->AssignIdAndFlags();
     return GrRef<GrMaterialShader>(shader.Get());
 }
 
@@ -254,7 +254,7 @@ static u32 GetStageShaderFlags(const GrStageDef & stage) {
 
 // Flags that follow from how the passes are blended with the frame buffer.
 static u32 GetPassesShaderFlags(const TArray<GrStageDef> & stages) {
-    u32 bufferOps = 0;
+    u32 bufferOpMask = 0;
     bool isTranslucent = false;
     bool isHardAlpha = false;  // of the last stage of the pass that changes alpha
     for (const GrStageDef & stage : stages) {
@@ -264,12 +264,12 @@ static u32 GetPassesShaderFlags(const TArray<GrStageDef> & stages) {
         }
         const GrTexOp op = stage.colorOp;
         if (op == GR_TEXOP_LOAD) return 0;  // this pass replaces the frame buffer
-        bufferOps |= 1u << op;
+        bufferOpMask |= 1u << op;
         isTranslucent |= !GrTexOpIsLoad(op) && op != GR_TEXOP_KEEP && !isHardAlpha;
         isHardAlpha = false;
     }
     if (!isTranslucent) return GR_SHADER_BLENDS_BUFFER;
-    const bool isOrdered = bufferOps != 1u << GR_TEXOP_ADD && bufferOps != 1u << GR_TEXOP_MODULATE;
+    const bool isOrdered = bufferOpMask != 1u << GR_TEXOP_ADD && bufferOpMask != 1u << GR_TEXOP_MODULATE;
     return GR_SHADER_BLENDS_BUFFER | GR_SHADER_TRANSLUCENT | (isOrdered ? GR_SHADER_ORDERED : 0);
 }
 
@@ -286,15 +286,15 @@ public:
         }
     }
 
-    void Finalize() {
+    void AssignIdAndFlags() {
         AssignId(ID_TYPE);
-        u32 usedSets = 0;  // bit i: coordinate set i
+        u32 usedSetMask = 0;  // bit i: coordinate set i
         for (const GrStageDef & stage : m_stages) {
             if (IsTerminator(stage)) continue;
             m_flags |= GetStageShaderFlags(stage);
-            if (static_cast<u32>(stage.texArray) < GR_MAX_TEX_ARRAYS) usedSets |= 1u << stage.texArray;
+            if (static_cast<u32>(stage.texArray) < GR_MAX_TEX_ARRAYS) usedSetMask |= 1u << stage.texArray;
         }
-        VERIFY(usedSets == MathBitMaskCreate(TexArrayRange()));  // no set may be skipped
+        VERIFY(usedSetMask == MathBitMaskCreate(TexArrayRange()));  // no set may be skipped
         m_flags |= GetPassesShaderFlags(m_stages);
     }
 
@@ -323,7 +323,7 @@ GrRef<GrMaterialShader> GrShaderCreateMultipass(const GrMultipassDefs & defs, u3
     }
     bool isNew;
     auto shader = s_multipassShaders.Intern(new GrMultipassShader(defs, creationFlags), &isNew);
-    if (isNew) shader->Finalize();
+    if (isNew) shader->AssignIdAndFlags();
     return GrRef<GrMaterialShader>(shader.Get());
 }
 

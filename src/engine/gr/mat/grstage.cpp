@@ -61,13 +61,15 @@ struct GrLayerGroup {
     u32 count;
     bool startsWithLoad;
     bool endsAtWireframe;
-    u32 pendingTextures;
-    u32 pendingIdentities;  // layers that consist only of their argument
-    u32 pendingArguments;   // layers with a texture and an argument
-    u32 nonCommutative;     // at most one layer: its argument must be applied in the first stage of a pass
+    u32 pendingTextureMask;
+    u32 pendingIdentityMask;  // layers that consist only of their argument
+    u32 pendingArgumentMask;  // layers with a texture and an argument
+    u32 nonCommutativeMask;   // at most one layer: its argument must be applied in the first stage of a pass
 
-    u32 GetPendingCommutative() const { return (pendingTextures | pendingIdentities) & ~nonCommutative; }
-    bool IsDone() const { return !(pendingTextures | pendingIdentities | pendingArguments); }
+    u32 GetPendingCommutativeMask() const {
+        return (pendingTextureMask | pendingIdentityMask) & ~nonCommutativeMask;
+    }
+    bool IsDone() const { return !(pendingTextureMask | pendingIdentityMask | pendingArgumentMask); }
 };
 
 static GrLayerGroup FindGroup(const GrLayers & layers, u32 first) {
@@ -87,18 +89,19 @@ static GrLayerGroup FindGroup(const GrLayers & layers, u32 first) {
         }
         const bool mustBeFirst =
             argumentOp != GR_TEXOPS && !(argumentOp == commonOp && g_grTexOps[argumentOp].accumulates);
-        if (mustBeFirst && (group.nonCommutative || (layer > first && g_grTexOps[op].reversed == GR_TEXOPS)))
+        if (mustBeFirst &&
+            (group.nonCommutativeMask || (layer > first && g_grTexOps[op].reversed == GR_TEXOPS)))
             break;
         if (layer > firstCombined && !(op == commonOp && g_grTexOps[op].accumulates &&
                                        (group.startsWithLoad || g_grTexOps[op].isCommutative)))
             break;
         if (flags & GR_TEXFLAG_TEXTURE_IDENTITY) {
-            group.pendingIdentities |= bit;
+            group.pendingIdentityMask |= bit;
             continue;
         }
-        group.pendingTextures |= bit;
-        if (argumentOp != GR_TEXOPS) group.pendingArguments |= bit;
-        if (mustBeFirst) group.nonCommutative = bit;
+        group.pendingTextureMask |= bit;
+        if (argumentOp != GR_TEXOPS) group.pendingArgumentMask |= bit;
+        if (mustBeFirst) group.nonCommutativeMask = bit;
     }
     return group;
 }
@@ -147,9 +150,10 @@ private:
     }
 
     void AddFirstArgumentStage() {
-        const u32 candidates = m_group.pendingTextures & m_group.pendingArguments;
-        if (m_stageIndex || !candidates) return;
-        const u32 layer = MathLowBitPos(m_group.nonCommutative ? m_group.nonCommutative : candidates);
+        const u32 candidateMask = m_group.pendingTextureMask & m_group.pendingArgumentMask;
+        if (m_stageIndex || !candidateMask) return;
+        const u32 layer =
+            MathLowBitPos(m_group.nonCommutativeMask ? m_group.nonCommutativeMask : candidateMask);
         GrTexOp reversedOp = m_reversedOp;
         if (layer && m_group.startsWithLoad) {
             reversedOp = g_grTexOps[LayerOp(layer)].reversed;
@@ -161,31 +165,32 @@ private:
         const bool needsAlpha = (reversedOp && NeedsAlpha(reversedOp)) || NeedsAlpha(m_blendOp);
         WriteStage(op, needsAlpha ? op : GR_TEXOP_KEEP, LayerFlags(layer),
                    static_cast<i32>(m_group.first + layer));
-        m_group.pendingTextures &= ~(1u << layer);
-        m_group.pendingArguments &= ~(1u << layer);
-        m_group.nonCommutative &= ~(1u << layer);
+        m_group.pendingTextureMask &= ~(1u << layer);
+        m_group.pendingArgumentMask &= ~(1u << layer);
+        m_group.nonCommutativeMask &= ~(1u << layer);
     }
 
     void AddTextureStage() {
-        if (!HasFreeStage() || !m_group.GetPendingCommutative()) return;
-        const u32 layer = MathLowBitPos(m_group.GetPendingCommutative());
+        if (!HasFreeStage() || !m_group.GetPendingCommutativeMask()) return;
+        const u32 layer = MathLowBitPos(m_group.GetPendingCommutativeMask());
         const GrTexOp op = LayerOp(layer);
         if (m_stageIndex == 1 && m_reversedOp && !GrTexOpIsLoad(op)) return;
-        const bool isTexture = m_group.pendingTextures >> layer & 1;
+        const bool isTexture = m_group.pendingTextureMask >> layer & 1;
         const i32 slot = isTexture ? static_cast<i32>(m_group.first + layer) : -1;
         if (!m_stageIndex)
             WriteStage(GR_TEXOP_LOAD, NeedsAlpha(m_blendOp) ? GR_TEXOP_LOAD : GR_TEXOP_KEEP,
                        LayerFlags(layer), slot);
         else
             WriteStage(op ? op : m_reversedOp, GR_TEXOP_KEEP, LayerFlags(layer), slot);
-        (isTexture ? m_group.pendingTextures : m_group.pendingIdentities) &= ~(1u << layer);
+        (isTexture ? m_group.pendingTextureMask : m_group.pendingIdentityMask) &= ~(1u << layer);
     }
 
     void AddArgumentStage() {
-        const u32 candidates = m_group.pendingArguments & ~m_group.nonCommutative;
-        if (!HasFreeStage() || !candidates || m_group.pendingTextures & ~m_group.nonCommutative) return;
+        const u32 candidateMask = m_group.pendingArgumentMask & ~m_group.nonCommutativeMask;
+        if (!HasFreeStage() || !candidateMask || m_group.pendingTextureMask & ~m_group.nonCommutativeMask)
+            return;
         if (m_stageIndex == 1 && m_reversedOp) return;
-        const u32 layer = MathLowBitPos(candidates);
+        const u32 layer = MathLowBitPos(candidateMask);
         const GrTexOp op = GetArgumentOp(LayerFlags(layer));
         if (!m_stageIndex) {
             m_blendOp = op;
@@ -193,22 +198,22 @@ private:
         } else {
             WriteStage(op, GR_TEXOP_KEEP, LayerFlags(layer), -1);
         }
-        m_group.pendingArguments &= ~(1u << layer);
-        m_group.pendingIdentities &= ~(1u << layer);
+        m_group.pendingArgumentMask &= ~(1u << layer);
+        m_group.pendingIdentityMask &= ~(1u << layer);
     }
 
     bool IsPassFull() const {
-        const u32 pending = m_group.pendingArguments | m_group.pendingTextures;
+        const u32 pending = m_group.pendingArgumentMask | m_group.pendingTextureMask;
         const bool isLastGroup = m_group.first + m_group.count == m_layers.count;
         if (!HasFreeStage() || m_passFlags & GR_TEXFLAG_WIREFRAME) return true;
-        if (m_group.nonCommutative && !(pending & ~m_group.nonCommutative)) return true;
+        if (m_group.nonCommutativeMask && !(pending & ~m_group.nonCommutativeMask)) return true;
         if (!GrTexOpIsLoad(m_blendOp) && (!g_grTexOps[m_blendOp].isCommutative || !pending)) return true;
         return m_group.IsDone() && (isLastGroup || m_group.endsAtWireframe);
     }
 
     void EndPass() {
         WriteStage(m_blendOp, GR_TEXOPS, 0, -1);
-        m_group.pendingIdentities &= ~1u;
+        m_group.pendingIdentityMask &= ~1u;
         if (m_passIndex == m_targetPass) m_stageCount[m_passIndex] = m_stageIndex;
         ++m_passIndex;
         m_stageIndex = 0;

@@ -129,8 +129,8 @@ static inline void ConvertVertices(Dest destType, Source sourceType, Transform t
         }
         const auto convertTwoTexSets = [&](GrFvf first) __attribute__((always_inline)) {
             const auto copy = [](u8 * out, const u8 * in) { std::memcpy(out, in, TEXCOORD_BYTES); };
-            const GrFvf both = first | first << 1;
-            if ((toFvf & fromFvf & both) == both) {
+            const GrFvf bothSets = first | first << 1;
+            if ((toFvf & fromFvf & bothSets) == bothSets) {
                 MemStore(dest, MemLoad<__m128i>(source));
                 dest += 2 * TEXCOORD_BYTES;
                 source += 2 * TEXCOORD_BYTES;
@@ -147,8 +147,8 @@ static inline void ConvertVertices(Dest destType, Source sourceType, Transform t
 }
 
 template <class Dest, class Source, class Transform>
-static inline void Convert(Dest destFvf, Source sourceFvf, Transform transform, u8 * dest, const u8 * source,
-                           u32 count, const GrMatrix * matrices) {
+static inline void ConvertVertexArray(Dest destFvf, Source sourceFvf, Transform transform, u8 * dest,
+                                      const u8 * source, u32 count, const GrMatrix * matrices) {
     if (!count) return;
     ConvertVertices<false>(destFvf, sourceFvf, transform, dest, source, count - 1, matrices);
     ConvertVertices<true>(destFvf, sourceFvf, transform, dest, source, 1, matrices);
@@ -163,8 +163,8 @@ struct Converter {
 
 template <GrFvf DEST, GrFvf SOURCE, bool TRANSFORM>
 static void ConvertSpecialized(u8 * dest, const u8 * source, u32 count, const GrMatrix * matrices) {
-    Convert(std::integral_constant<GrFvf, DEST>(), std::integral_constant<GrFvf, SOURCE>(),
-            std::bool_constant<TRANSFORM>(), dest, source, count, matrices);
+    ConvertVertexArray(std::integral_constant<GrFvf, DEST>(), std::integral_constant<GrFvf, SOURCE>(),
+                       std::bool_constant<TRANSFORM>(), dest, source, count, matrices);
 }
 
 template <GrFvf DEST, GrFvf SOURCE, bool TRANSFORM>
@@ -204,12 +204,12 @@ void ConvertFvf(void * dest, u32 destFirst, GrFvf destFvf, const void * source, 
         if (converter.dest == destFvf && converter.source == sourceFvf &&
             converter.transform == needsTransform)
             return converter.convert(out, in, count, matrices);
-    Convert(destFvf, sourceFvf, needsTransform, out, in, count, matrices);
+    ConvertVertexArray(destFvf, sourceFvf, needsTransform, out, in, count, matrices);
 }
 
 void DdiConvertVertices(void * dest, GrFvf destFvf, const void * source, GrFvf sourceFvf, u32 count,
                         const GrMatrix * matrices) {
-    ConvertFvf(dest, 0, destFvf, source, sourceFvf, count, matrices, false);
+    ConvertFvf(dest, 0, destFvf, source, sourceFvf, count, matrices, GR_KEEP_VERTEX_SPACE);
 }
 
 // --- helpers -----------------------------------------------------------------------------------------

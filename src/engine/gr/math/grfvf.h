@@ -14,6 +14,8 @@
 // destFirst: index of the first vertex to write. matrices: only read if the vertices are transformed.
 void ConvertFvf(void * dest, u32 destFirst, GrFvf destFvf, const void * source, GrFvf sourceFvf, u32 count,
                 const GrMatrix * matrices, bool needsTransform);
+// For needsTransform. Vertices that lose their groups are always transformed.
+constexpr bool GR_APPLY_MATRICES = true, GR_KEEP_VERTEX_SPACE = false;
 
 // Interleaves positions, normals and texture coordinates. texCoords: texSets pairs per vertex. isBackFace: negates
 // the normals.

@@ -68,55 +68,58 @@ struct Period {
 
 // A load of eight source words, and the lanes of the destination vector that it fills: from a given lane up to `end`.
 struct SourceLoad {
-    i32 from;  // index of the first source word
-    i32 end;
-    i32 zeroLanes;     // one bit per lane that becomes zero
-    bool isAligned;    // the words are loaded directly into their lanes
-    i32 order[LANES];  // otherwise: which loaded word each lane takes
+    i32 firstSourceWord;
+    i32 endLane;             // end of the filled lanes
+    i32 zeroLaneMask;        // lanes that become zero
+    bool isAligned;          // the words are loaded directly into their lanes
+    i32 sourceLanes[LANES];  // otherwise: which loaded word each lane takes
 };
 
-// first: index of the destination word in lane 0, here and below.
+constexpr bool ALIGNED = true, PERMUTED = false;
+// destWord: index of the destination word in lane 0, here and below.
 template <class Map>
-constexpr SourceLoad MakeLoad(i32 first, i32 lane, i32 from, bool isAligned) {
-    SourceLoad load = {from, lane, 0, isAligned, {}};
-    for (; load.end < LANES; ++load.end) {
-        const i32 word = Map::GetSourceWord(first + load.end), order = word - from;
+constexpr SourceLoad MakeLoad(i32 destWord, i32 firstLane, i32 firstSourceWord, bool isAligned) {
+    SourceLoad load = {firstSourceWord, firstLane, 0, isAligned, {}};
+    for (; load.endLane < LANES; ++load.endLane) {
+        const i32 word = Map::GetSourceWord(destWord + load.endLane), order = word - firstSourceWord;
         if (word == NO_SOURCE)
-            load.zeroLanes |= 1 << load.end;
-        else if (order >= LANES || (isAligned && order != load.end))
+            load.zeroLaneMask |= 1 << load.endLane;
+        else if (order >= LANES || (isAligned && order != load.endLane))
             break;
         else
-            load.order[load.end] = order;
+            load.sourceLanes[load.endLane] = order;
     }
     return load;
 }
 
 // Chooses the load that fills the most lanes.
 template <class Map>
-constexpr SourceLoad FindBestLoad(i32 first, i32 lane) {
-    i32 firstUsedLane = lane;
-    while (firstUsedLane < LANES - 1 && Map::GetSourceWord(first + firstUsedLane) == NO_SOURCE)
+constexpr SourceLoad FindBestLoad(i32 destWord, i32 firstLane) {
+    i32 firstUsedLane = firstLane;
+    while (firstUsedLane < LANES - 1 && Map::GetSourceWord(destWord + firstUsedLane) == NO_SOURCE)
         ++firstUsedLane;
-    const i32 sourceWord = Map::GetSourceWord(first + firstUsedLane);
-    const SourceLoad aligned = MakeLoad<Map>(first, lane, sourceWord - firstUsedLane, true);
-    const SourceLoad permuted = MakeLoad<Map>(first, lane, sourceWord, false);
-    return aligned.end >= permuted.end ? aligned : permuted;
+    const i32 sourceWord = Map::GetSourceWord(destWord + firstUsedLane);
+    const SourceLoad aligned = MakeLoad<Map>(destWord, firstLane, sourceWord - firstUsedLane, ALIGNED);
+    const SourceLoad permuted = MakeLoad<Map>(destWord, firstLane, sourceWord, PERMUTED);
+    return aligned.endLane >= permuted.endLane ? aligned : permuted;
 }
 
 // Assembles a destination vector from lane LANE on. The lanes before it are undefined.
 template <class Map, i32 FIRST, i32 LANE = 0>
 AVX2_INLINE __m256i AssembleVector(const u8 * source) {
     static constexpr SourceLoad LOAD = FindBestLoad<Map>(FIRST, LANE);
-    constexpr auto & ORDER = LOAD.order;
+    constexpr auto & ORDER = LOAD.sourceLanes;
     constexpr i32 BYTES = WORD_BYTES;
-    __m256i words = _mm256_loadu_si256(reinterpret_cast<const __m256i *>(source + LOAD.from * BYTES));
+    __m256i words =
+        _mm256_loadu_si256(reinterpret_cast<const __m256i *>(source + LOAD.firstSourceWord * BYTES));
     if constexpr (!LOAD.isAligned)
         words = _mm256_permutevar8x32_epi32(words, _mm256_setr_epi32(ORDER[0], ORDER[1], ORDER[2], ORDER[3],
                                                                      ORDER[4], ORDER[5], ORDER[6], ORDER[7]));
-    if constexpr (LOAD.zeroLanes) words = _mm256_blend_epi32(words, _mm256_setzero_si256(), LOAD.zeroLanes);
-    if constexpr (LOAD.end < LANES) {
-        const __m256i rest = AssembleVector<Map, FIRST, LOAD.end>(source);
-        words = _mm256_blend_epi32(words, rest, 0xFF & 0xFF << LOAD.end);
+    if constexpr (LOAD.zeroLaneMask)
+        words = _mm256_blend_epi32(words, _mm256_setzero_si256(), LOAD.zeroLaneMask);
+    if constexpr (LOAD.endLane < LANES) {
+        const __m256i remainingWords = AssembleVector<Map, FIRST, LOAD.endLane>(source);
+        words = _mm256_blend_epi32(words, remainingWords, 0xFF & 0xFF << LOAD.endLane);
     }
     return words;
 }
@@ -164,11 +167,11 @@ void StreamVertices(u8 * dest, const u8 * source, u32 count) {
     if (!HasAvx2() || count < 2 * (MARGIN_VERTICES + Map::VERTICES)) return copySingly(count);
     copySingly(MARGIN_VERTICES);
     for (u32 i = 1; i < Map::VERTICES && reinterpret_cast<uptr>(dest) % VECTOR_BYTES; ++i) copySingly(1);
-    const u32 periods = (count - MARGIN_VERTICES) / Map::VERTICES, streamed = periods * Map::VERTICES;
+    const u32 periods = (count - MARGIN_VERTICES) / Map::VERTICES, streamedVertices = periods * Map::VERTICES;
     StreamPeriods<Map>(dest, source, periods, std::make_integer_sequence<i32, Map::VECTORS>());
-    dest += usize{streamed} * TO_BYTES;
-    source += usize{streamed} * FROM_BYTES;
-    count -= streamed;
+    dest += usize{streamedVertices} * TO_BYTES;
+    source += usize{streamedVertices} * FROM_BYTES;
+    count -= streamedVertices;
     copySingly(count);
 }
 

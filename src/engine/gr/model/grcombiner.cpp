@@ -11,26 +11,26 @@ static void CopyArray(TArray<T> * dest, const TArray<T> & source) {
 }
 
 GrCombiner::GrCombiner(const GrCombiner & other)
-    : m_transformCount(other.m_transformCount), m_hasDynamicParts(other.m_hasDynamicParts),
+    : m_transformCount(other.m_transformCount), m_hasDynamicSubmodels(other.m_hasDynamicSubmodels),
       m_hasMoved(other.m_hasMoved) {
     CopyArray(&m_transforms, other.m_transforms);
     CopyArray(&m_groups, other.m_groups);
     CopyArray(&m_groupMatrices, other.m_groupMatrices);
-    CopyArray(&m_parts, other.m_parts);
+    CopyArray(&m_submodels, other.m_submodels);
 }
 
 // --- Layout ------------------------------------------------------------------------------------------
 
 void GrCombiner::Clear() {
     m_groups.Clear();
-    m_parts.Clear();
+    m_submodels.Clear();
     m_transformCount = 0;
-    m_hasDynamicParts = false;
+    m_hasDynamicSubmodels = false;
     m_hasMoved = true;
 }
 
-GrCombiner::Part & GrCombiner::AddPart(const GrGroupTransforms & transforms) {
-    m_parts.Add({m_groups.Count(), {}, nullptr});
+GrCombiner::Submodel & GrCombiner::AddSubmodel(const GrGroupTransforms & transforms) {
+    m_submodels.Add({m_groups.Count(), {}, nullptr});
     const u32 * transformIndex = transforms.indices.Data();
     for (const u32 count : transforms.counts) {
         Group group = {{}, count, {}};
@@ -40,23 +40,23 @@ GrCombiner::Part & GrCombiner::AddPart(const GrGroupTransforms & transforms) {
     m_transformCount = std::max(m_transformCount, transforms.range);
     if (m_transformCount > m_transforms.Count()) m_transforms.SetCountZero(m_transformCount);
     m_groupMatrices.SetCount(m_groups.Count());
-    return m_parts.Top();
+    return m_submodels.Top();
 }
 
 void GrCombiner::AddGeoset(const GrGeoset & geoset) {
     static TArray<GrBound> s_bounds;
-    Part & part = AddPart(geoset.Data().transforms);
+    Submodel & submodel = AddSubmodel(geoset.Data().transforms);
     s_bounds.Clear();
-    s_bounds.SetCountZero(m_groups.Count() - part.firstGroup);
+    s_bounds.SetCountZero(m_groups.Count() - submodel.firstGroup);
     geoset.CalcGroupBounds(s_bounds.Data());
-    if (!s_bounds.IsEmpty()) part.extent = s_bounds[0].boxExtent;
+    if (!s_bounds.IsEmpty()) submodel.firstGroupExtent = s_bounds[0].boxExtent;
     for (u32 i = 0; i < s_bounds.Count(); ++i)
-        m_groups[part.firstGroup + i].sphere = {s_bounds[i].center, s_bounds[i].sphereRadius};
+        m_groups[submodel.firstGroup + i].sphere = {s_bounds[i].center, s_bounds[i].sphereRadius};
 }
 
 void GrCombiner::AddDynamic(const GrDynamicGeometry & geometry) {
-    AddPart(geometry.GroupTransforms()).dynamic = &geometry;
-    m_hasDynamicParts = true;
+    AddSubmodel(geometry.GroupTransforms()).dynamicGeometry = &geometry;
+    m_hasDynamicSubmodels = true;
 }
 
 // --- Transforms --------------------------------------------------------------------------------------
@@ -180,18 +180,18 @@ void GrCombiner::GetSpheres(TArray<GrSphere> * spheres) const {
                       TransformSphere(AverageTransforms(group), group.sphere));
 }
 
-GrBound GrCombiner::UpdateSubmodel(u32 submodel) {
-    Part & part = m_parts.Data()[submodel];
-    const u32 endGroup = FirstGroup(submodel + 1);
-    if (part.firstGroup == endGroup) return {};
-    if (part.dynamic) {
-        const GrBound & bound = part.dynamic->Bound();
-        part.extent = bound.boxExtent;
-        for (u32 i = part.firstGroup; i < endGroup; ++i)
+GrBound GrCombiner::UpdateSubmodel(u32 index) {
+    Submodel & submodel = m_submodels.Data()[index];
+    const u32 endGroup = FirstGroup(index + 1);
+    if (submodel.firstGroup == endGroup) return {};
+    if (submodel.dynamicGeometry) {
+        const GrBound & bound = submodel.dynamicGeometry->Bound();
+        submodel.firstGroupExtent = bound.boxExtent;
+        for (u32 i = submodel.firstGroup; i < endGroup; ++i)
             m_groups.Data()[i].sphere = {bound.center, bound.sphereRadius};
     }
     GrSphereBox box;
-    for (u32 i = part.firstGroup; i < endGroup; ++i) {
+    for (u32 i = submodel.firstGroup; i < endGroup; ++i) {
         const Group & group = m_groups.Data()[i];
         const Rows rows = AverageTransforms(group);
         GrMatrix3x4 & out = m_groupMatrices.Data()[i];
@@ -201,10 +201,11 @@ GrBound GrCombiner::UpdateSubmodel(u32 submodel) {
         const __m128 sphere = TransformSphere(rows, group.sphere);
         box.Add(sphere);
         // A single group that is only translated keeps its box.
-        if (endGroup != part.firstGroup + 1 || rows.flags & (GR_MATRIX_ROTATION | GR_MATRIX_SCALE)) continue;
+        if (endGroup != submodel.firstGroup + 1 || rows.flags & (GR_MATRIX_ROTATION | GR_MATRIX_SCALE))
+            continue;
         GrSphere worldSphere;
         _mm_storeu_ps(&worldSphere.center.x, sphere);
-        return {worldSphere.center, worldSphere.radius, part.extent};
+        return {worldSphere.center, worldSphere.radius, submodel.firstGroupExtent};
     }
     return box.GetBound();
 }

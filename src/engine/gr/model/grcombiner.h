@@ -25,13 +25,13 @@ public:
 
     // If false, the matrices are up to date, but dynamic bounds may not be.
     bool HasMoved() const { return m_hasMoved; }
-    bool NeedsUpdate() const { return m_hasMoved || m_hasDynamicParts; }
+    bool NeedsUpdate() const { return m_hasMoved || m_hasDynamicSubmodels; }
     // Updates matrices, and calls setBound(submodel, bound) for each submodel that has moved or is dynamic.
     template <class F>
     void Update(const F & setBound) {
         const bool hasMoved = std::exchange(m_hasMoved, false);
-        for (u32 i = 0; i < m_parts.Count(); ++i)
-            if (hasMoved || m_parts.Data()[i].dynamic) setBound(i, UpdateSubmodel(i));
+        for (u32 i = 0; i < m_submodels.Count(); ++i)
+            if (hasMoved || m_submodels.Data()[i].dynamicGeometry) setBound(i, UpdateSubmodel(i));
     }
 
     // Valid after Update.
@@ -48,10 +48,10 @@ private:
         u32 count;
         u16 transforms[GR_MAX_GROUP_TRANSFORMS];
     };
-    struct Part {  // data of one submodel
+    struct Submodel {  // data of one submodel
         u32 firstGroup;
-        Coord3f extent;                     // half size of the first group's box
-        const GrDynamicGeometry * dynamic;  // dynamic geometry, or null for a geometry set
+        Coord3f firstGroupExtent;                   // half size of the first group's box
+        const GrDynamicGeometry * dynamicGeometry;  // dynamic geometry, or null for a geometry set
     };
     // The matrix of a group.
     struct Rows {
@@ -60,17 +60,17 @@ private:
     };
 
     u32 FirstGroup(u32 submodel) const {
-        return submodel < m_parts.Count() ? m_parts.Data()[submodel].firstGroup : m_groups.Count();
+        return submodel < m_submodels.Count() ? m_submodels.Data()[submodel].firstGroup : m_groups.Count();
     }
-    Part & AddPart(const GrGroupTransforms & transforms);
+    Submodel & AddSubmodel(const GrGroupTransforms & transforms);
     [[gnu::always_inline]] inline Rows AverageTransforms(const Group & group) const;
-    GrBound UpdateSubmodel(u32 submodel);
+    GrBound UpdateSubmodel(u32 index);
 
     TArray<GrMatrix> m_transforms;  // as set by the game; may have more entries than m_transformCount
     u32 m_transformCount = 0;
     TArray<Group> m_groups;               // groups of all submodels
     TArray<GrMatrix3x4> m_groupMatrices;  // one matrix per group, contiguous, as devices read them
-    TArray<Part> m_parts;
-    bool m_hasDynamicParts = false;  // any submodel has dynamic geometry
+    TArray<Submodel> m_submodels;
+    bool m_hasDynamicSubmodels = false;  // any submodel has dynamic geometry
     bool m_hasMoved = true;
 };

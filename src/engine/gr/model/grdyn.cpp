@@ -70,8 +70,8 @@ void GrDynaset::SetIndices(u32 indexCount, const u16 * indices) {
 bool GrDynaset::OutputVertices(GrDynasetOutput * out) {
     if (!VERIFY(out->indexCount == m_indices.Count() && out->vertexCount == m_vertexCount)) return false;
     ConvertFvf(out->vertices, 0, out->fvf, m_vertices.Data(), m_fvf, m_vertexCount, out->groupMatrices,
-               false);
-    out->transformed = m_fvf & GR_FVF_GROUP && !(out->fvf & GR_FVF_GROUP);
+               GR_KEEP_VERTEX_SPACE);
+    out->isWorldSpace = m_fvf & GR_FVF_GROUP && !(out->fvf & GR_FVF_GROUP);
     MemCopy(out->indices, m_indices.Data(), usize{m_indices.Count()} * sizeof(u16));
     return true;
 }
@@ -130,7 +130,7 @@ static bool AreIndicesValid(const GrDynasetOutput & out) {
 }
 
 bool DdiDynasetOutputVertices(u32 vertexCount, void * vertices, GrFvf fvf, u32 indexCount, u16 * indices,
-                              u32 id, u32 stateId, const GrMatrix * groupMatrices, bool * transformed,
+                              u32 id, u32 stateId, const GrMatrix * groupMatrices, bool * isWorldSpace,
                               u32 drawFlags) {
     GrDynamicGeometry * geometry = GetGeometry(id);
     const GrTransformState * state = GrIdDerefId<GrTransformState>(stateId);
@@ -138,6 +138,6 @@ bool DdiDynasetOutputVertices(u32 vertexCount, void * vertices, GrFvf fvf, u32 i
     GrDynasetOutput out = {vertexCount,   vertices,       fvf,       indexCount, indices,
                            groupMatrices, &state->View(), drawFlags, false};
     const bool isWritten = geometry->OutputVertices(&out) && VERIFY(AreIndicesValid(out));
-    *transformed = out.transformed;
+    *isWorldSpace = out.isWorldSpace;
     return isWritten;
 }

@@ -13,7 +13,7 @@ struct GrDynasetOutput {
     const GrMatrix * groupMatrices;  // group matrices of the drawn model
     const GrMatrix * view;           // view matrix of its transform state
     u32 drawFlags;
-    bool transformed;  // out: the vertices are already in world space
+    bool isWorldSpace;  // out: the vertices are already in world space
 };
 
 class GrDynamicGeometry : public GrIdObject {
@@ -72,5 +72,5 @@ GrFvf DdiDynasetGetFvf(u32 dynaset);
 u32 DdiDynasetGetIndexCount(u32 dynaset);
 u32 DdiDynasetGetVertexCount(u32 dynaset);
 bool DdiDynasetOutputVertices(u32 vertexCount, void * vertices, GrFvf fvf, u32 indexCount, u16 * indices,
-                              u32 dynaset, u32 state, const GrMatrix * groupMatrices, bool * transformed,
-                              u32 drawFlags);
+                              u32 dynaset, u32 transformId, const GrMatrix * groupMatrices,
+                              bool * isWorldSpace, u32 drawFlags);

@@ -158,9 +158,9 @@ static bool FindRemainingGroups(const GrGeosetData & data, u32 vertexCount, GrRe
 void GrGeoset::SetIndices(u32 indexCount, const u16 * indices, u32 vertexCount, u32 flags) {
     GrRemainingGroups remaining;
     GrGeosetData triangles;
-    const bool isSorted = FindRemainingGroups(m_data, vertexCount, &remaining);
+    const bool areGroupsSorted = FindRemainingGroups(m_data, vertexCount, &remaining);
     triangles.vertexCount = std::min(vertexCount, remaining.vertices);
-    if (!StoreIndices(&triangles, indices, indexCount, flags) || !isSorted)
+    if (!StoreIndices(&triangles, indices, indexCount, flags) || !areGroupsSorted)
         return LogInvalidGeometry(vertexCount, indexCount);
     m_data.indices = std::move(triangles.indices);
     m_data.runs = std::move(triangles.runs);

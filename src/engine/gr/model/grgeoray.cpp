@@ -32,6 +32,7 @@ enum Outcode : u8 {
 
 constexpr u32 LANES = 4;
 constexpr bool SINGLE_MATRIX = true, MATRIX_PER_GROUP = false;
+constexpr bool ONE_SIDED = false;
 constexpr u32 BLOCK_VERTICES = 64;     // vertices per block, for which common outcode bits are stored
 constexpr u32 MAX_CHECKED_BLOCKS = 8;  // vertex blocks checked per run of triangles
 
@@ -198,12 +199,12 @@ void IntersectRayTriangle(const Coord3f & a, const Coord3f & b, const Coord3f & 
 
 // Reduces *distance to the smallest depth at which the line from `start` to `start + edge` is inside the beam.
 void IntersectBeamEdge(const Beam & beam, const Coord3f & start, const Coord3f & edge, f32 * distance) {
-    const f64 k2 = f64{beam.slope} * beam.slope;
-    const f64 r2 = f64{beam.radius} * beam.radius;
+    const f64 slopeSq = f64{beam.slope} * beam.slope;
+    const f64 radiusSq = f64{beam.radius} * beam.radius;
     const f64 px = start.x, py = start.y, pz = start.z, ex = edge.x, ey = edge.y, ez = edge.z;
-    const f64 a = ex * ex + ey * ey - k2 * ez * ez;
-    const f64 b = 2 * (px * ex + py * ey - k2 * pz * ez);
-    const f64 c = px * px + py * py - (beam.IsCone() ? k2 * pz * pz : r2);
+    const f64 a = ex * ex + ey * ey - slopeSq * ez * ez;
+    const f64 b = 2 * (px * ex + py * ey - slopeSq * pz * ez);
+    const f64 c = px * px + py * py - (beam.IsCone() ? slopeSq * pz * pz : radiusSq);
     const f64 discriminant = b * b - 4 * a * c;
     if (discriminant < 0) return;
     const f64 root = static_cast<f32>(std::sqrt(discriminant));
@@ -359,7 +360,7 @@ void GrGeosetCollectTriangles(HGrGeoset handle, const Coord3f & origin, const Co
                          beam, INFINITE))
         return;
     ForEachTriangleInBeam(
-        data, false, [&](u32 first, const Coord3f & a, const Coord3f & b, const Coord3f & c) {
+        data, ONE_SIDED, [&](u32 first, const Coord3f & a, const Coord3f & b, const Coord3f & c) {
             f32 distance = INFINITE;
             IntersectTriangle(beam, a, b, c, &distance);
             for (u32 i = 0; distance != INFINITE && i < 3; ++i)

@@ -32,6 +32,7 @@ class GrLight : public CHandleObject {
 public:
     static constexpr u32 ACCESS_KEY = HandleKey("grlt");
 
+    static constexpr bool OWNED_BY_ZONE = true, OWNED_BY_HANDLE = false;
     GrLight(GrLightZone * zone, const GrLightValues & initialValues, bool isOwnedByZone);
     ~GrLight() override;
 
@@ -103,7 +104,7 @@ void GrLightResetSlots() {
     for (GrLightSlot & slot : s_slots.slots) slot.owner = nullptr;
 }
 
-void GrLightFrameStats() { GrPerfCount(GR_COUNTER_LIGHTS, std::exchange(s_maxLightsPerModel, 0)); }
+void GrLightFrameStats() { GrPerfAddToCounter(GR_COUNTER_LIGHTS, std::exchange(s_maxLightsPerModel, 0)); }
 
 static void SendLight(GrDevice * device, u32 slot, const GrLightValues & values) {
     auto * command = GrDeviceAllocCommand<DdiCmdLight>(device);
@@ -117,13 +118,13 @@ static void SendLight(GrDevice * device, u32 slot, const GrLightValues & values)
 }
 
 // Returns the bit of the light's slot, or 0 if all slots are in use.
-static u32 AssignSlot(GrDevice * device, GrLight * light, u32 usedSlots) {
+static u32 AssignSlotBit(GrDevice * device, GrLight * light, u32 usedSlotMask) {
     GrLightSlot * slot = &s_slots.slots[light->slot];
-    if (slot->owner == light && usedSlots >> light->slot & 1) return 1u << light->slot;
+    if (slot->owner == light && usedSlotMask >> light->slot & 1) return 1u << light->slot;
     if (slot->owner != light) {
         for (slot = slot->owner ? s_slots.leastRecentlyUsed.Head() : slot; slot;
              slot = s_slots.leastRecentlyUsed.Next(slot)) {
-            if (!(usedSlots >> (slot - s_slots.slots) & 1)) break;
+            if (!(usedSlotMask >> (slot - s_slots.slots) & 1)) break;
         }
         if (!slot) return 0;
         slot->owner = light;
@@ -153,14 +154,14 @@ inline bool IsInRange(const GrLight & light, const GrLightReceiver & receiver) {
 }
 
 static bool GatherZoneLights(GrDevice * device, GrLightZone * zone, const GrLightReceiver & receiver,
-                             u32 * mask, u32 * usedSlots) {
+                             u32 * lightMask, u32 * usedSlotMask) {
     bool hasEnoughSlots = true;
     const auto addLight = [&](GrLight * light) {
         if (!hasEnoughSlots || !IsInRange(*light, receiver)) return;
-        const u32 slot = AssignSlot(device, light, *usedSlots);
-        hasEnoughSlots = slot;
-        *mask |= slot;
-        *usedSlots |= slot;
+        const u32 slotBit = AssignSlotBit(device, light, *usedSlotMask);
+        hasEnoughSlots = slotBit;
+        *lightMask |= slotBit;
+        *usedSlotMask |= slotBit;
     };
     for (GrLight * light : zone->lights) addLight(light);
     if (zone->HasPartition() && hasEnoughSlots) {
@@ -175,18 +176,19 @@ static bool GatherZoneLights(GrDevice * device, GrLightZone * zone, const GrLigh
 }
 
 bool GrLightGather(GrDevice * device, GrLightZone * zone, GrLightZone * privateLights, const GrBound & bound,
-                   u32 * mask, u32 * usedSlots) {
+                   u32 * lightMask, u32 * usedSlotMask) {
     // Another device has none of these lights.
     if (std::exchange(s_slots.device, device) != device) GrLightResetSlots();
-    *mask = 0;
+    *lightMask = 0;
     const GrLightReceiver receiver(bound);
     bool hasEnoughSlots =
-        !privateLights || GatherZoneLights(device, privateLights, receiver, mask, usedSlots);
+        !privateLights || GatherZoneLights(device, privateLights, receiver, lightMask, usedSlotMask);
     if (!zone) zone = s_currentZone;
-    hasEnoughSlots = hasEnoughSlots && (!zone || GatherZoneLights(device, zone, receiver, mask, usedSlots));
+    hasEnoughSlots =
+        hasEnoughSlots && (!zone || GatherZoneLights(device, zone, receiver, lightMask, usedSlotMask));
     if (hasEnoughSlots && zone && zone != s_defaultZone && !zone->IsExclusive() && s_defaultZone)
-        hasEnoughSlots = GatherZoneLights(device, s_defaultZone, receiver, mask, usedSlots);
-    s_maxLightsPerModel = std::max(s_maxLightsPerModel, MathBitCount(*mask));
+        hasEnoughSlots = GatherZoneLights(device, s_defaultZone, receiver, lightMask, usedSlotMask);
+    s_maxLightsPerModel = std::max(s_maxLightsPerModel, MathBitCount(*lightMask));
     return hasEnoughSlots;
 }
 
@@ -247,8 +249,8 @@ static GrLightZone * GetDefaultZone() {
 static HGrLight CreateLight(GrLightZone * zone, GrLightType type, u32 color, f32 intensity) {
     VERIFY(PropIsInteractive());
     if (!VERIFY(type < GR_LIGHTTYPES) || !zone) return nullptr;
-    return HandleCreate<HGrLight>(new GrLight(zone, {type, ToColor(color, intensity)}, false),
-                                  GrLight::ACCESS_KEY);
+    return HandleCreate<HGrLight>(
+        new GrLight(zone, {type, ToColor(color, intensity)}, GrLight::OWNED_BY_HANDLE), GrLight::ACCESS_KEY);
 }
 
 HGrLight GrLightCreate(GrLightType type, u32 color, f32 intensity) {
@@ -368,7 +370,7 @@ GrLightZone * GrLightZoneClone(const GrLightZone & source) {
     zone->AddRef();
     if (source.HasPartition()) zone->SetPartition(source.partition.rect, source.tilesPerCell);
     const_cast<GrLightZone &>(source).ForEachLight([&](GrLight * light) {
-        auto * copy = new GrLight(zone, light->values, true);
+        auto * copy = new GrLight(zone, light->values, GrLight::OWNED_BY_ZONE);
         copy->AddRef();
         zone->ownedLights.Add(copy);
     });

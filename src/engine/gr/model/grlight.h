@@ -46,9 +46,9 @@ GrLightZone * GrLightZoneClone(const GrLightZone & zone);  // copies the zone an
 void GrLightZoneAddRef(GrLightZone * zone);                // both functions ignore null
 void GrLightZoneRelease(GrLightZone * zone);
 
-// Assigns slots to all lights that reach a bound. mask: slots of these lights. usedSlots: slots that are in use since
-// the caller cleared it, and must not change. Returns false if there were not enough slots.
+// Assigns slots to all lights that reach a bound. lightMask: slots of these lights. usedSlotMask: slots that are in
+// use since the caller cleared it, and must not change. Returns false if there were not enough slots.
 bool GrLightGather(GrDevice * device, GrLightZone * zone, GrLightZone * privateLights, const GrBound & bound,
-                   u32 * mask, u32 * usedSlots);
+                   u32 * lightMask, u32 * usedSlotMask);
 void GrLightResetSlots();  // call at the end of a sub-frame
 void GrLightFrameStats();  // updates the statistics; call once per frame

@@ -55,8 +55,9 @@ GrModel::GrModel(u32 count, GrIdObject * const * geometry, GrMaterial * const * 
 }
 
 GrModel::GrModel(const GrModel & source)
-    : GrIdObject(ID_TYPE), combiner(source.combiner), state(source.state), lightZone(source.lightZone),
-      m_submodels(new GrSubmodel[source.m_submodelCount]), m_submodelCount(source.m_submodelCount) {
+    : GrIdObject(ID_TYPE), combiner(source.combiner), transformState(source.transformState),
+      lightZone(source.lightZone), m_submodels(new GrSubmodel[source.m_submodelCount]),
+      m_submodelCount(source.m_submodelCount) {
     GrLightZoneAddRef(lightZone);
     if (source.privateLights) privateLights = GrLightZoneClone(*source.privateLights);
     for (u32 set = 0; set < GR_TEX_TRANSFORM_SETS; ++set)
@@ -115,7 +116,7 @@ void GrModel::SetMaterial(GrSubmodel * submodel, GrMaterial * material) {
 }
 
 // For submodels whose material file was not loaded when they got it. Returns whether it is loaded now.
-bool GrModel::CompleteMaterial(GrSubmodel * submodel) {
+bool GrModel::TryCompleteMaterial(GrSubmodel * submodel) {
     submodel->CopyMaterial(GR_NO_WAIT);
     if (submodel->isResolved) GrowTexTransforms(*submodel->material.Get(), WITHOUT_BUMP);
     return submodel->isResolved;
@@ -136,7 +137,7 @@ void GrModel::SetTexTransform(u32 set, u32 index, const GrMatrix & matrix) {
 }
 
 void GrModel::CaptureTransform() {
-    if (VERIFY(!IsQueued())) state.Set(GrTransformCurrentState());
+    if (VERIFY(!IsQueued())) transformState.Set(GrTransformCurrentState());
 }
 
 void GrModel::SetLightZone(GrLightZone * zone) {
@@ -158,14 +159,14 @@ void GrModel::AddToRender(GrDevice * device, u32 shaderLevel, u32 groupMask, u32
     if (!m_renderRefCount++) AddRef();
     device->m_models.Add(this);
     if (!(groupMask >> (renderGroup % 32) & 1)) return;
-    if (!VERIFY(state)) return;  // never bound to a camera
+    if (!VERIFY(transformState)) return;  // never bound to a camera
     UpdateCombiner();
-    const GrFrustum frustum = state->Frustum();
+    const GrFrustum frustum = transformState->Frustum();
     const bool drawsLastSortGroup = drawFlags & GR_DRAW_LAST_SORT_GROUP;
     for (GrSubmodel * submodel = m_submodels.get(); submodel != m_submodels.get() + m_submodelCount;
          ++submodel) {
         if (!submodel->isVisible) continue;
-        if (!submodel->isResolved && !CompleteMaterial(submodel)) continue;
+        if (!submodel->isResolved && !TryCompleteMaterial(submodel)) continue;
         if (!submodel->material->IsReady()) continue;
         if (drawsLastSortGroup != (submodel->sortOrder == GR_SORTS - 1)) continue;
         if (!GrBoundCull(submodel->bound, frustum, &submodel->depth)) continue;
@@ -173,15 +174,15 @@ void GrModel::AddToRender(GrDevice * device, u32 shaderLevel, u32 groupMask, u32
         if (!triangles || !VERIFY(submodel->VertexCount())) continue;
         if (!(submodel->depth >= 0)) submodel->depth = 0;
         groups[submodel->sortOrder].Add(
-            {submodel->depth, submodel->shaderId, submodel->collageId, state->Id(), submodel});
+            {submodel->depth, submodel->shaderId, submodel->collageId, transformState->Id(), submodel});
         submodel->material->MarkTexturesUsed(device, shaderLevel);
-        GrPerfCount(GR_COUNTER_SUBMODELS_VISIBLE, 1);
-        GrPerfCount(GR_COUNTER_TRIANGLES, triangles);
-        GrPerfCount(GR_COUNTER_VERTICES, submodel->VertexCount());
+        GrPerfAddToCounter(GR_COUNTER_SUBMODELS_VISIBLE, 1);
+        GrPerfAddToCounter(GR_COUNTER_TRIANGLES, triangles);
+        GrPerfAddToCounter(GR_COUNTER_VERTICES, submodel->VertexCount());
     }
-    GrPerfCount(GR_COUNTER_SUBMODELS, m_submodelCount);
-    GrPerfCount(GR_COUNTER_TRANSFORMS,
-                combiner.TransformCount() + m_texTransforms[GR_TEX_TRANSFORMS_MAIN].Count());
+    GrPerfAddToCounter(GR_COUNTER_SUBMODELS, m_submodelCount);
+    GrPerfAddToCounter(GR_COUNTER_TRANSFORMS,
+                       combiner.TransformCount() + m_texTransforms[GR_TEX_TRANSFORMS_MAIN].Count());
 }
 
 void GrModel::EndRender() {

@@ -48,7 +48,7 @@ struct GrDrawable {
     f32 depth;
     u32 shader;
     u32 collage;
-    u32 state;
+    u32 transformId;
     GrSubmodel * submodel;
 };
 
@@ -87,7 +87,7 @@ public:
     u32 renderGroup = 0;
     u32 cachedCount = 0;
     GrCombiner combiner;
-    GrRef<GrTransformState> state;
+    GrRef<GrTransformState> transformState;
     GrLightZone * lightZone = nullptr;
     GrLightZone * privateLights = nullptr;
 
@@ -95,7 +95,7 @@ private:
     void BuildCombiner();
     static constexpr bool WITH_BUMP = true, WITHOUT_BUMP = false;
     void GrowTexTransforms(const GrMaterial & material, bool includesBump);
-    bool CompleteMaterial(GrSubmodel * submodel);
+    bool TryCompleteMaterial(GrSubmodel * submodel);
 
     std::unique_ptr<GrSubmodel[]> m_submodels;
     u32 m_submodelCount;
@@ -110,7 +110,7 @@ void GrModelsReleaseRender(GrDevice * device);  // call when the sub-frame was s
 
 u32 DdiModelGetTag(u32 model);
 const GrMatrix3x4 * DdiGetGroupMatrices3x4(u32 model, u32 submodel, u32 * count);
-const GrFloat4 * DdiGetGroupDepthRows(u32 state, u32 model, u32 submodel);
+const GrFloat4 * DdiGetGroupDepthRows(u32 transformId, u32 model, u32 submodel);
 const GrMatrix * DdiGetGroupMatrixArray(u32 model, u32 submodel);
 const GrMatrix4x4 * DdiGetGroupMatrices4x4(u32 model, u32 submodel, u32 * count);
 const GrFloat4 * DdiGetTexTransforms2x2(u32 model, u32 count, const u32 * indices);

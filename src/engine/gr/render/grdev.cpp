@@ -13,15 +13,15 @@
 
 static constexpr u32 DEFAULT_SHADER_LEVEL = 3;
 
-static GrDevice * s_default;
+static GrDevice * s_defaultDevice;
 static u32 s_deviceCount;
 
-GrDevice * GrDeviceGetDefault() { return s_default; }
+GrDevice * GrDeviceGetDefault() { return s_defaultDevice; }
 
 GrDevice * GrDeviceFromHandle(HGrDevice handle) {
     if (handle) return GrIdDeref<GrDevice>(handle);
-    VERIFY(s_default);
-    return s_default;
+    VERIFY(s_defaultDevice);
+    return s_defaultDevice;
 }
 
 GrDevice * GrDeviceFromId(u32 device) { return GrIdDerefId<GrDevice>(device); }
@@ -35,7 +35,7 @@ static void EndFrameInModules() {
     GrFontFrameEnd();
     GrLightFrameStats();
     GrPerfEndFrame();
-    GrTexture2dData::ResetFrameBudget();
+    GrTexture2dData::ResetModificationCost();
     GrMaterialPollFiles();
     GrTexture2dData::ProcessFrame();
     GrTextureCubeProcessFrame();
@@ -51,7 +51,7 @@ bool GrDeviceFlush(GrDevice * device) {
     return result == DDI_OK;
 }
 
-void GrDeviceApplyPending(GrDevice * device) {
+void GrDeviceApplyPendingSettings(GrDevice * device) {
     if (!device->m_dirty) return;
     GrDeviceAllocCommand<DdiCmdApplyParameters>(device)->dirty = device->m_dirty;
     if (GrDeviceFlush(device)) device->m_dirty = 0;
@@ -60,7 +60,7 @@ void GrDeviceApplyPending(GrDevice * device) {
 void GrDeviceBeginSubFrame(GrDevice * device) {
     device->m_inFrame = true;
     if (device->m_inSubFrame) return;
-    GrDeviceApplyPending(device);
+    GrDeviceApplyPendingSettings(device);
     device->m_inSubFrame = true;
 }
 
@@ -81,9 +81,9 @@ static f32 SmoothFrameTime(f32 seconds) {
     static f32 s_carriedSeconds;
     if (!(seconds < LONG_FRAME_SECONDS)) return seconds + std::exchange(s_carriedSeconds, 0.0f);
     s_averageSeconds += (seconds - s_averageSeconds) * SMOOTHING_FACTOR;
-    const f32 smoothed = s_averageSeconds + s_carriedSeconds * SMOOTHING_FACTOR;
-    s_carriedSeconds += seconds - smoothed;
-    return smoothed;
+    const f32 smoothedSeconds = s_averageSeconds + s_carriedSeconds * SMOOTHING_FACTOR;
+    s_carriedSeconds += seconds - smoothedSeconds;
+    return smoothedSeconds;
 }
 
 static void RecordFrameTime(GrDevice * device) {
@@ -117,14 +117,14 @@ void GrDeviceEndFrame(HGrDevice handle) {
 static GrInterface ChooseInterface() {
     static constexpr u32 CAPS_REFERENCE = 0x40000;  // reference rasteriser, far too slow for games
     static constexpr GrInterface PREFERENCES[] = {GR_INTERFACE_STUB, GR_INTERFACE_DX9};
-    static GrInterface s_chosen;
-    for (u32 i = 0; !s_chosen && i < ArrayLength(PREFERENCES); ++i) {
+    static GrInterface s_chosenInterface;
+    for (u32 i = 0; !s_chosenInterface && i < ArrayLength(PREFERENCES); ++i) {
         u32 caps = 0;
         if (GrDeviceGetAdapter(PREFERENCES[i], 0, 0, nullptr, &caps, nullptr) && !(caps & CAPS_REFERENCE))
-            s_chosen = PREFERENCES[i];
+            s_chosenInterface = PREFERENCES[i];
     }
-    if (!s_chosen) s_chosen = GR_INTERFACE_DX9;
-    return s_chosen;
+    if (!s_chosenInterface) s_chosenInterface = GR_INTERFACE_DX9;
+    return s_chosenInterface;
 }
 
 static GrPerfGraph * CreateFrameTimeGraph() {
@@ -149,7 +149,7 @@ GrDevice::~GrDevice() {
     GrDeviceFlush(this);
     DdiResidencyFreeDevice(this);
     IGrPerfGraphRelease(m_frameTimeGraph);
-    if (s_default == this) s_default = nullptr;
+    if (s_defaultDevice == this) s_defaultDevice = nullptr;
     if (--s_deviceCount) return;
     GrTransformFlushSpares();
     FontClearRamps();
@@ -169,17 +169,17 @@ HGrDevice GrDeviceCreate(GrInterface interfaceId, u32 adapter, HGrDevice sourceH
     command->callbacks = &g_ddiCallbacks;
     command->adapter = adapter;
     if (!GrDeviceFlush(device.Get())) return nullptr;
-    if (!s_default) s_default = device.Get();
+    if (!s_defaultDevice) s_defaultDevice = device.Get();
     return HandleCreate<HGrDevice>(device.Get(), GrDevice::ACCESS_KEY);
 }
 
 void GrDeviceSetDefault(HGrDevice handle) {
-    if (auto * device = GrIdDeref<GrDevice>(handle)) s_default = device;
+    if (auto * device = GrIdDeref<GrDevice>(handle)) s_defaultDevice = device;
 }
 
-bool GrDeviceIsCreated() { return s_default; }
+bool GrDeviceIsCreated() { return s_defaultDevice; }
 u32 IGrDeviceGetCount() { return s_deviceCount; }
-u32 GrDeviceGetDefaultId() { return s_default ? s_default->Id() : DDI_INVALID_ID; }
+u32 GrDeviceGetDefaultId() { return s_defaultDevice ? s_defaultDevice->Id() : DDI_INVALID_ID; }
 
 GrInterface GrDeviceGetInterface(HGrDevice handle) {
     const GrDevice * device = GrDeviceFromHandle(handle);
@@ -273,7 +273,7 @@ void GrDevice::SetMode(GrMode mode, bool setsAllDirtyFlags) {
 
 // Applies changed settings before a query, because metrics such as the window's size depend on them.
 static GrDevice * ApplySettingsOutsideFrame(GrDevice * device) {
-    if (device && !device->m_inFrame) GrDeviceApplyPending(device);
+    if (device && !device->m_inFrame) GrDeviceApplyPendingSettings(device);
     return device;
 }
 
@@ -327,7 +327,7 @@ static GrDevice * GetDeviceOutsideSubFrame(HGrDevice handle) {
 bool GrDeviceValidate(HGrDevice handle) {
     GrDevice * device = GetDeviceOutsideSubFrame(handle);
     if (!device) return false;
-    GrDeviceApplyPending(device);
+    GrDeviceApplyPendingSettings(device);
     return !device->m_dirty;
 }
 
@@ -341,7 +341,7 @@ void GrDeviceDisableCaps(HGrDevice handle, u32 caps) {
 HWindow GrDeviceGetWindow(HGrDevice handle) {
     GrDevice * device = GetDeviceOutsideSubFrame(handle);
     if (!device) return nullptr;
-    GrDeviceApplyPending(device);
+    GrDeviceApplyPendingSettings(device);
     HWindow window = nullptr;
     GrDeviceAllocCommand<DdiCmdGetWindow>(device)->window = &window;
     GrDeviceFlush(device);
@@ -362,7 +362,7 @@ void GrDeviceSetCursor(HGrDevice handle, HGrTexture textureHandle, const Coord2u
     if (textureHandle && !(texture = GrTextureFromHandle(textureHandle))) return;
     GrDevice * device = texture ? GetDeviceOutsideSubFrame(handle) : GrDeviceFromHandle(handle);
     if (!device) return;
-    GrDeviceApplyPending(device);
+    GrDeviceApplyPendingSettings(device);
     GrDeviceFlush(device);
     if (texture) texture->Data()->Update();
     device->m_cursor.Set(texture);
@@ -481,7 +481,7 @@ void GrDeviceSetRenderTarget(HGrDevice handle, HGrTexture textureHandle, bool us
     if (textureHandle && !(texture = GrTextureFromHandle(textureHandle))) return;
     GrDevice * device = texture ? GetDeviceOutsideSubFrame(handle) : GrDeviceFromHandle(handle);
     if (!device) return;
-    GrDeviceApplyPending(device);
+    GrDeviceApplyPendingSettings(device);
     GrDeviceFlush(device);
     device->m_renderTarget.Set(texture);
     auto * command = GrDeviceAllocCommand<DdiCmdRenderTarget>(device);
@@ -533,8 +533,8 @@ void GrDeviceSetDebugMode(HGrDevice handle, GrDebugMode mode) {
     GrDevice * device = VERIFY(mode < GR_DEBUGS) ? GrDeviceFromHandle(handle) : nullptr;
     if (!device) return;
     device->m_debugMode = mode;
-    if (s_default)
-        GrDeviceAllocCommand<DdiCmdPerfDisplay>(s_default, GR_QUEUE_RESOURCES)->enable =
+    if (s_defaultDevice)
+        GrDeviceAllocCommand<DdiCmdPerfDisplay>(s_defaultDevice, GR_QUEUE_RESOURCES)->enable =
             mode == GR_DEBUG_PERFORMANCE;
 }
 

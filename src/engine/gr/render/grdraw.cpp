@@ -119,19 +119,19 @@ struct GrDrawItem {
 };
 
 // 21 bits per id: no type has two million objects.
-static u64 PackStateKey(u32 shader, u32 collage, u32 state) {
-    return u64{shader} << 42 | u64{collage} << 21 | state;
+static u64 PackStateKey(u32 shader, u32 collage, u32 transformId) {
+    return u64{shader} << 42 | u64{collage} << 21 | transformId;
 }
 
 static u64 MakeSortKey(const GrDrawable & item, GrSortType type) {
     switch (type) {
     case SORT_NEAREST:
         return PackStateKey(s_shaderDepths.GetRank(item.shader), s_collageDepths.GetRank(item.collage),
-                            item.state);
+                            item.transformId);
     case SORT_FAR_FIRST:
         // For floats from 0 on, the bits as an integer sort in the same order as the values.
         return u64{~std::bit_cast<u32>(item.depth + 0.0f)} << 32 | item.shader;
-    default: return PackStateKey(item.shader, item.collage, item.state);
+    default: return PackStateKey(item.shader, item.collage, item.transformId);
     }
 }
 
@@ -140,7 +140,7 @@ static bool IsAfter(const GrDrawItem & a, const GrDrawItem & b) {
     const GrSubmodel & first = *a.submodel;
     const GrSubmodel & second = *b.submodel;
     if (first.collageId != second.collageId) return first.collageId > second.collageId;
-    return first.model->state->Id() > second.model->state->Id();
+    return first.model->transformState->Id() > second.model->transformState->Id();
 }
 
 // Quicksort with a fixed choice of pivots. Do not replace it: much of the interface has the same depth, so the order
@@ -218,7 +218,7 @@ static bool IsLit(const GrDevice & device, const GrSubmodel & submodel) {
 // Assigns light slots to the submodels from `first` on. Returns the end of the batch: the first submodel whose lights
 // need more slots than are left.
 static u32 AssignLightsToBatch(GrDevice * device, const TArray<GrDrawItem> & items, u32 first) {
-    u32 usedSlots = 0;
+    u32 usedSlotMask = 0;
     u32 end = first;
     for (; end < items.Count(); ++end) {
         GrSubmodel & submodel = *items.Data()[end].submodel;
@@ -226,7 +226,7 @@ static u32 AssignLightsToBatch(GrDevice * device, const TArray<GrDrawItem> & ite
         if (!IsLit(*device, submodel)) continue;
         const GrModel & model = *submodel.model;
         if (!GrLightGather(device, model.lightZone, model.privateLights, submodel.bound, &submodel.lightMask,
-                           &usedSlots) &&
+                           &usedSlotMask) &&
             end != first)
             break;  // the first submodel of a batch must do with the lights that it got
     }
@@ -240,7 +240,7 @@ static void WriteDrawCommand(GrDevice * device, const GrSubmodel & submodel, u32
     draw->model = submodel.model->Id();
     draw->submodel = submodel.index;
     draw->geometry = submodel.dynaset ? submodel.dynaset->Id() : submodel.geoset->Id();
-    draw->state = submodel.model->state->Id();
+    draw->transformId = submodel.model->transformState->Id();
     draw->flags = submodel.materialFlags;
     draw->color =
         submodel.materialFlags & GR_MATERIAL_HALF_COLOR ? submodel.color >> 1 & 0x7F7F7F7F : submodel.color;
@@ -294,8 +294,8 @@ void GrDeviceDrawModels(HGrDevice handle, u32 count, const HGrModel * models, u3
     GrDevice * device = GrDeviceFromHandle(handle);
     if (!device) return;
     GrDeviceBeginSubFrame(device);
-    GrPerfCount(GR_COUNTER_DRAWS, 1);
-    GrPerfCount(GR_COUNTER_MODELS, count);
+    GrPerfAddToCounter(GR_COUNTER_DRAWS, 1);
+    GrPerfAddToCounter(GR_COUNTER_MODELS, count);
     for (TArray<GrDrawable> & group : s_groups) group.Clear();
     const u32 shaderLevel = GrDeviceGetShaderLevel(device->Id());
     for (u32 i = 0; i < count; ++i) {

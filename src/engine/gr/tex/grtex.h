@@ -28,7 +28,7 @@ public:
     virtual GrFormat GetFormat() = 0;
     virtual DdiTextureType GetType() const = 0;
     virtual bool IsReady() const = 0;
-    virtual bool MakeExclusive() = 0;  // prevents further sharing; false: already shared
+    virtual bool TryMakeExclusive() = 0;  // prevents further sharing; false: already shared
     virtual bool Save(const char16_t * filename) = 0;
 
 protected:

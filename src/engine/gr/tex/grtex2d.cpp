@@ -9,14 +9,14 @@ static constexpr u32 CURSOR_SIDE = 32;
 static constexpr u32 RENDER_TARGET_FLAGS =
     DDI_TEXTURE_RENDER_TARGET | GR_TEXTURE_FORCE_MIP_LEVELS | GR_TEXTURE_NO_DETAIL_REDUCTION;
 
-static void Decode(const void * data, u32 bytes, GrFileImage * image) {
+static void DecodeFileImage(const void * data, u32 bytes, GrFileImage * image) {
     ImgBits bits;
     GrImageDecode(data, bytes, &bits, nullptr, &image->format, &image->dims, &image->levels);
     image->bits = bits;
 }
 
 static GrTextureLoader & GetLoader() {
-    static GrTextureLoader s_loader(u"Texture", Decode);
+    static GrTextureLoader s_loader(u"Texture", DecodeFileImage);
     return s_loader;
 }
 static GrTexture2dData::DirtyTextures & GetDirtyTextures() {
@@ -175,7 +175,7 @@ void GrTexture2dData::RemoveOwner(GrTexture * texture) {
     GrStoredTexture::RemoveOwner(texture);
 }
 
-bool GrTexture2dData::MakeExclusive() {
+bool GrTexture2dData::TryMakeExclusive() {
     if (m_ownerCount > 1) return false;
     if (m_file) m_file->loader->StopSharing(m_file);
     return true;
@@ -294,7 +294,7 @@ static GrTexture2dData * GetDataToModify(HGrTexture handle) {
     GrTexture * texture = GrTextureFromHandle(handle);
     GrTexture2dData * data = GetData(texture);
     if (!data || !VERIFY(data->GetFlags() & GR_TEXTURE_ENABLE_MODIFICATION)) return nullptr;
-    if (data->MakeExclusive()) return data;
+    if (data->TryMakeExclusive()) return data;
     GrTextureData * clone = data->Clone(data->GetFlags());
     texture->SetData(clone, GR_MODIFIABLE);
     GrTextureCountCopy();
@@ -323,14 +323,14 @@ void GrTextureBlt(HGrTexture dest, Coord2u destPos, HGrTexture source, u32 bltFl
     GrTextureBltRect(dest, destPos, source, {0, 0, ~0u, ~0u}, 0, bltFlags);
 }
 
-void GrTextureRemoveLevel(HGrTexture texture, bool notify) {
+void GrTextureRemoveLevel(HGrTexture texture, bool notifiesDevices) {
     if (GrTexture2dData * data = GetDataToModify(texture))
-        data->ApplyOrQueueChange({.type = GrModType::REMOVE_LEVEL, .notify = notify});
+        data->ApplyOrQueueChange({.type = GrModType::REMOVE_LEVEL, .notifiesDevices = notifiesDevices});
 }
 
-void GrTextureUnpack(HGrTexture texture, u32 key) {
+void GrTextureUnpack(HGrTexture texture, u32 isLowerMask) {
     if (GrTexture2dData * data = GetDataToModify(texture))
-        data->ApplyOrQueueChange({.type = GrModType::UNPACK, .unpackKey = key});
+        data->ApplyOrQueueChange({.type = GrModType::UNPACK, .isLowerMask = isLowerMask});
 }
 
 bool GrTextureIsVisible(HGrTexture texture) {

@@ -46,9 +46,9 @@ void GrTextureAdjustColor(HGrTexture texture, const GrColorAdjustment & adjustme
 void GrTextureBlt(HGrTexture dest, Coord2u destPos, HGrTexture source, u32 bltFlags);
 void GrTextureBltRect(HGrTexture dest, Coord2u destPos, HGrTexture source, const GrRectu & sourceRect,
                       u32 sourceLevel, u32 bltFlags);
-void GrTextureRemoveLevel(HGrTexture texture, bool notify);  // removes the largest mip level
-void GrTextureUnpack(HGrTexture texture, u32 key);           // unpacks alpha (see ImgUnpack)
-void GrTextureSetModificationBudget(bool isLimited);         // per frame; unlimited in character creation
+void GrTextureRemoveLevel(HGrTexture texture, bool notifiesDevices);  // removes the largest mip level
+void GrTextureUnpack(HGrTexture texture, u32 isLowerMask);            // unpacks alpha (see ImgUnpack)
+void GrTextureSetModificationBudget(bool isLimited);  // per frame; unlimited in character creation
 
 // --- Queries ------------------------------------------------------------------------------------------
 

@@ -25,8 +25,8 @@ struct GrTextureChange {  // a modification; each type has its own field
     GrModType type;
     GrColorAdjustment adjustment = {};
     GrModBlt blt = {};
-    bool notify = false;  // REMOVE_LEVEL
-    u32 unpackKey = 0;
+    bool notifiesDevices = false;  // REMOVE_LEVEL
+    u32 isLowerMask = 0;           // UNPACK: see ImgUnpack
     u32 tint = 0;
 };
 
@@ -56,7 +56,7 @@ public:
     GrFormat GetFormat() override;
     DdiTextureType GetType() const override { return DDI_TEXTURE_2D; }
     bool IsReady() const override { return m_ready && m_mods.IsEmpty(); }
-    bool MakeExclusive() override;
+    bool TryMakeExclusive() override;
     bool Save(const char16_t * filename) override;
     const char16_t * SetFileImage(const GrFileImage & image) override;
     void SetPlaceholder() override;
@@ -81,7 +81,7 @@ public:
 
     static void ProcessFrame();  // continues loading, then applies queued modifications within the budget
     static void FlushDirty();    // notifies devices of changed pixels; call before sending the command queues
-    static void ResetFrameBudget();
+    static void ResetModificationCost();
 
 private:
     void QueueChange(const GrTextureChange & change, GrTexture2dData * source);
@@ -91,9 +91,9 @@ private:
     void ApplyColorAdjustment(const GrColorAdjustment & adjustment);
     void ApplyBlt(GrTexture2dData * source, GrModBlt blt);
     void ApplyCopy(GrTexture2dData * source);
-    void ApplyRemoveLevel(bool notify);
+    void ApplyRemoveLevel(bool notifiesDevices);
     void ApplyTint(u32 color);
-    void ApplyUnpack(u32 key);
+    void ApplyUnpack(u32 isLowerMask);
     void DiscardUnusedMods();
     void CopyBits(ImgBits source, u32 levels);  // same format and size; generates missing levels
     static void ProcessPendingMods();

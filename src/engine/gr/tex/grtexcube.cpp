@@ -5,14 +5,14 @@
 #include "engine/gr/img/imgmip.h"
 #include "engine/gr/tex/grtexcubeint.h"
 
-static void Decode(const void * data, u32 bytes, GrFileImage * image) {
+static void DecodeFileImage(const void * data, u32 bytes, GrFileImage * image) {
     ImgCubeBits faces;
     GrImageDecodeCube(data, bytes, &faces, &image->format, &image->dims, &image->levels);
     image->bits = faces;
 }
 
 static GrTextureLoader & GetLoader() {
-    static GrTextureLoader s_loader(u"Cube texture", Decode);
+    static GrTextureLoader s_loader(u"Cube texture", DecodeFileImage);
     return s_loader;
 }
 

@@ -15,7 +15,7 @@ public:
     GrFormat GetFormat() override { return m_bits ? m_format : GR_PLACEHOLDER_FORMAT; }
     DdiTextureType GetType() const override { return DDI_TEXTURE_CUBE; }
     bool IsReady() const override { return m_ready; }
-    bool MakeExclusive() override { return false; }
+    bool TryMakeExclusive() override { return false; }
     bool Save(const char16_t *) override { return false; }
     const char16_t * SetFileImage(const GrFileImage & image) override;
     void SetPlaceholder() override;

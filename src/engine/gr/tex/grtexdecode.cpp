@@ -23,7 +23,7 @@ public:
         m_item = WorkPost(this, new (MemAlloc(sizeof(WorkItem), 0)) WorkItem);
     }
 
-    GrFileImage WaitForImage() {
+    GrFileImage WaitForImageAndRelease() {
         WorkWait(m_item, HOST_INFINITE);
         const GrFileImage image = m_image;
         WorkRelease(this);
@@ -40,4 +40,4 @@ private:
 GrFileDecodeTask * GrFileDecodeStart(HFile file, GrFileDecodeProc decode) {
     return new GrFileDecodeTask(file, decode);
 }
-GrFileImage GrFileDecodeFinish(GrFileDecodeTask * task) { return task->WaitForImage(); }
+GrFileImage GrFileDecodeFinish(GrFileDecodeTask * task) { return task->WaitForImageAndRelease(); }

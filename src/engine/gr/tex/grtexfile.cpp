@@ -62,8 +62,8 @@ void GrStoredTexture::SetDescription(GrFormat format, Coord2u dims, u32 sourceLe
     m_levels = m_flags & GR_TEXTURE_NO_MIPS ? 1 : ImgCalcLevelCount(dims);
     if (requestedLevels && m_flags & GR_TEXTURE_FORCE_MIP_LEVELS)
         m_levels = std::min(requestedLevels, ImgCalcLevelCount(dims));
-    constexpr u32 WITH_FILTER = IMG_FMT_COLOR | IMG_FMT_ALPHA | IMG_FMT_PACKED_LUMINANCE;
-    if (!(ImgFmtClassify(format) & WITH_FILTER)) m_levels = std::min(m_levels, sourceLevels);
+    constexpr u32 FILTERABLE_FORMAT_FLAGS = IMG_FMT_COLOR | IMG_FMT_ALPHA | IMG_FMT_PACKED_LUMINANCE;
+    if (!(ImgFmtClassify(format) & FILTERABLE_FORMAT_FLAGS)) m_levels = std::min(m_levels, sourceLevels);
 }
 
 void GrStoredTexture::ReleaseDeviceCopies() {
@@ -79,16 +79,16 @@ void GrStoredTexture::FinishRead() {
 
 // --- Files ------------------------------------------------------------------------------------------
 
-u32 HashKey(const GrTextureFileKey & key) { return StrHash(key.name) ^ key.withMips; }
+u32 HashKey(const GrTextureFileKey & key) { return StrHash(key.name) ^ key.hasMips; }
 
 bool HashKeyEqual(const GrTextureFileKey & a, const GrTextureFileKey & b) {
-    return a.withMips == b.withMips && !StrCmpI(a.name, b.name);
+    return a.hasMips == b.hasMips && !StrCmpI(a.name, b.name);
 }
 
 static GrTextureFileKey MakeFileKey(const char16_t * name, u32 flags) {
     GrTextureFileKey key;
     StrCopy(key.name, name, ArrayLength(key.name));
-    key.withMips = !(flags & GR_TEXTURE_NO_MIPS);
+    key.hasMips = !(flags & GR_TEXTURE_NO_MIPS);
     return key;
 }
 
@@ -115,15 +115,15 @@ void GrTextureLoader::Reload(GrTextureFile * file) {
 }
 
 void GrTextureLoader::StopSharing(GrTextureFile * file) {
-    if (!file->pending.IsLinked())
+    if (!file->pendingLink.IsLinked())
         Destroy(file);
-    else if (file->hash.IsLinked())
+    else if (file->hashLink.IsLinked())
         m_files.Remove(file);  // loading continues
 }
 
 void GrTextureLoader::Destroy(GrTextureFile * file) {
     if (file->data->m_file == file) file->data->m_file = nullptr;
-    if (file->hash.IsLinked()) m_files.Remove(file);
+    if (file->hashLink.IsLinked()) m_files.Remove(file);
     if (file->decodeTask) MemFree(GrFileDecodeFinish(file->decodeTask).bits);
     HandleCloseSafe(file->openFile);
     delete file;
@@ -159,7 +159,7 @@ void GrTextureLoader::StartDecoding() {
 }
 
 void GrTextureLoader::Load(GrTextureFile * file, bool wait, u32 * decodedBytes) {
-    if (!file->pending.IsLinked()) return;
+    if (!file->pendingLink.IsLinked()) return;
     const GrRef keepAlive(file->data);
     if (!file->openFile) {
         file->openFile = FileOpen(file->key.name, FILE_OPEN_READ);
@@ -178,7 +178,7 @@ void GrTextureLoader::Load(GrTextureFile * file, bool wait, u32 * decodedBytes) 
     const char16_t * problem = image.bits ? file->data->SetFileImage(image) : u"format unrecognized";
     if (decodedBytes) *decodedBytes += image.fileBytes;
     HandleClose(std::exchange(file->openFile, nullptr));
-    file->pending.Unlink();
+    file->pendingLink.Unlink();
     if (problem) Reject(file, problem);
 }
 

@@ -60,7 +60,7 @@ protected:
 
 struct GrTextureFileKey {
     char16_t name[MAX_PATH];
-    bool withMips;
+    bool hasMips;
 };
 u32 HashKey(const GrTextureFileKey & key);
 bool HashKeyEqual(const GrTextureFileKey & a, const GrTextureFileKey & b);
@@ -73,8 +73,8 @@ struct GrTextureFile {
     u32 lastAttempt = 0;       // frame number
     u32 failedAttempts = 0;    // since the last download of any content
     GrFileDecodeTask * decodeTask = nullptr;
-    THashLink hash;
-    TLink pending;  // linked until the file is loaded
+    THashLink hashLink;
+    TLink pendingLink;  // linked until the file is loaded
 };
 
 class GrTextureLoader {  // one for 2-D textures, one for cube textures
@@ -100,8 +100,8 @@ private:
 
     const char16_t * m_kind;  // for log messages
     GrFileDecodeProc m_decode;
-    THash<GrTextureFile, &GrTextureFile::hash, &GrTextureFile::key> m_files;
-    TList<GrTextureFile, &GrTextureFile::pending> m_pending;
+    THash<GrTextureFile, &GrTextureFile::hashLink, &GrTextureFile::key> m_files;
+    TList<GrTextureFile, &GrTextureFile::pendingLink> m_pending;
     u32 m_frame = 0;
     std::optional<bool> m_isDownloading;  // any content; empty: not queried in this frame yet
 };

@@ -11,11 +11,11 @@ static constexpr u32 FRAME_BUDGET = 60;  // small modifications per frame
 static constexpr u32 LARGE_SIDE = 64;
 static constexpr u32 LARGE_BLT_COST = 10;
 
-static u32 s_usedBudget;
-static u32 s_frameBudget = FRAME_BUDGET;
+static u32 s_modificationCost;
+static u32 s_modificationBudget = FRAME_BUDGET;
 
-void GrTextureSetModificationBudget(bool isLimited) { s_frameBudget = isLimited ? FRAME_BUDGET : ~0u; }
-void GrTexture2dData::ResetFrameBudget() { s_usedBudget = 0; }
+void GrTextureSetModificationBudget(bool isLimited) { s_modificationBudget = isLimited ? FRAME_BUDGET : ~0u; }
+void GrTexture2dData::ResetModificationCost() { s_modificationCost = 0; }
 
 static GrTexture2dData::TexturesWithMods & GetTexturesWithMods() {
     static GrTexture2dData::TexturesWithMods s_list;
@@ -27,7 +27,8 @@ static GrTexture2dData::TexturesWithMods & GetTexturesWithMods() {
 void GrTexture2dData::ApplyOrQueueChange(const GrTextureChange & change, GrTexture2dData * source) {
     if (!VERIFY(source != this)) return;
     if (source) source->EnsureBits(GR_NO_WAIT);
-    const bool isWithinBudget = change.type == GrModType::REMOVE_LEVEL || s_usedBudget < s_frameBudget;
+    const bool isWithinBudget =
+        change.type == GrModType::REMOVE_LEVEL || s_modificationCost < s_modificationBudget;
     if (isWithinBudget && IsReady() && (!source || source->IsReady()))
         ApplyChange(change, source);
     else
@@ -56,9 +57,9 @@ void GrTexture2dData::ApplyChange(const GrTextureChange & change, GrTexture2dDat
     case GrModType::ADJUST_COLOR: return ApplyColorAdjustment(change.adjustment);
     case GrModType::BLT: return ApplyBlt(source, change.blt);
     case GrModType::COPY: return ApplyCopy(source);
-    case GrModType::REMOVE_LEVEL: return ApplyRemoveLevel(change.notify);
+    case GrModType::REMOVE_LEVEL: return ApplyRemoveLevel(change.notifiesDevices);
     case GrModType::TINT: return ApplyTint(change.tint);
-    case GrModType::UNPACK: return ApplyUnpack(change.unpackKey);
+    case GrModType::UNPACK: return ApplyUnpack(change.isLowerMask);
     }
 }
 
@@ -72,7 +73,7 @@ void GrTexture2dData::ProcessMods(bool wait) {
     const GrRef keepAlive(this);
     while (GrTextureMod::QueueEntry * entry = m_mods.Head()) {
         GrTextureMod * mod = entry->mod;
-        if (!IsReadyFor(*mod, this, m_ready) || (!wait && s_usedBudget >= s_frameBudget)) return;
+        if (!IsReadyFor(*mod, this, m_ready) || (!wait && s_modificationCost >= s_modificationBudget)) return;
         GrRef<GrTexture2dData> otherTexture(mod->targetEntry.data == this ? mod->source.Get()
                                                                           : mod->targetEntry.data);
         if (otherTexture) {
@@ -96,13 +97,13 @@ void GrTexture2dData::ProcessMods(bool wait) {
 // keep their order for the next frame.
 void GrTexture2dData::ProcessPendingMods() {
     TexturesWithMods & pending = GetTexturesWithMods();
-    TexturesWithMods processed;
-    while (!pending.IsEmpty() && s_usedBudget < s_frameBudget) {
+    TexturesWithMods processedTextures;
+    while (!pending.IsEmpty() && s_modificationCost < s_modificationBudget) {
         GrTexture2dData * data = pending.Head();
-        processed.LinkTail(data);
+        processedTextures.LinkTail(data);
         data->ProcessMods(GR_NO_WAIT);
     }
-    pending.Splice(processed, nullptr, nullptr, LIST_LINK_AFTER);
+    pending.Splice(processedTextures, nullptr, nullptr, LIST_LINK_AFTER);
 }
 
 // Called when the last owner is removed. Cancels modifications whose result is not used any more.
@@ -136,7 +137,7 @@ void GrTexture2dData::ApplyColorAdjustment(const GrColorAdjustment & adjustment)
         ImgMatrixHueSaturation(adjustment.hue, adjustment.saturation, adjustment.value, &matrix);
     ImgAdjustColors(m_bits, m_format, m_dims, m_levels, matrix);
     MarkDirty({0, 0, m_dims.x, m_dims.y});
-    ++s_usedBudget;
+    ++s_modificationCost;
 }
 
 static u32 ClipEnd(u32 end, u32 start, u32 sourceSide, u32 destSide, u32 destStart) {
@@ -187,7 +188,8 @@ void GrTexture2dData::ApplyBlt(GrTexture2dData * source, GrModBlt blt) {
         MarkDirty({blt.destPos.x, blt.destPos.y, blt.destPos.x + rect.x1 - rect.x0,
                    blt.destPos.y + rect.y1 - rect.y0});
     if (blt.bltFlags & GR_BLT_ALPHA_BLEND)
-        s_usedBudget += source->m_dims.x > LARGE_SIDE || source->m_dims.y > LARGE_SIDE ? LARGE_BLT_COST : 1;
+        s_modificationCost +=
+            source->m_dims.x > LARGE_SIDE || source->m_dims.y > LARGE_SIDE ? LARGE_BLT_COST : 1;
 }
 
 void GrTexture2dData::ApplyCopy(GrTexture2dData * source) {
@@ -200,7 +202,7 @@ void GrTexture2dData::ApplyCopy(GrTexture2dData * source) {
     ReleaseDeviceCopies();
 }
 
-void GrTexture2dData::ApplyRemoveLevel(bool notify) {
+void GrTexture2dData::ApplyRemoveLevel(bool notifiesDevices) {
     if (!CanModify()) return;
     const Coord2u block = ImgFmtGetBlockSize(m_format);
     if (m_levels <= 1 || m_dims.x == block.x || m_dims.y == block.y) {
@@ -210,7 +212,7 @@ void GrTexture2dData::ApplyRemoveLevel(bool notify) {
     --m_levels;
     m_dims = ImgCalcLevelDims(m_dims, 1);
     if (m_bits) m_bits = ImgRealloc(m_bits, m_format, m_dims, m_levels);
-    if (notify) ReleaseDeviceCopies();
+    if (notifiesDevices) ReleaseDeviceCopies();
 }
 
 void GrTexture2dData::ApplyTint(u32 color) {
@@ -221,12 +223,12 @@ void GrTexture2dData::ApplyTint(u32 color) {
     ImgMatrixScale(getChannel(0), getChannel(8), getChannel(16), &matrix);
     ImgAdjustColors(m_bits, m_format, m_dims, m_levels, matrix);
     MarkDirty({0, 0, m_dims.x, m_dims.y});
-    ++s_usedBudget;
+    ++s_modificationCost;
 }
 
-void GrTexture2dData::ApplyUnpack(u32 key) {
+void GrTexture2dData::ApplyUnpack(u32 isLowerMask) {
     if (!CanModify() || !m_bits) return;
-    ImgUnpack(m_bits, m_format, m_dims, m_levels, key);
+    ImgUnpack(m_bits, m_format, m_dims, m_levels, isLowerMask);
     MarkDirty({0, 0, m_dims.x, m_dims.y});
-    ++s_usedBudget;
+    ++s_modificationCost;
 }

@@ -43,8 +43,8 @@ GrRectangleSheet::Node * GrRectangleSheet::FindFreeNode(Node * node, Coord2u dim
         node = node->child[0];
     }
     const bool isFirstPreferred = dims.y == Height(node->child[0]->rect);
-    Node * found = FindFreeNode(node->child[!isFirstPreferred], dims);
-    return found ? found : FindFreeNode(node->child[isFirstPreferred], dims);
+    Node * preferredNode = FindFreeNode(node->child[!isFirstPreferred], dims);
+    return preferredNode ? preferredNode : FindFreeNode(node->child[isFirstPreferred], dims);
 }
 
 GrRectangleSheet::Node * GrRectangleSheet::Alloc(Coord2u dims) {
@@ -117,18 +117,18 @@ GrTexture * GrTextureSheet::Alloc(Coord2u dims, GrRectu * rect) {
     return texture;
 }
 
-GrTexture * GrTextureSheet::AllocBits(Coord2u dataDims, const u8 * const * bits, GrFormat format,
+GrTexture * GrTextureSheet::AllocBits(Coord2u regionDims, const u8 * const * bits, GrFormat format,
                                       Coord2u dims, u32 levels, GrRectu * rect) {
-    if (!VERIFY(bits && dataDims.x <= dims.x && dataDims.y <= dims.y)) return nullptr;
+    if (!VERIFY(bits && regionDims.x <= dims.x && regionDims.y <= dims.y)) return nullptr;
     if (!VERIFY(!(m_flags & GR_TEXTURE_NO_MIPS) || levels == 1)) return nullptr;
-    GrTexture * texture = Alloc(dataDims, rect);
+    GrTexture * texture = Alloc(regionDims, rect);
     if (!texture) return nullptr;
     auto * data = static_cast<GrTexture2dData *>(m_texture->Data());
     const bool isFirstAllocation = !data->Bits();
     if (isFirstAllocation && !data->AllocBits(MEM_FLAG_ZERO)) return texture;
     const u32 passCount = ImgBltRect({data->Bits(), nullptr, m_format, nullptr}, {rect->x0, rect->y0}, m_dims,
-                                     {bits, nullptr, format, nullptr}, {0, 0, dataDims.x, dataDims.y}, dims,
-                                     std::min(levels, data->Levels()), 0);
+                                     {bits, nullptr, format, nullptr}, {0, 0, regionDims.x, regionDims.y},
+                                     dims, std::min(levels, data->Levels()), 0);
     GrImageReportSlowBlt("ProcessBlt()", passCount, m_format, format, 0);
     if (isFirstAllocation)
         data->ReleaseDeviceCopies();

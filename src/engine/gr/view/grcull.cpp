@@ -26,10 +26,11 @@ static u32 GetFrustumCorners(const GrTransformState & state, GrCullCorner * corn
     const Coord3f * points = state.Points();
     u32 count = 0;
     const auto addCorner = [&](const Coord3f & point) { corners[count++] = {point.x, point.y}; };
-    for (u32 i = 1; i < GrTransformState::POINTS; ++i) addCorner(points[i]);
+    for (u32 i = 1; i < GrTransformState::POINT_COUNT; ++i) addCorner(points[i]);
     if (state.Camera().flags & GR_MATRIX_ORTHOGRAPHIC) {
         const Coord3f farCenter = (points[1] + points[3]) * 0.5f;
-        for (u32 i = 1; i < GrTransformState::POINTS; ++i) addCorner(points[i] - (farCenter - points[0]));
+        for (u32 i = 1; i < GrTransformState::POINT_COUNT; ++i)
+            addCorner(points[i] - (farCenter - points[0]));
     } else {
         addCorner(points[0]);
     }

@@ -9,13 +9,14 @@ static constexpr u32 MATRIX_COUNT = 96;
 static constexpr u32 CAMERA_INVERSE = GR_TRANSFORMS;  // stack with the inverse of each matrix on the camera's
 
 struct GrTransformStack {
-    u32 pushMarks[PUSH_COUNT];  // matrixIndex at each push; that matrix and those below it must not change
+    // matrixIndex at each push; that matrix and those below it must not change.
+    u32 pushedMatrixIndices[PUSH_COUNT];
     u32 pushIndex;
     u32 matrixIndex;
     GrMatrix matrices[MATRIX_COUNT];
 
     const GrMatrix & Current() const { return matrices[matrixIndex]; }
-    bool IsProtected() const { return matrixIndex == pushMarks[pushIndex]; }
+    bool IsProtected() const { return matrixIndex == pushedMatrixIndices[pushIndex]; }
 
     bool AppendMatrix(const GrMatrix & matrix) {
         if (!VERIFY(matrixIndex + 1 < MATRIX_COUNT)) return false;
@@ -29,24 +30,24 @@ struct GrTransformStack {
             matrices[matrixIndex] = matrix;
     }
     void Load(const GrMatrix & matrix) {
-        if (!VERIFY(pushMarks[pushIndex] + 1 < MATRIX_COUNT)) return;
-        matrixIndex = pushMarks[pushIndex] + 1;
+        if (!VERIFY(pushedMatrixIndices[pushIndex] + 1 < MATRIX_COUNT)) return;
+        matrixIndex = pushedMatrixIndices[pushIndex] + 1;
         matrices[matrixIndex] = matrix;
     }
     void Push() {
         if (!VERIFY(pushIndex + 1 < PUSH_COUNT)) return;
-        pushMarks[++pushIndex] = matrixIndex;
+        pushedMatrixIndices[++pushIndex] = matrixIndex;
     }
     void Pop(u32 count) {
         if (!VERIFY(count && count <= pushIndex)) return;
         pushIndex -= count;
-        matrixIndex = pushMarks[pushIndex + 1];
+        matrixIndex = pushedMatrixIndices[pushIndex + 1];
     }
     void PopAndPush(u32 count) {
         if (!count) return Push();
         if (!VERIFY(count <= pushIndex + 1)) return;
         pushIndex += 1 - count;
-        matrixIndex = pushMarks[pushIndex];
+        matrixIndex = pushedMatrixIndices[pushIndex];
     }
 };
 
@@ -221,16 +222,16 @@ static GrMatrix InvertMatrix(const GrMatrix & m) {
 void GrTransformPopInverse(GrTransform transform) {
     GrTransformStack * stack = GetStack(transform);
     if (!stack || !VERIFY(stack->pushIndex)) return;
-    const GrMatrix previous = stack->Current();
+    const GrMatrix previousMatrix = stack->Current();
     if (transform == GR_TRANSFORM_CAMERA) {
         const GrMatrix inverse = CameraInverseStack().Current();
         stack->Pop(1);
         stack->AppendMatrix(GrMatrixMultiply(inverse, stack->Current()));
         CameraInverseStack().Pop(1);
-        CameraInverseStack().AppendMatrix(GrMatrixMultiply(CameraInverseStack().Current(), previous));
+        CameraInverseStack().AppendMatrix(GrMatrixMultiply(CameraInverseStack().Current(), previousMatrix));
     } else {
         stack->Pop(1);
-        stack->AppendMatrix(GrMatrixMultiply(InvertMatrix(previous), stack->Current()));
+        stack->AppendMatrix(GrMatrixMultiply(InvertMatrix(previousMatrix), stack->Current()));
     }
     if (transform <= GR_TRANSFORM_VIEW) InvalidateState();
 }
@@ -301,7 +302,7 @@ void GrTransformOrtho(GrTransform transform, const Rect2f & rect, f32 depth) {
 }
 
 void GrTransformMapRectToRect(GrTransform transform, const Rect2f & from, const Rect2f & to,
-                              const Coord2f & offset, const Coord2f & scale, bool projective) {
+                              const Coord2f & offset, const Coord2f & scale, bool isProjective) {
     VERIFY(transform != GR_TRANSFORM_VIEW);
     const f32 scaleX = scale.x * (to.x1 - to.x0) / (from.x1 - from.x0);
     const f32 scaleY = scale.y * (to.y1 - to.y0) / (from.y1 - from.y0);
@@ -311,10 +312,10 @@ void GrTransformMapRectToRect(GrTransform transform, const Rect2f & from, const 
     u32 flags = 0;
     if (scaleX != 1 || scaleY != 1) flags = GR_MATRIX_SCALE;
     if (scaleX != scaleY) flags |= GR_MATRIX_NON_UNIFORM_SCALE;
-    if (projective && (offsetX || offsetY)) flags |= GR_MATRIX_SHEAR;
+    if (isProjective && (offsetX || offsetY)) flags |= GR_MATRIX_SHEAR;
 
     // After a perspective projection, the offset must be proportional to the depth, so it is in the third column.
-    const u32 column = projective ? 2 : 3;
+    const u32 column = isProjective ? 2 : 3;
     GrMatrix factor = MakeScaleOffsetMatrix({scaleX, scaleY, 1}, {}, flags);
     factor.m[0][column] = offsetX;
     factor.m[1][column] = offsetY;
@@ -333,8 +334,8 @@ void GrTransformPerspective(GrTransform transform, f32 fov, f32 depth, f32 aspec
     f32 height = halfExtent;
     switch (type) {
     case GR_PERSPECTIVE_DIAGONAL: {
-        const f32 clamped = std::fmin(aspect, MAX_DIAGONAL_ASPECT);
-        height = halfExtent / std::sqrt(clamped * clamped + 1);
+        const f32 clampedAspect = std::fmin(aspect, MAX_DIAGONAL_ASPECT);
+        height = halfExtent / std::sqrt(clampedAspect * clampedAspect + 1);
         break;
     }
     case GR_PERSPECTIVE_HORIZONTAL: height = halfExtent / aspect; break;

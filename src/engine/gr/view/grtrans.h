@@ -77,9 +77,9 @@ void GrTransformOrtho(GrTransform transform, const Rect2f & rect, f32 depth);
 void GrTransformPerspective(GrTransform transform, f32 fov, f32 depth, f32 aspect, EGrPerspectiveType type);
 // Uses the aspect ratio of the default device.
 void GrTransformPerspectiveDevice(GrTransform transform, f32 fov, f32 depth, EGrPerspectiveType type);
-// Moves and scales a part of the view into another rectangle. projective: the projection is a perspective one.
+// Moves and scales a part of the view into another rectangle. isProjective: the projection is a perspective one.
 void GrTransformMapRectToRect(GrTransform transform, const Rect2f & from, const Rect2f & to,
-                              const Coord2f & offset, const Coord2f & scale, bool projective);
+                              const Coord2f & offset, const Coord2f & scale, bool isProjective);
 f32 GrTransformConvertFov(f32 fov, f32 aspect, EGrPerspectiveType from, EGrPerspectiveType to);
 
 // From view coordinates, -1 to 1, to world space

@@ -2,12 +2,12 @@
 #include "engine/gr/view/grtrans.h"
 #include <smmintrin.h>
 
-static GrTransformState * s_spares;
+static GrTransformState * s_spareStates;
 
 GrTransformState * GrTransformStateCreate() {
-    GrTransformState * state = s_spares;
+    GrTransformState * state = s_spareStates;
     if (state) {
-        s_spares = std::exchange(state->m_nextSpare, nullptr);
+        s_spareStates = std::exchange(state->m_nextSpare, nullptr);
     } else {
         state = new GrTransformState;
         state->AddRef();
@@ -22,12 +22,12 @@ void GrTransformState::Release() {
     }
     ReleaseId();
     m_occluders.Clear();
-    m_nextSpare = std::exchange(s_spares, this);
+    m_nextSpare = std::exchange(s_spareStates, this);
 }
 
 void GrTransformStateFreeSpares() {
-    while (GrTransformState * state = s_spares) {
-        s_spares = state->m_nextSpare;
+    while (GrTransformState * state = s_spareStates) {
+        s_spareStates = state->m_nextSpare;
         static_cast<GrIdObject *>(state)->Release();
     }
 }
@@ -44,8 +44,9 @@ void GrTransformState::Build(const GrMatrix & view, const GrMatrix & camera, con
     const auto toWorld = [&](const Coord3f & points) {
         return GrMatrixUntransformPoint(view, GrMatrixTransformPoint(cameraInverse, points));
     };
-    static constexpr Coord3f CORNERS[POINTS] = {{0, 0, 0}, {-1, -1, 1}, {1, -1, 1}, {1, 1, 1}, {-1, 1, 1}};
-    for (u32 i = 0; i < POINTS; ++i) m_points[i] = toWorld(CORNERS[i]);
+    static constexpr Coord3f CORNERS[POINT_COUNT] = {
+        {0, 0, 0}, {-1, -1, 1}, {1, -1, 1}, {1, 1, 1}, {-1, 1, 1}};
+    for (u32 i = 0; i < POINT_COUNT; ++i) m_points[i] = toWorld(CORNERS[i]);
 
     // The side planes of a perspective view meet in the eye; those of an orthographic one are parallel.
     const Coord3f * points = m_points;

@@ -12,7 +12,7 @@ class GrTransformState : public GrIdObject {
 public:
     static constexpr DdiIdType ID_TYPE = DDI_ID_TRANSFORM_STATE;
     static constexpr u32 PLANES = 5;
-    static constexpr u32 POINTS = 5;
+    static constexpr u32 POINT_COUNT = 5;
 
     void Build(const GrMatrix & view, const GrMatrix & camera, const GrMatrix & cameraInverse);
     void SetOccluders(u32 quadCount, const Coord3f (*quads)[4]);
@@ -31,7 +31,7 @@ private:
     GrMatrix m_view;
     GrMatrix m_camera;
     GrPlane m_planes[PLANES];
-    Coord3f m_points[POINTS];
+    Coord3f m_points[POINT_COUNT];
     f32 m_depth;                  // distance from the near to the far plane
     TArray<GrPlane> m_occluders;  // five planes per quad
     GrTransformState * m_nextSpare = nullptr;

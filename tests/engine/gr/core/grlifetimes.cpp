@@ -91,7 +91,7 @@ private:
         EXPECT_TRUE(callbacks.dynasetOutputVertices(
             callbacks.dynasetGetVertexCount(draw->geometry), vertices.data(),
             callbacks.dynasetGetFvf(draw->geometry), static_cast<u32>(indices.size()), indices.data(),
-            draw->geometry, draw->state, callbacks.getGroupMatrixArray(draw->model, draw->submodel),
+            draw->geometry, draw->transformId, callbacks.getGroupMatrixArray(draw->model, draw->submodel),
             &transformed, draw->flags));
     }
 

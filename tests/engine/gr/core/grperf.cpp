@@ -14,11 +14,11 @@ TEST(GrPerf, CountersByPeriod) {
 
     // Frames of 20 ms, with 3 and 5 triangles alternately.
     for (u32 frame = 1; frame <= 500; ++frame) {
-        GrPerfCount(GR_COUNTER_TRIANGLES, frame % 2 ? 5 : 3);
+        GrPerfAddToCounter(GR_COUNTER_TRIANGLES, frame % 2 ? 5 : 3);
         s_ms += 20;
         GrPerfEndFrame();
     }
-    GrPerfCount(GR_COUNTER_TRIANGLES, 77);
+    GrPerfAddToCounter(GR_COUNTER_TRIANGLES, 77);
     EXPECT_EQ(GrPerfGetCounter(GR_COUNTER_FRAMES, GR_PERIOD_SECOND), 50u);
     EXPECT_EQ(GrPerfGetCounter(GR_COUNTER_TRIANGLES, GR_PERIOD_AVERAGE), 4u);
     EXPECT_EQ(GrPerfGetCounter(GR_COUNTER_TRIANGLES, GR_PERIOD_CURRENT), 77u);

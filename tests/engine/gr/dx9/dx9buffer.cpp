@@ -16,10 +16,10 @@ struct TestAllocation {
 static const u8 * GetDeviceBytes(DxDeviceContext * context, const TestAllocation & allocation) {
     if (allocation.indices) {
         BufferSelectIndices(context, allocation.alloc);
-        return DeviceRecordBytes(context->selected.indexBuffer) + allocation.alloc->offset;
+        return DeviceRecordBytes(context->selectedState.indexBuffer) + allocation.alloc->offset;
     }
     BufferSelectVertices(context, allocation.alloc);
-    return DeviceRecordBytes(context->selected.vertexBuffer) + allocation.alloc->offset;
+    return DeviceRecordBytes(context->selectedState.vertexBuffer) + allocation.alloc->offset;
 }
 
 static void ExpectNoOverlap(const std::vector<TestAllocation> & allocations) {

@@ -56,17 +56,18 @@ TEST_F(Dx9CommandTest, FogAndHazeSetShaderConstants) {
         DdiCmdFog * fog = commands.Add<DdiCmdFog>();
         fog->color = 0xFF804020, fog->start = row.start, fog->end = row.end;
         core.Execute(&commands);
-        EXPECT_EQ(context->fog.enabled, row.enabled) << row.start << " to " << row.end;
-        EXPECT_TRUE(std::isfinite(context->fog.range[2]) && std::isfinite(context->fog.range[3]));
+        EXPECT_EQ(context->fog.isEnabled, row.enabled) << row.start << " to " << row.end;
+        EXPECT_TRUE(std::isfinite(context->fog.distanceParams[2]) &&
+                    std::isfinite(context->fog.distanceParams[3]));
     }
     DdiCmdHaze * haze = commands.Add<DdiCmdHaze>();
     haze->start = 10, haze->end = 30;
     core.Execute(&commands);
-    EXPECT_TRUE(context->fog.heightEnabled);
-    EXPECT_FLOAT_EQ(context->fog.height[3], 1.5f);
+    EXPECT_TRUE(context->fog.isHeightFogEnabled);
+    EXPECT_FLOAT_EQ(context->fog.heightParams[3], 1.5f);
     commands.Add<DdiCmdHaze>()->start = 0;
     core.Execute(&commands);
-    EXPECT_FALSE(context->fog.heightEnabled);
+    EXPECT_FALSE(context->fog.isHeightFogEnabled);
 }
 
 TEST_F(Dx9CommandTest, AdaptersAndModesAreDescribed) {

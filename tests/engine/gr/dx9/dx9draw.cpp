@@ -105,7 +105,7 @@ TEST_F(Dx9DrawTest, DrawsAreIndependentOfPreviousOnes) {
             for (u32 sequence = 0; sequence < drawsEach; sequence++) {
                 DdiCmdDraw * draw = batch.Draw(geosets[random.OneIn(6)], 0, 0, sequence);
                 draw->flags = random.OneIn(6) ? flags[random.Below(2)] : 0;
-                for (u32 * field : {&draw->lightMask, &draw->model, &draw->state, &draw->color})
+                for (u32 * field : {&draw->lightMask, &draw->model, &draw->transformId, &draw->color})
                     *field = random.OneIn(6);
             }
             batch.Finish();
@@ -180,7 +180,7 @@ TEST_F(Dx9DrawTest, StagesSetDeviceStates) {
     EXPECT_EQ(state.stage[1][D3DTSS_COLORARG1], D3DTA_TEXTURE | D3DTA_COMPLEMENT);
     EXPECT_EQ(state.stage[2][D3DTSS_COLORARG1], D3DTA_CURRENT);
     EXPECT_EQ(state.stage[2][D3DTSS_COLORARG2], D3DTA_TFACTOR);
-    EXPECT_EQ(bound.textures[1], TextureGetOrCreate(context, 2)->texture);
+    EXPECT_EQ(bound.textures[1], TextureGetOrCreate(context, 2)->deviceTexture);
     EXPECT_FALSE(bound.textures[2]);
 
     ASSERT_EQ(Draw(core.AddShader({FakePlainPass()})), 1u);

@@ -12,7 +12,7 @@ TEST_F(Dx9TextureTest, FirstSupportedFormatIsUsed) {
     EXPECT_EQ(core.textures[0].uploads, 1u);
     const DxTexture * none = TextureGetOrCreate(context, 1);
     EXPECT_EQ(none->format, GR_FORMATS);
-    EXPECT_TRUE(none->texture) << "a stand-in, so that the material can be drawn";
+    EXPECT_TRUE(none->deviceTexture) << "a stand-in, so that the material can be drawn";
     EXPECT_EQ(core.textures[1].uploads, 0u);
 }
 
@@ -21,11 +21,11 @@ TEST_F(Dx9TextureTest, PixelsAreDiscardedOnlyAfterCompleteUpload) {
     DeviceRecordFail(4, D3DERR_OUTOFVIDEOMEMORY);  // the lock of a middle level fails
     DxTexture * texture = TextureGetOrCreate(context, id);
     EXPECT_TRUE(DeviceRecordFailed());
-    EXPECT_FALSE(texture->ready);
+    EXPECT_FALSE(texture->isReady);
     EXPECT_EQ(core.textures[id].discards, 0u);
     context->frame++;
     TextureGetOrCreate(context, id);
-    EXPECT_TRUE(texture->ready);
+    EXPECT_TRUE(texture->isReady);
     EXPECT_EQ(core.textures[id].discards, 1u);
 }
 
@@ -121,14 +121,14 @@ TEST_F(Dx9TextureTest, QualitySettingSkipsTheLargestLevels) {
                  {{64, 64}, 2, 0, 1}, {{64, 64}, 7, GR_TEXTURE_NO_DETAIL_REDUCTION, 0},
                  {{4, 4}, 3, 0, 0},   {{5, 4}, 3, 0, 2}};
     for (const auto & row : CASES) {
-        TextureSetBias(context, 0);
+        TextureSetMipBias(context, 0);
         const DxTexture * oldTexture =
             TextureGetOrCreate(context, core.AddTexture(row.dims, GR_FORMAT_ARGB8888, row.levels, row.flags));
-        TextureSetBias(context, 2);
+        TextureSetMipBias(context, 2);
         const DxTexture * newTexture =
             TextureGetOrCreate(context, core.AddTexture(row.dims, GR_FORMAT_ARGB8888, row.levels, row.flags));
-        EXPECT_EQ(oldTexture->texture->SetLOD(0), row.skip) << &row - CASES;
-        EXPECT_EQ(newTexture->texture->SetLOD(0), row.skip) << &row - CASES;
+        EXPECT_EQ(oldTexture->deviceTexture->SetLOD(0), row.skip) << &row - CASES;
+        EXPECT_EQ(newTexture->deviceTexture->SetLOD(0), row.skip) << &row - CASES;
     }
 }
 
@@ -136,10 +136,10 @@ TEST_F(Dx9TextureTest, AllCubeFacesAreUploaded) {
     const u32 id = core.AddTexture({16, 16}, GR_FORMAT_ARGB8888, 5, GR_TEXTURE_PRELOAD),
               plain = core.AddTexture({16, 16}, GR_FORMAT_ARGB8888, 5);
     core.textures[id].type = core.textures[plain].type = DDI_TEXTURE_CUBE;
-    EXPECT_TRUE(TextureGetOrCreate(context, id)->ready);
+    EXPECT_TRUE(TextureGetOrCreate(context, id)->isReady);
     EXPECT_EQ(core.textures[id].uploads, 6u * 5);
     context->desc.caps &= ~DX_CAP_CUBE_MIPS;
-    EXPECT_TRUE(TextureGetOrCreate(context, plain)->ready);
+    EXPECT_TRUE(TextureGetOrCreate(context, plain)->isReady);
     EXPECT_EQ(core.textures[plain].uploads, 6u) << "a device that cannot blend cube levels gets one";
     DxSurface surface;
     EXPECT_VERIFY(EXPECT_EQ(TextureGetSurface(context, id, false, false, &surface), DDI_NOT_POSSIBLE));

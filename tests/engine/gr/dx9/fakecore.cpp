@@ -379,7 +379,7 @@ DdiCmdDraw * FakeBatch::Draw(u32 geoset, u32 model, u32 state, u32 sequence) {
     DdiCmdDraw * record = m_commands->Add<DdiCmdDraw>(DDI_CMD_DRAW_GEOSET);
     record->model = model;
     record->geometry = geoset;
-    record->state = state;
+    record->transformId = state;
     record->sequence = sequence;
     record->color = 0xFFFFFFFF;
     return record;

@@ -18,7 +18,7 @@ TEST(FontBands, CoversTheText) {
             ASSERT_LE(static_cast<u32>(band.Columns()), band.dims.x);
             ASSERT_LE(static_cast<u32>(band.Rows()), band.dims.y);
             ASSERT_LE(band.dims.x, page.x);
-            ASSERT_LE(band.row + band.dims.y, page.y);
+            ASSERT_LE(band.pageRow + band.dims.y, page.y);
             ASSERT_TRUE(std::has_single_bit(page.x) && std::has_single_bit(page.y));
             ASSERT_TRUE(page.x <= 256 && page.y <= 256 && page.x <= 8 * page.y);
             next = band.rect.right - 1;  // neighbouring bands share a column

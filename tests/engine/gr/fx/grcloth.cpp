@@ -118,7 +118,7 @@ TEST_F(GrClothTest, StepsMatchReference) {
         scene.SetTransform(position, static_cast<f32>(step) * 0.02f, step < 10 ? 1 : step < 20 ? 2 : 0.4f);
         const GrMatrix & world = GrTransformGetMatrix(GR_TRANSFORM_MODEL);
         Points points = PointsOf(scene.Object().Level().positions);
-        const Points previous = PointsOf(scene.Object().Level().previous);
+        const Points previous = PointsOf(scene.Object().Level().previousPositions);
         for (u32 i = 0; i < points.size(); ++i)
             points[i] = jumps ? previous[i] + movement + WIND * (1.0f / 900)
                               : points[i] * 2 - previous[i] + carried +
@@ -131,11 +131,11 @@ TEST_F(GrClothTest, StepsMatchReference) {
             for (u32 i = 0; i < ClothScene::SIDE; ++i)
                 points[i] = GrMatrixTransformPoint(world, {static_cast<f32>(i), 0, 0});
         }
-        GrClothSimulate(scene.cloth, GrCloth::STEP, PASSES, scene.model, 0, WIND, MASS);
+        GrClothSimulate(scene.cloth, GrCloth::STEP_SECONDS, PASSES, scene.model, 0, WIND, MASS);
         const GrClothLevel & level = scene.Object().Level();
         for (u32 i = 0; i < points.size(); ++i)
             ASSERT_LT(MathLengthSq3(Coord3f(level.positions[i]) - points[i]), 1e-4f) << step << ' ' << i;
-        EXPECT_EQ(PointsOf(level.previous) == PointsOf(level.positions), jumps);
+        EXPECT_EQ(PointsOf(level.previousPositions) == PointsOf(level.positions), jumps);
     }
 }
 
@@ -168,8 +168,8 @@ TEST_F(GrClothTest, FallingSpeedIsIndependentOfFrameRate) {
         GrClothSimulate(scene.cloth, 0, 0, scene.model, 0, {}, 1);
         for (u32 step = 0; step < STEPS; step += stepsPerFrame) {
             scene.SetTransform({STEP_DISTANCE * static_cast<f32>(step + stepsPerFrame), 0, 0}, 0);
-            GrClothSimulate(scene.cloth, GrCloth::STEP * static_cast<f32>(stepsPerFrame), 0, scene.model, 0,
-                            {0, 0, 90}, 1);
+            GrClothSimulate(scene.cloth, GrCloth::STEP_SECONDS * static_cast<f32>(stepsPerFrame), 0,
+                            scene.model, 0, {0, 0, 90}, 1);
         }
         heights.push_back(Coord3f(scene.Object().Level().positions[40]).z);
         EXPECT_NEAR(heights.back(), heights.front(), 1e-3f) << stepsPerFrame;

@@ -165,9 +165,10 @@ TEST(GrEffectRecording, TheSameScene) {
         std::vector<u8> vertices(count * GrFvfGetStride(fvf), 0xFF);  // all bits set: NaN unless written
         std::vector<u16> indices(core.dynasetGetIndexCount(draw.geometry), 0xFFFF);
         bool isTransformed;
-        ASSERT_TRUE(core.dynasetOutputVertices(
-            count, vertices.data(), fvf, static_cast<u32>(indices.size()), indices.data(), draw.geometry,
-            draw.state, core.getGroupMatrixArray(draw.model, draw.submodel), &isTransformed, draw.flags));
+        ASSERT_TRUE(core.dynasetOutputVertices(count, vertices.data(), fvf, static_cast<u32>(indices.size()),
+                                               indices.data(), draw.geometry, draw.transformId,
+                                               core.getGroupMatrixArray(draw.model, draw.submodel),
+                                               &isTransformed, draw.flags));
         EXPECT_TRUE(!indices.empty() && indices.size() % 3 == 0);
         for (const u16 index : indices) {
             ASSERT_LT(index, count);

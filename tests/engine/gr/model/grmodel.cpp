@@ -167,7 +167,7 @@ TEST(GrModel, BatchesAreSortedAndLit) {
             GrModel * model = GrModelFromHandle(handle);
             f32 depth;
             visible += model->Submodel(0)->sortOrder != 16 &&
-                       GrBoundCull(model->Submodel(0)->bound, model->state->Frustum(), &depth);
+                       GrBoundCull(model->Submodel(0)->bound, model->transformState->Frustum(), &depth);
         }
         EXPECT_TRUE(GrDeviceEndSubFrame(nullptr));
         CheckNearestFirst(drawn);

@@ -69,7 +69,7 @@ TEST(GrTexture, QueuedModificationsMatchImmediateOnes) {
             break;
         case 2: {
             GrTextureSetModificationBudget(random.OneIn(2));
-            GrTexture2dData::ResetFrameBudget();
+            GrTexture2dData::ResetModificationCost();
             GrTexture2dData::ProcessFrame();
             break;
         }
@@ -121,7 +121,7 @@ TEST(GrTexture, ModificationsAboveTheBudgetAreQueued) {
         for (; times; --times) GrTextureAdjustColor(texture, {.contrast = 1.01f});
     };
     const auto frame = [] {
-        GrTexture2dData::ResetFrameBudget();
+        GrTexture2dData::ResetModificationCost();
         GrTexture2dData::ProcessFrame();
     };
     GrTextureSetModificationBudget(true);

@@ -36,7 +36,7 @@ protected:
     void RunFrames(u32 count) {  // file reads complete between two frames
         for (; count; --count) {
             m_disk.Run();
-            GrTexture2dData::ResetFrameBudget();
+            GrTexture2dData::ResetModificationCost();
             GrTexture2dData::ProcessFrame();
             GrTextureCubeProcessFrame();
         }
