@@ -65,10 +65,11 @@ static bool BloatMap(u32 fileId, HFile source, u32 bytes, const void * data, Map
 
 bool MapBloatFile(u32 fileId, u32 bytes, const void * data, TArray<u8> * output, MapProgressProc progress,
                   uptr user) {
-    TArray<u8> unused;
+    TArray<u8> unusedOutput;
     MapProgress tracker(progress, user);
     bool isStored;
-    return BloatMap(fileId, nullptr, bytes, data, &tracker, output ? output : &unused, &isStored) && isStored;
+    return BloatMap(fileId, nullptr, bytes, data, &tracker, output ? output : &unusedOutput, &isStored) &&
+           isStored;
 }
 
 bool MapBloatTerrainTexture(u32 bytes, const void * data, TArray<u8> * output) {
@@ -158,11 +159,11 @@ static bool s_isHighDetail = false;
 
 static void SetHighDetail(bool isHigh) {
     if (std::exchange(s_isHighDetail, isHigh) == isHigh) return;
-    const u32 factor = isHigh ? 2 : 1;
+    const u32 detailFactor = isHigh ? 2 : 1;
     EnvSetDistanceScale(isHigh ? 1.55f : 1.0f);
-    ZonesSetDetail(factor);
-    PropsSetLodFactor(factor);
-    TrnSetDetailFactor(factor);
+    ZonesSetDetail(detailFactor);
+    PropsSetLodFactor(detailFactor);
+    TrnSetDetailFactor(detailFactor);
     TrnSetLodDistance(MapGetRecord() ? MapGetRecord()->terrain : nullptr, isHigh ? 10.0f : 1.0f);
     ModelSuppressAnimLod(isHigh);
     ModelSuppressImpostors(isHigh);
@@ -205,7 +206,8 @@ static void SetCinematic(MapRecord * map, bool isActive) {
     TrnSetBudget(isActive ? 1 : 0);
     PropsEnableFading(map->props, !isActive);
     ZonesSetViewFade(map->zones, !isActive);
-    MapSoundEnable(map->sound, !isActive, true);
+    constexpr bool PLAYS_BLENDED_SOUNDS = true;
+    MapSoundEnable(map->sound, !isActive, PLAYS_BLENDED_SOUNDS);
 }
 void MapCinematicBegin() {
     if (VERIFY(MapGetRecord())) SetCinematic(MapGetRecord(), true);

@@ -55,10 +55,10 @@ const u32 * MapGetTerrainTileKinds(u32 * count) {
 
 // --- Props ------------------------------------------------------------------------------------------
 
-static PropsLayer * FindProp(u32 id, u32 * prop) {
+static PropsLayer * FindProp(u32 id, u32 * propIndex) {
     PropsLayer * props = MapGetRecord() ? MapGetRecord()->props : nullptr;
-    *prop = props ? PropsFindById(props, id) : PROP_NONE;
-    return *prop == PROP_NONE ? nullptr : props;
+    *propIndex = props ? PropsFindById(props, id) : PROP_NONE;
+    return *propIndex == PROP_NONE ? nullptr : props;
 }
 
 void MapSetPropAnimation(u32 id, u32 sequence, u32 flags) {

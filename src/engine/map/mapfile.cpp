@@ -186,9 +186,9 @@ constexpr u32 CONVERTER_VERSION = 1;  // increase it if the conversion changes w
 // Does not belong to a layer.
 constexpr u32 SOURCE_INFO_CHUNK = MapChunkId(MAP_STAGE_BLOAT, MAP_CHUNK_TYPES, 0);
 
-static u32 CalcModelsChecksum(const TArray<u32> & files) {
+static u32 CalcModelsChecksum(const TArray<u32> & fileIds) {
     u32 checksum = 0;
-    for (const u32 fileId : files) {
+    for (const u32 fileId : fileIds) {
         u32 modelChecksum = 0;  // 0: not downloaded yet
         if (FileExists(nullptr, fileId)) {
             char16_t path[FILE_ID_MAX_PATH];
@@ -210,16 +210,16 @@ static void WriteChunk(HRiff output, u32 id, TArray<u8> * body) {
 }
 
 static void WriteSourceInfo(const MapBloatState & state, HRiff output) {
-    TArray<u32> files;
-    if (state.props) PropsGetModelFiles(state.props, &files);
-    if (state.zones) ZonesGetModelFiles(state.zones, &files);
-    std::sort(files.begin(), files.end());
-    files.SetCount(static_cast<u32>(std::unique(files.begin(), files.end()) - files.begin()));
+    TArray<u32> fileIds;
+    if (state.props) PropsGetModelFiles(state.props, &fileIds);
+    if (state.zones) ZonesGetModelFiles(state.zones, &fileIds);
+    std::sort(fileIds.begin(), fileIds.end());
+    fileIds.SetCount(static_cast<u32>(std::unique(fileIds.begin(), fileIds.end()) - fileIds.begin()));
     TArray<u8> body;
     MsWrite(&body, ProductGetBuild());
     MsWrite(&body, CONVERTER_VERSION);
-    MsWrite(&body, CalcModelsChecksum(files));
-    for (const u32 fileId : files) MsWrite(&body, fileId);
+    MsWrite(&body, CalcModelsChecksum(fileIds));
+    for (const u32 fileId : fileIds) MsWrite(&body, fileId);
     WriteChunk(output, SOURCE_INFO_CHUNK, &body);
 }
 
@@ -228,12 +228,12 @@ bool MapDataIsCurrent(u32 bytes, const void * data) {
     u32 sourceInfoBytes = 0;
     const void * sourceInfoData = file ? RiffLockChunk(file, SOURCE_INFO_CHUNK, &sourceInfoBytes) : nullptr;
     MsReader sourceInfo(sourceInfoData, sourceInfoData ? sourceInfoBytes : 0);
-    TArray<u32> files;
+    TArray<u32> fileIds;
     const u32 build = sourceInfo.Get<u32>(), converterVersion = sourceInfo.Get<u32>(),
               checksum = sourceInfo.Get<u32>();
-    return sourceInfo.GetArray(&files, sourceInfo.RemainingBytes() / sizeof(u32)) &&
+    return sourceInfo.GetArray(&fileIds, sourceInfo.RemainingBytes() / sizeof(u32)) &&
            build == ProductGetBuild() && converterVersion == CONVERTER_VERSION &&
-           checksum == CalcModelsChecksum(files);
+           checksum == CalcModelsChecksum(fileIds);
 }
 
 // --- Conversion -------------------------------------------------------------------------------------

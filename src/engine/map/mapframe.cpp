@@ -174,9 +174,11 @@ void MapRenderReflection(f32 seconds, u32 extraCount, const HGrModel * extraMode
 
 // --- Other cameras ----------------------------------------------------------------------------------
 
-static void DrawModels(const TArray<HGrModel> & models, HGrTexture texture, bool isCleared, u32 clearColor) {
-    if (!texture) return PostProcRender(models.Count(), models.Data(), 0, nullptr, isCleared, clearColor);
-    GrDeviceSetRenderTarget(nullptr, texture, GR_WITH_DEPTH_BUFFER);
+static void DrawModels(const TArray<HGrModel> & models, HGrTexture targetTexture, bool clearsColor,
+                       u32 clearColor) {
+    if (!targetTexture)
+        return PostProcRender(models.Count(), models.Data(), 0, nullptr, clearsColor, clearColor);
+    GrDeviceSetRenderTarget(nullptr, targetTexture, GR_WITH_DEPTH_BUFFER);
     GrDeviceClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, clearColor);
     GrDeviceDrawModels(nullptr, models.Count(), models.Data(), 0);
     GrDeviceEndSubFrame(nullptr);

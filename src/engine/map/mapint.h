@@ -119,8 +119,8 @@ private:
 class MapProgress {
 public:
     explicit MapProgress(MapProgressProc proc = nullptr, uptr user = 0);
-    void Begin(f32 fraction);  // starts a task within the current one; at most 1
-    void End();
+    void BeginTask(f32 fraction);  // starts a task within the current one; at most 1
+    void EndTask();
     void Set(f32 fraction);  // of the current task
     f32 Get() const { return m_reported; }
 
@@ -140,9 +140,9 @@ private:
 class MapProgressScope {
 public:
     MapProgressScope(MapProgress * progress, f32 fraction) : m_progress(progress) {
-        progress->Begin(fraction);
+        progress->BeginTask(fraction);
     }
-    ~MapProgressScope() { m_progress->End(); }
+    ~MapProgressScope() { m_progress->EndTask(); }
     MapProgressScope(const MapProgressScope &) = delete;
 
 private:

@@ -68,14 +68,14 @@ void MapParamsWrite(const char16_t * name, const MapParams & params, TArray<u8> 
 }
 
 static void CreateParams(MapRecord * map, const Coord2f & dims) {
-    const auto centre = [](f32 side, f32 * low, f32 * high) {
+    const auto setCentredRange = [](f32 side, f32 * low, f32 * high) {
         const i32 chunks = MathRoundToInt(side / MAP_CHUNK_SIZE);
         VERIFY(static_cast<f32>(chunks) * MAP_CHUNK_SIZE == side);
         *low = -static_cast<f32>(chunks / 2) * MAP_CHUNK_SIZE;
         *high = static_cast<f32>(chunks - chunks / 2) * MAP_CHUNK_SIZE;
     };
-    centre(dims.x, &map->params.rect.x0, &map->params.rect.x1);
-    centre(dims.y, &map->params.rect.y0, &map->params.rect.y1);
+    setCentredRange(dims.x, &map->params.rect.x0, &map->params.rect.x1);
+    setCentredRange(dims.y, &map->params.rect.y0, &map->params.rect.y1);
     map->params.flags = MIN_RICH_LEVEL << MAP_MATERIAL_LEVEL_SHIFT | MAP_FLAG_RICH_MATERIALS;
 }
 
@@ -93,19 +93,20 @@ bool MapMissionRead(MsReader data, MapMission * mission) {
         for (f32 * value : {&vector->x, &vector->y, &vector->z})
             *value = data.GetFloat(-MAX_COORD, MAX_COORD);
     if (!data.IsGood()) return false;
-    for (u32 list = 0; list < 2; ++list) {
+    constexpr u32 TYPES_WITH_FACING = 2, TYPE_WITHOUT_FACING = 2;
+    for (u32 type = 0; type < TYPES_WITH_FACING; ++type) {
         for (u32 remaining = data.Get<u16>(); remaining && data.RemainingBytes() >= RECORD_BYTES;
              --remaining) {
             const f32 x = static_cast<f32>(data.Get<i32>()), y = static_cast<f32>(data.Get<i32>());
             const f32 facing = static_cast<f32>(data.Get<i8>()) * ANGLE_STEP;
-            mission->starts[list].Add({x, y, facing, data.Get<u32>()});
+            mission->starts[type].Add({x, y, facing, data.Get<u32>()});
         }
     }
     for (u32 remaining = data.Get<u16>(); remaining && data.RemainingBytes() >= sizeof(Coord2f);
          --remaining) {
         const Coord2f point = data.Get<Coord2f>();
         if (std::abs(point.x) < MAX_COORD && std::abs(point.y) < MAX_COORD)
-            mission->starts[2].Add({point.x, point.y, 0, 0});
+            mission->starts[TYPE_WITHOUT_FACING].Add({point.x, point.y, 0, 0});
     }
     return true;
 }

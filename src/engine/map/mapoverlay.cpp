@@ -39,7 +39,7 @@ public:
     HGrTexture GetTexture(u32 layer) const {
         return layer < m_layers.Count() ? m_layers[layer].texture : nullptr;
     }
-    void Update(MapRecord * map, f64 seconds, bool needsUpdate, TArray<HGrModel> * models);
+    void Update(MapRecord * map, f64 seconds, bool needsGeometryUpdate, TArray<HGrModel> * models);
 
     TLink link;
     u32 color = 0xFFFFFFFF;  // ARGB
@@ -70,7 +70,7 @@ private:
 struct MapOverlayList {
     TList<COverlay, &COverlay::link> overlays;
     f64 seconds = 0;
-    bool needsUpdate = false;
+    bool needsGeometryUpdate = false;
 };
 
 COverlay::COverlay(const Rect2f & rect, bool isCircle, u32 layerCount, const HGrTexture * textures,
@@ -100,11 +100,11 @@ void COverlay::CreateMaterial() {
         constexpr u32 TEXTURE_FLAGS = GR_TEXFLAG_TRANSFORM | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
         constexpr u32 TINT_FLAGS =
             GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA;
-        constexpr i32 FROM_POSITION = -1;
+        constexpr i32 COORDS_FROM_POSITION = -1;
         transforms.Add(static_cast<i32>(textures.Add(layer.texture)));
         ops.Add(layer.flags & MAP_OVERLAY_DARKENS ? GR_TEXOP_MODULATE_INV : GR_TEXOP_BLEND_ALPHA);
         flags.Add(layer.flags & MAP_OVERLAY_TINTED ? TEXTURE_FLAGS | TINT_FLAGS : TEXTURE_FLAGS);
-        coordinates.Add(FROM_POSITION);
+        coordinates.Add(COORDS_FROM_POSITION);
     }
     constexpr u32 SORT_GROUP = 4;
     const HGrMaterial previous =
@@ -191,7 +191,7 @@ void COverlay::UpdateModel() {
 // --- Animation --------------------------------------------------------------------------------------
 
 // Oscillates between 1 - depth and 1.
-static f32 Pulse(f64 seconds, f32 depth, f32 phase, f32 frequency) {
+static f32 GetPulseFactor(f64 seconds, f32 depth, f32 phase, f32 frequency) {
     return 1 - static_cast<f32>(std::cos(2 * PI * frequency * (seconds + phase)) + 1) * depth / 2;
 }
 
@@ -206,8 +206,9 @@ void COverlay::UpdateTexTransform(u32 index, f64 seconds) {
     }
     f32 scale = m_scale;
     if (layer.flags & MAP_OVERLAY_PULSES_SIZE)
-        scale /= MathMax(0.01f, Pulse(seconds, params[MAP_OVERLAY_SIZE_DEPTH], params[MAP_OVERLAY_SIZE_PHASE],
-                                      params[MAP_OVERLAY_SIZE_FREQUENCY]));
+        scale /= MathMax(0.01f,
+                         GetPulseFactor(seconds, params[MAP_OVERLAY_SIZE_DEPTH],
+                                        params[MAP_OVERLAY_SIZE_PHASE], params[MAP_OVERLAY_SIZE_FREQUENCY]));
     const f32 scaleX = scale / (m_rect.x1 - m_rect.x0), scaleY = scale / (m_rect.y1 - m_rect.y0);
     const f32 rows[3][4] = {{rotation.y, -rotation.x, 0, 0}, {rotation.x, rotation.y, 0, 0}, {0, 0, 1, 0}};
     const auto middle = [](f32 a, f32 b) { return a + (b - a) / 2; };
@@ -227,18 +228,18 @@ void COverlay::Animate(f64 seconds) {
     for (u32 i = 0; i < m_layers.Count(); ++i) {
         const auto & params = m_layers[i].params;
         if (m_layers[i].flags & MAP_OVERLAY_PULSES_ALPHA)
-            alpha = static_cast<f32>(color >> 24) * Pulse(seconds, params[MAP_OVERLAY_ALPHA_DEPTH],
-                                                          params[MAP_OVERLAY_ALPHA_PHASE],
-                                                          params[MAP_OVERLAY_ALPHA_FREQUENCY]);
+            alpha = static_cast<f32>(color >> 24) * GetPulseFactor(seconds, params[MAP_OVERLAY_ALPHA_DEPTH],
+                                                                   params[MAP_OVERLAY_ALPHA_PHASE],
+                                                                   params[MAP_OVERLAY_ALPHA_FREQUENCY]);
         UpdateTexTransform(i, seconds);
     }
     const u32 alphaByte = static_cast<u32>(std::clamp(MathRoundToInt(alpha), 0, 255));
     GrModelSetColor(m_model, alphaByte << 24 | (color & 0xFFFFFF));
 }
 
-void COverlay::Update(MapRecord * map, f64 seconds, bool needsUpdate, TArray<HGrModel> * models) {
+void COverlay::Update(MapRecord * map, f64 seconds, bool needsGeometryUpdate, TArray<HGrModel> * models) {
     if (isHidden || !(color >> 24)) return;
-    if (std::exchange(m_isDirty, false) || needsUpdate)
+    if (std::exchange(m_isDirty, false) || needsGeometryUpdate)
         if (UpdateGeometry(map)) UpdateModel();
     if (!m_model) return;
     Animate(seconds);
@@ -249,12 +250,13 @@ void MapOverlaysUpdate(MapRecord * map, f32 seconds, TArray<HGrModel> * models) 
     MapOverlayList * list = map->overlays;
     if (!list) return;
     list->seconds = list->overlays.IsEmpty() ? 0 : list->seconds + seconds;
-    for (COverlay * overlay : list->overlays) overlay->Update(map, list->seconds, list->needsUpdate, models);
-    list->needsUpdate = false;
+    for (COverlay * overlay : list->overlays)
+        overlay->Update(map, list->seconds, list->needsGeometryUpdate, models);
+    list->needsGeometryUpdate = false;
 }
 
 void MapOverlaysInvalidate(MapRecord * map) {
-    if (map->overlays) map->overlays->needsUpdate = true;
+    if (map->overlays) map->overlays->needsGeometryUpdate = true;
 }
 
 void MapOverlaysDestroy(MapRecord * map) {

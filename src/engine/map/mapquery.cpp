@@ -168,6 +168,7 @@ f32 MapQueryPathLength(const MapPos & a, const MapPos & b, f32 limit, bool isStr
     constexpr u32 MAX_POINTS = 20;
     constexpr f32 NEAR_DISTANCE = 1, EXTRA_LIMIT = 500;
     const MapRecord * map = MapGetRecord();
+    // Any result above the limit means: no path, or a longer one.
     if (!map || !IsFinite(a.x, a.y) || !IsFinite(b.x, b.y)) return limit + 1;
     // Swap the ends if necessary, so that both directions have the same length.
     const bool isInOrder = a.plane != b.plane ? a.plane > b.plane : a.y != b.y ? a.y > b.y : a.x >= b.x;
@@ -204,9 +205,10 @@ bool MapQueryLineOfSight(const Coord3f & from, const Coord3f & to, u32 mask, f32
     const MapRecord * map = MapGetRecord();
     if (!map || from == to || !IsFinite(from) || !IsFinite(to)) return false;
     const bool isBlocked = SightQueryLine(map->sight, from, to, mask, fraction, radius);
-    f32 ground;
-    if (!(mask & MAP_OBSTACLE_TERRAIN) || !TrnQuerySegment(map->terrain, from, to, &ground)) return isBlocked;
-    if (!isBlocked || ground < *fraction) *fraction = ground;
+    f32 terrainFraction;
+    if (!(mask & MAP_OBSTACLE_TERRAIN) || !TrnQuerySegment(map->terrain, from, to, &terrainFraction))
+        return isBlocked;
+    if (!isBlocked || terrainFraction < *fraction) *fraction = terrainFraction;
     return true;
 }
 

@@ -19,10 +19,10 @@ constexpr f32 INF = std::numeric_limits<f32>::infinity();
 // z of cells outside the map: higher than any object
 constexpr f32 OUTSIDE_MAP_Z = -std::numeric_limits<f32>::max();
 constexpr f32 CELL_SIZE = MAP_TILE_SIZE * MAP_VIS_CELL_TILES;
-constexpr i32 CELLS = MAP_VIS_CELLS;
+constexpr i32 WINDOW_SIDE = MAP_VIS_CELLS;
 constexpr i32 EYE_CHUNK = 12;   // index of the eye's chunk in the window
 constexpr u32 CACHE_SIDE = 26;  // chunks per side; the window and one more
-constexpr u32 WORDS = MapVisWordsPerRow(0);
+constexpr u32 ROW_WORDS = MapVisWordsPerRow(0);
 
 struct ChunkCells {
     MapVisCell cells[MAP_VIS_CHUNK_CELLS * MAP_VIS_CHUNK_CELLS];
@@ -32,14 +32,14 @@ struct ChunkCells {
 };
 
 struct Visibility {
-    u32 levels[MAP_VIEWS][MAP_VIS_LEVELS][CELLS * WORDS];  // visible cells, per view and level
+    u32 levels[MAP_VIEWS][MAP_VIS_LEVELS][WINDOW_SIDE * ROW_WORDS];  // visible cells, per view and level
     // Visible cells in all directions, before clipping to the frustum.
-    u32 unobstructed[MAP_VIEWS][CELLS * WORDS];
-    MapVisCell cells[CELLS * CELLS];
+    u32 unobstructed[MAP_VIEWS][WINDOW_SIDE * ROW_WORDS];
+    MapVisCell cells[WINDOW_SIDE * WINDOW_SIDE];
     ChunkCells cache[CACHE_SIDE * CACHE_SIDE];
 
-    GrCullSpan rows[CELLS];       // frustum of the last update, per row
-    bool areLevelsValid = false;  // levels match `rows`
+    GrCullSpan rows[WINDOW_SIDE];  // frustum of the last update, per row
+    bool areLevelsValid = false;   // levels match `rows`
 
     Coord2i firstChunk;      // first chunk of the window
     Coord2i eyeCell;         // relative to the window
@@ -60,24 +60,24 @@ static Visibility & GetState() {
 // --- Terrain ----------------------------------------------------------------------------------------
 
 static void CalcChunkCells(const MapRecord & map, Coord2i chunk, ChunkCells * result) {
-    constexpr u32 SIDE = MAP_CHUNK_TILES + 1, CELL_SIDE = MAP_VIS_CHUNK_CELLS;
+    constexpr u32 SIDE_VERTICES = MAP_CHUNK_TILES + 1, CHUNK_CELLS = MAP_VIS_CHUNK_CELLS;
     const u32 x0 = static_cast<u32>(chunk.x) * MAP_CHUNK_TILES,
               y0 = static_cast<u32>(chunk.y) * MAP_CHUNK_TILES;
-    f32 heights[SIDE * SIDE];
-    auto height = TrnHeights(map.terrain, {x0, y0, x0 + SIDE, y0 + SIDE});
+    f32 heights[SIDE_VERTICES * SIDE_VERTICES];
+    auto height = TrnHeights(map.terrain, {x0, y0, x0 + SIDE_VERTICES, y0 + SIDE_VERTICES});
     for (f32 & z : heights) {
         z = std::min(*height, 0.0f);  // water hides terrain below it
         ++height;
     }
     result->highestZ = INF;
-    for (u32 i = 0; i < CELL_SIDE * CELL_SIDE; ++i) {
-        const f32 * corner =
-            heights + i / CELL_SIDE * MAP_VIS_CELL_TILES * SIDE + i % CELL_SIDE * MAP_VIS_CELL_TILES;
+    for (u32 i = 0; i < CHUNK_CELLS * CHUNK_CELLS; ++i) {
+        const f32 * corner = heights + i / CHUNK_CELLS * MAP_VIS_CELL_TILES * SIDE_VERTICES +
+                             i % CHUNK_CELLS * MAP_VIS_CELL_TILES;
         f32 top = INF, bottom = -INF;
         for (u32 y = 0; y <= MAP_VIS_CELL_TILES; ++y) {
             for (u32 x = 0; x <= MAP_VIS_CELL_TILES; ++x) {
-                top = std::min(top, corner[y * SIDE + x]);
-                bottom = std::max(bottom, corner[y * SIDE + x]);
+                top = std::min(top, corner[y * SIDE_VERTICES + x]);
+                bottom = std::max(bottom, corner[y * SIDE_VERTICES + x]);
             }
         }
         result->cells[i] = {top - GetState().margin, bottom};
@@ -103,16 +103,17 @@ static void UpdateWindowCells(const MapRecord & map) {
             ChunkCells & cached = vis.cache[static_cast<u32>(chunk.x) % CACHE_SIDE +
                                             static_cast<u32>(chunk.y) % CACHE_SIDE * CACHE_SIDE];
             if (!cached.isValid || cached.chunk != chunk) CalcChunkCells(map, chunk, &cached);
-            constexpr i32 SIDE = MAP_VIS_CHUNK_CELLS;
-            for (i32 row = 0; row < SIDE; ++row)
-                MemCopy(&vis.cells[(y * SIDE + row) * CELLS + x * SIDE], &cached.cells[row * SIDE],
-                        SIDE * sizeof(MapVisCell));
+            constexpr i32 CHUNK_CELLS = MAP_VIS_CHUNK_CELLS;
+            for (i32 row = 0; row < CHUNK_CELLS; ++row)
+                MemCopy(&vis.cells[(y * CHUNK_CELLS + row) * WINDOW_SIDE + x * CHUNK_CELLS],
+                        &cached.cells[row * CHUNK_CELLS], CHUNK_CELLS * sizeof(MapVisCell));
             vis.highestZ = std::min(vis.highestZ, cached.highestZ);
         }
     }
     constexpr MapVisCell BORDER = {-INF, -INF};  // ends all rays
-    for (i32 i = 0; i < CELLS; ++i)
-        for (const i32 index : {i, (CELLS - 1) * CELLS + i, i * CELLS, i * CELLS + CELLS - 1})
+    for (i32 i = 0; i < WINDOW_SIDE; ++i)
+        for (const i32 index :
+             {i, (WINDOW_SIDE - 1) * WINDOW_SIDE + i, i * WINDOW_SIDE, i * WINDOW_SIDE + WINDOW_SIDE - 1})
             vis.cells[index] = BORDER;
 }
 
@@ -127,7 +128,7 @@ public:
     u32 Cast();  // returns the first step with a hidden object
 
 private:
-    bool Visit(i32 x, i32 y);  // returns false at the end of the ray
+    bool VisitCell(i32 x, i32 y);  // returns false at the end of the ray
 
     static constexpr u32 NEVER = ~0u;
 
@@ -143,11 +144,11 @@ private:
 };
 }  // namespace
 
-bool Ray::Visit(i32 x, i32 y) {
-    x = std::clamp(x, 0, CELLS - 1);
-    y = std::clamp(y, 0, CELLS - 1);
-    const MapVisCell & cell = m_vis.cells[y * CELLS + x];
-    const u32 word = static_cast<u32>(y) * WORDS + static_cast<u32>(x) / 32, bit = 1u << (x % 32);
+bool Ray::VisitCell(i32 x, i32 y) {
+    x = std::clamp(x, 0, WINDOW_SIDE - 1);
+    y = std::clamp(y, 0, WINDOW_SIDE - 1);
+    const MapVisCell & cell = m_vis.cells[y * WINDOW_SIDE + x];
+    const u32 word = static_cast<u32>(y) * ROW_WORDS + static_cast<u32>(x) / 32, bit = 1u << (x % 32);
     // Seen from outside the map, its surroundings are water.
     if (cell.bottom == OUTSIDE_MAP_Z && m_vis.isOutside) {
         m_vis.unobstructed[MAP_VIEW_REFLECTION][word] |= bit;
@@ -195,12 +196,12 @@ u32 Ray::Cast() {
         m_lineZ += m_slope;
         if (m_lineZ <= m_stopZ) break;
         (isAlongX ? m_corner.x : m_corner.y) += isAlongX ? stepX : stepY;
-        if (!Visit(m_corner.x + first.x, m_corner.y + first.y)) break;
+        if (!VisitCell(m_corner.x + first.x, m_corner.y + first.y)) break;
         error += minor;
         if (error < major) continue;
         error -= major;
         (isAlongX ? m_corner.y : m_corner.x) += isAlongX ? stepY : stepX;
-        if (!Visit(m_corner.x + offsets.second.x, m_corner.y + offsets.second.y)) break;
+        if (!VisitCell(m_corner.x + offsets.second.x, m_corner.y + offsets.second.y)) break;
     }
     return m_firstHiddenStep;
 }
@@ -211,17 +212,19 @@ static void CastRays() {
     MemZero(vis.unobstructed, sizeof(vis.unobstructed));
     bool wasHidden = false;
     const auto castToCell = [&](i32 x, i32 y) {
-        const i32 right = x > vis.eyeCell.x || (x == vis.eyeCell.x && y < vis.eyeCell.y) ? 1 : 0;
-        const i32 above = y < vis.eyeCell.y || (y == vis.eyeCell.y && x < vis.eyeCell.x) ? 1 : 0;
+        const i32 yOffset = x > vis.eyeCell.x || (x == vis.eyeCell.x && y < vis.eyeCell.y) ? 1 : 0;
+        const i32 xOffset = y < vis.eyeCell.y || (y == vis.eyeCell.y && x < vis.eyeCell.x) ? 1 : 0;
         const u32 firstHiddenStep =
-            Ray({vis.eyeCell.x - above + 1, vis.eyeCell.y - right + 1}, {x + above, y + right}).Cast();
+            Ray({vis.eyeCell.x - xOffset + 1, vis.eyeCell.y - yOffset + 1}, {x + xOffset, y + yOffset})
+                .Cast();
         const bool isHidden = firstHiddenStep <= NEAR_STEPS;
         // From outside, rays run along the edge of the map, and would miss hills there.
         if (isHidden || wasHidden || vis.isOutside)
-            Ray({vis.eyeCell.x + above, vis.eyeCell.y + right}, {x - above + 1, y - right + 1}).Cast();
+            Ray({vis.eyeCell.x + xOffset, vis.eyeCell.y + yOffset}, {x - xOffset + 1, y - yOffset + 1})
+                .Cast();
         wasHidden = isHidden;
     };
-    constexpr i32 LAST = CELLS - 1;
+    constexpr i32 LAST = WINDOW_SIDE - 1;
     for (i32 y = vis.eyeCell.y; y < LAST; ++y) castToCell(LAST, y);
     for (i32 x = LAST; x > 0; --x) castToCell(x, LAST);
     for (i32 y = LAST; y > 0; --y) castToCell(0, y);
@@ -242,20 +245,20 @@ static u32 MakeSpanMask(i32 start, i32 end) {
 
 namespace {
 struct WindowPart {  // smallest part of the window that contains the frustum
-    u32 firstRow = CELLS;
+    u32 firstRow = WINDOW_SIDE;
     u32 endRow = 0;
-    u32 firstWord = WORDS;
+    u32 firstWord = ROW_WORDS;
     u32 endWord = 0;
 };
 }  // namespace
 
 // Converts the spans to columns of the window, and returns the part that contains them.
-static WindowPart ConvertSpans(GrCullSpan * rows, i32 firstColumn) {
+static WindowPart ClipSpansToWindow(GrCullSpan * rows, i32 firstColumn) {
     WindowPart part;
     for (u32 y = 0; y < MAP_VIS_CELLS; ++y) {
         GrCullSpan & row = rows[MAP_VIS_CELLS - 1 - y];  // GrCullSpan rows count upward
         const bool isEmpty = row.start == row.end;
-        row = {std::max(row.start - firstColumn, 0), std::min(row.end - firstColumn, CELLS)};
+        row = {std::max(row.start - firstColumn, 0), std::min(row.end - firstColumn, WINDOW_SIDE)};
         if (isEmpty || row.start >= row.end) {
             row = {0, 0};
             continue;
@@ -272,7 +275,7 @@ static void ApplyFrustum(MapView view, const GrCullSpan * rows, const WindowPart
     for (u32 y = part.firstRow; y < part.endRow; ++y) {
         const GrCullSpan & row = rows[MAP_VIS_CELLS - 1 - y];
         for (i32 word = row.start / 32; word * 32 < row.end; ++word) {
-            const u32 index = y * WORDS + static_cast<u32>(word);
+            const u32 index = y * ROW_WORDS + static_cast<u32>(word);
             vis.levels[view][0][index] =
                 vis.unobstructed[view][index] & MakeSpanMask(row.start - word * 32, row.end - word * 32);
         }
@@ -288,7 +291,7 @@ static u32 MergeBitPairs(u32 bits) {
     return (bits | bits >> 8) & 0xFFFF;
 }
 
-static void BuildLevels(MapView view, WindowPart part) {
+static void BuildCoarseLevels(MapView view, WindowPart part) {
     for (u32 level = 1; level < MAP_VIS_LEVELS; ++level) {
         const u32 words = MapVisWordsPerRow(level), sourceWords = MapVisWordsPerRow(level - 1);
         u32 * const dest = GetState().levels[view][level];
@@ -335,12 +338,12 @@ MapVisChange MapVisUpdate(const Coord3f & eye, f32 waterZ) {
     }
     constexpr i32 CELL_TILES = MAP_VIS_CELL_TILES, CHUNK_CELLS = MAP_VIS_CHUNK_CELLS;
     const Coord2i cell = {
-        std::clamp(FloorDiv(tile.x, CELL_TILES) - firstChunk.x * CHUNK_CELLS, 1, CELLS - 2),
-        std::clamp(FloorDiv(tile.y, CELL_TILES) - firstChunk.y * CHUNK_CELLS, 1, CELLS - 2)};
+        std::clamp(FloorDiv(tile.x, CELL_TILES) - firstChunk.x * CHUNK_CELLS, 1, WINDOW_SIDE - 2),
+        std::clamp(FloorDiv(tile.y, CELL_TILES) - firstChunk.y * CHUNK_CELLS, 1, WINDOW_SIDE - 2)};
     const f32 z = std::isfinite(eye.z) ? eye.z : 0;
     if (cell != vis.eyeCell || z < vis.rayStartZ || waterZ != vis.waterZ) {
         vis.eyeCell = cell;
-        vis.isOutside = vis.cells[cell.y * CELLS + cell.x].bottom == OUTSIDE_MAP_Z;
+        vis.isOutside = vis.cells[cell.y * WINDOW_SIDE + cell.x].bottom == OUTSIDE_MAP_Z;
         vis.waterZ = waterZ;
         vis.rayStartZ = z - CLIMB_TOLERANCE;
         change.isComputed = true;
@@ -352,14 +355,14 @@ MapVisChange MapVisUpdate(const Coord3f & eye, f32 waterZ) {
         MathRoundToInt((rect.y1 - MAP_CHUNK_SIZE * static_cast<f32>(firstChunk.y)) / CELL_SIZE);
     const i32 firstColumn =
         MathRoundToInt((rect.x0 + MAP_CHUNK_SIZE * static_cast<f32>(firstChunk.x)) / CELL_SIZE);
-    GrCullGrid({CELL_SIZE, CELL_SIZE}, {topRow - CELLS, topRow}, rows, nullptr);
-    const WindowPart part = ConvertSpans(rows, firstColumn);
+    GrCullGrid({CELL_SIZE, CELL_SIZE}, {topRow - WINDOW_SIDE, topRow}, rows, nullptr);
+    const WindowPart part = ClipSpansToWindow(rows, firstColumn);
     const bool isSame = !change.isComputed && !MemCmp(rows, vis.rows, sizeof(rows));
     if (!std::exchange(vis.areLevelsValid, true) || !isSame) {
         MemCopy(vis.rows, rows, sizeof(rows));
         for (const MapView view : {MAP_VIEW_NORMAL, MAP_VIEW_REFLECTION}) {
             ApplyFrustum(view, rows, part);
-            BuildLevels(view, part);
+            BuildCoarseLevels(view, part);
         }
     }
     const u32 * lastLevel = vis.levels[MAP_VIEW_REFLECTION][MAP_VIS_LEVELS - 1];
@@ -384,7 +387,7 @@ void MapVisSetMargin(f32 margin) { GetState().margin = margin; }
 Coord2i MapVisGetFirstChunk() { return GetState().firstChunk; }
 
 Coord2i MapVisGetEyeCell() { return GetState().eyeCell; }
-const MapVisCell & MapVisGetCell(i32 x, i32 y) { return GetState().cells[y * CELLS + x]; }
+const MapVisCell & MapVisGetCell(i32 x, i32 y) { return GetState().cells[y * WINDOW_SIDE + x]; }
 
 void MapVisToggleVisData() {
     GetState().hasVisData = !GetState().hasVisData;

@@ -7,9 +7,9 @@ struct MapVisData {
 };
 
 MapVisData * MapVisDataLoad(const Rect2f & mapRect, MsReader data) {
-    constexpr u32 MAGIC = 0x44534956;
+    constexpr u32 MAGIC = 0x44534956, VERSION = 0;
     constexpr f32 MAX_MARGIN = 1e5f;
-    if (data.Get<u32>() != MAGIC || data.Get<u32>() != 0) return nullptr;
+    if (data.Get<u32>() != MAGIC || data.Get<u32>() != VERSION) return nullptr;
     const f32 margin = data.GetFloat(0, MAX_MARGIN);
     TArray<u8> heights;
     if (!data.GetArray(&heights, data.Get<u32>())) return nullptr;

@@ -84,9 +84,10 @@ bool MdlBody::CanMerge(const Part & part) {
 // Moves parts that can be merged to the end.
 void MdlBody::SortParts() {
     const auto staysSeparate = [this](const Part & part) { return !CanMerge(part); };
-    const u32 count = static_cast<u32>(m_parts.end() -
-                                       std::stable_partition(m_parts.begin(), m_parts.end(), staysSeparate));
-    m_firstMerged = m_parts.Count() - (count > 1 ? std::min(count, MDL_MAX_MERGED_PARTS) : 0);
+    const u32 mergeableCount = static_cast<u32>(
+        m_parts.end() - std::stable_partition(m_parts.begin(), m_parts.end(), staysSeparate));
+    m_firstMergedPart =
+        m_parts.Count() - (mergeableCount > 1 ? std::min(mergeableCount, MDL_MAX_MERGED_PARTS) : 0);
 }
 
 void MdlBody::CollectParts() {
@@ -114,11 +115,11 @@ void MdlBody::CollectParts() {
 
 i32 MdlBody::GetOrAddScrollTransform(const Coord2f & rate) {
     static constexpr u32 MAX_SCROLLS = 16;
-    if (!rate.x && !rate.y) return -1;
+    if (!rate.x && !rate.y) return MDL_NO_TRANSFORM;
     for (u32 i = 0; i < m_scrolls.Count(); ++i) {
         if (m_scrolls[i].rate == rate) return static_cast<i32>(i);
     }
-    return m_scrolls.Count() < MAX_SCROLLS ? static_cast<i32>(m_scrolls.Add({rate, {}})) : -1;
+    return m_scrolls.Count() < MAX_SCROLLS ? static_cast<i32>(m_scrolls.Add({rate, {}})) : MDL_NO_TRANSFORM;
 }
 
 MdlSurface MdlBody::BuildSurface(const Part & part) {
@@ -154,7 +155,7 @@ void MdlBody::SetDetailLevel(u32 level) {
     const u32 previousLevel = std::exchange(m_detailLevel, level);
     const auto isSame = [=](const Part & part) { return part.geosets[previousLevel] == part.geosets[level]; };
     if (std::all_of(m_parts.begin(), m_parts.end(), isSame)) return;
-    for (const RenderMode mode : {LOW_DETAIL, MERGED}) {
+    for (const RenderMode mode : {MODE_LOW_DETAIL, MODE_MERGED}) {
         if (m_renderModels[mode].model) ModelRetire(std::exchange(m_renderModels[mode].model, nullptr));
     }
     m_merged.mesh.Close();
@@ -162,18 +163,19 @@ void MdlBody::SetDetailLevel(u32 level) {
 
 // Builds the merged mesh if its textures are ready. Returns whether it can be drawn.
 bool MdlBody::UpdateMergedMesh() {
-    if (m_firstMerged == m_parts.Count() || m_isUntextured) return false;
+    if (m_firstMergedPart == m_parts.Count() || m_isUntextured) return false;
     if (m_merged.mesh) return true;
     if (m_merged.IsTexturePending()) return false;
     MdlMergePart mergeParts[MDL_MAX_MERGED_PARTS];
-    const std::span parts(mergeParts, m_parts.Count() - m_firstMerged);
+    const std::span parts(mergeParts, m_parts.Count() - m_firstMergedPart);
     for (u32 i = 0; i < parts.size(); ++i) {
-        const Part & part = m_parts[m_firstMerged + i];
+        const Part & part = m_parts[m_firstMergedPart + i];
         parts[i] = {part.geosets[m_detailLevel], BuildSurface(part), part.color};
     }
     if (!m_merged.ComposeTexture(parts)) return false;
     m_merged.BuildMesh(parts);
-    if (!m_merged.mesh) m_firstMerged = m_parts.Count();  // too many vertices for one mesh: do not try again
+    if (!m_merged.mesh)
+        m_firstMergedPart = m_parts.Count();  // too many vertices for one mesh: do not try again
     return m_merged.mesh;
 }
 
@@ -185,26 +187,26 @@ MdlBody::RenderModel & MdlBody::GetOrCreateModel(RenderMode mode, const MdlEmiss
     return renderModel;
 }
 
-// FADED has all parts twice: the first ones only write depth, the others the colours.
+// MODE_FADED has all parts twice: the first ones only write depth, the others the colours.
 void MdlBody::CreateModel(RenderMode mode, const MdlEmission * emission, RenderModel * renderModel) {
     TArray<HGrGeoset> geosets;
     TArray<HGrMaterial> materials;
-    const auto add = [&](const Part & part, MdlMaterialMode drawMode) {
+    const auto addPart = [&](const Part & part, MdlMaterialMode materialMode) {
         const HGrGeoset lowDetail =
-            mode == LOW_DETAIL || mode == MERGED ? part.geosets[m_detailLevel] : nullptr;
+            mode == MODE_LOW_DETAIL || mode == MODE_MERGED ? part.geosets[m_detailLevel] : nullptr;
         geosets.Add(lowDetail ? lowDetail : part.geosets[0]);
-        materials.Add(CreateMaterial(BuildSurface(part), drawMode));
+        materials.Add(CreateMaterial(BuildSurface(part), materialMode));
     };
-    if (mode <= FADED) {
-        const u32 count = mode == MERGED ? m_firstMerged : m_parts.Count();
+    if (mode <= MODE_FADED) {
+        const u32 count = mode == MODE_MERGED ? m_firstMergedPart : m_parts.Count();
         for (u32 i = 0; i < count; ++i)
-            add(m_parts[i], mode == FADED ? MDL_MATERIAL_DEPTH : MDL_MATERIAL_SOLID);
-        for (u32 i = 0; mode == FADED && i < count; ++i) add(m_parts[i], MDL_MATERIAL_FADED);
-        if (mode == MERGED) {
+            addPart(m_parts[i], mode == MODE_FADED ? MDL_MATERIAL_DEPTH : MDL_MATERIAL_SOLID);
+        for (u32 i = 0; mode == MODE_FADED && i < count; ++i) addPart(m_parts[i], MDL_MATERIAL_FADED);
+        if (mode == MODE_MERGED) {
             geosets.Add(m_merged.mesh);
             materials.Add(m_merged.CreateMaterial());
         }
-    } else if (mode == GLOW) {
+    } else if (mode == MODE_GLOW) {
         for (const Part & part : m_parts) {
             geosets.Add(part.geosets[0]);
             materials.Add(MdlMaterialCreateGlow());
@@ -236,21 +238,21 @@ void MdlBody::SetColor(RenderModel * renderModel, u32 submodel, u32 color) {
 }
 
 void MdlBody::SetColors(RenderMode mode, RenderModel * renderModel, const Frame & frame) {
-    const f32 bodyAlpha = static_cast<f32>(mode < FADED ? 255 : frame.alpha);
-    const u32 count = mode == MERGED ? m_firstMerged : m_parts.Count();
+    const f32 bodyAlpha = static_cast<f32>(mode < MODE_FADED ? 255 : frame.alpha);
+    const u32 count = mode == MODE_MERGED ? m_firstMergedPart : m_parts.Count();
     for (u32 i = 0; i < count; ++i) {
         const Part & part = m_parts[i];
         const bool isSolid = MdlIsSolid(m_meshSets[part.meshSet]->data->File().materials[part.material]);
         const f32 meshAlpha =
             part.meshSet == OWN_MESHES && part.mesh != MDL_NONE ? frame.pose->alphas[part.mesh] : 1;
         u32 alpha = static_cast<u32>(std::lround(bodyAlpha * meshAlpha));
-        if (mode == GLOW) {
+        if (mode == MODE_GLOW) {
             SetColor(renderModel, i, isSolid && alpha ? frame.glow | 0xFF000000 : 0);
-        } else if (mode == FADED) {
+        } else if (mode == MODE_FADED) {
             SetColor(renderModel, i, isSolid && alpha ? 0xFFFFFFFF : 0);
             SetColor(renderModel, m_parts.Count() + i, alpha << 24 | part.color);
         } else {
-            const bool isVisible = mode == SOLID || part.geosets[m_detailLevel];
+            const bool isVisible = mode == MODE_SOLID || part.geosets[m_detailLevel];
             SetColor(renderModel, i, isVisible ? alpha << 24 | part.color : 0);
         }
     }
@@ -299,7 +301,7 @@ bool MdlBody::IsStatic() const {
         return !meshSet || meshSet->isIncluded;
     };
     const auto isCloth = [](const Part & part) { return part.cloth != MDL_NONE; };
-    const bool isMergePending = m_renderMode == LOW_DETAIL && m_firstMerged < m_parts.Count();
+    const bool isMergePending = m_renderMode == MODE_LOW_DETAIL && m_firstMergedPart < m_parts.Count();
     return m_scrolls.IsEmpty() && !isMergePending &&
            std::all_of(m_meshSets.begin(), m_meshSets.end(), isIncluded) &&
            std::none_of(m_parts.begin(), m_parts.end(), isCloth);
@@ -307,7 +309,7 @@ bool MdlBody::IsStatic() const {
 
 static f32 WrapToUnitRange(f32 value) { return value - std::floor(value); }
 
-void MdlBody::Draw(const Frame & frame, MdlEmission * emission, TArray<HGrModel> * renderables) {
+void MdlBody::AddRenderables(const Frame & frame, MdlEmission * emission, TArray<HGrModel> * renderables) {
     if (HasNewFiles()) DiscardModels();
     if (m_parts.IsEmpty()) CollectParts();
     for (Scroll & scroll : m_scrolls)
@@ -319,23 +321,23 @@ void MdlBody::Draw(const Frame & frame, MdlEmission * emission, TArray<HGrModel>
     // Glow requires full detail, because its triangles must match exactly.
     const bool isDistant = frame.detailLevel && !frame.glow;
     if (isDistant && frame.detailLevel != m_detailLevel) SetDetailLevel(frame.detailLevel);
-    const RenderMode solidMode = !isDistant ? SOLID : UpdateMergedMesh() ? MERGED : LOW_DETAIL;
-    m_renderMode = frame.isSolidOnly || (frame.alpha >= 255 && hasNoTranslucentMesh) ? solidMode : FADED;
-    const auto draw = [&](RenderMode drawMode) {
+    const RenderMode solidMode = !isDistant ? MODE_SOLID : UpdateMergedMesh() ? MODE_MERGED : MODE_LOW_DETAIL;
+    m_renderMode = frame.isSolidOnly || (frame.alpha >= 255 && hasNoTranslucentMesh) ? solidMode : MODE_FADED;
+    const auto addRenderModel = [&](RenderMode drawMode) {
         RenderModel & renderModel = GetOrCreateModel(drawMode, emission);
         if (!renderModel.model) return;
-        if (drawMode != PARTICLES) SetColors(drawMode, &renderModel, frame);
+        if (drawMode != MODE_PARTICLES) SetColors(drawMode, &renderModel, frame);
         SetTransforms(renderModel.model, *frame.matrices);
         ApplyScrolling(renderModel.model);
         if (drawMode == m_renderMode)
-            SimulateCloths(frame, renderModel.model, drawMode == FADED ? m_parts.Count() : 0);
+            SimulateCloths(frame, renderModel.model, drawMode == MODE_FADED ? m_parts.Count() : 0);
         renderables->Add(renderModel.model);
     };
     if (!m_parts.IsEmpty()) {
-        draw(m_renderMode);
-        if (frame.glow && !frame.isSolidOnly) draw(GLOW);
+        addRenderModel(m_renderMode);
+        if (frame.glow && !frame.isSolidOnly) addRenderModel(MODE_GLOW);
     }
-    if (!emission->IsEmpty() && !frame.isSolidOnly) draw(PARTICLES);
+    if (!emission->IsEmpty() && !frame.isSolidOnly) addRenderModel(MODE_PARTICLES);
 }
 
 // --- Retired handles ---------------------------------------------------------------------------------
@@ -344,13 +346,13 @@ static TArray<HandleRec *> s_retiredHandles[2];  // handles to close, by their a
 
 void ModelRetire(HandleRec * handle) { s_retiredHandles[0].Add(handle); }
 
-void ModelRetireTick() {
+void ModelCloseRetiredHandles() {
     for (HandleRec * handle : s_retiredHandles[1]) HandleClose(handle);
     s_retiredHandles[1].Clear();
     s_retiredHandles[1].Swap(s_retiredHandles[0]);
 }
 
 void ModelRetireAll() {
-    ModelRetireTick();
-    ModelRetireTick();
+    ModelCloseRetiredHandles();
+    ModelCloseRetiredHandles();
 }

@@ -48,7 +48,7 @@ public:
         bool isSolidOnly;
         u32 detailLevel;  // level of detail; 0 is the finest
     };
-    void Draw(const Frame & frame, MdlEmission * emission, TArray<HGrModel> * renderables);
+    void AddRenderables(const Frame & frame, MdlEmission * emission, TArray<HGrModel> * renderables);
     // The render model that last drew its meshes; null if there is none.
     HGrModel GetDrawnModel(u32 * submodelCount);
     void WaitForTextures() const;
@@ -57,12 +57,12 @@ public:
 
 private:
     enum RenderMode : u32 {
-        SOLID,       // opaque model in full detail
-        LOW_DETAIL,  // distant model with fewer triangles
-        MERGED,      // replaces LOW_DETAIL as soon as the merged texture is ready
-        FADED,       // translucent model
-        GLOW,        // light that is added over the model of another mode
-        PARTICLES,
+        MODE_SOLID,       // opaque model in full detail
+        MODE_LOW_DETAIL,  // distant model with fewer triangles
+        MODE_MERGED,      // replaces MODE_LOW_DETAIL as soon as the merged texture is ready
+        MODE_FADED,       // translucent model
+        MODE_GLOW,        // light that is added over the model of another mode
+        MODE_PARTICLES,
         RENDER_MODES,
     };
     struct RenderModel {
@@ -102,11 +102,11 @@ private:
 
     std::array<std::unique_ptr<MdlMeshSet>, 1 + MODEL_SKINS> m_meshSets;
     std::array<RenderModel, RENDER_MODES> m_renderModels;
-    RenderMode m_renderMode = SOLID;  // the mode in which its meshes were last drawn
+    RenderMode m_renderMode = MODE_SOLID;  // the mode in which its meshes were last drawn
     TArray<Part> m_parts;
-    u32 m_firstMerged = 0;  // this part and the following ones can be merged
+    u32 m_firstMergedPart = 0;  // this part and the following ones can be merged
     MdlMergedMesh m_merged;
-    u32 m_detailLevel = 0;     // detail level of the LOW_DETAIL and MERGED models
+    u32 m_detailLevel = 0;     // detail level of the MODE_LOW_DETAIL and MODE_MERGED models
     TArray<Scroll> m_scrolls;  // scroll rate and offset of each texture transform
     u32 m_tint = 0xFFFFFFFF;
     u32 m_renderGroup = 0;
@@ -115,5 +115,5 @@ private:
 
 // Closes a handle two ticks later, when the renderer no longer uses it.
 void ModelRetire(HandleRec * handle);
-void ModelRetireTick();
+void ModelCloseRetiredHandles();
 void ModelRetireAll();

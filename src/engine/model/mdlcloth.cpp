@@ -6,15 +6,15 @@ static constexpr f32 GRAVITY = 9.8f * UNITS_PER_METRE;
 // One vertex group per bone that holds locked vertices.
 struct ClothGroups {
     TArray<u32> bones;
-    TArray<u32> groupOfVertex;
+    TArray<u32> vertexGroups;
 
     explicit ClothGroups(const MdlClothVertex * vertices, u32 count) {
         for (u32 i = 0; i < count; ++i) {
             const u32 * found = std::find(bones.begin(), bones.end(), vertices[i].bone);
             if (found == bones.end()) {
-                groupOfVertex.Add(bones.Add(vertices[i].bone));
+                vertexGroups.Add(bones.Add(vertices[i].bone));
             } else {
-                groupOfVertex.Add(static_cast<u32>(found - bones.begin()));
+                vertexGroups.Add(static_cast<u32>(found - bones.begin()));
             }
         }
     }
@@ -36,7 +36,7 @@ static HGrCloth CreateCloth(const MdlCloth & cloth, const MdlClothVertex * verti
     def.indexCount = cloth.indexCount;
     def.indices = indices;
     def.numLocked = cloth.lockedCount;
-    def.groups = groups.groupOfVertex.Data();
+    def.groups = groups.vertexGroups.Data();
     def.groupCount = groups.bones.Count();
     def.transformIndexCount = groups.bones.Count();
     def.transformIndices = groups.bones.Data();

@@ -27,7 +27,7 @@ GrRef<ModelData> ModelDataFromFile(const char16_t * name) {
     return data;
 }
 
-bool ModelDataPreload(const char16_t * name) { return GetOrCreateData(name)->Preload(); }
+bool ModelDataPreload(const char16_t * name) { return GetOrCreateData(name)->TryPreload(); }
 void ModelDataRetain(bool isRetained) { s_keepsUnusedLonger = isRetained; }
 
 static void DeleteData(ModelData * data) {
@@ -73,7 +73,7 @@ void ModelData::Release() {
     if (!--m_refCount) unusedSeconds = 0;
 }
 
-bool ModelData::Preload() {
+bool ModelData::TryPreload() {
     if (m_isLoaded) return true;
     if (!m_openFile) m_openFile = FileOpen(name, FILE_OPEN_READ);
     if (m_openFile && !FileIsLoaded(m_openFile)) return false;
@@ -174,21 +174,21 @@ void ModelData::CreateGeosets() {
     const u8 * vertices = m_file.vertices.Data();
     const u16 * indices = m_file.indices.Data();
     for (const MdlMesh & mesh : m_file.meshes) {
-        TArray<u32> counts, bones;
+        TArray<u32> boneCounts, boneIndices;
         const bool isBillboard = mesh.flags & (MDL_MESH_BILLBOARD | MDL_MESH_UPRIGHT);
         for (u32 i = 0; i < mesh.groupCount; ++i) {
-            counts.Add(isBillboard ? 1 : groups[i].boneCount);
+            boneCounts.Add(isBillboard ? 1 : groups[i].boneCount);
             if (isBillboard)
-                bones.Add(MdlBillboardTransform(BoneCount(), m_billboards.Count()));
+                boneIndices.Add(MdlBillboardTransformIndex(BoneCount(), m_billboards.Count()));
             else
-                bones.AddArray(groups[i].bones, groups[i].boneCount);
+                boneIndices.AddArray(groups[i].bones, groups[i].boneCount);
         }
         if (isBillboard) m_billboards.Add(m_geosets.Count());
         GrGeosetDesc desc = {mesh.vertexCount, mesh.fvf, vertices, mesh.indexCount, indices};
         desc.groupCount = mesh.groupCount;
-        desc.groupTransformCounts = counts.Data();
-        desc.transformIndexCount = bones.Count();
-        desc.transformIndices = bones.Data();
+        desc.groupTransformCounts = boneCounts.Data();
+        desc.transformIndexCount = boneIndices.Count();
+        desc.transformIndices = boneIndices.Data();
         m_geosets.Add(mesh.indexCount ? GrGeosetCreate(desc, 0) : nullptr);
         groups += mesh.groupCount;
         vertices += usize{mesh.vertexCount} * GrFvfGetStride(mesh.fvf);

@@ -21,8 +21,8 @@ public:
     bool IsUsed() const { return m_refCount; }
 
     bool IsLoaded() const { return m_isLoaded; }
-    bool Preload();  // returns true if the file is loaded or missing
-    void Load();     // reads the file; does not wait for its textures
+    bool TryPreload();  // returns true if the file is loaded or missing
+    void Load();        // reads the file; does not wait for its textures
 
     const MdlFile & File() const { return m_file; }
     u32 BoneCount() const { return m_file.bones.Count(); }
@@ -37,7 +37,7 @@ public:
     HGrGeoset Floor(u32 floor) const { return m_floors[floor]; }
     HGrTexture Texture(u32 texture) const { return m_textures[texture]; }
     u32 BillboardCount() const { return m_billboards.Count(); }
-    u32 Billboard(u32 index) const { return m_billboards[index]; }  // returns the mesh of a billboard
+    u32 BillboardMesh(u32 index) const { return m_billboards[index]; }  // returns the mesh of a billboard
 
     // Whether it has particles, lightning or trails.
     bool HasEmitters() const {
@@ -75,8 +75,8 @@ private:
 };
 
 // Layout of the transforms in render models: bones, then the identity for the world, then billboards.
-inline u32 MdlWorldTransform(u32 boneCount) { return boneCount; }
-inline u32 MdlBillboardTransform(u32 boneCount, u32 billboard) { return boneCount + 1 + billboard; }
+inline u32 MdlWorldTransformIndex(u32 boneCount) { return boneCount; }
+inline u32 MdlBillboardTransformIndex(u32 boneCount, u32 billboard) { return boneCount + 1 + billboard; }
 
 GrRef<ModelData> ModelDataFromFile(const char16_t * name);  // loads the file if it is available
 bool ModelDataPreload(const char16_t * name);

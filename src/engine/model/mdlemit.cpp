@@ -40,7 +40,7 @@ static GrCloudEmitterDef ScaleEmitter(const MdlEmitter & emitter, f32 scale) {
 void MdlEmission::CreateCloud(const MdlCloud & cloud, const MdlEmitter * emitters, f32 scale) {
     const bool isInWorldSpace = cloud.bone == MDL_NONE;
     if (!isInWorldSpace) scale = 1;
-    GrCloudDef def = {isInWorldSpace ? MdlWorldTransform(m_data->BoneCount()) : cloud.bone,
+    GrCloudDef def = {isInWorldSpace ? MdlWorldTransformIndex(m_data->BoneCount()) : cloud.bone,
                       cloud.size * scale,
                       cloud.force * scale,
                       cloud.acceleration * scale,
@@ -64,7 +64,7 @@ void MdlEmission::Create(const ModelData & data, f32 scale) {
         std::any_of(data.File().emitters.begin(), data.File().emitters.end(),
                     [](const MdlEmitter & emitter) { return emitter.def.shape == GR_CLOUD_SHAPE_MODEL; });
     const MdlFile & file = data.File();
-    const u32 worldTransform = MdlWorldTransform(data.BoneCount());
+    const u32 worldTransform = MdlWorldTransformIndex(data.BoneCount());
     const MdlEmitter * emitters = file.emitters.Data();
     const MdlColorKey * colors = file.colors.Data();
     const MdlScaleKey * scales = file.scales.Data();
@@ -133,7 +133,7 @@ void MdlEmission::UpdateClouds(const Frame & frame) {
         isEmitterEnabled.Clear();
         for (u32 i = 0; i < cloud.emitterCount; ++i, ++emitter) {
             if (cloud.bone == MDL_NONE && emitter->bone != MDL_NONE)
-                GrTransformLoad(GR_TRANSFORM_MODEL, frame.bones[emitter->bone]);
+                GrTransformLoad(GR_TRANSFORM_MODEL, frame.boneMatrices[emitter->bone]);
             else
                 GrTransformIdentity(GR_TRANSFORM_MODEL);
             GrTransformTranslate(GR_TRANSFORM_MODEL, emitter->position);
@@ -147,11 +147,12 @@ void MdlEmission::UpdateClouds(const Frame & frame) {
 }
 
 static GrLightningEndpoint GetWorldEndpoint(const MdlLightningEndpoint & endpoint,
-                                            const MdlEmission::Frame & frame, const Coord3f & parameter) {
+                                            const MdlEmission::Frame & frame, const Coord3f & beamPosition) {
     GrLightningEndpoint worldEndpoint = endpoint.endpoint;
-    worldEndpoint.position = endpoint.bone == MDL_NONE
-                                 ? parameter + worldEndpoint.position
-                                 : GrMatrixTransformPoint(frame.bones[endpoint.bone], worldEndpoint.position);
+    worldEndpoint.position =
+        endpoint.bone == MDL_NONE
+            ? beamPosition + worldEndpoint.position
+            : GrMatrixTransformPoint(frame.boneMatrices[endpoint.bone], worldEndpoint.position);
     return worldEndpoint;
 }
 
@@ -172,9 +173,9 @@ void MdlEmission::UpdateTrails(const Frame & frame) {
     const Part * part = m_parts.Data() + m_data->File().clouds.Count() + m_data->File().lightnings.Count();
     for (const MdlTrail & trail : m_data->File().trails) {
         const auto handle = static_cast<HGrStreak>(part++->geometry);
-        const Coord3f a = GrMatrixTransformPoint(frame.bones[trail.bone], trail.a);
+        const Coord3f a = GrMatrixTransformPoint(frame.boneMatrices[trail.bone], trail.a);
         const Coord3f b = IsEmitting(trail.switchIndex, frame)
-                              ? GrMatrixTransformPoint(frame.bones[trail.bone], trail.b)
+                              ? GrMatrixTransformPoint(frame.boneMatrices[trail.bone], trail.b)
                               : a;
         GrStreakUpdateEmitter(handle, 0, frame.seconds, {a, {}, b, {}});
         GrStreakUpdateBounds(handle);
@@ -191,13 +192,13 @@ void MdlEmission::Update(const Frame & frame) {
 f32 MdlEmission::Stop(bool endsEmission) {
     if (IsEmpty()) return 0;
     m_isStopped |= endsEmission;
-    f32 maxSeconds = 0;
+    f32 maxRemainingSeconds = 0;
     const Part * part = m_parts.Data();
     for (const MdlCloud & cloud : m_data->File().clouds) {
         const auto handle = static_cast<HGrCloud>(part++->geometry);
-        maxSeconds = std::max(maxSeconds, endsEmission     ? GrCloudStop(handle)
-                                          : m_hasParticles ? cloud.lifetime[1]
-                                                           : 0);
+        maxRemainingSeconds = std::max(maxRemainingSeconds, endsEmission     ? GrCloudStop(handle)
+                                                            : m_hasParticles ? cloud.lifetime[1]
+                                                                             : 0);
     }
-    return maxSeconds;
+    return maxRemainingSeconds;
 }

@@ -27,7 +27,7 @@ public:
     struct Frame {
         f32 seconds;
         u32 switches;  // switches of the current pose
-        const GrMatrix * bones;
+        const GrMatrix * boneMatrices;
         Coord3f beamStart;  // ends of a beam in world space
         Coord3f beamEnd;
         bool isPaused;  // true if no new particles may start

@@ -184,9 +184,9 @@ static const char * CheckMeshes(const MdlFile & file) {
     return nullptr;
 }
 
-static bool IsValidKey(u32 type, const MdlValue & value) {
+static bool IsValidKey(u32 trackType, const MdlValue & value) {
     const f32 * components = value.v;
-    switch (type) {
+    switch (trackType) {
     case MDL_TRACK_ROTATION:
         return std::fabs(components[0] * components[0] + components[1] * components[1] +
                          components[2] * components[2] + components[3] * components[3] - 1) < 0.01f;

@@ -9,14 +9,14 @@ CModel::CModel(const char16_t * file, const Coord3f & position, u32 flags)
     : m_data(ModelDataFromFile(file)), m_position(position), m_isFullDetail(flags & MODEL_LOAD_FULL_DETAIL) {
     m_body.SetMeshSet(MdlBody::OWN_MESHES, std::make_unique<MdlMeshSet>(m_data));
     if (flags & MODEL_LOAD_IN_SHADOW) m_body.SetTint(SHADED_TINT);
-    Data();
+    GetLoadedData();  // prepares the instance if its file is already loaded
 }
 
 CModel::~CModel() {
     while (!m_linked.IsEmpty()) RemoveLinked(m_linked.Count() - 1);
 }
 
-const ModelData * CModel::Data() {
+const ModelData * CModel::GetLoadedData() {
     if (!m_isFileLoaded && m_data->IsLoaded()) OnFileLoaded();
     return m_isFileLoaded ? m_data.Get() : nullptr;
 }
@@ -24,16 +24,16 @@ const ModelData * CModel::Data() {
 void CModel::OnFileLoaded() {
     m_isFileLoaded = true;
     m_player.OnFileLoaded(m_data.Get());
-    m_matrices.SetCount(MdlBillboardTransform(m_data->BoneCount(), m_data->BillboardCount()));
-    m_matrices[MdlWorldTransform(m_data->BoneCount())] = GR_MATRIX_IDENTITY;
+    m_matrices.SetCount(MdlBillboardTransformIndex(m_data->BoneCount(), m_data->BillboardCount()));
+    m_matrices[MdlWorldTransformIndex(m_data->BoneCount())] = GR_MATRIX_IDENTITY;
     if (m_pendingSequence) PlaySequence(m_pendingSequence->id, m_pendingSequence->flags);
 }
 
 // --- Position and appearance -------------------------------------------------------------------------
 
-void CModel::SetPlacement(const Coord3f & position, const ModelOrientation & rows) {
+void CModel::SetPlacement(const Coord3f & position, const ModelOrientation & orientation) {
     m_position = position;
-    m_rows = rows;
+    m_orientation = orientation;
     m_areMatricesDirty = true;
     m_staticModel = nullptr;
 }
@@ -100,7 +100,7 @@ u32 CModel::GetGlowColor() const {
 GrMatrix CModel::CalcWorldMatrix() {
     if (!m_parent) {
         f32 rows[3][4];
-        ModelBuildTransform(m_position, m_rows.forward, m_rows.up, m_scale, rows);
+        ModelBuildTransform(m_position, m_orientation.forward, m_orientation.up, m_scale, rows);
         return GrMatrixFromRows(rows);
     }
     GrMatrix matrix = m_parent->CalcAttachMatrix(m_parentKey);
@@ -122,7 +122,7 @@ static GrMatrix RotateFromYAxis(const Coord3f & direction) {
 }
 
 GrMatrix CModel::CalcAttachMatrix(u32 key) {
-    if (!Data()) return CalcWorldMatrix();
+    if (!GetLoadedData()) return CalcWorldMatrix();
     UpdateMatrices(0);
     const TArray<MdlAttachPoint> & points = m_data->File().attachPoints;
     const auto findPoint = [&](u32 requestedKey) {
@@ -163,7 +163,7 @@ void CModel::UpdateMatrices(u32 flags) {
 }
 
 const GrMatrix * CModel::GetUpdatedMatrices() {
-    if (!Data()) return nullptr;
+    if (!GetLoadedData()) return nullptr;
     UpdateMatrices(MODEL_ANIMATE_SECOND_VIEW);
     return m_matrices.Data();
 }
@@ -171,9 +171,9 @@ const GrMatrix * CModel::GetUpdatedMatrices() {
 void CModel::UpdateBillboards() {
     const MdlFile & file = m_data->File();
     for (u32 i = 0; i < m_data->BillboardCount(); ++i) {
-        const MdlMesh & mesh = file.meshes[m_data->Billboard(i)];
+        const MdlMesh & mesh = file.meshes[m_data->BillboardMesh(i)];
         u32 group = 0;
-        for (u32 previous = 0; previous < m_data->Billboard(i); ++previous)
+        for (u32 previous = 0; previous < m_data->BillboardMesh(i); ++previous)
             group += file.meshes[previous].groupCount;
         const u32 bone = file.groups[group].bones[0];
         const GrMatrix & boneMatrix = m_matrices[bone];
@@ -192,7 +192,7 @@ void CModel::UpdateBillboards() {
                               GR_MATRIX_ROTATION | GR_MATRIX_SCALE};
         GrMatrixSetTranslation(&billboard, GrMatrixTransformPoint(boneMatrix, position) -
                                                GrMatrixTransformVector(billboard, position));
-        m_matrices[MdlBillboardTransform(m_data->BoneCount(), i)] = billboard;
+        m_matrices[MdlBillboardTransformIndex(m_data->BoneCount(), i)] = billboard;
     }
 }
 
@@ -242,10 +242,10 @@ void CModel::RemoveLinked(u32 index) {
 }
 
 f32 CModel::StopEmitters(bool endsEmission) {
-    f32 maxSeconds = m_emission.Stop(endsEmission);
+    f32 maxRemainingSeconds = m_emission.Stop(endsEmission);
     for (const LinkedModel & linked : m_linked)
-        maxSeconds = std::max(maxSeconds, linked.child->StopEmitters(endsEmission));
-    return maxSeconds;
+        maxRemainingSeconds = std::max(maxRemainingSeconds, linked.child->StopEmitters(endsEmission));
+    return maxRemainingSeconds;
 }
 
 // Temporary links play their sequence once, then are removed when their particles have vanished.
@@ -263,7 +263,7 @@ void CModel::UpdateLinked(f32 seconds, TArray<HGrModel> * renderables, u32 flags
             RemoveLinked(i);
             continue;
         }
-        child->UpdateAndDraw(seconds, renderables, flags, inherited);
+        child->UpdateAndAddRenderables(seconds, renderables, flags, inherited);
         ++i;
     }
 }
@@ -305,23 +305,23 @@ void CModel::Animate(f32 seconds, TArray<HGrModel> * renderables, u32 flags) {
         renderables->Add(m_staticModel);
         return;
     }
-    UpdateAndDraw(g_modelWorld.isFrozen ? 0 : std::max(seconds, 0.0f), renderables, flags, {});
+    UpdateAndAddRenderables(g_modelWorld.isFrozen ? 0 : std::max(seconds, 0.0f), renderables, flags, {});
 }
 
-void CModel::UpdateAndDraw(f32 seconds, TArray<HGrModel> * renderables, u32 flags,
-                           const Inherited & inherited) {
+void CModel::UpdateAndAddRenderables(f32 seconds, TArray<HGrModel> * renderables, u32 flags,
+                                     const Inherited & inherited) {
     const Inherited combined = {inherited.alpha * m_alpha / 255, AddColors(inherited.glow, GetGlowColor())};
-    if (Data()) {
+    if (GetLoadedData()) {
         m_player.Advance(seconds);
         m_secondsSinceSample += seconds;
         m_undrawnSeconds += seconds;
-        if (renderables && combined.alpha) Draw(renderables, flags, combined);
+        if (renderables && combined.alpha) AddRenderables(renderables, flags, combined);
         m_hasPose = true;
     }
     UpdateLinked(seconds, renderables, flags, combined);
 }
 
-void CModel::Draw(TArray<HGrModel> * renderables, u32 flags, const Inherited & inherited) {
+void CModel::AddRenderables(TArray<HGrModel> * renderables, u32 flags, const Inherited & inherited) {
     UpdateMatrices(flags);
     if (g_modelWorld.asyncLoadSuppressed) m_body.WaitForTextures();
     if (m_emission.IsEmpty() && m_data->HasEmitters()) m_emission.Create(*m_data.Get(), m_scale);
@@ -336,9 +336,9 @@ void CModel::Draw(TArray<HGrModel> * renderables, u32 flags, const Inherited & i
     }
     m_detailLevel = CalcDetailLevel(flags);
     const u32 firstRenderable = renderables->Count();
-    m_body.Draw({&m_matrices, &m_player.Pose(), m_undrawnSeconds, inherited.alpha, inherited.glow,
-                 g_modelWorld.wind, (flags & MODEL_ANIMATE_SOLID_ONLY) != 0, m_detailLevel},
-                &m_emission, renderables);
+    m_body.AddRenderables({&m_matrices, &m_player.Pose(), m_undrawnSeconds, inherited.alpha, inherited.glow,
+                           g_modelWorld.wind, (flags & MODEL_ANIMATE_SOLID_ONLY) != 0, m_detailLevel},
+                          &m_emission, renderables);
     m_undrawnSeconds = 0;
     const bool isStatic = m_player.IsStatic() && !m_parent && m_linked.IsEmpty() && m_emission.IsEmpty() &&
                           !m_data->BillboardCount() && m_body.IsStatic() && inherited.alpha == 255 &&

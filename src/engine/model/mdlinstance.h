@@ -11,10 +11,10 @@ public:
     CModel(const char16_t * file, const Coord3f & position, u32 flags);
     ~CModel() override;
 
-    const ModelData * Data();  // returns null while the file is missing
+    const ModelData * GetLoadedData();  // returns null while the file is missing
     const char16_t * FileName() const { return m_data->name; }
 
-    void SetPlacement(const Coord3f & position, const ModelOrientation & rows);
+    void SetPlacement(const Coord3f & position, const ModelOrientation & orientation);
     void SetScale(f32 scale);
     f32 Scale() const { return m_scale; }
     void SetAlpha(u32 alpha);
@@ -70,8 +70,9 @@ private:
     void UpdateMatrices(u32 flags);
     void UpdateBillboards();
     u32 GetGlowColor() const;
-    void UpdateAndDraw(f32 seconds, TArray<HGrModel> * renderables, u32 flags, const Inherited & inherited);
-    void Draw(TArray<HGrModel> * renderables, u32 flags, const Inherited & inherited);
+    void UpdateAndAddRenderables(f32 seconds, TArray<HGrModel> * renderables, u32 flags,
+                                 const Inherited & inherited);
+    void AddRenderables(TArray<HGrModel> * renderables, u32 flags, const Inherited & inherited);
     void UpdateLinked(f32 seconds, TArray<HGrModel> * renderables, u32 flags, const Inherited & inherited);
     void RemoveLinked(u32 index);
 
@@ -85,7 +86,7 @@ private:
 
     Coord3f m_position;
     bool m_isFullDetail;  // MODEL_LOAD_FULL_DETAIL
-    ModelOrientation m_rows = MODEL_ORIENTATION_DEFAULT;
+    ModelOrientation m_orientation = MODEL_ORIENTATION_DEFAULT;
     f32 m_scale = 1;
     u32 m_alpha = 255;
     u32 m_effects = 0;  // one bit per ModelEffect
@@ -117,4 +118,4 @@ struct ModelWorld {
     u32 impostorsSuppressed = 0;  // distant models have full detail, too
 };
 extern ModelWorld g_modelWorld;
-void ModelCountRequest(u32 * requests, bool isAdded);
+void ModelAddOrRemoveRequest(u32 * requests, bool isAdded);

@@ -69,18 +69,18 @@ HGrMaterial MdlMaterialCreate(const MdlSurface & surface, MdlMaterialMode mode) 
     u32 layersBelowLight = 0;
     for (u32 i = 0; i < material.layerCount; ++i)
         layersBelowLight += !(surface.layers[i].flags & MDL_LAYER_EMISSIVE);
-    const auto addOthers = [&](u32 flags) {
+    const auto addUpperLayers = [&](u32 flags) {
         for (u32 i = 1; i < material.layerCount; ++i)
             if (surface.layers[i].flags == flags)
                 stages.AddLayer(surface, i, 0, surface.layers[i].op, GR_TEXOP_KEEP);
     };
     AddLowestLayer(surface, mode, isLit && layersBelowLight == 1, &stages);
-    addOthers(0);
+    addUpperLayers(0);
     if (surface.isTinted) stages.Add(GR_STAGE_CONSTANT_COLOR, GR_TEXOP_MODULATE, GR_TEXOP_KEEP);
-    addOthers(MDL_LAYER_UNTINTED);
+    addUpperLayers(MDL_LAYER_UNTINTED);
     if (isLit && layersBelowLight > 1) stages.Add(GR_STAGE_VERTEX_COLOR, GR_TEXOP_MODULATE, GR_TEXOP_KEEP);
     // Faded models have no emissive layers: a lamp in front of the camera would leave a bright rectangle.
-    if (mode != MDL_MATERIAL_FADED) addOthers(MDL_LAYER_EMISSIVE);
+    if (mode != MDL_MATERIAL_FADED) addUpperLayers(MDL_LAYER_EMISSIVE);
     if (mode == MDL_MATERIAL_PARTICLES) stages.Add(GR_STAGE_CONSTANT_ALPHA, GR_TEXOP_KEEP, GR_TEXOP_MODULATE);
     const bool isFaded = mode == MDL_MATERIAL_FADED;
     u32 sortOrder = material.sortOrder;

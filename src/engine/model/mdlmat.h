@@ -12,12 +12,13 @@ enum MdlMaterialMode : u32 {
 };
 
 constexpr u32 MDL_MAX_LAYERS = 4;
+constexpr i32 MDL_NO_TRANSFORM = -1;
 
 struct MdlSurface {
     const MdlMaterial * material;
     const MdlLayer * layers;
     HGrTexture textures[MDL_MAX_LAYERS];  // textures of the layers, never null
-    i32 transforms[MDL_MAX_LAYERS];       // index of the texture transform, or -1
+    i32 transforms[MDL_MAX_LAYERS];       // index of the texture transform, or MDL_NO_TRANSFORM
     bool isTinted;                        // true if the submodel's colour tints the material
     bool isAnimated;                      // has several bones: a character, not a prop
 };

@@ -74,7 +74,7 @@ static u32 ReduceToSlotSize(Coord2u * dims) {
 }
 
 // Returns false while a texture is loading, or if the layers' textures have different sizes.
-static bool FillSlot(const MdlSurface & surface, TextureSlot * slot) {
+static bool InitTextureSlot(const MdlSurface & surface, TextureSlot * slot) {
     for (u32 i = 0; i < surface.material->layerCount; ++i) {
         Coord2u dims;
         if (!GrTextureGetDims(surface.textures[i], &dims)) return false;
@@ -86,7 +86,7 @@ static bool FillSlot(const MdlSurface & surface, TextureSlot * slot) {
 }
 
 // Blends the layers in the same order as MdlMaterialCreate.
-static void ComposePart(const MdlMergePart & part, const TextureSlot & slot, HGrTexture texture) {
+static void ComposePartTexture(const MdlMergePart & part, const TextureSlot & slot, HGrTexture texture) {
     constexpr u32 TEXTURE_FLAGS = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS;
     const MdlSurface & surface = part.surface;
     const HandleOwner<HGrTexture> partTexture =
@@ -114,19 +114,36 @@ bool MdlMergedMesh::ComposeTexture(std::span<const MdlMergePart> parts) {
     if (texture) return !IsTexturePending();
     TextureSlot slots[MDL_MAX_MERGED_PARTS];
     for (u32 i = 0; i < parts.size(); ++i) {
-        if (!FillSlot(parts[i].surface, &slots[i])) return false;
+        if (!InitTextureSlot(parts[i].surface, &slots[i])) return false;
         slots[i].position = GetSlotPosition(i);
         dims[i] = slots[i].dims;
     }
     texture = GrTextureCreateBlank(GR_FORMAT_ARGB8888, TEXTURE_DIMS, 0, GR_TEXTURE_NO_DETAIL_REDUCTION);
-    for (u32 i = 0; i < parts.size(); ++i) ComposePart(parts[i], slots[i], texture);
+    for (u32 i = 0; i < parts.size(); ++i) ComposePartTexture(parts[i], slots[i], texture);
     return !IsTexturePending();
 }
 
 HGrMaterial MdlMergedMesh::CreateMaterial() const {
-    static constexpr MdlMaterial MATERIAL = {GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, true, MDL_NONE, 1};
-    static constexpr MdlLayer LAYER = {MDL_NONE, MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}};
-    return MdlMaterialCreate({&MATERIAL, &LAYER, {texture}, {-1}, false, true}, MDL_MATERIAL_SOLID);
+    static constexpr MdlMaterial MATERIAL = {.blend = GR_TEXOP_LOAD,
+                                             .flags = 0,
+                                             .sortOrder = GR_SORT_DEFAULT,
+                                             .isLit = true,
+                                             .color = MDL_NONE,
+                                             .layerCount = 1};
+    static constexpr MdlLayer LAYER = {.texture = MDL_NONE,
+                                       .blit = MDL_NONE,
+                                       .op = GR_TEXOP_LOAD,
+                                       .flags = 0,
+                                       .texFlags = 0,
+                                       .coords = 0,
+                                       .scroll = {}};
+    return MdlMaterialCreate({.material = &MATERIAL,
+                              .layers = &LAYER,
+                              .textures = {texture},
+                              .transforms = {MDL_NO_TRANSFORM},
+                              .isTinted = false,
+                              .isAnimated = true},
+                             MDL_MATERIAL_SOLID);
 }
 
 // --- Mesh --------------------------------------------------------------------------------------------

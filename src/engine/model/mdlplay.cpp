@@ -11,8 +11,9 @@ void MdlPlayer::OnFileLoaded(const ModelData * data) {
     m_data = data;
     m_isSampled = false;
     MdlPoseReset(data->BoneCount(), data->File().meshes.Count(), &m_pose);
+    constexpr u32 DEFAULT_SEQUENCE_ID = 0;
     u32 first;
-    if (!data->FindSequences(0, &first)) first = 0;
+    if (!data->FindSequences(DEFAULT_SEQUENCE_ID, &first)) first = 0;
     Play(first, MODEL_PLAY_NO_BLEND);
 }
 

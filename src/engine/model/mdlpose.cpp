@@ -17,10 +17,11 @@ static __m128 Lerp(__m128 a, __m128 b, f32 weight) {
 // Normalised linear interpolation of quaternions is too fast in the middle. Corrects the weight by a polynomial of
 // the angle, so that the angular velocity is constant to a thousandth of a radian.
 static f32 CorrectSlerpWeight(f32 weight, f32 cosine) {
-    const f32 a = 1.0904f + cosine * (-3.2452f + cosine * (3.55645f - cosine * 1.43519f));
-    const f32 b = 0.848013f + cosine * (-1.06021f + cosine * 0.215638f);
+    const f32 quadraticFactor = 1.0904f + cosine * (-3.2452f + cosine * (3.55645f - cosine * 1.43519f));
+    const f32 constantFactor = 0.848013f + cosine * (-1.06021f + cosine * 0.215638f);
     const f32 centered = weight - 0.5f;
-    return weight + weight * centered * (weight - 1) * (a * centered * centered + b);
+    return weight +
+           weight * centered * (weight - 1) * (quadraticFactor * centered * centered + constantFactor);
 }
 
 static __m128 Slerp(__m128 a, __m128 b, f32 weight) {

@@ -3,7 +3,7 @@
 
 ModelWorld g_modelWorld;
 
-void ModelCountRequest(u32 * requests, bool isAdded) {
+void ModelAddOrRemoveRequest(u32 * requests, bool isAdded) {
     if (isAdded)
         ++*requests;
     else if (VERIFY(*requests))
@@ -12,10 +12,10 @@ void ModelCountRequest(u32 * requests, bool isAdded) {
 
 void ModelSetCacheRetain(bool isRetained) { ModelDataRetain(isRetained); }
 void ModelSuppressAnimLod(bool isSuppressed) {
-    ModelCountRequest(&g_modelWorld.animLodSuppressed, isSuppressed);
+    ModelAddOrRemoveRequest(&g_modelWorld.animLodSuppressed, isSuppressed);
 }
 void ModelSuppressImpostors(bool isSuppressed) {
-    ModelCountRequest(&g_modelWorld.impostorsSuppressed, isSuppressed);
+    ModelAddOrRemoveRequest(&g_modelWorld.impostorsSuppressed, isSuppressed);
 }
 
 void ModelShutdown() {

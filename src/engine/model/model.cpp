@@ -16,7 +16,7 @@ CModel * ModelFromHandle(HModel handle) {
 
 static const ModelData * GetData(HModel handle) {
     CModel * model = ModelFromHandle(handle);
-    return model ? model->Data() : nullptr;
+    return model ? model->GetLoadedData() : nullptr;
 }
 
 // --- Creation ----------------------------------------------------------------------------------------
@@ -179,7 +179,7 @@ void ModelSetSkin(HModel handle, u32 slot, const char16_t * file, u32 colorCount
 // --- Instance textures -------------------------------------------------------------------------------
 
 // Index of the file's texture for this slot: that of the first layer that uses it.
-static u32 FindBlitTexture(const MdlMeshSet & meshSet, u32 blit) {
+static u32 FindBlitTextureIndex(const MdlMeshSet & meshSet, u32 blit) {
     for (const MdlLayer & layer : meshSet.data->File().layers) {
         if (layer.blit == blit) return layer.texture;
     }
@@ -191,7 +191,7 @@ bool ModelGetBlitTexture(HModel handle, u32 blit, HGrTexture * instanceTexture, 
     *instanceTexture = *fileTexture = nullptr;
     MdlMeshSet * meshSet = GetMeshSet(handle, skin);
     if (!meshSet || !VERIFY(blit < MODEL_BLITS)) return false;
-    const u32 textureIndex = FindBlitTexture(*meshSet, blit);
+    const u32 textureIndex = FindBlitTextureIndex(*meshSet, blit);
     if (textureIndex == MDL_NONE) return false;
     if (!meshSet->textures[blit]) {
         char16_t path[FILE_ID_MAX_PATH];
@@ -236,7 +236,7 @@ void ModelGetAttachPoints(HModel handle, u32 key, TArray<Coord3f> * positions, T
     CModel * model = ModelFromHandle(handle);
     const GrMatrix * matrices = model ? model->GetUpdatedMatrices() : nullptr;
     if (!matrices) return;
-    for (const MdlAttachPoint & point : model->Data()->File().attachPoints) {
+    for (const MdlAttachPoint & point : model->GetLoadedData()->File().attachPoints) {
         if (point.key != key) continue;
         const GrMatrix & matrix = matrices[point.bone];
         positions->Add(GrMatrixTransformPoint(matrix, point.position));
@@ -295,7 +295,7 @@ static bool FindSequence(const ModelData & data, u32 id, u32 * index) {
 }
 
 void CModel::PlaySequence(u32 id, u32 flags) {
-    const ModelData * data = Data();
+    const ModelData * data = GetLoadedData();
     u32 index;
     if (!data)
         m_pendingSequence = {id, flags};
@@ -375,7 +375,7 @@ f32 ModelGetDrawRadius(HModel handle) {
 }
 
 void ModelTick(f32 seconds) {
-    ModelRetireTick();
+    ModelCloseRetiredHandles();
     ModelDataTick(seconds);
 }
 
@@ -404,6 +404,6 @@ void ModelSetMaterialMode(bool usesRichMaterials) { s_usesRichMaterials = usesRi
 bool ModelGetMaterialMode() { return s_usesRichMaterials; }
 
 void ModelSuppressAsyncLoad(bool isSuppressed) {
-    ModelCountRequest(&g_modelWorld.asyncLoadSuppressed, isSuppressed);
+    ModelAddOrRemoveRequest(&g_modelWorld.asyncLoadSuppressed, isSuppressed);
 }
 void ModelToggleDebug() { g_modelWorld.isFrozen = !g_modelWorld.isFrozen; }

@@ -16,13 +16,13 @@ CollisionLayer * CollisionCreate() { return new CollisionLayer; }
 void CollisionDestroy(CollisionLayer * collision) { delete collision; }
 
 static bool LoadPolygons(MsReader data, CollisionLayer * collision) {
-    constexpr u32 MAGIC = 0xFA9A8550;
-    if (data.Get<u32>() != MAGIC || data.Get<u8>() != 0) return false;
+    constexpr u32 MAGIC = 0xFA9A8550, VERSION = 0;
+    if (data.Get<u32>() != MAGIC || data.Get<u8>() != VERSION) return false;
     const u32 polygonCount = data.Get<u16>(), totalPointCount = data.Get<u16>();
     for (u32 i = 0; i < polygonCount && data.IsGood(); ++i) {
-        const u32 count = data.Get<u8>();
-        collision->pointCounts.Add(count);
-        for (u32 pointIndex = 0; pointIndex < count && data.IsGood(); ++pointIndex) {
+        const u32 pointCount = data.Get<u8>();
+        collision->pointCounts.Add(pointCount);
+        for (u32 pointIndex = 0; pointIndex < pointCount && data.IsGood(); ++pointIndex) {
             const f32 x = static_cast<f32>(data.Get<i32>()), y = static_cast<f32>(data.Get<i32>());
             collision->points.Add({{x, y}, data.Get<u8>()});
         }
@@ -41,7 +41,7 @@ void CollisionToSegments(const CollisionLayer * collision, TArray<PathPoint> * o
                          TArray<Coord2f> * portalLines) {
     constexpr u32 FIRST_PORTAL = 0x8000;  // portals of props count from 0
     if (!collision) return;
-    u32 portal = FIRST_PORTAL;
+    u32 nextPortal = FIRST_PORTAL;
     for (u32 i = 0, polygon = 0; polygon < collision->pointCounts.Count(); ++polygon) {
         for (const u32 end = i + collision->pointCounts[polygon]; i < end; ++i) {
             const CollisionPoint & source = collision->points[i];
@@ -52,7 +52,7 @@ void CollisionToSegments(const CollisionLayer * collision, TArray<PathPoint> * o
                 const u32 direction = source.flags & COLLISION_ONE_WAY_REVERSE ? PATH_POINT_ONE_WAY_REVERSE
                                                                                : PATH_POINT_ONE_WAY;
                 point.flags = PATH_POINT_PORTAL | direction;
-                point.portal = static_cast<u16>(portal++);
+                point.portal = static_cast<u16>(nextPortal++);
                 portalLines->Add(source.position);
                 portalLines->Add(collision->points[i + 1].position);
             }

@@ -26,7 +26,7 @@ void CubeMapsDestroy(CubeMapLayer * cubeMaps) {
     delete cubeMaps;
 }
 
-static HGrTextureCube CreateTexture(MsReader image) {
+static HGrTextureCube CreateCubeTexture(MsReader image) {
     ImgCubeBits faces;
     GrFormat format;
     u32 levels;
@@ -41,16 +41,16 @@ static HGrTextureCube CreateTexture(MsReader image) {
 }
 
 static bool ImportSamples(MsReader data, CubeMapLayer * cubeMaps) {
-    constexpr u32 MAGIC = 0x45425543;
-    if (data.Get<u32>() != MAGIC || data.Get<u32>() != 2 || !MsTagRead(&data, 0)) return false;
+    constexpr u32 MAGIC = 0x45425543, VERSION = 2;
+    if (data.Get<u32>() != MAGIC || data.Get<u32>() != VERSION || !MsTagRead(&data, 0)) return false;
     for (u32 remaining = data.Get<u16>(); remaining; --remaining) {
         CubeMapSample sample;
-        const u32 bytes = data.Get<u32>();
+        const u32 imageBytes = data.Get<u32>();
         sample.position = data.Get<Coord3f>();
         sample.flags = data.Get<u32>();
-        const MsReader image = data.TakeReader(bytes);
+        const MsReader image = data.TakeReader(imageBytes);
         if (!data.IsGood()) return false;
-        sample.texture = CreateTexture(image);
+        sample.texture = CreateCubeTexture(image);
         cubeMaps->samples.Add(sample);
     }
     return MsTagRead(&data, MS_TAG_END);

@@ -35,10 +35,10 @@ static Environment * CreateEnvironment(const Rect2f & rect, EnvData && data, con
         for (const auto & region : env->regions)
             if (region->overrides & ENV_GROUP_PLANE) env->plane.AddTerrainMask(terrain, region->settings);
     }
-    env->sky.Preload(env->global);
+    env->sky.PreloadTextures(env->global);
     PartitionCreate(&env->partition, rect, TILES_PER_CELL);
     for (const auto & region : env->regions) {
-        if (region->overrides & ENV_GROUP_SKY) env->sky.Preload(region->settings);
+        if (region->overrides & ENV_GROUP_SKY) env->sky.PreloadTextures(region->settings);
         if (!region->isDisabled)
             PartitionUpdateCircle(&env->partition, &region->entry, region->centre,
                                   std::sqrt(region->outerRadiusSq));
@@ -73,16 +73,17 @@ void EnvDestroy(Environment * environment) {
 
 // Returns 0 to 1, or a negative number outside the region.
 static f32 GetRegionWeight(const EnvRegion & region, const Coord2f & point) {
+    constexpr f32 OUTSIDE_REGION = -1;
     const u32 cornerCount = static_cast<u32>(region.corners.size());
     if (!cornerCount) {
         const f32 x = point.x - region.centre.x, y = point.y - region.centre.y, distanceSq = x * x + y * y;
-        if (!(distanceSq <= region.outerRadiusSq)) return -1;
+        if (!(distanceSq <= region.outerRadiusSq)) return OUTSIDE_REGION;
         const f32 fadeRangeSq = region.outerRadiusSq - region.innerRadiusSq;
         return distanceSq < region.innerRadiusSq || !(fadeRangeSq > 0)
                    ? 1
                    : (region.outerRadiusSq - distanceSq) / fadeRangeSq;
     }
-    if (!MathPointInPolygon(point, cornerCount, region.corners.data())) return -1;
+    if (!MathPointInPolygon(point, cornerCount, region.corners.data())) return OUTSIDE_REGION;
     f32 weight = 1;
     for (u32 i = 0; region.innerRadiusSq > 0 && i < cornerCount; ++i) {
         const Coord2f &a = region.corners[i], &b = region.corners[(i + 1) % cornerCount];
@@ -94,8 +95,8 @@ static f32 GetRegionWeight(const EnvRegion & region, const Coord2f & point) {
 static EnvSettings BlendSettingsAt(Environment * env, const Coord2f & point) {
     constexpr f32 QUERY_SIZE = 16;
     EnvMix mix(env->effectiveGlobal);
-    EnvSelection &plane = env->plane.selection, &sky = env->sky.selection;
-    plane.Clear(), sky.Clear();
+    EnvSelection &planeLayers = env->plane.selection, &skyLayers = env->sky.selection;
+    planeLayers.Clear(), skyLayers.Clear();
     const PartitionRect cells =
         PartitionGetCellRect(env->partition, {point.x, point.y, point.x + QUERY_SIZE, point.y + QUERY_SIZE});
     PartitionQueryCells(env->partition, cells, [&](PartitionEntry * entry) {
@@ -103,12 +104,13 @@ static EnvSettings BlendSettingsAt(Environment * env, const Coord2f & point) {
         const f32 weight = GetRegionWeight(region, point);
         if (!(weight >= 0)) return;
         mix.Add(region.settings, region.overrides, weight);
-        plane.Add(region.overrides & ENV_GROUP_PLANE ? &region.settings : &env->effectiveGlobal, weight);
-        sky.Add(region.overrides & ENV_GROUP_SKY ? &region.settings : &env->effectiveGlobal, weight);
+        planeLayers.Add(region.overrides & ENV_GROUP_PLANE ? &region.settings : &env->effectiveGlobal,
+                        weight);
+        skyLayers.Add(region.overrides & ENV_GROUP_SKY ? &region.settings : &env->effectiveGlobal, weight);
     });
     if (mix.Weight() < 1) {
-        plane.Add(&env->effectiveGlobal, 1 - mix.Weight());
-        sky.Add(&env->effectiveGlobal, 1 - mix.Weight());
+        planeLayers.Add(&env->effectiveGlobal, 1 - mix.Weight());
+        skyLayers.Add(&env->effectiveGlobal, 1 - mix.Weight());
     }
     return mix.BuildResult();
 }
@@ -127,9 +129,10 @@ static void UpdateWind(Environment * env, f32 seconds, const EnvSettings & setti
     const Coord3f gustDirection =
         MathNormalizeCopy({static_cast<f32>(std::sin(2.223 * env->windClock)),
                            static_cast<f32>(std::sin(3.223 * env->windClock + 0.1243123)), 0});
-    const f32 horizontal = std::cos(settings.windElevation);
-    const Coord3f direction = {horizontal * std::cos(settings.windAzimuth),
-                               horizontal * std::sin(settings.windAzimuth), std::sin(settings.windElevation)};
+    const f32 horizontalLength = std::cos(settings.windElevation);
+    const Coord3f direction = {horizontalLength * std::cos(settings.windAzimuth),
+                               horizontalLength * std::sin(settings.windAzimuth),
+                               std::sin(settings.windElevation)};
     env->windDirection = direction;
     const Coord3f wind = MathNormalizeCopy(MathLerp3(direction, gustDirection, settings.windGust));
     const f32 strength = settings.windStrength / UNITS_PER_METRE;
@@ -148,54 +151,54 @@ static void UpdateWater(Environment * env, MapWater * water, f32 seconds, const 
     params.farDistance = ENV_FAR;
     params.wind = length > 0 ? Coord2f{wind.x / length, wind.y / length} : Coord2f{1, 0};
     u32 sunColor = 0;
-    for (u32 i = 0; i < 24; i += 8)
-        sunColor |= std::min(MathRoundToUnsigned(static_cast<f32>(settings.sunColor >> i & 0xFF) *
+    for (u32 shift = 0; shift < 24; shift += 8)
+        sunColor |= std::min(MathRoundToUnsigned(static_cast<f32>(settings.sunColor >> shift & 0xFF) *
                                                  settings.sunIntensity),
                              255u)
-                    << i;
+                    << shift;
     env->waterState = MapWaterUpdate(water, seconds, focus, env->light.SunDirection(), sunColor, params);
 }
 
 void EnvUpdate(Environment * env, MapWater * water, f32 seconds, const Coord3f & focus,
-               const Coord3f & direction) {
+               const Coord3f & viewDirection) {
     if (!VERIFY(env)) return;
-    if (env->fireworks) env->fireworks->Update(seconds, direction);
+    if (env->fireworks) env->fireworks->Update(seconds, viewDirection);
     const EnvSettings settings = BlendSettingsAt(env, {focus.x, focus.y}), &previous = env->current;
     PostProcSetBloom(settings.bloom, POST_BLOOM_ADD);
     PostProcSetColorBase(settings.tintAmount, settings.tintColor, settings.saturation);
     PostProcUpdate(seconds);
 
-    const bool isScaled = std::exchange(env->distanceScale, s_distanceScale) != s_distanceScale;
-    if (isScaled || settings.fogColor != previous.fogColor || settings.fogStart != previous.fogStart ||
+    const bool isScaleChanged = std::exchange(env->distanceScale, s_distanceScale) != s_distanceScale;
+    if (isScaleChanged || settings.fogColor != previous.fogColor || settings.fogStart != previous.fogStart ||
         settings.fogEnd != previous.fogEnd)
         ApplyFog(*env, settings);
     if (settings.hazeStart != previous.hazeStart || settings.hazeEnd != previous.hazeEnd) ApplyHaze(settings);
     UpdateWind(env, seconds, settings);
     env->plane.Update(seconds, env->windDirection);
-    env->light.Update(direction, previous, settings);
+    env->light.Update(viewDirection, previous, settings);
     env->sky.Update(seconds, settings, env->light.SunDirection());
     if (water) UpdateWater(env, water, seconds, focus, settings);
     env->current = settings;
 }
 
 void EnvRender(Environment * env, const Coord3f & eye, TArray<HGrModel> * models) {
-    env->plane.Render(env->mapRect, eye, models);
-    env->sky.Render(env->current, models);
-    if (env->fireworks) env->fireworks->Render(models);
+    env->plane.AddModels(env->mapRect, eye, models);
+    env->sky.AddModels(env->current, models);
+    if (env->fireworks) env->fireworks->AddModels(models);
 }
 
 // --- Changes by the game ----------------------------------------------------------------------------
 
-static void ResetEffectiveGlobal(Environment * env) {
+static void ResetEffectiveSettings(Environment * env) {
     env->effectiveGlobal = env->global;
     if (env->fireworks) {
-        EnvSettings & night = env->effectiveGlobal;
-        night.ambientColor = 0xFF697476, night.ambientIntensity = 0.2f;
-        night.sunColor = 0xFF767FFF, night.sunIntensity = 0.896094f;
-        night.fogColor = 0xFF000000;
-        night.hazeDistance = 1, night.sunSize = 0, night.bloom = 0.6f;
-        night.cloudTexture[0] = night.cloudTexture[1] = nullptr;
-        if (env->nightSky.path[0]) night.rampTexture = env->nightSky.path;
+        EnvSettings & nightSettings = env->effectiveGlobal;
+        nightSettings.ambientColor = 0xFF697476, nightSettings.ambientIntensity = 0.2f;
+        nightSettings.sunColor = 0xFF767FFF, nightSettings.sunIntensity = 0.896094f;
+        nightSettings.fogColor = 0xFF000000;
+        nightSettings.hazeDistance = 1, nightSettings.sunSize = 0, nightSettings.bloom = 0.6f;
+        nightSettings.cloudTexture[0] = nightSettings.cloudTexture[1] = nullptr;
+        if (env->nightSky.path[0]) nightSettings.rampTexture = env->nightSky.path;
     }
     env->plane.Invalidate();
     env->sky.Invalidate();
@@ -207,27 +210,27 @@ void EnvFade(Environment * env, u32 fromTag, u32 toTag, f32) {
             if (tag.id == id) return &tag;
         return static_cast<const EnvTag *>(nullptr);
     };
-    const auto getSettings = [env](u32 region) {
-        return region < env->regions.size() ? &env->regions[region]->settings : &env->global;
+    const auto getSettings = [env](u32 regionIndex) {
+        return regionIndex < env->regions.size() ? &env->regions[regionIndex]->settings : &env->global;
     };
     const EnvTag *from = findTag(fromTag), *to = findTag(toTag);
     if (!to) return LogMsg(LOG_ERROR, "EnvFade() could not find tagged environment %u", toTag);
     if (from != to) *getSettings(from ? from->region : ENV_GLOBAL) = *getSettings(to->region);
-    ResetEffectiveGlobal(env);
+    ResetEffectiveSettings(env);
 }
 
-void EnvFireworksStart(Environment * env, const MapFireworks & show) {
+void EnvFireworksStart(Environment * env, const MapFireworks & params) {
     if (env->fireworks) return;
-    env->fireworks = std::make_unique<EnvFireworks>(show);
-    const u32 skyFileId = show.skyTexture ? ExtractArchiveFileId(show.skyTexture) : 0;
+    env->fireworks = std::make_unique<EnvFireworks>(params);
+    const u32 skyFileId = params.skyTexture ? ExtractArchiveFileId(params.skyTexture) : 0;
     env->nightSky = {};
     if (skyFileId) FileIdToPath(skyFileId, env->nightSky.path);
-    ResetEffectiveGlobal(env);
+    ResetEffectiveSettings(env);
 }
 
 void EnvFireworksStop(Environment * env) {
     env->fireworks.reset();
-    ResetEffectiveGlobal(env);
+    ResetEffectiveSettings(env);
 }
 
 void EnvSetDistanceScale(f32 scale) {

@@ -13,11 +13,11 @@ Environment * EnvLoad(const Rect2f & mapRect, MsReader data, const MapFileNames 
 void EnvDestroy(Environment * environment);
 
 void EnvUpdate(Environment * environment, MapWater * water, f32 seconds, const Coord3f & focus,
-               const Coord3f & direction);
+               const Coord3f & viewDirection);
 void EnvRender(Environment * environment, const Coord3f & eye, TArray<HGrModel> * models);
 
 void EnvFade(Environment * environment, u32 fromTag, u32 toTag, f32 seconds);
-void EnvFireworksStart(Environment * environment, const MapFireworks & show);
+void EnvFireworksStart(Environment * environment, const MapFireworks & params);
 void EnvFireworksStop(Environment * environment);
 
 // Values at the camera.

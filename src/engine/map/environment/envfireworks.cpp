@@ -32,30 +32,31 @@ static Coord3f PickTarget() {
 
 // --- Creation ---------------------------------------------------------------------------------------
 
-EnvFireworks::EnvFireworks(const MapFireworks & show)
-    : m_light(GrLightCreate(GR_LIGHT_DIRECTIONAL, 0, 0)), m_palette(show.palette ? 1 : 0) {
+EnvFireworks::EnvFireworks(const MapFireworks & params)
+    : m_light(GrLightCreate(GR_LIGHT_DIRECTIONAL, 0, 0)), m_paletteIndex(params.palette ? 1 : 0) {
     constexpr u32 SMOKE_SORT_ORDER = 9, SPARK_SORT_ORDER = 10;
     constexpr u32 MATERIAL_FLAGS =
         GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_FOG;
     constexpr u32 TEXTURE_FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR |
                                   GR_TEXFLAG_VERTEX_ALPHA | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
     GrLightSetDirection(m_light, {0, 0, 1}, GR_WORLD_SPACE);
-    HGrGeoset geosets[KINDS];
-    HGrMaterial materials[KINDS];
-    MaterialOwner owners[KINDS];
-    for (u32 kind = 0; kind < KINDS; ++kind) {
-        const char16_t * name = show.textures[kind];
+    HGrGeoset geosets[PARTICLE_KINDS];
+    HGrMaterial materials[PARTICLE_KINDS];
+    MaterialOwner materialOwners[PARTICLE_KINDS];
+    for (u32 kind = 0; kind < PARTICLE_KINDS; ++kind) {
+        const char16_t * name = params.textures[kind];
         const TextureOwner texture = GrTextureCreateFromFile(name ? name : u"", 0);
         const HGrTexture textures[] = {texture};
         const GrTexOp op = kind == KIND_SMOKE ? GR_TEXOP_BLEND_ALPHA : GR_TEXOP_ADD_BY_ALPHA;
         m_dynasets[kind] = GrDynasetCreate(ENV_VERTEX_FVF, 0);
-        owners[kind] = GrMaterialCreate(1, textures, &op, &TEXTURE_FLAGS, nullptr, nullptr, MATERIAL_FLAGS,
-                                        kind == KIND_SMOKE ? SMOKE_SORT_ORDER : SPARK_SORT_ORDER);
-        geosets[kind] = m_dynasets[kind].Get(), materials[kind] = owners[kind];
+        materialOwners[kind] =
+            GrMaterialCreate(1, textures, &op, &TEXTURE_FLAGS, nullptr, nullptr, MATERIAL_FLAGS,
+                             kind == KIND_SMOKE ? SMOKE_SORT_ORDER : SPARK_SORT_ORDER);
+        geosets[kind] = m_dynasets[kind].Get(), materials[kind] = materialOwners[kind];
     }
-    m_model = GrModelCreate(KINDS, geosets, materials);
+    m_model = GrModelCreate(PARTICLE_KINDS, geosets, materials);
     EnvSetModelTransform(m_model, {});
-    if (show.sound) m_sound = SndPlay(show.sound, SND_TYPE_EFFECT);
+    if (params.sound) m_sound = SndPlay(params.sound, SND_TYPE_EFFECT);
 }
 
 EnvFireworks::~EnvFireworks() {
@@ -68,8 +69,8 @@ EnvFireworks::~EnvFireworks() {
 // --- Shells -----------------------------------------------------------------------------------------
 
 void EnvFireworks::LaunchShells(f32 seconds) {
-    static constexpr f32 MAX_DELAYS[BURSTS][2] = {{5, 1}, {3, 0.25f}, {3, 0.5f}};
-    for (u32 burst = 0; burst < BURSTS; ++burst) {
+    static constexpr f32 MAX_DELAYS[BURST_KINDS][2] = {{5, 1}, {3, 0.25f}, {3, 0.5f}};
+    for (u32 burst = 0; burst < BURST_KINDS; ++burst) {
         m_launchDelays[burst] -= seconds;
         if (m_launchDelays[burst] > 0) continue;
         m_launchDelays[burst] = RandomBetween(0, RandomBetween(MAX_DELAYS[burst][0], MAX_DELAYS[burst][1]));
@@ -86,7 +87,13 @@ bool EnvFireworks::UpdateShell(Shell * shell, f32 seconds) {
     const Coord3f position = {shell->target.x, shell->target.y, shell->target.z * progress};
     if (shell->secondsSinceSmoke > SMOKE_INTERVAL) {
         shell->secondsSinceSmoke = 0;
-        m_particles[KIND_SMOKE].Add({position, {}, 2, {100, 2000}, 0x30FFFFFF, 0.1f, 0.4f});
+        m_particles[KIND_SMOKE].Add({.position = position,
+                                     .velocity = {},
+                                     .lifetime = 2,
+                                     .sizes = {100, 2000},
+                                     .color = 0x30FFFFFF,
+                                     .fadeIn = 0.1f,
+                                     .hold = 0.4f});
     }
     if (shell->age <= RISE_SECONDS) return true;
     return shell->burst == BURST_RING ? BurstRing(shell->target) : BurstBall(shell->target), false;
@@ -96,7 +103,7 @@ u32 EnvFireworks::PickColor() const {
     static constexpr u32 COLORS[2][6] = {
         {0xFF10F7FF, 0xFF0096E9, 0xFF00D3FF, 0xFFEE4500, 0xFFC82900, 0xFFF79E00},
         {0xFF21875A, 0xFF07FFE6, 0xFF4CC83F, 0xFF298906, 0xFF2CB983, 0xFFA36990}};
-    return COLORS[m_palette][EffectRandom() % 6];
+    return COLORS[m_paletteIndex][EffectRandom() % 6];
 }
 
 void EnvFireworks::AddLightParticle(Kind kind, Particle particle) {
@@ -115,22 +122,33 @@ void EnvFireworks::BurstRing(const Coord3f & centre) {
     constexpr f32 MAX_AXIS_COSINE = 0.95f;
     const f32 size = EffectRandomFraction(), speed = 1200 + 1300 * size;
     const Coord3f axis = GetRandomDirection();
-    m_particles[KIND_FLASH].Add({centre,
-                                 {},
-                                 0.6f,
-                                 {250, 5000 * (0.8f + 0.7f * size)},
-                                 WHITE,
-                                 RandomBetween(0.05f, 0.15f),
-                                 RandomBetween(0, 0.6f)});
+    m_particles[KIND_FLASH].Add({.position = centre,
+                                 .velocity = {},
+                                 .lifetime = 0.6f,
+                                 .sizes = {250, 5000 * (0.8f + 0.7f * size)},
+                                 .color = WHITE,
+                                 .fadeIn = RandomBetween(0.05f, 0.15f),
+                                 .hold = RandomBetween(0, 0.6f)});
     const u32 color = PickColor();
     for (u32 i = 0; i < PARTICLES; ++i) {
         Coord3f direction = GetRandomDirection();
         if (MathDot3(direction, axis) >= MAX_AXIS_COSINE) direction = GetRandomDirection();
         direction = MathNormalizeCopy(direction - axis * MathDot3(direction, axis));
-        m_particles[KIND_FLASH].Add(
-            {centre, direction * speed, BURST_SECONDS, {100, 500}, color, 0.1f, 0.3f});
+        m_particles[KIND_FLASH].Add({.position = centre,
+                                     .velocity = direction * speed,
+                                     .lifetime = BURST_SECONDS,
+                                     .sizes = {100, 500},
+                                     .color = color,
+                                     .fadeIn = 0.1f,
+                                     .hold = 0.3f});
     }
-    AddLightParticle(KIND_FLASH, {centre, {}, BURST_SECONDS, {0, 0}, color, 0.1f, 0.3f});
+    AddLightParticle(KIND_FLASH, {.position = centre,
+                                  .velocity = {},
+                                  .lifetime = BURST_SECONDS,
+                                  .sizes = {0, 0},
+                                  .color = color,
+                                  .fadeIn = 0.1f,
+                                  .hold = 0.3f});
 }
 
 void EnvFireworks::BurstBall(const Coord3f & centre) {
@@ -138,9 +156,20 @@ void EnvFireworks::BurstBall(const Coord3f & centre) {
     constexpr f32 SPEED = 2000;
     const u32 color = PickColor();
     for (u32 i = 0; i < PARTICLES; ++i)
-        m_particles[KIND_BALL].Add(
-            {centre, GetRandomDirection() * SPEED, BURST_SECONDS, {100, 1000}, color, 0.1f, 0.3f});
-    AddLightParticle(KIND_BALL, {centre, {}, BURST_SECONDS, {0, 0}, color, 0.1f, 0.3f});
+        m_particles[KIND_BALL].Add({.position = centre,
+                                    .velocity = GetRandomDirection() * SPEED,
+                                    .lifetime = BURST_SECONDS,
+                                    .sizes = {100, 1000},
+                                    .color = color,
+                                    .fadeIn = 0.1f,
+                                    .hold = 0.3f});
+    AddLightParticle(KIND_BALL, {.position = centre,
+                                 .velocity = {},
+                                 .lifetime = BURST_SECONDS,
+                                 .sizes = {0, 0},
+                                 .color = color,
+                                 .fadeIn = 0.1f,
+                                 .hold = 0.3f});
 }
 
 // --- Particles --------------------------------------------------------------------------------------
@@ -197,14 +226,16 @@ void EnvFireworks::BuildVertices(Kind kind, const Coord3f & right, const Coord3f
     GrDynasetUnlockVertices(m_dynasets[kind], min, max);
 }
 
-void EnvFireworks::Update(f32 seconds, const Coord3f & view) {
+void EnvFireworks::Update(f32 seconds, const Coord3f & viewDirection) {
     LaunchShells(seconds);
     UpdateParticles(seconds);
     for (u32 i = m_shells.Count(); i--;)
         if (!UpdateShell(&m_shells[i], seconds)) m_shells.DeleteUnordered(i);
 
-    const f32 length = std::hypot(view.x, view.y);
-    const Coord3f right = length > 1e-4f ? Coord3f{view.y / length, -view.x / length, 0} : Coord3f{1, 0, 0};
-    const Coord3f up = MathVecCross(view, right);
-    for (u32 kind = 0; kind < KINDS; ++kind) BuildVertices(static_cast<Kind>(kind), right * 0.5f, up * 0.5f);
+    const f32 length = std::hypot(viewDirection.x, viewDirection.y);
+    const Coord3f right =
+        length > 1e-4f ? Coord3f{viewDirection.y / length, -viewDirection.x / length, 0} : Coord3f{1, 0, 0};
+    const Coord3f up = MathVecCross(viewDirection, right);
+    for (u32 kind = 0; kind < PARTICLE_KINDS; ++kind)
+        BuildVertices(static_cast<Kind>(kind), right * 0.5f, up * 0.5f);
 }

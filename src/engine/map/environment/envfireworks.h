@@ -7,10 +7,10 @@
 
 class EnvFireworks {
 public:
-    explicit EnvFireworks(const MapFireworks & show);
+    explicit EnvFireworks(const MapFireworks & params);
     ~EnvFireworks();
-    void Update(f32 seconds, const Coord3f & view);
-    void Render(TArray<HGrModel> * models) { models->Add(m_model); }
+    void Update(f32 seconds, const Coord3f & viewDirection);
+    void AddModels(TArray<HGrModel> * models) { models->Add(m_model); }
 
 private:
     enum Kind : u32 {  // of particles, each with its own texture
@@ -18,13 +18,13 @@ private:
         KIND_BALL,
         KIND_SMOKE,
         KIND_UNUSED,
-        KINDS,
+        PARTICLE_KINDS,
     };
     enum Burst : u32 {
         BURST_FLASH,
         BURST_RING,
         BURST_BALL,
-        BURSTS,
+        BURST_KINDS,
     };
     struct Particle {
         Coord3f position;
@@ -56,13 +56,13 @@ private:
     void BuildVertices(Kind kind, const Coord3f & right, const Coord3f & up);
     void UpdateLight(const Particle & spark, f32 strength);
 
-    HandleOwner<HGrDynaset> m_dynasets[KINDS];
-    TArray<Particle> m_particles[KINDS];
+    HandleOwner<HGrDynaset> m_dynasets[PARTICLE_KINDS];
+    TArray<Particle> m_particles[PARTICLE_KINDS];
     TArray<Shell> m_shells;
-    f32 m_launchDelays[BURSTS] = {};  // seconds until the next launch
+    f32 m_launchDelays[BURST_KINDS] = {};  // seconds until the next launch
     HandleOwner<HGrLight> m_light;
     bool m_hasLightParticle = false;
     ModelOwner m_model;
     HSound m_sound = nullptr;
-    const u32 m_palette;
+    const u32 m_paletteIndex;
 };

@@ -9,12 +9,12 @@
 class EnvLight {
 public:
     EnvLight(const Rect2f & mapRect, const EnvSettings & settings);
-    void Update(const Coord3f & view, const EnvSettings & previous, const EnvSettings & settings);
+    void Update(const Coord3f & viewDirection, const EnvSettings & previous, const EnvSettings & settings);
     void SelectZone(u32 zone) const;
     const Coord3f & SunDirection() const { return m_sunDirection; }  // direction in which the light falls
 
 private:
     Coord3f m_sunDirection;
     HandleOwner<HGrLightZone> m_fillZone, m_sunZone;
-    HandleOwner<HGrLight> m_fill, m_suns[2];
+    HandleOwner<HGrLight> m_fillLight, m_sunLights[2];
 };

@@ -10,17 +10,17 @@ public:
     void Add(const EnvSettings & settings, u32 overrides, f32 weight);
     EnvSettings BuildResult();  // fills a total weight below 1 with the global settings
 
-    f32 Weight() const { return m_weight; }
+    f32 Weight() const { return m_totalWeight; }
 
 private:
     static constexpr u32 VALUE_COUNT = 28, COLORS = 6;
     const EnvSettings & m_global;
     EnvSettings m_result;
-    f32 m_weight = 0;
-    f32 m_values[VALUE_COUNT] = {};
-    f32 m_colors[COLORS][4] = {};
+    f32 m_totalWeight = 0;
+    f32 m_valueSums[VALUE_COUNT] = {};
+    f32 m_colorSums[COLORS][4] = {};
     // Water height and textures cannot be averaged: the setting with the highest weight provides them.
-    f32 m_waterWeight = -1, m_skyWeight = -1;
-    const EnvSettings * m_water = &m_global;
-    const EnvSettings * m_sky = &m_global;
+    f32 m_heaviestWaterWeight = -1, m_heaviestSkyWeight = -1;
+    const EnvSettings * m_heaviestWater = &m_global;
+    const EnvSettings * m_heaviestSky = &m_global;
 };

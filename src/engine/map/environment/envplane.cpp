@@ -12,7 +12,7 @@
 #include <bit>
 #include <vector>
 
-constexpr f32 RADIUS = 28072, SIZE = 2 * RADIUS;
+constexpr f32 PLANE_RADIUS = 28072, PLANE_SIZE = 2 * PLANE_RADIUS;
 
 static HGrGeoset CreateDisc() {
     constexpr u32 RINGS = 7;
@@ -21,8 +21,9 @@ static HGrGeoset CreateDisc() {
         const f32 radius = static_cast<f32>(ring) / (RINGS - 1);
         const u32 alpha = static_cast<u32>((1 - radius * radius) * 255);
         for (u32 i = 0; i < ENV_RING_VERTICES; ++i) {
-            const Coord2f direction = EnvRingPoint(i), point = {direction.x * radius, direction.y * radius};
-            vertices.Add({{point.x * RADIUS, point.y * RADIUS, 0},
+            const Coord2f direction = EnvRingDirection(i),
+                          point = {direction.x * radius, direction.y * radius};
+            vertices.Add({{point.x * PLANE_RADIUS, point.y * PLANE_RADIUS, 0},
                           0xFFFFFF | alpha << 24,
                           {point.x / 2, point.y / 2}});
         }
@@ -42,7 +43,7 @@ static HGrTexture CreateMaskTexture(const TerrainRecord * terrain, f32 height, f
     const u32 levels = GrImageCalcLevelCount(dims);
     const f32 fadeHeight = 2 * fadeBand * height, fadeStart = height - fadeHeight;
     const ImgBits bits = GrImageAlloc(GR_FORMAT_A8, dims, levels, nullptr);
-    TTileGridIter<const f32> heights = TrnHeights(terrain, vertices);
+    TTileGridIter<const f32> heights = TrnHeights(terrain, vertices);  // z, which points down
     for (u32 y = 0; y < dims.y; ++y) {
         for (u32 x = 0; x < dims.x; ++x) {
             heights.Seek(vertices.x0 + x * columns / dims.x, vertices.y0 + y * rows / dims.y);
@@ -79,7 +80,7 @@ static HGrMaterial CreateMaterial(HGrTexture clouds, HGrTexture mask) {
     return GrMaterialCreateStages(stages, GR_TEXOP_BLEND_ALPHA, MATERIAL_FLAGS, SORT_ORDER);
 }
 
-void EnvPlane::ChooseMaterials() {
+void EnvPlane::RebuildModels() {
     constexpr u32 RENDER_GROUP = 4;
     if (!m_disc) m_disc = CreateDisc();
     for (u32 i = 0; i < ENV_MAX_LAYERS; ++i) {
@@ -99,14 +100,15 @@ void EnvPlane::ChooseMaterials() {
 
 // --- Frame ------------------------------------------------------------------------------------------
 
-void EnvPlane::Update(f32 seconds, const Coord3f & wind) {
+void EnvPlane::Update(f32 seconds, const Coord3f & windDirection) {
     constexpr f32 TEXTURES_PER_SECOND = 0.01f;  // drift at full speed
-    if (selection.SelectHeaviest()) ChooseMaterials();
+    const bool haveLayersChanged = selection.SelectHeaviest();
+    if (haveLayersChanged) RebuildModels();
     f32 distance = 0;
     for (u32 i = 0; i < selection.Count(); ++i)
         distance += selection[i].weight * selection[i].settings->planeSpeed;
     distance *= seconds * TEXTURES_PER_SECOND;
-    m_drift = {m_drift.x + distance * wind.x, m_drift.y + distance * wind.y};
+    m_drift = {m_drift.x + distance * windDirection.x, m_drift.y + distance * windDirection.y};
 }
 
 static void SetTexTransform(HGrModel model, u32 index, const Coord2f & scale, const Coord2f & offset) {
@@ -115,7 +117,7 @@ static void SetTexTransform(HGrModel model, u32 index, const Coord2f & scale, co
     GrModelSetTexTransform(model, index);
 }
 
-void EnvPlane::Render(const Rect2f & mapRect, const Coord3f & eye, TArray<HGrModel> * models) {
+void EnvPlane::AddModels(const Rect2f & mapRect, const Coord3f & eye, TArray<HGrModel> * models) {
     constexpr f32 FADE_DISTANCE = 500;  // the layer fades while the camera approaches its height
     const f32 width = mapRect.x1 - mapRect.x0, height = mapRect.y1 - mapRect.y0;
     for (u32 i = 0; i < selection.Count(); ++i) {
@@ -126,9 +128,10 @@ void EnvPlane::Render(const Rect2f & mapRect, const Coord3f & eye, TArray<HGrMod
         const u32 alpha = static_cast<u32>(std::clamp(opacity, 0.0f, 1.0f) * 255);
         if (!model || !alpha) continue;
         const f32 tiling = settings.planeTiling;
-        SetTexTransform(model, 0, {tiling, tiling},
-                        {tiling * (eye.x / SIZE + m_drift.x), tiling * (eye.y / SIZE + m_drift.y)});
-        SetTexTransform(model, 1, {SIZE / width, -SIZE / height},
+        SetTexTransform(
+            model, 0, {tiling, tiling},
+            {tiling * (eye.x / PLANE_SIZE + m_drift.x), tiling * (eye.y / PLANE_SIZE + m_drift.y)});
+        SetTexTransform(model, 1, {PLANE_SIZE / width, -PLANE_SIZE / height},
                         {(eye.x - mapRect.x0) / width, 1 - (eye.y - mapRect.y0) / height});
         GrModelSetColor(model, 0xFFFFFF | alpha << 24);
         EnvSetModelTransform(model, {0, 0, -settings.planeHeight});

@@ -11,13 +11,13 @@ public:
     // for all settings of the map.
     void AddTerrainMask(const TerrainRecord * terrain, const EnvSettings & settings);
     void Update(f32 seconds, const Coord3f & wind);
-    void Render(const Rect2f & mapRect, const Coord3f & eye, TArray<HGrModel> * models);
+    void AddModels(const Rect2f & mapRect, const Coord3f & eye, TArray<HGrModel> * models);
     void Invalidate() { selection.Invalidate(); }
 
     EnvSelection selection;
 
 private:
-    void ChooseMaterials();
+    void RebuildModels();
 
     struct TerrainMask {
         f32 height;

@@ -38,19 +38,19 @@ public:
     bool Read();
 
 private:
-    struct Rows {
-        const u8 * first;
-        u32 count;
-        u32 bytes;  // per row
+    struct SettingsTable {
+        const u8 * firstRow;
+        u32 rowCount;
+        u32 rowBytes;  // per row
     };
 
-    f32 ReadFraction() { return static_cast<f32>(m_row.Get<u8>()) / 256; }
+    f32 ReadFraction() { return static_cast<f32>(m_rowReader.Get<u8>()) / 256; }
     f32 ReadAngle(MsReader * data) { return static_cast<f32>(data->Get<u8>()) * 2 * PI / 256; }
-    f32 ReadScroll() { return static_cast<f32>(m_row.Get<u16>()) / 32768 - 1; }
-    f32 ReadFloat() { return m_row.GetFloat(-MAX_COORD, MAX_COORD); }
-    EnvFile ReadFile();
+    f32 ReadScroll() { return static_cast<f32>(m_rowReader.Get<u16>()) / 32768 - 1; }
+    f32 ReadFloat() { return m_rowReader.GetFloat(-MAX_COORD, MAX_COORD); }
+    EnvFile ReadFileName();
     u32 ReadColor();
-    u32 ReadColorWithAlpha() { return m_row.Get<u32>(); }  // same byte order as the file
+    u32 ReadColorWithAlpha() { return m_rowReader.Get<u32>(); }  // same byte order as the file
     void ReadRow(Table table, EnvSettings * settings);
     u32 ReadSettings(EnvSettings * settings);  // returns the overridden groups
     void ReadRegion();
@@ -58,21 +58,21 @@ private:
     void ReadCorners();
 
     MsReader m_data;
-    MsReader m_row;
-    Rows m_rows[TABLES] = {};
+    MsReader m_rowReader;
+    SettingsTable m_tables[TABLES] = {};
     EnvData * m_envData;
 };
 
-EnvFile Reader::ReadFile() {
-    const u16 index = m_row.Get<u16>();
+EnvFile Reader::ReadFileName() {
+    const u16 index = m_rowReader.Get<u16>();
     if (index == NO_FILE) return nullptr;
     if (index < m_envData->names.Count()) return m_envData->names[index];
-    m_row.Fail();
+    m_rowReader.Fail();
     return nullptr;
 }
 
 u32 Reader::ReadColor() {
-    const u32 blue = m_row.Get<u8>(), green = m_row.Get<u8>(), red = m_row.Get<u8>();
+    const u32 blue = m_rowReader.Get<u8>(), green = m_rowReader.Get<u8>(), red = m_rowReader.Get<u8>();
     return 0xFF000000 | red << 16 | green << 8 | blue;
 }
 
@@ -81,10 +81,10 @@ void Reader::ReadRow(Table table, EnvSettings * s) {
     case TABLE_PLANE:
         s->planeOpacity = ReadFraction();
         s->planeFadeBand = ReadFraction();
-        s->planeHeight = static_cast<f32>(m_row.Get<u32>());
+        s->planeHeight = static_cast<f32>(m_rowReader.Get<u32>());
         s->planeTiling = 1 + 15 * ReadFraction();
         s->planeSpeed = ReadFraction();
-        s->planeTexture = ReadFile();
+        s->planeTexture = ReadFileName();
         break;
     case TABLE_POST:
         s->bloom = ReadFraction();
@@ -94,10 +94,10 @@ void Reader::ReadRow(Table table, EnvSettings * s) {
         break;
     case TABLE_FOG:
         s->fogColor = ReadColor();
-        s->fogStart = static_cast<f32>(m_row.Get<u32>());
-        s->fogEnd = static_cast<f32>(m_row.Get<u32>());
-        s->hazeStart = static_cast<f32>(m_row.Get<i32>());
-        s->hazeEnd = static_cast<f32>(m_row.Get<i32>());
+        s->fogStart = static_cast<f32>(m_rowReader.Get<u32>());
+        s->fogEnd = static_cast<f32>(m_rowReader.Get<u32>());
+        s->hazeStart = static_cast<f32>(m_rowReader.Get<i32>());
+        s->hazeEnd = static_cast<f32>(m_rowReader.Get<i32>());
         break;
     case TABLE_LIGHT:
         s->ambientColor = ReadColor();
@@ -105,22 +105,22 @@ void Reader::ReadRow(Table table, EnvSettings * s) {
         s->sunColor = ReadColor();
         s->sunIntensity = ReadFraction();
         break;
-    case TABLE_UNUSED: ReadFile(); break;
+    case TABLE_UNUSED: ReadFileName(); break;
     case TABLE_SKY:
         s->cloudDomeScale = ReadFraction();
-        s->rampTexture = ReadFile();
-        s->cloudTexture[0] = ReadFile();
-        s->cloudTexture[1] = ReadFile();
-        s->sunTexture = ReadFile();
+        s->rampTexture = ReadFileName();
+        s->cloudTexture[0] = ReadFileName();
+        s->cloudTexture[1] = ReadFileName();
+        s->sunTexture = ReadFileName();
         s->hazeDistance = ReadFraction();
         s->cloudScroll[0] = ReadScroll();
         s->cloudScroll[1] = ReadScroll();
         s->sunSize = ReadFraction();
-        s->hazeOffset = m_row.IsAtEnd() ? 0 : ReadFraction();  // missing in older files
+        s->hazeOffset = m_rowReader.IsAtEnd() ? 0 : ReadFraction();  // missing in older files
         break;
     case TABLE_WATER:
-        s->technique = m_row.GetBelow<u8>(4);
-        s->waterFlags = m_row.Get<u32>() & 7;
+        s->technique = m_rowReader.GetBelow<u8>(4);
+        s->waterFlags = m_rowReader.Get<u32>() & 7;
         s->water.height = ReadFloat();
         for (f32 MapWaterParams::* value :
              {&MapWaterParams::waveHeight, &MapWaterParams::patternScale, &MapWaterParams::perturbStrength,
@@ -129,12 +129,12 @@ void Reader::ReadRow(Table table, EnvSettings * s) {
             s->water.*value = ReadFloat();
         s->water.absorptionColor = ReadColorWithAlpha();
         s->water.surfaceColor = ReadColorWithAlpha();
-        s->patternTexture = ReadFile();
-        s->perturbTexture = ReadFile();
+        s->patternTexture = ReadFileName();
+        s->perturbTexture = ReadFileName();
         break;
     case TABLE_WIND:
-        s->windAzimuth = ReadAngle(&m_row);
-        s->windElevation = ReadAngle(&m_row);
+        s->windAzimuth = ReadAngle(&m_rowReader);
+        s->windElevation = ReadAngle(&m_rowReader);
         if (s->windElevation > PI / 2 + 0.001f) s->windElevation -= 2 * PI;
         s->windGust = ReadFraction();
         s->windStrength = 1000 * ReadFraction();
@@ -146,12 +146,13 @@ void Reader::ReadRow(Table table, EnvSettings * s) {
 u32 Reader::ReadSettings(EnvSettings * settings) {
     u32 overrides = 0;
     for (u32 table = 0; table < TABLES; ++table) {
-        const Rows & rows = m_rows[table];
-        const u32 row = m_data.GetBelow<u16>(rows.count);
+        const SettingsTable & currentTable = m_tables[table];
+        const u32 row = m_data.GetBelow<u16>(currentTable.rowCount);
         if (!m_data.IsGood()) return 0;
-        m_row = MsReader(rows.first + row * rows.bytes, rows.bytes);
+        m_rowReader = MsReader(currentTable.firstRow + row * currentTable.rowBytes, currentTable.rowBytes);
         ReadRow(static_cast<Table>(table), settings);
-        if (!m_row.IsGood()) m_data.Fail();
+        if (!m_rowReader.IsGood()) m_data.Fail();
+        // Row 0 has the settings of a group that is not overridden.
         if (row) overrides |= TABLE_GROUPS[table];
     }
     return overrides;
@@ -170,9 +171,9 @@ void Reader::ReadRegion() {
 }
 
 void Reader::ReadTag() {
-    constexpr u32 DISABLED = 1;
+    constexpr u32 DISABLED = 1, NO_REGION = 0xFFFF;
     const u32 id = m_data.Get<u16>(), index = m_data.Get<u16>(), flags = m_data.Get<u8>();
-    if (index == 0xFFFF) return m_envData->tags.push_back({id, ENV_GLOBAL});
+    if (index == NO_REGION) return m_envData->tags.push_back({id, ENV_GLOBAL});
     if (index >= m_envData->regions.size()) return static_cast<void>(m_data.Fail());
     m_envData->tags.push_back({id, index});
     m_envData->regions[index]->isDisabled |= (flags & DISABLED) != 0;
@@ -195,8 +196,8 @@ void Reader::ReadCorners() {
 
 bool Reader::Read() {
     if (m_data.Get<u32>() != MAGIC || m_data.Get<u16>() != VERSION) return false;
-    const u32 skyBytes = m_data.Get<u16>() ? 16 : 15;
-    const u32 rowBytes[TABLES] = {10, 6, 19, 8, 2, skyBytes, 57, 4};
+    const u32 skyRowBytes = m_data.Get<u16>() ? 16 : 15;
+    const u32 rowBytes[TABLES] = {10, 6, 19, 8, 2, skyRowBytes, 57, 4};
     const auto readList = [this](u32 tag, const auto & read) {
         if (!MsTagRead(&m_data, tag)) return m_data.Fail();
         for (u32 remaining = m_data.Get<u16>(); remaining && m_data.IsGood(); --remaining) read();
@@ -205,7 +206,7 @@ bool Reader::Read() {
     for (u32 table = 0; table < TABLES; ++table) {
         if (!MsTagRead(&m_data, table)) return false;
         const u32 count = m_data.Get<u16>();
-        m_rows[table] = {m_data.Take(u64{count} * rowBytes[table]), count, rowBytes[table]};
+        m_tables[table] = {m_data.Take(u64{count} * rowBytes[table]), count, rowBytes[table]};
     }
     if (!MsTagRead(&m_data, TAG_GLOBAL)) return false;
     ReadSettings(&m_envData->global);

@@ -16,7 +16,7 @@ struct EnvVertex {
 };
 constexpr GrFvf ENV_VERTEX_FVF = GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1);
 
-inline Coord2f EnvRingPoint(u32 index) {  // on the unit circle
+inline Coord2f EnvRingDirection(u32 index) {  // on the unit circle
     const f32 angle = 6.2831853f * static_cast<f32>(index) / (ENV_RING_VERTICES - 1);
     return {std::cos(angle), std::sin(angle)};
 }

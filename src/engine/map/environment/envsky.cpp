@@ -44,7 +44,7 @@ static HGrGeoset CreateDome() {
     TArray<Vertex> vertices;
     for (const Ring & ring : RINGS)
         for (u32 i = 0; i < ENV_RING_VERTICES; ++i) {
-            const Coord2f direction = EnvRingPoint(i);
+            const Coord2f direction = EnvRingDirection(i);
             const f32 radius = ring.radius * ENV_FAR;
             vertices.Add({{radius * direction.x, radius * direction.y, -ring.height * ENV_FAR},
                           {1 - static_cast<f32>(i) / (ENV_RING_VERTICES - 1), ring.v}});
@@ -78,7 +78,7 @@ HGrTexture EnvSky::FindTexture(EnvFile file) const {
     return m_placeholder;
 }
 
-void EnvSky::Preload(const EnvSettings & settings) {
+void EnvSky::PreloadTextures(const EnvSettings & settings) {
     for (const EnvFile file : {settings.rampTexture, settings.cloudTexture[0], settings.cloudTexture[1]}) {
         const u32 fileId = GetFileId(file);
         bool isLoaded = !fileId;
@@ -87,13 +87,13 @@ void EnvSky::Preload(const EnvSettings & settings) {
     }
 }
 
-void EnvSky::ChooseMaterials() {
+void EnvSky::UpdateDomeMaterials() {
     const u32 count = selection.Count();
     HGrTexture skyTextures[2 * ENV_MAX_LAYERS], cloudTextures[ENV_MAX_LAYERS];
     m_hasClouds = false;
     for (u32 i = 0; i < count; ++i) {
         const EnvSettings & settings = *selection[i].settings;
-        Preload(settings);
+        PreloadTextures(settings);
         skyTextures[2 * i] = FindTexture(settings.rampTexture);
         skyTextures[2 * i + 1] = FindTexture(settings.cloudTexture[0]);
         cloudTextures[i] = FindTexture(settings.cloudTexture[1]);
@@ -128,12 +128,12 @@ void EnvSky::BuildSun(const EnvSettings & settings, const Coord3f & sunDirection
                                  {centre - right - top, 0xFFFFFFFF, {0, 1}},
                                  {centre + right - top, 0xFFFFFFFF, {1, 1}}};
     static constexpr u16 INDICES[] = {0, 1, 2, 2, 1, 3};
-    const GeosetOwner disc = GrGeosetCreate({4, ENV_VERTEX_FVF, corners, ArrayLength(INDICES), INDICES}, 0);
+    const GeosetOwner quad = GrGeosetCreate({4, ENV_VERTEX_FVF, corners, ArrayLength(INDICES), INDICES}, 0);
     const TextureOwner texture = GrTextureCreateFromFile(m_sunTexture, 0);
     constexpr u32 SORT_ORDER = 4;
     const MaterialOwner material = GrMaterialCreate(
         texture, GR_TEXOP_BLEND_ALPHA, GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V, SKY_FLAGS, SORT_ORDER);
-    m_sun = GrModelCreate(disc, material);
+    m_sun = GrModelCreate(quad, material);
     GrModelSetRenderGroup(m_sun, RENDER_GROUP);
 }
 
@@ -146,26 +146,27 @@ void EnvSky::Update(f32 seconds, const EnvSettings & settings, const Coord3f & s
         !(sunDirection == m_sunDirection))
         BuildSun(settings, sunDirection);
     if (!VERIFY(selection.Count())) return;
-    if (selection.SelectHeaviest()) ChooseMaterials();
+    const bool haveLayersChanged = selection.SelectHeaviest();
+    if (haveLayersChanged) UpdateDomeMaterials();
     for (u32 i = 0; i < DOMES; ++i) {
         m_scroll[i] += seconds * settings.cloudScroll[i] / SECONDS_PER_TURN;
         m_scroll[i] -= std::floor(m_scroll[i]);
     }
 }
 
-void EnvSky::Render(const EnvSettings & settings, TArray<HGrModel> * models) {
+void EnvSky::AddModels(const EnvSettings & settings, TArray<HGrModel> * models) {
     static const u32 s_hazeConstant = GrMaterialConstantGetIndex("skyHaze");
     constexpr f32 NO_HAZE = 1e8f, MAX_CLOUD_SCALE = 0.95f;
     if (!m_domes[DOME_SKY]) return;
     const f32 hazeDistance = settings.hazeDistance;
-    const f32 secondWeight = selection.Count() > 1 ? selection[1].weight : 0;
+    const f32 secondLayerWeight = selection.Count() > 1 ? selection[1].weight : 0;
     for (u32 i = 0; i < DOMES; ++i) {
         const HGrModel dome = m_domes[i];
         if (i == DOME_CLOUDS && !m_hasClouds) continue;
         GrModelSetSubmodelConstant(
             dome, 0, s_hazeConstant,
             {{hazeDistance ? 1 / (hazeDistance * hazeDistance) : NO_HAZE, settings.hazeOffset, 0, 0}});
-        GrModelSetColor(dome, 0xFFFFFF | static_cast<u32>(secondWeight * 255) << 24);
+        GrModelSetColor(dome, 0xFFFFFF | static_cast<u32>(secondLayerWeight * 255) << 24);
         GrTransformPush(GR_TRANSFORM_TEXTURE);
         GrTransformIdentity(GR_TRANSFORM_TEXTURE);
         GrTransformTranslate(GR_TRANSFORM_TEXTURE, {m_scroll[i], 0, 0});

@@ -9,9 +9,9 @@ class EnvSky {
 public:
     // settings: blended settings at the camera. sunDirection: direction of the light.
     void Update(f32 seconds, const EnvSettings & settings, const Coord3f & sunDirection);
-    void Render(const EnvSettings & settings, TArray<HGrModel> * models);
-    void Preload(const EnvSettings & settings);    // loads textures in advance
-    void Invalidate() { selection.Invalidate(); }  // for changed settings
+    void AddModels(const EnvSettings & settings, TArray<HGrModel> * models);
+    void PreloadTextures(const EnvSettings & settings);  // loads textures in advance
+    void Invalidate() { selection.Invalidate(); }        // for changed settings
 
     EnvSelection selection;  // refilled before each update
 
@@ -22,7 +22,7 @@ private:
         DOMES,
     };
     void BuildDomes();
-    void ChooseMaterials();
+    void UpdateDomeMaterials();
     void BuildSun(const EnvSettings & settings, const Coord3f & sunDirection);
     HGrTexture FindTexture(EnvFile file) const;
 

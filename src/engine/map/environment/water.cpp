@@ -77,7 +77,7 @@ void MapWaterSetPerturbTexture(MapWater * water, const char16_t * name) {
 
 // Creates a reflection texture with the screen's size, or half of it at low quality, rounded to powers of two.
 // Returns true if the texture was replaced.
-static bool PrepareReflection(MapWater * water) {
+static bool ResizeReflectionIfNeeded(MapWater * water) {
     constexpr u32 MIN_VIDEO_MEMORY = 0x4000000;
     if (GrDeviceGetMetric(nullptr, GR_METRIC_VIDEO_MEMORY) < MIN_VIDEO_MEMORY) water->quality = 0;
     const u32 width = GrDeviceGetMetric(nullptr, GR_METRIC_CX),
@@ -129,30 +129,32 @@ static void AdvanceScroll(Coord2f * offset, const Coord2f & wind, f32 distance) 
 // Calm water without perturbation and fresnel effect is animated by noise layers.
 static void UpdateNoiseLayer(MapWater * water, f32 seconds) {
     constexpr f32 CYCLE_SECONDS = 3;  // for a cycle of all layers
+    constexpr u32 PLAIN_MATERIAL = NOISE_LAYERS;
     const MapWaterParams & params = water->params;
     const bool isCalm = !(params.perturbStrength > 0 || params.fresnel > 0) && params.patternScale != 0;
     water->noisePhase =
         std::fmod(water->noisePhase + seconds * NOISE_LAYERS / CYCLE_SECONDS, f32{NOISE_LAYERS});
     const u32 material =
-        isCalm && water->noiseNames.Count() ? static_cast<u32>(water->noisePhase) : NOISE_LAYERS;
+        isCalm && water->noiseNames.Count() ? static_cast<u32>(water->noisePhase) : PLAIN_MATERIAL;
     if (std::exchange(water->currentMaterial, material) != material)
         GrModelSetMaterial(water->model, water->materials[material]);
 }
 
 u32 MapWaterUpdate(MapWater * water, f32 seconds, const Coord3f &, const Coord3f & sunDirection, u32 sunColor,
                    const MapWaterParams & params) {
-    static constexpr f32 SPEEDS[] = {2.327106f, 0.933609f, 0.286120f}, AMPLITUDES[] = {0.25f, 0.5f, 0.75f};
+    static constexpr f32 SWELL_SPEEDS[] = {2.327106f, 0.933609f, 0.286120f},
+                         SWELL_AMPLITUDES[] = {0.25f, 0.5f, 0.75f};
     constexpr f32 PERTURB_SPEED = 0.01f, PATTERN_SPEED = 0.02f, HIDDEN_Z = 1e6f;
     f32 swell = 0;
     for (u32 i = 0; i < 3; ++i) {
-        water->swellPhases[i] = std::fmod(water->swellPhases[i] + seconds * SPEEDS[i], TWO_PI);
-        swell += AMPLITUDES[i] * std::sin(water->swellPhases[i]);
+        water->swellPhases[i] = std::fmod(water->swellPhases[i] + seconds * SWELL_SPEEDS[i], TWO_PI);
+        swell += SWELL_AMPLITUDES[i] * std::sin(water->swellPhases[i]);
     }
     water->surfaceZ = 2 * swell * params.waveHeight - params.height;
 
     if (params.farDistance != water->params.farDistance) water->model.Close();
     water->params = params, water->sunDirection = sunDirection, water->sunColor = sunColor;
-    if (GrDeviceIsCreated() && (PrepareReflection(water) || !water->model)) CreateModel(water);
+    if (GrDeviceIsCreated() && (ResizeReflectionIfNeeded(water) || !water->model)) CreateModel(water);
     if (water->model) UpdateNoiseLayer(water, seconds);
     AdvanceScroll(&water->perturbScroll, params.wind, params.perturbSpeed * seconds * PERTURB_SPEED);
     AdvanceScroll(&water->patternScroll, params.wind, -params.patternSpeed * seconds * PATTERN_SPEED);
@@ -160,7 +162,8 @@ u32 MapWaterUpdate(MapWater * water, f32 seconds, const Coord3f &, const Coord3f
     const u32 absorptionAlpha = params.absorptionColor >> 24, surfaceAlpha = params.surfaceColor >> 24;
     water->isVisible = absorptionAlpha || surfaceAlpha;
     if (!water->isVisible) water->surfaceZ = HIDDEN_Z;
-    return absorptionAlpha && surfaceAlpha != 255;
+    const bool showsReflection = absorptionAlpha && surfaceAlpha != 255;
+    return showsReflection;
 }
 
 f32 MapWaterGetSurface(const MapWater * water) { return water->surfaceZ; }

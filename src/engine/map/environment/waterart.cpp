@@ -76,7 +76,7 @@ HGrGeoset WaterCreateDisc(f32 radius) {
     for (u32 ring = 0; ring < RINGS; ++ring) {
         const f32 fraction = static_cast<f32>(ring) / (RINGS - 1), ringRadius = fraction * fraction * radius;
         for (u32 i = 0; i < ENV_RING_VERTICES; ++i) {
-            const Coord2f direction = EnvRingPoint(i);
+            const Coord2f direction = EnvRingDirection(i);
             vertices.Add({direction.x * ringRadius, direction.y * ringRadius, 0});
             vertices.Add({0, 0, -1});
         }

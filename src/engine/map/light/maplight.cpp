@@ -15,9 +15,9 @@ void MapLightDestroy(MapLightLayer * layer) {
 }
 
 bool MapLightLoad(MapLightLayer * layer, MsReader data) {
-    constexpr u32 MAGIC = 0x4554494C;
+    constexpr u32 MAGIC = 0x4554494C, VERSION = 2;
     constexpr f32 INTENSITY_STEP = 0.234375f, MIN_INTENSITY = -30;
-    if (data.Get<u32>() != MAGIC || data.Get<u8>() != 2) return false;
+    if (data.Get<u32>() != MAGIC || data.Get<u8>() != VERSION) return false;
     for (u32 remaining = data.Get<u16>(); remaining && data.IsGood(); --remaining) {
         MapLightRecord light;
         for (f32 * coord : {&light.position.x, &light.position.y, &light.position.z})

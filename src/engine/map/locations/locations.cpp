@@ -1,13 +1,13 @@
 #include "engine/map/locations/locations.h"
 #include <cmath>
 
-constexpr u32 MAGIC = 0x090923F8;
+constexpr u32 MAGIC = 0x090923F8, VERSION = 0;
 
 LocationLayer * LocationsCreate() { return new LocationLayer; }
 void LocationsDestroy(LocationLayer * locations) { delete locations; }
 
 static bool LoadLists(MsReader data, LocationLayer * locations) {
-    if (data.Get<u32>() != MAGIC || data.Get<u32>() != 0) return false;
+    if (data.Get<u32>() != MAGIC || data.Get<u32>() != VERSION) return false;
     for (;;) {
         MsReader body;
         u32 tag;
@@ -30,9 +30,9 @@ LocationLayer * LocationsLoad(MsReader data) {
 
 bool LocationsBloat(MsReader data, TArray<u8> * output) {
     constexpr f32 VALUE_STEP = 65535.0f / 65536, ANGLE_STEP = 2 * 3.14159265f / 256;
-    if (data.Get<u32>() != MAGIC || data.Get<u32>() != 0) return false;
+    if (data.Get<u32>() != MAGIC || data.Get<u32>() != VERSION) return false;
     MsWrite(output, MAGIC);
-    MsWrite(output, u32{0});
+    MsWrite(output, VERSION);
     for (;;) {
         const u32 tag = data.Get<u8>();
         if (!data.IsGood() || (tag > 1 && tag != MS_TAG_END)) return false;

@@ -15,8 +15,8 @@ OccluderLayer * OccludersCreate() { return new OccluderLayer; }
 void OccludersDestroy(OccluderLayer * occluders) { delete occluders; }
 
 static bool ImportOccluders(MsReader data, OccluderLayer * occluders) {
-    constexpr u32 MAGIC = 0x46554342;
-    if (data.Get<u32>() != MAGIC || data.Get<u32>() != 1 || !MsTagRead(&data, 0)) return false;
+    constexpr u32 MAGIC = 0x46554342, VERSION = 1;
+    if (data.Get<u32>() != MAGIC || data.Get<u32>() != VERSION || !MsTagRead(&data, 0)) return false;
     for (u32 remaining = data.Get<u16>(); remaining && data.IsGood(); --remaining) {
         TArray<Coord3f> points;
         const u32 count = data.Get<u8>();
@@ -34,11 +34,12 @@ OccluderLayer * OccludersImport(MsReader data) {
 }
 
 u32 OccludersAdd(OccluderLayer * occluders, u32 count, const Coord3f * points) {
+    constexpr u32 NO_OCCLUDER = ~0u;
     Occluder occluder = {};
-    if (count != OCCLUDER_POINTS) return ~0u;
+    if (count != OCCLUDER_POINTS) return NO_OCCLUDER;
     for (u32 i = 0; i < OCCLUDER_POINTS; ++i) {
         const Coord3f & point = occluder.points[i] = points[i];
-        if (!std::isfinite(point.x) || !std::isfinite(point.y) || !std::isfinite(point.z)) return ~0u;
+        if (!std::isfinite(point.x) || !std::isfinite(point.y) || !std::isfinite(point.z)) return NO_OCCLUDER;
         occluder.centre.x += point.x / OCCLUDER_POINTS;
         occluder.centre.y += point.y / OCCLUDER_POINTS;
         occluder.centre.z += point.z / OCCLUDER_POINTS;
@@ -47,7 +48,7 @@ u32 OccludersAdd(OccluderLayer * occluders, u32 count, const Coord3f * points) {
 }
 
 // Whether the occluder is between the eye and the target, seen from above.
-static bool IsBetween(const Occluder & occluder, const Coord3f & eye, const Coord3f & target) {
+static bool IsBetweenEyeAndTarget(const Occluder & occluder, const Coord3f & eye, const Coord3f & target) {
     const Coord3f &a = occluder.points[0], &b = occluder.points[2];
     return MathSegmentsIntersect({eye.x, eye.y}, {target.x - eye.x, target.y - eye.y}, {a.x, a.y},
                                  {b.x - a.x, b.y - a.y});
@@ -60,7 +61,8 @@ u32 OccludersCollect(const OccluderLayer * occluders, const Coord3f & eye, const
     if (!occluders) return 0;
     for (const Occluder & occluder : occluders->occluders) {
         const Coord3f offset = MathSub3(occluder.centre, eye);
-        if (!(MathDot3(offset, offset) <= MAX_DISTANCE * MAX_DISTANCE) || IsBetween(occluder, eye, target))
+        if (!(MathDot3(offset, offset) <= MAX_DISTANCE * MAX_DISTANCE) ||
+            IsBetweenEyeAndTarget(occluder, eye, target))
             continue;
         points->AddArray(occluder.points, OCCLUDER_POINTS);
         ++count;

@@ -49,10 +49,10 @@ void PathSetPlaneEnabled(PathState * path, u32 plane, bool isEnabled) {
 
 // --- Queries ----------------------------------------------------------------------------------------
 
-void PathQueryPath(PathState * path, const MapPos & from, const MapPos & to, f32 limit, u32 maxCount,
+void PathQueryPath(PathState * path, const MapPos & from, const MapPos & to, f32 maxLength, u32 maxCount,
                    u32 * count, MapPos * points) {
     *count = 0;
-    if (VERIFY(maxCount && points)) PathFind(path, from, to, limit, maxCount, count, points);
+    if (VERIFY(maxCount && points)) PathFind(path, from, to, maxLength, maxCount, count, points);
 }
 
 void PathQueryDir(PathState * path, const MapPos & from, const Coord2f & unitDirection, f32 distance,

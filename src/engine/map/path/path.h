@@ -25,7 +25,7 @@ void PathSetPlaneEnabled(PathState * path, u32 plane, bool isEnabled);  // opens
 
 // --- Queries ----------------------------------------------------------------------------------------
 
-void PathQueryPath(PathState * path, const MapPos & from, const MapPos & to, f32 limit, u32 maxCount,
+void PathQueryPath(PathState * path, const MapPos & from, const MapPos & to, f32 maxLength, u32 maxCount,
                    u32 * count, MapPos * points);
 constexpr bool PATH_STOP_AT_WALL = true;
 void PathQueryDir(PathState * path, const MapPos & from, const Coord2f & unitDirection, f32 distance,

@@ -39,16 +39,16 @@ struct WallBuilder {
 static void AddHorizontalWalls(const PathState & path, const PathTrapezoid & trapezoid, bool isTop,
                                WallBuilder * walls) {
     const f32 y = isTop ? trapezoid.top : trapezoid.bottom;
-    f32 coveredTo = isTop ? trapezoid.topLeft : trapezoid.bottomLeft;
+    f32 coveredX = isTop ? trapezoid.topLeft : trapezoid.bottomLeft;
     for (const u32 neighbour : isTop ? trapezoid.above : trapezoid.below) {
         if (neighbour == PATH_NONE) continue;
         const PathTrapezoid & neighbourTrapezoid = path.trapezoids[neighbour];
         const f32 left = isTop ? neighbourTrapezoid.bottomLeft : neighbourTrapezoid.topLeft;
-        if (left > coveredTo) walls->AddWall({coveredTo, y}, {left, y});
-        coveredTo = MathMax(coveredTo, isTop ? neighbourTrapezoid.bottomRight : neighbourTrapezoid.topRight);
+        if (left > coveredX) walls->AddWall({coveredX, y}, {left, y});
+        coveredX = MathMax(coveredX, isTop ? neighbourTrapezoid.bottomRight : neighbourTrapezoid.topRight);
     }
     const f32 right = isTop ? trapezoid.topRight : trapezoid.bottomRight;
-    if (right > coveredTo) walls->AddWall({coveredTo, y}, {right, y});
+    if (right > coveredX) walls->AddWall({coveredX, y}, {right, y});
 }
 
 void PathToggleDebugModel(PathState * path, u32 color) {

@@ -39,8 +39,8 @@ static Segment GetSharedWall(const PathTrapezoid & from, const PathTrapezoid & t
 namespace {
 class PathSearch {
 public:
-    PathSearch(PathState * path, const Coord2f & goal, u32 goalTrapezoid, f32 limit)
-        : m_path(*path), m_goal(goal), m_goalTrapezoid(goalTrapezoid), m_maxCost(limit),
+    PathSearch(PathState * path, const Coord2f & goal, u32 goalTrapezoid, f32 maxLength)
+        : m_path(*path), m_goal(goal), m_goalTrapezoid(goalTrapezoid), m_maxCost(maxLength),
           m_searchId(++path->lastSearchId) {}
     ~PathSearch() {
         while (!m_path.openNodes.IsEmpty())
@@ -59,7 +59,7 @@ private:
         const PathSearchNode & node = m_path.searchNodes[trapezoid];
         return node.searchId == m_searchId && node.isClosed;
     }
-    u32 LinkForward(u32 last);
+    u32 LinkNodesForward(u32 last);
     void CrossHorizontalEdge(u32 from, u32 to, bool isAbove);
     void CrossPortal(u32 from, PathWall wall);
     f32 EstimateDistanceToGoal(const PathTrapezoid & trapezoid) const;
@@ -83,7 +83,7 @@ u32 PathSearch::FindGoal(const Coord2f & start, u32 startTrapezoid) {
     while (PathSearchNode * node = m_path.openNodes.PopHead()) {
         node->isClosed = true;
         const u32 current = GetIndex(node);
-        if (current == m_goalTrapezoid) return LinkForward(current);
+        if (current == m_goalTrapezoid) return LinkNodesForward(current);
         const PathTrapezoid & trapezoid = m_path.trapezoids[current];
         const f32 distance = PathDistanceSq(trapezoid, m_goal);
         if (distance < nearestDistance) {
@@ -96,11 +96,12 @@ u32 PathSearch::FindGoal(const Coord2f & start, u32 startTrapezoid) {
         CrossPortal(current, PATH_RIGHT);
     }
     // The goal has the wrong plane, or its plane is closed.
-    if (nearest != PATH_NONE && PathContains(m_path.trapezoids[nearest], m_goal)) return LinkForward(nearest);
+    if (nearest != PATH_NONE && PathContains(m_path.trapezoids[nearest], m_goal))
+        return LinkNodesForward(nearest);
     return PATH_NONE;
 }
 
-u32 PathSearch::LinkForward(u32 last) {
+u32 PathSearch::LinkNodesForward(u32 last) {
     for (u32 current = last, next = PATH_NONE; current != PATH_NONE;) {
         m_path.searchNodes[current].next = next;
         next = current;
@@ -194,9 +195,9 @@ struct PortalCrossing {  // a portal between two corners of the path
 };
 struct FunnelSide {
     Coord2f point;
-    u32 trapezoid;   // trapezoid behind the edge that the point belongs to
-    u32 crossings;   // number of m_crossings before the point
-    Coord2f vector;  // relative to the apex
+    u32 trapezoid;      // trapezoid behind the edge that the point belongs to
+    u32 crossingCount;  // number of m_crossings before the point
+    Coord2f vector;     // relative to the apex
 };
 
 class PathFunnel {
@@ -323,7 +324,7 @@ u32 PathFunnel::BuildPath(const Coord2f & start, u32 startTrapezoid, const Coord
 
 void PathFunnel::AddCorner(const FunnelSide & corner) {
     const FunnelSide apex = {corner.point, corner.trapezoid, 0, {}};
-    m_crossings.SetCount(corner.crossings);
+    m_crossings.SetCount(corner.crossingCount);
     AddLineTo(apex.point, apex.trapezoid);
     m_left = m_right = apex;
 }
@@ -364,8 +365,8 @@ void PathFunnel::AddPoint(const Coord2f & point, u32 trapezoid) {
     m_points[isSamePosition ? m_count - 1 : m_count++] = pos;
 }
 
-void PathFind(PathState * path, const MapPos & from, const MapPos & to, f32 limit, u32 maxCount, u32 * count,
-              MapPos * points) {
+void PathFind(PathState * path, const MapPos & from, const MapPos & to, f32 maxLength, u32 maxCount,
+              u32 * count, MapPos * points) {
     *count = 0;
     const u32 startTrapezoid = PathFindNearestTrapezoid(path, from);
     if (startTrapezoid == PATH_NONE) return;
@@ -377,7 +378,8 @@ void PathFind(PathState * path, const MapPos & from, const MapPos & to, f32 limi
         return;
     }
     const Coord2f origin = {from.x, from.y};
-    const u32 endTrapezoid = PathSearch(path, goal, goalTrapezoid, limit).FindGoal(origin, startTrapezoid);
+    const u32 endTrapezoid =
+        PathSearch(path, goal, goalTrapezoid, maxLength).FindGoal(origin, startTrapezoid);
     if (endTrapezoid != PATH_NONE) {
         *count = PathFunnel(path, maxCount, points).BuildPath(origin, startTrapezoid, goal, endTrapezoid);
         return;
@@ -386,6 +388,6 @@ void PathFind(PathState * path, const MapPos & from, const MapPos & to, f32 limi
     const f32 lengthSq = delta.x * delta.x + delta.y * delta.y;
     if (!(lengthSq > 0 && lengthSq < std::numeric_limits<f32>::infinity())) return;
     const f32 scale = MathFastRecipSqrt(lengthSq);
-    PathWalk(path, from, {delta.x * scale, delta.y * scale}, limit, PATH_STOP_AT_WALL, maxCount, count,
+    PathWalk(path, from, {delta.x * scale, delta.y * scale}, maxLength, PATH_STOP_AT_WALL, maxCount, count,
              points);
 }

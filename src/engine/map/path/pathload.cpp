@@ -69,16 +69,16 @@ u32 PlaneReader::ReadPortalIndex(MsReader * data) {
 }
 
 // Converts a node reference of the file. Lines are stored before points; leaves are replaced by their trapezoids.
-u32 PlaneReader::ToNodeIndex(u32 index, bool * isGood) const {
-    if (index == PATH_NONE) return PATH_NONE;
-    if (index >= PATH_FILE_FIRST_LEAF) {
-        index -= PATH_FILE_FIRST_LEAF;
-        if (index < leaves.Count()) return PATH_LEAF | leaves[index];
-    } else if (index >= PATH_FILE_FIRST_POINT) {
-        index -= PATH_FILE_FIRST_POINT;
-        if (index < counts.points) return firstNode + counts.lines + index;
-    } else if (index < counts.lines) {
-        return firstNode + index;
+u32 PlaneReader::ToNodeIndex(u32 reference, bool * isGood) const {
+    if (reference == PATH_NONE) return PATH_NONE;
+    if (reference >= PATH_FILE_FIRST_LEAF) {
+        reference -= PATH_FILE_FIRST_LEAF;
+        if (reference < leaves.Count()) return PATH_LEAF | leaves[reference];
+    } else if (reference >= PATH_FILE_FIRST_POINT) {
+        reference -= PATH_FILE_FIRST_POINT;
+        if (reference < counts.points) return firstNode + counts.lines + reference;
+    } else if (reference < counts.lines) {
+        return firstNode + reference;
     }
     *isGood = false;
     return PATH_NONE;

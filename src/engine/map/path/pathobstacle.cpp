@@ -14,8 +14,8 @@ constexpr f32 MAX_COORD = 1e6f;
 static u32 GetCellCount(f32 side) { return std::max(1u, MathCeilToUnsigned(side / CELL_SIZE)); }
 
 // Finds the cells near an obstacle. Returns false if there are none.
-static bool FindCells(const PathObstacleGrid & grid, const Rect2f & rect, const PathObstacle & obstacle,
-                      GrRectu * cells) {
+static bool FindCoveredCells(const PathObstacleGrid & grid, const Rect2f & rect,
+                             const PathObstacle & obstacle, GrRectu * cells) {
     const f32 radius = obstacle.radius + MARGIN;
     const f32 x0 = std::max(obstacle.x - radius, rect.x0), x1 = std::min(obstacle.x + radius, rect.x1);
     const f32 y0 = std::max(obstacle.y - radius, rect.y0), y1 = std::min(obstacle.y + radius, rect.y1);
@@ -41,7 +41,7 @@ bool PathObstaclesBuild(const Rect2f & mapRect, const TArray<PathObstacle> & obs
     TArray<Entry> entries;
     for (u32 i = 0; i < obstacles.Count(); ++i) {
         GrRectu cells;
-        if (!(obstacles[i].radius > 0) || !FindCells(*grid, mapRect, obstacles[i], &cells)) continue;
+        if (!(obstacles[i].radius > 0) || !FindCoveredCells(*grid, mapRect, obstacles[i], &cells)) continue;
         for (u32 y = cells.y0; y < cells.y1; ++y)
             for (u32 x = cells.x0; x < cells.x1; ++x) entries.Add({y * grid->columns + x, i});
     }

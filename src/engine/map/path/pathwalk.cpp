@@ -17,6 +17,7 @@ enum Edge : u32 {
     EDGES,
 };
 constexpr bool IsHorizontal(u32 edge) { return edge == EDGE_TOP || edge == EDGE_BOTTOM; }
+constexpr u32 NO_EDGE = EDGES;
 constexpr u32 GetOppositeEdge(u32 edge) { return (edge + 2) % EDGES; }
 
 struct Line {
@@ -76,7 +77,7 @@ private:
 
     Coord2f m_position = {};
     u32 m_trapezoid = PATH_NONE;
-    u32 m_entryEdge = EDGES;  // of the current trapezoid; EDGES: the walk started inside
+    u32 m_entryEdge = NO_EDGE;  // of the current trapezoid; NO_EDGE: the walk started inside
     WallPiece m_wall = {};
     bool m_isBackward = false;  // slides from b to a
 };
@@ -144,10 +145,10 @@ bool PathWalker::FindExit(u32 * exit, f32 * distance) const {
     constexpr f32 INF = std::numeric_limits<f32>::infinity();
     const u32 candidates[] = {m_direction.y > 0 ? EDGE_TOP : EDGE_BOTTOM, EDGE_LEFT, EDGE_RIGHT};
     f32 distances[EDGES];
-    u32 tied[EDGES], tiedCount = 0, nearest = EDGES;
+    u32 tied[EDGES], tiedCount = 0, nearest = NO_EDGE;
     f32 bestDistance = -INF, minOvershoot = INF;
     for (const u32 edge : candidates) {
-        if (m_entryEdge != EDGES && edge == m_entryEdge) continue;
+        if (m_entryEdge != NO_EDGE && edge == m_entryEdge) continue;
         const Line line = GetEdge(CurrentTrapezoid(), edge);
         f32 along;
         if (!MathLineIntersect(line.a, line.vector, m_position, m_direction, &along, &distances[edge]))
@@ -170,7 +171,7 @@ bool PathWalker::FindExit(u32 * exit, f32 * distance) const {
         tied[tiedCount++] = edge;
     }
     *exit = tiedCount > 1 ? ChooseCornerExit(tiedCount, tied) : tiedCount ? tied[0] : nearest;
-    if (*exit == EDGES) return false;
+    if (*exit == NO_EDGE) return false;
     *distance = distances[*exit];
     return true;
 }
@@ -393,7 +394,7 @@ Outcome PathWalker::SlideAlongWall() {
             const bool isOnOtherPlane =
                 m_path.trapezoids[nextWall.trapezoid].plane != CurrentTrapezoid().plane;
             if (turn < 0 || isOpposed || isOnOtherPlane) {
-                EnterTrapezoid(nextWall.trapezoid, EDGES);
+                EnterTrapezoid(nextWall.trapezoid, NO_EDGE);
                 AddPoint();
                 if (turn >= 0 && isOpposed) m_remainingDistance = 0;
                 return m_remainingDistance ? OUTCOME_FREE : OUTCOME_ENDED;
@@ -411,7 +412,7 @@ Outcome PathWalker::SlideAlongWall() {
 
 u32 PathWalker::Walk(const Coord2f & start, u32 trapezoid, bool stopsAtWall) {
     m_position = start;
-    EnterTrapezoid(trapezoid, EDGES);
+    EnterTrapezoid(trapezoid, NO_EDGE);
     Outcome outcome = WalkStraight();
     for (u32 i = 0; !stopsAtWall && outcome == OUTCOME_WALL && m_remainingDistance > 0; ++i) {
         const u32 previousTrapezoid = m_trapezoid;

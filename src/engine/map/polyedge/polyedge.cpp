@@ -20,14 +20,14 @@ struct PeObject {
     PeMesh * mesh = nullptr;
 };
 
-static PeEntry s_entry = nullptr;
+static PeEntry s_createRoot = nullptr;
 
-void PeRegister(PeEntry entry) { s_entry = entry; }
+void PeRegister(PeEntry entry) { s_createRoot = entry; }
 
 PeObject * PeCreate() {
     constexpr i32 HEXAGON[] = {0, 10, 10, 3, 10, -3, 0, -10, -10, -3, -10, 3};
     auto * polyEdge = new PeObject;
-    if (s_entry) polyEdge->root = s_entry(&polyEdge->errors);
+    if (s_createRoot) polyEdge->root = s_createRoot(&polyEdge->errors);
     if (polyEdge->root) polyEdge->shape = polyEdge->root->MakeShape(ArrayLength(HEXAGON) / 2, HEXAGON);
     return polyEdge;
 }
@@ -62,8 +62,8 @@ static MapPos ToMapPos(i64 x, i64 y) { return {static_cast<f32>(x), static_cast<
 
 bool PeQueryAltitude(PeObject * polyEdge, const Coord2f & point, f32 * altitude) {
     const PePosition position = FindPosition(*polyEdge, point.x, point.y);
-    *altitude = position.cell == -1 ? 0 : -polyEdge->mesh->Height(position);
-    return position.cell != -1;
+    *altitude = position.cell == PE_NO_CELL ? 0 : -polyEdge->mesh->Height(position);
+    return position.cell != PE_NO_CELL;
 }
 
 void PeQueryPath(PeObject * polyEdge, const MapPos & from, const MapPos & to, u32 maxCount, u32 * count,
@@ -71,7 +71,7 @@ void PeQueryPath(PeObject * polyEdge, const MapPos & from, const MapPos & to, u3
     *count = 0;
     const PePosition start = FindPosition(*polyEdge, from.x, from.y),
                      goal = FindPosition(*polyEdge, to.x, to.y);
-    if (start.cell == -1 || goal.cell == -1) return;
+    if (start.cell == PE_NO_CELL || goal.cell == PE_NO_CELL) return;
     PePath * path = polyEdge->mesh->ShortestPath(polyEdge->shape, start, goal);
     if (!path) return;
     const PePosition * positions = path->Positions();
@@ -116,7 +116,7 @@ static PePosition GetContactPoint(const PePosition & from, const Vector2d & to, 
         const Vector2d inward = edge.GetInwardStep();
         contact = {contact.x + inward.x, contact.y + inward.y};
     }
-    return {RoundToInt(contact.x), RoundToInt(contact.y), -1};
+    return {RoundToInt(contact.x), RoundToInt(contact.y), PE_NO_CELL};
 }
 
 void PeQueryPathDir(PeObject * polyEdge, const MapPos & from, const Coord2f & direction, bool stopsAtWall,
@@ -125,9 +125,10 @@ void PeQueryPathDir(PeObject * polyEdge, const MapPos & from, const Coord2f & di
     *count = 0;
     Vector2d remaining = {direction.x, direction.y};
     PePosition position = FindPosition(*polyEdge, from.x, from.y);
-    for (u32 segment = 0; segment < MAX_SEGMENTS && position.cell != -1 && *count < maxCount; ++segment) {
+    for (u32 segment = 0; segment < MAX_SEGMENTS && position.cell != PE_NO_CELL && *count < maxCount;
+         ++segment) {
         const i32 x = RoundToInt(position.x + remaining.x), y = RoundToInt(position.y + remaining.y);
-        i32 cell = -1;
+        i32 cell = PE_NO_CELL;
         PeCollision * collision = polyEdge->mesh->FirstCollision(polyEdge->shape, position, x, y, &cell);
         if (!collision) {
             points[(*count)++] = ToMapPos(x, y);

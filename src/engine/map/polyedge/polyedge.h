@@ -6,10 +6,12 @@
 #pragma once
 #include "engine/map/mapint.h"
 
+constexpr i32 PE_NO_CELL = -1;  // position outside the mesh
+
 struct PePosition {  // whole world units
     i32 x;
     i32 y;
-    i32 cell;  // -1: outside the mesh
+    i32 cell;  // or PE_NO_CELL
 };
 struct PeEdge {  // the walkable side is on its left
     i32 x0;

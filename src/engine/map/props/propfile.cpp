@@ -71,11 +71,11 @@ static void ReadProp(MsReader * data, PropsLayer * props, Prop * prop) {
 }
 
 template <class T, class C>
-static bool ReadPathData(MsReader * data, u32 tag, bool isKept, TArray<T> * array) {
+static bool ReadPathData(MsReader * data, u32 tag, bool isNeeded, TArray<T> * array) {
     MsReader body;
     if (!MsChunkRead(data, tag, &body)) return false;
     const u32 count = body.Get<C>();
-    return isKept ? body.GetArray(array, count) : body.Take(u64{count} * sizeof(T)) || !count;
+    return isNeeded ? body.GetArray(array, count) : body.Take(u64{count} * sizeof(T)) || !count;
 }
 
 static bool ReadIds(MsReader * data, PropsLayer * props) {

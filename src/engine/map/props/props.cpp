@@ -125,6 +125,7 @@ bool PropsQueryAltitude(const PropsLayer * props, u32 index, u32 layer, const Co
                         f32 * altitude) {
     const Prop * prop = GetPropByIndex(props, index);
     *altitude = 0;
+    // Layers count from 0, the floors of a model from 1.
     return prop && prop->model && ModelQueryAltitude(prop->model, point, layer + 1, radius, altitude);
 }
 

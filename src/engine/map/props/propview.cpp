@@ -36,9 +36,9 @@ void PropsUpdate(PropsLayer * props, const Coord3f & eye, const Coord3f & target
         {MapVisGetBits(MAP_VIEW_NORMAL, level), MapVisGetBits(MAP_VIEW_REFLECTION, level)},
         MapVisGetFirstChunk()};
     PartitionQueryVisibleCells(&props->partition, {eye.x, eye.y}, radius, grids,
-                               [&](PartitionEntry * entry, u32 views) {
+                               [&](PartitionEntry * entry, u32 viewMask) {
                                    for (u32 view = 0; view < MAP_VIEWS; ++view)
-                                       if (views & 1u << view)
+                                       if (viewMask & 1u << view)
                                            props->visible[view].Add(PartitionOwner(entry, &Prop::entry));
                                });
     SortByDistance(&props->visible[MAP_VIEW_NORMAL], eye);
@@ -79,8 +79,8 @@ static void OnModelLoaded(PropsLayer * props, Prop * prop) {
                               file->occluder.bounds.radius * prop->scale);
 }
 
-static void AnimateProp(PropsLayer * props, Prop * prop, f32 seconds, u32 frame, TArray<HGrModel> * parts,
-                        u32 flags) {
+static void LoadAndAnimateProp(PropsLayer * props, Prop * prop, f32 seconds, u32 frame,
+                               TArray<HGrModel> * parts, u32 flags) {
     if (!prop->model) LoadModel(*props, prop);
     if (!prop->isReady && ModelIsLoaded(prop->model)) OnModelLoaded(props, prop);
     // A prop can be visible in both views, but must only advance once per frame.
@@ -116,7 +116,7 @@ void PropsAnimate(PropsLayer * props, MapView view, f32 seconds, u32 frame, TArr
     BindSceneTexture(props);
     if (view == MAP_VIEW_REFLECTION) {
         for (Prop * prop : props->visible[view])
-            AnimateProp(props, prop, seconds, frame, models, MODEL_ANIMATE_SECOND_VIEW);
+            LoadAndAnimateProp(props, prop, seconds, frame, models, MODEL_ANIMATE_SECOND_VIEW);
         return;
     }
     ++props->renderPass;
@@ -124,7 +124,8 @@ void PropsAnimate(PropsLayer * props, MapView view, f32 seconds, u32 frame, TArr
     for (Prop * prop : props->visible[view]) {
         const usize index = static_cast<usize>(prop - props->props.data());
         prop->firstPart = props->parts.Count();
-        AnimateProp(props, prop, seconds * SPEEDS[index % ArrayLength(SPEEDS)], frame, &props->parts, 0);
+        LoadAndAnimateProp(props, prop, seconds * SPEEDS[index % ArrayLength(SPEEDS)], frame, &props->parts,
+                           0);
         prop->partCount = props->parts.Count() - prop->firstPart;
         prop->renderPass = props->renderPass;
         UpdateFade(*props, prop, seconds);

@@ -1,27 +1,27 @@
 #include "engine/map/services/mschunk.h"
 
 bool MsChunkReadNext(MsReader * reader, u32 * tag, MsReader * body) {
-    MsReader next = *reader;
-    const u32 foundTag = next.Get<u8>();
-    *body = next.TakeReader(next.Get<u32>());
-    if (!next.IsGood()) return false;
+    MsReader nextReader = *reader;
+    const u32 foundTag = nextReader.Get<u8>();
+    *body = nextReader.TakeReader(nextReader.Get<u32>());
+    if (!nextReader.IsGood()) return false;
     *tag = foundTag;
-    *reader = next;
+    *reader = nextReader;
     return true;
 }
 
 bool MsChunkRead(MsReader * reader, u32 tag, MsReader * body) {
-    MsReader next = *reader;
+    MsReader nextReader = *reader;
     u32 foundTag;
-    if (!MsChunkReadNext(&next, &foundTag, body) || foundTag != tag) return false;
-    *reader = next;
+    if (!MsChunkReadNext(&nextReader, &foundTag, body) || foundTag != tag) return false;
+    *reader = nextReader;
     return true;
 }
 
 bool MsTagRead(MsReader * reader, u32 tag) {
-    MsReader next = *reader;
-    if (next.Get<u8>() != tag || !next.IsGood()) return false;
-    *reader = next;
+    MsReader nextReader = *reader;
+    if (nextReader.Get<u8>() != tag || !nextReader.IsGood()) return false;
+    *reader = nextReader;
     return true;
 }
 

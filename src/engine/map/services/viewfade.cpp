@@ -13,8 +13,8 @@ ViewLine ViewGetLine(const Coord3f & eye, const Coord3f & target) {
 }
 
 void ViewOccluderRead(HModel model, ViewOccluder * occluder) {
-    if (occluder->isKnown || !ModelIsLoaded(model)) return;
-    occluder->isKnown = true;
+    if (occluder->isRead || !ModelIsLoaded(model)) return;
+    occluder->isRead = true;
     occluder->bounds = ModelGetAxisBounds(model, 0);
     occluder->neverFades = ModelGetFlags(model) & MDL_FLAG_NEVER_FADES;
 }
@@ -24,6 +24,7 @@ void ViewOccluderRead(HModel model, ViewOccluder * occluder) {
 bool ViewIsBlocked(const ViewLine & view, const ViewOccluder & occluder, const Coord3f & position, f32 scale,
                    u32 count, const HGrModel * models) {
     constexpr f32 MIN_HEIGHT = 36;  // lower objects do not block the view
+    constexpr u32 MIN_HIDDEN_POINTS = 2;
     static constexpr struct {
         f32 offsetX;
         f32 offsetZ;
@@ -34,19 +35,20 @@ bool ViewIsBlocked(const ViewLine & view, const ViewOccluder & occluder, const C
         !MathSegmentCircle(circle, {view.eye.x, view.eye.y}, {view.toTarget.x, view.toTarget.y}, &enter,
                            &leave))
         return false;
-    const f32 horizontal = std::hypot(view.toTarget.x, view.toTarget.y);
-    const Coord2f side =
-        horizontal > 0 ? Coord2f{view.toTarget.y / horizontal, -view.toTarget.x / horizontal} : Coord2f{1, 0};
+    const f32 horizontalLength = std::hypot(view.toTarget.x, view.toTarget.y);
+    const Coord2f sideDirection = horizontalLength > 0 ? Coord2f{view.toTarget.y / horizontalLength,
+                                                                 -view.toTarget.x / horizontalLength}
+                                                       : Coord2f{1, 0};
     u32 hiddenPoints = 0;
     for (const auto & point : BODY_POINTS) {
-        const Coord3f toTarget =
-            view.toTarget + Coord3f{side.x * point.offsetX, side.y * point.offsetX, point.offsetZ};
+        const Coord3f toTarget = view.toTarget + Coord3f{sideDirection.x * point.offsetX,
+                                                         sideDirection.y * point.offsetX, point.offsetZ};
         const f32 length = std::sqrt(MathDot3(toTarget, toTarget));
         hiddenPoints += std::any_of(models, models + count, [&](HGrModel model) {
             f32 distance = length;
             return GrModelIntersectRay(model, view.eye, toTarget * (1 / length), 0, &distance, 0);
         });
-        if (hiddenPoints == 2) return true;
+        if (hiddenPoints == MIN_HIDDEN_POINTS) return true;
     }
     return false;
 }

@@ -14,7 +14,7 @@ ViewLine ViewGetLine(const Coord3f & eye, const Coord3f & target);
 struct ViewOccluder {  // shared by all objects with the same model
     ModelCylinder bounds = {};
     bool neverFades = false;
-    bool isKnown = false;
+    bool isRead = false;
 };
 void ViewOccluderRead(HModel model, ViewOccluder * occluder);  // has no effect until the model is loaded
 

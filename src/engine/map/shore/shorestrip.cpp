@@ -5,7 +5,7 @@ constexpr f32 TEXELS_PER_UNIT = 112.0f / 96;
 static Coord2f Delta(const Coord2f & from, const Coord2f & to) { return {to.x - from.x, to.y - from.y}; }
 
 // Normal to the left of the line, averaged over neighbouring segments for a smooth strip.
-static Coord2f GetNormal(const ShoreLine & line, u32 index) {
+static Coord2f GetSmoothedNormal(const ShoreLine & line, u32 index) {
     constexpr i32 SMALL_LOOP = 8;
     const i32 count = static_cast<i32>(line.points.size()), center = static_cast<i32>(index);
     const i32 radius = line.isLoop && count < SMALL_LOOP ? 1 : 2;
@@ -30,7 +30,7 @@ public:
 
     void AddPoint(u32 index, f32 u) {
         const u32 last = static_cast<u32>(m_line.points.size()) - 1;
-        const Coord2f position = m_line.points[index], normal = GetNormal(m_line, index);
+        const Coord2f position = m_line.points[index], normal = GetSmoothedNormal(m_line, index);
         const bool isEnd = !m_line.isLoop && (index == 0 || index == last);
         const u32 alpha = isEnd ? 0 : static_cast<u32>(m_line.opacity * 255);
         const f32 z = m_line.height - 1;

@@ -77,13 +77,13 @@ static bool ReadModels(MsReader data, StSight * sight, TArray<Model> * models) {
 static bool ReadPlacements(MsReader data, TArray<Model> * models, StSight * sight) {
     if (data.RemainingBytes() % sizeof(SightPlacement)) return false;
     while (!data.IsAtEnd()) {
-        const auto stored = data.Get<SightPlacement>();
+        const auto storedPlacement = data.Get<SightPlacement>();
         u32 position;
-        const Model * model = ArrayFindSorted(*models, &Model::offset, stored.model, &position);
+        const Model * model = ArrayFindSorted(*models, &Model::offset, storedPlacement.model, &position);
         Placement placement = {};
         if (!model) return false;
         for (u32 i = 0; i < 12; ++i) {
-            const f32 value = stored.toModel[i / 4][i % 4];
+            const f32 value = storedPlacement.toModel[i / 4][i % 4];
             if (!std::isfinite(value)) return false;
             placement.toModel[i / 4][i % 4] = value;
         }
@@ -92,7 +92,7 @@ static bool ReadPlacements(MsReader data, TArray<Model> * models, StSight * sigh
         placement.firstSolid = model->firstSolid;
         placement.solidCount = model->solidCount;
         const u32 index = sight->placements.Add(placement);
-        if (stored.key != SIGHT_NO_KEY) sight->keys.Add({stored.key, index});
+        if (storedPlacement.key != SIGHT_NO_KEY) sight->keys.Add({storedPlacement.key, index});
     }
     std::stable_sort(sight->keys.begin(), sight->keys.end(),
                      [](const Key & a, const Key & b) { return a.key < b.key; });
@@ -156,13 +156,13 @@ public:
         : m_sight(sight), m_from(from), m_to(to), m_mask(mask), m_radius(radius) {}
 
     // Visits a node that contains the line between the fractions begin and end.
-    void VisitNode(u32 index, bool isY, f32 begin, f32 end);
+    void VisitNode(u32 index, bool splitsY, f32 entryFraction, f32 exitFraction);
     f32 Fraction() const { return m_fraction; }
 
 private:
-    void TestPlacement(const Placement & placement);
-    bool TestSolid(const Solid & solid, const Coord3f & from, const Coord3f & to, f32 radius,
-                   f32 * fraction) const;
+    void IntersectPlacement(const Placement & placement);
+    bool IntersectSolid(const Solid & solid, const Coord3f & from, const Coord3f & to, f32 radius,
+                        f32 * fraction) const;
 
     const StSight & m_sight;
     Coord3f m_from;
@@ -173,27 +173,27 @@ private:
 };
 }  // namespace
 
-void Query::VisitNode(u32 index, bool isY, f32 begin, f32 end) {
+void Query::VisitNode(u32 index, bool splitsY, f32 entryFraction, f32 exitFraction) {
     constexpr f32 ROUNDING = 1;  // units; the solids are tested exactly
-    if (index == NONE || begin > end || begin >= m_fraction) return;
+    if (index == NONE || entryFraction > exitFraction || entryFraction >= m_fraction) return;
     const Node & node = m_sight.nodes[index];
     for (u32 i = 0; i < node.indexCount; ++i) {
         Placement & placement = m_sight.placements[m_sight.indices[node.firstIndex + i]];
         if (std::exchange(placement.lastQuery, m_sight.lastQuery) != m_sight.lastQuery)
-            TestPlacement(placement);
+            IntersectPlacement(placement);
     }
-    const f32 start = isY ? m_from.y : m_from.x, delta = (isY ? m_to.y : m_to.x) - start;
+    const f32 start = splitsY ? m_from.y : m_from.x, delta = (splitsY ? m_to.y : m_to.x) - start;
     const f32 margin = m_radius + ROUNDING, toBelow = node.split + margin - start,
               toAbove = node.split - margin - start;
     if (delta > 0) {
-        VisitNode(node.children[0], !isY, begin, MathMin(end, toBelow / delta));
-        VisitNode(node.children[1], !isY, MathMax(begin, toAbove / delta), end);
+        VisitNode(node.children[0], !splitsY, entryFraction, MathMin(exitFraction, toBelow / delta));
+        VisitNode(node.children[1], !splitsY, MathMax(entryFraction, toAbove / delta), exitFraction);
     } else if (delta < 0) {
-        VisitNode(node.children[1], !isY, begin, MathMin(end, toAbove / delta));
-        VisitNode(node.children[0], !isY, MathMax(begin, toBelow / delta), end);
+        VisitNode(node.children[1], !splitsY, entryFraction, MathMin(exitFraction, toAbove / delta));
+        VisitNode(node.children[0], !splitsY, MathMax(entryFraction, toBelow / delta), exitFraction);
     } else {
-        if (toBelow >= 0) VisitNode(node.children[0], !isY, begin, end);
-        if (toAbove <= 0) VisitNode(node.children[1], !isY, begin, end);
+        if (toBelow >= 0) VisitNode(node.children[0], !splitsY, entryFraction, exitFraction);
+        if (toAbove <= 0) VisitNode(node.children[1], !splitsY, entryFraction, exitFraction);
     }
 }
 
@@ -204,7 +204,7 @@ static Coord3f TransformPoint(const f32 (&rows)[3][4], const Coord3f & point) {
     return {row(0), row(1), row(2)};
 }
 
-void Query::TestPlacement(const Placement & placement) {
+void Query::IntersectPlacement(const Placement & placement) {
     const Coord3f from = TransformPoint(placement.toModel, m_from),
                   to = TransformPoint(placement.toModel, m_to);
     const u32 state = placement.state == STATE_CLOSED ? MODEL_SOLID_WHEN_CLOSED
@@ -216,14 +216,14 @@ void Query::TestPlacement(const Placement & placement) {
         const Solid & solid = m_sight.solids[placement.firstSolid + i];
         f32 fraction;
         if (solid.flags & m_mask && !(solid.flags & STATE_FLAGS & ~state) &&
-            TestSolid(solid, from, to, radius, &fraction))
+            IntersectSolid(solid, from, to, radius, &fraction))
             m_fraction = std::min(m_fraction, fraction);
     }
 }
 
 // A line that starts inside a solid passes, unless it has a radius.
-bool Query::TestSolid(const Solid & solid, const Coord3f & from, const Coord3f & to, f32 radius,
-                      f32 * fraction) const {
+bool Query::IntersectSolid(const Solid & solid, const Coord3f & from, const Coord3f & to, f32 radius,
+                           f32 * fraction) const {
     f32 entry = -1, exit = 2;
     bool startsOutside = false;
     for (u32 i = 0; i < solid.planeCount; ++i) {
@@ -248,7 +248,8 @@ bool SightQueryLine(const StSight * sight, const Coord3f & from, const Coord3f &
     if (!VERIFY(sight) || sight->nodes.IsEmpty()) return false;
     ++sight->lastQuery;
     Query query(*sight, from, to, (mask ? mask : MODEL_SOLID_BLOCKS_SHOTS) & BLOCKING_FLAGS, radius);
-    query.VisitNode(0, false, 0, 1);
+    constexpr u32 ROOT = 0;
+    query.VisitNode(ROOT, false, 0, 1);
     *fraction = query.Fraction();
     return *fraction < 1;
 }

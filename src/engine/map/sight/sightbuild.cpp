@@ -29,27 +29,27 @@ struct Placement {
 };
 struct Node {
     Rect2f rect;
-    bool isY;
+    bool splitsY;
     u32 depth;
     std::vector<u32> placements;
     u32 children[2] = {0, 0};
     u32 offset = 0;
 
-    f32 Split() const { return isY ? (rect.y0 + rect.y1) / 2 : (rect.x0 + rect.x1) / 2; }
+    f32 Split() const { return splitsY ? (rect.y0 + rect.y1) / 2 : (rect.x0 + rect.x1) / 2; }
 };
 
 class Builder {
 public:
     Builder(const Rect2f & rect) { m_nodes.push_back({rect, false, 0, {}}); }
 
-    void Add(const char16_t * file, const Coord3f & position, const ModelOrientation & rows, f32 scale,
-             u32 key);
+    void AddModel(const char16_t * file, const Coord3f & position, const ModelOrientation & orientation,
+                  f32 scale, u32 key);
     void Build();
     void Write(TArray<u8> * nodes, TArray<u8> * placements, TArray<u8> * models);
 
 private:
     Solids * LoadSolids(const char16_t * file);
-    void Insert(u32 node, u32 placement);
+    void InsertPlacement(u32 node, u32 placement);
     void InsertIntoChildren(u32 node, u32 placement);
 
     // Keyed by pointer: each file has only one name string.
@@ -106,13 +106,13 @@ Solids * Builder::LoadSolids(const char16_t * file) {
     return solids;
 }
 
-void Builder::Add(const char16_t * file, const Coord3f & position, const ModelOrientation & rows, f32 scale,
-                  u32 key) {
+void Builder::AddModel(const char16_t * file, const Coord3f & position, const ModelOrientation & orientation,
+                       f32 scale, u32 key) {
     constexpr f32 INF = std::numeric_limits<f32>::infinity();
     Solids * solids = LoadSolids(file);
     if (solids->vertices.IsEmpty()) return;
     Placement placement = {solids, {}, {INF, INF, -INF, -INF}, key};
-    ModelBuildTransform(position, rows.forward, rows.up, scale, placement.toWorld);
+    ModelBuildTransform(position, orientation.forward, orientation.up, scale, placement.toWorld);
     for (const Coord3f & vertex : solids->vertices) {
         const auto transformRow = [&](u32 i) {
             const f32(&row)[4] = placement.toWorld[i];
@@ -130,7 +130,7 @@ void Builder::Add(const char16_t * file, const Coord3f & position, const ModelOr
 
 static f32 Area(const Rect2f & rect) { return (rect.x1 - rect.x0) * (rect.y1 - rect.y0); }
 
-void Builder::Insert(u32 index, u32 placement) {
+void Builder::InsertPlacement(u32 index, u32 placement) {
     constexpr u32 MAX_PLACEMENTS = 4;
     constexpr f32 MAX_AREA_FRACTION = 0.25f;
     const Node & node = m_nodes[index];
@@ -142,9 +142,9 @@ void Builder::Insert(u32 index, u32 placement) {
     }
     if (!node.children[0]) {
         const f32 split = node.Split();
-        Node below = {node.rect, !node.isY, node.depth + 1, {}}, above = below;
-        (node.isY ? below.rect.y1 : below.rect.x1) = split;
-        (node.isY ? above.rect.y0 : above.rect.x0) = split;
+        Node below = {node.rect, !node.splitsY, node.depth + 1, {}}, above = below;
+        (node.splitsY ? below.rect.y1 : below.rect.x1) = split;
+        (node.splitsY ? above.rect.y0 : above.rect.x0) = split;
         const u32 first = static_cast<u32>(m_nodes.size());
         m_nodes.push_back(below);
         m_nodes.push_back(above);
@@ -156,17 +156,17 @@ void Builder::Insert(u32 index, u32 placement) {
 }
 
 void Builder::InsertIntoChildren(u32 index, u32 placement) {
-    const Node node = {m_nodes[index].rect, m_nodes[index].isY, 0, {}};
+    const Node node = {m_nodes[index].rect, m_nodes[index].splitsY, 0, {}};
     const u32 below = m_nodes[index].children[0], above = m_nodes[index].children[1];
     const Rect2f & bounds = m_placements[placement].bounds;
     const f32 split = node.Split();
-    if ((node.isY ? bounds.y0 : bounds.x0) < split) Insert(below, placement);
-    if ((node.isY ? bounds.y1 : bounds.x1) > split || (node.isY ? bounds.y0 : bounds.x0) >= split)
-        Insert(above, placement);
+    if ((node.splitsY ? bounds.y0 : bounds.x0) < split) InsertPlacement(below, placement);
+    if ((node.splitsY ? bounds.y1 : bounds.x1) > split || (node.splitsY ? bounds.y0 : bounds.x0) >= split)
+        InsertPlacement(above, placement);
 }
 
 void Builder::Build() {
-    for (u32 i = 0; i < m_placements.size(); ++i) Insert(0, i);
+    for (u32 i = 0; i < m_placements.size(); ++i) InsertPlacement(0, i);
 }
 
 // --- File format ------------------------------------------------------------------------------------
@@ -237,13 +237,13 @@ static void AddPlacements(const MapBloatState & state, Builder * builder) {
     if (state.props) PropsGetPlacements(state.props, &props);
     for (const PropPlacement & prop : props)
         if (!(prop.flags & PROP_FLAG_SEE_THROUGH))
-            builder->Add(prop.file, prop.position, {prop.forward, prop.up}, prop.scale, prop.id);
+            builder->AddModel(prop.file, prop.position, {prop.forward, prop.up}, prop.scale, prop.id);
     constexpr u32 MIN_ZONE_LEVEL = 1;
     TArray<ZonePlacement> plants;
     if (state.zones) ZonesGetPlacements(state.zones, MIN_ZONE_LEVEL, ZONES_ONLY_OBSTACLES, &plants);
     for (const ZonePlacement & plant : plants)
-        builder->Add(plant.file, plant.position, {MODEL_ORIENTATION_DEFAULT.forward, plant.up}, plant.scale,
-                     SIGHT_NO_KEY);
+        builder->AddModel(plant.file, plant.position, {MODEL_ORIENTATION_DEFAULT.forward, plant.up},
+                          plant.scale, SIGHT_NO_KEY);
 }
 
 bool SightBloat(const MapBloatState & state, MsReader data, TArray<u8> * output) {

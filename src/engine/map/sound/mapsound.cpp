@@ -15,12 +15,12 @@ struct Emitter {
     f32 innerRadiusSq;
     f32 middleRadiusSq;
     f32 outerRadiusSq;
-    u32 blendedName;  // index in MapSoundLayer::names; NO_SOUND
-    u32 exclusiveName;
+    u32 blendedNameIndex;  // index in MapSoundLayer::names; NO_SOUND
+    u32 exclusiveNameIndex;
 };
 struct Request {
-    u32 emitter;
-    u32 name;
+    u32 emitterIndex;
+    u32 nameIndex;
     u32 frame;  // last frame in which it was requested
     f32 volume;
     HSound sound;      // null: not started
@@ -35,8 +35,8 @@ struct Mixer {
 
 struct MapSoundLayer {
     TArray<MapFileName> names;
-    u32 defaultBlendedName = NO_SOUND;
-    u32 defaultExclusiveName = NO_SOUND;
+    u32 defaultBlendedNameIndex = NO_SOUND;
+    u32 defaultExclusiveNameIndex = NO_SOUND;
     TArray<Emitter> emitters;
     Mixer blendedMixer;
     Mixer exclusiveMixer;
@@ -59,23 +59,23 @@ void MapSoundDestroy(MapSoundLayer * sound) {
 }
 
 static bool Import(MsReader data, const MapFileNames & names, MapSoundLayer * sound) {
-    constexpr u32 MAGIC = 0x6D736E64;
+    constexpr u32 MAGIC = 0x6D736E64, VERSION = 2;
     constexpr f32 MAX_COORD = 1e6f;
-    if (data.Get<u32>() != MAGIC || data.Get<u32>() != 2 || !MsTagRead(&data, 0)) return false;
+    if (data.Get<u32>() != MAGIC || data.Get<u32>() != VERSION || !MsTagRead(&data, 0)) return false;
     for (u32 i = 0; i < names.Count(); ++i)
         StrCopy(sound->names.AddUninit()->path, names[i], FILE_ID_MAX_PATH);
-    const auto readName = [&] {
-        const u32 name = data.Get<u16>();
-        if (name != NO_SOUND && name >= names.Count()) data.Fail();
-        return name;
+    const auto readNameIndex = [&] {
+        const u32 nameIndex = data.Get<u16>();
+        if (nameIndex != NO_SOUND && nameIndex >= names.Count()) data.Fail();
+        return nameIndex;
     };
-    sound->defaultBlendedName = readName();
-    sound->defaultExclusiveName = readName();
+    sound->defaultBlendedNameIndex = readNameIndex();
+    sound->defaultExclusiveNameIndex = readNameIndex();
     if (!MsTagRead(&data, 1)) return false;
     for (u32 remaining = data.Get<u16>(); remaining && data.IsGood(); --remaining) {
         Emitter emitter;
-        emitter.blendedName = readName();
-        emitter.exclusiveName = readName();
+        emitter.blendedNameIndex = readNameIndex();
+        emitter.exclusiveNameIndex = readNameIndex();
         emitter.position.x = data.GetFloat(-MAX_COORD, MAX_COORD);
         emitter.position.y = data.GetFloat(-MAX_COORD, MAX_COORD);
         const u32 inner = data.Get<u32>(), outer = data.Get<u32>(), middle = data.Get<u32>();
@@ -98,15 +98,15 @@ MapSoundLayer * MapSoundImport(MsReader data, const MapFileNames & names) {
 
 // --- Playback ---------------------------------------------------------------------------------------
 
-static void RequestSound(Mixer * mixer, u32 emitter, u32 name, f32 volume) {
-    if (!mixer->isEnabled || name == NO_SOUND) return;
+static void RequestSound(Mixer * mixer, u32 emitterIndex, u32 nameIndex, f32 volume) {
+    if (!mixer->isEnabled || nameIndex == NO_SOUND) return;
     for (Request & request : mixer->requests) {
-        if (request.emitter != emitter || request.name != name) continue;
+        if (request.emitterIndex != emitterIndex || request.nameIndex != nameIndex) continue;
         request.volume = volume;
         request.frame = mixer->frame;
         return;
     }
-    mixer->requests.Add({emitter, name, mixer->frame, volume, nullptr, 0});
+    mixer->requests.Add({emitterIndex, nameIndex, mixer->frame, volume, nullptr, 0});
 }
 
 static void StartSound(Request * request, const MapFileName & name, u32 flags) {
@@ -131,7 +131,7 @@ static void UpdatePlayback(const MapSoundLayer & sound, Mixer * mixer, u32 flags
     while (count < std::min(requests.Count(), MAX_PLAYING) && requests[count].frame == mixer->frame) {
         Request & request = requests[count++];
         totalVolume += request.volume;
-        StartSound(&request, sound.names[request.name], flags);
+        StartSound(&request, sound.names[request.nameIndex], flags);
     }
     for (u32 i = count; i < requests.Count(); ++i) StopSound(requests[i], FADE_MS);
     requests.SetCount(count);
@@ -156,12 +156,12 @@ void MapSoundUpdate(MapSoundLayer * sound, const Coord3f & listener) {
         const f32 x = listener.x - emitter.position.x, y = listener.y - emitter.position.y,
                   distanceSq = x * x + y * y;
         if (!(distanceSq <= emitter.outerRadiusSq)) continue;
-        if (emitter.blendedName != NO_SOUND) {
+        if (emitter.blendedNameIndex != NO_SOUND) {
             const f32 volume = GetFadeVolume(distanceSq, emitter.innerRadiusSq, emitter.outerRadiusSq);
-            RequestSound(&blended, i, emitter.blendedName, volume);
+            RequestSound(&blended, i, emitter.blendedNameIndex, volume);
             blendedVolume += volume;
         }
-        if (emitter.exclusiveName == NO_SOUND) continue;
+        if (emitter.exclusiveNameIndex == NO_SOUND) continue;
         const u32 zone = distanceSq <= emitter.innerRadiusSq    ? 0
                          : distanceSq <= emitter.middleRadiusSq ? 1
                                                                 : 2;
@@ -173,16 +173,16 @@ void MapSoundUpdate(MapSoundLayer * sound, const Coord3f & listener) {
         bestDistanceSq = distanceSq;
     }
     if (blendedVolume < 1)
-        RequestSound(&blended, DEFAULT_EMITTER, sound->defaultBlendedName, 1 - blendedVolume);
+        RequestSound(&blended, DEFAULT_EMITTER, sound->defaultBlendedNameIndex, 1 - blendedVolume);
     if (bestEmitter == DEFAULT_EMITTER) {
-        RequestSound(&exclusive, DEFAULT_EMITTER, sound->defaultExclusiveName, 1);
+        RequestSound(&exclusive, DEFAULT_EMITTER, sound->defaultExclusiveNameIndex, 1);
     } else {
         const Emitter & emitter = sound->emitters[bestEmitter];
         if (bestDistanceSq > emitter.middleRadiusSq)
-            RequestSound(&exclusive, DEFAULT_EMITTER, sound->defaultExclusiveName,
+            RequestSound(&exclusive, DEFAULT_EMITTER, sound->defaultExclusiveNameIndex,
                          1 - GetFadeVolume(bestDistanceSq, emitter.middleRadiusSq, emitter.outerRadiusSq));
         else
-            RequestSound(&exclusive, bestEmitter, emitter.exclusiveName,
+            RequestSound(&exclusive, bestEmitter, emitter.exclusiveNameIndex,
                          GetFadeVolume(bestDistanceSq, emitter.innerRadiusSq, emitter.middleRadiusSq));
     }
     UpdatePlayback(*sound, &blended, SND_TYPE_BACKGROUND);

@@ -6,7 +6,7 @@ bool TrnUpdate(TerrainRecord * terrain, const Coord3f & eye, bool runsTasks) {
     return VERIFY(terrain) && terrain->view && terrain->view->Update(eye, runsTasks);
 }
 void TrnRender(TerrainRecord * terrain, MapView view, TArray<HGrModel> * models) {
-    if (VERIFY(terrain) && terrain->view) terrain->view->Render(view, models);
+    if (VERIFY(terrain) && terrain->view) terrain->view->AddVisibleModels(view, models);
 }
 
 // --- Settings ---------------------------------------------------------------------------------------
@@ -19,9 +19,9 @@ void TrnSetUpdatesEnabled(TerrainRecord * terrain, bool isEnabled) {
     if (VERIFY(terrain) && terrain->view) terrain->view->SetEnabled(isEnabled);
 }
 void TrnSetDetailFactor(u32 factor) { g_trnSettings.detailFactor = std::max(1u, factor); }
-void TrnSetLodDistance(TerrainRecord * terrain, f32 distance) {
+void TrnSetLodDistance(TerrainRecord * terrain, f32 distanceFactor) {
     constexpr f32 MIN_DISTANCE = 0.1f;
-    g_trnSettings.distanceScale = 1 / std::max(distance, MIN_DISTANCE);
+    g_trnSettings.distanceScale = 1 / std::max(distanceFactor, MIN_DISTANCE);
     if (terrain && terrain->view) terrain->view->InvalidateDetail();
 }
 
@@ -31,7 +31,7 @@ void TrnPrefSet(MapPref pref, u32 value) {
 }
 u32 TrnPrefGet(MapPref pref) { return VERIFY(pref == MAP_PREF_TEX_QUALITY) ? g_trnSettings.texQuality : 0; }
 void TrnApplyPrefs(TerrainRecord * terrain) {
-    if (VERIFY(terrain) && terrain->view) terrain->view->ApplyQuality();
+    if (VERIFY(terrain) && terrain->view) terrain->view->ApplyTextureQuality();
 }
 
 void TrnToggleDebugDisplay(TerrainRecord * terrain) {
@@ -62,7 +62,7 @@ HGrTexture TrnGetChunkTexture(const TerrainRecord * terrain, Coord2u tile, u32 *
     if (level) *level = 0;
     if (!VERIFY(terrain && tile.x < terrain->data.dims.x && tile.y < terrain->data.dims.y) || !terrain->view)
         return nullptr;
-    const TrnChunk * chunk = terrain->view->Find(tile.x / MAP_CHUNK_TILES, tile.y / MAP_CHUNK_TILES);
+    const TrnChunk * chunk = terrain->view->FindChunk(tile.x / MAP_CHUNK_TILES, tile.y / MAP_CHUNK_TILES);
     if (!chunk || !chunk->light) return nullptr;
     if (level) *level = chunk->lightLevel;
     return HandleDuplicate(chunk->light);

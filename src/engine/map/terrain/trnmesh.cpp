@@ -142,7 +142,7 @@ struct Splitter {
     u32 GetError(u32 box) const { return box < TRN_BOXES ? errors.box[box] : 0; }
 
     // Box size for a vertex, in tiles, according to its distance.
-    u32 GetTargetSize(u32 x, u32 y) const {
+    u32 GetTargetBoxSize(u32 x, u32 y) const {
         const f32 xFraction = static_cast<f32>(x) / MAP_CHUNK_TILES,
                   yFraction = static_cast<f32>(y) / MAP_CHUNK_TILES;
         const f32 upper = weights[0] + (weights[1] - weights[0]) * xFraction;
@@ -151,7 +151,7 @@ struct Splitter {
         return 1u << MathHighBitPos(2 * std::min(weight, MAP_CHUNK_TILES) + 1);
     }
     // Enlarges the target size as long as merging four boxes hardly changes the surface.
-    u32 GetMergedSize(u32 box, u32 size, u32 target) const {
+    u32 GetMergedBoxSize(u32 box, u32 size, u32 target) const {
         u32 descendant = box;
         for (u32 descendantSize = size; descendantSize > target; descendantSize /= 2)
             descendant = TrnBoxChild(descendant, 0);
@@ -165,8 +165,8 @@ struct Splitter {
     }
     void Split(u32 box, u32 x, u32 y, u32 size) const {
         if (box >= TRN_BOXES) return;
-        u32 target = GetTargetSize(x, y);
-        if (target < size) target = GetMergedSize(box, size, target);
+        u32 target = GetTargetBoxSize(x, y);
+        if (target < size) target = GetMergedBoxSize(box, size, target);
         if (target > size || (target == size && GetError(box) <= MAX_ERROR)) return;
         mesh->Split(box);
         const u32 half = size / 2;

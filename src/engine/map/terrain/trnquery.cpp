@@ -26,7 +26,7 @@ bool TrnFindTiles(const TerrainRecord & terrain, const Rect2f & rect, GrRectu * 
 
 // Tests an edge against a circle around the origin. Lowers *altitude to the highest candidate: both ends if they are
 // inside the circle, else the points on its rim.
-static bool IntersectEdge(const Coord3f & a, const Coord3f & b, f32 radiusSq, f32 * altitude) {
+static bool IntersectEdgeCircle(const Coord3f & a, const Coord3f & b, f32 radiusSq, f32 * altitude) {
     const f32 aSq = a.x * a.x + a.y * a.y, bSq = b.x * b.x + b.y * b.y;
     if (aSq < radiusSq && bSq < radiusSq) {
         *altitude = std::min({*altitude, a.z, b.z});
@@ -63,9 +63,9 @@ bool TrnTriangleCircle(const Coord3f & a, const Coord3f & b, const Coord3f & c, 
                        Coord3f * normalSum) {
     const f32 radiusSq = radius * radius;
     f32 edgeAltitude = INF;
-    bool isCrossed = IntersectEdge(a, b, radiusSq, &edgeAltitude);
-    isCrossed |= IntersectEdge(b, c, radiusSq, &edgeAltitude);
-    isCrossed |= IntersectEdge(c, a, radiusSq, &edgeAltitude);
+    bool isCrossed = IntersectEdgeCircle(a, b, radiusSq, &edgeAltitude);
+    isCrossed |= IntersectEdgeCircle(b, c, radiusSq, &edgeAltitude);
+    isCrossed |= IntersectEdgeCircle(c, a, radiusSq, &edgeAltitude);
     if (!isCrossed && !IsInside(a, b, c, {0, 0})) return false;
 
     const Coord3f normal = TriangleNormal(a, b, c);
@@ -289,7 +289,8 @@ bool TrnQuerySegment(const TerrainRecord * terrain, const Coord3f & from, const 
     Line line = {from, MathSub3(to, from), 0};
     line.length = std::hypot(f64{line.delta.x}, f64{line.delta.y});
     CrossingFinder finder;
-    f64 firstHit = FindTerrainCrossing(*terrain, line, &finder) ? finder.Crossing() : 2;
+    constexpr f64 NO_HIT = 2;  // above all fractions of the line
+    f64 firstHit = FindTerrainCrossing(*terrain, line, &finder) ? finder.Crossing() : NO_HIT;
 
     if (terrain->flags & MAP_FLAG_FLOODED && from.z <= 0 && to.z > 0) {  // the line hits the water surface
         const f64 t = from.z / (f64{from.z} - to.z);

@@ -104,7 +104,8 @@ constexpr u32 MIDDLE_COLOR = 0x600F0FFF;
 constexpr bool ALONG_X = false, ALONG_Y = true;
 
 // Adds a strip slightly above the terrain, one chunk long, from a vertex to the right or down.
-static void AddStrip(const TerrainRecord & terrain, Coord2u from, bool isAlongY, TArray<Coord3f> * corners) {
+static void AddBorderStrip(const TerrainRecord & terrain, Coord2u from, bool isAlongY,
+                           TArray<Coord3f> * corners) {
     constexpr f32 HALF_WIDTH = 12, CLEARANCE = 50;
     const f32 xOffset = isAlongY ? HALF_WIDTH : 0, yOffset = isAlongY ? 0 : HALF_WIDTH;
     for (u32 i = 0; i <= MAP_CHUNK_TILES; ++i) {
@@ -133,12 +134,12 @@ HGrModel TrnCreateBorderModel(const TerrainRecord & terrain, Coord2u chunk) {
     const auto isInner = [](u32 index, u32 count) { return index > 0 && index + 1 < count; };
     const auto isNextToMapEdge = [](u32 index, u32 count) { return index == 1 || index + 2 == count; };
     TArray<Coord3f> edges, middle;
-    AddStrip(terrain, corner, ALONG_X, &edges);
-    AddStrip(terrain, corner, ALONG_Y, &edges);
+    AddBorderStrip(terrain, corner, ALONG_X, &edges);
+    AddBorderStrip(terrain, corner, ALONG_Y, &edges);
     if (isNextToMapEdge(chunk.y, chunks.y) && isInner(chunk.x, chunks.x))
-        AddStrip(terrain, {corner.x, corner.y + HALF_CHUNK_TILES}, ALONG_X, &middle);
+        AddBorderStrip(terrain, {corner.x, corner.y + HALF_CHUNK_TILES}, ALONG_X, &middle);
     if (isNextToMapEdge(chunk.x, chunks.x) && isInner(chunk.y, chunks.y))
-        AddStrip(terrain, {corner.x + HALF_CHUNK_TILES, corner.y}, ALONG_Y, &middle);
+        AddBorderStrip(terrain, {corner.x + HALF_CHUNK_TILES, corner.y}, ALONG_Y, &middle);
 
     const u32 count = middle.IsEmpty() ? 1 : 2;
     const HGrGeoset geosets[] = {CreateStripGeoset(edges),

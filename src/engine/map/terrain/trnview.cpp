@@ -52,9 +52,9 @@ static bool Contains(const GrRectu & rect, u32 x, u32 y) {
 }
 
 void TrnView::SetChunkRect(const GrRectu & rect) {
-    if (rect == m_rect) return;
-    for (u32 y = m_rect.y0; y < m_rect.y1; ++y)
-        for (u32 x = m_rect.x0; x < m_rect.x1; ++x)
+    if (rect == m_drawnChunks) return;
+    for (u32 y = m_drawnChunks.y0; y < m_drawnChunks.y1; ++y)
+        for (u32 x = m_drawnChunks.x0; x < m_drawnChunks.x1; ++x)
             if (!Contains(rect, x, y)) RemoveChunk(m_chunks[y * m_dims.x + x]);
     for (u32 y = rect.y0; y < rect.y1; ++y) {
         for (u32 x = rect.x0; x < rect.x1; ++x) {
@@ -64,7 +64,7 @@ void TrnView::SetChunkRect(const GrRectu & rect) {
             chunk->coord = {x, y};
         }
     }
-    m_rect = rect;
+    m_drawnChunks = rect;
 }
 
 void TrnView::RemoveChunk(TrnChunk * chunk) {
@@ -116,14 +116,15 @@ bool TrnView::Update(const Coord3f & eye, bool runsTasks) {
 }
 
 void TrnView::CompletePendingWork() {
+    constexpr i32 MAX_BUDGET = BOOST_JUMP * 1000;
     bool isChanged;
     do {
-        isChanged = RunTasks(BOOST_JUMP * 1000);
+        isChanged = RunTasks(MAX_BUDGET);
         m_hasMeshChanged |= isChanged;
     } while (isChanged || m_stage != STAGE_IDLE);
 }
 
-void TrnView::ApplyQuality() {
+void TrnView::ApplyTextureQuality() {
     const u32 quality = g_trnSettings.texQuality, previous = std::exchange(m_texQuality, quality);
     const auto crossesLimit = [=](u32 limit) { return (previous < limit) != (quality < limit); };
     const bool isShiny = m_terrain.data.hasShine && m_terrain.data.shine.strength;
@@ -138,7 +139,7 @@ void TrnView::InvalidateMaterials() {
 }
 
 // Chooses the level of detail by the distance from the eye to the chunk's square.
-void TrnView::ChooseDetail(TrnChunk * chunk) {
+void TrnView::ChooseDetailLevel(TrnChunk * chunk) {
     constexpr f32 TOLERANCE = 0.30712890625f;  // keeps chunks at the exact limit in the nearer level
     const bool isHighQuality = g_trnSettings.texQuality >= NEAR_QUALITY;
     const Coord2f corner =
@@ -166,7 +167,7 @@ bool TrnView::RunTasks(i32 budget) {
     bool isChanged = false;
     while (budget > 0) {
         if (m_stage == STAGE_IDLE && !StartBatch()) break;
-        if (!StepBatch(&budget)) break;
+        if (!RunBatchStage(&budget)) break;
         if (m_stage == STAGE_IDLE) isChanged |= InstallBatch();
     }
     return isChanged;
@@ -174,8 +175,8 @@ bool TrnView::RunTasks(i32 budget) {
 
 bool TrnView::StartBatch() {
     bool needsWork = m_needsDetailUpdate;
-    for (u32 y = m_rect.y0; y < m_rect.y1; ++y)
-        for (u32 x = m_rect.x0; x < m_rect.x1; ++x) {
+    for (u32 y = m_drawnChunks.y0; y < m_drawnChunks.y1; ++y)
+        for (u32 x = m_drawnChunks.x0; x < m_drawnChunks.x1; ++x) {
             const TrnChunk & chunk = *m_chunks[y * m_dims.x + x];
             needsWork |= chunk.needsMesh || chunk.needsMaterial;
         }
@@ -183,11 +184,11 @@ bool TrnView::StartBatch() {
     m_needsDetailUpdate = false;
     m_batchEye = m_eye;
     m_batch.Clear();
-    for (u32 y = m_rect.y0; y < m_rect.y1; ++y) {
-        for (u32 x = m_rect.x0; x < m_rect.x1; ++x) {
+    for (u32 y = m_drawnChunks.y0; y < m_drawnChunks.y1; ++y) {
+        for (u32 x = m_drawnChunks.x0; x < m_drawnChunks.x1; ++x) {
             TrnChunk * chunk = m_chunks[y * m_dims.x + x];
             chunk->isInBatch = true;
-            ChooseDetail(chunk);
+            ChooseDetailLevel(chunk);
             m_isNearMeshPending |= chunk->isNear && chunk->needsMesh;
             m_batch.Add(chunk);
         }
@@ -197,7 +198,7 @@ bool TrnView::StartBatch() {
     return true;
 }
 
-bool TrnView::StepBatch(i32 * budget) {
+bool TrnView::RunBatchStage(i32 * budget) {
     while (m_batchIndex < m_batch.Count()) {
         TrnChunk * chunk = m_batch[m_batchIndex];
         if (chunk && !(m_stage == STAGE_SPLIT  ? SplitChunk(chunk, budget)
@@ -279,8 +280,8 @@ bool TrnView::BuildMaterials(TrnChunk * chunk, i32 * budget) {
         const TrnHeightRange & range = m_terrain.ranges[chunk->coord.y * m_dims.x + chunk->coord.x];
         const TrnShine & shine = m_terrain.data.shine;
         const bool isShiny = m_terrain.data.hasShine && shine.strength && -range.lowest <= shine.height;
-        m_tex.Begin(m_terrain.data, chunk->coord, chunk->level, chunk->isNear, isShiny,
-                    {corner.x, corner.y, range.lowest});
+        m_tex.StartChunk(m_terrain.data, chunk->coord, chunk->level, chunk->isNear, isShiny,
+                         {corner.x, corner.y, range.lowest});
         m_materialChunk = chunk;
         chunk->needsMaterial = false;
     }
@@ -362,10 +363,10 @@ void TrnView::SetOverlayTransform(const TrnChunk & chunk) const {
 
 // --- Drawing ----------------------------------------------------------------------------------------
 
-void TrnView::Render(MapView view, TArray<HGrModel> * models) {
+void TrnView::AddVisibleModels(MapView view, TArray<HGrModel> * models) {
     const MapVisCells visible(view, MAP_VIS_LEVELS - 1);  // one cell per chunk
-    for (u32 y = m_rect.y0; y < m_rect.y1; ++y) {
-        for (u32 x = m_rect.x0; x < m_rect.x1; ++x) {
+    for (u32 y = m_drawnChunks.y0; y < m_drawnChunks.y1; ++y) {
+        for (u32 x = m_drawnChunks.x0; x < m_drawnChunks.x1; ++x) {
             TrnChunk & chunk = *m_chunks[y * m_dims.x + x];
             if (!chunk.model || !visible.Has(static_cast<i32>(x), static_cast<i32>(y))) continue;
             models->Add(chunk.model);

@@ -55,16 +55,16 @@ public:
 
     // Returns true if the drawn mesh changed.
     bool Update(const Coord3f & eye, bool runsTasks);
-    void Render(MapView view, TArray<HGrModel> * models);
+    void AddVisibleModels(MapView view, TArray<HGrModel> * models);
     void CompletePendingWork();  // completes all pending work
 
     // After a change of settings: chooses the level of detail again, or rebuilds all materials.
     void InvalidateDetail() { m_halfChunk = {INT32_MIN, INT32_MIN}; }
     void InvalidateMaterials();
-    void ApplyQuality();  // rebuilds materials if the texture quality changed
+    void ApplyTextureQuality();  // rebuilds materials if the texture quality changed
     void SetEnabled(bool isEnabled) { m_isEnabled = isEnabled; }
 
-    const TrnChunk * Find(u32 x, u32 y) const { return m_chunks[y * m_dims.x + x]; }  // null: not drawn
+    const TrnChunk * FindChunk(u32 x, u32 y) const { return m_chunks[y * m_dims.x + x]; }  // null: not drawn
     TrnTex & Tex() { return m_tex; }
     const TrnTex & Tex() const { return m_tex; }
 
@@ -80,10 +80,10 @@ private:
 
     void SetChunkRect(const GrRectu & rect);
     void RemoveChunk(TrnChunk * chunk);
-    void ChooseDetail(TrnChunk * chunk);
+    void ChooseDetailLevel(TrnChunk * chunk);
     bool RunTasks(i32 budget);
     bool StartBatch();
-    bool StepBatch(i32 * budget);
+    bool RunBatchStage(i32 * budget);
     bool SplitChunk(TrnChunk * chunk, i32 * budget);
     bool BuildMesh(TrnChunk * chunk, i32 * budget);
     bool BuildMaterials(TrnChunk * chunk, i32 * budget);
@@ -94,8 +94,8 @@ private:
     const TerrainRecord & m_terrain;
     TrnTex m_tex;
     Coord2u m_dims;               // chunks
-    TArray<TrnChunk *> m_chunks;  // owned; null outside m_rect
-    GrRectu m_rect = {};          // chunks around the camera
+    TArray<TrnChunk *> m_chunks;  // owned; null outside m_drawnChunks
+    GrRectu m_drawnChunks = {};   // chunks around the camera
 
     Coord3f m_eye;
     Coord2i m_halfChunk;                          // position of the eye, in half chunks

@@ -30,9 +30,9 @@ public:
     bool Read();
 
 private:
-    bool ReadDef();
+    bool ReadZoneDef();
     bool ReadLayers(u32 layerCount, u32 entryCount);
-    bool ReadDefs();
+    bool ReadZoneDefs();
     bool ReadCovers();
     bool ReadArea();
     bool ReadAreas();
@@ -50,7 +50,7 @@ private:
 
 // --- Plants -----------------------------------------------------------------------------------------
 
-static u32 GetLevel(f32 radius) {
+static u32 GetSizeLevel(f32 radius) {
     constexpr f32 MIN_RADIUS = 9.6f;  // limit of level 0; it doubles with each level
     u32 level = 0;
     for (f32 limit = MIN_RADIUS; level + 1 < ZONE_LEVEL_COUNT && !(radius < limit); limit *= 2) ++level;
@@ -80,7 +80,7 @@ bool Reader::ReadLayers(u32 layerCount, u32 entryCount) {
     forEachLayer([&](ZoneLayer & layer) { layer.band = m_data.Get<u32>(); });
     forEachLayer([&](ZoneLayer & layer) {
         layer.radius = m_data.GetFloat(0, MAX_VALUE);
-        layer.level = GetLevel(layer.radius);
+        layer.level = GetSizeLevel(layer.radius);
     });
     forEachLayer([&](ZoneLayer & layer) { layer.clearance = m_data.GetFloat(0, MAX_VALUE); });
     forEachLayer([&](ZoneLayer & layer) { layer.density = m_data.GetFloat(-MAX_VALUE, MAX_VALUE); });
@@ -101,7 +101,7 @@ bool Reader::ReadLayers(u32 layerCount, u32 entryCount) {
     return m_data.IsGood();
 }
 
-bool Reader::ReadDef() {
+bool Reader::ReadZoneDef() {
     u32 id = m_data.Get<u32>();
     if (!id) id = m_lastId + 1;
     m_lastId = std::max(m_lastId, id);
@@ -117,11 +117,11 @@ bool Reader::ReadDef() {
     return ReadLayers(layerCount, entryCount);
 }
 
-bool Reader::ReadDefs() {
+bool Reader::ReadZoneDefs() {
     if (!MsTagRead(&m_data, ZONE_CHUNK_DEFS)) return false;
     m_data.Get<u32>();
     for (u32 remaining = m_data.Get<u32>(); remaining; --remaining)
-        if (!ReadDef()) return false;
+        if (!ReadZoneDef()) return false;
     return m_data.IsGood();
 }
 
@@ -142,11 +142,11 @@ bool Reader::ReadCovers() {
 
 bool Reader::ReadArea() {
     constexpr u32 MIN_CORNERS = 3, MAX_CORNERS = 100;
-    constexpr f32 ALTITUDE_STEP = 50000.0f / 65536, LOWEST = -25000;
+    constexpr f32 ALTITUDE_STEP = 50000.0f / 65536, LOWEST_Z = -25000;
     const u32 id = m_data.Get<u32>();
     ZoneArea area = {};
     area.seed = m_data.Get<u8>();
-    area.waterZ = MathRound(static_cast<f32>(m_data.Get<u16>()) * ALTITUDE_STEP + LOWEST);
+    area.waterZ = MathRound(static_cast<f32>(m_data.Get<u16>()) * ALTITUDE_STEP + LOWEST_Z);
     area.firstCorner = m_zones.corners.Count();
     area.cornerCount = m_data.Get<u32>();
     if (area.cornerCount < MIN_CORNERS) return false;
@@ -180,7 +180,7 @@ bool Reader::ReadAreas() {
 
 bool Reader::Read() {
     MsReader end;
-    return m_data.Get<u32>() == MAGIC && m_data.Get<u8>() == VERSION && ReadDefs() && ReadCovers() &&
+    return m_data.Get<u32>() == MAGIC && m_data.Get<u8>() == VERSION && ReadZoneDefs() && ReadCovers() &&
            ReadAreas() && MsChunkRead(&m_data, MS_TAG_END, &end);
 }
 

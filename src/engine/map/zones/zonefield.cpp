@@ -6,11 +6,12 @@
 #include <bit>
 #include <cmath>
 
-ZoneField::ZoneField(const Rect2f & mapRect, const ZoneData & data, const u32 (&windows)[ZONE_LEVEL_COUNT])
+ZoneField::ZoneField(const Rect2f & mapRect, const ZoneData & data,
+                     const u32 (&windowSides)[ZONE_LEVEL_COUNT])
     : m_mapRect(mapRect), m_data(data) {
     constexpr u32 NEIGHBOURS = 2;  // cells that lower levels query beyond the window
     for (u32 i = 0; i < ZONE_LEVEL_COUNT; ++i) {
-        const u32 side = windows[i] ? std::bit_ceil(windows[i] + NEIGHBOURS) : 0;
+        const u32 side = windowSides[i] ? std::bit_ceil(windowSides[i] + NEIGHBOURS) : 0;
         m_levels[i].indexMask = side - 1;
         m_levels[i].cells = std::vector<ZoneCell>(side * side);
     }
@@ -79,7 +80,7 @@ static f32 GetPatternValue(u32 pattern, const Coord2i & coord, RandomStream * ra
 
 // --- Placement tests --------------------------------------------------------------------------------
 
-bool ZoneField::IsTooCloseToLarger(const Candidate & candidate) {
+bool ZoneField::IsTooCloseToLargerPlant(const Candidate & candidate) {
     constexpr u32 LOWER_LEFT = 0, LOWER_RIGHT = 1, ANY = ~0u;
     const auto hasPlantNear = [&](u32 level, const Coord2i & coord, u32 slot) {
         const ZoneCell & cell = GetOrGenerateCell(level, coord);
@@ -210,7 +211,7 @@ void ZoneField::GenerateCell(u32 level, const Coord2i & coord, ZoneCell * cell, 
                 Candidate candidate = {level, coord, point, layer.radius, area.waterZ, 0};
                 if (coverage != ZONE_INSIDE && !ZoneAreaContains(m_data, area, {point, layer.radius}))
                     continue;
-                if (IsTooCloseToLarger(candidate)) continue;
+                if (IsTooCloseToLargerPlant(candidate)) continue;
                 const f32 modelChance = RandomStreamFloat(&random);
                 const ZoneEntry * entry = m_data.entries.Data() + layer.firstEntry;
                 for (u32 remaining = layer.entryCount - 1; remaining && entry->cumulativeChance < modelChance;

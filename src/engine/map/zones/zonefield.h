@@ -38,7 +38,7 @@ struct ZoneCell {
 class ZoneField {
 public:
     // windows: number of cells per side that are in use at the same time, for each level.
-    ZoneField(const Rect2f & mapRect, const ZoneData & data, const u32 (&windows)[ZONE_LEVEL_COUNT]);
+    ZoneField(const Rect2f & mapRect, const ZoneData & data, const u32 (&windowSides)[ZONE_LEVEL_COUNT]);
 
     void SetTerrain(const TerrainRecord * terrain);  // clears all cells
     const ZoneCell & GetOrGenerateCell(u32 level,
@@ -55,7 +55,7 @@ private:
         f32 waterZ;
         u32 flags;
     };
-    bool IsTooCloseToLarger(const Candidate & candidate);
+    bool IsTooCloseToLargerPlant(const Candidate & candidate);
     bool IsGroundSuitable(const Candidate & candidate) const;
 
     struct Level {

@@ -53,13 +53,13 @@ u32 ZoneGrass::GetAlpha(const Coord2i & cluster, const Coord3f & eye) const {
 // between square and 2:1.
 static Coord2u GetTextureSize(u32 sizeCode) { return {8u << (sizeCode + 1) / 2, 8u << sizeCode / 2}; }
 
-// Textures are added from largest to smallest, so each starts at a multiple of its own area. `area` is a Z-order
-// index: its even bits are the column, its odd bits the row.
-static Coord2u GetAtlasPosition(u32 area) {
+// Textures are added from largest to smallest, so each starts at a multiple of its own area. `zOrderIndex`
+// interleaves both coordinates: its even bits are the column, its odd bits the row.
+static Coord2u GetAtlasPosition(u32 zOrderIndex) {
     Coord2u position = {0, 0};
     for (u32 bit = 0; bit < 16; ++bit) {
-        position.x |= (area >> 2 * bit & 1) << bit;
-        position.y |= (area >> (2 * bit + 1) & 1) << bit;
+        position.x |= (zOrderIndex >> 2 * bit & 1) << bit;
+        position.y |= (zOrderIndex >> (2 * bit + 1) & 1) << bit;
     }
     return {position.x * 8, position.y * 8};
 }
@@ -117,15 +117,15 @@ void ZoneGrass::LoadModels() {
         const AtlasPart & part = parts[covers[i].texture];
         const Coord2u size = GetTextureSize(part.code);
         // Size and offset as fractions of the atlas.
-        const auto getRange = [](u32 start, u32 length, u32 total) {
+        const auto getTexCoordRange = [](u32 start, u32 length, u32 total) {
             // Unused border, which prevents neighbours from bleeding in at a distance.
             constexpr f32 MARGIN = 1.0f / 32;
             const f32 fraction = static_cast<f32>(length) / static_cast<f32>(total);
             return Coord2f{fraction * (1 - 2 * MARGIN),
                            static_cast<f32>(start) / static_cast<f32>(total) + fraction * MARGIN};
         };
-        const Coord2f u = getRange(part.position.x, size.x, dims.x),
-                      v = getRange(part.position.y, size.y, dims.y);
+        const Coord2f u = getTexCoordRange(part.position.x, size.x, dims.x),
+                      v = getTexCoordRange(part.position.y, size.y, dims.y);
         m_models[usedModels[i]] = {covers[i].geoset, {u.x, 0, u.y}, {0, v.x, v.y}};
     }
 }
@@ -179,8 +179,8 @@ bool ZoneGrass::ApplyTerrainLight(Cluster * cluster, const TerrainRecord * terra
     return true;
 }
 
-void ZoneGrass::RenderCluster(const Coord2i & coord, ZoneField * field, const TerrainRecord * terrain,
-                              const Coord3f & eye, TArray<HGrModel> * models) {
+void ZoneGrass::AddClusterModel(const Coord2i & coord, ZoneField * field, const TerrainRecord * terrain,
+                                const Coord3f & eye, TArray<HGrModel> * models) {
     if (!std::exchange(m_isLoaded, true)) LoadModels();
     const u32 column = static_cast<u32>(coord.x) & m_indexMask, row = static_cast<u32>(coord.y) & m_indexMask;
     Cluster & cluster = m_clusters[row * (m_indexMask + 1) + column];

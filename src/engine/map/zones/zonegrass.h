@@ -17,14 +17,14 @@ public:
     void UpdateWind(f32 seconds, f32 wind);
     // isVisible: tests a rectangle in world coordinates.
     template <class F>
-    void Render(ZoneField * field, const TerrainRecord * terrain, const Coord3f & eye, const F & isVisible,
-                TArray<HGrModel> * models) {
+    void AddModels(ZoneField * field, const TerrainRecord * terrain, const Coord3f & eye, const F & isVisible,
+                   TArray<HGrModel> * models) {
         if (!m_hasPlants) return;
         const Coord2i middle = ToCluster({eye.x, eye.y});
         for (i32 y = middle.y - m_radius; y <= middle.y + m_radius; ++y)
             for (i32 x = middle.x - m_radius; x <= middle.x + m_radius; ++x)
                 if (GetAlpha({x, y}, eye) && isVisible(GetRect({x, y})))
-                    RenderCluster({x, y}, field, terrain, eye, models);
+                    AddClusterModel({x, y}, field, terrain, eye, models);
     }
 
 private:
@@ -46,8 +46,8 @@ private:
     void LoadModels();
     void BuildCluster(Cluster * cluster, ZoneField * field);
     bool ApplyTerrainLight(Cluster * cluster, const TerrainRecord * terrain) const;
-    void RenderCluster(const Coord2i & coord, ZoneField * field, const TerrainRecord * terrain,
-                       const Coord3f & eye, TArray<HGrModel> * models);
+    void AddClusterModel(const Coord2i & coord, ZoneField * field, const TerrainRecord * terrain,
+                         const Coord3f & eye, TArray<HGrModel> * models);
 
     Rect2f m_mapRect;
     const ZoneData & m_data;

@@ -15,7 +15,7 @@ static constexpr u32 VIEW_DISTANCES[ZONE_LEVEL_COUNT] = {0, 4416, 7296, 12288, 1
 struct ZoneWindows {
     u32 cells[ZONE_LEVEL_COUNT];  // per side
 };
-static ZoneWindows GetWindows(u32 detail) {
+static ZoneWindows GetWindowSides(u32 detail) {
     ZoneWindows windows = {};
     for (u32 level = 1; level < ZONE_LEVEL_COUNT; ++level)
         windows.cells[level] =
@@ -25,7 +25,7 @@ static ZoneWindows GetWindows(u32 detail) {
 
 struct ZonesLayer {
     ZonesLayer(const Rect2f & rect, u32 detailFactor)
-        : mapRect(rect), detail(detailFactor), field(rect, data, GetWindows(detailFactor).cells) {}
+        : mapRect(rect), detail(detailFactor), field(rect, data, GetWindowSides(detailFactor).cells) {}
 
     Rect2f mapRect;
     u32 detail;
@@ -119,8 +119,8 @@ static void UpdateFade(ZonesLayer * zones, ZonePlant * plant, f32 distance, f32 
 
 // --- Rendering --------------------------------------------------------------------------------------
 
-static void RenderPlant(ZonesLayer * zones, ZonePlant * plant, MapView view, f32 seconds, u32 frame,
-                        TArray<HGrModel> * models) {
+static void AddPlantModels(ZonesLayer * zones, ZonePlant * plant, MapView view, f32 seconds, u32 frame,
+                           TArray<HGrModel> * models) {
     const u32 level = plant->layer->level, firstModel = models->Count();
     const f32 maxDistance = static_cast<f32>(zones->detail * VIEW_DISTANCES[level]);
     const f32 x = plant->position.x - zones->view.eye.x, y = plant->position.y - zones->view.eye.y;
@@ -154,8 +154,8 @@ private:
 };
 }  // namespace
 
-static void RenderLevel(ZonesLayer * zones, u32 level, MapView view, f32 seconds, u32 frame,
-                        TArray<HGrModel> * models) {
+static void AddLevelModels(ZonesLayer * zones, u32 level, MapView view, f32 seconds, u32 frame,
+                           TArray<HGrModel> * models) {
     // Varies the speed, so that neighbouring trees do not sway in sync.
     static constexpr f32 SPEEDS[] = {1.0f, 1.01f, 0.99f, 1.005f};
     const f32 cellSize = ZoneCellSize(level);
@@ -174,8 +174,8 @@ static void RenderLevel(ZonesLayer * zones, u32 level, MapView view, f32 seconds
                 continue;
             const ZoneCell & zoneCell = zones->field.GetOrGenerateCell(level, {x, y});
             for (u32 i = 0; i < zoneCell.count; ++i)
-                RenderPlant(zones, &zoneCell.plants[i], view,
-                            seconds * SPEEDS[(static_cast<u32>(x + y) + i) % 4], frame, models);
+                AddPlantModels(zones, &zoneCell.plants[i], view,
+                               seconds * SPEEDS[(static_cast<u32>(x + y) + i) % 4], frame, models);
         }
 }
 
@@ -186,11 +186,11 @@ void ZonesRender(ZonesLayer * zones, MapView view, f32 seconds, f32 wind, u32 fr
     const Coord3f & eye = zones->view.eye;
     if (!(std::abs(eye.x) < MAX_COORD && std::abs(eye.y) < MAX_COORD)) return;
     for (u32 level = ZONE_LEVEL_COUNT - 1; level; --level)
-        RenderLevel(zones, level, view, seconds, frame, models);
+        AddLevelModels(zones, level, view, seconds, frame, models);
 
     constexpr u32 CLUSTER_LEVEL = 2;
     const VisibleCells visible(*zones, view, CLUSTER_LEVEL);
-    zones->grass->Render(
+    zones->grass->AddModels(
         &zones->field, zones->terrain, eye,
         [&](const Rect2f & rect) {
             return visible.Has(visible.ToCell({(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2}));
@@ -201,7 +201,7 @@ void ZonesRender(ZonesLayer * zones, MapView view, f32 seconds, f32 wind, u32 fr
 
 // --- Whole map --------------------------------------------------------------------------------------
 
-void ZonesGetPlacements(ZonesLayer * zones, u32 lowestLevel, bool hasRadius,
+void ZonesGetPlacements(ZonesLayer * zones, u32 lowestLevel, bool onlyObstacles,
                         TArray<ZonePlacement> * placements) {
     // Cells per side that are processed together, so that cached cells of higher levels are reused.
     constexpr i32 BLOCK_SIDE = 16;
@@ -211,7 +211,7 @@ void ZonesGetPlacements(ZonesLayer * zones, u32 lowestLevel, bool hasRadius,
         ZoneModel & model = zones->data.models[plant.entry->model];
         ZoneModelRead(&model);
         const f32 radius = plant.scale * model.radius;
-        if (plant.entry->flags & ZONE_NO_OBSTACLE || (hasRadius && !radius)) return;
+        if (plant.entry->flags & ZONE_NO_OBSTACLE || (onlyObstacles && !radius)) return;
         placements->Add(
             {model.name.path, plant.position, plant.rows.forward, plant.rows.up, radius, plant.scale});
     };

@@ -31,7 +31,7 @@ struct ZonePlacement {
     f32 radius;  // of the trunk, which blocks agents
     f32 scale;
 };
-// Appends the plants of the whole map from a level on. hasRadius: only plants that block agents.
+// Appends the plants of the whole map from a level on. onlyObstacles: only plants that block agents.
 constexpr bool ZONES_ONLY_OBSTACLES = true;
-void ZonesGetPlacements(ZonesLayer * zones, u32 lowestLevel, bool hasRadius,
+void ZonesGetPlacements(ZonesLayer * zones, u32 lowestLevel, bool onlyObstacles,
                         TArray<ZonePlacement> * placements);

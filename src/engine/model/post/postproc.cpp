@@ -159,7 +159,7 @@ private:
     HGrModel m_blurQuad;
     HGrModel m_bloomQuad;
     HGrModel m_finalQuad;
-    bool m_hasPrevious = false;
+    bool m_hasPreviousFrame = false;
 };
 
 static CPostChain * s_chain;
@@ -219,7 +219,7 @@ void CPostChain::ResizeTargets() {
                           std::max(1u, GrDeviceGetMetric(nullptr, GR_METRIC_CY))};
     if (dims == m_dims) return;
     m_dims = dims;
-    m_hasPrevious = false;
+    m_hasPreviousFrame = false;
     for (HGrTexture texture : {m_scene, m_previousFrame})
         GrTextureSetRenderTargetDims(texture, dims, GR_FORMAT_XRGB8888);
     m_bloomDims = {(dims.x + BLOOM_DOWNSCALE - 1) / BLOOM_DOWNSCALE,
@@ -260,7 +260,7 @@ void CPostChain::Apply(const PostState & state) {
     if (ChangesColors(state) || state.bloomMode != POST_BLOOM_ADD) return ApplyColors(state);
     SetConstant(CONSTANT_PARAMS, {{0, state.bloom}});
     DrawPass(m_bloomQuad, nullptr);
-    m_hasPrevious = false;
+    m_hasPreviousFrame = false;
 }
 
 void CPostChain::ApplyColors(const PostState & state) {
@@ -268,7 +268,7 @@ void CPostChain::ApplyColors(const PostState & state) {
     // The persistence is defined for this frame rate. Adjust it, so that the image fades equally fast at any rate.
     const PostEffects effects = state.GetCurrentEffects();
     const f32 nominalPersistence = std::clamp(effects.persistence, 0.0f, MAX_PERSISTENCE);
-    const f32 persistence = m_hasPrevious && nominalPersistence > 0
+    const f32 persistence = m_hasPreviousFrame && nominalPersistence > 0
                                 ? std::pow(nominalPersistence, state.secondsSinceFrame * NOMINAL_FRAME_RATE)
                                 : 0;
     const f32 angle = state.swayCycles * TWO_PI;
@@ -282,12 +282,12 @@ void CPostChain::ApplyColors(const PostState & state) {
                 {{colors.saturation, state.bloom, state.bloomMode == POST_BLOOM_SMOOTH ? 1.0f : 0.0f,
                   1 / std::max(effects.previousFrameScale, 0.5f)}});
     DrawPass(m_finalQuad, nullptr);
-    m_hasPrevious = nominalPersistence > 0 && CopyScreen(m_previousFrame);
+    m_hasPreviousFrame = nominalPersistence > 0 && CopyScreen(m_previousFrame);
 }
 
 // --- Rendering ---------------------------------------------------------------------------------------
 
-static bool IsSupported() {
+static bool ArePostEffectsSupported() {
     static constexpr u32 RENDER_TARGETS = 0x80000, ANY_TEXTURE_SIZE = 0x4000;  // bits of GR_METRIC_CAPS
     static constexpr u32 REQUIRED_CAPS = RENDER_TARGETS | ANY_TEXTURE_SIZE, MIN_VIDEO_MEMORY = 32 << 20;
     return GrDeviceIsCreated() &&
@@ -296,7 +296,7 @@ static bool IsSupported() {
 }
 
 void PostProcEnable() {
-    if (!s_chain && IsSupported()) s_chain = new CPostChain;
+    if (!s_chain && ArePostEffectsSupported()) s_chain = new CPostChain;
 }
 void PostProcDisable() {
     delete std::exchange(s_chain, nullptr);

@@ -34,6 +34,7 @@ static bool AddGround(const MapBloatState & state, const TArray<Coord2f> & start
 
 // Converts the one-way flags of a portal to the side from which it can be crossed, relative to its upper end.
 static u32 GetOneWaySide(const PathPoint & point, bool isNextAbove) {
+    // 1: PATH_ONE_WAY_FROM_LEFT, 2: PATH_ONE_WAY_FROM_RIGHT
     const u32 upwardOffset = isNextAbove ? 1 : 0;
     return (point.flags & PATH_POINT_ONE_WAY ? upwardOffset + 1 : 0) |
            (point.flags & PATH_POINT_ONE_WAY_REVERSE ? 2 - upwardOffset : 0);

@@ -2,7 +2,7 @@
 #include <cmath>
 
 // Merges ranges that touch.
-void PathCutter::AddRange(f64 low, f64 high) {
+void PathCutter::AddCoveredRange(f64 low, f64 high) {
     u32 begin = 0;
     while (begin < m_covered.Count() && m_covered[begin].high < low) ++begin;
     u32 end = begin;
@@ -14,7 +14,7 @@ void PathCutter::AddRange(f64 low, f64 high) {
     m_covered.Insert(begin, {low, high});
 }
 
-bool PathCutter::Intersect(const PathSegment & segment, const Node & node, TArray<PathCut> * cuts) {
+bool PathCutter::AddCutsAtNode(const PathSegment & segment, const Node & node, TArray<PathCut> * cuts) {
     const Coord2d & vector = segment.vector;
     const f64 cross = Cross(vector, node.vector);
     if (cross == 0) {
@@ -29,7 +29,7 @@ bool PathCutter::Intersect(const PathSegment & segment, const Node & node, TArra
                   high = std::max(startT, endT);
         if (startT > 0 && startT < 1) cuts->Add({startT, node.start, false});
         if (endT > 0 && endT < 1) cuts->Add({endT, node.end, false});
-        if (high > 0 && low < 1) AddRange(low, high);
+        if (high > 0 && low < 1) AddCoveredRange(low, high);
         return false;
     }
     const Coord2d offset = segment.start - node.start;
@@ -52,7 +52,8 @@ void PathCutter::FindCuts(const PathSegment & segment, TArray<PathCut> * cuts) {
         const u32 index = m_stack.Pop();
         const Node & node = m_nodes[index];
         bool isReached[2] = {true, true};
-        if (!Intersect(segment, node, cuts)) {
+        const bool crossesNodeLine = AddCutsAtNode(segment, node, cuts);
+        if (!crossesNodeLine) {
             const f64 start = Cross(segment.start - node.start, node.vector);
             const f64 end = Cross(segment.end - node.start, node.vector);
             isReached[0] = !(start > 0 && end > 0);

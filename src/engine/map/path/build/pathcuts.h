@@ -32,8 +32,8 @@ private:
 
     void FindCuts(const PathSegment & segment, TArray<PathCut> * cuts);
     // Returns true if both sides of the node are affected.
-    bool Intersect(const PathSegment & segment, const Node & node, TArray<PathCut> * cuts);
-    void AddRange(f64 low, f64 high);
+    bool AddCutsAtNode(const PathSegment & segment, const Node & node, TArray<PathCut> * cuts);
+    void AddCoveredRange(f64 low, f64 high);
 
     TArray<Node> m_nodes;
     TArray<Range> m_covered;     // parts of the current segment; sorted, without overlaps

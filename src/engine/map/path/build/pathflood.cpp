@@ -9,12 +9,12 @@
 #include <cmath>
 
 namespace {
-constexpr u8 CELL_BLOCKED = 0x1;
-constexpr u8 CELL_STEEP = 0x2;    // entered only from triangles with a similar slope
-constexpr u8 CELL_FLOODED = 0x4;  // reachable from a start point
+constexpr u8 TRIANGLE_BLOCKED = 0x1;
+constexpr u8 TRIANGLE_STEEP = 0x2;    // entered only from triangles with a similar slope
+constexpr u8 TRIANGLE_FLOODED = 0x4;  // reachable from a start point
 // Crossed by a portal line, or near a start point: no outline may exclude it.
-constexpr u8 CELL_PROTECTED = 0x10;
-constexpr u8 CELL_NEAR_PROTECTED = 0x20;  // within 2 tiles of a protected cell
+constexpr u8 TRIANGLE_PROTECTED = 0x10;
+constexpr u8 TRIANGLE_NEAR_PROTECTED = 0x20;  // within 2 tiles of a protected cell
 
 struct SlopeLimits {  // radians
     f32 steep;
@@ -79,20 +79,20 @@ private:
     Triangle & TriangleAt(u32 x, u32 y, u32 half) { return m_triangles[(y * m_columns + x) * 2 + half]; }
     void ClassifyTriangles();
     u8 ClassifySlope(const Coord3f (&corners)[3], f32 * slope) const;
-    void CloseBorder();
+    void BlockBorderTriangles();
     void ProtectCell(u32 x, u32 y);
     void ProtectCells();
     u32 FindTriangle(const Coord2f & start) const;
     bool FloodFrom(u32 seed);
     u8 GetTriangleFlags(u32 x, u32 y, const TriangleOffset & offset);
-    u8 GetLeftFlags(u32 x, u32 y, u32 direction);
-    void CollectEdges();
+    u8 GetLeftTriangleFlags(u32 x, u32 y, u32 direction);
+    void CollectOutlineEdges();
     void TraceOutlines();
     void TraceOutline(u32 x, u32 y, Direction direction);
     void SimplifyOutline();
     bool CanReplaceByLine(u32 from, u32 to);
-    bool CrossesProtected(const Coord2d & from, const Coord2d & to);
-    bool CutsOffProtected(const Coord2d & corner, const Coord2d & from, const Coord2d & to);
+    bool CrossesProtectedCells(const Coord2d & from, const Coord2d & to);
+    bool CutsOffProtectedPoint(const Coord2d & corner, const Coord2d & from, const Coord2d & to);
     void BluntSharpCorners();
     void AddOutlineSegments();
 
@@ -124,8 +124,8 @@ u8 Flood::ClassifySlope(const Coord3f (&corners)[3], f32 * slope) const {
     const SlopeLimits & limits =
         SLOPE_LIMITS[(m_input.flags >> MAP_MATERIAL_LEVEL_SHIFT) >= STEEP_MATERIAL_LEVEL ? 1 : 0];
     const bool isDeep = std::min({corners[0].z, corners[1].z, corners[2].z}) > WADING_DEPTH;
-    if (isDeep || *slope > limits.blocked) return CELL_BLOCKED;
-    return *slope > limits.steep ? CELL_STEEP : 0;
+    if (isDeep || *slope > limits.blocked) return TRIANGLE_BLOCKED;
+    return *slope > limits.steep ? TRIANGLE_STEEP : 0;
 }
 
 void Flood::ClassifyTriangles() {
@@ -149,8 +149,8 @@ void Flood::ClassifyTriangles() {
     }
 }
 
-void Flood::CloseBorder() {
-    constexpr Triangle WALL = {90 * DEGREE, CELL_BLOCKED};
+void Flood::BlockBorderTriangles() {
+    constexpr Triangle WALL = {90 * DEGREE, TRIANGLE_BLOCKED};
     for (u32 half = 0; half < 2; ++half) {
         for (u32 y = 0; y < m_rows; ++y) TriangleAt(0, y, half) = TriangleAt(m_columns - 1, y, half) = WALL;
         for (u32 x = 0; x < m_columns; ++x) TriangleAt(x, 0, half) = TriangleAt(x, m_rows - 1, half) = WALL;
@@ -161,8 +161,10 @@ void Flood::ProtectCell(u32 x, u32 y) {
     constexpr u32 RADIUS = 2;
     for (u32 row = y - std::min(y, RADIUS); row <= std::min(y + RADIUS, m_rows - 1); ++row)
         for (u32 column = x - std::min(x, RADIUS); column <= std::min(x + RADIUS, m_columns - 1); ++column)
-            for (u32 half = 0; half < 2; ++half) TriangleAt(column, row, half).flags |= CELL_NEAR_PROTECTED;
-    for (u32 half = 0; half < 2; ++half) TriangleAt(x, y, half).flags = CELL_PROTECTED | CELL_NEAR_PROTECTED;
+            for (u32 half = 0; half < 2; ++half)
+                TriangleAt(column, row, half).flags |= TRIANGLE_NEAR_PROTECTED;
+    for (u32 half = 0; half < 2; ++half)
+        TriangleAt(x, y, half).flags = TRIANGLE_PROTECTED | TRIANGLE_NEAR_PROTECTED;
 }
 
 static u32 ToCell(f32 distance, u32 count) {
@@ -201,24 +203,25 @@ u32 Flood::FindTriangle(const Coord2f & start) const {
 
 // Returns false if the triangle is blocked or already filled.
 bool Flood::FloodFrom(u32 seed) {
-    if (m_triangles[seed].flags & (CELL_BLOCKED | CELL_FLOODED)) return false;
+    if (m_triangles[seed].flags & (TRIANGLE_BLOCKED | TRIANGLE_FLOODED)) return false;
     const f32 maxDifference =
         SLOPE_LIMITS[(m_input.flags >> MAP_MATERIAL_LEVEL_SHIFT) >= STEEP_MATERIAL_LEVEL ? 1 : 0]
             .maxDifference;
     m_queue.Clear();
     m_queue.Add(seed);
-    for (u32 head = 0; head < m_queue.Count(); ++head) {
-        const u32 current = m_queue[head];
+    for (u32 queueIndex = 0; queueIndex < m_queue.Count(); ++queueIndex) {
+        const u32 current = m_queue[queueIndex];
         Triangle & triangle = m_triangles[current];
-        if (triangle.flags & CELL_FLOODED) continue;
-        triangle.flags |= CELL_FLOODED;
+        if (triangle.flags & TRIANGLE_FLOODED) continue;
+        triangle.flags |= TRIANGLE_FLOODED;
         const bool isLower = current & 1;
-        const u32 row = 2 * m_columns;
-        for (const u32 neighbour : {isLower ? current + 1 : current - 1, current ^ 1,
-                                    isLower ? current - 1 + row : current + 1 - row}) {
+        const u32 trianglesPerRow = 2 * m_columns;
+        for (const u32 neighbour :
+             {isLower ? current + 1 : current - 1, current ^ 1,
+              isLower ? current - 1 + trianglesPerRow : current + 1 - trianglesPerRow}) {
             const Triangle & neighbourTriangle = m_triangles[neighbour];
-            if (neighbourTriangle.flags & (CELL_BLOCKED | CELL_FLOODED)) continue;
-            if (neighbourTriangle.flags & CELL_STEEP &&
+            if (neighbourTriangle.flags & (TRIANGLE_BLOCKED | TRIANGLE_FLOODED)) continue;
+            if (neighbourTriangle.flags & TRIANGLE_STEEP &&
                 std::abs(neighbourTriangle.slope - triangle.slope) >= maxDifference)
                 continue;
             m_queue.Add(neighbour);
@@ -233,21 +236,21 @@ u8 Flood::GetTriangleFlags(u32 x, u32 y, const TriangleOffset & offset) {
     return TriangleAt(x + static_cast<u32>(offset.x), y + static_cast<u32>(offset.y), offset.half).flags;
 }
 // Left of an edge is the triangle to the right of the opposite edge, which starts at its end.
-u8 Flood::GetLeftFlags(u32 x, u32 y, u32 direction) {
+u8 Flood::GetLeftTriangleFlags(u32 x, u32 y, u32 direction) {
     const TriangleOffset & opposite = RIGHT_TRIANGLES[direction ^ 1];
     return GetTriangleFlags(
         x, y, {OFFSETS[direction].x + opposite.x, OFFSETS[direction].y + opposite.y, opposite.half});
 }
 
 // Outlines have the reachable area on their right.
-void Flood::CollectEdges() {
+void Flood::CollectOutlineEdges() {
     m_outlineEdges.Clear();
     m_outlineEdges.SetCountZero(m_columns * m_rows);
     for (u32 y = 1; y < m_rows; ++y)
         for (u32 x = 1; x < m_columns; ++x)
             for (u32 direction = 0; direction < DIRECTIONS; ++direction)
-                if (GetTriangleFlags(x, y, RIGHT_TRIANGLES[direction]) & CELL_FLOODED &&
-                    !(GetLeftFlags(x, y, direction) & CELL_FLOODED))
+                if (GetTriangleFlags(x, y, RIGHT_TRIANGLES[direction]) & TRIANGLE_FLOODED &&
+                    !(GetLeftTriangleFlags(x, y, direction) & TRIANGLE_FLOODED))
                     m_outlineEdges[y * m_columns + x] |= static_cast<u8>(1u << direction);
 }
 
@@ -267,8 +270,9 @@ void Flood::TraceOutline(u32 x, u32 y, Direction direction) {
         m_outlineEdges[y * m_columns + x] &= static_cast<u8>(~(1u << direction));
         x += static_cast<u32>(OFFSETS[direction].x);
         y += static_cast<u32>(OFFSETS[direction].y);
-        direction = *std::find_if(TURNS[direction], TURNS[direction] + (DIRECTIONS - 2),
-                                  [&](Direction next) { return !(GetLeftFlags(x, y, next) & CELL_FLOODED); });
+        direction = *std::find_if(TURNS[direction], TURNS[direction] + (DIRECTIONS - 2), [&](Direction next) {
+            return !(GetLeftTriangleFlags(x, y, next) & TRIANGLE_FLOODED);
+        });
     }
     m_outline.Add(Corner(m_outline[0]));
     SimplifyOutline();
@@ -276,7 +280,7 @@ void Flood::TraceOutline(u32 x, u32 y, Direction direction) {
     AddOutlineSegments();
 }
 
-bool Flood::CrossesProtected(const Coord2d & from, const Coord2d & to) {
+bool Flood::CrossesProtectedCells(const Coord2d & from, const Coord2d & to) {
     GridWalk walk;
     const f32 width = MAP_TILE_SIZE * static_cast<f32>(m_columns),
               height = MAP_TILE_SIZE * static_cast<f32>(m_rows);
@@ -287,7 +291,7 @@ bool Flood::CrossesProtected(const Coord2d & from, const Coord2d & to) {
     do {
         if (walk.column >= m_columns || walk.row >= m_rows) continue;
         for (u32 half = 0; half < 2; ++half)
-            if (TriangleAt(walk.column, walk.row, half).flags & CELL_PROTECTED) return true;
+            if (TriangleAt(walk.column, walk.row, half).flags & TRIANGLE_PROTECTED) return true;
     } while (GridWalkNext(&walk));
     return false;
 }
@@ -307,13 +311,13 @@ bool Flood::CanReplaceByLine(u32 from, u32 to) {
         const Coord2d deviation = offset - delta * t;
         const f64 distanceSq = Dot(deviation, deviation);
         if (distanceSq > MAX_DISTANCE * MAX_DISTANCE) return false;
-        if (distanceSq > 0 && m_outline[i].flags & CELL_PROTECTED)
+        if (distanceSq > 0 && m_outline[i].flags & TRIANGLE_PROTECTED)
             return false;  // the line would exclude a start point
         distanceSum += std::sqrt(distanceSq);
         if (distanceSum > MAX_DISTANCE_SUM) return false;
-        isNearProtected |= (m_outline[i].flags & CELL_NEAR_PROTECTED) != 0;
+        isNearProtected |= (m_outline[i].flags & TRIANGLE_NEAR_PROTECTED) != 0;
     }
-    return !isNearProtected || !CrossesProtected(start, m_outline[to].pos);
+    return !isNearProtected || !CrossesProtectedCells(start, m_outline[to].pos);
 }
 
 void Flood::SimplifyOutline() {
@@ -337,7 +341,7 @@ void Flood::SimplifyOutline() {
 }
 
 // Whether a start point or portal line would be excluded, if the outline is moved from a corner to the line from-to.
-bool Flood::CutsOffProtected(const Coord2d & corner, const Coord2d & from, const Coord2d & to) {
+bool Flood::CutsOffProtectedPoint(const Coord2d & corner, const Coord2d & from, const Coord2d & to) {
     const Coord2d corners[] = {corner, from, to};
     const f64 area = Cross(from - corner, to - corner);
     const auto isWithin = [&](const Coord2f & point) {
@@ -347,7 +351,7 @@ bool Flood::CutsOffProtected(const Coord2d & corner, const Coord2d & from, const
         }
         return true;
     };
-    return CrossesProtected(from, to) ||
+    return CrossesProtectedCells(from, to) ||
            std::any_of(m_input.starts.begin(), m_input.starts.end(), isWithin) ||
            std::any_of(m_input.portalLines.begin(), m_input.portalLines.end(), isWithin);
 }
@@ -359,7 +363,7 @@ void Flood::BluntSharpCorners() {
     const u32 count = m_simplifiedOutline.Count();
     if (count < 3) return;
     for (u32 i = 0; i < count; ++i) {
-        if (m_simplifiedOutline[i].flags & CELL_NEAR_PROTECTED) continue;
+        if (m_simplifiedOutline[i].flags & TRIANGLE_NEAR_PROTECTED) continue;
         const Coord2d corner = m_simplifiedOutline[i].pos;
         const Coord2d a = m_simplifiedOutline[(i + count - 1) % count].pos - corner,
                       b = m_simplifiedOutline[(i + 1) % count].pos - corner;
@@ -367,7 +371,7 @@ void Flood::BluntSharpCorners() {
         const bool isShort = std::min(aSq, bSq) <= SHORT_EDGE * SHORT_EDGE;
         if (!(dot > 0 && (cosSq > SHARP_COS_SQ || (isShort && cosSq > SHORT_EDGE_SHARP_COS_SQ)))) continue;
         const Coord2d newCorner = aSq <= bSq ? corner + b * (dot / bSq) : corner + a * (dot / aSq);
-        if (CutsOffProtected(corner, corner + (aSq <= bSq ? a : b), newCorner)) continue;
+        if (CutsOffProtectedPoint(corner, corner + (aSq <= bSq ? a : b), newCorner)) continue;
         m_simplifiedOutline[i].pos = {std::round(newCorner.x), std::round(newCorner.y)};
     }
 }
@@ -389,10 +393,10 @@ void Flood::AddOutlineSegments() {
 void Flood::BuildSegments() {
     ClassifyTriangles();
     ProtectCells();
-    CloseBorder();
+    BlockBorderTriangles();
     for (const Coord2f & start : m_input.starts) {
         if (!FloodFrom(FindTriangle(start))) continue;
-        CollectEdges();
+        CollectOutlineEdges();
         TraceOutlines();
     }
     // Shuffle the segments, so that the search tree stays balanced.

@@ -9,8 +9,8 @@ namespace {
 struct Portal {
     PathPortalDef def;
     TArray<u32> trapezoids[SIDES];  // on its left and on its right
-    u32 first = 0;                  // index in PlaneBuilder::m_portalTrapezoids
-    u32 count = 0;
+    u32 firstTrapezoid = 0;         // index in PlaneBuilder::m_portalTrapezoids
+    u32 trapezoidCount = 0;
 };
 
 class PlaneBuilder {
@@ -33,12 +33,12 @@ private:
     void RemoveUnreachable();
 
     // Portals
-    void FitPortalToOtherSide(u32 trapezoid, PathBuildSide side);
+    void ClipPortalToOtherSide(u32 trapezoid, PathBuildSide side);
     void SplitPortal(u32 portal);
     void AssignPortalTrapezoids(u32 portal);
 
     // Writing
-    void NumberNodes();
+    void IndexNodesAndVertices();
     u32 GetVertexIndex(const Coord2d & point) const;
     u32 GetNodeReference(u32 node) const {
         return node == PATH_ABSENT ? PATH_ABSENT : m_nodeReferences[node];
@@ -183,7 +183,7 @@ void PlaneBuilder::RemoveUnusedTrapezoids() {
 // --- Portals ----------------------------------------------------------------------------------------
 
 // The other side of the portal may be shorter. The part that exceeds it becomes a wall.
-void PlaneBuilder::FitPortalToOtherSide(u32 trapezoid, PathBuildSide side) {
+void PlaneBuilder::ClipPortalToOtherSide(u32 trapezoid, PathBuildSide side) {
     const u32 index = m_trapezoidMap.GetPortal(m_trapezoidMap.trapezoids[trapezoid], side);
     if (index == PATH_ABSENT) return;
     const PathPortalDef & def = m_input.portals[index];
@@ -199,12 +199,12 @@ void PlaneBuilder::FitPortalToOtherSide(u32 trapezoid, PathBuildSide side) {
     }
     u32 upper, lower;
     if (otherSide->top.y < original.high.y) {
-        m_trapezoidMap.Split(trapezoid, otherSide->top, &upper, &lower);
+        m_trapezoidMap.SplitAtPoint(trapezoid, otherSide->top, &upper, &lower);
         m_trapezoidMap.trapezoids[upper].isPortalClosed[side] = true;
         trapezoid = lower;
     }
     if (otherSide->bottom.y > original.low.y) {
-        m_trapezoidMap.Split(trapezoid, otherSide->bottom, &upper, &lower);
+        m_trapezoidMap.SplitAtPoint(trapezoid, otherSide->bottom, &upper, &lower);
         m_trapezoidMap.trapezoids[lower].isPortalClosed[side] = true;
     }
 }
@@ -232,19 +232,19 @@ void PlaneBuilder::AssignPortalTrapezoids(u32 index) {
     std::sort(trapezoids.begin(), trapezoids.end(),
               [&](u32 a, u32 b) { return IsAbove(allTrapezoids[a].high, allTrapezoids[b].high); });
     // Only a contiguous row of trapezoids belongs to the portal.
-    portal.count = 1;
-    while (portal.count < trapezoids.Count() &&
-           std::abs(allTrapezoids[trapezoids[portal.count]].high.y -
-                    allTrapezoids[trapezoids[portal.count - 1]].low.y) <= PATH_TOLERANCE)
-        ++portal.count;
-    portal.first = m_portalTrapezoids.Count();
-    m_portalTrapezoids.AddArray(trapezoids.Data(), portal.count);
+    portal.trapezoidCount = 1;
+    while (portal.trapezoidCount < trapezoids.Count() &&
+           std::abs(allTrapezoids[trapezoids[portal.trapezoidCount]].high.y -
+                    allTrapezoids[trapezoids[portal.trapezoidCount - 1]].low.y) <= PATH_TOLERANCE)
+        ++portal.trapezoidCount;
+    portal.firstTrapezoid = m_portalTrapezoids.Count();
+    m_portalTrapezoids.AddArray(trapezoids.Data(), portal.trapezoidCount);
 
     if (portal.def.farPlane == m_input.plane) return;
     // Edge of the trapezoids at the portal.
     const PathBuildSide wall = side == SIDE_LEFT ? SIDE_RIGHT : SIDE_LEFT;
     const Trapezoid &top = allTrapezoids[trapezoids[0]],
-                    &bottom = allTrapezoids[trapezoids[portal.count - 1]];
+                    &bottom = allTrapezoids[trapezoids[portal.trapezoidCount - 1]];
     m_spans->Add({m_input.plane << 16 | portal.def.number,
                   {top.topX[wall], top.high.y},
                   {bottom.bottomX[wall], bottom.low.y}});
@@ -252,10 +252,10 @@ void PlaneBuilder::AssignPortalTrapezoids(u32 index) {
 
 bool PlaneBuilder::FindPortals() {
     for (const PathPortalDef & def : m_input.portals) m_portals.emplace_back().def = def;
-    // FitPortalToOtherSide can add trapezoids.
+    // ClipPortalToOtherSide can add trapezoids.
     for (u32 i = 0; m_input.plane && i < m_trapezoidMap.trapezoids.Count(); ++i)
         for (const PathBuildSide side : {SIDE_LEFT, SIDE_RIGHT})
-            if (!m_trapezoidMap.trapezoids[i].isRemoved) FitPortalToOtherSide(i, side);
+            if (!m_trapezoidMap.trapezoids[i].isRemoved) ClipPortalToOtherSide(i, side);
     m_edgePortals.SetCount(m_trapezoidMap.trapezoids.Count() * SIDES);
     for (u32 i = 0; i < m_trapezoidMap.trapezoids.Count(); ++i) {
         if (m_trapezoidMap.trapezoids[i].isRemoved) continue;
@@ -297,7 +297,7 @@ u32 PlaneBuilder::GetVertexIndex(const Coord2d & point) const {
 }
 
 // Assigns the references in depth-first order. The root becomes the first node of its kind.
-void PlaneBuilder::NumberNodes() {
+void PlaneBuilder::IndexNodesAndVertices() {
     constexpr u32 FIRST_REFERENCES[PATH_NODE_KINDS] = {0, PATH_FILE_FIRST_POINT, PATH_FILE_FIRST_LEAF};
     m_nodeReferences.SetCount(m_trapezoidMap.nodes.Count());
     std::fill(m_nodeReferences.begin(), m_nodeReferences.end(), PATH_ABSENT);
@@ -346,7 +346,7 @@ bool PlaneBuilder::Write(TArray<u8> * output) {
         LogMsg(LOG_ERROR, "Failure: No start point reaches the path map");
         return false;
     }
-    NumberNodes();
+    IndexNodesAndVertices();
     TArray<u32> remainingTrapezoids;
     m_trapezoidIndices.SetCount(m_trapezoidMap.trapezoids.Count());
     for (u32 i = 0; i < m_trapezoidMap.trapezoids.Count(); ++i)
@@ -404,7 +404,8 @@ bool PlaneBuilder::Write(TArray<u8> * output) {
     });
     writeChunk(PATH_PLANE_PORTALS, [&] {
         for (const Portal & portal : m_portals) {
-            for (const u32 value : {portal.count, portal.first, portal.def.farPlane, portal.def.number})
+            for (const u32 value :
+                 {portal.trapezoidCount, portal.firstTrapezoid, portal.def.farPlane, portal.def.number})
                 MsWrite(output, static_cast<u16>(value));
             MsWrite(output, static_cast<u8>(portal.def.flags));
         }

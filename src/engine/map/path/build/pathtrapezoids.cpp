@@ -29,7 +29,7 @@ u32 PathTrapezoids::GetPortal(const PathBuildTrapezoid & trapezoid, PathBuildSid
 
 // --- Geometry ---------------------------------------------------------------------------------------
 
-static f64 GetX(const PathSegment & piece, f64 y) {
+static f64 GetXAtHeight(const PathSegment & piece, f64 y) {
     if (y == piece.start.y) return piece.start.x;
     if (y == piece.end.y) return piece.end.x;
     return piece.start.x + (y - piece.start.y) / piece.vector.y * piece.vector.x;
@@ -39,7 +39,7 @@ static bool IsSameHeight(f64 a, f64 b) { return std::abs(a - b) <= PATH_TOLERANC
 
 f64 PathTrapezoids::GetWallX(u32 wall, PathBuildSide side, const Coord2d & point) const {
     if (wall == PATH_ABSENT) return side == SIDE_LEFT ? -INF : INF;
-    return IsHorizontal(pieces[wall]) ? point.x : GetX(pieces[wall], point.y);
+    return IsHorizontal(pieces[wall]) ? point.x : GetXAtHeight(pieces[wall], point.y);
 }
 
 void PathTrapezoids::UpdateCorners(PathBuildTrapezoid * trapezoid) const {
@@ -73,7 +73,7 @@ bool PathTrapezoids::CrossesBottom(const PathSegment & segment, const PathBuildT
     if (IsSameHeight(segment.end.y, trapezoid.low.y) ? segment.end.x >= trapezoid.low.x
                                                      : segment.end.y > trapezoid.low.y)
         return false;
-    const f64 x = GetX(segment, trapezoid.low.y);
+    const f64 x = GetXAtHeight(segment, trapezoid.low.y);
     return x >= trapezoid.bottomX[SIDE_LEFT] - PATH_TOLERANCE &&
            x <= trapezoid.bottomX[SIDE_RIGHT] + PATH_TOLERANCE;
 }
@@ -86,7 +86,7 @@ bool PathTrapezoids::CrossesTop(const PathSegment & segment, const PathBuildTrap
     if (IsSameHeight(segment.start.y, trapezoid.high.y) ? segment.end.x <= trapezoid.high.x
                                                         : segment.end.y > trapezoid.high.y)
         return false;
-    const f64 x = GetX(segment, trapezoid.high.y);
+    const f64 x = GetXAtHeight(segment, trapezoid.high.y);
     return x >= trapezoid.topX[SIDE_LEFT] - PATH_TOLERANCE &&
            x <= trapezoid.topX[SIDE_RIGHT] + PATH_TOLERANCE;
 }
@@ -123,7 +123,7 @@ void PathTrapezoids::ReplaceLink(u32 (PathBuildTrapezoid::*links)[2], u32 trapez
     for (u32 i = 0; i < 2; ++i) neighbours[i] = i < count ? result[i] : PATH_ABSENT;
 }
 
-void PathTrapezoids::Split(u32 trapezoid, const Coord2d & point, u32 * upper, u32 * lower) {
+void PathTrapezoids::SplitAtPoint(u32 trapezoid, const Coord2d & point, u32 * upper, u32 * lower) {
     const PathBuildTrapezoid original = trapezoids[trapezoid];
     PathBuildTrapezoid high = original, low = original;
     high.low = low.high = point;
@@ -143,7 +143,7 @@ void PathTrapezoids::Split(u32 trapezoid, const Coord2d & point, u32 * upper, u3
 }
 
 // Returns the next trapezoid on the way to an end of the piece.
-u32 PathTrapezoids::FindNext(const PathSegment & piece, u32 from, bool isUpward) const {
+u32 PathTrapezoids::FindNextTrapezoid(const PathSegment & piece, u32 from, bool isUpward) const {
     const u32(&links)[2] = isUpward ? trapezoids[from].above : trapezoids[from].below;
     const auto crossesNearEdge = [&](u32 t) {
         return isUpward ? CrossesBottom(piece, trapezoids[t]) : CrossesTop(piece, trapezoids[t]);
@@ -164,20 +164,20 @@ u32 PathTrapezoids::FindNext(const PathSegment & piece, u32 from, bool isUpward)
 // As a fraction of the piece: a point at this distance from its end is safely inside a trapezoid that it crosses.
 constexpr f64 END_OFFSET = 0.1;
 
-u32 PathTrapezoids::FindUpperEnd(const PathSegment & piece) const {
+u32 PathTrapezoids::FindTopTrapezoid(const PathSegment & piece) const {
     const Coord2d & start = piece.start;
     u32 current = FindTrapezoid(start + piece.vector * END_OFFSET);
-    for (u32 next; (next = FindNext(piece, current, UPWARD)) != PATH_ABSENT; current = next) {
+    for (u32 next; (next = FindNextTrapezoid(piece, current, UPWARD)) != PATH_ABSENT; current = next) {
         const Coord2d & low = trapezoids[next].low;
         if (!(IsSameHeight(low.y, start.y) ? low.x < start.x : low.y <= start.y)) break;
     }
     return current;
 }
 
-u32 PathTrapezoids::FindLowerEnd(const PathSegment & piece) const {
+u32 PathTrapezoids::FindBottomTrapezoid(const PathSegment & piece) const {
     const Coord2d & end = piece.end;
     u32 current = FindTrapezoid(end - piece.vector * END_OFFSET);
-    for (u32 next; (next = FindNext(piece, current, DOWNWARD)) != PATH_ABSENT; current = next) {
+    for (u32 next; (next = FindNextTrapezoid(piece, current, DOWNWARD)) != PATH_ABSENT; current = next) {
         const Coord2d & high = trapezoids[next].high;
         if (!(IsSameHeight(high.y, end.y) ? high.x > end.x : high.y >= end.y)) break;
     }
@@ -198,7 +198,7 @@ bool PathTrapezoids::CollectCutTrapezoids(const PathSegment & piece, u32 lowest)
     }
 }
 
-void PathTrapezoids::SplitTrapezoids(u32 wall) {
+void PathTrapezoids::SplitAlongWall(u32 wall) {
     for (CutTrapezoid & cut : m_cutTrapezoids) {
         for (const PathBuildSide side : {SIDE_LEFT, SIDE_RIGHT}) {
             PathBuildTrapezoid part = trapezoids[cut.original];
@@ -210,28 +210,29 @@ void PathTrapezoids::SplitTrapezoids(u32 wall) {
 }
 
 // Links the split parts at the end of the piece with the neighbours there. A part that narrows to a point has none.
-void PathTrapezoids::LinkEnd(const CutTrapezoid & cut, bool isTop) {
+void PathTrapezoids::LinkOuterNeighbours(const CutTrapezoid & cut, bool isTop) {
     const auto links = isTop ? &PathBuildTrapezoid::above : &PathBuildTrapezoid::below;
     const auto backLinks = isTop ? &PathBuildTrapezoid::below : &PathBuildTrapezoid::above;
     const u32 neighbours[2] = {(trapezoids[cut.original].*links)[0], (trapezoids[cut.original].*links)[1]};
     bool isWide[SIDES];
     for (const PathBuildSide side : {SIDE_LEFT, SIDE_RIGHT}) {
         const PathBuildTrapezoid & part = trapezoids[cut.halves[side]];
-        const auto & x = isTop ? part.topX : part.bottomX;
-        isWide[side] = !(x[SIDE_RIGHT] - x[SIDE_LEFT] <= PATH_TOLERANCE);
+        const auto & cornerX = isTop ? part.topX : part.bottomX;
+        isWide[side] = !(cornerX[SIDE_RIGHT] - cornerX[SIDE_LEFT] <= PATH_TOLERANCE);
     }
-    u32 touching[2][SIDES];  // per neighbour, the parts that it touches
+    u32 touchingParts[2][SIDES];  // per neighbour, the parts that it touches
     for (u32 i = 0; i < 2; ++i)
         for (const PathBuildSide side : {SIDE_LEFT, SIDE_RIGHT})
-            touching[i][side] = isWide[side] ? cut.halves[side] : PATH_ABSENT;
+            touchingParts[i][side] = isWide[side] ? cut.halves[side] : PATH_ABSENT;
     if (isWide[SIDE_LEFT] && isWide[SIDE_RIGHT] && neighbours[1] != PATH_ABSENT) {
-        touching[0][SIDE_RIGHT] = PATH_ABSENT;
-        touching[1][SIDE_LEFT] = PATH_ABSENT;
+        touchingParts[0][SIDE_RIGHT] = PATH_ABSENT;
+        touchingParts[1][SIDE_LEFT] = PATH_ABSENT;
     }
     for (u32 i = 0; i < 2; ++i) {
         if (neighbours[i] == PATH_ABSENT) continue;
-        ReplaceLink(backLinks, neighbours[i], cut.original, touching[i][SIDE_LEFT], touching[i][SIDE_RIGHT]);
-        for (const u32 part : touching[i]) {
+        ReplaceLink(backLinks, neighbours[i], cut.original, touchingParts[i][SIDE_LEFT],
+                    touchingParts[i][SIDE_RIGHT]);
+        for (const u32 part : touchingParts[i]) {
             if (part == PATH_ABSENT) continue;
             u32(&partLinks)[2] = trapezoids[part].*links;
             partLinks[partLinks[0] == PATH_ABSENT ? 0 : 1] = neighbours[i];
@@ -263,8 +264,8 @@ void PathTrapezoids::LinkHalves() {
         link(m_cutTrapezoids[i + 1], m_cutTrapezoids[i], &PathBuildTrapezoid::below,
              &PathBuildTrapezoid::above);
     }
-    LinkEnd(m_cutTrapezoids[0], BOTTOM_END);
-    LinkEnd(m_cutTrapezoids.Top(), TOP_END);
+    LinkOuterNeighbours(m_cutTrapezoids[0], BOTTOM_END);
+    LinkOuterNeighbours(m_cutTrapezoids.Top(), TOP_END);
 }
 
 // Merges two parts between the same walls, unless something else is between them.
@@ -305,15 +306,15 @@ void PathTrapezoids::UpdateTree(const PathSegment & line) {
 
 bool PathTrapezoids::InsertSegment(const PathSegment & piece, const PathSegment & line) {
     u32 upper, lower;
-    const u32 top = FindUpperEnd(piece);
-    if (trapezoids[top].high != piece.start) Split(top, piece.start, &upper, &lower);
-    u32 lowest = FindLowerEnd(piece);
+    const u32 top = FindTopTrapezoid(piece);
+    if (trapezoids[top].high != piece.start) SplitAtPoint(top, piece.start, &upper, &lower);
+    u32 lowest = FindBottomTrapezoid(piece);
     if (trapezoids[lowest].low != piece.end) {
-        Split(lowest, piece.end, &upper, &lower);
+        SplitAtPoint(lowest, piece.end, &upper, &lower);
         lowest = upper;
     }
     if (!CollectCutTrapezoids(piece, lowest)) return false;
-    SplitTrapezoids(pieces.Add(piece));
+    SplitAlongWall(pieces.Add(piece));
     LinkHalves();
     UpdateTree(line);
     return !m_isBroken;

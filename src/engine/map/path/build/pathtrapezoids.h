@@ -41,7 +41,7 @@ public:
     // piece: part of `line` that crosses no other segment. Returns false if the plane is inconsistent.
     bool InsertSegment(const PathSegment & piece, const PathSegment & line);
     u32 FindTrapezoid(const Coord2d & point) const;  // returns PATH_ABSENT outside the remaining area
-    void Split(u32 trapezoid, const Coord2d & point, u32 * upper, u32 * lower);
+    void SplitAtPoint(u32 trapezoid, const Coord2d & point, u32 * upper, u32 * lower);
     u32 GetPortal(const PathBuildTrapezoid & trapezoid, PathBuildSide side) const;
 
     TArray<PathBuildTrapezoid> trapezoids;
@@ -62,14 +62,14 @@ private:
     bool CrossesTop(const PathSegment & piece, const PathBuildTrapezoid & trapezoid) const;
     bool CrossesBottom(const PathSegment & piece, const PathBuildTrapezoid & trapezoid) const;
     bool ContainsStart(const PathSegment & piece, const PathBuildTrapezoid & trapezoid) const;
-    u32 FindNext(const PathSegment & piece, u32 from, bool isUpward) const;
+    u32 FindNextTrapezoid(const PathSegment & piece, u32 from, bool isUpward) const;
 
-    u32 FindUpperEnd(const PathSegment & piece) const;
-    u32 FindLowerEnd(const PathSegment & piece) const;
+    u32 FindTopTrapezoid(const PathSegment & piece) const;
+    u32 FindBottomTrapezoid(const PathSegment & piece) const;
     bool CollectCutTrapezoids(const PathSegment & piece, u32 lowest);
-    void SplitTrapezoids(u32 wall);
+    void SplitAlongWall(u32 wall);
     void LinkHalves();
-    void LinkEnd(const CutTrapezoid & run, bool isTop);
+    void LinkOuterNeighbours(const CutTrapezoid & run, bool isTop);
     void UpdateTree(const PathSegment & line);
     bool TryMerge(u32 lower, u32 upper);
 

@@ -1,6 +1,6 @@
 // trnbits.h - bit streams of the terrain's codecs, most significant bit first.
 //
-// Past the end of the data a reader returns zeros; BitsLeft() is 0 then.
+// Past the end of the data a reader returns zeros; RemainingBits() is 0 then.
 #pragma once
 #include "base/rtl/array.h"
 
@@ -9,7 +9,7 @@ public:
     TrnBitReader(const void * data, u32 bytes)
         : m_data(static_cast<const u8 *>(data)), m_bytes(bytes), m_bitCount(u64{bytes} * 8) {}
 
-    u64 BitsLeft() const { return m_bitCount - m_position; }
+    u64 RemainingBits() const { return m_bitCount - m_position; }
     u32 BytesRead() const { return static_cast<u32>((m_position + 7) / 8); }  // includes a partly read byte
     u32 Peek(u32 bits) const {                                                // bits: 1 to 32
         const u32 byte = static_cast<u32>(m_position / 8);

@@ -26,7 +26,7 @@ constexpr f32 MAX_SUN_ANGLE = 1.5707964f;
 constexpr f32 MAX_LIGHT_FACTOR = 2;
 constexpr f32 MIN_LIGHT_FACTOR = 0.01f;  // 0 would make the terrain black
 constexpr f32 MAX_VIEW_DISTANCE = 1000 * MAP_CHUNK_SIZE;
-constexpr u32 VARIANT_ROW_BYTES = MAP_CHUNK_TILES / 4;
+constexpr u32 VARIANT_ROW_BYTES = MAP_CHUNK_TILES / TRN_VARIANTS_PER_BYTE;
 
 // Parameters of the downloaded form, packed into a u32 and five bytes.
 constexpr u32 PACKED_TAG = 2 << 6;  // constant
@@ -39,7 +39,7 @@ void TrnData::Create(Coord2u tiles) {
     heights.Create(tiles);
     tileIds.Create(tiles);
     light.Create(tiles);
-    variants.SetCountZero(tiles.x / 4 * tiles.y);
+    variants.SetCountZero(tiles.x / TRN_VARIANTS_PER_BYTE * tiles.y);
 }
 
 static bool IsValidSize(u32 tiles, f32 side) {
@@ -97,7 +97,7 @@ bool ReadShadows(MsReader * data, TrnData * terrain) {
 
 TrnShine ReadShine(MsReader * data) {
     TrnShine shine;
-    data->Get<u8>();
+    data->Get<u8>();  // unused
     for (f32 * value : {&shine.normalScale, &shine.height, &shine.scale, &shine.strength})
         *value = data->GetFloat(-MAX_HEIGHT, MAX_HEIGHT);
     return shine;
@@ -146,9 +146,10 @@ bool TrnDataRead(const Rect2f & mapRect, MsReader data, MapProgress * progress, 
         return false;
     ForEachChunk(*terrain, [&](u32 x, u32 y) {
         for (u32 row = 0; row < MAP_CHUNK_TILES; ++row)
-            MemCopy(&terrain->variants[(y * MAP_CHUNK_TILES + row) * (terrain->dims.x / 4) +
-                                       x * VARIANT_ROW_BYTES],
-                    body.Take(VARIANT_ROW_BYTES), VARIANT_ROW_BYTES);
+            MemCopy(
+                &terrain->variants[(y * MAP_CHUNK_TILES + row) * (terrain->dims.x / TRN_VARIANTS_PER_BYTE) +
+                                   x * VARIANT_ROW_BYTES],
+                body.Take(VARIANT_ROW_BYTES), VARIANT_ROW_BYTES);
     });
     if (!MsChunkRead(&data, TAG_LIGHT, &body) || !ReadGrid(body, *terrain, &terrain->light)) return false;
     progress->Set(0.8f);
@@ -174,7 +175,7 @@ bool BloatList(MsReader * data, u32 tag, TArray<u8> * output) {
     if (!MsTagRead(data, tag)) return false;
     TrnBitReader bits(data->Data(), data->RemainingBytes());
     const u32 count = bits.Read(8), bitWidth = bits.Read(LIST_WIDTH_BITS);
-    if (!count || !bitWidth || bits.BitsLeft() < count * bitWidth) return false;
+    if (!count || !bitWidth || bits.RemainingBits() < count * bitWidth) return false;
     TArray<u8> list;
     list.Add(static_cast<u8>(count));
     for (u32 i = 0; i < count; ++i) list.Add(static_cast<u8>(bits.Read(bitWidth)));
@@ -266,7 +267,7 @@ bool TrnDataBloat(const Rect2f & mapRect, MsReader data, MapProgress * progress,
     const u64 tiles = u64{terrain.dims.x} * terrain.dims.y;
     if (!BloatHeights(&data, progress, &terrain, output) || !CopyBody(&data, TAG_TILE_IDS, tiles, output) ||
         !BloatList(&data, TAG_PRIORITIES, output) || !BloatList(&data, TAG_KINDS, output) ||
-        !CopyBody(&data, TAG_VARIANTS, tiles / 4, output))
+        !CopyBody(&data, TAG_VARIANTS, tiles / TRN_VARIANTS_PER_BYTE, output))
         return false;
     BloatLight(&terrain, output);
     progress->Set(0.9f);
@@ -312,7 +313,8 @@ void TrnDataWrite(const TrnData & terrain, TArray<u8> * output) {
     ForEachChunk(terrain, [&](u32 x, u32 y) {
         for (u32 row = 0; row < MAP_CHUNK_TILES; ++row)
             output->AddArray(
-                &terrain.variants[(y * MAP_CHUNK_TILES + row) * (terrain.dims.x / 4) + x * VARIANT_ROW_BYTES],
+                &terrain.variants[(y * MAP_CHUNK_TILES + row) * (terrain.dims.x / TRN_VARIANTS_PER_BYTE) +
+                                  x * VARIANT_ROW_BYTES],
                 VARIANT_ROW_BYTES);
     });
 

@@ -18,6 +18,7 @@
 #include "engine/map/terrain/data/trnshadow.h"
 
 constexpr u32 TRN_KIND_BITS = 7;  // width of stored priorities and kinds
+constexpr u32 TRN_VARIANTS_PER_BYTE = 4;
 
 struct TrnShine {  // wet ground: terrain below a height reflects the sky
     f32 normalScale = 1;

@@ -36,8 +36,8 @@ Range ReadRange(TrnBitReader * reader) {
     return {base, reader->Read(WIDTH_BITS) + 1};
 }
 Range WriteRange(i32 min, i32 max, TrnBitWriter * writer) {
-    const u32 span = static_cast<u32>(max - min);
-    const Range range = {min, span ? MathHighBitPos(span) + 1 : 1};
+    const u32 difference = static_cast<u32>(max - min);
+    const Range range = {min, difference ? MathHighBitPos(difference) + 1 : 1};
     writer->Write(BASE_BITS, static_cast<u16>(min));
     writer->Write(WIDTH_BITS, range.bits - 1);
     return range;
@@ -58,10 +58,10 @@ bool TrnHeightDecodeChunk(TrnBitReader * reader, f32 (&heights)[TRN_CHUNK_VERTIC
 
     for (u32 block = 0; block < BLOCKS_PER_SIDE * BLOCKS_PER_SIDE; ++block) {
         u32 coeffs[BLOCK_SIDE * BLOCK_SIDE];
-        if (!reader->BitsLeft()) return false;
+        if (!reader->RemainingBits()) return false;
         coeffs[0] = static_cast<u32>(meanRange.base) + reader->Read(meanRange.bits);
         for (u32 i = 1; i < BLOCK_SIDE * BLOCK_SIDE; ++i) {
-            if (!reader->BitsLeft()) return false;
+            if (!reader->RemainingBits()) return false;
             const u32 symbol = huffman.Decode(reader);
             coeffs[i] = symbol == ESCAPE_SYMBOL
                             ? static_cast<u32>(escapeRange.base) + reader->Read(escapeRange.bits)

@@ -21,7 +21,7 @@ bool TrnHuffmanDecoder::ReadTable(TrnBitReader * reader) {
         code += count;
         total += count;
     }
-    if (!reader->BitsLeft()) return false;
+    if (!reader->RemainingBits()) return false;
 
     for (u32 bits = 1, i = 0; bits <= TRN_CODE_BITS; ++bits) {
         for (u32 n = 0; n < m_counts[bits]; ++n, ++i) {
@@ -36,7 +36,7 @@ bool TrnHuffmanDecoder::ReadTable(TrnBitReader * reader) {
 }
 
 // Invalid codes decode as symbol 0.
-u32 TrnHuffmanDecoder::DecodeLong(TrnBitReader * reader) const {
+u32 TrnHuffmanDecoder::DecodeLongCode(TrnBitReader * reader) const {
     const u32 code = reader->Peek(TRN_CODE_BITS);
     for (u32 bits = TABLE_BITS + 1; bits <= TRN_CODE_BITS; ++bits) {
         const u32 index = (code >> (TRN_CODE_BITS - bits)) - m_firstCodes[bits];

@@ -15,7 +15,7 @@ public:
     u32 Decode(TrnBitReader * reader) const {
         const TableEntry entry = m_table[reader->Peek(TABLE_BITS)];
         if (!entry.bits) [[unlikely]]
-            return DecodeLong(reader);
+            return DecodeLongCode(reader);
         reader->Skip(entry.bits);
         return entry.symbol;
     }
@@ -26,7 +26,7 @@ private:
         u16 symbol;
         u16 bits;  // 0: longer than TABLE_BITS, or invalid
     };
-    u32 DecodeLong(TrnBitReader * reader) const;
+    u32 DecodeLongCode(TrnBitReader * reader) const;
 
     TableEntry m_table[1 << TABLE_BITS];
     u32 m_firstCodes[TRN_CODE_BITS + 1];     // per code length

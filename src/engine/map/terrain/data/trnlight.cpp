@@ -4,14 +4,15 @@
 static u8 CalcVertexLight(const TrnGrid<f32> & heights, u32 x, u32 y, f32 cosSun, f32 sinSun) {
     const Coord2u lastVertex = heights.Tiles();
     const f32 z = heights.At(x, y);
-    const f32 left = heights.At(x ? x - 1 : x, y) - z,
-              right = z - heights.At(std::min(x + 1, lastVertex.x), y);
-    const f32 up = heights.At(x, y ? y - 1 : y) - z, down = z - heights.At(x, std::min(y + 1, lastVertex.y));
+    const f32 leftSlope = heights.At(x ? x - 1 : x, y) - z,
+              rightSlope = z - heights.At(std::min(x + 1, lastVertex.x), y);
+    const f32 upperSlope = heights.At(x, y ? y - 1 : y) - z,
+              lowerSlope = z - heights.At(x, std::min(y + 1, lastVertex.y));
 
     // The mean normal of the four triangles around the vertex. It points down, like the sunlight.
     Coord3f normal = {};
-    for (const f32 slopeX : {left, right}) {
-        for (const f32 slopeY : {up, down}) {
+    for (const f32 slopeX : {leftSlope, rightSlope}) {
+        for (const f32 slopeY : {upperSlope, lowerSlope}) {
             const f32 scale =
                 1 / std::sqrt(slopeX * slopeX + slopeY * slopeY + MAP_TILE_SIZE * MAP_TILE_SIZE);
             normal.x += slopeX * scale;

@@ -18,7 +18,7 @@ void TrnShadowEncode(const TrnShadowBitmap & bitmap, TArray<u8> * output) {
     }
 }
 
-static void SetBits(u8 * row, u32 begin, u32 end) {
+static void SetBitRange(u8 * row, u32 begin, u32 end) {
     for (; begin < end && begin % 8; ++begin) row[begin / 8] |= static_cast<u8>(0x80 >> begin % 8);
     for (; begin + 8 <= end; begin += 8) row[begin / 8] = 0xFF;
     for (; begin < end; ++begin) row[begin / 8] |= static_cast<u8>(0x80 >> begin % 8);
@@ -35,7 +35,7 @@ bool TrnShadowDecode(u32 bytes, const u8 * data, TrnShadowBitmap * bitmap) {
             const u8 code = *data++;
             const u32 runLength = std::min<u32>(code, MAX_RUN);
             if (runLength > TRN_SHADOW_SIDE - x) return false;
-            if (isShadow) SetBits(row, x, x + runLength);
+            if (isShadow) SetBitRange(row, x, x + runLength);
             x += runLength;
             if (code != RUN_CONTINUES) isShadow = !isShadow;
         }

@@ -10,8 +10,9 @@ TrnAtlas::~TrnAtlas() { HandleCloseSafe(m_texture); }
 
 void TrnAtlas::Create(u32 count, TrnTileArt * const * arts) {
     m_count = count;
-    while (m_dims.x * m_dims.y <= count) (m_dims.x == m_dims.y ? m_dims.x : m_dims.y) *= 2;
-    const Coord2u dims = {m_dims.x * TRN_TILE_TEX_SIDE, m_dims.y * TRN_TILE_TEX_SIDE};
+    while (m_gridDims.x * m_gridDims.y <= count)
+        (m_gridDims.x == m_gridDims.y ? m_gridDims.x : m_gridDims.y) *= 2;
+    const Coord2u dims = {m_gridDims.x * TRN_TILE_TEX_SIDE, m_gridDims.y * TRN_TILE_TEX_SIDE};
     const ImgBits image = GrImageAlloc(GR_FORMAT_DXT3, dims, MIP_LEVELS, nullptr);
     if (!VERIFY(image)) return;
     // Transparent grey, so that filtering across cell edges is invisible.
@@ -22,8 +23,8 @@ void TrnAtlas::Create(u32 count, TrnTileArt * const * arts) {
     }
     for (u32 i = 0; i < count; ++i) {
         const ImgBits tileImage = arts[i]->TakeImage();
-        const Coord2u corner = {(i + 1) % m_dims.x * TRN_TILE_TEX_SIDE,
-                                (i + 1) / m_dims.x * TRN_TILE_TEX_SIDE};
+        const Coord2u corner = {(i + 1) % m_gridDims.x * TRN_TILE_TEX_SIDE,
+                                (i + 1) / m_gridDims.x * TRN_TILE_TEX_SIDE};
         GrImageBltRect(image, nullptr, GR_FORMAT_DXT3, corner, dims, tileImage, nullptr, GR_FORMAT_DXT3,
                        {0, 0, TRN_TILE_TEX_SIDE, TRN_TILE_TEX_SIDE}, {TRN_TILE_TEX_SIDE, TRN_TILE_TEX_SIDE},
                        MIP_LEVELS, 0);
@@ -40,11 +41,11 @@ void TrnAtlas::GetQuadrantCoords(u32 cell, const TrnQuadrant & quadrant,
     for (u32 i = 0; i < TRN_CORNERS; ++i) {
         const u32 corner = quadrant.isRotated ? TRN_CORNERS - 1 - i : i;
         const f32 x =
-            INSET + 0.5f * static_cast<f32>(quadrant.quadrant % 2) + SPAN * static_cast<f32>(corner % 2);
+            INSET + 0.5f * static_cast<f32>(quadrant.index % 2) + SPAN * static_cast<f32>(corner % 2);
         const f32 y =
-            INSET + 0.5f * static_cast<f32>(quadrant.quadrant / 2) + SPAN * static_cast<f32>(corner / 2);
-        coords[i] = {(static_cast<f32>(cell % m_dims.x) + x) / static_cast<f32>(m_dims.x),
-                     (static_cast<f32>(cell / m_dims.x) + y) / static_cast<f32>(m_dims.y)};
+            INSET + 0.5f * static_cast<f32>(quadrant.index / 2) + SPAN * static_cast<f32>(corner / 2);
+        coords[i] = {(static_cast<f32>(cell % m_gridDims.x) + x) / static_cast<f32>(m_gridDims.x),
+                     (static_cast<f32>(cell / m_gridDims.x) + y) / static_cast<f32>(m_gridDims.y)};
     }
 }
 
@@ -55,7 +56,7 @@ void TrnAtlas::GetTexCoords(const TrnTileBlend & blend, Coords * coords) const {
     // A type with two opposite corners uses two layers.
     for (u32 i = 1; i < blend.layerCount; ++i)
         for (const TrnQuadrant & quadrant : g_trnPieces[blend.layers[i].corners])
-            if (quadrant.quadrant >= 0 && count < TRN_BLOCK_LAYERS)
+            if (quadrant.index >= 0 && count < TRN_BLOCK_LAYERS)
                 GetQuadrantCoords(GetCell(blend.layers[i].type), quadrant, (*coords)[count++]);
     while (count < TRN_BLOCK_LAYERS) GetQuadrantCoords(0, {0, false}, (*coords)[count++]);
 }

@@ -28,5 +28,5 @@ private:
 
     HGrTexture m_texture = nullptr;
     u32 m_count = 0;
-    Coord2u m_dims = {1, 1};  // cells; the first one is empty
+    Coord2u m_gridDims = {1, 1};  // cells; the first one is empty
 };

@@ -7,7 +7,7 @@
 constexpr u32 ROWS_PER_STEP[TRN_PIECE_MIP_LEVELS] = {1, 4, 16, 32};
 constexpr u8 FULL_TILE_PIECES[4] = {12, 2, 5, 8};  // by variant: the unmodified quadrants of the tile image
 
-void TrnColorBaker::Begin(u32 level) {
+void TrnColorBaker::StartChunk(u32 level) {
     Cancel();
     const u32 side = TrnColorSide(level);
     m_image = ImgAlloc(GR_FORMAT_DXT1, {side, side}, 0, nullptr);
@@ -25,7 +25,7 @@ void TrnColorBaker::BakeTile(const TrnTileBlend & blend, TrnTileArt * const * ar
                                                          m_pieceLevel)
                                : &g_trnClearBlock;
     }
-    const u32 side = 8 >> m_pieceLevel, stride = side * MAP_CHUNK_TILES;
+    const u32 side = TRN_PIECE_BLOCKS >> m_pieceLevel, stride = side * MAP_CHUNK_TILES;
     auto * block = reinterpret_cast<TrnColorBlock *>(m_image[m_pieceLevel - m_chunkLevel]) +
                    y * side * stride + x * side;
     for (u32 row = 0; row < side; ++row, block += stride) {
@@ -111,18 +111,19 @@ u32 GetUnshadowedLight(const ShadowCounts & shadows, u32 level, u32 x, u32 y) {
 constexpr u32 CORNERS = MAP_CHUNK_TILES + 1;
 
 // Interpolates the light of the vertices on the tile's triangle that contains the point.
-u32 InterpolateLight(const u8 * tile, i32 x, i32 y, i32 shift) {
-    const i32 tileSide = 1 << shift, half = tileSide / 2;
+u32 InterpolateLight(const u8 * tile, i32 x, i32 y, i32 tileSideLog2) {
+    const i32 tileSide = 1 << tileSideLog2, half = tileSide / 2;
     const i32 upperRight = tile[1], lowerLeft = tile[CORNERS];
     if (x + y <= tileSide) {
         const i32 corner = tile[0];
         return static_cast<u32>(
-            (tileSide * corner + half + x * (upperRight - corner) + y * (lowerLeft - corner)) >> shift);
+            (tileSide * corner + half + x * (upperRight - corner) + y * (lowerLeft - corner)) >>
+            tileSideLog2);
     }
     const i32 corner = tile[CORNERS + 1];
     return static_cast<u32>((tileSide * corner + half + (tileSide - x) * (lowerLeft - corner) +
                              (tileSide - y) * (upperRight - corner)) >>
-                            shift);
+                            tileSideLog2);
 }
 
 struct LightBlock {  // DXT5

@@ -17,7 +17,7 @@ constexpr u32 TrnLightSide(u32 level) { return 256 >> level; }
 class TrnColorBaker {  // works in steps of similar cost
 public:
     ~TrnColorBaker() { Cancel(); }
-    void Begin(u32 level);
+    void StartChunk(u32 level);
     bool Step(const TrnChunkBlend & blend, TrnTileArt * const * arts);  // returns true when complete
     ImgBits Take() { return std::exchange(m_image, nullptr); }          // DXT1; owned by the caller
     void Cancel() { MemFree(Take()); }

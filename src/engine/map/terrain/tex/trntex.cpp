@@ -30,7 +30,7 @@ TrnTex::TrnTex(const TrnData & terrain, u32 mapFlags, const MapFileNames & names
         if (i < namedTypes)
             m_artStore[i].Load(names[firstTile + i]);
         else
-            m_artStore[i].MakeSolid();
+            m_artStore[i].MakeWhite();
     }
     for (u32 i = 0; i < typeCount; ++i) {
         m_arts.Add(&m_artStore[std::min(i, artCount - 1)]);
@@ -57,8 +57,8 @@ void TrnTex::SetOverlay(HGrTexture texture) {
 
 // --- Materials of a chunk ---------------------------------------------------------------------------
 
-void TrnTex::Begin(const TrnData & terrain, Coord2u chunk, u32 level, bool isNear, bool isShiny,
-                   const Coord3f & position) {
+void TrnTex::StartChunk(const TrnData & terrain, Coord2u chunk, u32 level, bool isNear, bool isShiny,
+                        const Coord3f & position) {
     Cancel();
     m_chunk = chunk;
     m_level = level;
@@ -68,7 +68,7 @@ void TrnTex::Begin(const TrnData & terrain, Coord2u chunk, u32 level, bool isNea
     m_phase = PHASE_LIGHT;
     if (isNear) return;
     TrnCalcChunkBlend(terrain, chunk, &m_blend);
-    m_baker.Begin(level);
+    m_baker.StartChunk(level);
 }
 
 void TrnTex::Cancel() {

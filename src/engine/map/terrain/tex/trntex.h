@@ -3,7 +3,7 @@
 // For near chunks the GPU blends the tile types, far chunks get a baked colour texture. Both have a light texture.
 // The materials of a chunk are built in steps, one chunk at a time:
 //
-//     tex->Begin(terrain, chunk, level, isNear, isShiny, position);
+//     tex->StartChunk(terrain, chunk, level, isNear, isShiny, position);
 //     while (tex->Step(terrain, &budget)) ...;      // until IsDone
 //     HGrMaterial material = tex->TakeMaterial(TRN_PART_BLENDED);
 #pragma once
@@ -39,8 +39,8 @@ public:
     const TrnAtlas & Atlas() const { return m_atlas; }
     const u16 * TileColors(u32 * count) const;  // average colours, 5:6:5
 
-    void Begin(const TrnData & terrain, Coord2u chunk, u32 level, bool isNear, bool isShiny,
-               const Coord3f & position);
+    void StartChunk(const TrnData & terrain, Coord2u chunk, u32 level, bool isNear, bool isShiny,
+                    const Coord3f & position);
     bool Step(const TrnData & terrain, i32 * budget);  // returns false when complete, or out of budget
     bool IsDone() const { return m_phase == PHASE_NONE; }
     void Cancel();

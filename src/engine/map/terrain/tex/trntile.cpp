@@ -39,15 +39,16 @@ const TrnQuadrant g_trnPieces[TRN_PIECES][2] = {
 // Index of a mip level's first block in TrnTileArt::m_pieces.
 static constexpr u32 GetLevelOffset(u32 level) {
     u32 blocks = 0;
-    for (u32 i = 0; i < level; ++i) blocks += TRN_PIECES * (8 >> i) * (8 >> i);
+    for (u32 i = 0; i < level; ++i) blocks += TRN_PIECES * (TRN_PIECE_BLOCKS >> i) * (TRN_PIECE_BLOCKS >> i);
     return blocks;
 }
 
 const TrnAlphaBlock * TrnTileArt::Piece(u32 piece, u32 level) const {
-    return &m_pieces[GetLevelOffset(level) + piece * (8 >> level) * (8 >> level)];
+    return &m_pieces[GetLevelOffset(level) +
+                     piece * (TRN_PIECE_BLOCKS >> level) * (TRN_PIECE_BLOCKS >> level)];
 }
 
-void TrnTileArt::MakeSolid() {
+void TrnTileArt::MakeWhite() {
     constexpr TrnAlphaBlock WHITE = {~0ull, {{0xFFFF, 0}, 0}};
     MemFree(m_image);
     m_image = ImgAlloc(GR_FORMAT_DXT3, IMAGE_DIMS, TRN_TILE_MIP_LEVELS, nullptr);
@@ -131,7 +132,7 @@ void TrnTileArt::Load(const char16_t * file) {
     char16_t name[64];
     FileRefGetName(file, name, ArrayLength(name));
     LogMsgW(LOG_ERROR, u"Terrain texture '%s' failed to load.Solid texture substituted.", name);
-    MakeSolid();
+    MakeWhite();
 }
 
 // --- Conversion -------------------------------------------------------------------------------------
@@ -140,7 +141,8 @@ void TrnTileArt::Load(const char16_t * file) {
 static void SortPieces(ImgBits sheet) {
     TArray<u8> sorted;
     for (u32 level = 0; level < TRN_PIECE_MIP_LEVELS; ++level) {
-        const u32 rowBytes = (8 >> level) * sizeof(TrnAlphaBlock), side = 8 >> level;
+        const u32 rowBytes = (TRN_PIECE_BLOCKS >> level) * sizeof(TrnAlphaBlock),
+                  side = TRN_PIECE_BLOCKS >> level;
         sorted.Clear();
         for (u32 piece = 0; piece < TRN_PIECES; ++piece)
             for (u32 y = 0; y < side; ++y)
@@ -161,9 +163,9 @@ static ImageOwner BuildPieces(ImgBits image) {
     for (u32 i = 0; i < TRN_PIECES; ++i) {
         for (u32 layerIndex = 0; layerIndex < 2; ++layerIndex) {
             const TrnQuadrant & layer = g_trnPieces[i][layerIndex];
-            if (layer.quadrant < 0) continue;
+            if (layer.index < 0) continue;
             // Rotation also swaps the quadrants' positions.
-            const i32 quadrant = layer.isRotated ? LAST_QUADRANT - layer.quadrant : layer.quadrant;
+            const i32 quadrant = layer.isRotated ? LAST_QUADRANT - layer.index : layer.index;
             const u32 x = static_cast<u32>(quadrant % 2) * PIECE_SIDE,
                       y = static_cast<u32>(quadrant / 2) * PIECE_SIDE;
             GrImageBltRect(sheet, nullptr, GR_FORMAT_DXT3, {i % 4 * PIECE_SIDE, i / 4 * PIECE_SIDE},

@@ -16,6 +16,7 @@ constexpr u32 TRN_TILE_TEX_SIDE = 256;   // texels
 constexpr u32 TRN_TILE_MIP_LEVELS = 9;   // of the image
 constexpr u32 TRN_PIECES = 16;           // bit i of a piece's index: the type has TrnCorner i
 constexpr u32 TRN_PIECE_MIP_LEVELS = 4;  // from 8 x 8 blocks to one
+constexpr i32 TRN_PIECE_BLOCKS = 8;      // texture blocks per side, at level 0
 
 enum TrnCorner : u32 {
     TRN_UPPER_LEFT,
@@ -27,7 +28,7 @@ enum TrnCorner : u32 {
 
 // A piece has one or two quadrants of the image, the second on top. They may be rotated by 180 degrees.
 struct TrnQuadrant {
-    i8 quadrant;  // TrnCorner; -1: none
+    i8 index;  // TrnCorner; -1: none
     bool isRotated;
 };
 extern const TrnQuadrant g_trnPieces[TRN_PIECES][2];
@@ -38,7 +39,7 @@ public:
     ~TrnTileArt() { MemFree(m_image); }
     TrnTileArt(const TrnTileArt &) = delete;
 
-    void MakeSolid();
+    void MakeWhite();
     bool Read(u32 bytes, const void * data);  // only files with pieces; returns false if damaged
     // Loads an archive file. If it lacks pieces, computes and stores them. If it cannot be read,
     // logs this and uses solid white.
@@ -46,7 +47,7 @@ public:
 
     ImgBits TakeImage() { return std::exchange(m_image, nullptr); }  // owned by the caller
     u16 Color() const { return m_color; }                            // average, 5:6:5
-    // 8 >> level blocks per side, row by row.
+    // TRN_PIECE_BLOCKS >> level blocks per side, row by row.
     const TrnAlphaBlock * Piece(u32 piece, u32 level) const;
 
 private:

@@ -56,7 +56,7 @@ TEST(TrnTile, InvalidFilesAreRejected) {
     ASSERT_TRUE(TrnTileBloat(static_cast<u32>(file.size()), file.data(), &bloated));
     MemStore(bloated.Data() + bloated.Count() - 12, 0xFFFFFFF0u);  // offset of the pieces
     EXPECT_FALSE(art.Read(bloated.Count(), bloated.Data()));
-    art.MakeSolid();
+    art.MakeWhite();
     EXPECT_EQ(art.Piece(15, 3)->alpha, ~0ull);
 }
 
