@@ -113,9 +113,9 @@ void MapRenderer::AddPlants(SoftwareRenderer * renderer, const Coord3f & eye) {
                 const ZoneCell & cell = level ? m_field.GetOrGenerateCell(level, {x, y}) : coverCell;
                 for (u32 i = 0; i < cell.count; ++i) {
                     const ZonePlant & plant = level ? cell.plants[i] : coverPlants[i];
-                    renderer->Add(
-                        RenderGetModel(m_zones.models[plant.entry->model].fileId),
-                        MakePropTransform(plant.position, plant.rows.forward, plant.rows.up, plant.scale));
+                    renderer->Add(RenderGetModel(m_zones.models[plant.entry->model].fileId),
+                                  MakePropTransform(plant.position, plant.orientation.forward,
+                                                    plant.orientation.up, plant.scale));
                 }
             }
     }

@@ -278,7 +278,7 @@ void WindowApplyPendingPosition(Window & window) {
     const WindowBorders borders = WindowReadPlacement(window).borders;
     if (!borders.top) return;
     const Coord2i requested = *std::exchange(window.pendingPosition, std::nullopt);
-    const HostRect workArea = HostMonitorFromWindow(window.handle).work;
+    const HostRect workArea = HostMonitorFromWindow(window.handle).workArea;
     SDL_SetWindowPosition(window.sdl, requested.x, std::max(requested.y, workArea.top + borders.top));
 }
 
@@ -553,9 +553,9 @@ static HostMonitor ReadMonitor(int display) {
     SDL_Rect rect;
     if (display < 0 || SDL_GetDisplayBounds(display, &rect)) return monitor;
     monitor.id = static_cast<u32>(display) + 1;
-    monitor.rect = monitor.work = ToHostRect(rect);
+    monitor.rect = monitor.workArea = ToHostRect(rect);
     if (!SDL_GetDisplayUsableBounds(display, &rect) && rect.w > 0 && rect.h > 0)
-        monitor.work = ToHostRect(rect);
+        monitor.workArea = ToHostRect(rect);
     SDL_DisplayMode mode;
     if (!SDL_GetDesktopDisplayMode(display, &mode)) monitor.refreshRate = static_cast<u32>(mode.refresh_rate);
     return monitor;

@@ -250,10 +250,10 @@ bool HostScreenExists();  // false: there is no screen that a player could see
 
 // Monitors.
 struct HostMonitor {
-    u32 id;           // never 0
-    HostRect rect;    // the whole monitor
-    HostRect work;    // the area without panels
-    u32 refreshRate;  // 0: unknown
+    u32 id;             // never 0
+    HostRect rect;      // the whole monitor
+    HostRect workArea;  // the area without panels
+    u32 refreshRate;    // 0: unknown
 };
 
 HostMonitor HostMonitorPrimary();                   // 1024 x 768 without a screen

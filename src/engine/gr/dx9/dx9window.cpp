@@ -22,7 +22,7 @@ void WindowReadDesktop(DxDeviceContext * context) {
         DxGetDirect3D()->GetAdapterDisplayMode(context->desc.adapter, &context->desktopMode);
     if (FAILED(result)) context->desktopMode = {1024, 768, 0, D3DFMT_X8R8G8B8};
     if (result != D3DERR_DEVICELOST) DxCheck(result);
-    context->workArea = HostMonitorPrimary().work;
+    context->workArea = HostMonitorPrimary().workArea;
     DeviceSetMetric(context, GR_METRIC_DESKTOP_REFRESH_RATE, context->desktopMode.RefreshRate, DDI_NOT_DIRTY);
 }
 
@@ -82,9 +82,9 @@ static HostRect ChooseWindowRect(DxDeviceContext * context, u32 dirtyFlags) {
                                                             : HostMonitorFromWindow(context->devWindow);
     context->monitor = monitor.id;
     switch (DeviceGetMetric(context, GR_METRIC_BORDERLESS)) {
-    case BORDER_WORK_AREA: return monitor.work;
+    case BORDER_WORK_AREA: return monitor.workArea;
     case BORDER_MONITOR: return monitor.rect;
-    default: return ChooseFramedRect(context, monitor.work, dirtyFlags, requestedRect);
+    default: return ChooseFramedRect(context, monitor.workArea, dirtyFlags, requestedRect);
     }
 }
 
@@ -302,7 +302,7 @@ static iptr WindowProc(HWindow window, u32 message, uptr wparam, iptr lparam) {
 }
 
 bool WindowCreate(DxDeviceContext * context) {
-    const HostRect workArea = HostMonitorPrimary().work;
+    const HostRect workArea = HostMonitorPrimary().workArea;
     const bool isVisible = false, isClosable = true;
     const HostWindowDesc desc = {u"",        HOST_WINDOW_FRAMED, workArea, isVisible,
                                  isClosable, WindowProc,         context};

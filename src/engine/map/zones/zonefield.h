@@ -16,7 +16,7 @@ constexpr f32 ZoneCellSize(u32 level) { return MAP_TILE_SIZE * static_cast<f32>(
 
 struct ZonePlant {
     Coord3f position;
-    ModelOrientation rows;
+    ModelOrientation orientation;
     f32 scale;
     u32 slot;  // 0 to 4
     const ZoneLayer * layer;

@@ -110,7 +110,7 @@ TEST_F(Dx9WindowTest, BorderlessModesFillTheMonitor) {
     for (const u32 border : {1u, 2u}) {
         core.metrics[{core.mode, GR_METRIC_BORDERLESS}] = border;
         ApplySettings(DDI_DIRTY_DIMS);
-        EXPECT_EQ(HostWindowGetClient(context->devWindow), border == 1 ? monitor.work : monitor.rect);
+        EXPECT_EQ(HostWindowGetClient(context->devWindow), border == 1 ? monitor.workArea : monitor.rect);
         ExpectSameSize("without a frame");
     }
     HostMessageSend(context->devWindow, WM_SYSCOMMAND, SC_MAXIMIZE, 0);
@@ -120,7 +120,7 @@ TEST_F(Dx9WindowTest, BorderlessModesFillTheMonitor) {
 
 // The hidden window has the size of the work area, and may keep its size and position when shown without borders.
 TEST_F(Dx9WindowTest, ShowingAWindowReportsItsSize) {
-    const HostRect work = HostMonitorPrimary().work;
+    const HostRect work = HostMonitorPrimary().workArea;
     core.metrics[{core.mode, GR_METRIC_BORDERLESS}] = 1;
     ApplySettings(DDI_DIRTY_DIMS);
     const GrMode shown = core.mode;
@@ -186,7 +186,7 @@ TEST_F(Dx9WindowTest, ResizeDuringAnUpdateIsKept) {
 }
 
 TEST_F(Dx9WindowTest, WindowPositionIsRestoredUnlessMonitorIsMissing) {
-    const HostRect work = HostMonitorPrimary().work;
+    const HostRect work = HostMonitorPrimary().workArea;
     const i32 partlyVisible = work.right - 100, offScreen = work.right + 500;
     for (const i32 x : {partlyVisible, offScreen}) {
         const GrMode shown = std::exchange(core.mode, GR_MODE_HIDDEN);
