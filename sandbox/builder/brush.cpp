@@ -82,7 +82,7 @@ void Brush::InnerShadow(const Box & box, f64 radius, f64 opacity, f64 cornerRadi
     cairo_restore(m_cairo);
 }
 
-void Brush::Slab(const Box & box, const SlabStyle & style) const {
+void Brush::DrawPanel(const Box & box, const PanelStyle & style) const {
     // An open side extends beyond the box, and is clipped.
     const f64 extraTop = style.isOpenTop ? 8 : 0, extraBottom = style.isOpenBottom ? 8 : 0;
     const Box outline = box.Inset(0, -extraTop, 0, -extraBottom), rim = outline.Inset(1),
@@ -169,37 +169,38 @@ static void RepeatEdges(Image * image, Coord2u corner, Coord2u dims) {
 }
 
 Image SpritePaint(const SkinArt & art, const SpritePainter & paint) {
-    const Coord2u cell = art.CellDims();
+    const Coord2u cellDims = art.CellDims();
     const u32 hiddenTexels = art.cut == SkinCut::CUSTOM ? 0 : 1;
     Canvas canvas(art.dims.x, art.dims.y);
     for (u32 i = 0; i < art.cells; ++i) {
-        const CanvasCell clip(&canvas, i, cell.x, cell.y);
-        const Box bounds = {0, 0, static_cast<f64>(cell.x - hiddenTexels),
-                            static_cast<f64>(cell.y - hiddenTexels)};
+        const CanvasCell clip(&canvas, i, cellDims.x, cellDims.y);
+        const Box bounds = {0, 0, static_cast<f64>(cellDims.x - hiddenTexels),
+                            static_cast<f64>(cellDims.y - hiddenTexels)};
         cairo_rectangle(canvas, bounds.x, bounds.y, bounds.w, bounds.h);
         cairo_clip(canvas);
         paint(Brush(canvas, bounds), i);
     }
     Image image = canvas;
-    const u32 columns = art.dims.x / cell.x;
+    const u32 columns = art.dims.x / cellDims.x;
     for (u32 i = 0; hiddenTexels && i < art.cells; ++i)
-        RepeatEdges(&image, {i % columns * cell.x, i / columns * cell.y}, cell);
+        RepeatEdges(&image, {i % columns * cellDims.x, i / columns * cellDims.y}, cellDims);
     return image;
 }
 
 // The columns between the borders are stretched to any width. Unless they are equal, they would smear.
 static bool IsStretchable(const SkinArt & art, const Image & image) {
     if (art.cut != SkinCut::SLICED_THIRDS && art.cut != SkinCut::SLICED_BORDERS) return true;
-    const u32 end = art.dims.x - 1;
-    const u32 first = art.cut == SkinCut::SLICED_THIRDS ? end / 3 : art.partDims.x * end / art.dims.x;
-    const u32 last = end - first;
+    const u32 lastColumn = art.dims.x - 1;
+    const u32 firstStretched =
+        art.cut == SkinCut::SLICED_THIRDS ? lastColumn / 3 : art.partDims.x * lastColumn / art.dims.x;
+    const u32 lastStretched = lastColumn - firstStretched;
     for (u32 y = 0; y < art.dims.y; ++y) {
         const u32 * const row = image.argb.data() + y * art.dims.x;
         const auto differsFromFirst = [&](u32 x, u32 shift) {
             return std::abs(static_cast<i32>(row[x] >> shift & 255) -
-                            static_cast<i32>(row[first] >> shift & 255)) > 2;
+                            static_cast<i32>(row[firstStretched] >> shift & 255)) > 2;
         };
-        for (u32 x = first; x <= last; ++x) {
+        for (u32 x = firstStretched; x <= lastStretched; ++x) {
             if (differsFromFirst(x, 24)) return false;
             if (row[x] >> 24 && (differsFromFirst(x, 16) || differsFromFirst(x, 8) || differsFromFirst(x, 0)))
                 return false;

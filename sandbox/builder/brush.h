@@ -1,7 +1,7 @@
 // brush.h - paints sprites of the interface with shapes in a common style.
 //
 //     SpriteWrite(SKIN_CLOSE, [](const Brush & brush, u32 cell) {
-//         brush.Slab(brush.Bounds(), {.face = cell == SKIN_CLOSE_PRESSED ? PRESSED_FACE : RAISED_FACE});
+//         brush.DrawPanel(brush.Bounds(), {.face = cell == SKIN_CLOSE_PRESSED ? PRESSED_FACE : RAISED_FACE});
 //     });
 //
 // Coordinates are texels from the top left, y down. Edges at whole numbers are sharp. Shapes are clipped to the cell.
@@ -32,7 +32,7 @@ struct Box {
 };
 
 // A raised or sunken panel: a dark outline, a thin metal border, and a face.
-struct SlabStyle {
+struct PanelStyle {
     Gradient face;
     Gradient rim = BRONZE_RIM;
     f64 cornerRadius = 3;
@@ -41,6 +41,8 @@ struct SlabStyle {
     bool isOpenTop = false;
     bool isOpenBottom = false;
 };
+
+constexpr bool CLOSED_LINE = true;  // isClosed of Brush::StrokeLine
 
 class Brush {
 public:
@@ -59,7 +61,7 @@ public:
     void InnerGlow(const Box & box, const Color & color, f64 radius, f64 cornerRadius = 3) const;
     // cast by the upper edge
     void InnerShadow(const Box & box, f64 radius, f64 opacity, f64 cornerRadius = 2) const;
-    void Slab(const Box & box, const SlabStyle & style) const;
+    void DrawPanel(const Box & box, const PanelStyle & style) const;
 
     void FillPolygon(std::initializer_list<Point> corners, const Gradient & gradient) const;
     void StrokeLine(std::initializer_list<Point> points, const Color & color, f64 width,

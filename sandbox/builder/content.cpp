@@ -13,7 +13,7 @@
 static std::filesystem::path s_sourceFolder;
 static std::filesystem::path s_outputFolder;
 static std::vector<std::string> s_otherTopicFolders;
-static DownloadTime s_set = DOWNLOAD_AT_START;
+static DownloadTime s_downloadTime = DOWNLOAD_AT_START;
 static std::map<StreamId, ContentListEntry> s_entries;
 
 void ContentFail(const char * file, u32 line, const char * format, ...) {
@@ -26,7 +26,7 @@ void ContentFail(const char * file, u32 line, const char * format, ...) {
     std::exit(1);
 }
 
-void ContentSetDownloadTime(DownloadTime set) { s_set = set; }
+void ContentSetDownloadTime(DownloadTime downloadTime) { s_downloadTime = downloadTime; }
 
 // Returns the path relative to the checkout. The compiler may record a relative path that leads out of the build
 // folder.
@@ -39,14 +39,14 @@ static const char * SourcePath(const SourceLocation & location) {
 static ContentListEntry & AddEntry(const StreamId & id, const SourceLocation & location) {
     if (!id.fileId || id.fileId > FILE_ID_MAX)
         ContentFail(SourcePath(location), location.line, "%u is not a valid file id", id.fileId);
-    const auto [at, isNew] = s_entries.try_emplace(id);
+    const auto [entry, isNew] = s_entries.try_emplace(id);
     if (!isNew)
         ContentFail(SourcePath(location), location.line, "duplicate id %s, first defined in %s",
-                    ToText(id).c_str(), at->second.location.c_str());
-    at->second.id = id;
-    at->second.set = s_set;
-    at->second.location = std::string(SourcePath(location)) + ":" + std::to_string(location.line);
-    return at->second;
+                    ToText(id).c_str(), entry->second.location.c_str());
+    entry->second.id = id;
+    entry->second.downloadTime = s_downloadTime;
+    entry->second.location = std::string(SourcePath(location)) + ":" + std::to_string(location.line);
+    return entry->second;
 }
 
 void ContentWriteStream(u32 fileId, u32 stream, const void * data, usize bytes,
@@ -94,15 +94,16 @@ std::string ContentReadOutput(u32 fileId) {
     return ReadFile(s_outputFolder / name);
 }
 
-void ContentBegin(const char * sources, const char * out, std::vector<std::string> others) {
-    s_sourceFolder = sources;
-    s_outputFolder = out;
-    s_otherTopicFolders = std::move(others);
+void ContentPrepareOutput(const char * sourceFolder, const char * outputFolder,
+                          std::vector<std::string> otherTopicFolders) {
+    s_sourceFolder = sourceFolder;
+    s_outputFolder = outputFolder;
+    s_otherTopicFolders = std::move(otherTopicFolders);
     std::filesystem::remove_all(s_outputFolder);
     std::filesystem::create_directories(s_outputFolder);
 }
 
-void ContentEnd() {
+void ContentWriteList() {
     std::vector<ContentListEntry> entries;
     for (const auto & [id, entry] : s_entries) {
         if (entry.linkTo && !s_entries.contains({entry.linkTo, 0}))

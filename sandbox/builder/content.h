@@ -4,7 +4,7 @@
 //
 //     english.txt, german.txt, ...  texts, one per line: id, tab, text (see merged/merged.h)
 //     forms.ini                     window layouts, merged into one profile
-//     *.cpp                         generators, with one function ContentMake that calls the functions below
+//     *.cpp                         generators, with one function ContentWriteAll that calls the functions below
 //     other files                   sources that the generators read
 //
 // Each topic's generators are a separate program. The build runs it when it or one of its sources has changed, in
@@ -36,15 +36,16 @@ enum DownloadTime : u8 {
     DOWNLOAD_ON_DEMAND,      // on request: maps, and files that only maps need
 };
 
-void ContentMake();  // defined by the topic
+void ContentWriteAll();  // defined by the topic
 
-// Called by the builder around ContentMake. Files are written to the folder `out`.
-// others: output folders of topics that were built earlier
-void ContentBegin(const char * sources, const char * out, std::vector<std::string> others = {});
-void ContentEnd();
+// Called by the builder around ContentWriteAll.
+// otherTopicFolders: output folders of topics that were built earlier
+void ContentPrepareOutput(const char * sourceFolder, const char * outputFolder,
+                          std::vector<std::string> otherTopicFolders = {});
+void ContentWriteList();
 
 // Applies to all files written afterwards. The default is DOWNLOAD_AT_START.
-void ContentSetDownloadTime(DownloadTime set);
+void ContentSetDownloadTime(DownloadTime downloadTime);
 
 // Writes a complete file. Stream 0 is the file's main stream; some files have more.
 void ContentWrite(u32 fileId, const void * data, usize bytes,

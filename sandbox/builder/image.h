@@ -53,6 +53,7 @@ private:
     cairo_t * m_cairo;
 };
 
+constexpr bool IMAGE_WITHOUT_NOISE = false;  // hasNoise of ImagePaint
 // u, v: centre of a texel, 0 to 1 from the top left. hasNoise: dithers, to hide the steps of smooth gradients
 Image ImagePaint(u32 width, u32 height, const std::function<Color(f32 u, f32 v)> & paint,
                  bool hasNoise = true);

@@ -2,7 +2,7 @@
 #include <fstream>
 #include <sstream>
 
-static constexpr const char * SET_NAMES[] = {"own", "start", "base", "demand"};  // by DownloadTime
+static constexpr const char * DOWNLOAD_TIME_NAMES[] = {"own", "start", "base", "demand"};  // by DownloadTime
 
 std::string ToText(const StreamId & id) {
     return std::to_string(id.fileId) + (id.stream ? "." + std::to_string(id.stream) : "");
@@ -11,7 +11,7 @@ std::string ToText(const StreamId & id) {
 std::string ContentListFormat(const std::vector<ContentListEntry> & entries) {
     std::ostringstream text;
     for (const ContentListEntry & entry : entries) {
-        text << ToText(entry.id) << ' ' << SET_NAMES[entry.set] << ' ';
+        text << ToText(entry.id) << ' ' << DOWNLOAD_TIME_NAMES[entry.downloadTime] << ' ';
         if (entry.linkTo)
             text << "= " << entry.linkTo;
         else
@@ -37,12 +37,12 @@ std::vector<ContentListEntry> ContentListRead(const std::filesystem::path & path
     for (std::string line; std::getline(text, line);) {
         std::istringstream words(line);
         ContentListEntry entry;
-        std::string set, bytes;
+        std::string timeName, bytes;
         words >> entry.id.fileId;
         if (words.peek() == '.') words.ignore() >> entry.id.stream;
-        words >> set >> bytes;
-        for (u8 i = 0; i < std::size(SET_NAMES); ++i)
-            if (set == SET_NAMES[i]) entry.set = DownloadTime{i};
+        words >> timeName >> bytes;
+        for (u8 i = 0; i < std::size(DOWNLOAD_TIME_NAMES); ++i)
+            if (timeName == DOWNLOAD_TIME_NAMES[i]) entry.downloadTime = DownloadTime{i};
         if (bytes == "=")
             words >> entry.linkTo;
         else

@@ -1,4 +1,4 @@
-// list.h - the list of files that a topic wrote, one stream per line: id, download set, size, SHA-256, source line.
+// list.h - the list of files that a topic wrote, one stream per line: id, download time, size, SHA-256, source line.
 //
 //     134723 start 4224 9f86d0... sandbox/content/skin/buttons.cpp:41
 //     134724 start = 134723 sandbox/content/skin/buttons.cpp:45         a second id of the same file
@@ -19,7 +19,7 @@ std::string ToText(const StreamId & id);  // "7" for the main stream, "7.2" for 
 
 struct ContentListEntry {
     StreamId id = {};
-    DownloadTime set = DOWNLOAD_AT_START;
+    DownloadTime downloadTime = DOWNLOAD_AT_START;
     u32 linkTo = 0;  // not 0: a second id of that file, without size and hash
     usize bytes = 0;
     std::string hash;

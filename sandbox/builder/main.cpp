@@ -8,7 +8,7 @@ int main(int argumentCount, char ** arguments) {
         std::fputs("usage: TOPIC SOURCES OUT [OTHER...]\n", stderr);
         return 2;
     }
-    ContentBegin(arguments[1], arguments[2], {arguments + 3, arguments + argumentCount});
-    ContentMake();
-    ContentEnd();
+    ContentPrepareOutput(arguments[1], arguments[2], {arguments + 3, arguments + argumentCount});
+    ContentWriteAll();
+    ContentWriteList();
 }

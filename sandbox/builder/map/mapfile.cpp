@@ -9,8 +9,6 @@
 #include <algorithm>
 #include <bit>
 
-constexpr f32 RADIANS_PER_DEGREE = 3.1415927f / 180;
-
 MapFile::MapFile(Coord2u chunks, const std::vector<MapGroundType> & types, u32 flags)
     : m_rect{-static_cast<f32>(chunks.x / 2) * MAP_CHUNK_SIZE,
              -static_cast<f32>(chunks.y / 2) * MAP_CHUNK_SIZE,
@@ -36,13 +34,13 @@ MapFile::MapFile(Coord2u chunks, const std::vector<MapGroundType> & types, u32 f
 
 // --- terrain
 
-void MapFile::MakeGround(const HeightAt & height, const TypeAt & type) {
+void MapFile::MakeGround(const HeightAt & heightAt, const TypeAt & typeAt) {
     for (u32 row = 0; row < m_ground.dims.y; ++row)
         for (u32 column = 0; column < m_ground.dims.x; ++column) {
             const f32 x = m_rect.x0 + static_cast<f32>(column) * MAP_TILE_SIZE,
                       y = m_rect.y1 - static_cast<f32>(row) * MAP_TILE_SIZE;
-            m_ground.heights.At(column, row) = -height(x, y);
-            m_ground.tileIds.At(column, row) = static_cast<u8>(type(x, y));
+            m_ground.heights.At(column, row) = -heightAt(x, y);
+            m_ground.tileIds.At(column, row) = static_cast<u8>(typeAt(x, y));
         }
     m_ground.heights.Close();
     TrnDataRoundHeights(&m_ground);
@@ -53,11 +51,11 @@ void MapFile::SeparateTypes() {
     const auto separateTile = [&](u32 x, u32 y) {
         auto & ids = m_ground.tileIds;
         u8 * corners[] = {&ids.At(x, y), &ids.At(x + 1, y), &ids.At(x + 1, y + 1), &ids.At(x, y + 1)};
-        u32 kinds = 0;
-        for (const u8 * corner : corners) kinds |= 1u << *corner;
-        const i32 count = std::popcount(kinds);
-        const bool isCrossed = *corners[0] == *corners[2] || *corners[1] == *corners[3];
-        if (count < 3 || (count == 3 && !isCrossed)) return false;
+        u32 typeMask = 0;
+        for (const u8 * corner : corners) typeMask |= 1u << *corner;
+        const i32 typeCount = std::popcount(typeMask);
+        const bool hasEqualDiagonal = *corners[0] == *corners[2] || *corners[1] == *corners[3];
+        if (typeCount < 3 || (typeCount == 3 && !hasEqualDiagonal)) return false;
         *corners[2] = *corners[1];  // changes the corner that earlier tiles do not use
         return true;
     };
@@ -121,9 +119,9 @@ static void WriteProps(const auto & props, const auto & ids, LayerWriter * layer
     layer->Put(MAGIC, VERSION, u8{0}, static_cast<u16>(props.size()));
     for (const auto & prop : props) {
         const i32 angle = static_cast<i32>(std::lround(prop.degrees * 256 / 360));
-        const f32 size = std::round((prop.scale - MIN_SCALE) / SCALE_STEP);
-        layer->Put(layer->GetNameIndex(prop.file), prop.position, u16{0}, static_cast<u8>(angle),
-                   static_cast<u8>(std::clamp(size, 0.0f, 255.0f)), static_cast<u8>(prop.flags), u8{0});
+        const f32 scaleSteps = std::round((prop.scale - MIN_SCALE) / SCALE_STEP);
+        layer->Put(layer->AddNameOnce(prop.file), prop.position, u16{0}, static_cast<u8>(angle),
+                   static_cast<u8>(std::clamp(scaleSteps, 0.0f, 255.0f)), static_cast<u8>(prop.flags), u8{0});
     }
     layer->Put(u8{4}, static_cast<u16>(ids.size()));
     for (const auto & id : ids) layer->Put(id.id, id.prop);
@@ -194,7 +192,7 @@ static void WriteShores(const std::vector<MapShore> & shores, LayerWriter * laye
         layer->Put(u32{shore.isLoop}, HEIGHT, OPACITY, shore.wavesPerSecond,
                    static_cast<u32>(shore.points.size()));
         for (const Coord2f & point : shore.points) layer->Put(point);
-        layer->Put(u32{layer->GetNameIndex(shore.texture)});
+        layer->Put(u32{layer->AddNameOnce(shore.texture)});
     }
     MsChunkWrite(&layer->data, MS_TAG_END, nullptr, 0);
 }
@@ -202,18 +200,17 @@ static void WriteShores(const std::vector<MapShore> & shores, LayerWriter * laye
 static void WriteSounds(const MapFile & map, LayerWriter * layer) {
     constexpr u32 MAGIC = 0x6D736E64, VERSION = 2;
     constexpr u16 UNUSED = 0xFFFF;
-    layer->Put(MAGIC, VERSION, u8{0}, layer->GetNameIndexOrNone(map.ambience),
-               layer->GetNameIndexOrNone(map.music));
+    layer->Put(MAGIC, VERSION, u8{0}, layer->AddNameOrNone(map.ambience), layer->AddNameOrNone(map.music));
     layer->Put(u8{1}, static_cast<u16>(map.sounds.size()));
     for (const MapSoundZone & zone : map.sounds) {
         const u32 inner = static_cast<u32>(zone.innerRadius), outer = static_cast<u32>(zone.outerRadius);
-        layer->Put(layer->GetNameIndex(zone.file), UNUSED, zone.point, inner, outer, outer);
+        layer->Put(layer->AddNameOnce(zone.file), UNUSED, zone.point, inner, outer, outer);
     }
     layer->Put(u8{MS_TAG_END});
 }
 
 static void WriteReflections(const std::vector<MapReflection> & reflections, LayerWriter * layer) {
-    constexpr u32 MAGIC = 0x45425543, VERSION = 2, SIDE = 64;
+    constexpr u32 MAGIC = 0x45425543, VERSION = 2, FACE_TEXELS = 64;
     constexpr Coord3f FACES[6][3] = {
         // centre, right and down of each face
         {{1, 0, 0}, {0, 0, -1}, {0, -1, 0}}, {{-1, 0, 0}, {0, 0, 1}, {0, -1, 0}},
@@ -223,7 +220,7 @@ static void WriteReflections(const std::vector<MapReflection> & reflections, Lay
     for (const MapReflection & reflection : reflections) {
         Image faces[6];
         for (u32 i = 0; i < 6; ++i)
-            faces[i] = ImagePaint(SIDE, SIDE, [&](f32 u, f32 v) {
+            faces[i] = ImagePaint(FACE_TEXELS, FACE_TEXELS, [&](f32 u, f32 v) {
                 return reflection.color(
                     Normalize(FACES[i][0] + FACES[i][1] * (2 * u - 1) + FACES[i][2] * (2 * v - 1)));
             });
@@ -278,15 +275,15 @@ void MapFile::Write(u32 fileId, const SourceLocation & location) {
     m_ground.hasShine = wetness.file;
     m_ground.shine = {1, wetness.height, wetness.size, wetness.strength};
     addLayer(MAP_CHUNK_TERRAIN, [&](LayerWriter * layer) {
-        if (wetness.file) layer->GetNameIndex(wetness.file);
-        for (const MapGroundType & type : m_types) layer->GetNameIndex(type.file);
+        if (wetness.file) layer->AddNameOnce(wetness.file);
+        for (const MapGroundType & type : m_types) layer->AddNameOnce(type.file);
         TrnDataWrite(m_ground, &layer->data);
     });
     addLayer(MAP_CHUNK_MISSION,
              [&](LayerWriter * layer) { WriteMission(starts, camera, cameraTarget, layer); });
     addLayer(MAP_CHUNK_WATER, [&](LayerWriter * layer) {
         layer->Put(1u, u8{1});
-        for (const u32 file : rippleTextures) layer->GetNameIndex(file);
+        for (const u32 file : rippleTextures) layer->AddNameOnce(file);
     });
     addLayer(MAP_CHUNK_PATH, [&](LayerWriter * layer) { WritePath(starts, layer); });
     addLayer(MAP_CHUNK_ENVIRONMENT, [&](LayerWriter * layer) { MapWriteWeather(weather, regions, layer); });

@@ -97,7 +97,7 @@ public:
 
     using HeightAt = std::function<f32(f32 x, f32 y)>;
     using TypeAt = std::function<u32(f32 x, f32 y)>;
-    void MakeGround(const HeightAt & height, const TypeAt & type);
+    void MakeGround(const HeightAt & heightAt, const TypeAt & typeAt);
     f32 GroundHeight(const Coord2f & point) const;  // as rounded in the file
     u8 & GroundTypeNear(const Coord2f & point);     // type of the ground's nearest corner; may be changed
 

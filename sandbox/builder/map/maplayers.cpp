@@ -1,7 +1,7 @@
 #include "sandbox/builder/map/maplayers.h"
 #include <algorithm>
 
-u16 LayerWriter::GetNameIndex(u32 file) {
+u16 LayerWriter::AddNameOnce(u32 file) {
     const auto found = std::find(m_names.begin(), m_names.end(), file);
     if (found != m_names.end()) return static_cast<u16>(found - m_names.begin());
     m_names.push_back(file);
@@ -9,24 +9,24 @@ u16 LayerWriter::GetNameIndex(u32 file) {
 }
 
 void LayerWriter::Store(HRiff file, MapChunkKind kind) const {
-    const auto write = [&](MapChunkType type, const TArray<u8> & bytes) {
+    const auto writeChunk = [&](MapChunkType type, const TArray<u8> & bytes) {
         const u32 id = MapChunkId(MAP_STAGE_STRIP, type, kind);
         RiffWriteChunkBegin(file, id)->AddArray(bytes.Data(), bytes.Count());
         RiffWriteChunkEnd(file, id);
     };
-    write(MAP_CHUNK_DATA, data);
+    writeChunk(MAP_CHUNK_DATA, data);
     if (m_names.empty()) return;
     constexpr u32 MAGIC = 0x29939830;
     TArray<u8> list;
     MsWrite(&list, MAGIC);
     MsWrite(&list, u8{1});
-    for (const u32 name : m_names) {
+    for (const u32 fileId : m_names) {
         char16_t path[FILE_ID_MAX_PATH] = {};
-        FileIdToPath(name, path);
+        FileIdToPath(fileId, path);
         for (const char16_t * c = path; *c; ++c) MsWrite(&list, *c);
         MsWrite(&list, u'\0');
     }
-    write(MAP_CHUNK_FILE_NAMES, list);
+    writeChunk(MAP_CHUNK_FILE_NAMES, list);
 }
 
 // --- weather
@@ -62,48 +62,51 @@ void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & 
         layer->Put(tag++, static_cast<u16>(weathers.size()));
         for (const MapWeather * weather : weathers) writeRow(*weather);
     };
-    writeTable([&](const MapWeather & w) {
+    writeTable([&](const MapWeather & settings) {
         constexpr f32 FADE = 0.3f, SPEED = 0.2f;
-        layer->Put(FractionByte(w.mist ? w.mistStrength : 0), FractionByte(FADE),
-                   static_cast<u32>(w.mistHeight), u8{64}, FractionByte(SPEED),
-                   layer->GetNameIndexOrNone(w.mist));
+        layer->Put(FractionByte(settings.mist ? settings.mistStrength : 0), FractionByte(FADE),
+                   static_cast<u32>(settings.mistHeight), u8{64}, FractionByte(SPEED),
+                   layer->AddNameOrNone(settings.mist));
     });
-    writeTable([&](const MapWeather & w) {
-        layer->Put(FractionByte(w.bloom), FractionByte(w.saturation), u8{0}, ColorBytes({1, 1, 1}));
+    writeTable([&](const MapWeather & settings) {
+        layer->Put(FractionByte(settings.bloom), FractionByte(settings.saturation), u8{0},
+                   ColorBytes({1, 1, 1}));
     });
-    writeTable([&](const MapWeather & w) {
+    writeTable([&](const MapWeather & settings) {
         constexpr i32 HAZE = -1000;
-        layer->Put(ColorBytes(w.fog), static_cast<u32>(w.fogStart), static_cast<u32>(w.fogEnd), HAZE, HAZE);
+        layer->Put(ColorBytes(settings.fog), static_cast<u32>(settings.fogStart),
+                   static_cast<u32>(settings.fogEnd), HAZE, HAZE);
     });
-    writeTable([&](const MapWeather & w) {
-        layer->Put(ColorBytes(w.ambient), FractionByte(w.ambient.a), ColorBytes(w.sun),
-                   FractionByte(w.sun.a));
+    writeTable([&](const MapWeather & settings) {
+        layer->Put(ColorBytes(settings.ambient), FractionByte(settings.ambient.a), ColorBytes(settings.sun),
+                   FractionByte(settings.sun.a));
     });
     writeTable([&](const MapWeather &) { layer->Put(u16{0xFFFF}); });
-    writeTable([&](const MapWeather & w) {
+    writeTable([&](const MapWeather & settings) {
         constexpr f32 HAZE = 0.15f;  // height of the fog in the sky, relative to the horizon
         const auto scroll = [](f32 speed) { return static_cast<u16>((speed + 1) * 32768); };
-        layer->Put(FractionByte(w.cloudScale), layer->GetNameIndexOrNone(w.sky),
-                   layer->GetNameIndexOrNone(w.clouds), u16{0xFFFF}, layer->GetNameIndexOrNone(w.sunDisc),
-                   FractionByte(HAZE), scroll(w.cloudScroll), scroll(0), FractionByte(w.sunSize), u8{0});
+        layer->Put(FractionByte(settings.cloudScale), layer->AddNameOrNone(settings.sky),
+                   layer->AddNameOrNone(settings.clouds), u16{0xFFFF}, layer->AddNameOrNone(settings.sunDisc),
+                   FractionByte(HAZE), scroll(settings.cloudScroll), scroll(0),
+                   FractionByte(settings.sunSize), u8{0});
     });
-    writeTable([&](const MapWeather & w) {
+    writeTable([&](const MapWeather & settings) {
         constexpr u8 STILL = 1, WAVES = 2;
         constexpr u32 MIRRORS_ALL = 7;
         constexpr f32 HEIGHT = 0;
         struct {
             f32 wave, pattern = 2.5f, perturb = 1, patternSpeed = 1, perturbScale = 1, perturbSpeed = 1,
                       fresnel = 1, specular = 0.8f, highlight = 0.5f;
-        } const waves = {w.waveHeight}, still = {.wave = 0, .perturb = 0, .fresnel = 0, .specular = 0};
-        const auto & params = w.isStill ? still : waves;
-        layer->Put(w.isStill ? STILL : WAVES, MIRRORS_ALL, HEIGHT, params, ColorAlphaBytes(w.water),
-                   ColorAlphaBytes(w.waterSurface), layer->GetNameIndexOrNone(w.waterPattern),
-                   layer->GetNameIndexOrNone(w.waterBumps));
+        } const waves = {settings.waveHeight}, still = {.wave = 0, .perturb = 0, .fresnel = 0, .specular = 0};
+        const auto & params = settings.isStill ? still : waves;
+        layer->Put(settings.isStill ? STILL : WAVES, MIRRORS_ALL, HEIGHT, params,
+                   ColorAlphaBytes(settings.water), ColorAlphaBytes(settings.waterSurface),
+                   layer->AddNameOrNone(settings.waterPattern), layer->AddNameOrNone(settings.waterBumps));
     });
-    writeTable([&](const MapWeather & w) {
+    writeTable([&](const MapWeather & settings) {
         constexpr f32 GUST_STRENGTH = 0.2f, MAX_WIND = 1000;
-        layer->Put(AngleByte(w.windDegrees), u8{0}, FractionByte(GUST_STRENGTH),
-                   FractionByte(w.wind / MAX_WIND));
+        layer->Put(AngleByte(settings.windDegrees), u8{0}, FractionByte(GUST_STRENGTH),
+                   FractionByte(settings.wind / MAX_WIND));
     });
 
     const auto writeRowIndices = [&](u16 row) {

@@ -12,8 +12,8 @@ public:
         (MsWrite(&data, values), ...);
     }
     void AddName(u32 file) { m_names.push_back(file); }
-    u16 GetNameIndex(u32 file);  // index in the layer's list of file names; adds the file if necessary
-    u16 GetNameIndexOrNone(u32 file) { return file ? GetNameIndex(file) : u16{0xFFFF}; }
+    u16 AddNameOnce(u32 file);  // index in the layer's list of file names; adds the file if necessary
+    u16 AddNameOrNone(u32 file) { return file ? AddNameOnce(file) : u16{0xFFFF}; }
     void Store(HRiff file, MapChunkKind kind) const;
 
     TArray<u8> data;

@@ -89,7 +89,7 @@ void MapRenderer::AddProps(SoftwareRenderer * renderer) const {
     for (const MapFile::Prop & prop : m_map.m_props) {
         const RenderModel & model = RenderGetModel(prop.file);
         if (renderer->ProjectedHeight(prop.position, model.radius * prop.scale) < MIN_HEIGHT) continue;
-        const f32 angle = prop.degrees * 0.017453293f;
+        const f32 angle = prop.degrees * RADIANS_PER_DEGREE;
         renderer->Add(model, MakePropTransform(prop.position, {std::sin(angle), std::cos(angle), 0}, VEC_UP,
                                                prop.scale));
     }
@@ -154,13 +154,13 @@ Color MapRenderer::GetGroundColor(const Coord3f & position, f32 size) const {
 }
 
 // Samples a texture of the sky dome: u runs around the horizon, v from the zenith down.
-static Color DomeAt(const RenderTexture & texture, const Coord3f & direction) {
+static Color SampleSkyDome(const RenderTexture & texture, const Coord3f & direction) {
     const f32 horizontal = std::hypot(direction.x, direction.y),
               elevation = std::max(-direction.z, 0.0f) / std::max(horizontal, 1e-4f);
     const f32 v = elevation > 1       ? 0.25f / elevation
                   : elevation > 0.25f ? 0.75f - (elevation - 0.25f) / 1.5f
                                       : 1 - elevation;
-    return texture.Sample({1 - std::atan2(direction.y, direction.x) / 6.2831853f, std::min(v, 0.995f), 0}, 0);
+    return texture.Sample({1 - std::atan2(direction.y, direction.x) / TWO_PI, std::min(v, 0.995f), 0}, 0);
 }
 
 Image MapRenderer::Render(const RenderCamera & camera, u32 width, u32 height, const MapWeather & weather) {
@@ -179,8 +179,8 @@ Image MapRenderer::Render(const RenderCamera & camera, u32 width, u32 height, co
         .waterColor = weather.water,
         .skyColor =
             [&](const Coord3f & direction) {
-                const Color cloud = DomeAt(clouds, direction);
-                return Mix(weather.fog, Mix(DomeAt(sky, direction), cloud, cloud.a),
+                const Color cloud = SampleSkyDome(clouds, direction);
+                return Mix(weather.fog, Mix(SampleSkyDome(sky, direction), cloud, cloud.a),
                            SmoothStep(0, HAZE, -direction.z));
             },
         .groundColor = [this](const Coord3f & position, f32 size) { return GetGroundColor(position, size); }};

@@ -18,9 +18,9 @@ f32 MapTileNoise(f32 u, f32 v, u32 variant, u32 cells, u32 octaves, u32 seed) {
 // together cover three corners without a gap.
 static f32 TileOpacity(u32 variant, f32 x, f32 y) {
     constexpr f32 TRANSITION = 0.16f;
-    const auto spread = [](f32 position) { return 1 - (1 - position) * (1 - position); };
+    const auto easeOut = [](f32 position) { return 1 - (1 - position) * (1 - position); };
     // lower edge, upper right corner, left edge, lower right corner
-    const f32 coverage[] = {spread(y), spread(x) * spread(1 - y), spread(1 - x), spread(x) * spread(y)};
+    const f32 coverage[] = {easeOut(y), easeOut(x) * easeOut(1 - y), easeOut(1 - x), easeOut(x) * easeOut(y)};
     const f32 tufts = SmoothStep(0.28f, 0.72f, MapTileNoise(x, y, variant, 11, 2, 77));
     return SmoothStep(-TRANSITION, TRANSITION, Mix(-TRANSITION, 1 + TRANSITION, coverage[variant]) - tufts);
 }

@@ -10,7 +10,7 @@ static u32 ToArgb(const Color & color) {
 // Paints shaded ground, water that darkens with its depth, and dots for buildings and trees.
 void MapFile::PaintWorldMap(Image * world, Coord2u corner, const std::vector<Color> & colors) const {
     const u32 columns = m_ground.dims.x, rows = m_ground.dims.y;
-    const auto put = [&](i32 x, i32 y, const Color & color) {
+    const auto setPixel = [&](i32 x, i32 y, const Color & color) {
         if (x < 0 || y < 0 || x >= static_cast<i32>(columns) || y >= static_cast<i32>(rows)) return;
         const u32 column = corner.x + static_cast<u32>(x), row = corner.y + static_cast<u32>(y);
         if (column < world->width && row < world->height)
@@ -27,7 +27,7 @@ void MapFile::PaintWorldMap(Image * world, Coord2u corner, const std::vector<Col
             color = color * std::max(MIN_BRIGHTNESS, Clamp(0.92f - 0.9f * slope + 0.00012f * groundHeight));
             if (groundHeight < 0)
                 color = Mix({0.42f, 0.58f, 0.60f}, {0.16f, 0.30f, 0.38f}, Clamp(-groundHeight / 300));
-            put(static_cast<i32>(x), static_cast<i32>(y), color);
+            setPixel(static_cast<i32>(x), static_cast<i32>(y), color);
         }
     constexpr f32 MIN_HEIGHT = 86;  // lower objects, such as market stalls, are left out
     for (const Shadow & shadow : m_shadows) {
@@ -35,9 +35,9 @@ void MapFile::PaintWorldMap(Image * world, Coord2u corner, const std::vector<Col
         const Coord2f tile = ToTile(shadow.centre);
         const bool isTree = !(shadow.halfSize.y > 0);
         const i32 x = static_cast<i32>(tile.x), y = static_cast<i32>(tile.y);
-        put(x, y, isTree ? Color{0.18f, 0.27f, 0.12f} : Color{0.52f, 0.24f, 0.16f});
+        setPixel(x, y, isTree ? Color{0.18f, 0.27f, 0.12f} : Color{0.52f, 0.24f, 0.16f});
         if (isTree) continue;
-        put(x + 1, y, {0.42f, 0.19f, 0.13f});
-        put(x, y + 1, {0.34f, 0.15f, 0.11f});
+        setPixel(x + 1, y, {0.42f, 0.19f, 0.13f});
+        setPixel(x, y + 1, {0.34f, 0.15f, 0.11f});
     }
 }

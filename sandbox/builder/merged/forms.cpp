@@ -25,10 +25,10 @@ void MergedFormsWrite() {
                            [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; });
             if (row[0] == '[') form = name;
             const std::string location = path.string() + ":" + std::to_string(line);
-            const auto [at, isNew] = locations.emplace(name, location);
+            const auto [entry, isNew] = locations.emplace(name, location);
             if (!isNew)
                 ContentFail(path.c_str(), line, "duplicate name %s, first defined in %s", name.c_str(),
-                            at->second.c_str());
+                            entry->second.c_str());
         }
         if (in.bad() || !line) ContentFail(path.c_str(), 0, "cannot be read");
     }

@@ -32,7 +32,7 @@ static void WriteCompleteLanguages(const MergedTexts (&languages)[std::size(MERG
     ContentWrite(CONST_COMPLETE_LANGUAGES_FILE, completeLanguages);
 }
 
-void ContentMake() {
+void ContentWriteAll() {
     MergedTexts languages[std::size(MERGED_LANGUAGES)];
     for (usize i = 0; i < std::size(languages); ++i) languages[i] = MergedTextsRead(MERGED_LANGUAGES[i]);
     WriteCompleteLanguages(languages);

@@ -15,7 +15,7 @@ static bool IsUtf8(const std::string & text) {
                                       : first < 0xF5 ? 3
                                                      : 4;
         if (continuationBytes == 4) return false;
-        for (u32 k = 0; k < continuationBytes; ++k, ++i)
+        for (u32 byte = 0; byte < continuationBytes; ++byte, ++i)
             if (i == text.size() || (static_cast<u8>(text[i]) & 0xC0) != 0x80) return false;
     }
     return true;

@@ -327,16 +327,18 @@ Mesh MeshMake(const TriangleMesh & triangleMesh, const MeshParams & params) {
     return mesh;
 }
 
-Mesh MeshGrid(u32 columns, u32 rows, const std::function<Coord3f(f32, f32)> & position) {
+Mesh MeshGrid(u32 columns, u32 rows, const std::function<Coord3f(f32, f32)> & positionAt) {
     constexpr f32 STEP = 1.0f / 512;
     Mesh mesh;
     for (u32 i = 0; i < (columns + 1) * (rows + 1); ++i) {
         const f32 u = static_cast<f32>(i % (columns + 1)) / static_cast<f32>(columns);
         const f32 v = static_cast<f32>(i / (columns + 1)) / static_cast<f32>(rows);
-        const Coord3f at = position(u, v),
-                      right = position(std::min(u + STEP, 1.0f), v) - position(std::max(u - STEP, 0.0f), v);
-        const Coord3f down = position(u, std::min(v + STEP, 1.0f)) - position(u, std::max(v - STEP, 0.0f));
-        mesh.vertices.push_back({at, Normalize(Cross(right, down)), {u, v}, {at.x, at.y}, {}});
+        const Coord3f position = positionAt(u, v), right = positionAt(std::min(u + STEP, 1.0f), v) -
+                                                           positionAt(std::max(u - STEP, 0.0f), v);
+        const Coord3f down =
+            positionAt(u, std::min(v + STEP, 1.0f)) - positionAt(u, std::max(v - STEP, 0.0f));
+        mesh.vertices.push_back(
+            {position, Normalize(Cross(right, down)), {u, v}, {position.x, position.y}, {}});
     }
     for (u32 row = 0; row < rows; ++row)
         for (u32 column = 0; column < columns; ++column) {
@@ -374,7 +376,7 @@ void MeshAppendWithTextures(Mesh * mesh, const Mesh & other) {
 }
 
 void MeshTransform(Mesh * mesh, const Coord3f & offset, f32 degrees, f32 scale, u8 bone) {
-    const f32 cosine = std::cos(degrees * 0.017453293f), sine = std::sin(degrees * 0.017453293f);
+    const f32 cosine = std::cos(degrees * RADIANS_PER_DEGREE), sine = std::sin(degrees * RADIANS_PER_DEGREE);
     for (MeshVertex & v : mesh->vertices) {
         v.position = Coord3f{cosine * v.position.x + sine * v.position.y,
                              cosine * v.position.y - sine * v.position.x, v.position.z} *

@@ -1,4 +1,4 @@
-// Simplifies a textured mesh. Vertices move onto their neighbours and take their texture coordinates, so the texture
+// Simplifies a textured mesh. Vertices collapse onto their neighbours and take their texture coordinates, so the texture
 // stays valid. A vertex on a seam of the texture exists once per side, and moves along the seam only.
 #include "sandbox/builder/model/mesh.h"
 #include "sandbox/builder/model/quadric.h"
@@ -36,16 +36,16 @@ public:
         }
         BuildQuadrics();
         for (u32 from = 0; from < m_positions.size(); ++from)
-            for (const u32 to : GetNeighbours(from)) QueueMove(from, to);
+            for (const u32 to : GetNeighbours(from)) QueueCollapse(from, to);
     }
 
     void Run() {
-        while (!m_moves.empty()) {
-            const Move move = m_moves.top();
-            m_moves.pop();
-            if (move.revisions != m_revisions[move.from] + m_revisions[move.to]) continue;
+        while (!m_collapses.empty()) {
+            const Collapse collapse = m_collapses.top();
+            m_collapses.pop();
+            if (collapse.revisions != m_revisions[collapse.from] + m_revisions[collapse.to]) continue;
             std::map<u32, u32> replacements;
-            if (CanMove(move, &replacements)) ApplyMove(move, replacements);
+            if (CanCollapse(collapse, &replacements)) ApplyCollapse(collapse, replacements);
         }
         std::erase_if(m_triangles, [](const Triangle & t) { return t[0] == t[1]; });
     }
@@ -53,10 +53,10 @@ public:
     const std::vector<Triangle> & Triangles() const { return m_triangles; }
 
 private:
-    struct Move {
+    struct Collapse {
         f64 cost;
         u32 from, to, revisions;
-        bool operator<(const Move & other) const {
+        bool operator<(const Collapse & other) const {
             return std::tie(cost, from, to) > std::tie(other.cost, other.from, other.to);
         }
     };
@@ -100,64 +100,65 @@ private:
         }
     }
 
-    void QueueMove(u32 from, u32 to) {
+    void QueueCollapse(u32 from, u32 to) {
         constexpr f64 LENGTH_COST = 1e-4;  // prefers short edges on flat faces
         Quadric sum = m_quadrics[from];
         sum.Add(m_quadrics[to]);
         const f64 error = sum.Error(m_positions[to]), weight = sum.xx + sum.yy + sum.zz;
         if (error > m_maxError * m_maxError * weight) return;
         const Coord3f offset = m_positions[to] - m_positions[from];
-        m_moves.push(
+        m_collapses.push(
             {error + LENGTH_COST * MathDot3(offset, offset), from, to, m_revisions[from] + m_revisions[to]});
     }
 
     // replacements: the vertex that replaces each vertex of the removed point
-    bool CanMove(const Move & move, std::map<u32, u32> * replacements) const {
+    bool CanCollapse(const Collapse & collapse, std::map<u32, u32> * replacements) const {
         constexpr f32 MIN_NORMAL_COSINE = 0.3f;  // between the triangle's old and new normal
-        for (const u32 triangle : m_trianglesOfPoint[move.from]) {
+        for (const u32 triangle : m_trianglesOfPoint[collapse.from]) {
             const Triangle & t = m_triangles[triangle];
-            const u32 to = FindCorner(t, move.to);
-            if (to < 3) replacements->try_emplace(t[FindCorner(t, move.from)], t[to]);
+            const u32 to = FindCorner(t, collapse.to);
+            if (to < 3) replacements->try_emplace(t[FindCorner(t, collapse.from)], t[to]);
         }
         bool isBorder = false;
-        for (const u32 triangle : m_trianglesOfPoint[move.from]) {
+        for (const u32 triangle : m_trianglesOfPoint[collapse.from]) {
             const Triangle & t = m_triangles[triangle];
-            const u32 from = FindCorner(t, move.from);
+            const u32 from = FindCorner(t, collapse.from);
             if (!replacements->contains(t[from])) return false;
-            isBorder |= CountSharedTriangles(move.from, PointAt(t, from + 1)) == 1 ||
-                        CountSharedTriangles(move.from, PointAt(t, from + 2)) == 1;
-            if (FindCorner(t, move.to) < 3) continue;  // this triangle is removed
+            isBorder |= CountSharedTriangles(collapse.from, PointAt(t, from + 1)) == 1 ||
+                        CountSharedTriangles(collapse.from, PointAt(t, from + 2)) == 1;
+            if (FindCorner(t, collapse.to) < 3) continue;  // this triangle is removed
             const Coord3f p = m_positions[PointAt(t, from + 1)], q = m_positions[PointAt(t, from + 2)];
-            const Coord3f oldNormal = Cross(p - m_positions[move.from], q - m_positions[move.from]),
-                          newNormal = Cross(p - m_positions[move.to], q - m_positions[move.to]);
+            const Coord3f oldNormal = Cross(p - m_positions[collapse.from], q - m_positions[collapse.from]),
+                          newNormal = Cross(p - m_positions[collapse.to], q - m_positions[collapse.to]);
             if (MathDot3(oldNormal, newNormal) <= MIN_NORMAL_COSINE * Length(oldNormal) * Length(newNormal))
                 return false;
         }
-        const u32 sharedTriangles = CountSharedTriangles(move.from, move.to);
+        const u32 sharedTriangles = CountSharedTriangles(collapse.from, collapse.to);
         if (isBorder && sharedTriangles != 1) return false;
-        const std::set<u32> a = GetNeighbours(move.from), b = GetNeighbours(move.to);
+        const std::set<u32> a = GetNeighbours(collapse.from), b = GetNeighbours(collapse.to);
         const auto isShared = [&](u32 point) { return b.contains(point); };
         // otherwise the mesh would be pinched
         return std::count_if(a.begin(), a.end(), isShared) == sharedTriangles;
     }
 
-    void ApplyMove(const Move & move, const std::map<u32, u32> & replacements) {
-        for (const u32 triangle : m_trianglesOfPoint[move.from]) {
+    void ApplyCollapse(const Collapse & collapse, const std::map<u32, u32> & replacements) {
+        for (const u32 triangle : m_trianglesOfPoint[collapse.from]) {
             Triangle & t = m_triangles[triangle];
-            if (FindCorner(t, move.to) < 3) {
+            if (FindCorner(t, collapse.to) < 3) {
                 for (u32 k = 0; k < 3; ++k)
-                    if (PointAt(t, k) != move.from) std::erase(m_trianglesOfPoint[PointAt(t, k)], triangle);
+                    if (PointAt(t, k) != collapse.from)
+                        std::erase(m_trianglesOfPoint[PointAt(t, k)], triangle);
                 t = {0, 0, 0};
             } else {
-                t[FindCorner(t, move.from)] = replacements.at(t[FindCorner(t, move.from)]);
-                m_trianglesOfPoint[move.to].push_back(triangle);
+                t[FindCorner(t, collapse.from)] = replacements.at(t[FindCorner(t, collapse.from)]);
+                m_trianglesOfPoint[collapse.to].push_back(triangle);
             }
         }
-        m_trianglesOfPoint[move.from].clear();
-        m_quadrics[move.to].Add(m_quadrics[move.from]);
-        ++m_revisions[move.from], ++m_revisions[move.to];
-        for (const u32 neighbour : GetNeighbours(move.to))
-            QueueMove(neighbour, move.to), QueueMove(move.to, neighbour);
+        m_trianglesOfPoint[collapse.from].clear();
+        m_quadrics[collapse.to].Add(m_quadrics[collapse.from]);
+        ++m_revisions[collapse.from], ++m_revisions[collapse.to];
+        for (const u32 neighbour : GetNeighbours(collapse.to))
+            QueueCollapse(neighbour, collapse.to), QueueCollapse(collapse.to, neighbour);
     }
 
     const std::vector<MeshVertex> & m_vertices;
@@ -168,7 +169,7 @@ private:
     std::vector<std::vector<u32>> m_trianglesOfPoint;
     std::vector<u32> m_revisions;
     std::vector<Triangle> m_triangles;
-    std::priority_queue<Move> m_moves;
+    std::priority_queue<Collapse> m_collapses;
 };
 
 }  // namespace

@@ -39,9 +39,11 @@ void ModelFile::SetDetailTexture(const Image & image, f32 size) {
 }
 
 void ModelFile::AddTexturedMesh(const Mesh & mesh, Finish finish, u32 meshFlags, const Mesh & lodMesh) {
-    std::vector<MdlLayer> layers = {{AddTexture(mesh.baseImage), MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}};
+    std::vector<MdlLayer> layers = {
+        {.texture = AddTexture(mesh.baseImage), .blit = MDL_NONE, .op = GR_TEXOP_LOAD}};
     if (m_detailTexture != MDL_NONE)
-        layers.push_back({m_detailTexture, MDL_NONE, GR_TEXOP_MODULATE_2X, 0, 0, 1, {}});
+        layers.push_back(
+            {.texture = m_detailTexture, .blit = MDL_NONE, .op = GR_TEXOP_MODULATE_2X, .coords = 1});
     const bool isGlowing = finish == FINISH_GLOWING, isTinted = finish == FINISH_SKIN;
     if (mesh.overlayImage.width) {
         const u32 blit = finish == FINISH_DYED ? u32{MODEL_BLIT_DYE} : MDL_NONE;
@@ -71,7 +73,7 @@ void ModelFile::AddTexturedMesh(const Mesh & mesh, Finish finish, u32 meshFlags,
 
 // Adds simplified meshes for greater distances, unless they save too few triangles.
 void ModelFile::AddLods(const Mesh & mesh, u32 material) {
-    constexpr f32 ERROR =
+    constexpr f32 MAX_ERROR =
         0.007f;  // relative to the model's size: half a pixel at the distance where the mesh is used
     constexpr f32 MAX_TRIANGLE_FRACTION = 0.7f;
     f32 size = 0;
@@ -79,7 +81,7 @@ void ModelFile::AddLods(const Mesh & mesh, u32 material) {
     for (const MdlBone & bone : file.bones) size = std::max(size, Length(bone.position));
     usize indexCount = mesh.indices.size();
     for (u32 level = 1; level < MDL_LOD_LEVELS; ++level) {
-        const Mesh simplified = MeshSimplify(mesh, size * ERROR * static_cast<f32>(1 << (level - 1)));
+        const Mesh simplified = MeshSimplify(mesh, size * MAX_ERROR * static_cast<f32>(1 << (level - 1)));
         if (static_cast<f32>(simplified.indices.size()) >=
             MAX_TRIANGLE_FRACTION * static_cast<f32>(indexCount))
             continue;
@@ -191,8 +193,9 @@ void ModelFile::AddCloud(MdlCloud cloud, const std::vector<MdlEmitter> & emitter
 
 u32 ModelFile::AddGlowMaterial(const Image & image) {
     const u32 flags = GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE;
-    return AddMaterial({GR_TEXOP_ADD_BY_ALPHA, flags, GR_SORT_DEFAULT, false, MDL_NONE, 0},
-                       {{AddTexture(image, IMAGE_MIPMAPPED), MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}});
+    return AddMaterial(
+        {.blend = GR_TEXOP_ADD_BY_ALPHA, .flags = flags, .sortOrder = GR_SORT_DEFAULT, .color = MDL_NONE},
+        {{.texture = AddTexture(image, IMAGE_MIPMAPPED), .blit = MDL_NONE, .op = GR_TEXOP_LOAD}});
 }
 
 void ModelFile::AddObstacle(std::vector<Coord2f> corners) {
@@ -208,7 +211,7 @@ void ModelFile::AddObstacle(std::vector<Coord2f> corners) {
 void ModelFile::AddRoundObstacle(f32 radius, u32 corners) {
     std::vector<Coord2f> circle;
     for (u32 i = 0; i < corners; ++i) {
-        const f32 angle = (static_cast<f32>(i) + 0.5f) * 6.2831853f / static_cast<f32>(corners);
+        const f32 angle = (static_cast<f32>(i) + 0.5f) * TWO_PI / static_cast<f32>(corners);
         circle.push_back({std::sin(angle) * radius, std::cos(angle) * radius});
     }
     AddObstacle(circle);
@@ -245,7 +248,7 @@ void ModelFile::AddCollisionPillar(const Coord3f & foot, f32 radius, f32 height,
     file.planes.Add({{0, 0, 1}, -foot.z});
     file.planes.Add({{0, 0, -1}, foot.z - height});
     for (u32 i = 0; i < SIDES; ++i) {
-        const f32 angle = static_cast<f32>(i) * 6.2831853f / SIDES;
+        const f32 angle = static_cast<f32>(i) * TWO_PI / SIDES;
         const Coord3f normal = {std::sin(angle), std::cos(angle), 0};
         file.planes.Add({normal, -radius - MathDot3(normal, foot)});
     }
@@ -273,7 +276,7 @@ void ModelFile::Write(const SourceLocation & location) {
     ContentWrite(m_fileId, bytes.Data(), bytes.Count(), location);
 }
 
-void ModelMakeParallel(const std::vector<std::function<void()>> & jobs) {
+void RunInParallel(const std::vector<std::function<void()>> & jobs) {
     constexpr u32 MAX_THREADS = 4;  // other topics are built in parallel
     std::atomic<u32> next = 0;
     std::vector<std::thread> workers;

@@ -1,8 +1,8 @@
 // modelfile.h - writes a model file from meshes, bones and sequences, together with its textures.
 //
-//     ModelFile file(3000000, {{MDL_NONE, {}}});
+//     ModelFile file(3000000);
 //     file.AddTexturedMesh(mesh, FINISH_PLAIN);
-//     file.AddAttachPoint(AV_ATTACH_CHEST, 0, At(0, 0, 52));
+//     file.AddAttachPoint(AV_ATTACH_CHEST, 0, ZUp(0, 0, 52));
 //     file.Write();
 //
 // Textures get the nine ids after the model's own: leave them free. Ids below three million are built into the client
@@ -28,7 +28,8 @@ enum ModelColor : u32 {  // colours set by ModelSetSkin
 
 class ModelFile {
 public:
-    ModelFile(u32 fileId, const std::vector<MdlBone> & bones);
+    // By default, the model has a single bone.
+    explicit ModelFile(u32 fileId, const std::vector<MdlBone> & bones = {{MDL_NONE, {}}});
 
     // lodMesh: replaces the mesh at a distance. Without it, opaque meshes get simplified versions automatically.
     void AddTexturedMesh(const Mesh & mesh, Finish finish, u32 meshFlags = 0, const Mesh & lodMesh = {});
@@ -88,4 +89,4 @@ private:
 };
 
 // Runs the jobs on several threads. Each job must write to its own result.
-void ModelMakeParallel(const std::vector<std::function<void()>> & jobs);
+void RunInParallel(const std::vector<std::function<void()>> & jobs);

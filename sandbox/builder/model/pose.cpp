@@ -1,8 +1,6 @@
 #include "sandbox/builder/model/pose.h"
 #include <algorithm>
 
-constexpr f32 RADIANS_PER_DEGREE = 0.017453293f;
-
 Rotation operator*(const Rotation & a, const Rotation & b) {
     return {a.w * b.x + a.x * b.w + a.y * b.z - a.z * b.y, a.w * b.y - a.x * b.z + a.y * b.w + a.z * b.x,
             a.w * b.z + a.x * b.y - a.y * b.x + a.z * b.w, a.w * b.w - a.x * b.x - a.y * b.y - a.z * b.z};
@@ -72,7 +70,8 @@ Coord3f SolveJoint(const Coord3f & from, Coord3f * to, f32 firstLength, f32 seco
 
 void PoseBuilder::SetRotation(u8 bone, const Rotation & rotation) {
     const u8 parent = m_parents[bone];
-    m_positions[bone] = m_positions[parent] + m_rotations[parent] * (m_rest[bone] - m_rest[parent]);
+    m_positions[bone] =
+        m_positions[parent] + m_rotations[parent] * (m_restPositions[bone] - m_restPositions[parent]);
     m_rotations[bone] = rotation;
 }
 
@@ -95,9 +94,10 @@ std::vector<BonePose> PoseBuilder::BuildKeys() const {
     std::vector<BonePose> keys(m_positions.size());
     for (usize i = 1; i < keys.size(); ++i) {
         const u8 parent = m_parents[i];
-        const Coord3f inherited = m_positions[parent] + m_rotations[parent] * (m_rest[i] - m_rest[parent]);
+        const Coord3f inheritedPosition =
+            m_positions[parent] + m_rotations[parent] * (m_restPositions[i] - m_restPositions[parent]);
         keys[i] = {Inverse(m_rotations[parent]) * m_rotations[i],
-                   Inverse(m_rotations[parent]) * (m_positions[i] - inherited)};
+                   Inverse(m_rotations[parent]) * (m_positions[i] - inheritedPosition)};
     }
     return keys;
 }

@@ -35,11 +35,11 @@ struct BonePose {
 class PoseBuilder {
 public:
     PoseBuilder(const Coord3f * rest, const u8 * parents, u32 count)
-        : m_rest(rest), m_parents(parents), m_positions(count), m_rotations(count) {}
+        : m_restPositions(rest), m_parents(parents), m_positions(count), m_rotations(count) {}
 
     const Coord3f & BonePosition(u8 bone) const { return m_positions[bone]; }
     const Rotation & BoneRotation(u8 bone) const { return m_rotations[bone]; }
-    Coord3f RestOffset(u8 from, u8 to) const { return m_rest[to] - m_rest[from]; }
+    Coord3f RestOffset(u8 from, u8 to) const { return m_restPositions[to] - m_restPositions[from]; }
 
     // in model space; the position follows from the parent
     void SetRotation(u8 bone, const Rotation & rotation);
@@ -51,7 +51,7 @@ public:
     std::vector<BonePose> BuildKeys() const;
 
 private:
-    const Coord3f * m_rest;
+    const Coord3f * m_restPositions;
     const u8 * m_parents;  // the root is its own parent
     std::vector<Coord3f> m_positions;
     std::vector<Rotation> m_rotations;

@@ -3,22 +3,22 @@
 
 // --- shapes
 
-static Coord3f Rotated(const Coord3f & v, const Coord3f & rotation) {
-    Coord3f p = v;
+static Coord3f Rotate(const Coord3f & vector, const Coord3f & rotation) {
+    Coord3f rotated = vector;
     const auto spin = [](f32 & a, f32 & b, f32 angle) {
-        const f32 c = std::cos(angle), s = std::sin(angle), a0 = a;
-        a = c * a - s * b;
-        b = s * a0 + c * b;
+        const f32 cosine = std::cos(angle), sine = std::sin(angle), previousA = a;
+        a = cosine * a - sine * b;
+        b = sine * previousA + cosine * b;
     };
-    if (rotation.x != 0) spin(p.y, p.z, rotation.x);
-    if (rotation.y != 0) spin(p.z, p.x, rotation.y);
-    if (rotation.z != 0) spin(p.x, p.y, rotation.z);
-    return p;
+    if (rotation.x != 0) spin(rotated.y, rotated.z, rotation.x);
+    if (rotation.y != 0) spin(rotated.z, rotated.x, rotation.y);
+    if (rotation.z != 0) spin(rotated.x, rotated.y, rotation.z);
+    return rotated;
 }
-static Coord3f InverseRotated(const Coord3f & v, const Coord3f & rotation) {
-    Coord3f p = Rotated(v, {0, 0, -rotation.z});
-    p = Rotated(p, {0, -rotation.y, 0});
-    return Rotated(p, {-rotation.x, 0, 0});
+static Coord3f RotateBack(const Coord3f & vector, const Coord3f & rotation) {
+    Coord3f rotated = Rotate(vector, {0, 0, -rotation.z});
+    rotated = Rotate(rotated, {0, -rotation.y, 0});
+    return Rotate(rotated, {-rotation.x, 0, 0});
 }
 
 Sdf SdfSphere(const Coord3f & center, f32 radius) {
@@ -28,12 +28,13 @@ Sdf SdfSphere(const Coord3f & center, f32 radius) {
 Sdf SdfEllipsoid(const Coord3f & center, const Coord3f & radii, const Coord3f & rotation) {
     const bool isRotated = rotation.x != 0 || rotation.y != 0 || rotation.z != 0;
     return {[=](const Coord3f & p) {
-                Coord3f q = p - center;
-                if (isRotated) q = InverseRotated(q, rotation);
-                const Coord3f a = {q.x / radii.x, q.y / radii.y, q.z / radii.z};
-                const Coord3f b = {a.x / radii.x, a.y / radii.y, a.z / radii.z};
-                const f32 k0 = Length(a), k1 = Length(b);
-                return k1 > 1e-6f ? k0 * (k0 - 1) / k1 : -std::min({radii.x, radii.y, radii.z});
+                Coord3f local = p - center;
+                if (isRotated) local = RotateBack(local, rotation);
+                const Coord3f scaled = {local.x / radii.x, local.y / radii.y, local.z / radii.z};
+                const Coord3f gradient = {scaled.x / radii.x, scaled.y / radii.y, scaled.z / radii.z};
+                const f32 scaledLength = Length(scaled), gradientLength = Length(gradient);
+                return gradientLength > 1e-6f ? scaledLength * (scaledLength - 1) / gradientLength
+                                              : -std::min({radii.x, radii.y, radii.z});
             },
             center, std::max({radii.x, radii.y, radii.z})};
 }
@@ -41,30 +42,36 @@ Sdf SdfEllipsoid(const Coord3f & center, const Coord3f & radii) { return SdfElli
 
 Sdf SdfRoundCone(const Coord3f & a, const Coord3f & b, f32 radiusA, f32 radiusB) {
     const Coord3f along = b - a;
-    const f32 l2 = MathDot3(along, along), difference = radiusA - radiusB;
-    const f32 a2 = l2 - difference * difference, il2 = 1 / l2;
+    const f32 lengthSq = MathDot3(along, along), difference = radiusA - radiusB;
+    const f32 sideLengthSq = lengthSq - difference * difference, inverseLengthSq = 1 / lengthSq;
     return {[=](const Coord3f & p) {
-                const Coord3f pa = p - a;
-                const f32 y = MathDot3(pa, along), z = y - l2;
-                const Coord3f across = pa * l2 - along * y;
-                const f32 x2 = MathDot3(across, across), y2 = y * y * l2, z2 = z * z * l2;
-                const f32 k = (difference > 0 ? 1.0f : -1.0f) * difference * difference * x2;
-                if ((z > 0 ? 1.0f : -1.0f) * a2 * z2 > k) return std::sqrt(x2 + z2) * il2 - radiusB;
-                if ((y > 0 ? 1.0f : -1.0f) * a2 * y2 < k) return std::sqrt(x2 + y2) * il2 - radiusA;
-                return (std::sqrt(x2 * a2 * il2) + y * difference) * il2 - radiusA;
+                const Coord3f fromA = p - a;
+                const f32 alongA = MathDot3(fromA, along), alongB = alongA - lengthSq;
+                const Coord3f across = fromA * lengthSq - along * alongA;
+                const f32 acrossSq = MathDot3(across, across), alongSq = alongA * alongA * lengthSq,
+                          beyondSq = alongB * alongB * lengthSq;
+                const f32 slopeTerm = (difference > 0 ? 1.0f : -1.0f) * difference * difference * acrossSq;
+                if ((alongB > 0 ? 1.0f : -1.0f) * sideLengthSq * beyondSq > slopeTerm)
+                    return std::sqrt(acrossSq + beyondSq) * inverseLengthSq - radiusB;
+                if ((alongA > 0 ? 1.0f : -1.0f) * sideLengthSq * alongSq < slopeTerm)
+                    return std::sqrt(acrossSq + alongSq) * inverseLengthSq - radiusA;
+                return (std::sqrt(acrossSq * sideLengthSq * inverseLengthSq) + alongA * difference) *
+                           inverseLengthSq -
+                       radiusA;
             },
-            Mix(a, b, 0.5f), std::sqrt(l2) / 2 + std::max(radiusA, radiusB)};
+            Mix(a, b, 0.5f), std::sqrt(lengthSq) / 2 + std::max(radiusA, radiusB)};
 }
 
 Sdf SdfBox(const Coord3f & center, const Coord3f & halfSides, f32 edge, const Coord3f & rotation) {
     const bool isRotated = rotation.x != 0 || rotation.y != 0 || rotation.z != 0;
     return {[=](const Coord3f & p) {
-                Coord3f q = p - center;
-                if (isRotated) q = InverseRotated(q, rotation);
-                q = {std::fabs(q.x) - halfSides.x + edge, std::fabs(q.y) - halfSides.y + edge,
-                     std::fabs(q.z) - halfSides.z + edge};
-                const Coord3f normal = {std::max(q.x, 0.0f), std::max(q.y, 0.0f), std::max(q.z, 0.0f)};
-                return Length(normal) + std::min(std::max({q.x, q.y, q.z}), 0.0f) - edge;
+                Coord3f local = p - center;
+                if (isRotated) local = RotateBack(local, rotation);
+                local = {std::fabs(local.x) - halfSides.x + edge, std::fabs(local.y) - halfSides.y + edge,
+                         std::fabs(local.z) - halfSides.z + edge};
+                const Coord3f outside = {std::max(local.x, 0.0f), std::max(local.y, 0.0f),
+                                         std::max(local.z, 0.0f)};
+                return Length(outside) + std::min(std::max({local.x, local.y, local.z}), 0.0f) - edge;
             },
             center, Length(halfSides)};
 }
@@ -72,9 +79,9 @@ Sdf SdfBox(const Coord3f & center, const Coord3f & halfSides, f32 edge, const Co
 Sdf SdfTorus(const Coord3f & center, const Coord3f & axis, f32 radius, f32 thickness) {
     const Coord3f up = Normalize(axis);
     return {[=](const Coord3f & p) {
-                const Coord3f q = p - center;
-                const f32 height = MathDot3(q, up), r = Length(q - up * height) - radius;
-                return std::sqrt(height * height + r * r) - thickness;
+                const Coord3f local = p - center;
+                const f32 height = MathDot3(local, up), radialDistance = Length(local - up * height) - radius;
+                return std::sqrt(height * height + radialDistance * radialDistance) - thickness;
             },
             center, radius + thickness};
 }
@@ -86,8 +93,8 @@ Sdf SdfSlab(f32 low, f32 high) {
 
 Sdf SdfInfiniteCylinder(const Coord3f & point, const Coord3f & unitAxis, f32 radius) {
     return {[=](const Coord3f & p) {
-                const Coord3f from = p - point;
-                return Length(from - unitAxis * MathDot3(from, unitAxis)) - radius;
+                const Coord3f offset = p - point;
+                return Length(offset - unitAxis * MathDot3(offset, unitAxis)) - radius;
             },
             point, 1e6f};
 }
@@ -99,12 +106,12 @@ Sdf SdfPlane(const Coord3f & point, const Coord3f & outwards) {
 
 // Monotone cubic interpolation: the tangent at a key is the harmonic mean of the neighbouring slopes, so it never
 // overshoots.
-static f32 MonotoneValue(const std::vector<LoftSection> & keys, f32 LoftSection::* field, f32 at) {
+static f32 MonotoneValue(const std::vector<LoftSection> & keys, f32 LoftSection::* field, f32 position) {
     const usize count = keys.size();
-    if (at <= keys[0].position) return keys[0].*field;
-    if (at >= keys[count - 1].position) return keys[count - 1].*field;
+    if (position <= keys[0].position) return keys[0].*field;
+    if (position >= keys[count - 1].position) return keys[count - 1].*field;
     usize i = 0;
-    while (at > keys[i + 1].position) ++i;
+    while (position > keys[i + 1].position) ++i;
     const auto slope = [&](usize k) {
         return (keys[k + 1].*field - keys[k].*field) / (keys[k + 1].position - keys[k].position);
     };
@@ -113,7 +120,7 @@ static f32 MonotoneValue(const std::vector<LoftSection> & keys, f32 LoftSection:
         const f32 a = slope(k - 1), b = slope(k);
         return a * b > 0 ? 2 * a * b / (a + b) : 0;
     };
-    const f32 width = keys[i + 1].position - keys[i].position, t = (at - keys[i].position) / width;
+    const f32 width = keys[i + 1].position - keys[i].position, t = (position - keys[i].position) / width;
     const f32 t2 = t * t, t3 = t2 * t;
     return (2 * t3 - 3 * t2 + 1) * keys[i].*field + (t3 - 2 * t2 + t) * width * tangent(i) +
            (3 * t2 - 2 * t3) * keys[i + 1].*field + (t3 - t2) * width * tangent(i + 1);
@@ -123,7 +130,7 @@ Sdf SdfLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
             const std::vector<LoftSection> & sections, f32 ends) {
     constexpr u32 SAMPLES = 64;
     const Coord3f along = Normalize(to - from);
-    const Coord3f ahead = Normalize(front - along * MathDot3(front, along)), side = Cross(ahead, along);
+    const Coord3f forward = Normalize(front - along * MathDot3(front, along)), side = Cross(forward, along);
     const f32 start = sections.front().position, length = sections.back().position - start;
     std::vector<LoftSection> table;
     f32 maxWidth = 0;
@@ -140,26 +147,36 @@ Sdf SdfLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
                       s.frontDepth + std::fabs(s.frontOffset), s.backDepth + std::fabs(s.frontOffset)});
     }
     return {[=](const Coord3f & p) {
-                const Coord3f q = p - from;
-                const f32 height = MathDot3(q, along) - start, inside = Clamp(height, 0, length);
-                const f32 samplePosition = inside / length * SAMPLES;
+                const Coord3f local = p - from;
+                const f32 height = MathDot3(local, along) - start, clampedHeight = Clamp(height, 0, length);
+                const f32 samplePosition = clampedHeight / length * SAMPLES;
                 const u32 row = std::min(static_cast<u32>(samplePosition), SAMPLES - 1);
                 const f32 t = samplePosition - static_cast<f32>(row);
                 const LoftSection &a = table[row], &b = table[row + 1];
-                const f32 x = std::fabs(MathDot3(q, side) - Mix(a.sideOffset, b.sideOffset, t));
-                const f32 y = MathDot3(q, ahead) - Mix(a.frontOffset, b.frontOffset, t);
-                const f32 rx = Mix(a.halfWidth, b.halfWidth, t);
-                const f32 ry = y > 0 ? Mix(a.frontDepth, b.frontDepth, t) : Mix(a.backDepth, b.backDepth, t);
-                const f32 n = Mix(a.exponent, b.exponent, t), u = x / rx, v = std::fabs(y) / ry;
-                f32 m = n == 2 ? std::sqrt(u * u + v * v) : std::pow(std::pow(u, n) + std::pow(v, n), 1 / n);
-                const f32 beyond = std::fabs(height - inside), round = std::min(rx, ry) * ends;
-                const f32 range = std::sqrt(x * x + y * y + beyond * beyond);
-                if (beyond > 0) m = std::sqrt(m * m + beyond * beyond / (round * round));
-                if (m < 1e-3f) return -std::min(rx, ry);
+                const f32 x = std::fabs(MathDot3(local, side) - Mix(a.sideOffset, b.sideOffset, t));
+                const f32 y = MathDot3(local, forward) - Mix(a.frontOffset, b.frontOffset, t);
+                const f32 halfWidth = Mix(a.halfWidth, b.halfWidth, t);
+                const f32 halfDepth =
+                    y > 0 ? Mix(a.frontDepth, b.frontDepth, t) : Mix(a.backDepth, b.backDepth, t);
+                const f32 exponent = Mix(a.exponent, b.exponent, t), u = x / halfWidth,
+                          v = std::fabs(y) / halfDepth;
+                f32 relativeRadius =
+                    exponent == 2 ? std::sqrt(u * u + v * v)
+                                  : std::pow(std::pow(u, exponent) + std::pow(v, exponent), 1 / exponent);
+                const f32 beyondEnd = std::fabs(height - clampedHeight),
+                          endRounding = std::min(halfWidth, halfDepth) * ends;
+                const f32 range = std::sqrt(x * x + y * y + beyondEnd * beyondEnd);
+                if (beyondEnd > 0)
+                    relativeRadius = std::sqrt(relativeRadius * relativeRadius +
+                                               beyondEnd * beyondEnd / (endRounding * endRounding));
+                if (relativeRadius < 1e-3f) return -std::min(halfWidth, halfDepth);
                 // The distance along the ray from the axis, scaled by the slope of the cross-section.
-                const f32 gx = u / rx, gy = v / ry, gz = beyond / (round * round);
-                const f32 steep = std::sqrt(gx * gx + gy * gy + gz * gz) * range;
-                return range * (1 - 1 / m) * Clamp((u * u + v * v + beyond * gz) / steep, 0.3f, 1);
+                const f32 gradientX = u / halfWidth, gradientY = v / halfDepth,
+                          gradientZ = beyondEnd / (endRounding * endRounding);
+                const f32 steepness =
+                    std::sqrt(gradientX * gradientX + gradientY * gradientY + gradientZ * gradientZ) * range;
+                return range * (1 - 1 / relativeRadius) *
+                       Clamp((u * u + v * v + beyondEnd * gradientZ) / steepness, 0.3f, 1);
             },
             from + along * (start + length / 2),
             std::sqrt(length * length / 4 + 2 * maxWidth * maxWidth) + maxWidth * ends};
@@ -234,13 +251,13 @@ Coord3f SdfModel::SnapToSurface(Coord3f p) const {
 
 f32 SdfModel::AmbientOcclusion(const Coord3f & p, const Coord3f & normal, f32 range) const {
     constexpr u32 STEPS = 5;
-    f32 closed = 0, weight = 1, total = 0;
+    f32 occlusion = 0, weight = 1, totalWeight = 0;
     for (u32 i = 1; i <= STEPS; ++i, weight *= 0.8f) {
         const f32 height = range * static_cast<f32>(i) / STEPS;
-        closed += weight * Clamp(1 - std::max(Distance(p + normal * height), 0.0f) / height);
-        total += weight;
+        occlusion += weight * Clamp(1 - std::max(Distance(p + normal * height), 0.0f) / height);
+        totalWeight += weight;
     }
-    return 1 - closed / total;
+    return 1 - occlusion / totalWeight;
 }
 
 void SdfModel::ComputeBoneWeights(const Coord3f & p, f32 softness, f32 (&weights)[32]) const {

@@ -4,9 +4,10 @@
 #pragma once
 #include "sandbox/builder/color.h"
 
+constexpr f32 TWO_PI = 6.2831853f, RADIANS_PER_DEGREE = 0.017453293f;
 constexpr Coord3f VEC_RIGHT = {1, 0, 0}, VEC_FRONT = {0, 1, 0}, VEC_UP = {0, 0, -1};
 
-constexpr Coord3f At(f32 right, f32 forward, f32 height) { return {right, forward, -height}; }
+constexpr Coord3f ZUp(f32 right, f32 forward, f32 height) { return {right, forward, -height}; }
 
 inline f32 Length(const Coord3f & v) { return std::sqrt(MathDot3(v, v)); }
 inline Coord3f Normalize(const Coord3f & v, const Coord3f & fallback = VEC_UP) {

@@ -20,26 +20,27 @@ static void ReadTopic(const fs::path & list, PackedFiles * files) {
         const std::string id = ToText(entry.id);
         if (entry.id.fileId >= FILE_SIDE_ID_STRIDE || entry.id.stream >= FILE_SIDE_STREAMS)
             ContentFail(entry.location.c_str(), 0, "id %s is too high for the archive's index", id.c_str());
-        const auto [at, isNew] = files->emplace(entry.id, PackedFile{entry, folder / id});
+        const auto [packed, isNew] = files->emplace(entry.id, PackedFile{entry, folder / id});
         if (!isNew)
             ContentFail(entry.location.c_str(), 0, "duplicate id %s, first defined in %s", id.c_str(),
-                        at->second.entry.location.c_str());
+                        packed->second.entry.location.c_str());
     }
 }
 
 // Clients have side streams from the start, also those of linked files.
 static void AddSideStreams(const fs::path & out, const PackedFiles & files, const PackedFile & link) {
     const u32 target = link.entry.linkTo;
-    for (auto at = files.lower_bound({target, 1}); at != files.end() && at->first.fileId == target; ++at)
-        fs::create_hard_link(at->second.file, out / ToText({link.entry.id.fileId, at->first.stream}));
+    for (auto stream = files.lower_bound({target, 1});
+         stream != files.end() && stream->first.fileId == target; ++stream)
+        fs::create_hard_link(stream->second.file, out / ToText({link.entry.id.fileId, stream->first.stream}));
 }
 
-static void MakeFolder(const fs::path & out, const PackedFiles & files, DownloadTime lastSet) {
+static void MakeFolder(const fs::path & out, const PackedFiles & files, DownloadTime lastDownloadTime) {
     std::string links;
     fs::remove_all(out);
     fs::create_directories(out);
     for (const auto & [id, packed] : files) {
-        const bool isDownloadedLater = packed.entry.set > lastSet;
+        const bool isDownloadedLater = packed.entry.downloadTime > lastDownloadTime;
         if (isDownloadedLater && !id.stream) {
             if (packed.entry.linkTo) AddSideStreams(out, files, packed);
             continue;
@@ -61,7 +62,7 @@ int main(int argumentCount, char ** arguments) {
     PackedFiles files;
     for (i32 i = 1; i < argumentCount - 1; ++i) ReadTopic(arguments[i], &files);
     MakeFolder(out + ".start", files, DOWNLOAD_AT_START);
-    std::erase_if(files, [](const auto & file) { return file.second.entry.set == DOWNLOAD_NEVER; });
+    std::erase_if(files, [](const auto & file) { return file.second.entry.downloadTime == DOWNLOAD_NEVER; });
     MakeFolder(out, files, DOWNLOAD_ON_DEMAND);
     std::vector<ContentListEntry> entries;
     for (const auto & [id, packed] : files) entries.push_back(packed.entry);

@@ -6,7 +6,6 @@
 
 SoftwareRenderer::SoftwareRenderer(const RenderCamera & camera, u32 width, u32 height)
     : m_camera(camera), m_dims{width, height} {
-    constexpr f32 RADIANS_PER_DEGREE = 0.017453293f;
     m_forward = Normalize(camera.target - camera.eye);
     m_right = Normalize(Cross(VEC_UP, m_forward));
     m_up = Cross(m_forward, m_right);
@@ -380,7 +379,7 @@ Image RenderJob::ComposeImage() const {
             return Color{sum.r / sum.a, sum.g / sum.a, sum.b / sum.a,
                          sum.a / static_cast<f32>(raysPerSide * raysPerSide)};
         },
-        false);
+        IMAGE_WITHOUT_NOISE);
 }
 
 Image SoftwareRenderer::Render(const RenderEnvironment & environment) {

@@ -211,15 +211,15 @@ GrMatrix MakeTransform(const Coord3f & position, const Rotation & rotation, f32 
         {{x.x, y.x, z.x, position.x}, {x.y, y.y, z.y, position.y}, {x.z, y.z, z.z, position.z}});
 }
 
-std::vector<GrMatrix> RenderModelPose(const RenderModel & body, u32 sequence, f32 seconds,
+std::vector<GrMatrix> RenderModelPose(const RenderModel & body, u32 sequenceId, f32 seconds,
                                       const GrMatrix & transform) {
     const MdlFile & file = body.file;
     const MdlTrack * track = file.tracks.Data();
     const MdlValue * values = file.values.Data();
     std::vector<MdlClip::Track> tracks;
-    for (const MdlSequence & each : file.sequences)
-        for (u32 left = each.trackCount; left; --left, ++track) {
-            if (each.id == sequence)
+    for (const MdlSequence & sequence : file.sequences)
+        for (u32 remaining = sequence.trackCount; remaining; --remaining, ++track) {
+            if (sequence.id == sequenceId)
                 tracks.push_back({track->type, track->target, track->keyCount,
                                   file.times.Data() + track->firstTime, values});
             values += track->keyCount;

@@ -47,9 +47,9 @@ Wave WaveSustained(const WaveTone & tone, f32 hertz, f32 seconds) {
             const f32 bend = depth > 0 ? 1 + depth * std::sin(TWO_PI * VIBRATO_HERTZ * elapsedSeconds) : 1;
             phase += hertz * detune * bend / WAVE_RATE;
             phase -= std::floor(phase);
-            const f32 at = phase * static_cast<f32>(wavetable.size() - 1);
-            const usize index = std::min(static_cast<usize>(at), wavetable.size() - 2);
-            const f32 fraction = at - static_cast<f32>(index);
+            const f32 tablePosition = phase * static_cast<f32>(wavetable.size() - 1);
+            const usize index = std::min(static_cast<usize>(tablePosition), wavetable.size() - 2);
+            const f32 fraction = tablePosition - static_cast<f32>(index);
             wave[i] += (wavetable[index] + (wavetable[index + 1] - wavetable[index]) * fraction) /
                        static_cast<f32>(voices);
         }
@@ -161,7 +161,7 @@ Wave WaveVoice(f32 fromHertz, f32 toHertz, f32 seconds, const f32 (&formants)[3]
 struct Biquad {  // normalised coefficients
     f32 b0, b1, b2, a1, a2;
 
-    void Run(Wave * wave) const {
+    void Filter(Wave * wave) const {
         f32 x1 = 0, x2 = 0, y1 = 0, y2 = 0;
         for (f32 & sample : *wave) {
             const f32 y = b0 * sample + b1 * x1 + b2 * x2 - a1 * y1 - a2 * y2;
@@ -183,12 +183,12 @@ struct FilterAngle {
 void WaveLowPass(Wave * wave, f32 hertz) {
     const FilterAngle angle(hertz);
     const f32 alpha = angle.sine * 0.7071f, a0 = 1 + alpha, b = (1 - angle.cosine) / a0;
-    Biquad{b / 2, b, b / 2, -2 * angle.cosine / a0, (1 - alpha) / a0}.Run(wave);
+    Biquad{b / 2, b, b / 2, -2 * angle.cosine / a0, (1 - alpha) / a0}.Filter(wave);
 }
 void WaveBandPass(Wave * wave, f32 hertz, f32 width) {
     const FilterAngle angle(hertz);
     const f32 alpha = angle.sine * width / 2, a0 = 1 + alpha;
-    Biquad{alpha / a0, 0, -alpha / a0, -2 * angle.cosine / a0, (1 - alpha) / a0}.Run(wave);
+    Biquad{alpha / a0, 0, -alpha / a0, -2 * angle.cosine / a0, (1 - alpha) / a0}.Filter(wave);
 }
 
 void WaveFade(Wave * wave, f32 inSeconds, f32 outSeconds) {
@@ -252,19 +252,20 @@ void Mix::AddReverb(f32 volume, f32 decaySeconds) {
     constexpr f32 DAMPING = 0.35f;
     std::vector<f32> delayLines[4];
     f32 decay[4], smooth[4] = {};
-    usize at[4] = {};
+    usize readIndices[4] = {};
     for (u32 k = 0; k < 4; ++k) {
         delayLines[k].resize(DELAY_SAMPLES[k]);
         decay[k] = std::pow(0.001f, static_cast<f32>(DELAY_SAMPLES[k]) / (decaySeconds * WAVE_RATE)) / 2;
     }
     for (usize i = 0; i < left.size(); ++i) {
         f32 out[4];
-        for (u32 k = 0; k < 4; ++k) out[k] = smooth[k] += (delayLines[k][at[k]] - smooth[k]) * (1 - DAMPING);
+        for (u32 k = 0; k < 4; ++k)
+            out[k] = smooth[k] += (delayLines[k][readIndices[k]] - smooth[k]) * (1 - DAMPING);
         const f32 sums[4] = {out[0] + out[1] + out[2] + out[3], out[0] - out[1] + out[2] - out[3],
                              out[0] + out[1] - out[2] - out[3], out[0] - out[1] - out[2] + out[3]};
         for (u32 k = 0; k < 4; ++k) {
-            delayLines[k][at[k]] = (k & 1 ? right[i] : left[i]) + decay[k] * sums[k];
-            if (++at[k] == DELAY_SAMPLES[k]) at[k] = 0;
+            delayLines[k][readIndices[k]] = (k & 1 ? right[i] : left[i]) + decay[k] * sums[k];
+            if (++readIndices[k] == DELAY_SAMPLES[k]) readIndices[k] = 0;
         }
         left[i] += volume * (out[0] + out[2]);
         right[i] += volume * (out[1] + out[3]);

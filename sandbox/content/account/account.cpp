@@ -41,11 +41,11 @@ static void PaintLogo(const Brush & brush, const char * name, f64 baseline) {
 
 // The same agreement for all territories and languages.
 static void WriteLicences() {
-    constexpr u32 FIRST = 144741;
+    constexpr u32 LICENCE_FILE = 144741;
     constexpr u32 LINKED_FILES[] = {144742, 144743, 144744, 144745, 144746, 151419,
                                     156332, 156337, 276452, 331960, 350944};
-    ContentWrite(FIRST, ContentReadSource("licence.txt"));
-    for (const u32 file : LINKED_FILES) ContentLink(file, FIRST);
+    ContentWrite(LICENCE_FILE, ContentReadSource("licence.txt"));
+    for (const u32 file : LINKED_FILES) ContentLink(file, LICENCE_FILE);
 }
 
 // A round shield in the campaign's colour, with an emblem.
@@ -85,7 +85,8 @@ static void PaintCampaignEmblem(const Brush & brush, const Color & color, u32 em
 
 // White line art, which the pages tint: a compass rose and a wreath.
 static void WriteOrnaments() {
-    SpriteWrite(SkinStretched(2212000, {256, 256}), [](const Brush & brush, u32) {
+    constexpr u32 COMPASS_ROSE_FILE = 2212000, WREATH_FILE = 2212001;
+    SpriteWrite(SkinStretched(COMPASS_ROSE_FILE, {256, 256}), [](const Brush & brush, u32) {
         const Point middle = {128, 128};
         brush.StrokeCircle(middle, 112, WHITE, 2);
         brush.StrokeCircle(middle, 104, WHITE, 1);
@@ -94,25 +95,26 @@ static void WriteOrnaments() {
                       length = i % 4 == 0   ? 98
                                : i % 2 == 0 ? 74
                                             : 50,
-                      side = angle + 0.2;
-            const f64 x = std::cos(angle), y = std::sin(angle), inner = 22;
-            brush.FillPolygon({{128 + length * x, 128 + length * y},
-                               {128 + inner * std::cos(side), 128 + inner * std::sin(side)},
-                               {128, 128}},
-                              WHITE);
+                      innerAngle = angle + 0.2;
+            const f64 x = std::cos(angle), y = std::sin(angle), innerRadius = 22;
+            brush.FillPolygon(
+                {{128 + length * x, 128 + length * y},
+                 {128 + innerRadius * std::cos(innerAngle), 128 + innerRadius * std::sin(innerAngle)},
+                 {128, 128}},
+                WHITE);
         }
     });
-    SpriteWrite(SkinStretched(2212001, {256, 256}), [](const Brush & brush, u32) {
+    SpriteWrite(SkinStretched(WREATH_FILE, {256, 256}), [](const Brush & brush, u32) {
         for (u32 i = 0; i < 26; ++i) {
             const f64 angle = -1.2 + i * 0.215, x = std::cos(angle), y = std::sin(angle);
             for (const f64 leafAngle : {0.45, -0.45}) {
                 const f64 dx = std::cos(angle + 1.5708 + leafAngle),
                           dy = std::sin(angle + 1.5708 + leafAngle);
-                const f64 px = 128 + 92 * x, py = 128 + 92 * y;
-                brush.FillPolygon({{px, py},
-                                   {px + 14 * dx - 4 * dy, py + 14 * dy + 4 * dx},
-                                   {px + 28 * dx, py + 28 * dy},
-                                   {px + 14 * dx + 4 * dy, py + 14 * dy - 4 * dx}},
+                const f64 leafX = 128 + 92 * x, leafY = 128 + 92 * y;
+                brush.FillPolygon({{leafX, leafY},
+                                   {leafX + 14 * dx - 4 * dy, leafY + 14 * dy + 4 * dx},
+                                   {leafX + 28 * dx, leafY + 28 * dy},
+                                   {leafX + 14 * dx + 4 * dy, leafY + 14 * dy - 4 * dx}},
                                   WHITE);
             }
         }
@@ -127,14 +129,15 @@ static void WriteDefaultPreferences() {
                  std::u16string_view(u"\uFEFF[Prefs]\r\nEmail = player@sandbox.invalid\r\n"));
 }
 
-void ContentMake() {
+void ContentWriteAll() {
     constexpr const char * NAME = "THALVENAR";
-    SpriteWrite(SkinStretched(134737, {512, 128}),
+    constexpr u32 LOGO_FILE = 134737, LARGE_LOGO_FILES[] = {164309, 199311}, CODE_CELL_FILE = 282827;
+    SpriteWrite(SkinStretched(LOGO_FILE, {512, 128}),
                 [&](const Brush & brush, u32) { PaintLogo(brush, NAME, 84); });
-    for (const u32 file : {164309, 199311})
+    for (const u32 file : LARGE_LOGO_FILES)
         SpriteWrite(SkinStretched(file, {512, 256}),
                     [&](const Brush & brush, u32) { PaintLogo(brush, NAME, 150); });
-    SpriteWrite(SkinStretched(282827, {32, 32}),
+    SpriteWrite(SkinStretched(CODE_CELL_FILE, {32, 32}),
                 [](const Brush & brush, u32) { brush.StrokeRect(brush.Bounds(), Fade(BRONZE_RIM, 0.7f)); });
     constexpr struct {
         u32 file;

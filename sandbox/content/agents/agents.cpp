@@ -85,19 +85,28 @@ static Color FootprintNormalColor(f32 u, f32 v) {
     return {encodeSlope(across, CELL_U), encodeSlope(along, CELL_V), row ? 1 : 0.1f, 1};
 }
 
-void ContentMake() {
-    ImageWrite(95099, ImagePaint(256, 128, HealthBarColor));
-    ImageWrite(104587, ImagePaint(64, 64, PointerColor));
-    ImageWrite(9087, ImagePaint(64, 64, ShadowColor));
+void ContentWriteAll() {
+    constexpr u32 HEALTH_BAR_FILE = 95099, POINTER_FILE = 104587, SHADOW_FILE = 9087,
+                  HOSTILE_RING_FILE = 9089, FRIENDLY_RING_FILE = 9091, WEAPON_TRAIL_FILE = 9192,
+                  FIRE_TRAIL_FILE = 85014, FOOTPRINT_FILE = 87548, FOOTPRINT_NORMAL_FILE = 191423;
+    constexpr bool HOSTILE = true, FRIENDLY = false, FIRE = true, PLAIN = false;
+    ImageWrite(HEALTH_BAR_FILE, ImagePaint(256, 128, HealthBarColor));
+    ImageWrite(POINTER_FILE, ImagePaint(64, 64, PointerColor));
+    ImageWrite(SHADOW_FILE, ImagePaint(64, 64, ShadowColor));
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
-    ImageWrite(9089, ImagePaint(128, 128, [](f32 u, f32 v) { return TargetRingColor(u, v, true); }),
+    ImageWrite(HOSTILE_RING_FILE,
+               ImagePaint(128, 128, [](f32 u, f32 v) { return TargetRingColor(u, v, HOSTILE); }),
                IMAGE_MIPMAPPED);
-    ImageWrite(9091, ImagePaint(128, 128, [](f32 u, f32 v) { return TargetRingColor(u, v, false); }),
+    ImageWrite(FRIENDLY_RING_FILE,
+               ImagePaint(128, 128, [](f32 u, f32 v) { return TargetRingColor(u, v, FRIENDLY); }),
                IMAGE_MIPMAPPED);
-    ImageWrite(9192, ImagePaint(128, 64, [](f32 u, f32 v) { return WeaponTrailColor(u, v, false); }),
+    ImageWrite(WEAPON_TRAIL_FILE,
+               ImagePaint(128, 64, [](f32 u, f32 v) { return WeaponTrailColor(u, v, PLAIN); }),
                IMAGE_MIPMAPPED);
-    ImageWrite(85014, ImagePaint(128, 64, [](f32 u, f32 v) { return WeaponTrailColor(u, v, true); }),
+    ImageWrite(FIRE_TRAIL_FILE,
+               ImagePaint(128, 64, [](f32 u, f32 v) { return WeaponTrailColor(u, v, FIRE); }),
                IMAGE_MIPMAPPED);
-    ImageWrite(87548, ImagePaint(256, 256, FootprintColor), IMAGE_MIPMAPPED);
-    ImageWrite(191423, ImagePaint(256, 256, FootprintNormalColor, false), IMAGE_MIPMAPPED);
+    ImageWrite(FOOTPRINT_FILE, ImagePaint(256, 256, FootprintColor), IMAGE_MIPMAPPED);
+    ImageWrite(FOOTPRINT_NORMAL_FILE, ImagePaint(256, 256, FootprintNormalColor, IMAGE_WITHOUT_NOISE),
+               IMAGE_MIPMAPPED);
 }

@@ -38,7 +38,7 @@ static void WriteSpeechBubble() {
     ImageWrite(AT_ART_BUBBLE.file, canvas);
 }
 
-void ContentMake() {
+void ContentWriteAll() {
     WriteDigits(AT_ART_HEALED, {Hex(0xD8FFD0), Hex(0x46C04A)}, Hex(0x06240A));
     WriteDigits(AT_ART_GAINED, {Hex(0xD6ECFF), Hex(0x4A90E8)}, Hex(0x061430));
     WriteDigits(AT_ART_DAMAGE_BY_FOE, {Hex(0xFFD0C0), Hex(0xE83A2A)}, Hex(0x2A0402));

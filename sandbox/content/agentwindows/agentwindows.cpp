@@ -62,6 +62,8 @@ void PaintSquare(const Brush & brush, const Gradient & face) {
     brush.StrokeRect(brush.Bounds().Inset(1), BRONZE_RIM, 3);
 }
 
+constexpr bool UPWARDS = true, DOWNWARDS = false;  // isUp of PaintChevrons
+
 void PaintChevrons(const Brush & brush, bool isUp, const Gradient & gradient) {  // two chevrons
     for (const f64 y : {20.0, 32.0}) {
         const f64 tip = isUp ? y : y + 12, ends = isUp ? y + 12 : y;
@@ -70,11 +72,11 @@ void PaintChevrons(const Brush & brush, bool isUp, const Gradient & gradient) { 
     }
 }
 
-void PaintMissionIcon(const Brush & brush, u32 cell) {
+void PaintMissionIcon(const Brush & brush, u32 isCompleted) {
     PaintSquare(brush, {Hex(0x4A3A22), Hex(0x221A10)});
     brush.FillRect({14, 12, 28, 34}, {Hex(0xEBDCB4), Hex(0xB59F6C)}, 2);
     for (const f64 y : {20.0, 26.0, 32.0}) brush.FillRect({18, y, 20, 2}, Hex(0x6B5A38));
-    if (cell) brush.StrokeLine({{17, 29}, {25, 39}, {41, 15}}, Hex(0x3F8A35), 5);
+    if (isCompleted) brush.StrokeLine({{17, 29}, {25, 39}, {41, 15}}, Hex(0x3F8A35), 5);
 }
 
 // A glow that leaves the centre dark.
@@ -87,7 +89,7 @@ SpritePainter MakeFlashPainter(const Color & color) {
 
 }  // namespace
 
-void ContentMake() {
+void ContentWriteAll() {
     SpriteWrite(AGENT_ART_ICONS, PaintEffectIcon);
     SpriteWrite(AGENT_ART_COMBO_HITS, PaintComboHits);
     SpriteWrite(AGENT_ART_READY, PaintReadyFlag);
@@ -100,11 +102,11 @@ void ContentMake() {
     });
     SpriteWrite(AGENT_ART_MORALE_UP, [](const Brush & brush, u32) {
         PaintSquare(brush, {Hex(0x3C5A23), Hex(0x16240C)});
-        PaintChevrons(brush, true, {Hex(0xE2F7A0), Hex(0x86B83A)});
+        PaintChevrons(brush, UPWARDS, {Hex(0xE2F7A0), Hex(0x86B83A)});
     });
     SpriteWrite(AGENT_ART_MORALE_DOWN, [](const Brush & brush, u32) {
         PaintSquare(brush, {Hex(0x5A2723), Hex(0x260E0C)});
-        PaintChevrons(brush, false, {Hex(0xF7B3A0), Hex(0xB8433A)});
+        PaintChevrons(brush, DOWNWARDS, {Hex(0xF7B3A0), Hex(0xB8433A)});
     });
     SpriteWrite(AGENT_ART_FLASH_DONE, MakeFlashPainter(Hex(0xFFF3C0)));
     SpriteWrite(AGENT_ART_FLASH_BAR, MakeFlashPainter(Hex(0xFF6A4A)));

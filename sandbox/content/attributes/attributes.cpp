@@ -15,23 +15,23 @@ static void PaintStepButton(const Brush & brush, u32 cell) {
                           : isUp                         ? Gradient{Hex(0x3E6B4A), Hex(0x21402C)}
                                                          : Gradient{Hex(0x7A3A33), Hex(0x431E1B)};
     // points in the direction of the change
-    const auto arrow = [&](f64 inset, const Gradient & gradient) {
+    const auto paintArrow = [&](f64 inset, const Gradient & gradient) {
         const f64 tip = 2 + inset * 1.3, neck = 13, end = 30 - inset, left = 2 + inset * 1.6,
                   right = 29 - inset * 1.6;
-        const auto y = [&](f64 from) { return offsetY + (isUp ? from : 31 - from); };
-        brush.FillPolygon({{15.5, y(tip)},
-                           {right, y(neck)},
-                           {right - 4, y(neck)},
-                           {right - 4, y(end)},
-                           {left + 4, y(end)},
-                           {left + 4, y(neck)},
-                           {left, y(neck)}},
+        const auto pointY = [&](f64 distance) { return offsetY + (isUp ? distance : 31 - distance); };
+        brush.FillPolygon({{15.5, pointY(tip)},
+                           {right, pointY(neck)},
+                           {right - 4, pointY(neck)},
+                           {right - 4, pointY(end)},
+                           {left + 4, pointY(end)},
+                           {left + 4, pointY(neck)},
+                           {left, pointY(neck)}},
                           gradient);
     };
     if (state == ATTRIB_STEP_HOVERED) brush.FillGlow({15.5, 16}, 16, Fade(GOLD, 0.45f));
-    arrow(0, OUTLINE);
-    arrow(1, rim);
-    arrow(2, face);
+    paintArrow(0, OUTLINE);
+    paintArrow(1, rim);
+    paintArrow(2, face);
 }
 
 static void PaintFaction(const Brush & brush, u32 faction) {
@@ -67,7 +67,7 @@ static void PaintFaction(const Brush & brush, u32 faction) {
     }
 }
 
-void ContentMake() {
+void ContentWriteAll() {
     SpriteWrite(ATTRIB_ART_STEPS, PaintStepButton);
     for (u32 faction = 0; faction < CHAR_FACTION_KINDS; ++faction)
         SpriteWrite(ATTRIB_ART_FACTIONS[faction],

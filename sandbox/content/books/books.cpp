@@ -10,17 +10,21 @@ namespace {
 constexpr Color SEPIA = Hex(0x4B3420), FAINT = Hex(0x8C7048);
 constexpr Gradient LEATHER = {Hex(0x6A4526), Hex(0x3A2412)}, LEATHER_RIM = {Hex(0xC79A56), Hex(0x6E5024)};
 
-// Paints old paper with stains, which gets darker towards the edges. spine: 0 left, 1 right, -1 none
+// the side on which a page is bound
+constexpr i32 NO_SPINE = -1, SPINE_LEFT = 0, SPINE_RIGHT = 1;
+
+// Paints old paper with stains, which gets darker towards the edges.
 void PaintPaper(const Brush & brush, const Box & box, i32 spine, u32 seed) {
     constexpr f64 STEP = 2;
-    constexpr Color LIGHT = Hex(0xE9D9B2), DARK = Hex(0xC2A672), EDGE = Hex(0x8F6F40);
+    constexpr Color PAPER_COLOR = Hex(0xE9D9B2), STAIN_COLOR = Hex(0xC2A672), EDGE_COLOR = Hex(0x8F6F40);
     for (f64 y = 0; y < box.h; y += STEP)
         for (f64 x = 0; x < box.w; x += STEP) {
             const f32 u = static_cast<f32>(x / 512), v = static_cast<f32>(y / 512);
             const f32 stains = FractalNoise(u, v, 4, 4, seed);
             const f64 rim = std::min({x, y, box.w - x, box.h - y});
             f32 shade = SmoothStep(14, 0, static_cast<f32>(rim) + 6 * stains);
-            Color color = Mix(Mix(LIGHT, DARK, SmoothStep(0.35f, 0.85f, stains)), EDGE, 0.6f * shade);
+            Color color = Mix(Mix(PAPER_COLOR, STAIN_COLOR, SmoothStep(0.35f, 0.85f, stains)), EDGE_COLOR,
+                              0.6f * shade);
             if (spine >= 0) {
                 const f32 depth = static_cast<f32>(spine ? box.w - x : x);
                 color = color * (0.55f + 0.45f * SmoothStep(0, 34, depth));
@@ -35,6 +39,8 @@ void PaintPage(const Brush & brush, i32 spine, u32 seed) {
     for (f64 x = 0; x < 3; ++x)
         brush.FillRect({outer + x, 3, 0.6, BOOK_PAGE_DIMS.y - 6.0}, Fade(SEPIA, 0.5f));
 }
+
+constexpr bool RIGHT_TAB = true, LEFT_TAB = false;  // isRight of PaintTab
 
 // A leather tab with an icon, which sticks out of the book.
 void PaintTab(const Brush & brush, u32 state, bool isRight,
@@ -74,6 +80,8 @@ void PaintScrollArrow(const Brush & brush, u32 cell) {
                       Gradient{offsetY > 0 ? SEPIA : FAINT});
 }
 
+constexpr bool LEFT_PAGE = true, RIGHT_PAGE = false;  // isLeft of PaintFold
+
 void PaintFold(const Brush & brush, bool isLeft) {  // shaded towards one side
     for (f64 x = 0; x < 128; ++x) {
         const f32 distance = static_cast<f32>(isLeft ? x : 127 - x) / 128;
@@ -109,7 +117,7 @@ void PaintBoat(const Brush & brush, f64 x, f64 y) {
     brush.StrokeLine({{x, y}, {x, y - 84}}, SEPIA, 3);
     brush.FillPolygon({{x + 3, y - 80}, {x + 46, y - 12}, {x + 3, y - 10}},
                       Gradient{Hex(0xEBDDB8), Hex(0xC7AE7C)});
-    brush.StrokeLine({{x + 3, y - 80}, {x + 46, y - 12}, {x + 3, y - 10}}, SEPIA, 1.2, true);
+    brush.StrokeLine({{x + 3, y - 80}, {x + 46, y - 12}, {x + 3, y - 10}}, SEPIA, 1.2, CLOSED_LINE);
 }
 
 void PaintReeds(const Brush & brush, f64 from, f64 to, f64 foot, u32 seed) {
@@ -124,7 +132,7 @@ void PaintReeds(const Brush & brush, f64 from, f64 to, f64 foot, u32 seed) {
 void PaintIllustration(const Brush & brush, u32 imageId) {
     constexpr Box VIEW = {14, 16, 212, 298};
     constexpr f64 SHORE = 214;
-    PaintPaper(brush, {0, 0, 240, 330}, -1, imageId);
+    PaintPaper(brush, {0, 0, 240, 330}, NO_SPINE, imageId);
     brush.FillRect(VIEW, Gradient{Hex(0xEFE3C2), Hex(0xD9C08C)});
     PaintHatching(brush, {VIEW.x, VIEW.y, VIEW.w, 90}, Fade(FAINT, 0.35f), 0);
     brush.FillCircle({168, 66}, 17, Gradient{Hex(0xFBF3DC)});
@@ -271,14 +279,15 @@ void WriteIllustrations() {
 }
 
 void WritePages() {
-    SpriteWrite(BOOK_ART_LEFT, [](const Brush & brush, u32) { PaintPage(brush, 1, 1); });
-    SpriteWrite(BOOK_ART_LEFT_PICTURE, [](const Brush & brush, u32) { PaintPage(brush, 1, 2); });
-    SpriteWrite(BOOK_ART_RIGHT, [](const Brush & brush, u32) { PaintPage(brush, 0, 3); });
+    SpriteWrite(BOOK_ART_LEFT, [](const Brush & brush, u32) { PaintPage(brush, SPINE_RIGHT, 1); });
+    SpriteWrite(BOOK_ART_LEFT_PICTURE, [](const Brush & brush, u32) { PaintPage(brush, SPINE_RIGHT, 2); });
+    SpriteWrite(BOOK_ART_RIGHT, [](const Brush & brush, u32) { PaintPage(brush, SPINE_LEFT, 3); });
     SpriteWrite(BOOK_ART_SCROLL,
-                [](const Brush & brush, u32) { PaintPaper(brush, {-20, 0, 276, 450}, -1, 4); });
-    SpriteWrite(BOOK_ART_STRIP, [](const Brush & brush, u32) { PaintPaper(brush, {0, 0, 160, 450}, 0, 5); });
+                [](const Brush & brush, u32) { PaintPaper(brush, {-20, 0, 276, 450}, NO_SPINE, 4); });
+    SpriteWrite(BOOK_ART_STRIP,
+                [](const Brush & brush, u32) { PaintPaper(brush, {0, 0, 160, 450}, SPINE_LEFT, 5); });
     SpriteWrite(BOOK_ART_LETTER, [](const Brush & brush, u32) {
-        PaintPaper(brush, {0, 0, 400, 500}, -1, 6);
+        PaintPaper(brush, {0, 0, 400, 500}, NO_SPINE, 6);
         brush.StrokeLine({{0, 166}, {400, 168}}, Fade(FAINT, 0.5f), 1.5);  // creases from folding
         brush.StrokeLine({{0, 334}, {400, 333}}, Fade(FAINT, 0.5f), 1.5);
         brush.FillCircle({200, 462}, 16, Gradient{Hex(0xC4453A), Hex(0x7C1D16)});
@@ -289,8 +298,8 @@ void WritePages() {
         brush.StrokeLine({{64, 22}, {22, 64}}, Fade(SEPIA, 0.6f), 1.4);
         brush.FillPolygon({{64, 22}, {64, 64}, {22, 64}}, Gradient{Fade(BLACK, 0.28f)});
     });
-    SpriteWrite(BOOK_ART_FOLD, [](const Brush & brush, u32) { PaintFold(brush, true); });
-    SpriteWrite(BOOK_ART_BENEATH, [](const Brush & brush, u32) { PaintFold(brush, false); });
+    SpriteWrite(BOOK_ART_FOLD, [](const Brush & brush, u32) { PaintFold(brush, LEFT_PAGE); });
+    SpriteWrite(BOOK_ART_BENEATH, [](const Brush & brush, u32) { PaintFold(brush, RIGHT_PAGE); });
     SpriteWrite(BOOK_ART_PORTRAIT, [](const Brush & brush, u32) {
         brush.FillRect({4, 4, 93, 95}, Fade(SEPIA, 0.12f), 4);
         brush.StrokeRect({4, 4, 93, 95}, Gradient{FAINT}, 4, 2);
@@ -302,7 +311,7 @@ void WritePages() {
 
 void WriteControls() {
     SpriteWrite(BOOK_ART_CLOSE, [](const Brush & brush, u32 state) {
-        PaintTab(brush, state, true, [&](const Point & position, const Gradient & color) {
+        PaintTab(brush, state, RIGHT_TAB, [&](const Point & position, const Gradient & color) {
             brush.StrokeLine({{position.x - 6, position.y - 6}, {position.x + 6, position.y + 6}}, color.top,
                              2.6);
             brush.StrokeLine({{position.x + 6, position.y - 6}, {position.x - 6, position.y + 6}}, color.top,
@@ -310,7 +319,7 @@ void WriteControls() {
         });
     });
     SpriteWrite(BOOK_ART_CONTENTS, [](const Brush & brush, u32 state) {
-        PaintTab(brush, state, false, [&](const Point & position, const Gradient & color) {
+        PaintTab(brush, state, LEFT_TAB, [&](const Point & position, const Gradient & color) {
             for (const f64 y : {-6.0, 0.0, 6.0})
                 brush.FillRect({position.x - 9, position.y + y - 1, 18, 2.2}, color, 1);
         });
@@ -340,7 +349,7 @@ void WriteControls() {
 
 }  // namespace
 
-void ContentMake() {
+void ContentWriteAll() {
     WritePages();
     WriteControls();
     WriteIllustrations();

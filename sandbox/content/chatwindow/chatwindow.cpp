@@ -2,7 +2,7 @@
 #include "qv/ui/game/chat/chatart.h"
 #include "sandbox/builder/brush.h"
 
-void ContentMake() {
+void ContentWriteAll() {
     SpriteWrite(CHAT_ART_STATE, [](const Brush & brush, u32 isOpen) {
         const Gradient & fill = isOpen ? GOLD_RIM : ICON_GOLD;
         brush.FillPolygon({{10, 20}, {18, 20}, {9, 29}}, OUTLINE);

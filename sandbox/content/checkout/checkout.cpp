@@ -24,8 +24,9 @@ void WriteFlag(u32 file, const Gradient & top, const Gradient & bottom) {
 }
 
 void WriteSteps() {  // six images of 83 x 60, side by side
+    constexpr u32 STEPS_FILE = 327195;
     constexpr f64 WIDTH = 83, HEIGHT = 60;
-    SpriteWrite(SkinStretched(327195, {512, 64}), [](const Brush & brush, u32) {
+    SpriteWrite(SkinStretched(STEPS_FILE, {512, 64}), [](const Brush & brush, u32) {
         for (u32 i = 0; i < 6; ++i) {
             const f64 x = WIDTH * i;
             brush.FillRect({x + 2, 2, WIDTH - 4, HEIGHT - 4}, Gradient{Hex(0x39424F), Hex(0x1B2028)}, 4);
@@ -70,21 +71,23 @@ void WriteCards() {
 }
 
 void WriteImages() {
+    constexpr u32 FLAG_FILES[] = {329731, 329733}, PHONE_FILE = 329739, COINS_FILE = 329737,
+                  SIGNAL_FILE = 329735;
     SpriteWrite(STORE_ART_TOP_BAR,
                 [](const Brush & brush, u32) { brush.FillRect({0, 0, 256, 8}, BRONZE_RIM); });
     SpriteWrite(SkinStretched(STORE_PAPER_FILE, {256, 256}), [](const Brush & brush, u32) {
         brush.FillRect(brush.Bounds(), Fade(Gradient{Hex(0x0B0E13), Hex(0x06080B)}, 0.62f));
     });
-    WriteFlag(329731, Gradient{Hex(0x3E7C96), Hex(0x2B5A70)}, Gradient{Hex(0xD8CBA6), Hex(0xB5A47A)});
-    WriteFlag(329733, Gradient{Hex(0xA6482A), Hex(0x7A2F1A)}, Gradient{Hex(0xE0A94A), Hex(0xB57F2C)});
-    SpriteWrite(SkinStretched(329739, {128, 128}), [](const Brush & brush, u32) {
+    WriteFlag(FLAG_FILES[0], Gradient{Hex(0x3E7C96), Hex(0x2B5A70)}, Gradient{Hex(0xD8CBA6), Hex(0xB5A47A)});
+    WriteFlag(FLAG_FILES[1], Gradient{Hex(0xA6482A), Hex(0x7A2F1A)}, Gradient{Hex(0xE0A94A), Hex(0xB57F2C)});
+    SpriteWrite(SkinStretched(PHONE_FILE, {128, 128}), [](const Brush & brush, u32) {
         brush.FillGlow({64, 64}, 60, Hex(0xFFC766, 0.5f));
         PaintPhone(brush, {36, 14, 56, 100}, Gradient{Hex(0x9FD6E8), Hex(0x3E7C96)});
     });
-    SpriteWrite(SkinStretched(329737, {256, 32}), [](const Brush & brush, u32) {
+    SpriteWrite(SkinStretched(COINS_FILE, {256, 32}), [](const Brush & brush, u32) {
         for (u32 i = 0; i < 5; ++i) brush.FillCircle({20.0 + 45 * i, 14}, 9, i % 2 ? BRONZE_RIM : GOLD_RIM);
     });
-    SpriteWrite(SkinStretched(329735, {128, 64}), [](const Brush & brush, u32) {
+    SpriteWrite(SkinStretched(SIGNAL_FILE, {128, 64}), [](const Brush & brush, u32) {
         brush.FillRect({4, 4, 120, 36}, Gradient{Hex(0x39424F), Hex(0x1B2028)}, 6);
         brush.StrokeRect({4, 4, 120, 36}, GOLD_RIM, 6, 2);
         for (u32 i = 0; i < 4; ++i)
@@ -96,4 +99,4 @@ void WriteImages() {
 
 }  // namespace
 
-void ContentMake() { WriteImages(); }
+void ContentWriteAll() { WriteImages(); }

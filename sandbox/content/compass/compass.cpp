@@ -136,7 +136,7 @@ static void PaintButton(const Brush & brush, u32 cell) {
     const u32 flag = cell % 4, state = cell - flag;
     const bool isHovered = state == COMPASS_BUTTON_HOVERED || state == COMPASS_BUTTON_PLACED_HOVERED ||
                            cell == COMPASS_BUTTON_CLEAR_HOVERED;
-    const bool isOn = state == COMPASS_BUTTON_PLACED || state == COMPASS_BUTTON_PLACED_HOVERED;
+    const bool isPlaced = state == COMPASS_BUTTON_PLACED || state == COMPASS_BUTTON_PLACED_HOVERED;
     const bool isDisabled = state == COMPASS_BUTTON_DISABLED || cell == COMPASS_BUTTON_CLEAR_DISABLED;
     const Point position = isClear ? CLEAR_CENTRE : CENTRES[flag];
     const f64 radius = isClear ? 11 : 14;
@@ -145,7 +145,10 @@ static void PaintButton(const Brush & brush, u32 cell) {
         brush.FillGlow(position, radius + 7, Hex(0xFFC050, 0.9f));
     brush.FillCircle(position, radius, OUTLINE);
     brush.FillCircle(position, radius - 1, isDisabled ? DISABLED_RIM : isHovered ? GOLD_RIM : BRONZE_RIM);
-    brush.FillCircle(position, radius - 2.5, isOn ? PRESSED_FACE : isDisabled ? DISABLED_FACE : RAISED_FACE);
+    brush.FillCircle(position, radius - 2.5,
+                     isPlaced     ? PRESSED_FACE
+                     : isDisabled ? DISABLED_FACE
+                                  : RAISED_FACE);
     if (isClear) {
         const Color crossColor = isDisabled ? Hex(0x6B6E73) : Hex(0xE8705F);
         brush.StrokeLine({{position.x - 4, position.y - 4}, {position.x + 4, position.y + 4}}, crossColor,
@@ -154,7 +157,7 @@ static void PaintButton(const Brush & brush, u32 cell) {
                          2.6);
     } else {
         PaintFlag(brush, {position.x - 5, position.y + 8.5}, 17, flag,
-                  isDisabled ? DISABLED_RIM : FLAG_COLORS[flag], isOn ? 0.55f : 1);
+                  isDisabled ? DISABLED_RIM : FLAG_COLORS[flag], isPlaced ? 0.55f : 1);
     }
 }
 
@@ -183,24 +186,25 @@ static void WriteMarker(u32 file, const std::function<void(const Brush &)> & pai
 }
 
 static void WriteIcons() {
-    const auto write = [](const SkinArt & art, Color (*colorAt)(f32, f32),
-                          ImageKind kind = IMAGE_SINGLE_LEVEL) {
-        ImageWrite(art.file, ImagePaint(art.dims.x, art.dims.y, colorAt, false), kind);
+    const auto writeIcon = [](const SkinArt & art, Color (*colorAt)(f32, f32),
+                              ImageKind kind = IMAGE_SINGLE_LEVEL) {
+        ImageWrite(art.file, ImagePaint(art.dims.x, art.dims.y, colorAt, IMAGE_WITHOUT_NOISE), kind);
     };
-    write(COMPASS_ART_RIM, BorderColor, IMAGE_MIPMAPPED),
-        write(COMPASS_ART_ROSE, CompassPointColor, IMAGE_MIPMAPPED);
-    write(COMPASS_ART_SHADE, MapShadeColor), write(COMPASS_ART_UNKNOWN, UnexploredColor, IMAGE_COMPRESSED);
-    write(COMPASS_ART_BUTTON_RING, ButtonPlateColor, IMAGE_MIPMAPPED);
-    write(COMPASS_ART_DOTS, DotsColor), write(COMPASS_ART_QUEST, QuestIconColor),
-        write(COMPASS_ART_BURST, BurstColor);
-    write(COMPASS_ART_TARGET, [](f32 u, f32 v) {
+    writeIcon(COMPASS_ART_RIM, BorderColor, IMAGE_MIPMAPPED),
+        writeIcon(COMPASS_ART_ROSE, CompassPointColor, IMAGE_MIPMAPPED);
+    writeIcon(COMPASS_ART_SHADE, MapShadeColor),
+        writeIcon(COMPASS_ART_UNKNOWN, UnexploredColor, IMAGE_COMPRESSED);
+    writeIcon(COMPASS_ART_BUTTON_RING, ButtonPlateColor, IMAGE_MIPMAPPED);
+    writeIcon(COMPASS_ART_DOTS, DotsColor), writeIcon(COMPASS_ART_QUEST, QuestIconColor),
+        writeIcon(COMPASS_ART_BURST, BurstColor);
+    writeIcon(COMPASS_ART_TARGET, [](f32 u, f32 v) {
         return WhiteWithAlpha(SmoothBand(DistanceFromCentre(u, v), 0.82f, 0.05f, 0.12f));
     });
-    write(COMPASS_ART_PING, [](f32 u, f32 v) {
+    writeIcon(COMPASS_ART_PING, [](f32 u, f32 v) {
         return WhiteWithAlpha(SmoothStep(0.5f, 0.3f, DistanceFromCentre(u, v)) +
                               0.6f * std::pow(Clamp(1 - DistanceFromCentre(u, v)), 1.5f));
     });
-    write(COMPASS_ART_WAVE, [](f32 u, f32 v) {
+    writeIcon(COMPASS_ART_WAVE, [](f32 u, f32 v) {
         const f32 distance = DistanceFromCentre(u, v);
         return WhiteWithAlpha(0.8f * SmoothStep(0.55f, 0.9f, distance) * SmoothStep(0.98f, 0.92f, distance));
     });
@@ -209,7 +213,7 @@ static void WriteIcons() {
                 [](const Brush & brush, u32) { PaintArrow(brush, {Hex(0xBFE0FF), Hex(0x4F86C0)}); });
 }
 
-void ContentMake() {
+void ContentWriteAll() {
     WriteIcons();
     SpriteWrite(COMPASS_ART_BUTTONS, PaintButton);
     SpriteWrite(COMPASS_ART_FLAGS, [](const Brush & brush, u32 cell) {

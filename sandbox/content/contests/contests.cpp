@@ -74,11 +74,11 @@ void PaintLantern(const Brush & brush) {
 void PaintFlag(const Brush & brush) {
     brush.StrokeLine({{14, 5}, {14, 47}}, TEAM_RIM, 3.4);
     brush.FillPolygon({{15, 7}, {43, 13}, {34, 20}, {43, 29}, {15, 29}}, TEAM);
-    brush.StrokeLine({{15, 7}, {43, 13}, {34, 20}, {43, 29}, {15, 29}}, TEAM_RIM, 1.4, true);
+    brush.StrokeLine({{15, 7}, {43, 13}, {34, 20}, {43, 29}, {15, 29}}, TEAM_RIM, 1.4, CLOSED_LINE);
 }
 void PaintShield(const Brush & brush) {
     brush.FillPolygon({{9, 9}, {43, 9}, {41, 31}, {26, 46}, {11, 31}}, TEAM);
-    brush.StrokeLine({{9, 9}, {43, 9}, {41, 31}, {26, 46}, {11, 31}}, TEAM_RIM, 2, true);
+    brush.StrokeLine({{9, 9}, {43, 9}, {41, 31}, {26, 46}, {11, 31}}, TEAM_RIM, 2, CLOSED_LINE);
 }
 void PaintBoat(const Brush & brush) {
     brush.FillPolygon({{7, 33}, {45, 33}, {38, 45}, {14, 45}}, TEAM);
@@ -128,7 +128,7 @@ void PaintSortIcon(const Brush & brush, u32 cell) {
 
 }  // namespace
 
-void ContentMake() {
+void ContentWriteAll() {
     SpriteWrite(SCORE_ART_ICONS, PaintScoreIcon);
     SpriteWrite(FEAT_ART_ICONS, [](const Brush & brush, u32 rank) {
         PaintWreath(brush, {16, 16}, 9.5, METALS[rank]);

@@ -28,16 +28,17 @@ struct Skeleton {
     Coord3f feet[LEGS];
 
     Skeleton() {
-        rest[ROOT] = {}, rest[BODY] = At(0, 4, 17), rest[ABDOMEN] = At(0, -4, 18), rest[JAWS] = At(0, 14, 15);
+        rest[ROOT] = {}, rest[BODY] = ZUp(0, 4, 17), rest[ABDOMEN] = ZUp(0, -4, 18),
+        rest[JAWS] = ZUp(0, 14, 15);
         for (u8 i = 0; i < 32; ++i) mirrorBones[i] = i;
         for (u32 i = 0; i < LEGS; ++i) {
             const f32 side = i < 4 ? 1.0f : -1.0f, row = static_cast<f32>(i % 4), angle = 0.5f + 0.68f * row;
             const Coord3f outwards = {std::sin(angle) * side, std::cos(angle), 0};
             const u8 firstBone = LegBone(i);
-            rest[firstBone] = At(0, 5, 17) + Coord3f{outwards.x * 6, outwards.y * 7, 0};
-            rest[firstBone + 1] = rest[firstBone] + outwards * 15 + At(0, 0, 15);
-            rest[firstBone + 2] = rest[firstBone + 1] + outwards * 13 + At(0, 0, -20);
-            feet[i] = rest[firstBone + 2] + outwards * 4 + At(0, 0, -12);
+            rest[firstBone] = ZUp(0, 5, 17) + Coord3f{outwards.x * 6, outwards.y * 7, 0};
+            rest[firstBone + 1] = rest[firstBone] + outwards * 15 + ZUp(0, 0, 15);
+            rest[firstBone + 2] = rest[firstBone + 1] + outwards * 13 + ZUp(0, 0, -20);
+            feet[i] = rest[firstBone + 2] + outwards * 4 + ZUp(0, 0, -12);
             parents[firstBone] = BODY, parents[firstBone + 1] = firstBone,
             parents[firstBone + 2] = static_cast<u8>(firstBone + 1);
             for (u8 part = 0; part < 3; ++part)
@@ -53,17 +54,17 @@ const Skeleton & GetSkeleton() {
 SdfModel MakeBody() {
     const Skeleton & skeleton = GetSkeleton();
     SdfModel spider;
-    spider.Add(SdfEllipsoid(At(0, 6, 17), {7.4f, 9.4f, 5.2f}), 0, BODY);
-    spider.Add(SdfEllipsoid(At(0, -14, 22), {11.5f, 14.5f, 10.5f}, {0.25f, 0, 0}), 1, ABDOMEN);
-    spider.Add(SdfRoundCone(At(0, -27, 20), At(0, -31, 17), 2.4f, 1), 1, ABDOMEN);
+    spider.Add(SdfEllipsoid(ZUp(0, 6, 17), {7.4f, 9.4f, 5.2f}), 0, BODY);
+    spider.Add(SdfEllipsoid(ZUp(0, -14, 22), {11.5f, 14.5f, 10.5f}, {0.25f, 0, 0}), 1, ABDOMEN);
+    spider.Add(SdfRoundCone(ZUp(0, -27, 20), ZUp(0, -31, 17), 2.4f, 1), 1, ABDOMEN);
     for (const f32 side : {1.0f, -1.0f}) {
-        spider.Add(SdfRoundCone(At(side * 2.6f, 14, 15.5f), At(side * 2.4f, 17.5f, 11), 2.5f, 1.5f), 0.6f,
+        spider.Add(SdfRoundCone(ZUp(side * 2.6f, 14, 15.5f), ZUp(side * 2.4f, 17.5f, 11), 2.5f, 1.5f), 0.6f,
                    JAWS);
-        spider.Add(SdfRoundCone(At(side * 2.4f, 17.8f, 10.6f), At(side * 1.2f, 17.2f, 5.5f), 0.95f, 0.2f),
+        spider.Add(SdfRoundCone(ZUp(side * 2.4f, 17.8f, 10.6f), ZUp(side * 1.2f, 17.2f, 5.5f), 0.95f, 0.2f),
                    0.3f, JAWS);
-        spider.Add(SdfRoundCone(At(side * 5, 13, 15), At(side * 6.5f, 22, 14), 1.2f, 0.8f), 0.5f, JAWS);
+        spider.Add(SdfRoundCone(ZUp(side * 5, 13, 15), ZUp(side * 6.5f, 22, 14), 1.2f, 0.8f), 0.5f, JAWS);
         for (const Coord2f & eye : {Coord2f{1.3f, 19.7f}, {3.4f, 19.2f}})
-            spider.Add(SdfSphere(At(side * eye.x, 13.8f - eye.x * 0.35f, eye.y), eye.x < 2 ? 1.15f : 0.85f),
+            spider.Add(SdfSphere(ZUp(side * eye.x, 13.8f - eye.x * 0.35f, eye.y), eye.x < 2 ? 1.15f : 0.85f),
                        0.15f, BODY);
     }
     for (u32 i = 0; i < LEGS; ++i) {
@@ -96,11 +97,11 @@ LayerColors PaintShell(const SurfacePoint & point) {
     } else if (x > 12) {  // stripes on the legs
         color =
             Mix(color, {0.58f, 0.38f, 0.20f},
-                SmoothStep(1.6f, 0.9f, std::fabs(std::remainder(Length(p - At(0, 5, 17)), 11.0f))) * 0.8f);
+                SmoothStep(1.6f, 0.9f, std::fabs(std::remainder(Length(p - ZUp(0, 5, 17)), 11.0f))) * 0.8f);
     }
     if (p.y > 11.3f && height > 17.8f) {
-        const f32 eye = std::min(Length(Coord3f{x, p.y, p.z} - At(1.3f, 13.35f, 19.7f)),
-                                 Length(Coord3f{x, p.y, p.z} - At(3.4f, 12.6f, 19.2f)) + 0.3f);
+        const f32 eye = std::min(Length(Coord3f{x, p.y, p.z} - ZUp(1.3f, 13.35f, 19.7f)),
+                                 Length(Coord3f{x, p.y, p.z} - ZUp(3.4f, 12.6f, 19.2f)) + 0.3f);
         if (eye < 1.3f)
             color = {0.07f, 0.02f, 0.02f},
             overlay =
@@ -121,7 +122,7 @@ std::vector<BonePose> SolvePose(const SpiderPose & pose) {
     const Skeleton & skeleton = GetSkeleton();
     PoseBuilder spider(skeleton.rest, skeleton.parents, SPIDER_BONES);
     const Rotation body = RotationFromEuler({pose.pitch, pose.roll, 0});
-    const Coord3f bodyPosition = skeleton.rest[BODY] + At(pose.body.x, pose.body.y, pose.body.z);
+    const Coord3f bodyPosition = skeleton.rest[BODY] + ZUp(pose.body.x, pose.body.y, pose.body.z);
     spider.SetTransform(BODY, body, bodyPosition);
     spider.SetRotation(ABDOMEN, body * RotationAbout(VEC_RIGHT, pose.abdomen)),
         spider.SetRotation(JAWS, body * RotationAbout(VEC_RIGHT, -pose.jaws));
@@ -129,8 +130,8 @@ std::vector<BonePose> SolvePose(const SpiderPose & pose) {
         const u8 firstBone = LegBone(i);
         const Coord3f outwards = Normalize(Coord3f{skeleton.feet[i].x, skeleton.feet[i].y - 5, 0});
         const Coord3f standing =
-            skeleton.feet[i] + outwards * pose.feet[i].x + At(0, pose.feet[i].y, pose.feet[i].z);
-        const Coord3f curled = bodyPosition + body * (outwards * 4 + At(0, 0, -17));
+            skeleton.feet[i] + outwards * pose.feet[i].x + ZUp(0, pose.feet[i].y, pose.feet[i].z);
+        const Coord3f curled = bodyPosition + body * (outwards * 4 + ZUp(0, 0, -17));
         const Coord3f foot = Mix(standing, curled, pose.curl),
                       up = Normalize(Mix(VEC_UP, body * (outwards - VEC_UP * 0.4f), pose.curl));
         const Rotation tip = RotationFraction(body, pose.curl);
@@ -157,8 +158,8 @@ SpiderPose CrawlPose(f32 t, f32 speed, f32 seconds) {
                                      0.56f, speed * seconds * 0.56f, 7);
         pose.feet[i] = {0, step.forward, step.up};
     }
-    pose.body.z = 0.7f * std::sin(t * 12.566371f), pose.roll = 2 * std::sin(t * 6.2831853f),
-    pose.abdomen = 3 * std::sin(t * 12.566371f);
+    pose.body.z = 0.7f * std::sin(2 * TWO_PI * t), pose.roll = 2 * std::sin(t * TWO_PI),
+    pose.abdomen = 3 * std::sin(2 * TWO_PI * t);
     return pose;
 }
 
@@ -167,34 +168,35 @@ f32 Pulse(f32 t, f32 begin, f32 peak, f32 end) {
 }
 
 std::vector<Sequence> MakeSequences() {
-    const auto key = [](u32 base) { return AvSeqKey(base, 'u'); };
-    const auto idle = [](f32 t) {
+    const auto sequenceKey = [](u32 base) { return AvSeqKey(base, 'u'); };
+    const auto idlePose = [](f32 t) {
         SpiderPose pose;
-        const f32 breath = std::sin(t * 12.566371f);
+        const f32 breath = std::sin(2 * TWO_PI * t);
         pose.body.z = -1.5f + 0.5f * breath, pose.abdomen = 2 * breath,
-        pose.jaws = 5 * std::sin(t * 25.132741f);
+        pose.jaws = 5 * std::sin(4 * TWO_PI * t);
         pose.feet[0].z = 5 * Pulse(t, 0.1f, 0.2f, 0.3f), pose.feet[4].z = 5 * Pulse(t, 0.6f, 0.7f, 0.8f);
         return pose;
     };
-    const auto ready = [](f32 t) {
+    const auto combatPose = [](f32 t) {
         SpiderPose pose;
-        const f32 breath = std::sin(t * 6.2831853f);
+        const f32 breath = std::sin(t * TWO_PI);
         pose.body = {0, -2, 1 + 0.8f * breath}, pose.pitch = -13, pose.abdomen = -8 + 2 * breath,
         pose.jaws = 16 + 6 * breath;
         for (const u32 i : {0u, 4u}) pose.feet[i] = {-2, 5, 18 + 3 * breath * (i ? 1 : -1)};
         return pose;
     };
-    std::vector<Sequence> sequences = {SampleSequence(key(AV_SEQ_IDLE), 3.6f, idle),
-                                       SampleSequence(AV_SEQ_FIRST, 3.6f, idle),
-                                       SampleSequence(key(AV_SEQ_COMBAT_IDLE), 1.3f, ready)};
-    sequences.push_back(SampleSequence(key(AV_SEQ_WALK), 0.5f, [](f32 t) { return CrawlPose(t, 80, 0.5f); }));
+    std::vector<Sequence> sequences = {SampleSequence(sequenceKey(AV_SEQ_IDLE), 3.6f, idlePose),
+                                       SampleSequence(AV_SEQ_FIRST, 3.6f, idlePose),
+                                       SampleSequence(sequenceKey(AV_SEQ_COMBAT_IDLE), 1.3f, combatPose)};
     sequences.push_back(
-        SampleSequence(key(AV_SEQ_RUN), 0.26f, [](f32 t) { return CrawlPose(t, 200, 0.26f); }));
+        SampleSequence(sequenceKey(AV_SEQ_WALK), 0.5f, [](f32 t) { return CrawlPose(t, 80, 0.5f); }));
+    sequences.push_back(
+        SampleSequence(sequenceKey(AV_SEQ_RUN), 0.26f, [](f32 t) { return CrawlPose(t, 200, 0.26f); }));
     for (u32 i = 3; i < 5; ++i)
         sequences[i].events = {{AV_EVENT_FOOT_RIGHT, 0.02f},
                                {AV_EVENT_FOOT_LEFT, sequences[i].seconds * 0.5f}};
-    sequences.push_back(SampleSequence(key(AV_SEQ_ATTACK), 1, [&](f32 t) {  // rears up, then strikes
-        SpiderPose pose = ready(0);
+    sequences.push_back(SampleSequence(sequenceKey(AV_SEQ_ATTACK), 1, [&](f32 t) {  // rears up, then strikes
+        SpiderPose pose = combatPose(0);
         const f32 rear = Pulse(t, 0, 0.28f, 0.46f), strike = Pulse(t, 0.32f, 0.45f, 0.9f);
         pose.body = {0, -2 - 5 * rear + 13 * strike, 1 + 8 * rear - 3 * strike},
         pose.pitch = -13 - 24 * rear + 26 * strike, pose.jaws = 16 + 34 * rear - 20 * strike,
@@ -204,25 +206,26 @@ std::vector<Sequence> MakeSequences() {
         return pose;
     }));
     sequences.back().events = {{AV_EVENT_EXECUTE, 0.45f}};
-    sequences.push_back(SampleSequence(key(AV_SEQ_FLINCH), 0.45f, [&](f32 t) {
-        SpiderPose pose = ready(0);
+    sequences.push_back(SampleSequence(sequenceKey(AV_SEQ_FLINCH), 0.45f, [&](f32 t) {
+        SpiderPose pose = combatPose(0);
         const f32 hit = Pulse(t, 0, 0.25f, 1);
         pose.body = {2 * hit, -2 - 5 * hit, 1 - 5 * hit}, pose.roll = 10 * hit, pose.pitch = -13 + 16 * hit;
         pose.abdomen = -8 + 30 * hit, pose.jaws = 16 + 30 * hit;
         return pose;
     }));
     sequences.back().boneMask = 1u << ABDOMEN | 1u << JAWS;  // other bones continue to run or attack
-    const auto falling = [&](f32 t) {                        // falls onto its back and draws in its legs
-        SpiderPose pose = ready(0);
+    const auto fallingPose = [&](f32 t) {                    // falls onto its back and draws in its legs
+        SpiderPose pose = combatPose(0);
         const f32 leap = Pulse(t, 0.05f, 0.3f, 0.6f), flip = SmoothStep(0.15f, 0.6f, t);
         pose.body = {0, -2 * (1 - flip), Mix(1.0f, -5.0f, flip) + 14 * leap}, pose.roll = 178 * flip,
         pose.pitch = -13 * (1 - flip), pose.abdomen = -8 * (1 - flip), pose.curl = SmoothStep(0.2f, 0.85f, t);
         return pose;
     };
-    sequences.push_back(SampleSequence(key(AV_SEQ_DIE), 1.5f, falling));
-    sequences.push_back(SampleSequence(key(AV_SEQ_KNOCKED_DOWN), 0.7f, falling));
-    sequences.push_back(SampleSequence(key(AV_SEQ_LIE), 1, [&](f32) { return falling(1); }));
-    sequences.push_back(SampleSequence(key(AV_SEQ_GET_UP), 1, [&](f32 t) { return falling(1 - t); }));
+    sequences.push_back(SampleSequence(sequenceKey(AV_SEQ_DIE), 1.5f, fallingPose));
+    sequences.push_back(SampleSequence(sequenceKey(AV_SEQ_KNOCKED_DOWN), 0.7f, fallingPose));
+    sequences.push_back(SampleSequence(sequenceKey(AV_SEQ_LIE), 1, [&](f32) { return fallingPose(1); }));
+    sequences.push_back(
+        SampleSequence(sequenceKey(AV_SEQ_GET_UP), 1, [&](f32 t) { return fallingPose(1 - t); }));
     return sequences;
 }
 
@@ -243,16 +246,16 @@ void SpiderWrite() {
     ModelFile model(CREATURE_SPIDER, bones);
     model.AddTexturedMesh(MeshMake(triangles, params), FINISH_GLOWING);
     model.file.header.fileFlags = MDL_FILE_PITCHES_ON_SLOPES;
-    model.file.header.cylinders[1] = {18, 32, 0};
+    model.file.header.cylinders[1] = {.radius = 18, .top = 32};
     model.file.header.framingRadius = 22;
-    model.AddAttachPoint(AV_ATTACH_CHEST, BODY, At(0, 0, 20)),
-        model.AddAttachPoint(AV_ATTACH_HEAD, BODY, At(0, 12, 18));
+    model.AddAttachPoint(AV_ATTACH_CHEST, BODY, ZUp(0, 0, 20)),
+        model.AddAttachPoint(AV_ATTACH_HEAD, BODY, ZUp(0, 12, 18));
     model.AddAttachPoint(AV_ATTACH_GROUND, ROOT, {}),
-        model.AddAttachPoint(AV_ATTACH_PORTRAIT, BODY, At(0, 6, 18)),
-        model.AddAttachPoint(AV_ATTACH_LAUNCH, JAWS, At(0, 19, 12));
+        model.AddAttachPoint(AV_ATTACH_PORTRAIT, BODY, ZUp(0, 6, 18)),
+        model.AddAttachPoint(AV_ATTACH_LAUNCH, JAWS, ZUp(0, 19, 12));
     model.AddAttachPoint(AV_ATTACH_FOOT_RIGHT, LegBone(0) + 2u, skeleton.feet[0]),
         model.AddAttachPoint(AV_ATTACH_FOOT_LEFT, LegBone(4) + 2u, skeleton.feet[4]);
-    for (const f32 x : {2.0f, -2.0f}) model.AddAttachPoint(AV_ATTACH_STREAK, JAWS, At(x, 17, 8));
+    for (const f32 x : {2.0f, -2.0f}) model.AddAttachPoint(AV_ATTACH_STREAK, JAWS, ZUp(x, 17, 8));
     CreatureAddSounds(&model, 1);
     SequencesWrite(MakeSequences(), &model.file);
     model.Write();

@@ -14,13 +14,14 @@ namespace {
 constexpr u8 PARENTS[WOLF_BONES] = {ROOT,       ROOT,   PELVIS, SPINE,      CHEST,      NECK,   HEAD,
                                     PELVIS,     TAIL,   CHEST,  FORE_R,     FORE_R + 1, CHEST,  FORE_L,
                                     FORE_L + 1, PELVIS, HIND_R, HIND_R + 1, PELVIS,     HIND_L, HIND_L + 1};
-constexpr Coord3f REST[WOLF_BONES] = {
-    At(0, 0, 0),          At(0, -19, 37),     At(0, -6, 37.5f),     At(0, 10, 37),      At(0, 21, 41),
-    At(0, 33, 49),        At(0, 36, 46.5f),   At(0, -26, 39),       At(0, -36, 33),     At(5.2f, 17, 33),
-    At(6, 12.5f, 20),     At(6, 15.5f, 6.5f), At(-5.2f, 17, 33),    At(-6, 12.5f, 20),  At(-6, 15.5f, 6.5f),
-    At(5.4f, -19, 34),    At(6.4f, -13, 21),  At(6.4f, -24, 10.5f), At(-5.4f, -19, 34), At(-6.4f, -13, 21),
-    At(-6.4f, -24, 10.5f)};
-constexpr Coord3f PAWS[4] = {At(6, 18.5f, 0), At(-6, 18.5f, 0), At(6.4f, -20, 0), At(-6.4f, -20, 0)};
+constexpr Coord3f REST[WOLF_BONES] = {ZUp(0, 0, 0),        ZUp(0, -19, 37),     ZUp(0, -6, 37.5f),
+                                      ZUp(0, 10, 37),      ZUp(0, 21, 41),      ZUp(0, 33, 49),
+                                      ZUp(0, 36, 46.5f),   ZUp(0, -26, 39),     ZUp(0, -36, 33),
+                                      ZUp(5.2f, 17, 33),   ZUp(6, 12.5f, 20),   ZUp(6, 15.5f, 6.5f),
+                                      ZUp(-5.2f, 17, 33),  ZUp(-6, 12.5f, 20),  ZUp(-6, 15.5f, 6.5f),
+                                      ZUp(5.4f, -19, 34),  ZUp(6.4f, -13, 21),  ZUp(6.4f, -24, 10.5f),
+                                      ZUp(-5.4f, -19, 34), ZUp(-6.4f, -13, 21), ZUp(-6.4f, -24, 10.5f)};
+constexpr Coord3f PAWS[4] = {ZUp(6, 18.5f, 0), ZUp(-6, 18.5f, 0), ZUp(6.4f, -20, 0), ZUp(-6.4f, -20, 0)};
 
 constexpr u8 MirrorBone(u8 bone) {
     if (bone < FORE_R) return bone;
@@ -29,7 +30,7 @@ constexpr u8 MirrorBone(u8 bone) {
 
 }  // namespace
 
-void WolfAddPair(SdfModel * model, const Sdf & shape, f32 blend, u8 bone) {
+void WolfAddMirroredPair(SdfModel * model, const Sdf & shape, f32 blend, u8 bone) {
     model->Add(shape, blend, bone);
     model->Add({[distance = shape.distance](const Coord3f & p) { return distance({-p.x, p.y, p.z}); },
                 {-shape.center.x, shape.center.y, shape.center.z},
@@ -39,7 +40,7 @@ void WolfAddPair(SdfModel * model, const Sdf & shape, f32 blend, u8 bone) {
 
 SdfModel WolfMakeTrunk() {
     SdfModel wolf;
-    const auto trunk = SdfLoft(At(0, -29, 37), At(0, 24, 37.5f), VEC_UP,
+    const auto trunk = SdfLoft(ZUp(0, -29, 37), ZUp(0, 24, 37.5f), VEC_UP,
                                {{0, 4, 3.5f, 4.5f, 1},
                                 {8, 7, 6, 7, 0.5f},
                                 {24, 6.6f, 6.2f, 5.8f},
@@ -54,27 +55,28 @@ SdfModel WolfMakeTrunk() {
             bone);
     };
     addInfluence(-40, -12, PELVIS), addInfluence(-12, 2, SPINE), addInfluence(2, 40, CHEST);
-    wolf.Add(SdfLoft(At(0, 17, 39), At(0, 34, 50), VEC_UP,
+    wolf.Add(SdfLoft(ZUp(0, 17, 39), ZUp(0, 34, 50), VEC_UP,
                      {{0, 6.2f, 6.5f, 8}, {10, 5.2f, 5.2f, 6}, {20, 4, 4, 4}}),
              2.5f, NECK);
-    wolf.Add(SdfEllipsoid(At(0, 36, 51), {4.6f, 5.6f, 4.3f}), 1.5f, HEAD);
+    wolf.Add(SdfEllipsoid(ZUp(0, 36, 51), {4.6f, 5.6f, 4.3f}), 1.5f, HEAD);
     return wolf;
 }
 
 void WolfAddLegs(SdfModel * wolf) {
     const auto addLeg = [&](u8 firstBone, const Coord3f & paw, f32 upperRadius, f32 lowerRadius) {
-        WolfAddPair(wolf, SdfRoundCone(REST[firstBone], REST[firstBone + 1], upperRadius, lowerRadius + 0.5f),
-                    2.5f, firstBone);
-        WolfAddPair(
+        WolfAddMirroredPair(
+            wolf, SdfRoundCone(REST[firstBone], REST[firstBone + 1], upperRadius, lowerRadius + 0.5f), 2.5f,
+            firstBone);
+        WolfAddMirroredPair(
             wolf,
             SdfRoundCone(REST[firstBone + 1], REST[firstBone + 2], lowerRadius + 0.4f, lowerRadius * 0.82f),
             0.8f, static_cast<u8>(firstBone + 1));
-        WolfAddPair(
+        WolfAddMirroredPair(
             wolf,
-            SdfRoundCone(REST[firstBone + 2], paw + At(0, -1, 2), lowerRadius * 0.85f, lowerRadius * 0.9f),
+            SdfRoundCone(REST[firstBone + 2], paw + ZUp(0, -1, 2), lowerRadius * 0.85f, lowerRadius * 0.9f),
             0.6f, static_cast<u8>(firstBone + 2));
-        WolfAddPair(wolf, SdfEllipsoid(paw + At(0, 1, 1.5f), {2.3f, 3.3f, 1.7f}), 0.6f,
-                    static_cast<u8>(firstBone + 2));
+        WolfAddMirroredPair(wolf, SdfEllipsoid(paw + ZUp(0, 1, 1.5f), {2.3f, 3.3f, 1.7f}), 0.6f,
+                            static_cast<u8>(firstBone + 2));
     };
     addLeg(FORE_R, PAWS[0], 5.2f, 2.35f), addLeg(HIND_R, PAWS[2], 6.4f, 2.4f);
 }
@@ -87,7 +89,7 @@ constexpr f32 PUPIL = 0.26f, IRIS = 0.6f;  // radii
 
 bool WolfIsIris(const Coord3f & p) { return DistanceToEye(p) >= PUPIL && DistanceToEye(p) < IRIS; }
 void WolfPaintFace(const Coord3f & p, const Color & iris, Color * color) {
-    const f32 nose = SmoothStep(1.4f, 1.0f, Length(p - At(0, 49.3f, 48.2f))),
+    const f32 nose = SmoothStep(1.4f, 1.0f, Length(p - ZUp(0, 49.3f, 48.2f))),
               mouth = SmoothBand(-p.z, 46.0f, 46.5f, 0.15f) * SmoothStep(37, 39, p.y), eye = DistanceToEye(p);
     *color = Mix(*color, {0.07f, 0.06f, 0.06f}, std::max(nose, mouth));
     *color = Mix(*color, {0.05f, 0.04f, 0.04f}, SmoothStep(1.0f, 0.75f, eye));
@@ -99,22 +101,23 @@ namespace {
 SdfModel MakeBody() {
     SdfModel wolf = WolfMakeTrunk();
     // Muzzle, ears, lower jaw.
-    wolf.Add(SdfLoft(At(0, 37, 50), At(0, 49, 47), VEC_UP,
+    wolf.Add(SdfLoft(ZUp(0, 37, 50), ZUp(0, 49, 47), VEC_UP,
                      {{0, 3.2f, 2.8f, 2.4f}, {6, 2.1f, 1.9f, 1.7f}, {12, 1.6f, 1.5f, 1.3f}}),
              1.4f, HEAD);
-    wolf.Add(SdfSphere(At(0, 49.3f, 48.2f), 0.95f), 0.2f, HEAD);
-    WolfAddPair(&wolf, SdfEllipsoid(At(3.4f, 38, 50.6f), {2, 2.8f, 2.2f}), 1, HEAD);
-    WolfAddPair(&wolf,
-                SdfIntersect(SdfRoundCone(At(2.9f, 34.4f, 53), At(4.3f, 33.8f, 59.6f), 2.7f, 0.15f),
-                             SdfEllipsoid(At(3.5f, 34.5f, 55.5f), {3.2f, 1.2f, 6})),
-                0.4f, HEAD);
-    wolf.Add(SdfLoft(At(0, 37, 46.8f), At(0, 47, 44.8f), VEC_UP,
+    wolf.Add(SdfSphere(ZUp(0, 49.3f, 48.2f), 0.95f), 0.2f, HEAD);
+    WolfAddMirroredPair(&wolf, SdfEllipsoid(ZUp(3.4f, 38, 50.6f), {2, 2.8f, 2.2f}), 1, HEAD);
+    WolfAddMirroredPair(&wolf,
+                        SdfIntersect(SdfRoundCone(ZUp(2.9f, 34.4f, 53), ZUp(4.3f, 33.8f, 59.6f), 2.7f, 0.15f),
+                                     SdfEllipsoid(ZUp(3.5f, 34.5f, 55.5f), {3.2f, 1.2f, 6})),
+                        0.4f, HEAD);
+    wolf.Add(SdfLoft(ZUp(0, 37, 46.8f), ZUp(0, 47, 44.8f), VEC_UP,
                      {{0, 2.6f, 1, 1.3f}, {6, 1.5f, 0.7f, 0.9f}, {10, 1.1f, 0.6f, 0.7f}}),
              0.25f, JAW);
     // Tail.
-    wolf.Add(SdfLoft(At(0, -26, 39), At(0, -37, 32), VEC_UP, {{0, 2.6f, 2.6f, 2.6f}, {13, 4.4f, 4.4f, 4.4f}}),
-             1.5f, TAIL);
-    wolf.Add(SdfRoundCone(At(0, -37, 32), At(0, -45, 17), 4.4f, 1.0f), 1, TIP);
+    wolf.Add(
+        SdfLoft(ZUp(0, -26, 39), ZUp(0, -37, 32), VEC_UP, {{0, 2.6f, 2.6f, 2.6f}, {13, 4.4f, 4.4f, 4.4f}}),
+        1.5f, TAIL);
+    wolf.Add(SdfRoundCone(ZUp(0, -37, 32), ZUp(0, -45, 17), 4.4f, 1.0f), 1, TIP);
     WolfAddLegs(&wolf);
     wolf.Displace([](const Coord3f & p) {  // a mane and thick fur
         const f32 mane = SmoothStep(4, 14, p.y) * SmoothStep(36, 24, p.y) * SmoothStep(30, 40, -p.z);
@@ -135,11 +138,11 @@ Color CoatColor(f32 downwards) {  // -1 on the back, 1 on the belly
 LayerColors PaintPelt(const SurfacePoint & point) {
     const Coord3f & p = point.position;
     // 1 on the legs, where fur points down
-    const f32 height = -p.z, leg = SmoothStep(27, 20, height);
+    const f32 height = -p.z, legWeight = SmoothStep(27, 20, height);
     const auto strands = [&](f32 frequency) {
-        const f32 drop = p.z + p.y * 0.3f;
-        return Mix(Noise({p.x * frequency, p.y * 0.22f, drop * frequency}),
-                   Noise({p.x * frequency, p.y * frequency, p.z * 0.22f}), leg);
+        const f32 flowPosition = p.z + p.y * 0.3f;
+        return Mix(Noise({p.x * frequency, p.y * 0.22f, flowPosition * frequency}),
+                   Noise({p.x * frequency, p.y * frequency, p.z * 0.22f}), legWeight);
     };
     const f32 hair = 0.66f + 0.14f * strands(0.5f) + 0.26f * strands(1.7f) + 0.36f * strands(4.1f);
     Color color = Mix(CoatColor(point.normal.z), {0.72f, 0.66f, 0.56f}, SmoothStep(16, 8, height) * 0.45f);
@@ -170,26 +173,26 @@ Mesh MakeTufts(const SdfModel & wolf, const Mesh & coat) {
         const i32 tuftsPerSide = mane > 0.4f ? 4 : 2;
         for (i32 i = -tuftsPerSide; i <= tuftsPerSide; ++i) {
             const f32 angle = (static_cast<f32>(i) + (row % 2 ? 0.5f : 0.0f)) * 0.58f;
-            fur.AddTuft({At(0, y, 37.5f + 9 * SmoothStep(16, 33, y)),
+            fur.AddTuft({ZUp(0, y, 37.5f + 9 * SmoothStep(16, 33, y)),
                          {std::sin(angle), 0, -std::cos(angle)},
-                         At(0, -1, -0.25f - 0.5f * std::fabs(std::sin(angle))),
+                         ZUp(0, -1, -0.25f - 0.5f * std::fabs(std::sin(angle))),
                          5.5f + 3.5f * mane,
                          0.12f + 0.1f * mane,
                          colorAt(-std::cos(angle))});
         }
     }
-    const Coord3f along = Normalize(At(0, -0.55f, -0.83f)), up = Normalize(Cross(VEC_RIGHT, along));
+    const Coord3f along = Normalize(ZUp(0, -0.55f, -0.83f)), up = Normalize(Cross(VEC_RIGHT, along));
     for (u32 i = 0; i < 24; ++i) {  // tail
         const f32 ring = static_cast<f32>(i / 4), angle = static_cast<f32>(i) * 1.5708f + ring * 0.7f;
-        fur.AddTuft({Mix(At(0, -30, 37), At(0, -43.5f, 20), ring / 5),
+        fur.AddTuft({Mix(ZUp(0, -30, 37), ZUp(0, -43.5f, 20), ring / 5),
                      VEC_RIGHT * std::sin(angle) + up * std::cos(angle), along, 7, 0.2f,
                      colorAt(-0.4f * std::cos(angle))});
     }
     for (const f32 side : {1.0f, -1.0f})  // cheeks
         for (u32 i = 0; i < 3; ++i) {
             const f32 k = static_cast<f32>(i);
-            fur.AddTuft({At(0, 35 - k * 1.3f, 49 - k * 1.6f), Normalize({side, 0.1f, 0.2f}), At(0, -1, -0.7f),
-                         5.5f, 0.2f, colorAt(0.2f)});
+            fur.AddTuft({ZUp(0, 35 - k * 1.3f, 49 - k * 1.6f), Normalize({side, 0.1f, 0.2f}),
+                         ZUp(0, -1, -0.7f), 5.5f, 0.2f, colorAt(0.2f)});
         }
     return fur.mesh;
 }
@@ -214,9 +217,9 @@ std::vector<BonePose> SolvePose(const WolfPose & pose) {
         return RotationFromEuler({downwards, roll, right});
     };
     const Rotation body = makeRotation(pose.pitch, pose.roll, 0);
-    const Coord3f middle = At(0, -4, 37);
+    const Coord3f middle = ZUp(0, -4, 37);
     wolf.SetTransform(PELVIS, body * makeRotation(pose.backBend, 0, 0),
-                      middle + body * (REST[PELVIS] - middle) + At(pose.body.x, pose.body.y, pose.body.z));
+                      middle + body * (REST[PELVIS] - middle) + ZUp(pose.body.x, pose.body.y, pose.body.z));
     wolf.SetRotation(SPINE, body),
         wolf.SetRotation(CHEST, body * makeRotation(-pose.backBend, 0, pose.headTurn * 0.1f));
     wolf.SetRotation(NECK, body * makeRotation(pose.neckPitch, 0, pose.headTurn * 0.5f)),
@@ -228,7 +231,7 @@ std::vector<BonePose> SolvePose(const WolfPose & pose) {
     for (u32 i = 0; i < 4; ++i) {
         const u8 firstBone = static_cast<u8>(FORE_R + 3 * i);
         const f32 side = i % 2 ? -1.0f : 1.0f;
-        const Coord3f paw = PAWS[i] + At(pose.feet[i].x * side, pose.feet[i].y, pose.feet[i].z);
+        const Coord3f paw = PAWS[i] + ZUp(pose.feet[i].x * side, pose.feet[i].y, pose.feet[i].z);
         const Rotation foot = RotationAbout(VEC_RIGHT, pose.footPitches[i]);
         Coord3f wrist = paw + foot * (REST[firstBone + 2] - PAWS[i]);
         wolf.SetRotation(firstBone, {});
@@ -256,9 +259,9 @@ WolfPose GaitPose(f32 t, f32 speed, f32 seconds, f32 duty, f32 lift, const f32 (
         pose.footPitches[i] =
             34 * step.swing + 10 * SmoothStep(-0.2f, -0.5f, step.forward / (speed * seconds * duty));
     }
-    const f32 beat = std::sin(t * 6.2831853f), doubleBeat = std::sin(t * 12.566371f);
+    const f32 beat = std::sin(t * TWO_PI), doubleBeat = std::sin(2 * TWO_PI * t);
     pose.body = {0, 0, -1.2f - leap * 1.4f + (leap > 0 ? beat * leap : doubleBeat * 0.5f)};
-    pose.pitch = leap * 2.6f * std::cos(t * 6.2831853f), pose.backBend = leap * 5 * beat,
+    pose.pitch = leap * 2.6f * std::cos(t * TWO_PI), pose.backBend = leap * 5 * beat,
     pose.neckPitch = 10 + leap * 4 + 2 * doubleBeat, pose.roll = leap > 0 ? 0 : beat * 2;
     pose.tailPitch = 6 + leap * 9, pose.tailYaw = beat * 6;
     return pose;
@@ -269,39 +272,39 @@ f32 Pulse(f32 t, f32 begin, f32 peak, f32 end) {
 }
 
 std::vector<Sequence> MakeSequences() {
-    const auto key = [](u32 base) { return AvSeqKey(base, 'u'); };
-    const auto idle = [](f32 t) {
+    const auto sequenceKey = [](u32 base) { return AvSeqKey(base, 'u'); };
+    const auto idlePose = [](f32 t) {
         WolfPose pose;
-        const f32 breath = std::sin(t * 12.566371f);
+        const f32 breath = std::sin(2 * TWO_PI * t);
         pose.body.z = -0.3f + 0.15f * breath, pose.backBend = breath * 0.7f,
-        pose.neckPitch = 3 + 1.5f * breath, pose.headTurn = 16 * std::sin(t * 6.2831853f),
-        pose.tailYaw = 9 * std::sin(t * 6.2831853f + 1), pose.jawAngle = 3 + breath;
+        pose.neckPitch = 3 + 1.5f * breath, pose.headTurn = 16 * std::sin(t * TWO_PI),
+        pose.tailYaw = 9 * std::sin(t * TWO_PI + 1), pose.jawAngle = 3 + breath;
         return pose;
     };
-    const auto ready = [](f32 t) {
+    const auto combatPose = [](f32 t) {
         WolfPose pose;
-        const f32 breath = std::sin(t * 6.2831853f);
+        const f32 breath = std::sin(t * TWO_PI);
         pose.body = {0, -1.5f, -4.5f + 0.4f * breath}, pose.pitch = 5, pose.neckPitch = 26 + 2 * breath,
         pose.jawAngle = 15 + 4 * breath, pose.tailPitch = 22;
         for (Coord3f & foot : pose.feet) foot.x = 1.8f;
         pose.feet[0].y = 3, pose.feet[3].y = -3;
         return pose;
     };
-    std::vector<Sequence> sequences = {SampleSequence(key(AV_SEQ_IDLE), 4, idle),
-                                       SampleSequence(AV_SEQ_FIRST, 4, idle),
-                                       SampleSequence(key(AV_SEQ_COMBAT_IDLE), 1.2f, ready)};
-    sequences.push_back(SampleSequence(key(AV_SEQ_WALK), 0.72f, [](f32 t) {
+    std::vector<Sequence> sequences = {SampleSequence(sequenceKey(AV_SEQ_IDLE), 4, idlePose),
+                                       SampleSequence(AV_SEQ_FIRST, 4, idlePose),
+                                       SampleSequence(sequenceKey(AV_SEQ_COMBAT_IDLE), 1.2f, combatPose)};
+    sequences.push_back(SampleSequence(sequenceKey(AV_SEQ_WALK), 0.72f, [](f32 t) {
         return GaitPose(t, 80, 0.72f, 0.62f, 4, {0, 0.5f, 0.75f, 0.25f}, 0);
     }));
-    sequences.push_back(SampleSequence(key(AV_SEQ_RUN), 0.42f, [](f32 t) {
+    sequences.push_back(SampleSequence(sequenceKey(AV_SEQ_RUN), 0.42f, [](f32 t) {
         return GaitPose(t, 240, 0.42f, 0.30f, 8, {0.06f, 0, 0.5f, 0.56f}, 1.8f);
     }));
     for (u32 i = 3; i < 5; ++i)
         sequences[i].events = {{AV_EVENT_FOOT_RIGHT, 0.02f},
                                {AV_EVENT_FOOT_LEFT, sequences[i].seconds * 0.5f}};
     // Leaps at the opponent's throat and bites.
-    sequences.push_back(SampleSequence(key(AV_SEQ_ATTACK), 1, [&](f32 t) {
-        WolfPose pose = ready(0);
+    sequences.push_back(SampleSequence(sequenceKey(AV_SEQ_ATTACK), 1, [&](f32 t) {
+        WolfPose pose = combatPose(0);
         const f32 back = Pulse(t, 0, 0.22f, 0.42f), spring = Pulse(t, 0.24f, 0.45f, 0.85f);
         pose.body = {0, -1.5f - 7 * back + 15 * spring, -4.5f - 4 * back + 13 * spring},
         pose.pitch = 5 + 6 * back - 27 * spring, pose.neckPitch = 26 + 6 * back - 22 * spring;
@@ -312,8 +315,8 @@ std::vector<Sequence> MakeSequences() {
         return pose;
     }));
     sequences.back().events = {{AV_EVENT_EXECUTE, 0.45f}};
-    sequences.push_back(SampleSequence(key(AV_SEQ_FLINCH), 0.5f, [&](f32 t) {
-        WolfPose pose = ready(0);
+    sequences.push_back(SampleSequence(sequenceKey(AV_SEQ_FLINCH), 0.5f, [&](f32 t) {
+        WolfPose pose = combatPose(0);
         const f32 hit = Pulse(t, 0, 0.25f, 1);
         pose.body = {1.5f * hit, -1.5f - 3 * hit, -4.5f - 2 * hit}, pose.headTurn = 30 * hit,
         pose.neckPitch = 26 + 12 * hit, pose.roll = 6 * hit, pose.tailPitch = 22 - 40 * hit;
@@ -322,8 +325,8 @@ std::vector<Sequence> MakeSequences() {
     sequences.back().boneMask =
         // other bones continue to run or attack
         1u << NECK | 1u << HEAD | 1u << JAW | 1u << TAIL | 1u << TIP;
-    const auto falling = [&](f32 t) {  // collapses and falls on its side
-        WolfPose pose = ready(0);
+    const auto fallingPose = [&](f32 t) {  // collapses and falls on its side
+        WolfPose pose = combatPose(0);
         const f32 sink = SmoothStep(0, 0.4f, t), fall = SmoothStep(0.3f, 0.8f, t);
         pose.body = {7 * fall, 0, Mix(-4.5f - 9 * sink, -29.5f, fall)}, pose.roll = 86 * fall,
         pose.pitch = 5 * (1 - fall), pose.neckPitch = 26 + 12 * sink * (1 - fall) - 16 * fall,
@@ -339,10 +342,11 @@ std::vector<Sequence> MakeSequences() {
         }
         return pose;
     };
-    sequences.push_back(SampleSequence(key(AV_SEQ_DIE), 1.5f, falling));
-    sequences.push_back(SampleSequence(key(AV_SEQ_KNOCKED_DOWN), 0.7f, falling));
-    sequences.push_back(SampleSequence(key(AV_SEQ_LIE), 1, [&](f32) { return falling(1); }));
-    sequences.push_back(SampleSequence(key(AV_SEQ_GET_UP), 1, [&](f32 t) { return falling(1 - t); }));
+    sequences.push_back(SampleSequence(sequenceKey(AV_SEQ_DIE), 1.5f, fallingPose));
+    sequences.push_back(SampleSequence(sequenceKey(AV_SEQ_KNOCKED_DOWN), 0.7f, fallingPose));
+    sequences.push_back(SampleSequence(sequenceKey(AV_SEQ_LIE), 1, [&](f32) { return fallingPose(1); }));
+    sequences.push_back(
+        SampleSequence(sequenceKey(AV_SEQ_GET_UP), 1, [&](f32 t) { return fallingPose(1 - t); }));
     return sequences;
 }
 
@@ -368,16 +372,16 @@ void WolfModelWrite(u32 fileId, const SdfModel & body, const Painter & painter,
     model.AddTexturedMesh(coat, FINISH_GLOWING);
     if (makeTufts) model.AddTexturedMesh(makeTufts(coat), FINISH_ALPHA_TEST, MDL_MESH_NEAR_ONLY);
     model.file.header.fileFlags = MDL_FILE_PITCHES_ON_SLOPES;
-    model.file.header.cylinders[1] = {16, 52, 0};
+    model.file.header.cylinders[1] = {.radius = 16, .top = 52};
     model.file.header.framingRadius = 20;
-    model.AddAttachPoint(AV_ATTACH_CHEST, CHEST, At(0, 12, 38)),
-        model.AddAttachPoint(AV_ATTACH_HEAD, HEAD, At(0, 38, 50));
+    model.AddAttachPoint(AV_ATTACH_CHEST, CHEST, ZUp(0, 12, 38)),
+        model.AddAttachPoint(AV_ATTACH_HEAD, HEAD, ZUp(0, 38, 50));
     model.AddAttachPoint(AV_ATTACH_GROUND, ROOT, {}),
-        model.AddAttachPoint(AV_ATTACH_PORTRAIT, HEAD, At(0, 38, 49));
-    model.AddAttachPoint(AV_ATTACH_LAUNCH, HEAD, At(0, 48, 47));
+        model.AddAttachPoint(AV_ATTACH_PORTRAIT, HEAD, ZUp(0, 38, 49));
+    model.AddAttachPoint(AV_ATTACH_LAUNCH, HEAD, ZUp(0, 48, 47));
     model.AddAttachPoint(AV_ATTACH_FOOT_RIGHT, FORE_R + 2, PAWS[0]),
         model.AddAttachPoint(AV_ATTACH_FOOT_LEFT, FORE_L + 2, PAWS[1]);
-    for (const f32 x : {2.0f, -2.0f}) model.AddAttachPoint(AV_ATTACH_STREAK, JAW, At(x, 47, 46));
+    for (const f32 x : {2.0f, -2.0f}) model.AddAttachPoint(AV_ATTACH_STREAK, JAW, ZUp(x, 47, 46));
     CreatureAddSounds(&model, 0);
     SequencesWrite(MakeSequences(), &model.file);
     model.Write();

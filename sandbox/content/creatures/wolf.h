@@ -22,7 +22,7 @@ enum WolfBone : u8 {
 SdfModel WolfMakeTrunk();  // includes neck and skull
 void WolfAddLegs(SdfModel * wolf);
 // adds a shape and its mirror image
-void WolfAddPair(SdfModel * model, const Sdf & shape, f32 blend, u8 bone);
+void WolfAddMirroredPair(SdfModel * model, const Sdf & shape, f32 blend, u8 bone);
 
 void WolfPaintFace(const Coord3f & p, const Color & iris, Color * color);  // nose, mouth and eyes
 bool WolfIsIris(const Coord3f & p);

@@ -2,18 +2,18 @@
 #include "sandbox/builder/model/materials.h"
 #include <algorithm>
 
-Effect::Effect(u32 fileId, f32 seconds, u32 attachKey)
-    : model(fileId, {{MDL_NONE, {}}}), motion{AV_SEQ_FIRST, seconds} {
+Effect::Effect(u32 fileId, f32 seconds, u32 attachKey) : model(fileId), motion{AV_SEQ_FIRST, seconds} {
     model.file.header.attachKey = attachKey;
     model.file.header.flags = MDL_FLAG_NO_SHADOW | MDL_FLAG_NEVER_FADES;
     model.file.header.fileFlags = MDL_FILE_FOLLOWS_AGENT;
-    for (ModelCylinder & cylinder : model.file.header.cylinders) cylinder = {40, 90, -40};
+    for (ModelCylinder & cylinder : model.file.header.cylinders)
+        cylinder = {.radius = 40, .top = 90, .bottom = -40};
 }
 
 static Image PaintMask(const std::function<f32(f32, f32)> & alphaAt, u32 side = 64) {
     return ImagePaint(
         side, side, [&](f32 u, f32 v) { return Color{1, 1, 1, Clamp(alphaAt(u * 2 - 1, v * 2 - 1))}; },
-        false);
+        IMAGE_WITHOUT_NOISE);
 }
 
 u32 Effect::AddBone(const Coord3f & position) {
@@ -40,25 +40,22 @@ void Effect::AddSparks(const Glow & glow, const Sparks & sparks) {
     const f32 period =
         std::max(sparks.lastSeconds - sparks.firstSeconds, 0.001f) / static_cast<f32>(sparks.count);
     const auto color = [&](u32 alpha, u32 rgb) { return (sparks.isDust ? alpha / 3 : alpha) << 24 | rgb; };
-    model.AddCloud({m_sparkMaterial,
-                    MDL_NONE,
-                    sparks.size,
-                    {},
-                    sparks.acceleration,
-                    0.4f,
-                    {sparks.lifeSeconds * 0.6f, sparks.lifeSeconds},
-                    GR_CLOUD_QUAD_GEOMETRY},
-                   {{sparks.bone,
-                     sparks.position,
-                     emitter,
-                     {sparks.isFlat ? GR_CLOUD_SHAPE_DISC : GR_CLOUD_SHAPE_BALL,
-                      period,
-                      {0, sparks.radius},
-                      sparks.velocity,
-                      {0, 0},
-                      {0, 0},
-                      {sparks.speed * 0.4f, sparks.speed},
-                      {1, 1}}}},
+    model.AddCloud({.material = m_sparkMaterial,
+                    .bone = MDL_NONE,
+                    .size = sparks.size,
+                    .acceleration = sparks.acceleration,
+                    .drag = 0.4f,
+                    .lifetime = {sparks.lifeSeconds * 0.6f, sparks.lifeSeconds},
+                    .flags = GR_CLOUD_QUAD_GEOMETRY},
+                   {{.bone = sparks.bone,
+                     .position = sparks.position,
+                     .switchIndex = emitter,
+                     .def = {.shape = sparks.isFlat ? GR_CLOUD_SHAPE_DISC : GR_CLOUD_SHAPE_BALL,
+                             .period = period,
+                             .extent = {0, sparks.radius},
+                             .velocity = sparks.velocity,
+                             .randomVelocity = {sparks.speed * 0.4f, sparks.speed},
+                             .mass = {1, 1}}}},
                    {{0, color(0xFF, glow.startColor)},
                     {sparks.lifeSeconds * 0.3f, color(0xE0, glow.middleColor)},
                     {sparks.lifeSeconds, color(0, glow.endColor)}},
@@ -89,9 +86,9 @@ void Effect::AddRing(u32 color, f32 fromRadius, f32 toRadius, f32 beginSeconds, 
                      const Coord3f & position, const Coord3f & normal) {
     const u32 material = model.AddGlowMaterial(
         Colorize(PaintMask([](f32 x, f32 y) {
-                     const f32 r = std::hypot(x, y);
-                     return 0.85f * SmoothStep(0.55f, 0.86f, r) * SmoothStep(1.0f, 0.88f, r) +
-                            0.18f * SmoothStep(0.9f, 0.2f, r) * SmoothStep(0.1f, 0.7f, r);
+                     const f32 radius = std::hypot(x, y);
+                     return 0.85f * SmoothStep(0.55f, 0.86f, radius) * SmoothStep(1.0f, 0.88f, radius) +
+                            0.18f * SmoothStep(0.9f, 0.2f, radius) * SmoothStep(0.1f, 0.7f, radius);
                  }),
                  color));
     const u32 bone = AddBone(position);
@@ -113,10 +110,10 @@ void Effect::AddLight(u32 color, f32 size, f32 beginSeconds, f32 fullSeconds, f3
                       const Coord3f & position) {
     const u32 material =
         model.AddGlowMaterial(Colorize(PaintMask([](f32 x, f32 y) {
-                                           const f32 r = std::hypot(x, y),
+                                           const f32 radius = std::hypot(x, y),
                                                      rays = std::max(0.0f, 1 - std::fabs(x * y) * 60) *
-                                                            std::max(0.0f, 1 - r) * 0.5f;
-                                           return std::pow(std::max(0.0f, 1 - r), 2.2f) + rays;
+                                                            std::max(0.0f, 1 - radius) * 0.5f;
+                                           return std::pow(std::max(0.0f, 1 - radius), 2.2f) + rays;
                                        }),
                                        color));
     const u32 bone = AddBone(position);
@@ -137,7 +134,7 @@ void Effect::AddPillar(u32 color, f32 width, f32 height, f32 beginSeconds, f32 f
                                                         }),
                                                         color));
     const u32 bone = AddBone({});
-    Mesh quad = MakeQuad(At(0, 0, height / 2), Coord3f{-width / 2, 0, 0}, Coord3f{0, 0, height / 2});
+    Mesh quad = MakeQuad(ZUp(0, 0, height / 2), Coord3f{-width / 2, 0, 0}, Coord3f{0, 0, height / 2});
     AssignBone(&quad, bone);
     AddFade(model.file.meshes.Count(), beginSeconds, fullSeconds, endSeconds);
     model.AddMesh(quad, material, MDL_MESH_UPRIGHT);

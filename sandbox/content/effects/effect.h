@@ -34,7 +34,7 @@ public:
     void AddSparks(const Glow & glow, const Sparks & sparks);
     // A ring that grows from one radius to the other while it fades. `normal`: perpendicular to the ring
     void AddRing(u32 color, f32 fromRadius, f32 toRadius, f32 beginSeconds, f32 endSeconds,
-                 const Coord3f & position = At(0, 0, 1), const Coord3f & normal = VEC_UP);
+                 const Coord3f & position = ZUp(0, 0, 1), const Coord3f & normal = VEC_UP);
     void AddLight(u32 color, f32 size, f32 beginSeconds, f32 fullSeconds, f32 endSeconds,
                   const Coord3f & position = {});
     // A solid object that pops up and shrinks away.

@@ -20,13 +20,13 @@ Mesh MakeIcicles() {  // a ring of icicles around the feet
         const f32 angle = static_cast<f32>(i) * 0.571f + 0.5f * HashFraction(i, 1, 4),
                   height = 14 + 40 * HashFraction(i, 2, 4), distance = 22 + 12 * HashFraction(i, 3, 4),
                   x = std::sin(angle), y = std::cos(angle);
-        ice.Add(SdfRoundCone(At(x * distance, y * distance, -4),
-                             At(x * (distance + height * 0.4f), y * (distance + height * 0.4f), height),
+        ice.Add(SdfRoundCone(ZUp(x * distance, y * distance, -4),
+                             ZUp(x * (distance + height * 0.4f), y * (distance + height * 0.4f), height),
                              3 + height * 0.06f, 0.2f));
     }
     return MeshMakeRigid(
         ice, {{-58, -58, -58}, {58, 58, 6}},
-        {1.8f, 280, 128, 128, false, [](const SurfacePoint & point) {
+        {.cellSize = 1.8f, .maxTriangles = 280, .painter = [](const SurfacePoint & point) {
              const f32 heightFraction = Clamp(-point.position.z / 42), crack = Noise(point.position * 0.3f),
                        side = Clamp(0.5f + 0.5f * point.normal.x - 0.3f * point.normal.z);
              const Color color = Mix(Mix(Color{0.13f, 0.30f, 0.42f}, Color{0.50f, 0.74f, 0.84f}, side),
@@ -37,7 +37,12 @@ Mesh MakeIcicles() {  // a ring of icicles around the feet
 
 void WriteCombatEffects() {
     Effect hit(AV_FILE_HIT, 0.5f);
-    hit.AddSparks(STEELY, {16, 1.7f, 0.38f, 85, 1, {}, {0, 0, 120}});
+    hit.AddSparks(STEELY, {.count = 16,
+                           .size = 1.7f,
+                           .lifeSeconds = 0.38f,
+                           .speed = 85,
+                           .radius = 1,
+                           .acceleration = {0, 0, 120}});
     hit.AddLight(0xFFD890, 17, 0, 0.04f, 0.2f);
     hit.Write();
     Effect parried(AV_FILE_HIT_PARRIED, 0.45f);
@@ -45,22 +50,62 @@ void WriteCombatEffects() {
     parried.AddRing(0xC0D4FF, 2, 17, 0, 0.32f, {}, VEC_FRONT);
     parried.Write();
     Effect heavy(AV_FILE_HIT_HEAVY, 0.7f);
-    heavy.AddSparks(FIRE, {30, 2.6f, 0.55f, 125, 2, {}, {0, 0, 130}});
+    heavy.AddSparks(FIRE, {.count = 30,
+                           .size = 2.6f,
+                           .lifeSeconds = 0.55f,
+                           .speed = 125,
+                           .radius = 2,
+                           .acceleration = {0, 0, 130}});
     heavy.AddLight(0xFFC070, 32, 0, 0.05f, 0.3f), heavy.AddRing(0xFFB060, 4, 34, 0, 0.35f, {}, VEC_FRONT);
     heavy.Write();
     Effect damage(AV_FILE_DAMAGE, 1.3f);
-    damage.AddSparks(RED, {46, 4, 0.9f, 5, 15, {0, 0, -30}, {0, 0, 46}, 0, 0.6f, At(0, 0, 36)});
+    damage.AddSparks(RED, {.count = 46,
+                           .size = 4,
+                           .lifeSeconds = 0.9f,
+                           .speed = 5,
+                           .radius = 15,
+                           .velocity = {0, 0, -30},
+                           .acceleration = {0, 0, 46},
+                           .lastSeconds = 0.6f,
+                           .position = ZUp(0, 0, 36)});
     damage.AddRing(0xD02818, 22, 8, 0, 0.7f);
     damage.Write();
     Effect heal(AV_FILE_HEAL, 1.7f);
-    heal.AddSparks(GREEN, {64, 3.2f, 1.1f, 5, 17, {0, 0, -44}, {0, 0, -12}, 0, 1, At(0, 0, 8), true});
+    heal.AddSparks(GREEN, {.count = 64,
+                           .size = 3.2f,
+                           .lifeSeconds = 1.1f,
+                           .speed = 5,
+                           .radius = 17,
+                           .velocity = {0, 0, -44},
+                           .acceleration = {0, 0, -12},
+                           .lastSeconds = 1,
+                           .position = ZUp(0, 0, 8),
+                           .isFlat = true});
     heal.AddRing(0x70F060, 6, 30, 0, 0.9f), heal.AddPillar(0x58D858, 42, 86, 0.05f, 0.4f, 1.4f);
     heal.Write();
     Effect level(AV_FILE_LEVEL_UP, 2.8f);  // centred on the body
-    level.AddSparks(GOLDEN, {110, 3.4f, 1.5f, 8, 22, {0, 0, -58}, {0, 0, -10}, 0, 1.6f, At(0, 0, -32), true});
-    level.AddSparks(GOLDEN, {50, 2.4f, 1.1f, 70, 3, {0, 0, -30}, {0, 0, 70}, 0.45f, 0.6f, At(0, 0, 18)});
-    level.AddRing(0xFFD060, 8, 62, 0.1f, 1.3f, At(0, 0, -35)),
-        level.AddRing(0xFFE090, 6, 44, 0.5f, 1.6f, At(0, 0, -35)),
+    level.AddSparks(GOLDEN, {.count = 110,
+                             .size = 3.4f,
+                             .lifeSeconds = 1.5f,
+                             .speed = 8,
+                             .radius = 22,
+                             .velocity = {0, 0, -58},
+                             .acceleration = {0, 0, -10},
+                             .lastSeconds = 1.6f,
+                             .position = ZUp(0, 0, -32),
+                             .isFlat = true});
+    level.AddSparks(GOLDEN, {.count = 50,
+                             .size = 2.4f,
+                             .lifeSeconds = 1.1f,
+                             .speed = 70,
+                             .radius = 3,
+                             .velocity = {0, 0, -30},
+                             .acceleration = {0, 0, 70},
+                             .firstSeconds = 0.45f,
+                             .lastSeconds = 0.6f,
+                             .position = ZUp(0, 0, 18)});
+    level.AddRing(0xFFD060, 8, 62, 0.1f, 1.3f, ZUp(0, 0, -35)),
+        level.AddRing(0xFFE090, 6, 44, 0.5f, 1.6f, ZUp(0, 0, -35)),
         level.AddLight(0xFFD880, 66, 0.3f, 0.6f, 1.9f);
     level.model.AddSound(AV_SOUND_IMPACT, SOUND_RISES);
     level.Write();
@@ -69,13 +114,15 @@ void WriteCombatEffects() {
     stop.AddRing(0xC868F0, 26, 5, 0, 0.4f, {}, VEC_FRONT), stop.AddLight(0xE0A0FF, 26, 0, 0.08f, 0.4f);
     stop.Write();
     Effect strike(EFFECT_STRIKE, 0.6f, AV_ATTACH_HAND_RIGHT);
-    strike.AddSparks(STEELY, {14, 1.3f, 0.35f, 20, 2, {}, {}, 0, 0.3f}),
+    strike.AddSparks(
+        STEELY,
+        {.count = 14, .size = 1.3f, .lifeSeconds = 0.35f, .speed = 20, .radius = 2, .lastSeconds = 0.3f}),
         strike.AddLight(0xFFE8C0, 12, 0, 0.15f, 0.5f);
     strike.Write();
 }
 
 void WriteBlasts() {  // explosions around the target, which then burns, freezes, shines or darkens
-    static constexpr Coord3f HEART = At(0, 0, 38), FEET = At(0, 0, 2);
+    static constexpr Coord3f HEART = ZUp(0, 0, 38), FEET = ZUp(0, 0, 2);
     constexpr struct {
         u32 file;
         Glow glow;
@@ -83,23 +130,55 @@ void WriteBlasts() {  // explosions around the target, which then burns, freezes
         f32 acceleration;  // positive: down; smoke and light rise
         u32 sound;
         void (*addFollowUp)(Effect * blast);
-    } BLASTS[] = {
-        {EFFECT_FLAME, FIRE, 11, -70, SOUND_FIRE,
-         [](Effect * blast) {
-             blast->AddSparks(FIRE,
-                              {110, 15, 0.6f, 10, 26, {0, 0, -70}, {0, 0, -60}, 0.05f, 0.9f, FEET, true});
-         }},
-        {EFFECT_FROST, ICE, 6, 60, SOUND_COLD,
-         [](Effect * blast) { blast->AddMesh(MakeIcicles(), 0, 1.4f); }},
-        {EFFECT_GLARE, PALE, 6, -20, SOUND_LIGHT,
-         [](Effect * blast) { blast->AddPillar(PALE.middleColor, 54, 130, 0, 0.1f, 0.8f); }},
-        {EFFECT_SHADE, DUSKY, 11, 30, SOUND_DARK, [](Effect * blast) {  // drawn in from all sides
-             blast->AddSparks(DUSKY, {80, 12, 0.6f, 6, 30, {0, 0, -46}, {0, 0, 20}, 0.05f, 0.8f, FEET, true});
-         }}};
+    } BLASTS[] = {{EFFECT_FLAME, FIRE, 11, -70, SOUND_FIRE,
+                   [](Effect * blast) {
+                       blast->AddSparks(FIRE, {.count = 110,
+                                               .size = 15,
+                                               .lifeSeconds = 0.6f,
+                                               .speed = 10,
+                                               .radius = 26,
+                                               .velocity = {0, 0, -70},
+                                               .acceleration = {0, 0, -60},
+                                               .firstSeconds = 0.05f,
+                                               .lastSeconds = 0.9f,
+                                               .position = FEET,
+                                               .isFlat = true});
+                   }},
+                  {EFFECT_FROST, ICE, 6, 60, SOUND_COLD,
+                   [](Effect * blast) { blast->AddMesh(MakeIcicles(), 0, 1.4f); }},
+                  {EFFECT_GLARE, PALE, 6, -20, SOUND_LIGHT,
+                   [](Effect * blast) { blast->AddPillar(PALE.middleColor, 54, 130, 0, 0.1f, 0.8f); }},
+                  {EFFECT_SHADE, DUSKY, 11, 30, SOUND_DARK, [](Effect * blast) {  // drawn in from all sides
+                       blast->AddSparks(DUSKY, {.count = 80,
+                                                .size = 12,
+                                                .lifeSeconds = 0.6f,
+                                                .speed = 6,
+                                                .radius = 30,
+                                                .velocity = {0, 0, -46},
+                                                .acceleration = {0, 0, 20},
+                                                .firstSeconds = 0.05f,
+                                                .lastSeconds = 0.8f,
+                                                .position = FEET,
+                                                .isFlat = true});
+                   }}};
     for (const auto & [file, glow, sparkSize, acceleration, sound, addFollowUp] : BLASTS) {
         Effect blast(file, 1.5f, AV_ATTACH_GROUND);
-        blast.AddSparks(glow, {70, sparkSize, 0.8f, 62, 9, {}, {0, 0, acceleration}, 0, 0.2f, HEART});
-        blast.AddSparks(glow, {34, 2.4f, 0.9f, 130, 2, {}, {0, 0, 130}, 0, 0.06f, HEART});
+        blast.AddSparks(glow, {.count = 70,
+                               .size = sparkSize,
+                               .lifeSeconds = 0.8f,
+                               .speed = 62,
+                               .radius = 9,
+                               .acceleration = {0, 0, acceleration},
+                               .lastSeconds = 0.2f,
+                               .position = HEART});
+        blast.AddSparks(glow, {.count = 34,
+                               .size = 2.4f,
+                               .lifeSeconds = 0.9f,
+                               .speed = 130,
+                               .radius = 2,
+                               .acceleration = {0, 0, 130},
+                               .lastSeconds = 0.06f,
+                               .position = HEART});
         blast.AddLight(glow.middleColor, 74, 0, 0.08f, 0.7f, HEART);
         blast.AddRing(glow.middleColor, 22, 82, 0, 0.6f, FEET);
         addFollowUp(&blast);
@@ -125,29 +204,64 @@ void WriteMagicEffects() {
     for (const auto & [file, glow, seconds, sparkSize, speed, acceleration] : CASTS) {
         Effect cast(file, seconds, AV_ATTACH_BOTH_HANDS);  // one effect per hand
         const u32 sparks = static_cast<u32>(48 * seconds);
-        cast.AddSparks(glow,
-                       {sparks, sparkSize, 0.5f, speed, 3, {}, {0, 0, acceleration}, 0, seconds - 0.1f}),
+        cast.AddSparks(glow, {.count = sparks,
+                              .size = sparkSize,
+                              .lifeSeconds = 0.5f,
+                              .speed = speed,
+                              .radius = 3,
+                              .acceleration = {0, 0, acceleration},
+                              .lastSeconds = seconds - 0.1f}),
             cast.AddLight(glow.middleColor, 20, 0, seconds - 0.9f, seconds);
         cast.Write();
     }
     Effect jolt(EFFECT_JOLT, 0.9f, AV_ATTACH_CHEST);
-    jolt.AddSparks(STORMY, {50, 2, 0.4f, 110, 10, {}, {0, 0, 90}, 0, 0.4f});
+    jolt.AddSparks(STORMY, {.count = 50,
+                            .size = 2,
+                            .lifeSeconds = 0.4f,
+                            .speed = 110,
+                            .radius = 10,
+                            .acceleration = {0, 0, 90},
+                            .lastSeconds = 0.4f});
     for (const f32 begin : {0.0f, 0.16f, 0.34f})  // flickers
         jolt.AddLight(STORMY.middleColor, 66 - 60 * begin, begin, begin + 0.03f, begin + 0.16f);
-    jolt.AddRing(STORMY.middleColor, 20, 70, 0, 0.4f, At(0, 0, -34));
+    jolt.AddRing(STORMY.middleColor, 20, 70, 0, 0.4f, ZUp(0, 0, -34));
     jolt.Write();
     Effect bless(EFFECT_BLESS, 2);
-    bless.AddSparks(GOLDEN, {70, 2.6f, 1.1f, 4, 19, {0, 0, 42}, {}, 0, 1.2f, At(0, 0, 92), true});
+    bless.AddSparks(GOLDEN, {.count = 70,
+                             .size = 2.6f,
+                             .lifeSeconds = 1.1f,
+                             .speed = 4,
+                             .radius = 19,
+                             .velocity = {0, 0, 42},
+                             .lastSeconds = 1.2f,
+                             .position = ZUp(0, 0, 92),
+                             .isFlat = true});
     bless.AddPillar(0xFFE0A0, 48, 130, 0, 0.35f, 1.7f), bless.AddRing(0xFFD880, 30, 10, 0.2f, 1.3f);
     bless.model.AddSound(AV_SOUND_IMPACT, SOUND_LIGHT);
     bless.Write();
     Effect ritual(EFFECT_RITUAL, 2, AV_ATTACH_GROUND);
-    ritual.AddSparks(GOLDEN, {34, 1.7f, 0.9f, 2, 18, {0, 0, -17}, {}, 0, 1.8f, At(0, 0, 3), true}),
+    ritual.AddSparks(GOLDEN, {.count = 34,
+                              .size = 1.7f,
+                              .lifeSeconds = 0.9f,
+                              .speed = 2,
+                              .radius = 18,
+                              .velocity = {0, 0, -17},
+                              .lastSeconds = 1.8f,
+                              .position = ZUp(0, 0, 3),
+                              .isFlat = true}),
         ritual.AddRing(0xFFC860, 14, 30, 0, 2);
     ritual.Write();
     // A band of light that rotates around the agent while the skill lasts.
     Effect aura(EFFECT_AURA, 4, AV_ATTACH_GROUND);
-    aura.AddSparks(GOLDEN, {56, 1.7f, 1.5f, 2, 18, {0, 0, -17}, {}, 0, 4, At(0, 0, 3), true});
+    aura.AddSparks(GOLDEN, {.count = 56,
+                            .size = 1.7f,
+                            .lifeSeconds = 1.5f,
+                            .speed = 2,
+                            .radius = 18,
+                            .velocity = {0, 0, -17},
+                            .lastSeconds = 4,
+                            .position = ZUp(0, 0, 3),
+                            .isFlat = true});
     aura.AddRing(0xFFC860, 23, 23, -0.5f, 100);
     aura.motion.tracks.erase(std::remove_if(aura.motion.tracks.begin(), aura.motion.tracks.end(),
                                             [](const SequenceTrack & t) {
@@ -161,11 +275,11 @@ void WriteMagicEffects() {
     }
     aura.motion.tracks.push_back({MDL_TRACK_SCALE, 1, {{0, 24}, {2, 25.5f}, {4, 24}}});
     aura.Write();
-    ModelFile bolt(EFFECT_BOLT, {{MDL_NONE, {}}});
+    ModelFile bolt(EFFECT_BOLT);
     const u32 light = bolt.AddGlowMaterial(ImagePaint(
         32, 32,
         [](f32, f32 v) { return Color{0.72f, 0.86f, 1, std::pow(Clamp(1 - std::fabs(v * 2 - 1)), 1.6f)}; },
-        false));
+        IMAGE_WITHOUT_NOISE));
     const auto end = MdlLightningEndpoint{MDL_NONE, {GR_LIGHTNING_EP_BALL, {0, 2}, {}}};
     // needed on both agents, otherwise the bolt connects nothing
     bolt.file.header.attachKey = AV_ATTACH_CHEST;
@@ -179,7 +293,10 @@ void WriteMagicEffects() {
                               2});
     bolt.file.colors.Add({0, 0xFFC8E4FF}), bolt.file.colors.Add({0.22f, 0x004080FF});
     bolt.AddSound(AV_SOUND_IMPACT, SOUND_LIGHTNING);
-    SequencesWrite({{AV_SEQ_FIRST, 0.8f, {}, {}, 0, 0, {{MDL_TRACK_SWITCH, 0, {{0, 1}, {0.55f, 0}}}}}},
+    SequencesWrite({{.id = AV_SEQ_FIRST,
+                     .seconds = 0.8f,
+                     .boneMask = 0,
+                     .tracks = {{MDL_TRACK_SWITCH, 0, {{0, 1}, {0.55f, 0}}}}}},
                    &bolt.file);
     bolt.Write();
 }
@@ -187,14 +304,35 @@ void WriteMagicEffects() {
 void WriteGroundEffects() {
     Effect cursor(AV_FILE_TARGET_CURSOR, 0.8f);  // the location that the player walks to
     cursor.AddRing(0xFFD870, 20, 5, 0, 0.7f), cursor.AddRing(0xFFF0B0, 30, 9, 0.12f, 0.8f),
-        cursor.AddSparks(GOLDEN, {9, 1.4f, 0.5f, 6, 6, {0, 0, -16}, {}, 0, 0.2f, {}, true});
+        cursor.AddSparks(GOLDEN, {.count = 9,
+                                  .size = 1.4f,
+                                  .lifeSeconds = 0.5f,
+                                  .speed = 6,
+                                  .radius = 6,
+                                  .velocity = {0, 0, -16},
+                                  .lastSeconds = 0.2f,
+                                  .isFlat = true});
     cursor.Write();
     Effect drop(AV_FILE_DROP_GLOW, 3);
-    drop.AddSparks(GOLDEN, {22, 1.3f, 1.3f, 2, 7, {0, 0, -13}, {}, 0, 3, {}, true}),
-        drop.AddLight(0xFFD890, 15, 0, 1.5f, 3, At(0, 0, 4));
+    drop.AddSparks(GOLDEN, {.count = 22,
+                            .size = 1.3f,
+                            .lifeSeconds = 1.3f,
+                            .speed = 2,
+                            .radius = 7,
+                            .velocity = {0, 0, -13},
+                            .lastSeconds = 3,
+                            .isFlat = true}),
+        drop.AddLight(0xFFD890, 15, 0, 1.5f, 3, ZUp(0, 0, 4));
     drop.Write();
     Effect appear(AV_FILE_APPEAR, 0.9f, AV_ATTACH_CHEST);
-    appear.AddSparks(GOLDEN, {36, 1.9f, 0.6f, 34, 3, {0, 0, -14}, {0, 0, 30}, 0, 0.2f}),
+    appear.AddSparks(GOLDEN, {.count = 36,
+                              .size = 1.9f,
+                              .lifeSeconds = 0.6f,
+                              .speed = 34,
+                              .radius = 3,
+                              .velocity = {0, 0, -14},
+                              .acceleration = {0, 0, 30},
+                              .lastSeconds = 0.2f}),
         appear.AddLight(0xFFE8B0, 24, 0, 0.15f, 0.7f), appear.AddRing(0xFFE0A0, 3, 22, 0, 0.5f);
     appear.Write();
     constexpr struct {
@@ -207,21 +345,45 @@ void WriteGroundEffects() {
                  {AV_FILE_STEP_ASH, {0x605C60, 0x605C60, 0x706C70}, 7}};
     for (const auto & step : STEPS) {
         Effect puff(step.file, 0.7f);
-        puff.AddSparks(
-            step.dust,
-            {6, step.size, 0.65f, 10, 2.5f, {0, 0, -8}, {0, 0, 8}, 0, 0.05f, At(0, 0, 2), true, 0, true});
+        puff.AddSparks(step.dust, {.count = 6,
+                                   .size = step.size,
+                                   .lifeSeconds = 0.65f,
+                                   .speed = 10,
+                                   .radius = 2.5f,
+                                   .velocity = {0, 0, -8},
+                                   .acceleration = {0, 0, 8},
+                                   .lastSeconds = 0.05f,
+                                   .position = ZUp(0, 0, 2),
+                                   .isFlat = true,
+                                   .isDust = true});
         puff.Write();
     }
     constexpr Glow WATER = {0xE8F4FF, 0x90B8D0, 0x204860};
     Effect splash(EFFECT_SPLASH, 1);
-    splash.AddSparks(WATER, {40, 1.8f, 0.7f, 30, 6, {0, 0, -62}, {0, 0, 190}, 0, 0.1f, {}, true}),
+    splash.AddSparks(WATER, {.count = 40,
+                             .size = 1.8f,
+                             .lifeSeconds = 0.7f,
+                             .speed = 30,
+                             .radius = 6,
+                             .velocity = {0, 0, -62},
+                             .acceleration = {0, 0, 190},
+                             .lastSeconds = 0.1f,
+                             .isFlat = true}),
         splash.AddRing(0x90B8D0, 5, 32, 0, 0.9f);
     splash.model.file.header.fileFlags = 0;  // stays in place when the agent walks on
     splash.Write();
     // Rings around an agent in water, and foam behind it while it moves.
     Effect wake(EFFECT_WAKE, 1.6f);
     wake.AddRing(0x7898A8, 8, 30, 0, 1.5f), wake.AddRing(0x587888, 6, 22, 0.7f, 1.6f);
-    wake.AddSparks(WATER, {22, 2.2f, 0.6f, 12, 8, {0, 0, -14}, {0, 0, 60}, 0, 1.6f, {}, true});
+    wake.AddSparks(WATER, {.count = 22,
+                           .size = 2.2f,
+                           .lifeSeconds = 0.6f,
+                           .speed = 12,
+                           .radius = 8,
+                           .velocity = {0, 0, -14},
+                           .acceleration = {0, 0, 60},
+                           .lastSeconds = 1.6f,
+                           .isFlat = true});
     const u32 bones = wake.model.file.bones.Count();
     Sequence still = wake.motion, moving = wake.motion;
     still.id = AV_SEQ_WAKE_STILL, moving.id = AV_SEQ_WAKE_MOVING, moving.seconds = 0.8f;
@@ -240,38 +402,42 @@ std::vector<std::vector<BonePose>> MakeHoverKeys(u32 steps) {  // rotates once a
     std::vector<std::vector<BonePose>> keys;
     for (u32 i = 0; i <= steps; ++i) {
         const f32 t = static_cast<f32>(i) / static_cast<f32>(steps);
-        keys.push_back({{}, {RotationAbout({0, 0, 1}, t * 360), At(0, 0, 1.4f * std::sin(t * 12.566371f))}});
+        keys.push_back({{}, {RotationAbout({0, 0, 1}, t * 360), ZUp(0, 0, 1.4f * std::sin(2 * TWO_PI * t))}});
     }
     return keys;
 }
 
-void WriteFloatingMarker(u32 fileId, const SdfModel & solid, const Coord3f & over, const Color & color,
+void WriteFloatingMarker(u32 fileId, const SdfModel & shape, const Coord3f & offset, const Color & color,
                          f32 size = 1, u32 attachKey = AV_ATTACH_CHEST) {
-    ModelFile model(fileId, {{MDL_NONE, {}}, {0, over}});
+    ModelFile model(fileId, {{MDL_NONE, {}}, {0, offset}});
     Mesh mesh = MeshMakeRigid(
-        solid, {{-7, -4, -18}, {7, 4, 2}},
-        {0.5f, 150, 64, 64, false, [=](const SurfacePoint & point) {
+        shape, {{-7, -4, -18}, {7, 4, 2}},
+        {.cellSize = 0.5f,
+         .maxTriangles = 150,
+         .width = 64,
+         .height = 64,
+         .painter = [=](const SurfacePoint & point) {
              const f32 shine =
                  0.35f + 0.65f * SmoothStep(-0.5f, 0.8f, -point.normal.z * 0.7f + point.normal.x * 0.3f);
              return LayerColors{color * shine, color * (0.45f * shine)};
          }});
-    MeshTransform(&mesh, over, 0, size, 1);
+    MeshTransform(&mesh, offset, 0, size, 1);
     model.AddTexturedMesh(mesh, FINISH_GLOWING);
     model.file.header.attachKey = attachKey;
     model.file.header.flags = MDL_FLAG_NO_SHADOW;
-    SequencesWrite({{AV_SEQ_FIRST, 4, {}, MakeHoverKeys(24)}}, &model.file);
+    SequencesWrite({{.id = AV_SEQ_FIRST, .seconds = 4, .keys = MakeHoverKeys(24)}}, &model.file);
     model.Write();
 }
 
 SdfModel MakeMarkerShape(u32 kind) {  // flat, about 14 units high, with its lower end at 0
     SdfModel point;
     const auto bar = [&](f32 x0, f32 h0, f32 x1, f32 h1, f32 r) {
-        point.Add(SdfRoundCone(At(x0, 0, h0), At(x1, 0, h1), r, r), 0.2f);
+        point.Add(SdfRoundCone(ZUp(x0, 0, h0), ZUp(x1, 0, h1), r, r), 0.2f);
     };
     switch (kind) {
     case 0:
-        point.Add(SdfRoundCone(At(0, 0, 5), At(0, 0, 13.5f), 1.0f, 2.1f)),
-            point.Add(SdfSphere(At(0, 0, 1.6f), 1.6f));
+        point.Add(SdfRoundCone(ZUp(0, 0, 5), ZUp(0, 0, 13.5f), 1.0f, 2.1f)),
+            point.Add(SdfSphere(ZUp(0, 0, 1.6f), 1.6f));
         break;  // !
     case 1:     // ?
         for (u32 i = 0; i < 7; ++i) {
@@ -279,36 +445,36 @@ SdfModel MakeMarkerShape(u32 kind) {  // flat, about 14 units high, with its low
             bar(3.2f * std::sin(a), 11 + 3.2f * std::cos(a), 3.2f * std::sin(b), 11 + 3.2f * std::cos(b),
                 1.05f);
         }
-        bar(0.9f, 8, 0, 5, 1.1f), point.Add(SdfSphere(At(0, 0, 1.6f), 1.5f));
+        bar(0.9f, 8, 0, 5, 1.1f), point.Add(SdfSphere(ZUp(0, 0, 1.6f), 1.5f));
         break;
     case 2:
-        point.Add(SdfBox(At(0, 0, 9.5f), {6, 1.2f, 4}, 1.1f)),
-            point.Add(SdfRoundCone(At(-2, 0, 6), At(-3.6f, 0, 1.5f), 1.4f, 0.3f), 0.3f);
+        point.Add(SdfBox(ZUp(0, 0, 9.5f), {6, 1.2f, 4}, 1.1f)),
+            point.Add(SdfRoundCone(ZUp(-2, 0, 6), ZUp(-3.6f, 0, 1.5f), 1.4f, 0.3f), 0.3f);
         break;  // speech
     case 3:     // a star
         for (u32 i = 0; i < 5; ++i)
-            point.Add(SdfRoundCone(At(0, 0, 8),
-                                   At(6.4f * std::sin(static_cast<f32>(i) * 1.2566f), 0,
-                                      8 + 6.4f * std::cos(static_cast<f32>(i) * 1.2566f)),
+            point.Add(SdfRoundCone(ZUp(0, 0, 8),
+                                   ZUp(6.4f * std::sin(static_cast<f32>(i) * 1.2566f), 0,
+                                       8 + 6.4f * std::cos(static_cast<f32>(i) * 1.2566f)),
                                    2.4f, 0.35f),
                       0.4f);
         break;
     case 4:
-        point.Add(SdfIntersect(SdfInfiniteCylinder(At(0, 0, 8), VEC_FRONT, 5.6f),
-                               SdfBox(At(0, 0, 8), {7, 1.1f, 7}, 0.2f))),
-            point.Subtract(SdfTorus(At(0, 1.2f, 8), VEC_FRONT, 3.8f, 0.5f)),
-            point.Subtract(SdfTorus(At(0, -1.2f, 8), VEC_FRONT, 3.8f, 0.5f));
+        point.Add(SdfIntersect(SdfInfiniteCylinder(ZUp(0, 0, 8), VEC_FRONT, 5.6f),
+                               SdfBox(ZUp(0, 0, 8), {7, 1.1f, 7}, 0.2f))),
+            point.Subtract(SdfTorus(ZUp(0, 1.2f, 8), VEC_FRONT, 3.8f, 0.5f)),
+            point.Subtract(SdfTorus(ZUp(0, -1.2f, 8), VEC_FRONT, 3.8f, 0.5f));
         break;  // a coin
     case 5:
-        point.Add(SdfBox(At(0, 0, 12), {5, 1.8f, 2.2f}, 0.4f)), bar(0, 2, 0, 11, 1);
+        point.Add(SdfBox(ZUp(0, 0, 12), {5, 1.8f, 2.2f}, 0.4f)), bar(0, 2, 0, 11, 1);
         break;  // a hammer
     // a pointer
-    case 6: point.Add(SdfRoundCone(At(0, 0, 2), At(0, 0, 8), 0.3f, 4.4f)), bar(0, 8, 0, 14, 1.7f); break;
+    case 6: point.Add(SdfRoundCone(ZUp(0, 0, 2), ZUp(0, 0, 8), 0.3f, 4.4f)), bar(0, 8, 0, 14, 1.7f); break;
     default:  // a book
         for (const f32 side : {1.0f, -1.0f})
-            point.Add(SdfBox(At(side * 2.9f, 0.4f, 8), {3, 0.9f, 4.4f}, 0.3f, {0, 0, side * 0.28f}));
+            point.Add(SdfBox(ZUp(side * 2.9f, 0.4f, 8), {3, 0.9f, 4.4f}, 0.3f, {0, 0, side * 0.28f}));
     }
-    if (kind == 6) point.Intersect(SdfBox(At(0, 0, 8), {7, 1.6f, 9}, 0.3f));
+    if (kind == 6) point.Intersect(SdfBox(ZUp(0, 0, 8), {7, 1.6f, 9}, 0.3f));
     return point;
 }
 
@@ -319,20 +485,20 @@ void WriteMarkers() {
     for (u32 kind = 0; kind < MARKER_KINDS; ++kind)
         for (u32 color = 0; color < MARKER_COLORS; ++color)
             WriteFloatingMarker(MARKER_FIRST + color * MARKER_KINDS + kind, MakeMarkerShape(kind),
-                                At(0, 0, 33), COLORS[color], SIZE);
+                                ZUp(0, 0, 33), COLORS[color], SIZE);
     SdfModel gem, crown;
-    gem.Add(
-        SdfIntersect(SdfEllipsoid(At(0, 0, 5), {3.4f, 3.4f, 5}), SdfBox(At(0, 0, 5), {2.7f, 2.7f, 6}, 0.1f)));
-    WriteFloatingMarker(AV_FILE_STATUS_MARKER, gem, At(0, 0, 33), {0.55f, 0.72f, 1.0f});
-    crown.Add(SdfTorus(At(0, 0, 2), VEC_UP, 3.4f, 0.75f));
+    gem.Add(SdfIntersect(SdfEllipsoid(ZUp(0, 0, 5), {3.4f, 3.4f, 5}),
+                         SdfBox(ZUp(0, 0, 5), {2.7f, 2.7f, 6}, 0.1f)));
+    WriteFloatingMarker(AV_FILE_STATUS_MARKER, gem, ZUp(0, 0, 33), {0.55f, 0.72f, 1.0f});
+    crown.Add(SdfTorus(ZUp(0, 0, 2), VEC_UP, 3.4f, 0.75f));
     for (u32 i = 0; i < 5; ++i)
-        crown.Add(SdfRoundCone(At(3.4f * std::sin(static_cast<f32>(i) * 1.2566f),
-                                  3.4f * std::cos(static_cast<f32>(i) * 1.2566f), 2),
-                               At(3.9f * std::sin(static_cast<f32>(i) * 1.2566f),
-                                  3.9f * std::cos(static_cast<f32>(i) * 1.2566f), 6),
+        crown.Add(SdfRoundCone(ZUp(3.4f * std::sin(static_cast<f32>(i) * 1.2566f),
+                                   3.4f * std::cos(static_cast<f32>(i) * 1.2566f), 2),
+                               ZUp(3.9f * std::sin(static_cast<f32>(i) * 1.2566f),
+                                   3.9f * std::cos(static_cast<f32>(i) * 1.2566f), 6),
                                0.8f, 0.25f),
                   0.2f);
-    WriteFloatingMarker(AV_FILE_TEAM_OBJECT, crown, At(0, 0, 12), {1.0f, 0.80f, 0.36f}, 1, AV_ATTACH_HEAD);
+    WriteFloatingMarker(AV_FILE_TEAM_OBJECT, crown, ZUp(0, 0, 12), {1.0f, 0.80f, 0.36f}, 1, AV_ATTACH_HEAD);
 }
 
 // Flags for the positions of party members, in the same colours as on the compass.
@@ -346,16 +512,20 @@ void WriteFlags() {
                  {AV_FILE_FLAG_3, {0.20f, 0.48f, 0.22f}, 2},
                  {AV_FILE_FLAG_4, {0.16f, 0.34f, 0.62f}, 3}};
     SdfModel pole;
-    pole.Add(SdfRoundCone(At(0, 0, -4), At(0, 0, 72), 1.1f, 0.8f));
-    pole.Add(SdfEllipsoid(At(0, 0, 74), {1.5f, 1.5f, 3}), 0.2f);
+    pole.Add(SdfRoundCone(ZUp(0, 0, -4), ZUp(0, 0, 72), 1.1f, 0.8f));
+    pole.Add(SdfEllipsoid(ZUp(0, 0, 74), {1.5f, 1.5f, 3}), 0.2f);
     const Mesh wood =
         MeshMakeRigid(pole, {{-3, -3, -79}, {3, 3, 5}},
-                      {0.7f, 60, 32, 64, false, [](const SurfacePoint & point) {
+                      {.cellSize = 0.7f,
+                       .maxTriangles = 60,
+                       .width = 32,
+                       .height = 64,
+                       .painter = [](const SurfacePoint & point) {
                            return LayerColors{-point.position.z > 71.5f ? MetalColor(point, GOLD)
                                                                         : WoodColor(point, WOOD, VEC_UP)};
                        }});
     for (const auto & flag : FLAGS) {
-        ModelFile model(flag.file, {{MDL_NONE, {}}});
+        ModelFile model(flag.file);
         model.AddTexturedMesh(wood, FINISH_PLAIN);
         const u32 cloth = model.AddTexture(ImagePaint(64, 64, [&](f32 u, f32 v) {
             const f32 from = 0.5f - 0.09f * (static_cast<f32>(flag.stripes) - 1), along = (u - from) / 0.18f;
@@ -367,17 +537,18 @@ void WriteFlags() {
             return Mix(flag.color, Color{0.93f, 0.90f, 0.82f}, std::max(bar, disc)) *
                    (0.86f + 0.2f * Noise({u * 50, v * 50, 0}));
         }));
-        model.AddCloth({8,
-                        6,
-                        0,
-                        model.AddMaterial({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, true, MDL_NONE, 0},
-                                          {{cloth, MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}}),
-                        // The cloth hangs from its first row: the pole.
-                        [](f32 u, f32 v) { return At(1 + 34 * v, 0, 70 - 25 * u); },
-                        [](f32 u, f32 v) { return Coord2f{v, u}; },
-                        {},
-                        16});
-        SequencesWrite({{AV_SEQ_FIRST, 1, {}, {{{}}}}}, &model.file);
+        model.AddCloth(
+            {.columns = 8,
+             .rows = 6,
+             .bone = 0,
+             .material = model.AddMaterial(
+                 {.blend = GR_TEXOP_LOAD, .sortOrder = GR_SORT_DEFAULT, .isLit = true, .color = MDL_NONE},
+                 {{.texture = cloth, .blit = MDL_NONE, .op = GR_TEXOP_LOAD}}),
+             // The cloth hangs from its first row: the pole.
+             .position = [](f32 u, f32 v) { return ZUp(1 + 34 * v, 0, 70 - 25 * u); },
+             .uv = [](f32 u, f32 v) { return Coord2f{v, u}; },
+             .stiffness = 16});
+        SequencesWrite({{.id = AV_SEQ_FIRST, .seconds = 1, .keys = {{{}}}}}, &model.file);
         model.Write();
     }
 }
@@ -390,8 +561,8 @@ void WriteAchievementEffects() {
     constexpr Glow COLORS[] = {GOLDEN, BLUE, GREEN, RED, ICE};
     for (u32 i = 0; i < std::size(SMALL); ++i) {
         Effect feat(SMALL[i], 2, AV_ATTACH_CHEST);
-        feat.AddSparks(COLORS[i], {60, 2.2f, 1, 50, 3, {0, 0, -50}, {0, 0, 80}, 0, 0.7f, At(0, 0, 20)}),
-            feat.AddLight(COLORS[i].middleColor, 30, 0, 0.3f, 1.4f, At(0, 0, 24));
+        feat.AddSparks(COLORS[i], {60, 2.2f, 1, 50, 3, {0, 0, -50}, {0, 0, 80}, 0, 0.7f, ZUp(0, 0, 20)}),
+            feat.AddLight(COLORS[i].middleColor, 30, 0, 0.3f, 1.4f, ZUp(0, 0, 24));
         feat.Write();
     }
     Effect great(GREAT[0], 3, AV_ATTACH_CHEST);
@@ -406,9 +577,9 @@ void WriteAchievementEffects() {
                                     {0, 0, 60},
                                     0.2f + 0.45f * k,
                                     0.27f + 0.45f * k,
-                                    At(26 * std::sin(angle), 26 * std::cos(angle), 62 + 9 * k)});
+                                    ZUp(26 * std::sin(angle), 26 * std::cos(angle), 62 + 9 * k)});
         great.AddLight(COLORS[i].middleColor, 36, 0.18f + 0.45f * k, 0.24f + 0.45f * k, 0.7f + 0.45f * k,
-                       At(26 * std::sin(angle), 26 * std::cos(angle), 62 + 9 * k));
+                       ZUp(26 * std::sin(angle), 26 * std::cos(angle), 62 + 9 * k));
     }
     great.Write();
     for (u32 i = 1; i < std::size(GREAT); ++i) ContentLink(GREAT[i], GREAT[0]);
@@ -417,12 +588,16 @@ void WriteAchievementEffects() {
 
 // An arrow in the right hand while the bow is drawn.
 void WriteArrowInHand() {
-    ModelFile model(AV_FILE_ARROW_IN_HAND, {{MDL_NONE, {}}});
+    ModelFile model(AV_FILE_ARROW_IN_HAND);
     SdfModel arrow;
     arrow.Add(SdfRoundCone({0, -4, 0}, {0, 30, 0}, 0.3f, 0.3f));
     arrow.Add(SdfRoundCone({0, 29.5f, 0}, {0, 33.5f, 0}, 0.95f, 0.1f));
     Mesh mesh = MeshMakeRigid(arrow, {{-2, -6, -2}, {2, 35, 2}},
-                              {0.3f, 50, 32, 32, false, [](const SurfacePoint & point) {
+                              {.cellSize = 0.3f,
+                               .maxTriangles = 50,
+                               .width = 32,
+                               .height = 32,
+                               .painter = [](const SurfacePoint & point) {
                                    return LayerColors{point.position.y > 29 ? MetalColor(point, STEEL)
                                                       : point.position.y < 1
                                                           ? ClothColor(point, {0.74f, 0.70f, 0.62f})
@@ -434,13 +609,13 @@ void WriteArrowInHand() {
     for (MeshVertex & v : mesh.vertices) v.position = rotation * v.position, v.normal = rotation * v.normal;
     model.AddTexturedMesh(mesh, FINISH_PLAIN);
     model.file.header.attachKey = AV_ATTACH_HAND_RIGHT;
-    SequencesWrite({{AV_SEQ_FIRST, 1, {}, {{{}}}}}, &model.file);
+    SequencesWrite({{.id = AV_SEQ_FIRST, .seconds = 1, .keys = {{{}}}}}, &model.file);
     model.Write();
 }
 
 }  // namespace
 
-void ContentMake() {
+void ContentWriteAll() {
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
     WriteCombatEffects(), WriteBlasts(), WriteMagicEffects(), WriteGroundEffects(), WriteMarkers(),
         WriteFlags(), WriteAchievementEffects(), WriteArrowInHand();

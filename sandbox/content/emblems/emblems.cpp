@@ -54,24 +54,36 @@ static void PaintCharge(cairo_t * cairo, const Charge & charge, f64 x, f64 y, f6
     cairo_pattern_destroy(light);
 }
 
+enum {  // how an emblem shows its charge
+    ARRANGE_ALONE,
+    ARRANGE_IN_RING,
+    ARRANGE_PAIR,
+    ARRANGE_THREE,
+    ARRANGE_ON_SHIELD,
+    ARRANGE_TILTED,
+    ARRANGEMENTS,
+};
+
 static void PaintArrangement(cairo_t * cairo, const Charge & charge, u32 arrangement) {
     static const Charge RING = {"O 0 0 10 O 0 0 8.6", false},
                         SHIELD = {"M 0 -10 L 8.6 -8 C 8.6 1 6 7 0 10 Z M 0 "
                                   "-8.6 L 7.4 -6.9 C 7.2 0.6 5 6 0 8.4 Z",
                                   true};
     switch (arrangement) {
-    case 0: return PaintCharge(cairo, charge, 64, 64, 92);
-    case 1: return PaintCharge(cairo, RING, 64, 64, 104), PaintCharge(cairo, charge, 64, 64, 66);
-    case 2: return PaintCharge(cairo, charge, 38, 64, 48), PaintCharge(cairo, charge, 90, 64, 48);
-    case 3:
+    case ARRANGE_ALONE: return PaintCharge(cairo, charge, 64, 64, 92);
+    case ARRANGE_IN_RING:
+        return PaintCharge(cairo, RING, 64, 64, 104), PaintCharge(cairo, charge, 64, 64, 66);
+    case ARRANGE_PAIR: return PaintCharge(cairo, charge, 38, 64, 48), PaintCharge(cairo, charge, 90, 64, 48);
+    case ARRANGE_THREE:
         return PaintCharge(cairo, charge, 37, 42, 44), PaintCharge(cairo, charge, 91, 42, 44),
                PaintCharge(cairo, charge, 64, 90, 44);
-    case 4: return PaintCharge(cairo, SHIELD, 64, 64, 108), PaintCharge(cairo, charge, 64, 62, 58);
-    default: return PaintCharge(cairo, charge, 64, 64, 80, 0.785398);
+    case ARRANGE_ON_SHIELD:
+        return PaintCharge(cairo, SHIELD, 64, 64, 108), PaintCharge(cairo, charge, 64, 62, 58);
+    case ARRANGE_TILTED: return PaintCharge(cairo, charge, 64, 64, 80, 0.785398);
     }
 }
 
-void ContentMake() {
+void ContentWriteAll() {
     constexpr f64 SIDE = 128;
     std::istringstream lines(ContentReadSource("charges.txt"));
     std::vector<Charge> charges;
@@ -80,7 +92,7 @@ void ContentMake() {
         const usize blank = line.find(' ');
         charges.push_back({line.substr(blank + 1), line[blank - 1] == '|'});
     }
-    if (charges.size() * 6 != GUILD_EMBLEMS)
+    if (charges.size() * ARRANGEMENTS != GUILD_EMBLEMS)
         ContentFail("charges.txt", 0, "%zu charges do not give %u emblems", charges.size(), GUILD_EMBLEMS);
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
     for (u32 i = 0; i < GUILD_EMBLEMS; ++i) {

@@ -36,12 +36,12 @@ static void WriteFont(u32 fileId, const Typeface & typeface, u32 height, u32 slo
 
 // All clients have the Latin letters. Characters that only large screens or some names need are downloaded on first
 // use.
-void ContentMake() {
-    std::set<u32> heights;
+void ContentWriteAll() {
+    std::set<u32> sharedHeights;
     for (u32 scale = 0; scale < CONST_FONT_SCALES; ++scale)
         for (u32 font = 0; font < CONST_FONTS; ++font) {
             const u32 height = ConstFontHeight(font, scale);
-            heights.insert(std::min(height, CONST_FONT_SHARED_HEIGHT));
+            sharedHeights.insert(std::min(height, CONST_FONT_SHARED_HEIGHT));
             for (u32 slot = 0; slot < CONST_FONT_OWN_SLOTS; ++slot) {
                 ContentSetDownloadTime(scale < CONST_FONT_SIZE_OPTIONS || !slot ? DOWNLOAD_AT_START
                                                                                 : DOWNLOAD_ON_DEMAND);
@@ -49,7 +49,7 @@ void ContentMake() {
             }
         }
     ContentSetDownloadTime(DOWNLOAD_ON_DEMAND);
-    for (const u32 height : heights)
+    for (const u32 height : sharedHeights)
         for (u32 slot = CONST_FONT_OWN_SLOTS; slot < CONST_FONT_SLOTS; ++slot)
             WriteFont(ConstFontSharedFileId(height, slot), EAST_ASIAN, height, slot);
 }

@@ -81,7 +81,7 @@ static void WriteItemSlots() {
     });
 }
 
-void ContentMake() {
+void ContentWriteAll() {
     WriteItemSlots();
     SpriteWrite(GM_ART_KEYS,
                 [](const Brush & brush, u32 cell) { PaintKeyLabel(brush, cell, ICON_GOLD.top); });
@@ -90,7 +90,7 @@ void ContentMake() {
                 [](const Brush & brush, u32) { brush.FillGlow({16, 16}, 16, Hex(0xFFE9B0, 0.55f)); });
     SpriteWrite(GM_ART_MENU_BACKGROUND, [](const Brush & brush, u32 cell) {
         constexpr Gradient FACES[] = {DISABLED_FACE, RAISED_FACE, PRESSED_FACE};
-        brush.Slab(brush.Bounds(),
-                   {.face = FACES[cell], .rim = cell ? BRONZE_RIM : DISABLED_RIM, .cornerRadius = 4});
+        brush.DrawPanel(brush.Bounds(),
+                        {.face = FACES[cell], .rim = cell ? BRONZE_RIM : DISABLED_RIM, .cornerRadius = 4});
     });
 }

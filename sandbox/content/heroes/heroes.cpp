@@ -30,12 +30,17 @@ void PaintArrow(const Brush & brush, const Color & color) {  // points away from
     brush.FillPolygon({{18, 15}, {25, 21}, {18, 27}}, {color, color});
 }
 
-void PaintMode(const Brush & brush, u32 cell) {
+void PaintCombatMode(const Brush & brush, u32 cell) {
+    enum CombatMode : u32 {
+        FIGHT,
+        GUARD,
+        AVOID
+    };
     const bool isSelected = cell % 2;
     PaintSquare(brush, isSelected);
     switch (cell / 2) {
-    case 0: return PaintBlade(brush, isSelected ? RED : PALE);
-    case 1: return PaintShield(brush, isSelected ? GOLD : PALE);
+    case FIGHT: return PaintBlade(brush, isSelected ? RED : PALE);
+    case GUARD: return PaintShield(brush, isSelected ? GOLD : PALE);
     default: return PaintArrow(brush, isSelected ? BLUE : PALE);
     }
 }
@@ -45,8 +50,8 @@ void PaintPaw(const Brush & brush, const Color & color) {
         brush.FillCircle({x, x == 9.0 || x == 22.5 ? 13.0 : 9.5}, 2.2, {color, color});
     brush.FillCircle({15.8, 19}, 5, {color, color});
 }
-void PaintPetMode(const Brush & brush, u32 cell) {  // the hero's icon with a paw in its corner
-    PaintMode(brush, cell);
+void PaintPetCombatMode(const Brush & brush, u32 cell) {  // the hero's icon with a paw in its corner
+    PaintCombatMode(brush, cell);
     cairo_save(brush.Cairo());
     cairo_translate(brush.Cairo(), 16, 1);
     cairo_scale(brush.Cairo(), 0.45, 0.45);
@@ -80,9 +85,9 @@ void PaintHoverFrame(const Brush & brush, u32) {
 
 }  // namespace
 
-void ContentMake() {
-    SpriteWrite(HERO_ART_MODES, PaintMode);
-    SpriteWrite(HERO_ART_PET_MODES, PaintPetMode);
+void ContentWriteAll() {
+    SpriteWrite(HERO_ART_MODES, PaintCombatMode);
+    SpriteWrite(HERO_ART_PET_MODES, PaintPetCombatMode);
     SpriteWrite(HERO_ART_FLAG, PaintFlagButton);
     SpriteWrite(HERO_ART_SELECTED, PaintSelection);
     SpriteWrite(HERO_ART_HOVERED, PaintHoverFrame);

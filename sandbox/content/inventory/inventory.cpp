@@ -96,15 +96,23 @@ void WriteFigureBackground(const SkinArt & art, const Color & color) {
 
 // An eye, and where the piece of equipment is visible: always, outside of towns, in towns, never.
 void PaintVisibility(const Brush & brush, u32 cell) {
+    enum Visibility : u32 {
+        EVERYWHERE,
+        OUTSIDE_TOWNS,
+        IN_TOWNS,
+        NOWHERE
+    };
     const u32 visibility = cell / 2;
-    const Color color = cell % 2 ? GOLD : Hex(0xE9DCC0);
-    const f64 y = visibility == 1 || visibility == 2 ? 9 : 12;
+    const bool isMenuOpen = cell % 2;
+    const Color color = isMenuOpen ? GOLD : Hex(0xE9DCC0);
+    const f64 y = visibility == OUTSIDE_TOWNS || visibility == IN_TOWNS ? 9 : 12;
     brush.FillPolygon({{3, y}, {8, y - 4}, {16, y - 4}, {21, y}, {16, y + 4}, {8, y + 4}}, color);
     brush.FillCircle({12, y}, 3, Hex(0x1B2733));
-    if (visibility == 1) brush.FillPolygon({{2, 21}, {8, 14.5}, {12, 18}, {16, 15}, {22, 21}}, GREEN);
-    if (visibility == 2)
+    if (visibility == OUTSIDE_TOWNS)
+        brush.FillPolygon({{2, 21}, {8, 14.5}, {12, 18}, {16, 15}, {22, 21}}, GREEN);
+    if (visibility == IN_TOWNS)
         brush.FillPolygon({{4, 21}, {4, 18}, {9, 14.5}, {13, 18}, {17, 15}, {21, 18}, {21, 21}}, ORANGE);
-    if (visibility == 3) brush.StrokeLine({{4, 20}, {20, 4}}, RED, 3);
+    if (visibility == NOWHERE) brush.StrokeLine({{4, 20}, {20, 4}}, RED, 3);
 }
 
 void PaintArrow(const Brush & brush) {
@@ -139,15 +147,15 @@ void WriteCursors() {
 
 }  // namespace
 
-void ContentMake() {
+void ContentWriteAll() {
     WriteSlots();
     WriteCursors();
     WriteFigureBackground(INV_ART_SELF, Hex(0x7A5A34));
     WriteFigureBackground(INV_ART_HERO, Hex(0x35587A));
     SpriteWrite(INV_ART_VISIBILITY, PaintVisibility);
-    SpriteWrite(INV_ART_COINS, [](const Brush & brush, u32 cell) {
+    SpriteWrite(INV_ART_COINS, [](const Brush & brush, u32 isGold) {
         constexpr Gradient PLATINUM = {Hex(0xF2F6FA), Hex(0x8593A3)}, GOLDEN = {Hex(0xFFE08A), Hex(0xB57B1C)};
-        const Gradient & face = cell ? GOLDEN : PLATINUM;
+        const Gradient & face = isGold ? GOLDEN : PLATINUM;
         brush.FillCircle({16, 17}, 11.5, OUTLINE);
         brush.FillCircle({16, 16}, 11, face);
         brush.StrokeCircle({16, 16}, 8.5, {Hex(0x000000, 0.35f)}, 1.5);

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr u32 SIDE = 64;
+constexpr u32 ICON_SIDE = 64;
 
 constexpr Gradient LEATHER = {Hex(0xA87B4C), Hex(0x5E3D20)}, LEATHER_DARK = {Hex(0x7A5530), Hex(0x3E2713)},
                    STEEL = {Hex(0xD9E0E8), Hex(0x7C8793)},
@@ -186,15 +186,15 @@ void PaintIcon(const Brush & brush, u32 iconId) {
 
 }  // namespace
 
-void ContentMake() {
+void ContentWriteAll() {
     for (u32 iconId = ITEM_ICON_BACKPACK; iconId < ITEM_ICON_TERM; ++iconId) {
-        Canvas canvas(2 * SIDE, SIDE);
-        PaintIcon(Brush(canvas, {0, 0, SIDE, SIDE}), iconId);
-        cairo_translate(canvas, SIDE, 0);
-        const Brush dyed(canvas, {0, 0, SIDE, SIDE});
+        Canvas canvas(2 * ICON_SIDE, ICON_SIDE);
+        PaintIcon(Brush(canvas, {0, 0, ICON_SIDE, ICON_SIDE}), iconId);
+        cairo_translate(canvas, ICON_SIDE, 0);
+        const Brush dyedBrush(canvas, {0, 0, ICON_SIDE, ICON_SIDE});
         if (iconId == ITEM_ICON_DYE) {
-            dyed.FillCircle({26, 41}, 13.5, DYED);
-            dyed.FillGlow({20, 34}, 6, Hex(0xFFB0A0, 0.6f));
+            dyedBrush.FillCircle({26, 41}, 13.5, DYED);
+            dyedBrush.FillGlow({20, 34}, 6, Hex(0xFFB0A0, 0.6f));
         }
         const TArray<u8> file = ImageEncode(canvas, IMAGE_SINGLE_LEVEL);
         ContentWriteStream(iconId, CPS_ICON_STREAM, file.Data(), file.Count());

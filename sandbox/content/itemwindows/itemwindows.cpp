@@ -7,9 +7,9 @@
 
 namespace {
 
-void PaintWeaponSlot(const Brush & brush, u32 cell) {
+void PaintWeaponSlot(const Brush & brush, u32 isActive) {
     const Box box = brush.Bounds().Inset(1);
-    if (cell) {
+    if (isActive) {
         brush.InnerGlow(box, Fade(GOLD, 0.55f), 12, 6);
         brush.StrokeRect(box, GOLD_RIM, 6, 2);
         return;
@@ -23,23 +23,24 @@ void PaintWeaponSlot(const Brush & brush, u32 cell) {
 // A chest with one dot per number, or a symbol. Some cells are unused.
 void PaintStorageTab(const Brush & brush, u32 cell) {
     constexpr Gradient TIMBER = {Hex(0xC99A5E), Hex(0x7D5427)}, STEEL = {Hex(0x8A8F97), Hex(0x4A4F57)};
-    constexpr u32 MATERIALS_TAB = std::size(STORAGE_TAB_ICONS) - 1, BORROWED_TAB = MATERIALS_TAB - 1;
+    constexpr u32 MATERIALS_TAB = std::size(STORAGE_TAB_ICONS) - 1, BORROWED_TAB = MATERIALS_TAB - 1,
+                  TABS_PER_SET = 8;
     const auto * const icon = std::ranges::find(STORAGE_TAB_ICONS, cell);
-    const u32 number = static_cast<u32>(icon - STORAGE_TAB_ICONS);
-    if (number == MATERIALS_TAB) {
+    const u32 tabIndex = static_cast<u32>(icon - STORAGE_TAB_ICONS);
+    if (tabIndex == MATERIALS_TAB) {
         brush.FillPolygon({{3, 16}, {9, 8}, {17, 8}, {11, 16}}, {Hex(0xB7C4D4), Hex(0x66788C)});
         brush.FillPolygon({{9, 22}, {15, 14}, {24, 14}, {18, 22}}, {Hex(0xFFE08A), Hex(0xB57B1C)});
         brush.FillRect({2, 17, 9, 6}, TIMBER, 1);
         return;
     }
-    const Gradient & material = number == BORROWED_TAB ? STEEL : TIMBER;
+    const Gradient & material = tabIndex == BORROWED_TAB ? STEEL : TIMBER;
     brush.FillRect({0, 4, 26, 19}, OUTLINE, 3);
     brush.FillRect({1, 5, 24, 7}, material, 3);
     brush.FillRect({1, 13, 24, 9}, material, 1);
-    for (u32 i = 0; i < (number + 1) % 8 && number < BORROWED_TAB; ++i)
+    for (u32 i = 0; i < (tabIndex + 1) % TABS_PER_SET && tabIndex < BORROWED_TAB; ++i)
         brush.FillCircle({4.5 + 5.6 * (i % 4), i < 4 ? 15.5 : 19.5}, 1.5, {Hex(0xFFF1CC)});
-    if (number == 7) brush.FillRect({5, 15, 16, 4}, GOLD_RIM, 1);
-    if (number >= 8 && number < BORROWED_TAB) brush.StrokeRect({1, 5, 24, 17}, GOLD_RIM, 3);
+    if (tabIndex == TABS_PER_SET - 1) brush.FillRect({5, 15, 16, 4}, GOLD_RIM, 1);
+    if (tabIndex >= TABS_PER_SET && tabIndex < BORROWED_TAB) brush.StrokeRect({1, 5, 24, 17}, GOLD_RIM, 3);
 }
 
 // Icons in four shapes. Adjacent ones differ in colour.
@@ -76,7 +77,7 @@ void PaintMaterial(const Brush & brush, u32 cell) {
 
 }  // namespace
 
-void ContentMake() {
+void ContentWriteAll() {
     SpriteWrite(ITEM_ART_WEAPONS, PaintWeaponSlot);
     SpriteWrite(ITEM_ART_TABS, PaintStorageTab);
     SpriteWrite(ITEM_ART_MATERIALS, PaintMaterial);

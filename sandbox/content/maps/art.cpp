@@ -66,9 +66,10 @@ u32 NaturalGroundAt(f32 x, f32 y, f32 height, f32 slope) {
 
 std::vector<MapPlant> MakeMeadowPlants(f32 flowerDensity) {
     constexpr u32 PATCHES = 1;
-    return {{{PROP_GRASS}, 2, 0.85f, 0, PATCHES, ZONE_ON_PLANTED},
-            {{PROP_GRASS}, 2, 0.2f},
-            {{PROP_FLOWERS}, 4, flowerDensity}};
+    return {
+        {.files = {PROP_GRASS}, .radius = 2, .density = 0.85f, .pattern = PATCHES, .flags = ZONE_ON_PLANTED},
+        {.files = {PROP_GRASS}, .radius = 2, .density = 0.2f},
+        {.files = {PROP_FLOWERS}, .radius = 4, .density = flowerDensity}};
 }
 
 MapWeather NightWeather(const MapWeather & day) {
@@ -174,10 +175,11 @@ void WriteTiles() {
                    Clamp(0.5f + 0.9f * (drifts - 0.5f) + 0.25f * (crystals - 0.5f)));
     };
     // patches of both
-    const auto blend = [](const auto & first, const auto & other, f32 soft, u32 seed) {
+    const auto blend = [](const auto & first, const auto & second, f32 softness, u32 seed) {
         return [=](f32 u, f32 v, u32 variant) {
-            return Mix(first(u, v, variant), other(u, v, variant),
-                       SmoothStep(0.49f - soft, 0.49f + soft, MapTileNoise(u, v, variant, 14, 3, seed)));
+            return Mix(
+                first(u, v, variant), second(u, v, variant),
+                SmoothStep(0.49f - softness, 0.49f + softness, MapTileNoise(u, v, variant, 14, 3, seed)));
         };
     };
     MapTileWrite(TILE_ROCK, rock);
@@ -207,7 +209,7 @@ void WriteWater() {
         const f32 holes = SmoothStep(0.30f, 0.55f, FractalNoise(u, v, 10, 3, 42) + 0.4f * foam);
         return Color{0.94f, 0.96f, 0.97f, foam * holes * SmoothStep(0, 0.04f, v)};
     };
-    ImageWrite(SHORE_SURF, ImagePaint(256, 128, surf, false), IMAGE_MIPMAPPED);
+    ImageWrite(SHORE_SURF, ImagePaint(256, 128, surf, IMAGE_WITHOUT_NOISE), IMAGE_MIPMAPPED);
     constexpr u32 RIPPLES = 32;
     for (u32 i = 0; i < RIPPLES; ++i) {  // an animated pattern that loops
         const f32 angle = static_cast<f32>(i) * 6.2831853f / RIPPLES;
@@ -252,7 +254,7 @@ void WriteFireworks() {
                            const f32 brightness = Clamp(body * Mix(1, FractalNoise(u, v, 4, 3, 8), smoke));
                            return Color{brightness, brightness, brightness, brightness};
                        },
-                       false),
+                       IMAGE_WITHOUT_NOISE),
                    IMAGE_MIPMAPPED);
     };
     writeSpark(SPARK_FLASH, 0.10f, 0.9f, 0, 0);

@@ -35,7 +35,7 @@ u32 GroundTypeAt(f32 x, f32 y) {
                                                                : ground;
 }
 
-void Build(MapFile * map) {
+void AddProps(MapFile * map) {
     constexpr u32 STONES = 15;
     Settlement fells(map);
     for (u32 i = 0; i < STONES; ++i) {  // one stone has fallen
@@ -72,7 +72,7 @@ void Build(MapFile * map) {
 void FellsWrite(const std::function<void(const MapFile &)> & renderImages) {
     MapFile map({10, 10}, GROUNDS);
     map.MakeGround(HeightAt, GroundTypeAt);
-    Build(&map);
+    AddProps(&map);
     map.starts = {{0, -3000}};
     map.camera = {-1100, -9900, 800};
     map.cameraTarget = {0, -8100, 250};
@@ -83,15 +83,17 @@ void FellsWrite(const std::function<void(const MapFile &)> & renderImages) {
     weather.sun = {1, 0.90f, 0.76f, 0.75f};
     weather.wind = 600;
     weather.sky = SKY_MORNING, weather.clouds = SKY_CLOUDS_EVENING, weather.cloudScroll = 0.05f;
-    map.regions = {{NightWeather(weather), {}, 0, 0, MAP_WEATHER_DUSK}, {weather, {}, 0, 0, MAP_WEATHER_DAY}};
+    map.regions = {{.weather = NightWeather(weather), .tag = MAP_WEATHER_DUSK},
+                   {.weather = weather, .tag = MAP_WEATHER_DAY}};
     map.ambience = SOUND_WILDS, map.music = SOUND_WORLD_MUSIC;
     map.reflections = {
-        {{0, 0, -300},
-         true,
-         MakeSkyReflection({{0.22f, 0.40f, 0.66f}, {0.66f, 0.68f, 0.72f}, {0.96f, 0.90f, 0.80f}},
-                           {0.34f, 0.30f, 0.26f})}};
-    const std::vector<MapPlant> heath = {{{PROP_GRASS}, 2, 0.5f, 0, 1, ZONE_ON_PLANTED},
-                                         {{PROP_HEATHER}, 2, 0.9f, 0, 1}};
+        {.point = {0, 0, -300},
+         .isForCharacters = true,
+         .color = MakeSkyReflection({{0.22f, 0.40f, 0.66f}, {0.66f, 0.68f, 0.72f}, {0.96f, 0.90f, 0.80f}},
+                                    {0.34f, 0.30f, 0.26f})}};
+    const std::vector<MapPlant> heath = {
+        {.files = {PROP_GRASS}, .radius = 2, .density = 0.5f, .pattern = 1, .flags = ZONE_ON_PLANTED},
+        {.files = {PROP_HEATHER}, .radius = 2, .density = 0.9f, .pattern = 1}};
     constexpr f32 EDGE = 12000;  // beyond the distance at which heather is visible
     map.plantZones = {{heath, {{-EDGE, EDGE}, {EDGE, EDGE}, {EDGE, 0}, {-EDGE, 0}}},
                       {heath, {{-EDGE, 0}, {EDGE, 0}, {EDGE, -EDGE}, {-EDGE, -EDGE}}}};

@@ -14,14 +14,14 @@ TownPlan HeronPlan() {
         if (IsOnDeck(x, y)) return plan.groundHeight;
         const f32 river = SmoothStep(760, 420, y + 160 * TerrainNoise(x, y, 600, 2, 72)) *
                           SmoothStep(2600, 1900, std::fabs(x));
-        const f32 bed = Mix(land, -24 + 14 * TerrainNoise(x, y, 420, 2, 71), river);
+        const f32 riverBed = Mix(land, -24 + 14 * TerrainNoise(x, y, 420, 2, 71), river);
         bool isBesideDeck = false;  // deep water next to the deck, so that nobody steps off
-        for (const f32 right : {-MAP_TILE_SIZE, 0.0f, MAP_TILE_SIZE})
-            for (const f32 up : {-MAP_TILE_SIZE, 0.0f, MAP_TILE_SIZE})
-                isBesideDeck |= IsOnDeck(x + right, y + up);
-        if (isBesideDeck && (bed < 0 || y < BANK)) return -260.0f;
+        for (const f32 offsetX : {-MAP_TILE_SIZE, 0.0f, MAP_TILE_SIZE})
+            for (const f32 offsetY : {-MAP_TILE_SIZE, 0.0f, MAP_TILE_SIZE})
+                isBesideDeck |= IsOnDeck(x + offsetX, y + offsetY);
+        if (isBesideDeck && (riverBed < 0 || y < BANK)) return -260.0f;
         return Mix(
-            plan.groundHeight, bed,
+            plan.groundHeight, riverBed,
             SmoothStep(0, MAP_TILE_SIZE, DistanceToPath({x, y}, {{0, BANK}, {0, 1500}}) - MAP_TILE_SIZE));
     };
     plan.addProps = [](MapFile * map) {
@@ -32,7 +32,9 @@ TownPlan HeronPlan() {
     };
     plan.hills = 0.5f, plan.paving = TILE_PLANKS;
     plan.groundReplacements = {{GROUND_SAND, GROUND_DRY_GRASS}};
-    plan.plants = {{{PROP_REEDS}, 4, 0.12f, 0, 1, ZONE_AT_ANY_HEIGHT}, {{PROP_GRASS}, 2, 0.3f}};
+    plan.plants = {
+        {.files = {PROP_REEDS}, .radius = 4, .density = 0.12f, .pattern = 1, .flags = ZONE_AT_ANY_HEIGHT},
+        {.files = {PROP_GRASS}, .radius = 2, .density = 0.3f}};
     plan.tree = PROP_OAK, plan.treeCount = 30;
     MapWeather & weather = plan.weather;
     weather.fog = {0.70f, 0.74f, 0.72f};

@@ -70,6 +70,7 @@ private:
         cairo_set_line_width(m_cairo, width);
         cairo_stroke(m_cairo);
     }
+    static constexpr bool KEEP_PATH = true;  // for a stroke after the fill
     void FillPath(const Color & color, bool keepsPath = false) {
         cairo_set_source_rgba(m_cairo, color.r, color.g, color.b, color.a);
         if (keepsPath)
@@ -117,9 +118,10 @@ private:
         Coord2f sum = {0, 0};
         for (const f32 distance : {60.0f, 150.0f, 300.0f})
             for (u32 i = 0; i < 16; ++i) {
-                const f32 a = static_cast<f32>(i) * 0.39269908f,
-                          h = std::min(Height(x + distance * std::cos(a), y + distance * std::sin(a)), 0.3f);
-                sum.x -= h * std::cos(a), sum.y -= h * std::sin(a);
+                const f32 angle = static_cast<f32>(i) * 0.39269908f,
+                          height = std::min(
+                              Height(x + distance * std::cos(angle), y + distance * std::sin(angle)), 0.3f);
+                sum.x -= height * std::cos(angle), sum.y -= height * std::sin(angle);
             }
         return std::atan2(sum.y, sum.x);
     }
@@ -216,7 +218,7 @@ private:
     void DrawHill(const Symbol &) {
         cairo_move_to(m_cairo, -1, 0);
         cairo_curve_to(m_cairo, -0.6, -0.75, 0.3, -0.85, 1, 0);
-        FillPath(PAPER, true);
+        FillPath(PAPER, KEEP_PATH);
         StrokePath(SEPIA, 0.10);
         for (u32 i = 0; i < 4; ++i) {
             cairo_move_to(m_cairo, 0.25 + 0.16 * i, -0.48 + 0.10 * i);
@@ -232,7 +234,7 @@ private:
             cairo_scale(m_cairo, 0.68 + 0.14 * HashFraction(symbol.seed, 7, 2), 0.66);
         cairo_arc(m_cairo, 0, 0, 1, 0, 6.2832);
         cairo_restore(m_cairo);
-        FillPath(Hex(0xA9A56A), true);
+        FillPath(Hex(0xA9A56A), KEEP_PATH);
         StrokePath(SEPIA, 0.15);
         cairo_arc(m_cairo, 0.05, -0.98, 0.42, -0.5, 1.5);
         StrokePath(Hex(0x5C5A2C, 0.75f), 0.24);
@@ -243,7 +245,7 @@ private:
         cairo_move_to(m_cairo, -0.56, -0.25), cairo_line_to(m_cairo, 0, -1.9),
             cairo_line_to(m_cairo, 0.56, -0.25);
         cairo_close_path(m_cairo);
-        FillPath(Hex(0x8C9460), true);
+        FillPath(Hex(0x8C9460), KEEP_PATH);
         StrokePath(SEPIA, 0.14);
         cairo_move_to(m_cairo, 0.08, -1.5), cairo_line_to(m_cairo, 0.36, -0.38),
             cairo_line_to(m_cairo, 0.08, -0.38);
@@ -254,9 +256,10 @@ private:
 
     bool IsOpenSea(f32 x, f32 y, f32 radius) const {
         for (u32 i = 0; i < 16; ++i) {
-            const f32 a = static_cast<f32>(i) * 0.39269908f;
+            const f32 angle = static_cast<f32>(i) * 0.39269908f;
             for (const f32 distance : {0.35f, 0.7f, 1.0f})
-                if (Height(x + radius * distance * std::cos(a), y + radius * distance * std::sin(a)) > -0.04f)
+                if (Height(x + radius * distance * std::cos(angle), y + radius * distance * std::sin(angle)) >
+                    -0.04f)
                     return false;
         }
         return DistanceToLocation(x, y) > radius && x > radius + 80 && y > radius + 80 &&
@@ -291,7 +294,7 @@ private:
                     cairo_move_to(m_cairo, 0, 0), cairo_line_to(m_cairo, side * 0.11, -0.13),
                         cairo_line_to(m_cairo, 0, -length);
                     cairo_close_path(m_cairo);
-                    FillPath(side > 0 ? (i % 2 ? Hex(0x7A4B2A) : Hex(0x8C2E20)) : PAPER, true);
+                    FillPath(side > 0 ? (i % 2 ? Hex(0x7A4B2A) : Hex(0x8C2E20)) : PAPER, KEEP_PATH);
                     StrokePath(SEPIA, 0.014);
                 }
                 cairo_restore(m_cairo);
@@ -326,7 +329,7 @@ private:
         cairo_curve_to(m_cairo, 0.6, 0.16, 0.8, 0, 1, -0.34);
         cairo_line_to(m_cairo, 0.6, -0.2), cairo_line_to(m_cairo, -0.6, -0.2);
         cairo_close_path(m_cairo);
-        FillPath(Hex(0x8A6138), true);
+        FillPath(Hex(0x8A6138), KEEP_PATH);
         StrokePath(SEPIA, 0.055);
         for (const f64 mast : {-0.4, 0.12, 0.56}) {
             const f64 height = mast == 0.12 ? 1.35 : 1.05;
@@ -337,7 +340,7 @@ private:
             cairo_line_to(m_cairo, mast + 0.22, -0.36);
             cairo_curve_to(m_cairo, mast + 0.5, -0.6, mast + 0.45, -height + 0.3, mast + 0.2, -height + 0.08);
             cairo_close_path(m_cairo);
-            FillPath(Hex(0xEBDDB6), true);
+            FillPath(Hex(0xEBDDB6), KEEP_PATH);
             StrokePath(SEPIA, 0.045);
         }
         cairo_move_to(m_cairo, -1.1, 0.2), cairo_curve_to(m_cairo, -0.6, 0.32, 0.5, 0.32, 1.2, 0.18);
@@ -346,9 +349,9 @@ private:
     }
 
     void DrawBorder() {
-        const f64 w = m_drawing.visibleSize.x, h = m_drawing.visibleSize.y;
+        const f64 width = m_drawing.visibleSize.x, height = m_drawing.visibleSize.y;
         for (const f64 inset : {56.0, 70.0, 75.0}) {  // the client fades out the map's edge
-            cairo_rectangle(m_cairo, inset, inset, w - 2 * inset, h - 2 * inset);
+            cairo_rectangle(m_cairo, inset, inset, width - 2 * inset, height - 2 * inset);
             StrokePath(Fade(SEPIA, 0.9f), inset == 56 ? 3 : 1.5);
         }
         const auto fillTicks = [&](f64 length, auto addTick) {
@@ -356,13 +359,13 @@ private:
             for (u32 i = 0; i < count; i += 2) addTick(length * i / count, length / count);
             FillPath(Fade(SEPIA, 0.8f));
         };
-        fillTicks(w - 140, [&](f64 at, f64 tickLength) {
-            cairo_rectangle(m_cairo, 70 + at, 59, tickLength, 8),
-                cairo_rectangle(m_cairo, 70 + at, h - 67, tickLength, 8);
+        fillTicks(width - 140, [&](f64 position, f64 tickLength) {
+            cairo_rectangle(m_cairo, 70 + position, 59, tickLength, 8),
+                cairo_rectangle(m_cairo, 70 + position, height - 67, tickLength, 8);
         });
-        fillTicks(h - 140, [&](f64 at, f64 tickLength) {
-            cairo_rectangle(m_cairo, 59, 70 + at, 8, tickLength),
-                cairo_rectangle(m_cairo, w - 67, 70 + at, 8, tickLength);
+        fillTicks(height - 140, [&](f64 position, f64 tickLength) {
+            cairo_rectangle(m_cairo, 59, 70 + position, 8, tickLength),
+                cairo_rectangle(m_cairo, width - 67, 70 + position, 8, tickLength);
         });
     }
 

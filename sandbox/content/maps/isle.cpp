@@ -33,7 +33,7 @@ u32 GroundTypeAt(f32 x, f32 y) {
     return NaturalGroundAt(x, y, height, SlopeAt(x, y, HeightAt) * 0.7f);  // less erosion under trees
 }
 
-void Build(MapFile * map) {
+void AddProps(MapFile * map) {
     Settlement isle(map);
     isle.AddProp(PROP_WELL, {0, 0});
     isle.AddProp(PROP_HOUSE, {0, 640}, 180, 1.9f, -4);
@@ -67,7 +67,7 @@ void Build(MapFile * map) {
 void IsleWrite(const std::function<void(const MapFile &)> & renderImages) {
     MapFile map({4, 4}, GROUNDS);
     map.MakeGround(HeightAt, GroundTypeAt);
-    Build(&map);
+    AddProps(&map);
     map.starts = {{0, -300}};
     map.camera = {-1100, -2300, 700};
     map.cameraTarget = {60, 200, 160};
@@ -80,12 +80,15 @@ void IsleWrite(const std::function<void(const MapFile &)> & renderImages) {
     weather.bloom = 0.15f;
     weather.sky = SKY_MORNING, weather.clouds = SKY_CLOUDS, weather.sunDisc = SKY_SUN;
     weather.waterPattern = WATER_PATTERN;
-    map.regions = {{NightWeather(weather), {}, 0, 0, MAP_WEATHER_DUSK}, {weather, {}, 0, 0, MAP_WEATHER_DAY}};
+    map.regions = {{.weather = NightWeather(weather), .tag = MAP_WEATHER_DUSK},
+                   {.weather = weather, .tag = MAP_WEATHER_DAY}};
 
     map.shores = {TraceShore({0, 0}, 0, 360, HeightAt)};
     map.ambience = SOUND_WILDS, map.music = SOUND_WORLD_MUSIC;
-    map.sounds = {{SOUND_SHORE, {0, -1700}, 500, 1200}};
-    map.reflections = {{{0, 0, -240}, true, MakeSkyReflection(REFLECTED_MORNING, {0.32f, 0.34f, 0.22f})}};
+    map.sounds = {{.file = SOUND_SHORE, .point = {0, -1700}, .innerRadius = 500, .outerRadius = 1200}};
+    map.reflections = {{.point = {0, 0, -240},
+                        .isForCharacters = true,
+                        .color = MakeSkyReflection(REFLECTED_MORNING, {0.32f, 0.34f, 0.22f})}};
     map.plantZones = {{MakeMeadowPlants(0.25f), {{-1300, 1300}, {-170, 1300}, {-170, -1300}, {-1300, -1300}}},
                       {MakeMeadowPlants(0.25f), {{170, 1300}, {1300, 1300}, {1300, -1300}, {170, -1300}}}};
     map.Write(MAP_ISLE);

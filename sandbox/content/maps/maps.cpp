@@ -32,11 +32,11 @@ static void WriteMapImage(u32 file, const Image & overview) {
     ImageWrite(file, padded, IMAGE_COMPRESSED);
 }
 
-void ContentMake() {
+void ContentWriteAll() {
     ContentSetDownloadTime(DOWNLOAD_ON_DEMAND);
     MapOverviews overviews;
     Views views;
-    const auto makePainter = [&](u32 file, const ConstRect & rect) {
+    const auto makeImageRenderer = [&](u32 file, const ConstRect & rect) {
         const u32 width = static_cast<u32>(rect.x1 - rect.x0), height = static_cast<u32>(rect.y1 - rect.y0);
         MapOverview & overview = overviews[file];
         overview.above = overview.tints = {width, height, std::vector<u32>(usize{width} * height)};
@@ -53,18 +53,18 @@ void ContentMake() {
     TerrainTexturesWrite();
     for (const TownPlan & plan :
          {HollowPlan(), AmberPlan(), TarnPlan(), HeronPlan(), TideturnPlan(), ReedgatePlan()}) {
-        const auto first = std::ranges::find(MAP_TO_FILE, plan.file, &MapToFile::file);
-        TownWrite(plan, makePainter(plan.file, ConstMissionGet(first->map).outpostRect));
+        const auto entry = std::ranges::find(MAP_TO_FILE, plan.file, &MapToFile::file);
+        TownWrite(plan, makeImageRenderer(plan.file, ConstMissionGet(entry->map).outpostRect));
     }
-    WildsWrite(makePainter(MAP_WILDS, ConstMissionGet(WILDS_MAP).gameRect));
-    FellsWrite(makePainter(MAP_FELLS, ConstMissionGet(FELLS_MAP).gameRect));
-    MoleWrite(makePainter(MAP_MOLE, ConstMissionGet(BREAKWATER_MAP).outpostRect));
-    IsleWrite(makePainter(MAP_ISLE, ConstMissionGet(GUILD_HALL_MAP).outpostRect));
+    WildsWrite(makeImageRenderer(MAP_WILDS, ConstMissionGet(WILDS_MAP).gameRect));
+    FellsWrite(makeImageRenderer(MAP_FELLS, ConstMissionGet(FELLS_MAP).gameRect));
+    MoleWrite(makeImageRenderer(MAP_MOLE, ConstMissionGet(BREAKWATER_MAP).outpostRect));
+    IsleWrite(makeImageRenderer(MAP_ISLE, ConstMissionGet(GUILD_HALL_MAP).outpostRect));
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
-    std::set<u32> written;
-    for (const MapToFile & row : MAP_TO_FILE)
-        if (const u32 file = ConstMissionGet(row.map).imageFile; written.insert(file).second)
-            WriteMapImage(file, overviews[row.file].above);
+    std::set<u32> writtenFiles;
+    for (const MapToFile & entry : MAP_TO_FILE)
+        if (const u32 file = ConstMissionGet(entry.map).imageFile; writtenFiles.insert(file).second)
+            WriteMapImage(file, overviews[entry.file].above);
     WorldsWrite(overviews);
     ViewsWrite(views);
 }

@@ -120,11 +120,13 @@ void MoleWrite(const std::function<void(const MapFile &)> & renderImages) {
     night.fogStart = 700, night.fogEnd = 6000;
     night.ambient = {0.58f, 0.64f, 0.88f, 0.62f};
     night.sun = {1, 0.72f, 0.52f, 0.55f};
-    map.regions = {{night, {}, 0, 0, MAP_WEATHER_DUSK}, {weather, {}, 0, 0, MAP_WEATHER_DAY}};
+    map.regions = {{.weather = night, .tag = MAP_WEATHER_DUSK}, {.weather = weather, .tag = MAP_WEATHER_DAY}};
 
     map.shores = {TraceShore({0, -50}, 40, 320, HeightAt)};
     map.ambience = SOUND_SHORE, map.music = SOUND_WORLD_MUSIC;
-    map.reflections = {{{0, 0, -160}, true, MakeSkyReflection(REFLECTED_MARSH, {0.30f, 0.31f, 0.28f})}};
+    map.reflections = {{.point = {0, 0, -160},
+                        .isForCharacters = true,
+                        .color = MakeSkyReflection(REFLECTED_MARSH, {0.30f, 0.31f, 0.28f})}};
     map.Write(MAP_MOLE);
     renderImages(map);
 }

@@ -21,7 +21,9 @@ TownPlan ReedgatePlan() {
     };
     plan.hills = 0.4f, plan.treeCount = 90;
     plan.groundReplacements = {{GROUND_PAVING, GROUND_DIRT}, {GROUND_SAND, GROUND_DRY_GRASS}};
-    plan.plants = {{{PROP_REEDS}, 4, 0.36f, 0, 1, ZONE_AT_ANY_HEIGHT}, {{PROP_GRASS}, 2, 0.30f}};
+    plan.plants = {
+        {.files = {PROP_REEDS}, .radius = 4, .density = 0.36f, .pattern = 1, .flags = ZONE_AT_ANY_HEIGHT},
+        {.files = {PROP_GRASS}, .radius = 2, .density = 0.30f}};
     MapWeather & weather = plan.weather;
     weather.fog = {0.36f, 0.36f, 0.44f};
     weather.fogStart = 700, weather.fogEnd = 8000;

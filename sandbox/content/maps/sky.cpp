@@ -7,7 +7,7 @@
 namespace {
 
 // Returns the dome's point for a texture coordinate: a cylinder as high as its radius, with a cone on top.
-Coord3f DomeAt(f32 u, f32 v) {  // z is up
+Coord3f DomePoint(f32 u, f32 v) {  // z is up
     const f32 angle = 6.2831853f * (1 - u);
     const f32 height = v > 0.75f ? 1 - v : v > 0.25f ? 0.25f + (0.75f - v) * 1.5f : 1;
     const f32 radius = std::min(4 * v, 1.0f);
@@ -26,7 +26,7 @@ struct SkyColors {
 void WriteSkyColors(u32 file, const SkyColors & colors) {
     constexpr Coord3f SUN = {-0.7071f, 0, 0.7071f};
     const auto paint = [=](f32 u, f32 v) {
-        const Coord3f point = DomeAt(u, v);
+        const Coord3f point = DomePoint(u, v);
         const f32 length = std::hypot(point.x, point.y, point.z), elevation = Elevation(point);
         const f32 sunCosine = Clamp((point.x * SUN.x + point.z * SUN.z) / length);
         const f32 westWeight = Clamp(0.5f - point.x / length / 2);  // the western sky is brighter
@@ -59,7 +59,7 @@ struct CloudColors {
 void WriteClouds(u32 file, const CloudColors & colors, u32 seed) {
     const auto paint = [=](f32 u, f32 v) {
         constexpr f32 CURVE = 0.14f, SIZE = 1.5f, SUN_SAMPLE_OFFSET = 0.10f;
-        const Coord3f point = DomeAt(u, v);
+        const Coord3f point = DomePoint(u, v);
         const f32 length = std::hypot(point.x, point.y, point.z),
                   scale = SIZE / (point.z / length + CURVE) / length;
         const f32 x = point.x * scale, y = point.y * scale;
@@ -73,7 +73,7 @@ void WriteClouds(u32 file, const CloudColors & colors, u32 seed) {
             colors.opacity * SmoothStep(0, 0.5f, thickness) * SmoothStep(0.02f, 0.15f, Elevation(point));
         return cloud;
     };
-    ImageWrite(file, ImagePaint(2048, 512, paint, false), IMAGE_COMPRESSED);
+    ImageWrite(file, ImagePaint(2048, 512, paint, IMAGE_WITHOUT_NOISE), IMAGE_COMPRESSED);
 }
 
 void WriteNightSky() {  // also used for fireworks on any map
@@ -85,7 +85,7 @@ void WriteNightSky() {  // also used for fireworks on any map
     const auto stars = [](f32 u, f32 v) {
         constexpr f32 COLUMNS = 1024, ROWS = 512;
         const u32 x = static_cast<u32>(u * COLUMNS), y = static_cast<u32>(v * ROWS);
-        const Coord3f point = DomeAt(u, v);
+        const Coord3f point = DomePoint(u, v);
         // Texels are narrower near the zenith, so fewer of them are stars.
         const f32 width = std::hypot(point.x, point.y) / std::hypot(point.x, point.y, point.z);
         const f32 brightness =
@@ -94,7 +94,7 @@ void WriteNightSky() {  // also used for fireworks on any map
         return Color{0.85f + 0.15f * warmth, 0.9f, 1 - 0.2f * warmth,
                      brightness * SmoothStep(0.05f, 0.3f, Elevation(point))};
     };
-    ImageWrite(SKY_STARS, ImagePaint(1024, 512, stars, false), IMAGE_MIPMAPPED);
+    ImageWrite(SKY_STARS, ImagePaint(1024, 512, stars, IMAGE_WITHOUT_NOISE), IMAGE_MIPMAPPED);
 }
 
 void WriteSun() {
@@ -103,7 +103,7 @@ void WriteSun() {
         return Color{1, 0.97f - 0.12f * distance, 0.88f - 0.30f * distance,
                      Clamp(SmoothStep(0.12f, 0.09f, distance) + 0.9f * std::pow(Clamp(1 - distance), 3.2f))};
     };
-    ImageWrite(SKY_SUN, ImagePaint(256, 256, disc, false), IMAGE_MIPMAPPED);
+    ImageWrite(SKY_SUN, ImagePaint(256, 256, disc, IMAGE_WITHOUT_NOISE), IMAGE_MIPMAPPED);
 }
 
 }  // namespace
@@ -125,5 +125,5 @@ void SkyWrite() {
     const auto mist = [](f32 u, f32 v) {
         return Color{1, 1, 1, SmoothStep(0.30f, 0.62f, FractalNoise(u, v, 4, 6, 12)) * 0.85f};
     };
-    ImageWrite(SKY_MIST, ImagePaint(256, 256, mist, false), IMAGE_MIPMAPPED);
+    ImageWrite(SKY_MIST, ImagePaint(256, 256, mist, IMAGE_WITHOUT_NOISE), IMAGE_MIPMAPPED);
 }

@@ -4,16 +4,17 @@
 
 static void AddStands(MapFile * map) {
     constexpr u32 SECTIONS = 14;
-    constexpr f32 STANDS_RADIUS = 520, BANNER_RADIUS = 455, ANGLE_STEP = 6.2832f / SECTIONS;
+    constexpr f32 STANDS_RADIUS = 520, BANNER_RADIUS = 455, ANGLE_STEP = 6.2832f / SECTIONS,
+                  DEGREES_PER_RADIAN = 57.2958f;
     Settlement yard(map);
     for (u32 i = 0; i < SECTIONS; ++i) {
         const f32 angle = ANGLE_STEP * static_cast<f32>(i), bannerAngle = angle + ANGLE_STEP / 2;
         yard.AddProp(PROP_BANNER_WAVE,
                      {BANNER_RADIUS * std::sin(bannerAngle), BANNER_RADIUS * std::cos(bannerAngle)},
-                     bannerAngle * 57.2958f + 180);
+                     bannerAngle * DEGREES_PER_RADIAN + 180);
         if (i % (SECTIONS / 2))  // gaps in the north and in the south
             yard.AddProp(PROP_STANDS, {STANDS_RADIUS * std::sin(angle), STANDS_RADIUS * std::cos(angle)},
-                         angle * 57.2958f + 180);
+                         angle * DEGREES_PER_RADIAN + 180);
     }
     for (const f32 y : {650.0f, -650.0f}) yard.AddLanternPair({130, y}, {-130, y});
 }
@@ -24,12 +25,12 @@ TownPlan TideturnPlan() {
     plan.road[0] = {0, 0};
     plan.adjustHeight = [=](f32 x, f32 y, f32 land) {  // a tidal flat
         // The coast is irregular.
-        const f32 bend = 500 * TerrainNoise(x, y, 1500, 2, 75), beside = std::fabs(x) + bend;
+        const f32 bend = 500 * TerrainNoise(x, y, 1500, 2, 75), coastDistance = std::fabs(x) + bend;
         const f32 flats =
-            26 + 18 * RotatedTerrainNoise(x, y, 760, 1, 74) - 0.14f * std::max(0.0f, beside - 1500);
+            26 + 18 * RotatedTerrainNoise(x, y, 760, 1, 74) - 0.14f * std::max(0.0f, coastDistance - 1500);
         const f32 bankWeight = SmoothStep(1000, 720, std::hypot(x, y));
         return Mix(Mix(LimitWadingDepth(std::min(flats, land)), land,
-                       SmoothStep(1000, 2100, y + bend) * SmoothStep(5200, 3600, beside)),
+                       SmoothStep(1000, 2100, y + bend) * SmoothStep(5200, 3600, coastDistance)),
                    std::min(plan.groundHeight, land), bankWeight);
     };
     plan.sparseness = 300, plan.plants = {};

@@ -48,10 +48,10 @@ f32 Land::HeightAt(f32 x, f32 y) const {
     const f32 sideHills = SmoothStep(1500, 4300, std::fabs(x) - 0.12f * std::max(y, 0.0f)),
               backHills = SmoothStep(1700, 4800, y) * SmoothStep(170, 1500, roadDistance);
     const f32 ridge = 1150 + 620 * TerrainNoise(x, y, 2300, 4, 8);
-    const f32 end = SmoothStep(4000, 5200, y) * 900;
+    const f32 northernRise = SmoothStep(4000, 5200, y) * 900;
     const f32 hillsWeight = std::max(sideHills, backHills) * ridge;
     const f32 gullies = 120 * (GullyFactor(x, y) - 1) * SmoothStep(200, 700, hillsWeight);
-    const f32 hills = (std::max(hillsWeight, end) + gullies + 160 * SmoothStep(1700, 3400, y)) *
+    const f32 hills = (std::max(hillsWeight, northernRise) + gullies + 160 * SmoothStep(1700, 3400, y)) *
                       SmoothStep(-300, 3200, shoreDistance);
     const f32 townWeight = SmoothStep(1500, 1000, std::hypot(x * 0.9f, y));
     const f32 land = m_plan.groundHeight + hills * m_plan.hills + TerraceHeightAt(x, y) +
@@ -67,11 +67,11 @@ u32 Land::GroundTypeAt(f32 x, f32 y) const {
         return DistanceToPath({x, y}, path) < distance + 16 * TerrainNoise(x, y, 200, 1, 30);
     };
     for (const TownTerrace & terrace : m_plan.terraces) {
-        const f32 tilesInland = (y - terrace.y) / MAP_TILE_SIZE, beside = std::fabs(x);
-        if (beside <= STAIR_HALF_WIDTH && tilesInland >= -1 && tilesInland <= 1) return GROUND_PAVING;
-        if (beside < TERRACE_END && tilesInland >= 0 && tilesInland <= 1) return GROUND_GRASS;
-        if (beside < TERRACE_END && tilesInland > 1 && tilesInland < 3.4f) return GROUND_PAVING;
-        if (beside < TERRACE_END && tilesInland > 1 && tilesInland < 5) return GROUND_DIRT;
+        const f32 tilesInland = (y - terrace.y) / MAP_TILE_SIZE, sideDistance = std::fabs(x);
+        if (sideDistance <= STAIR_HALF_WIDTH && tilesInland >= -1 && tilesInland <= 1) return GROUND_PAVING;
+        if (sideDistance < TERRACE_END && tilesInland >= 0 && tilesInland <= 1) return GROUND_GRASS;
+        if (sideDistance < TERRACE_END && tilesInland > 1 && tilesInland < 3.4f) return GROUND_PAVING;
+        if (sideDistance < TERRACE_END && tilesInland > 1 && tilesInland < 5) return GROUND_DIRT;
     }
     const f32 quayEnd = m_plan.terraces.empty() ? m_plan.shoreY + 330 : m_plan.terraces[0].y;
     const bool isQuay = std::fabs(x) < m_plan.quayHalfWidth && y > m_plan.shoreY - 20 && y < quayEnd;
@@ -202,7 +202,7 @@ void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)>
     map.camera = {-900, -2300, 620};
     map.cameraTarget = {100, 200, 160};
     map.weather = plan.weather;
-    map.regions = {{NightWeather(plan.weather), {}, 0, 0, MAP_WEATHER_DUSK},
+    map.regions = {{.weather = NightWeather(plan.weather), .tag = MAP_WEATHER_DUSK},
                    {plan.weather, {}, 0, 0, MAP_WEATHER_DAY}};
 
     // from east to west, since the sea is in the south
@@ -220,10 +220,13 @@ void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)>
         map.shores = {east, west};
     map.ambience = SOUND_TOWN, map.music = SOUND_WORLD_MUSIC;
     const Coord2f market = TownGetPlace(plan.file, PLACE_WELL).point;
-    map.sounds = {{SOUND_MARKET, plan.file == MAP_TOWN ? Coord2f{0, -15} : market, 120, 650},
+    map.sounds = {{.file = SOUND_MARKET,
+                   .point = plan.file == MAP_TOWN ? Coord2f{0, -15} : market,
+                   .innerRadius = 120,
+                   .outerRadius = 650},
                   {SOUND_FORGE, TownGetPlace(plan.file, PLACE_SMITHY).point, 60, 350},
                   {SOUND_SHORE, {0, plan.shoreY - 20}, 300, 1000}};
-    map.reflections = {{{0, 0, -160}, true, plan.reflection}};
+    map.reflections = {{.point = {0, 0, -160}, .isForCharacters = true, .color = plan.reflection}};
 
     if (plan.weather.isStill)
         for (u32 i = 0; i < 32; ++i) map.rippleTextures.push_back(WATER_RIPPLES + i);

@@ -61,7 +61,7 @@ static Image CropSquare(const Image & source, u32 columns, u32 rows) {
                                 (1 / static_cast<f32>(columns * rows));
             return sum;
         },
-        false);
+        IMAGE_WITHOUT_NOISE);
 }
 
 void ViewsRender(u32 mapFile, const MapFile & map, Views * views) {
@@ -78,8 +78,8 @@ void ViewsRender(u32 mapFile, const MapFile & map, Views * views) {
         view.square = CropSquare(view.loadingScreen, 3, 2);
     };
     const auto aboveGround = [&](const Coord3f & position) {
-        return At(position.x, position.y,
-                  std::max(map.GroundHeight({position.x, position.y}), 0.0f) + position.z);
+        return ZUp(position.x, position.y,
+                   std::max(map.GroundHeight({position.x, position.y}), 0.0f) + position.z);
     };
     for (const ViewParams & view : VIEWS) {
         const auto location = std::ranges::find(MAP_TO_FILE, view.map, &MapToFile::map);
@@ -91,20 +91,21 @@ void ViewsRender(u32 mapFile, const MapFile & map, Views * views) {
     for (const MapToFile & row : MAP_TO_FILE)
         if (row.file == mapFile && std::ranges::find(VIEWS, row.map, &ViewParams::map) == std::end(VIEWS))
             render(row.map,
-                   {At(map.camera.x, map.camera.y, map.camera.z),
-                    At(map.cameraTarget.x, map.cameraTarget.y, map.cameraTarget.z)},
+                   {ZUp(map.camera.x, map.camera.y, map.camera.z),
+                    ZUp(map.cameraTarget.x, map.cameraTarget.y, map.cameraTarget.z)},
                    map.weather);
 }
 
 void ViewsWrite(const Views & views) {
-    constexpr u32 FILES[] = {134767, 134771, 134773, 134769, 134763, 134775, 134765, 164522, 164516,
-                             164520, 164518, 205497, 205495, 205491, 205493, 205499, 283969, 283975,
-                             283971, 283973, 293929, 337363, 337357, 337361, 337359, 369352};
-    constexpr u32 FIRST_MAP = 5, CAMPAIGNS[] = {27, 29, 40};
+    constexpr u32 LOADING_SCREEN_FILES[] = {134767, 134771, 134773, 134769, 134763, 134775, 134765,
+                                            164522, 164516, 164520, 164518, 205497, 205495, 205491,
+                                            205493, 205499, 283969, 283975, 283971, 283973, 293929,
+                                            337363, 337357, 337361, 337359, 369352};
+    constexpr u32 PVE_CARD_MAP = 5, FIRST_CAMPAIGN_MAPS[] = {27, 29, 40};
     ContentSetDownloadTime(DOWNLOAD_AT_START);  // needed without a request: for cards, and behind portraits
-    ImageWrite(PREGAME_CARD_PVE.file, views.at(FIRST_MAP).square, IMAGE_COMPRESSED);
-    for (u32 i = 0; i < std::size(CAMPAIGNS); ++i)
-        ImageWrite(PREGAME_CHAPTER_CARDS[i].file, views.at(CAMPAIGNS[i]).square, IMAGE_COMPRESSED);
+    ImageWrite(PREGAME_CARD_PVE.file, views.at(PVE_CARD_MAP).square, IMAGE_COMPRESSED);
+    for (u32 i = 0; i < std::size(FIRST_CAMPAIGN_MAPS); ++i)
+        ImageWrite(PREGAME_CHAPTER_CARDS[i].file, views.at(FIRST_CAMPAIGN_MAPS[i]).square, IMAGE_COMPRESSED);
     std::map<u32, u32> portraits = {{PREGAME_REGION_FILES[0], 0}};
     for (u32 i = 1; i < std::size(PREGAME_REGION_FILES); ++i) {
         const u32 map = LOADING_SCREEN_MAPS[(i - 1) % std::size(LOADING_SCREEN_MAPS)];
@@ -114,9 +115,10 @@ void ViewsWrite(const Views & views) {
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);  // downloaded when first shown
     for (const auto & [map, view] : views)
         ImageWrite(ConstMissionGet(map).thumbnailFile, view.square, IMAGE_COMPRESSED);
-    for (u32 i = 0; i < std::size(FILES); ++i)
+    for (u32 i = 0; i < std::size(LOADING_SCREEN_FILES); ++i)
         if (i < std::size(LOADING_SCREEN_MAPS))
-            ImageWrite(FILES[i], views.at(LOADING_SCREEN_MAPS[i]).loadingScreen, IMAGE_COMPRESSED);
+            ImageWrite(LOADING_SCREEN_FILES[i], views.at(LOADING_SCREEN_MAPS[i]).loadingScreen,
+                       IMAGE_COMPRESSED);
         else
-            ContentLink(FILES[i], FILES[i % std::size(LOADING_SCREEN_MAPS)]);
+            ContentLink(LOADING_SCREEN_FILES[i], LOADING_SCREEN_FILES[i % std::size(LOADING_SCREEN_MAPS)]);
 }

@@ -14,21 +14,21 @@ const std::vector<Coord2f> ROAD = {{0, -9600}, {150, -8200}, {-300, -6200}, {0, 
 const std::vector<Coord2f> SIDE_ROAD = {{500, 400}, {-1800, 1500}, {-4300, 1700}, {-6200, 3200}};
 // Interpolates a smooth path through these points.
 std::vector<Coord2f> SmoothPath(const std::vector<Coord2f> & points) {
-    constexpr u32 PIECES = 5;
-    std::vector<Coord2f> line;
+    constexpr u32 SEGMENTS = 5;
+    std::vector<Coord2f> smoothed;
     for (usize i = 0; i + 1 < points.size(); ++i) {
         const Coord2f &a = points[i ? i - 1 : 0], &b = points[i], &c = points[i + 1],
                       &d = points[std::min(i + 2, points.size() - 1)];
-        for (u32 k = 0; k < PIECES; ++k) {
-            const f32 t = static_cast<f32>(k) / PIECES;
+        for (u32 k = 0; k < SEGMENTS; ++k) {
+            const f32 t = static_cast<f32>(k) / SEGMENTS;
             const auto interpolate = [t](f32 p, f32 q, f32 r, f32 s) {
                 return q + 0.5f * t * (r - p + t * (2 * p - 5 * q + 4 * r - s + t * (3 * (q - r) + s - p)));
             };
-            line.push_back({interpolate(a.x, b.x, c.x, d.x), interpolate(a.y, b.y, c.y, d.y)});
+            smoothed.push_back({interpolate(a.x, b.x, c.x, d.x), interpolate(a.y, b.y, c.y, d.y)});
         }
     }
-    line.push_back(points.back());
-    return line;
+    smoothed.push_back(points.back());
+    return smoothed;
 }
 const std::vector<Coord2f> RIVER = SmoothPath({{-13000, -3600},
                                                {-8200, -2500},
@@ -192,7 +192,13 @@ std::vector<MapPlantZone> MakeReedZones(const MapFile & map) {
             std::vector<Coord2f> corners = side > 0 ? dry : wet;
             const std::vector<Coord2f> & south = side > 0 ? wet : dry;
             corners.insert(corners.end(), south.rbegin(), south.rend());
-            if (wet.size() > 1) strips.push_back({{{{PROP_REEDS}, 4, 4, 0, 1, ZONE_AT_ANY_HEIGHT}}, corners});
+            if (wet.size() > 1)
+                strips.push_back({{{.files = {PROP_REEDS},
+                                    .radius = 4,
+                                    .density = 4,
+                                    .pattern = 1,
+                                    .flags = ZONE_AT_ANY_HEIGHT}},
+                                  corners});
             wet.clear(), dry.clear();
         };
         for (usize i = 0; i + 1 < RIVER.size(); ++i) {
@@ -255,26 +261,37 @@ void WildsWrite(const std::function<void(const MapFile &)> & renderImages) {
     shade.fogStart = 1200, shade.fogEnd = 12000;
     shade.ambient = {0.58f, 0.74f, 0.60f, 0.62f};
     shade.sun = {0.90f, 0.95f, 0.70f, 0.60f};
-    map.regions = {{marsh, LAKE, 1900, 4200, MAP_WEATHER_MARSH},
+    map.regions = {{.weather = marsh,
+                    .centre = LAKE,
+                    .innerRadius = 1900,
+                    .outerRadius = 4200,
+                    .tag = MAP_WEATHER_MARSH},
                    {.weather = shade, .innerRadius = 900, .tag = MAP_WEATHER_WOODS, .corners = WOODS},
-                   {NightWeather(weather), {}, 0, 0, MAP_WEATHER_DUSK},
-                   {weather, {}, 0, 0, MAP_WEATHER_DAY}};
+                   {.weather = NightWeather(weather), .tag = MAP_WEATHER_DUSK},
+                   {.weather = weather, .tag = MAP_WEATHER_DAY}};
 
     map.shores = {TraceShore(LAKE, 90, -270, HeightAt)};
     map.ambience = SOUND_WILDS, map.music = SOUND_WORLD_MUSIC;
-    map.sounds = {{SOUND_SHORE, LAKE, 900, 3200}};
+    map.sounds = {{.file = SOUND_SHORE, .point = LAKE, .innerRadius = 900, .outerRadius = 3200}};
     for (u32 i = 0; i < 32; ++i) map.rippleTextures.push_back(WATER_RIPPLES + i);
     map.wetness = {WET_GROUND, 4, 420, 1.4f};
-    map.reflections = {{{0, 0, -300}, true, MakeSkyReflection(REFLECTED_MORNING, {0.32f, 0.34f, 0.22f})}};
+    map.reflections = {{.point = {0, 0, -300},
+                        .isForCharacters = true,
+                        .color = MakeSkyReflection(REFLECTED_MORNING, {0.32f, 0.34f, 0.22f})}};
 
     std::vector<MapPlant> meadow = MakeMeadowPlants(0.12f);
-    meadow.insert(meadow.begin() + 1, {{PROP_COTTON}, 2, 0.42f, 0, 1});  // fills the gaps in the grass
+    meadow.insert(meadow.begin() + 1, {.files = {PROP_COTTON},
+                                       .radius = 2,
+                                       .density = 0.42f,
+                                       .pattern = 1});  // fills the gaps in the grass
     meadow[2].density = 0.08f;
     // Sparse vegetation at the river, since water is expensive to render.
-    const std::vector<MapPlant> banks = {{{PROP_COTTON}, 2, 0.4f, 0, 1}, {{PROP_GRASS}, 2, 0.05f}};
+    const std::vector<MapPlant> banks = {{.files = {PROP_COTTON}, .radius = 2, .density = 0.4f, .pattern = 1},
+                                         {.files = {PROP_GRASS}, .radius = 2, .density = 0.05f}};
     std::vector<MapPlant> woods = meadow;  // with undergrowth, away from the roads
-    woods.push_back({{PROP_OAK, PROP_PINE}, 64, 1.6f, 20, 1});
-    woods.push_back({{PROP_BUSH}, 24, 0.5f, 6, 2});
+    woods.push_back(
+        {.files = {PROP_OAK, PROP_PINE}, .radius = 64, .density = 1.6f, .clearance = 20, .pattern = 1});
+    woods.push_back({.files = {PROP_BUSH}, .radius = 24, .density = 0.5f, .clearance = 6, .pattern = 2});
     constexpr f32 EDGE = 12000;  // beyond the distance at which grass is visible
     map.plantZones = MakeReedZones(map);
     for (const MapPlantZone & zone :

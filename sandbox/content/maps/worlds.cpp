@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
-constexpr u32 CHUNK = 512;
+constexpr u32 CHUNK_PIXELS = 512;
 
 namespace {
 
@@ -42,16 +42,16 @@ struct PlacedMap {
 
     // roundness: exponent of a superellipse; 2 is an ellipse, higher values are squarer
     f32 Weight(f32 x, f32 y, f32 roundness) const {
-        const auto fromMiddle = [](f32 at, i32 low, i32 high) {
-            return std::fabs(2 * (at - static_cast<f32>(low)) / static_cast<f32>(high - low) - 1);
+        const auto centreDistance = [](f32 position, i32 low, i32 high) {
+            return std::fabs(2 * (position - static_cast<f32>(low)) / static_cast<f32>(high - low) - 1);
         };
-        const f32 u = fromMiddle(x, rect.x0, rect.x1), v = fromMiddle(y, rect.y0, rect.y1);
+        const f32 u = centreDistance(x, rect.x0, rect.x1), v = centreDistance(y, rect.y0, rect.y1);
         if (u >= 1 || v >= 1) return 0;
         const f32 ragged = 0.22f * Noise(x / 30, y / 30, 1024, 15) + 0.08f * Noise(x / 9, y / 9, 1024, 16);
         return SmoothStep(1, 0.6f,
                           std::pow(std::pow(u, roundness) + std::pow(v, roundness), 1 / roundness) + ragged);
     }
-    usize At(f32 x, f32 y) const {  // the nearest pixel
+    usize PixelIndexAt(f32 x, f32 y) const {  // of the nearest pixel
         const f32 right = static_cast<f32>(rect.x1 - rect.x0 - 1),
                   down = static_cast<f32>(rect.y1 - rect.y0 - 1);
         return static_cast<usize>(std::clamp(y - static_cast<f32>(rect.y0), 0.0f, down)) *
@@ -68,8 +68,8 @@ struct PlacedMap {
     f32 Height(f32 x, f32 y) const {  // scaled to the world's heights, smoothed to remove brooks
         f32 sum = 0;
         for (i32 i = 0; i < 25; ++i)
-            sum += std::clamp(overview->heights[At(x + static_cast<f32>(i % 5 - 2) * 3,
-                                                   y + static_cast<f32>(i / 5 - 2) * 3)] /
+            sum += std::clamp(overview->heights[PixelIndexAt(x + static_cast<f32>(i % 5 - 2) * 3,
+                                                             y + static_cast<f32>(i / 5 - 2) * 3)] /
                                   400,
                               -0.3f, 0.3f);
         return sum / 25;
@@ -79,13 +79,13 @@ struct PlacedMap {
 std::vector<PlacedMap> GetPlacedMaps(u32 world, const MapOverviews & overviews) {
     std::vector<PlacedMap> placedMaps;
     for (const auto & [map, file] : MAP_TO_FILE) {
-        const ConstMission & row = ConstMissionGet(map);
-        const ConstRect & rect = row.outpostRect.x1 ? row.outpostRect : row.gameRect;
+        const ConstMission & mission = ConstMissionGet(map);
+        const ConstRect & rect = mission.outpostRect.x1 ? mission.outpostRect : mission.gameRect;
         const MapOverview & overview = overviews.at(file);
         const bool isShown =
             // other locations only have an icon
             rect.x1 - rect.x0 == static_cast<i32>(overview.above.width);
-        if (row.world == world && isShown && !(row.flags & MISSION_IS_TEAM_MAP) &&
+        if (mission.world == world && isShown && !(mission.flags & MISSION_IS_TEAM_MAP) &&
             std::ranges::count(MAPS_WITHOUT_TRAVEL, map) == 0)
             placedMaps.push_back({rect, &overview});
     }
@@ -96,23 +96,24 @@ std::vector<PlacedMap> GetPlacedMaps(u32 world, const MapOverviews & overviews) 
 class WorldHeights {
 public:
     WorldHeights(const World & world, const std::vector<PlacedMap> & placedMaps) : m_maps(placedMaps) {
-        const ConstWorld & row = ConstWorldGet(world.index);
+        const ConstWorld & worldInfo = ConstWorldGet(world.index);
         for (const u32 map : ConstWorldGetMissions(world.index))
             m_locations.push_back(ConstMissionGet(map).location);
-        m_columns = row.chunks.x * CHUNK / STEP + 2, m_rows = row.chunks.y * CHUNK / STEP + 2;
+        m_columns = worldInfo.chunks.x * CHUNK_PIXELS / STEP + 2,
+        m_rows = worldInfo.chunks.y * CHUNK_PIXELS / STEP + 2;
         m_heights.resize(usize{m_columns} * m_rows);
         for (u32 y = 0; y < m_rows; ++y)
             for (u32 x = 0; x < m_columns; ++x)
                 m_heights[usize{y} * m_columns + x] =
                     ComputeHeight(world, static_cast<f32>(x) * STEP, static_cast<f32>(y) * STEP);
     }
-    f32 At(f32 x, f32 y) const {
+    f32 HeightAt(f32 x, f32 y) const {
         const f32 column = std::clamp(x / STEP, 0.0f, static_cast<f32>(m_columns) - 1.01f);
         const f32 row = std::clamp(y / STEP, 0.0f, static_cast<f32>(m_rows) - 1.01f);
         const u32 i = static_cast<u32>(column), j = static_cast<u32>(row);
         const f32 u = column - static_cast<f32>(i), v = row - static_cast<f32>(j);
-        const f32 * at = &m_heights[usize{j} * m_columns + i];
-        return Mix(Mix(at[0], at[1], u), Mix(at[m_columns], at[m_columns + 1], u), v);
+        const f32 * corner = &m_heights[usize{j} * m_columns + i];
+        return Mix(Mix(corner[0], corner[1], u), Mix(corner[m_columns], corner[m_columns + 1], u), v);
     }
 
 private:
@@ -171,24 +172,26 @@ static std::vector<f32> CoastDistances(const std::vector<f32> & heights, u32 wid
     constexpr f32 DIAGONAL = 1.4142f;
     const u32 height = static_cast<u32>(heights.size()) / width;
     std::vector<f32> coastDistance(heights.size(), 1e6f);
-    const auto updateDistance = [&](usize at, usize neighbour, f32 step) {
+    const auto updateDistance = [&](usize index, usize neighbour, f32 step) {
         // the coast is between the two texels
-        const bool isAcross = (heights[at] < 0) != (heights[neighbour] < 0);
-        coastDistance[at] =
-            std::min(coastDistance[at], isAcross ? step * heights[at] / (heights[at] - heights[neighbour])
-                                                 : coastDistance[neighbour] + step);
+        const bool isAcross = (heights[index] < 0) != (heights[neighbour] < 0);
+        coastDistance[index] = std::min(
+            coastDistance[index], isAcross ? step * heights[index] / (heights[index] - heights[neighbour])
+                                           : coastDistance[neighbour] + step);
     };
     for (u32 y = 1; y < height; ++y)
         for (u32 x = 1; x + 1 < width; ++x) {
-            const usize at = usize{y} * width + x;
-            updateDistance(at, at - 1, 1), updateDistance(at, at - width, 1),
-                updateDistance(at, at - width - 1, DIAGONAL), updateDistance(at, at - width + 1, DIAGONAL);
+            const usize index = usize{y} * width + x;
+            updateDistance(index, index - 1, 1), updateDistance(index, index - width, 1),
+                updateDistance(index, index - width - 1, DIAGONAL),
+                updateDistance(index, index - width + 1, DIAGONAL);
         }
     for (u32 y = height - 1; y-- > 0;)
         for (u32 x = width - 1; x-- > 1;) {
-            const usize at = usize{y} * width + x;
-            updateDistance(at, at + 1, 1), updateDistance(at, at + width, 1),
-                updateDistance(at, at + width + 1, DIAGONAL), updateDistance(at, at + width - 1, DIAGONAL);
+            const usize index = usize{y} * width + x;
+            updateDistance(index, index + 1, 1), updateDistance(index, index + width, 1),
+                updateDistance(index, index + width + 1, DIAGONAL),
+                updateDistance(index, index + width - 1, DIAGONAL);
         }
     return coastDistance;
 }
@@ -198,27 +201,27 @@ static Image DrawPaper(const WorldHeights & heights, u32 width, u32 height, f32 
     std::vector<f32> texelHeights;
     for (u32 y = 0; y < height; ++y)
         for (u32 x = 0; x < width; ++x)
-            texelHeights.push_back(heights.At(static_cast<f32>(x) * step, static_cast<f32>(y) * step));
+            texelHeights.push_back(heights.HeightAt(static_cast<f32>(x) * step, static_cast<f32>(y) * step));
     const std::vector<f32> coastDistance = CoastDistances(texelHeights, width);
     return PaintImage(
         width, height,
         [&](f32 x, f32 y) {
-            const usize at = static_cast<usize>(y) * width + static_cast<usize>(x);
+            const usize index = static_cast<usize>(y) * width + static_cast<usize>(x);
             Color paper = Mix(Hex(0xDFCFA4), Hex(0xCBB585), Noise(x / 90, y / 90, 1024, 9));
-            if (texelHeights[at] < 0) {
-                paper = Mix(paper, Hex(0x7F9C98), 0.30f + 0.30f * SmoothStep(46, 0, coastDistance[at]));
+            if (texelHeights[index] < 0) {
+                paper = Mix(paper, Hex(0x7F9C98), 0.30f + 0.30f * SmoothStep(46, 0, coastDistance[index]));
                 for (f32 line = 1; line < 5; ++line)  // lines along the coast, which fade out
-                    paper = Mix(
-                        paper, Hex(0x3F5A58),
-                        SmoothStep(1.2f, 0.3f, std::fabs(coastDistance[at] - (5.5f + 0.5f * line) * line)) *
-                            (0.60f - 0.12f * line));
+                    paper = Mix(paper, Hex(0x3F5A58),
+                                SmoothStep(1.2f, 0.3f,
+                                           std::fabs(coastDistance[index] - (5.5f + 0.5f * line) * line)) *
+                                    (0.60f - 0.12f * line));
             } else {
-                paper = Mix(paper, Hex(0xB08A50), 0.45f * SmoothStep(26, 0, coastDistance[at]));
+                paper = Mix(paper, Hex(0xB08A50), 0.45f * SmoothStep(26, 0, coastDistance[index]));
                 paper = Mix(paper, Hex(0xA9A368), 0.22f * Noise(x / 150, y / 130, 1024, 12));
             }
-            return Mix(Hex(0x3A2612), paper, SmoothStep(0.8f, 2.4f, coastDistance[at]));
+            return Mix(Hex(0x3A2612), paper, SmoothStep(0.8f, 2.4f, coastDistance[index]));
         },
-        false);
+        IMAGE_WITHOUT_NOISE);
 }
 
 // Details that a map adds to the paper: tints for hills and roads, and brooks in ink. Larger waters are part of the
@@ -262,28 +265,30 @@ private:
     Color ExploredColor(f32 x, f32 y) const;  // colour of an explored location
 
     u32 m_world;
-    const ConstWorld & m_row;
+    const ConstWorld & m_worldInfo;
     f32 m_step;  // pixels of the world map per texel of the paper
     Image m_paper;
     std::vector<MapTints> m_maps;
 };
 
 WorldDrawing::WorldDrawing(u32 world, const WorldHeights & heights, const std::vector<PlacedMap> & placedMaps)
-    : m_world(world), m_row(ConstWorldGet(world)),
-      m_step(static_cast<f32>(m_row.chunks.x * CHUNK) /
-             static_cast<f32>(m_row.parchments.x * m_row.parchmentSize)) {
-    const u32 side = m_row.parchmentSize - 1;  // adjacent tiles share a row and a column
-    m_paper = DrawPaper(heights, m_row.parchments.x * side + 1, m_row.parchments.y * side + 1, m_step);
+    : m_world(world), m_worldInfo(ConstWorldGet(world)),
+      m_step(static_cast<f32>(m_worldInfo.chunks.x * CHUNK_PIXELS) /
+             static_cast<f32>(m_worldInfo.parchments.x * m_worldInfo.parchmentSize)) {
+    const u32 side = m_worldInfo.parchmentSize - 1;  // adjacent tiles share a row and a column
+    m_paper =
+        DrawPaper(heights, m_worldInfo.parchments.x * side + 1, m_worldInfo.parchments.y * side + 1, m_step);
     InkDrawing ink = {
         &m_paper,
-        {static_cast<f32>(m_row.bounds.x1) / m_step, static_cast<f32>(m_row.bounds.y1) / m_step},
-        [&](f32 x, f32 y) { return heights.At(x * m_step, y * m_step); },
+        {static_cast<f32>(m_worldInfo.bounds.x1) / m_step, static_cast<f32>(m_worldInfo.bounds.y1) / m_step},
+        [&](f32 x, f32 y) { return heights.HeightAt(x * m_step, y * m_step); },
         {}};
     ink.visibleSize = {std::min(ink.visibleSize.x, static_cast<f32>(m_paper.width)),
                        std::min(ink.visibleSize.y, static_cast<f32>(m_paper.height))};
     for (const u32 map : ConstWorldGetMissions(world))
-        if (const ConstPoint & at = ConstMissionGet(map).location; at.x)
-            ink.locations.push_back({static_cast<f32>(at.x) / m_step, static_cast<f32>(at.y) / m_step});
+        if (const ConstPoint & location = ConstMissionGet(map).location; location.x)
+            ink.locations.push_back(
+                {static_cast<f32>(location.x) / m_step, static_cast<f32>(location.y) / m_step});
     InkDraw(ink);
     for (const PlacedMap & map : placedMaps) m_maps.emplace_back(map);
 }
@@ -301,7 +306,7 @@ Color WorldDrawing::ExploredColor(f32 x, f32 y) const {
             Mix(pointAt(m_paper, column, row + 1), pointAt(m_paper, column + 1, row + 1), right), down);
     for (const auto & [map, tints] : m_maps)
         if (const f32 weight = map.Weight(x, y, 5); weight > 0) {
-            const Color & tint = tints[map.At(x, y)];
+            const Color & tint = tints[map.PixelIndexAt(x, y)];
             color = Mix(color, {color.r * tint.r, color.g * tint.g, color.b * tint.b}, weight);
             color = Mix(color, Hex(0x3A2612), tint.a * weight);
         }
@@ -314,29 +319,29 @@ static void ForEachTile(Coord2u count, const std::function<void(Coord2u tile)> &
 }
 
 void WorldDrawing::WriteParchments() const {
-    const u32 side = m_row.parchmentSize - 1;
-    ForEachTile(m_row.parchments, [&](Coord2u tile) {
-        Image part = {m_row.parchmentSize, m_row.parchmentSize, {}};
+    const u32 side = m_worldInfo.parchmentSize - 1;
+    ForEachTile(m_worldInfo.parchments, [&](Coord2u tile) {
+        Image parchment = {m_worldInfo.parchmentSize, m_worldInfo.parchmentSize, {}};
         for (u32 y = 0; y <= side; ++y)
             for (u32 x = 0; x <= side; ++x)
-                part.argb.push_back(
+                parchment.argb.push_back(
                     0xFF000000 | m_paper.argb[usize{tile.y * side + y} * m_paper.width + tile.x * side + x]);
-        ImageWrite(ConstWorldMapGetParchmentFile(m_world, tile), part, IMAGE_COMPRESSED);
+        ImageWrite(ConstWorldMapGetParchmentFile(m_world, tile), parchment, IMAGE_COMPRESSED);
     });
 }
 
 void WorldDrawing::WriteSatellites() const {
-    constexpr u32 PIXELS = 8;  // of the world map, per texel and direction
-    const u32 texels = m_row.chunks.x * CHUNK / PIXELS / m_row.satellites.x;
-    ForEachTile(m_row.satellites, [&](Coord2u tile) {
+    constexpr u32 PIXELS_PER_TEXEL = 8;  // of the world map, per texel and direction
+    const u32 texels = m_worldInfo.chunks.x * CHUNK_PIXELS / PIXELS_PER_TEXEL / m_worldInfo.satellites.x;
+    ForEachTile(m_worldInfo.satellites, [&](Coord2u tile) {
         const auto colorAt = [&](f32 x, f32 y) {
             Color sum = {0, 0, 0};
-            for (u32 i = 0; i < PIXELS * PIXELS; ++i)
-                sum = sum + ExploredColor((static_cast<f32>(tile.x * texels) + x) * PIXELS +
-                                              static_cast<f32>(i % PIXELS) - 3.5f,
-                                          (static_cast<f32>(tile.y * texels) + y) * PIXELS +
-                                              static_cast<f32>(i / PIXELS) - 3.5f) *
-                                (1.0f / (PIXELS * PIXELS));
+            for (u32 i = 0; i < PIXELS_PER_TEXEL * PIXELS_PER_TEXEL; ++i)
+                sum = sum + ExploredColor((static_cast<f32>(tile.x * texels) + x) * PIXELS_PER_TEXEL +
+                                              static_cast<f32>(i % PIXELS_PER_TEXEL) - 3.5f,
+                                          (static_cast<f32>(tile.y * texels) + y) * PIXELS_PER_TEXEL +
+                                              static_cast<f32>(i / PIXELS_PER_TEXEL) - 3.5f) *
+                                (1.0f / (PIXELS_PER_TEXEL * PIXELS_PER_TEXEL));
             return sum;
         };
         // Stored in compressed form, since the client would otherwise have to compress it whenever the map opens.
@@ -346,20 +351,21 @@ void WorldDrawing::WriteSatellites() const {
 }
 
 void WorldDrawing::WriteChunk(Coord2u chunk) const {
-    const f32 left = static_cast<f32>(chunk.x * CHUNK), top = static_cast<f32>(chunk.y * CHUNK);
+    const f32 left = static_cast<f32>(chunk.x * CHUNK_PIXELS), top = static_cast<f32>(chunk.y * CHUNK_PIXELS);
     ImageWrite(ConstWorldMapGetChunkFile(m_world, chunk),
                PaintImage(
-                   CHUNK, CHUNK, [&](f32 x, f32 y) { return ExploredColor(left + x, top + y); }, false),
+                   CHUNK_PIXELS, CHUNK_PIXELS, [&](f32 x, f32 y) { return ExploredColor(left + x, top + y); },
+                   IMAGE_WITHOUT_NOISE),
                IMAGE_COMPRESSED);
 }
 
 // All chunks of open sea share a file.
 static bool IsOpenSea(const WorldHeights & heights, Coord2u chunk) {
     constexpr u32 STEP = 32;
-    for (u32 y = 0; y <= CHUNK; y += STEP)
-        for (u32 x = 0; x <= CHUNK; x += STEP)
-            if (heights.At(static_cast<f32>(chunk.x * CHUNK + x), static_cast<f32>(chunk.y * CHUNK + y)) >
-                -0.5f)
+    for (u32 y = 0; y <= CHUNK_PIXELS; y += STEP)
+        for (u32 x = 0; x <= CHUNK_PIXELS; x += STEP)
+            if (heights.HeightAt(static_cast<f32>(chunk.x * CHUNK_PIXELS + x),
+                                 static_cast<f32>(chunk.y * CHUNK_PIXELS + y)) > -0.5f)
                 return false;
     return true;
 }
@@ -370,15 +376,15 @@ void WorldsWrite(const MapOverviews & overviews) {
         const WorldHeights heights(world, placedMaps);
         const WorldDrawing drawing(world.index, heights, placedMaps);
         drawing.WriteParchments(), drawing.WriteSatellites();
-        u32 sea = 0;
+        u32 seaFile = 0;
         ForEachTile(ConstWorldGet(world.index).chunks, [&](Coord2u chunk) {
             const u32 file = ConstWorldMapGetChunkFile(world.index, chunk);
             const bool isSea = IsOpenSea(heights, chunk);
-            if (isSea && sea) {
-                ContentLink(file, sea);
+            if (isSea && seaFile) {
+                ContentLink(file, seaFile);
                 return;
             }
-            if (isSea) sea = file;
+            if (isSea) seaFile = file;
             drawing.WriteChunk(chunk);
         });
     }

@@ -51,15 +51,16 @@ static void PaintSkillPoint(const Brush & brush, u32) {
 // --- bags
 
 static void PaintBag(const Brush & brush, u32 cell) {
-    const u32 bag = cell / 4, state = cell % 4;
+    constexpr u32 STATES = 4, BACKPACK = 0, BELT_POUCH = 1, EQUIPMENT = 4;
+    const u32 bag = cell / STATES, state = cell % STATES;
     const bool isSelected = state >= 2, isPressed = state % 2;
-    brush.Slab({1, 1, 29, 29},
-               {.face = isPressed ? PRESSED_FACE : RAISED_FACE, .rim = isSelected ? GOLD_RIM : DISABLED_RIM});
+    brush.DrawPanel({1, 1, 29, 29}, {.face = isPressed ? PRESSED_FACE : RAISED_FACE,
+                                     .rim = isSelected ? GOLD_RIM : DISABLED_RIM});
     if (isSelected) brush.InnerGlow({2, 2, 27, 27}, Fade(GOLD, 0.35f), 5);
     const f32 alpha = isSelected ? 1.0f : 0.55f;
     const Gradient leather = {Hex(0xB98A55, alpha), Hex(0x6B4A28, alpha)};
     const f64 offsetY = isPressed ? 1 : 0;
-    if (bag == 4) {  // equipped items: a shirt
+    if (bag == EQUIPMENT) {  // equipped items: a shirt
         brush.FillPolygon({{11, 7 + offsetY},
                            {20, 7 + offsetY},
                            {26, 12 + offsetY},
@@ -71,7 +72,7 @@ static void PaintBag(const Brush & brush, u32 cell) {
                           leather);
         return;
     }
-    const f64 size = bag == 0 ? 18 : bag == 1 ? 12 : 15;
+    const f64 size = bag == BACKPACK ? 18 : bag == BELT_POUCH ? 12 : 15;
     const Box sack = {15.5 - size / 2, 25 - size + offsetY, size, size};
     brush.FillRect(sack, leather, 4);
     brush.FillRect({sack.x, sack.y, sack.w, size / 2.6}, Fade(OUTLINE, 0.35f), 3);
@@ -143,7 +144,7 @@ static void PaintProfession(const Brush & brush, u32 cell) {
     }
 }
 
-void ContentMake() {
+void ContentWriteAll() {
     SpriteWrite(VN_ART_MATERIALS, PaintMaterial);
     SpriteWrite(VN_ART_SKILL_POINT, PaintSkillPoint);
     SpriteWrite(VN_ART_BAGS, PaintBag);

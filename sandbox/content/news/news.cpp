@@ -54,7 +54,7 @@ static void CheckNews(const std::string & news) {
     }
 }
 
-void ContentMake() {
+void ContentWriteAll() {
     constexpr u32 NEWS_FILE = 10;
     const std::string news = ContentReadSource(SOURCE);
     CheckNews(news);

@@ -10,11 +10,11 @@ namespace {
 constexpr Color BEAM = {0.27f, 0.18f, 0.11f};
 
 Color TileColor(const SurfacePoint & point, const Color & color, f32 along) {  // overlapping rows
-    const f32 row = (-point.position.z + 400) / 4.6f, line = std::floor(row), rowFraction = row - line,
-              column = along / 6.5f + 0.5f * std::fmod(line, 2.0f);
+    const f32 rowPosition = (-point.position.z + 400) / 4.6f, row = std::floor(rowPosition),
+              rowFraction = rowPosition - row, column = along / 6.5f + 0.5f * std::fmod(row, 2.0f);
     const f32 gap = std::min(column - std::floor(column), std::floor(column) + 1 - column) * 6.5f;
     const f32 shade =
-        HashFraction(static_cast<u32>(line), static_cast<u32>(static_cast<i32>(std::floor(column))), 4);
+        HashFraction(static_cast<u32>(row), static_cast<u32>(static_cast<i32>(std::floor(column))), 4);
     return color *
            (SurfaceLight(point) * (0.66f + 0.5f * shade) *
             (0.55f + 0.45f * SmoothStep(0.05f, 0.3f, rowFraction)) *
@@ -70,25 +70,26 @@ SdfModel House::Build() const {
     const f32 pitch = std::atan2(m_ridgeHeight - m_eavesHeight + 6, HALF_DEPTH + 12.0f),
               middle = m_eavesHeight + 38;
     SdfModel house;
-    house.Add(SdfBox(At(0, 0, GROUND_FLOOR_HEIGHT / 2 - 6),
+    house.Add(SdfBox(ZUp(0, 0, GROUND_FLOOR_HEIGHT / 2 - 6),
                      {HALF_WIDTH, HALF_DEPTH, GROUND_FLOOR_HEIGHT / 2 + 6}, 0.5f));
-    house.Add(SdfBox(At(0, 0, (GROUND_FLOOR_HEIGHT + m_eavesHeight) / 2),
+    house.Add(SdfBox(ZUp(0, 0, (GROUND_FLOOR_HEIGHT + m_eavesHeight) / 2),
                      {HALF_WIDTH + 5, HALF_DEPTH + 5, (m_eavesHeight - GROUND_FLOOR_HEIGHT) / 2}, 0.5f));
     SdfModel gable;  // the space below the roof
-    gable.Add(SdfBox(At(0, 0, middle), {HALF_WIDTH + 3, HALF_DEPTH + 4, 44}, 0.5f));
+    gable.Add(SdfBox(ZUp(0, 0, middle), {HALF_WIDTH + 3, HALF_DEPTH + 4, 44}, 0.5f));
     for (const f32 side : {1.0f, -1.0f})
-        gable.Intersect(SdfPlane(At(0, 0, m_ridgeHeight - 4), {0, side * std::sin(pitch), -std::cos(pitch)}));
-    house.Add({[gable](const Coord3f & p) { return gable.Distance(p); }, At(0, 0, middle), 110});
+        gable.Intersect(
+            SdfPlane(ZUp(0, 0, m_ridgeHeight - 4), {0, side * std::sin(pitch), -std::cos(pitch)}));
+    house.Add({[gable](const Coord3f & p) { return gable.Distance(p); }, ZUp(0, 0, middle), 110});
     for (const f32 side : {1.0f, -1.0f}) {  // roof
         const f32 length = std::hypot(HALF_DEPTH + 16.0f, m_ridgeHeight - m_eavesHeight + 8.0f) / 2;
-        house.Add(SdfBox(At(0, side * (HALF_DEPTH + 13) / 2, (m_ridgeHeight + m_eavesHeight - 5) / 2),
+        house.Add(SdfBox(ZUp(0, side * (HALF_DEPTH + 13) / 2, (m_ridgeHeight + m_eavesHeight - 5) / 2),
                          {HALF_WIDTH + 13, length, 2.6f}, 0.4f, {side * pitch, 0, 0}));
     }
-    house.Add(SdfBox(At(m_chimneyX, -20, m_eavesHeight + 64), {9, 9, 34}, 0.5f));
-    house.Subtract(SdfBox(At(m_chimneyX, -20, m_eavesHeight + 102), {5.5f, 5.5f, 8}, 0.3f));
-    house.Add(SdfBox(At(m_doorX, HALF_DEPTH + 1, 26), {17, 2, 31}, 0.5f));  // door frame
-    house.Subtract(SdfBox(At(m_doorX, HALF_DEPTH + 3, 24), {13.5f, 3.5f, 28}, 0.3f));
-    house.Add(SdfBox(At(m_doorX, HALF_DEPTH + 9, -2.5f), {19, 9, 6}, 0.5f));
+    house.Add(SdfBox(ZUp(m_chimneyX, -20, m_eavesHeight + 64), {9, 9, 34}, 0.5f));
+    house.Subtract(SdfBox(ZUp(m_chimneyX, -20, m_eavesHeight + 102), {5.5f, 5.5f, 8}, 0.3f));
+    house.Add(SdfBox(ZUp(m_doorX, HALF_DEPTH + 1, 26), {17, 2, 31}, 0.5f));  // door frame
+    house.Subtract(SdfBox(ZUp(m_doorX, HALF_DEPTH + 3, 24), {13.5f, 3.5f, 28}, 0.3f));
+    house.Add(SdfBox(ZUp(m_doorX, HALF_DEPTH + 9, -2.5f), {19, 9, 6}, 0.5f));
     return house;
 }
 
@@ -114,10 +115,10 @@ LayerColors House::GroundFloorColor(const SurfacePoint & point, f32 across, bool
     }
     if (point.position.y > HALF_DEPTH && height < 60 && doorDistance < 18)
         return {WoodColor(point, BEAM * 1.2f, VEC_UP), DARK};
-    const f32 x = isFront && point.position.y > 0 ? across - m_windowX : across, windowH = height - 33;
-    if (IsInWindow(x, windowH, 9)) return WindowColors(x, windowH, {0.55f, 0.36f, 0.13f});
-    return {IsInWindow(x, windowH, 11.5f) ? WoodColor(point, BEAM, VEC_UP)
-                                          : MasonryColor(point, m_style.stone, 15),
+    const f32 windowX = isFront && point.position.y > 0 ? across - m_windowX : across, windowY = height - 33;
+    if (IsInWindow(windowX, windowY, 9)) return WindowColors(windowX, windowY, {0.55f, 0.36f, 0.13f});
+    return {IsInWindow(windowX, windowY, 11.5f) ? WoodColor(point, BEAM, VEC_UP)
+                                                : MasonryColor(point, m_style.stone, 15),
             DARK};
 }
 
@@ -177,11 +178,15 @@ LayerColors House::ColorAt(const SurfacePoint & point) const {
 }
 
 void House::Write() const {
-    ModelFile model(m_style.file, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(MeshMakeRigid(Build(), {{-97, -76, -m_ridgeHeight - 26}, {97, 76, 14}},
-                                        {3.4f, 900, 1024, 1024, false,
-                                         [this](const SurfacePoint & point) { return ColorAt(point); }}),
-                          FINISH_GLOWING);
+    ModelFile model(m_style.file);
+    model.AddTexturedMesh(
+        MeshMakeRigid(Build(), {{-97, -76, -m_ridgeHeight - 26}, {97, 76, 14}},
+                      {.cellSize = 3.4f,
+                       .maxTriangles = 900,
+                       .width = 1024,
+                       .height = 1024,
+                       .painter = [this](const SurfacePoint & point) { return ColorAt(point); }}),
+        FINISH_GLOWING);
     // Characters keep a distance of half their width, so that heads stay in front of the projecting floor and
     // the camera's collision boxes stay behind them.
     constexpr f32 CLEARANCE = 14, RADIUS = 112;
@@ -191,13 +196,13 @@ void House::Write() const {
                        {-HALF_WIDTH - CLEARANCE, HALF_DEPTH + CLEARANCE}});
     model.file.radii.Add({0, RADIUS});
     model.AddSilhouette(HALF_WIDTH + 8, m_ridgeHeight);
-    model.AddCollisionBox(At(0, 0, m_eavesHeight / 2), {HALF_WIDTH + 5, HALF_DEPTH + 5, m_eavesHeight / 2});
+    model.AddCollisionBox(ZUp(0, 0, m_eavesHeight / 2), {HALF_WIDTH + 5, HALF_DEPTH + 5, m_eavesHeight / 2});
     model.AddCollisionRoof({HALF_WIDTH + 12, HALF_DEPTH + 12}, m_eavesHeight - 6, m_ridgeHeight + 2);
     // The camera's near plane cuts off what is closer than this. Next to a wall it would show the inside of
     // the house.
     constexpr f32 NEAR_PLANE = 48;
     model.AddCollisionBox(
-        At(0, 0, (m_ridgeHeight + NEAR_PLANE) / 2),
+        ZUp(0, 0, (m_ridgeHeight + NEAR_PLANE) / 2),
         {HALF_WIDTH + NEAR_PLANE, HALF_DEPTH + NEAR_PLANE, (m_ridgeHeight + NEAR_PLANE) / 2},
         MDL_SOLID_SIGHT_ONLY);
     model.Write();
@@ -205,17 +210,17 @@ void House::Write() const {
 
 void WriteTower(u32 file, const Color & stone) {
     SdfModel tower;
-    tower.Add(SdfLoft(At(0, 0, -10), At(0, 0, 214), VEC_FRONT,
+    tower.Add(SdfLoft(ZUp(0, 0, -10), ZUp(0, 0, 214), VEC_FRONT,
                       {{0, 52, 52, 52}, {20, 46, 46, 46}, {180, 40, 40, 40}, {224, 40, 40, 40}}, 0.001f));
-    tower.Add(SdfLoft(At(0, 0, 178), At(0, 0, 216), VEC_FRONT,
+    tower.Add(SdfLoft(ZUp(0, 0, 178), ZUp(0, 0, 216), VEC_FRONT,
                       {{0, 40, 40, 40}, {10, 47, 47, 47}, {38, 47, 47, 47}}, 0.001f));
-    tower.Subtract(SdfInfiniteCylinder(At(0, 0, 0), VEC_UP, 39));
-    tower.Add(SdfBox(At(0, 0, 92), {40, 40, 106}, 8));
+    tower.Subtract(SdfInfiniteCylinder(ZUp(0, 0, 0), VEC_UP, 39));
+    tower.Add(SdfBox(ZUp(0, 0, 92), {40, 40, 106}, 8));
     for (u32 i = 0; i < 6; ++i)
-        tower.Subtract(SdfBox(At(0, 0, 214), {60, 6.5f, 8}, 0.3f, {0, 0, static_cast<f32>(i) * 0.5236f}));
+        tower.Subtract(SdfBox(ZUp(0, 0, 214), {60, 6.5f, 8}, 0.3f, {0, 0, static_cast<f32>(i) * 0.5236f}));
     tower.Intersect(SdfInfiniteCylinder({}, VEC_UP, 53));
-    tower.Add(SdfBox(At(0, 44, 30), {18, 7, 34}, 1));
-    tower.Subtract(SdfBox(At(0, 50, 27), {13, 6, 30}, 6));
+    tower.Add(SdfBox(ZUp(0, 44, 30), {18, 7, 34}, 1));
+    tower.Subtract(SdfBox(ZUp(0, 50, 27), {13, 6, 30}, 6));
     const Painter paint = [=](const SurfacePoint & point) {
         const f32 height = -point.position.z, angle = std::atan2(point.position.x, point.position.y),
                   slitDistance = std::fabs(std::remainder(angle + 0.5f, 1.5708f)) * 40;
@@ -228,11 +233,12 @@ void WriteTower(u32 file, const Color & stone) {
         if (slitDistance < 1.8f && std::fabs(std::remainder(height - 100, 56)) < 9 && height > 80 &&
             height < 175)
             return LayerColors{{0.05f, 0.05f, 0.06f}};
-        return LayerColors{MasonryColor(point, stone, 17, true)};
+        return LayerColors{MasonryColor(point, stone, 17, ROUND_MASONRY)};
     };
-    ModelFile model(file, {{MDL_NONE, {}}});
+    ModelFile model(file);
     model.AddTexturedMesh(
-        MeshMakeRigid(tower, {{-54, -54, -220}, {54, 56, 12}}, {3.6f, 620, 512, 256, false, paint}),
+        MeshMakeRigid(tower, {{-54, -54, -220}, {54, 56, 12}},
+                      {.cellSize = 3.6f, .maxTriangles = 620, .width = 512, .height = 256, .painter = paint}),
         FINISH_PLAIN);
     model.AddRoundObstacle(50, 12);
     model.AddSilhouette(48, 216);
@@ -242,25 +248,29 @@ void WriteTower(u32 file, const Color & stone) {
 
 void WriteWall(u32 file, const Color & stone) {
     SdfModel wall;
-    wall.Add(SdfBox(At(0, 0, 40), {96, 12, 50}, 0.3f));
-    wall.Add(SdfBox(At(0, 0, 2), {96, 15, 12}, 0.6f));
-    wall.Add(SdfBox(At(0, 0, 86), {96, 14, 4}, 0.5f));
+    wall.Add(SdfBox(ZUp(0, 0, 40), {96, 12, 50}, 0.3f));
+    wall.Add(SdfBox(ZUp(0, 0, 2), {96, 15, 12}, 0.6f));
+    wall.Add(SdfBox(ZUp(0, 0, 86), {96, 14, 4}, 0.5f));
     for (i32 i = -2; i <= 2; ++i)
-        wall.Add(SdfBox(At(static_cast<f32>(i) * 38.4f, 9, 97), {10.5f, 4.6f, 10}, 0.5f));
+        wall.Add(SdfBox(ZUp(static_cast<f32>(i) * 38.4f, 9, 97), {10.5f, 4.6f, 10}, 0.5f));
     // Segments are placed 190 units apart (Settlement::WALL_LENGTH). Overlapping faces would flicker.
-    for (const f32 side : {1.0f, -1.0f}) wall.Intersect(SdfPlane(At(side * 95.05f, 0, 0), VEC_RIGHT * side));
-    Mesh mesh = MeshMakeRigid(wall, {{-2, -17, -108}, {98, 17, 11}},
-                              {2.8f, 130, 256, 256, true, [=](const SurfacePoint & point) {
-                                   return LayerColors{MasonryColor(point, stone, 16)};
-                               }});
+    for (const f32 side : {1.0f, -1.0f}) wall.Intersect(SdfPlane(ZUp(side * 95.05f, 0, 0), VEC_RIGHT * side));
+    Mesh mesh = MeshMakeRigid(
+        wall, {{-2, -17, -108}, {98, 17, 11}},
+        {.cellSize = 2.8f,
+         .maxTriangles = 130,
+         .width = 256,
+         .height = 256,
+         .isMirrored = true,
+         .painter = [=](const SurfacePoint & point) { return LayerColors{MasonryColor(point, stone, 16)}; }});
     // Adjacent segments continue the wall, so the normals at both ends must match.
     for (MeshVertex & v : mesh.vertices) v.normal = Normalize({0, v.normal.y, v.normal.z});
-    ModelFile model(file, {{MDL_NONE, {}}});
+    ModelFile model(file);
     model.AddTexturedMesh(mesh, FINISH_PLAIN);
     model.AddObstacle({{-96, -16}, {96, -16}, {96, 16}, {-96, 16}});
     model.file.radii.Add({0, 98});
     model.AddSilhouette(96, 100);
-    model.AddCollisionBox(At(0, 0, 45), {96, 12, 45});
+    model.AddCollisionBox(ZUp(0, 0, 45), {96, 12, 45});
     model.Write();
 }
 
@@ -268,15 +278,19 @@ void WriteWall(u32 file, const Color & stone) {
 void WriteBlock() {
     constexpr f32 HALF_WIDTH = 31, DEPTH = 60, LEDGE = 4;
     SdfModel block;
-    block.Add(SdfBox(At(0, 0, -DEPTH / 2), {HALF_WIDTH - 3, HALF_WIDTH - 3, DEPTH / 2}, 0.4f));
-    block.Add(SdfBox(At(0, 0, 1 - LEDGE), {HALF_WIDTH, HALF_WIDTH, LEDGE}, 0.8f));
-    block.Add(SdfBox(At(0, 0, -34), {HALF_WIDTH + 2, HALF_WIDTH + 2, LEDGE}, 0.8f));
-    ModelFile model(PROP_BLOCK, {{MDL_NONE, {}}});
+    block.Add(SdfBox(ZUp(0, 0, -DEPTH / 2), {HALF_WIDTH - 3, HALF_WIDTH - 3, DEPTH / 2}, 0.4f));
+    block.Add(SdfBox(ZUp(0, 0, 1 - LEDGE), {HALF_WIDTH, HALF_WIDTH, LEDGE}, 0.8f));
+    block.Add(SdfBox(ZUp(0, 0, -34), {HALF_WIDTH + 2, HALF_WIDTH + 2, LEDGE}, 0.8f));
+    ModelFile model(PROP_BLOCK);
     model.AddTexturedMesh(MeshMakeRigid(block, {{-36, -36, -4}, {36, 36, DEPTH + 2}},
-                                        {1.6f, 160, 256, 128, false,
-                                         [](const SurfacePoint & point) {
-                                             return LayerColors{MasonryColor(point, STONE, 21)};
-                                         }}),
+                                        {.cellSize = 1.6f,
+                                         .maxTriangles = 160,
+                                         .width = 256,
+                                         .height = 128,
+                                         .painter =
+                                             [](const SurfacePoint & point) {
+                                                 return LayerColors{MasonryColor(point, STONE, 21)};
+                                             }}),
                           FINISH_PLAIN);
     model.AddObstacle({{-HALF_WIDTH, -HALF_WIDTH},
                        {HALF_WIDTH, -HALF_WIDTH},
@@ -291,7 +305,7 @@ void WriteBlock() {
 void WriteStatue() {
     constexpr f32 LAMP_X = -22, LAMP_Y = 19, LAMP_HEIGHT = 50, OAR_X = 25, OAR_Y = 13;
     SdfModel keeper;
-    keeper.Add(SdfLoft(At(0, 0, -2), At(0, 0, 116), VEC_FRONT,
+    keeper.Add(SdfLoft(ZUp(0, 0, -2), ZUp(0, 0, 116), VEC_FRONT,
                        {{0, 25, 21, 22},
                         {22, 20, 17, 18},
                         {64, 16, 13, 14},
@@ -302,24 +316,24 @@ void WriteStatue() {
     keeper.Displace([](const Coord3f & p) {  // folds
         return 1.5f * std::sin(11 * std::atan2(p.x, p.y) + 0.02f * p.z) * SmoothStep(86, 20, -p.z);
     });
-    keeper.Add(SdfTorus(At(0, 1, 66), VEC_UP, 15, 2), 1);
+    keeper.Add(SdfTorus(ZUp(0, 1, 66), VEC_UP, 15, 2), 1);
     for (const f32 side : {1.0f, -1.0f}) {
-        const Coord3f elbow = At(side * 24, 3, 76),
-                      hand = side > 0 ? At(OAR_X, OAR_Y, 84) : At(LAMP_X, LAMP_Y, LAMP_HEIGHT + 16);
-        keeper.Add(SdfRoundCone(At(side * 15, 0, 99), elbow, 7.5f, 7), 3);
+        const Coord3f elbow = ZUp(side * 24, 3, 76),
+                      hand = side > 0 ? ZUp(OAR_X, OAR_Y, 84) : ZUp(LAMP_X, LAMP_Y, LAMP_HEIGHT + 16);
+        keeper.Add(SdfRoundCone(ZUp(side * 15, 0, 99), elbow, 7.5f, 7), 3);
         keeper.Add(SdfRoundCone(elbow, hand, 7, 5.5f), 2);
-        keeper.Add(SdfRoundCone(elbow + At(0, 3, -5), hand + At(0, -4, -13), 4, 3), 5);  // wide sleeve
-        keeper.Add(SdfSphere(hand + At(0, 2, 0), 4.2f), 0.5f);
+        keeper.Add(SdfRoundCone(elbow + ZUp(0, 3, -5), hand + ZUp(0, -4, -13), 4, 3), 5);  // wide sleeve
+        keeper.Add(SdfSphere(hand + ZUp(0, 2, 0), 4.2f), 0.5f);
     }
-    keeper.Add(SdfEllipsoid(At(0, 0, 126), {11.5f, 12.5f, 15}, {-0.15f, 0, 0}), 3);
-    const Sdf face = SdfEllipsoid(At(0, 12, 123), {7.4f, 12, 11});  // in the shadow of the hood
+    keeper.Add(SdfEllipsoid(ZUp(0, 0, 126), {11.5f, 12.5f, 15}, {-0.15f, 0, 0}), 3);
+    const Sdf face = SdfEllipsoid(ZUp(0, 12, 123), {7.4f, 12, 11});  // in the shadow of the hood
     keeper.Subtract(face);
-    keeper.Add(SdfEllipsoid(At(0, 9, 109), {6, 4.5f, 11}), 1);  // beard
-    keeper.Add(SdfRoundCone(At(OAR_X, OAR_Y, 0), At(OAR_X, OAR_Y, 122), 2.2f, 2.2f));
-    keeper.Add(SdfBox(At(OAR_X, OAR_Y, 140), {6.5f, 1.8f, 21}, 1.5f), 2);
-    keeper.Add(SdfBox(At(LAMP_X, LAMP_Y, LAMP_HEIGHT), {5, 5, 7}, 0.6f));
-    keeper.Add(
-        SdfRoundCone(At(LAMP_X, LAMP_Y, LAMP_HEIGHT + 7), At(LAMP_X, LAMP_Y, LAMP_HEIGHT + 13), 4.5f, 1.5f));
+    keeper.Add(SdfEllipsoid(ZUp(0, 9, 109), {6, 4.5f, 11}), 1);  // beard
+    keeper.Add(SdfRoundCone(ZUp(OAR_X, OAR_Y, 0), ZUp(OAR_X, OAR_Y, 122), 2.2f, 2.2f));
+    keeper.Add(SdfBox(ZUp(OAR_X, OAR_Y, 140), {6.5f, 1.8f, 21}, 1.5f), 2);
+    keeper.Add(SdfBox(ZUp(LAMP_X, LAMP_Y, LAMP_HEIGHT), {5, 5, 7}, 0.6f));
+    keeper.Add(SdfRoundCone(ZUp(LAMP_X, LAMP_Y, LAMP_HEIGHT + 7), ZUp(LAMP_X, LAMP_Y, LAMP_HEIGHT + 13), 4.5f,
+                            1.5f));
     const Painter paint = [=](const SurfacePoint & point) {
         const f32 height = -point.position.z, x = std::fabs(point.position.x - LAMP_X),
                   y = std::fabs(point.position.y - LAMP_Y);
@@ -334,9 +348,10 @@ void WriteStatue() {
                                (1 - 0.8f * hoodShadow),
                            {0, 0, 0}};
     };
-    ModelFile model(PROP_STATUE, {{MDL_NONE, {}}});
+    ModelFile model(PROP_STATUE);
     model.AddTexturedMesh(
-        MeshMakeRigid(keeper, {{-36, -26, -166}, {38, 30, 5}}, {1.7f, 900, 512, 512, false, paint}),
+        MeshMakeRigid(keeper, {{-36, -26, -166}, {38, 30, 5}},
+                      {.cellSize = 1.7f, .maxTriangles = 900, .width = 512, .height = 512, .painter = paint}),
         FINISH_GLOWING);
     model.AddRoundObstacle(28, 8);
     model.AddSilhouette(30, 160);
@@ -348,10 +363,10 @@ void WriteStatue() {
 void WriteQuay(u32 file, const Color & stone) {
     constexpr f32 KERB = 12, DEPTH = 120, HALF_THICKNESS = 16;
     SdfModel quay;
-    quay.Add(SdfBox(At(0, 0, (KERB - DEPTH) / 2), {96, HALF_THICKNESS - 2, (KERB + DEPTH) / 2}, 0.4f));
-    quay.Add(SdfBox(At(0, 0, KERB - 4), {96, HALF_THICKNESS, 4}, 1));
+    quay.Add(SdfBox(ZUp(0, 0, (KERB - DEPTH) / 2), {96, HALF_THICKNESS - 2, (KERB + DEPTH) / 2}, 0.4f));
+    quay.Add(SdfBox(ZUp(0, 0, KERB - 4), {96, HALF_THICKNESS, 4}, 1));
     for (const f32 x : {-48.0f, 48.0f})
-        quay.Add(SdfBox(At(x, HALF_THICKNESS + 1, -DEPTH / 2 - 4), {4.5f, 4.5f, DEPTH / 2}, 1.2f));
+        quay.Add(SdfBox(ZUp(x, HALF_THICKNESS + 1, -DEPTH / 2 - 4), {4.5f, 4.5f, DEPTH / 2}, 1.2f));
     const auto paint = [&](const SurfacePoint & point) {
         if (point.position.y > HALF_THICKNESS + 0.3f ||
             (point.position.y > HALF_THICKNESS - 1.7f && -point.position.z < 0 &&
@@ -361,9 +376,10 @@ void WriteQuay(u32 file, const Color & stone) {
         return LayerColors{Mix(MasonryColor(point, stone, 20),
                                Color{0.16f, 0.20f, 0.12f} * SurfaceLight(point), 0.7f * weed)};
     };
-    ModelFile model(file, {{MDL_NONE, {}}});
+    ModelFile model(file);
     model.AddTexturedMesh(
-        MeshMakeRigid(quay, {{-98, -20, -KERB - 4}, {98, 25, DEPTH + 4}}, {3, 140, 256, 256, false, paint}),
+        MeshMakeRigid(quay, {{-98, -20, -KERB - 4}, {98, 25, DEPTH + 4}},
+                      {.cellSize = 3, .maxTriangles = 140, .width = 256, .height = 256, .painter = paint}),
         FINISH_PLAIN);
     model.AddObstacle(
         {{-96, -HALF_THICKNESS}, {96, -HALF_THICKNESS}, {96, HALF_THICKNESS}, {-96, HALF_THICKNESS}});
@@ -376,12 +392,12 @@ void WriteQuay(u32 file, const Color & stone) {
 // gate.
 void WriteSignpost() {
     SdfModel post;
-    post.Add(SdfBox(At(0, 0, 38), {2.6f, 2.6f, 48}, 0.6f));
-    post.Add(SdfEllipsoid(At(0, 0, 88), {3.6f, 3.6f, 3}));
+    post.Add(SdfBox(ZUp(0, 0, 38), {2.6f, 2.6f, 48}, 0.6f));
+    post.Add(SdfEllipsoid(ZUp(0, 0, 88), {3.6f, 3.6f, 3}));
     const auto addBoard = [&](f32 side, f32 height) {
-        const Coord3f middle = At(side * 15, 3.4f, height);
+        const Coord3f middle = ZUp(side * 15, 3.4f, height);
         post.Add(SdfBox(middle, {22, 1.3f, 7}, 0.4f));
-        post.Add(SdfBox(middle + At(side * 22, 0, 0), {5, 1.3f, 5}, 0.4f, {0, 0.785f, 0}));
+        post.Add(SdfBox(middle + ZUp(side * 22, 0, 0), {5, 1.3f, 5}, 0.4f, {0, 0.785f, 0}));
     };
     addBoard(1, 72), addBoard(-1, 54);
     const Painter paint = [](const SurfacePoint & point) {
@@ -389,19 +405,20 @@ void WriteSignpost() {
         if (point.position.y < 2.1f) return LayerColors{WoodColor(point, WOOD * 0.8f, VEC_UP)};
         const Color plank = WoodColor(point, {0.46f, 0.33f, 0.20f}, VEC_RIGHT);
         if (point.normal.y < 0.7f) return LayerColors{plank * 0.7f};
-        const f32 gateH = point.position.x < 0 ? height - 54 : 99,
-                  treeH = point.position.x > 0 ? height - 72 : 99, across = x - 17;
+        const f32 gateY = point.position.x < 0 ? height - 54 : 99,
+                  treeY = point.position.x > 0 ? height - 72 : 99, across = x - 17;
         const bool isGate =
-            std::fabs(gateH) < 4.6f && std::fabs(across) < 5 &&
-            (gateH > 1.6f ? std::fmod(x + 0.8f, 3.4f) < 2.2f || gateH < 3.2f : std::fabs(across) > 1.9f);
+            std::fabs(gateY) < 4.6f && std::fabs(across) < 5 &&
+            (gateY > 1.6f ? std::fmod(x + 0.8f, 3.4f) < 2.2f || gateY < 3.2f : std::fabs(across) > 1.9f);
         const bool isTree =
-            std::fabs(treeH) < 4.8f &&
-            (treeH > -2 ? std::fabs(across) < (4.8f - treeH) * 0.62f : std::fabs(across) < 0.9f);
+            std::fabs(treeY) < 4.8f &&
+            (treeY > -2 ? std::fabs(across) < (4.8f - treeY) * 0.62f : std::fabs(across) < 0.9f);
         return LayerColors{isGate || isTree ? Color{0.88f, 0.76f, 0.50f} * SurfaceLight(point) : plank};
     };
-    ModelFile model(PROP_SIGNPOST, {{MDL_NONE, {}}});
+    ModelFile model(PROP_SIGNPOST);
     model.AddTexturedMesh(
-        MeshMakeRigid(post, {{-46, -5, -94}, {46, 7, 12}}, {1.1f, 240, 256, 256, false, paint}),
+        MeshMakeRigid(post, {{-46, -5, -94}, {46, 7, 12}},
+                      {.cellSize = 1.1f, .maxTriangles = 240, .width = 256, .height = 256, .painter = paint}),
         FINISH_PLAIN);
     model.AddRoundObstacle(5, 6);
     model.AddSilhouette(42, 90);
@@ -424,14 +441,14 @@ void WriteBridge() {
                                         std::fabs(std::fabs(p.x) - middle) - halfWidth,
                                         std::fabs(p.y) - HALF_LENGTH - 4});
                    },
-                   At(0, 0, 13), 170};
+                   ZUp(0, 0, 13), 170};
     };
     bridge.Add(makeArch(-17, 0, RAIL_X + 5, 0));
     bridge.Add(makeArch(0, 14, 3, RAIL_X + 2));
-    bridge.Subtract(SdfEllipsoid(At(0, 0, -24), {90, 96, 40}));
+    bridge.Subtract(SdfEllipsoid(ZUp(0, 0, -24), {90, 96, 40}));
     for (const f32 y : {HALF_LENGTH - 4, 48.0f, -48.0f, 4 - HALF_LENGTH})
         for (const f32 side : {1.0f, -1.0f})
-            bridge.Add(SdfBox(At(side * (RAIL_X + 2), y, DeckHeight(y) + 7), {5, 5, 14}, 1));
+            bridge.Add(SdfBox(ZUp(side * (RAIL_X + 2), y, DeckHeight(y) + 7), {5, 5, 14}, 1));
     const Painter paint = [](const SurfacePoint & point) {
         const f32 aboveDeck = -point.position.z - DeckHeight(point.position.y);
         if (point.normal.z < -0.8f && std::fabs(point.position.x) < RAIL_X - 1 && aboveDeck < 3) {  // cobbles
@@ -449,15 +466,16 @@ void WriteBridge() {
         }
         return LayerColors{MasonryColor(point, STONE * 0.95f, 14)};
     };
-    ModelFile model(PROP_BRIDGE, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(MeshMakeRigid(bridge, {{-42, -HALF_LENGTH - 5, -60}, {42, HALF_LENGTH + 5, 24}},
-                                        {3.6f, 700, 512, 256, false, paint}),
-                          FINISH_PLAIN);
+    ModelFile model(PROP_BRIDGE);
+    model.AddTexturedMesh(
+        MeshMakeRigid(bridge, {{-42, -HALF_LENGTH - 5, -60}, {42, HALF_LENGTH + 5, 24}},
+                      {.cellSize = 3.6f, .maxTriangles = 700, .width = 512, .height = 256, .painter = paint}),
+        FINISH_PLAIN);
     // The deck is polygon 1, with a portal to the ground at each end. The space below the deck is blocked.
     MdlFile & file = model.file;
     file.header.flags |= MDL_FLAG_STONE | MDL_FLAG_NEVER_FADES;
     const auto addPoint = [&](u8 polygon, u8 flags, u8 portal, u8 far, f32 x, f32 y, f32 height) {
-        file.outline.Add({polygon, flags, portal, far, At(x, y, height)});
+        file.outline.Add({polygon, flags, portal, far, ZUp(x, y, height)});
     };
     for (const f32 end : {1.0f, -1.0f}) {
         const u8 portal = end > 0 ? 1 : 2;
@@ -478,8 +496,8 @@ void WriteBridge() {
     for (u32 i = 0; i < PARTS; ++i) {
         const f32 y0 = HALF_LENGTH * (static_cast<f32>(i) * 2 / PARTS - 1),
                   y1 = HALF_LENGTH * (static_cast<f32>(i + 1) * 2 / PARTS - 1);
-        const Coord3f a = At(-RAIL_X, y0, DeckHeight(y0)), b = At(RAIL_X, y0, DeckHeight(y0)),
-                      c = At(-RAIL_X, y1, DeckHeight(y1)), d = At(RAIL_X, y1, DeckHeight(y1));
+        const Coord3f a = ZUp(-RAIL_X, y0, DeckHeight(y0)), b = ZUp(RAIL_X, y0, DeckHeight(y0)),
+                      c = ZUp(-RAIL_X, y1, DeckHeight(y1)), d = ZUp(RAIL_X, y1, DeckHeight(y1));
         file.triangles.Add({{a, c, b}});
         file.triangles.Add({{b, c, d}});
     }

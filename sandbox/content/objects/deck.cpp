@@ -49,31 +49,35 @@ private:
 };
 
 Coord2f Deck::Outwards(usize side) const {
-    const Coord2f a = m_corners[side % m_corners.size()], b = m_corners[(side + 1) % m_corners.size()];
-    const f32 length = std::hypot(b.x - a.x, b.y - a.y);
-    return {(a.y - b.y) / length, (b.x - a.x) / length};
+    const Coord2f corner = m_corners[side % m_corners.size()],
+                  nextCorner = m_corners[(side + 1) % m_corners.size()];
+    const f32 length = std::hypot(nextCorner.x - corner.x, nextCorner.y - corner.y);
+    return {(corner.y - nextCorner.y) / length, (nextCorner.x - corner.x) / length};
 }
 
 Coord3f Deck::CornerAt(usize i, f32 outwards, f32 up) const {  // adjacent beams form a mitre joint
-    const Coord2f a = Outwards(i + m_corners.size() - 1), b = Outwards(i),
+    const Coord2f previousNormal = Outwards(i + m_corners.size() - 1), nextNormal = Outwards(i),
                   corner = m_corners[i % m_corners.size()];
-    const f32 scale = outwards / (1 + a.x * b.x + a.y * b.y);
-    return At(corner.x + scale * (a.x + b.x), corner.y + scale * (a.y + b.y), up);
+    const f32 scale = outwards / (1 + previousNormal.x * nextNormal.x + previousNormal.y * nextNormal.y);
+    return ZUp(corner.x + scale * (previousNormal.x + nextNormal.x),
+               corner.y + scale * (previousNormal.y + nextNormal.y), up);
 }
 
 void Deck::AddEdge(usize side, f32 tiles) {
     f32 profilePosition = 0;
     for (usize i = 0; i + 1 < std::size(EDGE); ++i) {
-        const Coord2f a = EDGE[i], b = EDGE[i + 1];
+        const Coord2f profileStart = EDGE[i], profileEnd = EDGE[i + 1];
         Mesh strip = MeshGrid(static_cast<u32>(tiles), 1, [&](f32 u, f32 v) {
-            const f32 outwards = Mix(a.x, b.x, v), up = Mix(a.y, b.y, v);
+            const f32 outwards = Mix(profileStart.x, profileEnd.x, v),
+                      up = Mix(profileStart.y, profileEnd.y, v);
             return Mix(CornerAt(side + 1, outwards, up), CornerAt(side, outwards, up), u);
         });
-        const f32 next = profilePosition + std::hypot(b.x - a.x, b.y - a.y);
+        const f32 nextProfilePosition =
+            profilePosition + std::hypot(profileEnd.x - profileStart.x, profileEnd.y - profileStart.y);
         for (MeshVertex & vertex : strip.vertices)
-            vertex.uv = {vertex.uv.x * tiles, EdgeV(Mix(profilePosition, next, vertex.uv.y))};
+            vertex.uv = {vertex.uv.x * tiles, EdgeV(Mix(profilePosition, nextProfilePosition, vertex.uv.y))};
         MeshAppend(&mesh, strip);
-        profilePosition = next;
+        profilePosition = nextProfilePosition;
     }
 }
 
@@ -82,8 +86,8 @@ void Deck::AddPile(const Coord2f & position, const Coord2f & outwards) {  // thr
     Mesh pile = MeshGrid(3, 1, [&](f32 u, f32 v) {
         const f32 along = Clamp(3 - 6 * u, -1, 1) * HALF,
                   distance = Mix(BACK, FRONT, Clamp(3 - std::fabs(6 * u - 3)));
-        return At(position.x + outwards.x * distance + outwards.y * along,
-                  position.y + outwards.y * distance - outwards.x * along, Mix(TOP, FOOT, v));
+        return ZUp(position.x + outwards.x * distance + outwards.y * along,
+                   position.y + outwards.y * distance - outwards.x * along, Mix(TOP, FOOT, v));
     });
     for (MeshVertex & vertex : pile.vertices)  // textured like a vertical beam
         vertex.uv = {vertex.uv.y / 2, EdgeV(Mix(6, 20, vertex.uv.x))};
@@ -103,24 +107,29 @@ void Deck::AddPlanks(const Coord2f & a, const Coord2f & b, const Coord2f & c) {
         mesh.indices.push_back(static_cast<u16>(mesh.vertices.size()));
         const bool isEastern = !IsOnDeck(p.x + MAP_TILE_SIZE / 2, p.y);
         mesh.vertices.push_back(
-            {At(position.x, position.y, HEIGHT), isEastern ? easternNormal : VEC_UP, uv, position, {}});
+            {ZUp(position.x, position.y, HEIGHT), isEastern ? easternNormal : VEC_UP, uv, position, {}});
     }
 }
 
 Deck::Deck() : m_corners(std::begin(DECK_EDGE), std::end(DECK_EDGE)) {
     for (usize i = std::size(DECK_EDGE); i--;) m_corners.push_back({-DECK_EDGE[i].x, DECK_EDGE[i].y});
     for (usize side = 0; side < m_corners.size(); ++side) {
-        const Coord2f from = m_corners[side], to = m_corners[(side + 1) % m_corners.size()],
+        const Coord2f corner = m_corners[side], nextCorner = m_corners[(side + 1) % m_corners.size()],
                       outwards = Outwards(side);
-        const f32 tiles = std::max(std::fabs(to.x - from.x), std::fabs(to.y - from.y)) / MAP_TILE_SIZE;
+        const f32 tiles =
+            std::max(std::fabs(nextCorner.x - corner.x), std::fabs(nextCorner.y - corner.y)) / MAP_TILE_SIZE;
         AddEdge(side, tiles);
         for (f32 i = 0; i < tiles; ++i) {
-            const Coord2f a = {Mix(from.x, to.x, i / tiles), Mix(from.y, to.y, i / tiles)},
-                          b = {Mix(from.x, to.x, (i + 1) / tiles), Mix(from.y, to.y, (i + 1) / tiles)};
-            AddPile({(a.x + b.x) / 2, (a.y + b.y) / 2}, outwards);
-            const bool isDiagonal = from.x != to.x && from.y != to.y;
+            const Coord2f edgeStart = {Mix(corner.x, nextCorner.x, i / tiles),
+                                       Mix(corner.y, nextCorner.y, i / tiles)},
+                          edgeEnd = {Mix(corner.x, nextCorner.x, (i + 1) / tiles),
+                                     Mix(corner.y, nextCorner.y, (i + 1) / tiles)};
+            AddPile({(edgeStart.x + edgeEnd.x) / 2, (edgeStart.y + edgeEnd.y) / 2}, outwards);
+            const bool isDiagonal = corner.x != nextCorner.x && corner.y != nextCorner.y;
             if (isDiagonal)
-                AddPlanks(a, b, outwards.x * outwards.y > 0 ? Coord2f{a.x, b.y} : Coord2f{b.x, a.y});
+                AddPlanks(edgeStart, edgeEnd,
+                          outwards.x * outwards.y > 0 ? Coord2f{edgeStart.x, edgeEnd.y}
+                                                      : Coord2f{edgeEnd.x, edgeStart.y});
         }
     }
     const auto [halfWidth, endY] = DECK_EDGE[0];
@@ -135,7 +144,7 @@ Deck::Deck() : m_corners(std::begin(DECK_EDGE), std::end(DECK_EDGE)) {
 }  // namespace
 
 void DeckWrite() {
-    ModelFile model(PROP_DECK, {{MDL_NONE, {}}});
+    ModelFile model(PROP_DECK);
     model.AddTexturedMesh(Deck().mesh, FINISH_PLAIN);
     model.Write();
 }

@@ -18,18 +18,21 @@ Image PaintPuff() {
 
 void AddFire(ModelFile * model, const Coord3f & position, f32 size) {
     const u32 glow = model->AddGlowMaterial(PaintPuff());
-    model->AddCloud({glow, MDL_NONE, 1, {}, {0, 0, -34 * size}, 0.3f, {0.4f, 0.8f}, GR_CLOUD_QUAD_GEOMETRY},
-                    {{0,
-                      position,
-                      MDL_NONE,
-                      {GR_CLOUD_SHAPE_DISC,
-                       0.03f,
-                       {0, 6 * size},
-                       {0, 0, -20 * size},
-                       {0, 0},
-                       {0, 0},
-                       {0, 4 * size},
-                       {1, 1}}}},
+    model->AddCloud({.material = glow,
+                     .bone = MDL_NONE,
+                     .size = 1,
+                     .acceleration = {0, 0, -34 * size},
+                     .drag = 0.3f,
+                     .lifetime = {0.4f, 0.8f},
+                     .flags = GR_CLOUD_QUAD_GEOMETRY},
+                    {{.position = position,
+                      .switchIndex = MDL_NONE,
+                      .def = {.shape = GR_CLOUD_SHAPE_DISC,
+                              .period = 0.03f,
+                              .extent = {0, 6 * size},
+                              .velocity = {0, 0, -20 * size},
+                              .randomVelocity = {0, 4 * size},
+                              .mass = {1, 1}}}},
                     {{0, 0x00FFB050}, {0.1f, 0xC0FFA848}, {0.35f, 0xA0F06820}, {0.8f, 0x00802008}},
                     {{0, 6 * size}, {0.2f, 12 * size}, {0.8f, 4 * size}});
 }
@@ -37,17 +40,21 @@ void AddFire(ModelFile * model, const Coord3f & position, f32 size) {
 void WriteFence() {
     SdfModel fence;
     for (const f32 x : {-44.0f, 0.0f, 44.0f})
-        fence.Add(SdfBox(At(x, 0, 15), {3, 3, 21}, 0.8f, {0, x * 0.0006f, 0.1f}));
+        fence.Add(SdfBox(ZUp(x, 0, 15), {3, 3, 21}, 0.8f, {0, x * 0.0006f, 0.1f}));
     for (const f32 height : {13.0f, 26.0f})
-        fence.Add(SdfBox(At(0, 3, height), {48, 1.5f, 3}, 0.5f, {0, height * 0.001f - 0.02f, 0}));
-    ModelFile model(PROP_FENCE, {{MDL_NONE, {}}});
+        fence.Add(SdfBox(ZUp(0, 3, height), {48, 1.5f, 3}, 0.5f, {0, height * 0.001f - 0.02f, 0}));
+    ModelFile model(PROP_FENCE);
     model.AddTexturedMesh(MeshMakeRigid(fence, {{-50, -5, -38}, {50, 6, 7}},
-                                        {1.5f, 190, 128, 64, false,
-                                         [](const SurfacePoint & point) {
-                                             const bool isRail = point.position.y > 1.3f;
-                                             return LayerColors{
-                                                 WoodColor(point, WOOD * 0.95f, isRail ? VEC_RIGHT : VEC_UP)};
-                                         }}),
+                                        {.cellSize = 1.5f,
+                                         .maxTriangles = 190,
+                                         .width = 128,
+                                         .height = 64,
+                                         .painter =
+                                             [](const SurfacePoint & point) {
+                                                 const bool isRail = point.position.y > 1.3f;
+                                                 return LayerColors{WoodColor(point, WOOD * 0.95f,
+                                                                              isRail ? VEC_RIGHT : VEC_UP)};
+                                             }}),
                           FINISH_PLAIN);
     model.AddObstacle({{-48, -5}, {48, -5}, {48, 6}, {-48, 6}});
     model.file.radii.Add({0, 48});
@@ -57,40 +64,46 @@ void WriteFence() {
 
 void WriteWell() {
     SdfModel well;
-    well.Add(SdfLoft(At(0, 0, -6), At(0, 0, 25), VEC_FRONT,
+    well.Add(SdfLoft(ZUp(0, 0, -6), ZUp(0, 0, 25), VEC_FRONT,
                      {{0, 28, 28, 28}, {26, 26, 26, 26}, {27, 28, 28, 28}, {31, 28, 28, 28}}, 0.001f));
     well.Subtract(SdfInfiniteCylinder({}, VEC_UP, 20));
-    well.Add(SdfBox(At(0, 0, 4), {20, 20, 6}, 1));
+    well.Add(SdfBox(ZUp(0, 0, 4), {20, 20, 6}, 1));
     for (const f32 side : {1.0f, -1.0f}) {
-        well.Add(SdfBox(At(side * 24, 0, 48), {2.4f, 2.4f, 32}, 0.4f));
-        well.Add(SdfBox(At(0, side * 13, 84), {33, 17, 1.7f}, 0.4f, {side * 0.62f, 0, 0}));
+        well.Add(SdfBox(ZUp(side * 24, 0, 48), {2.4f, 2.4f, 32}, 0.4f));
+        well.Add(SdfBox(ZUp(0, side * 13, 84), {33, 17, 1.7f}, 0.4f, {side * 0.62f, 0, 0}));
     }
-    well.Add(SdfRoundCone(At(-24, 0, 62), At(24, 0, 62), 3, 3));
-    well.Add(SdfRoundCone(At(0, 0, 60), At(0, 0, 40), 1.4f, 1.4f));  // rope
-    well.Add(SdfLoft(At(0, 0, 30), At(0, 0, 41), VEC_FRONT, {{0, 5, 5, 5}, {11, 6.2f, 6.2f, 6.2f}}, 0.05f));
-    ModelFile model(PROP_WELL, {{MDL_NONE, {}}});
+    well.Add(SdfRoundCone(ZUp(-24, 0, 62), ZUp(24, 0, 62), 3, 3));
+    well.Add(SdfRoundCone(ZUp(0, 0, 60), ZUp(0, 0, 40), 1.4f, 1.4f));  // rope
+    well.Add(SdfLoft(ZUp(0, 0, 30), ZUp(0, 0, 41), VEC_FRONT, {{0, 5, 5, 5}, {11, 6.2f, 6.2f, 6.2f}}, 0.05f));
+    ModelFile model(PROP_WELL);
     model.AddTexturedMesh(
         MeshMakeRigid(
             well, {{-35, -31, -98}, {35, 31, 7}},
-            {1.8f, 560, 256, 256, false,
-             [](const SurfacePoint & point) {
-                 const f32 height = -point.position.z, r = std::hypot(point.position.x, point.position.y);
-                 if (height < 26 && r > 19) return LayerColors{MasonryColor(point, STONE, 11, true)};
-                 if (height < 13 && r < 20.5f) return LayerColors{{0.05f, 0.10f, 0.13f}};
-                 if (height > 71)
-                     return LayerColors{
-                         WoodColor(point, {0.42f, 0.25f, 0.17f}, VEC_FRONT) *
-                         (0.6f +
-                          0.4f * SmoothStep(0.2f, 0.7f,
-                                            std::fabs(std::fmod(point.position.x + 100, 5.6f) - 2.8f)))};
-                 if (r < 2.4f && height > 41 && height < 59)
-                     return LayerColors{ClothColor(point, {0.62f, 0.54f, 0.38f})};
-                 if (r < 7.5f && height < 42)
-                     return LayerColors{Mix(WoodColor(point, WOOD, VEC_UP), MetalColor(point, IRON),
-                                            SmoothBand(height, 32, 34) + SmoothBand(height, 38, 40))};
-                 return LayerColors{
-                     WoodColor(point, WOOD * 0.9f, std::fabs(point.position.x) > 21 ? VEC_UP : VEC_RIGHT)};
-             }}),
+            {.cellSize = 1.8f,
+             .maxTriangles = 560,
+             .width = 256,
+             .height = 256,
+             .painter =
+                 [](const SurfacePoint & point) {
+                     const f32 height = -point.position.z,
+                               radius = std::hypot(point.position.x, point.position.y);
+                     if (height < 26 && radius > 19)
+                         return LayerColors{MasonryColor(point, STONE, 11, ROUND_MASONRY)};
+                     if (height < 13 && radius < 20.5f) return LayerColors{{0.05f, 0.10f, 0.13f}};
+                     if (height > 71)
+                         return LayerColors{
+                             WoodColor(point, {0.42f, 0.25f, 0.17f}, VEC_FRONT) *
+                             (0.6f +
+                              0.4f * SmoothStep(0.2f, 0.7f,
+                                                std::fabs(std::fmod(point.position.x + 100, 5.6f) - 2.8f)))};
+                     if (radius < 2.4f && height > 41 && height < 59)
+                         return LayerColors{ClothColor(point, {0.62f, 0.54f, 0.38f})};
+                     if (radius < 7.5f && height < 42)
+                         return LayerColors{Mix(WoodColor(point, WOOD, VEC_UP), MetalColor(point, IRON),
+                                                SmoothBand(height, 32, 34) + SmoothBand(height, 38, 40))};
+                     return LayerColors{WoodColor(point, WOOD * 0.9f,
+                                                  std::fabs(point.position.x) > 21 ? VEC_UP : VEC_RIGHT)};
+                 }}),
         FINISH_PLAIN);
     model.AddRoundObstacle(31, 8);
     model.AddSilhouette(32, 92);
@@ -112,12 +125,12 @@ struct Stall {
 constexpr f32 BASKETS[] = {-28, -1, 26};
 void AddFruit(SdfModel * stall) {
     for (const f32 x : BASKETS) {
-        stall->Add(SdfLoft(At(x, 16, TABLE_HEIGHT), At(x, 16, 39), VEC_FRONT, {{0, 8, 8, 8}, {7, 10, 10, 10}},
-                           0.05f));
+        stall->Add(SdfLoft(ZUp(x, 16, TABLE_HEIGHT), ZUp(x, 16, 39), VEC_FRONT,
+                           {{0, 8, 8, 8}, {7, 10, 10, 10}}, 0.05f));
         for (u32 i = 0; i < 7; ++i) {
             const f32 angle = static_cast<f32>(i) * 1.05f, distance = i ? 6.2f : 0;
             stall->Add(
-                SdfSphere(At(x + distance * std::sin(angle), 16 + distance * std::cos(angle), 40), 3.3f));
+                SdfSphere(ZUp(x + distance * std::sin(angle), 16 + distance * std::cos(angle), 40), 3.3f));
         }
     }
 }
@@ -134,7 +147,7 @@ constexpr f32 ROLL_SPACING = 13;  // distance between two rolls of cloth
 void AddClothRolls(SdfModel * stall) {
     const auto addRoll = [&](f32 x, f32 height) {
         stall->Add(
-            SdfRoundCone(At(x * ROLL_SPACING, 7, height), At(x * ROLL_SPACING, 26, height), 5.6f, 5.6f));
+            SdfRoundCone(ZUp(x * ROLL_SPACING, 7, height), ZUp(x * ROLL_SPACING, 26, height), 5.6f, 5.6f));
     };
     for (i32 i = -2; i <= 3; ++i) addRoll(static_cast<f32>(i) - 0.5f, TABLE_HEIGHT + 5);
     for (const f32 x : {-2.0f, -1.0f, 1.0f}) addRoll(x, TABLE_HEIGHT + 14.5f);
@@ -150,13 +163,13 @@ Color PaintCloth(const SurfacePoint & point) {
 void AddIronGoods(SdfModel * stall) {  // ingots, a kettle and boards
     for (u32 row = 0; row < 3; ++row)
         for (u32 i = 0; i + row < 3; ++i)
-            stall->Add(SdfBox(At(-36 + 9.0f * static_cast<f32>(i) + 4.5f * static_cast<f32>(row), 16,
-                                 TABLE_HEIGHT + 2.6f + 5 * static_cast<f32>(row)),
+            stall->Add(SdfBox(ZUp(-36 + 9.0f * static_cast<f32>(i) + 4.5f * static_cast<f32>(row), 16,
+                                  TABLE_HEIGHT + 2.6f + 5 * static_cast<f32>(row)),
                               {3.9f, 11, 2.3f}, 0.6f));
-    stall->Add(SdfEllipsoid(At(2, 16, TABLE_HEIGHT + 8), {10, 10, 9}));
-    stall->Subtract(SdfEllipsoid(At(2, 16, TABLE_HEIGHT + 16), {7.5f, 7.5f, 9}));
+    stall->Add(SdfEllipsoid(ZUp(2, 16, TABLE_HEIGHT + 8), {10, 10, 9}));
+    stall->Subtract(SdfEllipsoid(ZUp(2, 16, TABLE_HEIGHT + 16), {7.5f, 7.5f, 9}));
     for (u32 i = 0; i < 3; ++i)
-        stall->Add(SdfBox(At(29, 16 + static_cast<f32>(i), TABLE_HEIGHT + 1.6f + 3.2f * static_cast<f32>(i)),
+        stall->Add(SdfBox(ZUp(29, 16 + static_cast<f32>(i), TABLE_HEIGHT + 1.6f + 3.2f * static_cast<f32>(i)),
                           {12, 9, 1.4f}, 0.3f, {0, 0, 0.12f * static_cast<f32>(i)}));
 }
 Color PaintIron(const SurfacePoint & point) {
@@ -169,19 +182,20 @@ Color PaintIron(const SurfacePoint & point) {
 constexpr f32 DESK_X = -21, DESK_SLOPE = 0.6f, SCROLL_RADIUS = 2.8f;
 // positions in the box
 constexpr Coord2f SCROLLS[] = {{-7.4f, -4}, {0, -4}, {7.4f, -4}, {-3.7f, 3.5f}, {3.7f, 3.5f}};
-constexpr Coord3f BOX_CENTRE = At(25, 15, TABLE_HEIGHT + 5), BOOK_CENTRE = At(DESK_X, 17, TABLE_HEIGHT + 12);
+constexpr Coord3f BOX_CENTRE = ZUp(25, 15, TABLE_HEIGHT + 5),
+                  BOOK_CENTRE = ZUp(DESK_X, 17, TABLE_HEIGHT + 12);
 void AddScrolls(SdfModel * stall) {
-    stall->Add(SdfBox(At(DESK_X, 14, TABLE_HEIGHT + 5), {16, 9, 8}, 0.4f, {DESK_SLOPE, 0, 0}));
+    stall->Add(SdfBox(ZUp(DESK_X, 14, TABLE_HEIGHT + 5), {16, 9, 8}, 0.4f, {DESK_SLOPE, 0, 0}));
     for (const f32 side : {1.0f, -1.0f})
         stall->Add(SdfBox(BOOK_CENTRE + Coord3f{side * 9, 0, 0}, {9.5f, 11.5f, 1.8f}, 0.4f,
                           {DESK_SLOPE, side * -0.12f, 0}));
-    stall->Add(SdfLoft(At(6, 19, TABLE_HEIGHT), At(6, 19, TABLE_HEIGHT + 7), VEC_FRONT,
+    stall->Add(SdfLoft(ZUp(6, 19, TABLE_HEIGHT), ZUp(6, 19, TABLE_HEIGHT + 7), VEC_FRONT,
                        {{0, 4.2f, 4.2f, 4.2f}, {4, 4, 4, 4}, {7, 2.2f, 2.2f, 2.2f}}, 0.05f));
-    stall->Add(SdfEllipsoid(At(3.4f, 19, TABLE_HEIGHT + 17), {2.9f, 1.3f, 12}, {0, 0.25f, 0}));
+    stall->Add(SdfEllipsoid(ZUp(3.4f, 19, TABLE_HEIGHT + 17), {2.9f, 1.3f, 12}, {0, 0.25f, 0}));
     stall->Add(SdfBox(BOX_CENTRE, {13, 9, 5.5f}, 0.4f));
     for (const Coord2f & position : SCROLLS)
-        stall->Add(SdfLoft(BOX_CENTRE + At(position.x, position.y, 0),
-                           BOX_CENTRE + At(position.x * 1.25f, position.y, 22 - position.y), VEC_FRONT,
+        stall->Add(SdfLoft(BOX_CENTRE + ZUp(position.x, position.y, 0),
+                           BOX_CENTRE + ZUp(position.x * 1.25f, position.y, 22 - position.y), VEC_FRONT,
                            {{0, SCROLL_RADIUS, SCROLL_RADIUS, SCROLL_RADIUS},
                             {30, SCROLL_RADIUS, SCROLL_RADIUS, SCROLL_RADIUS}},
                            0.001f));
@@ -218,9 +232,9 @@ void WriteStall(const Stall & params) {
     SdfModel stall;
     for (const f32 x : {46.0f, -46.0f})
         for (const f32 y : {24.0f, -24.0f})
-            stall.Add(SdfBox(At(x, y, y > 0 ? 36 : 41), {2.2f, 2.2f, y > 0 ? 40.0f : 45.0f}, 0.4f));
-    stall.Add(SdfBox(At(0, 16, TABLE_HEIGHT - 2), {48, 16, 2}, 0.5f));
-    stall.Add(SdfBox(At(0, 29, 16), {46, 1.4f, 13}, 0.4f));
+            stall.Add(SdfBox(ZUp(x, y, y > 0 ? 36 : 41), {2.2f, 2.2f, y > 0 ? 40.0f : 45.0f}, 0.4f));
+    stall.Add(SdfBox(ZUp(0, 16, TABLE_HEIGHT - 2), {48, 16, 2}, 0.5f));
+    stall.Add(SdfBox(ZUp(0, 29, 16), {46, 1.4f, 13}, 0.4f));
     params.addGoods(&stall);
     const auto paint = [&](const SurfacePoint & point) {
         const f32 height = -point.position.z;
@@ -232,15 +246,16 @@ void WriteStall(const Stall & params) {
             WoodColor(point, WOOD, isPost ? VEC_UP : VEC_RIGHT) *
             (point.position.y > 27 && height < 29 ? 0.6f + 0.4f * SmoothStep(0.2f, 0.6f, plank) : 1.0f)};
     };
-    ModelFile model(params.file, {{MDL_NONE, {}}});
+    ModelFile model(params.file);
     model.AddTexturedMesh(
-        MeshMakeRigid(stall, {{-51, -29, -94}, {51, 33, 5}}, {1.9f, 620, 256, 256, false, paint}),
+        MeshMakeRigid(stall, {{-51, -29, -94}, {51, 33, 5}},
+                      {.cellSize = 1.9f, .maxTriangles = 620, .width = 256, .height = 256, .painter = paint}),
         FINISH_PLAIN);
     // The awning: striped cloth, which can be dyed.
     Mesh awning = MeshGrid(8, 5, [](f32 u, f32 v) {
         const f32 x = (0.5f - u) * 108, y = -33 + 74 * std::min(v / 0.88f, 1.0f),
                   sag = 3.5f * std::sin(v / 0.88f * 3.14f) * (v < 0.88f ? 1 : 0);
-        return At(x, y, 92 - 14 * std::min(v / 0.88f, 1.0f) - sag - (v > 0.88f ? 8.0f : 0.0f));
+        return ZUp(x, y, 92 - 14 * std::min(v / 0.88f, 1.0f) - sag - (v > 0.88f ? 8.0f : 0.0f));
     });
     const u32 stripes = model.AddTexture(ImagePaint(
         128, 64,
@@ -252,10 +267,14 @@ void WriteStall(const Stall & params) {
             color.a = v > 0.93f + 0.06f * scallop ? 0 : 1;
             return color;
         },
-        false));
-    model.AddMesh(awning, model.AddMaterial({GR_TEXOP_LOAD_IF_ALPHA, GR_MATERIAL_DISABLE_CULLING,
-                                             GR_SORT_DEFAULT, true, MDL_NONE, 0},
-                                            {{stripes, MODEL_BLIT_PROP, GR_TEXOP_LOAD, 0, 0, 0, {}}}));
+        IMAGE_WITHOUT_NOISE));
+    model.AddMesh(awning,
+                  model.AddMaterial({.blend = GR_TEXOP_LOAD_IF_ALPHA,
+                                     .flags = GR_MATERIAL_DISABLE_CULLING,
+                                     .sortOrder = GR_SORT_DEFAULT,
+                                     .isLit = true,
+                                     .color = MDL_NONE},
+                                    {{.texture = stripes, .blit = MODEL_BLIT_PROP, .op = GR_TEXOP_LOAD}}));
     model.AddObstacle({{-50, -4}, {50, -4}, {50, 33}, {-50, 33}});
     model.file.radii.Add({0, 52});
     model.AddSilhouette(54, 92);
@@ -265,38 +284,41 @@ void WriteStall(const Stall & params) {
 void WriteBookcase() {
     constexpr f32 HALF_WIDTH = 19, DEPTH = 7, SHELF_HEIGHT = 22, TOP = 2 * SHELF_HEIGHT + 4, RECESS = 2;
     SdfModel bookcase;
-    bookcase.Add(SdfBox(At(0, 0, TOP / 2 - 2), {HALF_WIDTH, DEPTH, TOP / 2 + 2}, 0.3f));
+    bookcase.Add(SdfBox(ZUp(0, 0, TOP / 2 - 2), {HALF_WIDTH, DEPTH, TOP / 2 + 2}, 0.3f));
     for (const f32 floor : {3.0f, 3 + SHELF_HEIGHT})
-        bookcase.Subtract(SdfBox(At(0, DEPTH, floor + 9.5f), {HALF_WIDTH - 2.5f, RECESS, 9.5f}, 0.1f));
-    bookcase.Add(SdfBox(At(-6, 0, TOP + 2), {8, 5.5f, 2}, 0.3f, {0, 0, 0.2f}));
-    bookcase.Add(SdfBox(At(-5, 0, TOP + 6), {7, 5, 2}, 0.3f, {0, 0, -0.15f}));
-    ModelFile model(PROP_BOOKCASE, {{MDL_NONE, {}}});
+        bookcase.Subtract(SdfBox(ZUp(0, DEPTH, floor + 9.5f), {HALF_WIDTH - 2.5f, RECESS, 9.5f}, 0.1f));
+    bookcase.Add(SdfBox(ZUp(-6, 0, TOP + 2), {8, 5.5f, 2}, 0.3f, {0, 0, 0.2f}));
+    bookcase.Add(SdfBox(ZUp(-5, 0, TOP + 6), {7, 5, 2}, 0.3f, {0, 0, -0.15f}));
+    ModelFile model(PROP_BOOKCASE);
     model.AddTexturedMesh(
         MeshMakeRigid(
             bookcase, {{-HALF_WIDTH - 3, -DEPTH - 3, -TOP - 11}, {HALF_WIDTH + 3, DEPTH + 3, 5}},
-            {1.2f, 130, 128, 128, false,
-             [](const SurfacePoint & point) {
-                 constexpr Color BINDINGS[] = {{0.46f, 0.12f, 0.10f}, {0.14f, 0.22f, 0.40f},
-                                               {0.60f, 0.44f, 0.18f}, {0.18f, 0.31f, 0.20f},
-                                               {0.66f, 0.58f, 0.44f}, {0.33f, 0.17f, 0.32f}};
-                 const f32 height = -point.position.z;
-                 if (height > TOP + 0.3f) return LayerColors{LeatherColor(point, BINDINGS[height > TOP + 4])};
-                 if (point.normal.y < 0.6f || point.position.y > DEPTH - RECESS / 2)
-                     return LayerColors{WoodColor(point, WOOD, VEC_RIGHT)};
-                 // Spines of books with different heights.
-                 constexpr f32 BOOK_WIDTH = 3.7f;
-                 const u32 row = height > 2 + SHELF_HEIGHT,
-                           book = static_cast<u32>((point.position.x + HALF_WIDTH) / BOOK_WIDTH);
-                 const f32 heightOnShelf = height - 3 - SHELF_HEIGHT * static_cast<f32>(row),
-                           bookHeight = 12.5f + 5 * HashFraction(book, row, 1),
-                           edge =
-                               std::fabs(std::remainder((point.position.x + HALF_WIDTH) / BOOK_WIDTH, 1.0f));
-                 if (heightOnShelf > bookHeight) return LayerColors{WOOD * 0.25f};
-                 const Color & binding = BINDINGS[(book * 5 + row * 3 + book / 4) % std::size(BINDINGS)];
-                 return LayerColors{
-                     Mix(binding, GOLD, SmoothBand(height, bookHeight - 4, bookHeight - 2.6f, 0.3f)) *
-                     (0.45f + 0.75f * SmoothStep(0, 0.3f, edge))};
-             }}),
+            {.cellSize = 1.2f,
+             .maxTriangles = 130,
+             .painter =
+                 [](const SurfacePoint & point) {
+                     constexpr Color BINDINGS[] = {{0.46f, 0.12f, 0.10f}, {0.14f, 0.22f, 0.40f},
+                                                   {0.60f, 0.44f, 0.18f}, {0.18f, 0.31f, 0.20f},
+                                                   {0.66f, 0.58f, 0.44f}, {0.33f, 0.17f, 0.32f}};
+                     const f32 height = -point.position.z;
+                     if (height > TOP + 0.3f)
+                         return LayerColors{LeatherColor(point, BINDINGS[height > TOP + 4])};
+                     if (point.normal.y < 0.6f || point.position.y > DEPTH - RECESS / 2)
+                         return LayerColors{WoodColor(point, WOOD, VEC_RIGHT)};
+                     // Spines of books with different heights.
+                     constexpr f32 BOOK_WIDTH = 3.7f;
+                     const u32 row = height > 2 + SHELF_HEIGHT,
+                               book = static_cast<u32>((point.position.x + HALF_WIDTH) / BOOK_WIDTH);
+                     const f32 heightOnShelf = height - 3 - SHELF_HEIGHT * static_cast<f32>(row),
+                               bookHeight = 12.5f + 5 * HashFraction(book, row, 1),
+                               edge = std::fabs(
+                                   std::remainder((point.position.x + HALF_WIDTH) / BOOK_WIDTH, 1.0f));
+                     if (heightOnShelf > bookHeight) return LayerColors{WOOD * 0.25f};
+                     const Color & binding = BINDINGS[(book * 5 + row * 3 + book / 4) % std::size(BINDINGS)];
+                     return LayerColors{
+                         Mix(binding, GOLD, SmoothBand(height, bookHeight - 4, bookHeight - 2.6f, 0.3f)) *
+                         (0.45f + 0.75f * SmoothStep(0, 0.3f, edge))};
+                 }}),
         FINISH_PLAIN);
     model.AddObstacle({{-HALF_WIDTH - 2, -DEPTH - 2},
                        {HALF_WIDTH + 2, -DEPTH - 2},
@@ -338,22 +360,27 @@ f32 WaveEmblem(f32 x, f32 y) {
 void WriteBanner(u32 file, const Color & dye, const Color & thread, EmblemMask emblem) {
     constexpr f32 POLE_X = -20;  // beside the cloth, so that the emblem is visible from both sides
     SdfModel pole;
-    pole.Add(SdfRoundCone(At(POLE_X, 0, -4), At(POLE_X, 0, 124), 1.9f, 1.4f));
-    pole.Add(SdfRoundCone(At(POLE_X, 0, 118), At(18, 0, 118), 1.2f, 1.2f), 0.3f);
-    pole.Add(SdfRoundCone(At(POLE_X, 0, 104), At(POLE_X + 12, 0, 117), 1, 1), 0.3f);
-    pole.Add(SdfEllipsoid(At(POLE_X, 0, 128), {2, 2, 4}), 0.3f);
-    pole.Add(SdfBox(At(POLE_X, 0, 2), {7, 7, 4}, 1));
-    ModelFile model(file, {{MDL_NONE, {}}});
+    pole.Add(SdfRoundCone(ZUp(POLE_X, 0, -4), ZUp(POLE_X, 0, 124), 1.9f, 1.4f));
+    pole.Add(SdfRoundCone(ZUp(POLE_X, 0, 118), ZUp(18, 0, 118), 1.2f, 1.2f), 0.3f);
+    pole.Add(SdfRoundCone(ZUp(POLE_X, 0, 104), ZUp(POLE_X + 12, 0, 117), 1, 1), 0.3f);
+    pole.Add(SdfEllipsoid(ZUp(POLE_X, 0, 128), {2, 2, 4}), 0.3f);
+    pole.Add(SdfBox(ZUp(POLE_X, 0, 2), {7, 7, 4}, 1));
+    ModelFile model(file);
     model.AddTexturedMesh(
         MeshMakeRigid(pole, {{POLE_X - 9, -9, -134}, {21, 9, 5}},
-                      {1.3f, 200, 64, 128, false,
-                       [](const SurfacePoint & point) {
-                           const f32 height = -point.position.z;
-                           return LayerColors{height > 122.5f ? MetalColor(point, GOLD)
-                                              : height < 6.5f ? RockColor(point, STONE)
-                                                              : WoodColor(point, WOOD * 0.85f,
-                                                                          height > 116 ? VEC_RIGHT : VEC_UP)};
-                       }}),
+                      {.cellSize = 1.3f,
+                       .maxTriangles = 200,
+                       .width = 64,
+                       .height = 128,
+                       .painter =
+                           [](const SurfacePoint & point) {
+                               const f32 height = -point.position.z;
+                               return LayerColors{
+                                   height > 122.5f ? MetalColor(point, GOLD)
+                                   : height < 6.5f
+                                       ? RockColor(point, STONE)
+                                       : WoodColor(point, WOOD * 0.85f, height > 116 ? VEC_RIGHT : VEC_UP)};
+                           }}),
         FINISH_PLAIN);
     // A guild's tabard can replace this texture. It has the same size and is rotated by 90 degrees, too.
     const u32 cloth = model.AddTexture(
@@ -366,15 +393,17 @@ void WriteBanner(u32 file, const Color & dye, const Color & thread, EmblemMask e
                               (0.86f + 0.2f * Noise({u * 120, v * 60, 0}));
                    }),
         IMAGE_MIPMAPPED);
-    model.AddCloth({5,
-                    8,
-                    0,
-                    model.AddMaterial({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, true, MDL_NONE, 0},
-                                      {{cloth, MODEL_BLIT_TABARD, GR_TEXOP_LOAD, 0, 0, 0, {}}}),
-                    [](f32 u, f32 v) { return At(16 - 32 * u, 1.8f, 116.5f - 66 * v); },
-                    [](f32 u, f32 v) { return Coord2f{1 - v, u}; },
-                    {{GR_CLOTH_PLANE, 0, {0, 1.4f, 0}, {0, 1, 0}, 0}},
-                    12});
+    model.AddCloth(
+        {.columns = 5,
+         .rows = 8,
+         .bone = 0,
+         .material = model.AddMaterial(
+             {.blend = GR_TEXOP_LOAD, .sortOrder = GR_SORT_DEFAULT, .isLit = true, .color = MDL_NONE},
+             {{.texture = cloth, .blit = MODEL_BLIT_TABARD, .op = GR_TEXOP_LOAD}}),
+         .position = [](f32 u, f32 v) { return ZUp(16 - 32 * u, 1.8f, 116.5f - 66 * v); },
+         .uv = [](f32 u, f32 v) { return Coord2f{1 - v, u}; },
+         .colliders = {{GR_CLOTH_PLANE, 0, {0, 1.4f, 0}, {0, 1, 0}, 0}},
+         .stiffness = 12});
     model.AddObstacle({{POLE_X - 9, -9}, {POLE_X + 9, -9}, {POLE_X + 9, 9}, {POLE_X - 9, 9}});
     model.file.radii.Add({0, 30});
     model.AddSilhouette(20, 130);
@@ -386,27 +415,30 @@ void WriteCampfire() {
     for (u32 i = 0; i < 9; ++i) {
         const f32 angle = static_cast<f32>(i) * 0.698f;
         fire.Add(
-            SdfEllipsoid(At(std::sin(angle) * 17, std::cos(angle) * 17, 1.5f), {5, 4.2f, 4}, {0, 0, angle}));
+            SdfEllipsoid(ZUp(std::sin(angle) * 17, std::cos(angle) * 17, 1.5f), {5, 4.2f, 4}, {0, 0, angle}));
     }
     for (u32 i = 0; i < 5; ++i) {
         const f32 angle = static_cast<f32>(i) * 1.2566f;
-        fire.Add(SdfRoundCone(At(std::sin(angle) * 12, std::cos(angle) * 12, 2),
-                              At(std::sin(angle + 2.6f) * 3, std::cos(angle + 2.6f) * 3, 14), 2.4f, 1.7f));
+        fire.Add(SdfRoundCone(ZUp(std::sin(angle) * 12, std::cos(angle) * 12, 2),
+                              ZUp(std::sin(angle + 2.6f) * 3, std::cos(angle + 2.6f) * 3, 14), 2.4f, 1.7f));
     }
-    ModelFile model(PROP_CAMPFIRE, {{MDL_NONE, {}}});
+    ModelFile model(PROP_CAMPFIRE);
     model.AddTexturedMesh(
         MeshMakeRigid(fire, {{-23, -23, -18}, {23, 23, 4}},
-                      {1.5f, 260, 128, 128, false,
-                       [](const SurfacePoint & point) {
-                           const f32 r = std::hypot(point.position.x, point.position.y),
-                                     ember = SmoothStep(11, 2, r) *
-                                             SmoothStep(0.4f, 0.7f, Grain(point.position * 0.5f));
-                           return LayerColors{r > 13.5f ? RockColor(point, STONE * 0.8f)
-                                                        : WoodColor(point, {0.13f, 0.09f, 0.07f}, VEC_UP),
-                                              FLAME * (0.9f * ember)};
-                       }}),
+                      {.cellSize = 1.5f,
+                       .maxTriangles = 260,
+                       .painter =
+                           [](const SurfacePoint & point) {
+                               const f32 radius = std::hypot(point.position.x, point.position.y),
+                                         ember = SmoothStep(11, 2, radius) *
+                                                 SmoothStep(0.4f, 0.7f, Grain(point.position * 0.5f));
+                               return LayerColors{radius > 13.5f
+                                                      ? RockColor(point, STONE * 0.8f)
+                                                      : WoodColor(point, {0.13f, 0.09f, 0.07f}, VEC_UP),
+                                                  FLAME * (0.9f * ember)};
+                           }}),
         FINISH_GLOWING);
-    AddFire(&model, At(0, 0, 6), 1);
+    AddFire(&model, ZUp(0, 0, 6), 1);
     model.AddRoundObstacle(21, 6);
     model.AddSilhouette(20, 30);
     model.Write();
@@ -414,7 +446,7 @@ void WriteCampfire() {
 
 void WriteBarrel() {
     SdfModel barrel;
-    barrel.Add(SdfLoft(At(0, 0, 0), At(0, 0, 32), VEC_FRONT,
+    barrel.Add(SdfLoft(ZUp(0, 0, 0), ZUp(0, 0, 32), VEC_FRONT,
                        {{0, 9.5f, 9.5f, 9.5f}, {16, 12.4f, 12.4f, 12.4f}, {32, 9.5f, 9.5f, 9.5f}}, 0.001f));
     barrel.Subtract(SdfIntersect(SdfInfiniteCylinder({}, VEC_UP, 8.2f), SdfSlab(30, 40)));
     const auto hoops = [](f32 height) {
@@ -424,19 +456,23 @@ void WriteBarrel() {
     barrel.Displace([=](const Coord3f & p) {
         return 0.35f * hoops(-p.z) * SmoothStep(8.8f, 9.2f, std::hypot(p.x, p.y));
     });
-    ModelFile model(PROP_BARREL, {{MDL_NONE, {}}});
+    ModelFile model(PROP_BARREL);
     model.AddTexturedMesh(
         MeshMakeRigid(barrel, {{-14, -14, -34}, {14, 14, 2}},
-                      {1.1f, 190, 128, 64, false,
-                       [=](const SurfacePoint & point) {
-                           const f32 stave = std::fabs(std::remainder(
-                                         std::atan2(point.position.x, point.position.y) * 2.86f, 1.0f)),
-                                     isSide = std::fabs(point.normal.z) < 0.7f ? 1.0f : 0.0f;
-                           return LayerColors{
-                               Mix(WoodColor(point, WOOD, VEC_UP) *
-                                       (0.55f + 0.45f * SmoothStep(0.5f, 0.44f, stave * isSide)),
-                                   MetalColor(point, IRON), hoops(-point.position.z) * isSide)};
-                       }}),
+                      {.cellSize = 1.1f,
+                       .maxTriangles = 190,
+                       .width = 128,
+                       .height = 64,
+                       .painter =
+                           [=](const SurfacePoint & point) {
+                               const f32 stave = std::fabs(std::remainder(
+                                             std::atan2(point.position.x, point.position.y) * 2.86f, 1.0f)),
+                                         isSide = std::fabs(point.normal.z) < 0.7f ? 1.0f : 0.0f;
+                               return LayerColors{
+                                   Mix(WoodColor(point, WOOD, VEC_UP) *
+                                           (0.55f + 0.45f * SmoothStep(0.5f, 0.44f, stave * isSide)),
+                                       MetalColor(point, IRON), hoops(-point.position.z) * isSide)};
+                           }}),
         FINISH_PLAIN);
     model.AddRoundObstacle(14, 6);
     model.AddSilhouette(12, 32);
@@ -445,28 +481,32 @@ void WriteBarrel() {
 
 void WriteCrate() {
     SdfModel crate;
-    crate.Add(SdfBox(At(0, 0, 14), {13, 13, 13}, 0.3f));
+    crate.Add(SdfBox(ZUp(0, 0, 14), {13, 13, 13}, 0.3f));
     for (const f32 a : {1.0f, -1.0f})
         for (const f32 b : {1.0f, -1.0f}) {
-            crate.Add(SdfBox(At(a * 12, b * 12, 14), {2.4f, 2.4f, 14.3f}, 0.4f));
-            crate.Add(SdfBox(At(a * 12, 0, 14 + b * 12), {2.4f, 14.3f, 2.4f}, 0.4f));
-            crate.Add(SdfBox(At(0, a * 12, 14 + b * 12), {14.3f, 2.4f, 2.4f}, 0.4f));
+            crate.Add(SdfBox(ZUp(a * 12, b * 12, 14), {2.4f, 2.4f, 14.3f}, 0.4f));
+            crate.Add(SdfBox(ZUp(a * 12, 0, 14 + b * 12), {2.4f, 14.3f, 2.4f}, 0.4f));
+            crate.Add(SdfBox(ZUp(0, a * 12, 14 + b * 12), {14.3f, 2.4f, 2.4f}, 0.4f));
         }
-    ModelFile model(PROP_CRATE, {{MDL_NONE, {}}});
+    ModelFile model(PROP_CRATE);
     model.AddTexturedMesh(
-        MeshMakeRigid(crate, {{-16, -16, -30}, {16, 16, 2}},
-                      {1.2f, 200, 128, 64, false,
-                       [](const SurfacePoint & point) {
-                           const f32 centreDistance =
-                                         std::max({std::fabs(point.position.x), std::fabs(point.position.y),
-                                                   std::fabs(point.position.z + 14)}),
-                                     plank = std::fabs(
-                                         std::fmod(point.position.x + point.position.y * 0.3f + 100, 5.2f) -
-                                         2.6f);
-                           return LayerColors{
-                               WoodColor(point, centreDistance > 13.6f ? WOOD * 1.1f : WOOD * 0.85f, VEC_UP) *
-                               (centreDistance > 13.6f ? 1 : 0.6f + 0.4f * SmoothStep(2.6f, 2.2f, plank))};
-                       }}),
+        MeshMakeRigid(
+            crate, {{-16, -16, -30}, {16, 16, 2}},
+            {.cellSize = 1.2f,
+             .maxTriangles = 200,
+             .width = 128,
+             .height = 64,
+             .painter =
+                 [](const SurfacePoint & point) {
+                     const f32 centreDistance =
+                                   std::max({std::fabs(point.position.x), std::fabs(point.position.y),
+                                             std::fabs(point.position.z + 14)}),
+                               plank = std::fabs(
+                                   std::fmod(point.position.x + point.position.y * 0.3f + 100, 5.2f) - 2.6f);
+                     return LayerColors{
+                         WoodColor(point, centreDistance > 13.6f ? WOOD * 1.1f : WOOD * 0.85f, VEC_UP) *
+                         (centreDistance > 13.6f ? 1 : 0.6f + 0.4f * SmoothStep(2.6f, 2.2f, plank))};
+                 }}),
         FINISH_PLAIN);
     model.AddObstacle({{-15, -15}, {15, -15}, {15, 15}, {-15, 15}});
     model.file.radii.Add({0, 20});
@@ -489,56 +529,65 @@ void AddHalo(ModelFile * model, const Coord3f & lamp, f32 size, const Color & co
 
 void WriteLantern() {
     SdfModel post;
-    post.Add(SdfBox(At(0, 0, 42), {2.1f, 2.1f, 46}, 0.5f));
-    post.Add(SdfBox(At(0, 0, 2), {5, 5, 5}, 0.8f));
-    post.Add(SdfBox(At(0, 7, 86), {1.5f, 9, 1.5f}, 0.4f));
-    post.Add(SdfBox(At(0, 14, 73), {4.2f, 4.2f, 6}, 0.5f));
+    post.Add(SdfBox(ZUp(0, 0, 42), {2.1f, 2.1f, 46}, 0.5f));
+    post.Add(SdfBox(ZUp(0, 0, 2), {5, 5, 5}, 0.8f));
+    post.Add(SdfBox(ZUp(0, 7, 86), {1.5f, 9, 1.5f}, 0.4f));
+    post.Add(SdfBox(ZUp(0, 14, 73), {4.2f, 4.2f, 6}, 0.5f));
     post.Add(
-        SdfLoft(At(0, 14, 79), At(0, 14, 85), VEC_FRONT, {{0, 6, 6, 6, 0, 6}, {6, 1, 1, 1, 0, 6}}, 0.05f));
-    ModelFile model(PROP_LANTERN, {{MDL_NONE, {}}});
+        SdfLoft(ZUp(0, 14, 79), ZUp(0, 14, 85), VEC_FRONT, {{0, 6, 6, 6, 0, 6}, {6, 1, 1, 1, 0, 6}}, 0.05f));
+    ModelFile model(PROP_LANTERN);
     model.AddTexturedMesh(
-        MeshMakeRigid(post, {{-1, -6, -92}, {7, 21, 4}},
-                      {1.1f, 150, 64, 128, true,
-                       [](const SurfacePoint & point) {
-                           const f32 height = -point.position.z;
-                           if (height > 67.5f && height < 78.5f && point.position.y > 9 &&
-                               std::fabs(point.position.x) <
-                                   3.3f + (std::fabs(point.normal.x) > 0.5f ? 9 : 0) &&
-                               (std::fabs(point.normal.y) > 0.5f || std::fabs(point.position.y - 14) < 3.3f))
-                               return LayerColors{{0.9f, 0.6f, 0.25f}, {0.9f, 0.58f, 0.22f}};
-                           return LayerColors{point.position.y > 8 ? MetalColor(point, IRON)
-                                              : height < 6.5f      ? RockColor(point, STONE)
-                                                                   : WoodColor(point, WOOD * 0.75f, VEC_UP)};
-                       }}),
+        MeshMakeRigid(
+            post, {{-1, -6, -92}, {7, 21, 4}},
+            {.cellSize = 1.1f,
+             .maxTriangles = 150,
+             .width = 64,
+             .height = 128,
+             .isMirrored = true,
+             .painter =
+                 [](const SurfacePoint & point) {
+                     const f32 height = -point.position.z;
+                     if (height > 67.5f && height < 78.5f && point.position.y > 9 &&
+                         std::fabs(point.position.x) < 3.3f + (std::fabs(point.normal.x) > 0.5f ? 9 : 0) &&
+                         (std::fabs(point.normal.y) > 0.5f || std::fabs(point.position.y - 14) < 3.3f))
+                         return LayerColors{{0.9f, 0.6f, 0.25f}, {0.9f, 0.58f, 0.22f}};
+                     return LayerColors{point.position.y > 8 ? MetalColor(point, IRON)
+                                        : height < 6.5f      ? RockColor(point, STONE)
+                                                             : WoodColor(point, WOOD * 0.75f, VEC_UP)};
+                 }}),
         FINISH_GLOWING);
-    AddHalo(&model, At(0, 14, 73), 56, {1.0f, 0.62f, 0.28f, 0.5f});
+    AddHalo(&model, ZUp(0, 14, 73), 56, {1.0f, 0.62f, 0.28f, 0.5f});
     model.AddRoundObstacle(7, 6);
     model.AddSilhouette(10, 90);
     model.Write();
 }
 
 void WriteReedLamp() {  // hangs from one of three reeds
-    const Coord3f lamp = At(0, 9, 41);
+    const Coord3f lamp = ZUp(0, 9, 41);
     SdfModel reeds;
-    reeds.Add(SdfRoundCone(At(0, 0, -5), At(0, 1, 46), 1.1f, 0.8f));
-    reeds.Add(SdfRoundCone(At(0, 1, 46), At(0, 9, 50), 0.8f, 0.6f), 1);
-    reeds.Add(SdfRoundCone(At(3, -2, -5), At(7, -5, 58), 1.0f, 0.5f));
-    reeds.Add(SdfRoundCone(At(-4, 1, -5), At(-9, -1, 49), 1.0f, 0.5f));
-    reeds.Add(SdfEllipsoid(At(7, -5, 56), {1.5f, 1.5f, 5}));
+    reeds.Add(SdfRoundCone(ZUp(0, 0, -5), ZUp(0, 1, 46), 1.1f, 0.8f));
+    reeds.Add(SdfRoundCone(ZUp(0, 1, 46), ZUp(0, 9, 50), 0.8f, 0.6f), 1);
+    reeds.Add(SdfRoundCone(ZUp(3, -2, -5), ZUp(7, -5, 58), 1.0f, 0.5f));
+    reeds.Add(SdfRoundCone(ZUp(-4, 1, -5), ZUp(-9, -1, 49), 1.0f, 0.5f));
+    reeds.Add(SdfEllipsoid(ZUp(7, -5, 56), {1.5f, 1.5f, 5}));
     reeds.Add(SdfEllipsoid(lamp, {2.6f, 2.6f, 3.4f}));
-    reeds.Add(SdfRoundCone(lamp, At(0, 9, 50), 0.6f, 0.6f));
-    ModelFile model(PROP_REED_LAMP, {{MDL_NONE, {}}});
+    reeds.Add(SdfRoundCone(lamp, ZUp(0, 9, 50), 0.6f, 0.6f));
+    ModelFile model(PROP_REED_LAMP);
     model.AddTexturedMesh(
         MeshMakeRigid(reeds, {{-11, -8, -64}, {10, 13, 4}},
-                      {0.7f, 260, 64, 64, false,
-                       [=](const SurfacePoint & point) {
-                           if (Length(point.position - lamp) < 4)
-                               return LayerColors{{0.5f, 0.75f, 1}, {0.35f, 0.6f, 0.9f}};
-                           const bool isHead = point.position.x > 4 && point.position.z < -50;
-                           return LayerColors{WoodColor(
-                               point, isHead ? Color{0.30f, 0.19f, 0.10f} : Color{0.36f, 0.40f, 0.20f},
-                               VEC_UP)};
-                       }}),
+                      {.cellSize = 0.7f,
+                       .maxTriangles = 260,
+                       .width = 64,
+                       .height = 64,
+                       .painter =
+                           [=](const SurfacePoint & point) {
+                               if (Length(point.position - lamp) < 4)
+                                   return LayerColors{{0.5f, 0.75f, 1}, {0.35f, 0.6f, 0.9f}};
+                               const bool isHead = point.position.x > 4 && point.position.z < -50;
+                               return LayerColors{WoodColor(
+                                   point, isHead ? Color{0.30f, 0.19f, 0.10f} : Color{0.36f, 0.40f, 0.20f},
+                                   VEC_UP)};
+                           }}),
         FINISH_GLOWING);
     AddHalo(&model, lamp, 44, {0.45f, 0.72f, 1, 0.8f});
     model.AddRoundObstacle(7, 6);
@@ -549,7 +598,7 @@ void WriteReedLamp() {  // hangs from one of three reeds
 void WriteBoat() {  // with one mast and a furled sail
     constexpr f32 RIM_HEIGHT = 16, BOTTOM_HEIGHT = 4, YARD_HEIGHT = 100;
     const auto makeHull = [](f32 wall, f32 top, f32 depthScale) {
-        return SdfLoft(At(0, -78, RIM_HEIGHT), At(0, 80, RIM_HEIGHT), VEC_UP,
+        return SdfLoft(ZUp(0, -78, RIM_HEIGHT), ZUp(0, 80, RIM_HEIGHT), VEC_UP,
                        {{wall, 15 - wall, top, 18 * depthScale},
                         {36, 24 - wall, top, 25 * depthScale},
                         {86, 25 - wall, top, 25 * depthScale},
@@ -559,36 +608,40 @@ void WriteBoat() {  // with one mast and a furled sail
     };
     SdfModel boat;
     boat.Add(makeHull(0, 1, 1)), boat.Subtract(makeHull(2.8f, 20, (RIM_HEIGHT - BOTTOM_HEIGHT) / 25));
-    boat.Add(SdfRoundCone(At(0, 79, 2), At(0, 89, 38), 2.6f, 2.0f), 1);    // stem
-    boat.Add(SdfRoundCone(At(0, -77, 4), At(0, -81, 27), 2.6f, 2.0f), 1);  // stern
-    for (const f32 y : {-46.0f, -6.0f, 44.0f}) boat.Add(SdfBox(At(0, y, 12), {21, 4.5f, 1.2f}, 0.3f));
-    boat.Add(SdfRoundCone(At(0, 16, 2), At(0, 16, 122), 2.6f, 1.5f));
-    boat.Add(SdfRoundCone(At(3, -34, YARD_HEIGHT - 22), At(3, 62, YARD_HEIGHT + 12), 1.5f, 1.2f));
-    boat.Add(SdfRoundCone(At(3, -30, YARD_HEIGHT - 27), At(3, 56, YARD_HEIGHT + 4), 3.4f, 4.6f));
+    boat.Add(SdfRoundCone(ZUp(0, 79, 2), ZUp(0, 89, 38), 2.6f, 2.0f), 1);    // stem
+    boat.Add(SdfRoundCone(ZUp(0, -77, 4), ZUp(0, -81, 27), 2.6f, 2.0f), 1);  // stern
+    for (const f32 y : {-46.0f, -6.0f, 44.0f}) boat.Add(SdfBox(ZUp(0, y, 12), {21, 4.5f, 1.2f}, 0.3f));
+    boat.Add(SdfRoundCone(ZUp(0, 16, 2), ZUp(0, 16, 122), 2.6f, 1.5f));
+    boat.Add(SdfRoundCone(ZUp(3, -34, YARD_HEIGHT - 22), ZUp(3, 62, YARD_HEIGHT + 12), 1.5f, 1.2f));
+    boat.Add(SdfRoundCone(ZUp(3, -30, YARD_HEIGHT - 27), ZUp(3, 56, YARD_HEIGHT + 4), 3.4f, 4.6f));
     boat.Displace(
         [](const Coord3f & p) { return -p.z > YARD_HEIGHT - 34 ? 1.2f * (Noise(p * 0.2f) - 0.5f) : 0.0f; });
     for (const f32 side : {1.0f, -1.0f})  // shrouds
-        boat.Add(SdfRoundCone(At(0, 16, 118), At(side * 22, 2, RIM_HEIGHT), 1.1f, 1.1f));
-    boat.Add(SdfRoundCone(At(0, 16, 118), At(0, 88, 36), 1.1f, 1.1f));
-    boat.Add(SdfRoundCone(At(14, -62, 16), At(6, 34, 17), 1, 1));  // an oar
-    ModelFile model(PROP_BOAT, {{MDL_NONE, {}}});
+        boat.Add(SdfRoundCone(ZUp(0, 16, 118), ZUp(side * 22, 2, RIM_HEIGHT), 1.1f, 1.1f));
+    boat.Add(SdfRoundCone(ZUp(0, 16, 118), ZUp(0, 88, 36), 1.1f, 1.1f));
+    boat.Add(SdfRoundCone(ZUp(14, -62, 16), ZUp(6, 34, 17), 1, 1));  // an oar
+    ModelFile model(PROP_BOAT);
     model.AddTexturedMesh(
         MeshMakeRigid(
             boat, {{-46, -86, -126}, {46, 94, 12}},
-            {1.7f, 900, 256, 256, false,
-             [](const SurfacePoint & point) {
-                 const f32 height = -point.position.z, plank = std::fabs(std::remainder(height, 5.2f));
-                 if (const f32 belowYard = YARD_HEIGHT - 10 + 0.354f * point.position.y - height;
-                     belowYard > 1 && belowYard < 14 && point.position.x > -2.5f)
-                     return LayerColors{
-                         ClothColor(point, {0.80f, 0.73f, 0.60f}) *
-                         (std::fabs(std::remainder(point.position.y, 13.0f)) < 1 ? 0.55f : 1.0f)};
-                 if (height > 24) return LayerColors{WoodColor(point, WOOD * 1.05f, VEC_UP)};
-                 if (height > 11.5f && std::fabs(point.normal.z) < 0.6f)
-                     return LayerColors{WoodColor(point, {0.20f, 0.33f, 0.40f}, VEC_FRONT)};
-                 return LayerColors{WoodColor(point, WOOD * (height < 2 ? 0.55f : 0.95f), VEC_FRONT) *
-                                    (0.6f + 0.4f * SmoothStep(0.1f, 0.7f, plank))};
-             }}),
+            {.cellSize = 1.7f,
+             .maxTriangles = 900,
+             .width = 256,
+             .height = 256,
+             .painter =
+                 [](const SurfacePoint & point) {
+                     const f32 height = -point.position.z, plank = std::fabs(std::remainder(height, 5.2f));
+                     if (const f32 belowYard = YARD_HEIGHT - 10 + 0.354f * point.position.y - height;
+                         belowYard > 1 && belowYard < 14 && point.position.x > -2.5f)
+                         return LayerColors{
+                             ClothColor(point, {0.80f, 0.73f, 0.60f}) *
+                             (std::fabs(std::remainder(point.position.y, 13.0f)) < 1 ? 0.55f : 1.0f)};
+                     if (height > 24) return LayerColors{WoodColor(point, WOOD * 1.05f, VEC_UP)};
+                     if (height > 11.5f && std::fabs(point.normal.z) < 0.6f)
+                         return LayerColors{WoodColor(point, {0.20f, 0.33f, 0.40f}, VEC_FRONT)};
+                     return LayerColors{WoodColor(point, WOOD * (height < 2 ? 0.55f : 0.95f), VEC_FRONT) *
+                                        (0.6f + 0.4f * SmoothStep(0.1f, 0.7f, plank))};
+                 }}),
         FINISH_PLAIN);
     model.AddSilhouette(70, 120);
     model.Write();

@@ -49,15 +49,15 @@ void WriteOpeningSequences(ModelFile * model, const BonePose & open, f32 seconds
 }
 
 void WriteChest() {
-    const Coord3f hinge = At(0, -12, 17);
+    const Coord3f hinge = ZUp(0, -12, 17);
     SdfModel box, lid;
-    box.Add(SdfBox(At(0, 0, 8.5f), {20, 12.5f, 8.5f}, 0.6f));
-    box.Subtract(SdfBox(At(0, 0, 15), {17.5f, 10, 11}, 0.4f));
-    const Sdf lidCylinder = SdfInfiniteCylinder(At(0, 0, 14.5f), VEC_RIGHT, 12.8f);
-    lid.Add(SdfIntersect(lidCylinder, SdfBox(At(0, 0, 24), {20.6f, 13.2f, 7.4f}, 0.4f)));
-    lid.Subtract(SdfIntersect(SdfInfiniteCylinder(At(0, 0, 13), VEC_RIGHT, 10.4f),
-                              SdfBox(At(0, 0, 20), {18, 11, 8}, 0.2f)));
-    lid.Add(SdfBox(At(0, 13, 16.5f), {3, 1.4f, 3.6f}, 0.5f));
+    box.Add(SdfBox(ZUp(0, 0, 8.5f), {20, 12.5f, 8.5f}, 0.6f));
+    box.Subtract(SdfBox(ZUp(0, 0, 15), {17.5f, 10, 11}, 0.4f));
+    const Sdf lidCylinder = SdfInfiniteCylinder(ZUp(0, 0, 14.5f), VEC_RIGHT, 12.8f);
+    lid.Add(SdfIntersect(lidCylinder, SdfBox(ZUp(0, 0, 24), {20.6f, 13.2f, 7.4f}, 0.4f)));
+    lid.Subtract(SdfIntersect(SdfInfiniteCylinder(ZUp(0, 0, 13), VEC_RIGHT, 10.4f),
+                              SdfBox(ZUp(0, 0, 20), {18, 11, 8}, 0.2f)));
+    lid.Add(SdfBox(ZUp(0, 13, 16.5f), {3, 1.4f, 3.6f}, 0.5f));
     const auto paint = [](const SurfacePoint & point) {
         const f32 x = std::fabs(point.position.x),
                   band = std::max(
@@ -69,13 +69,14 @@ void WriteChest() {
             Mix(WoodColor(point, {0.40f, 0.24f, 0.14f}, VEC_RIGHT), MetalColor(point, IRON), band)};
     };
     ModelFile model(GADGET_CHEST, {{MDL_NONE, {}}, {0, hinge}});
-    model.AddTexturedMesh(
-        MeshMakeRigid(box, {{-22, -15, -19}, {22, 15, 2}}, {1.2f, 170, 128, 128, false, paint}),
-        FINISH_PLAIN);
-    Mesh top = MeshMakeRigid(lid, {{-23, -16, -33}, {23, 17, -10}}, {1.2f, 200, 128, 128, false, paint});
+    model.AddTexturedMesh(MeshMakeRigid(box, {{-22, -15, -19}, {22, 15, 2}},
+                                        {.cellSize = 1.2f, .maxTriangles = 170, .painter = paint}),
+                          FINISH_PLAIN);
+    Mesh top = MeshMakeRigid(lid, {{-23, -16, -33}, {23, 17, -10}},
+                             {.cellSize = 1.2f, .maxTriangles = 200, .painter = paint});
     MeshTransform(&top, {}, 0, 1, 1);
     model.AddTexturedMesh(top, FINISH_PLAIN);
-    model.AddAttachPoint(AV_ATTACH_CHEST, 0, At(0, 0, 18));
+    model.AddAttachPoint(AV_ATTACH_CHEST, 0, ZUp(0, 0, 18));
     model.AddSound(AV_SOUND_IMPACT, SOUND_KNOCK);
     WriteOpeningSequences(&model, {RotationAbout(VEC_RIGHT, -102)}, 1.1f, 0.55f);
     model.AddObstacle({{-22, -14}, {22, -14}, {22, 14}, {-22, 14}});
@@ -86,22 +87,28 @@ void WriteChest() {
 
 constexpr f32 GATE_HALF_WIDTH = 96, GATEWAY_HALF_WIDTH = 45, GATE_DEPTH = 16;
 
+constexpr bool STARTS_OPEN = true, STARTS_CLOSED = false;
+
 // Two pillars, an arch, and a portcullis that sinks into the ground.
 void BuildGate(ModelFile * model, bool startsOpen) {
     SdfModel frame;
-    frame.Add(SdfBox(At(0, 0, 62), {96, 15, 74}, 0.4f));
-    frame.Subtract(SdfIntersect(SdfInfiniteCylinder(At(0, 0, 62), VEC_FRONT, 44), SdfSlab(60, 140)));
-    frame.Subtract(SdfBox(At(0, 0, 20), {44, 40, 42}, 0.2f));
+    frame.Add(SdfBox(ZUp(0, 0, 62), {96, 15, 74}, 0.4f));
+    frame.Subtract(SdfIntersect(SdfInfiniteCylinder(ZUp(0, 0, 62), VEC_FRONT, 44), SdfSlab(60, 140)));
+    frame.Subtract(SdfBox(ZUp(0, 0, 20), {44, 40, 42}, 0.2f));
     for (i32 i = -2; i <= 2; ++i)
-        frame.Add(SdfBox(At(static_cast<f32>(i) * 38.4f, 0, 141), {10.5f, 14, 8}, 0.5f));
+        frame.Add(SdfBox(ZUp(static_cast<f32>(i) * 38.4f, 0, 141), {10.5f, 14, 8}, 0.5f));
     model->AddTexturedMesh(MeshMakeRigid(frame, {{-98, -17, -152}, {98, 17, 13}},
-                                         {3, 330, 512, 256, false,
-                                          [](const SurfacePoint & point) {
-                                              return LayerColors{MasonryColor(point, STONE, 16)};
-                                          }}),
+                                         {.cellSize = 3,
+                                          .maxTriangles = 330,
+                                          .width = 512,
+                                          .height = 256,
+                                          .painter =
+                                              [](const SurfacePoint & point) {
+                                                  return LayerColors{MasonryColor(point, STONE, 16)};
+                                              }}),
                            FINISH_PLAIN);
     // The portcullis is a flat, alpha-tested texture.
-    Mesh bars = MeshGrid(1, 1, [](f32 u, f32 v) { return At((0.5f - u) * 92, 0, 106 * (1 - v)); });
+    Mesh bars = MeshGrid(1, 1, [](f32 u, f32 v) { return ZUp((0.5f - u) * 92, 0, 106 * (1 - v)); });
     bars.baseImage = ImagePaint(
         128, 128,
         [](f32 u, f32 v) {
@@ -114,20 +121,20 @@ void BuildGate(ModelFile * model, bool startsOpen) {
             iron.a = x < barHalfWidth || (y < 1.6f && v < 0.94f) ? 1 : 0;
             return iron;
         },
-        false);
+        IMAGE_WITHOUT_NOISE);
     MeshTransform(&bars, {}, 0, 1, 1);
     model->AddTexturedMesh(bars, FINISH_ALPHA_TEST);
-    WriteOpeningSequences(model, {{}, At(0, 0, -106)}, 2.6f, 1.3f, startsOpen);
+    WriteOpeningSequences(model, {{}, ZUp(0, 0, -106)}, 2.6f, 1.3f, startsOpen);
     model->file.radii.Add({0, GATE_HALF_WIDTH + 2});
-    for (const f32 side : {1.0f, -1.0f}) model->AddCollisionBox(At(side * 70, 0, 68), {25, 15, 68});
-    model->AddCollisionBox(At(0, 0, 53), {GATEWAY_HALF_WIDTH, 2, 53}, MDL_SOLID_WHEN_CLOSED);
+    for (const f32 side : {1.0f, -1.0f}) model->AddCollisionBox(ZUp(side * 70, 0, 68), {25, 15, 68});
+    model->AddCollisionBox(ZUp(0, 0, 53), {GATEWAY_HALF_WIDTH, 2, 53}, MDL_SOLID_WHEN_CLOSED);
     model->AddSilhouette(GATE_HALF_WIDTH, 148);
 }
 
 void WriteGate() {  // free-standing; its gateway is always passable
     ModelFile model(GADGET_GATE, {{MDL_NONE, {}}, {0, {}}});
-    BuildGate(&model, false);
-    model.AddAttachPoint(AV_ATTACH_CHEST, 0, At(0, 0, 60));
+    BuildGate(&model, STARTS_CLOSED);
+    model.AddAttachPoint(AV_ATTACH_CHEST, 0, ZUp(0, 0, 60));
     model.AddSound(AV_SOUND_IMPACT, SOUND_THUD);
     for (const f32 side : {1.0f, -1.0f})
         model.AddObstacle({{side * 70 - 26, -GATE_DEPTH},
@@ -142,7 +149,7 @@ void WriteGate() {  // free-standing; its gateway is always passable
 void WriteTownGate() {
     ModelFile model(PROP_GATE, {{MDL_NONE, {}}, {0, {}}});
     MdlFile & file = model.file;
-    BuildGate(&model, true);
+    BuildGate(&model, STARTS_OPEN);
     constexpr f32 OUTER_X = GATE_HALF_WIDTH, PASSAGE_X = GATEWAY_HALF_WIDTH, WALL_Y = GATE_DEPTH,
                   FLOOR_HEIGHT = 1;
     struct Corner {
@@ -159,37 +166,41 @@ void WriteTownGate() {
         {-PASSAGE_X, -WALL_Y, 0, 0},  {-PASSAGE_X, WALL_Y, MDL_OUTLINE_LOOP_END, 0}};
     for (const Corner & corner : WALLS)
         file.outline.Add({0, corner.flags, corner.portal, static_cast<u8>(corner.portal ? 1 : 0),
-                          At(corner.x, corner.y, 0)});
+                          ZUp(corner.x, corner.y, 0)});
     for (const Corner & corner : GATEWAY)
-        file.outline.Add({1, corner.flags, corner.portal, 0, At(corner.x, corner.y, FLOOR_HEIGHT)});
-    file.triangles.Add({{At(-PASSAGE_X, -WALL_Y, FLOOR_HEIGHT), At(-PASSAGE_X, WALL_Y, FLOOR_HEIGHT),
-                         At(PASSAGE_X, -WALL_Y, FLOOR_HEIGHT)}});
-    file.triangles.Add({{At(PASSAGE_X, -WALL_Y, FLOOR_HEIGHT), At(-PASSAGE_X, WALL_Y, FLOOR_HEIGHT),
-                         At(PASSAGE_X, WALL_Y, FLOOR_HEIGHT)}});
+        file.outline.Add({1, corner.flags, corner.portal, 0, ZUp(corner.x, corner.y, FLOOR_HEIGHT)});
+    file.triangles.Add({{ZUp(-PASSAGE_X, -WALL_Y, FLOOR_HEIGHT), ZUp(-PASSAGE_X, WALL_Y, FLOOR_HEIGHT),
+                         ZUp(PASSAGE_X, -WALL_Y, FLOOR_HEIGHT)}});
+    file.triangles.Add({{ZUp(PASSAGE_X, -WALL_Y, FLOOR_HEIGHT), ZUp(-PASSAGE_X, WALL_Y, FLOOR_HEIGHT),
+                         ZUp(PASSAGE_X, WALL_Y, FLOOR_HEIGHT)}});
     file.floors.Add({2});
     file.header.flags |= MDL_FLAG_STONE;
     model.Write();
 }
 
 void WriteLever() {
-    const Coord3f hinge = At(0, 0, 16);
+    const Coord3f hinge = ZUp(0, 0, 16);
     SdfModel foot, handle;
-    foot.Add(SdfBox(At(0, 0, 8), {8, 11, 9}, 1.2f));
-    foot.Subtract(SdfBox(At(0, 0, 19), {2.4f, 9, 6}, 0.3f));
-    handle.Add(SdfRoundCone(hinge, At(0, 0, 44), 1.5f, 1.2f));
-    handle.Add(SdfSphere(At(0, 0, 46), 2.7f), 0.2f);
+    foot.Add(SdfBox(ZUp(0, 0, 8), {8, 11, 9}, 1.2f));
+    foot.Subtract(SdfBox(ZUp(0, 0, 19), {2.4f, 9, 6}, 0.3f));
+    handle.Add(SdfRoundCone(hinge, ZUp(0, 0, 44), 1.5f, 1.2f));
+    handle.Add(SdfSphere(ZUp(0, 0, 46), 2.7f), 0.2f);
     const auto paint = [](const SurfacePoint & point) {
         return LayerColors{-point.position.z > 42.5f   ? MetalColor(point, {0.62f, 0.22f, 0.16f})
                            : -point.position.z > 17.5f ? MetalColor(point, IRON)
                                                        : MasonryColor(point, STONE, 9)};
     };
     ModelFile model(GADGET_LEVER, {{MDL_NONE, {}}, {0, hinge}});
-    model.AddTexturedMesh(MeshMakeRigid(foot, {{-10, -13, -19}, {10, 13, 3}}, {1, 110, 64, 64, false, paint}),
-                          FINISH_PLAIN);
-    Mesh rod = MeshMakeRigid(handle, {{-4, -4, -50}, {4, 4, -13}}, {0.7f, 70, 32, 64, false, paint});
+    model.AddTexturedMesh(
+        MeshMakeRigid(foot, {{-10, -13, -19}, {10, 13, 3}},
+                      {.cellSize = 1, .maxTriangles = 110, .width = 64, .height = 64, .painter = paint}),
+        FINISH_PLAIN);
+    Mesh rod =
+        MeshMakeRigid(handle, {{-4, -4, -50}, {4, 4, -13}},
+                      {.cellSize = 0.7f, .maxTriangles = 70, .width = 32, .height = 64, .painter = paint});
     MeshTransform(&rod, {}, 0, 1, 1);
     model.AddTexturedMesh(rod, FINISH_PLAIN);
-    model.AddAttachPoint(AV_ATTACH_CHEST, 0, At(0, 0, 30));
+    model.AddAttachPoint(AV_ATTACH_CHEST, 0, ZUp(0, 0, 30));
     model.AddSound(AV_SOUND_IMPACT, SOUND_KNOCK);
     // leans back when closed
     const BonePose closed = {RotationAbout(VEC_RIGHT, -38)}, open = {RotationAbout(VEC_RIGHT, 38)};
@@ -203,28 +214,28 @@ void WriteLever() {
 }
 
 void WriteCatapult() {
-    const Coord3f axle = At(0, 8, 34);
+    const Coord3f axle = ZUp(0, 8, 34);
     SdfModel frame, arm;
     for (const f32 side : {1.0f, -1.0f}) {
-        frame.Add(SdfBox(At(side * 24, 0, 14), {4, 62, 4.5f}, 0.7f));
-        frame.Add(SdfBox(At(side * 24, 8, 38), {3.6f, 5, 26}, 0.7f));
-        frame.Add(SdfRoundCone(At(side * 24, 11, 60), At(side * 24, 48, 17), 3, 3));
+        frame.Add(SdfBox(ZUp(side * 24, 0, 14), {4, 62, 4.5f}, 0.7f));
+        frame.Add(SdfBox(ZUp(side * 24, 8, 38), {3.6f, 5, 26}, 0.7f));
+        frame.Add(SdfRoundCone(ZUp(side * 24, 11, 60), ZUp(side * 24, 48, 17), 3, 3));
         for (const f32 y : {44.0f, -44.0f})
-            frame.Add(SdfIntersect(SdfInfiniteCylinder(At(side * 31, y, 12), VEC_RIGHT, 13),
-                                   SdfBox(At(side * 31, y, 12), {3, 15, 15}, 0.2f)));
+            frame.Add(SdfIntersect(SdfInfiniteCylinder(ZUp(side * 31, y, 12), VEC_RIGHT, 13),
+                                   SdfBox(ZUp(side * 31, y, 12), {3, 15, 15}, 0.2f)));
     }
-    for (const f32 y : {56.0f, -56.0f}) frame.Add(SdfBox(At(0, y, 14), {27, 3.6f, 4}, 0.7f));
-    frame.Add(SdfBox(At(0, 9, 62), {28, 6, 4.5f}, 0.7f));
-    frame.Add(SdfRoundCone(At(-26, 8, 34), At(26, 8, 34), 5, 5));
-    arm.Add(SdfBox(At(0, -24, 34), {2.8f, 36, 2.8f}, 0.6f));
-    arm.Add(SdfEllipsoid(At(0, -64, 37), {9.5f, 10, 6}));
-    arm.Subtract(SdfEllipsoid(At(0, -64, 43), {8, 8.5f, 7.5f}));
+    for (const f32 y : {56.0f, -56.0f}) frame.Add(SdfBox(ZUp(0, y, 14), {27, 3.6f, 4}, 0.7f));
+    frame.Add(SdfBox(ZUp(0, 9, 62), {28, 6, 4.5f}, 0.7f));
+    frame.Add(SdfRoundCone(ZUp(-26, 8, 34), ZUp(26, 8, 34), 5, 5));
+    arm.Add(SdfBox(ZUp(0, -24, 34), {2.8f, 36, 2.8f}, 0.6f));
+    arm.Add(SdfEllipsoid(ZUp(0, -64, 37), {9.5f, 10, 6}));
+    arm.Subtract(SdfEllipsoid(ZUp(0, -64, 43), {8, 8.5f, 7.5f}));
     const auto paint = [](const SurfacePoint & point) {
         const f32 x = std::fabs(point.position.x),
-                  r = std::hypot(std::fabs(point.position.y) - 44, -point.position.z - 12);
-        if (x > 27.6f && r < 14)
+                  radius = std::hypot(std::fabs(point.position.y) - 44, -point.position.z - 12);
+        if (x > 27.6f && radius < 14)
             return LayerColors{Mix(WoodColor(point, WOOD * 0.8f, VEC_UP), MetalColor(point, IRON),
-                                   std::max(SmoothStep(11.4f, 11.8f, r), SmoothStep(3.4f, 3, r)))};
+                                   std::max(SmoothStep(11.4f, 11.8f, radius), SmoothStep(3.4f, 3, radius)))};
         if (x < 20 && std::hypot(point.position.y - 8, -point.position.z - 34) < 6.5f)
             return LayerColors{LINEN * (SurfaceLight(point) *
                                         (0.55f + 0.5f * std::fabs(std::sin(point.position.x * 2.4f))))};
@@ -233,14 +244,17 @@ void WriteCatapult() {
     };
     ModelFile model(GADGET_CATAPULT, {{MDL_NONE, {}}, {0, axle}});
     model.AddTexturedMesh(
-        MeshMakeRigid(frame, {{-36, -64, -70}, {36, 64, 3}}, {2.2f, 640, 256, 256, false, paint}),
+        MeshMakeRigid(frame, {{-36, -64, -70}, {36, 64, 3}},
+                      {.cellSize = 2.2f, .maxTriangles = 640, .width = 256, .height = 256, .painter = paint}),
         FINISH_PLAIN);
-    Mesh beam = MeshMakeRigid(arm, {{-11, -76, -45}, {11, 14, -28}}, {1.5f, 150, 64, 128, false, paint});
+    Mesh beam =
+        MeshMakeRigid(arm, {{-11, -76, -45}, {11, 14, -28}},
+                      {.cellSize = 1.5f, .maxTriangles = 150, .width = 64, .height = 128, .painter = paint});
     MeshTransform(&beam, {}, 0, 1, 1);
     model.AddTexturedMesh(beam, FINISH_PLAIN);
-    model.AddAttachPoint(AV_ATTACH_CHEST, 0, At(0, 0, 40));
+    model.AddAttachPoint(AV_ATTACH_CHEST, 0, ZUp(0, 0, 40));
     model.AddSound(AV_SOUND_IMPACT, SOUND_EARTH);
-    model.AddAttachPoint(AV_ATTACH_GADGET_LAUNCH, 1, At(0, -64, 42));
+    model.AddAttachPoint(AV_ATTACH_GADGET_LAUNCH, 1, ZUp(0, -64, 42));
     const BonePose down = {RotationAbout(VEC_RIGHT, -11)}, up = {RotationAbout(VEC_RIGHT, 84)};
     SequencesWrite({MakeSequence(AV_SEQ_FIRST, 1, {{0, down}}),
                     MakeSequence(AV_SEQ_GADGET_IDLE, 1, {{0, down}}),

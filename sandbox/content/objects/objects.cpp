@@ -2,7 +2,7 @@
 #include "sandbox/content/objects/objects.h"
 #include "sandbox/builder/content.h"
 
-void ContentMake() {
+void ContentWriteAll() {
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
     PlantsWrite(), BuildingsWrite(), FurnitureWrite(), GadgetsWrite(), ItemsWrite(), PlacesWrite(),
         DeckWrite();

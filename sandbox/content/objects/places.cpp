@@ -16,7 +16,7 @@ Sdf SdfRidgeRoof(f32 halfWidth, f32 halfLength, f32 eavesHeight, f32 ridgeHeight
                 return std::max({(std::fabs(p.x) * rise + aboveEaves * halfWidth - halfWidth * rise) / slant,
                                  std::fabs(p.y) - halfLength, -aboveEaves});
             },
-            At(0, 0, (eavesHeight + ridgeHeight) / 2), halfWidth + halfLength + rise};
+            ZUp(0, 0, (eavesHeight + ridgeHeight) / 2), halfWidth + halfLength + rise};
 }
 
 void WriteStair(u32 file, const Color & stone) {
@@ -28,14 +28,14 @@ void WriteStair(u32 file, const Color & stone) {
     for (u32 i = 0; i < STEPS; ++i) {
         const f32 edge = HALF_LENGTH - STEP_DEPTH * static_cast<f32>(i),
                   top = STEP_HEIGHT * (static_cast<f32>(i) + 1.1f - STEPS / 2.0f);
-        stair.Add(SdfBox(At(0, (edge - HALF_LENGTH) / 2, top - 12),
+        stair.Add(SdfBox(ZUp(0, (edge - HALF_LENGTH) / 2, top - 12),
                          {STAIR_HALF_WIDTH + 1, (edge + HALF_LENGTH) / 2, 12}, 0.4f));
     }
     const f32 pitch = std::atan2(STAIR_RISE, STAIR_LENGTH);
     for (const f32 side : {1.0f, -1.0f})
-        stair.Add(SdfBox(At(side * (STAIR_HALF_WIDTH + SIDE_HALF_WIDTH), 0, -12),
+        stair.Add(SdfBox(ZUp(side * (STAIR_HALF_WIDTH + SIDE_HALF_WIDTH), 0, -12),
                          {SIDE_HALF_WIDTH, 2 * HALF_LENGTH, 30}, 0.5f, {pitch, 0, 0}));
-    for (const f32 end : {1.0f, -1.0f}) stair.Intersect(SdfPlane(At(0, end * HALF_LENGTH, 0), {0, end, 0}));
+    for (const f32 end : {1.0f, -1.0f}) stair.Intersect(SdfPlane(ZUp(0, end * HALF_LENGTH, 0), {0, end, 0}));
     const Painter paint = [=](const SurfacePoint & point) {
         if (std::fabs(point.position.x) > STAIR_HALF_WIDTH + 1 || std::fabs(point.normal.x) > 0.7f)
             return LayerColors{MasonryColor(point, stone, 19)};
@@ -46,11 +46,16 @@ void WriteStair(u32 file, const Color & stone) {
             ((0.85f + 0.35f * Grain(point.position * 0.22f)) * (point.normal.y > 0.5f ? 0.78f : 1.1f) *
              (0.6f + 0.4f * SmoothStep(0.2f, 1.2f, slab)))};  // no moss where people walk
     };
-    ModelFile model(file, {{MDL_NONE, {}}});
+    ModelFile model(file);
     model.AddTexturedMesh(MeshMakeRigid(stair,
                                         {{-2, -HALF_LENGTH - 2, -60},
                                          {STAIR_HALF_WIDTH + 2 * SIDE_HALF_WIDTH + 2, HALF_LENGTH + 2, 75}},
-                                        {1.7f, 80, 256, 256, true, paint}),
+                                        {.cellSize = 1.7f,
+                                         .maxTriangles = 80,
+                                         .width = 256,
+                                         .height = 256,
+                                         .isMirrored = true,
+                                         .painter = paint}),
                           FINISH_PLAIN);
     model.AddSilhouette(STAIR_HALF_WIDTH, STAIR_RISE);
     model.Write();
@@ -63,13 +68,13 @@ void WriteStands() {  // benches under an awning
     SdfModel stands;
     for (u32 i = 0; i < ROWS; ++i) {
         const f32 edge = FRONT - ROW_DEPTH * static_cast<f32>(i), top = ROW_HEIGHT * static_cast<f32>(i + 1);
-        stands.Add(SdfBox(At(0, (edge + BACK) / 2, top - 11), {HALF_WIDTH, (edge - BACK) / 2, 11}, 0.4f));
-        stands.Add(SdfBox(At(0, edge - 3, top - 1), {HALF_WIDTH + 2, 5, 1.6f}, 0.3f));
+        stands.Add(SdfBox(ZUp(0, (edge + BACK) / 2, top - 11), {HALF_WIDTH, (edge - BACK) / 2, 11}, 0.4f));
+        stands.Add(SdfBox(ZUp(0, edge - 3, top - 1), {HALF_WIDTH + 2, 5, 1.6f}, 0.3f));
     }
-    stands.Add(SdfBox(At(0, BACK + 2, 60), {HALF_WIDTH, 2, 72}, 0.3f));
+    stands.Add(SdfBox(ZUp(0, BACK + 2, 60), {HALF_WIDTH, 2, 72}, 0.3f));
     for (const f32 x : {-HALF_WIDTH + 4, HALF_WIDTH - 4})
         for (const f32 y : {BACK + 3, 22.0f})
-            stands.Add(SdfBox(At(x, y, AWNING_HEIGHT / 2 - 8),
+            stands.Add(SdfBox(ZUp(x, y, AWNING_HEIGHT / 2 - 8),
                               {2.6f, 2.6f, AWNING_HEIGHT / 2 + (y < 0 ? 6 : -8)}, 0.3f));
     const Painter paint = [](const SurfacePoint & point) {
         constexpr Color RED = {0.46f, 0.15f, 0.12f}, LIME = {0.66f, 0.60f, 0.48f};
@@ -81,15 +86,20 @@ void WriteStands() {  // benches under an awning
         return LayerColors{WoodColor(point, isRed ? RED : LIME, VEC_UP) *
                            (0.6f + 0.4f * SmoothStep(0.3f, 0.9f, plank))};
     };
-    ModelFile model(PROP_STANDS, {{MDL_NONE, {}}});
+    ModelFile model(PROP_STANDS);
     model.AddTexturedMesh(MeshMakeRigid(stands,
                                         {{-2, BACK - 3, -AWNING_HEIGHT - 4}, {HALF_WIDTH + 4, FRONT + 5, 24}},
-                                        {2, 130, 256, 256, true, paint}),
+                                        {.cellSize = 2,
+                                         .maxTriangles = 130,
+                                         .width = 256,
+                                         .height = 256,
+                                         .isMirrored = true,
+                                         .painter = paint}),
                           FINISH_PLAIN);
     Mesh awning = MeshGrid(8, 4, [](f32 u, f32 v) {
-        return At((0.5f - u) * 2 * (HALF_WIDTH + 5), BACK - 4 + 100 * std::min(v / 0.86f, 1.0f),
-                  AWNING_HEIGHT - 20 * v - 5 * std::sin(u * 12.57f) * std::sin(u * 12.57f) -
-                      (v > 0.9f ? 12.0f : 0.0f));
+        return ZUp((0.5f - u) * 2 * (HALF_WIDTH + 5), BACK - 4 + 100 * std::min(v / 0.86f, 1.0f),
+                   AWNING_HEIGHT - 20 * v - 5 * std::sin(u * 12.57f) * std::sin(u * 12.57f) -
+                       (v > 0.9f ? 12.0f : 0.0f));
     });
     awning.baseImage = ImagePaint(
         128, 64,
@@ -100,7 +110,7 @@ void WriteStands() {  // benches under an awning
             cloth.a = v > 0.93f + 0.06f * std::fabs(std::sin(u * 40.84f)) ? 0 : 1;
             return cloth;
         },
-        false);
+        IMAGE_WITHOUT_NOISE);
     model.AddTexturedMesh(awning, FINISH_ALPHA_TEST);
     model.AddObstacle({{-HALF_WIDTH - 6, BACK - 12},
                        {HALF_WIDTH + 6, BACK - 12},
@@ -108,7 +118,7 @@ void WriteStands() {  // benches under an awning
                        {-HALF_WIDTH - 6, FRONT + 12}});
     model.file.radii.Add({0, 130});
     model.AddSilhouette(HALF_WIDTH, AWNING_HEIGHT);
-    model.AddCollisionBox(At(0, BACK / 2, 50), {HALF_WIDTH, -BACK / 2, 50});
+    model.AddCollisionBox(ZUp(0, BACK / 2, 50), {HALF_WIDTH, -BACK / 2, 50});
     model.Write();
 }
 
@@ -120,10 +130,10 @@ void WriteHut() {
     hut.Add(SdfRidgeRoof(HALF_WIDTH + 22, HALF_DEPTH + 18, EAVES - 16, RIDGE));
     hut.Subtract(SdfRidgeRoof(HALF_WIDTH + 12, HALF_DEPTH + 30, EAVES - 30, RIDGE - 14));
     for (const f32 y : {-70.0f, -12.0f, 46.0f, PORCH_END_Y - 6})
-        hut.Add(SdfBox(At(62, y, (FLOOR - 130) / 2), {3.4f, 3.4f, (FLOOR + 130) / 2 - 3}, 0.3f));
-    hut.Add(SdfBox(At(0, (PORCH_END_Y - 76) / 2, FLOOR - 3), {70, (PORCH_END_Y + 76) / 2, 3}, 0.3f));
-    hut.Add(SdfBox(At(0, -8, (FLOOR + EAVES) / 2), {HALF_WIDTH, HALF_DEPTH, (EAVES - FLOOR) / 2 + 2}, 0.4f));
-    hut.Subtract(SdfBox(At(0, HALF_DEPTH - 8, FLOOR + 24), {13, 5, 23}, 0.3f));
+        hut.Add(SdfBox(ZUp(62, y, (FLOOR - 130) / 2), {3.4f, 3.4f, (FLOOR + 130) / 2 - 3}, 0.3f));
+    hut.Add(SdfBox(ZUp(0, (PORCH_END_Y - 76) / 2, FLOOR - 3), {70, (PORCH_END_Y + 76) / 2, 3}, 0.3f));
+    hut.Add(SdfBox(ZUp(0, -8, (FLOOR + EAVES) / 2), {HALF_WIDTH, HALF_DEPTH, (EAVES - FLOOR) / 2 + 2}, 0.4f));
+    hut.Subtract(SdfBox(ZUp(0, HALF_DEPTH - 8, FLOOR + 24), {13, 5, 23}, 0.3f));
     hut.Add(SdfRidgeRoof(HALF_WIDTH, HALF_DEPTH - 6, EAVES - 2, RIDGE - 12));
     const Painter paint = [](const SurfacePoint & point) {
         const f32 height = -point.position.z, across = std::fabs(point.position.x);
@@ -147,32 +157,39 @@ void WriteHut() {
     SdfModel rails;
     for (const f32 side : {1.0f, -1.0f}) {
         for (const f32 x : {24.0f, 64.0f})
-            rails.Add(SdfBox(At(side * x, PORCH_END_Y - 5, FLOOR + 12), {2, 2, 13}, 0.2f));
+            rails.Add(SdfBox(ZUp(side * x, PORCH_END_Y - 5, FLOOR + 12), {2, 2, 13}, 0.2f));
         for (const f32 height : {12.0f, 23.0f})
-            rails.Add(SdfBox(At(side * 44, PORCH_END_Y - 5, FLOOR + height), {23, 1.5f, 1.8f}, 0.2f));
+            rails.Add(SdfBox(ZUp(side * 44, PORCH_END_Y - 5, FLOOR + height), {23, 1.5f, 1.8f}, 0.2f));
     }
     constexpr f32 LEAN = 0.16f, LADDER_X = 74;  // the ladder's foot is further out
     for (const f32 y : {72.0f, 92.0f})
-        rails.Add(SdfBox(At(LADDER_X + 6, y, FLOOR - 32), {1.8f, 1.8f, 47}, 0.2f, {0, LEAN, 0}));
+        rails.Add(SdfBox(ZUp(LADDER_X + 6, y, FLOOR - 32), {1.8f, 1.8f, 47}, 0.2f, {0, LEAN, 0}));
     for (f32 height = -56; height < 12; height += 13)
         rails.Add(
-            SdfBox(At(LADDER_X + 6 - (height + 32) * LEAN, 82, FLOOR + height), {1.5f, 11, 1.5f}, 0.2f));
-    ModelFile model(PROP_HUT, {{MDL_NONE, {}}});
+            SdfBox(ZUp(LADDER_X + 6 - (height + 32) * LEAN, 82, FLOOR + height), {1.5f, 11, 1.5f}, 0.2f));
+    ModelFile model(PROP_HUT);
     model.AddTexturedMesh(MeshMakeRigid(hut, {{-2, -82, -RIDGE - 4}, {80, PORCH_END_Y + 4, 134}},
-                                        {2.2f, 230, 512, 256, true, paint}),
+                                        {.cellSize = 2.2f,
+                                         .maxTriangles = 230,
+                                         .width = 512,
+                                         .height = 256,
+                                         .isMirrored = true,
+                                         .painter = paint}),
                           FINISH_PLAIN);
     model.AddTexturedMesh(
         MeshMakeRigid(rails, {{-70, 68, -FLOOR - 30}, {94, PORCH_END_Y + 2, 46}},
-                      {1.3f, 330, 128, 128, false,
-                       [](const SurfacePoint & point) {
-                           return LayerColors{WoodColor(point, WOOD * 1.1f,
-                                                        -point.position.z > FLOOR + 9 ? VEC_RIGHT : VEC_UP)};
-                       }}),
+                      {.cellSize = 1.3f,
+                       .maxTriangles = 330,
+                       .painter =
+                           [](const SurfacePoint & point) {
+                               return LayerColors{WoodColor(
+                                   point, WOOD * 1.1f, -point.position.z > FLOOR + 9 ? VEC_RIGHT : VEC_UP)};
+                           }}),
         FINISH_PLAIN);
     model.AddObstacle({{-84, -88}, {84, -88}, {84, 108}, {-84, 108}});
     model.file.radii.Add({0, 130});
     model.AddSilhouette(80, RIDGE);
-    model.AddCollisionBox(At(0, -8, FLOOR + 48), {72, 70, 56});
+    model.AddCollisionBox(ZUp(0, -8, FLOOR + 48), {72, 70, 56});
     model.Write();
 }
 
@@ -184,10 +201,10 @@ void WriteTent() {
     // the entrance
     tent.Subtract(
         SdfIntersect(SdfRidgeRoof(24, HALF_LENGTH + 9, -20, HEIGHT - 18), SdfPlane({}, {0, -1, 0})));
-    tent.Add(SdfRoundCone(At(0, HALF_LENGTH + 3, -8), At(0, HALF_LENGTH + 3, HEIGHT + 9), 2, 1.6f));
-    tent.Add(SdfRoundCone(At(0, -HALF_LENGTH - 3, -8), At(0, -HALF_LENGTH - 3, HEIGHT + 9), 2, 1.6f));
+    tent.Add(SdfRoundCone(ZUp(0, HALF_LENGTH + 3, -8), ZUp(0, HALF_LENGTH + 3, HEIGHT + 9), 2, 1.6f));
+    tent.Add(SdfRoundCone(ZUp(0, -HALF_LENGTH - 3, -8), ZUp(0, -HALF_LENGTH - 3, HEIGHT + 9), 2, 1.6f));
     // a bed
-    tent.Add(SdfLoft(At(26, -46, 5), At(26, 36, 5), VEC_UP, {{0, 17, 5, 5}, {82, 17, 4, 4}}, 0.2f));
+    tent.Add(SdfLoft(ZUp(26, -46, 5), ZUp(26, 36, 5), VEC_UP, {{0, 17, 5, 5}, {82, 17, 4, 4}}, 0.2f));
     const Painter paint = [](const SurfacePoint & point) {
         const f32 height = -point.position.z;
         if (std::fabs(point.position.y) > HALF_LENGTH + 0.6f)
@@ -195,25 +212,25 @@ void WriteTent() {
         if (height < 12 && point.position.x > 8 && std::fabs(point.position.y) < HALF_LENGTH - 8)
             return LayerColors{ClothColor(point, {0.36f, 0.22f, 0.16f})};
         const f32 seam = std::fabs(std::remainder(point.position.y, 31.0f)),
-                  worn = 0.84f + 0.26f * Grain(point.position * 0.07f);
+                  wear = 0.84f + 0.26f * Grain(point.position * 0.07f);
         const Color canvas =
             Mix(Color{0.70f, 0.61f, 0.44f}, {0.36f, 0.40f, 0.26f}, SmoothBand(height, 16, 27, 1));
         return LayerColors{ClothColor(point, canvas) *
-                           (worn * (seam < 0.9f ? 0.7f : 1.0f) * (0.7f + 0.3f * SmoothStep(-4, 12, height)))};
+                           (wear * (seam < 0.9f ? 0.7f : 1.0f) * (0.7f + 0.3f * SmoothStep(-4, 12, height)))};
     };
-    ModelFile model(PROP_TENT, {{MDL_NONE, {}}});
-    model.AddTexturedMesh(MeshMakeRigid(tent,
-                                        {{-HALF_WIDTH - 8, -HALF_LENGTH - 8, -HEIGHT - 12},
-                                         {HALF_WIDTH + 8, HALF_LENGTH + 8, 12}},
-                                        {2, 240, 256, 256, false, paint}),
-                          FINISH_PLAIN);
+    ModelFile model(PROP_TENT);
+    model.AddTexturedMesh(
+        MeshMakeRigid(
+            tent, {{-HALF_WIDTH - 8, -HALF_LENGTH - 8, -HEIGHT - 12}, {HALF_WIDTH + 8, HALF_LENGTH + 8, 12}},
+            {.cellSize = 2, .maxTriangles = 240, .width = 256, .height = 256, .painter = paint}),
+        FINISH_PLAIN);
     model.AddObstacle({{-HALF_WIDTH - 8, -HALF_LENGTH - 8},
                        {HALF_WIDTH + 8, -HALF_LENGTH - 8},
                        {HALF_WIDTH + 8, HALF_LENGTH + 8},
                        {-HALF_WIDTH - 8, HALF_LENGTH + 8}});
     model.file.radii.Add({0, 90});
     model.AddSilhouette(HALF_WIDTH, HEIGHT);
-    model.AddCollisionBox(At(0, 0, 30), {HALF_WIDTH - 12, HALF_LENGTH, 30});
+    model.AddCollisionBox(ZUp(0, 0, 30), {HALF_WIDTH - 12, HALF_LENGTH, 30});
     model.Write();
 }
 

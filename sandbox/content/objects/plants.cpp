@@ -47,7 +47,7 @@ Image PaintTwig(const Color & color) {
             }
             return pixel;
         },
-        false);
+        IMAGE_WITHOUT_NOISE);
 }
 
 // A fir branch from above, with its root at the top.
@@ -72,7 +72,7 @@ Image PaintBranch(const Color & color) {
                     : 0;
             return pixel;
         },
-        false);
+        IMAGE_WITHOUT_NOISE);
 }
 
 struct CrownSphere {  // a sphere of the crown
@@ -98,7 +98,7 @@ Mesh MakeTwigs(const SdfModel & crown, std::span<const CrownSphere> spheres, u32
         const Coord3f normal = Normalize(direction + VEC_UP * 0.25f),
                       facing = Normalize({direction.x, direction.y, direction.z * 0.4f}),
                       side = Normalize(Cross(
-                          facing, At(HashFraction(i, 1, seed) - 0.5f, HashFraction(i, 2, seed) - 0.5f, 1))),
+                          facing, ZUp(HashFraction(i, 1, seed) - 0.5f, HashFraction(i, 2, seed) - 0.5f, 1))),
                       down = Cross(side, facing);
         const f32 halfSize = size * (0.7f + 0.6f * HashFraction(i, 3, seed)) / 2;
         const Coord3f tip = facing * (halfSize * 0.55f);
@@ -122,14 +122,14 @@ struct TrunkRing {
 Mesh MakeTrunk(const std::vector<TrunkRing> & rings) {
     constexpr f32 ROOTS = 5, MARGIN = 0.05f;  // of the texture, whose neighbouring part is green
     const auto pointAt = [&](f32 u, f32 v) {
-        const f32 row = v * static_cast<f32>(rings.size() - 1), angle = u * -6.2831853f,
+        const f32 row = v * static_cast<f32>(rings.size() - 1), angle = u * -TWO_PI,
                   root = std::cos(angle * ROOTS);
         const usize ringIndex = std::min(static_cast<usize>(row), rings.size() - 2);
         const TrunkRing &from = rings[ringIndex], &to = rings[ringIndex + 1];
         const f32 fraction = row - static_cast<f32>(ringIndex),
                   radius =
                       Mix(from.radius * (1 + from.roots * root), to.radius * (1 + to.roots * root), fraction);
-        return At(std::sin(angle) * radius, std::cos(angle) * radius, Mix(from.height, to.height, fraction));
+        return ZUp(std::sin(angle) * radius, std::cos(angle) * radius, Mix(from.height, to.height, fraction));
     };
     Mesh trunk = MeshGrid(2 * static_cast<u32>(ROOTS), static_cast<u32>(rings.size() - 1), pointAt);
     for (MeshVertex & vertex : trunk.vertices) vertex.uv.x = Mix(MARGIN, 1 - MARGIN, vertex.uv.x);
@@ -143,7 +143,7 @@ Mesh MakeTrunk(const std::vector<TrunkRing> & rings) {
 void AddBranch(Mesh * trunk, const Coord3f & from, const Coord3f & to, f32 radius) {
     const Coord3f side = Normalize(Cross(to - from, VEC_FRONT)), front = Normalize(Cross(side, to - from));
     Mesh bough = MeshGrid(3, 1, [&](f32 u, f32 v) {
-        const f32 angle = u * 6.2831853f;
+        const f32 angle = u * TWO_PI;
         return Mix(to, from, v) +
                (side * std::sin(angle) + front * std::cos(angle)) * (radius * Mix(0.35f, 1, v));
     });
@@ -156,8 +156,10 @@ void AddBranch(Mesh * trunk, const Coord3f & from, const Coord3f & to, f32 radiu
 void WriteTree(u32 fileId, const Mesh & trunk, const SdfModel & crown, const MeshBounds & crownBox,
                const Mesh & twigs, const Mesh & smallTwigs, const Color & color, f32 radius, f32 trunkRadius,
                f32 height) {
-    ModelFile model(fileId, {{MDL_NONE, {}}});
-    Mesh leaves = MeshMakeRigid(crown, crownBox, {7, 122, 192, 128, false, MakeFoliage(color)});
+    ModelFile model(fileId);
+    Mesh leaves = MeshMakeRigid(
+        crown, crownBox,
+        {.cellSize = 7, .maxTriangles = 122, .width = 192, .height = 128, .painter = MakeFoliage(color)});
     const auto simplify = [](const Mesh & mesh, f32 loss) {
         Mesh small = MeshSimplify(mesh, loss);
         small.baseImage = mesh.baseImage;
@@ -178,14 +180,15 @@ void WriteOak() {
     Mesh trunk = MakeTrunk({{180, 9}, {50, 11}, {16, 17, 0.12f}, {-8, 32, 0.25f}});
     constexpr Coord3f BOUGHS[] = {
         {56, 14, 222}, {-50, 30, 218}, {-22, -54, 224}, {32, -40, 240}, {4, 34, 254}};
-    for (const Coord3f & b : BOUGHS) AddBranch(&trunk, At(0, 0, 164), At(b.x, b.y, b.z), 7);
+    for (const Coord3f & bough : BOUGHS) AddBranch(&trunk, ZUp(0, 0, 164), ZUp(bough.x, bough.y, bough.z), 7);
     SdfModel crown;
-    constexpr f32 BLOBS[][4] = {{66, 16, 236, 42},  {-60, 36, 230, 42}, {-26, -66, 238, 42},
-                                {42, -50, 258, 42}, {4, 38, 286, 46},   {-18, -12, 306, 42},
-                                {0, 0, 254, 58},    {22, 68, 238, 36}};
+    constexpr f32 CROWN_SPHERES[][4] = {{66, 16, 236, 42},  {-60, 36, 230, 42}, {-26, -66, 238, 42},
+                                        {42, -50, 258, 42}, {4, 38, 286, 46},   {-18, -12, 306, 42},
+                                        {0, 0, 254, 58},    {22, 68, 238, 36}};
     std::vector<CrownSphere> spheres;
-    for (const auto & b : BLOBS) spheres.push_back({At(b[0], b[1], b[2]), {b[3], b[3], b[3] * 0.82f}});
-    for (const CrownSphere & b : spheres) crown.Add(SdfEllipsoid(b.middle, b.radii), 6);
+    for (const auto & sphere : CROWN_SPHERES)
+        spheres.push_back({ZUp(sphere[0], sphere[1], sphere[2]), {sphere[3], sphere[3], sphere[3] * 0.82f}});
+    for (const CrownSphere & sphere : spheres) crown.Add(SdfEllipsoid(sphere.middle, sphere.radii), 6);
     crown.Displace(
         [](const Coord3f & p) { return 6 * (Noise(p * 0.075f) - 0.5f) + 2.5f * (Noise(p * 0.2f) - 0.5f); });
     Mesh twigs = MakeTwigs(crown, spheres, 8, 66, 1);
@@ -209,7 +212,7 @@ Mesh MakeBranches(u32 tiers, f32 relativeWidth) {
                   radius = 74 * (1 - heightFraction) * (0.92f + 0.08f * (tier % 2)) + 12;
         const u32 count = 9 - tier * 13 / (tiers - 1) / 3;
         for (u32 i = 0; i < count; ++i) {
-            const f32 angle = (static_cast<f32>(i) + 0.5f * HashFraction(tier, i, 1)) * 6.2831853f /
+            const f32 angle = (static_cast<f32>(i) + 0.5f * HashFraction(tier, i, 1)) * TWO_PI /
                                   static_cast<f32>(count) +
                               static_cast<f32>(tier) * 2.4f,
                       length = radius * (0.85f + 0.3f * HashFraction(tier, i, 2)),
@@ -218,7 +221,7 @@ Mesh MakeBranches(u32 tiers, f32 relativeWidth) {
             const Coord3f direction = {std::sin(angle), std::cos(angle), 0},
                           side = {std::cos(angle), -std::sin(angle), 0};
             Mesh bough = MeshGrid(1, 1, [&](f32 u, f32 v) {
-                return At(0, 0, height + 5 - drop * v * v - 4 * v) + direction * (length * v) +
+                return ZUp(0, 0, height + 5 - drop * v * v - 4 * v) + direction * (length * v) +
                        side * ((u * 2 - 1) * (length * relativeWidth + 3)) +
                        VEC_UP * (-std::fabs(u * 2 - 1) * length * 0.08f);
             });
@@ -231,7 +234,7 @@ Mesh MakeBranches(u32 tiers, f32 relativeWidth) {
 
 void WritePine() {
     SdfModel crown;
-    crown.Add(SdfLoft(At(0, 0, 190), At(0, 0, 418), VEC_FRONT,
+    crown.Add(SdfLoft(ZUp(0, 0, 190), ZUp(0, 0, 418), VEC_FRONT,
                       {{0, 9, 9, 9}, {50, 19, 19, 19}, {228, 0.5f, 0.5f, 0.5f}}, 0.02f));
     crown.Displace([](const Coord3f & p) {  // not at the tip, where it would form a knob
         return 8 * (Noise(p * 0.12f) - 0.6f) * SmoothStep(-410, -290, p.z);
@@ -247,13 +250,14 @@ void WriteBush() {
     constexpr Coord3f SIZE = {18, 18, 16};
     constexpr CrownSphere BULGES[] = {
         {{0, 0, -17}, SIZE}, {{15, 6, -13}, SIZE}, {{-14, 8, -14}, SIZE}, {{3, -14, -12}, SIZE}};
-    for (const CrownSphere & b : BULGES) crown.Add(SdfEllipsoid(b.middle, b.radii), 4);
+    for (const CrownSphere & bulge : BULGES) crown.Add(SdfEllipsoid(bulge.middle, bulge.radii), 4);
     crown.Displace([](const Coord3f & p) { return 3.5f * (Noise(p * 0.16f) - 0.5f); });
-    ModelFile model(PROP_BUSH, {{MDL_NONE, {}}});
+    ModelFile model(PROP_BUSH);
     const Color color = {0.30f, 0.39f, 0.17f};
-    model.AddTexturedMesh(MeshMakeRigid(crown, {{-38, -38, -40}, {38, 38, 4}},
-                                        {3.6f, 130, 128, 128, false, MakeFoliage(color * 0.8f)}),
-                          FINISH_PLAIN);
+    model.AddTexturedMesh(
+        MeshMakeRigid(crown, {{-38, -38, -40}, {38, 38, 4}},
+                      {.cellSize = 3.6f, .maxTriangles = 130, .painter = MakeFoliage(color * 0.8f)}),
+        FINISH_PLAIN);
     Mesh twigs = MakeTwigs(crown, BULGES, 18, 24, 3);
     twigs.baseImage = PaintTwig(color);
     model.AddTexturedMesh(twigs, FINISH_ALPHA_TEST, 0, MakeTwigs(crown, BULGES, 8, 33, 3));
@@ -279,44 +283,53 @@ Sdf MakeBoulder(const Coord3f & middle, const Coord3f & radii, u32 seed) {  // a
 
 void WriteRock() {
     SdfModel rock;
-    rock.Add(MakeBoulder(At(-6, -2, 12), {36, 29, 32}, 11));
-    rock.Add(MakeBoulder(At(24, 12, 6), {23, 20, 22}, 4), 0.5f);
-    rock.Add(MakeBoulder(At(-18, 22, 3), {18, 14, 13}, 9), 0.5f);
+    rock.Add(MakeBoulder(ZUp(-6, -2, 12), {36, 29, 32}, 11));
+    rock.Add(MakeBoulder(ZUp(24, 12, 6), {23, 20, 22}, 4), 0.5f);
+    rock.Add(MakeBoulder(ZUp(-18, 22, 3), {18, 14, 13}, 9), 0.5f);
     rock.Displace([](const Coord3f & p) {
         return 2.2f * (Grain(p * 0.09f) - 0.5f) +
                0.6f * std::sin(-p.z * 0.55f + p.x * 0.14f + 3 * Noise(p * 0.05f));
     });
-    ModelFile model(PROP_ROCK, {{MDL_NONE, {}}});
+    ModelFile model(PROP_ROCK);
     model.AddTexturedMesh(
         MeshMakeRigid(rock, {{-52, -46, -46}, {54, 46, 16}},
-                      {1.9f, 340, 256, 256, false,
-                       [](const SurfacePoint & point) {
-                           const f32 layer = std::sin(-point.position.z * 0.55f + point.position.x * 0.14f +
-                                                      3 * Noise(point.position * 0.05f));
-                           return LayerColors{RockColor(point, STONE * (0.92f + 0.16f * layer))};
-                       }}),
+                      {.cellSize = 1.9f,
+                       .maxTriangles = 340,
+                       .width = 256,
+                       .height = 256,
+                       .painter =
+                           [](const SurfacePoint & point) {
+                               const f32 layer =
+                                   std::sin(-point.position.z * 0.55f + point.position.x * 0.14f +
+                                            3 * Noise(point.position * 0.05f));
+                               return LayerColors{RockColor(point, STONE * (0.92f + 0.16f * layer))};
+                           }}),
         FINISH_PLAIN);
     model.AddObstacle({{-40, -22}, {-18, -32}, {24, -30}, {42, -6}, {46, 26}, {18, 34}, {-26, 28}, {-42, 6}});
     model.file.radii.Add({0, 46});
     model.AddSilhouette(44, 40);
-    model.AddCollisionBox(At(0, 0, 14), {30, 22, 16});
+    model.AddCollisionBox(ZUp(0, 0, 14), {30, 22, 16});
     model.Write();
 }
 
 void WriteStone() {
     SdfModel stone;
-    stone.Add(MakeBoulder(At(0, 0, 40), {20, 13, 66}, 7));
+    stone.Add(MakeBoulder(ZUp(0, 0, 40), {20, 13, 66}, 7));
     stone.Displace([](const Coord3f & p) { return 2 * (Grain(p * 0.08f) - 0.5f); });
-    ModelFile model(PROP_STONE, {{MDL_NONE, {}}});
+    ModelFile model(PROP_STONE);
     model.AddTexturedMesh(
-        MeshMakeRigid(stone, {{-26, -19, -114}, {26, 19, 12}},
-                      {2.2f, 240, 128, 256, false,
-                       [](const SurfacePoint & point) { return LayerColors{RockColor(point, STONE)}; }}),
+        MeshMakeRigid(
+            stone, {{-26, -19, -114}, {26, 19, 12}},
+            {.cellSize = 2.2f,
+             .maxTriangles = 240,
+             .width = 128,
+             .height = 256,
+             .painter = [](const SurfacePoint & point) { return LayerColors{RockColor(point, STONE)}; }}),
         FINISH_PLAIN);
     model.AddObstacle({{-18, -11}, {18, -11}, {18, 11}, {-18, 11}});
     model.file.radii.Add({0, 21});
     model.AddSilhouette(24, 106);
-    model.AddCollisionBox(At(0, 0, 50), {16, 10, 50});
+    model.AddCollisionBox(ZUp(0, 0, 50), {16, 10, 50});
     model.Write();
 }
 
@@ -328,7 +341,7 @@ struct GroundCover {
     f32 radius;  // distance of the outermost quad from the centre
 };
 void WriteGroundCover(u32 fileId, const GroundCover & params, const Image & image) {
-    ModelFile model(fileId, {{MDL_NONE, {}}});
+    ModelFile model(fileId);
     Mesh cover;
     for (u32 i = 0; i < params.cards; ++i) {
         constexpr f32 GOLDEN_ANGLE = 2.399963f;  // golden angle: directions never repeat
@@ -339,9 +352,9 @@ void WriteGroundCover(u32 fileId, const GroundCover & params, const Image & imag
         Mesh card = MeshGrid(1, 1, [=, &params](f32 u, f32 v) {
             const f32 x = (u - 0.5f) * params.width * size, height = (1 - v) * params.height * size,
                       y = height * 0.16f;
-            return At(distance * std::cos(direction) + x * std::cos(rotation) - y * std::sin(rotation),
-                      distance * std::sin(direction) + x * std::sin(rotation) + y * std::cos(rotation),
-                      height);
+            return ZUp(distance * std::cos(direction) + x * std::cos(rotation) - y * std::sin(rotation),
+                       distance * std::sin(direction) + x * std::sin(rotation) + y * std::cos(rotation),
+                       height);
         });
         for (MeshVertex & v : card.vertices) v.normal = VEC_UP;
         MeshAppend(&cover, card);
@@ -354,15 +367,15 @@ void WriteGroundCover(u32 fileId, const GroundCover & params, const Image & imag
 // Parallel stalks. Those in the middle are the highest, those at both ends lean outwards.
 struct TuftParams {
     Color leaf;
-    f32 low;   // height of the lowest stalk
-    f32 fall;  // how much lower the outer stalks are
+    f32 minHeight;  // of the lowest stalk
+    f32 sideDrop;   // how much lower the outer stalks are
     f32 lean;
 };
 struct Stalk {
     u32 index;
-    f32 up;     // 0 to 1 of the stalk's height
-    f32 aside;  // from the stalk's centre
-    f32 fromTip;
+    f32 heightFraction;  // 0 to 1 of the stalk's height
+    f32 stemDistance;    // from the stalk's centre
+    f32 tipDistance;
 };
 using HeadPainter = std::function<Color(const Stalk &)>;  // transparent where a stalk has no head
 Image PaintStalks(const TuftParams & params, const HeadPainter & paintHead) {
@@ -373,26 +386,26 @@ Image PaintStalks(const TuftParams & params, const HeadPainter & paintHead) {
             Color pixel = {params.leaf.r * 0.7f, params.leaf.g * 0.7f, params.leaf.b * 0.7f, 0};
             for (u32 i = 0; i < COUNT; ++i) {
                 const f32 side = (static_cast<f32>(i) + 0.5f) / COUNT * 2 - 1, root = 0.5f + 0.33f * side,
-                          stalkHeight =
-                              Mix(params.low, 0.96f, HashFraction(i, 1, 6)) * (1 - params.fall * side * side),
+                          stalkHeight = Mix(params.minHeight, 0.96f, HashFraction(i, 1, 6)) *
+                                        (1 - params.sideDrop * side * side),
                           up = (1 - v) / stalkHeight,
                           lean = params.lean * side + (HashFraction(i, 2, 6) - 0.5f) * 0.16f;
                 const Stalk stalk = {i, up, std::fabs(u - root - lean * up * up),
                                      std::hypot((u - root - lean) * 2, v - (1 - stalkHeight))};
-                if (up < 1 && stalk.aside < 0.017f * (1.1f - up))
+                if (up < 1 && stalk.stemDistance < 0.017f * (1.1f - up))
                     pixel = params.leaf * (0.48f + 0.68f * up + 0.3f * HashFraction(i, 3, 6)), pixel.a = 1;
                 if (const Color color = paintHead(stalk); color.a > 0) pixel = color;
             }
             return pixel;
         },
-        false);
+        IMAGE_WITHOUT_NOISE);
 }
 
 HeadPainter MakeFlowers(const std::vector<Color> & petals) {
     return [=](const Stalk & stalk) {
-        if (stalk.index % 4 != 1 || stalk.fromTip >= 0.085f) return Color{0, 0, 0, 0};
-        Color color = petals[stalk.index / 4 % petals.size()] * (0.8f + stalk.fromTip * 3);
-        if (stalk.fromTip < 0.03f) color = {0.85f, 0.66f, 0.2f};
+        if (stalk.index % 4 != 1 || stalk.tipDistance >= 0.085f) return Color{0, 0, 0, 0};
+        Color color = petals[stalk.index / 4 % petals.size()] * (0.8f + stalk.tipDistance * 3);
+        if (stalk.tipDistance < 0.03f) color = {0.85f, 0.66f, 0.2f};
         color.a = 1;
         return color;
     };
@@ -402,19 +415,19 @@ HeadPainter MakeFlowers(const std::vector<Color> & petals) {
 HeadPainter MakeWool(const Color & color, u32 interval) {
     return [=](const Stalk & stalk) {
         const f32 size = 0.06f + 0.04f * HashFraction(stalk.index, 1, 10);
-        if (stalk.index % interval || stalk.fromTip > size) return Color{0, 0, 0, 0};
-        Color pixel = color * Mix(1, 0.72f, stalk.fromTip / size);
+        if (stalk.index % interval || stalk.tipDistance > size) return Color{0, 0, 0, 0};
+        Color pixel = color * Mix(1, 0.72f, stalk.tipDistance / size);
         pixel.a = 1;
         return pixel;
     };
 }
 
 // The upper part of every n-th stalk: of reeds, or of flowering heather.
-HeadPainter MakeSpikes(const Color & color, u32 interval, f32 startUp, f32 halfWidth) {
+HeadPainter MakeSpikes(const Color & color, u32 interval, f32 startFraction, f32 halfWidth) {
     return [=](const Stalk & stalk) {
-        const u32 ring = static_cast<u32>(stalk.up * 24);
-        if (stalk.index % interval || stalk.up < startUp || stalk.up > 1 ||
-            stalk.aside > halfWidth * (0.6f + 0.6f * HashFraction(stalk.index, ring, 8)))
+        const u32 ring = static_cast<u32>(stalk.heightFraction * 24);
+        if (stalk.index % interval || stalk.heightFraction < startFraction || stalk.heightFraction > 1 ||
+            stalk.stemDistance > halfWidth * (0.6f + 0.6f * HashFraction(stalk.index, ring, 8)))
             return Color{0, 0, 0, 0};
         Color pixel = color * (0.7f + 0.6f * HashFraction(stalk.index, ring, 9));
         pixel.a = 1;

@@ -22,4 +22,4 @@ void PaintMatchIcon(const Brush & brush, u32 cell) {
 
 }  // namespace
 
-void ContentMake() { SpriteWrite(OB_ART_ICONS, PaintMatchIcon); }
+void ContentWriteAll() { SpriteWrite(OB_ART_ICONS, PaintMatchIcon); }

@@ -1,8 +1,9 @@
 // Icons for the state of the music plug-in: playing, failed, unused, ready.
 #include "sandbox/builder/brush.h"
 
-void ContentMake() {
-    SpriteWrite(SkinCells(153578, {128, 128}, {64, 64}, 4), [](const Brush & brush, u32 cell) {
+void ContentWriteAll() {
+    constexpr u32 MUSIC_STATES_FILE = 153578;
+    SpriteWrite(SkinCells(MUSIC_STATES_FILE, {128, 128}, {64, 64}, 4), [](const Brush & brush, u32 cell) {
         constexpr Color COLORS[] = {GREEN, RED, BLUE, ORANGE};
         brush.FillCircle({32, 32}, 26, {COLORS[cell], WINDOW_FILL});
         brush.StrokeCircle({32, 32}, 27, BRONZE_RIM, 2);

@@ -18,16 +18,25 @@ void PaintPerson(const Brush & brush, const Color & color) {
     brush.FillPolygon({{3.5, 17}, {5, 12.5}, {12, 12.5}, {13.5, 17}}, color);
 }
 
-// Columns: available, selected, disabled. Rows: normal mode, hard mode with a skull.
+enum ButtonState : u32 {
+    STATE_AVAILABLE,
+    STATE_SELECTED,
+    STATE_DISABLED,
+    STATE_COUNT
+};
+
+// Columns: the button's states. Rows: normal mode, hard mode with a skull.
 void PaintDifficulty(const Brush & brush, u32 cell) {
-    const u32 state = cell % 3;
-    const Color color = state == 2 ? Hex(0x7A7F86) : state == 1 ? GOLD : Hex(0xD8CFB8);
+    const u32 state = cell % STATE_COUNT;
+    const Color color = state == STATE_DISABLED   ? Hex(0x7A7F86)
+                        : state == STATE_SELECTED ? GOLD
+                                                  : Hex(0xD8CFB8);
     PaintSquare(brush,
-                state == 1   ? FACE_SELECTED
-                : state == 2 ? FACE_DISABLED
-                             : FACE,
-                state == 1 ? GOLD_RIM : BRONZE_RIM);
-    if (cell < 3) {
+                state == STATE_SELECTED   ? FACE_SELECTED
+                : state == STATE_DISABLED ? FACE_DISABLED
+                                          : FACE,
+                state == STATE_SELECTED ? GOLD_RIM : BRONZE_RIM);
+    if (cell < STATE_COUNT) {
         brush.StrokeLine({{6, 15}, {15, 6}}, color, 2.4);
         brush.StrokeLine({{5, 11}, {10, 16}}, color, 2);
         return;
@@ -37,13 +46,15 @@ void PaintDifficulty(const Brush & brush, u32 cell) {
     for (const f64 x : {8.3, 12.7}) brush.FillCircle({x, 9.5}, 1.6, OUTLINE);
 }
 
-void PaintInvite(const Brush & brush, u32 cell) {
-    const Color color = cell == 2 ? Hex(0x7A7F86) : cell == 1 ? GOLD : Hex(0xE9DCC0);
+void PaintInvite(const Brush & brush, u32 state) {
+    const Color color = state == STATE_DISABLED   ? Hex(0x7A7F86)
+                        : state == STATE_SELECTED ? GOLD
+                                                  : Hex(0xE9DCC0);
     PaintSquare(brush,
-                cell == 1   ? FACE_SELECTED
-                : cell == 2 ? FACE_DISABLED
-                            : FACE,
-                cell == 2 ? DISABLED_RIM : BRONZE_RIM);
+                state == STATE_SELECTED   ? FACE_SELECTED
+                : state == STATE_DISABLED ? FACE_DISABLED
+                                          : FACE,
+                state == STATE_DISABLED ? DISABLED_RIM : BRONZE_RIM);
     PaintPerson(brush, color);
     brush.StrokeLine({{16, 5}, {16, 11}}, color, 2);
     brush.StrokeLine({{13, 8}, {19, 8}}, color, 2);
@@ -105,7 +116,7 @@ void PaintTeamFrame(const Brush & brush, u32 cell) {
 
 }  // namespace
 
-void ContentMake() {
+void ContentWriteAll() {
     SpriteWrite(PT_ART_MODE, PaintDifficulty);
     SpriteWrite(PT_ART_INVITE, PaintInvite);
     SpriteWrite(PT_ART_READY, PaintReady);

@@ -4,29 +4,34 @@
 
 namespace {
 
-void PaintArrow(const Brush & brush, f64 from, f64 to, const Color & color) {
-    const f64 headLength = to > from ? -6 : 6;
-    brush.StrokeLine({{from, 7.5}, {to + headLength, 7.5}}, OUTLINE, 4.5);
-    brush.FillPolygon({{to + 1.5 * headLength, 1}, {to, 7.5}, {to + 1.5 * headLength, 14}},
+void PaintArrow(const Brush & brush, f64 fromX, f64 toX, const Color & color) {
+    const f64 headLength = toX > fromX ? -6 : 6;
+    brush.StrokeLine({{fromX, 7.5}, {toX + headLength, 7.5}}, OUTLINE, 4.5);
+    brush.FillPolygon({{toX + 1.5 * headLength, 1}, {toX, 7.5}, {toX + 1.5 * headLength, 14}},
                       {OUTLINE, OUTLINE});
-    brush.StrokeLine({{from, 7.5}, {to + headLength, 7.5}}, color, 2.5);
-    brush.FillPolygon({{to + 1.2 * headLength, 3}, {to - 0.3 * headLength, 7.5}, {to + 1.2 * headLength, 12}},
-                      {color, color});
+    brush.StrokeLine({{fromX, 7.5}, {toX + headLength, 7.5}}, color, 2.5);
+    brush.FillPolygon(
+        {{toX + 1.2 * headLength, 3}, {toX - 0.3 * headLength, 7.5}, {toX + 1.2 * headLength, 12}},
+        {color, color});
 }
 void PaintRequest(const Brush & brush,
                   u32 cell) {  // a request from another party, from this one, or from both
-    constexpr Color INCOMING = Hex(0x8FD07A), OUTGOING = Hex(0x8FC3E6), MUTUAL = Hex(0xF0D080);
-    if (cell == 0) return PaintArrow(brush, 30, 4, INCOMING);
-    if (cell == 1) return PaintArrow(brush, 2, 27, OUTGOING);
-    PaintArrow(brush, 16, 1, MUTUAL);
-    PaintArrow(brush, 15, 30, MUTUAL);
+    constexpr Color INCOMING_COLOR = Hex(0x8FD07A), OUTGOING_COLOR = Hex(0x8FC3E6),
+                    MUTUAL_COLOR = Hex(0xF0D080);
+    constexpr u32 INCOMING_CELL = 0, OUTGOING_CELL = 1;
+    if (cell == INCOMING_CELL) return PaintArrow(brush, 30, 4, INCOMING_COLOR);
+    if (cell == OUTGOING_CELL) return PaintArrow(brush, 2, 27, OUTGOING_COLOR);
+    PaintArrow(brush, 16, 1, MUTUAL_COLOR);
+    PaintArrow(brush, 15, 30, MUTUAL_COLOR);
 }
 
 void PaintSword(const Brush & brush, Point tip, Point hilt) {
-    const f64 x = (hilt.x - tip.x) / 8, y = (hilt.y - tip.y) / 8;
+    const f64 unitX = (hilt.x - tip.x) / 8, unitY = (hilt.y - tip.y) / 8;
     brush.StrokeLine({tip, hilt}, OUTLINE, 8);
     brush.StrokeLine({tip, hilt}, Hex(0xCBD3DC), 5);
-    brush.StrokeLine({{hilt.x - y - x, hilt.y + x - y}, {hilt.x + y - x, hilt.y - x - y}}, GOLD, 5);
+    brush.StrokeLine(
+        {{hilt.x - unitY - unitX, hilt.y + unitX - unitY}, {hilt.x + unitY - unitX, hilt.y - unitX - unitY}},
+        GOLD, 5);
 }
 void PaintBattle(const Brush & brush, u32 cell) {
     constexpr Gradient BACKGROUNDS[] = {{Hex(0x6B3A33), Hex(0x2E1714)},
@@ -53,7 +58,7 @@ void PaintBattle(const Brush & brush, u32 cell) {
 
 }  // namespace
 
-void ContentMake() {
+void ContentWriteAll() {
     SpriteWrite(PS_ART_REQUESTS, PaintRequest);
     SpriteWrite(PS_ART_BATTLES, PaintBattle);
 }

@@ -37,12 +37,13 @@ static const Build BUILDS[SEXES] = {{{{0.5f, 5.0f, 3.4f, 3.9f, -0.2f},
                                      0.97f,
                                      0.88f}};
 
-void AddBoth(SdfModel * model, const Sdf & shape, f32 blend, u8 bone) {
+void AddMirroredPair(SdfModel * model, const Sdf & shape, f32 blend, u8 bone) {
     model->Add(shape, blend, bone);
-    const Sdf other = {[distance = shape.distance](const Coord3f & p) { return distance({-p.x, p.y, p.z}); },
-                       {-shape.center.x, shape.center.y, shape.center.z},
-                       shape.radius};
-    model->Add(other, blend, MIRROR_BONES[bone]);
+    const Sdf mirrored = {
+        [distance = shape.distance](const Coord3f & p) { return distance({-p.x, p.y, p.z}); },
+        {-shape.center.x, shape.center.y, shape.center.z},
+        shape.radius};
+    model->Add(mirrored, blend, MIRROR_BONES[bone]);
 }
 
 static std::vector<LoftSection> ScaleSections(std::vector<LoftSection> sections, f32 factor) {
@@ -56,71 +57,73 @@ SdfModel BodyModel(Sex sex) {
     const bool isMale = sex == MALE;
     SdfModel body;
     const Sdf trunk =
-        SdfLoft(At(0, 0, TRUNK_FOOT), At(0, 0, 60), VEC_FRONT, build.trunk, isMale ? 0.3f : 0.8f);
+        SdfLoft(ZUp(0, 0, TRUNK_FOOT), ZUp(0, 0, 60), VEC_FRONT, build.trunk, isMale ? 0.3f : 0.8f);
     body.Add(trunk);
     body.AddBoneInfluence(SdfIntersect(trunk, SdfSlab(30, -joints[BONE_SPINE].z - 1.5f)), BONE_PELVIS);
     body.AddBoneInfluence(
         SdfIntersect(trunk, SdfSlab(-joints[BONE_SPINE].z - 1.5f, -joints[BONE_CHEST].z - 2)), BONE_SPINE);
     body.AddBoneInfluence(SdfIntersect(trunk, SdfSlab(-joints[BONE_CHEST].z - 2, 62)), BONE_CHEST);
     if (isMale) {
-        AddBoth(&body, SdfEllipsoid(At(3.3f, 2.9f, 53.3f), {3.5f, 1.4f, 2.5f}, {0, 0.25f, 0}), 1.3f,
-                BONE_CHEST);
+        AddMirroredPair(&body, SdfEllipsoid(ZUp(3.3f, 2.9f, 53.3f), {3.5f, 1.4f, 2.5f}, {0, 0.25f, 0}), 1.3f,
+                        BONE_CHEST);
     } else {
-        AddBoth(&body, SdfEllipsoid(At(2.3f, 2.7f, 50.2f), {2.3f, 2.5f, 2.3f}), 1.1f, BONE_CHEST);
+        AddMirroredPair(&body, SdfEllipsoid(ZUp(2.3f, 2.7f, 50.2f), {2.3f, 2.5f, 2.3f}), 1.1f, BONE_CHEST);
     }
-    AddBoth(&body,
-            SdfEllipsoid(At(3.0f, -2.7f, -joints[BONE_THIGH_R].z + 0.8f),
-                         isMale ? Coord3f{3.1f, 2.5f, 3.2f} : Coord3f{3.3f, 2.7f, 3.2f}),
-            1.8f, BONE_PELVIS);
+    AddMirroredPair(&body,
+                    SdfEllipsoid(ZUp(3.0f, -2.7f, -joints[BONE_THIGH_R].z + 0.8f),
+                                 isMale ? Coord3f{3.1f, 2.5f, 3.2f} : Coord3f{3.3f, 2.7f, 3.2f}),
+                    1.8f, BONE_PELVIS);
     // The neck, and its slope to the shoulders
     const Coord3f neck = joints[BONE_NECK], shoulder = joints[BONE_ARM_R];
-    body.Add(SdfRoundCone(neck + At(0, -0.4f, -2.2f), joints[BONE_HEAD] + At(0, -0.1f, 1.3f), build.neckBase,
-                          build.neckTop),
+    body.Add(SdfRoundCone(neck + ZUp(0, -0.4f, -2.2f), joints[BONE_HEAD] + ZUp(0, -0.1f, 1.3f),
+                          build.neckBase, build.neckTop),
              1.5f, BONE_NECK);
-    AddBoth(&body,
-            SdfRoundCone(neck + At(1, -0.8f, isMale ? 1.2f : 0.2f), shoulder + At(-1.0f, -0.5f, 0.5f),
-                         1.8f * build.shoulder, 1.6f * build.shoulder),
-            2.0f, BONE_COLLAR_R);
+    AddMirroredPair(&body,
+                    SdfRoundCone(neck + ZUp(1, -0.8f, isMale ? 1.2f : 0.2f),
+                                 shoulder + ZUp(-1.0f, -0.5f, 0.5f), 1.8f * build.shoulder,
+                                 1.6f * build.shoulder),
+                    2.0f, BONE_COLLAR_R);
     // Arm: shoulder muscle, upper arm, forearm
     const f32 armThickness = build.arm;
-    AddBoth(&body,
-            SdfEllipsoid(Mix(shoulder, joints[BONE_FOREARM_R], 0.12f),
-                         Coord3f{2.8f, 2.8f, 3.4f} * build.shoulder, {0, 0.6f, 0}),
-            2.0f * build.shoulder, BONE_ARM_R);
+    AddMirroredPair(&body,
+                    SdfEllipsoid(Mix(shoulder, joints[BONE_FOREARM_R], 0.12f),
+                                 Coord3f{2.8f, 2.8f, 3.4f} * build.shoulder, {0, 0.6f, 0}),
+                    2.0f * build.shoulder, BONE_ARM_R);
     const f32 arm = Length(joints[BONE_FOREARM_R] - shoulder),
               forearm = Length(joints[BONE_HAND_R] - joints[BONE_FOREARM_R]);
-    AddBoth(&body,
-            SdfLoft(shoulder, joints[BONE_FOREARM_R], VEC_FRONT,
-                    ScaleSections(
-                        {{0, 2.4f, 2.4f, 2.4f}, {arm * 0.5f, 2.0f, 2.3f, 2.2f}, {arm, 1.7f, 1.7f, 1.7f}},
-                        armThickness)),
-            1.5f, BONE_ARM_R);
-    AddBoth(&body,
-            SdfLoft(joints[BONE_FOREARM_R], joints[BONE_HAND_R], VEC_FRONT,
-                    ScaleSections({{0, 1.75f, 1.7f, 1.7f},
-                                   {forearm * 0.3f, 2.0f, 1.9f, 1.8f},
-                                   {forearm, 1.15f, 1.3f, 1.3f}},
-                                  armThickness)),
-            0.8f, BONE_FOREARM_R);
+    AddMirroredPair(
+        &body,
+        SdfLoft(
+            shoulder, joints[BONE_FOREARM_R], VEC_FRONT,
+            ScaleSections({{0, 2.4f, 2.4f, 2.4f}, {arm * 0.5f, 2.0f, 2.3f, 2.2f}, {arm, 1.7f, 1.7f, 1.7f}},
+                          armThickness)),
+        1.5f, BONE_ARM_R);
+    AddMirroredPair(&body,
+                    SdfLoft(joints[BONE_FOREARM_R], joints[BONE_HAND_R], VEC_FRONT,
+                            ScaleSections({{0, 1.75f, 1.7f, 1.7f},
+                                           {forearm * 0.3f, 2.0f, 1.9f, 1.8f},
+                                           {forearm, 1.15f, 1.3f, 1.3f}},
+                                          armThickness)),
+                    0.8f, BONE_FOREARM_R);
     // Leg
     const f32 thigh = Length(joints[BONE_SHIN_R] - joints[BONE_THIGH_R]),
               shin = Length(joints[BONE_FOOT_R] - joints[BONE_SHIN_R]);
-    AddBoth(&body,
-            SdfLoft(joints[BONE_THIGH_R], joints[BONE_SHIN_R], VEC_FRONT,
-                    ScaleSections({{-1, 3.5f, 3.6f, 3.8f, -0.1f},
-                                   {thigh * 0.3f, 3.5f, 3.7f, 3.6f, 0.2f},
-                                   {thigh * 0.7f, 2.7f, 2.9f, 2.7f, 0.2f},
-                                   {thigh, 2.25f, 2.35f, 2.2f, 0.1f}},
-                                  build.thigh)),
-            1.2f, BONE_THIGH_R);
-    AddBoth(&body,
-            SdfLoft(joints[BONE_SHIN_R], joints[BONE_FOOT_R], VEC_FRONT,
-                    ScaleSections({{0, 2.2f, 2.25f, 2.2f, 0.1f},
-                                   {shin * 0.3f, 2.35f, 2.0f, 2.9f, -0.2f},
-                                   {shin * 0.65f, 1.7f, 1.6f, 1.9f, -0.1f},
-                                   {shin, 1.3f, 1.45f, 1.5f}},
-                                  build.calf)),
-            0.8f, BONE_SHIN_R);
+    AddMirroredPair(&body,
+                    SdfLoft(joints[BONE_THIGH_R], joints[BONE_SHIN_R], VEC_FRONT,
+                            ScaleSections({{-1, 3.5f, 3.6f, 3.8f, -0.1f},
+                                           {thigh * 0.3f, 3.5f, 3.7f, 3.6f, 0.2f},
+                                           {thigh * 0.7f, 2.7f, 2.9f, 2.7f, 0.2f},
+                                           {thigh, 2.25f, 2.35f, 2.2f, 0.1f}},
+                                          build.thigh)),
+                    1.2f, BONE_THIGH_R);
+    AddMirroredPair(&body,
+                    SdfLoft(joints[BONE_SHIN_R], joints[BONE_FOOT_R], VEC_FRONT,
+                            ScaleSections({{0, 2.2f, 2.25f, 2.2f, 0.1f},
+                                           {shin * 0.3f, 2.35f, 2.0f, 2.9f, -0.2f},
+                                           {shin * 0.65f, 1.7f, 1.6f, 1.9f, -0.1f},
+                                           {shin, 1.3f, 1.45f, 1.5f}},
+                                          build.calf)),
+                    0.8f, BONE_SHIN_R);
     return body;
 }
 
@@ -135,16 +138,16 @@ void BodyAddHand(SdfModel * model, Sex sex) {
         return joints[BONE_HAND_R] + (along * down + front * forward + inwardAxis * inward) * scale;
     };
     const auto addFinger = [&](const Coord3f & a, const Coord3f & b, f32 ra, f32 rb, f32 blend) {
-        AddBoth(model, SdfRoundCone(a, b, ra * scale, rb * scale), blend, BONE_HAND_R);
+        AddMirroredPair(model, SdfRoundCone(a, b, ra * scale, rb * scale), blend, BONE_HAND_R);
     };
-    AddBoth(model,
-            SdfLoft(joints[BONE_HAND_R], joints[BONE_HAND_R] + along, VEC_FRONT,
-                    {{-0.8f * scale, 1.05f * scale, 1.25f * scale, 1.2f * scale},
-                     {1.2f * scale, 0.95f * scale, 1.6f * scale, 1.5f * scale},
-                     {3.0f * scale, 0.75f * scale, 1.75f * scale, 1.7f * scale},
-                     {3.6f * scale, 0.6f * scale, 1.6f * scale, 1.6f * scale}},
-                    0.5f),
-            0.8f, BONE_HAND_R);
+    AddMirroredPair(model,
+                    SdfLoft(joints[BONE_HAND_R], joints[BONE_HAND_R] + along, VEC_FRONT,
+                            {{-0.8f * scale, 1.05f * scale, 1.25f * scale, 1.2f * scale},
+                             {1.2f * scale, 0.95f * scale, 1.6f * scale, 1.5f * scale},
+                             {3.0f * scale, 0.75f * scale, 1.75f * scale, 1.7f * scale},
+                             {3.6f * scale, 0.6f * scale, 1.6f * scale, 1.6f * scale}},
+                            0.5f),
+                    0.8f, BONE_HAND_R);
     for (u32 i = 0; i < 4; ++i) {
         const f32 across = 1.35f - 0.88f * static_cast<f32>(i), longer = i == 1 || i == 2 ? 0.25f : 0;
         const Coord3f knuckle = positionAt(3.6f, across, -0.1f),
@@ -160,13 +163,15 @@ void BodyAddFoot(SdfModel * model, Sex sex) {
     const Coord3f * joints = RIGS[sex].joints;
     const f32 scale = sex == MALE ? 1 : 0.9f;
     const Coord3f heel = joints[BONE_FOOT_R], toes = joints[BONE_TOES_R];
-    AddBoth(model, SdfEllipsoid({heel.x, heel.y - 0.7f, -1.3f}, Coord3f{1.5f, 1.7f, 1.5f} * scale), 1.0f,
-            BONE_FOOT_R);
-    AddBoth(model,
-            SdfLoft({heel.x, heel.y - 0.5f, -1.4f}, {toes.x, toes.y, -1.0f}, VEC_UP,
-                    ScaleSections({{0, 1.4f, 1.9f, 1.4f}, {2.5f, 1.5f, 2.0f, 1.3f}, {5.0f, 1.9f, 1.0f, 1.0f}},
-                                  scale)),
-            1.0f, BONE_FOOT_R);
-    AddBoth(model, SdfEllipsoid({toes.x + 0.1f, toes.y + 1.0f, -0.75f}, Coord3f{1.9f, 2.3f, 0.8f} * scale),
-            0.8f, BONE_TOES_R);
+    AddMirroredPair(model, SdfEllipsoid({heel.x, heel.y - 0.7f, -1.3f}, Coord3f{1.5f, 1.7f, 1.5f} * scale),
+                    1.0f, BONE_FOOT_R);
+    AddMirroredPair(
+        model,
+        SdfLoft({heel.x, heel.y - 0.5f, -1.4f}, {toes.x, toes.y, -1.0f}, VEC_UP,
+                ScaleSections({{0, 1.4f, 1.9f, 1.4f}, {2.5f, 1.5f, 2.0f, 1.3f}, {5.0f, 1.9f, 1.0f, 1.0f}},
+                              scale)),
+        1.0f, BONE_FOOT_R);
+    AddMirroredPair(model,
+                    SdfEllipsoid({toes.x + 0.1f, toes.y + 1.0f, -0.75f}, Coord3f{1.9f, 2.3f, 0.8f} * scale),
+                    0.8f, BONE_TOES_R);
 }

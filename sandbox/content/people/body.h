@@ -12,4 +12,4 @@ constexpr Color BodySkinColor(f32 light) {
 }  // multiplied by the skin colour
 
 // on both sides, each with its own bone
-void AddBoth(SdfModel * model, const Sdf & shape, f32 blend, u8 bone);
+void AddMirroredPair(SdfModel * model, const Sdf & shape, f32 blend, u8 bone);

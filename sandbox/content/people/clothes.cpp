@@ -13,14 +13,14 @@ f32 NarrowAtGlove(f32 arm, f32 swelling) {  // narrows a sleeve at the wrist
 }
 
 Sdf ThickenedBody(const SdfModel & body, f32 thickness) {
-    return {[body, thickness](const Coord3f & p) { return body.Distance(p) - thickness; }, At(0, 0, 36), 60};
+    return {[body, thickness](const Coord3f & p) { return body.Distance(p) - thickness; }, ZUp(0, 0, 36), 60};
 }
 
 void MakeBareTorso(const Wearer & wearer, Garment * garment) {
     const f32 neck = wearer.NeckHeight(), hip = wearer.HipHeight();
     garment->model = wearer.body;
-    garment->AddOpening(At(0, 0, neck + 2), {0, 0.25f, -1}, 4.6f);
-    garment->AddOpening(At(0, 0, hip + 2.2f), {0, 0, 1});
+    garment->AddOpening(ZUp(0, 0, neck + 2), {0, 0.25f, -1}, 4.6f);
+    garment->AddOpening(ZUp(0, 0, hip + 2.2f), {0, 0, 1});
     garment->paint = [=](const SurfacePoint & point) {
         const f32 light = 0.86f * SurfaceLight(point);
         f32 cloth = wearer.sex == FEMALE && wearer.PositionOnArm(point.position) < -1
@@ -34,13 +34,15 @@ void MakeLeatherCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
     const f32 waist = wearer.WaistHeight(), neck = wearer.NeckHeight(), hip = wearer.HipHeight();
     const bool isWoman = wearer.IsWoman();
     // Shoulder pads, collar, pouches
-    AddBoth(&garment->model,
-            SdfEllipsoid(wearer.joints[BONE_ARM_R] + At(isWoman ? -0.2f : 0.5f, 0, isWoman ? 0.4f : 0.5f),
-                         isWoman ? Coord3f{2.4f, 2.5f, 1.7f} : Coord3f{3.5f, 3.4f, 1.9f}, {0, 0.75f, 0}),
-            0.15f, BONE_ARM_R);
-    if (!isWoman) garment->model.Add(SdfTorus(At(0, -1.0f, neck + 0.4f), {0, 0.25f, -1}, 3.1f, 0.65f), 0.6f);
-    const Coord3f pouch = At(isWoman ? 5.0f : 5.6f, 2.6f, waist - 2.6f);
-    AddBoth(&garment->model, SdfBox(pouch, {1.3f, 1.2f, 1.4f}, 0.4f, {0, 0, -0.7f}), 0.1f, BONE_PELVIS);
+    AddMirroredPair(
+        &garment->model,
+        SdfEllipsoid(wearer.joints[BONE_ARM_R] + ZUp(isWoman ? -0.2f : 0.5f, 0, isWoman ? 0.4f : 0.5f),
+                     isWoman ? Coord3f{2.4f, 2.5f, 1.7f} : Coord3f{3.5f, 3.4f, 1.9f}, {0, 0.75f, 0}),
+        0.15f, BONE_ARM_R);
+    if (!isWoman) garment->model.Add(SdfTorus(ZUp(0, -1.0f, neck + 0.4f), {0, 0.25f, -1}, 3.1f, 0.65f), 0.6f);
+    const Coord3f pouch = ZUp(isWoman ? 5.0f : 5.6f, 2.6f, waist - 2.6f);
+    AddMirroredPair(&garment->model, SdfBox(pouch, {1.3f, 1.2f, 1.4f}, 0.4f, {0, 0, -0.7f}), 0.1f,
+                    BONE_PELVIS);
     garment->model.Displace([=](const Coord3f & p) {
         const f32 height = Wearer::Height(p), arm = wearer.PositionOnArm(p);
         if (arm > 0.35f)
@@ -84,16 +86,16 @@ void MakeLeatherCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
         const f32 cross = lace * (std::fabs(std::fmod(height, 1.6f) - 0.8f - x) < 0.16f ? 1 : 0);
         const f32 slit = p.y > 0 && height < waist - 1.4f ? SmoothStep(0.22f, 0.1f, x) : 0;
         const f32 hide = std::max({belt, hem, collar, bodice, bag, lace * 0.999f});
-        Color under = LeatherColor(point, Mix(HIDE, DARK_HIDE, std::max({belt, lace, hem * 0.6f})));
-        if (isWoman) under = Mix(under, ClothColor(point, LINEN), collar);
-        under = Mix(under, LINEN * SurfaceLight(point), cross);
-        under = Mix(under, MetalColor(point, GOLD), buckle);
+        Color base = LeatherColor(point, Mix(HIDE, DARK_HIDE, std::max({belt, lace, hem * 0.6f})));
+        if (isWoman) base = Mix(base, ClothColor(point, LINEN), collar);
+        base = Mix(base, LINEN * SurfaceLight(point), cross);
+        base = Mix(base, MetalColor(point, GOLD), buckle);
         const f32 seam = height > waist + 1 ? SmoothBand(x, 4.1f, 4.2f, 0.06f)
                                             : SmoothBand(std::fmod(x, 2.4f), 1.2f, 1.3f, 0.06f) * 0.7f;
         const f32 rib = bodice * SmoothBand(std::fmod(x + 0.6f, 1.3f), 0.6f, 0.7f, 0.05f);
         Color overlay = LeatherColor(point, DYE * 1.05f) * ((1 - 0.5f * seam) * (1 - 0.8f * slit));
         overlay.a = 1 - hide;
-        return LayerColors{under * (1 - 0.45f * rib), overlay};
+        return LayerColors{base * (1 - 0.45f * rib), overlay};
     };
 }
 
@@ -105,23 +107,24 @@ void MakePlateCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
     const Coord3f shoulder = wearer.joints[BONE_ARM_R],
                   down = Normalize(wearer.joints[BONE_FOREARM_R] - shoulder);
     if (!isWoman)
-        garment->model.Add(SdfEllipsoid(At(0, 0.6f, neck - 7.5f), {7.2f, 5.0f, 6.6f}),
+        garment->model.Add(SdfEllipsoid(ZUp(0, 0.6f, neck - 7.5f), {7.2f, 5.0f, 6.6f}),
                            1.0f);  // the curve of the breastplate
     for (u32 i = 0; i < 3; ++i) {  // each plate protrudes below the one above it
         const f32 layer = static_cast<f32>(i);
-        AddBoth(&garment->model,
-                SdfIntersect(SdfEllipsoid(shoulder + At(-0.3f, 0, -0.1f) + down * (layer * 1.7f * scale),
-                                          Coord3f{4.6f - 0.5f * layer, 4.1f - 0.35f * layer, 2.4f} * scale,
-                                          {0, 0.80f, 0}),
-                             SdfPlane(shoulder + down * ((0.9f + layer * 1.7f) * scale), down)),
-                0, BONE_ARM_R);
+        AddMirroredPair(
+            &garment->model,
+            SdfIntersect(SdfEllipsoid(shoulder + ZUp(-0.3f, 0, -0.1f) + down * (layer * 1.7f * scale),
+                                      Coord3f{4.6f - 0.5f * layer, 4.1f - 0.35f * layer, 2.4f} * scale,
+                                      {0, 0.80f, 0}),
+                         SdfPlane(shoulder + down * ((0.9f + layer * 1.7f) * scale), down)),
+            0, BONE_ARM_R);
     }
-    AddBoth(&garment->model,
-            SdfEllipsoid(wearer.joints[BONE_FOREARM_R] + At(0.3f, -0.4f, 0),
-                         Coord3f{2.3f, 2.5f, 2.0f} * (isWoman ? 0.8f : 1)),
-            0.1f, BONE_FOREARM_R);
+    AddMirroredPair(&garment->model,
+                    SdfEllipsoid(wearer.joints[BONE_FOREARM_R] + ZUp(0.3f, -0.4f, 0),
+                                 Coord3f{2.3f, 2.5f, 2.0f} * (isWoman ? 0.8f : 1)),
+                    0.1f, BONE_FOREARM_R);
     garment->model.Add(
-        SdfTorus(At(0, -1.0f, neck + 0.2f), {0, 0.25f, -1}, isWoman ? 2.5f : 3.3f, isWoman ? 0.5f : 0.65f),
+        SdfTorus(ZUp(0, -1.0f, neck + 0.2f), {0, 0.25f, -1}, isWoman ? 2.5f : 3.3f, isWoman ? 0.5f : 0.65f),
         0.3f);
     const f32 fauld = hip + (isWoman ? 1.2f : 0.4f);  // lower end of the plates over the hips
     const auto edge = [=](const Coord3f & p) { return fauld - 0.22f * std::fabs(p.x); };
@@ -165,29 +168,29 @@ void MakePlateCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
             overlay.a = 1 - hem;
             return LayerColors{MetalColor(point, GOLD * 0.9f), overlay};
         }
-        Color under = ForgedMetalColor(point, STEEL);
+        Color base = ForgedMetalColor(point, STEEL);
         Color overlay = ClothColor(point, DYE * 1.05f);
         overlay.a = 0;
         if (p.y > 0) {
             // A man's breastplate has a dyed field down to the belt; a woman's is engraved along its curve.
             const f32 field = isWoman ? height - (neck - 4.6f + 0.16f * x * x)
                                       : 2.3f - x + 0.12f * std::max(0.0f, height - neck + 6);
-            under = TrimmedColor(point, under, field, 0, 0.3f);
+            base = TrimmedColor(point, base, field, 0, 0.3f);
             if (isWoman)
-                under = TrimmedColor(point, under, x - 0.14f * (height - waist) * (height - waist) * 0.3f,
-                                     2.3f, 0.14f);
+                base = TrimmedColor(point, base, x - 0.14f * (height - waist) * (height - waist) * 0.3f, 2.3f,
+                                    0.14f);
             overlay.a =
                 SmoothStep(0.2f, 0.35f, field) * (isWoman ? SmoothStep(neck - 1.0f, neck - 1.2f, height) : 1);
         }
         const f32 collar = CollarWeight(p, neck - 1.0f, isWoman ? 3.7f : 4.5f);
-        under =
-            Mix(under, TrimmedColor(point, ForgedMetalColor(point, STEEL * 1.1f), height, neck + 0.3f, 0.3f),
+        base =
+            Mix(base, TrimmedColor(point, ForgedMetalColor(point, STEEL * 1.1f), height, neck + 0.3f, 0.3f),
                 collar);
-        under = Mix(under, LeatherColor(point, DARK_HIDE), belt);
+        base = Mix(base, LeatherColor(point, DARK_HIDE), belt);
         const f32 buckle = belt * (p.y > 0 ? SmoothBand(x, 0.7f, 1.3f, 0.06f) : 0);
-        under = Mix(under, MetalColor(point, GOLD), buckle);
+        base = Mix(base, MetalColor(point, GOLD), buckle);
         overlay.a *= (1 - belt) * (1 - collar);
-        return LayerColors{under, overlay};
+        return LayerColors{base, overlay};
     };
 }
 
@@ -197,12 +200,12 @@ void MakeRobe(const Wearer & wearer, Garment * garment) {
     const Coord3f wrist = wearer.joints[BONE_HAND_R],
                   along = Normalize(wrist - wearer.joints[BONE_FOREARM_R]);
     const Coord3f elbow = wearer.joints[BONE_FOREARM_R];
-    AddBoth(&garment->model,
-            SdfRoundCone(elbow - along * (isWoman ? 1.0f : 4.0f), wrist + At(-0.2f, -0.6f, -0.8f),
-                         isWoman ? 1.3f : 2.1f, isWoman ? 3.2f : 3.1f),
-            1.2f,
-            BONE_FOREARM_R);  // wide sleeves
-    if (!isWoman) garment->model.Add(SdfTorus(At(0, -1.0f, neck + 0.2f), {0, 0.3f, -1}, 3.1f, 0.6f), 0.6f);
+    AddMirroredPair(&garment->model,
+                    SdfRoundCone(elbow - along * (isWoman ? 1.0f : 4.0f), wrist + ZUp(-0.2f, -0.6f, -0.8f),
+                                 isWoman ? 1.3f : 2.1f, isWoman ? 3.2f : 3.1f),
+                    1.2f,
+                    BONE_FOREARM_R);  // wide sleeves
+    if (!isWoman) garment->model.Add(SdfTorus(ZUp(0, -1.0f, neck + 0.2f), {0, 0.3f, -1}, 3.1f, 0.6f), 0.6f);
     // Men wear a mantle over the shoulders with a pointed end in front and behind.
     const auto mantle = [=](const Coord3f & p) {  // positive on the mantle
         const f32 x = std::fabs(p.x), arm = wearer.PositionOnArm(p);
@@ -215,10 +218,10 @@ void MakeRobe(const Wearer & wearer, Garment * garment) {
     };
     garment->model.Displace([=](const Coord3f & p) {
         const f32 height = Wearer::Height(p), arm = wearer.PositionOnArm(p);
-        const f32 over = 0.4f * SmoothStep(-0.1f, 0.1f, mantle(p));
-        if (arm > 0.3f) return 0.3f + over + WrinkleDisplacement(p, isWoman ? 0.15f : 0.25f);
+        const f32 mantleThickness = 0.4f * SmoothStep(-0.1f, 0.1f, mantle(p));
+        if (arm > 0.3f) return 0.3f + mantleThickness + WrinkleDisplacement(p, isWoman ? 0.15f : 0.25f);
         const f32 sash = SmoothBand(sashAt(p), -girdle, girdle, 0.3f);
-        return (height < waist - 1.5f ? -0.3f : 0.4f) + over + (isWoman ? 0.3f : 0.45f) * sash +
+        return (height < waist - 1.5f ? -0.3f : 0.4f) + mantleThickness + (isWoman ? 0.3f : 0.45f) * sash +
                (isWoman && height > waist ? 0 : FoldDisplacement(p, 10, 0.1f));
     });
     garment->model.Subtract(
@@ -233,38 +236,38 @@ void MakeRobe(const Wearer & wearer, Garment * garment) {
             return LayerColors{ClothColor(point, lining * 0.75f), {0, 0, 0, 0}};  // the inside of the sleeve
         const f32 cuff = SmoothStep(1.74f, 1.76f, arm);
         const Color lined = ClothColor(point, lining), gold = ClothColor(point, GOLD * 1.1f);
-        Color overlay = ClothColor(point, DYE), under = lined;
+        Color overlay = ClothColor(point, DYE), base = lined;
         if (cuff > 0) {
-            under = Mix(lined, gold,
-                        std::max(SmoothBand(arm, 1.74f, 1.77f, 0.01f), SmoothBand(arm, 1.93f, 1.96f, 0.01f)));
+            base = Mix(lined, gold,
+                       std::max(SmoothBand(arm, 1.74f, 1.77f, 0.01f), SmoothBand(arm, 1.93f, 1.96f, 0.01f)));
             overlay.a = 1 - cuff;
-            return LayerColors{under, overlay};
+            return LayerColors{base, overlay};
         }
         if (top > 0) {
             const f32 edge = std::max(SmoothBand(top, 0, 0.3f, 0.06f), SmoothBand(top, 1.3f, 1.5f, 0.05f));
             const f32 sewn = HemPattern(x, (top - 0.8f) * 1.1f), collar = CollarWeight(p, neck + 0.1f, 4.3f);
-            under = Mix(lined, gold, std::max({edge, sewn, collar}));
-            return LayerColors{under, {0, 0, 0, 0}};
+            base = Mix(lined, gold, std::max({edge, sewn, collar}));
+            return LayerColors{base, {0, 0, 0, 0}};
         }
         const bool isTrunk = arm < -1;
         const f32 sash = isTrunk ? SmoothBand(sashAt(p), -girdle, girdle, 0.06f) : 0,
                   rim = isTrunk ? SmoothBand(std::fabs(sashAt(p)), girdle - 0.3f, girdle, 0.05f) : 0;
         if (isWoman) {  // a laced panel from the breast to the belt, and a band around the upper arm
             const f32 halfWidth = 0.7f + 0.16f * std::max(0.0f, height - waist),
-                      open = isTrunk && p.y > 0 && height > waist ? 1 : 0;
-            const f32 panel = open * SmoothStep(halfWidth + 0.05f, halfWidth - 0.05f, x),
-                      edge = open * SmoothBand(x, halfWidth, halfWidth + 0.35f, 0.05f);
+                      opening = isTrunk && p.y > 0 && height > waist ? 1 : 0;
+            const f32 panel = opening * SmoothStep(halfWidth + 0.05f, halfWidth - 0.05f, x),
+                      edge = opening * SmoothBand(x, halfWidth, halfWidth + 0.35f, 0.05f);
             const f32 lace = panel * (std::fabs(std::fmod(height, 1.3f) - 0.65f) < 0.13f ? 1 : 0);
             const f32 border = SmoothStep(0.42f, 0.34f, neckline.distance(p)),
                       band = SmoothBand(arm, 0.58f, 0.66f, 0.01f);
-            under = Mix(ClothColor(point, LINEN * 1.1f), gold, std::max({edge, lace, border, band, sash}));
-            under = Mix(under, lined, sash * (1 - rim) * (1 - HemPattern(x, sashAt(p) * 1.2f)));
+            base = Mix(ClothColor(point, LINEN * 1.1f), gold, std::max({edge, lace, border, band, sash}));
+            base = Mix(base, lined, sash * (1 - rim) * (1 - HemPattern(x, sashAt(p) * 1.2f)));
             overlay.a = 1 - std::max({panel, edge, border, band, sash});
-            return LayerColors{under, overlay};
+            return LayerColors{base, overlay};
         }
-        under = Mix(lined, gold, rim);
+        base = Mix(lined, gold, rim);
         overlay.a = 1 - sash;
-        return LayerColors{under, overlay};
+        return LayerColors{base, overlay};
     };
 }
 
@@ -289,32 +292,32 @@ void MakeSmock(const Wearer & wearer, Garment * garment) {
         if (arm > 1.45f) return LayerColors{ClothColor(point, LINEN * 0.8f)};
         if (arm > -0.2f) return LayerColors{linen};
         const f32 belt = SmoothBand(height, waist - 0.6f, waist + 0.5f, 0.08f);
-        const f32 open = point.position.y > 0
-                             ? SmoothStep(0.1f, 0, x - 0.5f - 0.24f * std::max(0.0f, height - waist - 2))
-                             : 0;
+        const f32 opening = point.position.y > 0
+                                ? SmoothStep(0.1f, 0, x - 0.5f - 0.24f * std::max(0.0f, height - waist - 2))
+                                : 0;
         const f32 lace =
-            open * (std::fabs(std::fmod(height, 1.5f) - 0.75f) < 0.13f && height < neck - 6 ? 1 : 0);
+            opening * (std::fabs(std::fmod(height, 1.5f) - 0.75f) < 0.13f && height < neck - 6 ? 1 : 0);
         const f32 apron = point.position.y > -1 && height < waist ? SmoothStep(4.7f, 4.6f, x) : 0;
-        Color under = Mix(linen, LeatherColor(point, HIDE), std::max(belt, lace));
-        under = Mix(under, isWoman ? ClothColor(point, LINEN * 1.05f) : ClothColor(point, LINEN * 0.95f),
-                    apron * (1 - belt));
-        under = under * (1 - 0.4f * (height < waist ? SmoothBand(x, 4.6f, 4.8f, 0.06f) : 0));
+        Color base = Mix(linen, LeatherColor(point, HIDE), std::max(belt, lace));
+        base = Mix(base, isWoman ? ClothColor(point, LINEN * 1.05f) : ClothColor(point, LINEN * 0.95f),
+                   apron * (1 - belt));
+        base = base * (1 - 0.4f * (height < waist ? SmoothBand(x, 4.6f, 4.8f, 0.06f) : 0));
         Color overlay = ClothColor(point, DYE * 0.8f);
-        overlay.a = (1 - belt) * (1 - apron) * (1 - open);
-        return LayerColors{under, overlay};
+        overlay.a = (1 - belt) * (1 - apron) * (1 - opening);
+        return LayerColors{base, overlay};
     };
 }
 
 // The opening for the neck
 void AddNeckOpening(const Wearer & wearer, bool hasNeckline, Garment * garment) {
     const f32 neck = wearer.NeckHeight();
-    const Coord3f throat = At(0, -1.2f, neck + 0.2f),
-                  up = Normalize(wearer.joints[BONE_HEAD] - wearer.joints[BONE_NECK] + At(0, 0.3f, 0)),
+    const Coord3f throat = ZUp(0, -1.2f, neck + 0.2f),
+                  up = Normalize(wearer.joints[BONE_HEAD] - wearer.joints[BONE_NECK] + ZUp(0, 0.3f, 0)),
                   top = throat + up * 1.2f;
     garment->model.Subtract(SdfIntersect(SdfInfiniteCylinder(throat, up, 4.3f), SdfPlane(top, up * -1.0f)));
     garment->model.Subtract(SdfIntersect(SdfInfiniteCylinder(throat, up, wearer.sex == MALE ? 2.8f : 1.95f),
                                          SdfPlane(throat, up * -1.0f)));
-    garment->model.Subtract(SdfPlane(At(0, 0, neck + 3), {0, 0, 1}));
+    garment->model.Subtract(SdfPlane(ZUp(0, 0, neck + 3), {0, 0, 1}));
     if (hasNeckline) garment->model.Subtract(wearer.Neckline());
 }
 
@@ -342,7 +345,7 @@ void ClothesMakeCoat(const Wearer & wearer, Outfit outfit, f32 skirt, Garment * 
                       0.09f * std::max(0.0f, skirt - 10);
     // cut off at its hem
     const Sdf skirtModel =
-        SdfLoft(At(0, -0.2f, hip - skirt), At(0, 0, hip + 9), VEC_FRONT,
+        SdfLoft(ZUp(0, -0.2f, hip - skirt), ZUp(0, 0, hip + 9), VEC_FRONT,
                 {{0, halfWidth + flare, 4.9f + extraDepth + flare, 6.1f + extraDepth + flare},
                  {skirt, halfWidth + (wearer.IsWoman() ? 0.1f : 0.5f), 4.8f + extraDepth, 6.0f + extraDepth},
                  {skirt + (wearer.IsWoman() ? 7 : 9), 2.6f, 1.6f, 1.5f}},
@@ -356,7 +359,7 @@ void ClothesMakeCoat(const Wearer & wearer, Outfit outfit, f32 skirt, Garment * 
         MakePlateCoat(wearer, skirt, garment);
     else
         MakeRobe(wearer, garment);
-    garment->model.Intersect(SdfPlane(At(0, 0, hip - skirt + 2), {0, 0, 1}));
+    garment->model.Intersect(SdfPlane(ZUp(0, 0, hip - skirt + 2), {0, 0, 1}));
     AddNeckOpening(wearer, wearer.IsWoman() && outfit != PLATE && !garment->isClosed, garment);
 }
 
@@ -371,19 +374,19 @@ static f32 TuckedThickness(f32 height, f32 hip) {
 void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
     const f32 hip = wearer.HipHeight(), knee = wearer.KneeHeight(), ankle = wearer.AnkleHeight();
     garment->bounds = {{-1, -11, -(hip + 8)}, {13, 10, 0.5f}};
-    garment->AddOpening(At(0, 0, hip + (outfit == ROBE ? 6 : 4.5f)), {0, 0, -1});
+    garment->AddOpening(ZUp(0, 0, hip + (outfit == ROBE ? 6 : 4.5f)), {0, 0, -1});
     garment->maxTriangles = 360;
     if (outfit == ROBE) {
         constexpr f32 HEM = 2.2f;
         const bool isWoman = wearer.IsWoman();
-        garment->model.Add(isWoman ? SdfLoft(At(0, -0.2f, HEM), At(0, -0.1f, hip + 8), VEC_FRONT,
+        garment->model.Add(isWoman ? SdfLoft(ZUp(0, -0.2f, HEM), ZUp(0, -0.1f, hip + 8), VEC_FRONT,
                                              {{0, 11.0f, 8.6f, 9.6f},
                                               {hip * 0.5f, 9.0f, 6.5f, 7.4f},
                                               {hip - HEM, 6.8f, 4.2f, 5.6f},
                                               {hip + 3.5f - HEM, 5.7f, 3.4f, 4.1f},
                                               {hip + 6.3f - HEM, 3.9f, 2.7f, 2.6f}},
                                              0.1f)
-                                   : SdfLoft(At(0, -0.2f, HEM), At(0, -0.1f, hip + 8), VEC_FRONT,
+                                   : SdfLoft(ZUp(0, -0.2f, HEM), ZUp(0, -0.1f, hip + 8), VEC_FRONT,
                                              {{0, 9.4f, 7.2f, 8.0f},
                                               {hip * 0.5f, 8.3f, 6.0f, 6.6f},
                                               {hip - HEM, 6.7f, 4.2f, 5.5f},
@@ -393,7 +396,7 @@ void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
         garment->model.Displace([=](const Coord3f & p) {
             return FoldDisplacement(p, 9, 0.12f + 0.7f * SmoothStep(hip, 0, Wearer::Height(p)));
         });
-        garment->model.Intersect(SdfPlane(At(0, 0, HEM), {0, 0, 1}));
+        garment->model.Intersect(SdfPlane(ZUp(0, 0, HEM), {0, 0, 1}));
         // The front and back panels have their own bones, and the sides are bound to both.
         garment->jointSoftness = 0.6f;
         garment->boneModel.AddBoneInfluence(SdfSlab(hip - 1, hip + 9), BONE_PELVIS);
@@ -402,7 +405,7 @@ void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
                 return 1.86f - 0.12f * front * Clamp(p.y, -8, 8) -
                        0.15f * upper * Clamp(Wearer::Height(p) - knee, -6, 6);
             };
-            garment->boneModel.AddBoneInfluence({distance, At(0, 0, knee), 60}, bone);
+            garment->boneModel.AddBoneInfluence({distance, ZUp(0, 0, knee), 60}, bone);
         };
         panel(BONE_SKIRT_FRONT, 1, 1), panel(BONE_SKIRT_FRONT_LOW, 1, -1);
         panel(BONE_SKIRT_BACK, -1, 1), panel(BONE_SKIRT_BACK_LOW, -1, -1);
@@ -417,16 +420,16 @@ void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
                       frontWeight = isWoman && point.position.y > 0 ? 1 : 0;
             const f32 panel = frontWeight * SmoothStep(halfWidth + 0.05f, halfWidth - 0.05f, x),
                       edge = frontWeight * SmoothBand(x, halfWidth, halfWidth + 0.4f, 0.05f);
-            Color under = Mix(ClothColor(point, NIGHT), ClothColor(point, LINEN * 1.05f), panel);
-            under = Mix(under, ClothColor(point, GOLD * 1.1f),
-                        std::max({edge, trim, hem * HemPattern(around, (height - 4.3f) * 0.5f)}));
+            Color base = Mix(ClothColor(point, NIGHT), ClothColor(point, LINEN * 1.05f), panel);
+            base = Mix(base, ClothColor(point, GOLD * 1.1f),
+                       std::max({edge, trim, hem * HemPattern(around, (height - 4.3f) * 0.5f)}));
             Color overlay = ClothColor(point, DYE) * (0.78f + 0.22f * SmoothStep(2, 24, height));
             overlay.a = 1 - std::max({hem, panel, edge});
-            return LayerColors{under, overlay};
+            return LayerColors{base, overlay};
         };
         return;
     }
-    garment->AddOpening(At(0, 0, ankle - 0.8f), {0, 0, 1});
+    garment->AddOpening(ZUp(0, 0, ankle - 0.8f), {0, 0, 1});
     garment->model = wearer.body;
     if (outfit == BARE) {
         garment->model.Displace(
@@ -458,10 +461,10 @@ void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
         };
     } else {
         garment->maxTriangles = 400;
-        AddBoth(&garment->model,
-                SdfEllipsoid(wearer.joints[BONE_SHIN_R] + At(0, 0.9f, 0.3f),
-                             Coord3f{2.7f, 2.7f, 2.5f} * (wearer.sex == MALE ? 1 : 0.94f)),
-                0.1f, BONE_SHIN_R);
+        AddMirroredPair(&garment->model,
+                        SdfEllipsoid(wearer.joints[BONE_SHIN_R] + ZUp(0, 0.9f, 0.3f),
+                                     Coord3f{2.7f, 2.7f, 2.5f} * (wearer.sex == MALE ? 1 : 0.94f)),
+                        0.1f, BONE_SHIN_R);
         garment->model.Displace([=](const Coord3f & p) {
             const f32 height = Wearer::Height(p), cuisse = SmoothBand(height, knee + 2.6f, hip - 6.5f, 0.4f),
                       greave = SmoothStep(knee - 2, knee - 2.2f, height);
@@ -473,18 +476,20 @@ void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
             const f32 height = Wearer::Height(point.position),
                       cuisse = SmoothBand(height, knee + 2.6f, hip - 7.1f, 0.05f),
                       greave = SmoothStep(knee - 2, knee - 2.2f, height);
-            const f32 cup = point.position.y > 0.6f
-                                ? std::hypot(std::fabs(point.position.x) - wearer.joints[BONE_SHIN_R].x,
-                                             height - knee - 0.3f)
-                                : 9;
+            const f32 kneeDistance =
+                point.position.y > 0.6f
+                    ? std::hypot(std::fabs(point.position.x) - wearer.joints[BONE_SHIN_R].x,
+                                 height - knee - 0.3f)
+                    : 9;
             Color plate = TrimmedColor(
                 point, TrimmedColor(point, ForgedMetalColor(point, STEEL), height, knee + 3.0f, 0.3f), height,
                 knee - 2.5f, 0.3f);
-            if (cup < 2.5f) plate = TrimmedColor(point, ForgedMetalColor(point, STEEL), cup, 1.9f, 0.25f);
+            if (kneeDistance < 2.5f)
+                plate = TrimmedColor(point, ForgedMetalColor(point, STEEL), kneeDistance, 1.9f, 0.25f);
             Color overlay = ClothColor(point, DYE * 0.8f);  // quilted cloth between the plates
             overlay = overlay *
                       (0.75f + 0.25f * SmoothStep(0.02f, 0.2f, std::fabs(std::fmod(height, 1.2f) - 0.6f)));
-            overlay.a = 1 - std::max({cuisse, greave, cup < 2.5f ? 1.0f : 0.0f});
+            overlay.a = 1 - std::max({cuisse, greave, kneeDistance < 2.5f ? 1.0f : 0.0f});
             return LayerColors{plate, overlay};
         };
     }
@@ -503,7 +508,7 @@ static void MakeFeet(const Wearer & wearer, Outfit outfit, Garment * garment) {
     garment->maxTriangles = 170;
     garment->textureWidth = garment->textureHeight = 128;
     if (outfit == BARE) {
-        garment->AddOpening(At(0, 0, top), {0, 0, -1});
+        garment->AddOpening(ZUp(0, 0, top), {0, 0, -1});
         garment->paint = [](const SurfacePoint & point) {
             const f32 light = 0.86f * SurfaceLight(point);
             return LayerColors{BodySkinColor(light)};
@@ -520,8 +525,8 @@ static void MakeFeet(const Wearer & wearer, Outfit outfit, Garment * garment) {
         return 0.35f + 0.45f * leg + 0.3f * cuff + 0.15f * sole + lames +
                (outfit == PLATE ? 0 : WrinkleDisplacement(p, 0.15f) * leg);
     });
-    garment->model.Intersect(SdfPlane(At(0, 0, 0), {0, 0, 1}));
-    garment->model.Intersect(SdfPlane(At(0, 0, top), {0, 0, -1}));
+    garment->model.Intersect(SdfPlane(ZUp(0, 0, 0), {0, 0, 1}));
+    garment->model.Intersect(SdfPlane(ZUp(0, 0, top), {0, 0, -1}));
     garment->paint = [=](const SurfacePoint & point) {
         const f32 height = Wearer::Height(point.position), cuff = SmoothStep(top - 2.3f, top - 2.15f, height),
                   sole = SmoothStep(0.6f, 0.45f, height);
@@ -554,7 +559,7 @@ static void MakeHands(const Wearer & wearer, Outfit outfit, Garment * garment) {
     garment->cellSize = 0.24f;
     garment->maxTriangles = 210;
     garment->textureWidth = garment->textureHeight = 128;
-    const auto from = [=](Coord3f p) {
+    const auto positionOnHand = [=](Coord3f p) {
         p.x = std::fabs(p.x);
         return MathDot3(p - wrist, along);
     };
@@ -567,13 +572,13 @@ static void MakeHands(const Wearer & wearer, Outfit outfit, Garment * garment) {
         return;
     }
     garment->model.Displace([=](const Coord3f & p) {
-        const f32 t = from(p), cuff = SmoothStep(-0.6f, -0.8f, t);
+        const f32 t = positionOnHand(p), cuff = SmoothStep(-0.6f, -0.8f, t);
         return 0.12f + cuff * (0.55f + 0.12f * SmoothStep(-1, -cuffs, t) * 3) +
                (outfit == PLATE ? 0.25f * SmoothBand(t, 0.2f, 3.4f, 0.1f) : 0);
     });
     garment->model.Intersect(SdfPlane(wrist - along * cuffs, along * -1.0f));
     garment->paint = [=](const SurfacePoint & point) {
-        const f32 t = from(point.position), cuff = SmoothStep(-0.6f, -0.75f, t),
+        const f32 t = positionOnHand(point.position), cuff = SmoothStep(-0.6f, -0.75f, t),
                   rim = SmoothStep(-cuffs + 0.6f, -cuffs + 0.45f, t);
         Color overlay = LeatherColor(point, DYE);
         overlay.a = SmoothBand(t, -3.3f, -1.7f, 0.05f);
@@ -587,7 +592,7 @@ static void MakeHands(const Wearer & wearer, Outfit outfit, Garment * garment) {
     };
 }
 
-Mesh ClothesMake(Sex sex, Outfit outfit, Piece piece) {
+Mesh ClothesMakeMesh(Sex sex, Outfit outfit, Piece piece) {
     constexpr void (*MAKERS[PIECES])(const Wearer &, Outfit, Garment *) = {MakeTorso, ClothesMakeLegs,
                                                                            MakeFeet, MakeHands, HeadgearMake};
     return GarmentMakeMesh(

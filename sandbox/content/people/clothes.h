@@ -7,7 +7,7 @@
 constexpr bool ClothesAreSkin(Outfit outfit, Piece piece) {
     return outfit == BARE || (outfit == ROBE && piece == HANDS);
 }
-Mesh ClothesMake(Sex sex, Outfit outfit, Piece piece);
+Mesh ClothesMakeMesh(Sex sex, Outfit outfit, Piece piece);
 
 constexpr bool TradeHas(Sex sex, Trade trade, Piece piece) {  // otherwise the piece of the outfit is used
     switch (piece) {
@@ -18,7 +18,9 @@ constexpr bool TradeHas(Sex sex, Trade trade, Piece piece) {  // otherwise the p
     default: return piece == HEADGEAR && trade <= OFFICE;
     }
 }
-Mesh TradeMake(Sex sex, Trade trade, Piece piece);
+Mesh TradeMakeMesh(Sex sex, Trade trade, Piece piece);
+
+constexpr bool SMOCK = true;  // isSmock of ClothesMakeCoat
 
 // The base of the other garments. skirt: its length below the hips.
 void ClothesMakeCoat(const Wearer & wearer, Outfit outfit, f32 skirt, Garment * garment,

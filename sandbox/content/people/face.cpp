@@ -21,49 +21,54 @@ void FaceAdd(SdfModel * model, Sex sex, const Face & face) {
                  section(6.0f, 2.75f, 3.5f, 2.0f, 2.2f), section(7.4f, 2.2f, 2.7f, 1.8f, 2.1f)},
                 0.5f),
         0.8f, BONE_HEAD);
-    AddBoth(model,
-            head.Cone(head.At(2.45f * jaw, -0.1f, 3.1f), head.At(1.2f * jaw, 2.3f, 0.95f), 0.5f, 0.55f), 0.9f,
-            BONE_HEAD);
-    model->Add(head.Egg(0, 2.9f + face.chin, 0.8f, 0.95f - 0.15f * softness, 0.72f, 0.7f), 0.6f, BONE_HEAD);
+    AddMirroredPair(
+        model, head.Cone(head.At(2.45f * jaw, -0.1f, 3.1f), head.At(1.2f * jaw, 2.3f, 0.95f), 0.5f, 0.55f),
+        0.9f, BONE_HEAD);
+    model->Add(head.Ellipsoid(0, 2.9f + face.chin, 0.8f, 0.95f - 0.15f * softness, 0.72f, 0.7f), 0.6f,
+               BONE_HEAD);
     model->AddBoneInfluence(
         SdfIntersect(head.Cone(head.At(-1.6f, 1.6f, 0.9f), head.At(1.6f, 1.6f, 0.9f), 2.2f, 2.2f),
                      SdfSlab(50, -head.chin.z + 1.85f * scale)),
         BONE_JAW);
-    AddBoth(model, head.Egg(1.85f * jaw, 1.5f, 2.6f, 0.75f, 1.2f, 1.3f), 1.0f,
-            BONE_HEAD);  // cheeks
-    AddBoth(model, head.Egg(1.95f, 2.2f, 3.75f, 0.75f + face.cheek, 0.8f, 0.6f, {0, -0.4f, 0}), 0.9f,
-            BONE_HEAD);
+    AddMirroredPair(model, head.Ellipsoid(1.85f * jaw, 1.5f, 2.6f, 0.75f, 1.2f, 1.3f), 1.0f,
+                    BONE_HEAD);  // cheeks
+    AddMirroredPair(model, head.Ellipsoid(1.95f, 2.2f, 3.75f, 0.75f + face.cheek, 0.8f, 0.6f, {0, -0.4f, 0}),
+                    0.9f, BONE_HEAD);
     // Brow, eye sockets, eyes
     const f32 brow = face.brow * (1 - 0.45f * softness);
-    AddBoth(model,
-            head.Cone(head.At(0.7f, 3.3f, 5.7f), head.At(2.1f, 2.55f, 5.85f), 0.36f * brow, 0.28f * brow),
-            0.7f, BONE_HEAD);
+    AddMirroredPair(
+        model, head.Cone(head.At(0.7f, 3.3f, 5.7f), head.At(2.1f, 2.55f, 5.85f), 0.36f * brow, 0.28f * brow),
+        0.7f, BONE_HEAD);
     for (const f32 side : {1.0f, -1.0f})
-        model->Subtract(head.Egg(side * 1.35f, 3.95f, 4.8f, 1.0f, 0.75f, 0.55f), 0.7f);
-    AddBoth(model, SdfSphere(head.At(EYE_X, EYE_Y, EYE_H), EYE_RADIUS * face.eyes * scale), 0.1f, BONE_HEAD);
+        model->Subtract(head.Ellipsoid(side * 1.35f, 3.95f, 4.8f, 1.0f, 0.75f, 0.55f), 0.7f);
+    AddMirroredPair(model, SdfSphere(head.At(EYE_X, EYE_Y, EYE_H), EYE_RADIUS * face.eyes * scale), 0.1f,
+                    BONE_HEAD);
     // Nose and mouth
     const f32 nose = face.nose * (1 - 0.14f * softness);
     model->Add(
         head.Cone(head.At(0, 3.35f, 5.3f), head.At(0, 3.95f, 3.6f + face.noseTip), 0.3f * nose, 0.4f * nose),
         0.55f, BONE_HEAD);
     model->Add(SdfSphere(head.At(0, 4.05f, 3.32f + face.noseTip), 0.48f * nose * scale), 0.3f, BONE_HEAD);
-    AddBoth(model,
-            head.Egg(0.46f * nose, 3.72f, 3.2f + face.noseTip * 0.7f, 0.32f * nose, 0.46f, 0.3f * nose),
-            0.25f, BONE_HEAD);
+    AddMirroredPair(
+        model,
+        head.Ellipsoid(0.46f * nose, 3.72f, 3.2f + face.noseTip * 0.7f, 0.32f * nose, 0.46f, 0.3f * nose),
+        0.25f, BONE_HEAD);
     const f32 lips = face.lips * (1 + 0.25f * softness);
-    model->Add(head.Egg(0, 3.42f, 2.16f, 0.95f, 0.42f, 0.22f * lips), 0.3f, BONE_HEAD);
-    model->Add(head.Egg(0, 3.36f, 1.70f, 0.78f, 0.42f, 0.25f * lips), 0.22f, BONE_HEAD);
+    model->Add(head.Ellipsoid(0, 3.42f, 2.16f, 0.95f, 0.42f, 0.22f * lips), 0.3f, BONE_HEAD);
+    model->Add(head.Ellipsoid(0, 3.36f, 1.70f, 0.78f, 0.42f, 0.25f * lips), 0.22f, BONE_HEAD);
 }
 
 static void AddEars(SdfModel * model, Sex sex) {
     const Head head(sex);
     // A shell that protrudes at the back, with a hollow and a lobe
-    const Coord3f turn = {0.22f, 0, -0.32f};
-    AddBoth(model, head.Egg(3.05f, -0.45f, 4.5f, 0.34f, 0.95f, 1.35f, turn), 0.15f, BONE_HEAD);
+    const Coord3f rotation = {0.22f, 0, -0.32f};
+    AddMirroredPair(model, head.Ellipsoid(3.05f, -0.45f, 4.5f, 0.34f, 0.95f, 1.35f, rotation), 0.15f,
+                    BONE_HEAD);
     for (const f32 side : {1.0f, -1.0f})
-        model->Subtract(
-            head.Egg(side * 3.42f, -0.25f, 4.65f, 0.26f, 0.55f, 0.85f, {turn.x, 0, turn.z * side}), 0.12f);
-    AddBoth(model, head.Egg(2.95f, 0.0f, 3.35f, 0.28f, 0.38f, 0.5f), 0.2f, BONE_HEAD);
+        model->Subtract(head.Ellipsoid(side * 3.42f, -0.25f, 4.65f, 0.26f, 0.55f, 0.85f,
+                                       {rotation.x, 0, rotation.z * side}),
+                        0.12f);
+    AddMirroredPair(model, head.Ellipsoid(2.95f, 0.0f, 3.35f, 0.28f, 0.38f, 0.5f), 0.2f, BONE_HEAD);
 }
 
 static f32 MouthHeightAt(f32 x) { return 1.93f + 0.08f * x * x; }
@@ -71,10 +76,10 @@ static f32 MouthHeightAt(f32 x) { return 1.93f + 0.08f * x * x; }
 // Returns the distance from the edge of a full beard, positive inside: over the chin, along the jaw, up to
 // the hair at the ears.
 static f32 DistanceFromBeardEdge(const Coord3f & p) {
-    const f32 x = std::fabs(p.x), turn = std::atan2(x, p.y + 0.9f);  // 0 at the nose, 1.1 at the ears
-    const f32 top = 2.68f - 0.36f * SmoothStep(0.25f, 0.5f, turn) + 3.3f * SmoothStep(0.5f, 0.98f, turn);
+    const f32 x = std::fabs(p.x), angle = std::atan2(x, p.y + 0.9f);  // 0 at the nose, 1.1 at the ears
+    const f32 top = 2.68f - 0.36f * SmoothStep(0.25f, 0.5f, angle) + 3.3f * SmoothStep(0.5f, 0.98f, angle);
     return std::min(
-        {top - p.z, 3 * (1.09f - turn), p.z < 1.5f ? p.y - 1.2f - 1.3f * SmoothStep(1, 0, p.z) : 1.0f});
+        {top - p.z, 3 * (1.09f - angle), p.z < 1.5f ? p.y - 1.2f - 1.3f * SmoothStep(1, 0, p.z) : 1.0f});
 }
 static f32 DistanceFromLips(const Coord3f & p) {  // distance from the lips, positive outside
     return 0.42f * (std::hypot((p.z - MouthHeightAt(std::fabs(p.x)) + 0.06f) / 0.42f, p.x / 1.0f) - 1);
@@ -86,7 +91,7 @@ static f32 StubbleAt(const Coord3f & p) {  // the area of stubble around the bea
 }
 
 LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
-    const Coord3f p = Head(sex).Local(point.position);
+    const Coord3f p = Head(sex).ToHeadSpace(point.position);
     // Soft shading with some light from above: dark folds would look like bruises at close range.
     const f32 x = std::fabs(p.x), light = (0.78f + 0.22f * point.ambientOcclusion) *
                                           Mix(1, point.detailLight, 0.25f) * (1 - 0.13f * point.normal.z);
@@ -142,17 +147,18 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
             const f32 lid = std::fabs(along) < 1 ? std::fabs(ez - top - 0.02f)
                                                  : std::hypot(std::fabs(ex) - 0.82f * face.eyes, ez - tilt);
             if (eyeWeight > 0) {
-                const f32 r = std::hypot(ex - 0.02f, ez - 0.05f),
+                const f32 radius = std::hypot(ex - 0.02f, ez - 0.05f),
                           ball = 0.42f + 0.5f * SmoothStep(top, top - 0.35f, ez);
                 Color eye = Mix(Color{0.88f, 0.86f, 0.83f}, Color{0.7f, 0.5f, 0.46f},
                                 0.35f * SmoothStep(0.5f, 1, std::fabs(along))) *
                             ball;
-                eye =
-                    Mix(eye,
-                        face.iris * (0.55f + 0.9f * SmoothStep(0.1f, 0.3f, r) * SmoothStep(0.2f, -0.25f, ez)),
-                        SmoothStep(0.35f, 0.30f, r));
-                eye = Mix(eye, {0.10f, 0.10f, 0.12f}, SmoothStep(0.05f, 0.02f, std::fabs(r - 0.32f)) * 0.7f);
-                eye = Mix(eye, {0.02f, 0.02f, 0.03f}, SmoothStep(0.17f, 0.13f, r));
+                eye = Mix(eye,
+                          face.iris *
+                              (0.55f + 0.9f * SmoothStep(0.1f, 0.3f, radius) * SmoothStep(0.2f, -0.25f, ez)),
+                          SmoothStep(0.35f, 0.30f, radius));
+                eye = Mix(eye, {0.10f, 0.10f, 0.12f},
+                          SmoothStep(0.05f, 0.02f, std::fabs(radius - 0.32f)) * 0.7f);
+                eye = Mix(eye, {0.02f, 0.02f, 0.03f}, SmoothStep(0.17f, 0.13f, radius));
                 eye = Mix(eye, {1, 1, 1}, SmoothStep(0.09f, 0.05f, std::hypot(ex + 0.1f, ez - 0.16f)));
                 blend(eye, eyeWeight);
             }
@@ -181,10 +187,9 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
                   (p.y > 3.5f ? 1 : 0));
     }
     const f32 shade = Clamp(1 - light);  // warm, because grey shadows also look like bruises
-    Color under = BodySkinColor(skin);
-    under.g *= (1 - 0.06f * blush) * (1 - 0.22f * shade),
-        under.b *= (1 - 0.05f * blush) * (1 - 0.36f * shade);
-    return {under, overlay};
+    Color base = BodySkinColor(skin);
+    base.g *= (1 - 0.06f * blush) * (1 - 0.22f * shade), base.b *= (1 - 0.05f * blush) * (1 - 0.36f * shade);
+    return {base, overlay};
 }
 
 static const Face FACE_PARAMS[SEXES][FACES] = {
@@ -208,14 +213,14 @@ static Mesh BeardMake(Sex sex, const Face & faceParams, const SdfModel & face) {
         return Noise({p.x * fine, p.y * fine, p.z * 0.8f});
     };
     const auto edge = [&face, head](const Coord3f & position) {
-        return face.Distance(position) > 0.6f ? 1 : DistanceFromBeardEdge(head.Local(position));
+        return face.Distance(position) > 0.6f ? 1 : DistanceFromBeardEdge(head.ToHeadSpace(position));
     };
     SdfModel beard = face;
-    beard.Add(
-        head.Egg(0, 2.7f, 0.75f - 0.4f * faceParams.beard, 1.35f, 1.1f, 0.7f + 0.45f * faceParams.beard),
-        0.8f);
+    beard.Add(head.Ellipsoid(0, 2.7f, 0.75f - 0.4f * faceParams.beard, 1.35f, 1.1f,
+                             0.7f + 0.45f * faceParams.beard),
+              0.8f);
     beard.Displace([=, &faceParams](const Coord3f & position) {
-        const Coord3f p = head.Local(position);
+        const Coord3f p = head.ToHeadSpace(position);
         const f32 full = Mix(0.35f, 1, SmoothStep(2.4f, 1, std::fabs(p.x))) * SmoothStep(4.2f, 2.0f, p.z) *
                          faceParams.beard;
         return 0.12f + (0.4f * full + 0.15f * (strand(p, 4) - 0.5f)) *
@@ -225,17 +230,17 @@ static Mesh BeardMake(Sex sex, const Face & faceParams, const SdfModel & face) {
     const Coord3f low = head.At(-1, 0, 6), high = head.At(4.5f, 6, -2.5f);
     TriangleMesh surface = TriangleMeshMake(beard, {low, high}, 0.2f, {MESH_MIRROR_PLANE});
     TriangleMeshRemoveHidden(&surface, [&](const Coord3f & position) {
-        return edge(position) < -0.4f * BORDER || DistanceFromLips(head.Local(position)) < -0.2f;
+        return edge(position) < -0.4f * BORDER || DistanceFromLips(head.ToHeadSpace(position)) < -0.2f;
     });
     TriangleMeshSimplify(&surface, 200, [&](const Coord3f & position) {
-        const Coord3f p = head.Local(position);
+        const Coord3f p = head.ToHeadSpace(position);
         return std::hypot(p.x, p.z - MouthHeightAt(0)) < 1.5f ? 3.0f : 1.0f;
     });
     MeshParams params = {};
     params.model = &beard, params.boneModel = &face, params.mirrorBones = MIRROR_BONES;
     params.width = params.height = 128;
     params.painter = [=](const SurfacePoint & point) {
-        const Coord3f p = head.Local(point.position);
+        const Coord3f p = head.ToHeadSpace(point.position);
         const f32 streak = 0.5f * strand(p, 5) + 0.5f * strand(p, 13);
         const f32 light = (0.6f + 0.4f * point.ambientOcclusion) * Mix(1, point.detailLight, 0.5f) *
                           (0.55f + 0.5f * streak);
@@ -261,13 +266,13 @@ Mesh FaceMake(Sex sex, u32 face, Mesh * beard) {
                : p.y > 2 || Length(Coord3f{std::fabs(p.x), p.y, p.z} - ear) < 1.8f ? 2.5f
                                                                                    : 1.0f;
     };
-    std::vector<MeshClipPlane> openings = {MESH_MIRROR_PLANE, {At(0, 0, neck), {0, 0, 1}}};
+    std::vector<MeshClipPlane> openings = {MESH_MIRROR_PLANE, {ZUp(0, 0, neck), {0, 0, 1}}};
     if (sex == FEMALE) {  // gowns show the upper breast; elsewhere this stays below the skin
         model.Displace([=](const Coord3f & p) { return -0.15f * SmoothStep(neck + 1, neck - 2.5f, -p.z); });
         openings = {MESH_MIRROR_PLANE,
-                    {At(0, -3.5f, neck), Normalize({0, -0.9f, 1})},
-                    {At(3.6f, 1, 54.2f), {1, 0, 0}, 4.6f},
-                    {At(0, 0, neck - 5.2f), {0, 0, 1}}};
+                    {ZUp(0, -3.5f, neck), Normalize({0, -0.9f, 1})},
+                    {ZUp(3.6f, 1, 54.2f), {1, 0, 0}, 4.6f},
+                    {ZUp(0, 0, neck - 5.2f), {0, 0, 1}}};
     }
     TriangleMesh surface =
         TriangleMeshMake(model, {{-1, -9, -74}, {8, 8, -neck + (sex == FEMALE ? 7.5f : 1)}}, 0.22f, openings);

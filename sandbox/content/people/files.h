@@ -23,7 +23,7 @@ enum Piece : u8 {
 };
 // Distinguishes professions with the same outfit: each has some pieces of its own. The values from WORK on
 // are the clothes of townsfolk, guards and officials. A new value needs its pieces in TradeHas (clothes.h),
-// their functions in TradeMake (trades.cpp) and HeadgearOfTrade (headgear.cpp), and rows in
+// their functions in TradeMakeMesh (trades.cpp) and HeadgearOfTrade (headgear.cpp), and rows in
 // src/qv/const/composite.
 enum Trade : u8 {
     LANTERNS,

@@ -3,19 +3,20 @@
 #include "sandbox/content/people/head.h"
 #include "sandbox/content/people/sequences.h"
 
-std::vector<MdlBone> PeopleBones(Sex sex) {
+std::vector<MdlBone> PeopleMakeBones(Sex sex) {
     std::vector<MdlBone> bones;
-    for (u32 i = 0; i < BONES; ++i) bones.push_back({i ? BONE_PARENTS[i] : MDL_NONE, RIGS[sex].joints[i]});
+    for (u32 i = 0; i < BONE_COUNT; ++i)
+        bones.push_back({i ? BONE_PARENTS[i] : MDL_NONE, RIGS[sex].joints[i]});
     return bones;
 }
 
 void PeopleFurnish(ModelFile * model, Sex sex, u32 firstPainSound, bool isMonster) {
     const Coord3f * joints = RIGS[sex].joints;
     for (ModelCylinder & cylinder : model->file.header.cylinders)
-        cylinder = {14, sex == MALE ? 73.0f : 70.0f, 0};
+        cylinder = {.radius = 14, .top = sex == MALE ? 73.0f : 70.0f};
     model->file.header.cylinders[1].radius = 16;  // wider than all clothes, because it limits the shadow
     model->file.header.framingRadius = 36;
-    model->AddAttachPoint(AV_ATTACH_CHEST, BONE_CHEST, joints[BONE_CHEST] + At(0, 0.6f, 3));
+    model->AddAttachPoint(AV_ATTACH_CHEST, BONE_CHEST, joints[BONE_CHEST] + ZUp(0, 0.6f, 3));
     model->AddAttachPoint(AV_ATTACH_HEAD, BONE_HEAD, Head(sex).At(0, 0, 4.8f));
     model->AddAttachPoint(AV_ATTACH_GROUND, BONE_ROOT, {});
     for (const f32 side : {1.0f, -1.0f}) {

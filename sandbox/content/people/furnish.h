@@ -3,5 +3,5 @@
 #include "sandbox/builder/model/modelfile.h"
 #include "sandbox/content/people/rig.h"
 
-std::vector<MdlBone> PeopleBones(Sex sex);
+std::vector<MdlBone> PeopleMakeBones(Sex sex);
 void PeopleFurnish(ModelFile * model, Sex sex, u32 firstPainSound, bool isMonster = false);

@@ -51,7 +51,7 @@ Mesh GarmentMakeMesh(Sex sex, const std::function<void(const Wearer &, Garment *
     for (const auto & [shape, bone] : garment.attached) boneModel.AddBoneInfluence(shape, bone);
     TriangleMesh surface =
         TriangleMeshMake(garment.model, garment.bounds, garment.cellSize, garment.openings);
-    const Coord3f throat = At(0, -1, wearer.NeckHeight() + 0.5f);
+    const Coord3f throat = ZUp(0, -1, wearer.NeckHeight() + 0.5f);
     TriangleMeshSimplify(&surface, garment.maxTriangles, [&](const Coord3f & p) {
         return Length(p - throat) < 4.6f ? 6.0f : 1.0f;  // faces are seen at close range
     });

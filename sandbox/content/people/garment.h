@@ -43,7 +43,7 @@ struct Wearer {
     f32 NeckHeight() const { return -joints[BONE_NECK].z; }
     bool IsWoman() const { return sex == FEMALE; }
     Sdf Neckline() const {  // of women's coats and gowns
-        return SdfEllipsoid(At(0, 3.3f, NeckHeight() - 1.1f), {3.0f, 3.6f, 3.3f});
+        return SdfEllipsoid(ZUp(0, 3.3f, NeckHeight() - 1.1f), {3.0f, 3.6f, 3.3f});
     }
 };
 

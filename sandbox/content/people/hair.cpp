@@ -55,8 +55,8 @@ class Hair {
 public:
     Hair(Sex sex, u32 style)
         : m_sex(sex), m_cut(static_cast<Cut>(style + (sex == MALE ? CROP : BOB))), m_style(STYLES[m_cut]),
-          m_head(sex), m_ears(sex == MALE ? m_head.Egg(3.0f, 0.6f, 3.7f, 1.5f, 1.7f, 2.1f)
-                                          : m_head.Egg(3.0f, 0.1f, 4.0f, 1.5f, 1.6f, 1.9f)) {
+          m_head(sex), m_ears(sex == MALE ? m_head.Ellipsoid(3.0f, 0.6f, 3.7f, 1.5f, 1.7f, 2.1f)
+                                          : m_head.Ellipsoid(3.0f, 0.1f, 4.0f, 1.5f, 1.6f, 1.9f)) {
         m_face = BodyModel(sex);
         FaceAdd(&m_face, sex, {});
         m_hair.Add({[this](const Coord3f & p) {
@@ -82,14 +82,14 @@ private:
     f32 DistanceFromSkinHairline(const Coord3f & p) const;
     f32 DistanceFromEdge(const Coord3f & p) const;
     f32 Thickness(const Coord3f & p) const;
-    static f32 HeightAboveFace(const Coord3f & q);
+    static f32 HeightAboveFace(const Coord3f & local);
     bool HasHangingHair() const { return m_style.isHanging; }
     void AddHangingParts();
     f32 StrandNoise(const Coord3f & position, f32 fine) const;  // 0 to 1, constant along each strand
     f32 CoordAcrossStrands(const Coord3f & position) const;
     f32 CoordAlongStrands(const Coord3f & position) const;
     f32 RingletBrightness(const Coord3f & position) const;  // 0 between ringlets, 1 where one faces the light
-    f32 DistanceFromParting(const Coord3f & q) const;       // distance to the right
+    f32 DistanceFromParting(const Coord3f & local) const;   // distance to the right
     f32 PartingWeight(const Coord3f & position) const;      // 1 on the parting
 
     const Sex m_sex;
@@ -101,20 +101,20 @@ private:
 };
 
 f32 Hair::DistanceFromHairline(const Coord3f & p) const {
-    const Coord3f q = m_head.Local(p);
-    const f32 x = std::fabs(q.x);
-    if (m_cut == CREST) return std::min(HeightAboveFace(q), 1.45f - x);
-    const f32 angle = std::atan2(x, q.y + 0.9f);  // 0 at the nose, 0.8 at the temples, 1.4 at the ears
+    const Coord3f local = m_head.ToHeadSpace(p);
+    const f32 x = std::fabs(local.x);
+    if (m_cut == CREST) return std::min(HeightAboveFace(local), 1.45f - x);
+    const f32 angle = std::atan2(x, local.y + 0.9f);  // 0 at the nose, 0.8 at the temples, 1.4 at the ears
     const f32 fall = HasHangingHair() ? 3.2f * std::pow(angle, 1.5f)
                                       : 3.2f * std::pow(std::max(angle - 0.35f, 0.0f), 1.6f);
-    const f32 above = q.z - m_style.hairlineHeight + fall, behind = 3.2f * (angle - 1.02f);
+    const f32 above = local.z - m_style.hairlineHeight + fall, behind = 3.2f * (angle - 1.02f);
     const f32 blend = std::max(1.8f - std::fabs(above - behind), 0.0f);
     return std::max(above, behind) + blend * blend / 7;
 }
 f32 Hair::DistanceFromSkinHairline(const Coord3f & p) const {
-    const Coord3f q = m_head.Local(p);
-    const f32 low = HasHangingHair() ? 0.5f : Mix(m_style.nape, 3.1f, SmoothStep(-2, 0, q.y));
-    const f32 distance = std::min(DistanceFromHairline(p), q.z - low);
+    const Coord3f local = m_head.ToHeadSpace(p);
+    const f32 low = HasHangingHair() ? 0.5f : Mix(m_style.nape, 3.1f, SmoothStep(-2, 0, local.y));
+    const f32 distance = std::min(DistanceFromHairline(p), local.z - low);
     return m_style.showsEars ? std::min(distance, m_ears.distance({std::fabs(p.x), p.y, p.z})) : distance;
 }
 
@@ -124,13 +124,13 @@ f32 Hair::DistanceFromEdge(const Coord3f & p) const {
     return m_cut == CREST ? 1 : DistanceFromHairline(p);
 }
 
-f32 Hair::HeightAboveFace(const Coord3f & q) { return q.z - 7.6f + 5 * SmoothStep(2.5f, 0, q.y); }
+f32 Hair::HeightAboveFace(const Coord3f & local) { return local.z - 7.6f + 5 * SmoothStep(2.5f, 0, local.y); }
 f32 Hair::Thickness(const Coord3f & p) const {
-    const Coord3f q = m_head.Local(p);
+    const Coord3f local = m_head.ToHeadSpace(p);
     const f32 hairlineDistance = DistanceFromSkinHairline(p);
-    const f32 up = SmoothStep(5, 8.5f, q.z), back = SmoothStep(0.5f, -3, q.y);
-    const f32 quiff = m_style.quiff * SmoothStep(7.2f, 8.6f, q.z) * SmoothStep(-2.5f, 1.5f, q.y) *
-                      SmoothStep(3.8f, 1, std::fabs(q.x));
+    const f32 up = SmoothStep(5, 8.5f, local.z), back = SmoothStep(0.5f, -3, local.y);
+    const f32 quiff = m_style.quiff * SmoothStep(7.2f, 8.6f, local.z) * SmoothStep(-2.5f, 1.5f, local.y) *
+                      SmoothStep(3.8f, 1, std::fabs(local.x));
     return 0.2f + (Mix(Mix(m_style.side, m_style.back, back), m_style.top, up) + quiff - 0.2f) *
                       SmoothStep(0, 1.3f, hairlineDistance);
 }
@@ -146,7 +146,7 @@ void Hair::AddHangingParts() {
             0.8f);
         break;
     case TAIL:
-        m_hair.Add(m_head.Egg(0, -5.0f, 6.6f, 0.85f, 0.8f, 0.7f), 0.3f);
+        m_hair.Add(m_head.Ellipsoid(0, -5.0f, 6.6f, 0.85f, 0.8f, 0.7f), 0.3f);
         m_hair.Add(m_head.Cone(pointAt(0, -5.4f, 6.6f), pointAt(0, -6.3f, 3.6f), 0.75f, 1.15f), 0.4f);
         m_hair.Add(m_head.Cone(pointAt(0, -6.3f, 3.6f), pointAt(0, -5.4f, -2.2f), 1.15f, 0.3f), 0.4f);
         break;
@@ -180,7 +180,7 @@ void Hair::AddHangingParts() {
                    0.9f);
         break;
     case BUN:  // low, because hats have no room for it
-        m_hair.Add(m_head.Egg(0, -5.3f, 4.2f, 1.9f, 1.4f, 1.7f), 0.25f);
+        m_hair.Add(m_head.Ellipsoid(0, -5.3f, 4.2f, 1.9f, 1.4f, 1.7f), 0.25f);
         m_hair.Add(
             SdfTorus(pointAt(0, -4.7f, 4.3f), {0, -1, -0.1f}, 1.4f * m_head.scale, 0.4f * m_head.scale),
             0.2f);
@@ -188,8 +188,8 @@ void Hair::AddHangingParts() {
     case BRAID:
         for (i32 i = 0; i < 9; ++i) {
             const f32 row = static_cast<f32>(i), side = i % 2 ? 0.28f : -0.28f;
-            m_hair.Add(m_head.Egg(side, -4.8f - 0.5f * std::sin(row * 0.45f), 2.6f - row * 1.45f,
-                                  0.95f - 0.055f * row, 0.8f - 0.04f * row, 1.05f, {0, side * 1.4f, 0}),
+            m_hair.Add(m_head.Ellipsoid(side, -4.8f - 0.5f * std::sin(row * 0.45f), 2.6f - row * 1.45f,
+                                        0.95f - 0.055f * row, 0.8f - 0.04f * row, 1.05f, {0, side * 1.4f, 0}),
                        0.15f);
         }
         break;
@@ -203,28 +203,30 @@ void Hair::AddHangingParts() {
     default: break;
     }
     // keeps the face free
-    if (HasHangingHair()) m_hair.Subtract(m_head.Egg(0, 4.4f, 2.4f, 2.7f, 4.6f, 5.0f), 0.4f);
+    if (HasHangingHair()) m_hair.Subtract(m_head.Ellipsoid(0, 4.4f, 2.4f, 2.7f, 4.6f, 5.0f), 0.4f);
 }
 
-f32 Hair::DistanceFromParting(const Coord3f & q) const { return m_cut == BOB ? q.x + 1.1f : q.x; }
+f32 Hair::DistanceFromParting(const Coord3f & local) const { return m_cut == BOB ? local.x + 1.1f : local.x; }
 f32 Hair::PartingWeight(const Coord3f & position) const {
-    const Coord3f q = m_head.Local(position);
+    const Coord3f local = m_head.ToHeadSpace(position);
     if (!HasHangingHair()) return 0;
-    return SmoothStep(0.35f, 0.05f, std::fabs(DistanceFromParting(q))) * SmoothStep(-1.5f, 0, q.y) *
-           SmoothStep(6.5f, 7.5f, q.z);
+    return SmoothStep(0.35f, 0.05f, std::fabs(DistanceFromParting(local))) * SmoothStep(-1.5f, 0, local.y) *
+           SmoothStep(6.5f, 7.5f, local.z);
 }
 
 // Returns a coordinate across the strands, in units
 f32 Hair::CoordAcrossStrands(const Coord3f & position) const {
-    const Coord3f q = m_head.Local(position);
-    if (m_cut == CREST) return 2 * std::atan2(q.y + 0.6f, q.z - 5.6f) + 2.5f * q.x;  // upright strands
-    if (m_style.tieBack < 0) return q.y < m_style.tieBack ? q.x : 9 * std::atan2(q.x, q.z - m_style.tieHigh);
-    const f32 x = DistanceFromParting(q), y = q.y + 1.8f;
+    const Coord3f local = m_head.ToHeadSpace(position);
+    if (m_cut == CREST)
+        return 2 * std::atan2(local.y + 0.6f, local.z - 5.6f) + 2.5f * local.x;  // upright strands
+    if (m_style.tieBack < 0)
+        return local.y < m_style.tieBack ? local.x : 9 * std::atan2(local.x, local.z - m_style.tieHigh);
+    const f32 x = DistanceFromParting(local), y = local.y + 1.8f;
     if (y < 0) return 60 + 3.2f * std::atan2(y, x);
     if (!HasHangingHair()) return 20 + 3.2f * std::atan2(x, y);
     // From the parting along the forehead, then down beside the face
     return std::copysign(40 + 0.85f * (y - DistanceFromHairline(position)) -
-                             1.3f * (std::fabs(x) - 4) * SmoothStep(7, 4.5f, q.z),
+                             1.3f * (std::fabs(x) - 4) * SmoothStep(7, 4.5f, local.z),
                          x);
 }
 f32 Hair::CoordAlongStrands(const Coord3f & position) const {
@@ -239,7 +241,7 @@ f32 Hair::RingletBrightness(const Coord3f & position) const {
     const f32 along = CoordAlongStrands(position) / m_style.ringlets;
     const f32 across = CoordAcrossStrands(position) / m_style.ringlets + 0.4f * std::sin(along * 2.3f),
               ringlet = std::floor(across), fraction = across - ringlet;
-    const f32 wound = std::sin(6.2831853f * (0.6f * along + fraction + Noise({ringlet * 5.3f, 0, 0})));
+    const f32 wound = std::sin(TWO_PI * (0.6f * along + fraction + Noise({ringlet * 5.3f, 0, 0})));
     return std::sqrt(std::max(4 * fraction * (1 - fraction), 0.0f)) * (0.78f + 0.22f * wound);
 }
 
@@ -260,7 +262,7 @@ Mesh Hair::Make() {
                          [&](const Coord3f & p) { return DistanceFromEdge(p) < 0.8f ? 2.5f : 1.0f; });
 
     SdfModel boneModel = BodyModel(m_sex);
-    boneModel.Add(m_head.Egg(0, -0.6f, 5, 3.8f, 4.6f, 5.2f), 0, BONE_HEAD);
+    boneModel.Add(m_head.Ellipsoid(0, -0.6f, 5, 3.8f, 4.6f, 5.2f), 0, BONE_HEAD);
     MeshParams params = {};
     params.model = &m_hair, params.boneModel = &boneModel, params.mirrorBones = MIRROR_BONES,
     params.isMirrored = isEven;

@@ -6,26 +6,26 @@ namespace {
 
 void AddBand(const Head & head, f32 low, f32 high, Garment * garment) {  // around the hair
     garment->model.Add(
-        SdfIntersect(SdfShell(head.Egg(0, -0.4f, 5.8f, 3.75f, 4.75f, 4.9f), 0.5f),
+        SdfIntersect(SdfShell(head.Ellipsoid(0, -0.4f, 5.8f, 3.75f, 4.75f, 4.9f), 0.5f),
                      SdfSlab(-head.chin.z + low * head.scale, -head.chin.z + high * head.scale)));
 }
 
 void MakeHelm(const Wearer & wearer, Garment * garment) {
     const Head head = wearer.head;
     const f32 scale = head.scale;
-    garment->model.Add(head.Egg(0, -0.3f, 5.3f, 3.85f, 4.9f, 5.3f));
+    garment->model.Add(head.Ellipsoid(0, -0.3f, 5.3f, 3.85f, 4.9f, 5.3f));
     garment->model.Add(SdfLoft(head.At(0, -0.3f, -0.6f), head.At(0, -0.3f, 5), VEC_FRONT,
                                {{0, 3.9f * scale, 4.7f * scale, 4.6f * scale},
                                 {5 * scale, 3.85f * scale, 4.8f * scale, 4.9f * scale}},
                                0.1f),
                        0.4f);
-    garment->model.Add(SdfIntersect(head.Egg(0, -0.6f, 5.6f, 4.5f, 5.6f, 6.0f),
+    garment->model.Add(SdfIntersect(head.Ellipsoid(0, -0.6f, 5.6f, 4.5f, 5.6f, 6.0f),
                                     SdfBox(head.At(0, -1, 9), Coord3f{0.4f, 6, 4} * scale, 0.3f)),
                        0.4f);  // the comb
     // An opening for the face, with a nose guard
     garment->model.Subtract(SdfBox(head.At(0, 5, 1.6f), Coord3f{1.1f, 3.4f, 3.4f} * scale, 0.3f));
     garment->model.Subtract(SdfBox(head.At(0, 5, 4.7f), Coord3f{2.9f, 3.4f, 0.85f} * scale, 0.4f));
-    garment->model.Subtract(head.Egg(0, -0.2f, 3.6f, 3.4f, 4.35f, 5.9f));
+    garment->model.Subtract(head.Ellipsoid(0, -0.2f, 3.6f, 3.4f, 4.35f, 5.9f));
     garment->model.Add(SdfBox(head.At(0, 4.45f, 4.8f), Coord3f{0.38f, 0.3f, 1.9f} * scale, 0.15f), 0.1f);
     garment->paint = [=](const SurfacePoint & point) {
         const f32 height = head.Height(point.position),
@@ -42,7 +42,7 @@ void MakeHelm(const Wearer & wearer, Garment * garment) {
 void MakeHood(const Wearer & wearer, Garment * garment) {  // open around the face
     const Head head = wearer.head;
     const f32 scale = head.scale;
-    garment->model.Add(head.Egg(0, -0.8f, 5.4f, 4.0f, 5.0f, 5.0f));
+    garment->model.Add(head.Ellipsoid(0, -0.8f, 5.4f, 4.0f, 5.0f, 5.0f));
     garment->model.Add(head.Cone(head.At(0, -2.4f, 6.6f), head.At(0, -5.4f, 6.9f), 2.8f, 0.6f), 1.5f);
     garment->model.Add(SdfLoft(head.At(0, -1.2f, -3.0f), head.At(0, -0.8f, 3), VEC_FRONT,
                                {{0, 5.6f * scale, 3.8f * scale, 4.4f * scale},
@@ -50,9 +50,9 @@ void MakeHood(const Wearer & wearer, Garment * garment) {  // open around the fa
                                 {6 * scale, 3.7f * scale, 4.0f * scale, 4.4f * scale}},
                                0.1f),
                        1);
-    const Sdf opening = head.Egg(0, 3.6f, 3.9f, 2.75f, 3.6f, 4.0f);
+    const Sdf opening = head.Ellipsoid(0, 3.6f, 3.9f, 2.75f, 3.6f, 4.0f);
     garment->model.Subtract(opening, 0.3f);
-    garment->model.Subtract(head.Egg(0, -0.4f, 4.6f, 3.45f, 4.4f, 4.6f));
+    garment->model.Subtract(head.Ellipsoid(0, -0.4f, 4.6f, 3.45f, 4.4f, 4.6f));
     garment->model.Displace([](const Coord3f & q) { return WrinkleDisplacement(q, 0.35f); });
     garment->paint = [=](const SurfacePoint & point) {
         Color overlay = ClothColor(point, DYE);
@@ -65,9 +65,9 @@ void MakeCirclet(const Wearer & wearer, Garment * garment) {
     const Head head = wearer.head;
     const Coord3f stone = head.At(0, 4.1f, 7.0f);
     garment->model.Add(
-        SdfIntersect(SdfShell(head.Egg(0, -0.4f, 5.8f, 3.45f, 4.45f, 4.6f), 0.35f),
+        SdfIntersect(SdfShell(head.Ellipsoid(0, -0.4f, 5.8f, 3.45f, 4.45f, 4.6f), 0.35f),
                      SdfSlab(-head.chin.z + 6.6f * head.scale, -head.chin.z + 7.3f * head.scale)));
-    garment->model.Add(head.Egg(0, 3.95f, 7.0f, 0.65f, 0.45f, 0.85f), 0.1f);
+    garment->model.Add(head.Ellipsoid(0, 3.95f, 7.0f, 0.65f, 0.45f, 0.85f), 0.1f);
     garment->cellSize = 0.2f;
     garment->maxTriangles = 140;
     garment->textureWidth = garment->textureHeight = 64;
@@ -86,7 +86,7 @@ void MakeSun(const Wearer & wearer, Garment * garment) {  // a halo behind the h
     garment->model.Add(SdfTorus(middle, {0, 1, 0}, 5.6f * scale, 0.5f * scale), 0.1f);
     for (u32 i = 0; i < 6; ++i) {
         const f32 angle = -0.35f + static_cast<f32>(i) * 0.32f, length = i % 2 ? 8.0f : 9.6f;
-        const Coord3f direction = At(std::cos(angle), 0, std::sin(angle));
+        const Coord3f direction = ZUp(std::cos(angle), 0, std::sin(angle));
         garment->model.Add(head.Cone(middle + direction * (5.6f * scale),
                                      middle + direction * (length * scale), 0.62f, 0.18f),
                            0.1f);
@@ -161,10 +161,10 @@ void MakeWeatherHat(const Wearer & wearer, Garment * garment) {  // with a point
     const Coord3f path[] = {head.At(0, -0.5f, 8.2f), head.At(0, -1.2f, 13.5f), head.At(0, -3.8f, 17.5f),
                             head.At(0, -7.6f, 18.6f)};
     constexpr f32 RADII[] = {4.7f, 2.9f, 1.6f, 0.4f};
-    garment->model.Add(head.Egg(0, -0.5f, 7.6f, 8.6f, 9.2f, 0.75f, {0.06f, 0, 0}));
+    garment->model.Add(head.Ellipsoid(0, -0.5f, 7.6f, 8.6f, 9.2f, 0.75f, {0.06f, 0, 0}));
     for (u32 i = 0; i < 3; ++i)
         garment->model.Add(head.Cone(path[i], path[i + 1], RADII[i], RADII[i + 1]), 0.5f);
-    garment->model.Subtract(head.Egg(0, -0.4f, 5.6f, 3.9f, 4.9f, 5.0f));
+    garment->model.Subtract(head.Ellipsoid(0, -0.4f, 5.6f, 3.9f, 4.9f, 5.0f));
     garment->model.Displace(
         [=](const Coord3f & q) { return head.Height(q) > 9 ? WrinkleDisplacement(q, 0.4f) : 0; });
     garment->paint = [=](const SurfacePoint & point) {
@@ -180,9 +180,9 @@ void MakeWeatherHat(const Wearer & wearer, Garment * garment) {  // with a point
 void MakeStrawHat(const Wearer & wearer, Garment * garment) {
     const Head head = wearer.head;
     garment->model.Add(head.Cone(head.At(0, -0.4f, 7.9f), head.At(0, -0.4f, 10.2f), 4.4f, 3.2f));
-    garment->model.Add(head.Egg(0, -0.4f, 7.6f, 10.6f, 11.0f, 1.5f), 0.8f);
-    garment->model.Subtract(head.Egg(0, -0.4f, 5.4f, 9.6f, 10.0f, 2.0f));
-    garment->model.Subtract(head.Egg(0, -0.4f, 5.6f, 3.9f, 4.9f, 5.2f));
+    garment->model.Add(head.Ellipsoid(0, -0.4f, 7.6f, 10.6f, 11.0f, 1.5f), 0.8f);
+    garment->model.Subtract(head.Ellipsoid(0, -0.4f, 5.4f, 9.6f, 10.0f, 2.0f));
+    garment->model.Subtract(head.Ellipsoid(0, -0.4f, 5.6f, 3.9f, 4.9f, 5.2f));
     garment->paint = [=](const SurfacePoint & point) {
         const f32 radius = std::hypot(point.position.x, point.position.y + 0.4f) / head.scale;
         const f32 weave = 0.8f + 0.2f * std::sin(radius * 9) *
@@ -199,14 +199,14 @@ void MakeMask(const Wearer & wearer, Garment * garment) {  // a cloth over nose 
     const auto top = [=](const Coord3f & q) {
         return 4.3f + 0.12f * (q.y / scale - 2);
     };  // above the nose, below the ears
-    garment->model.Add(head.Egg(0, -0.2f, 3.0f, 3.55f, 4.55f, 4.6f));
+    garment->model.Add(head.Ellipsoid(0, -0.2f, 3.0f, 3.55f, 4.55f, 4.6f));
     garment->model.Add(head.Cone(head.At(0, 3.6f, 3.6f), head.At(0, 3.0f, 0.4f), 1.1f, 1.3f), 1);
     garment->model.Displace([](const Coord3f & q) { return WrinkleDisplacement(q, 0.18f); });
     garment->model.Intersect(
         {[=](const Coord3f & q) { return (head.Height(q) - top(q)) * scale; }, head.At(0, 0, 4), 20});
-    garment->model.Subtract(SdfPlane(head.At(0, 0, -1.2f), Normalize(At(0, 0.5f, 1))));
-    garment->model.Subtract(head.Egg(0, -0.4f, 2.6f, 3.1f, 4.1f, 5.2f));
-    garment->model.Add(head.Egg(0, -5.2f, 3.4f, 1.3f, 0.8f, 0.9f), 0.4f);
+    garment->model.Subtract(SdfPlane(head.At(0, 0, -1.2f), Normalize(ZUp(0, 0.5f, 1))));
+    garment->model.Subtract(head.Ellipsoid(0, -0.4f, 2.6f, 3.1f, 4.1f, 5.2f));
+    garment->model.Add(head.Ellipsoid(0, -5.2f, 3.4f, 1.3f, 0.8f, 0.9f), 0.4f);
     garment->model.Add(head.Cone(head.At(0.5f, -5.3f, 3.2f), head.At(1.5f, -6.2f, -1.5f), 0.5f, 0.7f), 0.2f);
     garment->paint = [=](const SurfacePoint & point) {
         const f32 hem = std::fabs(head.Height(point.position) - top(point.position) + 0.5f);
@@ -218,7 +218,7 @@ void MakeMask(const Wearer & wearer, Garment * garment) {  // a cloth over nose 
 void MakeVeil(const Wearer & wearer, Garment * garment) {  // from a band of coins down to the shoulders
     const Head head = wearer.head;
     const f32 scale = head.scale;
-    garment->model.Add(head.Egg(0, -0.8f, 6.0f, 4.2f, 5.1f, 4.9f));
+    garment->model.Add(head.Ellipsoid(0, -0.8f, 6.0f, 4.2f, 5.1f, 4.9f));
     garment->model.Add(SdfLoft(head.At(0, -2.4f, -5.5f), head.At(0, -1.2f, 6), VEC_FRONT,
                                {{0, 7.4f * scale, 1.6f * scale, 4.0f * scale},
                                 {5.5f * scale, 5.4f * scale, 2.6f * scale, 4.2f * scale},
@@ -227,8 +227,8 @@ void MakeVeil(const Wearer & wearer, Garment * garment) {  // from a band of coi
                        0.6f);
     garment->model.Displace([](const Coord3f & q) { return FoldDisplacement(q, 12, 0.22f); });
     garment->model.Subtract(SdfIntersect(SdfPlane(head.At(0, 1.4f, 0), {0, -1, 0}),
-                                         SdfPlane(head.At(0, 0, 7.2f), Normalize(At(0, 0.2f, 1)))));
-    garment->model.Subtract(head.Egg(0, -0.5f, 4.6f, 3.85f, 4.75f, 5.4f));
+                                         SdfPlane(head.At(0, 0, 7.2f), Normalize(ZUp(0, 0.2f, 1)))));
+    garment->model.Subtract(head.Ellipsoid(0, -0.5f, 4.6f, 3.85f, 4.75f, 5.4f));
     garment->model.Subtract(SdfLoft(
         head.At(0, -2.2f, -7), head.At(0, -1.2f, 4), VEC_FRONT,
         {{0, 7.0f * scale, 4 * scale, 3.4f * scale}, {11 * scale, 3.9f * scale, 4 * scale, 3.9f * scale}},
@@ -252,21 +252,21 @@ void MakeVeil(const Wearer & wearer, Garment * garment) {  // from a band of coi
 void MakeCrest(const Wearer & wearer, Garment * garment) {
     const Head head = wearer.head;
     const f32 scale = head.scale;
-    const Sdf brush = SdfIntersect(head.Egg(0, -0.8f, 7.6f, 7.4f, 9, 8.0f),
+    const Sdf brush = SdfIntersect(head.Ellipsoid(0, -0.8f, 7.6f, 7.4f, 9, 8.0f),
                                    SdfBox(head.At(0, -0.8f, 13), Coord3f{12, 1.2f, 6} * scale, 0.3f));
-    const Sdf cap = head.Egg(0, -0.5f, 5.4f, 4.6f, 5.6f, 5.7f);
+    const Sdf cap = head.Ellipsoid(0, -0.5f, 5.4f, 4.6f, 5.6f, 5.7f);
     garment->model.Add(cap);
     garment->model.Add(brush, 0.1f);
-    garment->model.Intersect(SdfPlane(head.At(0, 0, 5.6f), Normalize(At(0, 0.35f, -1))));  // higher in front
-    garment->model.Subtract(head.Egg(0, -0.4f, 5.0f, 3.9f, 4.9f, 5.4f));
+    garment->model.Intersect(SdfPlane(head.At(0, 0, 5.6f), Normalize(ZUp(0, 0.35f, -1))));  // higher in front
+    garment->model.Subtract(head.Ellipsoid(0, -0.4f, 5.0f, 3.9f, 4.9f, 5.4f));
     garment->paint = [=](const SurfacePoint & point) {
         const f32 height = head.Height(point.position),
-                  turn = std::atan2(std::fabs(point.position.x), height - 6.4f);
+                  angle = std::atan2(std::fabs(point.position.x), height - 6.4f);
         if (cap.distance(point.position) < 0.3f)
             return LayerColors{Mix(ForgedMetalColor(point, STEEL * 1.2f), MetalColor(point, GOLD),
                                    SmoothBand(height, 6.6f, 7.4f, 0.05f))};
-        Color overlay = ClothColor(point, DYE * 1.1f) * (0.85f + 0.15f * std::sin(turn * 40));
-        overlay.a = 1 - SmoothBand(std::fmod(turn * 2.2f, 1.0f), 0.3f, 0.65f, 0.03f);
+        Color overlay = ClothColor(point, DYE * 1.1f) * (0.85f + 0.15f * std::sin(angle * 40));
+        overlay.a = 1 - SmoothBand(std::fmod(angle * 2.2f, 1.0f), 0.3f, 0.65f, 0.03f);
         return LayerColors{ClothColor(point, LINEN * 1.25f), overlay};
     };
 }
@@ -274,10 +274,10 @@ void MakeCrest(const Wearer & wearer, Garment * garment) {
 // A steel helmet with a brim against arrows and rain
 void MakeKettleHat(const Wearer & wearer, Garment * garment) {
     const Head head = wearer.head;
-    garment->model.Add(head.Egg(0, -0.5f, 6.6f, 4.4f, 5.4f, 4.9f));
-    garment->model.Add(head.Egg(0, -0.5f, 7.0f, 7.8f, 8.4f, 1.0f), 0.6f);
-    garment->model.Subtract(head.Egg(0, -0.5f, 5.0f, 7.2f, 7.8f, 1.9f));
-    garment->model.Subtract(head.Egg(0, -0.4f, 5.4f, 3.9f, 4.9f, 5.4f));
+    garment->model.Add(head.Ellipsoid(0, -0.5f, 6.6f, 4.4f, 5.4f, 4.9f));
+    garment->model.Add(head.Ellipsoid(0, -0.5f, 7.0f, 7.8f, 8.4f, 1.0f), 0.6f);
+    garment->model.Subtract(head.Ellipsoid(0, -0.5f, 5.0f, 7.2f, 7.8f, 1.9f));
+    garment->model.Subtract(head.Ellipsoid(0, -0.4f, 5.4f, 3.9f, 4.9f, 5.4f));
     garment->paint = [=](const SurfacePoint & point) {
         const f32 height = head.Height(point.position),
                   radius = std::hypot(point.position.x, point.position.y + 0.5f) / head.scale;
@@ -289,10 +289,10 @@ void MakeKettleHat(const Wearer & wearer, Garment * garment) {
 
 void MakeBeret(const Wearer & wearer, Garment * garment) {  // wide and soft, on a golden band
     const Head head = wearer.head;
-    garment->model.Add(head.Egg(0, -0.4f, 5.6f, 4.6f, 5.6f, 5.6f));
+    garment->model.Add(head.Ellipsoid(0, -0.4f, 5.6f, 4.6f, 5.6f, 5.6f));
     garment->model.Intersect(SdfPlane(head.At(0, 0, 6.6f), {0, 0, 1}));
-    garment->model.Add(head.Egg(0, -1.2f, 10, 7.6f, 8.0f, 2.2f, {0.16f, 0, 0}), 0.4f);
-    garment->model.Subtract(head.Egg(0, -0.4f, 5.4f, 3.9f, 4.9f, 4.6f));
+    garment->model.Add(head.Ellipsoid(0, -1.2f, 10, 7.6f, 8.0f, 2.2f, {0.16f, 0, 0}), 0.4f);
+    garment->model.Subtract(head.Ellipsoid(0, -0.4f, 5.4f, 3.9f, 4.9f, 4.6f));
     garment->paint = [=](const SurfacePoint & point) {
         const f32 height = head.Height(point.position),
                   fold = std::sin(std::atan2(point.position.x, point.position.y + 1) * 14);
@@ -304,11 +304,11 @@ void MakeBeret(const Wearer & wearer, Garment * garment) {  // wide and soft, on
 
 void MakeLinenCap(const Wearer & wearer, Garment * garment) {
     const Head head = wearer.head;
-    garment->model.Add(head.Egg(0, -0.7f, 6.2f, 4.6f, 5.6f, 5.5f));
+    garment->model.Add(head.Ellipsoid(0, -0.7f, 6.2f, 4.6f, 5.6f, 5.5f));
     garment->model.Displace([=](const Coord3f & q) {
         return 0.3f * std::sin(std::atan2(q.x, q.y) * 11) * SmoothStep(6, 9, head.Height(q));
     });
-    garment->model.Subtract(SdfPlane(head.At(0, 3.6f, 7.9f), Normalize(At(0, -0.9f, 1))));
+    garment->model.Subtract(SdfPlane(head.At(0, 3.6f, 7.9f), Normalize(ZUp(0, -0.9f, 1))));
     garment->model.Subtract(head.Skull(1.1f));
     garment->paint = [](const SurfacePoint & point) { return LayerColors{ClothColor(point, LINEN)}; };
 }

@@ -13,7 +13,7 @@
 
 // A cape shows the emblem of a guild. Its texture is rotated: the upper edge is at the right.
 static void WriteCape(Sex sex) {
-    ModelFile cape(CapeFileId(sex), PeopleBones(sex));
+    ModelFile cape(CapeFileId(sex), PeopleMakeBones(sex));
     const Image art = ImagePaint(256, 128, [](f32 x, f32 y) {
         const f32 side = std::fabs(y - 0.5f) * 2,
                   hem = std::max(SmoothStep(0.86f, 0.89f, side), SmoothStep(0.07f, 0.055f, x));
@@ -23,45 +23,49 @@ static void WriteCape(Sex sex) {
         return Mix(Mix(DYE * 0.85f, DARK_HIDE, hem), GOLD, line) * weave;
     });
     const u32 texture = cape.AddTexture(art, IMAGE_MIPMAPPED);
-    const u32 material = cape.AddMaterial({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, true, MDL_NONE, 0},
-                                          {{texture, MODEL_BLIT_TABARD, GR_TEXOP_LOAD, 0, 0, 0, {}}});
+    const u32 material = cape.AddMaterial(
+        {.blend = GR_TEXOP_LOAD, .sortOrder = GR_SORT_DEFAULT, .isLit = true, .color = MDL_NONE},
+        {{.texture = texture, .blit = MODEL_BLIT_TABARD, .op = GR_TEXOP_LOAD}});
     const Coord3f * joints = RIGS[sex].joints;
     const f32 width = sex == MALE ? 17.5f : 14.5f, backY = sex == MALE ? -7.7f : -6.7f;
     const auto positionAt = [=](f32 u, f32 v) {
         const f32 x = u * 2 - 1;
-        return At(x * (width / 2 + 2.8f * v), backY + 1.8f * x * x * (1 - v) + 0.9f * (1 - v) - 1.2f * v,
-                  -joints[BONE_NECK].z - 0.6f - 2.4f * x * x * (1 - v) - 38 * v);
+        return ZUp(x * (width / 2 + 2.8f * v), backY + 1.8f * x * x * (1 - v) + 0.9f * (1 - v) - 1.2f * v,
+                   -joints[BONE_NECK].z - 0.6f - 2.4f * x * x * (1 - v) - 38 * v);
     };
     // The cape follows the curve of the back and hangs down below it, also when the wearer bends down.
     const auto backCollider = [&](Bone bone, f32 y, f32 height, f32 radius) {  // y: of its hindmost point
-        return GrClothCollider{GR_CLOTH_SPHERE, bone, At(0, y + radius, height), {}, radius};
+        return GrClothCollider{GR_CLOTH_SPHERE, bone, ZUp(0, y + radius, height), {}, radius};
     };
     // The cape is wider below the hips and follows the legs, because of skirts.
     constexpr f32 SKIRT = 9.6f, ROUND = 12;
     const auto jointCollider = [&](Bone bone, f32 radius) {
         return GrClothCollider{GR_CLOTH_SPHERE, bone, joints[bone], {}, radius};
     };
-    cape.AddCloth(
-        {7,
-         10,
-         BONE_CHEST,
-         material,
-         positionAt,
-         [](f32 u, f32 v) { return Coord2f{1 - v, u}; },
-         {backCollider(BONE_CHEST, backY + 0.4f, -joints[BONE_CHEST].z + 3, 15),
-          backCollider(BONE_SPINE, backY + 0.2f, -joints[BONE_SPINE].z, 12),
-          backCollider(BONE_PELVIS, backY - 1, -joints[BONE_PELVIS].z - 2, 10),
-          {GR_CLOTH_CYLINDER, BONE_PELVIS, At(0, ROUND - SKIRT, -joints[BONE_PELVIS].z), {0, 0, 1}, ROUND},
-          jointCollider(BONE_SHIN_R, 5),
-          jointCollider(BONE_SHIN_L, 5),
-          jointCollider(BONE_FOOT_R, 7),
-          jointCollider(BONE_FOOT_L, 7)},
-         10});
+    cape.AddCloth({.columns = 7,
+                   .rows = 10,
+                   .bone = BONE_CHEST,
+                   .material = material,
+                   .position = positionAt,
+                   .uv = [](f32 u, f32 v) { return Coord2f{1 - v, u}; },
+                   .colliders = {backCollider(BONE_CHEST, backY + 0.4f, -joints[BONE_CHEST].z + 3, 15),
+                                 backCollider(BONE_SPINE, backY + 0.2f, -joints[BONE_SPINE].z, 12),
+                                 backCollider(BONE_PELVIS, backY - 1, -joints[BONE_PELVIS].z - 2, 10),
+                                 {GR_CLOTH_CYLINDER,
+                                  BONE_PELVIS,
+                                  ZUp(0, ROUND - SKIRT, -joints[BONE_PELVIS].z),
+                                  {0, 0, 1},
+                                  ROUND},
+                                 jointCollider(BONE_SHIN_R, 5),
+                                 jointCollider(BONE_SHIN_L, 5),
+                                 jointCollider(BONE_FOOT_R, 7),
+                                 jointCollider(BONE_FOOT_L, 7)},
+                   .stiffness = 10});
     cape.Write();
 }
 
 static void WriteBody(Sex sex) {
-    ModelFile body(BodyFileId(sex), PeopleBones(sex));
+    ModelFile body(BodyFileId(sex), PeopleMakeBones(sex));
     PeopleFurnish(&body, sex, AV_FILE_PAIN_SOUNDS + sex * 10);
     body.Write();
 }
@@ -76,7 +80,7 @@ static Mesh KeepRightHalf(Mesh mesh) {
     return mesh;
 }
 
-void ContentMake() {
+void ContentWriteAll() {
     struct Job {
         u32 fileId;
         Piece piece;  // PIECES: not an inventory item
@@ -101,21 +105,22 @@ void ContentMake() {
                 if (outfit != BARE || piece != HEADGEAR)
                     models.push_back({ClothesFileId(sex, outfit, piece), outfit == BARE ? PIECES : piece, sex,
                                       ClothesAreSkin(outfit, piece) ? FINISH_SKIN : FINISH_DYED,
-                                      [=](Mesh *) { return ClothesMake(sex, outfit, piece); }});
+                                      [=](Mesh *) { return ClothesMakeMesh(sex, outfit, piece); }});
         for (u32 i = 0; i < TRADES; ++i)
             for (const Piece piece : {TORSO, LEGS, HEADGEAR})
                 if (const auto trade = static_cast<Trade>(i); TradeHas(sex, trade, piece))
                     models.push_back({TradeClothesFileId(sex, trade, piece), piece, sex, FINISH_DYED,
-                                      [=](Mesh *) { return TradeMake(sex, trade, piece); }, trade < WORK});
+                                      [=](Mesh *) { return TradeMakeMesh(sex, trade, piece); },
+                                      trade < WORK});
     }
     std::vector<std::function<void()>> jobs;
     for (Job & job : models) jobs.push_back([&job] { job.mesh = job.make(&job.beard); });
-    ModelMakeParallel(jobs);
+    RunInParallel(jobs);
     for (const Job & job : models) {
         // Faces without their own model use the first one.
         ContentSetDownloadTime(job.fileId == FaceFileId(job.sex, 0) ? DOWNLOAD_AT_START
                                                                     : DOWNLOAD_IN_BACKGROUND);
-        ModelFile model(job.fileId, PeopleBones(job.sex));
+        ModelFile model(job.fileId, PeopleMakeBones(job.sex));
         // Meshes close to another one keep their distance in low levels of detail, too.
         constexpr f32 CLOSE = 0.4f;
         model.AddTexturedMesh(job.mesh, job.finish, 0,

@@ -5,11 +5,11 @@ namespace {
 
 class Solver : public PoseBuilder {
 public:
-    explicit Solver(const Rig & rig) : PoseBuilder(rig.joints, BONE_PARENTS, BONES), m_rig(rig) {}
+    explicit Solver(const Rig & rig) : PoseBuilder(rig.joints, BONE_PARENTS, BONE_COUNT), m_rig(rig) {}
 
     void Solve(const PersonPose & pose) {
         SetTransform(BONE_PELVIS, RotationFromEuler(pose.hips),
-                     m_rig.joints[BONE_PELVIS] + ::At(pose.pelvis.x, pose.pelvis.y, pose.pelvis.z));
+                     m_rig.joints[BONE_PELVIS] + ZUp(pose.pelvis.x, pose.pelvis.y, pose.pelvis.z));
         const Rotation pelvis = BoneRotation(BONE_PELVIS), chest = pelvis * RotationFromEuler(pose.chest);
         SetRotation(BONE_SPINE, pelvis * RotationFromEuler(pose.chest * 0.45f));
         SetRotation(BONE_CHEST, chest);
@@ -36,7 +36,7 @@ private:
         SetRotation(collar,
                     chest * RotationAbout(VEC_FRONT, lift * side) * RotationAbout({0, 0, 1}, ahead * side));
         SetRotation(upper, {});
-        const auto turned = [&](const Coord3f & v) { return chest * ::At(v.x * side, v.y, v.z); };
+        const auto turned = [&](const Coord3f & v) { return chest * ZUp(v.x * side, v.y, v.z); };
         Coord3f end = BonePosition(upper) +
                       turned(arm.hand) * (Length(RestOffset(upper, lower)) + Length(RestOffset(lower, hand)));
         SolveLimb(upper, &end, turned(arm.elbow), {0, -1, 0});
@@ -50,7 +50,7 @@ private:
         const Coord3f currentThumb = forearm * thumbAtRest, targetThumb = rotation * thumbAtRest;
         const Coord3f a = currentThumb - along * MathDot3(currentThumb, along),
                       b = targetThumb - along * MathDot3(targetThumb, along);
-        const f32 twist = std::atan2(MathDot3(Cross(a, b), along), MathDot3(a, b)) / 0.017453293f;
+        const f32 twist = std::atan2(MathDot3(Cross(a, b), along), MathDot3(a, b)) / RADIANS_PER_DEGREE;
         SetRotation(lower, RotationAbout(along, twist * 0.5f) * forearm);
         SetRotation(hand, rotation);
     }
@@ -58,17 +58,17 @@ private:
     void SolveLeg(f32 side, const LegPose & leg, u8 thigh) {
         const u8 foot = static_cast<u8>(thigh + 2), toes = static_cast<u8>(thigh + 3);
         const Rotation rotation =
-            RotationAbout({0, 0, 1}, -leg.out * side) * RotationAbout(VEC_RIGHT, leg.pitch);
+            RotationAbout({0, 0, 1}, -leg.toesOut * side) * RotationAbout(VEC_RIGHT, leg.pitch);
         SetRotation(thigh, {});
-        const Coord3f ball = m_rig.joints[toes] + ::At(leg.foot.x * side, leg.foot.y, leg.foot.z);
+        const Coord3f ball = m_rig.joints[toes] + ZUp(leg.foot.x * side, leg.foot.y, leg.foot.z);
         Coord3f ankle = ball - rotation * RestOffset(foot, toes);
-        const f32 knee = (leg.knee + leg.out * 0.5f) * side * 0.017453293f;
+        const f32 knee = (leg.kneeOut + leg.toesOut * 0.5f) * side * RADIANS_PER_DEGREE;
         SolveLimb(thigh, &ankle,
                   RotationFraction(BoneRotation(BONE_PELVIS), 0.5f) *
                       Coord3f{std::sin(knee), std::cos(knee), 0},
                   VEC_FRONT);
         SetRotation(foot, rotation);
-        SetRotation(toes, rotation * RotationAbout(VEC_RIGHT, -leg.bend));
+        SetRotation(toes, rotation * RotationAbout(VEC_RIGHT, -leg.toesBend));
     }
 
     // Rotates a panel of a skirt until it is clear of this joint of both legs. sign: 1 in front, -1 at the
@@ -76,7 +76,7 @@ private:
     void SwingPanel(u8 panel, u8 rightJoint, f32 sign) {
         const Rotation pelvis = BoneRotation(BONE_PELVIS);
         SetRotation(panel, pelvis);
-        const auto degrees = [](const Coord3f & v) { return std::atan2(v.y, v.z) / 0.017453293f; };
+        const auto degrees = [](const Coord3f & v) { return std::atan2(v.y, v.z) / RADIANS_PER_DEGREE; };
         f32 swing = -180;
         for (const u8 side : {u8{0}, BONES_OF_SIDE}) {
             const Coord3f toJoint =

@@ -14,10 +14,10 @@ struct ArmPose {
 struct LegPose {
     // the ball of the foot, relative to its rest position: {outward, forward, up}
     Coord3f foot = {-1.4f, 0, 0};
-    f32 pitch = 0;  // degrees; positive raises the heel
-    f32 out = 6;    // degrees by which the toes point outward
-    f32 bend = 0;   // degrees by which the toes bend upward
-    f32 knee = 10;  // degrees by which the knee points outward
+    f32 pitch = 0;     // degrees; positive raises the heel
+    f32 toesOut = 6;   // degrees by which the toes point outward
+    f32 toesBend = 0;  // degrees by which the toes bend upward
+    f32 kneeOut = 10;  // degrees by which the knee points outward
 };
 struct PersonPose {
     Coord3f pelvis = {0, 0, -0.5f};  // {right, forward, up}, relative to the rest position

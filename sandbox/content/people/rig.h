@@ -34,11 +34,11 @@ enum Bone : u8 {
     BONE_SKIRT_FRONT_LOW,
     BONE_SKIRT_BACK,
     BONE_SKIRT_BACK_LOW,
-    BONES,
+    BONE_COUNT,
 };
 constexpr u8 BONES_OF_SIDE = BONE_COLLAR_L - BONE_COLLAR_R;
 
-extern const u8 BONE_PARENTS[BONES];
+extern const u8 BONE_PARENTS[BONE_COUNT];
 extern const u8 MIRROR_BONES[32];  // the corresponding bone of the other side
 
 enum Sex : u8 {
@@ -48,7 +48,7 @@ enum Sex : u8 {
 };
 
 struct Rig {
-    Coord3f joints[BONES];
+    Coord3f joints[BONE_COUNT];
 };
 extern const Rig RIGS[SEXES];
 

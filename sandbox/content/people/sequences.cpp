@@ -9,6 +9,10 @@ namespace {
 
 constexpr f32 PI = 3.1415927f;
 
+// letters of the animation classes (AvSeqKey)
+constexpr char ANIM_UNARMED = 'u', ANIM_SHIELD = 's', ANIM_SWORD = 'w', ANIM_HAMMER = 'h', ANIM_BOW = 'b',
+               ANIM_STAFF = 'c', ANIM_ROD = 'r', ANIM_SPEAR = 'a';
+
 // --- sequences from key poses with smooth interpolation
 
 struct Key {
@@ -32,18 +36,18 @@ Sequence SampleSequence(u32 id, f32 seconds, const Rig & rig, const std::functio
 // Interpolates between the keys with a smooth curve; a loop continues from its last key to the first.
 PersonPose InterpolatePose(const std::vector<Key> & keys, f32 seconds, bool isLoop, f32 time) {
     const i32 count = static_cast<i32>(keys.size());
-    const auto key = [&](i32 i) {
+    const auto keyAt = [&](i32 i) {
         if (!isLoop) return keys[static_cast<usize>(std::clamp(i, 0, count - 1))];
-        Key found = keys[static_cast<usize>((i % count + count) % count)];
+        Key key = keys[static_cast<usize>((i % count + count) % count)];
         const i32 laps = (i - (i % count + count) % count) / count;
-        found.seconds += static_cast<f32>(laps) * seconds;
-        return found;
+        key.seconds += static_cast<f32>(laps) * seconds;
+        return key;
     };
     i32 i = isLoop ? -1 : 0;
-    while (i + 1 < count + (isLoop ? 1 : 0) && key(i + 1).seconds <= time) ++i;
-    const Key a = key(i), b = key(i + 1);
+    while (i + 1 < count + (isLoop ? 1 : 0) && keyAt(i + 1).seconds <= time) ++i;
+    const Key a = keyAt(i), b = keyAt(i + 1);
     if (b.seconds <= a.seconds) return a.pose;
-    const Key previousKey = key(i - 1), nextKey = key(i + 2);
+    const Key previousKey = keyAt(i - 1), nextKey = keyAt(i + 2);
     const f32 t = (time - a.seconds) / (b.seconds - a.seconds), t2 = t * t, t3 = t2 * t;
     // Scales the difference of two keys to the duration of this segment.
     const auto slope = [&](const Key & from, const Key & to) {
@@ -77,7 +81,7 @@ PersonPose GetRelaxedPose(Sex sex) {
     for (ArmPose & arm : pose.arms) arm.elbow = {0.45f, -1, 0}, arm.thumb = {-0.35f, 1, -0.1f};
     pose.legs[0].foot = {isMan ? -1.4f : -2.4f, -0.8f, 0},
     pose.legs[1].foot = {isMan ? 0.4f : -0.8f, 2.2f, 0};
-    pose.legs[0].out = 12, pose.legs[1].out = 24, pose.legs[1].knee = isMan ? 14 : 6;
+    pose.legs[0].toesOut = 12, pose.legs[1].toesOut = 24, pose.legs[1].kneeOut = isMan ? 14 : 6;
     return pose;
 }
 // The same with the weight on the left leg; the feet stay in place.
@@ -94,31 +98,31 @@ PersonPose GetCombatPose(Sex sex, char letter) {
     PersonPose pose;
     pose.pelvis = {0, 0.3f, -2.6f};
     pose.hips = {4, 0, 24}, pose.chest = {6, 0, -10}, pose.head = {-7, 0, -12};
-    pose.legs[0].foot = {0.2f, -5, 0}, pose.legs[0].out = 34, pose.legs[0].knee = 14;
-    pose.legs[1].foot = {-0.3f, 4.2f, 0}, pose.legs[1].out = 2;
+    pose.legs[0].foot = {0.2f, -5, 0}, pose.legs[0].toesOut = 34, pose.legs[0].kneeOut = 14;
+    pose.legs[1].foot = {-0.3f, 4.2f, 0}, pose.legs[1].toesOut = 2;
     ArmPose &right = pose.arms[0], &left = pose.arms[1];
     right = {{0.02f, 0.40f, -0.42f}, {0.7f, -0.7f, -0.8f}, {-0.2f, 0.5f, 0.9f}};
     left = {{-0.02f, 0.52f, -0.32f}, {0.7f, -0.6f, -0.8f}, {-0.2f, 0.4f, 0.9f}};
     switch (letter) {
-    case 's':
-    case 'w':
+    case ANIM_SHIELD:
+    case ANIM_SWORD:
         right = {{0.16f, 0.42f, -0.50f}, {0.8f, -0.7f, -0.6f}, {-0.25f, 0.62f, 0.75f}};
         left = {{0.20f, 0.28f, -0.62f}, {0.7f, -0.8f, -0.5f}, {-0.2f, 0.8f, 0.4f}};
         break;
-    case 'h':
+    case ANIM_HAMMER:
         right = {{0.02f, 0.34f, -0.66f}, {0.9f, -0.7f, -0.3f}, {-0.62f, 0.25f, 0.70f}};
         left = {{-0.10f, 0.52f, -0.40f}, {0.9f, -0.4f, -0.6f}, {0.62f, 0.25f, 0.70f}};
         break;
-    case 'b':
+    case ANIM_BOW:
         right = {{0.18f, 0.28f, -0.66f}, {0.8f, -0.9f, -0.2f}, {-0.3f, 0.9f, 0.2f}};
         left = {{0.05f, 0.62f, -0.55f}, {0.9f, -0.3f, -0.4f}, {0.25f, 0.1f, 1}};
         break;
-    case 'c':
-    case 'r':
+    case ANIM_STAFF:
+    case ANIM_ROD:
         right = {{0.22f, 0.46f, -0.42f}, {0.8f, -0.6f, -0.8f}, {-0.08f, 0.12f, 1}};
         left = {{0.10f, 0.42f, -0.60f}, {0.8f, -0.7f, -0.4f}, {-0.3f, 0.6f, 0.6f}};
         break;
-    case 'a':
+    case ANIM_SPEAR:
         right = {{0.20f, 0.02f, -0.62f}, {0.6f, -1, 0.2f}, {-0.12f, 1, 0.22f}};
         left = {{-0.02f, 0.58f, -0.46f}, {0.9f, -0.3f, -0.5f}, {0.3f, 0.5f, 0.7f}};
         break;
@@ -174,7 +178,7 @@ PersonPose CalcGaitPose(const Gait & gait, Sex sex, f32 phase) {
             along = groundPath * (gait.ahead - u);
             pitch = -14 * gait.roll * SmoothStep(0.18f, 0, u) +
                     52 * gait.roll * SmoothStep(0.5f, 1.05f, u) * SmoothStep(0.5f, 1.05f, u);
-            leg.bend = pitch > 0 ? pitch * 0.8f : 0;
+            leg.toesBend = pitch > 0 ? pitch * 0.8f : 0;
         } else {  // in the air; leaves and meets the ground at its speed
             const f32 u = (t - gait.duty) / (1 - gait.duty), u2 = u * u, u3 = u2 * u;
             const f32 slope = -groundPath * (1 - gait.duty) / gait.duty;
@@ -193,8 +197,8 @@ PersonPose CalcGaitPose(const Gait & gait, Sex sex, f32 phase) {
         leg.foot = {hand * x - 5.5f + middleDistance * std::cos(twistAngle),
                     y - hand * middleDistance * std::sin(twistAngle) + 1.2f, up};
         leg.pitch = pitch;
-        leg.out = 3 + hand * gait.twist;
-        leg.knee = 3;
+        leg.toesOut = 3 + hand * gait.twist;
+        leg.kneeOut = 3;
         // Arms swing opposite to the legs
         const f32 forth = -hand * stride * sign;
         ArmPose & arm = pose.arms[side];
@@ -209,7 +213,7 @@ PersonPose CalcGaitPose(const Gait & gait, Sex sex, f32 phase) {
 }
 
 Sequence MakeGaitSequence(u32 base, const Gait & gait, Sex sex) {
-    Sequence sequence = SampleSequence(AvSeqKey(base, 'u'), gait.seconds, RIGS[sex],
+    Sequence sequence = SampleSequence(AvSeqKey(base, ANIM_UNARMED), gait.seconds, RIGS[sex],
                                        [&](f32 t) { return CalcGaitPose(gait, sex, t / gait.seconds); });
     sequence.events = {{AV_EVENT_FOOT_RIGHT, 0.02f}, {AV_EVENT_FOOT_LEFT, gait.seconds / 2 + 0.02f}};
     return sequence;
@@ -236,14 +240,14 @@ public:
 
     void AddStanding() {
         const PersonPose pose = GetRelaxedPose(m_sex);
-        AddIdle('u', 6, pose);
+        AddIdle(ANIM_UNARMED, 6, pose);
         // Looks around, and rolls a shoulder
         PersonPose turn = pose, roll = pose, back = pose;
         turn.head = {2, 2, 34}, turn.chest.z += 8, turn.pelvis.x -= 0.5f;
         roll.head = {-4, -4, -26}, roll.chest = {-3, 2, -12}, roll.arms[0].hand = {0.06f, 0.30f, -0.70f},
         roll.arms[0].thumb = {-0.5f, 0.7f, 0.5f};
         back.arms[0].hand = {0.20f, 0.02f, -0.88f};
-        AddOnce(AvSeqKey(AV_SEQ_IDLE_FIDGET, 'u'), 4,
+        AddOnce(AvSeqKey(AV_SEQ_IDLE_FIDGET, ANIM_UNARMED), 4,
                 {{0, pose}, {0.8f, turn}, {1.5f, turn}, {2.2f, roll}, {2.8f, roll}, {3.4f, back}, {4, pose}});
         AddLoop(AV_SEQ_FIRST, 4, {{0, pose}, {2, BreatheIn(pose)}});
     }
@@ -254,16 +258,16 @@ public:
         const PersonPose pose = GetRelaxedPose(m_sex), left = GetShiftedPose(m_sex);
         PersonPose lookAside = left;
         lookAside.head.z = 16, lookAside.head.x = 4;
-        AddIdle('u', 11, lookAside);
+        AddIdle(ANIM_UNARMED, 11, lookAside);
         PersonPose hip = pose;  // a hand on the hip
         hip.arms[1] = {{m_sex == MALE ? 0.06f : 0.10f, 0.04f, -0.60f}, {1, -0.45f, 0}, {-0.3f, -0.7f, 0.6f}};
         hip.head.z = -8;
-        AddIdle('u', 13, hip);
+        AddIdle(ANIM_UNARMED, 13, hip);
         PersonPose fold = left;  // the hands crossed in front of the body
         fold.arms[0] = {{-0.28f, 0.30f, -0.88f}, {1, -0.5f, 0}, {-0.9f, 0.1f, 0.4f}};
         fold.arms[1] = {{-0.26f, 0.39f, -0.85f}, {1, -0.5f, 0}, {-0.9f, 0.1f, 0.4f}};
         fold.chest.x = 4, fold.head = {5, 2, 6};
-        AddIdle('u', 12, fold);
+        AddIdle(ANIM_UNARMED, 12, fold);
 
         // Short weapons hang beside the leg; long ones stand on the ground.
         PersonPose low = pose, away = left, upright = pose, other = left;
@@ -276,8 +280,8 @@ public:
                              {0.7f, -1, -0.2f},
                              {0, 0.06f, 1}};
         other.head.z = 14;
-        for (const char letter : {'s', 'c', 'a'}) {
-            const bool isLong = letter != 's';
+        for (const char letter : {ANIM_SHIELD, ANIM_STAFF, ANIM_SPEAR}) {
+            const bool isLong = letter != ANIM_SHIELD;
             AddIdle(letter, 14, isLong ? other : away, isLong ? upright : low);
             PersonPose around = isLong ? upright : low;
             around.head = {0, 0, 30}, around.chest.z += 6;
@@ -317,18 +321,18 @@ public:
         wind.head = {-3, 0, -50};
         hit.pelvis = {-0.4f, 2.6f, -3.6f}, hit.hips = {9, 0, -4}, hit.chest = {13, -3, -24},
         hit.head = {-15, 0, 22};
-        hit.legs[0].pitch = 30, hit.legs[0].bend = 24;
+        hit.legs[0].pitch = 30, hit.legs[0].toesBend = 24;
         through = hit;
         ArmPose &back = wind.arms[0], &strike = hit.arms[0], &followThrough = through.arms[0];
         switch (letter) {
-        case 's':
-        case 'w':  // a diagonal cut from above the shoulder
+        case ANIM_SHIELD:
+        case ANIM_SWORD:  // a diagonal cut from above the shoulder
             back = {{0.34f, -0.10f, 0.52f}, {1, -0.6f, 0.2f}, {0.1f, -0.75f, 0.75f}};
             strike = {{-0.06f, 0.84f, -0.12f}, {0.9f, -0.4f, -0.5f}, {-0.25f, 0.95f, -0.05f}};
             followThrough = {{-0.34f, 0.52f, -0.58f}, {0.9f, -0.2f, -0.4f}, {-0.85f, 0.35f, -0.45f}};
             wind.arms[1].hand = {0.12f, 0.62f, -0.3f}, hit.arms[1].hand = {0.42f, -0.10f, -0.6f};
             break;
-        case 'h':  // with both hands, from above
+        case ANIM_HAMMER:  // with both hands, from above
             back = {{0.02f, 0.10f, 0.62f}, {1, 0, 0.5f}, {0.25f, -0.85f, 0.35f}};
             wind.arms[1] = {{-0.34f, 0.28f, 0.50f}, {1, 0.2f, 0.2f}, {0.2f, -0.85f, 0.35f}};
             strike = {{-0.22f, 0.74f, -0.44f}, {0.9f, -0.2f, -0.4f}, {-0.2f, 0.92f, -0.28f}};
@@ -338,19 +342,19 @@ public:
             through.arms[1].hand = {-0.22f, 0.42f, -0.78f}, through.chest.x = 28;
             wind.chest.x = -14, wind.chest.z = 6, wind.hips.z = 26, wind.head.z = -30;
             break;
-        case 'a':  // a thrust
+        case ANIM_SPEAR:  // a thrust
             back = {{0.30f, -0.48f, -0.40f}, {0.6f, -1, 0.5f}, {-0.10f, 1, 0.14f}};
             strike = {{-0.02f, 0.86f, -0.22f}, {0.7f, -0.7f, -0.5f}, {-0.06f, 1, 0.02f}};
             followThrough = {{0.02f, 0.70f, -0.34f}, {0.7f, -0.7f, -0.4f}, {-0.06f, 1, 0.05f}};
             break;
-        case 'c':
-        case 'r':  // thrusts the staff or wand forward to release a projectile
+        case ANIM_STAFF:
+        case ANIM_ROD:  // thrusts the staff or wand forward to release a projectile
             back = {{0.26f, 0.14f, -0.36f}, {0.9f, -0.8f, -0.4f}, {0.1f, -0.35f, 0.95f}};
             strike = {{0.04f, 0.84f, 0.02f}, {0.9f, -0.2f, -0.6f}, {-0.05f, 0.72f, 0.65f}};
             followThrough = {{0.08f, 0.76f, -0.06f}, {0.9f, -0.2f, -0.6f}, {-0.05f, 0.55f, 0.8f}};
             wind.arms[1].hand = {0.05f, 0.5f, -0.2f}, hit.arms[1].hand = {0.5f, -0.1f, -0.5f};
             break;
-        case 'b': {  // the left side faces the target; the right hand draws the string
+        case ANIM_BOW: {  // the left side faces the target; the right hand draws the string
             PersonPose aim = pose;
             aim.hips.z = 66, aim.chest = {0, 0, 12}, aim.head = {0, 0, -74}, aim.pelvis = {0, 0, -1.6f};
             aim.arms[1] = {{0.94f, -0.18f, 0.02f}, {0.2f, 0.2f, -1}, {0.1f, 0, 1}};
@@ -383,24 +387,24 @@ public:
     }
 
     void AddGaits() {
-        const auto gait = [&](u32 base, Gait g, f32 heading = 0, f32 twist = 0) {
-            if (heading != 0) g.heading = heading, g.twist = twist;
-            m_sequences.push_back(MakeGaitSequence(base, g, m_sex));
+        const auto addGait = [&](u32 base, Gait gait, f32 heading = 0, f32 twist = 0) {
+            if (heading != 0) gait.heading = heading, gait.twist = twist;
+            m_sequences.push_back(MakeGaitSequence(base, gait, m_sex));
         };
-        gait(AV_SEQ_WALK, WALK), gait(AV_SEQ_RUN, RUN), gait(AV_SEQ_BACK, BACK);
-        gait(AV_SEQ_SIDE_RIGHT, SIDE, 90, 62), gait(AV_SEQ_SIDE_LEFT, SIDE, -90, -62);
-        gait(AV_SEQ_RUN_RIGHT, RUN, 45, 40), gait(AV_SEQ_RUN_LEFT, RUN, -45, -40);
-        gait(AV_SEQ_BACK_RIGHT, BACK, -45, -38), gait(AV_SEQ_BACK_LEFT, BACK, 45, 38);
+        addGait(AV_SEQ_WALK, WALK), addGait(AV_SEQ_RUN, RUN), addGait(AV_SEQ_BACK, BACK);
+        addGait(AV_SEQ_SIDE_RIGHT, SIDE, 90, 62), addGait(AV_SEQ_SIDE_LEFT, SIDE, -90, -62);
+        addGait(AV_SEQ_RUN_RIGHT, RUN, 45, 40), addGait(AV_SEQ_RUN_LEFT, RUN, -45, -40);
+        addGait(AV_SEQ_BACK_RIGHT, BACK, -45, -38), addGait(AV_SEQ_BACK_LEFT, BACK, 45, 38);
         for (const f32 side : {1.0f, -1.0f}) {  // steps in place
             const PersonPose pose = GetRelaxedPose(m_sex);
             PersonPose first = pose, second = pose;
-            first.legs[side > 0 ? 0 : 1].foot.z = 2, first.legs[side > 0 ? 0 : 1].out += 14,
+            first.legs[side > 0 ? 0 : 1].foot.z = 2, first.legs[side > 0 ? 0 : 1].toesOut += 14,
                                       first.pelvis.x = -0.9f * side, first.head.z = 14 * side,
                                       first.chest.z = 4 * side;
-            second.legs[side > 0 ? 1 : 0].foot.z = 2, second.legs[side > 0 ? 1 : 0].out -= 6,
+            second.legs[side > 0 ? 1 : 0].foot.z = 2, second.legs[side > 0 ? 1 : 0].toesOut -= 6,
                                        second.pelvis.x = 0.9f * side, second.head.z = 14 * side,
                                        second.chest.z = 4 * side;
-            AddLoop(AvSeqKey(side > 0 ? AV_SEQ_TURN_RIGHT : AV_SEQ_TURN_LEFT, 'u'), 0.8f,
+            AddLoop(AvSeqKey(side > 0 ? AV_SEQ_TURN_RIGHT : AV_SEQ_TURN_LEFT, ANIM_UNARMED), 0.8f,
                     {{0, pose}, {0.2f, first}, {0.4f, pose}, {0.6f, second}})
                 .events = {{side > 0 ? AV_EVENT_FOOT_RIGHT : AV_EVENT_FOOT_LEFT, 0.36f},
                            {side > 0 ? AV_EVENT_FOOT_LEFT : AV_EVENT_FOOT_RIGHT, 0.76f}};
@@ -408,23 +412,27 @@ public:
     }
 
     void AddCasting() {
-        PersonPose low = GetCombatPose(m_sex, 'u'), high = low;
+        PersonPose low = GetCombatPose(m_sex, ANIM_UNARMED), high = low;
         low.hips = {2, 0, 6}, low.chest = {-2, 0, -3}, low.head = {4, 0, -3}, low.pelvis.z = -1.6f;
-        low.legs[0].foot = {0, -2.4f, 0}, low.legs[1].foot = {0, 1.8f, 0}, low.legs[0].out = 16;
+        low.legs[0].foot = {0, -2.4f, 0}, low.legs[1].foot = {0, 1.8f, 0}, low.legs[0].toesOut = 16;
         // On oneself: the hands circle in front of the chest
         low.arms[0] = {{0.02f, 0.56f, -0.24f}, {1, -0.2f, -0.6f}, {0.2f, -0.3f, 0.9f}};
         low.arms[1] = {{-0.10f, 0.50f, -0.02f}, {1, -0.1f, -0.5f}, {0.1f, -0.3f, 0.9f}};
         high = low;
         std::swap(high.arms[0].hand, high.arms[1].hand), high.pelvis.z += 0.4f, high.chest.x -= 4;
-        AddLoop(AvSeqKey(AV_SEQ_CAST_SELF_LOOP, 'u'), 1.2f, {{0, low}, {0.6f, high}});
+        AddLoop(AvSeqKey(AV_SEQ_CAST_SELF_LOOP, ANIM_UNARMED), 1.2f, {{0, low}, {0.6f, high}});
         PersonPose gather = low, rise = low;
         gather.arms[0].hand = {-0.24f, 0.42f, -0.34f}, gather.arms[1].hand = {-0.24f, 0.42f, -0.34f},
         gather.chest.x = 12, gather.head.x = 14;
         rise.arms[0] = {{0.52f, 0.24f, 0.72f}, {1, 0, 0}, {0, -0.6f, 0.8f}},
         rise.arms[1] = {{0.52f, 0.24f, 0.72f}, {1, 0, 0}, {0, -0.6f, 0.8f}};
         rise.chest.x = -14, rise.head.x = -10, rise.pelvis.z = -0.6f;
-        AddOnce(AvSeqKey(AV_SEQ_CAST_SELF, 'u'), 1.1f,
-                {{0, low}, {0.25f, gather}, {0.5f, rise}, {0.7f, rise}, {1.1f, GetCombatPose(m_sex, 'u')}})
+        AddOnce(AvSeqKey(AV_SEQ_CAST_SELF, ANIM_UNARMED), 1.1f,
+                {{0, low},
+                 {0.25f, gather},
+                 {0.5f, rise},
+                 {0.7f, rise},
+                 {1.1f, GetCombatPose(m_sex, ANIM_UNARMED)}})
             .events = {{AV_EVENT_EXECUTE, 0.5f}};
         // On others: one hand draws back, then both push forward
         PersonPose draw = low, more = low, push = low;
@@ -433,26 +441,30 @@ public:
         draw.arms[1] = {{0.02f, 0.80f, -0.06f}, {1, 0, -0.6f}, {0.2f, -0.2f, 0.9f}};
         more = draw, more.arms[0].hand = {0.40f, -0.10f, 0.06f}, more.arms[1].hand.z += 0.1f,
         more.chest.x -= 3;
-        AddLoop(AvSeqKey(AV_SEQ_CAST_OTHER_LOOP, 'u'), 1.0f, {{0, draw}, {0.5f, more}});
+        AddLoop(AvSeqKey(AV_SEQ_CAST_OTHER_LOOP, ANIM_UNARMED), 1.0f, {{0, draw}, {0.5f, more}});
         push.pelvis = {0, 2.4f, -2.6f}, push.hips = {8, 0, -4}, push.chest = {8, 0, -16},
         push.head = {-8, 0, 14};
         push.arms[0] = {{-0.10f, 0.92f, 0.06f}, {1, 0, -0.5f}, {-0.2f, -0.3f, 0.9f}},
         push.arms[1] = {{0.30f, 0.20f, -0.5f}, {0.8f, -0.8f, 0}, {0, 0.6f, 0.7f}};
-        push.legs[0].pitch = 22, push.legs[0].bend = 18;
-        AddOnce(AvSeqKey(AV_SEQ_CAST_OTHER, 'u'), 1.1f,
-                {{0, draw}, {0.25f, more}, {0.42f, push}, {0.65f, push}, {1.1f, GetCombatPose(m_sex, 'u')}})
+        push.legs[0].pitch = 22, push.legs[0].toesBend = 18;
+        AddOnce(AvSeqKey(AV_SEQ_CAST_OTHER, ANIM_UNARMED), 1.1f,
+                {{0, draw},
+                 {0.25f, more},
+                 {0.42f, push},
+                 {0.65f, push},
+                 {1.1f, GetCombatPose(m_sex, ANIM_UNARMED)}})
             .events = {{AV_EVENT_EXECUTE, 0.42f}};
     }
 
     void AddFalling() {
-        const PersonPose pose = GetCombatPose(m_sex, 'u');
+        const PersonPose pose = GetCombatPose(m_sex, ANIM_UNARMED);
         PersonPose struck = pose;
         struck.chest = {-16, 6, 10}, struck.head = {-14, 8, 12}, struck.pelvis.y -= 1,
         struck.pelvis.z -= 0.8f;
         struck.arms[0].hand = {0.34f, 0.30f, -0.40f}, struck.arms[1].hand = {0.30f, 0.36f, -0.36f};
-        AddOnce(AvSeqKey(AV_SEQ_FLINCH, 'u'), 0.55f, {{0, pose}, {0.12f, struck}, {0.55f, pose}}).boneMask =
-            1u << BONE_SPINE | 1u << BONE_CHEST | 1u << BONE_NECK |
-            1u << BONE_HEAD;  // the legs continue their own sequence
+        AddOnce(AvSeqKey(AV_SEQ_FLINCH, ANIM_UNARMED), 0.55f, {{0, pose}, {0.12f, struck}, {0.55f, pose}})
+            .boneMask = 1u << BONE_SPINE | 1u << BONE_CHEST | 1u << BONE_NECK |
+                        1u << BONE_HEAD;  // the legs continue their own sequence
 
         // On the back, flat on the ground
         PersonPose reel = pose, sit = pose, flat = pose;
@@ -460,25 +472,25 @@ public:
         reel.arms[0].hand = {0.66f, 0.36f, 0.2f}, reel.arms[1].hand = {0.7f, 0.3f, 0.12f};
         sit.pelvis = {0, -13, -27}, sit.hips = {-42, 0, 4}, sit.chest = {8, 0, 0}, sit.head = {18, 0, 0};
         sit.arms[0].hand = {0.60f, -0.5f, -0.3f}, sit.arms[1].hand = {0.62f, -0.4f, -0.3f};
-        for (LegPose & leg : sit.legs) leg.foot = {0.5f, 4, 0}, leg.out = 14, leg.pitch = -18;
+        for (LegPose & leg : sit.legs) leg.foot = {0.5f, 4, 0}, leg.toesOut = 14, leg.pitch = -18;
         flat.pelvis = {0, -17, -34.3f}, flat.hips = {-88, 0, 0}, flat.chest = {-1, 2, 0},
         flat.head = {6, 0, 16};
         flat.arms[0] = {{0.74f, -0.10f, -0.56f}, {0.3f, -1, 0.3f}, {0.3f, 0.9f, 0.2f}},
         flat.arms[1] = {{0.82f, -0.12f, 0.20f}, {0.3f, -1, 0.2f}, {0.2f, 0.8f, 0.5f}};
         flat.legs[0] = {{0.6f, 14.5f, 4.2f}, -78, 20, 0, 20},
         flat.legs[1] = {{1.4f, 12.5f, 4.0f}, -74, 26, 0, 34};
-        AddOnce(AvSeqKey(AV_SEQ_KNOCKED_DOWN, 'u'), 0.9f,
+        AddOnce(AvSeqKey(AV_SEQ_KNOCKED_DOWN, ANIM_UNARMED), 0.9f,
                 {{0, pose}, {0.18f, reel}, {0.48f, sit}, {0.72f, flat}, {0.9f, flat}});
         PersonPose breath = flat;
         breath.chest.x -= 2, breath.head.z -= 6;
-        AddLoop(AvSeqKey(AV_SEQ_LIE, 'u'), 2.4f, {{0, flat}, {1.2f, breath}});
+        AddLoop(AvSeqKey(AV_SEQ_LIE, ANIM_UNARMED), 2.4f, {{0, flat}, {1.2f, breath}});
         PersonPose roll = sit, knee = pose;
         roll.pelvis = {2, -8, -24}, roll.hips = {10, 16, 20}, roll.chest = {24, 0, 10},
         roll.arms[0].hand = {0.3f, 0.3f, -0.8f};
         knee.pelvis = {0, -2, -16}, knee.hips = {24, 0, 10}, knee.chest = {18, 0, 0}, knee.head = {-12, 0, 0},
         knee.arms[0].hand = {0.1f, 0.5f, -0.7f}, knee.arms[1].hand = {0.1f, 0.55f, -0.6f};
-        knee.legs[0].pitch = 40, knee.legs[0].bend = 36;
-        AddOnce(AvSeqKey(AV_SEQ_GET_UP, 'u'), 1.7f,
+        knee.legs[0].pitch = 40, knee.legs[0].toesBend = 36;
+        AddOnce(AvSeqKey(AV_SEQ_GET_UP, ANIM_UNARMED), 1.7f,
                 {{0, flat}, {0.45f, sit}, {0.8f, roll}, {1.15f, knee}, {1.7f, pose}});
 
         // Death: bends over the wound, the knees give way, and the body falls on its back. The sequence to
@@ -487,7 +499,7 @@ public:
         hurt.pelvis = {0, -1, -5}, hurt.hips = {14, 4, 10}, hurt.chest = {26, 0, 0}, hurt.head = {20, 0, 0};
         hurt.arms[0] = {{-0.30f, 0.34f, -0.50f}, {0.8f, -0.5f, -0.4f}, {-0.5f, 0.2f, 0.7f}},
         hurt.arms[1] = {{-0.22f, 0.34f, -0.56f}, {0.8f, -0.5f, -0.4f}, {-0.5f, 0.2f, 0.7f}};
-        AddOnce(AvSeqKey(AV_SEQ_DIE, 'u'), 1.9f,
+        AddOnce(AvSeqKey(AV_SEQ_DIE, ANIM_UNARMED), 1.9f,
                 {{0, pose}, {0.35f, hurt}, {0.55f, hurt}, {1.1f, sit}, {1.5f, flat}, {1.9f, flat}});
     }
 
@@ -505,16 +517,18 @@ public:
         kneel.pelvis = {0, -5, -19}, kneel.hips.x = 10;
         kneel.legs[0] = kneel.legs[1] = {{-1.5f, -15, 0.5f}, 80, 4, 70, 6};
         breath.chest.x -= 2, breath.head.z = 5;
-        AddLoop(AvSeqKey(AV_SEQ_SIT, 'u'), 4, {{0, sit}, {2, breath}});
-        AddOnce(AvSeqKey(AV_SEQ_SIT_DOWN, 'u'), 1.3f,
+        AddLoop(AvSeqKey(AV_SEQ_SIT, ANIM_UNARMED), 4, {{0, sit}, {2, breath}});
+        AddOnce(AvSeqKey(AV_SEQ_SIT_DOWN, ANIM_UNARMED), 1.3f,
                 {{0, pose}, {0.4f, low}, {0.8f, kneel}, {1.2f, sit}, {1.3f, sit}});
-        AddOnce(AvSeqKey(AV_SEQ_STAND_UP, 'u'), 1.2f, {{0, sit}, {0.35f, kneel}, {0.7f, low}, {1.2f, pose}});
+        AddOnce(AvSeqKey(AV_SEQ_STAND_UP, ANIM_UNARMED), 1.2f,
+                {{0, sit}, {0.35f, kneel}, {0.7f, low}, {1.2f, pose}});
         PersonPose stoop = low;
         stoop.pelvis = {0, -3, -15}, stoop.hips = {38, 0, 6}, stoop.chest = {28, 0, 6},
         stoop.head = {-10, 0, 0};
         stoop.arms[0] = {{0.02f, 0.66f, -0.70f}, {0.8f, -0.7f, 0}, {-0.5f, 0.8f, 0.2f}},
-        stoop.legs[0].pitch = 26, stoop.legs[0].foot = {-1, -4, 0}, stoop.legs[0].bend = 24;
-        AddOnce(AvSeqKey(AV_SEQ_PICK_UP, 'u'), 1.3f, {{0, pose}, {0.5f, stoop}, {0.65f, stoop}, {1.3f, pose}})
+        stoop.legs[0].pitch = 26, stoop.legs[0].foot = {-1, -4, 0}, stoop.legs[0].toesBend = 24;
+        AddOnce(AvSeqKey(AV_SEQ_PICK_UP, ANIM_UNARMED), 1.3f,
+                {{0, pose}, {0.5f, stoop}, {0.65f, stoop}, {1.3f, pose}})
             .events = {{AV_EVENT_EXECUTE, 0.55f}};
     }
 
@@ -549,7 +563,7 @@ public:
         crouch.arms[1].hand = {0.2f, 0.3f, -0.5f};
         leap.pelvis.z = 2.4f, leap.chest.x = -10, leap.head.x = -12;
         for (ArmPose & arm : leap.arms) arm = {{0.28f, 0.14f, 0.92f}, {1, 0, 0}, {0, -0.5f, 0.8f}};
-        for (LegPose & leg : leap.legs) leg.pitch = 34, leg.bend = 30, leg.foot.z = 0.4f;
+        for (LegPose & leg : leap.legs) leg.pitch = 34, leg.toesBend = 30, leg.foot.z = 0.4f;
         AddOnce(AV_SEQ_EMOTE_CHEER, 2.2f,
                 {{0, pose},
                  {0.3f, crouch},
@@ -601,7 +615,9 @@ std::vector<Sequence> PeopleSequences(Sex sex, bool isMonster) {
     SequenceMaker maker(sex, &sequences);
     maker.AddStanding();
     if (!isMonster) maker.AddIdles();
-    for (const char letter : {'u', 's', 'w', 'h', 'b', 'c', 'r', 'a'}) maker.AddCombat(letter);
+    for (const char letter :
+         {ANIM_UNARMED, ANIM_SHIELD, ANIM_SWORD, ANIM_HAMMER, ANIM_BOW, ANIM_STAFF, ANIM_ROD, ANIM_SPEAR})
+        maker.AddCombat(letter);
     maker.AddGaits(), maker.AddCasting(), maker.AddFalling(), maker.AddSitting(), maker.AddEmotes();
     return sequences;
 }

@@ -12,7 +12,7 @@ void MakeLanternsTorso(const Wearer & wearer, Garment * garment) {
     ClothesMakeCoat(wearer, ROBE, 3, garment);
     const f32 neck = wearer.NeckHeight(), scale = wearer.IsWoman() ? 0.88f : 1;
     const auto positionAt = [=](f32 x, f32 y, f32 height) {
-        return At(x * scale, y * scale, neck + height * scale);
+        return ZUp(x * scale, y * scale, neck + height * scale);
     };
     const auto gold = [](const SurfacePoint & point) { return LayerColors{MetalColor(point, GOLD)}; };
     const Coord3f hook[] = {positionAt(4.6f, -3.4f, -2.2f), positionAt(6.4f, -5.6f, 4.2f),
@@ -32,18 +32,18 @@ void MakeLanternsTorso(const Wearer & wearer, Garment * garment) {
                             Mix(MetalColor(point, GOLD * 0.8f), GLOW * (1 - 0.12f * std::fabs(q.z)), pane)};
                     });
     garment->Attach(
-        SdfRoundCone(middle + At(0, 0, 2.2f * scale), middle + At(0, 0, 4.0f * scale), 1.5f * scale, 0.25f),
+        SdfRoundCone(middle + ZUp(0, 0, 2.2f * scale), middle + ZUp(0, 0, 4.0f * scale), 1.5f * scale, 0.25f),
         0, BONE_CHEST, gold);
 }
 
 // Grey except for a dyed strip down the front and the sleeves below the elbows
-LayerColors AshenColors(const SurfacePoint & point, const LayerColors & dyed, f32 arm) {
-    const f32 left = arm > -0.2f            ? SmoothStep(0.95f, 1.05f, arm)
-                     : point.position.y > 0 ? SmoothStep(2.7f, 2.6f, std::fabs(point.position.x))
-                                            : 0;
+LayerColors AshenColors(const SurfacePoint & point, const LayerColors & dyed, f32 armPosition) {
+    const f32 dyedWeight = armPosition > -0.2f    ? SmoothStep(0.95f, 1.05f, armPosition)
+                           : point.position.y > 0 ? SmoothStep(2.7f, 2.6f, std::fabs(point.position.x))
+                                                  : 0;
     LayerColors colors = dyed;
-    colors.base = Mix(ClothColor(point, ASH * 0.72f), dyed.base, std::max(left, 1 - dyed.overlay.a));
-    colors.overlay.a *= left;
+    colors.base = Mix(ClothColor(point, ASH * 0.72f), dyed.base, std::max(dyedWeight, 1 - dyed.overlay.a));
+    colors.overlay.a *= dyedWeight;
     return colors;
 }
 
@@ -61,10 +61,10 @@ void MakeAshesTorso(const Wearer & wearer, Garment * garment) {
     };
     const auto ash = [](const SurfacePoint & point) { return LayerColors{ClothColor(point, ASH)}; };
     garment->Attach(
-        SdfTorus(At(0, -0.9f, neck - 0.3f), Normalize(At(0, 0.35f, 1)), 4.6f * scale, 1.55f * scale), 0.8f,
+        SdfTorus(ZUp(0, -0.9f, neck - 0.3f), Normalize(ZUp(0, 0.35f, 1)), 4.6f * scale, 1.55f * scale), 0.8f,
         BONE_CHEST, ash);
     garment->Attach(
-        SdfEllipsoid(At(0, -5.0f * scale, neck - 4.2f), Coord3f{4.9f, 1.8f, 5.2f} * scale, {0.25f, 0, 0}),
+        SdfEllipsoid(ZUp(0, -5.0f * scale, neck - 4.2f), Coord3f{4.9f, 1.8f, 5.2f} * scale, {0.25f, 0, 0}),
         1.2f, BONE_CHEST, ash);
 }
 
@@ -92,21 +92,21 @@ void MakeMirrorsTorso(const Wearer & wearer, Garment * garment) {
         } else if (height < waist - 1.3f) {
             const f32 rim = std::max(point.position.y > 0 ? SmoothBand(x, slit, slit + 0.5f, 0.06f) : 0,
                                      SmoothBand(height, hip - 14.4f, hip - 13.8f, 0.06f));
-            const f32 open = point.position.y > 0 ? SmoothStep(slit + 0.05f, slit - 0.05f, x) : 0;
-            colors = {Mix(ClothColor(point, NIGHT), MetalColor(point, SILVER), rim * (1 - open)),
+            const f32 opening = point.position.y > 0 ? SmoothStep(slit + 0.05f, slit - 0.05f, x) : 0;
+            colors = {Mix(ClothColor(point, NIGHT), MetalColor(point, SILVER), rim * (1 - opening)),
                       ClothColor(point, DYE)};
-            colors.overlay.a = 1 - std::max({open, rim, SmoothStep(hip - 13.9f, hip - 14.1f, height)});
+            colors.overlay.a = 1 - std::max({opening, rim, SmoothStep(hip - 13.9f, hip - 14.1f, height)});
         }
         return colors;
     };
     const Sdf fan =
-        SdfIntersect(SdfShell(SdfLoft(At(0, -0.8f, neck - 2.0f), At(0, -3.4f, neck + 7.2f), VEC_FRONT,
+        SdfIntersect(SdfShell(SdfLoft(ZUp(0, -0.8f, neck - 2.0f), ZUp(0, -3.4f, neck + 7.2f), VEC_FRONT,
                                       {{0, 3.6f * scale, 3.4f, 3.4f},
                                        {4, 5.4f * scale, 3.6f, 3.8f},
                                        {10, 8.4f * scale, 4.6f, 4.6f}},
                                       0.1f),
                               0.7f),
-                     SdfIntersect(SdfPlane(At(0, -0.6f, 0), Normalize(At(0, 1, -0.25f))),
+                     SdfIntersect(SdfPlane(ZUp(0, -0.6f, 0), Normalize(ZUp(0, 1, -0.25f))),
                                   SdfSlab(neck - 1.5f, neck + 6.4f)));
     garment->Attach(fan, 0.2f, BONE_CHEST, [=](const SurfacePoint & point) {
         const f32 height = Wearer::Height(point.position),
@@ -136,8 +136,8 @@ void MakeStormsTorso(const Wearer & wearer, Garment * garment) {  // with wing-s
     for (u32 i = 0; i < 5; ++i) {
         const f32 angle = 0.1f + 0.28f * static_cast<f32>(i),
                   length = (10.5f - 0.9f * static_cast<f32>(i)) * scale;
-        const Coord3f root = shoulder + At(-1.8f + 0.45f * static_cast<f32>(i), -1.0f, 0.6f),
-                      tip = root + At(std::sin(angle) * length, -0.35f * length, std::cos(angle) * length);
+        const Coord3f root = shoulder + ZUp(-1.8f + 0.45f * static_cast<f32>(i), -1.0f, 0.6f),
+                      tip = root + ZUp(std::sin(angle) * length, -0.35f * length, std::cos(angle) * length);
         garment->Attach(
             SdfRoundCone(root, tip, 0.95f * scale, 0.3f), 0.2f, BONE_COLLAR_R,
             [=](const SurfacePoint & point) {
@@ -203,15 +203,15 @@ void MakeBannersTorso(const Wearer & wearer, Garment * garment) {
         colors.overlay.a = 1 - std::max({light, edge, hem});
         return colors;
     };
-    const Coord3f foot = At(4.3f * scale, -4.2f, neck - 3),
-                  top = At(7.8f * scale, -8.4f, neck + 17);  // above a cape
+    const Coord3f foot = ZUp(4.3f * scale, -4.2f, neck - 3),
+                  top = ZUp(7.8f * scale, -8.4f, neck + 17);  // above a cape
     garment->Attach(SdfRoundCone(foot, top, 0.5f, 0.42f), 0.1f, BONE_CHEST, [](const SurfacePoint & point) {
         return LayerColors{Mix(ClothColor(point, WOOD * 0.7f), MetalColor(point, GOLD), 0.3f)};
     });
-    const Coord3f bannerTop = Mix(foot, top, 0.80f), bannerOffset = At(2.9f, -0.2f, 0);
+    const Coord3f bannerTop = Mix(foot, top, 0.80f), bannerOffset = ZUp(2.9f, -0.2f, 0);
     garment->Attach(
         SdfIntersect(SdfBox(bannerTop + bannerOffset, {2.9f, 0.3f, 5.0f}, 0.1f, {-0.1f, 0.11f, 0}),
-                     SdfPlane(bannerTop + bannerOffset + At(0, 0, -3.6f), Normalize(At(0.75f, 0, -1)))),
+                     SdfPlane(bannerTop + bannerOffset + ZUp(0, 0, -3.6f), Normalize(ZUp(0.75f, 0, -1)))),
         0.05f, BONE_CHEST, [=](const SurfacePoint & point) {
             Color overlay = ClothColor(point, DYE);
             overlay.a =
@@ -247,12 +247,12 @@ void MakeScarvesTorso(const Wearer & wearer, Garment * garment) {
             0.86f + 0.14f * std::sin(Wearer::Height(point.position) * 5 + point.position.x * 1.5f);
         return LayerColors{{}, ClothColor(point, DYE) * rib};
     };
-    const Coord3f axis = Normalize(At(0, 0.28f, 1));
-    garment->Attach(SdfTorus(At(0, -0.5f, neck - 0.6f), axis, 3.9f * scale, 1.45f * scale), 0.3f, BONE_CHEST,
+    const Coord3f axis = Normalize(ZUp(0, 0.28f, 1));
+    garment->Attach(SdfTorus(ZUp(0, -0.5f, neck - 0.6f), axis, 3.9f * scale, 1.45f * scale), 0.3f, BONE_CHEST,
                     wool);
-    garment->Attach(SdfTorus(At(0, -0.7f, neck + 1.3f), axis, 3.2f * scale, 1.25f * scale), 0.1f, BONE_CHEST,
+    garment->Attach(SdfTorus(ZUp(0, -0.7f, neck + 1.3f), axis, 3.2f * scale, 1.25f * scale), 0.1f, BONE_CHEST,
                     wool);
-    garment->Attach(SdfBox(At(2.1f * scale, -6.1f * scale, neck - 10.5f), Coord3f{1.5f * scale, 0.42f, 10},
+    garment->Attach(SdfBox(ZUp(2.1f * scale, -6.1f * scale, neck - 10.5f), Coord3f{1.5f * scale, 0.42f, 10},
                            0.3f, {0.04f, -0.08f, 0}),
                     0.2f, BONE_CHEST, wool);
 }
@@ -296,7 +296,7 @@ void MakeFringesTorso(const Wearer & wearer, Garment * garment) {
 void MakeWatchTorso(const Wearer & wearer, Garment * garment) {
     constexpr f32 SKIRT = 18;
     garment->isClosed = true;
-    ClothesMakeCoat(wearer, LEATHER, SKIRT, garment, true);
+    ClothesMakeCoat(wearer, LEATHER, SKIRT, garment, SMOCK);
     const f32 neck = wearer.NeckHeight(), waist = wearer.WaistHeight(), hip = wearer.HipHeight(),
               scale = wearer.IsWoman() ? 0.86f : 1;
     garment->jointSoftness = 1.6f;
@@ -311,7 +311,7 @@ void MakeWatchTorso(const Wearer & wearer, Garment * garment) {
     };
     garment->model.Displace([=](const Coord3f & p) { return 0.5f * SmoothStep(-0.1f, 0.1f, tabard(p)); });
     garment->model.Add(
-        SdfTorus(At(0, -0.9f, neck + 0.2f), Normalize(At(0, 0.3f, 1)), 3.7f * scale, 1.1f * scale), 0.6f);
+        SdfTorus(ZUp(0, -0.9f, neck + 0.2f), Normalize(ZUp(0, 0.3f, 1)), 3.7f * scale, 1.1f * scale), 0.6f);
     garment->paint = [=](const SurfacePoint & point) {
         const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
                   edgeDistance = tabard(point.position);
@@ -335,7 +335,7 @@ void MakeWatchTorso(const Wearer & wearer, Garment * garment) {
 void MakeOfficeTorso(const Wearer & wearer, Garment * garment) {
     constexpr f32 SKIRT = 21;
     garment->isClosed = true;
-    ClothesMakeCoat(wearer, LEATHER, SKIRT, garment, true);
+    ClothesMakeCoat(wearer, LEATHER, SKIRT, garment, SMOCK);
     const f32 neck = wearer.NeckHeight(), hip = wearer.HipHeight();
     garment->jointSoftness = 1.6f;
     garment->textureWidth = 256;
@@ -355,19 +355,19 @@ void MakeOfficeTorso(const Wearer & wearer, Garment * garment) {
                 std::hypot(std::fmod(x + 60, 2.4f) - 1.2f, (std::fmod(height, 2.6f) - 1.3f) * 0.6f));
             return LayerColors{ClothColor(point, Mix(CREAM * 1.15f, DARK_HIDE, tail))};
         }
-        const f32 open = point.position.y > 0 ? SmoothBand(x, 0, 0.25f, 0.05f) : 0;
-        return LayerColors{{}, ClothColor(point, DYE * 0.85f) * (1 - 0.6f * open)};
+        const f32 opening = point.position.y > 0 ? SmoothBand(x, 0, 0.25f, 0.05f) : 0;
+        return LayerColors{{}, ClothColor(point, DYE * 0.85f) * (1 - 0.6f * opening)};
     };
 }
 
 void MakeWorkTorso(const Wearer & wearer, Garment * garment) {  // a shirt, a waistcoat and an apron
-    ClothesMakeCoat(wearer, LEATHER, wearer.IsWoman() ? 3 : 15, garment, true);
+    ClothesMakeCoat(wearer, LEATHER, wearer.IsWoman() ? 3 : 15, garment, SMOCK);
 }
 
 // For work with fire, lye or knives: a leather apron up to the breast over a shirt
 void MakeCraftTorso(const Wearer & wearer, Garment * garment) {
     garment->isClosed = true;
-    ClothesMakeCoat(wearer, LEATHER, 19, garment, true);
+    ClothesMakeCoat(wearer, LEATHER, 19, garment, SMOCK);
     const f32 neck = wearer.NeckHeight(), waist = wearer.WaistHeight(), scale = wearer.IsWoman() ? 0.86f : 1;
     const auto bib = [=](const Coord3f & p) {  // positive on the apron
         const f32 height = Wearer::Height(p), x = std::fabs(p.x);
@@ -387,9 +387,9 @@ void MakeCraftTorso(const Wearer & wearer, Garment * garment) {
         const f32 strings = SmoothBand(height, waist - 0.5f, waist + 0.4f, 0.08f);
         if (edgeDistance > 0) {
             const f32 seam = SmoothBand(edgeDistance, 0.45f, 0.6f, 0.05f) + pocket,
-                      worn = Noise(point.position * 0.35f);
+                      wear = Noise(point.position * 0.35f);
             return LayerColors{
-                Mix(LeatherColor(point, HIDE * (0.85f + 0.4f * worn)) * (1 - 0.5f * std::min(seam, 1.0f)),
+                Mix(LeatherColor(point, HIDE * (0.85f + 0.4f * wear)) * (1 - 0.5f * std::min(seam, 1.0f)),
                     LeatherColor(point, DARK_HIDE), strings)};
         }
         // The straps are crossed at the back.
@@ -407,7 +407,7 @@ void MakeLeisureTorso(const Wearer & wearer, Garment * garment) {
     const bool isWoman = wearer.IsWoman();
     const f32 skirt = isWoman ? 3 : 16;
     garment->isClosed = true;
-    ClothesMakeCoat(wearer, LEATHER, skirt, garment, true);
+    ClothesMakeCoat(wearer, LEATHER, skirt, garment, SMOCK);
     const f32 neck = wearer.NeckHeight(), waist = wearer.WaistHeight(), hip = wearer.HipHeight();
     // positive on the kerchief: a band from each shoulder to the belt
     const auto kerchief = [=](const Coord3f & p) {
@@ -449,7 +449,7 @@ void MakeWinterTorso(const Wearer & wearer, Garment * garment) {
     const bool isWoman = wearer.IsWoman();
     const f32 skirt = isWoman ? 7 : 11;
     garment->isClosed = true;
-    ClothesMakeCoat(wearer, LEATHER, skirt, garment, true);
+    ClothesMakeCoat(wearer, LEATHER, skirt, garment, SMOCK);
     const f32 neck = wearer.NeckHeight(), waist = wearer.WaistHeight(), hip = wearer.HipHeight(),
               scale = isWoman ? 0.86f : 1;
     const auto seam = [=](const Coord3f & p) {  // 0 in a seam, 1 between seams
@@ -460,7 +460,7 @@ void MakeWinterTorso(const Wearer & wearer, Garment * garment) {
     };
     garment->model.Displace([=](const Coord3f & p) { return wearer.PositionOnArm(p) < 1.45f ? 0.5f : 0.3f; });
     garment->model.Add(
-        SdfTorus(At(0, -0.9f, neck + 0.6f), Normalize(At(0, 0.3f, 1)), 3.4f * scale, 1.0f * scale), 0.6f);
+        SdfTorus(ZUp(0, -0.9f, neck + 0.6f), Normalize(ZUp(0, 0.3f, 1)), 3.4f * scale, 1.0f * scale), 0.6f);
     garment->paint = [=](const SurfacePoint & point) {
         const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
                   arm = wearer.PositionOnArm(point.position);
@@ -470,12 +470,13 @@ void MakeWinterTorso(const Wearer & wearer, Garment * garment) {
         if (fur > 0.5f)
             return LayerColors{ClothColor(point, DARK_HIDE * (0.8f + 0.9f * Noise(point.position * 2.6f)))};
         const f32 belt = arm < -0.2f ? SmoothBand(height, waist - 0.7f, waist + 0.6f, 0.08f) : 0,
-                  open = arm < -0.2f && point.position.y > 0 ? SmoothStep(0.2f, 0.1f, x) : 0;
+                  opening = arm < -0.2f && point.position.y > 0 ? SmoothStep(0.2f, 0.1f, x) : 0;
         const f32 button = point.position.y > 0
                                ? SmoothStep(0.5f, 0.4f, std::hypot(x - 0.9f, std::fmod(height, 2.6f) - 1.3f))
                                : 0;
         Color overlay = ClothColor(point, DYE * 0.75f) *
-                        (0.62f + 0.38f * SmoothStep(0.05f, 0.45f, seam(point.position))) * (1 - 0.6f * open);
+                        (0.62f + 0.38f * SmoothStep(0.05f, 0.45f, seam(point.position))) *
+                        (1 - 0.6f * opening);
         overlay.a = 1 - std::max(belt, button);
         return LayerColors{Mix(LeatherColor(point, HIDE), MetalColor(point, GOLD), button * (1 - belt)),
                            overlay};
@@ -501,7 +502,7 @@ void MakeLettersTorso(const Wearer & wearer, Garment * garment) {
         overlay.a = 1 - button;
         return LayerColors{MetalColor(point, GOLD * 1.1f), overlay};
     };
-    const Coord3f axis = Normalize(At(0, 0.22f, 1)), middle = At(0, -0.6f, neck + 0.9f);
+    const Coord3f axis = Normalize(ZUp(0, 0.22f, 1)), middle = ZUp(0, -0.6f, neck + 0.9f);
     garment->Attach(SdfIntersect(SdfTorus(middle, axis, 4.5f * scale, 2.1f * scale),
                                  SdfIntersect(SdfPlane(middle + axis * 0.7f, axis),
                                               SdfPlane(middle - axis * 0.7f, axis * -1.0f))),
@@ -519,7 +520,7 @@ void MakeTatteredSkirt(const Wearer & wearer, Garment * garment) {
     const auto edge = [](const Coord3f & p) {
         return 3.2f + 3.4f * std::fabs(std::sin(std::atan2(std::fabs(p.x), p.y) * 5.5f));
     };
-    garment->model.Intersect({[=](const Coord3f & p) { return 0.6f * (edge(p) + p.z); }, At(0, 0, 36), 60});
+    garment->model.Intersect({[=](const Coord3f & p) { return 0.6f * (edge(p) + p.z); }, ZUp(0, 0, 36), 60});
     garment->paint = [=](const SurfacePoint & point) {
         const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x);
         const f32 burnt =
@@ -561,7 +562,7 @@ void MakeTieredSkirt(const Wearer & wearer, Garment * garment) {  // three, each
 // Legs that are visible below a torn robe. top: upper end
 Sdf MakeLegsBelowSkirt(const Wearer & wearer, f32 top, f32 outset, Garment * garment) {
     const f32 ankle = wearer.AnkleHeight();
-    garment->AddOpening(At(0, 0, ankle - 0.8f), {0, 0, 1});
+    garment->AddOpening(ZUp(0, 0, ankle - 0.8f), {0, 0, 1});
     garment->maxTriangles = 460;
     for (const u8 thigh : {BONE_THIGH_R, BONE_THIGH_L}) {
         garment->boneModel.AddBoneInfluence(
@@ -571,7 +572,7 @@ Sdf MakeLegsBelowSkirt(const Wearer & wearer, f32 top, f32 outset, Garment * gar
             static_cast<u8>(thigh + 1));
     }
     const auto legs = [body = wearer.body, outset](const Coord3f & p) { return body.Distance(p) - outset; };
-    return SdfIntersect({legs, At(0, 0, 36), 60}, SdfSlab(ankle - 3, top));
+    return SdfIntersect({legs, ZUp(0, 0, 36), 60}, SdfSlab(ankle - 3, top));
 }
 
 // Torn to points by the wind, longer at the back
@@ -582,10 +583,10 @@ void MakeTornSkirt(const Wearer & wearer, Garment * garment) {
         const f32 around = std::atan2(std::fabs(p.x), p.y);
         return Wearer::Height(p) - knee - 3 + 2.6f * around + 7 * std::fabs(std::cos(around * 2.5f));
     };
-    const Sdf inside = SdfLoft(At(0, -0.2f, 0), At(0, -0.1f, hip - 5), VEC_FRONT,
+    const Sdf inside = SdfLoft(ZUp(0, -0.2f, 0), ZUp(0, -0.1f, hip - 5), VEC_FRONT,
                                {{0, 8.6f, 6.4f, 7.4f}, {hip - 5, 5.6f, 3.2f, 4.4f}}, 0.1f);
     garment->model.Intersect(
-        {[=](const Coord3f & p) { return -0.5f * heightAboveHem(p); }, At(0, 0, 36), 60});
+        {[=](const Coord3f & p) { return -0.5f * heightAboveHem(p); }, ZUp(0, 0, 36), 60});
     garment->model.Subtract(inside);
     const Sdf legs = MakeLegsBelowSkirt(wearer, hip - 2, 0.35f, garment);
     garment->model.Add(legs);
@@ -611,11 +612,11 @@ void MakeTrousers(const Wearer & wearer, Garment * garment) {  // wide and strip
     garment->boneModel.AddBoneInfluence(SdfSlab(hip - 1, hip + 9), BONE_PELVIS);
     garment->model.Intersect(SdfSlab(hip - 3, hip + 9));
     garment->model.Add(MakeLegsBelowSkirt(wearer, hip, 0.5f, garment), 0.5f);
-    const Coord3f thigh = joints[BONE_THIGH_R] + At(0.6f, 0, -2),
-                  knee = joints[BONE_SHIN_R] + At(1.2f, 0.2f, 0),
-                  low = Mix(joints[BONE_SHIN_R], joints[BONE_FOOT_R], 0.55f) + At(1.0f, 0, 0);
-    AddBoth(&garment->model, SdfRoundCone(thigh, knee, 4.6f, 4.9f), 1.5f, BONE_THIGH_R);
-    AddBoth(&garment->model, SdfRoundCone(knee, low, 4.9f, 4.3f), 1.0f, BONE_SHIN_R);
+    const Coord3f thigh = joints[BONE_THIGH_R] + ZUp(0.6f, 0, -2),
+                  knee = joints[BONE_SHIN_R] + ZUp(1.2f, 0.2f, 0),
+                  low = Mix(joints[BONE_SHIN_R], joints[BONE_FOOT_R], 0.55f) + ZUp(1.0f, 0, 0);
+    AddMirroredPair(&garment->model, SdfRoundCone(thigh, knee, 4.6f, 4.9f), 1.5f, BONE_THIGH_R);
+    AddMirroredPair(&garment->model, SdfRoundCone(knee, low, 4.9f, 4.3f), 1.0f, BONE_SHIN_R);
     garment->paint = [=](const SurfacePoint & point) {
         const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x);
         const f32 stripe =
@@ -654,7 +655,7 @@ void MakePlainSkirt(const Wearer & wearer, Garment * garment) {  // of the same 
 
 }  // namespace
 
-Mesh TradeMake(Sex sex, Trade trade, Piece piece) {
+Mesh TradeMakeMesh(Sex sex, Trade trade, Piece piece) {
     constexpr void (*TORSOS[TRADES])(const Wearer &, Garment *) = {
         MakeLanternsTorso, MakeAshesTorso,   MakeMirrorsTorso, MakeStormsTorso, MakeReedsTorso,
         MakeBannersTorso,  MakeScarvesTorso, MakeFringesTorso, MakeWorkTorso,   MakeWatchTorso,

@@ -10,17 +10,17 @@ namespace {
 // sides of x are equal. WriteWeapon rotates them into the hand at the end.
 struct Weapon {
     SdfModel model;
-    f32 length[2];  // begin and end along y
+    f32 extentY[2];  // begin and end
     f32 width = 4;
-    f32 cell = 0.22f;
-    u32 triangles = 130;
+    f32 cellSize = 0.22f;
+    u32 maxTriangles = 130;
     Painter paint;
     u32 attachKey = AV_ATTACH_HAND_RIGHT;
-    f32 edge[2] = {};  // the part that leaves a trail
+    f32 trailY[2] = {};  // the part that leaves a trail
     Finish finish = FINISH_PLAIN;
 };
 
-constexpr Coord3f Y(f32 y, f32 z = 0, f32 x = 0) { return {x, y, z}; }
+constexpr Coord3f PointYz(f32 y, f32 z = 0, f32 x = 0) { return {x, y, z}; }
 
 // Staffs, scythes and spears touch the ground when the hand is at rest.
 constexpr f32 SHAFT_FOOT = 1.4f - RESTING_HAND_HEIGHT;
@@ -38,17 +38,17 @@ Color GripColor(const SurfacePoint & point) {  // wrapped with a strap
 }
 
 Weapon MakeSword() {
-    Weapon weapon = {{}, {-4, 28}};
-    weapon.model.Add(SdfLoft(Y(2.2f), Y(27.5f), {0, 0, 1},
+    Weapon weapon = {.model = {}, .extentY = {-4, 28}};
+    weapon.model.Add(SdfLoft(PointYz(2.2f), PointYz(27.5f), {0, 0, 1},
                              {{0, 0.26f, 1.15f, 1.15f, 0, 1.35f},
                               {18, 0.22f, 0.95f, 0.95f, 0, 1.35f},
                               {23.5f, 0.16f, 0.7f, 0.7f, 0, 1.35f},
                               {25.2f, 0.05f, 0.08f, 0.08f, 0, 1.35f}},
                              0.1f));
-    weapon.model.Add(SdfBox(Y(2.1f), {0.45f, 0.4f, 2.9f}, 0.25f));
-    for (const f32 z : {2.9f, -2.9f}) weapon.model.Add(SdfSphere(Y(2.2f, z), 0.55f), 0.2f);
-    weapon.model.Add(SdfRoundCone(Y(2), Y(-2.6f), 0.5f, 0.42f));
-    weapon.model.Add(SdfSphere(Y(-3.2f), 0.8f), 0.1f);
+    weapon.model.Add(SdfBox(PointYz(2.1f), {0.45f, 0.4f, 2.9f}, 0.25f));
+    for (const f32 z : {2.9f, -2.9f}) weapon.model.Add(SdfSphere(PointYz(2.2f, z), 0.55f), 0.2f);
+    weapon.model.Add(SdfRoundCone(PointYz(2), PointYz(-2.6f), 0.5f, 0.42f));
+    weapon.model.Add(SdfSphere(PointYz(-3.2f), 0.8f), 0.1f);
     weapon.paint = [](const SurfacePoint & point) {
         const f32 y = point.position.y;
         if (y > 2.6f)
@@ -56,19 +56,19 @@ Weapon MakeSword() {
                 point, STEEL * (1.12f - 0.3f * SmoothStep(0.3f, 0.15f, std::fabs(point.position.z))))};
         return LayerColors{y < 1.6f && y > -2.5f ? GripColor(point) : MetalColor(point, GOLD)};
     };
-    weapon.edge[0] = 6, weapon.edge[1] = 27;
+    weapon.trailY[0] = 6, weapon.trailY[1] = 27;
     return weapon;
 }
 
 Weapon MakeAxe() {
-    Weapon weapon = {{}, {-7, 21}};
+    Weapon weapon = {.model = {}, .extentY = {-7, 21}};
     weapon.width = 7;
-    weapon.model.Add(SdfRoundCone(Y(-6), Y(19.5f), 0.5f, 0.6f));
-    weapon.model.Add(SdfIntersect(
-        SdfEllipsoid(Y(16.5f, 2.2f), {0.85f, 4.6f, 5.2f}),
-        SdfIntersect(SdfPlane(Y(0, 0.1f), {0, 0, -1}), SdfEllipsoid(Y(16.2f, -3.8f), {9, 7.6f, 9.8f}))));
-    weapon.model.Subtract(SdfEllipsoid(Y(10.4f, 3.2f), {4, 3.0f, 2.9f}), 0.2f);
-    weapon.model.Add(SdfBox(Y(16.6f, -1.2f), {0.6f, 1.2f, 1.5f}, 0.3f));
+    weapon.model.Add(SdfRoundCone(PointYz(-6), PointYz(19.5f), 0.5f, 0.6f));
+    weapon.model.Add(SdfIntersect(SdfEllipsoid(PointYz(16.5f, 2.2f), {0.85f, 4.6f, 5.2f}),
+                                  SdfIntersect(SdfPlane(PointYz(0, 0.1f), {0, 0, -1}),
+                                               SdfEllipsoid(PointYz(16.2f, -3.8f), {9, 7.6f, 9.8f}))));
+    weapon.model.Subtract(SdfEllipsoid(PointYz(10.4f, 3.2f), {4, 3.0f, 2.9f}), 0.2f);
+    weapon.model.Add(SdfBox(PointYz(16.6f, -1.2f), {0.6f, 1.2f, 1.5f}, 0.3f));
     weapon.paint = [](const SurfacePoint & point) {
         if (std::fabs(point.position.z) > 0.75f || point.position.y > 12.4f)
             return LayerColors{
@@ -76,19 +76,19 @@ Weapon MakeAxe() {
         return LayerColors{point.position.y < 3 && point.position.y > -3 ? GripColor(point)
                                                                          : WoodColor(point, WOOD, VEC_FRONT)};
     };
-    weapon.edge[0] = 12, weapon.edge[1] = 21;
+    weapon.trailY[0] = 12, weapon.trailY[1] = 21;
     return weapon;
 }
 
 Weapon MakeHammer() {
-    Weapon weapon = {{}, {-10, 29}};
-    weapon.width = 6, weapon.cell = 0.28f;
-    weapon.model.Add(SdfRoundCone(Y(-9), Y(26), 0.6f, 0.62f));
-    weapon.model.Add(SdfBox(Y(24), {2.3f, 2.4f, 4.6f}, 0.5f));
-    weapon.model.Subtract(SdfTorus(Y(24, 2.4f), {0, 0, 1}, 3.6f, 0.45f), 0.1f);
-    weapon.model.Subtract(SdfTorus(Y(24, -2.4f), {0, 0, 1}, 3.6f, 0.45f), 0.1f);
-    weapon.model.Add(SdfRoundCone(Y(26), Y(28.4f), 0.8f, 0.15f), 0.2f);
-    weapon.model.Add(SdfSphere(Y(-9.2f), 0.95f), 0.1f);
+    Weapon weapon = {.model = {}, .extentY = {-10, 29}};
+    weapon.width = 6, weapon.cellSize = 0.28f;
+    weapon.model.Add(SdfRoundCone(PointYz(-9), PointYz(26), 0.6f, 0.62f));
+    weapon.model.Add(SdfBox(PointYz(24), {2.3f, 2.4f, 4.6f}, 0.5f));
+    weapon.model.Subtract(SdfTorus(PointYz(24, 2.4f), {0, 0, 1}, 3.6f, 0.45f), 0.1f);
+    weapon.model.Subtract(SdfTorus(PointYz(24, -2.4f), {0, 0, 1}, 3.6f, 0.45f), 0.1f);
+    weapon.model.Add(SdfRoundCone(PointYz(26), PointYz(28.4f), 0.8f, 0.15f), 0.2f);
+    weapon.model.Add(SdfSphere(PointYz(-9.2f), 0.95f), 0.1f);
     weapon.paint = [](const SurfacePoint & point) {
         const f32 y = point.position.y;
         if (y > 20.8f)
@@ -99,22 +99,23 @@ Weapon MakeHammer() {
                                ? GripColor(point)
                                : WoodColor(point, WOOD * 0.8f, VEC_FRONT)};
     };
-    weapon.edge[0] = 20, weapon.edge[1] = 28;
+    weapon.trailY[0] = 20, weapon.trailY[1] = 28;
     return weapon;
 }
 
 Weapon MakeBow() {  // the ends are bent toward the archer, -z, with the string between them
-    Weapon weapon = {{}, {-25, 25}};
-    weapon.width = 9, weapon.cell = 0.3f, weapon.triangles = 190, weapon.attachKey = AV_ATTACH_HAND_LEFT;
-    const Coord3f limb[6] = {Y(0, 0),      Y(4, 0.4f),      Y(11, -0.3f),
-                             Y(18, -2.8f), Y(22.2f, -5.6f), Y(24.2f, -5.4f)};
+    Weapon weapon = {.model = {}, .extentY = {-25, 25}};
+    weapon.width = 9, weapon.cellSize = 0.3f, weapon.maxTriangles = 190,
+    weapon.attachKey = AV_ATTACH_HAND_LEFT;
+    const Coord3f limb[6] = {PointYz(0, 0),      PointYz(4, 0.4f),      PointYz(11, -0.3f),
+                             PointYz(18, -2.8f), PointYz(22.2f, -5.6f), PointYz(24.2f, -5.4f)};
     for (const f32 side : {1.0f, -1.0f})
         for (u32 i = 0; i < 5; ++i) {
             const Coord3f a = {0, limb[i].y * side, limb[i].z}, b = {0, limb[i + 1].y * side, limb[i + 1].z};
             const f32 segment = static_cast<f32>(i);
             weapon.model.Add(SdfRoundCone(a, b, 0.78f - 0.1f * segment, 0.68f - 0.1f * segment), 0.2f);
         }
-    weapon.model.Add(SdfRoundCone(Y(-22.4f, -5.7f), Y(22.4f, -5.7f), 0.3f, 0.3f));
+    weapon.model.Add(SdfRoundCone(PointYz(-22.4f, -5.7f), PointYz(22.4f, -5.7f), 0.3f, 0.3f));
     weapon.paint = [](const SurfacePoint & point) {
         const f32 y = std::fabs(point.position.y);
         if (point.position.z < -5.3f && y < 21.5f) return LayerColors{LINEN * 0.9f};
@@ -127,19 +128,20 @@ Weapon MakeBow() {  // the ends are bent toward the archer, -z, with the string 
 }
 
 Weapon MakeStaff() {
-    Weapon weapon = {{}, {-RESTING_HAND_HEIGHT, 33}};
-    weapon.width = 5, weapon.cell = 0.34f, weapon.triangles = 200, weapon.finish = FINISH_GLOWING;
-    weapon.model.Add(SdfRoundCone(Y(SHAFT_FOOT), Y(25), 0.55f, 0.8f));
-    weapon.model.Add(SdfSphere(Y(29.2f), 1.7f));
+    Weapon weapon = {.model = {}, .extentY = {-RESTING_HAND_HEIGHT, 33}};
+    weapon.width = 5, weapon.cellSize = 0.34f, weapon.maxTriangles = 200, weapon.finish = FINISH_GLOWING;
+    weapon.model.Add(SdfRoundCone(PointYz(SHAFT_FOOT), PointYz(25), 0.55f, 0.8f));
+    weapon.model.Add(SdfSphere(PointYz(29.2f), 1.7f));
     for (const f32 z : {1.0f, -1.0f}) {
-        weapon.model.Add(SdfRoundCone(Y(24.5f), Y(28.2f, 2.5f * z), 0.7f, 0.45f), 0.3f);
-        weapon.model.Add(SdfRoundCone(Y(28.2f, 2.5f * z), Y(32.4f, 1.2f * z), 0.45f, 0.15f), 0.3f);
+        weapon.model.Add(SdfRoundCone(PointYz(24.5f), PointYz(28.2f, 2.5f * z), 0.7f, 0.45f), 0.3f);
+        weapon.model.Add(SdfRoundCone(PointYz(28.2f, 2.5f * z), PointYz(32.4f, 1.2f * z), 0.45f, 0.15f),
+                         0.3f);
     }
     weapon.model.Displace([](const Coord3f & p) {
         return 0.12f * std::sin(p.y * 0.9f + std::atan2(p.x, p.z)) * SmoothStep(24, 20, p.y);
     });
     weapon.paint = [](const SurfacePoint & point) {
-        const bool isStone = Length(point.position - Y(29.2f)) < 1.78f;
+        const bool isStone = Length(point.position - PointYz(29.2f)) < 1.78f;
         const f32 shine =
             0.35f + 0.65f * SmoothStep(-0.3f, 0.9f, point.normal.z * 0.5f + point.normal.y * 0.6f);
         if (isStone)
@@ -154,11 +156,11 @@ Weapon MakeStaff() {
 }
 
 Weapon MakeWand() {
-    Weapon weapon = {{}, {-3, 15}};
-    weapon.width = 3, weapon.cell = 0.16f, weapon.triangles = 90, weapon.finish = FINISH_GLOWING;
-    weapon.model.Add(SdfRoundCone(Y(-2.4f), Y(12), 0.5f, 0.26f));
-    weapon.model.Add(SdfEllipsoid(Y(13), {0.65f, 1.5f, 0.65f}), 0.1f);
-    weapon.model.Add(SdfTorus(Y(2.3f), VEC_FRONT, 0.55f, 0.25f), 0.1f);
+    Weapon weapon = {.model = {}, .extentY = {-3, 15}};
+    weapon.width = 3, weapon.cellSize = 0.16f, weapon.maxTriangles = 90, weapon.finish = FINISH_GLOWING;
+    weapon.model.Add(SdfRoundCone(PointYz(-2.4f), PointYz(12), 0.5f, 0.26f));
+    weapon.model.Add(SdfEllipsoid(PointYz(13), {0.65f, 1.5f, 0.65f}), 0.1f);
+    weapon.model.Add(SdfTorus(PointYz(2.3f), VEC_FRONT, 0.55f, 0.25f), 0.1f);
     weapon.paint = [](const SurfacePoint & point) {
         if (point.position.y > 11.7f) return LayerColors{{0.5f, 0.25f, 0.1f}, {0.55f, 0.28f, 0.08f}};
         return LayerColors{point.position.y < 2      ? GripColor(point)
@@ -170,21 +172,21 @@ Weapon MakeWand() {
 }
 
 Weapon MakeDagger() {
-    Weapon weapon = {{}, {-3, 13}};
-    weapon.width = 3, weapon.cell = 0.16f, weapon.triangles = 100;
-    weapon.model.Add(SdfLoft(Y(1.6f), Y(12), {0, 0, 1},
+    Weapon weapon = {.model = {}, .extentY = {-3, 13}};
+    weapon.width = 3, weapon.cellSize = 0.16f, weapon.maxTriangles = 100;
+    weapon.model.Add(SdfLoft(PointYz(1.6f), PointYz(12), {0, 0, 1},
                              {{0, 0.2f, 0.85f, 0.7f, 0, 1.3f},
                               {6, 0.17f, 0.85f, 0.6f, 0.1f, 1.3f},
                               {10.2f, 0.04f, 0.06f, 0.06f, 0.4f, 1.3f}},
                              0.1f));
-    weapon.model.Add(SdfBox(Y(1.6f), {0.38f, 0.3f, 1.5f}, 0.2f));
-    weapon.model.Add(SdfRoundCone(Y(1.5f), Y(-2.2f), 0.42f, 0.45f));
+    weapon.model.Add(SdfBox(PointYz(1.6f), {0.38f, 0.3f, 1.5f}, 0.2f));
+    weapon.model.Add(SdfRoundCone(PointYz(1.5f), PointYz(-2.2f), 0.42f, 0.45f));
     weapon.paint = [](const SurfacePoint & point) {
         return LayerColors{point.position.y > 2      ? BladeColor(point, STEEL * 1.1f)
                            : point.position.y > 1.2f ? MetalColor(point, GOLD)
                                                      : GripColor(point)};
     };
-    weapon.edge[0] = 2, weapon.edge[1] = 12;
+    weapon.trailY[0] = 2, weapon.trailY[1] = 12;
     return weapon;
 }
 
@@ -195,15 +197,16 @@ Weapon MakeLeftDagger() {
 }
 
 Weapon MakeScythe() {
-    Weapon weapon = {{}, {-RESTING_HAND_HEIGHT, 30}};
-    weapon.width = 22, weapon.cell = 0.36f, weapon.triangles = 220;
-    weapon.model.Add(SdfRoundCone(Y(SHAFT_FOOT), Y(28), 0.55f, 0.65f));
+    Weapon weapon = {.model = {}, .extentY = {-RESTING_HAND_HEIGHT, 30}};
+    weapon.width = 22, weapon.cellSize = 0.36f, weapon.maxTriangles = 220;
+    weapon.model.Add(SdfRoundCone(PointYz(SHAFT_FOOT), PointYz(28), 0.55f, 0.65f));
     for (u32 i = 0; i < 6; ++i) {
-        const f32 segment = static_cast<f32>(i), t0 = segment / 6, t1 = (segment + 1) / 6;
+        const f32 segment = static_cast<f32>(i), fromFraction = segment / 6, toFraction = (segment + 1) / 6;
         weapon.model.Add(
-            SdfIntersect(SdfRoundCone(Y(27.5f - 8 * t0 * t0, 19 * t0), Y(27.5f - 8 * t1 * t1, 19 * t1),
-                                      1.7f - 1.3f * t0, 1.7f - 1.3f * t1),
-                         SdfBox(Y(22, 10), {0.24f, 12, 14}, 0.1f)),
+            SdfIntersect(SdfRoundCone(PointYz(27.5f - 8 * fromFraction * fromFraction, 19 * fromFraction),
+                                      PointYz(27.5f - 8 * toFraction * toFraction, 19 * toFraction),
+                                      1.7f - 1.3f * fromFraction, 1.7f - 1.3f * toFraction),
+                         SdfBox(PointYz(22, 10), {0.24f, 12, 14}, 0.1f)),
             0.05f);
     }
     weapon.paint = [](const SurfacePoint & point) {
@@ -211,15 +214,15 @@ Weapon MakeScythe() {
         return LayerColors{std::fabs(point.position.y) < 3 ? GripColor(point)
                                                            : WoodColor(point, WOOD * 0.85f, VEC_FRONT)};
     };
-    weapon.edge[0] = 18, weapon.edge[1] = 29;
+    weapon.trailY[0] = 18, weapon.trailY[1] = 29;
     return weapon;
 }
 
 Weapon MakeSpear() {
-    Weapon weapon = {{}, {-RESTING_HAND_HEIGHT, 36}};
-    weapon.width = 3, weapon.cell = 0.28f, weapon.triangles = 150;
-    weapon.model.Add(SdfRoundCone(Y(SHAFT_FOOT), Y(27), 0.5f, 0.52f));
-    weapon.model.Add(SdfLoft(Y(26), Y(35), {0, 0, 1},
+    Weapon weapon = {.model = {}, .extentY = {-RESTING_HAND_HEIGHT, 36}};
+    weapon.width = 3, weapon.cellSize = 0.28f, weapon.maxTriangles = 150;
+    weapon.model.Add(SdfRoundCone(PointYz(SHAFT_FOOT), PointYz(27), 0.5f, 0.52f));
+    weapon.model.Add(SdfLoft(PointYz(26), PointYz(35), {0, 0, 1},
                              {{0, 0.5f, 0.6f, 0.6f, 0, 1.4f},
                               {2.2f, 0.36f, 1.5f, 1.5f, 0, 1.3f},
                               {8.8f, 0.05f, 0.06f, 0.06f, 0, 1.3f}},
@@ -233,19 +236,19 @@ Weapon MakeSpear() {
                                                                 : WoodColor(point, WOOD, VEC_FRONT),
                            overlay};
     };
-    weapon.edge[0] = 24, weapon.edge[1] = 34, weapon.finish = FINISH_DYED;
+    weapon.trailY[0] = 24, weapon.trailY[1] = 34, weapon.finish = FINISH_DYED;
     return weapon;
 }
 
 Weapon MakeShield() {  // its face points along y
-    Weapon weapon = {{}, {-2, 4}};
-    weapon.width = 13, weapon.cell = 0.42f, weapon.triangles = 190, weapon.attachKey = AV_ATTACH_SHIELD,
-    weapon.finish = FINISH_DYED;
-    const Sdf round = SdfEllipsoid(Y(-11), {17, 13.6f, 17});
+    Weapon weapon = {.model = {}, .extentY = {-2, 4}};
+    weapon.width = 13, weapon.cellSize = 0.42f, weapon.maxTriangles = 190,
+    weapon.attachKey = AV_ATTACH_SHIELD, weapon.finish = FINISH_DYED;
+    const Sdf round = SdfEllipsoid(PointYz(-11), {17, 13.6f, 17});
     weapon.model.Add(
-        SdfIntersect(SdfShell(round, 0.7f), SdfIntersect(SdfEllipsoid(Y(0, -1.5f), {9.6f, 30, 10.5f}),
-                                                         SdfPlane(Y(-1.5f), {0, -1, 0}))));
-    weapon.model.Add(SdfEllipsoid(Y(2.6f, -1), {2.4f, 1.5f, 2.4f}), 0.2f);
+        SdfIntersect(SdfShell(round, 0.7f), SdfIntersect(SdfEllipsoid(PointYz(0, -1.5f), {9.6f, 30, 10.5f}),
+                                                         SdfPlane(PointYz(-1.5f), {0, -1, 0}))));
+    weapon.model.Add(SdfEllipsoid(PointYz(2.6f, -1), {2.4f, 1.5f, 2.4f}), 0.2f);
     weapon.paint = [](const SurfacePoint & point) {
         const f32 x = std::fabs(point.position.x), z = point.position.z + 1.5f,
                   relativeRadius = std::hypot(x / 9.6f, z / 10.5f),
@@ -263,10 +266,10 @@ Weapon MakeShield() {  // its face points along y
 }
 
 Weapon MakeBundle() {
-    Weapon weapon = {{}, {-5, 6}};
-    weapon.width = 6, weapon.cell = 0.4f, weapon.triangles = 130;
-    weapon.model.Add(SdfEllipsoid(Y(1, 0.4f), {4.6f, 3.6f, 4.4f}));
-    weapon.model.Add(SdfRoundCone(Y(3.4f), Y(6), 0.9f, 1.7f), 0.5f);
+    Weapon weapon = {.model = {}, .extentY = {-5, 6}};
+    weapon.width = 6, weapon.cellSize = 0.4f, weapon.maxTriangles = 130;
+    weapon.model.Add(SdfEllipsoid(PointYz(1, 0.4f), {4.6f, 3.6f, 4.4f}));
+    weapon.model.Add(SdfRoundCone(PointYz(3.4f), PointYz(6), 0.9f, 1.7f), 0.5f);
     weapon.model.Displace([](const Coord3f & p) { return 0.35f * Noise(p * 0.7f); });
     weapon.paint = [](const SurfacePoint & point) {
         return LayerColors{Mix(ClothColor(point, LINEN * 0.8f), LeatherColor(point, DARK_HIDE),
@@ -276,17 +279,18 @@ Weapon MakeBundle() {
 }
 
 Weapon MakeTambourine() {  // held at its rim
-    Weapon weapon = {{}, {-6, 6}};
-    weapon.width = 11, weapon.cell = 0.24f, weapon.triangles = 170, weapon.attachKey = AV_ATTACH_HAND_LEFT;
-    const Coord3f middle = Y(0, 5);
+    Weapon weapon = {.model = {}, .extentY = {-6, 6}};
+    weapon.width = 11, weapon.cellSize = 0.24f, weapon.maxTriangles = 170,
+    weapon.attachKey = AV_ATTACH_HAND_LEFT;
+    const Coord3f middle = PointYz(0, 5);
     weapon.model.Add(SdfIntersect(SdfShell(SdfInfiniteCylinder(middle, VEC_RIGHT, 5), 0.35f),
                                   SdfBox(middle, {1.1f, 6, 6}, 0.2f)));
     weapon.model.Add(
         SdfIntersect(SdfInfiniteCylinder(middle, VEC_RIGHT, 5), SdfBox(middle, {0.22f, 6, 6}, 0.1f)), 0.1f);
     for (u32 i = 0; i < 5; ++i) {  // jingles, none at the hand
         const f32 angle = 3.1416f + (static_cast<f32>(i) + 1) * 1.0472f;
-        weapon.model.Add(
-            SdfEllipsoid(middle + Y(5.1f * std::sin(angle), 5.1f * std::cos(angle)), {0.5f, 0.95f, 0.95f}));
+        weapon.model.Add(SdfEllipsoid(middle + PointYz(5.1f * std::sin(angle), 5.1f * std::cos(angle)),
+                                      {0.5f, 0.95f, 0.95f}));
     }
     weapon.paint = [](const SurfacePoint & point) {
         const f32 distance = std::hypot(point.position.y, point.position.z - 5);
@@ -299,12 +303,12 @@ Weapon MakeTambourine() {  // held at its rim
 }
 
 Weapon MakeFan() {  // half open
-    Weapon weapon = {{}, {-2, 12}};
-    weapon.width = 10, weapon.cell = 0.2f, weapon.triangles = 130, weapon.finish = FINISH_DYED;
-    weapon.model.Add(SdfIntersect(
-        SdfIntersect(SdfInfiniteCylinder(Y(-1), VEC_RIGHT, 11.5f), SdfBox(Y(6), {0.28f, 8, 10}, 0.1f)),
-        SdfIntersect(SdfPlane(Y(-1.6f), Normalize({0, -0.75f, 0.66f})),
-                     SdfPlane(Y(-1.6f), Normalize({0, -0.75f, -0.66f})))));
+    Weapon weapon = {.model = {}, .extentY = {-2, 12}};
+    weapon.width = 10, weapon.cellSize = 0.2f, weapon.maxTriangles = 130, weapon.finish = FINISH_DYED;
+    weapon.model.Add(SdfIntersect(SdfIntersect(SdfInfiniteCylinder(PointYz(-1), VEC_RIGHT, 11.5f),
+                                               SdfBox(PointYz(6), {0.28f, 8, 10}, 0.1f)),
+                                  SdfIntersect(SdfPlane(PointYz(-1.6f), Normalize({0, -0.75f, 0.66f})),
+                                               SdfPlane(PointYz(-1.6f), Normalize({0, -0.75f, -0.66f})))));
     weapon.paint = [](const SurfacePoint & point) {
         const f32 distance = std::hypot(point.position.y + 1, point.position.z),
                   foldPosition = std::atan2(point.position.z, point.position.y + 1) * 9,
@@ -343,13 +347,13 @@ constexpr struct {
             {275021, TAMBOURINE}, {275022, FAN}, {272495, TAMBOURINE}, {272500, FAN}};
 
 Mesh MakeWeaponMesh(const Weapon & weapon) {
-    const MeshBounds box = {{-1, weapon.length[0] - 1, -weapon.width - 1},
+    const MeshBounds box = {{-1, weapon.extentY[0] - 1, -weapon.width - 1},
                             {weapon.attachKey == AV_ATTACH_SHIELD ? 11
-                             : weapon.cell > 0.26f                ? 6.0f
+                             : weapon.cellSize > 0.26f            ? 6.0f
                                                                   : 3.0f,
-                             weapon.length[1] + 1, weapon.width + 1}};
-    TriangleMesh surface = TriangleMeshMake(weapon.model, box, weapon.cell, {MESH_MIRROR_PLANE});
-    TriangleMeshSimplify(&surface, weapon.triangles, [](const Coord3f &) { return 1.0f; });
+                             weapon.extentY[1] + 1, weapon.width + 1}};
+    TriangleMesh surface = TriangleMeshMake(weapon.model, box, weapon.cellSize, {MESH_MIRROR_PLANE});
+    TriangleMeshSimplify(&surface, weapon.maxTriangles, [](const Coord3f &) { return 1.0f; });
     MeshParams params = {};
     params.model = &weapon.model, params.width = 128, params.height = 128, params.painter = weapon.paint,
     params.normalStep = 0.12f, params.occlusionRange = 1;
@@ -373,7 +377,7 @@ void WeaponsWrite() {
     std::vector<std::function<void()>> jobs;
     for (u32 i = 0; i < COUNT; ++i)
         jobs.push_back([&meshes, i] { meshes[i] = MakeWeaponMesh(WEAPONS[i].make()); });
-    ModelMakeParallel(jobs);
+    RunInParallel(jobs);
     for (u32 i = 0; i < COUNT; ++i) {
         const Weapon weapon = WEAPONS[i].make();
         const Rotation handRotation = GetHandRotation(weapon.attachKey);
@@ -382,19 +386,20 @@ void WeaponsWrite() {
                                                                                    : IconDiagonalRotation());
         for (MeshVertex & vertex : meshes[i].vertices)
             vertex.position = handRotation * vertex.position, vertex.normal = handRotation * vertex.normal;
-        ModelFile model(WeaponFileId(WEAPONS[i].itemType), {{MDL_NONE, {}}});
+        ModelFile model(WeaponFileId(WEAPONS[i].itemType));
         model.file.header.attachKey = weapon.attachKey;
         model.AddTexturedMesh(meshes[i], weapon.finish);
         model.AddAttachPoint(AV_ATTACH_CHEST, 0, {});
-        if (weapon.edge[1] > 0)
-            for (const f32 y : weapon.edge) model.AddAttachPoint(AV_ATTACH_STREAK, 0, Y(y));
+        if (weapon.trailY[1] > 0)
+            for (const f32 y : weapon.trailY) model.AddAttachPoint(AV_ATTACH_STREAK, 0, PointYz(y));
         // On the ground it lies on its side.
         const bool isShield = weapon.attachKey == AV_ATTACH_SHIELD;
         const Rotation groundRotation =
             isShield ? RotationAbout(VEC_RIGHT, -90) : RotationAbout(VEC_FRONT, 90) * Inverse(handRotation);
-        SequencesWrite({{AV_SEQ_FIRST, 1, {}, {{{Rotation{}}}}},
-                        {AV_SEQ_ITEM, 1, {}, {{{groundRotation, At(0, 0, isShield ? 2 : 1)}}}}},
-                       &model.file);
+        SequencesWrite(
+            {{.id = AV_SEQ_FIRST, .seconds = 1, .keys = {{{Rotation{}}}}},
+             {.id = AV_SEQ_ITEM, .seconds = 1, .keys = {{{groundRotation, ZUp(0, 0, isShield ? 2 : 1)}}}}},
+            &model.file);
         model.Write();
     }
     for (const auto & [fileId, itemType] : HELD) ContentLink(fileId, WeaponFileId(itemType));

@@ -91,11 +91,13 @@ private:
 Image RenderFigure(const FigureParams & params, u32 width, u32 height, const Coord2f & centre,
                    f32 visibleHeight) {
     constexpr f32 CAMERA_DISTANCE = 420;
-    SoftwareRenderer renderer({At(-centre.x, CAMERA_DISTANCE, centre.y + 24), At(-centre.x, 0, centre.y),
-                               2 * std::atan(visibleHeight / 2 / CAMERA_DISTANCE) * 57.29578f, 0, 4},
+    SoftwareRenderer renderer({.eye = ZUp(-centre.x, CAMERA_DISTANCE, centre.y + 24),
+                               .target = ZUp(-centre.x, 0, centre.y),
+                               .fovDegrees = 2 * std::atan(visibleHeight / 2 / CAMERA_DISTANCE) * 57.29578f,
+                               .raysPerSide = 4},
                               width, height);
     const Figure figure(&renderer, params);
-    return renderer.Render({.sunDirection = Normalize(At(0.75f, 0.9f, 0.8f)),
+    return renderer.Render({.sunDirection = Normalize(ZUp(0.75f, 0.9f, 0.8f)),
                             .sunColor = {0.95f, 0.86f, 0.72f},
                             .ambient = {0.46f, 0.50f, 0.60f},
                             .rimLight = {0.50f, 0.42f, 0.32f},
@@ -106,7 +108,7 @@ Image RenderFigure(const FigureParams & params, u32 width, u32 height, const Coo
 
 Image FigurePaint(u32 profession) { return RenderFigure(PEOPLE[profession - 1], 128, 512, {-4, 50}, 124); }
 
-std::vector<Image> DuelPaint() {
+std::vector<Image> RenderDuelFighters() {
     FigureParams left = PEOPLE[0], right = PEOPLE[8];
     left.turnDegrees = -60, right.turnDegrees = 60;
     left.sequenceSeconds = 0.3f, right.sequence = AvSeqKey(IDLE, 'a');

@@ -60,7 +60,7 @@ static void PaintArena(const Brush & brush, u32) {
         brush.FillGlow({0, 0}, 46, Hex(0x05070A, 0.9f));
         cairo_restore(brush.Cairo());
     }
-    for (const Image & fighter : DuelPaint()) DrawImage(brush, fighter);
+    for (const Image & fighter : RenderDuelFighters()) DrawImage(brush, fighter);
     brush.InnerShadow(brush.Bounds(), 60, 0.8);
 }
 
@@ -88,8 +88,11 @@ constexpr Color PROFESSION_COLORS[] = {Hex(0x6C7480), Hex(0x3F7A3A), Hex(0x9DB4C
 // A figure of the profession with its emblem, in front of a landscape in the profession's colour.
 static void PaintProfession(const Brush & brush, u32 profession) {
     const Color color = PROFESSION_COLORS[profession - 1];
-    LandscapePainter({Mix(color, Hex(0x0E1116), 0.45f), Mix(color, Hex(0xFFE8C0), 0.35f),
-                      Mix(color, Hex(0x10141A), 0.72f), 0.8f, 0, 40 + profession * 17})
+    LandscapePainter({.sky = Mix(color, Hex(0x0E1116), 0.45f),
+                      .horizon = Mix(color, Hex(0xFFE8C0), 0.35f),
+                      .ground = Mix(color, Hex(0x10141A), 0.72f),
+                      .steepness = 0.8f,
+                      .seed = 40 + profession * 17})
         .Fill(brush);
     brush.FillGlow({80, 300}, 150, Hex(0xFFF0C8, 0.40f));
     brush.FillRect({0, 420, 129, 93}, Gradient{Hex(0x0A0C10, 0), Hex(0x0A0C10, 0.85f)});
@@ -154,12 +157,13 @@ static void WriteClouds(u32 file, f32 seed) {
     ImageWrite(file,
                ImagePaint(SIDE, SIDE,
                           [=](f32 u, f32 v) {
-                              f32 sum = 0.36f, amplitude = 0.05f;
-                              for (f32 n = 1; n < 9; n *= 2, amplitude *= 0.7f)
-                                  sum += amplitude *
-                                         std::sin(TWO_PI * n * u + seed + 2 * std::sin(TWO_PI * n * v + n)) *
-                                         std::cos(TWO_PI * n * v + 3 * seed);
-                              return Color{sum, sum, sum, 1};
+                              f32 brightness = 0.36f, amplitude = 0.05f;
+                              for (f32 frequency = 1; frequency < 9; frequency *= 2, amplitude *= 0.7f)
+                                  brightness += amplitude *
+                                                std::sin(TWO_PI * frequency * u + seed +
+                                                         2 * std::sin(TWO_PI * frequency * v + frequency)) *
+                                                std::cos(TWO_PI * frequency * v + 3 * seed);
+                              return Color{brightness, brightness, brightness, 1};
                           }),
                IMAGE_MIPMAPPED);
 }
@@ -190,9 +194,10 @@ static void PaintMouse(const Brush & brush, u32) {
 }
 
 static void WriteCreation() {
-    SpriteWrite(SkinCustom(122693, {32, 32}), PaintTurnCursor);
-    WriteClouds(122669, 0.4f);
-    WriteClouds(122670, 1.9f);
+    constexpr u32 TURN_CURSOR_FILE = 122693, CLOUD_FILES[] = {122669, 122670};
+    SpriteWrite(SkinCustom(TURN_CURSOR_FILE, {32, 32}), PaintTurnCursor);
+    WriteClouds(CLOUD_FILES[0], 0.4f);
+    WriteClouds(CLOUD_FILES[1], 1.9f);
     for (u32 i = 1; i < CHAR_PROFESSIONS; ++i)
         ImageWrite(PregameProfessionCard(i).file,
                    SpritePaint(PregameProfessionCard(i),
@@ -205,7 +210,7 @@ static void WriteCreation() {
     SpriteWrite(GM_SWATCH_RIMS, PaintSwatchRim);
 }
 
-void ContentMake() {
+void ContentWriteAll() {
     WriteCreation();
     SpriteWrite(PREGAME_INFO_BACKGROUND, PaintInfoPanel);
     SpriteWrite(PREGAME_CARDS_BACKGROUND, PaintBottomGradient);

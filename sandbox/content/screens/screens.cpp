@@ -44,11 +44,12 @@ static void PaintAgeRatingReason(const Brush & brush) {  // crossed swords: the 
     cairo_show_text(cairo, "Fights");
 }
 
-void ContentMake() {
+void ContentWriteAll() {
+    constexpr u32 SIGNAL_BARS_FILE = 277147, DOWNLOAD_ICON_FILE = 8976;
     constexpr Color COLORS[] = {GREEN, ORANGE, RED};
-    SpriteWrite(SkinCells(277147, {64, 16}, {16, 16}, 3),
+    SpriteWrite(SkinCells(SIGNAL_BARS_FILE, {64, 16}, {16, 16}, 3),
                 [&](const Brush & brush, u32 cell) { PaintSignalBars(brush, 3 - cell, COLORS[cell]); });
-    SpriteWrite(SkinStretched(8976, {16, 16}), [](const Brush & brush, u32) {
+    SpriteWrite(SkinStretched(DOWNLOAD_ICON_FILE, {16, 16}), [](const Brush & brush, u32) {
         brush.FillPolygon({{6, 2}, {10, 2}, {10, 7}, {13, 7}, {8, 12}, {3, 7}, {6, 7}}, ICON_GOLD);
         brush.FillRect({3, 13, 10, 2}, ICON_GOLD);
     });

@@ -9,7 +9,7 @@ static void PaintUpgrade(const Brush & brush, u32 cell) {
     const Gradient steel = {Hex(0xE6EAEE), Hex(0x8A939C)}, wood = {Hex(0xB98A55), Hex(0x6B4A28)};
     const Color shaft = Hex(0x8A6238), blade = Hex(0xDDE3E8);
     const auto pointAt = [&](f64 x, f64 y) { return Point{x, y + offsetY}; };
-    brush.Slab({1, 1, 29, 29}, {.face = offsetY ? PRESSED_FACE : RAISED_FACE, .rim = DISABLED_RIM});
+    brush.DrawPanel({1, 1, 29, 29}, {.face = offsetY ? PRESSED_FACE : RAISED_FACE, .rim = DISABLED_RIM});
     switch (cell / 2) {
     case 0:
         brush.FillPolygon({pointAt(10, 7), pointAt(21, 7), pointAt(26, 12), pointAt(21, 16), pointAt(21, 25),
@@ -69,10 +69,10 @@ static void PaintService(const Brush & brush, u32 cell) {
                                           0xB07A1E, 0x54407A, 0x7A3B5C, 0x4A4F9C};
     const Color background = Hex(BACKGROUNDS[cell % ArrayLength(BACKGROUNDS)]);
     const Gradient iconColor = {Hex(0xFFF1CC), Hex(0xC9A867)};
-    brush.Slab({2, 2, 59, 59},
-               {.face = {background, {background.r * 0.45f, background.g * 0.45f, background.b * 0.45f}},
-                .rim = GOLD_RIM,
-                .cornerRadius = 6});
+    brush.DrawPanel({2, 2, 59, 59},
+                    {.face = {background, {background.r * 0.45f, background.g * 0.45f, background.b * 0.45f}},
+                     .rim = GOLD_RIM,
+                     .cornerRadius = 6});
     switch (cell) {
     case 0:
         brush.FillCircle({31, 38}, 14, iconColor);
@@ -132,7 +132,7 @@ static void PaintService(const Brush & brush, u32 cell) {
                           {23, 35},
                           {12, 26},
                           {26, 26}},
-                         iconColor.top, 3, true);
+                         iconColor.top, 3, CLOSED_LINE);
         break;
     }
 }
@@ -155,28 +155,35 @@ static void PaintEmblemTile(const Brush & brush, u32 cell) {
 // --- arrows (first, previous, next, last) and a magnifying glass
 
 static void PaintArrow(const Brush & brush, u32 cell) {
+    enum Icon : u32 {
+        FIRST,
+        PREVIOUS,
+        NEXT,
+        LAST,
+        SEARCH
+    };
     const f64 offsetY = cell % 2;
     const u32 icon = cell / 2;
     const Color iconColor = Hex(0xFFF1CC);
-    brush.Slab(brush.Bounds(), {.face = offsetY ? PRESSED_FACE : RAISED_FACE, .rim = DISABLED_RIM});
+    brush.DrawPanel(brush.Bounds(), {.face = offsetY ? PRESSED_FACE : RAISED_FACE, .rim = DISABLED_RIM});
     const auto paintChevron = [&](f64 x, f64 direction) {
         brush.StrokeLine({{x + 2 * direction, 5 + offsetY},
                           {x - 2 * direction, 10 + offsetY},
                           {x + 2 * direction, 15 + offsetY}},
                          iconColor, 2);
     };
-    if (icon == 4) {
+    if (icon == SEARCH) {
         brush.StrokeCircle({9, 9 + offsetY}, 5, {iconColor, iconColor}, 2);
         brush.StrokeLine({{12, 12 + offsetY}, {16, 16 + offsetY}}, iconColor, 2.5);
         return;
     }
-    const f64 direction = icon < 2 ? 1 : -1;
-    if (icon == 1 || icon == 2) return paintChevron(10, direction);
+    const f64 direction = icon < NEXT ? 1 : -1;
+    if (icon == PREVIOUS || icon == NEXT) return paintChevron(10, direction);
     paintChevron(7, direction);
     paintChevron(13, direction);
 }
 
-void ContentMake() {
+void ContentWriteAll() {
     SpriteWrite(VN_ART_UPGRADES, PaintUpgrade);
     SpriteWrite(VN_ART_GUILD_SERVICES, PaintService);
     SpriteWrite(VN_ART_EMBLEM_TILE, PaintEmblemTile);

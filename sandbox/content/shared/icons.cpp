@@ -1,6 +1,6 @@
 #include "sandbox/content/shared/icons.h"
 
-void ContentMake() {
+void ContentWriteAll() {
     IconsWriteStartMenu();
     IconsWriteSkillFrames();
     IconsWriteCards();

@@ -8,7 +8,7 @@ namespace {
 constexpr u32 SIDE = 256;
 
 // Islands on old paper.
-Color WorldColor(f32 u, f32 v) {
+Color WorldMapColor(f32 u, f32 v) {
     const Color paper = Mix(Hex(0xD8C596), Hex(0x9A7F4E), std::hypot(u - 0.5f, v - 0.5f) * 1.3f);
     const f32 height = std::sin(u * 7 + 1) * std::cos(v * 6) + std::sin(u * 15 + v * 9) * 0.35f +
                        std::sin(u * 37 - v * 23) * 0.12f;
@@ -21,7 +21,7 @@ Color WorldColor(f32 u, f32 v) {
 }  // namespace
 
 void IconsWriteMaps() {
-    constexpr u32 WHOLE_WORLD = 164483;
+    constexpr u32 WORLD_MAP_FILE = 164483;
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);  // downloaded when first shown
-    ImageWrite(WHOLE_WORLD, ImagePaint(SIDE, SIDE, WorldColor));
+    ImageWrite(WORLD_MAP_FILE, ImagePaint(SIDE, SIDE, WorldMapColor));
 }

@@ -41,7 +41,7 @@ static void PaintLock(const Brush & brush, u32) {
         cairo_set_line_width(cairo, width);
         cairo_stroke(cairo);
     }
-    brush.Slab({15, 26, 26, 19}, {.face = RAISED_FACE, .rim = BRONZE_RIM});
+    brush.DrawPanel({15, 26, 26, 19}, {.face = RAISED_FACE, .rim = BRONZE_RIM});
     brush.FillCircle({28, 33.5}, 2.6, OUTLINE);
     brush.StrokeLine({{28, 34}, {28, 39.5}}, OUTLINE, 2.4);
 }

@@ -11,7 +11,7 @@ public:
         : m_brush(brush), m_color(color), m_outlineWidth(outlineWidth), m_offsetY(offsetY) {}
 
     void StrokeLine(std::initializer_list<Point> points, f64 width = 1.6, bool isClosed = false) const {
-        cairo_t * cairo = Path(points, isClosed);
+        cairo_t * cairo = MakePath(points, isClosed);
         cairo_set_line_width(cairo, width + 2 * m_outlineWidth);
         cairo_set_line_join(cairo, CAIRO_LINE_JOIN_ROUND);
         cairo_set_line_cap(cairo, CAIRO_LINE_CAP_ROUND);
@@ -19,7 +19,7 @@ public:
         cairo_stroke(cairo);
     }
     void FillPolygon(std::initializer_list<Point> points) const {
-        cairo_t * cairo = Path(points, true);
+        cairo_t * cairo = MakePath(points, CLOSED_LINE);
         SetColor(cairo);
         cairo_fill_preserve(cairo);
         cairo_set_line_width(cairo, 2 * m_outlineWidth + 0.01);
@@ -42,7 +42,7 @@ public:
     }
 
 private:
-    cairo_t * Path(std::initializer_list<Point> points, bool isClosed) const {
+    cairo_t * MakePath(std::initializer_list<Point> points, bool isClosed) const {
         cairo_t * cairo = m_brush.Cairo();
         cairo_new_path(cairo);
         for (const Point & point : points) cairo_line_to(cairo, point.x, point.y + m_offsetY);
@@ -104,7 +104,7 @@ void PaintIcon(const Pen & pen, u32 icon) {
                          {9.6, 9.6}});
         break;
     case 5:  // quests: a scroll
-        pen.StrokeLine({{6, 4}, {17, 4}, {17, 19}, {6, 19}}, 1.6, true);
+        pen.StrokeLine({{6, 4}, {17, 4}, {17, 19}, {6, 19}}, 1.6, CLOSED_LINE);
         for (const f64 y : {8.0, 11.5, 15.0}) pen.StrokeLine({{9, y}, {14, y}}, 1.3);
         break;
     case 6:  // the world
@@ -149,7 +149,7 @@ void PaintIcon(const Pen & pen, u32 icon) {
         break;
     case 12:  // the map: folded
         pen.StrokeLine({{3.5, 6}, {9, 4}, {14, 6}, {19.5, 4}, {19.5, 17}, {14, 19}, {9, 17}, {3.5, 19}}, 1.6,
-                       true);
+                       CLOSED_LINE);
         pen.StrokeLine({{9, 4}, {9, 17}}, 1.2);
         pen.StrokeLine({{14, 6}, {14, 19}}, 1.2);
         break;

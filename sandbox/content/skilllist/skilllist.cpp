@@ -28,6 +28,9 @@ void PaintStar(const Brush & brush, const Gradient & color) {
                        {9.5, 9}},
                       color);
 }
+
+constexpr bool WITH_ARROW = true, WITHOUT_ARROW = false;  // hasArrow of PaintClock
+
 void PaintClock(const Brush & brush, const Gradient & color, bool hasArrow) {
     brush.StrokeCircle({12, 12}, 7.5, color, 2);
     brush.StrokeLine({{12, 12}, {12, 7.5}}, color.top, 1.6);
@@ -65,14 +68,14 @@ void PaintMenuIcon(const Brush & brush, u32 cell) {
     case SKILL_MENU_COST:
         return brush.FillPolygon({{12, 3}, {18, 13}, {15.5, 19}, {8.5, 19}, {6, 13}}, color);
     case SKILL_MENU_PROFESSION: return PaintPerson(brush, color);
-    case SKILL_MENU_RECHARGE: return PaintClock(brush, color, true);
+    case SKILL_MENU_RECHARGE: return PaintClock(brush, color, WITH_ARROW);
     case SKILL_MENU_TYPE:
         brush.FillCircle({8, 8}, 3.6, color);
         brush.FillRect({13.5, 4.5, 7, 7}, color, 1);
         brush.FillPolygon({{8, 13}, {12, 20}, {4, 20}}, color);
         brush.FillPolygon({{17, 12.5}, {20.5, 16.5}, {17, 20.5}, {13.5, 16.5}}, color);
         return;
-    case SKILL_MENU_ACTIVATION: return PaintClock(brush, color, false);
+    case SKILL_MENU_ACTIVATION: return PaintClock(brush, color, WITHOUT_ARROW);
     case SKILL_MENU_DECK_OWN: return PaintCards(brush, color, 1);
     case SKILL_MENU_DECK_ALL: return PaintCards(brush, color, 3);
     }
@@ -82,7 +85,8 @@ void PaintMenuIcon(const Brush & brush, u32 cell) {
 void PaintDeckToggle(const Brush & brush, u32 cell) {
     const bool isHovered = cell % 2, isOpen = cell / 2;
     const Box button = {4, 1, 56, 12};
-    brush.Slab(button, {.face = RAISED_FACE, .rim = isHovered ? GOLD_RIM : BRONZE_RIM, .cornerRadius = 4});
+    brush.DrawPanel(button,
+                    {.face = RAISED_FACE, .rim = isHovered ? GOLD_RIM : BRONZE_RIM, .cornerRadius = 4});
     const f64 tipY = isOpen ? 10 : 4, endsY = isOpen ? 5 : 9;
     brush.FillPolygon({{26, endsY}, {32, tipY}, {38, endsY}},
                       isHovered ? Gradient{Hex(0xFFF1CC)} : ICON_GOLD);
@@ -90,7 +94,7 @@ void PaintDeckToggle(const Brush & brush, u32 cell) {
 
 }  // namespace
 
-void ContentMake() {
+void ContentWriteAll() {
     SpriteWrite(SKILL_ART_MENU, PaintMenuIcon);
     SpriteWrite(SKILL_ART_DECK_TOGGLE, PaintDeckToggle);
 }

@@ -24,10 +24,10 @@ static void PaintBar(const Brush & brush, bool isVertical, bool isOpen) {
     const Box bounds = brush.Bounds();
     const Box body = isVertical ? bounds.Inset(5, 4, 1, 4) : bounds.Inset(4, 1, 4, 5);
     brush.Shadow(body, 4, 0.5);
-    brush.Slab(body, {.face = isOpen ? Gradient{Hex(0x3A3222), Hex(0x1E1A12)}
-                                     : Gradient{Hex(0x2A313B), Hex(0x14181E)},
-                      .rim = isOpen ? GOLD_RIM : BRONZE_RIM,
-                      .cornerRadius = 7});
+    brush.DrawPanel(body, {.face = isOpen ? Gradient{Hex(0x3A3222), Hex(0x1E1A12)}
+                                          : Gradient{Hex(0x2A313B), Hex(0x14181E)},
+                           .rim = isOpen ? GOLD_RIM : BRONZE_RIM,
+                           .cornerRadius = 7});
     brush.StrokeRect(body.Inset(3), Fade(BLACK, 0.5f), 5, 1);
     for (const f64 x : {body.x + 6, body.Right() - 6}) {  // a stud in each corner
         for (const f64 y : {body.y + 6, body.Bottom() - 6}) {

@@ -202,13 +202,13 @@ void PaintBolt(const Brush & brush, const Gradient & fill) {
 }
 void PaintCrystal(const Brush & brush, const Gradient & fill) {
     for (u32 i = 0; i < 6; ++i) {
-        const f64 angle = PI / 3 * i, c = std::cos(angle), s = std::sin(angle);
-        brush.StrokeLine({{32, 32}, {32 + 24 * c, 32 + 24 * s}}, fill.top, 3.4);
+        const f64 angle = PI / 3 * i, cosine = std::cos(angle), sine = std::sin(angle);
+        brush.StrokeLine({{32, 32}, {32 + 24 * cosine, 32 + 24 * sine}}, fill.top, 3.4);
         for (const f64 side : {-0.5, 0.5})
-            brush.StrokeLine(
-                {{32 + 14 * c, 32 + 14 * s},
-                 {32 + 14 * c + 8 * std::cos(angle + side), 32 + 14 * s + 8 * std::sin(angle + side)}},
-                fill.top, 2.6);
+            brush.StrokeLine({{32 + 14 * cosine, 32 + 14 * sine},
+                              {32 + 14 * cosine + 8 * std::cos(angle + side),
+                               32 + 14 * sine + 8 * std::sin(angle + side)}},
+                             fill.top, 2.6);
     }
     brush.FillCircle({32, 32}, 5, fill);
 }
@@ -245,9 +245,9 @@ void PaintNotes(const Brush & brush, const Gradient & fill) {
 void PaintArrow(const Brush & brush, const Gradient & fill) {
     brush.StrokeLine({{12, 52}, {45, 19}}, Hex(0x8A6238), 4);
     brush.FillPolygon({{56, 8}, {50, 27}, {37, 14}}, fill);
-    for (const f64 at : {0.0, 7.0}) {
-        brush.StrokeLine({{14 + at, 50 - at}, {8 + at, 43 - at}}, WHITE, 3);
-        brush.StrokeLine({{14 + at, 50 - at}, {21 + at, 56 - at}}, WHITE, 3);
+    for (const f64 offset : {0.0, 7.0}) {
+        brush.StrokeLine({{14 + offset, 50 - offset}, {8 + offset, 43 - offset}}, WHITE, 3);
+        brush.StrokeLine({{14 + offset, 50 - offset}, {21 + offset, 56 - offset}}, WHITE, 3);
     }
 }
 void PaintBeast(const Brush & brush, const Gradient & fill) {
@@ -277,20 +277,21 @@ void PaintLeaf(const Brush & brush, const Gradient & fill) {
                        {42, 14}},
                       fill);
     brush.StrokeLine({{10, 55}, {47, 16}}, Hex(0x35581E), 2.6);
-    for (const f64 at : {0.0, 8.0, 16.0}) {
-        brush.StrokeLine({{24 + at, 40 - at}, {24 + at, 31 - at}}, Hex(0x35581E), 1.8);
-        brush.StrokeLine({{24 + at, 40 - at}, {33 + at, 40 - at}}, Hex(0x35581E), 1.8);
+    for (const f64 offset : {0.0, 8.0, 16.0}) {
+        brush.StrokeLine({{24 + offset, 40 - offset}, {24 + offset, 31 - offset}}, Hex(0x35581E), 1.8);
+        brush.StrokeLine({{24 + offset, 40 - offset}, {33 + offset, 40 - offset}}, Hex(0x35581E), 1.8);
     }
 }
 void PaintBurs(const Brush & brush, const Gradient & fill) {
     constexpr f64 CENTRES[][3] = {{22, 23, 9}, {43, 30, 7}, {26, 46, 7}};
-    for (const auto & [x, y, r] : CENTRES) {
+    for (const auto & [x, y, radius] : CENTRES) {
         for (u32 i = 0; i < 10; ++i) {
             const f64 angle = PI / 5 * i;
-            brush.StrokeLine({{x, y}, {x + 1.7 * r * std::cos(angle), y + 1.7 * r * std::sin(angle)}},
-                             fill.bottom, 2);
+            brush.StrokeLine(
+                {{x, y}, {x + 1.7 * radius * std::cos(angle), y + 1.7 * radius * std::sin(angle)}},
+                fill.bottom, 2);
         }
-        brush.FillCircle({x, y}, r, fill);
+        brush.FillCircle({x, y}, radius, fill);
     }
 }
 void PaintGeese(const Brush & brush, const Gradient & fill) {
@@ -480,9 +481,9 @@ void PaintBackground(const Brush & brush, const IconColors & colors, u32 seed) {
 }  // namespace
 
 void SkillsWriteIcons() {
-    constexpr u32 ON_SERVER = 62;  // downloaded on request, to test how an icon loads
+    constexpr u32 ON_DEMAND_SKILL = 62;  // downloaded on request, to test how an icon loads
     for (const auto & icon : ICONS) {
-        ContentSetDownloadTime(icon.skill == ON_SERVER ? DOWNLOAD_ON_DEMAND : DOWNLOAD_IN_BACKGROUND);
+        ContentSetDownloadTime(icon.skill == ON_DEMAND_SKILL ? DOWNLOAD_ON_DEMAND : DOWNLOAD_IN_BACKGROUND);
         SpriteWrite(SkinStretched(ConstSkillGet(icon.skill).iconFile, {SKILL_ICON_SIDE, SKILL_ICON_SIDE}),
                     [&](const Brush & brush, u32) {
                         PaintBackground(brush, icon.colors, icon.skill);

@@ -31,8 +31,9 @@ static void PaintPending(const Brush & brush, u32 cell) {
     const f64 angle = 2 * PI * cell / 16;
     brush.FillRect(brush.Bounds(), WarmColor(0.62));
     for (u32 i = 0; i < 4; ++i) {
-        const f64 a = angle / 4 + PI / 2 * i;
-        brush.FillGlow({32 + 27 * std::cos(a), 32 + 27 * std::sin(a)}, 20, Hex(0xFFF4D0, 0.8f));
+        const f64 glowAngle = angle / 4 + PI / 2 * i;
+        brush.FillGlow({32 + 27 * std::cos(glowAngle), 32 + 27 * std::sin(glowAngle)}, 20,
+                       Hex(0xFFF4D0, 0.8f));
     }
 }
 
@@ -45,6 +46,8 @@ static void PaintHitNumber(const Brush & brush, u32 hitNumber, const Gradient & 
         brush.FillPolygon({{x - 4, 8}, {x + 1, 8}, {x + 5, 16}, {x + 1, 24}, {x - 4, 24}, {x, 16}}, fill);
     }
 }
+
+constexpr bool REQUIRED = true, FULFILLED = false;  // isRequired of PaintCombo
 
 static void PaintCombo(const Brush & brush, u32 cell, bool isRequired) {
     const Gradient fill =
@@ -198,9 +201,9 @@ void SkillsWriteOverlays() {
         }
     });
     SpriteWrite(SKILL_ART_COMBO_RESULTS,
-                [](const Brush & brush, u32 cell) { PaintCombo(brush, cell, false); });
+                [](const Brush & brush, u32 cell) { PaintCombo(brush, cell, FULFILLED); });
     SpriteWrite(SKILL_ART_COMBO_REQUIREMENTS,
-                [](const Brush & brush, u32 cell) { PaintCombo(brush, cell, true); });
+                [](const Brush & brush, u32 cell) { PaintCombo(brush, cell, REQUIRED); });
     SpriteWrite(SKILL_ART_WEAPONS, PaintWeapon);
     SpriteWrite(SKILL_ART_FAILED_REQUIREMENTS,
                 [](const Brush & brush, u32) { brush.FillRect(brush.Bounds(), Hex(0x7A1410, 0.4f), 4); });

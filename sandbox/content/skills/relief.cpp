@@ -13,9 +13,9 @@ f32 GetChannel(u32 argb, u32 shift) { return static_cast<f32>(argb >> shift & 0x
 
 // A sudden change of colour is an edge between two parts of the drawing. Gradients are not.
 bool IsEdgeBetween(u32 a, u32 b) {
-    constexpr f32 JUMP = 0.1f;
+    constexpr f32 MIN_DIFFERENCE = 0.1f;
     for (const u32 shift : {0u, 8u, 16u, 24u})
-        if (std::fabs(GetChannel(a, shift) - GetChannel(b, shift)) > JUMP) return true;
+        if (std::fabs(GetChannel(a, shift) - GetChannel(b, shift)) > MIN_DIFFERENCE) return true;
     return false;
 }
 
@@ -27,16 +27,16 @@ std::vector<f32> MeasureEdgeDistances(std::span<const u32> argb, usize width) {
     for (usize i = 0; i + REACH * width < argb.size(); ++i)
         if (IsEdgeBetween(argb[i], argb[i + REACH]) || IsEdgeBetween(argb[i], argb[i + REACH * width]))
             distances[i + REACH / 2 * (width + 1)] = 0;
-    const auto spread = [&](usize to, usize from, f32 step) {
+    const auto updateDistance = [&](usize to, usize from, f32 step) {
         distances[to] = std::min(distances[to], distances[from] + step);
     };
     for (usize i = width + 1; i < argb.size(); ++i) {
-        spread(i, i - 1, 1), spread(i, i - width, 1);
-        spread(i, i - width - 1, DIAGONAL), spread(i, i - width + 1, DIAGONAL);
+        updateDistance(i, i - 1, 1), updateDistance(i, i - width, 1);
+        updateDistance(i, i - width - 1, DIAGONAL), updateDistance(i, i - width + 1, DIAGONAL);
     }
     for (usize i = argb.size() - width - 1; i--;) {
-        spread(i, i + 1, 1), spread(i, i + width, 1);
-        spread(i, i + width + 1, DIAGONAL), spread(i, i + width - 1, DIAGONAL);
+        updateDistance(i, i + 1, 1), updateDistance(i, i + width, 1);
+        updateDistance(i, i + width + 1, DIAGONAL), updateDistance(i, i + width - 1, DIAGONAL);
     }
     return distances;
 }

@@ -1,6 +1,6 @@
 #include "sandbox/content/skills/skills.h"
 
-void ContentMake() {
+void ContentWriteAll() {
     SkillsWriteIcons();
     SkillsWriteFrames();
     SkillsWriteOverlays();

@@ -16,7 +16,7 @@ static void PaintButton(const Brush & brush, f64 margin, const ButtonStyle & sty
         brush.Glow(box, Fade(GOLD, 0.45), 3, 3);
     else
         brush.Shadow(box, 2, 0.35, 3, 1);
-    brush.Slab(box, {.face = style.face, .rim = style.rim, .highlight = style.highlight});
+    brush.DrawPanel(box, {.face = style.face, .rim = style.rim, .highlight = style.highlight});
 }
 
 static constexpr f64 MARGIN = 4, LIGHT_MARGIN = 2;
@@ -31,22 +31,25 @@ static void PaintUp(const Brush & brush, u32) { PaintButton(brush, MARGIN, NORMA
 static void PaintDown(const Brush & brush, u32) { PaintButton(brush, MARGIN, PRESSED); }
 static void PaintDisabled(const Brush & brush, u32) { PaintButton(brush, MARGIN, DISABLED); }
 static void PaintDefaultUp(const Brush & brush, u32) {
-    PaintButton(brush, MARGIN, {DEFAULT_FACE, GOLD_RIM, 0.18, true});
+    PaintButton(brush, MARGIN, {.face = DEFAULT_FACE, .rim = GOLD_RIM, .highlight = 0.18, .isGlowing = true});
 }
 static void PaintDefaultDown(const Brush & brush, u32) {
-    PaintButton(brush, MARGIN, {DEFAULT_FACE_PRESSED, GOLD_RIM, -0.5, true});
+    PaintButton(brush, MARGIN,
+                {.face = DEFAULT_FACE_PRESSED, .rim = GOLD_RIM, .highlight = -0.5, .isGlowing = true});
 }
 
 static constexpr Gradient THIN_RIM = {Hex(0x6F664F), Hex(0x443D2C)};
 static void PaintLightUp(const Brush & brush, u32) {
-    PaintButton(brush, LIGHT_MARGIN, {{Hex(0x2E3540), Hex(0x20262E)}, THIN_RIM, 0.10, false});
+    PaintButton(brush, LIGHT_MARGIN,
+                {.face = {Hex(0x2E3540), Hex(0x20262E)}, .rim = THIN_RIM, .highlight = 0.10});
 }
 static void PaintLightDown(const Brush & brush, u32) {
-    PaintButton(brush, LIGHT_MARGIN, {PRESSED_FACE, BRONZE_RIM, -0.45, false});
+    PaintButton(brush, LIGHT_MARGIN, {.face = PRESSED_FACE, .rim = BRONZE_RIM, .highlight = -0.45});
 }
 static void PaintLightDisabled(const Brush & brush, u32) {
-    PaintButton(brush, LIGHT_MARGIN,
-                {{Hex(0x24272B), Hex(0x1E2024)}, {Hex(0x404348), Hex(0x2E3034)}, 0.02, false});
+    PaintButton(
+        brush, LIGHT_MARGIN,
+        {.face = {Hex(0x24272B), Hex(0x1E2024)}, .rim = {Hex(0x404348), Hex(0x2E3034)}, .highlight = 0.02});
 }
 
 // Blended over a button: half grey leaves the edge unchanged, and the centre becomes brighter.
@@ -70,13 +73,13 @@ static void PaintCheck(const Brush & brush, u32 cell) {
     const bool isPressed = cell == SKIN_CHECK_ON_PRESSED || cell == SKIN_CHECK_OFF_PRESSED;
     const bool isDisabled = cell == SKIN_CHECK_ON_DISABLED || cell == SKIN_CHECK_OFF_DISABLED;
     const Box box = {2, 2, 16, 16};
-    brush.Slab(box, {.face = isDisabled  ? DISABLED_FACE
-                             : isPressed ? Gradient{Hex(0x1C222B), Hex(0x2A323D)}
-                                         : Gradient{Hex(0x0B0E12), Hex(0x161B22)},
-                     .rim = isDisabled  ? DISABLED_RIM
-                            : isPressed ? GOLD_RIM
-                                        : BRONZE_RIM,
-                     .highlight = isDisabled ? 0.0 : -0.5});
+    brush.DrawPanel(box, {.face = isDisabled  ? DISABLED_FACE
+                                  : isPressed ? Gradient{Hex(0x1C222B), Hex(0x2A323D)}
+                                              : Gradient{Hex(0x0B0E12), Hex(0x161B22)},
+                          .rim = isDisabled  ? DISABLED_RIM
+                                 : isPressed ? GOLD_RIM
+                                             : BRONZE_RIM,
+                          .highlight = isDisabled ? 0.0 : -0.5});
     if (!isOn) return;
     PaintTick(brush, {10, 11}, 8, Fade(BLACK, 0.7), 3);
     PaintTick(brush, {10, 10}, 8, isDisabled ? Hex(0x8D9095) : Hex(0xF2D78F), 2.4);
@@ -131,13 +134,13 @@ static void PaintExpand(const Brush & brush, u32 cell) {
 
 static void PaintSwitch(const Brush & brush, u32 cell) {
     const bool isOn = cell == SKIN_SWITCH_ON, isDisabled = cell == SKIN_SWITCH_DISABLED;
-    brush.Slab({3, 2, 25, 11}, {.face = isOn ? Gradient{Hex(0x6A5427), Hex(0x9A7F42)}
-                                             : Gradient{Hex(0x0B0E12), Hex(0x161B22)},
-                                .rim = isDisabled ? DISABLED_RIM
-                                       : isOn     ? GOLD_RIM
-                                                  : BRONZE_RIM,
-                                .cornerRadius = 5.5,
-                                .highlight = -0.4});
+    brush.DrawPanel({3, 2, 25, 11}, {.face = isOn ? Gradient{Hex(0x6A5427), Hex(0x9A7F42)}
+                                                  : Gradient{Hex(0x0B0E12), Hex(0x161B22)},
+                                     .rim = isDisabled ? DISABLED_RIM
+                                            : isOn     ? GOLD_RIM
+                                                       : BRONZE_RIM,
+                                     .cornerRadius = 5.5,
+                                     .highlight = -0.4});
     const Point knob = {isOn ? 22.5 : 8.5, 7.5};
     brush.FillCircle(knob, 5, OUTLINE);
     brush.FillCircle(knob, 4,
@@ -149,9 +152,9 @@ static void PaintSwitch(const Brush & brush, u32 cell) {
 // Title bar buttons of the game's own window, on desktops without window decorations.
 static void PaintCaption(const Brush & brush, u32 cell) {
     const bool isPressed = cell % 2 != 0;
-    brush.Slab({0, 0, 20, 20}, {.face = isPressed ? PRESSED_FACE : RAISED_FACE,
-                                .rim = isPressed ? GOLD_RIM : BRONZE_RIM,
-                                .highlight = isPressed ? -0.5 : 0.14});
+    brush.DrawPanel({0, 0, 20, 20}, {.face = isPressed ? PRESSED_FACE : RAISED_FACE,
+                                     .rim = isPressed ? GOLD_RIM : BRONZE_RIM,
+                                     .highlight = isPressed ? -0.5 : 0.14});
     const f64 offsetY = isPressed ? 1 : 0;
     const Color iconColor = isPressed ? GOLD : Hex(0xE6D8B4);
     for (const auto & [shadowY, color] : {std::pair{1.0, Fade(BLACK, 0.7)}, std::pair{0.0, iconColor}}) {

@@ -28,7 +28,7 @@ struct DropListStyle {
 static void PaintDropField(const Brush & brush, const DropListStyle & style) {
     const Box box = brush.Bounds().Inset(4, 4, 4, 4);
     brush.Shadow(box, 2, 0.3, 3, 1);
-    brush.Slab(box, {.face = style.face, .rim = style.rim, .highlight = -0.45});
+    brush.DrawPanel(box, {.face = style.face, .rim = style.rim, .highlight = -0.45});
     // The middle rows are stretched with the list, so the button behind the arrow has the full height.
     const f64 left = box.Right() - 22;
     brush.FillRect({left, box.y + 2, 1, box.h - 4}, Fade(OUTLINE, 0.8));
@@ -40,27 +40,33 @@ static void PaintDropField(const Brush & brush, const DropListStyle & style) {
     PaintTriangle(brush, middle, 4.5, 2, style.arrow);
 }
 static void PaintDropList(const Brush & brush, u32) {
-    PaintDropField(brush, {{Hex(0x0B0E12), Hex(0x151A21)}, BRONZE_RIM, {Hex(0xF0DDA8), GOLD}, 0});
+    PaintDropField(
+        brush, {.face = {Hex(0x0B0E12), Hex(0x151A21)}, .rim = BRONZE_RIM, .arrow = {Hex(0xF0DDA8), GOLD}});
 }
 static void PaintDropListOpen(const Brush & brush, u32) {
-    PaintDropField(brush, {{Hex(0x11151B), Hex(0x1B212A)}, GOLD_RIM, {Hex(0xFFF3D0), GOLD}, 1});
+    PaintDropField(brush, {.face = {Hex(0x11151B), Hex(0x1B212A)},
+                           .rim = GOLD_RIM,
+                           .arrow = {Hex(0xFFF3D0), GOLD},
+                           .arrowOffset = 1});
 }
 static void PaintDropListDisabled(const Brush & brush, u32) {
-    PaintDropField(brush, {{Hex(0x1E2023), Hex(0x232529)}, DISABLED_RIM, {Hex(0x6F7277), Hex(0x5A5D62)}, 0});
+    PaintDropField(brush, {.face = {Hex(0x1E2023), Hex(0x232529)},
+                           .rim = DISABLED_RIM,
+                           .arrow = {Hex(0x6F7277), Hex(0x5A5D62)}});
 }
 
 static constexpr Gradient POPUP = {Hex(0x10141A, 0.97), Hex(0x151A21, 0.97)};
 static void PaintDropListPopup(const Brush & brush, u32) {
-    brush.Slab(brush.Bounds(), {.face = POPUP, .cornerRadius = 2, .highlight = 0.04});
+    brush.DrawPanel(brush.Bounds(), {.face = POPUP, .cornerRadius = 2, .highlight = 0.04});
 }
 static void PaintCompletion(const Brush & brush, u32) {
-    brush.Slab(brush.Bounds(), {.face = POPUP, .cornerRadius = 3, .highlight = 0, .isOpenTop = true});
+    brush.DrawPanel(brush.Bounds(), {.face = POPUP, .cornerRadius = 3, .highlight = 0, .isOpenTop = true});
 }
 
 // --- edit boxes, with a border of three texels
 
 static void PaintEditBox(const Brush & brush, const Gradient & face, const Gradient & rim) {
-    brush.Slab(brush.Bounds(), {.face = face, .rim = rim, .cornerRadius = 2, .highlight = 0});
+    brush.DrawPanel(brush.Bounds(), {.face = face, .rim = rim, .cornerRadius = 2, .highlight = 0});
     brush.FillRect({2, 2, brush.Bounds().w - 4, 1}, Fade(BLACK, 0.45));
 }
 static void PaintEdit(const Brush & brush, u32) {
@@ -77,7 +83,7 @@ static void PaintInputMethod(const Brush & brush, u32 cell) {
     const Gradient face = isTraditional  ? Gradient{Hex(0x35547E), Hex(0x1F334F)}
                           : isSimplified ? Gradient{Hex(0x7E3530), Hex(0x4D1E1B)}
                                          : RAISED_FACE;
-    brush.Slab(brush.Bounds(), {.face = face, .cornerRadius = 2, .highlight = 0.1});
+    brush.DrawPanel(brush.Bounds(), {.face = face, .cornerRadius = 2, .highlight = 0.1});
     const auto line = [&](std::initializer_list<Point> points) {
         brush.StrokeLine(points, Hex(0xF6E9C8), 1.3);
     };
@@ -117,8 +123,8 @@ static void PaintRowHoveredSelected(const Brush & brush, u32) {
 
 static void PaintGroove(const Brush & brush, const Gradient & rim) {
     const Box groove = {2, 5, brush.Bounds().w - 4, 5};
-    brush.Slab(groove,
-               {.face = {Hex(0x07090C), Hex(0x141920)}, .rim = rim, .cornerRadius = 2.5, .highlight = 0});
+    brush.DrawPanel(
+        groove, {.face = {Hex(0x07090C), Hex(0x141920)}, .rim = rim, .cornerRadius = 2.5, .highlight = 0});
 }
 static void PaintSlider(const Brush & brush, u32) { PaintGroove(brush, {Hex(0x5A4D30), Hex(0x8A7346)}); }
 static void PaintSliderDisabled(const Brush & brush, u32) {
@@ -159,10 +165,10 @@ static void PaintKnobDisabled(const Brush & brush, u32) {
 static void PaintScrollArrow(const Brush & brush, u32 cell, u32 backQuarterTurns) {
     const bool isPressed = cell == SKIN_ARROW_BACK_PRESSED || cell == SKIN_ARROW_FORWARD_PRESSED;
     const bool isForward = cell == SKIN_ARROW_FORWARD || cell == SKIN_ARROW_FORWARD_PRESSED;
-    brush.Slab({0, 0, 15, 15}, {.face = isPressed ? PRESSED_FACE : RAISED_FACE,
-                                .rim = isPressed ? GOLD_RIM : BRONZE_RIM,
-                                .cornerRadius = 2,
-                                .highlight = isPressed ? -0.5 : 0.14});
+    brush.DrawPanel({0, 0, 15, 15}, {.face = isPressed ? PRESSED_FACE : RAISED_FACE,
+                                     .rim = isPressed ? GOLD_RIM : BRONZE_RIM,
+                                     .cornerRadius = 2,
+                                     .highlight = isPressed ? -0.5 : 0.14});
     const u32 quarterTurns = (backQuarterTurns + (isForward ? 2 : 0)) % 4;
     const f64 arrowOffset = isPressed ? 1 : 0;
     PaintTriangle(brush, {7.5, 8.5 + arrowOffset}, 4, quarterTurns, Fade(BLACK, 0.6));
@@ -183,13 +189,13 @@ static void PaintTrackHorizontal(const Brush & brush, u32) {
     brush.FillRect({0, 3, 15, 2}, Fade(BLACK, 0.35));
 }
 static void PaintThumbVertical(const Brush & brush, u32) {
-    brush.Slab({1, 0, 13, 15},
-               {.face = {Hex(0x3C4552), Hex(0x2E3641)}, .cornerRadius = 2, .highlight = 0.12});
+    brush.DrawPanel({1, 0, 13, 15},
+                    {.face = {Hex(0x3C4552), Hex(0x2E3641)}, .cornerRadius = 2, .highlight = 0.12});
     brush.FillRect({4, 2, 1, 11}, Fade(WHITE, 0.08));
 }
 static void PaintThumbHorizontal(const Brush & brush, u32) {
-    brush.Slab({0, 1, 15, 13},
-               {.face = {Hex(0x3F4856), Hex(0x262D36)}, .cornerRadius = 2, .highlight = 0.14});
+    brush.DrawPanel({0, 1, 15, 13},
+                    {.face = {Hex(0x3F4856), Hex(0x262D36)}, .cornerRadius = 2, .highlight = 0.14});
 }
 
 // --- tabs, open at the bottom towards their page
@@ -197,8 +203,8 @@ static void PaintThumbHorizontal(const Brush & brush, u32) {
 static void PaintTabShape(const Brush & brush, f64 margin, const Gradient & face, const Gradient & rim,
                           f64 highlight) {
     const Box tab = {1, margin, brush.Bounds().w - 2, brush.Bounds().h - margin};
-    brush.Slab(tab,
-               {.face = face, .rim = rim, .cornerRadius = 4, .highlight = highlight, .isOpenBottom = true});
+    brush.DrawPanel(
+        tab, {.face = face, .rim = rim, .cornerRadius = 4, .highlight = highlight, .isOpenBottom = true});
 }
 static void PaintTabSelected(const Brush & brush, u32) {
     PaintTabShape(brush, 2, {Hex(0x4A4330), Hex(0x1D222A)}, GOLD_RIM, 0.16);
@@ -207,8 +213,8 @@ static void PaintTab(const Brush & brush, u32) {
     PaintTabShape(brush, 5, {Hex(0x252B34), Hex(0x161A20)}, BRONZE_RIM, 0.06);
 }
 static void PaintPage(const Brush & brush, u32) {
-    brush.Slab(brush.Bounds(),
-               {.face = {Hex(0x1D222A, 0.9), Hex(0x181D24, 0.9)}, .cornerRadius = 3, .highlight = 0.05});
+    brush.DrawPanel(brush.Bounds(),
+                    {.face = {Hex(0x1D222A, 0.9), Hex(0x181D24, 0.9)}, .cornerRadius = 3, .highlight = 0.05});
 }
 
 void SkinWriteFields() {

@@ -23,7 +23,7 @@ static void PaintLineThick(const Brush & brush, u32) {  // the five texels at ea
 
 // --- bullets
 
-static void PaintBullet(const Brush & brush, u32 cell) {
+static void PaintBullet(const Brush & brush, u32 isOpen) {
     const Point centre = {6, 6};
     brush.FillPolygon({{centre.x - 5, centre.y},
                        {centre.x, centre.y - 5},
@@ -34,8 +34,8 @@ static void PaintBullet(const Brush & brush, u32 cell) {
                        {centre.x, centre.y - 3.6},
                        {centre.x + 3.6, centre.y},
                        {centre.x, centre.y + 3.6}},
-                      cell ? BRONZE_RIM : GOLD_RIM);
-    if (cell)
+                      isOpen ? BRONZE_RIM : GOLD_RIM);
+    if (isOpen)
         brush.FillPolygon({{centre.x - 2, centre.y},
                            {centre.x, centre.y - 2},
                            {centre.x + 2, centre.y},

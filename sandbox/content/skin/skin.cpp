@@ -1,6 +1,6 @@
 #include "sandbox/content/skin/skin.h"
 
-void ContentMake() {
+void ContentWriteAll() {
     SkinWriteWindows();
     SkinWriteButtons();
     SkinWriteFields();

@@ -23,11 +23,11 @@ static void PaintCorner(const Brush & brush, const Point & corner, f64 dx, f64 d
 
 static void PaintTitleBar(const Brush & brush, const Box & bar, const Gradient & face) {
     brush.Shadow(bar.Inset(0, 0, 0, -9), 3, 0.45, 4, 0);
-    brush.Slab(bar, {.face = face,
-                     .rim = {Hex(0xCBB07A), Hex(0x8A7346)},
-                     .cornerRadius = 4,
-                     .highlight = 0.14,
-                     .isOpenBottom = true});
+    brush.DrawPanel(bar, {.face = face,
+                          .rim = {Hex(0xCBB07A), Hex(0x8A7346)},
+                          .cornerRadius = 4,
+                          .highlight = 0.14,
+                          .isOpenBottom = true});
     brush.FillRect({bar.x + 2, bar.Bottom() - 2, bar.w - 4, 1}, BRONZE);
     brush.FillRect({bar.x + 1, bar.Bottom() - 1, bar.w - 2, 1}, OUTLINE);
 }
@@ -46,6 +46,8 @@ static void PaintPanelTitle(const Brush & brush, u32) {
     PaintTitleBar(brush, brush.Bounds().Inset(SHADOW_LEFT, SHADOW_TOP, SHADOW_RIGHT, 0),
                   {Hex(0x2B323D), Hex(0x1A1F27)});
 }
+
+constexpr bool RESIZES_WIDTH = true, RESIZES_HEIGHT = true, FIXED_WIDTH = false, FIXED_HEIGHT = false;
 
 static void PaintGrip(const Brush & brush, bool resizesWidth, bool resizesHeight) {
     const f64 right = 114, bottom = 111;
@@ -68,11 +70,11 @@ static void PaintBody(const Brush & brush, const Color & middle) {
     const Box body = brush.Bounds().Inset(SHADOW_LEFT, 0, SHADOW_RIGHT, SHADOW_BOTTOM),
               open = body.Inset(0, -8, 0, 0);
     brush.Shadow(open, 3, 0.45, 4, 0);
-    brush.Slab(body, {.face = {Hex(0x262D37), Hex(0x1F252E)},
-                      .rim = {Hex(0x8A7346), Hex(0x6B5833)},
-                      .cornerRadius = 4,
-                      .highlight = 0,
-                      .isOpenTop = true});
+    brush.DrawPanel(body, {.face = {Hex(0x262D37), Hex(0x1F252E)},
+                           .rim = {Hex(0x8A7346), Hex(0x6B5833)},
+                           .cornerRadius = 4,
+                           .highlight = 0,
+                           .isOpenTop = true});
     const Box inner = open.Inset(BORDER_WIDTH, 0, BORDER_WIDTH, BORDER_WIDTH_BOTTOM);
     brush.StrokeRect(inner, OUTLINE, 2);
     brush.StrokeRect(inner.Inset(1), Fade(BRONZE, 0.45), 1);
@@ -86,19 +88,19 @@ static void PaintBody(const Brush & brush, const Color & middle) {
 static void PaintPlainBody(const Brush & brush, u32) { PaintBody(brush, TRANSLUCENT_FILL); }
 static void PaintBodyGrip(const Brush & brush, u32) {
     PaintBody(brush, TRANSLUCENT_FILL);
-    PaintGrip(brush, true, true);
+    PaintGrip(brush, RESIZES_WIDTH, RESIZES_HEIGHT);
 }
 static void PaintBodyGripWidth(const Brush & brush, u32) {
     PaintBody(brush, TRANSLUCENT_FILL);
-    PaintGrip(brush, true, false);
+    PaintGrip(brush, RESIZES_WIDTH, FIXED_HEIGHT);
 }
 static void PaintBodyGripHeight(const Brush & brush, u32) {
     PaintBody(brush, TRANSLUCENT_FILL);
-    PaintGrip(brush, false, true);
+    PaintGrip(brush, FIXED_WIDTH, RESIZES_HEIGHT);
 }
 static void PaintBodyTinted(const Brush & brush, u32) {
     PaintBody(brush, CLEAR);
-    PaintGrip(brush, true, true);
+    PaintGrip(brush, RESIZES_WIDTH, RESIZES_HEIGHT);
 }
 
 // --- windows without a title
@@ -107,7 +109,7 @@ static void PaintBodyTinted(const Brush & brush, u32) {
 static void PaintWindowWithoutTitle(const Brush & brush, u32) {
     const Box window = brush.Bounds().Inset(SHADOW_LEFT, 4, SHADOW_RIGHT, SHADOW_BOTTOM);
     brush.Shadow(window, 4, 0.45, 4, 0);
-    brush.Slab(window, {.face = Fade(WINDOW_FILL, 0.97), .cornerRadius = 4, .highlight = 0.06});
+    brush.DrawPanel(window, {.face = Fade(WINDOW_FILL, 0.97), .cornerRadius = 4, .highlight = 0.06});
 }
 
 static void PaintBanner(const Brush & brush, u32) {
@@ -132,33 +134,33 @@ static void PaintCross(const Brush & brush, const Point & middle, f64 size, cons
 static void PaintClose(const Brush & brush, u32 cell) {
     const bool isHovered = cell == SKIN_CLOSE_HOVERED, isPressed = cell == SKIN_CLOSE_PRESSED;
     const Box box = {0, 0, 15, 15};
-    brush.Slab(box, {.face = isPressed   ? Gradient{Hex(0x4A1511), Hex(0x7A2A22)}
-                             : isHovered ? Gradient{Hex(0xB5463A), Hex(0x74241D)}
-                                         : Gradient{Hex(0x353D49), Hex(0x20262E)},
-                     .rim = isHovered || isPressed ? GOLD_RIM : BRONZE_RIM,
-                     .highlight = isPressed ? -0.4 : 0.12});
+    brush.DrawPanel(box, {.face = isPressed   ? Gradient{Hex(0x4A1511), Hex(0x7A2A22)}
+                                  : isHovered ? Gradient{Hex(0xB5463A), Hex(0x74241D)}
+                                              : Gradient{Hex(0x353D49), Hex(0x20262E)},
+                          .rim = isHovered || isPressed ? GOLD_RIM : BRONZE_RIM,
+                          .highlight = isPressed ? -0.4 : 0.12});
     const Point middle = {7.5, isPressed ? 8.0 : 7.5};
     PaintCross(brush, {middle.x, middle.y + 1}, 2.5, Fade(BLACK, 0.7), 1.8);
     PaintCross(brush, middle, 2.5, isHovered || isPressed ? Hex(0xFFF3D6) : Hex(0xD8C8A0), 1.6);
 }
 
-static void PaintHintClose(const Brush & brush, u32 cell) {
+static void PaintHintClose(const Brush & brush, u32 isHovered) {
     const Point middle = {5.5, 7.5};  // off-centre, since the hint's border is close
-    if (cell) brush.FillGlow(middle, 7.5, Fade(GOLD, 0.6));
+    if (isHovered) brush.FillGlow(middle, 7.5, Fade(GOLD, 0.6));
     PaintCross(brush, {middle.x, middle.y + 1}, 3, Fade(BLACK, 0.7), 2);
-    PaintCross(brush, middle, 3, cell ? Hex(0xFFF3D6) : GOLD, 1.7);
+    PaintCross(brush, middle, 3, isHovered ? Hex(0xFFF3D6) : GOLD, 1.7);
 }
-static void PaintHintCloseWarning(const Brush & brush, u32 cell) {
+static void PaintHintCloseWarning(const Brush & brush, u32 isHovered) {
     const Point middle = {5.5, 7.5};
-    if (cell) brush.FillGlow(middle, 7.5, Fade(ORANGE, 0.8));
+    if (isHovered) brush.FillGlow(middle, 7.5, Fade(ORANGE, 0.8));
     PaintCross(brush, {middle.x, middle.y + 1}, 3, Fade(BLACK, 0.7), 2);
-    PaintCross(brush, middle, 3, cell ? Hex(0xFFF3D6) : Hex(0xF0B068), 1.7);
+    PaintCross(brush, middle, 3, isHovered ? Hex(0xFFF3D6) : Hex(0xF0B068), 1.7);
 }
 
 // --- tips and hints
 
 static void PaintTip(const Brush & brush, u32) {
-    brush.Slab(brush.Bounds(), {.face = {Hex(0x1B2029, 0.96), Hex(0x11151B, 0.96)}, .highlight = 0.07});
+    brush.DrawPanel(brush.Bounds(), {.face = {Hex(0x1B2029, 0.96), Hex(0x11151B, 0.96)}, .highlight = 0.07});
 }
 static void PaintTipTinted(const Brush & brush, u32) {
     brush.StrokeRect(brush.Bounds(), OUTLINE, 3);
@@ -170,7 +172,7 @@ static void PaintHintBalloon(const Brush & brush, const Gradient & face, const G
                              const Color & glow) {
     const Box box = brush.Bounds().Inset(2, 2, 2, 2);
     brush.Glow(box, glow, 2, 4);
-    brush.Slab(box, {.face = face, .rim = rim, .cornerRadius = 4, .highlight = 0.10});
+    brush.DrawPanel(box, {.face = face, .rim = rim, .cornerRadius = 4, .highlight = 0.10});
 }
 static void PaintHint(const Brush & brush, u32) {
     PaintHintBalloon(brush, {Hex(0x2A3340, 0.97), Hex(0x161C25, 0.97)}, GOLD_RIM, Fade(GOLD, 0.35));
@@ -187,17 +189,17 @@ static void PaintHintQuiet(const Brush & brush, u32) {
 // --- panels inside windows
 
 static void PaintSunkenPanel(const Brush & brush, u32) {
-    brush.Slab(brush.Bounds(), {.face = {Hex(0x0A0D11, 0.85), Hex(0x10141A, 0.85)},
-                                .rim = {Hex(0x2A2F37), Hex(0x4C4637)},
-                                .highlight = -0.5});
+    brush.DrawPanel(brush.Bounds(), {.face = {Hex(0x0A0D11, 0.85), Hex(0x10141A, 0.85)},
+                                     .rim = {Hex(0x2A2F37), Hex(0x4C4637)},
+                                     .highlight = -0.5});
 }
 static void PaintRaisedPanel(const Brush & brush, u32) {
-    brush.Slab(
+    brush.DrawPanel(
         brush.Bounds(),
         {.face = {Hex(0x323A46), Hex(0x262C36)}, .rim = {Hex(0x8A7C5A), Hex(0x4E4530)}, .highlight = 0.08});
 }
 static void PaintInputMethodPanel(const Brush & brush, u32) {
-    brush.Slab(brush.Bounds(), {.face = {Hex(0x1E242D, 0.97), Hex(0x161B22, 0.97)}, .highlight = 0.06});
+    brush.DrawPanel(brush.Bounds(), {.face = {Hex(0x1E242D, 0.97), Hex(0x161B22, 0.97)}, .highlight = 0.06});
 }
 static void PaintPlainPanel(const Brush & brush, u32) {
     brush.FillRect(brush.Bounds(), Gradient{Hex(0x0C0F14, 0.55)}, 3);
@@ -219,7 +221,7 @@ static void PaintGlowingPanel(const Brush & brush, u32) {
 static void PaintFramedPanel(const Brush & brush, u32) {
     const Box panel = brush.Bounds().Inset(2, 2, 2, 3);
     brush.Shadow(panel, 3, 0.4, 4, 0);
-    brush.Slab(panel, {.face = {Hex(0x262D37), Hex(0x1F252E)}, .cornerRadius = 4, .highlight = 0.08});
+    brush.DrawPanel(panel, {.face = {Hex(0x262D37), Hex(0x1F252E)}, .cornerRadius = 4, .highlight = 0.08});
     const Box inner = panel.Inset(5);
     brush.StrokeRect(inner, OUTLINE, 2);
     cairo_set_operator(brush.Cairo(), CAIRO_OPERATOR_SOURCE);

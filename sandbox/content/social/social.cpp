@@ -162,7 +162,7 @@ void PaintSmallIcon(const Brush & brush, u32 cell) {
 
 }  // namespace
 
-void ContentMake() {
+void ContentWriteAll() {
     SpriteWrite(SOCIAL_ART_LARGE, PaintLargeIcon);
     SpriteWrite(SOCIAL_ART_SMALL, PaintSmallIcon);
 }

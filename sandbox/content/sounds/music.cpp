@@ -33,7 +33,7 @@ static Wave Drum(f32 hertz, f32 seconds) {
     return drum;
 }
 
-static Mix PlayPiece(f32 seconds, f32 reverbVolume, f32 volume, const std::function<void(Mix *)> & play) {
+static Mix RenderPiece(f32 seconds, f32 reverbVolume, f32 volume, const std::function<void(Mix *)> & play) {
     Mix mix(seconds);
     play(&mix);
     mix.AddReverb(reverbVolume, 2.4f);
@@ -49,7 +49,7 @@ static void WriteLogin() {
     constexpr const char * MELODY =
         "A4:2 D5 | F5:3 E5:1 | D5:2 Bb4 | C#5:3 A4:1 | C5:2 F5 | G5:2 E5:1 C5 | F5:2 E5:1 D5 |"
         "D5:4 | Bb4:1 C5 D5:2 | A4:2 F5 | E5:2 C#5 | D5:4";
-    SoundWrite(SOUND_MUSIC + MUSIC_LOGIN, PlayPiece(53, 0.22f, 0.5f, [&](Mix * mix) {
+    SoundWrite(SOUND_MUSIC + MUSIC_LOGIN, RenderPiece(53, 0.22f, 0.5f, [&](Mix * mix) {
                    const Score score = {mix, 60.0f / 76, 4};
                    score.PlayChords(Harp, CHORDS, "02345643", 0.30f, -0.25f, 1.2f);
                    score.HoldChords(Strings, CHORDS, 0.055f);
@@ -82,7 +82,7 @@ static void WriteCreation(u32 number) {
     };
     const auto & mood = MOODS[number];
     SoundWrite(SOUND_MUSIC + MUSIC_CREATION + number,
-               PlayPiece(12 * 4 * 60 / mood.beatsPerMinute + 4, 0.2f, 0.48f, [&](Mix * mix) {
+               RenderPiece(12 * 4 * 60 / mood.beatsPerMinute + 4, 0.2f, 0.48f, [&](Mix * mix) {
                    const Score score = {mix, 60 / mood.beatsPerMinute, 4};
                    score.PlayChords(number == 1 ? Lute : Harp, mood.chords, mood.steps, 0.28f, -0.2f, 1);
                    score.HoldChords(Strings, mood.chords, 0.05f);
@@ -98,7 +98,7 @@ static void WriteTown() {
         "B4:2 D5:1 | A4:2 F#4:1 | G4 A4 B4 | C5:2 B4:1 | B4 G4 D5 | E5:2 C5:1 | A4 B4 C5 | B4:3 |"
         "E5:2 B4:1 | D5:2 F#4:1 | E5 D5 C5 | B4:2 G4:1 | C5 B4 A4 | E5:2 C5:1 | D5 C5 A4 | G4:3";
     const std::string twice = std::string(CHORDS) + " " + CHORDS;
-    SoundWrite(SOUND_MUSIC + MUSIC_TOWN, PlayPiece(61, 0.15f, 0.55f, [&](Mix * mix) {
+    SoundWrite(SOUND_MUSIC + MUSIC_TOWN, RenderPiece(61, 0.15f, 0.55f, [&](Mix * mix) {
                    const Score score = {mix, 60.0f / 102, 3};
                    score.PlayChords(Lute, twice.c_str(), "0.4354", 0.26f, -0.3f, 0.7f);
                    score.PlayLine(Lute, MELODY, 0.30f, 0.15f);
@@ -111,7 +111,7 @@ static void WriteTown() {
 // Wilds: long notes and sparse melodies.
 static void WriteWilds() {
     constexpr const char * CHORDS = "Am F C G  Am F Dm Em  F G Am Am";
-    SoundWrite(SOUND_MUSIC + MUSIC_WILDS, PlayPiece(53, 0.35f, 0.42f, [&](Mix * mix) {
+    SoundWrite(SOUND_MUSIC + MUSIC_WILDS, RenderPiece(53, 0.35f, 0.42f, [&](Mix * mix) {
                    const Score score = {mix, 60.0f / 58, 4};
                    score.HoldChords(Strings, CHORDS, 0.10f);
                    score.PlayChords(Harp, CHORDS, "0..4..6.", 0.16f, -0.3f, 2);
@@ -125,7 +125,7 @@ static void WriteWilds() {
 // Combat: quieter than the others, so that hits remain audible.
 static void WriteFight() {
     constexpr const char * CHORDS = "Em Em C D  Em Em C Bm  Em G C D  Am C D Em";
-    SoundWrite(SOUND_MUSIC + MUSIC_FIGHT, PlayPiece(31, 0.12f, 0.42f, [&](Mix * mix) {
+    SoundWrite(SOUND_MUSIC + MUSIC_FIGHT, RenderPiece(31, 0.12f, 0.42f, [&](Mix * mix) {
                    const Score score = {mix, 60.0f / 132, 4};
                    score.PlayChords(Cello, CHORDS, "22422423", 0.20f, -0.15f, 0.16f);
                    score.PlayChords(Drum, CHORDS, "0..0.00.", 0.34f, 0, 0.3f);

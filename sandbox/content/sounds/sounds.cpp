@@ -42,7 +42,7 @@ static void WriteWorldScripts() {
     }
 }
 
-void ContentMake() {
+void ContentWriteAll() {
     WriteMusic();  // first, since it writes files that new clients need
     WriteNature(), WriteSteps(), WriteHits(), WriteVoices();
     WriteWorldScripts();

@@ -65,6 +65,7 @@ static Wave MakeSpeech(const char * vowels, f32 pitchHertz) {
 }
 
 void WriteVoices() {
+    constexpr u32 FILES_PER_VOICE = 10;
     static constexpr VoiceParams MAN = {118, {560, 1080, 2450}, 0.10f, 0.20f, 2600, 0.34f};
     static constexpr VoiceParams WOMAN = {215, {650, 1350, 2800}, 0.10f, 0.19f, 3200, 0.30f};
     static constexpr VoiceParams MONSTERS[] = {
@@ -75,21 +76,22 @@ void WriteVoices() {
     };
     for (u32 painLevel = 0; painLevel < PAIN_LEVELS; ++painLevel) {
         SoundWrite(AV_FILE_PAIN_SOUNDS + painLevel, MakePainSound(MAN, painLevel, painLevel + 3));
-        SoundWrite(AV_FILE_PAIN_SOUNDS + 10 + painLevel, MakePainSound(WOMAN, painLevel, painLevel + 13));
+        SoundWrite(AV_FILE_PAIN_SOUNDS + FILES_PER_VOICE + painLevel,
+                   MakePainSound(WOMAN, painLevel, painLevel + 13));
     }
     SoundWrite(SOUND_LINES, MakeSpeech("ea e a aeeo ei e", 122));
     SoundWrite(SOUND_LINES + 1, MakeSpeech("e u i i oei u aeo", 208));
-    u32 first = AV_FILE_MONSTER_SOUNDS;
+    u32 firstFile = AV_FILE_MONSTER_SOUNDS;
     for (const VoiceParams & voice : MONSTERS) {
         for (u32 painLevel = 0; painLevel < PAIN_LEVELS; ++painLevel)
-            SoundWrite(first + painLevel, MakePainSound(voice, painLevel, first + painLevel));
-        Wave bite = WaveNoise(0.07f, first);  // a bite and a short growl
+            SoundWrite(firstFile + painLevel, MakePainSound(voice, painLevel, firstFile + painLevel));
+        Wave bite = WaveNoise(0.07f, firstFile);  // a bite and a short growl
         WaveBandPass(&bite, voice.formants[1], 0.9f);
         WaveDecay(&bite, 0.07f);
         WaveNormalize(&bite, 0.8f);
-        WaveAdd(&bite, MakePainSound(voice, 0, first + 6), 0.015f, 1.5f);
+        WaveAdd(&bite, MakePainSound(voice, 0, firstFile + 6), 0.015f, 1.5f);
         WaveNormalize(&bite, voice.volume);
-        SoundWrite(first + PAIN_LEVELS, bite);
-        first += 10;
+        SoundWrite(firstFile + PAIN_LEVELS, bite);
+        firstFile += FILES_PER_VOICE;
     }
 }

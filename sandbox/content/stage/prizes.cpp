@@ -27,7 +27,7 @@ Mesh MakeMedal(const Color & metal, const Color & ribbon, u32 points, u32 gems) 
     constexpr f32 COIN_RADIUS = 23, WREATH_RADIUS = 31, BOW_HEIGHT = -35;
     const f32 gemDistance = gems > 1 ? 12.5f : 0, gemSize = gems > 1 ? 2.8f : 5;
     const auto onCircle = [](f32 radius, f32 turn) {  // turn: 0 to 1, clockwise from the top
-        return At(radius * std::sin(turn * 6.2831853f), 0, radius * std::cos(turn * 6.2831853f));
+        return ZUp(radius * std::sin(turn * TWO_PI), 0, radius * std::cos(turn * TWO_PI));
     };
     const auto gemAt = [=](u32 i) {
         return onCircle(gemDistance, static_cast<f32>(i) / static_cast<f32>(gems)) + VEC_FRONT * 3;
@@ -53,12 +53,17 @@ Mesh MakeMedal(const Color & metal, const Color & ribbon, u32 points, u32 gems) 
                                    onCircle(radius, turn - 1.5f * SPACING), 2.1f, 0.4f),
                       0.3f);
     }
-    medal.Add(SdfSphere(At(0, 0, BOW_HEIGHT), 3.4f));
-    medal.Add(SdfEllipsoid(At(8.5f, 0, BOW_HEIGHT - 0.5f), {7, 2.4f, 3.8f}), 0.5f);
-    medal.Add(SdfRoundCone(At(1, 0, BOW_HEIGHT - 2), At(9, 0, BOW_HEIGHT - 13), 1.8f, 2.8f), 0.5f);
+    medal.Add(SdfSphere(ZUp(0, 0, BOW_HEIGHT), 3.4f));
+    medal.Add(SdfEllipsoid(ZUp(8.5f, 0, BOW_HEIGHT - 0.5f), {7, 2.4f, 3.8f}), 0.5f);
+    medal.Add(SdfRoundCone(ZUp(1, 0, BOW_HEIGHT - 2), ZUp(9, 0, BOW_HEIGHT - 13), 1.8f, 2.8f), 0.5f);
     return MeshMakeRigid(
         medal, {{-1, -7, -42}, {42, 7, 54}},
-        {0.9f, 800, 256, 256, true, [=](const SurfacePoint & point) {
+        {.cellSize = 0.9f,
+         .maxTriangles = 800,
+         .width = 256,
+         .height = 256,
+         .isMirrored = true,
+         .painter = [=](const SurfacePoint & point) {
              if (-point.position.z < BOW_HEIGHT + 4.2f && point.position.x < 17) {
                  const Color cloth = ClothColor(point, ribbon);
                  return LayerColors{cloth, cloth * 0.15f};
@@ -81,18 +86,18 @@ Mesh MakeMedal(const Color & metal, const Color & ribbon, u32 points, u32 gems) 
 constexpr f32 PRIZE_SIZE = 0.42f, PRIZE_HEIGHT = 42;
 
 // Makes a part appear, rotate and disappear.
-Sequence MakeAppearance(u32 id, u32 meshes, u32 visiblePart) {
+Sequence MakeAppearSequence(u32 id, u32 partCount, u32 visiblePart) {
     constexpr f32 SECONDS = 3.6f, RATE = 10;
     Sequence sequence = {id, SECONDS};
     for (u32 i = 0; i <= static_cast<u32>(SECONDS * RATE); ++i) {
         const f32 t = static_cast<f32>(i) / RATE, progress = SmoothStep(0, 1.1f, t);
-        std::vector<BonePose> key(meshes + 1);
-        for (u32 part = 1; part <= meshes; ++part)
+        std::vector<BonePose> key(partCount + 1);
+        for (u32 part = 1; part <= partCount; ++part)
             key[part] = {RotationAbout({0, 0, 1}, (1 - progress) * 540 + 26 * std::sin(t * 1.4f)),
-                         At(0, 0, -12 * (1 - progress) + std::sin(t * 2))};
+                         ZUp(0, 0, -12 * (1 - progress) + std::sin(t * 2))};
         sequence.keys.push_back(key);
     }
-    for (u32 part = 1; part <= meshes; ++part)
+    for (u32 part = 1; part <= partCount; ++part)
         sequence.tracks.push_back({MDL_TRACK_SCALE, part,
                                    part == visiblePart ? std::vector<std::pair<f32, f32>>{{0, 0.05f},
                                                                                           {0.7f, 1.12f},
@@ -111,36 +116,39 @@ struct Prize {
 };
 
 void WritePrize(const Prize & prize) {
-    ModelFile model(prize.file, {{MDL_NONE, {}}});
+    ModelFile model(prize.file);
     model.file.header.flags = MDL_FLAG_NO_SHADOW;
     for (u32 i = 0; i < prize.meshes.size(); ++i) {
-        const Coord3f middle = At(0, 0, PRIZE_HEIGHT);
+        const Coord3f middle = ZUp(0, 0, PRIZE_HEIGHT);
         model.file.bones.Add({0, middle});
         Mesh part = prize.meshes[i];
         MeshTransform(&part, middle, 0, PRIZE_SIZE, static_cast<u8>(i + 1));
         model.AddTexturedMesh(part, FINISH_GLOWING);
     }
-    model.AddCloud({model.AddGlowMaterial(ImagePaint(
+    model.AddCloud({.material = model.AddGlowMaterial(ImagePaint(
                         32, 32,
                         [](f32 u, f32 v) {
                             return Color{1, 1, 1,
                                          std::pow(Clamp(1 - std::hypot(u - 0.5f, v - 0.5f) * 2), 1.6f)};
                         })),
-                    MDL_NONE,
-                    4,
-                    {},
-                    {0, 0, 60},
-                    0.3f,
-                    {0.9f, 1.7f},
-                    GR_CLOUD_QUAD_GEOMETRY},
-                   {{0,
-                     At(0, 0, PRIZE_HEIGHT),
-                     0,
-                     {GR_CLOUD_SHAPE_BALL, 0.02f, {5, 18}, {0, 0, -15}, {0, 0}, {0.4f, 1}, {0, 15}, {1, 1}}}},
+                    .bone = MDL_NONE,
+                    .size = 4,
+                    .acceleration = {0, 0, 60},
+                    .drag = 0.3f,
+                    .lifetime = {0.9f, 1.7f},
+                    .flags = GR_CLOUD_QUAD_GEOMETRY},
+                   {{.position = ZUp(0, 0, PRIZE_HEIGHT),
+                     .def = {.shape = GR_CLOUD_SHAPE_BALL,
+                             .period = 0.02f,
+                             .extent = {5, 18},
+                             .velocity = {0, 0, -15},
+                             .offsetSpeed = {0.4f, 1},
+                             .randomVelocity = {0, 15},
+                             .mass = {1, 1}}}},
                    {{0, 0xFFFFF0C0}, {0.6f, 0xD0FFC050}, {1.7f, 0x00A05010}}, {{0, 2.4f}, {1.7f, 0.8f}});
     std::vector<Sequence> sequences;
     for (const auto & [id, part] : prize.visibleParts)
-        sequences.push_back(MakeAppearance(id, static_cast<u32>(prize.meshes.size()), part));
+        sequences.push_back(MakeAppearSequence(id, static_cast<u32>(prize.meshes.size()), part));
     SequencesWrite(sequences, &model.file);
     model.Write();
 }
@@ -148,26 +156,37 @@ void WritePrize(const Prize & prize) {
 }  // namespace
 
 void PrizesWrite() {
+    constexpr u32 TROPHY_FILE = 301094, LOGGED_TROPHY_FILE = 301107, MISSION_FILES[] = {175190, 229493},
+                  HARD_MODE_FILE = 293044, NORMAL_MODE_FILE = 9179;
     Mesh bronze, silver, gold, laurel, gemmed;
     constexpr Color RED = {0.55f, 0.10f, 0.10f}, BLUE = {0.14f, 0.26f, 0.55f}, GREEN = {0.16f, 0.40f, 0.18f};
-    ModelMakeParallel({[&] { bronze = MakeMedal(BRONZE, GREEN, 5, 1); },
-                       [&] { silver = MakeMedal(SILVER, BLUE, 8, 1); },
-                       [&] { gold = MakeMedal(BRIGHT_GOLD, RED, 12, 3); },
-                       [&] { laurel = MakeMedal(BRIGHT_GOLD, GREEN, 8, 1); },
-                       [&] { gemmed = MakeMedal(SILVER, RED, 6, 5); }});
-    WritePrize({301094, {laurel}, {{0, 1}, {PRIZE_SIMPLE, 1}}});
-    WritePrize({301107, {gemmed}, {{0, 1}, {PRIZE_SIMPLE, 1}}});
+    RunInParallel({[&] { bronze = MakeMedal(BRONZE, GREEN, 5, 1); },
+                   [&] { silver = MakeMedal(SILVER, BLUE, 8, 1); },
+                   [&] { gold = MakeMedal(BRIGHT_GOLD, RED, 12, 3); },
+                   [&] { laurel = MakeMedal(BRIGHT_GOLD, GREEN, 8, 1); },
+                   [&] { gemmed = MakeMedal(SILVER, RED, 6, 5); }});
+    WritePrize({.file = TROPHY_FILE, .meshes = {laurel}, .visibleParts = {{0, 1}, {PRIZE_SIMPLE, 1}}});
+    WritePrize({.file = LOGGED_TROPHY_FILE, .meshes = {gemmed}, .visibleParts = {{0, 1}, {PRIZE_SIMPLE, 1}}});
     const std::vector<Mesh> medals = {bronze, silver, gold};
-    for (const u32 file : {175190u, 229493u})
-        WritePrize({file, medals, {{0, 3}, {PRIZE_FIRST_MEDAL, 1}, {PRIZE_SECOND, 2}, {PRIZE_THIRD, 3}}});
-    WritePrize(
-        {293044,
-         {bronze, silver, gold, laurel},
-         {{0, 3}, {PRIZE_HARD, 3}, {PRIZE_FIRST, 1}, {PRIZE_SECOND, 2}, {PRIZE_THIRD, 3}, {PRIZE_OTHER, 4}}});
-    WritePrize(
-        {9179,
-         {silver, laurel, gold},
-         {{0, 1}, {PRIZE_FIRST, 1}, {PRIZE_OTHER, 2}, {PRIZE_FIRST_OF_BOTH, 3}, {PRIZE_OTHER_OF_BOTH, 3}}});
+    for (const u32 file : MISSION_FILES)
+        WritePrize({.file = file,
+                    .meshes = medals,
+                    .visibleParts = {{0, 3}, {PRIZE_FIRST_MEDAL, 1}, {PRIZE_SECOND, 2}, {PRIZE_THIRD, 3}}});
+    WritePrize({.file = HARD_MODE_FILE,
+                .meshes = {bronze, silver, gold, laurel},
+                .visibleParts = {{0, 3},
+                                 {PRIZE_HARD, 3},
+                                 {PRIZE_FIRST, 1},
+                                 {PRIZE_SECOND, 2},
+                                 {PRIZE_THIRD, 3},
+                                 {PRIZE_OTHER, 4}}});
+    WritePrize({.file = NORMAL_MODE_FILE,
+                .meshes = {silver, laurel, gold},
+                .visibleParts = {{0, 1},
+                                 {PRIZE_FIRST, 1},
+                                 {PRIZE_OTHER, 2},
+                                 {PRIZE_FIRST_OF_BOTH, 3},
+                                 {PRIZE_OTHER_OF_BOTH, 3}}});
 }
 
 // Large ornamental wheels that rotate in opposite directions. The camera looks along x.
@@ -175,7 +194,7 @@ void BackdropsWrite() {
     constexpr u32 FILES[5] = {193159, 193156, 296983, 272066, 200569};
     constexpr u32 PETALS[5][3] = {{12, 24, 8}, {9, 18, 6}, {16, 8, 32}, {5, 10, 15}, {7, 21, 14}};
     for (u32 backdrop = 0; backdrop < 5; ++backdrop) {
-        ModelFile model(FILES[backdrop], {{MDL_NONE, {}}});
+        ModelFile model(FILES[backdrop]);
         Sequence sequence = {AV_SEQ_FIRST, 240};
         for (u32 wheel = 0; wheel < 3; ++wheel) {
             const f32 size = 24 + 46 * static_cast<f32>(wheel), distance = 34.0f * static_cast<f32>(wheel);
@@ -184,25 +203,33 @@ void BackdropsWrite() {
                 512, 512,
                 [=](f32 u, f32 v) {
                     constexpr f32 STRENGTH = 0.34f, BACKGROUND = 0.05f;
-                    const f32 x = u * 2 - 1, y = v * 2 - 1, r = std::hypot(x, y), angle = std::atan2(x, y),
+                    const f32 x = u * 2 - 1, y = v * 2 - 1, radius = std::hypot(x, y),
+                              angle = std::atan2(x, y),
                               wave = std::fabs(std::sin(angle * static_cast<f32>(count) / 2));
                     const auto line = [](f32 distance) {
                         return SmoothStep(0.009f, 0.002f, std::fabs(distance));
                     };
-                    const f32 petal = line(r - 0.60f - 0.20f * std::pow(wave, backdrop % 2 ? 0.6f : 1.8f)),
-                              inner = line(r - 0.42f - 0.09f * std::sin(angle * static_cast<f32>(count))),
-                              circles = std::max(line(r - 0.90f), 0.6f * line(r - 0.94f));
+                    const f32 petal =
+                                  line(radius - 0.60f - 0.20f * std::pow(wave, backdrop % 2 ? 0.6f : 1.8f)),
+                              inner =
+                                  line(radius - 0.42f - 0.09f * std::sin(angle * static_cast<f32>(count))),
+                              circles = std::max(line(radius - 0.90f), 0.6f * line(radius - 0.94f));
                     return Color{0.74f, 0.60f, 0.40f,
                                  std::max(STRENGTH * std::max({petal, 0.7f * inner, circles}),
-                                          BACKGROUND * SmoothStep(0.98f, 0.3f, r)) *
-                                     SmoothStep(1.0f, 0.97f, r)};
+                                          BACKGROUND * SmoothStep(0.98f, 0.3f, radius)) *
+                                     SmoothStep(1.0f, 0.97f, radius)};
                 },
-                false);
+                IMAGE_WITHOUT_NOISE);
             const u32 texture = model.AddTexture(image, IMAGE_COMPRESSED),
                       flags = GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_NO_FOG;
-            const u32 material = model.AddMaterial(
-                {GR_TEXOP_BLEND_ALPHA, flags, GR_SORT_DEFAULT, false, MDL_NONE, 0},
-                {{texture, MDL_NONE, GR_TEXOP_LOAD, 0, GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V, 0, {}}});
+            const u32 material = model.AddMaterial({.blend = GR_TEXOP_BLEND_ALPHA,
+                                                    .flags = flags,
+                                                    .sortOrder = GR_SORT_DEFAULT,
+                                                    .color = MDL_NONE},
+                                                   {{.texture = texture,
+                                                     .blit = MDL_NONE,
+                                                     .op = GR_TEXOP_LOAD,
+                                                     .texFlags = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V}});
             const Coord3f middle = {distance, backdrop % 2 ? 16.0f : -16.0f, -4};
             model.file.bones.Add({0, middle});
             Mesh quad = MeshGrid(1, 1, [&](f32 u, f32 v) {
@@ -236,7 +263,12 @@ void RollerWrite() {
     }
     ModelFile model(FILE_ROLLER, {{MDL_NONE, {}}, {0, {}}});
     Mesh mesh = MeshMakeRigid(roller, {{-1, -4, -4}, {17, 4, 4}},
-                              {0.4f, 180, 128, 64, true, [](const SurfacePoint & point) {
+                              {.cellSize = 0.4f,
+                               .maxTriangles = 180,
+                               .width = 128,
+                               .height = 64,
+                               .isMirrored = true,
+                               .painter = [](const SurfacePoint & point) {
                                    const f32 x = std::fabs(point.position.x);
                                    if (x > 14.4f) return LayerColors{MetalColor(point, GOLD)};
                                    const f32 angle = std::atan2(point.position.y, point.position.z);
@@ -251,7 +283,8 @@ void RollerWrite() {
         v.normal = {v.normal.z, v.normal.y, -v.normal.x};
     }
     model.AddTexturedMesh(mesh, FINISH_PLAIN);
-    Sequence roll = {SEQ_ROLL, 1}, still = {AV_SEQ_FIRST, 1, {}, {std::vector<BonePose>(2)}};
+    Sequence roll = {SEQ_ROLL, 1},
+             still = {.id = AV_SEQ_FIRST, .seconds = 1, .keys = {std::vector<BonePose>(2)}};
     for (u32 i = 0; i <= 12; ++i)
         roll.keys.push_back({{}, {RotationAbout(VEC_UP, static_cast<f32>(i) * 30)}});
     SequencesWrite({still, roll}, &model.file);

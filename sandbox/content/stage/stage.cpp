@@ -31,10 +31,10 @@ struct Brazier {
     Color color;
 };
 constexpr Color FLAME = {1.0f, 0.52f, 0.20f};
-constexpr Brazier BRAZIERS[] = {{At(-88, -78, 44), 150, FLAME},
-                                {At(88, -78, 44), 150, FLAME},
-                                {At(150, 96, 44), 130, FLAME},
-                                {At(-150, 96, 44), 130, FLAME}};
+constexpr Brazier BRAZIERS[] = {{ZUp(-88, -78, 44), 150, FLAME},
+                                {ZUp(88, -78, 44), 150, FLAME},
+                                {ZUp(150, 96, 44), 130, FLAME},
+                                {ZUp(-150, 96, 44), 130, FLAME}};
 
 // Returns the light that the braziers add to a surface of this colour.
 Color BrazierLight(const SurfacePoint & point, const Color & color) {
@@ -55,7 +55,7 @@ LayerColors LightByBraziers(const SurfacePoint & point, const Color & color) {
     return {color * SurfaceLight(point), BrazierLight(point, color)};
 }
 
-Color Stone(const Coord3f & p, f32 seed = 0) {
+Color StoneColor(const Coord3f & p, f32 seed = 0) {
     const f32 grain = Grain(p * 0.22f + Coord3f{seed, 0, 0}),
               moss = SmoothStep(0.56f, 0.72f, Noise(p * 0.045f + Coord3f{7, seed, 0}));
     return Mix(Color{0.50f, 0.48f, 0.46f}, Color{0.26f, 0.33f, 0.20f}, moss * 0.6f) * (0.62f + 0.7f * grain);
@@ -88,33 +88,35 @@ f32 RingIndex(f32 r) { return r < 30 ? 0 : std::floor((r - 30) / 34) + 1; }
 
 Mesh MakeFloor() {
     SdfModel solid;
-    solid.Add(SdfLoft(At(0, 0, FLOOR - 26), At(0, 0, FLOOR), VEC_FRONT,
+    solid.Add(SdfLoft(ZUp(0, 0, FLOOR - 26), ZUp(0, 0, FLOOR), VEC_FRONT,
                       {{0, 262, 262, 262}, {20, 252, 252, 252}, {26, 246, 246, 246}}, 0.001f));
-    solid.Intersect(SdfPlane(At(0, 0, FLOOR), {0, 0, -1}));
-    solid.Subtract(SdfBox(At(178, -216, FLOOR + 2), {60, 34, 16}, 2, {0, 0.25f, 0.5f}),
+    solid.Intersect(SdfPlane(ZUp(0, 0, FLOOR), {0, 0, -1}));
+    solid.Subtract(SdfBox(ZUp(178, -216, FLOOR + 2), {60, 34, 16}, 2, {0, 0.25f, 0.5f}),
                    3);  // a corner has broken off
     return MakeCarvedMesh(
         solid, {{-270, -270, -FLOOR - 6}, {270, 270, -FLOOR + 30}}, 9, 420, 1024, 1024,
         [](const SurfacePoint & point) {
-            const f32 r = std::hypot(point.position.x, point.position.y), ring = RingIndex(r),
-                      turns = std::atan2(point.position.y, point.position.x) / 6.2831853f + 0.5f;
+            const f32 radius = std::hypot(point.position.x, point.position.y), ring = RingIndex(radius),
+                      turns = std::atan2(point.position.y, point.position.x) / TWO_PI + 0.5f;
             const f32 slabCount = 6 + ring * 6,
                       slabPosition = turns * slabCount + 0.5f * std::fmod(ring, 2.0f),
                       slabFraction = slabPosition - std::floor(slabPosition);
-            const f32 edge = std::min({slabFraction, 1 - slabFraction}) * 6.2831853f * r / slabCount,
-                      ringPosition = (r - 30) / 34, ringFraction = ringPosition - std::floor(ringPosition);
+            const f32 edge = std::min({slabFraction, 1 - slabFraction}) * TWO_PI * radius / slabCount,
+                      ringPosition = (radius - 30) / 34,
+                      ringFraction = ringPosition - std::floor(ringPosition);
             const f32 gap = std::min(edge, std::min(ringFraction, 1 - ringFraction) * 34);
             const f32 joint = SmoothStep(0.4f, 1.6f, gap),
                       slabShade = Noise({std::floor(slabPosition) * 3.7f, ring * 5.1f, 1});
-            Color stone = Stone(point.position, 3) * (0.72f + 0.45f * slabShade) * (0.45f + 0.55f * joint);
+            Color stone =
+                StoneColor(point.position, 3) * (0.72f + 0.45f * slabShade) * (0.45f + 0.55f * joint);
             // A star of bronze inlays around the centre.
-            const f32 rays = std::fabs(std::fmod(turns * 8 + 0.5f, 1.0f) - 0.5f) * 2 * r;
-            const f32 star = r > 34 && r < 92
-                                 ? SmoothStep(1.5f, 0.9f, std::fabs(rays * 0.78f - (92 - r) * 0.32f))
-                                 : SmoothStep(1.1f, 0.6f, std::fabs(r - 96));
+            const f32 rays = std::fabs(std::fmod(turns * 8 + 0.5f, 1.0f) - 0.5f) * 2 * radius;
+            const f32 star = radius > 34 && radius < 92
+                                 ? SmoothStep(1.5f, 0.9f, std::fabs(rays * 0.78f - (92 - radius) * 0.32f))
+                                 : SmoothStep(1.1f, 0.6f, std::fabs(radius - 96));
             stone = Mix(stone, Color{0.58f, 0.44f, 0.22f} * (0.7f + 0.5f * Grain(point.position * 0.3f)),
                         star * 0.85f);
-            return LightByBraziers(point, point.normal.z > -0.5f ? Stone(point.position) * 0.8f : stone);
+            return LightByBraziers(point, point.normal.z > -0.5f ? StoneColor(point.position) * 0.8f : stone);
         });
 }
 
@@ -124,19 +126,19 @@ Mesh MakeArch(f32 collapseX, f32 seed) {
     for (const f32 side : {1.0f, -1.0f}) {
         const f32 x = 31 * side;
         solid.Add(
-            SdfLoft(At(x, 0, 0), At(x, 0, 92), VEC_FRONT,
+            SdfLoft(ZUp(x, 0, 0), ZUp(x, 0, 92), VEC_FRONT,
                     {{0, 8.2f, 8.2f, 8.2f, 0, 6}, {40, 7.6f, 7.6f, 7.6f, 0, 6}, {92, 7.2f, 7.2f, 7.2f, 0, 6}},
                     0.001f));
-        solid.Add(SdfBox(At(x, 0, 4), {11, 11, 5}, 1.5f));
-        solid.Add(SdfBox(At(x, 0, 93), {10, 10, 3.5f}, 1.2f));
+        solid.Add(SdfBox(ZUp(x, 0, 4), {11, 11, 5}, 1.5f));
+        solid.Add(SdfBox(ZUp(x, 0, 93), {10, 10, 3.5f}, 1.2f));
     }
-    solid.Add(SdfIntersect(SdfIntersect(SdfInfiniteCylinder(At(0, 0, 95), VEC_FRONT, 41), SdfSlab(94, 140)),
-                           SdfBox(At(0, 0, 110), {60, 7, 40}, 0.5f)));
-    solid.Subtract(SdfInfiniteCylinder(At(0, 0, 95), VEC_FRONT, 24));
-    solid.Add(SdfBox(At(0, 0, 136), {5.5f, 9, 8}, 1));  // the keystone
+    solid.Add(SdfIntersect(SdfIntersect(SdfInfiniteCylinder(ZUp(0, 0, 95), VEC_FRONT, 41), SdfSlab(94, 140)),
+                           SdfBox(ZUp(0, 0, 110), {60, 7, 40}, 0.5f)));
+    solid.Subtract(SdfInfiniteCylinder(ZUp(0, 0, 95), VEC_FRONT, 24));
+    solid.Add(SdfBox(ZUp(0, 0, 136), {5.5f, 9, 8}, 1));  // the keystone
     if (collapseX > 0) {
-        solid.Subtract(SdfEllipsoid(At(collapseX, 0, 128), {44, 30, 46}, {0, 0.3f, 0.1f}));
-        solid.Subtract(SdfEllipsoid(At(collapseX - 20, 4, 150), {40, 30, 30}));
+        solid.Subtract(SdfEllipsoid(ZUp(collapseX, 0, 128), {44, 30, 46}, {0, 0.3f, 0.1f}));
+        solid.Subtract(SdfEllipsoid(ZUp(collapseX - 20, 4, 150), {40, 30, 30}));
     }
     solid.Displace([seed](const Coord3f & p) {
         const f32 height = -p.z, course = std::fabs(std::fmod(height + 200, 11.5f) - 5.75f);
@@ -150,7 +152,7 @@ Mesh MakeArch(f32 collapseX, f32 seed) {
                       joint = height > 97 ? std::fabs(around - std::floor(around) - 0.5f) * 2
                                           : 1 - course / 5.75f;
             // The edges catch the dusk's light, so that a dark-haired character stands out against the arch.
-            const Color stone = Stone(point.position, seed) *
+            const Color stone = StoneColor(point.position, seed) *
                                 (SurfaceLight(point) * (0.55f + 0.45f * SmoothStep(0.97f, 0.85f, joint)));
             return LayerColors{stone * 1.6f,
                                stone * 0.26f + Color{0.34f, 0.19f, 0.15f} *
@@ -161,13 +163,13 @@ Mesh MakeArch(f32 collapseX, f32 seed) {
 Mesh MakeBrazier() {
     SdfModel solid;
     solid.Add(SdfLoft(
-        At(0, 0, 0), At(0, 0, 30), VEC_FRONT,
+        ZUp(0, 0, 0), ZUp(0, 0, 30), VEC_FRONT,
         {{0, 6, 6, 6}, {3, 4.2f, 4.2f, 4.2f}, {16, 2.4f, 2.4f, 2.4f}, {28, 3.4f, 3.4f, 3.4f}, {30, 5, 5, 5}},
         0.05f));
-    solid.Add(SdfLoft(At(0, 0, 29), At(0, 0, 39), VEC_FRONT,
+    solid.Add(SdfLoft(ZUp(0, 0, 29), ZUp(0, 0, 39), VEC_FRONT,
                       {{0, 4, 4, 4}, {4, 8.5f, 8.5f, 8.5f}, {10, 10.5f, 10.5f, 10.5f}}, 0.05f),
               0.5f);
-    solid.Subtract(SdfEllipsoid(At(0, 0, 42), {9.3f, 9.3f, 8}));
+    solid.Subtract(SdfEllipsoid(ZUp(0, 0, 42), {9.3f, 9.3f, 8}));
     return MakeCarvedMesh(
         solid, {{-1, -13, -42}, {13, 13, 2}}, 0.9f, 130, 64, 64,
         [](const SurfacePoint & point) {
@@ -182,30 +184,30 @@ Mesh MakeBrazier() {
 }
 
 void WriteTerrace() {
-    ModelFile model(FILE_BACKDROP, {{MDL_NONE, {}}});
+    ModelFile model(FILE_BACKDROP);
     model.SetDetailTexture(PaintStoneDetail(), 60);
     Mesh floor, intactArch, brokenArch, brazier, rubble, steps;
-    ModelMakeParallel({[&] { floor = MakeFloor(); }, [&] { intactArch = MakeArch(0, 1); },
-                       [&] { brokenArch = MakeArch(42, 5); }, [&] { brazier = MakeBrazier(); },
-                       [&] {
-                           SdfModel solid;
-                           solid.Add(SdfBox(At(0, 0, 4), {13, 8, 6.5f}, 1.4f, {0.12f, 0.25f, 0.4f}));
-                           solid.Add(SdfBox(At(19, 9, 3), {8, 6, 5}, 1.2f, {0.5f, 0.1f, 1.2f}));
-                           solid.Add(SdfBox(At(-16, 12, 2), {5, 5, 4}, 1, {0.2f, 0.6f, 0.2f}));
-                           solid.Displace([](const Coord3f & p) { return 1.2f * (Grain(p * 0.16f) - 0.5f); });
-                           rubble = MakeCarvedMesh(solid, {{-26, -14, -13}, {30, 22, 3}}, 1.6f, 190, 128, 128,
-                                                   [](const SurfacePoint & point) {
-                                                       return LayerColors{Stone(point.position, 9) *
-                                                                          SurfaceLight(point)};
-                                                   });
-                       }});
+    RunInParallel({[&] { floor = MakeFloor(); }, [&] { intactArch = MakeArch(0, 1); },
+                   [&] { brokenArch = MakeArch(42, 5); }, [&] { brazier = MakeBrazier(); },
+                   [&] {
+                       SdfModel solid;
+                       solid.Add(SdfBox(ZUp(0, 0, 4), {13, 8, 6.5f}, 1.4f, {0.12f, 0.25f, 0.4f}));
+                       solid.Add(SdfBox(ZUp(19, 9, 3), {8, 6, 5}, 1.2f, {0.5f, 0.1f, 1.2f}));
+                       solid.Add(SdfBox(ZUp(-16, 12, 2), {5, 5, 4}, 1, {0.2f, 0.6f, 0.2f}));
+                       solid.Displace([](const Coord3f & p) { return 1.2f * (Grain(p * 0.16f) - 0.5f); });
+                       rubble = MakeCarvedMesh(solid, {{-26, -14, -13}, {30, 22, 3}}, 1.6f, 190, 128, 128,
+                                               [](const SurfacePoint & point) {
+                                                   return LayerColors{StoneColor(point.position, 9) *
+                                                                      SurfaceLight(point)};
+                                               });
+                   }});
     model.AddTexturedMesh(floor, FINISH_GLOWING);
     // The arches are beyond the braziers' light.
     Mesh ring = intactArch;
-    MeshTransform(&ring, At(0, -214, FLOOR));
+    MeshTransform(&ring, ZUp(0, -214, FLOOR));
     const auto placeAround = [&](Mesh piece, f32 degrees, f32 distance) {
-        const f32 radians = degrees * 0.017453293f;
-        MeshTransform(&piece, At(std::sin(radians) * distance, -std::cos(radians) * distance, FLOOR),
+        const f32 radians = degrees * RADIANS_PER_DEGREE;
+        MeshTransform(&piece, ZUp(std::sin(radians) * distance, -std::cos(radians) * distance, FLOOR),
                       -degrees);
         return piece;
     };
@@ -234,26 +236,27 @@ void WriteTerrace() {
 void WritePedestal() {
     SdfModel solid;
     solid.Add(
-        SdfLoft(At(0, 0, FLOOR - 1), At(0, 0, 0), VEC_FRONT,
+        SdfLoft(ZUp(0, 0, FLOOR - 1), ZUp(0, 0, 0), VEC_FRONT,
                 {{0, 26, 26, 26}, {2.2f, 25.5f, 25.5f, 25.5f}, {2.4f, 23, 23, 23}, {4, 22.6f, 22.6f, 22.6f}},
                 0.001f));
     solid.Intersect(SdfPlane({}, {0, 0, -1}));
     const Mesh mesh = MakeCarvedMesh(
         solid, {{-29, -29, -2}, {29, 29, 6}}, 1.1f, 240, 256, 256, [](const SurfacePoint & point) {
-            const f32 r = std::hypot(point.position.x, point.position.y),
+            const f32 radius = std::hypot(point.position.x, point.position.y),
                       angle = std::atan2(point.position.y, point.position.x);
-            const f32 rune =
-                SmoothBand(r, 15, 20, 0.2f) * (Noise({angle * 9.5f, r * 0.7f, 3}) > 0.56f ? 1.0f : 0.0f);
-            const f32 rim = std::max(SmoothBand(r, 13.6f, 14.2f, 0.2f), SmoothBand(r, 20.8f, 21.4f, 0.2f));
-            Color color =
-                Mix(Stone(point.position, 2) * 1.05f, Color{0.62f, 0.47f, 0.24f}, std::max(rim, rune * 0.8f));
+            const f32 rune = SmoothBand(radius, 15, 20, 0.2f) *
+                             (Noise({angle * 9.5f, radius * 0.7f, 3}) > 0.56f ? 1.0f : 0.0f);
+            const f32 rim =
+                std::max(SmoothBand(radius, 13.6f, 14.2f, 0.2f), SmoothBand(radius, 20.8f, 21.4f, 0.2f));
+            Color color = Mix(StoneColor(point.position, 2) * 1.05f, Color{0.62f, 0.47f, 0.24f},
+                              std::max(rim, rune * 0.8f));
             LayerColors colors = LightByBraziers(point, color);
             const f32 glow = rune * 0.35f;
             colors.overlay = {colors.overlay.r + 0.20f * glow, colors.overlay.g + 0.55f * glow,
                               colors.overlay.b + 0.85f * glow, 1};
             return colors;
         });
-    ModelFile model(FILE_PEDESTAL, {{MDL_NONE, {}}});
+    ModelFile model(FILE_PEDESTAL);
     model.AddTexturedMesh(mesh, FINISH_GLOWING);
     model.Write();
 }
@@ -264,18 +267,19 @@ constexpr f32 LAKE_HEIGHT = -262;
 constexpr Coord2f CASTLE = {-380, -1480};  // on an island in the lake
 
 f32 LandHeight(f32 x, f32 y) {
-    const f32 r = std::hypot(x, y), angle = std::atan2(x, -y);  // 0 behind the character
-    const Coord3f p = {x * 0.0011f, y * 0.0011f, 0};
+    const f32 distance = std::hypot(x, y), angle = std::atan2(x, -y);  // 0 behind the character
+    const Coord3f noisePosition = {x * 0.0011f, y * 0.0011f, 0};
     const f32 hill =
-        Mix(-14.0f, LAKE_HEIGHT - 30, SmoothStep(270, 760 + 260 * std::fabs(std::sin(angle / 2)), r));
-    const f32 rough = (Grain(p * 3.1f) - 0.5f) * 60 * SmoothStep(280, 700, r);
-    const f32 ridge = 1 - std::fabs(Noise(p * 1.7f + Coord3f{5, 3, 0}) * 2 - 1),
-              peaks = 1 - std::fabs(Noise(p * 3.9f + Coord3f{1, 8, 0}) * 2 - 1);
+        Mix(-14.0f, LAKE_HEIGHT - 30, SmoothStep(270, 760 + 260 * std::fabs(std::sin(angle / 2)), distance));
+    const f32 roughness = (Grain(noisePosition * 3.1f) - 0.5f) * 60 * SmoothStep(280, 700, distance);
+    const f32 ridge = 1 - std::fabs(Noise(noisePosition * 1.7f + Coord3f{5, 3, 0}) * 2 - 1),
+              peaks = 1 - std::fabs(Noise(noisePosition * 3.9f + Coord3f{1, 8, 0}) * 2 - 1);
     // lower where the sun has set
     const f32 sunsetFactor = 1 - 0.62f * SmoothStep(0.9f, 0.1f, std::fabs(angle + 0.05f));
-    const f32 mountains = SmoothStep(2300, 5600, r) * (500 + 1500 * ridge + 560 * peaks) * sunsetFactor;
-    const f32 shore = SmoothStep(700, 1500, r) * SmoothStep(0.7f, 1.5f, std::fabs(angle)) * 190;
-    return hill + rough + mountains + shore;
+    const f32 mountains =
+        SmoothStep(2300, 5600, distance) * (500 + 1500 * ridge + 560 * peaks) * sunsetFactor;
+    const f32 shore = SmoothStep(700, 1500, distance) * SmoothStep(0.7f, 1.5f, std::fabs(angle)) * 190;
+    return hill + roughness + mountains + shore;
 }
 
 // The last sunlight comes from behind the character, the moonlight from the opposite side.
@@ -289,24 +293,24 @@ Color LandLight(const Color & ground, const Coord3f & normal) {
 
 // step: distance over which slopes are measured. With a shorter one, distant land would show streaks.
 Color LandColor(f32 x, f32 y, f32 (*heightAt)(f32 x, f32 y), f32 step) {
-    const f32 height = heightAt(x, y), r = std::hypot(x, y);
+    const f32 height = heightAt(x, y), distance = std::hypot(x, y);
     const Coord3f normal = Normalize(
-        Cross(At(0, step, heightAt(x, y + step) - height), At(step, 0, heightAt(x + step, y) - height)));
-    const f32 steep = 1 + normal.z;
-    const f32 wood = Noise({x * 0.02f, y * 0.02f, 2}) * 0.5f + Noise({x * 0.006f, y * 0.006f, 4}) * 0.5f;
+        Cross(ZUp(0, step, heightAt(x, y + step) - height), ZUp(step, 0, heightAt(x + step, y) - height)));
+    const f32 steepness = 1 + normal.z;
+    const f32 forest = Noise({x * 0.02f, y * 0.02f, 2}) * 0.5f + Noise({x * 0.006f, y * 0.006f, 4}) * 0.5f;
     Color ground =
-        Mix(Color{0.085f, 0.125f, 0.10f}, Color{0.045f, 0.075f, 0.070f}, SmoothStep(0.4f, 0.55f, wood));
+        Mix(Color{0.085f, 0.125f, 0.10f}, Color{0.045f, 0.075f, 0.070f}, SmoothStep(0.4f, 0.55f, forest));
     ground = Mix(ground, {0.15f, 0.16f, 0.19f},
-                 std::max(SmoothStep(0.16f, 0.36f, steep), SmoothStep(500, 900, height)));
+                 std::max(SmoothStep(0.16f, 0.36f, steepness), SmoothStep(500, 900, height)));
     ground = Mix(ground, {0.42f, 0.48f, 0.60f},
                  SmoothStep(760, 1150, height + 500 * (Grain({x * 0.004f, y * 0.004f, 1}) - 0.5f)) *
-                     SmoothStep(0.5f, 0.25f, steep));
-    return LandLight(ground, normal) * Mix(1.0f, 0.8f, SmoothStep(300, 900, r));
+                     SmoothStep(0.5f, 0.25f, steepness));
+    return LandLight(ground, normal) * Mix(1.0f, 0.8f, SmoothStep(300, 900, distance));
 }
 
 constexpr f32 LAND_END = 3600;        // the mountain panorama begins here
 Coord2f LandPosition(f32 u, f32 v) {  // u: around the terrace, v: outwards
-    const f32 r = 236 * std::pow(LAND_END / 236, v), angle = u * 6.2831853f;
+    const f32 r = 236 * std::pow(LAND_END / 236, v), angle = u * TWO_PI;
     return {std::sin(angle) * r, -std::cos(angle) * r};
 }
 
@@ -326,7 +330,7 @@ private:
     };
 
     static Coord2f PointAt(f32 u, f32 distance) {
-        const f32 angle = u * -6.2831853f;
+        const f32 angle = u * -TWO_PI;
         return {std::sin(angle) * distance, -std::cos(angle) * distance};
     }
     static f32 HeightAt(f32 x, f32 y);
@@ -387,17 +391,17 @@ Panorama::Panorama() {
     for (u32 i = 0; i < TEXELS; ++i) m_ridges.push_back(FindRidges((static_cast<f32>(i) + 0.5f) / TEXELS));
     mesh = MeshGrid(COLUMNS, 1, [this](f32 u, f32 v) {
         const Coord2f point = PointAt(u, RADIUS);
-        return At(point.x, point.y, CAMERA_HEIGHT + RADIUS * Mix(TopSlope(u), MIN_SLOPE, v));
+        return ZUp(point.x, point.y, CAMERA_HEIGHT + RADIUS * Mix(TopSlope(u), MIN_SLOPE, v));
     });
     mesh.baseImage = ImagePaint(TEXELS, 256, [this](f32 u, f32 v) { return ColorAt(u, v); });
 }
 
 Mesh MakePine() {
     SdfModel solid;
-    solid.Add(SdfRoundCone(At(0, 0, -6), At(0, 0, 26), 3, 2));
+    solid.Add(SdfRoundCone(ZUp(0, 0, -6), ZUp(0, 0, 26), 3, 2));
     for (u32 i = 0; i < 4; ++i) {
         const f32 tier = static_cast<f32>(i), radius = 24 - 5 * tier;
-        solid.Add(SdfLoft(At(0, 0, 16 + 22 * tier), At(0, 0, 52 + 22 * tier), VEC_FRONT,
+        solid.Add(SdfLoft(ZUp(0, 0, 16 + 22 * tier), ZUp(0, 0, 52 + 22 * tier), VEC_FRONT,
                           {{0, radius, radius, radius},
                            {14, radius * 0.55f, radius * 0.55f, radius * 0.55f},
                            {34, 1, 1, 1}},
@@ -426,11 +430,12 @@ constexpr Tower TOWERS[] = {
 
 // Returns a horizontal coordinate along the walls and around the towers, so that courses and windows continue
 // at corners.
-f32 AlongWall(const SurfacePoint & point) {
+f32 WallCoordinate(const SurfacePoint & point) {
     for (const Tower & tower : TOWERS) {
-        const f32 x = point.position.x - tower.x, y = point.position.y - tower.y, r = std::hypot(x, y);
-        if (std::fabs(r - tower.radius * 1.06f) < tower.radius * 0.12f &&
-            -point.position.z < tower.eavesHeight + 2 && (point.normal.x * x + point.normal.y * y) > 0.9f * r)
+        const f32 x = point.position.x - tower.x, y = point.position.y - tower.y, radius = std::hypot(x, y);
+        if (std::fabs(radius - tower.radius * 1.06f) < tower.radius * 0.12f &&
+            -point.position.z < tower.eavesHeight + 2 &&
+            (point.normal.x * x + point.normal.y * y) > 0.9f * radius)
             return std::atan2(x, y) * tower.radius + 400;
     }
     return (std::fabs(point.normal.x) > std::fabs(point.normal.y) ? point.position.y : point.position.x) +
@@ -442,16 +447,16 @@ f32 AlongWall(const SurfacePoint & point) {
 Color CastleLight(const SurfacePoint & point, const Color & color) {
     const f32 moon = std::max(0.0f, MathDot3(point.normal, Normalize({0.75f, 0.55f, -0.35f}))),
               dusk = std::max(0.0f, MathDot3(point.normal, Normalize({-0.9f, 0.05f, -0.25f}))),
-              open = 0.45f + 0.55f * point.ambientOcclusion;
+              ambient = 0.45f + 0.55f * point.ambientOcclusion;
     return Color{color.r * (0.46f + 0.56f * moon + 1.20f * dusk),
                  color.g * (0.46f + 0.60f * moon + 0.78f * dusk),
                  color.b * (0.47f + 0.66f * moon + 0.52f * dusk)} *
-           open;
+           ambient;
 }
 
-LayerColors CastleWall(const SurfacePoint & point) {
+LayerColors CastleWallColors(const SurfacePoint & point) {
     constexpr f32 COURSE_HEIGHT = 5, STONE_WIDTH = 9, STOREY_HEIGHT = 34, WINDOW_SPACING = 17;
-    const f32 height = -point.position.z + 200, along = AlongWall(point);
+    const f32 height = -point.position.z + 200, along = WallCoordinate(point);
     const f32 row = std::floor(height / COURSE_HEIGHT), courseFraction = height / COURSE_HEIGHT - row,
               stonePosition = along / STONE_WIDTH + 0.5f * std::fmod(row, 2.0f),
               stoneIndex = std::floor(stonePosition);
@@ -495,7 +500,7 @@ LayerColors CastleWall(const SurfacePoint & point) {
     return LayerColors{wall + Color{0.42f, 0.22f, 0.08f} * light};
 }
 
-LayerColors CastleRoof(const SurfacePoint & point) {  // rows of overlapping tiles
+LayerColors CastleRoofColors(const SurfacePoint & point) {  // rows of overlapping tiles
     constexpr f32 ROW_HEIGHT = 5, TILE_WIDTH = 5;
     const f32 height = -point.position.z + 200, row = std::floor(height / ROW_HEIGHT),
               rowFraction = height / ROW_HEIGHT - row;
@@ -519,12 +524,12 @@ LayerColors CastleRoof(const SurfacePoint & point) {  // rows of overlapping til
 void AddBattlements(Mesh * castle, f32 fromX, f32 toX, f32 frontY, f32 wallHeight) {
     constexpr f32 SPACING = 12, HALF_WIDTH = 3.6f, HEIGHT = 8, ELSEWHERE = 1000;
     const auto fromCorner = [=](const MeshVertex & v) {
-        return Length(v.position - At(toX, frontY, wallHeight)) + (v.normal.y > 0.8f ? 0 : ELSEWHERE);
+        return Length(v.position - ZUp(toX, frontY, wallHeight)) + (v.normal.y > 0.8f ? 0 : ELSEWHERE);
     };
     const Coord2f uv = std::ranges::min_element(castle->vertices, {}, fromCorner)->uv;
     for (f32 x = fromX + HALF_WIDTH; x < toX; x += SPACING) {
         Mesh merlon = MeshGrid(1, 1, [=](f32 u, f32 v) {
-            return At(x + HALF_WIDTH - 2 * HALF_WIDTH * u, frontY, wallHeight - 1 + HEIGHT * (1 - v));
+            return ZUp(x + HALF_WIDTH - 2 * HALF_WIDTH * u, frontY, wallHeight - 1 + HEIGHT * (1 - v));
         });
         for (MeshVertex & vertex : merlon.vertices) vertex.uv = uv;
         MeshAppend(castle, merlon);
@@ -534,17 +539,17 @@ void AddBattlements(Mesh * castle, f32 fromX, f32 toX, f32 frontY, f32 wallHeigh
 Mesh MakeCastle() {
     SdfModel solid;
     for (const Tower & t : TOWERS) {
-        solid.Add(SdfLoft(At(t.x, t.y, -60), At(t.x, t.y, t.eavesHeight), VEC_FRONT,
+        solid.Add(SdfLoft(ZUp(t.x, t.y, -60), ZUp(t.x, t.y, t.eavesHeight), VEC_FRONT,
                           {{0, t.radius * 1.12f, t.radius * 1.12f, t.radius * 1.12f},
                            {t.eavesHeight + 60, t.radius, t.radius, t.radius}},
                           0.001f));
         solid.Add(SdfLoft(
-            At(t.x, t.y, t.eavesHeight - 3), At(t.x, t.y, t.eavesHeight + t.radius * 2.6f), VEC_FRONT,
+            ZUp(t.x, t.y, t.eavesHeight - 3), ZUp(t.x, t.y, t.eavesHeight + t.radius * 2.6f), VEC_FRONT,
             {{0, t.radius * 1.3f, t.radius * 1.3f, t.radius * 1.3f}, {t.radius * 2.6f, 0.6f, 0.6f, 0.6f}},
             0.001f));
     }
-    solid.Add(SdfBox(At(0, 12, 25), {84, 16, 58}, 1));
-    solid.Add(SdfBox(At(8, 6, 62), {40, 24, 56}, 1));
+    solid.Add(SdfBox(ZUp(0, 12, 25), {84, 16, 58}, 1));
+    solid.Add(SdfBox(ZUp(8, 6, 62), {40, 24, 56}, 1));
     TriangleMesh triangles = TriangleMeshMake(solid, {{-110, -70, -270}, {110, 80, 64}}, 5, {});
     TriangleMeshSimplify(&triangles, 420, [](const Coord3f &) { return 1.0f; });
     MeshParams params = {};
@@ -554,7 +559,7 @@ Mesh MakeCastle() {
     params.texelDensity = [](const Coord3f & p) { return p.z > 12 || p.y < -20 ? 0.35f : 1.0f; };
     params.painter = [](const SurfacePoint & point) {
         const bool isRoof = point.normal.z < -0.25f && point.normal.z > -0.97f;
-        LayerColors colors = isRoof ? CastleRoof(point) : CastleWall(point);
+        LayerColors colors = isRoof ? CastleRoofColors(point) : CastleWallColors(point);
         colors.base = Mix(colors.base, Color{0.17f, 0.14f, 0.15f}, 0.16f);  // atmospheric haze
         return colors;
     };
@@ -581,21 +586,22 @@ Image PaintClefts() {
 void SetDetailCoordinates(Mesh * land) {
     constexpr f32 AROUND = 14 * DETAIL_SIZE;
     for (MeshVertex & vertex : land->vertices) {
-        const f32 r = std::hypot(vertex.position.x, vertex.position.y);
-        vertex.tilingUv = {vertex.uv.x * AROUND, (std::log(r) - vertex.position.z / r) * AROUND / 6.2831853f};
+        const f32 radius = std::hypot(vertex.position.x, vertex.position.y);
+        vertex.tilingUv = {vertex.uv.x * AROUND,
+                           (std::log(radius) - vertex.position.z / radius) * AROUND / TWO_PI};
     }
 }
 
 // The castle's island.
 Mesh MakeIsland() {
     const auto pointAt = [](f32 u, f32 v) {
-        const f32 angle = u * 6.2831853f;
+        const f32 angle = u * TWO_PI;
         const Coord3f direction = {std::sin(angle), std::cos(angle), 0};
         const f32 coast = 0.75f + 0.6f * Noise(direction * 1.9f + Coord3f{4, 9, 0}), r = 60 + 230 * v * coast;
         const f32 rough = Grain({direction.x * 3 + 7, direction.y * 3 + 7, v * 3}) - 0.5f;
-        return At(CASTLE.x + direction.x * r, CASTLE.y - direction.y * r,
-                  LAKE_HEIGHT + 74 - 104 * std::pow(SmoothStep(0.18f, 1.05f, v), 0.8f) +
-                      70 * rough * SmoothStep(0.1f, 0.5f, v));
+        return ZUp(CASTLE.x + direction.x * r, CASTLE.y - direction.y * r,
+                   LAKE_HEIGHT + 74 - 104 * std::pow(SmoothStep(0.18f, 1.05f, v), 0.8f) +
+                       70 * rough * SmoothStep(0.1f, 0.5f, v));
     };
     Mesh island = MeshGrid(48, 12, pointAt);
     island.baseImage = ImagePaint(256, 64, [&](f32 u, f32 v) {
@@ -613,13 +619,13 @@ Mesh MakeIsland() {
 }
 
 void WriteLandscape() {
-    ModelFile model(FILE_LANDSCAPE, {{MDL_NONE, {}}});
+    ModelFile model(FILE_LANDSCAPE);
     Mesh land, mountains, pine, castle;
-    ModelMakeParallel(
+    RunInParallel(
         {[&] {
              land = MeshGrid(120, 38, [](f32 u, f32 v) {
                  const Coord2f p = LandPosition(u, v);
-                 return At(p.x, p.y, v == 0 ? -20 : LandHeight(p.x, p.y));
+                 return ZUp(p.x, p.y, v == 0 ? -20 : LandHeight(p.x, p.y));
              });
              land.baseImage = ImagePaint(1024, 512, [](f32 u, f32 v) {
                  const Coord2f p = LandPosition(u, v);
@@ -631,18 +637,18 @@ void WriteLandscape() {
     Mesh wood = pine;
     wood.vertices.clear(), wood.indices.clear();
     for (u32 i = 0; i < 90; ++i) {  // denser at the sides than towards the lake
-        const f32 angle = HashFraction(i, 1, 7) * 6.2831853f,
+        const f32 angle = HashFraction(i, 1, 7) * TWO_PI,
                   distance = 300 + 620 * HashFraction(i, 2, 7) * HashFraction(i, 3, 7);
         const f32 x = std::sin(angle) * distance, y = -std::cos(angle) * distance, h = LandHeight(x, y);
         if ((y < 0 && std::fabs(x) < 130 + distance * 0.25f) || h < LAKE_HEIGHT + 6) continue;
         Mesh next = pine;
-        MeshTransform(&next, At(x, y, h - 3), HashFraction(i, 4, 7) * 360,
+        MeshTransform(&next, ZUp(x, y, h - 3), HashFraction(i, 4, 7) * 360,
                       0.8f + 0.7f * HashFraction(i, 5, 7));
         MeshAppend(&wood, next);
     }
     model.AddTexturedMesh(wood, FINISH_BAKED_LIGHT);
     model.AddTexturedMesh(mountains, FINISH_BAKED_LIGHT);
-    MeshTransform(&castle, At(CASTLE.x, CASTLE.y, LAKE_HEIGHT + 62), 14, 1.25f);
+    MeshTransform(&castle, ZUp(CASTLE.x, CASTLE.y, LAKE_HEIGHT + 62), 14, 1.25f);
     model.AddTexturedMesh(castle, FINISH_BAKED_LIGHT);
     model.SetDetailTexture(PaintClefts(), DETAIL_SIZE);
     model.AddTexturedMesh(land, FINISH_BAKED_LIGHT);
@@ -652,10 +658,10 @@ void WriteLandscape() {
 
 // The lake reflects the evening sky.
 void WriteLake(u32 fileId, bool isDetailed) {
-    ModelFile model(fileId, {{MDL_NONE, {}}});
+    ModelFile model(fileId);
     Mesh lake = MeshGrid(24, 4, [](f32 u, f32 v) {
-        const f32 angle = (u - 0.5f) * 4.4f, r = 560 + 4200 * v * v;
-        return At(std::sin(angle) * r, -std::cos(angle) * r, LAKE_HEIGHT);
+        const f32 angle = (u - 0.5f) * 4.4f, distance = 560 + 4200 * v * v;
+        return ZUp(std::sin(angle) * distance, -std::cos(angle) * distance, LAKE_HEIGHT);
     });
     const u32 mirror = model.AddTexture(ImagePaint(256, 128, [](f32 u, f32 v) {
         const f32 path = SmoothStep(0.17f, 0.0f, std::fabs(u - 0.5f)) * (0.35f + 0.65f * v),
@@ -664,17 +670,25 @@ void WriteLake(u32 fileId, bool isDetailed) {
                    Color{1.0f, 0.56f, 0.27f}, path * SmoothStep(0.30f, 0.62f, waves)) *
                (0.85f + 0.3f * waves);
     }));
-    std::vector<MdlLayer> layers = {
-        {mirror, MDL_NONE, GR_TEXOP_LOAD, 0, GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V, 0, {}}};
+    std::vector<MdlLayer> layers = {{.texture = mirror,
+                                     .blit = MDL_NONE,
+                                     .op = GR_TEXOP_LOAD,
+                                     .texFlags = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V}};
     if (isDetailed) {
         const u32 ripples = model.AddTexture(ImagePaint(128, 128, [](f32 u, f32 v) {
             const f32 light = SmoothStep(0.55f, 0.85f, FractalNoise(u, v, 8, 4, 21)) * 0.30f;
             return Color{light * 1.1f, light * 0.9f, light};
         }));
-        layers.push_back({ripples, MDL_NONE, GR_TEXOP_ADD, 0, 0, 1, {0.012f, 0.02f}});
+        layers.push_back({.texture = ripples,
+                          .blit = MDL_NONE,
+                          .op = GR_TEXOP_ADD,
+                          .coords = 1,
+                          .scroll = {0.012f, 0.02f}});
     }
     for (MeshVertex & v : lake.vertices) v.tilingUv = {v.position.x / 260, v.position.y / 520};
-    model.AddMesh(lake, model.AddMaterial({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, false, MDL_NONE, 0}, layers));
+    model.AddMesh(
+        lake,
+        model.AddMaterial({.blend = GR_TEXOP_LOAD, .sortOrder = GR_SORT_DEFAULT, .color = MDL_NONE}, layers));
     model.Write();
 }
 
@@ -712,18 +726,20 @@ Color SkyColor(const Coord3f & direction) {  // direction.z points down
 void WriteSky() {
     constexpr f32 MIN_SLOPE = -0.18f;
     const auto direction = [](f32 u, f32 v) {
-        const f32 angle = u * 6.2831853f, up = Mix(1.0f, MIN_SLOPE, std::pow(v, 0.8f)),
+        const f32 angle = u * TWO_PI, up = Mix(1.0f, MIN_SLOPE, std::pow(v, 0.8f)),
                   horizontal = std::sqrt(1 - up * up);
         return Coord3f{std::sin(angle) * horizontal, std::cos(angle) * horizontal, -up};
     };
-    ModelFile model(FILE_SKY, {{MDL_NONE, {}}});
+    ModelFile model(FILE_SKY);
     Mesh dome = MeshGrid(32, 12, [&](f32 u, f32 v) { return direction(u, v) * 20000; });
     const u32 texture = model.AddTexture(
         ImagePaint(1024, 512, [&](f32 u, f32 v) { return SkyColor(direction(u, v)); }), IMAGE_MIPMAPPED);
     const u32 flags = GR_MATERIAL_NO_FOG | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_DISABLE_CULLING;
-    model.AddMesh(dome,
-                  model.AddMaterial({GR_TEXOP_LOAD, flags, 1, false, MDL_NONE, 0},
-                                    {{texture, MDL_NONE, GR_TEXOP_LOAD, 0, GR_TEXFLAG_CLAMP_V, 0, {}}}));
+    model.AddMesh(
+        dome,
+        model.AddMaterial(
+            {.blend = GR_TEXOP_LOAD, .flags = flags, .sortOrder = 1, .color = MDL_NONE},
+            {{.texture = texture, .blit = MDL_NONE, .op = GR_TEXOP_LOAD, .texFlags = GR_TEXFLAG_CLAMP_V}}));
     model.Write();
 }
 
@@ -737,28 +753,46 @@ Image PaintPuff() {
 }
 
 void WriteFires() {
-    ModelFile model(FILE_FIRES, {{MDL_NONE, {}}});
+    ModelFile model(FILE_FIRES);
     const u32 glow = model.AddGlowMaterial(PaintPuff());
     const u32 flags = GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE;
     // Flames, and sparks in the wind.
     std::vector<MdlEmitter> fires, embers;
     for (const Brazier & brazier : BRAZIERS) {
         const Coord3f bowl = {brazier.position.x, brazier.position.y, -37 - FLOOR};
-        fires.push_back(
-            {0,
-             bowl,
-             MDL_NONE,
-             {GR_CLOUD_SHAPE_DISC, 0.025f, {0, 6.5f}, {0, 0, -22}, {0, 0}, {0, 0}, {0, 5}, {1, 1}}});
-        embers.push_back(
-            {0,
-             bowl,
-             MDL_NONE,
-             {GR_CLOUD_SHAPE_DISC, 0.22f, {0, 6.5f}, {0, 0, -40}, {0, 0}, {0, 0}, {0, 14}, {1, 1}}});
+        fires.push_back({.position = bowl,
+                         .switchIndex = MDL_NONE,
+                         .def = {.shape = GR_CLOUD_SHAPE_DISC,
+                                 .period = 0.025f,
+                                 .extent = {0, 6.5f},
+                                 .velocity = {0, 0, -22},
+                                 .randomVelocity = {0, 5},
+                                 .mass = {1, 1}}});
+        embers.push_back({.position = bowl,
+                          .switchIndex = MDL_NONE,
+                          .def = {.shape = GR_CLOUD_SHAPE_DISC,
+                                  .period = 0.22f,
+                                  .extent = {0, 6.5f},
+                                  .velocity = {0, 0, -40},
+                                  .randomVelocity = {0, 14},
+                                  .mass = {1, 1}}});
     }
-    model.AddCloud({glow, MDL_NONE, 1, {}, {0, 0, -40}, 0.3f, {0.45f, 0.85f}, GR_CLOUD_QUAD_GEOMETRY}, fires,
-                   {{0, 0x00FFB050}, {0.1f, 0xC0FFA848}, {0.35f, 0xA0F06820}, {0.85f, 0x00802008}},
+    model.AddCloud({.material = glow,
+                    .bone = MDL_NONE,
+                    .size = 1,
+                    .acceleration = {0, 0, -40},
+                    .drag = 0.3f,
+                    .lifetime = {0.45f, 0.85f},
+                    .flags = GR_CLOUD_QUAD_GEOMETRY},
+                   fires, {{0, 0x00FFB050}, {0.1f, 0xC0FFA848}, {0.35f, 0xA0F06820}, {0.85f, 0x00802008}},
                    {{0, 7}, {0.2f, 14}, {0.85f, 5}});
-    model.AddCloud({glow, MDL_NONE, 1.3f, {}, {0, 0, -30}, 0.1f, {1.2f, 2.6f}, GR_CLOUD_QUAD_GEOMETRY},
+    model.AddCloud({.material = glow,
+                    .bone = MDL_NONE,
+                    .size = 1.3f,
+                    .acceleration = {0, 0, -30},
+                    .drag = 0.1f,
+                    .lifetime = {1.2f, 2.6f},
+                    .flags = GR_CLOUD_QUAD_GEOMETRY},
                    embers, {{0, 0xFFFFD080}, {1.2f, 0xE0FF8030}, {2.6f, 0x00A02010}});
     MdlFile & file = model.file;
     // Halos around the fires.
@@ -769,8 +803,9 @@ void WriteFires() {
                        return FLAME * (0.42f * std::pow(Clamp(1 - std::hypot(u - 0.5f, v - 0.5f) * 2), 2.2f));
                    }),
         IMAGE_MIPMAPPED);
-    const u32 shine = model.AddMaterial({GR_TEXOP_ADD, flags, GR_SORT_DEFAULT, false, MDL_NONE, 0},
-                                        {{soft, MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}});
+    const u32 shine = model.AddMaterial(
+        {.blend = GR_TEXOP_ADD, .flags = flags, .sortOrder = GR_SORT_DEFAULT, .color = MDL_NONE},
+        {{.texture = soft, .blit = MDL_NONE, .op = GR_TEXOP_LOAD}});
     u32 bone = 1;
     for (const Brazier & brazier : BRAZIERS) {
         file.bones.Add({0, brazier.position});
@@ -779,16 +814,16 @@ void WriteFires() {
         model.AddMesh(next, shine, MDL_MESH_BILLBOARD);
     }
     // A banner on a pole.
-    const Coord3f foot = At(-132, -118, FLOOR);
+    const Coord3f foot = ZUp(-132, -118, FLOOR);
     SdfModel pole;
-    pole.Add(SdfRoundCone({}, At(0, 0, 150), 1.8f, 1.3f));
-    pole.Add(SdfEllipsoid(At(0, 0, 154), {2.4f, 2.4f, 4.4f}), 0.3f);
-    pole.Add(SdfRoundCone(At(0, 0, 143), At(46, 0, 143), 1.1f, 0.9f), 0.3f);
-    pole.Add(SdfBox(At(0, 0, 2), {6, 6, 3}, 1));
+    pole.Add(SdfRoundCone({}, ZUp(0, 0, 150), 1.8f, 1.3f));
+    pole.Add(SdfEllipsoid(ZUp(0, 0, 154), {2.4f, 2.4f, 4.4f}), 0.3f);
+    pole.Add(SdfRoundCone(ZUp(0, 0, 143), ZUp(46, 0, 143), 1.1f, 0.9f), 0.3f);
+    pole.Add(SdfBox(ZUp(0, 0, 2), {6, 6, 3}, 1));
     Mesh wood = MakeCarvedMesh(
         pole, {{-9, -9, -162}, {50, 9, 2}}, 1.3f, 150, 64, 128, [](const SurfacePoint & point) {
             return LayerColors{-point.position.z > 148.5f ? MetalColor(point, GOLD)
-                               : -point.position.z < 5    ? Stone(point.position) * SurfaceLight(point)
+                               : -point.position.z < 5    ? StoneColor(point.position) * SurfaceLight(point)
                                                           : WoodColor(point, WOOD * 0.8f, VEC_UP)};
         });
     MeshTransform(&wood, foot);
@@ -812,32 +847,33 @@ void WriteFires() {
                        return color;
                    }),
         IMAGE_COMPRESSED);
-    model.AddCloth({6,
-                    10,
-                    0,
-                    model.AddMaterial({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, true, MDL_NONE, 0},
-                                      {{cloth, MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}}),
-                    [=](f32 u, f32 v) { return foot + At(3 + 42 * u, 1.5f, 141 - 88 * v); },
-                    [](f32 u, f32 v) { return Coord2f{1 - u, v}; },
-                    {},
-                    12});
+    model.AddCloth(
+        {.columns = 6,
+         .rows = 10,
+         .bone = 0,
+         .material = model.AddMaterial(
+             {.blend = GR_TEXOP_LOAD, .sortOrder = GR_SORT_DEFAULT, .isLit = true, .color = MDL_NONE},
+             {{.texture = cloth, .blit = MDL_NONE, .op = GR_TEXOP_LOAD}}),
+         .position = [=](f32 u, f32 v) { return foot + ZUp(3 + 42 * u, 1.5f, 141 - 88 * v); },
+         .uv = [](f32 u, f32 v) { return Coord2f{1 - u, v}; },
+         .stiffness = 12});
     model.Write();
 }
 
 // A basin that reflects the scene.
 void WritePool() {
-    ModelFile model(FILE_POOL, {{MDL_NONE, {}}});
-    const Coord3f position = At(118, -28, FLOOR);
+    ModelFile model(FILE_POOL);
+    const Coord3f position = ZUp(118, -28, FLOOR);
     SdfModel rim;
-    rim.Add(SdfLoft({}, At(0, 0, 17), VEC_FRONT,
+    rim.Add(SdfLoft({}, ZUp(0, 0, 17), VEC_FRONT,
                     {{0, 22, 22, 22}, {4, 17, 17, 17}, {12, 19, 19, 19}, {17, 24, 24, 24}}, 0.02f));
-    rim.Subtract(SdfLoft(At(0, 0, 12.5f), At(0, 0, 24), VEC_FRONT,
+    rim.Subtract(SdfLoft(ZUp(0, 0, 12.5f), ZUp(0, 0, 24), VEC_FRONT,
                          {{0, 20, 20, 20}, {12, 20.5f, 20.5f, 20.5f}}, 0.001f));
     Mesh stone = MakeCarvedMesh(
         rim, {{-1, -28, -19}, {28, 28, 2}}, 1.3f, 150, 128, 128,
         [&](const SurfacePoint & point) {
             const f32 height = -point.position.z;
-            return LayerColors{Mix(Stone(point.position, 4), Color{0.58f, 0.44f, 0.22f},
+            return LayerColors{Mix(StoneColor(point.position, 4), Color{0.58f, 0.44f, 0.22f},
                                    SmoothBand(height, 14.6f, 15.6f, 0.15f)) *
                                SurfaceLight(point)};
         },
@@ -845,8 +881,7 @@ void WritePool() {
     MeshTransform(&stone, position);
     model.AddTexturedMesh(stone, FINISH_PLAIN);
     Mesh water = MeshGrid(20, 1, [&](f32 u, f32 v) {
-        return position +
-               At(std::sin(u * 6.2831853f) * 20.3f * v, -std::cos(u * 6.2831853f) * 20.3f * v, 14.6f);
+        return position + ZUp(std::sin(u * TWO_PI) * 20.3f * v, -std::cos(u * TWO_PI) * 20.3f * v, 14.6f);
     });
     for (MeshVertex & v : water.vertices)
         v.uv = {0.5f + (v.position.x - position.x) / 48, 0.5f - (v.position.y - position.y) / 48},
@@ -858,42 +893,46 @@ void WritePool() {
         const f32 light = SmoothStep(0.55f, 0.8f, FractalNoise(u, v, 4, 4, 8)) * 0.22f;
         return Color{light * 0.6f, light * 0.9f, light};
     }));
-    model.AddMesh(water, model.AddMaterial({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, false, MDL_NONE, 0},
-                                           {{darkTexture,
-                                             MODEL_BLIT_SCENE,
-                                             GR_TEXOP_LOAD,
-                                             0,
-                                             GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V,
-                                             0,
-                                             {}},
-                                            {ripples, MDL_NONE, GR_TEXOP_ADD, 0, 0, 0, {0.03f, 0.02f}}}));
+    model.AddMesh(
+        water, model.AddMaterial(
+                   {.blend = GR_TEXOP_LOAD, .sortOrder = GR_SORT_DEFAULT, .color = MDL_NONE},
+                   {{.texture = darkTexture,
+                     .blit = MODEL_BLIT_SCENE,
+                     .op = GR_TEXOP_LOAD,
+                     .texFlags = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V},
+                    {.texture = ripples, .blit = MDL_NONE, .op = GR_TEXOP_ADD, .scroll = {0.03f, 0.02f}}}));
     model.Write();
 }
 
 void WriteSelection() {  // motes of light around the head
-    ModelFile model(FILE_SELECTION, {{MDL_NONE, {}}});
-    model.AddCloud({model.AddGlowMaterial(PaintPuff()),
-                    0,
-                    0.8f,
-                    {},
-                    {0, 0, -1.5f},
-                    0.5f,
-                    {1.5f, 3},
-                    GR_CLOUD_QUAD_GEOMETRY},
-                   {{0,
-                     At(0, 0, 6),
-                     MDL_NONE,
-                     {GR_CLOUD_SHAPE_DISC, 0.16f, {8, 15}, {0, 0, 4}, {0, 0}, {0, 0}, {0, 1.6f}, {1, 1}}}},
+    ModelFile model(FILE_SELECTION);
+    model.AddCloud({.material = model.AddGlowMaterial(PaintPuff()),
+                    .bone = 0,
+                    .size = 0.8f,
+                    .acceleration = {0, 0, -1.5f},
+                    .drag = 0.5f,
+                    .lifetime = {1.5f, 3},
+                    .flags = GR_CLOUD_QUAD_GEOMETRY},
+                   {{.position = ZUp(0, 0, 6),
+                     .switchIndex = MDL_NONE,
+                     .def = {.shape = GR_CLOUD_SHAPE_DISC,
+                             .period = 0.16f,
+                             .extent = {8, 15},
+                             .velocity = {0, 0, 4},
+                             .randomVelocity = {0, 1.6f},
+                             .mass = {1, 1}}}},
                    {{0, 0x00FFE0A0}, {0.5f, 0xB0FFD890}, {1.6f, 0x80F0B060}, {3, 0x00C08040}});
-    for (ModelCylinder & cylinder : model.file.header.cylinders) cylinder = {15, 20, -10};
+    for (ModelCylinder & cylinder : model.file.header.cylinders)
+        cylinder = {.radius = 15, .top = 20, .bottom = -10};
     model.Write();
 }
 
 }  // namespace
 
-void ContentMake() {
+void ContentWriteAll() {
     WriteTerrace(), WritePedestal(), WriteLandscape(), WriteSky(), WriteFires(), WritePool(),
         WriteSelection();
-    WriteLake(FILE_LAKE, false), WriteLake(FILE_DETAILED_LAKE, true);
+    constexpr bool SIMPLE = false, DETAILED = true;
+    WriteLake(FILE_LAKE, SIMPLE), WriteLake(FILE_DETAILED_LAKE, DETAILED);
     PrizesWrite(), BackdropsWrite(), RollerWrite();
 }

@@ -141,9 +141,12 @@ void PaintLandscape(const Brush & brush, const Color & color, u32 seed) {
     static std::map<std::pair<std::array<f32, 3>, u32>, LandscapePainter> s_landscapes;
     seed = 40 + seed % LANDSCAPE_COUNT;
     const auto [landscape, isNew] = s_landscapes.try_emplace(
-        {{color.r, color.g, color.b}, seed},
-        Landscape{Mix(color, Hex(0x0C1018), 0.72f), Mix(color, Hex(0xF0CE94), 0.55f),
-                  Mix(color, Hex(0x14181C), 0.62f), 0.8f, seed % 2 ? 0.18f : 0.0f, seed});
+        {{color.r, color.g, color.b}, seed}, Landscape{.sky = Mix(color, Hex(0x0C1018), 0.72f),
+                                                       .horizon = Mix(color, Hex(0xF0CE94), 0.55f),
+                                                       .ground = Mix(color, Hex(0x14181C), 0.62f),
+                                                       .steepness = 0.8f,
+                                                       .lakeHeight = seed % 2 ? 0.18f : 0.0f,
+                                                       .seed = seed});
     landscape->second.Fill(brush);
 }
 
@@ -224,14 +227,14 @@ Appearance GetAppearance(u32 product) {
 }
 
 void WriteProducts() {
-    constexpr u32 SIDE = 256, BANNER = 3, BANNER_SIDE = 128;
-    std::set<u32> painted;
+    constexpr u32 IMAGE_SIDE = 256, BANNER_INDEX = 3, BANNER_SIDE = 128;
+    std::set<u32> paintedFiles;
     for (u32 product = 0; product < STORE_ENTRIES; ++product) {
         const Appearance appearance = GetAppearance(product);
         for (u32 i = 0; i < ArrayLength(ConstStoreGet(product).files); ++i) {
             const u32 file = ConstStoreGet(product).files[i];
-            if (!file || !painted.insert(file).second) continue;  // variants share their images
-            const u32 side = i == BANNER ? BANNER_SIDE : SIDE;
+            if (!file || !paintedFiles.insert(file).second) continue;  // variants share their images
+            const u32 side = i == BANNER_INDEX ? BANNER_SIDE : IMAGE_SIDE;
             const Coord2u dims = i == 0 ? StoreImageDims(product) : Coord2u{side, side};
             SpriteWrite(SkinStretched(file, {side, side}), [&](const Brush & canvasBrush, u32) {
                 const Brush brush(canvasBrush.Cairo(),
@@ -293,26 +296,33 @@ void WriteBanners() {
             const bool isHovered = art.file == STORE_ART_BANNER_BTN_HOVERED.file;
             const Box plate = brush.Bounds().Inset(9, 12, 25, 22);
             brush.Shadow(plate, 7, 0.6);
-            brush.Slab(plate, {.face = RAISED_FACE, .rim = isHovered ? GOLD_RIM : BRONZE_RIM});
+            brush.DrawPanel(plate, {.face = RAISED_FACE, .rim = isHovered ? GOLD_RIM : BRONZE_RIM});
         });
 }
 
 // --- icons of the tabs
 
 void PaintTabIcon(const Brush & brush, u32 icon, const Gradient & fill) {
+    enum TabIcon : u32 {
+        CATEGORY_BOOK,
+        CLOSE,
+        CART,
+        CHECK_OUT,
+        CATEGORY_MASK
+    };
     switch (icon) {
-    case 0: return PaintBook(brush, {32, 32}, 46, fill);
-    case 4: return PaintMask(brush, {32, 32}, 50, fill);
-    case 1:
+    case CATEGORY_BOOK: return PaintBook(brush, {32, 32}, 46, fill);
+    case CATEGORY_MASK: return PaintMask(brush, {32, 32}, 50, fill);
+    case CLOSE:
         brush.StrokeLine({{18, 18}, {46, 46}}, fill.bottom, 8);
         brush.StrokeLine({{46, 18}, {18, 46}}, fill.top, 8);
         return;
-    case 2:
+    case CART:
         brush.FillPolygon({{12, 22}, {52, 22}, {46, 44}, {18, 44}}, fill);
         brush.StrokeLine({{4, 14}, {12, 14}, {18, 40}}, fill.top, 4);
         for (const f64 x : {22.0, 42.0}) brush.FillCircle({x, 52}, 5, fill);
         return;
-    case 3:
+    case CHECK_OUT:
         brush.FillPolygon({{12, 24}, {34, 24}, {34, 12}, {56, 32}, {34, 52}, {34, 40}, {12, 40}}, fill);
         return;
     }
@@ -344,11 +354,11 @@ void WritePanels() {
                 brush.Bounds().Inset(static_cast<f64>(OVERHANG.left), static_cast<f64>(OVERHANG.top),
                                      static_cast<f64>(OVERHANG.right), static_cast<f64>(OVERHANG.bottom));
             brush.Shadow(panel, 10, 0.6, 5, 2);
-            brush.Slab(panel, {.face = Fade(isRaised ? Gradient{Hex(0x2A313B), Hex(0x1B2028)}
-                                                     : Gradient{Hex(0x1B2129), WINDOW_FILL},
-                                            isRaised ? 1.0f : 0.92f),
-                               .rim = isRaised ? GOLD_RIM : BRONZE_RIM,
-                               .cornerRadius = 5});
+            brush.DrawPanel(panel, {.face = Fade(isRaised ? Gradient{Hex(0x2A313B), Hex(0x1B2028)}
+                                                          : Gradient{Hex(0x1B2129), WINDOW_FILL},
+                                                 isRaised ? 1.0f : 0.92f),
+                                    .rim = isRaised ? GOLD_RIM : BRONZE_RIM,
+                                    .cornerRadius = 5});
         });
     SpriteWrite(STORE_ART_HOVER, [](const Brush & brush, u32) {
         brush.Glow(brush.Bounds().Inset(5), Hex(0xFFD27A, 0.6f), 4, 3);
@@ -389,7 +399,7 @@ void WritePromotion() {
 
 }  // namespace
 
-void ContentMake() {
+void ContentWriteAll() {
     WriteTabIcons();
     WritePanels();
     WritePromotion();

@@ -53,7 +53,7 @@ void PaintMenuIcon(const Brush & brush, u32 cell) {
 
 }  // namespace
 
-void ContentMake() {
+void ContentWriteAll() {
     SpriteWrite(TMPL_ART_LIST, PaintListIcon);
     SpriteWrite(TMPL_ART_MENU, PaintMenuIcon);
 }

@@ -187,12 +187,12 @@ static bool HasSymbolAbove(LocationIconList list) {
 static void WritePlate(const PlateStyle & plate) {
     const LocationIcon & icon = LOCATION_ICONS[plate.list];
     const LocationShape & shape = icon.Shape();
-    SpriteWrite(icon.Art(), [&](const Brush & brush, u32 cell) {
+    SpriteWrite(icon.Art(), [&](const Brush & brush, u32 isHovered) {
         const Point centre = PlateCentre(shape);
         const f64 radius = PlateRadius(shape) * plate.scale;
-        if (cell) brush.FillGlow(centre, radius * 1.25, Hex(0xFFE2A0, 0.9f));
+        if (isHovered) brush.FillGlow(centre, radius * 1.25, Hex(0xFFE2A0, 0.9f));
         brush.FillCircle({centre.x, centre.y + 1}, radius, OUTLINE);
-        brush.FillCircle(centre, radius - 0.5, cell ? GOLD_RIM : BRONZE_RIM);
+        brush.FillCircle(centre, radius - 0.5, isHovered ? GOLD_RIM : BRONZE_RIM);
         brush.FillCircle(centre, radius * 0.86, plate.face);
         if (!HasSymbolAbove(plate.list))
             return SymbolPainter(brush, centre, radius * 0.80).PaintSymbol(plate.symbol);
@@ -214,21 +214,21 @@ static constexpr Laurel LAURELS[] = {
     {LOCATION_HARD_PRIMARY, 190, 300},    {LOCATION_HARD_SECONDARY, 60, 170},
     {LOCATION_HARD_THIRD, 320, 400},
 };
-static void WriteLaurel(u32 list, f64 from, f64 to) {
-    const LocationIcon & icon = LOCATION_ICONS[list];
+static void WriteLaurel(u32 iconList, f64 fromDegrees, f64 toDegrees) {
+    const LocationIcon & icon = LOCATION_ICONS[iconList];
     SpriteWrite(icon.Art(), [&](const Brush & brush, u32) {
         const Point centre = PlateCentre(icon.Shape());
-        const f64 radius = PlateRadius(icon.Shape()) * 0.9, size = radius * 0.26;
+        const f64 radius = PlateRadius(icon.Shape()) * 0.9, baseLeafSize = radius * 0.26;
         constexpr f64 DEGREE = 3.14159265 / 180, STEP = 24;
-        for (f64 angle = from; angle <= to; angle += STEP) {
+        for (f64 angle = fromDegrees; angle <= toDegrees; angle += STEP) {
             const f64 x = std::sin(angle * DEGREE), y = -std::cos(angle * DEGREE);
             const Point position = {centre.x + x * radius * 0.86, centre.y + y * radius * 0.86};
             const auto paintLeaf = [&](f64 scale, const Gradient & gradient) {
-                const f64 s = size * scale;
-                brush.FillPolygon({{position.x + x * s, position.y + y * s},
-                                   {position.x - y * s * 0.55, position.y + x * s * 0.55},
-                                   {position.x - x * s, position.y - y * s},
-                                   {position.x + y * s * 0.55, position.y - x * s * 0.55}},
+                const f64 leafSize = baseLeafSize * scale;
+                brush.FillPolygon({{position.x + x * leafSize, position.y + y * leafSize},
+                                   {position.x - y * leafSize * 0.55, position.y + x * leafSize * 0.55},
+                                   {position.x - x * leafSize, position.y - y * leafSize},
+                                   {position.x + y * leafSize * 0.55, position.y - x * leafSize * 0.55}},
                                   gradient);
             };
             paintLeaf(1.25, OUTLINE), paintLeaf(0.95, GOLD_RIM);
@@ -236,8 +236,8 @@ static void WriteLaurel(u32 list, f64 from, f64 to) {
     });
 }
 
-static void WriteGlow(u32 list) {
-    const LocationIcon & icon = LOCATION_ICONS[list];
+static void WriteGlow(u32 iconList) {
+    const LocationIcon & icon = LOCATION_ICONS[iconList];
     SpriteWrite(icon.Art(), [&](const Brush & brush, u32) {
         brush.FillGlow(PlateCentre(icon.Shape()), PlateRadius(icon.Shape()) * 1.2, Hex(0xFFD060, 1));
     });
@@ -245,13 +245,13 @@ static void WriteGlow(u32 list) {
 
 static void WriteFactionPlate() {  // red, since towns replace the colour by that of their faction
     const LocationIcon & icon = LOCATION_ICONS[LOCATION_FACTION_BACKGROUND];
-    SpriteWrite(icon.Art(), [&](const Brush & brush, u32 cell) {
+    SpriteWrite(icon.Art(), [&](const Brush & brush, u32 isHovered) {
         const Point centre = PlateCentre(icon.Shape());
         const f64 radius = PlateRadius(icon.Shape());
         brush.FillCircle(centre, radius, OUTLINE);
         brush.FillCircle(centre, radius - 1,
-                         cell ? Gradient(Hex(0xFF9A90), Hex(0xC04A40))
-                              : Gradient(Hex(0xE07068), Hex(0x8C2C26)));
+                         isHovered ? Gradient(Hex(0xFF9A90), Hex(0xC04A40))
+                                   : Gradient(Hex(0xE07068), Hex(0x8C2C26)));
     });
 }
 
@@ -290,10 +290,10 @@ static void WriteLandmarks() {
     // the second image is for locations that the player has visited
     for (const Landmark & landmark : LANDMARKS) {
         const LocationIcon & icon = LOCATION_ICONS[landmark.list];
-        SpriteWrite(icon.Art(), [&](const Brush & brush, u32 cell) {
+        SpriteWrite(icon.Art(), [&](const Brush & brush, u32 isVisited) {
             const Point centre = PlateCentre(icon.Shape());
             const f64 radius = PlateRadius(icon.Shape());
-            brush.FillGlow(centre, radius, cell ? Hex(0xFFE2A0, 0.8f) : Hex(0x000000, 0.5f));
+            brush.FillGlow(centre, radius, isVisited ? Hex(0xFFE2A0, 0.8f) : Hex(0x000000, 0.5f));
             SymbolPainter(brush, centre, radius * 0.9).PaintSymbol(landmark.symbol);
         });
     }

@@ -37,6 +37,8 @@ static Color FrontierColor(f32 u, f32 v, const Color & color) {
     return paint;
 }
 
+constexpr bool ZOOM_IN = true, ZOOM_OUT = false;  // zoomsIn of PaintMagnifier
+
 static void PaintMagnifier(const Brush & brush, bool zoomsIn) {  // its centre is the hotspot
     brush.StrokeLine({{17, 17}, {28, 28}}, OUTLINE, 6.5);
     brush.StrokeLine({{17.5, 17.5}, {27, 27}}, BRONZE, 3.6);
@@ -54,10 +56,10 @@ static void PaintHand(const Brush & brush) {  // a closed hand
     brush.StrokeLine({{3.5, 13}, {9, 14.5}}, OUTLINE, 1.2);
 }
 
-void ContentMake() {
+void ContentWriteAll() {
     const auto writeImage = [](const SkinArt & art, const std::function<Color(f32, f32)> & colorAt,
                                ImageKind kind = IMAGE_SINGLE_LEVEL) {
-        ImageWrite(art.file, ImagePaint(art.dims.x, art.dims.y, colorAt, false), kind);
+        ImageWrite(art.file, ImagePaint(art.dims.x, art.dims.y, colorAt, IMAGE_WITHOUT_NOISE), kind);
     };
     writeImage(MAP_ART_COVER, UnexploredColor);
     writeImage(MAP_ART_CLOUDS, [](f32 u, f32 v) { return CloudColor(u, v, 200); }, IMAGE_MIPMAPPED);
@@ -72,7 +74,7 @@ void ContentMake() {
         MAP_ART_FRONTIER[1], [](f32 u, f32 v) { return FrontierColor(u, v, Hex(0xC04030)); },
         IMAGE_MIPMAPPED);
     SpriteWrite(MAP_CURSOR_DRAG, [](const Brush & brush, u32) { PaintHand(brush); });
-    SpriteWrite(MAP_CURSOR_ZOOM_IN, [](const Brush & brush, u32) { PaintMagnifier(brush, true); });
-    SpriteWrite(MAP_CURSOR_ZOOM_OUT, [](const Brush & brush, u32) { PaintMagnifier(brush, false); });
+    SpriteWrite(MAP_CURSOR_ZOOM_IN, [](const Brush & brush, u32) { PaintMagnifier(brush, ZOOM_IN); });
+    SpriteWrite(MAP_CURSOR_ZOOM_OUT, [](const Brush & brush, u32) { PaintMagnifier(brush, ZOOM_OUT); });
     LocationIconsWrite();
 }
