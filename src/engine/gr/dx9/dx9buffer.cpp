@@ -158,7 +158,7 @@ void * BufferLock(DxDeviceContext * context, DxBufferAlloc * alloc) {
 void BufferUnlock(DxBufferAlloc * alloc) { DxCheck(alloc->buffer->Unlock()); }
 
 void BufferRelease(DxDeviceContext * context, DxBufferAlloc * alloc) {
-    if (alloc) GetAllocator(context)->released.LinkTail(alloc);
+    if (alloc) GetAllocator(context)->releasedAllocs.LinkTail(alloc);
 }
 
 void BufferSelectVertices(DxDeviceContext * context, DxBufferAlloc * alloc) {

@@ -26,7 +26,7 @@ static void VisitMeshTriangles(const TerrainRecord & terrain, const Rect2f & rec
     for (u32 chunkY = tiles.y0 / MAP_CHUNK_TILES; chunkY * MAP_CHUNK_TILES < tiles.y1; ++chunkY) {
         for (u32 chunkX = tiles.x0 / MAP_CHUNK_TILES; chunkX * MAP_CHUNK_TILES < tiles.x1; ++chunkX) {
             const u32 x0 = chunkX * MAP_CHUNK_TILES, y0 = chunkY * MAP_CHUNK_TILES;
-            const TrnChunk * chunk = terrain.view ? terrain.view->Find(chunkX, chunkY) : nullptr;
+            const TrnChunk * chunk = terrain.view ? terrain.view->FindChunk(chunkX, chunkY) : nullptr;
             const auto toWorld = [&](const TrnCornerCoord & corner) {
                 const Coord2f position = terrain.CornerPosition(x0 + corner.x, y0 + corner.y);
                 return Coord3f{position.x, position.y, terrain.data.heights.At(x0 + corner.x, y0 + corner.y)};

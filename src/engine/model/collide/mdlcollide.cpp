@@ -83,7 +83,7 @@ public:
     }
 
 private:
-    const ModelData * Data() const { return m_model ? m_model->Data() : nullptr; }
+    const ModelData * Data() const { return m_model ? m_model->GetLoadedData() : nullptr; }
 
     CModel * m_model;
 };
