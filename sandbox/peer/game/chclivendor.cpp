@@ -128,7 +128,7 @@ static Transaction MakeTransaction(const Message & request) {
             request.offeredGold,
             request.requestedGold,
             {request.offeredItems.items, request.offeredItems.count},
-            {request.requestedItems.items, request.requested.count},
+            {request.requestedItems.items, request.requestedItems.count},
             {},  // no quantities: complete stacks
             {}};
 }

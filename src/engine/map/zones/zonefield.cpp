@@ -226,7 +226,7 @@ void ZoneField::GenerateCell(u32 level, const Coord2i & coord, ZoneCell * cell, 
                 if (!(entry->flags & ZONE_AFLOAT))
                     TrnQueryAltitude(m_terrain, {point, 0}, &altitude, nullptr);
                 plant.position = {point.x, point.y, altitude};
-                plant.rows =
+                plant.orientation =
                     GetOrientation(m_terrain, point, entry->flags, RandomStreamFloat(&random) * TWO_PI);
                 plant.scale = level ? GetRandomScale(layer, entry->flags, &random) : 1;
                 plant.slot = slot;

@@ -150,8 +150,8 @@ void ZoneGrass::BuildCluster(Cluster * cluster, ZoneField * field) {
             const CoverModel & cover = m_models[plants[plantIndex].entry->model];
             if (!cover.geoset) continue;
             GrModelPart part = {cover.geoset, {}, cover.textureU, cover.textureV};
-            ModelBuildTransform(plants[plantIndex].position, plants[plantIndex].rows.forward,
-                                plants[plantIndex].rows.up, 1, part.world);
+            ModelBuildTransform(plants[plantIndex].position, plants[plantIndex].orientation.forward,
+                                plants[plantIndex].orientation.up, 1, part.world);
             parts.Add(part);
         }
     }

@@ -85,7 +85,7 @@ static void LoadModel(ZonesLayer * zones, ZonePlant * plant) {
                           TrnQueryTexelOpaque(zones->terrain, {plant->position.x, plant->position.y});
     plant->model = ModelLoad(model.name.path, plant->position, isShaded ? MODEL_LOAD_IN_SHADOW : 0);
     ModelSetCategory(plant->model, MODEL_CATEGORY_ZONE);
-    ModelSetPosition(plant->model, plant->position, plant->rows.forward, plant->rows.up);
+    ModelSetPosition(plant->model, plant->position, plant->orientation.forward, plant->orientation.up);
     if (plant->scale != 1) ModelSetScale(plant->model, plant->scale);
 }
 
@@ -212,8 +212,8 @@ void ZonesGetPlacements(ZonesLayer * zones, u32 lowestLevel, bool onlyObstacles,
         ZoneModelRead(&model);
         const f32 radius = plant.scale * model.radius;
         if (plant.entry->flags & ZONE_NO_OBSTACLE || (onlyObstacles && !radius)) return;
-        placements->Add(
-            {model.name.path, plant.position, plant.rows.forward, plant.rows.up, radius, plant.scale});
+        placements->Add({model.name.path, plant.position, plant.orientation.forward, plant.orientation.up,
+                         radius, plant.scale});
     };
     for (u32 level = lowestLevel; level < ZONE_LEVEL_COUNT; ++level) {
         const f32 cellSize = ZoneCellSize(level);
