@@ -20,7 +20,7 @@ using Edge = std::pair<Corner, Corner>;
 void ExpectNoCracks(const TerrainRecord & terrain) {
     const Coord2u chunks = terrain.data.Chunks();
     const auto isDrawn = [&](u32 x, u32 y) {
-        return x < chunks.x && y < chunks.y && terrain.view->Find(x, y) && terrain.view->Find(x, y)->model;
+        return x < chunks.x && y < chunks.y && terrain.view->FindChunk(x, y) && terrain.view->FindChunk(x, y)->model;
     };
     std::map<Edge, u32> edges;
     for (u32 i = 0; i < chunks.x * chunks.y; ++i) {
@@ -30,7 +30,7 @@ void ExpectNoCracks(const TerrainRecord & terrain) {
             return Corner{chunkX * 32 + corner.x, chunkY * 32 + corner.y};
         };
         TrnVisitTriangles(
-            terrain.view->Find(chunkX, chunkY)->mesh, [](u32, u32, u32) { return true; },
+            terrain.view->FindChunk(chunkX, chunkY)->mesh, [](u32, u32, u32) { return true; },
             [&](const TrnCornerCoord & a, const TrnCornerCoord & b, const TrnCornerCoord & c) {
                 const Corner p[] = {toTerrainCorner(a), toTerrainCorner(b), toTerrainCorner(c)};
                 for (u32 n = 0; n < 3; ++n) ++edges[std::minmax(p[n], p[(n + 1) % 3])];
@@ -76,7 +76,7 @@ TEST_F(TrnViewTest, HasNoCracks) {
     TrnUpdate(terrain, eye, true);
     ExpectNoCracks(*terrain);
     for (u32 i = 0; i < terrain->data.Chunks().x * terrain->data.Chunks().y; ++i) {
-        const TrnChunk * chunk = terrain->view->Find(i % 8, i / 8);
+        const TrnChunk * chunk = terrain->view->FindChunk(i % 8, i / 8);
         EXPECT_TRUE(!chunk || chunk->model) << "the first picture lacks a chunk";
     }
     for (u32 frame = 0; frame < 400; ++frame) {
@@ -108,7 +108,7 @@ TEST_F(TrnViewTest, CompletesAfterQualityChangeDuringUpdate) {
     setTextureQuality(1);
     TrnUpdate(terrain, {1636, 0, -500}, true);  // starts an update that needs several frames
     setTextureQuality(2);
-    for (const u32 y : {2, 3}) EXPECT_TRUE(terrain->view->Find(4, y)->model) << y;
+    for (const u32 y : {2, 3}) EXPECT_TRUE(terrain->view->FindChunk(4, y)->model) << y;
 }
 
 TEST_F(TrnViewTest, MeshQueriesMatchTheDrawnTriangles) {
