@@ -29,7 +29,7 @@ public:
     }
     void TravelToMap(u32 map) {
         MissionCliTravel(
-            {.gameType = MISSION_GAME_PVM, .map = map, .territory = TERRITORY_UNCHANGED, .value = ~0u});
+            {.gameType = MISSION_GAME_PVM, .map = map, .territory = TERRITORY_UNCHANGED, .language = ~0u});
         WaitForMap(map);
     }
     void WaitForMap(u32 map) {

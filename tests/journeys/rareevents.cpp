@@ -40,7 +40,7 @@ protected:
 TEST_F(RareEventTest, AgentAndScreenEffectsAreVisible) {
     const u32 ownAgent = CharCliAgentGetControlled();
     SendCommand(u"/disguise 4", [=] { return CharCliAgentGetModelOverride(ownAgent) != nullptr; });
-    SendCommand(u"/wound 60", [=] { return std::abs(AvGetHealth(ownAgent).value - 0.6f) < 0.05f; });
+    SendCommand(u"/wound 60", [=] { return std::abs(AvGetHealth(ownAgent).serverValue - 0.6f) < 0.05f; });
     SendCommand(u"/status 33");
     TArray<u32> gadgets;
     AvEnumAgents(AV_TYPE_GADGET, &gadgets);

@@ -291,34 +291,36 @@ void WriteBookcase() {
     bookcase.Add(SdfBox(ZUp(-5, 0, TOP + 6), {7, 5, 2}, 0.3f, {0, 0, -0.15f}));
     ModelFile model(PROP_BOOKCASE);
     model.AddTexturedMesh(
-        MeshMakeRigid(
-            bookcase, {{-HALF_WIDTH - 3, -DEPTH - 3, -TOP - 11}, {HALF_WIDTH + 3, DEPTH + 3, 5}},
-            {.cellSize = 1.2f,
-             .maxTriangles = 130,
-             .painter =
-                 [](const SurfacePoint & point) {
-                     constexpr Color BINDINGS[] = {{0.46f, 0.12f, 0.10f}, {0.14f, 0.22f, 0.40f},
-                                                   {0.60f, 0.44f, 0.18f}, {0.18f, 0.31f, 0.20f},
-                                                   {0.66f, 0.58f, 0.44f}, {0.33f, 0.17f, 0.32f}};
-                     const f32 height = -point.position.z;
-                     if (height > TOP + 0.3f)
-                         return LayerColors{LeatherColor(point, BINDINGS[height > TOP + 4])};
-                     if (point.normal.y < 0.6f || point.position.y > DEPTH - RECESS / 2)
-                         return LayerColors{WoodColor(point, WOOD, VEC_RIGHT)};
-                     // Spines of books with different heights.
-                     constexpr f32 BOOK_WIDTH = 3.7f;
-                     const u32 row = height > 2 + SHELF_HEIGHT,
-                               book = static_cast<u32>((point.position.x + HALF_WIDTH) / BOOK_WIDTH);
-                     const f32 heightOnShelf = height - 3 - SHELF_HEIGHT * static_cast<f32>(row),
-                               bookHeight = 12.5f + 5 * HashFraction(book, row, 1),
-                               edge = std::fabs(
-                                   std::remainder((point.position.x + HALF_WIDTH) / BOOK_WIDTH, 1.0f));
-                     if (heightOnShelf > bookHeight) return LayerColors{WOOD * 0.25f};
-                     const Color & binding = BINDINGS[(book * 5 + row * 3 + book / 4) % std::size(BINDINGS)];
-                     return LayerColors{
-                         Mix(binding, GOLD, SmoothBand(height, bookHeight - 4, bookHeight - 2.6f, 0.3f)) *
-                         (0.45f + 0.75f * SmoothStep(0, 0.3f, edge))};
-                 }}),
+        MeshMakeRigid(bookcase, {{-HALF_WIDTH - 3, -DEPTH - 3, -TOP - 11}, {HALF_WIDTH + 3, DEPTH + 3, 5}},
+                      {.cellSize = 1.2f,
+                       .maxTriangles = 130,
+                       .painter =
+                           [](const SurfacePoint & point) {
+                               constexpr Color BINDINGS[] = {{0.46f, 0.12f, 0.10f}, {0.14f, 0.22f, 0.40f},
+                                                             {0.60f, 0.44f, 0.18f}, {0.18f, 0.31f, 0.20f},
+                                                             {0.66f, 0.58f, 0.44f}, {0.33f, 0.17f, 0.32f}};
+                               const f32 height = -point.position.z;
+                               if (height > TOP + 0.3f)
+                                   return LayerColors{LeatherColor(point, BINDINGS[height > TOP + 4])};
+                               if (point.normal.y < 0.6f || point.position.y > DEPTH - RECESS / 2)
+                                   return LayerColors{WoodColor(point, WOOD, VEC_RIGHT)};
+                               // Spines of books with different heights.
+                               constexpr f32 BOOK_WIDTH = 3.7f;
+                               const u32 row = height > 2 + SHELF_HEIGHT,
+                                         book =
+                                             static_cast<u32>((point.position.x + HALF_WIDTH) / BOOK_WIDTH);
+                               const f32 heightOnShelf = height - 3 - SHELF_HEIGHT * static_cast<f32>(row),
+                                         bookHeight = 12.5f + 5 * HashFraction(book, row, 1),
+                                         edge = std::fabs(std::remainder(
+                                             (point.position.x + HALF_WIDTH) / BOOK_WIDTH, 1.0f));
+                               if (heightOnShelf > bookHeight) return LayerColors{WOOD * 0.25f};
+                               const Color & binding =
+                                   BINDINGS[(book * 5 + row * 3 + book / 4) % std::size(BINDINGS)];
+                               return LayerColors{
+                                   Mix(binding, GOLD,
+                                       SmoothBand(heightOnShelf, bookHeight - 4, bookHeight - 2.6f, 0.3f)) *
+                                   (0.45f + 0.75f * SmoothStep(0, 0.3f, edge))};
+                           }}),
         FINISH_PLAIN);
     model.AddObstacle({{-HALF_WIDTH - 2, -DEPTH - 2},
                        {HALF_WIDTH + 2, -DEPTH - 2},

@@ -82,12 +82,12 @@ protected:
 // The server may answer each order separately, including the mode that a target implies.
 TEST_F(CharTest, PetReturnsToItsModeAfterATarget) {
     constexpr u32 PET = 9, FOE = 12;
-    m_harness.Receive(PetMsg{.agent = PET, .owner = OWN_AGENT, .mode = 1});
+    m_harness.Receive(PetMsg{.agent = PET, .owner = OWN_AGENT, .aiMode = 1});
     m_harness.Receive(HeroTargetMsg{.agent = PET, .target = FOE});
-    m_harness.Receive(HeroModeMsg{.agent = PET, .mode = 0});
+    m_harness.Receive(HeroModeMsg{.agent = PET, .aiMode = 0});
     m_harness.Receive(HeroTargetMsg{.agent = PET, .target = 0});
     ASSERT_TRUE(CharCliPetGet(PET));
-    EXPECT_EQ(CharCliPetGet(PET)->mode, 1u);
+    EXPECT_EQ(CharCliPetGet(PET)->aiMode, 1u);
 }
 
 TEST_F(CharTest, CharactersAreCreatedAndRemoved) {
@@ -112,8 +112,8 @@ TEST_F(CharTest, CharactersAreCreatedAndRemoved) {
 
     m_harness.Receive(BuffMsg{.agent = 9, .skill = 6, .buff = 70});
     m_harness.Receive(BuffMoraleMsg{.agent = 9, .percent = 85});
-    m_harness.Receive(SkillBarMsg{.agent = 9, .skills = {8, {6}}, .copies = {8, {}}});
-    m_harness.Receive(AllAttribsMsg{.agent = 9, .available = 5});
+    m_harness.Receive(SkillBarMsg{.agent = 9, .skills = {8, {6}}, .copyIndices = {8, {}}});
+    m_harness.Receive(AllAttribsMsg{.agent = 9, .availablePoints = 5});
     m_harness.Receive(AgentRemoveMsg{.agent = 9});
     AdvanceTime(100);
     EXPECT_EQ(TakeCalls(), "Gone 9; ");
@@ -171,9 +171,9 @@ TEST_F(CharTest, HeroKeepsSkillsAndAttributesOutOfSight) {
     AddClass(7, CHAR_CLASS_HERO);
     addHero();
     m_harness.Receive(HeroPoolMsg{.hero = HERO, .primary = 1});
-    m_harness.Receive(SkillBarMsg{.agent = AGENT, .skills = {8, {SKILL}}, .copies = {8, {}}});
+    m_harness.Receive(SkillBarMsg{.agent = AGENT, .skills = {8, {SKILL}}, .copyIndices = {8, {}}});
     m_harness.Receive(HeroActiveMsg{.hero = HERO, .agent = AGENT});
-    m_harness.Receive(AllAttribsMsg{.agent = AGENT, .available = 5});
+    m_harness.Receive(AllAttribsMsg{.agent = AGENT, .availablePoints = 5});
     removeHero();
     TakeCalls();
     const CharStatusMsg deathMsg = {.agent = AGENT, .status = CHAR_STATUS_DEAD};
@@ -377,12 +377,12 @@ TEST_F(CharTest, EachUpdateCallsTheView) {
     TakeCalls();
     for (const auto & update : UPDATES) {
         m_harness.Receive(CharUpdateMsg{
-            .kind = update.kind, .agent = OWN_AGENT, .other = update.other, .value = update.value});
+            .kind = update.kind, .agent = OWN_AGENT, .otherAgent = update.other, .value = update.value});
         EXPECT_EQ(TakeCalls(), update.call) << update.kind;
     }
     for (const auto & update : FLOATS) {
-        m_harness.Receive(
-            CharUpdateFloatMsg{.kind = update.kind, .agent = OWN_AGENT, .other = 8, .value = update.value});
+        m_harness.Receive(CharUpdateFloatMsg{
+            .kind = update.kind, .agent = OWN_AGENT, .otherAgent = 8, .value = update.value});
         EXPECT_EQ(TakeCalls(), update.call) << update.kind;
     }
 }
@@ -448,7 +448,8 @@ TEST_F(CharTest, PlayerTurnsToTheTarget) {
     m_harness.Receive(AgentTeleportMsg{.agent = NORTHERN_NPC, .position = {0, 300}});
     CharCliTalkTo(SOUTHERN_NPC, false);
     EXPECT_NEAR(CharCliGetControlledFacing().y, -1, 0.01f) << "to the conversation partner";
-    m_harness.Receive(CharUpdateMsg{.kind = CHAR_UPDATE_ATTACK, .agent = OWN_AGENT, .other = NORTHERN_NPC});
+    m_harness.Receive(
+        CharUpdateMsg{.kind = CHAR_UPDATE_ATTACK, .agent = OWN_AGENT, .otherAgent = NORTHERN_NPC});
     EXPECT_NEAR(CharCliGetControlledFacing().y, 1, 0.01f) << "to the attack's target, which may have moved";
     m_harness.Receive(AgentMoveToPointMsg{.agent = OWN_AGENT, .position = {500, 0}, .currentPlane = 0});
     AdvanceTime(1000);

@@ -44,7 +44,7 @@ protected:
         m_game.areMonstersPassive = true;
         m_character.name = u"Maren Tal";
         m_player.character = &m_character;
-        m_player.output = [this](const std::vector<u8> & wire) {
+        m_player.sendBytes = [this](const std::vector<u8> & wire) {
             const u32 messageId = wire[0] | wire[1] << 8;
             if (messageId < 0x40 || messageId - TopicMsgId(TOPIC_CHCLI, 0) < 64)
                 m_toClient.Send(m_now, std::string(wire.begin(), wire.end()));

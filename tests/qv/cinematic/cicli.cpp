@@ -14,13 +14,13 @@ protected:
         std::copy(text, text + TextCodedLen(text) + 1, reinterpret_cast<CodedChar *>(dest));
     }
     void StartCinematic(f32 endSeconds) {
-        m_harness.Receive(
-            CinematicCameraMsg{.time = 2, .eye = {100, 0, 0}, .target = {0, 0, 0}, .fov = 1, .isSmooth = 1});
-        m_harness.Receive(CinematicCameraMsg{.time = 0, .eye = {0, 0, 0}, .target = {0, 9, 0}});
-        CinematicTextMsg text = {.time = 1, .ms = 500};
+        m_harness.Receive(CinematicCameraMsg{
+            .startSeconds = 2, .eye = {100, 0, 0}, .target = {0, 0, 0}, .fov = 1, .isSmooth = 1});
+        m_harness.Receive(CinematicCameraMsg{.startSeconds = 0, .eye = {0, 0, 0}, .target = {0, 9, 0}});
+        CinematicTextMsg text = {.startSeconds = 1, .displayMs = 500};
         CopyCodedText(text.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Hush."}}));
         m_harness.Receive(text);
-        m_harness.Receive(CinematicActionMsg{.time = endSeconds, .action = CINEMATIC_END});
+        m_harness.Receive(CinematicActionMsg{.startSeconds = endSeconds, .action = CINEMATIC_END});
         m_harness.Receive(CinematicBeginMsg{});
     }
     TopicHarness m_harness;
@@ -100,7 +100,7 @@ TEST_F(CinematicTest, TextsContainTheNamesOfAgents) {
     CharNameMsg name = {.agent = AGENT};
     CopyCodedText(name.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Bram Oddly"}}));
     m_harness.Receive(name);
-    CinematicTextMsg text = {.ms = 500};
+    CinematicTextMsg text = {.displayMs = 500};
     CopyCodedText(text.text, TextEncode(GREETING, {{TEXT_AGENT1, AGENT}}));
     m_harness.Receive(text);
     bool isNamed = false;

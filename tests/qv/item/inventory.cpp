@@ -228,7 +228,7 @@ TEST(Inventory, DescriptionsListModifiersAndUse) {
                  {GAME_ITEM_RUNE_HEARTH, "a piece of armour"}};
     for (const auto & tool : TOOLS) {
         const std::string text = describe(ItemCliFindNextItemOfDef(tool.def, 0));
-        EXPECT_NE(text.find(std::string("then click ") + tool.goesOnto), text.npos) << text;
+        EXPECT_NE(text.find(std::string("then click ") + tool.targetText), text.npos) << text;
     }
     const CodedChar * description = nullptr;
     EXPECT_FALSE(ItemCliGetDescription(4711, &description, &description));

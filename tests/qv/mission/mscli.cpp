@@ -126,7 +126,7 @@ protected:
 
 TEST_F(MissionTest, TravelLeadsFromGameToGame) {
     MissionCliTravel(
-        {.gameType = MISSION_GAME_PVM, .map = 6, .territory = TERRITORY_UNCHANGED, .data = 2, .value = 5});
+        {.gameType = MISSION_GAME_PVM, .map = 6, .territory = TERRITORY_UNCHANGED, .data = 2, .language = 5});
     MissionCliTravel({});  // ignored: another request is pending
     EXPECT_EQ(s_fake.travels, 1u);
     EXPECT_EQ(s_fake.target.district, 2u);
@@ -286,10 +286,10 @@ TEST_F(MissionTest, ChaptersAndFeaturesFollowTheAccount) {
     EXPECT_EQ(MissionCliGetChapterMask(), 0u);
 
     EventSpy<AccountFeatureChanged> changed;
-    harness.Receive(AccountUsageMsg{.used = {1, {{5, 1}}}});
+    harness.Receive(AccountUsageMsg{.usedFeatures = {1, {{5, 1}}}});
     EXPECT_EQ(changed.TakeCount(), 1u);
     EXPECT_EQ(AcctCliFeatureGetAvailable(5), 2u);
-    harness.Receive(AccountUsageMsg{.used = {1, {{5, 9}}}});
+    harness.Receive(AccountUsageMsg{.usedFeatures = {1, {{5, 9}}}});
     EXPECT_EQ(AcctCliFeatureGetAvailable(5), 0u);
     Post(GC_EVENT_FEATURE, GcFeature{.feature = 7, .count = 1});
     harness.Step();

@@ -33,14 +33,14 @@ TEST(MissionStatus, ClockAndProgressBarsRun) {
     EventSpy<ProgressChanged> changed;
     EventSpy<ProgressRemoved> removedProgress;
     ProgressEntry progress;
-    StatusProgressMsg message = {.entry = 31, .kind = 0xFE, .fraction = 7, .rate = -0.5f};
+    StatusProgressMsg message = {.entry = 31, .arrowCount = 0xFE, .fraction = 7, .rate = -0.5f};
     SetCodedText(message.caption, u"Bridge");
     harness.Receive(message);
     harness.Receive(message);
     EXPECT_EQ(added.TakeCount(), 1u);
     EXPECT_EQ(changed.TakeCount(), 1u);
     ASSERT_TRUE(MissionCliGetProgress(31, &progress));
-    EXPECT_EQ(progress.kind, -2);
+    EXPECT_EQ(progress.arrowCount, -2);
     EXPECT_LE(progress.fraction, 1);
     EXPECT_TRUE(progress.caption && !progress.tip);
 
@@ -71,7 +71,7 @@ TEST(MissionStatus, InvalidHintsAreIgnored) {
     SetCodedText(message.text, u"Look");
     harness.Receive(message);
     EXPECT_EQ(hint.TakeCount(), 1u);
-    EXPECT_EQ(hint.last.ms, 2500u);
+    EXPECT_EQ(hint.last.displayMs, 2500u);
     message.hint = 0x10000005;  // reserved for the client's own hints
     harness.Receive(message);
     message.hint = 6;

@@ -44,7 +44,7 @@ TEST(Party, MembersMatchTheServersMessages) {
             if (member == members.end()) members.push_back(player);
         } else {
             harness.Receive(
-                PartyMemberRemovedMsg{.party = party, .member = PARTY_MEMBER_PLAYER, .memberId = player});
+                PartyMemberRemovedMsg{.party = party, .memberKind = PARTY_MEMBER_PLAYER, .memberId = player});
             EXPECT_EQ(removed.TakeCount(), member != members.end());
             if (member != members.end()) members.erase(member);
         }
@@ -67,8 +67,8 @@ TEST(Party, InvitationsAndRefusalsSendEvents) {
     EventSpy<PartyRefused> refused;
     u32 count = 0;
     for (const PartyInvite invite : {PARTY_INVITE_IN, PARTY_INVITE_OUT}) {
-        harness.Receive(PartyInviteMsg{.party = OTHER, .invite = invite});
-        harness.Receive(PartyInviteMsg{.party = OTHER, .invite = invite});
+        harness.Receive(PartyInviteMsg{.party = OTHER, .direction = invite});
+        harness.Receive(PartyInviteMsg{.party = OTHER, .direction = invite});
     }
     EXPECT_EQ(in.TakeCount(), 1u);
     EXPECT_EQ(out.TakeCount(), 1u);
@@ -76,7 +76,7 @@ TEST(Party, InvitationsAndRefusalsSendEvents) {
     EXPECT_EQ(count, 1u);
     harness.Receive(PartyPlayerMsg{.party = OTHER, .player = PlayerId{2}});
     EXPECT_TRUE(PartyCliIsPlayerInvited(PlayerId{2}));
-    harness.Receive(PartyInviteMsg{.party = OTHER, .invite = PARTY_INVITE_OUT, .isRemoved = true});
+    harness.Receive(PartyInviteMsg{.party = OTHER, .direction = PARTY_INVITE_OUT, .isRemoved = true});
     EXPECT_EQ(removed.last.kind, 1u);
     EXPECT_FALSE(PartyCliIsPlayerInvited(PlayerId{2}));
     harness.Receive(PartyRefusedMsg{.code = 62});
@@ -120,7 +120,7 @@ TEST(Party, PreviousCalledTargetReturnsWhenTheLastCallEnds) {
     call(SECOND, 0);
     EXPECT_EQ(PartyCliGetCalledTarget(), FOE);
     call(SECOND, OTHER_FOE);
-    harness.Receive(PartyMemberRemovedMsg{.party = OWN, .member = PARTY_MEMBER_PLAYER, .memberId = 9});
+    harness.Receive(PartyMemberRemovedMsg{.party = OWN, .memberKind = PARTY_MEMBER_PLAYER, .memberId = 9});
     EXPECT_EQ(PartyCliGetCalledTarget(), FOE);
     call(FIRST, 0);
     EXPECT_EQ(PartyCliGetCalledTarget(), 0u);
@@ -135,8 +135,8 @@ TEST(Party, InvalidMessagesChangeNothing) {
     harness.Receive(PartyPlayerMsg{.party = OWN, .player = PlayerId{0}});
     harness.Receive(PartyPlayerMsg{.party = OWN, .player = PlayerId{70000}});
     harness.Receive(PartyHeroMsg{.party = OWN, .agent = 5, .owner = PlayerId{1}, .hero = 200});
-    harness.Receive(PartyInviteMsg{.party = 99, .invite = PARTY_INVITE_IN});
-    harness.Receive(PartyInviteMsg{.party = OTHER, .invite = 9});
+    harness.Receive(PartyInviteMsg{.party = 99, .direction = PARTY_INVITE_IN});
+    harness.Receive(PartyInviteMsg{.party = OTHER, .direction = 9});
     harness.Receive(PartyRemovedMsg{.party = OWN});
     harness.Receive(PartyMissionsMsg{
         .missions = {1, {5000}}, .foes = {1, {1}}, .foeNames = {1, {1}}, .foeDescriptions = {1, {1}}});

@@ -149,8 +149,8 @@ static void ReadOwnCharacter(u32 id) {
         if (!CharCliQuestGetDetail(static_cast<u32>(quest), &detail)) continue;
         ReadText(detail.description);
         ReadText(detail.objectives);
-        ReadText(detail.location);
-        if (detail.map != MISSIONS) ConstMissionGet(detail.map);
+        ReadText(detail.giverLocation);
+        if (detail.giverMap != MISSIONS) ConstMissionGet(detail.giverMap);
     }
     if (CharCliQuestGetActive(&active) && active.map != MISSIONS) ConstMissionGet(active.map);
     Objective objective;
@@ -262,7 +262,7 @@ static void ReadMission(u32 id) {
     for (const u32 tournament : MissionCliGetTournaments()) {
         const Tournament & info = *MissionCliGetTournament(tournament);
         ConstTournamentFormatRound(info.roundKind);
-        ConstTournamentGetTicketName(info.ticket);
+        ConstTournamentGetTicketName(info.ticketKind);
         for (u32 instance = 1; instance <= std::min(info.instanceCount, 4u); ++instance)
             for (u32 i = 0; i < MissionCliGetTournamentPartyCount(tournament, instance); ++i)
                 MissionCliGetTournamentParty(tournament, instance, i);

@@ -93,7 +93,7 @@ TEST(ServerTravel, EveryTravelRequestEnds) {
             peer.Run(
                 [&] { peer.Fail({.messageId = TravelRequest::ID, .kind = PeerFault::REFUSE, .value = 19}); });
         MissionCliTravel(
-            {.gameType = MISSION_GAME_PVM, .map = map, .territory = TERRITORY_UNCHANGED, .value = ~0u});
+            {.gameType = MISSION_GAME_PVM, .map = map, .territory = TERRITORY_UNCHANGED, .language = ~0u});
         bool hasEnded = false;
         ASSERT_TRUE(player.StepUntil([&] {
             totalBegun += travelBegan.TakeCount();
@@ -116,7 +116,7 @@ TEST(ServerTravel, EveryTravelRequestEnds) {
     // Started by the game server, as by a portal.
     peer.Run([&] { peer.ClearFaults(); });
     MissionCliTravel(
-        {.gameType = MISSION_GAME_PVM, .map = 5, .territory = TERRITORY_UNCHANGED, .value = ~0u});
+        {.gameType = MISSION_GAME_PVM, .map = 5, .territory = TERRITORY_UNCHANGED, .language = ~0u});
     ASSERT_TRUE(player.StepUntil([&] { return arrived.TakeCount() != 0; }));
     EXPECT_TRUE(CommSendChat(u"/travel 6", 0));
     ASSERT_TRUE(player.StepUntil([&] { return arrived.TakeCount() != 0; }));

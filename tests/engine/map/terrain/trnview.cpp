@@ -20,7 +20,8 @@ using Edge = std::pair<Corner, Corner>;
 void ExpectNoCracks(const TerrainRecord & terrain) {
     const Coord2u chunks = terrain.data.Chunks();
     const auto isDrawn = [&](u32 x, u32 y) {
-        return x < chunks.x && y < chunks.y && terrain.view->FindChunk(x, y) && terrain.view->FindChunk(x, y)->model;
+        return x < chunks.x && y < chunks.y && terrain.view->FindChunk(x, y) &&
+               terrain.view->FindChunk(x, y)->model;
     };
     std::map<Edge, u32> edges;
     for (u32 i = 0; i < chunks.x * chunks.y; ++i) {

@@ -118,7 +118,8 @@ static bool IsSame(const ZoneCell & a, const ZoneCell & b) {
     if (a.count != b.count) return false;
     for (u32 i = 0; i < a.count; ++i)
         if (!(a.plants[i].position == b.plants[i].position) || a.plants[i].scale != b.plants[i].scale ||
-            !(a.plants[i].orientation.forward == b.plants[i].orientation.forward) || a.plants[i].entry != b.plants[i].entry)
+            !(a.plants[i].orientation.forward == b.plants[i].orientation.forward) ||
+            a.plants[i].entry != b.plants[i].entry)
             return false;
     return true;
 }

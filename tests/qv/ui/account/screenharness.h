@@ -36,7 +36,7 @@ public:
 private:
     static void Proc(const FrameMsg & msg) {
         if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
-            FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().client, 0xFF34404C,
+            FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().clientRect, 0xFF34404C,
                                  FRAME_LAYER_BACKGROUND);
         if (msg.id == FrameMsgChildNotify::ID) {
             const FrameNotifyMsg & notify = msg.Data<FrameMsgChildNotify>().notify;

@@ -16,7 +16,8 @@
 
 static void BackgroundProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
-        FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().outer, 0xFF5A6E60, FRAME_LAYER_BACKGROUND);
+        FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().outerRect, 0xFF5A6E60,
+                             FRAME_LAYER_BACKGROUND);
 }
 
 static FrameId CreateSubclassed(FrameId parent, FrameProc proc, u32 flags, const Rect2f & rect) {

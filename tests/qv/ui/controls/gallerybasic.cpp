@@ -46,7 +46,8 @@ public:
     void OnMessage(const FrameMsg & msg) {
         if (msg.id == FrameMsgSize::ID && m_isComplete) m_layout.Apply(Id(), msg.Data<FrameMsgSize>().size);
         if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
-            FrameContentAddColor(Id(), msg.Data<FrameMsgDraw>().outer, 0xFF171B22, FRAME_LAYER_BACKGROUND);
+            FrameContentAddColor(Id(), msg.Data<FrameMsgDraw>().outerRect, 0xFF171B22,
+                                 FRAME_LAYER_BACKGROUND);
     }
 
 private:

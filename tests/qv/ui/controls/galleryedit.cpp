@@ -8,7 +8,8 @@
 
 static void BackgroundProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
-        FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().outer, 0xFF171B22, FRAME_LAYER_BACKGROUND);
+        FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().outerRect, 0xFF171B22,
+                             FRAME_LAYER_BACKGROUND);
 }
 
 class Fields {

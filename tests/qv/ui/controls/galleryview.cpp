@@ -13,7 +13,8 @@ static const CodedChar * Text(const char16_t * text) { return TextEncode(TEXT_PL
 
 static void BackgroundProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
-        FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().outer, 0xFF5A6E60, FRAME_LAYER_BACKGROUND);
+        FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().outerRect, 0xFF5A6E60,
+                             FRAME_LAYER_BACKGROUND);
 }
 
 static constexpr char16_t STORY[] = u"<font=$Header2>The ferry at Harrow Ford</font><brx>"

@@ -103,9 +103,9 @@ static CharSummary CreateTestSummary() {
                            .itemCount = 2,
                            .items = {{11, 3, 43}, {3802, 0xFFFF, 255}},
                            .level = 20,
-                           .map = 5,
+                           .lastMap = 5,
                            .location = 7,
-                           .secondary = 10,
+                           .secondaryProfession = 10,
                            .isCostumeShown = true};
     summary.hall.bytes[3] = 9;
     return summary;
@@ -139,10 +139,10 @@ TEST(CharSummary, UpdateReportsChanges) {
         {"level", [](CharSummary * summary) { ++summary->level; }, true, true},
         {"costume", [](CharSummary * summary) { summary->isCostumeShown = false; }, true, true},
         {"dye", [](CharSummary * summary) { summary->items[1].color = 1; }, true, true},
-        {"map", [](CharSummary * summary) { summary->map = 6; }, true, true},
-        {"mission", [](CharSummary * summary) { summary->map = 64; }, true, false},
-        {"match", [](CharSummary * summary) { summary->map = 7; }, true, false},
-        {"map without location", [](CharSummary * summary) { summary->map = 6; }, false, false},
+        {"map", [](CharSummary * summary) { summary->lastMap = 6; }, true, true},
+        {"mission", [](CharSummary * summary) { summary->lastMap = 64; }, true, false},
+        {"match", [](CharSummary * summary) { summary->lastMap = 7; }, true, false},
+        {"map without location", [](CharSummary * summary) { summary->lastMap = 6; }, false, false},
     };
     for (const auto & each : CASES) {
         CharSummary storedSummary = CreateTestSummary(), summary = storedSummary;

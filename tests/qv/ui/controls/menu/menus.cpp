@@ -44,8 +44,8 @@ static void IconProc(const FrameMsg & msg) {  // value: a colour
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlDropMenuBtnProc; return;
     case FrameMsgContentRequest::ID: {
         const auto & part = msg.Data<FrameMsgContentRequest>();
-        if (!part.kind || part.kind == UI_DROP_MENU_PART_HOVERED) return;
-        const bool isBackground = part.kind <= UI_DROP_MENU_PART_BACKGROUND;
+        if (!part.part || part.part == UI_DROP_MENU_PART_HOVERED) return;
+        const bool isBackground = part.part <= UI_DROP_MENU_PART_BACKGROUND;
         const f32 inset = isBackground ? 0 : 4;
         FrameContentAddColor(msg.frame, MathRectAdd(part.rect, {inset, inset, -inset, -inset}),
                              isBackground ? 0xFF2B323D : static_cast<u32>(part.value), part.layer,
@@ -134,7 +134,8 @@ protected:
         harness.WaitUntilStill();
     }
     void Answer(u32 result, i32 territory, u32 language, u32 count) {
-        GcDistrictCounts answer = {.result = result, .map = OUTPOST, .key = static_cast<u32>(territory)};
+        GcDistrictCounts answer = {
+            .result = result, .map = OUTPOST, .territory = static_cast<u32>(territory)};
         answer.players[language] = count;
         EventPost(EventContextGetActive(), true, GC_EVENT_DISTRICT_COUNTS, &answer, sizeof answer);
         harness.WaitUntilStill();
