@@ -756,7 +756,7 @@ TEST(ServerCombat, NewPlayerWinsFirstFight) {
                     continue;
                 client.Send(SkillUse{.agent = client.player.agentId,
                                      .skill = slot.skill,
-                                     .copy = slot.copyIndex,
+                                     .copyIndex = slot.copyIndex,
                                      .target = isForFoes ? wolfId : client.player.agentId});
                 if (client.GetAgent().cast.skill) usedSkills.insert(client.GetAgent().cast.skill);
             }

@@ -11,7 +11,7 @@ struct Client {  // decodes messages like the real client
 
     explicit Client(const char16_t * name) : character{name, {}} {
         player.character = &character;
-        player.output = [this](const std::vector<u8> & wire) {
+        player.sendBytes = [this](const std::vector<u8> & wire) {
             static const PeerMessageTable TABLE = [] {
                 PeerMessageTable table;
                 table.Add<ChatNoticeMsg>();

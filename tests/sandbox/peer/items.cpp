@@ -48,7 +48,7 @@ public:
         : character(savedCharacter), m_game(game) {
         player.character = &character;
         player.account = &account;
-        player.output = [this](const std::vector<u8> & wire) { OnWireData(wire); };
+        player.sendBytes = [this](const std::vector<u8> & wire) { OnWireData(wire); };
         game.Enter(&player, {.map = map});
         game.SendWorld(&player);
     }
@@ -294,7 +294,7 @@ TEST(ServerItems, RandomTransfersKeepAllItems) {
         case 7: client.Send(heroId ? HeroAdd{} : HeroAdd{.hero = HERO}); break;
         case 8: client.Send(ItemEquipBag{.item = itemId, .slot = ITEM_ANY_SLOT}); break;
         case 9: client.Send(ItemMoveBagAsItem{.item = itemId, .bag = bag, .slot = slot}); break;
-        case 10: client.Send(ItemMoveBag{.from = random.Below(5), .to = random.Below(5)}); break;
+        case 10: client.Send(ItemMoveBag{.fromSlot = random.Below(5), .toSlot = random.Below(5)}); break;
         case 11: {
             const u32 totalGold = client.GetInventory().gold + client.GetInventory().storage->gold,
                       carriedGold = random.Below(totalGold + 1);
@@ -305,7 +305,7 @@ TEST(ServerItems, RandomTransfersKeepAllItems) {
             client.Say(u"/merchant 0");
             gold = i64{GameItemValue(item)} * quantity;
             ServiceTransact sale = {.service = SERVICE_SELL, .requestedGold = static_cast<u32>(gold)};
-            sale.given = {1, {itemId}};
+            sale.offeredItems = {1, {itemId}};
             sale.offeredQuantities = {1, {static_cast<u8>(quantity)}};
             if (random.OneIn(8)) client.Send(sale), isConserved = false;
             break;
@@ -419,7 +419,7 @@ TEST(ServerItems, EquippedItemsCanBeSold) {
               gold = client.GetInventory().gold;
     client.Say(u"/merchant 0");
     ServiceTransact sale = {.service = SERVICE_SELL, .requestedGold = price};
-    sale.given = {1, {itemId}};
+    sale.offeredItems = {1, {itemId}};
     sale.offeredQuantities = {1, {1}};
     client.Send(sale);
     EXPECT_EQ(client.GetInventory().Find(itemId), nullptr);
@@ -507,7 +507,7 @@ TEST(ServerItems, MerchantsPayItemValue) {
     EXPECT_EQ(price, GameItemValue(GAME_ITEM_HOOD) + GameItemValue(GAME_ITEM_RUNE_HEARTH));
     client.Say(u"/merchant 0");
     ServiceTransact sale = {.service = SERVICE_SELL, .requestedGold = price};
-    sale.given = {1, {itemId}};
+    sale.offeredItems = {1, {itemId}};
     sale.offeredQuantities = {1, {1}};
     client.Send(sale);
     EXPECT_EQ(client.GetInventory().gold, gold + price);
@@ -516,19 +516,19 @@ TEST(ServerItems, MerchantsPayItemValue) {
     const u32 swordId = GameGiveItem(client.player, {.def = GAME_ITEM_SWORD})->id;
     client.Say(u"/merchant 3");
     ServiceQuoteRequest quoteRequest = {.service = SERVICE_TRADE_BUY};
-    quoteRequest.requested = {1, {swordId}};
+    quoteRequest.requestedItems = {1, {swordId}};
     client.Send(quoteRequest);
     sale.service = SERVICE_TRADE_SELL;
-    sale.given = {1, {swordId}};
+    sale.offeredItems = {1, {swordId}};
     client.Send(sale);
     EXPECT_EQ(client.GetInventory().gold, gold + price);
     EXPECT_TRUE(client.GetInventory().Find(swordId));
 
     client.Say(u"/merchant 4");  // trades in lots of ten
-    quoteRequest.requested = {1, {client.traderItemIds.at(0)}};
+    quoteRequest.requestedItems = {1, {client.traderItemIds.at(0)}};
     client.Send(quoteRequest);
     ServiceTransact purchase = {.service = SERVICE_TRADE_BUY, .offeredGold = client.quotedPrice};
-    purchase.requested = quoteRequest.requested;
+    purchase.requestedItems = quoteRequest.requestedItems;
     client.Send(purchase);
     EXPECT_TRUE(client.quotedPrice % 10) << "client shows nothing otherwise";
     EXPECT_EQ(client.GetInventory().gold, gold + price - client.quotedPrice);
@@ -573,7 +573,7 @@ TEST(ServerItems, EquipmentBagTakesOnlyEquipment) {
     EXPECT_FALSE(moveToBag(breadId, BAG_EQUIPMENT));
     EXPECT_EQ(client.refusalCount, 1u);
     EXPECT_TRUE(moveToBag(breadId, BAG_2));
-    client.Send(ItemMoveBag{.from = BAG_2, .to = BAG_EQUIPMENT});
+    client.Send(ItemMoveBag{.fromSlot = BAG_2, .toSlot = BAG_EQUIPMENT});
     EXPECT_EQ(client.GetInventory().Find(breadId)->bag, u32{BAG_2})
         << "would move into the equipment bag with its bag";
     while (GameGiveItem(client.player, {.def = GAME_ITEM_ALMANAC})) {
@@ -721,7 +721,7 @@ TEST(ServerItems, CustomisedItemsServeOneCharacter) {
     u32 swordId = GameGiveItem(client.player, {.def = GAME_ITEM_SWORD})->id;
     client.Say(u"/merchant 1");
     ServiceTransact transaction = {.service = SERVICE_CUSTOMIZE, .offeredGold = 10};
-    transaction.given = {1, {swordId}};
+    transaction.offeredItems = {1, {swordId}};
     client.Send(transaction);
     const auto hasBonus = [&](ItemClient & itemClient) {
         return GameIsCustomizedFor(itemClient.player, *itemClient.GetInventory().Find(swordId));
@@ -847,7 +847,7 @@ TEST(ServerItems, AllPvpUpgradesCanBeUnlocked) {
         client.Send(DialogAnswer{.answer = SERVICE_ANSWER_LIST_ITEMS | type});
         for (const u32 itemId : std::vector(client.offeredItemIds)) {
             ServiceTransact purchase = {.service = SERVICE_UNLOCK_ITEM};
-            purchase.requested = {1, {itemId}};
+            purchase.requestedItems = {1, {itemId}};
             client.Send(purchase);
         }
     }
@@ -893,7 +893,7 @@ TEST(ServerItems, DroppedItemsLeaveInventory) {
         EXPECT_TRUE(removeItem(pouchId));
         EXPECT_EQ(client.GetInventory().bags[BAG_BELT_POUCH].size, 0u);
         EXPECT_FALSE(removeItem(client.GetInventory().bags[BAG_BACKPACK].itemId));
-        client.Send(ItemMoveBag{.from = BAG_BACKPACK, .to = BAG_1});  // also into an empty slot
+        client.Send(ItemMoveBag{.fromSlot = BAG_BACKPACK, .toSlot = BAG_1});  // also into an empty slot
         std::vector<u32> carriedIds;
         for (const GameItem & item : client.GetInventory().items)
             if (item.bag == BAG_1) carriedIds.push_back(item.id);
@@ -957,9 +957,9 @@ TEST(ServerItems, PaymentFreesSlotForPurchase) {
 
     client.Say(u"/merchant 2");
     ServiceTransact transaction = {.service = SERVICE_COLLECT};
-    transaction.given = {1, {FindCarriedItem(client, GAME_ITEM_KEY).id}};
+    transaction.offeredItems = {1, {FindCarriedItem(client, GAME_ITEM_KEY).id}};
     transaction.offeredQuantities = {1, {KEYS}};
-    transaction.requested = {1, {client.offeredItemIds.at(1)}};
+    transaction.requestedItems = {1, {client.offeredItemIds.at(1)}};
     ServiceTransact repeatedStack = transaction;  // names the same stack twice
     repeatedStack.given = {2, {transaction.given.items[0], transaction.given.items[0]}};
     repeatedStack.offeredQuantities = {2, {KEYS / 2, KEYS / 2}};

@@ -39,7 +39,7 @@ public:
         character.name = name;
         player.character = &character;
         player.previousMap = previousMap;
-        player.output = [this](const std::vector<u8> & wire) { OnWireData(wire); };
+        player.sendBytes = [this](const std::vector<u8> & wire) { OnWireData(wire); };
         game.Enter(&player, {.map = map});
         game.SendWorld(&player);
     }
@@ -117,7 +117,7 @@ private:
             partyPlayer && !std::ranges::count(partyPlayerIds, partyPlayer->player))
             partyPlayerIds.push_back(partyPlayer->player);
         if (const auto * removed = message.As<PartyMemberRemovedMsg>())
-            if (removed->member == PARTY_MEMBER_PLAYER) std::erase(partyPlayerIds, removed->memberId);
+            if (removed->memberKind == PARTY_MEMBER_PLAYER) std::erase(partyPlayerIds, removed->memberId);
         ownPartyMessageCount += message.As<OwnPartyMsg>() != nullptr;
         if (const auto * update = message.As<CharUpdateFloatMsg>()) {
             updateKinds.push_back(update->kind);
@@ -139,13 +139,13 @@ template <class Record, class Action>
 std::vector<Record> CollectMessages(PeerGame & game, TestPlayer & client, const Action & action) {
     static const PeerMessageTable TABLE = MakeTable<Record>();
     std::vector<Record> received;
-    const auto previous = std::exchange(client.player.output, [&](const std::vector<u8> & wire) {
+    const auto previous = std::exchange(client.player.sendBytes, [&](const std::vector<u8> & wire) {
         PeerMessage message;
         if (PeerDecode(TABLE, wire, &message) <= 0) return;
         if (const auto * record = message.As<Record>()) received.push_back(*record);
     });
     game.Run(action);
-    client.player.output = previous;
+    client.player.sendBytes = previous;
     return received;
 }
 

@@ -22,7 +22,7 @@ TEST(Fonts, ContainAllScripts) {
             GrFont * font = HandleGetObject<GrFont>(FrameFontGet(number).handle, GrFont::ACCESS_KEY);
             for (const char16_t letter :
                  std::u16string(u"g\u00E9\u0105\u03A9\u0416\u2026\u3042\u65E5\uD55C\uFF01"))
-                EXPECT_TRUE(font->Find(letter))
+                EXPECT_TRUE(font->FindGlyph(letter))
                     << "font " << number << ", " << std::hex << u32{letter} << ", " << screen.x;
         }
     }

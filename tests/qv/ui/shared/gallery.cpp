@@ -25,7 +25,7 @@ static void BackgroundProc(const FrameMsg & msg) {
     if (const auto * child = msg.As<FrameMsgChildNotify>())
         if (const auto * chosen = child->notify.As<CardChosen>()) s_chosen.push_back(*chosen);
     if (msg.id != FrameMsgDraw::ID || !msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND)) return;
-    const Rect2f & outer = msg.Data<FrameMsgDraw>().outer;
+    const Rect2f & outer = msg.Data<FrameMsgDraw>().outerRect;
     FrameContentAddColor(msg.frame, outer, 0xFF303A44, FRAME_LAYER_BACKGROUND);
 }
 

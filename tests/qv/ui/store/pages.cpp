@@ -57,7 +57,7 @@ private:
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND))
-            FrameContentAddColor(Id(), draw.client, 0xFF1A2B45, FRAME_LAYER_BACKGROUND);
+            FrameContentAddColor(Id(), draw.clientRect, 0xFF1A2B45, FRAME_LAYER_BACKGROUND);
     }
     void OnSize(const FrameMsgSize & size) override {
         const Coord2f pageSize = {size.size.x, size.size.y - 60};

@@ -106,10 +106,10 @@ TEST(AgentStatus, ClickSelectsAgentAndNotifiesOnce) {
     EXPECT_EQ(selectSpy.TakeCount(), 1u);
     EXPECT_TRUE(selectSpy.last.agent == 5 && selectSpy.last.flags == (SELECT_BY_CLICK | SELECT_NO_ACTION));
     EXPECT_EQ(s_pickedCount, 1u);
-    FrameBroadcast(TargetChanged{.manual = 5});
+    FrameBroadcast(TargetChanged{.manualTarget = 5});
     EXPECT_EQ(s_pickedCount, 2u);
-    FrameBroadcast(TargetChanged{.manual = 9});
-    FrameBroadcast(TargetChanged{.manual = 5});
+    FrameBroadcast(TargetChanged{.manualTarget = 9});
+    FrameBroadcast(TargetChanged{.manualTarget = 5});
     EXPECT_EQ(s_pickedCount, 2u) << "it was still picked";
     s_map = MISSION_MAP_GAME;
 }
@@ -173,7 +173,7 @@ TEST_F(EffectsTest, IconsMatchServerMessages) {
                                           .skill = skill,
                                           .level = random.Below(120),
                                           .buff = buff + (agent == 6 ? 100 : 0),
-                                          .seconds = seconds});
+                                          .remainingSeconds = seconds});
             if (isValid && agent == 5) activeSkills.emplace(buff, skill);
             break;
         case 2: TopicHarness::Receive(BuffRenewedMsg{.buff = buff, .level = 3, .seconds = seconds}); break;
@@ -254,10 +254,11 @@ TEST_F(EffectsTest, AllDisplaysRenderTogether) {
     GmAgentStatusSetAgent(highlightStatus, 5);
     u32 buff = 0;
     for (const u32 skill : {6u, 8u, 30u, 31u, 38u})
-        TopicHarness::Receive(BuffMsg{.agent = 5, .skill = skill, .level = 8, .buff = ++buff, .seconds = 20});
+        TopicHarness::Receive(
+            BuffMsg{.agent = 5, .skill = skill, .level = 8, .buff = ++buff, .remainingSeconds = 20});
     TopicHarness::Receive(BuffMoraleMsg{.agent = 5, .percent = 85});
     TopicHarness::Receive(BuffCounterMsg{.agent = 5, .hasCounter = 1, .value = 7});
-    TopicHarness::Receive(BuffObjectiveMsg{.done = 4, .left = 6});
+    TopicHarness::Receive(BuffObjectiveMsg{.doneCount = 4, .remainingCount = 6});
     TopicHarness::Receive(BuffMsg{.agent = 5, .skill = 1912, .buff = ++buff});
     FrameSend(effects, GmSetAgent{5});
     m_harness.Advance(200);
@@ -322,7 +323,8 @@ TEST_F(EffectsTest, TargetBarIgnoresAutomaticTarget) {
     m_harness.Advance(1000);
     const FrameId status = FrameGetChild(target, 0);
     ASSERT_EQ(FrameGetOpacity(status), 1);
-    FrameBroadcast(TargetChanged{.target = 5, .automatic = 6, .hasAutomaticChanged = true, .manual = 5});
+    FrameBroadcast(
+        TargetChanged{.target = 5, .autoTarget = 6, .hasAutomaticChanged = true, .manualTarget = 5});
     EXPECT_EQ(FrameGetOpacity(status), 1);
     s_target = 0;
 }
@@ -366,7 +368,7 @@ TEST_F(EffectsTest, DisplaysSurviveRandomEvents) {
             break;
         case 2:
             s_target = pickAgent();
-            FrameBroadcast(TargetChanged{.manual = s_target});
+            FrameBroadcast(TargetChanged{.manualTarget = s_target});
             break;
         case 3:
             FrameBroadcast(SkillActivating{pickAgent(), pickSkill(), pickSeconds(), pickSeconds()});

@@ -100,7 +100,7 @@ protected:
         std::ranges::fill(s_positions, Coord3f{0, 0, 0});
         m_view = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, [](const FrameMsg & msg) {
             if (msg.Is<FrameMsgDraw>())
-                FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().client, 0xFF6E8290,
+                FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().clientRect, 0xFF6E8290,
                                      FRAME_LAYER_BACKGROUND);
             if (msg.Is<FrameMsgCreate>()) FrameSubscribe<FrameMsgTick>(msg.frame);
             if (msg.Is<FrameMsgTick>()) AgentTextUpdate();

@@ -53,21 +53,21 @@ TEST_F(AttributesTest, PointsMatchServerAfterFastChanges) {
     const auto countAllPoints = [&] {  // spent and available
         u32 sum = CharCliAttribGetPointsAvail(OWN_AGENT);
         for (const u32 attribute : attributes)
-            for (u32 base = CharCliAttribGet(OWN_AGENT, attribute)->base; base;)
+            for (u32 base = CharCliAttribGet(OWN_AGENT, attribute)->baseLevel; base;)
                 sum += CharAttribGetCost(--base);
         return sum;
     };
     u32 raiseCount = 0, lowerCount = 0;
     for (u32 step = 0; step < 500; ++step) {
         const u32 attribute = attributes[random() % attributes.size()];
-        const u32 previousBase = CharCliAttribGet(OWN_AGENT, attribute)->base;
+        const u32 previousBase = CharCliAttribGet(OWN_AGENT, attribute)->baseLevel;
         if (random() % 3) {
             if (!CharCliAttribIncrease(OWN_AGENT, attribute)) continue;
             ++raiseCount;
-            EXPECT_EQ(CharCliAttribGet(OWN_AGENT, attribute)->base, previousBase + 1);
+            EXPECT_EQ(CharCliAttribGet(OWN_AGENT, attribute)->baseLevel, previousBase + 1);
         } else if (CharCliAttribDecrease(OWN_AGENT, attribute)) {
             ++lowerCount;
-            EXPECT_EQ(CharCliAttribGet(OWN_AGENT, attribute)->base, previousBase - 1);
+            EXPECT_EQ(CharCliAttribGet(OWN_AGENT, attribute)->baseLevel, previousBase - 1);
         }
         EXPECT_EQ(countAllPoints(), totalPoints);
         if (random() % 5 == 0) m_harness.AnswerRequests();
@@ -79,11 +79,12 @@ TEST_F(AttributesTest, PointsMatchServerAfterFastChanges) {
     CharCliAttribDecrease(OWN_AGENT, attributes[0]) || CharCliAttribIncrease(OWN_AGENT, attributes[0]);
     m_harness.AnswerRequests();
     std::vector<u32> shownBases;
-    for (const u32 attribute : attributes) shownBases.push_back(CharCliAttribGet(OWN_AGENT, attribute)->base);
+    for (const u32 attribute : attributes)
+        shownBases.push_back(CharCliAttribGet(OWN_AGENT, attribute)->baseLevel);
     GameSendAttributes(m_harness.ServerPlayer());  // as on the next map
     m_harness.AnswerRequests();
     for (usize i = 0; i < attributes.size(); ++i)
-        EXPECT_EQ(CharCliAttribGet(OWN_AGENT, attributes[i])->base, shownBases[i]);
+        EXPECT_EQ(CharCliAttribGet(OWN_AGENT, attributes[i])->baseLevel, shownBases[i]);
 
     m_harness.WaitUntilStill();
     m_harness.TakeScreenshot("attribute-list");
@@ -93,7 +94,8 @@ TEST_F(AttributesTest, AttributesCannotChangeDuringMatch) {
     constexpr u32 CHILD_VIEW = 0, CHILD_DECREASE = 0, CHILD_INCREASE = 1;
     u32 cursor = 0;
     const u32 attribute = CharCliAgentAttribNext(OWN_AGENT, &cursor)->attribute;
-    ASSERT_TRUE(CharCliAttribGet(OWN_AGENT, attribute)->base || CharCliAttribIncrease(OWN_AGENT, attribute));
+    ASSERT_TRUE(CharCliAttribGet(OWN_AGENT, attribute)->baseLevel ||
+                CharCliAttribIncrease(OWN_AGENT, attribute));
     m_harness.AnswerRequests();
     for (const bool isInMatch : {false, true}) {
         s_isInMatch = isInMatch;

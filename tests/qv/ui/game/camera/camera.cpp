@@ -74,7 +74,7 @@ u32 PrefGetFlag(PrefFlag) { return 0; }
 
 static bool s_hasMarker;
 bool CharCliMarkerGet(u32 marker, MapMarker * mapMarker) {
-    if (s_hasMarker) *mapMarker = {.marker = marker, .point = {EXTENT / 2, -EXTENT / 2, 0}};
+    if (s_hasMarker) *mapMarker = {.markerId = marker, .point = {EXTENT / 2, -EXTENT / 2, 0}};
     return s_hasMarker;
 }
 

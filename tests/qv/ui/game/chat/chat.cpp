@@ -112,7 +112,7 @@ protected:
         ChatLogSetReady(true);
         m_background = FrameCreate(FRAME_ROOT, 0, 2, [](const FrameMsg & msg) {  // instead of the world
             if (msg.Is<FrameMsgDraw>())
-                FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().client, 0xFF6E8290,
+                FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().clientRect, 0xFF6E8290,
                                      FRAME_LAYER_BACKGROUND);
             FrameCallBaseProc(msg);
         });

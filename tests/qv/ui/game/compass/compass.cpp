@@ -68,7 +68,7 @@ u32 CharCliHeroGetCount() { return HEROES; }
 static std::vector<u32> s_sentKnotCounts;  // knots of each sent part of a drawn line
 bool CharCliDrawMinimapSend(u32 path, u32 count, const Coord2i *) {
     s_sentKnotCounts.push_back(count);
-    return TopicSend(MapDraw{.path = path});
+    return TopicSend(MapDraw{.lineNumber = path});
 }
 bool PartyCliIsLeader() { return true; }
 
@@ -83,7 +83,7 @@ protected:
         m_harness.AnswerRequests();
         m_background = FrameCreate(FRAME_ROOT, 0, 2, [](const FrameMsg & msg) {  // instead of the world
             if (msg.Is<FrameMsgDraw>())
-                FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().client, 0xFF6E8290,
+                FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().clientRect, 0xFF6E8290,
                                      FRAME_LAYER_BACKGROUND);
             FrameCallBaseProc(msg);
         });
@@ -135,7 +135,7 @@ TEST_F(CompassTest, ShowsAgentsDrawingsAndQuest) {
     EXPECT_NE(bridgeMarker.name, nullptr);
     TopicHarness::Receive(MapFlagMsg{.point = {1500, -4200}});
     TopicHarness::Receive(MapFlagMsg{.agent = 201, .point = {-1800, -2400}});
-    MapDrawingMsg drawing = {.agent = 5, .path = 3};
+    MapDrawingMsg drawing = {.agent = 5, .lineNumber = 3};
     drawing.knots.count = MAX_DRAW_KNOTS;
     for (u32 i = 0; i < MAX_DRAW_KNOTS; ++i) {
         const i32 x = static_cast<i32>(i) * 2 - 16,
@@ -200,7 +200,7 @@ TEST_F(CompassTest, DrawingsExpireWhileWindowIsMinimized) {
     constexpr u32 EXPIRY_MS = 6000;
     const std::vector<u32> previousImage = m_harness.TakeScreenshot("compass-unseen");
     m_harness.Resize({0, 0});
-    MapDrawingMsg drawing = {.agent = 5, .path = 3};
+    MapDrawingMsg drawing = {.agent = 5, .lineNumber = 3};
     drawing.knots.count = MAX_DRAW_KNOTS;
     for (u32 i = 0; i < MAX_DRAW_KNOTS; ++i) drawing.knots.items[i] = static_cast<u32>(-31) << 16 | i;
     TopicHarness::Receive(drawing);
@@ -378,15 +378,15 @@ TEST_F(CompassTest, InvalidMessagesAreRejected) {
     EXPECT_FALSE(CharCliMarkerGet(7, &marker));
     EXPECT_TRUE(std::isinf(CharCliPartyFlagGet().x));
     for (u32 i = 0; i < 2000; ++i) {  // more than players can draw
-        MapDrawingMsg drawing = {.agent = 5, .path = i};
+        MapDrawingMsg drawing = {.agent = 5, .lineNumber = i};
         drawing.knots.count = MAX_DRAW_KNOTS;
         for (u32 & knot : drawing.knots.items) knot = i * 2654435761u;
         TopicHarness::Receive(drawing);
     }
     constexpr u32 MARKERS = 300;
     for (u32 i = 0; i < 3 * MARKERS; ++i) {  // each with a new image
-        TopicHarness::Receive(
-            MapMarkerMsg{.marker = 100 + i % MARKERS, .point = {0, -3000}, .flags = 3, .image = 1000 + i});
+        TopicHarness::Receive(MapMarkerMsg{
+            .marker = 100 + i % MARKERS, .point = {0, -3000}, .flags = 3, .imageFile = 1000 + i});
         if (i % MARKERS == MARKERS - 1) m_harness.Advance(200);
     }
     s_lookDir = {NAN, NAN, NAN};

@@ -31,13 +31,13 @@ TEST(GameControls, GridFitsIntoAnyRectangle) {
     for (const auto & testCase : CASES) {
         const GmGrid grid = GmGridFit(testCase.size, testCase.cellCount, testCase.overlap);
         EXPECT_EQ(grid.columns, testCase.columns) << testCase.size.x;
-        EXPECT_FLOAT_EQ(grid.side, testCase.side) << testCase.size.x;
+        EXPECT_FLOAT_EQ(grid.cellSize, testCase.side) << testCase.size.x;
         const Coord2f size = GmGridGetSize(grid);
         EXPECT_LE(size.x, testCase.size.x + 0.01f);
-        for (u32 cell = 0; grid.side > 0 && cell < testCase.cellCount; ++cell) {
+        for (u32 cell = 0; grid.cellSize > 0 && cell < testCase.cellCount; ++cell) {
             const Coord2f position = GmGridGetPosition(grid, cell, testCase.size.y);
             EXPECT_TRUE(position.x >= 0 && position.y >= -0.01f &&
-                        position.x + grid.side <= testCase.size.x + 0.01f)
+                        position.x + grid.cellSize <= testCase.size.x + 0.01f)
                 << cell;
         }
     }

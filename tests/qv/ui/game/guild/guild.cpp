@@ -73,7 +73,7 @@ TEST_F(GuildWindowTest, LeavingGuildClearsMembers) {
 }
 
 TEST_F(GuildWindowTest, TipShowsTimeSinceLogin) {
-    GuildMemberMsg offlineMember = {.member = 90, .rank = GUILD_MEMBER, .minutes = 3 * 24 * 60};
+    GuildMemberMsg offlineMember = {.member = 90, .rank = GUILD_MEMBER, .minutesSinceLogin = 3 * 24 * 60};
     GameCopyText(offlineMember.accountName, u"Ilse Tarn");
     TopicHarness::Receive(offlineMember);
     m_harness.Advance(200);

@@ -77,7 +77,7 @@ TEST(Heroes, CommanderWindowsControlHeroesAndPets) {
     const u32 hero = GetFirstHero()->hero;
     FrameBroadcast(HeroCommanderOpen{hero});
     player.WaitForFrame("AgentCommander0");
-    EXPECT_EQ(GetFirstHero()->mode, 1u);
+    EXPECT_EQ(GetFirstHero()->aiMode, 1u);
     FrameBroadcast(HeroCommanderToggle{hero});
     player.WaitUntil([&] { return !player.Find("AgentCommander0"); });
 
@@ -92,7 +92,7 @@ TEST(Heroes, CommanderWindowsControlHeroesAndPets) {
     player.WaitUntil([&] { return hasTitleNumber("3. "); });
     constexpr u32 HEEL_MODE = 2;  // child code of the button, and the mode that it sets
     player.Click(FrameGetChild(FindFrame(GmPetCommanderProc), HEEL_MODE));
-    player.WaitUntil([] { return CharCliPetGet(GetFirstPet())->mode == HEEL_MODE; });
+    player.WaitUntil([] { return CharCliPetGet(GetFirstPet())->aiMode == HEEL_MODE; });
     FrameBroadcast(PetCommanderClose{GetFirstPet()});
     u32 cursor = 0;
     while (const ActiveHero * const activeHero = CharCliHeroEnum(&cursor))
@@ -106,7 +106,7 @@ TEST(Heroes, CommanderWindowsControlHeroesAndPets) {
     player.Wait(800);
     player.TakeScreenshot("hero_commander");
     CharCliHeroSetAiMode(GetFirstHero()->agent, 2);
-    player.WaitUntil([] { return GetFirstHero()->mode == 2; });
+    player.WaitUntil([] { return GetFirstHero()->aiMode == 2; });
     player.WaitUntil(GetFirstPet);
     constexpr u32 CHILD_FLAG = 8;
     player.PressKey('C');  // selects the nearest enemy

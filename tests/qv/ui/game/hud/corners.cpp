@@ -5,7 +5,7 @@
 
 static void BackgroundProc(const FrameMsg & msg) {
     if (msg.id != FrameMsgDraw::ID || !msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND)) return;
-    FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().outer, 0xFF506070, FRAME_LAYER_BACKGROUND);
+    FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().outerRect, 0xFF506070, FRAME_LAYER_BACKGROUND);
 }
 
 TEST(StartMenu, OpensTowardsMiddleOfScreen) {

@@ -48,7 +48,7 @@ class CView final : public UiCtlInstance {  // replaces the game view, which han
         HandleChild(SPLIT, &CView::OnItemSplit);
         HandleChild(SPLIT_GOLD, &CView::OnGoldSplit);
     }
-    void OnGoldSplit(const SplitDone & split) { gold = split.number; }
+    void OnGoldSplit(const SplitDone & split) { gold = split.amount; }
     void OnDyeOpened(const DyeOpen & open) { lastDyeRequest = open; }
     void OnEquip(const ItemEquip & equip) { GmItemEquipOnAgent(equip.item, equip.agent); }
     void OnMove(const ItemMove & move) {
@@ -63,7 +63,7 @@ class CView final : public UiCtlInstance {  // replaces the game view, which han
     }
     void OnItemSplit(const SplitDone & split) {
         const auto target = GmSplitGetTarget(Child(SPLIT));
-        GmItemMoveToBag(split.item, split.number, target.bag, target.slot);
+        GmItemMoveToBag(split.item, split.amount, target.bag, target.slot);
     }
 
 public:
@@ -463,7 +463,7 @@ struct TradePartner {  // a second player on the server, controlled by the test
         character.name = u"Ode Farrow";
         player.character = &character;
         player.isBot = true;  // the trade request comes from this player
-        player.output = [](const std::vector<u8> &) {};
+        player.sendBytes = [](const std::vector<u8> &) {};
         harness->Game().Enter(&player, harness->ServerPlayer().instance->key);
         GameGetInventory(player).AddBag(BAG_BACKPACK, 20, 0);  // a trade needs free slots
         GameGiveItem(player, {.def = GAME_ITEM_BREAD, .quantity = 9});

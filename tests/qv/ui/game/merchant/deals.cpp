@@ -299,7 +299,7 @@ TEST_F(DealsTest, EachTraderOnlyBuysItsOwnGoods) {
 
 TEST_F(DealsTest, RunesAreFilteredByProfession) {
     constexpr u32 ALL_PROFESSIONS = 20;  // child code of the checkbox
-    CharGetState().chars[1] = {.owner = 0, .professions = {PROFESSION_THORNWALKER, PROFESSION_NONE}};
+    CharGetState().chars[1] = {.ownerData = 0, .professions = {PROFESSION_THORNWALKER, PROFESSION_NONE}};
     OpenMerchant(PEER_CHCLIVENDOR, "5");
     const auto isAnyRuneShown = [&] {
         return CtlFrameListGetShownItem(FrameGetChild(GetTab(0), ITEM_LIST), CTLFRAMELIST_FIRST).frame !=
@@ -311,7 +311,7 @@ TEST_F(DealsTest, RunesAreFilteredByProfession) {
 }
 
 TEST_F(DealsTest, QuantityFieldTakesSpaceOnlyForStacks) {
-    CharGetState().chars[1] = {.owner = 0, .professions = {PROFESSION_THORNWALKER, PROFESSION_NONE}};
+    CharGetState().chars[1] = {.ownerData = 0, .professions = {PROFESSION_THORNWALKER, PROFESSION_NONE}};
     const auto getNameY = [&](const char * trader, const GameItem & item, const char * itemName) {
         GameGiveItem(harness.ServerPlayer(), item);
         OpenMerchant(PEER_CHCLIVENDOR, trader);

@@ -115,7 +115,7 @@ TEST(Observe, ObserverWatchesMatchAndReturnsToOwnMap) {
     EXPECT_TRUE(getPartyButton(previousParty));
     player.Servers().Run([&] {
         GamePlayer & observer = *player.Servers().Game().FindPlayer(u"Sorrel Vane");
-        TeamPartyMsg msg = {.team = team, .party = NEW_PARTY, .color = team};
+        TeamPartyMsg msg = {.team = team, .party = NEW_PARTY, .teamColor = team};
         GameCopyText(msg.name, u"The Quay Lanterns");
         observer.Send(TeamRemovedMsg{.team = team});
         observer.Send(msg);

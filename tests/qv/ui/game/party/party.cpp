@@ -141,7 +141,8 @@ TEST(PartyWindow, PartyIsFormedAndTravelsTogether) {
     const PlayerId leaderPlayer = PartyCliGetPlayer(0, 0)->player,
                    otherPlayer = PartyCliGetPlayer(0, 1)->player;
     // Frees a slot.
-    send(PartyMemberRemovedMsg{.party = joinedParty, .member = PARTY_MEMBER_PLAYER, .memberId = otherPlayer});
+    send(PartyMemberRemovedMsg{
+        .party = joinedParty, .memberKind = PARTY_MEMBER_PLAYER, .memberId = otherPlayer});
     player.WaitUntil([] { return PartyCliGetPlayerCount() == 2; });
     player.Click("Party/LstHeroes");
     const FrameId heroList = player.Find("Party/LstHeroes"),
@@ -251,7 +252,7 @@ TEST(PartyWindow, InvitationOfTargetIsSelected) {
             GamePlayer & ownPlayer = *player.Servers().Game().FindPlayer(u"Sorrel Vane");
             ownPlayer.Send(PartyAddedMsg{.party = party});
             ownPlayer.Send(PartyPlayerMsg{.party = party, .player = member});
-            ownPlayer.Send(PartyInviteMsg{.party = party, .invite = inviteKind});
+            ownPlayer.Send(PartyInviteMsg{.party = party, .direction = inviteKind});
         });
     };
     invite(INVITED_PARTY, wren, PARTY_INVITE_OUT);
@@ -298,8 +299,8 @@ TEST(PartyWindow, ClickOnJustReplacedInvitationIsIgnored) {
         GamePlayer & ownPlayer = *player.Servers().Game().FindPlayer(u"Sorrel Vane");
         ownPlayer.Send(PartyAddedMsg{.party = NEW_PARTY});
         ownPlayer.Send(PartyPlayerMsg{.party = NEW_PARTY, .player = PlayerId{NEW_PARTY}});
-        ownPlayer.Send(PartyInviteMsg{.party = NEW_PARTY, .invite = PARTY_INVITE_IN});
-        ownPlayer.Send(PartyInviteMsg{.party = replacedParty, .invite = PARTY_INVITE_IN, .isRemoved = 1});
+        ownPlayer.Send(PartyInviteMsg{.party = NEW_PARTY, .direction = PARTY_INVITE_IN});
+        ownPlayer.Send(PartyInviteMsg{.party = replacedParty, .direction = PARTY_INVITE_IN, .isRemoved = 1});
     });
     EXPECT_TRUE(
         TestUntil([&] { return player.StepFrame(), *PartyCliGetInvitesIn(&inviteCount) == NEW_PARTY; }));

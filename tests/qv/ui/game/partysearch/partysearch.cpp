@@ -45,7 +45,7 @@ TEST(PartySearch, ListingFindsMembersAndBattleStarts) {
     player.Click("PartySearch/BtnAccept");
     player.WaitUntil([] { return PartyCliGetPlayerCount() == 2; });
     EXPECT_FALSE(PartyCliGetSearchParty(ysoldeListing));
-    EXPECT_EQ(PartyCliGetSearchParty(PartyCliGetOwnSearchId())->size, 2u);
+    EXPECT_EQ(PartyCliGetSearchParty(PartyCliGetOwnSearchId())->partySize, 2u);
 
     player.Click("Henchmen");
     player.DoubleClick("La1 Sister Oona");

@@ -66,7 +66,7 @@ TEST(MissionScores, BoxAndChartShowScores) {
 
     constexpr u32 ICON = 3;
     ScoreDisplayMsg displayMsg = {.display = 3, .icon = ICON, .team = 1};
-    GameCopyText(displayMsg.value, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Both teams carry lanterns"}}));
+    GameCopyText(displayMsg.valueText, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Both teams carry lanterns"}}));
     harness.ServerPlayer().Send(displayMsg);
     harness.AnswerRequests();
     harness.WaitUntilStill();
@@ -95,7 +95,7 @@ TEST(Tournaments, EachPeriodHasItsTexts) {
     Tournament tournament = *MissionCliGetTournament(1);
     for (const bool isOpen : {false, true}) {
         for (const auto & row : PERIODS) {
-            tournament.period = row.period, tournament.round = row.round,
+            tournament.period = row.period, tournament.currentRound = row.round,
             tournament.roundKind = std::min(row.round, 4u);
             harness.ServerPlayer().Send(TournamentMsg{.tournament = tournament});
             harness.AnswerRequests();

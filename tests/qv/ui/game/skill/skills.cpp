@@ -164,7 +164,7 @@ TEST_F(SkillsTest, SkillIsCastThenRecharges) {
     PassTime(1100);
     EXPECT_TRUE(castingEvents.TakeCount() == 1 && !castingEvents.last.isCasting);
     EXPECT_EQ(rechargeEvents.TakeCount(), 1u);
-    EXPECT_EQ(rechargeEvents.last.total, 5);
+    EXPECT_EQ(rechargeEvents.last.totalSeconds, 5);
     EXPECT_GT(CharCliSkillGetRechargeMs(s_ownAgent, 0), 4000u);
 
     m_harness.Click(GetSlotMiddle(bar, 0));  // too early
@@ -187,13 +187,14 @@ TEST_F(SkillsTest, SkillIsCastThenRecharges) {
 TEST_F(SkillsTest, InvalidSkillsAndSlotsAreIgnored) {
     EventSpy<SkillBarChanged> barChanges;
     const u32 previousSkill = GetSkill(0);
-    SkillBarMsg bar = {.agent = s_ownAgent, .skills = {SKILL_SLOTS, {SKILLS}}, .copies = {SKILL_SLOTS, {}}};
+    SkillBarMsg bar = {
+        .agent = s_ownAgent, .skills = {SKILL_SLOTS, {SKILLS}}, .copyIndices = {SKILL_SLOTS, {}}};
     TopicHarness::Receive(bar);
     bar.skills = {3, {1, 2, 3}};
     TopicHarness::Receive(bar);
     TopicHarness::Receive(SkillCastingMsg{.agent = s_ownAgent, .slot = 9});
     TopicHarness::Receive(SkillDisabledMsg{.agent = s_ownAgent, .slot = 8});
-    TopicHarness::Receive(SkillRechargeMsg{.agent = s_ownAgent, .skill = previousSkill, .ms = ~0u});
+    TopicHarness::Receive(SkillRechargeMsg{.agent = s_ownAgent, .skill = previousSkill, .remainingMs = ~0u});
     TopicHarness::Receive(SkillPendingMsg{.agent = 4711, .skill = previousSkill});
     EXPECT_EQ(barChanges.TakeCount(), 0u);
     EXPECT_EQ(GetSkill(0), previousSkill);
@@ -204,12 +205,12 @@ TEST_F(SkillsTest, InvalidSkillsAndSlotsAreIgnored) {
 TEST_F(SkillsTest, DisabledSlotsFollowServer) {
     EventSpy<SkillBarChanged> barChanges;
     SkillBarMsg bar = {
-        .agent = s_ownAgent, .isAnswer = 1, .skills = {SKILL_SLOTS, {}}, .copies = {SKILL_SLOTS, {}}};
+        .agent = s_ownAgent, .isAnswer = 1, .skills = {SKILL_SLOTS, {}}, .copyIndices = {SKILL_SLOTS, {}}};
     for (u32 i = 0; i < SKILL_SLOTS; ++i)
-        CharCliSkillGetHotKey(s_ownAgent, i, &bar.skills.items[i], &bar.copies.items[i]);
+        CharCliSkillGetHotKey(s_ownAgent, i, &bar.skills.items[i], &bar.copyIndices.items[i]);
     for (const u32 disabledSlots : {0u, 4u, 4u}) {
         const u32 previousSlots = u32{CharCliSkillIsHotKeyDisabled(s_ownAgent, 2)} << 2;
-        bar.disabled = disabledSlots;
+        bar.disabledSlots = disabledSlots;
         TopicHarness::Receive(bar);
         EXPECT_EQ(barChanges.TakeCount(), disabledSlots != previousSlots ? 1u : 0u);
         EXPECT_EQ(CharCliSkillIsHotKeyDisabled(s_ownAgent, 2), disabledSlots != 0);
@@ -280,9 +281,9 @@ TEST_F(SkillsTest, RechargeOverlayGetsSmaller) {
     m_harness.DiscardRequests();
     EnterMission();
     const FrameId bar = CreateSkillBar(GM_SKILL_BAR_USES_SKILLS | GM_SKILL_BAR_BACKGROUND);
-    TopicHarness::Receive(SkillRechargeMsg{.agent = s_ownAgent, .skill = 7, .ms = 3500});
+    TopicHarness::Receive(SkillRechargeMsg{.agent = s_ownAgent, .skill = 7, .remainingMs = 3500});
     TopicHarness::Receive(
-        SkillAdrenalineMsg{.agent = s_ownAgent, .hasGained = 1, .values = {SKILL_SLOTS, {0, 50}}});
+        SkillAdrenalineMsg{.agent = s_ownAgent, .hasGained = 1, .adrenaline = {SKILL_SLOTS, {0, 50}}});
     TopicHarness::Receive(SkillPendingMsg{.agent = s_ownAgent, .skill = 28, .isPending = 1});
     TopicHarness::Receive(SkillCastingMsg{.agent = s_ownAgent, .slot = 5});
     TopicHarness::Receive(SkillDisabledMsg{.agent = s_ownAgent, .slot = 6, .isDisabled = 1});

@@ -124,7 +124,7 @@ TEST(DeckArea, HeroIsOfferedOnlyUsableSkills) {
     FrameSetRect(area, {100, 50}, {500, 600});
     GmDeckAreaSetAgent(area, HERO);
     for (u32 skill = 1; skill < 63; ++skill)
-        TopicHarness::Receive(UnlockMsg{.kind = UNLOCK_SKILL, .number = static_cast<u16>(skill)});
+        TopicHarness::Receive(UnlockMsg{.kind = UNLOCK_SKILL, .unlockId = static_cast<u16>(skill)});
     constexpr u32 OWN_PROFESSION_SKILL = 13, OTHER_PROFESSION_SKILL = 27, TITLE_SKILL = 59,
                   PLAYER_ONLY_SKILL = 61;
     const auto offeredGroups = GetDisplayedGroups(FrameGetChild(area, SKILL_LIST));
