@@ -55,7 +55,7 @@ private:
 
     void OnCreate(FrameParam) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
-    void OnSize(const FrameMsgSize & size) override;
+    void OnSize(const FrameMsgSize & msg) override;
 
     bool HasStyle(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
     bool IsCharacter() const {

@@ -198,9 +198,9 @@ void CEffects::OnMoved(const FrameMsgMoved & moved) {
 f32 CEffects::CalcIconSize(const Coord2f & area) const {
     constexpr f32 MIN_SIZE = 24, SIZE_STEP = 2;
     f32 iconSize = std::max(std::min({area.x, area.y, m_iconSize}), 1.0f);
-    const f32 count = static_cast<f32>(FrameGetChildren(Id()).size());
+    const f32 iconCount = static_cast<f32>(FrameGetChildren(Id()).size());
     while (HasStyle(GM_EFFECTS_FILL) && iconSize > MIN_SIZE &&
-           std::floor(area.x / iconSize) * std::floor(area.y / iconSize) < count)
+           std::floor(area.x / iconSize) * std::floor(area.y / iconSize) < iconCount)
         iconSize -= SIZE_STEP;
     return iconSize;
 }
@@ -233,10 +233,10 @@ void CEffects::OnMeasure(FrameMsgMeasure & msg) {
     }
     const f32 iconSize = CalcIconSize(msg.limit);
     const bool isVertical = msg.limit.x < msg.limit.y;
-    const u32 count = static_cast<u32>(FrameGetChildren(Id()).size());
+    const u32 iconCount = static_cast<u32>(FrameGetChildren(Id()).size());
     const u32 iconsPerLine =
         std::max(MathFloorToUnsigned((isVertical ? msg.limit.x : msg.limit.y) / iconSize), 1u);
-    const f32 lineLength = iconSize * static_cast<f32>(std::min(count, iconsPerLine));
-    const f32 totalThickness = iconSize * static_cast<f32>((count + iconsPerLine - 1) / iconsPerLine);
+    const f32 lineLength = iconSize * static_cast<f32>(std::min(iconCount, iconsPerLine));
+    const f32 totalThickness = iconSize * static_cast<f32>((iconCount + iconsPerLine - 1) / iconsPerLine);
     msg.size = isVertical ? Coord2f{lineLength, totalThickness} : Coord2f{totalThickness, lineLength};
 }

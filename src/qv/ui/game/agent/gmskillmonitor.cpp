@@ -51,7 +51,7 @@ class CActivationBar final : public UiCtlInstance {
     void FinishSkill(u32 agent, void (*showResult)(FrameId), f32 fadeSeconds) {
         const FrameId row = Child(m_newestRowCode);
         if (!row || agent != CharCliAgentGetControlled()) return;
-        ++m_newestRowCode;
+        ++m_newestRowCode;  // later events must not find this row
         showResult(row);
         FrameFadeOpacity(row, 1, 0, fadeSeconds, FADE_OUT);
     }

@@ -16,6 +16,7 @@ f32 AtCurveEvaluate(const AtCurve & curve, f32 seconds) {
         (seconds - keys[nextIndex - 1].seconds) / (keys[nextIndex].seconds - keys[nextIndex - 1].seconds);
     const f32 p1 = keys[nextIndex - 1].value, p2 = keys[nextIndex].value;
     if (!curve.isSmooth) return p1 + fraction * (p2 - p1);
+    // Catmull-Rom spline between p1 and p2
     const f32 p0 = keys[nextIndex > 1 ? nextIndex - 2 : 0].value,
               p3 = keys[std::min(nextIndex + 1, keys.size() - 1)].value;
     return p1 + fraction * ((p2 - p0) / 2 + fraction * (p0 + 2 * p2 - (p3 + 5 * p1) / 2 +

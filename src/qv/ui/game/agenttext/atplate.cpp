@@ -53,7 +53,7 @@ private:
 class CNamePlate final : public CClickableText {
     void OnCreate(FrameParam param) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
-    void OnSize(const FrameMsgSize & size) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnNotify(const FrameNotifyMsg &) override { m_needsMeasuring = true; }
 

@@ -46,7 +46,7 @@ const CodedChar * CStatTip::GetCodedText() {
           nextLevelStart == NO_NEXT_LEVEL ? 0 : nextLevelStart - std::min(experience, nextLevelStart)}});
 }
 
-void SetTip(FrameId owner, CharStat stat, FrameTipAnchor anchor) {
+void SetStatTip(FrameId owner, CharStat stat, FrameTipAnchor anchor) {
     const UiTipSource source = {
         [](uptr value) -> std::unique_ptr<UiTipContent> { return std::make_unique<CStatTip>(value); }, stat};
     FrameSetMouseFlags(owner, FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
@@ -71,9 +71,9 @@ class CStatsPanel final : public UiCtlInstance {
                          TextEncode(TEXT_LEVEL));
         UiCtlStatSetName(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_SKILL_POINTS, UiCtlStatProc),
                          TextEncode(TEXT_SKILL_POINTS));
-        SetTip(Child(CHILD_EXPERIENCE), CHAR_STAT_EXPERIENCE, FRAME_TIP_TOP);
-        SetTip(Child(CHILD_LEVEL), CHAR_STAT_LEVEL, FRAME_TIP_TOP);
-        SetTip(Child(CHILD_SKILL_POINTS), CHAR_STAT_SKILL_POINTS, FRAME_TIP_TOP);
+        SetStatTip(Child(CHILD_EXPERIENCE), CHAR_STAT_EXPERIENCE, FRAME_TIP_TOP);
+        SetStatTip(Child(CHILD_LEVEL), CHAR_STAT_LEVEL, FRAME_TIP_TOP);
+        SetStatTip(Child(CHILD_SKILL_POINTS), CHAR_STAT_SKILL_POINTS, FRAME_TIP_TOP);
         Listen<StatChanged>(&CStatsPanel::Refresh);
         Refresh();
     }

@@ -94,7 +94,7 @@ class CTitleRow final : public AttribRow {
             CharCliTitleSetDisplayed(m_title);
         else
             CharCliTitleClearDisplayed();
-        CtlBtnSetChecked(Child(CHILD_ICON), !isRequested);
+        CtlBtnSetChecked(Child(CHILD_ICON), !isRequested);  // changes when the server confirms it
     }
     void OnTitleChanged(const TitleChanged & changed) {
         if (changed.title == m_title) Refresh();
@@ -113,6 +113,7 @@ void CTitleRow::Refresh() {
     const TitleRecord * title = CharCliTitleGet(m_title);
     if (!title) return;
     const bool canDisplay = title->tier >= title->firstShownTier;
+    // Displayed titles are known by their tier.
     CtlBtnSetChecked(Child(CHILD_ICON),
                      CharCliPlayerGetDisplayedTitle(MissionCliGetPlayerId()) == title->tier);
     FrameEnable(Child(CHILD_ICON), canDisplay);

@@ -426,7 +426,7 @@ void CPartiesPage::AddPartiesByMatch(Group group, Stage stage) {
         return MissionCliGetTournamentParty(m_tournament, m_instance, index);
     };
     std::vector<bool> isAdded(MissionCliGetTournamentPartyCount(m_tournament, m_instance));
-    std::vector<u32> unpaired;
+    std::vector<u32> unpairedIndices;
     bool isDimmed = false;
     for (u32 i = 0; i < isAdded.size(); ++i) {
         const TournamentParty * const party = getParty(i);
@@ -436,7 +436,7 @@ void CPartiesPage::AddPartiesByMatch(Group group, Stage stage) {
             party->opponent >= 0 && opponentIndex != i ? getParty(opponentIndex) : nullptr;
         const bool bothHaveBye = opponent && party->status == STATUS_BYE && opponent->status == STATUS_BYE;
         if (!opponent || opponent->opponent != static_cast<i32>(i) || bothHaveBye) {
-            unpaired.push_back(i);
+            unpairedIndices.push_back(i);
             continue;
         }
         AddParty({party, group, stage, PartyRow::FIRST_OF_PAIR, isDimmed});
@@ -444,7 +444,7 @@ void CPartiesPage::AddPartiesByMatch(Group group, Stage stage) {
         isAdded[i] = isAdded[opponentIndex] = true;
         isDimmed = !isDimmed;
     }
-    for (const u32 i : unpaired) AddParty({getParty(i), group, stage, PartyRow::UNPAIRED});
+    for (const u32 i : unpairedIndices) AddParty({getParty(i), group, stage, PartyRow::UNPAIRED});
 }
 
 void CPartiesPage::AddParty(const PartyRow & row) {

@@ -58,7 +58,7 @@ class CTile final : public UiCtlInstance {
     }
     void OnMouseUp(const FrameMsgMouseUp &) override { m_drag.Release(); }
     void OnMouseMove(const FrameMsgMouseMove & mouse) override {
-        if (!m_drag.DetectDrag(mouse) || !CanTakeOutPage()) return;
+        if (!m_drag.TryBeginDrag(mouse) || !CanTakeOutPage()) return;
         m_draggedPage = {BkGetBook().item, m_page - 1};
         GmDragStart(Id(), {.type = GM_DRAG_PAGE, .data = &m_draggedPage}, {TILE_SIZE, TILE_SIZE},
                     UiCtlInstanceProc<CDragImage>, &m_page);

@@ -13,7 +13,7 @@ void BkSetOpenItem(u32 item) {
     if (s_book.book == BK_NO_BOOK) return;
     const ConstBook & def = ItemBookDefGet(s_book.book);
     s_book.type = static_cast<BookType>(def.type);
-    s_book.pageCount = std::min<u32>(def.endPage - def.firstPage, ITEM_BOOK_PAGES) + 1;
+    s_book.pageCount = std::min<u32>(def.endPage - def.firstPage, ITEM_BOOK_PAGES) + 1;  // and the contents
     s_book.foundPageMask = ItemCliGetBookPages(item) & ((1u << (s_book.pageCount - 1)) - 1);
 }
 

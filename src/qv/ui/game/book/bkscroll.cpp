@@ -112,7 +112,7 @@ private:
     void OnMouseUp(const FrameMsgMouseUp &) override { m_drag.Release(); }
     void OnMouseMove(const FrameMsgMouseMove & mouse) override {
         constexpr Coord2f DRAG_IMAGE_SIZE = {39, 48};
-        if (!m_drag.DetectDrag(mouse) || !m_item) return;
+        if (!m_drag.TryBeginDrag(mouse) || !m_item) return;
         const GmItemImage image = {.flags = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_BACKGROUND,
                                    .item = m_item};
         GmDragStart(Id(), {.type = GM_DRAG_ITEM, .data = reinterpret_cast<void *>(uptr{m_item})},

@@ -96,11 +96,11 @@ bool BkTurner::Press(const Coord2f & point, u32 ms) {
     m_pageEdge.smoothTime = DRAG_SMOOTH_SECONDS;
     m_pressedPart = part;
     m_pressMs = ms;
-    Drag(point.x);
+    DragPageEdge(point.x);
     return true;
 }
 
-void BkTurner::Drag(f32 x) {
+void BkTurner::DragPageEdge(f32 x) {
     if (m_pressedPart != OUTSIDE) m_pageEdge.target = std::clamp(x, LEFT_END, RIGHT_END);
 }
 

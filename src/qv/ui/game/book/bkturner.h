@@ -29,7 +29,7 @@ public:
     BkSound Tick(f32 seconds);
 
     bool Press(const Coord2f & point, u32 ms);  // false: there is no page to turn at this point
-    void Drag(f32 x);
+    void DragPageEdge(f32 x);
     BkSound Release(const Coord2f & point, u32 ms);
 
     u32 CurrentPage() const { return m_currentPage; }

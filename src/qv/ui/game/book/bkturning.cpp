@@ -159,7 +159,7 @@ class CTurningBook final : public BkView {
         if (mouse.button == FRAME_BUTTON_LEFT && m_turner.Press(mouse.point, ExeTimeGetMs())) AssignPages();
     }
     void OnMouseMove(const FrameMsgMouseMove & mouse) override {
-        if (mouse.buttons & 1u << FRAME_BUTTON_LEFT) m_turner.Drag(mouse.point.x);
+        if (mouse.buttons & 1u << FRAME_BUTTON_LEFT) m_turner.DragPageEdge(mouse.point.x);
     }
     void OnMouseUp(const FrameMsgMouseUp & mouse) override {
         if (mouse.button == FRAME_BUTTON_LEFT) PlaySound(m_turner.Release(mouse.point, ExeTimeGetMs()));

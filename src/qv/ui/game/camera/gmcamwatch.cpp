@@ -154,7 +154,7 @@ constexpr FreeCamKeyBinding KEY_BINDINGS[] = {
     {KEY_MINUS, 0, 0, SLOWDOWN_FACTOR},
     {KEY_EQUALS, 0, 0, 1 / SLOWDOWN_FACTOR},
 };
-u32 s_activeActions = 0;
+u32 s_activeActionMask = 0;
 f32 s_speedFactor = 1;
 
 const FreeCamKeyBinding * FindKeyBinding(u32 key) {
@@ -194,11 +194,11 @@ public:
         if (!std::isfinite(m_position.x)) m_position = AvGetPosition(agent);
         TurnCamera(state, seconds);
         MoveCamera(*state, seconds);
-        UpdateSpeed(&m_speed, s_activeActions & MOVE_MASK, seconds);
-        UpdateSpeed(&m_turnSpeed, s_activeActions & TURN_MASK, seconds);
+        UpdateSpeed(&m_speed, s_activeActionMask & MOVE_MASK, seconds);
+        UpdateSpeed(&m_turnSpeed, s_activeActionMask & TURN_MASK, seconds);
         state->minDistance = MIN_DISTANCE;
         state->maxDistance = MAX_DISTANCE;
-        const bool isReportRequested = s_activeActions & REPORT_POSITION;
+        const bool isReportRequested = s_activeActionMask & REPORT_POSITION;
         if (isReportRequested && !m_hasReported) ReportPosition(*state);
         m_hasReported = isReportRequested;
         CamSolve(state, seconds, TENSION, m_position, {1, 0}, FOV);
@@ -230,8 +230,8 @@ private:
         CharCliSetFacing({std::cos(state.yawGoal), std::sin(state.yawGoal)});
     }
     static f32 GetAxis(u32 positive, u32 negative) {  // returns -1, 0 or 1
-        return static_cast<f32>((s_activeActions & positive) != 0) -
-               static_cast<f32>((s_activeActions & negative) != 0);
+        return static_cast<f32>((s_activeActionMask & positive) != 0) -
+               static_cast<f32>((s_activeActionMask & negative) != 0);
     }
     void TurnCamera(CamState * state, f32 seconds) const {
         constexpr f32 RADIANS_PER_UNIT = 0.05f * DEG_TO_RAD;
@@ -375,16 +375,17 @@ private:
             {centre.x - maxDistance, centre.y - maxDistance, centre.x + maxDistance, centre.y + maxDistance},
             FIGHTER_MASK, &m_agents);
         Coord3f sum = {0, 0, 0};
-        f32 count = 0;
+        f32 fighterCount = 0;
         for (const u32 agent : m_agents) {
             if (excludedTeam && AgentGetTeamToken(agent) == excludedTeam) continue;
             const Coord3f point = AvGetPosition(agent);
             const f32 distance = std::hypot(point.x - centre.x, point.y - centre.y);
             if (distance < minDistance || distance > maxDistance) continue;
             sum = CamAddScaled(sum, point);
-            ++count;
+            ++fighterCount;
         }
-        return count > 0 ? Coord3f{sum.x / count, sum.y / count, sum.z / count} : centre;
+        return fighterCount > 0 ? Coord3f{sum.x / fighterCount, sum.y / fighterCount, sum.z / fighterCount}
+                                : centre;
     }
 
     void TurnAndZoomTowards(CamState * state, f32 seconds, f32 targetYaw, f32 targetDistance) {
@@ -429,7 +430,7 @@ void CamRegisterFreeKeys(FrameId frame) {
 bool CamFreeKeyDown(u32 key) {
     const FreeCamKeyBinding * binding = FindKeyBinding(key);
     if (!binding) return false;
-    s_activeActions = (s_activeActions | binding->action) & ~binding->oppositeAction;
+    s_activeActionMask = (s_activeActionMask | binding->action) & ~binding->oppositeAction;
     s_speedFactor = std::fmin(std::fmax(s_speedFactor * binding->speedFactor, 1e-3f), 1e3f);
     return binding->action != REPORT_POSITION;
 }
@@ -437,7 +438,7 @@ bool CamFreeKeyDown(u32 key) {
 bool CamFreeKeyUp(u32 key) {
     const FreeCamKeyBinding * binding = FindKeyBinding(key);
     if (!binding || !binding->action) return false;
-    s_activeActions &= ~binding->action;
+    s_activeActionMask &= ~binding->action;
     return binding->action != REPORT_POSITION;
 }
 

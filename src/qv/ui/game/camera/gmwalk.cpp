@@ -511,8 +511,8 @@ void GmWalkApplyHeldKeys(bool ignoreBackward) {
         FrameTakeOverMousePress(s_viewFrame, FRAME_BUTTON_LEFT);
 }
 
-// Returns true for the second tap of a double tap.
-static bool DetectDoubleTap(u32 action) {
+// Returns true if this tap completes a double tap.
+static bool RecordTap(u32 action) {
     constexpr u32 DOUBLE_TAP_MS = 200;
     const bool isDoubleTap = s_walk.isDoubleTapEnabled && s_walk.lastTapAction == action &&
                              NowMs() - s_walk.lastTapMs < DOUBLE_TAP_MS;
@@ -527,7 +527,7 @@ static void PressForwardOrBackward(u32 keyIndex) {
     MoveKey & key = s_walk.axes[AXIS_FORWARD].keys[keyIndex];
     if (key.isEnabled && s_walk.axes[AXIS_FORWARD].lastPressed == keyIndex) return;  // held by another key
     const bool isForward = keyIndex == POSITIVE_KEY,
-               isDoubleTap = (isForward || !s_walk.mouse.buttons) && DetectDoubleTap(key.action);
+               isDoubleTap = (isForward || !s_walk.mouse.buttons) && RecordTap(key.action);
     if (isDoubleTap && !isForward) return RequestTurnAround();
     s_walk.isAutoRunning = isDoubleTap;
     s_walk.axes[AXIS_FORWARD].Press(keyIndex);

@@ -96,7 +96,7 @@ private:
     MathSpring2 m_highlight = {SPRING_SECONDS, {}, {}, {}};  // column and row of the highlight
     f32 m_height = 0;
     f32 m_opacity = 0;  // opacity of the heads
-    u32 m_createdHeads = 0;
+    u32 m_createdHeadCount = 0;
     bool m_isExpanded = false;
 };
 
@@ -127,7 +127,7 @@ void CAppearancePicker::SetExpanded(bool isExpanded) {
 
 // The number of options depends on the character's sex.
 void CAppearancePicker::RecreateHeads() {
-    m_createdHeads = 0;
+    m_createdHeadCount = 0;
     for (u32 i = CountOptions(); i < MAX_HEADS; ++i)
         if (Child(CHILD_HEADS + i)) FrameShow(Child(CHILD_HEADS + i), false);
     CreateNextHead();
@@ -138,32 +138,32 @@ void CAppearancePicker::CreateNextHead() {
     constexpr u32 ALL_BITS = ~0u, FACE_AND_HAIR_MASK = 1u << CPS_PART_FACE | 1u << CPS_PART_HAIR;
     constexpr f32 STEP_SECONDS = 0.03125f;
     constexpr bool NO_TURNING = false, NO_CURSOR = false, IS_IMMEDIATE = true;
-    if (!m_isExpanded || m_createdHeads >= CountOptions()) return;
+    if (!m_isExpanded || m_createdHeadCount >= CountOptions()) return;
     FrameSetTimer(Id(), 0, STEP_SECONDS);
-    const u32 code = CHILD_HEADS + m_createdHeads;
+    const u32 code = CHILD_HEADS + m_createdHeadCount;
     const u32 clearedMask = CharCliAppearanceMakeSlot(m_params.slot, ALL_BITS) |
                             CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ALL_BITS);
     const u32 appearance = (m_params.context->GetCurrentAppearance() & ~clearedMask) |
-                           CharCliAppearanceMakeSlot(m_params.slot, m_createdHeads);
+                           CharCliAppearanceMakeSlot(m_params.slot, m_createdHeadCount);
     if (!Child(code)) {
         FrameCreate(Id(), DOLL_STYLE_NO_ITEMS, code, GmDollProc);
         GmDollSetCamera(Child(code), NO_TURNING, NO_CURSOR, DOLL_VIEW_BODY);
         GmDollPause(Child(code), RandomFloatRange(0, 2));  // prevents synchronous idle animations
-        LayOutHead(m_createdHeads);
+        LayOutHead(m_createdHeadCount);
     }
     GmDollSetAppearance(Child(code), appearance);
     GmDollSetHiddenParts(Child(code), ~FACE_AND_HAIR_MASK);
     GmDollSetView(Child(code), m_params.view, IS_IMMEDIATE);
     GmDollSetAlpha(Child(code), m_opacity);
     FrameShow(Child(code), true);
-    ++m_createdHeads;
+    ++m_createdHeadCount;
 }
 
 void CAppearancePicker::UpdateFadeIn(f32 seconds) {
     constexpr f32 FADE_SECONDS = 0.5f;
     if (m_opacity >= 1) return;
     m_opacity = std::min(1.0f, m_opacity + seconds / FADE_SECONDS);
-    for (u32 i = 0; i < m_createdHeads; ++i) GmDollSetAlpha(Child(CHILD_HEADS + i), m_opacity);
+    for (u32 i = 0; i < m_createdHeadCount; ++i) GmDollSetAlpha(Child(CHILD_HEADS + i), m_opacity);
 }
 
 // Enlarges the selected head and the one under the pointer.
@@ -172,7 +172,7 @@ void CAppearancePicker::UpdateSelectionAnimation(f32 seconds) {
     const auto isMoving = [](f32 value, f32 target) { return std::abs(value - target) > MIN_DISTANCE; };
     const u32 selected = GetSelectedOption();
     bool hasMoved = false;
-    for (u32 i = 0; i < m_createdHeads; ++i) {
+    for (u32 i = 0; i < m_createdHeadCount; ++i) {
         MathSpring & growth = m_growth[i];
         growth.target = i == selected || FrameHasMouseFocus(Child(CHILD_HEADS + i)) ? MAX_GROWTH : 0;
         if (!isMoving(growth.value, growth.target)) continue;
@@ -221,18 +221,18 @@ void CAppearancePicker::OnNotify(const FrameNotifyMsg & notify) {
 
 // Arrow keys wrap around: vertically within the column, horizontally through all rows.
 void CAppearancePicker::OnKeyDown(const FrameMsgKeyDown & msg) {
-    const u32 count = CountOptions(), selected = std::min(GetSelectedOption(), count - 1);
+    const u32 optionCount = CountOptions(), selected = std::min(GetSelectedOption(), optionCount - 1);
     u32 newSelection = selected;
-    if (!m_isExpanded || !count) return;
+    if (!m_isExpanded || !optionCount) return;
     switch (msg.key.key) {
-    case OS_KEY_LEFT: newSelection = (selected + count - 1) % count; break;
-    case OS_KEY_RIGHT: newSelection = (selected + 1) % count; break;
+    case OS_KEY_LEFT: newSelection = (selected + optionCount - 1) % optionCount; break;
+    case OS_KEY_RIGHT: newSelection = (selected + 1) % optionCount; break;
     case OS_KEY_DOWN:
-        newSelection = selected + COLUMNS < count ? selected + COLUMNS : selected % COLUMNS;
+        newSelection = selected + COLUMNS < optionCount ? selected + COLUMNS : selected % COLUMNS;
         break;
     case OS_KEY_UP:
         newSelection = selected >= COLUMNS ? selected - COLUMNS : selected + (CountRows() - 1) * COLUMNS;
-        if (newSelection >= count) newSelection -= COLUMNS;
+        if (newSelection >= optionCount) newSelection -= COLUMNS;
         break;
     case OS_KEY_TAB: return Notify(PickerTabbed{(msg.key.modifiers & FRAME_MODIFIER_SHIFT) != 0});
     default: return FrameForwardKey(Id(), msg.key);

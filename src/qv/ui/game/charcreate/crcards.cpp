@@ -111,15 +111,15 @@ class CChapterPage final : public CCardPage {
             .cardSize = {0.5f, 0.5f}, .trackNear = 0, .trackFar = 0.5f, .visibleCards = 5};
         const u32 ownedMask = m_context->IsPvp() ? MissionCliGetPvpChapters() : MissionCliGetPvmChapters();
         BeginCards(CARD_PARAMS);
-        u32 newestOwned = 0;
+        u32 newestOwnedChapter = 0;
         for (u32 chapter = 1; chapter <= ArrayLength(PREGAME_CHAPTER_CARDS); ++chapter) {
             const bool isOwned = (ownedMask >> chapter & 1) != 0;
             AddCard(PREGAME_CHAPTER_CARDS[chapter - 1], isOwned, ConstChapterGetCampaignName(chapter));
-            if (isOwned) newestOwned = chapter;
+            if (isOwned) newestOwnedChapter = chapter;
         }
-        if (!newestOwned) return;
-        UiCardSelectSelect(Child(CHILD_CARDS), newestOwned - 1);
-        m_context->SetChapter(newestOwned);
+        if (!newestOwnedChapter) return;
+        UiCardSelectSelect(Child(CHILD_CARDS), newestOwnedChapter - 1);
+        m_context->SetChapter(newestOwnedChapter);
     }
     void ApplySelectedCard(u32 card) override { m_context->SetChapter(card + 1); }
     void ShowOffer(const CardRefused & refused) {
@@ -158,8 +158,11 @@ class CProfessionPage final : public CCardPage {
     }
     void CreateCards() override {
         // The first campaign has no professions of its own.
-        const u32 slotCount = m_context->Chapter() == FIRST_CHAPTER ? 8 : 10;
-        BeginCards({{0.332962f, 1.3f}, 0, 0.988989f, slotCount});
+        const u32 visibleCards = m_context->Chapter() == FIRST_CHAPTER ? 8 : 10;
+        BeginCards({.cardSize = {0.332962f, 1.3f},
+                    .trackNear = 0,
+                    .trackFar = 0.988989f,
+                    .visibleCards = visibleCards});
         m_professions.clear();
         for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
             const u32 homeChapter = ConstCharGetProfessionChapter(profession);

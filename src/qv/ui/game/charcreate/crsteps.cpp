@@ -71,7 +71,7 @@ class CStepBar final : public UiCtlInstance {
             CtlBtnSetCodedText(Child(step), isCurrent ? name : nullptr);
             UiTipSet(Child(step), isCurrent ? nullptr : name);
             CtlBtnSetChecked(Child(step), isCurrent);
-            FrameSetUserData(Child(step), step < m_context->Step());
+            FrameSetUserData(Child(step), step < m_context->Step());  // completed steps show a tick
             FrameContentClear(Child(step));
         }
         FrameInvalidateLayout(Id());

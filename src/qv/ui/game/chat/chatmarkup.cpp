@@ -15,6 +15,7 @@ struct TemplateRange {  // positions of the template's delimiters: '[', ';' and 
 
 static bool FindTemplate(std::u16string_view text, usize searchStart, TemplateRange * range) {
     constexpr usize NOT_FOUND = std::u16string_view::npos;
+    // A template is "[name;code]".
     for (usize separator = searchStart; (separator = text.find(u';', separator)) != NOT_FOUND; ++separator) {
         const usize start = text.find_last_of(u"[]", separator), end = text.find(u']', separator);
         if (end == NOT_FOUND) return false;
@@ -26,7 +27,7 @@ static bool FindTemplate(std::u16string_view text, usize searchStart, TemplateRa
     return false;
 }
 
-static std::u16string RemoveParagraphs(std::u16string_view text) {
+static std::u16string RemoveParagraphTags(std::u16string_view text) {
     std::u16string result(text);
     for (usize position = 0; (position = result.find(PARAGRAPH_TAG, position)) != std::u16string::npos;)
         result.erase(position, PARAGRAPH_TAG.size());
@@ -55,7 +56,7 @@ std::u16string ChatMarkUpLine(std::u16string_view line, const ChatMarkup & marku
 
     const std::u16string_view playerText = line.substr(quotePosition + QUOTE_TAG.size());
     const std::u16string text =
-        markup.channel == CHAT_TEAM ? RemoveParagraphs(playerText) : std::u16string(playerText);
+        markup.channel == CHAT_TEAM ? RemoveParagraphTags(playerText) : std::u16string(playerText);
     std::u16string censoredText = text;
     ChatFilterApply(censoredText.data(), markup.censorLevel);
 
@@ -87,9 +88,10 @@ std::u16string ChatGetBubbleText(std::u16string_view text, u32 censorLevel, bool
     constexpr char16_t SURROGATE_MASK = 0xFC00, HIGH_SURROGATE = 0xD800;
     std::u16string result(text);
     usize position = 0;
+    // "[name;code]" becomes "[name]".
     for (TemplateRange range; FindTemplate(result, position, &range); position = range.separator + 1)
         result.erase(range.separator, range.end - range.separator);
-    result = RemoveParagraphs(result);
+    result = RemoveParagraphTags(result);
     ChatFilterApply(result.data(), censorLevel);
     if (!isLengthLimited || result.size() <= MAX_CHARS) return result;
     // a surrogate pair must not be split

@@ -235,7 +235,7 @@ private:
     State m_state = STATE_UNSET;
     ChatTab m_tab = CHAT_TAB_NONE;
     ChatTab m_pressedTab = CHAT_TAB_NONE;  // selected by its key; the typed character may select another tab
-    u32 m_failures = 0;                    // GM_CHAT_...: why the text cannot be sent
+    u32 m_failureFlags = 0;                // GM_CHAT_...: why the text cannot be sent
     bool m_isInGuild = !GuildCliHasData() || GuildCliGetPlayerGuildId() != 0;
 };
 
@@ -447,10 +447,10 @@ void CGmChat::ValidateMessage() {
     const bool allowsAllScripts =
         !isDistrictChannel || MissionCliIsObserver() || MissionCliIsScriptFreeDistrict();
     char16_t sanitized[CHAT_EDIT_CHARS];
-    u32 failures = 0;
+    u32 failureFlags = 0;
     GmChatTextSanitize(sanitized, text.c_str(), ArrayLength(sanitized), GcGetTerritory(), allowsAllScripts,
-                       &failures);
-    if (m_state == CLOSED) failures = 0;  // the message is hidden, and so is its warning
+                       &failureFlags);
+    if (m_state == CLOSED) failureFlags = 0;  // the message is hidden, and so is its warning
 
     std::vector<u32> highlights(text.size());
     const usize checkedChars = StrLen(sanitized);
@@ -459,10 +459,10 @@ void CGmChat::ValidateMessage() {
     const bool hasHighlights = std::ranges::find(highlights, 1u) != highlights.end();
     CtlEditSetHighlights(Child(CHILD_MESSAGE), hasHighlights ? static_cast<u32>(highlights.size()) : 0,
                          highlights.data());
-    if (std::exchange(m_failures, failures) == failures) return;
-    ShowWarning(failures & GM_CHAT_INVALID_CHARACTER ? TEXT_INVALID_CHARACTER
-                : failures & GM_CHAT_OTHER_SCRIPT    ? TEXT_OTHER_SCRIPT
-                                                     : TEXT_NONE);
+    if (std::exchange(m_failureFlags, failureFlags) == failureFlags) return;
+    ShowWarning(failureFlags & GM_CHAT_INVALID_CHARACTER ? TEXT_INVALID_CHARACTER
+                : failureFlags & GM_CHAT_OTHER_SCRIPT    ? TEXT_OTHER_SCRIPT
+                                                         : TEXT_NONE);
 }
 
 void CGmChat::ShowWarning(TextId text) {
@@ -587,7 +587,7 @@ void CGmChat::OnMessageKey(EditKey & query) {
     case OS_KEY_ESCAPE: return EndTyping();
     case OS_KEY_ENTER:
     // a repeated Enter comes from the key press that opened the chat
-    case OS_KEY_PAD_ENTER: return m_failures || query.isRepeat ? void() : SubmitMessage();
+    case OS_KEY_PAD_ENTER: return m_failureFlags || query.isRepeat ? void() : SubmitMessage();
     case OS_KEY_TAB:
         if (m_tab == CHAT_TAB_WHISPER) FrameSetFocus(Child(CHILD_NAME));
         return;
@@ -615,7 +615,7 @@ void CGmChat::OnNameKey(EditKey & query) {
 }
 
 void CGmChat::OnColorQuery(EditColor & query) {
-    const bool hasDefaultColor = m_failures || GetText(CHILD_MESSAGE)[0] == '/';
+    const bool hasDefaultColor = m_failureFlags || GetText(CHILD_MESSAGE)[0] == '/';
     if (!hasDefaultColor && m_tab < CHAT_TABS) query.color = ChatTabGetInfo(m_tab).color;
 }
 

@@ -231,8 +231,8 @@ void CCompass::UpdateLayers(f32 seconds) {
 
 void CCompass::ShowQuest(const QuestMarker & marker, QuestEffect effect) {
     constexpr f32 EFFECT_SIZE = 65;
-    QuestMarker active;
-    if (CharCliQuestGetActive(&active) && active.quest != marker.quest) return;
+    QuestMarker activeQuest;
+    if (CharCliQuestGetActive(&activeQuest) && activeQuest.quest != marker.quest) return;
     if (!std::isfinite(marker.point.x) || !std::isfinite(marker.point.y)) return ClearQuest();
     // A new quest is followed by its activation: one effect for both.
     const bool hasEffect = Child(CHILD_QUEST_EFFECT) && m_agents->GetQuestId() == marker.quest;
@@ -254,19 +254,19 @@ void CCompass::ClearQuest() {
 
 void CCompass::SetActiveFlag(u32 flag) {
     const u32 previous = std::exchange(m_activeFlag, flag);
-    if (flag >= COMPASS_FLAGS && previous < COMPASS_FLAGS) FrameDragCancel();
-    m_shouldStartDrag = flag < COMPASS_FLAGS && (previous >= COMPASS_FLAGS || m_shouldStartDrag);
+    if (flag >= COMPASS_FLAG_COUNT && previous < COMPASS_FLAG_COUNT) FrameDragCancel();
+    m_shouldStartDrag = flag < COMPASS_FLAG_COUNT && (previous >= COMPASS_FLAG_COUNT || m_shouldStartDrag);
     Redraw();
 }
 
 void CCompass::PlaceActiveFlag(const MapPoint & point) {
-    if (m_activeFlag >= COMPASS_FLAGS) return;
+    if (m_activeFlag >= COMPASS_FLAG_COUNT) return;
     CompassFlagPlace(m_activeFlag, point);
     SetActiveFlag(COMPASS_NO_FLAG);
 }
 
 void CCompass::PlaceFlagAtViewPoint(const Coord2f & point) {
-    if (m_activeFlag >= COMPASS_FLAGS) return;
+    if (m_activeFlag >= COMPASS_FLAG_COUNT) return;
     constexpr bool NEAR_PLANE = false, FAR_PLANE = true;
     const Coord3f rayStart = GrTransformViewToWorldPoint(point.x, point.y, NEAR_PLANE);
     const Coord3f direction = GrTransformViewToWorldPoint(point.x, point.y, FAR_PLANE) - rayStart;
@@ -283,7 +283,7 @@ void CCompass::ToggleFlag(u32 flag) {
     if (!CompassCanCommand()) return;
     FrameKillTimer(Id(), TIMER_DOUBLE_PRESS);
     const u32 pending = std::exchange(m_pendingFlag, COMPASS_NO_FLAG);
-    if (flag >= COMPASS_FLAGS) return SetActiveFlag(COMPASS_NO_FLAG);
+    if (flag >= COMPASS_FLAG_COUNT) return SetActiveFlag(COMPASS_NO_FLAG);
     if (!CompassFlagIsAvailable(flag)) return;
     if (flag == pending) {
         if (!CompassFlagIsPlaced(flag)) return;
@@ -308,8 +308,8 @@ void CCompass::PressButton(const CompassHit & hit) {
     m_pendingFlag = COMPASS_NO_FLAG;
     FrameKillTimer(Id(), TIMER_DOUBLE_PRESS);
     if (hit.isClearButton) CompassFlagRemove(COMPASS_ALL_FLAGS);
-    const bool isSelected = hit.button < COMPASS_FLAGS && CompassFlagIsAvailable(hit.button);
-    SetActiveFlag(isSelected && hit.button != m_activeFlag ? hit.button : COMPASS_NO_FLAG);
+    const bool isSelected = hit.buttonFlag < COMPASS_FLAG_COUNT && CompassFlagIsAvailable(hit.buttonFlag);
+    SetActiveFlag(isSelected && hit.buttonFlag != m_activeFlag ? hit.buttonFlag : COMPASS_NO_FLAG);
 }
 
 // --- mouse
@@ -344,9 +344,9 @@ void CCompass::OnDragMove(FrameMsgDragMove & drag) {
     constexpr Coord2i HOT_SPOT = {8, 30};
     if (drag.type != COMPASS_DRAG) return;
     const u32 hero = m_activeFlag - 1;
-    const SkinArt & art = m_activeFlag == 0 || m_activeFlag >= COMPASS_FLAGS ? COMPASS_CURSOR_PARTY
-                          : hero < ArrayLength(COMPASS_CURSOR_HERO)          ? COMPASS_CURSOR_HERO[hero]
-                                                                             : COMPASS_CURSOR_HERO[0];
+    const SkinArt & art = m_activeFlag == 0 || m_activeFlag >= COMPASS_FLAG_COUNT ? COMPASS_CURSOR_PARTY
+                          : hero < ArrayLength(COMPASS_CURSOR_HERO)               ? COMPASS_CURSOR_HERO[hero]
+                                                                                  : COMPASS_CURSOR_HERO[0];
     FrameSetCursorFile(Id(), FilePath(art.file), HOT_SPOT);
     if (!drag.result) FrameCursorBlendFile(Id(), FilePath(SKIN_CURSOR_REFUSED.file));
 }
@@ -354,7 +354,7 @@ void CCompass::OnDragEnd(FrameMsgDragEnd & drag) {
     if (drag.type != COMPASS_DRAG) return;
     FrameClearCursor(Id());
     SetHoveredMarker(0);
-    if (!drag.result && m_activeFlag < COMPASS_FLAGS) {
+    if (!drag.result && m_activeFlag < COMPASS_FLAG_COUNT) {
         m_activeFlag = COMPASS_NO_FLAG;
         Redraw();
     }
@@ -394,13 +394,14 @@ void CCompass::OnDrop(FrameMsgDrop & drop) {
     const CompassHit hit = CompassCanCommand() ? m_flags->HitTest(drop.point, m_view.Size()) : CompassHit{};
     const u32 draggedFlag = m_activeFlag;
     if (hit.isClearButton || drop.isDoubleClick) {
-        CompassFlagRemove(hit.isClearButton ? COMPASS_ALL_FLAGS : hit.button);
+        CompassFlagRemove(hit.isClearButton ? COMPASS_ALL_FLAGS : hit.buttonFlag);
         return SetActiveFlag(COMPASS_NO_FLAG);
     }
-    if (hit.button < COMPASS_FLAGS) {  // Restarts the drag for another flag.
+    if (hit.buttonFlag < COMPASS_FLAG_COUNT) {  // Restarts the drag for another flag.
         m_activeFlag = COMPASS_NO_FLAG;
-        return SetActiveFlag(
-            hit.button != draggedFlag && CompassFlagIsAvailable(hit.button) ? hit.button : COMPASS_NO_FLAG);
+        return SetActiveFlag(hit.buttonFlag != draggedFlag && CompassFlagIsAvailable(hit.buttonFlag)
+                                 ? hit.buttonFlag
+                                 : COMPASS_NO_FLAG);
     }
     MapMarker marker;
     if (CharCliMarkerGet(m_markers.FindAtFramePoint(m_view, drop.point), &marker))

@@ -7,8 +7,9 @@
 
 void CompassProc(const FrameMsg & msg);  // no createParam
 
-constexpr u32 COMPASS_FLAGS = 8;
-constexpr u32 COMPASS_NO_FLAG = COMPASS_FLAGS, COMPASS_ALL_FLAGS = COMPASS_FLAGS;  // instead of a flag
+constexpr u32 COMPASS_FLAG_COUNT = 8;
+// instead of a flag
+constexpr u32 COMPASS_NO_FLAG = COMPASS_FLAG_COUNT, COMPASS_ALL_FLAGS = COMPASS_FLAG_COUNT;
 
 constexpr u32 COMPASS_DRAG = 0;  // FrameDrag::type of a flag that is dragged to its position
 

@@ -37,7 +37,7 @@ static constexpr DotKind DOT_KINDS[] = {{0xFC0008, DOT_DIM}, {0x140900, DOT_DIM}
 void CompassAgents::AddDots(const CompassView & view, bool isRotationLocked) {
     constexpr f32 HALF_SIZE = 6, TARGET_HALF_SIZE = 9, DOT_HEIGHT = 0.484375f;
     constexpr u32 YELLOW = 0xFFFFFF00, OPAQUE = 0xFF000000, HALF_RGB_MASK = 0x7F7F7F;
-    constexpr bool NOT_LIGHT = false;
+    constexpr bool USE_LIGHT_COLOR = false;
     const u32 focusAgent = AvGetFocusAgent();
     const u32 target = MissionCliIsObserver() ? focusAgent : AvSelectGetTarget();
     for (const DotKind & dotKind : DOT_KINDS) {
@@ -51,7 +51,7 @@ void CompassAgents::AddDots(const CompassView & view, bool isRotationLocked) {
                 continue;
             const Coord2f framePoint = view.OffsetToFrame(offset);
             const f32 u = dotKind.style == DOT_RING ? 0.5f : 0;
-            u32 color = AvGetNameColor(agent, NOT_LIGHT) | OPAQUE;
+            u32 color = AvGetNameColor(agent, USE_LIGHT_COLOR) | OPAQUE;
             if (dotKind.style == DOT_DIM) color = OPAQUE | (color >> 1 & HALF_RGB_MASK);
             m_dots.Add(framePoint, view.ToFrameSize(HALF_SIZE), color, {u, 0, u + 0.5f, DOT_HEIGHT});
             if (agent == target) m_target.Add(framePoint, view.ToFrameSize(TARGET_HALF_SIZE), YELLOW);
@@ -69,6 +69,7 @@ void CompassAgents::AddQuestMarker(const CompassView & view, f32 seconds) {
     constexpr Rect2f MARKER_UV_RECT = {0, 0, 0.5f, 1}, ARROW_UV_RECT = {0.5f, 0, 1, 1};
     constexpr u32 WHITE = 0xFFFFFFFF, WHITE_RGB = 0xFFFFFF;
     if (!std::isfinite(m_questPosition.x) || !std::isfinite(m_questPosition.y)) return;
+    // Turns backwards; the added full turn keeps the angle positive.
     m_rotation = std::fmod(m_rotation + (1 - seconds * ROTATIONS_PER_SECOND) * 2 * PI, 2 * PI);
     const Coord2f offset = view.WorldToOffset(m_questPosition);
     const f32 distance = std::hypot(offset.x, offset.y), angle = std::atan2(offset.y, offset.x);

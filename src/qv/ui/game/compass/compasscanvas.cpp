@@ -146,7 +146,7 @@ void CompassCanvas::AddLine(const CompassView & view, const Line & line) {
     const usize count = points.size();
     if (count < 2) return;
     Coord2f previousDirection = {};
-    u32 vertexPairs = 0;
+    u32 vertexPairCount = 0;
     const auto addVertexPair = [&](const Coord2f & offset, Coord2f direction, f32 opacity, f32 v) {
         direction = MathNormalizeCopy2(direction);
         if (direction.x * previousDirection.x + direction.y * previousDirection.y < 0)
@@ -154,20 +154,21 @@ void CompassCanvas::AddLine(const CompassView & view, const Line & line) {
         previousDirection = direction;
         const Coord2f framePoint = view.OffsetToFrame(CompassClampOffset(offset, MAX_RADIUS));
         const u32 alpha = static_cast<u32>(std::clamp(opacity, 0.0f, 1.0f) * 255);
-        const u32 color = (line.color & RGB_MASK) | alpha << 24, first = m_ribbon.VertexCount();
+        const u32 color = (line.color & RGB_MASK) | alpha << 24, firstVertex = m_ribbon.VertexCount();
         m_ribbon.AddVertex({framePoint.x + direction.y * HALF_WIDTH, framePoint.y - direction.x * HALF_WIDTH},
                            color, {0, v});
         m_ribbon.AddVertex({framePoint.x - direction.y * HALF_WIDTH, framePoint.y + direction.x * HALF_WIDTH},
                            color, {0.5f, v});
-        if (vertexPairs++) {
-            m_ribbon.AddTriangle(first - 2, first, first - 1);
-            m_ribbon.AddTriangle(first - 1, first, first + 1);
+        if (vertexPairCount++) {
+            m_ribbon.AddTriangle(firstVertex - 2, firstVertex, firstVertex - 1);
+            m_ribbon.AddTriangle(firstVertex - 1, firstVertex, firstVertex + 1);
         }
     };
     for (usize i = 0; i < count; ++i) {
         const Coord2f &p0 = points[i ? i - 1 : 0].offset, &p1 = points[i].offset,
                       &p2 = points[std::min(i + 1, count - 1)].offset,
                       &p3 = points[std::min(i + 2, count - 1)].offset;
+        // Catmull-Rom spline from p1 (t = 0) to p2 (t = 1)
         const auto curve = [&](f32 Coord2f::* coordinate, f32 t, f32 * slope) {
             const f32 a = (3 * p1.*coordinate - p0.*coordinate - 3 * p2.*coordinate + p3.*coordinate) / 2,
                       b = p0.*coordinate - 2.5f * p1.*coordinate + 2 * p2.*coordinate - p3.*coordinate / 2,

@@ -26,9 +26,9 @@ public:
         const f32 progress = MathMin(m_elapsedSeconds / LIFETIME_SECONDS, 1);
         m_scale.target = progress < 0.5f ? 1 : MIN_SCALE;
         MathSmoothDamp(&m_scale, frame.seconds);
-        const f32 brightness =
+        const f32 fadeFactor =
             MathMax(MathMin(MathMin(progress / FADE_FRACTION, (1 - progress) / FADE_FRACTION), 1), 0);
-        const u32 color = ORANGE | static_cast<u32>(brightness * MAX_OPACITY * 255) << 24;
+        const u32 color = ORANGE | static_cast<u32>(fadeFactor * MAX_OPACITY * 255) << 24;
         const Coord2f size = FrameGetGeometry(Id()).size;
         for (u32 i = 0; i < 2; ++i)
             m_sprites->Add({size.x / 2, size.y / 2}, m_size * m_scale.value * SCALES[i], color, {0, 0, 1, 1},

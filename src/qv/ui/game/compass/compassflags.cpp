@@ -16,7 +16,7 @@ constexpr TextId TEXT_MOVE_FLAG{51741}, TEXT_REMOVE_FLAGS{24}, TEXT_PARTY_FLAG{5
 
 // --- owners
 
-static const ActiveHero * FindHero(u32 flag) {  // flag: 1 to 7
+static const ActiveHero * FindHeroOfFlag(u32 flag) {  // flag: 1 to 7
     u32 cursor = 0;
     for (const ActiveHero * hero; (hero = CharCliHeroEnum(&cursor));)
         if (!--flag) return hero;
@@ -30,14 +30,14 @@ bool CompassCanCommand() {
     return MissionCliGetMap() == MISSION_MAP_GAME && (LeadsHenchmenOrHeroes() || CharCliHeroGetCount());
 }
 bool CompassFlagIsAvailable(u32 flag) {
-    if (MissionCliGetMap() != MISSION_MAP_GAME || flag >= COMPASS_FLAGS) return false;
-    return flag ? FindHero(flag) != nullptr : FindHero(1) || LeadsHenchmenOrHeroes();
+    if (MissionCliGetMap() != MISSION_MAP_GAME || flag >= COMPASS_FLAG_COUNT) return false;
+    return flag ? FindHeroOfFlag(flag) != nullptr : FindHeroOfFlag(1) || LeadsHenchmenOrHeroes();
 }
 
 MapPoint CompassFlagGetPoint(u32 flag) {
     constexpr MapPoint NO_POINT = {INFINITY, INFINITY, 0};
     if (!flag) return CharCliPartyFlagGet();
-    const ActiveHero * hero = flag < COMPASS_FLAGS ? FindHero(flag) : nullptr;
+    const ActiveHero * hero = flag < COMPASS_FLAG_COUNT ? FindHeroOfFlag(flag) : nullptr;
     return hero ? CharCliHeroFlagGet(hero->agent) : NO_POINT;
 }
 bool CompassFlagIsPlaced(u32 flag) {
@@ -45,21 +45,21 @@ bool CompassFlagIsPlaced(u32 flag) {
     return std::isfinite(point.x) && std::isfinite(point.y);
 }
 bool CompassFlagIsAnyPlaced() {
-    for (u32 flag = 0; flag < COMPASS_FLAGS; ++flag)
+    for (u32 flag = 0; flag < COMPASS_FLAG_COUNT; ++flag)
         if (CompassFlagIsPlaced(flag)) return true;
     return false;
 }
 
 void CompassFlagPlace(u32 flag, const MapPoint & point) {
-    if (flag >= COMPASS_FLAGS) return;
-    const ActiveHero * hero = flag ? FindHero(flag) : nullptr;
+    if (flag >= COMPASS_FLAG_COUNT) return;
+    const ActiveHero * hero = flag ? FindHeroOfFlag(flag) : nullptr;
     if (!flag)
         CharCliPartyFlagSet(point);
     else if (hero)
         CharCliHeroFlagSet(hero->agent, point);
 }
 void CompassFlagRemove(u32 flag) {
-    for (u32 i = 0; i < COMPASS_FLAGS; ++i)
+    for (u32 i = 0; i < COMPASS_FLAG_COUNT; ++i)
         if ((i == flag || flag == COMPASS_ALL_FLAGS) && CompassFlagIsPlaced(i))
             CompassFlagPlace(i, {INFINITY, INFINITY, 0});
 }
@@ -92,8 +92,8 @@ void CompassFlags::AddButtons(FrameId frame, f32 discSize, u32 activeFlag) const
         FrameContentAddImage(frame, {left, bottom, left + cellSize, bottom + cellSize}, m_buttons, cell,
                              FRAME_LAYER_IMAGE);
     };
-    for (u32 button = 0; button < COMPASS_BUTTONS; ++button)
-        addButton(GetButtonCell(button, m_hoveredHit.button == button, activeFlag == button),
+    for (u32 button = 0; button < COMPASS_BUTTON_COUNT; ++button)
+        addButton(GetButtonCell(button, m_hoveredHit.buttonFlag == button, activeFlag == button),
                   FIRST_BUTTON_POSITION.x + BUTTON_DISTANCE * static_cast<f32>(button),
                   FIRST_BUTTON_POSITION.y);
     addButton(!CompassFlagIsAnyPlaced()    ? COMPASS_BUTTON_CLEAR_DISABLED
@@ -111,10 +111,10 @@ CompassHit CompassFlags::HitTest(const Coord2f & point, f32 size) const {
     if (!(distanceSq > INNER_RADIUS_SQ && distanceSq < OUTER_RADIUS_SQ && v < 0)) return hit;
     hit.isOnRing = true;
     const f32 sine = u / std::sqrt(distanceSq);
-    for (u32 i = 0; i <= COMPASS_BUTTONS; ++i) {
+    for (u32 i = 0; i <= COMPASS_BUTTON_COUNT; ++i) {
         if (!(sine > EDGE_SINES[i] && sine < EDGE_SINES[i + 1])) continue;
-        if (i < COMPASS_BUTTONS)
-            hit.button = i;
+        if (i < COMPASS_BUTTON_COUNT)
+            hit.buttonFlag = i;
         else
             hit.isClearButton = CompassFlagIsAnyPlaced();
     }
@@ -124,8 +124,8 @@ CompassHit CompassFlags::HitTest(const Coord2f & point, f32 size) const {
 bool CompassFlags::SetHovered(const CompassHit & hit) {
     CompassHit newHovered = hit;
     newHovered.isOnRing = false;
-    if (newHovered.button < COMPASS_FLAGS && !CompassFlagIsAvailable(newHovered.button))
-        newHovered.button = COMPASS_NO_FLAG;
+    if (newHovered.buttonFlag < COMPASS_FLAG_COUNT && !CompassFlagIsAvailable(newHovered.buttonFlag))
+        newHovered.buttonFlag = COMPASS_NO_FLAG;
     return std::exchange(m_hoveredHit, newHovered) != newHovered;
 }
 
@@ -138,16 +138,16 @@ void CompassFlags::RefreshTip(FrameId frame, f32 size) {
         TIP_HEROES,  // one for each hero
         TIP_NONE = ~0u,
     };
-    const u32 button = m_hoveredHit.button;
+    const u32 button = m_hoveredHit.buttonFlag;
     const u32 tip = m_hoveredHit.isClearButton && CompassFlagIsAnyPlaced() ? TIP_CLEAR
-                    : button >= COMPASS_BUTTONS                            ? TIP_NONE
+                    : button >= COMPASS_BUTTON_COUNT                       ? TIP_NONE
                     : CompassFlagIsPlaced(button)                          ? TIP_MOVE
                     : button                                               ? TIP_HEROES + button
                     : PartyCliIsLeader()                                   ? TIP_PARTY_LEADER
                                                                            : TIP_PARTY;
     if (tip == std::exchange(m_tip, tip) && (tip == TIP_NONE || FrameHasTip(frame))) return;
     if (tip == TIP_NONE) return FrameClearTip(frame);
-    const ActiveHero * hero = tip > TIP_HEROES ? FindHero(button) : nullptr;
+    const ActiveHero * hero = tip > TIP_HEROES ? FindHeroOfFlag(button) : nullptr;
     const CodedChar * text =
         hero ? TextEncode(TEXT_HERO_FLAG, {{TEXT_CODED1, CharCliAgentGetName(hero->agent)}})
              : TextEncode(tip == TIP_CLEAR   ? TEXT_REMOVE_FLAGS
@@ -173,7 +173,7 @@ void CompassFlags::Update(const CompassView & view, const CompassMarkers & marke
     constexpr f32 HALF_SIZE = 16, CELL_WIDTH = 0.25f;
     constexpr u32 WHITE = 0xFFFFFFFF, IMAGES = 4,
                   FIRST_HERO = 1;  // later heroes share the first hero's image
-    for (u32 flag = 0; flag < COMPASS_FLAGS; ++flag) {
+    for (u32 flag = 0; flag < COMPASS_FLAG_COUNT; ++flag) {
         if (!CompassFlagIsPlaced(flag)) continue;
         const MapPoint point = CompassFlagGetPoint(flag);
         const Coord2f position = {point.x, point.y};

@@ -10,7 +10,7 @@
 
 class CompassMarkers;
 
-constexpr u32 COMPASS_BUTTONS = 4;
+constexpr u32 COMPASS_BUTTON_COUNT = 4;
 
 bool CompassCanCommand();               // true if the player commands any hero or henchman
 bool CompassFlagIsAvailable(u32 flag);  // true if somebody would follow the flag
@@ -20,8 +20,8 @@ bool CompassFlagIsAnyPlaced();
 void CompassFlagPlace(u32 flag, const MapPoint & point);
 void CompassFlagRemove(u32 flag);  // COMPASS_ALL_FLAGS: removes all
 
-struct CompassHit {  // result of a hit test on the buttons
-    u32 button = COMPASS_NO_FLAG;
+struct CompassHit {                    // result of a hit test on the buttons
+    u32 buttonFlag = COMPASS_NO_FLAG;  // the flag that the button places
     bool isClearButton = false;
     bool isOnRing = false;  // on the ring of buttons
     bool operator==(const CompassHit &) const = default;

@@ -22,7 +22,7 @@ static bool IsVisible(const MapMarker & marker) {
 
 void CompassMarkers::CollectVisibleMarkers() {
     m_markers.clear();
-    m_isValid = true;
+    m_areMarkersCollected = true;
     u32 cursor = 0;
     for (MapMarker marker; CharCliMarkerEnum(&cursor, &marker);) {
         if (!IsVisible(marker)) continue;
@@ -49,10 +49,10 @@ bool CompassMarkers::Update(const CompassView & view) {
     constexpr f32 HALF_SIZE = 16;
     constexpr u32 WHITE_RGB = 0xFFFFFF;
     constexpr usize MAX_IMAGES = 256;
-    const bool isCacheFull = !m_isValid && m_sprites.size() > MAX_IMAGES;
+    const bool isCacheFull = !m_areMarkersCollected && m_sprites.size() > MAX_IMAGES;
     if (isCacheFull) m_sprites.clear();  // frees images of old markers
     const usize imageCount = m_sprites.size();
-    if (!m_isValid) CollectVisibleMarkers();
+    if (!m_areMarkersCollected) CollectVisibleMarkers();
     for (Marker & marker : m_markers) {
         const Coord2f offset = view.WorldToOffset(marker.position);
         const u32 alpha = marker.id == m_hoveredMarker ? 255 : CalcAlpha(std::hypot(offset.x, offset.y));

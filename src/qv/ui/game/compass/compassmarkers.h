@@ -11,7 +11,8 @@ public:
     void AddContent(FrameId frame) const;
     // True: there are new or removed models, so the frame must be redrawn.
     bool Update(const CompassView & view);
-    void Invalidate() { m_isValid = false; }  // call it after markers or the explored area have changed
+    // Call it after markers or the explored area have changed.
+    void Invalidate() { m_areMarkersCollected = false; }
 
     u32 FindAtFramePoint(const CompassView & view, const Coord2f & point) const;  // marker id; 0: none
     u32 FindAtPosition(const Coord2f & position) const;
@@ -30,5 +31,5 @@ private:
     std::map<ImageKey, std::unique_ptr<GmSprites>> m_sprites;
     std::vector<Marker> m_markers;  // the visible ones
     u32 m_hoveredMarker = 0;
-    bool m_isValid = false;
+    bool m_areMarkersCollected = false;
 };

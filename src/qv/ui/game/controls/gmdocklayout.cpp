@@ -3,13 +3,13 @@
 
 void GmDockLayout::Add(FrameId child, FrameMargins flags, const Params & params) {
     if (!FrameIsValid(child) || !FrameIsShown(child)) return;
-    if (m_measure) return MeasureChild(child, flags, params);
+    if (m_measureMsg) return MeasureChild(child, flags, params);
     Params childParams = params;
-    FrameMarginsPlace(child, flags, &m_free, &childParams);
+    FrameMarginsPlace(child, flags, &m_freeArea, &childParams);
 }
 
 void GmDockLayout::AddSpace(f32 space, FrameMargins edges) {
-    if (!m_measure) return FrameMarginsInset(space, edges, &m_free);
+    if (!m_measureMsg) return FrameMarginsInset(space, edges, &m_freeArea);
     for (const FrameMargins edge : {FRAME_MARGIN_LEFT, FRAME_MARGIN_RIGHT})
         if (edges & edge) m_usedSize.x += space;
     for (const FrameMargins edge : {FRAME_MARGIN_TOP, FRAME_MARGIN_BOTTOM})
@@ -27,7 +27,7 @@ static f32 ApplyConstraint(f32 requested, f32 preferred, u32 mask, u32 exactBit,
 }
 
 Coord2f GmDockLayout::GetRemainingLimit() const {  // remaining limit; 0: unlimited
-    const Coord2f & limit = m_measure->limit;
+    const Coord2f & limit = m_measureMsg->limit;
     return {limit.x > 0 ? std::max(limit.x - m_usedSize.x, 1.0f) : 0,
             limit.y > 0 ? std::max(limit.y - m_usedSize.y, 1.0f) : 0};
 }
@@ -50,6 +50,6 @@ void GmDockLayout::MeasureChild(FrameId child, FrameMargins flags, const Params 
 }
 
 void GmDockLayout::GrowToFit(const Coord2f & size) {
-    m_measure->size.x = std::max(m_measure->size.x, m_usedSize.x + size.x);
-    m_measure->size.y = std::max(m_measure->size.y, m_usedSize.y + size.y);
+    m_measureMsg->size.x = std::max(m_measureMsg->size.x, m_usedSize.x + size.x);
+    m_measureMsg->size.y = std::max(m_measureMsg->size.y, m_usedSize.y + size.y);
 }

@@ -33,8 +33,8 @@ constexpr FrameMargins GM_DOCK_BOTTOM =
 
 class GmDockLayout {
 public:
-    explicit GmDockLayout(const FrameMsgSize & msg) : m_free{0, 0, msg.size.x, msg.size.y} {}
-    explicit GmDockLayout(FrameMsgMeasure * msg) : m_measure(msg) {}  // enlarges msg->size with each child
+    explicit GmDockLayout(const FrameMsgSize & msg) : m_freeArea{0, 0, msg.size.x, msg.size.y} {}
+    explicit GmDockLayout(FrameMsgMeasure * msg) : m_measureMsg(msg) {}  // enlarges msg->size with each child
     GmDockLayout(const GmDockLayout &) = delete;
     GmDockLayout & operator=(const GmDockLayout &) = delete;
 
@@ -57,16 +57,16 @@ public:
     }
     void AddSpace(f32 space, FrameMargins edges);
 
-    bool IsMeasuring() const { return m_measure != nullptr; }
-    const Rect2f & FreeArea() const { return m_free; }  // remaining space; only while laying out
+    bool IsMeasuring() const { return m_measureMsg != nullptr; }
+    const Rect2f & FreeArea() const { return m_freeArea; }  // remaining space; only while laying out
 
 private:
     void MeasureChild(FrameId child, FrameMargins flags, const Params & params);
     void GrowToFit(const Coord2f & size);
     Coord2f GetRemainingLimit() const;
 
-    Rect2f m_free = {0, 0, 0, 0};
-    FrameMsgMeasure * m_measure = nullptr;
+    Rect2f m_freeArea = {0, 0, 0, 0};
+    FrameMsgMeasure * m_measureMsg = nullptr;
     Coord2f m_usedSize = {0, 0};  // size of the edges that previous children take
 };
 

@@ -5,7 +5,7 @@ void GmDragSource::Press(const FrameMouse & mouse) {
     m_point = mouse.point;
 }
 
-bool GmDragSource::DetectDrag(const FrameMouse & mouse) {
+bool GmDragSource::TryBeginDrag(const FrameMouse & mouse) {
     constexpr f32 MAX_CLICK_DISTANCE = 3;  // movement during a normal click
     const f32 x = mouse.point.x - m_point.x, y = mouse.point.y - m_point.y;
     if (!m_isPressed || x * x + y * y < MAX_CLICK_DISTANCE * MAX_CLICK_DISTANCE) return false;

@@ -6,7 +6,7 @@
 //
 //     void OnMouseDown(const FrameMsgMouseDown & mouse) { m_drag.Press(mouse); }
 //     void OnMouseUp(const FrameMsgMouseUp &) { if (m_drag.Release()) Use(); }       // a click
-//     void OnMouseMove(const FrameMsgMouseMove & mouse) { if (m_drag.DetectDrag(mouse)) ... GmDragStart(...); }
+//     void OnMouseMove(const FrameMsgMouseMove & mouse) { if (m_drag.TryBeginDrag(mouse)) ... GmDragStart(...); }
 //     Handle<FrameMsgDragMove>(...)   UiDragShowTarget(Id(), drag.result);
 //     Handle<FrameMsgDragEnd>(...)    GmDragEnd(Id());
 #pragma once
@@ -56,8 +56,8 @@ enum GmDrop : u32 {  // FrameDrag::result
 class GmDragSource {  // Distinguishes drags from clicks.
 public:
     void Press(const FrameMouse & mouse);
-    bool DetectDrag(const FrameMouse & mouse);  // true once, when the pointer has moved far enough
-    bool Release();                             // true: the press was a click
+    bool TryBeginDrag(const FrameMouse & mouse);  // true once, when the pointer has moved far enough
+    bool Release();                               // true: the press was a click
 
 private:
     Coord2f m_point = {0, 0};

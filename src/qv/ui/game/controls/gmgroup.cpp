@@ -27,9 +27,9 @@ private:
         const FrameId header = FrameCreate(Id(), FRAME_STYLE_SIZED | headerStyle, CHILD_HEADER,
                                            UiCtlGroupHeaderProc, group.name);
         const FrameId list = FrameCreate(Id(), FRAME_STYLE_SIZED | (group.isOpen ? 0 : FRAME_STYLE_HIDDEN),
-                                         CHILD_LIST, group.list);
+                                         CHILD_LIST, group.listProc);
         UiCtlGroupHeaderSetOpen(header, group.isOpen);
-        if (group.sort) CtlFrameListSetSortHandler(list, group.sort);
+        if (group.sortProc) CtlFrameListSetSortHandler(list, group.sortProc);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (notify.childCode == CHILD_HEADER) {

@@ -20,8 +20,8 @@ constexpr u32 GM_GROUP_TOGGLE_BY_ARROW = FRAME_STYLE_EX << 1;
 struct GmGroup {  // createParam
     const CodedChar * name;
     bool isOpen = true;
-    CtlFrameListSortProc sort = nullptr;
-    FrameProc list = CtlFrameListProc;  // or CtlFrameListSelProc
+    CtlFrameListSortProc sortProc = nullptr;
+    FrameProc listProc = CtlFrameListProc;  // or CtlFrameListSelProc
 };
 void GmGroupProc(const FrameMsg & msg);
 

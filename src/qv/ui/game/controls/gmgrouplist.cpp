@@ -103,8 +103,8 @@ void GmGroupListProc(const FrameMsg & msg) { UiCtlInstanceProc<CGroupList>(msg);
 FrameId GmGroupListAddItem(FrameId list, const GmGroupDesc & group, u32 code, FrameProc proc,
                            FrameParam param) {
     FrameId frame = GmGroupListGetGroup(list, group.code);
-    GmGroup groupParams = group.group;
-    groupParams.list = CtlFrameListSelProc;
+    GmGroup groupParams = group.params;
+    groupParams.listProc = CtlFrameListSelProc;
     const u32 styles = FrameTestStyles(list, GM_GROUP_LIST_INDENTED) ? 0 : GM_GROUP_FLUSH;
     if (!frame)
         frame = CtlFrameListAddItem(GetGroupsView(list), styles, group.code, GmGroupProc, &groupParams);

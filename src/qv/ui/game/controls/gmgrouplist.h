@@ -21,7 +21,7 @@ void GmGroupListProc(const FrameMsg & msg);  // createParam: a CtlFrameListSortP
 
 struct GmGroupDesc {
     u32 code;
-    GmGroup group;
+    GmGroup params;
 };
 FrameId GmGroupListAddItem(FrameId list, const GmGroupDesc & group, u32 code, FrameProc proc,
                            FrameParam param = nullptr);

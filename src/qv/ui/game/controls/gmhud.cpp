@@ -17,6 +17,7 @@ GmGrid GmGridFit(const Coord2f & size, u32 cells, f32 overlap) {
     u32 bestColumns = 1;
     f32 bestDifference = INFINITY;
     for (u32 columns = 1; columns <= cells; columns *= 2) {
+        // The grid's aspect ratio is columns / rows, that is, columns * columns / cells.
         const f32 columnCount = static_cast<f32>(columns),
                   difference = std::abs(aspectRatio - columnCount * columnCount / static_cast<f32>(cells));
         if (difference >= bestDifference) continue;
@@ -41,7 +42,7 @@ Coord2f GmGridGetPosition(const GmGrid & grid, u32 cell, f32 height) {
 
 // --- keys
 
-u32 GmGetActionKey(u32 action) {
+u32 GmGetActionKey(u32 action) {  // OS_KEYS: none
     u32 keyMap[OS_KEYS];
     FrameGetKeyRemap(OS_KEYS, keyMap);
     return static_cast<u32>(std::find(keyMap, keyMap + OS_KEYS, action) - keyMap);
@@ -54,7 +55,7 @@ bool GmIsActionHeld(u32 action) {
     return false;
 }
 
-u32 GmKeyGetLabel(u32 key) {
+u32 GmKeyGetLabelCell(u32 key) {
     constexpr struct {
         u32 first, last, cell;
     } LABELS[] = {

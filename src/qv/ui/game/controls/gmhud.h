@@ -22,7 +22,7 @@ u32 GmGetActionKey(u32 action);   // action: ConstKeyAction. OS_KEYS: no key is 
 bool GmIsActionHeld(u32 action);  // any of its keys is down
 
 constexpr u32 GM_KEY_NO_LABEL = ~0u;
-u32 GmKeyGetLabel(u32 key);  // a cell of GM_ART_KEYS, or GM_KEY_NO_LABEL
+u32 GmKeyGetLabelCell(u32 key);  // a cell of GM_ART_KEYS, or GM_KEY_NO_LABEL
 
 // --- position on the screen
 

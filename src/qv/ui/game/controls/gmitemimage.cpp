@@ -235,7 +235,7 @@ void CItemImage::OnDraw(const FrameMsgDraw & draw) {
             UiArtDraw(Id(), ScaleRect(draw, LARGE_BADGE_RECT), GM_ART_ITEM_BADGE, FRAME_LAYER_IMAGE);
         else if (m_image.flags & GM_ITEM_IMAGE_BADGE)
             s_digits.Draw(Id(), ScaleRect(draw, SMALL_BADGE_RECT), BADGE_CELL, FRAME_LAYER_IMAGE);
-        if (const u32 label = m_key ? GmKeyGetLabel(m_key) : GM_KEY_NO_LABEL; label != GM_KEY_NO_LABEL)
+        if (const u32 label = m_key ? GmKeyGetLabelCell(m_key) : GM_KEY_NO_LABEL; label != GM_KEY_NO_LABEL)
             s_keys.Draw(Id(), ScaleRect(draw, KEY_RECT), label, FRAME_LAYER_IMAGE);
     }
     if (draw.Has(FRAME_LAYER_TEXT) && m_image.flags & GM_ITEM_IMAGE_COUNT) DrawCount(draw, GetCount());

@@ -8,6 +8,7 @@ u32 GmMapGetMissionKind(u32 map) {
     if (map == GATHERING_MAP)
         return std::ranges::all_of(MISSIONS_BEFORE_GATHERING, CharCliMissionWasDone) ? MISSION_TYPE_MISSION
                                                                                      : MISSION_TYPE_OUTPOST;
+    // A map whose quest has not been done yet counts as an outpost.
     constexpr u32 WORLDS_WITH_QUEST_MAPS[] = {4, 5};
     const ConstMission & mission = ConstMissionGet(map);
     const bool dependsOnQuest = std::ranges::count(WORLDS_WITH_QUEST_MAPS, mission.world) &&

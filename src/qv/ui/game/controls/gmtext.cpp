@@ -12,9 +12,9 @@ const CodedChar * GmEscapeMarkup(const char16_t * text) {
                      : nullptr;
 }
 
-const CodedChar * GmColorText(const CodedChar * text, const char16_t * color, bool isColored) {
+const CodedChar * GmColorText(const CodedChar * text, const char16_t * colorTag, bool isColored) {
     if (!isColored) return text;
-    return TextAppend(TextConcat(TextEncode(TEXT_PLAIN, {{TEXT_STR1, color}}), text), TEXT_PLAIN,
+    return TextAppend(TextConcat(TextEncode(TEXT_PLAIN, {{TEXT_STR1, colorTag}}), text), TEXT_PLAIN,
                       {{TEXT_STR1, u"</c>"}});
 }
 
@@ -27,10 +27,10 @@ void GmEditProc(const FrameMsg & msg) {
         break;
     case FrameMsgNotify::ID: {
         const FrameNotifyMsg & notify = msg.Data<FrameMsgNotify>().notify;
-        const u32 leaveKeys = (notify.Is<EditEnter>() ? GM_EDIT_KEEPS_ENTER : 0) |
-                              (notify.Is<EditEscape>() ? GM_EDIT_KEEPS_ESCAPE : 0) |
-                              (notify.Is<EditTab>() ? GM_EDIT_KEEPS_TAB : 0);
-        if (leaveKeys & ~msg.classFlags) FrameSetFocus(FRAME_NONE);
+        const u32 pressedKeyFlag = (notify.Is<EditEnter>() ? GM_EDIT_KEEP_FOCUS_ON_ENTER : 0) |
+                                   (notify.Is<EditEscape>() ? GM_EDIT_KEEP_FOCUS_ON_ESCAPE : 0) |
+                                   (notify.Is<EditTab>() ? GM_EDIT_KEEP_FOCUS_ON_TAB : 0);
+        if (pressedKeyFlag & ~msg.classFlags) FrameSetFocus(FRAME_NONE);
         break;
     }
     }

@@ -97,7 +97,7 @@ private:
     };
 
     void OnCreate(FrameParam) override;
-    void OnSize(const FrameMsgSize & size) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnSelected(const ListSelected & selected) { m_selectedGuild = selected.item, UpdateButtons(); }
     void VisitOrLeaveHall();
     void OnGroupOpened(const ListGroupOpened & opened) {
@@ -207,10 +207,10 @@ void CAlliancePage::OnCreate(FrameParam) {
 }
 
 // The tabard and the buttons are to the right of the list, invitations from other alliances above both.
-void CAlliancePage::OnSize(const FrameMsgSize & size) {
+void CAlliancePage::OnSize(const FrameMsgSize & msg) {
     constexpr f32 SIDEBAR_WIDTH = 150, SPACING = 6, INVITATIONS_HEIGHT = 130;
     constexpr u32 BUTTONS[] = {CHILD_VISIT, CHILD_LEAVE_HALL, CHILD_LEAVE, CHILD_REMOVE, CHILD_CANCEL_INVITE};
-    GmDockLayout layout(size);
+    GmDockLayout layout(msg);
     if (const FrameId invitations = Child(CHILD_INVITATIONS)) {
         layout.Add(invitations, GM_DOCK_TOP_ROW, GmDockLayout::Height(INVITATIONS_HEIGHT));
         layout.AddSpace(SPACING, FRAME_MARGIN_TOP);

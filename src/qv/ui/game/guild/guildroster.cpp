@@ -162,9 +162,9 @@ void CMemberRow::AddOwnEntries(const GuildMember & member) {
     if (member.rank == GUILD_MEMBER || member.rank == GUILD_OFFICER)
         return AddEntry(GUILD_LEAVE, EncodeWithName(TEXT_LEAVE, guild));
     if (member.rank != GUILD_LEADER) return;
-    u32 cursor = 0, allies = 0;
-    while (GuildCliNextAllianceGuild(&cursor)) ++allies;
-    if (leader && leader->guild == GuildCliGetPlayerGuildId() && allies > 1)
+    u32 cursor = 0, allianceGuildCount = 0;
+    while (GuildCliNextAllianceGuild(&cursor)) ++allianceGuildCount;
+    if (leader && leader->guild == GuildCliGetPlayerGuildId() && allianceGuildCount > 1)
         return AddEntry(GUILD_DISBAND, EncodeWithName(TEXT_LEADS_OTHERS, guild), DISABLED);
     if (GuildCliCountFullMembers() > 1)
         return AddEntry(GUILD_DISBAND, EncodeWithName(TEXT_HAS_MEMBERS, guild), DISABLED);
@@ -285,7 +285,7 @@ bool IsMemberAfter(FrameId a, FrameId b) {
     const auto getSortKey = [](const GuildMember & member) -> std::array<u32, 3> {
         if (member.status != FRIEND_OFFLINE) return {};
         const TimeUnitCount time = TimeToUnitCount(GetOfflineSeconds(member));
-        return {time.count ? 1u : 2u, time.unit, time.count};
+        return {time.count ? 1u : 2u, time.unit, time.count};  // count 0: unknown, sorted last
     };
     const std::array leftKey = getSortKey(*memberA), rightKey = getSortKey(*memberB);
     return leftKey != rightKey ? leftKey > rightKey

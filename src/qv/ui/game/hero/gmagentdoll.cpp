@@ -99,8 +99,8 @@ private:
     void OnItemChanged(const ItemChanged & event) {  // it may have been dyed
         const u32 inventory = m_agent ? GmItemAgentGetInventory(m_agent) : 0;
         for (u32 slot = 0; inventory && slot < DOLL_SLOTS; ++slot) {
-            bool isShown = false;
-            if (ItemCliInventoryGetEquipped(inventory, slot, &isShown) == event.item) return ShowEquipment();
+            bool isActive = false;
+            if (ItemCliInventoryGetEquipped(inventory, slot, &isActive) == event.item) return ShowEquipment();
         }
     }
 

@@ -18,10 +18,10 @@ u32 GmOutfitGetOwnAppearance() {
 
 void GmOutfitSetItems(FrameId doll, u32 inventory, u32 slotMask) {
     for (u32 slot = 0; slot < DOLL_SLOTS; ++slot) {
-        bool isShown = false;
+        bool isActive = false;
         const u32 item =
-            inventory && slotMask >> slot & 1 ? ItemCliInventoryGetEquipped(inventory, slot, &isShown) : 0;
-        GmDollSetItem(doll, isShown ? item : 0, slot, 0);
+            inventory && slotMask >> slot & 1 ? ItemCliInventoryGetEquipped(inventory, slot, &isActive) : 0;
+        GmDollSetItem(doll, isActive ? item : 0, slot, 0);
     }
 }
 

@@ -79,10 +79,10 @@ void CProgressEntry::Refresh() {
 }
 
 void CProgressEntry::SetBar(f32 fraction, f32 rate) {
-    const f32 max = static_cast<f32>(CtlProgressGetMax(Child(CHILD_BAR)));
+    const f32 maxValue = static_cast<f32>(CtlProgressGetMax(Child(CHILD_BAR)));
     CtlProgressSetValue(Child(CHILD_BAR),
-                        static_cast<u32>(std::lround(std::clamp(fraction, 0.0f, 1.0f) * max)));
-    CtlProgressSetRate(Child(CHILD_BAR), rate * max);
+                        static_cast<u32>(std::lround(std::clamp(fraction, 0.0f, 1.0f) * maxValue)));
+    CtlProgressSetRate(Child(CHILD_BAR), rate * maxValue);
 }
 
 void CProgressEntry::OnTime(const FrameMsgTime & time) {

@@ -72,7 +72,7 @@ private:
         CHILD_IMAGE,
         CHILD_SKILL,
     };
-    static constexpr u32 FIRST_SKILL_KIND = 6;
+    static constexpr u32 FIRST_SKILL_HINT = 6;
 
     void OnCreate(FrameParam param) override;
     void AddSkill(u32 slot);
@@ -108,8 +108,8 @@ void CHintBox::OnCreate(FrameParam param) {
     m_kind = hint.kind;
     SetSeconds(static_cast<f32>(hint.displayMs) / MS_PER_SECOND);
     FrameSetTextStyle(Id(), CONST_STYLE_HEADER_1);
-    if (m_kind >= FIRST_SKILL_KIND && m_kind < FIRST_SKILL_KIND + SKILL_SLOTS) {
-        AddSkill(m_kind - FIRST_SKILL_KIND);
+    if (m_kind >= FIRST_SKILL_HINT && m_kind < FIRST_SKILL_HINT + SKILL_SLOTS) {
+        AddSkill(m_kind - FIRST_SKILL_HINT);
     } else if (hint.imageFile) {
         const HandleOwner<HGrMaterial> material = CtlMarkupOpenImage(FilePath(hint.imageFile));
         const CtlImage image = {material, IMAGE_SIZE};

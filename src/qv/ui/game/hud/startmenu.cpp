@@ -124,10 +124,10 @@ void StartMenuIconCreate(StartMenuItem item, FrameId view, u32 childCode) {
 }
 
 // Returns the edge that is closest, or none if the centre is closer.
-static FrameAnchors FindAnchor(f32 position, f32 length, f32 maxLength, FrameAnchors lowAnchor,
+static FrameAnchors FindAnchor(f32 position, f32 length, f32 parentLength, FrameAnchors lowAnchor,
                                FrameAnchors highAnchor) {
-    const f32 highDistance = maxLength - position - length,
-              middleDistance = std::abs(position + length / 2 - maxLength / 2);
+    const f32 highDistance = parentLength - position - length,
+              middleDistance = std::abs(position + length / 2 - parentLength / 2);
     if (middleDistance < std::min(position, highDistance)) return FRAME_ANCHOR_NONE;
     return position <= highDistance ? lowAnchor : highAnchor;
 }

@@ -216,14 +216,14 @@ public:
     void Focus() { FrameSetFocus(Child(CHILD_GOLD)); }
     void SetAutoMax(bool isEnabled);
     u32 GetAmount() const { return m_amount; }
-    u32 GetMax() const { return m_max; }
+    u32 GetMax() const { return m_maxAmount; }
     void SetAmount(u32 amount) { ChangeAmount(amount, SILENT); }
-    void SetMax(u32 max) {
-        m_max = max;
+    void SetMax(u32 maxAmount) {
+        m_maxAmount = maxAmount;
         ChangeAmount(m_amount, SILENT);
     }
-    void SetMin(u32 min) {
-        m_min = min;
+    void SetMin(u32 minAmount) {
+        m_minAmount = minAmount;
         ChangeAmount(m_amount, SILENT);
     }
 
@@ -238,9 +238,9 @@ private:
     };
     static constexpr UiChild CHILDREN[] = {
         {CHILD_GOLD, u"EditGold", GmEditProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_NUMERIC,
-         GM_EDIT_KEEPS_TAB},
+         GM_EDIT_KEEP_FOCUS_ON_TAB},
         {CHILD_PLATINUM, u"EditPlat", GmEditProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_NUMERIC,
-         GM_EDIT_KEEPS_TAB},
+         GM_EDIT_KEEP_FOCUS_ON_TAB},
         {CHILD_GOLD_COIN, u"IconGold", UiCtlInstanceProc<CCoin>, TEXT_EMPTY, 0, 0, &GOLD},
         {CHILD_PLATINUM_COIN, u"IconPlat", UiCtlInstanceProc<CCoin>, TEXT_EMPTY, 0, 0, &PLATINUM},
         {CHILD_GOLD_ARROWS, u"SpinGold", UiCtlScrollProc, TEXT_EMPTY, CTLSCROLL_STYLE_ARROWS_ONLY},
@@ -256,7 +256,7 @@ private:
     void OnTyped(u32 field);
     void StepAmount(u32 step, bool isUp);
 
-    u32 Clamp(u32 amount) const { return std::max(m_min, std::min(m_max, amount)); }
+    u32 Clamp(u32 amount) const { return std::max(m_minAmount, std::min(m_maxAmount, amount)); }
     enum Notification : bool {
         SILENT,
         NOTIFY_PARENT,
@@ -267,11 +267,11 @@ private:
         WRITE_ALWAYS,
     };
     void ShowNumberInField(u32 field, WriteMode mode);
-    void UpdateMax();
+    void UpdateMaxAmount();
 
     u32 m_amount = 0;
-    u32 m_min = 0;
-    u32 m_max = 0;
+    u32 m_minAmount = 0;
+    u32 m_maxAmount = 0;
     u32 m_shownNumbers[2] = {};
 };
 
@@ -282,11 +282,11 @@ void CGoldEdit::OnCreate(FrameParam) {
     CtlEditSetMaxChars(Child(CHILD_PLATINUM), PLATINUM_CHARS);
     for (const u32 arrows : {CHILD_GOLD_ARROWS, CHILD_PLATINUM_ARROWS})
         CtlScrollSetRange(Child(arrows), {0, 1});
-    Handle<GoldChanged>(&CGoldEdit::UpdateMax);
-    Handle<StorageGoldChanged>(&CGoldEdit::UpdateMax);
+    Handle<GoldChanged>(&CGoldEdit::UpdateMaxAmount);
+    Handle<StorageGoldChanged>(&CGoldEdit::UpdateMaxAmount);
     for (const u32 field : {CHILD_GOLD, CHILD_PLATINUM}) ShowNumberInField(field, WRITE_ALWAYS);
     SetAutoMax(true);
-    UpdateMax();
+    UpdateMaxAmount();
 }
 
 void CGoldEdit::SetAutoMax(bool isEnabled) {
@@ -300,18 +300,18 @@ void CGoldEdit::SetAutoMax(bool isEnabled) {
     }
 }
 
-void CGoldEdit::UpdateMax() {
+void CGoldEdit::UpdateMaxAmount() {
     const u32 styles =
         FrameTestStyles(Id(), GM_GOLD_EDIT_DEPOSIT | GM_GOLD_EDIT_WITHDRAW | GM_GOLD_EDIT_PURSE);
     if (!styles) return;
-    const u32 max = styles & GM_GOLD_EDIT_DEPOSIT    ? GmGoldGetMaxDeposit()
-                    : styles & GM_GOLD_EDIT_WITHDRAW ? GmGoldGetMaxWithdraw()
-                                                     : ItemCliGetGold();
-    if (max == m_max) return;
-    m_max = max;
+    const u32 maxAmount = styles & GM_GOLD_EDIT_DEPOSIT    ? GmGoldGetMaxDeposit()
+                          : styles & GM_GOLD_EDIT_WITHDRAW ? GmGoldGetMaxWithdraw()
+                                                           : ItemCliGetGold();
+    if (maxAmount == m_maxAmount) return;
+    m_maxAmount = maxAmount;
     ChangeAmount(m_amount, NOTIFY_PARENT);
     if (!IsDestroyed()) Notify(GoldMaxChanged{});
-    if (!IsDestroyed() && max < m_min) Notify(GoldBelowMin{});
+    if (!IsDestroyed() && maxAmount < m_minAmount) Notify(GoldBelowMin{});
 }
 
 void CGoldEdit::ChangeAmount(u32 amount, Notification notification) {
@@ -350,7 +350,7 @@ void CGoldEdit::OnTyped(u32 field) {
 
 void CGoldEdit::StepAmount(u32 step, bool isUp) {
     if (isUp)
-        ChangeAmount(m_amount + step < m_amount ? m_max : m_amount + step, NOTIFY_PARENT);
+        ChangeAmount(m_amount + step < m_amount ? m_maxAmount : m_amount + step, NOTIFY_PARENT);
     else if (m_amount >= step)
         ChangeAmount(m_amount - step, NOTIFY_PARENT);
 }
@@ -364,5 +364,5 @@ u32 GmGoldEditGetAmount(FrameId edit) { return CtlCall(edit, &CGoldEdit::GetAmou
 u32 GmGoldEditGetMax(FrameId edit) { return CtlCall(edit, &CGoldEdit::GetMax); }
 void GmGoldEditSetAmount(FrameId edit, u32 amount) { CtlCall(edit, &CGoldEdit::SetAmount, amount); }
 void GmGoldEditSetToMax(FrameId edit) { GmGoldEditSetAmount(edit, GmGoldEditGetMax(edit)); }
-void GmGoldEditSetMax(FrameId edit, u32 max) { CtlCall(edit, &CGoldEdit::SetMax, max); }
-void GmGoldEditSetMin(FrameId edit, u32 min) { CtlCall(edit, &CGoldEdit::SetMin, min); }
+void GmGoldEditSetMax(FrameId edit, u32 maxAmount) { CtlCall(edit, &CGoldEdit::SetMax, maxAmount); }
+void GmGoldEditSetMin(FrameId edit, u32 minAmount) { CtlCall(edit, &CGoldEdit::SetMin, minAmount); }

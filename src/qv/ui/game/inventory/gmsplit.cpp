@@ -47,12 +47,12 @@ private:
     void OnCreate(FrameParam param) override;
     void OnTyped();
     void OnArrowClicked(const ScrollStepped & step) {
-        const u32 value = step.lines > 0 ? m_value - 1 : m_value + 1;
-        if (value && value <= m_max) SetValue(value);
+        const u32 quantity = step.lines > 0 ? m_quantity - 1 : m_quantity + 1;
+        if (quantity && quantity <= m_maxQuantity) SetQuantity(quantity);
     }
     void ConfirmInput();
     void SetToMax() {
-        SetValue(m_max);
+        SetQuantity(m_maxQuantity);
         FrameSetFocus(Child(CHILD_VALUE));
     }
     void Destroy() { FrameDestroy(Id()); }
@@ -61,14 +61,14 @@ private:
         if (removed.item == m_item) Destroy();
     }
     void OnItemChanged(const ItemChanged & changed) {
-        if (changed.item == m_item) UpdateMax();
+        if (changed.item == m_item) UpdateMaxQuantity();
     }
-    void SetValue(u32 value);
-    void UpdateMax();
+    void SetQuantity(u32 quantity);
+    void UpdateMaxQuantity();
 
     u32 m_item = 0;
-    u32 m_value = 1;
-    u32 m_max = 0;
+    u32 m_quantity = 1;
+    u32 m_maxQuantity = 0;
     GmSplitTarget m_target;
 };
 
@@ -90,41 +90,42 @@ void CItemSplit::OnCreate(FrameParam param) {
     HandleChild(CHILD_OK, &CItemSplit::ConfirmInput);
     HandleChild(CHILD_MAX, &CItemSplit::SetToMax);
     HandleChild(CHILD_CANCEL, &CItemSplit::Destroy);
-    UpdateMax();
-    SetValue(1);
+    UpdateMaxQuantity();
+    SetQuantity(1);
     FrameSetFocus(Child(CHILD_VALUE));
 }
 
-void CItemSplit::UpdateMax() {
-    const u32 max = ItemCliGetQuantity(m_item);
-    if (max == m_max) return;
-    m_max = max;
-    CtlBtnSetCodedText(Child(CHILD_MAX), TextEncode(TEXT_ALL, {{TEXT_NUM1, max}}));
-    if (m_value > max) SetValue(max);
+void CItemSplit::UpdateMaxQuantity() {
+    const u32 maxQuantity = ItemCliGetQuantity(m_item);
+    if (maxQuantity == m_maxQuantity) return;
+    m_maxQuantity = maxQuantity;
+    CtlBtnSetCodedText(Child(CHILD_MAX), TextEncode(TEXT_ALL, {{TEXT_NUM1, maxQuantity}}));
+    if (m_quantity > maxQuantity) SetQuantity(maxQuantity);
 }
 
-void CItemSplit::SetValue(u32 value) {
+void CItemSplit::SetQuantity(u32 quantity) {
     char16_t text[16];
-    m_value = value;
+    m_quantity = quantity;
     CtlEditGetText(Child(CHILD_VALUE), text, ArrayLength(text));
-    if (StrToUnsigned(text) != value || (!value && *text)) {  // writing the same text would move the caret
+    // Writing the same text would move the caret.
+    if (StrToUnsigned(text) != quantity || (!quantity && *text)) {
         text[0] = 0;
-        if (value) StrPrintf(text, ArrayLength(text), u"%u", value);
+        if (quantity) StrPrintf(text, ArrayLength(text), u"%u", quantity);
         CtlEditSetText(Child(CHILD_VALUE), text);
     }
-    FrameEnable(Child(CHILD_OK), value != 0);
+    FrameEnable(Child(CHILD_OK), quantity != 0);
 }
 
 void CItemSplit::OnTyped() {
     char16_t text[16];
     CtlEditGetText(Child(CHILD_VALUE), text, ArrayLength(text));
-    const u32 typedValue = StrToUnsigned(text);
-    SetValue(typedValue > m_max ? m_value : typedValue);
+    const u32 typedQuantity = StrToUnsigned(text);
+    SetQuantity(typedQuantity > m_maxQuantity ? m_quantity : typedQuantity);
 }
 
 void CItemSplit::ConfirmInput() {
-    if (!m_value) return;
-    Notify(SplitDone{m_value, m_item});
+    if (!m_quantity) return;
+    Notify(SplitDone{m_quantity, m_item});
     if (!IsDestroyed()) Destroy();
 }
 
@@ -147,9 +148,9 @@ private:
     void OnGoldTyped(const GoldTyped & gold) { FrameEnable(Child(CHILD_OK), gold.amount != 0); }
     void ShowMax() {
         constexpr u32 FORMAT_FLAGS = 1;
-        const u32 max = GmGoldEditGetMax(Child(CHILD_GOLD));
+        const u32 maxGold = GmGoldEditGetMax(Child(CHILD_GOLD));
         CtlBtnSetCodedText(Child(CHILD_MAX),
-                           TextEncode(TEXT_MAX, {{TEXT_CODED1, ItemCliFormatGold(max, FORMAT_FLAGS)}}));
+                           TextEncode(TEXT_MAX, {{TEXT_CODED1, ItemCliFormatGold(maxGold, FORMAT_FLAGS)}}));
     }
     void SetToMax() {
         GmGoldEditSetToMax(Child(CHILD_GOLD));

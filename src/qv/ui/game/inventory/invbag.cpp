@@ -185,10 +185,10 @@ void CInvBag::OnSize(const FrameMsgSize & msg) {
 void CInvBag::OnMeasure(FrameMsgMeasure & msg) {
     constexpr f32 BORDERS = 6;  // both sides
     const SlotGrid grid = GetGrid(msg.limit.x);
-    const u32 count = static_cast<u32>(m_slots.size()),
+    const u32 slotCount = static_cast<u32>(m_slots.size()),
               slotsInFirstRow = grid.firstColumn ? grid.columns - grid.firstColumn : 0;
     const u32 rows =
-        count > slotsInFirstRow ? (count - slotsInFirstRow + grid.columns - 1) / grid.columns : 0;
+        slotCount > slotsInFirstRow ? (slotCount - slotsInFirstRow + grid.columns - 1) / grid.columns : 0;
     msg.size.x = SLOT_SPACING.x * static_cast<f32>(grid.columns) + BORDERS;
     msg.size.y =
         rows ? SLOT_SPACING.y * static_cast<f32>(rows) + (HasStyle(INV_BAG_CONTINUES) ? 0 : BORDERS) : 1;
@@ -199,8 +199,8 @@ void CInvBag::OnMeasure(FrameMsgMeasure & msg) {
 void CInvBag::OnNotify(const FrameNotifyMsg & notify) {
     const u32 slotIndex = notify.childCode - CHILD_FIRST_SLOT;
     if (slotIndex >= m_slots.size() || notify.frame != m_slots[slotIndex]) return;
-    if (const auto * page = notify.As<GmDragPage>())
-        ItemCliMoveItem(page->item, page->page, m_bag, slotIndex);
+    if (const auto * draggedPage = notify.As<GmDragPage>())
+        ItemCliMoveItem(draggedPage->item, draggedPage->page, m_bag, slotIndex);
     if (const auto * drop = notify.As<InvSlotDrop>())
         InvRequestMove(drop->item, m_bag, slotIndex, drop->isSplit);
     if (const auto * clicked = notify.As<BtnClicked>(); clicked && clicked->isDoubleClick)

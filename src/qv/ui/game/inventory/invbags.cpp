@@ -38,10 +38,10 @@ class CTrashSlot final : public UiCtlInstance {
 
     static bool CanDestroy(const FrameDrag & drag) {
         if (drag.type == GM_DRAG_ITEM) return true;
-        u32 itemsInside = 0;
+        u32 containedItemCount = 0;
         return drag.type == GM_DRAG_BAG &&
-               ItemCliBagItemGetBag(static_cast<u32>(drag.data), &itemsInside) != BAG_BACKPACK &&
-               !itemsInside;
+               ItemCliBagItemGetBag(static_cast<u32>(drag.data), &containedItemCount) != BAG_BACKPACK &&
+               !containedItemCount;
     }
     void OnDragOver(FrameMsgDragOver & drag) {
         drag.result = CanDestroy(drag) ? GM_DROP_DESTROY : GM_DROP_REFUSED;
@@ -116,13 +116,13 @@ private:
         if (const auto * drop = notify.As<InvSlotDrop>()) OnSlotDrop(*drop, bag);
     }
     void OnSlotDrop(const InvSlotDrop & drop, u32 bag) {
-        u32 itemsInside = 0;
+        u32 containedItemCount = 0;
         const bool isEmptySlot = !ItemCliGetBagContainer(bag);
-        const u32 sourceBag = ItemCliBagItemGetBag(drop.item, &itemsInside);
+        const u32 sourceBag = ItemCliBagItemGetBag(drop.item, &containedItemCount);
         const u32 equipSlot = ItemCliGetEquippedSlot(drop.item);
         if (sourceBag < ITEM_BAGS) {  // a bag from another slot: if empty, it can be put into this one
-            itemsInside || isEmptySlot ? ItemCliMoveBag(sourceBag, bag)
-                                       : ItemCliMoveBagItem(drop.item, bag, ITEM_ANY_SLOT);
+            containedItemCount || isEmptySlot ? ItemCliMoveBag(sourceBag, bag)
+                                              : ItemCliMoveBagItem(drop.item, bag, ITEM_ANY_SLOT);
         } else if (isEmptySlot && ItemCliGetData(drop.item).type == ITEM_TYPE_BAG) {
             ItemCliEquipBag(drop.item, bag);
         } else if (equipSlot < ITEM_EQUIP_SLOTS) {

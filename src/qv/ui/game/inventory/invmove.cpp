@@ -44,9 +44,9 @@ bool GmItemUnequipToBag(u32 agent, u32 equipSlot, u32 bag, u32 slot) {
 
 void GmItemMoveToBag(u32 item, u32 quantity, u32 bag, u32 slot) {
     if (!ItemCliValidate(item) || !quantity || !VERIFY(bag < ITEM_BAGS)) return;
-    u32 itemsInside = 0;
-    const bool isBag = ItemCliBagItemGetBag(item, &itemsInside) < ITEM_BAGS;
-    if (isBag && itemsInside) return;
+    u32 containedItemCount = 0;
+    const bool isBag = ItemCliBagItemGetBag(item, &containedItemCount) < ITEM_BAGS;
+    if (isBag && containedItemCount) return;
     const u32 equipSlot = ItemCliGetEquippedSlot(item);
     const bool isWholeStack = quantity == ItemCliGetQuantity(item);
     if (equipSlot < ITEM_EQUIP_SLOTS) {

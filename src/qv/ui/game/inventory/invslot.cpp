@@ -190,7 +190,7 @@ void CInvSlot::UpdateCursor() {
 // --- dragging
 
 void CInvSlot::OnMouseMove(const FrameMsgMouseMove & mouse) {
-    if (!m_drag.DetectDrag(mouse) || !m_item || m_flags & INV_SLOT_NO_DRAG) return;
+    if (!m_drag.TryBeginDrag(mouse) || !m_item || m_flags & INV_SLOT_NO_DRAG) return;
     const GmItemImage image = {
         .flags = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_COUNT | GM_ITEM_IMAGE_NO_BACKGROUND, .item = m_item};
     const bool isBag = ItemCliGetData(m_item).type == ITEM_TYPE_BAG;
@@ -252,9 +252,9 @@ GmDrop CInvSlot::GetItemDropResult(u32 item) const {
 }
 
 GmDrop CInvSlot::GetBagDropResult(u32 item) const {
-    u32 itemsInside = 0;
-    ItemCliBagItemGetBag(item, &itemsInside);
-    const u32 acceptFlag = itemsInside ? INV_SLOT_TAKES_FULL_BAGS : INV_SLOT_TAKES_EMPTY_BAGS;
+    u32 containedItemCount = 0;
+    ItemCliBagItemGetBag(item, &containedItemCount);
+    const u32 acceptFlag = containedItemCount ? INV_SLOT_TAKES_FULL_BAGS : INV_SLOT_TAKES_EMPTY_BAGS;
     return item == m_item || !(m_flags & acceptFlag) || IsEquipmentPack() ? GM_DROP_REFUSED : GM_DROP_PLACE;
 }
 

@@ -117,15 +117,16 @@ u32 GetMixedColor(u32 colorMix) {  // for the light behind the character
     constexpr f32 DEGREES = 360, MIN_LIGHTNESS = 0.25f;
     if (!colorMix) return GREY;
     u8 colors[ITEM_DYE_MIX_MAX][3], color[3];
-    u32 count = 0;
-    for (; colorMix && count < ITEM_DYE_MIX_MAX; colorMix >>= COLOR_BITS, ++count) {
+    u32 colorCount = 0;
+    for (; colorMix && colorCount < ITEM_DYE_MIX_MAX; colorMix >>= COLOR_BITS, ++colorCount) {
         const ConstItemColor & dye = ConstItemColorGet(colorMix & COLOR_MASK);
         f32 rgb[3];
         ColorHslToRgb(dye.hue / DEGREES, std::min(dye.saturation, 1.0f), MIN_LIGHTNESS + dye.value / 4,
                       &rgb[0], &rgb[1], &rgb[2]);
-        for (u32 i = 0; i < 3; ++i) colors[count][i] = static_cast<u8>(MathRoundToUnsigned(rgb[i] * 255));
+        for (u32 i = 0; i < 3; ++i)
+            colors[colorCount][i] = static_cast<u8>(MathRoundToUnsigned(rgb[i] * 255));
     }
-    ColorAverage(count, colors, color);
+    ColorAverage(colorCount, colors, color);
     return 0xFF000000u | u32{color[0]} << 16 | u32{color[1]} << 8 | color[2];
 }
 
@@ -156,13 +157,13 @@ private:
         constexpr u32 SHOWS_COSTUME = 0x20, SHOWS_COSTUME_HEAD = 0x80;
         const u32 flags = CharCliGetDisplayFlags();
         for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
-            bool isShown = false;
-            const u32 item = ItemCliInventoryGetEquipped(ItemCliInventoryGetPlayer(), slot, &isShown);
+            bool isActive = false;
+            const u32 item = ItemCliInventoryGetEquipped(ItemCliInventoryGetPlayer(), slot, &isActive);
             const bool needsBothHands =
                 dyedSlot == EQUIP_OFF_HAND && ItemCliGetData(item).flags & ITEM_TWO_HANDED;
             const bool isHidden = needsBothHands || (slot == EQUIP_COSTUME && !(flags & SHOWS_COSTUME)) ||
                                   (slot == EQUIP_COSTUME_HEAD && !(flags & SHOWS_COSTUME_HEAD));
-            if (slot != dyedSlot) GmDollSetItem(Id(), isShown && !isHidden ? item : 0, slot, 0);
+            if (slot != dyedSlot) GmDollSetItem(Id(), isActive && !isHidden ? item : 0, slot, 0);
         }
     }
     static bool CanPreview(const FrameDrag & drag) {
@@ -321,10 +322,10 @@ TextId CDyeWindow::GetWarning(u32 colorMix) const {
 
 void CDyeWindow::ApplyDyes() {
     constexpr u32 DYE_SOUND = 91632;
-    u32 dyes[ITEM_DYE_MIX_MAX], count = 0;
+    u32 dyes[ITEM_DYE_MIX_MAX], dyeCount = 0;
     for (const u32 dye : m_dyes)
-        if (dye) dyes[count++] = dye;
-    if (!m_item || !count || !ItemCliDyeItem(m_item, count, dyes)) return;
+        if (dye) dyes[dyeCount++] = dye;
+    if (!m_item || !dyeCount || !ItemCliDyeItem(m_item, dyeCount, dyes)) return;
     UiPlaySound(DYE_SOUND);
     Destroy();
 }

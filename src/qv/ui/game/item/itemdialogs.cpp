@@ -26,15 +26,15 @@ class CWeaponSets final : public UiCtlInstance {
             const std::u16string name = u"CheckF" + std::u16string(1, static_cast<char16_t>('0' + set));
             const FrameId checkBox = FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, set, UiCtlBtnProc,
                                                  TextEncode(TEXT_SET, {{TEXT_NUM1, set}}), name.c_str());
-            CtlBtnSetChecked(checkBox, PrefGetFlag(GetPref(set)) != 0);
+            CtlBtnSetChecked(checkBox, PrefGetFlag(GetWeaponSetPref(set)) != 0);
         }
         FrameSetForm(Id(), u"Inventory-EquipSet");
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (const auto * checked = notify.As<BtnChecked>())
-            PrefSetFlag(GetPref(notify.childCode), checked->isChecked);
+            PrefSetFlag(GetWeaponSetPref(notify.childCode), checked->isChecked);
     }
-    static PrefFlag GetPref(u32 set) { return PrefFlagNth(PREF_FLAG_WEAPON_SET1, set - 1); }
+    static PrefFlag GetWeaponSetPref(u32 set) { return PrefFlagNth(PREF_FLAG_WEAPON_SET1, set - 1); }
 };
 
 class CReplaceUpgrade final : public GmDockPanel {  // createParam: a GmUpgrade

@@ -98,7 +98,7 @@ private:
     void OnMouseUp(const FrameMsgMouseUp &) override { m_drag.Release(); }
     void OnMouseMove(const FrameMsgMouseMove & mouse) override {
         const u32 item = GetStoredItem(m_element);
-        if (!m_drag.DetectDrag(mouse) || !item) return;
+        if (!m_drag.TryBeginDrag(mouse) || !item) return;
         const GmItemImage image = {
             .flags = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_COUNT | GM_ITEM_IMAGE_NO_BACKGROUND, .item = item};
         GmDragStart(Id(), {.type = GM_DRAG_ITEM, .data = reinterpret_cast<void *>(uptr{item})}, INV_SLOT_SIZE,

@@ -31,9 +31,9 @@ constexpr u32 PAGES = ITEM_BAGS - BAG_STORAGE;  // item panes; also the page num
 
 // One pane per campaign, up to four, and those that the account has bought.
 u32 CountOwnPages() {
-    constexpr u32 NO_CAMPAIGN = 1, MAX_FREE_PAGES = 4, FEATURE_EXTRA_PAGES = 100, MAX_BOUGHT_PAGES = 9;
-    const u32 campaigns = MissionCliGetChapterMask() & ~NO_CAMPAIGN;
-    return std::min(static_cast<u32>(std::popcount(campaigns)) + 1, MAX_FREE_PAGES) +
+    constexpr u32 NO_CAMPAIGN_BIT = 1, MAX_FREE_PAGES = 4, FEATURE_EXTRA_PAGES = 100, MAX_BOUGHT_PAGES = 9;
+    const u32 campaignMask = MissionCliGetChapterMask() & ~NO_CAMPAIGN_BIT;
+    return std::min(static_cast<u32>(std::popcount(campaignMask)) + 1, MAX_FREE_PAGES) +
            std::min(AcctCliGetFeatureCount(FEATURE_EXTRA_PAGES), MAX_BOUGHT_PAGES);
 }
 

@@ -75,7 +75,7 @@ private:
         constexpr Coord2f DRAG_IMAGE_SIZE = {39, 48};
         constexpr auto DRAG_IMAGE_FLAGS =
             GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_BACKGROUND | GM_ITEM_IMAGE_COUNT;
-        if (!m_drag.DetectDrag(mouse) || !GetItem()) return;
+        if (!m_drag.TryBeginDrag(mouse) || !GetItem()) return;
         m_isDragged = true;
         UpdateFlags();
         const GmItemImage image = {.flags = DRAG_IMAGE_FLAGS, .item = GetItem()};

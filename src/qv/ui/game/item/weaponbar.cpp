@@ -167,7 +167,7 @@ void CWeaponSet::OnDraw(const FrameMsgDraw & draw) {
     if (weapons.offHand) DrawItem(weapons.offHand, itemRect, FRAME_LAYER_FACE);
     if (weapons.mainHand) DrawItem(weapons.mainHand, itemRect, FRAME_LAYER_IMAGE);
 
-    const u32 label = GmKeyGetLabel(GmGetActionKey(CONST_KEY_WEAPON_SET1 + m_set));
+    const u32 label = GmKeyGetLabelCell(GmGetActionKey(CONST_KEY_WEAPON_SET1 + m_set));
     if (label != GM_KEY_NO_LABEL)
         s_keys.Draw(Id(), {rect.x1 - size * KEY_FRACTION, rect.y0, rect.x1, rect.y0 + size * KEY_FRACTION},
                     label, FRAME_LAYER_TEXT);

@@ -33,8 +33,8 @@ static bool IsFlagOnMarker(const MapPoint & flag, const CGmMapCamera & camera) {
 void CGmMapFlagLayer::Draw(const Rect2f & visibleRect) {
     constexpr f32 ICON_RADIUS = 16, CELL_WIDTH = 0.25f, CELL_HEIGHT = 0.5f;
     constexpr u32 WHITE = 0xFFFFFFFF;
-    constexpr u32 DRAWN_FLAGS = COMPASS_BUTTONS;  // those that have a button
-    for (u32 flag = 0; flag < DRAWN_FLAGS; ++flag) {
+    constexpr u32 DRAWN_FLAG_COUNT = COMPASS_BUTTON_COUNT;  // those that have a button
+    for (u32 flag = 0; flag < DRAWN_FLAG_COUNT; ++flag) {
         if (!CompassFlagIsPlaced(flag)) continue;
         const MapPoint flagPosition = CompassFlagGetPoint(flag);
         const Coord2f point = Camera().WorldToMap({flagPosition.x, flagPosition.y});

@@ -163,7 +163,7 @@ void Tracer::FindCrossings() {
 void Tracer::LinkCrossings(u32 a, u32 b) {
     for (const auto & [crossing, other] : {std::pair(a, b), std::pair(b, a)}) {
         u32(&links)[2] = m_crossings[crossing].links;
-        links[links[0] != NONE] = other;
+        links[links[0] != NONE] = other;  // the first free link
     }
 }
 
@@ -173,12 +173,12 @@ void Tracer::ConnectCrossings() {
     for (u32 row = 0; row + 1 < m_rows; ++row)
         for (u32 column = 0; column + 1 < m_columns; ++column) {
             const u32 sample = row * m_columns + column;
-            const u32 edges[] = {m_rightCrossings[sample], m_downCrossings[sample],
-                                 m_downCrossings[sample + 1], m_rightCrossings[sample + m_columns]};
-            u32 crossings[4], count = 0;
-            for (const u32 edge : edges)
-                if (edge != NONE) crossings[count++] = edge;
-            for (u32 i = 0; i + 1 < count; i += 2) LinkCrossings(crossings[i], crossings[i + 1]);
+            const u32 edgeCrossings[] = {m_rightCrossings[sample], m_downCrossings[sample],
+                                         m_downCrossings[sample + 1], m_rightCrossings[sample + m_columns]};
+            u32 crossings[4], crossingCount = 0;
+            for (const u32 crossing : edgeCrossings)
+                if (crossing != NONE) crossings[crossingCount++] = crossing;
+            for (u32 i = 0; i + 1 < crossingCount; i += 2) LinkCrossings(crossings[i], crossings[i + 1]);
         }
 }
 

@@ -133,7 +133,7 @@ void CGmMapView::SetViewRect(const Rect2f & rect) {
     const Rect2f coveredRect = {
         std::min(m_fadedRect.x0, planeRect.x0), std::min(m_fadedRect.y0, planeRect.y0),
         std::max(m_fadedRect.x1, planeRect.x1), std::max(m_fadedRect.y1, planeRect.y1)};
-    m_view = rect;
+    m_viewRect = rect;
     if (coveredRect == m_fadedRect) return;
     m_fadedRect = coveredRect;
     BuildEdgeFade();
@@ -178,7 +178,7 @@ void CGmMapView::DrawMarker() {
     const f32 distanceOpacity = m_detailAmount >= 1 ? std::min(distance / FADE_DISTANCE, 1.0f) : 1;
     MapSetModelTransform(marker.model, marker.point, SIZE * m_markerScale, marker.angle);
     GrModelSetColor(marker.model, MapWhiteWithAlpha(MapOpacityToByte(m_markerOpacity * distanceOpacity)));
-    MapScene(m_view).Draw(marker.model);
+    MapScene(m_viewRect).Draw(marker.model);
 }
 
 // --- Trail ------------------------------------------------------------------------------------------
@@ -248,7 +248,7 @@ void CGmMapView::DrawTerrain(TArray<HGrModel> * modelBuffer, const MapScene & sc
 
 void CGmMapView::Draw() {
     constexpr f32 CLOUDS_FADE_START = 0.75f, CLOUDS_FADE_END = 0.95f;
-    const MapScene scene(m_view);
+    const MapScene scene(m_viewRect);
     TArray<HGrModel> models;
     if (m_isTrailVisible) BuildTrail();
     DrawTerrain(&models, scene);

@@ -62,7 +62,7 @@ private:
     MapModel m_grain;
     MapEdgeFade m_edgeFade;
     Rect2f m_bounds, m_fadedRect;  // in the plane of mapdraw.h
-    Rect2f m_view = {};
+    Rect2f m_viewRect = {};
 
     HandleOwner<HGrDynaset> m_trailGeometry;
     MapModel m_trail;

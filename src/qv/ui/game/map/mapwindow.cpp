@@ -40,7 +40,7 @@ private:
     void OnDraw(const FrameMsgDraw & draw) override {
         if (m_isEmbedded) GmMapDrawCallout(Id(), draw, m_calloutTip);
     }
-    void OnSize(const FrameMsgSize & size) override { m_camera->SetSize(size.size); }
+    void OnSize(const FrameMsgSize & msg) override { m_camera->SetSize(msg.size); }
     void OnBeforeRender(const FrameMsgBeforeRender & frame) override;
     void OnRender(const FrameMsgRender & render) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;

@@ -17,7 +17,7 @@ constexpr VnGoodsNames NAMES = {.form = u"VnBuy",
                                 .inventory = nullptr,
                                 .pane = u"Detail",
                                 .transact = {u"BtnBuy", TextId{964}},
-                                .kind = &ITEM};
+                                .itemKind = &ITEM};
 
 class CBuy final : public VnGoodsTab {
 public:
@@ -57,7 +57,7 @@ private:
     void RequestTransaction(u32 item, u32 quantity) override {
         TransactSide receive;
         receive.Add(item, quantity);
-        TrackIfSent(CharCliTransact(SERVICE_BUY, {.gold = GetPrice(item, quantity)}, receive));
+        TrackRequestIfSent(CharCliTransact(SERVICE_BUY, {.gold = GetPrice(item, quantity)}, receive));
     }
 
     f32 m_priceFactor = 1;

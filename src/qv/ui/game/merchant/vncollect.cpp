@@ -21,7 +21,7 @@ constexpr VnGoodsNames NAMES = {.form = nullptr,
                                 .inventory = nullptr,
                                 .pane = u"Detail",
                                 .transact = {u"BtnCollect", TextId{970}},
-                                .kind = &ITEM};
+                                .itemKind = &ITEM};
 
 constexpr Coord2u FORM_SIZE = {380, 456};
 constexpr char16_t FORM_NAME[] = u"VnCollect";
@@ -149,7 +149,7 @@ void CCollect::RequestTransaction(u32 item, u32) {
         give.Add(stack, count);
         missingCount -= count;
     }
-    if (!missingCount) TrackIfSent(CharCliTransact(SERVICE_COLLECT, give, receive));
+    if (!missingCount) TrackRequestIfSent(CharCliTransact(SERVICE_COLLECT, give, receive));
 }
 
 }  // namespace

@@ -19,7 +19,7 @@ constexpr VnGoodsNames NAMES = {.form = u"VnCraft",
                                 .inventory = nullptr,
                                 .pane = u"Detail",
                                 .transact = {u"BtnCraft", TextId{972}},
-                                .kind = &ITEM};
+                                .itemKind = &ITEM};
 
 class CCraft final : public VnGoodsTab {
 public:
@@ -83,7 +83,7 @@ private:
                 givenCount += ItemCliGetQuantity(stack);
             }
         }
-        TrackIfSent(CharCliTransact(SERVICE_CRAFT, give, receive));
+        TrackRequestIfSent(CharCliTransact(SERVICE_CRAFT, give, receive));
     }
 };
 

@@ -16,7 +16,7 @@ constexpr VnGoodsNames NAMES = {.form = u"VnCustomize",
                                 .inventory = u"PlayerInventory",
                                 .pane = u"ItemDetail",
                                 .transact = {u"BtnCustomize", TextId{977}},
-                                .kind = &ITEM,
+                                .itemKind = &ITEM,
                                 .showsEquipment = true};
 
 class CCustomize final : public VnGoodsTab {
@@ -36,14 +36,14 @@ private:
     }
     const CodedChar * GetRefusalText(u32 item, u32) override {
         constexpr TextId TEXT_CUSTOMIZED{979};
-        const bool isPlain = !IsWaiting() && ItemCliIsPlainSingle(item);
-        return isPlain ? GetTooExpensiveText(TextEncode(NAMES.transact.text), m_price)
-                       : TextEncode(TEXT_CUSTOMIZED);
+        const bool canCustomize = !IsWaiting() && ItemCliIsPlainSingle(item);
+        return canCustomize ? GetTooExpensiveText(TextEncode(NAMES.transact.text), m_price)
+                            : TextEncode(TEXT_CUSTOMIZED);
     }
     void RequestTransaction(u32 item, u32) override {
         TransactSide give = {.gold = m_price};
         give.Add(item);
-        TrackIfSent(CharCliTransact(SERVICE_CUSTOMIZE, give, {}));
+        TrackRequestIfSent(CharCliTransact(SERVICE_CUSTOMIZE, give, {}));
     }
 
     u32 m_price = 0;

@@ -18,7 +18,7 @@ void VnGoodsTab::OnCreate(FrameParam offer) {
     constexpr TextId TEXT_EXIT{967};
     static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT,
                                          CtlFrameListSelProc};
-    const VnInventory inventory = {m_childNames.kind, m_childNames.showsEquipment};
+    const VnInventory inventory = {m_childNames.itemKind, m_childNames.showsEquipment};
     std::vector<UiChild> children;
     const auto addIfNamed = [&](const char16_t * name, UiChild child) {
         child.name = name;
@@ -32,7 +32,7 @@ void VnGoodsTab::OnCreate(FrameParam offer) {
                {CHILD_GOLD_LABEL, nullptr, CtlTextProc, m_childNames.goldLabel.text,
                 CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE});
     addIfNamed(m_childNames.pane,
-               {CHILD_DETAILS_PANE, nullptr, VnItemProc, TEXT_EMPTY, VN_ITEM_PANE, 0, m_childNames.kind});
+               {CHILD_DETAILS_PANE, nullptr, VnItemProc, TEXT_EMPTY, VN_ITEM_PANE, 0, m_childNames.itemKind});
     addIfNamed(m_childNames.transact.name, {CHILD_TRANSACT, nullptr, UiCtlBtnProc, m_childNames.transact.text,
                                             CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED});
     addIfNamed(u"BtnExit", {CHILD_EXIT, nullptr, UiCtlBtnProc, TEXT_EXIT, CTLBTN_STYLE_PLAIN});
@@ -54,8 +54,9 @@ void VnGoodsTab::OnCreate(FrameParam offer) {
 void VnGoodsTab::AddGoods(u32 count, const u32 * items) {
     for (u32 i = 0; i < count; ++i) {
         if (CtlFrameListGetItemFrameId(Child(CHILD_ITEMS), items[i])) continue;
-        VnItemSetGoods(CtlFrameListAddItem(Child(CHILD_ITEMS), 0, items[i], VnItemProc, m_childNames.kind),
-                       GetGoods(items[i], 1));
+        VnItemSetGoods(
+            CtlFrameListAddItem(Child(CHILD_ITEMS), 0, items[i], VnItemProc, m_childNames.itemKind),
+            GetGoods(items[i], 1));
     }
 }
 
@@ -74,7 +75,7 @@ void VnGoodsTab::Refresh() {
         m_childNames.inventory ? CtlFrameListItem{} : CtlFrameListGetItem(itemsFrame, CTLFRAMELIST_FIRST);
     // The merchant's goods have been replaced.
     if (firstRow.frame && !ItemCliValidate(firstRow.code)) return CloseVendor();
-    if (m_childNames.inventory) {
+    if (m_childNames.inventory) {  // shows the inventory instead of a list of goods
         VnInventoryRefresh(itemsFrame);
     } else {
         for (CtlFrameListItem row = CtlFrameListGetItem(itemsFrame, CTLFRAMELIST_FIRST); row.frame;

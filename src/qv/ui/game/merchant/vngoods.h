@@ -20,7 +20,7 @@ struct VnGoodsNames {  // names of the children in the tab's form. Children with
     const char16_t * inventory;
     const char16_t * pane;
     VnGoodsChild transact;
-    const VnItemKind * kind;
+    const VnItemKind * itemKind;
     bool showsEquipment = false;  // initially shows equipped items in the inventory
 };
 

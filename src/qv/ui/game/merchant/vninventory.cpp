@@ -81,9 +81,9 @@ void CVnInventory::OnCreate(FrameParam param) {
 std::vector<u32> CVnInventory::ListItems(u32 bag) {
     std::vector<u32> items;
     if (bag == VN_BAG_EQUIPPED) {
-        bool isShown = false;
+        bool isActive = false;
         for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot)
-            items.push_back(ItemCliInventoryGetEquipped(ItemCliInventoryGetPlayer(), slot, &isShown));
+            items.push_back(ItemCliInventoryGetEquipped(ItemCliInventoryGetPlayer(), slot, &isActive));
     } else {
         const std::span<const u32> slots = ItemCliGetBagItems(bag);
         items.assign(slots.begin(), slots.end());

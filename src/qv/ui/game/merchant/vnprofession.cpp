@@ -50,6 +50,7 @@ const FilterIcon UPGRADE_ICONS[VN_UPGRADE_BTNS] = {
 const CodedChar * GetUpgradeTip(u32 itemType) {
     constexpr TextId TEXT_LINE{54505}, TEXT_TWO_LINES{54506};
     constexpr u32 PREFIX = 0x10000, SUFFIX = 0x100000, INSCRIPTION = 0x4000000;
+    // For armour (0), the suffix comes first.
     TextId names[] = {GmItemTypeGetText(itemType, itemType ? PREFIX : SUFFIX),
                       GmItemTypeGetText(itemType, itemType ? SUFFIX : PREFIX)};
     if (itemType == ITEM_TYPE_ANY) names[0] = GmItemTypeGetText(itemType, INSCRIPTION);

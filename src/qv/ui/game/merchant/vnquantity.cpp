@@ -12,11 +12,11 @@ namespace {
 
 class CQuantity final : public UiCtlInstance {
 public:
-    u32 GetQuantity() const { return m_value; }
-    void SetQuantity(u32 value) { ChangeValue(value, UPDATE_TEXT); }
+    u32 GetQuantity() const { return m_quantity; }
+    void SetQuantity(u32 quantity) { ChangeQuantity(quantity, UPDATE_TEXT); }
     void SetMaxQuantity(u32 maxQuantity) {
         m_maxQuantity = std::max(maxQuantity, 1u);
-        ChangeValue(m_value, UPDATE_TEXT);
+        ChangeQuantity(m_quantity, UPDATE_TEXT);
     }
 
 private:
@@ -43,33 +43,34 @@ private:
         HandleChild<EditChanged>(CHILD_VALUE, &CQuantity::OnQuantityEdited);
         HandleChild(CHILD_VALUE, &CQuantity::OnFocusChanged);
         HandleChild(CHILD_ARROWS, &CQuantity::OnArrowClicked);
-        ShowValue();
+        ShowQuantity();
     }
-    bool ChangeValue(u32 newValue, FieldUpdate update) {
-        const u32 value = std::clamp(newValue, 1u, m_maxQuantity);
-        if (std::exchange(m_value, value) == value) return false;
-        if (update == UPDATE_TEXT) ShowValue();
+    bool ChangeQuantity(u32 requestedQuantity, FieldUpdate update) {
+        const u32 quantity = std::clamp(requestedQuantity, 1u, m_maxQuantity);
+        if (std::exchange(m_quantity, quantity) == quantity) return false;
+        if (update == UPDATE_TEXT) ShowQuantity();
         return true;
     }
     // The typed text is not corrected before the field loses the focus.
     void OnQuantityEdited() {
         char16_t text[16];
         CtlEditGetText(Child(CHILD_VALUE), text, ArrayLength(text));
-        if (ChangeValue(StrToUnsigned(text), KEEP_TEXT)) Notify(VnQuantityChanged{});
+        if (ChangeQuantity(StrToUnsigned(text), KEEP_TEXT)) Notify(VnQuantityChanged{});
     }
     void OnFocusChanged(const EditFocusChanged & edit) {
-        if (!edit.hasFocus) ShowValue();
+        if (!edit.hasFocus) ShowQuantity();
     }
     void OnArrowClicked(const ScrollStepped & step) {
-        if (ChangeValue(step.lines > 0 ? m_value - 1 : m_value + 1, UPDATE_TEXT)) Notify(VnQuantityChanged{});
+        if (ChangeQuantity(step.lines > 0 ? m_quantity - 1 : m_quantity + 1, UPDATE_TEXT))
+            Notify(VnQuantityChanged{});
     }
-    void ShowValue() {
+    void ShowQuantity() {
         char16_t text[16];
-        StrPrintf(text, ArrayLength(text), u"%u", m_value);
+        StrPrintf(text, ArrayLength(text), u"%u", m_quantity);
         CtlEditSetText(Child(CHILD_VALUE), text);
     }
 
-    u32 m_value = 1;
+    u32 m_quantity = 1;
     u32 m_maxQuantity = 1;
 };
 

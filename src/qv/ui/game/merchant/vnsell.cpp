@@ -18,7 +18,7 @@ constexpr VnGoodsNames NAMES = {.form = u"VnSell",
                                 .inventory = u"PlayerInventory",
                                 .pane = u"ItemDetail",
                                 .transact = {u"BtnSell", TextId{1045}},
-                                .kind = &ITEM};
+                                .itemKind = &ITEM};
 
 class CSell final : public VnGoodsTab {
 public:
@@ -65,7 +65,7 @@ private:
         TransactSide give;
         give.Add(item, quantity);
         m_lastSoldItem = item;
-        TrackIfSent(CharCliTransact(SERVICE_SELL, give, {.gold = GetPrice(item, quantity)}));
+        TrackRequestIfSent(CharCliTransact(SERVICE_SELL, give, {.gold = GetPrice(item, quantity)}));
     }
     void OnSelectionChanged() override { DestroyChild(CHILD_CONFIRM); }
 

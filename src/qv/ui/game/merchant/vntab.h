@@ -6,7 +6,7 @@
 //
 //     class CBuy final : public VnTab {
 //         CBuy() : VnTab(SERVICE_BUY, VN_SOUND_BUY) {}
-//         void OnBuy() { TrackIfSent(CharCliTransact(...)); }
+//         void OnBuy() { TrackRequestIfSent(CharCliTransact(...)); }
 //         void OnRequestAnswered() override { ShowButtons(); }
 //     };
 #pragma once
@@ -27,7 +27,7 @@ protected:
     void OnCreate(FrameParam) override;
 
     void TrackRequest() { ++m_pendingRequests; }
-    void TrackIfSent(bool wasSent) { m_pendingRequests += wasSent; }
+    void TrackRequestIfSent(bool wasSent) { m_pendingRequests += wasSent; }
     void UntrackRequest() {
         m_pendingRequests -= m_pendingRequests != 0;
     }  // only for answers by other events

@@ -149,7 +149,7 @@ void CTrader::RequestQuote() {
     constexpr bool IS_FOR_LIST = false;
     const bool wasSent = CharCliTransactQuote(m_service, IS_FOR_LIST, GetGivenItems(m_quotedItem),
                                               GetReceivedItems(m_quotedItem));
-    TrackIfSent(wasSent);
+    TrackRequestIfSent(wasSent);
     if (wasSent) m_state = QUOTE_REQUESTED;
     ShowButtons();
 }
@@ -168,7 +168,7 @@ void CTrader::RequestTransaction(u32 item, u32) {
     TransactSide give = GetGivenItems(item), receive = GetReceivedItems(item);
     (m_service == SERVICE_TRADE_BUY ? give : receive).gold = m_quotedPrice;
     const bool wasSent = CharCliTransact(m_service, give, receive);
-    TrackIfSent(wasSent);
+    TrackRequestIfSent(wasSent);
     if (wasSent) m_state = TRANSACTION_REQUESTED;
     ShowButtons();
 }
@@ -186,7 +186,7 @@ constexpr VnGoodsNames BUY_NAMES = {.form = u"VnTradeBuy",
                                     .inventory = nullptr,
                                     .pane = u"ItemDetail",
                                     .transact = {u"BtnBuy", TextId{964}},
-                                    .kind = &BOUGHT_KIND};
+                                    .itemKind = &BOUGHT_KIND};
 
 class CTradeBuy final : public CTrader {
 public:
@@ -274,7 +274,7 @@ constexpr VnGoodsNames SELL_NAMES = {.form = u"VnTradeSell",
                                      .inventory = u"PlayerInventory",
                                      .pane = u"ItemDetail",
                                      .transact = {u"BtnSell", TextId{1045}},
-                                     .kind = &SOLD_KIND};
+                                     .itemKind = &SOLD_KIND};
 
 bool TraderBuysItem(u32 trader, u32 item) {
     constexpr u32 UNDYED = 0, GREY = 1;

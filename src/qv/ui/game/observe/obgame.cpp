@@ -57,7 +57,7 @@ private:
         const ObserveGame * const game =
             VERIFY(param.Is<u32>()) ? MissionCliObserveFind(*param.As<u32>()) : nullptr;
         if (!game) return;
-        const bool isSpecial = game->event - 1 < SPECIAL_EVENTS;
+        const bool isSpecial = game->event - 1 < SPECIAL_EVENTS;  // not event 0
         m_icon = GetGameIcon(*game);
         if (isSpecial)
             FrameCreate(Id(), SINGLE_LINE, CHILD_EVENT, CtlTextMlProc,

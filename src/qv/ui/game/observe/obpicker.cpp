@@ -15,9 +15,9 @@ static void Shuffle(std::vector<u32> & keys) {
 void ObPicker::UpdateListedGames(const std::vector<u32> & listedGames) {
     const auto isUnlisted = [&](u32 key) { return !Contains(listedGames, key); };
     std::erase_if(m_unwatchedGames, isUnlisted);
-    m_cursor -= static_cast<usize>(std::count_if(
+    m_repeatIndex -= static_cast<usize>(std::count_if(
         m_watchedGames.begin(),
-        m_watchedGames.begin() + static_cast<std::ptrdiff_t>(std::min(m_cursor, m_watchedGames.size())),
+        m_watchedGames.begin() + static_cast<std::ptrdiff_t>(std::min(m_repeatIndex, m_watchedGames.size())),
         isUnlisted));
     std::erase_if(m_watchedGames, isUnlisted);
     for (const u32 key : listedGames)
@@ -36,23 +36,23 @@ u32 ObPicker::PickNext() {
     std::swap(*next, m_unwatchedGames.back());
     m_unwatchedGames.pop_back();
     m_watchedGames.push_back(m_current);
-    m_cursor = m_watchedGames.size() - 1;
+    m_repeatIndex = m_watchedGames.size() - 1;
     return m_current;
 }
 
 // Goes back to the first match that was watched, then once more through all of them in a new order.
 u32 ObPicker::PickWatchedGame() {
-    bool canShuffle = m_watchedGames.size() > 1 && m_cursor + 1 != m_watchedGames.size();
+    bool canShuffle = m_watchedGames.size() > 1 && m_repeatIndex + 1 != m_watchedGames.size();
     while (!m_watchedGames.empty()) {
-        if (m_cursor) {
-            --m_cursor;
+        if (m_repeatIndex) {
+            --m_repeatIndex;
         } else if (std::exchange(canShuffle, false)) {
             Shuffle(m_watchedGames);
-            m_cursor = m_watchedGames.size() - 1;
+            m_repeatIndex = m_watchedGames.size() - 1;
         } else {
             break;
         }
-        if (CanPick(m_watchedGames[m_cursor])) return m_current = m_watchedGames[m_cursor];
+        if (CanPick(m_watchedGames[m_repeatIndex])) return m_current = m_watchedGames[m_repeatIndex];
     }
     // No other match is left.
     return !m_watchedGames.empty() && CanPick(m_watchedGames[0]) ? m_current = m_watchedGames[0] : 0;

@@ -19,6 +19,6 @@ private:
     std::vector<u32> m_unwatchedGames;
     std::vector<u32> m_watchedGames;  // in the order in which they were picked
     std::vector<u32> m_excludedGames;
-    usize m_cursor = 0;  // index in m_watchedGames of the match that was repeated last
+    usize m_repeatIndex = 0;  // index in m_watchedGames of the match that was repeated last
     u32 m_current = 0;
 };

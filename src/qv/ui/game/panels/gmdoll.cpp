@@ -290,7 +290,7 @@ void CDoll::ScaleToCommonHeight() {
 void CDoll::ApplyItem(u32 slot, ItemChange change) {
     if (!m_composite || HasStyle(DOLL_STYLE_NO_ITEMS) || (!m_player && slot > CPS_SLOT_OFF_HAND)) return;
     UiCharModelSetSlot(m_composite, m_model, m_items, m_dyes, slot,
-                       (m_flags >> 1 & UI_CHAR_MODEL_NO_HEAD) |
+                       (m_flags >> 1 & UI_CHAR_MODEL_NO_HEAD) |  // set by DOLL_FLAG_HIDE_HEAD
                            (change == IMMEDIATE ? UI_CHAR_MODEL_NO_BLEND : 0) |
                            (m_flags & DOLL_FLAG_HIDE_COSTUME ? UI_CHAR_MODEL_NO_COSTUME : 0) |
                            (m_flags & DOLL_FLAG_HIDE_COSTUME_HEAD ? UI_CHAR_MODEL_NO_COSTUME_HEAD : 0));

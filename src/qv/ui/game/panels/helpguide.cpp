@@ -88,7 +88,7 @@ enum HelpGroup : u32 {
     HELP_GENERAL,  // shown above the others, without a heading that closes it
     HELP_GROUPS,
 };
-u32 s_closedGroups = 0;  // bit n = HelpGroup n; kept until the program ends
+u32 s_closedGroupMask = 0;  // bit n = HelpGroup n; kept until the program ends
 
 // Returns the type of a map, such as "outpost".
 TextId GetMapTypeText(const RecentMap & recentMap) {
@@ -184,7 +184,7 @@ void CHelpLinks::OnCreate(FrameParam) {
         FrameSetTextStyle(Child(title), CONST_STYLE_HEADER_2);
     FillGroup(HELP_GENERAL);
     for (const auto & row : GROUPS) {
-        const GmGroup group = {TextEncode(row.title), !(s_closedGroups >> row.group & 1)};
+        const GmGroup group = {TextEncode(row.title), !(s_closedGroupMask >> row.group & 1)};
         const FrameId frame = CtlFrameListAddItem(Child(CHILD_GROUPS), 0, row.group, GmGroupProc, &group);
         if (row.group == HELP_QUESTS || row.group == HELP_GUILDS)
             CtlFrameListSetSortHandler(GmGroupGetList(frame), [](FrameId a, FrameId b) {
@@ -218,7 +218,7 @@ void CHelpLinks::OnAgentChanged(u32 agent) {
 void CHelpLinks::OnGroupToggled(const ItemNotified & group) {
     const u32 groupBit = 1u << group.item;
     if (const auto * opened = group.notification.As<GroupOpened>())
-        s_closedGroups = opened->isOpen ? s_closedGroups & ~groupBit : s_closedGroups | groupBit;
+        s_closedGroupMask = opened->isOpen ? s_closedGroupMask & ~groupBit : s_closedGroupMask | groupBit;
 }
 
 void CHelpLinks::OnLinkDecoded(const RowNotified & link) {

@@ -130,16 +130,16 @@ class CMatchDisplay final : public UiCtlInstance {
 void CMatchDisplay::OnCreate(FrameParam) {
     constexpr f32 FIRST_DELAY_SECONDS = 2, DELAY_STEP_SECONDS = 0.2f;
     FrameIgnoreMouse(Id());
-    u32 count = 0;
-    const u32 * const teams = MissionCliGetTeams(&count);
+    u32 teamCount = 0;
+    const u32 * const teams = MissionCliGetTeams(&teamCount);
     std::vector<TeamCard> cards;
-    for (u32 i = 0; i < count; ++i) cards.push_back({teams[i], FIRST_DELAY_SECONDS});
+    for (u32 i = 0; i < teamCount; ++i) cards.push_back({teams[i], FIRST_DELAY_SECONDS});
     // Teams without a rank have rank 0: the subtraction wraps, and puts them last.
     std::ranges::stable_sort(cards, {}, [](const TeamCard & card) {
         return MissionCliGetTeamPartyRank(MissionCliGetTeamPartyId(card.team, FIRST_PARTY)) - 1;
     });
-    for (u32 i = 0; i < count; ++i) {
-        if (count > 2) cards[i].delaySeconds += DELAY_STEP_SECONDS * static_cast<f32>(i);
+    for (u32 i = 0; i < teamCount; ++i) {
+        if (teamCount > 2) cards[i].delaySeconds += DELAY_STEP_SECONDS * static_cast<f32>(i);
         m_cards.push_back(
             FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, i, UiCtlInstanceProc<CMatchCard>, &cards[i]));
     }
@@ -147,12 +147,12 @@ void CMatchDisplay::OnCreate(FrameParam) {
 
 void CMatchDisplay::OnSize(const FrameMsgSize & msg) {
     constexpr f32 TWO_PI = 6.2831853f;
-    const usize count = m_cards.size();
-    const f32 radius = count <= 2 ? 100.0f : count <= 4 ? 200.0f : 240.0f;
-    for (usize i = 0; i < count; ++i) {
+    const usize cardCount = m_cards.size();
+    const f32 radius = cardCount <= 2 ? 100.0f : cardCount <= 4 ? 200.0f : 240.0f;
+    for (usize i = 0; i < cardCount; ++i) {
         if (!m_cards[i]) continue;
         const Coord2f size = FrameCalcSize(m_cards[i], msg.size);
-        const f32 angle = TWO_PI * static_cast<f32>(i) / static_cast<f32>(count);
+        const f32 angle = TWO_PI * static_cast<f32>(i) / static_cast<f32>(cardCount);
         FrameSetRect(m_cards[i],
                      {msg.size.x / 2 + radius * std::sin(angle) - size.x / 2,
                       msg.size.y / 2 + radius * std::cos(angle) - size.y / 2},

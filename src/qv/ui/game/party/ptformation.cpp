@@ -46,7 +46,7 @@ class CMembers final : public UiCtlInstance {
                                     CTL_EDIT_STYLE_ENABLE_IME;
         const FrameId nameField = FrameCreate(Id(), FRAME_STYLE_SIZED | CTL_STYLE_TAB_STOP | NAME_STYLES,
                                               CHILD_NAME, GmEditProc, nullptr, u"EdtInvite");
-        FrameSubclassFlags(nameField, GmEditProc, GM_EDIT_KEEPS_ENTER, 0);
+        FrameSubclassFlags(nameField, GmEditProc, GM_EDIT_KEEP_FOCUS_ON_ENTER, 0);
         CtlEditSetMaxChars(nameField, NAME_CHARS);
         HandleChild(CHILD_LIST, &CMembers::OnMemberSelected);
         HandleChild<ViewChanged>(CHILD_LIST, &CMembers::OnListSizeChanged);

@@ -122,9 +122,9 @@ private:
     static constexpr f32 BTN_SIZE = 24, GAP = 1, NEW_WINDOW_GAP = 8;
 
     void OnCreate(FrameParam) override {
-        u32 count = 0;
-        const u32 * const teams = MissionCliGetTeams(&count);
-        const std::vector<u32> teamList(teams, teams + count);
+        u32 teamCount = 0;
+        const u32 * const teams = MissionCliGetTeams(&teamCount);
+        const std::vector<u32> teamList(teams, teams + teamCount);
         HandleChild(CHILD_NEW_WINDOW, &CTeamSelect::RequestNewWindow);
         for (const u32 team : teamList)
             if (const u32 party = MissionCliGetTeamPartyId(team, FIRST_PARTY))
@@ -211,12 +211,12 @@ private:
         ShowParty(MissionCliGetTeamPartyId(team, FIRST_PARTY));
     }
     void OnPartyShown(const PtPartyShown & shown) {
-        u32 count = 0;
-        const u32 * const teams = MissionCliGetTeams(&count);
-        const u32 * const team = std::find_if(teams, teams + count, [&](u32 candidate) {
+        u32 teamCount = 0;
+        const u32 * const teams = MissionCliGetTeams(&teamCount);
+        const u32 * const team = std::find_if(teams, teams + teamCount, [&](u32 candidate) {
             return MissionCliGetTeamPartyId(candidate, FIRST_PARTY) == shown.party;
         });
-        m_team = team < teams + count ? *team : 0;
+        m_team = team < teams + teamCount ? *team : 0;
         const CtlViewPage page = {0, PtRosterProc, &shown.party};
         DestroyChild(CHILD_ROSTER);
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ROSTER, UiCtlViewProc, &page);
@@ -267,45 +267,45 @@ class CPartyStrip final : public UiCtlInstance {
     }
     void OnTeamsChanged(const ObserveTeamsChanged & changed) {
         if (m_isHovered) return;  // keep the rows in place while the player wants to click
-        std::vector<Team> parties;
+        std::vector<Team> teams;
         for (u32 i = 0; i < changed.count; ++i)
             if (const u32 party = MissionCliGetTeamPartyId(changed.teams[i], FIRST_PARTY))
-                parties.push_back({changed.teams[i], party});
-        FrameShow(Id(), !parties.empty());
-        if (parties == m_parties) return;
-        m_parties = std::move(parties);
+                teams.push_back({changed.teams[i], party});
+        FrameShow(Id(), !teams.empty());
+        if (teams == m_teams) return;
+        m_teams = std::move(teams);
         FrameRelayout(Id());
     }
     // The closest teams that fit into the width. Sorted by team, so that they keep their order when the camera moves.
     std::vector<Team> GetShownTeams(f32 width) const {
         constexpr f32 MIN_WIDTH = 220;
-        std::vector<Team> shownTeams = m_parties;
+        std::vector<Team> shownTeams = m_teams;
         shownTeams.resize(std::min(shownTeams.size(), static_cast<usize>(std::ceil(width / MIN_WIDTH))));
         std::ranges::sort(shownTeams, {}, &Team::team);
         return shownTeams;
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 DEFAULT_WIDTH = 280;
-        const f32 width = DEFAULT_WIDTH * static_cast<f32>(m_parties.size());
+        const f32 width = DEFAULT_WIDTH * static_cast<f32>(m_teams.size());
         msg.size = {msg.limit.x > 0 ? std::min(width, msg.limit.x) : width, 0};
-        for (const auto & [team, party] : m_parties)
+        for (const auto & [team, party] : m_teams)
             if (Child(party))
                 msg.size.y = std::max(msg.size.y, FrameCalcSize(Child(party), {DEFAULT_WIDTH, 0}).y);
     }
-    // Rosters of other parties are hidden, not destroyed, because the camera may return.
+    // Rosters of other teams are hidden, not destroyed, because the camera may return.
     void OnSize(const FrameMsgSize & msg) override {
         constexpr u32 STYLES = PT_ROSTER_FEWER_AGENTS | PT_ROSTER_OWN_COLORS | PT_ROSTER_OTHER_BARS |
                                PT_ROSTER_NAME | FRAME_STYLE_SIZE_PARENT;
-        const std::vector<Team> parties = GetShownTeams(msg.size.x);
+        const std::vector<Team> teams = GetShownTeams(msg.size.x);
         bool hasChanged = false;
         for (const FrameId roster : FrameGetChildren(Id())) {
-            const bool isShown = std::ranges::count(parties, FrameGetChildId(roster), &Team::party) != 0;
+            const bool isShown = std::ranges::count(teams, FrameGetChildId(roster), &Team::party) != 0;
             hasChanged |= FrameIsShown(roster) != isShown;
             FrameShow(roster, isShown);
         }
-        const f32 width = parties.empty() ? 0 : msg.size.x / static_cast<f32>(parties.size());
-        for (u32 i = 0; i < parties.size(); ++i) {
-            const u32 party = parties[i].party;
+        const f32 width = teams.empty() ? 0 : msg.size.x / static_cast<f32>(teams.size());
+        for (u32 i = 0; i < teams.size(); ++i) {
+            const u32 party = teams[i].party;
             hasChanged |= !Child(party);
             if (!Child(party)) FrameCreate(Id(), STYLES, party, PtRosterProc, &party);
             const f32 height = FrameCalcSize(Child(party), {width - GAP, 0}).y;
@@ -315,7 +315,7 @@ class CPartyStrip final : public UiCtlInstance {
         if (hasChanged) FrameRecalcSize(Id());
     }
 
-    std::vector<Team> m_parties;  // closest first
+    std::vector<Team> m_teams;  // closest first
     bool m_isHovered = false;
 };
 

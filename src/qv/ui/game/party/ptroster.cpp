@@ -204,9 +204,9 @@ void CRoster::CreateGroup(Group group) {
 }
 
 void CRoster::AddInviteRows(Group group, const u32 * (*getInvites)(u32 * count)) {
-    u32 count = 0;
-    const u32 * const invites = getInvites(&count);
-    const std::vector<u32> parties(invites, invites + count);
+    u32 inviteCount = 0;
+    const u32 * const invites = getInvites(&inviteCount);
+    const std::vector<u32> parties(invites, invites + inviteCount);
     for (const u32 party : parties) AddRow(group, party);
 }
 

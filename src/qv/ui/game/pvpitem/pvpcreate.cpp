@@ -145,14 +145,14 @@ void CPage::OnSize(const FrameMsgSize & msg) {
     layout.Add(Child(CHILD_COLORS), FRAME_MARGIN_CONSUME_HEIGHT | FRAME_MARGIN_BOTTOM | FRAME_MARGIN_LEFT);
     layout.AddSpace(GAP, FRAME_MARGIN_BOTTOM);
     const Rect2f area = layout.FreeArea();
-    u32 shownLists = 0, shownIndex = 0;
+    u32 shownListCount = 0, shownIndex = 0;
     for (u32 i = 0; i < ArrayLength(UPGRADE_KINDS); ++i)
-        shownLists += FrameIsShown(Child(CHILD_UPGRADES + i));
+        shownListCount += FrameIsShown(Child(CHILD_UPGRADES + i));
     const f32 width = area.x1 - area.x0, height = std::max(area.y1 - area.y0, 1.0f);
-    const f32 columnWidth = shownLists ? (width - GAP) / 2 : width,
-              listHeight = shownLists ? (height - GAP * static_cast<f32>(shownLists - 1)) /
-                                            static_cast<f32>(shownLists)
-                                      : 0;
+    const f32 columnWidth = shownListCount ? (width - GAP) / 2 : width,
+              listHeight = shownListCount ? (height - GAP * static_cast<f32>(shownListCount - 1)) /
+                                                static_cast<f32>(shownListCount)
+                                          : 0;
     FrameSetRect(Child(CHILD_PIECES), {0, area.y0}, {std::max(columnWidth, 1.0f), height});
     for (u32 i = 0; i < ArrayLength(UPGRADE_KINDS); ++i) {
         if (!FrameIsShown(Child(CHILD_UPGRADES + i))) continue;

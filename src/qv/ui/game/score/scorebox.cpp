@@ -230,6 +230,7 @@ void CScorePanel::OnSize(const FrameMsgSize & msg) {
     const f32 firstRow = startsAtFarEdge ? panelThickness - boxThickness : 0,
               secondRow = firstRow + (startsAtFarEdge ? -boxThickness - GAP : boxThickness + GAP);
     const f32 start = middle - 1.5f * boxLength - GAP, step = boxLength + GAP;
+    // Displays 0 to 2 stand in a row, 3 in a second one; 4 and 5 are a pair in the first row.
     const f32 positions[SCORE_DISPLAYS] = {
         start + step,    start, start + 2 * step, middle - boxLength / 2, middle - boxLength - GAP / 2,
         middle + GAP / 2};

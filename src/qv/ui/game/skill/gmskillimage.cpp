@@ -191,7 +191,7 @@ void GmSkillImageSetCasting(FrameId image, bool isShown) {
 void GmSkillImageSetDisabled(FrameId image, bool isShown) {
     SetOverlay(image, GM_SKILL_OVERLAY_DISABLED, isShown);
 }
-void GmSkillImageSetDimmed(FrameId image, bool isShown) {
+void GmSkillImageSetUnavailable(FrameId image, bool isShown) {
     SetOverlay(image, GM_SKILL_OVERLAY_DIMMED, isShown);
 }
 void GmSkillImageSetOutline(FrameId image, bool isShown) {

@@ -31,7 +31,7 @@ void GmSkillImageSetPending(FrameId image, bool isShown);  // use requested, not
 void GmSkillImageSetCasting(FrameId image, bool isShown);
 // disabled for a hero, who then does not use it on their own
 void GmSkillImageSetDisabled(FrameId image, bool isShown);
-void GmSkillImageSetDimmed(FrameId image, bool isShown);  // not usable on this map
+void GmSkillImageSetUnavailable(FrameId image, bool isShown);  // not usable on this map
 void GmSkillImageSetGrey(FrameId image, bool isGrey);
 void GmSkillImageSetOutline(FrameId image, bool isShown);
 void GmSkillImageSetSelected(FrameId image, bool isShown);

@@ -279,7 +279,7 @@ public:
     static void OnClassShutdown() { s_art.Close(); }
 
     void SetKey(u32 key) {
-        if (CtlSetIfChanged(&m_labelCell, GmKeyGetLabel(key))) FrameContentClear(Id());
+        if (CtlSetIfChanged(&m_labelCell, GmKeyGetLabelCell(key))) FrameContentClear(Id());
     }
 
 private:

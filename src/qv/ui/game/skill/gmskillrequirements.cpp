@@ -9,7 +9,7 @@
 #include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/game/skill/skillart.h"
 
-constexpr u32 NO_CELL = ~0u;
+constexpr u32 NO_ICON = ~0u;
 
 // --- provided combo
 
@@ -23,7 +23,7 @@ static u32 GetProvidedCombo(const ConstSkill & skillData) {
     case SKILL_TYPE_BANE: return SKILL_COMBO_BANE;
     case SKILL_TYPE_VOW: return SKILL_COMBO_VOW;
     case SKILL_TYPE_BRAND: return SKILL_COMBO_BRAND;
-    default: return NO_CELL;
+    default: return NO_ICON;
     }
 }
 
@@ -50,14 +50,14 @@ static bool TargetMeetsCondition(u32 target, const TargetCondition & condition) 
 }
 
 static u32 GetRequiredCombo(const ConstSkill & skillData, u32 agent, bool * hasFailed) {
-    if (!agent || agent != CharCliAgentGetControlled()) return NO_CELL;
+    if (!agent || agent != CharCliAgentGetControlled()) return NO_ICON;
     const u32 target = AvSelectGetTarget();
     const CharAllegiance allegiance = AvValidate(target) ? AvGetAllegiance(target) : CHAR_SELF;
     const bool isFoe = allegiance == CHAR_ANIMAL || allegiance == CHAR_ENEMY;
-    u32 combo = NO_CELL;
+    u32 combo = NO_ICON;
     for (const TargetCondition & condition : CONDITIONS) {
         if (!(skillData.requiredConditions & condition.requirement)) continue;
-        if (combo == NO_CELL) combo = condition.combo;
+        if (combo == NO_ICON) combo = condition.combo;
         *hasFailed |= !isFoe || !TargetMeetsCondition(target, condition);
     }
     return combo;
@@ -81,13 +81,13 @@ static u32 GetEquippedWeaponType(u32 agent) {
 }
 
 static u32 GetRequiredWeapon(const ConstSkill & skillData, u32 agent, bool * hasFailed) {
-    if (!agent || !skillData.weapons) return NO_CELL;
+    if (!agent || !skillData.weapons) return NO_ICON;
     for (const auto & weapon : WEAPONS) {
         if ((skillData.weapons & weapon.weaponTypes) != weapon.weaponTypes) continue;
         if (!MissionCliIsObserver()) *hasFailed |= !(skillData.weapons & GetEquippedWeaponType(agent));
         return weapon.cell;
     }
-    return NO_CELL;
+    return NO_ICON;
 }
 
 GmSkillRequirements GmSkillGetRequirements(u32 skill, u32 agent, bool onlyFailed) {
@@ -99,11 +99,11 @@ GmSkillRequirements GmSkillGetRequirements(u32 skill, u32 agent, bool onlyFailed
                                         .requiredWeapon =
                                             GetRequiredWeapon(skillData, agent, &hasWeaponFailed)};
     if (!onlyFailed) {
-        requirements.requiredWeapon = NO_CELL;
+        requirements.requiredWeapon = NO_ICON;
         return requirements;
     }
-    if (!hasTargetFailed) requirements.requiredCombo = NO_CELL;
-    if (!hasWeaponFailed) requirements.requiredWeapon = NO_CELL;
+    if (!hasTargetFailed) requirements.requiredCombo = NO_ICON;
+    if (!hasWeaponFailed) requirements.requiredWeapon = NO_ICON;
     requirements.hasFailed = hasTargetFailed || hasWeaponFailed;
     return requirements;
 }

@@ -171,10 +171,10 @@ static GmSkillImageTimes GetRechargeTimes(u32 agent, u32 slot, u32 skill) {
     const u32 remainingMs = CharCliSkillGetRechargeMs(agent, slot),
               defaultSeconds = ConstSkillGet(skill).recharge;
     if (remainingMs == SKILL_RECHARGE_ENDLESS) return {ENDLESS_SECONDS, ENDLESS_SECONDS};
-    const f32 secondsLeft = static_cast<f32>(remainingMs) / 1000;
-    return {secondsLeft, defaultSeconds == SKILL_RECHARGE_NEVER
-                             ? secondsLeft
-                             : std::max(secondsLeft, static_cast<f32>(defaultSeconds))};
+    const f32 remainingSeconds = static_cast<f32>(remainingMs) / 1000;
+    return {remainingSeconds, defaultSeconds == SKILL_RECHARGE_NEVER
+                                  ? remainingSeconds
+                                  : std::max(remainingSeconds, static_cast<f32>(defaultSeconds))};
 }
 
 void CSkillSlot::Refresh() {
@@ -186,7 +186,7 @@ void CSkillSlot::Refresh() {
     GmSkillImageSetCasting(GetImage(), m_skill && CharCliSkillIsCasting(m_agent, m_slot));
     GmSkillImageSetRecharge(GetImage(),
                             m_skill ? GetRechargeTimes(m_agent, m_slot, m_skill) : GmSkillImageTimes{0, 0});
-    GmSkillImageSetDimmed(GetImage(), !GmSkillIsAvailable(m_skill));
+    GmSkillImageSetUnavailable(GetImage(), !GmSkillIsAvailable(m_skill));
     GmSkillImageSetShowReady(GetImage(),
                              m_skill && isInMission && FrameTestStyles(Id(), GM_SKILL_BAR_USES_SKILLS));
     RefreshTip();

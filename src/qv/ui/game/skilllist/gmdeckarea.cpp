@@ -350,7 +350,7 @@ void CDeckArea::RefillList() {
     const u32 * remembered = FindRememberedSelection();
     const u32 selectedSkill = remembered ? *remembered : 0;
     GmSkillListClear(list);
-    if (!m_agent) {
+    if (!m_agent) {  // the list stays empty
     } else if (MissionCliIsChapter5Map()) {
         AddBarSkills();
     } else if (IsPlayer(m_agent) && m_deck.seed) {

@@ -104,7 +104,7 @@ void CCard::SetEntry(const GmSkillEntry & entry) {
     GmSkillImageSetGrey(Child(CHILD_ICON), (m_entry.flags & GM_SKILL_DIMMED) != 0);
     if (previousEntry.skill != m_entry.skill) {
         GmSkillImageSetSkill(Child(CHILD_ICON), m_entry.skill);
-        GmSkillImageSetDimmed(Child(CHILD_ICON), m_entry.skill && !GmSkillIsAvailable(m_entry.skill));
+        GmSkillImageSetUnavailable(Child(CHILD_ICON), m_entry.skill && !GmSkillIsAvailable(m_entry.skill));
         GmSkillStatsCreate(Id(), CHILD_STATS, m_entry.skill);
     }
     RefreshTexts();

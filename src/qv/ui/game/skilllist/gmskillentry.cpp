@@ -104,7 +104,7 @@ void CEntry::OnCreate(FrameParam param) {
 
 // Also used for the drag image.
 static void ApplyAvailability(FrameId image, const GmSkillEntry & entry) {
-    GmSkillImageSetDimmed(image, !GmSkillIsAvailable(entry.skill));
+    GmSkillImageSetUnavailable(image, !GmSkillIsAvailable(entry.skill));
     GmSkillImageSetGrey(image, (entry.flags & GM_SKILL_DIMMED) != 0);
 }
 

@@ -28,6 +28,7 @@ static u32 GetTypeGroup(const ConstSkill & skillData) {
     if (skillData.type == SKILL_TYPE_VOW) variant = (skillData.flags & SKILL_VOW_VARIANT) != 0;
     if (skillData.type == SKILL_TYPE_ATTACK) combo = skillData.comboStep, variant = skillData.weapons;
     if (skillData.type == SKILL_TYPE_GLOBAL) profession = skillData.profession;
+    // from the highest bits: combo, variant, type, profession
     return (type + (combo << COMBO_SHIFT) + variant * VARIANT_FACTOR) << PROFESSION_BITS | profession;
 }
 

@@ -278,9 +278,9 @@ void CSkillList::Add(const GmSkillEntry & entry) {
 }
 
 void CSkillList::Remove(u32 skill) {
-    const u32 copies = CountCopies(skill);
-    if (!copies) return;
-    const Entry removed = {{skill}, copies - 1};
+    const u32 copyCount = CountCopies(skill);
+    if (!copyCount) return;
+    const Entry removed = {{skill}, copyCount - 1};
     std::erase_if(m_entries,
                   [&](const Entry & candidate) { return GetItemCode(candidate) == GetItemCode(removed); });
     const u32 groupCode = GmSkillGetGroup(m_sort, skill);

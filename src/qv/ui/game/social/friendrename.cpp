@@ -100,10 +100,10 @@ void CFriendRename::OnNameEdited() {
     constexpr bool ALLOWS_EVERY_SCRIPT = false;
     constexpr u32 FILTER_LEVEL = 1;
     char16_t typed[NAME_CHARS], filtered[NAME_CHARS];
-    u32 failures = 0;
+    u32 failureFlags = 0;
     CtlEditGetText(Child(CHILD_NEW_NAME), typed, NAME_CHARS);
     TextId errorText =
-        GmChatTextSanitize(filtered, typed, NAME_CHARS, GcGetTerritory(), ALLOWS_EVERY_SCRIPT, &failures)
+        GmChatTextSanitize(filtered, typed, NAME_CHARS, GcGetTerritory(), ALLOWS_EVERY_SCRIPT, &failureFlags)
             ? TEXT_INVALID_CHARS
             : TEXT_NONE;
     for (char16_t * character = filtered; *character; ++character) {  // '<' could start markup in lists

@@ -289,21 +289,21 @@ class CFriends final : public UiCtlInstance {
         Refresh();
     }
     void OnRequestFailed() {  // keeps the typed name, so that the player can correct it
-        m_pendingGroups = 0;
+        m_pendingGroupMask = 0;
         Refresh();
     }
     void ClearAddField(FriendCategory category) {  // the requested player was added
         for (u32 group = 0; group < GROUPS; ++group) {
             const u32 groupBit = 1u << group;
-            if (!(m_pendingGroups & groupBit) || GROUP_INFOS[group].category != category) continue;
-            m_pendingGroups &= ~groupBit;
+            if (!(m_pendingGroupMask & groupBit) || GROUP_INFOS[group].category != category) continue;
+            m_pendingGroupMask &= ~groupBit;
             CtlEditSetText(GetAddField(group), u"");
         }
     }
     void Refresh(u32 removedFriend = 0);
 
-    u32 m_pendingGroups = 0;               // bit n: group n waits for the server to add a player
-    static inline u32 s_closedGroups = 0;  // bit n: group n is collapsed; until the program ends
+    u32 m_pendingGroupMask = 0;               // bit n: group n waits for the server to add a player
+    static inline u32 s_closedGroupMask = 0;  // bit n: group n is collapsed; until the program ends
 };
 
 void CFriends::OnCreate(FrameParam) {
@@ -316,7 +316,7 @@ void CFriends::OnCreate(FrameParam) {
                                      UiCtlViewProc, &PAGE);
     CtlFrameListAddItem(view, FRAME_STYLE_SIZED, ITEM_STATUS, UiCtlInstanceProc<COwnStatus>);
     for (u32 i = 0; i < GROUPS; ++i) {
-        const GmGroup group = {TextEncode(GROUP_INFOS[i].name), !(s_closedGroups >> i & 1), IsSortedAfter};
+        const GmGroup group = {TextEncode(GROUP_INFOS[i].name), !(s_closedGroupMask >> i & 1), IsSortedAfter};
         CtlFrameListAddItem(view, 0, i, GmGroupProc, &group);
         if (!GROUP_INFOS[i].maxEntries) continue;
         const FrameId edit = CtlFrameListAddItem(GetList(i), EDIT_STYLES, ITEM_ADD_FIELD, GmEditProc);
@@ -345,7 +345,7 @@ void CFriends::Refresh(u32 removedFriend) {
                                                      : groupCounts[group];
         if (const FrameId addField = GetAddField(group)) {
             const bool hasSpace = totalCount < GROUP_INFOS[group].maxEntries;
-            FrameEnable(addField, hasSpace && !(m_pendingGroups >> group & 1));
+            FrameEnable(addField, hasSpace && !(m_pendingGroupMask >> group & 1));
             CtlFrameListShowItem(GetList(group), ITEM_ADD_FIELD, hasSpace);
         }
         CtlFrameListShowItem(Child(CHILD_VIEW), group,
@@ -355,7 +355,7 @@ void CFriends::Refresh(u32 removedFriend) {
 
 void CFriends::OnGroupNotified(const ItemNotified & notify) {
     if (const auto * opened = notify.notification.As<GroupOpened>())
-        s_closedGroups = (s_closedGroups & ~(1u << notify.item)) | u32{!opened->isOpen} << notify.item;
+        s_closedGroupMask = (s_closedGroupMask & ~(1u << notify.item)) | u32{!opened->isOpen} << notify.item;
 }
 
 void CFriends::OnRowNotified(const RowNotified & row) {
@@ -375,7 +375,7 @@ void CFriends::OnAddFieldNotified(u32 group, const FrameNotifyMsg & notify) {
     const FriendRecord * existing = FriendFindByName(name);
     // The server would not answer.
     if (existing && existing->category == category) return CtlEditSetText(addField, u"");
-    m_pendingGroups |= 1u << group;
+    m_pendingGroupMask |= 1u << group;
     FrameEnable(addField, false);
     if (existing)
         FriendMove(existing->friendId, category);

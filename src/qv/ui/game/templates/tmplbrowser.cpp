@@ -40,7 +40,7 @@ void CTmplBrowser::RefreshButtons() {
                        TextEncode(selection.kind == TmplSelection::PARENT_FOLDER ? TEXT_UP : TEXT_OPEN));
     FrameShow(Child(CHILD_OPEN_FOLDER), isFolder);
     FrameShow(Child(CHILD_ACTION), !isFolder);
-    FrameEnable(Child(CHILD_ACTION), !isFolder && CheckAction());
+    FrameEnable(Child(CHILD_ACTION), !isFolder && ValidateInput());
     FrameInvalidateLayout(Id());
 }
 

@@ -24,7 +24,7 @@ protected:
 
     void CreateBrowser(TemplateType type, TextId actionText);
     virtual void OnSelectionChanged(const TmplSelection &) {}  // selection or folder has changed
-    virtual bool CheckAction() = 0;                            // false: disables the button; can set its tip
+    virtual bool ValidateInput() = 0;                          // false: disables the button; can set its tip
     virtual void RunAction() = 0;
 
     void RefreshButtons();

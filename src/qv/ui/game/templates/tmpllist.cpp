@@ -142,7 +142,7 @@ u32 ToItemCode(const TmplSelection & selection) {
     return selection.id * 2 + (selection.kind == TmplSelection::TEMPLATE);
 }
 TmplSelection ToSelection(u32 itemCode) {
-    if (itemCode & 1) return {TmplSelection::TEMPLATE, itemCode / 2};
+    if (itemCode & 1) return {TmplSelection::TEMPLATE, itemCode / 2};  // folders have even codes
     return itemCode ? TmplSelection{TmplSelection::FOLDER, itemCode / 2}
                     : TmplSelection{TmplSelection::PARENT_FOLDER};
 }

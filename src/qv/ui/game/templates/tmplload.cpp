@@ -23,7 +23,7 @@ class CLoad final : public CTmplBrowser {
         TmplSummarySetTemplate(Child(CHILD_SUMMARY),
                                selection.kind == TmplSelection::TEMPLATE ? selection.id : 0);
     }
-    bool CheckAction() override;
+    bool ValidateInput() override;
     void RunAction() override;
     void OnMembersLocked() { RefreshButtons(); }
     void OnHeroLeft(const HeroDeactivated & event);
@@ -57,7 +57,7 @@ void CLoad::OnCreate(FrameParam param) {
     RefreshButtons();
 }
 
-bool CLoad::CheckAction() {
+bool CLoad::ValidateInput() {
     const TmplSelection selection = TmplListGetSelection(GetList());
     TemplateBuild build;
     const FrameId button = Child(CHILD_ACTION);

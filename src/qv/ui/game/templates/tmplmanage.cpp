@@ -117,7 +117,7 @@ class CPage final : public CTmplBrowser {
         FrameEnable(Child(CHILD_RENAME), selection.kind == TmplSelection::TEMPLATE);
         DestroyChild(CHILD_CONFIRM_DELETE);  // The question was about the previous selection.
     }
-    bool CheckAction() override { return TmplListGetSelection(GetList()).kind == TmplSelection::TEMPLATE; }
+    bool ValidateInput() override { return TmplListGetSelection(GetList()).kind == TmplSelection::TEMPLATE; }
     void RunAction() override {  // Cannot be undone, so the player must confirm it.
         constexpr TextId TEXT_CONFIRM{27131};
         if (Child(CHILD_CONFIRM_DELETE)) return;

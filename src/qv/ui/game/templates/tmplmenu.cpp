@@ -69,6 +69,7 @@ private:
     void FillMenu() {
         constexpr TextId TEXT_LOAD{54455}, TEXT_SAVE{54457}, TEXT_MANAGE{54456}, TEXT_CODE{59953};
         const bool hasType = m_type < TEMPLATE_NONE, hasAgent = hasType && m_agent;
+        // The dialog for skills follows the one for equipment.
         const u32 skillDialogOffset = m_type == TEMPLATE_SKILLS;
         if (hasType) AcctCliTemplateLoad(m_type);
         if (hasAgent) AddEntry(ENTRY_LOAD, TMPL_MENU_LOAD, TEXT_LOAD, DIALOG_LOAD + skillDialogOffset);

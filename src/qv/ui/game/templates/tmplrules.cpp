@@ -120,12 +120,12 @@ const CodedChar * TmplFormatPath(std::u16string path) {
 static bool ApplySkills(u32 agent, const TemplateSkills & skills) {
     if (AcctCliTemplateUsesSecondary(skills)) CharCliAgentSetSecondary(agent, skills.secondary);
     u32 attributes[TEMPLATE_ATTRIBS], points[TEMPLATE_ATTRIBS];
-    const u32 count = std::min(skills.attribCount, TEMPLATE_ATTRIBS);
-    for (u32 i = 0; i < count; ++i) {
+    const u32 attributeCount = std::min(skills.attribCount, TEMPLATE_ATTRIBS);
+    for (u32 i = 0; i < attributeCount; ++i) {
         attributes[i] = skills.attribs[i].attribute;
         points[i] = skills.attribs[i].points;
     }
-    CharCliAgentSetAttribs(agent, count, attributes, points);
+    CharCliAgentSetAttribs(agent, attributeCount, attributes, points);
     CharCliAgentLoadSkillBar(agent, SKILL_SLOTS, skills.skills);
     return true;
 }

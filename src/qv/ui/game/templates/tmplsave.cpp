@@ -32,7 +32,7 @@ class CSave final : public CTmplBrowser {
     void OnSize(const FrameMsgSize & msg) override;
 
     void OnSelectionChanged(const TmplSelection & selection) override;
-    bool CheckAction() override { return m_build.type != TEMPLATE_NONE && !GetTypedName().empty(); }
+    bool ValidateInput() override { return m_build.type != TEMPLATE_NONE && !GetTypedName().empty(); }
     void RunAction() override;
     void OnEquipmentReady(const PvpItemsReady & event);
     void OnHeroLeft(const HeroDeactivated & event);

@@ -187,16 +187,16 @@ const CodedChar * CSummary::FormatProfessions() const {
 const CodedChar * CSummary::FormatAttributes() const {
     constexpr TextId TEXT_ATTRIBUTE{47348};  // %num1% points in %str1%
     const TemplateSkills & skills = m_build.skills;
-    TemplateAttrib sorted[TEMPLATE_ATTRIBS];
-    const u32 count = std::min(skills.attribCount, TEMPLATE_ATTRIBS);
-    std::reverse_copy(skills.attribs, skills.attribs + count, sorted);
-    std::stable_sort(sorted, sorted + count,
+    TemplateAttrib sortedAttributes[TEMPLATE_ATTRIBS];
+    const u32 attributeCount = std::min(skills.attribCount, TEMPLATE_ATTRIBS);
+    std::reverse_copy(skills.attribs, skills.attribs + attributeCount, sortedAttributes);
+    std::stable_sort(sortedAttributes, sortedAttributes + attributeCount,
                      [](const TemplateAttrib & a, const TemplateAttrib & b) { return a.points < b.points; });
     const CodedChar * text = nullptr;
-    for (u32 i = 0; i < count; ++i) {
-        const CodedChar * attributeText =
-            TextEncode(TEXT_ATTRIBUTE, {{TEXT_NUM1, sorted[i].points},
-                                        {TEXT_CODED1, TextEncode(ConstAttribGetName(sorted[i].attribute))}});
+    for (u32 i = 0; i < attributeCount; ++i) {
+        const CodedChar * attributeText = TextEncode(
+            TEXT_ATTRIBUTE, {{TEXT_NUM1, sortedAttributes[i].points},
+                             {TEXT_CODED1, TextEncode(ConstAttribGetName(sortedAttributes[i].attribute))}});
         text = text ? TextConcat(TextAppend(text, TEXT_LIST_SEPARATOR), attributeText) : attributeText;
     }
     return text;

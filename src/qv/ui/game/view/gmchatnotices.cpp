@@ -130,12 +130,12 @@ void CGmChatNotices::ReportHeroProblems(const ActiveHero & hero) {
     RemindOfUnusedPoints(hero);
     const bool isInMission = MissionCliGetMap() == MISSION_MAP_GAME;
     if (isInMission) {
-        bool isVisible;
+        bool isActive;
         if (!HasSkills(hero.agent))
             PostHeroSpeech(
                 GetHeroName(hero),
                 TextEncode(TEXT_NO_SKILLS, {{TEXT_CODED1, GetActionKeyName(CONST_KEY_OPEN_SKILLS)}}));
-        if (hero.inventory && !ItemCliInventoryGetEquipped(hero.inventory, 0, &isVisible))
+        if (hero.inventory && !ItemCliInventoryGetEquipped(hero.inventory, 0, &isActive))
             PostHeroSpeech(
                 GetHeroName(hero),
                 TextEncode(TEXT_NO_WEAPON, {{TEXT_CODED1, GetActionKeyName(CONST_KEY_OPEN_INVENTORY)}}));

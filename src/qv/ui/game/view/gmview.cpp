@@ -343,7 +343,7 @@ void CGmView::OnTick(const FrameMsgTick & tick) {
         AvSetCamera(m_camera.eye, m_camera.target);
         AgentTextUpdate();
     }
-    if (tick.result) *tick.result = {RandomUnsigned(), 0, tick.result->waitMs};
+    if (tick.result) *tick.result = {.check0 = RandomUnsigned(), .check1 = 0, .waitMs = tick.result->waitMs};
 }
 
 void CGmView::OnTime(const FrameMsgTime & time) {
@@ -416,14 +416,13 @@ void CGmView::OnRender(const FrameMsgRender &) {
                    m_isCleared, m_clearColor);
 }
 
-void CGmView::OnSize(const FrameMsgSize & size) {
+void CGmView::OnSize(const FrameMsgSize & msg) {
     constexpr f32 SUMMARY_TOP_MARGIN = 95, CINEMATIC_MARGIN = 100, SUMMARY_WIDTH_FRACTION = 0.4f;
-    s_viewSize = size.size;
+    s_viewSize = msg.size;
     if (const FrameId summary = LiveChild(GM_CHILD_SCORE_SUMMARY)) {
-        const f32 top = size.size.y - SUMMARY_TOP_MARGIN - (m_isWorldHidden ? CINEMATIC_MARGIN : 0);
-        const Coord2f summarySize =
-            FrameCalcSize(summary, {SUMMARY_WIDTH_FRACTION * size.size.x, size.size.y});
-        FrameSetRect(summary, {(size.size.x - summarySize.x) / 2, top - summarySize.y}, summarySize);
+        const f32 top = msg.size.y - SUMMARY_TOP_MARGIN - (m_isWorldHidden ? CINEMATIC_MARGIN : 0);
+        const Coord2f summarySize = FrameCalcSize(summary, {SUMMARY_WIDTH_FRACTION * msg.size.x, msg.size.y});
+        FrameSetRect(summary, {(msg.size.x - summarySize.x) / 2, top - summarySize.y}, summarySize);
     }
     const bool isWindowed = GrDeviceGetMode(nullptr) == GR_MODE_WINDOWED;
     FrameSetForm(Id(), isWindowed ? u"GmView-Windowed" : u"GmView-FullScreen");

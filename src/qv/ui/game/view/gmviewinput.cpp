@@ -175,8 +175,9 @@ void CGmView::ToggleTemplateWindow(u32 action) {
     const u32 ownAgent = CharCliAgentGetControlled();
     if (query.isOpen) return FrameBroadcast(TemplateClose{templateDialog});
     if (templateDialog == MANAGE_TEMPLATES) return FrameBroadcast(TemplateManage{ANY_TEMPLATE_TYPE});
-    if (templateDialog <= LOAD_SKILLS) return FrameBroadcast(TemplateLoad{isEquipment, ownAgent});
-    FrameBroadcast(TemplateSave{isEquipment, ownAgent, nullptr});
+    const u32 templateType = isEquipment;  // 0: skills
+    if (templateDialog <= LOAD_SKILLS) return FrameBroadcast(TemplateLoad{templateType, ownAgent});
+    FrameBroadcast(TemplateSave{templateType, ownAgent, nullptr});
 }
 
 // --- keys for the player's character and heroes
@@ -262,7 +263,7 @@ void CGmView::CloseSkillCaptureUnlessCasting() {
 bool CGmView::HandlePartyFlagKey(u32 action) {
     if (action == CONST_KEY_COMMAND_PARTY_CANCEL) return CallChild(GM_CHILD_COMPASS, CompassClearFlags), true;
     constexpr u32 HERO4_FLAG = 4;
-    u32 flagIndex = COMPASS_FLAGS;
+    u32 flagIndex = COMPASS_FLAG_COUNT;
     if (IsBetween(action, CONST_KEY_COMMAND_HENCHMEN, CONST_KEY_COMMAND_HERO3))
         flagIndex = action - CONST_KEY_COMMAND_HENCHMEN;
     else if (IsBetween(action, CONST_KEY_COMMAND_HERO4, CONST_KEY_COMMAND_HERO7))

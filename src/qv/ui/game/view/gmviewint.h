@@ -148,7 +148,7 @@ protected:
     void OnTime(const FrameMsgTime & time) override;
     void OnBeforeRender(const FrameMsgBeforeRender & render) override;
     void OnRender(const FrameMsgRender &) override;
-    void OnSize(const FrameMsgSize & size) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnTimer(const FrameMsgTimer & timer) override;
     void OnKeyRemap() override;
     void OnNotify(const FrameNotifyMsg & notify) override;
@@ -371,6 +371,6 @@ private:
     bool m_isCoveredByWorldMap = false;
 
     u32 m_npcAgent = 0;  // whose dialog or merchant window is open
-    u32 m_extraPartyWindows = 0;
+    u32 m_extraPartyWindowCount = 0;
     FrameId m_chatFocusToRestore = FRAME_NONE;  // regains the focus after a cinematic
 };

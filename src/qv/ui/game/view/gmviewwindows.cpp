@@ -203,10 +203,10 @@ void CGmView::TogglePartyWindow() {
 // Observers can watch several parties: each new window opens above the button that requested it.
 void CGmView::OpenExtraPartyWindow(const GmPartyWindowRequest & request, FrameId requester) {
     const bool isMainShown = LiveChild(GM_CHILD_PARTY) && !m_hideReasons[GM_CHILD_PARTY];
-    if (!m_isObserver || m_extraPartyWindows + isMainShown >= MissionCliGetTeamCount()) return;
+    if (!m_isObserver || m_extraPartyWindowCount + isMainShown >= MissionCliGetTeamCount()) return;
     const FrameId frame = CreateChild(PtFrameProc, GM_CHILD_EXTRA_PARTY, FRAME_STYLE_POPUP);
     if (!frame) return;
-    ++m_extraPartyWindows;
+    ++m_extraPartyWindowCount;
     GmPartyShowObservedParty(frame, request.party);
     const f32 width = FrameGetGeometry(requester).size.x;  // a party window has no preferred width
     const Coord2f size = {width, FrameCalcSize(frame, {width, 0}).y};
@@ -221,10 +221,10 @@ void CGmView::OnPartyClosing(u32 childCode, ChildClosing & closing) {
     if (childCode == GM_CHILD_PARTY) {
         SetChildVisible(GM_CHILD_PARTY, false, GM_HIDE_NOT_NEEDED);
         closing.isRefused = true;
-    } else if (m_extraPartyWindows) {
-        --m_extraPartyWindows;
+    } else if (m_extraPartyWindowCount) {
+        --m_extraPartyWindowCount;
     }
-    if (!m_extraPartyWindows && m_hideReasons[GM_CHILD_PARTY]) PrefSetFlag(PREF_FLAG_OBSERVE_PARTY, 0);
+    if (!m_extraPartyWindowCount && m_hideReasons[GM_CHILD_PARTY]) PrefSetFlag(PREF_FLAG_OBSERVE_PARTY, 0);
 }
 
 // --- merchants and trade --------------------------------------------------------------------------------

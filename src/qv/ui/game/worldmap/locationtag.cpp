@@ -70,9 +70,9 @@ public:
 private:
     void OnCreate(FrameParam param) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
-    void OnSize(const FrameMsgSize & size) override {
+    void OnSize(const FrameMsgSize & msg) override {
         if (const FrameId pulsingIcons = Child(CHILD_PULSING_ICONS))
-            FrameSetRect(pulsingIcons, {0, 0}, size.size);
+            FrameSetRect(pulsingIcons, {0, 0}, msg.size);
     }
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnMouseFocus(const FrameMsgMouseFocus &) override { Refresh(); }
@@ -260,8 +260,8 @@ public:
 
 private:
     void OnCreate(FrameParam param) override;
-    void OnSize(const FrameMsgSize & size) override {
-        GmDockLayout layout(size);
+    void OnSize(const FrameMsgSize & msg) override {
+        GmDockLayout layout(msg);
         layout.Add(Child(CHILD_NAME), GM_DOCK_BOTTOM);
         layout.Add(Child(CHILD_ICONS), GM_DOCK_BOTTOM);
     }

@@ -35,6 +35,7 @@ bool WorldCamera::Advance(f32 seconds) {
 }
 
 f32 WorldCamera::Scale() const {
+    // From the scale that shows the whole world (zoom 0) to 1 (zoom 1).
     const f32 worldScale =
         m_size.x < m_size.y ? (m_bounds.x1 - m_bounds.x0) / m_size.x : (m_bounds.y1 - m_bounds.y0) / m_size.y;
     return worldScale * (1 - m_zoom) + m_zoom;

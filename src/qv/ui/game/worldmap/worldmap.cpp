@@ -78,7 +78,7 @@ public:
 
 private:
     void OnCreate(FrameParam param) override;
-    void OnSize(const FrameMsgSize & size) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & measure) override { measure.size = measure.limit; }
     void OnRender(const FrameMsgRender &) override { m_view->Draw(), m_view->DrawMarker(); }
     void OnTime(const FrameMsgTime & time) override;
@@ -319,10 +319,10 @@ void CWorldMap::UpdatePlayerArrow() {
     CtlCall(arrow, &CWorldArrow::SetAngle, std::atan2(-lookDir.x, lookDir.y));
 }
 
-void CWorldMap::OnSize(const FrameMsgSize & size) {
+void CWorldMap::OnSize(const FrameMsgSize & msg) {
     constexpr f32 MARGIN = 4, MIN_BUTTON_WIDTH = 120;
-    if (size.size.x <= 0 || size.size.y <= 0) return;
-    if (m_camera->SetSize(size.size)) DestroyChild(CHILD_MAP_INFO);  // its location has moved on the screen
+    if (msg.size.x <= 0 || msg.size.y <= 0) return;
+    if (m_camera->SetSize(msg.size)) DestroyChild(CHILD_MAP_INFO);  // its location has moved on the screen
     const bool isZoomedIn = m_mode == Mode::ZOOMED_IN || m_mode == Mode::PANNING;
     m_tags->UpdateTags(isZoomedIn ? WorldTags::VISIBLE_AREA : WorldTags::WHOLE_WORLD);
     UpdateView();
@@ -330,7 +330,7 @@ void CWorldMap::OnSize(const FrameMsgSize & size) {
     const auto getButtonWidth = [=](const Coord2f & buttonSize) {
         return std::max(buttonSize.x, MIN_BUTTON_WIDTH);
     };
-    f32 right = size.size.x - MARGIN;
+    f32 right = msg.size.x - MARGIN;
     for (const u32 child : {CHILD_CLOSE, CHILD_LEAVE_HALL})
         if (const FrameId button = Child(child)) {
             const Coord2f buttonSize = FrameCalcSize(button, {0, 0});
@@ -344,7 +344,7 @@ void CWorldMap::OnSize(const FrameMsgSize & size) {
     }
     const FrameId title = Child(CHILD_TITLE);
     const Coord2f titleSize = FrameCalcSize(title, {0, 0});
-    const f32 left = (size.size.x - titleSize.x) / 2;
+    const f32 left = (msg.size.x - titleSize.x) / 2;
     const bool overlapsButtons = left + titleSize.x > right;
     const f32 bottom = overlapsButtons ? FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y + 2 * MARGIN : MARGIN;
     FrameSetRect(title, {left, bottom}, titleSize);

@@ -32,7 +32,7 @@ TEST(BookTurner, SettlesOnTargetPageAfterRandomInput) {
         switch (random.Below(6)) {
         case 0: turner.GoToPage(random.Below(PAGES + 3)); break;
         case 1: turner.Press(point, ms); break;
-        case 2: turner.Drag(point.x); break;
+        case 2: turner.DragPageEdge(point.x); break;
         case 3: turner.Release(point, ms); break;
         default: turner.Tick(0.001f * static_cast<f32>(random.Below(200)));
         }
@@ -56,7 +56,7 @@ TEST(BookTurner, ClicksAndDragsTurnOnePage) {
         turner.GoToPage(startPage);
         Settle(&turner);
         turner.Press(pressPoint, 0);
-        turner.Drag(releasePoint.x);
+        turner.DragPageEdge(releasePoint.x);
         turner.Release(releasePoint, ms);
         Settle(&turner);
         return turner.CurrentPage();

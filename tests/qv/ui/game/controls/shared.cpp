@@ -53,7 +53,7 @@ TEST(GameControls, KeyLabelsAreFound) {
                                       {0x2B, 21},
                                       {'A', GM_KEY_NO_LABEL},
                                       {OS_KEYS, GM_KEY_NO_LABEL}})
-        EXPECT_EQ(GmKeyGetLabel(key), label) << key;
+        EXPECT_EQ(GmKeyGetLabelCell(key), label) << key;
 }
 
 TEST(GameControls, DragBeginsAfterMinimumDistance) {
@@ -64,12 +64,12 @@ TEST(GameControls, DragBeginsAfterMinimumDistance) {
     };
     GmDragSource source;
     source.Press(makeMouse(10, 10));
-    EXPECT_FALSE(source.DetectDrag(makeMouse(12, 12)));
+    EXPECT_FALSE(source.TryBeginDrag(makeMouse(12, 12)));
     EXPECT_TRUE(source.Release()) << "a click";
-    EXPECT_FALSE(source.DetectDrag(makeMouse(50, 50))) << "nothing is pressed";
+    EXPECT_FALSE(source.TryBeginDrag(makeMouse(50, 50))) << "nothing is pressed";
     source.Press(makeMouse(10, 10));
-    EXPECT_TRUE(source.DetectDrag(makeMouse(13, 10)));
-    EXPECT_FALSE(source.DetectDrag(makeMouse(30, 10))) << "the drag has already begun";
+    EXPECT_TRUE(source.TryBeginDrag(makeMouse(13, 10)));
+    EXPECT_FALSE(source.TryBeginDrag(makeMouse(30, 10))) << "the drag has already begun";
     EXPECT_FALSE(source.Release());
 }
 

@@ -239,7 +239,7 @@ void CAccountName::OnConfirmed() {
     DestroyChild(CHILD_CONFIRM);
     if (const std::u16string * selectedName = GetSelectedName()) {
         m_requestedName = *selectedName;
-        TrackIfSent(CharCliSetAccountName(m_requestedName.c_str()));
+        TrackRequestIfSent(CharCliSetAccountName(m_requestedName.c_str()));
     }
     UpdateSetButton();
 }

@@ -86,7 +86,7 @@ private:
     void Refresh();
     void OnDonateClicked() {
         if (!IsNameConfirmed()) return;
-        TrackIfSent(CharCliGuildDonateFaction(m_faction, DONATION_POINTS));
+        TrackRequestIfSent(CharCliGuildDonateFaction(m_faction, DONATION_POINTS));
         Refresh();
     }
     void OnRequestAnswered() override { Refresh(); }

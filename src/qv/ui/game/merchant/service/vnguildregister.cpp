@@ -109,7 +109,7 @@ private:
         char16_t name[GUILD_NAME_CHARS], tag[TAG_CHARS];
         CtlCall(Child(CHILD_NAMES), &CNameFields::GetName, name, ArrayLength(name));
         CtlCall(Child(CHILD_NAMES), &CNameFields::GetTag, tag, ArrayLength(tag));
-        TrackIfSent(CharCliGuildRegister(m_price, name, tag));
+        TrackRequestIfSent(CharCliGuildRegister(m_price, name, tag));
         UpdateRegisterButton();
     }
     const CodedChar * GetErrorText(u32 error) override {

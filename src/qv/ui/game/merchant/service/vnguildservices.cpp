@@ -235,7 +235,7 @@ void CGuildServices::OnBuyClicked() {
     const u32 service = GetSelectedService();
     if (service >= GUILD_SERVICES || m_requestedService < GUILD_SERVICES) return;
     const bool wasSent = CharCliGuildBuyService(service, ConstGuildGetServiceCost(service));
-    TrackIfSent(wasSent);
+    TrackRequestIfSent(wasSent);
     if (wasSent) m_requestedService = service;
     Refresh();
 }

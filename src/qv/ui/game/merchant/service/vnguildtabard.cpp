@@ -80,7 +80,7 @@ private:
         GmAgentDollSetView(Child(CHILD_DOLL), m_isZoomedIn ? CAMERA_CAPE : CAMERA_BODY, IS_PORTRAIT);
     }
     void OnBuyClicked() {
-        TrackIfSent(CharCliGuildSetTabard(m_price, m_tabard));
+        TrackRequestIfSent(CharCliGuildSetTabard(m_price, m_tabard));
         UpdateBuyButton();
     }
     void OnSuccess() override { CloseVendor(); }

@@ -26,7 +26,7 @@ static UiUnlockType GetUnlockType(VnUnlock unlock) {
     case VN_UNLOCK_ELITE: return UI_UNLOCK_ELITE;
     case VN_UNLOCK_NONE: break;
     }
-    return UI_UNLOCK_TYPES;
+    return UI_UNLOCK_TYPES;  // none
 }
 static bool HasUnusedUnlock(VnUnlock unlock) {
     const UiUnlockType type = GetUnlockType(unlock);
@@ -100,8 +100,9 @@ void VnUnlockShowCost(FrameId text, VnUnlock unlock, u32 points) {
 
 const CodedChar * VnFormatCost(u32 gold, u32 skillPoints) {
     constexpr TextId TEXT_SKILL_POINTS{2507};
+    constexpr u32 FORMAT_FLAGS = 1;
     const CodedChar * goldText =
-        GmColorText(ItemCliFormatGold(gold, 1), GM_COLOR_WARNING, ItemCliGetGold() < gold);
+        GmColorText(ItemCliFormatGold(gold, FORMAT_FLAGS), GM_COLOR_WARNING, ItemCliGetGold() < gold);
     if (!skillPoints) return goldText;
     const CodedChar * pointsText =
         GmColorText(TextEncode(TEXT_SKILL_POINTS, {{TEXT_NUM1, skillPoints}}), GM_COLOR_WARNING,

@@ -205,10 +205,11 @@ void CUnlockHero::SelectHero(u32 hero) {
     if (const auto foundOffer = m_offers.find(hero); foundOffer != m_offers.end()) {
         const HeroOffer & heroOffer = foundOffer->second;
         const ConstHero & heroData = ConstHeroGet(hero);
-        const u32(&model)[2] = heroOffer.model;
-        const HandleOwner<HComposite> body(model[0]
-                                               ? CpsCreateMonster(model[0], model[1], {}, nullptr, nullptr)
-                                               : CpsCreateMonsterById(0, model[1], {}, nullptr, nullptr));
+        constexpr u32 NO_AGENT = 0;
+        const auto & [modelFile, dyeOrClass] = heroOffer.model;  // without a file: a character class
+        const HandleOwner<HComposite> body(
+            modelFile ? CpsCreateMonster(modelFile, dyeOrClass, {}, nullptr, nullptr)
+                      : CpsCreateMonsterById(NO_AGENT, dyeOrClass, {}, nullptr, nullptr));
         GmDollSetComposite(Child(CHILD_DOLL), body);
         CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(heroData.nameText));
         CtlTextSetCodedText(Child(CHILD_PROFESSION),

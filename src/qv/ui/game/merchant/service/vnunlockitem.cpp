@@ -207,7 +207,7 @@ void CUnlockItem::Refresh() {
 void CUnlockItem::OnUnlockClicked() {
     TransactSide receive;
     receive.Add(m_selectedItem, 1);
-    if (m_selectedItem && !IsWaiting()) TrackIfSent(CharCliTransact(SERVICE_UNLOCK_ITEM, {}, receive));
+    if (m_selectedItem && !IsWaiting()) TrackRequestIfSent(CharCliTransact(SERVICE_UNLOCK_ITEM, {}, receive));
     Refresh();
 }
 

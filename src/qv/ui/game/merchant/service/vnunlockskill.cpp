@@ -156,7 +156,7 @@ void CUnlockSkill::OnSkillUnlocked(const SkillUnlocked & unlocked) {
 
 void CUnlockSkill::OnUnlockClicked() {
     const u32 skill = ConstSkillGetBaseVersion(GmSkillListGetSelection(Child(CHILD_SKILLS)).skill);
-    if (skill) TrackIfSent(CharCliSendDialog(SERVICE_ANSWER_UNLOCK_SKILL + skill));
+    if (skill) TrackRequestIfSent(CharCliSendDialog(SERVICE_ANSWER_UNLOCK_SKILL + skill));
     Refresh();
 }
 
