@@ -22,7 +22,7 @@ public:
         player.character = character.empty() ? &player.account->characters.front()
                                              : player.account->FindCharacter(character);
         player.character->saveData[SAVE_KEY_HAS_PLAYED] = "1";  // not a new player
-        player.output = [this](const std::vector<u8> & wire) { OnWireData(wire); };
+        player.sendBytes = [this](const std::vector<u8> & wire) { OnWireData(wire); };
         game.Enter(&player, {.map = 5});
         game.SendWorld(&player);
         GameSetGold(player, 10000);
@@ -117,7 +117,7 @@ protected:
         return std::make_unique<GuildClient>(*m_game, *m_accounts, account, character);
     }
     std::u16string GetLastNews(u32 guild) {
-        return m_game->states.Get<GameGuilds>().Find(guild)->news.back().text;
+        return m_game->states.Get<GameGuilds>().Find(guild)->history.back().text;
     }
     u32 FoundGuild(GuildClient & member, const char16_t * name) {
         u32 error = 0;
@@ -150,8 +150,8 @@ TEST_F(GuildServerTest, GuildIsCreatedJoinedAndDisbanded) {
     for (GuildClient * leader : {founder.get(), rival.get()}) BuyTabard(*leader);
     const GuildMsg foundedGuild = founder->guilds.at(founder->ownGuild.guild);
     EXPECT_GE(foundedGuild.status, GUILD_STATUS_HALL);
-    EXPECT_EQ(GameGuildFindByHallKey(*m_game, foundedGuild.key), foundedGuild.guild);
-    EXPECT_TRUE(rival->guilds.at(foundedGuild.guild).key == NetKey{}) << "the key is secret";
+    EXPECT_EQ(GameGuildFindByHallKey(*m_game, foundedGuild.hallKey), foundedGuild.guild);
+    EXPECT_TRUE(rival->guilds.at(foundedGuild.guild).hallKey == NetKey{}) << "the key is secret";
 
     EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = INVITE_MEMBER}, otherName), 0u);
     EXPECT_EQ(founder->Request(GuildInviteRequest{.kind = INVITE_MEMBER}, otherName),
@@ -288,7 +288,7 @@ TEST_F(GuildServerTest, TownOwnerFollowsGuildChanges) {
     m_game->Run([&] { GameGuildAddFactionPoints(leader->player, FACTION_POINTS); });
     BuyTabard(*leader);
     const TownOwnerMsg & town = leader->towns.at(u"Lamplighters");
-    EXPECT_EQ(town.faction, leader->ownGuild.factionPoints);
+    EXPECT_EQ(town.factionPoints, leader->ownGuild.factionPoints);
     EXPECT_EQ(town.tabard.emblem, leader->guilds.at(leader->ownGuild.guild).tabard.emblem);
 }
 
@@ -302,14 +302,14 @@ TEST_F(GuildServerTest, ServersRunWithoutGuilds) {
     });
     EXPECT_EQ(leader->ownGuild.rank, u32{GUILD_LEADER}) << "leadership is kept";
     EXPECT_EQ(other->ownGuild.guild, 0u);
-    const std::vector<GameGuildMember> members = m_game->states.Get<GameGuilds>().all.front().members;
-    for (const GameGuildMember & member : members) leader->Request(GuildKickRequest{}, member.name);
+    const std::vector<GameGuildMember> members = m_game->states.Get<GameGuilds>().guilds.front().members;
+    for (const GameGuildMember & member : members) leader->Request(GuildKickRequest{}, member.displayName);
     leader->Request(
         GuildRemoveGuildRequest{.guild = m_game->states.Get<GameGuilds>().Find(u"The Long Tide")->id});
     EXPECT_EQ(leader->Request(GuildLeaveRequest{}), 0u);
     EXPECT_FALSE(m_game->states.Get<GameGuilds>().Find(GAME_FIRST_GUILD_ID));
     for (const bool areAllRemoved : {false, true}) {
-        if (areAllRemoved) m_game->states.Get<GameGuilds>().all.clear();
+        if (areAllRemoved) m_game->states.Get<GameGuilds>().guilds.clear();
         leader.reset(), other.reset();
         Restart();
         leader = EnterMap("player"), other = EnterMap("friend");
@@ -439,7 +439,7 @@ TEST(GuildServer, HiddenMemberAppearsOffline) {
     EXPECT_EQ(login.RequestResult(FriendSetStatusRequest{.status = FRIEND_OFFLINE}), 0u);
     EXPECT_EQ(getStatus(), u32{FRIEND_OFFLINE});
     peer.Run([&] {
-        GameGuild & guild = peer.Game().states.Get<GameGuilds>().all.front();
+        GameGuild & guild = peer.Game().states.Get<GameGuilds>().guilds.front();
         const u64 lastSeenTime = guild.FindMember("friend@sandbox.invalid")->lastSeenTime;
         peer.Game().SavePlayers();
         EXPECT_EQ(guild.FindMember("friend@sandbox.invalid")->lastSeenTime, lastSeenTime)

@@ -370,7 +370,7 @@ TEST(ServerSkills, TrainerOffersOnlyOwnedChapters) {
     setSecondary(PROFESSION_STORMCALLER);
     const auto received = setSecondary(PROFESSION_DUSKHAND);
     ASSERT_EQ(received.size(), 1u);
-    EXPECT_FALSE(received[0].choices >> PROFESSION_DUSKHAND & 1);
+    EXPECT_FALSE(received[0].secondaryChoices >> PROFESSION_DUSKHAND & 1);
     EXPECT_EQ(received[0].secondary, u32{PROFESSION_STORMCALLER}) << "chapter is not owned";
     account.ownedExtras = ~0ull;
     account.ownedChapters = 0x7;

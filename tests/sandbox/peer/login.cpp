@@ -264,7 +264,7 @@ TEST_F(LoginServerTest, MatchFromGuildHallReturnsThere) {
     TestClient login(*m_peer, MSG_PROTOCOL_LOGIN);
     login.Login("player");
     TravelRequest hallRequest = GameMakeTravelRequest(GAME_RETURN_MAP);
-    m_peer->Run([&] { hallRequest.key = m_peer->Game().states.Get<GameGuilds>().all.front().hallKey; });
+    m_peer->Run([&] { hallRequest.key = m_peer->Game().states.Get<GameGuilds>().guilds.front().hallKey; });
     const auto travelTo = [&](const TravelRequest & destination) {  // returns the map
         const auto travel = login.Request<TravelMsg>(destination);
         EXPECT_EQ(travel.result, NET_SUCCESS);
@@ -292,10 +292,10 @@ TEST_F(LoginServerTest, BotsCanBeFriendsOrIgnored) {
     EXPECT_NE(addToList(u"Nobody Atall", FRIEND_FRIEND), NET_SUCCESS);
     std::u16string memberName;
     m_peer->Run([&] {
-        for (const GameGuild & guild : m_peer->Game().states.Get<GameGuilds>().all)
+        for (const GameGuild & guild : m_peer->Game().states.Get<GameGuilds>().guilds)
             for (const GameGuildMember & guildMember : guild.members)
                 if (guildMember.account.empty() && guildMember.status != FRIEND_OFFLINE)
-                    memberName = guildMember.name;
+                    memberName = guildMember.displayName;
     });
     ASSERT_FALSE(memberName.empty());
     EXPECT_EQ(addToList(memberName.c_str(), FRIEND_IGNORED), NET_SUCCESS);
@@ -309,7 +309,7 @@ TEST_F(LoginServerTest, BotsCanBeFriendsOrIgnored) {
 // Returns the status that a new friend of the bot on this map sees.
 static u32 GetFriendStatus(Peer & peer, u32 map) {
     GamePlayer player;
-    player.output = [](const std::vector<u8> &) {};
+    player.sendBytes = [](const std::vector<u8> &) {};
     peer.Run([&] {
         PeerAccount & account = *peer.Accounts().Find("player@sandbox.invalid");
         player.account = &account, player.character = &account.characters.front();
@@ -343,7 +343,7 @@ TEST_F(LoginServerTest, CharacterSlotsAreLimited) {
                   NO_FREE_SLOT = 17;
     std::vector<u32> errors;
     GamePlayer player;
-    player.output = [&](const std::vector<u8> & wire) {
+    player.sendBytes = [&](const std::vector<u8> & wire) {
         static const PeerMessageTable TABLE = [] {
             PeerMessageTable table;
             table.Add<CreateRefusedMsg>();
@@ -380,7 +380,7 @@ TEST_F(LoginServerTest, BotFriendIsOnTheMapWhereMet) {
     TestClient client(*m_peer, MSG_PROTOCOL_LOGIN);
     client.Login("player");
     GamePlayer player;
-    player.output = [](const std::vector<u8> &) {};
+    player.sendBytes = [](const std::vector<u8> &) {};
     m_peer->Run([&] {
         PeerAccount & account = *m_peer->Accounts().Find("player@sandbox.invalid");
         player.peer = m_peer.get(), player.account = &account, player.character = &account.characters.front();
@@ -401,7 +401,7 @@ TEST_F(LoginServerTest, UsedFeaturesAreDeductedAtLogin) {
         PeerAccount & account = *m_peer->Accounts().Find("friend@sandbox.invalid");
         GamePlayer player;
         player.account = &account, player.character = &account.characters.front();
-        player.output = [](const std::vector<u8> &) {};
+        player.sendBytes = [](const std::vector<u8> &) {};
         account.features[FEATURE_MAKEOVERS] = BOUGHT;
         for (u32 i = 0; i < BOUGHT; ++i) EXPECT_TRUE(GameTryUseFeature(player, FEATURE_MAKEOVERS));
         EXPECT_FALSE(GameTryUseFeature(player, FEATURE_MAKEOVERS));
@@ -551,12 +551,12 @@ TEST_F(LoginServerTest, SilentPlayerIsDisconnectedUnlessLoading) {
         return game;
     };
     const auto loadingClient = enterGame("arena");
-    m_peer->Run([&] { m_peer->Game().Instances().front().players.front()->output = [](const auto &) {}; });
+    m_peer->Run([&] { m_peer->Game().Instances().front().players.front()->sendBytes = [](const auto &) {}; });
     const auto pingingClient = enterGame("player"), silentClient = enterGame("friend");
     m_peer->Run([&] {
         for (const char16_t * name : {u"Sorrel Vane", u"Ilsa Wend"}) {
             GamePlayer * const player = m_peer->Game().FindPlayer(name);
-            player->output = [](const auto &) {};
+            player->sendBytes = [](const auto &) {};
             m_peer->Game().SendWorld(player);
         }
     });
@@ -743,7 +743,7 @@ TEST_F(LoginServerTest, EachPartyHasItsOwnMission) {
         const auto visitAndKillMonster = [&] {  // returns the number of monsters, then kills one
             GamePlayer player;
             player.account = &account, player.character = &character, player.peer = m_peer.get();
-            player.output = [](const std::vector<u8> &) {};
+            player.sendBytes = [](const std::vector<u8> &) {};
             game.Enter(&player, firstKey);
             game.SendWorld(&player);
             for (u32 ms = 0; ms < 2000; ms += 50) game.Tick(50);
@@ -773,7 +773,7 @@ TEST_F(LoginServerTest, ShopClothesAreDeliveredOnce) {
         for (u32 visit = 0; visit < 2; ++visit) {
             GamePlayer player;
             player.account = &account, player.character = &account.characters.front();
-            player.output = [](const std::vector<u8> &) {};
+            player.sendBytes = [](const std::vector<u8> &) {};
             m_peer->Game().Enter(&player, {.map = 5});
             m_peer->Game().SendWorld(&player);
             const auto isShopClothes = [](const GameItem & item) {

@@ -896,7 +896,7 @@ TEST(ServerParties, SearchRequestsAreListed) {
     member->Send(LearnSetSecondary{.agent = member->player.agentId, .profession = PROFESSION_LAMPBEARER});
     EXPECT_EQ(getLatestListing().secondary, PROFESSION_LAMPBEARER);
     game.Run([&] { GameGainExperience(member->player, CharLevelGetExperience(LEVEL)); });
-    EXPECT_EQ(getLatestListing().level, LEVEL);
+    EXPECT_EQ(getLatestListing().leaderLevel, LEVEL);
     for (const u32 henchman : GameGetAvailableHenchmen(*member->player.instance))
         EXPECT_TRUE(std::ranges::any_of(member->GetReceived<CharUpdateMsg>(),
                                         [=](const CharUpdateMsg & update) {
@@ -1049,7 +1049,7 @@ TEST(ServerParties, HeroesKeepOrdersOnNextMap) {
     const AllAttribsMsg received = owner->GetReceived<AllAttribsMsg>().back();
     EXPECT_EQ(received.agent, agentId);
     EXPECT_EQ(received.sequence, 7u);
-    EXPECT_EQ(received.available, received.total - 10);  // 1 + 2 + 3 + 4
+    EXPECT_EQ(received.availablePoints, received.totalPoints - 10);  // 1 + 2 + 3 + 4
 
     owner = EnterMap(game, owner->Leave(), WILDS, TOWN);
     EXPECT_EQ(sumRanks(HERO), RANK + 1);

@@ -54,7 +54,7 @@ TEST(GameServer, SurvivesRandomMessages) {
         player->account = peer.Accounts().FindOwner(NAMES[playerIndex]);
         player->character = player->account->FindCharacter(NAMES[playerIndex]);
         player->isObserver = player->account->role == PEER_ROLE_OBSERVER;
-        player->output = [](const std::vector<u8> &) {};
+        player->sendBytes = [](const std::vector<u8> &) {};
         peer.Game().Enter(player.get(), {.map = pickRandom(MAPS)});
         if (!random.OneIn(4)) peer.Game().SendWorld(player.get());
         return player;

@@ -21,7 +21,7 @@ Possessions GetPossessions(Peer & peer, PeerAccount & account) {
     constexpr u32 SERVICES[] = {1, 89, 100, 101, 102, 119};  // account features
     GamePlayer player;
     player.account = &account, player.character = &account.characters.front();
-    player.output = [](const std::vector<u8> &) {};
+    player.sendBytes = [](const std::vector<u8> &) {};
     peer.Game().Enter(&player, {.map = 5});
     peer.Game().SendWorld(&player);
     Possessions possessions = {.storedItems =

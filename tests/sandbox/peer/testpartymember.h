@@ -25,7 +25,7 @@ public:
         : character(savedCharacter), m_game(game) {
         player.character = &character;
         player.isObserver = character.saveData.contains("watches");
-        player.output = [this](const std::vector<u8> & wire) {
+        player.sendBytes = [this](const std::vector<u8> & wire) {
             static const PeerMessageTable TABLE =
                 MakeTable<PartyAddedMsg, PartyPlayerMsg, PartyFormationRefusedMsg, PartyInviteMsg,
                           PartyRemovedMsg, PartyStateMsg, PartyListingMsg, PartyListingRemovedMsg,

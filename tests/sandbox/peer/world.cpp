@@ -470,7 +470,7 @@ TEST(ServerWorld, FirePotFiresCatapult) {
     const Coord2f position = catapult->spawnPoint;
     const u32 wolfId = GameAddAgent(instance, GameMakeMonster(CLASS_WOLF, {position.x, position.y + 20})).id;
     const auto dropOnCatapult = [&](u32 itemId) {
-        client.Send(ItemDropOnAgent{.agent = catapult->id, .value = itemId});
+        client.Send(ItemDropOnAgent{.agent = catapult->id, .itemId = itemId});
     };
     dropOnCatapult(pot.id);
     EXPECT_EQ(pot.quantity, POTS) << "from far away";
@@ -766,7 +766,7 @@ TEST(ServerWorld, HeroRequestsAffectTheHero) {
         for (const u32 itemId : {hoodId, bowId}) client.Send(CharHeroEquip{.agent = heroId, .item = itemId});
         EXPECT_EQ(GameFindItem(client.player, hoodId)->heroId, 0u) << "could not be removed again";
         EXPECT_EQ(GameFindItem(client.player, bowId)->heroId, HERO);
-        client.Send(HeroSetMode{.agent = heroId, .mode = GAME_FOLLOW_AVOID});
+        client.Send(HeroSetMode{.agent = heroId, .aiMode = GAME_FOLLOW_AVOID});
         for (const u32 slot : {2u, 3u}) client.Send(HeroToggleSkill{.agent = heroId, .slot = slot});
         client.Send(SkillSetSlot{.agent = heroId, .slot = 3});  // a different skill
         game.Leave(&client.player);
@@ -833,7 +833,7 @@ TEST(ServerWorld, LockedPetAttacksOnlyItsTarget) {
     GameAgent & wolf = AddWolf(client, 400);
     wolf.maxHealth = 100000;
     client.Send(HeroLockTarget{.agent = pet->id, .target = wolf.id});
-    client.Send(HeroSetMode{.agent = pet->id, .mode = GAME_FOLLOW_FIGHT});
+    client.Send(HeroSetMode{.agent = pet->id, .aiMode = GAME_FOLLOW_FIGHT});
     PassTime(game, 1000);
     EXPECT_EQ(pet->order.targetId, wolf.id);
     game.Run([&] { GameKill(instance, wolf); });
@@ -934,7 +934,7 @@ TEST(ServerWorld, QuestDetailsNameTheGiversTown) {
         const auto received = CollectMessages<QuestDetailMsg>(
             game, client, [&] { client.Send(QuestDetailRequest{.quest = FIRST_QUEST_ID + WOLF_QUEST}); });
         ASSERT_EQ(received.size(), 1u);
-        EXPECT_EQ(received[0].map, TOWN) << map;
+        EXPECT_EQ(received[0].giverMap, TOWN) << map;
         game.Leave(&client.player);
         savedCharacter = client.character;
     }
