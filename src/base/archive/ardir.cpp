@@ -15,10 +15,10 @@ static u32 * FindHashSlot(ArchiveDirectory * directory, u32 fileId) {
 static void LinkIntoHashSlot(ArchiveDirectory * directory, u32 recordIndex) {
     u32 * slot = FindHashSlot(directory, directory->records[recordIndex].fileId);
     directory->links[recordIndex].nextInHashSlot = *slot;
-    *slot = recordIndex + 1;
+    *slot = recordIndex + 1;  // a link is the index plus one, so that 0 can end the list
 }
 
-static void LinkIntoFileIds(ArchiveDirectory * directory, u32 recordIndex) {
+static void LinkToOtherIdsOfFile(ArchiveDirectory * directory, u32 recordIndex) {
     const u32 mftIndex = directory->records[recordIndex].mftIndex;
     if (directory->fileLinks.Count() <= mftIndex) directory->fileLinks.SetCountZero(mftIndex + 1);
     directory->links[recordIndex].nextInFile = std::exchange(directory->fileLinks[mftIndex], recordIndex + 1);
@@ -37,6 +37,7 @@ static void GrowHashSlots(ArchiveDirectory * directory) {
 // Returns the record's index + 1; 0: none.
 static u32 FindRecordLink(const ArchiveDirectory * directory, u32 fileId) {
     if (directory->hashSlots.IsEmpty()) return 0;
+    // A link is the record's index plus one; 0 ends the list.
     u32 link = directory->hashSlots[fileId & (directory->hashSlots.Count() - 1)];
     while (link && directory->records[link - 1].fileId != fileId)
         link = directory->links[link - 1].nextInHashSlot;
@@ -84,7 +85,7 @@ bool ArchiveDirectoryBuildIndex(ArchiveDirectory * directory, u32 entryCount) {
         if (!RefersToFile(record)) continue;
         if (FindRecordLink(directory, record.fileId)) return false;
         LinkIntoHashSlot(directory, i);
-        LinkIntoFileIds(directory, i);
+        LinkToOtherIdsOfFile(directory, i);
     }
     return true;
 }
@@ -107,11 +108,11 @@ void ArchiveDirectoryAdd(ArchiveDirectory * directory, u32 fileId, u32 mftIndex)
     }
     directory->records[recordIndex] = {fileId, mftIndex};
     LinkIntoHashSlot(directory, recordIndex);
-    LinkIntoFileIds(directory, recordIndex);
+    LinkToOtherIdsOfFile(directory, recordIndex);
 }
 
 u32 ArchiveDirectoryRemove(ArchiveDirectory * directory, u32 fileId) {
-    const u32 removedLink = FindRecordLink(directory, fileId);
+    const u32 removedLink = FindRecordLink(directory, fileId);  // the record's index plus one
     if (!removedLink) return 0;
     const u32 mftIndex = directory->records[removedLink - 1].mftIndex;
     const DirLinks links = directory->links[removedLink - 1];
@@ -125,7 +126,7 @@ u32 ArchiveDirectoryRemove(ArchiveDirectory * directory, u32 fileId) {
     *link = links.nextInFile;
 
     FreeRecord(directory, removedLink - 1);
-    return directory->fileLinks[mftIndex] ? 0 : mftIndex;
+    return directory->fileLinks[mftIndex] ? 0 : mftIndex;  // 0: the file has other ids
 }
 
 bool ArchiveDirectoryHasFile(const ArchiveDirectory * directory, u32 mftIndex) {
@@ -146,6 +147,7 @@ void ArchiveDirectoryGetIdRange(const ArchiveDirectory * directory, u32 mftIndex
                                 u32 * highestId) {
     *lowestId = ~0u;
     *highestId = 0;
+    // A link is the record's index plus one; 0 ends the list.
     for (u32 link = directory->fileLinks[mftIndex]; link; link = directory->links[link - 1].nextInFile) {
         const u32 fileId = directory->records[link - 1].fileId;
         *lowestId = std::min(*lowestId, fileId);

@@ -50,7 +50,7 @@ constexpr u32 ARCHIVE_MAX_STREAMS = 256;  // per file
 constexpr u8 FLAG_ENTRY_USED = 1;
 constexpr u8 FLAG_FIRST_STREAM = 2;
 // Flags of a file's first entry, and of the reserved entries.
-constexpr u8 FLAGS_FIRST = FLAG_ENTRY_USED | FLAG_FIRST_STREAM;
+constexpr u8 FLAGS_FILE_START = FLAG_ENTRY_USED | FLAG_FIRST_STREAM;
 
 enum MftIndex : u32 {  // indices of the reserved entries
     INDEX_DESCRIPTOR = 0,

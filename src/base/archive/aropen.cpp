@@ -13,7 +13,7 @@ bool ArchiveReadNow(ArchiveStore * store, u64 offset, void * data, u32 bytes) {
 // --- the entry table ---
 
 static bool IsValidReservedEntry(const MftEntry & entry) {
-    return !entry.extraBytes && (entry.flags & FLAGS_FIRST) == FLAGS_FIRST && !entry.stream &&
+    return !entry.extraBytes && (entry.flags & FLAGS_FILE_START) == FLAGS_FILE_START && !entry.stream &&
            !entry.nextStream;
 }
 
@@ -48,11 +48,12 @@ static bool CheckLinksAndListFreeEntries(ArchiveStore * store) {
         const u32 next = entries[i].nextStream;
         if (!next) continue;
         if (next < INDEX_FIRST_FILE || next >= count || hasPredecessor[next]) return false;
-        if ((entries[next].flags & FLAGS_FIRST) != FLAG_ENTRY_USED) return false;
+        if ((entries[next].flags & FLAGS_FILE_START) != FLAG_ENTRY_USED) return false;
         hasPredecessor[next] = true;
         ++linkCount;
     }
     if (!linkCount) return true;
+    // Follows the links from each file's first entry. Entries that are not reached form a cycle.
     for (u32 i = INDEX_FIRST_FILE; i < count; ++i) {
         if (!(entries[i].flags & FLAG_ENTRY_USED) || hasPredecessor[i]) continue;
         for (u32 index = i; index; index = entries[index].nextStream) --unvisitedCount;
@@ -193,7 +194,7 @@ static bool WriteHeaderNow(ArchiveStore * store) {
 
 // The old content of the file is not overwritten immediately: it becomes free space.
 static bool CreateEmptyArchive(ArchiveStore * store) {
-    constexpr MftEntry RESERVED_ENTRY = {.flags = FLAGS_FIRST};
+    constexpr MftEntry RESERVED_ENTRY = {.flags = FLAGS_FILE_START};
     store->header = CreateHeader();
     store->header.flags = HEADER_FLAG_MODIFICATION_IN_PROGRESS;
     store->entries.Clear();
@@ -255,7 +256,7 @@ static bool ProbeFreeSpace(ArchiveStore * store) {
     store->io.flushNow(store->user, end);  // also consumes the error of earlier failed writes
     const bool isWritten = store->io.writeNow(store->user, end, zeros.Data(), PROBE_BYTES) &&
                            store->io.flushNow(store->user, ARCHIVE_KEEP_SIZE);
-    return store->io.flushNow(store->user, end) && isWritten;
+    return store->io.flushNow(store->user, end) && isWritten;  // cuts off the written zeros
 }
 
 // The header that is read here may only be in the system's cache. So it is written and flushed again, before new data

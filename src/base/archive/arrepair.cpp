@@ -169,25 +169,26 @@ TArray<u8> ArchiveFindDamagedStreams(const ArchiveStore * store, bool afterSearc
     const TArray<u32> streams = SortStreamsByOffset(store);
     const u64 count = streams.Count();
     TArray<u8> chunk = AllocChunk(store);
-    TArray<u8> damaged;
+    TArray<u8> isDamaged;
     u32 steps = 0;
-    damaged.SetCountZero(store->entries.Count());
+    isDamaged.SetCountZero(store->entries.Count());
     for (u32 i = 0; i < count; ++i) {
+        // Reports the steps that correspond to the checked fraction of the streams.
         for (; (u64{i} << 16) / count >= (u64{steps} << 16) / progress.checkSteps &&
                steps < progress.checkSteps;
              ++steps)
             progress.ReportNextStep();
         const MftEntry & entry = store->entries[streams[i]];
-        damaged[streams[i]] = CheckStream(store, entry, chunk.Data()) == StreamState::DAMAGED;
+        isDamaged[streams[i]] = CheckStream(store, entry, chunk.Data()) == StreamState::DAMAGED;
     }
     progress.Report(progress.totalSteps);
-    return damaged;
+    return isDamaged;
 }
 
 void ArchiveRemoveDamagedFiles(ArchiveStore * store, bool afterSearch) {
     if (!afterSearch) LogMsg(LOG_NOTICE, "Repairing corrupt archive");
     const TArray<u32> predecessors = FindPredecessors(store);
-    const TArray<u8> damaged = ArchiveFindDamagedStreams(store, afterSearch);
+    const TArray<u8> isDamaged = ArchiveFindDamagedStreams(store, afterSearch);
     for (u32 i = INDEX_FIRST_FILE; i < store->entries.Count(); ++i)
-        if (damaged[i] && (store->entries[i].flags & FLAG_ENTRY_USED)) RemoveFile(store, i, predecessors);
+        if (isDamaged[i] && (store->entries[i].flags & FLAG_ENTRY_USED)) RemoveFile(store, i, predecessors);
 }

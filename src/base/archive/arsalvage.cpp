@@ -15,38 +15,38 @@ static bool IsZero(const T & record) {
     return !MemCmp(&record, &ZERO, sizeof(T));
 }
 
-struct CrcChanges {  // how each byte value changes the CRC, if only zeros precede it
-    u32 changesByByte[256];
-    u8 byteByTopByte[256];  // the byte value, by the highest byte of its change
+struct CrcByteChanges {  // how each byte value changes the CRC, if only zeros precede it
+    u32 changeFromByte[256];
+    u8 byteFromTopOfChange[256];  // the byte value, by the highest byte of its change
 
-    CrcChanges() {
+    CrcByteChanges() {
         for (u32 i = 0; i < 256; ++i) {
             const u8 bytes[] = {static_cast<u8>(i), 0};
-            changesByByte[i] = Crc32(0, bytes, 1) ^ Crc32(0, bytes + 1, 1);
-            byteByTopByte[changesByByte[i] >> 24] = bytes[0];
+            changeFromByte[i] = Crc32(0, bytes, 1) ^ Crc32(0, bytes + 1, 1);
+            byteFromTopOfChange[changeFromByte[i] >> 24] = bytes[0];
         }
     }
 };
 
-// Corrects the single byte whose change explains the difference between the checksums. Undoes the CRC step by step,
-// from the end of the table back to the damaged byte. False: no byte among the suspects explains it, or more than
-// one.
+// Corrects the single byte whose change explains the difference between the checksums. False: no byte among the
+// suspects explains it, or more than one.
 template <class T, class IsSuspect>
 static bool RepairSingleByte(TArray<T> * records, u32 crcDifference, const IsSuspect & isSuspect) {
-    const CrcChanges crcChanges;
+    const CrcByteChanges crcChanges;
     u8 * bytes = reinterpret_cast<u8 *>(records->Data());
     u8 * damagedByte = nullptr;
     u8 correction = 0;
     if (!crcDifference) return false;
+    // Undoes the CRC step by step, from the end of the table back to the damaged byte.
     for (usize byteOffset = usize{records->Count()} * sizeof(T); byteOffset--;) {
-        const u8 byte = crcChanges.byteByTopByte[crcDifference >> 24];
-        if (crcDifference == crcChanges.changesByByte[byte] &&
+        const u8 byte = crcChanges.byteFromTopOfChange[crcDifference >> 24];
+        if (crcDifference == crcChanges.changeFromByte[byte] &&
             isSuspect(byteOffset / sizeof(T), byteOffset % sizeof(T))) {
             if (damagedByte) return false;
             damagedByte = bytes + byteOffset;
             correction = byte;
         }
-        crcDifference = (crcDifference ^ crcChanges.changesByByte[byte]) << 8 | byte;
+        crcDifference = (crcDifference ^ crcChanges.changeFromByte[byte]) << 8 | byte;
     }
     if (damagedByte) *damagedByte ^= correction;
     return damagedByte;
@@ -54,28 +54,29 @@ static bool RepairSingleByte(TArray<T> * records, u32 crcDifference, const IsSus
 
 // Clears all records, starting at firstRecord, that share a page with a damaged one. False: there is no damaged one.
 template <class T>
-static bool ClearDamagedPages(TArray<T> * records, u32 firstRecord, u64 offset, const TArray<u8> & damaged) {
+static bool ClearDamagedPages(TArray<T> * records, u32 firstRecord, u64 offset,
+                              const TArray<u8> & isDamaged) {
     const u64 tablePage = offset / ARCHIVE_PAGE_BYTES;
     const auto getPage = [&](u64 byteOffset) {
         return (offset + byteOffset) / ARCHIVE_PAGE_BYTES - tablePage;
     };
     const auto getFirstPage = [&](u32 i) { return getPage(u64{i} * sizeof(T)); };
     const auto getLastPage = [&](u32 i) { return getPage(u64{i} * sizeof(T) + sizeof(T) - 1); };
-    bool hasDamaged = false;
+    bool hasDamage = false;
     TArray<u8> damagedPages;
     damagedPages.SetCountZero(static_cast<u32>(getLastPage(records->Count() - 1) + 1));
     for (u32 i = firstRecord; i < records->Count(); ++i)
-        if (damaged[i]) damagedPages[getFirstPage(i)] = damagedPages[getLastPage(i)] = hasDamaged = true;
+        if (isDamaged[i]) damagedPages[getFirstPage(i)] = damagedPages[getLastPage(i)] = hasDamage = true;
     for (u32 i = firstRecord; i < records->Count(); ++i)
         if (damagedPages[getFirstPage(i)] || damagedPages[getLastPage(i)]) (*records)[i] = {};
-    return hasDamaged;
+    return hasDamage;
 }
 
 // --- the entry table ---
 
 static bool IsPlausibleEntry(const ArchiveStore * store, const MftEntry & entry) {
     if (!(entry.flags & FLAG_ENTRY_USED)) return IsZero(entry);
-    return entry.flags <= FLAGS_FIRST && entry.extraBytes <= entry.size &&
+    return entry.flags <= FLAGS_FILE_START && entry.extraBytes <= entry.size &&
            !(entry.offset % store->header.blockSize) && (entry.size || !entry.offset);
 }
 
@@ -95,7 +96,7 @@ static bool DropBrokenChains(ArchiveStore * store) {
         hasChanged = false;
         for (u32 i = INDEX_FIRST_FILE; i < count; ++i) {
             const u32 next = entries[i].nextStream;
-            const u32 expectedReferences = entries[i].flags == FLAGS_FIRST ? 0 : 1;
+            const u32 expectedReferences = entries[i].flags == FLAGS_FILE_START ? 0 : 1;
             const bool isNextValid =
                 !next || (next >= INDEX_FIRST_FILE && next < count && references[next] == 1 &&
                           entries[next].flags == FLAG_ENTRY_USED);
@@ -132,6 +133,7 @@ static u32 GetCrcDifference(const ArchiveStore * store) {
 }
 
 static bool RepairStreamFields(ArchiveStore * store) {
+    // Only these two fields may be wrong: reading the streams has verified all others.
     return RepairSingleByte(&store->entries, GetCrcDifference(store), [](usize i, usize byte) {
         return i >= INDEX_FIRST_FILE && (byte == offsetof(MftEntry, stream) ||
                                          byte / sizeof(u16) == offsetof(MftEntry, extraBytes) / sizeof(u16));
@@ -140,14 +142,14 @@ static bool RepairStreamFields(ArchiveStore * store) {
 
 static bool RepairOrDropEntries(ArchiveStore * store, u64 offset, u32 presentBytes) {
     if (!IsTotalStreamSizePlausible(store)) return false;
-    TArray<u8> damaged = ArchiveFindDamagedStreams(store, AFTER_SEARCH);
-    for (u32 i = INDEX_FIRST_FILE; i < damaged.Count(); ++i)
-        damaged[i] |=
+    TArray<u8> isDamaged = ArchiveFindDamagedStreams(store, AFTER_SEARCH);
+    for (u32 i = INDEX_FIRST_FILE; i < isDamaged.Count(); ++i)
+        isDamaged[i] |=
             !IsPlausibleEntry(store, store->entries[i]) || (i + 1) * sizeof(MftEntry) > presentBytes;
     if (RepairSingleByte(&store->entries, GetCrcDifference(store),
-                         [&](usize i, usize) { return damaged[i]; }))
+                         [&](usize i, usize) { return isDamaged[i]; }))
         return true;
-    const bool hasDropped = ClearDamagedPages(&store->entries, INDEX_FIRST_FILE, offset, damaged);
+    const bool hasDropped = ClearDamagedPages(&store->entries, INDEX_FIRST_FILE, offset, isDamaged);
     return DropBrokenChains(store) || hasDropped;
 }
 
@@ -160,8 +162,8 @@ static bool HasIdWithoutFile(const ArchiveStore * store) {
 }
 
 struct IdCounts {
-    TArray<u8> damaged;  // by record: whether it refers to no file
-    TArray<u8> perFile;  // by entry: the number of ids; 2: more than one
+    TArray<u8> isDamaged;   // by record: whether it refers to no file
+    TArray<u8> idsPerFile;  // by entry: the number of ids; 2: more than one
     u32 recordsWithoutFile = 0;
     u32 filesWithoutId = 0;
 };
@@ -169,17 +171,17 @@ struct IdCounts {
 static IdCounts CountIds(const ArchiveStore * store) {
     const TArray<DirRecord> & records = store->directory.records;
     IdCounts ids;
-    ids.damaged.SetCountZero(records.Count());
-    ids.perFile.SetCountZero(store->entries.Count());
+    ids.isDamaged.SetCountZero(records.Count());
+    ids.idsPerFile.SetCountZero(store->entries.Count());
     for (u32 i = 0; i < records.Count(); ++i) {
         const u32 index = records[i].mftIndex;
-        ids.damaged[i] = records[i].fileId ? !ArchiveIsFile(store, index) : index != 0;
-        ids.recordsWithoutFile += ids.damaged[i];
-        if (!ids.damaged[i] && index)
-            ids.perFile[index] = static_cast<u8>(std::min(ids.perFile[index] + 1, 2));
+        ids.isDamaged[i] = records[i].fileId ? !ArchiveIsFile(store, index) : index != 0;
+        ids.recordsWithoutFile += ids.isDamaged[i];
+        if (!ids.isDamaged[i] && index)
+            ids.idsPerFile[index] = static_cast<u8>(std::min(ids.idsPerFile[index] + 1, 2));
     }
     for (u32 i = INDEX_FIRST_FILE; i < store->entries.Count(); ++i)
-        ids.filesWithoutId += ArchiveIsFile(store, i) && !ids.perFile[i];
+        ids.filesWithoutId += ArchiveIsFile(store, i) && !ids.idsPerFile[i];
     return ids;
 }
 
@@ -191,8 +193,10 @@ static bool RepairId(ArchiveStore * store, const IdCounts & ids) {
     if (ids.recordsWithoutFile > 1 || ids.filesWithoutId > 1) return false;
     return RepairSingleByte(records, Crc32(0, records->Data(), entry.size) ^ entry.crc,
                             [&](usize i, usize byte) {
-                                if (ids.recordsWithoutFile) return ids.damaged[i] != 0;
-                                return ids.filesWithoutId ? ids.perFile[(*records)[i].mftIndex] > 1
+                                // The wrong byte is in the record without a file, or in one of two ids of the same
+                                // file, or else in the id of any record.
+                                if (ids.recordsWithoutFile) return ids.isDamaged[i] != 0;
+                                return ids.filesWithoutId ? ids.idsPerFile[(*records)[i].mftIndex] > 1
                                                           : byte < sizeof(DirRecord::fileId);
                             });
 }
@@ -202,9 +206,9 @@ static bool RepairOrDropIds(ArchiveStore * store) {
     const IdCounts ids = CountIds(store);
     if (RepairId(store, ids)) return true;
     if (!ids.recordsWithoutFile && !ids.filesWithoutId) return false;
-    ClearDamagedPages(&store->directory.records, 0, store->entries[INDEX_DIRECTORY].offset, ids.damaged);
+    ClearDamagedPages(&store->directory.records, 0, store->entries[INDEX_DIRECTORY].offset, ids.isDamaged);
     for (DirRecord & record : store->directory.records)
-        if (ids.perFile[record.mftIndex] > 1) record = {};
+        if (ids.idsPerFile[record.mftIndex] > 1) record = {};
     return true;
 }
 

@@ -171,7 +171,7 @@ static u32 AllocEntry(ArchiveStore * store, u32 firstEntry, u32 stream) {
     const u32 index = store->freeEntries.IsEmpty() ? store->entries.Add({}) : store->freeEntries.Pop();
     MftEntry * entry = &store->entries[index];
     *entry = {};
-    entry->flags = firstEntry ? FLAG_ENTRY_USED : FLAGS_FIRST;
+    entry->flags = firstEntry ? FLAG_ENTRY_USED : FLAGS_FILE_START;
     entry->stream = static_cast<u8>(stream);
     if (firstEntry) entry->nextStream = std::exchange(store->entries[firstEntry].nextStream, index);
     return index;

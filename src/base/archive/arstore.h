@@ -167,5 +167,5 @@ inline bool ArchiveIsInFile(const ArchiveStore * store, u64 offset, u64 bytes) {
 // Whether the index is a file's first entry.
 inline bool ArchiveIsFile(const ArchiveStore * store, u32 index) {
     return index >= INDEX_FIRST_FILE && index < store->entries.Count() &&
-           (store->entries[index].flags & FLAGS_FIRST) == FLAGS_FIRST;
+           (store->entries[index].flags & FLAGS_FILE_START) == FLAGS_FILE_START;
 }

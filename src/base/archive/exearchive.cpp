@@ -294,6 +294,7 @@ void ExeArchiveSetAutoCommit(ExeArchive * archive, bool isEnabled) {
 bool ExeArchiveCommit(ExeArchive * archive) {
     ExeLockGuard lock;
     ArchiveStore * store = archive->m_store;
+    // Waits for the commit in flight, and for one more if there are newer changes.
     const u32 targetCommits = store->durableCommits + (store->state != STATE_READY) + store->dirty;
     while (!store->failed && static_cast<i32>(store->durableCommits - targetCommits) < 0) {
         ArchiveCommitPending(store);

@@ -83,8 +83,7 @@ const void * ExeFileLock(ExeFile * file, u32 * bytes) {
     return buffer->Data();
 }
 
-// Appends the new tail first, and overwrites the existing part only after that is on disk. So after a power cut the
-// file is never without its tail. The requests for one file are performed in order.
+// Overwrites the existing part only after the new tail is on disk. The requests for one file are performed in order.
 static void WriteOrdered(ExeFile * file, ExeBuffer * buffer) {
     const u64 previousBytes = file->m_logicalSize;
     const u32 bytes = buffer->bytes;
@@ -93,6 +92,7 @@ static void WriteOrdered(ExeFile * file, ExeBuffer * buffer) {
         if (bytes < previousBytes) file->Truncate(bytes);
         return;
     }
+    // The new tail first: after a power cut, the file is never without it.
     const u32 overwrittenBytes = static_cast<u32>(previousBytes);
     ExeBuffer * tail = BufferCopy(buffer->Data() + overwrittenBytes, bytes - overwrittenBytes);
     file->WriteAt(tail, previousBytes, tail->bytes);

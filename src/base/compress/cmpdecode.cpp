@@ -10,28 +10,28 @@ static constexpr u32 VALUE_LITERAL = 0x8000;
 static constexpr u32 VALUE_DELTA = 0x4000;
 static constexpr u32 VALUE_LENGTH = 0x3FFF;
 
-static constexpr auto SYMBOL_WORDS = [] {
-    std::array<u32, CMP_SYMBOLS> words = {};
-    for (u32 byte = 0; byte < 256; ++byte) words[byte] = HuffTableWord(VALUE_LITERAL | byte, 0);
+static constexpr auto SYMBOL_ENTRIES = [] {
+    std::array<u32, CMP_SYMBOLS> entries = {};
+    for (u32 byte = 0; byte < 256; ++byte) entries[byte] = HuffMakeEntry(VALUE_LITERAL | byte, 0);
     for (u32 code = 0; code < CMP_LENGTH_CODES; ++code) {
-        words[CMP_FIRST_WINDOW_SYMBOL + code] =
-            HuffTableWord(CMP_LENGTH_BASE[code], CMP_LENGTH_EXTRA_BITS[code]);
-        words[CMP_FIRST_DELTA_SYMBOL + code] =
-            HuffTableWord(VALUE_DELTA | CMP_LENGTH_BASE[code], CMP_LENGTH_EXTRA_BITS[code]);
+        entries[CMP_FIRST_WINDOW_SYMBOL + code] =
+            HuffMakeEntry(CMP_LENGTH_BASE[code], CMP_LENGTH_EXTRA_BITS[code]);
+        entries[CMP_FIRST_DELTA_SYMBOL + code] =
+            HuffMakeEntry(VALUE_DELTA | CMP_LENGTH_BASE[code], CMP_LENGTH_EXTRA_BITS[code]);
     }
-    return words;
+    return entries;
 }();
-static constexpr auto DISTANCE_WORDS = [] {
-    std::array<u32, CMP_DISTANCE_CODES> words = {};
+static constexpr auto DISTANCE_ENTRIES = [] {
+    std::array<u32, CMP_DISTANCE_CODES> entries = {};
     for (u32 code = 0; code < CMP_DISTANCE_CODES; ++code)
-        words[code] = HuffTableWord(CmpDistanceBase(code), CmpDistanceExtraBits(code));
-    return words;
+        entries[code] = HuffMakeEntry(CmpDistanceBase(code), CmpDistanceExtraBits(code));
+    return entries;
 }();
-static constexpr auto OFFSET_WORDS = [] {
-    std::array<u32, CMP_OFFSET_CODES> words = {};
+static constexpr auto OFFSET_ENTRIES = [] {
+    std::array<u32, CMP_OFFSET_CODES> entries = {};
     for (u32 code = 0; code < CMP_OFFSET_CODES; ++code)
-        words[code] = HuffTableWord(code, CmpDistanceExtraBits(code / 2));
-    return words;
+        entries[code] = HuffMakeEntry(code, CmpDistanceExtraBits(code / 2));
+    return entries;
 }();
 
 struct DecodeTables {
@@ -64,6 +64,7 @@ static inline u32 ReadExtraBits(CmpBitReader * reader, u32 entry) {
         reader->Refill();
         skip = extraBits;
     }
+    // Two shifts to the right, because a single one by 64 bits would be undefined.
     const u64 extra = (reader->Peek() << (skip - extraBits)) >> 1 >> (63 - extraBits);
     reader->Skip(skip);
     return static_cast<u32>(extra);
@@ -158,11 +159,11 @@ static bool DecodeBlocks(CmpBitReader reader, Output output, const u8 * oldData,
         oldData, oldBytes, METHOD == CMP_METHOD_DELTA ? reader.Read(CMP_HEADER_FIELD_BITS) + 1 : 0, {}};
     while (output.cursor != output.end) {
         const u32 symbols = METHOD == CMP_METHOD_DELTA ? CMP_SYMBOLS : CMP_FIRST_DELTA_SYMBOL;
-        if (!HuffReadTable(&tables.symbols, &reader, SYMBOL_WORDS.data(), symbols) ||
-            !HuffReadTable(&tables.distances, &reader, DISTANCE_WORDS.data(), CMP_DISTANCE_CODES))
+        if (!HuffReadTable(&tables.symbols, &reader, SYMBOL_ENTRIES.data(), symbols) ||
+            !HuffReadTable(&tables.distances, &reader, DISTANCE_ENTRIES.data(), CMP_DISTANCE_CODES))
             return false;
         if (METHOD == CMP_METHOD_DELTA &&
-            !HuffReadTable(&tables.offsets, &reader, OFFSET_WORDS.data(), CMP_OFFSET_CODES))
+            !HuffReadTable(&tables.offsets, &reader, OFFSET_ENTRIES.data(), CMP_OFFSET_CODES))
             return false;
         const u32 blockSymbols = (reader.Read(CMP_HEADER_FIELD_BITS) + 1) * CMP_BLOCK_UNIT;
         if (!DecodeBlock<METHOD>(tables, &reader, &output, &deltaSource, minWindowLength, blockSymbols))

@@ -25,6 +25,7 @@ static constexpr auto LENGTH_CODES = [] {
 
 static inline u32 GetDistanceCode(u32 distance) {
     if (distance < 4) return distance;
+    // Each power of two has two codes: one for its lower half, and one for its upper half.
     const u32 topBit = static_cast<u32>(std::bit_width(distance)) - 1;
     return 2 * topBit + (distance >> (topBit - 1) & 1);
 }
@@ -71,12 +72,12 @@ private:
         i32 origin;  // distance of a window match, offset of a delta match
     };
 
-    // A block ends when it is full, or when the share of matches has risen so much that new codes are worth their
-    // size.
     void AddToken(CmpBitWriter * writer, Token token) {
-        m_tokens[m_count++] = token;
-        if (m_count % CMP_BLOCK_UNIT) return;
-        if (m_count == MAX_TOKENS || 2 * m_matchCount - m_previousMatchCount >= NEW_CODES_THRESHOLD)
+        m_tokens[m_tokenCount++] = token;
+        if (m_tokenCount % CMP_BLOCK_UNIT) return;
+        // A block ends when it is full, or when the share of matches has risen so much that new codes are worth
+        // their size.
+        if (m_tokenCount == MAX_TOKENS || 2 * m_matchCount - m_previousMatchCount >= NEW_CODES_THRESHOLD)
             Flush(writer);
         else
             m_previousMatchCount = m_matchCount;
@@ -84,7 +85,7 @@ private:
     void WriteTokens(CmpBitWriter * writer) const;
 
     CmpMethod m_method;
-    u32 m_count = 0;
+    u32 m_tokenCount = 0;
     u32 m_matchCount = 0;
     u32 m_previousMatchCount = 0;  // at the last multiple of CMP_BLOCK_UNIT tokens
     u32 m_symbolFrequency[CMP_SYMBOLS] = {};
@@ -102,7 +103,7 @@ void Block::WriteTokens(CmpBitWriter * writer) const {
         HuffWriteSymbol(m_symbols, writer, firstSymbol + code);
         WriteExtra(writer, length, CMP_LENGTH_EXTRA_BITS[code]);
     };
-    for (const Token * token = m_tokens; token != m_tokens + m_count; ++token) {
+    for (const Token * token = m_tokens; token != m_tokens + m_tokenCount; ++token) {
         if (token->kind < CMP_FIRST_WINDOW_SYMBOL) {
             HuffWriteSymbol(m_symbols, writer, token->kind);
         } else if (token->kind < FIRST_DELTA_KIND) {
@@ -120,13 +121,13 @@ void Block::WriteTokens(CmpBitWriter * writer) const {
 }
 
 void Block::Flush(CmpBitWriter * writer) {
-    if (!m_count) return;
+    if (!m_tokenCount) return;
     HuffBuild(&m_symbols, m_symbolFrequency, CMP_SYMBOLS, writer);
     HuffBuild(&m_distances, m_distanceFrequency, CMP_DISTANCE_CODES, writer);
     if (m_method == CMP_METHOD_DELTA) HuffBuild(&m_offsets, m_offsetFrequency, CMP_OFFSET_CODES, writer);
-    writer->Write((m_count - 1) / CMP_BLOCK_UNIT, CMP_HEADER_FIELD_BITS);
+    writer->Write((m_tokenCount - 1) / CMP_BLOCK_UNIT, CMP_HEADER_FIELD_BITS);
     WriteTokens(writer);
-    m_count = m_matchCount = m_previousMatchCount = 0;
+    m_tokenCount = m_matchCount = m_previousMatchCount = 0;
     std::fill(std::begin(m_symbolFrequency), std::end(m_symbolFrequency), 0);
     std::fill(std::begin(m_distanceFrequency), std::end(m_distanceFrequency), 0);
     std::fill(std::begin(m_offsetFrequency), std::end(m_offsetFrequency), 0);
@@ -246,6 +247,7 @@ Match Window::Find(u32 position, u32 lengthToBeat) const {
     const auto considerCandidate = [&](u32 candidate, u32 chainNumber) {
         const u32 length = GetCommonLength(m_source + candidate, current, limit);
         if (length <= threshold) return;
+        // After the first good match, the search ends with the current step of candidates.
         if (length > GOOD_LENGTH && threshold <= GOOD_LENGTH)
             maxChainNumber = (chainNumber / CANDIDATES_PER_STEP + 1) * CANDIDATES_PER_STEP;
         bestMatch = {length, position - candidate - 1};
@@ -344,6 +346,7 @@ void CmpEncodeDict(CmpBitWriter * writer, const u8 * source, u32 bytes) {
     writer->Write(MIN_WINDOW_LENGTH - 1, CMP_HEADER_FIELD_BITS);
     const auto block = std::make_unique<Block>(CMP_METHOD_DICT);
     const auto window = std::make_unique<Window>(source, bytes);
+    // Lazy matching: a match is only written if the next position has no longer one.
     Match pending = {0, 0};
     for (u32 position = 0; position < bytes;) {
         const Match match = window->Find(position, pending.length);

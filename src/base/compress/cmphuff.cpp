@@ -29,11 +29,11 @@ static constexpr u8 RUN_CODE_BITS[RUN_SYMBOLS] = {
 // --- Writing
 
 // Assigns codes to the symbols, ordered by length, in descending order from "all ones" without a gap.
-static constexpr void AssignCodes(HuffCode * codes, u32 symbols) {
+static constexpr void AssignCodes(HuffCode * codes, u32 symbolCount) {
     u32 next = 0;
     for (u32 bits = 1; bits <= HUFF_MAX_BITS; ++bits) {
         next = 2 * next + 1;
-        for (u32 symbol = 0; symbol < symbols; ++symbol)
+        for (u32 symbol = 0; symbol < symbolCount; ++symbol)
             if (codes[symbol].bitCount == bits) codes[symbol].value = next--;
     }
 }
@@ -50,53 +50,53 @@ static constexpr u32 TREE_MAX_BITS = 48;
 // Builds the Huffman tree and counts the codes of each length. Weights must be in descending order. The nodes are
 // created in ascending order of weight: next is either the lightest remaining leaf, or the parent of the two lightest
 // nodes without one. If both have the same weight, the leaf comes first.
-static void HuffCountLengths(const u32 * weights, u32 leaves, u32 (&lengthCount)[TREE_MAX_BITS + 1]) {
+static void HuffCountLengths(const u32 * weights, u32 leafCount, u32 (&codesPerLength)[TREE_MAX_BITS + 1]) {
     struct Node {
         u32 weight;
-        u32 child;  // index of the first of its two adjacent children; `total` for a leaf
+        u32 child;  // index of the first of its two adjacent children; `nodeCount` for a leaf
         u32 depth;
     };
     Node nodes[2 * HUFF_MAX_SYMBOLS];
-    const u32 total = 2 * leaves - 1;
+    const u32 nodeCount = 2 * leafCount - 1;
     u32 pairedCount = 0;
-    for (u32 count = 0; count < total; ++count) {
+    for (u32 count = 0; count < nodeCount; ++count) {
         const bool hasPair = count - pairedCount >= 2;
-        const u32 pair = hasPair ? nodes[pairedCount].weight + nodes[pairedCount + 1].weight : 0;
-        if (leaves && (!hasPair || pair >= weights[leaves - 1])) {
-            nodes[count] = {weights[--leaves], total, 0};
+        const u32 pairWeight = hasPair ? nodes[pairedCount].weight + nodes[pairedCount + 1].weight : 0;
+        if (leafCount && (!hasPair || pairWeight >= weights[leafCount - 1])) {
+            nodes[count] = {weights[--leafCount], nodeCount, 0};
         } else {
-            nodes[count] = {pair, pairedCount, 0};
+            nodes[count] = {pairWeight, pairedCount, 0};
             pairedCount += 2;
         }
     }
-    for (u32 i = total; i--;) {
+    for (u32 i = nodeCount; i--;) {
         const Node & node = nodes[i];
-        if (node.child == total) {
+        if (node.child == nodeCount) {
             ASSERT(node.depth < TREE_MAX_BITS);
-            ++lengthCount[node.depth];
+            ++codesPerLength[node.depth];
         } else {
             nodes[node.child].depth = nodes[node.child + 1].depth = node.depth + 1;
         }
     }
 }
 
-// Shortens codes that are too long: one of two siblings replaces their parent, and the other becomes the sibling of a
-// shorter code, which gets one bit longer.
-static void LimitLengths(u32 (&lengthCount)[TREE_MAX_BITS + 1]) {
+static void LimitLengths(u32 (&codesPerLength)[TREE_MAX_BITS + 1]) {
     for (u32 bits = TREE_MAX_BITS; bits > HUFF_MAX_BITS; --bits)
-        while (lengthCount[bits]) {
-            u32 shorter = bits - 2;
-            while (!lengthCount[shorter]) --shorter;
-            lengthCount[bits] -= 2;
-            lengthCount[bits - 1] += 1;
-            lengthCount[shorter + 1] += 2;
-            lengthCount[shorter] -= 1;
+        while (codesPerLength[bits]) {
+            // Of two siblings that are too long, one replaces their parent. The other becomes the sibling of a
+            // shorter code, which gets one bit longer.
+            u32 shorterBits = bits - 2;
+            while (!codesPerLength[shorterBits]) --shorterBits;
+            codesPerLength[bits] -= 2;
+            codesPerLength[bits - 1] += 1;
+            codesPerLength[shorterBits + 1] += 2;
+            codesPerLength[shorterBits] -= 1;
         }
 }
 
-static void HuffWriteLengths(const HuffCode * codes, u32 symbols, CmpBitWriter * writer) {
-    writer->Write(symbols, 16);
-    for (u32 remaining = symbols; remaining;) {
+static void HuffWriteLengths(const HuffCode * codes, u32 symbolCount, CmpBitWriter * writer) {
+    writer->Write(symbolCount, 16);
+    for (u32 remaining = symbolCount; remaining;) {
         const u32 bits = codes[remaining - 1].bitCount;
         u32 run = 1;
         while (run < MAX_RUN && run < remaining && codes[remaining - 1 - run].bitCount == bits) ++run;
@@ -106,13 +106,13 @@ static void HuffWriteLengths(const HuffCode * codes, u32 symbols, CmpBitWriter *
     }
 }
 
-void HuffBuild(HuffEncodeTable * table, const u32 * frequencies, u32 symbols, CmpBitWriter * writer) {
-    ASSERT(symbols <= HUFF_MAX_SYMBOLS);
-    while (symbols && !frequencies[symbols - 1]) --symbols;
+void HuffBuild(HuffEncodeTable * table, const u32 * frequencies, u32 symbolCount, CmpBitWriter * writer) {
+    ASSERT(symbolCount <= HUFF_MAX_SYMBOLS);
+    while (symbolCount && !frequencies[symbolCount - 1]) --symbolCount;
 
     u16 byFrequency[HUFF_MAX_SYMBOLS] = {};
     u32 usedCount = 0;
-    for (u32 symbol = 0; symbol < symbols; ++symbol) {
+    for (u32 symbol = 0; symbol < symbolCount; ++symbol) {
         table->codes[symbol] = {};
         if (frequencies[symbol]) byFrequency[usedCount++] = static_cast<u16>(symbol);
     }
@@ -123,30 +123,31 @@ void HuffBuild(HuffEncodeTable * table, const u32 * frequencies, u32 symbols, Cm
     if (usedCount > 1) {  // a single symbol is coded with 0 bits
         u32 weights[HUFF_MAX_SYMBOLS];
         for (u32 i = 0; i < usedCount; ++i) weights[i] = frequencies[byFrequency[i]];
-        u32 lengthCount[TREE_MAX_BITS + 1] = {};
-        HuffCountLengths(weights, usedCount, lengthCount);
-        LimitLengths(lengthCount);
+        u32 codesPerLength[TREE_MAX_BITS + 1] = {};
+        HuffCountLengths(weights, usedCount, codesPerLength);
+        LimitLengths(codesPerLength);
         const u16 * next = byFrequency;
         for (u32 bits = 1; bits <= HUFF_MAX_BITS; ++bits)
-            for (u32 count = lengthCount[bits]; count; --count) table->codes[*next++].bitCount = bits;
-        AssignCodes(table->codes, symbols);
+            for (u32 count = codesPerLength[bits]; count; --count) table->codes[*next++].bitCount = bits;
+        AssignCodes(table->codes, symbolCount);
     }
-    HuffWriteLengths(table->codes, symbols, writer);
+    HuffWriteLengths(table->codes, symbolCount, writer);
 }
 
 // --- Reading
 
 // Builds the table from the code length of each symbol. False: the lengths need more codes than exist.
-static constexpr bool FillTable(HuffDecodeTable * table, const u8 * lengths, const u32 * words, u32 symbols) {
+static constexpr bool FillTable(HuffDecodeTable * table, const u8 * lengths, const u32 * entries,
+                                u32 symbolCount) {
     constexpr u32 DIRECT_BITS = HuffDecodeTable::DIRECT_BITS;
 
     u16 sortedSymbols[HUFF_MAX_SYMBOLS] = {};
     u32 firstIndex[HUFF_MAX_BITS + 2] = {};  // index of the first symbol of each length in `sortedSymbols`
-    for (u32 symbol = 0; symbol < symbols; ++symbol) ++firstIndex[lengths[symbol] + 1];
+    for (u32 symbol = 0; symbol < symbolCount; ++symbol) ++firstIndex[lengths[symbol] + 1];
     for (u32 bits = 1; bits <= HUFF_MAX_BITS; ++bits) firstIndex[bits + 1] += firstIndex[bits];
     u32 next[HUFF_MAX_BITS + 1] = {};
     for (u32 bits = 0; bits <= HUFF_MAX_BITS; ++bits) next[bits] = firstIndex[bits];
-    for (u32 symbol = 0; symbol < symbols; ++symbol)
+    for (u32 symbol = 0; symbol < symbolCount; ++symbol)
         sortedSymbols[next[lengths[symbol]]++] = static_cast<u16>(symbol);
 
     // Codes are assigned in descending order, so `lowest` is both the last assigned code and the remaining code
@@ -159,7 +160,7 @@ static constexpr bool FillTable(HuffDecodeTable * table, const u8 * lengths, con
             if (lowest < codeSpace) return false;
             lowest -= codeSpace;
             direct -= 1 << (DIRECT_BITS - bits);
-            std::fill_n(direct, 1 << (DIRECT_BITS - bits), words[sortedSymbols[i]] + bits);
+            std::fill_n(direct, 1 << (DIRECT_BITS - bits), entries[sortedSymbols[i]] + bits);
         }
     std::fill(table->direct, direct, HUFF_NO_CODE);
 
@@ -171,7 +172,7 @@ static constexpr bool FillTable(HuffDecodeTable * table, const u8 * lengths, con
         if (lowest < codeSpace) return false;
         lowest -= codeSpace;
         for (u32 i = firstIndex[bits]; i < firstIndex[bits + 1]; ++i)
-            table->longEntries[longCount++] = words[sortedSymbols[i]] + bits;
+            table->longEntries[longCount++] = entries[sortedSymbols[i]] + bits;
         *longCodes++ = {static_cast<u32>(lowest), longCount - 1, bits};
     }
     *longCodes = {};
@@ -179,16 +180,16 @@ static constexpr bool FillTable(HuffDecodeTable * table, const u8 * lengths, con
 }
 
 static constexpr auto RUN_TABLE = [] {
-    u32 words[RUN_SYMBOLS] = {};
-    for (u32 symbol = 0; symbol < RUN_SYMBOLS; ++symbol) words[symbol] = HuffTableWord(symbol, 0);
+    u32 entries[RUN_SYMBOLS] = {};
+    for (u32 symbol = 0; symbol < RUN_SYMBOLS; ++symbol) entries[symbol] = HuffMakeEntry(symbol, 0);
     HuffDecodeTable table = {};
-    FillTable(&table, RUN_CODE_BITS, words, RUN_SYMBOLS);
+    FillTable(&table, RUN_CODE_BITS, entries, RUN_SYMBOLS);
     return table;
 }();
 
-bool HuffReadTable(HuffDecodeTable * table, CmpBitReader * reader, const u32 * words, u32 symbols) {
+bool HuffReadTable(HuffDecodeTable * table, CmpBitReader * reader, const u32 * entries, u32 symbolCount) {
     const u32 count = reader->Read(16);
-    if (count > symbols) return false;
+    if (count > symbolCount) return false;
 
     u8 lengths[HUFF_MAX_SYMBOLS];
     bool hasBits = false;
@@ -203,10 +204,10 @@ bool HuffReadTable(HuffDecodeTable * table, CmpBitReader * reader, const u32 * w
         hasBits |= bits != 0;
     }
     if (count && !hasBits) {  // only the last symbol occurs
-        std::fill_n(table->direct, 1 << HuffDecodeTable::DIRECT_BITS, words[count - 1]);
+        std::fill_n(table->direct, 1 << HuffDecodeTable::DIRECT_BITS, entries[count - 1]);
         return true;
     }
-    return FillTable(table, lengths, words, count);
+    return FillTable(table, lengths, entries, count);
 }
 
 u32 HuffFindLongCode(const HuffDecodeTable & table, u32 bits) {

@@ -23,7 +23,7 @@ struct HuffEncodeTable {
 };
 
 // Builds the optimal code for the given frequencies, and writes its table to the stream.
-void HuffBuild(HuffEncodeTable * table, const u32 * frequencies, u32 symbols, CmpBitWriter * writer);
+void HuffBuild(HuffEncodeTable * table, const u32 * frequencies, u32 symbolCount, CmpBitWriter * writer);
 
 inline void HuffWriteSymbol(const HuffEncodeTable & table, CmpBitWriter * writer, u32 symbol) {
     writer->Write(table.codes[symbol].value, table.codes[symbol].bitCount);
@@ -31,12 +31,12 @@ inline void HuffWriteSymbol(const HuffEncodeTable & table, CmpBitWriter * writer
 
 // --- Reading
 //
-// The caller assigns a word to each symbol, so that one table lookup returns all that a decoder needs: the number of
-// extra bits after the code, and the value to which they are added. An entry of the table is this word plus the
-// length of the code, so its lowest field is the number of bits of code and extra bits together.
+// The caller assigns an entry to each symbol, so that one table lookup returns all that a decoder needs: the number
+// of extra bits after the code, and the value to which they are added. The decode table adds the length of the code,
+// so the lowest field of its entries is the number of bits of code and extra bits together.
 
 static constexpr u32 HUFF_SKIP_MASK = 63;
-static constexpr u32 HuffTableWord(u32 value, u32 extraBits) {
+static constexpr u32 HuffMakeEntry(u32 value, u32 extraBits) {
     return value << 16 | extraBits << 6 | extraBits;
 }
 inline u32 HuffValue(u32 entry) { return entry >> 16; }
@@ -56,8 +56,8 @@ struct HuffDecodeTable {
     u32 longEntries[HUFF_MAX_SYMBOLS];
 };
 
-// Reads the code table of an alphabet. `words` has the caller's word for each symbol. False: invalid data.
-bool HuffReadTable(HuffDecodeTable * table, CmpBitReader * reader, const u32 * words, u32 symbols);
+// Reads the code table of an alphabet. `entries` has the caller's entry for each symbol. False: invalid data.
+bool HuffReadTable(HuffDecodeTable * table, CmpBitReader * reader, const u32 * entries, u32 symbolCount);
 
 u32 HuffFindLongCode(const HuffDecodeTable & table, u32 bits);
 

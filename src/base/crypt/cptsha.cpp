@@ -26,8 +26,8 @@ static constexpr u32 SHA1_ROUND_CONSTANTS[4] = {0x5A827999, 0x6ED9EBA1, 0x8F1BBC
 static inline void Sha1Round(u32 round, u32 word, u32 (&state)[5]) {
     auto & [a, b, c, d, e] = state;
     const u32 choice = (b & c) | (~b & d), parity = b ^ c ^ d, majority = (b & c) | (b & d) | (c & d);
-    const u32 mixed = round < 20 ? choice : round >= 40 && round < 60 ? majority : parity;
-    const u32 next = std::rotl(a, 5) + mixed + e + SHA1_ROUND_CONSTANTS[round / 20] + word;
+    const u32 functionValue = round < 20 ? choice : round >= 40 && round < 60 ? majority : parity;
+    const u32 next = std::rotl(a, 5) + functionValue + e + SHA1_ROUND_CONSTANTS[round / 20] + word;
     e = d, d = c, c = std::rotl(b, 30), b = a, a = next;
 }
 
@@ -47,10 +47,10 @@ static void Sha1BlocksSoftware(u32 * state, const u8 * data, usize blocks) {
         for (u32 i = 16; i < 80; ++i)
             words[i] = std::rotl(words[i - 3] ^ words[i - 8] ^ words[i - 14] ^ words[i - 16], 1);
 
-        u32 mixed[5];
-        MemCopy(mixed, state, sizeof(mixed));
-        for (u32 i = 0; i < 80; ++i) Sha1Round(i, words[i], mixed);
-        for (u32 i = 0; i < 5; ++i) state[i] += mixed[i];
+        u32 work[5];  // the working variables
+        MemCopy(work, state, sizeof(work));
+        for (u32 i = 0; i < 80; ++i) Sha1Round(i, words[i], work);
+        for (u32 i = 0; i < 5; ++i) state[i] += work[i];
     }
 }
 
@@ -122,21 +122,21 @@ static void Sha256BlocksSoftware(u32 * state, const u8 * data, usize blocks) {
             words[i] = words[i - 16] + (std::rotr(early, 7) ^ std::rotr(early, 18) ^ early >> 3) +
                        words[i - 7] + (std::rotr(late, 17) ^ std::rotr(late, 19) ^ late >> 10);
         }
-        u32 mixed[8];
-        MemCopy(mixed, state, sizeof(mixed));
+        u32 work[8];  // the working variables
+        MemCopy(work, state, sizeof(work));
         for (u32 i = 0; i < 64; ++i) {
-            const u32 choice = (mixed[4] & mixed[5]) ^ (~mixed[4] & mixed[6]);
-            const u32 majority = (mixed[0] & mixed[1]) ^ (mixed[0] & mixed[2]) ^ (mixed[1] & mixed[2]);
-            const u32 firstSum =
-                mixed[7] + (std::rotr(mixed[4], 6) ^ std::rotr(mixed[4], 11) ^ std::rotr(mixed[4], 25)) +
-                choice + SHA256_ROUND_CONSTANTS[i] + words[i];
+            const u32 choice = (work[4] & work[5]) ^ (~work[4] & work[6]);
+            const u32 majority = (work[0] & work[1]) ^ (work[0] & work[2]) ^ (work[1] & work[2]);
+            const u32 firstSum = work[7] +
+                                 (std::rotr(work[4], 6) ^ std::rotr(work[4], 11) ^ std::rotr(work[4], 25)) +
+                                 choice + SHA256_ROUND_CONSTANTS[i] + words[i];
             const u32 secondSum =
-                (std::rotr(mixed[0], 2) ^ std::rotr(mixed[0], 13) ^ std::rotr(mixed[0], 22)) + majority;
-            MemMove(mixed + 1, mixed, 7 * sizeof(*mixed));
-            mixed[4] += firstSum;
-            mixed[0] = firstSum + secondSum;
+                (std::rotr(work[0], 2) ^ std::rotr(work[0], 13) ^ std::rotr(work[0], 22)) + majority;
+            MemMove(work + 1, work, 7 * sizeof(*work));
+            work[4] += firstSum;
+            work[0] = firstSum + secondSum;
         }
-        for (u32 i = 0; i < 8; ++i) state[i] += mixed[i];
+        for (u32 i = 0; i < 8; ++i) state[i] += work[i];
     }
 }
 

@@ -17,10 +17,10 @@ u32 BitReaderRead(BitReader * reader, u32 bitCount) {
             reader->bufferedBitCount = bitCount;
             break;
         }
-        reader->rackData |= u64{*reader->cursor++} << reader->bufferedBitCount;
+        reader->bufferedBits |= u64{*reader->cursor++} << reader->bufferedBitCount;
     }
-    const u32 value = static_cast<u32>(reader->rackData & GetLowBits(bitCount));
-    reader->rackData >>= bitCount;
+    const u32 value = static_cast<u32>(reader->bufferedBits & GetLowBits(bitCount));
+    reader->bufferedBits >>= bitCount;
     reader->bufferedBitCount -= bitCount;
     return value;
 }
@@ -29,10 +29,10 @@ void BitWriterWrite(BitWriter * writer, u32 bitCount, u32 value) {
     ASSERT(writer->target);
     ASSERT(bitCount <= MAX_BITS);
     ASSERT(!(value & ~GetLowBits(bitCount)));
-    writer->rackData |= u64{value} << writer->bufferedBitCount;
+    writer->bufferedBits |= u64{value} << writer->bufferedBitCount;
     writer->bufferedBitCount += bitCount;
-    for (; writer->bufferedBitCount >= 8; writer->bufferedBitCount -= 8, writer->rackData >>= 8)
-        writer->target->Add(static_cast<u8>(writer->rackData));
+    for (; writer->bufferedBitCount >= 8; writer->bufferedBitCount -= 8, writer->bufferedBits >>= 8)
+        writer->target->Add(static_cast<u8>(writer->bufferedBits));
 }
 
 void BitWriterFlush(BitWriter * writer) {

@@ -11,7 +11,7 @@
 struct BitReader {
     u32 error = 0;
     u32 bufferedBitCount = 0;
-    u64 rackData = 0;  // bits taken from the data but not read yet; the next one is the lowest
+    u64 bufferedBits = 0;  // bits taken from the data but not read yet; the next one is the lowest
     const u8 * cursor = nullptr;
     const u8 * start = nullptr;
     const u8 * end = nullptr;
@@ -33,7 +33,7 @@ inline bool BitReaderAtEnd(const BitReader & reader) {
 
 struct BitWriter {
     u32 bufferedBitCount = 0;
-    u64 rackData = 0;  // the bits of the incomplete byte
+    u64 bufferedBits = 0;  // the bits of the incomplete byte
     TArray<u8> * target = nullptr;
 };
 

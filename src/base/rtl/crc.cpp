@@ -11,17 +11,17 @@ static constexpr u32 MultiplyByX(u32 value) { return (value >> 1) ^ (value & 1 ?
 
 // TABLES[k][b]: how the byte b changes the CRC if k more bytes follow it (slicing-by-8).
 static constexpr u32 SLICES = 8;
-static constexpr auto TABLES = [] {
+static constexpr auto CRC_TABLES = [] {
     std::array<std::array<u32, 256>, SLICES> tables = {};
     for (u32 byte = 0; byte < 256; ++byte) {
-        u32 value = byte;
-        for (u32 bit = 0; bit < 8; ++bit) value = MultiplyByX(value);
-        tables[0][byte] = value;
+        u32 crc = byte;
+        for (u32 bit = 0; bit < 8; ++bit) crc = MultiplyByX(crc);
+        tables[0][byte] = crc;
     }
     for (u32 slice = 1; slice < SLICES; ++slice)
         for (u32 byte = 0; byte < 256; ++byte) {
-            const u32 value = tables[slice - 1][byte];
-            tables[slice][byte] = (value >> 8) ^ tables[0][value & 0xFF];
+            const u32 crc = tables[slice - 1][byte];
+            tables[slice][byte] = (crc >> 8) ^ tables[0][crc & 0xFF];
         }
     return tables;
 }();
@@ -34,9 +34,9 @@ static u32 CalcCrcByTable(u32 crc, const u8 * data, usize bytes) {
         word ^= crc;
         crc = 0;
         for (u32 slice = 0; slice < SLICES; ++slice)
-            crc ^= TABLES[SLICES - 1 - slice][(word >> (8 * slice)) & 0xFF];
+            crc ^= CRC_TABLES[SLICES - 1 - slice][(word >> (8 * slice)) & 0xFF];
     }
-    for (; bytes; --bytes, ++data) crc = (crc >> 8) ^ TABLES[0][(crc ^ *data) & 0xFF];
+    for (; bytes; --bytes, ++data) crc = (crc >> 8) ^ CRC_TABLES[0][(crc ^ *data) & 0xFF];
     return crc;
 }
 
@@ -47,12 +47,12 @@ struct FoldFactors {
     u64 low;   // multiplies the first 8 bytes
     u64 high;  // multiplies the last 8 bytes
 };
-static constexpr FoldFactors MakeFoldFactors(u32 bytes) {
-    u32 value = 0x80000000;
-    for (u32 power = 0; power < 8 * bytes - 1; ++power) value = MultiplyByX(value);
-    const u64 high = u64{value} << 32;
-    for (u32 power = 0; power < 64; ++power) value = MultiplyByX(value);
-    return {u64{value} << 32, high};
+static constexpr FoldFactors MakeFoldFactors(u32 distanceBytes) {
+    u32 powerOfX = 0x80000000;  // x^0
+    for (u32 exponent = 0; exponent < 8 * distanceBytes - 1; ++exponent) powerOfX = MultiplyByX(powerOfX);
+    const u64 high = u64{powerOfX} << 32;
+    for (u32 exponent = 0; exponent < 64; ++exponent) powerOfX = MultiplyByX(powerOfX);
+    return {u64{powerOfX} << 32, high};
 }
 
 static constexpr u32 LANE_BYTES = 16;
@@ -60,6 +60,7 @@ static constexpr u32 LANES = 8;  // independent lanes hide the latency of the mu
 
 __attribute__((target("pclmul,avx"))) static inline __m128i FoldLane(__m128i older, __m128i factors,
                                                                      __m128i newer) {
+    // 0x00 multiplies the low halves, 0x11 the high halves.
     return _mm_xor_si128(newer, _mm_xor_si128(_mm_clmulepi64_si128(older, factors, 0x00),
                                               _mm_clmulepi64_si128(older, factors, 0x11)));
 }
@@ -97,10 +98,10 @@ __attribute__((target("pclmul,avx"))) static u32 CrcByFolding(u32 crc, const u8 
     return CalcCrcByTable(CalcCrcByTable(0, remainder, LANE_BYTES), data, bytes);
 }
 
-u32 Crc32(u32 running, const void * data, usize bytes) {
+u32 Crc32(u32 previousCrc, const void * data, usize bytes) {
     static const bool s_canFold = __builtin_cpu_supports("pclmul") && __builtin_cpu_supports("avx");
     ASSERT(data || !bytes);
     const u8 * source = static_cast<const u8 *>(data);
-    return ~(s_canFold && bytes >= LANES * LANE_BYTES ? CrcByFolding(~running, source, bytes)
-                                                      : CalcCrcByTable(~running, source, bytes));
+    return ~(s_canFold && bytes >= LANES * LANE_BYTES ? CrcByFolding(~previousCrc, source, bytes)
+                                                      : CalcCrcByTable(~previousCrc, source, bytes));
 }

@@ -5,4 +5,4 @@
 #pragma once
 #include "host/types.h"
 
-u32 Crc32(u32 running, const void * data, usize bytes);  // running: 0 for the first range
+u32 Crc32(u32 previousCrc, const void * data, usize bytes);  // previousCrc: 0 for the first range

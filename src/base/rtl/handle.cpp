@@ -61,7 +61,7 @@ static void AddChunk() {  // needs s_lock
     s_chunks = chunk;
     for (auto & batch : chunk->rec) {
         for (u32 i = 1; i < BATCH_RECORDS; ++i) batch[i - 1].nextFree = &batch[i];
-        PushBatch(!s_returnListIndex, batch);
+        PushBatch(!s_returnListIndex, batch);  // the list from which threads take batches
     }
 }
 
@@ -103,6 +103,7 @@ static void RegisterThread() {
 [[gnu::noinline]] static HandleRec * TakeBatch() {
     RegisterThread();
     const std::lock_guard lock(s_lock);
+    // One list collects returned batches, the other one serves. When that is empty, the two swap roles.
     if (!s_batchLists[!s_returnListIndex]) s_returnListIndex = !s_returnListIndex;
     if (!s_batchLists[!s_returnListIndex]) AddChunk();
     HandleRec * batch = s_batchLists[!s_returnListIndex];
@@ -132,7 +133,7 @@ static HandleRec * AllocRecord() {
 }
 
 static void FreeRecord(HandleRec * rec) {
-    AddToOpenCount(~0u);
+    AddToOpenCount(~0u);  // subtracts 1
     rec->nextFree = std::exchange(t_cache.closedRecords, rec);
     if (!--t_cache.closesUntilReturn) [[unlikely]]
         ReturnClosedRecords();

@@ -1,15 +1,15 @@
 #include "base/rtl/idcache.h"
 #include <bit>
 
-// Room for twice the expected number keeps the probe sequences short.
-static void ResizeSlots(IdCache * cache, u32 expected) {
-    cache->slots.SetCount(std::bit_ceil(std::max(expected, 1u) * 2));
+static void ResizeAndClear(IdCache * cache, u32 expectedIds) {
+    // Twice as many slots as ids keep the probe sequences short.
+    cache->slots.SetCount(std::bit_ceil(std::max(expectedIds, 1u) * 2));
     cache->mask = cache->slots.Count() - 1;
     IdCacheClear(cache);
 }
 
 void IdCacheInit(IdCache * cache, u32 expected) {
-    if (!cache->count) ResizeSlots(cache, expected);
+    if (!cache->count) ResizeAndClear(cache, expected);
 }
 
 // Returns the slot that holds the id or the free one where it belongs. If the cache is full of other ids, returns the
@@ -43,7 +43,7 @@ void IdCacheAddMany(IdCache * cache, u32 count, const u32 * ids) {
     if ((u64{cache->count} + count) * 3 >= u64{cache->slots.Count()} * 2) {
         IdCache previous;
         std::swap(previous, *cache);
-        ResizeSlots(cache, previous.count + count);
+        ResizeAndClear(cache, previous.count + count);
         for (const u32 id : previous.slots)
             if (id) IdCacheInsert(cache, id);
     }

@@ -46,7 +46,7 @@ static void CallHandlers(u32 severity, const char16_t * text) {
 struct RecentLine {
     const char * file;
     u32 line;
-    u32 time;
+    u32 timeMs;
     u32 textHash;
 };
 static constexpr u32 REPEAT_WINDOW_MS = 10000;
@@ -59,8 +59,9 @@ static bool IsRepeatElseRecord(const char * file, u32 line, const char16_t * tex
     const RecentLine newLine{file, line, TimeGetOsMs(), StrHash(text)};
     CritSectGuard guard(&s_lock);
     while (s_recentFirst != s_recentEnd) {
-        const i32 age = static_cast<i32>(newLine.time - s_recentLines[s_recentFirst % MAX_RECENT_LINES].time);
-        if (age < static_cast<i32>(REPEAT_WINDOW_MS)) break;
+        const i32 ageMs =
+            static_cast<i32>(newLine.timeMs - s_recentLines[s_recentFirst % MAX_RECENT_LINES].timeMs);
+        if (ageMs < static_cast<i32>(REPEAT_WINDOW_MS)) break;
         ++s_recentFirst;
     }
     for (u32 i = s_recentFirst; i != s_recentEnd; ++i) {

@@ -31,6 +31,7 @@ void MemOutOfMemory(const char * file, u32 line) {
 
 void * MemAlloc(usize bytes, u32 flags, const char * file, u32 line) {
     if (bytes >= LARGE_BLOCK_BYTES) return AllocLarge(bytes, flags, file, line);
+    // "+ !bytes": at least one byte, since malloc(0) may return null.
     void * block = (flags & MEM_FLAG_ZERO) ? std::calloc(bytes + !bytes, 1) : std::malloc(bytes + !bytes);
     if (!block) MemOutOfMemory(file, line);
     return block;
@@ -94,7 +95,7 @@ static constexpr u32 POOL_MAX_LARGE_NODES = 512;
 
     u8 * block =
         static_cast<u8 *>(MemAlloc(POOL_HEADER_BYTES + nodeBytes * pool->nodesPerBlock, 0, file, line));
-    MemStore(block, pool->blocks);
+    MemStore(block, pool->blocks);  // the header links to the previous block
     pool->blocks = block;
     for (u32 i = 0; i < pool->nodesPerBlock; ++i)
         MemPoolFree(pool, block + POOL_HEADER_BYTES + i * nodeBytes);
@@ -111,7 +112,7 @@ void * MemPoolAlloc(MemPool * pool, usize nodeBytes, const char * file, u32 line
 }
 
 void MemPoolFree(MemPool * pool, void * node) {
-    MemStore(node, pool->free);
+    MemStore(node, pool->free);  // free nodes form a linked list
     pool->free = node;
     ASAN_POISON_MEMORY_REGION(node, pool->nodeBytes);
 }

@@ -169,6 +169,7 @@ static bool ParseToken(const char16_t ** cursor, const char16_t * separators, Si
     const char16_t * position = *cursor;
     bool isQuoted = false;
     bool isFound = false;
+    // Quotes have a meaning only if they are among the separators.
     while (!isQuoted && *position && StrChr(separators, *position)) isQuoted = *position++ == '"';
     for (; *position; ++position) {
         if ((!isQuoted || *position == '"') && StrChr(separators, *position)) break;

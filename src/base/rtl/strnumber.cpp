@@ -94,7 +94,7 @@ struct Decimal {
         if (count < MAX_DIGITS) {
             if (count || digit != '0') text[count++] = static_cast<char>(digit);
             exponent -= isFraction;
-        } else {
+        } else {  // further digits only scale the number
             exponent += !isFraction;
         }
     }
@@ -165,6 +165,7 @@ static bool ParseHexFloat(const char16_t ** cursor, f64 * value) {
         } else if (digit >= 16) {
             break;
         } else {
+            // Once the mantissa is full, its last bit records whether the other digits are all 0, for rounding.
             const bool hasFreeBits = !(mantissa >> 60);
             mantissa = hasFreeBits ? mantissa << 4 | digit : mantissa | (digit != 0);
             exponent += 4 * (!hasFreeBits - isFraction);

@@ -222,10 +222,11 @@ u8 CjkCharsetFlags(u32 character) {
     static constexpr u8 FLAGS[] = {CJK_KS_X_1001, CJK_JIS_LEVEL_1, CJK_JIS_LEVEL_2, CJK_BIG5_LEVEL_1,
                                    CJK_GB_2312};
     if (character - FIRST_CHARACTER >= CHARACTER_COUNT) return 0;
+    // A base-32 digit: one bit for each of FLAGS.
     const char digitChar = CHARSET_DIGITS[character - FIRST_CHARACTER];
-    const u32 charsets = static_cast<u32>(digitChar <= '9' ? digitChar - '0' : digitChar - 'A' + 10);
+    const u32 charsetBits = static_cast<u32>(digitChar <= '9' ? digitChar - '0' : digitChar - 'A' + 10);
     u8 flags = 0;
     for (u32 i = 0; i < ArrayLength(FLAGS); ++i)
-        if (charsets >> i & 1) flags |= FLAGS[i];
+        if (charsetBits >> i & 1) flags |= FLAGS[i];
     return flags & CJK_GB_2312 ? flags : flags | CJK_GBK_ADDED;
 }

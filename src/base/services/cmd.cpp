@@ -188,9 +188,10 @@ bool CCmdParser::ParseSwitches(ParseState * state, const char16_t * token) {
     return true;
 }
 
-// Returns the switch whose name starts at the cursor, and advances the cursor. After another switch in the same
-// token, the prefix that both names share may be left out: "dx" followed by "y" means "dy", if that exists.
+// Returns the switch whose name starts at the cursor, and advances the cursor.
 Arg * CCmdParser::MatchSwitch(const char16_t ** name, const Arg * previous) {
+    // After another switch in the same token, the prefix that both names share may be left out: "dx" followed by "y"
+    // means "dy", if that exists.
     for (u32 sharedLength = previous ? previous->nameLength : 0;; --sharedLength) {
         Arg * arg = MatchAfterPrefix(*name, previous, sharedLength);
         if (arg) *name += arg->nameLength - sharedLength;

@@ -70,9 +70,9 @@ bool HostAudioGetDevice(HostAudioDirection direction, u32 index, HostAudioDevice
     return true;
 }
 
-// SDL's 5-channel layout differs from ours. So the device gets 6 channels, and the channel for low frequencies (the
-// fourth) is skipped.
 static void CallWithFiveChannels(HostAudioStream * stream, f32 * sixChannelFrames, u32 count) {
+    // SDL's 5-channel layout differs from ours. So the device gets 6 channels, and the channel for low frequencies
+    // (the fourth) is skipped.
     static constexpr u32 CHANNEL_INDEXES[] = {0, 1, 2, 4, 5};
     stream->fiveChannels.resize(usize{count} * 5);
     f32 * const fiveChannelFrames = stream->fiveChannels.data();
@@ -90,7 +90,7 @@ static void SDLCALL OnAudioCallback(void * param, Uint8 * bytes, int length) {
     HostAudioStream * const stream = static_cast<HostAudioStream *>(param);
     f32 * const frames = reinterpret_cast<f32 *>(bytes);
     const u32 samples = static_cast<u32>(length) / sizeof(f32);
-    if (stream->format.channels == 5)
+    if (stream->format.channels == 5)  // the device was opened with six
         CallWithFiveChannels(stream, frames, samples / 6);
     else
         stream->proc(stream->param, frames, samples / stream->format.channels);
@@ -102,6 +102,7 @@ static SDL_AudioDeviceID OpenSystemDevice(HostAudioStream * stream, u32 index) {
     SDL_AudioSpec desired = {}, obtained;
     desired.freq = static_cast<int>(stream->format.rate);
     desired.format = AUDIO_F32SYS;
+    // SDL's 5-channel layout differs from ours: CallWithFiveChannels converts.
     desired.channels = static_cast<Uint8>(stream->format.channels == 5 ? 6 : stream->format.channels);
     desired.samples = HOST_AUDIO_BUFFER_FRAMES;
     desired.callback = OnAudioCallback;

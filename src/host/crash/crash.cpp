@@ -232,6 +232,8 @@ u64 HostExecutableAddress() {
     return reinterpret_cast<uptr>(&__ehdr_start);
 }
 
+static constexpr u32 LOOPBACK_NETWORK = 127;  // loopback addresses: 127.x.x.x
+
 u32 HostNetworkAddresses(u32 * dest, u32 capacity) {
     ifreq entries[64];
     ifconf list = {};
@@ -242,7 +244,7 @@ u32 HostNetworkAddresses(u32 * dest, u32 capacity) {
     if (probeSocket < 0 || ioctl(probeSocket, SIOCGIFCONF, &list) != 0) list.ifc_len = 0;
     for (usize i = 0; i < static_cast<usize>(list.ifc_len) / sizeof(ifreq) && count < capacity; ++i) {
         const u32 address = reinterpret_cast<const sockaddr_in *>(&entries[i].ifr_addr)->sin_addr.s_addr;
-        if ((address & 0xFF) != 127) dest[count++] = address;
+        if ((address & 0xFF) != LOOPBACK_NETWORK) dest[count++] = address;
     }
     if (probeSocket >= 0) close(probeSocket);
     return count;

@@ -212,6 +212,7 @@ static bool ParseNextMapping(const char ** cursor, Mapping * mapping) {
     char * next;
     const char * const end = std::strchr(line, '\n');
     if (!end) return false;  // the last line may be incomplete
+    // Start, end, permissions, offset, device, inode, name: "7f10a000-7f10b000 r-xp 00002000 08:01 1234 /lib/libc.so"
     mapping->start = std::strtoull(line, &next, 16);
     mapping->end = std::strtoull(next + 1, &next, 16);
     mapping->isReadable = next[1] == 'r';
@@ -337,6 +338,7 @@ static u32 AddText(Dump * dump, const char * text) {
         u32 bytes;
         char16_t text[512];
     } wideText;
+    // Without the terminator, which is also written.
     wideText.bytes = TextFromUtf8(wideText.text, 512, text) * 2;
     return AppendData(dump, &wideText, static_cast<u32>(sizeof(wideText.bytes)) + wideText.bytes + 2).offset;
 }

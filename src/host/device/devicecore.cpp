@@ -305,7 +305,8 @@ HRESULT DeviceCore::CreateCubeTexture(u32 edge, u32 levels, u32 usage, D3DFORMAT
                                       IDirect3DCubeTexture9 ** texture) {
     *texture = nullptr;
     if (usage & D3DUSAGE_RENDERTARGET) return D3DERR_INVALIDCALL;
-    return CreateTextureObject<DeviceTextureCube>(edge, edge, levels, 6, usage, format, pool, texture);
+    return CreateTextureObject<DeviceTextureCube>(edge, edge, levels, DEVICE_CUBE_FACES, usage, format, pool,
+                                                  texture);
 }
 
 HRESULT DeviceCore::CreateVertexBuffer(u32 bytes, u32 usage, D3DPOOL pool, IDirect3DVertexBuffer9 ** buffer) {

@@ -62,6 +62,7 @@ bool DeviceRectResolve(const DeviceFormat & format, u32 width, u32 height, const
     const bool isInside = area->left >= 0 && area->top >= 0 && area->right <= right &&
                           area->bottom <= bottom && area->left < area->right && area->top < area->bottom;
     if (!isInside) return false;
+    // Compressed formats have blocks of pixels. Only the border of the image may cut through a block.
     return area->left % blockEdge == 0 && area->top % blockEdge == 0 &&
            (area->right % blockEdge == 0 || area->right == right) &&
            (area->bottom % blockEdge == 0 || area->bottom == bottom);

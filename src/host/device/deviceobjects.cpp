@@ -20,17 +20,17 @@ void DeviceOwner::Remove(DeviceObject & object) {
 
 DeviceObject::DeviceObject(DeviceOwner * owner, DeviceObjectKind objectKind, D3DPOOL objectPool)
     : uniqueId(owner->Add(*this)), kind(objectKind), pool(objectPool), m_owner(owner) {
-    if (pool == D3DPOOL_DEFAULT) m_owner->ChangeReferencedDefaultPool(1);
+    if (pool == D3DPOOL_DEFAULT) m_owner->ChangeDefaultPoolObjectCount(1);
 }
 
 void DeviceObject::AddReference() {
-    if (!m_referenceCount++ && pool == D3DPOOL_DEFAULT) m_owner->ChangeReferencedDefaultPool(1);
+    if (!m_referenceCount++ && pool == D3DPOOL_DEFAULT) m_owner->ChangeDefaultPoolObjectCount(1);
 }
 
 u32 DeviceObject::RemoveReference() {
     if (!VERIFY(m_referenceCount)) return 0;
     const u32 remainingReferences = --m_referenceCount;
-    if (!remainingReferences && pool == D3DPOOL_DEFAULT) m_owner->ChangeReferencedDefaultPool(-1);
+    if (!remainingReferences && pool == D3DPOOL_DEFAULT) m_owner->ChangeDefaultPoolObjectCount(-1);
     DestroyIfUnused();
     return remainingReferences;
 }

@@ -19,7 +19,7 @@ public:
     u32 CountObjects() const { return static_cast<u32>(m_objects.size()); }
     // Objects of the default pool that callers still reference. Reset fails while there are any.
     u32 CountReferencedDefaultPool() const { return m_referencedDefaultPool; }
-    void ChangeReferencedDefaultPool(i32 change) { m_referencedDefaultPool += static_cast<u32>(change); }
+    void ChangeDefaultPoolObjectCount(i32 change) { m_referencedDefaultPool += static_cast<u32>(change); }
     u64 Add(DeviceObject & object);  // returns its unique id
     u32 TextureRevision() const { return m_textureRevision; }
     void OnTextureChanged() { ++m_textureRevision; }
@@ -108,6 +108,7 @@ private:
 class DeviceTexture;
 
 constexpr u32 DEVICE_MIXED_STENCIL = ~0u;
+constexpr u32 DEVICE_CUBE_FACES = 6;
 
 class DeviceSurface final : public IDirect3DSurface9 {
 public:

@@ -224,7 +224,7 @@ private:
         if (!info || m_program->instructions.size() == SHADER_MAX_INSTRUCTIONS) return false;
         ShaderInstruction instruction = {};
         instruction.op = info->op;
-        instruction.sources = info->sources;
+        instruction.sourceCount = info->sourceCount;
         instruction.hasDest = info->hasDest;
         instruction.control = token >> 16 & 0xFF;
         instruction.coissued = IsVersion1PixelShader() && (token & SHADER_COISSUE);
@@ -326,7 +326,7 @@ private:
                 return false;
             }
         }
-        for (u32 i = 0; i < instruction->sources; ++i) {
+        for (u32 i = 0; i < instruction->sourceCount; ++i) {
             if (!DecodeSource(&instruction->source[i])) return false;
         }
         return AreOperandsValid(*instruction);
@@ -335,7 +335,7 @@ private:
     // Checks the requirements of instructions for their operands, beyond the register files.
     bool AreOperandsValid(const ShaderInstruction & instruction) const {
         const bool isSampling = instruction.op == SHADER_TEXLD && m_versionBit == SHADER_IN_PS2;
-        for (u32 index = 0; index < instruction.sources; ++index) {
+        for (u32 index = 0; index < instruction.sourceCount; ++index) {
             if ((instruction.source[index].file == SHADER_SAMPLER) != (isSampling && index == 1))
                 return false;
         }

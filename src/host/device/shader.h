@@ -175,7 +175,7 @@ constexpr u8 SHADER_BY_LOOP_COUNTER = 4;
 
 struct ShaderInstruction {
     ShaderOp op;
-    u8 sources;
+    u8 sourceCount;
     bool hasDest;
     bool saturate;
     bool coissued;
@@ -208,7 +208,7 @@ bool ShaderDecode(const u32 * tokens, u32 count, ShaderProgram * program);
 struct ShaderOpInfo {
     ShaderOp op;
     const char * name;
-    u8 sources;
+    u8 sourceCount;
     bool hasDest;
     u8 versions;  // SHADER_IN_...
 };

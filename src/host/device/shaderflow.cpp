@@ -23,9 +23,9 @@ u32 CountSteps(const ShaderInstruction & instruction) {
 u32 EstimateLength(const ShaderInstruction & instruction) {
     constexpr u32 LOOP_LENGTH = 48, COMPUTED_REGISTER_LENGTH = 4;
     if (instruction.op == SHADER_REP || instruction.op == SHADER_LOOP) return LOOP_LENGTH;
-    const auto computed = std::count_if(instruction.source, instruction.source + instruction.sources,
-                                        [](auto & s) { return s.relative; });
-    return CountSteps(instruction) * std::max(static_cast<u32>(computed) * COMPUTED_REGISTER_LENGTH, 1u);
+    const auto computedCount = std::count_if(instruction.source, instruction.source + instruction.sourceCount,
+                                             [](auto & source) { return source.relative; });
+    return CountSteps(instruction) * std::max(static_cast<u32>(computedCount) * COMPUTED_REGISTER_LENGTH, 1u);
 }
 
 class FlowValidator {
@@ -79,7 +79,7 @@ private:
         case SHADER_LOOP:
             if (m_isInLoop) return false;
             m_isInLoop = section->hasLoop = true;
-            m_iterations = GetIterations(instruction.source[instruction.sources - 1].number);
+            m_iterations = GetIterations(instruction.source[instruction.sourceCount - 1].number);
             return OpenBlock(instruction.op == SHADER_REP ? SHADER_ENDREP : SHADER_ENDLOOP);
         case SHADER_ENDREP:
         case SHADER_ENDLOOP:
@@ -109,7 +109,7 @@ private:
     }
 
     static bool ReadsLoopCounter(const ShaderInstruction & instruction) {
-        return std::any_of(instruction.source, instruction.source + instruction.sources,
+        return std::any_of(instruction.source, instruction.source + instruction.sourceCount,
                            [](const ShaderOperand & source) {
                                return source.relative && source.relativeComponent == SHADER_BY_LOOP_COUNTER;
                            });

@@ -20,7 +20,7 @@ HRESULT GlDevice::Create(D3DPRESENT_PARAMETERS * parameters, const D3DDISPLAYMOD
 // drivers agree. For the others, a shift of slightly less than half a pixel keeps edges off the centres, which makes
 // the image a little less sharp.
 static f32 ChoosePixelShift(GLuint framebuffer) {
-    constexpr f32 HALF_PIXEL = 1.0f, ALMOST_HALF_PIXEL = 127 / 128.0f;
+    constexpr f32 HALF_PIXEL = 1.0f, ALMOST_HALF_PIXEL = 127 / 128.0f;  // in half pixels
     // Draw a triangle whose top left corner is the centre of pixel (1, 1), and read that pixel.
     const GLuint program = GlLink(GlCompile(GL_VERTEX_SHADER, R"(#version 330 core
         void main() {
@@ -76,7 +76,7 @@ void GlDevice::InitContext() {
     glBindTexture(GL_TEXTURE_2D, m_whiteTextures[!CUBE]);
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, &white);
     glBindTexture(GL_TEXTURE_CUBE_MAP, m_whiteTextures[CUBE]);
-    for (u32 face = 0; face < 6; ++face) {
+    for (u32 face = 0; face < DEVICE_CUBE_FACES; ++face) {
         glTexImage2D(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, 0, GL_RGBA8, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE,
                      &white);
     }
@@ -192,18 +192,18 @@ HRESULT GlDevice::DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) {
 
 void GlDevice::FreeNative(DeviceObject & object) {
     m_context.EnsureCurrent();
-    GLuint name = object.native[NATIVE_NAME];
+    GLuint objectId = object.native[NATIVE_ID];
     switch (object.kind) {
     case DeviceObjectKind::Texture:
-        for (auto & names : m_applied.textures) {
-            std::replace(std::begin(names), std::end(names), name, GLuint{0});
+        for (auto & textureIds : m_applied.textures) {
+            std::replace(std::begin(textureIds), std::end(textureIds), objectId, GLuint{0});
         }
-        glDeleteTextures(1, &name);
+        glDeleteTextures(1, &objectId);
         break;
-    case DeviceObjectKind::Target: glDeleteRenderbuffers(1, &name); break;
-    case DeviceObjectKind::Buffer: glDeleteBuffers(1, &name); break;
+    case DeviceObjectKind::Target: glDeleteRenderbuffers(1, &objectId); break;
+    case DeviceObjectKind::Buffer: glDeleteBuffers(1, &objectId); break;
     case DeviceObjectKind::Program: DeleteShader(object.uniqueId); break;
-    case DeviceObjectKind::Query: glDeleteQueries(1, &name); break;
+    case DeviceObjectKind::Query: glDeleteQueries(1, &objectId); break;
     default: break;
     }
 }

@@ -40,7 +40,7 @@ struct SDL_Window;
 constexpr GLenum GL_EDIT_UNIT = GL_TEXTURE0 + DEVICE_SAMPLERS;
 
 // Software rendering: an early glFlush pays off from this many vertices on.
-constexpr u32 NATIVE_NAME = 0, NATIVE_FINEST_LEVEL = 1;  // indices of DeviceObject::native
+constexpr u32 NATIVE_ID = 0, NATIVE_FINEST_LEVEL = 1;  // indices of DeviceObject::native
 constexpr bool CUBE = true;
 constexpr u32 ALL_COLOR_CHANNELS = 15;
 constexpr u32 GL_FLUSH_VERTICES = 80'000;
@@ -98,7 +98,7 @@ GLuint GlLink(GLuint vertex, GLuint pixel);               // the caller still ow
 
 // A linked program: locations of its uniforms (-1: unused), and the values or revisions that were last uploaded.
 struct GlProgram {
-    GLuint name = 0;
+    GLuint id = 0;
     GLint positionOffset = -1;
     GLint viewport = -1;
     GLint vertexConstants = -1;
@@ -121,7 +121,7 @@ struct GlProgram {
 };
 
 struct GlProgramKey {
-    u64 vertex;  // ID of the vertex shader, or PASSTHROUGH with flags
+    u64 vertexShaderId;  // or PASSTHROUGH with flags
     GlslPixelKey pixel;
     bool operator==(const GlProgramKey &) const = default;
 };
@@ -182,7 +182,7 @@ private:
     void UploadTexture(DeviceTexture & texture);
     void UploadLevel(const DeviceTexture & texture, u32 face, u32 level, const HostRect & area);
     void AttachSurface(GLenum framebuffer, GLenum attachmentPoint, const DeviceSurface * surface);
-    void BindTexture(u32 sampler, bool cube, GLuint name);
+    void BindTexture(u32 sampler, bool cube, GLuint textureId);
     void ResolveSamples(const DeviceSurface & source);
     void CopyPixels(const DeviceSurface & source, GLuint destFramebuffer, u32 width, u32 height);
 

@@ -127,10 +127,10 @@ void GlDevice::ApplyViewport() {
 
 // Textures.
 
-void GlDevice::BindTexture(u32 sampler, bool cube, GLuint name) {
-    if (!SetIfChanged(&m_applied.textures[cube][sampler], name)) return;
+void GlDevice::BindTexture(u32 sampler, bool cube, GLuint textureId) {
+    if (!SetIfChanged(&m_applied.textures[cube][sampler], textureId)) return;
     glActiveTexture(GL_TEXTURE0 + sampler);
-    glBindTexture(cube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, name);
+    glBindTexture(cube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, textureId);
 }
 
 // Each unit gets a 2D texture and a cube map, so that a shader that samples the kind that is not bound reads white.
@@ -138,11 +138,11 @@ void GlDevice::ApplyTextures() {
     u32 cubeMask = 0;
     for (u32 i = 0; i < DEVICE_SAMPLERS; ++i) {
         DeviceTexture * texture = m_textures[i].Get();
-        const bool isCube = texture && texture->faces == 6;
+        const bool isCube = texture && texture->faces == DEVICE_CUBE_FACES;
         cubeMask |= u32{isCube} << i;
         if (texture && !texture->dirty.empty()) UploadTexture(*texture);
-        BindTexture(i, !CUBE, texture && !isCube ? texture->native[NATIVE_NAME] : m_whiteTextures[!CUBE]);
-        BindTexture(i, CUBE, isCube ? texture->native[NATIVE_NAME] : m_whiteTextures[CUBE]);
+        BindTexture(i, !CUBE, texture && !isCube ? texture->native[NATIVE_ID] : m_whiteTextures[!CUBE]);
+        BindTexture(i, CUBE, isCube ? texture->native[NATIVE_ID] : m_whiteTextures[CUBE]);
         if (!texture || texture->native[NATIVE_FINEST_LEVEL] == texture->finestLevel) continue;
         texture->native[NATIVE_FINEST_LEVEL] = texture->finestLevel;
         glActiveTexture(GL_TEXTURE0 + i);
@@ -168,6 +168,7 @@ static GLint ToGlMinFilter(bool linear, u32 mip) {
 
 // Returns the cached sampler object for these states.
 GLuint GlDevice::GetSampler(const u32 * state, bool hasLevels) {
+    // The values are limited, so that each one fits into its bits of the key.
     const u32 mip = hasLevels ? std::min(state[D3DSAMP_MIPFILTER], 2u) : D3DTEXF_NONE;
     const u32 minFilter = std::min(state[D3DSAMP_MINFILTER], 3u);
     const u32 magFilter = std::min(state[D3DSAMP_MAGFILTER], 3u);
@@ -294,9 +295,9 @@ void GlDevice::UploadBuffer(DeviceBuffer & buffer, GLenum target) {
     // Not GL_STREAM_DRAW: long-lived models use dynamic buffers, too, and belong in video memory.
     const GLsizeiptr size = static_cast<GLsizeiptr>(buffer.data.size());
     const GLenum usage = buffer.usage & D3DUSAGE_DYNAMIC ? GL_DYNAMIC_DRAW : GL_STATIC_DRAW;
-    const bool isNew = !buffer.native[NATIVE_NAME];
-    if (isNew) glGenBuffers(1, &buffer.native[NATIVE_NAME]);
-    glBindBuffer(target, buffer.native[NATIVE_NAME]);
+    const bool isNew = !buffer.native[NATIVE_ID];
+    if (isNew) glGenBuffers(1, &buffer.native[NATIVE_ID]);
+    glBindBuffer(target, buffer.native[NATIVE_ID]);
     if (isNew || buffer.discarded) glBufferData(target, size, nullptr, usage);
     const bool isUnused = isNew || buffer.discarded || !buffer.overwritten;
     for (const DeviceRange & range : buffer.dirty) UploadRange(target, buffer.data.data(), range, isUnused);
@@ -395,10 +396,10 @@ void GlDevice::ApplyGeometry(const DeviceDraw & draw) {
     if (draw.userVertices) {
         offset = StreamVertices(draw.userVertices, draw.elementCount * m_stride);
     } else {
-        glBindBuffer(GL_ARRAY_BUFFER, m_vertices->native[NATIVE_NAME]);
+        glBindBuffer(GL_ARRAY_BUFFER, m_vertices->native[NATIVE_ID]);
     }
     m_applied.attributes = SetVertexAttributes(elements, count, offset, m_stride, m_applied.attributes);
-    if (m_indices) glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, m_indices->native[NATIVE_NAME]);
+    if (m_indices) glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, m_indices->native[NATIVE_ID]);
 }
 
 // Draws.
@@ -421,7 +422,7 @@ void GlDevice::ApplyChanges(const DeviceDraw & draw) {
     if (m_changed & DEVICE_CHANGED_VIEWPORT) ApplyViewport();
     if (m_changed & DEVICE_CHANGED_VERTEX_CONSTANTS) ++m_vertexRevision;
     if (m_changed & DEVICE_CHANGED_PIXEL_CONSTANTS) ++m_pixelRevision;
-    if (m_program->name) ApplyConstants();
+    if (m_program->id) ApplyConstants();
     if (m_changed & DEVICE_CHANGED_GEOMETRY) ApplyGeometry(draw);
     m_changed = 0;
 }
@@ -442,12 +443,12 @@ HRESULT GlDevice::DoDraw(const DeviceDraw & draw) {
     if (draw.userVertices) m_changed |= DEVICE_CHANGED_GEOMETRY;
     if (SetIfChanged(&m_lastTextureRevision, TextureRevision())) m_changed |= DEVICE_CHANGED_TEXTURES;
     if (m_vertices && !m_vertices->dirty.empty()) {
-        if (!m_vertices->native[NATIVE_NAME]) m_changed |= DEVICE_CHANGED_GEOMETRY;
+        if (!m_vertices->native[NATIVE_ID]) m_changed |= DEVICE_CHANGED_GEOMETRY;
         UploadBuffer(*m_vertices.Get(), GL_ARRAY_BUFFER);
     }
     if (draw.indexed && !m_indices->dirty.empty()) UploadBuffer(*m_indices.Get(), GL_ELEMENT_ARRAY_BUFFER);
     if (m_changed) ApplyChanges(draw);
-    if (!m_program->name) return D3DERR_INVALIDCALL;
+    if (!m_program->id) return D3DERR_INVALIDCALL;
     const GLenum primitive = ToGlPrimitive(draw.type);
     const GLsizei count = static_cast<GLsizei>(draw.elementCount);
     if (draw.indexed) {

@@ -36,6 +36,7 @@ HRESULT GlDevice::DoPresent() {
     if (m_hasGpu) {
         ShowPendingFrame();
     } else {
+        // Software rendering continues meanwhile. The frame is shown when the next one starts or this thread sleeps.
         glFlush();
         m_unflushedVertices = 0;
         HostDefer([](void * device) { static_cast<GlDevice *>(device)->ShowPendingFrame(); }, this);

@@ -19,9 +19,9 @@ usize GlHash::HashWords(const u8 * words, usize count) {
     return hash;
 }
 
-static void ReportInfoLog(GLuint name, PFNGLGETSHADERINFOLOGPROC getInfoLog) {
+static void ReportInfoLog(GLuint objectId, PFNGLGETSHADERINFOLOGPROC getInfoLog) {
     char log[1024] = {};
-    getInfoLog(name, sizeof log, nullptr, log);
+    getInfoLog(objectId, sizeof log, nullptr, log);
     if (*log) VerifyReport(log, __FILE__, __LINE__);
 }
 
@@ -78,28 +78,28 @@ bool GlDevice::SupportsShader(const DeviceVertexShader & shader) {
 bool GlDevice::SupportsShader(const DevicePixelShader & shader) {
     m_context.EnsureCurrent();
     GlslPixelKey key = {};
-    key.program = shader.uniqueId;
+    key.shaderId = shader.uniqueId;
     key.alphaFunc = D3DCMP_ALWAYS;
     return GetPixelShader(key, &shader) || m_context.IsLost();
 }
 
 static void FindUniforms(GlProgram * program) {
-    const GLuint name = program->name;
-    program->positionOffset = glGetUniformLocation(name, "positionOffset");
-    program->viewport = glGetUniformLocation(name, "viewport");
-    program->vertexConstants = glGetUniformLocation(name, "c");
-    program->vertexIntConstants = glGetUniformLocation(name, "counts");
-    program->vertexBoolConstants = glGetUniformLocation(name, "flags");
-    program->pixelConstants = glGetUniformLocation(name, "p");
-    program->factor = glGetUniformLocation(name, "factor");
-    program->fogColor = glGetUniformLocation(name, "fogColor");
-    program->alphaReference = glGetUniformLocation(name, "alphaReference");
-    program->bump = glGetUniformLocation(name, "bump");
-    program->luminance = glGetUniformLocation(name, "luminance");
-    glUseProgram(name);
+    const GLuint programId = program->id;
+    program->positionOffset = glGetUniformLocation(programId, "positionOffset");
+    program->viewport = glGetUniformLocation(programId, "viewport");
+    program->vertexConstants = glGetUniformLocation(programId, "c");
+    program->vertexIntConstants = glGetUniformLocation(programId, "counts");
+    program->vertexBoolConstants = glGetUniformLocation(programId, "flags");
+    program->pixelConstants = glGetUniformLocation(programId, "p");
+    program->factor = glGetUniformLocation(programId, "factor");
+    program->fogColor = glGetUniformLocation(programId, "fogColor");
+    program->alphaReference = glGetUniformLocation(programId, "alphaReference");
+    program->bump = glGetUniformLocation(programId, "bump");
+    program->luminance = glGetUniformLocation(programId, "luminance");
+    glUseProgram(programId);
     for (GLint i = 0; i < static_cast<GLint>(DEVICE_SAMPLERS); ++i) {
         const char sampler[3] = {'s', static_cast<char>('0' + i), 0};
-        glUniform1i(glGetUniformLocation(name, sampler), i);
+        glUniform1i(glGetUniformLocation(programId, sampler), i);
     }
 }
 
@@ -107,10 +107,10 @@ GlProgram * GlDevice::GetProgram(const GlProgramKey & key) {
     std::unique_ptr<GlProgram> & program = m_programs[key];
     if (program) return program.get();
     program = std::make_unique<GlProgram>();
-    const GLuint vertex = GetVertexShader(key.vertex, m_vertexShader.Get());
-    program->name = GlLink(vertex, GetPixelShader(key.pixel, m_pixelShader.Get()));
-    if (!VERIFY(program->name || m_context.IsLost())) return program.get();
-    if (!(key.vertex & PASSTHROUGH))
+    const GLuint vertex = GetVertexShader(key.vertexShaderId, m_vertexShader.Get());
+    program->id = GlLink(vertex, GetPixelShader(key.pixel, m_pixelShader.Get()));
+    if (!VERIFY(program->id || m_context.IsLost())) return program.get();
+    if (!(key.vertexShaderId & PASSTHROUGH))
         program->vertexConstantCount = GlslCountVertexConstants(m_vertexShader->code);
     FindUniforms(program.get());
     return program.get();
@@ -118,12 +118,12 @@ GlProgram * GlDevice::GetProgram(const GlProgramKey & key) {
 
 void GlDevice::DeleteShader(u64 shaderId) {
     for (auto entry = m_programs.begin(); entry != m_programs.end();) {
-        if (entry->first.vertex != shaderId && entry->first.pixel.program != shaderId) {
+        if (entry->first.vertexShaderId != shaderId && entry->first.pixel.shaderId != shaderId) {
             ++entry;
             continue;
         }
         if (m_program == entry->second.get()) m_program = nullptr;
-        glDeleteProgram(entry->second->name);
+        glDeleteProgram(entry->second->id);
         entry = m_programs.erase(entry);
     }
     if (const auto cached = m_vertexShaders.find(shaderId); cached != m_vertexShaders.end()) {
@@ -131,7 +131,7 @@ void GlDevice::DeleteShader(u64 shaderId) {
         m_vertexShaders.erase(cached);
     }
     std::erase_if(m_pixelShaders, [shaderId](const auto & shader) {
-        if (shader.first.program != shaderId) return false;
+        if (shader.first.shaderId != shaderId) return false;
         glDeleteShader(shader.second);
         return true;
     });
@@ -140,18 +140,18 @@ void GlDevice::DeleteShader(u64 shaderId) {
 void GlDevice::ApplyProgram() {
     GlProgramKey key = {};
     if (m_vertexShader) {
-        key.vertex = m_vertexShader->uniqueId;
+        key.vertexShaderId = m_vertexShader->uniqueId;
     } else {
         const bool isScreenSpace = (m_fvf & D3DFVF_POSITION_MASK) == D3DFVF_XYZRHW;
-        key.vertex = PASSTHROUGH | (isScreenSpace ? PASSTHROUGH_SCREEN : 0) |
-                     (m_fvf & D3DFVF_DIFFUSE ? PASSTHROUGH_COLOR : 0);
+        key.vertexShaderId = PASSTHROUGH | (isScreenSpace ? PASSTHROUGH_SCREEN : 0) |
+                             (m_fvf & D3DFVF_DIFFUSE ? PASSTHROUGH_COLOR : 0);
     }
     const u32 * render = m_state.render;
     const u32 alphaFunc = render[D3DRS_ALPHATESTENABLE] ? render[D3DRS_ALPHAFUNC] : D3DCMP_ALWAYS;
     key.pixel.alphaFunc = static_cast<u8>(alphaFunc - 1 < D3DCMP_ALWAYS ? alphaFunc : D3DCMP_ALWAYS);
     key.pixel.fog = render[D3DRS_FOGENABLE] != 0;
     if (m_pixelShader) {
-        key.pixel.program = m_pixelShader->uniqueId;
+        key.pixel.shaderId = m_pixelShader->uniqueId;
         if (m_pixelShader->code.major == 1)
             GlslSetStageTextures(m_state.stage, m_cubeSamplers, key.pixel.stages);
     } else {
@@ -160,5 +160,5 @@ void GlDevice::ApplyProgram() {
     GlProgram * program = GetProgram(key);
     if (program == m_program) return;
     m_program = program;
-    glUseProgram(program->name);
+    glUseProgram(program->id);
 }

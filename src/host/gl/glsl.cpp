@@ -125,22 +125,25 @@ std::string FormatDefinitions(const ShaderProgram & program) {
 u32 GlslCountVertexConstants(const ShaderProgram & program) {
     u32 count = 0;
     for (const ShaderInstruction & instruction : program.instructions) {
-        for (u32 s = 0; s < instruction.sources; ++s) {
-            const ShaderOperand & source = instruction.source[s];
+        for (u32 sourceIndex = 0; sourceIndex < instruction.sourceCount; ++sourceIndex) {
+            const ShaderOperand & source = instruction.source[sourceIndex];
             if (source.file != SHADER_CONST) continue;
             if (source.relative) return DEVICE_VERTEX_CONSTANTS;
-            count = std::max(count,
-                             source.number + (s == 1 ? std::max(ShaderMatrixRows(instruction.op), 1u) : 1));
+            count =
+                std::max(count, source.number +
+                                    (sourceIndex == 1 ? std::max(ShaderMatrixRows(instruction.op), 1u) : 1));
         }
     }
     return std::min(count, DEVICE_VERTEX_CONSTANTS);
 }
 
-// The first definition of a register wins, so they are applied in reverse order.
 template <class Value>
 static void ApplyDefinitions(const ShaderProgram & program, ShaderOp op, Value (*registers)[4]) {
-    for (auto i = program.instructions.rbegin(); i != program.instructions.rend(); ++i) {
-        if (i->op == op) std::memcpy(registers[i->dest.number], i->values, sizeof i->values);
+    // The first definition of a register wins, so they are applied in reverse order.
+    for (auto definition = program.instructions.rbegin(); definition != program.instructions.rend();
+         ++definition) {
+        if (definition->op == op)
+            std::memcpy(registers[definition->dest.number], definition->values, sizeof definition->values);
     }
 }
 
@@ -151,7 +154,6 @@ void GlslApplyDefinitions(const ShaderProgram & program, i32 (*counts)[4]) {
     ApplyDefinitions(program, SHADER_DEFI, counts);
 }
 
-// Registers that read the same vertex element share one input.
 static std::string FormatInputDeclarations(const ShaderProgram & program) {
     constexpr u32 REGISTERS = 16;
     u32 locations[REGISTERS];
@@ -163,6 +165,7 @@ static std::string FormatInputDeclarations(const ShaderProgram & program) {
     }
     std::string text;
     for (u32 i = 0; i < REGISTERS; ++i) {
+        // Registers that read the same vertex element share one input.
         const u32 firstRegister =
             static_cast<u32>(std::find(locations, locations + i, locations[i]) - locations);
         if (locations[i] == GLSL_NO_ATTRIBUTE) {
@@ -229,14 +232,14 @@ uniform vec4 bump[8];
 uniform vec2 luminance[8];
 )";
 
-void GlslSetStageTextures(const u32 (*states)[D3DTSS_COUNT], u32 cubes, GlslStage * stages) {
+void GlslSetStageTextures(const u32 (*states)[D3DTSS_COUNT], u32 cubeMask, GlslStage * stages) {
     for (u32 i = 0; i < DEVICE_STAGES; ++i) {
         stages[i].projected = states[i][D3DTSS_TEXTURETRANSFORMFLAGS] & D3DTTFF_PROJECTED;
-        stages[i].cube = cubes >> i & 1;
+        stages[i].cube = cubeMask >> i & 1;
     }
 }
 
-void GlslSetStages(const u32 (*states)[D3DTSS_COUNT], u32 cubes, GlslStage * stages) {
+void GlslSetStages(const u32 (*states)[D3DTSS_COUNT], u32 cubeMask, GlslStage * stages) {
     constexpr u32 ARGUMENT_MASK = 0x1F;
     std::memset(stages, 0, sizeof(GlslStage) * DEVICE_STAGES);
     for (u32 i = 0; i < DEVICE_STAGES; ++i) {
@@ -251,7 +254,7 @@ void GlslSetStages(const u32 (*states)[D3DTSS_COUNT], u32 cubes, GlslStage * sta
         stage.alphaArg1 = state[D3DTSS_ALPHAARG1] & ARGUMENT_MASK;
         stage.alphaArg2 = state[D3DTSS_ALPHAARG2] & ARGUMENT_MASK;
         stage.projected = state[D3DTSS_TEXTURETRANSFORMFLAGS] & D3DTTFF_PROJECTED;
-        stage.cube = cubes >> i & 1;
+        stage.cube = cubeMask >> i & 1;
     }
 }
 
@@ -319,19 +322,19 @@ static const char * GetAlphaTestFailure(u8 function) {
 }
 
 static std::string FormatSamplerDeclarations(const GlslPixelKey & key, const ShaderProgram * program) {
-    u32 cubes = 0;
-    for (u32 i = 0; i < DEVICE_STAGES; ++i) cubes |= u32{key.stages[i].cube} << i;
+    u32 cubeMask = 0;
+    for (u32 i = 0; i < DEVICE_STAGES; ++i) cubeMask |= u32{key.stages[i].cube} << i;
     if (program && program->major > 1) {  // it declares its samplers itself
-        cubes = 0;
+        cubeMask = 0;
         for (const ShaderInstruction & instruction : program->instructions) {
             const bool isCube = instruction.op == SHADER_DCL && instruction.dest.file == SHADER_SAMPLER &&
                                 instruction.usage == SHADER_SAMPLER_CUBE;
-            if (isCube) cubes |= 1u << instruction.dest.number;
+            if (isCube) cubeMask |= 1u << instruction.dest.number;
         }
     }
     std::string text;
     for (u32 i = 0; i < DEVICE_SAMPLERS; ++i) {
-        text += GlslFormat("uniform %s s%u;\n", cubes >> i & 1 ? "samplerCube" : "sampler2D", i);
+        text += GlslFormat("uniform %s s%u;\n", cubeMask >> i & 1 ? "samplerCube" : "sampler2D", i);
     }
     return text;
 }

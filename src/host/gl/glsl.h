@@ -39,7 +39,7 @@ struct GlslStage {  // a texture stage; all 0 after the last one
 };
 
 struct GlslPixelKey {  // everything that the text of a pixel shader depends on
-    u64 program;       // ID of the pixel shader; 0: texture stages
+    u64 shaderId;      // 0: texture stages instead of a pixel shader
     u8 alphaFunc;      // D3DCMP_...
     bool fog;
     u8 padding[6];
@@ -47,10 +47,10 @@ struct GlslPixelKey {  // everything that the text of a pixel shader depends on
     bool operator==(const GlslPixelKey &) const = default;
 };
 
-// Fills the key's stages from the device's states. cubes: bits of the samplers with a cube map.
-void GlslSetStages(const u32 (*states)[D3DTSS_COUNT], u32 cubes, GlslStage * stages);
+// Fills the key's stages from the device's states. cubeMask: bits of the samplers with a cube map.
+void GlslSetStages(const u32 (*states)[D3DTSS_COUNT], u32 cubeMask, GlslStage * stages);
 // Fills only projected and cube, which pixel shaders 1.x take from the stages.
-void GlslSetStageTextures(const u32 (*states)[D3DTSS_COUNT], u32 cubes, GlslStage * stages);
+void GlslSetStageTextures(const u32 (*states)[D3DTSS_COUNT], u32 cubeMask, GlslStage * stages);
 
 // Coordinates of vertices that are already transformed.
 enum class GlslPositionSpace : u8 {

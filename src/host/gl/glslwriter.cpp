@@ -42,9 +42,10 @@ bool GlslWriter::UsesTemp(u32 number) const {
     for (const ShaderInstruction & instruction : m_program.instructions) {
         if (instruction.hasDest && instruction.dest.file == SHADER_TEMP && instruction.dest.number == number)
             return true;
-        for (u32 s = 0; s < instruction.sources; ++s) {
-            const u32 rows = s == 1 ? std::max(ShaderMatrixRows(instruction.op), 1u) : 1;
-            if (instruction.source[s].file == SHADER_TEMP && number - instruction.source[s].number < rows)
+        for (u32 sourceIndex = 0; sourceIndex < instruction.sourceCount; ++sourceIndex) {
+            const u32 rows = sourceIndex == 1 ? std::max(ShaderMatrixRows(instruction.op), 1u) : 1;
+            if (instruction.source[sourceIndex].file == SHADER_TEMP &&
+                number - instruction.source[sourceIndex].number < rows)
                 return true;
         }
     }
@@ -135,7 +136,7 @@ u32 GlslWriter::GetSamplerKind(u32 sampler) const {
     for (const ShaderInstruction & instruction : m_program.instructions) {
         if (instruction.op == SHADER_DCL && instruction.dest.file == SHADER_SAMPLER &&
             instruction.dest.number == sampler)
-            return instruction.usage;
+            return instruction.usage;  // declarations of samplers have their kind here
     }
     return SHADER_SAMPLER_2D;
 }
@@ -156,6 +157,7 @@ void GlslWriter::WriteSample(const ShaderInstruction & instruction) {
     if (instruction.control == SHADER_TEXLD_PROJECT) {
         WriteAssignment(instruction, FormatSample(sampler, isCube, coordinates + " / " + coordinates + ".w"));
     } else if (instruction.control == SHADER_TEXLD_BIAS) {
+        // Inserts the bias before the closing bracket of the call.
         const std::string sampled = FormatSample(sampler, isCube, coordinates);
         WriteAssignment(instruction, sampled.substr(0, sampled.size() - 1) + ", " + coordinates + ".w)");
     } else {
@@ -170,9 +172,9 @@ void GlslWriter::WriteKill(const std::string & coordinates) {
 // Scalar operands use the last component, w, unless the swizzle selects another.
 void GlslWriter::WriteInstruction(const ShaderInstruction & instruction) {
     if (IsPs1() ? WritePs1Texture(instruction) : WriteFlow(instruction)) return;
-    const std::string a = instruction.sources > 0 ? FormatSource(instruction.source[0]) : "";
-    const std::string b = instruction.sources > 1 ? FormatSource(instruction.source[1]) : "";
-    const std::string c = instruction.sources > 2 ? FormatSource(instruction.source[2]) : "";
+    const std::string a = instruction.sourceCount > 0 ? FormatSource(instruction.source[0]) : "";
+    const std::string b = instruction.sourceCount > 1 ? FormatSource(instruction.source[1]) : "";
+    const std::string c = instruction.sourceCount > 2 ? FormatSource(instruction.source[2]) : "";
     const bool isVersion1 = m_program.major == 1;
     switch (instruction.op) {
     case SHADER_MOV:

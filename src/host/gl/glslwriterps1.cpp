@@ -62,7 +62,7 @@ void GlslWriter::WritePs1Matrix(const ShaderInstruction & instruction) {
 
 bool GlslWriter::WritePs1Texture(const ShaderInstruction & instruction) {
     const u32 stage = instruction.dest.number;
-    const std::string a = instruction.sources ? FormatSource(instruction.source[0]) : "";
+    const std::string a = instruction.sourceCount ? FormatSource(instruction.source[0]) : "";
     const bool isPs14 = m_program.minor == 4;
     switch (instruction.op) {
     case SHADER_TEXLD:

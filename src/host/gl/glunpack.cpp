@@ -49,14 +49,15 @@ static void DecodeExplicitAlpha(const u8 * block, u32 * pixels) {
 
 // A block has two values and a 3-bit index per pixel, into these and the steps between them.
 static void DecodeInterpolatedAlpha(const u8 * block, u32 * pixels) {
-    const u32 a = block[0], b = block[1], steps = a > b ? 7 : 5;
-    u32 values[8] = {a, b, 0, 0, 0, 0, 0, 0xFF};
-    for (u32 i = 1; i < steps; ++i) values[i + 1] = (a * (steps - i) + b * i) / steps;
+    const u32 first = block[0], second = block[1], steps = first > second ? 7 : 5;
+    u32 alphas[8] = {first, second, 0, 0, 0, 0, 0, 0xFF};
+    for (u32 i = 1; i < steps; ++i) alphas[i + 1] = (first * (steps - i) + second * i) / steps;
     const u64 indices = LoadWord<u64>(block) >> 16;
-    for (u32 i = 0; i < BLOCK_SIZE * BLOCK_SIZE; ++i) SetAlpha(&pixels[i], values[indices >> i * 3 & 7]);
+    for (u32 i = 0; i < BLOCK_SIZE * BLOCK_SIZE; ++i) SetAlpha(&pixels[i], alphas[indices >> i * 3 & 7]);
 }
 
 void GlDecompress(D3DFORMAT format, const u8 * blocks, u32 width, u32 height, u32 * pixels) {
+    // A block has 8 bytes of alpha values, except in DXT1, and then 8 bytes of colours.
     const bool hasAlpha = format != D3DFMT_DXT1;
     for (u32 y = 0; y < height; y += BLOCK_SIZE) {
         for (u32 x = 0; x < width; x += BLOCK_SIZE) {

@@ -40,7 +40,7 @@ struct Fonts {
     Advance advances[1024] = {};
 
     // Fonts of the machine, for characters that the built-in fonts lack.
-    std::vector<FT_Face> machineFaces;
+    std::vector<FT_Face> systemFaces;
     std::vector<char32_t> missingBlocks;  // blocks of characters that are in no font
 
     Fonts() {
@@ -59,7 +59,7 @@ Fonts & GetFonts() {  // never destroyed: error reports may be drawn while the p
 }
 
 // All font files of the machine, regular styles first.
-std::vector<std::string> ListMachineFonts() {
+std::vector<std::string> ListSystemFonts() {
     const char * home = std::getenv("HOME");
     const char * xdgDataHome = std::getenv("XDG_DATA_HOME");
     const std::string userDataFolder =
@@ -72,13 +72,13 @@ std::vector<std::string> ListMachineFonts() {
              entry.increment(error))
             files.push_back(entry->path().string());
     }
-    const auto isSpecial = [](const std::string & file) {
+    const auto isStyled = [](const std::string & file) {
         for (const char * word : {"Bold", "Italic", "Oblique", "Light", "Thin", "Black"})
             if (file.find(word) != file.npos) return true;
         return false;
     };
     std::stable_partition(files.begin(), files.end(),
-                          [&](const std::string & file) { return !isSpecial(file); });
+                          [&](const std::string & file) { return !isStyled(file); });
     return files;
 }
 
@@ -96,18 +96,18 @@ char32_t GetBlock(char32_t character) {
     return character < FIRST_EAST_ASIAN ? character >> 8 : FIRST_EAST_ASIAN + (character >> 13);
 }
 
-FT_Face FindMachineFont(Fonts & fonts, char32_t character, u32 size) {
+FT_Face FindSystemFont(Fonts & fonts, char32_t character, u32 size) {
     constexpr usize MAX_FAILED_SEARCHES = 16;  // each search opens all font files
     const char32_t block = GetBlock(character);
     const auto & missingBlocks = fonts.missingBlocks;
     if (missingBlocks.size() >= MAX_FAILED_SEARCHES ||
         std::find(missingBlocks.begin(), missingBlocks.end(), block) != missingBlocks.end())
         return nullptr;
-    for (const std::string & file : ListMachineFonts()) {
+    for (const std::string & file : ListSystemFonts()) {
         FT_Face face;
         if (FT_New_Face(fonts.library, file.c_str(), 0, &face)) continue;
         if (FT_IS_SCALABLE(face) && FT_Get_Char_Index(face, character) && SetFaceSize(face, size)) {
-            fonts.machineFaces.push_back(face);
+            fonts.systemFaces.push_back(face);
             return face;
         }
         FT_Done_Face(face);
@@ -128,9 +128,9 @@ FT_Face FindFace(Fonts & fonts, const HostFont & font, char32_t character) {
     const FT_Face builtIn = fonts.faces[font.face];
     if (hasCharacter(builtIn)) return builtIn;
     if (hasCharacter(fonts.faces[HOST_FONT_SANS])) return fonts.faces[HOST_FONT_SANS];
-    for (const FT_Face face : fonts.machineFaces)
+    for (const FT_Face face : fonts.systemFaces)
         if (hasCharacter(face)) return face;
-    if (const FT_Face machineFont = FindMachineFont(fonts, character, font.size)) return machineFont;
+    if (const FT_Face systemFont = FindSystemFont(fonts, character, font.size)) return systemFont;
     SetFaceSize(builtIn, font.size);
     return builtIn;  // draws a placeholder box
 }
@@ -138,6 +138,7 @@ FT_Face FindFace(Fonts & fonts, const HostFont & font, char32_t character) {
 constexpr i32 RoundToPixels(FT_Pos position) { return static_cast<i32>((position + 32) >> 6); }
 
 u32 GetAdvance(Fonts & fonts, const HostFont & font, char32_t character) {
+    // Never 0, which marks an unused entry of the cache.
     const u32 key = (static_cast<u32>(character) << 11 | font.size << 2 | font.face) + 1;
     Advance & cached = fonts.advances[(key * 0x9E3779B1u) >> 22];
     if (cached.key == key) return cached.width;
@@ -162,10 +163,10 @@ void DrawGlyph(const FT_Bitmap & glyph, i32 left, i32 top, const HostFontField &
 }  // namespace
 
 HostFont HostFontForLine(HostFontFace face, u32 height) {
-    const FT_Face file = face < HOST_FONT_FACES ? GetFonts().faces[face] : nullptr;
-    if (!file) return {face, 0};
-    const u32 lineUnits = static_cast<u32>(file->ascender - file->descender);
-    return {face, std::max(1u, height * file->units_per_EM / lineUnits)};
+    const FT_Face typeface = face < HOST_FONT_FACES ? GetFonts().faces[face] : nullptr;
+    if (!typeface) return {face, 0};
+    const u32 lineUnits = static_cast<u32>(typeface->ascender - typeface->descender);
+    return {face, std::max(1u, height * typeface->units_per_EM / lineUnits)};
 }
 
 HostFontLine HostFontGetLine(const HostFont & font) {

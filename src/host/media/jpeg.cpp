@@ -30,7 +30,7 @@ boolean FlushOutput(j_compress_ptr jpeg) {
     Output * output = GetOutput(jpeg);
     output->write(output->user, output->buffer, sizeof output->buffer);
     StartBuffer(output);
-    return TRUE;
+    return TRUE;  // the library continues immediately
 }
 
 void FinishOutput(j_compress_ptr jpeg) {

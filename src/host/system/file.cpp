@@ -17,6 +17,7 @@
 #include <unistd.h>
 
 static constexpr u32 SYSTEM_PATH_BYTES = HOST_PATH_CHARS * 4;
+static constexpr mode_t WRITE_PERMISSIONS = 0222, OWNER_WRITE_PERMISSION = 0200;
 
 // --- errors ---
 
@@ -136,13 +137,13 @@ bool HostPathToSystem(char * dest, u32 bytes, const char16_t * path) {
 }
 
 u32 HostPathFromSystem(char16_t * dest, u32 chars, const char * systemPath) {
-    const u32 drive = systemPath[0] == '/' ? 2 : 0;
-    if (chars <= drive + 1) return 0;
-    if (drive) {
+    const u32 driveChars = systemPath[0] == '/' ? 2 : 0;
+    if (chars <= driveChars + 1) return 0;
+    if (driveChars) {
         dest[0] = 'C';
         dest[1] = ':';
     }
-    const u32 length = drive + TextFromUtf8(dest + drive, chars - drive, systemPath);
+    const u32 length = driveChars + TextFromUtf8(dest + driveChars, chars - driveChars, systemPath);
     for (u32 i = 0; i < length; ++i)
         if (dest[i] == '/') dest[i] = '\\';
     if (length + 1 < chars) return length;
@@ -210,9 +211,9 @@ static bool TryTakeLocks(int fd, u32 flags) {
 }
 
 static bool TakeLocks(int fd, u32 flags) {
-    for (u32 ms = 0; flock(fd, LOCK_EX | LOCK_NB) != 0; ++ms) {
+    for (u32 waitedMs = 0; flock(fd, LOCK_EX | LOCK_NB) != 0; ++waitedMs) {
         if (errno != EWOULDBLOCK && errno != EINTR) return true;  // the file system has no locks
-        if (ms == OPEN_TIMEOUT_MS) return false;
+        if (waitedMs == OPEN_TIMEOUT_MS) return false;
         const timespec pause = {0, 1'000'000};
         nanosleep(&pause, nullptr);
     }
@@ -246,7 +247,7 @@ static u32 CheckOpenedFile(int fd, u32 flags) {
     if (fstat(fd, &info) != 0) return HostErrorFromSystem(errno);
     if (S_ISDIR(info.st_mode)) return HOST_ERROR_ACCESS_DENIED;
     if (!S_ISREG(info.st_mode)) return 0;
-    if ((flags & HOST_FILE_WRITE) && !(info.st_mode & 0222)) return HOST_ERROR_ACCESS_DENIED;
+    if ((flags & HOST_FILE_WRITE) && !(info.st_mode & WRITE_PERMISSIONS)) return HOST_ERROR_ACCESS_DENIED;
     if (flags & HOST_FILE_PRIVATE) fchmod(fd, info.st_mode & 0700);  // fails if this user is not the owner
     if (!TakeLocks(fd, flags)) return HOST_ERROR_SHARING_VIOLATION;
     if ((flags & HOST_FILE_TRUNCATE) && ftruncate(fd, 0) != 0) return HostErrorFromSystem(errno);
@@ -398,7 +399,7 @@ static bool GetInfoAt(int folder, const char * name, HostFileInfo * info) {
     info->kind = 0;
     if (S_ISDIR(target.st_mode)) info->kind |= HOST_KIND_FOLDER;
     if (S_ISLNK(link.st_mode)) info->kind |= HOST_KIND_LINK;
-    if (!(target.st_mode & 0222)) info->kind |= HOST_KIND_READ_ONLY;
+    if (!(target.st_mode & WRITE_PERMISSIONS)) info->kind |= HOST_KIND_READ_ONLY;
     info->bytes = S_ISDIR(target.st_mode) ? 0 : static_cast<u64>(target.st_size);
     info->time = TimeFromSystem(target.st_mtim);
     const char * const lastSlash = std::strrchr(name, '/');
@@ -419,7 +420,7 @@ bool HostPathSetReadOnly(const char16_t * path, bool readOnly) {
     struct stat info;
     if (!HostPathToSystem(systemPath, sizeof(systemPath), path)) return false;
     if (!CheckPathResult(systemPath, stat(systemPath, &info))) return false;
-    const mode_t mode = readOnly ? info.st_mode & ~0222u : info.st_mode | 0200u;
+    const mode_t mode = readOnly ? info.st_mode & ~WRITE_PERMISSIONS : info.st_mode | OWNER_WRITE_PERMISSION;
     return CheckResult(chmod(systemPath, mode & 07777));
 }
 

@@ -86,6 +86,6 @@ HostInstanceResult HostInstanceActivate(const char16_t * path) {
     close(peer);
     if (answer[0] != ANSWER_SHOWN) return HOST_INSTANCE_NOT_SHOWN;
     const std::string localDisplay = GetDisplayName(), peerDisplay = answer + 1;
-    const bool isKnown = !localDisplay.empty() && !peerDisplay.empty();
-    return isKnown && localDisplay != peerDisplay ? HOST_INSTANCE_OTHER_DESKTOP : HOST_INSTANCE_SHOWN;
+    const bool areBothKnown = !localDisplay.empty() && !peerDisplay.empty();
+    return areBothKnown && localDisplay != peerDisplay ? HOST_INSTANCE_OTHER_DESKTOP : HOST_INSTANCE_SHOWN;
 }

@@ -36,11 +36,11 @@ static std::vector<std::string> ReadArgsFile(int file) {
 static void StoreArgs(int, char ** args, char **) {
     s_visibleArgs = args;
     s_args = new std::vector<std::string>;
-    if (const char * variable = std::getenv(ARGS_VARIABLE)) {
-        const int file = std::atoi(variable);
+    if (const char * inheritedFile = std::getenv(ARGS_VARIABLE)) {
+        const int descriptor = std::atoi(inheritedFile);
         unsetenv(ARGS_VARIABLE);
-        *s_args = ReadArgsFile(file);
-        close(file);
+        *s_args = ReadArgsFile(descriptor);
+        close(descriptor);
         if (!s_args->empty()) s_args->front() = args[0];
     }
     if (s_args->empty())
@@ -61,7 +61,7 @@ static usize MatchVisibleArg(const char * visibleArg, const char * text) {
     for (; *text; ++end) {
         if (*end == *text)
             ++text;
-        else if (*end != '"')
+        else if (*end != '"')  // quotes were removed from `text`
             return 0;
     }
     return static_cast<usize>(end - visibleArg);
@@ -188,8 +188,8 @@ bool HostProcessRelaunch(const char16_t * path, const char * extraArg) {
 
     posix_spawn_file_actions_t fileActions;
     posix_spawn_file_actions_init(&fileActions);
-    posix_spawn_file_actions_adddup2(&fileActions, file,
-                                     file);  // the only descriptor that the child inherits
+    // The only descriptor that the child inherits.
+    posix_spawn_file_actions_adddup2(&fileActions, file, file);
     pid_t process;
     const int error = SpawnProcess(&process, program, &fileActions, args, environment.data());
     posix_spawn_file_actions_destroy(&fileActions);

@@ -92,6 +92,7 @@ bool HostHasDvdDrive(bool * hasDrive) {
     while (!isKnown && std::fgets(line, sizeof(line), file))
         isKnown = !std::strncmp(line, "Can read DVD:", 13);
     std::fclose(file);
+    // The line ends with a 1 for each drive that reads DVDs.
     *hasDrive = isKnown && std::strchr(line, '1');
     return isKnown;
 }
@@ -170,14 +171,14 @@ static bool HasConversion(const char * format, const char * letters) {
 }
 
 HostHourFormat HostGetHourFormat() {
-    HostHourFormat format{.hours24 = true, .marker = false, .twoDigits = true};
+    HostHourFormat format{.hours24 = true, .hasAmPm = false, .hasLeadingZero = true};
     const locale_t locale = newlocale(LC_TIME_MASK, "", nullptr);
     if (!locale) return format;
     const char * text = nl_langinfo_l(T_FMT, locale);
     if (HasConversion(text, "r")) text = nl_langinfo_l(T_FMT_AMPM, locale);
     format.hours24 = !HasConversion(text, "Il");
-    format.marker = HasConversion(text, "pP");
-    format.twoDigits = !HasConversion(text, "kl");
+    format.hasAmPm = HasConversion(text, "pP");
+    format.hasLeadingZero = !HasConversion(text, "kl");
     freelocale(locale);
     return format;
 }

@@ -36,7 +36,7 @@ HostLocale HostGetLocale();
 
 struct HostHourFormat {  // time format of the user's language
     bool hours24;
-    bool marker;  // AM and PM
-    bool twoDigits;
+    bool hasAmPm;
+    bool hasLeadingZero;
 };
 HostHourFormat HostGetHourFormat();

@@ -36,14 +36,14 @@ void HostWatchTerminationSignals(void (*proc)()) {
         sigwait(&signals, &signal);
         proc();
         HostSleep(SAME_REQUEST_MS);
-        DiscardPending(signals);
-        sigwait(&signals, &signal);
+        DiscardPending(signals);     // repeated signals of the same request
+        sigwait(&signals, &signal);  // a second request ends the process immediately
         _exit(1);
     }).detach();
 }
 
 void HostTerminateGracefully() {
     kill(getpid(), SIGTERM);
-    HostSleep(SAME_REQUEST_MS);
+    HostSleep(SAME_REQUEST_MS);  // normally, the process ends meanwhile
     _exit(1);
 }

@@ -6,7 +6,7 @@
 #include <wctype.h>
 
 // Checking the range of the second byte rejects over-long sequences, surrogates and values above U+10FFFF.
-char32_t TextNextLong(const char ** cursor, const char * end) {
+char32_t TextReadMultiByte(const char ** cursor, const char * end) {
     const u8 firstByte = static_cast<u8>(*(*cursor)++);
     u32 continuationBytes = 0;
     if (firstByte >= 0xC2 && firstByte < 0xE0) continuationBytes = 1;
@@ -21,36 +21,37 @@ char32_t TextNextLong(const char ** cursor, const char * end) {
     if (firstByte == 0xF0) minNext = 0x90;
     if (firstByte == 0xF4) maxNext = 0x8F;
 
-    char32_t point = firstByte & (0x3F >> continuationBytes);
+    char32_t codePoint = firstByte & (0x3F >> continuationBytes);
     for (; continuationBytes; --continuationBytes) {
         if (*cursor == end) return TEXT_INVALID;
         const u8 next = static_cast<u8>(**cursor);
         if (next < minNext || next > maxNext) return TEXT_INVALID;
-        point = (point << 6) | (next & 0x3F);
+        codePoint = (codePoint << 6) | (next & 0x3F);
         ++*cursor;
         minNext = 0x80;
         maxNext = 0xBF;
     }
-    return point;
+    return codePoint;
 }
 
-u32 TextWriteCodePoint(char * dest, char32_t point) {
-    if (point < 0x80) {
-        dest[0] = static_cast<char>(point);
+u32 TextWriteCodePoint(char * dest, char32_t codePoint) {
+    if (codePoint < 0x80) {
+        dest[0] = static_cast<char>(codePoint);
         return 1;
     }
-    const u32 bytes = point < 0x800 ? 2 : point < 0x10000 ? 3 : 4;
-    for (u32 i = bytes - 1; i; --i, point >>= 6) dest[i] = static_cast<char>(0x80 | (point & 0x3F));
-    dest[0] = static_cast<char>((0xF00 >> bytes) | point);
+    const u32 bytes = codePoint < 0x800 ? 2 : codePoint < 0x10000 ? 3 : 4;
+    for (u32 i = bytes - 1; i; --i, codePoint >>= 6) dest[i] = static_cast<char>(0x80 | (codePoint & 0x3F));
+    // The first byte begins with as many 1 bits as the sequence has bytes.
+    dest[0] = static_cast<char>((0xF00 >> bytes) | codePoint);
     return bytes;
 }
 
-char32_t TextToLower(char32_t point) {
+char32_t TextToLower(char32_t codePoint) {
     static const locale_t locale = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
-    if (point < 0x80 || !locale) return point >= 'A' && point <= 'Z' ? point + 32 : point;
-    const char32_t lower = static_cast<char32_t>(towlower_l(static_cast<wint_t>(point), locale));
+    if (codePoint < 0x80 || !locale) return codePoint >= 'A' && codePoint <= 'Z' ? codePoint + 32 : codePoint;
+    const char32_t lower = static_cast<char32_t>(towlower_l(static_cast<wint_t>(codePoint), locale));
     char encoded[4];
-    return TextWriteCodePoint(encoded, lower) == TextWriteCodePoint(encoded, point) ? lower : point;
+    return TextWriteCodePoint(encoded, lower) == TextWriteCodePoint(encoded, codePoint) ? lower : codePoint;
 }
 
 // Reads eight characters at a time from addresses that are multiples of 16. Such a read may go beyond the text, but

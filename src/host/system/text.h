@@ -15,27 +15,27 @@ inline char32_t TextReadCodePoint(const char16_t ** cursor, const char16_t * end
     return 0x10000 + ((unit & 0x3FF) << 10) + (*(*cursor)++ & 0x3FF);
 }
 
-char32_t TextNextLong(const char ** cursor, const char * end);  // reads a sequence of several bytes
+char32_t TextReadMultiByte(const char ** cursor, const char * end);  // reads a sequence of several bytes
 
 inline char32_t TextReadCodePoint(const char ** cursor, const char * end) {
     if (static_cast<u8>(**cursor) < 0x80) return static_cast<u8>(*(*cursor)++);
-    return TextNextLong(cursor, end);
+    return TextReadMultiByte(cursor, end);
 }
 
 // Writes a code point, and returns the number of elements written: up to 2 in UTF-16, up to 4 in UTF-8.
-inline u32 TextWriteCodePoint(char16_t * dest, char32_t point) {
-    if (point < 0x10000) {
-        dest[0] = static_cast<char16_t>(point);
+inline u32 TextWriteCodePoint(char16_t * dest, char32_t codePoint) {
+    if (codePoint < 0x10000) {
+        dest[0] = static_cast<char16_t>(codePoint);
         return 1;
     }
-    dest[0] = static_cast<char16_t>(0xD7C0 + (point >> 10));
-    dest[1] = static_cast<char16_t>(0xDC00 + (point & 0x3FF));
+    dest[0] = static_cast<char16_t>(0xD7C0 + (codePoint >> 10));
+    dest[1] = static_cast<char16_t>(0xDC00 + (codePoint & 0x3FF));
     return 2;
 }
-u32 TextWriteCodePoint(char * dest, char32_t point);
+u32 TextWriteCodePoint(char * dest, char32_t codePoint);
 
 // The lower-case letter, for all scripts. Returns the letter itself if its lower case has another length in UTF-8.
-char32_t TextToLower(char32_t point);
+char32_t TextToLower(char32_t codePoint);
 
 // Compares ignoring case, as file names are compared.
 template <class Char>

@@ -52,7 +52,7 @@ static MessageTimer * FindDueTimer(MessageQueue & queue) {
     const u64 now = GetNowMs();
     MessageTimer * dueTimer = nullptr;
     for (MessageTimer & timer : queue.timers) {
-        if (timer.due <= now && (!dueTimer || timer.due < dueTimer->due)) dueTimer = &timer;
+        if (timer.dueMs <= now && (!dueTimer || timer.dueMs < dueTimer->dueMs)) dueTimer = &timer;
     }
     return dueTimer;
 }
@@ -66,7 +66,7 @@ static bool TakeMessage(MessageQueue & queue, HostMessage * message) {
     }
     MessageTimer * timer = FindDueTimer(queue);
     if (!timer) return false;
-    timer->due = GetNowMs() + timer->period;
+    timer->dueMs = GetNowMs() + timer->periodMs;
     *message = {timer->window, WM_TIMER, timer->id, 0};
     return true;
 }
@@ -90,13 +90,13 @@ void HostMessageWait(HostMessage * message) {
     MessageQueue & queue = *GetThreadQueue();
     std::unique_lock guard(queue.lock);
     while (!TakeMessage(queue, message)) {
-        u64 nextDue = ~u64{0};
-        for (const MessageTimer & timer : queue.timers) nextDue = std::min(nextDue, timer.due);
-        if (nextDue == ~u64{0}) {
+        u64 nextDueMs = ~u64{0};
+        for (const MessageTimer & timer : queue.timers) nextDueMs = std::min(nextDueMs, timer.dueMs);
+        if (nextDueMs == ~u64{0}) {
             queue.wake.wait(guard);
         } else {
             const u64 now = GetNowMs();
-            queue.wake.wait_for(guard, std::chrono::milliseconds(nextDue > now ? nextDue - now : 0));
+            queue.wake.wait_for(guard, std::chrono::milliseconds(nextDueMs > now ? nextDueMs - now : 0));
         }
     }
 }
@@ -388,7 +388,8 @@ iptr HostWindowDefaultProc(HWindow window, u32 message, uptr wparam, iptr lparam
         if (lparam & KEY_WAS_DOWN) return 0;  // ignores repeats of a held key
         return HostMessageSend(window, WM_SYSCOMMAND, SC_KEYMENU, static_cast<iptr>(wparam));
     case WM_SYSKEYDOWN:
-        if (wparam == VK_F1 + 3) HostMessageSend(window, WM_SYSCOMMAND, SC_CLOSE, 0);
+        if (wparam == VK_F1 + 3)  // Alt+F4
+            HostMessageSend(window, WM_SYSCOMMAND, SC_CLOSE, 0);
         return 0;
     case WM_SYSCOMMAND:
         if (wparam == SC_CLOSE) HostMessageSend(window, WM_CLOSE, 0, 0);

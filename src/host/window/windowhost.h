@@ -20,8 +20,8 @@
 struct MessageTimer {
     HWindow window;
     u32 id;
-    u32 period;
-    u64 due;  // ms of the monotonic clock
+    u32 periodMs;
+    u64 dueMs;  // on the monotonic clock
 };
 
 struct MessageQueue {  // one per thread
@@ -129,7 +129,7 @@ KeyScanCode ToKeyScanCode(SDL_Scancode code);
 SDL_Scancode KeyFromScanCode(u32 scanCode);
 u32 KeyGetVirtual(const SDL_Keysym & key);  // VK_...
 SDL_Scancode KeyFromVirtual(u32 key);
-std::string KeyTypeText(const SDL_Keysym & key);      // text typed by the key while SDL's text input is off
+std::string KeyGetTypedText(const SDL_Keysym & key);  // text typed by the key while SDL's text input is off
 void KeyClearDeadKey();                               // discards a dead key that waits for its letter
 char16_t KeyGetControlCharacter(u32 key, bool ctrl);  // control character typed by the key; 0: none
 void KeySetDown(u32 key, bool down);

@@ -103,7 +103,7 @@ u32 TakeStickyModifiers(bool isPress) {
 void OnText(Window & window, const char * text);
 
 void TypeWithoutTextInput(Window & window, const SDL_Keysym & key) {
-    if (!SDL_IsTextInputActive()) OnText(window, KeyTypeText(key).c_str());
+    if (!SDL_IsTextInputActive()) OnText(window, KeyGetTypedText(key).c_str());
 }
 
 void OnKey(Window & window, SDL_KeyboardEvent event) {
@@ -132,7 +132,7 @@ void OnKey(Window & window, SDL_KeyboardEvent event) {
     const u32 message =
         isDown ? (isSystemKey ? WM_SYSKEYDOWN : WM_KEYDOWN) : (isSystemKey ? WM_SYSKEYUP : WM_KEYUP);
     window.Post(message, key, lparam);
-    s_lastKeyLParam = isDown ? lparam : 1;
+    s_lastKeyLParam = isDown ? lparam : 1;  // 1: a repeat count of 1
     if (!isDown) return ReleaseStickyKeys(window);
 
     if (const char16_t character = GetCharacter(key, event.keysym)) {
@@ -168,6 +168,7 @@ void OnText(Window & window, const char * text) {
     while (text < end) {
         char16_t units[2];
         const u32 count = TextWriteCodePoint(units, TextReadCodePoint(&text, end));
+        // An lparam of 1 is a repeat count of 1, without a key.
         for (u32 i = 0; i < count; ++i) window.Post(WM_CHAR, units[i], isComposed ? 1 : s_lastKeyLParam);
     }
     EndComposition(window);
@@ -347,6 +348,7 @@ void HostImeFinish(HWindow handle, bool keep) {
         SetTextInput(s_isImeEnabled);
         if (keep && composition.length) {
             window->Post(WM_IME_COMPOSITION, 0, GCS_RESULTSTR);
+            // An lparam of 1 is a repeat count of 1, without a key.
             for (u32 i = 0; i < composition.length; ++i) window->Post(WM_CHAR, composition.text[i], 1);
         }
         EndComposition(*window);

@@ -275,7 +275,7 @@ void KeyClearDeadKey() {
     if (GetComposer()) xkb_compose_state_reset(GetComposer());
 }
 
-std::string KeyTypeText(const SDL_Keysym & key) {
+std::string KeyGetTypedText(const SDL_Keysym & key) {
     const u32 symbol = WindowX11GetSymbol(ToX11ScanCode(key.scancode), key.mod);
     if (!symbol) return {};
     char text[64] = {};
@@ -307,7 +307,7 @@ char16_t KeyGetControlCharacter(u32 key, bool ctrl) {
 static std::atomic<u64> s_heldKeys[4];
 
 void KeySetDown(u32 key, bool down) {
-    const u64 bit = u64{1} << (key & 63);
+    const u64 bit = u64{1} << (key & 63);  // each word has 64 keys
     if (down) {
         s_heldKeys[key >> 6 & 3].fetch_or(bit, std::memory_order_relaxed);
     } else {

@@ -89,11 +89,13 @@ void OnWindowEvent(Window & window, const SDL_WindowEvent & event) {
     window.needsUpdate = true;
 }
 
+constexpr uptr BITS_PER_PIXEL = 32;
+
 void OnMonitorsChanged() {
     const HostMonitor monitor = HostMonitorPrimary();
     const iptr size = MessagePoint(monitor.rect.Width(), monitor.rect.Height());
     WindowForEach([&](Window & window) {
-        window.Post(WM_DISPLAYCHANGE, 32, size);
+        window.Post(WM_DISPLAYCHANGE, BITS_PER_PIXEL, size);
         // Another monitor may show the window now, even if it has not moved.
         window.Post(WM_MOVE, 0, MessagePoint(window.placement.client.left, window.placement.client.top));
     });

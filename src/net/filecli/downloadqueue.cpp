@@ -72,7 +72,7 @@ void DownloadQueue::RequestSet(FileSet set, FilePriority priority, u32 nowMs) {
     for (const u32 entryIndex : entries) RequestEntry(entryIndex, priority, nowMs);
 }
 
-void DownloadQueue::Cancel() {
+void DownloadQueue::CancelNonUrgent() {
     std::erase_if(m_earlyRequests, [](const auto & request) {
         const auto & [fileId, priority] = request;
         return priority < FILE_PRIORITY_URGENT;

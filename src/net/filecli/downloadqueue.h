@@ -64,7 +64,7 @@ public:
     // --- requests by the game
     bool Request(u32 fileId, FilePriority priority, u32 nowMs);  // false: nothing changed
     void RequestSet(FileSet set, FilePriority priority, u32 nowMs);
-    void Cancel();  // all except FILE_PRIORITY_URGENT
+    void CancelNonUrgent();
     bool HasUrgentRequests() const;
     bool IsSetComplete(FileSet set) const;  // except unavailable files
     FileAmount GetRemaining(FilePriority minPriority = FILE_PRIORITY_BACKGROUND) const;

@@ -590,7 +590,7 @@ void FileClient::RequestSet(FileSet set, FilePriority priority) {
 
 void FileClient::Cancel() {
     CritSectGuard guard(&m_lock);
-    m_queue.Cancel();
+    m_queue.CancelNonUrgent();
 }
 
 void FileClient::SetBackgroundFast(bool isFast) {

@@ -201,7 +201,7 @@ bool Connection::TakeEvent(FileServerEvent * event) {
     *event = std::move(m_events.front());
     m_events.pop_front();
     m_queuedBytes -= event->data.size();
-    AcknowledgeData(1);
+    AcknowledgeData(1);  // whatever has not been acknowledged yet
     return true;
 }
 

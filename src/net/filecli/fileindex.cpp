@@ -16,7 +16,6 @@ static i32 CompareContent(const FileIndexEntry & a, const FileIndexEntry & b) {
     return MemCmp(a.hash, b.hash, sizeof(a.hash));
 }
 
-// Links the files with the same hash into rings.
 static void LinkDuplicates(const TArray<FileIndexEntry> & entries, TArray<u32> * nextDuplicates) {
     TArray<u32> sortedEntries;
     nextDuplicates->SetCount(entries.Count());
@@ -25,6 +24,7 @@ static void LinkDuplicates(const TArray<FileIndexEntry> & entries, TArray<u32> *
         const i32 order = CompareContent(entries[a], entries[b]);
         return order ? order < 0 : a < b;
     });
+    // Files with the same hash are now adjacent. Each links to the next one, and the last to the first.
     for (u32 firstDuplicate = 0, i = 0; i < sortedEntries.Count(); ++i) {
         const bool isLast = i + 1 == sortedEntries.Count() ||
                             CompareContent(entries[sortedEntries[i]], entries[sortedEntries[i + 1]]);

@@ -68,9 +68,9 @@ struct FilteredWord {
     bool isWholeWord;
 };
 static std::vector<FilteredWord> s_words;  // sorted, to find words by their first letter
-static bool s_isLoaded;
+static bool s_hasLoadedWords;
 
-static void AddWord(HProfile profile, const char16_t * key) {
+static void AddFilterWord(HProfile profile, const char16_t * key) {
     static constexpr char16_t SECTION[] = u"ChatFilter";
     const bool isSuppressed = !StrCmpI(ProfileGetString(profile, SECTION, key, u"", 0), u"Suppress");
     const bool isWholeWord = !StrCmpI(ProfileGetString(profile, SECTION, key, u"", 1), u"Word");
@@ -78,11 +78,11 @@ static void AddWord(HProfile profile, const char16_t * key) {
     for (char16_t & character : s_words.back().text) character = CharToLower(character);
 }
 
-static void LoadWords() {
+static void LoadFilterWords() {
     char16_t path[FILE_ID_MAX_PATH];
     u32 error;
-    s_isLoaded = true;
-    FileIdToPath(NEWS_FILE, path);
+    s_hasLoadedWords = true;
+    FileIdToPath(NEWS_FILE, path);  // the news file also has the words of the chat filter
     const HFile file = FileOpen(path, FILE_OPEN_READ, &error);
     if (!file) return;
     HandleClose(file);
@@ -90,7 +90,7 @@ static void LoadWords() {
     ProfileAddFile(profile, path);
     const HProfKeyEnum keys = ProfileEnumKeys(profile, u"ChatFilter");
     while (const char16_t * key = keys ? ProfileKeyEnumNext(keys) : nullptr)
-        if (*key) AddWord(profile, key);
+        if (*key) AddFilterWord(profile, key);
     HandleCloseSafe(keys);
     HandleClose(profile);
     std::sort(s_words.begin(), s_words.end(), [](const auto & a, const auto & b) { return a.text < b.text; });
@@ -98,7 +98,7 @@ static void LoadWords() {
 
 void ChatFilterReload() {
     s_words.clear();
-    s_isLoaded = false;
+    s_hasLoadedWords = false;
 }
 
 static bool IsWordChar(char16_t character) {
@@ -114,7 +114,7 @@ static bool MatchesAt(const FilteredWord & word, const std::u16string & text, us
 
 void ChatFilterApply(char16_t * text, u32 level) {
     if (!VERIFY(text) || !level) return;
-    if (!s_isLoaded) LoadWords();
+    if (!s_hasLoadedWords) LoadFilterWords();
     std::u16string lower = text;
     for (char16_t & character : lower) character = CharToLower(character);
     for (usize start = 0; start < lower.size(); ++start) {

@@ -48,22 +48,22 @@ static constexpr u32 TAG_RULES = 0x73, TAG_MIN_CHARS = 2, TAG_MAX_CHARS = 4;
 const u8 * GmNameGetModes(u32 kind, i32 territory, u32 * count) {
     struct TerritoryModes {
         u8 modes[2];
-        u8 count;
-        u8 tag;
+        u8 modeCount;
+        u8 tagMode;
     };
     static constexpr TerritoryModes TERRITORY_MODES[] = {
-        {{NAME_MODE_LATIN}, 1, NAME_MODE_LATIN},
-        {{NAME_MODE_KOREAN, NAME_MODE_LATIN}, 2, NAME_MODE_KOREAN},
-        {{NAME_MODE_LATIN}, 1, NAME_MODE_LATIN},
-        {{NAME_MODE_TRADITIONAL, NAME_MODE_LATIN}, 2, NAME_MODE_TRADITIONAL},
-        {{NAME_MODE_JAPANESE, NAME_MODE_LATIN}, 2, NAME_MODE_JAPANESE},
-        {{NAME_MODE_CHINESE, NAME_MODE_LATIN}, 2, NAME_MODE_CHINESE},
-        {{NAME_MODE_CHINESE, NAME_MODE_LATIN}, 2, NAME_MODE_CHINESE},
+        {{NAME_MODE_LATIN}, 1, NAME_MODE_LATIN},                               // America
+        {{NAME_MODE_KOREAN, NAME_MODE_LATIN}, 2, NAME_MODE_KOREAN},            // Korea
+        {{NAME_MODE_LATIN}, 1, NAME_MODE_LATIN},                               // Europe
+        {{NAME_MODE_TRADITIONAL, NAME_MODE_LATIN}, 2, NAME_MODE_TRADITIONAL},  // Taiwan
+        {{NAME_MODE_JAPANESE, NAME_MODE_LATIN}, 2, NAME_MODE_JAPANESE},        // Japan
+        {{NAME_MODE_CHINESE, NAME_MODE_LATIN}, 2, NAME_MODE_CHINESE},          // China
+        {{NAME_MODE_CHINESE, NAME_MODE_LATIN}, 2, NAME_MODE_CHINESE},          // the second Chinese territory
     };
     static_assert(ArrayLength(TERRITORY_MODES) == TERRITORIES);
     const TerritoryModes & entry = TERRITORY_MODES[static_cast<u32>(territory) < TERRITORIES ? territory : 0];
-    *count = kind == NAME_KIND_TAG ? 1 : entry.count;
-    return kind == NAME_KIND_TAG ? &entry.tag : entry.modes;
+    *count = kind == NAME_KIND_TAG ? 1 : entry.modeCount;
+    return kind == NAME_KIND_TAG ? &entry.tagMode : entry.modes;
 }
 
 u32 GmNameGetRuleFlags(u32 kind, u32 mode) {
@@ -83,10 +83,10 @@ static bool IsInScript(char16_t character, u32 mode) {
     switch (mode) {
     case NAME_MODE_CHINESE: return CjkCharsetFlags(character) & CJK_GB_2312;
     case NAME_MODE_TRADITIONAL: return CjkCharsetFlags(character) & CJK_BIG5_LEVEL_1;
-    case NAME_MODE_JAPANESE:
+    case NAME_MODE_JAPANESE:  // Hiragana, Katakana and common ideographs
         return (character >= 0x3041 && character <= 0x3094) || (character >= 0x30A1 && character <= 0x30FE) ||
                CjkCharsetFlags(character) & CJK_JIS_LEVEL_1;
-    case NAME_MODE_KOREAN: return character >= 0xAC00 && character <= 0xD7A3;
+    case NAME_MODE_KOREAN: return character >= 0xAC00 && character <= 0xD7A3;  // Hangul
     default: return IsAsciiLetter(character);
     }
 }

@@ -8,6 +8,7 @@ static i32 GetMeetingGroup(i32 territory) {
 bool GmTerritoryMatch(i32 a, i32 b) { return GetMeetingGroup(a) == GetMeetingGroup(b); }
 
 const u8 * GmTerritoryGetLanguages(i32 territory, u32 * count) {
+    // Language ids. Language 0 has districts everywhere.
     static constexpr u8 EUROPEAN_LANGUAGES[] = {0, 2, 3, 4, 5, 9, 10}, OTHER_LANGUAGES[] = {0};
     const bool isEurope = territory == TERRITORY_EUROPE;
     *count = isEurope ? ArrayLength(EUROPEAN_LANGUAGES) : ArrayLength(OTHER_LANGUAGES);
@@ -15,6 +16,7 @@ const u8 * GmTerritoryGetLanguages(i32 territory, u32 * count) {
 }
 
 u32 GmDistrictLanguage(i32 territory, u32 language) {
+    // The language itself if it has districts in the territory, otherwise language 0.
     u32 count;
     const u8 * languages = GmTerritoryGetLanguages(territory, &count);
     return std::find(languages, languages + count, language) != languages + count ? language : 0;

@@ -95,4 +95,4 @@ void MsgSend(MsgConn * conn, const Record & record) {
     MsgConnSend(conn, sizeof(record), &record);
 }
 
-u32 MsgPerfGetRate(u32 counter);  // recent bytes per second; counter 0: received, 1: sent
+u32 MsgPerfGetRate(u32 counterId);  // recent bytes per second; counter 0: received, 1: sent

@@ -18,7 +18,7 @@ const MsgChannel * MsgChannelFind(u32 protocol, u32 owner) {
 }
 
 u32 MsgDefValidate(const u32 * words, u32 count, u32 fieldLimit) {
-    u32 bytes = sizeof(u32);
+    u32 bytes = sizeof(u32);  // of the decoded record, which begins with the message number
     for (u32 i = 1; i < count; ++i) {
         const u32 fieldBytes = MsgFieldRecordBytes(words[i]);
         const u32 lengthBytes =

@@ -1,6 +1,6 @@
 #include "net/msg/msgcodec.h"
 
-// Size of the message number, and of the length before texts, bytes and arrays.
+// Size of the length before texts, bytes and arrays. The message number has the same size.
 static constexpr u32 LENGTH_BYTES = 2;
 static constexpr u32 MALFORMED = ~u32{0};
 
@@ -156,7 +156,7 @@ u32 MsgEncode(const MsgChannel & channel, u32 bytes, const void * record, u8 (&d
     const MsgEntry & entry = channel.sent[messageNumber];
     const auto * source = static_cast<const u8 *>(record) + sizeof(messageNumber);
     MemStore(dest, static_cast<u16>(messageNumber));
-    u8 * end = dest + LENGTH_BYTES;
+    u8 * end = dest + sizeof(u16);
     for (u32 i = 1; i < entry.count; ++i) {
         end = EncodeField(end, entry.words[i], source);
         source += MsgFieldRecordBytes(entry.words[i]);

@@ -7,4 +7,4 @@ enum MsgPerf : u32 {
     MSG_PERF_SENT,
     MSG_PERF_COUNTERS,
 };
-void MsgPerfAdd(u32 counter, u32 bytes);
+void MsgPerfAdd(u32 counterId, u32 bytes);

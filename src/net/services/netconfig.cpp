@@ -45,7 +45,7 @@ static Config ReadConfig() {
     const u32 port = ProfileGetUnsigned(profile, u"File", u"ClientPort", DEFAULT_PORT);
     return {ReadKey(profile, u"Auth", u"ServerKey", ProductGetServerKey()),
             ReadKey(profile, u"File", u"ReleaseKey", ProductGetReleaseKey()),
-            static_cast<u16>(port - 1 < 0xFFFF ? port : DEFAULT_PORT)};
+            static_cast<u16>(port - 1 < 0xFFFF ? port : DEFAULT_PORT)};  // valid: 1 to 65535
 }
 
 static Config GetConfig() {

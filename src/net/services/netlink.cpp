@@ -80,7 +80,7 @@ bool NetLink::TryNextAddr() {
     if (m_socket || !m_socketId || m_addrs.IsEmpty() ||
         ExeTimeDiff(ExeTimeGetMs(), m_connectStartMs) < TIMEOUT_MS)
         return false;
-    IoSocketFlushConnect(OnSocket, m_socketId);
+    IoSocketFlushConnect(OnSocket, m_socketId);  // fails this attempt; OnSocket then tries the next address
     return true;
 }
 

@@ -352,7 +352,7 @@ TEST(DeviceShaders, DecodedShadersCanBeDrawn) {
             if (random.OneIn(3)) instruction[0] |= SHADER_COISSUE;
             if (info->op == SHADER_DCL) instruction.push_back(SHADER_OPERAND_BIT | random.Below(12));
             if (info->hasDest) operand((1 + random.Below(15)) << 16);
-            for (u32 s = 0; s < info->sources; ++s)
+            for (u32 s = 0; s < info->sourceCount; ++s)
                 operand(random.Below(256) << 16 | (random.OneIn(3) ? 1 << 24 : 0));
             if (info->op == SHADER_DEF)
                 instruction.insert(instruction.end(), 4, 0x7F800000 + random.Below(2));

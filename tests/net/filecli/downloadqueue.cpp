@@ -26,7 +26,7 @@ public:
             m_flight.clear();
             break;
         case 3: m_isFull = m_random.OneIn(2); break;
-        case 4: m_queue.Cancel(); break;
+        case 4: m_queue.CancelNonUrgent(); break;
         case 5: m_queue.RequestSet(FILE_SET_BASE, FILE_PRIORITY_BACKGROUND, m_nowMs); break;
         case 6: m_queue.SetBackgroundFast(m_random.OneIn(2)); break;
         case 7:

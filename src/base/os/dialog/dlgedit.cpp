@@ -33,7 +33,7 @@ public:
         : CDialogControl(dialog, desc, rect), m_isMultiline(desc.flags & DIALOG_MULTILINE),
           m_isReadOnly(desc.flags & DIALOG_READ_ONLY),
           m_font(desc.flags & DIALOG_FIXED_WIDTH ? style::FIXED_FONT : style::FONT) {
-        Layout();
+        BreakLines();
     }
 
     void SetText(const char16_t * text) override;
@@ -50,7 +50,7 @@ public:
 private:
     u32 GetLength() const { return m_text.Count() - 1; }
     HostRect GetTextRect() const;
-    void Layout();
+    void BreakLines();
     u32 GetLineIndex(u32 charIndex) const;
     i32 IndexToX(const Line & line, u32 charIndex) const;
     u32 HitTest(Coord2i point) const;
@@ -105,7 +105,7 @@ void CEdit::SetText(const char16_t * text) {
     m_undoText.Clear();
     m_caret = m_anchor = m_isMultiline ? 0 : GetLength();
     m_lastChange = Change::NONE;
-    Layout();
+    BreakLines();
     ShowCaret();
 }
 
@@ -120,7 +120,7 @@ HostRect CEdit::GetTextRect() const {
     return inner;
 }
 
-void CEdit::Layout() {
+void CEdit::BreakLines() {
     const u32 length = GetLength();
     const i32 width = m_isMultiline ? GetTextRect().Width() : INT32_MAX;
     m_lines.Clear();
@@ -296,7 +296,7 @@ void CEdit::Undo() {
     std::swap(m_caret, m_undoCaret);
     m_anchor = m_caret;
     m_lastChange = Change::NONE;
-    Layout();
+    BreakLines();
     ShowCaret();
 }
 
@@ -309,7 +309,7 @@ void CEdit::ReplaceSelection(const char16_t * text, u32 chars, Change change) {
     SaveUndoState(change);
     const u32 count = std::min(filtered.Count(), freeChars);
     ArraySplice(&m_text, start, selected, filtered.Data(), count);
-    Layout();
+    BreakLines();
     m_caret = m_anchor = start + count;
     m_targetX = -1;
     ShowCaret();

@@ -35,7 +35,7 @@ public:
     void Select(DialogTreeItem * item);
 
 private:
-    void Layout();
+    void UpdateRows();
     void SelectRow(i64 row);
     i64 GetRow(const DialogTreeItem * item) const;
     void PaintRow(const OsBitmap & bitmap, const DialogTreeItem & item, i32 y, const State & state) const;
@@ -63,11 +63,11 @@ DialogTreeItem * CTree::Add(DialogTreeItem * parent, const char16_t * text, uptr
                                         .isLoaded = false,
                                         .isExpanded = false};
     m_items.emplace(position, newItem);
-    Layout();
+    UpdateRows();
     return newItem;
 }
 
-void CTree::Layout() {
+void CTree::UpdateRows() {
     m_rows.clear();
     u32 maxVisibleLevel = 0;  // items with a higher level have a collapsed ancestor
     for (const auto & item : m_items) {
@@ -91,7 +91,7 @@ void CTree::SetExpanded(DialogTreeItem * item, bool isExpanded) {
     item->isExpanded = isExpanded && item->hasChildren;
     for (const DialogTreeItem * ancestor = m_selected; ancestor && !isExpanded; ancestor = ancestor->parent)
         if (ancestor->parent == item) Select(item);
-    Layout();
+    UpdateRows();
 }
 
 i64 CTree::GetRow(const DialogTreeItem * item) const {

@@ -54,7 +54,7 @@ static void AddBody(TArray<char> * text, const char * body) {
     while (*body) {
         u32 length = 0;
         while (body[length] && body[length] != '\r' && body[length] != '\n') ++length;
-        if (*body == '.') text->Add('.');
+        if (*body == '.') text->Add('.');  // a line with a single dot would end the message
         text->AddArray(body, length);
         AddText(text, "\r\n");
         body += length;
@@ -141,6 +141,7 @@ static bool SendMessage(MailSend * mail) {
     static constexpr char OTHER_PORT_FIRST_BYTE = 8;
     static constexpr char QUIT[] = "quit\r\n";
     if (mail->port != STANDARD_PORT && !SendText(mail, &OTHER_PORT_FIRST_BYTE, 1)) return false;
+    // Replies with 2 report success, those with 3 request the message.
     const bool isAccepted = SendCommands(mail) && ExpectReply(mail, '3') &&
                             SendText(mail, mail->message.Data(), mail->message.Count()) &&
                             ExpectReply(mail, '2');
@@ -149,12 +150,12 @@ static bool SendMessage(MailSend * mail) {
 }
 
 static bool ConnectToServer(MailSend * mail, u32 address) {
-    const u16 port = static_cast<u16>((mail->port << 8) | (mail->port >> 8));
+    const u16 networkPort = static_cast<u16>((mail->port << 8) | (mail->port >> 8));
     HostSocketAddr peer;
     mail->socket = HostSocketOpen(0, 0);
     if (mail->socket == HostSocket::NONE) return false;
     const bool isConnecting =
-        HostSocketConnect(mail->socket, {address, port}) || HostError() == HOST_SOCKET_WOULD_BLOCK;
+        HostSocketConnect(mail->socket, {address, networkPort}) || HostError() == HOST_SOCKET_WOULD_BLOCK;
     if (isConnecting && HostPollerAdd(mail->poller, mail->socket, SOCKET_KEY, HOST_POLL_WRITE) &&
         WaitForSocket(mail, HOST_POLL_WRITE) && !HostSocketTakeError(mail->socket) &&
         HostSocketGetPeer(mail->socket, &peer))

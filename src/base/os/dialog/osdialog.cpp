@@ -11,7 +11,7 @@
 static constexpr u32 NONE = ~0u;
 static constexpr u32 TICK_MS = 50;
 static constexpr u32 BLINK_MS = 530;
-static constexpr bool ONLY_BUTTONS = true, CLOSABLE = true, WAIT_FOR_MESSAGE = true;
+static constexpr bool ONLY_BUTTONS = true, CLOSABLE = true, WAIT_FOR_MESSAGE = true, KEEP_TEXT = true;
 
 void CDialogControl::NotifyDialog(DialogReport report, void * value) {
     auto * item = static_cast<DialogTreeItem *>(value);
@@ -233,7 +233,7 @@ void OsDialog::CommitComposition() {
     HostComposition composition;
     HostImeGetComposition(OsWindowGetHandle(this), &composition);
     if (!composition.length || m_focus == NONE) return;
-    HostImeFinish(OsWindowGetHandle(this), false);
+    HostImeFinish(OsWindowGetHandle(this), !KEEP_TEXT);
     for (u32 i = 0; i < composition.length; ++i) m_controls[m_focus]->OnChar(composition.text[i]);
 }
 

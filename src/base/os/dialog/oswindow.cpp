@@ -9,6 +9,7 @@
 #include <cstdlib>
 
 static constexpr u32 BACKGROUND = 0xF0F0F0;
+static constexpr u32 PIXEL_BYTES = 3;
 static constexpr u32 TIMER_ID = 1;
 
 struct WindowFont {
@@ -54,10 +55,10 @@ static OsWindowData * GetData(OsWindow * window) {
 static void PaintWindow(OsWindowData * data) {
     if (data->isPainting || !data->window) return;
     data->isPainting = true;
-    data->bits.SetCount(data->width * data->height * 3);
-    MemSet(data->bits.Data(), BACKGROUND & 0xFF, data->bits.Count());
+    data->bits.SetCount(data->width * data->height * PIXEL_BYTES);
+    MemSet(data->bits.Data(), BACKGROUND & 0xFF, data->bits.Count());  // grey: all channels are equal
     data->owner->OnPaint(data->bits.Data(), data->width);
-    HostWindowDraw(data->window, data->bits.Data(), data->width, data->height, data->width * 3);
+    HostWindowDraw(data->window, data->bits.Data(), data->width, data->height, data->width * PIXEL_BYTES);
     data->isPainting = false;
 }
 
@@ -238,6 +239,7 @@ bool OsWindowPump(bool wait) {
 
 u32 OsWindowAddFont(OsWindow * window, i32 height, bool bold, bool underline) {
     const HostFontFace face = bold ? HOST_FONT_SANS_BOLD : HOST_FONT_SANS;
+    // A positive height is the line height, a negative one the em size.
     const u32 size = static_cast<u32>(std::abs(height));
     const HostFont font = height < 0 ? HostFont{face, size} : HostFontForLine(face, size);
     return GetData(window)->fonts.Add({font, size, underline});

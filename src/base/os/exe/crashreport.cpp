@@ -27,10 +27,10 @@ void CrashReportDestroy(CrashReport * report) { HostPagesFree(report, sizeof(Cra
 
 // --- writing ---
 
-// Adds the bytes that were written after the end of the report. Single line feeds become spaces, so that foreign text
-// cannot imitate a section of the report.
+// Adds the bytes that were written after the end of the report.
 void CrashCommitWritten(CrashReport * report, u32 bytes) {
     char * const text = report->text + report->usedBytes;
+    // Single line feeds become spaces, so that foreign text cannot imitate a section of the report.
     for (u32 i = 0; i < bytes; ++i)
         if (text[i] == '\n' && (!i || text[i - 1] != '\r')) text[i] = ' ';
     text[bytes] = 0;

@@ -68,7 +68,7 @@ static DnsQuery * StartQuery(const char16_t * name, u32 * port) {
     if (StrWideToAnsi(narrowName, host, sizeof(narrowName)) > MAX_HOST_NAME_CHARS) return nullptr;
 
     DnsQuery * const query = new DnsQuery{};
-    query->references = 2;
+    query->references = 2;  // the lookup and the thread
     StrCopyA(query->name, narrowName, sizeof(query->name));
     HostThread * const thread = HostThreadCreate(QueryMain, query, "ExeLookupAsk");
     if (thread) {
@@ -161,10 +161,10 @@ void ExeLookupCancel(ExeLookupProc proc, u32 cancelId) {
     s_wake.Set();
 }
 
-void ExeLookupShutdown(u32 ms) {
+void ExeLookupShutdown(u32 timeoutMs) {
     if (!s_thread) return;
     s_isShuttingDown = true;
     s_wake.Set();
-    ExeThreadWaitAndClose(s_thread, ms);
+    ExeThreadWaitAndClose(s_thread, timeoutMs);
     s_thread = nullptr;
 }

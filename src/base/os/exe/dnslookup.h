@@ -12,4 +12,4 @@ using ExeLookupProc = void (*)(void * user, const char16_t * name, u32 count, co
 
 void ExeLookupStart(u32 * cancelId, ExeLookupProc proc, const char16_t * name, u32 defaultPort, void * user);
 void ExeLookupCancel(ExeLookupProc proc, u32 cancelId);  // 0: cancels all lookups with this procedure
-void ExeLookupShutdown(u32 ms);                          // during process exit
+void ExeLookupShutdown(u32 timeoutMs);                   // during process exit

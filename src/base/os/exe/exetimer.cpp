@@ -41,11 +41,11 @@ void ExeTimerDestroy(ExeTimer * timer, u32 flags) {
     s_timers.Destroy(timer, (flags & TIMER_WAIT) != 0);
 }
 
-void ExeTimerShutdown(u32 ms) {
+void ExeTimerShutdown(u32 timeoutMs) {
     if (s_thread) {
         s_isShuttingDown = true;
         s_wake.Set();
-        ExeThreadWaitAndClose(s_thread, ms);
+        ExeThreadWaitAndClose(s_thread, timeoutMs);
         s_thread = nullptr;
     }
     ASSERT(s_timers.IsEmpty());

@@ -22,4 +22,5 @@ void ExeTimerSet(ExeTimer * timer, i32 delayMs, u32 flags = 0);
 constexpr u32 TIMER_WAIT = 1;
 void ExeTimerDestroy(ExeTimer * timer, u32 flags = 0);  // the procedure does not start again after this call
 
-void ExeTimerShutdown(u32 ms);  // during process exit; all timers and idle procedures must have been removed
+// During process exit. All timers and idle procedures must have been removed.
+void ExeTimerShutdown(u32 timeoutMs);

@@ -187,6 +187,7 @@ static u32 PostRequest(IoFile * file, u32 operation, bool notify, const IoFileRe
 }
 
 u32 FileIoRead(IoFile * file, u64 offset, void * buffer, u32 bytes, u32 flags, void * user) {
+    // Reads from the cache and synchronous reads return whether they succeeded, all others their request id.
     if (flags & IO_ONLY_IF_CACHED) return HostFileReadCached(file->host, offset, buffer, bytes);
     if (flags & IO_SYNCHRONOUS) return ReadNow(file, offset, buffer, bytes) == IO_SUCCESS;
     return PostRequest(file, NOTIFY_FILE_READ, (flags & IO_NOTIFY) != 0,
@@ -194,6 +195,7 @@ u32 FileIoRead(IoFile * file, u64 offset, void * buffer, u32 bytes, u32 flags, v
 }
 
 u32 FileIoWrite(IoFile * file, u64 offset, const void * buffer, u32 bytes, u32 flags, void * user) {
+    // A synchronous write returns whether it succeeded, all others their request id.
     if (flags & IO_SYNCHRONOUS) return WriteNow(file, offset, buffer, bytes) == IO_SUCCESS;
     return PostRequest(
         file, NOTIFY_FILE_WRITE, (flags & IO_NOTIFY) != 0,

@@ -14,16 +14,16 @@ OsInstance OsSingleInstance(const char16_t * name) {
     constexpr i32 TIMEOUT_MS = 60000;
     constexpr u32 RETRY_INTERVAL_MS = 250;
     char16_t lockName[MAX_PATH];
-    char16_t socket[MAX_PATH];
+    char16_t socketPath[MAX_PATH];
     StrPrintf(lockName, MAX_PATH, u"VL-Mutex-Window-%s", name);
-    NamedLockGetPath(lockName, u".socket", socket);
+    NamedLockGetPath(lockName, u".socket", socketPath);
 
     // By time, not by attempts: HostInstanceActivate may block if the other process hangs.
     const u32 startMs = ExeTimeGetMs();
     for (u32 waitMs = 0; ExeTimeDiff(ExeTimeGetMs(), startMs) < TIMEOUT_MS; waitMs = RETRY_INTERVAL_MS) {
         s_instanceLock = NamedLockEnter(lockName, waitMs);
         if (s_instanceLock) {
-            HostInstanceListen(socket, name);
+            HostInstanceListen(socketPath, name);
             return OS_INSTANCE_FIRST;
         }
         // Without a folder for lock files, running twice is better than not at all.
@@ -31,7 +31,7 @@ OsInstance OsSingleInstance(const char16_t * name) {
             LogMsg(LOG_ERROR, "OsSingleInstance: no lock, error %u", HostError());
             return OS_INSTANCE_FIRST;
         }
-        const HostInstanceResult otherResult = HostInstanceActivate(socket);
+        const HostInstanceResult otherResult = HostInstanceActivate(socketPath);
         if (otherResult == HOST_INSTANCE_OTHER_DESKTOP) return OS_INSTANCE_OTHER_DESKTOP;
         if (otherResult == HOST_INSTANCE_SHOWN || ExeIsQuitRequested()) return OS_INSTANCE_SHOWN;
     }

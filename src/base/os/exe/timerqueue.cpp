@@ -52,9 +52,9 @@ ExeTimer * CTimerQueue::TakeDueTimer(u32 * waitMs) {
     ExeTimer * const timer = m_queue.Head();
     *waitMs = NO_TIMER;
     if (!timer) return nullptr;
-    const i32 remaining = ExeTimeDiff(m_queue.HeadKey(), ExeTimeGetMs());
-    if (remaining > 0) {
-        *waitMs = static_cast<u32>(remaining);
+    const i32 remainingMs = ExeTimeDiff(m_queue.HeadKey(), ExeTimeGetMs());
+    if (remainingMs > 0) {
+        *waitMs = static_cast<u32>(remainingMs);
         return nullptr;
     }
     m_queue.Remove(timer);

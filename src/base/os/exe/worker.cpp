@@ -91,7 +91,8 @@ static WorkItem * ListTakeNext(WorkList * list, WorkItem * previous = nullptr) {
 static bool QueueCanBeginNext(const WorkQueue * queue) {
     const WorkItem * const next = queue->pending.first;
     if (!next || queue->isExclusive) return false;
-    return next->isSlow ? !queue->activeShared : next->isShared || queue->activeShared == queue->activeSlow;
+    return next->isSlow ? !queue->activeSharedCount
+                        : next->isShared || queue->activeSharedCount == queue->activeSlowCount;
 }
 
 // Returns true if a worker can now begin the first item, and could not before.
@@ -125,15 +126,15 @@ static void QueueRemoveFromReadyList(const WorkQueue * queue) {
 static WorkItem * QueueBeginNextItem(WorkQueue * queue) {
     WorkItem * const item = ListTakeNext(&queue->pending);
     ListAdd(&queue->inProgress, item);
-    queue->activeShared += item->isShared;
-    queue->activeSlow += item->isSlow;
+    queue->activeSharedCount += item->isShared;
+    queue->activeSlowCount += item->isSlow;
     queue->isExclusive = !item->isShared;
     return item;
 }
 
 static void QueueOnItemEnd(WorkQueue * queue, const WorkItem * item) {
-    queue->activeShared -= item->isShared;
-    queue->activeSlow -= item->isSlow;
+    queue->activeSharedCount -= item->isShared;
+    queue->activeSlowCount -= item->isSlow;
     if (!item->isShared) queue->isExclusive = false;
     queue->isNotifying = false;
 }
@@ -141,7 +142,7 @@ static void QueueOnItemEnd(WorkQueue * queue, const WorkItem * item) {
 // Lets a thread that waits for the item perform it, if all earlier items are done. The item runs exclusively,
 // otherwise the thread would also have to send the notifications of items that run in parallel.
 static bool QueueBeginExclusive(WorkQueue * queue, WorkItem * item) {
-    if (queue->pending.first != item || queue->isExclusive || queue->activeShared) return false;
+    if (queue->pending.first != item || queue->isExclusive || queue->activeSharedCount) return false;
     item->isShared = item->isSlow = false;
     QueueBeginNextItem(queue);
     return true;

@@ -51,11 +51,11 @@ struct WorkQueue {
     WorkList inProgress;  // begun, but their notification was not started yet
     WorkQueue * nextReady = nullptr;
     u32 references = 1;
-    u32 activeShared = 0;      // number of active shared items
-    u32 activeSlow = 0;        // number of active slow items; included in activeShared
-    bool isExclusive = false;  // an item that is not shared is active
-    bool isReady = false;      // in the list of ready queues: a worker can begin the first pending item
-    bool isNotifying = false;  // a thread is sending a notification
+    u32 activeSharedCount = 0;  // number of active shared items
+    u32 activeSlowCount = 0;    // number of active slow items; included in activeSharedCount
+    bool isExclusive = false;   // an item that is not shared is active
+    bool isReady = false;       // in the list of ready queues: a worker can begin the first pending item
+    bool isNotifying = false;   // a thread is sending a notification
 };
 
 u32 WorkPost(WorkQueue * queue, WorkItem * item);  // returns the item's id, which is never 0

@@ -164,7 +164,7 @@ struct InputQueue {
     TArray<HostMessage> records;
     u32 readIndex = 0;
     u32 closeIndex = CLOSE_NONE;  // index of a WM_CLOSE message
-    u32 frameEnd = 0;             // number of records at the end of the previous frame
+    u32 previousFrameEnd = 0;     // number of records at the end of the previous frame
 };
 
 static InputQueue & GetInputQueue() {
@@ -214,7 +214,7 @@ static bool QueuePop(HostMessage * message) {
     *message = queue.records[queue.readIndex++];
     if (queue.readIndex == queue.records.Count()) {
         queue.records.Clear();
-        queue.readIndex = queue.frameEnd = 0;
+        queue.readIndex = queue.previousFrameEnd = 0;
         queue.closeIndex = CLOSE_NONE;
     }
     return true;
@@ -222,15 +222,15 @@ static bool QueuePop(HostMessage * message) {
 
 void OsInputCompact(HWindow window) {
     InputQueue & queue = GetInputQueue();
-    const u32 expired = std::max(queue.readIndex, queue.frameEnd);
-    for (u32 i = queue.readIndex; i < expired; ++i)
+    const u32 expiredCount = std::max(queue.readIndex, queue.previousFrameEnd);
+    for (u32 i = queue.readIndex; i < expiredCount; ++i)
         if (queue.records[i].message == OS_MSG_EVENT) MemFree(TakePostedEvent(queue.records[i]).extra);
-    queue.records.Delete(0, expired);
+    queue.records.Delete(0, expiredCount);
     queue.readIndex = 0;
-    queue.frameEnd = queue.records.Count();
-    const bool isClosing = queue.closeIndex < expired;
+    queue.previousFrameEnd = queue.records.Count();
+    const bool isClosing = queue.closeIndex < expiredCount;
     if (queue.closeIndex != CLOSE_NONE)
-        queue.closeIndex = isClosing ? CLOSE_NONE : queue.closeIndex - expired;
+        queue.closeIndex = isClosing ? CLOSE_NONE : queue.closeIndex - expiredCount;
     if (isClosing) HostWindowDestroy(window);
 }
 

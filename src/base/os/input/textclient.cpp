@@ -39,13 +39,13 @@ public:
         m_services->Deactivate();
     }
 
-    void Focus(bool isFocused) {
+    void SetFieldFocused(bool isFocused) {
         m_isFieldFocused = m_store.m_postsSelection = isFocused;
-        Refocus();
+        UpdateServicesFocus();
         u32 language;
         if (isFocused && m_services->GetLanguage(&language)) PostStatus(language);
     }
-    void Refocus() { m_services->SetFocus(m_isFieldFocused); }
+    void UpdateServicesFocus() { m_services->SetFocus(m_isFieldFocused); }
     void SetSystemUi(bool isSystemUi) {
         if (m_isSystemUi != isSystemUi) EndComposition();
         m_isSystemUi = isSystemUi;
@@ -97,6 +97,7 @@ void CTextClient::PostStatus(u32 language) {
     const bool isKorean = imeLanguage == IME_LANG_KOR;
     const bool isSet =
         m_services->GetCompartment(isKorean ? TEXT_COMPARTMENT_KOREAN : TEXT_COMPARTMENT_OPEN, &value);
+    // The Korean value is a conversion mode: 1 composes Hangul.
     if (m_isFieldFocused && !m_isStopping)
         ImePostStatus(isSet && (isKorean ? value == 1 : value != 0), imeLanguage);
 }
@@ -124,7 +125,7 @@ bool CTextClient::IsVertical(u32 element) {
 }
 
 bool CTextClient::OnBeginElement(u32 element) {
-    if (m_isSystemUi) return true;
+    if (m_isSystemUi) return true;  // the system should draw the element
     if (m_services->GetCandidates(element)) {
         m_candidateElement = element;
         ++m_openElements;
@@ -223,8 +224,8 @@ bool TextClientStart(HWindow window) {
 }
 void TextClientStop() { GetClient().reset(); }
 
-void TextClientFocus(bool isFocused) { GetClient()->Focus(isFocused); }
-void TextClientRefocus() { GetClient()->Refocus(); }
+void TextClientFocus(bool isFocused) { GetClient()->SetFieldFocused(isFocused); }
+void TextClientRefocus() { GetClient()->UpdateServicesFocus(); }
 bool TextClientConsumeKey(const HostMessage & message) {
     const bool isKey = message.message == WM_KEYDOWN || message.message == WM_KEYUP;
     return isKey && GetClient()->m_services->ConsumeKey(message);

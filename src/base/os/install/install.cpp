@@ -52,11 +52,11 @@ static const ScopeRoot ROOTS[] = {
     {IN_SCOPE_ALL_USERS, REG_LOCAL_MACHINE},
 };
 
-InScope InRegReadString(u32 chars, char16_t * dest, const char16_t * name, const char16_t * value) {
+InScope InRegReadString(u32 chars, char16_t * dest, const char16_t * keyName, const char16_t * valueName) {
     *dest = 0;
     for (const ScopeRoot & entry : ROOTS) {
-        HRegKey key = OsRegOpenKey(entry.root, name, REG_READ);
-        OsRegGetString(key, value, chars, dest);
+        HRegKey key = OsRegOpenKey(entry.root, keyName, REG_READ);
+        OsRegGetString(key, valueName, chars, dest);
         OsRegCloseKey(key);
         if (*dest) return entry.scope;
     }
@@ -103,10 +103,10 @@ void InSetTerritory(u32 territory) {
 }
 
 void InSetChapterInstalled(u32 chapter) {
-    char16_t value[32];
-    StrPrintf(value, ArrayLength(value), u"Chapter %u", chapter);
+    char16_t valueName[32];
+    StrPrintf(valueName, ArrayLength(valueName), u"Chapter %u", chapter);
     HRegKey key = OpenInstallationKey();
-    OsRegSetString(key, value, u"1");
+    OsRegSetString(key, valueName, u"1");
     OsRegCloseKey(key);
 }
 
@@ -207,10 +207,10 @@ static void AddMenu(InSteps * steps, const Menu & menu, const char16_t * program
 
 // --- installation steps ---
 
-static void AddRegistry(InSteps * steps, const std::u16string & key, const std::u16string & value = {},
-                        const std::u16string & text = {}) {
+static void AddRegistry(InSteps * steps, const std::u16string & key, const std::u16string & valueName = {},
+                        const std::u16string & valueText = {}) {
     for (const InScope scope : {IN_SCOPE_ALL_USERS, IN_SCOPE_CURRENT_USER})
-        steps->push_back(std::make_unique<CInRegistry>(scope, key, value, text));
+        steps->push_back(std::make_unique<CInRegistry>(scope, key, valueName, valueText));
 }
 
 // Returns the highest folder that the installation creates. Uninstalling deletes empty folders up to this one, since

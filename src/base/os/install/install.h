@@ -43,7 +43,7 @@ const char16_t * IInStrGetLocalizedGameName();
 
 // Reads a string from the registry; the user's value takes precedence. Returns where it was found; IN_SCOPE_NONE:
 // `dest` is empty.
-InScope InRegReadString(u32 chars, char16_t * dest, const char16_t * key, const char16_t * value);
+InScope InRegReadString(u32 chars, char16_t * dest, const char16_t * keyName, const char16_t * valueName);
 
 // Data of an existing installation.
 bool InGetInstallPath(u32 chars, char16_t * dest);  // returns the path of the executable

@@ -19,7 +19,7 @@ bool InApplySteps(const InSteps & steps) {
         }
         if (step.m_scope && !chosenScope) {
             step.Revert();
-            chosenScope = IN_SCOPE_ALL_USERS + IN_SCOPE_CURRENT_USER - step.m_scope;
+            chosenScope = IN_SCOPE_ALL_USERS + IN_SCOPE_CURRENT_USER - step.m_scope;  // the other scope
             continue;
         }
         if (step.m_optional) continue;
@@ -104,11 +104,11 @@ bool CInRegistry::Apply() {
     if (!key) return false;
     m_applied = true;
     bool isWritten = true;
-    if (!m_value.empty()) {
+    if (!m_valueName.empty()) {
         char16_t previous[MAX_CHARS];
-        OsRegGetString(key, m_value.c_str(), MAX_CHARS, previous);
-        m_previous = previous;
-        isWritten = OsRegSetString(key, m_value.c_str(), m_text.c_str());
+        OsRegGetString(key, m_valueName.c_str(), MAX_CHARS, previous);
+        m_previousText = previous;
+        isWritten = OsRegSetString(key, m_valueName.c_str(), m_valueText.c_str());
     }
     OsRegCloseKey(key);
     return isWritten;
@@ -117,17 +117,17 @@ bool CInRegistry::Apply() {
 void CInRegistry::Revert() {
     if (!m_applied) return;
     HRegKey key = OsRegOpenKey(Root(), m_key.c_str(), REG_WRITE);
-    if (!m_value.empty() && !m_previous.empty())
-        OsRegSetString(key, m_value.c_str(), m_previous.c_str());
-    else if (!m_value.empty())
-        OsRegDeleteValue(key, m_value.c_str());
+    if (!m_valueName.empty() && !m_previousText.empty())
+        OsRegSetString(key, m_valueName.c_str(), m_previousText.c_str());
+    else if (!m_valueName.empty())
+        OsRegDeleteValue(key, m_valueName.c_str());
     OsRegCloseKey(key);
     if (!m_keyExisted) OsRegDeleteKey(Root(), m_key.c_str());
 }
 
 void CInRegistry::Remove() {
     HRegKey key = OsRegOpenKey(Root(), m_key.c_str(), REG_WRITE);
-    if (!m_value.empty()) OsRegDeleteValue(key, m_value.c_str());
+    if (!m_valueName.empty()) OsRegDeleteValue(key, m_valueName.c_str());
     OsRegCloseKey(key);
     OsRegDeleteKey(Root(), m_key.c_str());
 }

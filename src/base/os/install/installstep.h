@@ -76,9 +76,10 @@ private:
 
 class CInRegistry : public CInStep {  // a registry key, or a string value in it
 public:
-    CInRegistry(InScope scope, std::u16string key, std::u16string value = {}, std::u16string text = {})
-        : CInStep(scope, !IN_OPTIONAL), m_key(std::move(key)), m_value(std::move(value)),
-          m_text(std::move(text)) {}
+    CInRegistry(InScope scope, std::u16string key, std::u16string valueName = {},
+                std::u16string valueText = {})
+        : CInStep(scope, !IN_OPTIONAL), m_key(std::move(key)), m_valueName(std::move(valueName)),
+          m_valueText(std::move(valueText)) {}
     bool Apply() override;
     void Revert() override;
     void Remove() override;
@@ -87,9 +88,9 @@ private:
     HRegKey Root() const { return m_scope == IN_SCOPE_ALL_USERS ? REG_LOCAL_MACHINE : REG_CURRENT_USER; }
 
     std::u16string m_key;
-    std::u16string m_value;
-    std::u16string m_text;
-    std::u16string m_previous;
+    std::u16string m_valueName;
+    std::u16string m_valueText;
+    std::u16string m_previousText;
     bool m_applied = false;
     bool m_keyExisted = false;
 };

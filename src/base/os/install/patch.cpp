@@ -122,7 +122,7 @@ static void ClearImages(const char16_t * program) {
     constexpr u32 MAX_LEFTOVERS = 100;
     char16_t path[MAX_PATH];
     PathSetExt(path, program, u".tmp", MAX_PATH);
-    OsPatchWrite(path, nullptr, 0);
+    OsPatchWrite(path, nullptr, 0);  // leaves an empty file
     for (u32 i = 0; i < MAX_LEFTOVERS; ++i) {
         SetNumberedExt(path, i);
         if (!PathDeleteFile(path)) break;

@@ -6,12 +6,14 @@
 u32 StrWideToAnsi(char * dest, const char16_t * source, u32 destChars) {
     ASSERT(destChars != 0xFFFFFFFF);
     ASSERT(dest != nullptr);
+    // All "ANSI" texts of the program are UTF-8.
     return TextToUtf8(dest, destChars, source);
 }
 
 u32 StrAnsiToWide(char16_t * dest, const char * source, u32 destChars) {
     ASSERT(destChars != 0xFFFFFFFF);
     ASSERT(dest != nullptr);
+    // All "ANSI" texts of the program are UTF-8.
     return TextFromUtf8(dest, destChars, source);
 }
 
@@ -34,6 +36,7 @@ static constexpr char16_t WINDOWS_1252[32] = {
 static bool TextIsUtf8(const char * text, const char * end) {
     while (text != end) {
         const char * start = text;
+        // A text may contain U+FFFD itself, which is TEXT_INVALID, too: EF BF BD.
         if (TextReadCodePoint(&text, end) == TEXT_INVALID && !(text - start == 3 && *start == '\xEF'))
             return false;
     }

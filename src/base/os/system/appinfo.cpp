@@ -9,7 +9,7 @@ void OsSetAppInfo(u32 flags) { s_flags = flags; }
 u32 OsGetAppFlags() { return s_flags; }
 
 void OsSetDataFolder(const char16_t * path) {
-    if (*s_dataFolder) return;
+    if (*s_dataFolder) return;  // the first call determines the folder
     StrCopy(s_dataFolder, path, MAX_PATH);
     PathCreateDirectory(s_dataFolder, PATH_CREATE_ALL);
 }

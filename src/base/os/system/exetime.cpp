@@ -8,7 +8,7 @@ static std::atomic<u32> s_msOffset;  // 0: not set yet
 
 // If several threads read the clock for the first time at once, the first offset is used by all.
 static u32 ChooseTimeOffset(u32 firstMs) {
-    // 0x7FFFxxxx or 0xFFFFxxxx
+    // 0x7FFFxxxx or 0xFFFFxxxx: the clock overflows after a minute, which reveals faulty comparisons early.
     const u32 startMs = (~(firstMs << 24) & 0xFFFF0000) | (firstMs & 0xFFFF) | 0x7FFF0000;
     const u32 offset = (startMs - firstMs) | 1;
     u32 existingOffset = 0;

@@ -3,7 +3,7 @@
 // Most locks are released sooner than a thread could go to sleep and wake up.
 constexpr i32 FREE = 0, LOCKED = 1, CONTENDED = 2;  // values of CritSect::state
 
-static bool CritSectSpin(CritSect * section) {
+static bool TryLockBySpinning(CritSect * section) {
     static constexpr u32 MAX_SPINS = 100;
     for (u32 i = 0; i < MAX_SPINS; ++i) {
         i32 expectedState = FREE;
@@ -18,9 +18,10 @@ static bool CritSectSpin(CritSect * section) {
 
 void CritSectWait(CritSect * section) {
     // After sleeping, a thread sets CONTENDED, since further threads may still be asleep.
-    if (!CritSectSpin(section))
+    if (!TryLockBySpinning(section))
         while (section->state.exchange(CONTENDED, std::memory_order_acquire) != FREE)
             section->state.wait(CONTENDED, std::memory_order_relaxed);
+    // The address of a thread-local variable identifies the thread.
     section->owner.store(reinterpret_cast<uptr>(&s_critSectThread), std::memory_order_relaxed);
 }
 

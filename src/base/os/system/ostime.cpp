@@ -16,6 +16,7 @@ static constexpr u32 DAYS_PER_400_YEARS = 146097;
 static constexpr u32 DAYS_MARCH_TO_1601 = 584694;  // from March of year 0 to 1601-01-01
 
 static u32 DateToDay(i32 year, i32 month, i32 day) {  // returns the number of days since 1601-01-01
+    // Years start in March here, so that the leap day is the last day of the year.
     const u32 marchYear = static_cast<u32>(month > 2 ? year : year - 1);
     const u32 marchMonth = static_cast<u32>(month > 2 ? month - 3 : month + 9);
     return marchYear * 365 + marchYear / 4 - marchYear / 100 + marchYear / 400 + (153 * marchMonth + 2) / 5 +
@@ -26,6 +27,7 @@ static void DayToDate(u32 dayFrom1601, TimeDesc * desc) {
     const u32 days = dayFrom1601 + DAYS_MARCH_TO_1601;
     const u32 era = days / DAYS_PER_400_YEARS;
     const u32 dayOfEra = days % DAYS_PER_400_YEARS;
+    // Years start in March here. The leap days are removed before dividing by 365.
     const u32 yearOfEra = (dayOfEra - dayOfEra / 1460 + dayOfEra / 36524 - dayOfEra / 146096) / 365;
     const u32 dayOfYear = dayOfEra - (365 * yearOfEra + yearOfEra / 4 - yearOfEra / 100);
     const u32 marchMonth = (5 * dayOfYear + 2) / 153;
@@ -78,6 +80,6 @@ u32 OsPerfCounterToMs(u64 count) { return static_cast<u32>(count / (HOST_COUNTER
 
 u32 OsGetTimeFormatFlags() {
     const HostHourFormat format = HostGetHourFormat();
-    const u32 hours = format.hours24 ? TIME_FORMAT_24_HOURS : format.marker ? TIME_FORMAT_AM_PM : 0;
-    return hours | (format.twoDigits ? TIME_FORMAT_LEADING_ZERO : 0);
+    const u32 hours = format.hours24 ? TIME_FORMAT_24_HOURS : format.hasAmPm ? TIME_FORMAT_AM_PM : 0;
+    return hours | (format.hasLeadingZero ? TIME_FORMAT_LEADING_ZERO : 0);
 }

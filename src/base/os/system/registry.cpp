@@ -213,37 +213,37 @@ bool OsRegDeleteKey(HRegKey key, const char16_t * name) {
 
 // --- values ---
 
-void OsRegDeleteValue(HRegKey key, const char16_t * value) {
-    ASSERT(value);
+void OsRegDeleteValue(HRegKey key, const char16_t * valueName) {
+    ASSERT(valueName);
     if (!key) return;
     ChangeRoot(key->folder, [&](RegFile * file) {
         RegFileKey * storedKey = FindKey(file, key->path);
-        const RegFileValue * storedValue = FindValue(storedKey, value);
+        const RegFileValue * storedValue = FindValue(storedKey, valueName);
         if (!storedValue) return false;
         storedKey->values.erase(storedKey->values.begin() + (storedValue - storedKey->values.data()));
         return true;
     });
 }
 
-void OsRegGetString(HRegKey key, const char16_t * value, u32 chars, char16_t * dest) {
-    ASSERT(value);
+void OsRegGetString(HRegKey key, const char16_t * valueName, u32 chars, char16_t * dest) {
+    ASSERT(valueName);
     ASSERT(chars);
     ASSERT(dest);
     *dest = 0;
     if (!key) return;
     RegFile file = LoadRoot(key->folder);
-    const RegFileValue * storedValue = FindValue(FindKey(&file, key->path), value);
+    const RegFileValue * storedValue = FindValue(FindKey(&file, key->path), valueName);
     if (storedValue && !storedValue->isNumber && storedValue->text.size() < chars)
         StrCopy(dest, storedValue->text.c_str(), chars);
 }
 
-bool OsRegGetDword(HRegKey key, const char16_t * value, u32 * result) {
-    ASSERT(value);
+bool OsRegGetDword(HRegKey key, const char16_t * valueName, u32 * result) {
+    ASSERT(valueName);
     ASSERT(result);
     *result = 0;
     if (!key) return false;
     RegFile file = LoadRoot(key->folder);
-    const RegFileValue * storedValue = FindValue(FindKey(&file, key->path), value);
+    const RegFileValue * storedValue = FindValue(FindKey(&file, key->path), valueName);
     if (!storedValue || !storedValue->isNumber) return false;
     *result = storedValue->number;
     return true;
@@ -263,20 +263,20 @@ static bool SetValue(HRegKey key, const RegFileValue & value) {
     });
 }
 
-bool OsRegSetString(HRegKey key, const char16_t * value, const char16_t * text) {
-    ASSERT(value);
+bool OsRegSetString(HRegKey key, const char16_t * valueName, const char16_t * text) {
+    ASSERT(valueName);
     ASSERT(text);
-    return SetValue(key, {value, text, 0, false});
+    return SetValue(key, {valueName, text, 0, false});
 }
 
-bool OsRegSetDword(HRegKey key, const char16_t * value, u32 number) {
-    ASSERT(value);
-    return SetValue(key, {value, {}, number, true});
+bool OsRegSetDword(HRegKey key, const char16_t * valueName, u32 number) {
+    ASSERT(valueName);
+    return SetValue(key, {valueName, {}, number, true});
 }
 
-void OsRegGetProgramString(const char16_t * program, const char16_t * value, char16_t * dest, u32 chars) {
+void OsRegGetProgramString(const char16_t * program, const char16_t * valueName, char16_t * dest, u32 chars) {
     ASSERT(program);
-    ASSERT(value);
+    ASSERT(valueName);
     ASSERT(dest);
     ASSERT(chars);
     *dest = 0;
@@ -284,6 +284,6 @@ void OsRegGetProgramString(const char16_t * program, const char16_t * value, cha
     HRegKey key = OsRegOpenKey(REG_LOCAL_MACHINE, path.c_str(), REG_READ);
     if (!key) key = OsRegOpenKey(REG_CURRENT_USER, path.c_str(), REG_READ);
     if (!key) return;
-    OsRegGetString(key, value, chars, dest);
+    OsRegGetString(key, valueName, chars, dest);
     OsRegCloseKey(key);
 }

@@ -30,13 +30,13 @@ void OsRegCloseKey(HRegKey key);
 std::vector<std::u16string> OsRegEnumKeys(HRegKey key);
 
 bool OsRegDeleteKey(HRegKey key, const char16_t * name);  // also deletes its values; false: it has subkeys
-void OsRegDeleteValue(HRegKey key, const char16_t * value);
+void OsRegDeleteValue(HRegKey key, const char16_t * valueName);
 
 // The result is empty if the value does not fit, or is a number.
-void OsRegGetString(HRegKey key, const char16_t * value, u32 chars, char16_t * dest);
-bool OsRegGetDword(HRegKey key, const char16_t * value, u32 * result);
-bool OsRegSetString(HRegKey key, const char16_t * value, const char16_t * text);
-bool OsRegSetDword(HRegKey key, const char16_t * value, u32 number);
+void OsRegGetString(HRegKey key, const char16_t * valueName, u32 chars, char16_t * dest);
+bool OsRegGetDword(HRegKey key, const char16_t * valueName, u32 * result);
+bool OsRegSetString(HRegKey key, const char16_t * valueName, const char16_t * text);
+bool OsRegSetDword(HRegKey key, const char16_t * valueName, u32 number);
 
 // Reads a value from the key "Software\NAME" of another program. The computer's key takes precedence over the user's.
-void OsRegGetProgramString(const char16_t * program, const char16_t * value, char16_t * dest, u32 chars);
+void OsRegGetProgramString(const char16_t * program, const char16_t * valueName, char16_t * dest, u32 chars);

@@ -10,13 +10,13 @@
 #include <iterator>
 
 template <class T>
-static constexpr T ClampToU32(u64 value) {
+static constexpr T ClampTo(u64 value) {
     return static_cast<T>(std::min<u64>(value, static_cast<T>(~T{})));
 }
 
 static constexpr u16 ToMegabytes(u64 bytes) {
     constexpr u64 MB = 1 << 20;
-    return ClampToU32<u16>((bytes + MB / 2) / MB);
+    return ClampTo<u16>((bytes + MB / 2) / MB);
 }
 static_assert(ToMegabytes(u64{64} << 30) == 0xFFFF, "a large memory must not look like none");
 
@@ -47,8 +47,8 @@ void OsCpuId(u16 * features, char (&vendor)[12], u16 * signature) {
     __get_cpuid(FEATURE_LEAF, &eax, &ebx, &ecx, &edx);
     *signature = eax & SIGNATURE_MASK;
     *features = 0;
-    for (const FeatureBit & bit : FEATURE_BITS)
-        if ((bit.isInEcx ? ecx : edx) >> bit.bit & 1) *features |= bit.feature;
+    for (const FeatureBit & entry : FEATURE_BITS)
+        if ((entry.isInEcx ? ecx : edx) >> entry.bit & 1) *features |= entry.feature;
     const bool isAmd = !MemCmp(vendor, "AuthenticAMD", sizeof(vendor));
     if (isAmd && __get_cpuid(EXTENDED_LEAF, &eax, &ebx, &ecx, &edx) && edx >> 31) *features |= CPU_3DNOW;
 }
@@ -61,21 +61,22 @@ struct SoundDevice {
     u32 word;
 };
 static CritSect s_soundLock;
-static SoundDevice s_sound;
+static SoundDevice s_soundDevice;
 
 void OsSetSoundDeviceInfo(const char * device, const char * driver, u32 channels2d, u32 channels3d,
                           u32 eaxVersion) {
     const CritSectGuard guard(&s_soundLock);
-    StrCopyA(s_sound.device, device, sizeof(s_sound.device));
-    StrCopyA(s_sound.driver, driver, sizeof(s_sound.driver));
-    s_sound.word = eaxVersion | ((channels2d | channels3d << 12) << 4);
+    StrCopyA(s_soundDevice.device, device, sizeof(s_soundDevice.device));
+    StrCopyA(s_soundDevice.driver, driver, sizeof(s_soundDevice.driver));
+    // 4 bits for the EAX version, then 12 bits for each number of channels.
+    s_soundDevice.word = eaxVersion | ((channels2d | channels3d << 12) << 4);
 }
 
-static void FillSound(SystemInfoRecord * record) {
+static void FillSoundDevice(SystemInfoRecord * record) {
     const CritSectGuard guard(&s_soundLock);
-    MemCopy(record->soundDevice, s_sound.device, sizeof(s_sound.device));
-    MemCopy(record->soundDriver, s_sound.driver, sizeof(s_sound.driver));
-    record->soundWord = s_sound.word;
+    MemCopy(record->soundDevice, s_soundDevice.device, sizeof(s_soundDevice.device));
+    MemCopy(record->soundDriver, s_soundDevice.driver, sizeof(s_soundDevice.driver));
+    record->soundWord = s_soundDevice.word;
 }
 
 // --- the machine and its files ---
@@ -108,8 +109,8 @@ void OsGetSystemInfo(SystemInfoRecord * record) {
     record->version = SystemInfoRecord::VERSION;
     record->bytes = sizeof(*record);
     OsCpuId(&record->processorFeatures, record->processorVendor, &record->processorSignature);
-    record->processors = ClampToU32<u8>(HostGetCpuCount());
-    record->processorMhz = ClampToU32<u16>(HostGetCpuMhz());
+    record->processors = ClampTo<u8>(HostGetCpuCount());
+    record->processorMhz = ClampTo<u16>(HostGetCpuMhz());
     record->osMajor = HOST_VERSION_MAJOR;
     record->osMinor = HOST_VERSION_MINOR;
     record->memoryMb = ToMegabytes(HostGetMemory().total);
@@ -119,7 +120,7 @@ void OsGetSystemInfo(SystemInfoRecord * record) {
     record->displayDevice = adapter.device;
     record->displayMemoryMb = ToMegabytes(adapter.memory);
     record->directXLevel = DIRECTX_9;
-    FillSound(record);
+    FillSoundDevice(record);
 }
 
 // --- the user's language ---
@@ -207,6 +208,7 @@ const char * OsSelectTranslation(const OsTranslations & translations) {
 i32 OsGetCountryGroup() {
     const HostLocale locale = HostGetLocale();
     const auto isTerritory = [&](const char * territory) { return !StrCmpA(locale.territory, territory); };
+    // 0: North America, 1: Korea, -1: elsewhere.
     if (isTerritory("US") || isTerritory("CA")) return 0;
     return isTerritory("KR") ? 1 : -1;
 }
