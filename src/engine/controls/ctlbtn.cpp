@@ -219,11 +219,11 @@ void CtlBtn::Activate(bool isDoubleClick) {
     if (!FrameIsEnabled(Id())) return;
     if (Has(CTLBTN_STYLE_TOGGLE)) {
         SetChecked(!m_isChecked);
-        if (!Notify(BtnChecked{m_isChecked})) return;
+        if (!Notify(BtnChecked{m_isChecked})) return;  // the control was destroyed
     } else if (Has(CTLBTN_STYLE_RADIO)) {
         if (!m_isChecked) {
             SetChecked(true);
-            if (!Notify(BtnChecked{true})) return;
+            if (!Notify(BtnChecked{true})) return;  // the control was destroyed
         }
         UncheckOthersInGroup();
         if (IsDestroyed()) return;

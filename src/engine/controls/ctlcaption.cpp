@@ -13,7 +13,7 @@ bool CtlCaption::SetCoded(FrameId frame, const CodedChar * text) {
     m_isShown = false;
     TextBufferSet(&m_coded, text);
     if (text) FrameDecodeText(frame, m_coded.Data(), m_captionId * PARAMS_PER_CAPTION);
-    return !text;  // otherwise, the control is told when the text is decoded
+    return !text;  // otherwise, the control is notified when the text is decoded
 }
 
 void CtlCaption::SetText(FrameId frame, const char16_t * text, u32 chars) {
@@ -31,7 +31,7 @@ void CtlCaption::StoreText(const char16_t * text, u32 chars) {
 }
 
 bool CtlCaption::OnText(const FrameMsgDecodedText & msg) {
-    if (msg.param / PARAMS_PER_CAPTION != m_captionId) return false;
+    if (msg.param / PARAMS_PER_CAPTION != m_captionId) return false;  // text of another caption
     StoreText(msg.text, ALL_CHARS);
     return m_isShown = true;
 }

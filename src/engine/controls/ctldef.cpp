@@ -21,15 +21,16 @@ static bool IsTabStop(FrameId frame) {
            FrameIsEnabledInTree(frame) && FrameIsVisible(frame);
 }
 
-// Moves the focus to the next tab stop of the dialog, and from the last to the first. from = FRAME_NONE: to the
+// Moves the focus to the next tab stop of the dialog, and from the last to the first. current = FRAME_NONE: to the
 // first.
-static void MoveFocus(FrameId dialog, FrameId from, bool isBackward) {
+static void MoveFocus(FrameId dialog, FrameId current, bool isBackward) {
     std::vector<FrameId> order;
     CollectFocusOrder(dialog, isBackward, &order);
-    const auto start = std::ranges::find(order, from);
+    const auto start = std::ranges::find(order, current);
     if (start != order.end()) std::rotate(order.begin(), start, order.end());
     for (const FrameId frame : order) {
-        const bool isRelated = from && (FrameIsDescendant(frame, from) || FrameIsDescendant(from, frame));
+        const bool isRelated =
+            current && (FrameIsDescendant(frame, current) || FrameIsDescendant(current, frame));
         if (isRelated || !IsTabStop(frame)) continue;
         FrameSetFocus(frame);
         return;

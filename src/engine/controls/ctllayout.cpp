@@ -5,36 +5,36 @@ static constexpr f32 UNLIMITED_SIZE = 100000;
 
 // --- building -----------------------------------------------------------------------------------------
 
-CtlLayout::Node & CtlLayout::AddNode(Node::Type type, CtlLayoutX x, CtlLayoutY y, bool usesSpace) {
+CtlLayout::Node & CtlLayout::AddNode(Node::Type type, CtlLayoutX alignX, CtlLayoutY alignY, bool usesSpace) {
     static constexpr u32 FLAGS_X[] = {FRAME_MARGIN_LEFT, FRAME_MARGIN_CENTRE, FRAME_MARGIN_RIGHT,
                                       FRAME_MARGIN_FILL_WIDTH};
     static constexpr u32 FLAGS_Y[] = {FRAME_MARGIN_TOP, FRAME_MARGIN_CENTRE, FRAME_MARGIN_BOTTOM,
                                       FRAME_MARGIN_FILL_HEIGHT};
     Node & node = m_nodes.emplace_back();
     node.m_type = type;
-    node.m_flags = FLAGS_X[x] | FLAGS_Y[y];
-    if (usesSpace && x != CTLLAYOUT_CENTRE) node.m_flags |= FRAME_MARGIN_CONSUME_WIDTH;
-    if (usesSpace && y != CTLLAYOUT_MIDDLE) node.m_flags |= FRAME_MARGIN_CONSUME_HEIGHT;
+    node.m_flags = FLAGS_X[alignX] | FLAGS_Y[alignY];
+    if (usesSpace && alignX != CTLLAYOUT_CENTRE) node.m_flags |= FRAME_MARGIN_CONSUME_WIDTH;
+    if (usesSpace && alignY != CTLLAYOUT_MIDDLE) node.m_flags |= FRAME_MARGIN_CONSUME_HEIGHT;
     return node;
 }
 
-CtlLayout::Node & CtlLayout::AddFrame(u32 childCode, CtlLayoutX x, CtlLayoutY y, bool usesSpace) {
+CtlLayout::Node & CtlLayout::AddFrame(u32 childCode, CtlLayoutX alignX, CtlLayoutY alignY, bool usesSpace) {
     VERIFY(!m_nodes.empty());
-    Node & node = AddNode(Node::FRAME, x, y, usesSpace);
+    Node & node = AddNode(Node::FRAME, alignX, alignY, usesSpace);
     node.m_childCode = childCode;
     return node;
 }
 
-void CtlLayout::AddSpace(f32 space, CtlLayoutX x, CtlLayoutY y) {
-    VERIFY(!m_nodes.empty() && x != CTLLAYOUT_FILL_WIDTH && y != CTLLAYOUT_FILL_HEIGHT);
-    AddNode(Node::SPACE, x, y, true).m_space = space;
+void CtlLayout::AddSpace(f32 space, CtlLayoutX alignX, CtlLayoutY alignY) {
+    VERIFY(!m_nodes.empty() && alignX != CTLLAYOUT_FILL_WIDTH && alignY != CTLLAYOUT_FILL_HEIGHT);
+    AddNode(Node::SPACE, alignX, alignY, true).m_space = space;
 }
 
 void CtlLayout::AddSpace(f32 space) { AddSpace(space, CTLLAYOUT_LEFT, CTLLAYOUT_TOP); }
 
-void CtlLayout::AddButtons(std::initializer_list<u32> childCodes, f32 width, f32 spacing, CtlLayoutX x,
-                           CtlLayoutY y) {
-    BeginRow(x, y);
+void CtlLayout::AddButtons(std::initializer_list<u32> childCodes, f32 width, f32 spacing, CtlLayoutX alignX,
+                           CtlLayoutY alignY) {
+    BeginRow(alignX, alignY);
     for (const u32 & code : childCodes) {
         if (&code != childCodes.begin()) AddSpace(spacing);
         AddFrame(code, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({width, 0});
@@ -84,7 +84,7 @@ private:
 static u32 GetFlagsInParent(u32 flags, u32 parentDirection) {
     constexpr u32 CONSUME_FLAGS = FRAME_MARGIN_CONSUME_WIDTH | FRAME_MARGIN_CONSUME_HEIGHT;
     if ((flags & ~CONSUME_FLAGS) == FRAME_MARGIN_CENTRE) return FRAME_MARGIN_CENTRE;
-    return flags & ~(CONSUME_FLAGS & ~parentDirection);
+    return flags & ~(CONSUME_FLAGS & ~parentDirection);  // in a row, children only consume width
 }
 
 static u32 GetSpaceEdges(u32 flags) {  // the edges at which a space reduces the available rectangle

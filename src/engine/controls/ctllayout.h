@@ -76,20 +76,20 @@ public:
     };
 
     // The returned references are valid until the next call. usesSpace: takes space from the following elements.
-    Node & BeginColumn(CtlLayoutX x = CTLLAYOUT_FILL_WIDTH, CtlLayoutY y = CTLLAYOUT_FILL_HEIGHT,
+    Node & BeginColumn(CtlLayoutX alignX = CTLLAYOUT_FILL_WIDTH, CtlLayoutY alignY = CTLLAYOUT_FILL_HEIGHT,
                        bool usesSpace = true) {
-        return AddNode(Node::COLUMN, x, y, usesSpace);
+        return AddNode(Node::COLUMN, alignX, alignY, usesSpace);
     }
-    Node & BeginRow(CtlLayoutX x = CTLLAYOUT_FILL_WIDTH, CtlLayoutY y = CTLLAYOUT_FILL_HEIGHT,
+    Node & BeginRow(CtlLayoutX alignX = CTLLAYOUT_FILL_WIDTH, CtlLayoutY alignY = CTLLAYOUT_FILL_HEIGHT,
                     bool usesSpace = true) {
-        return AddNode(Node::ROW, x, y, usesSpace);
+        return AddNode(Node::ROW, alignX, alignY, usesSpace);
     }
-    Node & AddFrame(u32 childCode, CtlLayoutX x, CtlLayoutY y, bool usesSpace = true);
+    Node & AddFrame(u32 childCode, CtlLayoutX alignX, CtlLayoutY alignY, bool usesSpace = true);
     // Adds a row of buttons with this minimum width.
-    void AddButtons(std::initializer_list<u32> childCodes, f32 width, f32 spacing, CtlLayoutX x,
-                    CtlLayoutY y);
+    void AddButtons(std::initializer_list<u32> childCodes, f32 width, f32 spacing, CtlLayoutX alignX,
+                    CtlLayoutY alignY);
     void AddSpace(f32 space);  // before the next element: to its left in a row, above it in a column
-    void AddSpace(f32 space, CtlLayoutX x, CtlLayoutY y);
+    void AddSpace(f32 space, CtlLayoutX alignX, CtlLayoutY alignY);
     void End();
     void Clear() { m_nodes.clear(); }
 
@@ -101,7 +101,7 @@ public:
 private:
     class Walker;
 
-    Node & AddNode(Node::Type type, CtlLayoutX x, CtlLayoutY y, bool usesSpace);
+    Node & AddNode(Node::Type type, CtlLayoutX alignX, CtlLayoutY alignY, bool usesSpace);
     bool IsComplete() const;
 
     std::vector<Node> m_nodes;

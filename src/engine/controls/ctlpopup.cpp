@@ -7,6 +7,7 @@ void CtlPopupSetPlacement(FrameId popup, const CtlPopupPlacement & placement) {
     const f32 x = placement.controlRect.x0 + placement.leftOffset,
               belowY = placement.controlRect.y0 + placement.belowOffset,
               aboveY = placement.controlRect.y1 + placement.aboveOffset;
+    // y points up, from the lower edge of the screen.
     const f32 spaceBelow = FrameMapPoint(control, {x, belowY}, FRAME_ROOT).y;
     const f32 spaceAbove =
         FrameGetGeometry(FRAME_ROOT).size.y - FrameMapPoint(control, {x, aboveY}, FRAME_ROOT).y;
@@ -17,7 +18,8 @@ void CtlPopupSetPlacement(FrameId popup, const CtlPopupPlacement & placement) {
                  {placement.width > 0 ? placement.width : size.x, size.y});
 }
 
-Rect2f CtlPopupPinBox(FrameId popup, const Rect2f & controlRect) {
+Rect2f CtlPopupPinRect(FrameId popup, const Rect2f & controlRect) {
+    // The popup's user data stores the origin that the control had when the popup opened.
     const Coord2f currentOrigin = FrameMapPoint(FrameGetParent(popup), {0, 0}, FRAME_ROOT);
     const bool isLaidOut = FrameGetGeometry(popup).size.y > 0;  // false after a change of the screen size
     if (!FrameGetUserData(popup) || !isLaidOut) FrameSetUserData(popup, std::bit_cast<uptr>(currentOrigin));

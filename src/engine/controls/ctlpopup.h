@@ -17,6 +17,6 @@ struct CtlPopupPlacement {
 // Popup: a child of the control.
 void CtlPopupSetPlacement(FrameId popup, const CtlPopupPlacement & placement);
 
-// Returns the box at its screen position from when the popup opened. So the popup stays where it is if the control
-// moves while the player chooses an item. Call it in each layout of the control. Uses the popup's user data.
-Rect2f CtlPopupPinBox(FrameId popup, const Rect2f & controlRect);
+// Returns the rectangle at its screen position from when the popup opened. So the popup stays where it is if the
+// control moves while the player chooses an item. Call it in each layout of the control. Uses the popup's user data.
+Rect2f CtlPopupPinRect(FrameId popup, const Rect2f & controlRect);

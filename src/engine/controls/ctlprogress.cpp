@@ -93,10 +93,10 @@ void CtlProgress::DrawBar(const CtlProgressMsgDraw & bar) const {
                              .fontFlags = GR_FONT_SHADOW}});
 }
 
-static void ClearParts(FrameId progress, u32 parts) {
+static void ClearParts(FrameId progress, u32 clearFlags) {
     u32 layers = 0;
-    if (parts & CTLPROGRESS_CLEAR_FILL) layers |= FrameLayerBit(FRAME_LAYER_FACE);
-    if (parts & CTLPROGRESS_CLEAR_TEXT) layers |= FrameLayerBit(FRAME_LAYER_TEXT);
+    if (clearFlags & CTLPROGRESS_CLEAR_FILL) layers |= FrameLayerBit(FRAME_LAYER_FACE);
+    if (clearFlags & CTLPROGRESS_CLEAR_TEXT) layers |= FrameLayerBit(FRAME_LAYER_TEXT);
     if (layers) FrameContentClearLayers(progress, layers);
 }
 

@@ -29,7 +29,7 @@ public:
     u32 Page() const { return m_pageSize; }
     i32 Pos() const { return m_pos; }
     CtlRange Range() const { return m_range; }
-    void SetPage(u32 page) { SetState(m_range, std::max(1u, page), m_pos); }
+    void SetPage(u32 pageSize) { SetState(m_range, std::max(1u, pageSize), m_pos); }
     void SetPos(i32 pos) { SetState(m_range, m_pageSize, pos); }
     void SetRange(const CtlRange & range) {
         SetState(VERIFY(range.min <= range.max) ? range : m_range, m_pageSize, m_pos);
@@ -38,7 +38,7 @@ public:
     void Animate(i32 delta);
 
 private:
-    void SetState(const CtlRange & range, u32 page, i32 pos);
+    void SetState(const CtlRange & range, u32 pageSize, i32 pos);
     bool OnContent(const FrameMsgContentRequest & request) const;
     void OnKey(const FrameKey & key);
     void OnPress(const FrameMouse & mouse);
@@ -71,10 +71,10 @@ private:
     i32 m_pos = 0;
     Coord2f m_size = {};  // size when the bar was last drawn
     CtlScrollElement m_pressedElement = CTLSCROLL_ELEMENT_NONE;
-    f32 m_mouseOffset = 0;     // offset of the last mouse event while an element was pressed
-    f32 m_grabOffset = 0;      // from the start of the thumb to the pointer that drags it
-    i32 m_animationTotal = 0;  // total distance of the running animation; 0: none
-    i32 m_animationDone = 0;   // part of it that is done
+    f32 m_mouseOffset = 0;        // offset of the last mouse event while an element was pressed
+    f32 m_grabOffset = 0;         // from the start of the thumb to the pointer that drags it
+    i32 m_animationDistance = 0;  // total distance of the running animation; 0: none
+    i32 m_animatedDistance = 0;   // part of it that is done
     f32 m_animationSeconds = 0;
 };
 
@@ -112,8 +112,8 @@ i32 CtlScroll::GetPosAtThumb(f32 thumbStart) const {
     const f64 steps = geometry.offsetPerPos > 0
                           ? std::nearbyint((thumbStart - geometry.arrowLength) / geometry.offsetPerPos)
                           : 0;
-    const i64 count = static_cast<i64>(std::clamp(steps, 0.0, static_cast<f64>(PositionCount())));
-    return ClampPos(Has(CTLSCROLL_STYLE_REVERSE) ? MaxPos() - count : m_range.min + count);
+    const i64 clampedSteps = static_cast<i64>(std::clamp(steps, 0.0, static_cast<f64>(PositionCount())));
+    return ClampPos(Has(CTLSCROLL_STYLE_REVERSE) ? MaxPos() - clampedSteps : m_range.min + clampedSteps);
 }
 
 CtlScrollElement CtlScroll::FindElementAt(f32 offset) const {
@@ -181,6 +181,7 @@ bool CtlScroll::NotifyMove(i64 pos) { return Notify(ScrollMoved{ClampPos(pos)});
 // Arrows and the track repeat while they are held and the pointer is over them.
 void CtlScroll::RepeatStep(f32 seconds) {
     if (m_pressedElement == CTLSCROLL_ELEMENT_NONE || m_pressedElement == CTLSCROLL_ELEMENT_THUMB) return;
+    // NotifyStep returns false if the control was destroyed.
     if (FindElementAt(m_mouseOffset) == m_pressedElement && !NotifyStep(m_pressedElement)) return;
     if (m_pressedElement != CTLSCROLL_ELEMENT_NONE) FrameSetTimer(Id(), REPEAT_TIMER, seconds);
 }
@@ -188,7 +189,7 @@ void CtlScroll::RepeatStep(f32 seconds) {
 void CtlScroll::OnPress(const FrameMouse & mouse) {
     constexpr u32 ONLY_LEFT_BUTTON = 1u << FRAME_BUTTON_LEFT;
     if (mouse.buttons != ONLY_LEFT_BUTTON) return;
-    m_animationTotal = 0;
+    m_animationDistance = 0;
     m_mouseOffset = GetOffsetAlongBar(mouse.point);
     const CtlScrollElement element = FindElementAt(m_mouseOffset);
     m_grabOffset = m_mouseOffset - CalcGeometry().thumbStart;
@@ -232,36 +233,37 @@ void CtlScroll::EnsureVisible(i64 first, i64 end) {
     const bool startsBefore = (first < m_pos), endsAfter = (end > pageEnd),
                fitsPage = end - first <= m_pageSize;
     if (startsBefore == endsAfter) return;
-    NotifyMove(startsBefore == fitsPage ? first : end - m_pageSize);
+    NotifyMove(startsBefore == fitsPage ? first : end - m_pageSize);  // scrolls as little as possible
 }
 
 // The animation slows down towards its end. Each step is the difference of rounded totals, so rounding errors do not
 // add up.
 void CtlScroll::AdvanceAnimation(f32 seconds) {
     constexpr f32 DURATION_SECONDS = 0.25f;
-    if (!m_animationTotal) return;
+    if (!m_animationDistance) return;
     m_animationSeconds = std::min(m_animationSeconds + seconds, DURATION_SECONDS);
-    const f32 remaining = 1 - m_animationSeconds / DURATION_SECONDS;
-    const i32 total = static_cast<i32>(std::nearbyint((1 - remaining * remaining) * m_animationTotal));
-    const i32 step = total - std::exchange(m_animationDone, total);
-    if (m_animationSeconds >= DURATION_SECONDS) m_animationTotal = 0;
+    const f32 remainingFraction = 1 - m_animationSeconds / DURATION_SECONDS;
+    const i32 distance =
+        static_cast<i32>(std::nearbyint((1 - remainingFraction * remainingFraction) * m_animationDistance));
+    const i32 step = distance - std::exchange(m_animatedDistance, distance);
+    if (m_animationSeconds >= DURATION_SECONDS) m_animationDistance = 0;
     if (step) NotifyMove(i64{m_pos} + step);
 }
 
 // --- messages -----------------------------------------------------------------------------------------
 
-void CtlScroll::SetState(const CtlRange & range, u32 page, i32 pos) {
+void CtlScroll::SetState(const CtlRange & range, u32 pageSize, i32 pos) {
     m_range = range;
-    m_pageSize = page;
+    m_pageSize = pageSize;
     m_pos = ClampPos(pos);
     Refresh();
 }
 
 void CtlScroll::Animate(i32 delta) {
-    const i32 remaining = m_animationTotal ? m_animationTotal - m_animationDone : 0;
+    const i32 remaining = m_animationDistance ? m_animationDistance - m_animatedDistance : 0;
     // A reversal starts immediately.
-    m_animationTotal = (remaining > 0) == (delta > 0) ? delta + remaining : delta;
-    m_animationDone = 0;
+    m_animationDistance = (remaining > 0) == (delta > 0) ? delta + remaining : delta;
+    m_animatedDistance = 0;
     m_animationSeconds = 0;
     FrameSubscribe<FrameMsgTime>(Id());
 }

@@ -22,7 +22,7 @@ public:
     i32 Value() const;
     void SetValue(i32 value) {
         if (VERIFY(value >= m_range.min && value <= m_range.max))
-            SetPosition(ValueToPosition(value), CTL_SILENT);
+            SetFraction(ValueToFraction(value), CTL_SILENT);
     }
 
 private:
@@ -37,18 +37,18 @@ private:
     void UpdateThumb();
     Coord2f Measure() const;
 
-    bool SetPosition(f32 position, bool notify);  // returns false if the frame has been destroyed
+    bool SetFraction(f32 fraction, bool notify);  // returns false if the frame has been destroyed
     bool StepToTarget();                          // returns true if it has moved and the frame still exists
-    f32 ValueToPosition(i32 value) const;
-    f32 CoordToPosition(f32 coord) const;  // for a thumb with its centre there
+    f32 ValueToFraction(i32 value) const;
+    f32 CoordToFraction(f32 coord) const;  // for a thumb with its centre there
 
     bool IsVertical() const { return FrameTestStyles(Id(), CTLSLIDER_STYLE_VERTICAL) != 0; }
     f32 GetCoordAlongTrack(const Coord2f & point) const { return IsVertical() ? point.y : point.x; }
     f64 StepCount() const { return static_cast<f64>(m_range.max) - m_range.min; }
 
     CtlRange m_range;
-    f32 m_position = 0;        // 0 to 1 along the track
-    f32 m_targetPosition = 0;  // position of a press on the track beside the thumb
+    f32 m_fraction = 0;        // 0 to 1 along the track
+    f32 m_targetFraction = 0;  // the fraction at a press on the track beside the thumb
     bool m_isDragged = false;
     f32 m_grabOffset = 0;  // from the centre of the thumb to the pointer that drags it
     Coord2f m_thumbSize = {};
@@ -58,26 +58,26 @@ private:
 
 }  // namespace
 
-// --- positions and values -----------------------------------------------------------------------------
+// --- fractions and values -----------------------------------------------------------------------------
 
 i32 CtlSlider::Value() const {
-    return static_cast<i32>(static_cast<i64>(std::nearbyint(m_position * StepCount())) + m_range.min);
+    return static_cast<i32>(static_cast<i64>(std::nearbyint(m_fraction * StepCount())) + m_range.min);
 }
 
-f32 CtlSlider::ValueToPosition(i32 value) const {
+f32 CtlSlider::ValueToFraction(i32 value) const {
     const f64 steps = StepCount();
     if (!(steps > 0)) return 0;
     return static_cast<f32>(std::clamp((static_cast<f64>(value) - m_range.min) / steps, 0.0, 1.0));
 }
 
-f32 CtlSlider::CoordToPosition(f32 coord) const {
+f32 CtlSlider::CoordToFraction(f32 coord) const {
     const f32 travel = GetCoordAlongTrack(m_travelSize);
     return travel > 0 ? std::clamp((coord - GetCoordAlongTrack(m_thumbSize) / 2) / travel, 0.0f, 1.0f) : 0;
 }
 
-bool CtlSlider::SetPosition(f32 position, bool notify) {
+bool CtlSlider::SetFraction(f32 fraction, bool notify) {
     const i32 oldValue = Value();
-    if (!CtlSetIfChanged(&m_position, std::clamp(position, 0.0f, 1.0f))) return true;
+    if (!CtlSetIfChanged(&m_fraction, std::clamp(fraction, 0.0f, 1.0f))) return true;
     UpdateThumb();
     return !notify || Value() == oldValue || Notify(SliderChanged{Value()});
 }
@@ -92,9 +92,9 @@ void CtlSlider::SetRange(const CtlRange & range) {
 bool CtlSlider::StepToTarget() {
     if (!(StepCount() > 0)) return false;
     const f32 step = static_cast<f32>(1 / StepCount());
-    const f32 next = m_position + (m_targetPosition > m_position ? step : -step);
-    if (std::abs(next - m_targetPosition) >= std::abs(m_position - m_targetPosition)) return false;
-    return SetPosition(next, CTL_NOTIFY) && !IsDestroyed();
+    const f32 next = m_fraction + (m_targetFraction > m_fraction ? step : -step);
+    if (std::abs(next - m_targetFraction) >= std::abs(m_fraction - m_targetFraction)) return false;
+    return SetFraction(next, CTL_NOTIFY) && !IsDestroyed();
 }
 
 // --- appearance ---------------------------------------------------------------------------------------
@@ -104,7 +104,7 @@ static CtlSliderMsgMetrics QueryMetrics(FrameId slider) { return FrameQuery<CtlS
 // The thumb is only drawn at integer values, even while it is dragged.
 void CtlSlider::UpdateThumb() {
     if (!m_thumbModel) return FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_IMAGE));
-    const f32 offset = ValueToPosition(Value()) * GetCoordAlongTrack(m_travelSize);
+    const f32 offset = ValueToFraction(Value()) * GetCoordAlongTrack(m_travelSize);
     const GrTransformScope<GR_TRANSFORM_MODEL> scope;
     GrTransformTranslate(GR_TRANSFORM_MODEL, IsVertical() ? Coord3f{0, offset, 0} : Coord3f{offset, 0, 0});
     GrModelSetTransform(m_thumbModel, 0);
@@ -156,30 +156,30 @@ Coord2f CtlSlider::Measure() const {
 // --- mouse and keys -----------------------------------------------------------------------------------
 
 void CtlSlider::OnPress(const Coord2f & point) {
-    if (!Notify(SliderPressed{})) return;
+    if (!Notify(SliderPressed{})) return;  // the control was destroyed
     const f32 coord = GetCoordAlongTrack(point), thumbLength = GetCoordAlongTrack(m_thumbSize);
-    const f32 thumbStart = ValueToPosition(Value()) * GetCoordAlongTrack(m_travelSize);
+    const f32 thumbStart = ValueToFraction(Value()) * GetCoordAlongTrack(m_travelSize);
     if (coord >= thumbStart && coord < thumbStart + thumbLength) {
         m_isDragged = true;
         m_grabOffset = coord - (thumbStart + thumbLength / 2);
         return;
     }
-    m_targetPosition = CoordToPosition(coord);
+    m_targetFraction = CoordToFraction(coord);
     if (StepToTarget()) FrameSetTimer(Id(), STEP_TIMER, FIRST_STEP_SECONDS);
 }
 
 void CtlSlider::OnMove(const FrameMouse & mouse) {
     constexpr u32 LEFT_BUTTON_BIT = 1u << FRAME_BUTTON_LEFT;
     if (m_isDragged)
-        SetPosition(CoordToPosition(GetCoordAlongTrack(mouse.point) - m_grabOffset), CTL_NOTIFY);
+        SetFraction(CoordToFraction(GetCoordAlongTrack(mouse.point) - m_grabOffset), CTL_NOTIFY);
     else if (mouse.buttons & LEFT_BUTTON_BIT)
-        m_targetPosition = CoordToPosition(GetCoordAlongTrack(mouse.point));
+        m_targetFraction = CoordToFraction(GetCoordAlongTrack(mouse.point));
 }
 
 void CtlSlider::OnRelease(const Coord2f & point) {
     if (std::exchange(m_isDragged, false)) {
-        SetPosition(CoordToPosition(GetCoordAlongTrack(point) - m_grabOffset), CTL_SILENT);
-        SetPosition(ValueToPosition(Value()), CTL_SILENT);
+        SetFraction(CoordToFraction(GetCoordAlongTrack(point) - m_grabOffset), CTL_SILENT);
+        SetFraction(ValueToFraction(Value()), CTL_SILENT);
     } else {
         FrameKillTimer(Id(), STEP_TIMER);
     }
@@ -196,7 +196,7 @@ void CtlSlider::OnKey(const FrameKey & key) {
     if (!isIncrease && !isDecrease) return FrameForwardKey(Id(), key);
     if (!(StepCount() > 0)) return;
     const i64 value = i64{Value()} + (isIncrease ? 1 : -1);
-    SetPosition(ValueToPosition(static_cast<i32>(std::clamp(value, i64{m_range.min}, i64{m_range.max}))),
+    SetFraction(ValueToFraction(static_cast<i32>(std::clamp(value, i64{m_range.min}, i64{m_range.max}))),
                 CTL_NOTIFY);
 }
 

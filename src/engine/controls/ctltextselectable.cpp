@@ -126,7 +126,7 @@ void CtlTextSelectable::OnEnable(bool isEnabled) {
 
 void CtlTextSelectable::OnPress(const FrameMouse & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT || !m_isSelectable) return;
-    if (!m_isSelected && !Notify(ItemSelecting{})) return;
+    if (!m_isSelected && !Notify(ItemSelecting{})) return;  // the control was destroyed
     if (!Has(CTLTEXTSELECTABLE_STYLE_ON_RELEASE)) Notify(ItemActivated{mouse.isDoubleClick});
 }
 

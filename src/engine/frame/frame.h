@@ -396,7 +396,7 @@ void FrameContentAddOutline(FrameId frame, const Rect2f & rect, u32 color, u32 d
 void FrameContentAddModels(FrameId frame, u32 count, const HGrModel * models, FrameLayer layer);
 
 void FrameContentClear(FrameId frame);  // invalidates all layers
-void FrameContentClearLayers(FrameId frame, u32 layers);
+void FrameContentClearLayers(FrameId frame, u32 layerMask);
 // Restarts the blinking with a visible caret, so that the player sees it move.
 void FrameShowCaret(FrameId frame);
 

@@ -9,24 +9,24 @@
 static constexpr Coord2u IMAGE_SIZE = {640, 480};
 
 static ImgBits s_image;
-static u32 s_savedImages;
+static u32 s_savedImageCount;
 
 void FrameCaptureBegin(HGrDevice device) {
     if (!EventIsPlayback()) return;
     TArray<PathFindResult> folders;
     PathFindFiles(&folders, u"Capture", PATH_FIND_FOLDERS);
-    if (folders.IsEmpty()) return;
+    if (folders.IsEmpty()) return;  // images are only saved if the folder exists
     GrDeviceSetParam(device, GR_MODE_HIDDEN, GR_METRIC_CX, IMAGE_SIZE.x);
     GrDeviceSetParam(device, GR_MODE_HIDDEN, GR_METRIC_CY, IMAGE_SIZE.y);
     GrDeviceSetMode(device, GR_MODE_HIDDEN);
     s_image = GrImageAlloc(GR_FORMAT_RGB888, IMAGE_SIZE, 1, nullptr);
-    s_savedImages = 0;
+    s_savedImageCount = 0;
 }
 
 void FrameCaptureSaveImage() {
     if (!s_image) return;
     char16_t path[MAX_PATH];
-    StrPrintf(path, ArrayLength(path), u"Capture\\%08u.bmp", s_savedImages++);
+    StrPrintf(path, ArrayLength(path), u"Capture\\%08u.bmp", s_savedImageCount++);
     if (GrDeviceCaptureFrame(nullptr, GR_FORMAT_RGB888, IMAGE_SIZE, s_image[0]))
         GrImageSave(path, s_image, nullptr, GR_FORMAT_RGB888, IMAGE_SIZE, 1);
 }

@@ -10,7 +10,7 @@ static TArray<Frame *> s_frames;  // by FrameId; null: no frame
 static TArray<FrameId> s_freeIds;
 static std::vector<Frame *> s_destroyedFrames;  // freed by the next FrameRecycleIds
 static u32 s_liveFrameCount;
-static std::vector<FrameProc> s_knownProcs;  // every procedure that any frame has ever used, sorted
+static std::vector<FrameProc> s_registeredProcs;  // every procedure that any frame has ever used, sorted
 static Frame * s_root;
 
 FrameClass & FrameClasses::Push() {
@@ -72,17 +72,18 @@ static void SendToProc(FrameProc proc, M * msg) {  // sends a message that conce
 }
 
 static void RegisterProc(FrameProc proc) {
-    const auto position = std::lower_bound(s_knownProcs.begin(), s_knownProcs.end(), proc, std::less<>());
-    if (position != s_knownProcs.end() && *position == proc) return;
-    s_knownProcs.insert(position, proc);
+    const auto position =
+        std::lower_bound(s_registeredProcs.begin(), s_registeredProcs.end(), proc, std::less<>());
+    if (position != s_registeredProcs.end() && *position == proc) return;
+    s_registeredProcs.insert(position, proc);
     FrameMsgClassInit msg;
     SendToProc(proc, &msg);
 }
 
 static void ShutDownProcs() {
-    while (!s_knownProcs.empty()) {
-        const FrameProc proc = s_knownProcs.back();
-        s_knownProcs.pop_back();
+    while (!s_registeredProcs.empty()) {
+        const FrameProc proc = s_registeredProcs.back();
+        s_registeredProcs.pop_back();
         FrameMsgClassShutdown msg;
         SendToProc(proc, &msg);
     }

@@ -55,14 +55,17 @@ static u32 ParseEdgeLetters(const char16_t * letters) {
     return edges;
 }
 
-static void LogMissingSize(const FrameForm & form, u32 edges, const char16_t * key, const char16_t * name) {
+static void LogMissingSize(const FrameForm & form, u32 edges, const char16_t * control,
+                           const char16_t * formName) {
     constexpr u32 HORIZONTAL = FRAME_FORM_LEFT | FRAME_FORM_RIGHT,
                   VERTICAL = FRAME_FORM_TOP | FRAME_FORM_BOTTOM;
     if (edges & FRAME_FORM_SCREEN) return;
     if ((edges & HORIZONTAL) != FRAME_FORM_LEFT && !form.size.x)
-        LogMsg(LOG_ERROR, "Control '%S' in form '%S' requires a non-zero 'DefSize' width value", key, name);
+        LogMsg(LOG_ERROR, "Control '%S' in form '%S' requires a non-zero 'DefSize' width value", control,
+               formName);
     if ((edges & VERTICAL) != FRAME_FORM_TOP && !form.size.y)
-        LogMsg(LOG_ERROR, "Control '%S' in form '%S' requires a non-zero 'DefSize' height value", key, name);
+        LogMsg(LOG_ERROR, "Control '%S' in form '%S' requires a non-zero 'DefSize' height value", control,
+               formName);
 }
 
 static void LoadControl(HProfile profile, const char16_t * section, const char16_t * key, FrameForm * form) {
@@ -75,17 +78,20 @@ static void LoadControl(HProfile profile, const char16_t * section, const char16
                key, section);
         return;
     }
+    // Values: x, y, width, height, edges, minimum width, minimum height.
     const auto readSize = [&](u32 index) {
         return ClampToI16(ProfileGetInt(profile, section, key, 0, index), MIN_SIZE);
     };
     const auto readCoord = [&](u32 index) {
         return ClampToI16(ProfileGetInt(profile, section, key, 0, index), MIN_COORD);
     };
-    const u32 edges = ParseEdgeLetters(ProfileGetString(profile, section, key, u"", 4));
+    constexpr u32 EDGES_INDEX = 4;
+    constexpr bool isChildCode = false;
+    const u32 edges = ParseEdgeLetters(ProfileGetString(profile, section, key, u"", EDGES_INDEX));
     LogMissingSize(*form, edges, key, section);
     form->entries.push_back({form,
                              keyHash,
-                             false,
+                             isChildCode,
                              edges,
                              {readCoord(0), readCoord(1)},
                              {readSize(2), readSize(3)},
@@ -152,6 +158,7 @@ void FrameSetForm(FrameId id, const char16_t * formName) {
 
 void FrameSetFormFromTable(FrameId frame, const char16_t * formName, Coord2u size, u32 count,
                            const FrameFormControl * controls) {
+    constexpr bool isChildCode = true;
     if (!VERIFY(formName && count && controls)) return;
     if (!FrameHasForm(formName)) {
         FrameForm * form = AddForm(formName, {ClampToI16(size.x, MIN_SIZE), ClampToI16(size.y, MIN_SIZE)});
@@ -160,7 +167,7 @@ void FrameSetFormFromTable(FrameId frame, const char16_t * formName, Coord2u siz
             form->entries.push_back(
                 {form,
                  control.childCode,
-                 true,
+                 isChildCode,
                  control.edges,
                  {ClampToI16(control.x, MIN_COORD), ClampToI16(control.y, MIN_COORD)},
                  {ClampToI16(control.width, MIN_SIZE), ClampToI16(control.height, MIN_SIZE)},

@@ -10,7 +10,7 @@ enum Band : u32 {  // index of a column or a row
     BAND_NEAR,     // left column or bottom row
     BAND_MIDDLE,
     BAND_FAR,
-    BANDS,
+    BAND_COUNT,
 };
 
 struct PlacedChild {
@@ -23,7 +23,7 @@ struct AnchorLayout {
     Frame * frame;
     Coord2f available;
     bool isMeasuring;
-    Rect2f anchorPointRects[BANDS][BANDS];  // [column][row]
+    Rect2f anchorPointRects[BAND_COUNT][BAND_COUNT];  // [column][row]
     std::vector<PlacedChild> placedChildren;
 };
 }  // namespace
@@ -43,8 +43,8 @@ static Band GetRow(u32 flags) {
 }
 
 static void InitAnchorPointRects(AnchorLayout * layout) {
-    for (u32 column = 0; column < BANDS; ++column)
-        for (u32 row = 0; row < BANDS; ++row) {
+    for (u32 column = 0; column < BAND_COUNT; ++column)
+        for (u32 row = 0; row < BAND_COUNT; ++row) {
             const f32 x = layout->available.x * static_cast<f32>(column) / 2;
             const f32 y = layout->available.y * static_cast<f32>(row) / 2;
             layout->anchorPointRects[column][row] = {x, y, x, y};
@@ -64,7 +64,7 @@ static const PlacedChild * FindSibling(const AnchorLayout & layout, u32 childCod
 static Rect2f CalcBandRect(const AnchorLayout & layout, u32 flags) {
     const u32 column = GetColumn(flags), row = GetRow(flags);
     Rect2f band = layout.anchorPointRects[column][row];
-    for (u32 other = 0; other < BANDS; ++other) {
+    for (u32 other = 0; other < BAND_COUNT; ++other) {
         band.x0 = std::min(band.x0, layout.anchorPointRects[column][other].x0);
         band.x1 = std::max(band.x1, layout.anchorPointRects[column][other].x1);
         band.y0 = std::min(band.y0, layout.anchorPointRects[other][row].y0);
@@ -202,25 +202,25 @@ static void LayOutChild(AnchorLayout * layout, const FrameLayoutAnchor & anchor)
     if (layout->isMeasuring && child && child->IsPopupOrOverlay()) return;
     const PlacedChild * sibling = FindSibling(*layout, anchor.siblingCode);
     const Rect2f siblingRect = GetSiblingRect(*layout, sibling, flags);
-    const FrameLayout point = flags & FRAME_LAYOUT_ANCHORED ? anchor.flags
-                              : sibling                     ? sibling->anchorPoint
-                                                            : FrameLayout{};
+    const FrameLayout anchorPoint = flags & FRAME_LAYOUT_ANCHORED ? anchor.flags
+                                    : sibling                     ? sibling->anchorPoint
+                                                                  : FrameLayout{};
     const f32 spacing = flags & FRAME_LAYOUT_SPACED ? GetSpacing() : 0;
     const Coord2f size = child ? CalcChildSize(*layout, flags, child, siblingRect, spacing) : Coord2f{};
     if (layout->frame->IsDestroyed()) return;
     if (child && child->IsDestroyed()) child = nullptr;
 
     Coord2f position = {
-        CalcPosition(MakeRuleX(*layout, flags, siblingRect, spacing), GetColumn(point), size.x),
-        CalcPosition(MakeRuleY(*layout, flags, siblingRect, spacing), GetRow(point), size.y)};
+        CalcPosition(MakeRuleX(*layout, flags, siblingRect, spacing), GetColumn(anchorPoint), size.x),
+        CalcPosition(MakeRuleY(*layout, flags, siblingRect, spacing), GetRow(anchorPoint), size.y)};
     if (!child || !child->Has(FRAME_STYLE_POPUP))
         position = {ClampToParent(position.x, layout->available.x, size.x),
                     ClampToParent(position.y, layout->available.y, size.y)};
     const Rect2f rect = MathRectFromPosSize(position, size);
-    Rect2f & pointRect = layout->anchorPointRects[GetColumn(point)][GetRow(point)];
+    Rect2f & pointRect = layout->anchorPointRects[GetColumn(anchorPoint)][GetRow(anchorPoint)];
     pointRect = {std::min(pointRect.x0, rect.x0), std::min(pointRect.y0, rect.y0),
                  std::max(pointRect.x1, rect.x1), std::max(pointRect.y1, rect.y1)};
-    layout->placedChildren.push_back({anchor.childCode, rect, point});
+    layout->placedChildren.push_back({anchor.childCode, rect, anchorPoint});
     if (child && !layout->isMeasuring) FrameSetRect(child->id, position, size);
 }
 
@@ -262,7 +262,7 @@ static f32 CombineSiblings(bool isMiddle, f32 size, bool isOtherMiddle, f32 othe
 
 static Coord2f CalcNeededSize(const AnchorLayout & layout) {
     Coord2f needed = {};
-    for (u32 band = 0; band < BANDS; ++band) {
+    for (u32 band = 0; band < BAND_COUNT; ++band) {
         needed.x = std::max(needed.x, CombineBands(GetExtentX(layout, BAND_NEAR, band),
                                                    GetExtentX(layout, BAND_MIDDLE, band),
                                                    GetExtentX(layout, BAND_FAR, band)));

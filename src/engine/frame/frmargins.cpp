@@ -4,31 +4,31 @@
 
 using Params = FrameMarginsParams;
 
-static constexpr bool MEASURE_FRAME = false, PLACE_FRAME = true;  // for PlaceInMargins
+static constexpr bool MEASURE_FRAME = false, PLACE_FRAME = true;  // for ApplyMargins
 
-static f32 ResolveLength(f32 requested, f32 measured, u32 mask, u32 exactFlag, u32 atMostFlag,
+static f32 ResolveLength(f32 requested, f32 measured, u32 inputMask, u32 exactFlag, u32 atMostFlag,
                          u32 atLeastFlag) {
-    if (mask & exactFlag) return requested;
-    if (mask & atMostFlag) return std::min(requested, measured);
-    if (mask & atLeastFlag) return std::max(requested, measured);
+    if (inputMask & exactFlag) return requested;
+    if (inputMask & atMostFlag) return std::min(requested, measured);
+    if (inputMask & atLeastFlag) return std::max(requested, measured);
     return measured;
 }
 
 static Coord2f CalcSize(Frame * frame, u32 flags, const Rect2f & freeRect, const Params & params) {
     const Coord2f available = {freeRect.x1 - freeRect.x0, freeRect.y1 - freeRect.y0};
-    const u32 mask = params.inputMask;
-    const bool isWidthKnown = (flags & FRAME_MARGIN_FILL_WIDTH) || (mask & Params::WIDTH_IS);
-    const bool isHeightKnown = (flags & FRAME_MARGIN_FILL_HEIGHT) || (mask & Params::HEIGHT_IS);
-    const Coord2f limit = {mask & Params::WIDTH_IS ? params.childSize.x : available.x,
-                           mask & Params::HEIGHT_IS ? params.childSize.y : available.y};
+    const u32 inputMask = params.inputMask;
+    const bool isWidthKnown = (flags & FRAME_MARGIN_FILL_WIDTH) || (inputMask & Params::WIDTH_IS);
+    const bool isHeightKnown = (flags & FRAME_MARGIN_FILL_HEIGHT) || (inputMask & Params::HEIGHT_IS);
+    const Coord2f limit = {inputMask & Params::WIDTH_IS ? params.childSize.x : available.x,
+                           inputMask & Params::HEIGHT_IS ? params.childSize.y : available.y};
     const Coord2f measured = isWidthKnown && isHeightKnown ? Coord2f{} : FrameCalcSize(frame, limit);
     return {flags & FRAME_MARGIN_FILL_WIDTH
                 ? available.x
-                : ResolveLength(params.childSize.x, measured.x, mask, Params::WIDTH_IS, Params::WIDTH_AT_MOST,
-                                Params::WIDTH_AT_LEAST),
+                : ResolveLength(params.childSize.x, measured.x, inputMask, Params::WIDTH_IS,
+                                Params::WIDTH_AT_MOST, Params::WIDTH_AT_LEAST),
             flags & FRAME_MARGIN_FILL_HEIGHT
                 ? available.y
-                : ResolveLength(params.childSize.y, measured.y, mask, Params::HEIGHT_IS,
+                : ResolveLength(params.childSize.y, measured.y, inputMask, Params::HEIGHT_IS,
                                 Params::HEIGHT_AT_MOST, Params::HEIGHT_AT_LEAST)};
 }
 
@@ -72,7 +72,7 @@ static void ConsumeSpace(u32 flags, const Coord2f & size, Rect2f * freeRect) {
     }
 }
 
-static bool PlaceInMargins(FrameId id, u32 flags, Rect2f * freeRect, Params * params, bool isPlacing) {
+static bool ApplyMargins(FrameId id, u32 flags, Rect2f * freeRect, Params * params, bool isPlacing) {
     Frame * frame = FrameFromId(id);
     if (!frame || !VERIFY(freeRect) || !VERIFY(MathRectIsValid(*freeRect))) return false;
     if (!VERIFY(params->inputMask < Params::INPUT_ILLEGAL_BIT_FIRST)) return false;
@@ -86,14 +86,14 @@ static bool PlaceInMargins(FrameId id, u32 flags, Rect2f * freeRect, Params * pa
 
 void FrameMarginsPlace(FrameId frame, FrameMargins flags, Rect2f * freeRect, FrameMarginsParams * params) {
     Params defaults;
-    PlaceInMargins(frame, flags, freeRect, params ? params : &defaults, PLACE_FRAME);
+    ApplyMargins(frame, flags, freeRect, params ? params : &defaults, PLACE_FRAME);
 }
 
 void FrameMarginsMeasure(FrameId frame, FrameMargins flags, Rect2f * freeRect, Coord2f * occupied,
                          FrameMarginsParams * params) {
     Params defaults;
     if (!params) params = &defaults;
-    if (!VERIFY(occupied) || !PlaceInMargins(frame, flags, freeRect, params, MEASURE_FRAME)) return;
+    if (!VERIFY(occupied) || !ApplyMargins(frame, flags, freeRect, params, MEASURE_FRAME)) return;
     const Coord2f & size = params->size;
     occupied->x = flags & FRAME_MARGIN_CONSUME_WIDTH ? occupied->x + size.x : std::max(occupied->x, size.x);
     occupied->y = flags & FRAME_MARGIN_CONSUME_HEIGHT ? occupied->y + size.y : std::max(occupied->y, size.y);

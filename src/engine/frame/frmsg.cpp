@@ -63,12 +63,12 @@ void FrameUnsubscribeType(FrameId id, const void * type) {
     if (Frame * frame = FrameFromId(id)) delete FindSubscription(frame, type);
 }
 
-// Handlers may subscribe, unsubscribe, destroy frames, and broadcast the same message again. Two markers in the list
-// make this safe: `position` follows the current subscription, and `end` excludes frames that subscribe meanwhile.
 void FrameBroadcastRaw(u32 msgId, void * data, const void * type) {
     Subscribers * subscribers = s_subscribersByType.Find(type);
     if (!subscribers || subscribers->list.IsEmpty()) return;
     auto & list = subscribers->list;
+    // Handlers may subscribe, unsubscribe, destroy frames, and broadcast the same message again. Two markers in the
+    // list make this safe: one follows the current subscription, the other excludes frames that subscribe meanwhile.
     FrameSubscription positionMarker, endMarker;
     list.LinkTail(&endMarker);
     for (FrameSubscription * subscription = list.Head(); subscription != &endMarker;

@@ -132,7 +132,7 @@ static void SetAxisSize(bool isAnchoredNear, bool isAnchoredFar, f32 size, f32 *
         *end = *start + size;
     } else if (isAnchoredFar) {
         *start = *end + size;
-    } else {
+    } else {  // both are distances from the middle of the parent
         *start = size / 2 - offset;
         *end = size / 2 + offset;
     }

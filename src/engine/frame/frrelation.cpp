@@ -134,7 +134,7 @@ static bool MoveToFront(Frame * frame) {
         s_popups.LinkTail(frame);
         return true;
     }
-    Frame * top = s_popups.Tail();
+    Frame * top = s_popups.Tail();  // system popups stay in front of all others
     while (top && (top == frame || IsSystemPopup(top))) top = s_popups.Prev(top);
     if (top) s_popups.Link(frame, LIST_LINK_AFTER, top);
     return top != nullptr;
@@ -162,7 +162,7 @@ void FrameLowerBelow(FrameId id, FrameId otherId) {
     if (!frame || !other || !frame->popupLink.IsLinked()) return;
     Frame * below = s_popups.Prev(frame);
     while (below && below != other) below = s_popups.Prev(below);
-    if (!below) return;
+    if (!below) return;  // it is already lower
     s_popups.Link(frame, LIST_LINK_BEFORE, other);
     FrameCacheInvalidate();
 }

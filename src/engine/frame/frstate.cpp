@@ -2,15 +2,15 @@
 #include "engine/frame/frameint.h"
 
 void FrameChangeState(Frame * frame, u32 set, u32 clear, u32 toggle) {
-    const u32 oldState = frame->state;
-    frame->state = (set | (oldState & ~clear)) ^ toggle;
-    const u32 changed = oldState ^ frame->state;
-    if (!changed) return;
-    FrameCacheOnState(frame, changed);
-    FrameContentOnState(frame, changed);
-    FrameKeyOnState(frame, changed);
+    const u32 oldStates = frame->state;
+    frame->state = (set | (oldStates & ~clear)) ^ toggle;
+    const u32 changedStates = oldStates ^ frame->state;
+    if (!changedStates) return;
+    FrameCacheOnState(frame, changedStates);
+    FrameContentOnState(frame, changedStates);
+    FrameKeyOnState(frame, changedStates);
     if (frame->IsDestroyed()) return;
-    FrameMouseOnState(frame, changed);
+    FrameMouseOnState(frame, changedStates);
 }
 
 bool FrameIsVisible(const Frame * frame) {
@@ -53,7 +53,7 @@ bool FrameIsEnabledInTree(FrameId id) {
 bool FrameEnable(FrameId id, bool enable) {
     Frame * frame = FrameFromId(id);
     if (!frame) return false;
-    if (enable != frame->Is(FRAME_STATE_DISABLED)) return enable;
+    if (enable != frame->Is(FRAME_STATE_DISABLED)) return enable;  // already in this state
     FrameChangeState(frame, 0, 0, FRAME_STATE_DISABLED);
     if (!frame->IsDestroyed()) FrameSend<FrameMsgEnable>(frame, {enable});
     return enable;
@@ -62,7 +62,7 @@ bool FrameEnable(FrameId id, bool enable) {
 bool FrameShow(FrameId id, bool show) {
     Frame * frame = FrameFromId(id);
     if (!frame) return false;
-    if (show != frame->Is(FRAME_STATE_HIDDEN)) return show;
+    if (show != frame->Is(FRAME_STATE_HIDDEN)) return show;  // already in this state
     FrameChangeState(frame, 0, 0, FRAME_STATE_HIDDEN);
     if (!frame->IsDestroyed()) FrameSend<FrameMsgShow>(frame, {show});
     return show;

@@ -54,9 +54,9 @@ static void OnTime(const EventHdr * hdr, const void * data) {
 
 static void RenderInterface(f32 seconds) {
     // When a font file has been loaded, texts that lack its glyphs must be rebuilt.
-    static u32 s_lateFontRanges;
-    const u32 lateFontRanges = GrFontCountLateRanges();
-    if (std::exchange(s_lateFontRanges, lateFontRanges) != lateFontRanges) FrameRelayoutAll();
+    static u32 s_loadedFontRanges;
+    const u32 loadedFontRanges = GrFontCountLateRanges();
+    if (std::exchange(s_loadedFontRanges, loadedFontRanges) != loadedFontRanges) FrameRelayoutAll();
     FrameLayoutPass();
     FrameMouseUpdateHover();
     const bool canDraw = GrDeviceValidate(nullptr);

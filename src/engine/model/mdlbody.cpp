@@ -6,6 +6,8 @@
 #include "engine/model/mdlcloth.h"
 #include <cmath>
 
+static constexpr u32 WHITE = 0xFFFFFFFF, OPAQUE = 0xFF000000, RGB_MASK = 0xFFFFFF;  // ARGB
+
 // --- Mesh sets ---------------------------------------------------------------------------------------
 
 MdlMeshSet::~MdlMeshSet() {
@@ -66,8 +68,8 @@ void MdlBody::AddPart(u32 meshSetIndex, u32 materialIndex, u32 mesh, u32 cloth) 
     const u32 colorIndex = data.File().materials[materialIndex].color;
     const bool isColored = colorIndex < meshSet.colors.Count();
     Part part = {.meshSet = meshSetIndex, .material = materialIndex, .mesh = mesh, .cloth = cloth};
-    part.color = (isColored ? MultiplyColors(meshSet.colors[colorIndex], m_tint) : m_tint) & 0xFFFFFF;
-    part.isTinted = isColored || m_tint != 0xFFFFFFFF;
+    part.color = (isColored ? MultiplyColors(meshSet.colors[colorIndex], m_tint) : m_tint) & RGB_MASK;
+    part.isTinted = isColored || m_tint != WHITE;
     if (cloth == MDL_NONE)
         data.GetGeosets(mesh, part.geosets);
     else
@@ -78,7 +80,7 @@ void MdlBody::AddPart(u32 meshSetIndex, u32 materialIndex, u32 mesh, u32 cloth) 
 bool MdlBody::CanMerge(const Part & part) {
     const bool isVisibleAtAllLevels = !std::count(part.geosets, std::end(part.geosets), nullptr);
     return part.meshSet != OWN_MESHES && part.cloth == MDL_NONE && isVisibleAtAllLevels &&
-           MdlCanMerge(BuildSurface(part), part.geosets[1]);
+           MdlCanMerge(BuildSurface(part), part.geosets[1]);  // merged at reduced detail
 }
 
 // Moves parts that can be merged to the end.
@@ -221,7 +223,7 @@ void MdlBody::CreateModel(RenderMode mode, const MdlEmission * emission, RenderM
     renderModel->model = GrModelCreate(geosets.Count(), geosets.Data(), materials.Data());
     renderModel->colors.Clear();
     for (HGrMaterial material : materials) {
-        renderModel->colors.Add(0xFFFFFFFF);
+        renderModel->colors.Add(WHITE);
         HandleCloseSafe(material);
     }
     if (!renderModel->model) return;
@@ -233,7 +235,7 @@ void MdlBody::SetColor(RenderModel * renderModel, u32 submodel, u32 color) {
     const u32 previousColor = std::exchange(renderModel->colors[submodel], color);
     if (previousColor == color) return;
     GrModelSetSubmodelColor(renderModel->model, submodel, color);
-    if (!(previousColor >> 24) != !(color >> 24))
+    if (!(previousColor >> 24) != !(color >> 24))  // the alpha value was 0, or is now
         GrModelSetSubmodelVisible(renderModel->model, submodel, color >> 24);
 }
 
@@ -247,9 +249,9 @@ void MdlBody::SetColors(RenderMode mode, RenderModel * renderModel, const Frame 
             part.meshSet == OWN_MESHES && part.mesh != MDL_NONE ? frame.pose->alphas[part.mesh] : 1;
         u32 alpha = static_cast<u32>(std::lround(bodyAlpha * meshAlpha));
         if (mode == MODE_GLOW) {
-            SetColor(renderModel, i, isSolid && alpha ? frame.glow | 0xFF000000 : 0);
+            SetColor(renderModel, i, isSolid && alpha ? frame.glow | OPAQUE : 0);
         } else if (mode == MODE_FADED) {
-            SetColor(renderModel, i, isSolid && alpha ? 0xFFFFFFFF : 0);
+            SetColor(renderModel, i, isSolid && alpha ? WHITE : 0);
             SetColor(renderModel, m_parts.Count() + i, alpha << 24 | part.color);
         } else {
             const bool isVisible = mode == MODE_SOLID || part.geosets[m_detailLevel];
@@ -342,14 +344,15 @@ void MdlBody::AddRenderables(const Frame & frame, MdlEmission * emission, TArray
 
 // --- Retired handles ---------------------------------------------------------------------------------
 
-static TArray<HandleRec *> s_retiredHandles[2];  // handles to close, by their age in ticks
+static constexpr u32 THIS_TICK = 0, LAST_TICK = 1;
+static TArray<HandleRec *> s_retiredHandles[2];  // handles to close, by the tick in which they were retired
 
-void ModelRetire(HandleRec * handle) { s_retiredHandles[0].Add(handle); }
+void ModelRetire(HandleRec * handle) { s_retiredHandles[THIS_TICK].Add(handle); }
 
 void ModelCloseRetiredHandles() {
-    for (HandleRec * handle : s_retiredHandles[1]) HandleClose(handle);
-    s_retiredHandles[1].Clear();
-    s_retiredHandles[1].Swap(s_retiredHandles[0]);
+    for (HandleRec * handle : s_retiredHandles[LAST_TICK]) HandleClose(handle);
+    s_retiredHandles[LAST_TICK].Clear();
+    s_retiredHandles[LAST_TICK].Swap(s_retiredHandles[THIS_TICK]);
 }
 
 void ModelRetireAll() {

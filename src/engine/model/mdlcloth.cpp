@@ -10,11 +10,11 @@ struct ClothGroups {
 
     explicit ClothGroups(const MdlClothVertex * vertices, u32 count) {
         for (u32 i = 0; i < count; ++i) {
-            const u32 * found = std::find(bones.begin(), bones.end(), vertices[i].bone);
-            if (found == bones.end()) {
+            const u32 * knownBone = std::find(bones.begin(), bones.end(), vertices[i].bone);
+            if (knownBone == bones.end()) {
                 vertexGroups.Add(bones.Add(vertices[i].bone));
             } else {
-                vertexGroups.Add(static_cast<u32>(found - bones.begin()));
+                vertexGroups.Add(static_cast<u32>(knownBone - bones.begin()));
             }
         }
     }

@@ -124,7 +124,7 @@ void ModelData::IndexSequences() {
     }
 }
 
-u32 ModelData::FindSequences(u32 id, u32 * first) const {
+u32 ModelData::FindSequences(u32 id, u32 * firstIndex) const {
     const auto isBefore = [](const MdlSequence & sequence, u32 requestedId) {
         return sequence.id < requestedId;
     };
@@ -133,7 +133,7 @@ u32 ModelData::FindSequences(u32 id, u32 * first) const {
     const MdlSequence * rangeBegin = std::lower_bound(begin, end, id, isBefore);
     const MdlSequence * rangeEnd = rangeBegin;
     while (rangeEnd != end && rangeEnd->id == id) ++rangeEnd;
-    *first = static_cast<u32>(rangeBegin - begin);
+    *firstIndex = static_cast<u32>(rangeBegin - begin);
     return static_cast<u32>(rangeEnd - rangeBegin);
 }
 

@@ -46,7 +46,7 @@ public:
     void WaitForTextures() const;
 
     // Returns the number of sequences with this id, and the index of the first one.
-    u32 FindSequences(u32 id, u32 * first) const;
+    u32 FindSequences(u32 id, u32 * firstIndex) const;
 
     char16_t * const name;  // file name
     f32 unusedSeconds = 0;

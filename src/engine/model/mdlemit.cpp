@@ -1,6 +1,9 @@
 #include "engine/model/mdlemit.h"
 #include "engine/gr/view/grtrans.h"
 
+// Each lightning has one source and one target.
+static constexpr u32 FIRST_SOURCE = 0, FIRST_TARGET = 0, FIRST_TARGET_MASK = 1;
+
 MdlEmission::~MdlEmission() { Clear(); }
 
 void MdlEmission::Clear() {
@@ -91,7 +94,7 @@ void MdlEmission::Create(const ModelData & data, f32 scale) {
         def.transform = worldTransform;
         const HGrLightning handle = GrLightningCreate(def);
         GrLightningAddTarget(handle, lightning.target.endpoint);
-        GrLightningAddSource(handle, lightning.source.endpoint, lightning.period, 1);
+        GrLightningAddSource(handle, lightning.source.endpoint, lightning.period, FIRST_TARGET_MASK);
         SplitKeys(colors, lightning.colorCount, &MdlColorKey::color, &times, &colorValues);
         if (lightning.colorCount)
             GrLightningSetColorRamp(handle, lightning.colorCount, times.Data(), colorValues.Data());
@@ -126,11 +129,11 @@ void MdlEmission::SetSourceModel(HGrModel model, u32 submodelCount) {
 void MdlEmission::UpdateClouds(const Frame & frame) {
     const MdlEmitter * emitter = m_data->File().emitters.Data();
     const Part * part = m_parts.Data();
-    TArray<u32> isEmitterEnabled;
+    TArray<u32> areEmittersEnabled;
     GrTransformPush(GR_TRANSFORM_MODEL);
     for (const MdlCloud & cloud : m_data->File().clouds) {
         const auto handle = static_cast<HGrCloud>(part++->geometry);
-        isEmitterEnabled.Clear();
+        areEmittersEnabled.Clear();
         for (u32 i = 0; i < cloud.emitterCount; ++i, ++emitter) {
             if (cloud.bone == MDL_NONE && emitter->bone != MDL_NONE)
                 GrTransformLoad(GR_TRANSFORM_MODEL, frame.boneMatrices[emitter->bone]);
@@ -138,10 +141,10 @@ void MdlEmission::UpdateClouds(const Frame & frame) {
                 GrTransformIdentity(GR_TRANSFORM_MODEL);
             GrTransformTranslate(GR_TRANSFORM_MODEL, emitter->position);
             GrCloudSetEmitterTransform(handle, i);
-            isEmitterEnabled.Add(IsEmitting(emitter->switchIndex, frame));
+            areEmittersEnabled.Add(IsEmitting(emitter->switchIndex, frame));
         }
         m_hasParticles |=
-            GrCloudUpdate(handle, frame.seconds, isEmitterEnabled.Count(), isEmitterEnabled.Data());
+            GrCloudUpdate(handle, frame.seconds, areEmittersEnabled.Count(), areEmittersEnabled.Data());
     }
     GrTransformPop(GR_TRANSFORM_MODEL);
 }
@@ -160,11 +163,11 @@ void MdlEmission::UpdateLightnings(const Frame & frame) {
     const Part * part = m_parts.Data() + m_data->File().clouds.Count();
     for (const MdlLightning & lightning : m_data->File().lightnings) {
         const auto handle = static_cast<HGrLightning>(part++->geometry);
-        GrLightningSetSource(handle, 0, GetWorldEndpoint(lightning.source, frame, frame.beamStart),
-                             lightning.period, 1);
-        GrLightningSetTarget(handle, 0, GetWorldEndpoint(lightning.target, frame, frame.beamEnd));
-        m_hasParticles |=
-            GrLightningUpdate(handle, frame.seconds, IsEmitting(lightning.switchIndex, frame), 1);
+        GrLightningSetSource(handle, FIRST_SOURCE, GetWorldEndpoint(lightning.source, frame, frame.beamStart),
+                             lightning.period, FIRST_TARGET_MASK);
+        GrLightningSetTarget(handle, FIRST_TARGET, GetWorldEndpoint(lightning.target, frame, frame.beamEnd));
+        m_hasParticles |= GrLightningUpdate(handle, frame.seconds, IsEmitting(lightning.switchIndex, frame),
+                                            FIRST_TARGET_MASK);
     }
 }
 
@@ -173,11 +176,11 @@ void MdlEmission::UpdateTrails(const Frame & frame) {
     const Part * part = m_parts.Data() + m_data->File().clouds.Count() + m_data->File().lightnings.Count();
     for (const MdlTrail & trail : m_data->File().trails) {
         const auto handle = static_cast<HGrStreak>(part++->geometry);
-        const Coord3f a = GrMatrixTransformPoint(frame.boneMatrices[trail.bone], trail.a);
-        const Coord3f b = IsEmitting(trail.switchIndex, frame)
-                              ? GrMatrixTransformPoint(frame.boneMatrices[trail.bone], trail.b)
-                              : a;
-        GrStreakUpdateEmitter(handle, 0, frame.seconds, {a, {}, b, {}});
+        const Coord3f start = GrMatrixTransformPoint(frame.boneMatrices[trail.bone], trail.edgeStart);
+        const Coord3f end = IsEmitting(trail.switchIndex, frame)
+                                ? GrMatrixTransformPoint(frame.boneMatrices[trail.bone], trail.edgeEnd)
+                                : start;  // no width: invisible
+        GrStreakUpdateEmitter(handle, 0, frame.seconds, {start, {}, end, {}});
         GrStreakUpdateBounds(handle);
     }
 }
@@ -189,9 +192,9 @@ void MdlEmission::Update(const Frame & frame) {
     UpdateTrails(frame);
 }
 
-f32 MdlEmission::Stop(bool endsEmission) {
+f32 MdlEmission::StopEmitters(bool endsEmission) {
     if (IsEmpty()) return 0;
-    m_isStopped |= endsEmission;
+    m_isStopped |= endsEmission;  // otherwise, only returns the remaining time
     f32 maxRemainingSeconds = 0;
     const Part * part = m_parts.Data();
     for (const MdlCloud & cloud : m_data->File().clouds) {

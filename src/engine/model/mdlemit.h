@@ -33,7 +33,8 @@ public:
         bool isPaused;  // true if no new particles may start
     };
     void Update(const Frame & frame);
-    f32 Stop(bool endsEmission);  // returns the seconds until all particles have vanished
+    // Returns the seconds until all particles have vanished. endsEmission = false: only returns them.
+    f32 StopEmitters(bool endsEmission);
     bool HasParticles() const { return m_hasParticles; }
 
 private:

@@ -47,14 +47,14 @@ static const char * CheckHeader(const MdlFile & file) {
 }
 
 static const char * CheckSkeleton(const MdlFile & file) {
-    const u32 count = file.bones.Count();
-    if (!count || count > MDL_MAX_BONES) return "it has no or too many bones";
-    for (u32 i = 0; i < count; ++i) {
+    const u32 boneCount = file.bones.Count();
+    if (!boneCount || boneCount > MDL_MAX_BONES) return "it has no or too many bones";
+    for (u32 i = 0; i < boneCount; ++i) {
         if (!IsOptionalIndex(file.bones[i].parent, i)) return "a bone precedes its parent";
         if (!IsValidNumber(file.bones[i].position)) return "the position of a bone is invalid";
     }
     for (const MdlAttachPoint & point : file.attachPoints) {
-        if (point.bone >= count || !IsValidNumber(point.position) || !IsUnitVector(point.direction))
+        if (point.bone >= boneCount || !IsValidNumber(point.position) || !IsUnitVector(point.direction))
             return "an attach point is invalid";
     }
     return nullptr;
@@ -62,22 +62,23 @@ static const char * CheckSkeleton(const MdlFile & file) {
 
 // Counts the texture sets that a material uses. Returns MDL_NONE if an index is invalid, or a lower set is unused.
 static u32 CountCoordSets(const MdlLayer * layers, u32 count) {
+    constexpr i32 MAX_SETS = 4;
     u32 usedSets = 0;
     for (u32 i = 0; i < count; ++i) {
         const i32 coords = layers[i].coords;
-        if (coords < GR_COORDS_REFLECT || coords >= 4) return MDL_NONE;
+        if (coords < GR_COORDS_REFLECT || coords >= MAX_SETS) return MDL_NONE;
         if (coords >= 0) usedSets |= 1u << coords;
     }
-    return usedSets & (usedSets + 1) ? MDL_NONE : MathBitCount(usedSets);
+    return usedSets & (usedSets + 1) ? MDL_NONE : MathBitCount(usedSets);  // without gaps
 }
 
 // Opaque materials must be in the first sort groups, translucent ones in the later ones.
 static bool IsValidSortOrder(const MdlMaterial & material) {
-    static constexpr u32 LAST_SOLID = 3;
+    static constexpr u32 LAST_SOLID_SORT_ORDER = 3;
     const bool isSolid = material.blend <= GR_TEXOP_LOAD_IF_ALPHA;
     return material.sortOrder == GR_SORT_DEFAULT ||
-           (isSolid ? material.sortOrder <= LAST_SOLID
-                    : material.sortOrder > LAST_SOLID && material.sortOrder < GR_SORTS);
+           (isSolid ? material.sortOrder <= LAST_SOLID_SORT_ORDER
+                    : material.sortOrder > LAST_SOLID_SORT_ORDER && material.sortOrder < GR_SORTS);
 }
 
 static const char * CheckMaterials(const MdlFile & file) {
@@ -125,7 +126,7 @@ static const char * CheckVertices(const MdlMesh & mesh, const u8 * vertices, con
     for (u32 i = 0; i < mesh.vertexCount; ++i, vertices += stride) {
         if (!IsValidNumber(MemLoad<Coord3f>(vertices))) return "the position of a vertex is invalid";
         if (!(mesh.fvf & GR_FVF_GROUP)) continue;
-        const u32 nextGroup = vertices[sizeof(Coord3f)];
+        const u32 nextGroup = vertices[sizeof(Coord3f)];  // follows the position
         if (nextGroup < group || nextGroup >= mesh.groupCount) return "vertices are not sorted by group";
         group = nextGroup;
     }
@@ -199,11 +200,11 @@ static bool IsValidKey(u32 trackType, const MdlValue & value) {
 }
 
 static const char * CheckTracks(const MdlFile & file) {
-    const u32 targets[MDL_TRACK_TYPES] = {file.bones.Count(), file.bones.Count(), file.bones.Count(),
-                                          file.meshes.Count(), MDL_MAX_SWITCHES};
+    const u32 targetCounts[MDL_TRACK_TYPES] = {file.bones.Count(), file.bones.Count(), file.bones.Count(),
+                                               file.meshes.Count(), MDL_MAX_SWITCHES};
     const MdlValue * value = file.values.Data();
     for (const MdlTrack & track : file.tracks) {
-        if (track.type >= MDL_TRACK_TYPES || track.target >= targets[track.type])
+        if (track.type >= MDL_TRACK_TYPES || track.target >= targetCounts[track.type])
             return "the target of a track is invalid";
         if (!track.keyCount || track.keyCount > file.values.end() - value ||
             u64{track.firstTime} + track.keyCount > file.times.Count())
@@ -337,7 +338,7 @@ static const char * CheckTrails(const MdlFile & file) {
     for (const MdlTrail & trail : file.trails) {
         if (trail.material >= file.materials.Count() ||
             !IsOptionalIndex(trail.switchIndex, MDL_MAX_SWITCHES) || trail.bone >= file.bones.Count() ||
-            !IsValidNumber(trail.a) || !IsValidNumber(trail.b) || !IsPositive(trail.lifeTime) ||
+            !IsValidNumber(trail.edgeStart) || !IsValidNumber(trail.edgeEnd) || !IsPositive(trail.lifeTime) ||
             !IsPositive(trail.period) || trail.lifeTime > trail.period * MAX_SECTIONS ||
             !IsValidNumber(trail.textureScale) ||
             trail.flags & ~(GR_STREAK_OPAQUE | GR_STREAK_TEXTURE_FIXED | GR_STREAK_BY_DISTANCE))

@@ -212,8 +212,8 @@ struct MdlTrail {
     u32 material;
     u32 switchIndex;
     u32 bone;
-    Coord3f a;  // the ends of the edge that leaves the trail
-    Coord3f b;
+    Coord3f edgeStart;  // the edge that leaves the trail, for example of a blade
+    Coord3f edgeEnd;
     f32 lifeTime;
     f32 period;
     f32 textureScale;

@@ -103,7 +103,7 @@ GrMatrix CModel::CalcWorldMatrix() {
         ModelBuildTransform(m_position, m_orientation.forward, m_orientation.up, m_scale, rows);
         return GrMatrixFromRows(rows);
     }
-    GrMatrix matrix = m_parent->CalcAttachMatrix(m_parentKey);
+    GrMatrix matrix = m_parent->CalcAttachMatrix(m_attachKey);
     for (auto & row : matrix.m) {
         for (u32 i = 0; i < 3; ++i) row[i] *= m_scale;
     }
@@ -121,7 +121,7 @@ static GrMatrix RotateFromYAxis(const Coord3f & direction) {
             GR_MATRIX_ROTATION};
 }
 
-GrMatrix CModel::CalcAttachMatrix(u32 key) {
+GrMatrix CModel::CalcAttachMatrix(u32 attachKey) {
     if (!GetLoadedData()) return CalcWorldMatrix();
     UpdateMatrices(0);
     const TArray<MdlAttachPoint> & points = m_data->File().attachPoints;
@@ -129,7 +129,7 @@ GrMatrix CModel::CalcAttachMatrix(u32 key) {
         return std::find_if(points.begin(), points.end(),
                             [=](const MdlAttachPoint & point) { return point.key == requestedKey; });
     };
-    const MdlAttachPoint * point = findPoint(key);
+    const MdlAttachPoint * point = findPoint(attachKey);
     if (point == points.end()) point = findPoint(MODEL_ATTACH_CHEST);
     if (point == points.end()) return m_matrices[0];
     const GrMatrix attachMatrix = GrMatrixTranslateLocal(m_matrices[point->bone], point->position);
@@ -172,13 +172,13 @@ void CModel::UpdateBillboards() {
     const MdlFile & file = m_data->File();
     for (u32 i = 0; i < m_data->BillboardCount(); ++i) {
         const MdlMesh & mesh = file.meshes[m_data->BillboardMesh(i)];
-        u32 group = 0;
+        u32 firstGroup = 0;
         for (u32 previous = 0; previous < m_data->BillboardMesh(i); ++previous)
-            group += file.meshes[previous].groupCount;
-        const u32 bone = file.groups[group].bones[0];
+            firstGroup += file.meshes[previous].groupCount;
+        const u32 bone = file.groups[firstGroup].bones[0];
         const GrMatrix & boneMatrix = m_matrices[bone];
         const Coord3f position = file.bones[bone].position;
-        Coord3f y = -g_modelWorld.direction;
+        Coord3f y = -g_modelWorld.direction;  // towards the viewer
         if (mesh.flags & MDL_MESH_UPRIGHT) y.z = 0;
         Coord3f x = {y.y, -y.x, 0};  // horizontal
         if (!MathLengthSq3(x)) x = {1, 0, 0};
@@ -198,7 +198,7 @@ void CModel::UpdateBillboards() {
 
 // --- Linked models -----------------------------------------------------------------------------------
 
-bool CModel::Link(u32 key, CModel * child, u32 flags) {
+bool CModel::Link(u32 attachKey, CModel * child, u32 flags) {
     for (const CModel * ancestor = this; ancestor; ancestor = ancestor->m_parent) {
         if (ancestor == child) return false;
     }
@@ -211,15 +211,15 @@ bool CModel::Link(u32 key, CModel * child, u32 flags) {
             static_cast<u32>(std::find_if(m_linked.begin(), m_linked.end(), isTemporary) - m_linked.begin()));
     child->AddRef();
     child->m_parent = this;
-    child->m_parentKey = key;
+    child->m_attachKey = attachKey;
     child->m_staticModel = m_staticModel = nullptr;
-    m_linked.Add({key, flags, child, 0, std::numeric_limits<f32>::infinity()});
+    m_linked.Add({attachKey, flags, child, 0, std::numeric_limits<f32>::infinity()});
     return true;
 }
 
-bool CModel::Unlink(u32 key, CModel * child) {
+bool CModel::Unlink(u32 attachKey, CModel * child) {
     for (u32 i = 0; i < m_linked.Count(); ++i) {
-        if (m_linked[i].child != child || m_linked[i].key != key) continue;
+        if (m_linked[i].child != child || m_linked[i].attachKey != attachKey) continue;
         RemoveLinked(i);
         return true;
     }
@@ -242,7 +242,7 @@ void CModel::RemoveLinked(u32 index) {
 }
 
 f32 CModel::StopEmitters(bool endsEmission) {
-    f32 maxRemainingSeconds = m_emission.Stop(endsEmission);
+    f32 maxRemainingSeconds = m_emission.StopEmitters(endsEmission);
     for (const LinkedModel & linked : m_linked)
         maxRemainingSeconds = std::max(maxRemainingSeconds, linked.child->StopEmitters(endsEmission));
     return maxRemainingSeconds;
@@ -272,7 +272,7 @@ void CModel::UpdateLinked(f32 seconds, TArray<HGrModel> * renderables, u32 flags
 
 // Level 0 up to FULL_DETAIL_SIZES times the model's size away; the distance doubles with each further level.
 u32 CModel::CalcDetailLevel(u32 flags) const {
-    static constexpr f32 FULL_DETAIL_SIZES = 6;
+    static constexpr f32 FULL_DETAIL_SIZES = 6;  // distance relative to the size of the model
     if (flags & MODEL_ANIMATE_SECOND_VIEW) return m_detailLevel;
     if (g_modelWorld.impostorsSuppressed || m_isFullDetail) return 0;
     const CModel * root = this;
@@ -284,7 +284,7 @@ u32 CModel::CalcDetailLevel(u32 flags) const {
     u32 level = 0;
     for (f32 limitSq = fullDetailDistance * fullDetailDistance;
          level < MDL_LOD_LEVELS - 1 && distanceSq > limitSq; limitSq *= 4)
-        ++level;
+        ++level;  // each level covers twice the distance
     return level;
 }
 

@@ -35,8 +35,8 @@ public:
     }
 
     // Linked models.
-    bool Link(u32 key, CModel * child, u32 flags);
-    bool Unlink(u32 key, CModel * child);
+    bool Link(u32 attachKey, CModel * child, u32 flags);
+    bool Unlink(u32 attachKey, CModel * child);
     bool IsLinked() const { return m_parent; }
     f32 StopEmitters(bool endsEmission);
 
@@ -52,7 +52,7 @@ private:
         u32 glow = 0;
     };
     struct LinkedModel {
-        u32 key;
+        u32 attachKey;
         u32 flags;  // MODEL_LINK_...
         CModel * child;
         f32 age;
@@ -66,7 +66,7 @@ private:
 
     void OnFileLoaded();
     u32 CalcDetailLevel(u32 flags) const;
-    GrMatrix CalcAttachMatrix(u32 key);
+    GrMatrix CalcAttachMatrix(u32 attachKey);
     void UpdateMatrices(u32 flags);
     void UpdateBillboards();
     u32 GetGlowColor() const;
@@ -100,7 +100,7 @@ private:
     HGrModel m_staticModel = nullptr;  // the only render model if nothing can change, else null
 
     CModel * m_parent = nullptr;
-    u32 m_parentKey = 0;
+    u32 m_attachKey = 0;
     TArray<LinkedModel> m_linked;
 };
 
@@ -118,4 +118,4 @@ struct ModelWorld {
     u32 impostorsSuppressed = 0;  // distant models have full detail, too
 };
 extern ModelWorld g_modelWorld;
-void ModelAddOrRemoveRequest(u32 * requests, bool isAdded);
+void ModelAddOrRemoveRequest(u32 * requestCount, bool isAdded);

@@ -13,11 +13,13 @@ static constexpr u32 SORT_FADED = 15;
 
 class CMaterialStages {
 public:
-    void Add(u32 args, GrTexOp colorOp, GrTexOp alphaOp) { Add({args, nullptr, colorOp, alphaOp, 0, 0, -1}); }
-    void AddLayer(const MdlSurface & surface, u32 layer, u32 args, GrTexOp colorOp, GrTexOp alphaOp) {
+    void Add(u32 stageArgs, GrTexOp colorOp, GrTexOp alphaOp) {
+        Add({stageArgs, nullptr, colorOp, alphaOp, 0, 0, -1});
+    }
+    void AddLayer(const MdlSurface & surface, u32 layer, u32 stageArgs, GrTexOp colorOp, GrTexOp alphaOp) {
         const MdlLayer & source = surface.layers[layer];
         const i32 transform = surface.transforms[layer];
-        Add({GR_STAGE_TEXTURE_COLOR | args, surface.textures[layer], colorOp, alphaOp,
+        Add({GR_STAGE_TEXTURE_COLOR | stageArgs, surface.textures[layer], colorOp, alphaOp,
              source.texFlags | (transform < 0 ? 0 : GR_TEXFLAG_TRANSFORM), source.coords, transform});
     }
     HGrMaterial Create(GrTexOp blend, u32 flags, u32 sortOrder) const {
@@ -45,17 +47,17 @@ static GrTexOp GetFadedBlend(GrTexOp blend) {
 static void AddLowestLayer(const MdlSurface & surface, MdlMaterialMode mode, bool isLit,
                            CMaterialStages * stages) {
     const bool hasAlpha = surface.material->blend != GR_TEXOP_LOAD;
-    u32 args = hasAlpha ? GR_STAGE_TEXTURE_ALPHA : 0;
+    u32 stageArgs = hasAlpha ? GR_STAGE_TEXTURE_ALPHA : 0;
     GrTexOp alphaOp = hasAlpha ? GR_TEXOP_LOAD : GR_TEXOP_KEEP;
     if (mode == MDL_MATERIAL_FADED) {
-        args |= hasAlpha ? GR_STAGE_CONSTANT_ALPHA_2 : GR_STAGE_CONSTANT_ALPHA;
+        stageArgs |= hasAlpha ? GR_STAGE_CONSTANT_ALPHA_2 : GR_STAGE_CONSTANT_ALPHA;
         alphaOp = hasAlpha ? GR_TEXOP_MODULATE : GR_TEXOP_LOAD;
     } else if (mode == MDL_MATERIAL_PARTICLES) {
-        args |= GR_STAGE_TEXTURE_ALPHA | GR_STAGE_VERTEX_ALPHA_2;
+        stageArgs |= GR_STAGE_TEXTURE_ALPHA | GR_STAGE_VERTEX_ALPHA_2;
         alphaOp = GR_TEXOP_MODULATE;
     }
-    if (isLit) args |= GR_STAGE_VERTEX_COLOR_2;
-    stages->AddLayer(surface, 0, args, isLit ? GR_TEXOP_MODULATE : GR_TEXOP_LOAD, alphaOp);
+    if (isLit) stageArgs |= GR_STAGE_VERTEX_COLOR_2;
+    stages->AddLayer(surface, 0, stageArgs, isLit ? GR_TEXOP_MODULATE : GR_TEXOP_LOAD, alphaOp);
 }
 
 HGrMaterial MdlMaterialCreate(const MdlSurface & surface, MdlMaterialMode mode) {
@@ -69,18 +71,18 @@ HGrMaterial MdlMaterialCreate(const MdlSurface & surface, MdlMaterialMode mode) 
     u32 layersBelowLight = 0;
     for (u32 i = 0; i < material.layerCount; ++i)
         layersBelowLight += !(surface.layers[i].flags & MDL_LAYER_EMISSIVE);
-    const auto addUpperLayers = [&](u32 flags) {
+    const auto addUpperLayersWithFlags = [&](u32 flags) {
         for (u32 i = 1; i < material.layerCount; ++i)
             if (surface.layers[i].flags == flags)
                 stages.AddLayer(surface, i, 0, surface.layers[i].op, GR_TEXOP_KEEP);
     };
     AddLowestLayer(surface, mode, isLit && layersBelowLight == 1, &stages);
-    addUpperLayers(0);
+    addUpperLayersWithFlags(0);
     if (surface.isTinted) stages.Add(GR_STAGE_CONSTANT_COLOR, GR_TEXOP_MODULATE, GR_TEXOP_KEEP);
-    addUpperLayers(MDL_LAYER_UNTINTED);
+    addUpperLayersWithFlags(MDL_LAYER_UNTINTED);
     if (isLit && layersBelowLight > 1) stages.Add(GR_STAGE_VERTEX_COLOR, GR_TEXOP_MODULATE, GR_TEXOP_KEEP);
     // Faded models have no emissive layers: a lamp in front of the camera would leave a bright rectangle.
-    if (mode != MDL_MATERIAL_FADED) addUpperLayers(MDL_LAYER_EMISSIVE);
+    if (mode != MDL_MATERIAL_FADED) addUpperLayersWithFlags(MDL_LAYER_EMISSIVE);
     if (mode == MDL_MATERIAL_PARTICLES) stages.Add(GR_STAGE_CONSTANT_ALPHA, GR_TEXOP_KEEP, GR_TEXOP_MODULATE);
     const bool isFaded = mode == MDL_MATERIAL_FADED;
     u32 sortOrder = material.sortOrder;
@@ -98,7 +100,7 @@ HGrMaterial MdlMaterialCreateGlow() {
 }
 
 HGrTexture MdlTextureCreateNeutral(const MdlLayer & layer) {
-    u32 color = 0;
+    u32 color = 0;  // has no effect with the operation of the layer
     if (layer.op == GR_TEXOP_LOAD || layer.op == GR_TEXOP_MODULATE) color = 0xFFFFFFFF;
     if (layer.op == GR_TEXOP_MODULATE_2X) color = 0xFF808080;
     return layer.coords == GR_COORDS_REFLECT ? GrTextureCubeCreateSolid(color, 0)

@@ -14,7 +14,7 @@ struct Vertex {
 struct TextureSlot {
     Coord2u position;
     Coord2u dims;
-    u32 levels[MDL_MAX_LAYERS];  // mip level of each layer that has the slot's size
+    u32 mipLevels[MDL_MAX_LAYERS];  // level of each layer that has the slot's size
 };
 struct MainBones {
     u32 bones[2];  // one bone twice, or two in ascending order
@@ -67,10 +67,10 @@ static Coord2u GetSlotPosition(u32 part) {
 
 // Halves a texture's size until it fits into a slot, and returns the corresponding mip level.
 static u32 ReduceToSlotSize(Coord2u * dims) {
-    u32 level = 0;
-    for (; std::max(dims->x, dims->y) > SLOT_SIDE; ++level)
+    u32 mipLevel = 0;
+    for (; std::max(dims->x, dims->y) > SLOT_SIDE; ++mipLevel)
         *dims = {std::max(dims->x / 2, 1u), std::max(dims->y / 2, 1u)};
-    return level;
+    return mipLevel;
 }
 
 // Returns false while a texture is loading, or if the layers' textures have different sizes.
@@ -78,7 +78,7 @@ static bool InitTextureSlot(const MdlSurface & surface, TextureSlot * slot) {
     for (u32 i = 0; i < surface.material->layerCount; ++i) {
         Coord2u dims;
         if (!GrTextureGetDims(surface.textures[i], &dims)) return false;
-        slot->levels[i] = ReduceToSlotSize(&dims);
+        slot->mipLevels[i] = ReduceToSlotSize(&dims);
         if (i && dims != slot->dims) return false;
         slot->dims = dims;
     }
@@ -92,8 +92,8 @@ static void ComposePartTexture(const MdlMergePart & part, const TextureSlot & sl
     const HandleOwner<HGrTexture> partTexture =
         GrTextureCreateBlank(GR_FORMAT_ARGB8888, slot.dims, 0, TEXTURE_FLAGS);
     const auto blitLayer = [&](u32 layer) {
-        GrTextureBltRect(partTexture, {0, 0}, surface.textures[layer], {0, 0, ~0u, ~0u}, slot.levels[layer],
-                         layer ? GR_BLT_ALPHA_BLEND : 0);
+        GrTextureBltRect(partTexture, {0, 0}, surface.textures[layer], {0, 0, ~0u, ~0u},
+                         slot.mipLevels[layer], layer ? GR_BLT_ALPHA_BLEND : 0);
     };
     const auto blitLayersWithFlags = [&](u32 flags) {
         for (u32 i = 1; i < surface.material->layerCount; ++i)
@@ -149,6 +149,7 @@ HGrMaterial MdlMergedMesh::CreateMaterial() const {
 // --- Mesh --------------------------------------------------------------------------------------------
 
 static MainBones FindMainBones(const u32 * bones, u32 count) {
+    // The two most frequent bones, or one bone twice.
     MainBones mainBones = {{bones[0], bones[0]}};
     i64 maxOccurrences = 0;
     for (u32 i = 0; i < count; ++i) {
@@ -162,7 +163,7 @@ static MainBones FindMainBones(const u32 * bones, u32 count) {
     return mainBones;
 }
 
-static void AddVertices(const GrGeosetData & mesh, Coord2u position, const Coord2u & dims,
+static void AddVertices(const GrGeosetData & mesh, Coord2u slotPosition, const Coord2u & slotDims,
                         TArray<SortedVertex> * vertices) {
     TArray<MainBones> groups;
     const u32 * bones = mesh.transforms.indices.Data();
@@ -174,8 +175,8 @@ static void AddVertices(const GrGeosetData & mesh, Coord2u position, const Coord
         return (static_cast<f32>(offset) + static_cast<f32>(size) * fraction) / static_cast<f32>(total);
     };
     for (Vertex vertex : GetVertices(mesh)) {
-        vertex.texCoords = {mapToSlot(position.x, dims.x, vertex.texCoords.x, TEXTURE_DIMS.x),
-                            mapToSlot(position.y, dims.y, vertex.texCoords.y, TEXTURE_DIMS.y)};
+        vertex.texCoords = {mapToSlot(slotPosition.x, slotDims.x, vertex.texCoords.x, TEXTURE_DIMS.x),
+                            mapToSlot(slotPosition.y, slotDims.y, vertex.texCoords.y, TEXTURE_DIMS.y)};
         vertices->Add({groups[vertex.group], vertices->Count(), vertex});
     }
 }

@@ -7,42 +7,44 @@ class MdlPlayer {
 public:
     void OnFileLoaded(const ModelData * data);  // call when the file is loaded: starts its default sequence
 
-    void Play(u32 index, u32 flags);  // MODEL_PLAY_...
-    void PlayLayered(u32 index, f32 fadeIn, f32 hold, f32 fadeOut);
-    void AddLayer(u32 index, f32 weight, u32 flags);
-    void SetLayerWeight(u32 id, f32 weight);
-    void RemoveLayer(u32 id);
+    void Play(u32 sequenceIndex, u32 flags);  // MODEL_PLAY_...
+    void PlayLayered(u32 sequenceIndex, f32 fadeInSeconds, f32 holdSeconds, f32 fadeOutSeconds);
+    void AddLayer(u32 sequenceIndex, f32 weight, u32 flags);
+    void SetLayerWeight(u32 sequenceId, f32 weight);
+    void RemoveLayer(u32 sequenceId);
 
     void Advance(f32 seconds);
     bool IsDirty() const { return m_isDirty; }  // the next sample will differ
     const MdlPose & SamplePose();
     const MdlPose & Pose() const { return m_pose; }
-    bool HasEnded() const { return m_playsOnce && m_time >= GetLength(); }
+    bool HasEnded() const { return m_playsOnce && m_sequenceSeconds >= GetLength(); }
     bool IsStatic() const;  // true if no future sample will differ
     f32 GetLength() const;  // returns seconds, or 0 if there is no sequence
 
 private:
     struct Layer {
-        u32 index;
-        f32 time;
+        u32 sequenceIndex;
+        f32 seconds;
         f32 weight;
         u32 flags;
         bool isTimed;  // fades in and out automatically
-        f32 fadeIn;
-        f32 hold;
-        f32 fadeOut;
+        f32 fadeInSeconds;
+        f32 holdSeconds;
+        f32 fadeOutSeconds;
 
         f32 CalcWeight() const;
     };
 
-    f32 GetLength(u32 index) const { return m_data->File().sequences[index].seconds; }
-    bool HasSequence(u32 index) const { return m_data && index < m_data->File().sequences.Count(); }
+    f32 GetLength(u32 sequenceIndex) const { return m_data->File().sequences[sequenceIndex].seconds; }
+    bool HasSequence(u32 sequenceIndex) const {
+        return m_data && sequenceIndex < m_data->File().sequences.Count();
+    }
 
     const ModelData * m_data = nullptr;
     u32 m_sequenceIndex = MDL_NONE;
-    f32 m_time = 0;
+    f32 m_sequenceSeconds = 0;
     bool m_playsOnce = false;
-    f32 m_fadeSeconds = 0;  // remaining seconds of the blend from m_previousPose
+    f32 m_blendSeconds = 0;  // remaining seconds of the blend from m_previousPose
     std::vector<Layer> m_layers;
     MdlPose m_pose = {};
     MdlPose m_previousPose = {};  // the pose that is blended out

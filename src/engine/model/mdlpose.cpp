@@ -14,9 +14,9 @@ static __m128 Lerp(__m128 a, __m128 b, f32 weight) {
     return _mm_add_ps(a, _mm_mul_ps(_mm_sub_ps(b, a), _mm_set1_ps(weight)));
 }
 
-// Normalised linear interpolation of quaternions is too fast in the middle. Corrects the weight by a polynomial of
-// the angle, so that the angular velocity is constant to a thousandth of a radian.
 static f32 CorrectSlerpWeight(f32 weight, f32 cosine) {
+    // Normalised linear interpolation of quaternions is too fast in the middle. A polynomial of the angle corrects
+    // the weight, so that the angular velocity is constant to a thousandth of a radian.
     const f32 quadraticFactor = 1.0904f + cosine * (-3.2452f + cosine * (3.55645f - cosine * 1.43519f));
     const f32 constantFactor = 0.848013f + cosine * (-1.06021f + cosine * 0.215638f);
     const f32 centered = weight - 0.5f;
@@ -40,10 +40,10 @@ void MdlPoseBlend(const MdlPose & from, f32 weight, MdlPose * to) {
                      Lerp(_mm_load_ps(source->translation), _mm_load_ps(bone.translation), weight));
         ++source;
     }
-    const f32 * alpha = from.alphas.Data();
-    for (f32 & alphaValue : to->alphas) {
-        alphaValue = *alpha + (alphaValue - *alpha) * weight;
-        ++alpha;
+    const f32 * fromAlpha = from.alphas.Data();
+    for (f32 & toAlpha : to->alphas) {
+        toAlpha = *fromAlpha + (toAlpha - *fromAlpha) * weight;
+        ++fromAlpha;
     }
 }
 
@@ -162,12 +162,14 @@ static Rows CalcBoneRows(const MdlBonePose & pose, const MdlBone & bone) {
 
 // Applies b first.
 static void MultiplyRows(const GrMatrix & a, const Rows & b, GrMatrix * out) {
+    constexpr i32 TRANSLATION_LANE = 1 << 3;
     for (u32 row = 0; row < 3; ++row) {
         const __m128 leftRow = _mm_loadu_ps(a.m[row]);
         __m128 sum = _mm_mul_ps(_mm_shuffle_ps(leftRow, leftRow, _MM_SHUFFLE(0, 0, 0, 0)), b.x);
         sum = _mm_add_ps(sum, _mm_mul_ps(_mm_shuffle_ps(leftRow, leftRow, _MM_SHUFFLE(1, 1, 1, 1)), b.y));
         sum = _mm_add_ps(sum, _mm_mul_ps(_mm_shuffle_ps(leftRow, leftRow, _MM_SHUFFLE(2, 2, 2, 2)), b.z));
-        _mm_storeu_ps(out->m[row], _mm_add_ps(sum, _mm_blend_ps(_mm_setzero_ps(), leftRow, 8)));
+        _mm_storeu_ps(out->m[row],
+                      _mm_add_ps(sum, _mm_blend_ps(_mm_setzero_ps(), leftRow, TRANSLATION_LANE)));
     }
 }
 

@@ -3,11 +3,11 @@
 
 ModelWorld g_modelWorld;
 
-void ModelAddOrRemoveRequest(u32 * requests, bool isAdded) {
+void ModelAddOrRemoveRequest(u32 * requestCount, bool isAdded) {
     if (isAdded)
-        ++*requests;
-    else if (VERIFY(*requests))
-        --*requests;
+        ++*requestCount;
+    else if (VERIFY(*requestCount))
+        --*requestCount;
 }
 
 void ModelSetCacheRetain(bool isRetained) { ModelDataRetain(isRetained); }

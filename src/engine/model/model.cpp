@@ -14,7 +14,7 @@ CModel * ModelFromHandle(HModel handle) {
     return model;
 }
 
-static const ModelData * GetData(HModel handle) {
+static const ModelData * GetLoadedData(HModel handle) {
     CModel * model = ModelFromHandle(handle);
     return model ? model->GetLoadedData() : nullptr;
 }
@@ -36,7 +36,7 @@ HModel ModelLoadWithTextures(const char16_t * file, const Coord3f & position, u3
 }
 
 bool ModelPreload(const char16_t * file) { return !VERIFY(file) || ModelDataPreload(file); }
-bool ModelIsLoaded(HModel model) { return GetData(model); }
+bool ModelIsLoaded(HModel model) { return GetLoadedData(model); }
 bool ModelHasPose(HModel handle) {
     const CModel * model = ModelFromHandle(handle);
     return model && model->HasPose();
@@ -50,31 +50,31 @@ void ModelGetFileName(HModel handle, u32 chars, char16_t * name) {
 // --- File properties ---------------------------------------------------------------------------------
 
 u32 ModelGetFlags(HModel model) {
-    const ModelData * data = GetData(model);
+    const ModelData * data = GetLoadedData(model);
     return data ? data->File().header.flags : 0;
 }
 u32 ModelGetFileFlags(HModel model) {
-    const ModelData * data = GetData(model);
+    const ModelData * data = GetLoadedData(model);
     return data ? data->File().header.fileFlags : 0;
 }
 
 ModelCylinder ModelGetAxisBounds(HModel model, u32 cylinder) {
     // While the file is missing, the size of a person.
     static constexpr ModelCylinder DEFAULT_BOUNDS = {14, 72, 0};
-    const ModelData * data = GetData(model);
+    const ModelData * data = GetLoadedData(model);
     return data && VERIFY(cylinder < MDL_CYLINDERS) ? data->File().header.cylinders[cylinder]
                                                     : DEFAULT_BOUNDS;
 }
 
 void ModelGetSoundFiles(HModel model, u32 key, TArray<u32> * fileIds) {
-    const ModelData * data = GetData(model);
+    const ModelData * data = GetLoadedData(model);
     for (u32 i = 0; data && i < data->File().sounds.Count(); ++i) {
         if (data->File().sounds[i].key == key) fileIds->Add(data->File().sounds[i].fileId);
     }
 }
 
 f32 ModelGetLinkScale(HModel model) {
-    const ModelData * data = GetData(model);
+    const ModelData * data = GetLoadedData(model);
     return data ? data->File().header.linkScale : 1;
 }
 
@@ -148,6 +148,7 @@ void ModelEffectRemove(HModel handle, u32 effect) {
 }
 
 void ModelSetDisplayMode(HModel handle, u32 mode) {
+    // For debugging, by mode. White: unchanged.
     static constexpr u32 TINTS[] = {0xFFFFFFFF, 0xFFFF6060, 0xFF60FF60, 0xFF6080FF, 0xFFFFFFFF, 0xFFFFFFFF,
                                     0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFE050, 0xFFFF70FF};
     CModel * model = ModelFromHandle(handle);
@@ -173,7 +174,7 @@ void ModelSetSkin(HModel handle, u32 slot, const char16_t * file, u32 colorCount
         meshSet = std::make_unique<MdlMeshSet>(ModelDataFromFile(file));
         meshSet->colors.AddArray(colors, colorCount);
     }
-    model->ModifyBody().SetMeshSet(slot + 1, std::move(meshSet));
+    model->ModifyBody().SetMeshSet(slot + 1, std::move(meshSet));  // the first are its own meshes
 }
 
 // --- Instance textures -------------------------------------------------------------------------------
@@ -222,12 +223,12 @@ void ModelBlitTexRestore(HModel handle, u32 blit, u32 skin) {
 // --- Linked models -----------------------------------------------------------------------------------
 
 u32 ModelGetAttachKey(HModel model) {
-    const ModelData * data = GetData(model);
+    const ModelData * data = GetLoadedData(model);
     return data ? data->File().header.attachKey : 0;
 }
 
 void ModelGetAttachKeys(HModel model, TArray<u32> * keys) {
-    const ModelData * data = GetData(model);
+    const ModelData * data = GetLoadedData(model);
     for (u32 i = 0; data && i < data->File().attachPoints.Count(); ++i)
         keys->Add(data->File().attachPoints[i].key);
 }
@@ -250,7 +251,7 @@ bool ModelGetFramingPoint(HModel model, u32, Coord3f * point, f32 * radius) {
     ModelGetAttachPoints(model, KEY_PORTRAIT, &positions, nullptr);
     if (positions.Count() != 1) return false;
     *point = positions[0];
-    *radius = GetData(model)->File().header.framingRadius;
+    *radius = GetLoadedData(model)->File().header.framingRadius;
     return true;
 }
 
@@ -314,7 +315,7 @@ void ModelSeqPlayLayered(HModel handle, u32 index, f32 fadeIn, f32 hold, f32 fad
 }
 
 void ModelSeqLayerAdd(HModel handle, u32 id, f32 weight, u32 flags) {
-    const ModelData * data = GetData(handle);
+    const ModelData * data = GetLoadedData(handle);
     u32 index;
     if (!data) return;
     if (data->FindSequences(id, &index) && data->Clip(index).trackCount)
@@ -325,33 +326,33 @@ void ModelSeqLayerAdd(HModel handle, u32 id, f32 weight, u32 flags) {
            id);
 }
 void ModelSeqLayerSet(HModel handle, u32 id, f32 weight) {
-    if (GetData(handle)) ModelFromHandle(handle)->ModifyPlayer().SetLayerWeight(id, weight);
+    if (GetLoadedData(handle)) ModelFromHandle(handle)->ModifyPlayer().SetLayerWeight(id, weight);
 }
 void ModelSeqLayerRemove(HModel handle, u32 id) {
-    if (GetData(handle)) ModelFromHandle(handle)->ModifyPlayer().RemoveLayer(id);
+    if (GetLoadedData(handle)) ModelFromHandle(handle)->ModifyPlayer().RemoveLayer(id);
 }
 
 bool ModelSeqGetRange(HModel model, u32 id, u32 * count, u32 * first) {
-    const ModelData * data = GetData(model);
+    const ModelData * data = GetLoadedData(model);
     *first = 0;
     *count = data ? data->FindSequences(id, first) : 0;
     return *count;
 }
 
 ModelSeqInfo ModelSeqGetInfo(HModel model, u32 index) {
-    const ModelData * data = GetData(model);
+    const ModelData * data = GetLoadedData(model);
     if (!data || index >= data->File().sequences.Count()) return {};
     const MdlSequence & sequence = data->File().sequences[index];
     return {sequence.id, sequence.seconds, sequence.value};
 }
 
 void ModelSeqGetIds(HModel model, TArray<u32> * ids) {
-    const ModelData * data = GetData(model);
+    const ModelData * data = GetLoadedData(model);
     for (u32 i = 0; data && i < data->File().sequences.Count(); ++i) ids->Add(data->File().sequences[i].id);
 }
 
 const ModelSeqEvent * ModelSeqGetEvents(HModel model, u32 index, u32 * count) {
-    const ModelData * data = GetData(model);
+    const ModelData * data = GetLoadedData(model);
     *count = 0;
     if (!data || index >= data->File().sequences.Count() || !data->File().sequences[index].eventCount)
         return nullptr;

@@ -53,12 +53,12 @@ void CtlEdit::OnFocus(bool hasFocus) {
     m_hasFocus = hasFocus;
     if (hasFocus) {
         ShowCapsLockWarning();
-        if (!m_isReadOnly && !Has(CTL_EDIT_STYLE_KEEP_SELECTION)) m_text.Select(m_text.Length(), 0);
+        if (!m_isReadOnly && !Has(CTL_EDIT_STYLE_KEEP_SELECTION)) m_text.Select(m_text.Length(), 0);  // all
     } else {
         HideCapsLockWarning();
         const bool wasOpen = m_isImeOpen;
         CloseIme();
-        if (wasOpen && !Notify(EditChanged{})) return;
+        if (wasOpen && !Notify(EditChanged{})) return;  // the control was destroyed
         if (!Has(CTL_EDIT_STYLE_KEEP_SELECTION)) m_text.MoveTo(m_text.Caret(), CLEAR_SELECTION);
     }
     Refresh(isMultiLine ? CHANGED_APPEARANCE : CHANGED_CARET);

@@ -26,6 +26,7 @@ Rect2f CtlEdit::TextArea() const {
 }
 
 const CtlEditLines & CtlEdit::UpdateLines() {
+    constexpr bool isAtLineEnd = false;
     if (!m_areLinesValid) {
         const bool isMultiLine = Has(CTL_EDIT_STYLE_MULTILINE);
         const Rect2f area = TextArea();
@@ -33,7 +34,7 @@ const CtlEditLines & CtlEdit::UpdateLines() {
         const DisplayedText displayed = GetDisplayedText();
         m_lines.LayOutText(Id(), displayed.text, displayed.chars, area.x1 - area.x0, !isMultiLine);
         m_areLinesValid = true;
-        ScrollTo(static_cast<i32>(m_lines.FindLine(std::min(topIndex, displayed.chars), false)));
+        ScrollTo(static_cast<i32>(m_lines.FindLine(std::min(topIndex, displayed.chars), isAtLineEnd)));
     }
     if (std::exchange(m_isScrollToCaretPending, false)) ScrollToCaret();
     return m_lines;
@@ -47,9 +48,9 @@ u32 CtlEdit::CountVisibleLines() const {
 }
 
 void CtlEdit::ScrollTo(i32 line) {
-    const i32 last = static_cast<i32>(m_lines.Count()) - static_cast<i32>(CountVisibleLines());
-    const u32 first = static_cast<u32>(std::clamp(line, 0, std::max(0, last)));
-    if (CtlSetIfChanged(&m_firstVisibleLine, first)) FrameContentClear(Id());
+    const i32 maxFirstLine = static_cast<i32>(m_lines.Count()) - static_cast<i32>(CountVisibleLines());
+    const u32 firstLine = static_cast<u32>(std::clamp(line, 0, std::max(0, maxFirstLine)));
+    if (CtlSetIfChanged(&m_firstVisibleLine, firstLine)) FrameContentClear(Id());
     UpdateScrollBar();
 }
 
@@ -168,8 +169,8 @@ void CtlEdit::DrawPart(u32 part, const Rect2f & rect, FrameLayer layer) const {
 void CtlEdit::DrawRange(const MarkedRange & range, const FrameInsets & outset, FrameLayer layer) {
     const Rect2f area = TextArea();
     const f32 textLeft = area.x0 + m_scrollX;
-    const u32 lines = std::min(m_lines.Count(), m_firstVisibleLine + CountVisibleLines());
-    for (u32 line = m_firstVisibleLine; line < lines; ++line) {
+    const u32 endLine = std::min(m_lines.Count(), m_firstVisibleLine + CountVisibleLines());
+    for (u32 line = m_firstVisibleLine; line < endLine; ++line) {
         const u32 first = std::max(range.first, m_lines[line].start),
                   end = std::min(range.end, m_lines[line].visibleEnd);
         if (first >= end) continue;
@@ -215,8 +216,8 @@ void CtlEdit::DrawSelectionAndCaret(const FrameMsgDraw & draw) {
 void CtlEdit::Draw(const FrameMsgDraw & draw) {
     constexpr f32 MIN_ICON_SIZE = 16;  // pixels
     UpdateLines();
-    const u32 lines = std::min(m_lines.Count(), m_firstVisibleLine + CountVisibleLines());
-    for (u32 line = m_firstVisibleLine; line < lines && draw.Has(FRAME_LAYER_TEXT); ++line) DrawLine(line);
+    const u32 endLine = std::min(m_lines.Count(), m_firstVisibleLine + CountVisibleLines());
+    for (u32 line = m_firstVisibleLine; line < endLine && draw.Has(FRAME_LAYER_TEXT); ++line) DrawLine(line);
     DrawHighlights(draw);
     DrawSelectionAndCaret(draw);
     if (!IsImeActive()) return;

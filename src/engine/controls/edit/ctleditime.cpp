@@ -13,10 +13,10 @@ void CtlEdit::UpdateIme(bool hasNewText) const {
 }
 
 void CtlEdit::OpenIme() {
-    constexpr u32 NO_LANGUAGE_ICON = 5;  // used until the input method reports its language
+    constexpr u32 DEFAULT_LANGUAGE_ICON = 5;  // used until the input method reports its language
     if (!Has(CTL_EDIT_STYLE_ENABLE_IME) || std::exchange(m_isImeOpen, true)) return;
     GrDeviceImeCommand(nullptr, GR_IME_ENABLE, 0, 0);
-    EventSetInputLanguage({m_input.status, NO_LANGUAGE_ICON});
+    EventSetInputLanguage({m_input.status, DEFAULT_LANGUAGE_ICON});
     UpdateIme(IME_TEXT_AND_CARET);
 }
 
@@ -46,7 +46,7 @@ void CtlEdit::CloseIme() {
 // The input method has changed the selection.
 void CtlEdit::OnSelectionByIme(const EventWords & words) {
     const auto [caret, start, end] = words.words;
-    m_text.Select(caret, end == caret ? start : end);
+    m_text.Select(caret, end == caret ? start : end);  // the anchor is at the other end
     Refresh(CHANGED_CARET);
 }
 

@@ -8,6 +8,7 @@ void CtlEditLines::LayOutText(FrameId frame, const char16_t * text, u32 chars, f
     m_text = text;
     m_length = chars;
     m_lineHeight = FrameGetFontHeight(frame);
+    // Height of two lines, less one line.
     m_lineDistance =
         FrameMeasureText(frame, {.text = u"x\nx", .rect = {0, 0, UNLIMITED, UNLIMITED}}).y - m_lineHeight;
     m_lines.Clear();
@@ -24,6 +25,7 @@ void CtlEditLines::BreakLines(f32 width) {
     while (start < m_length) {
         s_lines.Clear();
         FrameTextLayoutParams params = {.lines = &s_lines};
+        // The rectangle has space for any number of lines.
         FrameTextLayout(
             m_frame,
             {.text = m_text + start, .chars = m_length - start, .rect = {0, -2 * UNLIMITED, width, 0}},
@@ -46,6 +48,7 @@ u32 CtlEditLines::FindLine(u32 index, bool isAtLineEnd) const {
         std::upper_bound(m_lines.begin(), m_lines.end(), index,
                          [](u32 index, const CtlEditLine & line) { return index < line.start; });
     const u32 line = static_cast<u32>(next - m_lines.begin()) - 1;
+    // If a line breaks within a word, this index is also the end of the previous line.
     return isAtLineEnd && line && m_lines[line].start == index ? line - 1 : line;
 }
 
@@ -81,7 +84,7 @@ u32 CtlEditLines::XToIndex(u32 line, f32 x) const {
     const u32 end = LastIndex(line), previousIndex = FindFittingEnd(line, x);
     if (previousIndex >= m_lines[line].visibleEnd) return end;
     const u32 nextIndex =
-        previousIndex + (previousIndex + 1 < end && CtlEditIsSecondHalf(m_text[previousIndex + 1]) ? 2 : 1);
+        previousIndex + (previousIndex + 1 < end && CtlEditIsLowSurrogate(m_text[previousIndex + 1]) ? 2 : 1);
     return x - IndexToX(line, previousIndex) > IndexToX(line, nextIndex) - x ? nextIndex : previousIndex;
 }
 

@@ -61,10 +61,10 @@ void CtlEdit::MoveToLineEnd(u32 modifiers) {
 void CtlEdit::MoveByLine(i32 lines, u32 modifiers) {
     FinishComposing();
     UpdateLines();
-    const u32 line = CaretLine(), last = m_lines.Count() - 1;
+    const u32 line = CaretLine(), lastLine = m_lines.Count() - 1;
     const f32 targetX = m_targetX < 0 ? m_lines.IndexToX(line, CaretIndex()) : m_targetX;
     if (IsHintShown()) return;
-    const bool isAtEnd = line == (lines < 0 ? 0 : last);
+    const bool isAtEnd = line == (lines < 0 ? 0 : lastLine);
     MoveTo(PositionInLine(isAtEnd ? line : line + static_cast<u32>(lines), targetX),
            IsExtendingSelection(modifiers));
     m_targetX = targetX;

@@ -7,14 +7,16 @@
 
 u32 CtlEditText::SnapToCharacter(u32 index) const {
     index = std::min(index, Length());
-    return index && CtlEditIsSecondHalf(CharAt(index)) && CtlEditIsFirstHalf(CharAt(index - 1)) ? index - 1
-                                                                                                : index;
+    return index && CtlEditIsLowSurrogate(CharAt(index)) && CtlEditIsHighSurrogate(CharAt(index - 1))
+               ? index - 1
+               : index;
 }
 
 u32 CtlEditText::PreviousIndex(u32 index) const { return index ? SnapToCharacter(index - 1) : 0; }
 
 u32 CtlEditText::NextIndex(u32 index) const {
-    const bool isSurrogatePair = CtlEditIsFirstHalf(CharAt(index)) && CtlEditIsSecondHalf(CharAt(index + 1));
+    const bool isSurrogatePair =
+        CtlEditIsHighSurrogate(CharAt(index)) && CtlEditIsLowSurrogate(CharAt(index + 1));
     return std::min(index + (isSurrogatePair ? 2 : 1), Length());
 }
 
@@ -133,8 +135,8 @@ void CtlEditText::SetText(const char16_t * text, u32 chars) {
 bool CtlEditText::TypeChar(char16_t character) {
     const char16_t previous = SelectionStart() ? CharAt(SelectionStart() - 1) : u'\0',
                    next = CharAt(SelectionEnd());
-    if (RemainingChars() < (CtlEditIsFirstHalf(character) ? 2u : 1u)) return false;
-    if (CtlEditIsSecondHalf(character) && !CtlEditIsFirstHalf(previous)) return false;
+    if (RemainingChars() < (CtlEditIsHighSurrogate(character) ? 2u : 1u)) return false;
+    if (CtlEditIsLowSurrogate(character) && !CtlEditIsHighSurrogate(previous)) return false;
     character = FilterChar(character, previous, next);
     if (!character) return false;
     ReplaceRange(SelectionStart(), SelectionEnd(), &character, 1);
@@ -145,7 +147,7 @@ bool CtlEditText::TypeChar(char16_t character) {
 bool CtlEditText::Insert(const char16_t * text, u32 chars) {
     const u32 remainingChars = RemainingChars();
     if (!remainingChars) return false;
-    if (chars > remainingChars) chars = remainingChars - CtlEditIsFirstHalf(text[remainingChars - 1]);
+    if (chars > remainingChars) chars = remainingChars - CtlEditIsHighSurrogate(text[remainingChars - 1]);
     ReplaceRange(SelectionStart(), SelectionEnd(), text, chars);
     ReapplyRules();
     return true;

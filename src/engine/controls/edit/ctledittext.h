@@ -6,8 +6,8 @@
 #include "base/rtl/array.h"
 
 constexpr bool CtlEditIsBlank(char16_t c) { return c == ' ' || (c >= 9 && c <= 13); }
-constexpr bool CtlEditIsFirstHalf(char16_t c) { return (c & 0xFC00) == 0xD800; }
-constexpr bool CtlEditIsSecondHalf(char16_t c) { return (c & 0xFC00) == 0xDC00; }
+constexpr bool CtlEditIsHighSurrogate(char16_t c) { return (c & 0xFC00) == 0xD800; }
+constexpr bool CtlEditIsLowSurrogate(char16_t c) { return (c & 0xFC00) == 0xDC00; }
 
 constexpr bool CLEAR_SELECTION = false, EXTEND_SELECTION = true;  // for MoveTo
 

@@ -33,7 +33,7 @@ void CtlImeCandEntryProc(const FrameMsg & msg);
 
 enum CtlImeReadingPart : u32 {  // FrameMsgContentRequest::kind
     CTL_IME_READING_PART_BACKGROUND,
-    CTL_IME_READING_PART_FAULT,
+    CTL_IME_READING_PART_ERROR,
 };
 struct CtlImeReadingMsgText {
     static constexpr u32 ID = 71;

@@ -47,11 +47,11 @@ private:
     static PageControls GetPageControls(const CtlImeCandMsgParts & parts);
 
     void OnCreated();
-    void UpdateEntries(u32 firstNumber, const char16_t * strings, const char16_t * end);
+    void UpdateEntries(u32 firstNumber, const char16_t * texts, const char16_t * end);
     void UpdatePageControls();
     void SelectEntry(i32 entry);
     void OnNotify(const FrameNotifyMsg & notify);
-    void RequestPage(i32 first) const;
+    void RequestPage(i32 firstIndex) const;
     void LayOutChildren(const Coord2f & size);
     Coord2f Measure(const Coord2f & limit) const;
     FrameId GetChild(u32 child) const { return FrameGetChild(Id(), child); }
@@ -89,15 +89,16 @@ void CtlImeCand::OnCreated() {
 // --- the list -----------------------------------------------------------------------------------------
 
 void CtlImeCand::SetList(const ImeCandidateList & list) {
-    const auto * strings = reinterpret_cast<const char16_t *>(&list + 1);
+    const auto * texts = reinterpret_cast<const char16_t *>(&list + 1);
     m_list.isVertical = list.isVertical;
     m_list.totalCount = std::min(list.total, u32{INT32_MAX});
     m_list.firstIndex = std::min(list.first, m_list.totalCount);
     m_list.pageSize = std::clamp(list.pageSize, 1u, MAX_PAGE_SIZE);
-    m_list.entryCount = std::min(list.strings, m_list.pageSize);
+    m_list.entryCount = std::min(list.strings, m_list.pageSize);  // number of texts
     m_list.selectedIndex = std::clamp(list.selected, -1, static_cast<i32>(m_list.totalCount) - 1);
     SelectEntry(-1);
-    UpdateEntries(list.layout, strings, strings + list.bytes / sizeof(char16_t));
+    // The layout also tells whether the numbers of the entries begin with 0 or 1.
+    UpdateEntries(list.layout, texts, texts + list.bytes / sizeof(char16_t));
     UpdatePageControls();
     const i32 entry = m_list.selectedIndex - static_cast<i32>(m_list.firstIndex);
     if (m_list.selectedIndex >= 0 && entry >= 0 && entry < static_cast<i32>(m_list.entryCount))
@@ -113,14 +114,14 @@ void CtlImeCand::SelectEntry(i32 entry) {
         CtlTextSelectableSelect(GetChild(CHILD_ENTRIES + static_cast<u32>(m_selectedEntry)));
 }
 
-void CtlImeCand::UpdateEntries(u32 firstNumber, const char16_t * strings, const char16_t * end) {
+void CtlImeCand::UpdateEntries(u32 firstNumber, const char16_t * texts, const char16_t * end) {
     const CtlImeCandMsgParts parts = QueryParts();
     const f32 width = m_list.isVertical ? parts.columnNumberWidth : parts.rowNumberWidth;
     for (u32 i = 0; i < MAX_PAGE_SIZE; ++i) {
         const FrameId entry = GetChild(CHILD_ENTRIES + i);
         FrameShow(entry, i < m_list.pageSize);
         if (i >= m_list.pageSize) continue;
-        const char16_t * text = i < m_list.entryCount ? StrNextInBlock(&strings, end) : nullptr;
+        const char16_t * text = i < m_list.entryCount ? StrNextInBlock(&texts, end) : nullptr;
         FrameEnable(entry, text);
         CtlTextSelectableSetSelectable(entry, m_list.selectedIndex >= 0);
         CtlTextSelectableSetNumber(entry, {static_cast<i32>((firstNumber + i) % MAX_PAGE_SIZE), width});
@@ -130,30 +131,31 @@ void CtlImeCand::UpdateEntries(u32 firstNumber, const char16_t * strings, const 
 
 void CtlImeCand::UpdatePageControls() {
     constexpr u32 MAX_CHARS = 32;
-    const bool isSelected = m_list.selectedIndex >= 0;
-    const u32 pages = (m_list.totalCount + m_list.pageSize - 1) / m_list.pageSize;
-    FrameShow(GetChild(CHILD_NEXT), isSelected && !m_list.isVertical);
-    FrameShow(GetChild(CHILD_BACK), isSelected && !m_list.isVertical);
-    FrameShow(GetChild(CHILD_SCROLL), isSelected && m_list.isVertical);
+    const bool hasSelection = m_list.selectedIndex >= 0;
+    const u32 pageCount = (m_list.totalCount + m_list.pageSize - 1) / m_list.pageSize;
+    FrameShow(GetChild(CHILD_NEXT), hasSelection && !m_list.isVertical);
+    FrameShow(GetChild(CHILD_BACK), hasSelection && !m_list.isVertical);
+    FrameShow(GetChild(CHILD_SCROLL), hasSelection && m_list.isVertical);
     FrameShow(GetChild(CHILD_PAGE), !m_list.isVertical);
     FrameEnable(GetChild(CHILD_NEXT), m_list.firstIndex + m_list.entryCount < m_list.totalCount);
     FrameEnable(GetChild(CHILD_BACK), m_list.firstIndex != 0);
     CtlScrollSetRange(GetChild(CHILD_SCROLL), {0, std::max(static_cast<i32>(m_list.totalCount) - 1, 0)});
     CtlScrollSetPage(GetChild(CHILD_SCROLL), m_list.pageSize);
     CtlScrollSetPos(GetChild(CHILD_SCROLL), static_cast<i32>(m_list.firstIndex));
-    char16_t page[MAX_CHARS];
-    if (isSelected)
-        StrPrintf(page, MAX_CHARS, u"%u/%u", static_cast<u32>(m_list.selectedIndex) + 1, m_list.totalCount);
+    char16_t pageText[MAX_CHARS];
+    if (hasSelection)
+        StrPrintf(pageText, MAX_CHARS, u"%u/%u", static_cast<u32>(m_list.selectedIndex) + 1,
+                  m_list.totalCount);
     else
-        StrPrintf(page, MAX_CHARS, u"%u/%u", m_list.firstIndex / m_list.pageSize + 1, pages);
-    CtlTextSetText(GetChild(CHILD_PAGE), page);
+        StrPrintf(pageText, MAX_CHARS, u"%u/%u", m_list.firstIndex / m_list.pageSize + 1, pageCount);
+    CtlTextSetText(GetChild(CHILD_PAGE), pageText);
 }
 
 // --- input ----------------------------------------------------------------------------------------------
 
-void CtlImeCand::RequestPage(i32 first) const {
+void CtlImeCand::RequestPage(i32 firstIndex) const {
     const FrameId scroll = GetChild(CHILD_SCROLL);
-    CtlScrollSetPos(scroll, first);
+    CtlScrollSetPos(scroll, firstIndex);
     GrDeviceImeCommand(nullptr, GR_IME_SELECT_PAGE, 0, static_cast<u32>(CtlScrollGetPos(scroll)));
 }
 
@@ -215,12 +217,12 @@ Coord2f CtlImeCand::Measure(const Coord2f & limit) const {
 // --- messages -----------------------------------------------------------------------------------------
 
 void CtlImeCand::OnMessage(const FrameMsg & msg) {
-    constexpr u32 BACKGROUND = 0x80000000;
+    constexpr u32 BACKGROUND_COLOR = 0x80000000;
     switch (msg.id) {
     case FrameMsgCreated::ID: OnCreated(); break;
     case FrameMsgDraw::ID:
         if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
-            FrameContentAddColor(Id(), msg.Data<FrameMsgDraw>().outerRect, BACKGROUND,
+            FrameContentAddColor(Id(), msg.Data<FrameMsgDraw>().outerRect, BACKGROUND_COLOR,
                                  FRAME_LAYER_BACKGROUND);
         break;
     case FrameMsgSize::ID: LayOutChildren(msg.Data<FrameMsgSize>().size); break;

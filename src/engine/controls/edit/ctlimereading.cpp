@@ -22,7 +22,7 @@ private:
     Coord2f Measure() const;
     Coord2f MeasureString(const std::u16string & text) const;
 
-    bool m_isRow = false;
+    bool m_isHorizontal = false;
     i32 m_errorIndex = -1;  // first invalid string; -1: none
     std::vector<std::u16string> m_strings;
 };
@@ -40,7 +40,7 @@ void CtlImeReading::SetReading(const ImeReadingString & reading) {
     constexpr u32 MAX_STRINGS = 20;
     const auto * text = reinterpret_cast<const char16_t *>(&reading + 1);
     const auto * end = text + reading.bytes / sizeof(char16_t);
-    m_isRow = reading.isHorizontal;
+    m_isHorizontal = reading.isHorizontal;
     m_errorIndex = reading.error;
     m_strings.clear();
     while (m_strings.size() < std::min(MAX_STRINGS, reading.characters)) {
@@ -64,13 +64,13 @@ Coord2f CtlImeReading::Measure() const {
     constexpr usize MIN_ROWS = 4;
     const f32 lineHeight = FrameGetFontHeight(Id());
     const usize count = m_strings.size();
-    Coord2f size = m_isRow ? Coord2f{0, lineHeight} : Coord2f{lineHeight, 0};
+    Coord2f size = m_isHorizontal ? Coord2f{0, lineHeight} : Coord2f{lineHeight, 0};
     for (const std::u16string & text : m_strings) {
         const Coord2f stringSize = MeasureString(text);
-        size = m_isRow ? Coord2f{size.x + stringSize.x, std::max(size.y, stringSize.y)}
-                       : Coord2f{std::max(size.x, stringSize.x), size.y + stringSize.y};
+        size = m_isHorizontal ? Coord2f{size.x + stringSize.x, std::max(size.y, stringSize.y)}
+                              : Coord2f{std::max(size.x, stringSize.x), size.y + stringSize.y};
     }
-    if (m_isRow) return {size.x + ROW_GAP * static_cast<f32>(count ? count - 1 : 0), size.y};
+    if (m_isHorizontal) return {size.x + ROW_GAP * static_cast<f32>(count ? count - 1 : 0), size.y};
     const usize missingRows = MIN_ROWS - std::min(count, MIN_ROWS);
     return {size.x, size.y + lineHeight * static_cast<f32>(missingRows) +
                         COLUMN_GAP * static_cast<f32>(std::max(count, MIN_ROWS) - 1)};
@@ -91,7 +91,7 @@ void CtlImeReading::DrawColumn(const Coord2f & size, bool drawsError) const {
     for (usize i = 0; i < m_strings.size(); ++i) {
         const f32 bottom = top - MeasureString(m_strings[i]).y;
         if (static_cast<i32>(i) == m_errorIndex && drawsError)
-            FrameContentRequest(Id(), CTL_IME_READING_PART_FAULT, FRAME_NO_VALUE, {0, bottom, size.x, top},
+            FrameContentRequest(Id(), CTL_IME_READING_PART_ERROR, FRAME_NO_VALUE, {0, bottom, size.x, top},
                                 FRAME_LAYER_FACE);
         FrameSend(Id(), CtlImeReadingMsgText{{.text = m_strings[i].c_str(),
                                               .rect = {0, bottom, size.x, top},
@@ -102,7 +102,7 @@ void CtlImeReading::DrawColumn(const Coord2f & size, bool drawsError) const {
 
 void CtlImeReading::Draw(const FrameMsgDraw & draw) const {
     if (!draw.Has(FRAME_LAYER_TEXT)) return;
-    if (m_isRow)
+    if (m_isHorizontal)
         DrawRow(draw.size);
     else
         DrawColumn(draw.size, draw.Has(FRAME_LAYER_FACE));

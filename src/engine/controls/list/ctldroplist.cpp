@@ -250,7 +250,7 @@ void CtlDropList::OpenAndFocus() {
 void CtlDropList::LayOutPopup(const Rect2f & box) {
     if (!Popup()) return;
     const auto skin = FrameQuery<CtlDropListMsgPopup>(Id());
-    CtlPopupSetPlacement(Popup(), {.controlRect = CtlPopupPinBox(Popup(), box),
+    CtlPopupSetPlacement(Popup(), {.controlRect = CtlPopupPinRect(Popup(), box),
                                    .leftOffset = skin.left,
                                    .belowOffset = skin.below,
                                    .aboveOffset = skin.above,

@@ -85,9 +85,9 @@ void CtlFrameList::Measure(FrameMsgMeasure * measure) {
         const Coord2f itemSize = FrameCalcSize(item, {measure->limit.x, 0});
         size = {std::max(size.x, itemSize.x), size.y + itemSize.y};
     }
-    const bool isNatural =
+    const bool hasNaturalWidth =
         FrameTestStyles(Id(), CTLFRAMELIST_STYLE_NATURAL_WIDTH) || measure->limit.x > UNLIMITED;
-    measure->size = {isNatural ? size.x : measure->limit.x, size.y};
+    measure->size = {hasNaturalWidth ? size.x : measure->limit.x, size.y};
 }
 
 void CtlFrameList::ShowItem(u32 code, bool isShown) {
@@ -202,13 +202,13 @@ public:
     // Called when the list adds or hides an item.
     void SelectIfOnlyItem(u32 code);
     void OnHiding(u32 code) {
-        if (m_hasSelection && code == m_selected) ReplaceSelection();
+        if (m_hasSelection && code == m_selectedCode) ReplaceSelection();
     }
 
     void Select(u32 code);
     bool Deselect();                       // returns false if the list has been destroyed
     bool GetSelection(u32 * code) const {  // returns false if there is none
-        if (m_hasSelection) *code = m_selected;
+        if (m_hasSelection) *code = m_selectedCode;
         return m_hasSelection;
     }
 
@@ -217,14 +217,14 @@ private:
     void ReplaceSelection();  // the selected item is removed, hidden or disabled
 
     bool m_hasSelection = false;
-    u32 m_selected = 0;
+    u32 m_selectedCode = 0;
 };
 
 }  // namespace
 
 bool CtlFrameListSel::Deselect() {
     if (!std::exchange(m_hasSelection, false)) return true;
-    const u32 code = m_selected;
+    const u32 code = m_selectedCode;
     if (const FrameId item = FrameGetChild(Id(), code); item && !FrameIsDestroying(item))
         FrameSend(item, CtlItemMsgDeselect{});
     return !IsDestroyed() && Notify(ListDeselected{code});
@@ -232,10 +232,10 @@ bool CtlFrameListSel::Deselect() {
 
 void CtlFrameListSel::Select(u32 code) {
     const FrameId item = FrameGetChild(Id(), code);
-    if ((m_hasSelection && m_selected == code) || !VERIFY(item) || !VERIFY(FrameIsShown(item))) return;
+    if ((m_hasSelection && m_selectedCode == code) || !VERIFY(item) || !VERIFY(FrameIsShown(item))) return;
     if (!Deselect() || m_hasSelection || !FrameIsValid(item)) return;
     m_hasSelection = true;
-    m_selected = code;
+    m_selectedCode = code;
     FrameSend(item, CtlItemMsgSelect{});
     if (!IsDestroyed()) Notify(ListSelected{code});
 }
@@ -244,9 +244,9 @@ void CtlFrameListSel::ReplaceSelection() {
     const bool keepsSelection =
         FrameTestStyles(Id(), CTLFRAMELIST_STYLE_KEEP_SELECTION) && !FrameIsDestroying(Id());
     CtlFrameListItem successor;
-    if (keepsSelection) successor = CtlFrameListGetShownItem(Id(), CTLFRAMELIST_AFTER, m_selected);
+    if (keepsSelection) successor = CtlFrameListGetShownItem(Id(), CTLFRAMELIST_AFTER, m_selectedCode);
     if (keepsSelection && !successor.frame)
-        successor = CtlFrameListGetShownItem(Id(), CTLFRAMELIST_BEFORE, m_selected);
+        successor = CtlFrameListGetShownItem(Id(), CTLFRAMELIST_BEFORE, m_selectedCode);
     if (successor.frame)
         Select(successor.code);
     else
@@ -257,7 +257,8 @@ void CtlFrameListSel::OnChildNotify(const FrameMsg & msg) {
     const FrameNotifyMsg & notify = msg.Data<FrameMsgChildNotify>().notify;
     if (notify.Is<ItemSelecting>()) return Select(notify.childCode);
     const bool isDeselected = notify.Is<ItemDeselecting>();
-    if ((isDeselected || notify.Is<ChildDestroying>()) && m_hasSelection && notify.childCode == m_selected)
+    if ((isDeselected || notify.Is<ChildDestroying>()) && m_hasSelection &&
+        notify.childCode == m_selectedCode)
         ReplaceSelection();
     if (isDeselected) return;
     if (!IsDestroyed()) FrameCallBaseProc(msg);

@@ -65,7 +65,9 @@ void CtlListInsertRow(FrameId list, const CtlListCell * cells, u32 row) {
     CtlCall(list, &CtlList::InsertRow, cells, row);
 }
 void CtlListDeleteRow(FrameId list, u32 row) { CtlCall(list, &CtlList::DeleteRow, row); }
-void CtlListMoveRow(FrameId list, u32 row, u32 to) { CtlCall(list, &CtlList::MoveRow, row, to); }
+void CtlListMoveRow(FrameId list, u32 row, u32 targetRow) {
+    CtlCall(list, &CtlList::MoveRow, row, targetRow);
+}
 void CtlListClear(FrameId list) { CtlCall(list, &CtlList::ClearRows); }
 u32 CtlListGetRowCount(FrameId list) { return CtlCall(list, &CtlList::RowCount); }
 

@@ -107,7 +107,7 @@ struct CtlListOwnerMeasure {  // CTLLIST_STYLE_OWNER_CELLS: measure the cell
 // cells: one per column. Without a row, inserts at the end.
 void CtlListInsertRow(FrameId list, const CtlListCell * cells, u32 row = CTLLIST_NONE);
 void CtlListDeleteRow(FrameId list, u32 row);  // CTLLIST_NONE: the selected row
-void CtlListMoveRow(FrameId list, u32 row, u32 to);
+void CtlListMoveRow(FrameId list, u32 row, u32 targetRow);
 void CtlListClear(FrameId list);       // keeps the header
 u32 CtlListGetRowCount(FrameId list);  // including the header
 

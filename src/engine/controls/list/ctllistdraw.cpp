@@ -7,7 +7,7 @@ void CtlList::DrawText(const CtlListMsgText & msg) const {
 }
 
 void CtlList::DrawCell(u32 row, u32 column, const Rect2f & rect, const FrameMsgDraw & draw) {
-    constexpr u32 LINE_COLOR = 0xFF000000;
+    constexpr u32 SEPARATOR_COLOR = 0xFF000000;
     if (Has(CTLLIST_STYLE_OWNER_CELLS)) {
         Notify(CtlListOwnerDraw{row, column, rect, draw.layers});
         return;
@@ -15,8 +15,8 @@ void CtlList::DrawCell(u32 row, u32 column, const Rect2f & rect, const FrameMsgD
     if (!draw.Has(FRAME_LAYER_TEXT)) return;
     const Cell & cell = m_rows[row].cells[column];
     const f32 lineHeight = FrameGetFontHeight(Id());
-    if (!cell.caption.Coded())
-        FrameContentAddColor(Id(), {rect.x0, rect.y0 + 1, rect.x1, rect.y0 + 2}, LINE_COLOR,
+    if (!cell.caption.Coded())  // a cell without text is a separator line
+        FrameContentAddColor(Id(), {rect.x0, rect.y0 + 1, rect.x1, rect.y0 + 2}, SEPARATOR_COLOR,
                              FRAME_LAYER_TEXT);
     f32 x = rect.x0;
     for (const u32 image : cell.images) {

@@ -57,7 +57,8 @@ void CtlList::OnRelease(const FrameMouse & mouse) {
 void CtlList::OnHover(const CtlListHit & hit) {
     if (hit.row == m_hoveredCell.row && hit.column == m_hoveredCell.column) return;
     const CtlListHit previous = std::exchange(m_hoveredCell, hit);
-    if (previous.row != CTLLIST_NONE && !Notify(ListHovered{previous, false})) return;
+    if (previous.row != CTLLIST_NONE && !Notify(ListHovered{previous, false}))
+        return;  // the control was destroyed
     if (hit.row != CTLLIST_NONE) Notify(ListHovered{hit, true});
 }
 

@@ -16,7 +16,7 @@ public:
 
     void InsertRow(const CtlListCell * cells, u32 row);
     void DeleteRow(u32 row);
-    void MoveRow(u32 row, u32 to);
+    void MoveRow(u32 row, u32 targetRow);
     void ClearRows();
     u32 RowCount() const { return static_cast<u32>(m_rows.size()); }
     CtlListCell ToListCell(u32 row, u32 column) {
@@ -63,9 +63,9 @@ private:
     };
     struct Row {
         std::vector<Cell> cells;
-        f32 height = 0;          // valid for measuredWidth and lateFontRanges
-        f32 measuredWidth = 0;   // 0: the height is unknown
-        u32 lateFontRanges = 0;  // value of GrFontCountLateRanges; later glyphs may change the height
+        f32 height = 0;            // valid for measuredWidth and loadedFontRanges
+        f32 measuredWidth = 0;     // 0: the height is unknown
+        u32 loadedFontRanges = 0;  // value of GrFontCountLateRanges; later glyphs may change the height
     };
 
     // --- rows

@@ -36,13 +36,14 @@ Coord2f CtlList::MeasureRow(u32 row, f32 width) {
 
 f32 CtlList::GetRowHeight(u32 index) {
     const f32 width = m_area.x1 - m_area.x0;
-    const u32 lateFontRanges = GrFontCountLateRanges();
-    if (m_rows[index].measuredWidth == width && width > 0 && m_rows[index].lateFontRanges == lateFontRanges)
+    const u32 loadedFontRanges = GrFontCountLateRanges();
+    if (m_rows[index].measuredWidth == width && width > 0 &&
+        m_rows[index].loadedFontRanges == loadedFontRanges)
         return m_rows[index].height;
     const f32 height = MeasureRow(index, width).y;
     if (index >= RowCount()) return height;  // the owner's handler may have removed rows
     m_rows[index].measuredWidth = width;
-    m_rows[index].lateFontRanges = lateFontRanges;
+    m_rows[index].loadedFontRanges = loadedFontRanges;
     return m_rows[index].height = height;
 }
 
@@ -154,20 +155,21 @@ CtlListHit CtlList::HitTest(const Coord2f & point) {
 // --- scrolling ----------------------------------------------------------------------------------------
 
 bool CtlList::SetTopRow(i64 row) {  // returns whether it has changed
-    const u32 last = DataRowCount() - std::min(DataRowCount(), m_pageRows);
-    const u32 top = static_cast<u32>(std::clamp<i64>(row, 0, last));
-    CtlScrollSetPos(ScrollBar(), static_cast<i32>(Has(CTLLIST_STYLE_ORIGIN_BOTTOM) ? last - top : top));
-    if (!CtlSetIfChanged(&m_topRow, top)) return false;
+    const u32 maxTopRow = DataRowCount() - std::min(DataRowCount(), m_pageRows);
+    const u32 topRow = static_cast<u32>(std::clamp<i64>(row, 0, maxTopRow));
+    CtlScrollSetPos(ScrollBar(),
+                    static_cast<i32>(Has(CTLLIST_STYLE_ORIGIN_BOTTOM) ? maxTopRow - topRow : topRow));
+    if (!CtlSetIfChanged(&m_topRow, topRow)) return false;
     m_hoveredCell = {};
     Redraw();
     return true;
 }
 
 void CtlList::ScrollToRow(u32 row) {
-    const u32 index = row - std::min(row, HeaderRowCount());
-    if (index < m_topRow) SetTopRow(index);
-    if (index >= m_topRow + m_pageRows) SetTopRow(i64{index} - m_pageRows + 1);
-    while (index > m_topRow && index >= m_topRow + CountVisibleRows() && ScrollBy(1)) {
+    const u32 dataRow = row - std::min(row, HeaderRowCount());
+    if (dataRow < m_topRow) SetTopRow(dataRow);
+    if (dataRow >= m_topRow + m_pageRows) SetTopRow(i64{dataRow} - m_pageRows + 1);
+    while (dataRow > m_topRow && dataRow >= m_topRow + CountVisibleRows() && ScrollBy(1)) {
     }  // higher rows may have come into view, so that fewer fit
 }
 

@@ -3,10 +3,10 @@
 
 // --- cells --------------------------------------------------------------------------------------------
 
-static u32 s_lastSlot = 0;  // distinguishes the captions of all cells
+static u32 s_lastCaptionId = 0;  // distinguishes the captions of all cells
 
 CtlList::Cell::Cell(const CtlListCell & source)
-    : caption(++s_lastSlot), state(source.state), value(source.value),
+    : caption(++s_lastCaptionId), state(source.state), value(source.value),
       images(source.images, source.images + source.imageCount),
       data(static_cast<const u8 *>(source.data), static_cast<const u8 *>(source.data) + source.dataBytes),
       color(source.color), fontFlags(source.fontFlags) {}
@@ -72,21 +72,21 @@ void CtlList::Refresh() {
     FrameRelayout(Id());
 }
 
-void CtlList::OnCreate(const CtlListCreate * create) {
+void CtlList::OnCreate(const CtlListCreate * params) {
     FrameSetMouseFlags(Id(), FRAME_MOUSE_RIGHT | FRAME_MOUSE_WHEEL, FRAME_MOUSE_NONE);
     FrameSubscribe<FrameMsgLanguage>(Id());
     FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_SCROLL, CtlScrollProc);
-    f32 remaining = 1;
-    for (u32 i = 0; create && i + 1 < create->columns; ++i) {
+    f32 remainingWidth = 1;
+    for (u32 i = 0; params && i + 1 < params->columns; ++i) {
         m_columnWidths.push_back(
-            VERIFY(create->widths[i] >= 0 && create->widths[i] <= remaining) ? create->widths[i] : 0);
-        remaining -= m_columnWidths.back();
+            VERIFY(params->widths[i] >= 0 && params->widths[i] <= remainingWidth) ? params->widths[i] : 0);
+        remainingWidth -= m_columnWidths.back();
     }
-    m_columnWidths.push_back(remaining);
-    if (!Has(CTLLIST_STYLE_HEADER) || !VERIFY(create && create->header) ||
+    m_columnWidths.push_back(remainingWidth);
+    if (!Has(CTLLIST_STYLE_HEADER) || !VERIFY(params && params->header) ||
         !VERIFY(!Has(CTLLIST_STYLE_ORIGIN_BOTTOM)))
         return;
-    InsertRow(create->header, 0);
+    InsertRow(params->header, 0);
     for (Cell & cell : m_rows[0].cells) cell.state |= CTLLIST_STATE_DISABLED;
 }
 
@@ -106,7 +106,7 @@ void CtlList::InsertRow(const CtlListCell * cells, u32 row) {
 void CtlList::DeleteRow(u32 row) {
     if (row == CTLLIST_NONE) row = m_selection;
     if (row >= RowCount() || !VERIFY(row >= HeaderRowCount())) return;
-    if (!Notify(ListRowRemoving{row}) || row >= RowCount()) return;
+    if (!Notify(ListRowRemoving{row}) || row >= RowCount()) return;  // the row may already be removed
     m_rows.erase(m_rows.begin() + row);
     const bool wasSelected = m_selection == row;
     if (m_selection != CTLLIST_NONE && m_selection > row) --m_selection;
@@ -118,18 +118,19 @@ void CtlList::DeleteRow(u32 row) {
     Select(successor, CTL_NOTIFY);
 }
 
-void CtlList::MoveRow(u32 row, u32 to) {
-    if (!VERIFY(std::max(row, to) < RowCount() && std::min(row, to) >= HeaderRowCount())) return;
-    const auto from = m_rows.begin() + row, target = m_rows.begin() + to;
-    if (row < to)
-        std::rotate(from, from + 1, target + 1);
+void CtlList::MoveRow(u32 row, u32 targetRow) {
+    if (!VERIFY(std::max(row, targetRow) < RowCount() && std::min(row, targetRow) >= HeaderRowCount()))
+        return;
+    const auto source = m_rows.begin() + row, target = m_rows.begin() + targetRow;
+    if (row < targetRow)
+        std::rotate(source, source + 1, target + 1);
     else
-        std::rotate(target, from, from + 1);
+        std::rotate(target, source, source + 1);
     if (m_selection == row)
-        m_selection = to;
-    else if (m_selection != CTLLIST_NONE && m_selection > row && m_selection <= to)
+        m_selection = targetRow;
+    else if (m_selection != CTLLIST_NONE && m_selection > row && m_selection <= targetRow)
         --m_selection;
-    else if (m_selection != CTLLIST_NONE && m_selection < row && m_selection >= to)
+    else if (m_selection != CTLLIST_NONE && m_selection < row && m_selection >= targetRow)
         ++m_selection;
     Refresh();
 }
@@ -137,7 +138,7 @@ void CtlList::MoveRow(u32 row, u32 to) {
 void CtlList::ClearRows() {
     m_selection = CTLLIST_NONE;
     while (RowCount() > HeaderRowCount()) {
-        if (!Notify(ListRowRemoving{RowCount() - 1})) return;
+        if (!Notify(ListRowRemoving{RowCount() - 1})) return;  // the control was destroyed
         if (RowCount() > HeaderRowCount()) m_rows.pop_back();
     }
     m_topRow = 0;
@@ -149,7 +150,7 @@ void CtlList::SetCell(u32 row, u32 column, CtlListFields fields, const CtlListCe
     if (!fields || !VERIFY(cell)) return;
     if (fields & CTLLIST_IMAGES && !VERIFY(source.images && source.imageCount <= cell->images.size())) return;
     if (fields & CTLLIST_DATA && !VERIFY(source.data && source.dataBytes <= cell->data.size())) return;
-    m_rows[row == CTLLIST_NONE ? m_selection : row].measuredWidth = 0;
+    m_rows[row == CTLLIST_NONE ? m_selection : row].measuredWidth = 0;  // the height must be measured again
     cell->SetFields(Id(), fields, source);
     if (!IsDestroyed()) Refresh();
 }
@@ -173,7 +174,7 @@ void CtlList::OnText(const FrameMsgDecodedText & msg) {
     for (Row & row : m_rows) {
         for (Cell & cell : row.cells) {
             if (!cell.caption.OnText(msg)) continue;
-            row.measuredWidth = 0;
+            row.measuredWidth = 0;  // the height must be measured again
             return Refresh();
         }
     }

@@ -58,14 +58,14 @@ void Ctl3dModel::SetLight(const Ctl3dLight & light) {
 }
 
 void Ctl3dModel::Render(f32 seconds) {
-    constexpr f32 FOV = 0.5235988f, FAR_PLANE = 1000;
+    constexpr f32 FOV_RADIANS = 0.5235988f, FAR_PLANE = 1000;
     constexpr Coord3f UP = {0, 0, -1};
     // Parallel to the up vector.
     const bool isLookingVertically = m_eye.x == m_target.x && m_eye.y == m_target.y;
     if (!m_model || !m_light || isLookingVertically) return;
     const GrSceneScope scope;
     GrTransformLookAt(GR_TRANSFORM_VIEW, m_eye, m_target, UP);
-    FrameSetPerspective(Id(), FOV, FAR_PLANE, GR_PERSPECTIVE_DIAGONAL);
+    FrameSetPerspective(Id(), FOV_RADIANS, FAR_PLANE, GR_PERSPECTIVE_DIAGONAL);
     ModelViewPush();
     ModelViewSet(m_eye, MathNormalizeCopy(MathSub3(m_target, m_eye)));
     m_drawnModels.Clear();

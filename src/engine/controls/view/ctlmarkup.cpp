@@ -33,11 +33,11 @@ enum Tag : u8 {
     TAG_ITEM,
     TAG_UNDERLINE,
     TAG_STRIKE,
-    TAGS,
+    TAG_COUNT,
 };
 // The first match counts, so "brx" is before "br".
-constexpr std::u16string_view TAG_NAMES[TAGS] = {u"brx", u"br",   u"img",    u"p",  u"quote", u"a", u"b",
-                                                 u"c",   u"font", u"indent", u"li", u"u",     u"s"};
+constexpr std::u16string_view TAG_NAMES[TAG_COUNT] = {u"brx", u"br",   u"img",    u"p",  u"quote", u"a", u"b",
+                                                      u"c",   u"font", u"indent", u"li", u"u",     u"s"};
 
 enum Param : u8 {
     PARAM_SIDE,
@@ -52,7 +52,7 @@ enum Param : u8 {
     PARAM_VIEW_SIZE,
     PARAM_VALUE,
     PARAM_TEXT,
-    PARAMS,
+    PARAM_COUNT,
 };
 enum ParamKind : u8 {
     KIND_SIDE,
@@ -64,7 +64,7 @@ enum ParamKind : u8 {
 constexpr struct {
     std::u16string_view name;
     ParamKind kind;
-} PARAM_INFOS[PARAMS] = {
+} PARAM_INFOS[PARAM_COUNT] = {
     {u"halign=", KIND_SIDE},      {u"artSize=", KIND_PAIR},    {u"consumeV=", KIND_NUMBER},
     {u"fileId=", KIND_NUMBER},    {u"color=", KIND_COLOR},     {u"size=", KIND_PAIR},
     {u"hoverColor=", KIND_COLOR}, {u"textFlow=", KIND_NUMBER}, {u"viewPos=", KIND_PAIR},
@@ -87,8 +87,8 @@ constexpr struct {
 
 struct Params {
     u32 presentParams = 0;  // bit n: the tag has Param n
-    u32 numbers[PARAMS] = {};
-    Coord2f pairs[PARAMS] = {};
+    u32 numbers[PARAM_COUNT] = {};
+    Coord2f pairs[PARAM_COUNT] = {};
     std::u16string_view text;
 
     bool Has(Param param) const { return (presentParams >> param & 1) != 0; }
@@ -222,9 +222,9 @@ bool CtlMarkupReader::ReadName(bool isColor, u32 * number) {
 }
 
 bool CtlMarkupReader::ReadNumber(u32 * number) {
-    constexpr u32 OPAQUE = 0xFF000000;
+    constexpr u32 OPAQUE = 0xFF000000, RGB_DIGITS = 6, ARGB_DIGITS = 8;
     if (SkipIfNext(u"#")) {
-        if (!ReadHex(6, number)) {
+        if (!ReadHex(RGB_DIGITS, number)) {
             LogError<MARKUP_HEX_DIGITS>();
             return false;
         }
@@ -234,7 +234,7 @@ bool CtlMarkupReader::ReadNumber(u32 * number) {
     if (SkipIfNext(u"@")) return ReadName(COLOR_NAME, number);
     if (SkipIfNext(u"$")) return ReadName(STYLE_NAME, number);
     if (SkipIfNext(u"0x")) {
-        ReadHex(8, number);
+        ReadHex(ARGB_DIGITS, number);
         return true;
     }
     if (CurrentChar() < '0' || CurrentChar() > '9') return false;
@@ -324,9 +324,9 @@ Params CtlMarkupReader::ReadParams() {
     Params params;
     for (SkipBlanks(); !IsAtEnd() && !SkipIfNext(u">"); SkipBlanks()) {
         u32 param = 0;
-        while (param < PARAMS && !SkipIfNext(PARAM_INFOS[param].name)) ++param;
-        if (param == PARAMS) LogError<MARKUP_PARAM_NAME>();
-        if (param == PARAMS || !ReadParam(static_cast<Param>(param), &params))
+        while (param < PARAM_COUNT && !SkipIfNext(PARAM_INFOS[param].name)) ++param;
+        if (param == PARAM_COUNT) LogError<MARKUP_PARAM_NAME>();
+        if (param == PARAM_COUNT || !ReadParam(static_cast<Param>(param), &params))
             ReadUntil([](char16_t c) { return c == '>' || IsBlank(c); });
     }
     return params;
@@ -430,12 +430,12 @@ bool CtlMarkupReader::FindImage(const Params & params, HGrMaterial * material) {
         LogError<MARKUP_IMAGE_NONE>();
         return false;
     }
-    const u32 file = params.numbers[PARAM_FILE];
-    if (!file || file > FILE_ID_MAX || !FileExists(nullptr, file)) {
-        LogError<MARKUP_IMAGE_FILE>(file);
+    const u32 fileId = params.numbers[PARAM_FILE];
+    if (!fileId || fileId > FILE_ID_MAX || !FileExists(nullptr, fileId)) {
+        LogError<MARKUP_IMAGE_FILE>(fileId);
         return false;
     }
-    const FilePath path(file);
+    const FilePath path(fileId);
     m_markup.m_openedImages.emplace_back(CtlMarkupOpenImage(path));
     *material = m_markup.m_openedImages.back();
     return *material != nullptr;
@@ -471,9 +471,9 @@ void CtlMarkupReader::AddImage(const Params & params) {
 void CtlMarkupReader::ReadTag() {
     m_tagStart = m_position++;
     const bool isClosing = SkipIfNext(u"/");
-    u32 tag = isClosing ? TAG_LINK : 0;
-    while (tag < TAGS && !SkipIfNext(TAG_NAMES[tag])) ++tag;
-    if (tag == TAGS) {
+    u32 tag = isClosing ? TAG_LINK : 0;  // the tags before it have no closing tag
+    while (tag < TAG_COUNT && !SkipIfNext(TAG_NAMES[tag])) ++tag;
+    if (tag == TAG_COUNT) {
         LogError<MARKUP_TAG_NAME>();
         ReadUntil([](char16_t c) { return c == '>'; });
         SkipIfNext(u">");

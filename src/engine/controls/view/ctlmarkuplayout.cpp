@@ -27,9 +27,9 @@ private:
         bool restoresTextWidth;
     };
 
-    f32 FreeSpaceLeft() const;
-    f32 FreeSpaceRight() const;
-    f32 FreeSpaceBottom() const;  // lower end of the area for which left and right are valid
+    f32 FreeRectLeft() const;
+    f32 FreeRectRight() const;
+    f32 FreeRectBottom() const;  // lower end of the area for which left and right are valid
     f32 Indent() const { return INDENT * m_baseHeight * static_cast<f32>(m_format->indent); }
 
     void UseFormat(const CtlMarkupFormat & format);
@@ -46,7 +46,7 @@ private:
     void LayOutImage(const Node & node);
     void LayOutBullet(const Node & node);
     void ExtendSize(f32 right, f32 bottom) {  // for text that is aligned left
-        right += m_width - FreeSpaceRight();
+        right += m_width - FreeRectRight();
         m_layout.size = {std::max(m_layout.size.x, right), std::max(m_layout.size.y, -bottom)};
     }
 
@@ -76,21 +76,21 @@ private:
 
 // --- the free space -----------------------------------------------------------------------------------
 
-f32 MarkupLayouter::FreeSpaceLeft() const {
+f32 MarkupLayouter::FreeRectLeft() const {
     f32 left = m_left;
     for (const Float & image : m_floats)
         if (!image.isRight) left = std::max(left, image.edge);
     return left + Indent();
 }
 
-f32 MarkupLayouter::FreeSpaceRight() const {
+f32 MarkupLayouter::FreeRectRight() const {
     f32 right = m_right;
     for (const Float & image : m_floats)
         if (image.isRight) right = std::min(right, image.edge);
     return right;
 }
 
-f32 MarkupLayouter::FreeSpaceBottom() const {
+f32 MarkupLayouter::FreeRectBottom() const {
     f32 bottom = m_bottom;
     for (const Float & image : m_floats) bottom = std::max(bottom, image.bottom);
     return bottom;
@@ -129,10 +129,10 @@ static u32 GetFontFlags(const CtlMarkupFormat & format) {
 
 u32 MarkupLayouter::LayOutLines(std::u16string_view text) {
     static TArray<FrameTextLine> s_lines;
-    const f32 count = std::max(1.0f, std::ceil((m_y - FreeSpaceBottom()) / m_lineDistance - TOLERANCE));
+    const f32 count = std::max(1.0f, std::ceil((m_y - FreeRectBottom()) / m_lineDistance - TOLERANCE));
     // The height that this number of lines needs.
     const f32 height = count * (m_fontHeight + LINE_GAP) - LINE_GAP;
-    const f32 left = FreeSpaceLeft();
+    const f32 left = FreeRectLeft();
 
     u32 chars = 0;
     Coord2f pen = {m_x, 0};
@@ -141,7 +141,7 @@ u32 MarkupLayouter::LayOutLines(std::u16string_view text) {
     FrameTextLayout(m_frame,
                     {.text = text.data(),
                      .chars = static_cast<u32>(text.size()),
-                     .rect = {left, m_y - height, std::max(left, FreeSpaceRight()), m_y},
+                     .rect = {left, m_y - height, std::max(left, FreeRectRight()), m_y},
                      .layout = m_options.isSingleLine ? FRAME_TEXT_SINGLE_LINE : FRAME_TEXT_PLAIN,
                      .style = m_format->style,
                      .fontFlags = GetFontFlags(*m_format)},
@@ -167,7 +167,7 @@ bool MarkupLayouter::LayOutText(std::u16string_view text) {  // returns false if
         if (m_x > 0)
             EndLine(m_lineDistance);
         else if (!chars)
-            m_y = std::min(m_y, FreeSpaceBottom());  // the space is narrower than a character
+            m_y = std::min(m_y, FreeRectBottom());  // the space is narrower than a character
         if (!RemovePassedFloats()) return false;
     }
     return true;
@@ -203,7 +203,7 @@ bool MarkupLayouter::HasSpaceForNextChar(usize nodeIndex) const {
     if (nodeIndex == nodes.size() || nodes[nodeIndex].type != Node::TEXT) return true;
     const std::u16string_view text = nodes[nodeIndex].text;
     return FrameTextCanBeginLine(text[0]) ||
-           m_x + MeasureWidth(text.substr(0, 1), *format) <= FreeSpaceRight() - FreeSpaceLeft() + TOLERANCE;
+           m_x + MeasureWidth(text.substr(0, 1), *format) <= FreeRectRight() - FreeRectLeft() + TOLERANCE;
 }
 
 // If there is no space for it, moves the last word to the next line, too. Returns false if the rectangle is full.
@@ -215,7 +215,7 @@ bool MarkupLayouter::KeepWordTogether(usize nodeIndex) {
     CtlMarkupLayout::Line & line = m_layout.lines.back();
     usize start = line.text.size() - 1;
     while (start && !IsBlank(line.text[start - 1]) && !IsSeparateCharacter(line.text[start])) --start;
-    if (!start && line.rect.x0 <= FreeSpaceLeft() + TOLERANCE)
+    if (!start && line.rect.x0 <= FreeRectLeft() + TOLERANCE)
         return true;  // the word already has the whole line
     const std::u16string_view word = line.text.substr(start);
     line.text.remove_suffix(word.size());
@@ -231,7 +231,7 @@ bool MarkupLayouter::KeepWordTogether(usize nodeIndex) {
 void MarkupLayouter::LayOutImage(const Node & node) {
     if (m_hasText) EndLine(m_lineDistance);
     RemovePassedFloats();
-    const f32 left = FreeSpaceLeft(), right = FreeSpaceRight();
+    const f32 left = FreeRectLeft(), right = FreeRectRight();
     const f32 x = node.side == Node::LEFT    ? left
                   : node.side == Node::RIGHT ? right - node.size.x
                                              : (left + right - node.size.x) / 2;
@@ -252,7 +252,7 @@ void MarkupLayouter::LayOutBullet(const Node & node) {
     const CtlMarkupBullet * bullet = m_options.bullet;
     if (!bullet || !bullet->image.material) return;
     const Coord2f size = node.size.x > 0 ? node.size : bullet->size;
-    const f32 x = FreeSpaceLeft() + (INDENT - TEXT_DISTANCE) * m_baseHeight - size.x + bullet->offset.x;
+    const f32 x = FreeRectLeft() + (INDENT - TEXT_DISTANCE) * m_baseHeight - size.x + bullet->offset.x;
     const f32 y = m_y - size.y + bullet->offset.y;
     m_layout.images.push_back({bullet->image, {x, y, x + size.x, y + size.y}, &m_markup.Formats()[0]});
 }

@@ -230,9 +230,9 @@ void CtlPage::OnMessage(const FrameMsg & msg) {
 
 void CtlPageProc(const FrameMsg & msg) { CtlInstanceProc<CtlPage>(msg); }
 
-FrameId CtlPageAddPage(FrameId control, const CodedChar * tab, u32 styles, i32 page, FrameProc proc,
+FrameId CtlPageAddPage(FrameId control, const CodedChar * caption, u32 styles, i32 page, FrameProc proc,
                        FrameParam param) {
-    CtlCall(control, &CtlPage::AddPage, tab, styles, page, proc, param);
+    CtlCall(control, &CtlPage::AddPage, caption, styles, page, proc, param);
     return FrameIsValid(control) ? CtlPageGetPageFrame(control, page) : FRAME_NONE;
 }
 FrameId CtlPageGetPageFrame(FrameId control, i32 page) {

@@ -19,7 +19,7 @@ struct PageNotified {  // passes on a notification from a page
 };
 void CtlPageProc(const FrameMsg & msg);
 
-FrameId CtlPageAddPage(FrameId control, const CodedChar * tab, u32 styles, i32 page, FrameProc proc,
+FrameId CtlPageAddPage(FrameId control, const CodedChar * caption, u32 styles, i32 page, FrameProc proc,
                        FrameParam param = nullptr);
 FrameId CtlPageGetPageFrame(FrameId control, i32 page);
 void CtlPageSelectPage(FrameId control, i32 page);  // sends no notification

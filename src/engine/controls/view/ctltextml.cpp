@@ -51,7 +51,7 @@ private:
         f32 pixelSize = 0;
         f32 fontHeight = 0;
         // Value of GrFontCountLateRanges; glyphs that are loaded later change the layout.
-        u32 lateFontRanges = 0;
+        u32 loadedFontRanges = 0;
         bool operator==(const LayoutKey &) const = default;
     };
     LayoutKey GetLayoutKey(const Coord2f & size) const {
@@ -220,7 +220,7 @@ void CtlTextMl::NotifyLinks() {
 bool CtlTextMl::Rewrite() {
     TArray<char16_t> text;
     text.AddArray(m_caption.Text(), m_caption.Chars() + 1);
-    if (!Notify(TextRewriteQuery{text})) return false;
+    if (!Notify(TextRewriteQuery{text})) return false;  // the control was destroyed
     if (text.IsEmpty() || text.Top()) text.Add(0);
     m_caption.Rewrite(text.Data());
     return true;
@@ -316,10 +316,10 @@ std::u16string CtlTextMlGetLinkParamText(FrameId text, u32 link) {
 void CtlTextMlSetBulletArt(const CtlTextMlBullet & bullet) {
     s_bullet = {};
     s_bulletMaterial.Close();
-    const Coord2f art = bullet.artSize;
-    if (!bullet.filename || !VERIFY(art.x > 0 && art.y > 0)) return;
+    const Coord2f artSize = bullet.artSize;
+    if (!bullet.filename || !VERIFY(artSize.x > 0 && artSize.y > 0)) return;
     s_bulletMaterial = CtlMarkupOpenImage(bullet.filename);
-    const FrameUvRect uvRect = {{bullet.viewPosition.x / art.x, bullet.viewPosition.y / art.y},
-                                {bullet.viewSize.x / art.x, bullet.viewSize.y / art.y}};
+    const FrameUvRect uvRect = {{bullet.viewPosition.x / artSize.x, bullet.viewPosition.y / artSize.y},
+                                {bullet.viewSize.x / artSize.x, bullet.viewSize.y / artSize.y}};
     s_bullet = {{s_bulletMaterial, uvRect}, bullet.viewSize, bullet.offset};
 }

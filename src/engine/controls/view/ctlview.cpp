@@ -9,8 +9,8 @@ namespace {
 enum Child : u32 {
     CHILD_CLIP,  // clips the page, its only child
     CHILD_HEADER,
-    CHILD_BAR_H,
-    CHILD_BAR_V,
+    CHILD_SCROLL_BAR_H,
+    CHILD_SCROLL_BAR_V,
 };
 constexpr u32 CHILD_PAGE = 0;
 
@@ -30,18 +30,18 @@ public:
         FrameInvalidateLayout(Id());
     }
     void ShowBars(bool areShown) {
-        m_areBarsShown = areShown;
+        m_areScrollBarsShown = areShown;
         FrameInvalidateLayout(Id());
     }
     CtlViewState State() const;
-    void SetScrollPos(u32 barCode, i32 pos);  // barCode: CHILD_BAR_H or CHILD_BAR_V
+    void SetScrollPos(u32 barCode, i32 pos);  // barCode: CHILD_SCROLL_BAR_H or CHILD_SCROLL_BAR_V
     void SetLineStep(i32 units) { m_lineStep = units; }
     void ScrollIntoView(const Rect2f & rect);
 
 private:
     void OnCreate(const CtlViewPage * page);
     void OnChildNotify(const FrameNotifyMsg & notify);
-    void OnBarNotify(const FrameNotifyMsg & notify);
+    void OnScrollBarNotify(const FrameNotifyMsg & notify);
 
     FrameId Child(u32 code) const { return FrameGetChild(Id(), code); }
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
@@ -50,14 +50,14 @@ private:
     Coord2f MeasurePage(const Coord2f & available, bool isWidthFree, bool isHeightFree) const;
     Coord2f SizeBelowHeader(const Coord2f & size) const;
     void LayOut(const Coord2f & size);
-    void LayOutBar(u32 barCode, bool isNeeded, Rect2f * available);
-    void UpdateBar(u32 barCode, f32 visibleLength, f32 fullLength);
+    void LayOutScrollBar(u32 barCode, bool isNeeded, Rect2f * available);
+    void UpdateScrollBar(u32 barCode, f32 visibleLength, f32 fullLength);
     void LayOutPage(const Rect2f & available, const Coord2f & pageSize);
     void UpdateScrollOffset();
 
     i32 m_lineStep = 32;
-    i32 m_pendingPos[CHILD_BAR_V + 1] = {};  // positions for scroll bars that do not exist yet
-    bool m_areBarsShown = true;
+    i32 m_pendingPos[CHILD_SCROLL_BAR_V + 1] = {};  // positions for scroll bars that do not exist yet
+    bool m_areScrollBarsShown = true;
 };
 
 }  // namespace
@@ -83,7 +83,8 @@ void CtlView::OnCreate(const CtlViewPage * page) {
 }
 
 void CtlView::SetPage(const CtlViewPage & page) {
-    for (const u32 bar : {CHILD_BAR_H, CHILD_BAR_V}) SetScrollPos(bar, 0);  // shows the start of the new page
+    for (const u32 bar : {CHILD_SCROLL_BAR_H, CHILD_SCROLL_BAR_V})
+        SetScrollPos(bar, 0);  // shows the start of the new page
     FrameDestroyChildren(Child(CHILD_CLIP));
     if (!IsDestroyed()) CreateChild(Child(CHILD_CLIP), CHILD_PAGE, page);
 }
@@ -104,8 +105,8 @@ static CtlViewScroll GetScroll(FrameId bar) {
 }
 
 CtlViewState CtlView::State() const {
-    return {Page() ? FrameGetGeometry(Page()).size : Coord2f{0, 0}, GetScroll(Child(CHILD_BAR_H)),
-            GetScroll(Child(CHILD_BAR_V))};
+    return {Page() ? FrameGetGeometry(Page()).size : Coord2f{0, 0}, GetScroll(Child(CHILD_SCROLL_BAR_H)),
+            GetScroll(Child(CHILD_SCROLL_BAR_V))};
 }
 
 // --- layout -------------------------------------------------------------------------------------------
@@ -127,9 +128,9 @@ Coord2f CtlView::MeasurePage(const Coord2f & available, bool isWidthFree, bool i
 }
 
 // Lays out a scroll bar at its edge, and removes its size and a gap from the available rectangle.
-void CtlView::LayOutBar(u32 barCode, bool isNeeded, Rect2f * available) {
+void CtlView::LayOutScrollBar(u32 barCode, bool isNeeded, Rect2f * available) {
     constexpr f32 GAP = 4;
-    const bool isVertical = barCode == CHILD_BAR_V;
+    const bool isVertical = barCode == CHILD_SCROLL_BAR_V;
     FrameId bar = Child(barCode);
     if (!isNeeded) {
         if (bar) FrameDestroy(bar);
@@ -141,7 +142,7 @@ void CtlView::LayOutBar(u32 barCode, bool isNeeded, Rect2f * available) {
         const auto skin = FrameQuery<CtlViewMsgScrollClass>(Id());
         if (skin.proc) FrameSubclass(bar, skin.proc);
     }
-    FrameShow(bar, m_areBarsShown);
+    FrameShow(bar, m_areScrollBarsShown);
     const FrameMargins edge = isVertical
                                   ? Has(CTLVIEW_STYLE_SCROLL_LEFT) ? FRAME_MARGIN_LEFT : FRAME_MARGIN_RIGHT
                               : Has(CTLVIEW_STYLE_SCROLL_TOP) ? FRAME_MARGIN_TOP
@@ -153,7 +154,7 @@ void CtlView::LayOutBar(u32 barCode, bool isNeeded, Rect2f * available) {
     FrameMarginsInset(GAP, edge, available);
 }
 
-void CtlView::UpdateBar(u32 barCode, f32 visibleLength, f32 fullLength) {
+void CtlView::UpdateScrollBar(u32 barCode, f32 visibleLength, f32 fullLength) {
     const i32 pendingPos = std::exchange(m_pendingPos[barCode], 0);
     const FrameId bar = Child(barCode);
     if (!bar) return;
@@ -172,11 +173,11 @@ void CtlView::LayOut(const Coord2f & size) {
     Coord2f page = MeasurePage(fullSize, scrollsHorizontally, scrollsVertically);
 
     Rect2f available = {0, 0, size.x, size.y};
-    LayOutBar(CHILD_BAR_V, scrollsVertically && (isAlwaysShown || page.y > fullSize.y + TOLERANCE),
-              &available);
+    LayOutScrollBar(CHILD_SCROLL_BAR_V,
+                    scrollsVertically && (isAlwaysShown || page.y > fullSize.y + TOLERANCE), &available);
     if (IsDestroyed()) return;
-    LayOutBar(CHILD_BAR_H, scrollsHorizontally && (isAlwaysShown || page.x > fullSize.x + TOLERANCE),
-              &available);
+    LayOutScrollBar(CHILD_SCROLL_BAR_H,
+                    scrollsHorizontally && (isAlwaysShown || page.x > fullSize.x + TOLERANCE), &available);
     if (IsDestroyed()) return;
     if (HasHeader()) FrameMarginsPlace(Child(CHILD_HEADER), HEADER_MARGINS, &available);
     const Coord2f visibleSize = {std::max(0.0f, available.x1 - available.x0),
@@ -185,10 +186,10 @@ void CtlView::LayOut(const Coord2f & size) {
         page = MeasurePage(visibleSize, scrollsHorizontally, scrollsVertically);
     if (IsDestroyed() || !Page()) return;
 
-    UpdateBar(CHILD_BAR_V, visibleSize.y, page.y);
-    UpdateBar(CHILD_BAR_H, visibleSize.x, page.x);
+    UpdateScrollBar(CHILD_SCROLL_BAR_V, visibleSize.y, page.y);
+    UpdateScrollBar(CHILD_SCROLL_BAR_H, visibleSize.x, page.x);
     LayOutPage(available, page);
-    const bool scrolls = m_areBarsShown && (Child(CHILD_BAR_H) || Child(CHILD_BAR_V));
+    const bool scrolls = m_areScrollBarsShown && (Child(CHILD_SCROLL_BAR_H) || Child(CHILD_SCROLL_BAR_V));
     FrameSetMouseFlags(Id(), scrolls ? FRAME_MOUSE_WHEEL : FRAME_MOUSE_NONE,
                        scrolls ? FRAME_MOUSE_NONE : FRAME_MOUSE_WHEEL);
     ViewChanged change = {previousState, State()};
@@ -228,16 +229,16 @@ void CtlView::SetScrollPos(u32 barCode, i32 pos) {
 
 void CtlView::ScrollIntoView(const Rect2f & rect) {
     if (!VERIFY(MathRectIsValid(rect))) return;
-    if (const FrameId bar = Child(CHILD_BAR_H))
+    if (const FrameId bar = Child(CHILD_SCROLL_BAR_H))
         CtlScrollEnsureVisible(bar, MathFloorToInt(rect.x0), MathCeilToInt(rect.x1));
-    if (const FrameId bar = IsDestroyed() ? FRAME_NONE : Child(CHILD_BAR_V)) {
+    if (const FrameId bar = IsDestroyed() ? FRAME_NONE : Child(CHILD_SCROLL_BAR_V)) {
         const i32 end = CtlScrollGetRange(bar).max + 1;  // the scroll bar counts from the top
         CtlScrollEnsureVisible(bar, end - MathCeilToInt(rect.y1), end - MathFloorToInt(rect.y0));
     }
 }
 
 // Scrolling by a page keeps one line visible.
-void CtlView::OnBarNotify(const FrameNotifyMsg & notify) {
+void CtlView::OnScrollBarNotify(const FrameNotifyMsg & notify) {
     if (const auto * moved = notify.As<ScrollMoved>()) return SetScrollPos(notify.childCode, moved->pos);
     const auto * step = notify.As<ScrollStepped>();
     if (!step) return;
@@ -249,7 +250,8 @@ void CtlView::OnBarNotify(const FrameNotifyMsg & notify) {
 
 void CtlView::OnChildNotify(const FrameNotifyMsg & notify) {
     if (notify.childCode == CHILD_CLIP) Forward(notify);
-    if (notify.childCode == CHILD_BAR_H || notify.childCode == CHILD_BAR_V) OnBarNotify(notify);
+    if (notify.childCode == CHILD_SCROLL_BAR_H || notify.childCode == CHILD_SCROLL_BAR_V)
+        OnScrollBarNotify(notify);
 }
 
 void CtlView::OnMessage(const FrameMsg & msg) {
@@ -259,7 +261,7 @@ void CtlView::OnMessage(const FrameMsg & msg) {
         if (Page()) FrameForward(Page(), msg);
         break;
     case FrameMsgMouseWheel::ID: {
-        const FrameId bar = Child(CHILD_BAR_V) ? Child(CHILD_BAR_V) : Child(CHILD_BAR_H);
+        const FrameId bar = Child(CHILD_SCROLL_BAR_V) ? Child(CHILD_SCROLL_BAR_V) : Child(CHILD_SCROLL_BAR_H);
         if (bar) CtlScrollAnimate(bar, msg.Data<FrameMsgMouseWheel>().wheel > 0 ? -m_lineStep : m_lineStep);
         break;
     }
@@ -298,7 +300,11 @@ void CtlViewShowBars(FrameId view, bool areShown) { CtlCall(view, &CtlView::Show
 
 CtlViewScroll CtlViewGetScrollDataH(FrameId view) { return CtlCall(view, &CtlView::State).horizontal; }
 CtlViewScroll CtlViewGetScrollDataV(FrameId view) { return CtlCall(view, &CtlView::State).vertical; }
-void CtlViewSetScrollPosH(FrameId view, i32 pos) { CtlCall(view, &CtlView::SetScrollPos, CHILD_BAR_H, pos); }
-void CtlViewSetScrollPosV(FrameId view, i32 pos) { CtlCall(view, &CtlView::SetScrollPos, CHILD_BAR_V, pos); }
+void CtlViewSetScrollPosH(FrameId view, i32 pos) {
+    CtlCall(view, &CtlView::SetScrollPos, CHILD_SCROLL_BAR_H, pos);
+}
+void CtlViewSetScrollPosV(FrameId view, i32 pos) {
+    CtlCall(view, &CtlView::SetScrollPos, CHILD_SCROLL_BAR_V, pos);
+}
 void CtlViewSetLineStep(FrameId view, i32 units) { CtlCall(view, &CtlView::SetLineStep, units); }
 void CtlViewMakeVisible(FrameId view, const Rect2f & rect) { CtlCall(view, &CtlView::ScrollIntoView, rect); }

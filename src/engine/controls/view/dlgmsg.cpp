@@ -151,9 +151,9 @@ void DlgMsg::LayOut(const Coord2f & size) {
         FrameMarginsPlace(icon, FRAME_MARGIN_TOP | FRAME_MARGIN_LEFT, &available, &params);
     }
     if (Child(CHILD_ICON)) FrameMarginsInset(ICON_SIZE + ICON_GAP, FRAME_MARGIN_LEFT, &available);
-    if (const FrameId check = Child(DLGMSG_BTN_CHECK)) {
+    if (const FrameId checkbox = Child(DLGMSG_BTN_CHECK)) {
         FrameMarginsInset(CHECK_GAP, FRAME_MARGIN_BOTTOM, &available);
-        FrameMarginsPlace(check, FRAME_MARGIN_BOTTOM | FRAME_MARGIN_LEFT | FRAME_MARGIN_CONSUME_HEIGHT,
+        FrameMarginsPlace(checkbox, FRAME_MARGIN_BOTTOM | FRAME_MARGIN_LEFT | FRAME_MARGIN_CONSUME_HEIGHT,
                           &available);
         FrameMarginsInset(GAP_ABOVE_CHECK, FRAME_MARGIN_BOTTOM, &available);
     } else {
@@ -173,13 +173,14 @@ Coord2f DlgMsg::Measure(const Coord2f & limit) const {
     const f32 iconWidth = hasIcon ? ICON_SIZE + ICON_GAP + ICON_MARGIN : 0;
     const Coord2f btnsSize = LayOutBtns({0, 0, limit.x, limit.y}, MEASURE_BTNS);
     const Coord2f textSize = FrameCalcSize(Child(CHILD_TEXT), {std::max(1.0f, width - iconWidth), 0});
-    const f32 checkWidth = width - (hasIcon ? ICON_SIZE + ICON_GAP : 0);
-    const f32 checkHeight =
+    const f32 checkboxWidth = width - (hasIcon ? ICON_SIZE + ICON_GAP : 0);
+    const f32 checkboxHeight =
         Child(DLGMSG_BTN_CHECK)
-            ? CHECK_GAP + FrameCalcSize(Child(DLGMSG_BTN_CHECK), {checkWidth, 0}).y + GAP_ABOVE_CHECK
+            ? CHECK_GAP + FrameCalcSize(Child(DLGMSG_BTN_CHECK), {checkboxWidth, 0}).y + GAP_ABOVE_CHECK
             : GAP_ABOVE_BTNS;
     const Coord2f size = {std::max(btnsSize.x, textSize.x + iconWidth),
-                          btnsSize.y + checkHeight + std::max(textSize.y, hasIcon ? ICON_SIZE : 0) + TOP_GAP};
+                          btnsSize.y + checkboxHeight + std::max(textSize.y, hasIcon ? ICON_SIZE : 0) +
+                              TOP_GAP};
     return {std::min(limit.x, std::max(MIN_SIZE.x, size.x)), std::min(limit.y, std::max(MIN_SIZE.y, size.y))};
 }
 
@@ -190,8 +191,8 @@ void DlgMsg::OnChildNotify(const FrameNotifyMsg & notify) {
         if (Notify(answer) && !Has(DLGMSG_STYLE_KEEP_OPEN)) FrameDestroy(Id());
     };
     if (const auto * link = notify.As<LinkClicked>()) return close(*link);
-    if (const auto * box = notify.As<BtnChecked>()) {
-        Notify(*box);
+    if (const auto * checkbox = notify.As<BtnChecked>()) {
+        Notify(*checkbox);
         return;
     }
     if (!notify.Is<BtnClicked>()) return;

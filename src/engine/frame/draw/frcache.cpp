@@ -26,8 +26,8 @@ struct Command {
 
 struct LayerPass {  // layers with the same clip rectangle
     FrameClip clip;
-    u32 begin;
-    u32 end;
+    u32 firstLayer;
+    u32 endLayer;
 };
 constexpr LayerPass LAYER_PASSES[] = {{FRAME_CLIP_OUTER, FRAME_LAYER_BACKGROUND, FRAME_LAYER_FACE},
                                       {FRAME_CLIP_CLIENT, FRAME_LAYER_FACE, FRAME_LAYER_TOP},
@@ -60,8 +60,8 @@ void FrameCacheInvalidateCommands() {
 
 void FrameCacheOnCreate(Frame *) { FrameCacheInvalidate(); }
 void FrameCacheOnDestroy(Frame *) { FrameCacheInvalidate(); }
-void FrameCacheOnState(Frame * frame, u32 changed) {
-    if (FrameChangedVisibility(frame, changed)) FrameCacheInvalidate();
+void FrameCacheOnState(Frame * frame, u32 changedStates) {
+    if (FrameChangedVisibility(frame, changedStates)) FrameCacheInvalidate();
 }
 
 // --- the draw list ------------------------------------------------------------------------------------
@@ -125,15 +125,16 @@ public:
         m_order = frame->cache.order;
         const FrameContentPart & content = frame->content;
         const bool isScene = frame->Has(FRAME_STYLE_VIEWPORT);
-        if (content.models.IsEmpty() && !content.shade && !isScene) return;
+        if (content.models.IsEmpty() && !content.backdrop && !isScene) return;
         for (const LayerPass & pass : LAYER_PASSES) {
             const bool addsScene = isScene && pass.clip == FRAME_CLIP_CLIENT;
-            const bool addsShade = content.shade && !pass.begin;
-            const bool isEmpty = content.LayerBegin(pass.begin) == content.layerEnds[pass.end - 1];
-            if ((isEmpty && !addsScene && !addsShade) || !SelectClip(content.clips[pass.clip])) continue;
+            const bool addsBackdrop = content.backdrop && !pass.firstLayer;
+            const bool isEmpty = content.LayerBegin(pass.firstLayer) == content.layerEnds[pass.endLayer - 1];
+            if ((isEmpty && !addsScene && !addsBackdrop) || !SelectClip(content.clips[pass.clip])) continue;
             if (addsScene) AddScene(frame);
-            if (addsShade) s_pendingModels[0].Add(content.shade->model);
-            for (u32 layer = pass.begin; layer < pass.end; ++layer) {
+            if (addsBackdrop) s_pendingModels[0].Add(content.backdrop->model);
+            // The first list of pending models is for backdrops, then there is one per layer.
+            for (u32 layer = pass.firstLayer; layer < pass.endLayer; ++layer) {
                 const u32 begin = content.LayerBegin(layer);
                 s_pendingModels[layer + 1].AddArray(content.models.Data() + begin,
                                                     content.layerEnds[layer] - begin);
@@ -171,7 +172,7 @@ private:
         SetViewport(m_viewport);  // a scene may change the viewport
     }
 
-    // The first one is for the shades of modal frames, then one per layer.
+    // The first one is for the backdrops of modal frames, then one per layer.
     static inline TArray<HGrModel> s_pendingModels[1 + FRAME_CONTENT_LAYERS];
 
     const Coord2f m_screenSize = FrameGetRootSize();

@@ -24,15 +24,15 @@ static TList<FrameContentPart, &FrameContentPart::movedLink> s_movedContents;
 // The frame that is being rebuilt, and its invalid layers. Only these accept models.
 static struct {
     Frame * frame = nullptr;
-    u32 layers = 0;
+    u32 layerMask = 0;
 } s_rebuild;
 
 // --- invalidation
 
-void FrameContentInvalidate(Frame * frame, u32 layers) {
-    if (!VERIFY(layers)) return;
+void FrameContentInvalidate(Frame * frame, u32 layerMask) {
+    if (!VERIFY(layerMask)) return;
     FrameContentPart & content = frame->content;
-    content.invalidLayers |= layers;
+    content.invalidLayers |= layerMask;
     content.invalidLink.Unlink();
     (s_rebuild.frame == frame ? s_invalidNextTick : s_invalidContents).LinkTail(&content);
 }
@@ -41,8 +41,8 @@ void FrameContentClear(FrameId id) {
     if (Frame * frame = FrameFromId(id)) FrameContentInvalidate(frame, FRAME_LAYERS_ALL);
 }
 
-void FrameContentClearLayers(FrameId id, u32 layers) {
-    if (Frame * frame = FrameFromId(id)) FrameContentInvalidate(frame, layers & FRAME_LAYERS_ALL);
+void FrameContentClearLayers(FrameId id, u32 layerMask) {
+    if (Frame * frame = FrameFromId(id)) FrameContentInvalidate(frame, layerMask & FRAME_LAYERS_ALL);
 }
 
 static void InvalidateSubtree(Frame * frame) {
@@ -58,36 +58,36 @@ void FrameContentOnLayout(Frame * frame, FrameLayoutChange change) {
 
 // --- models
 
-static void ReleaseModels(FrameContentPart * content, u32 layers) {
+static void ReleaseModels(FrameContentPart * content, u32 layerMask) {
     // The owner may keep a model and use it again, so the alpha value of the fade must not remain in it.
     const bool isFaded = FrameOpacityToAlpha(content->effectiveOpacity) != 0xFF &&
                          !content->frame->Is(FRAME_STATE_OWN_OPACITY);
-    u32 keptModels = 0, begin = 0;
+    u32 keptModelCount = 0, begin = 0;
     for (u32 layer = 0; layer < FRAME_CONTENT_LAYERS; ++layer) {
-        const u32 end = std::exchange(content->layerEnds[layer], keptModels);
+        const u32 end = std::exchange(content->layerEnds[layer], keptModelCount);
         const u32 count = end - begin;
         HGrModel * models = content->models.Data() + begin;
         begin = end;
         if (!count) continue;
-        if (layers >> layer & 1) {
+        if (layerMask >> layer & 1) {
             FrameCacheInvalidateCommands();  // it must not contain released models
             for (u32 i = 0; i < count; ++i) {
                 if (isFaded) GrModelSetAlpha(models[i], 0xFF);
                 HandleClose(models[i]);
             }
         } else {
-            MemMove(content->models.Data() + keptModels, models, count * sizeof(*models));
-            keptModels += count;
+            MemMove(content->models.Data() + keptModelCount, models, count * sizeof(*models));
+            keptModelCount += count;
         }
-        content->layerEnds[layer] = keptModels;
+        content->layerEnds[layer] = keptModelCount;
     }
-    content->models.SetCount(keptModels);
+    content->models.SetCount(keptModelCount);
 }
 
 void FrameLayerAddModel(Frame * frame, FrameLayer layer, HGrModel model) {
     if (!VERIFY(model)) return;
     if (!VERIFY(layer < FRAME_CONTENT_LAYERS) ||
-        !VERIFY(frame == s_rebuild.frame && (s_rebuild.layers & FrameLayerBit(layer))))
+        !VERIFY(frame == s_rebuild.frame && (s_rebuild.layerMask & FrameLayerBit(layer))))
         return HandleClose(model);
     FrameContentPart & content = frame->content;
     const u8 alpha = FrameOpacityToAlpha(content.effectiveOpacity);
@@ -101,7 +101,7 @@ void FrameLayerAddModel(Frame * frame, FrameLayer layer, HGrModel model) {
 // --- transforms
 
 // Stores the current transforms of the frame in the models of these layers.
-static void UpdateLayerTransforms(Frame * frame, FrameClip clip, u32 layers) {
+static void UpdateLayerTransforms(Frame * frame, FrameClip clip, u32 layerMask) {
     FrameContentPart & content = frame->content;
     const Rect2f rect = FrameGetClip(frame, clip);
     if (rect != content.clips[clip]) FrameCacheInvalidateCommands();
@@ -109,7 +109,7 @@ static void UpdateLayerTransforms(Frame * frame, FrameClip clip, u32 layers) {
     bool isPushed = false;
     for (u32 layer = 0; layer < FRAME_CONTENT_LAYERS; ++layer) {
         const u32 begin = content.LayerBegin(layer), count = content.layerEnds[layer] - begin;
-        if (!count || !(layers >> layer & 1)) continue;
+        if (!count || !(layerMask >> layer & 1)) continue;
         if (!isPushed) FramePushTransforms(frame, clip);
         isPushed = true;
         GrModelsCaptureTransform(count, content.models.Data() + begin);
@@ -117,19 +117,19 @@ static void UpdateLayerTransforms(Frame * frame, FrameClip clip, u32 layers) {
     if (isPushed) FramePopTransforms();
 }
 
-static void UpdateTransforms(Frame * frame, u32 layers) {
-    UpdateLayerTransforms(frame, FRAME_CLIP_OUTER, layers & OUTER_LAYERS);
-    UpdateLayerTransforms(frame, FRAME_CLIP_CLIENT, layers & ~OUTER_LAYERS);
-    if (layers & FrameLayerBit(FRAME_LAYER_BACKGROUND)) FrameShadeUpdateTransform(frame);
+static void UpdateTransforms(Frame * frame, u32 layerMask) {
+    UpdateLayerTransforms(frame, FRAME_CLIP_OUTER, layerMask & OUTER_LAYERS);
+    UpdateLayerTransforms(frame, FRAME_CLIP_CLIENT, layerMask & ~OUTER_LAYERS);
+    if (layerMask & FrameLayerBit(FRAME_LAYER_BACKGROUND)) FrameBackdropUpdateTransform(frame);
 }
 
 // --- rebuilding
 
-static void RequestContent(Frame * frame, u32 layers) {
+static void RequestContent(Frame * frame, u32 layerMask) {
     constexpr u32 BACKGROUND_PART = 0;
     const Rect2f & client = frame->client;
     const Rect2f outer = MathRectAdd(frame->outer, {-client.x0, -client.y0, -client.x0, -client.y0});
-    if (layers & FrameLayerBit(FRAME_LAYER_BACKGROUND)) {
+    if (layerMask & FrameLayerBit(FRAME_LAYER_BACKGROUND)) {
         FrameSend<FrameMsgContentRequest>(
             frame, {BACKGROUND_PART, FRAME_NO_VALUE, outer, FRAME_LAYER_BACKGROUND, nullptr});
         if (frame->IsDestroyed()) return;
@@ -137,20 +137,20 @@ static void RequestContent(Frame * frame, u32 layers) {
     const Coord2f size = {client.x1 - client.x0, client.y1 - client.y0};
     const FrameElements elements = FrameGetElements(frame);
     FrameSend<FrameMsgDraw>(
-        frame, {layers, size, {0, 0, size.x, size.y}, outer, elements.pressed, elements.hovered});
+        frame, {layerMask, size, {0, 0, size.x, size.y}, outer, elements.pressed, elements.hovered});
 }
 
 static void RebuildLayers(Frame * frame) {
     FrameContentPart & content = frame->content;
     if (!FrameIsVisible(frame) || MathRectIsEmpty(frame->outer))
         return ReleaseModels(&content, FRAME_LAYERS_ALL);  // rebuilt when the frame becomes visible again
-    const u32 layers = std::exchange(content.invalidLayers, 0);
-    ReleaseModels(&content, layers);
-    s_rebuild = {frame, layers};
-    RequestContent(frame, layers);
+    const u32 layerMask = std::exchange(content.invalidLayers, 0);
+    ReleaseModels(&content, layerMask);
+    s_rebuild = {frame, layerMask};
+    RequestContent(frame, layerMask);
     s_rebuild = {};
     if (frame->IsDestroyed()) return;
-    UpdateTransforms(frame, layers);
+    UpdateTransforms(frame, layerMask);
     if (content.invalidLayers)
         LogMsgAt(LOG_NOTICE, __FILE__, __LINE__, "Frame: Cyclical model invalidation detected (layers:%u)",
                  content.invalidLayers);
@@ -167,7 +167,7 @@ void FrameContentUpdate(f32 seconds) {
         UpdateTransforms(content->frame, FRAME_LAYERS_ALL);
     FrameOpacityUpdate(seconds);
     FrameCaretUpdate(seconds);
-    FrameShadesUpdate(seconds);
+    FrameBackdropsUpdate(seconds);
 }
 
 // --- creation, state changes and destruction
@@ -180,12 +180,12 @@ void FrameContentOnCreate(Frame * frame) {
 void FrameContentOnClassStackBuilt(Frame * frame) {
     if (frame->parent && !frame->IsPopupOrOverlay())
         frame->content.effectiveOpacity = frame->content.opacity * frame->parent->content.effectiveOpacity;
-    if (frame->Has(FRAME_STYLE_MODAL)) FrameShadeCreate(frame);
+    if (frame->Has(FRAME_STYLE_MODAL)) FrameBackdropCreate(frame);
 }
 
-void FrameContentOnState(Frame * frame, u32 changed) {
-    if (changed & FRAME_STATE_FOCUS) FrameCaretOnFocus(frame);
-    if (FrameChangedVisibility(frame, changed)) InvalidateSubtree(frame);
+void FrameContentOnState(Frame * frame, u32 changedStates) {
+    if (changedStates & FRAME_STATE_FOCUS) FrameCaretOnFocus(frame);
+    if (FrameChangedVisibility(frame, changedStates)) InvalidateSubtree(frame);
 }
 
 void FrameContentOnDestroy(Frame * frame) {
@@ -193,5 +193,5 @@ void FrameContentOnDestroy(Frame * frame) {
     ReleaseModels(&content, FRAME_LAYERS_ALL);
     for (TLink * link : {&content.invalidLink, &content.movedLink, &content.fadeLink}) link->Unlink();
     FrameCaretRelease(frame);
-    FrameShadeDestroy(frame);
+    FrameBackdropDestroy(frame);
 }

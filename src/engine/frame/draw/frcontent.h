@@ -10,7 +10,7 @@ inline bool FrameChangedVisibility(const Frame * frame, u32 changedStates) {
 // Adds a model to a layer that is being rebuilt. The layer owns the handle.
 void FrameLayerAddModel(Frame * frame, FrameLayer layer, HGrModel model);
 
-// frfade.cpp: opacity, caret and shades
+// frfade.cpp: opacity, caret and backdrops
 u8 FrameOpacityToAlpha(f32 opacity);
 void FrameOpacityUpdate(f32 seconds);
 
@@ -19,9 +19,9 @@ void FrameCaretOnFocus(Frame * frame);
 void FrameCaretRelease(const Frame * frame);
 void FrameCaretUpdate(f32 seconds);
 
-void FrameShadeCreate(Frame * frame);
-void FrameShadeDestroy(Frame * frame);
-void FrameShadeUpdateTransform(Frame * frame);
-void FrameShadesUpdate(f32 seconds);
+void FrameBackdropCreate(Frame * frame);
+void FrameBackdropDestroy(Frame * frame);
+void FrameBackdropUpdateTransform(Frame * frame);
+void FrameBackdropsUpdate(f32 seconds);
 
 void FrameCacheBuild();  // updates the draw list and the command list

@@ -21,7 +21,7 @@ static void InvalidateWindowLayout(const Frame * frame) {
 static void OnTextDecoded(void * param, const char16_t * text) {
     auto * request = static_cast<FrameDecode *>(param);
     Frame * frame = request->frame;
-    const bool isDelayed = request != s_currentRequest;
+    const bool isDelayed = request != s_currentRequest;  // false if TextDecode calls this directly
     const uptr frameParam = request->param;
     DeleteRequest(request);
     FrameSend<FrameMsgDecodedText>(frame, {frameParam, text});

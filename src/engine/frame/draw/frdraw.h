@@ -18,9 +18,9 @@ struct FrameFadeState {
     f32 elapsedSeconds = 0;
     FrameFade flags = FRAME_FADE_PLAIN;
 };
-struct FrameShade {  // darkens everything behind a modal frame
+struct FrameBackdrop {  // darkens everything behind a modal frame
     HGrModel model = nullptr;
-    f32 seconds = 0;  // time since the shade was created
+    f32 seconds = 0;  // time since the backdrop was created
 };
 
 struct FrameContentPart {
@@ -31,12 +31,12 @@ struct FrameContentPart {
     f32 opacity = 1;                           // own opacity, without that of the parents
     f32 effectiveOpacity = 1;                  // own opacity multiplied by that of all parents
     Rect2f clips[2] = {};                      // by FrameClip; used by the current model transforms
-    std::unique_ptr<FrameShade> shade;         // null if the frame is not modal
+    std::unique_ptr<FrameBackdrop> backdrop;   // null if the frame is not modal
     std::unique_ptr<FrameFadeState> fade;      // null if there is no running fade
     TLink invalidLink;                         // in the list of frames with invalid layers
     TLink movedLink;                           // in the list of frames that have moved
     TLink fadeLink;                            // in the list of running fades
-    TLink shadeLink;                           // in the list of shades that still get darker
+    TLink backdropLink;                        // in the list of backdrops that still get darker
 
     u32 LayerBegin(u32 layer) const { return layer ? layerEnds[layer - 1] : 0; }
 };
@@ -55,11 +55,11 @@ struct FrameTextPart {
 
 // Creation, state changes and destruction. `changed`: bits of the changed states.
 void FrameCacheOnCreate(Frame * frame);
-void FrameCacheOnState(Frame * frame, u32 changed);
+void FrameCacheOnState(Frame * frame, u32 changedStates);
 void FrameCacheOnDestroy(Frame * frame);
 void FrameContentOnCreate(Frame * frame);
-void FrameContentOnClassStackBuilt(Frame * frame);  // adds the shade of modal frames
-void FrameContentOnState(Frame * frame, u32 changed);
+void FrameContentOnClassStackBuilt(Frame * frame);  // adds the backdrop of modal frames
+void FrameContentOnState(Frame * frame, u32 changedStates);
 void FrameContentOnDestroy(Frame * frame);
 void FrameTextOnCreate(Frame * frame);   // inherits the parent's text style
 void FrameTextOnDestroy(Frame * frame);  // cancels pending requests
@@ -70,10 +70,10 @@ enum FrameLayoutChange : u32 {
     FRAME_LAYOUT_MOVED = 0x2,    // only updates the transforms of the models
 };
 void FrameContentOnLayout(Frame * frame, FrameLayoutChange change);
-void FrameContentInvalidate(Frame * frame, u32 layers);
+void FrameContentInvalidate(Frame * frame, u32 layerMask);
 
 // The tick
-void FrameContentUpdate(f32 seconds);  // rebuilds invalid layers; advances fades, caret and shades
+void FrameContentUpdate(f32 seconds);  // rebuilds invalid layers; advances fades, caret and backdrops
 void FrameCacheDraw(f32 seconds);
 
 void FrameCacheInvalidate();          // call if the visible frames or their order have changed

@@ -1,4 +1,5 @@
-// Changes of the appearance that need no rebuilding: opacity, the blinking caret, and the shade behind modal frames.
+// Changes of the appearance that need no rebuilding: opacity, the blinking caret, and the dark backdrop of modal
+// frames.
 #include "engine/frame/draw/frcontent.h"
 #include "engine/frame/draw/frmodel.h"
 #include "engine/gr/mat/grmat.h"
@@ -10,7 +11,7 @@
 
 using FadeList = TList<FrameContentPart, &FrameContentPart::fadeLink>;
 static FadeList s_fadingContents;
-static FadeList s_fadesToDestroy;  // frames that will be destroyed in the next tick
+static FadeList s_contentsToDestroy;  // frames that will be destroyed in the next tick
 
 u8 FrameOpacityToAlpha(f32 opacity) {
     return static_cast<u8>(std::lround(std::clamp(opacity, 0.0f, 1.0f) * 255));
@@ -80,7 +81,7 @@ void FrameFadeOpacity(FrameId id, f32 source, f32 target, f32 seconds, FrameFade
 static void EndFade(Frame * frame) {
     const FrameFade flags = frame->content.fade->flags;
     frame->content.fade.reset();
-    if (flags & FRAME_FADE_DESTROY) s_fadesToDestroy.LinkTail(&frame->content);
+    if (flags & FRAME_FADE_DESTROY) s_contentsToDestroy.LinkTail(&frame->content);
     if (flags & FRAME_FADE_FOCUS) FrameSetFocus(frame->id);
 }
 
@@ -98,7 +99,7 @@ static void AdvanceFade(Frame * frame, f32 seconds) {
 }
 
 void FrameOpacityUpdate(f32 seconds) {
-    while (FrameContentPart * content = s_fadesToDestroy.PopHead()) FrameDestroy(content->frame->id);
+    while (FrameContentPart * content = s_contentsToDestroy.PopHead()) FrameDestroy(content->frame->id);
     FadeList contents;
     contents.Splice(s_fadingContents);
     while (FrameContentPart * content = contents.PopHead()) AdvanceFade(content->frame, seconds);
@@ -149,56 +150,56 @@ void FrameCaretUpdate(f32 seconds) {
     SetCaretVisible(s_caret.frame, s_caret.isVisible);
 }
 
-// --- shades -------------------------------------------------------------------------------------------
+// --- backdrops ----------------------------------------------------------------------------------------
 
-static TList<FrameContentPart, &FrameContentPart::shadeLink> s_fadingShades;
+static TList<FrameContentPart, &FrameContentPart::backdropLink> s_fadingBackdrops;
 
-static constexpr f32 SHADE_FADE_SECONDS = 0.25f;
+static constexpr f32 BACKDROP_FADE_SECONDS = 0.25f;
 
-static u8 GetShadeAlpha(f32 elapsedSeconds) {
-    constexpr f32 SHADE_OPACITY = 0.2f;
-    const f32 remainingFraction = std::max(0.0f, 1 - elapsedSeconds / SHADE_FADE_SECONDS);
-    return FrameOpacityToAlpha(SHADE_OPACITY - SHADE_OPACITY * remainingFraction * remainingFraction);
+static u8 GetBackdropAlpha(f32 elapsedSeconds) {
+    constexpr f32 BACKDROP_OPACITY = 0.2f;
+    const f32 remainingFraction = std::max(0.0f, 1 - elapsedSeconds / BACKDROP_FADE_SECONDS);
+    return FrameOpacityToAlpha(BACKDROP_OPACITY - BACKDROP_OPACITY * remainingFraction * remainingFraction);
 }
 
-static HGrModel CreateShadeModel() {
+static HGrModel CreateBackdropModel() {
     constexpr f32 MAX_COORD = 1e5f;  // units; larger than any screen, for any position of the frame
     constexpr u32 BLACK = 0xFF000000, SORT_BELOW_CONTENT = 10;
     const HGrTexture texture = GrTextureCreateSolid(BLACK);
     const HGrMaterial material =
         FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES, SORT_BELOW_CONTENT);
-    const HGrModel model = FrameModelQuad({-MAX_COORD, -MAX_COORD, MAX_COORD, MAX_COORD}, {}, material);
+    const HGrModel model = FrameModelCreateQuad({-MAX_COORD, -MAX_COORD, MAX_COORD, MAX_COORD}, {}, material);
     HandleClose(material);
     HandleClose(texture);
     return model;
 }
 
-void FrameShadeCreate(Frame * frame) {
-    frame->content.shade = std::make_unique<FrameShade>(FrameShade{CreateShadeModel(), 0});
-    GrModelSetAlpha(frame->content.shade->model, GetShadeAlpha(0));
-    s_fadingShades.LinkTail(&frame->content);
+void FrameBackdropCreate(Frame * frame) {
+    frame->content.backdrop = std::make_unique<FrameBackdrop>(FrameBackdrop{CreateBackdropModel(), 0});
+    GrModelSetAlpha(frame->content.backdrop->model, GetBackdropAlpha(0));
+    s_fadingBackdrops.LinkTail(&frame->content);
 }
 
-void FrameShadeDestroy(Frame * frame) {
-    if (!frame->content.shade) return;
+void FrameBackdropDestroy(Frame * frame) {
+    if (!frame->content.backdrop) return;
     FrameCacheInvalidateCommands();
-    HandleClose(frame->content.shade->model);
-    frame->content.shade.reset();
-    frame->content.shadeLink.Unlink();
+    HandleClose(frame->content.backdrop->model);
+    frame->content.backdrop.reset();
+    frame->content.backdropLink.Unlink();
 }
 
-void FrameShadeUpdateTransform(Frame * frame) {
-    if (!frame->content.shade) return;
+void FrameBackdropUpdateTransform(Frame * frame) {
+    if (!frame->content.backdrop) return;
     FramePushTransforms(frame, FRAME_CLIP_OUTER);
-    GrModelCaptureTransform(frame->content.shade->model);
+    GrModelCaptureTransform(frame->content.backdrop->model);
     FramePopTransforms();
 }
 
-void FrameShadesUpdate(f32 seconds) {
-    for (FrameContentPart * content : s_fadingShades) {
-        FrameShade & shade = *content->shade;
-        shade.seconds += seconds;
-        GrModelSetAlpha(shade.model, GetShadeAlpha(shade.seconds));
-        if (shade.seconds >= SHADE_FADE_SECONDS) content->shadeLink.Unlink();
+void FrameBackdropsUpdate(f32 seconds) {
+    for (FrameContentPart * content : s_fadingBackdrops) {
+        FrameBackdrop & backdrop = *content->backdrop;
+        backdrop.seconds += seconds;
+        GrModelSetAlpha(backdrop.model, GetBackdropAlpha(backdrop.seconds));
+        if (backdrop.seconds >= BACKDROP_FADE_SECONDS) content->backdropLink.Unlink();
     }
 }

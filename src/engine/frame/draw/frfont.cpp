@@ -15,11 +15,11 @@ struct FontFile {
 };
 struct RegisteredFont {
     u32 fontFlags = 0;
-    Coord2u cellSize = {};  // glyph cell in pixels; y = 0: this font number is not registered
+    Coord2u cellSize = {};  // glyph cell in pixels; y = 0: this font index is not registered
     std::vector<FontFile> files;
 };
-using FontsByNumber = std::vector<RegisteredFont>;
-using FontsBySize = std::vector<FontsByNumber>;
+using FontsByIndex = std::vector<RegisteredFont>;
+using FontsBySize = std::vector<FontsByIndex>;
 
 struct LoadedFont {
     HGrFont handle = nullptr;
@@ -29,7 +29,7 @@ struct LoadedFont {
 
 struct Fonts {
     std::vector<FontsBySize> languages;
-    std::vector<LoadedFont> loaded;  // by font number, for the current language and size class
+    std::vector<LoadedFont> loadedFonts;  // by font index, for the current language and size class
     u32 language = 0;
     i32 sizeClass = 0;
 };
@@ -40,8 +40,8 @@ constexpr u32 MAX_INDEX = 256;  // limit for languages, size classes and fonts; 
 }  // namespace
 
 void FrameFontFlush() {
-    for (const LoadedFont & font : s_fonts.loaded) HandleCloseSafe(font.handle);
-    s_fonts.loaded.clear();
+    for (const LoadedFont & font : s_fonts.loadedFonts) HandleCloseSafe(font.handle);
+    s_fonts.loadedFonts.clear();
 }
 
 void FrameFontSetLanguageSet(u32 language) {
@@ -81,17 +81,17 @@ void FrameFontRegister(const FrameFontDesc & desc) {
 
 // --- choosing -----------------------------------------------------------------------------------------
 
-static const FontsByNumber & FindFontsOfSize(u32 language, i32 sizeClass) {
-    static const FontsByNumber s_none;
-    if (s_fonts.languages.empty()) return s_none;
+static const FontsByIndex & FindFontsOfSize(u32 language, i32 sizeClass) {
+    static const FontsByIndex s_noFonts;
+    if (s_fonts.languages.empty()) return s_noFonts;
     const bool hasOwnFonts = language < s_fonts.languages.size() && !s_fonts.languages[language].empty();
     const FontsBySize & sizes = s_fonts.languages[hasOwnFonts ? language : 0];
-    if (sizes.empty()) return s_none;
+    if (sizes.empty()) return s_noFonts;
     return sizes[static_cast<u32>(std::clamp(sizeClass, 0, static_cast<i32>(sizes.size()) - 1))];
 }
 
-// Returns the font with this number, or with the next lower one, or null.
-static const RegisteredFont * FindFontOrNextLower(const FontsByNumber & registeredFonts, u32 fontIndex) {
+// Returns the font with this index, or with the next lower one, or null.
+static const RegisteredFont * FindFontOrNextLower(const FontsByIndex & registeredFonts, u32 fontIndex) {
     for (usize i = std::min(registeredFonts.size(), usize{fontIndex} + 1); i--;) {
         if (registeredFonts[i].cellSize.y) return &registeredFonts[i];
     }
@@ -110,19 +110,19 @@ static LoadedFont LoadFont(const RegisteredFont & registeredFont) {
 
 static const LoadedFont & GetLoadedFont(u32 fontIndex) {
     constexpr u32 DEFAULT_HEIGHT = 14;
-    if (fontIndex < s_fonts.loaded.size() && s_fonts.loaded[fontIndex].handle)
-        return s_fonts.loaded[fontIndex];
-    const FontsByNumber & registeredFonts = FindFontsOfSize(s_fonts.language, s_fonts.sizeClass);
+    if (fontIndex < s_fonts.loadedFonts.size() && s_fonts.loadedFonts[fontIndex].handle)
+        return s_fonts.loadedFonts[fontIndex];
+    const FontsByIndex & registeredFonts = FindFontsOfSize(s_fonts.language, s_fonts.sizeClass);
     const RegisteredFont * registeredFont = FindFontOrNextLower(registeredFonts, fontIndex);
     const u32 registeredIndex =
         registeredFont ? static_cast<u32>(registeredFont - registeredFonts.data()) : 0;
-    LoadedFont & loaded = GetOrAddElement(s_fonts.loaded, registeredIndex);
+    LoadedFont & loaded = GetOrAddElement(s_fonts.loadedFonts, registeredIndex);
     if (!loaded.handle)
         loaded =
             registeredFont ? LoadFont(*registeredFont) : LoadedFont{GrFontCreateDefault(), DEFAULT_HEIGHT, 0};
     if (registeredIndex == fontIndex || fontIndex >= MAX_INDEX) return loaded;
     const LoadedFont sharedFont = {HandleDuplicate(loaded.handle), loaded.lineHeight, 0};
-    return GetOrAddElement(s_fonts.loaded, fontIndex) = sharedFont;
+    return GetOrAddElement(s_fonts.loadedFonts, fontIndex) = sharedFont;
 }
 
 FrameFont FrameFontGet(u32 font) {
@@ -132,6 +132,7 @@ FrameFont FrameFontGet(u32 font) {
 
 f32 FrameFontGetScale() {
     constexpr f32 SCALE_STEP = 0.1f;
+    // Each class below 0 reduces the default size by a tenth.
     if (s_fonts.sizeClass < 0) return 1 + SCALE_STEP * static_cast<f32>(s_fonts.sizeClass);
     const RegisteredFont * currentFont =
         FindFontOrNextLower(FindFontsOfSize(s_fonts.language, s_fonts.sizeClass), 0);

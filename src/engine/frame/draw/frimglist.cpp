@@ -9,14 +9,14 @@
 #include <utility>
 #include <vector>
 
-static constexpr u32 LAYERS = 2;
+static constexpr u32 MAX_LAYERS = 2;
 static constexpr u32 MAX_SIDE = 512, MIN_SIDE = 4;  // for pages without an art file
 
 namespace {
 
 struct Page {
-    HGrTexture textures[LAYERS] = {};  // created when an image is first drawn into
-    HGrMaterial material = nullptr;    // created on first use, and again after a texture was added
+    HGrTexture textures[MAX_LAYERS] = {};  // created when an image is first drawn into
+    HGrMaterial material = nullptr;        // created on first use, and again after a texture was added
 };
 
 class ImageList final : public CHandleObject {
@@ -36,34 +36,34 @@ public:
 
     Coord2u ImageDims() const { return m_imageDims; }
     void AddLayer(const FrameImageKind & kind) {
-        if (VERIFY(m_layers < LAYERS)) m_kinds[m_layers++] = kind;
+        if (VERIFY(m_layerCount < MAX_LAYERS)) m_kinds[m_layerCount++] = kind;
     }
 
     u32 AllocImage() { return m_freeIndexes.IsEmpty() ? m_count++ : m_freeIndexes.Pop(); }
-    bool HasImage(u32 index) const {
-        return index < m_count &&
-               std::find(m_freeIndexes.begin(), m_freeIndexes.end(), index) == m_freeIndexes.end();
+    bool HasImage(u32 image) const {
+        return image < m_count &&
+               std::find(m_freeIndexes.begin(), m_freeIndexes.end(), image) == m_freeIndexes.end();
     }
-    void FreeImage(u32 index) { m_freeIndexes.Add(index); }
+    void FreeImage(u32 image) { m_freeIndexes.Add(image); }
 
     void SetArt(const char16_t * filename);
-    HGrMaterial GetMaterial(u32 index);                   // owned by the list
-    HGrTexture GetOrCreateTexture(u32 index, u32 layer);  // owned by the list
-    HGrTexture FindTexture(u32 index, u32 layer);         // owned by the list; null: nothing was drawn there
-    GrRectu GetImageRect(u32 index) const;                // area of the image on its texture page, in pixels
+    HGrMaterial GetMaterial(u32 image);                   // owned by the list
+    HGrTexture GetOrCreateTexture(u32 image, u32 layer);  // owned by the list
+    HGrTexture FindTexture(u32 image, u32 layer);         // owned by the list; null: nothing was drawn there
+    GrRectu GetImageRect(u32 image) const;                // area of the image on its texture page, in pixels
     Coord2u PageDims() const { return m_pageDims; }
 
 private:
     u32 ImagesPerRow() const { return m_pageDims.x / m_imageDims.x; }
     u32 ImagesPerPage() const { return ImagesPerRow() * (m_pageDims.y / m_imageDims.y); }
-    Page & GetPage(u32 index) {
-        const u32 page = index / ImagesPerPage();
+    Page & GetPageWithImage(u32 image) {
+        const u32 page = image / ImagesPerPage();
         if (page >= m_pages.size()) m_pages.resize(page + 1);
         return m_pages[page];
     }
 
-    FrameImageKind m_kinds[LAYERS];
-    u32 m_layers = 1;
+    FrameImageKind m_kinds[MAX_LAYERS];
+    u32 m_layerCount = 1;
     Coord2u m_imageDims;
     Coord2u m_pageDims;
     u32 m_count;  // number of indexes that were ever allocated
@@ -73,34 +73,34 @@ private:
 
 }  // namespace
 
-static constexpr u32 PAGE_FLAGS =
+static constexpr u32 PAGE_TEXTURE_FLAGS =
     GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS | GR_TEXTURE_ENABLE_MODIFICATION;
 
 void ImageList::SetArt(const char16_t * filename) {
-    GetPage(0).textures[0] = GrTextureCreateFromFile(filename, PAGE_FLAGS);
+    GetPageWithImage(0).textures[0] = GrTextureCreateFromFile(filename, PAGE_TEXTURE_FLAGS);
 }
 
-HGrTexture ImageList::FindTexture(u32 index, u32 layer) { return GetPage(index).textures[layer]; }
+HGrTexture ImageList::FindTexture(u32 image, u32 layer) { return GetPageWithImage(image).textures[layer]; }
 
-HGrTexture ImageList::GetOrCreateTexture(u32 index, u32 layer) {
-    if (!VERIFY(layer < m_layers)) return nullptr;
-    Page & page = GetPage(index);
+HGrTexture ImageList::GetOrCreateTexture(u32 image, u32 layer) {
+    if (!VERIFY(layer < m_layerCount)) return nullptr;
+    Page & page = GetPageWithImage(image);
     if (!page.textures[layer]) {
-        page.textures[layer] = GrTextureCreateBlank(m_kinds[layer].format, m_pageDims, 0, PAGE_FLAGS);
+        page.textures[layer] = GrTextureCreateBlank(m_kinds[layer].format, m_pageDims, 0, PAGE_TEXTURE_FLAGS);
         HandleCloseSafe(std::exchange(page.material, nullptr));
     }
     return page.textures[layer];
 }
 
-HGrMaterial ImageList::GetMaterial(u32 index) {
-    GetOrCreateTexture(index, 0);  // images without content are transparent
-    Page & page = GetPage(index);
+HGrMaterial ImageList::GetMaterial(u32 image) {
+    GetOrCreateTexture(image, 0);  // images without content are transparent
+    Page & page = GetPageWithImage(image);
     if (page.material) return page.material;
-    HGrTexture textures[LAYERS];
-    GrTexOp texOps[LAYERS];
-    u32 texFlags[LAYERS];
+    HGrTexture textures[MAX_LAYERS];
+    GrTexOp texOps[MAX_LAYERS];
+    u32 texFlags[MAX_LAYERS];
     u32 count = 0;
-    for (u32 layer = 0; layer < m_layers; ++layer) {
+    for (u32 layer = 0; layer < m_layerCount; ++layer) {
         if (!page.textures[layer]) continue;
         textures[count] = page.textures[layer];
         texOps[count] = m_kinds[layer].texOp;
@@ -110,8 +110,8 @@ HGrMaterial ImageList::GetMaterial(u32 index) {
                                             FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
 }
 
-GrRectu ImageList::GetImageRect(u32 index) const {
-    const u32 cell = index % ImagesPerPage();
+GrRectu ImageList::GetImageRect(u32 image) const {
+    const u32 cell = image % ImagesPerPage();
     const u32 x = cell % ImagesPerRow() * m_imageDims.x, y = cell / ImagesPerRow() * m_imageDims.y;
     return {x, y, x + m_imageDims.x, y + m_imageDims.y};
 }
@@ -188,14 +188,14 @@ HGrMaterial FrameImageListGetTexture(HFrameImageList handle, u32 image, FrameUvR
 HGrTexture FrameImageListCopyToTexture(HFrameImageList handle, u32 image, FrameUvRect * uvRect) {
     ImageList * list = FindListWithImage(handle, image);
     if (!list || !VERIFY(uvRect)) return nullptr;
-    const Coord2u size = list->ImageDims(), dims = {GetTextureSide(size.x), GetTextureSide(size.y)};
-    const HGrTexture copy = GrTextureCreateBlank(GR_FORMAT_ARGB8888, dims, 0, PAGE_FLAGS);
-    for (u32 layer = 0; layer < LAYERS; ++layer) {
-        if (const HGrTexture page = list->FindTexture(image, layer))
-            GrTextureBltRect(copy, {0, 0}, page, list->GetImageRect(image), 0,
+    const Coord2u size = list->ImageDims(), textureDims = {GetTextureSide(size.x), GetTextureSide(size.y)};
+    const HGrTexture copy = GrTextureCreateBlank(GR_FORMAT_ARGB8888, textureDims, 0, PAGE_TEXTURE_FLAGS);
+    for (u32 layer = 0; layer < MAX_LAYERS; ++layer) {
+        if (const HGrTexture pageTexture = list->FindTexture(image, layer))
+            GrTextureBltRect(copy, {0, 0}, pageTexture, list->GetImageRect(image), 0,
                              layer ? GR_BLT_ALPHA_BLEND : 0);
     }
-    *uvRect = GetUvRect({0, 0}, size, dims);
+    *uvRect = GetUvRect({0, 0}, size, textureDims);
     return copy;
 }
 
@@ -207,13 +207,13 @@ void FrameImageListBltRect(HFrameImageList handle, u32 image, Coord2u offset, HG
     if (!list || !VERIFY(source)) return;
     const Coord2u dims = list->ImageDims();
     if (!VERIFY(offset.x < dims.x && offset.y < dims.y)) return;
-    const HGrTexture page = list->GetOrCreateTexture(image, flags & FRAME_IMAGE_BLT_LAYER_2 ? 1 : 0);
-    if (!page) return;
+    const HGrTexture pageTexture = list->GetOrCreateTexture(image, flags & FRAME_IMAGE_BLT_LAYER_2 ? 1 : 0);
+    if (!pageTexture) return;
     const GrRectu rect = list->GetImageRect(image);
     const GrRectu sourceRect = {region.position.x, region.position.y,
                                 region.position.x + std::min(region.size.x, dims.x - offset.x),
                                 region.position.y + std::min(region.size.y, dims.y - offset.y)};
-    GrTextureBltRect(page, {rect.x0 + offset.x, rect.y0 + offset.y}, source, sourceRect, sourceLevel,
+    GrTextureBltRect(pageTexture, {rect.x0 + offset.x, rect.y0 + offset.y}, source, sourceRect, sourceLevel,
                      flags & FRAME_IMAGE_BLT_BLEND ? GR_BLT_ALPHA_BLEND : 0);
 }
 
@@ -229,6 +229,6 @@ void FrameImageListCopy(HFrameImageList destHandle, u32 destImage, HFrameImageLi
     ImageList * dest = FindListWithImage(destHandle, destImage);
     if (!source || !dest || !VERIFY(source->ImageDims() == dest->ImageDims())) return;
     const GrRectu rect = source->GetImageRect(sourceImage);
-    if (const HGrTexture page = source->GetOrCreateTexture(sourceImage, 0))
-        FrameImageListBlt(destHandle, destImage, page, {rect.x0, rect.y0}, flags, 0);
+    if (const HGrTexture pageTexture = source->GetOrCreateTexture(sourceImage, 0))
+        FrameImageListBlt(destHandle, destImage, pageTexture, {rect.x0, rect.y0}, flags, 0);
 }

@@ -100,7 +100,7 @@ static HGrModel CreateModel(u32 vertexCount, const Vertex * vertices, u32 indexC
     return model;
 }
 
-HGrModel FrameModelQuad(const Rect2f & rect, const FrameUvRect & uvRect, HGrMaterial material) {
+HGrModel FrameModelCreateQuad(const Rect2f & rect, const FrameUvRect & uvRect, HGrMaterial material) {
     static constexpr GridIndices<2> s_grid;
     const Coord2f uvStart = uvRect.position;
     const Coord2f uvEnd = {uvStart.x + uvRect.size.x, uvStart.y + uvRect.size.y};
@@ -112,7 +112,7 @@ HGrModel FrameModelQuad(const Rect2f & rect, const FrameUvRect & uvRect, HGrMate
 }
 
 // From the centre of the first pixel to the centre of the last, so that filtering never reads neighbouring art.
-HGrModel FrameModelArt(const Rect2f & rect, const FrameArt & art, const FrameArtRegion & region) {
+HGrModel FrameModelCreateArt(const Rect2f & rect, const FrameArt & art, const FrameArtRegion & region) {
     const HGrMaterial material = FrameArtMaterial(art);
     if (!material) return nullptr;
     const f32 width = static_cast<f32>(art.dims.x), height = static_cast<f32>(art.dims.y);
@@ -120,7 +120,7 @@ HGrModel FrameModelArt(const Rect2f & rect, const FrameArt & art, const FrameArt
         {(static_cast<f32>(region.position.x) + 0.5f) / width,
          (static_cast<f32>(region.position.y) + 0.5f) / height},
         {(static_cast<f32>(region.size.x) - 1) / width, (static_cast<f32>(region.size.y) - 1) / height}};
-    const HGrModel model = FrameModelQuad(rect, uvRect, material);
+    const HGrModel model = FrameModelCreateQuad(rect, uvRect, material);
     HandleClose(material);
     return model;
 }
@@ -153,7 +153,7 @@ static SliceAxis MakeSliceAxis(f32 start, f32 end, f32 startBorder, f32 endBorde
              1 - std::abs(end - splitPosition) / texturePixels, 1 - halfPixel}};
 }
 
-HGrModel FrameModelArtSliced(const Rect2f & rect, const FrameArt & art, const FrameInsets & borders) {
+HGrModel FrameModelCreateArtSliced(const Rect2f & rect, const FrameArt & art, const FrameInsets & borders) {
     static constexpr GridIndices<GRID_LINES> s_grid;
     const HGrMaterial material = FrameArtMaterial(art);
     if (!material) return nullptr;
@@ -186,9 +186,9 @@ static HGrMaterial GetWhiteMaterial(u32 alpha) {
     return s_whiteMaterials[alpha];
 }
 
-HGrModel FrameModelColor(const Rect2f & rect, u32 color) {
+HGrModel FrameModelCreateColor(const Rect2f & rect, u32 color) {
     constexpr u32 OPAQUE = 0xFF000000;
-    const HGrModel model = FrameModelQuad(rect, {}, GetWhiteMaterial(color >> 24));
+    const HGrModel model = FrameModelCreateQuad(rect, {}, GetWhiteMaterial(color >> 24));
     if (model) GrModelSetColor(model, color | OPAQUE);
     return model;
 }
@@ -227,7 +227,7 @@ static HGrMaterial CreateDashMaterial(u32 color, u32 dashes) {
     return material;
 }
 
-HGrModel FrameModelOutline(const Rect2f & rect, f32 thickness, u32 color, u32 dashes) {
+HGrModel FrameModelCreateOutline(const Rect2f & rect, f32 thickness, u32 color, u32 dashes) {
     const HGrMaterial material = CreateDashMaterial(color, dashes);
     if (!material) return nullptr;
     const f32 width = rect.x1 - rect.x0, height = rect.y1 - rect.y0;
@@ -235,19 +235,20 @@ HGrModel FrameModelOutline(const Rect2f & rect, f32 thickness, u32 color, u32 da
                             {rect.x0, rect.y1 - thickness, rect.x1, rect.y1},
                             {rect.x0, rect.y0, rect.x0 + thickness, rect.y1},
                             {rect.x1 - thickness, rect.y0, rect.x1, rect.y1}};
-    Vertex vertices[4 * ArrayLength(edges)];
-    u16 indices[6 * ArrayLength(edges)];
+    constexpr u32 QUAD_VERTICES = 4, QUAD_INDICES = 6;
+    Vertex vertices[QUAD_VERTICES * ArrayLength(edges)];
+    u16 indices[QUAD_INDICES * ArrayLength(edges)];
     for (u32 i = 0; i < ArrayLength(edges); ++i) {
         const Rect2f & edge = edges[i];
         const bool isHorizontal = i < 2;
         const f32 u = (isHorizontal ? width : height) / DASH_BITS;
-        const u32 first = 4 * i;
+        const u32 first = QUAD_VERTICES * i;
         vertices[first] = {edge.x0, edge.y0, 0, 0, 0};
         vertices[first + 1] = {edge.x1, edge.y0, 0, isHorizontal ? u : 0, 0};
         vertices[first + 2] = {edge.x0, edge.y1, 0, isHorizontal ? 0 : u, 0};
         vertices[first + 3] = {edge.x1, edge.y1, 0, u, 0};
-        for (u32 k = 0; k < 6; ++k)
-            indices[6 * i + k] = static_cast<u16>(first + GridIndices<2>().indices[k]);
+        for (u32 k = 0; k < QUAD_INDICES; ++k)
+            indices[QUAD_INDICES * i + k] = static_cast<u16>(first + GridIndices<2>().indices[k]);
     }
     const HGrModel model =
         CreateModel(ArrayLength(vertices), vertices, ArrayLength(indices), indices, material);

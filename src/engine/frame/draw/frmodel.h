@@ -26,13 +26,13 @@ inline HGrMaterial FrameMaterialCreate(HGrTexture texture, GrTexOp texOp, u32 te
 }
 HGrMaterial FrameArtMaterial(const FrameArt & art);
 
-HGrModel FrameModelQuad(const Rect2f & rect, const FrameUvRect & uvRect, HGrMaterial material);
-HGrModel FrameModelArt(const Rect2f & rect, const FrameArt & art, const FrameArtRegion & region);
+HGrModel FrameModelCreateQuad(const Rect2f & rect, const FrameUvRect & uvRect, HGrMaterial material);
+HGrModel FrameModelCreateArt(const Rect2f & rect, const FrameArt & art, const FrameArtRegion & region);
 // If the rectangle is flipped (x0 > x1 or y0 > y1), the art is mirrored.
-HGrModel FrameModelArtSliced(const Rect2f & rect, const FrameArt & art, const FrameInsets & borders);
-HGrModel FrameModelColor(const Rect2f & rect, u32 color);  // ARGB
+HGrModel FrameModelCreateArtSliced(const Rect2f & rect, const FrameArt & art, const FrameInsets & borders);
+HGrModel FrameModelCreateColor(const Rect2f & rect, u32 color);  // ARGB
 // Inside of the rectangle.
-HGrModel FrameModelOutline(const Rect2f & rect, f32 thickness, u32 color, u32 dashes);
+HGrModel FrameModelCreateOutline(const Rect2f & rect, f32 thickness, u32 color, u32 dashes);
 
 // For models that were built with a size of 1 x 1.
 void FrameModelStretch(HGrModel model, const Rect2f & rect);

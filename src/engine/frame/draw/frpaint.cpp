@@ -31,15 +31,16 @@ void FrameContentAddArt(FrameId frame, const Rect2f & rect, const FrameArt & art
     if (model) *model = nullptr;
     if (!IsValidArt(art) || MathRectIsEmpty(rect)) return;
     AddModel(frame, rect, layer, model,
-             [&](const Rect2f & alignedRect) { return FrameModelArt(alignedRect, art, region); });
+             [&](const Rect2f & alignedRect) { return FrameModelCreateArt(alignedRect, art, region); });
 }
 
 void FrameContentAddArtSliced(FrameId frame, const Rect2f & rect, const FrameArt & art,
                               const FrameInsets & borders, FrameLayer layer, HGrModel * model) {
     if (model) *model = nullptr;
     if (!IsValidArt(art)) return;
-    AddModel(frame, rect, layer, model,
-             [&](const Rect2f & alignedRect) { return FrameModelArtSliced(alignedRect, art, borders); });
+    AddModel(frame, rect, layer, model, [&](const Rect2f & alignedRect) {
+        return FrameModelCreateArtSliced(alignedRect, art, borders);
+    });
 }
 
 void FrameContentAddArtSlicedThirds(FrameId frame, const Rect2f & rect, const FrameArt & art,
@@ -53,7 +54,7 @@ void FrameContentAddMaterial(FrameId frame, const Rect2f & rect, HGrMaterial mat
     if (model) *model = nullptr;
     if (!VERIFY(material)) return;
     AddModel(frame, rect, layer, model,
-             [&](const Rect2f & alignedRect) { return FrameModelQuad(alignedRect, uvRect, material); });
+             [&](const Rect2f & alignedRect) { return FrameModelCreateQuad(alignedRect, uvRect, material); });
 }
 
 void FrameContentAddImage(FrameId frame, const Rect2f & rect, HFrameImageList list, u32 image,
@@ -68,12 +69,12 @@ void FrameContentAddImage(FrameId frame, const Rect2f & rect, HFrameImageList li
 
 void FrameContentAddColor(FrameId frame, const Rect2f & rect, u32 color, FrameLayer layer, HGrModel * model) {
     AddModel(frame, rect, layer, model,
-             [&](const Rect2f & alignedRect) { return FrameModelColor(alignedRect, color); });
+             [&](const Rect2f & alignedRect) { return FrameModelCreateColor(alignedRect, color); });
 }
 
 void FrameContentAddOutline(FrameId frame, const Rect2f & rect, u32 color, u32 dashes, FrameLayer layer) {
     AddModel(frame, rect, layer, nullptr, [&](const Rect2f & alignedRect) {
-        return FrameModelOutline(alignedRect, FrameGetPixelSize(), color, dashes);
+        return FrameModelCreateOutline(alignedRect, FrameGetPixelSize(), color, dashes);
     });
 }
 
@@ -88,6 +89,7 @@ void FrameContentAddText(FrameId id, const FrameText & text, FrameLayer layer, T
     if (!frame || !VERIFY(text.text) || !IsFinite(text.rect)) return;
     TArray<HGrModel> lineModels;
     FrameTextLayout(id, text, nullptr, &lineModels);
+    // With `models`, the frame gets handles of its own, and the caller keeps the first ones.
     if (models) FrameContentAddModels(id, lineModels.Count(), lineModels.Data(), layer);
     for (const HGrModel model : lineModels) {
         if (models)

@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr u32 ALPHA = 0xFF000000;
+static constexpr u32 ALPHA_MASK = 0xFF000000;
 
 // --- styles -------------------------------------------------------------------------------------------
 
@@ -16,7 +16,7 @@ static std::vector<FrameTextStyle> s_styles;
 
 void FrameTextStyleRegister(u32 style, const FrameTextStyle & data) {
     constexpr u32 MAX_STYLES = 1024;
-    if (!VERIFY(style < MAX_STYLES) || !VERIFY(data.color & ALPHA)) return;
+    if (!VERIFY(style < MAX_STYLES) || !VERIFY(data.color & ALPHA_MASK)) return;
     if (style >= s_styles.size()) s_styles.resize(style + 1);
     s_styles[style] = data;
 }
@@ -199,11 +199,11 @@ static TextFormat GetFormat(const Frame * frame, const FrameText & text) {
     const FrameTextStyle & style = FrameTextStyleGet(usesFrameStyle ? frame->text.style : text.style);
     const FrameFont font = FrameFontGet(style.font);
     return {font.handle, KeepOneEffect(text.fontFlags | style.fontFlags | font.fontFlags),
-            text.color & ALPHA ? text.color : style.color, font.height, FrameGetPixelSize()};
+            text.color & ALPHA_MASK ? text.color : style.color, font.height, FrameGetPixelSize()};
 }
 
-static f32 GetFirstLineY(const Rect2f & box, u32 layout, f32 lineHeight, u32 lines) {
-    const f32 lineDistance = lineHeight + LINE_GAP, count = static_cast<f32>(lines);
+static f32 GetFirstLineY(const Rect2f & box, u32 layout, f32 lineHeight, u32 lineCount) {
+    const f32 lineDistance = lineHeight + LINE_GAP, count = static_cast<f32>(lineCount);
     f32 y = box.y1 - lineHeight;
     if (layout & FRAME_TEXT_BOTTOM)
         y = box.y0 + (count - 1) * lineDistance;

@@ -52,13 +52,13 @@ static constexpr const char * ARROW[] = {
     "      #..#   ", "       #..#  ", "       ####  "};
 
 static HGrTexture CreateArrowTexture() {
+    constexpr u32 BLACK = 0xFF000000, WHITE = 0xFFFFFFFF;
     const ImgBits bits = GrImageAlloc(GR_FORMAT_ARGB8888, {CURSOR_SIZE, CURSOR_SIZE}, 1, nullptr);
     auto * pixels = reinterpret_cast<u32 *>(bits[0]);
     std::fill_n(pixels, CURSOR_SIZE * CURSOR_SIZE, 0u);
     for (u32 y = 0; y < ArrayLength(ARROW); ++y)
         for (u32 x = 0; ARROW[y][x]; ++x)
-            if (ARROW[y][x] != ' ')
-                pixels[y * CURSOR_SIZE + x] = ARROW[y][x] == '#' ? 0xFF000000 : 0xFFFFFFFF;
+            if (ARROW[y][x] != ' ') pixels[y * CURSOR_SIZE + x] = ARROW[y][x] == '#' ? BLACK : WHITE;
     return GrTextureCreate(bits, GR_FORMAT_ARGB8888, {CURSOR_SIZE, CURSOR_SIZE}, 1,
                            GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_ENABLE_MODIFICATION |
                                GR_TEXTURE_NO_MIPS);
@@ -151,7 +151,7 @@ static HGrModel CreateCursorModel(const FrameCursorArt & art) {
     const f32 pixelSize = FrameGetPixelSize(), size = CURSOR_SIZE * pixelSize;
     const f32 x = -(static_cast<f32>(art.hotSpot.x) + 0.5f) * pixelSize;
     const f32 y = -(CURSOR_SIZE - 0.5f - static_cast<f32>(art.hotSpot.y)) * pixelSize;
-    const HGrModel model = FrameModelQuad({x, y, x + size, y + size}, {}, material);
+    const HGrModel model = FrameModelCreateQuad({x, y, x + size, y + size}, {}, material);
     HandleClose(material);
     return model;
 }

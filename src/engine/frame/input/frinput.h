@@ -22,10 +22,10 @@ struct FrameMousePart {
 
 // Creation, state changes and destruction. `changed`: bits of the changed states.
 void FrameKeyOnClassStackBuilt(Frame * frame);  // a modal frame takes the keyboard focus
-void FrameKeyOnState(Frame * frame, u32 changed);
+void FrameKeyOnState(Frame * frame, u32 changedStates);
 void FrameKeyOnDestroy(Frame * frame);
 void FrameMouseOnClassStackBuilt(Frame * frame);  // a new menu closes the previous one
-void FrameMouseOnState(Frame * frame, u32 changed);
+void FrameMouseOnState(Frame * frame, u32 changedStates);
 void FrameMouseOnDestroy(Frame * frame);
 void FrameTitleOnDestroy(Frame * frame);
 void FrameCursorOnDestroy(Frame * frame);

@@ -149,9 +149,9 @@ static bool IsBetterTarget(const KeyTarget & current, const KeyTarget & candidat
     if (!CanReceiveKeys(current.frame, current.flags)) return true;
     // Escape closes the topmost window, even if a button below has priority.
     if (key == OS_KEY_ESCAPE && current.flags & candidate.flags & KEY_REGISTERED) {
-        Frame *currentWindow = GetWindow(current.frame), *otherWindow = GetWindow(candidate.frame);
-        if (currentWindow != otherWindow)
-            return FrameCacheGetDrawOrder(otherWindow) > FrameCacheGetDrawOrder(currentWindow);
+        Frame *currentWindow = GetWindow(current.frame), *candidateWindow = GetWindow(candidate.frame);
+        if (currentWindow != candidateWindow)
+            return FrameCacheGetDrawOrder(candidateWindow) > FrameCacheGetDrawOrder(currentWindow);
     }
     const u32 differentFlags = current.flags ^ candidate.flags;
     if (IsNonTypingKey(key) && (differentFlags & KEY_REGISTERED)) return candidate.flags & KEY_REGISTERED;
@@ -313,7 +313,7 @@ static void OnImeChar(const EventHdr *, const void * data) {
     if (CanReceiveKeys(s_focus)) SendTypedChar(s_focus, *static_cast<const EventChar *>(data));
 }
 static void OnImeStatus(const EventHdr *, const void * data) {
-    const auto & event = *static_cast<const EventWords *>(data);
+    const auto & event = *static_cast<const EventWords *>(data);  // words: 0, status, language
     SendToFocus<FrameMsgInputLanguage>({{event.words[1], event.words[2]}});
     const u32 oldLanguage = std::exchange(s_inputLanguage, event.words[2]);
     if (oldLanguage != s_inputLanguage)
@@ -407,9 +407,10 @@ void FrameKeyOnClassStackBuilt(Frame * frame) {
     FrameBroadcast(ModalOpened{});
 }
 
-void FrameKeyOnState(Frame * frame, u32 changed) {
-    if ((changed & FRAME_STATES_INVISIBLE) && s_focus && !FrameIsVisible(s_focus)) FrameSetFocus(nullptr);
-    if ((changed & FRAME_STATE_DISABLED) && frame->Is(FRAME_STATE_DISABLED))
+void FrameKeyOnState(Frame * frame, u32 changedStates) {
+    if ((changedStates & FRAME_STATES_INVISIBLE) && s_focus && !FrameIsVisible(s_focus))
+        FrameSetFocus(nullptr);
+    if ((changedStates & FRAME_STATE_DISABLED) && frame->Is(FRAME_STATE_DISABLED))
         ReleaseKeys([&](const KeyPress & held) { return held.frame == frame; }, 0);
 }
 

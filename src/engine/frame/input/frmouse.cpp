@@ -34,7 +34,7 @@ static Frame * s_mouseFocus;      // the frame whose client area is under the po
 static Frame * s_nonClientFocus;  // the frame under the pointer, including its edges and caption
 static Frame * s_openMenu;        // the innermost open menu, or null
 static std::vector<ButtonPress> s_presses;
-static Frame * s_lastPressed;  // null if it has been destroyed
+static Frame * s_lastPressedFrame;  // null if it has been destroyed
 static u32 s_pressCount;
 static DragState s_drag;
 static EventMouse s_lastMouse;  // the last mouse event
@@ -361,12 +361,12 @@ bool FrameTakeOverMousePress(FrameId id, u32 button) {
 // not seen what the second one would hit.
 static bool FilterUnintendedDoubleClick(Frame * hit, EventMouse * event) {
     if (!std::isfinite(event->x)) return false;  // captured: no frame is under the pointer
-    const Frame * const firstPressed = std::exchange(s_lastPressed, hit);
+    const Frame * const firstPressedFrame = std::exchange(s_lastPressedFrame, hit);
     const u32 previousPresses = s_pressCount++;
     const bool isCreatedSinceLastPress = hit && hit->mouse.pressCountAtCreation == previousPresses;
-    if (!event->doubleClick || firstPressed == hit) return false;
+    if (!event->doubleClick || firstPressedFrame == hit) return false;
     event->doubleClick = 0;
-    return isCreatedSinceLastPress || !firstPressed || !FrameIsVisible(firstPressed);
+    return isCreatedSinceLastPress || !firstPressedFrame || !FrameIsVisible(firstPressedFrame);
 }
 
 static void OnPress(const EventHdr *, const void * data) {
@@ -463,14 +463,15 @@ static void ReleaseMouseFromFrame(Frame * frame) {
     if (s_nonClientFocus == frame) SetNonClientFocus(nullptr);
 }
 
-void FrameMouseOnState(Frame * frame, u32 changed) {
-    if ((changed & FRAME_STATE_DISABLED) && frame->Is(FRAME_STATE_DISABLED)) ReleaseMouseFromFrame(frame);
+void FrameMouseOnState(Frame * frame, u32 changedStates) {
+    if ((changedStates & FRAME_STATE_DISABLED) && frame->Is(FRAME_STATE_DISABLED))
+        ReleaseMouseFromFrame(frame);
 }
 
 void FrameMouseOnDestroy(Frame * frame) {
     s_isHoverDirty = true;
     ReleaseMouseFromFrame(frame);
-    if (s_lastPressed == frame) s_lastPressed = nullptr;
+    if (s_lastPressedFrame == frame) s_lastPressedFrame = nullptr;
     if (s_openMenu != frame) return;
     s_openMenu = frame->parent;
     while (s_openMenu && !s_openMenu->Has(FRAME_STYLE_EPHEMERAL)) s_openMenu = s_openMenu->parent;
@@ -499,7 +500,7 @@ void FrameMouseInit() {
     for (const auto & entry : HANDLERS) EventSetHandler(entry.id, entry.handler);
     s_lastMouse = {};
     s_lastMouse.x = s_lastMouse.y = OUTSIDE;
-    s_lastPressed = nullptr;
+    s_lastPressedFrame = nullptr;
 }
 
 void FrameMouseShutdown() {

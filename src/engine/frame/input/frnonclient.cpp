@@ -13,8 +13,8 @@ class FrameLabel {  // a coded text and its decoded form
 public:
     ~FrameLabel() { TextDecodeCancel(OnText, this); }
 
-    void Set(Frame * frame, const CodedChar * text);
-    void Decode();
+    void SetText(Frame * frame, const CodedChar * text);
+    void DecodeText();
     const char16_t * Text() const { return m_text.c_str(); }
 
 private:
@@ -38,16 +38,16 @@ void FrameLabel::OnText(void * param, const char16_t * text) {
     FrameContentInvalidate(label->m_frame, FrameLayerBit(FRAME_LAYER_TITLE));
 }
 
-void FrameLabel::Decode() {  // cancels the decoding of the previous text
+void FrameLabel::DecodeText() {  // cancels the decoding of the previous text
     TextDecodeCancel(OnText, this);
     m_text.clear();
     if (!m_coded.IsEmpty()) TextDecode(m_coded.Data(), OnText, this);
 }
 
-void FrameLabel::Set(Frame * frame, const CodedChar * text) {
+void FrameLabel::SetText(Frame * frame, const CodedChar * text) {
     m_frame = frame;
     TextBufferSet(&m_coded, text);
-    Decode();
+    DecodeText();
 }
 
 static FrameTitle * GetOrCreateTitle(FrameId id) {
@@ -62,12 +62,12 @@ static FrameTitle * GetOrCreateTitle(FrameId id) {
 
 void FrameSetTitle(FrameId id, const CodedChar * codedText) {
     if (!VERIFY(codedText)) return;
-    if (FrameTitle * title = GetOrCreateTitle(id)) title->title.Set(FrameFind(id), codedText);
+    if (FrameTitle * title = GetOrCreateTitle(id)) title->title.SetText(FrameFind(id), codedText);
 }
 
 void FrameSetHotkey(FrameId id, const CodedChar * codedText) {
     if (!VERIFY(codedText)) return;
-    if (FrameTitle * title = GetOrCreateTitle(id)) title->hotkey.Set(FrameFind(id), codedText);
+    if (FrameTitle * title = GetOrCreateTitle(id)) title->hotkey.SetText(FrameFind(id), codedText);
 }
 
 const char16_t * FrameGetTitle(FrameId id) {
@@ -81,7 +81,7 @@ const char16_t * FrameGetHotkey(FrameId id) {
 }
 
 void FrameTitlesOnLanguage() {  // the language does not affect hotkey names
-    for (Frame * frame : s_framesWithTitle) frame->title->title.Decode();
+    for (Frame * frame : s_framesWithTitle) frame->title->title.DecodeText();
 }
 
 void FrameTitleOnDestroy(Frame * frame) {
@@ -232,13 +232,14 @@ static void MoveFrame(const Coord2f & motion) {
 }
 
 void FrameNonClientMove(const EventMouse & mouse, FrameElement element) {
-    constexpr f32 DRAG_DISTANCE_SQ = 16;
+    constexpr f32 MIN_DRAG_DISTANCE_SQUARED = 16;
     const FrameElement pressed = s_tracking.elements.pressed;
     const Coord2f point = ToScreenPoint(mouse);
     const Coord2f motion = {point.x - s_tracking.pressPoint.x, point.y - s_tracking.pressPoint.y};
     const bool isDragged = IsResizeElement(pressed) || pressed == FRAME_ELEMENT_CAPTION;
     if (isDragged) {
-        if (!s_tracking.hasDragStarted && motion.x * motion.x + motion.y * motion.y <= DRAG_DISTANCE_SQ)
+        if (!s_tracking.hasDragStarted &&
+            motion.x * motion.x + motion.y * motion.y <= MIN_DRAG_DISTANCE_SQUARED)
             return;
         if (IsResizeElement(pressed))
             ResizeFrame(motion);

@@ -19,6 +19,7 @@ void FrameSetTimer(FrameId id, u32 timerCode, f32 seconds) {
     Frame * frame = FrameFromId(id);
     if (!frame || frame->isTearingDown || !VERIFY(seconds >= 0 && std::isfinite(seconds))) return;
     FrameKillTimer(id, timerCode);
+    // Starts below 0, because the current tick does not count.
     s_timers.push_back({frame, timerCode, seconds, -s_pendingTickSeconds});
 }
 

@@ -45,12 +45,12 @@ static void CreateTip() {
     if (!tip.proc) return;
     FrameParam param = tip.param;
     if (!tip.paramCopy.empty()) param.data = tip.paramCopy.data();
-    const u32 anchorPoint = tip.ownerAnchor;
+    const u32 ownerAnchor = tip.ownerAnchor;
     const Rect2f & rect = s_tipOwner->outer;
     s_placement = {
-        {GetAnchorCoord(rect.x0, rect.x1, anchorPoint & FRAME_TIP_LEFT, anchorPoint & FRAME_TIP_RIGHT) +
+        {GetAnchorCoord(rect.x0, rect.x1, ownerAnchor & FRAME_TIP_LEFT, ownerAnchor & FRAME_TIP_RIGHT) +
              tip.offset.x,
-         GetAnchorCoord(rect.y0, rect.y1, anchorPoint & FRAME_TIP_BOTTOM, anchorPoint & FRAME_TIP_TOP) +
+         GetAnchorCoord(rect.y0, rect.y1, ownerAnchor & FRAME_TIP_BOTTOM, ownerAnchor & FRAME_TIP_TOP) +
              tip.offset.y},
         tip.tipAnchor};
     FrameCreate(FRAME_ROOT, tip.styles | FRAME_STYLE_POPUP, FRAME_CHILD_TIP, tip.proc, param);

@@ -92,7 +92,7 @@ bool ModelIntersectLayers(HModel model, const Coord3f & origin, const Coord3f & 
                           f32 * distance, u32 * layer) {
     const CModelTransformScope scope(model);
     bool isHit = false;
-    for (u32 i = 1; i <= scope.FloorCount(); ++i) {
+    for (u32 i = 1; i <= scope.FloorCount(); ++i) {  // layer 0 is the terrain
         if (!scope.Floor(i) ||
             !GrGeosetIntersectCylinder(scope.Floor(i), origin, direction, radius, distance))
             continue;
@@ -118,7 +118,7 @@ bool ModelQueryAltitude(HModel model, const Coord3f & point, u32 layer, f32 radi
 }
 
 bool ModelQueryGeometryCircle(HModel model, const Coord3f & point, u32 layer, f32 radius, HGrGeoset * geoset,
-                              u32 * key) {
+                              u32 * geosetHash) {
     static constexpr f32 MAX_STEP_UP = 36;  // higher triangles belong to another flight of stairs
     const CModelTransformScope scope(model);
     TArray<Coord3f> corners;
@@ -126,7 +126,7 @@ bool ModelQueryGeometryCircle(HModel model, const Coord3f & point, u32 layer, f3
         GrGeosetCollectTriangles(floor, {point.x, point.y, point.z - MAX_STEP_UP}, DOWN, radius, &corners);
     GrTransformPoints(GR_TRANSFORM_MODEL, GR_FORWARD, corners.Count(), corners.Data());
     const u32 newHash = HashBytes(corners.Data(), corners.Count() * sizeof(Coord3f)) ^ corners.Count();
-    if (std::exchange(*key, newHash) == newHash) return false;
+    if (std::exchange(*geosetHash, newHash) == newHash) return false;
     HandleCloseSafe(*geoset);
     TArray<u16> indices;
     for (u32 i = 0; i < corners.Count(); ++i) indices.Add(static_cast<u16>(i));

@@ -39,11 +39,11 @@ bool ModelIntersectLayers(HModel model, const Coord3f & origin, const Coord3f & 
 // Height of a floor at a point, which may be above or below it. Gaps are bridged if there is floor within the radius,
 // so that nobody falls between two planks.
 bool ModelQueryAltitude(HModel model, const Coord3f & point, u32 layer, f32 radius, f32 * height);
-// Collects the triangles of a floor below a circle, in world space, for decals such as rings and shadows. If they
-// have changed since the last call with this key, *geoset is replaced (null if there are none), and the result is
-// true.
+// Collects the triangles of a floor below a circle, in world space, for decals such as rings and shadows. If
+// their hash differs from *geosetHash, both outputs are replaced (*geoset is null if there are no triangles), and the
+// result is true.
 bool ModelQueryGeometryCircle(HModel model, const Coord3f & point, u32 layer, f32 radius, HGrGeoset * geoset,
-                              u32 * key);
+                              u32 * geosetHash);
 
 // --- Ground cover ------------------------------------------------------------------------------------
 

@@ -170,13 +170,13 @@ enum PostConstant : u32 {
     CONSTANT_SWAY,
     CONSTANT_TINT,
     CONSTANT_PARAMS,
-    CONSTANTS,
+    CONSTANT_COUNT,
 };
 
 static void SetConstant(PostConstant constant, const GrFloat4 & value) {
-    static constexpr const char * NAMES[CONSTANTS] = {"postStep", "postHalfTexel", "postSway", "postTint",
-                                                      "postParams"};
-    static u32 s_indexes[CONSTANTS];  // indices of the shader constants; 0 until registered
+    static constexpr const char * NAMES[CONSTANT_COUNT] = {"postStep", "postHalfTexel", "postSway",
+                                                           "postTint", "postParams"};
+    static u32 s_indexes[CONSTANT_COUNT];  // indices of the shader constants; 0 until registered
     u32 & index = s_indexes[constant];
     if (!index) index = GrMaterialConstantRegister(NAMES[constant], 1);
     GrDeviceSetMaterialConstant(nullptr, index, value);
@@ -259,7 +259,7 @@ void CPostChain::Apply(const PostState & state) {
     if (state.bloom > 0) RenderBloom();
     if (ChangesColors(state) || state.bloomMode != POST_BLOOM_ADD) return ApplyColors(state);
     SetConstant(CONSTANT_PARAMS, {{0, state.bloom}});
-    DrawPass(m_bloomQuad, nullptr);
+    DrawPass(m_bloomQuad, nullptr);  // adds the bloom to the screen
     m_hasPreviousFrame = false;
 }
 
@@ -317,7 +317,7 @@ void PostProcRender(u32 count, const HGrModel * models, u32 secondCount, const H
     GrDeviceClear(nullptr, clearFlags, clearColor);
     GrDeviceDrawModels(nullptr, count, models, 0);
     if (s_chain) s_chain->ResizeTargets();
-    if (secondCount) {
+    if (secondCount) {  // their materials can use the image of the first models
         if (s_chain) s_chain->CopyScreen(s_chain->Scene());
         GrDeviceDrawModels(nullptr, secondCount, secondModels, 0);
     }

@@ -28,7 +28,7 @@ HGrMaterial UiCharPortraitLoadStillImage(u32 fileId) {
 
 HGrModel UiCharPortraitCreateBackground(u32 file) {
     const HandleOwner<HGrMaterial> material = UiCharPortraitLoadStillImage(file);
-    return FrameModelQuad({-1, -1, 1, 1}, {}, material);
+    return FrameModelCreateQuad({-1, -1, 1, 1}, {}, material);
 }
 
 bool UiCharPortrait::Create(Coord2u dims) {

@@ -82,7 +82,8 @@ HGrModel Icon::CreateModel(const Coord2f & size, const Coord2f & offset) const {
         FrameImageListGetTexture(s_icons.Get(), GetFirstCell(m_item), &uvRect);
     if (!material) return nullptr;
     uvRect.size = {uvRect.size.x * ICON_FRACTION, uvRect.size.y * ICON_FRACTION};
-    return FrameModelQuad({-offset.x, -offset.y, size.x - offset.x, size.y - offset.y}, uvRect, material);
+    return FrameModelCreateQuad({-offset.x, -offset.y, size.x - offset.x, size.y - offset.y}, uvRect,
+                                material);
 }
 
 void Icon::OnMouseMove(const FrameMouse & mouse) {

@@ -221,7 +221,7 @@ void CDropMenu::Open() {
 }
 
 void CDropMenu::OnSize(const FrameMsgSize & msg) {
-    if (List()) CtlPopupSetPlacement(List(), {.controlRect = CtlPopupPinBox(List(), msg.outerRect)});
+    if (List()) CtlPopupSetPlacement(List(), {.controlRect = CtlPopupPinRect(List(), msg.outerRect)});
 }
 
 void CDropMenu::OnListClosed() {
