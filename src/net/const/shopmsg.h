@@ -40,8 +40,8 @@ struct ShopCreateAccountRequest {
     MSG_U32(birthYear);
     MSG_U32(birthMonth);
     MSG_U32(birthDay);
-    MSG_U32(isFirstOption);
-    MSG_U32(isChecked);
+    MSG_U32(isFemale);
+    MSG_U32(wantsNewsMail);
     MSG_TEXT(login, 36);
     MSG_BYTES(password, SEALED_BYTES);
     MSG_TEXT(question, 256);
@@ -142,9 +142,9 @@ struct ShopPurchaseRequest {
     MSG_TEXT(expiry, 8);
     MSG_TEXT(otherState, 33);
     MSG_TEXT(otherRegion, 29);
-    MSG_TEXT(extra0, 65);
-    MSG_TEXT(extra1, 65);
-    MSG_TEXT(extra2, 10);
+    MSG_TEXT(bankName, 65);
+    MSG_TEXT(accountHolder, 65);
+    MSG_TEXT(bankCode, 10);
     MSG_ARRAY(u32, codes, SHOP_MAX_CART_ENTRIES);
     MSG_ARRAY(u32, counts, SHOP_MAX_CART_ENTRIES);
 };

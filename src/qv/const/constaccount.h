@@ -28,7 +28,7 @@ struct ConstContent {
     u32 accountTypes = 0;
     u64 access = 0;
     u64 access2 = 0;
-    u64 alternative = 0;  // access2 bits for which alternativeText replaces ownedText
+    u64 alternativeAccess2 = 0;  // access2 bits for which alternativeText replaces ownedText
     u32 chapter = 0;
     TextId ownedText = TEXT_NONE;
     TextId alternativeText = TEXT_NONE;

@@ -25,5 +25,5 @@ UiUnlockType UiAccountFeatureToUnlockType(u32 featureId) {
     while (type < UI_UNLOCK_TYPES &&
            (!featureId || (UNLOCKS[type].featureId != featureId && UNLOCKS[type].successorId != featureId)))
         ++type;
-    return static_cast<UiUnlockType>(type);
+    return static_cast<UiUnlockType>(type);  // UI_UNLOCK_TYPES: the feature unlocks none of them
 }

@@ -44,8 +44,8 @@ void UiOpenUrlW(const char16_t * url) {
 
 static std::string_view GetHostName(std::string_view url) {
     constexpr std::string_view SEPARATOR = "://";
-    const usize separator = url.find(SEPARATOR);
-    if (separator != url.npos) url.remove_prefix(separator + SEPARATOR.size());
+    const usize separatorIndex = url.find(SEPARATOR);
+    if (separatorIndex != url.npos) url.remove_prefix(separatorIndex + SEPARATOR.size());
     return url.substr(0, url.find_first_of("/?#"));
 }
 

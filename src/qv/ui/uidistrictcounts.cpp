@@ -46,7 +46,7 @@ static void OnCountsReceived(const GcDistrictCounts & answer) {
     if (answer.result == NET_SUCCESS) {
         cached->isAnswered = true;
         cached->answerMs = TimeGetMs();
-        std::copy_n(answer.players, DISTRICT_LANGUAGES, cached->counts);
+        std::copy_n(answer.counts, DISTRICT_LANGUAGES, cached->counts);
     }
     FrameBroadcast(DistrictCountsReady{answer.map, answer.territory});
 }

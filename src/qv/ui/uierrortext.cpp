@@ -144,11 +144,11 @@ const CodedChar * FindEncodedTextWithName(const CodeText (&codeTexts)[N], u32 co
     return codeText ? TextEncode(codeText->text, {{TEXT_STR1, name}, {TEXT_NUM1, StrLen(name)}}) : nullptr;
 }
 
-// --- answers of the store's library: the codes `first` to `last` have consecutive texts
+// --- answers of the store's library: the details of each range have consecutive texts
 
 constexpr struct {
-    u32 first;
-    u32 last;
+    u32 firstDetail;
+    u32 lastDetail;
     u32 firstTextId;
 } STORE_CODE_RANGES[] = {
     {1001, 1008, 39379}, {1009, 1021, 39388}, {1022, 1022, 38529}, {1023, 1032, 39401}, {1036, 1049, 39411},
@@ -175,8 +175,8 @@ const CodedChar * FindStoreText(const StoreReply & reply, u32 * shownCode) {
     if (reply.result == STORE_REFUSED || reply.result == STORE_FAILED) {
         *shownCode = reply.result * DETAIL_RANGE + reply.detail % DETAIL_RANGE;
         for (const auto & range : STORE_CODE_RANGES)
-            if (reply.detail >= range.first && reply.detail <= range.last)
-                return TextEncode(TextId{range.firstTextId + reply.detail - range.first});
+            if (reply.detail >= range.firstDetail && reply.detail <= range.lastDetail)
+                return TextEncode(TextId{range.firstTextId + reply.detail - range.firstDetail});
     }
     return nullptr;
 }

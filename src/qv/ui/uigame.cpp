@@ -326,6 +326,7 @@ void CGame::OnCreate(FrameParam) {
 void CGame::OnAppEvent(const FrameMsgAppEvent & msg) {
     if (msg.code != GC_EVENT_CHARACTER_CHANGED) return;
     const auto & changed = *static_cast<const GcCharacterChanged *>(msg.data);
+    // Without a new name, the character was deleted.
     changed.newName[0] ? UiCharSlotsRename(changed.oldName, changed.newName)
                        : UiCharSlotsRemove(changed.oldName);
     if (!StrCmpI(PrefGetString(PREF_STRING_SECURITY_CHARACTER_NAME), changed.oldName))
@@ -669,7 +670,7 @@ void CGame::PreloadFirstView(const MapLoad & load) {
     bool isCleared = false;
     u32 clearColor = 0;
     CamPreviewView(load.spawn, load.facing, &eye, &target);
-    ModelSuppressAsyncLoad(true);
+    ModelSuppressAsyncLoad(true);  // so that this frame, which is never shown, loads all that it needs
     MapUpdate(0, eye, target, up, &direction);
     MapRenderReflection(0, 0, nullptr);
     MapRender(0, &models, nullptr, &isCleared, &clearColor);
@@ -732,7 +733,8 @@ void CGame::OnGameLeft(const GameLeft & left) {
 }
 
 void CGame::LeaveWorld() {
-    if (MapIsCreated()) SendSummary(CURRENT_MAP, 0);
+    constexpr u32 UNUSED_LOCATION = 0;  // only for another map
+    if (MapIsCreated()) SendSummary(CURRENT_MAP, UNUSED_LOCATION);
     CpsSetDefaultPlayer(nullptr);
     GmSkillIconsTrim();
     if (MapIsCreated()) {

@@ -16,7 +16,8 @@
 #include <algorithm>
 #include <vector>
 
-static constexpr u32 FALLBACK_LANGUAGES = 11;  // 0 to 10 are tried if the preferred language is not available
+static constexpr u32 FALLBACK_LANGUAGE_COUNT =
+    11;  // 0 to 10 are tried if the preferred language is not available
 
 struct LanguageChoice {
     i32 primary = UI_LANGUAGE_NONE;
@@ -65,7 +66,8 @@ static bool IsAllowedInChina(u32 language, UiLanguageUse use) {
 
 static UiLanguageReason GetRefusalReason(u32 language, UiLanguageUse use) {
     const UiState state = UiGetState();
-    if (state == UI_STATE_STORE && (language == TEXT_CHINESE_TRADITIONAL || language >= FALLBACK_LANGUAGES))
+    if (state == UI_STATE_STORE &&
+        (language == TEXT_CHINESE_TRADITIONAL || language >= FALLBACK_LANGUAGE_COUNT))
         return UI_LANGUAGE_REASON_STORE;
     if (IsChineseTerritory(GcGetAccountTerritory()))
         return IsAllowedInChina(language, use) ? UI_LANGUAGE_REASON_NONE : UI_LANGUAGE_REASON_CHINESE_ONLY;
@@ -93,7 +95,7 @@ bool UiLanguageIsAllowed(u32 language, UiLanguageUse use, UiLanguageReason * rea
 u32 UiLanguageGetDefault() {
     const u32 systemLanguage = OsGetUserLanguage();
     if (UiLanguageIsAllowed(systemLanguage, UI_LANGUAGE_TEXT)) return systemLanguage;
-    for (u32 language = 0; language < FALLBACK_LANGUAGES; ++language)
+    for (u32 language = 0; language < FALLBACK_LANGUAGE_COUNT; ++language)
         if (UiLanguageIsAllowed(language, UI_LANGUAGE_TEXT)) return language;
     return LangIsTextLanguage(systemLanguage) && IsLanguageComplete(systemLanguage) ? systemLanguage
                                                                                     : u32{TEXT_ENGLISH};
@@ -147,6 +149,7 @@ static void ShowAlternateLanguage(u32 language, UiLanguageUse use) {
 
 void UiLanguageSetAlternate(u32 primary, u32 alternate, UiLanguageUse use) {
     if (!VERIFY(use < UI_LANGUAGE_USES)) return;
+    // Toggles between the two languages.
     const bool isPrimaryInUse = s_languages[use].GetEffective() == static_cast<i32>(primary);
     ShowAlternateLanguage(isPrimaryInUse ? alternate : primary, use);
 }

@@ -12,7 +12,7 @@
 bool UiCountdown::Advance(f32 seconds) {
     const i32 previousSeconds = Seconds();
     m_seconds += seconds;
-    return Seconds() != previousSeconds;
+    return Seconds() != previousSeconds;  // the text has changed
 }
 
 i32 UiCountdown::Seconds() const { return static_cast<i32>(std::floor(m_seconds)); }

@@ -242,7 +242,7 @@ void CRoot::ListenToChat() {
 void CRoot::OnPlayStateChanged(const PlayStateChanged & change) {
     constexpr f32 FIRST_CHECK_SECONDS = 300;
     FrameKillTimer(Id(), TIMER_PLAY_TIME);
-    const bool isPlaying = change.isPlaying || change.reserved;
+    const bool isPlaying = change.isPlaying || change.reserved;  // no sender sets `reserved` yet
     if (UiContext * context = UiContextGet(); context && isPlaying != m_isPlaying) {
         const u32 nowMs = TimeGetMs(), pauseMs = isPlaying ? nowMs - context->lastStopMs : 0;
         context->playStartMs += pauseMs;

@@ -58,8 +58,8 @@ private:
         constexpr TextId TEXT_LEAVE{1145};
         const CodedChar * const text = TextEncode(TEXT_LEAVE);
         if (UiGetState() != UI_STATE_GAME || MissionCliGetMap() != MISSION_MAP_GAME) return text;
-        return UiPrependLossWarning(text,
-                                    ConstMissionGet(MissionCliGetOwnMapId()).flags & MISSION_NOT_REMEMBERED);
+        const bool wouldLeaveParty = ConstMissionGet(MissionCliGetOwnMapId()).flags & MISSION_NOT_REMEMBERED;
+        return UiPrependLossWarning(text, wouldLeaveParty);
     }
 
     // In the world, the dialog also offers to return to the character selection.

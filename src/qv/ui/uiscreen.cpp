@@ -119,7 +119,7 @@ bool UiScreenshotCapture() {
         RestoreUiAndSettings();
     }
     if (s_screenshot.isDone) UiScreenshotFinish();
-    return !s_screenshot.thread;
+    return !s_screenshot.thread;  // no screenshot is being saved
 }
 
 // --- the file
@@ -127,10 +127,10 @@ bool UiScreenshotCapture() {
 static constexpr u32 FILE_NUMBER_COUNT = 1000;
 
 static u32 ReadFileNumber(const char16_t * path) {  // "qv012.jpg": 12; FILE_NUMBER_COUNT for another name
-    constexpr u32 PREFIX_CHARS = 2, DIGITS = 3;
+    constexpr u32 PREFIX_CHARS = 2, DIGIT_COUNT = 3;
     const char16_t * digits = PathGetFileName(path) + PREFIX_CHARS;
     u32 number = 0;
-    for (u32 i = 0; i < DIGITS; ++i) {
+    for (u32 i = 0; i < DIGIT_COUNT; ++i) {
         if (digits[i] < '0' || digits[i] > '9') return FILE_NUMBER_COUNT;
         number = number * 10 + digits[i] - '0';
     }
@@ -142,7 +142,7 @@ static u32 ReadFileNumber(const char16_t * path) {  // "qv012.jpg": 12; FILE_NUM
 bool UiScreenshotMakePath(char16_t (&path)[MAX_PATH]) {
     char16_t folder[MAX_PATH], name[16];
     TArray<PathFindResult> files;
-    bool isUsed[FILE_NUMBER_COUNT] = {true};
+    bool isUsed[FILE_NUMBER_COUNT] = {true};  // numbers start at 1
     u32 number = 0;
     InGetUserDataPath(folder, MAX_PATH);
     PathCombine(folder, folder, u"Screens", MAX_PATH);

@@ -53,7 +53,7 @@ struct SettingInfo {
         if (valuePref < PREF_VALUES) PrefSetValue(valuePref, newValue);
         if (flagPref < PREF_FLAGS) PrefSetFlag(flagPref, newValue);
     }
-    u32 GetStoredPref() const {
+    u32 GetStoredPref() const {  // a setting has one kind of preference; the others are out of range
         return enumPref < PREF_ENUMS     ? static_cast<u32>(PrefGetEnum(enumPref))
                : valuePref < PREF_VALUES ? PrefGetValue(valuePref)
                                          : PrefGetFlag(flagPref);

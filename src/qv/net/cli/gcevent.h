@@ -102,7 +102,7 @@ struct GcDistrictCounts {
     u32 result;
     u32 map;
     u32 territory;
-    u32 players[DISTRICT_LANGUAGES];
+    u32 counts[DISTRICT_LANGUAGES];  // districts per language
 };
 struct GcTravelReply {
     u32 result;

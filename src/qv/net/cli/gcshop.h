@@ -46,8 +46,8 @@ struct GcShopAccount {
     u32 birthYear = 0;
     u32 birthMonth = 0;  // 1 to 12
     u32 birthDay = 0;
-    bool isFirstOption = false;
-    bool isChecked = false;
+    bool isFemale = false;
+    bool wantsNewsMail = false;
     char16_t login[36] = {};
     char16_t password[16] = {};
     char16_t question[256] = {};
@@ -104,7 +104,7 @@ enum GcShopCardType : u32 {
     SHOP_CARD_HIDDEN_2 = 5,
     SHOP_CARD_ISSUE_OR_START = 8,
     SHOP_CARD_ISSUE_AND_START = 9,
-    SHOP_CARD_EXTRA = 12,
+    SHOP_CARD_BANK_TRANSFER = 12,
     SHOP_CARD_CREDIT = 13,  // store credit of the account: needs no card data
 };
 struct GcShopSubtotal {  // GC_EVENT_STORE_SUBTOTAL
@@ -134,9 +134,9 @@ struct GcShopPayment {
     char16_t country[4] = {};
     char16_t otherRegion[29] = {};
     char16_t postalCode[13] = {};
-    char16_t extra0[65] = {};
-    char16_t extra1[65] = {};
-    char16_t extra2[10] = {};
+    char16_t bankName[65] = {};
+    char16_t accountHolder[65] = {};
+    char16_t bankCode[10] = {};
 
     GcShopPayment() = default;
     GcShopPayment(const GcShopPayment &) = delete;

@@ -73,13 +73,13 @@ private:
 }  // namespace
 
 void CAccountContent::OnCreate(FrameParam) {
-    constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
+    constexpr CtlViewPage LIST_PAGE = {0, CtlFrameListProc};
     const auto MakeListChild = [&](u32 code, const char16_t * name) -> UiChild {
         return {.code = code,
                 .name = name,
                 .proc = UiCtlViewProc,
                 .styles = CTLVIEW_STYLE_SCROLL_RIGHT,
-                .param = &PAGE};
+                .param = &LIST_PAGE};
     };
     const UiChild children[] = {
         {CHILD_CAMPAIGNS, u"Campaigns", ActCampaignsProc},
@@ -120,7 +120,7 @@ bool CAccountContent::AddOwnedContent(u32 list, ConstContentTable table) {
         table, account,
         [](const ConstContent & content, void * param) {
             const auto & [self, targetList] = *static_cast<EnumParam *>(param);
-            const bool isOwned = !(content.alternative & GcGetAccessMask2());
+            const bool isOwned = !(content.alternativeAccess2 & GcGetAccessMask2());
             self->AddLine(targetList,
                           TextEncode(isOwned ? content.ownedText : content.alternativeText,
                                      {{TEXT_CODED1, TextEncode(ConstChapterGetName(content.chapter))}}));
@@ -168,6 +168,7 @@ private:
         for (const auto & campaign : CAMPAIGNS) {
             if (!(GcGetCampaigns() >> campaign.id & 1)) continue;
             m_emblemFiles[m_campaignCount++] = campaign.emblemFile;
+            // The names have the child codes 1, 2 and so on.
             FrameSetTextStyle(FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, m_campaignCount, CtlTextProc,
                                           TextEncode(campaign.name)),
                               CONST_STYLE_EMPHASIS);

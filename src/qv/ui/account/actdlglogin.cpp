@@ -89,11 +89,11 @@ private:
     void Submit();
 
     void OnGranted(const FrameMsgAppEvent & answer) override;
-    void OnBack() override {
+    void OnResume() override {
         ForgetPassword();
         ResetInput();
     }
-    void OnRetry() override { ActFormIsComplete(Child(CHILD_FORM)) ? Submit() : OnBack(); }
+    void OnRetry() override { ActFormIsComplete(Child(CHILD_FORM)) ? Submit() : OnResume(); }
     void OnOtherEvent(const FrameMsgAppEvent & msg) override;
 
     void UpdateTerritoryList(i32 language);
@@ -278,7 +278,7 @@ private:
         MissionCliResetChapterMasks();
         Notify(AccountScreenDone{});
     }
-    void OnBack() override { ActFormFocusMissingField(Child(CHILD_FORM)); }
+    void OnResume() override { ActFormFocusMissingField(Child(CHILD_FORM)); }
     void OnRetry() override { Submit(); }
 };
 

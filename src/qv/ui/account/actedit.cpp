@@ -58,7 +58,7 @@ private:
         PAGE_CONTENT,
         PAGE_CONTENT_BILLED,
         PAGE_WEB,  // opens in the browser
-        PAGES,
+        PAGE_COUNT,
     };
     enum ChildCode : u32 {
         CHILD_NEXT,
@@ -86,7 +86,7 @@ private:
     void OnGranted(const FrameMsgAppEvent & answer) override;
     void OnRefused(const FrameMsgAppEvent & answer) override;
     void OnRetry() override { RequestPasswordReset(); }
-    void OnBack() override { m_isMailSent ? FadeOutAndClose() : ActWizard::OnBack(); }
+    void OnResume() override { m_isMailSent ? FadeOutAndClose() : ActWizard::OnResume(); }
 
     bool m_isMailSent = false;
 };
@@ -113,7 +113,7 @@ void CAccountEdit::OnCreate(FrameParam) {
         {{CHILD_NEXT, u"BtnNext", StoreNextBtnProc}, MENUS, Child::NEEDS_NEXT_PAGE},
         {{CHILD_CANCEL, u"BtnCancel", StoreCancelBtnProc}, ALL},
     };
-    static constexpr ActWizardPage PAGE_ROWS[PAGES] = {
+    static constexpr ActWizardPage PAGE_ROWS[PAGE_COUNT] = {
         {TextId{149}, u"ActEdit-TypeDefault"}, {TextId{150}, u"ActEdit-TypeMvCoin"},
         {TextId{151}, u"ActEdit-TypeMvCoin"},  {TextId{153}, u"ActEdit-TypeTolvane"},
         {TextId{339}, u"ActEdit-Base"},        {TextId{154}, u"ActEdit-Base"},

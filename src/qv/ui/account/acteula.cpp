@@ -54,14 +54,14 @@ private:
 }  // namespace
 
 void CEula::OnCreate(FrameParam territory) {
-    constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
+    constexpr CtlViewPage LIST_PAGE = {0, CtlFrameListProc};
     const UiChild CHILDREN[] = {
         {CHILD_TITLE, u"TxtTitle", UiCtlLabelProc, TextId{82}},
         {.code = CHILD_TEXT,
          .name = u"TxtEula",
          .proc = UiCtlViewProc,
          .styles = CTLVIEW_STYLE_SCROLL_RIGHT,
-         .param = &PAGE},
+         .param = &LIST_PAGE},
         {CHILD_ACCEPT, u"BtnAccept", UiCtlBtnProc, TextId{83}, CTLBTN_STYLE_PLAIN},
         {CHILD_DECLINE, u"BtnDecline", UiCtlBtnProc, TextId{84}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
     };
@@ -80,6 +80,7 @@ void CEula::LoadText() {
     const ConstEula & eula = ConstEulaGet(m_territory);
     const u32 language = std::min(static_cast<u32>(UiLanguageGetEffective(UI_LANGUAGE_TEXT)),
                                   static_cast<u32>(ArrayLength(eula.files)));
+    // The first file also serves languages that have no file of their own.
     const u32 fileId = eula.files[language < ArrayLength(eula.files) ? language : 0];
     m_version = eula.version;
     const FrameId list = CtlViewGetPage(Child(CHILD_TEXT));

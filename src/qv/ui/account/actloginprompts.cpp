@@ -66,10 +66,13 @@ private:
 }  // namespace
 
 void CChooseAccount::OnCreate(FrameParam) {
-    constexpr CtlViewPage PAGE = {CTLFRAMELIST_STYLE_AUTO_SELECT, CtlFrameListSelProc};
+    constexpr CtlViewPage LIST_PAGE = {CTLFRAMELIST_STYLE_AUTO_SELECT, CtlFrameListSelProc};
     const UiChild CHILDREN[] = {
         {CHILD_TEXT, nullptr, CtlTextMlProc, TextId{88097}},
-        {.code = CHILD_LIST, .proc = UiCtlViewProc, .styles = CTLVIEW_STYLE_SCROLL_RIGHT, .param = &PAGE},
+        {.code = CHILD_LIST,
+         .proc = UiCtlViewProc,
+         .styles = CTLVIEW_STYLE_SCROLL_RIGHT,
+         .param = &LIST_PAGE},
         {CHILD_OK, nullptr, UiCtlBtnProc, TEXT_LOG_IN, OK_STYLES},
         {CHILD_CANCEL, nullptr, UiCtlBtnProc, TEXT_CANCEL, CANCEL_STYLES},
     };

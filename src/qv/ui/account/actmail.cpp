@@ -37,7 +37,7 @@ private:
     void Cancel() { Notify(DlgCancel{}); }
 
     void OnGranted(const FrameMsgAppEvent &) override { Notify(MailSent{}); }
-    void OnBack() override {}
+    void OnResume() override {}
     void OnRetry() override { ResendMail(); }
 };
 
@@ -114,7 +114,7 @@ private:
         Notify(*static_cast<const GcEmailChanged *>(answer.data));
     }
     void OnRetry() override { Submit(); }
-    void OnBack() override {
+    void OnResume() override {
         CtlEditSetText(Child(CHILD_PASSWORD), u"");
         UpdateSubmitButton();
         FrameSetFocus(Child(CHILD_PASSWORD));

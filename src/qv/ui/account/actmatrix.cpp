@@ -25,10 +25,10 @@ constexpr SkinArt CELL_BORDER = SkinStretched(282827, {32, 32});
 
 class CMatrixCard final : public UiCtlInstance {
 private:
-    static constexpr u32 REQUESTED_CELLS = 3;
+    static constexpr u32 REQUESTED_CELL_COUNT = 3;
 
     void OnCreate(FrameParam cells) override {
-        if (VERIFY(cells.Is<u32>())) std::copy_n(cells.As<u32>(), REQUESTED_CELLS, m_requestedCells);
+        if (VERIFY(cells.Is<u32>())) std::copy_n(cells.As<u32>(), REQUESTED_CELL_COUNT, m_requestedCells);
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {256, 256}; }
     void OnDraw(const FrameMsgDraw & draw) override {
@@ -41,13 +41,13 @@ private:
         const f32 left = static_cast<f32>(column) * width, top = draw.size.y - static_cast<f32>(row) * height;
         const Rect2f cellRect = {left, top - height, left + width, top};
         const u32 cellIndex = (row - 1) * CELLS_PER_SIDE + column - 1;
-        const u32 * const requestedEnd = m_requestedCells + REQUESTED_CELLS;
+        const u32 * const requestedEnd = m_requestedCells + REQUESTED_CELL_COUNT;
         const u32 requestIndex =
             row && column
                 ? static_cast<u32>(std::find<const u32 *>(m_requestedCells, requestedEnd, cellIndex) -
                                    m_requestedCells)
-                : REQUESTED_CELLS;
-        const bool isLabel = !row != !column, isRequested = requestIndex < REQUESTED_CELLS;
+                : REQUESTED_CELL_COUNT;
+        const bool isLabel = !row != !column, isRequested = requestIndex < REQUESTED_CELL_COUNT;
         if (draw.Has(FRAME_LAYER_FACE)) {
             if (isLabel || isRequested)
                 FrameContentAddColor(Id(), cellRect, isLabel ? COLOR_LABEL : COLOR_REQUESTED,
@@ -63,7 +63,7 @@ private:
                 Id(), {.text = text, .rect = cellRect, .layout = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE});
     }
 
-    u32 m_requestedCells[REQUESTED_CELLS] = {};
+    u32 m_requestedCells[REQUESTED_CELL_COUNT] = {};
 };
 
 // --- keypad
@@ -151,7 +151,7 @@ private:
     void Cancel() { Notify(DlgCancel{}); }
 
     void OnGranted(const FrameMsgAppEvent &) override { Notify(LoginStepDone{}); }
-    void OnBack() override { Cancel(); }  // the server accepts one answer per login
+    void OnResume() override { Cancel(); }  // the server accepts one answer per login
     void OnRetry() override { Cancel(); }
 
     char16_t m_answer[ANSWER_CHARS] = {};

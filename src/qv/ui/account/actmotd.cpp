@@ -148,14 +148,14 @@ private:
         CHILD_LIST,
     };
     void OnCreate(FrameParam) override {
-        constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
+        constexpr CtlViewPage LIST_PAGE = {0, CtlFrameListProc};
         const UiChild CHILDREN[] = {
             {CHILD_TITLE, u"Announce", UiCtlLabelProc, TextId{33250}},
             {.code = CHILD_LIST,
              .name = u"List",
              .proc = UiCtlViewProc,
              .styles = CTLVIEW_STYLE_SCROLL_RIGHT,
-             .param = &PAGE},
+             .param = &LIST_PAGE},
         };
         if (!CreateChildren(CHILDREN, u"Motd")) return;
         FrameSubscribe<FrameMsgLanguage>(Id());
@@ -202,9 +202,9 @@ void CMotd::RefreshAnnouncements() {
 
 // playerFlags: the player's territory and language, as audience flags
 void CMotd::AddFromFile(u32 playerFlags) {
-    constexpr u32 NEWS_FILE = 10;
+    constexpr u32 NEWS_FILE_ID = 10;
     const HProfile newsFile = ProfileCreate();
-    ProfileAddFile(newsFile, FilePath(NEWS_FILE));
+    ProfileAddFile(newsFile, FilePath(NEWS_FILE_ID));
     const HProfSectionEnum sections = ProfileEnumSections(newsFile);
     while (const char16_t * section = sections ? ProfileEnumNext(sections) : nullptr) {
         if (!StrCmpI(section, u"ChatFilter")) continue;  // words for the chat filter

@@ -95,11 +95,11 @@ private:
         RULE_REPEATED_ADDRESS,
         RULE_PASSWORD,
         RULE_REPEATED_PASSWORD,
-        RULES,
+        RULE_COUNT,
     };
     static constexpr u32 MIN_PASSWORD_CHARS = 7;
-    static constexpr u32 FIELD_CHILDREN[RULES] = {CHILD_ADDRESS, CHILD_REPEATED_ADDRESS, CHILD_PASSWORD,
-                                                  CHILD_REPEATED_PASSWORD};
+    static constexpr u32 FIELD_CHILDREN[RULE_COUNT] = {CHILD_ADDRESS, CHILD_REPEATED_ADDRESS, CHILD_PASSWORD,
+                                                       CHILD_REPEATED_PASSWORD};
 
     void OnCreate(FrameParam) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
@@ -116,10 +116,10 @@ void CEmailPage::OnCreate(FrameParam) {
         const char16_t * name;
         const char16_t * iconName;
         TextId text;
-    } ERRORS[RULES] = {{u"ErrorEmail", u"ErrorEmailImg", TextId{52}},
-                       {u"ErrorEmailVerify", u"ErrorEmailVerifyImg", TextId{129}},
-                       {u"ErrorPassword", u"ErrorPasswordImg", TEXT_PASSWORD_TOO_SHORT},
-                       {u"ErrorPasswordVerify", u"ErrorPasswordVerifyImg", TextId{53}}};
+    } ERRORS[RULE_COUNT] = {{u"ErrorEmail", u"ErrorEmailImg", TextId{52}},
+                            {u"ErrorEmailVerify", u"ErrorEmailVerifyImg", TextId{129}},
+                            {u"ErrorPassword", u"ErrorPasswordImg", TEXT_PASSWORD_TOO_SHORT},
+                            {u"ErrorPasswordVerify", u"ErrorPasswordVerifyImg", TextId{53}}};
     constexpr UiChild CHILDREN[] = {
         {CHILD_POLICY, u"EmailPolicyText", UiCtlLabelProc, TextId{54}},
         {CHILD_EXPLAIN, u"EmailExplain", CtlTextProc, TextId{31429}},
@@ -133,7 +133,7 @@ void CEmailPage::OnCreate(FrameParam) {
         {CHILD_REPEATED_PASSWORD, u"PasswordVerifyEdit", UiCtlEditProc, {}, PASSWORD_STYLES},
     };
     if (!CreateChildren(CHILDREN)) return;
-    for (u32 rule = 0; rule < RULES; ++rule) {
+    for (u32 rule = 0; rule < RULE_COUNT; ++rule) {
         const auto & error = ERRORS[rule];
         AddRuleIcon(CHILD_ICONS + rule, error.iconName);
         FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, CHILD_ERRORS + rule, CtlTextProc,
@@ -151,28 +151,30 @@ void CEmailPage::OnNotify(const FrameNotifyMsg & notify) {
         if (notify.Is<ChildPressed>()) FrameSetFocus(Child(FIELD_CHILDREN[notify.childCode - CHILD_ERRORS]));
         return;
     }
-    if (std::find(FIELD_CHILDREN, FIELD_CHILDREN + RULES, notify.childCode) == FIELD_CHILDREN + RULES) return;
+    if (std::find(FIELD_CHILDREN, FIELD_CHILDREN + RULE_COUNT, notify.childCode) ==
+        FIELD_CHILDREN + RULE_COUNT)
+        return;
     if (notify.Is<EditChanged>()) UpdateRuleIcons();
     if (notify.Is<EditEnter>()) Forward(notify);
 }
 
 void CEmailPage::UpdateRuleIcons() {
     struct Input {
-        char16_t text[RULES][ACT_PASSWORD_CHARS];
+        char16_t text[RULE_COUNT][ACT_PASSWORD_CHARS];
         ~Input() { MemWipe(this, sizeof *this); }
     } input;
     char16_t normalized[ACCOUNT_NAME_CHARS];
-    for (u32 i = 0; i < RULES; ++i)
+    for (u32 i = 0; i < RULE_COUNT; ++i)
         CtlEditGetText(Child(FIELD_CHILDREN[i]), input.text[i], ArrayLength(input.text[i]));
     const auto HasSameText = [&](u32 a, u32 b) { return !StrCmp(input.text[a], input.text[b]); };
     const bool isAddressValid =
         !GmValidateEmail(normalized, input.text[RULE_ADDRESS], ArrayLength(normalized), 0);
     const bool isPasswordValid = StrLen(input.text[RULE_PASSWORD]) >= MIN_PASSWORD_CHARS;
-    const bool isFulfilled[RULES] = {
+    const bool isFulfilled[RULE_COUNT] = {
         isAddressValid, isAddressValid && HasSameText(RULE_ADDRESS, RULE_REPEATED_ADDRESS), isPasswordValid,
         isPasswordValid && HasSameText(RULE_PASSWORD, RULE_REPEATED_PASSWORD)};
-    for (u32 i = 0; i < RULES; ++i) SetRuleIcon(CHILD_ICONS + i, isFulfilled[i]);
-    Notify(FormChanged{std::count(isFulfilled, isFulfilled + RULES, true) == RULES});
+    for (u32 i = 0; i < RULE_COUNT; ++i) SetRuleIcon(CHILD_ICONS + i, isFulfilled[i]);
+    Notify(FormChanged{std::count(isFulfilled, isFulfilled + RULE_COUNT, true) == RULE_COUNT});
 }
 
 void ActEmailProc(const FrameMsg & msg) { UiCtlInstanceProc<CEmailPage>(msg); }
@@ -324,7 +326,7 @@ private:
         PAGE_ADDRESS,
         PAGE_EMAIL,
         PAGE_CREATE,  // never shown: sends the request
-        PAGES,
+        PAGE_COUNT,
     };
     enum ChildCode : u32 {
         CHILD_ADDRESS,
@@ -350,7 +352,7 @@ private:
     }
     void CreateAccount();
     void OnGranted(const FrameMsgAppEvent &) override;
-    void OnBack() override { m_isAccountCreated ? LogOutAndClose() : ShowCurrentPage(); }
+    void OnResume() override { m_isAccountCreated ? LogOutAndClose() : ShowCurrentPage(); }
     void OnRetry() override { CreateAccount(); }
     void LogOutAndClose() {
         GcLogout();
@@ -374,7 +376,7 @@ void CAccountCreate::OnCreate(FrameParam) {
         {{CHILD_NEXT, u"BtnNext", StoreNextBtnProc}, ADDRESS_PAGE_BIT, Child::NEEDS_NEXT_PAGE},
         {{CHILD_BACK, u"BtnPrev", StoreBackBtnProc}, ADDRESS_PAGE_BIT | EMAIL_PAGE_BIT},
     };
-    static constexpr ActWizardPage PAGE_ROWS[PAGES] = {
+    static constexpr ActWizardPage PAGE_ROWS[PAGE_COUNT] = {
         {TextId{75}, u"ActCreate-Base"}, {TextId{76}, u"ActCreate-Base"}, {TextId{76}, u"ActCreate-Base"}};
     for (const u32 page : {CHILD_ADDRESS, CHILD_EMAIL}) {
         HandleChild(page, &CAccountCreate::OnFormChanged);

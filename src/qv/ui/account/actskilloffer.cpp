@@ -26,10 +26,10 @@ private:
     };
     void OnCreate(FrameParam) override {
         constexpr u32 SAMPLE_SKILL = 345;
-        const CodedChar * name = TextEncode(ConstSkillGet(SAMPLE_SKILL).nameText);
+        const CodedChar * skillName = TextEncode(ConstSkillGet(SAMPLE_SKILL).nameText);
         const auto EncodeSample = [&](TextId text, bool isConcise) {
             return TextEncode(text,
-                              {{TEXT_CODED1, name},
+                              {{TEXT_CODED1, skillName},
                                {TEXT_CODED2, GmSkillGetDescriptionFullConcise(SAMPLE_SKILL, isConcise)}});
         };
         const UiChild children[] = {

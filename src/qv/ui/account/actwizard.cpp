@@ -5,10 +5,10 @@
 #include "qv/ui/uiart.h"
 
 void ActWizard::ShowFirstPage(std::span<const ActWizardChild> children, std::span<const ActWizardPage> pages,
-                              u32 page) {
+                              u32 firstPage) {
     m_children = children;
     m_pages = pages;
-    m_navigation = UiInterfaceState(static_cast<u32>(pages.size()), page);
+    m_navigation = UiInterfaceState(static_cast<u32>(pages.size()), firstPage);
     FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, ACT_WIZARD_TITLE, UiCtlTitleProc, nullptr,
                 u"TopBarText");
     FrameSubscribe<FrameMsgLanguage>(Id());

@@ -31,7 +31,7 @@ class ActWizard : public UiRequestWindow {
 protected:
     // Both tables must exist as long as the window.
     void ShowFirstPage(std::span<const ActWizardChild> children, std::span<const ActWizardPage> pages,
-                       u32 page);
+                       u32 firstPage);
     void ShowCurrentPage();
     void FadeOutAndClose();  // fades out, destroys the screen, and notifies with AccountScreenDone
     void GoToNextPage() {
@@ -44,7 +44,7 @@ protected:
         UpdateNextButtons();
     }
 
-    void OnBack() override { ShowCurrentPage(); }
+    void OnResume() override { ShowCurrentPage(); }
     void OnLanguage(const FrameMsgLanguage &) override { ShowCurrentPage(); }
     void OnDraw(const FrameMsgDraw & draw) override;
 

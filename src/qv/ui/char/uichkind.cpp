@@ -15,14 +15,14 @@
 
 namespace {
 
-constexpr u32 KIND_PVE = 0, KIND_PVP = 1, KINDS = 2;  // also the card numbers
+constexpr u32 KIND_PVE = 0, KIND_PVP = 1, KIND_COUNT = 2;  // also the card numbers
 struct KindCard {
     const SkinArt & art;
     TextId name;
     TextId restriction;  // why the account cannot create it
 };
-constexpr KindCard CARDS[KINDS] = {{PREGAME_CARD_PVE, TextId{380}, TextId{384}},
-                                   {PREGAME_CARD_PVP, TextId{382}, TextId{85988}}};
+constexpr KindCard CARDS[KIND_COUNT] = {{PREGAME_CARD_PVE, TextId{380}, TextId{384}},
+                                        {PREGAME_CARD_PVP, TextId{382}, TextId{85988}}};
 
 class CCharKind final : public UiCtlInstance {
     enum ChildCode : u32 {
@@ -60,14 +60,15 @@ class CCharKind final : public UiCtlInstance {
     }
     void NotifySelectedKind() {
         const u32 card = UiCardSelectGetSelected(Child(CHILD_CARDS));
-        if (card < KINDS && m_isKindAvailable[card]) Notify(CharKindChosen{card == KIND_PVP});
+        if (card < KIND_COUNT && m_isKindAvailable[card]) Notify(CharKindChosen{card == KIND_PVP});
     }
 
-    bool m_isKindAvailable[KINDS] = {MissionCliGetPvmChapters() != 0, MissionCliGetPvpChapters() != 0};
+    bool m_isKindAvailable[KIND_COUNT] = {MissionCliGetPvmChapters() != 0, MissionCliGetPvpChapters() != 0};
 };
 
 void CCharKind::OnCreate(FrameParam) {
-    static constexpr UiCardSelectParams CARD_PARAMS = {{0.6f, 0.6f}, -0.2f, 0, 4};
+    static constexpr UiCardSelectParams CARD_PARAMS = {
+        .cardSize = {0.6f, 0.6f}, .trackNear = -0.2f, .trackFar = 0, .visibleCards = 4};
     static constexpr UiChild CHILDREN[] = {
         {CHILD_TITLE, u"Title", UiCtlTitleProc, TextId{379}, CTLTEXT_STYLE_CENTRE},
         {CHILD_CARDS, u"Cards", UiCardSelectProc, TEXT_EMPTY, FRAME_STYLE_FILL_PARENT, 0, &CARD_PARAMS},
@@ -84,13 +85,13 @@ void CCharKind::OnCreate(FrameParam) {
     FrameSetDepth(cards, -1);
     FrameSetDepth(Child(CHILD_TITLE), 1);
     FrameSetTextStyle(cards, CONST_STYLE_BANNER_SUB);
-    for (u32 kind = 0; kind < KINDS; ++kind) {
+    for (u32 kind = 0; kind < KIND_COUNT; ++kind) {
         UiCardSelectAddImage(cards, m_isKindAvailable[kind], CARDS[kind].art.file);
         UiCardSelectSetLabel(cards, kind, TextEncode(CARDS[kind].name));
         FrameSubclass(Child(CHILD_RESTRICTIONS + kind), UiCtlHintProc, UI_HINT_MINOR);
         FrameSetOpacity(Child(CHILD_RESTRICTIONS + kind), 0);
     }
-    for (u32 kind = KINDS; kind--;)
+    for (u32 kind = KIND_COUNT; kind--;)
         if (m_isKindAvailable[kind]) UiCardSelectSelect(cards, kind);
     HandleChild(CHILD_CARDS, &CCharKind::OnCardHovered);
     HandleChild(CHILD_CARDS, &CCharKind::OnCardChosen);
@@ -100,7 +101,8 @@ void CCharKind::OnCreate(FrameParam) {
 
 void CCharKind::OnCardHovered(const CardHovered & hovered) {
     constexpr f32 FADE_SECONDS = 0.5f;
-    if (hovered.card >= KINDS || m_isKindAvailable[hovered.card]) return;
+    // There is one card per kind of character, so the card's index is the kind.
+    if (hovered.card >= KIND_COUNT || m_isKindAvailable[hovered.card]) return;
     const FrameId restriction = Child(CHILD_RESTRICTIONS + hovered.card);
     FrameFadeOpacity(restriction, FrameGetOpacity(restriction), hovered.isOver ? 1 : 0, FADE_SECONDS);
 }

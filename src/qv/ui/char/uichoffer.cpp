@@ -60,10 +60,11 @@ constexpr u32 NO_PRODUCT = 100, HERO_SLOT_PRODUCT = 87;
 
 bool IsRuleFulfilled(const OfferRule & rule) {
     const u64 access = GcGetAccessMask(), access2 = GcGetAccessMask2();
-    const auto hasAnyBit = [](u64 bits, u64 mask) { return !bits || bits & mask; };
-    return ConstStoreGet(rule.product).isForSale && hasAnyBit(rule.requiredAccess, access) &&
-           hasAnyBit(rule.requiredAccess2, access2) && hasAnyBit(rule.missingAccess, ~access) &&
-           hasAnyBit(rule.missingAccess2, ~access2) &&
+    const auto isUnsetOrOverlaps = [](u64 bits, u64 mask) { return !bits || bits & mask; };
+    return ConstStoreGet(rule.product).isForSale && isUnsetOrOverlaps(rule.requiredAccess, access) &&
+           isUnsetOrOverlaps(rule.requiredAccess2, access2) &&
+           isUnsetOrOverlaps(rule.missingAccess, ~access) &&
+           isUnsetOrOverlaps(rule.missingAccess2, ~access2) &&
            (!rule.requiredFeature || GcGetAccountFeatureCount(rule.requiredFeature)) &&
            std::none_of(std::begin(rule.limits), std::end(rule.limits), [](const FeatureLimit & limit) {
                return limit.feature &&

@@ -31,11 +31,14 @@ HGrModel UiCharPortraitCreateBackground(u32 file) {
     return FrameModelCreateQuad({-1, -1, 1, 1}, {}, material);
 }
 
+static constexpr bool USES_DEPTH_BUFFER = true;
+
 bool UiCharPortrait::Create(Coord2u dims) {
+    constexpr bool HAS_ALPHA = false;
     m_dims = dims;
-    m_texture = GrTextureCreateRenderTarget(dims, false);
+    m_texture = GrTextureCreateRenderTarget(dims, HAS_ALPHA);
     // An empty frame tests whether the device can render into the texture.
-    GrDeviceSetRenderTarget(nullptr, m_texture, true);
+    GrDeviceSetRenderTarget(nullptr, m_texture, USES_DEPTH_BUFFER);
     const bool isSuccess = GrDeviceEndSubFrame(nullptr);
     m_material = UiCharPortraitCreateMaterial(m_texture);
     UiCharPortraitsEndRendering();
@@ -54,7 +57,7 @@ void UiCharPortrait::Draw(const UiCharPreviewModel & charModel, HGrModel backgro
         return Coord3f{origin.x + offset.x, origin.y + offset.y, origin.z + offset.z};
     };
 
-    GrDeviceSetRenderTarget(nullptr, m_texture, true);
+    GrDeviceSetRenderTarget(nullptr, m_texture, USES_DEPTH_BUFFER);
     for (const GrTransform transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL}) {
         GrTransformPush(transform);
         GrTransformIdentity(transform);
@@ -79,6 +82,6 @@ void UiCharPortrait::Draw(const UiCharPreviewModel & charModel, HGrModel backgro
 }
 
 void UiCharPortraitsEndRendering() {
-    GrDeviceSetRenderTarget(nullptr, nullptr, true);
+    GrDeviceSetRenderTarget(nullptr, nullptr, USES_DEPTH_BUFFER);
     GrDeviceEndSubFrame(nullptr);
 }

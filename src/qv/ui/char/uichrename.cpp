@@ -50,7 +50,7 @@ protected:
     }
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
     void OnGranted(const FrameMsgAppEvent &) override {}
-    void OnBack() override {}
+    void OnResume() override {}
     void OnRetry() override { SendRename(); }
 
     virtual void CreateTexts() = 0;
@@ -225,7 +225,7 @@ bool CPaidRename::IsCurrentNameTyped() const {
     CtlEditGetText(Child(CHILD_CURRENT_NAME), typedName, CHARACTER_NAME_CHARS);
     StrCopy(currentName, m_currentName, CHARACTER_NAME_CHARS);
     GmNameNormalize(currentName);
-    const bool isValid = !GmNameNormalize(typedName);
+    const bool isValid = !GmNameNormalize(typedName);  // 0: no error
     return isValid && !StrCmp(typedName, currentName);
 }
 

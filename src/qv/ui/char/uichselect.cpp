@@ -67,9 +67,9 @@ const CodedChar * EncodeCharacterRestriction(const CharSummary & summary) {
     constexpr TextId TEXT_CAMPAIGN_MISSING{1260}, TEXT_CORE_MISSING{85984}, TEXT_CHAPTER_MISSING{459};
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, summary.appearance);
     const u32 chapter = summary.isPvp ? ConstCharGetProfessionChapter(profession) : summary.chapter;
-    const u32 ownedChapters = summary.isPvp ? MissionCliGetPvpChapters() : MissionCliGetPvmChapters();
+    const u32 ownedChapterBits = summary.isPvp ? MissionCliGetPvpChapters() : MissionCliGetPvmChapters();
     if (chapter >= CHAPTERS) return TextEncode(TEXT_CAMPAIGN_MISSING);
-    if (ownedChapters >> chapter & 1) return nullptr;
+    if (ownedChapterBits >> chapter & 1) return nullptr;
     if (!chapter) return TextEncode(TEXT_CORE_MISSING);
     return TextEncode(TEXT_CHAPTER_MISSING, {{TEXT_CODED1, TextEncode(ConstChapterGetName(chapter))}});
 }
@@ -149,7 +149,7 @@ private:
     void OnDelete();
     void OnConfirmedDelete(const NameConfirmed & confirmed);
     void OnGranted(const FrameMsgAppEvent & answer) override;
-    void OnBack() override {}
+    void OnResume() override {}
     void OnRetry() override { SendRequest(); }
     void SendRequest(u32 event, const char16_t * name) {
         m_requestEvent = event;
@@ -395,7 +395,7 @@ void CCharSelect::OnPlay() {
     CharacterSummary activeCharacter;
     if (GcGetCharacterByName(nullptr, &activeCharacter) && !StrCmp(activeCharacter.name, character.name))
         return EnterWorld();
-    FrameBroadcast(PlayStateChanged{false, 0});
+    FrameBroadcast(PlayStateChanged{.isPlaying = false, .reserved = 0});
     SendRequest(GC_EVENT_PLAY, character.name);
 }
 

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr u32 PORTRAITS = 8;  // the number of visible cards
+constexpr u32 PORTRAIT_COUNT = 8;  // the number of visible cards
 
 // --- cards --------------------------------------------------------------------------------------------
 
@@ -59,14 +59,14 @@ private:
 
     void OnCardChosen(const CardChosen & chosen) { Notify(chosen); }
 
-    UiCharPortrait m_portraits[PORTRAITS];
+    UiCharPortrait m_portraits[PORTRAIT_COUNT];
     std::vector<Card> m_cards;
     bool m_hasPortraits = UiCharPortraitsSupported();
 };
 
 void CCharSelector::OnCreate(FrameParam) {
     static constexpr UiCardSelectParams CARD_PARAMS = {
-        .cardSize = {0.4f, 0.4f}, .trackNear = 0, .trackFar = 1, .visibleCards = PORTRAITS};
+        .cardSize = {0.4f, 0.4f}, .trackNear = 0, .trackFar = 1, .visibleCards = PORTRAIT_COUNT};
     FrameIgnoreMouse(Id());
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CARDS, UiCardSelectProc, &CARD_PARAMS, u"Cards");
     constexpr u32 PORTRAIT_SIDE = 256;
@@ -83,14 +83,14 @@ void CCharSelector::AddCard(const CharacterSummary * character, const UiCharMode
         card.background = CreateBackground(*character);
     }
     constexpr bool IS_ENABLED = true;
-    const HandleOwner<HGrMaterial> emptyCardImage = UiCharPortraitLoadStillImage(PREGAME_CARD_EMPTY.file);
-    UiCardSelectAdd(Child(CHILD_CARDS), IS_ENABLED, emptyCardImage);
+    const HandleOwner<HGrMaterial> emptyCardMaterial = UiCharPortraitLoadStillImage(PREGAME_CARD_EMPTY.file);
+    UiCardSelectAdd(Child(CHILD_CARDS), IS_ENABLED, emptyCardMaterial);
 }
 
 void CCharSelector::OnBeforeRender(const FrameMsgBeforeRender &) {
     if (!m_hasPortraits || !FrameIsVisible(Id())) return;
     u32 portraitCount = 0;
-    for (u32 i = 0; i < m_cards.size() && portraitCount < PORTRAITS; ++i) {
+    for (u32 i = 0; i < m_cards.size() && portraitCount < PORTRAIT_COUNT; ++i) {
         if (!m_cards[i].charModel || !UiCardSelectIsVisible(Child(CHILD_CARDS), i)) continue;
         const UiCharPortrait & portrait = m_portraits[portraitCount++];
         portrait.Draw(*m_cards[i].charModel, m_cards[i].background, UI_CHAR_PORTRAIT_HEAD);

@@ -77,7 +77,7 @@ void CConfirmName::BuildLayout() {
 void CConfirmName::UpdateYesButton() {
     char16_t typedName[NAME_CHARS];
     CtlEditGetText(Child(CHILD_NAME), typedName, NAME_CHARS);
-    const bool isValid = !GmNameNormalize(typedName);
+    const bool isValid = !GmNameNormalize(typedName);  // 0: no error
     FrameEnable(Child(CHILD_YES), isValid && !StrCmp(typedName, m_expectedName));
 }
 

@@ -30,8 +30,8 @@ void UiPregameCamera::SetView(UiPregameView view) {
 UiPregameCamera::Pose UiPregameCamera::CalcPose(f32 MathSpring::* springValue,
                                                 const Coord2f & targetOffset) const {
     const f32 yaw = m_yaw.*springValue, pitch = m_pitch.*springValue, distance = m_distance.*springValue;
-    const Coord3f target = {m_focus.x + targetOffset.x * std::sin(yaw),
-                            m_focus.y + targetOffset.x * std::cos(yaw), m_focus.z - targetOffset.y};
+    const Coord3f target = {m_focusPoint.x + targetOffset.x * std::sin(yaw),
+                            m_focusPoint.y + targetOffset.x * std::cos(yaw), m_focusPoint.z - targetOffset.y};
     const f32 horizontalDistance = distance * std::cos(pitch);
     return {{target.x + horizontalDistance * std::sin(yaw), target.y + horizontalDistance * std::cos(yaw),
              target.z - distance * std::sin(pitch)},
@@ -50,11 +50,12 @@ void UiPregameCamera::FitCharacter(FrameId frame, const UiHeightRange & heights)
         return;
     }
     const Pose pose = CalcPose(&MathSpring::target, {0, MIDDLE});
-    PushTargetTransforms(frame, pose, {m_focus.x, m_focus.y, MIDDLE});
+    PushTargetTransforms(frame, pose, {m_focusPoint.x, m_focusPoint.y, MIDDLE});
     const auto getWorldZ = [&](f32 screenY) {
-        const Coord3f start = GrTransformViewToWorldPoint(0, screenY, false),
+        constexpr bool IS_FAR_PLANE = false;
+        const Coord3f start = GrTransformViewToWorldPoint(0, screenY, IS_FAR_PLANE),
                       direction = GrTransformViewToWorld(0, screenY);
-        return start.z + std::hypot(start.x - m_focus.x, start.y - m_focus.y) * direction.z;
+        return start.z + std::hypot(start.x - m_focusPoint.x, start.y - m_focusPoint.y) * direction.z;
     };
     f32 visibleHeight = getWorldZ(-1) - getWorldZ(1);
     for (const GrTransform transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW}) GrTransformPop(transform);
@@ -135,10 +136,10 @@ void UiPregameCamera::GetHeadRange(FrameId frame, const UiHeightRange & heights,
     *lowerY = *upperY = 0;
     if (!heights.min && !heights.max) return;
     const Pose pose = CalcPose(&MathSpring::target, m_targetOffset.target);
-    Coord3f headPositions[] = {{m_focus.x, m_focus.y, m_focus.z - heights.min},
-                               {m_focus.x, m_focus.y, m_focus.z - heights.max}};
+    Coord3f headPositions[] = {{m_focusPoint.x, m_focusPoint.y, m_focusPoint.z - heights.min},
+                               {m_focusPoint.x, m_focusPoint.y, m_focusPoint.z - heights.max}};
     PushTargetTransforms(frame, pose, pose.target);
-    GrTransformPoints(GR_TRANSFORM_VIEW, false, ArrayLength(headPositions), headPositions);
+    GrTransformPoints(GR_TRANSFORM_VIEW, GR_FORWARD, ArrayLength(headPositions), headPositions);
     GrFloat4 projectedHeads[] = {{{headPositions[0].x, headPositions[0].y, headPositions[0].z, 1}},
                                  {{headPositions[1].x, headPositions[1].y, headPositions[1].z, 1}}};
     GrTransformProjectPoints(ArrayLength(projectedHeads), projectedHeads);

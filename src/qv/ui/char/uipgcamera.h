@@ -25,7 +25,7 @@ public:
     };
     static constexpr Coord3f UP = {0, 0, -1};
 
-    void SetFocus(const Coord3f & focus) { m_focus = focus; }  // the position of the character
+    void SetFocus(const Coord3f & focus) { m_focusPoint = focus; }  // the position of the character
     void SetView(UiPregameView view);
     void FitCharacter(FrameId frame, const UiHeightRange & heights);  // frame: the viewport
     UiPregameView GetView() const { return m_view; }
@@ -53,7 +53,7 @@ private:
     void PushTargetTransforms(FrameId frame, const Pose & pose, const Coord3f & lookAt) const;
 
     UiPregameView m_view = UI_PREGAME_VIEW_FAR;
-    Coord3f m_focus = {};
+    Coord3f m_focusPoint = {};
     MathSpring m_pitch = {1, 0, 0, 0};
     MathSpring m_yaw = {1, 0, 0, 0};
     MathSpring m_distance = {1, 100, 100, 0};

@@ -30,11 +30,11 @@ void UiPregameStage::LoadProps() {
     TArray<Coord3f> positions, directions;
     ModelGetAttachPoints(m_props[PROP_BACKDROP], AV_ATTACH_CHEST, &positions, &directions);
     if (!positions.IsEmpty()) {
-        m_focus = positions[0];
+        m_focusPoint = positions[0];
         m_facing = MathNormalizeCopy(directions[0]);
     }
-    ModelSetPositionForward(m_props[PROP_PEDESTAL], m_focus, m_facing);
-    camera.SetFocus(m_focus);
+    ModelSetPositionForward(m_props[PROP_PEDESTAL], m_focusPoint, m_facing);
+    camera.SetFocus(m_focusPoint);
 }
 
 static constexpr Coord3f SUN_DIRECTION = {0.5195122f, 0.8090923f, 0.2747301f};
@@ -49,10 +49,10 @@ void UiPregameStage::CreateLights() {
     m_charLightZone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
     m_fillLight = GrLightCreateInZone(m_charLightZone, GR_LIGHT_DIRECTIONAL, FILL_COLOR, FILL_INTENSITY);
     GrLightSetColorSecondary(m_fillLight, FILL_BACK_COLOR, FILL_BACK_INTENSITY);
-    GrLightSetDirection(m_fillLight, {-0.263263f, -0.801802f, -0.177177f}, false);
+    GrLightSetDirection(m_fillLight, {-0.263263f, -0.801802f, -0.177177f}, GR_WORLD_SPACE);
     m_keyLight = GrLightCreateInZone(m_charLightZone, GR_LIGHT_DIRECTIONAL, SUN_COLOR, KEY_INTENSITY);
-    GrLightSetDirection(m_keyLight, SUN_DIRECTION, false);
-    GrLightSetDirection(m_sun, SUN_DIRECTION, false);
+    GrLightSetDirection(m_keyLight, SUN_DIRECTION, GR_WORLD_SPACE);
+    GrLightSetDirection(m_sun, SUN_DIRECTION, GR_WORLD_SPACE);
     GrLightSetColorSecondary(m_sun, SUN_BACK_COLOR, SUN_BACK_INTENSITY);
 }
 
@@ -143,8 +143,8 @@ void UiPregameStage::Render(f32 seconds) {
     SndSetListener(eye, direction);
     GrDeviceEndSubFrame(nullptr);
 
-    if (const HGrTexture scene = PostProcGetTarget(POST_TARGET_SCENE); scene != m_scene) {
-        m_scene = scene;
+    if (const HGrTexture scene = PostProcGetTarget(POST_TARGET_SCENE); scene != m_sceneTexture) {
+        m_sceneTexture = scene;
         if (scene) ModelSetBlitTexture(m_props[PROP_POOL], MODEL_BLIT_SCENE, scene);
     }
     for (const GrTransform transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL})
@@ -154,7 +154,7 @@ void UiPregameStage::Render(f32 seconds) {
     ModelViewSet(eye, direction);
 
     for (const Prop prop : {PROP_BACKDROP, PROP_LANDSCAPE, PROP_FIRES, PROP_LAKE}) AddToFrame(prop, seconds);
-    if (m_scene) ModelAnimate(m_props[PROP_POOL], seconds, &m_mirrors, 0);
+    if (m_sceneTexture) ModelAnimate(m_props[PROP_POOL], seconds, &m_mirrors, 0);
     if (m_charModel) {
         AddToFrame(PROP_PEDESTAL, seconds);
         AddToFrame(PROP_SELECTION_EFFECT, seconds);

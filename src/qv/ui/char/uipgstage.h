@@ -9,8 +9,8 @@ public:
     void Open(FrameId frame);
     void Close();
 
-    const Coord3f & Focus() const { return m_focus; }    // the position of the character
-    const Coord3f & Facing() const { return m_facing; }  // the direction in which it looks
+    const Coord3f & Focus() const { return m_focusPoint; }  // the position of the character
+    const Coord3f & Facing() const { return m_facing; }     // the direction in which it looks
     UiPregameCamera camera;
 
     void SetCharModel(const UiCharModelRef & charModel);  // null: none
@@ -45,9 +45,9 @@ private:
     HandleOwner<HGrLightZone> m_charLightZone;
     TArray<HGrModel> m_models, m_mirrors;  // to render in this frame
     UiCharModelRef m_charModel;
-    Coord3f m_focus = {};
+    Coord3f m_focusPoint = {};
     Coord3f m_facing = {0, 1, 0};
-    HGrTexture m_scene = nullptr;  // owned by the post-processing
-    f32 m_charHeight = 0;          // at the last AdjustCamera
-    f64 m_windSeconds = 0;         // f64, because the scene may be open for many hours
+    HGrTexture m_sceneTexture = nullptr;  // owned by the post-processing
+    f32 m_charHeight = 0;                 // at the last AdjustCamera
+    f64 m_windSeconds = 0;                // f64, because the scene may be open for many hours
 };

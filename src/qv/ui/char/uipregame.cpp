@@ -130,7 +130,7 @@ void CPregame::OnCreate(FrameParam accountName) {
     SndSetMusic(0, 0);  // a canceled character creation leaves the music of the profession
     FrameSetHideWithUi(Id(), false);
     FrameSetMouseFlags(Id(), FRAME_MOUSE_MIDDLE | FRAME_MOUSE_RIGHT | FRAME_MOUSE_WHEEL, FRAME_MOUSE_NONE);
-    ModelSetMaterialMode(true);
+    ModelSetMaterialMode(true);  // rich materials
     m_stage.Open(Id());
     m_stage.SetView(UI_PREGAME_VIEW_FAR);
 
@@ -160,7 +160,7 @@ void CPregame::OnCreate(FrameParam accountName) {
 void CPregame::OnDestroy() {
     ClearCharModels();
     m_stage.Close();
-    ModelSetMaterialMode(false);
+    ModelSetMaterialMode(false);  // no rich materials
 }
 
 void CPregame::OnEnable(const FrameMsgEnable & msg) {
@@ -332,6 +332,7 @@ static void EquipFromSummary(UiCharPreviewModel * charModel, const CharSummary &
 }
 
 void CPregame::AddCharModel(const UiCharSlotListed & listed) {
+    constexpr u32 RANDOM_COLOR = ITEM_COLORS;  // EquipStarterItems replaces an invalid colour
     m_charModels.push_back(listed.charModel);
     if (!listed.charModel || !VERIFY(listed.character)) return;
     CharSummary summary;
@@ -349,10 +350,10 @@ void CPregame::AddCharModel(const UiCharSlotListed & listed) {
     PlaceOnStage(&charModel);
     if (AreFilesLoaded(summary, REQUEST_MISSING)) {
         if (!summary.itemCount && !summary.lastMap)
-            charModel.EquipStarterItems(starterChapter, ITEM_COLORS);  // the character was never played
+            charModel.EquipStarterItems(starterChapter, RANDOM_COLOR);  // the character was never played
         return EquipFromSummary(&charModel, summary);
     }
-    charModel.EquipStarterItems(starterChapter, ITEM_COLORS);  // until its own equipment has been downloaded
+    charModel.EquipStarterItems(starterChapter, RANDOM_COLOR);  // until its own equipment has been downloaded
     if (m_pendingCharModels.empty()) FrameSetTimer(Id(), TIMER_FILES, RETRY_SECONDS);
     m_pendingCharModels.push_back({listed.charModel, summary});
 }

@@ -28,7 +28,7 @@ static bool IsPointInRect(const Rect2f & rect, const Coord2f & point) {
 
 void UiCtlHandleTintMsg(const FrameMsg & msg) {
     const auto * tint = msg.As<UiMsgSetTint>();
-    if (!tint || *msg.param == tint->color) return;
+    if (!tint || *msg.param == tint->color) return;  // the frame's parameter stores its tint
     *msg.param = tint->color;
     FrameContentClear(msg.frame);
 }

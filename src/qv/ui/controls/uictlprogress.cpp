@@ -557,9 +557,10 @@ void CStatBar::DrawTextAndRate(const CtlProgressMsgDraw & bar, UiModels * models
     if (bar.text && (isAlwaysShown || CanFitText(client))) {
         DrawText(bar.text, client, isAlwaysShown ? UNLIMITED : 0, GR_FONT_SHADOW, FRAME_LAYER_OVERLAY,
                  models);
-        const Rect2f unlimited = {0, 0, UNLIMITED, UNLIMITED};
+        const Rect2f maxTextRect = {0, 0, UNLIMITED, UNLIMITED};
         const f32 width =
-            FrameMeasureText(Id(), {.text = bar.text, .rect = unlimited, .layout = FRAME_TEXT_SINGLE_LINE}).x;
+            FrameMeasureText(Id(), {.text = bar.text, .rect = maxTextRect, .layout = FRAME_TEXT_SINGLE_LINE})
+                .x;
         m_maxTextWidth = std::max(m_maxTextWidth, width);
     }
     UiBarDrawRateArrows(Id(), client, s_statRateArrows, m_rate, FrameGetFontHeight(Id()),

@@ -25,17 +25,19 @@ static_assert(sizeof(Vertex) == GrFvfGetStride(Vertex::FVF));
 
 }  // namespace
 
-static constexpr u32 CORNERS = 5;  // the first corner is repeated with the texture's other edge
+static constexpr u32 CORNER_COUNT = 5;  // the first corner is repeated with the texture's other edge
 
 static HGrGeoset BuildBorder(f32 thickness, f32 vOuter, f32 vInner) {
+    // Triangles between the outer vertices, 0 to 4, and the inner ones, 5 to 9.
     static constexpr u16 INDICES[] = {0, 1, 6, 0, 6, 5, 6, 1, 2, 6, 2, 7, 8, 7, 2, 8, 2, 3, 4, 9, 8, 4, 8, 3};
-    static constexpr f32 POSITIONS[CORNERS][2] = {{0, 1}, {1, 1}, {1, 0}, {0, 0}, {0, 1}};
-    Vertex vertices[2 * CORNERS];
-    for (u32 i = 0; i < CORNERS; ++i) {
-        const f32 x = POSITIONS[i][0], y = POSITIONS[i][1], u = static_cast<f32>(i) / (CORNERS - 1);
-        const auto inset = [=](f32 edge) { return edge == 0 ? thickness : 1 - thickness; };
+    // The last corner is the first one again, with the other end of the texture.
+    static constexpr f32 POSITIONS[CORNER_COUNT][2] = {{0, 1}, {1, 1}, {1, 0}, {0, 0}, {0, 1}};
+    Vertex vertices[2 * CORNER_COUNT];
+    for (u32 i = 0; i < CORNER_COUNT; ++i) {
+        const f32 x = POSITIONS[i][0], y = POSITIONS[i][1], u = static_cast<f32>(i) / (CORNER_COUNT - 1);
+        const auto toInnerEdge = [=](f32 edge) { return edge == 0 ? thickness : 1 - thickness; };
         vertices[i] = {x, y, 0, u, vOuter};
-        vertices[CORNERS + i] = {inset(x), inset(y), 0, u, vInner};
+        vertices[CORNER_COUNT + i] = {toInnerEdge(x), toInnerEdge(y), 0, u, vInner};
     }
     return GrGeosetCreate({ArrayLength(vertices), Vertex::FVF, vertices, ArrayLength(INDICES), INDICES}, 0);
 }

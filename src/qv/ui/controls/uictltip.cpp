@@ -66,6 +66,7 @@ static void DrawHint(const FrameMsg & msg, const FrameMsgDraw & draw) {
         UiArtDraw(msg.frame, draw.outerRect, art, FRAME_LAYER_BACKGROUND_2);
     }
     if (draw.Has(FRAME_LAYER_BACKGROUND_3) && msg.classFlags & UI_HINT_CLOSE) {
+        // Cell 0 is the normal button, cell 1 the hovered one.
         const bool isHovered =
             draw.hoveredElement == FRAME_ELEMENT_CLOSE || draw.pressedElement == FRAME_ELEMENT_CLOSE;
         (isWarning || isMinor ? s_warningCloseImages : s_hintCloseImages)

@@ -61,10 +61,10 @@ public:
         *query.styles |= FRAME_STYLE_POPUP;
     }
     void OnCreate(FrameParam) override {
-        constexpr CtlViewPage LIST = {0, CtlFrameListProc};
+        constexpr CtlViewPage LIST_PAGE = {0, CtlFrameListProc};
         const FrameId view =
             FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,
-                        0, UiCtlViewProc, &LIST);
+                        0, UiCtlViewProc, &LIST_PAGE);
         FrameSetTitle(Id(), TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"DlgDevText"}}));
         const FrameId list = CtlViewGetPage(view);
         for (u32 style = 0; style < CONST_STYLES; ++style) AddStyle(list, style);

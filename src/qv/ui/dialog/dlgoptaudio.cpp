@@ -99,7 +99,7 @@ private:
 };
 
 void COptAudio::OnCreate(FrameParam) {
-    constexpr CtlRange PERCENT = {0, 100}, QUALITY_RANGE = {0, SND_NUM_QUALITIES - 1};
+    constexpr CtlRange PERCENT_RANGE = {0, 100}, QUALITY_RANGE = {0, SND_NUM_QUALITIES - 1};
     constexpr u32 BOX_STYLES = CHILD_STYLE | CTLBTN_STYLE_TOGGLE;
     const UiChild CHILDREN[] = {
         {CHILD_HEADER, nullptr, CtlTextProc, TextId{1410}, CHILD_STYLE},
@@ -118,7 +118,7 @@ void COptAudio::OnCreate(FrameParam) {
     if (!CreateChildren(CHILDREN)) return;
     for (usize i = 0; i < std::size(VOLUMES); ++i) {
         FrameCreate(Id(), CHILD_STYLE, GetLabelCode(i), CtlTextProc, TextEncode(VOLUMES[i].text));
-        FrameCreate(Id(), CHILD_STYLE, GetSliderCode(i), UiCtlSliderProc, &PERCENT);
+        FrameCreate(Id(), CHILD_STYLE, GetSliderCode(i), UiCtlSliderProc, &PERCENT_RANGE);
     }
     for (const u32 header : {CHILD_HEADER, CHILD_DEVICE_HEADER})
         FrameSetTextStyle(Child(header), CONST_STYLE_HEADER_2);

@@ -89,7 +89,7 @@ public:
 
 private:
     void BuildLayout() override;
-    void DetectSettings();
+    void ApplyDetectedSettings();
 
     // Selects the nearest item, because the list does not offer all possible values.
     static void SelectNearestItem(FrameId dropList, u32 value) {
@@ -161,10 +161,11 @@ void COptDetails::ShowSettings() {
 }
 
 // Chooses settings that suit this machine.
-void COptDetails::DetectSettings() {
+void COptDetails::ApplyDetectedSettings() {
+    constexpr bool IS_FROM_DEVICE = true;
     PrefGraphics detected;
-    PrefDetectGraphicsDefaults(true, &detected);
-    const std::pair<UiSetting, u32> DETECTED[] = {
+    PrefDetectGraphicsDefaults(IS_FROM_DEVICE, &detected);
+    const std::pair<UiSetting, u32> DETECTED_VALUES[] = {
         {UI_SETTING_SHADOWS, detected.shadowQuality},
         {UI_SETTING_TERRAIN, detected.terrainQuality},
         {UI_SETTING_REFLECTIONS, detected.reflections},
@@ -174,14 +175,14 @@ void COptDetails::DetectSettings() {
         {UI_SETTING_VERTICAL_SYNC, 1},
         {UI_SETTING_NO_LOD, 0},
         {UI_SETTING_GAMMA, SliderPositionToGamma(NEUTRAL_GAMMA_POSITION)}};
-    for (const auto & [setting, value] : DETECTED) UiSettingSet(setting, value);
+    for (const auto & [setting, value] : DETECTED_VALUES) UiSettingSet(setting, value);
     ShowSettings();
 }
 
 void COptDetails::OnNotify(const FrameNotifyMsg & notify) {
     const u32 child = notify.childCode;
     if (child == CHILD_AUTO_DETECT && notify.Is<BtnClicked>()) {
-        DetectSettings();
+        ApplyDetectedSettings();
     } else if (notify.Is<SliderChanged>()) {
         UiSettingSet(UI_SETTING_GAMMA, SliderPositionToGamma(CtlSliderGetValue(Child(child))));
     } else if (const auto * checkBox = notify.As<BtnChecked>()) {

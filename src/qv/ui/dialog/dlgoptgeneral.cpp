@@ -71,8 +71,8 @@ constexpr CheckBox CHECK_BOXES[] = {
     {u"CheckShowKoreanRatings", PREF_FLAG_SHOW_RATING, TextId{73953}},  // only in Korea
 };
 
-constexpr u32 FILTER_LEVELS = 3, CLOCK_MODES = 3;
-constexpr u32 NAMED_LANGUAGES = 11;
+constexpr u32 FILTER_LEVEL_COUNT = 3, CLOCK_MODE_COUNT = 3;
+constexpr u32 NAMED_LANGUAGE_COUNT = 11;
 constexpr u32 AUDIO_SAME_AS_TEXT = 0xFFFF;  // item data: the voices use the language of the texts
 
 class COptGeneral : public COptionPage {
@@ -95,7 +95,7 @@ private:
     void FillLists(bool isPregame);
     void ShowClockMode() {
         CtlDropListSetSelection(Child(CHILD_CLOCK),
-                                std::min(PrefGetValue(PREF_VALUE_CLOCK_MODE), CLOCK_MODES - 1));
+                                std::min(PrefGetValue(PREF_VALUE_CLOCK_MODE), CLOCK_MODE_COUNT - 1));
     }
 
     void RequestNativeNames();
@@ -110,11 +110,11 @@ private:
     void SetAudioLanguage(uptr selectedItem);
     void ShowRefusal(u32 language, UiLanguageReason reason);
 
-    std::u16string m_nativeNames[NAMED_LANGUAGES];
+    std::u16string m_nativeNames[NAMED_LANGUAGE_COUNT];
 };
 
 void COptGeneral::OnCreate(FrameParam isPregame) {
-    constexpr CtlRange PERCENT = {0, 100}, FOV_DEGREES = {50, 100}, SPEED_PERCENT = {25, 175};
+    constexpr CtlRange PERCENT_RANGE = {0, 100}, FOV_DEGREES = {50, 100}, SPEED_PERCENT = {25, 175};
     constexpr u32 LABEL_STYLES = CHILD_STYLE | CTLTEXT_STYLE_MIDDLE;
     const UiChild CHILDREN[] = {
         {CHILD_HEADER, u"HeaderText", CtlTextProc, TextId{38702}, CHILD_STYLE},
@@ -129,7 +129,7 @@ void COptGeneral::OnCreate(FrameParam isPregame) {
         {CHILD_CLOCK_LABEL, u"ClockText", CtlTextProc, TextId{78873}, LABEL_STYLES},
         {CHILD_CLOCK, u"ClockDropList", UiCtlDropListProc, TEXT_EMPTY, CHILD_STYLE},
         {CHILD_FLOATER_LABEL, u"FloaterScaleLabel", CtlTextProc, TextId{31686}, LABEL_STYLES},
-        {CHILD_FLOATER, u"FloaterScaleSlider", UiCtlSliderProc, TEXT_EMPTY, CHILD_STYLE, 0, &PERCENT},
+        {CHILD_FLOATER, u"FloaterScaleSlider", UiCtlSliderProc, TEXT_EMPTY, CHILD_STYLE, 0, &PERCENT_RANGE},
         {CHILD_FOV_LABEL, u"CameraFovLabel", CtlTextProc, TextId{100272}, LABEL_STYLES},
         {CHILD_FOV, u"CameraFovSlider", UiCtlSliderProc, TEXT_EMPTY, CHILD_STYLE, 0, &FOV_DEGREES},
         {CHILD_ROTATE_LABEL, u"CameraRotateLabel", CtlTextProc, TextId{100273}, LABEL_STYLES},
@@ -140,7 +140,7 @@ void COptGeneral::OnCreate(FrameParam isPregame) {
         CtlSliderSetValue(Child(slider),
                           std::clamp(static_cast<i32>(PrefGetValue(pref)), range.min, range.max));
     };
-    SetSlider(CHILD_FLOATER, PREF_VALUE_FLOATER_SCALE, PERCENT);
+    SetSlider(CHILD_FLOATER, PREF_VALUE_FLOATER_SCALE, PERCENT_RANGE);
     SetSlider(CHILD_FOV, PREF_VALUE_CAMERA_FOV, FOV_DEGREES);
     SetSlider(CHILD_ROTATE, PREF_VALUE_CAMERA_ROTATION_SPEED, SPEED_PERCENT);
     CreateCheckBoxes();
@@ -182,13 +182,13 @@ void COptGeneral::OnPrefFlagChanged(const PrefMsgFlag & changed) {
 }
 
 void COptGeneral::FillLists(bool isPregame) {
-    constexpr TextId CLOCK_TEXTS[CLOCK_MODES] = {TextId{78874}, TextId{78875}, TextId{78876}};
-    constexpr TextId FILTER_TEXTS[FILTER_LEVELS] = {TextId{1379}, TextId{1380}, TextId{1381}};
+    constexpr TextId CLOCK_TEXTS[CLOCK_MODE_COUNT] = {TextId{78874}, TextId{78875}, TextId{78876}};
+    constexpr TextId FILTER_TEXTS[FILTER_LEVEL_COUNT] = {TextId{1379}, TextId{1380}, TextId{1381}};
     const i32 territory = GcGetAccountTerritory();
     for (const TextId text : CLOCK_TEXTS) CtlDropListAddItem(Child(CHILD_CLOCK), TextEncode(text));
     for (const TextId text : FILTER_TEXTS) CtlDropListAddItem(Child(CHILD_FILTER), TextEncode(text));
     ShowClockMode();
-    CtlDropListSetSelection(Child(CHILD_FILTER), std::min(PrefGetChatFilter(), FILTER_LEVELS - 1));
+    CtlDropListSetSelection(Child(CHILD_FILTER), std::min(PrefGetChatFilter(), FILTER_LEVEL_COUNT - 1));
     FrameEnable(Child(CHILD_FILTER),
                 !isPregame && territory != TERRITORY_CHINA && territory != TERRITORY_CHINA_2);
 }
@@ -212,7 +212,7 @@ void COptGeneral::BuildLayout() {
 
 void COptGeneral::RequestNativeNames() {
     const TextLanguage currentLanguage = TextGetLanguage();
-    for (u32 language = 0; language < NAMED_LANGUAGES; ++language) {
+    for (u32 language = 0; language < NAMED_LANGUAGE_COUNT; ++language) {
         TextSetLanguage(static_cast<TextLanguage>(language));
         FrameDecodeText(Id(), TextEncode(LangGetNameTextId(language)), language);
     }
@@ -221,7 +221,7 @@ void COptGeneral::RequestNativeNames() {
 
 void COptGeneral::OnText(const FrameMsgDecodedText & msg) {
     const bool hadAllNames = HasAllNativeNames();
-    if (msg.param >= NAMED_LANGUAGES) return;
+    if (msg.param >= NAMED_LANGUAGE_COUNT) return;
     m_nativeNames[msg.param] = msg.text;
     if (hadAllNames || !HasAllNativeNames()) return;
     FrameEnable(Child(CHILD_TEXT_LANGUAGE), true);
@@ -238,7 +238,7 @@ bool COptGeneral::HasAllNativeNames() const {
 const CodedChar * COptGeneral::EncodeLanguage(u32 language) const {
     constexpr TextId TEXT_WITH_NATIVE_NAME{71289};
     const CodedChar * name = TextEncode(LangGetNameTextId(language));
-    if (language == static_cast<u32>(UiLanguageGet(UI_LANGUAGE_TEXT)) || language >= NAMED_LANGUAGES ||
+    if (language == static_cast<u32>(UiLanguageGet(UI_LANGUAGE_TEXT)) || language >= NAMED_LANGUAGE_COUNT ||
         m_nativeNames[language].empty())
         return name;
     return TextEncode(TEXT_WITH_NATIVE_NAME,

@@ -58,10 +58,10 @@ struct DisplaySettings {  // everything that reverting a change of the display r
 };
 
 // The overall quality, from low to high.
-constexpr u32 QUALITIES = 4;
+constexpr u32 QUALITY_COUNT = 4;
 constexpr struct {
     UiSetting setting;
-    u32 values[QUALITIES];
+    u32 values[QUALITY_COUNT];
 } QUALITY_SETTINGS[] = {{UI_SETTING_TERRAIN, {1, 2, 3, 3}},     {UI_SETTING_REFLECTIONS, {0, 1, 2, 3}},
                         {UI_SETTING_SHADERS, {1, 2, 3, 3}},     {UI_SETTING_FILTER, {0, 0, 0, 1}},
                         {UI_SETTING_SHADOWS, {1, 2, 3, 4}},     {UI_SETTING_TEXTURES, {1, 0, 0, 0}},
@@ -69,10 +69,10 @@ constexpr struct {
 
 // The windowed modes, then the full-screen modes.
 std::vector<DisplayMode> ListDisplayModes() {
-    constexpr u32 MIN_BITS = 24, MIN_WIDTH = 800, MIN_HEIGHT = 600, WINDOWED_MODES = 3;
+    constexpr u32 MIN_BITS = 24, MIN_WIDTH = 800, MIN_HEIGHT = 600, WINDOWED_MODE_COUNT = 3;
     std::vector<DisplayMode> modes, fullScreenModes;
     u32 width, height, bits, rate;
-    for (u32 i = 0; i < WINDOWED_MODES; ++i) modes.push_back({.borderlessMode = i});
+    for (u32 i = 0; i < WINDOWED_MODE_COUNT; ++i) modes.push_back({.borderlessMode = i});
     for (u32 i = 0; GrDeviceGetDisplayMode(GR_INTERFACE_BEST, 0, i, &width, &height, &bits, &rate); ++i) {
         if (bits < MIN_BITS || width < MIN_WIDTH || height < MIN_HEIGHT) continue;
         const bool isListed =
@@ -130,7 +130,7 @@ private:
 };
 
 void COptGraphics::OnCreate(FrameParam) {
-    constexpr CtlRange QUALITY_RANGE = {0, QUALITIES - 1};
+    constexpr CtlRange QUALITY_RANGE = {0, QUALITY_COUNT - 1};
     constexpr u32 LABEL_STYLES = CHILD_STYLE | CTLTEXT_STYLE_MIDDLE;
     const UiChild CHILDREN[] = {
         {CHILD_HEADER, u"TxtHeader", CtlTextProc, TextId{1349}, CHILD_STYLE},
@@ -364,7 +364,7 @@ void COptGraphics::RevertSettings() {
 // --- other settings
 
 void COptGraphics::SetQuality(u32 quality) {
-    if (!VERIFY(quality < QUALITIES)) return;
+    if (!VERIFY(quality < QUALITY_COUNT)) return;
     for (const auto & [setting, values] : QUALITY_SETTINGS) UiSettingSet(setting, values[quality]);
     MapApplyTerrainPrefs();
     DlgOptDetailsRefresh(Child(CHILD_DETAILS));

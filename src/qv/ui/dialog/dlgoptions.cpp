@@ -82,24 +82,24 @@ void COptions::AddScrolledPage(Page page, TextId tab, FrameProc proc, FrameParam
 void COptions::AddPages() {
     constexpr TextId TEXT_GENERAL{38697}, TEXT_GRAPHICS{38700}, TEXT_AUDIO{38701}, TEXT_KEYS{38699},
         TEXT_CUSTOMIZE{38698};
-    const FrameId pages = Child(CHILD_PAGES);
+    const FrameId pageControl = Child(CHILD_PAGES);
     const bool isPregame = IsPregame();
     AddScrolledPage(PAGE_GENERAL, TEXT_GENERAL, DlgOptGeneralProc, &isPregame);
     AddScrolledPage(PAGE_GRAPHICS, TEXT_GRAPHICS, DlgOptGraphicsProc);
     AddScrolledPage(PAGE_AUDIO, TEXT_AUDIO, DlgOptAudioProc);
-    CtlPageAddPage(pages, TextEncode(TEXT_KEYS), 0, PAGE_KEYS, isPregame ? EmptyPageProc : DlgKeyProc);
-    CtlPageAddPage(pages, TextEncode(TEXT_CUSTOMIZE), 0, PAGE_CUSTOMIZE,
+    CtlPageAddPage(pageControl, TextEncode(TEXT_KEYS), 0, PAGE_KEYS, isPregame ? EmptyPageProc : DlgKeyProc);
+    CtlPageAddPage(pageControl, TextEncode(TEXT_CUSTOMIZE), 0, PAGE_CUSTOMIZE,
                    isPregame ? EmptyPageProc : DlgCustomizeProc);
     if (!isPregame) return;
-    CtlPageDisablePage(pages, PAGE_KEYS);
-    CtlPageDisablePage(pages, PAGE_CUSTOMIZE);
+    CtlPageDisablePage(pageControl, PAGE_KEYS);
+    CtlPageDisablePage(pageControl, PAGE_CUSTOMIZE);
 }
 
 void COptions::SelectInitialPage() {
-    const FrameId pages = Child(CHILD_PAGES);
+    const FrameId pageControl = Child(CHILD_PAGES);
     const i32 page = FrameTestStyles(Id(), DLG_OPTIONS_CUSTOMIZE) ? PAGE_CUSTOMIZE : s_lastPage;
-    if (!CtlPageIsPageEnabled(pages, page)) return;
-    CtlPageSelectPage(pages, page);
+    if (!CtlPageIsPageEnabled(pageControl, page)) return;
+    CtlPageSelectPage(pageControl, page);
     FrameBroadcast(UiPlacementShowHandles{page == PAGE_CUSTOMIZE});
 }
 

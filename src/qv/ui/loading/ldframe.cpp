@@ -138,8 +138,8 @@ private:
     void ShowServerAddress();
     void ShowProgress(const DnProgress & progress);
 
-    u32 m_shownSignature = 0;  // of the progress shown last
-    u32 m_lastUpdateMs = 0;    // time of the last update
+    u32 m_shownChangeHash = 0;  // of the progress shown last
+    u32 m_lastUpdateMs = 0;     // time of the last update
     bool m_isFading = false;
 };
 
@@ -236,9 +236,9 @@ void CLoading::OnTime(const FrameMsgTime &) {
     DnProgress progress = {};
     DnGetProgress(&progress);
     const u32 nowMs = TimeGetMs();
-    if (nowMs - m_lastUpdateMs < MIN_INTERVAL_MS || progress.changeHash == m_shownSignature) return;
+    if (nowMs - m_lastUpdateMs < MIN_INTERVAL_MS || progress.changeHash == m_shownChangeHash) return;
     m_lastUpdateMs = nowMs;
-    m_shownSignature = progress.changeHash;
+    m_shownChangeHash = progress.changeHash;
     ShowProgress(progress);
 }
 

@@ -79,6 +79,7 @@ void UiCaptionButtonProc(const FrameMsg & msg) {
         const u32 cell = msg.styles & UI_CAPTION_MINIMIZE  ? SKIN_CAPTION_MINIMIZE
                          : msg.styles & UI_CAPTION_RESTORE ? SKIN_CAPTION_RESTORE
                                                            : SKIN_CAPTION_EXIT;
+        // In the image, the pressed state follows each normal one.
         if (request.layer == FRAME_LAYER_BACKGROUND)
             s_captionImages.Draw(msg.frame, request.rect, cell + CtlBtnIsPushed(msg.frame), request.layer,
                                  request.model);

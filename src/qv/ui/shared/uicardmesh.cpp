@@ -84,6 +84,7 @@ static HGrGeoset BuildFromRings(const Coord2f & cardSize, const Ring * rings, u3
 
 // A convex frame, which covers the corners of the card's image.
 HGrGeoset UiCardBuildRim(const Coord2f & cardSize) {
+    // outset, corner radius, z, outward slope
     static constexpr Ring RINGS[] = {{0.015f, 0.036f, 0, 1},
                                      {0.009f, 0.032f, -0.014f, 0.6f},
                                      {0, 0.027f, -0.017f, 0},

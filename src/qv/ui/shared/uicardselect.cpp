@@ -170,7 +170,7 @@ Coord3f CardCarousel::CalcTrackPoint(f32 trackPosition, Coord3f * tangent) const
     };
     const Coord3f p0 = getPoint(segment - 1), p1 = getPoint(segment), p2 = getPoint(segment + 1),
                   p3 = getPoint(segment + 2);
-    const auto interpolate = [&](f32 Coord3f::* axis, f32 * slope) {
+    const auto interpolate = [&](f32 Coord3f::* axis, f32 * slope) {  // Catmull-Rom spline
         const f32 a = p0.*axis, b = p1.*axis, c = p2.*axis, d = p3.*axis;
         const f32 cubic = (3 * (b - c) + d - a) / 2, quadratic = a - 2.5f * b + 2 * c - d / 2,
                   linear = (c - a) / 2;

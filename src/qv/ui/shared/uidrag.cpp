@@ -11,8 +11,8 @@ void UiDragSetHoverCursor(FrameId frame, bool isOver) {
     SetCursor(frame, cursor.art, cursor.hotSpot);
 }
 
-void UiDragSetDropCursor(FrameId source, u32 dragResult) {
-    if (dragResult) return SetCursor(source, SKIN_CURSOR_DROP, {0, 0});
+void UiDragSetDropCursor(FrameId source, u32 isDropAccepted) {
+    if (isDropAccepted) return SetCursor(source, SKIN_CURSOR_DROP, {0, 0});
     SetCursor(source, SKIN_CURSORS[FRAME_CURSOR_ARROW].art, {0, 0});
     FrameCursorBlendFile(source, FilePath(SKIN_CURSOR_REFUSED.file));
 }

@@ -3,5 +3,5 @@
 #include "engine/frame/frame.h"
 
 void UiDragSetHoverCursor(FrameId frame, bool isOver);  // a hand over something that can be dragged
-// dragResult: of FrameMsgDragMove; 0: cannot be dropped here.
-void UiDragSetDropCursor(FrameId source, u32 dragResult);
+// isDropAccepted: the `result` of FrameMsgDragMove, 0 if the frame below the mouse refuses the drop
+void UiDragSetDropCursor(FrameId source, u32 isDropAccepted);

@@ -23,20 +23,21 @@ void UiInterfaceState::SetBackOf(u32 from, u32 to) {
 }
 
 u32 UiInterfaceState::Next() {
-    const u32 nextState = GetNext();
+    const u32 nextState = GetNext();  // without one, the current state remains
     if (!VERIFY(ValidateState(nextState))) return m_state;
     m_links[nextState].previousState = m_state;
     return m_state = nextState;
 }
 
 u32 UiInterfaceState::Back() {
-    const u32 previousState = GetBack();
+    const u32 previousState = GetBack();  // without one, the current state remains
     if (VERIFY(ValidateState(previousState))) m_state = previousState;
     return m_state;
 }
 
 bool UiInterfaceState::Replace(u32 newState) {
     if (newState == m_state || !VERIFY(ValidateState(newState))) return false;
+    // Back from the new state skips the current one.
     const u32 previousState = GetBack();
     if (ValidateState(previousState)) m_links[previousState].nextState = newState;
     m_links[newState].previousState = previousState;

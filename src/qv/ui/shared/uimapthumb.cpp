@@ -49,15 +49,15 @@ void CMapThumb::OnCreate(FrameParam param) {
 }
 
 void CMapThumb::SetMap(u32 map) {
-    constexpr u32 WORLD_MAP_FILE = 164483, COLOR_WITHOUT_FILE = 0xFFFF00FF, SIDE = 256;
+    constexpr u32 WORLD_MAP_FILE = 164483, MISSING_IMAGE_COLOR = 0xFFFF00FF, SIDE = 256;
     if (!VERIFY(map < MISSIONS)) return;
-    const u32 file = map ? ConstMissionGet(map).thumbnailFile : WORLD_MAP_FILE;
+    const u32 file = map ? ConstMissionGet(map).thumbnailFile : WORLD_MAP_FILE;  // map 0: the world map
     HandleOwner<HGrMaterial> material;
     if (file) {
         DnRequestFiles(1, &file, DN_REQUEST_HIGH_PRIORITY);
         material = FrameArtMaterial({FilePath(file), {SIDE, SIDE}});
     } else {
-        material = GrMaterialCreateSolid(COLOR_WITHOUT_FILE);
+        material = GrMaterialCreateSolid(MISSING_IMAGE_COLOR);
     }
     CtlImgSetImage(Child(CHILD_IMAGE), {.material = material, .size = {SIDE, SIDE}});
 }

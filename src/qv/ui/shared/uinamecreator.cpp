@@ -111,7 +111,7 @@ private:
     u32 GetMode() const;
     void ShowModeDetails();  // shows the mode's description and rules
     void CheckNameAndShowResult();
-    void ShowStatus(u32 brokenRules, u32 remainingChars);
+    void ShowStatus(u32 brokenRuleFlags, u32 remainingChars);
 
     GmNameKind m_kind = NAME_KIND_CHARACTER;
     bool m_isValid = false;
@@ -207,9 +207,9 @@ void CNameCreator::ShowModeDetails() {
 
 // --- checking the name --------------------------------------------------------------------------------
 
-void CNameCreator::ShowStatus(u32 brokenRules, u32 remainingChars) {
+void CNameCreator::ShowStatus(u32 brokenRuleFlags, u32 remainingChars) {
     constexpr TextId TEXT_REMAINING{1171}, TEXT_FULL{1172}, TEXT_TOO_LONG{1173};
-    CtlTextMlSetCodedText(Child(PART_STATUS), brokenRules & NAME_RULE_TOO_LONG ? TextEncode(TEXT_TOO_LONG)
+    CtlTextMlSetCodedText(Child(PART_STATUS), brokenRuleFlags & NAME_RULE_TOO_LONG ? TextEncode(TEXT_TOO_LONG)
                                               : remainingChars
                                                   ? TextEncode(TEXT_REMAINING, {{TEXT_NUM1, remainingChars}})
                                                   : TextEncode(TEXT_FULL));
@@ -221,7 +221,7 @@ void CNameCreator::CheckNameAndShowResult() {
     u32 highlights[MAX_CHARS], remainingChars = 0;
     const u32 mode = GetMode();
     CtlEditGetText(Child(PART_EDIT), name, MAX_CHARS);
-    const u32 brokenRules = GmNameCheck(m_kind, mode, name, checkedName, MAX_CHARS, &remainingChars);
+    const u32 brokenRuleFlags = GmNameCheck(m_kind, mode, name, checkedName, MAX_CHARS, &remainingChars);
     const u32 length = std::min(CtlEditGetTextLength(Child(PART_EDIT)), MAX_CHARS);
     bool isTooLong = false;
     for (u32 i = 0; i < length; ++i) {
@@ -229,11 +229,11 @@ void CNameCreator::CheckNameAndShowResult() {
         highlights[i] = isTooLong || checkedName[i] == '#';
     }
     CtlEditSetHighlights(Child(PART_EDIT), length, highlights);
-    ShowStatus(brokenRules, remainingChars);
-    m_isValid = !brokenRules;
+    ShowStatus(brokenRuleFlags, remainingChars);
+    m_isValid = !brokenRuleFlags;
     for (u32 i = 0; i < ArrayLength(RULES); ++i) {
         const FrameId line = Child(PART_RULES + i);
-        const bool isFulfilled = !(RULES[i].ruleFlags & brokenRules);
+        const bool isFulfilled = !(RULES[i].ruleFlags & brokenRuleFlags);
         CtlImageListSetImage(FrameGetChild(line, CRuleLine::PART_ICON), s_icons.Get(),
                              isFulfilled ? SKIN_MARK_TICK : SKIN_MARK_CROSS);
         CtlTextSetCodedText(FrameGetChild(line, CRuleLine::PART_TEXT),

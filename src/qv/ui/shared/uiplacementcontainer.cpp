@@ -26,9 +26,9 @@ private:
 }  // namespace
 
 void Container::OnMoved(const FrameMsgMoved & moved) {
-    constexpr bool NEVER_CENTRED = false;
+    constexpr bool IS_NEVER_CENTRED = false;
     const FrameAnchors anchors =
-        UiCalcPlacementAnchor(moved.position, moved.size, moved.parentSize, NEVER_CENTRED);
+        UiCalcPlacementAnchor(moved.position, moved.size, moved.parentSize, IS_NEVER_CENTRED);
     if (CtlSetIfChanged(&m_anchors, anchors)) FrameInvalidateLayout(Id());
 }
 

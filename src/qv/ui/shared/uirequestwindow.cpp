@@ -63,5 +63,5 @@ void UiRequestWindow::OnNotify(const FrameNotifyMsg & notify) {
 
 void UiRequestWindow::EnableAndResume() {
     FrameEnable(Id(), true);
-    if (!IsDestroyed()) std::exchange(m_isRetrying, false) ? OnRetry() : OnBack();
+    if (!IsDestroyed()) std::exchange(m_isRetrying, false) ? OnRetry() : OnResume();
 }

@@ -6,7 +6,7 @@
 //     }
 //
 // While the window waits for the answer, it is disabled, but the player can cancel. Then OnGranted is called if the
-// server has accepted the request; OnBack if the player has canceled it, or has closed the error message.
+// server has accepted the request; OnResume if the player has canceled it, or has closed the error message.
 #pragma once
 #include "qv/net/cli/gc.h"
 #include "qv/ui/controls/uictlinstance.h"
@@ -22,12 +22,12 @@ protected:
     void EndWaiting();
     bool IsWaiting() const { return m_awaitedEvent != 0; }
     void PauseWaiting();                    // closes the wait dialog while the server needs further input
-    void ShowText(const CodedChar * text);  // calls OnBack when the player closes it
+    void ShowText(const CodedChar * text);  // calls OnResume when the player closes it
     void ShowError(u32 event, const void * record);
 
     virtual void OnGranted(const FrameMsgAppEvent & answer) = 0;
     virtual void OnRefused(const FrameMsgAppEvent & answer) { ShowError(answer.code, answer.data); }
-    virtual void OnBack() = 0;  // the window has been enabled again
+    virtual void OnResume() = 0;  // the window has been enabled again
     virtual void
     OnRetry() = 0;  // sends the request again: the player has chosen to retry, or has logged in again
     virtual void OnOtherEvent(const FrameMsgAppEvent &) {}  // received while waiting

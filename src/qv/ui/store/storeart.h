@@ -44,9 +44,11 @@ constexpr u32 STORE_BANNER_FILES[STORE_BANNERS] = {  // 0: none
 // Product textures are 256 x 256 texels. The visible part starts at the top left.
 constexpr u32 STORE_IMAGE_SIDE = 256;
 inline Coord2u StoreImageDims(u32 product) {
+    constexpr u32 LAYOUT_WITH_BANNER = 1, LAYOUT_WITH_SKILLS = 3;
     const u32 layout = ConstStoreGet(product).layout;
     if (product == PRODUCT_ALL_SKILLS) return {230, 230};
-    if (StoreGetBaseProduct(product) == PRODUCT_TRAVELLER_GOODS || layout == 1 || layout == 3)
+    if (StoreGetBaseProduct(product) == PRODUCT_TRAVELLER_GOODS || layout == LAYOUT_WITH_BANNER ||
+        layout == LAYOUT_WITH_SKILLS)
         return {185, 256};
     return {STORE_IMAGE_SIDE, STORE_IMAGE_SIDE};
 }

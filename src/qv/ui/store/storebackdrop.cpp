@@ -23,8 +23,8 @@ constexpr Theme THEMES[STORE_STATES] = {
 };
 
 struct ProductRange {  // products that belong to the same chapter
-    StoreProduct first;
-    StoreProduct last;
+    StoreProduct firstProduct;
+    StoreProduct lastProduct;
     Theme theme;
     u32 musicId;
 };
@@ -57,10 +57,10 @@ StoreBackdrop::StoreBackdrop() {
         m_models[i] = ModelLoad(FilePath(STORE_MODEL_FILES[i]), {0, 0, 0}, 0);
         m_modelWeights[i] = {WEIGHT_SMOOTH_SECONDS, 0, 0, 0};
     }
-    for (MathSpring & channel : m_colorChannels) channel = {COLOR_SMOOTH_SECONDS, 0, 0, 0};
+    for (MathSpring & colorChannel : m_colorChannels) colorChannel = {COLOR_SMOOTH_SECONDS, 0, 0, 0};
     m_zone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
     m_light = GrLightCreateInZone(m_zone, GR_LIGHT_DIRECTIONAL, LIGHT_COLOR, INTENSITY);
-    GrLightSetDirection(m_light, MathNormalizeCopy({1, 0.3f, 0.6f}), false);
+    GrLightSetDirection(m_light, MathNormalizeCopy({1, 0.3f, 0.6f}), GR_WORLD_SPACE);
     GrLightSetColorSecondary(m_light, LIGHT_COLOR, INTENSITY / 2);
     GrLightDisable(m_light);
 }
@@ -74,7 +74,7 @@ void StoreBackdrop::SetThemeAndMusic(u32 state, u32 product) {
     const u32 baseProduct = StoreGetBaseProduct(product);
     const ProductRange * const range = std::find_if(
         std::begin(PRODUCT_RANGES), std::end(PRODUCT_RANGES), [=](const ProductRange & candidate) {
-            return baseProduct >= candidate.first && baseProduct <= candidate.last;
+            return baseProduct >= candidate.firstProduct && baseProduct <= candidate.lastProduct;
         });
     if (state != STORE_STATE_START && range != std::end(PRODUCT_RANGES)) {
         theme = &range->theme;
@@ -86,7 +86,7 @@ void StoreBackdrop::SetThemeAndMusic(u32 state, u32 product) {
 }
 
 void StoreBackdrop::Update(f32 seconds) {
-    for (MathSpring & channel : m_colorChannels) MathSmoothDamp(&channel, seconds);
+    for (MathSpring & colorChannel : m_colorChannels) MathSmoothDamp(&colorChannel, seconds);
     for (MathSpring & weight : m_modelWeights) MathSmoothDamp(&weight, seconds);
 }
 
@@ -109,11 +109,11 @@ void StoreBackdrop::Render(FrameId frame, f32 seconds) {
     constexpr f32 FOV = 1.309f, FAR_PLANE = 1000, MAX_ALPHA = 0.4f * 255;
     constexpr Coord3f EYE = {-60, 0, 0}, TARGET = {0, 0, 0}, UP = {0, 0, -1};
     constexpr u32 OPAQUE = 0xFF000000;
-    const auto channel = [&](u32 i) {
+    const auto getChannel = [&](u32 i) {
         return static_cast<u32>(std::clamp(m_colorChannels[i].value, 0.0f, 255.0f));
     };
     GrDeviceClear(nullptr, DDI_CLEAR_DEPTH | DDI_CLEAR_COLOR,
-                  OPAQUE | channel(0) << 16 | channel(1) << 8 | channel(2));
+                  OPAQUE | getChannel(0) << 16 | getChannel(1) << 8 | getChannel(2));
     const GrSceneScope scope;
     GrTransformLookAt(GR_TRANSFORM_VIEW, EYE, TARGET, UP);
     FrameSetPerspective(frame, FOV, FAR_PLANE, GR_PERSPECTIVE_DIAGONAL);

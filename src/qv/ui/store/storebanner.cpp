@@ -87,12 +87,12 @@ private:
     }
     void OnMouseFocus(const FrameMsgMouseFocus &) override { FrameContentClear(Id()); }
     void OnDraw(const FrameMsgDraw & draw) override {
-        constexpr Rect2f SHADOW = {-9, -22, 25, 12};  // beyond the button's edges
+        constexpr Rect2f SHADOW_OVERHANG = {-9, -22, 25, 12};  // beyond the button's edges
         constexpr FrameInsets SLICED_BORDERS = {16.6667f, 12, 34.3333f, 12};
         if (!draw.Has(FRAME_LAYER_BACKGROUND)) return;
         const SkinArt & art = FrameHasMouseFocus(Id()) ? STORE_ART_BANNER_BTN_HOVERED : STORE_ART_BANNER_BTN;
-        FrameContentAddArtSliced(Id(), MathRectAdd(draw.clientRect, SHADOW), {FilePath(art.file), art.dims},
-                                 SLICED_BORDERS, FRAME_LAYER_BACKGROUND);
+        FrameContentAddArtSliced(Id(), MathRectAdd(draw.clientRect, SHADOW_OVERHANG),
+                                 {FilePath(art.file), art.dims}, SLICED_BORDERS, FRAME_LAYER_BACKGROUND);
     }
 };
 }  // namespace

@@ -103,6 +103,7 @@ void StoreCart::Remove(u32 product) {
     m_entries.pop_back();
     if (product == m_fullPriceProduct) UpdateFullPriceProduct();
     FrameBroadcast(StoreCartRemoved{product});
+    // Also removes products that could only be bought together with this one.
     for (const Entry & other : std::vector(m_entries)) {
         const StoreRefusal refusal = Has(other.product) ? GetAddRefusal(other.product) : STORE_NOT_AVAILABLE;
         if (refusal > STORE_NOT_AVAILABLE && refusal != STORE_CART_FULL) Remove(other.product);

@@ -19,7 +19,7 @@ private:
         CHILD_PANE_2,
         CHILD_FLYING_IMAGE,
     };
-    static constexpr u32 PANES = 2;
+    static constexpr u32 PANE_COUNT = 2;
 
     void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & msg) override { LayOut(msg.size); }
@@ -35,7 +35,7 @@ private:
 
     // 0: hidden, 1: visible
     MathSpring m_listVisibility = {0.125f, 0, 0, 0};
-    MathSpring m_paneVisibility[PANES] = {{0.25f, 0, 0, 0}, {0.25f, 0, 0, 0}};
+    MathSpring m_paneVisibility[PANE_COUNT] = {{0.25f, 0, 0, 0}, {0.25f, 0, 0, 0}};
     u32 m_activePane = 1;
     u32 m_category = ~0u;  // ~0: not initialised
     u32 m_shownProduct = STORE_PRODUCT_NONE;
@@ -55,7 +55,7 @@ static constexpr ConstSpan STARTING_PRODUCTS[STORE_CATEGORIES] = {
 void CCatalogPage::OnCreate(FrameParam) {
     static constexpr CtlViewPage DETAILS = {0, StoreDetailsProc};
     FrameSubclass(FrameCreate(Id(), 0, CHILD_PRODUCTS, StoreProductListProc), StorePanelProc);
-    for (u32 i = 0; i < PANES; ++i) {
+    for (u32 i = 0; i < PANE_COUNT; ++i) {
         const FrameId pane =
             FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_PANE + i, UiCtlViewProc, &DETAILS);
         FrameSubclass(pane, StorePanelProc);
@@ -128,7 +128,7 @@ void CCatalogPage::LayOut(const Coord2f & size) {
                  {LIST_WIDTH, std::max(1.0f, size.y - LIST_BOTTOM)});
     const Coord2f maxSize = {std::max(1.0f, size.x - PANE_WIDTH_MARGIN),
                              std::max(1.0f, size.y - PANE_HEIGHT_MARGIN)};
-    for (u32 i = 0; i < PANES; ++i) {
+    for (u32 i = 0; i < PANE_COUNT; ++i) {
         const FrameId pane = Child(CHILD_PANE + i);
         const Coord2f contentSize = FrameCalcSize(pane, maxSize);
         const f32 height = std::clamp(contentSize.y, 1.0f, maxSize.y);

@@ -63,12 +63,13 @@ void StoreEditFilterProc(const FrameMsg & msg) {
 
 void StorePanelProc(const FrameMsg & msg) {
     constexpr f32 INSET = 16;
-    constexpr u32 LAYERS = FrameLayerBit(FRAME_LAYER_BACKGROUND) | FrameLayerBit(FRAME_LAYER_BACKGROUND_2);
+    constexpr u32 PANEL_LAYERS =
+        FrameLayerBit(FRAME_LAYER_BACKGROUND) | FrameLayerBit(FRAME_LAYER_BACKGROUND_2);
     if (msg.id == FrameMsgInsets::ID) {
         msg.Data<FrameMsgInsets>().insets = {INSET, INSET, INSET, INSET};
         return;
     }
-    if (msg.id == FrameMsgDraw::ID && (msg.Data<FrameMsgDraw>().layers & LAYERS) == LAYERS) {
+    if (msg.id == FrameMsgDraw::ID && (msg.Data<FrameMsgDraw>().layers & PANEL_LAYERS) == PANEL_LAYERS) {
         constexpr SkinOverhang OVERHANG = STORE_PANEL_OVERHANG;
         const bool isRaised = msg.classFlags & STORE_PANEL_RAISED;
         UiArtDraw(msg.frame,

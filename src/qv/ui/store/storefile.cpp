@@ -18,10 +18,10 @@ static std::unordered_map<u32, RequestedFile> & GetRequestedFiles() {
 
 bool StoreFileRequest(u32 fileId) {
     if (!fileId) return false;
-    const auto [position, isFirstRequest] = GetRequestedFiles().try_emplace(fileId);
-    RequestedFile & file = position->second;
+    const auto [entry, isFirstRequest] = GetRequestedFiles().try_emplace(fileId);
+    RequestedFile & file = entry->second;
     if (isFirstRequest) DnRequestFiles(1, &fileId, DN_REQUEST_HIGH_PRIORITY);
-    if (file.isAvailable) return true;
+    if (file.isAvailable) return true;  // the result tells whether the file can be used
     if (!file.handle) file.handle = FileOpenId(fileId, FILE_OPEN_READ);
     if (!file.handle || !FileIsLoaded(file.handle)) return false;
     HandleClose(file.handle);

@@ -32,8 +32,8 @@ private:
         CHILD_IMAGE,
         CHILD_REFUSAL,
         CHILD_PRICE,
-        CHILD_BADGE,
-        CHILD_BADGE_2,
+        CHILD_NEW_BADGE,
+        CHILD_SALE_BADGE,
         CHILD_TEXT,
         CHILD_SHOW_SKILLS,
         CHILD_SKILLS,
@@ -70,7 +70,7 @@ private:
     CtlLayout m_layout;
     StoreSkillCounts m_skillCounts = {0, 0};
     u32 m_product = STORE_PRODUCT_NONE;
-    u32 m_availableFiles = 0;  // bit n: ConstStore::files[n] is downloaded
+    u32 m_availableFileBits = 0;  // bit n: ConstStore::files[n] is downloaded
 };
 
 }  // namespace
@@ -96,8 +96,8 @@ void CProductDetails::OnCreate(FrameParam) {
     CtlTextSetColor(refusal, UI_RED);
     FrameSetTextStyle(FrameCreate(Id(), HIDDEN, CHILD_PRICE, StorePriceTextProc, &price),
                       CONST_STYLE_HEADER_1);
-    FrameCreate(Id(), HIDDEN, CHILD_BADGE, StoreCaptionBadgeProc);
-    FrameCreate(Id(), HIDDEN, CHILD_BADGE_2, StoreCaptionBadgeProc, &isDiscounted);
+    FrameCreate(Id(), HIDDEN, CHILD_NEW_BADGE, StoreCaptionBadgeProc);
+    FrameCreate(Id(), HIDDEN, CHILD_SALE_BADGE, StoreCaptionBadgeProc, &isDiscounted);
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc);
     FrameCreate(Id(), HIDDEN | CTLBTN_STYLE_TOGGLE | CTLBTN_STYLE_PLAIN, CHILD_SHOW_SKILLS, UiCtlBtnProc,
                 TextEncode(TEXT_SKILLS));
@@ -143,14 +143,14 @@ void CProductDetails::BuildLayout(u32 layout) {
         m_layout.AddFrame(CHILD_IMAGE, CTLLAYOUT_LEFT, CTLLAYOUT_BOTTOM)
             .SetExactSize({IMAGE_SIZE, IMAGE_SIZE});
         m_layout.End();
-        AddControlColumn(CTLLAYOUT_RIGHT,
-                         {CHILD_ADD_TO_CART, CHILD_PAY_BY_PHONE, CHILD_PRICE, CHILD_BADGE, CHILD_BADGE_2});
+        AddControlColumn(CTLLAYOUT_RIGHT, {CHILD_ADD_TO_CART, CHILD_PAY_BY_PHONE, CHILD_PRICE,
+                                           CHILD_NEW_BADGE, CHILD_SALE_BADGE});
         m_layout.AddFrame(CHILD_REFUSAL, CTLLAYOUT_CENTRE, CTLLAYOUT_BOTTOM);
         m_layout.End();
     } else {
-        AddControlColumn(
-            layout == LAYOUT_BANNER ? CTLLAYOUT_LEFT : CTLLAYOUT_RIGHT,
-            {CHILD_ADD_TO_CART, CHILD_PAY_BY_PHONE, CHILD_REFUSAL, CHILD_PRICE, CHILD_BADGE, CHILD_BADGE_2});
+        AddControlColumn(layout == LAYOUT_BANNER ? CTLLAYOUT_LEFT : CTLLAYOUT_RIGHT,
+                         {CHILD_ADD_TO_CART, CHILD_PAY_BY_PHONE, CHILD_REFUSAL, CHILD_PRICE, CHILD_NEW_BADGE,
+                          CHILD_SALE_BADGE});
     }
     m_layout.End();
 }
@@ -180,9 +180,9 @@ void CProductDetails::ShowProduct(u32 product) {
     if (const StoreCart * cart = StoreGetCart())
         StorePriceTextSet(Child(CHILD_PRICE), cart->GetDetailsPrice(m_product));
     if (!isOtherProduct) return HideSkills();
-    m_availableFiles = 0;
+    m_availableFileBits = 0;
     for (u32 i = 0; i < ArrayLength(GetProductRow().files); ++i)
-        m_availableFiles |= u32{StoreFileRequest(GetProductRow().files[i])} << i;
+        m_availableFileBits |= u32{StoreFileRequest(GetProductRow().files[i])} << i;
     const bool hasSkills = GetProductRow().layout == LAYOUT_SKILLS;
     if (hasSkills) m_skillCounts = StoreSkillListShowPack(Child(CHILD_SKILLS), m_product);
     FrameShow(Child(CHILD_SHOW_SKILLS), hasSkills);
@@ -218,22 +218,22 @@ void CProductDetails::ShowText() {
 }
 
 void CProductDetails::ShowImage() {
-    constexpr u32 IMAGE_FILE = 3;
-    if (GetProductRow().layout != LAYOUT_SKILLS || !(m_availableFiles & 1u << IMAGE_FILE)) return;
-    const HandleOwner<HGrMaterial> material = StoreMaterialFromFile(GetProductRow().files[IMAGE_FILE]);
+    constexpr u32 IMAGE_FILE_INDEX = 3;
+    if (GetProductRow().layout != LAYOUT_SKILLS || !(m_availableFileBits & 1u << IMAGE_FILE_INDEX)) return;
+    const HandleOwner<HGrMaterial> material = StoreMaterialFromFile(GetProductRow().files[IMAGE_FILE_INDEX]);
     CtlImgSetImage(Child(CHILD_IMAGE), {.material = material, .size = {128, 128}});
 }
 
 // Polls downloads until all files are available.
 void CProductDetails::OnTime(const FrameMsgTime &) {
     if (!HasProduct()) return;
-    u32 availableFiles = 0, requiredFiles = 0;
+    u32 availableFileBits = 0, requiredFileBits = 0;
     for (u32 i = 0; i < ArrayLength(GetProductRow().files); ++i) {
-        requiredFiles |= u32{GetProductRow().files[i] != 0} << i;
-        availableFiles |= u32{StoreFileRequest(GetProductRow().files[i])} << i;
+        requiredFileBits |= u32{GetProductRow().files[i] != 0} << i;
+        availableFileBits |= u32{StoreFileRequest(GetProductRow().files[i])} << i;
     }
-    if (availableFiles == requiredFiles) FrameUnsubscribe<FrameMsgTime>(Id());
-    if (std::exchange(m_availableFiles, availableFiles) == availableFiles) return;
+    if (availableFileBits == requiredFileBits) FrameUnsubscribe<FrameMsgTime>(Id());
+    if (std::exchange(m_availableFileBits, availableFileBits) == availableFileBits) return;
     ShowText();
     ShowImage();
 }

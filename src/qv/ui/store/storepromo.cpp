@@ -38,8 +38,8 @@ struct Line {
     bool isHighlighted = false;
 };
 constexpr TextId MakeTextId(u32 id) { return TextId{id}; }
-constexpr Line SameInAllCurrencies(u32 id, u32 textStyle = CONST_STYLE_BODY, u32 styles = 0,
-                                   bool isHighlighted = false) {
+constexpr Line LineForAllCurrencies(u32 id, u32 textStyle = CONST_STYLE_BODY, u32 styles = 0,
+                                    bool isHighlighted = false) {
     return {
         {MakeTextId(id), MakeTextId(id), MakeTextId(id), MakeTextId(id)}, styles, textStyle, isHighlighted};
 }
@@ -48,20 +48,20 @@ constexpr Line SameInAllCurrencies(u32 id, u32 textStyle = CONST_STYLE_BODY, u32
 
 static constexpr u32 CHILD_FIRST_TEXT = 5;  // the child code of LINES[0]
 static constexpr Line LINES[] = {
-    SameInAllCurrencies(63737, CONST_STYLE_HEADER_2, CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE),
-    SameInAllCurrencies(75236, CONST_STYLE_BANNER_SUB, CTLTEXT_STYLE_CENTRE),
+    LineForAllCurrencies(63737, CONST_STYLE_HEADER_2, CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE),
+    LineForAllCurrencies(75236, CONST_STYLE_BANNER_SUB, CTLTEXT_STYLE_CENTRE),
     {{MakeTextId(75240), MakeTextId(75240), MakeTextId(75241), MakeTextId(75242)},
      CTLTEXT_STYLE_CENTRE,
      CONST_STYLE_HEADER_1},
-    SameInAllCurrencies(63494),
-    SameInAllCurrencies(63611),
-    SameInAllCurrencies(63728),
-    SameInAllCurrencies(63729),
-    SameInAllCurrencies(63438, CONST_STYLE_HEADER_1),
+    LineForAllCurrencies(63494),
+    LineForAllCurrencies(63611),
+    LineForAllCurrencies(63728),
+    LineForAllCurrencies(63729),
+    LineForAllCurrencies(63438, CONST_STYLE_HEADER_1),
     {{MakeTextId(63731), MakeTextId(63731), MakeTextId(63732), MakeTextId(63733)}},
-    SameInAllCurrencies(63730, CONST_STYLE_HEADER_1, 0, true),
-    SameInAllCurrencies(63736),
-    SameInAllCurrencies(63735, CONST_STYLE_HEADER_1, 0, true),
+    LineForAllCurrencies(63730, CONST_STYLE_HEADER_1, 0, true),
+    LineForAllCurrencies(63736),
+    LineForAllCurrencies(63735, CONST_STYLE_HEADER_1, 0, true),
 };
 
 static void HighlightProc(const FrameMsg & msg) {
@@ -79,9 +79,9 @@ static void HighlightProc(const FrameMsg & msg) {
 }
 
 void CPromoPage::OnCreate(FrameParam) {
-    constexpr u32 WHITE = 0xFFFFFFFF, BULLETS = 4;
+    constexpr u32 WHITE = 0xFFFFFFFF, BULLET_COUNT = 4;
     StoreImageCreate(Id(), CHILD_IMAGE, STORE_ART_PROMO_IMAGE);
-    for (u32 i = 0; i < BULLETS; ++i) StoreImageCreate(Id(), CHILD_BULLETS + i, STORE_ART_PROMO_BULLET);
+    for (u32 i = 0; i < BULLET_COUNT; ++i) StoreImageCreate(Id(), CHILD_BULLETS + i, STORE_ART_PROMO_BULLET);
     const StoreCart * cart = StoreGetCart();
     const u32 currency = cart ? cart->GetCurrency() : 0;
     for (u32 i = 0; i < ArrayLength(LINES); ++i) {

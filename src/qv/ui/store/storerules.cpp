@@ -78,7 +78,7 @@ public:
 private:
     u32 CountInCart(u32 product) const { return product == m_ignoredProduct ? 0 : m_cart.GetCount(product); }
     bool IsInCart(u32 product) const { return CountInCart(product) != 0; }
-    bool IsAnyGroupInCart(u32 groups) const;
+    bool IsAnyGroupInCart(u32 groupBits) const;
     u32 GetOwnedCount(u32 product) const { return CountOwned(m_account, product); }
     bool IsOwnedOrInCart(u32 product) const { return GetOwnedCount(product) || IsInCart(product); }
     bool HasAnyChapter() const { return m_ownedChapterBits || IsAnyGroupInCart(STORE_GROUP_ANY); }
@@ -110,7 +110,7 @@ private:
 
 }  // namespace
 
-static u32 GetProductGroups(u32 product) {
+static u32 GetProductGroupBits(u32 product) {
     switch (StoreGetBaseProduct(product)) {
     case PRODUCT_TRAVELLER_EDITION: return STORE_GROUP_FIRST;
     case PRODUCT_SECOND_CHAPTER: return STORE_GROUP_SECOND;
@@ -126,9 +126,9 @@ static u32 GetProductGroups(u32 product) {
     }
 }
 
-bool ProductRules::IsAnyGroupInCart(u32 groups) const {
+bool ProductRules::IsAnyGroupInCart(u32 groupBits) const {
     return std::ranges::any_of(m_cart.Entries(), [=, this](const StoreCart::Entry & entry) {
-        return IsInCart(entry.product) && (GetProductGroups(entry.product) & groups);
+        return IsInCart(entry.product) && (GetProductGroupBits(entry.product) & groupBits);
     });
 }
 
@@ -151,7 +151,8 @@ u32 ProductRules::GetAddableCount() const {
         return m_ownedChapterBits && !IsAnyGroupInCart(STORE_GROUP_ANY) && !m_ownedCount ? GetAddableUpToMax()
                                                                                          : 0;
     if (m_product >= PRODUCT_FIRST_AND_EXPANSION && m_product <= PRODUCT_THIRD_AND_EXPANSION)
-        return IsInCart(PRODUCT_EXPANSION) || IsAnyGroupInCart(GetProductGroups(m_product) & CHAPTER_GROUPS)
+        return IsInCart(PRODUCT_EXPANSION) ||
+                       IsAnyGroupInCart(GetProductGroupBits(m_product) & CHAPTER_GROUPS)
                    ? 0
                    : GetAddableUpToMax();
     if (m_productRow.extras & m_ownedExtras & UNIQUE_EXTRAS) return 0;
@@ -218,6 +219,7 @@ u32 ProductRules::GetAddableCharacterSlots() const {
     if (!HasAnyChapter()) return 0;
     const u32 ownedChapterCount = static_cast<u32>(std::popcount(m_ownedChapterBits & CHAPTER_MASK)) +
                                   ((m_ownedExtras & STORE_EXPANSION) != 0);
+    // Each chapter after the first one comes with slots that were not bought separately.
     const u32 boughtSlots =
         SubtractOrZero(m_ownedCount, SLOTS_PER_CHAPTER * SubtractOrZero(ownedChapterCount, 1));
     return boughtSlots + m_countInCart < m_productRow.maxCount ? m_productRow.maxCount - boughtSlots : 0;

@@ -275,13 +275,16 @@ void CSkillList::AddGroup(u32 chapter, u32 profession, bool includesCore) {
     if (includesCore) m_counts.core += AddSkills(0, profession);
     m_counts.chapter += AddSkills(chapter, profession);
     const u32 skillCount = static_cast<u32>(m_skills.size()) - firstSkill;
-    m_groups.push_back({firstSkill, skillCount, m_nextItemCode, skillCount});
+    m_groups.push_back({.firstSkill = firstSkill,
+                        .skillCount = skillCount,
+                        .firstRowCode = m_nextItemCode,
+                        .pendingNames = skillCount});
     for (u32 row = 0; row < (skillCount + SKILLS_PER_ROW - 1) / SKILLS_PER_ROW; ++row)
         CtlFrameListAddItem(list, 0, m_nextItemCode++, UiCtlInstanceProc<CSkillRow>);
     if (!skillCount && !includesCore) CtlFrameListShowItem(list, headerCode, false);
 }
 
-void CSkillList::OnText(const FrameMsgDecodedText & text) {
+void CSkillList::OnText(const FrameMsgDecodedText & text) {  // text.param: index into m_skills
     if (text.param >= m_skills.size() || std::exchange(m_skills[text.param].isNameDecoded, true)) return;
     m_skills[text.param].name = text.text;
     for (Group & group : m_groups) {

@@ -62,10 +62,10 @@ Coord2f CProductTile::GetImageSize() const {
 }
 
 void CProductTile::BuildLayout() {
-    constexpr f32 IMAGE_HEIGHT = 128, TALL_IMAGE_HEIGHT = 200, DIVIDER_HEIGHT = 4;
+    constexpr f32 NORMAL_IMAGE_HEIGHT = 128, TALL_IMAGE_HEIGHT = 200, DIVIDER_HEIGHT = 4;
     const f32 gap = FrameGetFontHeight(Id()) / 2;
     const Coord2f originalSize = GetImageSize();
-    const f32 imageHeight = FrameTestStyles(Id(), STORE_TILE_TALL) ? TALL_IMAGE_HEIGHT : IMAGE_HEIGHT;
+    const f32 imageHeight = FrameTestStyles(Id(), STORE_TILE_TALL) ? TALL_IMAGE_HEIGHT : NORMAL_IMAGE_HEIGHT;
     const Coord2f imageSize = {imageHeight * originalSize.x / originalSize.y, imageHeight};
     if (IsCompact()) {
         m_layout.BeginColumn().SetMargins({gap, 0, gap, gap});

@@ -51,12 +51,12 @@ private:
 
     FrameId List() const { return Child(CHILD_LIST); }
     void UpdateEnabled() { FrameEnable(List(), FrameIsEnabled(Id()) && !m_waitFlags); }
-    void BeginWait(u32 wait) {
-        m_waitFlags |= wait;
+    void BeginWait(u32 waitFlag) {
+        m_waitFlags |= waitFlag;
         UpdateEnabled();
     }
-    void EndWait(u32 wait) {
-        m_waitFlags &= ~wait;
+    void EndWait(u32 waitFlag) {
+        m_waitFlags &= ~waitFlag;
         UpdateEnabled();
     }
 

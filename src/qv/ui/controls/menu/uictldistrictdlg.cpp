@@ -19,7 +19,7 @@ enum ChildCode : u32 {
     CHILD_NUMBER,  // the first of the lists, which are ordered from right to left
     CHILD_LANGUAGE,
     CHILD_REGION,
-    CHILDREN,
+    CHILD_COUNT,
 };
 
 class CDistrictDlg final : public UiCtlInstance {
@@ -57,7 +57,7 @@ private:
 
     u32 m_map = UI_NO_MAP;
     bool m_isWaitingForCounts = false;
-    f32 m_listWidths[CHILDREN] = {};  // by child code; lists never get narrower
+    f32 m_listWidths[CHILD_COUNT] = {};  // by child code; lists never get narrower
 };
 
 }  // namespace

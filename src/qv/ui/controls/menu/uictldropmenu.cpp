@@ -96,7 +96,7 @@ class CDropMenuEntry final : public UiCtlInstance {
     void UpdateContent();
 
     static constexpr f32 PADDING = 2, GAP = 4;
-    static constexpr FrameMargins SIDES = FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT;
+    static constexpr FrameMargins LEFT_AND_RIGHT = FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT;
 };
 
 }  // namespace
@@ -127,7 +127,7 @@ void CDropMenuEntry::UpdateContent() {
 
 void CDropMenuEntry::OnSize(const FrameMsgSize & msg) {
     Rect2f freeRect = {0, 0, msg.size.x, msg.size.y};
-    FrameMarginsInset(PADDING, SIDES, &freeRect);
+    FrameMarginsInset(PADDING, LEFT_AND_RIGHT, &freeRect);
     if (const FrameId icon = Child(CHILD_ICON)) {
         FrameMarginsPlace(icon, FRAME_MARGIN_CENTRE | FRAME_MARGIN_LEFT | FRAME_MARGIN_CONSUME_WIDTH,
                           &freeRect);

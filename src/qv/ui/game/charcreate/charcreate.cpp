@@ -103,7 +103,7 @@ private:
     void OnCreated(const CharCreated & created);
     void EnterWorld();
     void OnGranted(const FrameMsgAppEvent & answer) override;
-    void OnBack() override;
+    void OnResume() override;
     void OnRetry() override { EnterWorld(); }
 
     std::unique_ptr<CrContext> m_context;
@@ -279,7 +279,7 @@ void CCharCreate::OnGranted(const FrameMsgAppEvent &) { Notify(CharCreateFinishe
 
 // Requests cannot be withdrawn. If the player stops waiting, the screen closes; a character that was created after
 // all appears in the character selection.
-void CCharCreate::OnBack() {
+void CCharCreate::OnResume() {
     if (m_isCreated)
         Notify(CharSelectRequested{});
     else

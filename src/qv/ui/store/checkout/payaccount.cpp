@@ -21,8 +21,8 @@ class CPersonForm final : public PayForm {
         CHILD_DAY,
         CHILD_YEAR,
         CHILD_STATE,
-        CHILD_OPTION,
-        CHILD_OPTION_2,
+        CHILD_FEMALE,
+        CHILD_MALE,
         CHILD_FIRST_NAME,
         CHILD_LAST_NAME,
         CHILD_STREET,
@@ -42,25 +42,25 @@ class CPersonForm final : public PayForm {
         RULE_ADDRESS,
         RULE_PHONE,
         RULE_MAIL,
-        RULES,
+        RULE_COUNT,
     };
 
     void OnCreate(FrameParam) override;
     void OnFieldInput(u32 child) override;
     PayRegionLists RegionLists() const { return {Child(CHILD_COUNTRY), Child(CHILD_STATE)}; }
     i32 GetSelectedNumber(u32 list) const { return static_cast<i32>(PayGetSelectedData(Child(list), 0)); }
-    void UpdateRowsAndRules();
+    void UpdateRowsAndNotify();
     bool HasMinAge() const;
     bool HasCompleteAddress() const;
     bool HasValidPhone() const;
     bool HasValidMail() const;
     void RemoveInvalidPhoneChars();
-    void FillAccount(const PayRecordQuery<GcShopAccount> & query);
+    void CopyInputToAccount(const PayRecordQuery<GcShopAccount> & query);
 };
 
 class CNewLoginForm final : public PayForm {
     enum ChildCode : u32 {
-        CHILD_AGREES = 1,
+        CHILD_WANTS_NEWS = 1,
         CHILD_LOGIN,
         CHILD_PASSWORD,
         CHILD_REPEATED_PASSWORD,
@@ -72,13 +72,13 @@ class CNewLoginForm final : public PayForm {
         CHILD_QUESTION_NOTE,
         CHILD_RULES = 11,
     };
-    static constexpr u32 RULES = 3;
+    static constexpr u32 RULE_COUNT = 3;
 
     void OnCreate(FrameParam) override;
     void OnFieldInput(u32 child) override;
     bool IsLoginValid() const;
     bool IsPasswordValid() const;
-    void FillAccount(const PayRecordQuery<GcShopAccount> & query);
+    void CopyInputToAccount(const PayRecordQuery<GcShopAccount> & query);
 };
 
 }  // namespace
@@ -90,21 +90,20 @@ static constexpr TextId TEXT_HINT{34873};
 
 void CPersonForm::OnCreate(FrameParam) {
     constexpr u32 NAME_STYLES = CTL_EDIT_STYLE_ENABLE_IME, FIRST_YEAR = 1900, DAYS = 31;
-    constexpr TextId TEXT_HEADING{40398}, TEXT_BIRTHDAY{34871}, TEXT_OPTION{34875}, TEXT_COUNTRY{36097},
+    constexpr TextId TEXT_HEADING{40398}, TEXT_BIRTHDAY{34871}, TEXT_SEX{34875}, TEXT_COUNTRY{36097},
         TEXT_STATE{36096},
-        TEXT_OPTIONS[] = {TextId{420}, TextId{421}},
-        TEXT_RULES[RULES] = {TextId{41043}, TextId{44248}, TextId{41046}, TextId{41045}, TextId{41044}};
+        TEXT_SEXES[] = {TextId{420}, TextId{421}},
+        TEXT_RULES[RULE_COUNT] = {TextId{41043}, TextId{44248}, TextId{41046}, TextId{41045}, TextId{41044}};
     TimeDesc now;
     TimeToLocalDesc(TimeGetRealTime(), &now);
-    AddText(CHILD_HEADING, TEXT_HEADING, HEADING);
+    AddText(CHILD_HEADING, TEXT_HEADING, KIND_HEADING);
     AddText(CHILD_HINT, TEXT_HINT);
     AddField({CHILD_FIRST_NAME, u"EditFirstName", TextId{34867}, 28, NAME_STYLES});
     AddField({CHILD_LAST_NAME, u"EditLastName", TextId{34868}, 28, NAME_STYLES});
-    FrameCreate(Id(), CTLBTN_STYLE_RADIO | CTLBTN_STYLE_GROUP, CHILD_OPTION, UiCtlBtnProc,
-                TextEncode(TEXT_OPTIONS[0]), u"Option1");
-    FrameCreate(Id(), CTLBTN_STYLE_RADIO, CHILD_OPTION_2, UiCtlBtnProc, TextEncode(TEXT_OPTIONS[1]),
-                u"Option2");
-    AddRow({CHILD_OPTION, CHILD_OPTION_2}, TEXT_OPTION);
+    FrameCreate(Id(), CTLBTN_STYLE_RADIO | CTLBTN_STYLE_GROUP, CHILD_FEMALE, UiCtlBtnProc,
+                TextEncode(TEXT_SEXES[0]), u"Option1");
+    FrameCreate(Id(), CTLBTN_STYLE_RADIO, CHILD_MALE, UiCtlBtnProc, TextEncode(TEXT_SEXES[1]), u"Option2");
+    AddRow({CHILD_FEMALE, CHILD_MALE}, TEXT_SEX);
     PayFillMonths(AddList(CHILD_MONTH, u"BirthMonth", TEXT_NONE));
     PayFillNumbers(AddList(CHILD_DAY, u"BirthDay", TEXT_NONE), 1, DAYS);
     PayFillNumbers(AddList(CHILD_YEAR, u"BirthYear", TEXT_NONE), FIRST_YEAR,
@@ -115,27 +114,27 @@ void CPersonForm::OnCreate(FrameParam) {
     AddField({CHILD_CITY, u"EditCity", TextId{36095}, 28, NAME_STYLES});
     AddField({CHILD_POSTAL, u"EditPostal", TextId{34887}, 12});
     UiCountriesFill(AddList(CHILD_COUNTRY, u"Country", TEXT_COUNTRY));
-    PayFillStates(AddList(CHILD_STATE, u"State", TEXT_STATE));
+    PayFillUsStates(AddList(CHILD_STATE, u"State", TEXT_STATE));
     AddField({CHILD_OTHER_STATE, u"EditOtherState", TextId{40399}, 32, NAME_STYLES});
     AddField({CHILD_PHONE, u"EditPhone", TextId{34874}, 18});
     AddField({CHILD_MAIL, u"EditMail", TextId{34876}, 50});
-    for (u32 rule = 0; rule < RULES; ++rule) AddRule(CHILD_RULES + rule, TEXT_RULES[rule]);
-    Handle<PayRecordQuery<GcShopAccount>>(&CPersonForm::FillAccount);
-    UpdateRowsAndRules();
+    for (u32 rule = 0; rule < RULE_COUNT; ++rule) AddRule(CHILD_RULES + rule, TEXT_RULES[rule]);
+    Handle<PayRecordQuery<GcShopAccount>>(&CPersonForm::CopyInputToAccount);
+    UpdateRowsAndNotify();
 }
 
 void CPersonForm::OnFieldInput(u32 child) {
     if (child == CHILD_PHONE) RemoveInvalidPhoneChars();
-    UpdateRowsAndRules();
+    UpdateRowsAndNotify();
 }
 
-void CPersonForm::UpdateRowsAndRules() {
+void CPersonForm::UpdateRowsAndNotify() {
     ShowRow(CHILD_STATE, RegionLists().IsInUs());
     ShowRow(CHILD_OTHER_STATE, RegionLists().IsOtherStateSelected());
-    const bool isFulfilled[RULES] = {HasText(CHILD_FIRST_NAME) && HasText(CHILD_LAST_NAME), HasMinAge(),
-                                     HasCompleteAddress(), HasValidPhone(), HasValidMail()};
+    const bool isFulfilled[RULE_COUNT] = {HasText(CHILD_FIRST_NAME) && HasText(CHILD_LAST_NAME), HasMinAge(),
+                                          HasCompleteAddress(), HasValidPhone(), HasValidMail()};
     bool isComplete = true;
-    for (u32 rule = 0; rule < RULES; ++rule) {
+    for (u32 rule = 0; rule < RULE_COUNT; ++rule) {
         StoreErrorLineSetError(Child(CHILD_RULES + rule), !isFulfilled[rule]);
         isComplete = isComplete && isFulfilled[rule];
     }
@@ -175,12 +174,12 @@ void CPersonForm::RemoveInvalidPhoneChars() {
 bool CPersonForm::HasValidPhone() const {
     constexpr u32 MIN_DIGITS = 9;
     char16_t phone[20];
-    u32 digits = 0;
+    u32 digitCount = 0;
     ReadField(CHILD_PHONE, phone);
     for (const char16_t * character = phone; *character; ++character)
-        digits += *character >= u'0' && *character <= u'9';
+        digitCount += *character >= u'0' && *character <= u'9';
     MemWipe(phone, sizeof phone);
-    return digits >= MIN_DIGITS;
+    return digitCount >= MIN_DIGITS;
 }
 
 bool CPersonForm::HasValidMail() const {
@@ -192,12 +191,12 @@ bool CPersonForm::HasValidMail() const {
     return isValid;
 }
 
-void CPersonForm::FillAccount(const PayRecordQuery<GcShopAccount> & query) {
+void CPersonForm::CopyInputToAccount(const PayRecordQuery<GcShopAccount> & query) {
     GcShopAccount & account = query.record;
     account.birthYear = static_cast<u32>(GetSelectedNumber(CHILD_YEAR));
     account.birthMonth = static_cast<u32>(GetSelectedNumber(CHILD_MONTH));
     account.birthDay = static_cast<u32>(GetSelectedNumber(CHILD_DAY));
-    account.isFirstOption = CtlBtnIsChecked(Child(CHILD_OPTION));
+    account.isFemale = CtlBtnIsChecked(Child(CHILD_FEMALE));
     ReadField(CHILD_FIRST_NAME, account.firstName);
     ReadField(CHILD_LAST_NAME, account.lastName);
     ReadField(CHILD_STREET, account.street);
@@ -219,9 +218,9 @@ void CNewLoginForm::OnCreate(FrameParam) {
     constexpr u32 PASSWORD_STYLES = CTL_EDIT_STYLE_PASSWORD | CTL_EDIT_STYLE_NO_WHITESPACE,
                   LOGIN_STYLES = CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_NUMERIC,
                   TEXT_STYLES = CTL_EDIT_STYLE_ENABLE_IME;
-    constexpr TextId TEXT_HEADING{40396}, TEXT_NOTE{40395}, TEXT_QUESTION_NOTE{40394}, TEXT_AGREES{40397},
-        TEXT_RULES[RULES] = {TextId{36300}, TextId{36301}, TextId{36302}};
-    AddText(CHILD_HEADING, TEXT_HEADING, HEADING);
+    constexpr TextId TEXT_HEADING{40396}, TEXT_NOTE{40395}, TEXT_QUESTION_NOTE{40394}, TEXT_WANTS_NEWS{40397},
+        TEXT_RULES[RULE_COUNT] = {TextId{36300}, TextId{36301}, TextId{36302}};
+    AddText(CHILD_HEADING, TEXT_HEADING, KIND_HEADING);
     AddText(CHILD_HINT, TEXT_HINT);
     AddText(CHILD_NOTE, TEXT_NOTE);
     AddField({CHILD_LOGIN, u"EditLogin", TextId{34877}, 12, LOGIN_STYLES});
@@ -230,10 +229,11 @@ void CNewLoginForm::OnCreate(FrameParam) {
     AddText(CHILD_QUESTION_NOTE, TEXT_QUESTION_NOTE);
     AddField({CHILD_QUESTION, u"EditQuestion", TextId{34869}, 255, TEXT_STYLES});
     AddField({CHILD_ANSWER, u"EditAnswer", TextId{34870}, 32, TEXT_STYLES});
-    FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_AGREES, UiCtlBtnProc, TextEncode(TEXT_AGREES), u"Agrees");
-    AddRow({CHILD_AGREES});
-    for (u32 rule = 0; rule < RULES; ++rule) AddRule(CHILD_RULES + rule, TEXT_RULES[rule]);
-    Handle<PayRecordQuery<GcShopAccount>>(&CNewLoginForm::FillAccount);
+    FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_WANTS_NEWS, UiCtlBtnProc, TextEncode(TEXT_WANTS_NEWS),
+                u"Agrees");
+    AddRow({CHILD_WANTS_NEWS});
+    for (u32 rule = 0; rule < RULE_COUNT; ++rule) AddRule(CHILD_RULES + rule, TEXT_RULES[rule]);
+    Handle<PayRecordQuery<GcShopAccount>>(&CNewLoginForm::CopyInputToAccount);
 }
 
 void CNewLoginForm::OnFieldInput(u32) {
@@ -241,8 +241,8 @@ void CNewLoginForm::OnFieldInput(u32) {
     if (!FrameIsEnabled(Id())) return;
     const bool hasQuestion =
         CtlEditGetTextLength(Child(CHILD_QUESTION)) >= MIN_QUESTION_CHARS && HasText(CHILD_ANSWER);
-    const bool isFulfilled[RULES] = {IsLoginValid(), IsPasswordValid(), hasQuestion};
-    for (u32 rule = 0; rule < RULES; ++rule)
+    const bool isFulfilled[RULE_COUNT] = {IsLoginValid(), IsPasswordValid(), hasQuestion};
+    for (u32 rule = 0; rule < RULE_COUNT; ++rule)
         StoreErrorLineSetError(Child(CHILD_RULES + rule), !isFulfilled[rule]);
     Notify(FormChanged{isFulfilled[0] && isFulfilled[1] && isFulfilled[2]});
 }
@@ -269,13 +269,13 @@ bool CNewLoginForm::IsPasswordValid() const {
     return isValid;
 }
 
-void CNewLoginForm::FillAccount(const PayRecordQuery<GcShopAccount> & query) {
+void CNewLoginForm::CopyInputToAccount(const PayRecordQuery<GcShopAccount> & query) {
     GcShopAccount & account = query.record;
     ReadField(CHILD_LOGIN, account.login);
     ReadField(CHILD_PASSWORD, account.password);
     ReadField(CHILD_QUESTION, account.question);
     ReadField(CHILD_ANSWER, account.answer);
-    account.isChecked = CtlBtnIsChecked(Child(CHILD_AGREES));
+    account.wantsNewsMail = CtlBtnIsChecked(Child(CHILD_WANTS_NEWS));
 }
 
 void PayLoginProc(const FrameMsg & msg) { UiCtlInstanceProc<CNewLoginForm>(msg); }

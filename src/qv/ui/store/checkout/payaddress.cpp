@@ -11,7 +11,7 @@ public:
     void ClearInput() {
         ClearFields(
             {CHILD_STREET, CHILD_STREET_2, CHILD_CITY, CHILD_OTHER_STATE, CHILD_OTHER_REGION, CHILD_POSTAL});
-        UpdateRows();
+        UpdateRowsAndNotify();
     }
 
 private:
@@ -28,10 +28,10 @@ private:
     };
 
     void OnCreate(FrameParam) override;
-    void OnFieldInput(u32) override { UpdateRows(); }
+    void OnFieldInput(u32) override { UpdateRowsAndNotify(); }
     PayRegionLists RegionLists() const { return {Child(CHILD_COUNTRY), Child(CHILD_STATE)}; }
-    void UpdateRows();
-    void FillPayment(const PayRecordQuery<GcShopPayment> & query);
+    void UpdateRowsAndNotify();
+    void CopyInputToPayment(const PayRecordQuery<GcShopPayment> & query);
 };
 
 }  // namespace
@@ -39,20 +39,20 @@ private:
 void CAddressForm::OnCreate(FrameParam) {
     constexpr u32 NAME_STYLES = CTL_EDIT_STYLE_ENABLE_IME;
     constexpr TextId TEXT_HEADING{40461}, TEXT_COUNTRY{36097}, TEXT_STATE{36096}, TEXT_OTHER{40399};
-    AddText(CHILD_HEADING, TEXT_HEADING, HEADING);
+    AddText(CHILD_HEADING, TEXT_HEADING, KIND_HEADING);
     AddField({CHILD_STREET, u"EditStreet", TextId{34872}, 32, NAME_STYLES});
     AddField({CHILD_STREET_2, u"EditStreet2", TEXT_EMPTY, 32, NAME_STYLES});
     AddField({CHILD_CITY, u"EditCity", TextId{36095}, 28, NAME_STYLES});
     UiCountriesFill(AddList(CHILD_COUNTRY, u"Country", TEXT_COUNTRY));
-    PayFillStates(AddList(CHILD_STATE, u"State", TEXT_STATE));
+    PayFillUsStates(AddList(CHILD_STATE, u"State", TEXT_STATE));
     AddField({CHILD_OTHER_STATE, u"EditOtherState", TEXT_OTHER, 28, NAME_STYLES});
     AddField({CHILD_OTHER_REGION, u"EditOtherRegion", TEXT_OTHER, 28, NAME_STYLES});
     AddField({CHILD_POSTAL, u"EditPostal", TextId{34887}, 12});
-    Handle<PayRecordQuery<GcShopPayment>>(&CAddressForm::FillPayment);
-    UpdateRows();
+    Handle<PayRecordQuery<GcShopPayment>>(&CAddressForm::CopyInputToPayment);
+    UpdateRowsAndNotify();
 }
 
-void CAddressForm::UpdateRows() {
+void CAddressForm::UpdateRowsAndNotify() {
     const PayRegionLists region = RegionLists();
     ShowRow(CHILD_STATE, region.IsInUs());
     ShowRow(CHILD_OTHER_STATE, region.IsOtherStateSelected());
@@ -62,7 +62,7 @@ void CAddressForm::UpdateRows() {
                        HasText(CHILD_POSTAL) && isFilled(CHILD_OTHER_STATE) && isFilled(CHILD_OTHER_REGION)});
 }
 
-void CAddressForm::FillPayment(const PayRecordQuery<GcShopPayment> & query) {
+void CAddressForm::CopyInputToPayment(const PayRecordQuery<GcShopPayment> & query) {
     GcShopPayment & payment = query.record;
     ReadField(CHILD_STREET, payment.street);
     if (HasText(CHILD_STREET_2)) {  // append the second line, truncated if necessary

@@ -28,9 +28,9 @@ private:
         CHILD_NAME,
         CHILD_NUMBER,
         CHILD_CODE,
-        CHILD_EXTRA_0,
-        CHILD_EXTRA_1,
-        CHILD_EXTRA_2,
+        CHILD_BANK_NAME,
+        CHILD_ACCOUNT_HOLDER,
+        CHILD_BANK_CODE,
         CHILD_ISSUE_NUMBER,
         CHILD_HEADING,
         CHILD_INFO = 9,
@@ -47,7 +47,7 @@ private:
     void OnCreate(FrameParam) override;
     void OnFieldInput(u32 child) override;
 
-    void FillPayment(const PayRecordQuery<GcShopPayment> & query);
+    void CopyInputToPayment(const PayRecordQuery<GcShopPayment> & query);
     void ShowRequiredRows();
     void NotifyCompleteness();
     bool IsComplete() const;
@@ -77,14 +77,14 @@ void CCardForm::OnCreate(FrameParam) {
                                        {CHILD_NUMBER, u"CardNumber", TextId{34882}, 19, NUMBER_STYLES},
                                        {CHILD_CODE, u"CardCode", TextId{34884}, 4, NUMBER_STYLES}};
     constexpr Field SPECIAL_FIELDS[] = {{CHILD_ISSUE_NUMBER, u"CardIssue", TextId{43665}, 9, NUMBER_STYLES},
-                                        {CHILD_EXTRA_0, u"CardExtra0", TextId{43664}, 64, 0},
-                                        {CHILD_EXTRA_1, u"CardExtra1", TextId{43663}, 64, 0},
-                                        {CHILD_EXTRA_2, u"CardExtra2", TextId{43662}, 8, NUMBER_STYLES}};
+                                        {CHILD_BANK_NAME, u"CardExtra0", TextId{43664}, 64, 0},
+                                        {CHILD_ACCOUNT_HOLDER, u"CardExtra1", TextId{43663}, 64, 0},
+                                        {CHILD_BANK_CODE, u"CardExtra2", TextId{43662}, 8, NUMBER_STYLES}};
     constexpr TextId TEXT_HEADING{40462}, TEXT_EXPIRY{34886}, TEXT_START{43666}, TEXT_NO_START{44249},
         TEXT_TYPE{26990};
     TimeDesc now;
     TimeToLocalDesc(TimeGetRealTime(), &now);
-    AddText(CHILD_HEADING, TEXT_HEADING, HEADING);
+    AddText(CHILD_HEADING, TEXT_HEADING, KIND_HEADING);
     AddList(CHILD_TYPE, u"CardType", TEXT_TYPE);
     for (const Field & field : COMMON_FIELDS) AddField(field);
     AddImage(CHILD_CODE_IMAGE, STORE_ART_CARD_CODE, STORE_ART_CARD_CODE.dims, CHILD_CODE);
@@ -103,13 +103,14 @@ void CCardForm::OnCreate(FrameParam) {
     AddRow({CHILD_NO_START_DATE});
     for (u32 i = 1; i < ArrayLength(SPECIAL_FIELDS); ++i) AddField(SPECIAL_FIELDS[i]);
     AddText(CHILD_INFO, TEXT_EMPTY);
-    Handle<PayRecordQuery<GcShopPayment>>(&CCardForm::FillPayment);
+    Handle<PayRecordQuery<GcShopPayment>>(&CCardForm::CopyInputToPayment);
     Reset();
 }
 
 // Keeps the name on the card.
 void CCardForm::Reset() {
-    ClearFields({CHILD_NUMBER, CHILD_CODE, CHILD_EXTRA_0, CHILD_EXTRA_1, CHILD_EXTRA_2, CHILD_ISSUE_NUMBER});
+    ClearFields({CHILD_NUMBER, CHILD_CODE, CHILD_BANK_NAME, CHILD_ACCOUNT_HOLDER, CHILD_BANK_CODE,
+                 CHILD_ISSUE_NUMBER});
     CtlDropListClear(Child(CHILD_TYPE));
     FrameEnable(Child(CHILD_TYPE), false);
     for (const u32 list : {CHILD_EXPIRY_MONTH, CHILD_EXPIRY_YEAR, CHILD_START_MONTH, CHILD_START_YEAR})
@@ -152,10 +153,12 @@ void CCardForm::SetAcceptedTypes(const GcShopSubtotal & subtotal) {
 void CCardForm::ShowRequiredRows() {
     constexpr TextId TEXT_BALANCE{36099};
     const u32 cardType = GetCardType();
-    const bool needsCardData = cardType != SHOP_CARD_CREDIT, hasExtraFields = cardType == SHOP_CARD_EXTRA;
+    const bool needsCardData = cardType != SHOP_CARD_CREDIT,
+               isBankTransfer = cardType == SHOP_CARD_BANK_TRANSFER;
     for (const u32 row : {CHILD_NAME, CHILD_NUMBER, CHILD_CODE}) ShowRow(row, needsCardData);
-    for (const u32 row : {CHILD_EXTRA_0, CHILD_EXTRA_1, CHILD_EXTRA_2}) ShowRow(row, hasExtraFields);
-    ShowRow(CHILD_EXPIRY_MONTH, needsCardData && !hasExtraFields);
+    for (const u32 row : {CHILD_BANK_NAME, CHILD_ACCOUNT_HOLDER, CHILD_BANK_CODE})
+        ShowRow(row, isBankTransfer);
+    ShowRow(CHILD_EXPIRY_MONTH, needsCardData && !isBankTransfer);
     for (const u32 row : {CHILD_ISSUE_NUMBER, CHILD_START_MONTH}) ShowRow(row, NeedsStartDate());
     ShowRow(CHILD_NO_START_DATE, cardType == SHOP_CARD_ISSUE_OR_START);
     FrameShow(Child(CHILD_ISSUE_IMAGE), cardType == SHOP_CARD_ISSUE_OR_START);
@@ -198,21 +201,21 @@ bool CCardForm::IsComplete() const {
     if (!HasText(CHILD_NAME) || !HasText(CHILD_NUMBER) ||
         CtlEditGetTextLength(Child(CHILD_CODE)) < codeDigits)
         return false;
-    if (cardType == SHOP_CARD_EXTRA)
-        return HasText(CHILD_EXTRA_0) && HasText(CHILD_EXTRA_1) && HasText(CHILD_EXTRA_2);
+    if (cardType == SHOP_CARD_BANK_TRANSFER)
+        return HasText(CHILD_BANK_NAME) && HasText(CHILD_ACCOUNT_HOLDER) && HasText(CHILD_BANK_CODE);
     return !NeedsStartDate() || HasNoStartDate() || IsStartBeforeExpiry();
 }
 
-void CCardForm::FillPayment(const PayRecordQuery<GcShopPayment> & query) {
+void CCardForm::CopyInputToPayment(const PayRecordQuery<GcShopPayment> & query) {
     constexpr u32 YEARS_PER_CENTURY = 100;
     GcShopPayment & payment = query.record;
     payment.cardType = GetCardType();
     ReadField(CHILD_NAME, payment.name);
     ReadField(CHILD_NUMBER, payment.number);
     ReadField(CHILD_CODE, payment.securityCode);
-    ReadField(CHILD_EXTRA_0, payment.extra0);
-    ReadField(CHILD_EXTRA_1, payment.extra1);
-    ReadField(CHILD_EXTRA_2, payment.extra2);
+    ReadField(CHILD_BANK_NAME, payment.bankName);
+    ReadField(CHILD_ACCOUNT_HOLDER, payment.accountHolder);
+    ReadField(CHILD_BANK_CODE, payment.bankCode);
     if (IsRowShown(CHILD_EXPIRY_MONTH))
         StrPrintf(payment.expiry, ArrayLength(payment.expiry), u"%02u/%u",
                   GetSelectedNumber(CHILD_EXPIRY_MONTH), GetSelectedNumber(CHILD_EXPIRY_YEAR));

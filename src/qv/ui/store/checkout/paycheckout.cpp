@@ -53,7 +53,7 @@ private:
         StoreTotalsSet(Child(CHILD_TOTALS), totals);
         FrameSetOpacity(Child(CHILD_TOTALS), 1);
     }
-    void FillPaymentAndLockCart(const PayRecordQuery<GcShopPayment> & query);
+    void CopyInputToPaymentAndLockCart(const PayRecordQuery<GcShopPayment> & query);
     void OnPurchaseDone(const StorePurchaseDone & done);
     void OnFormChanged(u32 child, const FormChanged & form) {
         SetReadyFlags(child == CHILD_CARD ? READY_CARD : READY_ADDRESS, form.isComplete);
@@ -65,7 +65,7 @@ private:
 };
 
 // Returns false if the count of a product is empty.
-bool CopyCartEntries(GcShopCart * copy) {
+bool CopyCartTo(GcShopCart * copy) {
     const StoreCart * cart = StoreGetCart();
     bool hasAllCounts = true;
     if (!cart) return false;
@@ -84,7 +84,7 @@ void CCheckoutPage::OnCreate(FrameParam) {
     constexpr TextId TEXT_NOTE{37711};
     for (const u32 form : {CHILD_CARD, CHILD_ADDRESS}) HandleChild(form, &CCheckoutPage::OnFormChanged);
     HandleChild<ErrorRetry>(CHILD_ERROR, &CCheckoutPage::RequestSubtotal);
-    Handle<PayRecordQuery<GcShopPayment>>(&CCheckoutPage::FillPaymentAndLockCart);
+    Handle<PayRecordQuery<GcShopPayment>>(&CCheckoutPage::CopyInputToPaymentAndLockCart);
     Listen<StorePurchaseDone>(&CCheckoutPage::OnPurchaseDone);
     FrameSubscribe<FrameMsgAppEvent>(Id());
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_CARD, PayCardProc, nullptr, u"Card");
@@ -135,7 +135,7 @@ void CCheckoutPage::OnTimer(const FrameMsgTimer & timer) {
 
 void CCheckoutPage::RequestSubtotal() {
     GcShopCart cart;
-    const bool isCartComplete = CopyCartEntries(&cart);
+    const bool isCartComplete = CopyCartTo(&cart);
     SetReadyFlags(READY_CART, isCartComplete);
     if (cart.count)
         m_subtotalRequestId = GcShopGetSubtotal(cart);
@@ -164,8 +164,8 @@ void CCheckoutPage::OnSubtotal(const GcShopSubtotal & subtotal, const FrameMsgAp
 
 // --- purchase
 
-void CCheckoutPage::FillPaymentAndLockCart(const PayRecordQuery<GcShopPayment> & query) {
-    CopyCartEntries(&query.record.cart);
+void CCheckoutPage::CopyInputToPaymentAndLockCart(const PayRecordQuery<GcShopPayment> & query) {
+    CopyCartTo(&query.record.cart);
     PayReadForm(Child(CHILD_CARD), &query.record);
     PayReadForm(Child(CHILD_ADDRESS), &query.record);
     FrameEnable(Child(CHILD_CART), false);

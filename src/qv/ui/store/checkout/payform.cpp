@@ -24,7 +24,7 @@ void PayForm::AppendRow(Row row, TextId label) {
 
 void PayForm::AddText(u32 code, TextId text, TextKind kind) {
     const FrameId line = FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, code, CtlTextProc, TextEncode(text));
-    if (kind == HEADING) FrameSetTextStyle(line, CONST_STYLE_HEADER_1);
+    if (kind == KIND_HEADING) FrameSetTextStyle(line, CONST_STYLE_HEADER_1);
     AppendRow({.code = code}, TEXT_EMPTY);
 }
 
@@ -168,11 +168,11 @@ f32 PayForm::LayOut(const Coord2f & size, bool isMeasuring) const {
 void PayForm::OnMeasure(FrameMsgMeasure & measure) {
     constexpr f32 DEFAULT_WIDTH = 360;
     const f32 width = measure.limit.x ? measure.limit.x : DEFAULT_WIDTH;
-    measure.size = {width, LayOut({width, 0}, MEASURE)};
+    measure.size = {width, LayOut({width, 0}, MEASURE_ONLY)};
     SkipBase();
 }
 
-void PayForm::OnSize(const FrameMsgSize & msg) { LayOut(msg.size, ARRANGE); }
+void PayForm::OnSize(const FrameMsgSize & msg) { LayOut(msg.size, PLACE_CHILDREN); }
 
 // --- drop lists
 
@@ -181,7 +181,7 @@ uptr PayGetSelectedData(FrameId list, uptr noSelection) {
     return selectedIndex == CTLDROPLIST_NONE ? noSelection : CtlDropListGetItemData(list, selectedIndex);
 }
 
-void PayFillStates(FrameId list) {
+void PayFillUsStates(FrameId list) {
     constexpr u32 DEFAULT_STATE = 1;
     for (u32 i = 0; i < US_STATES; ++i)
         CtlDropListAddItem(list, TextEncode(TEXT_PLAIN, {{TEXT_STR1, ConstUsStateGetName(i)}}), i);
@@ -190,9 +190,9 @@ void PayFillStates(FrameId list) {
 
 void PayFillMonths(FrameId list) {
     constexpr u32 MONTHS = 12;
-    constexpr bool FULL_NAME = false;
+    constexpr bool IS_FULL_NAME = false;
     for (u32 month = 1; month <= MONTHS; ++month)
-        CtlDropListAddItem(list, TextEncode(ConstMonthGetName(month, FULL_NAME)), month);
+        CtlDropListAddItem(list, TextEncode(ConstMonthGetName(month, IS_FULL_NAME)), month);
 }
 
 void PayFillNumbers(FrameId list, u32 first, u32 last) {

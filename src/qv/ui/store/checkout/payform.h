@@ -22,11 +22,11 @@ protected:
     };
     static constexpr u32 SEPARATE_ROW = ~0u;
     enum TextKind : u32 {
-        HEADING,
-        NOTE,
+        KIND_HEADING,
+        KIND_NOTE,
     };
 
-    void AddText(u32 code, TextId text, TextKind kind = NOTE);
+    void AddText(u32 code, TextId text, TextKind kind = KIND_NOTE);
     void AddField(const Field & field);
     FrameId AddList(u32 code, const char16_t * name, TextId label);
     // Arranges existing children side by side.
@@ -67,7 +67,7 @@ private:
     f32 GetPrefixControlWidth() const;
     f32 GetLabelWidth() const;
     f32 GetRowHeight(const Row & row, f32 width) const;
-    static constexpr bool MEASURE = true, ARRANGE = false;
+    static constexpr bool MEASURE_ONLY = true, PLACE_CHILDREN = false;
     f32 LayOut(const Coord2f & size, bool isMeasuring) const;  // returns the height
 
     std::vector<Row> m_rows;
@@ -75,7 +75,7 @@ private:
 
 // --- drop lists
 
-void PayFillStates(FrameId list);
+void PayFillUsStates(FrameId list);
 void PayFillMonths(FrameId list);
 void PayFillNumbers(FrameId list, u32 first, u32 last);
 

@@ -31,7 +31,7 @@ private:
         for (const u32 field : {CHILD_LOGIN, CHILD_PASSWORD}) FrameEnable(Child(field), isEnabled);
     }
     void NotifyCompleteness() { Notify(FormChanged{HasText(CHILD_LOGIN) && HasText(CHILD_PASSWORD)}); }
-    void FillLogin(const PayRecordQuery<GcShopLogin> & query) {
+    void CopyInputToLogin(const PayRecordQuery<GcShopLogin> & query) {
         ReadField(CHILD_LOGIN, query.record.login);
         ReadField(CHILD_PASSWORD, query.record.password);
     }
@@ -54,7 +54,7 @@ void CLinkAccountPage::OnCreate(FrameParam) {
     EnableFields(false);
     for (const u32 choice : {CHILD_USE_EXISTING, CHILD_CREATE_NEW})
         HandleChild(choice, &CLinkAccountPage::OnChoiceChecked);
-    Handle<PayRecordQuery<GcShopLogin>>(&CLinkAccountPage::FillLogin);
+    Handle<PayRecordQuery<GcShopLogin>>(&CLinkAccountPage::CopyInputToLogin);
     Listen<StoreLinkShown>(&CLinkAccountPage::UpdateFields);
 }
 

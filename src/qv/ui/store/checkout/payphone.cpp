@@ -20,7 +20,7 @@
 
 namespace {
 
-constexpr u32 COUNTRIES = 2, NO_COUNTRY = COUNTRIES;
+constexpr u32 COUNTRY_COUNT = 2, NO_COUNTRY = COUNTRY_COUNT;
 constexpr u32 COUNTRY_BRITAIN = 0, COUNTRY_GERMANY = 1;
 
 // --- country tile ---------------------------------------------------------------------------------------------
@@ -36,8 +36,8 @@ private:
         CHILD_PRICE,
     };
     void OnCreate(FrameParam country) override {
-        constexpr u32 IMAGE_FILES[COUNTRIES] = {329731, 329733};
-        constexpr TextId TEXT_NAMES[COUNTRIES] = {TextId{71949}, TextId{71950}};
+        constexpr u32 IMAGE_FILES[COUNTRY_COUNT] = {329731, 329733};
+        constexpr TextId TEXT_NAMES[COUNTRY_COUNT] = {TextId{71949}, TextId{71950}};
         if (!VERIFY(country.Is<u32>())) return;
         const u32 countryIndex = *country.As<u32>();
         StoreImageCreate(Id(), CHILD_IMAGE, IMAGE_FILES[countryIndex], {128, 128});
@@ -70,15 +70,16 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiCtlDlgProc; }
 
 private:
-    static constexpr u32 STEPS = 6, COLUMNS = 3, CHILD_IMAGES = 0, CHILD_TEXTS = 7, CHILD_CLOSE = 14;
+    static constexpr u32 STEP_COUNT = 6, COLUMN_COUNT = 3, CHILD_IMAGES = 0, CHILD_TEXTS = 7,
+                         CHILD_CLOSE = 14;
 
     void OnCreate(FrameParam instruction) override {
-        constexpr TextId TEXT_STEPS[STEPS] = {TextId{63377}, TextId{63426}, TextId{63427},
-                                              TextId{63433}, TextId{63434}, TextId{63435}};
+        constexpr TextId TEXT_STEPS[STEP_COUNT] = {TextId{63377}, TextId{63426}, TextId{63427},
+                                                   TextId{63433}, TextId{63434}, TextId{63435}};
         constexpr u32 IMAGES_FILE = 327195;
         constexpr f32 WIDTH_FRACTION = 83.0f / 512, HEIGHT_FRACTION = 60.0f / 64;  // of the texture
         constexpr TextId TEXT_CLOSE{40};
-        for (u32 i = 0; i < STEPS; ++i) {
+        for (u32 i = 0; i < STEP_COUNT; ++i) {
             StoreImageCreate(Id(), CHILD_IMAGES + i, IMAGES_FILE, {83, 60},
                              {{WIDTH_FRACTION * static_cast<f32>(i), 0}, {WIDTH_FRACTION, HEIGHT_FRACTION}});
             FrameCreate(Id(), 0, CHILD_TEXTS + i, CtlTextMlProc,
@@ -100,9 +101,9 @@ private:
     }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 IMAGE_WIDTH = 83, BTN_WIDTH = 100, BTN_HEIGHT = 28;
-        for (u32 i = 0; i < STEPS; ++i) {
-            const f32 left = GAP + static_cast<f32>(i % COLUMNS) * (COLUMN_WIDTH + GAP);
-            const f32 top = msg.size.y - static_cast<f32>(i / COLUMNS) * ROW_HEIGHT - GAP;
+        for (u32 i = 0; i < STEP_COUNT; ++i) {
+            const f32 left = GAP + static_cast<f32>(i % COLUMN_COUNT) * (COLUMN_WIDTH + GAP);
+            const f32 top = msg.size.y - static_cast<f32>(i / COLUMN_COUNT) * ROW_HEIGHT - GAP;
             FrameSetRect(Child(CHILD_IMAGES + i),
                          {left + (COLUMN_WIDTH - IMAGE_WIDTH) / 2, top - IMAGE_HEIGHT},
                          {IMAGE_WIDTH, IMAGE_HEIGHT});
@@ -140,7 +141,7 @@ private:
         CHILD_LINKS = CHILD_NOTES + 2,
         CHILD_EXPLANATION = 17,
     };
-    static constexpr u32 NOTES = 2, LINKS = 3;
+    static constexpr u32 NOTE_COUNT = 2, LINK_COUNT = 3;
 
     void OnCreate(FrameParam country) override;
     void OnSize(const FrameMsgSize & msg) override;
@@ -160,8 +161,8 @@ private:
 
 void CCountryPage::OnCreate(FrameParam country) {
     constexpr TextId TEXT_PAY{31}, TEXT_EXPLAIN{63256},
-        TEXT_NOTES[NOTES] = {TextId{78153}, TextId{63046}},
-        TEXT_LINKS[LINKS] = {TextId{63437}, TextId{68152}, TextId{63436}};
+        TEXT_NOTES[NOTE_COUNT] = {TextId{78153}, TextId{63046}},
+        TEXT_LINKS[LINK_COUNT] = {TextId{63437}, TextId{68152}, TextId{63436}};
     constexpr u32 IMAGE_FILE = 329739, LOGO_FILE = 329737, LOGO_2_FILE = 329735;
     if (!VERIFY(country.Is<u32>())) return;
     m_country = *country.As<u32>();
@@ -174,9 +175,9 @@ void CCountryPage::OnCreate(FrameParam country) {
     FrameCreate(Id(), 0, CHILD_PRICE, StorePriceTextProc);
     for (const u32 text : {CHILD_NAME, CHILD_INSTRUCTION}) FrameCreate(Id(), 0, text, CtlTextMlProc);
     FrameCreate(Id(), 0, CHILD_EXPLAIN, CtlTextMlProc, TextEncode(TEXT_EXPLAIN));
-    for (u32 i = 0; i < NOTES; ++i)
+    for (u32 i = 0; i < NOTE_COUNT; ++i)
         FrameCreate(Id(), 0, CHILD_NOTES + i, CtlTextMlProc, TextEncode(TEXT_NOTES[i]));
-    for (u32 i = 0; i < LINKS; ++i)
+    for (u32 i = 0; i < LINK_COUNT; ++i)
         FrameCreate(Id(), 0, CHILD_LINKS + i, CtlTextMlProc, TextEncode(TEXT_LINKS[i]));
     for (const u32 text : {CHILD_PRICE, CHILD_NAME, CHILD_INSTRUCTION})
         FrameSetTextStyle(Child(text), CONST_STYLE_HEADER_1);
@@ -210,8 +211,8 @@ void CCountryPage::OnSize(const FrameMsgSize & msg) {
     FrameSetRect(Child(CHILD_PAY), {left + width - BTN_WIDTH, top}, {BTN_WIDTH, LINE_HEIGHT + 2});
     top -= MARGIN;
     addRow(CHILD_NOTES + 1, 2 * LINE_HEIGHT);
-    const f32 linkWidth = (msg.size.x - 2 * MARGIN) / LINKS;
-    for (u32 i = 0; i < LINKS; ++i)
+    const f32 linkWidth = (msg.size.x - 2 * MARGIN) / LINK_COUNT;
+    for (u32 i = 0; i < LINK_COUNT; ++i)
         FrameSetRect(Child(CHILD_LINKS + i), {MARGIN + linkWidth * static_cast<f32>(i), MARGIN},
                      {linkWidth, LINE_HEIGHT});
     FrameSetRect(Child(CHILD_LOGO), {msg.size.x - MARGIN - LOGO_WIDTH, MARGIN + LINE_HEIGHT + 2},
@@ -226,7 +227,7 @@ void CCountryPage::ResetPhoneField() {
 
 // The text from the server is escaped, so that markup in it has no effect.
 void CCountryPage::ShowQuote(const GcShopPhoneQuote & quote) {
-    constexpr TextId TEXT_INSTRUCTIONS[COUNTRIES] = {TextId{63045}, TextId{77599}};
+    constexpr TextId TEXT_INSTRUCTIONS[COUNTRY_COUNT] = {TextId{63045}, TextId{77599}};
     if (!StrCmp(quote.country, u"GB")) m_quotedCountry = COUNTRY_BRITAIN;
     if (!StrCmp(quote.country, u"DE")) m_quotedCountry = COUNTRY_GERMANY;
     const char16_t * text = m_country == COUNTRY_GERMANY ? quote.number : quote.keyword;
@@ -268,12 +269,12 @@ void CCountryPage::ShowExplanation() {
 
 void CCountryPage::OnNotify(const FrameNotifyMsg & notify) {
     const u32 link = notify.childCode - CHILD_LINKS;
-    if (link < LINKS && notify.Is<LinkClicked>()) OpenLink(link);
+    if (link < LINK_COUNT && notify.Is<LinkClicked>()) OpenLink(link);
 }
 
 // The payment provider has a web page for each product and country.
 void CCountryPage::OpenLink(u32 link) {
-    constexpr const char * SUBJECTS[LINKS] = {"terms", "prices", "help"};
+    constexpr const char * SUBJECTS[LINK_COUNT] = {"terms", "prices", "help"};
     constexpr StoreProduct PRODUCTS[] = {
         PRODUCT_TRAVELLER_GOODS, PRODUCT_CHARACTER_SLOT, PRODUCT_ALL_UPGRADES, PRODUCT_SHARED_SKILLS,
         PRODUCT_FIRST_SKILLS,    PRODUCT_SECOND_SKILLS,  PRODUCT_THIRD_SKILLS, PRODUCT_EXPANSION_SKILLS};
@@ -301,8 +302,8 @@ class CPhonePage final : public UiCtlInstance {
 private:
     enum ChildCode : u32 {
         CHILD_TILES,  // one per country
-        CHILD_PAGES = CHILD_TILES + COUNTRIES,
-        CHILD_WAIT = CHILD_PAGES + COUNTRIES,
+        CHILD_PAGES = CHILD_TILES + COUNTRY_COUNT,
+        CHILD_WAIT = CHILD_PAGES + COUNTRY_COUNT,
         MOVING_CHILDREN = CHILD_WAIT,
     };
     static constexpr Coord2f TILE_SIZE = {150, 200};
@@ -332,13 +333,13 @@ private:
 
 void CPhonePage::OnCreate(FrameParam) {
     constexpr const char16_t * NAMES[] = {u"Country0", u"Country1", u"Entry0", u"Entry1"};
-    for (u32 country = 0; country < COUNTRIES; ++country) {
+    for (u32 country = 0; country < COUNTRY_COUNT; ++country) {
         const FrameId tile = FrameCreate(Id(), 0, CHILD_TILES + country, UiCtlInstanceProc<CCountryTile>,
                                          &country, NAMES[country]);
         FrameSubclass(tile, StorePanelProc);
         FrameSubclass(tile, StoreHoverFrameProc);
         FrameSubclass(FrameCreate(Id(), 0, CHILD_PAGES + country, UiCtlInstanceProc<CCountryPage>, &country,
-                                  NAMES[COUNTRIES + country]),
+                                  NAMES[COUNTRY_COUNT + country]),
                       StorePanelProc);
     }
     FrameIgnoreMouse(Id());
@@ -358,7 +359,7 @@ void CPhonePage::LoadProduct() {
     m_canSelectCountry = StoreIsOffered(cart->GetPhoneProduct());
     m_country = NO_COUNTRY;
     m_hasQuote = false;
-    for (u32 country = 0; country < COUNTRIES; ++country) {
+    for (u32 country = 0; country < COUNTRY_COUNT; ++country) {
         const StorePrice & price = country == COUNTRY_BRITAIN ? britishPrice : germanPrice;
         CtlCall(Child(CHILD_TILES + country), &CCountryTile::SetPrice, price);
         CtlCall(Child(CHILD_PAGES + country), &CCountryPage::SetPrice, price);
@@ -408,9 +409,9 @@ void CPhonePage::SetTargetPositions(bool isImmediate) {
     constexpr f32 SMOOTH_SECONDS = 0.25f, MARGIN = 10, GAP = 4;
     const f32 minPageLeft = m_canSelectCountry ? MARGIN + TILE_SIZE.x + MARGIN : 0;  // right of the tiles
     // The tiles must not overlap in a low window.
-    const f32 spreadHeight = std::max(m_size.y, (COUNTRIES + 1) * (TILE_SIZE.y + GAP));
-    for (u32 country = 0; country < COUNTRIES; ++country) {
-        const f32 spreadFraction = static_cast<f32>(country + 1) / (COUNTRIES + 1);
+    const f32 spreadHeight = std::max(m_size.y, (COUNTRY_COUNT + 1) * (TILE_SIZE.y + GAP));
+    for (u32 country = 0; country < COUNTRY_COUNT; ++country) {
+        const f32 spreadFraction = static_cast<f32>(country + 1) / (COUNTRY_COUNT + 1);
         m_positions[CHILD_TILES + country].target =
             m_hasQuote
                 ? Coord2f{MARGIN, (m_size.y - TILE_SIZE.y) / 2 + spreadHeight * (spreadFraction - 0.5f)}

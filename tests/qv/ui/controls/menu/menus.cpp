@@ -136,7 +136,7 @@ protected:
     void Answer(u32 result, i32 territory, u32 language, u32 count) {
         GcDistrictCounts answer = {
             .result = result, .map = OUTPOST, .territory = static_cast<u32>(territory)};
-        answer.players[language] = count;
+        answer.counts[language] = count;
         EventPost(EventContextGetActive(), true, GC_EVENT_DISTRICT_COUNTS, &answer, sizeof answer);
         harness.WaitUntilStill();
     }
