@@ -34,7 +34,7 @@ struct PeerAccount {
     NetKey key = {};
     u32 type = 4;
     u32 territory = 2;
-    u64 ownedChapters = 0;  // one bit per campaign, see GcGetCampaigns
+    u64 ownedChapters = 0;  // one bit per campaign, see GcGetCampaignMask
     u64 ownedExtras = 0;
     u32 eulaVersion = 0;  // the accepted version
     u32 role = PEER_ROLE_PLAYER;

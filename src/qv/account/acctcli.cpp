@@ -22,7 +22,7 @@ static u32 CountFeatureUses(const std::vector<AccountFeature> & usedFeatures, u3
 
 static void OnFeatureUsage(const AccountUsageMsg & message) {
     const auto isValidFeature = [](const AccountFeature & entry) {
-        return entry.feature - 1 < ACCOUNT_FEATURES;
+        return entry.feature - 1 < ACCOUNT_FEATURES;  // ids start at 1
     };
     if (!TOPIC_CHECK(std::all_of(message.usedFeatures.begin(), message.usedFeatures.end(), isValidFeature)))
         return;

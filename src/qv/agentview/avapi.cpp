@@ -74,7 +74,7 @@ void AvSimulate(f32 seconds) {
     }
     s_state.fractionMs = ms - std::floor(ms);
     AgentUpdate(static_cast<u32>(ms));
-    AvCharPollGhosts();
+    AvCharCreateLoadedGhosts();
     AvMusicUpdate(seconds);
     AvTriggerUpdate(seconds);
     ManagerUpdate(seconds);
@@ -117,25 +117,25 @@ void AvCinematicBegin() {
     ManagerSetForceOpaque(true);
     AvHide();
     s_state.savedShadowDetail = AvShadowGetDetail();
-    AvShadowSetDetail(1);
+    AvShadowSetDetail(1);  // round shadows only
 }
 void AvCinematicEnd() {
     ManagerSetForceOpaque(false);
     AvShow();
-    constexpr bool IS_RESET = false;
+    constexpr bool isReset = false;
     TArray<u32> agents;
     ManagerEnumChars(&agents);
     for (const u32 agent : agents) {
         AvCharEndSpecial(agent);
         AvCharFadeTo(agent, 1, 0);  // a skipped cinematic may leave characters invisible
-        AvCharRefreshCostume(agent, IS_RESET);
+        AvCharRefreshCostume(agent, isReset);
     }
     AvShadowSetDetail(s_state.savedShadowDetail);
 }
 
 // Cinematics lower the detail of shadows. A setting changed meanwhile takes effect afterwards.
 u32 AvPrefGet(AvPref) { return ManagerIsForceOpaque() ? s_state.savedShadowDetail : AvShadowGetDetail(); }
-void AvPrefSet(AvPref, u32 value) {
+void AvPrefSet(AvPref, u32 value) {  // the only preference is the detail of the shadows
     if (ManagerIsForceOpaque())
         s_state.savedShadowDetail = value;
     else
@@ -181,9 +181,9 @@ f32 AvGetHeight(u32 agent) {
     return view ? view->Height() : 0;
 }
 bool AvFilter(u32 agent, AvMask mask) {
-    f32 penalty;
+    f32 unusedPenalty;
     CAvView * const view = ManagerFindAgent(agent);
-    return view && view->Filter(mask, &penalty);
+    return view && view->Filter(mask, &unusedPenalty);
 }
 void AvUpdateName(u32 agent) {
     if (CAvView * view = ManagerFindAgent(agent)) view->RefreshNamePlate();

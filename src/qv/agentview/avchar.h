@@ -70,7 +70,7 @@ enum AvHit : u32 {
     AV_HIT_SILENT = 0x2,  // shows no number, and does not change the shown health
 };
 // amount: a fraction of the maximum health, 0 or below.
-void AvCharDamage(u32 agent, u32 source, f32 amount, u32 skill, u32 hit);
+void AvCharDamage(u32 agent, u32 source, f32 amount, u32 skill, u32 hitFlags);
 void AvCharStatChange(u32 agent, u32 source, AvStat stat, f32 change, u32 skill, bool isSilent);
 void AvCharStatValue(u32 agent, AvStat stat, f32 value, f32 rate);
 void AvCharStatMax(u32 agent, AvStat stat, u32 max);

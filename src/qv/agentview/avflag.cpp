@@ -4,14 +4,14 @@
 
 static AvGhost * s_flags[AV_FLAGS];
 
-bool AvFlagRemove(u32 flag) {
+bool AvFlagRemove(u32 flag) {  // one of the flags on the ground
     if (!VERIFY(flag < AV_FLAGS)) return false;
     AvGhost * const previous = std::exchange(s_flags[flag], nullptr);
     if (previous) AvGhostDestroy(previous);
     return previous;
 }
 
-void AvFlagPlace(u32 flag, const MapPos & point) {
+void AvFlagPlace(u32 flag, const MapPos & point) {  // one of the flags on the ground
     static constexpr AvFile FILES[] = {AV_FILE_FLAG_1, AV_FILE_FLAG_2, AV_FILE_FLAG_3, AV_FILE_FLAG_4};
     if (!VERIFY(flag < AV_FLAGS)) return;
     AvFlagRemove(flag);

@@ -120,9 +120,9 @@ void CAvGadget::ApplyTeamColors() {
         ModelGetBlitTexture(m_model, MODEL_BLIT_TABARD, modelTexture.Out(), fileTexture.Out());
     const GuildTabard * const tabard = showsTabard && m_party ? MissionCliGetPartyTabard(m_party) : nullptr;
     if (tabard) {
-        constexpr bool IS_HIGH_RESOLUTION = true;
-        const HandleOwner<HGrTexture> tabardTexture = CpsCreateEmblemTexture(IS_HIGH_RESOLUTION);
-        CpsPaintEmblem(tabardTexture, IS_HIGH_RESOLUTION, m_teamColor, tabard);
+        constexpr bool isHighResolution = true;
+        const HandleOwner<HGrTexture> tabardTexture = CpsCreateEmblemTexture(isHighResolution);
+        CpsPaintEmblem(tabardTexture, isHighResolution, m_teamColor, tabard);
         return ModelSetBlitTexture(m_model, MODEL_BLIT_TABARD, tabardTexture);
     }
     const u32 blit = showsTabard ? MODEL_BLIT_TABARD : MODEL_BLIT_DYE;
@@ -148,8 +148,8 @@ void AvGadgetSetDisabled(u32 agent, bool isDisabled) {
     CAvGadget * const view = FindGadget(agent);
     if (!view) return;
     view->SetFlags(AV_FLAG_GADGET_DISABLED, isDisabled);
-    constexpr bool IS_REMEMBERED = false;
-    if (isDisabled) AvSelectOnViewRemoved(agent, IS_REMEMBERED);
+    constexpr bool isRemembered = false;
+    if (isDisabled) AvSelectOnViewRemoved(agent, isRemembered);
     ManagerRefreshMasks(view);
 }
 
@@ -174,7 +174,7 @@ static void PlaySequence(HModel model, i32 sequenceIndex, u32 sequence, u32 flag
 }
 
 void CAvGadget::Activate(u32 mode) {
-    const i32 sequenceIndex = AvSeqPickIndex(m_model, AV_SEQ_GADGET_ACTIVATE, 0);
+    const i32 sequenceIndex = AvSeqPickIndex(m_model, AV_SEQ_GADGET_ACTIVATE);
     const f32 openSeconds = AvSeqGetEventTime(m_model, sequenceIndex, AV_EVENT_EXECUTE);
     PlaySequence(m_model, sequenceIndex, AV_SEQ_GADGET_ACTIVATE,
                  GetPlayFlags(mode, AV_GADGET_ANIMATE_ACTIVATION));
@@ -184,15 +184,15 @@ void CAvGadget::Activate(u32 mode) {
 }
 
 void CAvGadget::ReturnToIdle(u32 mode) {
-    i32 sequenceIndex = AvSeqPickIndex(m_model, AV_SEQ_GADGET_IDLE, 0);
-    if (sequenceIndex == SEQ_INDEX_UNDEFINED) sequenceIndex = AvSeqPickIndex(m_model, AV_SEQ_FIRST, 0);
+    i32 sequenceIndex = AvSeqPickIndex(m_model, AV_SEQ_GADGET_IDLE);
+    if (sequenceIndex == SEQ_INDEX_UNDEFINED) sequenceIndex = AvSeqPickIndex(m_model, AV_SEQ_FIRST);
     PlaySequence(m_model, sequenceIndex, AV_SEQ_GADGET_IDLE, GetPlayFlags(mode, AV_GADGET_ANIMATE_RETURN));
     if (mode & AV_GADGET_ANIMATE_RETURN) PlayMoveSound();
     SetFlags(AV_FLAG_GADGET_BUSY, false);
 }
 
 void CAvGadget::StartLaunch() {
-    const i32 sequenceIndex = AvSeqPickIndex(m_model, AV_SEQ_GADGET_LAUNCH, 0);
+    const i32 sequenceIndex = AvSeqPickIndex(m_model, AV_SEQ_GADGET_LAUNCH);
     const f32 releaseSeconds = AvSeqGetEventTime(m_model, sequenceIndex, AV_EVENT_EXECUTE);
     if (sequenceIndex == SEQ_INDEX_UNDEFINED)
         LogMsg(LOG_ERROR, "Gadget lacks launch animation");

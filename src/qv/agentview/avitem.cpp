@@ -191,7 +191,7 @@ void CAvItem::Appear(AppearEffect effect) {
     if (effect == WITHOUT_EFFECT) return FinishAppearing();
     if (m_appearEffect) ManagerDeferRelease(std::exchange(m_appearEffect, nullptr));
     m_appearEffect = LoadModelAt(AV_FILE_APPEAR, m_position);
-    const i32 index = AvSeqPickIndex(m_appearEffect, AV_SEQ_FIRST, 0);
+    const i32 index = AvSeqPickIndex(m_appearEffect, AV_SEQ_FIRST);
     if (index != SEQ_INDEX_UNDEFINED)
         AvTriggerCreate(AV_TRIGGER_ITEM, AvSeqGetDuration(m_appearEffect, index), m_agent);
     else

@@ -141,25 +141,25 @@ void ManagerAnimate(f32 seconds, TArray<HGrModel> * renderables) {
 // --- Queries and masks --------------------------------------------------------------------------------
 
 void AvEnumAgents(AvMask mask, TArray<u32> * agents) {
-    f32 penalty;
+    f32 unusedPenalty;
     for (CAvView * view : s_manager.views)
-        if (view && view->Filter(mask, &penalty)) agents->Add(view->Agent());
+        if (view && view->Filter(mask, &unusedPenalty)) agents->Add(view->Agent());
 }
 void AvEnumAgentsInRect(const Rect2f & rect, AvMask mask, TArray<u32> * agents) {
-    f32 penalty;
+    f32 unusedPenalty;
     PartitionQueryCells(s_manager.partition, PartitionGetCellRect(s_manager.partition, rect),
                         [&](PartitionEntry * entry) {
                             CAvView * view = PartitionOwner(entry, &CAvView::partitionEntry);
-                            if (view->Filter(mask, &penalty)) agents->Add(view->Agent());
+                            if (view->Filter(mask, &unusedPenalty)) agents->Add(view->Agent());
                         });
 }
 
 void ManagerRefreshMasks(CAvView * view) {
-    f32 penalty;
+    f32 unusedPenalty;
     view->SetFlags(AV_FLAG_NAME_ALWAYS,
-                   s_manager.alwaysNamedMask && view->Filter(s_manager.alwaysNamedMask, &penalty));
+                   s_manager.alwaysNamedMask && view->Filter(s_manager.alwaysNamedMask, &unusedPenalty));
     view->SetFlags(AV_FLAG_NAME_NEAR,
-                   s_manager.nearNamedMask && view->Filter(s_manager.nearNamedMask, &penalty));
+                   s_manager.nearNamedMask && view->Filter(s_manager.nearNamedMask, &unusedPenalty));
 }
 void ManagerRefreshAllMasks() {
     for (CAvView * view : s_manager.views)

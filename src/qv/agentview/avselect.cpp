@@ -53,7 +53,7 @@ HMapOverlay AvSelectCreateRing(f32 radius, u32 style) {
     constexpr u32 FLAGS[] = {MAP_OVERLAY_TINTED | MAP_OVERLAY_SPINS,
                              MAP_OVERLAY_TINTED | MAP_OVERLAY_PULSES_SIZE, MAP_OVERLAY_TINTED};
     static constexpr MapOverlayParam SPIN[] = {{0, MAP_OVERLAY_SPIN_RATE, 0.7853982f}};
-    // Two rings that grow alternately
+    // Two rings that grow alternately. Each row: the index of the ring, the parameter, its value.
     static constexpr MapOverlayParam PULSE[] = {{0, MAP_OVERLAY_SIZE_DEPTH, 0.15f},
                                                 {0, MAP_OVERLAY_SIZE_FREQUENCY, 0.75f},
                                                 {1, MAP_OVERLAY_SIZE_DEPTH, 0.15f},
@@ -140,7 +140,7 @@ void AvSelectRefresh(u32 agent) {
     if (!agent || !ManagerFindAgent(agent)) return;
     SetTargets({agent == current.manualTarget ? 0 : current.manualTarget,
                 agent == current.autoTarget ? 0 : current.autoTarget});
-    SetTargets(current);
+    SetTargets(current);  // highlights it again, with its new colour
     if (!isHovered) return;
     AvSelectSetHover(0);
     AvSelectSetHover(agent);

@@ -214,9 +214,9 @@ struct TagState {
 static TagState GetTagState(u32 flags) {
     constexpr u32 SHOWN_AT_ANY_DISTANCE = AV_FLAG_UNDER_CURSOR | AV_FLAGS_SELECTED | AV_FLAG_NAME_ALWAYS;
     if (flags & AV_FLAG_HIDDEN) return {};
-    if (flags & SHOWN_AT_ANY_DISTANCE) return {true, false};
+    if (flags & SHOWN_AT_ANY_DISTANCE) return {.isShown = true, .isNearOnly = false};
     const bool isNear = flags & AV_FLAG_NEAR && flags & AV_FLAG_NAME_NEAR && !(flags & AV_FLAG_NO_TAG);
-    return {isNear, isNear};
+    return {.isShown = isNear, .isNearOnly = isNear};
 }
 static i32 GetNamePlateDepth(u32 flags) {
     constexpr i32 HOVER_DEPTH = -4, TARGET_DEPTH = -5, DEPTH = -6;
@@ -228,7 +228,7 @@ void CAvView::RefreshNamePlate() { ReportFlags(m_flags, true); }
 void CAvView::SetFlags(u32 mask, bool isOn) {
     const u32 oldFlags = m_flags;
     m_flags = isOn ? m_flags | mask : m_flags & ~mask;
-    if (m_flags != oldFlags) ReportFlags(oldFlags, false);
+    if (m_flags != oldFlags) ReportFlags(oldFlags);
 }
 
 void CAvView::ReportFlags(u32 oldFlags, bool isForced) {
@@ -282,7 +282,7 @@ void CAvView::SetHover(bool isOn) {
     if (isOn == static_cast<bool>(m_flags & AV_FLAG_HOVER)) return;
     if (m_agent != AvGetFocusAgent() && m_model)
         (isOn ? ModelEffectAdd : ModelEffectRemove)(m_model, MODEL_EFFECT_HOVER);
-    if (!(m_flags & AV_FLAG_TARGET)) isOn ? ShowRing(false) : HideRing();
+    if (!(m_flags & AV_FLAG_TARGET)) isOn ? ShowRing() : HideRing();
     SetFlags(AV_FLAG_HOVER, isOn);
 }
 void CAvView::SetTarget(bool isOn) {

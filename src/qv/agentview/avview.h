@@ -156,9 +156,9 @@ private:
     void UpdateFacing(f32 seconds);
     void UpdateGroundAlignment(f32 seconds);
     bool UpdateOrientation(const Coord3f & normal);
-    void ShowRing(bool isTarget);
+    void ShowRing(bool isTarget = false);
     void HideRing();
-    void ReportFlags(u32 oldFlags, bool isForced);
+    void ReportFlags(u32 oldFlags, bool isForced = false);
 
     Coord3f m_groundNormal = {0, 0, -1};
     bool m_isModelLoaded = true;  // false: the file is still being loaded
@@ -248,7 +248,8 @@ constexpr u32 SEQ_FALLBACKS = 2;
 constexpr u32 SEQ_NONE = ~0u;
 
 u32 AvSeqFallback(u32 sequence, u32 attempt);  // attempt 0: the sequence itself; SEQ_NONE: no fallback
-i32 AvSeqPickIndex(HModel model, u32 sequence, u32 variant);  // variant 0: random. SEQ_INDEX_UNDEFINED: none
-f32 AvSeqGetDuration(HModel model, i32 index);                // 1 for SEQ_INDEX_UNDEFINED
+// variant 0: random. Returns SEQ_INDEX_UNDEFINED if the model lacks the sequence.
+i32 AvSeqPickIndex(HModel model, u32 sequence, u32 variant = 0);
+f32 AvSeqGetDuration(HModel model, i32 index);                     // 1 for SEQ_INDEX_UNDEFINED
 f32 AvSeqGetEventTime(HModel model, i32 index, AvEventKey event);  // seconds; infinity: none
 void AvSeqInit();                                                  // once, sets the fallbacks for all models

@@ -60,7 +60,7 @@ static void EquipAll(u32 agent, const CharRecord & record) {
 static void CreateView(u32 agent) {
     const CharRecord * const record = State().FindChar(agent);
     if (!record) return;
-    const u32 owner = record->ownerData;
+    const u32 owner = record->ownerData;  // a player, or the class of an NPC
     const PlayerId player = OwnerToPlayer(owner);
     if (PlayerRecord * playerRecord = State().FindPlayer(player)) playerRecord->agent = agent;
     player ? AvCreateCharPlayer(agent, owner, player) : AvCreateChar(agent, owner);
@@ -69,7 +69,7 @@ static void CreateView(u32 agent) {
     if (agent == ownAgent) return OnTeamChanged(agent);
     if (!ownAgent) return;  // was already there when the player arrived: no fade
     constexpr u32 FADE_MS = 500;
-    AvCharFadeTo(agent, 0, 0);
+    AvCharFadeTo(agent, 0, 0);  // invisible immediately, then fades in
     AvCharFadeTo(agent, 1, FADE_MS);
 }
 
@@ -402,7 +402,9 @@ bool CharCliAgentIsDead(u32 agent) {
     const CharRecord * const record = State().FindChar(agent);
     return record && record->status.value_or(0) & CHAR_STATUS_DEAD;
 }
-bool CharCliIsAlive() { return State().controlledAgent && !CharCliAgentIsDead(State().controlledAgent); }
+bool CharCliIsPlayerAlive() {
+    return State().controlledAgent && !CharCliAgentIsDead(State().controlledAgent);
+}
 bool CharCliAgentIsMinion(u32 agent) {
     return State().FindChar(agent) && CharCliAgentGetAllegiance(agent) == CHAR_MINION;
 }
@@ -451,7 +453,7 @@ bool CharCliGetOwnTagHidden() {
 
 template <class Record>
 static bool SendOrder(const Record & order) {
-    if (!CharCliIsAlive()) return false;
+    if (!CharCliIsPlayerAlive()) return false;
     CharMoveYieldToServer();
     if constexpr (requires { order.agent; }) CharMoveLookAt(order.agent);
     return TopicSend(order);

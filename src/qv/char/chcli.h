@@ -76,7 +76,7 @@ u32 CharCliAgentGetOverrideDye(u32 agent, u32 slot);
 u32 CharCliAgentGetBundle(u32 agent);  // the item that the agent carries in both hands
 bool CharCliAgentIsMinion(u32 agent);  // also while the agent has no view
 bool CharCliAgentIsDead(u32 agent);    // as sent by the server; the death may not be visible yet
-bool CharCliIsAlive();                 // true if the player's own character exists and is not dead
+bool CharCliIsPlayerAlive();           // true if the player's own character exists and is not dead
 bool TeamTokenIsNonTeam(u32 teamToken);
 
 // --- players, by their numbers in the instance ---

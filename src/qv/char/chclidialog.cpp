@@ -79,9 +79,11 @@ const TopicMessages CHCLIDIALOG_MESSAGES = {SENT, RECEIVED};
 
 // --- requests and queries ---
 
-bool CharCliSendDialog(u32 answer) { return CharCliIsAlive() && TopicSend(DialogAnswer{.answer = answer}); }
+bool CharCliSendDialog(u32 answer) {
+    return CharCliIsPlayerAlive() && TopicSend(DialogAnswer{.answer = answer});
+}
 bool CharCliSendGadgetAnswer(u32 answer) {
-    return CharCliIsAlive() && TopicSend(DialogAnswerGadget{.answer = answer});
+    return CharCliIsPlayerAlive() && TopicSend(DialogAnswerGadget{.answer = answer});
 }
 
 bool CharCliVoteKick(const char16_t * player, u32 reason) {

@@ -9,14 +9,14 @@ struct DisplayState {
 };
 }  // namespace
 
-static void OnFlags(const DisplayFlagsMsg & message) {
+static void OnDisplayFlags(const DisplayFlagsMsg & message) {
     u32 & flags = TopicState<DisplayState>().flags;
     const u32 changedFlags = flags ^ message.flags;
     flags = message.flags;
     if (changedFlags) FrameBroadcast(DisplayFlagsChanged{changedFlags, flags});
 }
 static constexpr MsgDef SENT[] = {MsgSent<DisplaySetFlags>()};
-static constexpr MsgDef RECEIVED[] = {MsgReceived<OnFlags>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnDisplayFlags>()};
 const TopicMessages CHCLIDISPLAY_MESSAGES = {SENT, RECEIVED};
 
 u32 CharCliGetDisplayFlags() { return TopicState<DisplayState>().flags; }

@@ -224,17 +224,17 @@ bool CharCliHeroToggleSkill(u32 agent, u32 slot) {
     return VERIFY(slot < SKILL_SLOTS) && TopicSend(HeroToggleSkill{.agent = agent, .slot = slot});
 }
 bool CharCliHeroUseSkill(u32 agent, u32 slot, u32 target) {
-    u32 skill = 0, copy = 0;
+    u32 skill = 0, copyIndex = 0;
     if (!VERIFY(slot < SKILL_SLOTS) || IsInTown()) return false;
-    CharCliSkillGetHotKey(agent, slot, &skill, &copy);
+    CharCliSkillGetHotKey(agent, slot, &skill, &copyIndex);
     return skill &&
-           TopicSend(HeroUseSkill{.agent = agent, .skill = skill, .copyIndex = copy, .target = target});
+           TopicSend(HeroUseSkill{.agent = agent, .skill = skill, .copyIndex = copyIndex, .target = target});
 }
 bool CharCliHeroCancelSkill(u32 agent, u32 slot) {
-    u32 skill = 0, copy = 0;
+    u32 skill = 0, copyIndex = 0;
     if (!VERIFY(slot < SKILL_SLOTS) || IsInTown()) return false;
-    CharCliSkillGetHotKey(agent, slot, &skill, &copy);
-    return skill && TopicSend(HeroCancelSkill{.agent = agent, .skill = skill, .copyIndex = copy});
+    CharCliSkillGetHotKey(agent, slot, &skill, &copyIndex);
+    return skill && TopicSend(HeroCancelSkill{.agent = agent, .skill = skill, .copyIndex = copyIndex});
 }
 
 bool CharCliSetAppearance(u32 appearance) { return TopicSend(CharSetAppearance{.appearance = appearance}); }

@@ -26,7 +26,7 @@ struct MapState {
 
     std::vector<u32> exploredWords;
     std::map<u32, Marker> markers;
-    std::map<u32, MapPoint> flags;  // by hero; 0: of the party
+    std::map<u32, MapPoint> flagPoints;  // by hero; 0: of the party
 };
 
 }  // namespace
@@ -78,11 +78,11 @@ static void OnMarkerRemoved(const MapMarkerRemovedMsg & message) {
 
 // Flag 0 is the party's. Heroes have 1 and above, in party order.
 static u32 GetFlagNumber(u32 agent) {
-    if (!agent) return 0;
+    if (!agent) return 0;  // the party's flag
     u32 cursor = 0, number = 1;
     for (const ActiveHero * hero; (hero = CharCliHeroEnum(&cursor)); ++number)
         if (hero->agent == agent) return number;
-    return AV_FLAGS;
+    return AV_FLAGS;  // none: not an active hero
 }
 
 static void OnFlag(const MapFlagMsg & message) {
@@ -90,10 +90,10 @@ static void OnFlag(const MapFlagMsg & message) {
     if (!TOPIC_CHECK(IsValidFlagPoint(message.point)) || !TOPIC_CHECK(number < AV_FLAGS)) return;
     const MapPoint point = {message.point.x, message.point.y, message.plane};
     if (HasPosition(point)) {
-        TopicState<MapState>().flags[message.agent] = point;
+        TopicState<MapState>().flagPoints[message.agent] = point;
         AvFlagPlace(number, {point.x, point.y, point.plane});
     } else {
-        TopicState<MapState>().flags.erase(message.agent);
+        TopicState<MapState>().flagPoints.erase(message.agent);
         AvFlagRemove(number);
     }
     if (message.agent)
@@ -130,33 +130,33 @@ const TopicMessages CHCLIMAP_MESSAGES = {SENT, RECEIVED};
 Coord2u CharCliMapGetDims() {
     return TopicState<MapState>().exploredWords.empty() ? Coord2u{} : GetWorldBlocks();
 }
-const u32 * CharCliMapGetBits(u32 * words) {
+const u32 * CharCliMapGetBits(u32 * wordCount) {
     const std::vector<u32> & exploredWords = TopicState<MapState>().exploredWords;
-    *words = static_cast<u32>(exploredWords.size());
+    *wordCount = static_cast<u32>(exploredWords.size());
     return exploredWords.empty() ? nullptr : exploredWords.data();
 }
 
-bool CharCliMarkerGet(u32 marker, MapMarker * out) {
+bool CharCliMarkerGet(u32 marker, MapMarker * mapMarker) {
     const auto & markers = TopicState<MapState>().markers;
     const auto it = markers.find(marker);
     if (it == markers.end()) return false;
-    *out = it->second.data;
+    *mapMarker = it->second.data;
     return true;
 }
-bool CharCliMarkerEnum(u32 * cursor, MapMarker * out) {
+bool CharCliMarkerEnum(u32 * cursor, MapMarker * mapMarker) {
     const auto & markers = TopicState<MapState>().markers;
     const auto next = markers.upper_bound(*cursor);
     if (next == markers.end()) return false;
     *cursor = next->first;
-    *out = next->second.data;
+    *mapMarker = next->second.data;
     return true;
 }
 bool CharCliMarkerSelect(u32 marker) { return TopicSend(LearnCapture{.skill = marker}); }
 
 static MapPoint GetFlagPoint(u32 agent) {
-    const auto & flags = TopicState<MapState>().flags;
-    const auto it = flags.find(agent);
-    return it == flags.end() ? NO_FLAG : it->second;
+    const auto & flagPoints = TopicState<MapState>().flagPoints;
+    const auto it = flagPoints.find(agent);
+    return it == flagPoints.end() ? NO_FLAG : it->second;
 }
 MapPoint CharCliPartyFlagGet() { return GetFlagPoint(0); }
 MapPoint CharCliHeroFlagGet(u32 agent) { return agent ? GetFlagPoint(agent) : NO_FLAG; }

@@ -22,11 +22,11 @@ constexpr u32 MAP_MARKERS = 4096;  // upper limit of marker ids
 constexpr u32 MAX_DRAW_KNOTS = 16;
 constexpr u32 MAP_BLOCK_PIXELS = 32;
 
-Coord2u CharCliMapGetDims();                 // in blocks of the world; 0: not received yet
-const u32 * CharCliMapGetBits(u32 * words);  // one bit per block, at x + y * width; may be null
-bool CharCliMarkerGet(u32 marker, MapMarker * out);
-bool CharCliMarkerEnum(u32 * cursor, MapMarker * out);  // start with cursor 0
-bool CharCliMarkerSelect(u32 marker);                   // for observers: travels to the marker
+Coord2u CharCliMapGetDims();                     // in blocks of the world; 0: not received yet
+const u32 * CharCliMapGetBits(u32 * wordCount);  // one bit per block, at x + y * width; may be null
+bool CharCliMarkerGet(u32 marker, MapMarker * mapMarker);
+bool CharCliMarkerEnum(u32 * cursor, MapMarker * mapMarker);  // start with cursor 0
+bool CharCliMarkerSelect(u32 marker);                         // for observers: travels to the marker
 
 // Flags exist only on explorable maps. An infinite point means no flag.
 MapPoint CharCliPartyFlagGet();

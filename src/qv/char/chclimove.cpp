@@ -52,6 +52,7 @@ static bool IsMoving(u32 agent) {
 
 // The character keeps its direction of view when it moves sideways or backwards.
 static u32 GetMoveCode(i32 forward, i32 strafe) {
+    // Rows: backwards, sideways or not at all, forwards.
     static constexpr u32 FACINGS[3][3] = {
         {AGENT_FACING_BACK_RIGHT, AGENT_FACING_BACK, AGENT_FACING_BACK_LEFT},
         {AGENT_FACING_RIGHT, AGENT_FACING_AHEAD, AGENT_FACING_LEFT},
@@ -145,7 +146,7 @@ void CharMoveOnControl(const CharControlMsg & message) {
 void CharCliMoveDirection(const Coord2f & direction, f32 length, i32 forward, i32 strafe,
                           bool sendsToServer) {
     constexpr u32 MAX_POINTS = 9;
-    constexpr bool STOPS_AT_WALL = false;
+    constexpr bool stopsAtWall = false;
     const u32 agent = GetMovableAgent(), moveCode = GetMoveCode(forward, strafe);
     const Coord2f movement = {direction.x * length, direction.y * length};
     if (!agent || !VERIFY(TopicIsValidPoint(movement))) return;
@@ -155,7 +156,7 @@ void CharCliMoveDirection(const Coord2f & direction, f32 length, i32 forward, i3
         state.inputFacing = moveCode == AGENT_FACING_AHEAD ? direction : CharCliGetControlledFacing();
     state.waypointCount = 0;
     if (!state.isLocked)
-        MapQueryPathDir(position, movement, STOPS_AT_WALL, MAX_POINTS, &state.waypointCount, state.waypoints);
+        MapQueryPathDir(position, movement, stopsAtWall, MAX_POINTS, &state.waypointCount, state.waypoints);
     FollowWaypoints(agent, GetSpeedFactor(moveCode), moveCode);
     if (!sendsToServer) return;
     state.hasRequestedSkill = false;

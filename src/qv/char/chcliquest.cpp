@@ -14,8 +14,8 @@ struct Quest {
     std::u16string category, name;
     u32 flags = 0;
     QuestMarker marker = {};
-    std::u16string description, objectives, location;  // details
-    u32 map = MISSIONS;                                // of the quest giver
+    std::u16string description, objectives, giverLocation;  // details
+    u32 giverMap = MISSIONS;                                // of the quest giver
 };
 struct ObjectiveRecord {
     u32 id;
@@ -26,7 +26,7 @@ struct Quests {
     static constexpr Topic TOPIC = TOPIC_CHCLIQUEST;
 
     std::map<u32, Quest> quests;
-    u32 active = QUESTS;
+    u32 activeQuest = QUESTS;
     std::vector<ObjectiveRecord> objectives;
 };
 
@@ -76,10 +76,10 @@ static void OnQuestDetail(const QuestDetailMsg & message) {
         !TOPIC_CHECK(TopicIsValidText(message.giverLocation) && TopicIsValidText(message.objectives) &&
                      TopicIsValidText(message.description)))
         return;
-    quest->location = message.giverLocation;
+    quest->giverLocation = message.giverLocation;
     quest->objectives = message.objectives;
     quest->description = message.description;
-    quest->map = message.giverMap;
+    quest->giverMap = message.giverMap;
     quest->flags |= QUEST_HAS_DETAIL;
     FrameBroadcast(QuestDetailChanged{message.quest});
 }
@@ -87,14 +87,14 @@ static void OnQuestDetail(const QuestDetailMsg & message) {
 static void OnQuestRemoved(const QuestRemovedMsg & message) {
     Quests & state = TopicState<Quests>();
     if (!state.quests.erase(message.quest)) return;
-    if (state.active == message.quest) state.active = QUESTS;
+    if (state.activeQuest == message.quest) state.activeQuest = QUESTS;
     FrameBroadcast(QuestRemoved{message.quest});
 }
 
 static void OnQuestActivated(const QuestActiveMsg & message) {
     Quest * quest = FindQuest(message.quest);
     if (!TOPIC_CHECK(quest && IsValidPosition(message.position))) return;
-    TopicState<Quests>().active = message.quest;
+    TopicState<Quests>().activeQuest = message.quest;
     quest->marker = MakeMarker(message.quest, message.position, quest->flags);
     FrameBroadcast(QuestActivated{quest->marker});
 }
@@ -158,12 +158,12 @@ bool CharCliQuestGetDetail(u32 id, QuestDetail * detail) {
     const Quest * quest = FindQuest(id);
     if (!quest || !(quest->flags & QUEST_HAS_DETAIL)) return false;
     *detail = {TopicCodedText(quest->description.c_str()), TopicCodedText(quest->objectives.c_str()),
-               TopicCodedText(quest->location.c_str()), quest->map};
+               TopicCodedText(quest->giverLocation.c_str()), quest->giverMap};
     return true;
 }
 
 bool CharCliQuestGetActive(QuestMarker * marker) {
-    const Quest * quest = FindQuest(TopicState<Quests>().active);
+    const Quest * quest = FindQuest(TopicState<Quests>().activeQuest);
     if (quest) *marker = quest->marker;
     return quest != nullptr;
 }
@@ -177,12 +177,12 @@ bool CharCliQuestAbandon(u32 quest) { return FindQuest(quest) && TopicSend(Quest
 void CharCliQuestSetActive(u32 id) {
     const Quest * quest = FindQuest(id);
     if (!quest) return;
-    TopicState<Quests>().active = id;
+    TopicState<Quests>().activeQuest = id;
     TopicSend(QuestSetActive{.quest = id});
     FrameBroadcast(QuestMarkerChanged{quest->marker});
 }
 void CharCliQuestClearActive() {
-    TopicState<Quests>().active = QUESTS;
+    TopicState<Quests>().activeQuest = QUESTS;
     TopicSend(QuestClearActive{});
     FrameBroadcast(ActiveQuestCleared{});
 }
@@ -194,9 +194,9 @@ i32 CharCliObjectiveEnum(u32 * cursor) {
     return *cursor < objectives.size() ? static_cast<i32>(objectives[(*cursor)++].id) : -1;
 }
 
-bool CharCliObjectiveGet(u32 id, Objective * out) {
-    const ObjectiveRecord * objective = FindObjective(id);
-    if (!objective) return false;
-    *out = {TopicCodedText(objective->text.c_str()), objective->flags};
+bool CharCliObjectiveGet(u32 id, Objective * objective) {
+    const ObjectiveRecord * record = FindObjective(id);
+    if (!record) return false;
+    *objective = {TopicCodedText(record->text.c_str()), record->flags};
     return true;
 }

@@ -54,7 +54,7 @@ struct Objective {
     u32 flags;
 };
 i32 CharCliObjectiveEnum(u32 * cursor);  // in the order of arrival
-bool CharCliObjectiveGet(u32 objective, Objective * out);
+bool CharCliObjectiveGet(u32 id, Objective * objective);
 
 // --- events ---
 

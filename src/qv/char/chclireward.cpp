@@ -4,14 +4,14 @@
 #include <algorithm>
 
 static bool IsValid(const RewardMsg & message) {
-    constexpr u32 BOTH_GOALS = 3;
+    constexpr u32 BOTH_GOALS_MASK = 3;
     for (const RewardLine & line : message.lines) {
-        const bool hasNoMedal = line.medal == REWARD_NO_MEDAL;
+        const bool hasNoMedal = line.medal == REWARD_NO_MEDAL;  // must be the only line
         if (!line.medal || (hasNoMedal ? message.lines.count > 1 : line.medal >= REWARD_MEDALS)) return false;
     }
     if (message.kind == REWARD_MEDAL && (!message.medal || message.medal >= REWARD_MEDALS)) return false;
     if (message.kind == REWARD_MISSION &&
-        (!message.newGoals || (message.newGoals | message.previousGoals) > BOTH_GOALS))
+        (!message.newGoals || (message.newGoals | message.previousGoals) > BOTH_GOALS_MASK))
         return false;
     return message.kind < REWARDS && TopicIsValidText(message.notes);
 }
@@ -21,6 +21,7 @@ static void OnReward(const RewardMsg & message) {
     const auto isEmpty = [](const RewardLine & line) {
         return line.medal == REWARD_NO_MEDAL && !(line.amounts[0] | line.amounts[1] | line.amounts[2]);
     };
+    // An empty line means that the reward has no lines.
     const u32 count = std::ranges::any_of(message.lines, isEmpty) ? 0 : message.lines.count;
     const Reward reward = {TopicCodedText(message.notes), count, count ? message.lines.items : nullptr};
     switch (message.kind) {

@@ -49,12 +49,12 @@ static void OnItemReplaced(const ServiceItemReplacedMsg & message) {
 
 static void OnAccountName(const AccountNameMsg & message) {
     if (!TOPIC_CHECK(message.values.count == ACCOUNT_VALUES)) return;
-    std::optional<AccountName> & data = TopicState<Account>().data;
-    const bool isNew = !data;
+    std::optional<AccountName> & storedData = TopicState<Account>().data;
+    const bool isNew = !storedData;
     AccountName newData = {};
     StrCopy(newData.name, TopicCleanName(message.name).c_str(), ArrayLength(newData.name));
     std::copy_n(message.values.items, ACCOUNT_VALUES, newData.values);
-    const AccountName previous = std::exchange(data, newData).value_or(newData);
+    const AccountName previous = std::exchange(storedData, newData).value_or(newData);
     if (isNew) FrameBroadcast(AccountNameCreated{&newData});
     if (StrCmp(previous.name, newData.name)) FrameBroadcast(AccountNameChanged{&newData});
     if (!std::equal(previous.values, std::end(previous.values), newData.values))
@@ -79,24 +79,24 @@ const AccountName * CharCliGetAccountNameData() {
 bool CharCliSetAccountName(const char16_t * name) {
     AccountSetName request;
     StrCopy(request.name, name, ArrayLength(request.name));
-    return CharCliIsAlive() && TopicSend(request);
+    return CharCliIsPlayerAlive() && TopicSend(request);
 }
 
 // --- guilds ---
 
 bool CharCliGuildBuyService(u32 service, u32 gold) {
-    return VERIFY(service < GUILD_SERVICES) && CharCliIsAlive() &&
+    return VERIFY(service < GUILD_SERVICES) && CharCliIsPlayerAlive() &&
            TopicSend(GuildBuyService{.service = service, .gold = gold});
 }
 bool CharCliGuildDonateFaction(u32 faction, u32 amount) {
-    return CharCliIsAlive() && TopicSend(GuildDonateFaction{.faction = faction, .amount = amount});
+    return CharCliIsPlayerAlive() && TopicSend(GuildDonateFaction{.faction = faction, .amount = amount});
 }
 bool CharCliGuildRegister(u32 gold, const char16_t * name, const char16_t * tag) {
     GuildRegister request = {.gold = gold};
     StrCopy(request.name, name, ArrayLength(request.name));
     StrCopy(request.tag, tag, ArrayLength(request.tag));
-    return CharCliIsAlive() && TopicSend(request);
+    return CharCliIsPlayerAlive() && TopicSend(request);
 }
 bool CharCliGuildSetTabard(u32 gold, const GuildTabard & tabard) {
-    return CharCliIsAlive() && TopicSend(GuildSetTabard{.gold = gold, .tabard = tabard});
+    return CharCliIsPlayerAlive() && TopicSend(GuildSetTabard{.gold = gold, .tabard = tabard});
 }

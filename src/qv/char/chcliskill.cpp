@@ -12,7 +12,7 @@
 
 struct SkillSlot {
     u32 skill = 0;
-    u32 copy = 0;
+    u32 copyIndex = 0;
     u32 adrenaline = 0;
     bool isPending = false;
     bool isDisabled = false;
@@ -25,9 +25,9 @@ struct SkillBar {
     u32 castingSlot = SKILL_SLOTS;
     u32 pendingChanges = 0;  // requests that the server has not answered yet
 
-    SkillSlot * FindSkill(u32 skill, u32 copy) {
+    SkillSlot * FindSkill(u32 skill, u32 copyIndex) {
         for (SkillSlot & slot : slots)
-            if (skill && slot.skill == skill && slot.copy == copy) return &slot;
+            if (skill && slot.skill == skill && slot.copyIndex == copyIndex) return &slot;
         return nullptr;
     }
 };
@@ -50,10 +50,10 @@ static const SkillSlot & GetSlot(u32 agent, u32 slot) {
 
 // --- queries --------------------------------------------------------------------------------------------
 
-void CharCliSkillGetHotKey(u32 agent, u32 slot, u32 * skill, u32 * copy) {
+void CharCliSkillGetHotKey(u32 agent, u32 slot, u32 * skill, u32 * copyIndex) {
     const SkillSlot & skillSlot = GetSlot(agent, slot);
     *skill = skillSlot.skill;
-    *copy = skillSlot.copy;
+    *copyIndex = skillSlot.copyIndex;
 }
 
 u32 CharCliSkillGetIconFile(u32 skill) {
@@ -93,9 +93,9 @@ bool CharCliSkillCanTarget(u32 kind, u32 agent) {
 
 // --- messages -------------------------------------------------------------------------------------------
 
-static bool IsSkill(u32 skill, u32 copy) {
+static bool IsSkill(u32 skill, u32 copyIndex) {
     constexpr u32 MAX_COPIES = 32;
-    return skill < SKILLS && copy < MAX_COPIES;
+    return skill < SKILLS && copyIndex < MAX_COPIES;
 }
 
 static void RequestIcons(const SkillBar & bar) {
@@ -120,10 +120,10 @@ static void OnSkillBar(const SkillBarMsg & message) {
     bool isChanged = !message.isAnswer;
     for (u32 i = 0; i < SKILL_SLOTS; ++i) {
         SkillSlot & slot = bar.slots[i];
-        const u32 skill = message.skills.items[i], copy = message.copyIndices.items[i];
-        if (slot.skill != skill || slot.copy != copy) {
+        const u32 skill = message.skills.items[i], copyIndex = message.copyIndices.items[i];
+        if (slot.skill != skill || slot.copyIndex != copyIndex) {
             isChanged = true;
-            slot = {.skill = skill, .copy = copy};
+            slot = {.skill = skill, .copyIndex = copyIndex};
             if (bar.castingSlot == i) bar.castingSlot = SKILL_SLOTS;
         }
         const bool isDisabled = message.disabledSlots >> i & 1;
@@ -152,9 +152,9 @@ static void OnDisabled(const SkillDisabledMsg & message) {
 }
 
 // The following messages identify a skill, not a slot, because it may have been moved or removed meanwhile.
-static SkillSlot * FindReportedSkill(u32 agent, u32 skill, u32 copy) {
+static SkillSlot * FindReportedSkill(u32 agent, u32 skill, u32 copyIndex) {
     SkillBar * const bar = FindBar(agent);
-    return TOPIC_CHECK(bar && IsSkill(skill, copy)) ? bar->FindSkill(skill, copy) : nullptr;
+    return TOPIC_CHECK(bar && IsSkill(skill, copyIndex)) ? bar->FindSkill(skill, copyIndex) : nullptr;
 }
 
 static void OnPending(const SkillPendingMsg & message) {
@@ -166,20 +166,20 @@ static void OnPending(const SkillPendingMsg & message) {
 }
 
 static void OnCasting(const SkillCastingMsg & message) {
-    constexpr bool IS_PENDING = false;  // not any more
-    constexpr bool HAS_ENDED = false, HAS_STARTED = true;
+    constexpr bool isPending = false;  // the request has been answered
+    constexpr bool CAST_ENDED = false, CAST_STARTED = true;
     SkillBar * const bar = FindBar(message.agent);
     if (!TOPIC_CHECK(bar && message.slot <= SKILL_SLOTS)) return;
     if (message.slot < SKILL_SLOTS && message.agent == CharCliAgentGetControlled())
-        CharMoveOnSkillAnswer(IS_PENDING);
+        CharMoveOnSkillAnswer(isPending);
     const u32 previousSlot = std::exchange(bar->castingSlot, message.slot);
     if (previousSlot == message.slot) return;
     const auto getSlotOrEmpty = [&](u32 slot) { return slot < SKILL_SLOTS ? bar->slots[slot] : SkillSlot(); };
     const SkillSlot endedSlot = getSlotOrEmpty(previousSlot), startedSlot = getSlotOrEmpty(message.slot);
     if (endedSlot.skill)
-        FrameBroadcast(SkillCasting{message.agent, endedSlot.skill, endedSlot.copy, HAS_ENDED});
+        FrameBroadcast(SkillCasting{message.agent, endedSlot.skill, endedSlot.copyIndex, CAST_ENDED});
     if (startedSlot.skill)
-        FrameBroadcast(SkillCasting{message.agent, startedSlot.skill, startedSlot.copy, HAS_STARTED});
+        FrameBroadcast(SkillCasting{message.agent, startedSlot.skill, startedSlot.copyIndex, CAST_STARTED});
 }
 
 static void OnRecharge(const SkillRechargeMsg & message) {
@@ -192,10 +192,10 @@ static void OnRecharge(const SkillRechargeMsg & message) {
     constexpr f32 ENDLESS = std::numeric_limits<f32>::infinity();
     const u32 defaultSeconds = ConstSkillGet(message.skill).recharge;
     const f32 seconds = slot->isEndless ? ENDLESS : static_cast<f32>(message.remainingMs) / 1000;
-    const f32 total = defaultSeconds == SKILL_RECHARGE_NEVER
-                          ? seconds
-                          : std::max(seconds, static_cast<f32>(defaultSeconds));
-    FrameBroadcast(SkillRecharging{message.agent, message.skill, message.copyIndex, seconds, total});
+    const f32 totalSeconds = defaultSeconds == SKILL_RECHARGE_NEVER
+                                 ? seconds
+                                 : std::max(seconds, static_cast<f32>(defaultSeconds));
+    FrameBroadcast(SkillRecharging{message.agent, message.skill, message.copyIndex, seconds, totalSeconds});
 }
 
 void CharCliForgetSkillBar(u32 agent) { TopicState<SkillBars>().bars.erase(agent); }
@@ -211,19 +211,19 @@ bool CharCliSkillUseHotKey(u32 agent, u32 slot, u32 target, bool isCalled) {
     }
     return TopicSend(SkillUse{.agent = agent,
                               .skill = skillSlot.skill,
-                              .copyIndex = skillSlot.copy,
+                              .copyIndex = skillSlot.copyIndex,
                               .target = target,
                               .isCalled = isCalled});
 }
 
-bool CharCliSkillSetHotKey(u32 agent, u32 slot, u32 skill, u32 copy) {
+bool CharCliSkillSetHotKey(u32 agent, u32 slot, u32 skill, u32 copyIndex) {
     SkillBar * const bar = FindBar(agent);
     if (!bar || MissionCliGetMap() != MISSION_MAP_OUTPOST) return false;
-    if (!VERIFY(slot < SKILL_SLOTS && IsSkill(skill, copy))) return false;
-    if (!TopicSend(SkillSetSlot{.agent = agent, .slot = slot, .skill = skill, .copyIndex = copy}))
+    if (!VERIFY(slot < SKILL_SLOTS && IsSkill(skill, copyIndex))) return false;
+    if (!TopicSend(SkillSetSlot{.agent = agent, .slot = slot, .skill = skill, .copyIndex = copyIndex}))
         return false;
     ++bar->pendingChanges;
-    bar->slots[slot] = {.skill = skill, .copy = copy};
+    bar->slots[slot] = {.skill = skill, .copyIndex = copyIndex};
     FrameBroadcast(SkillBarChanged{agent});
     return true;
 }
@@ -252,8 +252,8 @@ bool CharCliAgentLoadSkillBar(u32 agent, u32 count, const u32 * skills) {
     for (u32 i = 0; i < SKILL_SLOTS; ++i) {
         bar->slots[i] = {.skill = load.skills.items[i]};
         for (u32 previous = 0; previous < i; ++previous)
-            if (bar->slots[previous].skill == bar->slots[i].skill) ++bar->slots[i].copy;
-        if (!bar->slots[i].skill) bar->slots[i].copy = 0;
+            if (bar->slots[previous].skill == bar->slots[i].skill) ++bar->slots[i].copyIndex;
+        if (!bar->slots[i].skill) bar->slots[i].copyIndex = 0;
     }
     FrameBroadcast(SkillBarChanged{agent});
     return true;

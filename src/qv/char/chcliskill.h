@@ -9,10 +9,10 @@
 constexpr u32 SKILL_SLOTS = 8;
 constexpr u32 SKILL_RECHARGE_ENDLESS = 0x7FFFFFFF;  // until another event ends it
 
-void CharCliSkillGetHotKey(u32 agent, u32 slot, u32 * skill, u32 * copy);  // skill 0: the slot is empty
-u32 CharCliSkillGetIconFile(u32 skill);                                    // 0: none
-u32 CharCliSkillGetAdrenaline(u32 agent, u32 slot);                        // 25 per strike
-u32 CharCliSkillGetRechargeMs(u32 agent, u32 slot);                        // 0: ready
+void CharCliSkillGetHotKey(u32 agent, u32 slot, u32 * skill, u32 * copyIndex);  // skill 0: the slot is empty
+u32 CharCliSkillGetIconFile(u32 skill);                                         // 0: none
+u32 CharCliSkillGetAdrenaline(u32 agent, u32 slot);                             // 25 per strike
+u32 CharCliSkillGetRechargeMs(u32 agent, u32 slot);                             // 0: ready
 bool CharCliSkillIsCasting(u32 agent, u32 slot);
 bool CharCliSkillIsPending(u32 agent, u32 slot);         // ordered, but not started
 bool CharCliSkillIsHotKeyDisabled(u32 agent, u32 slot);  // the hero does not use it on its own
@@ -20,7 +20,7 @@ bool CharCliSkillCanTarget(u32 kind, u32 agent);         // kind: a SkillTarget
 
 // Requests return false if they are not possible at the moment, or there is no server.
 bool CharCliSkillUseHotKey(u32 agent, u32 slot, u32 target, bool isCalled);
-bool CharCliSkillSetHotKey(u32 agent, u32 slot, u32 skill, u32 copy);  // only in towns
+bool CharCliSkillSetHotKey(u32 agent, u32 slot, u32 skill, u32 copyIndex);  // only in towns
 bool CharCliSkillSwapHotKeys(u32 agent, u32 slot, u32 otherSlot);
 bool CharCliAgentLoadSkillBar(u32 agent, u32 count, const u32 * skills);  // only in towns
 

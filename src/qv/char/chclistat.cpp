@@ -53,6 +53,7 @@ const TopicMessages CHCLISTAT_MESSAGES = {{}, RECEIVED};
 
 void CharCliGetLevelRange(u32 experience, u32 * startExperience, u32 * endExperience) {
     constexpr u32 NO_NEXT_LEVEL = 0xFFFFFFFF;
+    // The steps after the last level bring skill points.
     const u32 levelStep = CharGetExperienceStep(experience),
               nextLevelExperience = CharLevelGetExperience(levelStep + 1);
     *startExperience = CharLevelGetExperience(levelStep);

@@ -107,7 +107,7 @@ i32 CharCliTitleNext(u32 * cursor) {
 u32 CharCliPlayerGetDisplayedTitle(PlayerId player) {
     const auto & displayedTiers = TopicState<Titles>().displayedTiers;
     const auto it = displayedTiers.find(player);
-    return it == displayedTiers.end() ? 0 : it->second;
+    return it == displayedTiers.end() ? 0 : it->second;  // a tier belongs to one title
 }
 
 void CharCliForgetTitle(PlayerId player) { TopicState<Titles>().displayedTiers.erase(player); }

@@ -14,11 +14,12 @@ constexpr f32 STAGGER_SECONDS = 0.4f;
 static bool AreAgentIdsValid(u32 agent, u32 other) { return agent && agent < AGENT_IDS && other < AGENT_IDS; }
 
 static void PlayEmote(CharState & state, u32 agent, u32 sequence, u32 extraFlags) {
+    // Previous updates have set the kind, rank, flags and variant of this emote.
     const u32 rank = state.nextEmoteRank;
     switch (std::exchange(state.nextEmoteKind, 0)) {
     case CHAR_UPDATE_PROFESSION_EMOTE: return AvCharProfessionEmote(agent, rank);
-    case CHAR_UPDATE_EMOTE_MODEL: return AvCharEmoteModel(agent, sequence, rank);
-    case CHAR_UPDATE_EMOTE_MODEL_2: return AvCharEmoteModel2(agent, sequence, rank);
+    case CHAR_UPDATE_EMOTE_MODEL: return AvCharEmoteModel(agent, sequence, rank);     // 5 effects by rank
+    case CHAR_UPDATE_EMOTE_MODEL_2: return AvCharEmoteModel2(agent, sequence, rank);  // 12 effects by rank
     default:
         AvCharEmote(agent, {sequence, std::exchange(state.nextEmoteFlags, 0) | extraFlags,
                             std::exchange(state.nextEmoteVariant, 0)});

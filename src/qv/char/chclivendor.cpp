@@ -28,7 +28,7 @@ static bool IsValid(const ServiceOfferMsg & offer) {
         return AreItemsKnown(offer.items) && std::isfinite(offer.priceFactor) && offer.priceFactor >= 0;
     case SERVICE_COLLECT:
         return AreItemsKnown(offer.items) && (!offer.trophyItem || ItemCliValidate(offer.trophyItem));
-    case SERVICE_GUILD_FACTION: return offer.faction < 2;
+    case SERVICE_GUILD_FACTION: return offer.faction < 2;  // faction A or B
     case SERVICE_LEARN_SKILL:
         return offer.flags.count == offer.items.count &&
                std::all_of(offer.items.begin(), offer.items.end(),
@@ -90,7 +90,8 @@ const TopicMessages CHCLIVENDOR_MESSAGES = {SENT, RECEIVED};
 // --- requests. Dead characters cannot trade ---
 
 template <class Message>
-static void CopySides(Message & message, const TransactSide & offered, const TransactSide & requested) {
+static void CopySidesToMessage(Message & message, const TransactSide & offered,
+                               const TransactSide & requested) {
     message.offeredGold = offered.gold;
     message.requestedGold = requested.gold;
     message.offeredItems.count = offered.count;
@@ -117,25 +118,27 @@ static bool HasPartialStacks(const TransactSide & offered) {
 }
 
 bool CharCliTransact(CharService service, const TransactSide & offered, const TransactSide & requested) {
-    if (!CharCliIsAlive() || !VERIFY(offered.count <= TRANSACT_ITEMS && requested.count <= TRANSACT_ITEMS))
+    if (!CharCliIsPlayerAlive() ||
+        !VERIFY(offered.count <= TRANSACT_ITEMS && requested.count <= TRANSACT_ITEMS))
         return false;
     if (!HasPartialStacks(offered) && !requested.hasQuantities) {
         ServiceTransactStacks request = {.service = service};
-        CopySides(request, offered, requested);
+        CopySidesToMessage(request, offered, requested);
         return TopicSend(request);
     }
     ServiceTransact request = {.service = service};
-    CopySides(request, offered, requested);
+    CopySidesToMessage(request, offered, requested);
     return CopyQuantities(offered, request.offeredQuantities) &&
            CopyQuantities(requested, request.requestedQuantities) && TopicSend(request);
 }
 
 bool CharCliTransactQuote(CharService service, bool isForList, const TransactSide & offered,
                           const TransactSide & requested) {
-    if (!CharCliIsAlive() || !VERIFY(offered.count <= TRANSACT_ITEMS && requested.count <= TRANSACT_ITEMS))
+    if (!CharCliIsPlayerAlive() ||
+        !VERIFY(offered.count <= TRANSACT_ITEMS && requested.count <= TRANSACT_ITEMS))
         return false;
     ServiceQuoteRequest request = {.service = service, .isForList = isForList};
-    CopySides(request, offered, requested);
+    CopySidesToMessage(request, offered, requested);
     return TopicSend(request);
 }
 

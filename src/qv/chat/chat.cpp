@@ -140,7 +140,7 @@ void ChatLogAppend(ChatChannel channel, const CodedChar * text) {
 void ChatLogClearAll() {
     LogState().lines.clear();
     LogState().pendingLines.clear();
-    EditState() = {};
+    EditState() = {};  // the unsent message, sent lines and whisper partners
 }
 
 bool ChatLogGetNext(u32 * cursor, ChatLogLine * line) {
@@ -160,7 +160,7 @@ PrefFlag ChatLogFilterPref(ChatChannel channel) {
     case CHAT_LOCAL: return PREF_FLAG_HIDE_CHAT_LOCAL;
     case CHAT_GUILD: return PREF_FLAG_HIDE_CHAT_GUILD;
     case CHAT_TRADE: return PREF_FLAG_HIDE_CHAT_TRADE;
-    default: return PREF_FLAGS;
+    default: return PREF_FLAGS;  // none: always shown
     }
 }
 
@@ -229,6 +229,8 @@ const char16_t * ChatEditGetLastWhisperName() {
     return EditState().whisperPartners.empty() ? nullptr : EditState().whisperPartners.front().c_str();
 }
 
+static constexpr u32 OWN_PARTY = 0;
+
 void ChatEditGetNameSet(TArray<char16_t> * names) {
     std::set<std::u16string, NameLess> sortedNames(EditState().whisperPartners.begin(),
                                                    EditState().whisperPartners.end());
@@ -240,7 +242,7 @@ void ChatEditGetNameSet(TArray<char16_t> * names) {
     while (const FriendRecord * entry = FriendEnum(&cursor)) addName(entry->characterName);
     cursor = 0;
     while (const GuildMember * entry = GuildCliNextMember(&cursor)) addName(entry->characterName);
-    for (u32 i = 0; const PartyPlayer * entry = PartyCliGetPlayer(0, i); ++i)
+    for (u32 i = 0; const PartyPlayer * entry = PartyCliGetPlayer(OWN_PARTY, i); ++i)
         addName(CharCliPlayerGetCharName(entry->player));
     names->Clear();
     for (const std::u16string & name : sortedNames)

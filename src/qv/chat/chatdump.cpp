@@ -31,6 +31,7 @@ static std::u16string StripMarkup(const char16_t * text) {
     std::u16string plainText;
     for (; *text; ++text) {
         const char16_t * tagEnd = *text == '<' ? StrChr(text, '>') : nullptr;
+        // The rest was typed by a player: it has no markup.
         if (!StrCmp(text, QUOTE, ArrayLength(QUOTE) - 1)) return plainText + (text + ArrayLength(QUOTE) - 1);
         if (tagEnd)
             text = tagEnd;

@@ -144,10 +144,10 @@ static void AddAction(f32 startSeconds, std::function<void()> run) {
     if (PrepareToAddEntry(startSeconds)) State().actions.push_back({startSeconds, std::move(run)});
 }
 
-static bool IsValidPosition(const Coord3f & p) {
+static bool IsValidPosition(const Coord3f & position) {
     constexpr f32 MAX_COORDINATE = 1000000;
-    return std::abs(p.x) <= MAX_COORDINATE && std::abs(p.y) <= MAX_COORDINATE &&
-           std::abs(p.z) <= MAX_COORDINATE;
+    return std::abs(position.x) <= MAX_COORDINATE && std::abs(position.y) <= MAX_COORDINATE &&
+           std::abs(position.z) <= MAX_COORDINATE;
 }
 
 static void OnCamera(const CinematicCameraMsg & message) {

@@ -18,9 +18,9 @@ static u32 GetFriendCategory(const char16_t * name) {
     return record ? record->category : FRIEND_NONE;
 }
 bool CommIsIgnored(const char16_t * name) {
-    char16_t nameWithoutTag[CHAT_NAME_CHARS] = {};
-    if (name) ChatCopyWithoutSuffix(nameWithoutTag, name, ArrayLength(nameWithoutTag));
-    return GetFriendCategory(nameWithoutTag) == FRIEND_IGNORED;
+    char16_t nameWithoutSuffix[CHAT_NAME_CHARS] = {};
+    if (name) ChatCopyWithoutSuffix(nameWithoutSuffix, name, ArrayLength(nameWithoutSuffix));
+    return GetFriendCategory(nameWithoutSuffix) == FRIEND_IGNORED;
 }
 
 bool CommIsAgentIgnored(u32 agent) {
@@ -31,10 +31,11 @@ bool CommIsAgentIgnored(u32 agent) {
 // The option to ignore strangers still allows whispers from friends, and from players to whom the player has
 // whispered.
 static bool IsUnwantedStranger(u32 channel, const char16_t * name) {
-    char16_t nameWithoutTag[CHAT_NAME_CHARS] = {};
+    char16_t nameWithoutSuffix[CHAT_NAME_CHARS] = {};
     if (channel != CHAT_WHISPER || !PrefGetFlag(PREF_FLAG_IGNORE_STRANGERS)) return false;
-    ChatCopyWithoutSuffix(nameWithoutTag, name, ArrayLength(nameWithoutTag));
-    return GetFriendCategory(nameWithoutTag) != FRIEND_FRIEND && !ChatEditHasWhisperedTo(nameWithoutTag);
+    ChatCopyWithoutSuffix(nameWithoutSuffix, name, ArrayLength(nameWithoutSuffix));
+    return GetFriendCategory(nameWithoutSuffix) != FRIEND_FRIEND &&
+           !ChatEditHasWhisperedTo(nameWithoutSuffix);
 }
 
 static void OnNotice(const ChatNoticeMsg & message) {
@@ -82,7 +83,7 @@ const TopicMessages COMM_MESSAGES = {SENT, RECEIVED};
 static void AddWhisperRecipient(const char16_t * line) {
     char16_t recipient[CHAT_NAME_CHARS];
     const char16_t * comma = StrChr(line, ',');
-    if (line[0] != '"' || !comma) return;
+    if (line[0] != '"' || !comma) return;  // not a whisper: "recipient,text
     StrCopy(recipient, line + 1, std::min<u32>(ArrayLength(recipient), static_cast<u32>(comma - line)));
     constexpr bool isSentByPlayer = true;
     ChatEditAddWhisper(recipient, isSentByPlayer);

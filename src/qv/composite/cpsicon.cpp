@@ -8,13 +8,15 @@
 #include "qv/item/itcli.h"
 
 static HGrTexture CreateIcon(u32 modelFile, u32 color, u32 itemFlags) {
-    constexpr u32 ICON_SIZE = 64, FLAGS = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS;
+    constexpr u32 ICON_SIZE = 64, TEXTURE_FLAGS = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS;
     char16_t path[FILE_ID_MAX_PATH];
     FileIdStreamToPath(modelFile, CPS_ICON_STREAM, path);
-    const HGrTexture icon = GrTextureCreateBlank(GR_FORMAT_ARGB8888, {ICON_SIZE, ICON_SIZE}, 0, FLAGS);
-    const HandleOwner<HGrTexture> baseImage = GrTextureCreateFromFile(path, FLAGS);
+    // The file has two images side by side: the icon, and the parts of it that are dyed.
+    const HGrTexture icon =
+        GrTextureCreateBlank(GR_FORMAT_ARGB8888, {ICON_SIZE, ICON_SIZE}, 0, TEXTURE_FLAGS);
+    const HandleOwner<HGrTexture> baseImage = GrTextureCreateFromFile(path, TEXTURE_FLAGS);
     const HandleOwner<HGrTexture> dyeLayer =
-        GrTextureCreateFromFile(path, FLAGS | GR_TEXTURE_ENABLE_MODIFICATION);
+        GrTextureCreateFromFile(path, TEXTURE_FLAGS | GR_TEXTURE_ENABLE_MODIFICATION);
     GrTextureBltRect(icon, {0, 0}, baseImage, {0, 0, ICON_SIZE, ICON_SIZE}, 0, 0);
     if (color && !ConstItemColorIsIdentity(color, itemFlags))
         GrTextureAdjustColor(dyeLayer, ConstItemColorGetShift(color, itemFlags));

@@ -35,6 +35,7 @@ enum Pattern : u32 {
 // Distance from the edge of the pattern, in widths of the tabard; above 0 inside. x: 0 to 1 from the left, y: 0 to 2
 // from the top. fineness: 0 to 7.
 static f32 PatternDepth(u32 pattern, u32 fineness, f32 x, f32 y) {
+    // The divisors scale each wave to a slope of about 1, so that it is a distance.
     const f32 bandCount = static_cast<f32>(fineness) + 1, centerX = x - 0.5f;
     switch (pattern) {
     case PALES: return TriangleWave(x * bandCount) / (4 * bandCount);
@@ -147,6 +148,7 @@ void CpsPaintEmblem(HGrTexture texture, bool isHighResolution, u32 teamColor, co
         const f32 depth = HEM_WIDTH - std::min({x, 1 - x, 2 - y});
         const f32 coverage = std::clamp(depth / texelSize + 0.5f, 0.0f, 1.0f);
         const u32 alpha = static_cast<u32>(coverage * 255);
+        // x and y are swapped: the threads of the hem run across those of the cloth.
         return (ShadeColor(FabricBrightness(y, x), GOLD) & RGB_MASK) | alpha << ALPHA_SHIFT;
     });
     RecolorAndBlend(texture, hem, {});

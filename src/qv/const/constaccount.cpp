@@ -58,6 +58,7 @@ bool ConstContentFeatureEnum(ConstContentTable table, const ConstContentAccount 
 
 const ConstEula & ConstEulaGet(u32 territory) {
     static constexpr u32 AMERICA = 144741, EUROPE = 144742, KOREA = 350944, TAIWAN = 156332;
+    // The version of the agreement (0: none is needed), then its file in each text language.
     static constexpr ConstEula ROWS[TERRITORIES] = {
         {17,
          {AMERICA, AMERICA, 151419, AMERICA, AMERICA, 156337, AMERICA, AMERICA, AMERICA, AMERICA, AMERICA}},
@@ -104,9 +105,9 @@ const char16_t * ConstUsStateGetCode(u32 state) {
 // --- weekly rotations ---
 
 static u32 GetWeekNumber() {
-    constexpr u32 FIRST_MINUTE = 222660, MINUTES_PER_WEEK = 7 * 24 * 60;
-    const u32 now = TimeGetMinutes();
-    return now > FIRST_MINUTE ? (now - FIRST_MINUTE) / MINUTES_PER_WEEK : 0;
+    constexpr u32 ROTATION_START_MINUTE = 222660, MINUTES_PER_WEEK = 7 * 24 * 60;
+    const u32 nowMinutes = TimeGetMinutes();
+    return nowMinutes > ROTATION_START_MINUTE ? (nowMinutes - ROTATION_START_MINUTE) / MINUTES_PER_WEEK : 0;
 }
 
 u32 ConstWeeklyRotationA() {

@@ -38,7 +38,7 @@ u32 CharCliAppearanceGetSlot(CharAppearance slot, u32 appearance) {
     constexpr u32 SIGN_BIT = 8;
     if (!VERIFY(slot < CHAR_APPEARANCES)) return 0;
     const u32 value = appearance >> SLOT_LAYOUTS[slot].shift & GetMask(slot);
-    return slot == CHAR_APPEARANCE_HEIGHT ? (value ^ SIGN_BIT) - SIGN_BIT : value;
+    return slot == CHAR_APPEARANCE_HEIGHT ? (value ^ SIGN_BIT) - SIGN_BIT : value;  // the height is signed
 }
 
 u32 CharCliAppearanceMakeSlot(CharAppearance slot, u32 value) {
@@ -68,8 +68,8 @@ TextId ConstCharGetFactionName(u32 faction) {
     return VERIFY(faction < CONST_FACTIONS) ? NAMES[faction] : TEXT_UNKNOWN;
 }
 
-const ConstNpcBang & ConstNpcBangGet(u32 marker) {
-    static constexpr ConstNpcBang ROWS[8] = {
+const ConstNpcMarker & ConstNpcMarkerGet(u32 marker) {
+    static constexpr ConstNpcMarker ROWS[8] = {
 #include <table/npcbang.inc>
     };
     return ConstGetRow(ROWS, marker);

@@ -87,9 +87,9 @@ constexpr u32 ConstCharMercenaryHero(u32 slot) { return 28 + slot; }  // slot: b
 
 // --- markers above NPCs: model files ---
 
-struct ConstNpcBang {
+struct ConstNpcMarker {
     u32 file = 0;
     u32 merchantFile = 0;  // for classes with flag 0x40
     u32 guideFile = 0;     // for classes with flag 0x80
 };
-const ConstNpcBang & ConstNpcBangGet(u32 marker);  // marker: below 8
+const ConstNpcMarker & ConstNpcMarkerGet(u32 marker);  // marker: below 8

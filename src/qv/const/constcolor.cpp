@@ -114,7 +114,7 @@ GrColorAdjustment ConstItemColorGetShift(u32 packedColor, u32 itemFlags) {
 }
 
 GrColorAdjustment ConstColorGetDyeShift(i8 hue, i8 saturation, i8 value) {
-    constexpr i32 FULL_CIRCLE = 100;
+    constexpr i32 FULL_CIRCLE = 100;  // the unit of the hue is a hundredth of it
     constexpr f32 RADIANS_PER_HUE = 0.06283186f, PERCENT = 0.01f;
     const i8 positiveHue = static_cast<i8>(hue < 0 ? hue + FULL_CIRCLE : hue);
     return {.hue = static_cast<f32>(positiveHue) * RADIANS_PER_HUE,

@@ -14,6 +14,7 @@ const ConstComposite & ConstCompositeGet(u32 compositeId) {
 }
 
 const ConstBody & ConstBodyGet(bool isWoman) {
+    // Model files: the body, its cape, faces, hair styles and skin.
     static constexpr ConstBody BODIES[] = {{3000000,
                                             3004000,
                                             {3001000, 3001010, 3001020, 3001030, 3001040},

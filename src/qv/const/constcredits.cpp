@@ -7,7 +7,7 @@ static constexpr ConstCredits ROWS[CONST_CREDITS] = {
 
 const ConstCredits * ConstCreditsNext(u32 chapter, u32 * cursor) {
     u32 index = *cursor;
-    if (!index)
+    if (!index)  // 0: find the chapter's first row
         while (index < CONST_CREDITS && ROWS[index].chapter != chapter) ++index;
     if (index >= CONST_CREDITS || ROWS[index].chapter != chapter) return nullptr;
     *cursor = index + 1;

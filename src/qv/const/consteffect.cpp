@@ -15,6 +15,7 @@ const ConstAura & ConstAuraGet(u32 aura) { return ConstGetRow(AURA_ROWS, aura); 
 const ConstGlow & ConstGlowGet(u32 glow) { return ConstGetRow(GLOW_ROWS, glow); }
 
 const ConstStreak & ConstStreakGet(u32 streakClass) {
+    // Nodes, seconds until they have faded, texture file, shift of hue, saturation and value, alpha.
     static constexpr ConstStreak ROWS[STREAK_CLASSES] = {
         {0, 0, 0, 0, 0, 0, 0},
         {128, 0.1f, 0, 0, -100, 100, 32},

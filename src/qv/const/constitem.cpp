@@ -46,7 +46,7 @@ static constexpr ConstStarter STARTER_ROWS[] = {
 };
 
 u32 ConstItemGetStarter(u32 chapter, u32 profession, ConstStarterType type, u32 * color) {
-    constexpr u32 LAST_CHAPTER = 5;
+    constexpr u32 LAST_CHAPTER = 5;  // all chapters start with the same items
     *color = 0;
     if (!VERIFY(chapter && chapter <= LAST_CHAPTER && profession < CHAR_PROFESSIONS && type < STARTERS))
         return 0;

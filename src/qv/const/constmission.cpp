@@ -15,7 +15,7 @@ const ConstWorld & ConstWorldGet(u32 world) { return ConstGetRow(WORLD_ROWS, wor
 static constexpr ConstGroups<WORLDS, MISSIONS> VISIBLE_MISSIONS([](u32 map) {
     const ConstMission & row = MISSION_ROWS[map];
     const bool hasLocation = row.location.x || row.location.y || row.outpostRect.x1 || row.gameRect.x1;
-    return hasLocation && row.nameText != TEXT_NONE ? row.world : WORLDS;
+    return hasLocation && row.nameText != TEXT_NONE ? row.world : WORLDS;  // WORLDS: not visible
 });
 
 ConstSpan ConstWorldGetMissions(u32 world) { return VISIBLE_MISSIONS.Get(world); }
@@ -81,11 +81,12 @@ TextId ConstObserveGetEventText(u32 event) {
     static constexpr u32 TEXTS[] = {2684,  2685,  2686,  2687,  2688,  2689,  2690,  2691,
                                     2692,  2693,  2694,  2695,  2696,  34457, 59961, 59960,
                                     59959, 59958, 59957, 59966, 59965, 59964, 59963, 59962};
-    constexpr u32 LAST_TEXTS_START = 100;
-    static constexpr u32 LAST_TEXTS[] = {2697, 2698, 31743};
+    constexpr u32 SPECIAL_EVENTS_START = 100;
+    static constexpr u32 SPECIAL_TEXTS[] = {2697, 2698, 31743};
     if (event - 1 < ArrayLength(TEXTS)) return TextId{TEXTS[event - 1]};
-    return event - LAST_TEXTS_START < ArrayLength(LAST_TEXTS) ? TextId{LAST_TEXTS[event - LAST_TEXTS_START]}
-                                                              : TEXT_NONE;
+    return event - SPECIAL_EVENTS_START < ArrayLength(SPECIAL_TEXTS)
+               ? TextId{SPECIAL_TEXTS[event - SPECIAL_EVENTS_START]}
+               : TEXT_NONE;
 }
 
 bool ConstSealedDeckIsMap(u32 map) {

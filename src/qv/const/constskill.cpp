@@ -11,16 +11,17 @@ static constexpr ConstSkill SKILL_ROWS[SKILLS] = {
 const ConstSkill & ConstSkillGet(u32 skill) { return ConstGetRow(SKILL_ROWS, skill); }
 
 enum SkillVersion : bool {
-    PVP_VERSION,
     BASE_VERSION,
+    PVP_VERSION,
 };
-static u32 GetVersion(u32 skill, SkillVersion version) {
+// Returns the counterpart of a skill that has this version, else the skill itself.
+static u32 ReplaceVersion(u32 skill, SkillVersion replacedVersion) {
     const ConstSkill & row = ConstSkillGet(skill);
-    const bool needsOtherVersion = version == ((row.flags & SKILL_IS_PVP_VERSION) != 0);
-    return skill && row.otherVersion < SKILLS && needsOtherVersion ? row.otherVersion : skill;
+    const bool isReplaced = replacedVersion == ((row.flags & SKILL_IS_PVP_VERSION) != 0);
+    return skill && row.otherVersion < SKILLS && isReplaced ? row.otherVersion : skill;
 }
-u32 ConstSkillGetPvpVersion(u32 skill) { return GetVersion(skill, PVP_VERSION); }
-u32 ConstSkillGetBaseVersion(u32 skill) { return GetVersion(skill, BASE_VERSION); }
+u32 ConstSkillGetPvpVersion(u32 skill) { return ReplaceVersion(skill, BASE_VERSION); }
+u32 ConstSkillGetBaseVersion(u32 skill) { return ReplaceVersion(skill, PVP_VERSION); }
 
 u32 ConstSkillGetEnergyCost(u32 cost) {
     static constexpr u8 POINTS[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 15, 25, 11, 12, 13, 14, 20, 30};
@@ -48,29 +49,29 @@ u32 ConstSkillWeaponFromItemType(u32 itemType) {
 }
 
 u32 SkillScaleValue(u32 rank, u32 low, u32 high) {
-    constexpr u32 MAX_RANK = 15;
+    constexpr u32 MAX_RANK = 15;  // "low" is the value at rank 0, "high" at this rank; both are signed
     const f32 lowValue = static_cast<f32>(static_cast<i32>(low)),
               highValue = static_cast<f32>(static_cast<i32>(high));
     const f32 step = (highValue - lowValue) * static_cast<f32>(rank) / MAX_RANK;
     return MathRoundToUnsigned(std::max(lowValue + static_cast<f32>(MathRoundToInt(step)), 0.0f));
 }
 
-u32 ConstSkillGetHotKeyConflicts(u32 skill, u32 hotKey, const u32 (&bar)[SKILL_HOTKEYS]) {
+u32 ConstSkillGetHotKeyConflicts(u32 skill, u32 newSlot, const u32 (&bar)[SKILL_HOTKEYS]) {
     const ConstSkill & newSkill = ConstSkillGet(skill);
-    u32 conflicts = 0, limitedCount = 0;
+    u32 conflictMask = 0, limitedCount = 0;
     for (u32 slot = SKILL_HOTKEYS; slot--;) {
         if (!bar[slot]) continue;
         const ConstSkill & slotSkill = ConstSkillGet(bar[slot]);
         const u32 commonFlags = newSkill.flags & slotSkill.flags;
         const bool isSame = bar[slot] == skill && !(newSkill.flags & SKILL_MULTIPLE_COPIES);
-        const bool isSecondElite = commonFlags & SKILL_ELITE && slot != hotKey;
+        const bool isSecondElite = commonFlags & SKILL_ELITE && slot != newSlot;
         const bool isFourthLimited =
-            commonFlags & SKILL_MAX_THREE_PER_BAR && slot != hotKey && ++limitedCount >= 3;
+            commonFlags & SKILL_MAX_THREE_PER_BAR && slot != newSlot && ++limitedCount >= 3;
         const bool isExcluded = (newSkill.type == SKILL_TYPE_OATH && slotSkill.type == SKILL_TYPE_VOW) ||
                                 (newSkill.type == SKILL_TYPE_VOW && slotSkill.type == SKILL_TYPE_OATH);
-        if (isSame || isSecondElite || isFourthLimited || isExcluded) conflicts |= 1u << slot;
+        if (isSame || isSecondElite || isFourthLimited || isExcluded) conflictMask |= 1u << slot;
     }
-    return conflicts;
+    return conflictMask;
 }
 
 bool ConstIsFreeSkillMap(u32 map) {

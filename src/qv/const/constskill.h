@@ -136,7 +136,7 @@ bool ConstSkillIsForHeroes(u32 skill);
 // Interpolates a value of the description for a rank from 0 to 15.
 u32 SkillScaleValue(u32 rank, u32 low, u32 high);
 
-// The slots that must be cleared before the skill can be put into `hotKey`, one bit each.
-u32 ConstSkillGetHotKeyConflicts(u32 skill, u32 hotKey, const u32 (&bar)[SKILL_HOTKEYS]);
+// The slots that must be cleared before the skill can be put into `newSlot`, one bit each.
+u32 ConstSkillGetHotKeyConflicts(u32 skill, u32 newSlot, const u32 (&bar)[SKILL_HOTKEYS]);
 
 bool ConstIsFreeSkillMap(u32 map);  // all skills are available there

@@ -28,11 +28,11 @@ enum ShopFeature : u32 {  // features whose numbers differ in the account
     SHOP_ALL_PANES,
 };
 
-StoreAccountFeatures StoreGetAccountFeatures(u32 feature) {
+StoreAccountFeatures StoreGetAccountFeatures(u32 shopFeature) {
     constexpr u32 FEATURE_RENAMES = 89, FEATURE_STORAGE_PANES = 100, FEATURE_MAKEOVERS = 101,
                   FEATURE_BUILDS = 102, FEATURE_MERCENARIES = 119;
     constexpr u32 MAX_PANES = 9, CLOTHES_OFFSET = 100;
-    switch (feature) {
+    switch (shopFeature) {
     case SHOP_NAME_AND_FACE: return {{{FEATURE_RENAMES, 1}, {FEATURE_MAKEOVERS, 1}}};
     case SHOP_COMPANION: return {{{FEATURE_MERCENARIES, 1}}};
     case SHOP_NAME: return {{{FEATURE_RENAMES, 1}}};
@@ -41,14 +41,14 @@ StoreAccountFeatures StoreGetAccountFeatures(u32 feature) {
     case SHOP_PANE: return {{{FEATURE_STORAGE_PANES, 1}}};
     case SHOP_THREE_PANES: return {{{FEATURE_STORAGE_PANES, 3}}};
     case SHOP_ALL_PANES: return {{{FEATURE_STORAGE_PANES, MAX_PANES}}};
-    default: return {{{feature < SHOP_FIRST_CLOTHES ? feature : feature + CLOTHES_OFFSET, 1}}};
+    default: return {{{shopFeature < SHOP_FIRST_CLOTHES ? shopFeature : shopFeature + CLOTHES_OFFSET, 1}}};
     }
 }
 
-u32 StoreCountOwned(u32 feature, u32 (*countAccountFeature)(u32 accountFeature)) {
-    if (feature == SHOP_THREE_PANES) return 0;  // panes are counted individually
+u32 StoreCountOwned(u32 shopFeature, u32 (*countAccountFeature)(u32 accountFeature)) {
+    if (shopFeature == SHOP_THREE_PANES) return 0;  // panes are counted individually
     u32 timesOwned = ~0u;
-    for (const StoreAccountFeature & accountFeature : StoreGetAccountFeatures(feature))
+    for (const StoreAccountFeature & accountFeature : StoreGetAccountFeatures(shopFeature))
         if (accountFeature.count)
             timesOwned =
                 std::min(timesOwned, countAccountFeature(accountFeature.feature) / accountFeature.count);

@@ -115,9 +115,9 @@ struct StoreAccountFeature {
     u32 count;
 };
 using StoreAccountFeatures = std::array<StoreAccountFeature, 2>;  // count 0: none
-StoreAccountFeatures StoreGetAccountFeatures(u32 feature);
+StoreAccountFeatures StoreGetAccountFeatures(u32 shopFeature);
 // How many times the account has the store's feature.
-u32 StoreCountOwned(u32 feature, u32 (*countAccountFeature)(u32 accountFeature));
+u32 StoreCountOwned(u32 shopFeature, u32 (*countAccountFeature)(u32 accountFeature));
 
 // The first of the products that differ only by region. Returns `product` itself if there are no others.
 u32 StoreGetBaseProduct(u32 product);

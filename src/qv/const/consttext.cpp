@@ -25,7 +25,7 @@ const u32 * ConstTextFileIds(u32 language) {
 
 static constexpr auto SECURE_TEXTS = [] {
     std::array<u32, (CONST_TEXTS + 31) / 32> bits = {};
-    for (u32 text = CONST_TEXT_SECURE_FIRST; text < CONST_TEXT_SECURE_TERM; ++text)
+    for (u32 text = CONST_TEXT_SECURE_FIRST; text < CONST_TEXT_SECURE_END; ++text)
         bits[text / 32] |= 1u << text % 32;
     return bits;
 }();

@@ -22,7 +22,7 @@ constexpr u32 CONST_COMPLETE_LANGUAGES_FILE = 1002000;
 
 // Names that the server reveals. They are stored encrypted, each with its own key, which is sent with the text's id.
 constexpr u32 CONST_TEXT_SECURE_FIRST = 97 * CONST_TEXTS_PER_FILE,
-              CONST_TEXT_SECURE_TERM = CONST_TEXT_SECURE_FIRST + 64;
+              CONST_TEXT_SECURE_END = CONST_TEXT_SECURE_FIRST + 64;
 
 const u32 * ConstTextGetStringTable();  // one bit per text: whether it is encrypted
 

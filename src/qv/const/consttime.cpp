@@ -64,9 +64,9 @@ const CodedChar * ConstTimeFormatClock(u64 time, u32 format) {
 const CodedChar * ConstTimeFormatDate(u64 time, ConstDateFormat format) {
     TimeDesc desc;
     TimeToLocalDesc(time, &desc);
-    constexpr bool IS_SHORT = false;
+    constexpr bool isShort = false;
     if (!desc.month) return TextEncode(TEXT_UNKNOWN);
-    const CodedChar * const month = TextEncode(ConstMonthGetName(static_cast<u32>(desc.month), IS_SHORT));
+    const CodedChar * const month = TextEncode(ConstMonthGetName(static_cast<u32>(desc.month), isShort));
     const Digits day(static_cast<u32>(desc.day)), year(static_cast<u32>(desc.year));
     if (format == CONST_DATE_SHORT)
         return TextEncode(TEXT_DATE_SHORT, {{TEXT_STR1, day.text}, {TEXT_CODED2, month}});

@@ -322,6 +322,7 @@ void DnGetProgress(DnProgress * out) {
             .bytesPerSecond = s_tracking.bytesPerSecond,
             .filesLeft = static_cast<i32>(progress.filesLeft)};
     if (!s_tracking.hasManifest) out->percent = 0, out->state = DN_STATE_IDLE, out->filesLeft = -1;
+    // Any change of the progress changes the hash.
     out->changeHash = out->percent + 101 * out->state + 1009 * out->bytesReceived + 7 * out->bytesPerSecond +
                       31 * progress.filesLeft + 1;
 }

@@ -23,7 +23,7 @@
 
 bool DnWindow::ShowProgress(f32 progress) {
     constexpr u32 DELAY_MS = 500;
-    constexpr bool WAITS_FOR_MESSAGES = false;
+    constexpr bool waitsForMessages = false;
     if (!m_hasStarted) m_startMs = ExeTimeGetMs();
     m_hasStarted = true;
     m_progress = progress;
@@ -34,9 +34,9 @@ bool DnWindow::ShowProgress(f32 progress) {
     if (!OsWindowGetHandle(this)) return !m_isClosable || !m_wasEverOpen;  // no window without a screen
     m_wasEverOpen = true;
     OsWindowRedraw(this);
-    while (HostMessageIsPending() && OsWindowPump(WAITS_FOR_MESSAGES)) {
+    while (HostMessageIsPending() && OsWindowPump(waitsForMessages)) {
     }
-    return !m_isClosable || OsWindowGetHandle(this);
+    return !m_isClosable || OsWindowGetHandle(this);  // false: the user has closed the window
 }
 
 void DnWindow::OnPaint(u8 * bits, u32 width) {

@@ -178,7 +178,7 @@ void FriendMove(u32 friendId, FriendCategory category) {
     const FriendRecord * record = FriendGet(friendId);
     if (!record || record->category == category) return;
     const FriendRecord recordCopy = *record;
-    if (recordCopy.account == NetKey{})
+    if (recordCopy.account == NetKey{})  // only on a list of this computer
         return FriendAdd(recordCopy.characterName, recordCopy.accountName, category);
     GcQueueRequest(WITH_RESULT_EVENT, FriendMoveRequest{.category = category, .account = recordCopy.account},
                    MakeResultEvent(recordCopy.accountName));

@@ -31,7 +31,7 @@ static void OnOwner(const TownOwnerMsg & message) {
         StrCopy(owner.tag, TopicCleanName(message.tag).c_str(), ArrayLength(owner.tag));
         owner.factionPoints = message.factionPoints, owner.tabard = message.tabard;
     } else {
-        owners.erase(message.map);
+        owners.erase(message.map);  // no guild owns the town
     }
     FrameBroadcast(TownControlChanged{});
 }

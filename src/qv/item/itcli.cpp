@@ -177,6 +177,7 @@ u32 ItemCliGetFormula(u32 item) { return GetItemData(item).formula; }
 u32 ItemCliGetElement(u32 item) { return GetItemData(item).element; }
 u32 ItemCliGetUsageKind(u32 item) { return GetItemData(item).usage; }
 bool ItemCliIsUsedImmediately(u32 item) {
+    // The last types have no names.
     constexpr u32 IMMEDIATE_TYPES[] = {ITEM_TYPE_USABLE, ITEM_TYPE_SCROLL, 33, 34, 43};
     const u32 type = ItemCliGetData(item).type;
     return std::ranges::count(IMMEDIATE_TYPES, type) ||
@@ -190,7 +191,7 @@ u32 ItemCliGetDyeColor(u32 item, u32 * colors) {
     constexpr u32 COLOR_MASK = 0xF;
     const u32 colorMix = GetItemData(item).type == ITEM_TYPE_DYE ? GetItemData(item).color : 0;
     if (colors) *colors = colorMix;
-    return colorMix ? colorMix & COLOR_MASK : ITEM_NO_DYE_COLOR;
+    return colorMix ? colorMix & COLOR_MASK : ITEM_NO_DYE_COLOR;  // the first colour of the mix
 }
 
 // --- use ---

@@ -6,7 +6,7 @@
 #include "qv/state/topic.h"
 
 // Modifiers that the item's description does not show.
-constexpr u32 MODIFIER_BOOK = 647, MODIFIER_PAGES = 648, MODIFIER_MORE_PAGES = 649;
+constexpr u32 MODIFIER_BOOK = 647, MODIFIER_LOW_PAGE_BITS = 648, MODIFIER_HIGH_PAGE_BITS = 649;
 
 static void OnOpened(const BookOpenedMsg & message) {
     if (TOPIC_CHECK(ItemCliGetBook(message.item) != ITEM_BOOKS))
@@ -23,10 +23,10 @@ u32 ItemCliGetBook(u32 item) {
     return book < ITEM_BOOKS && ItemBookDefGet(book).type < BOOK_TYPES ? book : ITEM_BOOKS;
 }
 u32 ItemCliGetBookPages(u32 item) {
-    constexpr u32 PAGES_PER_MODIFIER = 16, ALL_PAGES = (1u << ITEM_BOOK_PAGES) - 1;
-    return (ItemCliGetModifier(item, MODIFIER_PAGES, 0) | ItemCliGetModifier(item, MODIFIER_MORE_PAGES, 0)
-                                                              << PAGES_PER_MODIFIER) &
-           ALL_PAGES;
+    constexpr u32 PAGES_PER_MODIFIER = 16, ALL_PAGES_MASK = (1u << ITEM_BOOK_PAGES) - 1;
+    return (ItemCliGetModifier(item, MODIFIER_LOW_PAGE_BITS, 0) |
+            ItemCliGetModifier(item, MODIFIER_HIGH_PAGE_BITS, 0) << PAGES_PER_MODIFIER) &
+           ALL_PAGES_MASK;
 }
 
 bool ItemCliBookAction(u32 book) { return ItemCliValidate(book) && TopicSend(BookAction{.item = book}); }

@@ -216,8 +216,11 @@ std::vector<u32> ItemCliInventoryListItems(u32 inventory, u32 maxCount) {
     if (items.size() > maxCount) items.resize(maxCount);
     return items;
 }
+
+static constexpr u32 NO_LIMIT = ~0u;
+
 u32 ItemCliFindNextItemOfDef(u32 def, u32 previousItem) {
-    const std::vector<u32> items = ItemCliInventoryListItems(State().playerInventory, ~0u);
+    const std::vector<u32> items = ItemCliInventoryListItems(State().playerInventory, NO_LIMIT);
     const auto start = previousItem ? std::ranges::find(items, previousItem) : items.begin();
     const auto next = std::find_if(start + (previousItem && start != items.end()), items.end(),
                                    [=](u32 item) { return ItemCliGetItemDef(item) == def; });

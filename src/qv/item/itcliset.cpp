@@ -8,7 +8,7 @@ struct WeaponSets {
     static constexpr Topic TOPIC = TOPIC_ITCLISET;
 
     WeaponSet sets[ITEM_WEAPON_SETS];
-    u32 active = 0;
+    u32 activeSet = 0;
 };
 static WeaponSets & State() { return TopicState<WeaponSets>(); }
 
@@ -22,7 +22,7 @@ static void OnSetChanged(const WeaponSetMsg & message) {
 }
 static void OnSetActivated(const WeaponSetActivatedMsg & message) {
     if (!TOPIC_CHECK(message.set < ITEM_WEAPON_SETS)) return;
-    State().active = message.set;
+    State().activeSet = message.set;
     FrameBroadcast(WeaponSetActivated{ItemCliInventoryGetPlayer(), message.set});
 }
 static void OnRefused(const WeaponSetRefusedMsg & message) {
@@ -42,7 +42,7 @@ WeaponSet ItemCliGetWeaponSet(u32 set) {
     if (weapons.mainHand && ItemCliGetData(weapons.mainHand).flags & ITEM_TWO_HANDED) weapons.offHand = 0;
     return weapons;
 }
-u32 ItemCliGetActiveWeaponSet() { return State().active; }
+u32 ItemCliGetActiveWeaponSet() { return State().activeSet; }
 u32 ItemCliGetEquipSetMask(u32 item) {
     u32 mask = 0;
     for (u32 set = 0; item && set < ITEM_WEAPON_SETS; ++set)

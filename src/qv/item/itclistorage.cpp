@@ -24,9 +24,9 @@ const TopicMessages ITCLISTORAGE_MESSAGES = {SENT, RECEIVED};
 
 u32 ItemCliGetStorageGold() { return TopicState<Storage>().gold; }
 u32 ItemCliGetStorageBagCount() {
-    u32 bag = ITEM_BAGS;
-    while (bag > BAG_STORAGE && !ItemCliBagSlotHolds(bag - 1)) --bag;
-    return bag - BAG_STORAGE;
+    u32 endBag = ITEM_BAGS;  // becomes the end of the storage bags that the player owns
+    while (endBag > BAG_STORAGE && !ItemCliBagSlotHolds(endBag - 1)) --endBag;
+    return endBag - BAG_STORAGE;
 }
 
 // The sum must not change.

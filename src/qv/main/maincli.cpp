@@ -104,8 +104,8 @@ static void MainSeedRandom() {
 static void MainSetSoundDevice() {
     static constexpr struct {
         u32 flag;
-        u32 globalVariable;  // 0: sets no variable
-        SndDeviceType device;
+        u32 globalVariable;    // 0: sets no variable
+        SndDeviceType device;  // SND_DEVICE_AUTO: stays as it is
     } OUTPUTS[] = {
         {PARAM_FLAG_NO_SOUND, 0, SND_DEVICE_NONE},
         {PARAM_FLAG_MUTE, 0, SND_DEVICE_MUTE},

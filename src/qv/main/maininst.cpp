@@ -43,6 +43,6 @@ bool MainInstallCheck(bool downloadsAll) {
         return CONTINUE_START;  // a patched copy that is still to be renamed
     const bool isUninstalling = ParamGetFlag(PARAM_FLAG_UNINSTALL);
     if (!isUninstalling && (!StrCmpI(programPath, installPath) || HasContentBeside(programPath)))
-        return s_installed = true;
+        return s_installed = true;  // CONTINUE_START
     return MainRunInstallDialog(installPath, isUninstalling, downloadsAll);
 }

@@ -49,7 +49,7 @@ static void LoadMap() {
                        description.kind,    description.spawn,
                        description.facing,  (description.flags & MISSION_NEEDS_NO_LOADING) != 0};
     if (description.mapFile) {
-        FrameBroadcast(mapLoad);
+        FrameBroadcast(mapLoad);  // its listener loads the map and sets isLoaded
         // The loading screen has no way back.
         if (!mapLoad.isLoaded) return MissionTravelAbort(NET_NO_CONNECTION);
     }

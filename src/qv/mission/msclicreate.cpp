@@ -19,7 +19,7 @@ static CreationState & State() { return TopicState<CreationState>(); }
 
 static void OnReady(const CreateReadyMsg & message) {
     if (!TOPIC_CHECK(message.agent && message.agent < AGENT_IDS && MissionCliGetMap() == MISSION_MAPS))
-        return;  // a player in the game would be disconnected at the end
+        return;  // only without a map: the client disconnects after the creation
     State().agent = message.agent;
     MissionTravelOnArrived();
     FrameBroadcast(CreationReady{});
@@ -60,7 +60,7 @@ void MissionCliRequestCharCreate(bool isPvp) {
                       .map = 0,
                       .territory = TERRITORY_UNCHANGED,
                       .data = isPvp,
-                      .language = ~0u});
+                      .language = ~0u});  // unchanged
 }
 
 bool MissionCliCreateCharacter(const char16_t * name, u32 appearance) {

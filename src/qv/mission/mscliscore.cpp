@@ -51,10 +51,10 @@ u32 MissionCliScoreGetTimerMs(u32 display) {
                              : timer.initialMs + elapsedMs;
 }
 bool MissionCliScoreIsInMatch() {
-    u32 combinedTimerMs = 0;
+    u32 anyTimerMs = 0;
     for (u32 display = 0; display < SCORE_DISPLAYS; ++display)
-        combinedTimerMs |= MissionCliScoreGetTimerMs(display);
-    return MissionCliIsPvpMap() && combinedTimerMs;
+        anyTimerMs |= MissionCliScoreGetTimerMs(display);
+    return MissionCliIsPvpMap() && anyTimerMs;
 }
 
 static void OnSummary(const ScoreSummaryMsg & message) {

@@ -204,7 +204,7 @@ void MissionTravelHandleResult(u32 result, const TravelServer & destination) {
 void MissionTravelOnAccepted() {
     SetServerTimeoutEnabled(false);  // the download of files has no time limit
     State().stage = Stage::LOADING;
-    UpdateReconnectRecord(NET_CONNECTION_LOST);
+    UpdateReconnectRecord(NET_CONNECTION_LOST);  // in advance, in case the program is killed
 }
 
 void MissionTravelOnArrived() {
@@ -335,8 +335,8 @@ static void UpdateChapterMasks() {
     if (std::exchange(state.areChaptersKnown, true)) return;
     constexpr u32 COMMON_CHAPTER = 1;
     const auto addCommonChapter = [](u32 campaigns) { return campaigns ? campaigns | COMMON_CHAPTER : 0; };
-    state.pvmChapterMask = addCommonChapter(GcGetCampaigns());
-    state.pvpChapterMask = addCommonChapter(GcGetMatchCampaigns());
+    state.pvmChapterMask = addCommonChapter(GcGetCampaignMask());
+    state.pvpChapterMask = addCommonChapter(GcGetMatchCampaignMask());
 }
 u32 MissionCliGetPvmChapters() {
     UpdateChapterMasks();

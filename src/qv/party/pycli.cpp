@@ -43,7 +43,7 @@ static Parties & State() { return TopicState<Parties>(); }
 
 static Party * FindParty(u32 partyId) {
     Parties & state = State();
-    const auto found = state.parties.find(partyId ? partyId : state.ownPartyId);
+    const auto found = state.parties.find(partyId ? partyId : state.ownPartyId);  // 0: OWN_PARTY
     return found == state.parties.end() ? nullptr : &found->second;
 }
 static u32 ToEventPartyId(u32 partyId) { return partyId == State().ownPartyId ? OWN_PARTY : partyId; }
@@ -119,7 +119,7 @@ static void OnPlayer(const PartyPlayerMsg & message) {
             party->players.emplace_back(PartyPlayer{message.player, message.flags, 0});
         const bool isLeader = party->players.size() == 1;
         FrameBroadcast(PartyPlayerAdded{eventPartyId, &newPlayer});
-        if (isLeader && !eventPartyId) FrameBroadcast(PartyLeaderChanged{});
+        if (isLeader && !eventPartyId) FrameBroadcast(PartyLeaderChanged{});  // 0: OWN_PARTY
         AvPartyRefresh(CharCliPlayerGetAgent(message.player));
         return;
     }
@@ -191,6 +191,7 @@ static void RemovePlayer(Party & party, PlayerId player, u32 eventPartyId) {
     RemoveMember(party.players, player, [=](const PartyPlayer & removed) {
         if (State().caller == removed.player) State().caller = FindNextCaller();
         FrameBroadcast(PartyPlayerRemoved{eventPartyId, removed.player});
+        // Party 0 is the player's own.
         if (!eventPartyId && previousLeader != GetLeader()) FrameBroadcast(PartyLeaderChanged{});
         AvPartyRefresh(CharCliPlayerGetAgent(removed.player));
     });

@@ -354,14 +354,14 @@ void PrefWindowFromPlacement(PrefWindow pref, const FramePlacement & framePlacem
         placement->flags &= ~PLACEMENT_FLAGS[bit];
         if (framePlacement.anchors >> bit & 1) placement->flags |= PLACEMENT_FLAGS[bit];
     }
-    placement->x1 = framePlacement.x0;
+    placement->x1 = framePlacement.x0;  // y1 is the upper edge of both
     placement->y1 = framePlacement.y1;
     placement->x2 = framePlacement.x1;
     placement->y2 = framePlacement.y0;
 }
 
 void PrefWindowToPlacement(const PrefPlacement & placement, FramePlacement * framePlacement) {
-    *framePlacement = {0, placement.x1, placement.y2, placement.x2, placement.y1};
+    *framePlacement = {0, placement.x1, placement.y2, placement.x2, placement.y1};  // y0: the lower edge
     for (u32 bit = 0; bit < ArrayLength(PLACEMENT_FLAGS); ++bit)
         if (placement.flags & PLACEMENT_FLAGS[bit]) framePlacement->anchors |= 1u << bit;
 }

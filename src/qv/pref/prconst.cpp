@@ -26,8 +26,8 @@ constexpr PrefWindowInfo s_windowInfo[PREF_WINDOWS] = {PREF_WINDOW_ROWS(ROW)};
 #undef ROW
 
 // Two preferences with the same id would overwrite each other in the records.
-template <class Info, u32 N>
-static constexpr bool HaveUniqueIds(const Info (&table)[N]) {
+template <class PrefRow, u32 N>
+static constexpr bool HaveUniqueIds(const PrefRow (&table)[N]) {
     for (u32 a = 0; a < N; ++a)
         for (u32 b = 0; b < a; ++b)
             if (table[a].id == table[b].id && table[a].location == table[b].location) return false;
@@ -36,10 +36,11 @@ static constexpr bool HaveUniqueIds(const Info (&table)[N]) {
 static_assert(HaveUniqueIds(s_flagInfo) && HaveUniqueIds(s_enumInfo) && HaveUniqueIds(s_stringInfo) &&
               HaveUniqueIds(s_valueInfo) && HaveUniqueIds(s_windowInfo));
 
-template <class Info, u32 N>
-static constexpr bool HaveLocalNames(const Info (&table)[N]) {
-    for (const Info & info : table)
-        if (info.location == LOCAL && !info.name) return false;
+template <class PrefRow, u32 N>
+static constexpr bool AreLocalPrefsNamed(const PrefRow (&table)[N]) {
+    for (const PrefRow & row : table)
+        if (row.location == LOCAL && !row.name) return false;
     return true;
 }
-static_assert(HaveLocalNames(s_flagInfo) && HaveLocalNames(s_stringInfo) && HaveLocalNames(s_valueInfo));
+static_assert(AreLocalPrefsNamed(s_flagInfo) && AreLocalPrefsNamed(s_stringInfo) &&
+              AreLocalPrefsNamed(s_valueInfo));

@@ -46,6 +46,7 @@ struct EdgePair {
 // the parent; if neither or both are set, each edge is relative to its own side.
 static EdgePair PackEdges(f32 startEdge, f32 endEdge, bool isAnchoredToStart, bool isAnchoredToEnd) {
     const i32 start = MathRoundToInt(startEdge), end = MathRoundToInt(endEdge);
+    // Without anchors, both edges are distances from the parent's centre, so their sum is the size.
     const i16 size = static_cast<i16>(isAnchoredToStart ? end - start
                                       : isAnchoredToEnd ? start - end
                                                         : start + end);

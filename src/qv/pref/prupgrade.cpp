@@ -9,7 +9,7 @@ template <class UpgradeItem>
 static bool UpgradeItems(u32 bytes, const void * data, TArray<u8> * output, UpgradeItem upgradeItem) {
     PrefReader reader(data, bytes);
     PrefWriter writer(output);
-    writer.Write<u16>(static_cast<u16>(reader.Read<u16>() + 1));
+    writer.Write<u16>(static_cast<u16>(reader.Read<u16>() + 1));  // the version
     while (reader.RemainingBytes()) {
         const char tag = static_cast<char>(reader.Read<u8>());
         if (!upgradeItem(tag, &reader, &writer) || reader.HasFailed()) return false;
@@ -130,7 +130,7 @@ static bool UpgradeCharacterFrom2(u32 bytes, const void * data, void *, TArray<u
     constexpr u32 FLAGS_MASK = 7, FLAGS_SHIFT = 3;
     PrefReader reader(data, bytes);
     PrefWriter writer(output);
-    writer.Write<u16>(static_cast<u16>(reader.Read<u16>() + 1));
+    writer.Write<u16>(static_cast<u16>(reader.Read<u16>() + 1));  // the version
     const u8 flags = reader.Read<u8>();
     if (reader.HasFailed()) return false;
     writer.Write<u8>(TAG_FLAGS);

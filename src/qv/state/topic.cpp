@@ -80,6 +80,7 @@ const CodedChar * TopicCodedText(const char16_t * text) {
 
 std::u16string TopicCleanName(const char16_t * name) {
     std::u16string cleanName = name;
+    // No control characters, and no markup, which starts with '<'.
     std::erase_if(cleanName, [](char16_t c) { return c == u'<' || c < u' '; });
     return cleanName;
 }

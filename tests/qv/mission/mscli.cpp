@@ -52,8 +52,8 @@ bool GcCancel(u32) {
     Post(GC_EVENT_TRAVEL, GcTravelReply{.result = NET_CANCELLED});
     return true;
 }
-u32 GcGetCampaigns() { return s_fake.campaigns; }
-u32 GcGetMatchCampaigns() { return s_fake.matchCampaigns; }
+u32 GcGetCampaignMask() { return s_fake.campaigns; }
+u32 GcGetMatchCampaignMask() { return s_fake.matchCampaigns; }
 u32 GcGetAccountFeatureCount(u32 feature) { return feature == 5 ? 3 : 0; }
 void DnRequestManifest(u32, const u32 *, DnManifestProc proc, void *, u32) { s_fake.manifest = proc; }
 void DnCancelManifest(DnManifestProc, void *) { s_fake.manifest = nullptr; }

@@ -205,7 +205,7 @@ CAvAnimData::CAvAnimData(HModel model, const char16_t * name, bool hasIdleHabits
     }
 }
 
-u16 CAvAnimData::FindRangeNumber(u32 id) const {
+u16 CAvAnimData::FindRangeNumber(u32 id) const {  // the index in `ranges` plus 1
     const auto range = std::lower_bound(ranges.begin(), ranges.end(), id,
                                         [](const SequenceRange & a, u32 key) { return a.id < key; });
     return range != ranges.end() && range->id == id ? static_cast<u16>(range - ranges.begin() + 1) : UNKNOWN;
@@ -221,11 +221,11 @@ u16 CAvAnimData::ResolveRangeNumber(AvAnimClass animClass, const AvAnimationRow 
             };
             const bool usesOwnClassOnly = !attempt && row.needsOwnClass;
             for (const u8 index : CLASS_ORDER[animClass]) {
-                if (const u16 range = findInClass(index)) return range;
+                if (const u16 rangeNumber = findInClass(index)) return rangeNumber;
                 if (usesOwnClassOnly) break;
             }
             for (u32 index = 0; !usesOwnClassOnly && index < ANIM_CLASSES; ++index)
-                if (const u16 range = findInClass(index)) return range;
+                if (const u16 rangeNumber = findInClass(index)) return rangeNumber;
         }
     }
     return MISSING;
@@ -273,8 +273,9 @@ AvSequence AvAnimDataFindSkill(const CAvAnimData * data, AvAnimClass animClass, 
     if (!data || !baseId) return {};
     const u8 * const order = CLASS_ORDER[animClass];
     for (const u32 index : {u32{order[0]}, u32{order[1]}, u32{order[2]}, u32{ANIM_CLASS_UNARMED}})
-        if (const u16 range = data->FindRangeNumber(AvSeqKey(baseId, CLASS_LETTERS[index])))
-            return {data->ranges[range - 1u].id, static_cast<i32>(data->ranges[range - 1u].first)};
+        if (const u16 rangeNumber = data->FindRangeNumber(AvSeqKey(baseId, CLASS_LETTERS[index])))
+            return {data->ranges[rangeNumber - 1u].id,
+                    static_cast<i32>(data->ranges[rangeNumber - 1u].first)};
     return {};
 }
 

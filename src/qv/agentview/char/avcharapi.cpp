@@ -179,12 +179,12 @@ static void ChangeStat(AvEffect * effect, u32 agent, AvStat stat, f32 change, bo
     effect->appliedAmount = isSilent || data->IsDead() ? 0 : data->stats[stat].ChangeShownValue(change);
 }
 
-void AvCharDamage(u32 agent, u32 source, f32 amount, u32 skill, u32 hit) {
+void AvCharDamage(u32 agent, u32 source, f32 amount, u32 skill, u32 hitFlags) {
     AvEffect * effect = QueueEffect(agent, AV_EFFECT_DAMAGE);
     effect->source = source;
     effect->id = skill;
-    effect->flags = hit & (AV_HIT_HEAVY | AV_HIT_SILENT);
-    ChangeStat(effect, agent, AV_STAT_HEALTH, std::min(FiniteOrZero(amount), 0.0f), hit & AV_HIT_SILENT);
+    effect->flags = hitFlags & (AV_HIT_HEAVY | AV_HIT_SILENT);
+    ChangeStat(effect, agent, AV_STAT_HEALTH, std::min(FiniteOrZero(amount), 0.0f), hitFlags & AV_HIT_SILENT);
 }
 void AvCharStatChange(u32 agent, u32 source, AvStat stat, f32 change, u32 skill, bool isSilent) {
     if (!VERIFY(stat < AV_STATS)) return;
@@ -196,9 +196,9 @@ void AvCharStatChange(u32 agent, u32 source, AvStat stat, f32 change, u32 skill,
     ChangeStat(effect, agent, stat, FiniteOrZero(change), isSilent);
 }
 void AvCharEnergyChange(u32 agent, f32 change) {
-    constexpr bool IS_SILENT = false;
+    constexpr bool isSilent = false;
     ChangeStat(QueueEffect(agent, AV_EFFECT_ENERGY_CHANGE), agent, AV_STAT_ENERGY, FiniteOrZero(change),
-               IS_SILENT);
+               isSilent);
 }
 
 void AvCharStatValue(u32 agent, AvStat stat, f32 value, f32 rate) {
@@ -206,7 +206,7 @@ void AvCharStatValue(u32 agent, AvStat stat, f32 value, f32 rate) {
     AvEffect * effect = QueueEffect(agent, AV_EFFECT_STAT_VALUE);
     effect->id = stat;
     effect->amount = FiniteOrZero(value);
-    effect->appliedAmount = FiniteOrZero(rate);
+    effect->appliedAmount = FiniteOrZero(rate);  // holds the rate in this kind of effect
     AvStatBlock & block = AvCharDataGet(agent)->stats[stat];
     block.serverValue = effect->amount;
     block.serverRate = effect->appliedAmount;

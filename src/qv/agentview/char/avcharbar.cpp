@@ -40,15 +40,15 @@ static HGrMaterial CreateMaterial(u32 fileId) {
 }
 
 // Vertices of each quad: upper left, upper right, lower left, lower right.
-static void WriteQuads(HGrDynaset vertexSet, u32 count, const Vertex * vertices) {
-    std::memcpy(GrDynasetLockVertices(vertexSet, count * 4), vertices, count * 4 * sizeof(Vertex));
+static void WriteQuads(HGrDynaset vertexSet, u32 quadCount, const Vertex * vertices) {
+    std::memcpy(GrDynasetLockVertices(vertexSet, quadCount * 4), vertices, quadCount * 4 * sizeof(Vertex));
     Coord3f maxCorner = {};
-    for (u32 i = 0; i < count * 4; ++i)
+    for (u32 i = 0; i < quadCount * 4; ++i)
         maxCorner = {0, std::max(maxCorner.y, vertices[i].position.y),
                      std::max(maxCorner.z, vertices[i].position.z)};
     GrDynasetUnlockVertices(vertexSet, maxCorner * -1.0f, maxCorner);
-    u16 * nextIndex = GrDynasetLockIndices(vertexSet, count * 6);
-    for (u32 i = 0; i < count; ++i)
+    u16 * nextIndex = GrDynasetLockIndices(vertexSet, quadCount * 6);
+    for (u32 i = 0; i < quadCount; ++i)
         for (const u32 corner : {0, 2, 1, 1, 2, 3}) *nextIndex++ = static_cast<u16>(i * 4 + corner);
     GrDynasetUnlockIndices(vertexSet);
 }
@@ -117,7 +117,7 @@ void CAvCharBar::UpdateVertices() {
     const struct {
         f32 start;
         f32 width;
-        u32 row;
+        u32 row;  // of the texture; 0: not selected, 1: selected
     } parts[] = {{0, capWidth, m_isSelected},
                  {capWidth, fraction - 2 * capWidth, m_isSelected},
                  {fraction - capWidth, capWidth, m_isSelected},

@@ -112,7 +112,7 @@ void CAvChar::Attack(AvAction * action) {
                                                             m_handItemTypes[MAIN_HAND] == ITEM_TYPE_THROWN
                                                         ? PROJECTILE_STREAK
                                                         : 0;
-    if (AvCharCarriedOffObject(m_shownData.status) == LIGHT_WEAPON) {
+    if (AvCharCarriedOffHandObject(m_shownData.status) == LIGHT_WEAPON) {
         static constexpr u32 STREAKS[][2] = {
             {ITEM_TYPE_SPEAR, 10}, {ITEM_TYPE_SWORD, 10}, {ITEM_TYPE_SCYTHE, 9}, {ITEM_TYPE_HAMMER, 11}};
         for (const auto & [type, lightStreak] : STREAKS)
@@ -168,8 +168,8 @@ void CAvChar::WarmUpCombatShaders(TArray<HGrModel> * renderables) {
     };
     for (const u32 file : {AV_FILE_HIT, AV_FILE_HIT_HEAVY, AV_FILE_HIT_PARRIED, AV_FILE_DAMAGE, AV_FILE_HEAL})
         createTinyGhost(file);
-    constexpr bool IS_SELECTED = false, IS_TARGET = false;
-    m_bar.Draw(m_position, IS_SELECTED, IS_TARGET, renderables);
+    constexpr bool isSelected = false, isTarget = false;
+    m_bar.Draw(m_position, isSelected, isTarget, renderables);
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
         u32 skill, skillCopy;
         CharCliSkillGetHotKey(m_agent, slot, &skill, &skillCopy);
@@ -308,10 +308,10 @@ void CAvChar::ShowDamageNumber(u32 source, f32 change, f32 appliedChange, u32 sk
 void CAvChar::PlayDamage(const AvEffect & effect) {
     static constexpr AvSoundKey PAIN_SOUNDS[] = {AV_SOUND_PAIN_2, AV_SOUND_PAIN_3, AV_SOUND_PAIN_4};
     constexpr f32 MEDIUM_DAMAGE = -0.25f, HEAVY_DAMAGE = -0.5f;
-    constexpr bool IS_GAIN = false;
+    constexpr bool isGain = false;
     const f32 amount = effect.amount;
     if (!(effect.flags & AV_HIT_SILENT))
-        ShowDamageNumber(effect.source, amount, effect.appliedAmount, effect.id, IS_GAIN);
+        ShowDamageNumber(effect.source, amount, effect.appliedAmount, effect.id, isGain);
     FlashOnHit();
     EnterCombat();
     const f32 randomFraction = static_cast<f32>(RandomUnsigned() >> 8) / (1 << 24);
@@ -430,15 +430,15 @@ void CAvChar::PlayStatus(u32 status) {
 
 void CAvChar::OnDeath() {
     m_shownData.SetStatus(m_shownData.status);  // empties the shown health and energy
-    constexpr bool IS_REMEMBERED = false, KEEP_AURAS = true;
-    if (m_allegiance != CHAR_SELF) AvSelectOnViewRemoved(m_agent, IS_REMEMBERED);
-    DetachAllLinked(FADE_OUT, KEEP_AURAS);
+    constexpr bool isRemembered = false, keepsAuras = true;
+    if (m_allegiance != CHAR_SELF) AvSelectOnViewRemoved(m_agent, isRemembered);
+    DetachAllLinked(FADE_OUT, keepsAuras);
     if (std::exchange(m_isFlashing, false)) ModelEffectRemove(m_model, MODEL_EFFECT_HIT);
     if (!m_player) ClearHandItems();
     AvItemRevealBound(m_agent);
     m_animFlags &= ~ANIM_BLOCKS_QUEUE;
     m_isDeathPending = true;
-    if (AvGhost * wake = AvGhostFindWaterEffect(m_agent)) AvGhostEnd(wake, 0);
+    if (AvGhost * wake = AvGhostFindWaterEffect(m_agent)) AvGhostEnd(wake);
     ShowCarriedObjects();
 }
 

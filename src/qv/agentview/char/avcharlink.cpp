@@ -115,7 +115,7 @@ void CAvChar::DetachAllLinked(DetachMode mode, bool keepsAuras) {
 void CAvChar::SetMarker(u32 marker) {
     constexpr u32 MARKER_COUNT = 8, MERCHANT_FLAG = 0x40, GUIDE_FLAG = 0x80;
     if (marker >= MARKER_COUNT) return;
-    const ConstNpcBang & row = ConstNpcBangGet(marker);
+    const ConstNpcMarker & row = ConstNpcMarkerGet(marker);
     const u32 flags = GetClass().flags;
     for (u32 otherMarker = 0; otherMarker < MARKER_COUNT; ++otherMarker)
         if (otherMarker != marker) DetachLinked(AV_LINK_MARKER, otherMarker);
@@ -164,7 +164,7 @@ void CAvChar::QueueGhost(AvGhostRequest * request) {
     delete request;
 }
 
-void AvCharPollGhosts() {
+void AvCharCreateLoadedGhosts() {
     for (AvGhostRequest * request : s_requests) {
         if (!ModelPreload(FilePath(request->file))) continue;
         request->owner->CreateGhost(*request);

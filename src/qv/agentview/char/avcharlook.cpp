@@ -247,7 +247,7 @@ void CAvChar::ShowCarriedObjects() {
                    {14392, 0, AV_LINK_LEFT, ANIM_CLASS_SWORD}};
     constexpr u32 WITHOUT_WEAPON = 5, ONE_HANDED = 3;
     const u32 status = m_shownData.status;
-    u32 carried = AvCharCarriedMainObject(status);
+    u32 carried = AvCharCarriedMainHandObject(status);
     for (const AvLinkKind kind : {AV_LINK_PAIR, AV_LINK_LEFT, AV_LINK_RIGHT, AV_LINK_SHIELD})
         DetachLinked(kind);
     if (!m_handItems[MAIN_HAND] && !m_handItems[OFF_HAND] && carried != WITHOUT_WEAPON)
@@ -261,8 +261,8 @@ void CAvChar::ShowCarriedObjects() {
          m_handItemTypes[MAIN_HAND] != ITEM_TYPE_SWORD))
         carried = 0;
     auto object = OBJECTS[carried];
-    if (AvCharCarriedOffObject(status) == 1) object.off = 175885, object.offKind = AV_LINK_LEFT;
-    if (AvCharCarriedOffObject(status) == 2 && m_handItemTypes[MAIN_HAND] == ITEM_TYPE_AXE)
+    if (AvCharCarriedOffHandObject(status) == 1) object.off = 175885, object.offKind = AV_LINK_LEFT;
+    if (AvCharCarriedOffHandObject(status) == 2 && m_handItemTypes[MAIN_HAND] == ITEM_TYPE_AXE)
         object.off = 230701, object.offKind = AV_LINK_LEFT, object.animClass = ANIM_CLASS_DAGGERS;
     SetSlotItem(CPS_SLOT_MAIN_HAND, object.main ? 0 : m_handItems[MAIN_HAND]);
     SetSlotItem(CPS_SLOT_OFF_HAND, object.off ? 0 : m_handItems[OFF_HAND]);

@@ -49,7 +49,8 @@ u32 CAvChar::GetIdleAnimation() const {
     if (m_isDead) return ANIM_DEAD;
     if (m_shownData.status & CHAR_STATUS_KNEELING) return ANIM_KNEEL;
     if (m_shownData.status & CHAR_STATUS_SITTING) return ANIM_SIT;
-    const bool isRestless = GetClass().flags & CHAR_CLASS_RESTLESS && (RandomUnsigned() & 3) == 3;
+    const bool isRestless =  // one time in four
+        GetClass().flags & CHAR_CLASS_RESTLESS && (RandomUnsigned() & 3) == 3;
     return m_isInCombat || isRestless ? PickCombatIdle() : u32{ANIM_IDLE};
 }
 
@@ -204,7 +205,7 @@ void CAvChar::OnFidget() {
     if (!CinematicCliIsRunning()) {  // the timer continues during cinematics
         const u32 idleHabit =
             GetClass().flags & CHAR_CLASS_NEUTRAL ? AvAnimDataPickIdleHabit(m_animData) : SEQ_NONE;
-        const i32 index = idleHabit != SEQ_NONE ? AvSeqPickIndex(m_model, idleHabit, 0) : SEQ_INDEX_UNDEFINED;
+        const i32 index = idleHabit != SEQ_NONE ? AvSeqPickIndex(m_model, idleHabit) : SEQ_INDEX_UNDEFINED;
         if (m_animation == ANIM_SIT)
             PlayAnimation(ANIM_SIT_FIDGET);
         else if (m_animation == ANIM_KNEEL)
@@ -238,7 +239,7 @@ void CAvChar::EnterStance() {
     m_hasStance = true;
     const u32 stanceSequence =
         STANCE_SEQUENCES[m_shownData.stance < ArrayLength(STANCE_SEQUENCES) ? m_shownData.stance : 0];
-    const i32 index = stanceSequence ? AvSeqPickIndex(m_model, stanceSequence, 0) : SEQ_INDEX_UNDEFINED;
+    const i32 index = stanceSequence ? AvSeqPickIndex(m_model, stanceSequence) : SEQ_INDEX_UNDEFINED;
     if (index != SEQ_INDEX_UNDEFINED)
         SetAnimation(ANIM_EMERGE, {stanceSequence, index}, UNSCALED);
     else
@@ -335,7 +336,7 @@ void CAvChar::PlayProfessionEmote(AvAction * action) {
                                              0xD559E6F2};
     const u32 profession = GetClass().profession < ArrayLength(MALE_SEQUENCES) ? GetClass().profession : 0;
     const u32 sequence = (m_isWoman ? FEMALE_SEQUENCES : MALE_SEQUENCES)[profession];
-    const i32 index = AvSeqPickIndex(m_model, sequence, 0);
+    const i32 index = AvSeqPickIndex(m_model, sequence);
     if (index != SEQ_INDEX_UNDEFINED) SetAnimation(ANIM_EMOTE, {sequence, index}, UNSCALED);
     if (action->value) AttachGhost(action->value == 1 ? EFFECT_FILE : STRONG_EFFECT_FILE, m_agent);
 }

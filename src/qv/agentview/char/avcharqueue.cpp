@@ -103,7 +103,7 @@ void AvCharPushCallback(void (*callback)()) {
 void AvCharClearActionQueue() {
     while (AvAction * action = s_globalQueue.Head()) AvActionFree(action);
     s_effectCause = {};
-    AvCharTakeSkillDuration();
+    AvCharTakeSkillDuration();  // discards it
 }
 
 void CAvChar::RemoveAction(AvAction * action) {
@@ -128,7 +128,7 @@ void AvCharUpdateAll(f32 seconds) {
     const AvAction * head = s_globalQueue.Head();
     if (!head || AvTriggerClock() < START_UP_SECONDS || AvTriggerClock() - head->time < STUCK_SECONDS) return;
     LogMsg(LOG_ERROR, "Sequence queue congestion");
-    if (CAvChar * nullView = AvCharNullView()) nullView->OnRemove();
+    if (CAvChar * nullView = AvCharNullView()) nullView->OnRemove();  // performs all that is waiting
     TArray<u32> agents;
     ManagerEnumChars(&agents);
     for (const u32 agent : agents)
@@ -207,7 +207,7 @@ void CAvChar::OnImpact(AvTrigger * trigger) {
 // The previous attack can recover while the next one has not landed yet. So the state is reset only if actions waited
 // for it.
 void CAvChar::OnReaction(AvTrigger * trigger) {
-    if (trigger->param) HitReaction(trigger->param, AV_HIT_NO_FLINCH, 0);
+    if (trigger->param) HitReaction(trigger->param, AV_HIT_NO_FLINCH);
     if (!trigger->actions.IsEmpty()) {
         m_animFlags &= ~ANIM_BLOCKS_QUEUE;
         m_skillId = m_projectileStreak = 0;
@@ -231,7 +231,7 @@ void CAvChar::OnImpactReaction(AvTrigger * trigger) {
         }
     if (damage && IsPosed()) {
         if (isFalling) damage->flags |= AV_HIT_NO_FLINCH;
-        HitReaction(damage->agent, damage->flags, 0);
+        HitReaction(damage->agent, damage->flags);
         damage->flags |= AV_HIT_REACTION_SHOWN;
         if (AvTrigger * reaction = FindTrigger(AV_TRIGGER_REACTION)) reaction->param = damage->agent;
     }
@@ -250,7 +250,7 @@ void CAvChar::AttachToTrigger(AvAction * action) {
 
 void CAvChar::StopAttack(AvAction * action, StopCause cause) {
     DetachLinked(AV_LINK_ARROW);
-    AvCharTakeSkillDuration();
+    AvCharTakeSkillDuration();  // discards it
     for (const AvTriggerType type : {AV_TRIGGER_ATTACK, AV_TRIGGER_ARROW, AV_TRIGGER_IMPACT_REACTION,
                                      AV_TRIGGER_IMPACT, AV_TRIGGER_REACTION})
         CancelFirstTrigger(type);
@@ -267,7 +267,7 @@ void CAvChar::StopAttack(AvAction * action, StopCause cause) {
 }
 
 void CAvChar::EndSkill() {
-    AvCharTakeSkillDuration();
+    AvCharTakeSkillDuration();  // discards it
     CancelFirstTrigger(AV_TRIGGER_CAST);
     CancelFirstTrigger(AV_TRIGGER_IMPACT);
     if (m_animFlags & ANIM_IS_CASTING) PlayAnimation(GetMoveOrIdleAnimation());
@@ -281,7 +281,7 @@ void CAvChar::PlayRankEmote(AvAction * action) {
     static constexpr u32 FIVE_RANK_FILES[] = {143808, 143811, 151825, 157995, 345363};
     static constexpr u32 TWELVE_RANK_FILES[] = {344776, 344787, 344798, 344801, 344804, 344807,
                                                 344810, 344813, 344816, 344819, 344822, 344825};
-    const i32 index = AvSeqPickIndex(m_model, action->id, 0);
+    const i32 index = AvSeqPickIndex(m_model, action->id);
     if (index != SEQ_INDEX_UNDEFINED) SetAnimation(ANIM_EMOTE, {action->id, index}, UNSCALED);
     constexpr u32 RANKS_PER_FILE = 3, LAST_FILE = 4, MAX_RANK = 12;
     const u32 rank = action->value;

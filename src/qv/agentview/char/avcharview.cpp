@@ -206,7 +206,7 @@ void CAvChar::UpdateWater() {
     m_isInDeepWater = m_position.z > waterZ + MIN_DEEP_WATER;
     if (std::exchange(m_isInWater, isInWater) == isInWater) return;
     if (!isInWater) {
-        if (AvGhost * wake = AvGhostFindWaterEffect(m_agent)) AvGhostEnd(wake, 0);
+        if (AvGhost * wake = AvGhostFindWaterEffect(m_agent)) AvGhostEnd(wake);
         return;
     }
     const auto & files = FILES[std::min<u32>(MapGetWaterTechnique(), ArrayLength(FILES) - 1)];

@@ -93,8 +93,8 @@ enum AvLinkKind : u32 {  // models attached to the body
 };
 
 // Objects that a character carries instead of its hand items, from its status
-constexpr u32 AvCharCarriedMainObject(u32 status) { return status >> 16 & 0xFF; }
-constexpr u32 AvCharCarriedOffObject(u32 status) { return status >> 24 & 0x7F; }
+constexpr u32 AvCharCarriedMainHandObject(u32 status) { return status >> 16 & 0xFF; }
+constexpr u32 AvCharCarriedOffHandObject(u32 status) { return status >> 24 & 0x7F; }
 
 class CAvChar;
 
@@ -187,7 +187,7 @@ public:
     void StopLipSync();
 
 private:
-    friend void AvCharPollGhosts();
+    friend void AvCharCreateLoadedGhosts();
     static constexpr u32 NO_ITEM_TYPE = 46;            // type of an empty hand
     static constexpr u32 MAIN_HAND = 0, OFF_HAND = 1;  // indices of m_handItems and m_handItemTypes
     static constexpr f32 UNSCALED = std::numeric_limits<f32>::infinity();  // an animation at normal speed
@@ -311,7 +311,7 @@ private:
     void LaunchProjectile(const AvAction & action);
     void PlayDamage(const AvEffect & effect);
     void ShowDamageNumber(u32 source, f32 change, f32 appliedChange, u32 skill, bool isGain);
-    void HitReaction(u32 targetAgent, u32 flags, u32 damageKind);
+    void HitReaction(u32 targetAgent, u32 flags, u32 damageKind = 0);
     void HitGhost(const CAvChar * other, u32 file);
     void FlashOnHit();
     void PlayStatChange(const AvEffect & effect);
@@ -418,7 +418,7 @@ private:
 void AvCharStartup();
 void AvCharShutdown();
 void AvCharUpdateAll(f32 seconds);  // updates the records, and resolves a blocked queue
-void AvCharPollGhosts();            // creates the effects whose files have been loaded
+void AvCharCreateLoadedGhosts();    // creates the effects whose files have been loaded
 void AvCharSetFocus(u32 agent, bool isOn);
 CAvChar * AvCharNullView();  // null before AvCharStartup
 

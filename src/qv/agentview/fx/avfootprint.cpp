@@ -109,7 +109,7 @@ static void ClipPolygon(TArray<Vertex> * polygon, f32 normalX, f32 normalY, f32 
         const Vertex & end = source[(i + 1) % source.Count()];
         const f32 startDistance = normalX * start.position.x + normalY * start.position.y + offset,
                   endDistance = normalX * end.position.x + normalY * end.position.y + offset;
-        if (startDistance >= 0) polygon->Add(start);
+        if (startDistance >= 0) polygon->Add(start);  // on the side that is kept
         if ((startDistance < 0) == (endDistance < 0)) continue;
         const f32 fraction = startDistance / (startDistance - endDistance);
         Vertex crossing = start;
@@ -143,6 +143,7 @@ struct PrintStyle {
 
 // Flatness 0: no footprints on this surface. Other values matter only if the relief is lit.
 static PrintStyle GetPrintStyle(u32 surface) {
+    // Flatness and texture row, for four surfaces each.
     constexpr PrintStyle LIT_STYLES[] = {{0, 0}, {1, 0}, {1, 0}, {4, 0}, {4, 0},     {1, 0}, {0.1f, 0},
                                          {4, 0}, {1, 0}, {1, 0}, {2, 0}, {0.15f, 0}, {4, 1}};
     constexpr u32 SOFT_SURFACES[] = {24, 44, 48};
@@ -251,11 +252,11 @@ void AvFootprintAdd(const MapPos & pos, const Coord3f & position, const Coord2f 
 
 void AvFootprintGather(const Coord3f & eye, TArray<HGrModel> * renderables) {
     const i32 cellX = MathFloorToInt(eye.x / CELL_SIZE), cellY = MathFloorToInt(eye.y / CELL_SIZE);
-    for (i32 i = 0; i < 9; ++i) {
+    for (i32 i = 0; i < 9; ++i) {  // 3 x 3 cells
         Cell * cell = FindCell(cellX + i % 3 - 1, cellY + i / 3 - 1);
         if (!cell) continue;
         cell->link.Unlink();
-        s_cells.LinkTail(cell);
+        s_cells.LinkTail(cell);  // the first cell of the list is destroyed when there are too many
         renderables->Add(cell->model);
     }
 }

@@ -59,8 +59,8 @@ static void OnTrigger(AvTrigger * trigger) {
     AddTrigger(ghost, AV_TRIGGER_GHOST_DESTROY, remainingSeconds);
 }
 
-static AvGhost * CreateFromOwnModel(HModel model, u32 sequence, f32 seconds, const Coord3f & position,
-                                    u32 flags) {
+static AvGhost * CreateFromOwnedModel(HModel model, u32 sequence, f32 seconds, const Coord3f & position,
+                                      u32 flags) {
     VERIFY(!(flags & AV_GHOST_CENTERED) || !(flags & AV_GHOST_WATER));
     auto * ghost = new AvGhost{flags, model, position};
     u32 count, first = 0;
@@ -77,7 +77,7 @@ static AvGhost * CreateFromOwnModel(HModel model, u32 sequence, f32 seconds, con
 }
 
 AvGhost * AvGhostCreate(HModel model, u32 sequence, f32 seconds, const Coord3f & position, u32 flags) {
-    return CreateFromOwnModel(HandleDuplicate(model), sequence, seconds, position, flags);
+    return CreateFromOwnedModel(HandleDuplicate(model), sequence, seconds, position, flags);
 }
 
 static Coord3f GetAnchor(const CAvView & view, u32 flags) {
@@ -96,7 +96,7 @@ AvGhost * AvGhostCreateFromFile(u32 fileId, u32 sequence, f32 seconds, const Coo
     if (!(flags & AV_GHOST_LOAD_SYNC) && !ModelPreload(path)) return nullptr;
     const HModel model = ModelLoad(path, position, 0);
     ModelSetCategory(model, MODEL_CATEGORY_AGENT);
-    return CreateFromOwnModel(model, sequence, seconds, position, flags);
+    return CreateFromOwnedModel(model, sequence, seconds, position, flags);
 }
 
 void AvGhostEnd(AvGhost * ghost, f32 delay) {
@@ -114,8 +114,8 @@ void AvGhostFollowAgent(AvGhost * ghost, u32 agent) {
     ghost->followedAgent = agent;
     ghost->attachKey = ModelGetAttachKey(ghost->model);
 }
-void AvGhostLinkAgents(AvGhost * ghost, u32 other) { ghost->beamTarget = other; }
-void AvGhostFaceAgent(AvGhost * ghost, u32 other) { ghost->facedAgent = other; }
+void AvGhostLinkAgents(AvGhost * ghost, u32 target) { ghost->beamTarget = target; }
+void AvGhostFaceAgent(AvGhost * ghost, u32 facedAgent) { ghost->facedAgent = facedAgent; }
 void AvGhostSetFacing(AvGhost * ghost, const Coord2f & facing) {
     ghost->facedAgent = 0;
     ghost->facing = facing;
@@ -154,10 +154,11 @@ static void FollowAgent(AvGhost * ghost) {
     ghost->isTransformDirty = true;
     ghost->position = GetAnchor(*view, ghost->flags);
     if (ghost->attachKey && view->IsPosed()) {
-        const CAvView * const other = ghost->beamTarget ? ManagerFindAgent(ghost->beamTarget) : nullptr;
-        if (other && other->IsPosed()) {
+        const CAvView * const beamTargetView =
+            ghost->beamTarget ? ManagerFindAgent(ghost->beamTarget) : nullptr;
+        if (beamTargetView && beamTargetView->IsPosed()) {
             const Coord3f beamStart = GetAttachPointOrMiddle(*view, ghost->attachKey),
-                          beamEnd = GetAttachPointOrMiddle(*other, ghost->attachKey);
+                          beamEnd = GetAttachPointOrMiddle(*beamTargetView, ghost->attachKey);
             ModelSetParam(ghost->model, MODEL_PARAM_BEAM_START, {{beamStart.x, beamStart.y, beamStart.z, 0}});
             ModelSetParam(ghost->model, MODEL_PARAM_BEAM_END, {{beamEnd.x, beamEnd.y, beamEnd.z, 0}});
             ghost->position = view->Position();

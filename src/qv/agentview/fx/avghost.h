@@ -26,7 +26,7 @@ AvGhost * AvGhostCreateAtAgent(HModel model, u32 sequence, f32 seconds, u32 agen
 // Returns null while the file is being downloaded or loaded: try again later.
 AvGhost * AvGhostCreateFromFile(u32 fileId, u32 sequence, f32 seconds, const Coord3f & position, u32 flags);
 void AvGhostDestroy(AvGhost * ghost);                                 // without fading
-void AvGhostEnd(AvGhost * ghost, f32 delay);                          // fades out after the delay in seconds
+void AvGhostEnd(AvGhost * ghost, f32 delay = 0);                      // fades out after the delay in seconds
 void AvGhostSetWeakPointer(AvGhost * ghost, AvGhost ** weakPointer);  // set to null with the ghost's end
 
 void AvGhostFollowAgent(AvGhost * ghost, u32 agent);

@@ -36,7 +36,7 @@ void AvMusicResetCombatTimer() { s_music.secondsSinceCombat = 0; }
 
 // Returns the levels of the foes nearby, divided by those of the player's party. Only bosses glow.
 static f32 ComputeCombatIntensity(bool * hasBoss) {
-    constexpr AvMask PARTY_MASK = 0x1F981, FOE_MASK = 0x1F808;
+    constexpr AvMask PARTY_MASK = 0x1F981, FOE_MASK = 0x1F808;  // without the dead
     constexpr f32 MAX_DISTANCE = 2400, FULL_WEIGHT_DISTANCE = 1200;
     constexpr u32 BOSS_WEIGHT = 4, DISTANT_FOE_DIVISOR = 3;
     static TArray<u32> s_agents;
@@ -63,7 +63,7 @@ static f32 ComputeCombatIntensity(bool * hasBoss) {
 
 void AvMusicUpdate(f32 seconds) {
     constexpr f32 UPDATE_INTERVAL = 1, CALM_SECONDS = 5, MIN_COMBAT_INTENSITY = 0.5f,
-                  MAX_CALM_INTENSITY = 0.1f, MIN_INTENSE_MUSIC = 1.5f;
+                  MAX_CALM_INTENSITY = 0.1f, INTENSE_MUSIC_THRESHOLD = 1.5f;
     bool hasBoss = false;
     s_music.secondsSinceUpdate += seconds;
     s_music.secondsSinceCombat += seconds;
@@ -85,7 +85,7 @@ void AvMusicUpdate(f32 seconds) {
     const i32 mode = SndGetMusicMode();
     if (s_music.isCombat ? mode == MODE_AMBIENT : mode == MODE_COMBAT) {
         SndSetGlobalVar(VAR_HAS_BOSS, !s_music.isCombat && hasBoss);
-        SndSetGlobalVar(VAR_INTENSE, !s_music.isCombat && s_music.intensity >= MIN_INTENSE_MUSIC);
+        SndSetGlobalVar(VAR_INTENSE, !s_music.isCombat && s_music.intensity >= INTENSE_MUSIC_THRESHOLD);
         SndSetMusic(s_music.isCombat ? MODE_COMBAT : MODE_AMBIENT, 0);
     }
     SndSetGlobalVar(VAR_COMBAT, s_music.isCombat);

@@ -17,7 +17,7 @@ struct AvProjectile {
     f32 flightSeconds;
     Coord2f velocity = {};
     f32 initialSpeedZ = 0;
-    f32 gravity = 0;
+    f32 gravity = 0;  // half of the acceleration; z points down
     f32 elapsedSeconds = 0;
     u32 streakClass = 0;
     bool isBackwards;
@@ -44,7 +44,7 @@ static bool PlanArc(AvProjectile * projectile, const Coord3f & end) {
     const f32 distance = std::hypot(offset.x, offset.y), duration = projectile->flightSeconds;
     if (!MapQueryTerrainLine({start.x, start.y}, {end.x, end.y}, &ground) || ground.IsEmpty()) return false;
     const f32 speed = distance / duration, targetDrop = std::min(ground.Top().z - start.z, end.z - start.z);
-    projectile->gravity = DEFAULT_GRAVITY;
+    projectile->gravity = DEFAULT_GRAVITY;  // half of the acceleration; z points down
     projectile->initialSpeedZ = targetDrop / duration - duration * projectile->gravity;
     for (u32 i = 1; duration > MIN_DURATION_TO_CLEAR_TERRAIN && i + 1 < ground.Count(); ++i) {
         const f32 pointDistance = std::hypot(ground[i].x - start.x, ground[i].y - start.y),
@@ -53,7 +53,7 @@ static bool PlanArc(AvProjectile * projectile, const Coord3f & end) {
                   divisor = (pointDistance - distance) * (pointDistance * duration);
         if (pointSeconds * (pointSeconds * projectile->gravity + projectile->initialSpeedZ) <= pointDrop ||
             divisor == 0)
-            continue;
+            continue;  // The arc is above the terrain here.
         projectile->gravity = std::min(
             speed * (duration * (speed * pointDrop) - pointDistance * targetDrop) / divisor, MAX_GRAVITY);
         projectile->initialSpeedZ = targetDrop / duration - duration * projectile->gravity;
@@ -102,6 +102,7 @@ static void DestroyProjectile(AvProjectile * projectile) {
 
 static void UpdateTransform(const AvProjectile & projectile) {
     const f32 direction = projectile.isBackwards ? -1.0f : 1.0f;
+    // Along the velocity. The factor 2 belongs to the derivative: the height changes by gravity * t * t.
     const Coord3f forward = MathNormalizeCopy(
         Coord3f{projectile.velocity.x, projectile.velocity.y,
                 projectile.initialSpeedZ + 2 * projectile.gravity * projectile.elapsedSeconds} *

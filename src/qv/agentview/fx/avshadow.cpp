@@ -30,7 +30,7 @@ public:
     bool HasFadedOut() const { return isHidden && m_fade == 0; }
 
     u32 TextureIndex() const { return m_textureIndex; }
-    void AssignTexture(u32 texture);
+    void AssignTexture(u32 textureIndex);
     void ReleaseTexture();
 
     f32 sortKey = 0;              // squared distance to the focus; -1: it is the focus
@@ -72,7 +72,7 @@ static struct {
     f32 sunCos = 0;
     f32 sunSin = 1;
     TArray<HGrTexture> textures;
-    TArray<u32> freeTextures;
+    TArray<u32> freeTextureIndices;
     TArray<CShadow *> shadows;  // without those of large models
     TArray<HGrModel> renderables;
 } s_pool;
@@ -81,13 +81,13 @@ static void CreateTextures() {
     static constexpr u32 TEXTURE_COUNTS[AV_SHADOW_DETAILS] = {0, 0, 1, 9, 32};
     constexpr u32 CAP_RENDER_TARGETS = 0x80000;  // bit of GR_METRIC_CAPS
     constexpr u32 TEXTURE_SIZE = 256;            // large enough to need no smoothing
-    constexpr bool WITH_ALPHA = false;
+    constexpr bool hasAlpha = false;
     const u32 count = TEXTURE_COUNTS[s_pool.detail];
     if (!count || !GrDeviceIsCreated() || !(GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & CAP_RENDER_TARGETS))
         return;
     for (u32 i = 0; i < count; ++i) {
-        s_pool.textures.Add(GrTextureCreateRenderTarget({TEXTURE_SIZE, TEXTURE_SIZE}, WITH_ALPHA));
-        s_pool.freeTextures.Insert(0, i);
+        s_pool.textures.Add(GrTextureCreateRenderTarget({TEXTURE_SIZE, TEXTURE_SIZE}, hasAlpha));
+        s_pool.freeTextureIndices.Insert(0, i);
     }
     GrDevicePreloadTextures(nullptr, count, s_pool.textures.Data());
 }
@@ -99,7 +99,7 @@ static void FreeTextures() {
     }
     for (const HGrTexture texture : s_pool.textures) HandleClose(texture);
     s_pool.textures.SetCapacity(0);
-    s_pool.freeTextures.SetCapacity(0);
+    s_pool.freeTextureIndices.SetCapacity(0);
 }
 
 void AvShadowInit() {
@@ -147,7 +147,7 @@ CShadow::CShadow(HModel model, const Coord3f & position, bool isFocus)
         scale * outline.radius < MAX_RADIUS && scale * (outline.top - outline.bottom) < MAX_HEIGHT;
     if (!isSmall) return;
     s_pool.shadows.Add(this);
-    if (!s_pool.freeTextures.IsEmpty()) m_textureIndex = s_pool.freeTextures.Pop();
+    if (!s_pool.freeTextureIndices.IsEmpty()) m_textureIndex = s_pool.freeTextureIndices.Pop();
 }
 
 CShadow::~CShadow() {
@@ -162,15 +162,15 @@ CShadow::~CShadow() {
 
 void CShadow::ReleaseTexture() {
     if (m_textureIndex == NO_TEXTURE) return;
-    s_pool.freeTextures.Add(std::exchange(m_textureIndex, NO_TEXTURE));
+    s_pool.freeTextureIndices.Add(std::exchange(m_textureIndex, NO_TEXTURE));
     m_needsRebuild = true;
     if (m_overlay) MapOverlaySetLayerTexture(m_overlay, 0, s_pool.blobTexture);
 }
 
-void CShadow::AssignTexture(u32 texture) {
-    m_textureIndex = texture;
+void CShadow::AssignTexture(u32 textureIndex) {
+    m_textureIndex = textureIndex;
     m_needsRebuild = true;
-    if (m_overlay) MapOverlaySetLayerTexture(m_overlay, 0, s_pool.textures[texture]);
+    if (m_overlay) MapOverlaySetLayerTexture(m_overlay, 0, s_pool.textures[textureIndex]);
 }
 
 void CShadow::UpdateBlobOverlay(HModel model) {
@@ -309,7 +309,7 @@ void AvShadowUpdateProximity(const Coord3f & focus) {
     std::sort(s_pool.shadows.begin(), s_pool.shadows.end(),
               [](const CShadow * a, const CShadow * b) { return a->sortKey < b->sortKey; });
     // All textures are free after a change of detail. No fade then: the next frame may be a screenshot.
-    const bool areAllTexturesFree = s_pool.freeTextures.Count() == s_pool.textures.Count();
+    const bool areAllTexturesFree = s_pool.freeTextureIndices.Count() == s_pool.textures.Count();
     u32 shadowCount = 0;
     for (CShadow * shadow : s_pool.shadows) {
         if (shadow->HasFadedOut()) shadow->ReleaseTexture();
@@ -317,7 +317,7 @@ void AvShadowUpdateProximity(const Coord3f & focus) {
         const bool needsTexture = shadowCount++ < s_pool.textures.Count();
         if (needsTexture == (shadow->TextureIndex() != NO_TEXTURE)) continue;
         if (areAllTexturesFree) {
-            shadow->AssignTexture(s_pool.freeTextures.Pop());
+            shadow->AssignTexture(s_pool.freeTextureIndices.Pop());
             continue;
         }
         shadow->isInTransition = true;
@@ -346,7 +346,7 @@ void AvShadowUpdate() {
         fadeIn(shadow);
     }
     for (CShadow * shadow : recipients)
-        if (!s_pool.freeTextures.IsEmpty()) shadow->AssignTexture(s_pool.freeTextures.Pop());
+        if (!s_pool.freeTextureIndices.IsEmpty()) shadow->AssignTexture(s_pool.freeTextureIndices.Pop());
 }
 
 // --- Interface ----------------------------------------------------------------------------------------
@@ -366,6 +366,6 @@ void AvShadowFadeOut(HShadow shadow, f32 seconds) {
     auto * object = HandleGetObject<CShadow>(shadow, CShadow::ACCESS_KEY);
     if (!object) return;
     object->isInTransition = false;
-    object->isHidden = seconds > 0;
+    object->isHidden = seconds > 0;  // 0: shows the shadow again
     object->StartFade(seconds > 0 ? 1 / seconds : 0);
 }

@@ -112,7 +112,7 @@ void AvSoundPlayGear(u32 foot, u32 materials, const Coord3f & position, bool isF
 static u32 PickMaterial(u32 materials) {  // the number of a random bit that is set
     if (!VERIFY(materials)) materials = AV_SOUND_PLAIN;
     for (u32 skipped = RandomUnsigned() % static_cast<u32>(std::popcount(materials)); skipped; --skipped)
-        materials &= materials - 1;
+        materials &= materials - 1;  // clears the lowest bit
     return std::min(static_cast<u32>(std::countr_zero(materials)), AV_HIT_MATERIALS - 1);
 }
 
@@ -144,7 +144,7 @@ struct HitCounter {
     u32 counts[BUCKETS] = {};
     i64 currentBucket = 0;
 
-    u32 AddHit(f64 now) {
+    u32 AddAndCount(f64 now) {
         const i64 newBucket = static_cast<i64>(now / BUCKET_SECONDS);
         for (i64 i = std::max(currentBucket + 1, newBucket - BUCKETS + 1); i <= newBucket; ++i)
             counts[i % BUCKETS] = 0;
@@ -166,7 +166,7 @@ void AvSoundPlayHit(HModel attacker, const AvHitSound & hit, const Coord3f & pos
                     bool isFocus) {
     static constexpr u32 CROWD_FILES[AV_HIT_WEAPONS + 1] = {0, 0, 78952, 78953, 175227, 205545, 0, 35027};
     constexpr u32 MIN_CROWD_HITS = 16, CROWD_ODDS = 6, VAR_IS_HEAVY = 0xD2064289, VAR_IS_FATAL = 0xD204D98E;
-    if (s_recentHits.AddHit(AvTriggerClock()) >= MIN_CROWD_HITS && hit.hitClass <= AV_HIT_WEAPONS &&
+    if (s_recentHits.AddAndCount(AvTriggerClock()) >= MIN_CROWD_HITS && hit.hitClass <= AV_HIT_WEAPONS &&
         CROWD_FILES[hit.hitClass] && RandomUnsigned() % CROWD_ODDS == 0)
         PlayFile(CROWD_FILES[hit.hitClass], position, distanceScale);
     const u32 file = PickHitFile(attacker, hit.hitClass, PickMaterial(hit.materials));

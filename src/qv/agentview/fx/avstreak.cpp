@@ -106,7 +106,7 @@ CStreak::CStreak(const ConstStreak & params, HModel model, f32 seconds, const Ed
 
 // Interpolates from p1 (t = 0) to p2 (t = 1), on a curve that also passes through p0.
 static Coord3f InterpolateCurve(const Coord3f & p0, const Coord3f & p1, const Coord3f & p2, f32 t) {
-    const f32 t2 = t * t, t3 = t2 * t;
+    const f32 t2 = t * t, t3 = t2 * t;  // the curve leads from p1 (t: 0) to p2 (t: 1)
     return p0 * (-t3 / 4 + 3 * t2 / 4 - t / 2) + p1 * (1 + t3 / 2 - 3 * t2 / 2) +
            p2 * (-t3 / 4 + 3 * t2 / 4 + t / 2);
 }

@@ -45,7 +45,7 @@ static void StoreAndPostEvent(u32 code, const void * data, u32 bytes) {  // runs
 MsgConnPostProc GcGetPostProc() { return EventIsPlayback() ? nullptr : StoreAndPostEvent; }
 
 void GcPostEvent(u32 event, const void * record, u32 bytes) {
-    if (s_context) EventPost(s_context, false, event, record, bytes);
+    if (s_context) EventPost(s_context, false, event, record, bytes);  // false: not in a playback
 }
 
 static void HandleConnEvent(u32 code, const void * data, u32 bytes) {

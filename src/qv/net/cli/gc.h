@@ -87,8 +87,8 @@ void GcSetTerritory(i32 territory);  // set by the map instance that the player 
 // Products that the account owns: bits of const/conststore.h
 u64 GcGetAccessMask();
 u64 GcGetAccessMask2();
-u32 GcGetCampaigns();       // owned campaigns: bit n for the n-th
-u32 GcGetMatchCampaigns();  // campaigns available in PvP: the owned ones, and those unlocked for PvP only
+u32 GcGetCampaignMask();       // owned campaigns: bit n for the n-th
+u32 GcGetMatchCampaignMask();  // campaigns available in PvP: the owned ones, and those unlocked for PvP only
 u32 GcGetAccountFeatureCount(u32 feature);
 void GcGetAccountPrefBlob(TArray<u8> * record);  // the record received at login
 // bytes: at most ACCOUNT_PREFS_BYTES; false: not logged in.

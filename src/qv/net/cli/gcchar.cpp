@@ -218,7 +218,8 @@ void GcResetRenamesUsed() { s_state.renamesUsed = 0; }
 static void OnSummarySaved(const void *, void *) { s_state.unsavedSummary = {}; }
 
 void GcSendCharacterSummary(const char16_t * name, const NetKey & key, u32 bytes, const void * summary) {
-    static constexpr GcRequestKind SAVE_SUMMARY_REQUEST = {GC_REQUEST_NONE, 0, OnSummarySaved, GC_SAVES_DATA};
+    static constexpr GcRequestKind SAVE_SUMMARY_REQUEST = {
+        .request = GC_REQUEST_NONE, .event = 0, .apply = OnSummarySaved, .flags = GC_SAVES_DATA};
     if (!VERIFY(bytes <= CHARACTER_SUMMARY_BYTES)) return;
     SaveSummaryRequest request = MakeRequest<SaveSummaryRequest>(name);
     request.key = key;

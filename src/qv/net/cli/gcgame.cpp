@@ -106,7 +106,7 @@ void GcGameOnConnEvent(u32 code) {
     if (MsgConnGetMode(s_game.conn) == MSGCONN_MODE_ENDED) {
         EndConnection(MsgConnGetResult(s_game.conn));
     } else if (code == MSGCONN_CONNECTED) {
-        s_game.lastPingMs = TimeGetMs() - PING_INTERVAL_MS;
+        s_game.lastPingMs = TimeGetMs() - PING_INTERVAL_MS;  // a ping is due with the next timer
         MsgSend(s_game.conn, GameEnterRequest{.tokenA = s_game.tokenA, .tokenB = s_game.tokenB});
         MsgConnFlush(s_game.conn);
         AgentSetConnection(s_game.conn);

@@ -73,7 +73,8 @@ void GcSessionOnUnsaved(u32 message) {
 
 // Sends only changes: the player may have changed the preferences on another machine meanwhile.
 static void SendPrefs() {
-    static constexpr GcRequestKind SAVE_PREFS_REQUEST = {GC_REQUEST_NONE, 0, nullptr, GC_SAVES_DATA};
+    static constexpr GcRequestKind SAVE_PREFS_REQUEST = {
+        .request = GC_REQUEST_NONE, .event = 0, .apply = nullptr, .flags = GC_SAVES_DATA};
     constexpr u32 PART_BYTES = ACCOUNT_PREFS_BYTES / 4;
     if (s_account.prefsToSave == s_account.savedPrefs) return;
     s_account.savedPrefs = s_account.prefsToSave;
@@ -188,8 +189,10 @@ static LoginRequest MakeLoginRequest() {
 }
 
 bool GcSessionResume() {
-    static constexpr GcRequestKind RESUME_REQUEST = {GC_REQUEST_LOGIN, 0, ApplyResumeReply,
-                                                     GC_WITHOUT_SESSION | GC_LOGS_IN};
+    static constexpr GcRequestKind RESUME_REQUEST = {.request = GC_REQUEST_LOGIN,
+                                                     .event = 0,
+                                                     .apply = ApplyResumeReply,
+                                                     .flags = GC_WITHOUT_SESSION | GC_LOGS_IN};
     if (!GcSessionCanResume()) return false;
     LoginRequest request = MakeLoginRequest();
     request.token = s_state.token;
@@ -388,7 +391,7 @@ void GcSetTerritory(i32 territory) {
 u64 GcGetAccessMask() { return s_account.accessMask; }
 u64 GcGetAccessMask2() { return s_account.accessMask2; }
 
-u32 GcGetCampaigns() {
+u32 GcGetCampaignMask() {
     constexpr u32 FIRST_THREE_MASK = 0x7, FIRST_BIT = 1, FOURTH_BIT = 4, FIFTH_BIT = 5;
     const u32 firstThree = static_cast<u32>(s_account.accessMask) & FIRST_THREE_MASK;
     const bool hasFourth = s_account.accessMask2 & STORE_EXPANSION,
@@ -396,10 +399,11 @@ u32 GcGetCampaigns() {
     return firstThree << FIRST_BIT | u32{hasFourth} << FOURTH_BIT | u32{hasFifth} << FIFTH_BIT;
 }
 
-u32 GcGetMatchCampaigns() {
+u32 GcGetMatchCampaignMask() {
     constexpr u32 GOODS_SHIFT = 7,
                   ALL_CAMPAIGNS = 0x3E;  // first bit of STORE_TRAVELLER_GOODS: first campaign
-    return GcGetCampaigns() | (static_cast<u32>(s_account.accessMask2 >> GOODS_SHIFT) << 1 & ALL_CAMPAIGNS);
+    return GcGetCampaignMask() |
+           (static_cast<u32>(s_account.accessMask2 >> GOODS_SHIFT) << 1 & ALL_CAMPAIGNS);
 }
 u32 GcGetAccountFeatureCount(u32 feature) {
     const AccountFeature * entry = FindFeature(feature);

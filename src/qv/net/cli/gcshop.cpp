@@ -142,7 +142,7 @@ void GcShopLinkAccount(const GcShopLogin & login) {
 // --- buying
 
 template <class Request>
-static void CopyCart(const GcShopCart & cart, Request * request) {
+static void CopyCartToRequest(const GcShopCart & cart, Request * request) {
     request->codes.count = request->counts.count = std::min(cart.count, SHOP_MAX_CART_ENTRIES);
     std::copy_n(cart.codes, request->codes.count, request->codes.items);
     std::copy_n(cart.counts, request->counts.count, request->counts.items);
@@ -169,7 +169,7 @@ u32 GcShopGetSubtotal(const GcShopCart & cart) {
                                                        ApplySubtotalReply};
     static u32 s_lastRequestId;
     ShopSubtotalRequest request = {};
-    CopyCart(cart, &request);
+    CopyCartToRequest(cart, &request);
     GcQueueRequest(SUBTOTAL_REQUEST, request, GcShopSubtotal{.request = ++s_lastRequestId});
     return s_lastRequestId;
 }
@@ -206,10 +206,10 @@ void GcShopPurchase(const GcShopPayment & payment) {
     CopyText(request.expiry, payment.expiry);
     CopyText(request.otherState, payment.otherState);
     CopyText(request.otherRegion, payment.otherRegion);
-    CopyText(request.bankName, payment.bankName);
-    CopyText(request.accountHolder, payment.accountHolder);
-    CopyText(request.bankCode, payment.bankCode);
-    CopyCart(payment.cart, &request);
+    CopyText(request.extra0, payment.extra0);
+    CopyText(request.extra1, payment.extra1);
+    CopyText(request.extra2, payment.extra2);
+    CopyCartToRequest(payment.cart, &request);
     GcQueueRequest(PURCHASE_REQUEST, request, GcShopPurchased{}, &card, &ShopPurchaseRequest::card);
     MemWipe(&request, sizeof request);
 }

@@ -211,7 +211,7 @@ void GcLoginOnConnEvent(u32 code) {
         const u32 result = MsgConnGetResult(s_login.conn);
         if (code == MSGCONN_FAILED) {
             LogMsg(LOG_ERROR, "Cannot connect to the login server (%u)", result);
-            GcPost(GC_EVENT_TERRITORY, GcTerritory{-1});
+            GcPost(GC_EVENT_TERRITORY, GcTerritory{-1});  // no connection
         }
         GcLoginDropConnection(result);
     }
@@ -233,7 +233,7 @@ void GcLoginOnTimer() {
         if (!transaction->isSent) FinishTransaction(transaction, NET_NO_CONNECTION);
     }
     if (hasTimedOut) {
-        if (isConnecting) GcPost(GC_EVENT_TERRITORY, GcTerritory{-1});
+        if (isConnecting) GcPost(GC_EVENT_TERRITORY, GcTerritory{-1});  // no connection
         GcLoginDropConnection(NET_NO_CONNECTION);
     } else if (MsgConnGetMode(s_login.conn) == MSGCONN_MODE_ENDED) {
         GcLoginDropConnection(MsgConnGetResult(s_login.conn));

@@ -166,7 +166,7 @@ private:
         FrameSetTextStyle(FrameCreate(Id(), 0, CHILD_TITLE, CtlTextProc, TextEncode(TEXT_TITLE)),
                           CONST_STYLE_HEADER_1);
         for (const auto & campaign : CAMPAIGNS) {
-            if (!(GcGetCampaigns() >> campaign.id & 1)) continue;
+            if (!(GcGetCampaignMask() >> campaign.id & 1)) continue;
             m_emblemFiles[m_campaignCount++] = campaign.emblemFile;
             // The names have the child codes 1, 2 and so on.
             FrameSetTextStyle(FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, m_campaignCount, CtlTextProc,

@@ -82,7 +82,7 @@ TEST(GcShop, FirstCampaignUnlocksOnlyItself) {
     Client::Login();
     Client::WaitForEvent(GC_EVENT_LOGIN);
     Client::Run([] {
-        EXPECT_EQ(GcGetCampaigns(), 0u);
+        EXPECT_EQ(GcGetCampaignMask(), 0u);
         GcShopPayment payment;
         StrCopy(payment.number, u"1234567890123456", ArrayLength(payment.number));
         payment.cart = {.count = 1, .codes = {1}, .counts = {1}};
@@ -90,8 +90,8 @@ TEST(GcShop, FirstCampaignUnlocksOnlyItself) {
     });
     EXPECT_EQ(Client::WaitForEvent(GC_EVENT_STORE_PURCHASE).Result(), 0u);
     Client::Run([] {
-        EXPECT_EQ(GcGetCampaigns(), 0x2u);
-        EXPECT_EQ(GcGetMatchCampaigns(), 0x2u);
+        EXPECT_EQ(GcGetCampaignMask(), 0x2u);
+        EXPECT_EQ(GcGetMatchCampaignMask(), 0x2u);
     });
 }
 
