@@ -130,28 +130,28 @@ void Brush::StrokeLine(std::initializer_list<Point> points, const Color & color,
     cairo_stroke(m_cairo);
 }
 
-void Brush::FillCircle(const Point & middle, f64 radius, const Gradient & gradient) const {
+void Brush::FillCircle(const Point & centre, f64 radius, const Gradient & gradient) const {
     cairo_new_path(m_cairo);
-    cairo_arc(m_cairo, middle.x, middle.y, radius, 0, 2 * PI);
-    SetGradient(gradient, middle.y - radius, middle.y + radius);
+    cairo_arc(m_cairo, centre.x, centre.y, radius, 0, 2 * PI);
+    SetGradient(gradient, centre.y - radius, centre.y + radius);
     cairo_fill(m_cairo);
 }
 
-void Brush::StrokeCircle(const Point & middle, f64 radius, const Gradient & gradient, f64 width) const {
+void Brush::StrokeCircle(const Point & centre, f64 radius, const Gradient & gradient, f64 width) const {
     cairo_new_path(m_cairo);
-    cairo_arc(m_cairo, middle.x, middle.y, radius - width / 2, 0, 2 * PI);
-    SetGradient(gradient, middle.y - radius, middle.y + radius);
+    cairo_arc(m_cairo, centre.x, centre.y, radius - width / 2, 0, 2 * PI);
+    SetGradient(gradient, centre.y - radius, centre.y + radius);
     cairo_set_line_width(m_cairo, width);
     cairo_stroke(m_cairo);
 }
 
-void Brush::FillGlow(const Point & middle, f64 radius, const Color & color) const {
+void Brush::FillGlow(const Point & centre, f64 radius, const Color & color) const {
     cairo_pattern_t * pattern =
-        cairo_pattern_create_radial(middle.x, middle.y, 0, middle.x, middle.y, radius);
+        cairo_pattern_create_radial(centre.x, centre.y, 0, centre.x, centre.y, radius);
     for (const f64 offset : {0.0, 0.25, 0.5, 0.75, 1.0})
         AddStop(pattern, offset, Fade(color, (1 - offset) * (1 - offset)));
     cairo_new_path(m_cairo);
-    cairo_arc(m_cairo, middle.x, middle.y, radius, 0, 2 * PI);
+    cairo_arc(m_cairo, centre.x, centre.y, radius, 0, 2 * PI);
     cairo_set_source(m_cairo, pattern);
     cairo_fill(m_cairo);
     cairo_pattern_destroy(pattern);

@@ -66,10 +66,10 @@ public:
     void FillPolygon(std::initializer_list<Point> corners, const Gradient & gradient) const;
     void StrokeLine(std::initializer_list<Point> points, const Color & color, f64 width,
                     bool isClosed = false) const;
-    void FillCircle(const Point & middle, f64 radius, const Gradient & gradient) const;
-    void StrokeCircle(const Point & middle, f64 radius, const Gradient & gradient, f64 width = 1) const;
+    void FillCircle(const Point & centre, f64 radius, const Gradient & gradient) const;
+    void StrokeCircle(const Point & centre, f64 radius, const Gradient & gradient, f64 width = 1) const;
     // fades out towards the radius
-    void FillGlow(const Point & middle, f64 radius, const Color & color) const;
+    void FillGlow(const Point & centre, f64 radius, const Color & color) const;
 
 private:
     void AddRectPath(const Box & box, f64 cornerRadius) const;

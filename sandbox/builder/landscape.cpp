@@ -22,8 +22,8 @@ static f32 FirHeight(f32 u, f32 count, u32 seed) {
         const f32 grove = SmoothStep(0.34f, 0.56f, RidgeNoise(u * 5, seed + 50));
         if (HashFraction(tree, 1, seed) > 0.85f * grove) continue;
         const f32 size = (0.45f + 0.55f * HashFraction(tree, 2, seed)) * (0.6f + 0.4f * grove),
-                  middle = 0.5f + 0.24f * (HashFraction(tree, 3, seed) - 0.5f);
-        const f32 distance = std::fabs(x - cell - middle) / (0.42f * size),
+                  trunkPosition = 0.5f + 0.24f * (HashFraction(tree, 3, seed) - 0.5f);
+        const f32 distance = std::fabs(x - cell - trunkPosition) / (0.42f * size),
                   teeth = distance * 4 - std::floor(distance * 4);
         height = std::max(height, size * (1 - distance - 0.12f * teeth));
     }

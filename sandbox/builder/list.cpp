@@ -37,16 +37,16 @@ std::vector<ContentListEntry> ContentListRead(const std::filesystem::path & path
     for (std::string line; std::getline(text, line);) {
         std::istringstream words(line);
         ContentListEntry entry;
-        std::string timeName, bytes;
+        std::string timeName, sizeText;
         words >> entry.id.fileId;
         if (words.peek() == '.') words.ignore() >> entry.id.stream;
-        words >> timeName >> bytes;
+        words >> timeName >> sizeText;
         for (u8 i = 0; i < std::size(DOWNLOAD_TIME_NAMES); ++i)
             if (timeName == DOWNLOAD_TIME_NAMES[i]) entry.downloadTime = DownloadTime{i};
-        if (bytes == "=")
+        if (sizeText == "=")
             words >> entry.linkTo;
         else
-            entry.bytes = std::stoull(bytes), words >> entry.hash;
+            entry.bytes = std::stoull(sizeText), words >> entry.hash;
         std::getline(words >> std::ws, entry.location);
         entries.push_back(entry);
     }

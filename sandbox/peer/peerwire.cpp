@@ -301,8 +301,8 @@ Bytes PeerEncode(const std::vector<u32> & definition, const void * record) {
         const u32 size = type == MSG_FIELD_BYTES ? 1 : 1u << (word >> FIELD_SIZE_SHIFT & FIELD_SIZE_MASK);
         u32 elementCount = 0;
         if (type == MSG_FIELD_TEXT) {
-            const auto isTerminator = [&](u32 at) {
-                return !ReadLittleEndian(source + usize{at} * size, size);
+            const auto isTerminator = [&](u32 index) {
+                return !ReadLittleEndian(source + usize{index} * size, size);
             };
             while (!isTerminator(elementCount)) ++elementCount;
         } else if (type == MSG_FIELD_BYTES || type == MSG_FIELD_ARRAY) {

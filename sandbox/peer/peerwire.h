@@ -46,7 +46,7 @@ private:
 
 // Decodes the first message of the input. Returns its size in bytes; 0 if it is incomplete, -1 if its id is unknown.
 i64 PeerDecode(const PeerMessageTable & table, std::span<const u8> input, PeerMessage * message);
-std::vector<u8> PeerEncode(const std::vector<u32> & words, const void * record);
+std::vector<u8> PeerEncode(const std::vector<u32> & definition, const void * record);
 
 class PeerWire {
 public:
@@ -83,7 +83,7 @@ private:
         u64 sealCount = 0;
         void SetKeys(const std::vector<u8> & key, const std::vector<u8> & newMacKey);
         void XorKeystream(u8 * data, usize bytes);
-        std::vector<u8> ComputeSeal(const u8 * text, usize bytes);  // of the next record
+        std::vector<u8> ComputeSeal(const u8 * cipherText, usize bytes);  // of the next record
     };
     enum State {
         AWAITING_HELLO,

@@ -54,18 +54,19 @@ static bool ReadArguments(int count, char ** arguments, Options * options) {
         }
         if (++i == count) return false;
         const char * const value = arguments[i];
-        u32 index = 0;
-        f32 number = 0;
+        u32 parameterIndex = 0;
+        f32 parameterValue = 0;
         if (!std::strcmp(option, "-effect"))
             options->effectName = value;
         else if (!std::strcmp(option, "-wav"))
             options->wavPath = value;
         else if (!std::strcmp(option, "-seconds"))
             options->seconds = static_cast<u32>(std::atoi(value));
-        else if (!std::strcmp(option, "-set") && std::sscanf(value, "%u=%f", &index, &number) == 2 &&
-                 index < MAX_PARAMETERS) {
-            options->parameters[index] = number;
-            options->hasParameter[index] = true;
+        else if (!std::strcmp(option, "-set") &&
+                 std::sscanf(value, "%u=%f", &parameterIndex, &parameterValue) == 2 &&
+                 parameterIndex < MAX_PARAMETERS) {
+            options->parameters[parameterIndex] = parameterValue;
+            options->hasParameter[parameterIndex] = true;
         } else if (!std::strcmp(option, "-output")) {
             for (const auto & output : OUTPUT_NAMES)
                 if (!std::strcmp(output.name, value)) options->output = output.type;

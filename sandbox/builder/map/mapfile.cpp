@@ -203,8 +203,9 @@ static void WriteSounds(const MapFile & map, LayerWriter * layer) {
     layer->Put(MAGIC, VERSION, u8{0}, layer->AddNameOrNone(map.ambience), layer->AddNameOrNone(map.music));
     layer->Put(u8{1}, static_cast<u16>(map.sounds.size()));
     for (const MapSoundZone & zone : map.sounds) {
-        const u32 inner = static_cast<u32>(zone.innerRadius), outer = static_cast<u32>(zone.outerRadius);
-        layer->Put(layer->AddNameOnce(zone.file), UNUSED, zone.point, inner, outer, outer);
+        const u32 innerRadius = static_cast<u32>(zone.innerRadius),
+                  outerRadius = static_cast<u32>(zone.outerRadius);
+        layer->Put(layer->AddNameOnce(zone.file), UNUSED, zone.point, innerRadius, outerRadius, outerRadius);
     }
     layer->Put(u8{MS_TAG_END});
 }

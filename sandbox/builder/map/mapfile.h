@@ -131,7 +131,7 @@ public:
     void Write(u32 fileId, const SourceLocation & location = SourceLocation::current());
 
     // Paints the map from above for the world map, one pixel per tile. colors: one per type of ground
-    void PaintWorldMap(Image * world, Coord2u corner, const std::vector<Color> & colors) const;
+    void PaintWorldMap(Image * worldImage, Coord2u corner, const std::vector<Color> & colors) const;
 
 private:
     friend class MapRenderer;

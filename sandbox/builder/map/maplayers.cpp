@@ -16,17 +16,17 @@ void LayerWriter::Store(HRiff file, MapChunkKind kind) const {
     };
     writeChunk(MAP_CHUNK_DATA, data);
     if (m_names.empty()) return;
-    constexpr u32 MAGIC = 0x29939830;
-    TArray<u8> list;
-    MsWrite(&list, MAGIC);
-    MsWrite(&list, u8{1});
+    constexpr u32 FILE_NAMES_MAGIC = 0x29939830;
+    TArray<u8> fileNames;
+    MsWrite(&fileNames, FILE_NAMES_MAGIC);
+    MsWrite(&fileNames, u8{1});
     for (const u32 fileId : m_names) {
         char16_t path[FILE_ID_MAX_PATH] = {};
         FileIdToPath(fileId, path);
-        for (const char16_t * c = path; *c; ++c) MsWrite(&list, *c);
-        MsWrite(&list, u'\0');
+        for (const char16_t * c = path; *c; ++c) MsWrite(&fileNames, *c);
+        MsWrite(&fileNames, u'\0');
     }
-    writeChunk(MAP_CHUNK_FILE_NAMES, list);
+    writeChunk(MAP_CHUNK_FILE_NAMES, fileNames);
 }
 
 // --- weather
@@ -63,9 +63,9 @@ void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & 
         for (const MapWeather * weather : weathers) writeRow(*weather);
     };
     writeTable([&](const MapWeather & settings) {
-        constexpr f32 FADE = 0.3f, SPEED = 0.2f;
-        layer->Put(FractionByte(settings.mist ? settings.mistStrength : 0), FractionByte(FADE),
-                   static_cast<u32>(settings.mistHeight), u8{64}, FractionByte(SPEED),
+        constexpr f32 MIST_FADE = 0.3f, MIST_SPEED = 0.2f;
+        layer->Put(FractionByte(settings.mist ? settings.mistStrength : 0), FractionByte(MIST_FADE),
+                   static_cast<u32>(settings.mistHeight), u8{64}, FractionByte(MIST_SPEED),
                    layer->AddNameOrNone(settings.mist));
     });
     writeTable([&](const MapWeather & settings) {
@@ -91,15 +91,15 @@ void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & 
                    FractionByte(settings.sunSize), u8{0});
     });
     writeTable([&](const MapWeather & settings) {
-        constexpr u8 STILL = 1, WAVES = 2;
-        constexpr u32 MIRRORS_ALL = 7;
-        constexpr f32 HEIGHT = 0;
+        constexpr u8 TYPE_STILL = 1, TYPE_WAVES = 2;
+        constexpr u32 REFLECT_ALL = 7;
+        constexpr f32 WATER_HEIGHT = 0;
         struct {
             f32 wave, pattern = 2.5f, perturb = 1, patternSpeed = 1, perturbScale = 1, perturbSpeed = 1,
                       fresnel = 1, specular = 0.8f, highlight = 0.5f;
         } const waves = {settings.waveHeight}, still = {.wave = 0, .perturb = 0, .fresnel = 0, .specular = 0};
         const auto & params = settings.isStill ? still : waves;
-        layer->Put(settings.isStill ? STILL : WAVES, MIRRORS_ALL, HEIGHT, params,
+        layer->Put(settings.isStill ? TYPE_STILL : TYPE_WAVES, REFLECT_ALL, WATER_HEIGHT, params,
                    ColorAlphaBytes(settings.water), ColorAlphaBytes(settings.waterSurface),
                    layer->AddNameOrNone(settings.waterPattern), layer->AddNameOrNone(settings.waterBumps));
     });

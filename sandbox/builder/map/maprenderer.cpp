@@ -68,9 +68,9 @@ void MapRenderer::AddGround(SoftwareRenderer * renderer) const {
         // each tile is split from its upper right to its lower left corner
         for (u32 x = 0; x + 1 < columns; ++x) {
             const u32 i = y * columns + x;
-            const Coord3f middle =
+            const Coord3f tileCentre =
                 mesh.vertices[i].position + Coord3f{MAP_TILE_SIZE / 2, -MAP_TILE_SIZE / 2, 0};
-            if (renderer->ProjectedHeight(middle, MAP_TILE_SIZE) <= 0) continue;
+            if (renderer->ProjectedHeight(tileCentre, MAP_TILE_SIZE) <= 0) continue;
             for (const u32 corner : {i, i + 1, i + columns, i + 1, i + columns + 1, i + columns})
                 mesh.indices.push_back(corner);
         }
@@ -97,15 +97,16 @@ void MapRenderer::AddProps(SoftwareRenderer * renderer) const {
 
 void MapRenderer::AddPlants(SoftwareRenderer * renderer, const Coord3f & eye) {
     for (u32 level = 0; level < ZONE_LEVEL_COUNT; ++level) {
-        const f32 size = ZoneCellSize(level);
-        const i32 cellRange = static_cast<i32>(PLANT_DISTANCE[level] / size);
-        const Coord2i middle = {static_cast<i32>(std::floor(eye.x / size)),
-                                static_cast<i32>(std::floor(eye.y / size))};
-        for (i32 y = middle.y - cellRange; y <= middle.y + cellRange; ++y)
-            for (i32 x = middle.x - cellRange; x <= middle.x + cellRange; ++x) {
-                const Coord2f centre = {(static_cast<f32>(x) + 0.5f) * size,
-                                        (static_cast<f32>(y) + 0.5f) * size};
-                if (renderer->ProjectedHeight({centre.x, centre.y, -m_map.GroundHeight(centre)}, size) <= 0)
+        const f32 cellSize = ZoneCellSize(level);
+        const i32 cellRange = static_cast<i32>(PLANT_DISTANCE[level] / cellSize);
+        const Coord2i eyeCell = {static_cast<i32>(std::floor(eye.x / cellSize)),
+                                 static_cast<i32>(std::floor(eye.y / cellSize))};
+        for (i32 y = eyeCell.y - cellRange; y <= eyeCell.y + cellRange; ++y)
+            for (i32 x = eyeCell.x - cellRange; x <= eyeCell.x + cellRange; ++x) {
+                const Coord2f centre = {(static_cast<f32>(x) + 0.5f) * cellSize,
+                                        (static_cast<f32>(y) + 0.5f) * cellSize};
+                if (renderer->ProjectedHeight({centre.x, centre.y, -m_map.GroundHeight(centre)}, cellSize) <=
+                    0)
                     continue;
                 ZonePlant coverPlants[ZONE_PLANTS_PER_CELL];
                 ZoneCell coverCell;
@@ -126,27 +127,29 @@ void MapRenderer::AddPlants(SoftwareRenderer * renderer, const Coord3f & eye) {
 // Blends the types of ground between the corners of a tile, with noise in the transition.
 Color MapRenderer::GetGroundColor(const Coord3f & position, f32 size) const {
     // each variant of a tile has 112 texels, plus a border of 8
-    constexpr f32 TEXEL = MAP_TILE_SIZE / 112;
+    constexpr f32 TEXEL_SIZE = MAP_TILE_SIZE / 112;
     const Coord2f tile = m_map.ToTile({position.x, position.y});
     const u32 column = static_cast<u32>(Clamp(tile.x, 0, static_cast<f32>(m_map.m_ground.dims.x - 1))),
               row = static_cast<u32>(Clamp(tile.y, 0, static_cast<f32>(m_map.m_ground.dims.y - 1)));
     const f32 u = Clamp(tile.x - static_cast<f32>(column)), v = Clamp(tile.y - static_cast<f32>(row));
     const u32 variant = Hash(column, row, 5) & 3;
-    const f32 level = std::log2(std::max(size / TEXEL, 1.0f));
+    const f32 mipLevel = std::log2(std::max(size / TEXEL_SIZE, 1.0f));
     const auto sampleGround = [&](u32 type) {
         const RenderTexture & texture = m_tiles[type];
-        if (level > 3.5f) return texture.Sample({}, TRN_TILE_MIP_LEVELS - 1);
+        if (mipLevel > 3.5f) return texture.Sample({}, TRN_TILE_MIP_LEVELS - 1);
         return texture.Sample({(static_cast<f32>(variant % 2) * 128 + 8 + u * 112) / TRN_TILE_TEX_SIDE,
                                (static_cast<f32>(variant / 2) * 128 + 8 + v * 112) / TRN_TILE_TEX_SIDE, 0},
-                              static_cast<u32>(level + 0.5f));
+                              static_cast<u32>(mipLevel + 0.5f));
     };
     const auto & ids = m_map.m_ground.tileIds;
     const u32 types[] = {ids.At(column, row), ids.At(column + 1, row), ids.At(column, row + 1),
                          ids.At(column + 1, row + 1)};
     if (types[0] == types[1] && types[0] == types[2] && types[0] == types[3]) return sampleGround(types[0]);
     const f32 tufts = 0.5f * (Noise(position.x * 0.11f + 2000, position.y * 0.11f + 2000, 4096, 7) - 0.5f);
-    const f32 right = SmoothStep(0.25f, 0.75f, u + tufts), down = SmoothStep(0.25f, 0.75f, v + tufts);
-    const f32 weights[] = {(1 - right) * (1 - down), right * (1 - down), (1 - right) * down, right * down};
+    const f32 rightWeight = SmoothStep(0.25f, 0.75f, u + tufts),
+              lowerWeight = SmoothStep(0.25f, 0.75f, v + tufts);
+    const f32 weights[] = {(1 - rightWeight) * (1 - lowerWeight), rightWeight * (1 - lowerWeight),
+                           (1 - rightWeight) * lowerWeight, rightWeight * lowerWeight};
     Color sum = {0, 0, 0};
     for (u32 i = 0; i < 4; ++i)
         if (weights[i] > 0) sum = sum + sampleGround(types[i]) * weights[i];
@@ -166,7 +169,7 @@ static Color SampleSkyDome(const RenderTexture & texture, const Coord3f & direct
 Image MapRenderer::Render(const RenderCamera & camera, u32 width, u32 height, const MapWeather & weather) {
     SoftwareRenderer renderer(camera, width, height);
     AddGround(&renderer), AddProps(&renderer), AddPlants(&renderer, camera.eye);
-    constexpr f32 HAZE = 0.12f;  // height of the fog in the sky, relative to the horizon
+    constexpr f32 HAZE_HEIGHT = 0.12f;  // height of the fog in the sky, relative to the horizon
     const RenderTexture sky = RenderTextureRead(weather.sky), clouds = RenderTextureRead(weather.clouds);
     RenderEnvironment environment = {
         .sunDirection = Normalize({-1, -0.35f, -0.9f}),
@@ -181,7 +184,7 @@ Image MapRenderer::Render(const RenderCamera & camera, u32 width, u32 height, co
             [&](const Coord3f & direction) {
                 const Color cloud = SampleSkyDome(clouds, direction);
                 return Mix(weather.fog, Mix(SampleSkyDome(sky, direction), cloud, cloud.a),
-                           SmoothStep(0, HAZE, -direction.z));
+                           SmoothStep(0, HAZE_HEIGHT, -direction.z));
             },
         .groundColor = [this](const Coord3f & position, f32 size) { return GetGroundColor(position, size); }};
     for (const MapFile::Light & light : m_map.m_lights)

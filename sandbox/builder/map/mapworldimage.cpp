@@ -8,21 +8,21 @@ static u32 ToArgb(const Color & color) {
 }
 
 // Paints shaded ground, water that darkens with its depth, and dots for buildings and trees.
-void MapFile::PaintWorldMap(Image * world, Coord2u corner, const std::vector<Color> & colors) const {
+void MapFile::PaintWorldMap(Image * worldImage, Coord2u corner, const std::vector<Color> & colors) const {
     const u32 columns = m_ground.dims.x, rows = m_ground.dims.y;
     const auto setPixel = [&](i32 x, i32 y, const Color & color) {
         if (x < 0 || y < 0 || x >= static_cast<i32>(columns) || y >= static_cast<i32>(rows)) return;
         const u32 column = corner.x + static_cast<u32>(x), row = corner.y + static_cast<u32>(y);
-        if (column < world->width && row < world->height)
-            world->argb[usize{row} * world->width + column] = ToArgb(color);
+        if (column < worldImage->width && row < worldImage->height)
+            worldImage->argb[usize{row} * worldImage->width + column] = ToArgb(color);
     };
-    const auto height = [&](u32 x, u32 y) {
+    const auto heightAt = [&](u32 x, u32 y) {
         return -m_ground.heights.At(std::min(x, columns - 1), std::min(y, rows - 1));
     };
     constexpr f32 MIN_BRIGHTNESS = 0.4f;  // minimum brightness of steep slopes
     for (u32 y = 0; y < rows; ++y)
         for (u32 x = 0; x < columns; ++x) {
-            const f32 groundHeight = height(x, y), slope = (height(x + 1, y + 1) - groundHeight) / 96;
+            const f32 groundHeight = heightAt(x, y), slope = (heightAt(x + 1, y + 1) - groundHeight) / 96;
             Color color = colors[m_ground.tileIds.At(x, y) % colors.size()];
             color = color * std::max(MIN_BRIGHTNESS, Clamp(0.92f - 0.9f * slope + 0.00012f * groundHeight));
             if (groundHeight < 0)

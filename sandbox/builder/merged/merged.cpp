@@ -17,17 +17,17 @@ static void WriteCompleteLanguages(const MergedTexts (&languages)[std::size(MERG
     constexpr usize MAX_MISSING_PERCENT = 5;
     std::vector<u8> completeLanguages;
     for (u8 language = 0; language < std::size(languages); ++language) {
-        std::ostringstream missing;
-        usize count = 0;
+        std::ostringstream missingTexts;
+        usize missingCount = 0;
         for (const auto & [id, text] : languages[0]) {
             if (languages[language].contains(id)) continue;
-            missing << text.file << ':' << text.line << ": text " << id << " is missing in "
-                    << MERGED_LANGUAGES[language] << '\n';
-            ++count;
+            missingTexts << text.file << ':' << text.line << ": text " << id << " is missing in "
+                         << MERGED_LANGUAGES[language] << '\n';
+            ++missingCount;
         }
-        if (count * 100 > languages[0].size() * MAX_MISSING_PERCENT) continue;
+        if (missingCount * 100 > languages[0].size() * MAX_MISSING_PERCENT) continue;
         completeLanguages.push_back(language);
-        std::cerr << missing.str();
+        std::cerr << missingTexts.str();
     }
     ContentWrite(CONST_COMPLETE_LANGUAGES_FILE, completeLanguages);
 }

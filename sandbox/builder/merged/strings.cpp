@@ -27,18 +27,18 @@ void MergedStringsWrite(const MergedTexts (&languages)[std::size(MERGED_LANGUAGE
     AddTexts(languages[TEXT_ENGLISH], TEXT_ENGLISH, &english);
     std::vector<std::vector<u8>> englishFiles;
     for (u32 language = 0; language < TEXT_LANGUAGE_COUNT; ++language) {
-        const u32 * files = ConstTextFileIds(language);
+        const u32 * fileIds = ConstTextFileIds(language);
         TextSentences sentences = english;
         if (language && language < std::size(languages))
             AddTexts(languages[language], static_cast<TextLanguage>(language), &sentences);
-        for (u32 file = 0; file < CONST_TEXT_FILES && files[file]; ++file) {
+        for (u32 fileIndex = 0; fileIndex < CONST_TEXT_FILES && fileIds[fileIndex]; ++fileIndex) {
             const std::vector<u8> content =
-                TextCompileFile(sentences, file * CONST_TEXTS_PER_FILE, CONST_TEXTS_PER_FILE);
-            if (language && content == englishFiles[file]) {
-                ContentLink(files[file], ConstTextFileId(TEXT_ENGLISH, file));
+                TextCompileFile(sentences, fileIndex * CONST_TEXTS_PER_FILE, CONST_TEXTS_PER_FILE);
+            if (language && content == englishFiles[fileIndex]) {
+                ContentLink(fileIds[fileIndex], ConstTextFileId(TEXT_ENGLISH, fileIndex));
                 continue;
             }
-            ContentWrite(files[file], content);
+            ContentWrite(fileIds[fileIndex], content);
             if (!language) englishFiles.push_back(content);
         }
     }

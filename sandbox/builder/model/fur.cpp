@@ -33,7 +33,7 @@ static Image PaintStrands(const std::vector<Color> & colors, const FurStrands & 
 Fur::Fur(const SdfModel & model, const Mesh & coat, const std::vector<Color> & colors,
          const SdfModel * ground, const FurStrands & strands)
     : m_model(model), m_ground(ground ? *ground : model), m_coat(coat),
-      m_colors(static_cast<f32>(colors.size())) {
+      m_colorCount(static_cast<f32>(colors.size())) {
     mesh.baseImage = PaintStrands(colors, strands);
 }
 
@@ -68,7 +68,7 @@ void Fur::AddTuft(const Tuft & tuft) {
         });
     for (MeshVertex & vertex : quad.vertices) {
         vertex.normal = tuft.normal;
-        vertex.uv.x = (vertex.uv.x + static_cast<f32>(tuft.colorIndex)) / m_colors;
+        vertex.uv.x = (vertex.uv.x + static_cast<f32>(tuft.colorIndex)) / m_colorCount;
         std::copy(nearest->bones, nearest->bones + 4, vertex.bones);
     }
     MeshAppend(&mesh, quad);

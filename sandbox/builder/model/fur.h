@@ -34,5 +34,5 @@ private:
     const SdfModel & m_model;
     const SdfModel & m_ground;
     const Mesh & m_coat;
-    const f32 m_colors;
+    const f32 m_colorCount;
 };

@@ -30,9 +30,10 @@ Color LeatherColor(const SurfacePoint & point, const Color & color) {
 
 // Reflects a bright sky, a dark tree line and warm ground.
 Color MetalColor(const SurfacePoint & point, const Color & color) {
-    const f32 up = -point.normal.z + 0.12f * (Grain(point.position * 1.7f) - 0.5f);
-    const f32 sky = SmoothStep(-0.05f, 0.75f, up), treeLine = SmoothBand(up, -0.25f, 0.05f, 0.18f),
-              ground = SmoothStep(-0.2f, -0.8f, up);
+    const f32 upFacing = -point.normal.z + 0.12f * (Grain(point.position * 1.7f) - 0.5f);
+    const f32 sky = SmoothStep(-0.05f, 0.75f, upFacing),
+              treeLine = SmoothBand(upFacing, -0.25f, 0.05f, 0.18f),
+              ground = SmoothStep(-0.2f, -0.8f, upFacing);
     const Color shine = {0.55f + 0.72f * sky - 0.16f * treeLine + 0.12f * ground,
                          0.55f + 0.74f * sky - 0.16f * treeLine + 0.06f * ground,
                          0.57f + 0.80f * sky - 0.14f * treeLine};
@@ -40,10 +41,12 @@ Color MetalColor(const SurfacePoint & point, const Color & color) {
     return {color.r * shine.r * light, color.g * shine.g * light, color.b * shine.b * light};
 }
 
-Color WoodColor(const SurfacePoint & point, const Color & color, const Coord3f & along) {
+Color WoodColor(const SurfacePoint & point, const Color & color, const Coord3f & grainDirection) {
     // stretches the noise along the grain
-    const Coord3f across = point.position - along * (MathDot3(point.position, along) * 0.93f);
-    return color * (SurfaceLight(point) * (0.72f + 0.35f * Noise(across * 5) + 0.25f * Noise(across * 13)));
+    const Coord3f stretchedPosition =
+        point.position - grainDirection * (MathDot3(point.position, grainDirection) * 0.93f);
+    return color * (SurfaceLight(point) *
+                    (0.72f + 0.35f * Noise(stretchedPosition * 5) + 0.25f * Noise(stretchedPosition * 13)));
 }
 
 Color RockColor(const SurfacePoint & point, const Color & color) {
@@ -53,32 +56,34 @@ Color RockColor(const SurfacePoint & point, const Color & color) {
            (SurfaceLight(point) * (0.66f + 0.68f * Grain(point.position * 0.22f)));
 }
 
-Color MasonryColor(const SurfacePoint & point, const Color & color, f32 size, bool isRound) {
+Color MasonryColor(const SurfacePoint & point, const Color & color, f32 stoneSize, bool isRound) {
     const Coord3f & p = point.position;
-    const f32 course = (-p.z + 500) / (size * 0.55f), row = std::floor(course);
+    const f32 rowPosition = (-p.z + 500) / (stoneSize * 0.55f), rowIndex = std::floor(rowPosition);
     const bool isTop = std::fabs(point.normal.z) > 0.8f;
-    const f32 width = isRound ? std::atan2(p.x, p.y) * std::hypot(p.x, p.y)
-                      : std::fabs(point.normal.x) > std::fabs(point.normal.y) ? p.y
-                                                                              : p.x;
-    const f32 along = width / size + 0.5f * std::fmod(row, 2.0f) +
-                      0.2f * HashFraction(static_cast<u32>(row), 0, 3),
-              stone = std::floor(along);
-    const f32 gap = std::min(std::min(along - stone, stone + 1 - along) * size,
-                             std::min(course - row, row + 1 - course) * size * 0.55f);
-    const f32 brightness = HashFraction(static_cast<u32>(row), static_cast<u32>(static_cast<i32>(stone)), 9);
-    const f32 joint = isTop ? 1 : SmoothStep(size * 0.02f, size * 0.07f, gap);
-    return RockColor(point, color) * ((0.80f + 0.36f * brightness) * (0.50f + 0.50f * joint));
+    const f32 horizontalPosition = isRound ? std::atan2(p.x, p.y) * std::hypot(p.x, p.y)
+                                   : std::fabs(point.normal.x) > std::fabs(point.normal.y) ? p.y
+                                                                                           : p.x;
+    const f32 columnPosition = horizontalPosition / stoneSize + 0.5f * std::fmod(rowIndex, 2.0f) +
+                               0.2f * HashFraction(static_cast<u32>(rowIndex), 0, 3),
+              columnIndex = std::floor(columnPosition);
+    const f32 jointDistance =
+        std::min(std::min(columnPosition - columnIndex, columnIndex + 1 - columnPosition) * stoneSize,
+                 std::min(rowPosition - rowIndex, rowIndex + 1 - rowPosition) * stoneSize * 0.55f);
+    const f32 brightness =
+        HashFraction(static_cast<u32>(rowIndex), static_cast<u32>(static_cast<i32>(columnIndex)), 9);
+    const f32 jointBrightness = isTop ? 1 : SmoothStep(stoneSize * 0.02f, stoneSize * 0.07f, jointDistance);
+    return RockColor(point, color) * ((0.80f + 0.36f * brightness) * (0.50f + 0.50f * jointBrightness));
 }
 
 Mesh MeshMakeRigid(const SdfModel & model, const MeshBounds & bounds, const RigidMeshParams & params) {
-    TriangleMesh triangles = TriangleMeshMake(
+    TriangleMesh triangleMesh = TriangleMeshMake(
         model, bounds, params.cellSize,
         params.isMirrored ? std::vector<MeshClipPlane>{MESH_MIRROR_PLANE} : std::vector<MeshClipPlane>{});
-    TriangleMeshSimplify(&triangles, params.maxTriangles, [](const Coord3f &) { return 1.0f; });
+    TriangleMeshSimplify(&triangleMesh, params.maxTriangles, [](const Coord3f &) { return 1.0f; });
     MeshParams meshParams = {};
     meshParams.model = &model, meshParams.width = params.width, meshParams.height = params.height,
     meshParams.painter = params.painter;
     meshParams.isMirrored = params.isMirrored, meshParams.normalStep = params.cellSize * 0.35f,
     meshParams.occlusionRange = params.cellSize * 5;
-    return MeshMake(triangles, meshParams);
+    return MeshMake(triangleMesh, meshParams);
 }

@@ -18,13 +18,13 @@ f32 SurfaceLight(const SurfacePoint & point);
 Color ClothColor(const SurfacePoint & point, const Color & color);
 Color LeatherColor(const SurfacePoint & point, const Color & color);
 Color MetalColor(const SurfacePoint & point, const Color & color);
-Color WoodColor(const SurfacePoint & point, const Color & color, const Coord3f & along);
+Color WoodColor(const SurfacePoint & point, const Color & color, const Coord3f & grainDirection);
 Color RockColor(const SurfacePoint & point, const Color & color);
 
 constexpr bool ROUND_MASONRY = true;
 
-// Stones of about this size, in courses. isRound: courses run around the z axis
-Color MasonryColor(const SurfacePoint & point, const Color & color, f32 size, bool isRound = false);
+// Stones in courses. isRound: courses run around the z axis
+Color MasonryColor(const SurfacePoint & point, const Color & color, f32 stoneSize, bool isRound = false);
 constexpr Color STONE = {0.50f, 0.48f, 0.46f}, SANDSTONE = {0.70f, 0.57f, 0.38f};
 
 // for a mesh that follows a single bone

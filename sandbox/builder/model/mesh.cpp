@@ -45,7 +45,7 @@ static std::vector<Chart> BuildCharts(const TriangleMesh & triangleMesh, const M
         axis.push_back(bestAxis);
         for (u32 k = 0; k < 3; ++k) edges[key(t[k], t[(k + 1) % 3])].push_back(i);
     }
-    const auto neighbours = [&](u32 i) {
+    const auto findNeighbours = [&](u32 i) {
         std::vector<u32> found;
         for (u32 k = 0; k < 3; ++k)
             for (const u32 other : edges[key(triangles[i][k], triangles[i][(k + 1) % 3])])
@@ -55,7 +55,7 @@ static std::vector<Chart> BuildCharts(const TriangleMesh & triangleMesh, const M
     for (u32 pass = 0; pass < 4; ++pass)  // isolated triangles join the chart of their neighbours
         for (u32 i = 0; i < triangles.size(); ++i) {
             u32 votes[6] = {};
-            for (const u32 other : neighbours(i)) ++votes[axis[other]];
+            for (const u32 other : findNeighbours(i)) ++votes[axis[other]];
             const u32 majorityAxis = static_cast<u32>(std::max_element(votes, votes + 6) - votes);
             if (votes[majorityAxis] >= 2 && (isSliver[i] || MathDot3(normals[i], AXES[majorityAxis]) > 0.3f))
                 axis[i] = majorityAxis;
@@ -72,7 +72,7 @@ static std::vector<Chart> BuildCharts(const TriangleMesh & triangleMesh, const M
             const u32 i = pending.back();
             pending.pop_back();
             chart.triangles.push_back(i);
-            for (const u32 other : neighbours(i))
+            for (const u32 other : findNeighbours(i))
                 if (!isAssigned[other] && axis[other] == axis[first])
                     isAssigned[other] = true, pending.push_back(other);
         }
@@ -258,10 +258,11 @@ static void SetBones(const MeshParams & params, MeshVertex * vertex) {
 
 Mesh MeshMake(const TriangleMesh & triangleMesh, const MeshParams & params) {
     std::vector<Chart> charts = BuildCharts(triangleMesh, params);
-    f32 low = 0, high = 200;
+    f32 fittingScale = 0, excessiveScale = 200;
     for (u32 i = 0; i < 24; ++i)
-        (PackCharts(&charts, params, (low + high) / 2) ? low : high) = (low + high) / 2;
-    PackCharts(&charts, params, low);
+        (PackCharts(&charts, params, (fittingScale + excessiveScale) / 2) ? fittingScale : excessiveScale) =
+            (fittingScale + excessiveScale) / 2;
+    PackCharts(&charts, params, fittingScale);
 
     Mesh mesh;
     TexturePainter texturePainter(params, &mesh);
@@ -269,7 +270,7 @@ Mesh MeshMake(const TriangleMesh & triangleMesh, const MeshParams & params) {
         std::map<u32, std::vector<u32>> verticesOfPoint;  // vertices of each point, one per normal
         for (const u32 triangle : chart.triangles) {
             const auto & t = triangleMesh.triangles[triangle];
-            const Coord3f middle =
+            const Coord3f centre =
                 (triangleMesh.points[t[0]] + triangleMesh.points[t[1]] + triangleMesh.points[t[2]]) *
                 (1.0f / 3);
             MeshVertex corners[3];
@@ -277,11 +278,11 @@ Mesh MeshMake(const TriangleMesh & triangleMesh, const MeshParams & params) {
                 const Coord3f & position = triangleMesh.points[t[i]];
                 Coord3f normal = params.model->Normal(position, params.normalStep);
                 const Coord3f innerNormal =
-                    params.model->Normal(Mix(position, middle, 0.3f), params.normalStep * 0.3f);
+                    params.model->Normal(Mix(position, centre, 0.3f), params.normalStep * 0.3f);
                 if (MathDot3(normal, innerNormal) < params.creaseCosine)
                     normal = innerNormal;  // a sharp edge
                 if (params.isMirrored && position.x == 0) normal = Normalize({0, normal.y, normal.z});
-                const f32 scale = low * chart.detail;
+                const f32 scale = fittingScale * chart.detail;
                 MeshVertex & vertex = corners[i];
                 vertex = {position,
                           normal,

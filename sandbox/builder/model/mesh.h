@@ -47,7 +47,7 @@ struct MeshParams {
     bool isMirrored = true;
     const u8 * mirrorBones = nullptr;  // the opposite bone of each bone
 };
-Mesh MeshMake(const TriangleMesh & triangles, const MeshParams & params);
+Mesh MeshMake(const TriangleMesh & triangleMesh, const MeshParams & params);
 
 // A grid of columns x rows quads without a texture. u and v (0 to 1) are also the texture coordinates. Seen from the
 // front, u increases to the right and v downwards.

@@ -17,14 +17,15 @@ public:
     Simplifier(const Mesh & mesh, f32 maxError) : m_vertices(mesh.vertices), m_maxError(maxError) {
         std::map<std::tuple<f32, f32, f32>, u32> points;
         for (const MeshVertex & v : m_vertices)
-            m_pointOf.push_back(
+            m_pointOfVertex.push_back(
                 points
                     .try_emplace({v.position.x, v.position.y, v.position.z}, static_cast<u32>(points.size()))
                     .first->second);
         m_positions.resize(points.size()), m_quadrics.resize(points.size()),
             m_trianglesOfPoint.resize(points.size());
         m_revisions.resize(points.size());
-        for (usize i = 0; i < m_vertices.size(); ++i) m_positions[m_pointOf[i]] = m_vertices[i].position;
+        for (usize i = 0; i < m_vertices.size(); ++i)
+            m_positions[m_pointOfVertex[i]] = m_vertices[i].position;
         for (usize i = 0; i < mesh.indices.size(); i += 3) {
             const Triangle t = {mesh.indices[i], mesh.indices[i + 1], mesh.indices[i + 2]};
             if (PointAt(t, 0) == PointAt(t, 1) || PointAt(t, 1) == PointAt(t, 2) ||
@@ -39,7 +40,7 @@ public:
             for (const u32 to : GetNeighbours(from)) QueueCollapse(from, to);
     }
 
-    void Run() {
+    void CollapseEdges() {
         while (!m_collapses.empty()) {
             const Collapse collapse = m_collapses.top();
             m_collapses.pop();
@@ -61,7 +62,7 @@ private:
         }
     };
 
-    u32 PointAt(const Triangle & t, u32 corner) const { return m_pointOf[t[corner % 3]]; }
+    u32 PointAt(const Triangle & t, u32 corner) const { return m_pointOfVertex[t[corner % 3]]; }
     // returns 3 if the triangle does not contain the point
     u32 FindCorner(const Triangle & t, u32 point) const {
         u32 corner = 0;
@@ -163,7 +164,7 @@ private:
 
     const std::vector<MeshVertex> & m_vertices;
     const f32 m_maxError;
-    std::vector<u32> m_pointOf;  // several vertices may share a point
+    std::vector<u32> m_pointOfVertex;  // several vertices may share a point
     std::vector<Coord3f> m_positions;
     std::vector<Quadric> m_quadrics;
     std::vector<std::vector<u32>> m_trianglesOfPoint;
@@ -176,7 +177,7 @@ private:
 
 Mesh MeshSimplify(const Mesh & mesh, f32 maxError) {
     Simplifier simplifier(mesh, maxError);
-    simplifier.Run();
+    simplifier.CollapseEdges();
     Mesh simplified;
     std::map<u32, u16> newIndices;
     for (const Triangle & t : simplifier.Triangles())

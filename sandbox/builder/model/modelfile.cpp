@@ -232,13 +232,14 @@ void ModelFile::AddCollisionBox(const Coord3f & center, const Coord3f & halfSize
     }
 }
 
-void ModelFile::AddCollisionRoof(const Coord2f & halfSize, f32 eaves, f32 ridge) {
+void ModelFile::AddCollisionRoof(const Coord2f & halfSize, f32 eavesHeight, f32 ridgeHeight) {
     file.solids.Add({MDL_SOLID_WALL, 5});
-    file.planes.Add({{0, 0, 1}, eaves});
+    file.planes.Add({{0, 0, 1}, eavesHeight});
     for (const f32 side : {1.0f, -1.0f}) {
-        const f32 rise = ridge - eaves, length = std::hypot(rise, halfSize.y);
+        const f32 rise = ridgeHeight - eavesHeight, length = std::hypot(rise, halfSize.y);
         file.planes.Add({{side, 0, 0}, -halfSize.x});
-        file.planes.Add({{0, side * rise / length, -halfSize.y / length}, -halfSize.y * ridge / length});
+        file.planes.Add(
+            {{0, side * rise / length, -halfSize.y / length}, -halfSize.y * ridgeHeight / length});
     }
 }
 

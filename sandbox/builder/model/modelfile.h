@@ -72,7 +72,7 @@ public:
     void AddCollisionBox(const Coord3f & center, const Coord3f & halfSize,
                          MdlSolidType type = MDL_SOLID_WALL);
     // a gable roof with its ridge along x
-    void AddCollisionRoof(const Coord2f & halfSize, f32 eaves, f32 ridge);
+    void AddCollisionRoof(const Coord2f & halfSize, f32 eavesHeight, f32 ridgeHeight);
     void AddCollisionPillar(const Coord3f & foot, f32 radius, f32 height, MdlSolidType type = MDL_SOLID_WALL);
 
     // Computes the bounding cylinders, unless set.

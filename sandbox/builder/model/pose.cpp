@@ -39,14 +39,14 @@ Rotation RotationBetween(const Coord3f & fromForward, const Coord3f & fromSide, 
     const f32 squares[4] = {1 + m[0][0] - m[1][1] - m[2][2], 1 - m[0][0] + m[1][1] - m[2][2],
                             1 - m[0][0] - m[1][1] + m[2][2], 1 + m[0][0] + m[1][1] + m[2][2]};
     const u32 largest = static_cast<u32>(std::max_element(squares, squares + 4) - squares);
-    const f32 twice = std::sqrt(squares[largest]), scale = 0.5f / twice;
+    const f32 twiceLargest = std::sqrt(squares[largest]), scale = 0.5f / twiceLargest;
     const f32 xy = m[0][1] + m[1][0], yz = m[1][2] + m[2][1], zx = m[2][0] + m[0][2];
     const f32 wx = m[2][1] - m[1][2], wy = m[0][2] - m[2][0], wz = m[1][0] - m[0][1];
     switch (largest) {
-    case 0: return {twice / 2, xy * scale, zx * scale, wx * scale};
-    case 1: return {xy * scale, twice / 2, yz * scale, wy * scale};
-    case 2: return {zx * scale, yz * scale, twice / 2, wz * scale};
-    default: return {wx * scale, wy * scale, wz * scale, twice / 2};
+    case 0: return {twiceLargest / 2, xy * scale, zx * scale, wx * scale};
+    case 1: return {xy * scale, twiceLargest / 2, yz * scale, wy * scale};
+    case 2: return {zx * scale, yz * scale, twiceLargest / 2, wz * scale};
+    default: return {wx * scale, wy * scale, wz * scale, twiceLargest / 2};
     }
 }
 
@@ -55,15 +55,15 @@ Rotation RotationFromEuler(const Coord3f & degrees) {
            RotationAbout({1, 0, 0}, degrees.x);
 }
 
-Coord3f SolveJoint(const Coord3f & from, Coord3f * to, f32 firstLength, f32 secondLength,
-                   const Coord3f & toward) {
-    const Coord3f offset = *to - from, direction = Normalize(offset);
+Coord3f SolveJoint(const Coord3f & from, Coord3f * end, f32 firstLength, f32 secondLength,
+                   const Coord3f & bendDirection) {
+    const Coord3f offset = *end - from, direction = Normalize(offset);
     const f32 reach = Clamp(Length(offset), std::fabs(firstLength - secondLength) + 0.05f,
                             (firstLength + secondLength) * 0.9985f);
-    *to = from + direction * reach;
+    *end = from + direction * reach;
     const f32 distanceAlong =
         (firstLength * firstLength - secondLength * secondLength + reach * reach) / (2 * reach);
-    const Coord3f sideways = Normalize(toward - direction * MathDot3(toward, direction));
+    const Coord3f sideways = Normalize(bendDirection - direction * MathDot3(bendDirection, direction));
     return from + direction * distanceAlong +
            sideways * std::sqrt(std::max(firstLength * firstLength - distanceAlong * distanceAlong, 0.0f));
 }
@@ -79,12 +79,13 @@ void PoseBuilder::SetTransform(u8 bone, const Rotation & rotation, const Coord3f
     m_positions[bone] = position, m_rotations[bone] = rotation;
 }
 
-void PoseBuilder::SolveLimb(u8 upper, Coord3f * end, const Coord3f & toward, const Coord3f & restDirection) {
+void PoseBuilder::SolveLimb(u8 upper, Coord3f * end, const Coord3f & bendDirection,
+                            const Coord3f & restDirection) {
     const u8 lower = static_cast<u8>(upper + 1), last = static_cast<u8>(upper + 2);
     const Coord3f joint = SolveJoint(m_positions[upper], end, Length(RestOffset(upper, lower)),
-                                     Length(RestOffset(lower, last)), toward);
+                                     Length(RestOffset(lower, last)), bendDirection);
     const Coord3f hingeAtRest = Cross(RestOffset(upper, last), restDirection),
-                  hinge = Cross(*end - m_positions[upper], toward);
+                  hinge = Cross(*end - m_positions[upper], bendDirection);
     m_rotations[upper] =
         RotationBetween(RestOffset(upper, lower), hingeAtRest, joint - m_positions[upper], hinge);
     SetRotation(lower, RotationBetween(RestOffset(lower, last), hingeAtRest, *end - joint, hinge));
@@ -106,20 +107,20 @@ void SequencesWrite(std::vector<Sequence> sequences, MdlFile * file) {
     std::stable_sort(sequences.begin(), sequences.end(),
                      [](const Sequence & a, const Sequence & b) { return a.id < b.id; });
     for (const Sequence & sequence : sequences) {
-        const u32 firstTime = file->times.Count(), keys = static_cast<u32>(sequence.keys.size()),
-                  tracks = file->tracks.Count();
-        for (u32 i = 0; i < keys; ++i)
-            file->times.Add(keys > 1 ? sequence.seconds * static_cast<f32>(i) / static_cast<f32>(keys - 1)
-                                     : 0);
-        const auto addTrack = [&](u32 type, u32 bone, const auto & value, const auto & isSame) {
+        const u32 firstTime = file->times.Count(), keyCount = static_cast<u32>(sequence.keys.size()),
+                  firstTrack = file->tracks.Count();
+        for (u32 i = 0; i < keyCount; ++i)
+            file->times.Add(
+                keyCount > 1 ? sequence.seconds * static_cast<f32>(i) / static_cast<f32>(keyCount - 1) : 0);
+        const auto addTrack = [&](u32 type, u32 bone, const auto & getValue, const auto & isSame) {
             bool isConstant = true;
             for (const auto & key : sequence.keys)
                 isConstant = isConstant && isSame(key[bone], sequence.keys[0][bone]);
-            const u32 count = isConstant ? 1 : keys;
-            file->tracks.Add({type, bone, firstTime, count});
-            for (u32 i = 0; i < count; ++i) file->values.Add(value(sequence.keys[i][bone]));
+            const u32 trackKeyCount = isConstant ? 1 : keyCount;
+            file->tracks.Add({type, bone, firstTime, trackKeyCount});
+            for (u32 i = 0; i < trackKeyCount; ++i) file->values.Add(getValue(sequence.keys[i][bone]));
         };
-        for (u32 bone = 0; keys && bone < sequence.keys[0].size(); ++bone) {
+        for (u32 bone = 0; keyCount && bone < sequence.keys[0].size(); ++bone) {
             if (!(sequence.boneMask >> bone & 1)) continue;
             addTrack(
                 MDL_TRACK_ROTATION, bone,
@@ -150,6 +151,6 @@ void SequencesWrite(std::vector<Sequence> sequences, MdlFile * file) {
         }
         for (const ModelSeqEvent & event : sequence.events) file->events.Add(event);
         file->sequences.Add({sequence.id, sequence.seconds, sequence.value,
-                             static_cast<u32>(sequence.events.size()), file->tracks.Count() - tracks});
+                             static_cast<u32>(sequence.events.size()), file->tracks.Count() - firstTrack});
     }
 }

@@ -22,10 +22,10 @@ Rotation RotationBetween(const Coord3f & fromForward, const Coord3f & fromSide, 
 // degrees: pitch forward, roll to the right, yaw to the right
 Rotation RotationFromEuler(const Coord3f & degrees);
 
-// Returns the position of the joint between two bones that reach from `from` to `to`. The joint points `toward`. If the
-// target is out of reach, `to` is moved closer.
-Coord3f SolveJoint(const Coord3f & from, Coord3f * to, f32 firstLength, f32 secondLength,
-                   const Coord3f & toward);
+// Returns the position of the joint between two bones that reach from `from` to `end`. The joint points in the
+// `bendDirection`. If `end` is out of reach, it is moved closer.
+Coord3f SolveJoint(const Coord3f & from, Coord3f * end, f32 firstLength, f32 secondLength,
+                   const Coord3f & bendDirection);
 
 struct BonePose {
     Rotation rotation;
@@ -46,7 +46,7 @@ public:
     void SetTransform(u8 bone, const Rotation & rotation, const Coord3f & position);
     // Bends a limb of two bones (`upper` must already be placed) so that it ends at `end`, or as near as possible.
     // restDirection: where the joint points at rest
-    void SolveLimb(u8 upper, Coord3f * end, const Coord3f & toward, const Coord3f & restDirection);
+    void SolveLimb(u8 upper, Coord3f * end, const Coord3f & bendDirection, const Coord3f & restDirection);
 
     std::vector<BonePose> BuildKeys() const;
 

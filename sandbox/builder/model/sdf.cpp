@@ -62,16 +62,17 @@ Sdf SdfRoundCone(const Coord3f & a, const Coord3f & b, f32 radiusA, f32 radiusB)
             Mix(a, b, 0.5f), std::sqrt(lengthSq) / 2 + std::max(radiusA, radiusB)};
 }
 
-Sdf SdfBox(const Coord3f & center, const Coord3f & halfSides, f32 edge, const Coord3f & rotation) {
+Sdf SdfBox(const Coord3f & center, const Coord3f & halfSides, f32 edgeRadius, const Coord3f & rotation) {
     const bool isRotated = rotation.x != 0 || rotation.y != 0 || rotation.z != 0;
     return {[=](const Coord3f & p) {
                 Coord3f local = p - center;
                 if (isRotated) local = RotateBack(local, rotation);
-                local = {std::fabs(local.x) - halfSides.x + edge, std::fabs(local.y) - halfSides.y + edge,
-                         std::fabs(local.z) - halfSides.z + edge};
+                local = {std::fabs(local.x) - halfSides.x + edgeRadius,
+                         std::fabs(local.y) - halfSides.y + edgeRadius,
+                         std::fabs(local.z) - halfSides.z + edgeRadius};
                 const Coord3f outside = {std::max(local.x, 0.0f), std::max(local.y, 0.0f),
                                          std::max(local.z, 0.0f)};
-                return Length(outside) + std::min(std::max({local.x, local.y, local.z}), 0.0f) - edge;
+                return Length(outside) + std::min(std::max({local.x, local.y, local.z}), 0.0f) - edgeRadius;
             },
             center, Length(halfSides)};
 }
@@ -106,24 +107,26 @@ Sdf SdfPlane(const Coord3f & point, const Coord3f & outwards) {
 
 // Monotone cubic interpolation: the tangent at a key is the harmonic mean of the neighbouring slopes, so it never
 // overshoots.
-static f32 MonotoneValue(const std::vector<LoftSection> & keys, f32 LoftSection::* field, f32 position) {
-    const usize count = keys.size();
-    if (position <= keys[0].position) return keys[0].*field;
-    if (position >= keys[count - 1].position) return keys[count - 1].*field;
+static f32 MonotoneValue(const std::vector<LoftSection> & sections, f32 LoftSection::* field, f32 position) {
+    const usize count = sections.size();
+    if (position <= sections[0].position) return sections[0].*field;
+    if (position >= sections[count - 1].position) return sections[count - 1].*field;
     usize i = 0;
-    while (position > keys[i + 1].position) ++i;
+    while (position > sections[i + 1].position) ++i;
     const auto slope = [&](usize k) {
-        return (keys[k + 1].*field - keys[k].*field) / (keys[k + 1].position - keys[k].position);
+        return (sections[k + 1].*field - sections[k].*field) /
+               (sections[k + 1].position - sections[k].position);
     };
     const auto tangent = [&](usize k) {
         if (k == 0 || k == count - 1) return k ? slope(k - 1) : slope(0);
         const f32 a = slope(k - 1), b = slope(k);
         return a * b > 0 ? 2 * a * b / (a + b) : 0;
     };
-    const f32 width = keys[i + 1].position - keys[i].position, t = (position - keys[i].position) / width;
+    const f32 width = sections[i + 1].position - sections[i].position,
+              t = (position - sections[i].position) / width;
     const f32 t2 = t * t, t3 = t2 * t;
-    return (2 * t3 - 3 * t2 + 1) * keys[i].*field + (t3 - 2 * t2 + t) * width * tangent(i) +
-           (3 * t2 - 2 * t3) * keys[i + 1].*field + (t3 - t2) * width * tangent(i + 1);
+    return (2 * t3 - 3 * t2 + 1) * sections[i].*field + (t3 - 2 * t2 + t) * width * tangent(i) +
+           (3 * t2 - 2 * t3) * sections[i + 1].*field + (t3 - t2) * width * tangent(i + 1);
 }
 
 Sdf SdfLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,

@@ -19,7 +19,7 @@ Sdf SdfEllipsoid(const Coord3f & center, const Coord3f & radii);  // radii along
 // rotation: radians about x, y, z
 Sdf SdfEllipsoid(const Coord3f & center, const Coord3f & radii, const Coord3f & rotation);
 Sdf SdfRoundCone(const Coord3f & a, const Coord3f & b, f32 radiusA, f32 radiusB);  // with spherical ends
-Sdf SdfBox(const Coord3f & center, const Coord3f & halfSides, f32 edge, const Coord3f & rotation = {});
+Sdf SdfBox(const Coord3f & center, const Coord3f & halfSides, f32 edgeRadius, const Coord3f & rotation = {});
 Sdf SdfTorus(const Coord3f & center, const Coord3f & axis, f32 radius, f32 thickness);
 Sdf SdfPlane(const Coord3f & point, const Coord3f & outwards);  // solid on the side opposite to `outwards`
 

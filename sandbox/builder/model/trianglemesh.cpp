@@ -18,29 +18,29 @@ static TriangleMesh ContourModel(const SdfModel & model, const MeshBounds & boun
     const auto corner = [&](i32 x, i32 y, i32 z) {
         return grid.min + Coord3f{static_cast<f32>(x), static_cast<f32>(y), static_cast<f32>(z)} * cellSize;
     };
-    const auto index = [&](i32 x, i32 y, i32 z) { return (static_cast<usize>(z) * ny + y) * nx + x; };
+    const auto cellIndex = [&](i32 x, i32 y, i32 z) { return (static_cast<usize>(z) * ny + y) * nx + x; };
 
     std::vector<f32> values(static_cast<usize>(nx) * ny * nz);
     for (i32 z = 0; z < nz; ++z)
         for (i32 y = 0; y < ny; ++y)
-            for (i32 x = 0; x < nx; ++x) values[index(x, y, z)] = model.Distance(corner(x, y, z));
+            for (i32 x = 0; x < nx; ++x) values[cellIndex(x, y, z)] = model.Distance(corner(x, y, z));
 
     // Each crossing of an edge adds its tangent plane to the four cells around the edge.
     constexpr u32 NONE = ~0u;
     std::vector<u32> pointOfCell(values.size(), NONE);
     std::vector<Quadric> quadrics;
-    std::vector<Coord3f> sums;
-    std::vector<u32> counts;
+    std::vector<Coord3f> crossingSums;
+    std::vector<u32> crossingCounts;
     std::vector<std::array<u32, 4>> quads;
     const auto addCrossing = [&](i32 x, i32 y, i32 z, const Coord3f & position, const Coord3f & normal) {
-        u32 & point = pointOfCell[index(x, y, z)];
+        u32 & point = pointOfCell[cellIndex(x, y, z)];
         if (point == NONE) {
             point = static_cast<u32>(quadrics.size());
-            quadrics.emplace_back(), sums.emplace_back(), counts.push_back(0);
+            quadrics.emplace_back(), crossingSums.emplace_back(), crossingCounts.push_back(0);
         }
         quadrics[point].Add(normal, MathDot3(normal, position), 1);
-        sums[point] = sums[point] + position;
-        ++counts[point];
+        crossingSums[point] = crossingSums[point] + position;
+        ++crossingCounts[point];
         return point;
     };
     constexpr i32 AXES[3][3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
@@ -51,7 +51,8 @@ static TriangleMesh ContourModel(const SdfModel & model, const MeshBounds & boun
                     const i32 * a = AXES[axis];
                     const i32 * b = AXES[(axis + 1) % 3];
                     const i32 * c = AXES[(axis + 2) % 3];
-                    const f32 v0 = values[index(x, y, z)], v1 = values[index(x + a[0], y + a[1], z + a[2])];
+                    const f32 v0 = values[cellIndex(x, y, z)],
+                              v1 = values[cellIndex(x + a[0], y + a[1], z + a[2])];
                     if ((v0 < 0) == (v1 < 0)) continue;
                     const Coord3f p0 = corner(x, y, z), p1 = corner(x + a[0], y + a[1], z + a[2]);
                     f32 t0 = 0, t1 = 1, w0 = v0, w1 = v1, t = 0.5f;
@@ -78,9 +79,9 @@ static TriangleMesh ContourModel(const SdfModel & model, const MeshBounds & boun
     for (i32 z = 0; z < nz; ++z)
         for (i32 y = 0; y < ny; ++y)
             for (i32 x = 0; x < nx; ++x) {
-                const u32 point = pointOfCell[index(x, y, z)];
+                const u32 point = pointOfCell[cellIndex(x, y, z)];
                 if (point == NONE) continue;
-                const Coord3f mean = sums[point] * (1 / static_cast<f32>(counts[point]));
+                const Coord3f mean = crossingSums[point] * (1 / static_cast<f32>(crossingCounts[point]));
                 Quadric quadric = quadrics[point];
                 quadric.AddPoint(mean, 0.03);
                 Coord3f position = mean;
@@ -195,7 +196,7 @@ public:
             QueueEdge(static_cast<u32>(key >> 32), static_cast<u32>(key), count == 1);
     }
 
-    void Run(u32 target) {
+    void CollapseEdges(u32 target) {
         usize triangleCount = m_triangles.size();
         while (triangleCount > target && !m_edges.empty()) {
             const Edge edge = m_edges.top();
@@ -316,6 +317,6 @@ private:
 
 void TriangleMeshSimplify(TriangleMesh * mesh, u32 maxTriangles,
                           const std::function<f32(const Coord3f &)> & weight) {
-    Simplifier(mesh, weight).Run(maxTriangles);
+    Simplifier(mesh, weight).CollapseEdges(maxTriangles);
     RemoveUnusedPoints(mesh);
 }

@@ -24,14 +24,14 @@ struct MeshClipPlane {  // cuts the model off on the side of `normal`; the mesh 
 };
 constexpr MeshClipPlane MESH_MIRROR_PLANE = {{0, 0, 0}, {-1, 0, 0}};  // keeps the right half only
 
-// cell: size of the smallest visible detail. Edges stay sharp.
+// cellSize: of the smallest visible detail. Edges stay sharp.
 TriangleMesh TriangleMeshMake(const SdfModel & model, const MeshBounds & bounds, f32 cellSize,
                               const std::vector<MeshClipPlane> & clipPlanes = {});
 
 // Removes triangles whose centre is hidden.
 void TriangleMeshRemoveHidden(TriangleMesh * mesh, const std::function<bool(const Coord3f &)> & isHidden);
 
-// Removes the least visible edges until `triangles` are left. weight: importance of a position, usually 1. Open borders
-// keep their shape.
+// Removes the least visible edges until `maxTriangles` are left. Open borders keep their shape. weight: importance of a
+// position, usually 1
 void TriangleMeshSimplify(TriangleMesh * mesh, u32 maxTriangles,
                           const std::function<f32(const Coord3f &)> & weight);

@@ -18,9 +18,9 @@ static void PrintLog(u32, const char16_t * text) {
     std::fputc('\n', stderr);
 }
 
-static std::set<u32> FindNeededFiles(u32 map, const TArray<u8> & bloated) {
+static std::set<u32> FindNeededFiles(u32 mapFileId, const TArray<u8> & bloated) {
     const HandleOwner<HRiff> riff(RiffOpen(RIFF_OPEN_NO_COPY, bloated.Count(), bloated.Data()));
-    std::set<u32> files = {map};
+    std::set<u32> fileIds = {mapFileId};
     for (u32 kind = 0; kind < MAP_CHUNK_KINDS; ++kind) {
         u32 bytes = 0;
         const void * data =
@@ -28,34 +28,34 @@ static std::set<u32> FindNeededFiles(u32 map, const TArray<u8> & bloated) {
         MapFileNames names;
         if (!data || !MapFileNamesRead({data, bytes}, &names)) continue;
         for (u32 i = 0; i < names.Count(); ++i) {
-            const u32 file = ExtractArchiveFileId(names[i]);
-            if (!FileExists(nullptr, file))
-                ContentFail("map", map, "it needs file %u, which no topic writes", file);
-            files.insert(file);
+            const u32 fileId = ExtractArchiveFileId(names[i]);
+            if (!FileExists(nullptr, fileId))
+                ContentFail("map", mapFileId, "it needs file %u, which no topic writes", fileId);
+            fileIds.insert(fileId);
             if (kind == MAP_CHUNK_PROPS || kind == MAP_CHUNK_ZONES)
-                for (u32 texture = file + 1; texture <= file + MAX_MODEL_TEXTURES; ++texture)
-                    if (FileExists(nullptr, texture)) files.insert(texture);
+                for (u32 texture = fileId + 1; texture <= fileId + MAX_MODEL_TEXTURES; ++texture)
+                    if (FileExists(nullptr, texture)) fileIds.insert(texture);
         }
     }
-    return files;
+    return fileIds;
 }
 
-static void BloatMap(u32 map, const fs::path & out) {
+static void BloatMap(u32 mapFileId, const fs::path & out) {
     char16_t path[FILE_ID_MAX_PATH];
-    FileIdToPath(map, path);
-    const HandleOwner<HFile> file(FileOpenId(map, FILE_OPEN_READ));
+    FileIdToPath(mapFileId, path);
+    const HandleOwner<HFile> mapFile(FileOpenId(mapFileId, FILE_OPEN_READ));
     u32 bytes = 0;
-    const void * data = file ? FileLock(file, &bytes) : nullptr;
+    const void * data = mapFile ? FileLock(mapFile, &bytes) : nullptr;
     TArray<u8> bloated;
     MapProgress progress;
     if (!data || !MapDataBloat(path, bytes, data, &progress, &bloated))
-        ContentFail("map", map, "it cannot be bloated");
-    FileUnlock(file, data);
-    ContentWriteIfChanged(out / std::to_string(map),
+        ContentFail("map", mapFileId, "it cannot be bloated");
+    FileUnlock(mapFile, data);
+    ContentWriteIfChanged(out / std::to_string(mapFileId),
                           {reinterpret_cast<const char *>(bloated.Data()), bloated.Count()});
     std::string list;
-    for (const u32 file : FindNeededFiles(map, bloated)) list += std::to_string(file) + "\n";
-    ContentWriteIfChanged(out / (std::to_string(map) + ".files"), list);
+    for (const u32 fileId : FindNeededFiles(mapFileId, bloated)) list += std::to_string(fileId) + "\n";
+    ContentWriteIfChanged(out / (std::to_string(mapFileId) + ".files"), list);
 }
 
 int main(int argumentCount, char ** arguments) {
@@ -64,10 +64,10 @@ int main(int argumentCount, char ** arguments) {
         return 2;
     }
     LogAddHandler(PrintLog);
-    const std::u16string archive = fs::path(arguments[1]).u16string();
-    const HArchive opened = FileOpenArchive(archive.c_str(), FILE_OPEN_READ);
-    if (!opened) ContentFail(arguments[1], 0, "it cannot be opened");
-    FileSetDefaultArchive(opened);
+    const std::u16string archivePath = fs::path(arguments[1]).u16string();
+    const HArchive archive = FileOpenArchive(archivePath.c_str(), FILE_OPEN_READ);
+    if (!archive) ContentFail(arguments[1], 0, "it cannot be opened");
+    FileSetDefaultArchive(archive);
     fs::create_directories(arguments[2]);
     for (const MapFileInfo & map : MAP_FILES) BloatMap(map.file, arguments[2]);
 }

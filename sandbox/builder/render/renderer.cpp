@@ -16,9 +16,9 @@ SoftwareRenderer::SoftwareRenderer(const RenderCamera & camera, u32 width, u32 h
 }
 
 f32 SoftwareRenderer::ProjectedHeight(const Coord3f & position, f32 radius) const {
-    constexpr f32 SHADOW = 300;
+    constexpr f32 MAX_SHADOW_LENGTH = 300;
     const Coord3f offset = position - m_camera.eye;
-    const f32 distanceAhead = MathDot3(offset, m_forward), reach = radius + SHADOW;
+    const f32 distanceAhead = MathDot3(offset, m_forward), reach = radius + MAX_SHADOW_LENGTH;
     const f32 halfWidth = static_cast<f32>(m_dims.x) / 2 / m_scale.x,
               halfHeight = static_cast<f32>(m_dims.y) / 2 / m_scale.y;
     if (distanceAhead < -reach ||

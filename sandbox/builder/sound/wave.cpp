@@ -34,7 +34,7 @@ static std::vector<f32> MakeWavetable(const std::vector<f32> & partials, f32 her
 }
 
 Wave WaveSustained(const WaveTone & tone, f32 hertz, f32 seconds) {
-    constexpr f32 VIBRATO_HERTZ = 4.8f, VIBRATO_AFTER = 0.35f;
+    constexpr f32 VIBRATO_HERTZ = 4.8f, VIBRATO_DELAY_SECONDS = 0.35f;
     const std::vector<f32> wavetable = MakeWavetable(tone.partials, hertz);
     const u32 voices = tone.unisonDetune > 0 ? 3 : 1;
     Wave wave(WaveSamples(seconds + tone.release));
@@ -43,7 +43,8 @@ Wave WaveSustained(const WaveTone & tone, f32 hertz, f32 seconds) {
         f32 phase = 0.31f * static_cast<f32>(voice);
         for (usize i = 0; i < wave.size(); ++i) {
             const f32 elapsedSeconds = static_cast<f32>(i) / WAVE_RATE;
-            const f32 depth = tone.vibrato * std::clamp((elapsedSeconds - VIBRATO_AFTER) * 2, 0.0f, 1.0f);
+            const f32 depth =
+                tone.vibrato * std::clamp((elapsedSeconds - VIBRATO_DELAY_SECONDS) * 2, 0.0f, 1.0f);
             const f32 bend = depth > 0 ? 1 + depth * std::sin(TWO_PI * VIBRATO_HERTZ * elapsedSeconds) : 1;
             phase += hertz * detune * bend / WAVE_RATE;
             phase -= std::floor(phase);
@@ -73,9 +74,9 @@ Wave WavePluck(f32 hertz, f32 seconds, f32 brightness, u32 seed) {
               allPass = (1 - fractionalDelay) / (1 + fractionalDelay);
     std::vector<f32> delayLine(length);
     NoiseSource noise = {seed * 2654435761u};
-    f32 smooth = 0, mean = 0;
+    f32 smoothed = 0, mean = 0;
     for (f32 & sample : delayLine)
-        mean += sample = smooth += (noise.Next() - smooth) * (0.15f + 0.75f * brightness);
+        mean += sample = smoothed += (noise.Next() - smoothed) * (0.15f + 0.75f * brightness);
     for (f32 & sample : delayLine) sample -= mean / static_cast<f32>(length);
     const f32 decay = std::pow(0.001f, 1 / (hertz * (0.8f + 2.2f * std::sqrt(220 / hertz))));
     f32 previous = 0, previousIn = 0, previousOut = 0;
@@ -95,11 +96,11 @@ Wave WavePluck(f32 hertz, f32 seconds, f32 brightness, u32 seed) {
 Wave WaveStruck(const std::vector<f32> & hertz, f32 seconds) {
     Wave wave(WaveSamples(seconds));
     for (usize k = 0; k < hertz.size(); ++k) {
-        const f32 lifetime = seconds / (1 + 0.7f * static_cast<f32>(k)),
+        const f32 decaySeconds = seconds / (1 + 0.7f * static_cast<f32>(k)),
                   volume = 1 / (1 + 0.8f * static_cast<f32>(k));
         for (usize i = 0; i < wave.size(); ++i) {
             const f32 elapsedSeconds = static_cast<f32>(i) / WAVE_RATE;
-            wave[i] += volume * std::exp(-6.9f * elapsedSeconds / lifetime) *
+            wave[i] += volume * std::exp(-6.9f * elapsedSeconds / decaySeconds) *
                        std::sin(TWO_PI * hertz[k] * elapsedSeconds);
         }
     }
@@ -133,7 +134,7 @@ Wave WaveNoise(f32 seconds, u32 seed) {
 
 // Pulses of the vocal cords, filtered by three formants.
 Wave WaveVoice(f32 fromHertz, f32 toHertz, f32 seconds, const f32 (&formants)[3], f32 breath, u32 seed) {
-    constexpr f32 LOUDNESS[3] = {1, 0.5f, 0.2f}, WIDTH[3] = {0.16f, 0.12f, 0.1f};
+    constexpr f32 LOUDNESS[3] = {1, 0.5f, 0.2f}, RELATIVE_WIDTHS[3] = {0.16f, 0.12f, 0.1f};
     Wave source(WaveSamples(seconds)), wave(source.size());
     NoiseSource noise = {seed * 40503u + 3};
     f32 phase = 0, pitch = 1;
@@ -147,7 +148,7 @@ Wave WaveVoice(f32 fromHertz, f32 toHertz, f32 seconds, const f32 (&formants)[3]
     }
     for (u32 k = 0; k < 3; ++k) {
         Wave formant = source;
-        WaveBandPass(&formant, formants[k], WIDTH[k]);
+        WaveBandPass(&formant, formants[k], RELATIVE_WIDTHS[k]);
         WaveNormalize(&formant, LOUDNESS[k]);
         WaveAdd(&wave, formant);
     }
@@ -180,14 +181,15 @@ struct FilterAngle {
     }
 };
 
-void WaveLowPass(Wave * wave, f32 hertz) {
-    const FilterAngle angle(hertz);
+void WaveLowPass(Wave * wave, f32 cutoffHertz) {
+    const FilterAngle angle(cutoffHertz);
+    // Without resonance: Q = 0.7071.
     const f32 alpha = angle.sine * 0.7071f, a0 = 1 + alpha, b = (1 - angle.cosine) / a0;
     Biquad{b / 2, b, b / 2, -2 * angle.cosine / a0, (1 - alpha) / a0}.Filter(wave);
 }
-void WaveBandPass(Wave * wave, f32 hertz, f32 width) {
-    const FilterAngle angle(hertz);
-    const f32 alpha = angle.sine * width / 2, a0 = 1 + alpha;
+void WaveBandPass(Wave * wave, f32 centreHertz, f32 relativeWidth) {
+    const FilterAngle angle(centreHertz);
+    const f32 alpha = angle.sine * relativeWidth / 2, a0 = 1 + alpha;
     Biquad{alpha / a0, 0, -alpha / a0, -2 * angle.cosine / a0, (1 - alpha) / a0}.Filter(wave);
 }
 
@@ -251,7 +253,7 @@ void Mix::AddReverb(f32 volume, f32 decaySeconds) {
     constexpr u32 DELAY_SAMPLES[4] = {1687, 2053, 2389, 2851};
     constexpr f32 DAMPING = 0.35f;
     std::vector<f32> delayLines[4];
-    f32 decay[4], smooth[4] = {};
+    f32 decay[4], smoothed[4] = {};
     usize readIndices[4] = {};
     for (u32 k = 0; k < 4; ++k) {
         delayLines[k].resize(DELAY_SAMPLES[k]);
@@ -260,7 +262,7 @@ void Mix::AddReverb(f32 volume, f32 decaySeconds) {
     for (usize i = 0; i < left.size(); ++i) {
         f32 out[4];
         for (u32 k = 0; k < 4; ++k)
-            out[k] = smooth[k] += (delayLines[k][readIndices[k]] - smooth[k]) * (1 - DAMPING);
+            out[k] = smoothed[k] += (delayLines[k][readIndices[k]] - smoothed[k]) * (1 - DAMPING);
         const f32 sums[4] = {out[0] + out[1] + out[2] + out[3], out[0] - out[1] + out[2] - out[3],
                              out[0] + out[1] - out[2] - out[3], out[0] - out[1] - out[2] + out[3]};
         for (u32 k = 0; k < 4; ++k) {

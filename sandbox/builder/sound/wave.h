@@ -38,11 +38,11 @@ Wave WaveVoice(f32 fromHertz, f32 toHertz, f32 seconds, const f32 (&formants)[3]
 
 // --- effects
 
-void WaveLowPass(Wave * wave, f32 hertz);
-void WaveBandPass(Wave * wave, f32 hertz, f32 width);       // width: relative to the centre frequency
-void WaveFade(Wave * wave, f32 inSeconds, f32 outSeconds);  // seconds
-void WaveDecay(Wave * wave, f32 seconds);                   // exponential, to 0.001 after `seconds`
-void WaveNormalize(Wave * wave, f32 volume);                // volume: of the loudest sample
+void WaveLowPass(Wave * wave, f32 cutoffHertz);
+void WaveBandPass(Wave * wave, f32 centreHertz, f32 relativeWidth);  // width relative to the centre frequency
+void WaveFade(Wave * wave, f32 inSeconds, f32 outSeconds);           // seconds
+void WaveDecay(Wave * wave, f32 seconds);                            // exponential, to 0.001 after `seconds`
+void WaveNormalize(Wave * wave, f32 volume);                         // volume: of the loudest sample
 void WaveAdd(Wave * target, const Wave & wave, f32 startSeconds = 0, f32 volume = 1);
 // Makes a seamless loop: crossfades the end into the beginning, and shortens the wave by `overlapSeconds`.
 void WaveLoop(Wave * wave, f32 overlapSeconds);

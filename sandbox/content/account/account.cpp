@@ -34,9 +34,9 @@ static void PaintLogo(const Brush & brush, const char * name, f64 baseline) {
     cairo_set_line_width(cairo, 1.2);
     cairo_stroke(cairo);
     cairo_pattern_destroy(gold);
-    const f64 y = baseline + 14, middle = brush.Bounds().w / 2;
-    brush.FillPolygon({{middle - 190, y}, {middle, y - 1.2}, {middle + 190, y}, {middle, y + 1.2}}, GOLD);
-    brush.FillPolygon({{middle - 5, y}, {middle, y - 5}, {middle + 5, y}, {middle, y + 5}}, ICON_GOLD);
+    const f64 y = baseline + 14, centre = brush.Bounds().w / 2;
+    brush.FillPolygon({{centre - 190, y}, {centre, y - 1.2}, {centre + 190, y}, {centre, y + 1.2}}, GOLD);
+    brush.FillPolygon({{centre - 5, y}, {centre, y - 5}, {centre + 5, y}, {centre, y + 5}}, ICON_GOLD);
 }
 
 // The same agreement for all territories and languages.
@@ -87,9 +87,9 @@ static void PaintCampaignEmblem(const Brush & brush, const Color & color, u32 em
 static void WriteOrnaments() {
     constexpr u32 COMPASS_ROSE_FILE = 2212000, WREATH_FILE = 2212001;
     SpriteWrite(SkinStretched(COMPASS_ROSE_FILE, {256, 256}), [](const Brush & brush, u32) {
-        const Point middle = {128, 128};
-        brush.StrokeCircle(middle, 112, WHITE, 2);
-        brush.StrokeCircle(middle, 104, WHITE, 1);
+        const Point centre = {128, 128};
+        brush.StrokeCircle(centre, 112, WHITE, 2);
+        brush.StrokeCircle(centre, 104, WHITE, 1);
         for (u32 i = 0; i < 16; ++i) {
             const f64 angle = i * 0.392699,
                       length = i % 4 == 0   ? 98

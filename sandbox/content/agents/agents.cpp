@@ -7,11 +7,12 @@ static Color GreyColor(f32 brightness, f32 alpha = 1) { return {brightness, brig
 // Four rows: normal, selected, empty, and recently lost health. Grey, since bars are tinted.
 static Color HealthBarColor(f32 u, f32 v) {
     const f32 x = u * 256, row = std::floor(v * 4), y = (v * 4 - row) * 32;
-    const f32 edge = std::min({x - 2, 254 - x, y - 2, 30 - y});
-    const f32 corner = std::min(std::hypot(std::max(8 - x, 0.0f), std::max(std::fabs(y - 16) - 6, 0.0f)),
-                                std::hypot(std::max(x - 248, 0.0f), std::max(std::fabs(y - 16) - 6, 0.0f)));
-    const f32 inside = SmoothStep(-0.5f, 0.5f, edge) * SmoothStep(10, 8, corner);
-    const f32 rim = SmoothStep(4, 2.5f, edge),
+    const f32 edgeDistance = std::min({x - 2, 254 - x, y - 2, 30 - y});
+    const f32 cornerDistance =
+        std::min(std::hypot(std::max(8 - x, 0.0f), std::max(std::fabs(y - 16) - 6, 0.0f)),
+                 std::hypot(std::max(x - 248, 0.0f), std::max(std::fabs(y - 16) - 6, 0.0f)));
+    const f32 inside = SmoothStep(-0.5f, 0.5f, edgeDistance) * SmoothStep(10, 8, cornerDistance);
+    const f32 rim = SmoothStep(4, 2.5f, edgeDistance),
               brightness = 0.72f + 0.28f * SmoothStep(22, 6, y) - 0.2f * SmoothStep(18, 28, y);
     if (row == 3) return GreyColor(0.16f * (1 - rim), 0.62f * inside);
     const f32 highlight = row == 1 ? 0.12f * SmoothStep(4, 0, std::fabs(y - 10)) : 0;
@@ -77,12 +78,14 @@ static Color FootprintColor(f32 u, f32 v) {
 static Color FootprintNormalColor(f32 u, f32 v) {
     constexpr f32 STEP = 1.0f / 256, MAX_SLOPE = 2.5f, CELL_U = 8, CELL_V = 4;
     const f32 column = std::floor(u * 4), row = std::floor(v * 2);
-    const f32 across = FootprintHeight(u + STEP, v, column, row) - FootprintHeight(u - STEP, v, column, row),
-              along = FootprintHeight(u, v + STEP, column, row) - FootprintHeight(u, v - STEP, column, row);
+    const f32 riseAcross =
+                  FootprintHeight(u + STEP, v, column, row) - FootprintHeight(u - STEP, v, column, row),
+              riseAlong =
+                  FootprintHeight(u, v + STEP, column, row) - FootprintHeight(u, v - STEP, column, row);
     const auto encodeSlope = [](f32 rise, f32 cell) {
         return 0.503f + std::clamp(rise / (2 * STEP * cell * MAX_SLOPE), -1.0f, 1.0f) * 0.5f;
     };
-    return {encodeSlope(across, CELL_U), encodeSlope(along, CELL_V), row ? 1 : 0.1f, 1};
+    return {encodeSlope(riseAcross, CELL_U), encodeSlope(riseAlong, CELL_V), row ? 1 : 0.1f, 1};
 }
 
 void ContentWriteAll() {

@@ -55,7 +55,7 @@ void PaintClearButton(const Brush & brush, u32 cell) {  // a cross
     brush.StrokeLine({{10.5, 5.5 + offsetY}, {5.5, 10.5 + offsetY}}, iconColor, 1.8);
 }
 
-void PaintSquare(const Brush & brush, const Gradient & face) {
+void PaintIconBackground(const Brush & brush, const Gradient & face) {
     brush.FillRect(brush.Bounds(), OUTLINE, 3);
     brush.FillRect(brush.Bounds().Inset(1), face, 3);
     brush.InnerShadow(brush.Bounds().Inset(1), 8, 0.4, 3);
@@ -73,7 +73,7 @@ void PaintChevrons(const Brush & brush, bool isUp, const Gradient & gradient) { 
 }
 
 void PaintMissionIcon(const Brush & brush, u32 isCompleted) {
-    PaintSquare(brush, {Hex(0x4A3A22), Hex(0x221A10)});
+    PaintIconBackground(brush, {Hex(0x4A3A22), Hex(0x221A10)});
     brush.FillRect({14, 12, 28, 34}, {Hex(0xEBDCB4), Hex(0xB59F6C)}, 2);
     for (const f64 y : {20.0, 26.0, 32.0}) brush.FillRect({18, y, 20, 2}, Hex(0x6B5A38));
     if (isCompleted) brush.StrokeLine({{17, 29}, {25, 39}, {41, 15}}, Hex(0x3F8A35), 5);
@@ -96,16 +96,16 @@ void ContentWriteAll() {
     SpriteWrite(AGENT_ART_CLEAR, PaintClearButton);
     SpriteWrite(AGENT_ART_MISSION, PaintMissionIcon);
     SpriteWrite(AGENT_ART_COUNTER, [](const Brush & brush, u32) {
-        PaintSquare(brush, {Hex(0x23405A), Hex(0x101D2B)});
+        PaintIconBackground(brush, {Hex(0x23405A), Hex(0x101D2B)});
         for (const Point & position : {Point{20, 24}, Point{34, 22}, Point{27, 36}})
             brush.FillCircle(position, 7, {Hex(0x9FE0F2), Hex(0x2F7A9A)});
     });
     SpriteWrite(AGENT_ART_MORALE_UP, [](const Brush & brush, u32) {
-        PaintSquare(brush, {Hex(0x3C5A23), Hex(0x16240C)});
+        PaintIconBackground(brush, {Hex(0x3C5A23), Hex(0x16240C)});
         PaintChevrons(brush, UPWARDS, {Hex(0xE2F7A0), Hex(0x86B83A)});
     });
     SpriteWrite(AGENT_ART_MORALE_DOWN, [](const Brush & brush, u32) {
-        PaintSquare(brush, {Hex(0x5A2723), Hex(0x260E0C)});
+        PaintIconBackground(brush, {Hex(0x5A2723), Hex(0x260E0C)});
         PaintChevrons(brush, DOWNWARDS, {Hex(0xF7B3A0), Hex(0xB8433A)});
     });
     SpriteWrite(AGENT_ART_FLASH_DONE, MakeFlashPainter(Hex(0xFFF3C0)));

@@ -7,14 +7,14 @@
 
 namespace {
 
-constexpr Color SEPIA = Hex(0x4B3420), FAINT = Hex(0x8C7048);
+constexpr Color SEPIA = Hex(0x4B3420), FAINT_INK = Hex(0x8C7048);
 constexpr Gradient LEATHER = {Hex(0x6A4526), Hex(0x3A2412)}, LEATHER_RIM = {Hex(0xC79A56), Hex(0x6E5024)};
 
 // the side on which a page is bound
 constexpr i32 NO_SPINE = -1, SPINE_LEFT = 0, SPINE_RIGHT = 1;
 
 // Paints old paper with stains, which gets darker towards the edges.
-void PaintPaper(const Brush & brush, const Box & box, i32 spine, u32 seed) {
+void PaintPaper(const Brush & brush, const Box & box, i32 spineSide, u32 seed) {
     constexpr f64 STEP = 2;
     constexpr Color PAPER_COLOR = Hex(0xE9D9B2), STAIN_COLOR = Hex(0xC2A672), EDGE_COLOR = Hex(0x8F6F40);
     for (f64 y = 0; y < box.h; y += STEP)
@@ -25,19 +25,19 @@ void PaintPaper(const Brush & brush, const Box & box, i32 spine, u32 seed) {
             f32 shade = SmoothStep(14, 0, static_cast<f32>(rim) + 6 * stains);
             Color color = Mix(Mix(PAPER_COLOR, STAIN_COLOR, SmoothStep(0.35f, 0.85f, stains)), EDGE_COLOR,
                               0.6f * shade);
-            if (spine >= 0) {
-                const f32 depth = static_cast<f32>(spine ? box.w - x : x);
+            if (spineSide >= 0) {
+                const f32 depth = static_cast<f32>(spineSide ? box.w - x : x);
                 color = color * (0.55f + 0.45f * SmoothStep(0, 34, depth));
             }
             brush.FillRect({box.x + x, box.y + y, STEP, STEP}, color);
         }
 }
 
-void PaintPage(const Brush & brush, i32 spine, u32 seed) {
-    PaintPaper(brush, {0, 0, BOOK_PAGE_DIMS.x, BOOK_PAGE_DIMS.y}, spine, seed);
-    const f64 outer = spine ? 0 : BOOK_PAGE_DIMS.x - 3.0;  // edges of the pages below
+void PaintPage(const Brush & brush, i32 spineSide, u32 seed) {
+    PaintPaper(brush, {0, 0, BOOK_PAGE_DIMS.x, BOOK_PAGE_DIMS.y}, spineSide, seed);
+    const f64 outerX = spineSide ? 0 : BOOK_PAGE_DIMS.x - 3.0;  // edges of the pages below
     for (f64 x = 0; x < 3; ++x)
-        brush.FillRect({outer + x, 3, 0.6, BOOK_PAGE_DIMS.y - 6.0}, Fade(SEPIA, 0.5f));
+        brush.FillRect({outerX + x, 3, 0.6, BOOK_PAGE_DIMS.y - 6.0}, Fade(SEPIA, 0.5f));
 }
 
 constexpr bool RIGHT_TAB = true, LEFT_TAB = false;  // isRight of PaintTab
@@ -77,7 +77,7 @@ void PaintScrollArrow(const Brush & brush, u32 cell) {
     const f64 offsetY = cell >= SKIN_ARROW_BACK_PRESSED ? 1 : 0;
     const f64 tip = isBack ? 4 : 11, foot = isBack ? 10 : 5;
     brush.FillPolygon({{3, foot + offsetY}, {12, foot + offsetY}, {7.5, tip + offsetY}},
-                      Gradient{offsetY > 0 ? SEPIA : FAINT});
+                      Gradient{offsetY > 0 ? SEPIA : FAINT_INK});
 }
 
 constexpr bool LEFT_PAGE = true, RIGHT_PAGE = false;  // isLeft of PaintFold
@@ -134,9 +134,9 @@ void PaintIllustration(const Brush & brush, u32 imageId) {
     constexpr f64 SHORE = 214;
     PaintPaper(brush, {0, 0, 240, 330}, NO_SPINE, imageId);
     brush.FillRect(VIEW, Gradient{Hex(0xEFE3C2), Hex(0xD9C08C)});
-    PaintHatching(brush, {VIEW.x, VIEW.y, VIEW.w, 90}, Fade(FAINT, 0.35f), 0);
+    PaintHatching(brush, {VIEW.x, VIEW.y, VIEW.w, 90}, Fade(FAINT_INK, 0.35f), 0);
     brush.FillCircle({168, 66}, 17, Gradient{Hex(0xFBF3DC)});
-    brush.StrokeCircle({168, 66}, 17, Gradient{FAINT}, 1.2);
+    brush.StrokeCircle({168, 66}, 17, Gradient{FAINT_INK}, 1.2);
     brush.FillPolygon({{14, SHORE}, {14, 168}, {70, 140}, {122, 176}, {170, 150}, {226, 178}, {226, SHORE}},
                       Gradient{Hex(0xBFA372), Hex(0xA4864F)});
     brush.FillRect({VIEW.x, SHORE, VIEW.w, VIEW.Bottom() - SHORE}, Gradient{Hex(0xC9B078), Hex(0x93764A)});
@@ -168,7 +168,7 @@ void PaintIllustration(const Brush & brush, u32 imageId) {
         break;
     }
     brush.StrokeRect(VIEW, Gradient{SEPIA}, 0, 2);
-    brush.StrokeRect(VIEW.Inset(-5), Gradient{FAINT}, 0, 1);
+    brush.StrokeRect(VIEW.Inset(-5), Gradient{FAINT_INK}, 0, 1);
 }
 
 // --- collectibles
@@ -250,7 +250,7 @@ void PaintItemIcon(const Brush & brush, u32 item) {  // the visible area is 52 x
         break;
     case BOOK_ITEM_LETTER:
         brush.FillRect({6, 18, 40, 28}, Gradient{Hex(0xF3E6C4), Hex(0xCDB582)}, 2);
-        brush.StrokeLine({{6, 19}, {26, 34}, {46, 19}}, FAINT, 1.4);
+        brush.StrokeLine({{6, 19}, {26, 34}, {46, 19}}, FAINT_INK, 1.4);
         brush.FillCircle({26, 34}, 5.5, Gradient{Hex(0xC4453A), Hex(0x7C1D16)});
         break;
     case BOOK_ITEM_LEAF:
@@ -288,8 +288,8 @@ void WritePages() {
                 [](const Brush & brush, u32) { PaintPaper(brush, {0, 0, 160, 450}, SPINE_LEFT, 5); });
     SpriteWrite(BOOK_ART_LETTER, [](const Brush & brush, u32) {
         PaintPaper(brush, {0, 0, 400, 500}, NO_SPINE, 6);
-        brush.StrokeLine({{0, 166}, {400, 168}}, Fade(FAINT, 0.5f), 1.5);  // creases from folding
-        brush.StrokeLine({{0, 334}, {400, 333}}, Fade(FAINT, 0.5f), 1.5);
+        brush.StrokeLine({{0, 166}, {400, 168}}, Fade(FAINT_INK, 0.5f), 1.5);  // creases from folding
+        brush.StrokeLine({{0, 334}, {400, 333}}, Fade(FAINT_INK, 0.5f), 1.5);
         brush.FillCircle({200, 462}, 16, Gradient{Hex(0xC4453A), Hex(0x7C1D16)});
         brush.StrokeCircle({200, 462}, 10, Gradient{Hex(0x8C261E)}, 2);
     });
@@ -302,10 +302,10 @@ void WritePages() {
     SpriteWrite(BOOK_ART_BENEATH, [](const Brush & brush, u32) { PaintFold(brush, RIGHT_PAGE); });
     SpriteWrite(BOOK_ART_PORTRAIT, [](const Brush & brush, u32) {
         brush.FillRect({4, 4, 93, 95}, Fade(SEPIA, 0.12f), 4);
-        brush.StrokeRect({4, 4, 93, 95}, Gradient{FAINT}, 4, 2);
-        brush.StrokeRect({9, 9, 83, 85}, Gradient{Fade(FAINT, 0.6f)}, 2, 1);
+        brush.StrokeRect({4, 4, 93, 95}, Gradient{FAINT_INK}, 4, 2);
+        brush.StrokeRect({9, 9, 83, 85}, Gradient{Fade(FAINT_INK, 0.6f)}, 2, 1);
         for (const Point & position : {Point{9, 9}, {92, 9}, {9, 94}, {92, 94}})
-            brush.FillCircle(position, 4, Gradient{FAINT});
+            brush.FillCircle(position, 4, Gradient{FAINT_INK});
     });
 }
 

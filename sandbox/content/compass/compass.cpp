@@ -8,15 +8,15 @@ constexpr f32 MAP_RADIUS = 0.8125f;  // radius of the map, relative to half the 
 
 static f32 DistanceFromCentre(f32 u, f32 v) { return std::hypot(u - 0.5f, v - 0.5f) * 2; }
 // 1 within `halfWidth` of the middle, 0 outside, with smooth edges
-static f32 SmoothBand(f32 value, f32 middle, f32 halfWidth, f32 softness) {
-    return SmoothStep(halfWidth + softness, halfWidth, std::fabs(value - middle));
+static f32 SmoothBand(f32 value, f32 centre, f32 halfWidth, f32 softness) {
+    return SmoothStep(halfWidth + softness, halfWidth, std::fabs(value - centre));
 }
 
 // --- face
 
 // shading of a round bronze ring, lit from above
-static Color ShadeBronzeRing(f32 u, f32 v, f32 distance, f32 inner, f32 outer) {
-    const f32 position = (distance - (inner + outer) / 2) / ((outer - inner) / 2);
+static Color ShadeBronzeRing(f32 u, f32 v, f32 distance, f32 innerRadius, f32 outerRadius) {
+    const f32 position = (distance - (innerRadius + outerRadius) / 2) / ((outerRadius - innerRadius) / 2);
     const f32 upwards = (0.5f - v) / std::max(distance / 2, 0.01f);
     const f32 brightness = Clamp(0.45f + 0.35f * position * upwards +
                                  0.25f * SmoothStep(0.6f, 0, std::fabs(position - 0.3f * upwards)));
@@ -62,14 +62,14 @@ static Color UnexploredColor(f32 u, f32 v) {
 
 // --- icons
 
-// White with a dark edge. ring: width of a ring, or 0 for a disc
-static Color DotColor(f32 u, f32 v, f32 radius, f32 ring) {
+// White with a dark edge. ringWidth: 0 for a disc
+static Color DotColor(f32 u, f32 v, f32 radius, f32 ringWidth) {
     const f32 distance = DistanceFromCentre(u, v),
-              body = ring > 0 ? SmoothBand(distance, radius - ring / 2, ring / 2, 0.1f)
-                              : SmoothStep(radius + 0.06f, radius - 0.08f, distance);
-    const f32 edge = SmoothStep(radius + 0.26f, radius + 0.08f, distance);
-    Color color = Mix({0.05f, 0.05f, 0.05f}, WHITE, body);
-    color.a = std::max(body, ring > 0 ? 0 : edge * 0.85f);
+              bodyWeight = ringWidth > 0 ? SmoothBand(distance, radius - ringWidth / 2, ringWidth / 2, 0.1f)
+                                         : SmoothStep(radius + 0.06f, radius - 0.08f, distance);
+    const f32 outlineWeight = SmoothStep(radius + 0.26f, radius + 0.08f, distance);
+    Color color = Mix({0.05f, 0.05f, 0.05f}, WHITE, bodyWeight);
+    color.a = std::max(bodyWeight, ringWidth > 0 ? 0 : outlineWeight * 0.85f);
     return color;
 }
 static Color DotsColor(f32 u, f32 v) {
@@ -114,14 +114,14 @@ constexpr Gradient FLAG_COLORS[] = {{Hex(0xFFE08A), Hex(0xC08A24)},
 
 // Paints a flag with its foot at this point. The number of bars identifies its owner without colours: 0 is the party's, 1
 // that of the first hero.
-static void PaintFlag(const Brush & brush, const Point & foot, f64 size, u32 flag, const Gradient & cloth,
+static void PaintFlag(const Brush & brush, const Point & foot, f64 size, u32 barCount, const Gradient & cloth,
                       f32 opacity = 1) {
     const auto pointAt = [&](f64 x, f64 y) { return Point{foot.x + x * size, foot.y - y * size}; };
     brush.StrokeLine({pointAt(0, 0), pointAt(0, 1)}, Fade(OUTLINE, opacity), size * 0.17);
     brush.FillPolygon({pointAt(-0.06, 1.04), pointAt(0.86, 0.79), pointAt(-0.06, 0.44)},
                       Fade(Gradient(OUTLINE), opacity));
     brush.FillPolygon({pointAt(0.02, 0.95), pointAt(0.70, 0.78), pointAt(0.02, 0.54)}, Fade(cloth, opacity));
-    for (u32 bar = 0; bar < flag; ++bar) {
+    for (u32 bar = 0; bar < barCount; ++bar) {
         const f64 x = 0.11 + 0.19 * bar;
         brush.StrokeLine({pointAt(x, 0.93 - 0.25 * x), pointAt(x, 0.57 + 0.35 * x)},
                          Fade(ICON_GOLD.top, opacity), size * 0.065);

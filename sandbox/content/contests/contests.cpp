@@ -12,24 +12,25 @@ constexpr Gradient GOLDEN = {Hex(0xFFE9A8), Hex(0xB07A22)}, SILVER = {Hex(0xF4F6
 constexpr Gradient METALS[] = {GOLDEN, SILVER, COPPER, IRON};
 
 // A laurel wreath, open at the top.
-void PaintWreath(const Brush & brush, const Point & middle, f64 radius, const Gradient & gradient) {
+void PaintWreath(const Brush & brush, const Point & centre, f64 radius, const Gradient & gradient) {
     constexpr u32 LEAVES = 7;
     for (const f64 side : {-1.0, 1.0})
         for (u32 i = 0; i < LEAVES; ++i) {
             const f64 angle = 0.25 + 2.2 * i / (LEAVES - 1);  // from the bottom
-            const Point foot = {middle.x + side * radius * std::sin(angle),
-                                middle.y + radius * std::cos(angle)};
+            const Point foot = {centre.x + side * radius * std::sin(angle),
+                                centre.y + radius * std::cos(angle)};
             const f64 leafAngle = angle + 0.9, size = radius * 0.42;
             const Point tip = {foot.x + side * size * std::sin(leafAngle),
                                foot.y + size * std::cos(leafAngle)};
-            const f64 across = size * 0.28;
-            const Point middle = {(foot.x + tip.x) / 2, (foot.y + tip.y) / 2};
-            brush.FillPolygon(
-                {foot,
-                 {middle.x + across * std::cos(leafAngle), middle.y - side * across * std::sin(leafAngle)},
-                 tip,
-                 {middle.x - across * std::cos(leafAngle), middle.y + side * across * std::sin(leafAngle)}},
-                gradient);
+            const f64 halfWidth = size * 0.28;
+            const Point leafMiddle = {(foot.x + tip.x) / 2, (foot.y + tip.y) / 2};
+            brush.FillPolygon({foot,
+                               {leafMiddle.x + halfWidth * std::cos(leafAngle),
+                                leafMiddle.y - side * halfWidth * std::sin(leafAngle)},
+                               tip,
+                               {leafMiddle.x - halfWidth * std::cos(leafAngle),
+                                leafMiddle.y + side * halfWidth * std::sin(leafAngle)}},
+                              gradient);
         }
 }
 
@@ -59,57 +60,58 @@ void PaintMedal(const Brush & brush, u32 rank) {
 
 // --- icons next to scores. Red parts are replaced by the team's colour.
 
-constexpr Gradient TEAM = {Hex(0xF05048), Hex(0x8C1410)};
+constexpr Gradient TEAM_FILL = {Hex(0xF05048), Hex(0x8C1410)};
 constexpr Color TEAM_RIM = Hex(0x4A0806);
 
 void PaintLantern(const Brush & brush) {
     brush.StrokeCircle({26, 11}, 5, Gradient{TEAM_RIM}, 2.4);
-    brush.FillPolygon({{14, 20}, {26, 12}, {38, 20}}, TEAM);
-    brush.FillRect({15, 20, 22, 22}, TEAM, 3);
+    brush.FillPolygon({{14, 20}, {26, 12}, {38, 20}}, TEAM_FILL);
+    brush.FillRect({15, 20, 22, 22}, TEAM_FILL, 3);
     brush.FillRect({19, 23, 14, 16}, Hex(0xFFF0D0), 2);
-    brush.FillCircle({26, 32}, 5, TEAM);
-    brush.FillRect({12, 42, 28, 5}, TEAM, 2);
+    brush.FillCircle({26, 32}, 5, TEAM_FILL);
+    brush.FillRect({12, 42, 28, 5}, TEAM_FILL, 2);
     brush.StrokeRect({15, 20, 22, 22}, TEAM_RIM, 3, 1.4);
 }
 void PaintFlag(const Brush & brush) {
     brush.StrokeLine({{14, 5}, {14, 47}}, TEAM_RIM, 3.4);
-    brush.FillPolygon({{15, 7}, {43, 13}, {34, 20}, {43, 29}, {15, 29}}, TEAM);
+    brush.FillPolygon({{15, 7}, {43, 13}, {34, 20}, {43, 29}, {15, 29}}, TEAM_FILL);
     brush.StrokeLine({{15, 7}, {43, 13}, {34, 20}, {43, 29}, {15, 29}}, TEAM_RIM, 1.4, CLOSED_LINE);
 }
 void PaintShield(const Brush & brush) {
-    brush.FillPolygon({{9, 9}, {43, 9}, {41, 31}, {26, 46}, {11, 31}}, TEAM);
+    brush.FillPolygon({{9, 9}, {43, 9}, {41, 31}, {26, 46}, {11, 31}}, TEAM_FILL);
     brush.StrokeLine({{9, 9}, {43, 9}, {41, 31}, {26, 46}, {11, 31}}, TEAM_RIM, 2, CLOSED_LINE);
 }
 void PaintBoat(const Brush & brush) {
-    brush.FillPolygon({{7, 33}, {45, 33}, {38, 45}, {14, 45}}, TEAM);
+    brush.FillPolygon({{7, 33}, {45, 33}, {38, 45}, {14, 45}}, TEAM_FILL);
     brush.StrokeLine({{26, 33}, {26, 5}}, TEAM_RIM, 2.6);
-    brush.FillPolygon({{28, 7}, {43, 29}, {28, 29}}, TEAM);
-    brush.FillPolygon({{23, 12}, {11, 29}, {23, 29}}, TEAM);
+    brush.FillPolygon({{28, 7}, {43, 29}, {28, 29}}, TEAM_FILL);
+    brush.FillPolygon({{23, 12}, {11, 29}, {23, 29}}, TEAM_FILL);
 }
 void PaintSwords(const Brush & brush) {
     for (const f64 side : {-1.0, 1.0}) {
         brush.StrokeLine({{26 - 17 * side, 8}, {26 + 13 * side, 41}}, TEAM_RIM, 6);
-        brush.StrokeLine({{26 - 17 * side, 8}, {26 + 13 * side, 41}}, TEAM.top, 3.4);
+        brush.StrokeLine({{26 - 17 * side, 8}, {26 + 13 * side, 41}}, TEAM_FILL.top, 3.4);
         brush.StrokeLine({{26 + 3 * side, 40}, {26 + 15 * side, 30}}, TEAM_RIM, 4);
     }
 }
 
 void PaintScoreIcon(const Brush & brush, u32 icon) {
-    constexpr u32 KINDS = 6;
+    constexpr u32 ICON_KINDS = 6;
     const Box ringBox = {4, 4, 44, 44};
     brush.Shadow({12, 12, 28, 28}, 8, 0.5, 14);
-    switch (icon % KINDS) {
+    switch (icon % ICON_KINDS) {
     case 0: PaintLantern(brush); break;
     case 1: PaintFlag(brush); break;
     case 2: PaintShield(brush); break;
     case 3: PaintBoat(brush); break;
     case 4: PaintSwords(brush); break;
     default:
-        brush.FillCircle({26, 26}, 19, TEAM);
+        brush.FillCircle({26, 26}, 19, TEAM_FILL);
         brush.StrokeCircle({26, 26}, 19, Gradient{TEAM_RIM}, 2);
         PaintStar(brush, {26, 26}, 13, Gradient{Hex(0xFFE6DC)});
     }
-    if (icon >= KINDS) brush.StrokeRect(ringBox, TEAM, 22, 2.4);  // the second set of icons has a ring
+    if (icon >= ICON_KINDS)
+        brush.StrokeRect(ringBox, TEAM_FILL, 22, 2.4);  // the second set of icons has a ring
 }
 
 void PaintSortIcon(const Brush & brush, u32 cell) {

@@ -1,13 +1,13 @@
 #include "sandbox/content/creatures/creatures.h"
 #include "qv/agentview/avkeys.h"
 
-void CreatureAddSounds(ModelFile * model, u32 voice) {
+void CreatureAddSounds(ModelFile * model, u32 voiceIndex) {
     constexpr u32 SOUNDS_PER_VOICE = 10, PAIN_SOUNDS = 4;
-    const u32 firstSound = AV_FILE_MONSTER_SOUNDS + voice * SOUNDS_PER_VOICE;
-    for (u32 ground = 1; ground <= AV_STEP_TILE_TYPES; ++ground)
-        for (u32 step = 1; step <= AV_STEP_CLASSES; ++step)
+    const u32 firstSound = AV_FILE_MONSTER_SOUNDS + voiceIndex * SOUNDS_PER_VOICE;
+    for (u32 tileType = 1; tileType <= AV_STEP_TILE_TYPES; ++tileType)
+        for (u32 stepClass = 1; stepClass <= AV_STEP_CLASSES; ++stepClass)
             for (const u32 foot : {0u, 1u})
-                model->AddSound(AvStepKey(ground, step, foot), AV_FILE_STEP_SOUNDS + ground);
+                model->AddSound(AvStepKey(tileType, stepClass, foot), AV_FILE_STEP_SOUNDS + tileType);
     for (u32 i = 0; i < PAIN_SOUNDS; ++i) model->AddSound(AV_SOUND_PAINS[i], firstSound + i);
     model->AddSound(AV_SOUND_FIST, firstSound + PAIN_SOUNDS);  // a bite
 }

@@ -6,5 +6,5 @@ void WolfWrite();
 void SpiderWrite();
 void HoundWrite();
 
-// adds footsteps and cries; voice: index of the monster's voice
-void CreatureAddSounds(ModelFile * model, u32 voice);
+// Adds footsteps and cries.
+void CreatureAddSounds(ModelFile * model, u32 voiceIndex);

@@ -11,8 +11,9 @@ struct FootStep {  // offset from the foot's position at rest
 // phase: 0 to 1, the foot touches down at 0. duty: fraction of the cycle on the ground. stride: distance moved on the
 // ground
 inline FootStep StepAt(f32 phase, f32 duty, f32 stride, f32 lift) {
-    const f32 t = phase - std::floor(phase);
-    if (t < duty) return {stride * (0.5f - t / duty), 0, 0};
-    const f32 u = (t - duty) / (1 - duty);
-    return {stride * (SmoothStep(0, 1, u) - 0.5f), lift * std::sin(u * 3.1415927f), std::sin(u * 3.1415927f)};
+    const f32 cyclePosition = phase - std::floor(phase);
+    if (cyclePosition < duty) return {stride * (0.5f - cyclePosition / duty), 0, 0};
+    const f32 airFraction = (cyclePosition - duty) / (1 - duty);
+    return {stride * (SmoothStep(0, 1, airFraction) - 0.5f), lift * std::sin(airFraction * 3.1415927f),
+            std::sin(airFraction * 3.1415927f)};
 }

@@ -129,16 +129,16 @@ std::vector<BonePose> SolvePose(const SpiderPose & pose) {
     for (u32 i = 0; i < LEGS; ++i) {
         const u8 firstBone = LegBone(i);
         const Coord3f outwards = Normalize(Coord3f{skeleton.feet[i].x, skeleton.feet[i].y - 5, 0});
-        const Coord3f standing =
+        const Coord3f standingFoot =
             skeleton.feet[i] + outwards * pose.feet[i].x + ZUp(0, pose.feet[i].y, pose.feet[i].z);
-        const Coord3f curled = bodyPosition + body * (outwards * 4 + ZUp(0, 0, -17));
-        const Coord3f foot = Mix(standing, curled, pose.curl),
+        const Coord3f curledFoot = bodyPosition + body * (outwards * 4 + ZUp(0, 0, -17));
+        const Coord3f foot = Mix(standingFoot, curledFoot, pose.curl),
                       up = Normalize(Mix(VEC_UP, body * (outwards - VEC_UP * 0.4f), pose.curl));
-        const Rotation tip = RotationFraction(body, pose.curl);
-        Coord3f ankle = foot + tip * (skeleton.rest[firstBone + 2] - skeleton.feet[i]);
+        const Rotation footRotation = RotationFraction(body, pose.curl);
+        Coord3f ankle = foot + footRotation * (skeleton.rest[firstBone + 2] - skeleton.feet[i]);
         spider.SetRotation(firstBone, {});
         spider.SolveLimb(firstBone, &ankle, up, VEC_UP);
-        spider.SetRotation(static_cast<u8>(firstBone + 2), tip);
+        spider.SetRotation(static_cast<u8>(firstBone + 2), footRotation);
     }
     return spider.BuildKeys();
 }
@@ -234,8 +234,10 @@ std::vector<Sequence> MakeSequences() {
 void SpiderWrite() {
     const Skeleton & skeleton = GetSkeleton();
     const SdfModel body = MakeBody();
-    TriangleMesh triangles = TriangleMeshMake(body, {{-1, -48, -37}, {46, 48, 2}}, 0.8f, {MESH_MIRROR_PLANE});
-    TriangleMeshSimplify(&triangles, 640, [](const Coord3f & p) { return p.y > 9 && p.x < 6 ? 2.5f : 1.0f; });
+    TriangleMesh triangleMesh =
+        TriangleMeshMake(body, {{-1, -48, -37}, {46, 48, 2}}, 0.8f, {MESH_MIRROR_PLANE});
+    TriangleMeshSimplify(&triangleMesh, 640,
+                         [](const Coord3f & p) { return p.y > 9 && p.x < 6 ? 2.5f : 1.0f; });
     MeshParams params = {};
     params.model = params.boneModel = &body, params.mirrorBones = skeleton.mirrorBones,
     params.jointSoftness = 0.5f, params.normalStep = 0.35f, params.occlusionRange = 4,
@@ -244,7 +246,7 @@ void SpiderWrite() {
     for (u32 i = 0; i < SPIDER_BONES; ++i)
         bones.push_back({i ? skeleton.parents[i] : MDL_NONE, skeleton.rest[i]});
     ModelFile model(CREATURE_SPIDER, bones);
-    model.AddTexturedMesh(MeshMake(triangles, params), FINISH_GLOWING);
+    model.AddTexturedMesh(MeshMake(triangleMesh, params), FINISH_GLOWING);
     model.file.header.fileFlags = MDL_FILE_PITCHES_ON_SLOPES;
     model.file.header.cylinders[1] = {.radius = 18, .top = 32};
     model.file.header.framingRadius = 22;

@@ -48,9 +48,9 @@ SdfModel WolfMakeTrunk() {
                                 {48, 6.8f, 6.4f, 8.5f, 1},
                                 {53, 4.6f, 5, 5.5f, 2}});
     wolf.Add(trunk);
-    const auto addInfluence = [&](f32 from, f32 to, u8 bone) {
+    const auto addInfluence = [&](f32 minY, f32 maxY, u8 bone) {
         wolf.AddBoneInfluence(
-            {[=](const Coord3f & p) { return std::max({trunk.distance(p), from - p.y, p.y - to}); },
+            {[=](const Coord3f & p) { return std::max({trunk.distance(p), minY - p.y, p.y - maxY}); },
              trunk.center, trunk.radius},
             bone);
     };
@@ -85,15 +85,18 @@ static f32 DistanceToEye(const Coord3f & p) {
     if (std::fabs(p.x) <= 1.7f) return 1000;
     return std::hypot((p.y - 40.1f) * 0.8f, -p.z - 51.3f + (p.y - 40.1f) * 0.35f);
 }
-constexpr f32 PUPIL = 0.26f, IRIS = 0.6f;  // radii
+constexpr f32 PUPIL_RADIUS = 0.26f, IRIS_RADIUS = 0.6f;
 
-bool WolfIsIris(const Coord3f & p) { return DistanceToEye(p) >= PUPIL && DistanceToEye(p) < IRIS; }
+bool WolfIsIris(const Coord3f & p) {
+    return DistanceToEye(p) >= PUPIL_RADIUS && DistanceToEye(p) < IRIS_RADIUS;
+}
 void WolfPaintFace(const Coord3f & p, const Color & iris, Color * color) {
     const f32 nose = SmoothStep(1.4f, 1.0f, Length(p - ZUp(0, 49.3f, 48.2f))),
-              mouth = SmoothBand(-p.z, 46.0f, 46.5f, 0.15f) * SmoothStep(37, 39, p.y), eye = DistanceToEye(p);
+              mouth = SmoothBand(-p.z, 46.0f, 46.5f, 0.15f) * SmoothStep(37, 39, p.y),
+              eyeDistance = DistanceToEye(p);
     *color = Mix(*color, {0.07f, 0.06f, 0.06f}, std::max(nose, mouth));
-    *color = Mix(*color, {0.05f, 0.04f, 0.04f}, SmoothStep(1.0f, 0.75f, eye));
-    if (eye < IRIS) *color = eye < PUPIL ? Color{0.03f, 0.03f, 0.03f} : iris;
+    *color = Mix(*color, {0.05f, 0.04f, 0.04f}, SmoothStep(1.0f, 0.75f, eyeDistance));
+    if (eyeDistance < IRIS_RADIUS) *color = eyeDistance < PUPIL_RADIUS ? Color{0.03f, 0.03f, 0.03f} : iris;
 }
 
 namespace {
@@ -181,17 +184,18 @@ Mesh MakeTufts(const SdfModel & wolf, const Mesh & coat) {
                          colorAt(-std::cos(angle))});
         }
     }
-    const Coord3f along = Normalize(ZUp(0, -0.55f, -0.83f)), up = Normalize(Cross(VEC_RIGHT, along));
+    const Coord3f tailDirection = Normalize(ZUp(0, -0.55f, -0.83f)),
+                  up = Normalize(Cross(VEC_RIGHT, tailDirection));
     for (u32 i = 0; i < 24; ++i) {  // tail
         const f32 ring = static_cast<f32>(i / 4), angle = static_cast<f32>(i) * 1.5708f + ring * 0.7f;
         fur.AddTuft({Mix(ZUp(0, -30, 37), ZUp(0, -43.5f, 20), ring / 5),
-                     VEC_RIGHT * std::sin(angle) + up * std::cos(angle), along, 7, 0.2f,
+                     VEC_RIGHT * std::sin(angle) + up * std::cos(angle), tailDirection, 7, 0.2f,
                      colorAt(-0.4f * std::cos(angle))});
     }
     for (const f32 side : {1.0f, -1.0f})  // cheeks
         for (u32 i = 0; i < 3; ++i) {
-            const f32 k = static_cast<f32>(i);
-            fur.AddTuft({ZUp(0, 35 - k * 1.3f, 49 - k * 1.6f), Normalize({side, 0.1f, 0.2f}),
+            const f32 index = static_cast<f32>(i);
+            fur.AddTuft({ZUp(0, 35 - index * 1.3f, 49 - index * 1.6f), Normalize({side, 0.1f, 0.2f}),
                          ZUp(0, -1, -0.7f), 5.5f, 0.2f, colorAt(0.2f)});
         }
     return fur.mesh;
@@ -217,9 +221,9 @@ std::vector<BonePose> SolvePose(const WolfPose & pose) {
         return RotationFromEuler({downwards, roll, right});
     };
     const Rotation body = makeRotation(pose.pitch, pose.roll, 0);
-    const Coord3f middle = ZUp(0, -4, 37);
+    const Coord3f centre = ZUp(0, -4, 37);
     wolf.SetTransform(PELVIS, body * makeRotation(pose.backBend, 0, 0),
-                      middle + body * (REST[PELVIS] - middle) + ZUp(pose.body.x, pose.body.y, pose.body.z));
+                      centre + body * (REST[PELVIS] - centre) + ZUp(pose.body.x, pose.body.y, pose.body.z));
     wolf.SetRotation(SPINE, body),
         wolf.SetRotation(CHEST, body * makeRotation(-pose.backBend, 0, pose.headTurn * 0.1f));
     wolf.SetRotation(NECK, body * makeRotation(pose.neckPitch, 0, pose.headTurn * 0.5f)),
@@ -305,9 +309,9 @@ std::vector<Sequence> MakeSequences() {
     // Leaps at the opponent's throat and bites.
     sequences.push_back(SampleSequence(sequenceKey(AV_SEQ_ATTACK), 1, [&](f32 t) {
         WolfPose pose = combatPose(0);
-        const f32 back = Pulse(t, 0, 0.22f, 0.42f), spring = Pulse(t, 0.24f, 0.45f, 0.85f);
-        pose.body = {0, -1.5f - 7 * back + 15 * spring, -4.5f - 4 * back + 13 * spring},
-        pose.pitch = 5 + 6 * back - 27 * spring, pose.neckPitch = 26 + 6 * back - 22 * spring;
+        const f32 crouch = Pulse(t, 0, 0.22f, 0.42f), spring = Pulse(t, 0.24f, 0.45f, 0.85f);
+        pose.body = {0, -1.5f - 7 * crouch + 15 * spring, -4.5f - 4 * crouch + 13 * spring},
+        pose.pitch = 5 + 6 * crouch - 27 * spring, pose.neckPitch = 26 + 6 * crouch - 22 * spring;
         pose.jawAngle = 14 + 30 * Pulse(t, 0.2f, 0.40f, 0.47f) - 12 * Pulse(t, 0.43f, 0.48f, 0.6f),
         pose.tailPitch = 22 + 14 * spring;
         for (u32 i : {0u, 1u})
@@ -354,10 +358,10 @@ std::vector<Sequence> MakeSequences() {
 
 void WolfModelWrite(u32 fileId, const SdfModel & body, const Painter & painter,
                     const std::function<Mesh(const Mesh & coat)> & makeTufts) {
-    TriangleMesh triangles =
+    TriangleMesh triangleMesh =
         TriangleMeshMake(body, {{-1, -48, -64}, {14, 53, 2}}, 0.75f, {MESH_MIRROR_PLANE});
     const auto detailAt = [](const Coord3f & p) { return p.y > 33 ? 3.0f : 1.0f; };
-    TriangleMeshSimplify(&triangles, 620, detailAt);
+    TriangleMeshSimplify(&triangleMesh, 620, detailAt);
     u8 mirrorBones[32];
     for (u8 i = 0; i < 32; ++i) mirrorBones[i] = i < WOLF_BONES ? MirrorBone(i) : i;
     MeshParams params = {};
@@ -368,7 +372,7 @@ void WolfModelWrite(u32 fileId, const SdfModel & body, const Painter & painter,
     for (u32 i = 0; i < WOLF_BONES; ++i) bones.push_back({i ? PARENTS[i] : MDL_NONE, REST[i]});
     ModelFile model(fileId, bones);
     params.width = 512;
-    const Mesh coat = MeshMake(triangles, params);
+    const Mesh coat = MeshMake(triangleMesh, params);
     model.AddTexturedMesh(coat, FINISH_GLOWING);
     if (makeTufts) model.AddTexturedMesh(makeTufts(coat), FINISH_ALPHA_TEST, MDL_MESH_NEAR_ONLY);
     model.file.header.fileFlags = MDL_FILE_PITCHES_ON_SLOPES;

@@ -528,13 +528,17 @@ void WriteFlags() {
         ModelFile model(flag.file);
         model.AddTexturedMesh(wood, FINISH_PLAIN);
         const u32 cloth = model.AddTexture(ImagePaint(64, 64, [&](f32 u, f32 v) {
-            const f32 from = 0.5f - 0.09f * (static_cast<f32>(flag.stripes) - 1), along = (u - from) / 0.18f;
-            const f32 bar = flag.stripes && along > -0.5f && along < static_cast<f32>(flag.stripes) - 0.5f
-                                ? SmoothStep(0.30f, 0.24f, std::fabs(std::remainder(along, 1.0f))) *
-                                      SmoothBand(v, 0.22f, 0.78f, 0.03f)
-                                : 0;
-            const f32 disc = flag.stripes ? 0 : SmoothStep(0.26f, 0.23f, std::hypot(u - 0.5f, v - 0.5f));
-            return Mix(flag.color, Color{0.93f, 0.90f, 0.82f}, std::max(bar, disc)) *
+            const f32 firstStripeU = 0.5f - 0.09f * (static_cast<f32>(flag.stripes) - 1),
+                      stripePosition = (u - firstStripeU) / 0.18f;
+            const f32 stripeWeight =
+                flag.stripes && stripePosition > -0.5f &&
+                        stripePosition < static_cast<f32>(flag.stripes) - 0.5f
+                    ? SmoothStep(0.30f, 0.24f, std::fabs(std::remainder(stripePosition, 1.0f))) *
+                          SmoothBand(v, 0.22f, 0.78f, 0.03f)
+                    : 0;
+            const f32 discWeight =
+                flag.stripes ? 0 : SmoothStep(0.26f, 0.23f, std::hypot(u - 0.5f, v - 0.5f));
+            return Mix(flag.color, Color{0.93f, 0.90f, 0.82f}, std::max(stripeWeight, discWeight)) *
                    (0.86f + 0.2f * Noise({u * 50, v * 50, 0}));
         }));
         model.AddCloth(
@@ -567,7 +571,7 @@ void WriteAchievementEffects() {
     }
     Effect great(GREAT[0], 3, AV_ATTACH_CHEST);
     for (u32 i = 0; i < 4; ++i) {
-        const f32 k = static_cast<f32>(i), angle = k * 1.57f;
+        const f32 index = static_cast<f32>(i), angle = index * 1.57f;
         great.AddSparks(COLORS[i], {46,
                                     3,
                                     1.1f,
@@ -575,11 +579,11 @@ void WriteAchievementEffects() {
                                     2,
                                     {},
                                     {0, 0, 60},
-                                    0.2f + 0.45f * k,
-                                    0.27f + 0.45f * k,
-                                    ZUp(26 * std::sin(angle), 26 * std::cos(angle), 62 + 9 * k)});
-        great.AddLight(COLORS[i].middleColor, 36, 0.18f + 0.45f * k, 0.24f + 0.45f * k, 0.7f + 0.45f * k,
-                       ZUp(26 * std::sin(angle), 26 * std::cos(angle), 62 + 9 * k));
+                                    0.2f + 0.45f * index,
+                                    0.27f + 0.45f * index,
+                                    ZUp(26 * std::sin(angle), 26 * std::cos(angle), 62 + 9 * index)});
+        great.AddLight(COLORS[i].middleColor, 36, 0.18f + 0.45f * index, 0.24f + 0.45f * index,
+                       0.7f + 0.45f * index, ZUp(26 * std::sin(angle), 26 * std::cos(angle), 62 + 9 * index));
     }
     great.Write();
     for (u32 i = 1; i < std::size(GREAT); ++i) ContentLink(GREAT[i], GREAT[0]);

@@ -4,12 +4,12 @@
 #include "sandbox/builder/image.h"
 #include <sstream>
 
-static void AddPath(cairo_t * cairo, const std::string & path, f64 mirror) {
+static void AddPath(cairo_t * cairo, const std::string & path, f64 scaleX) {
     std::istringstream words(path);
     f64 params[6];
     const auto readNumbers = [&](u32 count) {
         for (u32 i = 0; i < count; ++i) words >> params[i];
-        for (u32 i = 0; i < count; i += 2) params[i] *= mirror;
+        for (u32 i = 0; i < count; i += 2) params[i] *= scaleX;
     };
     for (char command; words >> command;) switch (command) {
         case 'M': readNumbers(2), cairo_move_to(cairo, params[0], params[1]); break;
@@ -46,12 +46,12 @@ static void PaintCharge(cairo_t * cairo, const Charge & charge, f64 x, f64 y, f6
     cairo_set_line_width(cairo, 3.2);
     cairo_stroke_preserve(cairo);
     cairo_set_fill_rule(cairo, CAIRO_FILL_RULE_EVEN_ODD);
-    cairo_pattern_t * const light = cairo_pattern_create_linear(x, y - size / 2, x, y + size / 2);
-    cairo_pattern_add_color_stop_rgb(light, 0, 0.95, 0.30, 0.24);
-    cairo_pattern_add_color_stop_rgb(light, 1, 0.70, 0.12, 0.10);
-    cairo_set_source(cairo, light);
+    cairo_pattern_t * const gradient = cairo_pattern_create_linear(x, y - size / 2, x, y + size / 2);
+    cairo_pattern_add_color_stop_rgb(gradient, 0, 0.95, 0.30, 0.24);
+    cairo_pattern_add_color_stop_rgb(gradient, 1, 0.70, 0.12, 0.10);
+    cairo_set_source(cairo, gradient);
     cairo_fill(cairo);
-    cairo_pattern_destroy(light);
+    cairo_pattern_destroy(gradient);
 }
 
 enum {  // how an emblem shows its charge
@@ -84,23 +84,23 @@ static void PaintArrangement(cairo_t * cairo, const Charge & charge, u32 arrange
 }
 
 void ContentWriteAll() {
-    constexpr f64 SIDE = 128;
+    constexpr f64 IMAGE_SIDE = 128;
     std::istringstream lines(ContentReadSource("charges.txt"));
     std::vector<Charge> charges;
     for (std::string line; std::getline(lines, line);) {
         if (line.empty() || line[0] == ';') continue;
-        const usize blank = line.find(' ');
-        charges.push_back({line.substr(blank + 1), line[blank - 1] == '|'});
+        const usize nameEnd = line.find(' ');
+        charges.push_back({line.substr(nameEnd + 1), line[nameEnd - 1] == '|'});
     }
     if (charges.size() * ARRANGEMENTS != GUILD_EMBLEMS)
         ContentFail("charges.txt", 0, "%zu charges do not give %u emblems", charges.size(), GUILD_EMBLEMS);
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
     for (u32 i = 0; i < GUILD_EMBLEMS; ++i) {
-        Canvas canvas(SIDE, SIDE);
-        const cairo_matrix_t rotation = {0, 1, -1, 0, SIDE, 0};
+        Canvas canvas(IMAGE_SIDE, IMAGE_SIDE);
+        const cairo_matrix_t rotation = {0, 1, -1, 0, IMAGE_SIDE, 0};
         cairo_set_matrix(canvas, &rotation);
-        const u32 count = static_cast<u32>(charges.size());
-        PaintArrangement(canvas, charges[i % count], i / count);
+        const u32 chargeCount = static_cast<u32>(charges.size());
+        PaintArrangement(canvas, charges[i % chargeCount], i / chargeCount);
         ImageWrite(ConstGuildGetEmblem(i), canvas, IMAGE_COMPRESSED);
     }
 }

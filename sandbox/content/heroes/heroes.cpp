@@ -8,7 +8,7 @@ constexpr Gradient FACE = {Hex(0x3B444F), Hex(0x222830)}, FACE_SELECTED = {Hex(0
                    FACE_DISABLED = {Hex(0x2A2D31), Hex(0x1B1D20)};
 constexpr Color PALE = Hex(0xD8CFB8), RED = Hex(0xF07A62), BLUE = Hex(0x8FC3E6), GREY = Hex(0x72777E);
 
-void PaintSquare(const Brush & brush, bool isSelected, bool isDisabled = false) {
+void PaintButtonBackground(const Brush & brush, bool isSelected, bool isDisabled = false) {
     brush.FillRect(brush.Bounds(), OUTLINE, 5);
     brush.FillRect(brush.Bounds().Inset(1),
                    isDisabled   ? FACE_DISABLED
@@ -37,7 +37,7 @@ void PaintCombatMode(const Brush & brush, u32 cell) {
         AVOID
     };
     const bool isSelected = cell % 2;
-    PaintSquare(brush, isSelected);
+    PaintButtonBackground(brush, isSelected);
     switch (cell / 2) {
     case FIGHT: return PaintBlade(brush, isSelected ? RED : PALE);
     case GUARD: return PaintShield(brush, isSelected ? GOLD : PALE);
@@ -60,7 +60,7 @@ void PaintPetCombatMode(const Brush & brush, u32 cell) {  // the hero's icon wit
 }
 
 void PaintFlagButton(const Brush & brush, u32 cell) {
-    PaintSquare(brush, cell == HERO_FLAG_LOCKED, cell == HERO_FLAG_DISABLED);
+    PaintButtonBackground(brush, cell == HERO_FLAG_LOCKED, cell == HERO_FLAG_DISABLED);
     const Color color = cell == HERO_FLAG_DISABLED ? GREY : cell == HERO_FLAG_LOCKED ? RED : PALE;
     if (cell == HERO_FLAG_BUNDLE) {
         brush.FillRect({9, 8, 13, 9}, PALE, 2);

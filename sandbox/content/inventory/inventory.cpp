@@ -58,9 +58,9 @@ void PaintSlotIcon(const Brush & brush, u32 kind) {
     case INV_SLOT_BACKPACK:
     case INV_SLOT_BAG:
     case INV_SLOT_POUCH: {
-        const f64 w = kind == INV_SLOT_POUCH ? 22 : 32;
-        brush.FillRect({26 - w / 2, 24, w, 28}, fill, 7);
-        brush.FillRect({26 - w / 2 + 5, 15, w - 10, 12}, fill, 5);
+        const f64 bagWidth = kind == INV_SLOT_POUCH ? 22 : 32;
+        brush.FillRect({26 - bagWidth / 2, 24, bagWidth, 28}, fill, 7);
+        brush.FillRect({26 - bagWidth / 2 + 5, 15, bagWidth - 10, 12}, fill, 5);
         break;
     }
     case INV_SLOT_CAPE:

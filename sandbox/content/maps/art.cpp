@@ -72,7 +72,7 @@ std::vector<MapPlant> MakeMeadowPlants(f32 flowerDensity) {
         {.files = {PROP_FLOWERS}, .radius = 4, .density = flowerDensity}};
 }
 
-MapWeather NightWeather(const MapWeather & day) {
+MapWeather MakeNightWeather(const MapWeather & day) {
     MapWeather night = day;
     night.sky = SKY_NIGHT, night.clouds = SKY_STARS, night.sunDisc = 0;
     night.fog = {0.15f, 0.18f, 0.29f};
@@ -82,18 +82,18 @@ MapWeather NightWeather(const MapWeather & day) {
     return night;
 }
 
-MapShore TraceShore(const Coord2f & middle, f32 fromDegrees, f32 toDegrees,
+MapShore TraceShore(const Coord2f & centre, f32 fromDegrees, f32 toDegrees,
                     const MapFile::HeightAt & heightAt) {
     constexpr i32 POINTS = 72;
     constexpr f32 MIN_DISTANCE = 300, MAX_DISTANCE = 4000, STEP = 12;
     MapShore shore = {.isLoop = std::fabs(toDegrees - fromDegrees) >= 360, .texture = SHORE_SURF};
-    const bool isLand = heightAt(middle.x, middle.y) > 0;
+    const bool isLand = heightAt(centre.x, centre.y) > 0;
     for (i32 i = 0; i < POINTS; ++i) {
         const f32 angle =
             (fromDegrees + (toDegrees - fromDegrees) * static_cast<f32>(i) / POINTS) * 3.1415927f / 180;
         f32 distance = MIN_DISTANCE;
         const auto pointAt = [&] {
-            return Coord2f{middle.x + std::sin(angle) * distance, middle.y + std::cos(angle) * distance};
+            return Coord2f{centre.x + std::sin(angle) * distance, centre.y + std::cos(angle) * distance};
         };
         while (distance < MAX_DISTANCE && (heightAt(pointAt().x, pointAt().y) > 0) == isLand)
             distance += STEP;
@@ -102,11 +102,12 @@ MapShore TraceShore(const Coord2f & middle, f32 fromDegrees, f32 toDegrees,
     return shore;
 }
 
-std::function<Color(const Coord3f &)> MakeSkyReflection(const ReflectedSky & sky, const Color & land) {
+std::function<Color(const Coord3f &)> MakeSkyReflection(const ReflectedSky & sky, const Color & landColor) {
     return [=](const Coord3f & direction) {
         const Color color = Mix(Mix(sky.low, sky.high, SmoothStep(0, 0.7f, -direction.z)), sky.glow,
                                 std::pow(Clamp(-direction.x), 4.0f) * 0.8f);
-        return Mix(land * (1 - 0.5f * Clamp(direction.z)), color, SmoothStep(0.03f, -0.03f, direction.z));
+        return Mix(landColor * (1 - 0.5f * Clamp(direction.z)), color,
+                   SmoothStep(0.03f, -0.03f, direction.z));
     };
 }
 
@@ -124,9 +125,9 @@ Color PavingColor(f32 u, f32 v, u32 variant) {  // in rows, each stone with its 
     const f32 y = (v + bend) * ROWS, row = std::floor(y);
     const f32 x = u * COLUMNS + (static_cast<i32>(row) % 2 ? 0.5f : 0), column = std::floor(x);
     const f32 edge = std::min(std::min(x - column, column + 1 - x) * 1.3f, std::min(y - row, row + 1 - y));
-    const u32 cx = static_cast<u32>(column) % 6, cy = static_cast<u32>(row + 8) % 8;
-    const bool isInner = cx > 0 && cx < 5 && cy > 0 && cy < 7;
-    const f32 shade = HashFraction(cx, cy, isInner ? 3 + variant : 3),
+    const u32 stoneColumn = static_cast<u32>(column) % 6, stoneRow = static_cast<u32>(row + 8) % 8;
+    const bool isInner = stoneColumn > 0 && stoneColumn < 5 && stoneRow > 0 && stoneRow < 7;
+    const f32 shade = HashFraction(stoneColumn, stoneRow, isInner ? 3 + variant : 3),
               grain = MapTileNoise(u, v, variant, 24, 3, 21);
     const Color stone = Mix({0.44f, 0.42f, 0.39f}, {0.60f, 0.57f, 0.52f}, shade) * (0.72f + 0.5f * grain);
     return Mix(Color{0.27f, 0.25f, 0.21f}, stone, SmoothStep(0.03f, 0.13f, edge)) *

@@ -48,14 +48,14 @@ struct ReflectedSky {
 constexpr ReflectedSky REFLECTED_MORNING = {{0.22f, 0.40f, 0.66f}, {0.66f, 0.72f, 0.76f}, {1, 0.95f, 0.80f}},
                        REFLECTED_MARSH = {
                            {0.34f, 0.44f, 0.47f}, {0.56f, 0.62f, 0.58f}, {0.80f, 0.82f, 0.70f}};
-std::function<Color(const Coord3f &)> MakeSkyReflection(const ReflectedSky & sky, const Color & land);
+std::function<Color(const Coord3f &)> MakeSkyReflection(const ReflectedSky & sky, const Color & landColor);
 
 // Weather of the same map at night. Dark, but bright enough to see fights.
-MapWeather NightWeather(const MapWeather & day);
+MapWeather MakeNightWeather(const MapWeather & day);
 
 // Traces the shore around a point, either on land or in a lake, between two directions in degrees. The water must be on
 // the left: go clockwise around land, and counterclockwise around a lake.
-MapShore TraceShore(const Coord2f & middle, f32 fromDegrees, f32 toDegrees,
+MapShore TraceShore(const Coord2f & centre, f32 fromDegrees, f32 toDegrees,
                     const MapFile::HeightAt & heightAt);
 
 // Keeps plants away from the chest that the game server puts there.
@@ -70,7 +70,7 @@ f32 GullyFactor(f32 x, f32 y);
 // Chooses the ground from grass in valleys over heath to rock. Adjacent types look similar.
 u32 NaturalGroundAt(f32 x, f32 y, f32 height, f32 slope);
 
-// Grass with flowers, denser on green ground. flowers: density
+// Grass with flowers, denser on green ground.
 std::vector<MapPlant> MakeMeadowPlants(f32 flowerDensity);
 
 // Distance from a point to a path.

@@ -45,11 +45,12 @@ void AddProps(MapFile * map) {
             fells.AddProp(PROP_STONE, position, angle * 57.3f, 1.2f + 0.5f * HashFraction(i, 1, 81), -8);
     }
     for (i32 i = -26; i <= 26; ++i) {  // a frontier line across the hills
-        const f32 along = static_cast<f32>(i) * 330;
+        const f32 distanceAlong = static_cast<f32>(i) * 330;
         for (const f32 line : {-4900.0f, 900.0f}) {
-            const Coord2f position = {along, line + 420 * TerrainNoise(along, line, 2400, 2, 82)};
+            const Coord2f position = {distanceAlong,
+                                      line + 420 * TerrainNoise(distanceAlong, line, 2400, 2, 82)};
             if (DistanceToPath(position, ROAD) > 130)
-                fells.AddProp(PROP_STONE, position, 4 * along,
+                fells.AddProp(PROP_STONE, position, 4 * distanceAlong,
                               0.9f + 0.7f * HashFraction(static_cast<u32>(i + 30), 2, 81), -10);
         }
     }
@@ -83,7 +84,7 @@ void FellsWrite(const std::function<void(const MapFile &)> & renderImages) {
     weather.sun = {1, 0.90f, 0.76f, 0.75f};
     weather.wind = 600;
     weather.sky = SKY_MORNING, weather.clouds = SKY_CLOUDS_EVENING, weather.cloudScroll = 0.05f;
-    map.regions = {{.weather = NightWeather(weather), .tag = MAP_WEATHER_DUSK},
+    map.regions = {{.weather = MakeNightWeather(weather), .tag = MAP_WEATHER_DUSK},
                    {.weather = weather, .tag = MAP_WEATHER_DAY}};
     map.ambience = SOUND_WILDS, map.music = SOUND_WORLD_MUSIC;
     map.reflections = {

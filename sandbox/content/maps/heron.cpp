@@ -5,24 +5,24 @@
 #include "sandbox/content/objects/deck.h"
 
 TownPlan HeronPlan() {
-    constexpr f32 BANK = DECK_EDGE[0].y;  // the boardwalk to the deck begins here
+    constexpr f32 BANK_Y = DECK_EDGE[0].y;  // the boardwalk to the deck begins here
     TownPlan plan = {.file = MAP_HERON};
     plan.groundHeight = DECK_HEIGHT, plan.quayHalfWidth = 0, plan.hasSurf = false;
     plan.square = {0, -420}, plan.squareRadius = 520;
-    plan.road[0] = plan.square, plan.roadHalfWidth = 120, plan.pavedUntilY = BANK - DECK_END / 2;
-    plan.adjustHeight = [=](f32 x, f32 y, f32 land) {
+    plan.road[0] = plan.square, plan.roadHalfWidth = 120, plan.pavedUntilY = BANK_Y - DECK_END / 2;
+    plan.adjustHeight = [=](f32 x, f32 y, f32 baseHeight) {
         if (IsOnDeck(x, y)) return plan.groundHeight;
         const f32 river = SmoothStep(760, 420, y + 160 * TerrainNoise(x, y, 600, 2, 72)) *
                           SmoothStep(2600, 1900, std::fabs(x));
-        const f32 riverBed = Mix(land, -24 + 14 * TerrainNoise(x, y, 420, 2, 71), river);
+        const f32 riverBed = Mix(baseHeight, -24 + 14 * TerrainNoise(x, y, 420, 2, 71), river);
         bool isBesideDeck = false;  // deep water next to the deck, so that nobody steps off
         for (const f32 offsetX : {-MAP_TILE_SIZE, 0.0f, MAP_TILE_SIZE})
             for (const f32 offsetY : {-MAP_TILE_SIZE, 0.0f, MAP_TILE_SIZE})
                 isBesideDeck |= IsOnDeck(x + offsetX, y + offsetY);
-        if (isBesideDeck && (riverBed < 0 || y < BANK)) return -260.0f;
+        if (isBesideDeck && (riverBed < 0 || y < BANK_Y)) return -260.0f;
         return Mix(
             plan.groundHeight, riverBed,
-            SmoothStep(0, MAP_TILE_SIZE, DistanceToPath({x, y}, {{0, BANK}, {0, 1500}}) - MAP_TILE_SIZE));
+            SmoothStep(0, MAP_TILE_SIZE, DistanceToPath({x, y}, {{0, BANK_Y}, {0, 1500}}) - MAP_TILE_SIZE));
     };
     plan.addProps = [](MapFile * map) {
         map->AddProp(PROP_DECK, {0, 0});

@@ -24,21 +24,21 @@ private:
 
 void Hollow::AddWalls() {
     constexpr u32 SEGMENTS = 7;
-    constexpr f32 END = WALL_LENGTH * (SEGMENTS + 0.5f);
+    constexpr f32 WALL_END_X = WALL_LENGTH * (SEGMENTS + 0.5f);
     AddGateWall(SEGMENTS);
     for (const f32 side : {1.0f, -1.0f}) {
-        m_map->AddOccluder({side * WALL_LENGTH * 0.5f, TOWN_WALL_Y}, {side * END, TOWN_WALL_Y}, 80);
-        AddTower({side * (END + 30), TOWN_WALL_Y + 8}, side * 90);
+        m_map->AddOccluder({side * WALL_LENGTH * 0.5f, TOWN_WALL_Y}, {side * WALL_END_X, TOWN_WALL_Y}, 80);
+        AddTower({side * (WALL_END_X + 30), TOWN_WALL_Y + 8}, side * 90);
         m_map->AddProp(PROP_BLOCK, {side * STATUE_X, STATUE_Y});
         AddProp(PROP_STATUE, {side * STATUE_X, STATUE_Y}, 180);
         // A hedge continues the wall.
-        constexpr f32 HEDGE = END + 80, HEDGE_END = HEDGE + 420, HALF_DEPTH = 26;
-        for (f32 x = HEDGE; x <= HEDGE_END; x += 34)
+        constexpr f32 HEDGE_START_X = WALL_END_X + 80, HEDGE_END_X = HEDGE_START_X + 420, HALF_DEPTH = 26;
+        for (f32 x = HEDGE_START_X; x <= HEDGE_END_X; x += 34)
             AddProp(PROP_BUSH, {side * x, TOWN_WALL_Y + std::fmod(x * 7, 18.0f) - 9}, x * 3, 1.1f, -3);
-        m_map->AddWall({{side * HEDGE, TOWN_WALL_Y - HALF_DEPTH},
-                        {side * HEDGE_END, TOWN_WALL_Y - HALF_DEPTH},
-                        {side * HEDGE_END, TOWN_WALL_Y + HALF_DEPTH},
-                        {side * HEDGE, TOWN_WALL_Y + HALF_DEPTH}});
+        m_map->AddWall({{side * HEDGE_START_X, TOWN_WALL_Y - HALF_DEPTH},
+                        {side * HEDGE_END_X, TOWN_WALL_Y - HALF_DEPTH},
+                        {side * HEDGE_END_X, TOWN_WALL_Y + HALF_DEPTH},
+                        {side * HEDGE_START_X, TOWN_WALL_Y + HALF_DEPTH}});
     }
     AddProp(PROP_SIGNPOST, {190, 1830}, 225);  // at the border of the town's land
 }
@@ -105,9 +105,9 @@ void Hollow::AddHouses() {
                   {PROP_HOUSE_LOW, {-1090, -860}, 330}};
     for (const auto & [file, position, degrees, scale] : HOUSES) AddProp(file, position, degrees, scale, -2);
     for (u32 i = 0; i < 4; ++i) {
-        const f32 along = static_cast<f32>(i);
-        AddProp(PROP_FENCE, {590 + 94 * along, 560});
-        AddProp(PROP_BUSH, {-500 - 58 * along, 590 + 9 * along}, 80 * along, 1.2f, -3);
+        const f32 index = static_cast<f32>(i);
+        AddProp(PROP_FENCE, {590 + 94 * index, 560});
+        AddProp(PROP_BUSH, {-500 - 58 * index, 590 + 9 * index}, 80 * index, 1.2f, -3);
     }
     // Gaps between the houses: a garden and a yard, with an old tree each.
     for (u32 i = 0; i < 3; ++i) AddProp(PROP_FENCE, {172, -790 - 94 * static_cast<f32>(i)}, 90);
@@ -133,12 +133,12 @@ void Hollow::AddQuay() {
         AddProp(PROP_ROCK, {side * 446, -1412}, side * 200, 1.1f, -10);
         AddProp(PROP_ROCK, {side * 404, -1508}, side * 140, 1.3f, -4);
     }
-    const f32 edge = TOWN_SHORE + 60;
+    const f32 quayY = TOWN_SHORE + 60;
     for (const f32 x : {-300.0f, -190.0f, 330.0f}) {
-        AddProp(PROP_CRATE, {x, edge + 40}, x), AddProp(PROP_CRATE, {x + 24, edge + 66}, x / 2);
-        AddProp(PROP_BARREL, {x - 34, edge + 52}, x);
+        AddProp(PROP_CRATE, {x, quayY + 40}, x), AddProp(PROP_CRATE, {x + 24, quayY + 66}, x / 2);
+        AddProp(PROP_BARREL, {x - 34, quayY + 52}, x);
     }
-    for (const f32 side : {1.0f, -1.0f}) AddLanternPair({side * 350, edge + 14}, {side * 110, edge + 14});
+    for (const f32 side : {1.0f, -1.0f}) AddLanternPair({side * 350, quayY + 14}, {side * 110, quayY + 14});
     AddCampfire({330, -1240});
     const struct {
         Coord2f position;
@@ -179,8 +179,8 @@ TownPlan HollowPlan() {
                   {{0, -900}, {-600, -1040}, {-1150, -1080}},
                   {{0, -900}, {640, -1010}, {1150, -1060}}};
     // the paving rises to the statues' blocks
-    plan.adjustHeight = [groundHeight = plan.groundHeight](f32 x, f32 y, f32 land) {
-        return std::fabs(x) == STATUE_X && y == STATUE_Y ? groundHeight + 14 : land;
+    plan.adjustHeight = [groundHeight = plan.groundHeight](f32 x, f32 y, f32 baseHeight) {
+        return std::fabs(x) == STATUE_X && y == STATUE_Y ? groundHeight + 14 : baseHeight;
     };
     plan.addProps = [](MapFile * map) { Hollow(map).Build(); };
     MapWeather & weather = plan.weather;

@@ -20,7 +20,7 @@ struct Symbol {  // symbols are drawn from top to bottom, so that nearer ones co
     } kind;
 };
 
-constexpr f32 IsBetween(f32 value, f32 low, f32 high) { return value > low && value < high ? 1 : 0; }
+constexpr f32 BandWeight(f32 value, f32 low, f32 high) { return value > low && value < high ? 1 : 0; }
 
 class InkPainter {
 public:
@@ -157,16 +157,16 @@ private:
         };
         const auto woodDensity = [&](f32 x, f32 y) { return layeredNoise(x, y, 140, 63); };
         scatter(44, Symbol::MOUNTAIN, 30, [&](f32 x, f32 y) {
-            const f32 r = mountainHeight(x, y);
-            return r > 0.70f ? 0.55f + 0.65f * SmoothStep(0.70f, 0.95f, r) : 0;
+            const f32 height = mountainHeight(x, y);
+            return height > 0.70f ? 0.55f + 0.65f * SmoothStep(0.70f, 0.95f, height) : 0;
         });
         scatter(42, Symbol::HILL, 13,
-                [&](f32 x, f32 y) { return IsBetween(mountainHeight(x, y), 0.50f, 0.66f); });
+                [&](f32 x, f32 y) { return BandWeight(mountainHeight(x, y), 0.50f, 0.66f); });
         scatter(15, Symbol::TREE, 7.5f, [&](f32 x, f32 y) {
             return mountainHeight(x, y) < 0.50f && woodDensity(x, y) > 0.55f ? 1.0f : 0.0f;
         });
         scatter(15, Symbol::FIR, 8.5f, [&](f32 x, f32 y) {
-            return IsBetween(mountainHeight(x, y), 0.50f, 0.72f) * (woodDensity(x, y) > 0.50f ? 1.0f : 0.0f);
+            return BandWeight(mountainHeight(x, y), 0.50f, 0.72f) * (woodDensity(x, y) > 0.50f ? 1.0f : 0.0f);
         });
         std::ranges::stable_sort(symbols, {}, &Symbol::y);
         for (const Symbol & symbol : symbols) {
@@ -184,33 +184,33 @@ private:
     }
     void DrawMountain(const Symbol & symbol) {  // shaded on the right
         const auto randomOffset = [&](u32 i) { return (HashFraction(symbol.seed, i, 2) - 0.5) * 0.22; };
-        const f64 top = -1.35 + randomOffset(1), peak = randomOffset(2), ridge = 0.12 + randomOffset(3);
+        const f64 peakY = -1.35 + randomOffset(1), peakX = randomOffset(2), ridgeX = 0.12 + randomOffset(3);
         const auto outline = [&] {
             cairo_move_to(m_cairo, -1, 0.02);
             cairo_curve_to(m_cairo, -0.75, -0.2, -0.62 + randomOffset(4), -0.62, -0.42,
                            -0.72 + randomOffset(5));
-            cairo_curve_to(m_cairo, -0.3, -0.86, -0.2, -1.1, peak, top);
+            cairo_curve_to(m_cairo, -0.3, -0.86, -0.2, -1.1, peakX, peakY);
             cairo_curve_to(m_cairo, 0.2, -1.0, 0.34 + randomOffset(6), -0.9, 0.46, -0.66);
             cairo_curve_to(m_cairo, 0.6, -0.5, 0.72, -0.16, 1, 0.02);
         };
         outline();
         cairo_close_path(m_cairo);
         FillPath(PAPER);
-        cairo_move_to(m_cairo, peak, top);
+        cairo_move_to(m_cairo, peakX, peakY);
         cairo_curve_to(m_cairo, 0.2, -1.0, 0.34 + randomOffset(6), -0.9, 0.46, -0.66);
         cairo_curve_to(m_cairo, 0.6, -0.5, 0.72, -0.16, 1, 0.02);
-        cairo_curve_to(m_cairo, 0.6, -0.05, 0.4, 0, ridge + 0.1, -0.05);
-        cairo_curve_to(m_cairo, ridge - 0.25, -0.4, ridge + 0.16, -0.75, peak, top);
+        cairo_curve_to(m_cairo, 0.6, -0.05, 0.4, 0, ridgeX + 0.1, -0.05);
+        cairo_curve_to(m_cairo, ridgeX - 0.25, -0.4, ridgeX + 0.16, -0.75, peakX, peakY);
         FillPath(Hex(0x8A6B42, 0.55f));
         for (u32 i = 0; i < 6; ++i) {  // hatching on its flank
-            const f64 fraction = 0.16 + 0.14 * i, x = peak + (0.92 - peak) * fraction,
-                      y = top * (1 - fraction) * 0.97;
+            const f64 fraction = 0.16 + 0.14 * i, x = peakX + (0.92 - peakX) * fraction,
+                      y = peakY * (1 - fraction) * 0.97;
             cairo_move_to(m_cairo, x, y);
             cairo_line_to(m_cairo, x - 0.13 - 0.05 * randomOffset(i), std::min(-0.04, y + 0.46));
         }
         StrokePath(Fade(SEPIA, 0.7f), 0.035);
-        cairo_move_to(m_cairo, peak, top);
-        cairo_curve_to(m_cairo, ridge + 0.16, -0.75, ridge - 0.25, -0.5, ridge, -0.2);
+        cairo_move_to(m_cairo, peakX, peakY);
+        cairo_curve_to(m_cairo, ridgeX + 0.16, -0.75, ridgeX - 0.25, -0.5, ridgeX, -0.2);
         StrokePath(Fade(SEPIA, 0.8f), 0.045);
         outline();
         StrokePath(SEPIA, 0.07);

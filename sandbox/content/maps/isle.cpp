@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr f32 GROUND = 150, SEABED = -300;
+constexpr f32 GROUND_HEIGHT = 150, SEABED_HEIGHT = -300;
 const std::vector<Coord2f> PATH = {{0, -900}, {0, 480}};
 
 f32 DistanceFromCentre(f32 x, f32 y) {
@@ -21,7 +21,7 @@ f32 HeightAt(f32 x, f32 y) {
                      SmoothStep(1500, 700, std::fabs(x));
     const f32 beach = BeachHeight(1866 - centreDistance);
     return LimitWadingDepth(
-        std::max(Mix(GROUND + hill, beach, SmoothStep(1150, 1750, centreDistance)), SEABED));
+        std::max(Mix(GROUND_HEIGHT + hill, beach, SmoothStep(1150, 1750, centreDistance)), SEABED_HEIGHT));
 }
 
 u32 GroundTypeAt(f32 x, f32 y) {
@@ -56,7 +56,7 @@ void AddProps(MapFile * map) {
         if (std::hypot(position.x, position.y - 100) < 720 || height < 70 ||
             DistanceToPath(position, PATH) < 260)
             continue;
-        if (height < GROUND + 30 && i % 4) continue;  // only a few on the meadow
+        if (height < GROUND_HEIGHT + 30 && i % 4) continue;  // only a few on the meadow
         --remaining;
         isle.AddTree(i % 3 ? PROP_PINE : PROP_OAK, position, 0.8f + 0.5f * HashFraction(i, 3, 6));
     }
@@ -80,7 +80,7 @@ void IsleWrite(const std::function<void(const MapFile &)> & renderImages) {
     weather.bloom = 0.15f;
     weather.sky = SKY_MORNING, weather.clouds = SKY_CLOUDS, weather.sunDisc = SKY_SUN;
     weather.waterPattern = WATER_PATTERN;
-    map.regions = {{.weather = NightWeather(weather), .tag = MAP_WEATHER_DUSK},
+    map.regions = {{.weather = MakeNightWeather(weather), .tag = MAP_WEATHER_DUSK},
                    {.weather = weather, .tag = MAP_WEATHER_DAY}};
 
     map.shores = {TraceShore({0, 0}, 0, 360, HeightAt)};

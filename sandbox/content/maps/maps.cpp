@@ -39,14 +39,14 @@ void ContentWriteAll() {
     const auto makeImageRenderer = [&](u32 file, const ConstRect & rect) {
         const u32 width = static_cast<u32>(rect.x1 - rect.x0), height = static_cast<u32>(rect.y1 - rect.y0);
         MapOverview & overview = overviews[file];
-        overview.above = overview.tints = {width, height, std::vector<u32>(usize{width} * height)};
+        overview.colorImage = overview.tintImage = {width, height, std::vector<u32>(usize{width} * height)};
         return [&, file, width, height](const MapFile & map) {
             for (u32 i = 0; i < width * height; ++i)
                 overview.heights.push_back(map.GroundHeight(
                     {(static_cast<f32>(i % width) + 0.5f - static_cast<f32>(width) / 2) * MAP_TILE_SIZE,
                      (static_cast<f32>(height) / 2 - 0.5f - static_cast<f32>(i / width)) * MAP_TILE_SIZE}));
-            map.PaintWorldMap(&overview.above, {0, 0}, COLORS),
-                map.PaintWorldMap(&overview.tints, {0, 0}, PAPER_TINTS);
+            map.PaintWorldMap(&overview.colorImage, {0, 0}, COLORS),
+                map.PaintWorldMap(&overview.tintImage, {0, 0}, PAPER_TINTS);
             ViewsRender(file, map, &views);
         };
     };
@@ -64,7 +64,7 @@ void ContentWriteAll() {
     std::set<u32> writtenFiles;
     for (const MapToFile & entry : MAP_TO_FILE)
         if (const u32 file = ConstMissionGet(entry.map).imageFile; writtenFiles.insert(file).second)
-            WriteMapImage(file, overviews[entry.file].above);
+            WriteMapImage(file, overviews[entry.file].colorImage);
     WorldsWrite(overviews);
     ViewsWrite(views);
 }

@@ -8,14 +8,14 @@
 
 namespace {
 
-constexpr f32 GROUND = 64, SEABED = -260;
+constexpr f32 GROUND_HEIGHT = 64, SEABED_HEIGHT = -260;
 
-const std::vector<Coord2f> YARD = {{0, -420}, {0, 380}}, NECK = {{0, 300}, {0, 1500}},
+const std::vector<Coord2f> YARD = {{0, -420}, {0, 380}}, ISTHMUS = {{0, 300}, {0, 1500}},
                            DAM = {{0, -700}, {0, 1500}, {60, 2000}, {-140, 2700}, {0, 3500}, {0, 4200}};
 
 f32 DistanceFromLand(f32 x, f32 y) {  // distance from the shore; negative on land
     const f32 mainland = 3600 - y + 500 * TerrainNoise(x, y, 1400, 2, 52);
-    return std::min({DistanceToPath({x, y}, YARD) - 660, DistanceToPath({x, y}, NECK) - 420,
+    return std::min({DistanceToPath({x, y}, YARD) - 660, DistanceToPath({x, y}, ISTHMUS) - 420,
                      y > 1300 ? DistanceToPath({x, y}, DAM) - 170 : 1e6f, mainland}) +
            36 * TerrainNoise(x, y, 300, 2, 51);
 }
@@ -23,7 +23,7 @@ f32 DistanceFromLand(f32 x, f32 y) {  // distance from the shore; negative on la
 f32 HeightAt(f32 x, f32 y) {
     const f32 hills = SmoothStep(3700, 5600, y) * (700 + 500 * TerrainNoise(x, y, 1600, 3, 53)) *
                       SmoothStep(150, 1200, DistanceToPath({x, y}, DAM));
-    return Mix(GROUND + hills, SEABED, SmoothStep(-10, 190, DistanceFromLand(x, y)));
+    return Mix(GROUND_HEIGHT + hills, SEABED_HEIGHT, SmoothStep(-10, 190, DistanceFromLand(x, y)));
 }
 
 u32 GroundTypeAt(f32 x, f32 y) {

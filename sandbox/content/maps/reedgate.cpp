@@ -9,15 +9,16 @@ TownPlan ReedgatePlan() {
     plan.road = {{0, -1100}, {-30, -600}, {40, 0},      {-90, 700},
                  {0, 1400},  {60, 2000},  {-120, 2600}, {40, 3300}};
     plan.square = {0, -350}, plan.squareRadius = 280;
-    plan.adjustHeight = [=](f32 x, f32 y, f32 land) {  // pools, except around the camp and the road
+    plan.adjustHeight = [=](f32 x, f32 y, f32 baseHeight) {  // pools, except around the camp and the road
         constexpr f32 MIN_HEIGHT = -24;
         const f32 distance = std::min(std::hypot(x, y + 300) - 640, DistanceToPath({x, y}, plan.road) - 190),
                   weight = SmoothStep(0, 260, distance) * SmoothStep(200, 600, y - plan.shoreY) *
                            SmoothStep(2100, 1500, y);
         // The pools' beds continue to fall below the water's edge: otherwise interpolation between tiles would distort
         // it.
-        const f32 pool = land - 300 * weight * std::max(0.0f, RotatedTerrainNoise(x, y, 520, 1, 73) + 0.02f);
-        return std::max(pool, std::min(land, MIN_HEIGHT));
+        const f32 pool =
+            baseHeight - 300 * weight * std::max(0.0f, RotatedTerrainNoise(x, y, 520, 1, 73) + 0.02f);
+        return std::max(pool, std::min(baseHeight, MIN_HEIGHT));
     };
     plan.hills = 0.4f, plan.treeCount = 90;
     plan.groundReplacements = {{GROUND_PAVING, GROUND_DIRT}, {GROUND_SAND, GROUND_DRY_GRASS}};

@@ -57,10 +57,10 @@ void Settlement::AddPlannedProp(u32 file, const Coord2f & position, f32 degrees)
     case PROP_BOAT:
     case PROP_HUT: lift = -m_map->GroundHeight(position); break;
     case PROP_REED_LAMP: {  // at the edge of a deck the lamp stands on the deck
-        constexpr f32 EDGE = 26;
+        constexpr f32 EDGE_OFFSET = 26;
         const f32 groundHeight = m_map->GroundHeight(position);
-        lift = std::max({groundHeight, m_map->GroundHeight({position.x - EDGE, position.y}),
-                         m_map->GroundHeight({position.x + EDGE, position.y})}) -
+        lift = std::max({groundHeight, m_map->GroundHeight({position.x - EDGE_OFFSET, position.y}),
+                         m_map->GroundHeight({position.x + EDGE_OFFSET, position.y})}) -
                groundHeight;
         m_map->AddLight(position, lift + 41, {0.45f, 0.72f, 1}, 2.4f, 280);
     }

@@ -23,15 +23,15 @@ TownPlan TideturnPlan() {
     TownPlan plan = {.file = MAP_TIDETURN};
     plan.groundHeight = 44, plan.shoreY = -900, plan.quayHalfWidth = 0, plan.isSpit = true;
     plan.road[0] = {0, 0};
-    plan.adjustHeight = [=](f32 x, f32 y, f32 land) {  // a tidal flat
+    plan.adjustHeight = [=](f32 x, f32 y, f32 baseHeight) {  // a tidal flat
         // The coast is irregular.
         const f32 bend = 500 * TerrainNoise(x, y, 1500, 2, 75), coastDistance = std::fabs(x) + bend;
         const f32 flats =
             26 + 18 * RotatedTerrainNoise(x, y, 760, 1, 74) - 0.14f * std::max(0.0f, coastDistance - 1500);
         const f32 bankWeight = SmoothStep(1000, 720, std::hypot(x, y));
-        return Mix(Mix(LimitWadingDepth(std::min(flats, land)), land,
+        return Mix(Mix(LimitWadingDepth(std::min(flats, baseHeight)), baseHeight,
                        SmoothStep(1000, 2100, y + bend) * SmoothStep(5200, 3600, coastDistance)),
-                   std::min(plan.groundHeight, land), bankWeight);
+                   std::min(plan.groundHeight, baseHeight), bankWeight);
     };
     plan.sparseness = 300, plan.plants = {};
     plan.groundReplacements = {{GROUND_PAVING, GROUND_SAND},

@@ -8,7 +8,7 @@
 namespace {
 
 // distances from the stair where terraces and their slopes end
-constexpr f32 TERRACE_END = 1000, SLOPE_END = 1250;
+constexpr f32 TERRACE_END_X = 1000, SLOPE_END_X = 1250;
 
 class Land {
 public:
@@ -32,7 +32,7 @@ f32 Land::TerraceHeightAt(f32 x, f32 y) const {
         const f32 steppedHeight =
             Clamp(std::fabs(x) <= STAIR_HALF_WIDTH ? (tilesInland + 1) / 3 : tilesInland);
         height += terrace.rise * Mix(steppedHeight, Clamp((tilesInland + 2) / 5),
-                                     SmoothStep(TERRACE_END, SLOPE_END, std::fabs(x)));
+                                     SmoothStep(TERRACE_END_X, SLOPE_END_X, std::fabs(x)));
     }
     return height;
 }
@@ -54,11 +54,11 @@ f32 Land::HeightAt(f32 x, f32 y) const {
     const f32 hills = (std::max(hillsWeight, northernRise) + gullies + 160 * SmoothStep(1700, 3400, y)) *
                       SmoothStep(-300, 3200, shoreDistance);
     const f32 townWeight = SmoothStep(1500, 1000, std::hypot(x * 0.9f, y));
-    const f32 land = m_plan.groundHeight + hills * m_plan.hills + TerraceHeightAt(x, y) +
-                     bumps * (1 - townWeight) * SmoothStep(60, 260, roadDistance);
-    const f32 beach =
-        isQuay ? land : Mix(BeachHeight(shoreDistance), land, SmoothStep(40, 420, shoreDistance));
-    return m_plan.adjustHeight ? m_plan.adjustHeight(x, y, beach) : beach;
+    const f32 landHeight = m_plan.groundHeight + hills * m_plan.hills + TerraceHeightAt(x, y) +
+                           bumps * (1 - townWeight) * SmoothStep(60, 260, roadDistance);
+    const f32 baseHeight =
+        isQuay ? landHeight : Mix(BeachHeight(shoreDistance), landHeight, SmoothStep(40, 420, shoreDistance));
+    return m_plan.adjustHeight ? m_plan.adjustHeight(x, y, baseHeight) : baseHeight;
 }
 
 u32 Land::GroundTypeAt(f32 x, f32 y) const {
@@ -69,9 +69,9 @@ u32 Land::GroundTypeAt(f32 x, f32 y) const {
     for (const TownTerrace & terrace : m_plan.terraces) {
         const f32 tilesInland = (y - terrace.y) / MAP_TILE_SIZE, sideDistance = std::fabs(x);
         if (sideDistance <= STAIR_HALF_WIDTH && tilesInland >= -1 && tilesInland <= 1) return GROUND_PAVING;
-        if (sideDistance < TERRACE_END && tilesInland >= 0 && tilesInland <= 1) return GROUND_GRASS;
-        if (sideDistance < TERRACE_END && tilesInland > 1 && tilesInland < 3.4f) return GROUND_PAVING;
-        if (sideDistance < TERRACE_END && tilesInland > 1 && tilesInland < 5) return GROUND_DIRT;
+        if (sideDistance < TERRACE_END_X && tilesInland >= 0 && tilesInland <= 1) return GROUND_GRASS;
+        if (sideDistance < TERRACE_END_X && tilesInland > 1 && tilesInland < 3.4f) return GROUND_PAVING;
+        if (sideDistance < TERRACE_END_X && tilesInland > 1 && tilesInland < 5) return GROUND_DIRT;
     }
     const f32 quayEnd = m_plan.terraces.empty() ? m_plan.shoreY + 330 : m_plan.terraces[0].y;
     const bool isQuay = std::fabs(x) < m_plan.quayHalfWidth && y > m_plan.shoreY - 20 && y < quayEnd;
@@ -103,18 +103,19 @@ private:
 
 // The quay wall, with short returns on both sides down to the beach.
 void Town::AddQuay() {
-    constexpr f32 SEGMENT = 2 * MAP_TILE_SIZE, KERB = 14, INLAND = 40;
+    constexpr f32 SEGMENT_LENGTH = 2 * MAP_TILE_SIZE, KERB_OFFSET = 14, INLAND_OFFSET = 40;
     // The ground ends at the edge of its tiles.
     const f32 quayY = std::ceil(m_plan.shoreY / MAP_TILE_SIZE) * MAP_TILE_SIZE,
-              halfWidth = std::floor(m_plan.quayHalfWidth / SEGMENT) * SEGMENT;
+              halfWidth = std::floor(m_plan.quayHalfWidth / SEGMENT_LENGTH) * SEGMENT_LENGTH;
     const auto addWall = [&](const Coord2f & position, f32 degrees) {
         AddProp(m_plan.quay, position, degrees, 1,
-                m_map->GroundHeight({0, quayY + INLAND}) - m_map->GroundHeight(position));
+                m_map->GroundHeight({0, quayY + INLAND_OFFSET}) - m_map->GroundHeight(position));
     };
     for (const f32 side : {1.0f, -1.0f})
-        for (f32 along = SEGMENT / 2; along < halfWidth; along += SEGMENT) {
-            addWall({side * along, quayY - KERB}, 180);
-            if (along < 2 * SEGMENT) addWall({side * (halfWidth + KERB), quayY - 30 + along}, side * 90);
+        for (f32 offset = SEGMENT_LENGTH / 2; offset < halfWidth; offset += SEGMENT_LENGTH) {
+            addWall({side * offset, quayY - KERB_OFFSET}, 180);
+            if (offset < 2 * SEGMENT_LENGTH)
+                addWall({side * (halfWidth + KERB_OFFSET), quayY - 30 + offset}, side * 90);
         }
 }
 
@@ -128,17 +129,17 @@ void Town::AddTerraces() {
         const f32 scale = terrace.rise / WALL_HEIGHT, length = WALL_LENGTH * scale;
         for (const f32 side : {1.0f, -1.0f}) {
             m_map->AddWall({{side * WALL_BEGIN_X, terrace.y - BLOCKED_DEPTH},
-                            {side * TERRACE_END, terrace.y - BLOCKED_DEPTH},
-                            {side * TERRACE_END, terrace.y},
+                            {side * TERRACE_END_X, terrace.y - BLOCKED_DEPTH},
+                            {side * TERRACE_END_X, terrace.y},
                             {side * WALL_BEGIN_X, terrace.y}});
             // Characters keep this distance from the sides of the stair, so that clothes do not clip into them.
             m_map->AddWall({{side * (STAIR_HALF_WIDTH - CLOTHES_MARGIN), terrace.y - STAIR_LENGTH},
                             {side * WALL_BEGIN_X, terrace.y - STAIR_LENGTH},
                             {side * WALL_BEGIN_X, terrace.y + 2 * STAIR_LENGTH},
                             {side * (STAIR_HALF_WIDTH - CLOTHES_MARGIN), terrace.y + 2 * STAIR_LENGTH}});
-            for (f32 x = WALL_BEGIN_X + length / 2; x < TERRACE_END; x += length)
+            for (f32 x = WALL_BEGIN_X + length / 2; x < TERRACE_END_X; x += length)
                 AddProp(m_plan.wall, {side * x, terrace.y - 2}, 180, scale, -4);
-            for (f32 x = WALL_BEGIN_X + 150; m_plan.hasHedges && x < TERRACE_END; x += 190)
+            for (f32 x = WALL_BEGIN_X + 150; m_plan.hasHedges && x < TERRACE_END_X; x += 190)
                 AddProp(m_plan.bush, {side * x, terrace.y + 60}, x * 3, 1.5f, 18);
         }
         for (f32 stairStep = -0.5f; stairStep < 2; ++stairStep) {
@@ -202,7 +203,7 @@ void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)>
     map.camera = {-900, -2300, 620};
     map.cameraTarget = {100, 200, 160};
     map.weather = plan.weather;
-    map.regions = {{.weather = NightWeather(plan.weather), .tag = MAP_WEATHER_DUSK},
+    map.regions = {{.weather = MakeNightWeather(plan.weather), .tag = MAP_WEATHER_DUSK},
                    {plan.weather, {}, 0, 0, MAP_WEATHER_DAY}};
 
     // from east to west, since the sea is in the south
@@ -210,8 +211,8 @@ void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)>
     for (f32 x = 6000; x > plan.quayHalfWidth + 60; x -= 110) east.points.push_back({x, land.ShoreAt(x) - 6});
     for (f32 x = -plan.quayHalfWidth - 90; x > -6000; x -= 110)
         west.points.push_back({x, land.ShoreAt(x) - 6});
-    const auto traceShore = [&](const Coord2f & middle, f32 from, f32 to) {
-        return TraceShore(middle, from, to, [&](f32 x, f32 y) { return land.HeightAt(x, y); });
+    const auto traceShore = [&](const Coord2f & centre, f32 from, f32 to) {
+        return TraceShore(centre, from, to, [&](f32 x, f32 y) { return land.HeightAt(x, y); });
     };
     if (plan.isSpit)  // also around the headlands on both sides
         map.shores = {traceShore({0, 0}, 58, 307), traceShore({-2700, 2600}, 138, 340),

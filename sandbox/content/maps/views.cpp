@@ -47,18 +47,19 @@ static constexpr struct ViewParams {
     {823, {60, -330, 100}, {-230, -60, 40}},
 };
 
-// Returns a square from the image's centre. columns, rows: texels that are averaged into one
-static Image CropSquare(const Image & source, u32 columns, u32 rows) {
-    const u32 side = source.height / rows, margin = (source.width - side * columns) / 2;
+// Returns a square from the image's centre. blockWidth, blockHeight: texels that are averaged into one
+static Image CropSquare(const Image & source, u32 blockWidth, u32 blockHeight) {
+    const u32 side = source.height / blockHeight, margin = (source.width - side * blockWidth) / 2;
     return ImagePaint(
         side, side,
         [&](f32 u, f32 v) {
-            const u32 left = margin + static_cast<u32>(u * static_cast<f32>(side)) * columns,
-                      top = static_cast<u32>(v * static_cast<f32>(side)) * rows;
+            const u32 left = margin + static_cast<u32>(u * static_cast<f32>(side)) * blockWidth,
+                      top = static_cast<u32>(v * static_cast<f32>(side)) * blockHeight;
             Color sum = {0, 0, 0};
-            for (u32 i = 0; i < columns * rows; ++i)
-                sum = sum + Hex(source.argb[usize{top + i / columns} * source.width + left + i % columns]) *
-                                (1 / static_cast<f32>(columns * rows));
+            for (u32 i = 0; i < blockWidth * blockHeight; ++i)
+                sum = sum +
+                      Hex(source.argb[usize{top + i / blockWidth} * source.width + left + i % blockWidth]) *
+                          (1 / static_cast<f32>(blockWidth * blockHeight));
             return sum;
         },
         IMAGE_WITHOUT_NOISE);

@@ -46,8 +46,8 @@ const std::vector<Coord2f> RIVER = SmoothPath({{-13000, -3600},
                                                {7600, -4400}});
 const std::vector<Coord2f> WOODS = {{3200, 8800}, {9000, 8800}, {9000, 1200}, {3800, -600}};
 constexpr Coord2f LAKE = {8300, -5600}, SISTERS = {5376, 3072};  // positions match the world map
-constexpr Coord2f BURNT = {-6250, 2760};  // centre of the burnt land, at the end of the side road
-constexpr Coord2f ARRIVAL = {0, -8500};   // the game server puts objects around it
+constexpr Coord2f BURNT_AREA_CENTRE = {-6250, 2760};             // at the end of the side road
+constexpr Coord2f ARRIVAL = {0, -8500};                          // the game server puts objects around it
 constexpr f32 BRIDGE_Y = -2000, RIVER_HALF_WIDTH = 95;
 
 // distance from the river's centre line, with an irregular width except at the bridge
@@ -58,26 +58,27 @@ f32 DistanceFromRiver(f32 x, f32 y) {
 
 f32 HeightAt(f32 x, f32 y) {
     const Coord2f position = {x, y};
-    const f32 rim =
+    const f32 edgeRise =
         SmoothStep(9500, 14200, std::max(std::fabs(x), std::fabs(y)) + 900 * TerrainNoise(x, y, 2600, 2, 3));
-    const f32 rolling = 330 + 360 * TerrainNoise(x, y, 3600, 3, 5) + 36 * TerrainNoise(x, y, 620, 3, 6);
-    f32 land = rolling + rim * (1500 + 900 * TerrainNoise(x, y, 2800, 4, 7));
+    const f32 hills = 330 + 360 * TerrainNoise(x, y, 3600, 3, 5) + 36 * TerrainNoise(x, y, 620, 3, 6);
+    f32 height = hills + edgeRise * (1500 + 900 * TerrainNoise(x, y, 2800, 4, 7));
     const f32 cliff = SmoothStep(-120, 60, x * 0.3f + y - 6100 + 500 * TerrainNoise(x, y, 1900, 2, 9)) * 620;
-    land +=
-        cliff * SmoothStep(400, 2000, DistanceToPath(position, ROAD)) + 180 * rim * (GullyFactor(x, y) - 1);
+    height += cliff * SmoothStep(400, 2000, DistanceToPath(position, ROAD)) +
+              180 * edgeRise * (GullyFactor(x, y) - 1);
     const f32 roadDistance = std::min(DistanceToPath(position, ROAD), DistanceToPath(position, SIDE_ROAD));
-    land = Mix(210 + rim * 120, land, SmoothStep(60, 1500, roadDistance));
+    height = Mix(210 + edgeRise * 120, height, SmoothStep(60, 1500, roadDistance));
     // The banks next to the bridge are level, so that its ends rest on them.
     const f32 riverDistance = DistanceFromRiver(x, y), bridgeDistance = std::hypot(x, y - BRIDGE_Y);
-    land = Mix(42, land, SmoothStep(RIVER_HALF_WIDTH + 110, 1500, riverDistance));
-    const f32 bed = -70 - 50 * SmoothStep(RIVER_HALF_WIDTH, 0, riverDistance);
+    height = Mix(42, height, SmoothStep(RIVER_HALF_WIDTH + 110, 1500, riverDistance));
+    const f32 riverBed = -70 - 50 * SmoothStep(RIVER_HALF_WIDTH, 0, riverDistance);
     if (bridgeDistance > 330 || riverDistance < RIVER_HALF_WIDTH)
-        land = Mix(bed, land, SmoothStep(RIVER_HALF_WIDTH - 60, RIVER_HALF_WIDTH + 40, riverDistance));
+        height =
+            Mix(riverBed, height, SmoothStep(RIVER_HALF_WIDTH - 60, RIVER_HALF_WIDTH + 40, riverDistance));
     const f32 lakeDistance =
         std::hypot((x - LAKE.x) / 1.4f, y - LAKE.y) + 260 * TerrainNoise(x, y, 1300, 2, 12);
     const f32 beach = BeachHeight(lakeDistance - 1746);
-    return LimitWadingDepth(
-        Mix(std::min(beach, 9 + 0.1f * beach), land, SmoothStep(1790, 3000, lakeDistance)));  // flat: a marsh
+    return LimitWadingDepth(Mix(std::min(beach, 9 + 0.1f * beach), height,
+                                SmoothStep(1790, 3000, lakeDistance)));  // flat: a marsh
 }
 
 u32 GroundTypeAt(f32 x, f32 y) {
@@ -91,7 +92,9 @@ u32 GroundTypeAt(f32 x, f32 y) {
     if (std::min(roadDistance, DistanceToPath({x, y}, SIDE_ROAD)) < MAP_TILE_SIZE ||
         IsNearChest(x, y, MAP_WILDS))
         return GROUND_DIRT;
-    if (std::hypot(x - BURNT.x, y - BURNT.y) < 600 + 400 * TerrainNoise(x, y, 500, 3, 23)) return GROUND_ASH;
+    if (std::hypot(x - BURNT_AREA_CENTRE.x, y - BURNT_AREA_CENTRE.y) <
+        600 + 400 * TerrainNoise(x, y, 500, 3, 23))
+        return GROUND_ASH;
     const f32 snow =
         height - 2000 - 600 * TerrainNoise(x, y, 1100, 3, 24) - 300 * std::max(slope - 0.7f, 0.0f);
     if (slope < 1.1f && snow > -160) return snow > 0 ? GROUND_SNOW : GROUND_THAW;
@@ -165,8 +168,8 @@ void AddLandmarks(MapFile * map) {  // a camp, a watch tower, a farm, a landmark
     wilds.AddProp(PROP_STONE, {SISTERS.x + 100, SISTERS.y - 40}, 340, 1.6f);
     wilds.AddProp(PROP_STONE, {SISTERS.x, SISTERS.y + 90}, 75, 1.2f);  // the youngest of the three sisters
     for (u32 i = 0; i < 5; ++i) {
-        const f32 along = static_cast<f32>(i);
-        wilds.AddProp(PROP_LANTERN, {110, -9000 + 900 * along});
+        const f32 lanternIndex = static_cast<f32>(i);
+        wilds.AddProp(PROP_LANTERN, {110, -9000 + 900 * lanternIndex});
     }
     // A row of lamps along the lake's western shore.
     for (const Coord2f & lamp : {Coord2f{6380, -4300},
@@ -183,47 +186,49 @@ void AddLandmarks(MapFile * map) {  // a camp, a watch tower, a farm, a landmark
 
 // Reeds in shallow water: strips along both banks, except at the bridge and far from the road.
 std::vector<MapPlantZone> MakeReedZones(const MapFile & map) {
-    constexpr f32 DEEPEST = -14, HIGHEST = 12, STEP = 4, SPACING = 90, MIN_REED_X = 80, MAX_REED_X = 4500;
+    constexpr f32 MIN_REED_HEIGHT = -14, MAX_REED_HEIGHT = 12, SEARCH_STEP = 4, SPACING = 90, MIN_REED_X = 80,
+                  MAX_REED_X = 4500;
     constexpr u32 POINTS_PER_STRIP = 16;
     std::vector<MapPlantZone> strips;
     for (const f32 side : {1.0f, -1.0f}) {
-        std::vector<Coord2f> wet, dry;
+        std::vector<Coord2f> waterEdge, landEdge;
         const auto endStrip = [&] {  // clockwise: east along the northern edge, and back
-            std::vector<Coord2f> corners = side > 0 ? dry : wet;
-            const std::vector<Coord2f> & south = side > 0 ? wet : dry;
-            corners.insert(corners.end(), south.rbegin(), south.rend());
-            if (wet.size() > 1)
+            std::vector<Coord2f> corners = side > 0 ? landEdge : waterEdge;
+            const std::vector<Coord2f> & southernEdge = side > 0 ? waterEdge : landEdge;
+            corners.insert(corners.end(), southernEdge.rbegin(), southernEdge.rend());
+            if (waterEdge.size() > 1)
                 strips.push_back({{{.files = {PROP_REEDS},
                                     .radius = 4,
                                     .density = 4,
                                     .pattern = 1,
                                     .flags = ZONE_AT_ANY_HEIGHT}},
                                   corners});
-            wet.clear(), dry.clear();
+            waterEdge.clear(), landEdge.clear();
         };
         for (usize i = 0; i + 1 < RIVER.size(); ++i) {
             const Coord2f from = RIVER[i], direction = {RIVER[i + 1].x - from.x, RIVER[i + 1].y - from.y};
             const f32 length = std::hypot(direction.x, direction.y);
-            for (f32 along = 0; along < length; along += SPACING) {
+            for (f32 distanceAlong = 0; distanceAlong < length; distanceAlong += SPACING) {
                 const auto pointAt = [&](f32 distance) {
-                    return Coord2f{from.x + (direction.x * along - direction.y * distance * side) / length,
-                                   from.y + (direction.y * along + direction.x * distance * side) / length};
+                    return Coord2f{
+                        from.x + (direction.x * distanceAlong - direction.y * distance * side) / length,
+                        from.y + (direction.y * distanceAlong + direction.x * distance * side) / length};
                 };
-                const auto edge = [&](f32 height) {
+                const auto findBankPoint = [&](f32 height) {
                     f32 distance = 0;
                     while (distance < 2.5f * RIVER_HALF_WIDTH && map.GroundHeight(pointAt(distance)) < height)
-                        distance += STEP;
+                        distance += SEARCH_STEP;
                     return pointAt(distance);
                 };
-                const Coord2f shallow = edge(DEEPEST);
-                if (std::fabs(shallow.x) < MIN_REED_X || std::fabs(shallow.x) > MAX_REED_X) {
+                const Coord2f waterPoint = findBankPoint(MIN_REED_HEIGHT);
+                if (std::fabs(waterPoint.x) < MIN_REED_X || std::fabs(waterPoint.x) > MAX_REED_X) {
                     endStrip();
                     continue;
                 }
-                wet.push_back(shallow), dry.push_back(edge(HIGHEST));
-                if (wet.size() <= POINTS_PER_STRIP) continue;
-                const Coord2f lastWet = wet.back(), lastDry = dry.back();
-                endStrip(), wet.push_back(lastWet), dry.push_back(lastDry);
+                waterEdge.push_back(waterPoint), landEdge.push_back(findBankPoint(MAX_REED_HEIGHT));
+                if (waterEdge.size() <= POINTS_PER_STRIP) continue;
+                const Coord2f lastWaterPoint = waterEdge.back(), lastLandPoint = landEdge.back();
+                endStrip(), waterEdge.push_back(lastWaterPoint), landEdge.push_back(lastLandPoint);
             }
         }
         endStrip();
@@ -267,7 +272,7 @@ void WildsWrite(const std::function<void(const MapFile &)> & renderImages) {
                     .outerRadius = 4200,
                     .tag = MAP_WEATHER_MARSH},
                    {.weather = shade, .innerRadius = 900, .tag = MAP_WEATHER_WOODS, .corners = WOODS},
-                   {.weather = NightWeather(weather), .tag = MAP_WEATHER_DUSK},
+                   {.weather = MakeNightWeather(weather), .tag = MAP_WEATHER_DUSK},
                    {.weather = weather, .tag = MAP_WEATHER_DAY}};
 
     map.shores = {TraceShore(LAKE, 90, -270, HeightAt)};

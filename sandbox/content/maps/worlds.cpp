@@ -11,7 +11,7 @@ constexpr u32 CHUNK_PIXELS = 512;
 namespace {
 
 struct LandMass {  // an elliptical land mass with an irregular coast
-    Coord2f middle, radii;
+    Coord2f centre, radii;
 };
 struct World {
     u32 index;
@@ -47,23 +47,24 @@ struct PlacedMap {
         };
         const f32 u = centreDistance(x, rect.x0, rect.x1), v = centreDistance(y, rect.y0, rect.y1);
         if (u >= 1 || v >= 1) return 0;
-        const f32 ragged = 0.22f * Noise(x / 30, y / 30, 1024, 15) + 0.08f * Noise(x / 9, y / 9, 1024, 16);
-        return SmoothStep(1, 0.6f,
-                          std::pow(std::pow(u, roundness) + std::pow(v, roundness), 1 / roundness) + ragged);
+        const f32 raggedness =
+            0.22f * Noise(x / 30, y / 30, 1024, 15) + 0.08f * Noise(x / 9, y / 9, 1024, 16);
+        return SmoothStep(
+            1, 0.6f, std::pow(std::pow(u, roundness) + std::pow(v, roundness), 1 / roundness) + raggedness);
     }
     usize PixelIndexAt(f32 x, f32 y) const {  // of the nearest pixel
-        const f32 right = static_cast<f32>(rect.x1 - rect.x0 - 1),
-                  down = static_cast<f32>(rect.y1 - rect.y0 - 1);
-        return static_cast<usize>(std::clamp(y - static_cast<f32>(rect.y0), 0.0f, down)) *
-                   overview->above.width +
-               static_cast<usize>(std::clamp(x - static_cast<f32>(rect.x0), 0.0f, right));
+        const f32 maxX = static_cast<f32>(rect.x1 - rect.x0 - 1),
+                  maxY = static_cast<f32>(rect.y1 - rect.y0 - 1);
+        return static_cast<usize>(std::clamp(y - static_cast<f32>(rect.y0), 0.0f, maxY)) *
+                   overview->colorImage.width +
+               static_cast<usize>(std::clamp(x - static_cast<f32>(rect.x0), 0.0f, maxX));
     }
     // 1 where the sea must reach a harbour at the map's southern edge
     f32 HarbourWeight(f32 x, f32 y) const {
         constexpr f32 HALF_WIDTH = 60, LENGTH = 150;
-        const f32 middle = static_cast<f32>(rect.x0 + rect.x1) / 2, end = static_cast<f32>(rect.y1);
-        if (Height(middle, end) > 0 || y < end - HALF_WIDTH) return 0;
-        return SmoothStep(HALF_WIDTH, 0, std::fabs(x - middle)) * SmoothStep(LENGTH, HALF_WIDTH, y - end);
+        const f32 centreX = static_cast<f32>(rect.x0 + rect.x1) / 2, endY = static_cast<f32>(rect.y1);
+        if (Height(centreX, endY) > 0 || y < endY - HALF_WIDTH) return 0;
+        return SmoothStep(HALF_WIDTH, 0, std::fabs(x - centreX)) * SmoothStep(LENGTH, HALF_WIDTH, y - endY);
     }
     f32 Height(f32 x, f32 y) const {  // scaled to the world's heights, smoothed to remove brooks
         f32 sum = 0;
@@ -84,7 +85,7 @@ std::vector<PlacedMap> GetPlacedMaps(u32 world, const MapOverviews & overviews) 
         const MapOverview & overview = overviews.at(file);
         const bool isShown =
             // other locations only have an icon
-            rect.x1 - rect.x0 == static_cast<i32>(overview.above.width);
+            rect.x1 - rect.x0 == static_cast<i32>(overview.colorImage.width);
         if (mission.world == world && isShown && !(mission.flags & MISSION_IS_TEAM_MAP) &&
             std::ranges::count(MAPS_WITHOUT_TRAVEL, map) == 0)
             placedMaps.push_back({rect, &overview});
@@ -128,8 +129,8 @@ private:
     f32 ComputeHeight(const World & world, f32 x, f32 y) const {
         f32 inside = -1;
         for (const LandMass & landMass : world.land) {
-            const f32 u = (x - landMass.middle.x) / landMass.radii.x,
-                      v = (y - landMass.middle.y) / landMass.radii.y;
+            const f32 u = (x - landMass.centre.x) / landMass.radii.x,
+                      v = (y - landMass.centre.y) / landMass.radii.y;
             inside = std::max(inside, 1 - std::sqrt(u * u + v * v));
         }
         // An irregular coast, except near locations: their maps define on which side the sea is.
@@ -232,7 +233,7 @@ struct MapTints {
 
     explicit MapTints(const PlacedMap & placedMap) : map(placedMap) {
         const MapOverview & overview = *placedMap.overview;
-        const u32 width = overview.above.width;
+        const u32 width = overview.colorImage.width;
         std::vector<f32> heights;
         for (u32 i = 0; i < overview.heights.size(); ++i) {
             const f32 x = static_cast<f32>(map.rect.x0) + static_cast<f32>(i % width),
@@ -242,7 +243,7 @@ struct MapTints {
         const std::vector<f32> coastDistance = CoastDistances(heights, width);
         for (usize i = 0; i < heights.size(); ++i) {
             constexpr Color WATER_TINT = {0.66f, 0.80f, 0.96f};
-            const Color groundColor = Hex(overview.tints.argb[i]) * 1.2f;
+            const Color groundColor = Hex(overview.tintImage.argb[i]) * 1.2f;
             // keeps trees from appearing as dark spots
             const auto tint = [](f32 weight) { return std::clamp(weight, 0.6f, 1.12f); };
             Color color = {tint(groundColor.r), tint(groundColor.g), tint(groundColor.b)};
@@ -300,10 +301,11 @@ Color WorldDrawing::ExploredColor(f32 x, f32 y) const {
     };
     const f32 u = std::max(x / m_step - 0.5f, 0.0f), v = std::max(y / m_step - 0.5f, 0.0f);
     const u32 column = static_cast<u32>(u), row = static_cast<u32>(v);
-    const f32 right = u - static_cast<f32>(column), down = v - static_cast<f32>(row);
+    const f32 rightWeight = u - static_cast<f32>(column), lowerWeight = v - static_cast<f32>(row);
     Color color =
-        Mix(Mix(pointAt(m_paper, column, row), pointAt(m_paper, column + 1, row), right),
-            Mix(pointAt(m_paper, column, row + 1), pointAt(m_paper, column + 1, row + 1), right), down);
+        Mix(Mix(pointAt(m_paper, column, row), pointAt(m_paper, column + 1, row), rightWeight),
+            Mix(pointAt(m_paper, column, row + 1), pointAt(m_paper, column + 1, row + 1), rightWeight),
+            lowerWeight);
     for (const auto & [map, tints] : m_maps)
         if (const f32 weight = map.Weight(x, y, 5); weight > 0) {
             const Color & tint = tints[map.PixelIndexAt(x, y)];

@@ -6,8 +6,8 @@
 #include <map>
 
 struct MapOverview {  // one pixel per 96 units
-    Image above;
-    Image tints;               // colours to multiply the paper with
+    Image colorImage;
+    Image tintImage;           // colours to multiply the paper with
     std::vector<f32> heights;  // below 0: water
 };
 using MapOverviews = std::map<u32, MapOverview>;  // by map file

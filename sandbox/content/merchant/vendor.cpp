@@ -91,10 +91,10 @@ static void PaintProfession(const Brush & brush, u32 cell) {
     const u32 profession = cell / 2;
     const f64 offsetY = cell % 2;
     const Color background = Hex(BACKGROUNDS[profession]);
-    const Point middle = {15.5, 15.5 + offsetY};
-    brush.FillCircle(middle, 14.5, OUTLINE);
-    brush.FillCircle(middle, 13.5, BRONZE_RIM);
-    brush.FillCircle(middle, 12,
+    const Point centre = {15.5, 15.5 + offsetY};
+    brush.FillCircle(centre, 14.5, OUTLINE);
+    brush.FillCircle(centre, 13.5, BRONZE_RIM);
+    brush.FillCircle(centre, 12,
                      Gradient{background, {background.r * 0.5f, background.g * 0.5f, background.b * 0.5f}});
     const auto pointAt = [&](f64 x, f64 y) { return Point{x, y + offsetY}; };
     switch (profession) {
@@ -127,8 +127,8 @@ static void PaintProfession(const Brush & brush, u32 cell) {
         brush.StrokeLine({pointAt(9, 9), pointAt(22, 22)}, Hex(0xFFF1CC), 3);
         break;
     case 7:
-        brush.StrokeCircle(middle, 7, ICON_GOLD, 2);
-        brush.FillCircle(middle, 2.5, ICON_GOLD);
+        brush.StrokeCircle(centre, 7, ICON_GOLD, 2);
+        brush.FillCircle(centre, 2.5, ICON_GOLD);
         break;
     case 8:  // reeds
         for (const f64 x : {11.0, 15.5, 20.0}) {

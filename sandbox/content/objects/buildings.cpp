@@ -9,21 +9,24 @@ namespace {
 
 constexpr Color BEAM = {0.27f, 0.18f, 0.11f};
 
-Color TileColor(const SurfacePoint & point, const Color & color, f32 along) {  // overlapping rows
+Color TileColor(const SurfacePoint & point, const Color & color,
+                f32 horizontalPosition) {  // overlapping rows
     const f32 rowPosition = (-point.position.z + 400) / 4.6f, row = std::floor(rowPosition),
-              rowFraction = rowPosition - row, column = along / 6.5f + 0.5f * std::fmod(row, 2.0f);
-    const f32 gap = std::min(column - std::floor(column), std::floor(column) + 1 - column) * 6.5f;
+              rowFraction = rowPosition - row,
+              column = horizontalPosition / 6.5f + 0.5f * std::fmod(row, 2.0f);
+    const f32 jointDistance = std::min(column - std::floor(column), std::floor(column) + 1 - column) * 6.5f;
     const f32 shade =
         HashFraction(static_cast<u32>(row), static_cast<u32>(static_cast<i32>(std::floor(column))), 4);
-    return color *
-           (SurfaceLight(point) * (0.66f + 0.5f * shade) *
-            (0.55f + 0.45f * SmoothStep(0.05f, 0.3f, rowFraction)) *
-            (0.72f + 0.28f * SmoothStep(0.2f, 0.8f, gap)) * (0.85f + 0.3f * Grain(point.position * 0.2f)));
+    return color * (SurfaceLight(point) * (0.66f + 0.5f * shade) *
+                    (0.55f + 0.45f * SmoothStep(0.05f, 0.3f, rowFraction)) *
+                    (0.72f + 0.28f * SmoothStep(0.2f, 0.8f, jointDistance)) *
+                    (0.85f + 0.3f * Grain(point.position * 0.2f)));
 }
 
 Color ThatchColor(const SurfacePoint & point, const Color & color) {  // layers with ragged edges
     const f32 stalk = Noise({point.position.x * 1.2f, point.position.y * 0.1f, point.position.z * 0.1f}),
-              layer = (-point.position.z + 400 + 4 * stalk) / 17, rowFraction = layer - std::floor(layer);
+              layerPosition = (-point.position.z + 400 + 4 * stalk) / 17,
+              rowFraction = layerPosition - std::floor(layerPosition);
     return color * (SurfaceLight(point) * (0.55f + 0.75f * stalk) *
                     (0.7f + 0.3f * SmoothStep(0, 0.25f, rowFraction)));
 }
@@ -59,8 +62,8 @@ private:
 
     SdfModel Build() const;
     LayerColors ColorAt(const SurfacePoint & point) const;
-    LayerColors GroundFloorColor(const SurfacePoint & point, f32 across, bool isFront) const;
-    LayerColors UpperFloorColor(const SurfacePoint & point, f32 across, bool isFront) const;
+    LayerColors GroundFloorColor(const SurfacePoint & point, f32 facadeX, bool isFront) const;
+    LayerColors UpperFloorColor(const SurfacePoint & point, f32 facadeX, bool isFront) const;
 
     const Style m_style;
     const f32 m_eavesHeight, m_ridgeHeight, m_doorX, m_windowX, m_chimneyX;
@@ -68,18 +71,18 @@ private:
 
 SdfModel House::Build() const {
     const f32 pitch = std::atan2(m_ridgeHeight - m_eavesHeight + 6, HALF_DEPTH + 12.0f),
-              middle = m_eavesHeight + 38;
+              gableHeight = m_eavesHeight + 38;
     SdfModel house;
     house.Add(SdfBox(ZUp(0, 0, GROUND_FLOOR_HEIGHT / 2 - 6),
                      {HALF_WIDTH, HALF_DEPTH, GROUND_FLOOR_HEIGHT / 2 + 6}, 0.5f));
     house.Add(SdfBox(ZUp(0, 0, (GROUND_FLOOR_HEIGHT + m_eavesHeight) / 2),
                      {HALF_WIDTH + 5, HALF_DEPTH + 5, (m_eavesHeight - GROUND_FLOOR_HEIGHT) / 2}, 0.5f));
     SdfModel gable;  // the space below the roof
-    gable.Add(SdfBox(ZUp(0, 0, middle), {HALF_WIDTH + 3, HALF_DEPTH + 4, 44}, 0.5f));
+    gable.Add(SdfBox(ZUp(0, 0, gableHeight), {HALF_WIDTH + 3, HALF_DEPTH + 4, 44}, 0.5f));
     for (const f32 side : {1.0f, -1.0f})
         gable.Intersect(
             SdfPlane(ZUp(0, 0, m_ridgeHeight - 4), {0, side * std::sin(pitch), -std::cos(pitch)}));
-    house.Add({[gable](const Coord3f & p) { return gable.Distance(p); }, ZUp(0, 0, middle), 110});
+    house.Add({[gable](const Coord3f & p) { return gable.Distance(p); }, ZUp(0, 0, gableHeight), 110});
     for (const f32 side : {1.0f, -1.0f}) {  // roof
         const f32 length = std::hypot(HALF_DEPTH + 16.0f, m_ridgeHeight - m_eavesHeight + 8.0f) / 2;
         house.Add(SdfBox(ZUp(0, side * (HALF_DEPTH + 13) / 2, (m_ridgeHeight + m_eavesHeight - 5) / 2),
@@ -102,7 +105,7 @@ bool IsInWindow(f32 x, f32 height, f32 halfWidth) {
     return std::fabs(x) < halfWidth && std::fabs(height) < halfWidth * 1.15f;
 }
 
-LayerColors House::GroundFloorColor(const SurfacePoint & point, f32 across, bool isFront) const {
+LayerColors House::GroundFloorColor(const SurfacePoint & point, f32 facadeX, bool isFront) const {
     constexpr Color DARK = {0, 0, 0};
     const f32 height = -point.position.z, doorDistance = std::fabs(point.position.x - m_doorX);
     if (point.position.y > HALF_DEPTH - 4 && doorDistance < 13.6f && height < 53) {
@@ -115,7 +118,8 @@ LayerColors House::GroundFloorColor(const SurfacePoint & point, f32 across, bool
     }
     if (point.position.y > HALF_DEPTH && height < 60 && doorDistance < 18)
         return {WoodColor(point, BEAM * 1.2f, VEC_UP), DARK};
-    const f32 windowX = isFront && point.position.y > 0 ? across - m_windowX : across, windowY = height - 33;
+    const f32 windowX = isFront && point.position.y > 0 ? facadeX - m_windowX : facadeX,
+              windowY = height - 33;
     if (IsInWindow(windowX, windowY, 9)) return WindowColors(windowX, windowY, {0.55f, 0.36f, 0.13f});
     return {IsInWindow(windowX, windowY, 11.5f) ? WoodColor(point, BEAM, VEC_UP)
                                                 : MasonryColor(point, m_style.stone, 15),
@@ -123,21 +127,23 @@ LayerColors House::GroundFloorColor(const SurfacePoint & point, f32 across, bool
 }
 
 // Sills, posts and braces, equal on all floors, and the gable above.
-LayerColors House::UpperFloorColor(const SurfacePoint & point, f32 across, bool isFront) const {
+LayerColors House::UpperFloorColor(const SurfacePoint & point, f32 facadeX, bool isFront) const {
     constexpr f32 POST_SPACING = 30, SILL = 2, MIDDLE_H = FLOOR_HEIGHT / 2;
     const bool isGable = -point.position.z >= m_eavesHeight;
     const f32 height = isGable
                            ? -point.position.z - m_eavesHeight
                            : std::fmod(-point.position.z - GROUND_FLOOR_HEIGHT + FLOOR_HEIGHT, FLOOR_HEIGHT);
-    const f32 postPosition = (across + (isFront ? POST_SPACING / 2 : 0)) / POST_SPACING,
+    const f32 postPosition = (facadeX + (isFront ? POST_SPACING / 2 : 0)) / POST_SPACING,
               postDistance = (postPosition - std::floor(postPosition + 0.5f)) * POST_SPACING;
-    const f32 braceDistance = std::fabs(std::fabs(across) - (isFront ? 66 : 40) + (height - MIDDLE_H) * 0.5f);
+    const f32 braceDistance =
+        std::fabs(std::fabs(facadeX) - (isFront ? 66 : 40) + (height - MIDDLE_H) * 0.5f);
     f32 beam = std::max(
         {EdgeMask(postDistance, 2.4f), EdgeMask(height - SILL, 3),
          isGable ? EdgeMask(height - 34, 2.4f)
                  : std::max(EdgeMask(height - FLOOR_HEIGHT + SILL, 3), EdgeMask(braceDistance, 2.1f))});
     if (m_style.wall != Style::BEAMS) beam = 0.6f * EdgeMask(height - SILL, 3);
-    const f32 x = isFront ? std::fabs(across) - 30 : across, windowH = height - (isGable ? 16 : MIDDLE_H + 1);
+    const f32 x = isFront ? std::fabs(facadeX) - 30 : facadeX,
+              windowH = height - (isGable ? 16 : MIDDLE_H + 1);
     if (!isGable || !isFront) {
         if (IsInWindow(x, windowH, 8)) return WindowColors(x, windowH, {0.60f, 0.40f, 0.15f});
         if (IsInWindow(x, windowH, 10.5f)) beam = 1;
@@ -148,7 +154,7 @@ LayerColors House::UpperFloorColor(const SurfacePoint & point, f32 across, bool 
          (0.82f + 0.18f * SmoothStep(GROUND_FLOOR_HEIGHT, GROUND_FLOOR_HEIGHT + 14, -point.position.z)));
     if (m_style.wall == Style::BOARDS) {
         constexpr f32 BOARD_WIDTH = 7.5f;
-        const f32 board = across / BOARD_WIDTH + 40,
+        const f32 board = facadeX / BOARD_WIDTH + 40,
                   gap = std::fabs(std::remainder(board, 1.0f)) * BOARD_WIDTH;
         wall =
             WoodColor(point,
@@ -172,9 +178,9 @@ LayerColors House::ColorAt(const SurfacePoint & point) const {
         height > GROUND_FLOOR_HEIGHT &&
         (std::fabs(point.position.x) > HALF_WIDTH + 5.6f || std::fabs(point.position.y) > HALF_DEPTH + 5.6f);
     if (point.normal.z > 0.35f || isRoofEdge) return {WoodColor(point, BEAM, VEC_RIGHT)};
-    const f32 across = isFront ? point.position.x : point.position.y;
-    return height < GROUND_FLOOR_HEIGHT - 1 ? GroundFloorColor(point, across, isFront)
-                                            : UpperFloorColor(point, across, isFront);
+    const f32 facadeX = isFront ? point.position.x : point.position.y;
+    return height < GROUND_FLOOR_HEIGHT - 1 ? GroundFloorColor(point, facadeX, isFront)
+                                            : UpperFloorColor(point, facadeX, isFront);
 }
 
 void House::Write() const {
@@ -361,10 +367,11 @@ void WriteStatue() {
 
 // The kerb projects above the ground. Wooden posts protect boats from the wall.
 void WriteQuay(u32 file, const Color & stone) {
-    constexpr f32 KERB = 12, DEPTH = 120, HALF_THICKNESS = 16;
+    constexpr f32 KERB_HEIGHT = 12, DEPTH = 120, HALF_THICKNESS = 16;
     SdfModel quay;
-    quay.Add(SdfBox(ZUp(0, 0, (KERB - DEPTH) / 2), {96, HALF_THICKNESS - 2, (KERB + DEPTH) / 2}, 0.4f));
-    quay.Add(SdfBox(ZUp(0, 0, KERB - 4), {96, HALF_THICKNESS, 4}, 1));
+    quay.Add(SdfBox(ZUp(0, 0, (KERB_HEIGHT - DEPTH) / 2), {96, HALF_THICKNESS - 2, (KERB_HEIGHT + DEPTH) / 2},
+                    0.4f));
+    quay.Add(SdfBox(ZUp(0, 0, KERB_HEIGHT - 4), {96, HALF_THICKNESS, 4}, 1));
     for (const f32 x : {-48.0f, 48.0f})
         quay.Add(SdfBox(ZUp(x, HALF_THICKNESS + 1, -DEPTH / 2 - 4), {4.5f, 4.5f, DEPTH / 2}, 1.2f));
     const auto paint = [&](const SurfacePoint & point) {
@@ -378,13 +385,13 @@ void WriteQuay(u32 file, const Color & stone) {
     };
     ModelFile model(file);
     model.AddTexturedMesh(
-        MeshMakeRigid(quay, {{-98, -20, -KERB - 4}, {98, 25, DEPTH + 4}},
+        MeshMakeRigid(quay, {{-98, -20, -KERB_HEIGHT - 4}, {98, 25, DEPTH + 4}},
                       {.cellSize = 3, .maxTriangles = 140, .width = 256, .height = 256, .painter = paint}),
         FINISH_PLAIN);
     model.AddObstacle(
         {{-96, -HALF_THICKNESS}, {96, -HALF_THICKNESS}, {96, HALF_THICKNESS}, {-96, HALF_THICKNESS}});
     model.file.radii.Add({0, 98});
-    model.AddSilhouette(96, KERB);
+    model.AddSilhouette(96, KERB_HEIGHT);
     model.Write();
 }
 
@@ -395,9 +402,9 @@ void WriteSignpost() {
     post.Add(SdfBox(ZUp(0, 0, 38), {2.6f, 2.6f, 48}, 0.6f));
     post.Add(SdfEllipsoid(ZUp(0, 0, 88), {3.6f, 3.6f, 3}));
     const auto addBoard = [&](f32 side, f32 height) {
-        const Coord3f middle = ZUp(side * 15, 3.4f, height);
-        post.Add(SdfBox(middle, {22, 1.3f, 7}, 0.4f));
-        post.Add(SdfBox(middle + ZUp(side * 22, 0, 0), {5, 1.3f, 5}, 0.4f, {0, 0.785f, 0}));
+        const Coord3f centre = ZUp(side * 15, 3.4f, height);
+        post.Add(SdfBox(centre, {22, 1.3f, 7}, 0.4f));
+        post.Add(SdfBox(centre + ZUp(side * 22, 0, 0), {5, 1.3f, 5}, 0.4f, {0, 0.785f, 0}));
     };
     addBoard(1, 72), addBoard(-1, 54);
     const Painter paint = [](const SurfacePoint & point) {
@@ -406,13 +413,13 @@ void WriteSignpost() {
         const Color plank = WoodColor(point, {0.46f, 0.33f, 0.20f}, VEC_RIGHT);
         if (point.normal.y < 0.7f) return LayerColors{plank * 0.7f};
         const f32 gateY = point.position.x < 0 ? height - 54 : 99,
-                  treeY = point.position.x > 0 ? height - 72 : 99, across = x - 17;
+                  treeY = point.position.x > 0 ? height - 72 : 99, symbolX = x - 17;
         const bool isGate =
-            std::fabs(gateY) < 4.6f && std::fabs(across) < 5 &&
-            (gateY > 1.6f ? std::fmod(x + 0.8f, 3.4f) < 2.2f || gateY < 3.2f : std::fabs(across) > 1.9f);
+            std::fabs(gateY) < 4.6f && std::fabs(symbolX) < 5 &&
+            (gateY > 1.6f ? std::fmod(x + 0.8f, 3.4f) < 2.2f || gateY < 3.2f : std::fabs(symbolX) > 1.9f);
         const bool isTree =
             std::fabs(treeY) < 4.8f &&
-            (treeY > -2 ? std::fabs(across) < (4.8f - treeY) * 0.62f : std::fabs(across) < 0.9f);
+            (treeY > -2 ? std::fabs(symbolX) < (4.8f - treeY) * 0.62f : std::fabs(symbolX) < 0.9f);
         return LayerColors{isGate || isTree ? Color{0.88f, 0.76f, 0.50f} * SurfaceLight(point) : plank};
     };
     ModelFile model(PROP_SIGNPOST);
@@ -426,19 +433,20 @@ void WriteSignpost() {
 }
 
 f32 DeckHeight(f32 y) {  // rises from the ground at both ends
-    const f32 t = y / BRIDGE_HALF_LENGTH;
-    return 26 * (1 - t * t);
+    const f32 endFraction = y / BRIDGE_HALF_LENGTH;
+    return 26 * (1 - endFraction * endFraction);
 }
 
 void WriteBridge() {
     constexpr f32 HALF_LENGTH = BRIDGE_HALF_LENGTH, RAIL_X = BRIDGE_HALF_WIDTH;
     SdfModel bridge;
-    const auto makeArch = [](f32 from, f32 to, f32 halfWidth,
-                             f32 middle) {  // between two heights above the deck
+    const auto makeArch = [](f32 minHeight, f32 maxHeight, f32 halfWidth,
+                             f32 centreX) {  // between two heights above the deck
         return Sdf{[=](const Coord3f & p) {
-                       const f32 aboveDeck = -p.z - DeckHeight(p.y);
-                       return std::max({(from - aboveDeck) * 0.93f, (aboveDeck - to) * 0.93f,
-                                        std::fabs(std::fabs(p.x) - middle) - halfWidth,
+                       const f32 heightAboveDeck = -p.z - DeckHeight(p.y);
+                       return std::max({(minHeight - heightAboveDeck) * 0.93f,
+                                        (heightAboveDeck - maxHeight) * 0.93f,
+                                        std::fabs(std::fabs(p.x) - centreX) - halfWidth,
                                         std::fabs(p.y) - HALF_LENGTH - 4});
                    },
                    ZUp(0, 0, 13), 170};
@@ -450,19 +458,20 @@ void WriteBridge() {
         for (const f32 side : {1.0f, -1.0f})
             bridge.Add(SdfBox(ZUp(side * (RAIL_X + 2), y, DeckHeight(y) + 7), {5, 5, 14}, 1));
     const Painter paint = [](const SurfacePoint & point) {
-        const f32 aboveDeck = -point.position.z - DeckHeight(point.position.y);
-        if (point.normal.z < -0.8f && std::fabs(point.position.x) < RAIL_X - 1 && aboveDeck < 3) {  // cobbles
-            const f32 row = (point.position.y + 400) / 9, line = std::floor(row),
-                      column = point.position.x / 11 + 0.5f * std::fmod(line, 2.0f);
-            const f32 gap =
-                std::min(std::min(row - line, line + 1 - row) * 9,
+        const f32 heightAboveDeck = -point.position.z - DeckHeight(point.position.y);
+        if (point.normal.z < -0.8f && std::fabs(point.position.x) < RAIL_X - 1 &&
+            heightAboveDeck < 3) {  // cobbles
+            const f32 rowPosition = (point.position.y + 400) / 9, rowIndex = std::floor(rowPosition),
+                      column = point.position.x / 11 + 0.5f * std::fmod(rowIndex, 2.0f);
+            const f32 jointDistance =
+                std::min(std::min(rowPosition - rowIndex, rowIndex + 1 - rowPosition) * 9,
                          std::min(column - std::floor(column), std::floor(column) + 1 - column) * 11);
             return LayerColors{
-                RockColor(point, STONE * (0.8f + 0.35f * HashFraction(static_cast<u32>(line),
+                RockColor(point, STONE * (0.8f + 0.35f * HashFraction(static_cast<u32>(rowIndex),
                                                                       static_cast<u32>(static_cast<i32>(
                                                                           std::floor(column))),
                                                                       2))) *
-                (0.5f + 0.5f * SmoothStep(0.3f, 1.4f, gap))};
+                (0.5f + 0.5f * SmoothStep(0.3f, 1.4f, jointDistance))};
         }
         return LayerColors{MasonryColor(point, STONE * 0.95f, 14)};
     };

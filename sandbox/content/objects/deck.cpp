@@ -12,19 +12,19 @@ namespace {
 
 // The texture contains a tile of planks with margins above and below, then the edge, unrolled from the inner
 // rim to the river.
-constexpr f32 PLANKS = 0.5f, MARGIN = 0.05f;
+constexpr f32 PLANKS_END_V = 0.5f, MARGIN = 0.05f;
 // profile of the edge: outwards, up
-constexpr Coord2f EDGE[] = {{-2, 0}, {-2, 2}, {24, 2}, {24, -10}, {19, -10}, {19, -60}};
+constexpr Coord2f EDGE_PROFILE[] = {{-2, 0}, {-2, 2}, {24, 2}, {24, -10}, {19, -10}, {19, -60}};
 constexpr f32 PROFILE_LENGTH = 95, BEAM_LENGTH = 45;  // length of the profile, and of the beam's part of it
 
-constexpr f32 PlankV(f32 down) { return PLANKS * Mix(MARGIN, 1 - MARGIN, down); }
-constexpr f32 EdgeV(f32 position) { return Mix(PLANKS, 1, position / PROFILE_LENGTH); }
+constexpr f32 PlankV(f32 down) { return PLANKS_END_V * Mix(MARGIN, 1 - MARGIN, down); }
+constexpr f32 EdgeV(f32 position) { return Mix(PLANKS_END_V, 1, position / PROFILE_LENGTH); }
 
 Color PaintDeck(f32 u, f32 v) {
-    const f32 down = (v / PLANKS - MARGIN) / (1 - 2 * MARGIN);
+    const f32 plankPosition = (v / PLANKS_END_V - MARGIN) / (1 - 2 * MARGIN);
     constexpr f32 BRIGHTER = 1.24f;  // compensates for the weaker light on models
-    if (v < PLANKS) return DeckPlanks(u, down - std::floor(down), 0) * BRIGHTER;
-    const f32 profilePosition = (v - PLANKS) / (1 - PLANKS) * PROFILE_LENGTH;
+    if (v < PLANKS_END_V) return DeckPlanks(u, plankPosition - std::floor(plankPosition), 0) * BRIGHTER;
+    const f32 profilePosition = (v - PLANKS_END_V) / (1 - PLANKS_END_V) * PROFILE_LENGTH;
     const bool isBeam = profilePosition < BEAM_LENGTH;
     const f32 joint = isBeam ? std::min(u, 1 - u) * 60 : std::fabs(std::remainder(u * 8, 1.0f)) * 12,
               grain = isBeam ? Noise({u * 5, profilePosition * 0.9f, 0})
@@ -43,7 +43,7 @@ private:
     Coord3f CornerAt(usize i, f32 outwards, f32 up) const;
     void AddEdge(usize side, f32 tiles);
     void AddPile(const Coord2f & position, const Coord2f & outwards);
-    void AddPlanks(const Coord2f & a, const Coord2f & b, const Coord2f & c);
+    void AddPlankTriangle(const Coord2f & a, const Coord2f & b, const Coord2f & c);
 
     std::vector<Coord2f> m_corners;  // clockwise
 };
@@ -65,8 +65,8 @@ Coord3f Deck::CornerAt(usize i, f32 outwards, f32 up) const {  // adjacent beams
 
 void Deck::AddEdge(usize side, f32 tiles) {
     f32 profilePosition = 0;
-    for (usize i = 0; i + 1 < std::size(EDGE); ++i) {
-        const Coord2f profileStart = EDGE[i], profileEnd = EDGE[i + 1];
+    for (usize i = 0; i + 1 < std::size(EDGE_PROFILE); ++i) {
+        const Coord2f profileStart = EDGE_PROFILE[i], profileEnd = EDGE_PROFILE[i + 1];
         Mesh strip = MeshGrid(static_cast<u32>(tiles), 1, [&](f32 u, f32 v) {
             const f32 outwards = Mix(profileStart.x, profileEnd.x, v),
                       up = Mix(profileStart.y, profileEnd.y, v);
@@ -82,12 +82,13 @@ void Deck::AddEdge(usize side, f32 tiles) {
 }
 
 void Deck::AddPile(const Coord2f & position, const Coord2f & outwards) {  // three visible sides
-    constexpr f32 HALF = 5, BACK = 18, FRONT = 23, TOP = -9, FOOT = -60;
+    constexpr f32 HALF_WIDTH = 5, BACK_DISTANCE = 18, FRONT_DISTANCE = 23, TOP_HEIGHT = -9, FOOT_HEIGHT = -60;
     Mesh pile = MeshGrid(3, 1, [&](f32 u, f32 v) {
-        const f32 along = Clamp(3 - 6 * u, -1, 1) * HALF,
-                  distance = Mix(BACK, FRONT, Clamp(3 - std::fabs(6 * u - 3)));
-        return ZUp(position.x + outwards.x * distance + outwards.y * along,
-                   position.y + outwards.y * distance - outwards.x * along, Mix(TOP, FOOT, v));
+        const f32 sideOffset = Clamp(3 - 6 * u, -1, 1) * HALF_WIDTH,
+                  distance = Mix(BACK_DISTANCE, FRONT_DISTANCE, Clamp(3 - std::fabs(6 * u - 3)));
+        return ZUp(position.x + outwards.x * distance + outwards.y * sideOffset,
+                   position.y + outwards.y * distance - outwards.x * sideOffset,
+                   Mix(TOP_HEIGHT, FOOT_HEIGHT, v));
     });
     for (MeshVertex & vertex : pile.vertices)  // textured like a vertical beam
         vertex.uv = {vertex.uv.y / 2, EdgeV(Mix(6, 20, vertex.uv.x))};
@@ -96,7 +97,7 @@ void Deck::AddPile(const Coord2f & position, const Coord2f & outwards) {  // thr
 
 // Corners are clockwise. Triangles overlap slightly, so that no gaps are visible, and are below the
 // characters' shadows. In the east they get darker towards the edge, as the terrain next to them does.
-void Deck::AddPlanks(const Coord2f & a, const Coord2f & b, const Coord2f & c) {
+void Deck::AddPlankTriangle(const Coord2f & a, const Coord2f & b, const Coord2f & c) {
     constexpr f32 OVERLAP = 0.08f / 3, HEIGHT = 0.25f;
     const Coord3f easternNormal = Normalize({0.5f, 0, -1});
     const f32 top = std::max({a.y, b.y, c.y});
@@ -127,16 +128,16 @@ Deck::Deck() : m_corners(std::begin(DECK_EDGE), std::end(DECK_EDGE)) {
             AddPile({(edgeStart.x + edgeEnd.x) / 2, (edgeStart.y + edgeEnd.y) / 2}, outwards);
             const bool isDiagonal = corner.x != nextCorner.x && corner.y != nextCorner.y;
             if (isDiagonal)
-                AddPlanks(edgeStart, edgeEnd,
-                          outwards.x * outwards.y > 0 ? Coord2f{edgeStart.x, edgeEnd.y}
-                                                      : Coord2f{edgeEnd.x, edgeStart.y});
+                AddPlankTriangle(edgeStart, edgeEnd,
+                                 outwards.x * outwards.y > 0 ? Coord2f{edgeStart.x, edgeEnd.y}
+                                                             : Coord2f{edgeEnd.x, edgeStart.y});
         }
     }
     const auto [halfWidth, endY] = DECK_EDGE[0];
     for (f32 x = -halfWidth; x < halfWidth; x += MAP_TILE_SIZE)
         for (f32 y = endY; y > endY - DECK_END; y -= MAP_TILE_SIZE) {
             const Coord2f right = {x + MAP_TILE_SIZE, y}, below = {x, y - MAP_TILE_SIZE};
-            AddPlanks({x, y}, right, below), AddPlanks(right, {right.x, below.y}, below);
+            AddPlankTriangle({x, y}, right, below), AddPlankTriangle(right, {right.x, below.y}, below);
         }
     mesh.baseImage = ImagePaint(128, 256, PaintDeck);
 }

@@ -28,9 +28,9 @@ constexpr Color DECK_DARK = {0.33f, 0.26f, 0.18f}, DECK_LIGHT = {0.56f, 0.47f, 0
 // Planks of a terrain tile (see MapTileWrite). They match those of adjacent tiles, also if a tile is rotated
 // by 180 degrees.
 inline Color DeckPlanks(f32 u, f32 v, u32 variant) {
-    constexpr f32 PLANKS = 8;
-    const u32 plank = static_cast<u32>(v * PLANKS);
-    const f32 gap = std::fabs(std::remainder(v * PLANKS, 1.0f));
+    constexpr f32 PLANK_COUNT = 8;
+    const u32 plank = static_cast<u32>(v * PLANK_COUNT);
+    const f32 gap = std::fabs(std::remainder(v * PLANK_COUNT, 1.0f));
     const f32 position = 0.125f * (1 - std::fabs(2 * u - 1));
     const f32 grain = MapTileNoise(position, v, variant, 40, 2, 151),
               shade = HashFraction(std::min(plank, 7 - plank), 3, 152);

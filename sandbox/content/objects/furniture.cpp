@@ -282,52 +282,51 @@ void WriteStall(const Stall & params) {
 }
 
 void WriteBookcase() {
-    constexpr f32 HALF_WIDTH = 19, DEPTH = 7, SHELF_HEIGHT = 22, TOP = 2 * SHELF_HEIGHT + 4, RECESS = 2;
+    constexpr f32 HALF_WIDTH = 19, DEPTH = 7, SHELF_HEIGHT = 22, TOP_HEIGHT = 2 * SHELF_HEIGHT + 4,
+                  RECESS = 2;
     SdfModel bookcase;
-    bookcase.Add(SdfBox(ZUp(0, 0, TOP / 2 - 2), {HALF_WIDTH, DEPTH, TOP / 2 + 2}, 0.3f));
+    bookcase.Add(SdfBox(ZUp(0, 0, TOP_HEIGHT / 2 - 2), {HALF_WIDTH, DEPTH, TOP_HEIGHT / 2 + 2}, 0.3f));
     for (const f32 floor : {3.0f, 3 + SHELF_HEIGHT})
         bookcase.Subtract(SdfBox(ZUp(0, DEPTH, floor + 9.5f), {HALF_WIDTH - 2.5f, RECESS, 9.5f}, 0.1f));
-    bookcase.Add(SdfBox(ZUp(-6, 0, TOP + 2), {8, 5.5f, 2}, 0.3f, {0, 0, 0.2f}));
-    bookcase.Add(SdfBox(ZUp(-5, 0, TOP + 6), {7, 5, 2}, 0.3f, {0, 0, -0.15f}));
+    bookcase.Add(SdfBox(ZUp(-6, 0, TOP_HEIGHT + 2), {8, 5.5f, 2}, 0.3f, {0, 0, 0.2f}));
+    bookcase.Add(SdfBox(ZUp(-5, 0, TOP_HEIGHT + 6), {7, 5, 2}, 0.3f, {0, 0, -0.15f}));
     ModelFile model(PROP_BOOKCASE);
     model.AddTexturedMesh(
-        MeshMakeRigid(bookcase, {{-HALF_WIDTH - 3, -DEPTH - 3, -TOP - 11}, {HALF_WIDTH + 3, DEPTH + 3, 5}},
-                      {.cellSize = 1.2f,
-                       .maxTriangles = 130,
-                       .painter =
-                           [](const SurfacePoint & point) {
-                               constexpr Color BINDINGS[] = {{0.46f, 0.12f, 0.10f}, {0.14f, 0.22f, 0.40f},
-                                                             {0.60f, 0.44f, 0.18f}, {0.18f, 0.31f, 0.20f},
-                                                             {0.66f, 0.58f, 0.44f}, {0.33f, 0.17f, 0.32f}};
-                               const f32 height = -point.position.z;
-                               if (height > TOP + 0.3f)
-                                   return LayerColors{LeatherColor(point, BINDINGS[height > TOP + 4])};
-                               if (point.normal.y < 0.6f || point.position.y > DEPTH - RECESS / 2)
-                                   return LayerColors{WoodColor(point, WOOD, VEC_RIGHT)};
-                               // Spines of books with different heights.
-                               constexpr f32 BOOK_WIDTH = 3.7f;
-                               const u32 row = height > 2 + SHELF_HEIGHT,
-                                         book =
-                                             static_cast<u32>((point.position.x + HALF_WIDTH) / BOOK_WIDTH);
-                               const f32 heightOnShelf = height - 3 - SHELF_HEIGHT * static_cast<f32>(row),
-                                         bookHeight = 12.5f + 5 * HashFraction(book, row, 1),
-                                         edge = std::fabs(std::remainder(
-                                             (point.position.x + HALF_WIDTH) / BOOK_WIDTH, 1.0f));
-                               if (heightOnShelf > bookHeight) return LayerColors{WOOD * 0.25f};
-                               const Color & binding =
-                                   BINDINGS[(book * 5 + row * 3 + book / 4) % std::size(BINDINGS)];
-                               return LayerColors{
-                                   Mix(binding, GOLD,
-                                       SmoothBand(heightOnShelf, bookHeight - 4, bookHeight - 2.6f, 0.3f)) *
-                                   (0.45f + 0.75f * SmoothStep(0, 0.3f, edge))};
-                           }}),
+        MeshMakeRigid(
+            bookcase, {{-HALF_WIDTH - 3, -DEPTH - 3, -TOP_HEIGHT - 11}, {HALF_WIDTH + 3, DEPTH + 3, 5}},
+            {.cellSize = 1.2f,
+             .maxTriangles = 130,
+             .painter =
+                 [](const SurfacePoint & point) {
+                     constexpr Color BINDINGS[] = {{0.46f, 0.12f, 0.10f}, {0.14f, 0.22f, 0.40f},
+                                                   {0.60f, 0.44f, 0.18f}, {0.18f, 0.31f, 0.20f},
+                                                   {0.66f, 0.58f, 0.44f}, {0.33f, 0.17f, 0.32f}};
+                     const f32 height = -point.position.z;
+                     if (height > TOP_HEIGHT + 0.3f)
+                         return LayerColors{LeatherColor(point, BINDINGS[height > TOP_HEIGHT + 4])};
+                     if (point.normal.y < 0.6f || point.position.y > DEPTH - RECESS / 2)
+                         return LayerColors{WoodColor(point, WOOD, VEC_RIGHT)};
+                     // Spines of books with different heights.
+                     constexpr f32 BOOK_WIDTH = 3.7f;
+                     const u32 row = height > 2 + SHELF_HEIGHT,
+                               book = static_cast<u32>((point.position.x + HALF_WIDTH) / BOOK_WIDTH);
+                     const f32 heightOnShelf = height - 3 - SHELF_HEIGHT * static_cast<f32>(row),
+                               bookHeight = 12.5f + 5 * HashFraction(book, row, 1),
+                               edge = std::fabs(
+                                   std::remainder((point.position.x + HALF_WIDTH) / BOOK_WIDTH, 1.0f));
+                     if (heightOnShelf > bookHeight) return LayerColors{WOOD * 0.25f};
+                     const Color & binding = BINDINGS[(book * 5 + row * 3 + book / 4) % std::size(BINDINGS)];
+                     return LayerColors{
+                         Mix(binding, GOLD, SmoothBand(height, bookHeight - 4, bookHeight - 2.6f, 0.3f)) *
+                         (0.45f + 0.75f * SmoothStep(0, 0.3f, edge))};
+                 }}),
         FINISH_PLAIN);
     model.AddObstacle({{-HALF_WIDTH - 2, -DEPTH - 2},
                        {HALF_WIDTH + 2, -DEPTH - 2},
                        {HALF_WIDTH + 2, DEPTH + 2},
                        {-HALF_WIDTH - 2, DEPTH + 2}});
     model.file.radii.Add({0, 21});
-    model.AddSilhouette(HALF_WIDTH, TOP);
+    model.AddSilhouette(HALF_WIDTH, TOP_HEIGHT);
     model.Write();
 }
 
@@ -599,13 +598,13 @@ void WriteReedLamp() {  // hangs from one of three reeds
 
 void WriteBoat() {  // with one mast and a furled sail
     constexpr f32 RIM_HEIGHT = 16, BOTTOM_HEIGHT = 4, YARD_HEIGHT = 100;
-    const auto makeHull = [](f32 wall, f32 top, f32 depthScale) {
+    const auto makeHull = [](f32 wallThickness, f32 top, f32 depthScale) {
         return SdfLoft(ZUp(0, -78, RIM_HEIGHT), ZUp(0, 80, RIM_HEIGHT), VEC_UP,
-                       {{wall, 15 - wall, top, 18 * depthScale},
-                        {36, 24 - wall, top, 25 * depthScale},
-                        {86, 25 - wall, top, 25 * depthScale},
-                        {130, 15 - wall, top, 22 * depthScale},
-                        {158 - wall, 2, top, 12 * depthScale}},
+                       {{wallThickness, 15 - wallThickness, top, 18 * depthScale},
+                        {36, 24 - wallThickness, top, 25 * depthScale},
+                        {86, 25 - wallThickness, top, 25 * depthScale},
+                        {130, 15 - wallThickness, top, 22 * depthScale},
+                        {158 - wallThickness, 2, top, 12 * depthScale}},
                        0.05f);
     };
     SdfModel boat;

@@ -19,19 +19,22 @@ struct KeyFrame {  // key frame of the moving part, bone 1
 // Samples a smooth animation between the given key frames.
 Sequence MakeSequence(u32 id, f32 seconds, const std::vector<KeyFrame> & keyFrames, f32 executeSeconds = -1) {
     Sequence sequence = {id, seconds};
-    constexpr f32 RATE = 15;
-    const u32 count = static_cast<u32>(std::ceil(seconds * RATE));
+    constexpr f32 KEYS_PER_SECOND = 15;
+    const u32 count = static_cast<u32>(std::ceil(seconds * KEYS_PER_SECOND));
     for (u32 i = 0; i <= count; ++i) {
         const f32 time = seconds * static_cast<f32>(i) / static_cast<f32>(count);
-        usize next = 0;
-        while (next < keyFrames.size() && keyFrames[next].seconds < time) ++next;
-        const KeyFrame &a = keyFrames[next ? next - 1 : 0],
-                       &b = keyFrames[std::min(next, keyFrames.size() - 1)];
-        const f32 fraction = b.seconds > a.seconds ? SmoothStep(a.seconds, b.seconds, time) : 0;
+        usize nextIndex = 0;
+        while (nextIndex < keyFrames.size() && keyFrames[nextIndex].seconds < time) ++nextIndex;
+        const KeyFrame &previousKey = keyFrames[nextIndex ? nextIndex - 1 : 0],
+                       &nextKey = keyFrames[std::min(nextIndex, keyFrames.size() - 1)];
+        const f32 fraction = nextKey.seconds > previousKey.seconds
+                                 ? SmoothStep(previousKey.seconds, nextKey.seconds, time)
+                                 : 0;
         sequence.keys.push_back(
             {{},
-             {a.pose.rotation * RotationFraction(Inverse(a.pose.rotation) * b.pose.rotation, fraction),
-              Mix(a.pose.translation, b.pose.translation, fraction)}});
+             {previousKey.pose.rotation *
+                  RotationFraction(Inverse(previousKey.pose.rotation) * nextKey.pose.rotation, fraction),
+              Mix(previousKey.pose.translation, nextKey.pose.translation, fraction)}});
     }
     if (executeSeconds >= 0) sequence.events = {{AV_EVENT_EXECUTE, executeSeconds}};
     return sequence;

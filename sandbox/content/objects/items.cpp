@@ -45,15 +45,15 @@ void WriteCoins() {
     SdfModel coins;
     for (u32 i = 0; i < 9; ++i) {  // coins in the centre are on top and lean
         const f32 angle = static_cast<f32>(i) * 2.4f, distance = 0.4f + 0.62f * static_cast<f32>(i);
-        const Coord3f middle = ZUp(std::sin(angle) * distance, std::cos(angle) * distance,
+        const Coord3f centre = ZUp(std::sin(angle) * distance, std::cos(angle) * distance,
                                    i < 2   ? 2.9f
                                    : i < 5 ? 1.8f
                                            : 0.7f);
         const Coord3f up =
             Normalize({0.4f * (HashFraction(i, 1, 3) - 0.5f), 0.4f * (HashFraction(i, 2, 3) - 0.5f), -1});
         coins.Add(SdfIntersect(
-            SdfInfiniteCylinder(middle, up, 2.5f),
-            SdfIntersect(SdfPlane(middle + up * 0.5f, up), SdfPlane(middle - up * 0.5f, up * -1.0f))));
+            SdfInfiniteCylinder(centre, up, 2.5f),
+            SdfIntersect(SdfPlane(centre + up * 0.5f, up), SdfPlane(centre - up * 0.5f, up * -1.0f))));
     }
     WriteItem(
         ITEM_COINS,

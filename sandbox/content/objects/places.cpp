@@ -63,41 +63,43 @@ void WriteStair(u32 file, const Color & stone) {
 
 void WriteStands() {  // benches under an awning
     constexpr u32 ROWS = 5;
-    constexpr f32 HALF_WIDTH = 104, FRONT = 62, BACK = -68, ROW_HEIGHT = 18,
-                  ROW_DEPTH = (FRONT - BACK) / ROWS, AWNING_HEIGHT = 176;
+    constexpr f32 HALF_WIDTH = 104, FRONT_Y = 62, BACK_Y = -68, ROW_HEIGHT = 18,
+                  ROW_DEPTH = (FRONT_Y - BACK_Y) / ROWS, AWNING_HEIGHT = 176;
     SdfModel stands;
     for (u32 i = 0; i < ROWS; ++i) {
-        const f32 edge = FRONT - ROW_DEPTH * static_cast<f32>(i), top = ROW_HEIGHT * static_cast<f32>(i + 1);
-        stands.Add(SdfBox(ZUp(0, (edge + BACK) / 2, top - 11), {HALF_WIDTH, (edge - BACK) / 2, 11}, 0.4f));
+        const f32 edge = FRONT_Y - ROW_DEPTH * static_cast<f32>(i),
+                  top = ROW_HEIGHT * static_cast<f32>(i + 1);
+        stands.Add(
+            SdfBox(ZUp(0, (edge + BACK_Y) / 2, top - 11), {HALF_WIDTH, (edge - BACK_Y) / 2, 11}, 0.4f));
         stands.Add(SdfBox(ZUp(0, edge - 3, top - 1), {HALF_WIDTH + 2, 5, 1.6f}, 0.3f));
     }
-    stands.Add(SdfBox(ZUp(0, BACK + 2, 60), {HALF_WIDTH, 2, 72}, 0.3f));
+    stands.Add(SdfBox(ZUp(0, BACK_Y + 2, 60), {HALF_WIDTH, 2, 72}, 0.3f));
     for (const f32 x : {-HALF_WIDTH + 4, HALF_WIDTH - 4})
-        for (const f32 y : {BACK + 3, 22.0f})
+        for (const f32 y : {BACK_Y + 3, 22.0f})
             stands.Add(SdfBox(ZUp(x, y, AWNING_HEIGHT / 2 - 8),
                               {2.6f, 2.6f, AWNING_HEIGHT / 2 + (y < 0 ? 6 : -8)}, 0.3f));
     const Painter paint = [](const SurfacePoint & point) {
         constexpr Color RED = {0.46f, 0.15f, 0.12f}, LIME = {0.66f, 0.60f, 0.48f};
         const f32 height = -point.position.z, plank = std::fabs(std::remainder(point.position.x, 13.0f));
         if (std::fabs(point.normal.z) > 0.6f) return LayerColors{WoodColor(point, WOOD * 1.3f, VEC_RIGHT)};
-        if (height > ROW_HEIGHT * ROWS + 3 && point.position.y > BACK + 5)
+        if (height > ROW_HEIGHT * ROWS + 3 && point.position.y > BACK_Y + 5)
             return LayerColors{WoodColor(point, WOOD, VEC_UP)};
         const bool isRed = static_cast<i32>(std::floor(height / ROW_HEIGHT)) % 2 == 0;
         return LayerColors{WoodColor(point, isRed ? RED : LIME, VEC_UP) *
                            (0.6f + 0.4f * SmoothStep(0.3f, 0.9f, plank))};
     };
     ModelFile model(PROP_STANDS);
-    model.AddTexturedMesh(MeshMakeRigid(stands,
-                                        {{-2, BACK - 3, -AWNING_HEIGHT - 4}, {HALF_WIDTH + 4, FRONT + 5, 24}},
-                                        {.cellSize = 2,
-                                         .maxTriangles = 130,
-                                         .width = 256,
-                                         .height = 256,
-                                         .isMirrored = true,
-                                         .painter = paint}),
-                          FINISH_PLAIN);
+    model.AddTexturedMesh(
+        MeshMakeRigid(stands, {{-2, BACK_Y - 3, -AWNING_HEIGHT - 4}, {HALF_WIDTH + 4, FRONT_Y + 5, 24}},
+                      {.cellSize = 2,
+                       .maxTriangles = 130,
+                       .width = 256,
+                       .height = 256,
+                       .isMirrored = true,
+                       .painter = paint}),
+        FINISH_PLAIN);
     Mesh awning = MeshGrid(8, 4, [](f32 u, f32 v) {
-        return ZUp((0.5f - u) * 2 * (HALF_WIDTH + 5), BACK - 4 + 100 * std::min(v / 0.86f, 1.0f),
+        return ZUp((0.5f - u) * 2 * (HALF_WIDTH + 5), BACK_Y - 4 + 100 * std::min(v / 0.86f, 1.0f),
                    AWNING_HEIGHT - 20 * v - 5 * std::sin(u * 12.57f) * std::sin(u * 12.57f) -
                        (v > 0.9f ? 12.0f : 0.0f));
     });
@@ -112,63 +114,66 @@ void WriteStands() {  // benches under an awning
         },
         IMAGE_WITHOUT_NOISE);
     model.AddTexturedMesh(awning, FINISH_ALPHA_TEST);
-    model.AddObstacle({{-HALF_WIDTH - 6, BACK - 12},
-                       {HALF_WIDTH + 6, BACK - 12},
-                       {HALF_WIDTH + 6, FRONT + 12},
-                       {-HALF_WIDTH - 6, FRONT + 12}});
+    model.AddObstacle({{-HALF_WIDTH - 6, BACK_Y - 12},
+                       {HALF_WIDTH + 6, BACK_Y - 12},
+                       {HALF_WIDTH + 6, FRONT_Y + 12},
+                       {-HALF_WIDTH - 6, FRONT_Y + 12}});
     model.file.radii.Add({0, 130});
     model.AddSilhouette(HALF_WIDTH, AWNING_HEIGHT);
-    model.AddCollisionBox(ZUp(0, BACK / 2, 50), {HALF_WIDTH, -BACK / 2, 50});
+    model.AddCollisionBox(ZUp(0, BACK_Y / 2, 50), {HALF_WIDTH, -BACK_Y / 2, 50});
     model.Write();
 }
 
 // A hut of planks and reeds on eight posts. Its floor is as high above the water as the deck.
 void WriteHut() {
-    constexpr f32 FLOOR = DECK_HEIGHT, EAVES = FLOOR + 50, RIDGE = FLOOR + 114, HALF_WIDTH = 52,
-                  HALF_DEPTH = 60, PORCH_END_Y = 106;
+    constexpr f32 FLOOR_HEIGHT = DECK_HEIGHT, EAVES_HEIGHT = FLOOR_HEIGHT + 50,
+                  RIDGE_HEIGHT = FLOOR_HEIGHT + 114, HALF_WIDTH = 52, HALF_DEPTH = 60, PORCH_END_Y = 106;
     SdfModel hut;
-    hut.Add(SdfRidgeRoof(HALF_WIDTH + 22, HALF_DEPTH + 18, EAVES - 16, RIDGE));
-    hut.Subtract(SdfRidgeRoof(HALF_WIDTH + 12, HALF_DEPTH + 30, EAVES - 30, RIDGE - 14));
+    hut.Add(SdfRidgeRoof(HALF_WIDTH + 22, HALF_DEPTH + 18, EAVES_HEIGHT - 16, RIDGE_HEIGHT));
+    hut.Subtract(SdfRidgeRoof(HALF_WIDTH + 12, HALF_DEPTH + 30, EAVES_HEIGHT - 30, RIDGE_HEIGHT - 14));
     for (const f32 y : {-70.0f, -12.0f, 46.0f, PORCH_END_Y - 6})
-        hut.Add(SdfBox(ZUp(62, y, (FLOOR - 130) / 2), {3.4f, 3.4f, (FLOOR + 130) / 2 - 3}, 0.3f));
-    hut.Add(SdfBox(ZUp(0, (PORCH_END_Y - 76) / 2, FLOOR - 3), {70, (PORCH_END_Y + 76) / 2, 3}, 0.3f));
-    hut.Add(SdfBox(ZUp(0, -8, (FLOOR + EAVES) / 2), {HALF_WIDTH, HALF_DEPTH, (EAVES - FLOOR) / 2 + 2}, 0.4f));
-    hut.Subtract(SdfBox(ZUp(0, HALF_DEPTH - 8, FLOOR + 24), {13, 5, 23}, 0.3f));
-    hut.Add(SdfRidgeRoof(HALF_WIDTH, HALF_DEPTH - 6, EAVES - 2, RIDGE - 12));
+        hut.Add(
+            SdfBox(ZUp(62, y, (FLOOR_HEIGHT - 130) / 2), {3.4f, 3.4f, (FLOOR_HEIGHT + 130) / 2 - 3}, 0.3f));
+    hut.Add(SdfBox(ZUp(0, (PORCH_END_Y - 76) / 2, FLOOR_HEIGHT - 3), {70, (PORCH_END_Y + 76) / 2, 3}, 0.3f));
+    hut.Add(SdfBox(ZUp(0, -8, (FLOOR_HEIGHT + EAVES_HEIGHT) / 2),
+                   {HALF_WIDTH, HALF_DEPTH, (EAVES_HEIGHT - FLOOR_HEIGHT) / 2 + 2}, 0.4f));
+    hut.Subtract(SdfBox(ZUp(0, HALF_DEPTH - 8, FLOOR_HEIGHT + 24), {13, 5, 23}, 0.3f));
+    hut.Add(SdfRidgeRoof(HALF_WIDTH, HALF_DEPTH - 6, EAVES_HEIGHT - 2, RIDGE_HEIGHT - 12));
     const Painter paint = [](const SurfacePoint & point) {
         const f32 height = -point.position.z, across = std::fabs(point.position.x);
-        if (height > EAVES - 18 && point.position.y < 74 &&
-            across * 64 / 74 + height > RIDGE - 16 - (height > RIDGE - 14 ? 40 : 0) &&
+        if (height > EAVES_HEIGHT - 18 && point.position.y < 74 &&
+            across * 64 / 74 + height > RIDGE_HEIGHT - 16 - (height > RIDGE_HEIGHT - 14 ? 40 : 0) &&
             std::fabs(point.normal.y) < 0.8f) {  // layers of reeds
             const f32 layer = std::fmod(height * 1.1f + 2 * Noise(point.position * 0.2f), 11.0f);
             return LayerColors{WoodColor(point, {0.58f, 0.49f, 0.29f}, {0.7f, 0, 0.7f}) *
                                (0.62f + 0.4f * SmoothStep(0, 5, layer))};
         }
         if (point.position.y > HALF_DEPTH - 15 && point.position.y < HALF_DEPTH - 9 && across < 13.5f &&
-            height > FLOOR && height < FLOOR + 47)
+            height > FLOOR_HEIGHT && height < FLOOR_HEIGHT + 47)
             return LayerColors{{0.07f, 0.055f, 0.045f}};
         const f32 plank = std::fabs(std::remainder(
             point.normal.x * point.normal.x > 0.5f ? point.position.y : point.position.x, 9.0f));
-        return LayerColors{
-            WoodColor(point, WOOD * (height < FLOOR - 7 ? 0.75f : 1.05f), VEC_UP) *
-            (height > FLOOR - 1 && height < RIDGE ? 0.55f + 0.45f * SmoothStep(4.5f, 4.1f, plank) : 1.0f)};
+        return LayerColors{WoodColor(point, WOOD * (height < FLOOR_HEIGHT - 7 ? 0.75f : 1.05f), VEC_UP) *
+                           (height > FLOOR_HEIGHT - 1 && height < RIDGE_HEIGHT
+                                ? 0.55f + 0.45f * SmoothStep(4.5f, 4.1f, plank)
+                                : 1.0f)};
     };
     // Railings on both sides of the entrance, and a ladder to the boats.
     SdfModel rails;
     for (const f32 side : {1.0f, -1.0f}) {
         for (const f32 x : {24.0f, 64.0f})
-            rails.Add(SdfBox(ZUp(side * x, PORCH_END_Y - 5, FLOOR + 12), {2, 2, 13}, 0.2f));
+            rails.Add(SdfBox(ZUp(side * x, PORCH_END_Y - 5, FLOOR_HEIGHT + 12), {2, 2, 13}, 0.2f));
         for (const f32 height : {12.0f, 23.0f})
-            rails.Add(SdfBox(ZUp(side * 44, PORCH_END_Y - 5, FLOOR + height), {23, 1.5f, 1.8f}, 0.2f));
+            rails.Add(SdfBox(ZUp(side * 44, PORCH_END_Y - 5, FLOOR_HEIGHT + height), {23, 1.5f, 1.8f}, 0.2f));
     }
     constexpr f32 LEAN = 0.16f, LADDER_X = 74;  // the ladder's foot is further out
     for (const f32 y : {72.0f, 92.0f})
-        rails.Add(SdfBox(ZUp(LADDER_X + 6, y, FLOOR - 32), {1.8f, 1.8f, 47}, 0.2f, {0, LEAN, 0}));
+        rails.Add(SdfBox(ZUp(LADDER_X + 6, y, FLOOR_HEIGHT - 32), {1.8f, 1.8f, 47}, 0.2f, {0, LEAN, 0}));
     for (f32 height = -56; height < 12; height += 13)
-        rails.Add(
-            SdfBox(ZUp(LADDER_X + 6 - (height + 32) * LEAN, 82, FLOOR + height), {1.5f, 11, 1.5f}, 0.2f));
+        rails.Add(SdfBox(ZUp(LADDER_X + 6 - (height + 32) * LEAN, 82, FLOOR_HEIGHT + height),
+                         {1.5f, 11, 1.5f}, 0.2f));
     ModelFile model(PROP_HUT);
-    model.AddTexturedMesh(MeshMakeRigid(hut, {{-2, -82, -RIDGE - 4}, {80, PORCH_END_Y + 4, 134}},
+    model.AddTexturedMesh(MeshMakeRigid(hut, {{-2, -82, -RIDGE_HEIGHT - 4}, {80, PORCH_END_Y + 4, 134}},
                                         {.cellSize = 2.2f,
                                          .maxTriangles = 230,
                                          .width = 512,
@@ -177,19 +182,20 @@ void WriteHut() {
                                          .painter = paint}),
                           FINISH_PLAIN);
     model.AddTexturedMesh(
-        MeshMakeRigid(rails, {{-70, 68, -FLOOR - 30}, {94, PORCH_END_Y + 2, 46}},
+        MeshMakeRigid(rails, {{-70, 68, -FLOOR_HEIGHT - 30}, {94, PORCH_END_Y + 2, 46}},
                       {.cellSize = 1.3f,
                        .maxTriangles = 330,
                        .painter =
                            [](const SurfacePoint & point) {
-                               return LayerColors{WoodColor(
-                                   point, WOOD * 1.1f, -point.position.z > FLOOR + 9 ? VEC_RIGHT : VEC_UP)};
+                               return LayerColors{
+                                   WoodColor(point, WOOD * 1.1f,
+                                             -point.position.z > FLOOR_HEIGHT + 9 ? VEC_RIGHT : VEC_UP)};
                            }}),
         FINISH_PLAIN);
     model.AddObstacle({{-84, -88}, {84, -88}, {84, 108}, {-84, 108}});
     model.file.radii.Add({0, 130});
-    model.AddSilhouette(80, RIDGE);
-    model.AddCollisionBox(ZUp(0, -8, FLOOR + 48), {72, 70, 56});
+    model.AddSilhouette(80, RIDGE_HEIGHT);
+    model.AddCollisionBox(ZUp(0, -8, FLOOR_HEIGHT + 48), {72, 70, 56});
     model.Write();
 }
 

@@ -12,18 +12,19 @@ namespace {
 constexpr Color LEAF = {0.27f, 0.40f, 0.14f}, NEEDLE = {0.17f, 0.28f, 0.13f}, BARK = {0.33f, 0.26f, 0.19f};
 
 Color BarkColor(const SurfacePoint & point) {
-    const f32 around = std::atan2(point.position.x, point.position.y),
-              ridge = Noise({std::sin(around) * 5, std::cos(around) * 5, point.position.z * 0.05f});
+    const f32 angle = std::atan2(point.position.x, point.position.y),
+              ridge = Noise({std::sin(angle) * 5, std::cos(angle) * 5, point.position.z * 0.05f});
     return BARK * (SurfaceLight(point) * (0.55f + 0.9f * ridge));
 }
 
 Painter MakeFoliage(const Color & color) {
     return [color](const SurfacePoint & point) {
         const f32 leaf = Noise(point.position * 0.42f), clump = Noise(point.position * 0.09f),
-                  up = SmoothStep(0.6f, -1, point.normal.z);
-        const Color warm = Mix(color, Color{color.r * 1.55f, color.g * 1.22f, color.b * 0.95f}, up * clump);
+                  upWeight = SmoothStep(0.6f, -1, point.normal.z);
+        const Color warm =
+            Mix(color, Color{color.r * 1.55f, color.g * 1.22f, color.b * 0.95f}, upWeight * clump);
         return LayerColors{warm * ((0.30f + 0.70f * point.ambientOcclusion) * point.detailLight *
-                                   (0.48f + 0.52f * up) * (0.62f + 0.85f * leaf))};
+                                   (0.48f + 0.52f * upWeight) * (0.62f + 0.85f * leaf))};
     };
 }
 
@@ -76,7 +77,7 @@ Image PaintBranch(const Color & color) {
 }
 
 struct CrownSphere {  // a sphere of the crown
-    Coord3f middle, radii;
+    Coord3f centre, radii;
 };
 // Covers the crown's spheres with alpha-tested quads, which are lit as if the spheres were solid.
 Mesh MakeTwigs(const SdfModel & crown, std::span<const CrownSphere> spheres, u32 quadsPerSphere, f32 size,
@@ -84,13 +85,13 @@ Mesh MakeTwigs(const SdfModel & crown, std::span<const CrownSphere> spheres, u32
     Mesh twigs;
     for (u32 i = 0; i < quadsPerSphere * spheres.size(); ++i) {
         const CrownSphere & sphere = spheres[i / quadsPerSphere];
-        const f32 up = 1 - 1.75f * (static_cast<f32>(i % quadsPerSphere) + 0.5f) /
-                               static_cast<f32>(quadsPerSphere),
+        const f32 elevation = 1 - 1.75f * (static_cast<f32>(i % quadsPerSphere) + 0.5f) /
+                                      static_cast<f32>(quadsPerSphere),
                   angle = static_cast<f32>(i) * 2.399963f;
-        const f32 horizontal = std::sqrt(std::max(0.0f, 1 - up * up));
-        const Coord3f direction = {std::sin(angle) * horizontal, std::cos(angle) * horizontal, -up},
+        const f32 horizontal = std::sqrt(std::max(0.0f, 1 - elevation * elevation));
+        const Coord3f direction = {std::sin(angle) * horizontal, std::cos(angle) * horizontal, -elevation},
                       position =
-                          sphere.middle + Coord3f{direction.x * sphere.radii.x, direction.y * sphere.radii.y,
+                          sphere.centre + Coord3f{direction.x * sphere.radii.x, direction.y * sphere.radii.y,
                                                   direction.z * sphere.radii.z};
         constexpr f32 HIDDEN_DEPTH = 0.1f;  // inside another sphere
         if (crown.Distance(position) < -HIDDEN_DEPTH * sphere.radii.x) continue;
@@ -160,14 +161,14 @@ void WriteTree(u32 fileId, const Mesh & trunk, const SdfModel & crown, const Mes
     Mesh leaves = MeshMakeRigid(
         crown, crownBox,
         {.cellSize = 7, .maxTriangles = 122, .width = 192, .height = 128, .painter = MakeFoliage(color)});
-    const auto simplify = [](const Mesh & mesh, f32 loss) {
-        Mesh small = MeshSimplify(mesh, loss);
-        small.baseImage = mesh.baseImage;
-        return small;
+    const auto simplify = [](const Mesh & mesh, f32 maxError) {
+        Mesh simplified = MeshSimplify(mesh, maxError);
+        simplified.baseImage = mesh.baseImage;
+        return simplified;
     };
-    Mesh small = simplify(leaves, 4);  // fewer than would be visible with the twigs
-    MeshAppendWithTextures(&small, simplify(trunk, 2)), MeshAppendWithTextures(&leaves, trunk);
-    model.AddTexturedMesh(leaves, FINISH_PLAIN, 0, small);
+    Mesh distantMesh = simplify(leaves, 4);  // fewer than would be visible with the twigs
+    MeshAppendWithTextures(&distantMesh, simplify(trunk, 2)), MeshAppendWithTextures(&leaves, trunk);
+    model.AddTexturedMesh(leaves, FINISH_PLAIN, 0, distantMesh);
     model.AddTexturedMesh(twigs, FINISH_ALPHA_TEST, 0, smallTwigs);
     model.AddRoundObstacle(trunkRadius + 4, 6);
     model.AddSilhouette(radius, height);
@@ -188,7 +189,7 @@ void WriteOak() {
     std::vector<CrownSphere> spheres;
     for (const auto & sphere : CROWN_SPHERES)
         spheres.push_back({ZUp(sphere[0], sphere[1], sphere[2]), {sphere[3], sphere[3], sphere[3] * 0.82f}});
-    for (const CrownSphere & sphere : spheres) crown.Add(SdfEllipsoid(sphere.middle, sphere.radii), 6);
+    for (const CrownSphere & sphere : spheres) crown.Add(SdfEllipsoid(sphere.centre, sphere.radii), 6);
     crown.Displace(
         [](const Coord3f & p) { return 6 * (Noise(p * 0.075f) - 0.5f) + 2.5f * (Noise(p * 0.2f) - 0.5f); });
     Mesh twigs = MakeTwigs(crown, spheres, 8, 66, 1);
@@ -250,7 +251,7 @@ void WriteBush() {
     constexpr Coord3f SIZE = {18, 18, 16};
     constexpr CrownSphere BULGES[] = {
         {{0, 0, -17}, SIZE}, {{15, 6, -13}, SIZE}, {{-14, 8, -14}, SIZE}, {{3, -14, -12}, SIZE}};
-    for (const CrownSphere & bulge : BULGES) crown.Add(SdfEllipsoid(bulge.middle, bulge.radii), 4);
+    for (const CrownSphere & bulge : BULGES) crown.Add(SdfEllipsoid(bulge.centre, bulge.radii), 4);
     crown.Displace([](const Coord3f & p) { return 3.5f * (Noise(p * 0.16f) - 0.5f); });
     ModelFile model(PROP_BUSH);
     const Color color = {0.30f, 0.39f, 0.17f};
@@ -265,16 +266,17 @@ void WriteBush() {
     model.Write();
 }
 
-Sdf MakeBoulder(const Coord3f & middle, const Coord3f & radii, u32 seed) {  // an irregular rock
-    Sdf boulder = SdfEllipsoid(middle, radii * 1.15f);
+Sdf MakeBoulder(const Coord3f & centre, const Coord3f & radii, u32 seed) {  // an irregular rock
+    Sdf boulder = SdfEllipsoid(centre, radii * 1.15f);
     for (u32 i = 0; i < 15; ++i) {
-        const f32 up = 1 - (static_cast<f32>(i) + 0.5f) / 9, horizontal = std::sqrt(1 - up * up),
+        const f32 elevation = 1 - (static_cast<f32>(i) + 0.5f) / 9,
+                  horizontal = std::sqrt(1 - elevation * elevation),
                   angle = static_cast<f32>(i) * 2.399963f + 6 * HashFraction(i, 0, seed);
-        const Coord3f direction = {horizontal * std::sin(angle), horizontal * std::cos(angle), -up};
+        const Coord3f direction = {horizontal * std::sin(angle), horizontal * std::cos(angle), -elevation};
         const f32 distance = 0.80f + 0.24f * HashFraction(i, 1, seed);
         boulder = SdfIntersect(
             boulder,
-            SdfPlane(middle + Coord3f{direction.x * radii.x, direction.y * radii.y, direction.z * radii.z} *
+            SdfPlane(centre + Coord3f{direction.x * radii.x, direction.y * radii.y, direction.z * radii.z} *
                                   distance,
                      Normalize({direction.x / radii.x, direction.y / radii.y, direction.z / radii.z})));
     }
@@ -385,15 +387,17 @@ Image PaintStalks(const TuftParams & params, const HeadPainter & paintHead) {
             constexpr u32 COUNT = 25;
             Color pixel = {params.leaf.r * 0.7f, params.leaf.g * 0.7f, params.leaf.b * 0.7f, 0};
             for (u32 i = 0; i < COUNT; ++i) {
-                const f32 side = (static_cast<f32>(i) + 0.5f) / COUNT * 2 - 1, root = 0.5f + 0.33f * side,
+                const f32 side = (static_cast<f32>(i) + 0.5f) / COUNT * 2 - 1, rootX = 0.5f + 0.33f * side,
                           stalkHeight = Mix(params.minHeight, 0.96f, HashFraction(i, 1, 6)) *
                                         (1 - params.sideDrop * side * side),
-                          up = (1 - v) / stalkHeight,
+                          heightFraction = (1 - v) / stalkHeight,
                           lean = params.lean * side + (HashFraction(i, 2, 6) - 0.5f) * 0.16f;
-                const Stalk stalk = {i, up, std::fabs(u - root - lean * up * up),
-                                     std::hypot((u - root - lean) * 2, v - (1 - stalkHeight))};
-                if (up < 1 && stalk.stemDistance < 0.017f * (1.1f - up))
-                    pixel = params.leaf * (0.48f + 0.68f * up + 0.3f * HashFraction(i, 3, 6)), pixel.a = 1;
+                const Stalk stalk = {i, heightFraction,
+                                     std::fabs(u - rootX - lean * heightFraction * heightFraction),
+                                     std::hypot((u - rootX - lean) * 2, v - (1 - stalkHeight))};
+                if (heightFraction < 1 && stalk.stemDistance < 0.017f * (1.1f - heightFraction))
+                    pixel = params.leaf * (0.48f + 0.68f * heightFraction + 0.3f * HashFraction(i, 3, 6)),
+                    pixel.a = 1;
                 if (const Color color = paintHead(stalk); color.a > 0) pixel = color;
             }
             return pixel;

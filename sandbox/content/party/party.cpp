@@ -7,7 +7,7 @@ namespace {
 constexpr Gradient FACE = {Hex(0x3B444F), Hex(0x222830)}, FACE_SELECTED = {Hex(0x6A5730), Hex(0x3A2E17)},
                    FACE_DISABLED = {Hex(0x2A2D31), Hex(0x1B1D20)};
 
-void PaintSquare(const Brush & brush, const Gradient & face, const Gradient & rim) {
+void PaintButtonBackground(const Brush & brush, const Gradient & face, const Gradient & rim) {
     brush.FillRect(brush.Bounds(), OUTLINE, 4);
     brush.FillRect(brush.Bounds().Inset(1), face, 3);
     brush.StrokeRect(brush.Bounds().Inset(1), rim, 3);
@@ -31,11 +31,11 @@ void PaintDifficulty(const Brush & brush, u32 cell) {
     const Color color = state == STATE_DISABLED   ? Hex(0x7A7F86)
                         : state == STATE_SELECTED ? GOLD
                                                   : Hex(0xD8CFB8);
-    PaintSquare(brush,
-                state == STATE_SELECTED   ? FACE_SELECTED
-                : state == STATE_DISABLED ? FACE_DISABLED
-                                          : FACE,
-                state == STATE_SELECTED ? GOLD_RIM : BRONZE_RIM);
+    PaintButtonBackground(brush,
+                          state == STATE_SELECTED   ? FACE_SELECTED
+                          : state == STATE_DISABLED ? FACE_DISABLED
+                                                    : FACE,
+                          state == STATE_SELECTED ? GOLD_RIM : BRONZE_RIM);
     if (cell < STATE_COUNT) {
         brush.StrokeLine({{6, 15}, {15, 6}}, color, 2.4);
         brush.StrokeLine({{5, 11}, {10, 16}}, color, 2);
@@ -50,11 +50,11 @@ void PaintInvite(const Brush & brush, u32 state) {
     const Color color = state == STATE_DISABLED   ? Hex(0x7A7F86)
                         : state == STATE_SELECTED ? GOLD
                                                   : Hex(0xE9DCC0);
-    PaintSquare(brush,
-                state == STATE_SELECTED   ? FACE_SELECTED
-                : state == STATE_DISABLED ? FACE_DISABLED
-                                          : FACE,
-                state == STATE_DISABLED ? DISABLED_RIM : BRONZE_RIM);
+    PaintButtonBackground(brush,
+                          state == STATE_SELECTED   ? FACE_SELECTED
+                          : state == STATE_DISABLED ? FACE_DISABLED
+                                                    : FACE,
+                          state == STATE_DISABLED ? DISABLED_RIM : BRONZE_RIM);
     PaintPerson(brush, color);
     brush.StrokeLine({{16, 5}, {16, 11}}, color, 2);
     brush.StrokeLine({{13, 8}, {19, 8}}, color, 2);
@@ -72,7 +72,7 @@ void PaintReady(const Brush & brush, u32 isReady) {
 }
 
 void PaintCommander(const Brush & brush, u32 isOpen) {
-    PaintSquare(brush, isOpen ? FACE_SELECTED : FACE, isOpen ? GOLD_RIM : DISABLED_RIM);
+    PaintButtonBackground(brush, isOpen ? FACE_SELECTED : FACE, isOpen ? GOLD_RIM : DISABLED_RIM);
 }
 
 // An arrow that points to the called target. The most recent one is brighter.
@@ -102,7 +102,7 @@ void PaintCalledTarget(const Brush & brush, u32 cell) {
 // A frame around the team's emblem.
 void PaintTeamFrame(const Brush & brush, u32 cell) {
     if (cell == PT_TEAM_MORE || cell == PT_TEAM_MORE_PRESSED) {
-        PaintSquare(brush, cell == PT_TEAM_MORE ? FACE : FACE_SELECTED, BRONZE_RIM);
+        PaintButtonBackground(brush, cell == PT_TEAM_MORE ? FACE : FACE_SELECTED, BRONZE_RIM);
         brush.StrokeLine({{15.5, 8}, {15.5, 23}}, Hex(0xE9DCC0), 3);
         brush.StrokeLine({{8, 15.5}, {23, 15.5}}, Hex(0xE9DCC0), 3);
         return;

@@ -5,13 +5,13 @@
 namespace {
 
 void PaintArrow(const Brush & brush, f64 fromX, f64 toX, const Color & color) {
-    const f64 headLength = toX > fromX ? -6 : 6;
-    brush.StrokeLine({{fromX, 7.5}, {toX + headLength, 7.5}}, OUTLINE, 4.5);
-    brush.FillPolygon({{toX + 1.5 * headLength, 1}, {toX, 7.5}, {toX + 1.5 * headLength, 14}},
+    const f64 headOffset = toX > fromX ? -6 : 6;
+    brush.StrokeLine({{fromX, 7.5}, {toX + headOffset, 7.5}}, OUTLINE, 4.5);
+    brush.FillPolygon({{toX + 1.5 * headOffset, 1}, {toX, 7.5}, {toX + 1.5 * headOffset, 14}},
                       {OUTLINE, OUTLINE});
-    brush.StrokeLine({{fromX, 7.5}, {toX + headLength, 7.5}}, color, 2.5);
+    brush.StrokeLine({{fromX, 7.5}, {toX + headOffset, 7.5}}, color, 2.5);
     brush.FillPolygon(
-        {{toX + 1.2 * headLength, 3}, {toX - 0.3 * headLength, 7.5}, {toX + 1.2 * headLength, 12}},
+        {{toX + 1.2 * headOffset, 3}, {toX - 0.3 * headOffset, 7.5}, {toX + 1.2 * headOffset, 12}},
         {color, color});
 }
 void PaintRequest(const Brush & brush,

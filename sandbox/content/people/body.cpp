@@ -130,18 +130,18 @@ SdfModel BodyModel(Sex sex) {
 void BodyAddHand(SdfModel * model, Sex sex) {
     const Coord3f * joints = RIGS[sex].joints;
     const f32 scale = sex == MALE ? 1 : 0.86f;
-    const Coord3f along = Normalize(joints[BONE_HAND_R] - joints[BONE_FOREARM_R]);
+    const Coord3f armDirection = Normalize(joints[BONE_HAND_R] - joints[BONE_FOREARM_R]);
     // The palm faces the thigh; the thumb points forward. The fingers are half closed, for a grip.
-    const Coord3f inwardAxis = Normalize(Cross(along, VEC_FRONT)),
-                  front = Normalize(Cross(along, inwardAxis));
+    const Coord3f inwardAxis = Normalize(Cross(armDirection, VEC_FRONT)),
+                  front = Normalize(Cross(armDirection, inwardAxis));
     const auto positionAt = [&](f32 down, f32 forward, f32 inward) {
-        return joints[BONE_HAND_R] + (along * down + front * forward + inwardAxis * inward) * scale;
+        return joints[BONE_HAND_R] + (armDirection * down + front * forward + inwardAxis * inward) * scale;
     };
     const auto addFinger = [&](const Coord3f & a, const Coord3f & b, f32 ra, f32 rb, f32 blend) {
         AddMirroredPair(model, SdfRoundCone(a, b, ra * scale, rb * scale), blend, BONE_HAND_R);
     };
     AddMirroredPair(model,
-                    SdfLoft(joints[BONE_HAND_R], joints[BONE_HAND_R] + along, VEC_FRONT,
+                    SdfLoft(joints[BONE_HAND_R], joints[BONE_HAND_R] + armDirection, VEC_FRONT,
                             {{-0.8f * scale, 1.05f * scale, 1.25f * scale, 1.2f * scale},
                              {1.2f * scale, 0.95f * scale, 1.6f * scale, 1.5f * scale},
                              {3.0f * scale, 0.75f * scale, 1.75f * scale, 1.7f * scale},
@@ -149,11 +149,12 @@ void BodyAddHand(SdfModel * model, Sex sex) {
                             0.5f),
                     0.8f, BONE_HAND_R);
     for (u32 i = 0; i < 4; ++i) {
-        const f32 across = 1.35f - 0.88f * static_cast<f32>(i), longer = i == 1 || i == 2 ? 0.25f : 0;
-        const Coord3f knuckle = positionAt(3.6f, across, -0.1f),
-                      joint = positionAt(5.2f + longer, across, 0.5f);
+        const f32 fingerOffset = 1.35f - 0.88f * static_cast<f32>(i),
+                  extraLength = i == 1 || i == 2 ? 0.25f : 0;
+        const Coord3f knuckle = positionAt(3.6f, fingerOffset, -0.1f),
+                      joint = positionAt(5.2f + extraLength, fingerOffset, 0.5f);
         addFinger(knuckle, joint, 0.5f, 0.46f, 0.15f);
-        addFinger(joint, positionAt(5.9f + longer, across * 0.95f, 1.8f), 0.46f, 0.38f, 0.1f);
+        addFinger(joint, positionAt(5.9f + extraLength, fingerOffset * 0.95f, 1.8f), 0.46f, 0.38f, 0.1f);
     }
     addFinger(positionAt(0.9f, 1.1f, 0.3f), positionAt(2.7f, 2.1f, 1.0f), 0.75f, 0.55f, 0.5f);
     addFinger(positionAt(2.7f, 2.1f, 1.0f), positionAt(4.1f, 1.9f, 1.6f), 0.52f, 0.4f, 0.2f);

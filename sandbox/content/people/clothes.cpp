@@ -8,8 +8,8 @@ f32 CollarWeight(const Coord3f & p, f32 from, f32 radius) {  // 1 on a collar th
            SmoothStep(radius + 0.1f, radius - 0.1f, std::hypot(p.x, p.y + 1));
 }
 
-f32 NarrowAtGlove(f32 arm, f32 swelling) {  // narrows a sleeve at the wrist
-    return Mix(0.04f, swelling, SmoothStep(1.93f, 1.84f, arm));
+f32 NarrowAtGlove(f32 armPosition, f32 swelling) {  // narrows a sleeve at the wrist
+    return Mix(0.04f, swelling, SmoothStep(1.93f, 1.84f, armPosition));
 }
 
 Sdf ThickenedBody(const SdfModel & body, f32 thickness) {
@@ -44,10 +44,11 @@ void MakeLeatherCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
     AddMirroredPair(&garment->model, SdfBox(pouch, {1.3f, 1.2f, 1.4f}, 0.4f, {0, 0, -0.7f}), 0.1f,
                     BONE_PELVIS);
     garment->model.Displace([=](const Coord3f & p) {
-        const f32 height = Wearer::Height(p), arm = wearer.PositionOnArm(p);
-        if (arm > 0.35f)
-            return NarrowAtGlove(arm, 0.3f + WrinkleDisplacement(p, arm < 1.55f ? 0.2f : 0.05f) +
-                                          0.25f * SmoothBand(arm, 0.35f, 0.42f, 0.02f));
+        const f32 height = Wearer::Height(p), armPosition = wearer.PositionOnArm(p);
+        if (armPosition > 0.35f)
+            return NarrowAtGlove(armPosition, 0.3f +
+                                                  WrinkleDisplacement(p, armPosition < 1.55f ? 0.2f : 0.05f) +
+                                                  0.25f * SmoothBand(armPosition, 0.35f, 0.42f, 0.02f));
         const f32 belt = SmoothBand(height, waist - 1.3f, waist + 0.5f, 0.4f),
                   hem = SmoothBand(height, 0, hip - skirt + 3.0f, 0.4f);
         return 0.35f + (isWoman ? 0.25f : 0.45f) * belt + 0.15f * hem +
@@ -56,17 +57,17 @@ void MakeLeatherCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
     const Sdf neckline = wearer.Neckline();
     garment->paint = [=](const SurfacePoint & point) {
         const Coord3f & p = point.position;
-        const f32 height = Wearer::Height(p), arm = wearer.PositionOnArm(p), x = std::fabs(p.x);
-        if (arm > 0.39f) {
-            const f32 strap =
-                std::max(SmoothBand(arm, 0.62f, 0.68f, 0.01f), SmoothBand(arm, 0.80f, 0.86f, 0.01f));
+        const f32 height = Wearer::Height(p), armPosition = wearer.PositionOnArm(p), x = std::fabs(p.x);
+        if (armPosition > 0.39f) {
+            const f32 strap = std::max(SmoothBand(armPosition, 0.62f, 0.68f, 0.01f),
+                                       SmoothBand(armPosition, 0.80f, 0.86f, 0.01f));
             return LayerColors{Mix(ClothColor(point, LINEN * 0.9f), LeatherColor(point, HIDE), strap)};
         }
-        if (arm > (isWoman ? -0.25f : -0.6f)) {  // the shoulder pad: rim, seam, studs
-            const f32 rim = SmoothBand(arm, 0.28f, 0.39f, 0.02f),
-                      seam = SmoothBand(arm, 0.20f, 0.215f, 0.008f);
-            const f32 stud =
-                SmoothStep(0.3f, 0.2f, std::hypot((arm - 0.245f) * 10, std::fmod(p.y + 20, 1.5f) - 0.75f));
+        if (armPosition > (isWoman ? -0.25f : -0.6f)) {  // the shoulder pad: rim, seam, studs
+            const f32 rim = SmoothBand(armPosition, 0.28f, 0.39f, 0.02f),
+                      seam = SmoothBand(armPosition, 0.20f, 0.215f, 0.008f);
+            const f32 stud = SmoothStep(
+                0.3f, 0.2f, std::hypot((armPosition - 0.245f) * 10, std::fmod(p.y + 20, 1.5f) - 0.75f));
             return LayerColors{Mix(LeatherColor(point, Mix(HIDE, DARK_HIDE, rim)) * (1 - 0.6f * seam),
                                    MetalColor(point, GOLD), stud)};
         }
@@ -129,10 +130,10 @@ void MakePlateCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
     const f32 fauld = hip + (isWoman ? 1.2f : 0.4f);  // lower end of the plates over the hips
     const auto edge = [=](const Coord3f & p) { return fauld - 0.22f * std::fabs(p.x); };
     garment->model.Displace([=](const Coord3f & p) {
-        const f32 height = Wearer::Height(p), arm = wearer.PositionOnArm(p);
-        if (arm > 0.2f)
-            return NarrowAtGlove(arm, 0.35f + 0.2f * SmoothBand(arm, 1.1f, 1.2f, 0.03f) +
-                                          0.25f * SmoothStep(1.75f, 1.8f, arm));
+        const f32 height = Wearer::Height(p), armPosition = wearer.PositionOnArm(p);
+        if (armPosition > 0.2f)
+            return NarrowAtGlove(armPosition, 0.35f + 0.2f * SmoothBand(armPosition, 1.1f, 1.2f, 0.03f) +
+                                                  0.25f * SmoothStep(1.75f, 1.8f, armPosition));
         const f32 belt = SmoothBand(height, waist - 1.2f, waist + 0.3f, 0.4f);
         if (height < edge(p)) return 0.3f + FoldDisplacement(p, 8, 0.35f);
         if (height < waist - 1) return 0.55f + 0.3f * belt - 0.07f * std::fmod(height + 20, 1.5f);
@@ -142,22 +143,24 @@ void MakePlateCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
     });
     garment->paint = [=](const SurfacePoint & point) {
         const Coord3f & p = point.position;
-        const f32 height = Wearer::Height(p), arm = wearer.PositionOnArm(p), x = std::fabs(p.x);
-        if (arm > -0.6f && (arm > 0.1f || x > shoulder.x - 2.6f * scale)) {
-            const f32 t = MathDot3({x - shoulder.x, p.y - shoulder.y, p.z - shoulder.z}, down) / scale;
-            if (arm > 0.5f && arm < 0.82f) return LayerColors{LeatherColor(point, DARK_HIDE)};
+        const f32 height = Wearer::Height(p), armPosition = wearer.PositionOnArm(p), x = std::fabs(p.x);
+        if (armPosition > -0.6f && (armPosition > 0.1f || x > shoulder.x - 2.6f * scale)) {
+            const f32 shoulderDistance =
+                MathDot3({x - shoulder.x, p.y - shoulder.y, p.z - shoulder.z}, down) / scale;
+            if (armPosition > 0.5f && armPosition < 0.82f) return LayerColors{LeatherColor(point, DARK_HIDE)};
             Color plate = ForgedMetalColor(point, STEEL);
-            if (arm < 0.55f)
-                for (const f32 rim : {0.6f, 2.3f, 4.0f}) plate = TrimmedColor(point, plate, t, rim, 0.26f);
+            if (armPosition < 0.55f)
+                for (const f32 rim : {0.6f, 2.3f, 4.0f})
+                    plate = GoldTrimmedColor(point, plate, shoulderDistance, rim, 0.26f);
             else
-                plate = TrimmedColor(point, plate, arm, 1.8f, 0.03f);
+                plate = GoldTrimmedColor(point, plate, armPosition, 1.8f, 0.03f);
             return LayerColors{plate};
         }
         const f32 belt = SmoothBand(height, waist - 1.25f, waist + 0.35f, 0.06f);
         if (height < waist - 1.2f) {
             if (height > edge(p)) {
                 const f32 row = std::fmod(height + 20, 1.5f);
-                return LayerColors{TrimmedColor(
+                return LayerColors{GoldTrimmedColor(
                     point, ForgedMetalColor(point, STEEL) * (0.55f + 0.45f * SmoothStep(0, 0.9f, row)),
                     height - edge(p), 0.35f, 0.25f)};
             }
@@ -173,19 +176,19 @@ void MakePlateCoat(const Wearer & wearer, f32 skirt, Garment * garment) {
         overlay.a = 0;
         if (p.y > 0) {
             // A man's breastplate has a dyed field down to the belt; a woman's is engraved along its curve.
-            const f32 field = isWoman ? height - (neck - 4.6f + 0.16f * x * x)
-                                      : 2.3f - x + 0.12f * std::max(0.0f, height - neck + 6);
-            base = TrimmedColor(point, base, field, 0, 0.3f);
+            const f32 fieldDistance = isWoman ? height - (neck - 4.6f + 0.16f * x * x)
+                                              : 2.3f - x + 0.12f * std::max(0.0f, height - neck + 6);
+            base = GoldTrimmedColor(point, base, fieldDistance, 0, 0.3f);
             if (isWoman)
-                base = TrimmedColor(point, base, x - 0.14f * (height - waist) * (height - waist) * 0.3f, 2.3f,
-                                    0.14f);
-            overlay.a =
-                SmoothStep(0.2f, 0.35f, field) * (isWoman ? SmoothStep(neck - 1.0f, neck - 1.2f, height) : 1);
+                base = GoldTrimmedColor(point, base, x - 0.14f * (height - waist) * (height - waist) * 0.3f,
+                                        2.3f, 0.14f);
+            overlay.a = SmoothStep(0.2f, 0.35f, fieldDistance) *
+                        (isWoman ? SmoothStep(neck - 1.0f, neck - 1.2f, height) : 1);
         }
         const f32 collar = CollarWeight(p, neck - 1.0f, isWoman ? 3.7f : 4.5f);
-        base =
-            Mix(base, TrimmedColor(point, ForgedMetalColor(point, STEEL * 1.1f), height, neck + 0.3f, 0.3f),
-                collar);
+        base = Mix(base,
+                   GoldTrimmedColor(point, ForgedMetalColor(point, STEEL * 1.1f), height, neck + 0.3f, 0.3f),
+                   collar);
         base = Mix(base, LeatherColor(point, DARK_HIDE), belt);
         const f32 buckle = belt * (p.y > 0 ? SmoothBand(x, 0.7f, 1.3f, 0.06f) : 0);
         base = Mix(base, MetalColor(point, GOLD), buckle);
@@ -208,8 +211,9 @@ void MakeRobe(const Wearer & wearer, Garment * garment) {
     if (!isWoman) garment->model.Add(SdfTorus(ZUp(0, -1.0f, neck + 0.2f), {0, 0.3f, -1}, 3.1f, 0.6f), 0.6f);
     // Men wear a mantle over the shoulders with a pointed end in front and behind.
     const auto mantle = [=](const Coord3f & p) {  // positive on the mantle
-        const f32 x = std::fabs(p.x), arm = wearer.PositionOnArm(p);
-        return isWoman ? -9.0f : std::min(Wearer::Height(p) - (neck - 9.5f + 0.42f * x), (0.42f - arm) * 8);
+        const f32 x = std::fabs(p.x), armPosition = wearer.PositionOnArm(p);
+        return isWoman ? -9.0f
+                       : std::min(Wearer::Height(p) - (neck - 9.5f + 0.42f * x), (0.42f - armPosition) * 8);
     };
     const f32 girdle = isWoman ? 0.9f : 1.5f;
     const auto sashAt = [=](const Coord3f & p) {  // a woman's sash hangs lower in front
@@ -217,9 +221,10 @@ void MakeRobe(const Wearer & wearer, Garment * garment) {
                (isWoman && p.y > 0 ? 0.3f * std::max(0.0f, 3 - std::fabs(p.x)) : 0);
     };
     garment->model.Displace([=](const Coord3f & p) {
-        const f32 height = Wearer::Height(p), arm = wearer.PositionOnArm(p);
+        const f32 height = Wearer::Height(p), armPosition = wearer.PositionOnArm(p);
         const f32 mantleThickness = 0.4f * SmoothStep(-0.1f, 0.1f, mantle(p));
-        if (arm > 0.3f) return 0.3f + mantleThickness + WrinkleDisplacement(p, isWoman ? 0.15f : 0.25f);
+        if (armPosition > 0.3f)
+            return 0.3f + mantleThickness + WrinkleDisplacement(p, isWoman ? 0.15f : 0.25f);
         const f32 sash = SmoothBand(sashAt(p), -girdle, girdle, 0.3f);
         return (height < waist - 1.5f ? -0.3f : 0.4f) + mantleThickness + (isWoman ? 0.3f : 0.45f) * sash +
                (isWoman && height > waist ? 0 : FoldDisplacement(p, 10, 0.1f));
@@ -230,16 +235,17 @@ void MakeRobe(const Wearer & wearer, Garment * garment) {
     const Color lining = garment->lining;
     garment->paint = [=](const SurfacePoint & point) {
         const Coord3f & p = point.position;
-        const f32 height = Wearer::Height(p), arm = wearer.PositionOnArm(p), x = std::fabs(p.x),
+        const f32 height = Wearer::Height(p), armPosition = wearer.PositionOnArm(p), x = std::fabs(p.x),
                   top = mantle(p);
-        if (arm > 1.9f && std::fabs(point.normal.x) * along.x + point.normal.z * along.z > 0.8f)
+        if (armPosition > 1.9f && std::fabs(point.normal.x) * along.x + point.normal.z * along.z > 0.8f)
             return LayerColors{ClothColor(point, lining * 0.75f), {0, 0, 0, 0}};  // the inside of the sleeve
-        const f32 cuff = SmoothStep(1.74f, 1.76f, arm);
+        const f32 cuff = SmoothStep(1.74f, 1.76f, armPosition);
         const Color lined = ClothColor(point, lining), gold = ClothColor(point, GOLD * 1.1f);
         Color overlay = ClothColor(point, DYE), base = lined;
         if (cuff > 0) {
             base = Mix(lined, gold,
-                       std::max(SmoothBand(arm, 1.74f, 1.77f, 0.01f), SmoothBand(arm, 1.93f, 1.96f, 0.01f)));
+                       std::max(SmoothBand(armPosition, 1.74f, 1.77f, 0.01f),
+                                SmoothBand(armPosition, 1.93f, 1.96f, 0.01f)));
             overlay.a = 1 - cuff;
             return LayerColors{base, overlay};
         }
@@ -249,7 +255,7 @@ void MakeRobe(const Wearer & wearer, Garment * garment) {
             base = Mix(lined, gold, std::max({edge, sewn, collar}));
             return LayerColors{base, {0, 0, 0, 0}};
         }
-        const bool isTrunk = arm < -1;
+        const bool isTrunk = armPosition < -1;
         const f32 sash = isTrunk ? SmoothBand(sashAt(p), -girdle, girdle, 0.06f) : 0,
                   rim = isTrunk ? SmoothBand(std::fabs(sashAt(p)), girdle - 0.3f, girdle, 0.05f) : 0;
         if (isWoman) {  // a laced panel from the breast to the belt, and a band around the upper arm
@@ -259,7 +265,7 @@ void MakeRobe(const Wearer & wearer, Garment * garment) {
                       edge = opening * SmoothBand(x, halfWidth, halfWidth + 0.35f, 0.05f);
             const f32 lace = panel * (std::fabs(std::fmod(height, 1.3f) - 0.65f) < 0.13f ? 1 : 0);
             const f32 border = SmoothStep(0.42f, 0.34f, neckline.distance(p)),
-                      band = SmoothBand(arm, 0.58f, 0.66f, 0.01f);
+                      band = SmoothBand(armPosition, 0.58f, 0.66f, 0.01f);
             base = Mix(ClothColor(point, LINEN * 1.1f), gold, std::max({edge, lace, border, band, sash}));
             base = Mix(base, lined, sash * (1 - rim) * (1 - HemPattern(x, sashAt(p) * 1.2f)));
             overlay.a = 1 - std::max({panel, edge, border, band, sash});
@@ -276,21 +282,21 @@ void MakeSmock(const Wearer & wearer, Garment * garment) {
     const f32 neck = wearer.NeckHeight(), waist = wearer.WaistHeight();
     const bool isWoman = wearer.IsWoman();
     garment->model.Displace([=](const Coord3f & p) {
-        const f32 height = Wearer::Height(p), arm = wearer.PositionOnArm(p);
-        if (arm > 0.1f)  // sleeves, rolled up below the elbow
-            return (arm > 1.45f
-                        ? -0.2f
-                        : 0.55f + WrinkleDisplacement(p, 0.3f) + 0.5f * SmoothBand(arm, 1.22f, 1.45f, 0.02f));
+        const f32 height = Wearer::Height(p), armPosition = wearer.PositionOnArm(p);
+        if (armPosition > 0.1f)  // sleeves, rolled up below the elbow
+            return (armPosition > 1.45f ? -0.2f
+                                        : 0.55f + WrinkleDisplacement(p, 0.3f) +
+                                              0.5f * SmoothBand(armPosition, 1.22f, 1.45f, 0.02f));
         const f32 belt = SmoothBand(height, waist - 0.6f, waist + 0.5f, 0.3f);
         return 0.4f + 0.35f * belt +
                (height < waist ? FoldDisplacement(p, 9, 0.3f) : WrinkleDisplacement(p, 0.12f));
     });
     garment->paint = [=](const SurfacePoint & point) {
         const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
-                  arm = wearer.PositionOnArm(point.position);
+                  armPosition = wearer.PositionOnArm(point.position);
         const Color linen = ClothColor(point, LINEN * 0.92f);
-        if (arm > 1.45f) return LayerColors{ClothColor(point, LINEN * 0.8f)};
-        if (arm > -0.2f) return LayerColors{linen};
+        if (armPosition > 1.45f) return LayerColors{ClothColor(point, LINEN * 0.8f)};
+        if (armPosition > -0.2f) return LayerColors{linen};
         const f32 belt = SmoothBand(height, waist - 0.6f, waist + 0.5f, 0.08f);
         const f32 opening = point.position.y > 0
                                 ? SmoothStep(0.1f, 0, x - 0.5f - 0.24f * std::max(0.0f, height - waist - 2))
@@ -481,11 +487,11 @@ void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
                     ? std::hypot(std::fabs(point.position.x) - wearer.joints[BONE_SHIN_R].x,
                                  height - knee - 0.3f)
                     : 9;
-            Color plate = TrimmedColor(
-                point, TrimmedColor(point, ForgedMetalColor(point, STEEL), height, knee + 3.0f, 0.3f), height,
-                knee - 2.5f, 0.3f);
+            Color plate = GoldTrimmedColor(
+                point, GoldTrimmedColor(point, ForgedMetalColor(point, STEEL), height, knee + 3.0f, 0.3f),
+                height, knee - 2.5f, 0.3f);
             if (kneeDistance < 2.5f)
-                plate = TrimmedColor(point, ForgedMetalColor(point, STEEL), kneeDistance, 1.9f, 0.25f);
+                plate = GoldTrimmedColor(point, ForgedMetalColor(point, STEEL), kneeDistance, 1.9f, 0.25f);
             Color overlay = ClothColor(point, DYE * 0.8f);  // quilted cloth between the plates
             overlay = overlay *
                       (0.75f + 0.25f * SmoothStep(0.02f, 0.2f, std::fabs(std::fmod(height, 1.2f) - 0.6f)));
@@ -536,7 +542,7 @@ static void MakeFeet(const Wearer & wearer, Outfit outfit, Garment * garment) {
         const Color steel =
             ForgedMetalColor(point, STEEL * 0.85f) * (0.6f + 0.4f * SmoothStep(0.05f, 0.3f, between));
         const Color boot = outfit == PLATE
-                               ? TrimmedColor(point, steel, height, top - 0.6f, 0.3f)
+                               ? GoldTrimmedColor(point, steel, height, top - 0.6f, 0.3f)
                                : LeatherColor(point, outfit == ROBE ? Mix(DARK_HIDE, HIDE, 0.3f)
                                                                     : Mix(HIDE, HIDE * 1.25f, cuff));
         Color overlay = LeatherColor(point, DYE);
@@ -552,7 +558,7 @@ static void MakeFeet(const Wearer & wearer, Outfit outfit, Garment * garment) {
 static void MakeHands(const Wearer & wearer, Outfit outfit, Garment * garment) {
     const Coord3f wrist = wearer.joints[BONE_HAND_R],
                   along = Normalize(wrist - wearer.joints[BONE_FOREARM_R]);
-    const f32 cuffs = outfit == BARE ? 0.2f : outfit == ROBE ? 0.5f : 4.6f;
+    const f32 cuffLength = outfit == BARE ? 0.2f : outfit == ROBE ? 0.5f : 4.6f;
     garment->model = wearer.body;
     BodyAddHand(&garment->model, wearer.sex);
     garment->bounds = {{10, -5, wrist.z - 7}, {31, 7, wrist.z + 10}};
@@ -564,7 +570,7 @@ static void MakeHands(const Wearer & wearer, Outfit outfit, Garment * garment) {
         return MathDot3(p - wrist, along);
     };
     if (outfit == BARE || outfit == ROBE) {
-        garment->AddOpening(wrist - along * cuffs, along * -1.0f);
+        garment->AddOpening(wrist - along * cuffLength, along * -1.0f);
         garment->paint = [=](const SurfacePoint & point) {
             const f32 light = 0.86f * SurfaceLight(point);
             return LayerColors{BodySkinColor(light)};
@@ -572,19 +578,20 @@ static void MakeHands(const Wearer & wearer, Outfit outfit, Garment * garment) {
         return;
     }
     garment->model.Displace([=](const Coord3f & p) {
-        const f32 t = positionOnHand(p), cuff = SmoothStep(-0.6f, -0.8f, t);
-        return 0.12f + cuff * (0.55f + 0.12f * SmoothStep(-1, -cuffs, t) * 3) +
-               (outfit == PLATE ? 0.25f * SmoothBand(t, 0.2f, 3.4f, 0.1f) : 0);
+        const f32 handPosition = positionOnHand(p), cuff = SmoothStep(-0.6f, -0.8f, handPosition);
+        return 0.12f + cuff * (0.55f + 0.12f * SmoothStep(-1, -cuffLength, handPosition) * 3) +
+               (outfit == PLATE ? 0.25f * SmoothBand(handPosition, 0.2f, 3.4f, 0.1f) : 0);
     });
-    garment->model.Intersect(SdfPlane(wrist - along * cuffs, along * -1.0f));
+    garment->model.Intersect(SdfPlane(wrist - along * cuffLength, along * -1.0f));
     garment->paint = [=](const SurfacePoint & point) {
-        const f32 t = positionOnHand(point.position), cuff = SmoothStep(-0.6f, -0.75f, t),
-                  rim = SmoothStep(-cuffs + 0.6f, -cuffs + 0.45f, t);
+        const f32 handPosition = positionOnHand(point.position),
+                  cuff = SmoothStep(-0.6f, -0.75f, handPosition),
+                  rim = SmoothStep(-cuffLength + 0.6f, -cuffLength + 0.45f, handPosition);
         Color overlay = LeatherColor(point, DYE);
-        overlay.a = SmoothBand(t, -3.3f, -1.7f, 0.05f);
+        overlay.a = SmoothBand(handPosition, -3.3f, -1.7f, 0.05f);
         if (outfit == PLATE)
             return LayerColors{Mix(Mix(LeatherColor(point, DARK_HIDE), MetalColor(point, STEEL),
-                                       std::max(cuff, SmoothBand(t, 0.2f, 3.4f, 0.06f))),
+                                       std::max(cuff, SmoothBand(handPosition, 0.2f, 3.4f, 0.06f))),
                                    MetalColor(point, GOLD), rim),
                                overlay};
         return LayerColors{LeatherColor(point, Mix(Mix(HIDE * 0.8f, HIDE * 1.2f, cuff), DARK_HIDE, rim)),

@@ -77,9 +77,10 @@ static f32 MouthHeightAt(f32 x) { return 1.93f + 0.08f * x * x; }
 // the hair at the ears.
 static f32 DistanceFromBeardEdge(const Coord3f & p) {
     const f32 x = std::fabs(p.x), angle = std::atan2(x, p.y + 0.9f);  // 0 at the nose, 1.1 at the ears
-    const f32 top = 2.68f - 0.36f * SmoothStep(0.25f, 0.5f, angle) + 3.3f * SmoothStep(0.5f, 0.98f, angle);
-    return std::min(
-        {top - p.z, 3 * (1.09f - angle), p.z < 1.5f ? p.y - 1.2f - 1.3f * SmoothStep(1, 0, p.z) : 1.0f});
+    const f32 topHeight =
+        2.68f - 0.36f * SmoothStep(0.25f, 0.5f, angle) + 3.3f * SmoothStep(0.5f, 0.98f, angle);
+    return std::min({topHeight - p.z, 3 * (1.09f - angle),
+                     p.z < 1.5f ? p.y - 1.2f - 1.3f * SmoothStep(1, 0, p.z) : 1.0f});
 }
 static f32 DistanceFromLips(const Coord3f & p) {  // distance from the lips, positive outside
     return 0.42f * (std::hypot((p.z - MouthHeightAt(std::fabs(p.x)) + 0.06f) / 0.42f, p.x / 1.0f) - 1);
@@ -123,61 +124,67 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
         blush = std::max(SmoothStep(1.9f, 0.1f, std::hypot(x - 1.9f, p.z - 3.2f)),
                          0.8f * SmoothStep(0.9f, 0.1f, std::hypot(x, p.z - 3.3f)));
         // Lips, the line between them, the corners
-        const f32 softness = sex == MALE ? 0 : 1, middle = MouthHeightAt(x);
+        const f32 softness = sex == MALE ? 0 : 1, mouthHeight = MouthHeightAt(x);
         const f32 taper = std::sqrt(std::max(0.0f, 1 - x * x));  // lips taper toward the corners
         const f32 upper = (0.34f * taper - 0.05f * SmoothStep(0.25f, 0, x)) * face.lips,
                   lower = 0.42f * taper * face.lips;
         const f32 mouthWeight = SmoothStep(1.05f, 0.8f, x);
-        const f32 lip = p.z > middle ? SmoothStep(upper + 0.08f, upper - 0.05f, p.z - middle)
-                                     : SmoothStep(lower + 0.08f, lower - 0.05f, middle - p.z);
+        const f32 lip = p.z > mouthHeight ? SmoothStep(upper + 0.08f, upper - 0.05f, p.z - mouthHeight)
+                                          : SmoothStep(lower + 0.08f, lower - 0.05f, mouthHeight - p.z);
         blend(Mix(Color{0.58f, 0.30f, 0.26f}, Color{0.66f, 0.27f, 0.26f}, softness) * light,
               mouthWeight * lip * (0.5f + 0.25f * softness));
         blend({0.16f, 0.06f, 0.05f}, 0.85f * SmoothStep(1.12f, 0.85f, x) *
-                                         SmoothStep(0.10f - 0.03f * x, 0.03f, std::fabs(p.z - middle)));
+                                         SmoothStep(0.10f - 0.03f * x, 0.03f, std::fabs(p.z - mouthHeight)));
         blend({0.20f, 0.14f, 0.11f}, (sex == MALE ? 0.07f + 0.2f * face.beard : 0) * StubbleAt(p));
         // Eyes: the opening between the lids has the shape of an almond
-        const f32 ex = x - EYE_X, ez = p.z - EYE_H, along = ex / (0.82f * face.eyes);
-        const f32 open = Clamp(1 - along * along), tilt = 0.06f * ex;
-        const f32 top = tilt + 0.32f * face.eyes * std::pow(open, 0.6f),
-                  bottom = tilt - 0.24f * face.eyes * std::pow(open, 0.8f);
-        const f32 eyeWeight = std::fabs(along) < 1 ? SmoothStep(-0.04f, 0.04f, top - ez) *
-                                                         SmoothStep(-0.04f, 0.04f, ez - bottom)
-                                                   : 0;
-        if (std::fabs(along) < 1.25f && std::fabs(ez) < 1) {
-            const f32 lid = std::fabs(along) < 1 ? std::fabs(ez - top - 0.02f)
-                                                 : std::hypot(std::fabs(ex) - 0.82f * face.eyes, ez - tilt);
+        const f32 fromEyeX = x - EYE_X, fromEyeZ = p.z - EYE_H,
+                  cornerFraction = fromEyeX / (0.82f * face.eyes);
+        const f32 openWeight = Clamp(1 - cornerFraction * cornerFraction), tilt = 0.06f * fromEyeX;
+        const f32 upperLidZ = tilt + 0.32f * face.eyes * std::pow(openWeight, 0.6f),
+                  lowerLidZ = tilt - 0.24f * face.eyes * std::pow(openWeight, 0.8f);
+        const f32 eyeWeight = std::fabs(cornerFraction) < 1
+                                  ? SmoothStep(-0.04f, 0.04f, upperLidZ - fromEyeZ) *
+                                        SmoothStep(-0.04f, 0.04f, fromEyeZ - lowerLidZ)
+                                  : 0;
+        if (std::fabs(cornerFraction) < 1.25f && std::fabs(fromEyeZ) < 1) {
+            const f32 lid = std::fabs(cornerFraction) < 1
+                                ? std::fabs(fromEyeZ - upperLidZ - 0.02f)
+                                : std::hypot(std::fabs(fromEyeX) - 0.82f * face.eyes, fromEyeZ - tilt);
             if (eyeWeight > 0) {
-                const f32 radius = std::hypot(ex - 0.02f, ez - 0.05f),
-                          ball = 0.42f + 0.5f * SmoothStep(top, top - 0.35f, ez);
+                const f32 radius = std::hypot(fromEyeX - 0.02f, fromEyeZ - 0.05f),
+                          ball = 0.42f + 0.5f * SmoothStep(upperLidZ, upperLidZ - 0.35f, fromEyeZ);
                 Color eye = Mix(Color{0.88f, 0.86f, 0.83f}, Color{0.7f, 0.5f, 0.46f},
-                                0.35f * SmoothStep(0.5f, 1, std::fabs(along))) *
+                                0.35f * SmoothStep(0.5f, 1, std::fabs(cornerFraction))) *
                             ball;
                 eye = Mix(eye,
-                          face.iris *
-                              (0.55f + 0.9f * SmoothStep(0.1f, 0.3f, radius) * SmoothStep(0.2f, -0.25f, ez)),
+                          face.iris * (0.55f + 0.9f * SmoothStep(0.1f, 0.3f, radius) *
+                                                   SmoothStep(0.2f, -0.25f, fromEyeZ)),
                           SmoothStep(0.35f, 0.30f, radius));
                 eye = Mix(eye, {0.10f, 0.10f, 0.12f},
                           SmoothStep(0.05f, 0.02f, std::fabs(radius - 0.32f)) * 0.7f);
                 eye = Mix(eye, {0.02f, 0.02f, 0.03f}, SmoothStep(0.17f, 0.13f, radius));
-                eye = Mix(eye, {1, 1, 1}, SmoothStep(0.09f, 0.05f, std::hypot(ex + 0.1f, ez - 0.16f)));
+                eye = Mix(eye, {1, 1, 1},
+                          SmoothStep(0.09f, 0.05f, std::hypot(fromEyeX + 0.1f, fromEyeZ - 0.16f)));
                 blend(eye, eyeWeight);
             }
             blend({0.07f, 0.05f, 0.04f},
                   (0.75f + 0.25f * softness) * SmoothStep(0.07f + 0.03f * softness, 0.02f, lid));
-            blend({0.35f, 0.18f, 0.14f}, 0.35f * SmoothStep(0.06f, 0.01f, std::fabs(ez - bottom)) *
-                                             (std::fabs(along) < 1 ? 1.0f : 0.0f));
-            skin *= 1 - 0.25f * SmoothStep(0.07f, 0.02f, std::fabs(ez - top - 0.26f)) *
-                            SmoothStep(1.2f, 0.9f, std::fabs(along));
+            blend({0.35f, 0.18f, 0.14f}, 0.35f * SmoothStep(0.06f, 0.01f, std::fabs(fromEyeZ - lowerLidZ)) *
+                                             (std::fabs(cornerFraction) < 1 ? 1.0f : 0.0f));
+            skin *= 1 - 0.25f * SmoothStep(0.07f, 0.02f, std::fabs(fromEyeZ - upperLidZ - 0.26f)) *
+                            SmoothStep(1.2f, 0.9f, std::fabs(cornerFraction));
         }
         // Brows
-        const f32 t = Clamp((x - 0.55f) / 1.75f),
-                  arch = 5.62f + 0.32f * std::sin(t * 2.3f) - 0.16f * t + 0.1f * softness;
-        const f32 thick = (0.20f - 0.13f * t) * face.browWidth * (1 - 0.35f * softness);
+        const f32 browFraction = Clamp((x - 0.55f) / 1.75f),
+                  browHeight =
+                      5.62f + 0.32f * std::sin(browFraction * 2.3f) - 0.16f * browFraction + 0.1f * softness;
+        const f32 browThickness = (0.20f - 0.13f * browFraction) * face.browWidth * (1 - 0.35f * softness);
         if (x > 0.45f && x < 2.4f) {
             const f32 hairs = 0.86f + 0.14f * Noise({x * 9 + p.z * 5, p.z * 2, 0});
-            blend({0.15f, 0.105f, 0.08f}, 0.88f * hairs *
-                                              SmoothStep(thick + 0.1f, thick - 0.08f, std::fabs(p.z - arch)) *
-                                              SmoothStep(0.42f, 0.75f, x) * SmoothStep(2.4f, 2.0f, x));
+            blend({0.15f, 0.105f, 0.08f},
+                  0.88f * hairs *
+                      SmoothStep(browThickness + 0.1f, browThickness - 0.08f, std::fabs(p.z - browHeight)) *
+                      SmoothStep(0.42f, 0.75f, x) * SmoothStep(2.4f, 2.0f, x));
         }
         // Nostrils
         blend({0.14f, 0.06f, 0.05f},
@@ -245,8 +252,8 @@ static Mesh BeardMake(Sex sex, const Face & faceParams, const SdfModel & face) {
         const f32 light = (0.6f + 0.4f * point.ambientOcclusion) * Mix(1, point.detailLight, 0.5f) *
                           (0.55f + 0.5f * streak);
         Color paint = HairColor(light);
-        const f32 teeth = 2 * strand(p, 7) - 1;
-        if (edge(point.position) < BORDER * teeth || DistanceFromLips(p) < 0.1f * teeth)
+        const f32 jaggedness = 2 * strand(p, 7) - 1;
+        if (edge(point.position) < BORDER * jaggedness || DistanceFromLips(p) < 0.1f * jaggedness)
             paint.a = HAIR_MIN_ALPHA;
         return LayerColors{paint};
     };

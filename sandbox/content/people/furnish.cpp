@@ -22,15 +22,16 @@ void PeopleFurnish(ModelFile * model, Sex sex, u32 firstPainSound, bool isMonste
     for (const f32 side : {1.0f, -1.0f}) {
         const bool isRight = side > 0;
         const u32 hand = isRight ? BONE_HAND_R : BONE_HAND_L, toes = isRight ? BONE_TOES_R : BONE_TOES_L;
-        const Coord3f along = Normalize(joints[hand] - joints[hand - 1]),
-                      inward = Normalize(Cross(along, VEC_FRONT)) * side;
-        const Coord3f grip = joints[hand] + along * 4.3f + inward * 0.9f, thumb = VEC_FRONT - along * along.y;
+        const Coord3f armDirection = Normalize(joints[hand] - joints[hand - 1]),
+                      inward = Normalize(Cross(armDirection, VEC_FRONT)) * side;
+        const Coord3f grip = joints[hand] + armDirection * 4.3f + inward * 0.9f,
+                      thumb = VEC_FRONT - armDirection * armDirection.y;
         model->AddAttachPoint(isRight ? AV_ATTACH_HAND_RIGHT : AV_ATTACH_HAND_LEFT, hand, grip, thumb);
         model->AddAttachPoint(isRight ? AV_ATTACH_FOOT_RIGHT : AV_ATTACH_FOOT_LEFT, toes,
                               {joints[toes].x, joints[toes].y, 0});
         if (isRight)  // of a fist
             for (const f32 reach : {1.0f, 7.0f})
-                model->AddAttachPoint(AV_ATTACH_STREAK, hand, joints[hand] + along * reach, thumb);
+                model->AddAttachPoint(AV_ATTACH_STREAK, hand, joints[hand] + armDirection * reach, thumb);
         else
             model->AddAttachPoint(AV_ATTACH_SHIELD, hand - 1u,
                                   Mix(joints[hand - 1], joints[hand], 0.6f) - inward * 2.4f, inward * -1.0f);

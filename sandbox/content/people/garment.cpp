@@ -2,9 +2,9 @@
 #include <algorithm>
 
 f32 FoldDisplacement(const Coord3f & p, f32 count, f32 depth) {
-    const f32 around = std::atan2(std::fabs(p.x), p.y + 0.5f);
+    const f32 angle = std::atan2(std::fabs(p.x), p.y + 0.5f);
     return depth *
-           std::sin(around * count + 1.6f * Noise({std::fabs(p.x) * 0.3f, p.y * 0.3f, p.z * 0.12f}) * 2);
+           std::sin(angle * count + 1.6f * Noise({std::fabs(p.x) * 0.3f, p.y * 0.3f, p.z * 0.12f}) * 2);
 }
 f32 WrinkleDisplacement(const Coord3f & p, f32 depth) {
     return depth * (std::sin(p.z * 1.9f + 3 * Noise({std::fabs(p.x) * 0.5f, p.y * 0.5f, p.z * 0.3f})) * 0.5f +
@@ -27,11 +27,13 @@ Color ForgedMetalColor(const SurfacePoint & point, const Color & color) {
     return MetalColor(point, color * 0.74f) *
            ((0.72f + 0.28f * point.ambientOcclusion) * (0.86f + 0.18f * dents + 0.10f * scratches));
 }
-Color TrimmedColor(const SurfacePoint & point, const Color & base, f32 value, f32 middle, f32 halfWidth) {
-    const Color dark = Mix(base, Color{0.06f, 0.05f, 0.05f},
-                           0.6f * SmoothBand(value, middle - halfWidth, middle + halfWidth, 0.07f));
+Color GoldTrimmedColor(const SurfacePoint & point, const Color & base, f32 position, f32 trimCentre,
+                       f32 halfWidth) {
+    const Color dark =
+        Mix(base, Color{0.06f, 0.05f, 0.05f},
+            0.6f * SmoothBand(position, trimCentre - halfWidth, trimCentre + halfWidth, 0.07f));
     return Mix(dark, MetalColor(point, GOLD * 0.9f),
-               SmoothBand(value, middle - halfWidth * 0.6f, middle + halfWidth * 0.6f, 0.05f));
+               SmoothBand(position, trimCentre - halfWidth * 0.6f, trimCentre + halfWidth * 0.6f, 0.05f));
 }
 f32 HemPattern(f32 along, f32 height) {
     return std::fabs(std::fmod(along + 60, 1.6f) - 0.8f) * 0.8f + std::fabs(height) < 0.42f ? 1.0f : 0.0f;

@@ -26,15 +26,15 @@ struct Wearer {
         p.x = std::fabs(p.x);
         const Coord3f upper = joints[BONE_FOREARM_R] - joints[BONE_ARM_R],
                       lower = joints[BONE_HAND_R] - joints[BONE_FOREARM_R];
-        const f32 low = MathDot3(p - joints[BONE_FOREARM_R], lower) / MathDot3(lower, lower);
-        const f32 high = MathDot3(p - joints[BONE_ARM_R], upper) / MathDot3(upper, upper);
-        const Coord3f axis =
-            low > 0 ? joints[BONE_FOREARM_R] + lower * low : joints[BONE_ARM_R] + upper * high;
-        if (Length(p - axis) >
-                4.2f + 1.4f * SmoothStep(0.5f, 0.2f, high) * (p.x > joints[BONE_ARM_R].x ? 1 : 0) ||
-            high < -0.5f)
+        const f32 forearmPosition = MathDot3(p - joints[BONE_FOREARM_R], lower) / MathDot3(lower, lower);
+        const f32 upperArmPosition = MathDot3(p - joints[BONE_ARM_R], upper) / MathDot3(upper, upper);
+        const Coord3f axis = forearmPosition > 0 ? joints[BONE_FOREARM_R] + lower * forearmPosition
+                                                 : joints[BONE_ARM_R] + upper * upperArmPosition;
+        if (Length(p - axis) > 4.2f + 1.4f * SmoothStep(0.5f, 0.2f, upperArmPosition) *
+                                          (p.x > joints[BONE_ARM_R].x ? 1 : 0) ||
+            upperArmPosition < -0.5f)
             return -9;
-        return low > 0 ? 1 + low : std::min(high, 1.0f);
+        return forearmPosition > 0 ? 1 + forearmPosition : std::min(upperArmPosition, 1.0f);
     }
     f32 HipHeight() const { return -joints[BONE_THIGH_R].z; }
     f32 WaistHeight() const { return -joints[BONE_SPINE].z + 1.2f; }
@@ -77,7 +77,8 @@ f32 WrinkleDisplacement(const Coord3f & p, f32 depth);
 // Forged plates: darker than their reflection, with hammered dents and bright worn edges
 Color ForgedMetalColor(const SurfacePoint & point, const Color & color);
 // A golden line between two dark ones, engraved or sewn on
-Color TrimmedColor(const SurfacePoint & point, const Color & base, f32 value, f32 middle, f32 halfWidth);
+Color GoldTrimmedColor(const SurfacePoint & point, const Color & base, f32 position, f32 trimCentre,
+                       f32 halfWidth);
 f32 HemPattern(f32 along, f32 height);  // 1 on a row of diamonds along a hem; `height` is 0 in their middle
 
 Mesh GarmentMakeMesh(Sex sex, const std::function<void(const Wearer & wearer, Garment * garment)> & design);

@@ -107,14 +107,14 @@ f32 Hair::DistanceFromHairline(const Coord3f & p) const {
     const f32 angle = std::atan2(x, local.y + 0.9f);  // 0 at the nose, 0.8 at the temples, 1.4 at the ears
     const f32 fall = HasHangingHair() ? 3.2f * std::pow(angle, 1.5f)
                                       : 3.2f * std::pow(std::max(angle - 0.35f, 0.0f), 1.6f);
-    const f32 above = local.z - m_style.hairlineHeight + fall, behind = 3.2f * (angle - 1.02f);
-    const f32 blend = std::max(1.8f - std::fabs(above - behind), 0.0f);
-    return std::max(above, behind) + blend * blend / 7;
+    const f32 heightAbove = local.z - m_style.hairlineHeight + fall, distanceBehind = 3.2f * (angle - 1.02f);
+    const f32 blend = std::max(1.8f - std::fabs(heightAbove - distanceBehind), 0.0f);
+    return std::max(heightAbove, distanceBehind) + blend * blend / 7;
 }
 f32 Hair::DistanceFromSkinHairline(const Coord3f & p) const {
     const Coord3f local = m_head.ToHeadSpace(p);
-    const f32 low = HasHangingHair() ? 0.5f : Mix(m_style.nape, 3.1f, SmoothStep(-2, 0, local.y));
-    const f32 distance = std::min(DistanceFromHairline(p), local.z - low);
+    const f32 minHeight = HasHangingHair() ? 0.5f : Mix(m_style.nape, 3.1f, SmoothStep(-2, 0, local.y));
+    const f32 distance = std::min(DistanceFromHairline(p), local.z - minHeight);
     return m_style.showsEars ? std::min(distance, m_ears.distance({std::fabs(p.x), p.y, p.z})) : distance;
 }
 
@@ -128,10 +128,10 @@ f32 Hair::HeightAboveFace(const Coord3f & local) { return local.z - 7.6f + 5 * S
 f32 Hair::Thickness(const Coord3f & p) const {
     const Coord3f local = m_head.ToHeadSpace(p);
     const f32 hairlineDistance = DistanceFromSkinHairline(p);
-    const f32 up = SmoothStep(5, 8.5f, local.z), back = SmoothStep(0.5f, -3, local.y);
+    const f32 topWeight = SmoothStep(5, 8.5f, local.z), backWeight = SmoothStep(0.5f, -3, local.y);
     const f32 quiff = m_style.quiff * SmoothStep(7.2f, 8.6f, local.z) * SmoothStep(-2.5f, 1.5f, local.y) *
                       SmoothStep(3.8f, 1, std::fabs(local.x));
-    return 0.2f + (Mix(Mix(m_style.side, m_style.back, back), m_style.top, up) + quiff - 0.2f) *
+    return 0.2f + (Mix(Mix(m_style.side, m_style.back, backWeight), m_style.top, topWeight) + quiff - 0.2f) *
                       SmoothStep(0, 1.3f, hairlineDistance);
 }
 
@@ -241,15 +241,15 @@ f32 Hair::RingletBrightness(const Coord3f & position) const {
     const f32 along = CoordAlongStrands(position) / m_style.ringlets;
     const f32 across = CoordAcrossStrands(position) / m_style.ringlets + 0.4f * std::sin(along * 2.3f),
               ringlet = std::floor(across), fraction = across - ringlet;
-    const f32 wound = std::sin(TWO_PI * (0.6f * along + fraction + Noise({ringlet * 5.3f, 0, 0})));
-    return std::sqrt(std::max(4 * fraction * (1 - fraction), 0.0f)) * (0.78f + 0.22f * wound);
+    const f32 twist = std::sin(TWO_PI * (0.6f * along + fraction + Noise({ringlet * 5.3f, 0, 0})));
+    return std::sqrt(std::max(4 * fraction * (1 - fraction), 0.0f)) * (0.78f + 0.22f * twist);
 }
 
 Mesh Hair::Make() {
     const bool isEven = m_cut != BOB && m_cut != BRAID;
-    const f32 low = m_cut == BRAID || m_cut == LONG ? -12.0f : -5.0f;
+    const f32 bottomHeight = m_cut == BRAID || m_cut == LONG ? -12.0f : -5.0f;
     const MeshBounds box = {{isEven ? -1.0f : -7.0f, -10, m_head.chin.z - 16 * m_head.scale},
-                            {7, 7, m_head.chin.z - low * m_head.scale}};
+                            {7, 7, m_head.chin.z - bottomHeight * m_head.scale}};
     TriangleMesh surface = TriangleMeshMake(m_hair, box, m_cut == CREST ? 0.22f : 0.32f,
                                             isEven ? std::vector<MeshClipPlane>{MESH_MIRROR_PLANE}
                                                    : std::vector<MeshClipPlane>{});
@@ -278,11 +278,12 @@ Mesh Hair::Make() {
             (0.55f + 0.45f * point.ambientOcclusion) * Mix(1, point.detailLight, 0.5f) *
             (0.64f + 0.6f * RingletBrightness(point.position)) * (1 - 0.5f * PartingWeight(point.position));
         Color color = HairColor(light);
-        const f32 teeth =
+        const f32 jaggedness =
             0.6f * StrandNoise(point.position, 4.3f) + 0.4f * StrandNoise(point.position, 12.7f) - 0.5f;
-        bool hasHair = DistanceFromEdge(point.position) > (m_cut == CROP ? 1.3f : 0.35f) * teeth;
+        bool hasHair = DistanceFromEdge(point.position) > (m_cut == CROP ? 1.3f : 0.35f) * jaggedness;
         if (HasHangingHair())
-            hasHair = hasHair && m_head.Height(point.position) - m_style.nape > 3.2f * std::max(teeth, -0.3f);
+            hasHair =
+                hasHair && m_head.Height(point.position) - m_style.nape > 3.2f * std::max(jaggedness, -0.3f);
         color.a = hasHair ? 1 : HAIR_MIN_ALPHA;
         return LayerColors{color};
     };

@@ -4,10 +4,10 @@
 
 namespace {
 
-void AddBand(const Head & head, f32 low, f32 high, Garment * garment) {  // around the hair
+void AddBand(const Head & head, f32 minHeight, f32 maxHeight, Garment * garment) {  // around the hair
     garment->model.Add(
         SdfIntersect(SdfShell(head.Ellipsoid(0, -0.4f, 5.8f, 3.75f, 4.75f, 4.9f), 0.5f),
-                     SdfSlab(-head.chin.z + low * head.scale, -head.chin.z + high * head.scale)));
+                     SdfSlab(-head.chin.z + minHeight * head.scale, -head.chin.z + maxHeight * head.scale)));
 }
 
 void MakeHelm(const Wearer & wearer, Garment * garment) {
@@ -78,23 +78,23 @@ void MakeCirclet(const Wearer & wearer, Garment * garment) {
     };
 }
 
-void MakeSun(const Wearer & wearer, Garment * garment) {  // a halo behind the head
+void MakeSunHalo(const Wearer & wearer, Garment * garment) {  // a halo behind the head
     const Head head = wearer.head;
     const f32 scale = head.scale;
-    const Coord3f middle = head.At(0, -4.9f, 8.4f);
+    const Coord3f centre = head.At(0, -4.9f, 8.4f);
     AddBand(head, 6.6f, 7.6f, garment);
-    garment->model.Add(SdfTorus(middle, {0, 1, 0}, 5.6f * scale, 0.5f * scale), 0.1f);
+    garment->model.Add(SdfTorus(centre, {0, 1, 0}, 5.6f * scale, 0.5f * scale), 0.1f);
     for (u32 i = 0; i < 6; ++i) {
         const f32 angle = -0.35f + static_cast<f32>(i) * 0.32f, length = i % 2 ? 8.0f : 9.6f;
         const Coord3f direction = ZUp(std::cos(angle), 0, std::sin(angle));
-        garment->model.Add(head.Cone(middle + direction * (5.6f * scale),
-                                     middle + direction * (length * scale), 0.62f, 0.18f),
+        garment->model.Add(head.Cone(centre + direction * (5.6f * scale),
+                                     centre + direction * (length * scale), 0.62f, 0.18f),
                            0.1f);
     }
     garment->paint = [=](const SurfacePoint & point) {
         Color overlay = DYE * 1.3f;
         overlay.a =
-            Length(point.position - middle) < 5.5f * scale && head.Height(point.position) > 7.8f ? 1 : 0;
+            Length(point.position - centre) < 5.5f * scale && head.Height(point.position) > 7.8f ? 1 : 0;
         return LayerColors{MetalColor(point, GOLD * 1.15f), overlay};
     };
 }
@@ -118,25 +118,25 @@ void MakeHorns(const Wearer & wearer, Garment * garment) {
 }
 
 void MakeGlassFan(const Wearer & wearer, Garment * garment) {
-    constexpr f32 FOOT = 6.6f;
+    constexpr f32 FAN_FOOT_HEIGHT = 6.6f;
     const Head head = wearer.head;
-    AddBand(head, FOOT, 7.5f, garment);
+    AddBand(head, FAN_FOOT_HEIGHT, 7.5f, garment);
     const auto angleAt = [=](const Coord3f & q) {
-        return std::atan2(std::fabs(q.x), (head.Height(q) - FOOT) * head.scale);
+        return std::atan2(std::fabs(q.x), (head.Height(q) - FAN_FOOT_HEIGHT) * head.scale);
     };
     const auto radiusAt = [=](const Coord3f & q) {
-        return std::hypot(q.x / head.scale, head.Height(q) - FOOT);
+        return std::hypot(q.x / head.scale, head.Height(q) - FAN_FOOT_HEIGHT);
     };
-    garment->model.Add({[=](const Coord3f & q) {
-                            const f32 rim =
-                                7.9f - 0.8f * angleAt(q) + 0.55f * std::fabs(std::cos(angleAt(q) * 4.2f));
-                            const f32 planeDistance =
-                                std::fabs(q.y - 1.4f * head.scale + 0.18f * (head.Height(q) - FOOT)) - 0.32f;
-                            return std::max({0.8f * (radiusAt(q) - rim) * head.scale, planeDistance,
-                                             (7.2f - head.Height(q)) * head.scale});
-                        },
-                        head.At(0, 0, 10), 12},
-                       0.05f);
+    garment->model.Add(
+        {[=](const Coord3f & q) {
+             const f32 rim = 7.9f - 0.8f * angleAt(q) + 0.55f * std::fabs(std::cos(angleAt(q) * 4.2f));
+             const f32 planeDistance =
+                 std::fabs(q.y - 1.4f * head.scale + 0.18f * (head.Height(q) - FAN_FOOT_HEIGHT)) - 0.32f;
+             return std::max({0.8f * (radiusAt(q) - rim) * head.scale, planeDistance,
+                              (7.2f - head.Height(q)) * head.scale});
+         },
+         head.At(0, 0, 10), 12},
+        0.05f);
     garment->paint = [=](const SurfacePoint & point) {
         const f32 height = head.Height(point.position), radius = radiusAt(point.position),
                   rayPosition = angleAt(point.position) * 4.2f / 3.1415927f;
@@ -196,20 +196,20 @@ void MakeStrawHat(const Wearer & wearer, Garment * garment) {
 void MakeMask(const Wearer & wearer, Garment * garment) {  // a cloth over nose and mouth, tied at the back
     const Head head = wearer.head;
     const f32 scale = head.scale;
-    const auto top = [=](const Coord3f & q) {
+    const auto topAt = [=](const Coord3f & q) {
         return 4.3f + 0.12f * (q.y / scale - 2);
     };  // above the nose, below the ears
     garment->model.Add(head.Ellipsoid(0, -0.2f, 3.0f, 3.55f, 4.55f, 4.6f));
     garment->model.Add(head.Cone(head.At(0, 3.6f, 3.6f), head.At(0, 3.0f, 0.4f), 1.1f, 1.3f), 1);
     garment->model.Displace([](const Coord3f & q) { return WrinkleDisplacement(q, 0.18f); });
     garment->model.Intersect(
-        {[=](const Coord3f & q) { return (head.Height(q) - top(q)) * scale; }, head.At(0, 0, 4), 20});
+        {[=](const Coord3f & q) { return (head.Height(q) - topAt(q)) * scale; }, head.At(0, 0, 4), 20});
     garment->model.Subtract(SdfPlane(head.At(0, 0, -1.2f), Normalize(ZUp(0, 0.5f, 1))));
     garment->model.Subtract(head.Ellipsoid(0, -0.4f, 2.6f, 3.1f, 4.1f, 5.2f));
     garment->model.Add(head.Ellipsoid(0, -5.2f, 3.4f, 1.3f, 0.8f, 0.9f), 0.4f);
     garment->model.Add(head.Cone(head.At(0.5f, -5.3f, 3.2f), head.At(1.5f, -6.2f, -1.5f), 0.5f, 0.7f), 0.2f);
     garment->paint = [=](const SurfacePoint & point) {
-        const f32 hem = std::fabs(head.Height(point.position) - top(point.position) + 0.5f);
+        const f32 hem = std::fabs(head.Height(point.position) - topAt(point.position) + 0.5f);
         Color overlay = ClothColor(point, DYE * 0.85f) * (1 - 0.35f * SmoothStep(0.14f, 0.06f, hem));
         return LayerColors{{}, overlay};
     };
@@ -326,8 +326,8 @@ void HeadgearMake(const Wearer & wearer, Outfit outfit, Garment * garment) {
 
 void HeadgearMakeForTrade(const Wearer & wearer, Trade trade, Garment * garment) {
     constexpr void (*MAKERS[TRADES])(const Wearer &, Garment *) = {
-        MakeSun,  MakeHorns, MakeGlassFan, MakeWeatherHat, MakeStrawHat, MakeCrest,
-        MakeMask, MakeVeil,  MakeLinenCap, MakeKettleHat,  MakeBeret};
+        MakeSunHalo, MakeHorns, MakeGlassFan, MakeWeatherHat, MakeStrawHat, MakeCrest,
+        MakeMask,    MakeVeil,  MakeLinenCap, MakeKettleHat,  MakeBeret};
     garment->bounds = {{-1, -13, wearer.head.chin.z - 24 * wearer.head.scale},
                        {14, 13, wearer.head.chin.z + 7}};
     garment->cellSize = 0.32f;

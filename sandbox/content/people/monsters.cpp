@@ -11,7 +11,7 @@ namespace {
 constexpr Color BONE = {0.76f, 0.70f, 0.57f};
 
 void WriteMonster(u32 fileId, const SdfModel & body, const SdfModel & boneModel, u32 maxTriangles,
-                  f32 cellSize, u32 voice, const Painter & painter) {
+                  f32 cellSize, u32 voiceIndex, const Painter & painter) {
     TriangleMesh surface =
         TriangleMeshMake(body, {{-1, -12, -76}, {32, 13, 2}}, cellSize, {MESH_MIRROR_PLANE});
     const auto detailAt = [](const Coord3f & p) { return p.z < -58 && p.y > 0 ? 3.0f : 1.0f; };
@@ -24,7 +24,7 @@ void WriteMonster(u32 fileId, const SdfModel & body, const SdfModel & boneModel,
     model.AddTexturedMesh(MeshMake(surface, params), FINISH_GLOWING);
     constexpr u32 SOUNDS_PER_VOICE = 10;
     constexpr bool IS_MONSTER = true;
-    PeopleFurnish(&model, MALE, AV_FILE_MONSTER_SOUNDS + voice * SOUNDS_PER_VOICE, IS_MONSTER);
+    PeopleFurnish(&model, MALE, AV_FILE_MONSTER_SOUNDS + voiceIndex * SOUNDS_PER_VOICE, IS_MONSTER);
     model.AddAttachPoint(AV_ATTACH_PORTRAIT, BONE_HEAD, ZUp(0, 0, 66));
     model.file.header.framingRadius = 20;
     model.Write();
@@ -139,8 +139,8 @@ void WriteSkeleton() {
     const auto addBoth = [&](const Sdf & shape, f32 blend, u8 bone) {
         AddMirroredPair(&bones, shape, blend, bone);
     };
-    const auto addBone = [&](u8 from, u8 to, f32 thickness, f32 spacing,
-                             u8 bone) {  // with thick ends; apart: adds a pair of them
+    // With thick ends. spacing: between two parallel bones, or 0 for one
+    const auto addBone = [&](u8 from, u8 to, f32 thickness, f32 spacing, u8 bone) {
         const Coord3f a = joints[from], b = joints[to];
         addBoth(SdfSphere(a, thickness * 1.75f), 0.4f, bone),
             addBoth(SdfSphere(Mix(a, b, 0.96f), thickness * 1.5f), 0.4f, bone);

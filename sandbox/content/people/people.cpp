@@ -14,7 +14,7 @@
 // A cape shows the emblem of a guild. Its texture is rotated: the upper edge is at the right.
 static void WriteCape(Sex sex) {
     ModelFile cape(CapeFileId(sex), PeopleMakeBones(sex));
-    const Image art = ImagePaint(256, 128, [](f32 x, f32 y) {
+    const Image capeImage = ImagePaint(256, 128, [](f32 x, f32 y) {
         const f32 side = std::fabs(y - 0.5f) * 2,
                   hem = std::max(SmoothStep(0.86f, 0.89f, side), SmoothStep(0.07f, 0.055f, x));
         const f32 line = std::max(SmoothStep(0.015f, 0.005f, std::fabs(side - 0.84f)),
@@ -22,7 +22,7 @@ static void WriteCape(Sex sex) {
         const f32 weave = 0.88f + 0.16f * Noise({x * 60, y * 160, 0}) - 0.12f * std::fabs(std::sin(y * 22));
         return Mix(Mix(DYE * 0.85f, DARK_HIDE, hem), GOLD, line) * weave;
     });
-    const u32 texture = cape.AddTexture(art, IMAGE_MIPMAPPED);
+    const u32 texture = cape.AddTexture(capeImage, IMAGE_MIPMAPPED);
     const u32 material = cape.AddMaterial(
         {.blend = GR_TEXOP_LOAD, .sortOrder = GR_SORT_DEFAULT, .isLit = true, .color = MDL_NONE},
         {{.texture = texture, .blit = MODEL_BLIT_TABARD, .op = GR_TEXOP_LOAD}});
@@ -38,7 +38,7 @@ static void WriteCape(Sex sex) {
         return GrClothCollider{GR_CLOTH_SPHERE, bone, ZUp(0, y + radius, height), {}, radius};
     };
     // The cape is wider below the hips and follows the legs, because of skirts.
-    constexpr f32 SKIRT = 9.6f, ROUND = 12;
+    constexpr f32 SKIRT_BACK = 9.6f, HIP_COLLIDER_RADIUS = 12;
     const auto jointCollider = [&](Bone bone, f32 radius) {
         return GrClothCollider{GR_CLOTH_SPHERE, bone, joints[bone], {}, radius};
     };
@@ -53,9 +53,9 @@ static void WriteCape(Sex sex) {
                                  backCollider(BONE_PELVIS, backY - 1, -joints[BONE_PELVIS].z - 2, 10),
                                  {GR_CLOTH_CYLINDER,
                                   BONE_PELVIS,
-                                  ZUp(0, ROUND - SKIRT, -joints[BONE_PELVIS].z),
+                                  ZUp(0, HIP_COLLIDER_RADIUS - SKIRT_BACK, -joints[BONE_PELVIS].z),
                                   {0, 0, 1},
-                                  ROUND},
+                                  HIP_COLLIDER_RADIUS},
                                  jointCollider(BONE_SHIN_R, 5),
                                  jointCollider(BONE_SHIN_L, 5),
                                  jointCollider(BONE_FOOT_R, 7),

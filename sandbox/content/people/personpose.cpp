@@ -18,8 +18,8 @@ public:
         SetRotation(BONE_JAW, BoneRotation(BONE_HEAD) * RotationAbout(VEC_RIGHT, pose.jaw));
         SetRotation(BONE_CAPE, chest * RotationAbout(VEC_RIGHT, pose.cape));
         for (u32 side = 0; side < 2; ++side) {
-            SolveArm(side ? -1 : 1, pose.arms[side], static_cast<u8>(BONE_COLLAR_R + side * BONES_OF_SIDE));
-            SolveLeg(side ? -1 : 1, pose.legs[side], static_cast<u8>(BONE_THIGH_R + side * BONES_OF_SIDE));
+            SolveArm(side ? -1 : 1, pose.arms[side], static_cast<u8>(BONE_COLLAR_R + side * BONES_PER_SIDE));
+            SolveLeg(side ? -1 : 1, pose.legs[side], static_cast<u8>(BONE_THIGH_R + side * BONES_PER_SIDE));
         }
         SwingPanel(BONE_SKIRT_FRONT, BONE_SHIN_R, 1);
         SwingPanel(BONE_SKIRT_FRONT_LOW, BONE_FOOT_R, 1);
@@ -42,16 +42,20 @@ private:
         SolveLimb(upper, &end, turned(arm.elbow), {0, -1, 0});
         // The hand continues the direction of the forearm as far as the thumb allows; the forearm takes half
         // of its twist.
-        const Coord3f along = Normalize(end - BonePosition(lower)),
-                      restAlong = Normalize(RestOffset(lower, hand));
-        const Coord3f thumbAtRest = VEC_FRONT - restAlong * restAlong.y;
-        const Rotation rotation = RotationBetween(thumbAtRest, restAlong, turned(arm.thumb), along),
+        const Coord3f forearmDirection = Normalize(end - BonePosition(lower)),
+                      restDirection = Normalize(RestOffset(lower, hand));
+        const Coord3f thumbAtRest = VEC_FRONT - restDirection * restDirection.y;
+        const Rotation rotation =
+                           RotationBetween(thumbAtRest, restDirection, turned(arm.thumb), forearmDirection),
                        forearm = BoneRotation(lower);
         const Coord3f currentThumb = forearm * thumbAtRest, targetThumb = rotation * thumbAtRest;
-        const Coord3f a = currentThumb - along * MathDot3(currentThumb, along),
-                      b = targetThumb - along * MathDot3(targetThumb, along);
-        const f32 twist = std::atan2(MathDot3(Cross(a, b), along), MathDot3(a, b)) / RADIANS_PER_DEGREE;
-        SetRotation(lower, RotationAbout(along, twist * 0.5f) * forearm);
+        const Coord3f currentNormal =
+                          currentThumb - forearmDirection * MathDot3(currentThumb, forearmDirection),
+                      targetNormal = targetThumb - forearmDirection * MathDot3(targetThumb, forearmDirection);
+        const f32 twist = std::atan2(MathDot3(Cross(currentNormal, targetNormal), forearmDirection),
+                                     MathDot3(currentNormal, targetNormal)) /
+                          RADIANS_PER_DEGREE;
+        SetRotation(lower, RotationAbout(forearmDirection, twist * 0.5f) * forearm);
         SetRotation(hand, rotation);
     }
 
@@ -78,7 +82,7 @@ private:
         SetRotation(panel, pelvis);
         const auto degrees = [](const Coord3f & v) { return std::atan2(v.y, v.z) / RADIANS_PER_DEGREE; };
         f32 swing = -180;
-        for (const u8 side : {u8{0}, BONES_OF_SIDE}) {
+        for (const u8 side : {u8{0}, BONES_PER_SIDE}) {
             const Coord3f toJoint =
                 Inverse(pelvis) * (BonePosition(static_cast<u8>(rightJoint + side)) - BonePosition(panel));
             swing = std::max(swing, sign * (degrees(toJoint) - degrees(RestOffset(panel, rightJoint))));

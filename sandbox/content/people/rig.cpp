@@ -45,10 +45,10 @@ struct Side {
 };
 static constexpr Rig MakeRig(const Coord3f (&centralJoints)[8], const Side & right) {
     Rig rig = {};
-    const Coord3f sideJoints[BONES_OF_SIDE] = {right.collar, right.arm,  right.forearm, right.hand,
-                                               right.thigh,  right.shin, right.foot,    right.toes};
+    const Coord3f sideJoints[BONES_PER_SIDE] = {right.collar, right.arm,  right.forearm, right.hand,
+                                                right.thigh,  right.shin, right.foot,    right.toes};
     for (u32 i = 0; i < BONE_COLLAR_R; ++i) rig.joints[i] = centralJoints[i];
-    for (u32 i = 0; i < BONES_OF_SIDE; ++i) {
+    for (u32 i = 0; i < BONES_PER_SIDE; ++i) {
         rig.joints[BONE_COLLAR_R + i] = sideJoints[i];
         rig.joints[BONE_COLLAR_L + i] = {-sideJoints[i].x, sideJoints[i].y, sideJoints[i].z};
     }

@@ -36,7 +36,7 @@ enum Bone : u8 {
     BONE_SKIRT_BACK_LOW,
     BONE_COUNT,
 };
-constexpr u8 BONES_OF_SIDE = BONE_COLLAR_L - BONE_COLLAR_R;
+constexpr u8 BONES_PER_SIDE = BONE_COLLAR_L - BONE_COLLAR_R;
 
 extern const u8 BONE_PARENTS[BONE_COUNT];
 extern const u8 MIRROR_BONES[32];  // the corresponding bone of the other side

@@ -294,11 +294,12 @@ public:
         AddIdle(letter, seconds, pose, GetRelaxedPose(m_sex));
     }
     void AddIdle(char letter, f32 seconds, const PersonPose & pose, const PersonPose & first) {
-        constexpr f32 SHIFT = 1.1f, BREATH = 2.1f;
+        constexpr f32 SHIFT_SECONDS = 1.1f, BREATH_SECONDS = 2.1f;
         std::vector<Key> keys = {{0, first}, {0.3f, first}};
-        bool isIn = false;
-        for (f32 time = SHIFT + 0.3f; time < seconds - SHIFT; time += BREATH, isIn = !isIn)
-            keys.push_back({time, isIn ? BreatheIn(pose) : pose});
+        bool isInhaling = false;
+        for (f32 time = SHIFT_SECONDS + 0.3f; time < seconds - SHIFT_SECONDS;
+             time += BREATH_SECONDS, isInhaling = !isInhaling)
+            keys.push_back({time, isInhaling ? BreatheIn(pose) : pose});
         m_sequences.push_back(SampleSequence(
             AvSeqKey(AV_SEQ_IDLE, letter), seconds, RIGS[m_sex],
             [&](f32 t) { return InterpolatePose(keys, seconds, true, std::fmod(t, seconds)); }, 6));

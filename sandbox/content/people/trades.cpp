@@ -19,21 +19,21 @@ void MakeLanternsTorso(const Wearer & wearer, Garment * garment) {
                             positionAt(8.8f, -5.4f, 7.8f), positionAt(11.2f, -4.8f, 7.4f)};
     for (u32 i = 0; i < 3; ++i)
         garment->Attach(SdfRoundCone(hook[i], hook[i + 1], 0.42f, 0.36f), 0.1f, BONE_CHEST, gold);
-    const Coord3f middle = positionAt(11.2f, -4.8f, 3.4f);
-    garment->Attach(SdfBox(middle, Coord3f{1.35f, 1.35f, 2.0f} * scale, 0.4f), 0, BONE_CHEST,
+    const Coord3f lanternCentre = positionAt(11.2f, -4.8f, 3.4f);
+    garment->Attach(SdfBox(lanternCentre, Coord3f{1.35f, 1.35f, 2.0f} * scale, 0.4f), 0, BONE_CHEST,
                     [=](const SurfacePoint & point) {
                         const Coord3f q =
                             (Coord3f{std::fabs(point.position.x), point.position.y, point.position.z} -
-                             middle) *
+                             lanternCentre) *
                             (1 / scale);
                         const f32 pane = SmoothStep(0.95f, 0.8f, std::min(std::fabs(q.x), std::fabs(q.y))) *
                                          SmoothStep(1.7f, 1.5f, std::fabs(q.z));
                         return LayerColors{
                             Mix(MetalColor(point, GOLD * 0.8f), GLOW * (1 - 0.12f * std::fabs(q.z)), pane)};
                     });
-    garment->Attach(
-        SdfRoundCone(middle + ZUp(0, 0, 2.2f * scale), middle + ZUp(0, 0, 4.0f * scale), 1.5f * scale, 0.25f),
-        0, BONE_CHEST, gold);
+    garment->Attach(SdfRoundCone(lanternCentre + ZUp(0, 0, 2.2f * scale),
+                                 lanternCentre + ZUp(0, 0, 4.0f * scale), 1.5f * scale, 0.25f),
+                    0, BONE_CHEST, gold);
 }
 
 // Grey except for a dyed strip down the front and the sleeves below the elbows
@@ -76,19 +76,19 @@ void MakeMirrorsTorso(const Wearer & wearer, Garment * garment) {
     garment->jointSoftness = 1.6f;
     garment->paint = [=, previousPaint = garment->paint](const SurfacePoint & point) {
         const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
-                  arm = wearer.PositionOnArm(point.position);
+                  armPosition = wearer.PositionOnArm(point.position);
         const f32 slit = 0.5f + 0.13f * std::max(0.0f, hip + 2 - height);
         LayerColors colors = previousPaint(point);
-        if (arm > 0.39f) {
+        if (armPosition > 0.39f) {
             colors = {ClothColor(point, NIGHT), ClothColor(point, DYE * 0.9f)};
-            colors.overlay.a =
-                1 - std::max(SmoothBand(arm, 0.39f, 0.46f, 0.01f), SmoothStep(1.7f, 1.72f, arm));
-            colors.base =
-                Mix(colors.base, MetalColor(point, SILVER),
-                    std::max(SmoothBand(arm, 0.43f, 0.46f, 0.01f), SmoothBand(arm, 1.7f, 1.74f, 0.01f)));
-        } else if (arm > -0.25f) {
+            colors.overlay.a = 1 - std::max(SmoothBand(armPosition, 0.39f, 0.46f, 0.01f),
+                                            SmoothStep(1.7f, 1.72f, armPosition));
+            colors.base = Mix(colors.base, MetalColor(point, SILVER),
+                              std::max(SmoothBand(armPosition, 0.43f, 0.46f, 0.01f),
+                                       SmoothBand(armPosition, 1.7f, 1.74f, 0.01f)));
+        } else if (armPosition > -0.25f) {
             colors = {Mix(ClothColor(point, NIGHT), MetalColor(point, SILVER),
-                          SmoothBand(arm, 0.3f, 0.36f, 0.01f))};
+                          SmoothBand(armPosition, 0.3f, 0.36f, 0.01f))};
         } else if (height < waist - 1.3f) {
             const f32 rim = std::max(point.position.y > 0 ? SmoothBand(x, slit, slit + 0.5f, 0.06f) : 0,
                                      SmoothBand(height, hip - 14.4f, hip - 13.8f, 0.06f));
@@ -152,9 +152,9 @@ void MakeStormsTorso(const Wearer & wearer, Garment * garment) {  // with wing-s
 }
 
 // The cape covers shoulders and upper arms, and ends in tufts. The distance is positive on the cape.
-f32 DistanceFromCapeEdge(const Wearer & wearer, const Coord3f & p, f32 low, f32 tuft) {
-    const f32 x = std::fabs(p.x), tuftLength = tuft * std::fabs(std::sin(x * 2.6f + p.y * 2.2f));
-    return std::min(Wearer::Height(p) - (wearer.NeckHeight() - low + 0.3f * x + tuftLength),
+f32 DistanceFromCapeEdge(const Wearer & wearer, const Coord3f & p, f32 edgeDepth, f32 maxTuftLength) {
+    const f32 x = std::fabs(p.x), tuftLength = maxTuftLength * std::fabs(std::sin(x * 2.6f + p.y * 2.2f));
+    return std::min(Wearer::Height(p) - (wearer.NeckHeight() - edgeDepth + 0.3f * x + tuftLength),
                     (0.72f - wearer.PositionOnArm(p)) * 8 - tuftLength);
 }
 
@@ -188,11 +188,11 @@ void MakeBannersTorso(const Wearer & wearer, Garment * garment) {
     garment->jointSoftness = 1.6f;
     garment->paint = [=, previousPaint = garment->paint](const SurfacePoint & point) {
         const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
-                  arm = wearer.PositionOnArm(point.position);
-        if (arm > 0.5f)
-            return LayerColors{
-                ClothColor(point, LINEN * (1.15f - 0.25f * SmoothBand(std::fmod(arm * 8, 1.0f), 0, 0.2f)))};
-        if (arm > -1 || height > neck - 1.5f || std::fabs(height - waist + 0.45f) < 0.85f)
+                  armPosition = wearer.PositionOnArm(point.position);
+        if (armPosition > 0.5f)
+            return LayerColors{ClothColor(
+                point, LINEN * (1.15f - 0.25f * SmoothBand(std::fmod(armPosition * 8, 1.0f), 0, 0.2f)))};
+        if (armPosition > -1 || height > neck - 1.5f || std::fabs(height - waist + 0.45f) < 0.85f)
             return previousPaint(point);
         const f32 row = std::fmod(height - 0.75f * x + 90, 9.0f),
                   hem = SmoothStep(hip - SKIRT + 3.3f, hip - SKIRT + 3.1f, height);
@@ -227,14 +227,14 @@ void MakeScarvesTorso(const Wearer & wearer, Garment * garment) {
     const f32 neck = wearer.NeckHeight(), waist = wearer.WaistHeight(), scale = wearer.IsWoman() ? 0.84f : 1;
     garment->paint = [=, previousPaint = garment->paint](const SurfacePoint & point) {
         const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
-                  arm = wearer.PositionOnArm(point.position);
-        if (arm > 0.39f) {  // wrapped sleeves
-            const f32 turn = std::fabs(std::fmod(arm * 11 + 0.3f * point.position.y, 1.0f) - 0.5f);
+                  armPosition = wearer.PositionOnArm(point.position);
+        if (armPosition > 0.39f) {  // wrapped sleeves
+            const f32 turn = std::fabs(std::fmod(armPosition * 11 + 0.3f * point.position.y, 1.0f) - 0.5f);
             return LayerColors{ClothColor(point, NIGHT * (0.9f + 0.5f * turn))};
         }
         if (height < waist + 0.6f) return previousPaint(point);
         const f32 strap =
-            SmoothBand(height - waist - 1 - 1.05f * x, -0.8f, 0.8f, 0.08f) * (arm < -0.25f ? 1 : 0);
+            SmoothBand(height - waist - 1 - 1.05f * x, -0.8f, 0.8f, 0.08f) * (armPosition < -0.25f ? 1 : 0);
         const f32 ring =
             SmoothStep(1.1f, 1.0f, std::hypot(x, height - waist - 1)) * (point.position.y > 0 ? 1 : 0);
         const f32 stitch = SmoothBand(std::fmod(height + 0.5f * x + 40, 2.6f), 0, 0.16f, 0.05f);
@@ -271,7 +271,7 @@ void MakeFringesTorso(const Wearer & wearer, Garment * garment) {
     });
     garment->paint = [=, previousPaint = garment->paint](const SurfacePoint & point) {
         const f32 edgeDistance = shawl(point.position), x = std::fabs(point.position.x),
-                  h = Wearer::Height(point.position);
+                  height = Wearer::Height(point.position);
         if (edgeDistance < 0) return previousPaint(point);
         const f32 thread =
             0.5f + 0.5f * std::sin(std::atan2(point.position.y, x) * 60 + point.position.z * 0.3f);
@@ -280,7 +280,7 @@ void MakeFringesTorso(const Wearer & wearer, Garment * garment) {
                                  SmoothBand(edgeDistance, 5.6f, 6.0f, 0.06f));
         const f32 coin = SmoothStep(0.55f, 0.45f,
                                     std::hypot(std::fmod(x + 0.9f, 1.8f) - 0.9f,
-                                               (h - neck + 4.6f - 0.09f * x * x) * 1.0f)) *
+                                               (height - neck + 4.6f - 0.09f * x * x) * 1.0f)) *
                          (point.position.y > 0 ? 1 : 0);
         Color overlay = ClothColor(point, DYE * (0.9f + 0.1f * thread));
         overlay.a =
@@ -378,9 +378,9 @@ void MakeCraftTorso(const Wearer & wearer, Garment * garment) {
     garment->model.Displace([=](const Coord3f & p) { return 0.45f * SmoothStep(-0.1f, 0.1f, bib(p)); });
     garment->paint = [=](const SurfacePoint & point) {
         const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
-                  arm = wearer.PositionOnArm(point.position), edgeDistance = bib(point.position);
-        if (arm > 1.45f) return LayerColors{ClothColor(point, LINEN * 0.8f)};
-        if (arm > -0.2f) return LayerColors{{}, ClothColor(point, DYE * 0.8f)};
+                  armPosition = wearer.PositionOnArm(point.position), edgeDistance = bib(point.position);
+        if (armPosition > 1.45f) return LayerColors{ClothColor(point, LINEN * 0.8f)};
+        if (armPosition > -0.2f) return LayerColors{{}, ClothColor(point, DYE * 0.8f)};
         const f32 pocket =
             SmoothBand(height, waist - 7.5f, waist - 7.1f, 0.06f) * SmoothStep(3.1f, 3.0f, x) +
             SmoothBand(x, 2.9f, 3.1f, 0.06f) * SmoothBand(height, waist - 12, waist - 7.1f, 0.06f);
@@ -393,8 +393,8 @@ void MakeCraftTorso(const Wearer & wearer, Garment * garment) {
                     LeatherColor(point, DARK_HIDE), strings)};
         }
         // The straps are crossed at the back.
-        const f32 middle = point.position.y > 0 ? 2.6f * scale : 0.42f * (height - waist);
-        const f32 strap = height > waist ? SmoothBand(x, middle - 0.55f, middle + 0.55f, 0.07f) : 0;
+        const f32 strapX = point.position.y > 0 ? 2.6f * scale : 0.42f * (height - waist);
+        const f32 strap = height > waist ? SmoothBand(x, strapX - 0.55f, strapX + 0.55f, 0.07f) : 0;
         Color overlay = ClothColor(point, DYE * 0.8f);
         overlay.a = 1 - std::max(strap, strings);
         return LayerColors{LeatherColor(point, DARK_HIDE * 1.2f), overlay};
@@ -411,16 +411,17 @@ void MakeLeisureTorso(const Wearer & wearer, Garment * garment) {
     const f32 neck = wearer.NeckHeight(), waist = wearer.WaistHeight(), hip = wearer.HipHeight();
     // positive on the kerchief: a band from each shoulder to the belt
     const auto kerchief = [=](const Coord3f & p) {
-        const f32 height = Wearer::Height(p), x = std::fabs(p.x), arm = wearer.PositionOnArm(p);
-        if (!isWoman || arm > 0.12f) return -9.0f;
+        const f32 height = Wearer::Height(p), x = std::fabs(p.x), armPosition = wearer.PositionOnArm(p);
+        if (!isWoman || armPosition > 0.12f) return -9.0f;
         if (p.y < 0) return height - neck + 9.5f - 0.9f * x;
         return 2.3f - std::fabs(x - 0.42f * (height - waist) - 0.2f);
     };
     garment->model.Displace([=](const Coord3f & p) { return 0.55f * SmoothStep(-0.1f, 0.1f, kerchief(p)); });
     garment->paint = [=](const SurfacePoint & point) {
         const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
-                  arm = wearer.PositionOnArm(point.position), kerchiefDistance = kerchief(point.position);
-        const f32 belt = arm < -0.2f ? SmoothBand(height, waist - 0.7f, waist + 0.6f, 0.08f) : 0;
+                  armPosition = wearer.PositionOnArm(point.position),
+                  kerchiefDistance = kerchief(point.position);
+        const f32 belt = armPosition < -0.2f ? SmoothBand(height, waist - 0.7f, waist + 0.6f, 0.08f) : 0;
         if (belt > 0.5f)
             return LayerColors{Mix(LeatherColor(point, DARK_HIDE), MetalColor(point, GOLD),
                                    point.position.y > 0 ? SmoothBand(x, 0.5f, 1.1f, 0.05f) : 0)};
@@ -432,14 +433,16 @@ void MakeLeisureTorso(const Wearer & wearer, Garment * garment) {
         // The border around the neck has a point at the front.
         const f32 ring = height - neck + 3.6f + (point.position.y > 0 ? std::max(0.0f, 3.0f - 1.5f * x) : 0);
         const f32 trunk = isWoman ? -1 : std::max(ring, hip - skirt + 5 - height);
-        const f32 edgeDistance = arm > 1 ? (arm - 1.72f) * 8 : arm > -0.2f ? -1 : trunk;
+        const f32 edgeDistance = armPosition > 1       ? (armPosition - 1.72f) * 8
+                                 : armPosition > -0.2f ? -1
+                                                       : trunk;
         const f32 border = SmoothStep(-0.05f, 0.05f, edgeDistance),
                   line = SmoothBand(edgeDistance, 0, 0.4f, 0.06f);
-        const f32 along = arm > 1 ? point.position.y : x + point.position.y;
+        const f32 hemPosition = armPosition > 1 ? point.position.y : x + point.position.y;
         Color overlay = ClothColor(point, DYE * 0.9f);
         overlay.a = 1 - border;
         return LayerColors{Mix(ClothColor(point, CREAM), ClothColor(point, NIGHT * 1.6f),
-                               std::max(line, HemPattern(along, (edgeDistance - 1.5f) * 0.8f))),
+                               std::max(line, HemPattern(hemPosition, (edgeDistance - 1.5f) * 0.8f))),
                            overlay};
     };
 }
@@ -453,9 +456,9 @@ void MakeWinterTorso(const Wearer & wearer, Garment * garment) {
     const f32 neck = wearer.NeckHeight(), waist = wearer.WaistHeight(), hip = wearer.HipHeight(),
               scale = isWoman ? 0.86f : 1;
     const auto seam = [=](const Coord3f & p) {  // 0 in a seam, 1 between seams
-        const f32 height = Wearer::Height(p), around = 5.2f * std::atan2(std::fabs(p.x), p.y);
-        return std::min(std::fabs(std::fmod(height + around + 60, 3.2f) - 1.6f),
-                        std::fabs(std::fmod(height - around + 60, 3.2f) - 1.6f)) /
+        const f32 height = Wearer::Height(p), arcLength = 5.2f * std::atan2(std::fabs(p.x), p.y);
+        return std::min(std::fabs(std::fmod(height + arcLength + 60, 3.2f) - 1.6f),
+                        std::fabs(std::fmod(height - arcLength + 60, 3.2f) - 1.6f)) /
                0.8f;
     };
     garment->model.Displace([=](const Coord3f & p) { return wearer.PositionOnArm(p) < 1.45f ? 0.5f : 0.3f; });
@@ -463,14 +466,14 @@ void MakeWinterTorso(const Wearer & wearer, Garment * garment) {
         SdfTorus(ZUp(0, -0.9f, neck + 0.6f), Normalize(ZUp(0, 0.3f, 1)), 3.4f * scale, 1.0f * scale), 0.6f);
     garment->paint = [=](const SurfacePoint & point) {
         const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
-                  arm = wearer.PositionOnArm(point.position);
-        const f32 fur = std::max({arm > 1 ? SmoothStep(1.72f, 1.75f, arm) : 0,
+                  armPosition = wearer.PositionOnArm(point.position);
+        const f32 fur = std::max({armPosition > 1 ? SmoothStep(1.72f, 1.75f, armPosition) : 0,
                                   SmoothStep(neck - 0.9f, neck - 0.6f, height),
                                   SmoothStep(hip - skirt + 3.4f, hip - skirt + 3.1f, height)});
         if (fur > 0.5f)
             return LayerColors{ClothColor(point, DARK_HIDE * (0.8f + 0.9f * Noise(point.position * 2.6f)))};
-        const f32 belt = arm < -0.2f ? SmoothBand(height, waist - 0.7f, waist + 0.6f, 0.08f) : 0,
-                  opening = arm < -0.2f && point.position.y > 0 ? SmoothStep(0.2f, 0.1f, x) : 0;
+        const f32 belt = armPosition < -0.2f ? SmoothBand(height, waist - 0.7f, waist + 0.6f, 0.08f) : 0,
+                  opening = armPosition < -0.2f && point.position.y > 0 ? SmoothStep(0.2f, 0.1f, x) : 0;
         const f32 button = point.position.y > 0
                                ? SmoothStep(0.5f, 0.4f, std::hypot(x - 0.9f, std::fmod(height, 2.6f) - 1.3f))
                                : 0;
@@ -491,10 +494,10 @@ void MakeLettersTorso(const Wearer & wearer, Garment * garment) {
     const f32 neck = wearer.NeckHeight(), waist = wearer.WaistHeight(), scale = wearer.IsWoman() ? 0.84f : 1;
     garment->paint = [=, previousPaint = garment->paint](const SurfacePoint & point) {
         const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
-                  arm = wearer.PositionOnArm(point.position);
-        if (arm > 1.6f || (arm < -1 && height < waist + 1.2f)) return previousPaint(point);
+                  armPosition = wearer.PositionOnArm(point.position);
+        if (armPosition > 1.6f || (armPosition < -1 && height < waist + 1.2f)) return previousPaint(point);
         const f32 button =
-            point.position.y > 0 && arm < -0.2f
+            point.position.y > 0 && armPosition < -0.2f
                 ? SmoothStep(0.5f, 0.4f, std::hypot(x, std::fmod(height - waist + 60, 2.4f) - 1.2f))
                 : 0;
         const f32 seam = point.position.y > 0 ? SmoothBand(x, 3.0f, 3.25f, 0.06f) : 0;
@@ -502,10 +505,10 @@ void MakeLettersTorso(const Wearer & wearer, Garment * garment) {
         overlay.a = 1 - button;
         return LayerColors{MetalColor(point, GOLD * 1.1f), overlay};
     };
-    const Coord3f axis = Normalize(ZUp(0, 0.22f, 1)), middle = ZUp(0, -0.6f, neck + 0.9f);
-    garment->Attach(SdfIntersect(SdfTorus(middle, axis, 4.5f * scale, 2.1f * scale),
-                                 SdfIntersect(SdfPlane(middle + axis * 0.7f, axis),
-                                              SdfPlane(middle - axis * 0.7f, axis * -1.0f))),
+    const Coord3f axis = Normalize(ZUp(0, 0.22f, 1)), centre = ZUp(0, -0.6f, neck + 0.9f);
+    garment->Attach(SdfIntersect(SdfTorus(centre, axis, 4.5f * scale, 2.1f * scale),
+                                 SdfIntersect(SdfPlane(centre + axis * 0.7f, axis),
+                                              SdfPlane(centre - axis * 0.7f, axis * -1.0f))),
                     0.05f, BONE_CHEST, [=](const SurfacePoint & point) {
                         const f32 fold = std::sin(std::atan2(point.position.x, point.position.y + 0.6f) * 22 +
                                                   point.position.z * 2);
@@ -547,20 +550,20 @@ void MakeTieredSkirt(const Wearer & wearer, Garment * garment) {  // three, each
     });
     garment->paint = [=](const SurfacePoint & point) {
         const f32 hemDistance = heightAboveHem(point.position),
-                  around = std::atan2(point.position.x, point.position.y);
-        const f32 thread = 0.5f + 0.5f * std::sin(around * 70);
+                  angle = std::atan2(point.position.x, point.position.y);
+        const f32 thread = 0.5f + 0.5f * std::sin(angle * 70);
         const f32 fringe = SmoothStep(1.9f, 1.7f, hemDistance),
                   row = SmoothBand(hemDistance, 1.9f, 2.4f, 0.06f);
         Color overlay = ClothColor(point, DYE) * (0.72f + 0.28f * SmoothStep(TIER, TIER - 3, hemDistance));
-        overlay.a = 1 - std::max({fringe, row, HemPattern(around * 12, (hemDistance - 4) * 0.8f)});
+        overlay.a = 1 - std::max({fringe, row, HemPattern(angle * 12, (hemDistance - 4) * 0.8f)});
         return LayerColors{
             Mix(ClothColor(point, LINEN * 1.1f) * (0.55f + 0.5f * thread), ClothColor(point, GOLD), row),
             overlay};
     };
 }
 
-// Legs that are visible below a torn robe. top: upper end
-Sdf MakeLegsBelowSkirt(const Wearer & wearer, f32 top, f32 outset, Garment * garment) {
+// Legs that are visible below a torn robe.
+Sdf MakeLegsBelowSkirt(const Wearer & wearer, f32 topHeight, f32 outset, Garment * garment) {
     const f32 ankle = wearer.AnkleHeight();
     garment->AddOpening(ZUp(0, 0, ankle - 0.8f), {0, 0, 1});
     garment->maxTriangles = 460;
@@ -572,7 +575,7 @@ Sdf MakeLegsBelowSkirt(const Wearer & wearer, f32 top, f32 outset, Garment * gar
             static_cast<u8>(thigh + 1));
     }
     const auto legs = [body = wearer.body, outset](const Coord3f & p) { return body.Distance(p) - outset; };
-    return SdfIntersect({legs, ZUp(0, 0, 36), 60}, SdfSlab(ankle - 3, top));
+    return SdfIntersect({legs, ZUp(0, 0, 36), 60}, SdfSlab(ankle - 3, topHeight));
 }
 
 // Torn to points by the wind, longer at the back
@@ -580,8 +583,8 @@ void MakeTornSkirt(const Wearer & wearer, Garment * garment) {
     ClothesMakeLegs(wearer, ROBE, garment);
     const f32 hip = wearer.HipHeight(), knee = wearer.KneeHeight();
     const auto heightAboveHem = [=](const Coord3f & p) {  // height above the hem
-        const f32 around = std::atan2(std::fabs(p.x), p.y);
-        return Wearer::Height(p) - knee - 3 + 2.6f * around + 7 * std::fabs(std::cos(around * 2.5f));
+        const f32 angle = std::atan2(std::fabs(p.x), p.y);
+        return Wearer::Height(p) - knee - 3 + 2.6f * angle + 7 * std::fabs(std::cos(angle * 2.5f));
     };
     const Sdf inside = SdfLoft(ZUp(0, -0.2f, 0), ZUp(0, -0.1f, hip - 5), VEC_FRONT,
                                {{0, 8.6f, 6.4f, 7.4f}, {hip - 5, 5.6f, 3.2f, 4.4f}}, 0.1f);

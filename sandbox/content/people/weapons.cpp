@@ -32,9 +32,11 @@ Color BladeColor(SurfacePoint point,
 }
 
 Color GripColor(const SurfacePoint & point) {  // wrapped with a strap
-    const f32 turn = point.position.y * 1.6f + std::atan2(point.position.x, point.position.z) / 6.283f;
+    const f32 strapPosition =
+        point.position.y * 1.6f + std::atan2(point.position.x, point.position.z) / 6.283f;
     return LeatherColor(point, DARK_HIDE) *
-           (0.75f + 0.5f * SmoothStep(0.1f, 0.5f, std::fabs(turn - std::floor(turn) - 0.5f) * 2));
+           (0.75f +
+            0.5f * SmoothStep(0.1f, 0.5f, std::fabs(strapPosition - std::floor(strapPosition) - 0.5f) * 2));
 }
 
 Weapon MakeSword() {
@@ -244,10 +246,10 @@ Weapon MakeShield() {  // its face points along y
     Weapon weapon = {.model = {}, .extentY = {-2, 4}};
     weapon.width = 13, weapon.cellSize = 0.42f, weapon.maxTriangles = 190,
     weapon.attachKey = AV_ATTACH_SHIELD, weapon.finish = FINISH_DYED;
-    const Sdf round = SdfEllipsoid(PointYz(-11), {17, 13.6f, 17});
-    weapon.model.Add(
-        SdfIntersect(SdfShell(round, 0.7f), SdfIntersect(SdfEllipsoid(PointYz(0, -1.5f), {9.6f, 30, 10.5f}),
-                                                         SdfPlane(PointYz(-1.5f), {0, -1, 0}))));
+    const Sdf frontEllipsoid = SdfEllipsoid(PointYz(-11), {17, 13.6f, 17});
+    weapon.model.Add(SdfIntersect(SdfShell(frontEllipsoid, 0.7f),
+                                  SdfIntersect(SdfEllipsoid(PointYz(0, -1.5f), {9.6f, 30, 10.5f}),
+                                               SdfPlane(PointYz(-1.5f), {0, -1, 0}))));
     weapon.model.Add(SdfEllipsoid(PointYz(2.6f, -1), {2.4f, 1.5f, 2.4f}), 0.2f);
     weapon.paint = [](const SurfacePoint & point) {
         const f32 x = std::fabs(point.position.x), z = point.position.z + 1.5f,
@@ -282,14 +284,14 @@ Weapon MakeTambourine() {  // held at its rim
     Weapon weapon = {.model = {}, .extentY = {-6, 6}};
     weapon.width = 11, weapon.cellSize = 0.24f, weapon.maxTriangles = 170,
     weapon.attachKey = AV_ATTACH_HAND_LEFT;
-    const Coord3f middle = PointYz(0, 5);
-    weapon.model.Add(SdfIntersect(SdfShell(SdfInfiniteCylinder(middle, VEC_RIGHT, 5), 0.35f),
-                                  SdfBox(middle, {1.1f, 6, 6}, 0.2f)));
+    const Coord3f centre = PointYz(0, 5);
+    weapon.model.Add(SdfIntersect(SdfShell(SdfInfiniteCylinder(centre, VEC_RIGHT, 5), 0.35f),
+                                  SdfBox(centre, {1.1f, 6, 6}, 0.2f)));
     weapon.model.Add(
-        SdfIntersect(SdfInfiniteCylinder(middle, VEC_RIGHT, 5), SdfBox(middle, {0.22f, 6, 6}, 0.1f)), 0.1f);
+        SdfIntersect(SdfInfiniteCylinder(centre, VEC_RIGHT, 5), SdfBox(centre, {0.22f, 6, 6}, 0.1f)), 0.1f);
     for (u32 i = 0; i < 5; ++i) {  // jingles, none at the hand
         const f32 angle = 3.1416f + (static_cast<f32>(i) + 1) * 1.0472f;
-        weapon.model.Add(SdfEllipsoid(middle + PointYz(5.1f * std::sin(angle), 5.1f * std::cos(angle)),
+        weapon.model.Add(SdfEllipsoid(centre + PointYz(5.1f * std::sin(angle), 5.1f * std::cos(angle)),
                                       {0.5f, 0.95f, 0.95f}));
     }
     weapon.paint = [](const SurfacePoint & point) {
@@ -363,10 +365,10 @@ Mesh MakeWeaponMesh(const Weapon & weapon) {
 // Rotates the weapon into the hand, its edge along the arm.
 Rotation GetHandRotation(u32 attachKey) {
     const Coord3f * joints = RIGS[MALE].joints;
-    Coord3f along = joints[BONE_HAND_R] - joints[BONE_FOREARM_R];
+    Coord3f armDirection = joints[BONE_HAND_R] - joints[BONE_FOREARM_R];
     if (attachKey == AV_ATTACH_SHIELD) return {};
-    if (attachKey == AV_ATTACH_HAND_LEFT) along.x = -along.x;
-    return RotationBetween(VEC_FRONT, {0, 0, 1}, VEC_FRONT, {along.x, 0, along.z});
+    if (attachKey == AV_ATTACH_HAND_LEFT) armDirection.x = -armDirection.x;
+    return RotationBetween(VEC_FRONT, {0, 0, 1}, VEC_FRONT, {armDirection.x, 0, armDirection.z});
 }
 
 }  // namespace

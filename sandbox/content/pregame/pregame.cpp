@@ -193,7 +193,7 @@ static void PaintMouse(const Brush & brush, u32) {
     brush.FillRect({28, 31, 8, 18}, highlighted, 3);
 }
 
-static void WriteCreation() {
+static void WriteCreationArt() {
     constexpr u32 TURN_CURSOR_FILE = 122693, CLOUD_FILES[] = {122669, 122670};
     SpriteWrite(SkinCustom(TURN_CURSOR_FILE, {32, 32}), PaintTurnCursor);
     WriteClouds(CLOUD_FILES[0], 0.4f);
@@ -211,7 +211,7 @@ static void WriteCreation() {
 }
 
 void ContentWriteAll() {
-    WriteCreation();
+    WriteCreationArt();
     SpriteWrite(PREGAME_INFO_BACKGROUND, PaintInfoPanel);
     SpriteWrite(PREGAME_CARDS_BACKGROUND, PaintBottomGradient);
     SpriteWrite(PREGAME_CARD_EMPTY, PaintEmptySlot);

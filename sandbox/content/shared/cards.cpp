@@ -18,15 +18,15 @@ static void PaintCardBorder(const Brush & brush, u32) {
 // The tabard is rotated: its upper edge is on the right. Half grey leaves the emblem's colours unchanged. The lower
 // edge has two tails.
 static void PaintCloth(const Brush & brush, u32) {
-    constexpr f64 LENGTH = 256, WIDTH = 128, TAIL = 46;
+    constexpr f64 LENGTH = 256, WIDTH = 128, NOTCH_DEPTH = 46;
     for (f64 y = 0; y < WIDTH; ++y) {
         const f64 position = (y + 0.5) / WIDTH,
                   fold = std::sin(position * 17) * 0.5 + std::sin(position * 41 + 1) * 0.2;
-        const f64 notch = TAIL * (1 - std::abs(position * 2 - 1));  // where the cloth ends
+        const f64 clothEnd = NOTCH_DEPTH * (1 - std::abs(position * 2 - 1));  // where the cloth ends
         for (f64 x = 0; x < LENGTH; x += 2) {
-            const f64 down = 1 - x / LENGTH;  // folds get deeper towards the bottom
-            const f64 brightness = 0.5 + 0.13 * fold * (0.3 + down);
-            if (x + 1 > notch)
+            const f64 distanceFromPole = 1 - x / LENGTH;  // folds get deeper towards the bottom
+            const f64 brightness = 0.5 + 0.13 * fold * (0.3 + distanceFromPole);
+            if (x + 1 > clothEnd)
                 brush.FillRect({x, y, 2, 1}, Color{static_cast<f32>(brightness), static_cast<f32>(brightness),
                                                    static_cast<f32>(brightness)});
         }

@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr u32 SIDE = 256;
+constexpr u32 IMAGE_SIDE = 256;
 
 // Islands on old paper.
 Color WorldMapColor(f32 u, f32 v) {
@@ -23,5 +23,5 @@ Color WorldMapColor(f32 u, f32 v) {
 void IconsWriteMaps() {
     constexpr u32 WORLD_MAP_FILE = 164483;
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);  // downloaded when first shown
-    ImageWrite(WORLD_MAP_FILE, ImagePaint(SIDE, SIDE, WorldMapColor));
+    ImageWrite(WORLD_MAP_FILE, ImagePaint(IMAGE_SIDE, IMAGE_SIDE, WorldMapColor));
 }

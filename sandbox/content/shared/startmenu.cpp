@@ -25,20 +25,20 @@ public:
         cairo_set_line_width(cairo, 2 * m_outlineWidth + 0.01);
         cairo_stroke(cairo);
     }
-    void StrokeArc(const Point & middle, f64 radius, f64 fromAngle, f64 toAngle, f64 width = 1.6) const {
+    void StrokeArc(const Point & centre, f64 radius, f64 fromAngle, f64 toAngle, f64 width = 1.6) const {
         cairo_t * cairo = m_brush.Cairo();
         cairo_new_path(cairo);
-        cairo_arc(cairo, middle.x, middle.y + m_offsetY, radius, fromAngle, toAngle);
+        cairo_arc(cairo, centre.x, centre.y + m_offsetY, radius, fromAngle, toAngle);
         cairo_set_line_width(cairo, width + 2 * m_outlineWidth);
         cairo_set_line_cap(cairo, CAIRO_LINE_CAP_ROUND);
         SetColor(cairo);
         cairo_stroke(cairo);
     }
-    void StrokeCircle(const Point & middle, f64 radius, f64 width = 1.6) const {
-        StrokeArc(middle, radius, 0, 6.2832, width);
+    void StrokeCircle(const Point & centre, f64 radius, f64 width = 1.6) const {
+        StrokeArc(centre, radius, 0, 6.2832, width);
     }
-    void FillCircle(const Point & middle, f64 radius) const {
-        m_brush.FillCircle({middle.x, middle.y + m_offsetY}, radius + m_outlineWidth, m_color);
+    void FillCircle(const Point & centre, f64 radius) const {
+        m_brush.FillCircle({centre.x, centre.y + m_offsetY}, radius + m_outlineWidth, m_color);
     }
 
 private:

@@ -6,8 +6,8 @@
 
 namespace {
 
-constexpr u32 SCALE = 4;          // samples per texel, along each side
-constexpr f32 BEVEL = 5 * SCALE;  // samples from an edge to the full height
+constexpr u32 SAMPLES_PER_TEXEL = 4;                  // along each side
+constexpr f32 BEVEL_SAMPLES = 5 * SAMPLES_PER_TEXEL;  // samples from an edge to the full height
 
 f32 GetChannel(u32 argb, u32 shift) { return static_cast<f32>(argb >> shift & 0xFF) / 255; }
 
@@ -19,11 +19,11 @@ bool IsEdgeBetween(u32 a, u32 b) {
     return false;
 }
 
-// Returns each sample's distance from the closest edge, clamped to BEVEL.
+// Returns each sample's distance from the closest edge, clamped to BEVEL_SAMPLES.
 std::vector<f32> MeasureEdgeDistances(std::span<const u32> argb, usize width) {
     constexpr usize REACH = 2;  // width of antialiased edges, samples
     constexpr f32 DIAGONAL = 1.41421356f;
-    std::vector<f32> distances(argb.size(), BEVEL);
+    std::vector<f32> distances(argb.size(), BEVEL_SAMPLES);
     for (usize i = 0; i + REACH * width < argb.size(); ++i)
         if (IsEdgeBetween(argb[i], argb[i + REACH]) || IsEdgeBetween(argb[i], argb[i + REACH * width]))
             distances[i + REACH / 2 * (width + 1)] = 0;
@@ -43,20 +43,20 @@ std::vector<f32> MeasureEdgeDistances(std::span<const u32> argb, usize width) {
 
 // Each part is rounded, and highest where it is farthest from its edges.
 std::vector<f32> MakeHeights(std::span<const u32> argb, usize width) {  // in samples
-    constexpr f32 TOP = 0.6f * BEVEL;
+    constexpr f32 MAX_HEIGHT = 0.6f * BEVEL_SAMPLES;
     std::vector<f32> heights = MeasureEdgeDistances(argb, width);
     for (f32 & height : heights) {
-        const f32 fromTop = 1 - height / BEVEL;
-        height = TOP * std::sqrt(1 - fromTop * fromTop);
+        const f32 distanceFromTop = 1 - height / BEVEL_SAMPLES;
+        height = MAX_HEIGHT * std::sqrt(1 - distanceFromTop * distanceFromTop);
     }
     // Blurs along rows, then along columns, to smooth the creases between distances.
     constexpr usize REACH = 2;
     for (const usize step : {usize{1}, width}) {
-        const std::vector<f32> rough = heights;
+        const std::vector<f32> unsmoothed = heights;
         for (usize i = REACH * step; i + REACH * step < heights.size(); ++i)
-            heights[i] =
-                (rough[i - 2 * step] + rough[i - step] + rough[i] + rough[i + step] + rough[i + 2 * step]) /
-                (2 * REACH + 1);
+            heights[i] = (unsmoothed[i - 2 * step] + unsmoothed[i - step] + unsmoothed[i] +
+                          unsmoothed[i + step] + unsmoothed[i + 2 * step]) /
+                         (2 * REACH + 1);
     }
     for (usize i = 0; i < heights.size(); ++i) {  // adds irregularities, as if made by hand
         const f32 x = static_cast<f32>(i % width), y = static_cast<f32>(i / width);
@@ -88,9 +88,9 @@ void AddLight(std::span<u32> argb, usize width) {
 }  // namespace
 
 void SkillsPaintRelief(const Brush & brush, const std::function<void(const Brush &)> & draw) {
-    const Canvas canvas(static_cast<u32>(brush.Bounds().w) * SCALE,
-                        static_cast<u32>(brush.Bounds().h) * SCALE);
-    cairo_scale(canvas, SCALE, SCALE);
+    const Canvas canvas(static_cast<u32>(brush.Bounds().w) * SAMPLES_PER_TEXEL,
+                        static_cast<u32>(brush.Bounds().h) * SAMPLES_PER_TEXEL);
+    cairo_scale(canvas, SAMPLES_PER_TEXEL, SAMPLES_PER_TEXEL);
     draw(Brush(canvas, brush.Bounds()));
     cairo_surface_t * const surface = cairo_get_target(canvas);
     cairo_surface_flush(surface);
@@ -103,9 +103,10 @@ void SkillsPaintRelief(const Brush & brush, const std::function<void(const Brush
     constexpr Point SHADOWS[] = {{-0.7, -0.7}, {0.7, 0}, {1.2, 1.5}, {1.8, 2.8}};
     cairo_t * const cairo = brush.Cairo();
     cairo_save(cairo);
-    cairo_scale(cairo, 1.0 / SCALE, 1.0 / SCALE);
+    cairo_scale(cairo, 1.0 / SAMPLES_PER_TEXEL, 1.0 / SAMPLES_PER_TEXEL);
     cairo_set_source_rgba(cairo, 0, 0, 0, 0.3);
-    for (const auto & [x, y] : SHADOWS) cairo_mask_surface(cairo, surface, x * SCALE, y * SCALE);
+    for (const auto & [x, y] : SHADOWS)
+        cairo_mask_surface(cairo, surface, x * SAMPLES_PER_TEXEL, y * SAMPLES_PER_TEXEL);
     cairo_set_source_surface(cairo, surface, 0, 0);
     cairo_paint(cairo);
     cairo_restore(cairo);

@@ -79,10 +79,10 @@ static void PaintStatRimWide(const Brush & brush, u32) {
     brush.StrokeRect(box, OUTLINE);
     brush.StrokeRect(box.Inset(1), BRONZE_RIM);
     for (const f64 side : {-1.0, 1.0}) {  // clasps at both ends
-        const f64 middle = brush.Bounds().w / 2, offset = side * middle, height = brush.Bounds().h;
+        const f64 middleX = brush.Bounds().w / 2, offset = side * middleX, height = brush.Bounds().h;
         const auto paintClasp = [&](f64 inset, const Gradient & gradient) {
-            const f64 tip = middle + offset - side * inset * 1.4,
-                      root = middle + offset - side * (7 - inset * 0.6);
+            const f64 tip = middleX + offset - side * inset * 1.4,
+                      root = middleX + offset - side * (7 - inset * 0.6);
             brush.FillPolygon({{root, inset},
                                {tip - side * 3, inset},
                                {tip, inset + 5},

@@ -62,8 +62,8 @@ static void PaintHover(const Brush & brush, u32) {
 
 // --- check boxes
 
-static void PaintTick(const Brush & brush, const Point & middle, f64 size, const Color & color, f64 width) {
-    const auto pointAt = [&](f64 x, f64 y) { return Point{middle.x + x * size, middle.y + y * size}; };
+static void PaintTick(const Brush & brush, const Point & centre, f64 size, const Color & color, f64 width) {
+    const auto pointAt = [&](f64 x, f64 y) { return Point{centre.x + x * size, centre.y + y * size}; };
     brush.StrokeLine({pointAt(-0.46, 0.02), pointAt(-0.12, 0.38), pointAt(0.50, -0.40)}, color, width);
 }
 
@@ -87,10 +87,10 @@ static void PaintCheck(const Brush & brush, u32 cell) {
 
 // Icons that windows lay over other controls: valid, invalid and so on.
 static void PaintMark(const Brush & brush, u32 cell) {
-    const Point middle = {15.5, 15.5};
+    const Point centre = {15.5, 15.5};
     const auto drawWithShadow = [&](auto draw) {
-        draw(Point{middle.x, middle.y + 1}, Fade(BLACK, 0.75), 1.6);
-        draw(middle,
+        draw(Point{centre.x, centre.y + 1}, Fade(BLACK, 0.75), 1.6);
+        draw(centre,
              cell == SKIN_MARK_TICK    ? Hex(0x7FD06A)
              : cell == SKIN_MARK_CROSS ? Hex(0xE05A4A)
                                        : GOLD,

@@ -1,7 +1,7 @@
 // Edit boxes, drop lists, list rows, sliders, scroll bars and tabs.
 #include "sandbox/content/skin/skin.h"
 
-static void PaintTriangle(const Brush & brush, const Point & middle, f64 size, u32 quarterTurns,
+static void PaintTriangle(const Brush & brush, const Point & centre, f64 size, u32 quarterTurns,
                           const Gradient & gradient) {
     // quarterTurns: 0 points up, 1 right, 2 down, 3 left
     const auto pointAt = [&](f64 x, f64 y) {
@@ -10,7 +10,7 @@ static void PaintTriangle(const Brush & brush, const Point & middle, f64 size, u
             y = x;
             x = rotatedX;
         }
-        return Point{middle.x + x, middle.y + y};
+        return Point{centre.x + x, centre.y + y};
     };
     brush.FillPolygon({pointAt(0, -size * 0.62), pointAt(size, size * 0.55), pointAt(-size, size * 0.55)},
                       gradient);
@@ -35,9 +35,9 @@ static void PaintDropField(const Brush & brush, const DropListStyle & style) {
     brush.FillRect({left + 1, box.y + 2, 19, box.h - 4}, style.arrowOffset         ? PRESSED_FACE
                                                          : style.arrow.top.r < 0.6 ? Gradient{Hex(0x26292D)}
                                                                                    : RAISED_FACE);
-    const Point middle = {box.Right() - 11.5, brush.Bounds().h / 2 + style.arrowOffset};
-    PaintTriangle(brush, {middle.x, middle.y + 1}, 5, 2, Fade(BLACK, 0.7));
-    PaintTriangle(brush, middle, 4.5, 2, style.arrow);
+    const Point centre = {box.Right() - 11.5, brush.Bounds().h / 2 + style.arrowOffset};
+    PaintTriangle(brush, {centre.x, centre.y + 1}, 5, 2, Fade(BLACK, 0.7));
+    PaintTriangle(brush, centre, 4.5, 2, style.arrow);
 }
 static void PaintDropList(const Brush & brush, u32) {
     PaintDropField(

@@ -10,12 +10,12 @@ static constexpr f64 PI = 3.14159265358979;
 static void PaintLine(const Brush & brush, u32) { brush.FillRect(brush.Bounds(), Fade(BRONZE, 0.55)); }
 static void PaintLineStrong(const Brush & brush, u32) { brush.FillRect(brush.Bounds(), Fade(GOLD, 0.8)); }
 static void PaintLineThick(const Brush & brush, u32) {  // the five texels at each end are not stretched
-    const f64 w = brush.Bounds().w, y = 7.5;
-    brush.FillRect({2, 6, w - 4, 1}, Fade(OUTLINE, 0.8));
-    brush.FillRect({2, 7, w - 4, 1}, GOLD);
-    brush.FillRect({2, 8, w - 4, 1}, BRONZE);
-    brush.FillRect({2, 9, w - 4, 1}, Fade(OUTLINE, 0.6));
-    for (const f64 x : {2.0, w - 1.5}) {
+    const f64 width = brush.Bounds().w, y = 7.5;
+    brush.FillRect({2, 6, width - 4, 1}, Fade(OUTLINE, 0.8));
+    brush.FillRect({2, 7, width - 4, 1}, GOLD);
+    brush.FillRect({2, 8, width - 4, 1}, BRONZE);
+    brush.FillRect({2, 9, width - 4, 1}, Fade(OUTLINE, 0.6));
+    for (const f64 x : {2.0, width - 1.5}) {
         brush.FillPolygon({{x - 1.5, y + 0.5}, {x, y - 4}, {x + 1.5, y + 0.5}, {x, y + 5}}, OUTLINE);
         brush.FillPolygon({{x - 1, y + 0.5}, {x, y - 2.6}, {x + 1, y + 0.5}, {x, y + 3.6}}, GOLD_RIM);
     }

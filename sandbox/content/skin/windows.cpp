@@ -66,7 +66,7 @@ static void PaintGrip(const Brush & brush, bool resizesWidth, bool resizesHeight
     }
 }
 
-static void PaintBody(const Brush & brush, const Color & middle) {
+static void PaintBody(const Brush & brush, const Color & centreColor) {
     const Box body = brush.Bounds().Inset(SHADOW_LEFT, 0, SHADOW_RIGHT, SHADOW_BOTTOM),
               open = body.Inset(0, -8, 0, 0);
     brush.Shadow(open, 3, 0.45, 4, 0);
@@ -79,7 +79,7 @@ static void PaintBody(const Brush & brush, const Color & middle) {
     brush.StrokeRect(inner, OUTLINE, 2);
     brush.StrokeRect(inner.Inset(1), Fade(BRONZE, 0.45), 1);
     cairo_set_operator(brush.Cairo(), CAIRO_OPERATOR_SOURCE);
-    brush.FillRect(inner.Inset(2), middle);
+    brush.FillRect(inner.Inset(2), centreColor);
     cairo_set_operator(brush.Cairo(), CAIRO_OPERATOR_OVER);
     PaintCorner(brush, {body.x + 1, body.Bottom() - 1}, 1, -1);
     PaintCorner(brush, {body.Right() - 1, body.Bottom() - 1}, -1, -1);
@@ -126,9 +126,9 @@ static void PaintBanner(const Brush & brush, u32) {
 
 // --- close buttons
 
-static void PaintCross(const Brush & brush, const Point & middle, f64 size, const Color & color, f64 width) {
-    brush.StrokeLine({{middle.x - size, middle.y - size}, {middle.x + size, middle.y + size}}, color, width);
-    brush.StrokeLine({{middle.x + size, middle.y - size}, {middle.x - size, middle.y + size}}, color, width);
+static void PaintCross(const Brush & brush, const Point & centre, f64 size, const Color & color, f64 width) {
+    brush.StrokeLine({{centre.x - size, centre.y - size}, {centre.x + size, centre.y + size}}, color, width);
+    brush.StrokeLine({{centre.x + size, centre.y - size}, {centre.x - size, centre.y + size}}, color, width);
 }
 
 static void PaintClose(const Brush & brush, u32 cell) {
@@ -139,22 +139,22 @@ static void PaintClose(const Brush & brush, u32 cell) {
                                               : Gradient{Hex(0x353D49), Hex(0x20262E)},
                           .rim = isHovered || isPressed ? GOLD_RIM : BRONZE_RIM,
                           .highlight = isPressed ? -0.4 : 0.12});
-    const Point middle = {7.5, isPressed ? 8.0 : 7.5};
-    PaintCross(brush, {middle.x, middle.y + 1}, 2.5, Fade(BLACK, 0.7), 1.8);
-    PaintCross(brush, middle, 2.5, isHovered || isPressed ? Hex(0xFFF3D6) : Hex(0xD8C8A0), 1.6);
+    const Point centre = {7.5, isPressed ? 8.0 : 7.5};
+    PaintCross(brush, {centre.x, centre.y + 1}, 2.5, Fade(BLACK, 0.7), 1.8);
+    PaintCross(brush, centre, 2.5, isHovered || isPressed ? Hex(0xFFF3D6) : Hex(0xD8C8A0), 1.6);
 }
 
 static void PaintHintClose(const Brush & brush, u32 isHovered) {
-    const Point middle = {5.5, 7.5};  // off-centre, since the hint's border is close
-    if (isHovered) brush.FillGlow(middle, 7.5, Fade(GOLD, 0.6));
-    PaintCross(brush, {middle.x, middle.y + 1}, 3, Fade(BLACK, 0.7), 2);
-    PaintCross(brush, middle, 3, isHovered ? Hex(0xFFF3D6) : GOLD, 1.7);
+    const Point centre = {5.5, 7.5};  // off-centre, since the hint's border is close
+    if (isHovered) brush.FillGlow(centre, 7.5, Fade(GOLD, 0.6));
+    PaintCross(brush, {centre.x, centre.y + 1}, 3, Fade(BLACK, 0.7), 2);
+    PaintCross(brush, centre, 3, isHovered ? Hex(0xFFF3D6) : GOLD, 1.7);
 }
 static void PaintHintCloseWarning(const Brush & brush, u32 isHovered) {
-    const Point middle = {5.5, 7.5};
-    if (isHovered) brush.FillGlow(middle, 7.5, Fade(ORANGE, 0.8));
-    PaintCross(brush, {middle.x, middle.y + 1}, 3, Fade(BLACK, 0.7), 2);
-    PaintCross(brush, middle, 3, isHovered ? Hex(0xFFF3D6) : Hex(0xF0B068), 1.7);
+    const Point centre = {5.5, 7.5};
+    if (isHovered) brush.FillGlow(centre, 7.5, Fade(ORANGE, 0.8));
+    PaintCross(brush, {centre.x, centre.y + 1}, 3, Fade(BLACK, 0.7), 2);
+    PaintCross(brush, centre, 3, isHovered ? Hex(0xFFF3D6) : Hex(0xF0B068), 1.7);
 }
 
 // --- tips and hints

@@ -14,14 +14,14 @@ struct Pen {
     Gradient FillColor(const Gradient & color) const {
         return isHovered ? Gradient{Hex(0xFFF8E0), color.top} : color;
     }
-    void FillCircle(Point middle, f64 radius, const Gradient & color) const {
-        brush.FillCircle({middle.x * scale, middle.y * scale}, (radius + 1.2) * scale, OUTLINE);
-        brush.FillCircle({middle.x * scale, middle.y * scale}, radius * scale, FillColor(color));
+    void FillCircle(Point centre, f64 radius, const Gradient & color) const {
+        brush.FillCircle({centre.x * scale, centre.y * scale}, (radius + 1.2) * scale, OUTLINE);
+        brush.FillCircle({centre.x * scale, centre.y * scale}, radius * scale, FillColor(color));
     }
-    void StrokeCircle(Point middle, f64 radius, const Gradient & color, f64 width) const {
-        brush.StrokeCircle({middle.x * scale, middle.y * scale}, radius * scale, OUTLINE,
+    void StrokeCircle(Point centre, f64 radius, const Gradient & color, f64 width) const {
+        brush.StrokeCircle({centre.x * scale, centre.y * scale}, radius * scale, OUTLINE,
                            (width + 2) * scale);
-        brush.StrokeCircle({middle.x * scale, middle.y * scale}, radius * scale, FillColor(color),
+        brush.StrokeCircle({centre.x * scale, centre.y * scale}, radius * scale, FillColor(color),
                            width * scale);
     }
     void FillRect(Box box, const Gradient & color, f64 cornerRadius = 1) const {

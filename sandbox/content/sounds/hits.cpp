@@ -5,9 +5,9 @@
 #include "sandbox/content/sounds/sounds.h"
 #include <algorithm>
 
-static Wave MakeNoiseBurst(f32 hertz, f32 width, f32 seconds, u32 seed) {
+static Wave MakeNoiseBurst(f32 centreHertz, f32 relativeWidth, f32 seconds, u32 seed) {
     Wave burst = WaveNoise(seconds, seed);
-    WaveBandPass(&burst, hertz, width);
+    WaveBandPass(&burst, centreHertz, relativeWidth);
     WaveDecay(&burst, seconds);
     WaveFade(&burst, 0.002f, seconds / 3);
     WaveNormalize(&burst, 1);
@@ -17,15 +17,16 @@ static Wave MakeThud(f32 hertz, f32 seconds) { return WaveGlide(hertz * 2, hertz
 
 // Noise that sweeps in pitch, for something that passes by.
 static Wave MakeNoiseSweep(f32 fromHertz, f32 toHertz, f32 seconds, u32 seed) {
-    constexpr u32 PIECES = 12;
+    constexpr u32 SEGMENTS = 12;
     Wave sweep(WaveSamples(seconds));
-    for (u32 i = 0; i < PIECES; ++i) {
-        const f32 progress = (static_cast<f32>(i) + 0.5f) / PIECES, length = seconds * 2.5f / PIECES;
-        Wave piece = WaveNoise(length, seed + i);
-        WaveBandPass(&piece, fromHertz + (toHertz - fromHertz) * progress, 0.5f);
-        WaveNormalize(&piece, 4 * progress * (1 - progress));
-        WaveFade(&piece, length / 2, length / 2);
-        WaveAdd(&sweep, piece, std::min(seconds * progress, seconds - length));
+    for (u32 i = 0; i < SEGMENTS; ++i) {
+        const f32 progress = (static_cast<f32>(i) + 0.5f) / SEGMENTS,
+                  segmentSeconds = seconds * 2.5f / SEGMENTS;
+        Wave segment = WaveNoise(segmentSeconds, seed + i);
+        WaveBandPass(&segment, fromHertz + (toHertz - fromHertz) * progress, 0.5f);
+        WaveNormalize(&segment, 4 * progress * (1 - progress));
+        WaveFade(&segment, segmentSeconds / 2, segmentSeconds / 2);
+        WaveAdd(&sweep, segment, std::min(seconds * progress, seconds - segmentSeconds));
     }
     return sweep;
 }

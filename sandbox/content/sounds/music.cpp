@@ -44,7 +44,7 @@ static Mix RenderPiece(f32 seconds, f32 reverbVolume, f32 volume, const std::fun
 }
 
 // Login: a harp in D minor, joined by a flute.
-static void WriteLogin() {
+static void WriteLoginMusic() {
     constexpr const char * CHORDS = "Dm Bb F C  Dm Bb Gm A  F C Dm Bb  Gm Dm A Dm";
     constexpr const char * MELODY =
         "A4:2 D5 | F5:3 E5:1 | D5:2 Bb4 | C#5:3 A4:1 | C5:2 F5 | G5:2 E5:1 C5 | F5:2 E5:1 D5 |"
@@ -60,7 +60,7 @@ static void WriteLogin() {
 }
 
 // Character creation: three moods.
-static void WriteCreation(u32 number) {
+static void WriteCreationMusic(u32 moodIndex) {
     static constexpr struct {
         const char * chords;
         const char * melody;
@@ -80,19 +80,19 @@ static void WriteCreation(u32 number) {
          "E5:1 | F#5:2 D5 | B4:2 E5 | A4:4",
          "0.345643", 78},
     };
-    const auto & mood = MOODS[number];
-    SoundWrite(SOUND_MUSIC + MUSIC_CREATION + number,
+    const auto & mood = MOODS[moodIndex];
+    SoundWrite(SOUND_MUSIC + MUSIC_CREATION + moodIndex,
                RenderPiece(12 * 4 * 60 / mood.beatsPerMinute + 4, 0.2f, 0.48f, [&](Mix * mix) {
                    const Score score = {mix, 60 / mood.beatsPerMinute, 4};
-                   score.PlayChords(number == 1 ? Lute : Harp, mood.chords, mood.steps, 0.28f, -0.2f, 1);
+                   score.PlayChords(moodIndex == 1 ? Lute : Harp, mood.chords, mood.steps, 0.28f, -0.2f, 1);
                    score.HoldChords(Strings, mood.chords, 0.05f);
-                   score.PlayLine(number == 2 ? Bells : Flute, mood.melody, number == 2 ? 0.08f : 0.12f,
+                   score.PlayLine(moodIndex == 2 ? Bells : Flute, mood.melody, moodIndex == 2 ? 0.08f : 0.12f,
                                   0.25f);
                }));
 }
 
 // Town: a slow waltz for lute, flute and harp.
-static void WriteTown() {
+static void WriteTownMusic() {
     constexpr const char * CHORDS = "G D Em C  G C D G  Em Bm C G  Am C D G";
     constexpr const char * MELODY =
         "B4:2 D5:1 | A4:2 F#4:1 | G4 A4 B4 | C5:2 B4:1 | B4 G4 D5 | E5:2 C5:1 | A4 B4 C5 | B4:3 |"
@@ -109,7 +109,7 @@ static void WriteTown() {
 }
 
 // Wilds: long notes and sparse melodies.
-static void WriteWilds() {
+static void WriteWildsMusic() {
     constexpr const char * CHORDS = "Am F C G  Am F Dm Em  F G Am Am";
     SoundWrite(SOUND_MUSIC + MUSIC_WILDS, RenderPiece(53, 0.35f, 0.42f, [&](Mix * mix) {
                    const Score score = {mix, 60.0f / 58, 4};
@@ -123,7 +123,7 @@ static void WriteWilds() {
 }
 
 // Combat: quieter than the others, so that hits remain audible.
-static void WriteFight() {
+static void WriteFightMusic() {
     constexpr const char * CHORDS = "Em Em C D  Em Em C Bm  Em G C D  Am C D Em";
     SoundWrite(SOUND_MUSIC + MUSIC_FIGHT, RenderPiece(31, 0.12f, 0.42f, [&](Mix * mix) {
                    const Score score = {mix, 60.0f / 132, 4};
@@ -141,8 +141,8 @@ static void WriteFight() {
 
 void WriteMusic() {
     ContentSetDownloadTime(DOWNLOAD_AT_START);
-    WriteLogin();
+    WriteLoginMusic();
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
-    for (u32 i = 0; i < CREATION_MOODS; ++i) WriteCreation(i);
-    WriteTown(), WriteWilds(), WriteFight();
+    for (u32 i = 0; i < CREATION_MOODS; ++i) WriteCreationMusic(i);
+    WriteTownMusic(), WriteWildsMusic(), WriteFightMusic();
 }

@@ -7,14 +7,15 @@
 static constexpr f32 TWO_PI = 6.2831853f;
 
 // Noise with waves of varying volume. A whole number of waves fits into the duration, so that the loop has no jump.
-static Wave MakeSurgingNoise(f32 seconds, f32 waves, f32 hertz, f32 width, f32 depth, u32 seed) {
+static Wave MakeSurgingNoise(f32 seconds, f32 waveCount, f32 centreHertz, f32 relativeWidth, f32 depth,
+                             u32 seed) {
     Wave wave = WaveNoise(seconds, seed);
-    WaveBandPass(&wave, hertz, width);
+    WaveBandPass(&wave, centreHertz, relativeWidth);
     for (usize i = 0; i < wave.size(); ++i) {
-        const f32 time = static_cast<f32>(i) / static_cast<f32>(wave.size()) * waves;
-        const f32 height =
-            0.5f + 0.5f * std::sin(TWO_PI * time) * std::cos(TWO_PI * time * 0.5f + static_cast<f32>(seed));
-        wave[i] *= 1 - depth + depth * height * height * 1.6f;
+        const f32 wavePosition = static_cast<f32>(i) / static_cast<f32>(wave.size()) * waveCount;
+        const f32 swell = 0.5f + 0.5f * std::sin(TWO_PI * wavePosition) *
+                                     std::cos(TWO_PI * wavePosition * 0.5f + static_cast<f32>(seed));
+        wave[i] *= 1 - depth + depth * swell * swell * 1.6f;
     }
     WaveNormalize(&wave, 1);
     return wave;

@@ -2,11 +2,11 @@
 #include "sandbox/builder/sound/wave.h"
 
 // Lists sound files with the names by which scripts refer to them.
-static std::string ScriptFileList(const char * name, u32 first, u32 count) {
+static std::string ScriptFileList(const char * name, u32 firstFileId, u32 count) {
     std::string files;
     for (u32 i = 0; i < count; ++i)
         files += "file " + std::string(name) + (count > 1 ? std::to_string(i) : "") + " " +
-                 std::to_string(first + i) + "\n";
+                 std::to_string(firstFileId + i) + "\n";
     return files;
 }
 

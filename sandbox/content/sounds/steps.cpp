@@ -70,15 +70,15 @@ static Wave MakeFootstep(const Ground & ground, u32 seed) {
 }
 
 // Chain links, buckles or cloth: many small sounds.
-static Wave MakeGearSound(f32 hertz, f32 width, bool isMetal, u32 seed) {
+static Wave MakeGearSound(f32 baseHertz, f32 relativeWidth, bool isMetal, u32 seed) {
     Wave gear(WaveSamples(0.2f));
     const Wave randomness = WaveNoise(0.01f, seed);
     for (u32 i = 0; i < (isMetal ? 7u : 3u); ++i) {
-        const f32 random = 0.5f + 0.5f * randomness[i], pitch = hertz * (0.8f + 0.5f * random);
-        Wave contact =
-            isMetal ? WaveStruck({pitch, pitch * 1.51f, pitch * 2.27f}, 0.07f) : WaveNoise(0.09f, seed + i);
+        const f32 random = 0.5f + 0.5f * randomness[i], pitchHertz = baseHertz * (0.8f + 0.5f * random);
+        Wave contact = isMetal ? WaveStruck({pitchHertz, pitchHertz * 1.51f, pitchHertz * 2.27f}, 0.07f)
+                               : WaveNoise(0.09f, seed + i);
         if (!isMetal) {
-            WaveBandPass(&contact, pitch, width);
+            WaveBandPass(&contact, pitchHertz, relativeWidth);
             WaveFade(&contact, 0.02f, 0.05f);
             WaveNormalize(&contact, 1);
         }

@@ -23,14 +23,14 @@ enum PrizeId : u32 {  // sequences of medal models; each shows one of their part
 };
 
 // A coin in a laurel wreath with a bow, 80 units high. A single gem is in the centre, several form a circle.
-Mesh MakeMedal(const Color & metal, const Color & ribbon, u32 points, u32 gems) {
+Mesh MakeMedal(const Color & metal, const Color & ribbon, u32 points, u32 gemCount) {
     constexpr f32 COIN_RADIUS = 23, WREATH_RADIUS = 31, BOW_HEIGHT = -35;
-    const f32 gemDistance = gems > 1 ? 12.5f : 0, gemSize = gems > 1 ? 2.8f : 5;
+    const f32 gemDistance = gemCount > 1 ? 12.5f : 0, gemSize = gemCount > 1 ? 2.8f : 5;
     const auto onCircle = [](f32 radius, f32 turn) {  // turn: 0 to 1, clockwise from the top
         return ZUp(radius * std::sin(turn * TWO_PI), 0, radius * std::cos(turn * TWO_PI));
     };
     const auto gemAt = [=](u32 i) {
-        return onCircle(gemDistance, static_cast<f32>(i) / static_cast<f32>(gems)) + VEC_FRONT * 3;
+        return onCircle(gemDistance, static_cast<f32>(i) / static_cast<f32>(gemCount)) + VEC_FRONT * 3;
     };
     SdfModel medal;
     medal.Add(SdfIntersect(SdfInfiniteCylinder({}, VEC_FRONT, COIN_RADIUS),
@@ -41,7 +41,7 @@ Mesh MakeMedal(const Color & metal, const Color & ribbon, u32 points, u32 gems) 
                       SdfRoundCone({}, onCircle(17, static_cast<f32>(i) / static_cast<f32>(points)), 5, 2.4f),
                       SdfBox({}, {20, 3.6f, 20}, 0.3f)),
                   0.4f);
-    for (u32 i = 0; i < gems; ++i) medal.Add(SdfEllipsoid(gemAt(i), {gemSize, 2.4f, gemSize}), 0.3f);
+    for (u32 i = 0; i < gemCount; ++i) medal.Add(SdfEllipsoid(gemAt(i), {gemSize, 2.4f, gemSize}), 0.3f);
     constexpr u32 LEAVES = 9;
     constexpr f32 BOTTOM = 0.48f, TOP = 0.07f, SPACING = (BOTTOM - TOP) / LEAVES;
     for (u32 i = 0; i < LEAVES; ++i) {  // the right branch; the left one is mirrored
@@ -68,7 +68,7 @@ Mesh MakeMedal(const Color & metal, const Color & ribbon, u32 points, u32 gems) 
                  const Color cloth = ClothColor(point, ribbon);
                  return LayerColors{cloth, cloth * 0.15f};
              }
-             for (u32 i = 0; i < gems; ++i)
+             for (u32 i = 0; i < gemCount; ++i)
                  if (point.position.y > 3.2f && Length(point.position - gemAt(i)) < gemSize + 0.5f) {
                      const f32 shine =
                          0.45f +
@@ -87,14 +87,14 @@ constexpr f32 PRIZE_SIZE = 0.42f, PRIZE_HEIGHT = 42;
 
 // Makes a part appear, rotate and disappear.
 Sequence MakeAppearSequence(u32 id, u32 partCount, u32 visiblePart) {
-    constexpr f32 SECONDS = 3.6f, RATE = 10;
+    constexpr f32 SECONDS = 3.6f, KEYS_PER_SECOND = 10;
     Sequence sequence = {id, SECONDS};
-    for (u32 i = 0; i <= static_cast<u32>(SECONDS * RATE); ++i) {
-        const f32 t = static_cast<f32>(i) / RATE, progress = SmoothStep(0, 1.1f, t);
+    for (u32 i = 0; i <= static_cast<u32>(SECONDS * KEYS_PER_SECOND); ++i) {
+        const f32 keyTime = static_cast<f32>(i) / KEYS_PER_SECOND, progress = SmoothStep(0, 1.1f, keyTime);
         std::vector<BonePose> key(partCount + 1);
         for (u32 part = 1; part <= partCount; ++part)
-            key[part] = {RotationAbout({0, 0, 1}, (1 - progress) * 540 + 26 * std::sin(t * 1.4f)),
-                         ZUp(0, 0, -12 * (1 - progress) + std::sin(t * 2))};
+            key[part] = {RotationAbout({0, 0, 1}, (1 - progress) * 540 + 26 * std::sin(keyTime * 1.4f)),
+                         ZUp(0, 0, -12 * (1 - progress) + std::sin(keyTime * 2))};
         sequence.keys.push_back(key);
     }
     for (u32 part = 1; part <= partCount; ++part)
@@ -119,10 +119,10 @@ void WritePrize(const Prize & prize) {
     ModelFile model(prize.file);
     model.file.header.flags = MDL_FLAG_NO_SHADOW;
     for (u32 i = 0; i < prize.meshes.size(); ++i) {
-        const Coord3f middle = ZUp(0, 0, PRIZE_HEIGHT);
-        model.file.bones.Add({0, middle});
+        const Coord3f centre = ZUp(0, 0, PRIZE_HEIGHT);
+        model.file.bones.Add({0, centre});
         Mesh part = prize.meshes[i];
-        MeshTransform(&part, middle, 0, PRIZE_SIZE, static_cast<u8>(i + 1));
+        MeshTransform(&part, centre, 0, PRIZE_SIZE, static_cast<u8>(i + 1));
         model.AddTexturedMesh(part, FINISH_GLOWING);
     }
     model.AddCloud({.material = model.AddGlowMaterial(ImagePaint(
@@ -230,10 +230,10 @@ void BackdropsWrite() {
                                                      .blit = MDL_NONE,
                                                      .op = GR_TEXOP_LOAD,
                                                      .texFlags = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V}});
-            const Coord3f middle = {distance, backdrop % 2 ? 16.0f : -16.0f, -4};
-            model.file.bones.Add({0, middle});
+            const Coord3f centre = {distance, backdrop % 2 ? 16.0f : -16.0f, -4};
+            model.file.bones.Add({0, centre});
             Mesh quad = MeshGrid(1, 1, [&](f32 u, f32 v) {
-                return middle + Coord3f{0, (u * 2 - 1) * size, (v * 2 - 1) * size};
+                return centre + Coord3f{0, (u * 2 - 1) * size, (v * 2 - 1) * size};
             });
             MeshTransform(&quad, {}, 0, 1, static_cast<u8>(wheel + 1));
             model.AddMesh(quad, material);

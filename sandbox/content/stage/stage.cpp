@@ -63,15 +63,15 @@ Color StoneColor(const Coord3f & p, f32 seed = 0) {
 
 Mesh MakeCarvedMesh(const SdfModel & solid, const MeshBounds & bounds, f32 cellSize, u32 maxTriangles,
                     u32 width, u32 height, const Painter & paint, bool isMirrored = false) {
-    TriangleMesh triangles = TriangleMeshMake(solid, bounds, cellSize,
-                                              isMirrored ? std::vector<MeshClipPlane>{MESH_MIRROR_PLANE}
-                                                         : std::vector<MeshClipPlane>{});
-    TriangleMeshSimplify(&triangles, maxTriangles, [](const Coord3f &) { return 1.0f; });
+    TriangleMesh triangleMesh = TriangleMeshMake(solid, bounds, cellSize,
+                                                 isMirrored ? std::vector<MeshClipPlane>{MESH_MIRROR_PLANE}
+                                                            : std::vector<MeshClipPlane>{});
+    TriangleMeshSimplify(&triangleMesh, maxTriangles, [](const Coord3f &) { return 1.0f; });
     MeshParams params = {};
     params.model = &solid, params.width = width, params.height = height, params.painter = paint,
     params.isMirrored = isMirrored;
     params.normalStep = cellSize * 0.35f, params.occlusionRange = cellSize * 5;
-    return MeshMake(triangles, params);
+    return MeshMake(triangleMesh, params);
 }
 
 Image PaintStoneDetail() {  // pits and cracks, around half grey
@@ -148,8 +148,8 @@ Mesh MakeArch(f32 collapseX, f32 seed) {
     return MakeCarvedMesh(
         solid, {{-62, -20, -156}, {62, 20, 4}}, 2.4f, 560, 256, 256, [seed](const SurfacePoint & point) {
             const f32 height = -point.position.z, course = std::fabs(std::fmod(height + 200, 11.5f) - 5.75f);
-            const f32 around = std::atan2(point.position.x, height - 95) * 5.5f,
-                      joint = height > 97 ? std::fabs(around - std::floor(around) - 0.5f) * 2
+            const f32 archPosition = std::atan2(point.position.x, height - 95) * 5.5f,
+                      joint = height > 97 ? std::fabs(archPosition - std::floor(archPosition) - 0.5f) * 2
                                           : 1 - course / 5.75f;
             // The edges catch the dusk's light, so that a dark-haired character stands out against the arch.
             const Color stone = StoneColor(point.position, seed) *
@@ -310,8 +310,8 @@ Color LandColor(f32 x, f32 y, f32 (*heightAt)(f32 x, f32 y), f32 step) {
 
 constexpr f32 LAND_END = 3600;        // the mountain panorama begins here
 Coord2f LandPosition(f32 u, f32 v) {  // u: around the terrace, v: outwards
-    const f32 r = 236 * std::pow(LAND_END / 236, v), angle = u * TWO_PI;
-    return {std::sin(angle) * r, -std::cos(angle) * r};
+    const f32 distance = 236 * std::pow(LAND_END / 236, v), angle = u * TWO_PI;
+    return {std::sin(angle) * distance, -std::cos(angle) * distance};
 }
 
 // The distant mountains as seen from the terrace: a ring with the outline of the mountains as its upper edge.
@@ -365,25 +365,25 @@ std::vector<Panorama::Ridge> Panorama::FindRidges(f32 u) {
 
 f32 Panorama::TopSlope(f32 u) const {  // interpolates linearly, as the ring's upper edge does
     const f32 column = u * COLUMNS, left = std::min(std::floor(column), COLUMNS - 1.0f);
-    const auto top = [this](f32 corner) {
+    const auto slopeAt = [this](f32 corner) {
         return m_ridges[static_cast<usize>(corner / COLUMNS * TEXELS) % TEXELS].back().slope;
     };
-    return Mix(top(left), top(left + 1), column - left);
+    return Mix(slopeAt(left), slopeAt(left + 1), column - left);
 }
 
 Color Panorama::ColorAt(f32 u, f32 v) const {
     const std::vector<Ridge> & ridges = m_ridges[static_cast<usize>(u * TEXELS)];
     const f32 slope = Mix(TopSlope(u), MIN_SLOPE, v);
-    const auto above = std::ranges::lower_bound(ridges, slope, {}, &Ridge::slope);
-    const f32 r = above == ridges.end() ? ridges.back().distance
-                  : above == ridges.begin()
-                      ? LAND_END
-                      : Mix(above[-1].distance, above->distance,
-                            (slope - above[-1].slope) / (above->slope - above[-1].slope));
-    const Coord2f point = PointAt(u, r);
+    const auto nextRidge = std::ranges::lower_bound(ridges, slope, {}, &Ridge::slope);
+    const f32 distance = nextRidge == ridges.end() ? ridges.back().distance
+                         : nextRidge == ridges.begin()
+                             ? LAND_END
+                             : Mix(nextRidge[-1].distance, nextRidge->distance,
+                                   (slope - nextRidge[-1].slope) / (nextRidge->slope - nextRidge[-1].slope));
+    const Coord2f point = PointAt(u, distance);
     constexpr Color HAZE = {0.15f, 0.13f, 0.20f};
     return Mix(LandColor(point.x, point.y, HeightAt, 14), HAZE,
-               0.45f * SmoothStep(LAND_END, MAX_DISTANCE, r));
+               0.45f * SmoothStep(LAND_END, MAX_DISTANCE, distance));
 }
 
 Panorama::Panorama() {
@@ -412,9 +412,11 @@ Mesh MakePine() {
     });
     return MakeCarvedMesh(
         solid, {{-32, -32, -126}, {32, 32, 8}}, 3.4f, 110, 64, 64, [](const SurfacePoint & point) {
-            const f32 up = std::max(0.0f, -point.normal.z), back = std::max(0.0f, -point.normal.y);
+            const f32 upFacing = std::max(0.0f, -point.normal.z),
+                      backFacing = std::max(0.0f, -point.normal.y);
             return LayerColors{
-                Color{0.050f + 0.05f * back, 0.085f + 0.05f * up + 0.02f * back, 0.085f + 0.06f * up} *
+                Color{0.050f + 0.05f * backFacing, 0.085f + 0.05f * upFacing + 0.02f * backFacing,
+                      0.085f + 0.06f * upFacing} *
                 (0.5f + 0.8f * point.ambientOcclusion) * (0.7f + 0.6f * Noise(point.position * 0.5f))};
         });
 }
@@ -522,9 +524,10 @@ LayerColors CastleRoofColors(const SurfacePoint & point) {  // rows of overlappi
 // Adds a row of flat merlons along the top of a wall. They take the colour of the wall's corner, which has no
 // windows.
 void AddBattlements(Mesh * castle, f32 fromX, f32 toX, f32 frontY, f32 wallHeight) {
-    constexpr f32 SPACING = 12, HALF_WIDTH = 3.6f, HEIGHT = 8, ELSEWHERE = 1000;
+    constexpr f32 SPACING = 12, HALF_WIDTH = 3.6f, HEIGHT = 8, OTHER_SIDE_PENALTY = 1000;
     const auto fromCorner = [=](const MeshVertex & v) {
-        return Length(v.position - ZUp(toX, frontY, wallHeight)) + (v.normal.y > 0.8f ? 0 : ELSEWHERE);
+        return Length(v.position - ZUp(toX, frontY, wallHeight)) +
+               (v.normal.y > 0.8f ? 0 : OTHER_SIDE_PENALTY);
     };
     const Coord2f uv = std::ranges::min_element(castle->vertices, {}, fromCorner)->uv;
     for (f32 x = fromX + HALF_WIDTH; x < toX; x += SPACING) {
@@ -550,8 +553,8 @@ Mesh MakeCastle() {
     }
     solid.Add(SdfBox(ZUp(0, 12, 25), {84, 16, 58}, 1));
     solid.Add(SdfBox(ZUp(8, 6, 62), {40, 24, 56}, 1));
-    TriangleMesh triangles = TriangleMeshMake(solid, {{-110, -70, -270}, {110, 80, 64}}, 5, {});
-    TriangleMeshSimplify(&triangles, 420, [](const Coord3f &) { return 1.0f; });
+    TriangleMesh triangleMesh = TriangleMeshMake(solid, {{-110, -70, -270}, {110, 80, 64}}, 5, {});
+    TriangleMeshSimplify(&triangleMesh, 420, [](const Coord3f &) { return 1.0f; });
     MeshParams params = {};
     params.model = &solid, params.width = 512, params.height = 512, params.isMirrored = false;
     params.normalStep = 1.75f, params.occlusionRange = 25;
@@ -563,7 +566,7 @@ Mesh MakeCastle() {
         colors.base = Mix(colors.base, Color{0.17f, 0.14f, 0.15f}, 0.16f);  // atmospheric haze
         return colors;
     };
-    Mesh castle = MeshMake(triangles, params);
+    Mesh castle = MeshMake(triangleMesh, params);
     AddBattlements(&castle, -84, 84, 28, 83);
     AddBattlements(&castle, -32, 48, 30, 118);
     return castle;
@@ -584,11 +587,11 @@ Image PaintClefts() {
 // Scales the detail texture by the distance, so that it looks equally fine everywhere as seen from the
 // terrace.
 void SetDetailCoordinates(Mesh * land) {
-    constexpr f32 AROUND = 14 * DETAIL_SIZE;
+    constexpr f32 CIRCUMFERENCE = 14 * DETAIL_SIZE;
     for (MeshVertex & vertex : land->vertices) {
         const f32 radius = std::hypot(vertex.position.x, vertex.position.y);
-        vertex.tilingUv = {vertex.uv.x * AROUND,
-                           (std::log(radius) - vertex.position.z / radius) * AROUND / TWO_PI};
+        vertex.tilingUv = {vertex.uv.x * CIRCUMFERENCE,
+                           (std::log(radius) - vertex.position.z / radius) * CIRCUMFERENCE / TWO_PI};
     }
 }
 
@@ -598,22 +601,22 @@ Mesh MakeIsland() {
         const f32 angle = u * TWO_PI;
         const Coord3f direction = {std::sin(angle), std::cos(angle), 0};
         const f32 coast = 0.75f + 0.6f * Noise(direction * 1.9f + Coord3f{4, 9, 0}), r = 60 + 230 * v * coast;
-        const f32 rough = Grain({direction.x * 3 + 7, direction.y * 3 + 7, v * 3}) - 0.5f;
+        const f32 roughness = Grain({direction.x * 3 + 7, direction.y * 3 + 7, v * 3}) - 0.5f;
         return ZUp(CASTLE.x + direction.x * r, CASTLE.y - direction.y * r,
                    LAKE_HEIGHT + 74 - 104 * std::pow(SmoothStep(0.18f, 1.05f, v), 0.8f) +
-                       70 * rough * SmoothStep(0.1f, 0.5f, v));
+                       70 * roughness * SmoothStep(0.1f, 0.5f, v));
     };
     Mesh island = MeshGrid(48, 12, pointAt);
     island.baseImage = ImagePaint(256, 64, [&](f32 u, f32 v) {
         const Coord3f position = pointAt(u, v), normal = Normalize(Cross(pointAt(u, v + 0.04f) - position,
                                                                          pointAt(u + 0.02f, v) - position));
-        const f32 steep = 1 - std::fabs(normal.z),
-                  wet = SmoothStep(LAKE_HEIGHT + 9, LAKE_HEIGHT + 2, -position.z);
+        const f32 steepness = 1 - std::fabs(normal.z),
+                  wetness = SmoothStep(LAKE_HEIGHT + 9, LAKE_HEIGHT + 2, -position.z);
         const Color ground =
             Mix(Color{0.10f, 0.13f, 0.10f}, Color{0.20f, 0.19f, 0.21f},
-                SmoothStep(0.08f, 0.3f, steep + 0.3f * (FractalNoise(u, v, 16, 3, 4) - 0.5f)));
+                SmoothStep(0.08f, 0.3f, steepness + 0.3f * (FractalNoise(u, v, 16, 3, 4) - 0.5f)));
         return Mix(LandLight(ground, normal.z > 0 ? normal * -1.0f : normal), {0.16f, 0.11f, 0.12f}, 0.3f) *
-               (1 - 0.5f * wet);  // atmospheric haze
+               (1 - 0.5f * wetness);  // atmospheric haze
     });
     return island;
 }
@@ -695,14 +698,16 @@ void WriteLake(u32 fileId, bool isDetailed) {
 // --- sky
 
 Color SkyColor(const Coord3f & direction) {  // direction.z points down
-    const f32 up = -direction.z, west = Clamp(-direction.y * 0.5f + 0.5f),
+    const f32 elevation = -direction.z, west = Clamp(-direction.y * 0.5f + 0.5f),
               angle = std::atan2(direction.x, direction.y);
-    Color sky = Mix(Color{0.105f, 0.150f, 0.24f}, Color{0.020f, 0.032f, 0.085f}, SmoothStep(0, 0.75f, up));
-    const f32 glow = std::pow(west, 5.0f) * SmoothStep(0.42f, -0.02f, up);
+    Color sky =
+        Mix(Color{0.105f, 0.150f, 0.24f}, Color{0.020f, 0.032f, 0.085f}, SmoothStep(0, 0.75f, elevation));
+    const f32 glow = std::pow(west, 5.0f) * SmoothStep(0.42f, -0.02f, elevation);
     sky = Mix(sky, {0.92f, 0.46f, 0.22f}, glow * 0.85f);
-    sky = Mix(sky, {0.46f, 0.22f, 0.34f}, std::pow(west, 2.5f) * SmoothBand(up, 0.06f, 0.34f, 0.14f) * 0.55f);
-    const f32 star = Noise({angle * 90, up * 110, 1}) * Noise({angle * 170 + 5, up * 190, 8});
-    const f32 stars = SmoothStep(0.74f, 0.86f, star) * SmoothStep(0.1f, 0.45f, up) * (1 - glow);
+    sky = Mix(sky, {0.46f, 0.22f, 0.34f},
+              std::pow(west, 2.5f) * SmoothBand(elevation, 0.06f, 0.34f, 0.14f) * 0.55f);
+    const f32 star = Noise({angle * 90, elevation * 110, 1}) * Noise({angle * 170 + 5, elevation * 190, 8});
+    const f32 stars = SmoothStep(0.74f, 0.86f, star) * SmoothStep(0.1f, 0.45f, elevation) * (1 - glow);
     sky = {sky.r + stars * 0.8f, sky.g + stars * 0.85f, sky.b + stars, 1};
     // The moon above the mountains, on the left of the initial view.
     const Coord3f moon = Normalize({0.62f, -0.66f, -0.40f});
@@ -712,28 +717,28 @@ Color SkyColor(const Coord3f & direction) {  // direction.z points down
     sky = Mix(sky, Color{0.97f, 0.95f, 0.86f} * (1.06f - 0.34f * SmoothStep(0.35f, 0.6f, seas)),
               SmoothStep(0.040f, 0.036f, moonDistance));
     // Long clouds, lit from below in the west.
-    const f32 cloud =
-        SmoothStep(0.50f, 0.72f,
-                   Grain({direction.x * 4 / (up + 0.32f), direction.y * 1.6f / (up + 0.32f), 3}) +
-                       0.1f * west) *
-        SmoothBand(up, 0.05f, 0.62f, 0.12f);
+    const f32 cloud = SmoothStep(0.50f, 0.72f,
+                                 Grain({direction.x * 4 / (elevation + 0.32f),
+                                        direction.y * 1.6f / (elevation + 0.32f), 3}) +
+                                     0.1f * west) *
+                      SmoothBand(elevation, 0.05f, 0.62f, 0.12f);
     return Mix(sky,
                Mix(Color{0.085f, 0.105f, 0.17f}, Color{0.80f, 0.36f, 0.25f},
-                   std::pow(west, 3.0f) * SmoothStep(0.55f, 0.05f, up)),
+                   std::pow(west, 3.0f) * SmoothStep(0.55f, 0.05f, elevation)),
                cloud * 0.72f);
 }
 
 void WriteSky() {
     constexpr f32 MIN_SLOPE = -0.18f;
-    const auto direction = [](f32 u, f32 v) {
-        const f32 angle = u * TWO_PI, up = Mix(1.0f, MIN_SLOPE, std::pow(v, 0.8f)),
-                  horizontal = std::sqrt(1 - up * up);
-        return Coord3f{std::sin(angle) * horizontal, std::cos(angle) * horizontal, -up};
+    const auto directionAt = [](f32 u, f32 v) {
+        const f32 angle = u * TWO_PI, elevation = Mix(1.0f, MIN_SLOPE, std::pow(v, 0.8f)),
+                  horizontal = std::sqrt(1 - elevation * elevation);
+        return Coord3f{std::sin(angle) * horizontal, std::cos(angle) * horizontal, -elevation};
     };
     ModelFile model(FILE_SKY);
-    Mesh dome = MeshGrid(32, 12, [&](f32 u, f32 v) { return direction(u, v) * 20000; });
+    Mesh dome = MeshGrid(32, 12, [&](f32 u, f32 v) { return directionAt(u, v) * 20000; });
     const u32 texture = model.AddTexture(
-        ImagePaint(1024, 512, [&](f32 u, f32 v) { return SkyColor(direction(u, v)); }), IMAGE_MIPMAPPED);
+        ImagePaint(1024, 512, [&](f32 u, f32 v) { return SkyColor(directionAt(u, v)); }), IMAGE_MIPMAPPED);
     const u32 flags = GR_MATERIAL_NO_FOG | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_DISABLE_CULLING;
     model.AddMesh(
         dome,

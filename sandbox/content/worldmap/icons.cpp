@@ -219,9 +219,9 @@ static void WriteLaurel(u32 iconList, f64 fromDegrees, f64 toDegrees) {
     SpriteWrite(icon.Art(), [&](const Brush & brush, u32) {
         const Point centre = PlateCentre(icon.Shape());
         const f64 radius = PlateRadius(icon.Shape()) * 0.9, baseLeafSize = radius * 0.26;
-        constexpr f64 DEGREE = 3.14159265 / 180, STEP = 24;
-        for (f64 angle = fromDegrees; angle <= toDegrees; angle += STEP) {
-            const f64 x = std::sin(angle * DEGREE), y = -std::cos(angle * DEGREE);
+        constexpr f64 RADIANS_PER_DEGREE = 3.14159265 / 180, STEP_DEGREES = 24;
+        for (f64 angle = fromDegrees; angle <= toDegrees; angle += STEP_DEGREES) {
+            const f64 x = std::sin(angle * RADIANS_PER_DEGREE), y = -std::cos(angle * RADIANS_PER_DEGREE);
             const Point position = {centre.x + x * radius * 0.86, centre.y + y * radius * 0.86};
             const auto paintLeaf = [&](f64 scale, const Gradient & gradient) {
                 const f64 leafSize = baseLeafSize * scale;
@@ -263,11 +263,11 @@ static void WriteDistantIcons() {
                                    {Hex(0xB8505C), Hex(0x601C2A)},
                                    {Hex(0xC89A40), Hex(0x6C4C14)},
                                    {Hex(0xA85040), Hex(0x581A14)}};
-    const auto write = [&](LocationIconList list, const auto & paint) {
+    const auto writeIcon = [&](LocationIconList list, const auto & paint) {
         const LocationIcon & icon = LOCATION_ICONS[list];
         SpriteWrite(icon.Art(), paint);
     };
-    write(LOCATION_SEALS, [](const Brush & brush, u32 seal) {
+    writeIcon(LOCATION_SEALS, [](const Brush & brush, u32 seal) {
         constexpr Symbol SYMBOLS[] = {BANNER, TOWN, SWORDS, HALL};
         const Point centre = {16, 16};
         brush.FillCircle({16.5, 17}, 12.5, OUTLINE);
@@ -275,8 +275,8 @@ static void WriteDistantIcons() {
         brush.StrokeCircle(centre, 9.5, Fade(Gradient(OUTLINE), 0.5f), 1);
         SymbolPainter(brush, centre, 8.5).PaintSymbol(SYMBOLS[seal / 5]);
     });
-    write(LOCATION_SEALS_GLOW,
-          [](const Brush & brush, u32) { brush.FillGlow({16, 16}, 15.5, Hex(0xFFE080, 1)); });
+    writeIcon(LOCATION_SEALS_GLOW,
+              [](const Brush & brush, u32) { brush.FillGlow({16, 16}, 15.5, Hex(0xFFE080, 1)); });
 }
 
 static void WriteLandmarks() {
@@ -311,8 +311,9 @@ void LocationIconsWrite() {
     constexpr LocationIconList MEDALS[] = {LOCATION_FACTION_MEDAL, LOCATION_EAST_MEDAL, LOCATION_NORTH_MEDAL};
     for (const PlateStyle & plate : PLATE_STYLES) WritePlate(plate);
     for (const Laurel & laurel : LAURELS) WriteLaurel(laurel.list, laurel.from, laurel.to);
-    for (const u32 first : MEDALS) {
-        WriteLaurel(first, 190, 300), WriteLaurel(first + 1, 60, 170), WriteLaurel(first + 2, 320, 400);
+    for (const u32 firstList : MEDALS) {
+        WriteLaurel(firstList, 190, 300), WriteLaurel(firstList + 1, 60, 170),
+            WriteLaurel(firstList + 2, 320, 400);
     }
     for (const u32 list :
          {LOCATION_MISSION_GLOW, LOCATION_FACTION_GLOW, LOCATION_LATE_GLOW, LOCATION_HARD_GLOW})

@@ -29,12 +29,12 @@ static Color MarkerGlowColor(f32 u, f32 v) {
 
 // v is the distance from the border line: a solid stroke, then hatching that fades out.
 static Color FrontierColor(f32 u, f32 v, const Color & color) {
-    const f32 line = SmoothStep(0.20f, 0.12f, v),
+    const f32 borderLine = SmoothStep(0.20f, 0.12f, v),
               hatching = std::fabs(std::sin((u * 4 + v * 1.5f) * 3.14159f));
-    Color paint = Mix(color, color * 0.55f, SmoothStep(0.14f, 0.04f, v));
-    paint.a = std::max(line * 0.95f,
-                       0.55f * SmoothStep(1, 0.1f, v) * (0.35f + 0.65f * SmoothStep(0.55f, 0.85f, hatching)));
-    return paint;
+    Color result = Mix(color, color * 0.55f, SmoothStep(0.14f, 0.04f, v));
+    result.a = std::max(borderLine * 0.95f, 0.55f * SmoothStep(1, 0.1f, v) *
+                                                (0.35f + 0.65f * SmoothStep(0.55f, 0.85f, hatching)));
+    return result;
 }
 
 constexpr bool ZOOM_IN = true, ZOOM_OUT = false;  // zoomsIn of PaintMagnifier

@@ -42,4 +42,4 @@ void GameSendHeroAttributes(GamePlayer & player, u32 heroId);            // chcl
 void GameSendProfessions(GamePlayer & viewer, const GameAgent & agent);  // chclilearn.cpp
 // chcliskill.cpp. isAnswer: replies to the client's own change.
 constexpr bool GAME_IS_ANSWER = true;
-void GameSendSkillBar(GamePlayer & player, u32 agentId, const GameSkillBar & bar, bool isAnswer);
+void GameSendSkillBar(GamePlayer & player, u32 agentId, const GameSkillBar & skillBar, bool isAnswer);

@@ -228,7 +228,7 @@ void GameRefreshOutfit(GamePlayer & player, u32 heroId = 0);
 bool GameIsEquipmentShown(const GamePlayer & player, u32 slot, bool isTown);
 // Sets the weapon, armour, health and energy that result from the equipment.
 void GameApplyEquipment(GameInstance & instance, GameAgent & agent, const GameOutfit & outfit);
-u32 GameAttacksPerMinute(u32 weapon);  // ItemType
+u32 GameAttacksPerMinute(u32 itemType);  // of a weapon
 
 // Drops an item on the ground and returns its agent. reservedForId: who may pick it up at first, or 0.
 u32 GameDropItem(GameInstance & instance, u32 def, const Coord2f & position, u32 sourceAgentId,
@@ -250,4 +250,4 @@ u32 GameItemUsage(u32 def);          // ItemUsage
 u32 GameItemUpgradeTarget(u32 def);  // the ItemType that an upgrade fits
 u32 GameFindItemDef(u32 composite);  // GAME_ITEM_NONE if there is none
 u32 GameItemBook(u32 def);           // or GAME_NO_BOOK
-u32 GameItemPage(u32 def);           // ConstBookPage::itemDef; 0 if it is no page
+u32 GameItemBookPageId(u32 def);     // ConstBookPage::itemDef; 0 if it is no page

@@ -29,12 +29,12 @@ static GamePortal MakeRoadPortal(const MapToFile & mapEntry, const MapFileInfo &
             mission.world == SOUTHERN_WORLD ? fileInfo.southernDestinationMap : fileInfo.destinationMap};
 }
 static std::vector<GameMap> MakeMaps() {
-    constexpr f32 NORTH = 1.5707964f;
+    constexpr f32 NORTH_ANGLE = 1.5707964f;
     std::vector<GameMap> maps;
     for (const MapToFile & mapEntry : MAP_TO_FILE) {
         const MapFileInfo & fileInfo = *std::ranges::find(MAP_FILES, mapEntry.file, &MapFileInfo::file);
         const TownPlace arrival = TownGetPlace(mapEntry.file, PLACE_ARRIVAL);
-        const f32 facing = NORTH - arrival.degrees * 3.1415927f / 180;
+        const f32 facing = NORTH_ANGLE - arrival.degrees * 3.1415927f / 180;
         maps.push_back(
             {mapEntry.map, mapEntry.file, arrival.point, facing, {MakeRoadPortal(mapEntry, fileInfo)}});
     }

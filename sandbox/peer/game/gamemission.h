@@ -28,6 +28,6 @@ void GameMissionTick(GameInstance & instance, u32 ms);
 bool GameIsGateClosed(GameInstance & instance);             // gdcli.cpp
 void GameMoveGate(GameInstance & instance, bool isClosed);  // also moves its lever
 bool GameCanChooseHardMode(const GamePlayer & player);      // from the highest level on
-void GameCompleteMission(GamePlayer & player, u32 map, u32 medal, bool isHard = false);
+void GameCompleteMission(GamePlayer & player, u32 map, u32 medal, bool isHardMode = false);
 void GameReachLandmark(GamePlayer & player, u32 map);  // marks it on the world map
 void GameGiveMissionReward(GamePlayer & player, const std::u16string & reason, u32 experience);

@@ -55,12 +55,12 @@ constexpr MonsterMap MONSTER_MAPS[] = {{MAP_WILDS, MOOR}, {MAP_FELLS, FELLS}};
 
 // Players who fight or loot there could enter the portal by accident.
 static bool IsOnPortalSide(const GameMap & map, const Coord2f & point) {
-    const auto isInDirection = [&](const GamePortal & portal) {
+    const auto isTowardsPortal = [&](const GamePortal & portal) {
         return (point.x - map.spawn.x) * (portal.point.x - map.spawn.x) +
                    (point.y - map.spawn.y) * (portal.point.y - map.spawn.y) >
                0;
     };
-    return std::ranges::any_of(map.portals, isInDirection);
+    return std::ranges::any_of(map.portals, isTowardsPortal);
 }
 
 void GameAddMonsters(GameInstance & instance) {

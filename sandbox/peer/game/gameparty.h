@@ -119,8 +119,8 @@ std::u16string GameFindStrangerName(const std::u16string & name);
 // --- party search (pyclisearch.cpp)
 // Call it when the party has changed, or no longer exists.
 void GameUpdateListing(GameInstance & instance, u32 partyId);
-void GameRemoveListing(GameInstance & instance, u32 partyId);  // with all its requests
-void GameSendOwnListing(GamePlayer & player);                  // with all its requests
+void GameRemoveListing(GameInstance & instance, u32 listingId);  // with all its requests
+void GameSendOwnListing(GamePlayer & player);                    // with all its requests
 void GameSendBattles(GamePlayer & player);
 // Of a bot's listing; empty if there is none.
 std::u16string GameFindListingLeaderName(const std::u16string & name);

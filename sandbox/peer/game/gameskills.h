@@ -89,7 +89,7 @@ struct GameSkillBuff {
 GameSkillBuff GameGetSkillBuff(u32 skill, u32 rank);
 
 void GameAddBuff(GameInstance & instance, GameAgent & target, u32 skill, u32 rank, const GameAgent & source);
-u32 GameFindBuffSkill(GameInstance & instance, u32 buff);  // returns its skill, or 0 if it has ended
+u32 GameFindBuffSkill(GameInstance & instance, u32 buffId);  // returns its skill, or 0 if it has ended
 // How many buffs cost the agent energy.
 u32 GameCountUpkeepBuffs(GameInstance & instance, const GameAgent & agent);
 u32 GameGetMorale(GameInstance & instance, u32 agentId);  // percent

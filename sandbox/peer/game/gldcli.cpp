@@ -509,7 +509,7 @@ static void SendResult(GamePlayer & player, u32 transaction, u32 result) {
                                .result = player.simulatedError ? player.simulatedError : result});
 }
 
-// change: u32 (GameGuildMember & member), returns a GuildResult. To remove the member, it sets the rank to 0.
+// tryChange: u32 (GameGuildMember & member), returns a GuildResult. To remove the member, it sets the rank to 0.
 template <class TryChange>
 static void ChangeMember(GamePlayer & player, u32 transaction, const char16_t * name, u32 minRank,
                          TryChange tryChange) {

@@ -506,7 +506,7 @@ std::span<const ItemModifier> GameItemModifiers(u32 def) {
     return ITEM_DEFS[def < GAME_ITEM_DEFS ? def : u32{GAME_ITEM_NONE}].modifiers;
 }
 u32 GameItemBook(u32 def) { return def < GAME_ITEM_DEFS ? ITEM_DEFS[def].book : u32{GAME_NO_BOOK}; }
-u32 GameItemPage(u32 def) { return def < GAME_ITEM_DEFS ? ITEM_DEFS[def].bookPage : 0; }
+u32 GameItemBookPageId(u32 def) { return def < GAME_ITEM_DEFS ? ITEM_DEFS[def].bookPage : 0; }
 u32 GameItemElement(u32 def) { return def < GAME_ITEM_DEFS ? ITEM_DEFS[def].element : ITEM_ELEMENTS; }
 
 // The same formula is used for crafting and salvaging.

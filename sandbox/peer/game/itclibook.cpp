@@ -9,10 +9,10 @@
 #include "sandbox/peer/game/gametalk.h"
 #include <algorithm>
 
-static GameItem * FindBook(GamePlayer & player, u32 itemId, u32 page, const ConstBookPage ** pageDef) {
+static GameItem * FindBook(GamePlayer & player, u32 itemId, u32 pageIndex, const ConstBookPage ** pageDef) {
     GameItem * const item = GameFindItem(player, itemId);
     if (!item || GameItemBook(item->def) == GAME_NO_BOOK) return nullptr;
-    *pageDef = ItemBookPageGet(GameItemBook(item->def), page);
+    *pageDef = ItemBookPageGet(GameItemBook(item->def), pageIndex);
     return *pageDef ? item : nullptr;
 }
 
@@ -21,7 +21,8 @@ static void OnInsert(GamePlayer & player, const BookInsertPage & request) {
     GameItem * const book = FindBook(player, request.item, request.page, &pageDef);
     const GameItem * const page = GameFindItem(player, request.pageItem);
     const bool isScroll = book && ItemBookDefGet(GameItemBook(book->def)).type == BOOK_SCROLL;
-    if (!book || !page || GameItemPage(page->def) != pageDef->itemDef || book->color >> request.page & 1)
+    if (!book || !page || GameItemBookPageId(page->def) != pageDef->itemDef ||
+        book->color >> request.page & 1)
         return;
     if (isScroll && book->color) return;  // a scroll has only one page
     book->color |= 1u << request.page;    // one bit per page
@@ -34,11 +35,11 @@ static void OnMovePage(GamePlayer & player, const ItemMovePage & request) {
     GameItem * const book = FindBook(player, request.item, request.page, &pageDef);
     // The book's color has one bit per inserted page.
     if (!book || !(pageDef->flags & BOOK_PAGE_IS_REMOVABLE) || !(book->color >> request.page & 1)) return;
-    u32 pageItemDef = GAME_ITEM_DEFS;
-    while (--pageItemDef && GameItemPage(pageItemDef) != pageDef->itemDef) {
+    u32 candidateDef = GAME_ITEM_DEFS;
+    while (--candidateDef && GameItemBookPageId(candidateDef) != pageDef->itemDef) {
     }
-    if (!pageItemDef) return;
-    const GameItem * const page = GameGiveItem(player, {.def = pageItemDef});
+    if (!candidateDef) return;
+    const GameItem * const page = GameGiveItem(player, {.def = candidateDef});
     if (!page) return GameSendRefusal(player, REFUSED_BAGS_FULL);
     book->color &= ~(1u << request.page);
     GameOnItemChanged(player, *book);
@@ -64,17 +65,17 @@ static constexpr Gift GIFTS[] = {
     {GAME_ITEM_ALMANAC, 0x13}, {GAME_ITEM_LEAF_TIDE, 0},  {GAME_ITEM_ALBUM, 0x7B}, {GAME_ITEM_SHELL, 0},
     {GAME_ITEM_VERSES, 0},     {GAME_ITEM_LEAF_VERSE, 0}, {GAME_ITEM_LETTER, 1}};
 
-static bool HoldsPage(const GameItem & book, u32 pageItemDef) {
+static bool HoldsPage(const GameItem & book, u32 bookPageId) {
     if (GameItemBook(book.def) == GAME_NO_BOOK) return false;
     // The book's color has one bit per inserted page.
     for (u32 page = 0; const ConstBookPage * const bookPage = ItemBookPageGet(GameItemBook(book.def), page);
          ++page)
-        if (bookPage->itemDef == pageItemDef && book.color >> page & 1) return true;
+        if (bookPage->itemDef == bookPageId && book.color >> page & 1) return true;
     return false;
 }
 static bool HasGift(GamePlayer & player, const Gift & gift) {  // also in the storage, and as a page of a book
     const auto isGift = [&](const GameItem & item) {
-        return item.def == gift.def || HoldsPage(item, GameItemPage(gift.def));
+        return item.def == gift.def || HoldsPage(item, GameItemBookPageId(gift.def));
     };
     const GameInventory & inventory = GameGetInventory(player);
     return std::ranges::any_of(inventory.items, isGift) ||
@@ -99,7 +100,7 @@ static void OnInstanceCreated(GameInstance & instance) {
                                   "You have everything that was on my shelf. Which one did you like best?");
         if (!GiveIfMissing(player, *gift)) return GameSendRefusal(player, REFUSED_BAGS_FULL);
         GameShowDialog(player, self,
-                       GameItemPage(gift->def)
+                       GameItemBookPageId(gift->def)
                            ? "Here is a page that was missing from your book. Open the book to insert it."
                            : "Here, this is for you. Look into it when you have time: it is in your bag.");
     };

@@ -11,9 +11,9 @@ namespace {
 struct ToolUse {  // a player can only use one tool at a time
     static constexpr Topic TOPIC = TOPIC_ITCLITOOL;
 
-    u32 itemId = 0;          // 0: no tool in use
-    u32 toolId = 0;          // or the new upgrade
-    u32 shownUpgradeId = 0;  // temporary item that shows the current upgrade to the player
+    u32 itemId = 0;           // 0: no tool in use
+    u32 toolOrUpgradeId = 0;  // or the new upgrade
+    u32 shownUpgradeId = 0;   // temporary item that shows the current upgrade to the player
 };
 ToolUse & GetToolUse(GamePlayer & player) { return player.states.Get<ToolUse>(); }
 
@@ -115,7 +115,7 @@ void OnSalvageAccept(GamePlayer & player, const SalvageAccept &) { OnSalvageMate
 
 void AttachUpgrade(GamePlayer & player) {
     GameItem * const item = GameFindItem(player, GetToolUse(player).itemId);
-    const GameItem * const component = GameFindItem(player, GetToolUse(player).toolId);
+    const GameItem * const component = GameFindItem(player, GetToolUse(player).toolOrUpgradeId);
     if (item && component) {
         item->upgradeDef = component->def;
         GameRemoveItem(player, component->id, 1);
@@ -140,7 +140,7 @@ void OnUpgradeApply(GamePlayer & player, const UpgradeApply & request) {
         EndToolUse(player);
         return player.Send(UpgradeEndedMsg{});
     }
-    GetToolUse(player).toolId = request.component;
+    GetToolUse(player).toolOrUpgradeId = request.component;
     if (item->upgradeDef)
         // The player must confirm that the current upgrade is destroyed.
         return player.Send(UpgradeReadyMsg{});

@@ -95,7 +95,7 @@ static void OnObserveMatch(GamePlayer & player, const ObserveGameRequest & reque
     GameTravel(player, travelRequest);
 }
 
-// opponents: size of the second team, with the level of the players' leader. 0: adds both teams.
+// opponentCount: size of the second team, with the level of the players' leader. 0: adds both teams.
 static void AddFighters(GameInstance & instance, u32 opponentCount, u32 level) {
     BotMatch & botMatch = instance.states.Get<BotMatch>();
     botMatch.hasBegun = true;

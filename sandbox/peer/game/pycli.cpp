@@ -714,8 +714,8 @@ static void OnInstanceCreated(GameInstance & instance) {
 
 static void AddHenchman(GamePlayer & leader, u32 henchmanId, u32 agentId) {
     GameParty & party = *GameGetParty(leader);
-    const bool isElsewhere = GameFindFollower(*leader.instance, agentId) != nullptr;  // in another party
-    if (isElsewhere || std::ranges::count(party.henchmen, henchmanId, &GameParty::Henchman::henchmanId))
+    const bool isInOtherParty = GameFindFollower(*leader.instance, agentId) != nullptr;
+    if (isInOtherParty || std::ranges::count(party.henchmen, henchmanId, &GameParty::Henchman::henchmanId))
         return;
     if (GamePartyIsFull(party, *leader.instance)) return GameShowPartyError(leader, u"Your party is full.");
     party.henchmen.push_back({henchmanId, agentId});
@@ -1215,8 +1215,9 @@ std::u16string GameFindStrangerName(const std::u16string & name) {
 }
 
 static void InviteLonePlayers(GameInstance & instance) {
-    constexpr u32 TOWN_DELAY_MS = 20000, DEFAULT_DELAY_MS = 240000;  // travellers are left alone for a while
-    const u32 delayMs = instance.key.map == MAP_HOLLOW_QUAY ? TOWN_DELAY_MS : DEFAULT_DELAY_MS;
+    constexpr u32 HOLLOW_QUAY_DELAY_MS = 20000,
+                  DEFAULT_DELAY_MS = 240000;  // travellers are left alone for a while
+    const u32 delayMs = instance.key.map == MAP_HOLLOW_QUAY ? HOLLOW_QUAY_DELAY_MS : DEFAULT_DELAY_MS;
     Parties & parties = GetParties(instance);
     if (!GameIsPublicOutpost(instance.key.map)) return;
     if (!parties.strangers[0].player.instance) {
@@ -1289,9 +1290,11 @@ static void RunPartyMessageCommand(GamePlayer & player, const std::string &) {
     player.Send(msg);
 }
 static void RunOthersCommand(GamePlayer & player, const std::string & count) {
+    constexpr int MAX_COUNT = 12;
     if (const GameParty * party = GameGetParty(player))
         player.Send(PartyExtraCountMsg{
-            .party = party->id, .count = static_cast<u32>(std::clamp(std::atoi(count.c_str()), 0, 12))});
+            .party = party->id,
+            .count = static_cast<u32>(std::clamp(std::atoi(count.c_str()), 0, MAX_COUNT))});
 }
 
 static const GameHandler HANDLERS[] = {

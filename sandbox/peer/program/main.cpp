@@ -49,7 +49,7 @@ static int PrintPort(int port) {
 
 // Returns true when this process has the lock, and false if other servers are running. Waits while their port is
 // unknown, and while they save and end.
-static bool LockFolder(int file, char (&otherPort)[16]) {
+static bool LockFolderOrReadPort(int file, char (&otherPort)[16]) {
     constexpr u32 RETRY_US = 10000;
     for (; flock(file, LOCK_EX | LOCK_NB); usleep(RETRY_US))
         if (pread(file, otherPort, sizeof(otherPort) - 1, 0) > 0 && *otherPort != '-') return false;
@@ -67,9 +67,9 @@ static void RequestEnd(int) {
 
 static void WaitForProcess(pid_t process) {
     const int handle = static_cast<int>(syscall(SYS_pidfd_open, process, 0));
-    pollfd end = {handle, POLLIN, 0};
+    pollfd processEnd = {handle, POLLIN, 0};
     if (handle >= 0)
-        while (!s_wasEndRequested && poll(&end, 1, -1) < 0) {
+        while (!s_wasEndRequested && poll(&processEnd, 1, -1) < 0) {
         }
     // Kernels without pidfd_open.
     else
@@ -129,8 +129,8 @@ int main(int count, char ** arguments) {
     flock(folderUsers, LOCK_SH);
     char otherPort[16] = {};
     std::unique_ptr<Peer> peer;
-    if (LockFolder(lock, otherPort) ? !(peer = StartServers(arguments, lock))
-                                    : PrintPort(ParsePort(otherPort)) != 0)
+    if (LockFolderOrReadPort(lock, otherPort) ? !(peer = StartServers(arguments, lock))
+                                              : PrintPort(ParsePort(otherPort)) != 0)
         return 1;
     WaitForProcess(atoi(arguments[ARGUMENT_CLIENT]));
     if (!peer) return 0;

@@ -114,7 +114,7 @@ private:
     void OnDisconnected(PeerClient & client) override;
     void OnTimeElapsed(u32 elapsedMs) override;
 
-    bool TakeSimulatedFault(const PeerMessage & message, PeerFault * fault);
+    bool TakeSimulatedFault(const PeerMessage & message, PeerFault * result);
     void HandleMessage(PeerClient & client, const PeerMessage & message, u32 simulatedError);
     void OnLoginMessage(LoginSession & session, const PeerMessage & message);
     void OnGameMessage(PeerClient & client, const PeerMessage & message, u32 simulatedError);

@@ -38,7 +38,7 @@ static void OnPlay(LoginSession & session, const PlayCharacterRequest & request)
 }
 
 u32 PeerNormalizeAndCheckName(Peer & peer, char16_t * name) {
-    static constexpr const char16_t * RESERVED[] = {u"Game Master", u"Server Message"};
+    static constexpr const char16_t * RESERVED_NAMES[] = {u"Game Master", u"Server Message"};
     constexpr bool INCLUDES_OFFLINE = true;
     char16_t cleanName[CHARACTER_NAME_CHARS];
     u32 badPosition, modeCount;
@@ -46,7 +46,7 @@ u32 PeerNormalizeAndCheckName(Peer & peer, char16_t * name) {
     const u8 * mode = GmNameGetModes(NAME_KIND_CHARACTER, TERRITORY_EUROPE, &modeCount);
     if (GmNameCheck(NAME_KIND_CHARACTER, *mode, name, cleanName, ArrayLength(cleanName), &badPosition))
         return NET_NAME_REFUSED;
-    for (const char16_t * reserved : RESERVED)
+    for (const char16_t * reserved : RESERVED_NAMES)
         if (!StrCmpI(name, reserved)) return NET_NAME_RESERVED;
     if (PeerAccount * const owner = peer.Accounts().FindOwner(name))
         PeerRemoveDeletedCharacters(peer, *owner);

@@ -34,9 +34,9 @@ public:
     void SetProgram(u32 build, std::vector<u8> image);
     // The next transfers of the file have this fault.
     void Corrupt(u32 id, PeerFileFault fault, u32 times = 1) { m_faults[id] = {fault, times}; }
-    void CorruptIndex(bool on) { m_isIndexCorrupt = on; }  // after signing
-    std::vector<u8> GetIndex();                            // as clients receive it
-    std::vector<u8> GetHash(u32 id);                       // empty if the file does not exist
+    void CorruptIndex(bool isCorrupt) { m_isIndexCorrupt = isCorrupt; }  // after signing
+    std::vector<u8> GetIndex();                                          // as clients receive it
+    std::vector<u8> GetHash(u32 id);                                     // empty if the file does not exist
 
     FilePacking packing = FILE_PACKING_RAW;  // of files that are not sent as a difference
     u32 sentFileCount = 0;                   // tests reset it
