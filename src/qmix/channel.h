@@ -81,7 +81,7 @@ public:
     ChannelGroupI * group = nullptr;
     Voice * voices[MAX_CHANNEL_VOICES] = {};
     u32 voiceCount = 0;
-    SoundI * sound = nullptr;  // its `playing` counter includes this channel; null for a DSP unit
+    SoundI * sound = nullptr;  // its `playingCount` includes this channel; null for a DSP unit
 
     // State that the voices read. Gains are 0 to 1.
     bool paused = false;
@@ -178,7 +178,7 @@ struct SoundGroupI {  // limits how many of its sounds are audible at once
     SystemI * system = nullptr;
     char name[64] = {};
     i32 maxAudible = -1;  // -1: no limit
-    SoundGroupLimit limit = SOUND_GROUP_FAIL;
+    SoundGroupLimit limitAction = SOUND_GROUP_FAIL;
     f32 fadeSeconds = 0;
     f32 volume = 1;
 };

@@ -64,7 +64,7 @@ public:
     // unique: replaces an existing tag with the same kind and name.
     void Add(TagKind kind, const char * name, const void * data, u32 bytes, TagDataType type, bool unique);
     void Merge(Metadata * from);  // leaves `from` empty
-    void GetCount(u32 * tags, u32 * updated) const;
+    void GetCount(u32 * tagCount, u32 * updatedCount) const;
     std::string GetText(const char * name) const;  // does not count as a read; empty: no such text
     AudioResult Get(const char * name, i32 index, Tag * tag);  // null: any name; -1: the next updated tag
 

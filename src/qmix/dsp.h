@@ -148,7 +148,7 @@ public:
     // Changes of the graph are applied before the next block. The levels of the returned connection can be set
     // immediately.
     AudioResult AddInput(DSPI * source, DSPConnection ** connection = nullptr,
-                         DSPConnection * levels = nullptr);
+                         DSPConnection * levelSource = nullptr);
     void Disconnect(DSPI * source);
     void DisconnectAll(bool inputs, bool outputs);
     void Detach();  // disconnects immediately: the mixer no longer uses the unit

@@ -16,6 +16,7 @@ void ProfileTimer::Resume() { m_pausedTicks += HostCounter() - m_pauseStart; }
 void ProfileTimer::Stop() {
     constexpr f64 DECAY = 0.95;
     const u64 now = HostCounter();
+    // Sums in which earlier intervals count less and less.
     m_period = static_cast<f64>(now - m_lastStop) + DECAY * m_period;
     m_busy = static_cast<f64>(now - m_start - m_pausedTicks) + DECAY * m_busy;
     m_lastStop = now;
@@ -47,7 +48,7 @@ i32 ProfileReadSubscriptions(const u8 * data, u32 bytes, std::vector<ProfileSubs
     return static_cast<i32>(offset);
 }
 
-AudioResult Profiler::Get(u16 port, std::shared_ptr<Profiler> * profiler) {
+AudioResult Profiler::GetOrCreate(u16 port, std::shared_ptr<Profiler> * profiler) {
     static CritSect s_lock;
     static std::weak_ptr<Profiler> s_profiler;
     const CritSectGuard guard(&s_lock);
@@ -120,9 +121,9 @@ void Profiler::SendGraph(SystemI * system) {
     struct Record {
         u32 id;
         char name[32];
-        u32 inputs;
+        u32 inputCount;
         u8 active;
-        u32 processes;
+        u32 hasProcess;
     } __attribute__((packed));
     static_assert(sizeof(Record) == 45);
     std::string body;
@@ -138,7 +139,7 @@ void Profiler::SendGraph(SystemI * system) {
         body.append(reinterpret_cast<const char *>(&record), sizeof(record));
         if (std::ranges::find(visited, record.id) != visited.end()) continue;
         visited.push_back(record.id);
-        for (u32 i = record.inputs; i--;) {
+        for (u32 i = record.inputCount; i--;) {
             DSPI * input = nullptr;
             if (!unit->GetInput(i, &input)) stack.push_back(input);
         }

@@ -62,7 +62,7 @@ i32 ProfileReadSubscriptions(const u8 * data, u32 bytes, std::vector<ProfileSubs
 
 class Profiler {  // shared by all systems
 public:
-    static AudioResult Get(u16 port, std::shared_ptr<Profiler> * profiler);
+    static AudioResult GetOrCreate(u16 port, std::shared_ptr<Profiler> * profiler);
     ~Profiler();
     void Update(SystemI * system, u32 elapsedMs);
 

@@ -103,7 +103,7 @@ public:
     const Coord3f & GetPosition() const { return m_position; }
     void SetZoneArea(const Coord3f & position, f32 minDistance, f32 maxDistance, f32 fadeRange);
     // gain: reverb level at the listener; weight: fraction in the blend of zones.
-    void GetGainAt(const Coord3f & listener, f32 * gain, f32 * weight) const;
+    void GetGainAt(const Coord3f & listener, f32 * gain, f32 * blendWeight) const;
 
     TLink link;            // in the system's list of zones
     f32 listenerGain = 1;  // reverb level at the listener, as of the last update

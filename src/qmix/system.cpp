@@ -19,7 +19,7 @@ static constexpr SpeakerPosition SPEAKER_POSITIONS[MAX_SPEAKERS] = {{-1, 1},  {1
 
 struct SpeakerSet {
     u32 channels;
-    u32 active;  // one bit per speaker
+    u32 activeMask;  // one bit per speaker
 };
 static constexpr SpeakerSet SPEAKER_SETS[] = {{0, 0},    {1, 0},    {2, 0x03}, {4, 0x33},
                                               {5, 0x37}, {6, 0x37}, {8, 0xF7}, {2, 0x37}};
@@ -45,7 +45,9 @@ void SystemI::SortSpeakers() {
 
 AudioResult SystemI::SetSpeakerPosition(u32 speaker, f32 x, f32 y, bool active) {
     if (speaker >= MAX_SPEAKERS) return RESULT_BAD_ARGUMENT;
-    const i32 angle = x == 0 && y == 0 ? 0 : static_cast<i32>(std::lround(std::atan2(x, y) * 57.29578f));
+    constexpr f32 DEGREES_PER_RADIAN = 57.29578f;
+    const i32 angle =
+        x == 0 && y == 0 ? 0 : static_cast<i32>(std::lround(std::atan2(x, y) * DEGREES_PER_RADIAN));
     speakers[speaker] = {speaker, x, y, active, static_cast<u32>((angle + 360) % 360)};
     SortSpeakers();
     return RESULT_OK;
@@ -59,7 +61,7 @@ AudioResult SystemI::SetSpeakerMode(AudioSpeakerMode mode) {
     settings.outputChannels = SPEAKER_SETS[mode].channels;
     for (u32 i = 0; i < MAX_SPEAKERS; ++i)
         SetSpeakerPosition(i, SPEAKER_POSITIONS[i].x, SPEAKER_POSITIONS[i].y,
-                           SPEAKER_SETS[mode].active >> i & 1);
+                           SPEAKER_SETS[mode].activeMask >> i & 1);
     if (mode == AUDIO_SPEAKERS_STEREO) {  // beside the listener
         constexpr bool ACTIVE = true;
         SetSpeakerPosition(0, -1, 0, ACTIVE);
@@ -151,7 +153,7 @@ AudioResult SystemI::Init(u32 maxChannels, u32 newFlags, void * driverData) {
                             flags & AUDIO_INIT_MIX_BY_UPDATE ? 0 : periodMs, URGENT);
     }
     if (!result && flags & AUDIO_INIT_PROFILER)
-        result = Profiler::Get(static_cast<u16>(settings.profilerPort), &profiler);
+        result = Profiler::GetOrCreate(static_cast<u16>(settings.profilerPort), &profiler);
     if (result) Close();
     return result;
 }

@@ -5,6 +5,7 @@ namespace qmix {
 u32 ThreadObj::Run(void * param) {
     ThreadObj & thread = *static_cast<ThreadObj *>(param);
     if (thread.m_urgent) HostThreadRaisePriority();
+    // Periodic threads call the body before each wait, others after each wake-up.
     while (thread.m_running) {
         if (thread.m_periodMs) thread.m_body(thread.m_param);
         thread.m_wake.Wait(thread.m_periodMs ? thread.m_periodMs : HOST_INFINITE);

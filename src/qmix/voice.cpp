@@ -38,12 +38,12 @@ AudioResult Voice::Init(u32 newIndex, SystemI * newSystem, Output *) {
 
 void Voice::BeginPlay() {
     position = 0;
-    if (!m_isCountedAsPlaying && pool) ++pool->playing;
+    if (!m_isCountedAsPlaying && pool) ++pool->playingCount;
     m_isCountedAsPlaying = true;
 }
 
 AudioResult Voice::Stop(bool releasesVoice) {
-    if (m_isCountedAsPlaying && pool) --pool->playing;
+    if (m_isCountedAsPlaying && pool) --pool->playingCount;
     m_isCountedAsPlaying = false;
     if (releasesVoice)
         flags = (flags & ~(VOICE_ALLOCATED | VOICE_NOT_STARTED | VOICE_PAUSED | VOICE_STARTED)) | VOICE_IDLE;
@@ -83,9 +83,9 @@ AudioResult Voice::SetSpeakerLevels(u32, const f32 *, u32) {
     for (u32 speaker = 0; speaker < std::min(system->settings.outputChannels, MAX_SPEAKERS); ++speaker) {
         const f32 level = channel->speakerLevels[speaker * system->settings.maxInputChannels + soundChannel];
         volume += std::abs(level);
-        if (speaker == 0 || speaker == 4 || speaker == 6)
+        if (speaker == 0 || speaker == 4 || speaker == 6)  // on the left
             pan -= level;
-        else if (speaker & 1 && speaker != SUBWOOFER)
+        else if (speaker & 1 && speaker != SUBWOOFER)  // on the right
             pan += level;
     }
     SetPan(std::clamp(pan, -1.0f, 1.0f));
@@ -180,13 +180,14 @@ Voice3DPosition VoiceGet3DPosition(const Voice & voice) {
             1};
 }
 
-ReverbChannelProperties VoiceApplyOcclusion(const ChannelSlot & channel, f32 direct, f32 reverb,
-                                            ReverbChannelProperties properties) {
+ReverbChannelProperties VoiceApplyOcclusion(const ChannelSlot & channel, f32 directOcclusion,
+                                            f32 reverbOcclusion, ReverbChannelProperties properties) {
     const ChannelGroupI * const group = channel.group;
-    const f32 directMillibels = GainToMillibels((1 - direct) * (group ? group->directGain : 1));
+    const f32 directMillibels = GainToMillibels((1 - directOcclusion) * (group ? group->directGain : 1));
     properties.direct = static_cast<i32>(directMillibels) / 4;
     properties.directHf = static_cast<i32>(directMillibels);
-    properties.room = static_cast<i32>(GainToMillibels((1 - reverb) * (group ? group->reverbGain : 1)));
+    properties.room =
+        static_cast<i32>(GainToMillibels((1 - reverbOcclusion) * (group ? group->reverbGain : 1)));
     return properties;
 }
 

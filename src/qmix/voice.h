@@ -120,7 +120,7 @@ public:
     AudioResult Allocate(Voice ** voices, u32 count, bool includeReserved, u32 * allocated);
     void Release();
 
-    u32 playing = 0;  // number of playing voices; maintained by Voice
+    u32 playingCount = 0;  // number of playing voices; maintained by Voice
 
 private:
     SystemI * m_system = nullptr;
@@ -144,11 +144,11 @@ struct Voice3DPosition {
 };
 Voice3DPosition VoiceGet3DPosition(const Voice & voice);
 // Adds a channel's occlusion to its reverb properties, for devices that apply it themselves.
-ReverbChannelProperties VoiceApplyOcclusion(const ChannelSlot & channel, f32 direct, f32 reverb,
-                                            ReverbChannelProperties properties);
+ReverbChannelProperties VoiceApplyOcclusion(const ChannelSlot & channel, f32 directOcclusion,
+                                            f32 reverbOcclusion, ReverbChannelProperties properties);
 // Levels for a pan from -1 to 1. A mono sound has constant power; others keep their full level on the near side.
-// order: AudioExtraInfo::channelOrder.
-SpeakerLevels SpeakerLevelsFromPan(f32 pan, u32 channels, u32 order);
+// channelOrder: as in AudioExtraInfo.
+SpeakerLevels SpeakerLevelsFromPan(f32 pan, u32 channels, u32 channelOrder);
 // Returns the number of matrix columns; 0: leave the levels unchanged.
 u32 SpeakerBuildMatrix(AudioSpeakerMode speakers, const SpeakerLevels & levels, u32 sourceChannels,
                        u32 channelOrder, f32 matrix[8][16]);

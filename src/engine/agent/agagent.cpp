@@ -203,7 +203,7 @@ void CAgent::StartSegment(const AgentPoint & point, SegmentKind kind, SegmentFac
 
 void CAgent::MoveTo(const AgentPoint & target, u32 targetAgent, u32 currentPlane) {
     if (!IsInWorld()) return;
-    if (currentPlane != ~0u) m_point.plane = currentPlane;
+    if (currentPlane != KEEP_PLANE) m_point.plane = currentPlane;
     m_targetPoint = target;
     m_targetAgent = targetAgent;
     StartSegment(target, DIRECT, UPDATE_FACING);

@@ -50,7 +50,8 @@ public:
     u32 PositionChecksum() const;
     void FillAddMsg(AgentAddMsg * msg) const;  // with times on this world's clock
 
-    void MoveTo(const AgentPoint & target, u32 targetAgent = 0, u32 currentPlane = ~0u);
+    static constexpr u32 KEEP_PLANE = ~0u;
+    void MoveTo(const AgentPoint & target, u32 targetAgent = 0, u32 currentPlane = KEEP_PLANE);
     void Stop();
     void Place(const AgentPoint & point);
     void SetFacing(const Coord2f & direction, u32 mode);  // AgentFacing

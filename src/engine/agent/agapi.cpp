@@ -68,6 +68,7 @@ void AgentSights::Set(u32 viewer, u32 target, u32 level) {
 }
 
 void AgentSights::RemoveAgent(u32 agent) {
+    // How others see the agent, then how it sees others.
     for (u32 row = 0; row < m_levels.RowCount(); ++row) m_levels.SetWord(row, agent, 0);
     for (u32 target = 0; target < m_levels.WordCount(agent / VIEWERS_PER_ROW); ++target)
         Set(agent, target, 0);
@@ -99,6 +100,7 @@ static u32 GetClockRate(const AgentContext & context) {
     if (context.syncIdleMs >= AGENT_STALL_MS)
         return NORMAL_RATE - (NORMAL_RATE * context.syncIdleMs - NORMAL_RATE * AGENT_STALL_MS) /
                                  (AGENT_FREEZE_MS - AGENT_STALL_MS);
+    // Slightly faster or slower, to catch up with the server's clock.
     return context.syncLagMs > MAX_LAG_MS   ? NORMAL_RATE + 1
            : context.syncLagMs < MIN_LAG_MS ? NORMAL_RATE - 1
                                             : NORMAL_RATE;
@@ -177,13 +179,13 @@ void AgentSuppressSyncWarnings() { AgentGetContext().isOtherMap = true; }
 
 // --- queries
 
-static CAgent * FindPredicted(u32 agent) {
+static CAgent * FindPredictedAgent(u32 agent) {
     CAgent * instance = AgentFind(WORLD_ASYNC, agent);
     return instance && !instance->IsDestroying() ? instance : nullptr;
 }
 static u32 GetPredictedTime() { return AgentGetContext().worlds[WORLD_ASYNC].timers.GetTime(); }
 
-bool AgentValidate(u32 agent) { return FindPredicted(agent) != nullptr; }
+bool AgentValidate(u32 agent) { return FindPredictedAgent(agent) != nullptr; }
 
 bool AgentGetDef(u32 agent, u32 * def, void ** object) {
     const CAgent * instance = AgentFind(WORLD_SYNC, agent);
@@ -193,7 +195,7 @@ bool AgentGetDef(u32 agent, u32 * def, void ** object) {
 }
 
 AgentPoint AgentGetPoint(u32 agent) {
-    const CAgent * instance = FindPredicted(agent);
+    const CAgent * instance = FindPredictedAgent(agent);
     return instance ? instance->PointAt(GetPredictedTime()) : AgentPoint{};
 }
 Coord2f AgentGetPosition(u32 agent) {
@@ -201,22 +203,22 @@ Coord2f AgentGetPosition(u32 agent) {
     return {point.x, point.y};
 }
 Coord2f AgentGetVelocity(u32 agent) {
-    const CAgent * instance = FindPredicted(agent);
+    const CAgent * instance = FindPredictedAgent(agent);
     return instance ? instance->Velocity() : Coord2f{};
 }
 Coord2f AgentGetFacing(u32 agent) {
-    const CAgent * instance = FindPredicted(agent);
+    const CAgent * instance = FindPredictedAgent(agent);
     return instance ? instance->FacingAt(GetPredictedTime()) : Coord2f{1, 0};
 }
 u32 AgentGetTeamToken(u32 agent) {
-    const CAgent * instance = FindPredicted(agent);
+    const CAgent * instance = FindPredictedAgent(agent);
     return instance ? instance->TeamToken() : 0;
 }
 
 // --- movement
 
 void AgentMoveToPoint(u32 agent, const AgentPoint & target, f32 moveSpeed, u32 facing, u32 notifyParam) {
-    CAgent * instance = FindPredicted(agent);
+    CAgent * instance = FindPredictedAgent(agent);
     if (!VERIFY(instance && AgentIsValidPoint(target) && moveSpeed >= AGENT_MIN_MOVE_SPEED &&
                 moveSpeed <= AGENT_MAX_MOVE_SPEED))
         return;
@@ -227,7 +229,7 @@ void AgentMoveToPoint(u32 agent, const AgentPoint & target, f32 moveSpeed, u32 f
 }
 
 void AgentStop(u32 agent, u32 notifyParam) {
-    CAgent * instance = FindPredicted(agent);
+    CAgent * instance = FindPredictedAgent(agent);
     if (!VERIFY(instance)) return;
     AgentGetContext().tracker.StartPlayerControl(agent);
     instance->moveNotifyParam = notifyParam;
@@ -235,22 +237,22 @@ void AgentStop(u32 agent, u32 notifyParam) {
 }
 
 void AgentSetFacing(u32 agent, const Coord2f & direction, u32 facing) {
-    CAgent * instance = FindPredicted(agent);
+    CAgent * instance = FindPredictedAgent(agent);
     if (!VERIFY(instance && !(facing & ~AGENT_FACING_MASK))) return;
     AgentGetContext().tracker.SetControlledAgent(agent);
     instance->SetFacing(direction, facing);
 }
 
 void AgentLookAt(u32 agent, u32 other) {
-    CAgent * instance = FindPredicted(agent);
-    if (!instance || instance->IsMoving() || !FindPredicted(other)) return;
+    CAgent * instance = FindPredictedAgent(agent);
+    if (!instance || instance->IsMoving() || !FindPredictedAgent(other)) return;
     const Coord2f position = AgentGetPosition(agent), otherPosition = AgentGetPosition(other);
     const f32 x = otherPosition.x - position.x, y = otherPosition.y - position.y, distance = std::hypot(x, y);
     if (distance > 0) instance->SetFacing({x / distance, y / distance}, AGENT_FACING_AHEAD);
 }
 
 void AgentRotate(u32 agent, f32 targetAngle, f32 rate, u32 notifyParam) {
-    CAgent * instance = FindPredicted(agent);
+    CAgent * instance = FindPredictedAgent(agent);
     if (!VERIFY(instance && !std::isnan(targetAngle) && rate > 0)) return;
     AgentGetContext().tracker.SetControlledAgent(agent);
     instance->rotateNotifyParam = notifyParam;
@@ -258,7 +260,7 @@ void AgentRotate(u32 agent, f32 targetAngle, f32 rate, u32 notifyParam) {
 }
 
 void AgentStopRotation(u32 agent, u32 notifyParam) {
-    CAgent * instance = FindPredicted(agent);
+    CAgent * instance = FindPredictedAgent(agent);
     if (!VERIFY(instance)) return;
     instance->rotateNotifyParam = notifyParam;
     instance->StopRotation();

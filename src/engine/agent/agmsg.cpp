@@ -113,7 +113,7 @@ bool AgentApply(const AgentAddMsg & msg) {
         AgentWorld & world = context.worlds[worldId];
         AgentAddMsg worldMsg = msg;
         for (u32 * time : {&worldMsg.timeStopMovement, &worldMsg.timeStopRotation})
-            if (*time && !(*time += world.timers.GetTime() - serverTime)) *time = 1;
+            if (*time && !(*time += world.timers.GetTime() - serverTime)) *time = 1;  // 0: none
         while (world.agents.Count() <= msg.agent) world.agents.Add(nullptr);
         world.agents[msg.agent] = new CAgent(worldId, worldMsg, client);
     }

@@ -11,6 +11,7 @@ AgentTimerQueue::~AgentTimerQueue() {
 }
 
 void AgentTimerQueue::SetTime(u32 time) {
+    // All timers keep their remaining delay.
     struct Delayed {
         AgentTimer * timer;
         u32 delay;
@@ -33,9 +34,9 @@ u32 AgentTimerQueue::Link(AgentTimer * timer, u32 dueTime) {
 }
 
 u32 AgentTimerQueue::Advance(u32 ms, void (*beforeEachTimer)(), bool (*applyNextUpdate)()) {
-    constexpr u32 MAX_CALLS_PER_TIME = 4096, MAX_INTERVAL_MS = 300000;
+    constexpr u32 MAX_CALLS_PER_TIME = 4096, MAX_INTERVAL_MS = 300000, NO_TIMER = ~0u;
     u32 callCount = 0;  // at the current time
-    if (!VERIFY(!m_isAdvancing && static_cast<i32>(ms) >= 0)) return ~0u;
+    if (!VERIFY(!m_isAdvancing && static_cast<i32>(ms) >= 0)) return NO_TIMER;
     if (ms > MAX_INTERVAL_MS) {
         SetTime(m_time + ms - MAX_INTERVAL_MS);
         ms = MAX_INTERVAL_MS;
@@ -44,7 +45,7 @@ u32 AgentTimerQueue::Advance(u32 ms, void (*beforeEachTimer)(), bool (*applyNext
     for (;;) {
         beforeEachTimer();
         AgentTimer * timer = m_heap.Head();
-        const u32 delay = timer ? m_heap.HeadKey().time - m_time : ~0u;
+        const u32 delay = timer ? m_heap.HeadKey().time - m_time : NO_TIMER;
         if (delay && applyNextUpdate()) continue;
         if (!timer || delay > ms) break;
         if (delay) callCount = 0;
@@ -55,5 +56,5 @@ u32 AgentTimerQueue::Advance(u32 ms, void (*beforeEachTimer)(), bool (*applyNext
     }
     m_time += ms;
     m_isAdvancing = false;
-    return m_heap.IsEmpty() ? ~0u : m_heap.HeadKey().time - m_time;
+    return m_heap.IsEmpty() ? NO_TIMER : m_heap.HeadKey().time - m_time;  // delay of the next timer
 }

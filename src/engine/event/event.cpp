@@ -120,7 +120,7 @@ static void WakeContext(EventContext * context) {
     WakeContextLocked(context, ExeTimeGetMs());
 }
 
-static void WakeAllLocked() {
+static void WakeAllContextsLocked() {
     const u32 nowMs = ExeTimeGetMs();
     // Waking reorders the heap: iterate over a copy.
     TArray<EventContext *> contexts;
@@ -133,7 +133,7 @@ void EventQuit() {
     const CritSectGuard guard(&s_lock);
     s_isQuitting = true;
     if (s_contextCount)
-        WakeAllLocked();
+        WakeAllContextsLocked();
     else
         ExeQuit();
 }
@@ -516,7 +516,7 @@ static void ContextDestroy(uptr value) {
     if (context->IsInteractive()) {
         if (const auto hook = std::exchange(s_endHook, nullptr)) hook();
         const CritSectGuard guard(&s_lock);
-        if (!s_isQuitting.exchange(true)) WakeAllLocked();
+        if (!s_isQuitting.exchange(true)) WakeAllContextsLocked();
     }
     context->source.reset();
     context->recorder.reset();

@@ -141,20 +141,20 @@ static void StoreKeyState(u32 key, bool isDown) {
     if (state.keys.Test(OS_KEY_RIGHT_CTRL)) state.modifiers |= 1u << OS_KEY_CTRL;
 }
 
-static void PressKey(u32 key, u32 repeat, EventQueue * queue) {
+static void PressKey(u32 key, u32 repeatCount, EventQueue * queue) {
     InputState & state = GetInputState();
     StoreKeyState(key, true);
-    PostEvent(queue, EVENT_KEY_DOWN, EventKey{key, repeat, state.modifiers});
+    PostEvent(queue, EVENT_KEY_DOWN, EventKey{key, repeatCount, state.modifiers});
 }
 
-static void ReleaseKey(u32 key, u32 repeat, EventQueue * queue) {
+static void ReleaseKey(u32 key, u32 repeatCount, EventQueue * queue) {
     InputState & state = GetInputState();
     if (!state.keys.Test(key)) {
-        if (key != OS_KEY_PRINT_SCREEN) return;
+        if (key != OS_KEY_PRINT_SCREEN) return;  // only its release is reported
         PressKey(key, 0, queue);
     }
     StoreKeyState(key, false);
-    PostEvent(queue, EVENT_KEY_UP, EventKey{key, repeat, state.modifiers});
+    PostEvent(queue, EVENT_KEY_UP, EventKey{key, repeatCount, state.modifiers});
 }
 
 static void ReleaseAllKeys(EventQueue * queue) {

@@ -18,7 +18,7 @@ public:
 
     void Attach(EventContext * context) override {
         m_context = context;
-        EventSetUnpaced(context);
+        EventSetUnpaced(context);  // plays at full speed
         m_file = FileOpen(m_path, FILE_OPEN_READ);
         if (!m_file) return LogMsg(LOG_ERROR, "Failed to open playback file '%S'", m_path);
         u32 bytes;

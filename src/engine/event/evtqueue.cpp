@@ -26,7 +26,7 @@ static u32 GetEntrySize(u32 payload) {
     return (sizeof(EventEntryHeader) + payload + ENTRY_ALIGN - 1) & ~(ENTRY_ALIGN - 1);
 }
 
-static void FreeBlocks(EventQueueBlock * block) {
+static void DeleteBlocks(EventQueueBlock * block) {
     while (block) {
         EventQueueBlock * next = block->next;
         MemFree(block);
@@ -37,8 +37,8 @@ static void FreeBlocks(EventQueueBlock * block) {
 void EventQueue::Close() {
     const CritSectGuard guard(&m_lock);
     m_isClosed = true;
-    FreeBlocks(std::exchange(m_head, nullptr));
-    FreeBlocks(std::exchange(m_freeBlocks, nullptr));
+    DeleteBlocks(std::exchange(m_head, nullptr));
+    DeleteBlocks(std::exchange(m_freeBlocks, nullptr));
     m_tail = nullptr;
     m_hasEntries.store(false, std::memory_order_release);
 }
@@ -115,7 +115,7 @@ EventQueueReader::EventQueueReader(EventQueue * queue) : m_queue(queue) {
         m_tail = std::exchange(queue->m_tail, nullptr);
         queue->m_hasEntries.store(false, std::memory_order_release);
     }
-    FreeBlocks(unusedBlocks);
+    DeleteBlocks(unusedBlocks);
 }
 
 EventQueueReader::~EventQueueReader() {

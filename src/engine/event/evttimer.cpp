@@ -32,6 +32,7 @@ void EventTimers::RunDueTimers(u32 nowMs) {
     ++m_runNumber;
     while (!m_timers.IsEmpty() && !TimeIsBefore(nowMs, m_timers.HeadKey())) {
         const Timer timer = *m_timers.Head();
+        // Counts timers that started each other in this step.
         m_chainLength = timer.runNumber == m_runNumber ? timer.chainLength + 1 : 1;
         if (!VERIFY(m_chainLength <= MAX_CHAIN_LENGTH)) break;  // the others wait for the next step
         const EventTimerData data = {timer.param, static_cast<f32>(nowMs - timer.startMs) / 1000};

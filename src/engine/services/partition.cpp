@@ -27,7 +27,7 @@ bool PartitionCreate(Partition * partition, const Rect2f & rect, u32 tilesPerCel
     partition->cellSize = cellSize;
     partition->columns = static_cast<u32>(columns);
     partition->rows = static_cast<u32>(rows);
-    partition->level = static_cast<u32>(std::bit_width(tilesPerCell)) - 2;
+    partition->gridLevel = static_cast<u32>(std::bit_width(tilesPerCell)) - 2;
     partition->cells.SetCountZero(partition->columns * partition->rows);
     return true;
 }
@@ -129,7 +129,7 @@ void PartitionFindVisibleCells(Partition * partition, const Coord2f & eye, u32 r
     partition->visibleCells.SetCount(0);
     if (!VERIFY(partition->columns)) return;
     const Rect2f & bounds = partition->rect;
-    const u32 cellsPerBlock = BLOCK_TILES / (2u << partition->level);
+    const u32 tilesPerCell = 2u << partition->gridLevel, cellsPerBlock = BLOCK_TILES / tilesPerCell;
     const VisibleRange columnRange =
         FindVisibleRange(eye.x - bounds.x0, bounds.x1 - bounds.x0, partition->columns, cellsPerBlock,
                          grids.firstBlock.x, radius);
@@ -137,9 +137,10 @@ void PartitionFindVisibleCells(Partition * partition, const Coord2f & eye, u32 r
                                                    cellsPerBlock, grids.firstBlock.y, radius);
     const u32 rowWords = (WINDOW_BLOCKS * cellsPerBlock + 31) / 32;
     for (i32 y = rowRange.first; y < rowRange.end; ++y) {
-        const u32 row = static_cast<u32>(y - rowRange.windowStart) * rowWords;
+        const u32 rowStartWord = static_cast<u32>(y - rowRange.windowStart) * rowWords;
         for (i32 x = columnRange.first; x < columnRange.end; ++x) {
-            const u32 column = static_cast<u32>(x - columnRange.windowStart), word = row + column / 32;
+            const u32 column = static_cast<u32>(x - columnRange.windowStart),
+                      word = rowStartWord + column / 32;
             u32 views = 0;
             for (u32 i = 0; i < PARTITION_VIEWS; ++i) views |= (grids.views[i][word] >> column % 32 & 1) << i;
             const u32 cell = static_cast<u32>(y) * partition->columns + static_cast<u32>(x);

@@ -70,7 +70,7 @@ struct Partition {
     f32 cellSize = 0;
     u32 columns = 0;
     u32 rows = 0;
-    u32 level = 0;                  // index of the visibility grids with this cell size
+    u32 gridLevel = 0;              // index of the visibility grids with this cell size
     TArray<PartitionLink *> cells;  // first link of each cell, row by row
     MemPool linkPool;
 

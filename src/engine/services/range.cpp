@@ -13,16 +13,16 @@ u32 EffectRandom() {
     return static_cast<u32>(s_state >> 49);
 }
 
-static f32 GetRandomF32() { return static_cast<f32>(EffectRandom()); }
+static f32 GetRandomUpToMax() { return static_cast<f32>(EffectRandom()); }
 
-f32 EffectRandomFraction() { return GetRandomF32() / EFFECT_RANDOM_MAX; }
+f32 EffectRandomFraction() { return GetRandomUpToMax() / EFFECT_RANDOM_MAX; }
 
 GrRange::GrRange(const f32 (&minMax)[2]) : min(minMax[0]) {
     if (VERIFY(minMax[0] <= minMax[1])) span = minMax[1] - minMax[0];
 }
 
 f32 GrRangeRandom(const GrRange & range) {
-    return range.span ? range.min + GetRandomF32() * range.span / EFFECT_RANDOM_MAX : range.min;
+    return range.span ? range.min + GetRandomUpToMax() * range.span / EFFECT_RANDOM_MAX : range.min;
 }
 
 Coord2f GrRangeRandomOnRing(const GrRange & range) {
@@ -33,10 +33,10 @@ Coord2f GrRangeRandomOnRing(const GrRange & range) {
 
 static Coord3f GetRandomInSphere(f32 radius) {
     const f32 scale = radius * 2 / EFFECT_RANDOM_MAX;
-    for (;;) {
-        const f32 x = GetRandomF32() * scale - radius;
-        const f32 y = GetRandomF32() * scale - radius;
-        const Coord3f point = {x, y, GetRandomF32() * scale - radius};
+    for (;;) {  // draws points of a cube until one is inside of the sphere
+        const f32 x = GetRandomUpToMax() * scale - radius;
+        const f32 y = GetRandomUpToMax() * scale - radius;
+        const Coord3f point = {x, y, GetRandomUpToMax() * scale - radius};
         if (!(MathDot3(point, point) > radius * radius)) return point;
     }
 }
@@ -46,9 +46,10 @@ Coord3f GrRangeRandomVector(const GrRange & range) {
     if (!range.min) return GetRandomInSphere(range.span);
     Coord3f direction = GetRandomInSphere(1);
     while (!MathDot3(direction, direction)) direction = GetRandomInSphere(1);
-    const f32 size = MathFastSqrt(MathDot3(direction, direction));
+    const f32 directionLength = MathFastSqrt(MathDot3(direction, direction));
     const f32 length = GrRangeRandom(range);
-    return {direction.x / size * length, direction.y / size * length, direction.z / size * length};
+    return {direction.x / directionLength * length, direction.y / directionLength * length,
+            direction.z / directionLength * length};
 }
 
 Coord3f GrRangeRandomVectorHemisphere(const GrRange & range, const Coord3f & direction) {

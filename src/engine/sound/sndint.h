@@ -95,7 +95,7 @@ enum SndHardwareMode : u32 {
 
 class SndLevelFade {  // a gain that can fade to a new value
 public:
-    void Start(f32 gain, u32 ms);
+    void FadeTo(f32 gain, u32 ms);
     void SetMasterGain(f32 gain);
     bool Update();  // false: unchanged
     i32 GetMillibels() const { return m_millibels; }
@@ -261,7 +261,7 @@ void SndScriptsRestart();  // ends their sounds and runs them from the beginning
 
 class SndScript {
 public:
-    SndScript(std::shared_ptr<const SndScriptCode> code, const SndPlayRequest & owner);
+    SndScript(std::shared_ptr<const SndScriptCode> code, const SndPlayRequest & ownerRequest);
     ~SndScript();
     u32 Run();  // returns the delay until the next run in ms, or 0 when the script has ended
     void Stop(u32 fadeMs);

@@ -85,7 +85,7 @@ i32 SndGainToMillibels(f32 gain) {
 }
 f32 SndMillibelsToGain(i32 millibels) { return std::pow(10.0f, static_cast<f32>(millibels) / 2000); }
 
-void SndLevelFade::Start(f32 gain, u32 ms) {
+void SndLevelFade::FadeTo(f32 gain, u32 ms) {
     m_startGain = m_gain;
     m_targetGain = gain;
     m_startMs = ExeTimeGetMs();
@@ -188,7 +188,7 @@ void SndInit(u32 seed) {
     s_frame.nowMs = ExeTimeGetMs();
     SndScriptsSeedRandom(seed ? seed : RandomUnsigned());
     SndCacheInit();
-    for (SndLevelFade & fade : s_typeFades) fade.Start(1, 0);
+    for (SndLevelFade & fade : s_typeFades) fade.FadeTo(1, 0);
     SndDevice * const device = SelectDevice();
     if (device == SndNullDevice()) return;
     if (!InitDevice(device)) {
@@ -343,7 +343,7 @@ HSound SndPlayWithParams(const char16_t * filename, SndPlayRequest * request) {
 }
 
 HSound SndPlay(const char16_t * filename, u32 flags) {
-    constexpr u32 FORBIDDEN_FLAGS = 0xF0001F80;
+    constexpr u32 FORBIDDEN_FLAGS = 0xF0001F80;  // internal flags, and those that need other parameters
     SndPlayRequest request;
     if (!VERIFY(!(flags & FORBIDDEN_FLAGS))) return nullptr;
     request.flags = flags;
@@ -351,7 +351,7 @@ HSound SndPlay(const char16_t * filename, u32 flags) {
 }
 
 HSound SndPlay3d(const char16_t * filename, u32 flags, const Coord3f & position, f32 distanceScale) {
-    constexpr u32 FORBIDDEN_FLAGS = 0xF0000380;
+    constexpr u32 FORBIDDEN_FLAGS = 0xF0000380;  // internal flags, and those that need other parameters
     SndPlayRequest request;
     if (!VERIFY(!(flags & FORBIDDEN_FLAGS))) return nullptr;
     request.flags = flags | SND_FLAG_3D | SND_FLAG_SCALE;
@@ -428,7 +428,7 @@ void SndSetMasterVolume(f32 volume) {
     for (SndLevelFade & fade : s_typeFades) fade.SetMasterGain(std::clamp(volume, 0.0f, 1.0f));
 }
 void SndFadeType(SndType type, f32 gain, u32 ms) {
-    if (VERIFY(type < SND_NUM_TYPES && gain >= 0 && gain <= 1)) s_typeFades[type].Start(gain, ms);
+    if (VERIFY(type < SND_NUM_TYPES && gain >= 0 && gain <= 1)) s_typeFades[type].FadeTo(gain, ms);
 }
 
 void SndSetQuality(u32 level) {

@@ -70,10 +70,11 @@ static void OpenMusic(Music * music) {
             return;
         }
     }
+    constexpr u32 NO_FLAGS = 0;
     u32 error;
     const HFile file = FileOpen(music->filename.c_str(), FILE_OPEN_READ, &error);
     if (file) {
-        music->decodeTask = SndStreamFile(file, 0, nullptr);
+        music->decodeTask = SndStreamFile(file, NO_FLAGS, nullptr);
         return;
     }
     char16_t name[MAX_PATH];

@@ -63,7 +63,7 @@ static u32 s_lineOfSightQueries;  // reset every frame
 // --- Rooms --------------------------------------------------------------------------------------------
 
 void SndEnvLoadFile(const char16_t * path) {
-    s_occlusionLimit.Start(1, 0);
+    s_occlusionLimit.FadeTo(1, 0);
     if (!path) return;
     const HandleOwner<HProfile> profile = ProfileCreate();
     if (!ProfileAddFile(profile, path)) {
@@ -120,7 +120,7 @@ void SndEnvUpdate() {
 
 // --- Occlusion ----------------------------------------------------------------------------------------
 
-void SndSetOcclusionLimit(f32 gain, u32 ms) { s_occlusionLimit.Start(gain, ms); }
+void SndSetOcclusionLimit(f32 gain, u32 ms) { s_occlusionLimit.FadeTo(gain, ms); }
 void SndOcclusionFrameStart() {
     s_occlusionLimit.Update();
     s_lineOfSightQueries = 0;

@@ -82,12 +82,12 @@ static std::unique_ptr<SndScript> s_deletedScript;  // keeps the script of the d
 
 // --- SndScript ----------------------------------------------------------------------------------------
 
-SndScript::SndScript(std::shared_ptr<const SndScriptCode> code, const SndPlayRequest & owner)
-    : m_code(std::move(code)), m_baseFlags((owner.flags & INHERITED_FLAGS) | SND_TYPE_EFFECT) {
+SndScript::SndScript(std::shared_ptr<const SndScriptCode> code, const SndPlayRequest & ownerRequest)
+    : m_code(std::move(code)), m_baseFlags((ownerRequest.flags & INHERITED_FLAGS) | SND_TYPE_EFFECT) {
     m_nextSound.flags = m_baseFlags;
-    m_nextSound.position = owner.position;
-    m_nextSound.distanceScale = owner.distanceScale;
-    m_nextSound.volume = owner.volume;
+    m_nextSound.position = ownerRequest.position;
+    m_nextSound.distanceScale = ownerRequest.distanceScale;
+    m_nextSound.volume = ownerRequest.volume;
 }
 
 SndScript::~SndScript() { CloseSounds(); }
@@ -429,7 +429,7 @@ void SndScriptsRestart() {
         if (std::exchange(sound->script->lastRestartId, s_restartId) == s_restartId) continue;
         sound->script->Restart();
         s_scriptQueue.Update(sound, SndGetNow());
-        i = ~0u;
+        i = ~0u;  // starts again, as the queue has changed
     }
 }
 u32 SndScriptsGetNestingDepth() { return s_runningSound ? s_runningSound->nestingDepth + 1 : 0; }

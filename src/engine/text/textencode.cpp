@@ -37,7 +37,7 @@ static void AddValue(TextBuffer * out, u32 value) {
 static void AddTypedText(TextBuffer * out, const char16_t * text) {
     for (; text && *text; ++text) {
         if (*text < ' ' && *text != '\n') continue;
-        if (*text >= '[' && *text <= ']') AddWord(out, '\\');
+        if (*text >= '[' && *text <= ']') AddWord(out, '\\');  // escapes brackets and backslashes
         AddWord(out, *text);
     }
     AddWord(out, WORD_CLOSE);

@@ -410,6 +410,6 @@ void CTextFixup::WriteParticle(u32 index) {
     if (lastChar >= FIRST_SYLLABLE && lastChar <= LAST_SYLLABLE)
         ending = (lastChar - FIRST_SYLLABLE) % SYLLABLES_PER_GROUP ? CONSONANT : VOWEL;
     else if (IsDigit(lastChar))
-        ending = StrChr(u"2459", lastChar) ? VOWEL : CONSONANT;
+        ending = StrChr(u"2459", lastChar) ? VOWEL : CONSONANT;  // by the digit's Korean name
     Write(PARTICLES[m_pieces[index].rule->token - FIX_I_GA][ending]);
 }

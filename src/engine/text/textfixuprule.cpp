@@ -74,6 +74,7 @@ const TextFixupRule * TextFixupFindRule(u32 nameHash, u32 language, u32 position
         std::lower_bound(std::begin(s_rules), std::end(s_rules), nameHash,
                          [](const TextFixupRule & candidate, u32 hash) { return candidate.nameHash < hash; });
     for (; rule != std::end(s_rules) && rule->nameHash == nameHash; ++rule) {
+        // The position tells whether the rule directly follows a word.
         if (Matches(rule->language, language, ANY_LANGUAGE) &&
             Matches(rule->position, position, TEXT_FIXUP_EITHER))
             return rule;

@@ -16,23 +16,25 @@ static bool SkipLiteral(const char16_t ** cursor) {
     return *(*cursor)++ == WORD_CLOSE;
 }
 
-static bool SkipString(const char16_t ** cursor, char16_t endWord, u32 depth);
+static bool SkipString(const char16_t ** cursor, char16_t endWord, u32 remainingDepth);
 
-static bool SkipParams(const char16_t ** cursor, u32 depth) {
+static bool SkipParams(const char16_t ** cursor, u32 remainingDepth) {
     while (**cursor > WORD_LITERAL) {
         bool isValid = false;
         switch (TextParamGetKind(u32{*(*cursor)++} - VALUE_BASE)) {
         case TEXT_PARAM_NONE: break;
         case TEXT_PARAM_NUMBER: isValid = SkipValue(cursor); break;
         case TEXT_PARAM_STRING: isValid = SkipLiteral(cursor); break;
-        case TEXT_PARAM_CODED: isValid = depth && SkipString(cursor, WORD_CLOSE, depth - 1); break;
+        case TEXT_PARAM_CODED:
+            isValid = remainingDepth && SkipString(cursor, WORD_CLOSE, remainingDepth - 1);
+            break;
         }
         if (!isValid) return false;
     }
     return true;
 }
 
-static bool SkipString(const char16_t ** cursor, char16_t endWord, u32 depth) {
+static bool SkipString(const char16_t ** cursor, char16_t endWord, u32 remainingDepth) {
     while (**cursor != endWord) {
         if (**cursor == WORD_LITERAL) {
             ++*cursor;
@@ -40,9 +42,10 @@ static bool SkipString(const char16_t ** cursor, char16_t endWord, u32 depth) {
             continue;
         }
         if (**cursor == WORD_JOIN) ++*cursor;
-        if (!SkipValue(cursor)) return false;
+        if (!SkipValue(cursor)) return false;  // the sentence's id
+        // A protected sentence also has a key. Its first word has this flag, unlike a parameter's type.
         if (**cursor & VALUE_CONTINUES && !SkipValue(cursor)) return false;
-        if (!SkipParams(cursor, depth)) return false;
+        if (!SkipParams(cursor, remainingDepth)) return false;
     }
     ++*cursor;
     return true;

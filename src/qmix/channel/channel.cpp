@@ -63,7 +63,7 @@ AudioResult ChannelSlot::PlaySound(SoundI * newSound, bool startPaused, bool res
     if (result) return result;
     if (!sound) {  // otherwise, the channel continues on other voices
         sound = newSound;
-        ++sound->playing;
+        ++sound->playingCount;
     }
     return StartPlaying(startPaused, reset, silent);
 }
@@ -141,7 +141,7 @@ void ChannelSlot::ApplySpeakers() {
 
 AudioResult ChannelSlot::Stop() {
     if (!voiceCount) return RESULT_BAD_HANDLE;
-    if (sound) --sound->playing;
+    if (sound) --sound->playingCount;
     sound = nullptr;
     ForEachVoice([](Voice * voice) {
         const AudioResult result = voice->Stop(RELEASE_VOICE);
@@ -265,14 +265,14 @@ AudioResult ChannelSlot::SetSpeakerMix(const SpeakerLevels & levels) {
 
 AudioResult ChannelSlot::SetSpeakerLevels(u32 speaker, const f32 * levels, u32 count) {
     // One bit per speaker.
-    static constexpr u32 SPEAKER_SETS[] = {0xFF, 0x01, 0x03, 0x33, 0x37, 0x3F, 0xFF, 0x3F};
+    static constexpr u32 SPEAKER_MASKS[] = {0xFF, 0x01, 0x03, 0x33, 0x37, 0x3F, 0xFF, 0x3F};
     const SystemSettings & settings = system->settings;
     if (!voiceCount) return RESULT_BAD_HANDLE;
     if (count > settings.maxInputChannels) return RESULT_TOO_MANY_CHANNELS;
     if (speaker >= MAX_SPEAKERS || !levels) return RESULT_BAD_ARGUMENT;
-    const u32 speakerSet = SPEAKER_SETS[settings.speakers];
-    if (!(speakerSet >> speaker & 1)) return RESULT_BAD_SPEAKER;
-    speaker = static_cast<u32>(std::popcount(speakerSet & ((1u << speaker) - 1)));  // index of its row
+    const u32 speakerMask = SPEAKER_MASKS[settings.speakers];
+    if (!(speakerMask >> speaker & 1)) return RESULT_BAD_SPEAKER;
+    speaker = static_cast<u32>(std::popcount(speakerMask & ((1u << speaker) - 1)));  // index of its row
     if (!speakerLevels) m_speakerLevels.assign(MAX_SPEAKERS * settings.maxInputChannels, 0);
     speakerLevels = m_speakerLevels.data();
     for (u32 i = 0; i < count; ++i)
@@ -364,13 +364,14 @@ AudioResult ChannelSlot::SetLoopCount(i32 count) {
 AudioResult ChannelSlot::SetLoopPoints(u32 start, AudioUnit startUnit, u32 end, AudioUnit endUnit) {
     if (!voiceCount || !voices[0]->sound) return RESULT_BAD_HANDLE;
     const SoundI & sound = *voices[0]->sound;
-    u32 first = 0, last = 0;
+    u32 firstSample = 0, lastSample = 0;
     const f32 rate = sound.defaults.frequency;
-    AudioResult result = UnitToSamples(start, startUnit, rate, sound.channels, sound.format, &first);
-    if (!result) result = UnitToSamples(end, endUnit, rate, sound.channels, sound.format, &last);
+    AudioResult result = UnitToSamples(start, startUnit, rate, sound.channels, sound.format, &firstSample);
+    if (!result) result = UnitToSamples(end, endUnit, rate, sound.channels, sound.format, &lastSample);
     if (result) return result;
-    if (first >= last) return RESULT_BAD_ARGUMENT;
-    return ForEachVoice([&](Voice * voice) { return voice->SetLoopPoints(first, last - first + 1); });
+    if (firstSample >= lastSample) return RESULT_BAD_ARGUMENT;
+    return ForEachVoice(
+        [&](Voice * voice) { return voice->SetLoopPoints(firstSample, lastSample - firstSample + 1); });
 }
 
 AudioResult ChannelSlot::SetMode(u32 mode) {
@@ -382,12 +383,12 @@ AudioResult ChannelSlot::SetMode(u32 mode) {
 
 AudioResult ChannelSlot::SetChannelGroup(ChannelGroupI * newGroup) {
     if (!newGroup) newGroup = system->masterGroup;
-    ChannelGroupI * const old = group;
-    if (newGroup == old) return RESULT_OK;
+    ChannelGroupI * const oldGroup = group;
+    if (newGroup == oldGroup) return RESULT_OK;
     group = newGroup;
     newGroup->channels.LinkTail(this);
-    if (!old || !voiceCount) return RESULT_OK;  // not playing yet
-    ForEachVoice([&](Voice * voice) { return voice->SetChannelGroup(old, newGroup); });
+    if (!oldGroup || !voiceCount) return RESULT_OK;  // not playing yet
+    ForEachVoice([&](Voice * voice) { return voice->SetChannelGroup(oldGroup, newGroup); });
     ApplySettings();
     return SetPaused(paused);
 }

@@ -42,7 +42,7 @@ static f32 GetConeGain(const ChannelSlot & channel, const Coord3f & toChannel, f
     Coord3f direction = channel.coneDirection;
     if (rightHanded) direction.z = -direction.z;
     const f32 cosine = std::clamp(-MathDot3(direction, toChannel) / distance, -1.0f, 1.0f);
-    const f32 angle = (1 - cosine) * 180;
+    const f32 angle = (1 - cosine) * 180;  // roughly the full angle of a cone through the listener
     if (angle < cone.insideAngle) return 1;
     if (angle >= cone.outsideAngle) return cone.outsideVolume;
     const f32 fraction = (angle - cone.insideAngle) / (cone.outsideAngle - cone.insideAngle);

@@ -22,9 +22,9 @@ bool GeometryBox::IsCrossedByLine(const Coord3f & from, const Coord3f & to) cons
     const auto clipAxis = [&](f32 start, f32 end, f32 low, f32 high) {
         const f32 delta = end - start;
         if (delta == 0) return start >= low && start <= high;
-        const f32 a = (low - start) / delta, b = (high - start) / delta;
-        entry = std::max(entry, std::min(a, b));
-        exit = std::min(exit, std::max(a, b));
+        const f32 lowCrossing = (low - start) / delta, highCrossing = (high - start) / delta;
+        entry = std::max(entry, std::min(lowCrossing, highCrossing));
+        exit = std::min(exit, std::max(lowCrossing, highCrossing));
         return entry <= exit;
     };
     return clipAxis(from.x, to.x, min.x, max.x) && clipAxis(from.y, to.y, min.y, max.y) &&
@@ -41,11 +41,11 @@ void GeometryTree::Build(const std::vector<GeometryBox> & boxes) {
 // Splits the boxes in halves along the longest side.
 void GeometryTree::BuildNode(const std::vector<GeometryBox> & boxes, u32 * items, u32 count) {
     const u32 index = static_cast<u32>(m_nodes.size());
-    GeometryBox all;
-    for (u32 i = 0; i < count; ++i) all.Add(boxes[items[i]]);
-    m_nodes.push_back({all, 0, count == 1 ? items[0] : NO_ITEM});
+    GeometryBox bounds;
+    for (u32 i = 0; i < count; ++i) bounds.Add(boxes[items[i]]);
+    m_nodes.push_back({bounds, 0, count == 1 ? items[0] : NO_ITEM});
     if (count == 1) return;
-    const Coord3f size = MathSub3(all.max, all.min);
+    const Coord3f size = MathSub3(bounds.max, bounds.min);
     const auto getSortKey = [&](u32 item) {
         const GeometryBox & box = boxes[item];
         return size.x >= size.y && size.x >= size.z ? box.min.x + box.max.x
@@ -63,7 +63,8 @@ AudioResult GeometryObject::AddWall(const GeometryWall & wall) {
     constexpr usize MAX_CORNERS = 65535;
     const usize corners = wall.corners.size();
     if (corners < 3 || corners > MAX_CORNERS ||
-        !(wall.direct >= 0 && wall.direct <= 1 && wall.reverb >= 0 && wall.reverb <= 1))
+        !(wall.directOcclusion >= 0 && wall.directOcclusion <= 1 && wall.reverbOcclusion >= 0 &&
+          wall.reverbOcclusion <= 1))
         return RESULT_BAD_ARGUMENT;
     Coord3f normal = {};
     for (usize i = 1; i + 1 < corners; ++i) {
@@ -137,8 +138,8 @@ bool GeometryObject::ApplyWalls(const Coord3f & worldFrom, const Coord3f & world
                 return true;
             previous = corner;
         }
-        *directGain *= 1 - wall.direct;
-        *reverbGain *= 1 - wall.reverb;
+        *directGain *= 1 - wall.directOcclusion;
+        *reverbGain *= 1 - wall.reverbOcclusion;
         return *directGain >= INAUDIBLE_GAIN || *reverbGain >= INAUDIBLE_GAIN;
     });
 }
@@ -154,8 +155,8 @@ void GeometryWorld::Destroy(GeometryObject * object) {
     m_changed = true;
 }
 
-void GeometryWorld::GetOcclusion(const Coord3f & listener, const Coord3f & source, f32 * direct,
-                                 f32 * reverb) {
+void GeometryWorld::GetOcclusion(const Coord3f & listener, const Coord3f & source, f32 * directOcclusion,
+                                 f32 * reverbOcclusion) {
     if (m_changed) {
         std::vector<GeometryBox> boxes;
         m_activeObjects.clear();
@@ -178,8 +179,8 @@ void GeometryWorld::GetOcclusion(const Coord3f & listener, const Coord3f & sourc
     m_tree.VisitCrossedItems(listener, source, [&](u32 i) {
         return m_activeObjects[i]->ApplyWalls(listener, source, &directGain, &reverbGain);
     });
-    *direct = 1 - directGain;
-    *reverb = 1 - reverbGain;
+    *directOcclusion = 1 - directGain;
+    *reverbOcclusion = 1 - reverbGain;
 }
 
 }  // namespace qmix

@@ -10,8 +10,8 @@
 namespace qmix {
 
 struct GeometryWall {
-    f32 direct = 1;           // occlusion, 0 to 1
-    f32 reverb = 1;           // 0 to 1
+    f32 directOcclusion = 1;  // 0 to 1
+    f32 reverbOcclusion = 1;  // 0 to 1
     bool doubleSided = true;  // false: occludes only if the listener is behind it, and the source in front
     std::vector<Coord3f> corners;  // in order around the edge
 };
@@ -87,7 +87,8 @@ public:
     GeometryObject * CreateObject();
     void Destroy(GeometryObject * object);
     // Results are the occlusion, 0 to 1.
-    void GetOcclusion(const Coord3f & listener, const Coord3f & source, f32 * direct, f32 * reverb);
+    void GetOcclusion(const Coord3f & listener, const Coord3f & source, f32 * directOcclusion,
+                      f32 * reverbOcclusion);
 
 private:
     friend class GeometryObject;

@@ -133,7 +133,7 @@ AudioResult SystemI::StopDsp(DSPI * unit) {
 // Gives voices to the most important virtual channels, if necessary from the least important channels in the same
 // pool.
 void SystemI::UpdateVirtualChannels() {
-    if (!emulated || !emulated->pool2d->playing) return;
+    if (!emulated || !emulated->pool2d->playingCount) return;
     for (ChannelSlot * channel = channelsByImportance.Head(); channel;
          channel = channelsByImportance.Next(channel)) {
         if (!channel->IsVirtual() || channel->silentVirtual) continue;

@@ -90,7 +90,7 @@ AudioResult ReverbI::CreateUnit(u32 instance) {
     if (!m_system) return RESULT_NOT_CREATED;
     if (m_instances[instance].unit) return RESULT_OK;
     const AudioResult result = m_system->CreateDsp(DSP_SFX_REVERB, &m_instances[instance].unit);
-    if (!result) m_instances[instance].unit->SetParameter(0, -10000);  // no dry signal
+    if (!result) m_instances[instance].unit->SetParameter(ROOM_DRY, -10000);  // no dry signal
     return result;
 }
 
@@ -106,18 +106,18 @@ void ReverbI::SetZoneArea(const Coord3f & position, f32 minDistance, f32 maxDist
     m_fadeRange = fadeRange;
 }
 
-void ReverbI::GetGainAt(const Coord3f & listener, f32 * gain, f32 * weight) const {
-    *gain = *weight = 1;
+void ReverbI::GetGainAt(const Coord3f & listener, f32 * gain, f32 * blendWeight) const {
+    *gain = *blendWeight = 1;
     if (m_kind == REVERB_NO_ZONE) return;
     const f32 x = listener.x - m_position.x, y = listener.y - m_position.y, z = listener.z - m_position.z;
     const f32 distance = std::sqrt(x * x + y * y + z * z);
     if (distance <= m_minDistance) return;
     if (distance >= m_maxDistance)
-        *gain = *weight = 0;
+        *gain = *blendWeight = 0;
     else if (m_fadeRange > 0) {
         const f32 fraction = (distance - m_minDistance) / m_fadeRange;
-        *gain = std::pow(10.0f, -3 * fraction);
-        *weight = std::max(1 - fraction, 0.0f);
+        *gain = std::pow(10.0f, -3 * fraction);  // up to -60 dB
+        *blendWeight = std::max(1 - fraction, 0.0f);
     }
 }
 

@@ -28,7 +28,7 @@ u32 SoundGroupI::GetPlayingCount() const {
     const CritSectGuard guard(&system->soundListLock);
     u32 count = 0;
     for (const SoundI * const sound : system->sounds)
-        if (sound->group == this) count += sound->playing;
+        if (sound->group == this) count += sound->playingCount;
     return count;
 }
 
@@ -38,13 +38,13 @@ AudioResult SystemI::ApplySoundGroupLimit(const SoundGroupI * group, bool * sile
     *silent = false;
     if (!group || group->maxAudible < 0 || group->GetPlayingCount() < static_cast<u32>(group->maxAudible))
         return RESULT_OK;
-    if (group->limit == SOUND_GROUP_FAIL) return RESULT_GROUP_FULL;
-    *silent = group->limit == SOUND_GROUP_MUTE;
+    if (group->limitAction == SOUND_GROUP_FAIL) return RESULT_GROUP_FULL;
+    *silent = group->limitAction == SOUND_GROUP_MUTE;
     if (*silent) return RESULT_OK;
     for (const ChannelSlot * channel = channelsByImportance.Tail(); channel;
          channel = channelsByImportance.Prev(channel))
         if (channel->voiceCount && channel->voices[0]->sound && channel->voices[0]->sound->group == group) {
-            *channelIndex = static_cast<i32>(channel->index);
+            *channelIndex = static_cast<i32>(channel->index);  // replaces the least important sound
             break;
         }
     return RESULT_OK;
@@ -53,7 +53,7 @@ AudioResult SystemI::ApplySoundGroupLimit(const SoundGroupI * group, bool * sile
 // The most important sounds of a group are audible; the others fade out, and can fade in again.
 void SystemI::UpdateSoundGroups(u32 elapsedMs) {
     for (SoundGroupI * const group : soundGroups) {
-        if (group->limit != SOUND_GROUP_MUTE || group->maxAudible < 0) continue;
+        if (group->limitAction != SOUND_GROUP_MUTE || group->maxAudible < 0) continue;
         i32 rank = 0;
         for (ChannelSlot * channel = channelsByImportance.Head(); channel;
              channel = channelsByImportance.Next(channel)) {
@@ -65,7 +65,7 @@ void SystemI::UpdateSoundGroups(u32 elapsedMs) {
             const f32 maxChange =
                 group->fadeSeconds >= 0.001f ? static_cast<f32>(elapsedMs) / (group->fadeSeconds * 1000) : 1;
             channel->groupFade += std::clamp(target - channel->groupFade, -maxChange, maxChange);
-            channel->SetVolume(channel->volume);
+            channel->SetVolume(channel->volume);  // applies the fade
         }
     }
 }

@@ -17,7 +17,7 @@ AudioResult SystemI::ActivateReverb(ReverbI * target, u32 instance) {
     target->GetUnit(instance)->SetActive(true);
     graph.groups->AddInput(target->GetUnit(instance));
     for (ChannelSlot & channel : channels)
-        if (channel.voiceCount) channel.SetVolume(channel.volume);
+        if (channel.voiceCount) channel.SetVolume(channel.volume);  // also updates its reverb sends
     return RESULT_OK;
 }
 
@@ -36,7 +36,7 @@ void SystemI::UpdateZonesActive() {
     if (std::exchange(zonesActive, isActive) == isActive || !initialised) return;
     if (!isActive) reverb3d.SetProperties({});
     for (ChannelSlot & channel : channels)
-        if (channel.voiceCount) channel.SetVolume(channel.volume);
+        if (channel.voiceCount) channel.SetVolume(channel.volume);  // also updates its reverb sends
 }
 
 AudioResult SystemI::Set3DAmbientProperties(const ReverbProperties & properties) {
@@ -70,42 +70,44 @@ void SystemI::GetOcclusion(const Coord3f & listener, const Coord3f & source, f32
 // Levels are averaged as gains, frequencies logarithmically, all other values linearly.
 namespace {
 struct ReverbBlend {
-    static constexpr i32 ReverbProperties::* LEVELS[] = {
+    static constexpr i32 ReverbProperties::* LEVEL_FIELDS[] = {
         &ReverbProperties::room, &ReverbProperties::roomHf, &ReverbProperties::roomLf,
         &ReverbProperties::reflections, &ReverbProperties::reverb};
-    static constexpr f32 ReverbProperties::* VALUES[] = {&ReverbProperties::decayTime,
-                                                         &ReverbProperties::decayHfRatio,
-                                                         &ReverbProperties::reflectionsDelay,
-                                                         &ReverbProperties::reverbDelay,
-                                                         &ReverbProperties::roomRolloffFactor,
-                                                         &ReverbProperties::diffusion,
-                                                         &ReverbProperties::density};
-    static constexpr f32 ReverbProperties::* FREQUENCIES[] = {&ReverbProperties::hfReference,
-                                                              &ReverbProperties::lfReference};
+    static constexpr f32 ReverbProperties::* LINEAR_FIELDS[] = {&ReverbProperties::decayTime,
+                                                                &ReverbProperties::decayHfRatio,
+                                                                &ReverbProperties::reflectionsDelay,
+                                                                &ReverbProperties::reverbDelay,
+                                                                &ReverbProperties::roomRolloffFactor,
+                                                                &ReverbProperties::diffusion,
+                                                                &ReverbProperties::density};
+    static constexpr f32 ReverbProperties::* FREQUENCY_FIELDS[] = {&ReverbProperties::hfReference,
+                                                                   &ReverbProperties::lfReference};
 
-    f32 levels[std::size(LEVELS)] = {};
-    f32 values[std::size(VALUES)] = {};
-    f32 frequencies[std::size(FREQUENCIES)] = {};
+    f32 levels[std::size(LEVEL_FIELDS)] = {};
+    f32 values[std::size(LINEAR_FIELDS)] = {};
+    f32 frequencies[std::size(FREQUENCY_FIELDS)] = {};
     f32 totalWeight = 0;
 
     void AddWeighted(const ReverbProperties & properties, f32 weight) {
-        for (usize i = 0; i < std::size(LEVELS); ++i)
-            levels[i] += weight * std::exp(static_cast<f32>(properties.*LEVELS[i]) * 0.002f);
-        for (usize i = 0; i < std::size(VALUES); ++i) values[i] += weight * properties.*VALUES[i];
-        for (usize i = 0; i < std::size(FREQUENCIES); ++i)
-            frequencies[i] += weight * std::log(std::max(properties.*FREQUENCIES[i], 1.0f));
+        for (usize i = 0; i < std::size(LEVEL_FIELDS); ++i)
+            levels[i] += weight * std::exp(static_cast<f32>(properties.*LEVEL_FIELDS[i]) * 0.002f);
+        for (usize i = 0; i < std::size(LINEAR_FIELDS); ++i)
+            values[i] += weight * properties.*LINEAR_FIELDS[i];
+        for (usize i = 0; i < std::size(FREQUENCY_FIELDS); ++i)
+            frequencies[i] += weight * std::log(std::max(properties.*FREQUENCY_FIELDS[i], 1.0f));
         totalWeight += weight;
     }
     ReverbProperties ToProperties() const {
         ReverbProperties properties;
         properties.environment = 0;
-        for (usize i = 0; i < std::size(LEVELS); ++i)
-            properties.*LEVELS[i] =
+        for (usize i = 0; i < std::size(LEVEL_FIELDS); ++i)
+            properties.*LEVEL_FIELDS[i] =
                 levels[i] > 0 ? static_cast<i32>(std::lround(500 * std::log(levels[i] / totalWeight)))
                               : -10000;
-        for (usize i = 0; i < std::size(VALUES); ++i) properties.*VALUES[i] = values[i] / totalWeight;
-        for (usize i = 0; i < std::size(FREQUENCIES); ++i)
-            properties.*FREQUENCIES[i] = std::exp(frequencies[i] / totalWeight);
+        for (usize i = 0; i < std::size(LINEAR_FIELDS); ++i)
+            properties.*LINEAR_FIELDS[i] = values[i] / totalWeight;
+        for (usize i = 0; i < std::size(FREQUENCY_FIELDS); ++i)
+            properties.*FREQUENCY_FIELDS[i] = std::exp(frequencies[i] / totalWeight);
         return properties;
     }
 };

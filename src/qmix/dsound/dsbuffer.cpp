@@ -151,22 +151,23 @@ DsResult DsBuffer::GetStatus(u32 * status) {
     return m_data->device->IsLost() ? DS_NO_DRIVER : DS_OK;
 }
 
-DsResult DsBuffer::GetPosition(u32 * play, u32 * write) {
+DsResult DsBuffer::GetPosition(u32 * playOffset, u32 * writeOffset) {
     constexpr u32 DEVICE_BLOCK_FRAMES = 512;
     const CritSectGuard guard(&m_data->device->lock);
     const u32 frames = m_data->GetFrames(), playFrame = static_cast<u32>(m_data->position >> 32) % frames;
     const u32 rate = m_data->rate ? m_data->rate : m_data->description.format.rate;
     const u32 framesAhead = static_cast<u32>(u64{DEVICE_BLOCK_FRAMES} * rate / m_data->device->rate) + 1;
-    if (play) *play = playFrame * m_data->GetFrameBytes();
-    if (write)
-        *write = (m_data->playing ? (playFrame + framesAhead) % frames : playFrame) * m_data->GetFrameBytes();
+    if (playOffset) *playOffset = playFrame * m_data->GetFrameBytes();
+    if (writeOffset)
+        *writeOffset =
+            (m_data->playing ? (playFrame + framesAhead) % frames : playFrame) * m_data->GetFrameBytes();
     return GetLossResult(*m_data);
 }
 
-DsResult DsBuffer::SetPosition(u32 play) {
+DsResult DsBuffer::SetPosition(u32 playOffset) {
     const CritSectGuard guard(&m_data->device->lock);
-    if (play >= m_data->samples->bytes.size()) return DS_INVALID;
-    m_data->position = i64{play / m_data->GetFrameBytes()} << 32;
+    if (playOffset >= m_data->samples->bytes.size()) return DS_INVALID;
+    m_data->position = i64{playOffset / m_data->GetFrameBytes()} << 32;
     return GetLossResult(*m_data);
 }
 
@@ -238,7 +239,9 @@ static const PropertySet * FindPropertySet(const AudioGuid & guid) {
 bool DsBuffer::HasProperty(const AudioGuid & setGuid, u32 property) {
     const PropertySet * const propertySet = FindPropertySet(setGuid);
     if (!propertySet || propertySet->version > m_data->device->simulation.eaxVersion) return false;
-    return property <= propertySet->lastProperty || (property > 0x10000 && property <= EAX_SLOT_LOCK + 3);
+    constexpr u32 SLOT_PROPERTY_BASE = 0x10000, LAST_SLOT_PROPERTY = EAX_SLOT_LOCK + 3;
+    return property <= propertySet->lastProperty ||
+           (property > SLOT_PROPERTY_BASE && property <= LAST_SLOT_PROPERTY);
 }
 
 template <class T>
@@ -285,6 +288,7 @@ static void ApplyListenerProperty(DsDeviceState & device, const AudioGuid & setG
     Eax2Listener eax2;
     EaxReverb reverb;
     const bool isFirstSlot = setGuid == EAX3_LISTENER || setGuid == EAX4_SLOTS[0] || setGuid == EAX5_SLOTS[0];
+    constexpr i32 SILENCE_MILLIBELS = -10000;
     i32 roomLevel = 0;
     if (setGuid == EAX2_LISTENER && property == EAX_ALL && ReadRecord(data, bytes, &eax2))
         return device.SetReverb(ClampReverb(ToReverbProperties(eax2)));
@@ -292,24 +296,25 @@ static void ApplyListenerProperty(DsDeviceState & device, const AudioGuid & setG
         return device.SetReverb(ClampReverb(ToReverbProperties(reverb)));
     const bool isLevel =
         setGuid == EAX2_LISTENER ? property == EAX2_LISTENER_ROOM : isFirstSlot && property == EAX4_SLOT_ROOM;
-    if (!isLevel || !ReadRecord(data, bytes, &roomLevel) || roomLevel > -10000) return;
+    if (!isLevel || !ReadRecord(data, bytes, &roomLevel) || roomLevel > SILENCE_MILLIBELS) return;
     device.SetReverb({});  // no reverb
 }
 
 // Occlusion attenuates high frequencies most.
 static DsReverbLevels ComputeReverbLevels(const ReverbChannelProperties & properties, u32 rate) {
-    constexpr f32 HIGH_HERTZ = 5000;
+    constexpr f32 HF_REFERENCE_HZ = 5000;
     const auto toGain = [](f32 millibels) {
         return GainFromMillibels(std::clamp(millibels, -10000.0f, 1000.0f));
     };
     const f32 occlusion = static_cast<f32>(properties.occlusion),
               obstruction = static_cast<f32>(properties.obstruction);
-    const f32 low = occlusion * properties.occlusionLfRatio + obstruction * properties.obstructionLfRatio;
-    const f32 high = static_cast<f32>(properties.directHf) + occlusion + obstruction - low;
-    return {toGain(static_cast<f32>(properties.direct) + low),
+    const f32 lowMillibels =
+        occlusion * properties.occlusionLfRatio + obstruction * properties.obstructionLfRatio;
+    const f32 highMillibels = static_cast<f32>(properties.directHf) + occlusion + obstruction - lowMillibels;
+    return {toGain(static_cast<f32>(properties.direct) + lowMillibels),
             toGain(static_cast<f32>(properties.room) +
                    occlusion * properties.occlusionLfRatio * properties.occlusionRoomRatio),
-            LowpassPole(toGain(std::min(high, 0.0f)), HIGH_HERTZ, static_cast<f32>(rate))};
+            LowpassPole(toGain(std::min(highMillibels, 0.0f)), HF_REFERENCE_HZ, static_cast<f32>(rate))};
 }
 
 static void ApplyBufferProperty(DsBufferState & buffer, const AudioGuid & setGuid, u32 property,

@@ -73,9 +73,10 @@ DsResult DsCapture::Stop() {
     return DS_OK;
 }
 
-DsResult DsCapture::GetPosition(u32 * read) {
+DsResult DsCapture::GetPosition(u32 * readOffset) {
     const CritSectGuard guard(&m_data->lock);
-    *read = m_data->loops ? m_data->writeOffset % static_cast<u32>(m_data->ring.size()) : m_data->writeOffset;
+    *readOffset =
+        m_data->loops ? m_data->writeOffset % static_cast<u32>(m_data->ring.size()) : m_data->writeOffset;
     return DS_OK;
 }
 

@@ -187,11 +187,12 @@ static void ReadFrames(DsBufferState & buffer, f32 * output, u32 frames, i64 ste
 // --- mixing -----------------------------------------------------------------------------------------------
 
 // Adds one channel of a source, with a linear ramp of its level over the block.
-static void MixRamp(f32 * dest, const f32 * source, u32 step, u32 frames, f32 firstLevel, f32 lastLevel) {
+static void MixRamp(f32 * dest, const f32 * source, u32 sourceStep, u32 frames, f32 firstLevel,
+                    f32 lastLevel) {
     if (firstLevel == 0 && lastLevel == 0) return;
     const f32 levelStep = (lastLevel - firstLevel) / static_cast<f32>(frames);
     for (u32 i = 0; i < frames; ++i)
-        dest[i] += source[i * step] * (firstLevel + levelStep * static_cast<f32>(i));
+        dest[i] += source[i * sourceStep] * (firstLevel + levelStep * static_cast<f32>(i));
 }
 
 // Mixes 3D sounds to one channel, and others to the speakers' number of channels or to stereo.
@@ -232,14 +233,15 @@ DsLevels DsDeviceState::ComputeLevels(const DsBufferState & buffer) const {
 // Adds a buffer to the mix, and to the reverb's input.
 void DsDeviceState::Mix(DsBufferState & buffer, u32 frames) {
     const DsFormat & format = buffer.description.format;
-    const DsLevels levels = ComputeLevels(buffer), previous = buffer.hasLevels ? buffer.levels : levels;
-    const f32 hertz = static_cast<f32>(buffer.rate ? buffer.rate : format.rate) * levels.pitch;
-    const i64 step = std::max<i64>(static_cast<i64>(f64{hertz} / rate * static_cast<f64>(RESAMPLE_ONE)), 1);
+    const DsLevels levels = ComputeLevels(buffer), previousLevels = buffer.hasLevels ? buffer.levels : levels;
+    const f32 playbackRate = static_cast<f32>(buffer.rate ? buffer.rate : format.rate) * levels.pitch;
+    const i64 step =
+        std::max<i64>(static_cast<i64>(f64{playbackRate} / rate * static_cast<f64>(RESAMPLE_ONE)), 1);
     m_source.resize(usize{frames} * format.channels);
     ReadFrames(buffer, m_source.data(), frames, step);
     const u32 sourceChannels = ReduceChannels(buffer, frames);
     if (m_isReverbAudible)
-        MixRamp(m_reverbInput.data(), m_source.data(), sourceChannels, frames, previous.reverb,
+        MixRamp(m_reverbInput.data(), m_source.data(), sourceChannels, frames, previousLevels.reverb,
                 levels.reverb);
     if (buffer.reverbLevels.pole > 0 && sourceChannels == 1)
         for (u32 i = 0; i < frames; ++i)
@@ -249,22 +251,22 @@ void DsDeviceState::Mix(DsBufferState & buffer, u32 frames) {
         buffer.lowpassState = m_source[frames - 1];
     for (u32 speaker = 0; speaker < channels; ++speaker)
         MixRamp(m_mixBuffer[speaker].data(), m_source.data() + (sourceChannels == 1 ? 0 : speaker),
-                sourceChannels, frames, previous.speakers[speaker], levels.speakers[speaker]);
+                sourceChannels, frames, previousLevels.speakers[speaker], levels.speakers[speaker]);
     buffer.levels = levels;
     buffer.hasLevels = true;
 }
 
 // The reverb comes from the front speakers, and from the rear ones if there are any.
 void DsDeviceState::MixReverb(u32 frames) {
-    for (std::vector<f32> & sides : m_reverbStereo) sides.resize(usize{frames} * 2);
+    for (std::vector<f32> & stereoBuffer : m_reverbStereo) stereoBuffer.resize(usize{frames} * 2);
     for (u32 i = 0; i < frames; ++i)
         m_reverbStereo[0][i * 2] = m_reverbStereo[0][i * 2 + 1] = m_reverbInput[i];
     m_reverb->Process(m_reverbStereo[0].data(), m_reverbStereo[1].data(), frames, 2);
-    const u32 count = GetLayout(speakers).channels, firstBackSpeaker = count == 4 ? 2 : 4;
-    const f32 level = count > 2 ? std::numbers::sqrt2_v<f32> / 2 : 1;
+    const u32 speakerCount = GetLayout(speakers).channels, firstBackSpeaker = speakerCount == 4 ? 2 : 4;
+    const f32 level = speakerCount > 2 ? std::numbers::sqrt2_v<f32> / 2 : 1;
     for (u32 side = 0; side < 2; ++side)
         for (const u32 speaker : {side, side + firstBackSpeaker})
-            if (speaker < count)
+            if (speaker < speakerCount)
                 MixRamp(m_mixBuffer[speaker].data(), m_reverbStereo[1].data() + side, 2, frames, level,
                         level);
 }

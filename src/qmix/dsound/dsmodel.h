@@ -89,8 +89,8 @@ public:
     DsResult Stop();
     DsResult GetStatus(u32 * status);
     // The device reads the range between the two positions. Either pointer may be null.
-    DsResult GetPosition(u32 * play, u32 * write);
-    DsResult SetPosition(u32 play);
+    DsResult GetPosition(u32 * playOffset, u32 * writeOffset);
+    DsResult SetPosition(u32 playOffset);
     DsResult SetVolume(i32 volume);
     DsResult SetPan(i32 pan);
     DsResult SetFrequency(u32 rate);
@@ -118,7 +118,7 @@ class DsCapture {  // records into a ring buffer
 public:
     DsResult Start(bool loop);
     DsResult Stop();
-    DsResult GetPosition(u32 * read);
+    DsResult GetPosition(u32 * readOffset);
     DsResult Lock(u32 offset, u32 bytes, void ** data1, u32 * bytes1, void ** data2, u32 * bytes2);
     void Close();
 

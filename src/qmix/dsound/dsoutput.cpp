@@ -11,7 +11,7 @@ constexpr u32 BUFFER_CAPS =
     DS_CAPS_EXACT_POSITION | DS_CAPS_FREQUENCY | DS_CAPS_VOLUME | DS_CAPS_GLOBAL_FOCUS;
 
 // The newest reverb generation that the device supports.
-static EaxVersion DetectEax(DsBuffer * probe) {
+static EaxVersion GetEaxVersion(DsBuffer * probe) {
     if (!probe) return EAX_NONE;
     if (probe->HasProperty(EAX4_CONTEXT, EAX_ALL) && probe->HasProperty(EAX4_SOURCE, EAX_ALL) &&
         std::ranges::all_of(EAX4_SLOTS,
@@ -55,7 +55,7 @@ AudioResult OutputDSound::GetDriverCaps(u32 driver, OutputCaps * caps) {
         static constexpr u32 EAX_CAPS[] = {0, AUDIO_CAPS_EAX5, AUDIO_CAPS_EAX4, AUDIO_CAPS_EAX3,
                                            AUDIO_CAPS_EAX2};
         DsBuffer * const probe = CreateProbe(device);
-        caps->caps |= EAX_CAPS[DetectEax(probe)];
+        caps->caps |= EAX_CAPS[GetEaxVersion(probe)];
         if (probe) probe->Release();
     }
     device->Close();
@@ -73,7 +73,7 @@ AudioResult OutputDSound::Init(u32 driver, u32, OutputFormat * format, void *) {
     while (u64{m_blocks} * m_blockSamples * 1000 / format->rate < RING_MS) ++m_blocks;
     extraBlocks = m_blocks - format->blocks;
     if (m_caps.voices3d) m_probe = CreateProbe(m_device);
-    m_eaxVersion = DetectEax(m_probe);
+    m_eaxVersion = GetEaxVersion(m_probe);
 
     const SystemSettings & settings = system->settings;
     const auto limitCount = [](u32 count, u32 min, u32 max) {
@@ -204,6 +204,7 @@ AudioResult OutputDSound::SetReverb(const ReverbProperties & properties) {
 // --- recording --------------------------------------------------------------------------------------------
 
 AudioResult OutputDSound::RecordStart(u32 driver, SoundI * sound, bool) {
+    constexpr bool IS_LOOPING = true;
     if (!sound) return RESULT_BAD_ARGUMENT;
     AudioGuid guid;
     if (!DsDevice::GetName(DS_CAPTURE, driver, nullptr, 0, &guid)) return RESULT_DRIVER_CALL_FAILED;
@@ -213,7 +214,7 @@ AudioResult OutputDSound::RecordStart(u32 driver, SoundI * sound, bool) {
     m_capture = DsDevice::OpenCapture(&guid, {AUDIO_FORMAT_FLOAT, sound->channels, recordRate, 0},
                                       recordFrames * m_captureFrameBytes);
     if (!m_capture) return RESULT_BAD_FORMAT;
-    return m_capture->Start(true) ? RESULT_DRIVER_CALL_FAILED : RESULT_OK;
+    return m_capture->Start(IS_LOOPING) ? RESULT_DRIVER_CALL_FAILED : RESULT_OK;
 }
 
 AudioResult OutputDSound::RecordStop() {

@@ -62,7 +62,9 @@ public:
     using Output::Output;
     ~OutputDSound() override { Close(); }
 
-    AudioResult GetDriverCount(u32 * count) override { return *count = DsDevice::GetCount(false), RESULT_OK; }
+    AudioResult GetDriverCount(u32 * count) override {
+        return *count = DsDevice::GetCount(!DS_CAPTURE), RESULT_OK;
+    }
     AudioResult GetDriverInfo(u32 driver, char * name, u32 nameBytes, AudioGuid * guid) override {
         return DsDevice::GetName(!DS_CAPTURE, driver, name, nameBytes, guid) ? RESULT_OK
                                                                              : RESULT_BAD_ARGUMENT;
@@ -85,7 +87,7 @@ public:
     AudioResult SetReverb(const ReverbProperties & properties) override;
 
     AudioResult RecordGetDriverCount(u32 * count) override {
-        return *count = DsDevice::GetCount(true), RESULT_OK;
+        return *count = DsDevice::GetCount(DS_CAPTURE), RESULT_OK;
     }
     AudioResult RecordGetDriverInfo(u32 driver, char * name, u32 nameBytes, AudioGuid * guid) override {
         return DsDevice::GetName(DS_CAPTURE, driver, name, nameBytes, guid) ? RESULT_OK : RESULT_BAD_ARGUMENT;

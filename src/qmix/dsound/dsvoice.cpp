@@ -131,8 +131,8 @@ AudioResult DsVoice::SetFrequency(f32 hertz) {
 AudioResult DsVoice::SetPan(f32 pan) {
     if (Is3D()) return RESULT_BAD_FORMAT;
     if (!m_buffer) return RESULT_OK;
-    const f32 level = GainToMillibels(std::min(1 - std::abs(pan), 1.0f));
-    return ToAudioResult(m_buffer->SetPan(static_cast<i32>(pan > 0 ? -level : level)));
+    const f32 farSideMillibels = GainToMillibels(std::min(1 - std::abs(pan), 1.0f));
+    return ToAudioResult(m_buffer->SetPan(static_cast<i32>(pan > 0 ? -farSideMillibels : farSideMillibels)));
 }
 
 AudioResult DsVoice::SetPosition(u32 newPosition, AudioUnit unit) {

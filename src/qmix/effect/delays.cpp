@@ -51,7 +51,7 @@ static void FormatPercent(f32 value, char text[32]) { std::snprintf(text, 32, "%
 
 class EffectEcho : public Effect {
 public:
-    explicit EffectEcho(SystemI * system) : Effect(system, &EFFECT_ECHO) { OnChange(DELAY); }
+    explicit EffectEcho(SystemI * system) : Effect(system, &EFFECT_ECHO) { OnChange(DELAY_MS); }
     AudioResult Reset() override {
         const CritSectGuard guard(&m_system->graph.lock);
         m_delayLine.Clear();
@@ -61,7 +61,7 @@ public:
         Effect::OnGetParameter(index, value, text);
         if (index == MAX_CHANNELS_VALUE)
             std::snprintf(text, 32, "%.0f", f64{*value});
-        else if (index != DELAY)
+        else if (index != DELAY_MS)
             FormatPercent(*value, text);
         return RESULT_OK;
     }
@@ -82,14 +82,14 @@ protected:
         if (index == MAX_CHANNELS_VALUE) m_values[index] = std::trunc(m_values[index]);
         const u32 requested = index == MAX_CHANNELS_VALUE ? static_cast<u32>(m_values[index]) : 0;
         const u32 channels = requested ? requested : m_system->settings.outputChannels;
-        const u32 frames = std::max(static_cast<u32>(m_values[DELAY] * GetRate()) / 1000, 1u);
+        const u32 frames = std::max(static_cast<u32>(m_values[DELAY_MS] * GetRate()) / 1000, 1u);
         if (frames != m_delayLine.GetFrames() || channels != m_delayLine.GetChannels())
             m_delayLine.Resize(frames, channels);
     }
 
 private:
     enum Value : u32 {
-        DELAY,
+        DELAY_MS,
         DECAY,
         MAX_CHANNELS_VALUE,
         DRY,
@@ -102,8 +102,8 @@ private:
 class EffectItEcho : public Effect {
 public:
     explicit EffectItEcho(SystemI * system) : Effect(system, &EFFECT_IT_ECHO) {
-        OnChange(LEFT);
-        OnChange(RIGHT);
+        OnChange(LEFT_DELAY_MS);
+        OnChange(RIGHT_DELAY_MS);
     }
     AudioResult Reset() override {
         const CritSectGuard guard(&m_system->graph.lock);
@@ -135,8 +135,8 @@ public:
 protected:
     void OnChange(u32 index) override {
         if (index == PAN) m_values[PAN] = m_values[PAN] >= 0.5f;
-        if (index != LEFT && index != RIGHT) return;
-        Side & side = m_sides[index - LEFT];
+        if (index != LEFT_DELAY_MS && index != RIGHT_DELAY_MS) return;
+        Side & side = m_sides[index - LEFT_DELAY_MS];
         const u32 frames = std::max(static_cast<u32>(m_values[index] * GetRate()) / 1000, 1u);
         if (frames != side.delayLine.size()) side = {std::vector<f32>(frames), 0};
     }
@@ -145,8 +145,8 @@ private:
     enum Value : u32 {
         WET,
         FEEDBACK,
-        LEFT,
-        RIGHT,
+        LEFT_DELAY_MS,
+        RIGHT_DELAY_MS,
         PAN
     };
     struct Side {
@@ -185,7 +185,7 @@ public:
     explicit EffectChorus(SystemI * system) : ModulatedDelayEffect(system, &EFFECT_CHORUS) {}
     void Process(const DSPBlock & in, const DSPBlock & out) override {
         constexpr f32 QUARTER_TURN = 0.25f;
-        const u32 frames = std::max(2 * static_cast<u32>(m_values[DELAY] * GetRate() * 0.001f), 4u);
+        const u32 frames = std::max(2 * static_cast<u32>(m_values[DELAY_MS] * GetRate() * 0.001f), 4u);
         ResizeDelayLine(frames, in.channels);
         const f32 dry = m_values[DRY], depth = static_cast<f32>(frames) * m_values[DEPTH] * 0.5f;
         for (u32 frame = 0, sampleIndex = 0; frame < in.frames; ++frame, m_delayLine.Advance()) {
@@ -209,7 +209,7 @@ private:
     enum Value : u32 {
         DRY,
         WET,
-        DELAY = 4,
+        DELAY_MS = 4,
         SPEED,
         DEPTH,
         FEEDBACK

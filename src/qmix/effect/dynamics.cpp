@@ -11,7 +11,9 @@ namespace qmix {
 // Applies one gain to all channels, by the loudest of them.
 class EffectCompressor : public Effect {
 public:
-    explicit EffectCompressor(SystemI * system) : Effect(system, &EFFECT_COMPRESSOR) { OnChange(THRESHOLD); }
+    explicit EffectCompressor(SystemI * system) : Effect(system, &EFFECT_COMPRESSOR) {
+        OnChange(THRESHOLD_DB);
+    }
     void Process(const DSPBlock & in, const DSPBlock & out) override {
         const f32 decayPerFrame = 10 / GetRate();
         for (u32 frameStart = 0; frameStart < in.frames * in.channels; frameStart += in.channels) {
@@ -22,8 +24,8 @@ public:
                 peak = std::max(peak, m_peaks[channel]);
             }
             peak /= m_threshold;
-            m_level = peak + (peak > 1 ? m_attack : m_release) * (m_level - peak);
-            const f32 gain = m_level > 1 ? m_makeUp / m_level : m_makeUp;
+            m_level = peak + (peak > 1 ? m_attackFactor : m_releaseFactor) * (m_level - peak);
+            const f32 gain = m_level > 1 ? m_makeUpGain / m_level : m_makeUpGain;
             for (u32 channel = 0; channel < in.channels; ++channel)
                 out.samples[frameStart + channel] = in.samples[frameStart + channel] * gain;
         }
@@ -31,20 +33,20 @@ public:
 
 protected:
     void OnChange(u32) override {
-        m_threshold = std::pow(10.0f, m_values[THRESHOLD] * 0.05f);
-        m_attack = std::exp(-1000 / (m_values[ATTACK] * GetRate()));
-        m_release = std::exp(-1000 / (m_values[RELEASE] * GetRate()));
-        m_makeUp = std::pow(10.0f, m_values[MAKE_UP_GAIN] * 0.05f);
+        m_threshold = std::pow(10.0f, m_values[THRESHOLD_DB] * 0.05f);
+        m_attackFactor = std::exp(-1000 / (m_values[ATTACK_MS] * GetRate()));
+        m_releaseFactor = std::exp(-1000 / (m_values[RELEASE_MS] * GetRate()));
+        m_makeUpGain = std::pow(10.0f, m_values[MAKE_UP_GAIN_DB] * 0.05f);
     }
 
 private:
     enum Value : u32 {
-        THRESHOLD,
-        ATTACK,
-        RELEASE,
-        MAKE_UP_GAIN
+        THRESHOLD_DB,
+        ATTACK_MS,
+        RELEASE_MS,
+        MAKE_UP_GAIN_DB
     };
-    f32 m_threshold = 1, m_attack = 0, m_release = 0, m_makeUp = 1;
+    f32 m_threshold = 1, m_attackFactor = 0, m_releaseFactor = 0, m_makeUpGain = 1;
     f32 m_peaks[MAX_BLOCK_CHANNELS] = {};
     f32 m_level = 1;
 };
@@ -113,9 +115,9 @@ protected:
     void OnChange(u32) override {
         m_values[WAVE] = std::trunc(m_values[WAVE]);
         m_direction = 1;
-        const f32 end = GetWave() == SINE ? 2 * std::numbers::pi_v<f32> : 1;
+        const f32 period = GetWave() == SINE ? 2 * std::numbers::pi_v<f32> : 1;
         // The phase range of the previous wave may have been larger.
-        if (!(std::abs(m_phase) <= end)) m_phase = 0;
+        if (!(std::abs(m_phase) <= period)) m_phase = 0;
     }
 
 private:

@@ -25,31 +25,33 @@ AudioResult Effect::OnGetParameter(u32 index, f32 * value, char text[32]) {
 f32 Effect::GetRate() const { return static_cast<f32>(m_system->settings.rate); }
 
 f32 CosineOfTurns(f32 turns) {
-    constexpr u32 STEPS_PER_TURN = 32768, QUARTER = STEPS_PER_TURN / 4;
+    constexpr u32 STEPS_PER_TURN = 32768, STEPS_PER_QUARTER = STEPS_PER_TURN / 4;
     struct Table {
-        f32 values[QUARTER];
+        f32 values[STEPS_PER_QUARTER];
         Table() {
-            for (u32 i = 0; i < QUARTER; ++i)
+            for (u32 i = 0; i < STEPS_PER_QUARTER; ++i)
                 values[i] = static_cast<f32>(std::cos(2 * std::numbers::pi * i / STEPS_PER_TURN));
         }
     };
     static const Table table;
     const u32 step = static_cast<u32>(std::abs(static_cast<i32>(turns * STEPS_PER_TURN))) % STEPS_PER_TURN;
-    switch (step / QUARTER) {
+    switch (step / STEPS_PER_QUARTER) {
     case 0: return table.values[step];
-    case 1: return -table.values[2 * QUARTER - 1 - step];
-    case 2: return -table.values[step - 2 * QUARTER];
+    case 1: return -table.values[2 * STEPS_PER_QUARTER - 1 - step];
+    case 2: return -table.values[step - 2 * STEPS_PER_QUARTER];
     default: return table.values[STEPS_PER_TURN - 1 - step];
     }
 }
 
 void FourierTransform(std::complex<f32> * values, u32 count, f32 sign) {
+    // Sorts the values by their index with reversed bits.
     for (u32 i = 1, j = 0; i < count; ++i) {
         u32 bit = count / 2;
         for (; j & bit; bit /= 2) j ^= bit;
         j |= bit;
         if (i < j) std::swap(values[i], values[j]);
     }
+    // Combines pairs of shorter transforms.
     for (u32 size = 2; size <= count; size *= 2) {
         for (u32 k = 0; k < size / 2; ++k) {
             const f32 turns = static_cast<f32>(k) / static_cast<f32>(size);

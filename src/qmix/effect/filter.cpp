@@ -29,17 +29,19 @@ static Biquad MakeNormalizedBiquad(f64 b0, f64 b1, f64 b2, f64 a0, f64 a1, f64 a
 
 // Fourth-order Butterworth filter; the resonance reduces the damping.
 static BiquadPair ComputeLowpass(const f32 * values, f64 rate) {
-    const f64 cutoff = std::min<f64>(values[CUTOFF], rate * 0.49), edge = std::tan(PI * cutoff / rate);
+    const f64 cutoff = std::min<f64>(values[CUTOFF], rate * 0.49),
+              warpedCutoff = std::tan(PI * cutoff / rate);
     const auto biquad = [&](f64 damping) {
-        const f64 firstOrder = damping / values[RESONANCE] * edge, square = edge * edge;
-        return MakeNormalizedBiquad(square, 2 * square, square, 1 + firstOrder + square, 2 * square - 2,
-                                    1 - firstOrder + square);
+        const f64 cutoffOverQ = damping / values[RESONANCE] * warpedCutoff,
+                  cutoffSq = warpedCutoff * warpedCutoff;
+        return MakeNormalizedBiquad(cutoffSq, 2 * cutoffSq, cutoffSq, 1 + cutoffOverQ + cutoffSq,
+                                    2 * cutoffSq - 2, 1 - cutoffOverQ + cutoffSq);
     };
-    return {biquad(0.765367), biquad(1.847759)};
+    return {biquad(0.765367), biquad(1.847759)};  // 1 / Q of both halves of a Butterworth filter
 }
 
 // The lowpass of music trackers: only feedback, no zeros.
-static BiquadPair ComputeItLowpass(const f32 * values, f64 rate) {
+static BiquadPair ComputeTrackerLowpass(const f32 * values, f64 rate) {
     const f64 cutoff = 2 * PI * std::min<f64>(values[CUTOFF], rate * 0.49) / rate;
     const f64 damping = std::pow(10.0, -f64{values[RESONANCE]} * 0.1875 * 0.05);
     const f64 excess = std::min((1 - 2 * damping) * cutoff, 2.0);
@@ -52,11 +54,11 @@ static BiquadPair ComputeItLowpass(const f32 * values, f64 rate) {
 // Two cascaded first-order lowpasses.
 static BiquadPair ComputeLowpassSimple(const f32 * values, f64 rate) {
     const f64 cutoff = values[CUTOFF], knee = rate / PI;
-    f64 step = 1;
+    f64 inputWeight = 1;
     if (cutoff < 22000)
-        step = cutoff > knee ? (cutoff - knee) / ((22000 - knee) * 3) + 2 / 3.0
-                             : 1 / (1 + rate / (2 * PI * cutoff));
-    const Biquad biquad = {{step, 0, 0}, {step - 1, 0}};
+        inputWeight = cutoff > knee ? (cutoff - knee) / ((22000 - knee) * 3) + 2 / 3.0
+                                    : 1 / (1 + rate / (2 * PI * cutoff));
+    const Biquad biquad = {{inputWeight, 0, 0}, {inputWeight - 1, 0}};
     return {biquad, biquad};
 }
 
@@ -167,7 +169,7 @@ static constexpr DSPParameter PARAM_EQ[] = {
     {0.05f, 3, 1, "Frequency gain", "", "Frequency Gain.  0.05 to 3.0.  Default = 1.0."}};
 
 const DSPDescription EFFECT_LOWPASS = {"QMIX Lowpass", DSP_LOWPASS, 0, LOWPASS, ArrayLength(LOWPASS), Create<EFFECT_LOWPASS, ComputeLowpass>};
-const DSPDescription EFFECT_IT_LOWPASS = {"QMIX IT Lowpass", DSP_IT_LOWPASS, 0, IT_LOWPASS, ArrayLength(IT_LOWPASS), Create<EFFECT_IT_LOWPASS, ComputeItLowpass>};
+const DSPDescription EFFECT_IT_LOWPASS = {"QMIX IT Lowpass", DSP_IT_LOWPASS, 0, IT_LOWPASS, ArrayLength(IT_LOWPASS), Create<EFFECT_IT_LOWPASS, ComputeTrackerLowpass>};
 const DSPDescription EFFECT_LOWPASS_SIMPLE = {"QMIX Lowpass Simple", DSP_LOWPASS_SIMPLE, 0, LOWPASS_SIMPLE, ArrayLength(LOWPASS_SIMPLE), Create<EFFECT_LOWPASS_SIMPLE, ComputeLowpassSimple>};
 const DSPDescription EFFECT_HIGHPASS = {"QMIX Highpass", DSP_HIGHPASS, 0, HIGHPASS, ArrayLength(HIGHPASS), Create<EFFECT_HIGHPASS, ComputeHighpass>};
 const DSPDescription EFFECT_PARAM_EQ = {"QMIX ParamEQ", DSP_PARAM_EQ, 0, PARAM_EQ, ArrayLength(PARAM_EQ), Create<EFFECT_PARAM_EQ, ComputeParamEq>};

@@ -59,7 +59,7 @@ private:
         f32 overlapSum[MAX_WINDOW] = {};
         u32 writeIndex = 0;
     };
-    void ProcessChannel(Channel & channel, const DSPBlock & in, const DSPBlock & out, u32 index);
+    void ProcessChannel(Channel & channel, const DSPBlock & in, const DSPBlock & out, u32 channelIndex);
     void ShiftWindow(Channel & channel);
 
     std::vector<Channel> m_channels;
@@ -92,19 +92,20 @@ void EffectPitchShifter::OnChange(u32 index) {
 }
 
 void EffectPitchShifter::ProcessChannel(Channel & channel, const DSPBlock & in, const DSPBlock & out,
-                                        u32 index) {
+                                        u32 channelIndex) {
     constexpr f32 SILENCE_LEVEL = 0.001f;
     const u32 size = static_cast<u32>(m_window.size()), delay = size - size / OVERLAP;
     f32 level = 0;
-    for (u32 sampleIndex = index; sampleIndex < in.frames * in.channels; sampleIndex += in.channels)
+    for (u32 sampleIndex = channelIndex; sampleIndex < in.frames * in.channels; sampleIndex += in.channels)
         level += std::abs(in.samples[sampleIndex]);
     if (level < SILENCE_LEVEL) {
-        for (u32 sampleIndex = index; sampleIndex < in.frames * in.channels; sampleIndex += in.channels)
+        for (u32 sampleIndex = channelIndex; sampleIndex < in.frames * in.channels;
+             sampleIndex += in.channels)
             out.samples[sampleIndex] = 0;
         return;
     }
     if (!channel.writeIndex) channel.writeIndex = delay;
-    for (u32 sampleIndex = index; sampleIndex < in.frames * in.channels; sampleIndex += in.channels) {
+    for (u32 sampleIndex = channelIndex; sampleIndex < in.frames * in.channels; sampleIndex += in.channels) {
         channel.in[channel.writeIndex] = in.samples[sampleIndex];
         out.samples[sampleIndex] = channel.out[channel.writeIndex - delay];
         if (++channel.writeIndex < size) continue;

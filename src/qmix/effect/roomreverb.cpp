@@ -34,7 +34,7 @@ void ToRoomValues(const ReverbProperties & properties, f32 values[ROOM_VALUE_COU
                              static_cast<f32>(properties.roomLf),
                              properties.lfReference};
     static_assert(std::size(converted) == ROOM_VALUE_COUNT - 1);
-    std::copy_n(converted, std::size(converted), values + 1);
+    std::copy_n(converted, std::size(converted), values + ROOM_LEVEL);
 }
 
 void RoomReverb::DelayLine::Create(u32 frames) {
@@ -54,9 +54,10 @@ RoomReverb::RoomReverb(u32 rate) : m_rate(static_cast<f32>(rate)) {
         m_earlyTaps[i] = toFrames(EARLY_STEP * std::pow(EARLY_RATIO, static_cast<f32>(i)));
     m_early.Create(m_earlyTaps[TAPS - 1]);
     for (u32 i = 0; i < LINES; ++i) {
-        const f32 power = static_cast<f32>(i);
-        m_tailLines[i].Create(toFrames(LINE_STEP * std::pow(LINE_RATIO, power)) + 1);
-        m_outputTaps[i] = std::max(toFrames(OUTPUT_STEP * std::pow(OUTPUT_RATIO, power) + 0.5f / m_rate), 1u);
+        const f32 exponent = static_cast<f32>(i);
+        m_tailLines[i].Create(toFrames(LINE_STEP * std::pow(LINE_RATIO, exponent)) + 1);
+        m_outputTaps[i] =
+            std::max(toFrames(OUTPUT_STEP * std::pow(OUTPUT_RATIO, exponent) + 0.5f / m_rate), 1u);
     }
 }
 
@@ -70,9 +71,10 @@ void RoomReverb::Clear() {
     m_changed = false;
 }
 
-f32 LowpassPole(f32 gain, f32 hertz, f32 rate) {
+f32 LowpassPole(f32 gain, f32 referenceHz, f32 rate) {
     if (gain >= 1) return 0;
-    const f32 cosine = std::cos(2 * PI * hertz / rate), square = gain * gain;
+    // Solves the quadratic equation for the pole.
+    const f32 cosine = std::cos(2 * PI * referenceHz / rate), square = gain * gain;
     const f32 linearTerm = 2 * (1 - cosine * square), squareTerm = square - 1;
     return std::clamp(
         (std::sqrt(std::max(linearTerm * linearTerm - 4 * squareTerm * squareTerm, 0.0f)) - linearTerm) /
@@ -80,53 +82,55 @@ f32 LowpassPole(f32 gain, f32 hertz, f32 rate) {
         0.0f, 0.99f);
 }
 
-void RoomReverb::SetShelf(f32 decibels, f32 hertz) {
+void RoomReverb::SetShelf(f32 decibels, f32 referenceHz) {
     m_hasShelf = decibels != 0;
-    const f32 edge = std::tan(PI * hertz / m_rate), edgeOverGain = edge / std::pow(10.0f, decibels / 40);
-    const f32 root = std::numbers::sqrt2_v<f32>,
-              scale = 1 / (edgeOverGain * edgeOverGain + root * edgeOverGain + 1);
-    m_shelf[0] = scale * (edge * edge + root * edge + 1);
-    m_shelf[1] = 2 * scale * (edge * edge - 1);
-    m_shelf[2] = scale * (edge * edge - root * edge + 1);
-    m_shelf[3] = -2 * scale * (edgeOverGain * edgeOverGain - 1);
-    m_shelf[4] = -scale * (edgeOverGain * edgeOverGain - root * edgeOverGain + 1);
+    const f32 cutoff = std::tan(PI * referenceHz / m_rate),
+              poleCutoff = cutoff / std::pow(10.0f, decibels / 40);
+    const f32 inverseQ = std::numbers::sqrt2_v<f32>,
+              scale = 1 / (poleCutoff * poleCutoff + inverseQ * poleCutoff + 1);
+    // The coefficients of a biquad filter: three for its inputs, two for its previous outputs.
+    m_shelf[0] = scale * (cutoff * cutoff + inverseQ * cutoff + 1);
+    m_shelf[1] = 2 * scale * (cutoff * cutoff - 1);
+    m_shelf[2] = scale * (cutoff * cutoff - inverseQ * cutoff + 1);
+    m_shelf[3] = -2 * scale * (poleCutoff * poleCutoff - 1);
+    m_shelf[4] = -scale * (poleCutoff * poleCutoff - inverseQ * poleCutoff + 1);
 }
 
 // Longer lines lose more per pass, so that all of them decay at the same rate.
-void RoomReverb::SetLines(const f32 values[ROOM_VALUE_COUNT], Settings * settings) const {
+void RoomReverb::SetTailLines(const f32 values[ROOM_VALUE_COUNT], Settings * settings) const {
     const f32 density = std::pow(values[ROOM_DENSITY] * 0.01f, 3.0f) * 0.9f + 0.1f;
-    const f32 decay = values[ROOM_DECAY_TIME];
+    const f32 decaySeconds = values[ROOM_DECAY_TIME];
     f32 power = 0;
     for (u32 i = 0; i < LINES; ++i) {
         const f32 seconds = LINE_STEP * density * std::pow(LINE_RATIO, static_cast<f32>(i));
-        const f32 loss = -60 / decay * seconds;
-        const f32 high = -60 / (decay * values[ROOM_DECAY_HF_RATIO]) * seconds - loss;
+        const f32 lossDb = -60 / decaySeconds * seconds;
+        const f32 extraHfLossDb = -60 / (decaySeconds * values[ROOM_DECAY_HF_RATIO]) * seconds - lossDb;
         settings->lengths[i] = std::max(static_cast<u32>(m_rate * seconds + 0.5f), 1u);
-        settings->feedback[i] = DecibelsToGain(loss);
-        settings->damping[i] = 1 - GetPole(DecibelsToGain(high), values[ROOM_HF_REFERENCE]);
+        settings->feedback[i] = DecibelsToGain(lossDb);
+        settings->damping[i] = 1 - GetPole(DecibelsToGain(extraHfLossDb), values[ROOM_HF_REFERENCE]);
         power += settings->feedback[i] * settings->feedback[i] / LINES;
     }
     // The echoes of a long tail add up: compensates for that.
-    settings->tail = LINE_GAIN * DecibelsToGain((values[ROOM_LEVEL] + values[ROOM_REVERB]) * 0.01f) *
-                     (power < 1 ? std::sqrt(1 - power) : 1);
+    settings->tailGain = LINE_GAIN * DecibelsToGain((values[ROOM_LEVEL] + values[ROOM_REVERB]) * 0.01f) *
+                         (power < 1 ? std::sqrt(1 - power) : 1);
 }
 
 void RoomReverb::Set(const f32 values[ROOM_VALUE_COUNT]) {
     Settings & settings = m_settings;
-    settings.dry = values[ROOM_DRY] <= -10000 ? 0 : DecibelsToGain(values[ROOM_DRY] * 0.01f);
-    settings.input = 1 - GetPole(DecibelsToGain(values[ROOM_HF] * 0.005f), values[ROOM_HF_REFERENCE]);
-    settings.reflections =
+    settings.dryGain = values[ROOM_DRY] <= -10000 ? 0 : DecibelsToGain(values[ROOM_DRY] * 0.01f);
+    settings.inputWeight = 1 - GetPole(DecibelsToGain(values[ROOM_HF] * 0.005f), values[ROOM_HF_REFERENCE]);
+    settings.reflectionsGain =
         LINE_GAIN * DecibelsToGain((values[ROOM_LEVEL] + values[ROOM_REFLECTIONS]) * 0.01f);
     settings.reflectionsTap = std::max(static_cast<u32>(values[ROOM_REFLECTIONS_DELAY] * m_rate), 1u) - 1;
-    const f32 start = values[ROOM_REFLECTIONS_DELAY] + values[ROOM_REVERB_DELAY];
+    const f32 tailStart = values[ROOM_REFLECTIONS_DELAY] + values[ROOM_REVERB_DELAY];
     for (u32 i = 0; i < LINES; ++i) {
-        const f32 delay = i ? TAIL_TAP_STEP * std::pow(TAIL_TAP_RATIO, static_cast<f32>(i - 1)) : 0;
-        settings.tailTaps[i] = std::max(static_cast<u32>((start + delay) * m_rate), 1u) - 1;
+        const f32 tapDelay = i ? TAIL_TAP_STEP * std::pow(TAIL_TAP_RATIO, static_cast<f32>(i - 1)) : 0;
+        settings.tailTaps[i] = std::max(static_cast<u32>((tailStart + tapDelay) * m_rate), 1u) - 1;
     }
     const f32 angle = values[ROOM_DIFFUSION] * 0.01f * PI / 4;
     settings.rotation = std::tan(angle);
     settings.normalization = std::pow(std::cos(angle), 3.0f);
-    SetLines(values, &settings);
+    SetTailLines(values, &settings);
     SetShelf(values[ROOM_LF] * 0.01f, values[ROOM_LF_REFERENCE]);
     m_changed = true;
 }
@@ -146,7 +150,7 @@ void RoomReverb::ProcessBlock(const f32 * in, f32 * out, u32 frames, u32 channel
         const f32 offset = frame & 1 ? -DENORMAL_OFFSET : DENORMAL_OFFSET;
         f32 input = offset;
         for (u32 i = 0; i < channels; ++i) input += in[i];
-        const f32 inputWeight = ramp(previous.input, next.input);
+        const f32 inputWeight = ramp(previous.inputWeight, next.inputWeight);
         m_inputLowpass[0] += inputWeight * (input - m_inputLowpass[0]);
         m_inputLowpass[1] += inputWeight * (m_inputLowpass[0] - m_inputLowpass[1]);
         input = m_inputLowpass[1];
@@ -159,7 +163,7 @@ void RoomReverb::ProcessBlock(const f32 * in, f32 * out, u32 frames, u32 channel
         m_inputLine.Push(input);
 
         f32 early[LINES];
-        f32 reflection = ramp(previous.reflections, next.reflections) *
+        f32 reflection = ramp(previous.reflectionsGain, next.reflectionsGain) *
                          tap(m_inputLine, previous.reflectionsTap, next.reflectionsTap);
         for (u32 i = 0; i < 2; ++i) {
             const f32 old = m_diffusers[i].Get(m_diffuserLengths[i] - 1),
@@ -171,7 +175,7 @@ void RoomReverb::ProcessBlock(const f32 * in, f32 * out, u32 frames, u32 channel
         early[0] = reflection;
         for (u32 i = 0; i < TAPS; ++i) early[i + 1] = m_early.Get(m_earlyTaps[i]);
 
-        const f32 tail = ramp(previous.tail, next.tail),
+        const f32 tail = ramp(previous.tailGain, next.tailGain),
                   normalization = ramp(previous.normalization, next.normalization);
         f32 outputs[LINES];
         for (u32 i = 0; i < LINES; ++i) {
@@ -191,7 +195,7 @@ void RoomReverb::ProcessBlock(const f32 * in, f32 * out, u32 frames, u32 channel
         }
         for (u32 i = 0; i < LINES; ++i) m_tailLines[i].Push(outputs[(i + 1) % LINES]);
 
-        const f32 dry = ramp(previous.dry, next.dry);
+        const f32 dry = ramp(previous.dryGain, next.dryGain);
         for (u32 channel = 0; channel < channels; ++channel) {
             f32 sum = dry * (in[channel] + offset);
             for (u32 i = 0, line = channel; i < linesPerChannel; ++i, line += channels)

@@ -31,7 +31,7 @@ void ToRoomValues(const ReverbProperties & properties,  // all except ROOM_DRY
                   f32 values[ROOM_VALUE_COUNT]);        // without the dry level
 
 // Coefficient of a one-pole lowpass with this gain at a frequency.
-f32 LowpassPole(f32 gain, f32 hertz, f32 rate);
+f32 LowpassPole(f32 gain, f32 referenceHz, f32 rate);
 
 class RoomReverb {
 public:
@@ -52,10 +52,10 @@ private:
         void Push(f32 value) { data[newest = (newest - 1) & mask] = value; }
         f32 Get(u32 framesAgo) const { return data[(newest + framesAgo) & mask]; }
     };
-    struct Settings {   // values that ramp to new settings
-        f32 input = 1;  // weight of new samples in the input's lowpass
-        f32 reflections = 0;
-        f32 tail = 0;
+    struct Settings {         // values that ramp to new settings
+        f32 inputWeight = 1;  // weight of new samples in the input's lowpass
+        f32 reflectionsGain = 0;
+        f32 tailGain = 0;
         f32 rotation = 0;
         f32 normalization = 1;
         f32 feedback[LINES] = {};
@@ -63,13 +63,13 @@ private:
         u32 reflectionsTap = 0;
         u32 tailTaps[LINES] = {};
         u32 lengths[LINES] = {};
-        f32 dry = 1;
+        f32 dryGain = 1;
     };
     template <bool IS_RAMPING>
     void ProcessBlock(const f32 * in, f32 * out, u32 frames, u32 channels);
-    void SetShelf(f32 decibels, f32 hertz);
-    void SetLines(const f32 values[ROOM_VALUE_COUNT], Settings * settings) const;
-    f32 GetPole(f32 gain, f32 hertz) const { return LowpassPole(gain, hertz, m_rate); }
+    void SetShelf(f32 decibels, f32 referenceHz);
+    void SetTailLines(const f32 values[ROOM_VALUE_COUNT], Settings * settings) const;
+    f32 GetPole(f32 gain, f32 referenceHz) const { return LowpassPole(gain, referenceHz, m_rate); }
 
     const f32 m_rate;
     Settings m_settings;

@@ -96,7 +96,8 @@ static constexpr StereoDownmix STEREO_DOWNMIXES[] = {
 
 void DSPConnection::SetPan(f32 pan, u32 rows, u32 columns, AudioSpeakerMode speakers) {
     const CritSectGuard guard(&m_lock);
-    const SpeakerLevels sides = SpeakerLevelsFromPan(pan, columns, 0);
+    constexpr u32 DEFAULT_ORDER = 0;
+    const SpeakerLevels sides = SpeakerLevelsFromPan(pan, columns, DEFAULT_ORDER);
     std::memset(m_targetLevels, 0, sizeof(m_targetLevels));
     m_rows = std::max({m_rows, rows, 2u});
     m_columns = std::max(m_columns, columns);
@@ -170,25 +171,26 @@ static void MixMonoToStereo(f32 * output, const f32 * input, u32 frames, f32 lef
     }
 }
 
-// Mixes each channel into the same channel. The pattern of levels repeats every 24 samples for 1, 2, 3, 4, 6 and 8
-// channels.
+// For 1, 2, 3, 4, 6 and 8 channels, the pattern of levels repeats after this number of samples.
+constexpr u32 LEVEL_PERIOD = 24;
+
+// Mixes each channel into the same channel.
 static void MixDiagonal(f32 * output, const f32 * input, u32 frames, u32 channels,
                         const f32 (*levels)[MAX_BLOCK_CHANNELS]) {
-    constexpr u32 PERIOD = 24;
-    f32 pattern[PERIOD];
-    for (u32 i = 0; i < PERIOD; ++i) pattern[i] = levels[i % channels][i % channels];
+    f32 pattern[LEVEL_PERIOD];
+    for (u32 i = 0; i < LEVEL_PERIOD; ++i) pattern[i] = levels[i % channels][i % channels];
     const u32 samples = frames * channels;
     u32 i = 0;
-    for (; i + PERIOD <= samples; i += PERIOD)
-        for (u32 j = 0; j < PERIOD; j += 4)
+    for (; i + LEVEL_PERIOD <= samples; i += LEVEL_PERIOD)
+        for (u32 j = 0; j < LEVEL_PERIOD; j += 4)
             _mm_storeu_ps(output + i + j,
                           _mm_add_ps(_mm_loadu_ps(output + i + j),
                                      _mm_mul_ps(_mm_loadu_ps(input + i + j), _mm_loadu_ps(pattern + j))));
     for (u32 j = 0; i < samples; ++i, ++j) output[i] += input[i] * pattern[j];
 }
 
-static bool IsDiagonal(const f32 (*levels)[MAX_BLOCK_CHANNELS], u32 channels) {
-    if (24 % channels) return false;
+static bool CanMixDiagonally(const f32 (*levels)[MAX_BLOCK_CHANNELS], u32 channels) {
+    if (LEVEL_PERIOD % channels) return false;
     for (u32 row = 0; row < channels; ++row)
         for (u32 column = 0; column < channels; ++column)
             if (row != column && std::abs(levels[row][column]) >= MIN_LEVEL) return false;
@@ -215,7 +217,7 @@ void DSPConnection::Mix(const DSPBlock & destBlock, const DSPBlock & sourceBlock
     const f32 * input = sourceBlock.samples + rampFrames * sourceBlock.channels;
     if (destBlock.channels == 2 && sourceBlock.channels == 1)
         return MixMonoToStereo(output, input, frames, m_currentLevels[0][0], m_currentLevels[1][0]);
-    if (destBlock.channels == sourceBlock.channels && IsDiagonal(m_currentLevels, destBlock.channels))
+    if (destBlock.channels == sourceBlock.channels && CanMixDiagonally(m_currentLevels, destBlock.channels))
         return MixDiagonal(output, input, frames, destBlock.channels, m_currentLevels);
     for (u32 frame = 0; frame < frames; ++frame, input += sourceBlock.channels)
         for (u32 row = 0; row < destBlock.channels; ++row) {

@@ -15,10 +15,11 @@ void DSPCodec::OnSetPosition(u32 position) {
     DSPResampler::OnSetPosition(position);
     m_codec.reset();
     m_nextSample = position;
-    m_loopsAhead = 0;
+    m_decodedLoopsAhead = 0;
 }
 
 bool DSPCodec::OpenSubsound() {
+    constexpr bool IS_WIDE_NAME = false;
     u32 offset = m_nextSample;
     for (const CompressedSubsound & subsound : m_play.sample->GetCompressedSubsounds()) {
         if (offset >= subsound.length) {
@@ -28,8 +29,8 @@ bool DSPCodec::OpenSubsound() {
         m_subsoundSamplesLeft = subsound.length - offset;
         m_codec.reset(subsound.codec->create());
         m_codec->file.reset(FileCreateMemory(!COPY_DATA));
-        m_file = subsound.file;
-        if (!m_codec->file->Open(m_file->Get(), m_file->bytes, false) &&
+        m_subsoundData = subsound.file;
+        if (!m_codec->file->Open(m_subsoundData->Get(), m_subsoundData->bytes, IS_WIDE_NAME) &&
             !m_codec->Open(m_play.sample->mode, nullptr) && !m_codec->SetPosition(offset))
             return true;
         m_codec.reset();
@@ -43,10 +44,10 @@ AudioResult DSPCodec::ReadSource(DSPBlock * block, u32, AudioSpeakerMode) {
     block->channels = channels;
     u32 framesDone = 0;
     for (;;) {
-        const u32 end = GetEnd(m_loopsAhead);
+        const u32 end = GetEnd(m_decodedLoopsAhead);
         if (m_nextSample >= end) {
-            if (!IsLooping(m_loopsAhead)) break;
-            ++m_loopsAhead;
+            if (!IsLooping(m_decodedLoopsAhead)) break;
+            ++m_decodedLoopsAhead;
             m_nextSample = m_play.loopStart;
             m_codec.reset();
             continue;
@@ -74,20 +75,22 @@ AudioResult DSPCodec::ReadSource(DSPBlock * block, u32, AudioSpeakerMode) {
 
 // Also advances the position by the frames that are played.
 AudioResult DSPCodec::Read(DSPBlock * block, u32 requestedChannels, AudioSpeakerMode speakers) {
+    constexpr u32 NO_LOOPS_AHEAD = 0;  // for the position that is played, not the decoder's
     const u64 clock = m_system->graph.GetClock();
     const u32 start = m_play.GetStart(clock, block->frames),
               end = std::max(start, m_play.GetEnd(clock, block->frames));
     const AudioResult result = DSPResampler::Read(block, requestedChannels, speakers);
+    // Positions and steps are in samples, 32.32 fixed point.
     m_play.position += m_play.step * (end - start);
-    while (m_play.position >> 32 >= GetEnd(0)) {
-        if (!IsLooping(0)) {
+    while (m_play.position >> 32 >= GetEnd(NO_LOOPS_AHEAD)) {
+        if (!IsLooping(NO_LOOPS_AHEAD)) {
             m_play.position = i64{m_play.sample->length} << 32;
             SetIdle(true);
             break;
         }
         m_play.position -= i64{m_play.loopLength} << 32;
         if (m_play.loopCount > 0) --m_play.loopCount;
-        if (m_loopsAhead) --m_loopsAhead;
+        if (m_decodedLoopsAhead) --m_decodedLoopsAhead;
     }
     return result;
 }

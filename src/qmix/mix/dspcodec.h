@@ -22,11 +22,11 @@ private:
     bool OpenSubsound();
 
     // The data that m_codec reads, kept alive in case the sentence changes.
-    std::shared_ptr<const SampleMemory> m_file;
+    std::shared_ptr<const SampleMemory> m_subsoundData;
     std::unique_ptr<Codec> m_codec;  // null: open the next subsound first
     u32 m_nextSample = 0;            // next sample to be decoded
     u32 m_subsoundSamplesLeft = 0;
-    u32 m_loopsAhead = 0;  // loops that are decoded, but not played yet
+    u32 m_decodedLoopsAhead = 0;  // loops that are decoded, but not played yet
     std::vector<i16> m_decoded;
 };
 

@@ -38,6 +38,7 @@ static AudioResult FindDirection(const SystemI & system, const Voice & voice, Di
 }
 
 f32 VoiceSpreadPosition(u32 channel, u32 channels) {
+    // -1: left end of the spread; 1: right end.
     static constexpr f32 POSITIONS4[] = {-1, 1, 0, 0}, POSITIONS6[] = {-0.5f, 0.5f, 0, 0, -1, 1};
     static constexpr f32 POSITIONS8[] = {-0.333f, 0.333f, 0, 0, -1, 1, -0.667f, 0.667f};
     switch (channels) {
@@ -49,12 +50,12 @@ f32 VoiceSpreadPosition(u32 channel, u32 channels) {
 }
 
 // Distributes the sound between the two nearest speakers, with constant power.
-static void PanToSpeakers(const SystemI & system, const Direction & direction, u32 speakers,
+static void PanToSpeakers(const SystemI & system, const Direction & direction, u32 speakerCount,
                           f32 (*levels)[MAX_BLOCK_CHANNELS], u32 channel) {
     if (direction.IsNone()) {
         for (const Speaker & speaker : system.speakers)
             if (speaker.active && speaker.index != SUBWOOFER)
-                levels[speaker.index][channel] = std::numbers::sqrt2_v<f32> / static_cast<f32>(speakers);
+                levels[speaker.index][channel] = std::numbers::sqrt2_v<f32> / static_cast<f32>(speakerCount);
         return;
     }
     if (system.speakerRingCount == 1) {
@@ -85,22 +86,23 @@ static void Build2DLevels(const Voice & voice, u32 channels, f32 (*levels)[MAX_B
                         levels[speaker]);
         return;
     }
-    const u32 order = voice.sound ? voice.sound->channelOrder : 0;
+    const u32 channelOrder = voice.sound ? voice.sound->channelOrder : 0;
     SpeakerBuildMatrix(system.settings.speakers,
                        channel.speakerControl == CHANNEL_SPEAKER_MIX
                            ? channel.speakerMix
-                           : SpeakerLevelsFromPan(channel.pan, channels, order),
-                       channels, order, levels);
+                           : SpeakerLevelsFromPan(channel.pan, channels, channelOrder),
+                       channels, channelOrder, levels);
 }
 
 // Replaces the first two rows by a matrix-encoded stereo signal.
 static void EncodeSurround(u32 channels, f32 (*levels)[MAX_BLOCK_CHANNELS]) {
     for (u32 i = 0; i < channels; ++i) {
+        constexpr u32 SOURCE_CHANNELS = 1, DEFAULT_ORDER = 0;
         f32 encoded[MAX_SPEAKERS][MAX_BLOCK_CHANNELS];
         SpeakerBuildMatrix(AUDIO_SPEAKERS_ENCODED,
                            {levels[0][i], levels[1][i], levels[2][i], levels[3][i], levels[4][i],
                             levels[5][i], levels[6][i], levels[7][i]},
-                           1, 0, encoded);
+                           SOURCE_CHANNELS, DEFAULT_ORDER, encoded);
         levels[0][i] = encoded[0][0];
         levels[1][i] = encoded[1][0];
     }

@@ -35,24 +35,28 @@ static f32 ReadSample(const u8 * sourceBytes, i64 sample) {
     }
 }
 
-// x(n): the frame n frames after the position. f: fraction between x(0) and x(1).
-template <ResampleMethod METHOD, class X>
-static f32 Interpolate(const X & x, f32 f) {
-    if constexpr (METHOD == RESAMPLE_NONE) return x(0);
-    if constexpr (METHOD == RESAMPLE_LINEAR) return x(0) * (1 - f) + x(1) * f;
+// getSample(n): the sample n frames after the position. t: fraction between the samples 0 and 1.
+template <ResampleMethod METHOD, class F>
+static f32 Interpolate(const F & getSample, f32 t) {
+    if constexpr (METHOD == RESAMPLE_NONE) return getSample(0);
+    if constexpr (METHOD == RESAMPLE_LINEAR) return getSample(0) * (1 - t) + getSample(1) * t;
     if constexpr (METHOD == RESAMPLE_CUBIC) {
-        const f32 b1 = x(-1), x0 = x(0), x1 = x(1), x2 = x(2);
-        return x0 + f * (f * (2 * x1 + b1 - 0.5f * (5 * x0 + x2) + f * 0.5f * (x2 + 3 * (x0 - x1) - b1)) +
+        // b: before the position
+        const f32 b1 = getSample(-1), x0 = getSample(0), x1 = getSample(1), x2 = getSample(2);
+        return x0 + t * (t * (2 * x1 + b1 - 0.5f * (5 * x0 + x2) + t * 0.5f * (x2 + 3 * (x0 - x1) - b1)) +
                          0.5f * (x1 - b1));
     }
     if constexpr (METHOD == RESAMPLE_SPLINE) {
-        const f32 b2 = x(-2), b1 = x(-1), x0 = x(0), x1 = x(1), x2 = x(2), x3 = x(3);
+        // b: before the position
+        const f32 b2 = getSample(-2), b1 = getSample(-1), x0 = getSample(0), x1 = getSample(1),
+                  x2 = getSample(2), x3 = getSample(3);
+        // Coefficients of a polynomial of the fifth degree.
         const f32 fifth = 25 * (b1 - x2) + 50 * (x1 - x0) + 5 * (x3 - b2);
         const f32 fourth = 126 * x0 - 124 * x1 + 61 * x2 - 64 * b1 - 12 * x3 + 13 * b2;
         const f32 third = 66 * x1 - 70 * x0 - 33 * x2 + 7 * x3 + 39 * b1 - 9 * b2;
         const f32 second = 16 * (b1 + x1) - b2 - 30 * x0 - x2;
         const f32 first = 16 * (x1 - b1) + 2 * (b2 - x2);
-        return x0 + f * (first + f * (second + f * (third + f * (fourth + f * fifth)))) * (1 / 24.0f);
+        return x0 + t * (first + t * (second + t * (third + t * (fourth + t * fifth)))) * (1 / 24.0f);
     }
 }
 
@@ -65,11 +69,13 @@ static void ResampleFrames(f32 * dest, u32 frames, const u8 * sourceBytes, u32 c
                            i64 step) {
     u64 framePosition = *position;
     for (u32 frame = 0; frame < frames; ++frame, framePosition += static_cast<u64>(step)) {
-        const i64 first = static_cast<i64>(framePosition) >> 32;
+        const i64 sourceFrame = static_cast<i64>(framePosition) >> 32;
         const f32 weight = GetWeight(framePosition);
         for (u32 channel = 0; channel < channels; ++channel)
             *dest++ = Interpolate<METHOD>(
-                [&](i32 n) { return ReadSample<FORMAT>(sourceBytes, (first + n) * channels + channel); },
+                [&](i32 n) {
+                    return ReadSample<FORMAT>(sourceBytes, (sourceFrame + n) * channels + channel);
+                },
                 weight);
     }
     *position = framePosition;

@@ -1,8 +1,8 @@
 // resample.h - reads samples at another rate.
 //
 // Positions and steps are in frames, 32.32 fixed point; a negative step plays backwards. Depending on the method, the
-// interpolation reads several neighbours: RESAMPLE_BEFORE frames before the position and RESAMPLE_AFTER frames after
-// it must be readable.
+// interpolation reads several neighbours: RESAMPLE_FRAMES_BEFORE frames before the position and
+// RESAMPLE_FRAMES_AFTER frames after it must be readable.
 #pragma once
 #include "qmix/format.h"
 
@@ -15,7 +15,7 @@ enum ResampleMethod : u32 {
     RESAMPLE_SPLINE
 };
 
-constexpr u32 RESAMPLE_BEFORE = 2, RESAMPLE_AFTER = 3;
+constexpr u32 RESAMPLE_FRAMES_BEFORE = 2, RESAMPLE_FRAMES_AFTER = 3;
 constexpr u64 RESAMPLE_ONE = u64{1} << 32;
 
 void Resample(ResampleMethod method, f32 * dest, u32 frames, const void * sourceBytes, AudioFormat format,

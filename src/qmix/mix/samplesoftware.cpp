@@ -132,21 +132,21 @@ void DSPWaveTable::OnSetPosition(u32 position) {
 
 // Renders one frame near an edge: copies its neighbours first, beyond a loop's edge those from its other side.
 void DSPWaveTable::RenderFrameAtEdge(f32 * dest) {
-    constexpr u32 NEIGHBOURS = RESAMPLE_BEFORE + 1 + RESAMPLE_AFTER;
+    constexpr u32 NEIGHBOURS = RESAMPLE_FRAMES_BEFORE + 1 + RESAMPLE_FRAMES_AFTER;
     const SampleSoftware & sample = *play.sample;
     const u32 frameBytes = sample.GetFrameBytes();
     const i64 loopEnd = i64{play.loopStart} + play.loopLength;
     const bool isLooping = IsLooping();
     u8 window[(NEIGHBOURS + 1) * MAX_BLOCK_CHANNELS * sizeof(f32)] = {};  // the SIMD code reads one more
     for (u32 i = 0; i < NEIGHBOURS; ++i) {
-        i64 frame = (play.position >> 32) - RESAMPLE_BEFORE + i;
+        i64 frame = (play.position >> 32) - RESAMPLE_FRAMES_BEFORE + i;
         if (isLooping && frame >= loopEnd)
             frame = play.mode & AUDIO_LOOP_NORMAL ? play.loopStart + (frame - loopEnd) % play.loopLength
                                                   : std::max<i64>(2 * loopEnd - 1 - frame, play.loopStart);
         if (frame >= 0 && frame < sample.length)
             std::memcpy(window + i * frameBytes, sample.GetData() + frame * frameBytes, frameBytes);
     }
-    u64 position = (u64{RESAMPLE_BEFORE} << 32) | static_cast<u32>(play.position);
+    u64 position = (u64{RESAMPLE_FRAMES_BEFORE} << 32) | static_cast<u32>(play.position);
     Resample(play.step == UNCHANGED_STEP ? RESAMPLE_NONE : m_system->settings.resample, dest, 1, window,
              sample.format, sample.channels, &position, 0);
 }
@@ -157,12 +157,14 @@ void DSPWaveTable::Render(f32 * dest, u32 frames) {
     const ResampleMethod method = play.step == UNCHANGED_STEP ? RESAMPLE_NONE : m_system->settings.resample;
     const i64 step = play.backwards ? -play.step : play.step;
     const i64 end = IsLooping() ? i64{play.loopStart} + play.loopLength : sample.length;
-    const i64 first = i64{RESAMPLE_BEFORE} << 32, last = ((end - RESAMPLE_AFTER) << 32) - 1;
+    const i64 firstPosition = i64{RESAMPLE_FRAMES_BEFORE} << 32,
+              lastPosition = ((end - RESAMPLE_FRAMES_AFTER) << 32) - 1;
     while (frames) {
         u32 count = 1;
         // These frames have all neighbours that the interpolation needs.
-        if (play.position >= first && play.position <= last) {
-            const i64 distance = play.backwards ? play.position - first : last - play.position;
+        if (play.position >= firstPosition && play.position <= lastPosition) {
+            const i64 distance =
+                play.backwards ? play.position - firstPosition : lastPosition - play.position;
             count = play.step ? static_cast<u32>(std::min<i64>(distance / play.step + 1, frames)) : frames;
             u64 position = static_cast<u64>(play.position);
             Resample(method, dest, count, sample.GetData(), sample.format, sample.channels, &position, step);

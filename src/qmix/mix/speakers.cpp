@@ -87,10 +87,10 @@ static constexpr Layout LAYOUTS[] = {
 };
 
 static void BuildMonoSource(AudioSpeakerMode speakers, const f32 * speakerLevels, f32 (*matrix)[16]) {
-    const auto combine = [&](SpeakerId front, SpeakerId back, f32 centre, f32 rear) {
+    const auto combine = [&](SpeakerId front, SpeakerId back, f32 centreWeight, f32 backWeight) {
         return std::sqrt(speakerLevels[front] * speakerLevels[front] +
-                         centre * speakerLevels[FC] * speakerLevels[FC] +
-                         rear * speakerLevels[back] * speakerLevels[back]);
+                         centreWeight * speakerLevels[FC] * speakerLevels[FC] +
+                         backWeight * speakerLevels[back] * speakerLevels[back]);
     };
     if (speakers == AUDIO_SPEAKERS_MONO || speakers == AUDIO_SPEAKERS_STEREO) {
         matrix[0][0] = combine(FL, BL, 0.5f, 0.25f);
@@ -141,11 +141,14 @@ static u32 BuildEncoded(const f32 * speakerLevels, u32 channels, f32 (*matrix)[1
     }
 }
 
-SpeakerLevels SpeakerLevelsFromPan(f32 pan, u32 channels, u32 order) {
+// Values of AudioExtraInfo::channelOrder.
+constexpr u32 ALL_TO_CENTRE = 1, ALTERNATE_SIDES = 2;
+
+SpeakerLevels SpeakerLevelsFromPan(f32 pan, u32 channels, u32 channelOrder) {
     const f32 rightFraction = (std::clamp(pan, -1.0f, 1.0f) + 1) / 2;
     if (channels == 1) return {std::sqrt(1 - rightFraction), std::sqrt(rightFraction), 0, 0, 0, 0, 0, 0};
     const f32 left = std::min(2 * (1 - rightFraction), 1.0f), right = std::min(2 * rightFraction, 1.0f);
-    if (channels == 2 && order != 1) return {left, right, 0, 0, 0, 0, 0, 0};
+    if (channels == 2 && channelOrder != ALL_TO_CENTRE) return {left, right, 0, 0, 0, 0, 0, 0};
     return {left, right, 1, 1, left, right, left, right};
 }
 
@@ -155,12 +158,12 @@ u32 SpeakerBuildMatrix(AudioSpeakerMode speakers, const SpeakerLevels & levels, 
                                  levels.backLeft,  levels.backRight,  levels.sideLeft, levels.sideRight};
     std::fill_n(matrix[0], 8 * 16, 0.0f);
     if (speakers == AUDIO_SPEAKERS_RAW || !sourceChannels || sourceChannels > 16) return 0;
-    if (speakers != AUDIO_SPEAKERS_MONO && (channelOrder == 2 || sourceChannels > 8)) {
+    if (speakers != AUDIO_SPEAKERS_MONO && (channelOrder == ALTERNATE_SIDES || sourceChannels > 8)) {
         for (u32 column = 0; column < sourceChannels; ++column)
             matrix[column & 1][column] = speakerLevels[column & 1 ? FR : FL];
         return sourceChannels;
     }
-    if (speakers != AUDIO_SPEAKERS_MONO && channelOrder == 1) {
+    if (speakers != AUDIO_SPEAKERS_MONO && channelOrder == ALL_TO_CENTRE) {
         const bool hasCentre = LAYOUTS[speakers].count > 4;
         for (u32 column = 0; column < sourceChannels; ++column)
             if (hasCentre)

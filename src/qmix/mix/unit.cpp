@@ -42,15 +42,15 @@ AudioResult DSPI::GetParameter(u32 index, f32 * value, char * text, u32 textByte
     return result;
 }
 
-AudioResult DSPI::AddInput(DSPI * source, DSPConnection ** connection, DSPConnection * levels) {
+AudioResult DSPI::AddInput(DSPI * source, DSPConnection ** connection, DSPConnection * levelSource) {
     if (!source) return RESULT_BAD_ARGUMENT;
     DspGraph & graph = m_system->graph;
     if (source == graph.head) return RESULT_BAD_CONNECTION;
     const CritSectGuard guard(&graph.m_queueLock);
     DSPConnection * newConnection = graph.m_freeConnections.PopHead();
     if (!newConnection) newConnection = new DSPConnection;
-    if (levels)
-        newConnection->CopyLevels(levels);
+    if (levelSource)
+        newConnection->CopyLevels(levelSource);
     else
         newConnection->Reset();
     graph.m_changes.push_back({.kind = DspGraph::CONNECT,

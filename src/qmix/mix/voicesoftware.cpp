@@ -30,6 +30,7 @@ AudioResult VoiceSoftware::Init(u32 newIndex, SystemI * newSystem, Output * outp
 // Muffles sounds that are occluded or behind the listener.
 void VoiceSoftware::SetLowpass(f32 directGain) {
     constexpr f32 MAX_CUTOFF = 22050;
+    constexpr u32 CUTOFF_PARAMETER = 0;
     const SystemSettings & settings = system->settings;
     f32 cutoff = MAX_CUTOFF;
     if (system->flags & AUDIO_INIT_REAR_LOWPASS) {
@@ -39,7 +40,8 @@ void VoiceSoftware::SetLowpass(f32 directGain) {
     }
     const bool isOpen = directGain >= 1 && cutoff >= MAX_CUTOFF;
     m_lowpass->SetBypass(isOpen);
-    if (!isOpen) m_lowpass->SetParameter(0, std::min(cutoff, directGain * directGain * MAX_CUTOFF));
+    if (!isOpen)
+        m_lowpass->SetParameter(CUTOFF_PARAMETER, std::min(cutoff, directGain * directGain * MAX_CUTOFF));
 }
 
 void VoiceSoftware::Close() {
@@ -408,11 +410,11 @@ AudioResult DSPResampler::Read(DSPBlock * block, u32 requestedChannels, AudioSpe
     const u32 blockFrames = m_system->settings.blockSamples;
     const u64 last = m_inputPosition + static_cast<u64>(m_play.step) * (frames - 1);
     m_readBuffer.resize(usize{blockFrames} * MAX_BLOCK_CHANNELS);
-    while (!m_channels || m_input.size() / m_channels < (last >> 32) + 1 + RESAMPLE_AFTER) {
+    while (!m_channels || m_input.size() / m_channels < (last >> 32) + 1 + RESAMPLE_FRAMES_AFTER) {
         DSPBlock sourceBlock = {m_readBuffer.data(), blockFrames, requestedChannels};
         const AudioResult result = ReadSource(&sourceBlock, requestedChannels, speakers);
         if (result) return result;
-        if (!m_channels) m_input.assign(usize{RESAMPLE_BEFORE} * sourceBlock.channels, 0);
+        if (!m_channels) m_input.assign(usize{RESAMPLE_FRAMES_BEFORE} * sourceBlock.channels, 0);
         // Silent blocks keep the previous number of channels.
         if (sourceBlock.samples || !m_channels) m_channels = sourceBlock.channels;
         const usize values = usize{sourceBlock.frames} * m_channels;

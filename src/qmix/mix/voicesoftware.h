@@ -29,9 +29,9 @@ protected:
     DSPWaveTable::PlayState & m_play;  // guarded by DspGraph::lock
 
 private:
-    static constexpr u64 START = u64{RESAMPLE_BEFORE} << 32;
+    static constexpr u64 START = u64{RESAMPLE_FRAMES_BEFORE} << 32;
 
-    // Samples that were read, but not played yet, and RESAMPLE_BEFORE frames before them.
+    // Samples that were read, but not played yet, and RESAMPLE_FRAMES_BEFORE frames before them.
     std::vector<f32> m_input;
     std::vector<f32> m_readBuffer;
     u32 m_channels = 0;           // 0: nothing has been read yet

@@ -94,7 +94,7 @@ bool OpenAlLoad(OpenAlApi * api) {
 
 // --- reverb -------------------------------------------------------------------------------------------
 
-void OpenAlEax::Detect(const OpenAlApi * newApi) {
+void OpenAlEax::Init(const OpenAlApi * newApi) {
     static constexpr struct {
         const char * name;
         EaxVersion version;
@@ -168,15 +168,16 @@ AudioResult OpenAlEax::SetReverb(const ReverbProperties & properties) {
 }
 
 // Selects the slots that a source sends to. False: more than a source can have.
-static bool ChooseSlots(const AudioGuid * const * instances, u32 count, u32 flags, AudioGuid (&slots)[4]) {
+static bool ChooseSlots(const AudioGuid * const * instanceSlots, u32 count, u32 flags,
+                        AudioGuid (&slots)[4]) {
     constexpr u32 MAX_SLOTS = 2;
     u32 slotCount = 0;
     for (u32 i = 0; i < count; ++i) {
         if (!(flags & REVERB_CHANNEL_INSTANCE0 << i)) continue;
         if (slotCount == MAX_SLOTS) return false;
-        slots[slotCount++] = *instances[i];
+        slots[slotCount++] = *instanceSlots[i];
     }
-    if (!slotCount) slots[0] = *instances[0];
+    if (!slotCount) slots[0] = *instanceSlots[0];
     return true;
 }
 
@@ -252,8 +253,8 @@ void OpenAlEax::MuteReverb(u32 source) const {
     constexpr i32 SILENT = -10000;
     static constexpr struct {
         const AudioGuid * set;
-        u32 property;
-    } REVERB_LEVELS[] = {{},
+        u32 property;         // the room level
+    } REVERB_LEVELS[] = {{},  // by EaxVersion
                          {&EAX5_SOURCE, EAX_SOURCE_ROOM},
                          {&EAX4_SOURCE, EAX_SOURCE_ROOM},
                          {&EAX3_BUFFER, EAX3_BUFFER_ROOM},

@@ -94,7 +94,7 @@ struct OpenAlEax {
     PropertyFunction getFunction = nullptr;
     bool isSlotLoaded[4] = {};  // the slot has a reverb
 
-    void Detect(const OpenAlApi * newApi);
+    void Init(const OpenAlApi * newApi);
     bool SetProperty(const AudioGuid & propertySet, u32 property, u32 source, const void * data,
                      u32 bytes) const;
     bool GetProperty(const AudioGuid & propertySet, u32 property, u32 source, void * data, u32 bytes) const;

@@ -62,13 +62,14 @@ AudioResult OutputOpenAl::GetDriverInfo(u32 driver, char * name, u32 nameBytes, 
 
 AudioResult OutputOpenAl::GetDriverCaps(u32 driver, OutputCaps * caps) {
     static constexpr const char * EMULATED_DRIVERS[] = {"Generic Software", "DirectSound", "MMSYSTEM"};
+    // Both by EaxVersion.
     static constexpr u32 EAX_CAPS[] = {0, AUDIO_CAPS_EAX5, AUDIO_CAPS_EAX4, AUDIO_CAPS_EAX3, AUDIO_CAPS_EAX2};
     static constexpr u32 VOICE_COUNTS[] = {8, 128, 64, 64, 32};
     if (!EnumerateDrivers() || driver >= m_drivers.size() || m_device ||
         !OpenDevice(m_drivers[driver].c_str()))
         return RESULT_OUTPUT_START_FAILED;
     OpenAlEax eax;
-    eax.Detect(&m_api);
+    eax.Init(&m_api);
     CloseDevice();
     const bool isEmulated =
         std::ranges::find(EMULATED_DRIVERS, m_drivers[driver]) != std::end(EMULATED_DRIVERS);
@@ -118,7 +119,7 @@ AudioResult OutputOpenAl::Init(u32 driver, u32, OutputFormat * format, void *) {
     m_mixFormat = m_api.getEnumValue(formatName);
     m_ring.assign(usize{m_blocks} * m_blockSamples * format->channels * 2, 0);
     m_api.speedOfSound(SOUND_SPEED);
-    m_eax.Detect(&m_api);
+    m_eax.Init(&m_api);
     CreateSources(std::min(SOURCE_COUNTS[m_eax.version], system->settings.maxHardware3d + 1));
     if (m_sources.empty()) return RESULT_OUTPUT_START_FAILED;
     m_mixSource = std::move(m_sources.back());

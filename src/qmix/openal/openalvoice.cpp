@@ -29,10 +29,11 @@ AudioResult OpenAlVoice::AllocSound(SoundI * newSound) {
 
 // Rotates a position around the listener's up axis.
 static Coord3f RotateAroundListener(const Coord3f & position, const Listener & listener, f32 degrees) {
+    constexpr f32 DEGREES_PER_RADIAN = 57.29578f;
     const Coord3f & head = listener.position;
     if (degrees == 0) return position;
-    const Coord3f rotated =
-        MathRotateAxis(MathSub3(position, head), MathNormalizeCopy(listener.up), degrees / 57.29578f);
+    const Coord3f rotated = MathRotateAxis(MathSub3(position, head), MathNormalizeCopy(listener.up),
+                                           degrees / DEGREES_PER_RADIAN);
     return {head.x + rotated.x, head.y + rotated.y, head.z + rotated.z};
 }
 
@@ -54,15 +55,16 @@ void OpenAlVoice::SetSourcePositions(const Voice3DPosition & voicePosition) {
 
 // Sounds without a position: each channel is placed like a speaker around the listener.
 void OpenAlVoice::SetSpeakerPositions() {
-    constexpr f32 NEAR = 0.5f, FAR = 0.866f;
-    static constexpr f32 SPEAKERS[8][3] = {{-NEAR, 0, -FAR}, {NEAR, 0, -FAR}, {0, 0, -1}, {0, 0, 0},
-                                           {-NEAR, 0, FAR},  {NEAR, 0, FAR},  {-1, 0, 0}, {1, 0, 0}};
-    static constexpr u8 QUAD[] = {0, 1, 4, 5};
+    constexpr f32 SIN_30 = 0.5f, COS_30 = 0.866f;
+    static constexpr f32 SPEAKERS[8][3] = {
+        {-SIN_30, 0, -COS_30}, {SIN_30, 0, -COS_30}, {0, 0, -1}, {0, 0, 0},
+        {-SIN_30, 0, COS_30},  {SIN_30, 0, COS_30},  {-1, 0, 0}, {1, 0, 0}};
+    static constexpr u8 QUAD_SPEAKERS[] = {0, 1, 4, 5};
     for (u32 i = 0; i < m_sourceNames.size(); ++i) {
         constexpr f32 CENTRE[3] = {};
         const f32 * speaker = CENTRE;
         if (sound->channels == 4)
-            speaker = SPEAKERS[QUAD[i % 4]];
+            speaker = SPEAKERS[QUAD_SPEAKERS[i % 4]];
         else if (sound->channels > 1)
             speaker = SPEAKERS[i % 8];
         GetApi().sourcefv(m_sourceNames[i], AL_POSITION, speaker);
@@ -173,6 +175,7 @@ AudioResult OpenAlVoice::SetSpeakerMix(const SpeakerLevels & levels) {
     const OpenAlEax & eax = m_output->GetEax();
     if (eax.version != EAX_5 || !channel) return Voice::SetSpeakerMix(levels);
     const auto level = [](f32 gain) { return static_cast<i32>(GainToMillibels(gain)); };
+    // EAX numbers the speakers clockwise from the front left; the last one is the subwoofer.
     const EaxSpeakerLevel speakerLevels[] = {{1, level(levels.frontLeft)},  {2, level(levels.centre)},
                                              {3, level(levels.frontRight)}, {4, level(levels.sideRight)},
                                              {5, level(levels.backRight)},  {7, level(levels.backLeft)},
@@ -185,12 +188,13 @@ AudioResult OpenAlVoice::SetSpeakerMix(const SpeakerLevels & levels) {
 }
 
 AudioResult OpenAlVoice::SetSpeakerLevels(u32 speaker, const f32 * levels, u32 count) {
-    static constexpr u32 EAX_SPEAKERS[] = {1, 3, 2, 9, 7, 5, 8, 4, 1, 1, 6};
+    static constexpr u32 EAX_SPEAKER_IDS[] = {1, 3, 2, 9, 7, 5, 8, 4, 1, 1, 6};
     const OpenAlEax & eax = m_output->GetEax();
     if (eax.version != EAX_5 || !channel) return RESULT_OK;
-    if (speaker >= std::size(EAX_SPEAKERS)) return RESULT_BAD_ARGUMENT;
+    if (speaker >= std::size(EAX_SPEAKER_IDS)) return RESULT_BAD_ARGUMENT;
     for (u32 i = 0; i < std::min<usize>(count, m_sourceNames.size()); ++i) {
-        const EaxSpeakerLevel level = {EAX_SPEAKERS[speaker], static_cast<i32>(GainToMillibels(levels[i]))};
+        const EaxSpeakerLevel level = {EAX_SPEAKER_IDS[speaker],
+                                       static_cast<i32>(GainToMillibels(levels[i]))};
         if (const AudioResult result = eax.SetSpeakers(m_sourceNames[i], channel->level3D >= 0.5f, &level, 1))
             return result;
     }

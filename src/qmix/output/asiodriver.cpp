@@ -83,7 +83,7 @@ private:
     HostAudioDevice m_device = {};
     HostAudioStream * m_output = nullptr;
     HostAudioStream * m_input = nullptr;
-    BufferSwitch m_proc = nullptr;
+    BufferSwitch m_onBufferSwitch = nullptr;
     void * m_param = nullptr;
     u32 m_frames = 0;
     u32 m_bufferIndex = 1;
@@ -100,7 +100,7 @@ AsioResult AsioHostDriver::CreateBuffers(AsioBufferInfo * infos, u32 count, u32 
                                          void * param) {
     DisposeBuffers();
     m_frames = m_playFrame = frames;
-    m_proc = proc;
+    m_onBufferSwitch = proc;
     m_param = param;
     m_samples.assign(usize{frames} * count * 2, 0);
     m_pointers.resize(usize{count} * 2);
@@ -137,7 +137,7 @@ void AsioHostDriver::SwitchBuffers() {
         m_recorded.erase(m_recorded.begin(),
                          m_recorded.begin() + static_cast<iptr>(availableFrames * CHANNELS));
     }
-    m_proc(m_param, m_bufferIndex);
+    m_onBufferSwitch(m_param, m_bufferIndex);
 }
 
 // --- list of drivers --------------------------------------------------------------------------------------

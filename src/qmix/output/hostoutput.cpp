@@ -13,6 +13,7 @@ const std::vector<u32> & HostDevices::Enumerate() {
     const u32 count = HostAudioGetDeviceCount(m_direction);
     if (!count || !HostAudioGetDevice(m_direction, 0, &firstDevice)) return m_hostIndices;
     m_hostIndices.push_back(0);
+    // Device 0 is the default device, which the host also lists under its own index.
     for (u32 i = 1; i < count && m_hostIndices.size() < MAX_DEVICES; ++i)
         if (HostAudioGetDevice(m_direction, i, &device) && std::strcmp(device.name, firstDevice.name))
             m_hostIndices.push_back(i);
@@ -49,16 +50,16 @@ void RecordRing::Create(u32 frames, u32 channels) {
     m_frames = frames;
     m_channels = channels;
     m_values.assign(usize{frames} * channels, 0);
-    m_position = 0;
+    m_writeFrame = 0;
 }
 
 void RecordRing::Write(const f32 * values, u32 count, u32 valueChannels) {
-    u32 writeFrame = m_position;
+    u32 writeFrame = m_writeFrame;
     for (u32 i = 0; i < count; ++i, writeFrame = writeFrame + 1 == m_frames ? 0 : writeFrame + 1)
         for (u32 channel = 0; channel < m_channels; ++channel)
             m_values[writeFrame * m_channels + channel] =
                 channel < valueChannels ? values[i * valueChannels + channel] : 0;
-    m_position = writeFrame;
+    m_writeFrame = writeFrame;
 }
 
 AudioResult OutputOnHost::GetDriverCaps(u32 driver, OutputCaps * caps) {

@@ -30,7 +30,7 @@ public:
     void Create(u32 frames, u32 channels);
     // Drops channels that the ring does not have.
     void Write(const f32 * values, u32 count, u32 valueChannels);
-    u32 GetPosition() const { return m_position; }
+    u32 GetPosition() const { return m_writeFrame; }
     u32 GetFrames() const { return m_frames; }
     AudioResult Lock(u32 offset, u32 length, RingPieces * pieces) {
         return RingLock(m_values.data(), static_cast<u32>(m_values.size() * sizeof(f32)), offset, length,
@@ -41,7 +41,7 @@ private:
     std::vector<f32> m_values;
     u32 m_frames = 0;
     u32 m_channels = 0;
-    std::atomic<u32> m_position{0};
+    std::atomic<u32> m_writeFrame{0};
 };
 
 class OutputOnHost : public Output {

@@ -44,10 +44,11 @@ public:
     using OutputStepped::OutputStepped;
     ~OutputNoSound() override { m_thread.Stop(); }
     AudioResult Start() override {
+        constexpr u32 MIX_INTERVAL_MS = 10;
         OutputStepped::Start();
         m_startTicks = HostCounter();
         m_mixedFrames = 0;
-        return m_thread.Start("QMIX mixer thread", MixDueBlocks, this, 10, !URGENT)
+        return m_thread.Start("QMIX mixer thread", MixDueBlocks, this, MIX_INTERVAL_MS, !URGENT)
                    ? RESULT_OK
                    : RESULT_OUTPUT_START_FAILED;
     }
@@ -107,16 +108,16 @@ public:
     }
     AudioResult Start() override {
         OutputStepped::Start();
-        m_bytes = 0;
+        m_writtenBytes = 0;
         m_file = HostFileOpen(m_path.c_str(), HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_TRUNCATE);
         return m_file && WriteHeader() ? RESULT_OK : RESULT_FILE_NOT_FOUND;
     }
     AudioResult Update() override {
         const AudioResult result = OutputStepped::Update();
         if (result) return result;
-        if (!HostFileWrite(m_file, sizeof(WavHeader) + m_bytes, m_block.data(), m_block.size()))
+        if (!HostFileWrite(m_file, sizeof(WavHeader) + m_writtenBytes, m_block.data(), m_block.size()))
             return RESULT_FILE_ERROR;
-        m_bytes += static_cast<u32>(m_block.size());
+        m_writtenBytes += static_cast<u32>(m_block.size());
         return RESULT_OK;
     }
     AudioResult Stop() override {
@@ -146,14 +147,14 @@ private:
             header.validBits = header.bits;
             std::memcpy(header.subFormat, FLOAT_SUB_FORMAT, sizeof(FLOAT_SUB_FORMAT));
         }
-        header.dataBytes = m_bytes;
-        header.riffBytes = m_bytes + 60;
+        header.dataBytes = m_writtenBytes;
+        header.riffBytes = m_writtenBytes + 60;  // without the first two header fields
         return HostFileWrite(m_file, 0, &header, sizeof(header));
     }
 
     std::u16string m_path;
     HostFile * m_file = nullptr;
-    u32 m_bytes = 0;
+    u32 m_writtenBytes = 0;
 };
 
 template <class OUTPUT, const OutputDescription & DESCRIPTION>

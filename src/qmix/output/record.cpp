@@ -35,15 +35,17 @@ void SystemI::WriteRecordedSamples(const std::vector<f32> & samples) {
     SoundI & sound = *output->recording;
     const u32 channels = sound.channels, frames = static_cast<u32>(samples.size()) / channels;
     const u32 frameBytes = FormatBits(sound.format) / 8 * channels;
-    const u64 end = u64{frames - 1} << 32, step = static_cast<u64>(m_recording.step);
-    const u32 count =
-        m_recording.position < end ? static_cast<u32>((end - m_recording.position + step - 1) / step) : 0;
-    std::vector<f32> resampled(usize{count} * channels);
-    Resample(RESAMPLE_LINEAR, resampled.data(), count, samples.data(), AUDIO_FORMAT_FLOAT, channels,
+    // Positions and steps are in frames, 32.32 fixed point.
+    const u64 endPosition = u64{frames - 1} << 32, step = static_cast<u64>(m_recording.step);
+    const u32 resampledFrames = m_recording.position < endPosition
+                                    ? static_cast<u32>((endPosition - m_recording.position + step - 1) / step)
+                                    : 0;
+    std::vector<f32> resampled(usize{resampledFrames} * channels);
+    Resample(RESAMPLE_LINEAR, resampled.data(), resampledFrames, samples.data(), AUDIO_FORMAT_FLOAT, channels,
              &m_recording.position, m_recording.step);
-    m_recording.position -= end;
-    for (u32 frame = 0; frame < count && output->recording;) {
-        const u32 chunkFrames = std::min(count - frame, sound.length - m_recording.soundFrame);
+    m_recording.position -= endPosition;
+    for (u32 frame = 0; frame < resampledFrames && output->recording;) {
+        const u32 chunkFrames = std::min(resampledFrames - frame, sound.length - m_recording.soundFrame);
         void * data[2];
         u32 bytes[2];
         if (sound.Lock(m_recording.soundFrame * frameBytes, chunkFrames * frameBytes, &data[0], &data[1],
@@ -63,21 +65,21 @@ void SystemI::WriteRecordedSamples(const std::vector<f32> & samples) {
 // Called before each block, under DspGraph::lock.
 void SystemI::PullRecordedSamples() {
     if (!output || !output->recording) return;
-    const u32 length = output->recordFrames, channels = output->recording->channels;
+    const u32 ringFrames = output->recordFrames, channels = output->recording->channels;
     u32 position = 0;
-    if (!length || output->RecordGetPosition(&position)) return;
-    const u32 frames = (position % length + length - m_recording.deviceFrame) % length;
-    if (!frames) return;
+    if (!ringFrames || output->RecordGetPosition(&position)) return;
+    const u32 newFrames = (position % ringFrames + ringFrames - m_recording.deviceFrame) % ringFrames;
+    if (!newFrames) return;
     RingPieces pieces;
     const u32 frameBytes = channels * sizeof(f32);
-    if (output->RecordLock(m_recording.deviceFrame * frameBytes, frames * frameBytes, &pieces)) return;
+    if (output->RecordLock(m_recording.deviceFrame * frameBytes, newFrames * frameBytes, &pieces)) return;
     std::vector<f32> samples = m_recording.lastFrame;
     const f32 * const first = static_cast<const f32 *>(pieces.data1);
     const f32 * const second = static_cast<const f32 *>(pieces.data2);
     samples.insert(samples.end(), first, first + pieces.length1 / sizeof(f32));
     if (second) samples.insert(samples.end(), second, second + pieces.length2 / sizeof(f32));
     output->RecordUnlock(pieces);
-    m_recording.deviceFrame = position % length;
+    m_recording.deviceFrame = position % ringFrames;
     if (!m_recording.hasStarted) {  // there is no previous frame yet
         samples.erase(samples.begin(), samples.begin() + channels);
         m_recording.hasStarted = true;

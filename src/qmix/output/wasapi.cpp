@@ -51,7 +51,7 @@ public:
         m_lost = !m_stream || HostAudioIsLost(m_stream);
         if (!m_lost || HostCounter() - m_lastOpenAttempt < RETRY_INTERVAL) return RESULT_OK;
         HostAudioClose(std::exchange(m_stream, nullptr));
-        m_device = 0;
+        m_device = 0;  // the user's default device
         m_lost = !Open();
         return RESULT_OK;
     }

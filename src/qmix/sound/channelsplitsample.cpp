@@ -45,8 +45,9 @@ AudioResult ChannelSplitSample::CopyChannel(u32 channel, Locked * locked, bool i
     u8 * interleaved = locked->bytes.data() + channel * valueBytes;
     for (u32 piece = 0; piece < 2; ++piece)
         for (u32 i = 0; i < bytes[piece]; i += valueBytes, interleaved += valueBytes * channels) {
-            u8 * const single = static_cast<u8 *>(data[piece]) + i;
-            std::memcpy(isWriting ? single : interleaved, isWriting ? interleaved : single, valueBytes);
+            u8 * const channelValue = static_cast<u8 *>(data[piece]) + i;
+            std::memcpy(isWriting ? channelValue : interleaved, isWriting ? interleaved : channelValue,
+                        valueBytes);
         }
     return m_channelSamples[channel]->Unlock(data[0], data[1], bytes[0], bytes[1]);
 }

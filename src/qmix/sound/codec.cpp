@@ -19,6 +19,7 @@ AudioResult Codec::SetPosition(u32 samples) {
 static std::vector<u8> CopyTag(const void * data, u32 bytes, TagDataType type) {
     const u8 * const from = static_cast<const u8 *>(data);
     std::vector<u8> copy(from, from + bytes);
+    // Appends the terminator of a text: one byte, or two in UTF-16.
     if (type != TAG_BINARY) copy.resize(bytes + (type == TAG_TEXT || type == TAG_UTF8 ? 1 : 2));
     return copy;
 }
@@ -51,10 +52,10 @@ void Metadata::Merge(Metadata * from) {
     }
 }
 
-void Metadata::GetCount(u32 * tags, u32 * updated) const {
+void Metadata::GetCount(u32 * tagCount, u32 * updatedCount) const {
     const CritSectGuard guard(&m_lock);
-    if (tags) *tags = static_cast<u32>(m_nodes.size());
-    if (updated) *updated = static_cast<u32>(std::ranges::count(m_nodes, true, &Node::updated));
+    if (tagCount) *tagCount = static_cast<u32>(m_nodes.size());
+    if (updatedCount) *updatedCount = static_cast<u32>(std::ranges::count(m_nodes, true, &Node::updated));
 }
 
 std::string Metadata::GetText(const char * name) const {

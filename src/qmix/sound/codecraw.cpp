@@ -47,7 +47,7 @@ public:
 
 protected:
     AudioResult OnRead(void * buffer, u32 bytes, u32 * bytesRead) override {
-        std::fill_n(static_cast<u8 *>(buffer), bytes, u8{0});
+        std::fill_n(static_cast<u8 *>(buffer), bytes, u8{0});  // silence, for the read callback to replace
         *bytesRead = bytes;
         return RESULT_OK;
     }

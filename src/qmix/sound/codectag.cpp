@@ -59,6 +59,7 @@ void CodecTags::ReadId3v1() {
         const int length = std::snprintf(text, sizeof(text), "%u", value);
         GetTags()->Add(TAG_ID3V1, name, text, static_cast<u32>(length), TAG_TEXT, !UNIQUE_TAG);
     };
+    // A comment that ends early can be followed by the track number, in its last byte.
     if (!fields[COMMENT_OFFSET + 28] && fields[COMMENT_OFFSET + 29])
         addNumber("TRACK", fields[COMMENT_OFFSET + 29]);
     addNumber("GENRE", fields[GENRE_OFFSET]);
@@ -67,7 +68,7 @@ void CodecTags::ReadId3v1() {
 void CodecTags::AddFrame(const char * name, const std::vector<u8> & frame) {
     static constexpr TagDataType ENCODINGS[] = {TAG_TEXT, TAG_UTF16, TAG_UTF16_BIG_ENDIAN, TAG_UTF8};
     const u32 bytes = static_cast<u32>(frame.size());
-    if (name[0] == 'T' && frame[0] < std::size(ENCODINGS))
+    if (name[0] == 'T' && frame[0] < std::size(ENCODINGS))  // texts begin with their encoding
         GetTags()->Add(TAG_ID3V2, name, frame.data() + 1, bytes - 1, ENCODINGS[frame[0]], !UNIQUE_TAG);
     else
         GetTags()->Add(TAG_ID3V2, name, frame.data(), bytes, TAG_BINARY, !UNIQUE_TAG);
@@ -122,31 +123,31 @@ void CodecTags::ReadTagsAtEnd() {
 
 u32 CodecTags::ReadTagsAtStart() {
     constexpr u8 HAS_FOOTER = 0x10;
-    u32 start = 0;
+    u32 tagsEnd = 0;
     for (;;) {
         u8 tagHeader[16];
-        if (file->Seek(start) || !ReadAll(tagHeader, sizeof(tagHeader))) return start;
+        if (file->Seek(tagsEnd) || !ReadAll(tagHeader, sizeof(tagHeader))) return tagsEnd;
         u32 bytes = 0;
         if (!std::memcmp(tagHeader, "TAG", 3)) {
-            file->Seek(start + 3);
+            file->Seek(tagsEnd + 3);
             ReadId3v1();
             bytes = ID3V1_BYTES;
         } else if (!std::memcmp(tagHeader, "ID3", 3)) {
-            ReadId3v2(start, tagHeader);
+            ReadId3v2(tagsEnd, tagHeader);
             bytes =
                 HEADER_BYTES + ReadSynchsafe(tagHeader + 6) + (tagHeader[5] & HAS_FOOTER ? HEADER_BYTES : 0);
         } else
-            return start;
-        if (bytes > file->GetLength() - start) return start;
-        start += bytes;
+            return tagsEnd;
+        if (bytes > file->GetLength() - tagsEnd) return tagsEnd;
+        tagsEnd += bytes;
     }
 }
 
 AudioResult CodecTags::Open(u32 mode, const AudioExtraInfo *) {
     if (mode & AUDIO_NO_TAGS) return RESULT_BAD_FORMAT;
     ReadTagsAtEnd();
-    const u32 start = ReadTagsAtStart();
-    if (start) file->SetStart(start);
+    const u32 audioStart = ReadTagsAtStart();
+    if (audioStart) file->SetStart(audioStart);
     const AudioResult result = file->Seek(0);
     return result ? result : RESULT_BAD_FORMAT;
 }

@@ -53,7 +53,7 @@ private:
     AudioResult DecodeBlock();
 
     AudioResult m_failure = RESULT_OK;  // error of the file while its chunks were read
-    std::vector<u8> m_header;           // the format chunk
+    std::vector<u8> m_formatChunk;
     std::vector<Cue> m_cues;
     u32 m_dataStart = 0;
     u32 m_dataBytes = 0;
@@ -90,12 +90,13 @@ AudioResult CodecWav::SeekForward(u32 position) {
 }
 
 void CodecWav::ReadCues(u32 bytes) {
-    u8 point[24];
-    if (bytes < 4 || !ReadAll(point, 4)) return;
-    const u32 count = std::min({ReadU32(point), (bytes - 4) / 24, MAX_CUES});
+    constexpr u32 CUE_BYTES = 24, SAMPLE_OFFSET = 20;
+    u8 cuePoint[CUE_BYTES];
+    if (bytes < 4 || !ReadAll(cuePoint, 4)) return;
+    const u32 count = std::min({ReadU32(cuePoint), (bytes - 4) / CUE_BYTES, MAX_CUES});
     m_cues.clear();
-    for (u32 i = 0; i < count && ReadAll(point, sizeof(point)); ++i)
-        m_cues.push_back({ReadU32(point), ReadU32(point + 20), {}});
+    for (u32 i = 0; i < count && ReadAll(cuePoint, sizeof(cuePoint)); ++i)
+        m_cues.push_back({ReadU32(cuePoint), ReadU32(cuePoint + SAMPLE_OFFSET), {}});
 }
 
 void CodecWav::ReadLabel(u32 bytes) {
@@ -108,19 +109,23 @@ void CodecWav::ReadLabel(u32 bytes) {
 }
 
 void CodecWav::ReadLoopPoints(u32 bytes) {
-    u8 sampler[60];
-    if (bytes < sizeof(sampler) || !ReadAll(sampler, sizeof(sampler)) || !ReadU32(sampler + 28)) return;
-    m_format.loopStart = ReadU32(sampler + 44);
-    m_format.loopEnd = ReadU32(sampler + 48);
+    constexpr u32 LOOP_COUNT_OFFSET = 28, LOOP_START_OFFSET = 44, LOOP_END_OFFSET = 48;
+    u8 samplerChunk[60];
+    if (bytes < sizeof(samplerChunk) || !ReadAll(samplerChunk, sizeof(samplerChunk)) ||
+        !ReadU32(samplerChunk + LOOP_COUNT_OFFSET))
+        return;
+    m_format.loopStart = ReadU32(samplerChunk + LOOP_START_OFFSET);
+    m_format.loopEnd = ReadU32(samplerChunk + LOOP_END_OFFSET);
 }
 
 AudioResult CodecWav::ReadChunk(u32 id, u32 bytes, u32 depth) {
-    constexpr u32 MAX_HEADER = 512;
+    constexpr u32 MAX_FORMAT_BYTES = 512;
     u8 word[4];
     switch (id) {
     case ChunkId("fmt "):
-        m_header.resize(std::min(bytes, MAX_HEADER));
-        return ReadAll(m_header.data(), static_cast<u32>(m_header.size())) ? RESULT_OK : RESULT_FILE_END;
+        m_formatChunk.resize(std::min(bytes, MAX_FORMAT_BYTES));
+        return ReadAll(m_formatChunk.data(), static_cast<u32>(m_formatChunk.size())) ? RESULT_OK
+                                                                                     : RESULT_FILE_END;
     case ChunkId("cue "): ReadCues(bytes); return RESULT_OK;
     case ChunkId("labl"): ReadLabel(bytes); return RESULT_OK;
     case ChunkId("smpl"): ReadLoopPoints(bytes); return RESULT_OK;
@@ -143,11 +148,11 @@ AudioResult CodecWav::ReadChunk(u32 id, u32 bytes, u32 depth) {
 // Reads up to the end of the range, or of the file, which is not an error.
 AudioResult CodecWav::ReadChunks(u32 end, u32 depth) {
     while (file->Tell() < end && end - file->Tell() >= 8) {
-        u8 head[8];
-        if (!ReadAll(head, sizeof(head))) return RESULT_OK;
+        u8 chunkHeader[8];
+        if (!ReadAll(chunkHeader, sizeof(chunkHeader))) return RESULT_OK;
         const u32 start = file->Tell();
-        const u32 bytes = std::min(ReadU32(head + 4), FILE_LENGTH_UNKNOWN - 2 - start);
-        const AudioResult result = ReadChunk(ReadU32(head), bytes, depth);
+        const u32 bytes = std::min(ReadU32(chunkHeader + 4), FILE_LENGTH_UNKNOWN - 2 - start);
+        const AudioResult result = ReadChunk(ReadU32(chunkHeader), bytes, depth);
         if (result) return result == RESULT_FILE_END ? RESULT_OK : result;
         const AudioResult skipResult = SeekForward(start + bytes + (bytes & 1));
         if (skipResult) return skipResult == RESULT_FILE_END ? RESULT_OK : skipResult;
@@ -159,15 +164,15 @@ AudioResult CodecWav::ReadChunks(u32 end, u32 depth) {
 AudioResult CodecWav::ParseFormatChunk() {
     constexpr u16 INTEGERS = 1, FLOATS = 3, EXTENSIBLE = 0xFFFE;
     static constexpr u8 SUB_FORMAT[] = {0, 0, 0x10, 0, 0x80, 0, 0, 0xAA, 0, 0x38, 0x9B, 0x71};
-    if (m_header.size() < 16 || !m_dataStart) return RESULT_BAD_FORMAT;
-    const u8 * const header = m_header.data();
+    if (m_formatChunk.size() < 16 || !m_dataStart) return RESULT_BAD_FORMAT;
+    const u8 * const header = m_formatChunk.data();
     u32 tag = ReadU16(header);
     const u32 bits = ReadU16(header + 14);
     m_format.channels = ReadU16(header + 2);
     m_format.frequency = ReadU32(header + 4);
     if (!m_format.channels || !m_format.frequency || !ReadU16(header + 12)) return RESULT_BAD_FORMAT;
     if (tag == EXTENSIBLE) {
-        if (m_header.size() < 40 || std::memcmp(header + 28, SUB_FORMAT, sizeof(SUB_FORMAT)))
+        if (m_formatChunk.size() < 40 || std::memcmp(header + 28, SUB_FORMAT, sizeof(SUB_FORMAT)))
             return RESULT_BAD_FORMAT;
         tag = ReadU32(header + 24);
         m_format.speakerMask = ReadU32(header + 20);
@@ -175,7 +180,7 @@ AudioResult CodecWav::ParseFormatChunk() {
     }
     m_isCompressed = tag != INTEGERS && tag != FLOATS;
     if (m_isCompressed) {
-        if (!PackedInit(&m_packed, header, static_cast<u32>(m_header.size()))) return RESULT_BAD_FORMAT;
+        if (!PackedInit(&m_packed, header, static_cast<u32>(m_formatChunk.size()))) return RESULT_BAD_FORMAT;
         m_format.format = AUDIO_FORMAT_PCM16;
         m_format.length = PackedGetSamples(m_packed, m_dataBytes);
         // The last block is padded.
@@ -198,10 +203,11 @@ AudioResult CodecWav::Open(u32, const AudioExtraInfo *) {
 }
 
 AudioResult CodecWav::ReadFileHeader() {
-    u8 head[12];
-    if (file->Seek(0) || !ReadAll(head, sizeof(head))) return RESULT_BAD_FORMAT;
-    if (ReadU32(head) != ChunkId("RIFF") || ReadU32(head + 8) != ChunkId("WAVE")) return RESULT_BAD_FORMAT;
-    const u32 end = std::min(ReadU32(head + 4), FILE_LENGTH_UNKNOWN - 8) + 8;
+    u8 riffHeader[12];
+    if (file->Seek(0) || !ReadAll(riffHeader, sizeof(riffHeader))) return RESULT_BAD_FORMAT;
+    if (ReadU32(riffHeader) != ChunkId("RIFF") || ReadU32(riffHeader + 8) != ChunkId("WAVE"))
+        return RESULT_BAD_FORMAT;
+    const u32 end = std::min(ReadU32(riffHeader + 4), FILE_LENGTH_UNKNOWN - 8) + 8;
     AudioResult result = ReadChunks(std::max(end, 12u), 0);
     if (result) return result;
     const u32 length = file->GetLength();

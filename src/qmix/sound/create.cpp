@@ -69,7 +69,7 @@ static AudioResult FindCodec(const SystemI & system, std::unique_ptr<File> * fil
 }
 
 // The title in the tags, or the file name.
-static std::string FindName(SoundI & sound, const void * name, u32 mode) {
+static std::string FindSoundName(SoundI & sound, const void * name, u32 mode) {
     for (const char * const tagName : {"TITLE", "TT2"})
         if (const std::string text = sound.codec->GetTags()->GetText(tagName); !text.empty()) return text;
     if (mode & (MEMORY_MODES | AUDIO_USER_DATA)) return {};
@@ -207,7 +207,7 @@ AudioResult SystemI::OpenSound(SoundI * sound, std::unique_ptr<File> * file, con
     sound->mode = mode;
     result = sound->IsStream() ? LoadStream(static_cast<StreamSound *>(sound), mode, info)
                                : LoadSample(static_cast<SampleSound *>(sound), mode, info);
-    if (!result && !(mode & AUDIO_NO_NAME)) sound->name = FindName(*sound, name, mode);
+    if (!result && !(mode & AUDIO_NO_NAME)) sound->name = FindSoundName(*sound, name, mode);
     return result;
 }
 

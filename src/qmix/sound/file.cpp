@@ -279,7 +279,7 @@ public:
 
 protected:
     AudioResult OnOpen(const void * name, bool, u32 * length) override {
-        m_data = static_cast<const u8 *>(name);
+        m_data = static_cast<const u8 *>(name);  // for files in memory, the name is their data
         m_bytes = m_data ? *length : 0;
         if (m_copyData && m_bytes) {
             m_copy.assign(m_data, m_data + m_bytes);

@@ -64,13 +64,13 @@ AudioResult FileNet::FollowRedirect(HttpUrl * url) {
         url->path = target;
         return RESULT_OK;
     }
-    HttpUrl next;
+    HttpUrl nextUrl;
     const AudioResult result =
-        UrlParse(HttpIsUrl(target) ? std::string(target) : "http://" + std::string(target), &next);
+        UrlParse(HttpIsUrl(target) ? std::string(target) : "http://" + std::string(target), &nextUrl);
     // Credentials are not sent to another server.
-    if (next.credentials.empty() && next.host == url->host && next.port == url->port)
-        next.credentials = url->credentials;
-    *url = next;
+    if (nextUrl.credentials.empty() && nextUrl.host == url->host && nextUrl.port == url->port)
+        nextUrl.credentials = url->credentials;
+    *url = nextUrl;
     return result;
 }
 
@@ -157,14 +157,15 @@ AudioResult FileNet::ReadBody(void * buffer, u32 bytes, u32 * bytesRead) {
 }
 
 AudioResult FileNet::ReadTitles() {
-    char text[255 * 16];
-    u8 length = 0;
+    constexpr u32 BLOCK_BYTES = 16;
+    char text[255 * BLOCK_BYTES];
+    u8 blockCount = 0;
     u32 bytesRead = 0;
-    if (const AudioResult result = ReadBody(&length, 1, &bytesRead)) return result;
-    for (u32 offset = 0; offset < length * 16u; offset += bytesRead)
-        if (const AudioResult result = ReadBody(text + offset, length * 16u - offset, &bytesRead))
+    if (const AudioResult result = ReadBody(&blockCount, 1, &bytesRead)) return result;
+    for (u32 offset = 0; offset < blockCount * BLOCK_BYTES; offset += bytesRead)
+        if (const AudioResult result = ReadBody(text + offset, blockCount * BLOCK_BYTES - offset, &bytesRead))
             return result;
-    HttpAddTitles({text, strnlen(text, length * 16u)}, &m_tags);
+    HttpAddTitles({text, strnlen(text, blockCount * BLOCK_BYTES)}, &m_tags);
     m_bytesUntilTitles = m_response.titleInterval;
     return RESULT_OK;
 }

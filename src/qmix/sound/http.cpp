@@ -16,13 +16,13 @@ bool HttpStartsWith(std::string_view text, std::string_view start) {
 static constexpr std::string_view SCHEMES[] = {"http://",    "http:\\\\", "https://",
                                                "https:\\\\", "mms://",    "mms:\\\\"};
 
-static u32 FindScheme(std::string_view text) {  // std::size(SCHEMES): none
+static u32 FindSchemeIndex(std::string_view text) {  // std::size(SCHEMES): none
     const auto match =
         std::ranges::find_if(SCHEMES, [&](auto scheme) { return HttpStartsWith(text, scheme); });
     return static_cast<u32>(match - std::begin(SCHEMES));
 }
 
-bool HttpIsUrl(std::string_view text) { return FindScheme(text) < std::size(SCHEMES); }
+bool HttpIsUrl(std::string_view text) { return FindSchemeIndex(text) < std::size(SCHEMES); }
 
 bool FileIsUrl(const void * name, bool wide) {
     char start[16];
@@ -55,7 +55,7 @@ AudioResult UrlParse(std::string_view text, HttpUrl * url) {
     constexpr usize MAX_HOST = 255, MAX_URL = 8192 - 16;
     constexpr u32 HTTP_SCHEMES = 2;
     text = HttpTrim(text);
-    const u32 scheme = FindScheme(text);
+    const u32 scheme = FindSchemeIndex(text);
     // Line breaks in a URL would inject headers into the request.
     const bool isValid =
         std::ranges::none_of(text, [](char c) { return static_cast<u8>(c) < 32 || c == 127; });
@@ -125,7 +125,7 @@ void HttpReadHeader(std::string_view line, HttpResponse * response, Metadata * t
 }
 
 // The text between the quotes after a name; null data: the name is missing.
-static std::string_view FindTitle(std::string_view text, std::string_view name) {
+static std::string_view FindQuotedValue(std::string_view text, std::string_view name) {
     const usize start = text.find(name);
     if (start == text.npos) return {};
     text.remove_prefix(start + name.size());
@@ -137,13 +137,13 @@ void HttpAddTitles(std::string_view text, Metadata * tags) {
         tags->Add(TAG_ICY, name, value.data(), static_cast<u32>(value.size()), TAG_TEXT, UNIQUE_TAG);
     };
     constexpr std::string_view SEPARATOR = " - ";
-    const std::string_view title = FindTitle(text, "StreamTitle='");
+    const std::string_view title = FindQuotedValue(text, "StreamTitle='");
     if (title.data()) {  // also if it is empty: replaces the previous artist
         const usize end = title.find(SEPARATOR);
         addTag("ARTIST", title.substr(0, end));
         if (end != title.npos) addTag("TITLE", title.substr(end + SEPARATOR.size()));
     }
-    const std::string_view url = FindTitle(text, "StreamUrl='");
+    const std::string_view url = FindQuotedValue(text, "StreamUrl='");
     if (url.data()) addTag("StreamUrl", url);
 }
 

@@ -15,8 +15,8 @@ void SoundLoader::Add(SoundI * sound, const void * nameOrData, u32 mode, const A
         bytes = (TextLength(static_cast<const char16_t *>(nameOrData)) + 1) * sizeof(char16_t);
     else if (!(mode & (AUDIO_MEMORY_IN_PLACE | AUDIO_USER_DATA)))
         bytes = std::strlen(static_cast<const char *>(nameOrData)) + 1;
-    request.name.resize((bytes + 1) / 2);
-    if (bytes) std::memcpy(request.name.data(), nameOrData, bytes);
+    request.copy.resize((bytes + 1) / 2);
+    if (bytes) std::memcpy(request.copy.data(), nameOrData, bytes);
     sound->openState = SOUND_LOADING;
     {
         const CritSectGuard guard(&m_lock);
@@ -53,9 +53,9 @@ void SoundLoader::LoadRequests() {
             m_isCancelled = false;
         }
         SoundI & sound = *request.sound;
-        const void * const name = request.name.empty() ? request.data : request.name.data();
+        const void * const nameOrData = request.copy.empty() ? request.nameOrData : request.copy.data();
         const AudioExtraInfo * const info = request.hasInfo ? &request.info : nullptr;
-        const AudioResult result = m_system->LoadSound(&sound, name, request.mode, info, this);
+        const AudioResult result = m_system->LoadSound(&sound, nameOrData, request.mode, info, this);
         sound.openResult = result;
         sound.openState = result ? SOUND_FAILED : SOUND_READY;
         if (info && info->opened) info->opened(&sound, result);

@@ -17,8 +17,8 @@ public:
 private:
     struct Request {
         SoundI * sound;
-        std::vector<char16_t> name;  // name in either encoding, or the data, copied; empty: use `data`
-        const void * data;
+        std::vector<char16_t> copy;  // of the name in either encoding, or of the data; empty: use nameOrData
+        const void * nameOrData;
         u32 mode;
         bool hasInfo;
         AudioExtraInfo info;

@@ -15,6 +15,7 @@ struct BlockHeader {
     u32 samples;
 };
 static BlockHeader GetBlockHeader(PackedKind kind) {
+    // Bytes and samples per channel.
     return kind == PACKED_ADPCM       ? BlockHeader{7, 2}
            : kind == PACKED_IMA_ADPCM ? BlockHeader{4, 1}
                                       : BlockHeader{};
@@ -31,6 +32,7 @@ static u32 GetBlockSamples(const PackedFormat & format, u32 bytes) {
 }
 
 bool PackedInit(PackedFormat * format, const u8 * header, u32 headerBytes) {
+    // The header is the format chunk of a WAV file.
     constexpr u32 SAMPLES_PER_BLOCK = 256;
     if (headerBytes < 16) return false;
     *format = {};
@@ -68,16 +70,17 @@ u32 PackedGetSamples(const PackedFormat & format, u64 bytes) {
 }
 
 static i16 DecodeAlaw(u32 code) {
+    // Sign, three bits of exponent and four of mantissa; every other bit is inverted.
     code ^= 0x55;
-    const u32 segment = code >> 4 & 7;
-    i32 value = static_cast<i32>((code & 15) << 4) + (segment ? 0x108 : 8);
-    if (segment > 1) value <<= segment - 1;
+    const u32 exponent = code >> 4 & 7;
+    i32 value = static_cast<i32>((code & 15) << 4) + (exponent ? 0x108 : 8);
+    if (exponent > 1) value <<= exponent - 1;
     return static_cast<i16>(code & 0x80 ? value : -value);
 }
 
 static i16 DecodeMulaw(u32 code) {
     constexpr i32 BIAS = 0x84;
-    code = ~code;
+    code = ~code;  // sign, three bits of exponent and four of mantissa
     const i32 value = ((static_cast<i32>(code & 15) << 3) + BIAS) << (code >> 4 & 7);
     return static_cast<i16>(code & 0x80 ? BIAS - value : value - BIAS);
 }

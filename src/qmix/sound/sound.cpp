@@ -32,7 +32,7 @@ AudioResult SoundI::Release() {
         if (codec && codec->file) codec->file->Cancel();
         system->StopSound(this);
         if (system->output && system->output->recording == this) system->StopRecording();
-        while (reading) HostSleep(2);
+        while (activeReads) HostSleep(2);
         const CritSectGuard guard(&system->soundListLock);
         link.Unlink();
     }
@@ -110,8 +110,8 @@ AudioResult SoundI::GetLength(u32 * out, AudioUnit unit) const {
     if (unit == AUDIO_UNIT_RAW_BYTES)
         return *out = codec ? codec->GetWaveFormat().lengthBytes : lengthBytes, RESULT_OK;
     if (length == FILE_LENGTH_UNKNOWN) return *out = FILE_LENGTH_UNKNOWN, RESULT_OK;
-    const AudioFormat decoded = mode & AUDIO_COMPRESSED ? AUDIO_FORMAT_PCM16 : format;
-    return SamplesToUnit(length, unit, defaults.frequency, channels, decoded, out);
+    const AudioFormat decodedFormat = mode & AUDIO_COMPRESSED ? AUDIO_FORMAT_PCM16 : format;
+    return SamplesToUnit(length, unit, defaults.frequency, channels, decodedFormat, out);
 }
 
 AudioResult SoundI::GetName(char * text, u32 bytes) const {
@@ -244,7 +244,7 @@ AudioResult SoundI::ReadData(void * buffer, u32 bytes, u32 * bytesRead) {
     if (!codec) return RESULT_NO_PLUGIN;
     if (!buffer) return RESULT_BAD_ARGUMENT;
     if (!codec->file && !read) return RESULT_NO_CALLBACK;
-    ++reading;
+    ++activeReads;
     AudioResult result = RESULT_OK;
     {
         const CritSectGuard guard(&codecLock);
@@ -257,7 +257,7 @@ AudioResult SoundI::ReadData(void * buffer, u32 bytes, u32 * bytesRead) {
             *bytesRead += chunkRead;
         } while (!result && chunkRead && *bytesRead < bytes);
     }
-    --reading;
+    --activeReads;
     return result;
 }
 
@@ -274,10 +274,10 @@ AudioResult SoundI::GetOpenState(SoundOpenState * state, u32 * percentBuffered, 
     const SoundOpenState currentState = openState;
     const File * const file = currentState == SOUND_READY && codec ? codec->file.get() : nullptr;
     if (state)
-        *state = currentState != SOUND_READY ? currentState
-                 : reading                   ? SOUND_BUFFERING
-                 : IsStream() && playing     ? SOUND_PLAYING
-                                             : currentState;
+        *state = currentState != SOUND_READY  ? currentState
+                 : activeReads                ? SOUND_BUFFERING
+                 : IsStream() && playingCount ? SOUND_PLAYING
+                                              : currentState;
     if (percentBuffered) *percentBuffered = file ? file->GetPercentBuffered() : 0;
     if (starving) *starving = file && file->IsStarving();
     return currentState == SOUND_LOADING || currentState == SOUND_CONNECTING ||

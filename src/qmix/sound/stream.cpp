@@ -43,20 +43,20 @@ u32 StreamSound::GetEnd(i32 loops) const { return IsLooping(loops) ? loopStart +
 AudioResult StreamSound::SetMode(u32 newMode) {
     const CritSectGuard guard(&system->streamUpdateLock);
     const AudioResult result = SoundI::SetMode(newMode);
-    return result ? result : voice->DecodeAgain();
+    return result ? result : voice->RedecodeIfNeeded();
 }
 
 AudioResult StreamSound::SetLoopCount(i32 count) {
     if (openState != SOUND_READY) return RESULT_STILL_OPENING;
     const CritSectGuard guard(&system->streamUpdateLock);
     loopCount = m_loopsLeft = count;
-    return voice->DecodeAgain();
+    return voice->RedecodeIfNeeded();
 }
 
 AudioResult StreamSound::SetLoopPoints(u32 start, AudioUnit startUnit, u32 end, AudioUnit endUnit) {
     const CritSectGuard guard(&system->streamUpdateLock);
     const AudioResult result = SoundI::SetLoopPoints(start, startUnit, end, endUnit);
-    return result ? result : voice->DecodeAgain();
+    return result ? result : voice->RedecodeIfNeeded();
 }
 
 AudioResult StreamSound::OnSentenceChanged(u32 newLength) {
@@ -64,7 +64,7 @@ AudioResult StreamSound::OnSentenceChanged(u32 newLength) {
     length = loopLength = newLength;
     loopStart = 0;
     m_currentSubsound = nullptr;
-    return voice->DecodeAgain();
+    return voice->RedecodeIfNeeded();
 }
 
 AudioResult StreamSound::Seek(u32 position) {
@@ -188,7 +188,8 @@ AudioResult StreamVoice::FillRing() {
     UpdatePosition();
     const SampleSound & ring = *m_stream->ring;
     const u32 samples = m_stream->blockSamples, frameBytes = FormatBits(ring.format) / 8 * ring.channels;
-    while (!m_isFinished && m_decodedSamples - m_playedSamples + samples + RESAMPLE_BEFORE <= ring.length) {
+    while (!m_isFinished &&
+           m_decodedSamples - m_playedSamples + samples + RESAMPLE_FRAMES_BEFORE <= ring.length) {
         // Does not wait for a slow server: missing data becomes a pause.
         File * const file = m_stream->codec ? m_stream->codec->file.get() : nullptr;
         const bool canWait = !file || loading || (m_isUnplayed && file->IsSeekable()) ||
@@ -229,7 +230,7 @@ AudioResult StreamVoice::PrepareRing(u32 startPosition) {
     return FillRing();
 }
 
-AudioResult StreamVoice::DecodeAgain() {
+AudioResult StreamVoice::RedecodeIfNeeded() {
     if (!m_stream->ring || m_isFinished) return RESULT_OK;
     UpdatePosition();
     if (!m_isUnplayed && !m_jumps.back().isEnd) return RESULT_OK;  // the change will be decoded in time

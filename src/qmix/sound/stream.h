@@ -18,7 +18,7 @@ public:
     AudioResult FillRing();                      // decodes as much as fits into the ring
     AudioResult PrepareRing(u32 startPosition);  // fills the ring before the voice starts
     // Call after a change of the following samples. Decodes them again if the change would be late otherwise.
-    AudioResult DecodeAgain();
+    AudioResult RedecodeIfNeeded();
 
     AudioResult AllocSound(SoundI * newSound) override;
     AudioResult AllocDsp(DSPI *) override { return RESULT_BAD_FORMAT; }

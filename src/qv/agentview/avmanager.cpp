@@ -117,7 +117,7 @@ static void AnimateViews(const TList<CAvView, &CAvView::typeLink> & views, bool 
 void ManagerAnimate(f32 seconds, TArray<HGrModel> * renderables) {
     constexpr u32 VIEW_RADIUS_CELLS = 7;  // around the camera
     const Coord3f & eye = AvGetCameraEye();
-    const u32 level = s_manager.partition.level;
+    const u32 level = s_manager.partition.gridLevel;
     const PartitionGrids grids = {
         {MapVisGetBits(MAP_VIEW_NORMAL, level), MapVisGetBits(MAP_VIEW_REFLECTION, level)},
         MapVisGetFirstChunk()};

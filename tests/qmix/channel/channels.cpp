@@ -17,7 +17,7 @@ TEST(Channels, SoundGroupLimitsAudibleChannels) {
         SoundGroupI * group = nullptr;
         EXPECT_EQ(mixer.system->CreateSoundGroup("birds", &group), RESULT_OK);
         group->maxAudible = 2;
-        group->limit = limit;
+        group->limitAction = limit;
         sound->group = group;
         const AudioChannel first = mixer.Play(sound), second = mixer.Play(sound);
         EXPECT_EQ(group->GetPlayingCount(), 2u);
@@ -322,10 +322,10 @@ TEST(Channels, SubsoundsPlayAloneAndOutliveSystem) {
               RESULT_ONLY_SUBSOUNDS);
     channel = mixer.Play(part);
     EXPECT_FALSE(Slot(channel).IsVirtual()) << "the only voice is free";
-    EXPECT_EQ(part->playing, 1u);
+    EXPECT_EQ(part->playingCount, 1u);
     AudioChannelStop(channel);
-    EXPECT_EQ(part->playing, 0u);
-    EXPECT_EQ(parent->playing, 0u);
+    EXPECT_EQ(part->playingCount, 0u);
+    EXPECT_EQ(parent->playingCount, 0u);
     EXPECT_EQ(parent->SetSentence(nullptr, 1), RESULT_OK);
     ChannelGroupI *group = nullptr, *inner = nullptr;  // released with the system
     EXPECT_EQ(mixer.system->CreateChannelGroup("all", &group), RESULT_OK);

@@ -136,7 +136,7 @@ TEST(OpenAl, SetsPropertiesOfEachEaxVersion) {
         s_extension = extension;
         s_propertyLog.clear();
         OpenAlEax eax;
-        eax.Detect(&api);
+        eax.Init(&api);
         eax.MuteReverb(9);
         ReverbProperties room;
         room.instance = 1;

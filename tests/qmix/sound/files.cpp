@@ -273,7 +273,7 @@ TEST(Files, ReadCallbackCanStopStreams) {
     }
     while (s_reads < 400) mixer.MixBlocks(1);
     mixer.MixBlocks(2);
-    EXPECT_EQ(s_sounds[0]->playing, 0u);
+    EXPECT_EQ(s_sounds[0]->playingCount, 0u);
     s_sounds[0]->Release();
 }
 

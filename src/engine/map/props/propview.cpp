@@ -29,7 +29,7 @@ void PropsUpdate(PropsLayer * props, const Coord3f & eye, const Coord3f & target
     if (!VERIFY(props)) return;
     props->view = ViewGetLine(eye, target);
     for (TArray<Prop *> & list : props->visible) list.Clear();
-    const u32 level = props->partition.level;
+    const u32 level = props->partition.gridLevel;
     const u32 radius =
         MathCeilToUnsigned(MathMin(props->maxDistance, farDistance) / props->partition.cellSize);
     const PartitionGrids grids = {

@@ -4,14 +4,14 @@
 #include <cstdlib>
 #include <cstring>
 
-constexpr u32 READ_AHEAD_SLOTS = 200;  // lips open before the sound is heard
-constexpr u32 MIN_SLOTS = 256;
+constexpr u32 READ_AHEAD_LEVELS = 200;  // lips open before the sound is heard
+constexpr u32 MIN_LEVEL_COUNT = 256;
 
-void SndFilter::Configure(const SndWaveFormat & format, u32 slots) {
+void SndFilter::Configure(const SndWaveFormat & format, u32 levelCount) {
     const CritSectGuard guard(&m_lock);
-    m_levels.assign(std::max(slots, MIN_SLOTS), 0);
+    m_levels.assign(std::max(levelCount, MIN_LEVEL_COUNT), 0);
     m_samplesPerWindow = std::max(format.samplesPerSecond / 1000, 1u);
-    m_readIndex = READ_AHEAD_SLOTS;
+    m_readIndex = READ_AHEAD_LEVELS;
     m_writeIndex = m_samplesInWindow = 0;
     m_windowPeak = 0;
     m_level = m_velocity = 0;
@@ -25,6 +25,7 @@ void SndFilter::Process(const void * data, u32 bytes) {
     for (u32 offset = 0; offset + 2 <= bytes; offset += 2) {
         if (m_samplesInWindow == m_samplesPerWindow) {
             const f32 targetLevel = static_cast<f32>(m_windowPeak) * PEAK_TO_LEVEL;
+            // Follows the target level with a limited acceleration.
             m_velocity +=
                 std::clamp(targetLevel - m_level - m_velocity, MIN_VELOCITY_CHANGE, MAX_VELOCITY_CHANGE);
             m_level += m_velocity;
@@ -46,7 +47,7 @@ void SndFilter::Process(const void * data, u32 bytes) {
 
 void SndFilter::Reset() {
     const CritSectGuard guard(&m_lock);
-    m_readIndex = READ_AHEAD_SLOTS;
+    m_readIndex = READ_AHEAD_LEVELS;
 }
 
 f32 SndFilter::ReadLevel(u32 elapsedMs) {

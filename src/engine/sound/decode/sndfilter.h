@@ -9,7 +9,7 @@
 
 class SndFilter {
 public:
-    void Configure(const SndWaveFormat & format, u32 slots);
+    void Configure(const SndWaveFormat & format, u32 levelCount);
     void Process(const void * data, u32 bytes);
     void Reset();                  // playback starts from the beginning
     f32 ReadLevel(u32 elapsedMs);  // 0 to 0.4; elapsedMs: since the last call

@@ -31,10 +31,10 @@ public:
         m_speakerMode =
             ToSpeakerMode(m_device->GetSpeakers());  // the system's setting, even if stereo is forced
         if (m_forceStereo) m_device->SetSpeakers(AUDIO_SPEAKERS_STEREO);
-        DsDevice::GetName(false, 0, m_name, sizeof(m_name), nullptr);
+        DsDevice::GetName(!DS_CAPTURE, 0, m_name, sizeof(m_name), nullptr);
         Set3dSettings(m_rolloff, m_minFactor, m_maxFactor, m_defaultScale);
-        DetectEax();
-        SndDeviceReport(*this, DsDevice::GetCount(false), m_name);
+        InitEax();
+        SndDeviceReport(*this, DsDevice::GetCount(!DS_CAPTURE), m_name);
         return true;
     }
 
@@ -224,7 +224,7 @@ private:
         return nullptr;
     }
 
-    void DetectEax();
+    void InitEax();
 
     DsDevice * m_device = nullptr;
     DsBuffer * m_reverbBuffer = nullptr;  // silent; sets the reverb of the listener
@@ -245,7 +245,7 @@ private:
 
 // --- Reverb and occlusion -----------------------------------------------------------------------------
 
-void DirectDevice::DetectEax() {
+void DirectDevice::InitEax() {
     constexpr u32 MAX_USED_VERSION = 3, PROBE_BYTES = 16, RATE = 44100;
     const auto hasProperty = [&](const AudioGuid & set, u32 property = EAX_ALL) {
         return m_reverbBuffer->HasProperty(set, property);

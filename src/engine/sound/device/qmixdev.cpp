@@ -158,10 +158,11 @@ public:
     }
     void Set3dSettings(f32 rolloff, f32 minFactor, f32 maxFactor, f32 defaultScale) override {
         const CritSectGuard guard(&m_lock);
+        constexpr f32 DOPPLER_SCALE = 1;
         m_minFactor = minFactor;
         m_maxFactor = maxFactor;
         m_defaultScale = defaultScale;
-        if (m_system) AudioSystemSet3DSettings(m_system, 1, UNITS_PER_METRE, rolloff);
+        if (m_system) AudioSystemSet3DSettings(m_system, DOPPLER_SCALE, UNITS_PER_METRE, rolloff);
     }
 
     void SetForceStereo(bool isOn) override { m_forceStereo = isOn; }

@@ -117,16 +117,17 @@ static u32 DecodeQuadruples(bool usesFixedCodes, Mp3Bits * bits, u32 end, i16 * 
 static u32 DecodeValues(const Mp3Granule & granule, const Mp3Bands & bands, Mp3Bits * bits, u32 end,
                         i16 values[MP3_LINES + 4]) {
     const u32 pairLines = std::min(granule.pairCount * 2, MP3_LINES);
-    u32 region1, region2 = pairLines;
+    u32 region1Start, region2Start = pairLines;
     if (!granule.hasWindowSwitching) {
-        region1 = bands.longBand[std::min(granule.region0Count + 1, MP3_LONG_BANDS)];
-        region2 = bands.longBand[std::min(granule.region0Count + granule.region1Count + 2, MP3_LONG_BANDS)];
+        region1Start = bands.longBand[std::min(granule.region0Count + 1, MP3_LONG_BANDS)];
+        region2Start =
+            bands.longBand[std::min(granule.region0Count + granule.region1Count + 2, MP3_LONG_BANDS)];
     } else if (granule.blockType == MP3_SHORT && !granule.isMixed)
-        region1 = bands.shortBand[3] * 3u;
+        region1Start = bands.shortBand[3] * 3u;
     else
-        region1 = bands.longBand[8];
+        region1Start = bands.longBand[8];
 
-    const u32 starts[] = {0, std::min(region1, pairLines), std::min(region2, pairLines), pairLines};
+    const u32 starts[] = {0, std::min(region1Start, pairLines), std::min(region2Start, pairLines), pairLines};
     for (u32 region = 0; region < 3; ++region)
         DecodePairs(MP3_PAIR_TABLES[granule.tables[region]], bits, values + starts[region],
                     starts[region + 1] - starts[region]);
@@ -159,11 +160,12 @@ static void ReadScales(const Mp3Stream & stream, u32 granule, u32 channel, Mp3Bi
 
 // MPEG-2: size of the scale factors in each of the four parts.
 struct ScaleLayout {
-    u32 row;  // index in MP3_SCALE_COUNTS
+    u32 countsRow;  // index in MP3_SCALE_COUNTS
     u32 bits[4];
 };
 
 static ScaleLayout GetScaleLayout(u32 compress) {
+    // The code combines the sizes of the four parts as the digits of a number.
     if (compress < 400)
         return {0, {(compress >> 4) / 5, (compress >> 4) % 5, compress % 16 >> 2, compress % 4}};
     compress -= 400;
@@ -173,6 +175,7 @@ static ScaleLayout GetScaleLayout(u32 compress) {
 }
 
 static ScaleLayout GetIntensityLayout(u32 compress) {
+    // The code combines the sizes of the parts as the digits of a number.
     if (compress < 180) return {3, {compress / 36, compress % 36 / 6, compress % 6, 0}};
     compress -= 180;
     if (compress < 64) return {4, {compress >> 4, compress % 16 >> 2, compress % 4, 0}};
@@ -191,7 +194,7 @@ static void ReadScalesMpeg2(Mp3Stream * stream, u32 channel, Mp3Bits * bits, Mp3
     const ScaleLayout layout =
         isIntensity ? GetIntensityLayout(info.scaleCompress / 2) : GetScaleLayout(info.scaleCompress);
     const bool isShort = info.blockType == MP3_SHORT;
-    const u8 * const counts = MP3_SCALE_COUNTS[layout.row][!isShort ? 0 : info.isMixed ? 2 : 1];
+    const u8 * const counts = MP3_SCALE_COUNTS[layout.countsRow][!isShort ? 0 : info.isMixed ? 2 : 1];
     u32 longBands = !isShort ? 21 : info.isMixed ? 6 : 0, longBand = 0;
     u32 shortBand = info.isMixed ? MP3_FIRST_MIXED_BAND : 0, window = 0;
     for (u32 part = 0; part < 4; ++part) {
@@ -218,13 +221,14 @@ static void Requantize(const i16 * values, u32 start, u32 end, i32 gain, f32 * s
 
 static void RequantizeBands(const Mp3Granule & granule, const Mp3ScaleFactors & scales,
                             const Mp3Bands & bands, const i16 * values, u32 lines, f32 * spectrum) {
-    const i32 gain = static_cast<i32>(granule.globalGain) - GAIN_BIAS, step = granule.scaleShift ? 4 : 2;
+    const i32 gain = static_cast<i32>(granule.globalGain) - GAIN_BIAS,
+              gainPerScale = granule.scaleShift ? 4 : 2;
     const bool isShort = granule.blockType == MP3_SHORT;
     const u32 longLines = !isShort ? lines : granule.isMixed ? std::min(lines, MP3_MIXED_LINES) : 0;
     for (u32 band = 0; band < MP3_LONG_BANDS && bands.longBand[band] < longLines; ++band) {
         const i32 scale = scales.longBand[band] + (granule.hasPreemphasis ? MP3_PREEMPHASIS[band] : 0);
         Requantize(values, bands.longBand[band], std::min<u32>(bands.longBand[band + 1], longLines),
-                   gain - step * scale, spectrum);
+                   gain - gainPerScale * scale, spectrum);
     }
     if (!isShort) return;
 
@@ -234,7 +238,7 @@ static void RequantizeBands(const Mp3Granule & granule, const Mp3ScaleFactors & 
             const u32 end = std::min<u32>(line + bands.shortBand[band + 1] - bands.shortBand[band], lines);
             Requantize(values, line, end,
                        gain - 8 * static_cast<i32>(granule.windowGain[window]) -
-                           step * scales.shortBand[band][window],
+                           gainPerScale * scales.shortBand[band][window],
                        spectrum);
             line = end;
         }

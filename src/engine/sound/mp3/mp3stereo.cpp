@@ -19,8 +19,8 @@ static Gains GetIntensityGains(const Mp3Stream & stream, u32 position) {
         const f32 ratio = std::tan(static_cast<f32>(position) * (std::numbers::pi_v<f32> / 12));
         return {ratio / (1 + ratio), 1 / (1 + ratio)};
     }
-    const f32 quarters = stream.hasWideIntensity ? 2.0f : 1.0f;
-    const f32 gain = std::exp2(-quarters / 4 * static_cast<f32>((position + 1) / 2));
+    const f32 exponentQuarters = stream.hasWideIntensity ? 2.0f : 1.0f;
+    const f32 gain = std::exp2(-exponentQuarters / 4 * static_cast<f32>((position + 1) / 2));
     return position & 1 ? Gains{gain, 1} : Gains{1, gain};
 }
 
@@ -31,11 +31,12 @@ static bool IsSilent(const f32 * spectrum, u32 start, u32 end) {
 // Sets the positions of the long bands after the last line of the right channel that is not silent.
 static void SetLongPositions(const Mp3ScaleFactors & scales, const Mp3Bands & bands, const f32 * right,
                              u32 end, bool canStartAtFirstBand, u8 * positions) {
-    u32 last = end - 1;
-    while (last && right[last] == 0) --last;
+    // The positions begin in the band after the last audible line of the right channel.
+    u32 lastLine = end - 1;
+    while (lastLine && right[lastLine] == 0) --lastLine;
     u32 band = 0;
-    if (!canStartAtFirstBand || right[last] != 0)
-        while (bands.longBand[band] <= last) ++band;
+    if (!canStartAtFirstBand || right[lastLine] != 0)
+        while (bands.longBand[band] <= lastLine) ++band;
     for (; band < MP3_LONG_BANDS && bands.longBand[band] < end; ++band) {
         const u32 start = bands.longBand[band], bandEnd = std::min<u32>(bands.longBand[band + 1], end);
         u8 position = scales.longBand[band];
@@ -59,6 +60,7 @@ static bool SetShortPositions(const Mp3ScaleFactors & scales, const Mp3Bands & b
         const auto getEnd = [&](u32 band) {
             return getStart(band) + bands.shortBand[band + 1] - bands.shortBand[band];
         };
+        // The positions begin in the band after the last audible one of the right channel.
         u32 band = MP3_SHORT_BANDS;
         while (band > firstBand && IsSilent(right, getStart(band - 1), getEnd(band - 1))) --band;
         isSilent &= band == firstBand;
@@ -74,14 +76,14 @@ static bool SetShortPositions(const Mp3ScaleFactors & scales, const Mp3Bands & b
     return isSilent;
 }
 
-static void FindPositions(const Mp3Stream & stream, u32 granule, const f32 * right, u8 * positions) {
+static void FindIntensityPositions(const Mp3Stream & stream, u32 granule, const f32 * right, u8 * positions) {
     std::fill_n(positions, MP3_LINES, NO_POSITION);
-    const Mp3Granule & left = stream.granuleInfos[granule][0];
+    const Mp3Granule & leftInfo = stream.granuleInfos[granule][0];
     const Mp3ScaleFactors & scales = stream.scales[granule][1];
     const Mp3Bands & bands = Mp3GetBands(stream.header);
-    if (left.blockType != MP3_SHORT)
+    if (leftInfo.blockType != MP3_SHORT)
         SetLongPositions(scales, bands, right, MP3_LINES, SKIP_FIRST_BAND, positions);
-    else if (!left.isMixed)
+    else if (!leftInfo.isMixed)
         SetShortPositions(scales, bands, right, 0, positions);
     else if (SetShortPositions(scales, bands, right, MP3_FIRST_MIXED_BAND, positions))
         SetLongPositions(scales, bands, right, MP3_MIXED_LINES, USE_FIRST_BAND, positions);
@@ -91,10 +93,10 @@ void Mp3Stereo(const Mp3Stream & stream, u32 granule, f32 left[MP3_LINES], f32 r
     constexpr u32 JOINT = 1, INTENSITY = 1, MIDDLE_AND_SIDE = 2;
     const u32 jointFlags = stream.header.mode == JOINT ? stream.header.modeExtension : 0;
     u8 positions[MP3_LINES];
-    f32 common[MP3_LINES];
+    f32 intensitySignal[MP3_LINES];
     if (jointFlags & INTENSITY) {
-        FindPositions(stream, granule, right, positions);
-        std::copy_n(left, MP3_LINES, common);
+        FindIntensityPositions(stream, granule, right, positions);
+        std::copy_n(left, MP3_LINES, intensitySignal);
     }
     if (jointFlags & MIDDLE_AND_SIDE)
         for (u32 line = 0; line < MP3_LINES; ++line) {
@@ -109,8 +111,8 @@ void Mp3Stereo(const Mp3Stream & stream, u32 granule, f32 left[MP3_LINES], f32 r
             gains[position] = GetIntensityGains(stream, position);
         for (u32 line = 0; line < MP3_LINES; ++line)
             if (positions[line] != NO_POSITION) {
-                left[line] = common[line] * gains[positions[line]].left;
-                right[line] = common[line] * gains[positions[line]].right;
+                left[line] = intensitySignal[line] * gains[positions[line]].left;
+                right[line] = intensitySignal[line] * gains[positions[line]].right;
             }
     }
 }

@@ -21,6 +21,7 @@ static f32 s_cosineFactors[32];  // factors of the cosine transform; those for N
 static f32 s_window[512];        // scaled so that the maximum signal is 32767
 
 static f64 GetBlockWindow(u32 blockType, u32 i) {
+    // Long blocks have 36 samples, short ones 12.
     const f64 longWindow = std::sin((i + 0.5) * PI / 36), shortWindow = std::sin((i % 18 + 0.5) * PI / 12);
     if (blockType == MP3_START && i >= 18) return i < 24 ? 1 : i < 30 ? shortWindow : 0;
     if (blockType == MP3_STOP && i < 18) return i < 6 ? 0 : i < 12 ? std::sin((i - 6 + 0.5) * PI / 12) : 1;
@@ -52,6 +53,7 @@ void Mp3SynthStartup() {
                 s_subbandFactors[0][blockType][line][slotIndex] = factor;
                 s_subbandFactors[1][blockType][line][slotIndex] = i & 1 ? -factor : factor;
             }
+    // The factors of a cosine transform of 2 * half values start at index half.
     for (u32 half = 1; half < 32; half *= 2)
         for (u32 i = 0; i < half; ++i)
             s_cosineFactors[half + i] = static_cast<f32>(0.5 / std::cos((2 * i + 1) * PI / (4 * half)));
@@ -75,11 +77,11 @@ static void OrderShortLines(const Mp3Bands & bands, bool isMixed, f32 spectrum[M
 
 static void ReduceAliases(f32 spectrum[MP3_LINES], u32 boundaries) {
     for (u32 subband = 1; subband <= boundaries; ++subband) {
-        f32 * const edge = spectrum + subband * SUBBAND_LINES;
+        f32 * const boundary = spectrum + subband * SUBBAND_LINES;
         for (i32 i = 0; i < 8; ++i) {
-            const f32 lower = edge[-1 - i], upper = edge[i];
-            edge[-1 - i] = lower * s_aliasOwnFactors[i] - upper * s_aliasCrossFactors[i];
-            edge[i] = upper * s_aliasOwnFactors[i] + lower * s_aliasCrossFactors[i];
+            const f32 lower = boundary[-1 - i], upper = boundary[i];
+            boundary[-1 - i] = lower * s_aliasOwnFactors[i] - upper * s_aliasCrossFactors[i];
+            boundary[i] = upper * s_aliasOwnFactors[i] + lower * s_aliasCrossFactors[i];
         }
     }
 }
@@ -134,9 +136,9 @@ static inline void TransformCosine(V * values) {
     }
 }
 
-// Writes the 64 values for the window: the 32 results of the transform, mirrored.
 template <u32 WIDTH>
 static void WriteHistory(const f32 (*cosines)[WIDTH], u32 slot, f32 history[64]) {
+    // The window needs 64 values: the 32 results of the transform, mirrored.
     history[16] = 0;
     history[48] = -cosines[0][slot];
     for (u32 i = 0; i < 16; ++i) history[i] = cosines[16 + i][slot];
