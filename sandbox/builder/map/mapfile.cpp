@@ -42,7 +42,7 @@ void MapFile::MakeGround(const HeightAt & heightAt, const TypeAt & typeAt) {
             m_ground.heights.At(column, row) = -heightAt(x, y);
             m_ground.tileIds.At(column, row) = static_cast<u8>(typeAt(x, y));
         }
-    m_ground.heights.Close();
+    m_ground.heights.FillLastRowAndColumn();
     TrnDataRoundHeights(&m_ground);
 }
 
@@ -244,7 +244,7 @@ static void WriteVisibility(u32 chunks, LayerWriter * layer) {
 
 void MapFile::Write(u32 fileId, const SourceLocation & location) {
     SeparateTypes();
-    m_ground.tileIds.Close();
+    m_ground.tileIds.FillLastRowAndColumn();
     GroundShadows shadows(m_ground);
     for (const Shadow & shadow : m_shadows) {
         const Coord2f tile = ToTile(shadow.centre);

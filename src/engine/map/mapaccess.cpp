@@ -55,7 +55,8 @@ const u32 * MapGetTerrainTileKinds(u32 * count) {
 
 // --- Props ------------------------------------------------------------------------------------------
 
-static PropsLayer * FindProp(u32 id, u32 * propIndex) {
+// Returns the layer with all props, or null if there is no such prop.
+static PropsLayer * FindPropIndex(u32 id, u32 * propIndex) {
     PropsLayer * props = MapGetRecord() ? MapGetRecord()->props : nullptr;
     *propIndex = props ? PropsFindById(props, id) : PROP_NONE;
     return *propIndex == PROP_NONE ? nullptr : props;
@@ -63,23 +64,23 @@ static PropsLayer * FindProp(u32 id, u32 * propIndex) {
 
 void MapSetPropAnimation(u32 id, u32 sequence, u32 flags) {
     u32 prop;
-    if (PropsLayer * props = FindProp(id, &prop)) PropsPlayAnim(props, prop, sequence, flags);
+    if (PropsLayer * props = FindPropIndex(id, &prop)) PropsPlayAnim(props, prop, sequence, flags);
 }
 void MapSetPropColor(u32 id, const GrColorAdjustment & color) {
     u32 prop;
-    if (PropsLayer * props = FindProp(id, &prop)) PropsSetColor(props, prop, color);
+    if (PropsLayer * props = FindPropIndex(id, &prop)) PropsSetColor(props, prop, color);
 }
 void MapSetPropTeamColor(u32 id, u32 team, MapTeamColorProc painter) {
     u32 prop;
-    if (PropsLayer * props = FindProp(id, &prop)) PropsSetTeamColor(props, prop, team, painter);
+    if (PropsLayer * props = FindPropIndex(id, &prop)) PropsSetTeamColor(props, prop, team, painter);
 }
 void MapPropRestoreBlit(u32 id, u32 blit) {
     u32 prop;
-    if (PropsLayer * props = FindProp(id, &prop)) PropsRestoreBlit(props, prop, blit);
+    if (PropsLayer * props = FindPropIndex(id, &prop)) PropsRestoreBlit(props, prop, blit);
 }
 void MapSetPropPlaneEnabled(u32 id, u32 layer, bool isEnabled) {
     u32 prop;
-    if (!FindProp(id, &prop)) return;
+    if (!FindPropIndex(id, &prop)) return;
     PathState * path = MapGetRecord()->path;
     if (const u32 plane = PathFindPropMap(path, prop, layer)) PathSetPlaneEnabled(path, plane, isEnabled);
 }

@@ -110,8 +110,9 @@ bool MapFileNamesRead(MsReader data, MapFileNames * names) {
 
 void MapFileNamesWrite(const MapFileNames & names, TArray<u8> * output) {
     constexpr u32 SIGNATURE = 0x29939830;
+    constexpr u8 VERSION = 1;
     MsWrite(output, SIGNATURE);
-    MsWrite(output, u8{1});
+    MsWrite(output, VERSION);
     for (u32 i = 0; i < names.Count(); ++i) {
         const char16_t * name = names[i];
         do MsWrite(output, *name);

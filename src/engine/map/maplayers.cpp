@@ -163,8 +163,9 @@ static bool PropsBloatLayer(MapBloatState * state, const MapChunk & chunk, TArra
         const MapProgressScope firstPart(chunk.progress, 0.9f);
         if (!PropsBloat(chunk.data, chunk.names, chunk.progress, output)) return false;
     }
+    constexpr bool IS_FOR_BLOAT = true;
     const MapProgressScope secondPart(chunk.progress, 0.1f);
-    state->props = PropsImport(state->params.rect, MakeReader(*output), chunk.names, true);
+    state->props = PropsImport(state->params.rect, MakeReader(*output), chunk.names, IS_FOR_BLOAT);
     return state->props;
 }
 

@@ -107,7 +107,7 @@ static void UpdateWindowCells(const MapRecord & map) {
             for (i32 row = 0; row < CHUNK_CELLS; ++row)
                 MemCopy(&vis.cells[(y * CHUNK_CELLS + row) * WINDOW_SIDE + x * CHUNK_CELLS],
                         &cached.cells[row * CHUNK_CELLS], CHUNK_CELLS * sizeof(MapVisCell));
-            vis.highestZ = std::min(vis.highestZ, cached.highestZ);
+            vis.highestZ = std::min(vis.highestZ, cached.highestZ);  // z points down
         }
     }
     constexpr MapVisCell BORDER = {-INF, -INF};  // ends all rays

@@ -3,7 +3,7 @@
 
 struct MapVisData {
     Coord2u chunks;
-    TArray<u8> heights;  // byte offset per chunk, then the cells of each chunk
+    TArray<u8> chunkData;  // byte offset per chunk, then the cells of each chunk
 };
 
 MapVisData * MapVisDataLoad(const Rect2f & mapRect, MsReader data) {
@@ -11,12 +11,12 @@ MapVisData * MapVisDataLoad(const Rect2f & mapRect, MsReader data) {
     constexpr f32 MAX_MARGIN = 1e5f;
     if (data.Get<u32>() != MAGIC || data.Get<u32>() != VERSION) return nullptr;
     const f32 margin = data.GetFloat(0, MAX_MARGIN);
-    TArray<u8> heights;
-    if (!data.GetArray(&heights, data.Get<u32>())) return nullptr;
+    TArray<u8> chunkData;
+    if (!data.GetArray(&chunkData, data.Get<u32>())) return nullptr;
     auto * visData = new MapVisData;
     visData->chunks = {MathRoundToUnsigned((mapRect.x1 - mapRect.x0) / MAP_CHUNK_SIZE),
                        MathRoundToUnsigned((mapRect.y1 - mapRect.y0) / MAP_CHUNK_SIZE)};
-    visData->heights.Swap(heights);
+    visData->chunkData.Swap(chunkData);
     MapVisSetMargin(margin);
     return visData;
 }
@@ -28,16 +28,17 @@ void MapVisDataApply(const MapVisData * visData, Coord2u chunk,
                      MapVisCell (&cells)[MAP_VIS_CHUNK_CELLS * MAP_VIS_CHUNK_CELLS]) {
     if (chunk.x >= visData->chunks.x || chunk.y >= visData->chunks.y) return;
     const u32 index = chunk.x + chunk.y * visData->chunks.x;
-    MsReader table(visData->heights.Data(), visData->heights.Count());
+    MsReader table(visData->chunkData.Data(), visData->chunkData.Count());
     table.Take(u64{index} * sizeof(u32));
     const u32 offset = table.Get<u32>();
-    MsReader data(visData->heights.Data(), visData->heights.Count());
+    MsReader data(visData->chunkData.Data(), visData->chunkData.Count());
     if (!table.IsGood() || !data.Take(offset)) return;
     const f32 baseZ = data.Get<f32>(), scale = data.Get<f32>();
     u32 previousValue = ~0u;
     for (u32 cell = 0; cell < ArrayLength(cells) && data.IsGood();) {
         const u32 value = data.Get<u8>();
         u32 count = 1;
+        // After two equal values, a byte tells how many more follow.
         if (value == previousValue) {
             count += data.Get<u8>();
             previousValue = ~0u;

@@ -33,7 +33,7 @@ u32 IdMgrAdd(DdiIdType type, GrIdObject * object) {
     CritSectGuard guard(&mgr.lock);
     IdTable * table = g_idTables[type].load(std::memory_order_relaxed);
     u32 id = mgr.firstFree;
-    if (id) {
+    if (id) {  // its slot holds the next free id
         mgr.firstFree = static_cast<u32>(table->slots[id].load(std::memory_order_relaxed) >> 1);
     } else {
         id = ++mgr.highestId;

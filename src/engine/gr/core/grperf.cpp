@@ -40,25 +40,27 @@ void GrPerfEndFrame() {
 u32 GrPerfGetCounter(GrCounter counter, GrPeriod period) {
     if (!VERIFY(counter < GR_COUNTERS) || !VERIFY(period < GR_PERIODS)) return 0;
     const TArray<GrPerfFrame> & frames = GetHistory();
-    const u32 * newest = frames.Top().counters;
-    const u32 * oldest = frames[s_oldestIndex].counters;
+    const u32 * newestCounters = frames.Top().counters;
+    const u32 * oldestCounters = frames[s_oldestIndex].counters;
     switch (period) {
     case GR_PERIOD_AVERAGE: {
-        const u32 frameCount = newest[GR_COUNTER_FRAMES] - oldest[GR_COUNTER_FRAMES];
-        return frameCount ? (newest[counter] - oldest[counter] + frameCount / 2) / frameCount : 0;
+        const u32 frameCount = newestCounters[GR_COUNTER_FRAMES] - oldestCounters[GR_COUNTER_FRAMES];
+        return frameCount ? (newestCounters[counter] - oldestCounters[counter] + frameCount / 2) / frameCount
+                          : 0;
     }
-    case GR_PERIOD_CURRENT: return g_grCounters[counter] - newest[counter];
+    case GR_PERIOD_CURRENT: return g_grCounters[counter] - newestCounters[counter];
     case GR_PERIOD_LAST: {
         const u32 lastFrame = frames.Count() - 1;
-        return newest[counter] -
+        return newestCounters[counter] -
                frames[lastFrame > s_oldestIndex ? lastFrame - 1 : lastFrame].counters[counter];
     }
-    case GR_PERIOD_SECOND: return newest[counter] - oldest[counter];
-    default: return newest[counter];
+    case GR_PERIOD_SECOND: return newestCounters[counter] - oldestCounters[counter];
+    default: return newestCounters[counter];
     }
 }
 
 void GrPerfAddCounter(GrCounter counter, u32 amount) {
+    // Only the back end calls this, so it may only change its own counters.
     constexpr u32 BACK_END_COUNTER_MASK =
         1u << GR_COUNTER_DRAW_CALLS | 1u << GR_COUNTER_MATERIALS | 1u << GR_COUNTER_MATERIAL_PASSES |
         1u << GR_COUNTER_VERTICES_HARDWARE_TRANSFORM | 1u << GR_COUNTER_VERTICES_SOFTWARE_TRANSFORM |

@@ -25,6 +25,7 @@ GrQueues::GrQueues() {
 
 DdiResult GrQueues::Send(GrInterface interfaceId, u32 deviceId) {
     DdiResult result = DDI_OK;
+    // Afterwards, flushingQueue is GR_QUEUES: none.
     for (flushingQueue = 0; flushingQueue < GR_QUEUES; ++flushingQueue) {
         TArray<u8> & queue = buffers[flushingQueue];
         if (queue.IsEmpty()) continue;

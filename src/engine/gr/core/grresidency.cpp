@@ -32,6 +32,7 @@ void DdiIdRelease(DdiIdType type, u32 id) {
 
 void DdiResidencyFreeDevice(GrDevice * device) { device->m_residency = {}; }
 
+// usedMask: a bit per texture. It is ignored if there are 32 or more.
 void DdiTextureMarkUsed(GrDevice * device, u32 count, const u32 * textures, u32 usedMask) {
     for (u32 i = 0; i < count; ++i) {
         if (textures[i] != DDI_INVALID_ID && (count >= 32 || usedMask >> i & 1))

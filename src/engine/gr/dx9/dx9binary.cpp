@@ -83,10 +83,10 @@ private:
     u64 m_bytes;
 };
 
-static bool ReadStateBlock(const Dx9sReader & reader, i64 linkOffset, u64 words, EDxStateKind kind,
+static bool ReadStateBlock(const Dx9sReader & reader, i64 linkOffset, u64 wordCount, EDxStateKind kind,
                            Dx9sBlock * block) {
-    block->words = reader.GetLinkedWords(linkOffset, words);
-    block->count = static_cast<u32>(words);
+    block->words = reader.GetLinkedWords(linkOffset, wordCount);
+    block->count = static_cast<u32>(wordCount);
     return block->words && DxBlockIsValid(kind, block->count, block->words);
 }
 
@@ -130,12 +130,14 @@ static bool ReadProgram(const Dx9sReader & reader, i64 offset, Dx9sFile * file) 
 }
 
 static bool SetPassPrograms(const Dx9sFile & file, const u32 * record, Dx9sPass * pass) {
-    const usize count = file.programs.size();
-    if (record[PASS_PIXEL_PROGRAM] >= count || !file.programs[record[PASS_PIXEL_PROGRAM]].IsPixel())
+    const usize programCount = file.programs.size();
+    if (record[PASS_PIXEL_PROGRAM] >= programCount || !file.programs[record[PASS_PIXEL_PROGRAM]].IsPixel())
         return false;
     pass->pixelProgram = record[PASS_PIXEL_PROGRAM];
-    pass->vertexProgram = record[PASS_VERTEX_PROGRAM] < count ? record[PASS_VERTEX_PROGRAM] : DX_NO_PROGRAM;
-    return record[PASS_VERTEX_PROGRAM] >= count || !file.programs[record[PASS_VERTEX_PROGRAM]].IsPixel();
+    pass->vertexProgram =
+        record[PASS_VERTEX_PROGRAM] < programCount ? record[PASS_VERTEX_PROGRAM] : DX_NO_PROGRAM;
+    return record[PASS_VERTEX_PROGRAM] >= programCount ||
+           !file.programs[record[PASS_VERTEX_PROGRAM]].IsPixel();
 }
 
 static bool ReadPass(const Dx9sReader & reader, i64 offset, const Dx9sFile & file,
@@ -206,6 +208,7 @@ static bool ReadTable(const Dx9sReader & reader, i64 linkOffset, u32 maxCount, R
 bool Dx9sParse(const void * data, u32 bytes, Dx9sFile * file) {
     const u32 HEADER_BYTES = 4 * HEADER_WORDS;
     if (bytes < HEADER_BYTES) return false;
+    // The chunk's header of 8 bytes is not included in its stored size.
     const u64 chunkBytes = u64{8} + MemLoad<u32>(static_cast<const u8 *>(data) + 4);
     if (chunkBytes < HEADER_BYTES || chunkBytes > bytes) return false;
     file->data.resize(chunkBytes / 4);

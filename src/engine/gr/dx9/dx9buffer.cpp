@@ -117,6 +117,7 @@ static DxBuffer * FindOrCreateBuffer(DxDeviceContext * context, u32 bytes, u32 s
 DxBufferAlloc * BufferAllocate(DxDeviceContext * context, u32 fvf, u32 stride, u32 count, bool isDynamic) {
     const u64 bytes = u64{stride} * count;
     if (!VERIFY(bytes && bytes < MAX_ALLOC)) return nullptr;
+    // Without a vertex format, this is an index buffer.
     DxBuffer * buffer = FindOrCreateBuffer(context, static_cast<u32>(bytes), stride, fvf, isDynamic);
     if (!buffer) return nullptr;
 

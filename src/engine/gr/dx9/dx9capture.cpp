@@ -85,7 +85,7 @@ static DdiResult ReadBackBuffer(DxDeviceContext * context, DxSurface * out) {
     out->format = ToGrFormat(backBuffer.Format);
     out->width = backBuffer.Width;
     out->height = backBuffer.Height;
-    if (!EnsureCaptureSurface(context)) return DDI_OK;
+    if (!EnsureCaptureSurface(context)) return DDI_OK;  // without a surface, the image is black
     DxOwner<IDirect3DSurface9> resolvedSurface;
     if (context->multiSampleType && !(resolvedSurface = ResolveMultisampling(context))) return DDI_OK;
     IDirect3DSurface9 * const source = resolvedSurface ? resolvedSurface.Get() : context->backBuffer;

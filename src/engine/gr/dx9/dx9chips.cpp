@@ -28,9 +28,9 @@ static const struct {
 // Assigns ranges of device ids to a chip family. The first matching row applies. Family 0: all other chips.
 static const struct {
     u16 vendorId;
-    u16 first;
-    u16 last;
-    u8 chip;
+    u16 firstDeviceId;
+    u16 lastDeviceId;
+    u8 family;
 } CHIPS[] = {
     {0x121A, 0x0003, 0x0004, 1},
     {0x121A, 0x0005, 0x0005, 2},
@@ -171,8 +171,8 @@ static const struct {
 };
 
 static const struct {  // families that are not listed have the highest class, 2
-    u8 firstChip;
-    u8 lastChip;
+    u8 firstFamily;
+    u8 lastFamily;
     u8 vertexClass;
     u8 pixelClass;
 } CHIP_CLASSES[] = {
@@ -185,8 +185,8 @@ const u64 NEWEST = ~u64{0};
 // Each matching row adds its flags. endVersion: the first driver version without the fault.
 static const struct {
     EVendor vendor;
-    u8 firstChip;  // 0 to 255: any
-    u8 lastChip;
+    u8 firstFamily;  // 0 to 255: any
+    u8 lastFamily;
     u64 firstVersion;
     u64 endVersion;
     u32 flags;
@@ -238,28 +238,29 @@ static const struct {
      DX_COMPAT_OLD_DRIVER},
 };
 
-static u32 FindChip(u32 vendorId, u32 deviceId) {
+static u32 FindChipFamily(u32 vendorId, u32 deviceId) {
     for (const auto & row : CHIPS)
-        if (row.vendorId == vendorId && deviceId >= row.first && deviceId <= row.last) return row.chip;
+        if (row.vendorId == vendorId && deviceId >= row.firstDeviceId && deviceId <= row.lastDeviceId)
+            return row.family;
     return 0;
 }
 
 DxChip DxChipFind(u32 vendorId, u32 deviceId, u64 driverVersion) {
-    DxChip result = {0, 2, 2, false, u""};
+    DxChip result = {0, 2, 2, false, u""};  // unknown chips support shader class 2
     EVendor vendor = VENDOR_ANY;
-    const u32 chip = FindChip(vendorId, deviceId);
+    const u32 family = FindChipFamily(vendorId, deviceId);
     for (const auto & row : VENDORS) {
         if (row.vendorId != vendorId) continue;
         vendor = row.vendor;
         result.vendorName = row.name;
     }
     for (const auto & row : CHIP_CLASSES) {
-        if (chip < row.firstChip || chip > row.lastChip) continue;
+        if (family < row.firstFamily || family > row.lastFamily) continue;
         result.vertexClass = row.vertexClass;
         result.pixelClass = row.pixelClass;
     }
     for (const auto & rule : COMPAT_RULES) {
-        if (rule.vendor != vendor || chip < rule.firstChip || chip > rule.lastChip) continue;
+        if (rule.vendor != vendor || family < rule.firstFamily || family > rule.lastFamily) continue;
         if (driverVersion >= rule.firstVersion && driverVersion < rule.endVersion)
             result.compatFlags |= rule.flags;
     }

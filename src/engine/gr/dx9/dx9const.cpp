@@ -34,7 +34,7 @@ u32 ShaderConstantIndex(const char * name) {
         if (text.size() != row.name.size() + 1 || !text.starts_with(row.name)) continue;
         if (text.back() >= '0' && text.back() <= '7') return row.index + static_cast<u32>(text.back() - '0');
     }
-    return DX_CONSTS;
+    return DX_CONSTS;  // not a built-in constant
 }
 
 void SetVsConstant(DxDeviceContext * context, u32 reg, const f32 value[4]) {

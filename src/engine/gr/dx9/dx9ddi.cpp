@@ -47,7 +47,7 @@ static DdiResult SetHaze(DxDeviceContext * context, const DdiCmdHaze & command) 
 
 static DdiResult SetLight(DxDeviceContext * context, const DdiCmdLight & command) {
     if (!VERIFY(command.slot < GR_LIGHT_SLOTS)) return DDI_OK;
-    const f32 range = std::min(command.farDistance, 1e19f);
+    const f32 range = std::min(command.farDistance, 1e19f);  // its square is finite
     const bool isOmni = command.light == GR_LIGHT_OMNI;
     context->lights[command.slot] = {
         command.light,

@@ -195,6 +195,7 @@ bool DeviceApplyClipPlanes(DxDeviceContext * context, u32 transformId, const GrM
 static u64 MeasureSurfaceMemory(DxDeviceContext * context) {
     const D3DDISPLAYMODE & mode = context->deviceMode;
     if (!DeviceAcquireBackBuffer(context)) return 0;
+    // The front buffer has the size of the back buffer, but the format of the screen.
     u64 surfaceBytes = u64{context->backBufferDesc.Width} * context->backBufferDesc.Height *
                        (TextureBitsPerPixel(mode.Format) > 16 ? 4 : 2);
     for (IDirect3DSurface9 * surface :

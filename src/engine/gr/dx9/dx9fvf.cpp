@@ -2,8 +2,8 @@
 
 u32 DxFvfFromGr(GrFvf grfvf) {
     static const struct {
-        GrFvf grfvf;
-        u32 format;
+        GrFvf grBits;
+        u32 d3dBits;
     } FORMAT_BITS[] = {
         {GR_FVF_POSITION | GR_FVF_GROUP, D3DFVF_XYZB1 | D3DFVF_LASTBETA_D3DCOLOR},
         {GR_FVF_POSITION, D3DFVF_XYZ},
@@ -13,14 +13,14 @@ u32 DxFvfFromGr(GrFvf grfvf) {
         {GR_FVF_DIFFUSE, D3DFVF_DIFFUSE},
         {GR_FVF_TANGENT_FRAME, D3DFVF_TANGENT_FRAME},
     };
-    u32 format = 0;
-    if (grfvf & GR_FVF_TEXCOORD_MASK) format = GR_FVF_TEXCOORD_COUNT(grfvf) << D3DFVF_TEXCOUNT_SHIFT;
+    u32 d3dFvf = 0;
+    if (grfvf & GR_FVF_TEXCOORD_MASK) d3dFvf = GR_FVF_TEXCOORD_COUNT(grfvf) << D3DFVF_TEXCOUNT_SHIFT;
     for (const auto & row : FORMAT_BITS) {
-        if ((grfvf & row.grfvf) != row.grfvf) continue;
-        format |= row.format;
-        grfvf &= ~row.grfvf;
+        if ((grfvf & row.grBits) != row.grBits) continue;
+        d3dFvf |= row.d3dBits;
+        grfvf &= ~row.grBits;
     }
-    return format;
+    return d3dFvf;
 }
 
 // The offsets follow the core's order of components: diffuse is before tangent and bitangent.

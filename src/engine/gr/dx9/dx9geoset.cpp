@@ -22,12 +22,13 @@ static u32 ToFarthestFirstKey(f32 depth) {
 
 static f32 GetTriangleDepth(u32 mode, f32 a, f32 b, f32 c) {
     if (mode & GR_MATERIAL_SORT_NEAREST) return std::min(a, std::min(b, c));
-    if (mode & GR_MATERIAL_SORT_CENTER) return a + b + c;
+    if (mode & GR_MATERIAL_SORT_CENTER) return a + b + c;  // sorts like the mean
     return std::max(a, std::max(b, c));
 }
 
 // Stable radix sort. Returns the array that contains the result: `items` or `scratch`.
 template <u32 RADIX_BITS>
+// Returns the array that holds the result: items or scratch.
 static SortItem * RadixSort(SortItem * items, SortItem * scratch, u32 count) {
     const u32 bucketCount = 1 << RADIX_BITS, passCount = (32 + RADIX_BITS - 1) / RADIX_BITS;
     u32 starts[passCount][bucketCount] = {};
@@ -117,6 +118,7 @@ static void BuildVertices(DxDeviceContext * context, const DdiCmdDraw & draw, u3
             if (indices.count) count = std::min(count, indices.vertexCount);
         }
     }
+    // Vertices that the CPU transforms are written again for each draw: they need a dynamic buffer.
     DxBufferAlloc * alloc = BufferAllocate(context, DxFvfFromGr(fvf), GrFvfGetStride(fvf), count, matrices);
     void * dest = alloc ? BufferLock(context, alloc) : nullptr;
     if (!dest) {
@@ -144,16 +146,17 @@ static DxBufferAlloc * WriteIndices(DxDeviceContext * context, const u16 * indic
 
 static DxBufferAlloc * BuildSortedIndices(DxDeviceContext * context, const DdiCmdDraw & draw,
                                           const Indices & indices) {
-    u32 count = 0;
+    u32 vertexCount = 0;
     const void * vertices = nullptr;
     GrFvf fvf = 0;
     const GrFloat4 * planes = g_ddi.getGroupDepthRows(draw.transformId, draw.model, draw.submodel);
     s_sortedIndices.SetCount(indices.count);
     MemCopy(s_sortedIndices.Data(), indices.data, indices.count * sizeof(u16));
-    if (planes && g_ddi.geosetGetVertices(draw.geometry, &count, &vertices, &fvf)) {
-        count = std::min(count, indices.vertexCount);  // unused vertices may belong to groups without a plane
-        s_depths.SetCount(count);
-        g_ddi.vertexPlaneDistances(s_depths.Data(), vertices, fvf, count, planes);
+    if (planes && g_ddi.geosetGetVertices(draw.geometry, &vertexCount, &vertices, &fvf)) {
+        // Unused vertices may belong to groups without a plane.
+        vertexCount = std::min(vertexCount, indices.vertexCount);
+        s_depths.SetCount(vertexCount);
+        g_ddi.vertexPlaneDistances(s_depths.Data(), vertices, fvf, vertexCount, planes);
         BufferSortTriangles(draw.flags & GR_MATERIAL_SORT_MASK, indices.count, s_sortedIndices.Data(),
                             s_depths.Data());
     }

@@ -176,7 +176,7 @@ void DxPrecompiledShader::SetPassStates(u32 index) {
     const PassData & passData = m_passData[index];
     DxPass * pass = &m_passes[index];
     const u32 * block = m_states.Data() + passData.stateOffset;
-    static const u32 NO_STATES[2] = {};
+    static const u32 NO_STATES[2] = {};  // a block whose masks select no states
     if (passData.renderBlockWordCount)
         ApplyRenderStates(m_context, passData.renderBlockWordCount, block);
     else

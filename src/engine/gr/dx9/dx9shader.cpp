@@ -57,8 +57,9 @@ static DxVertexKey MakeVertexKey(const DxDeviceContext * context, const DxPass &
         key.vertexProgram = pass.vertexProgram;
         return key;
     }
+    constexpr u32 MAX_LIGHTS = 7;
     const u32 wrappedFeature = draw.drawFlags & GR_MATERIAL_WRAPPED_LIGHT ? VS_FEATURE_WRAPPED : 0;
-    key.keyWord = VsKeyWord(std::min(draw.dirLights, 7u), std::min(draw.omniLights, 7u),
+    key.keyWord = VsKeyWord(std::min(draw.dirLights, MAX_LIGHTS), std::min(draw.omniLights, MAX_LIGHTS),
                             ChooseHazeMode(context, draw.drawFlags), pass.features | wrappedFeature);
     key.format = draw.format;
     key.coords = pass.coordsId;

@@ -137,22 +137,22 @@ DxStageShader::DxStageShader(DxDeviceContext * context, u32 shaderId) : DxShader
 bool DxStageShader::BuildPass(u32 pass, bool * isLastPass) {
     const u32 deviceStages = m_context->desc.textureStages;
     const u32 offset = m_states.Count();
-    for (u32 limit = std::min(deviceStages + 1, SHADER_MAX_STAGES); limit >= 2;
-         limit = m_stageCount[pass] - 1) {
+    for (u32 maxStages = std::min(deviceStages + 1, SHADER_MAX_STAGES); maxStages >= 2;
+         maxStages = m_stageCount[pass] - 1) {
         GrStageDef stages[SHADER_MAX_STAGES];
         u32 shaderFlags = 0;
-        m_stageCount[pass] = limit;
+        m_stageCount[pass] = maxStages;
         if (!g_ddi.shaderGetPass(m_shaderId, pass, m_stageCount, stages, &shaderFlags, isLastPass))
             return false;
-        if (!VERIFY(m_stageCount[pass] <= limit && m_stageCount[pass] >= 2)) return false;
+        if (!VERIFY(m_stageCount[pass] <= maxStages && m_stageCount[pass] >= 2)) return false;
         if (CompilePass(pass, stages, m_stageCount[pass], shaderFlags)) return true;
         m_states.SetCount(offset);
     }
     return false;
 }
 
-bool DxStageShader::CompilePass(u32 pass, const GrStageDef * stages, u32 count, u32 shaderFlags) {
-    const GrStageDef & terminator = stages[count - 1];
+bool DxStageShader::CompilePass(u32 pass, const GrStageDef * stages, u32 stageCount, u32 shaderFlags) {
+    const GrStageDef & terminator = stages[stageCount - 1];
     if (terminator.pixelProgram != DDI_INVALID_ID || terminator.vertexProgram != DDI_INVALID_ID) return false;
     if (!VERIFY(terminator.colorOp < GR_TEXOPS)) return false;
     DxPass * dxPass = &m_passes[pass];
@@ -166,15 +166,15 @@ bool DxStageShader::CompilePass(u32 pass, const GrStageDef * stages, u32 count, 
         dxPass->flags |= DX_PASS_NO_COLOR;
     else if (shaderFlags & GR_SHADER_ALPHA_ONLY)
         dxPass->flags |= DX_PASS_ALPHA_ONLY;
-    for (u32 i = 0; i < count; i++) CompileCoords(dxPass, i, stages[i]);
-    dxPass->samplerCount = dxPass->coordCount = count - 1;
+    for (u32 i = 0; i < stageCount; i++) CompileCoords(dxPass, i, stages[i]);
+    dxPass->samplerCount = dxPass->coordCount = stageCount - 1;
     dxPass->coordsId = m_context->shaders.cache->InternCoords(dxPass->coordCount, dxPass->coords);
 
-    for (u32 i = 0; i + 1 < count; i++)
+    for (u32 i = 0; i + 1 < stageCount; i++)
         if (!CompileStage(i, stages[i])) return false;
     m_states.Add(0);  // two empty blocks disable the stage after the last one
     m_states.Add(0);
-    const GrStageDef & lastStage = stages[count - 2];
+    const GrStageDef & lastStage = stages[stageCount - 2];
     CompileRenderStates(terminator, shaderFlags,
                         lastStage.alphaOp != GR_TEXOP_KEEP && lastStage.flags & GR_TEXFLAG_HARD_ALPHA);
     return true;
@@ -314,6 +314,7 @@ void DxStageShader::CompileRenderStates(const GrStageDef & terminator, u32 shade
 }
 
 void DxStageShader::ApplyStateBlocks(u32 pass) {
+    // A block begins with a mask, or two for render states, and has a word for each set bit.
     const u32 * const blocks = m_states.Data() + m_stateOffset[pass];
     const u32 * block = blocks;
     if (m_context->states.passBlocks == blocks) return;

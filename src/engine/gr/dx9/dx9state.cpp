@@ -53,8 +53,8 @@ static const DefaultTable s_defaults[] = {DefaultTable(RENDER_DEFAULTS), Default
                                           DefaultTable(STAGE_DEFAULTS)};
 
 u32 DxGetStateDefault(EDxStateKind kind, u32 stage, u32 state) {
-    if (kind == DX_STATE_STAGE &&
-        stage) {  // stages after the first are disabled, and use the set with their number
+    // Stages after the first are disabled, and use the set with their number.
+    if (kind == DX_STATE_STAGE && stage) {
         if (state == D3DTSS_COLOROP || state == D3DTSS_ALPHAOP) return D3DTOP_DISABLE;
         if (state == D3DTSS_TEXCOORDINDEX) return stage;
     }
@@ -66,13 +66,13 @@ static u32 GetMaskCount(EDxStateKind kind) { return kind == DX_STATE_RENDER ? 2 
 bool DxBlockIsValid(EDxStateKind kind, u32 wordCount, const u32 * block) {
     const u32 maskCount = GetMaskCount(kind);
     if (wordCount < maskCount) return false;
-    u32 values = 0;
+    u32 valueCount = 0;
     for (u32 i = 0; i < maskCount; i++) {
         for (u32 mask = block[i]; mask; mask &= mask - 1)
             if (DxGetStateDefault(kind, 0, i * 32 + std::countr_zero(mask)) == DX_NO_DEFAULT) return false;
-        values += std::popcount(block[i]);
+        valueCount += std::popcount(block[i]);
     }
-    return wordCount == maskCount + values;
+    return wordCount == maskCount + valueCount;
 }
 
 void DxBlockWriter::Write(TArray<u32> * words) const {
@@ -145,11 +145,11 @@ static void SetCachedState(DxDeviceContext * context, EDxStateKind kind, u32 sta
                            u32 state, u32 value) {
     context->states.passBlocks = nullptr;
     DxStateBank * bank = &banks[state / 32];
-    const u32 bit = 1u << (state % 32);
+    const u32 mask = 1u << (state % 32);
     if (value == DxGetStateDefault(kind, stage, state))
-        bank->changedMask &= ~bit;
+        bank->changedMask &= ~mask;
     else
-        bank->changedMask |= bit;
+        bank->changedMask |= mask;
     SetBankState(context, kind, stage, bank, state / 32, state % 32, value);
 }
 

@@ -44,6 +44,8 @@ static u32 Interpolate(u32 a, u32 b, u32 value, u32 first, u32 last) {
 }
 
 static Color ShadeGrey(u32 grey, u32 color, const u8 (&thresholds)[4]) {
+    // Greys up to the first threshold are transparent. The others are the greys of the edge, of the body, and of the
+    // highlight.
     const u32 alpha = color >> 24;
     const u32 textColor[CHANNELS] = {color & 0xFF, color >> 8 & 0xFF, color >> 16 & 0xFF};
     Color result;

@@ -27,7 +27,8 @@ static __m128i ApplyBold(const u8 * greys, i32) {
     return _mm_max_epi16(LoadGreys(greys), LoadGreys(greys - 1));
 }
 
-// Adds the ramp level for this strength of black: 0 for none, otherwise 1 + black / 16.
+// Returns ramp indices: the grey in the low byte, above it the level for this strength of black. That is 0 for none,
+// otherwise 1 + black / 16.
 static __m128i AddBlackLevel(__m128i greys, __m128i black) {
     const __m128i level = _mm_add_epi16(_mm_srli_epi16(black, 4), _mm_set1_epi16(1));
     const __m128i isBlack = _mm_cmpgt_epi16(black, _mm_setzero_si128());

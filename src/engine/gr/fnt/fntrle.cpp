@@ -23,7 +23,7 @@ public:
     }
     u32 ReadSmallNumber() {
         const u32 low = ReadNibble();
-        return low < 8 ? low : (low & 7) + 8 * ReadNibble();
+        return low < 8 ? low : (low & 7) + 8 * ReadNibble();  // from 8 on, numbers take two nibbles
     }
     u64 ReadRunLength() {
         u64 length = 1;

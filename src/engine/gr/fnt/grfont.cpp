@@ -95,7 +95,7 @@ void GrFont::AddRange(u32 firstChar, u32 endChar, const char16_t * filename, u32
 void GrFont::AddBuiltInRange(u32 firstChar, const u8 * data, u32 bytes) {
     GrFontRange * range = AddRange(firstChar);
     range->state = GrFontRange::BUILT_IN;
-    range->endChar = 0x10000;
+    range->endChar = 0x10000;  // until the number of glyphs is known
     SetRangeData(range, data, bytes);
     range->endChar = firstChar + range->glyphs.Count();
 }

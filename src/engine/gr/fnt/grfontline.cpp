@@ -58,6 +58,7 @@ static constexpr i32 BLOCK_PIXELS = 16;  // pixels processed at once
 
 // Takes the brighter one of two pixels. Reads and writes complete blocks, but only changes `count` pixels.
 static void BlendMax(u8 * dest, const u8 * source, i32 count) {
+    // A block that begins n bytes before the middle selects the first n pixels.
     alignas(BLOCK_PIXELS) static constexpr u8 s_masks[2 * BLOCK_PIXELS] = {
         255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255};
     for (; count > 0; count -= BLOCK_PIXELS, dest += BLOCK_PIXELS, source += BLOCK_PIXELS) {

@@ -72,9 +72,9 @@ static void SortIntoRounds(TArray<GrClothConstraint> * constraints, u32 particle
     for (u32 i = 0; i < entries.Count(); ++i) (*constraints)[i] = entries[i].constraint;
 }
 
-void GrCloth::SetConstraints(u32 index, u32 count, const GrClothConstraint * constraints) {
-    if (!VERIFY(index < LEVELS)) return;
-    GrClothLevel & level = m_levels[index];
+void GrCloth::SetConstraints(u32 levelIndex, u32 count, const GrClothConstraint * constraints) {
+    if (!VERIFY(levelIndex < LEVELS)) return;
+    GrClothLevel & level = m_levels[levelIndex];
     level.constraints.Clear();
     for (u32 i = 0; i < count; ++i) {
         const GrClothConstraint & constraint = constraints[i];
@@ -105,11 +105,11 @@ void GrCloth::AddLod(u32 vertexCount, u32 indexCount, const u16 * indices, const
     m_levelCount = LEVELS;
 }
 
-void GrCloth::SetLod(u32 index) {
-    index = std::min(index, m_levelCount - 1);
-    if (index == m_level) return;
+void GrCloth::SetLod(u32 levelIndex) {
+    levelIndex = std::min(levelIndex, m_levelCount - 1);
+    if (levelIndex == m_level) return;
     const GrClothLevel & source = Level();
-    GrClothLevel & dest = m_levels[index];
+    GrClothLevel & dest = m_levels[levelIndex];
     const u32 sharedCount = std::min(source.positions.Count(), dest.positions.Count());
     MemCopy(dest.positions.Data(), source.positions.Data(), sharedCount * sizeof(GrClothPoint));
     MemCopy(dest.previousPositions.Data(), source.previousPositions.Data(),
@@ -126,7 +126,7 @@ void GrCloth::SetLod(u32 index) {
         dest.positions[i] = dest.previousPositions[i] = position;
         m_normals[i] = m_previousNormals[i] = normal;
     }
-    m_level = index;
+    m_level = levelIndex;
     m_secondsToNextStep = 0;
 }
 

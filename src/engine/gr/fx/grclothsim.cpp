@@ -84,6 +84,7 @@ static void PushPointsOutOfCollider(GrClothPoint * points, GrClothPoint * end, _
         __m128 nearestOnAxis = center, offset = _mm_sub_ps(LoadPoint(*point), center);
         if constexpr (TYPE != GR_CLOTH_SPHERE) {
             const __m128 depth = Dot(offset, axis);
+            // A cylinder begins at its centre. A plane only moves the points behind it.
             if ((_mm_cvtss_f32(depth) < 0) == (TYPE == GR_CLOTH_CYLINDER)) continue;
             const __m128 axialOffset = _mm_mul_ps(axis, depth);
             if constexpr (TYPE == GR_CLOTH_PLANE) {

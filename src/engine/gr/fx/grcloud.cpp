@@ -119,7 +119,7 @@ struct GrCloudMeshSampler {
         const u32 submodelIndex = emitter.submodels[EffectRandom() % emitter.submodels.Count()];
         GrModel * model = emitter.model.Get();
         GrSubmodel * submodel = model->Submodel(submodelIndex);
-        if (!submodel || !submodel->geoset || !submodel->geoset->Data().vertexTotal) return;
+        if (!submodel || !submodel->geoset || !submodel->geoset->Data().storedVertexCount) return;
         geoset = submodel->geoset.Get();
         model->UpdateCombiner().GetMatrices(submodelIndex, &matrices);
     }
@@ -143,7 +143,7 @@ static Coord3f PickOffset(const GrCloudEmitter & emitter, const GrCloudMeshSampl
     const bool isPoint = emitter.extent.IsZero();
     if (sampler.geoset) {
         const GrCloudMeshSampler::Point point =
-            sampler.GetPoint(EffectRandom() % sampler.geoset->Data().vertexTotal);
+            sampler.GetPoint(EffectRandom() % sampler.geoset->Data().storedVertexCount);
         *start = point.position;
         return isPoint ? Coord3f{} : GrRangeRandomVectorHemisphere(emitter.extent, point.normal);
     }
@@ -182,18 +182,19 @@ GrCloudParticle GrCloud::CreateParticle(const GrCloudEmitter & emitter, const Gr
 }
 
 void GrCloud::EmitParticles(GrCloudEmitter * emitter, f32 seconds, GrEffectBox * box) {
-    emitter->accumulator += seconds;
-    if (emitter->period > emitter->accumulator) return;
+    emitter->secondsSinceParticle += seconds;
+    if (emitter->period > emitter->secondsSinceParticle) return;
     const Coord3f position = GrMatrixGetTranslation(emitter->transform);
     const Coord3f velocity = (position - emitter->previousPosition) * (1 / seconds);
     const GrCloudMeshSampler sampler(*emitter);
     const GrHermite path(emitter->previousPosition, position, emitter->previousVelocity * seconds,
                          velocity * seconds);
 
-    emitter->accumulator = GrEffectSkipExpired(emitter->accumulator, GetMaxLifetime(), emitter->period);
-    while (emitter->accumulator >= emitter->period) {
-        emitter->accumulator -= emitter->period;
-        const f32 age = emitter->accumulator;
+    emitter->secondsSinceParticle =
+        GrEffectSkipExpired(emitter->secondsSinceParticle, GetMaxLifetime(), emitter->period);
+    while (emitter->secondsSinceParticle >= emitter->period) {
+        emitter->secondsSinceParticle -= emitter->period;
+        const f32 age = emitter->secondsSinceParticle;
         const GrCloudParticle particle =
             CreateParticle(*emitter, sampler, path, (seconds - age) / seconds, seconds);
         if (m_particles.Count() < MAX_PARTICLES) SimulateParticles(m_particles.Add(particle), age, box);

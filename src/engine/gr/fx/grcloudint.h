@@ -23,7 +23,7 @@ struct GrCloudParticle {
 
 struct GrCloudEmitter {
     GrCloudShape shape;
-    f32 accumulator;  // seconds since the last particle
+    f32 secondsSinceParticle;
     f32 period;
     GrRange extent;
     Coord3f velocity;

@@ -44,16 +44,16 @@ void GrCloud::SetScaleRamp(u32 keyCount, const f32 * times, const f32 * scales) 
         GrEffectSampleKeys(keyCount, times, scales, m_rampSamplesPerSecond, &m_scales);
 }
 
-void GrCloud::SetFlipbook(u32 columns, u32 rows, u32 first, u32 count, f32 fps) {
+void GrCloud::SetFlipbook(u32 columns, u32 rows, u32 firstFrame, u32 frameCount, f32 fps) {
     m_flags |= GR_CLOUD_QUAD_GEOMETRY;
-    m_flipbook.first = first;
-    m_flipbook.count = count;
+    m_flipbook.first = firstFrame;
+    m_flipbook.count = frameCount;
     m_flipbook.fps = fps;
     m_flipbook.corners.Clear();
     const f32 width = 1 / static_cast<f32>(columns);
     const f32 height = 1 / static_cast<f32>(rows);
-    for (u32 i = 0; i < count; ++i) {
-        const u32 column = (first + i) % columns, row = (first + i) / columns;
+    for (u32 i = 0; i < frameCount; ++i) {
+        const u32 column = (firstFrame + i) % columns, row = (firstFrame + i) / columns;
         const f32 u = width * static_cast<f32>(column);
         const f32 v = height * static_cast<f32>(row);
         for (const Coord2f & corner :

@@ -19,7 +19,7 @@ struct GrLightningAnchor {
 
 struct GrLightningSource {
     GrLightningAnchor anchor;
-    f32 accumulator;  // seconds since the last bolt
+    f32 secondsSinceBolt;
     f32 period;
     u32 targetMask;
 };
@@ -169,13 +169,13 @@ bool GrLightning::Update(f32 seconds, u32 sourceMask, u32 targetMask) {
     while (sourceMask) {
         const u32 index = MathHighBitPos(sourceMask);
         sourceMask &= ~(1u << index);
-        f32 & accumulator = sources[index].accumulator;
+        f32 & secondsSinceBolt = sources[index].secondsSinceBolt;
         const f32 period = sources[index].period;
-        accumulator += seconds;
-        while (accumulator > period) {
-            accumulator -= period;
+        secondsSinceBolt += seconds;
+        while (secondsSinceBolt > period) {
+            secondsSinceBolt -= period;
             // After a long frame, skips bolts that would have expired already, but never the last one.
-            if (accumulator <= std::max(m_def.life[1], period)) SpawnBolt(index, targetMask);
+            if (secondsSinceBolt <= std::max(m_def.life[1], period)) SpawnBolt(index, targetMask);
         }
     }
     return m_bolts.Count();

@@ -34,10 +34,10 @@ public:
 
 private:
     GrStreakSection & GetSection(u32 index) {
-        return m_sections.Data()[(m_start + index) % m_sections.Count()];
+        return m_sections.Data()[(m_firstSection + index) % m_sections.Count()];
     }
     const GrStreakSection & GetSection(u32 index) const {
-        return m_sections.Data()[(m_start + index) % m_sections.Count()];
+        return m_sections.Data()[(m_firstSection + index) % m_sections.Count()];
     }
     void AgeSections(f32 step);
 
@@ -45,12 +45,12 @@ private:
     f32 m_period;
     f32 m_textureScale;
     u32 m_flags;
-    f32 m_accumulator = 0;  // time or distance since the last regular section
+    f32 m_sinceLastSection = 0;  // time or distance since the last regular section
     f32 m_lastSectionTime = 0;
     bool m_isFirstUpdate = true;
-    GrStreakEnds m_previous[2] = {};     // the ends one and two updates ago
-    TArray<GrStreakSection> m_sections;  // ring buffer; the oldest one is at m_start
-    u32 m_start = 0;
+    GrStreakEnds m_previousEnds[2] = {};  // the ends one and two updates ago
+    TArray<GrStreakSection> m_sections;   // ring buffer; the oldest one is at m_firstSection
+    u32 m_firstSection = 0;
     u32 m_count = 0;
 };
 
@@ -66,7 +66,7 @@ static Coord3f EvaluateCurve(f32 t, const Coord3f & p0, const Coord3f & p1, cons
 void GrStreakEmitter::AgeSections(f32 step) {
     const f32 opacityLoss = step / m_lifeTime;
     while (m_count > 1 && !(GetSection(1).opacity > opacityLoss)) {
-        m_start = (m_start + 1) % m_sections.Count();
+        m_firstSection = (m_firstSection + 1) % m_sections.Count();
         --m_count;
     }
     for (u32 i = 0; i < m_count; ++i) {
@@ -80,25 +80,25 @@ void GrStreakEmitter::AgeSections(f32 step) {
 
 void GrStreakEmitter::Update(f32 seconds, const GrStreakEnds & ends) {
     box = {};
-    if (std::exchange(m_isFirstUpdate, false)) m_previous[0] = m_previous[1] = ends;
+    if (std::exchange(m_isFirstUpdate, false)) m_previousEnds[0] = m_previousEnds[1] = ends;
     if (m_count > 1) --m_count;  // remove the head, which is added again below
-    const f32 step = m_flags & GR_STREAK_BY_DISTANCE ? std::sqrt(MathLengthSq3(ends.a - m_previous[0].a))
+    const f32 step = m_flags & GR_STREAK_BY_DISTANCE ? std::sqrt(MathLengthSq3(ends.a - m_previousEnds[0].a))
                                                      : std::max(0.0f, seconds);
     AgeSections(step);
 
-    m_accumulator = GrEffectSkipExpired(m_accumulator + step, m_lifeTime, m_period);
-    while (m_accumulator >= m_period && m_count + 1 < m_sections.Count()) {
+    m_sinceLastSection = GrEffectSkipExpired(m_sinceLastSection + step, m_lifeTime, m_period);
+    while (m_sinceLastSection >= m_period && m_count + 1 < m_sections.Count()) {
         m_lastSectionTime += m_period;
-        m_accumulator -= m_period;
-        const f32 t = (step - m_accumulator) / step;
+        m_sinceLastSection -= m_period;
+        const f32 t = (step - m_sinceLastSection) / step;
         GrStreakSection & section = GetSection(m_count++);
-        section = {ends, std::max(0.0f, 1 - m_accumulator / m_lifeTime), m_lastSectionTime};
-        section.ends.a = EvaluateCurve(t, m_previous[1].a, m_previous[0].a, ends.a);
-        section.ends.b = EvaluateCurve(t, m_previous[1].b, m_previous[0].b, ends.b);
-        section.MoveEnds(m_accumulator);
+        section = {ends, std::max(0.0f, 1 - m_sinceLastSection / m_lifeTime), m_lastSectionTime};
+        section.ends.a = EvaluateCurve(t, m_previousEnds[1].a, m_previousEnds[0].a, ends.a);
+        section.ends.b = EvaluateCurve(t, m_previousEnds[1].b, m_previousEnds[0].b, ends.b);
+        section.MoveEnds(m_sinceLastSection);
     }
-    m_previous[1] = std::exchange(m_previous[0], ends);
-    GetSection(m_count++) = {ends, 1, m_lastSectionTime + m_accumulator};
+    m_previousEnds[1] = std::exchange(m_previousEnds[0], ends);
+    GetSection(m_count++) = {ends, 1, m_lastSectionTime + m_sinceLastSection};
     box.Add(ends.a);
     box.Add(ends.b);
 }
@@ -111,8 +111,8 @@ void GrStreakEmitter::WriteVertices(u32 drawFlags, GrEffectVertex * vertex) cons
         const GrStreakSection & section = GetSection(i);
         const u32 visibleAlpha = m_flags & GR_STREAK_OPAQUE ? 255 : static_cast<u32>(section.opacity * alpha);
         const u32 vertexColor = GrEffectColor((color & 0xFFFFFF) | visibleAlpha << 24, drawFlags);
-        const f32 u =
-            isFixed ? section.time * scale : (section.time - (m_lastSectionTime + m_accumulator)) * scale + 1;
+        const f32 u = isFixed ? section.time * scale
+                              : (section.time - (m_lastSectionTime + m_sinceLastSection)) * scale + 1;
         *vertex++ = {section.ends.a, vertexColor, {u, 0}};
         *vertex++ = {section.ends.b, vertexColor, {u, 1}};
     }
@@ -124,9 +124,9 @@ public:
 
     GrFvf GetFvf() const override { return GrEffectVertex::FVF; }
     u32 GetVertexCount() const override {
-        u32 sections = 0;
-        for (const GrStreakEmitter & emitter : emitters) sections += emitter.Count();
-        return sections * 2;
+        u32 sectionCount = 0;
+        for (const GrStreakEmitter & emitter : emitters) sectionCount += emitter.Count();
+        return sectionCount * 2;
     }
     u32 GetIndexCount() const override {
         u32 segmentCount = 0;

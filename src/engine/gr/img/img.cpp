@@ -76,6 +76,7 @@ u32 ImgCalcLevelCount(Coord2u dims) {
     if (!VERIFY(dims.x) || !VERIFY(dims.y)) return 0;
     u32 side = std::max(dims.x, dims.y);
     u32 bits = static_cast<u32>(std::bit_width(side));
+    // From 1.5 times a power of two on, there is one more level.
     bool roundsUp = bits > 1 && (side >> (bits - 2) & 1);
     return std::min(bits + roundsUp, MAX_LEVEL_COUNT);
 }

@@ -272,7 +272,7 @@ void Dxt3ToDxt1(u8 * dest, const u8 * source) {
 
 // The alpha half of DXTL stores brightness.
 void DxtlToDxt1(u8 * dest, const u8 * source) {
-    constexpr ImgDxtColorHalf BLACK = {1, 0, 0x55555555};
+    constexpr ImgDxtColorHalf BLACK = {1, 0, 0x55555555};  // all texels have the second colour, 0
     switch (GetOpacity<DXTL>(source)) {
     case Opacity::TRANSPARENT: return StoreColors(dest, DXT1, BLACK);
     case Opacity::OPAQUE: return StoreColors(dest, DXT1, ToDxt1Colors(LoadColors(source, DXTL)));

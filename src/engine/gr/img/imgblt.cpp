@@ -156,7 +156,7 @@ struct DestImage {
     const ImgBltDest & dest;
     Coord2u dims;
     const LevelPitches & pitches;
-    Coord2u block;
+    Coord2u blockDims;
     u32 blockBytes;
 
     u8 * GetBlock(u32 level, u32 x, u32 y) const {
@@ -167,8 +167,8 @@ struct DestImage {
     void FilterFromLargerLevel(u32 level, const GrRectu & blocks) const {
         if (level == 0 || blocks.x0 >= blocks.x1 || blocks.y0 >= blocks.y1) return;
         Coord2u largerDims = ImgCalcLevelDims(dims, level - 1);
-        Coord2u sourceDims = {std::min((blocks.x1 - blocks.x0) * block.x * 2, largerDims.x),
-                              std::min((blocks.y1 - blocks.y0) * block.y * 2, largerDims.y)};
+        Coord2u sourceDims = {std::min((blocks.x1 - blocks.x0) * blockDims.x * 2, largerDims.x),
+                              std::min((blocks.y1 - blocks.y0) * blockDims.y * 2, largerDims.y)};
         u8 * levelPair[2] = {GetBlock(level - 1, blocks.x0 * 2, blocks.y0 * 2),
                              GetBlock(level, blocks.x0, blocks.y0)};
         if (ImgMipHasFilter(dest.format))

@@ -200,7 +200,7 @@ Endpoints EstimateEndpoints(const BlockColors & blockColors) {
     u32 low = Make565(lowRgb.red * 31 / 255, lowRgb.green * 63 / 255, lowRgb.blue * 31 / 255);
     u32 high = Make565((highRgb.red * 31 + 254) / 255, (highRgb.green * 63 + 254) / 255,
                        (highRgb.blue * 31 + 254) / 255);
-    if (low == high) {
+    if (low == high) {  // blue can make them differ
         if ((high & 31) == 31)
             low--;
         else
@@ -277,6 +277,7 @@ ImgDxtColorHalf MakeTransparentHalf(u32 pixel) {
     u32 color =
         Make565(g_imgPrecTable[IMG_PREC_8_TO_5 + Red(pixel)], g_imgPrecTable[IMG_PREC_8_TO_6 + Green(pixel)],
                 g_imgPrecTable[IMG_PREC_8_TO_5 + Blue(pixel)]);
+    // Index 3 is only transparent if the first colour is not above the second.
     if (color == 0) color = 1;
     return {static_cast<u16>(color - 1), static_cast<u16>(color), ALL_INDICES_3};
 }

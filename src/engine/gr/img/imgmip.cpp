@@ -50,7 +50,7 @@ struct Filter {
 
     template <u32 COUNT>
     static u32 Average(const u32 (&pixels)[COUNT]) {
-        u32 alpha = 0;
+        u32 alpha = 0;  // the sum, then the mean
         if constexpr (ALPHA.width != 0) {
             bool isEqualAlpha = true;
             for (u32 pixel : pixels) {
@@ -69,15 +69,15 @@ struct Filter {
 private:
     template <u32 COUNT>
     static u32 CalcMean(const u32 (&pixels)[COUNT], Field field) {
-        u32 sum = COUNT / 2;
+        u32 sum = COUNT / 2;  // rounds the result
         for (u32 pixel : pixels) sum += field.Get(pixel);
         return sum / COUNT;
     }
     template <u32 COUNT>
-    static u32 WeightedMean(const u32 (&pixels)[COUNT], Field field, u32 alphas) {
+    static u32 WeightedMean(const u32 (&pixels)[COUNT], Field field, u32 alphaSum) {
         u32 sum = 0;
         for (u32 pixel : pixels) sum += field.Get(pixel) * ALPHA.Get(pixel);
-        return sum / alphas;
+        return sum / alphaSum;
     }
 };
 

@@ -63,6 +63,7 @@ private:
 
     template <class Visit>
     void ForEachCellContaining(const Entry & entry, Visit visit) {
+        // Cells overlap: each is two steps wide.
         auto firstStep = [&](u32 channel) {
             return static_cast<u32>(std::max(entry.channels[channel] / i32{CELL_STEP} - 1, 0));
         };
@@ -168,7 +169,7 @@ const ImgInversePalette * ImgPalCreateInverse(const u32 palette[IMG_PALETTE_ENTR
     if (const ImgInversePalette * last = AcquireLastInverse(palette)) return last;
     SharedInverse * sharedInverse = static_cast<SharedInverse *>(MemAlloc(sizeof(SharedInverse)));
     MemCopy(sharedInverse->palette, palette, sizeof sharedInverse->palette);
-    sharedInverse->refCount = 2;
+    sharedInverse->refCount = 2;  // for the caller and s_lastInverse
     BuildInverse(palette, &sharedInverse->inverse);
     CritSectGuard guard(&s_lock);
     Release(std::exchange(s_lastInverse, sharedInverse));

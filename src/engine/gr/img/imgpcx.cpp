@@ -151,6 +151,7 @@ constexpr u32 DCX_MAGIC = 0x3ADE68B1;
 constexpr u32 MAX_PAGES = 1024;
 
 u32 CountPages(const ImgFileData & file) {
+    // A table of page offsets follows the magic number; a 0 ends it.
     u32 pageCount = 0;
     while (pageCount < MAX_PAGES && file.Get<u32>(4 + u64{pageCount} * 4)) pageCount++;
     return pageCount;
@@ -190,6 +191,7 @@ void ImgDcxDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits im
 
 bool ImgDcxWrite(const ImgFileImage & image, TArray<u8> * file) {
     if (!image.levels || image.levels > MAX_PAGES) return false;
+    // The magic number and the pages' offsets. A 0 ends the table, unless it is full.
     file->SetCountZero(4 + 4 * image.levels + (image.levels < MAX_PAGES ? 4 : 0));
     MemStore(file->Data(), DCX_MAGIC);
     for (u32 level = 0; level < image.levels; level++) {

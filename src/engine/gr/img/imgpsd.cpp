@@ -75,7 +75,7 @@ void DecodePackedRow(const ImgFileData & row, u8 * dest, u32 width, u32 pixelStr
     for (u32 x = 0; x < width && offset < row.Size();) {
         u8 control = row.Get<u8>(offset++);
         if (control == NO_OPERATION) continue;
-        bool isLiteral = control < NO_OPERATION;
+        bool isLiteral = control < NO_OPERATION;  // else the next byte is repeated
         for (u32 count = isLiteral ? control + 1 : 257 - control; count && x < width; count--) {
             dest[x++ * pixelStride] = row.Get<u8>(offset);
             offset += isLiteral;

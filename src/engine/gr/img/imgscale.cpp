@@ -24,6 +24,7 @@ Taps MakeTaps(u32 destIndex, u32 destSide, u32 sourceSide, f32 sharpness) {
         0.5f;
     f32 basePosition = std::floor(center);
     f32 t = center - basePosition;
+    // The weights are those of a cubic convolution.
     f32 t2 = t * t;
     f32 t3 = t2 * t;
     return {static_cast<i64>(basePosition) - 1,
@@ -137,6 +138,7 @@ private:
 // --- Unpacking ---------------------------------------------------------------------------------------
 
 u32 StretchAlpha(u32 pixel, bool isLowerMask) {
+    // The alpha channel holds two masks: one in values up to 127, one above.
     u32 alpha = pixel >> 24;
     u32 stretchedAlpha = isLowerMask ? std::min(2 * alpha, 255u) : alpha < 128 ? 0 : 2 * (alpha - 128);
     return (pixel & 0xFFFFFF) | stretchedAlpha << 24;
@@ -149,8 +151,8 @@ void UnpackArgb8888(u8 * bits, Coord2u dims, bool isLowerMask) {
 
 void UnpackDxt5(u8 * bits, Coord2u dims, bool isLowerMask) {
     constexpr u32 BLOCK_BYTES = 16;
-    usize blocks = usize{(dims.x + 3) / 4} * ((dims.y + 3) / 4);
-    for (usize i = 0; i < blocks; i++, bits += BLOCK_BYTES) {
+    usize blockCount = usize{(dims.x + 3) / 4} * ((dims.y + 3) / 4);
+    for (usize i = 0; i < blockCount; i++, bits += BLOCK_BYTES) {
         u64 alphaHalf = MemLoad<u64>(bits);
         if (alphaHalf == 0) continue;  // completely transparent: no change
         u32 pixels[16] = {};

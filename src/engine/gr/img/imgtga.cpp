@@ -132,7 +132,7 @@ void DecodePackets(const ImgFileData & pixels, PixelWriter * writer, u32 pixelBy
         for (u32 count = (control & 0x7F) + 1; count && !writer->IsFull(); count--) {
             if (!pixels.Has(offset, pixelBytes)) return;
             writer->WritePixel(pixels.At(offset));
-            if (!isRun || count == 1) offset += pixelBytes;
+            if (!isRun || count == 1) offset += pixelBytes;  // a run stores its pixel once
         }
     }
 }

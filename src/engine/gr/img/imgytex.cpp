@@ -217,6 +217,7 @@ public:
     void RestoreBorders() {
         Halves alphas = GetHalves(ALPHA_HALVES), colors = GetHalves(COLOR_HALVES);
         ForEachBorderBlock([&](u32 x, u32 y) {
+            // Borders repeat the blocks next to them, mirrored.
             bool flipX = IsBorder(x);
             bool flipY = IsBorder(y);
             u32 sourceBlock = (flipY ? y ^ 3 : y) * m_columns + (flipX ? x ^ 3 : x);

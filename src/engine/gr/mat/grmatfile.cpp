@@ -178,6 +178,7 @@ struct FileLayers {
     i32 slot[GR_MAX_LAYERS];
 };
 
+// Files have their own numbers for operations.
 static GrTexOp ToTexOp(u32 op) {
     static constexpr u8 TEX_OPS[] = {0, 1, 2, 3, 4, 5, 7, 8, 9, 10, 11, 12, 13, 14, 15, GR_TEXOP_SCREEN};
     return op < ArrayLength(TEX_OPS) ? static_cast<GrTexOp>(TEX_OPS[op]) : GR_TEXOP_LOAD;

@@ -189,7 +189,7 @@ static constexpr u32 SOLID_LEVELS = 3;
 static GrFormat MakeSolidBlock(u32 color, u8 (&block)[16]) {
     const u32 alpha = color >> 24;
     if (!alpha) {
-        std::memset(block, 0xFF, sizeof(block));
+        std::memset(block, 0xFF, sizeof(block));  // equal colours, and the transparent code for all texels
     } else if (alpha == 0xFF) {
         MemStore(block, ImgDxtEncodeSolid(color, IMG_THREE_COLORS));
     } else {

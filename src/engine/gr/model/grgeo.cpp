@@ -42,10 +42,10 @@ static u32 GetVertexGroup(const GrGeosetData & data, u32 vertex) {
 static bool CountGroupVertices(GrGeosetData * data, u32 groupCount) {
     data->groupVertexCounts.SetCountZero(groupCount);
     if (!(data->fvf & GR_FVF_GROUP)) {
-        data->groupVertexCounts[0] = data->vertexTotal;
+        data->groupVertexCounts[0] = data->storedVertexCount;
         return groupCount == 1;
     }
-    for (u32 i = 0; i < data->vertexTotal; ++i) {
+    for (u32 i = 0; i < data->storedVertexCount; ++i) {
         const u32 group = GetVertexGroup(*data, i);
         if (group >= groupCount) return false;
         ++data->groupVertexCounts[group];
@@ -85,9 +85,10 @@ static bool BuildGeosetData(GrGeosetData * data, const GrGeosetDesc & desc, u32 
         desc.fvf & GR_FVF_POSITION && groupCount <= MAX_GROUPS && desc.vertexCount <= GR_MAX_VERTICES;
     data->fvf = desc.fvf;
     data->stride = GrFvfGetStride(desc.fvf);
-    data->vertexTotal = data->vertexCount = isValidFormat ? desc.vertexCount : 0;
-    const bool hasVertices = CopyOrAttach(&data->vertices, static_cast<const u8 *>(desc.vertices),
-                                          data->vertexTotal * data->stride, flags & GR_GEOSET_OWN_VERTICES);
+    data->storedVertexCount = data->vertexCount = isValidFormat ? desc.vertexCount : 0;
+    const bool hasVertices =
+        CopyOrAttach(&data->vertices, static_cast<const u8 *>(desc.vertices),
+                     data->storedVertexCount * data->stride, flags & GR_GEOSET_OWN_VERTICES);
     const bool hasIndices = StoreIndices(data, desc.indices, desc.indexCount, flags);
     return isValidFormat && hasVertices && hasIndices && CountGroupVertices(data, groupCount) &&
            data->transforms.Set(groupCount, desc.groupTransformCounts, desc.transformIndexCount,
@@ -117,7 +118,7 @@ HGrGeoset GrGeosetCreate(const GrGeosetDesc & desc, u32 flags) {
     return geoset ? GrGeosetMakeHandle(geoset) : nullptr;
 }
 
-// --- replacing triangles -----------------------------------------------------------------------------
+// --- Replacing triangles ----------------------------------------------------------------------------
 
 HGrGeoset GrGeosetCreateWithIndices(HGrGeoset handle, u32 indexCount, const u16 * indices, u32 flags) {
     const GrGeoset * geoset = GrIdDeref<GrGeoset>(handle);
@@ -127,7 +128,7 @@ HGrGeoset GrGeosetCreateWithIndices(HGrGeoset handle, u32 indexCount, const u16 
     GrGeosetData data;
     data.fvf = source.fvf;
     data.stride = source.stride;
-    data.vertexTotal = source.vertexTotal;
+    data.storedVertexCount = source.storedVertexCount;
     data.vertexCount = source.vertexCount;
     if (!StoreIndices(&data, indices, indexCount, flags)) {
         LogInvalidGeometry(data.vertexCount, indexCount);
@@ -141,34 +142,34 @@ HGrGeoset GrGeosetCreateWithIndices(HGrGeoset handle, u32 indexCount, const u16 
 }
 
 struct GrRemainingGroups {
-    u32 groups = 0;
-    u32 vertices = 0;
+    u32 groupCount = 0;
+    u32 vertexCount = 0;
 };
 
 // Removes groups without used vertices. They cannot return, because models that are created meanwhile have no
 // matrices for them. Returns false if the vertices are not sorted by group.
 static bool FindRemainingGroups(const GrGeosetData & data, u32 vertexCount, GrRemainingGroups * remaining) {
-    while (remaining->groups < data.GroupCount() && remaining->vertices <= vertexCount)
-        remaining->vertices += data.groupVertexCounts[remaining->groups++];
-    for (u32 i = 0; remaining->groups < data.GroupCount() && i < remaining->vertices; ++i)
-        if (GetVertexGroup(data, i) >= remaining->groups) return false;
+    while (remaining->groupCount < data.GroupCount() && remaining->vertexCount <= vertexCount)
+        remaining->vertexCount += data.groupVertexCounts[remaining->groupCount++];
+    for (u32 i = 0; remaining->groupCount < data.GroupCount() && i < remaining->vertexCount; ++i)
+        if (GetVertexGroup(data, i) >= remaining->groupCount) return false;
     return true;
 }
 
 void GrGeoset::SetIndices(u32 indexCount, const u16 * indices, u32 vertexCount, u32 flags) {
     GrRemainingGroups remaining;
-    GrGeosetData triangles;
+    GrGeosetData newData;
     const bool areGroupsSorted = FindRemainingGroups(m_data, vertexCount, &remaining);
-    triangles.vertexCount = std::min(vertexCount, remaining.vertices);
-    if (!StoreIndices(&triangles, indices, indexCount, flags) || !areGroupsSorted)
+    newData.vertexCount = std::min(vertexCount, remaining.vertexCount);
+    if (!StoreIndices(&newData, indices, indexCount, flags) || !areGroupsSorted)
         return LogInvalidGeometry(vertexCount, indexCount);
-    m_data.indices = std::move(triangles.indices);
-    m_data.runs = std::move(triangles.runs);
-    m_data.vertexCount = triangles.vertexCount;
-    m_data.vertexTotal = remaining.vertices;
-    m_data.vertices.SetCount(remaining.vertices * m_data.stride);
-    m_data.groupVertexCounts.SetCount(remaining.groups);
-    m_data.transforms.counts.SetCount(remaining.groups);
+    m_data.indices = std::move(newData.indices);
+    m_data.runs = std::move(newData.runs);
+    m_data.vertexCount = newData.vertexCount;
+    m_data.storedVertexCount = remaining.vertexCount;
+    m_data.vertices.SetCount(remaining.vertexCount * m_data.stride);
+    m_data.groupVertexCounts.SetCount(remaining.groupCount);
+    m_data.transforms.counts.SetCount(remaining.groupCount);
     DdiIdRelease(ID_TYPE, Id());
 }
 
@@ -189,12 +190,13 @@ void GrGeoset::CalcGroupBounds(GrBound * bounds) const {
 
 void GrGeoset::Append(void * vertices, GrFvf fvf, u16 * indices, u32 * vertexBase, u32 * indexBase,
                       const GrMatrix * world, const GrMatrix & texMatrix) const {
-    ConvertFvf(vertices, *vertexBase, fvf, m_data.vertices.Data(), m_data.fvf, m_data.vertexTotal, world,
-               world);
+    // Without a world matrix, the vertices are not transformed.
+    ConvertFvf(vertices, *vertexBase, fvf, m_data.vertices.Data(), m_data.fvf, m_data.storedVertexCount,
+               world, world);
     if (fvf & GR_FVF_TEXCOORD_MASK)
-        GrFvfTransformTexCoords(vertices, *vertexBase, fvf, 0, m_data.vertexTotal, texMatrix);
+        GrFvfTransformTexCoords(vertices, *vertexBase, fvf, 0, m_data.storedVertexCount, texMatrix);
     for (const u16 index : m_data.indices) indices[(*indexBase)++] = static_cast<u16>(index + *vertexBase);
-    *vertexBase += m_data.vertexTotal;
+    *vertexBase += m_data.storedVertexCount;
 }
 
 void GrGeoset::FillTexCoords(void * vertices, GrFvf fvf, const Coord2f & uv, u32 texSet) const {
@@ -203,7 +205,7 @@ void GrGeoset::FillTexCoords(void * vertices, GrFvf fvf, const Coord2f & uv, u32
     if (!VERIFY(fvf & GR_FVF_TEXCOORD_MASK && texSet < GR_FVF_TEXCOORD_COUNT(fvf))) return;
     u8 * texCoords = static_cast<u8 *>(vertices) + GrFvfTexCoordOffset(fvf, texSet);
     const u32 stride = GrFvfGetStride(fvf);
-    for (u32 i = 0; i < m_data.vertexTotal; ++i, texCoords += stride) MemStore(texCoords, uv);
+    for (u32 i = 0; i < m_data.storedVertexCount; ++i, texCoords += stride) MemStore(texCoords, uv);
 }
 
 // --- for the device back end -------------------------------------------------------------------------
@@ -220,7 +222,7 @@ bool DdiGeosetGetIndices(u32 id, u32 * indexCount, const u16 ** indices, u32 * v
 bool DdiGeosetGetVertices(u32 id, u32 * vertexCount, const void ** vertices, GrFvf * fvf) {
     const GrGeoset * geoset = GrIdDerefId<GrGeoset>(id);
     if (!geoset) return false;
-    *vertexCount = geoset->Data().vertexTotal;
+    *vertexCount = geoset->Data().storedVertexCount;
     *vertices = geoset->Data().vertices.Data();
     *fvf = geoset->Data().fvf;
     return true;

@@ -40,7 +40,7 @@ struct GrGeosetData {
     GrGroupTransforms transforms;
     GrFvf fvf = 0;
     u32 stride = 0;
-    u32 vertexTotal = 0;  // number of stored vertices
+    u32 storedVertexCount = 0;
     u32 vertexCount = 0;  // number of vertices in use
 
     u32 GroupCount() const { return groupVertexCounts.Count(); }

@@ -145,7 +145,8 @@ bool CombineOutcodes(u32 vertexCount) {
         blockOutcodes = static_cast<u8>(bits);
         commonBits &= bits;
     }
-    return !(commonBits & 0x3F);
+    constexpr u32 ALL_SIDES = 0x3F;
+    return !(commonBits & ALL_SIDES);
 }
 
 GrMatrix GetBeamMatrix(const Coord3f & origin, const Coord3f & direction) {

@@ -228,7 +228,7 @@ HGrModel GrModelCreate(u32 count, const HGrGeoset * geosets, const HGrMaterial *
 static void WriteHeightTexCoords(const GrGeoset & geoset, f32 ground, void * vertices, GrFvf fvf, u32 set) {
     u8 * vertex = static_cast<u8 *>(vertices);
     const u32 stride = GrFvfGetStride(fvf), texCoordOffset = GrFvfTexCoordOffset(fvf, set);
-    for (u32 i = 0; i < geoset.Data().vertexTotal; ++i, vertex += stride)
+    for (u32 i = 0; i < geoset.Data().storedVertexCount; ++i, vertex += stride)
         MemStore(vertex + texCoordOffset, Coord2f{ground - MemLoad<Coord3f>(vertex).z, 0});
 }
 
@@ -257,7 +257,7 @@ HGrModel GrModelCreateCombined(u32 count, const GrModelPart * parts, HGrMaterial
         const auto * geoset = GrIdDeref<GrGeoset>(parts[i].geoset);
         if (!geoset || !VERIFY(geoset->Data().GroupCount() <= 1)) return nullptr;
         geosets.Add(geoset);
-        vertexCount += geoset->Data().vertexTotal;
+        vertexCount += geoset->Data().storedVertexCount;
         indexCount += geoset->Data().indices.Count();
         maxPartSets = std::max(maxPartSets, MathBitCount(geoset->Data().fvf & GR_FVF_TEXCOORD_MASK));
     }

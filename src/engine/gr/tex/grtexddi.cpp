@@ -102,10 +102,12 @@ static constexpr Candidate CANDIDATES[] = {
 };
 
 GrFormat GrTextureCandidateFormat(GrFormat format, u32 candidate) {
+    // Candidates count from 1, the best one.
     const u32 formatClasses = ImgFmtClassify(format);
     if (formatClasses & IMG_FMT_VU) return GR_FORMATS;
-    for (const Candidate & row : CANDIDATES)
-        if (row.format != format && row.canReplace(format, formatClasses) && !--candidate) return row.format;
+    for (const Candidate & replacement : CANDIDATES)
+        if (replacement.format != format && replacement.canReplace(format, formatClasses) && !--candidate)
+            return replacement.format;
     return GR_FORMATS;
 }
 

@@ -44,6 +44,7 @@ void GrTransformState::Build(const GrMatrix & view, const GrMatrix & camera, con
     const auto toWorld = [&](const Coord3f & points) {
         return GrMatrixUntransformPoint(view, GrMatrixTransformPoint(cameraInverse, points));
     };
+    // The eye, and the corners of the far plane.
     static constexpr Coord3f CORNERS[POINT_COUNT] = {
         {0, 0, 0}, {-1, -1, 1}, {1, -1, 1}, {1, 1, 1}, {-1, 1, 1}};
     for (u32 i = 0; i < POINT_COUNT; ++i) m_points[i] = toWorld(CORNERS[i]);

@@ -125,7 +125,8 @@ static void UpdateWind(Environment * env, f32 seconds, const EnvSettings & setti
                              settings.windStrength == previous.windStrength &&
                              settings.windGust == previous.windGust && env->windClock > 0;
     if (isUnchanged && !(settings.windGust > 0)) return;
-    env->windClock += seconds + 1e-6f;
+    env->windClock += seconds + 1e-6f;  // above 0 after the first update
+    // The frequencies have no common factor, so the gusts do not seem to repeat.
     const Coord3f gustDirection =
         MathNormalizeCopy({static_cast<f32>(std::sin(2.223 * env->windClock)),
                            static_cast<f32>(std::sin(3.223 * env->windClock + 0.1243123)), 0});

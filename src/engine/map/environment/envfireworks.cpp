@@ -69,6 +69,7 @@ EnvFireworks::~EnvFireworks() {
 // --- Shells -----------------------------------------------------------------------------------------
 
 void EnvFireworks::LaunchShells(f32 seconds) {
+    // The maximum delay is random, too: between these two values.
     static constexpr f32 MAX_DELAYS[BURST_KINDS][2] = {{5, 1}, {3, 0.25f}, {3, 0.5f}};
     for (u32 burst = 0; burst < BURST_KINDS; ++burst) {
         m_launchDelays[burst] -= seconds;
@@ -95,7 +96,7 @@ bool EnvFireworks::UpdateShell(Shell * shell, f32 seconds) {
                                      .fadeIn = 0.1f,
                                      .hold = 0.4f});
     }
-    if (shell->age <= RISE_SECONDS) return true;
+    if (shell->age <= RISE_SECONDS) return true;  // still rising
     return shell->burst == BURST_RING ? BurstRing(shell->target) : BurstBall(shell->target), false;
 }
 

@@ -104,7 +104,7 @@ public:
 
 private:
     TArray<EnvLayer> m_layers;
-    const EnvSettings * m_previous[ENV_MAX_LAYERS] = {};
+    const EnvSettings * m_previousSettings[ENV_MAX_LAYERS] = {};
     u32 m_previousCount = 0;
 };
 

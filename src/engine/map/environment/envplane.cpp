@@ -123,8 +123,8 @@ void EnvPlane::AddModels(const Rect2f & mapRect, const Coord3f & eye, TArray<HGr
     for (u32 i = 0; i < selection.Count(); ++i) {
         const HGrModel model = m_models[i];
         const EnvSettings & settings = *selection[i].settings;
-        const f32 distance = std::min(1.0f, std::abs(-eye.z - settings.planeHeight) / FADE_DISTANCE);
-        const f32 opacity = distance * distance * settings.planeOpacity * selection[i].weight;
+        const f32 heightFade = std::min(1.0f, std::abs(-eye.z - settings.planeHeight) / FADE_DISTANCE);
+        const f32 opacity = heightFade * heightFade * settings.planeOpacity * selection[i].weight;
         const u32 alpha = static_cast<u32>(std::clamp(opacity, 0.0f, 1.0f) * 255);
         if (!model || !alpha) continue;
         const f32 tiling = settings.planeTiling;

@@ -172,19 +172,19 @@ void Reader::ReadRegion() {
 
 void Reader::ReadTag() {
     constexpr u32 DISABLED = 1, NO_REGION = 0xFFFF;
-    const u32 id = m_data.Get<u16>(), index = m_data.Get<u16>(), flags = m_data.Get<u8>();
-    if (index == NO_REGION) return m_envData->tags.push_back({id, ENV_GLOBAL});
-    if (index >= m_envData->regions.size()) return static_cast<void>(m_data.Fail());
-    m_envData->tags.push_back({id, index});
-    m_envData->regions[index]->isDisabled |= (flags & DISABLED) != 0;
+    const u32 id = m_data.Get<u16>(), regionIndex = m_data.Get<u16>(), flags = m_data.Get<u8>();
+    if (regionIndex == NO_REGION) return m_envData->tags.push_back({id, ENV_GLOBAL});
+    if (regionIndex >= m_envData->regions.size()) return static_cast<void>(m_data.Fail());
+    m_envData->tags.push_back({id, regionIndex});
+    m_envData->regions[regionIndex]->isDisabled |= (flags & DISABLED) != 0;
 }
 
 void Reader::ReadCorners() {
-    const u32 count = m_data.Get<u8>(),
-              index = m_data.GetBelow<u16>(static_cast<u32>(m_envData->regions.size()));
+    const u32 cornerCount = m_data.Get<u8>(),
+              regionIndex = m_data.GetBelow<u16>(static_cast<u32>(m_envData->regions.size()));
     if (!m_data.IsGood()) return;
-    EnvRegion * region = m_envData->regions[index].get();
-    for (u32 i = 0; i < count; ++i) {
+    EnvRegion * region = m_envData->regions[regionIndex].get();
+    for (u32 i = 0; i < cornerCount; ++i) {
         const f32 x = m_data.GetFloat(-MAX_COORD, MAX_COORD);
         region->corners.push_back({x, m_data.GetFloat(-MAX_COORD, MAX_COORD)});
     }

@@ -18,10 +18,11 @@ bool EnvSelection::SelectHeaviest() {
     for (const EnvLayer & layer : m_layers) total += layer.weight;
     for (EnvLayer & layer : m_layers) layer.weight = total > 0 ? layer.weight / total : 1;
 
+    // Compare with the previous selection, and remember the new one.
     const u32 count = m_layers.Count();
     bool isSame = count == m_previousCount;
     for (u32 i = 0; i < count; ++i)
-        isSame &= std::exchange(m_previous[i], m_layers[i].settings) == m_layers[i].settings;
+        isSame &= std::exchange(m_previousSettings[i], m_layers[i].settings) == m_layers[i].settings;
     m_previousCount = count;
     return !isSame;
 }

@@ -88,6 +88,7 @@ void EnvSky::PreloadTextures(const EnvSettings & settings) {
 }
 
 void EnvSky::UpdateDomeMaterials() {
+    // The sky dome shows the colour ramp and the first clouds, the cloud dome the second clouds.
     const u32 count = selection.Count();
     HGrTexture skyTextures[2 * ENV_MAX_LAYERS], cloudTextures[ENV_MAX_LAYERS];
     m_hasClouds = false;
@@ -99,11 +100,11 @@ void EnvSky::UpdateDomeMaterials() {
         cloudTextures[i] = FindTexture(settings.cloudTexture[1]);
         m_hasClouds |= settings.cloudTexture[1] != nullptr;
     }
-    const auto setDomeMaterial = [](HGrModel dome, const GrBuiltinMaterial & data, u32 textures,
-                                    const HGrTexture * texture) {
+    const auto setDomeMaterial = [](HGrModel dome, const GrBuiltinMaterial & builtin, u32 textureCount,
+                                    const HGrTexture * textures) {
         constexpr i32 SCROLL_TRANSFORM = 0;
-        const MaterialOwner material = GrMaterialCreateFromData(data.bytes, data.data, textures, texture, 1,
-                                                                &SCROLL_TRANSFORM, SKY_FLAGS);
+        const MaterialOwner material = GrMaterialCreateFromData(builtin.bytes, builtin.data, textureCount,
+                                                                textures, 1, &SCROLL_TRANSFORM, SKY_FLAGS);
         if (material) GrModelSetMaterial(dome, material);
     };
     setDomeMaterial(m_domes[DOME_SKY], count == 1 ? g_material_skyone : g_material_skytwo, 2 * count,

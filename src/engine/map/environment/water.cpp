@@ -232,6 +232,7 @@ static void SetConstants(const MapWater & water, const Coord3f & eye) {
 void MapWaterAddModel(MapWater * water, const Coord3f & eye, TArray<HGrModel> * models) {
     constexpr f32 PERTURB_SCALE = 0.00025f, PATTERN_SCALE = 0.0005f;
     if (!water->isVisible || !VERIFY(water->model)) return;
+    // The transforms are those of the textures for waves, reflection, pattern and noise.
     const HGrModel model = water->model;
     SetTexTransform(model, 0, eye, water->params.perturbScale * PERTURB_SCALE, water->perturbScroll);
     SetReflectionTransform(model, 1);

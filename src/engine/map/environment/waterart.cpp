@@ -74,6 +74,7 @@ HGrGeoset WaterCreateDisc(f32 radius) {
     TArray<Coord3f> vertices;  // alternating positions and normals
     TArray<u16> indices;
     for (u32 ring = 0; ring < RINGS; ++ring) {
+        // The rings are denser near the centre.
         const f32 fraction = static_cast<f32>(ring) / (RINGS - 1), ringRadius = fraction * fraction * radius;
         for (u32 i = 0; i < ENV_RING_VERTICES; ++i) {
             const Coord2f direction = EnvRingDirection(i);

@@ -24,7 +24,7 @@ bool MapLightLoad(MapLightLayer * layer, MsReader data) {
             *coord = static_cast<f32>(data.Get<i32>());
         light.rangeStart = static_cast<f32>(data.Get<u32>());
         light.rangeEnd = static_cast<f32>(data.Get<u32>());
-        light.color = 0xFF;
+        light.color = 0xFF;  // the alpha, then the colour
         for (u32 i = 0; i < 3; ++i) light.color = light.color << 8 | data.Get<u8>();
         light.intensity = static_cast<f32>(data.Get<u8>()) * INTENSITY_STEP + MIN_INTENSITY;
         if (data.IsGood()) MapLightAdd(layer, light);

@@ -29,13 +29,15 @@ LocationLayer * LocationsLoad(MsReader data) {
 }
 
 bool LocationsBloat(MsReader data, TArray<u8> * output) {
+    // Converts the compact form of source maps to the one that the game loads.
     constexpr f32 VALUE_STEP = 65535.0f / 65536, ANGLE_STEP = 2 * 3.14159265f / 256;
+    constexpr u32 LAST_LIST = 1;
     if (data.Get<u32>() != MAGIC || data.Get<u32>() != VERSION) return false;
     MsWrite(output, MAGIC);
     MsWrite(output, VERSION);
     for (;;) {
         const u32 tag = data.Get<u8>();
-        if (!data.IsGood() || (tag > 1 && tag != MS_TAG_END)) return false;
+        if (!data.IsGood() || (tag > LAST_LIST && tag != MS_TAG_END)) return false;
         const u32 chunkBegin = MsChunkWriteBegin(output, tag);
         if (tag == MS_TAG_END) return true;
         const u16 count = data.Get<u16>();

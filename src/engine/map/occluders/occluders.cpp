@@ -20,7 +20,7 @@ static bool ImportOccluders(MsReader data, OccluderLayer * occluders) {
     for (u32 remaining = data.Get<u16>(); remaining && data.IsGood(); --remaining) {
         TArray<Coord3f> points;
         const u32 count = data.Get<u8>();
-        data.Get<u32>();
+        data.Get<u32>();  // unused
         if (data.GetArray(&points, count)) OccludersAdd(occluders, count, points.Data());
     }
     return MsTagRead(&data, MS_TAG_END);

@@ -164,6 +164,7 @@ f32 PathSearch::EstimateDistanceToGoal(const PathTrapezoid & trapezoid) const {
     };
     const f32 minDistance = MathMin(distance(trapezoid.bottomLeft, trapezoid.bottomRight, trapezoid.bottom),
                                     distance(trapezoid.topLeft, trapezoid.topRight, trapezoid.top));
+    // Slightly prefers trapezoids at the height of the goal.
     return m_goal.y >= trapezoid.bottom && m_goal.y <= trapezoid.top ? minDistance - 0.01f : minDistance;
 }
 
@@ -173,14 +174,14 @@ void PathSearch::UpdateNode(u32 from, u32 to, const Coord2f & entry) {
     const f32 dx = entry.x - fromNode.entry.x, dy = entry.y - fromNode.entry.y;
     const f32 cost = fromNode.cost + MathFastSqrt(dx * dx + dy * dy);
     if (!(m_maxCost > cost)) return;
-    const f32 total = cost + EstimateDistanceToGoal(m_path.trapezoids[to]);
+    const f32 estimatedCost = cost + EstimateDistanceToGoal(m_path.trapezoids[to]);
     PathSearchNode & node = m_path.searchNodes[to];
     if (node.searchId == m_searchId) {
-        if (total > m_path.openNodes.GetKey(&node)) return;
+        if (estimatedCost > m_path.openNodes.GetKey(&node)) return;
         m_path.openNodes.Remove(&node);
     }
     node = {{}, m_searchId, cost, entry, from, PATH_NONE, false};
-    m_path.openNodes.Insert(&node, total);
+    m_path.openNodes.Insert(&node, estimatedCost);
 }
 
 // --- Funnel algorithm -------------------------------------------------------------------------------
@@ -230,8 +231,8 @@ static f32 CrossWithTolerance(const Coord2f & a, const Coord2f & b) {
     const f32 cross = a.x * b.y - a.y * b.x;
     if (std::abs(cross) < TOLERANCE) return 0;
     if (std::abs(cross) >= 1) return cross;
-    const f32 unit = cross / (std::sqrt(a.x * a.x + a.y * a.y) * std::sqrt(b.x * b.x + b.y * b.y));
-    return std::abs(unit) <= TOLERANCE ? 0 : cross;
+    const f32 sine = cross / (std::sqrt(a.x * a.x + a.y * a.y) * std::sqrt(b.x * b.x + b.y * b.y));
+    return std::abs(sine) <= TOLERANCE ? 0 : cross;
 }
 
 static bool IsPortalOfTrapezoid(const PathState & path, u32 portal, u32 trapezoid) {

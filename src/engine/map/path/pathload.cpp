@@ -175,14 +175,14 @@ bool PlaneReader::ReadPortals(MsReader data) {
         portal.trapezoidCount = data.Get<u16>();
         const u32 firstIndex = data.Get<u16>();
         portal.farPlane = data.GetBelow<u16>(path->planes.Count());
-        const u32 number = data.Get<u16>();
+        const u32 sharedId = data.Get<u16>();
         portal.flags = data.Get<u8>();
         portal.pair = PATH_NONE;
         portal.firstTrapezoid = firstPortalTrapezoid + firstIndex;
         if (firstIndex + portal.trapezoidCount > counts.portalTrapezoids) return data.Fail();
 
         const u64 lowPlane = std::min(plane, portal.farPlane), highPlane = std::max(plane, portal.farPlane);
-        portalKeys->Add({lowPlane << 32 | highPlane << 16 | number, plane, path->portals.Add(portal)});
+        portalKeys->Add({lowPlane << 32 | highPlane << 16 | sharedId, plane, path->portals.Add(portal)});
     }
     return data.IsGood();
 }
@@ -283,7 +283,7 @@ static bool ReadPath(PathState * path, MsReader data, MapProgress * progress) {
     if (!MsChunkRead(&data, PATH_CHUNK_OBSTACLES, &body) || !PathObstaclesRead(body, &path->obstacles))
         return false;
     if (!MsChunkRead(&data, PATH_CHUNK_STATUS, &body)) return false;
-    body.Get<u32>();
+    body.Get<u32>();  // a checksum, which only the converter needs
     path->isUpToDate = !body.Get<u8>();
     return body.IsGood() && MsChunkRead(&data, MS_TAG_END, &body);
 }

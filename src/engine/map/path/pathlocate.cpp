@@ -8,9 +8,9 @@ constexpr u32 MAX_VISITS = 49999;  // prevents endless loops in damaged trees
 
 bool PathContains(const PathTrapezoid & trapezoid, const Coord2f & point) {
     if (!(point.y > trapezoid.bottom && point.y < trapezoid.top)) return false;
-    const f32 height = trapezoid.bottom - trapezoid.top, y = point.y - trapezoid.top;
-    return y * (trapezoid.bottomLeft - trapezoid.topLeft) - (point.x - trapezoid.topLeft) * height >= 0 &&
-           y * (trapezoid.bottomRight - trapezoid.topRight) - (point.x - trapezoid.topRight) * height <= 0;
+    const f32 deltaY = trapezoid.bottom - trapezoid.top, y = point.y - trapezoid.top;
+    return y * (trapezoid.bottomLeft - trapezoid.topLeft) - (point.x - trapezoid.topLeft) * deltaY >= 0 &&
+           y * (trapezoid.bottomRight - trapezoid.topRight) - (point.x - trapezoid.topRight) * deltaY <= 0;
 }
 
 static f32 DistanceSqToEdge(const Coord2f & point, const Coord2f & a, const Coord2f & b) {

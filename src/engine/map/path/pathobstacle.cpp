@@ -52,23 +52,24 @@ bool PathObstaclesBuild(const Rect2f & mapRect, const TArray<PathObstacle> & obs
     };
     std::sort(entries.begin(), entries.end(),
               [&](const Entry & a, const Entry & b) { return priority(a) < priority(b); });
-    u32 kept = 0;
+    u32 keptCount = 0;
     for (const Entry & entry : entries) {
-        u32 & count = grid->cells[entry.cell].count;
-        if (kept == MAX_OBSTACLES || count == MAX_PER_CELL) continue;
+        u32 & count = grid->cells[entry.cell].obstacleCount;
+        if (keptCount == MAX_OBSTACLES || count == MAX_PER_CELL) continue;
         ++count;
-        entries[kept++] = entry;
+        entries[keptCount++] = entry;
     }
-    const bool isComplete = kept == entries.Count();
-    entries.SetCount(kept);
+    const bool isComplete = keptCount == entries.Count();
+    entries.SetCount(keptCount);
 
     std::sort(entries.begin(), entries.end(), [](const Entry & a, const Entry & b) {
         return std::pair(a.cell, a.obstacle) < std::pair(b.cell, b.obstacle);
     });
     grid->obstacles.Clear();
     for (const Entry & entry : entries) grid->obstacles.Add(obstacles[entry.obstacle]);
-    u32 first = 0;
-    for (PathObstacleCell & cell : grid->cells) cell.first = std::exchange(first, first + cell.count);
+    u32 next = 0;
+    for (PathObstacleCell & cell : grid->cells)
+        cell.firstObstacle = std::exchange(next, next + cell.obstacleCount);
     return isComplete;
 }
 
@@ -77,8 +78,8 @@ bool PathObstaclesWrite(const PathObstacleGrid & grid, TArray<u8> * output) {
     MsWrite(output, static_cast<u16>(grid.rows));
     MsWrite(output, static_cast<u16>(grid.obstacles.Count()));
     for (const PathObstacleCell & cell : grid.cells) {
-        MsWrite(output, static_cast<u8>(cell.count));
-        MsWrite(output, static_cast<u16>(cell.first));
+        MsWrite(output, static_cast<u8>(cell.obstacleCount));
+        MsWrite(output, static_cast<u16>(cell.firstObstacle));
     }
     for (const PathObstacle & obstacle : grid.obstacles) MsWrite(output, obstacle);
     return true;
@@ -88,16 +89,16 @@ bool PathObstaclesRead(MsReader data, PathObstacleGrid * grid) {
     constexpr u32 CELL_BYTES = 3;
     grid->columns = data.Get<u16>();
     grid->rows = data.Get<u16>();
-    const u32 count = data.Get<u16>();
+    const u32 totalCount = data.Get<u16>();
     const u64 cellCount = u64{grid->columns} * grid->rows;
     if (cellCount * CELL_BYTES > data.RemainingBytes()) return data.Fail();
     grid->cells.SetCount(static_cast<u32>(cellCount));
     for (PathObstacleCell & cell : grid->cells) {
-        cell.count = data.Get<u8>();
-        cell.first = data.Get<u16>();
-        if (cell.first + cell.count > count) return data.Fail();
+        cell.obstacleCount = data.Get<u8>();
+        cell.firstObstacle = data.Get<u16>();
+        if (cell.firstObstacle + cell.obstacleCount > totalCount) return data.Fail();
     }
-    if (!data.GetArray(&grid->obstacles, count)) return false;
+    if (!data.GetArray(&grid->obstacles, totalCount)) return false;
     for (const PathObstacle & obstacle : grid->obstacles) {
         const bool isValidPosition = std::abs(obstacle.x) < MAX_COORD && std::abs(obstacle.y) < MAX_COORD;
         if (!isValidPosition || !(obstacle.radius >= 0 && obstacle.radius < MAX_COORD)) return data.Fail();
@@ -112,7 +113,7 @@ bool PathObstaclesContain(const PathObstacleGrid & grid, const Rect2f & mapRect,
     const u32 y = MathFloorToUnsigned((mapRect.y1 - point.y) / CELL_SIZE);
     if (x >= grid.columns || y >= grid.rows) return false;
     const PathObstacleCell & cell = grid.cells[y * grid.columns + x];
-    for (u32 i = cell.first; i < cell.first + cell.count; ++i) {
+    for (u32 i = cell.firstObstacle; i < cell.firstObstacle + cell.obstacleCount; ++i) {
         const PathObstacle & obstacle = grid.obstacles[i];
         const f32 dx = obstacle.x - point.x, dy = obstacle.y - point.y;
         if (obstacle.radius * obstacle.radius > dx * dx + dy * dy) return true;
@@ -126,8 +127,8 @@ static f32 GetCollisionTime(const Coord2f & relativePosition, const Coord2f & ve
     const f32 approach = relativePosition.x * velocity.x + relativePosition.y * velocity.y;
     const f32 gapSq =
         relativePosition.x * relativePosition.x + relativePosition.y * relativePosition.y - radius * radius;
-    if (approach >= 0) return INF;
-    if (gapSq < 0) return 0;
+    if (approach >= 0) return INF;  // moving away
+    if (gapSq < 0) return 0;        // already overlapping
     const f32 speedSq = velocity.x * velocity.x + velocity.y * velocity.y;
     const f32 discriminant = approach * approach - speedSq * gapSq;
     return discriminant > 0 ? std::max(0.0f, (-approach - std::sqrt(discriminant)) / speedSq) : INF;
@@ -147,7 +148,7 @@ f32 PathQueryObstacle(const PathState * path, const MapPos & from, const Coord2f
         if (walk.column >= grid.columns || walk.row >= grid.rows) continue;
         const PathObstacleCell & cell = grid.cells[walk.row * grid.columns + walk.column];
         f32 minTime = INF;
-        for (u32 i = cell.first; i < cell.first + cell.count; ++i) {
+        for (u32 i = cell.firstObstacle; i < cell.firstObstacle + cell.obstacleCount; ++i) {
             const PathObstacle & obstacle = grid.obstacles[i];
             const f32 time = GetCollisionTime({from.x - obstacle.x, from.y - obstacle.y}, velocity,
                                               radius + obstacle.radius);

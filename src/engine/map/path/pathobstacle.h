@@ -10,8 +10,8 @@ struct PathObstacle {  // layout of the file
     f32 radius;
 };
 struct PathObstacleCell {
-    u32 first;
-    u32 count;
+    u32 firstObstacle;
+    u32 obstacleCount;
 };
 struct PathObstacleGrid {
     u32 columns = 0;

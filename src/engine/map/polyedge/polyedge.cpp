@@ -16,7 +16,7 @@ constexpr i32 VERTICAL_SEARCH_RANGE = 50000;
 struct PeObject {
     ErrorLog errors;
     PeRoot * root = nullptr;
-    PeShape * shape = nullptr;  // outline of the walking agent
+    PeShape * agentShape = nullptr;  // outline of the walking agent
     PeMesh * mesh = nullptr;
 };
 
@@ -28,7 +28,7 @@ PeObject * PeCreate() {
     constexpr i32 HEXAGON[] = {0, 10, 10, 3, 10, -3, 0, -10, -10, -3, -10, 3};
     auto * polyEdge = new PeObject;
     if (s_createRoot) polyEdge->root = s_createRoot(&polyEdge->errors);
-    if (polyEdge->root) polyEdge->shape = polyEdge->root->MakeShape(ArrayLength(HEXAGON) / 2, HEXAGON);
+    if (polyEdge->root) polyEdge->agentShape = polyEdge->root->MakeShape(ArrayLength(HEXAGON) / 2, HEXAGON);
     return polyEdge;
 }
 
@@ -40,8 +40,8 @@ PeObject * PeLoad(MsReader data) {
         PeDestroy(polyEdge);
         return nullptr;
     }
-    polyEdge->mesh->PrepareCollision(polyEdge->shape);
-    polyEdge->mesh->PreparePaths(polyEdge->shape);
+    polyEdge->mesh->PrepareCollision(polyEdge->agentShape);
+    polyEdge->mesh->PreparePaths(polyEdge->agentShape);
     return polyEdge;
 }
 
@@ -72,7 +72,7 @@ void PeQueryPath(PeObject * polyEdge, const MapPos & from, const MapPos & to, u3
     const PePosition start = FindPosition(*polyEdge, from.x, from.y),
                      goal = FindPosition(*polyEdge, to.x, to.y);
     if (start.cell == PE_NO_CELL || goal.cell == PE_NO_CELL) return;
-    PePath * path = polyEdge->mesh->ShortestPath(polyEdge->shape, start, goal);
+    PePath * path = polyEdge->mesh->ShortestPath(polyEdge->agentShape, start, goal);
     if (!path) return;
     const PePosition * positions = path->Positions();
     for (u32 i = 1; i < path->Size() && *count < maxCount; ++i)
@@ -129,7 +129,7 @@ void PeQueryPathDir(PeObject * polyEdge, const MapPos & from, const Coord2f & di
          ++segment) {
         const i32 x = RoundToInt(position.x + remaining.x), y = RoundToInt(position.y + remaining.y);
         i32 cell = PE_NO_CELL;
-        PeCollision * collision = polyEdge->mesh->FirstCollision(polyEdge->shape, position, x, y, &cell);
+        PeCollision * collision = polyEdge->mesh->FirstCollision(polyEdge->agentShape, position, x, y, &cell);
         if (!collision) {
             points[(*count)++] = ToMapPos(x, y);
             return;

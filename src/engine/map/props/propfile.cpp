@@ -34,7 +34,7 @@ struct IdPair {
 };
 struct TexturePair {
     u16 prop;
-    u16 name;
+    u16 fileIndex;
 };
 }  // namespace
 
@@ -101,7 +101,8 @@ static bool ReadTextures(MsReader * data, PropsLayer * props) {
     if (body.Get<u8>() != 0 || !body.GetArray(&pairs, body.Get<u16>())) return false;
     for (const TexturePair & pair : pairs) {
         if (pair.prop >= props->props.size()) return false;
-        if (pair.name < props->files.Count()) props->props[pair.prop].texture = &props->files[pair.name].name;
+        if (pair.fileIndex < props->files.Count())
+            props->props[pair.prop].texture = &props->files[pair.fileIndex].name;
     }
     return true;
 }
@@ -212,7 +213,7 @@ static void WritePathData(const PropOutlines & outlines, TArray<u8> * output) {
 }
 
 // Copies a count and its pairs of numbers unchanged.
-static bool CopyIdPairs(MsReader * data, TArray<u8> * output) {
+static bool CopyPropPairs(MsReader * data, TArray<u8> * output) {
     const u16 count = data->Get<u16>();
     const u8 * pairs = data->Take(count * sizeof(IdPair));
     if (!data->IsGood()) return false;
@@ -238,13 +239,13 @@ bool PropsBloat(MsReader data, const MapFileNames & names, MapProgress * progres
 
     if (!MsTagRead(&data, PROP_CHUNK_IDS)) return false;
     chunkBegin = MsChunkWriteBegin(output, PROP_CHUNK_IDS);
-    if (!CopyIdPairs(&data, output)) return false;
+    if (!CopyPropPairs(&data, output)) return false;
     MsChunkWriteEnd(output, chunkBegin);
     if (MsTagRead(&data, PROP_CHUNK_TEXTURES)) {
         if (data.Get<u8>() != 0) return false;
         chunkBegin = MsChunkWriteBegin(output, PROP_CHUNK_TEXTURES);
         MsWrite(output, u8{0});
-        if (!CopyIdPairs(&data, output)) return false;
+        if (!CopyPropPairs(&data, output)) return false;
         MsChunkWriteEnd(output, chunkBegin);
     }
     MsChunkWrite(output, MS_TAG_END, nullptr, 0);

@@ -26,16 +26,16 @@ static void SimplifyOutline(const TArray<MdlOutlinePoint> & source, TArray<MdlOu
     }
 }
 
-const PropOutlines::Model & PropOutlines::GetOrReadModel(u32 file) {
+const PropOutlines::Model & PropOutlines::GetOrReadModel(u32 fileIndex) {
     constexpr u32 DEFAULT_RADIUS_KEY = 0;
-    Model & model = m_models[file];
+    Model & model = m_models[fileIndex];
     if (std::exchange(model.isRead, true)) return model;
-    const u32 fileId = ExtractArchiveFileId(m_names[file]);
+    const u32 fileId = ExtractArchiveFileId(m_names[fileIndex]);
     if (!FileExists(nullptr, fileId, 0)) {
         LogMsg(LOG_ERROR, "Prop FileExists: %08x", fileId);
         return model;
     }
-    const HandleOwner<HFile> handle = ModelOpenCollision(m_names[file]);
+    const HandleOwner<HFile> handle = ModelOpenCollision(m_names[fileIndex]);
     ModelCollision collision;
     if (!handle || !ModelReadCollisionData(handle, &collision)) return model;
     SimplifyOutline(collision.outline, &model.outline);
@@ -46,13 +46,14 @@ const PropOutlines::Model & PropOutlines::GetOrReadModel(u32 file) {
     return model;
 }
 
-f32 PropOutlines::GetRadius(u32 file) { return GetOrReadModel(file).radius; }
+f32 PropOutlines::GetRadius(u32 fileIndex) { return GetOrReadModel(fileIndex).radius; }
 
 // --- Map --------------------------------------------------------------------------------------------
 
 void PropOutlines::AddFootprint(u32 count, const Coord2f * corners) {
     for (u32 i = 0; i < count; ++i)
-        m_ground.Add({corners[i].x, corners[i].y, 0, 0, i + 1 == count ? PATH_POINT_LOOP_END : 0, 0, 0});
+        m_groundOutlines.Add(
+            {corners[i].x, corners[i].y, 0, 0, i + 1 == count ? PATH_POINT_LOOP_END : 0, 0, 0});
 }
 
 bool PropOutlines::Add(u32 prop, const PropTransform & transform) {
@@ -85,7 +86,7 @@ bool PropOutlines::Add(u32 prop, const PropTransform & transform) {
             last->flags |= point.flags & PATH_POINT_LOOP_END;
             continue;
         }
-        TArray<PathPoint> & points = source.polygon ? m_floors : m_ground;
+        TArray<PathPoint> & points = source.polygon ? m_floorOutlines : m_groundOutlines;
         points.Add(point);
         last = &points.Top();
     }
@@ -98,9 +99,9 @@ bool PropOutlines::Add(u32 prop, const PropTransform & transform) {
 }
 
 void PropOutlines::GetPortalLines(TArray<Coord2f> * portalLines) const {
-    for (u32 i = 0; i + 1 < m_ground.Count(); ++i) {
-        if (!(m_ground[i].flags & PATH_POINT_PORTAL)) continue;
-        portalLines->Add({m_ground[i].x, m_ground[i].y});
-        portalLines->Add({m_ground[i + 1].x, m_ground[i + 1].y});
+    for (u32 i = 0; i + 1 < m_groundOutlines.Count(); ++i) {
+        if (!(m_groundOutlines[i].flags & PATH_POINT_PORTAL)) continue;
+        portalLines->Add({m_groundOutlines[i].x, m_groundOutlines[i].y});
+        portalLines->Add({m_groundOutlines[i + 1].x, m_groundOutlines[i + 1].y});
     }
 }

@@ -23,7 +23,7 @@ struct ShoreChain {
     ShoreLine line;
     Rect2f bounds;
     MapFileName texture;
-    Coord2u dims = {};  // of the texture; 0: not loaded yet
+    Coord2u textureDims = {};  // 0: not loaded yet
 };
 
 // Cells are stored at their coordinates modulo SIDE, so they stay in place when the camera moves.
@@ -48,12 +48,12 @@ void ShoreDestroy(ShoreLayer * shore) { delete shore; }
 
 // --- File format ------------------------------------------------------------------------------------
 
-constexpr u32 MAGIC = 0x53484F52, VERSION = 3, LOOP = 1;
+constexpr u32 MAGIC = 0x53484F52, VERSION = 3, FLAG_LOOP = 1;
 constexpr f32 MAX_COORD = 1e6f;
 
 static bool ReadChain(MsReader * data, const MapFileNames & names, ShoreChain * chain) {
     ShoreLine & line = chain->line;
-    line.isLoop = data->Get<u32>() & LOOP;
+    line.isLoop = data->Get<u32>() & FLAG_LOOP;
     line.height = data->GetFloat(-MAX_COORD, MAX_COORD);
     line.opacity = data->GetFloat(0, 1);
     line.frequency = data->GetFloat(0, MAX_COORD);
@@ -89,11 +89,12 @@ ShoreLayer * ShoreImport(const Rect2f & mapRect, MsReader data, const MapFileNam
 
 static void LoadTextureDims(ShoreChain * chain) {
     constexpr Coord2u DEFAULT_DIMS = {128, 128};
-    if (chain->dims.x) return;
-    if (GrImageLoad(chain->texture.path, nullptr, nullptr, nullptr, &chain->dims, nullptr) && chain->dims.x)
+    if (chain->textureDims.x) return;
+    if (GrImageLoad(chain->texture.path, nullptr, nullptr, nullptr, &chain->textureDims, nullptr) &&
+        chain->textureDims.x)
         return;
     LogMsg(LOG_INFO, "Could not get texture dimensions for shore texture.\n");
-    chain->dims = DEFAULT_DIMS;
+    chain->textureDims = DEFAULT_DIMS;
 }
 
 static HGrMaterial CreateMaterial(const ShoreChain & chain, u32 transformIndex) {
@@ -130,7 +131,7 @@ static void BuildCell(ShoreLayer * shore, ShoreCell * cell) {
             continue;
         ShoreStrip strip;
         LoadTextureDims(&chain);
-        ShoreStripBuild(chain.line, square, chain.dims, &strip);
+        ShoreStripBuild(chain.line, square, chain.textureDims, &strip);
         if (strip.vertices.IsEmpty()) continue;
         geosets.push_back(GrGeosetCreate({strip.vertices.Count(), ENV_VERTEX_FVF, strip.vertices.Data(),
                                           strip.indices.Count(), strip.indices.Data()},

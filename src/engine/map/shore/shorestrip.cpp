@@ -25,15 +25,16 @@ namespace {
 
 class Strip {
 public:
-    Strip(const ShoreLine & line, const Coord2u & dims, ShoreStrip * out)
-        : m_line(line), m_width(static_cast<f32>(dims.y) / TEXELS_PER_UNIT), m_strip(out) {}
+    Strip(const ShoreLine & line, const Coord2u & textureDims, ShoreStrip * out)
+        : m_line(line), m_width(static_cast<f32>(textureDims.y) / TEXELS_PER_UNIT), m_strip(out) {}
 
-    void AddPoint(u32 index, f32 u) {
+    void AddVertexPair(u32 index, f32 u) {
         const u32 last = static_cast<u32>(m_line.points.size()) - 1;
         const Coord2f position = m_line.points[index], normal = GetSmoothedNormal(m_line, index);
         const bool isEnd = !m_line.isLoop && (index == 0 || index == last);
         const u32 alpha = isEnd ? 0 : static_cast<u32>(m_line.opacity * 255);
         const f32 z = m_line.height - 1;
+        // The outer edge is transparent.
         m_strip->vertices.Add(
             {{position.x + m_width * normal.x, position.y + m_width * normal.y, z / 2}, 0xFFFFFF, {u, 1}});
         m_strip->vertices.Add({{position.x, position.y, z}, 0xFFFFFF | alpha << 24, {u, 0}});
@@ -45,7 +46,7 @@ public:
         const auto position = [=](u32 i) { return corners[i].position; };
         const f32 winding = (position(3).x - position(2).x) * (position(0).y - position(2).y) -
                             (position(3).y - position(2).y) * (position(0).x - position(2).x);
-        if (winding > 0) std::swap(corners[0], corners[2]);
+        if (winding > 0) std::swap(corners[0], corners[2]);  // the strip overlaps itself
         for (const u32 corner : {0, 3, 1, 0, 2, 3}) m_strip->indices.Add(static_cast<u16>(first + corner));
     }
 
@@ -57,7 +58,7 @@ private:
 
 }  // namespace
 
-void ShoreStripBuild(const ShoreLine & line, const Rect2f & cellRect, const Coord2u & dims,
+void ShoreStripBuild(const ShoreLine & line, const Rect2f & cellRect, const Coord2u & textureDims,
                      ShoreStrip * out) {
     constexpr u32 MAX_VERTICES = 0x10000 - 4;
     const u32 pointCount = static_cast<u32>(line.points.size());
@@ -66,17 +67,17 @@ void ShoreStripBuild(const ShoreLine & line, const Rect2f & cellRect, const Coor
         return point.x >= cellRect.x0 && point.x < cellRect.x1 && point.y >= cellRect.y0 &&
                point.y < cellRect.y1;
     };
-    Strip strip(line, dims, out);
+    Strip strip(line, textureDims, out);
     bool isPointAdded = false;  // the previous segment already added this point
     f32 u = 0;
     const u32 segmentCount = line.isLoop ? pointCount : pointCount - 1;
     for (u32 i = 0; i < segmentCount && out->vertices.Count() < MAX_VERTICES; ++i) {
         const u32 next = (i + 1) % pointCount;
         const Coord2f delta = Delta(line.points[i], line.points[next]);
-        const f32 length = std::hypot(delta.x, delta.y) * TEXELS_PER_UNIT / static_cast<f32>(dims.x);
+        const f32 length = std::hypot(delta.x, delta.y) * TEXELS_PER_UNIT / static_cast<f32>(textureDims.x);
         if (isInside(line.points[i])) {
-            if (!isPointAdded) strip.AddPoint(i, u);
-            strip.AddPoint(next, u + length);
+            if (!isPointAdded) strip.AddVertexPair(i, u);
+            strip.AddVertexPair(next, u + length);
             strip.AddSegment();
             isPointAdded = isInside(line.points[next]);
         }

@@ -16,6 +16,6 @@ struct ShoreStrip {
     TArray<EnvVertex> vertices;
     TArray<u16> indices;
 };
-// Builds the strip for all segments that start within the square. dims: size of the texture in texels.
-void ShoreStripBuild(const ShoreLine & line, const Rect2f & cellRect, const Coord2u & dims,
+// Builds the strip for all segments that start within the square.
+void ShoreStripBuild(const ShoreLine & line, const Rect2f & cellRect, const Coord2u & textureDims,
                      ShoreStrip * strip);

@@ -130,13 +130,13 @@ static bool ReadNodes(MsReader data, StSight * sight) {
 }
 
 static bool ReadChunks(MsReader data, StSight * sight) {
-    MsReader nodes, placements, solids, end;
+    MsReader nodes, placements, modelChunk, end;
     TArray<Model> models;
     return data.Get<u32>() == SIGHT_MAGIC && data.Get<u32>() == SIGHT_VERSION &&
            MsChunkRead(&data, SIGHT_CHUNK_NODES, &nodes) &&
            MsChunkRead(&data, SIGHT_CHUNK_PLACEMENTS, &placements) &&
-           MsChunkRead(&data, SIGHT_CHUNK_MODELS, &solids) && MsChunkRead(&data, MS_TAG_END, &end) &&
-           ReadModels(solids, sight, &models) && ReadPlacements(placements, &models, sight) &&
+           MsChunkRead(&data, SIGHT_CHUNK_MODELS, &modelChunk) && MsChunkRead(&data, MS_TAG_END, &end) &&
+           ReadModels(modelChunk, sight, &models) && ReadPlacements(placements, &models, sight) &&
            ReadNodes(nodes, sight);
 }
 
@@ -224,7 +224,7 @@ void Query::IntersectPlacement(const Placement & placement) {
 // A line that starts inside a solid passes, unless it has a radius.
 bool Query::IntersectSolid(const Solid & solid, const Coord3f & from, const Coord3f & to, f32 radius,
                            f32 * fraction) const {
-    f32 entry = -1, exit = 2;
+    f32 entry = -1, exit = 2;  // fractions of the line; at first beyond its ends
     bool startsOutside = false;
     for (u32 i = 0; i < solid.planeCount; ++i) {
         const GrPlane & plane = m_sight.planes[solid.firstPlane + i];
@@ -249,7 +249,8 @@ bool SightQueryLine(const StSight * sight, const Coord3f & from, const Coord3f &
     ++sight->lastQuery;
     Query query(*sight, from, to, (mask ? mask : MODEL_SOLID_BLOCKS_SHOTS) & BLOCKING_FLAGS, radius);
     constexpr u32 ROOT = 0;
-    query.VisitNode(ROOT, false, 0, 1);
+    constexpr bool SPLITS_Y = false;  // the root splits x
+    query.VisitNode(ROOT, SPLITS_Y, 0, 1);
     *fraction = query.Fraction();
     return *fraction < 1;
 }

@@ -98,7 +98,7 @@ Solids * Builder::LoadSolids(const char16_t * file) {
     const GrPlane * planes = solids->planes.Data();
     for (const u32 count : solids->planeCounts) {
         if (!AddVertices(count, planes, &solids->vertices)) {
-            solids->vertices.Clear();
+            solids->vertices.Clear();  // AddModel ignores the model
             break;
         }
         planes += count;

@@ -126,15 +126,16 @@ static void UpdatePlayback(const MapSoundLayer & sound, Mixer * mixer, u32 flags
         if (a.frame != b.frame) return a.frame == mixer->frame;
         return a.volume > b.volume;
     });
-    u32 count = 0;
+    u32 playingCount = 0;
     f32 totalVolume = 0;
-    while (count < std::min(requests.Count(), MAX_PLAYING) && requests[count].frame == mixer->frame) {
-        Request & request = requests[count++];
+    while (playingCount < std::min(requests.Count(), MAX_PLAYING) &&
+           requests[playingCount].frame == mixer->frame) {
+        Request & request = requests[playingCount++];
         totalVolume += request.volume;
         StartSound(&request, sound.names[request.nameIndex], flags);
     }
-    for (u32 i = count; i < requests.Count(); ++i) StopSound(requests[i], FADE_MS);
-    requests.SetCount(count);
+    for (u32 i = playingCount; i < requests.Count(); ++i) StopSound(requests[i], FADE_MS);
+    requests.SetCount(playingCount);
     for (const Request & request : requests)
         if (request.sound) SndSoundSetVolume(request.sound, request.volume / std::max(totalVolume, 1.0f));
 }

@@ -20,8 +20,8 @@ void TrnSetUpdatesEnabled(TerrainRecord * terrain, bool isEnabled) {
 }
 void TrnSetDetailFactor(u32 factor) { g_trnSettings.detailFactor = std::max(1u, factor); }
 void TrnSetLodDistance(TerrainRecord * terrain, f32 distanceFactor) {
-    constexpr f32 MIN_DISTANCE = 0.1f;
-    g_trnSettings.distanceScale = 1 / std::max(distanceFactor, MIN_DISTANCE);
+    constexpr f32 MIN_FACTOR = 0.1f;
+    g_trnSettings.distanceScale = 1 / std::max(distanceFactor, MIN_FACTOR);
     if (terrain && terrain->view) terrain->view->InvalidateDetail();
 }
 
@@ -63,9 +63,9 @@ HGrTexture TrnGetChunkTexture(const TerrainRecord * terrain, Coord2u tile, u32 *
     if (!VERIFY(terrain && tile.x < terrain->data.dims.x && tile.y < terrain->data.dims.y) || !terrain->view)
         return nullptr;
     const TrnChunk * chunk = terrain->view->FindChunk(tile.x / MAP_CHUNK_TILES, tile.y / MAP_CHUNK_TILES);
-    if (!chunk || !chunk->light) return nullptr;
+    if (!chunk || !chunk->lightTexture) return nullptr;
     if (level) *level = chunk->lightLevel;
-    return HandleDuplicate(chunk->light);
+    return HandleDuplicate(chunk->lightTexture);
 }
 
 bool TrnQueryTexelOpaque(const TerrainRecord * terrain, const Coord2f & point) {
@@ -75,16 +75,17 @@ bool TrnQueryTexelOpaque(const TerrainRecord * terrain, const Coord2f & point) {
     if (!(point.x >= rect.x0 && point.x < rect.x1 && point.y > rect.y0 && point.y <= rect.y1)) return false;
     const u32 x = MathFloorToUnsigned(chunkX), y = MathFloorToUnsigned(chunkY);
     u32 level;
-    HGrTexture light = TrnGetChunkTexture(terrain, {x * MAP_CHUNK_TILES, y * MAP_CHUNK_TILES}, &level);
-    if (!light) return false;
+    HGrTexture texture = TrnGetChunkTexture(terrain, {x * MAP_CHUNK_TILES, y * MAP_CHUNK_TILES}, &level);
+    if (!texture) return false;
     const Coord2f texCoord = {chunkX - static_cast<f32>(x), chunkY - static_cast<f32>(y)};
-    const bool isOpaque = GrTextureSampleAlpha(light, texCoord, level < 2 ? 2 - level : 0) == 255;
-    HandleClose(light);
+    // Samples the same resolution at all levels of detail.
+    const bool isOpaque = GrTextureSampleAlpha(texture, texCoord, level < 2 ? 2 - level : 0) == 255;
+    HandleClose(texture);
     return isOpaque;
 }
 
 bool TrnBloatTileFile(u32 bytes, const void * data, TArray<u8> * output) {
     if (!TrnTileHasPieces(bytes, data)) return TrnTileBloat(bytes, data, output);
-    output->AddArray(static_cast<const u8 *>(data), bytes);
+    output->AddArray(static_cast<const u8 *>(data), bytes);  // already converted
     return true;
 }

@@ -15,13 +15,13 @@ static TerrainRecord * CreateRecord(u32 mapFlags, const Rect2f & rect, const Map
     terrain->data = std::move(data);
 
     const Coord2u chunks = terrain->data.Chunks();
-    for (u32 i = 0; i < chunks.x * chunks.y; ++i) {
+    for (u32 chunk = 0; chunk < chunks.x * chunks.y; ++chunk) {
         constexpr f32 INF = std::numeric_limits<f32>::infinity();
-        TrnHeightRange range = {INF, -INF};
+        TrnHeightRange range = {INF, -INF};  // z points down: the highest point has the smallest z
         for (u32 vertex = 0; vertex < TRN_CORNERS_PER_SIDE * TRN_CORNERS_PER_SIDE; ++vertex) {
             const f32 z =
-                terrain->data.heights.At(i % chunks.x * MAP_CHUNK_TILES + vertex % TRN_CORNERS_PER_SIDE,
-                                         i / chunks.x * MAP_CHUNK_TILES + vertex / TRN_CORNERS_PER_SIDE);
+                terrain->data.heights.At(chunk % chunks.x * MAP_CHUNK_TILES + vertex % TRN_CORNERS_PER_SIDE,
+                                         chunk / chunks.x * MAP_CHUNK_TILES + vertex / TRN_CORNERS_PER_SIDE);
             range = {std::min(range.highest, z), std::max(range.lowest, z)};
         }
         terrain->ranges.Add(range);
@@ -42,7 +42,7 @@ TerrainRecord * TrnCreateFromData(const Rect2f & mapRect, u32 mapFlags, MsReader
     return CreateRecord(mapFlags, mapRect, names, purpose, std::move(terrainData));
 }
 
-static u32 RoundToChunks(f32 side) {
+static u32 CalcTilesPerSide(f32 side) {
     const u32 tiles = MathRoundToUnsigned(side / MAP_TILE_SIZE);
     return std::clamp(MathNextMultiplePow2(std::min(tiles, TRN_MAX_SIDE), MAP_CHUNK_TILES),
                       tiles ? MAP_CHUNK_TILES : 2 * MAP_CHUNK_TILES, TRN_MAX_SIDE);
@@ -50,7 +50,8 @@ static u32 RoundToChunks(f32 side) {
 
 TerrainRecord * TrnCreateEmpty(const Rect2f & mapRect, u32 mapFlags) {
     TrnData terrainData;
-    const Coord2u dims = {RoundToChunks(mapRect.x1 - mapRect.x0), RoundToChunks(mapRect.y1 - mapRect.y0)};
+    const Coord2u dims = {CalcTilesPerSide(mapRect.x1 - mapRect.x0),
+                          CalcTilesPerSide(mapRect.y1 - mapRect.y0)};
     terrainData.Create(dims);
     for (u32 y = 0; y <= dims.y; ++y)
         for (u32 x = 0; x <= dims.x; ++x) terrainData.heights.At(x, y) = EMPTY_HEIGHT;

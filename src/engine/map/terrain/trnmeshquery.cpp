@@ -72,12 +72,12 @@ bool TrnQueryMeshAltitude(const TerrainRecord * terrain, const Circle2f & circle
 
 // --- Areas ------------------------------------------------------------------------------------------
 
-// Replaces the geoset if the triangles changed. key identifies them; 0: none.
-static bool UpdateGeoset(const TArray<Coord3f> & vertices, HGrGeoset * geoset, u32 * key) {
+// Replaces the geoset if the triangles changed. storedHash: of the current triangles; 0: none.
+static bool UpdateGeoset(const TArray<Coord3f> & vertices, HGrGeoset * geoset, u32 * storedHash) {
     const u32 count = std::min(vertices.Count(), MAX_VERTICES / 3 * 3);
-    const u32 newKey = count ? std::max(1u, HashBytes(vertices.Data(), count * sizeof(Coord3f)) ^ count) : 0;
-    if (newKey == *key && (*geoset || !count)) return false;
-    *key = newKey;
+    const u32 newHash = count ? std::max(1u, HashBytes(vertices.Data(), count * sizeof(Coord3f)) ^ count) : 0;
+    if (newHash == *storedHash && (*geoset || !count)) return false;
+    *storedHash = newHash;
     HandleCloseSafe(std::exchange(*geoset, nullptr));
     if (!count) return true;
     static thread_local TArray<u16> indices;  // the same for all geosets

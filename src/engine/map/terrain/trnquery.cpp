@@ -261,6 +261,7 @@ static bool FindCrossingInTiles(const TerrainRecord & terrain, const GridWalk & 
 }
 
 static bool FindTerrainCrossing(const TerrainRecord & terrain, const Line & line, CrossingFinder * finder) {
+    constexpr f64 ABOVE_TERRAIN = 1;  // any positive clearance
     GridWalk walk;
     GridWalkInit(&walk, terrain.rect, MAP_CHUNK_SIZE);
     if (!GridWalkBegin(&walk, {line.from.x, line.from.y},
@@ -272,7 +273,7 @@ static bool FindTerrainCrossing(const TerrainRecord & terrain, const Line & line
         const TrnHeightRange range = terrain.ranges[walk.row * terrain.data.Chunks().x + walk.column];
         const f64 z0 = line.Z(entry), z1 = line.Z(exit);
         if (std::max(z0, z1) < range.highest)
-            finder->AdvanceTo(exit, 1);
+            finder->AdvanceTo(exit, ABOVE_TERRAIN);
         else if (std::min(z0, z1) > range.lowest)
             finder->Skip(exit);
         else if (FindCrossingInTiles(terrain, walk, line, finder))

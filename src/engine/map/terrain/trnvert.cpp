@@ -28,9 +28,9 @@ static f32 ToTexCoord(u32 corner) {
 }
 
 static Coord3f GetCornerNormal(const TrnGrid<f32> & heights, u32 x, u32 y) {
-    const Coord2u last = heights.Tiles();
-    const f32 right = heights.At(std::min(x + 1, last.x), y), left = heights.At(x ? x - 1 : x, y);
-    const f32 upper = heights.At(x, y ? y - 1 : y), lower = heights.At(x, std::min(y + 1, last.y));
+    const Coord2u lastCorner = heights.Tiles();
+    const f32 right = heights.At(std::min(x + 1, lastCorner.x), y), left = heights.At(x ? x - 1 : x, y);
+    const f32 upper = heights.At(x, y ? y - 1 : y), lower = heights.At(x, std::min(y + 1, lastCorner.y));
     return MathNormalizeCopy({right - left, upper - lower, -2 * MAP_TILE_SIZE});
 }
 
@@ -133,17 +133,17 @@ HGrModel TrnCreateBorderModel(const TerrainRecord & terrain, Coord2u chunk) {
                   corner = {chunk.x * MAP_CHUNK_TILES, chunk.y * MAP_CHUNK_TILES};
     const auto isInner = [](u32 index, u32 count) { return index > 0 && index + 1 < count; };
     const auto isNextToMapEdge = [](u32 index, u32 count) { return index == 1 || index + 2 == count; };
-    TArray<Coord3f> edges, middle;
-    AddBorderStrip(terrain, corner, ALONG_X, &edges);
-    AddBorderStrip(terrain, corner, ALONG_Y, &edges);
+    TArray<Coord3f> edgeStrips, middleStrips;
+    AddBorderStrip(terrain, corner, ALONG_X, &edgeStrips);
+    AddBorderStrip(terrain, corner, ALONG_Y, &edgeStrips);
     if (isNextToMapEdge(chunk.y, chunks.y) && isInner(chunk.x, chunks.x))
-        AddBorderStrip(terrain, {corner.x, corner.y + HALF_CHUNK_TILES}, ALONG_X, &middle);
+        AddBorderStrip(terrain, {corner.x, corner.y + HALF_CHUNK_TILES}, ALONG_X, &middleStrips);
     if (isNextToMapEdge(chunk.x, chunks.x) && isInner(chunk.y, chunks.y))
-        AddBorderStrip(terrain, {corner.x + HALF_CHUNK_TILES, corner.y}, ALONG_Y, &middle);
+        AddBorderStrip(terrain, {corner.x + HALF_CHUNK_TILES, corner.y}, ALONG_Y, &middleStrips);
 
-    const u32 count = middle.IsEmpty() ? 1 : 2;
-    const HGrGeoset geosets[] = {CreateStripGeoset(edges),
-                                 middle.IsEmpty() ? nullptr : CreateStripGeoset(middle)};
+    const u32 count = middleStrips.IsEmpty() ? 1 : 2;
+    const HGrGeoset geosets[] = {CreateStripGeoset(edgeStrips),
+                                 middleStrips.IsEmpty() ? nullptr : CreateStripGeoset(middleStrips)};
     const HGrMaterial materials[] = {GrMaterialCreateSolid(BORDER_COLOR, GR_MATERIAL_DISABLE_CULLING),
                                      GrMaterialCreateSolid(MIDDLE_COLOR, GR_MATERIAL_DISABLE_CULLING)};
     const HGrModel model = GrModelCreate(count, geosets, materials);

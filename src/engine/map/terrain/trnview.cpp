@@ -34,7 +34,7 @@ TrnChunk::~TrnChunk() {
         for (const HGrGeoset geoset : {geosets[part], nextGeosets[part]}) HandleCloseSafe(geoset);
         for (const HGrMaterial material : {materials[part], nextMaterials[part]}) HandleCloseSafe(material);
     }
-    for (const HGrTexture texture : {light, nextLight}) HandleCloseSafe(texture);
+    for (const HGrTexture texture : {lightTexture, nextLightTexture}) HandleCloseSafe(texture);
 }
 
 TrnView::TrnView(const TerrainRecord & terrain, const MapFileNames & names)
@@ -291,7 +291,7 @@ bool TrnView::BuildMaterials(TrnChunk * chunk, i32 * budget) {
     m_materialChunk = nullptr;
     for (u32 part = 0; part < TRN_PARTS; ++part)
         chunk->nextMaterials[part] = m_tex.TakeMaterial(static_cast<TrnPart>(part));
-    chunk->nextLight = m_tex.TakeLight();
+    chunk->nextLightTexture = m_tex.TakeLightTexture();
     chunk->nextLightLevel = chunk->level;
     return true;
 }
@@ -332,9 +332,9 @@ bool TrnView::InstallBatch() {
         chunk->mesh = chunk->nextMesh;
 
         const bool hasMaterial = ReplaceHandles(chunk->materials, chunk->nextMaterials);
-        if (chunk->nextLight) {
-            HandleCloseSafe(chunk->light);
-            chunk->light = std::exchange(chunk->nextLight, nullptr);
+        if (chunk->nextLightTexture) {
+            HandleCloseSafe(chunk->lightTexture);
+            chunk->lightTexture = std::exchange(chunk->nextLightTexture, nullptr);
             chunk->lightLevel = chunk->nextLightLevel;
         }
         if (!hasGeoset && !hasMaterial) continue;

@@ -28,7 +28,7 @@ struct TrnChunk {
     TrnMesh mesh;                       // installed
     HGrGeoset geosets[TRN_PARTS] = {};  // a far chunk uses only the first
     HGrMaterial materials[TRN_PARTS] = {};
-    HGrTexture light = nullptr;
+    HGrTexture lightTexture = nullptr;
     u32 lightLevel = 0;
     HGrModel model = nullptr;
     HGrModel borders = nullptr;  // debugging: marks the chunk's edges
@@ -39,7 +39,7 @@ struct TrnChunk {
     TArray<u16> nextIndices;
     u32 nextVertexCount = 0;
     HGrMaterial nextMaterials[TRN_PARTS] = {};
-    HGrTexture nextLight = nullptr;
+    HGrTexture nextLightTexture = nullptr;
     u32 nextLightLevel = 0;
 
     TrnChunk() = default;

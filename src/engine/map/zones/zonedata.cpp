@@ -119,7 +119,7 @@ bool Reader::ReadZoneDef() {
 
 bool Reader::ReadZoneDefs() {
     if (!MsTagRead(&m_data, ZONE_CHUNK_DEFS)) return false;
-    m_data.Get<u32>();
+    m_data.Get<u32>();  // the chunk's size
     for (u32 remaining = m_data.Get<u32>(); remaining; --remaining)
         if (!ReadZoneDef()) return false;
     return m_data.IsGood();
@@ -131,7 +131,7 @@ bool Reader::ReadCovers() {
     if (!MsChunkRead(&m_data, ZONE_CHUNK_COVERS, &covers) || !covers.GetArray(&nameIndices, covers.Get<u8>()))
         return false;
     for (u32 i = 0, codes = 0; i < nameIndices.Count(); ++i) {
-        codes = i % 2 ? codes >> 4 : covers.Get<u8>();
+        codes = i % 2 ? codes >> 4 : covers.Get<u8>();  // a byte holds two
         if (nameIndices[i] >= m_modelsByName.Count()) return false;
         m_zones.models[m_modelsByName[nameIndices[i]]].textureSizeCode = codes & 15;
     }
@@ -172,7 +172,7 @@ bool Reader::ReadArea() {
 
 bool Reader::ReadAreas() {
     if (!MsTagRead(&m_data, ZONE_CHUNK_AREAS)) return false;
-    m_data.Get<u32>();
+    m_data.Get<u32>();  // the chunk's size
     for (u32 remaining = m_data.Get<u32>(); remaining; --remaining)
         if (!ReadArea()) return false;
     return m_data.IsGood();

@@ -11,9 +11,9 @@ ZoneField::ZoneField(const Rect2f & mapRect, const ZoneData & data,
     : m_mapRect(mapRect), m_data(data) {
     constexpr u32 NEIGHBOURS = 2;  // cells that lower levels query beyond the window
     for (u32 i = 0; i < ZONE_LEVEL_COUNT; ++i) {
-        const u32 side = windowSides[i] ? std::bit_ceil(windowSides[i] + NEIGHBOURS) : 0;
-        m_levels[i].indexMask = side - 1;
-        m_levels[i].cells = std::vector<ZoneCell>(side * side);
+        const u32 cellsPerSide = windowSides[i] ? std::bit_ceil(windowSides[i] + NEIGHBOURS) : 0;
+        m_levels[i].indexMask = cellsPerSide - 1;
+        m_levels[i].cells = std::vector<ZoneCell>(cellsPerSide * cellsPerSide);
     }
 }
 
@@ -44,14 +44,14 @@ constexpr u32 NOISE_SIDE = 16;
 
 // Constant pseudo-random numbers from 0 to 1.
 static constexpr std::array<f32, NOISE_SIDE * NOISE_SIDE> NOISE = [] {
-    constexpr f32 FIRST[] = {0.0607f, 0.5044f, 0.0287f, 0.6449f, 0.9366f, 0.6452f, 0.6232f, 0.2550f};
+    constexpr f32 FIRST_VALUES[] = {0.0607f, 0.5044f, 0.0287f, 0.6449f, 0.9366f, 0.6452f, 0.6232f, 0.2550f};
     std::array<f32, NOISE_SIDE * NOISE_SIDE> noise = {};
     u32 state = 0x2545F491;
     for (f32 & value : noise) {
         state = state * 1664525 + 1013904223;
         value = static_cast<f32>(state >> 8) / 16777216;
     }
-    for (u32 i = 0; i < ArrayLength(FIRST); ++i) noise[i] = FIRST[i];
+    for (u32 i = 0; i < ArrayLength(FIRST_VALUES); ++i) noise[i] = FIRST_VALUES[i];
     return noise;
 }();
 
@@ -70,7 +70,7 @@ static f32 GetNoise(const Coord2i & coord, f32 scale) {
 
 static f32 GetPatternValue(u32 pattern, const Coord2i & coord, RandomStream * random) {
     switch (pattern) {
-    case 0: return RandomStreamFloat(random);
+    case 0: return RandomStreamFloat(random);  // independent of the neighbours
     case 1: return GetNoise(coord, 0.5f) + GetNoise(coord, 0.125f);
     case 2: return 2 * GetNoise(coord, 0.5f);
     case 3: return 2.5f * GetNoise(coord, 0.5f);

@@ -23,10 +23,10 @@ ZoneGrass::ZoneGrass(const Rect2f & mapRect, const ZoneData & data, u32 detail)
     m_maxDistance =
         static_cast<f32>(detail * (detail < HIGH_DETAIL ? BASE_DISTANCE : HIGH_DETAIL_DISTANCE)) + MARGIN;
     m_radius = MathCeilToInt(m_maxDistance / CLUSTER_SIZE) + 1;
-    const u32 side = std::bit_ceil(static_cast<u32>(2 * m_radius + 1));
-    m_indexMask = side - 1;
+    const u32 clustersPerSide = std::bit_ceil(static_cast<u32>(2 * m_radius + 1));
+    m_indexMask = clustersPerSide - 1;
     for (const ZoneLayer & layer : data.layers) m_hasPlants |= layer.level == 0 && layer.entryCount;
-    if (m_hasPlants) m_clusters = std::vector<Cluster>(side * side);
+    if (m_hasPlants) m_clusters = std::vector<Cluster>(clustersPerSide * clustersPerSide);
 }
 
 void ZoneGrass::Clear() { m_clusters = std::vector<Cluster>(m_clusters.size()); }
@@ -49,9 +49,13 @@ u32 ZoneGrass::GetAlpha(const Coord2i & cluster, const Coord3f & eye) const {
 
 // --- Texture atlas ----------------------------------------------------------------------------------
 
+constexpr u32 MIN_TEXTURE_SIDE = 8;
+
 // Texture sizes are stored as codes. Each code doubles the area of the previous one; shapes alternate
 // between square and 2:1.
-static Coord2u GetTextureSize(u32 sizeCode) { return {8u << (sizeCode + 1) / 2, 8u << sizeCode / 2}; }
+static Coord2u GetTextureSize(u32 sizeCode) {
+    return {MIN_TEXTURE_SIDE << (sizeCode + 1) / 2, MIN_TEXTURE_SIDE << sizeCode / 2};
+}
 
 // Textures are added from largest to smallest, so each starts at a multiple of its own area. `zOrderIndex`
 // interleaves both coordinates: its even bits are the column, its odd bits the row.
@@ -61,7 +65,7 @@ static Coord2u GetAtlasPosition(u32 zOrderIndex) {
         position.x |= (zOrderIndex >> 2 * bit & 1) << bit;
         position.y |= (zOrderIndex >> (2 * bit + 1) & 1) << bit;
     }
-    return {position.x * 8, position.y * 8};
+    return {position.x * MIN_TEXTURE_SIDE, position.y * MIN_TEXTURE_SIDE};
 }
 
 void ZoneGrass::LoadModels() {
@@ -117,15 +121,15 @@ void ZoneGrass::LoadModels() {
         const AtlasPart & part = parts[covers[i].texture];
         const Coord2u size = GetTextureSize(part.code);
         // Size and offset as fractions of the atlas.
-        const auto getTexCoordRange = [](u32 start, u32 length, u32 total) {
+        const auto getSizeAndOffset = [](u32 start, u32 length, u32 total) {
             // Unused border, which prevents neighbours from bleeding in at a distance.
             constexpr f32 MARGIN = 1.0f / 32;
             const f32 fraction = static_cast<f32>(length) / static_cast<f32>(total);
             return Coord2f{fraction * (1 - 2 * MARGIN),
                            static_cast<f32>(start) / static_cast<f32>(total) + fraction * MARGIN};
         };
-        const Coord2f u = getTexCoordRange(part.position.x, size.x, dims.x),
-                      v = getTexCoordRange(part.position.y, size.y, dims.y);
+        const Coord2f u = getSizeAndOffset(part.position.x, size.x, dims.x),
+                      v = getSizeAndOffset(part.position.y, size.y, dims.y);
         m_models[usedModels[i]] = {covers[i].geoset, {u.x, 0, u.y}, {0, v.x, v.y}};
     }
 }
@@ -142,7 +146,8 @@ void ZoneGrass::BuildCluster(Cluster * cluster, ZoneField * field) {
     for (i32 i = 0; i < CLUSTER_CELLS * CLUSTER_CELLS; ++i) {
         ZonePlant plants[ZONE_PLANTS_PER_CELL];
         ZoneCell cell;
-        field->GenerateCell(0,
+        constexpr u32 GRASS_LEVEL = 0;
+        field->GenerateCell(GRASS_LEVEL,
                             {cluster->coord.x * CLUSTER_CELLS + i % CLUSTER_CELLS,
                              cluster->coord.y * CLUSTER_CELLS + i / CLUSTER_CELLS},
                             &cell, plants);
@@ -156,10 +161,11 @@ void ZoneGrass::BuildCluster(Cluster * cluster, ZoneField * field) {
         }
     }
     if (parts.IsEmpty()) return;
-    constexpr u32 TEXCOORD_SETS = GR_COMBINE_TEXCOORDS_POSITION << 4 | GR_COMBINE_TEXCOORDS_HEIGHT << 8;
+    // Four bits per texture set. The first set is kept.
+    constexpr u32 TEX_SET_MODES = GR_COMBINE_TEXCOORDS_POSITION << 4 | GR_COMBINE_TEXCOORDS_HEIGHT << 8;
     const HandleOwner<HGrTexture> noShadow = GrTextureCreateSolid(0);
     const HandleOwner<HGrMaterial> material = CreateMaterial(m_atlas, noShadow);
-    cluster->model = GrModelCreateCombined(parts.Count(), parts.Data(), material, TEXCOORD_SETS);
+    cluster->model = GrModelCreateCombined(parts.Count(), parts.Data(), material, TEX_SET_MODES);
     if (!cluster->model) return;
     GrModelResetTransform(cluster->model, 0);
     GrModelSetRenderGroup(cluster->model, MODEL_CATEGORY_ZONE);

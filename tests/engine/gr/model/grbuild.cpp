@@ -27,7 +27,7 @@ static void ExpectClosed(HGrGeoset handle, u32 vertices, u32 indices) {
         }
     for (const auto & edge : edges)
         ASSERT_EQ(edge.second, 0) << edge.first.first << " to " << edge.first.second;
-    EXPECT_EQ(data.vertexTotal, vertices);
+    EXPECT_EQ(data.storedVertexCount, vertices);
     EXPECT_EQ(data.indices.Count(), indices);
     HandleClose(handle);
 }

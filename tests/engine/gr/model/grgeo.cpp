@@ -319,7 +319,8 @@ TEST(GrGeoset, RemovesUnusedGroups) {
     EXPECT_EQ(geoset->Data().GroupCount(), 2u);
     GrGeosetSetIndices(handle, 3, more, 30, 0);
     EXPECT_EQ(geoset->Data().vertexCount, 20u);
-    EXPECT_EQ(geoset->Data().vertexTotal, 20u);  // vertices without a transform group must not be accessible
+    // Vertices without a transform group must not be accessible.
+    EXPECT_EQ(geoset->Data().storedVertexCount, 20u);
     GrGeosetSetIndices(handle, 3, outOfRange, 30, 0);
     EXPECT_EQ(geoset->Data().indices[2], 19);
     EXPECT_FALSE(GrGeosetCreateWithIndices(handle, 3, outOfRange, 0));

@@ -35,7 +35,7 @@ protected:
                 data.tileIds.At(x, y) = type;
             }
         }
-        data.tileIds.Close();
+        data.tileIds.FillLastRowAndColumn();
         data.sunAngle = 0.785f;
         data.shadowColor = 3 << 11 | 8 << 5 | 6;
         GroundShadows shadows(data);

@@ -103,7 +103,7 @@ protected:
         });
         for (u32 y = 20; y < 40; ++y)
             for (u32 x = 0; x < 64; ++x) ground.data.tileIds.At(x, y) = 3;  // a road
-        ground.data.heights.Close(), ground.data.tileIds.Close();
+        ground.data.heights.FillLastRowAndColumn(), ground.data.tileIds.FillLastRowAndColumn();
         const auto tree = [](u32 file, f32 radius) {
             Figure figure = MakeEmptyFigure();
             if (radius) figure.file.shapes.Add({MDL_SHAPE_TRUNK, radius, 100});

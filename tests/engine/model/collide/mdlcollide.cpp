@@ -98,9 +98,9 @@ TEST_F(ModelCollisionTest, CircleCollectsTrianglesBelow) {
     ASSERT_TRUE(ModelQueryGeometryCircle(model, position, 1, 12, &geoset, &key));
     ASSERT_TRUE(geoset);
     const GrGeosetData & data = GrIdDeref<GrGeoset>(geoset)->Data();
-    EXPECT_GE(data.vertexTotal, 6u);
-    EXPECT_LT(data.vertexTotal, 30u);
-    for (u32 i = 0; i < data.vertexTotal; ++i) {
+    EXPECT_GE(data.storedVertexCount, 6u);
+    EXPECT_LT(data.storedVertexCount, 30u);
+    for (u32 i = 0; i < data.storedVertexCount; ++i) {
         const Coord3f back =
             GrMatrixUntransformPoint(modelMatrix, MemLoad<Coord3f>(data.vertices.Data() + i * 12));
         EXPECT_NEAR(back.z, -back.y / 4, 0.01f);

@@ -34,7 +34,7 @@ static bool AddGround(const MapBloatState & state, const TArray<Coord2f> & start
 
 // Converts the one-way flags of a portal to the side from which it can be crossed, relative to its upper end.
 static u32 GetOneWaySide(const PathPoint & point, bool isNextAbove) {
-    // 1: PATH_ONE_WAY_FROM_LEFT, 2: PATH_ONE_WAY_FROM_RIGHT
+    // 1: PATH_ONE_WAY_FROM_LEFT, 2: PATH_ONE_WAY_FROM_RIGHT. Upward segments have them the other way round.
     const u32 upwardOffset = isNextAbove ? 1 : 0;
     return (point.flags & PATH_POINT_ONE_WAY ? upwardOffset + 1 : 0) |
            (point.flags & PATH_POINT_ONE_WAY_REVERSE ? 2 - upwardOffset : 0);
@@ -170,7 +170,7 @@ bool PathBloat(const MapBloatState & state, MsReader data, MapProgress * progres
 
     if (!MsTagRead(&data, PATH_CHUNK_STATUS)) return false;
     const u32 storedChecksum = data.Get<u32>();
-    data.Get<u8>();
+    data.Get<u8>();  // replaced below
     const u32 statusChunk = MsChunkWriteBegin(output, PATH_CHUNK_STATUS);
     MsWrite(output, storedChecksum);
     MsWrite(output, static_cast<u8>(storedChecksum != checksum));

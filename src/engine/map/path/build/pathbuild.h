@@ -45,7 +45,7 @@ constexpr u32 PATH_ONE_WAY_MASK = 0x3;
 
 struct PathPortalDef {
     u32 farPlane;
-    u32 number;  // identical on both sides of the portal
+    u32 sharedId;  // identical on both sides of the portal
     u32 flags;
 };
 

@@ -1,23 +1,26 @@
 #include "engine/map/path/build/pathcuts.h"
+
 #include <cmath>
+
+constexpr bool NOT_COVERED = false;  // until InsertSegment has compared the cut with the covered ranges
 
 // Merges ranges that touch.
 void PathCutter::AddCoveredRange(f64 low, f64 high) {
     u32 begin = 0;
-    while (begin < m_covered.Count() && m_covered[begin].high < low) ++begin;
+    while (begin < m_coveredRanges.Count() && m_coveredRanges[begin].high < low) ++begin;
     u32 end = begin;
-    for (; end < m_covered.Count() && m_covered[end].low <= high; ++end) {
-        low = std::min(low, m_covered[end].low);
-        high = std::max(high, m_covered[end].high);
+    for (; end < m_coveredRanges.Count() && m_coveredRanges[end].low <= high; ++end) {
+        low = std::min(low, m_coveredRanges[end].low);
+        high = std::max(high, m_coveredRanges[end].high);
     }
-    m_covered.Delete(begin, end - begin);
-    m_covered.Insert(begin, {low, high});
+    m_coveredRanges.Delete(begin, end - begin);
+    m_coveredRanges.Insert(begin, {low, high});
 }
 
 bool PathCutter::AddCutsAtNode(const PathSegment & segment, const Node & node, TArray<PathCut> * cuts) {
     const Coord2d & vector = segment.vector;
     const f64 cross = Cross(vector, node.vector);
-    if (cross == 0) {
+    if (cross == 0) {  // parallel: the segments may overlap
         if ((node.end.x - segment.start.x) * vector.y != vector.x * (node.end.y - segment.start.y))
             return false;
         const bool isMostlyHorizontal = std::abs(vector.x) > std::abs(vector.y);
@@ -27,8 +30,8 @@ bool PathCutter::AddCutsAtNode(const PathSegment & segment, const Node & node, T
         };
         const f64 startT = getT(node.start), endT = getT(node.end), low = std::min(startT, endT),
                   high = std::max(startT, endT);
-        if (startT > 0 && startT < 1) cuts->Add({startT, node.start, false});
-        if (endT > 0 && endT < 1) cuts->Add({endT, node.end, false});
+        if (startT > 0 && startT < 1) cuts->Add({startT, node.start, NOT_COVERED});
+        if (endT > 0 && endT < 1) cuts->Add({endT, node.end, NOT_COVERED});
         if (high > 0 && low < 1) AddCoveredRange(low, high);
         return false;
     }
@@ -36,31 +39,31 @@ bool PathCutter::AddCutsAtNode(const PathSegment & segment, const Node & node, T
     const f64 t = (offset.y * node.vector.x - offset.x * node.vector.y) / cross;
     if (!(t > 0 && t < 1)) return false;
     const f64 nodeT = (vector.x * offset.y - vector.y * offset.x) / cross;
-    if (!(nodeT >= 0 && nodeT <= 1)) return true;
+    if (!(nodeT >= 0 && nodeT <= 1)) return true;  // only crosses the extension of the node's segment
     Coord2d point = segment.start + vector * t;
     if (node.vector.y == 0) point.y = node.start.y;
-    cuts->Add({t, nodeT == 0 ? node.start : nodeT == 1 ? node.end : point, false});
+    cuts->Add({t, nodeT == 0 ? node.start : nodeT == 1 ? node.end : point, NOT_COVERED});
     return true;
 }
 
 void PathCutter::FindCuts(const PathSegment & segment, TArray<PathCut> * cuts) {
-    m_covered.Clear();
+    m_coveredRanges.Clear();
     m_freeChildren.Clear();
     m_stack.Clear();
     m_stack.Add(0);
     while (!m_stack.IsEmpty()) {
         const u32 index = m_stack.Pop();
         const Node & node = m_nodes[index];
-        bool isReached[2] = {true, true};
+        bool isSideReached[2] = {true, true};
         const bool crossesNodeLine = AddCutsAtNode(segment, node, cuts);
         if (!crossesNodeLine) {
             const f64 start = Cross(segment.start - node.start, node.vector);
             const f64 end = Cross(segment.end - node.start, node.vector);
-            isReached[0] = !(start > 0 && end > 0);
-            isReached[1] = !(start < 0 && end < 0);
+            isSideReached[0] = !(start > 0 && end > 0);
+            isSideReached[1] = !(start < 0 && end < 0);
         }
         for (u32 side = 0; side < 2; ++side) {
-            if (!isReached[side]) continue;
+            if (!isSideReached[side]) continue;
             if (node.children[side] != PATH_ABSENT)
                 m_stack.Add(node.children[side]);
             else
@@ -71,23 +74,23 @@ void PathCutter::FindCuts(const PathSegment & segment, TArray<PathCut> * cuts) {
 
 bool PathCutter::InsertSegment(const PathSegment & segment, PathSegment * trimmed, TArray<PathCut> * cuts) {
     cuts->Clear();
-    cuts->Add({0, segment.start, false});
-    cuts->Add({1, segment.end, false});
+    cuts->Add({0, segment.start, NOT_COVERED});
+    cuts->Add({1, segment.end, NOT_COVERED});
     if (!m_nodes.IsEmpty()) FindCuts(segment, cuts);
     std::sort(cuts->begin(), cuts->end(), [](const PathCut & a, const PathCut & b) { return a.t < b.t; });
 
     // Keep one cut per position, and none inside covered ranges.
-    u32 kept = 0, range = 0;
+    u32 keptCount = 0, range = 0;
     for (u32 i = 0; i < cuts->Count(); ++i) {
         const f64 t = (*cuts)[i].t;
-        if (kept && (*cuts)[kept - 1].t == t) continue;
-        while (range < m_covered.Count() && m_covered[range].high <= t) ++range;
-        const bool isInRange = range < m_covered.Count() && m_covered[range].low <= t;
-        if (isInRange && m_covered[range].low < t) continue;
-        (*cuts)[kept++] = {t, (*cuts)[i].point, isInRange};
+        if (keptCount && (*cuts)[keptCount - 1].t == t) continue;
+        while (range < m_coveredRanges.Count() && m_coveredRanges[range].high <= t) ++range;
+        const bool isInRange = range < m_coveredRanges.Count() && m_coveredRanges[range].low <= t;
+        if (isInRange && m_coveredRanges[range].low < t) continue;
+        (*cuts)[keptCount++] = {t, (*cuts)[i].point, isInRange};
     }
-    cuts->SetCount(kept);
-    if (kept < 2 ||
+    cuts->SetCount(keptCount);
+    if (keptCount < 2 ||
         std::all_of(cuts->begin(), cuts->end() - 1, [](const PathCut & cut) { return cut.isCovered; }))
         return false;
 

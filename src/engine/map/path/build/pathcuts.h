@@ -36,7 +36,7 @@ private:
     void AddCoveredRange(f64 low, f64 high);
 
     TArray<Node> m_nodes;
-    TArray<Range> m_covered;     // parts of the current segment; sorted, without overlaps
-    TArray<u32> m_freeChildren;  // node * 2 + side, for empty children that the segment reaches
+    TArray<Range> m_coveredRanges;  // parts of the current segment; sorted, without overlaps
+    TArray<u32> m_freeChildren;     // node * 2 + side, for empty children that the segment reaches
     TArray<u32> m_stack;
 };

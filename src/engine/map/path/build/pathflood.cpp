@@ -120,7 +120,7 @@ Flood::Flood(const PathFloodInput & input, TArray<PathSegment> * segments)
 u8 Flood::ClassifySlope(const Coord3f (&corners)[3], f32 * slope) const {
     const Plane3f plane = MathPlaneFromPoints(corners[0], corners[1], corners[2]);
     *slope = std::acos(std::clamp(-plane.c, -1.0f, 1.0f));
-    if (m_input.flags & MAP_FLAG_FLOODED && corners[0].z >= 0) return 0;
+    if (m_input.flags & MAP_FLAG_FLOODED && corners[0].z >= 0) return 0;  // under water, slopes do not matter
     const SlopeLimits & limits =
         SLOPE_LIMITS[(m_input.flags >> MAP_MATERIAL_LEVEL_SHIFT) >= STEEP_MATERIAL_LEVEL ? 1 : 0];
     const bool isDeep = std::min({corners[0].z, corners[1].z, corners[2].z}) > WADING_DEPTH;
@@ -216,6 +216,7 @@ bool Flood::FloodFrom(u32 seed) {
         triangle.flags |= TRIANGLE_FLOODED;
         const bool isLower = current & 1;
         const u32 trianglesPerRow = 2 * m_columns;
+        // Across the side of the cell, its diagonal, and its upper or lower edge.
         for (const u32 neighbour :
              {isLower ? current + 1 : current - 1, current ^ 1,
               isLower ? current - 1 + trianglesPerRow : current + 1 - trianglesPerRow}) {

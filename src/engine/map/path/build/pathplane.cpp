@@ -187,7 +187,7 @@ void PlaneBuilder::ClipPortalToOtherSide(u32 trapezoid, PathBuildSide side) {
     const u32 index = m_trapezoidMap.GetPortal(m_trapezoidMap.trapezoids[trapezoid], side);
     if (index == PATH_ABSENT) return;
     const PathPortalDef & def = m_input.portals[index];
-    const u32 key = def.farPlane << 16 | def.number;
+    const u32 key = def.farPlane << 16 | def.sharedId;
     const auto otherSide = std::find_if(m_spans->begin(), m_spans->end(),
                                         [&](const PathPortalSpan & span) { return span.key == key; });
     if (otherSide == m_spans->end()) return;
@@ -245,7 +245,7 @@ void PlaneBuilder::AssignPortalTrapezoids(u32 index) {
     const PathBuildSide wall = side == SIDE_LEFT ? SIDE_RIGHT : SIDE_LEFT;
     const Trapezoid &top = allTrapezoids[trapezoids[0]],
                     &bottom = allTrapezoids[trapezoids[portal.trapezoidCount - 1]];
-    m_spans->Add({m_input.plane << 16 | portal.def.number,
+    m_spans->Add({m_input.plane << 16 | portal.def.sharedId,
                   {top.topX[wall], top.high.y},
                   {bottom.bottomX[wall], bottom.low.y}});
 }
@@ -405,7 +405,7 @@ bool PlaneBuilder::Write(TArray<u8> * output) {
     writeChunk(PATH_PLANE_PORTALS, [&] {
         for (const Portal & portal : m_portals) {
             for (const u32 value :
-                 {portal.trapezoidCount, portal.firstTrapezoid, portal.def.farPlane, portal.def.number})
+                 {portal.trapezoidCount, portal.firstTrapezoid, portal.def.farPlane, portal.def.sharedId})
                 MsWrite(output, static_cast<u16>(value));
             MsWrite(output, static_cast<u8>(portal.def.flags));
         }

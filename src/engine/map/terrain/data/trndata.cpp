@@ -78,9 +78,10 @@ template <class T>
 bool ReadGrid(MsReader data, const TrnData & terrain, TrnGrid<T> * grid) {
     if (data.RemainingBytes() < u64{terrain.dims.x} * terrain.dims.y * sizeof(T)) return false;
     ForEachChunk(terrain, [&](u32 x, u32 y) {
-        MemCopy(grid->Page(x, y), data.Take(TRN_CHUNK_VERTICES * sizeof(T)), TRN_CHUNK_VERTICES * sizeof(T));
+        MemCopy(grid->ChunkValues(x, y), data.Take(TRN_CHUNK_VERTICES * sizeof(T)),
+                TRN_CHUNK_VERTICES * sizeof(T));
     });
-    grid->Close();
+    grid->FillLastRowAndColumn();
     return true;
 }
 
@@ -104,8 +105,8 @@ TrnShine ReadShine(MsReader * data) {
 }
 
 bool AreHeightsValid(const TrnGrid<f32> & heights, Coord2u chunks) {
-    for (u32 page = 0; page < chunks.x * chunks.y; ++page) {
-        const f32 * z = heights.Page(page % chunks.x, page / chunks.x);
+    for (u32 chunk = 0; chunk < chunks.x * chunks.y; ++chunk) {
+        const f32 * z = heights.ChunkValues(chunk % chunks.x, chunk / chunks.x);
         bool isValid = true;
         for (u32 i = 0; i < TRN_CHUNK_VERTICES; ++i) isValid &= std::abs(z[i]) <= MAX_HEIGHT;
         if (!isValid) return false;
@@ -113,8 +114,8 @@ bool AreHeightsValid(const TrnGrid<f32> & heights, Coord2u chunks) {
     return true;
 }
 bool AreTileIdsValid(const TrnGrid<u8> & ids, Coord2u chunks, u32 typeCount) {
-    for (u32 page = 0; page < chunks.x * chunks.y; ++page) {
-        const u8 * id = ids.Page(page % chunks.x, page / chunks.x);
+    for (u32 chunk = 0; chunk < chunks.x * chunks.y; ++chunk) {
+        const u8 * id = ids.ChunkValues(chunk % chunks.x, chunk / chunks.x);
         if (*std::max_element(id, id + TRN_CHUNK_VERTICES) >= typeCount) return false;
     }
     return true;
@@ -198,6 +199,7 @@ void WriteList(const TArray<T> & values, u32 tag, TArray<u8> * output) {
 
 bool BloatParameters(MsReader * data, const Rect2f & mapRect, TrnData * terrain, TArray<u8> * output) {
     if (!MsTagRead(data, TAG_PARAMETERS)) return false;
+    // A byte each, from the lowest: the view distance in chunks, with a tag; the tile size; the chunks in y and x.
     const u32 packedParams = data->Get<u32>();
     const f64 sunAngle = data->Get<u8>() * SUN_ANGLE_STEP;
     if ((packedParams & PACKED_TAG_MASK) != PACKED_TAG ||
@@ -228,15 +230,15 @@ bool BloatHeights(MsReader * data, MapProgress * progress, TrnData * terrain, TA
     const u32 chunkBegin = MsChunkWriteBegin(output, TAG_HEIGHTS);
     TrnBitReader bits(data->Data(), data->RemainingBytes());
     for (u32 i = 0; i < chunks.x * chunks.y; ++i) {
-        f32 page[TRN_CHUNK_VERTICES];
-        if (!TrnHeightDecodeChunk(&bits, page)) return false;
-        MemCopy(terrain->heights.Page(i % chunks.x, i / chunks.x), page, sizeof(page));
-        output->AddArray(reinterpret_cast<const u8 *>(page), sizeof(page));
+        f32 chunkHeights[TRN_CHUNK_VERTICES];
+        if (!TrnHeightDecodeChunk(&bits, chunkHeights)) return false;
+        MemCopy(terrain->heights.ChunkValues(i % chunks.x, i / chunks.x), chunkHeights, sizeof(chunkHeights));
+        output->AddArray(reinterpret_cast<const u8 *>(chunkHeights), sizeof(chunkHeights));
         if (i % chunks.x == 0)
             progress->Set(0.6f * static_cast<f32>(i) / static_cast<f32>(chunks.x * chunks.y));
     }
     MsChunkWriteEnd(output, chunkBegin);
-    terrain->heights.Close();
+    terrain->heights.FillLastRowAndColumn();
     return data->Take(bits.BytesRead());
 }
 
@@ -245,8 +247,9 @@ void BloatLight(TrnData * terrain, TArray<u8> * output) {
     TrnCalcVertexLight(terrain->heights, terrain->sunAngle, {0, 0, terrain->dims.x, terrain->dims.y},
                        &terrain->light);
     const u32 chunkBegin = MsChunkWriteBegin(output, TAG_LIGHT);
-    ForEachChunk(*terrain,
-                 [&](u32 x, u32 y) { output->AddArray(terrain->light.Page(x, y), BYTE_GRID_CHUNK_BYTES); });
+    ForEachChunk(*terrain, [&](u32 x, u32 y) {
+        output->AddArray(terrain->light.ChunkValues(x, y), BYTE_GRID_CHUNK_BYTES);
+    });
     MsChunkWriteEnd(output, chunkBegin);
 }
 
@@ -300,13 +303,14 @@ void TrnDataWrite(const TrnData & terrain, TArray<u8> * output) {
 
     MsTagWrite(output, TAG_HEIGHTS);
     ForEachChunk(terrain, [&](u32 x, u32 y) {
-        f32 page[TRN_CHUNK_VERTICES];
-        MemCopy(page, terrain.heights.Page(x, y), sizeof(page));
-        TrnHeightEncodeChunk(page, output);
+        f32 chunkHeights[TRN_CHUNK_VERTICES];
+        MemCopy(chunkHeights, terrain.heights.ChunkValues(x, y), sizeof(chunkHeights));
+        TrnHeightEncodeChunk(chunkHeights, output);
     });
     MsTagWrite(output, TAG_TILE_IDS);
-    ForEachChunk(terrain,
-                 [&](u32 x, u32 y) { output->AddArray(terrain.tileIds.Page(x, y), BYTE_GRID_CHUNK_BYTES); });
+    ForEachChunk(terrain, [&](u32 x, u32 y) {
+        output->AddArray(terrain.tileIds.ChunkValues(x, y), BYTE_GRID_CHUNK_BYTES);
+    });
     WriteList(terrain.priorities, TAG_PRIORITIES, output);
     WriteList(terrain.kinds, TAG_KINDS, output);
     MsTagWrite(output, TAG_VARIANTS);
@@ -342,13 +346,13 @@ void TrnDataWrite(const TrnData & terrain, TArray<u8> * output) {
 
 void TrnDataRoundHeights(TrnData * terrain) {
     ForEachChunk(*terrain, [&](u32 x, u32 y) {
-        f32 page[TRN_CHUNK_VERTICES];
+        f32 chunkHeights[TRN_CHUNK_VERTICES];
         TArray<u8> compressed;
-        MemCopy(page, terrain->heights.Page(x, y), sizeof(page));
-        TrnHeightEncodeChunk(page, &compressed);
+        MemCopy(chunkHeights, terrain->heights.ChunkValues(x, y), sizeof(chunkHeights));
+        TrnHeightEncodeChunk(chunkHeights, &compressed);
         TrnBitReader bits(compressed.Data(), compressed.Count());
-        VERIFY(TrnHeightDecodeChunk(&bits, page));
-        MemCopy(terrain->heights.Page(x, y), page, sizeof(page));
+        VERIFY(TrnHeightDecodeChunk(&bits, chunkHeights));
+        MemCopy(terrain->heights.ChunkValues(x, y), chunkHeights, sizeof(chunkHeights));
     });
-    terrain->heights.Close();
+    terrain->heights.FillLastRowAndColumn();
 }

@@ -1,7 +1,7 @@
 // trngrid.h - one value per vertex of the terrain grid, in pages of 32 x 32 as in the map file.
 //
-// A grid has one more row and column of vertices than of tiles. Files do not store these; Close copies them
-// from their neighbours.
+// A grid has one more row and column of vertices than of tiles. Files do not store these;
+// FillLastRowAndColumn copies them from their neighbours.
 #pragma once
 #include "base/rtl/array.h"
 #include "base/rtl/tilegrid.h"
@@ -20,17 +20,19 @@ public:
         m_pages.SetCount(pageCount);
         for (u32 i = 0; i < pageCount; ++i) m_pages[i] = m_values.Data() + i * SIDE * SIDE;
     }
-    void Close() {
+    void FillLastRowAndColumn() {
         for (u32 y = 0; y < m_tiles.y; ++y) At(m_tiles.x, y) = At(m_tiles.x - 1, y);
         for (u32 x = 0; x <= m_tiles.x; ++x) At(x, m_tiles.y) = At(x, m_tiles.y - 1);
     }
 
     Coord2u Tiles() const { return m_tiles; }
     bool IsEmpty() const { return m_pages.IsEmpty(); }
-    T * Page(u32 x, u32 y) { return m_values.Data() + (y * m_pagesPerRow + x) * SIDE * SIDE; }
-    const T * Page(u32 x, u32 y) const { return m_values.Data() + (y * m_pagesPerRow + x) * SIDE * SIDE; }
-    T & At(u32 x, u32 y) { return Page(x / SIDE, y / SIDE)[y % SIDE * SIDE + x % SIDE]; }
-    const T & At(u32 x, u32 y) const { return Page(x / SIDE, y / SIDE)[y % SIDE * SIDE + x % SIDE]; }
+    T * ChunkValues(u32 x, u32 y) { return m_values.Data() + (y * m_pagesPerRow + x) * SIDE * SIDE; }
+    const T * ChunkValues(u32 x, u32 y) const {
+        return m_values.Data() + (y * m_pagesPerRow + x) * SIDE * SIDE;
+    }
+    T & At(u32 x, u32 y) { return ChunkValues(x / SIDE, y / SIDE)[y % SIDE * SIDE + x % SIDE]; }
+    const T & At(u32 x, u32 y) const { return ChunkValues(x / SIDE, y / SIDE)[y % SIDE * SIDE + x % SIDE]; }
 
     // rect must be within the grid.
     TTileGridIter<const T> Iterate(const GrRectu & rect) const {

@@ -21,7 +21,7 @@ Vec4 InverseTransform(const Vec4 & c) {
 }
 void ForwardTransform(const f32 * values, u32 stride, f32 * coeffs) {
     const f32 a = values[0], b = values[stride], c = values[2 * stride], d = values[3 * stride];
-    coeffs[0] = (a + b + c + d) / 4;
+    coeffs[0] = (a + b + c + d) / 4;  // the mean; the others are differences
     coeffs[stride] = (c + d - a - b) / 4;
     coeffs[2 * stride] = (b - a) / 2;
     coeffs[3 * stride] = (d - c) / 2;

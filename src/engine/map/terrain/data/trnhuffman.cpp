@@ -8,13 +8,13 @@ bool TrnHuffmanDecoder::ReadTable(TrnBitReader * reader) {
     if (width > MAX_COUNT_WIDTH) return false;
     u32 total = 0, code = 0, freeCodes = 1;
     MemZero(m_table, sizeof(m_table));
-    m_counts[0] = m_firstCodes[0] = m_symbolOffsets[0] = 0;
+    m_codeCounts[0] = m_firstCodes[0] = m_symbolOffsets[0] = 0;
     for (u32 bits = 1; bits <= TRN_CODE_BITS; ++bits) {
         const u32 count = reader->Read(width + 1);
         freeCodes *= 2;
         code *= 2;
         if (count > freeCodes || count > TRN_SYMBOLS - total) return false;
-        m_counts[bits] = count;
+        m_codeCounts[bits] = count;
         m_firstCodes[bits] = code;
         m_symbolOffsets[bits] = total;
         freeCodes -= count;
@@ -24,7 +24,7 @@ bool TrnHuffmanDecoder::ReadTable(TrnBitReader * reader) {
     if (!reader->RemainingBits()) return false;
 
     for (u32 bits = 1, i = 0; bits <= TRN_CODE_BITS; ++bits) {
-        for (u32 n = 0; n < m_counts[bits]; ++n, ++i) {
+        for (u32 n = 0; n < m_codeCounts[bits]; ++n, ++i) {
             m_symbols[i] = static_cast<u16>(reader->Read(TRN_SYMBOL_BITS));
             if (bits > TABLE_BITS) continue;
             const u32 shift = TABLE_BITS - bits;
@@ -40,12 +40,12 @@ u32 TrnHuffmanDecoder::DecodeLongCode(TrnBitReader * reader) const {
     const u32 code = reader->Peek(TRN_CODE_BITS);
     for (u32 bits = TABLE_BITS + 1; bits <= TRN_CODE_BITS; ++bits) {
         const u32 index = (code >> (TRN_CODE_BITS - bits)) - m_firstCodes[bits];
-        if (index >= m_counts[bits]) continue;
+        if (index >= m_codeCounts[bits]) continue;
         reader->Skip(bits);
         return m_symbols[m_symbolOffsets[bits] + index];
     }
     reader->Skip(TRN_CODE_BITS);
-    return 0;
+    return 0;  // no code of the table
 }
 
 namespace {
@@ -100,11 +100,11 @@ void TrnHuffmanEncoder::BuildAndWriteTable(const u32 (&counts)[TRN_SYMBOLS], Trn
     MemZero(m_codeLengths, sizeof(m_codeLengths));
     MemZero(m_codes, sizeof(m_codes));
     // If rare symbols get codes above the maximum length, raise their relative weight until all fit.
-    u32 longest = 0;
+    u32 maxLength = 0;
     if (!symbols.IsEmpty()) {
         u32 countShift = 0;
-        do AssignCodeLengths(symbols, counts, countShift++, m_codeLengths, &longest);
-        while (longest > TRN_CODE_BITS);
+        do AssignCodeLengths(symbols, counts, countShift++, m_codeLengths, &maxLength);
+        while (maxLength > TRN_CODE_BITS);
     }
 
     std::stable_sort(symbols.begin(), symbols.end(),

@@ -30,7 +30,7 @@ private:
 
     TableEntry m_table[1 << TABLE_BITS];
     u32 m_firstCodes[TRN_CODE_BITS + 1];     // per code length
-    u32 m_counts[TRN_CODE_BITS + 1];         // codes per length
+    u32 m_codeCounts[TRN_CODE_BITS + 1];     // codes per length
     u32 m_symbolOffsets[TRN_CODE_BITS + 1];  // index of each length's first symbol in m_symbols
     u16 m_symbols[TRN_SYMBOLS];
 };

@@ -43,18 +43,18 @@ bool TrnShadowDecode(u32 bytes, const u8 * data, TrnShadowBitmap * bitmap) {
     return true;
 }
 
-TrnShadowMask TrnShadowFindFullTiles(const TrnShadowBitmap & bitmap) {
+TrnShadowMask TrnShadowFindShadowedTiles(const TrnShadowBitmap & bitmap) {
     constexpr u32 WINDOW_SIDE = TRN_SHADOW_BITS_PER_TILE + 2;  // a tile with one bit around it
     TrnShadowMask mask = {};
-    for (u32 tileY = 0; tileY < 32; ++tileY) {
-        for (u32 tileX = 0; tileX < 32; ++tileX) {
+    for (u32 tileY = 0; tileY < TRN_SHADOW_TILES; ++tileY) {
+        for (u32 tileX = 0; tileX < TRN_SHADOW_TILES; ++tileX) {
             // One more bit on each side, since the blur has a radius of one bit.
             const u32 x0 = TRN_SHADOW_BORDER + tileX * TRN_SHADOW_BITS_PER_TILE - 1;
             const u32 y0 = TRN_SHADOW_BORDER + tileY * TRN_SHADOW_BITS_PER_TILE - 1;
-            bool isFull = true;
-            for (u32 i = 0; isFull && i < WINDOW_SIDE * WINDOW_SIDE; ++i)
-                isFull = bitmap.Get(x0 + i % WINDOW_SIDE, y0 + i / WINDOW_SIDE);
-            if (isFull) mask.rows[tileY][tileX / 8] |= static_cast<u8>(0x80 >> tileX % 8);
+            bool isShadowed = true;
+            for (u32 i = 0; isShadowed && i < WINDOW_SIDE * WINDOW_SIDE; ++i)
+                isShadowed = bitmap.Get(x0 + i % WINDOW_SIDE, y0 + i / WINDOW_SIDE);
+            if (isShadowed) mask.rows[tileY][tileX / 8] |= static_cast<u8>(0x80 >> tileX % 8);
         }
     }
     return mask;
@@ -67,7 +67,7 @@ void TrnShadows::Add(u32 bytes, const u8 * compressed, const TrnShadowMask & mas
 void TrnShadows::Add(const TrnShadowBitmap & bitmap) {
     const u32 offset = m_data.Count();
     TrnShadowEncode(bitmap, &m_data);
-    m_chunks.Add({offset, m_data.Count() - offset, TrnShadowFindFullTiles(bitmap)});
+    m_chunks.Add({offset, m_data.Count() - offset, TrnShadowFindShadowedTiles(bitmap)});
 }
 void TrnShadows::Clear() {
     m_chunks.Clear();

@@ -5,9 +5,10 @@
 #pragma once
 #include "base/rtl/array.h"
 
+constexpr u32 TRN_SHADOW_TILES = 32;  // per side of a chunk
 constexpr u32 TRN_SHADOW_BITS_PER_TILE = 8;
 constexpr u32 TRN_SHADOW_BORDER = 8;
-constexpr u32 TRN_SHADOW_SIDE = 32 * TRN_SHADOW_BITS_PER_TILE + 2 * TRN_SHADOW_BORDER;
+constexpr u32 TRN_SHADOW_SIDE = TRN_SHADOW_TILES * TRN_SHADOW_BITS_PER_TILE + 2 * TRN_SHADOW_BORDER;
 constexpr u32 TRN_SHADOW_ROW_BYTES = TRN_SHADOW_SIDE / 8;
 
 struct TrnShadowBitmap {  // set: in shadow; most significant bit first
@@ -17,7 +18,7 @@ struct TrnShadowBitmap {  // set: in shadow; most significant bit first
     void Set(u32 x, u32 y) { rows[y][x / 8] |= static_cast<u8>(0x80 >> x % 8); }
 };
 struct TrnShadowMask {  // set: the whole tile is in shadow, even after blurring; most significant bit first
-    u8 rows[32][4];
+    u8 rows[TRN_SHADOW_TILES][TRN_SHADOW_TILES / 8];
 
     bool Get(u32 x, u32 y) const { return rows[y][x / 8] & 0x80 >> x % 8; }
 };
@@ -25,7 +26,7 @@ struct TrnShadowMask {  // set: the whole tile is in shadow, even after blurring
 void TrnShadowEncode(const TrnShadowBitmap & bitmap, TArray<u8> * output);
 // Returns false if the data is invalid.
 bool TrnShadowDecode(u32 bytes, const u8 * data, TrnShadowBitmap * bitmap);
-TrnShadowMask TrnShadowFindFullTiles(const TrnShadowBitmap & bitmap);
+TrnShadowMask TrnShadowFindShadowedTiles(const TrnShadowBitmap & bitmap);
 
 class TrnShadows {  // of a map, per chunk
 public:

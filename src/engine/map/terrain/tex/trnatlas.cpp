@@ -9,6 +9,7 @@ constexpr f32 INSET =
 TrnAtlas::~TrnAtlas() { HandleCloseSafe(m_texture); }
 
 void TrnAtlas::Create(u32 count, TrnTileArt * const * arts) {
+    // One more cell than arts: cell 0 stays empty.
     m_count = count;
     while (m_gridDims.x * m_gridDims.y <= count)
         (m_gridDims.x == m_gridDims.y ? m_gridDims.x : m_gridDims.y) *= 2;
@@ -55,8 +56,9 @@ void TrnAtlas::GetTexCoords(const TrnTileBlend & blend, Coords * coords) const {
                       (*coords)[count++]);
     // A type with two opposite corners uses two layers.
     for (u32 i = 1; i < blend.layerCount; ++i)
-        for (const TrnQuadrant & quadrant : g_trnPieces[blend.layers[i].corners])
+        for (const TrnQuadrant & quadrant : g_trnPieceQuadrants[blend.layers[i].corners])
             if (quadrant.index >= 0 && count < TRN_BLOCK_LAYERS)
                 GetQuadrantCoords(GetCell(blend.layers[i].type), quadrant, (*coords)[count++]);
+    // The other layers use the empty cell.
     while (count < TRN_BLOCK_LAYERS) GetQuadrantCoords(0, {0, false}, (*coords)[count++]);
 }

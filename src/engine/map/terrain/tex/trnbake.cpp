@@ -25,11 +25,11 @@ void TrnColorBaker::BakeTile(const TrnTileBlend & blend, TrnTileArt * const * ar
                                                          m_pieceLevel)
                                : &g_trnClearBlock;
     }
-    const u32 side = TRN_PIECE_BLOCKS >> m_pieceLevel, stride = side * MAP_CHUNK_TILES;
+    const u32 blocksPerSide = TRN_PIECE_BLOCKS >> m_pieceLevel, stride = blocksPerSide * MAP_CHUNK_TILES;
     auto * block = reinterpret_cast<TrnColorBlock *>(m_image[m_pieceLevel - m_chunkLevel]) +
-                   y * side * stride + x * side;
-    for (u32 row = 0; row < side; ++row, block += stride) {
-        for (u32 i = 0; i < side; ++i) {
+                   y * blocksPerSide * stride + x * blocksPerSide;
+    for (u32 row = 0; row < blocksPerSide; ++row, block += stride) {
+        for (u32 i = 0; i < blocksPerSide; ++i) {
             block[i] = TrnBlockCompose(layers);
             for (u32 k = 0; k < TRN_BLOCK_LAYERS; ++k) layers[k] += strides[k];
         }
@@ -45,6 +45,7 @@ void TrnColorBaker::BakeSmallerLevels() {
         };
         const u32 side = getBlocksPerSide(level), sourceSide = getBlocksPerSide(level - 1),
                   stride = sourceSide > 1;
+        // If the source is a single block (stride 0), it takes the place of all four.
         for (u32 y = 0; y < side; ++y) {
             for (u32 x = 0; x < side; ++x) {
                 const TrnColorBlock * upper = source + (2 * y * sourceSide + 2 * x) * stride;
@@ -58,7 +59,7 @@ void TrnColorBaker::BakeSmallerLevels() {
 bool TrnColorBaker::Step(const TrnChunkBlend & blend, TrnTileArt * const * arts) {
     if (m_pieceLevel == TRN_PIECE_MIP_LEVELS) {
         BakeSmallerLevels();
-        return true;
+        return true;  // complete
     }
     for (const u32 end = m_tileRow + ROWS_PER_STEP[m_pieceLevel]; m_tileRow < end; ++m_tileRow)
         for (u32 x = 0; x < MAP_CHUNK_TILES; ++x)
@@ -98,6 +99,8 @@ constexpr u32 FULL_LIGHT = 64;
 
 // Returns the fraction of light that is not blocked by shadows, from 0 to FULL_LIGHT.
 u32 GetUnshadowedLight(const ShadowCounts & shadows, u32 level, u32 x, u32 y) {
+    // A sample of level n counts shadowed bits in a square of 2^n bits per side: up to 1, 4, 16 or 64. The factors
+    // scale all levels to FULL_LIGHT. Levels 0 and 1 are also blurred, with weights that add up to 16.
     const auto & counts = shadows.counts;
     if (level == 3) return FULL_LIGHT - counts[y + 1][x + 1];
     if (level == 2) return FULL_LIGHT - 4 * counts[y + 1][x + 1];
@@ -132,6 +135,7 @@ struct LightBlock {  // DXT5
     TrnColorBlock color;
 };
 
+// Encodes 4 x 4 texels. A smaller image is repeated.
 LightBlock EncodeLight(const u8 * light, u32 stride, u32 side, u16 color) {
     constexpr u8 STEP_TO_INDEX[] = {0, 2, 3, 4, 5, 6, 7, 1};  // darkest to brightest
     u8 texels[16];
@@ -140,6 +144,7 @@ LightBlock EncodeLight(const u8 * light, u32 stride, u32 side, u16 color) {
     LightBlock block = {
         {static_cast<u8>(255 - *darkest), static_cast<u8>(255 - *brightest)}, {}, {{color, color}, 0}};
     const u32 range = static_cast<u32>(*brightest - *darkest), scale = range ? 0x70000 / range : 0;
+    // The scale is a fixed-point number with 16 fractional bits. It maps the texels to steps from 0 to 7.
     u64 indices = 0;
     for (u32 i = 0; i < 16; ++i)
         indices |= u64{STEP_TO_INDEX[(static_cast<u32>(texels[i] - *darkest) * scale + 0x8000) >> 16]}
@@ -148,7 +153,7 @@ LightBlock EncodeLight(const u8 * light, u32 stride, u32 side, u16 color) {
     return block;
 }
 
-void HalveLightImage(u8 * light, u32 side) {  // in place
+void HalveLightImage(u8 * light, u32 side) {  // in place; side: of the result
     for (u32 y = 0; y < side; ++y)
         for (u32 x = 0; x < side; ++x) {
             const u8 * source = light + 2 * y * 2 * side + 2 * x;

@@ -125,7 +125,8 @@ TrnColorBlock Encode(const Texels & texels) {
 TrnColorBlock ToOpaqueBlock(const TrnColorBlock & block) {
     if (block.colors[0] > block.colors[1]) return block;
     if (block.colors[0] == block.colors[1]) return {{block.colors[0], block.colors[0]}, 0};
-    return {{block.colors[1], block.colors[0]}, block.codes ^ 0x55555555};
+    constexpr u32 SWAP_ENDPOINTS = 0x55555555;  // in the codes
+    return {{block.colors[1], block.colors[0]}, block.codes ^ SWAP_ENDPOINTS};
 }
 }  // namespace
 

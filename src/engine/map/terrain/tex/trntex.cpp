@@ -18,6 +18,7 @@ constexpr i32 COLOR_STEP_COST = 300;
 constexpr i32 MATERIAL_COST = 150;
 
 TrnTex::TrnTex(const TrnData & terrain, u32 mapFlags, const MapFileNames & names) {
+    // The first name may be that of the normal map.
     const u32 firstTile = mapFlags & MAP_FLAG_SHINE && names.Count() ? 1 : 0;
     if (firstTile) m_normalMap = GrTextureCreateFromFile(names[0], 0);
 
@@ -73,7 +74,7 @@ void TrnTex::StartChunk(const TrnData & terrain, Coord2u chunk, u32 level, bool 
 
 void TrnTex::Cancel() {
     m_baker.Cancel();
-    HandleCloseSafe(TakeLight());
+    HandleCloseSafe(TakeLightTexture());
     for (HGrMaterial & material : m_materials) HandleCloseSafe(std::exchange(material, nullptr));
     m_phase = PHASE_NONE;
 }

@@ -45,7 +45,7 @@ public:
     bool IsDone() const { return m_phase == PHASE_NONE; }
     void Cancel();
     HGrMaterial TakeMaterial(TrnPart part) { return std::exchange(m_materials[part], nullptr); }
-    HGrTexture TakeLight() { return std::exchange(m_light, nullptr); }
+    HGrTexture TakeLightTexture() { return std::exchange(m_light, nullptr); }
 
     TrnDisplay display = TRN_DISPLAY_NORMAL;
     void SetOverlay(HGrTexture texture);  // adds a reference

@@ -29,7 +29,7 @@ using ImageOwner = Owner<u8 *, [](u8 ** image) { MemFree(image); }>;
 constexpr TrnQuadrant NONE = {-1, false};
 constexpr TrnQuadrant Plain(i8 quadrant) { return {quadrant, false}; }
 constexpr TrnQuadrant Rotated(i8 quadrant) { return {quadrant, true}; }
-const TrnQuadrant g_trnPieces[TRN_PIECES][2] = {
+const TrnQuadrant g_trnPieceQuadrants[TRN_PIECES][2] = {
     {Rotated(0), Plain(0)}, {Rotated(3), NONE},     {Plain(1), NONE},       {Rotated(0), NONE},
     {Rotated(1), NONE},     {Plain(2), NONE},       {Rotated(1), Plain(1)}, {Plain(2), Plain(1)},
     {Plain(3), NONE},       {Rotated(3), Plain(3)}, {Rotated(2), NONE},     {Rotated(0), Plain(3)},
@@ -38,9 +38,10 @@ const TrnQuadrant g_trnPieces[TRN_PIECES][2] = {
 
 // Index of a mip level's first block in TrnTileArt::m_pieces.
 static constexpr u32 GetLevelOffset(u32 level) {
-    u32 blocks = 0;
-    for (u32 i = 0; i < level; ++i) blocks += TRN_PIECES * (TRN_PIECE_BLOCKS >> i) * (TRN_PIECE_BLOCKS >> i);
-    return blocks;
+    u32 blockCount = 0;
+    for (u32 i = 0; i < level; ++i)
+        blockCount += TRN_PIECES * (TRN_PIECE_BLOCKS >> i) * (TRN_PIECE_BLOCKS >> i);
+    return blockCount;
 }
 
 const TrnAlphaBlock * TrnTileArt::Piece(u32 piece, u32 level) const {
@@ -59,7 +60,7 @@ void TrnTileArt::MakeWhite() {
     }
     m_pieces.SetCount(GetLevelOffset(TRN_PIECE_MIP_LEVELS));
     std::fill(m_pieces.begin(), m_pieces.end(), WHITE);
-    m_color = 0xFFFF;
+    m_color = 0xFFFF;  // 5:6:5
 }
 
 // --- Reading ----------------------------------------------------------------------------------------
@@ -70,13 +71,13 @@ bool TrnTileHasPieces(u32 bytes, const void * data) {
     return trailer.tag == TRAILER_TAG && !trailer.zero && trailer.offset <= bytes - sizeof(Trailer);
 }
 
-static ImageOwner DecodeImage(u32 bytes, const void * data, Coord2u dims, u32 levels) {
+static ImageOwner DecodeImage(u32 bytes, const void * data, Coord2u dims, u32 minLevels) {
     ImageOwner decoded;
     GrFormat format;
     u32 foundLevels;
     Coord2u foundDims;
     if (!GrImageDecode(data, bytes, decoded.Out(), nullptr, &format, &foundDims, &foundLevels) ||
-        format != GR_FORMAT_DXT3 || foundDims != dims || foundLevels < levels)
+        format != GR_FORMAT_DXT3 || foundDims != dims || foundLevels < minLevels)
         return nullptr;
     return decoded;
 }
@@ -142,11 +143,12 @@ static void SortPieces(ImgBits sheet) {
     TArray<u8> sorted;
     for (u32 level = 0; level < TRN_PIECE_MIP_LEVELS; ++level) {
         const u32 rowBytes = (TRN_PIECE_BLOCKS >> level) * sizeof(TrnAlphaBlock),
-                  side = TRN_PIECE_BLOCKS >> level;
+                  blocksPerSide = TRN_PIECE_BLOCKS >> level;
         sorted.Clear();
         for (u32 piece = 0; piece < TRN_PIECES; ++piece)
-            for (u32 y = 0; y < side; ++y)
-                sorted.AddArray(sheet[level] + ((piece / 4 * side + y) * 4 + piece % 4) * rowBytes, rowBytes);
+            for (u32 y = 0; y < blocksPerSide; ++y)
+                sorted.AddArray(sheet[level] + ((piece / 4 * blocksPerSide + y) * 4 + piece % 4) * rowBytes,
+                                rowBytes);
         MemCopy(sheet[level], sorted.Data(), sorted.Count());
     }
 }
@@ -158,11 +160,12 @@ static ImageOwner BuildPieces(ImgBits image) {
     const ImageOwner rotated = ImgAlloc(GR_FORMAT_DXT3, SOURCE_DIMS, TRN_PIECE_MIP_LEVELS, nullptr);
     GrImageBlt(rotated, nullptr, GR_FORMAT_DXT3, source, nullptr, GR_FORMAT_DXT3, SOURCE_DIMS,
                TRN_PIECE_MIP_LEVELS, 0);
+    // Flipped in both directions, the image is rotated by 180 degrees.
     ImgFlip(rotated, GR_FORMAT_DXT3, SOURCE_DIMS, TRN_PIECE_MIP_LEVELS, true, true);
     ImageOwner sheet = ImgAlloc(GR_FORMAT_DXT3, SHEET_DIMS, TRN_PIECE_MIP_LEVELS, nullptr);
     for (u32 i = 0; i < TRN_PIECES; ++i) {
         for (u32 layerIndex = 0; layerIndex < 2; ++layerIndex) {
-            const TrnQuadrant & layer = g_trnPieces[i][layerIndex];
+            const TrnQuadrant & layer = g_trnPieceQuadrants[i][layerIndex];
             if (layer.index < 0) continue;
             // Rotation also swaps the quadrants' positions.
             const i32 quadrant = layer.isRotated ? LAST_QUADRANT - layer.index : layer.index;

@@ -31,7 +31,7 @@ struct TrnQuadrant {
     i8 index;  // TrnCorner; -1: none
     bool isRotated;
 };
-extern const TrnQuadrant g_trnPieces[TRN_PIECES][2];
+extern const TrnQuadrant g_trnPieceQuadrants[TRN_PIECES][2];
 
 class TrnTileArt {
 public:

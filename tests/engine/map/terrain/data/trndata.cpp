@@ -18,8 +18,8 @@ static void FillTerrain(TrnData * ground, TestRandom * random, f32 roughness) {
             ground->variants[(y * TILES.x + x) / 4] |= static_cast<u8>(random->Below(4) << x % 4 * 2);
         }
     }
-    ground->heights.Close();
-    ground->tileIds.Close();
+    ground->heights.FillLastRowAndColumn();
+    ground->tileIds.FillLastRowAndColumn();
     for (const u8 priority : {4, 9, 77}) ground->priorities.Add(priority);
     for (const u32 kind : {0x2u, 0x7Cu, 0x40u}) ground->kinds.Add(kind);
     ground->viewDistance = 9 * MAP_CHUNK_SIZE;
@@ -208,7 +208,7 @@ TEST(TrnShadow, RowsAreRunLengthEncoded) {
 
     MemZero(&bitmap, sizeof(bitmap));
     for (u32 i = 0; i < 100; ++i) bitmap.Set(15 + i % 10, 23 + i / 10);
-    const TrnShadowMask mask = TrnShadowFindFullTiles(bitmap);
+    const TrnShadowMask mask = TrnShadowFindShadowedTiles(bitmap);
     for (u32 i = 0; i < 1024; ++i) EXPECT_EQ(mask.Get(i % 32, i / 32), i == 1 + 2 * 32);
 }
 

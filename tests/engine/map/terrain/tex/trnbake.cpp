@@ -22,7 +22,7 @@ TEST(TrnBake, LightIsContinuousAcrossChunks) {
     maker.SetHeights([](u32 x, u32 y) {
         return 500 * std::sin(static_cast<f32>(x) / 5) * std::cos(static_cast<f32>(y) / 7);
     });
-    ground.heights.Close();
+    ground.heights.FillLastRowAndColumn();
     TrnCalcVertexLight(ground.heights, 0.7f, {0, 0, 65, 33}, &ground.light);
     // A shadow across the edge between the two chunks, and one that covers tile (20, 20) of the first.
     TrnShadowBitmap bitmaps[2] = {};
