@@ -316,7 +316,7 @@ private:
         if (!info) return false;
         Put(info->op | control << 16 | coissueFlag);
         if (info->hasDest && !ParseTarget(line, modifiers)) return false;
-        for (u32 i = 0; i < info->sources; ++i) {
+        for (u32 i = 0; i < info->sourceCount; ++i) {
             if ((i || info->hasDest) && !line.Take(',')) return false;
             if (!ParseSource(line)) return false;
         }

@@ -206,9 +206,9 @@ void GcShopPurchase(const GcShopPayment & payment) {
     CopyText(request.expiry, payment.expiry);
     CopyText(request.otherState, payment.otherState);
     CopyText(request.otherRegion, payment.otherRegion);
-    CopyText(request.extra0, payment.extra0);
-    CopyText(request.extra1, payment.extra1);
-    CopyText(request.extra2, payment.extra2);
+    CopyText(request.bankName, payment.bankName);
+    CopyText(request.accountHolder, payment.accountHolder);
+    CopyText(request.bankCode, payment.bankCode);
     CopyCartToRequest(payment.cart, &request);
     GcQueueRequest(PURCHASE_REQUEST, request, GcShopPurchased{}, &card, &ShopPurchaseRequest::card);
     MemWipe(&request, sizeof request);
