@@ -4,7 +4,7 @@
 
 using Params = FrameMarginsParams;
 
-static constexpr bool MEASURE_FRAME = false, PLACE_FRAME = true;  // for ApplyMargins
+static constexpr bool MEASURE_FRAME = false, PLACE_FRAME = true;  // for DockFrame
 
 static f32 ResolveLength(f32 requested, f32 measured, u32 inputMask, u32 exactFlag, u32 atMostFlag,
                          u32 atLeastFlag) {
@@ -72,7 +72,7 @@ static void ConsumeSpace(u32 flags, const Coord2f & size, Rect2f * freeRect) {
     }
 }
 
-static bool ApplyMargins(FrameId id, u32 flags, Rect2f * freeRect, Params * params, bool isPlacing) {
+static bool DockFrame(FrameId id, u32 flags, Rect2f * freeRect, Params * params, bool isPlacing) {
     Frame * frame = FrameFromId(id);
     if (!frame || !VERIFY(freeRect) || !VERIFY(MathRectIsValid(*freeRect))) return false;
     if (!VERIFY(params->inputMask < Params::INPUT_ILLEGAL_BIT_FIRST)) return false;
@@ -86,14 +86,14 @@ static bool ApplyMargins(FrameId id, u32 flags, Rect2f * freeRect, Params * para
 
 void FrameMarginsPlace(FrameId frame, FrameMargins flags, Rect2f * freeRect, FrameMarginsParams * params) {
     Params defaults;
-    ApplyMargins(frame, flags, freeRect, params ? params : &defaults, PLACE_FRAME);
+    DockFrame(frame, flags, freeRect, params ? params : &defaults, PLACE_FRAME);
 }
 
 void FrameMarginsMeasure(FrameId frame, FrameMargins flags, Rect2f * freeRect, Coord2f * occupied,
                          FrameMarginsParams * params) {
     Params defaults;
     if (!params) params = &defaults;
-    if (!VERIFY(occupied) || !ApplyMargins(frame, flags, freeRect, params, MEASURE_FRAME)) return;
+    if (!VERIFY(occupied) || !DockFrame(frame, flags, freeRect, params, MEASURE_FRAME)) return;
     const Coord2f & size = params->size;
     occupied->x = flags & FRAME_MARGIN_CONSUME_WIDTH ? occupied->x + size.x : std::max(occupied->x, size.x);
     occupied->y = flags & FRAME_MARGIN_CONSUME_HEIGHT ? occupied->y + size.y : std::max(occupied->y, size.y);

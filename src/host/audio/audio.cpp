@@ -176,12 +176,12 @@ static void ForEachSimulatedStream(HostAudioDirection direction, u32 channels, c
 }
 
 void HostAudioSimulatePlay(f32 * frames, u32 count, u32 channels) {
-    std::vector<f32> mixed(usize{count} * channels);
-    std::fill_n(frames, mixed.size(), 0.0f);
+    std::vector<f32> streamFrames(usize{count} * channels);
+    std::fill_n(frames, streamFrames.size(), 0.0f);
     ForEachSimulatedStream(HOST_AUDIO_PLAYBACK, channels, [&](HostAudioStream * stream) {
-        std::ranges::fill(mixed, 0.0f);
-        stream->proc(stream->param, mixed.data(), count);
-        std::transform(mixed.begin(), mixed.end(), frames, frames, std::plus());
+        std::ranges::fill(streamFrames, 0.0f);
+        stream->proc(stream->param, streamFrames.data(), count);
+        std::transform(streamFrames.begin(), streamFrames.end(), frames, frames, std::plus());
     });
 }
 

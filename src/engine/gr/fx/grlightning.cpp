@@ -47,8 +47,8 @@ public:
     bool OutputVertices(GrDynasetOutput * out) override;
 
     bool Update(f32 seconds, u32 sourceMask, u32 targetMask);
-    void MoveSource(u32 index, const Coord3f & position);
-    void MoveTarget(u32 index, const Coord3f & position);
+    void MoveBoltStarts(u32 index, const Coord3f & position);
+    void MoveBoltEnds(u32 index, const Coord3f & position);
     void SetColorRamp(u32 keyCount, const f32 * times, const u32 * colors);
 
     TArray<GrLightningSource> sources;
@@ -181,14 +181,14 @@ bool GrLightning::Update(f32 seconds, u32 sourceMask, u32 targetMask) {
     return m_bolts.Count();
 }
 
-void GrLightning::MoveSource(u32 index, const Coord3f & position) {
+void GrLightning::MoveBoltStarts(u32 index, const Coord3f & position) {
     const Coord3f delta = position - sources[index].anchor.position;
     for (GrLightningBolt & bolt : m_bolts) {
         if (bolt.source == index) bolt.start = bolt.start + delta;
     }
 }
 
-void GrLightning::MoveTarget(u32 index, const Coord3f & position) {
+void GrLightning::MoveBoltEnds(u32 index, const Coord3f & position) {
     const Coord3f delta = position - targets[index].position;
     for (GrLightningBolt & bolt : m_bolts) {
         if (bolt.target == index) bolt.end = bolt.end + delta;
@@ -311,7 +311,7 @@ void GrLightningSetSource(HGrLightning handle, u32 index, const GrLightningEndpo
     if (!lightning || !VERIFY(index < lightning->sources.Count()) ||
         !VERIFY(endpoint.shape < GR_LIGHTNING_EP_SHAPES))
         return;
-    lightning->MoveSource(index, endpoint.position);
+    lightning->MoveBoltStarts(index, endpoint.position);
     GrLightningSource & source = lightning->sources[index];
     source.anchor = GrLightningAnchor(endpoint);
     source.period = std::max(period, MIN_PERIOD);
@@ -323,7 +323,7 @@ void GrLightningSetTarget(HGrLightning handle, u32 index, const GrLightningEndpo
     if (!lightning || !VERIFY(index < lightning->targets.Count()) ||
         !VERIFY(endpoint.shape < GR_LIGHTNING_EP_SHAPES))
         return;
-    lightning->MoveTarget(index, endpoint.position);
+    lightning->MoveBoltEnds(index, endpoint.position);
     lightning->targets[index] = GrLightningAnchor(endpoint);
 }
 

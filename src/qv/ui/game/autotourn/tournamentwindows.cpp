@@ -16,7 +16,7 @@ std::unordered_map<u32, u32> s_lastViewedInstances;  // by tournament
 
 class CTournaments final : public UiCtlInstance {
 public:
-    void ShowWithoutList(u32 tournament) {
+    void ShowOnlyParties(u32 tournament) {
         if (!MissionCliGetTournament(tournament)) return;
         ShowTournament(tournament);
         AtnPartiesHideBackButton(Child(CHILD_PARTIES));
@@ -90,6 +90,6 @@ void CTournaments::RequestParties() {
 
 void TournamentsProc(const FrameMsg & msg) { UiCtlInstanceProc<CTournaments>(msg); }
 void GmTournamentShow(FrameId window, u32 tournament) {
-    CtlCall(window, &CTournaments::ShowWithoutList, tournament);
+    CtlCall(window, &CTournaments::ShowOnlyParties, tournament);
 }
 void TournamentsClearLastViewed() { s_lastViewedInstances.clear(); }
