@@ -961,7 +961,7 @@ TEST(ServerItems, PaymentFreesSlotForPurchase) {
     transaction.offeredQuantities = {1, {KEYS}};
     transaction.requestedItems = {1, {client.offeredItemIds.at(1)}};
     ServiceTransact repeatedStack = transaction;  // names the same stack twice
-    repeatedStack.given = {2, {transaction.given.items[0], transaction.given.items[0]}};
+    repeatedStack.offeredItems = {2, {transaction.offeredItems.items[0], transaction.offeredItems.items[0]}};
     repeatedStack.offeredQuantities = {2, {KEYS / 2, KEYS / 2}};
     FindCarriedItem(client, GAME_ITEM_KEY).quantity = KEYS / 2;
     client.Send(repeatedStack);
@@ -973,9 +973,9 @@ TEST(ServerItems, PaymentFreesSlotForPurchase) {
 
     client.Say(u"/merchant 1");
     transaction = {.service = SERVICE_CRAFT, .offeredGold = 60};
-    transaction.given = {
+    transaction.offeredItems = {
         2, {FindCarriedItem(client, GAME_ITEM_IRON).id, FindCarriedItem(client, GAME_ITEM_PLANK).id}};
-    transaction.requested = {1, {client.offeredItemIds.at(0)}};
+    transaction.requestedItems = {1, {client.offeredItemIds.at(0)}};
     transaction.requestedQuantities = {1, {1}};
     client.Send(transaction);
     EXPECT_EQ(countStacks(GAME_ITEM_SWORD), swordCount + 1);
@@ -999,19 +999,19 @@ TEST(ServerItems, CraftingUsesFormula) {
     ServiceTransact transaction = {.service = SERVICE_CRAFT, .offeredGold = PRICE};
     for (const GameItem & item : INGREDIENTS) {
         const u32 itemId = GameGiveItem(client.player, {.def = item.def, .quantity = 2 * item.quantity})->id;
-        transaction.given.items[transaction.given.count++] = itemId;
+        transaction.offeredItems.items[transaction.offeredItems.count++] = itemId;
     }
     transaction.requestedQuantities = {1, {1}};
     const ItemTotals previousTotals = servers.Count();
-    transaction.requested = {1, {client.traderItemIds.at(0)}};
+    transaction.requestedItems = {1, {client.traderItemIds.at(0)}};
     client.Send(transaction);
     ServiceQuoteRequest quoteRequest = {.service = SERVICE_TRADE_BUY};
-    quoteRequest.requested = {1, {staffId}};
+    quoteRequest.requestedItems = {1, {staffId}};
     client.Send(quoteRequest);
     ServiceTransact purchase = {.service = SERVICE_TRADE_BUY, .offeredGold = client.quotedPrice};
-    purchase.requested = quoteRequest.requested;
+    purchase.requestedItems = quoteRequest.requestedItems;
     client.Send(purchase);
-    transaction.requested = quoteRequest.requested;
+    transaction.requestedItems = quoteRequest.requestedItems;
     transaction.requestedQuantities = {1, {2}};
     client.Send(transaction);
     EXPECT_EQ(servers.Count(), previousTotals) << "cannot be crafted in quantities";
@@ -1105,7 +1105,7 @@ TEST(ServerItems, StacksAreLimited) {
     const u32 price = CharServiceGetPrice(1, GameItemValue(GAME_ITEM_BREAD));
     for (const u32 quantity : {TOO_MANY, MAX_ITEM_STACK}) {
         ServiceTransact purchase = {.service = SERVICE_BUY, .offeredGold = price * quantity};
-        purchase.requested = {1, {client.offeredItemIds.at(0)}};
+        purchase.requestedItems = {1, {client.offeredItemIds.at(0)}};
         purchase.requestedQuantities = {1, {static_cast<u8>(quantity)}};
         const auto previousTotals = servers.Count();
         client.Send(purchase);
