@@ -5,7 +5,7 @@
 #include "sandbox/peer/game/gamemission.h"
 #include <algorithm>
 
-struct CinematicState {  // of an instance
+struct GameCinematicState {  // of an instance
     static constexpr Topic TOPIC = TOPIC_CICLI;
 
     std::vector<const GamePlayer *> audience;   // players who saw the beginning
@@ -62,7 +62,7 @@ void GamePlayCinematic(GameInstance & instance, const GameAgent & hero, const Ga
     addAction(DURATION_SECONDS - 1, CINEMATIC_FADE_OUT, BLACK, 0.8f);
     addAction(DURATION_SECONDS, CINEMATIC_END, 0, 0);
     instance.Broadcast(CinematicBeginMsg{});
-    CinematicState & state = instance.states.Get<CinematicState>();
+    GameCinematicState & state = instance.states.Get<GameCinematicState>();
     state = {{}, {}, true, state.runId + 1};
     for (GamePlayer * player : instance.players) {
         if (!player->hasLoadedMap || player->isBot) continue;
@@ -75,7 +75,7 @@ void GamePlayCinematic(GameInstance & instance, const GameAgent & hero, const Ga
     });
 }
 
-bool GameIsInCinematic(GameInstance & instance) { return instance.states.Get<CinematicState>().isRunning; }
+bool GameIsInCinematic(GameInstance & instance) { return instance.states.Get<GameCinematicState>().isRunning; }
 
 static void RunSceneCommand(GamePlayer & player, const std::string &) {
     constexpr GameCinematic SCENE = {
@@ -86,7 +86,7 @@ static void RunSceneCommand(GamePlayer & player, const std::string &) {
         GamePlayCinematic(*player.instance, *playerAgent, SCENE);
 }
 
-static void UpdateSkipVotes(GameInstance & instance, CinematicState & state) {
+static void UpdateSkipVotes(GameInstance & instance, GameCinematicState & state) {
     if (!state.isRunning || state.skipVotes.empty()) return;
     instance.Broadcast(CinematicSkipVotesMsg{.count = static_cast<u32>(state.skipVotes.size()),
                                              .total = static_cast<u32>(state.audience.size())});
@@ -95,13 +95,13 @@ static void UpdateSkipVotes(GameInstance & instance, CinematicState & state) {
     instance.Broadcast(CinematicStopMsg{});
 }
 static void OnSkip(GamePlayer & player, const CinematicSkip &) {
-    CinematicState & state = player.instance->states.Get<CinematicState>();
+    GameCinematicState & state = player.instance->states.Get<GameCinematicState>();
     if (!std::ranges::count(state.audience, &player) || std::ranges::count(state.skipVotes, &player)) return;
     state.skipVotes.push_back(&player);
     UpdateSkipVotes(*player.instance, state);
 }
 static void OnLeave(GamePlayer & player) {
-    CinematicState & state = player.instance->states.Get<CinematicState>();
+    GameCinematicState & state = player.instance->states.Get<GameCinematicState>();
     std::erase(state.skipVotes, &player);
     if (std::erase(state.audience, &player)) UpdateSkipVotes(*player.instance, state);
     if (state.audience.empty()) state.isRunning = false;

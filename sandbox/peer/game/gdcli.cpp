@@ -1,4 +1,4 @@
-// Gadgets: chests, gates, levers and catapults. Weather and other effects of the map are here, too.
+// GameGadgets: chests, gates, levers and catapults. Weather and other effects of the map are here, too.
 #include "qv/gadget/gdcli.h"
 #include "engine/model/model.h"
 #include "qv/agentview/avobject.h"
@@ -46,13 +46,13 @@ struct TownGate {
     u32 leverId = 0;
     u32 lastUserId = 0;  // the agent who has moved it last
 };
-struct Gadgets {
+struct GameGadgets {
     static constexpr Topic TOPIC = TOPIC_GDCLI;
     TownGate gate;
     bool isDusk = false;
     std::set<u32> openGadgets;  // these close automatically
 };
-static TownGate & GetGate(GameInstance & instance) { return instance.states.Get<Gadgets>().gate; }
+static TownGate & GetGate(GameInstance & instance) { return instance.states.Get<GameGadgets>().gate; }
 struct LeverUse {  // a player on the way to the lever
     static constexpr Topic TOPIC = TOPIC_GDCLI;
     bool wantsClosed = false;
@@ -97,7 +97,7 @@ static bool HasDuskWeather(u32 map) {
 }
 
 static void OnMapLoaded(GamePlayer & player) {
-    if (player.instance->states.Get<Gadgets>().isDusk)
+    if (player.instance->states.Get<GameGadgets>().isDusk)
         for (const u32 dayWeather : MAP_DAYTIME_WEATHERS)
             player.Send(MapWeatherMsg{.fromTag = dayWeather, .toTag = MAP_WEATHER_DUSK, .seconds = 0});
     if (GetGate(*player.instance).isClosed)
@@ -153,10 +153,10 @@ static void OnUseGadget(GamePlayer & player, const CharUseGadget &) {
 
 // Opens a gadget for a while.
 static void OpenGadget(GameInstance & instance, u32 agentId, u32 durationMs = 8000) {
-    if (!instance.states.Get<Gadgets>().openGadgets.insert(agentId).second) return;
+    if (!instance.states.Get<GameGadgets>().openGadgets.insert(agentId).second) return;
     SendGadgetAction(instance, agentId, GADGET_ACTIVATE, AV_GADGET_ANIMATE_ACTIVATION);
     GameRunAfter(instance, durationMs, [=, instancePointer = &instance] {
-        instancePointer->states.Get<Gadgets>().openGadgets.erase(agentId);
+        instancePointer->states.Get<GameGadgets>().openGadgets.erase(agentId);
         SendGadgetAction(*instancePointer, agentId, GADGET_IDLE, AV_GADGET_ANIMATE_RETURN);
     });
 }
@@ -263,7 +263,7 @@ static void OnInstanceCreated(GameInstance & instance) {
                      {self.spawnPoint.x + direction.x * scale, self.spawnPoint.y + direction.y * scale},
                      self.id, player.agentId);
     };
-    instance.states.Get<Gadgets>().isDusk = HasDuskWeather(instance.key.map);
+    instance.states.Get<GameGadgets>().isDusk = HasDuskWeather(instance.key.map);
     const GameMap & map = GameGetMap(instance.key.map);
     const auto getPosition = [&](u32 townPlace) { return TownGetPlace(map.file, townPlace).point; };
     // Matches have no chests: both teams fight with their own equipment.
@@ -330,7 +330,7 @@ static void RunWeatherCommand(GamePlayer & player, const std::string & arguments
 }
 
 static void RunDuskCommand(GamePlayer & player, const std::string &) {
-    player.instance->states.Get<Gadgets>().isDusk = true;
+    player.instance->states.Get<GameGadgets>().isDusk = true;
     for (const u32 dayWeather : MAP_DAYTIME_WEATHERS)
         player.instance->Broadcast(
             MapWeatherMsg{.fromTag = dayWeather, .toTag = MAP_WEATHER_DUSK, .seconds = 5});

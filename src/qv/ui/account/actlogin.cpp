@@ -38,7 +38,7 @@ constexpr struct {
     const char16_t * name;
     FrameProc proc;
 } STEPS[] = {{u"Eula", ActDlgEulaProc},
-             {u"LoginDialog", ActDlgLoginProc},
+             {u"Login", ActDlgLoginProc},
              {u"MatrixCard", ActDlgMatrixProc},
              {u"Rename", ActDlgChangeMailProc},
              {u"ValidationError", ActDlgMailProc},
