@@ -75,7 +75,9 @@ void GamePlayCinematic(GameInstance & instance, const GameAgent & hero, const Ga
     });
 }
 
-bool GameIsInCinematic(GameInstance & instance) { return instance.states.Get<GameCinematicState>().isRunning; }
+bool GameIsInCinematic(GameInstance & instance) {
+    return instance.states.Get<GameCinematicState>().isRunning;
+}
 
 static void RunSceneCommand(GamePlayer & player, const std::string &) {
     constexpr GameCinematic SCENE = {

@@ -287,9 +287,9 @@ TEST(Heroes, TemplateIsAppliedAndKept) {
     player.WaitUntil(hasUnspentPoints);
     EXPECT_TRUE(CharCliHeroKickFromParty(GetFirstHero()->hero));
     player.WaitUntil([] { return !GetFirstHero(); });
-    EXPECT_FALSE(player.CanSee("attribute points to spend"));
+    EXPECT_FALSE(player.CanSee("attribute points to spend. ("));
     player.ChooseInList("Party/LstHeroes", "Th/St1 Tamsin Reede");
-    player.WaitUntil([&] { return player.CanSee("attribute points to spend"); });
+    player.WaitUntil([&] { return player.CanSee("attribute points to spend. ("); });
     EXPECT_TRUE(hasUnspentPoints());
     EXPECT_TRUE(TmplApplyBuild(GetFirstHero()->agent, build));
     player.WaitUntil(hasBuild);
