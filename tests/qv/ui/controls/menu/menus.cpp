@@ -163,7 +163,7 @@ TEST_F(DistrictControlTest, RequestsCountsWhenListOpens) {
     EXPECT_EQ(
         Items(list),
         "Europe (French) - Any district | Europe (French) - District 1 | Europe (French) - District 5* | "
-        "Europe (English) - Any district | International - Any district | Other districts ... | ");
+        "Europe (English) - Any district | International - Any district | Other districts... | ");
     harness.Click(GetCentre(list));
     EXPECT_EQ(s_queries, 1u);
     EXPECT_FALSE(FrameIsEnabled(list));
