@@ -49,7 +49,7 @@ TEST(SandboxProgram, ExitsWithoutCrashReportWhenDisplayIsLost) {
     ASSERT_NE(screen.WaitForActiveWindow("Thalvenar"), "") << program.Output();
     screen.RunXdotool("search --onlyvisible --name '^Thalvenar$' windowkill");
     EXPECT_EQ(program.Wait(), 1);
-    EXPECT_TRUE(program.HasPrinted("display is gone")) << program.Output();
+    EXPECT_TRUE(program.HasPrinted("connection to the display was lost")) << program.Output();
     EXPECT_FALSE(program.HasCrashed());
 }
 
