@@ -33,8 +33,9 @@ private:
         if (msg.id != FrameMsgDraw::ID) return;
         const auto & draw = msg.Data<FrameMsgDraw>();
         for (const FrameLayer layer : {FRAME_LAYER_BACKGROUND, FRAME_LAYER_IMAGE})
-            if (draw.Has(layer)) FrameContentAddColor(msg.frame, draw.client, 0xFF203040, layer);
-        if (draw.Has(FRAME_LAYER_TEXT)) FrameContentAddText(msg.frame, {.text = u"Row", .rect = draw.client});
+            if (draw.Has(layer)) FrameContentAddColor(msg.frame, draw.clientRect, 0xFF203040, layer);
+        if (draw.Has(FRAME_LAYER_TEXT))
+            FrameContentAddText(msg.frame, {.text = u"Row", .rect = draw.clientRect});
     }
     static FrameId Add(FrameId parent, f32 y, f32 height) {
         const FrameId frame = FrameCreate(parent, 0, 0, Paint);

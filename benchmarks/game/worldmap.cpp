@@ -86,7 +86,7 @@ BENCH(MapMarkers) {
             .point = {static_cast<f32>(i * 997 % 4000) - 2000, static_cast<f32>(i * 661 % 4000) - 2000},
             .color = i % TEAMS,
             .flags = MAP_MARKER_SHOWN | MAP_MARKER_SHOWN_UNEXPLORED,
-            .image = known.image});
+            .imageFile = known.imageFile});
     player.Wait(1000);
     const f64 idleSeconds = Percentile(MeasureFrames(player, FRAMES), 50);
     MapExploredMsg explored = {};

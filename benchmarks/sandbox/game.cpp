@@ -17,7 +17,7 @@ BENCH(GameTick) {
     GamePlayer player;
     usize receivedBytes = 0;
     player.character = &character;
-    player.output = [&](const std::vector<u8> & data) { receivedBytes += data.size(); };
+    player.sendBytes = [&](const std::vector<u8> & data) { receivedBytes += data.size(); };
     game.Enter(&player, {.map = 5});
     game.SendWorld(&player);
     GameAddCrowd(*player.instance, WALKERS);
@@ -45,7 +45,7 @@ BENCH(CharEntry) {
         GameCharacter character;
         GamePlayer player;
         player.character = &character;
-        player.output = [&](const std::vector<u8> & data) {
+        player.sendBytes = [&](const std::vector<u8> & data) {
             const u32 number = data[0] | data[1] << 8;
             for (const Topic topic : {TOPIC_CHCLI, TOPIC_ITCLI, TOPIC_ITCLIINV})
                 if (number - TopicMsgId(topic, 0) < 64) return messages.push_back(data);
