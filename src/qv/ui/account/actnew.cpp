@@ -63,6 +63,9 @@ protected:
     void EnableClicks(u32 line) { FrameSetMouseFlags(Child(line), FRAME_MOUSE_LEFT, FRAME_MOUSE_NONE); }
 
 private:
+    CFormPage() = default;
+    friend Page;
+
     static inline UiArtList s_icons{SKIN_MARK};
 };
 
