@@ -25,7 +25,7 @@ static TerrainRecord * MakeHills(u32 chunks, TrnPurpose purpose) {
             ground.heights.At(x, y) =
                 -600 + 900 * std::sin(static_cast<f32>(x) / 23) * std::cos(static_cast<f32>(y) / 19) +
                 20 * Random();
-            ground.tileIds.At(x, y) = static_cast<u8>((x / 7 + y / 5) % 4);
+            ground.tileTypes.At(x, y) = static_cast<u8>((x / 7 + y / 5) % 4);
         }
     }
     for (u8 i = 0; i < 4; ++i) ground.priorities.Add(i), ground.kinds.Add(4);

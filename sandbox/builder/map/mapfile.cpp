@@ -40,7 +40,7 @@ void MapFile::MakeGround(const HeightAt & heightAt, const TypeAt & typeAt) {
             const f32 x = m_rect.x0 + static_cast<f32>(column) * MAP_TILE_SIZE,
                       y = m_rect.y1 - static_cast<f32>(row) * MAP_TILE_SIZE;
             m_ground.heights.At(column, row) = -heightAt(x, y);
-            m_ground.tileIds.At(column, row) = static_cast<u8>(typeAt(x, y));
+            m_ground.tileTypes.At(column, row) = static_cast<u8>(typeAt(x, y));
         }
     m_ground.heights.FillLastRowAndColumn();
     TrnDataRoundHeights(&m_ground);
@@ -49,7 +49,7 @@ void MapFile::MakeGround(const HeightAt & heightAt, const TypeAt & typeAt) {
 // A tile can blend three types if no type has two opposite corners, but never four.
 void MapFile::SeparateTypes() {
     const auto separateTile = [&](u32 x, u32 y) {
-        auto & ids = m_ground.tileIds;
+        auto & ids = m_ground.tileTypes;
         u8 * corners[] = {&ids.At(x, y), &ids.At(x + 1, y), &ids.At(x + 1, y + 1), &ids.At(x, y + 1)};
         u32 typeMask = 0;
         for (const u8 * corner : corners) typeMask |= 1u << *corner;
@@ -81,7 +81,7 @@ u8 & MapFile::GroundTypeNear(const Coord2f & point) {
     const auto nearest = [](f32 position, u32 count) {
         return static_cast<u32>(std::clamp(std::round(position), 0.0f, static_cast<f32>(count - 1)));
     };
-    return m_ground.tileIds.At(nearest(tile.x, m_ground.dims.x), nearest(tile.y, m_ground.dims.y));
+    return m_ground.tileTypes.At(nearest(tile.x, m_ground.dims.x), nearest(tile.y, m_ground.dims.y));
 }
 
 // --- props and lights
@@ -244,7 +244,7 @@ static void WriteVisibility(u32 chunks, LayerWriter * layer) {
 
 void MapFile::Write(u32 fileId, const SourceLocation & location) {
     SeparateTypes();
-    m_ground.tileIds.FillLastRowAndColumn();
+    m_ground.tileTypes.FillLastRowAndColumn();
     GroundShadows shadows(m_ground);
     for (const Shadow & shadow : m_shadows) {
         const Coord2f tile = ToTile(shadow.centre);

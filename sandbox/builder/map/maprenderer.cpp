@@ -141,7 +141,7 @@ Color MapRenderer::GetGroundColor(const Coord3f & position, f32 size) const {
                                (static_cast<f32>(variant / 2) * 128 + 8 + v * 112) / TRN_TILE_TEX_SIDE, 0},
                               static_cast<u32>(mipLevel + 0.5f));
     };
-    const auto & ids = m_map.m_ground.tileIds;
+    const auto & ids = m_map.m_ground.tileTypes;
     const u32 types[] = {ids.At(column, row), ids.At(column + 1, row), ids.At(column, row + 1),
                          ids.At(column + 1, row + 1)};
     if (types[0] == types[1] && types[0] == types[2] && types[0] == types[3]) return sampleGround(types[0]);

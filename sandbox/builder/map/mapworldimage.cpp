@@ -23,7 +23,7 @@ void MapFile::PaintWorldMap(Image * worldImage, Coord2u corner, const std::vecto
     for (u32 y = 0; y < rows; ++y)
         for (u32 x = 0; x < columns; ++x) {
             const f32 groundHeight = heightAt(x, y), slope = (heightAt(x + 1, y + 1) - groundHeight) / 96;
-            Color color = colors[m_ground.tileIds.At(x, y) % colors.size()];
+            Color color = colors[m_ground.tileTypes.At(x, y) % colors.size()];
             color = color * std::max(MIN_BRIGHTNESS, Clamp(0.92f - 0.9f * slope + 0.00012f * groundHeight));
             if (groundHeight < 0)
                 color = Mix({0.42f, 0.58f, 0.60f}, {0.16f, 0.30f, 0.38f}, Clamp(-groundHeight / 300));

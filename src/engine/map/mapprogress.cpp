@@ -4,14 +4,14 @@ MapProgress::MapProgress(MapProgressProc proc, uptr user) : m_proc(proc), m_user
     m_tasks.Add({0, 1});
 }
 
-void MapProgress::BeginTask(f32 fraction) {
-    if (!VERIFY(fraction <= 1)) fraction = 1;
+void MapProgress::BeginTask(f32 fractionOfParent) {
+    if (!VERIFY(fractionOfParent <= 1)) fractionOfParent = 1;
     const Task parent = m_tasks.Top();
-    m_tasks.Add({m_nextStart, m_nextStart + fraction * (parent.end - parent.start)});
+    m_tasks.Add({m_nextStart, m_nextStart + fractionOfParent * (parent.end - parent.start)});
 }
 
 void MapProgress::EndTask() {
-    if (!VERIFY(m_tasks.Count() > 1)) return;
+    if (!VERIFY(m_tasks.Count() > 1)) return;  // the root task never ends
     m_nextStart = m_tasks.Pop().end;
     Report(m_nextStart);
 }

@@ -2,7 +2,7 @@
 #include <cmath>
 
 struct MapVisData {
-    Coord2u chunks;
+    Coord2u chunkCounts;
     TArray<u8> chunkData;  // byte offset per chunk, then the cells of each chunk
 };
 
@@ -14,8 +14,8 @@ MapVisData * MapVisDataLoad(const Rect2f & mapRect, MsReader data) {
     TArray<u8> chunkData;
     if (!data.GetArray(&chunkData, data.Get<u32>())) return nullptr;
     auto * visData = new MapVisData;
-    visData->chunks = {MathRoundToUnsigned((mapRect.x1 - mapRect.x0) / MAP_CHUNK_SIZE),
-                       MathRoundToUnsigned((mapRect.y1 - mapRect.y0) / MAP_CHUNK_SIZE)};
+    visData->chunkCounts = {MathRoundToUnsigned((mapRect.x1 - mapRect.x0) / MAP_CHUNK_SIZE),
+                            MathRoundToUnsigned((mapRect.y1 - mapRect.y0) / MAP_CHUNK_SIZE)};
     visData->chunkData.Swap(chunkData);
     MapVisSetMargin(margin);
     return visData;
@@ -26,8 +26,8 @@ void MapVisDataDestroy(MapVisData * visData) { delete visData; }
 // Run-length encoding: a value that repeats is stored twice, followed by the number of further repetitions.
 void MapVisDataApply(const MapVisData * visData, Coord2u chunk,
                      MapVisCell (&cells)[MAP_VIS_CHUNK_CELLS * MAP_VIS_CHUNK_CELLS]) {
-    if (chunk.x >= visData->chunks.x || chunk.y >= visData->chunks.y) return;
-    const u32 index = chunk.x + chunk.y * visData->chunks.x;
+    if (chunk.x >= visData->chunkCounts.x || chunk.y >= visData->chunkCounts.y) return;
+    const u32 index = chunk.x + chunk.y * visData->chunkCounts.x;
     MsReader table(visData->chunkData.Data(), visData->chunkData.Count());
     table.Take(u64{index} * sizeof(u32));
     const u32 offset = table.Get<u32>();

@@ -12,12 +12,12 @@
 constexpr i32 CELLS = MAP_VIS_CELLS;
 constexpr f32 CELL_SIZE = MAP_TILE_SIZE * MAP_VIS_CELL_TILES;
 
-static HGrModel s_boxes = nullptr;
-static HGrModel s_image = nullptr;
+static HGrModel s_boxModel = nullptr;
+static HGrModel s_imageModel = nullptr;
 
 void MapVisFreeDebug() {
-    HandleCloseSafe(std::exchange(s_boxes, nullptr));
-    HandleCloseSafe(std::exchange(s_image, nullptr));
+    HandleCloseSafe(std::exchange(s_boxModel, nullptr));
+    HandleCloseSafe(std::exchange(s_imageModel, nullptr));
 }
 
 static bool IsVisible(i32 x, i32 y) {
@@ -27,7 +27,7 @@ static bool IsVisible(i32 x, i32 y) {
 
 // --- Boxes ------------------------------------------------------------------------------------------
 
-static void AddFace(f32 x, f32 y, f32 z, TArray<Coord3f> * vertices, TArray<u16> * indices) {
+static void AddCellQuad(f32 x, f32 y, f32 z, TArray<Coord3f> * vertices, TArray<u16> * indices) {
     constexpr f32 GAP = 6;
     const u32 first = vertices->Count();
     for (const Coord2f & corner : {Coord2f{GAP, -GAP},
@@ -62,7 +62,7 @@ void MapVisAddDebugBoxes(TArray<HGrModel> * models) {
             const f32 top =
                 rect.y1 - MAP_CHUNK_SIZE * static_cast<f32>(first.y) - CELL_SIZE * static_cast<f32>(y);
             for (const f32 z : {cell.top, cell.bottom})
-                AddFace(left, top, z, &vertices[kind], &indices[kind]);
+                AddCellQuad(left, top, z, &vertices[kind], &indices[kind]);
         }
     }
     TArray<HGrGeoset> geosets;
@@ -74,13 +74,13 @@ void MapVisAddDebugBoxes(TArray<HGrModel> * models) {
                                    0));
         materials.Add(GrMaterialCreateSolid(COLORS[kind], GR_MATERIAL_DISABLE_CULLING));
     }
-    HandleCloseSafe(std::exchange(s_boxes, nullptr));
+    HandleCloseSafe(std::exchange(s_boxModel, nullptr));
     if (geosets.IsEmpty()) return;
-    s_boxes = GrModelCreate(geosets.Count(), geosets.Data(), materials.Data());
-    GrModelResetTransform(s_boxes, 0);
+    s_boxModel = GrModelCreate(geosets.Count(), geosets.Data(), materials.Data());
+    GrModelResetTransform(s_boxModel, 0);
     for (const HGrGeoset geoset : geosets) HandleClose(geoset);
     for (const HGrMaterial material : materials) HandleClose(material);
-    models->Add(s_boxes);
+    models->Add(s_boxModel);
 }
 
 // --- Image ------------------------------------------------------------------------------------------
@@ -129,9 +129,9 @@ void MapVisAddDebugImage(TArray<HGrModel> * models) {
     const HGrMaterial material = GrMaterialCreate(texture, GR_TEXOP_LOAD, 0,
                                                   GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_TEST |
                                                       GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_NO_FOG);
-    HandleCloseSafe(s_image);
-    s_image = GrBuildQuad(SCREEN_RECT, 0.5f, GR_BUILD_UV_COVER, material);
-    GrModelResetTransform(s_image, 0);
+    HandleCloseSafe(s_imageModel);
+    s_imageModel = GrBuildQuad(SCREEN_RECT, 0.5f, GR_BUILD_UV_COVER, material);
+    GrModelResetTransform(s_imageModel, 0);
     HandleClose(material);
     HandleClose(texture);
 
@@ -140,8 +140,8 @@ void MapVisAddDebugImage(TArray<HGrModel> * models) {
     GrTransformIdentity(GR_TRANSFORM_CAMERA);
     GrTransformIdentity(GR_TRANSFORM_VIEW);
     GrTransformOrtho(GR_TRANSFORM_CAMERA, {-1, -1, 1, 1}, 1);
-    GrModelCaptureTransform(s_image);
+    GrModelCaptureTransform(s_imageModel);
     GrTransformPop(GR_TRANSFORM_VIEW);
     GrTransformPop(GR_TRANSFORM_CAMERA);
-    models->Add(s_image);
+    models->Add(s_imageModel);
 }

@@ -4,17 +4,18 @@
 
 static AvGhost * s_flags[AV_FLAGS];
 
-bool AvFlagRemove(u32 flag) {  // one of the flags on the ground
+bool AvFlagRemove(u32 flag) {
     if (!VERIFY(flag < AV_FLAGS)) return false;
-    AvGhost * const previous = std::exchange(s_flags[flag], nullptr);
-    if (previous) AvGhostDestroy(previous);
-    return previous;
+    AvGhost * const removedGhost = std::exchange(s_flags[flag], nullptr);
+    if (removedGhost) AvGhostDestroy(removedGhost);
+    return removedGhost;
 }
 
-void AvFlagPlace(u32 flag, const MapPos & point) {  // one of the flags on the ground
+void AvFlagPlace(u32 flag, const MapPos & point) {
     static constexpr AvFile FILES[] = {AV_FILE_FLAG_1, AV_FILE_FLAG_2, AV_FILE_FLAG_3, AV_FILE_FLAG_4};
     if (!VERIFY(flag < AV_FLAGS)) return;
     AvFlagRemove(flag);
+    // All further heroes share one model.
     const AvFile file = flag < ArrayLength(FILES) ? FILES[flag] : AV_FILE_FLAG_2;
     s_flags[flag] = AvGhostCreateFromFile(file, AV_SEQ_FIRST, AV_GHOST_FOREVER, AvMapPoint(point),
                                           AV_GHOST_LOAD_SYNC | AV_GHOST_INDICATOR);

@@ -50,14 +50,14 @@ u32 AvSeqFallback(u32 sequence, u32 attempt) {
 
 // Sequence keys contain the letter of a weapon class. All of them fall back to one sequence that every body may have.
 void AvSeqInit() {
-    constexpr u32 SHARED_SEQUENCE = 0x9F04883F, NO_LETTER_OFFSET = 0x20000061;
+    constexpr u32 SHARED_SEQUENCE = 0x9F04883F, BASE_KEY_OFFSET = 0x20000061;
     constexpr char WEAPON_LETTERS[] = "bhwsutpd";
     TArray<ModelSeqFallback> table;
     for (const auto & row : FALLBACKS) {
         if (!row.hasWeaponVariants) continue;
-        for (const char letter : WEAPON_LETTERS)  // the terminating null adds the key without a letter
+        for (const char letter : WEAPON_LETTERS)  // The terminating null stands for "no weapon".
             table.Add(
-                {letter ? AvSeqKey(row.sequence, letter) : row.sequence * AV_SEQ_LETTERS - NO_LETTER_OFFSET,
+                {letter ? AvSeqKey(row.sequence, letter) : row.sequence * AV_SEQ_LETTERS - BASE_KEY_OFFSET,
                  SHARED_SEQUENCE});
     }
     ModelSeqSetFallbackTable(table.Count(), table.Data());

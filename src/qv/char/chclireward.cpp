@@ -13,7 +13,7 @@ static bool IsValid(const RewardMsg & message) {
     if (message.kind == REWARD_MISSION &&
         (!message.newGoals || (message.newGoals | message.previousGoals) > BOTH_GOALS_MASK))
         return false;
-    return message.kind < REWARDS && TopicIsValidText(message.notes);
+    return message.kind < REWARD_KINDS && TopicIsValidText(message.notes);
 }
 
 static void OnReward(const RewardMsg & message) {

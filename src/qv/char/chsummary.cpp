@@ -121,7 +121,7 @@ static bool HasSameItems(const CharSummary & a, const CharSummary & b) {
 bool CharSummaryUpdate(CharSummary * summary, const CharSummary & current, bool hasLocation) {
     CharSummary newSummary = current;
     newSummary.itemCount = std::min(current.itemCount, CpsSummary::ITEMS);
-    if (current.isPvp && current.chapter == 1) newSummary.chapter = 0;
+    if (current.isPvp && current.chapter == 1) newSummary.chapter = 0;  // none
     const bool isRemembered =
         current.lastMap >= MISSIONS || !(ConstMissionGet(current.lastMap).flags & MISSION_NOT_REMEMBERED);
     if (!hasLocation || !isRemembered) {

@@ -14,7 +14,7 @@ const ConstComposite & ConstCompositeGet(u32 compositeId) {
 }
 
 const ConstBody & ConstBodyGet(bool isWoman) {
-    // Model files: the body, its cape, faces, hair styles and skin.
+    // Ids of model files, first for men, then for women: body, cape, faces, hair styles, skins.
     static constexpr ConstBody BODIES[] = {{3000000,
                                             3004000,
                                             {3001000, 3001010, 3001020, 3001030, 3001040},

@@ -17,8 +17,8 @@ enum SkillVersion : bool {
 // Returns the counterpart of a skill that has this version, else the skill itself.
 static u32 ReplaceVersion(u32 skill, SkillVersion replacedVersion) {
     const ConstSkill & row = ConstSkillGet(skill);
-    const bool isReplaced = replacedVersion == ((row.flags & SKILL_IS_PVP_VERSION) != 0);
-    return skill && row.otherVersion < SKILLS && isReplaced ? row.otherVersion : skill;
+    const bool needsReplacement = replacedVersion == ((row.flags & SKILL_IS_PVP_VERSION) != 0);
+    return skill && row.otherVersion < SKILLS && needsReplacement ? row.otherVersion : skill;
 }
 u32 ConstSkillGetPvpVersion(u32 skill) { return ReplaceVersion(skill, BASE_VERSION); }
 u32 ConstSkillGetBaseVersion(u32 skill) { return ReplaceVersion(skill, PVP_VERSION); }

@@ -42,7 +42,9 @@ bool MainInstallCheck(bool downloadsAll) {
     if (StrCmpI(PathGetExt(programPath), u".exe"))
         return CONTINUE_START;  // a patched copy that is still to be renamed
     const bool isUninstalling = ParamGetFlag(PARAM_FLAG_UNINSTALL);
-    if (!isUninstalling && (!StrCmpI(programPath, installPath) || HasContentBeside(programPath)))
-        return s_installed = true;  // CONTINUE_START
+    if (!isUninstalling && (!StrCmpI(programPath, installPath) || HasContentBeside(programPath))) {
+        s_installed = true;
+        return CONTINUE_START;
+    }
     return MainRunInstallDialog(installPath, isUninstalling, downloadsAll);
 }

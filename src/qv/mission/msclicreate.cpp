@@ -56,11 +56,12 @@ const TopicMessages MSCLICREATE_MESSAGES = {SENT, RECEIVED};
 // --- requests ---
 
 void MissionCliRequestCharCreate(bool isPvp) {
+    constexpr u32 ANY_LANGUAGE = ~0u;
     MissionCliTravel({.gameType = MISSION_GAME_CREATION,
                       .map = 0,
                       .territory = TERRITORY_UNCHANGED,
                       .data = isPvp,
-                      .language = ~0u});  // unchanged
+                      .language = ANY_LANGUAGE});
 }
 
 bool MissionCliCreateCharacter(const char16_t * name, u32 appearance) {

@@ -45,7 +45,7 @@ void CollisionToSegments(const CollisionLayer * collision, TArray<PathPoint> * o
     for (u32 i = 0, polygon = 0; polygon < collision->pointCounts.Count(); ++polygon) {
         for (const u32 end = i + collision->pointCounts[polygon]; i < end; ++i) {
             const CollisionPoint & source = collision->points[i];
-            PathPoint point = {source.position.x, source.position.y, 0, 0, 0, 0, 0};
+            PathPoint point = {.x = source.position.x, .y = source.position.y};
             if (i + 1 == end) {
                 point.flags = PATH_POINT_LOOP_END;
             } else if (source.flags & (COLLISION_ONE_WAY | COLLISION_ONE_WAY_REVERSE)) {

@@ -96,7 +96,7 @@ public:
     void Add(const EnvSettings * settings, f32 weight);  // repeated settings add up their weights
     // Keeps the settings with the highest weights, and scales these to a sum of 1. Returns true if other settings are
     // selected than last time, or in another order.
-    bool SelectHeaviest();
+    bool KeepHeaviestLayers();
     void Invalidate() { m_previousCount = 0; }  // the next selection counts as changed
 
     u32 Count() const { return m_layers.Count(); }

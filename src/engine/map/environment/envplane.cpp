@@ -102,7 +102,7 @@ void EnvPlane::RebuildModels() {
 
 void EnvPlane::Update(f32 seconds, const Coord3f & windDirection) {
     constexpr f32 TEXTURES_PER_SECOND = 0.01f;  // drift at full speed
-    const bool haveLayersChanged = selection.SelectHeaviest();
+    const bool haveLayersChanged = selection.KeepHeaviestLayers();
     if (haveLayersChanged) RebuildModels();
     f32 distance = 0;
     for (u32 i = 0; i < selection.Count(); ++i)

@@ -10,7 +10,7 @@ void EnvSelection::Add(const EnvSettings * settings, f32 weight) {
     m_layers.Add({settings, weight});
 }
 
-bool EnvSelection::SelectHeaviest() {
+bool EnvSelection::KeepHeaviestLayers() {
     std::stable_sort(m_layers.begin(), m_layers.end(),
                      [](const EnvLayer & a, const EnvLayer & b) { return a.weight > b.weight; });
     if (m_layers.Count() > ENV_MAX_LAYERS) m_layers.SetCount(ENV_MAX_LAYERS);

@@ -147,7 +147,7 @@ void EnvSky::Update(f32 seconds, const EnvSettings & settings, const Coord3f & s
         !(sunDirection == m_sunDirection))
         BuildSun(settings, sunDirection);
     if (!VERIFY(selection.Count())) return;
-    const bool haveLayersChanged = selection.SelectHeaviest();
+    const bool haveLayersChanged = selection.KeepHeaviestLayers();
     if (haveLayersChanged) UpdateDomeMaterials();
     for (u32 i = 0; i < DOMES; ++i) {
         m_scroll[i] += seconds * settings.cloudScroll[i] / SECONDS_PER_TURN;

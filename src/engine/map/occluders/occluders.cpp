@@ -33,7 +33,7 @@ OccluderLayer * OccludersImport(MsReader data) {
     return nullptr;
 }
 
-u32 OccludersAdd(OccluderLayer * occluders, u32 count, const Coord3f * points) {
+u32 OccludersAdd(OccluderLayer * layer, u32 count, const Coord3f * points) {
     constexpr u32 NO_OCCLUDER = ~0u;
     Occluder occluder = {};
     if (count != OCCLUDER_POINTS) return NO_OCCLUDER;
@@ -44,22 +44,22 @@ u32 OccludersAdd(OccluderLayer * occluders, u32 count, const Coord3f * points) {
         occluder.centre.y += point.y / OCCLUDER_POINTS;
         occluder.centre.z += point.z / OCCLUDER_POINTS;
     }
-    return occluders->occluders.Add(occluder);
+    return layer->occluders.Add(occluder);
 }
 
 // Whether the occluder is between the eye and the target, seen from above.
 static bool IsBetweenEyeAndTarget(const Occluder & occluder, const Coord3f & eye, const Coord3f & target) {
-    const Coord3f &a = occluder.points[0], &b = occluder.points[2];
+    const Coord3f &a = occluder.points[0], &b = occluder.points[2];  // opposite corners
     return MathSegmentsIntersect({eye.x, eye.y}, {target.x - eye.x, target.y - eye.y}, {a.x, a.y},
                                  {b.x - a.x, b.y - a.y});
 }
 
-u32 OccludersCollect(const OccluderLayer * occluders, const Coord3f & eye, const Coord3f & target,
+u32 OccludersCollect(const OccluderLayer * layer, const Coord3f & eye, const Coord3f & target,
                      TArray<Coord3f> * points) {
     constexpr f32 MAX_DISTANCE = 20000;
     u32 count = 0;
-    if (!occluders) return 0;
-    for (const Occluder & occluder : occluders->occluders) {
+    if (!layer) return 0;
+    for (const Occluder & occluder : layer->occluders) {
         const Coord3f offset = MathSub3(occluder.centre, eye);
         if (!(MathDot3(offset, offset) <= MAX_DISTANCE * MAX_DISTANCE) ||
             IsBetweenEyeAndTarget(occluder, eye, target))

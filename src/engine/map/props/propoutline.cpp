@@ -35,9 +35,9 @@ const PropOutlines::Model & PropOutlines::GetOrReadModel(u32 fileIndex) {
         LogMsg(LOG_ERROR, "Prop FileExists: %08x", fileId);
         return model;
     }
-    const HandleOwner<HFile> handle = ModelOpenCollision(m_names[fileIndex]);
+    const HandleOwner<HFile> file = ModelOpenCollision(m_names[fileIndex]);
     ModelCollision collision;
-    if (!handle || !ModelReadCollisionData(handle, &collision)) return model;
+    if (!file || !ModelReadCollisionData(file, &collision)) return model;
     SimplifyOutline(collision.outline, &model.outline);
     for (const MdlRadius & entry : collision.radii) {
         model.radius = entry.radius;
@@ -53,7 +53,7 @@ f32 PropOutlines::GetRadius(u32 fileIndex) { return GetOrReadModel(fileIndex).ra
 void PropOutlines::AddFootprint(u32 count, const Coord2f * corners) {
     for (u32 i = 0; i < count; ++i)
         m_groundOutlines.Add(
-            {corners[i].x, corners[i].y, 0, 0, i + 1 == count ? PATH_POINT_LOOP_END : 0, 0, 0});
+            {.x = corners[i].x, .y = corners[i].y, .flags = i + 1 == count ? PATH_POINT_LOOP_END : 0});
 }
 
 bool PropOutlines::Add(u32 prop, const PropTransform & transform) {

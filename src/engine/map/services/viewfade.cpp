@@ -54,17 +54,18 @@ bool ViewIsBlocked(const ViewLine & view, const ViewOccluder & occluder, const C
 }
 
 void ViewFade::Update(bool isBlocking, f32 seconds) {
-    // Seconds, opacity, and opacity per second.
-    constexpr f32 FADE_IN_DELAY_SECONDS = 0.5f, MIN_OPACITY = 0.2f, FADE_OUT_RATE = 2, FADE_IN_RATE = 4;
+    // m_delaySeconds counts down before the object fades out, and up before it fades in again.
+    constexpr f32 FADE_IN_DELAY_SECONDS = 0.5f, MIN_OPACITY = 0.2f, FADE_OUT_RATE = 2,
+                  FADE_IN_RATE = 4;  // opacity per second
     if (isBlocking) {
-        if (m_holdSeconds > 0)
-            m_holdSeconds = std::max(m_holdSeconds - seconds, 0.0f);
+        if (m_delaySeconds > 0)
+            m_delaySeconds = std::max(m_delaySeconds - seconds, 0.0f);
         else
             m_opacity = std::max(m_opacity - FADE_OUT_RATE * seconds, MIN_OPACITY);
-    } else if (m_holdSeconds < FADE_IN_DELAY_SECONDS) {
-        m_holdSeconds = std::min(m_holdSeconds + seconds, FADE_IN_DELAY_SECONDS);
+    } else if (m_delaySeconds < FADE_IN_DELAY_SECONDS) {
+        m_delaySeconds = std::min(m_delaySeconds + seconds, FADE_IN_DELAY_SECONDS);
     } else {
         m_opacity = std::min(m_opacity + FADE_IN_RATE * seconds, 1.0f);
-        if (m_opacity == 1) m_holdSeconds = HOLD_SECONDS;
+        if (m_opacity == 1) m_delaySeconds = FADE_OUT_DELAY_SECONDS;
     }
 }

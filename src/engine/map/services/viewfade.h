@@ -28,8 +28,8 @@ public:
     void Update(bool isBlocking, f32 seconds);
 
 private:
-    static constexpr f32 HOLD_SECONDS = 1.5f;  // delay before fading
+    static constexpr f32 FADE_OUT_DELAY_SECONDS = 1.5f;  // delay before fading
 
     f32 m_opacity = 1;
-    f32 m_holdSeconds = HOLD_SECONDS;  // seconds until the object fades out or in
+    f32 m_delaySeconds = FADE_OUT_DELAY_SECONDS;  // seconds until the object fades out or in
 };

@@ -18,10 +18,10 @@ static TerrainRecord * CreateRecord(u32 mapFlags, const Rect2f & rect, const Map
     for (u32 chunk = 0; chunk < chunks.x * chunks.y; ++chunk) {
         constexpr f32 INF = std::numeric_limits<f32>::infinity();
         TrnHeightRange range = {INF, -INF};  // z points down: the highest point has the smallest z
-        for (u32 vertex = 0; vertex < TRN_CORNERS_PER_SIDE * TRN_CORNERS_PER_SIDE; ++vertex) {
+        for (u32 vertex = 0; vertex < TRN_VERTICES_PER_SIDE * TRN_VERTICES_PER_SIDE; ++vertex) {
             const f32 z =
-                terrain->data.heights.At(chunk % chunks.x * MAP_CHUNK_TILES + vertex % TRN_CORNERS_PER_SIDE,
-                                         chunk / chunks.x * MAP_CHUNK_TILES + vertex / TRN_CORNERS_PER_SIDE);
+                terrain->data.heights.At(chunk % chunks.x * MAP_CHUNK_TILES + vertex % TRN_VERTICES_PER_SIDE,
+                                         chunk / chunks.x * MAP_CHUNK_TILES + vertex / TRN_VERTICES_PER_SIDE);
             range = {std::min(range.highest, z), std::max(range.lowest, z)};
         }
         terrain->ranges.Add(range);
@@ -42,8 +42,8 @@ TerrainRecord * TrnCreateFromData(const Rect2f & mapRect, u32 mapFlags, MsReader
     return CreateRecord(mapFlags, mapRect, names, purpose, std::move(terrainData));
 }
 
-static u32 CalcTilesPerSide(f32 side) {
-    const u32 tiles = MathRoundToUnsigned(side / MAP_TILE_SIZE);
+static u32 CalcTilesPerSide(f32 sideLength) {
+    const u32 tiles = MathRoundToUnsigned(sideLength / MAP_TILE_SIZE);
     return std::clamp(MathNextMultiplePow2(std::min(tiles, TRN_MAX_SIDE), MAP_CHUNK_TILES),
                       tiles ? MAP_CHUNK_TILES : 2 * MAP_CHUNK_TILES, TRN_MAX_SIDE);
 }

@@ -57,18 +57,18 @@ bool TrnQueryVertexRect(const TerrainRecord * terrain, const Rect2f & rect, u32 
 }
 
 // Clamps invalid rectangles, so that iterators never leave the grid.
-static GrRectu ClipVertices(const TerrainRecord & terrain, const GrRectu & vertices) {
+static GrRectu ClipVertices(const TerrainRecord & terrain, const GrRectu & vertexRect) {
     const GrRectu terrainRect = TrnGetVertexRect(&terrain);
-    VERIFY(vertices.x0 <= vertices.x1 && vertices.y0 <= vertices.y1 && vertices.x1 <= terrainRect.x1 &&
-           vertices.y1 <= terrainRect.y1);
-    const u32 x1 = std::min(vertices.x1, terrainRect.x1), y1 = std::min(vertices.y1, terrainRect.y1);
-    return {std::min(vertices.x0, x1), std::min(vertices.y0, y1), x1, y1};
+    VERIFY(vertexRect.x0 <= vertexRect.x1 && vertexRect.y0 <= vertexRect.y1 &&
+           vertexRect.x1 <= terrainRect.x1 && vertexRect.y1 <= terrainRect.y1);
+    const u32 x1 = std::min(vertexRect.x1, terrainRect.x1), y1 = std::min(vertexRect.y1, terrainRect.y1);
+    return {std::min(vertexRect.x0, x1), std::min(vertexRect.y0, y1), x1, y1};
 }
 TTileGridIter<const f32> TrnHeights(const TerrainRecord * terrain, const GrRectu & vertices) {
     return terrain->data.heights.Iterate(ClipVertices(*terrain, vertices));
 }
 TTileGridIter<const u8> TrnTileIds(const TerrainRecord * terrain, const GrRectu & vertices) {
-    return terrain->data.tileIds.Iterate(ClipVertices(*terrain, vertices));
+    return terrain->data.tileTypes.Iterate(ClipVertices(*terrain, vertices));
 }
 
 void TrnCopyHeights(const TerrainRecord * terrain, TArray<f32> * heights) {
@@ -85,7 +85,7 @@ void TrnCopyHeights(const TerrainRecord * terrain, TArray<f32> * heights) {
 
 u32 TrnTileKindAt(const TerrainRecord * terrain, Coord2u vertex) {
     if (!VERIFY(terrain && vertex.x <= terrain->data.dims.x && vertex.y <= terrain->data.dims.y)) return 0;
-    return terrain->data.kinds[terrain->data.tileIds.At(vertex.x, vertex.y)];
+    return terrain->data.kinds[terrain->data.tileTypes.At(vertex.x, vertex.y)];
 }
 const u32 * TrnGetTileKinds(const TerrainRecord * terrain, u32 * count) {
     *count = terrain ? terrain->data.kinds.Count() : 0;

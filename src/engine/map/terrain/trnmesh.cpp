@@ -1,11 +1,11 @@
 #include "engine/map/terrain/trnmesh.h"
 #include <cmath>
 
-constexpr u64 ALL_CORNERS = (u64{1} << TRN_CORNERS_PER_SIDE) - 1;
+constexpr u64 ALL_CORNERS = (u64{1} << TRN_VERTICES_PER_SIDE) - 1;
 
 void TrnMesh::SplitAll() {
     for (u32 box = 0; box < TRN_BOXES; ++box) Split(box);
-    std::fill_n(corners, TRN_CORNERS_PER_SIDE, ALL_CORNERS);
+    std::fill_n(corners, TRN_VERTICES_PER_SIDE, ALL_CORNERS);
 }
 
 static void MarkCorners(TrnMesh * mesh, u32 box, u32 x, u32 y, u32 size) {
@@ -20,7 +20,7 @@ static void MarkCorners(TrnMesh * mesh, u32 box, u32 x, u32 y, u32 size) {
     mesh->corners[y + size] |= columnBits;
 }
 void TrnMesh::ResetCorners() {
-    std::fill_n(corners, TRN_CORNERS_PER_SIDE, u64{0});
+    std::fill_n(corners, TRN_VERTICES_PER_SIDE, u64{0});
     MarkCorners(this, 0, 0, 0, MAP_CHUNK_TILES);
 }
 
@@ -28,7 +28,7 @@ u64 TrnMesh::GetSideCorners(TrnSide side) const {
     if (side == TRN_UPPER) return corners[0];
     if (side == TRN_LOWER) return corners[MAP_CHUNK_TILES];
     u64 bits = 0;
-    for (u32 y = 0; y < TRN_CORNERS_PER_SIDE; ++y)
+    for (u32 y = 0; y < TRN_VERTICES_PER_SIDE; ++y)
         bits |= (corners[y] >> (side == TRN_LEFT ? 0 : MAP_CHUNK_TILES) & 1) << y;
     return bits;
 }
@@ -37,7 +37,7 @@ void TrnMesh::AddSideCorners(TrnSide side, u64 addedCorners) {
         corners[side == TRN_UPPER ? 0 : MAP_CHUNK_TILES] |= addedCorners;
         return;
     }
-    for (u32 y = 0; y < TRN_CORNERS_PER_SIDE; ++y)
+    for (u32 y = 0; y < TRN_VERTICES_PER_SIDE; ++y)
         corners[y] |= (addedCorners >> y & 1) << (side == TRN_LEFT ? 0 : MAP_CHUNK_TILES);
 }
 
@@ -83,7 +83,7 @@ u32 TrnMeshGetIndices(const TrnMesh & mesh, TArray<u16> * indices) {
 constexpr u32 MERGE_TOLERANCE = 6;
 constexpr u32 MAX_ERROR = 40;  // boxes of the right size for their distance are still split above this error
 
-static void CalcErrors(const f32 (&heights)[TRN_CORNERS_PER_SIDE][TRN_CORNERS_PER_SIDE], u32 box, u32 x,
+static void CalcErrors(const f32 (&heights)[TRN_VERTICES_PER_SIDE][TRN_VERTICES_PER_SIDE], u32 box, u32 x,
                        u32 y, u32 size, TrnBoxErrors * errors) {
     if (box >= TRN_BOXES) return;
     const f32 upperLeft = heights[y][x], upperRight = heights[y][x + size];
@@ -122,7 +122,7 @@ static void CalcErrors(const f32 (&heights)[TRN_CORNERS_PER_SIDE][TRN_CORNERS_PE
         if (child < TRN_BOXES) errors->box[box] = std::max(errors->box[box], errors->box[child]);
     }
 }
-void TrnCalcBoxErrors(const f32 (&heights)[TRN_CORNERS_PER_SIDE][TRN_CORNERS_PER_SIDE],
+void TrnCalcBoxErrors(const f32 (&heights)[TRN_VERTICES_PER_SIDE][TRN_VERTICES_PER_SIDE],
                       TrnBoxErrors * errors) {
     CalcErrors(heights, 0, 0, 0, MAP_CHUNK_TILES, errors);
 }

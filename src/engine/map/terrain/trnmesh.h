@@ -9,8 +9,8 @@
 #pragma once
 #include "engine/map/map.h"
 
-constexpr u32 TRN_CORNERS_PER_SIDE = MAP_CHUNK_TILES + 1;
-constexpr u32 TRN_CORNERS_PER_CHUNK = TRN_CORNERS_PER_SIDE * TRN_CORNERS_PER_SIDE;
+constexpr u32 TRN_VERTICES_PER_SIDE = MAP_CHUNK_TILES + 1;
+constexpr u32 TRN_VERTICES_PER_CHUNK = TRN_VERTICES_PER_SIDE * TRN_VERTICES_PER_SIDE;
 
 // Box 0 is the whole chunk. Children of box i are 4 i + 1 to 4 i + 4: upper left, upper right, lower left, lower
 // right.
@@ -27,7 +27,7 @@ enum TrnSide : u32 {
 
 struct TrnMesh {
     u64 splitBits[(TRN_BOXES + 63) / 64] = {};  // a bit per box
-    u64 corners[TRN_CORNERS_PER_SIDE] = {};     // a bit per column, for each row: set at the corners of boxes
+    u64 corners[TRN_VERTICES_PER_SIDE] = {};    // a bit per column, for each row: set at the corners of boxes
 
     bool operator==(const TrnMesh &) const = default;
     bool IsSplit(u32 box) const { return box < TRN_BOXES && splitBits[box / 64] >> box % 64 & 1; }
@@ -75,8 +75,8 @@ void TrnVisitTriangles(const TrnMesh & mesh, const Filter & includes, const F & 
 
 // Order of a chunk's vertices: those of coarse meshes first, so that the GPU processes few vertices for them.
 struct TrnVertexOrder {
-    u16 index[TRN_CORNERS_PER_SIDE][TRN_CORNERS_PER_SIDE];  // by row, then column
-    u8 coords[TRN_CORNERS_PER_CHUNK][2];                    // column and row
+    u16 index[TRN_VERTICES_PER_SIDE][TRN_VERTICES_PER_SIDE];  // by row, then column
+    u8 coords[TRN_VERTICES_PER_CHUNK][2];                     // column and row
 };
 extern const TrnVertexOrder g_trnVertexOrder;
 
@@ -87,7 +87,7 @@ u32 TrnMeshGetIndices(const TrnMesh & mesh, TArray<u16> * indices);
 struct TrnBoxErrors {
     u8 box[TRN_BOXES];
 };
-void TrnCalcBoxErrors(const f32 (&heights)[TRN_CORNERS_PER_SIDE][TRN_CORNERS_PER_SIDE],
+void TrnCalcBoxErrors(const f32 (&heights)[TRN_VERTICES_PER_SIDE][TRN_VERTICES_PER_SIDE],
                       TrnBoxErrors * errors);
 
 // Splits boxes that are too large for their distance, or too rough. weights: TrnDistanceWeight at the chunk's upper

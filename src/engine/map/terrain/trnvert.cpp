@@ -42,13 +42,13 @@ static void InitVertex(const TerrainRecord & terrain, u32 x, u32 y, V * vertex) 
 }
 
 HGrGeoset TrnCreateFarGeoset(const TerrainRecord & terrain, Coord2u chunk, const TArray<u16> & indices) {
-    auto * vertices = static_cast<FarVertex *>(MemAlloc(TRN_CORNERS_PER_CHUNK * sizeof(FarVertex)));
-    for (u32 i = 0; i < TRN_CORNERS_PER_CHUNK; ++i) {
+    auto * vertices = static_cast<FarVertex *>(MemAlloc(TRN_VERTICES_PER_CHUNK * sizeof(FarVertex)));
+    for (u32 i = 0; i < TRN_VERTICES_PER_CHUNK; ++i) {
         const u32 x = g_trnVertexOrder.coords[i][0], y = g_trnVertexOrder.coords[i][1];
         InitVertex(terrain, chunk.x * MAP_CHUNK_TILES + x, chunk.y * MAP_CHUNK_TILES + y, &vertices[i]);
         vertices[i].coords = {ToTexCoord(x), ToTexCoord(y)};
     }
-    return GrGeosetCreate({TRN_CORNERS_PER_CHUNK, FAR_FVF, vertices, indices.Count(), indices.Data()},
+    return GrGeosetCreate({TRN_VERTICES_PER_CHUNK, FAR_FVF, vertices, indices.Count(), indices.Data()},
                           GR_GEOSET_OWN_VERTICES);
 }
 

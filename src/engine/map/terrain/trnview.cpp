@@ -225,9 +225,9 @@ bool TrnView::SplitChunk(TrnChunk * chunk, i32 * budget) {
     const u32 x0 = chunk->coord.x * MAP_CHUNK_TILES, y0 = chunk->coord.y * MAP_CHUNK_TILES;
     const auto & heights = m_terrain.data.heights;
     if (isFirstMesh) {
-        f32 chunkHeights[TRN_CORNERS_PER_SIDE][TRN_CORNERS_PER_SIDE];
-        for (u32 y = 0; y < TRN_CORNERS_PER_SIDE; ++y)
-            for (u32 x = 0; x < TRN_CORNERS_PER_SIDE; ++x) chunkHeights[y][x] = heights.At(x0 + x, y0 + y);
+        f32 chunkHeights[TRN_VERTICES_PER_SIDE][TRN_VERTICES_PER_SIDE];
+        for (u32 y = 0; y < TRN_VERTICES_PER_SIDE; ++y)
+            for (u32 x = 0; x < TRN_VERTICES_PER_SIDE; ++x) chunkHeights[y][x] = heights.At(x0 + x, y0 + y);
         TrnCalcBoxErrors(chunkHeights, &chunk->errors);
     }
     if (!chunk->level) {

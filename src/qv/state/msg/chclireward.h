@@ -12,7 +12,7 @@ enum RewardKind : u32 {
     REWARD_MEDAL,
     REWARD_MISSION,
     REWARD_PROGRESS,
-    REWARDS,
+    REWARD_KINDS,
 };
 struct RewardMsg {
     MSG_ID(TopicMsgId(TOPIC_CHCLIREWARD, 0));

@@ -132,7 +132,7 @@ TEST(MapEnvironment, SelectsTheTwoHeaviestSkies) {
         selection.Clear();
         u32 index = 0;
         for (const f32 weight : weights) selection.Add(&skies[index++], weight);
-        return selection.SelectHeaviest();
+        return selection.KeepHeaviestLayers();
     };
     EXPECT_TRUE(selectSkies({0.2f, 0.5f, 0.3f}));
     ASSERT_EQ(selection.Count(), 2u);

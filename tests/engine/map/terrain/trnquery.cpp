@@ -192,7 +192,7 @@ TEST(TrnQuery, LinesHitTheTerrainFromAbove) {
 TEST(TrnGrid, RectanglesSnapToVertices) {
     TerrainMaker maker({64, 32});
     maker.SetHeights([](u32 x, u32 y) { return -static_cast<f32>(x + 100 * y); });
-    maker.data.tileIds.At(5, 7) = 2;
+    maker.data.tileTypes.At(5, 7) = 2;
     TerrainScope terrain(maker.Load(0, TRN_FOR_BLOAT));
     const Rect2f rect = maker.Rect();
     const auto toWorld = [&](f32 x, f32 y) { return Coord2f{rect.x0 + x, rect.y1 - y}; };

@@ -32,10 +32,10 @@ protected:
                 u8 type = slope > 70 ? 3 : z > -40 ? 0 : 1;
                 if (std::abs(static_cast<f32>(y) - 75 - 5 * std::sin(static_cast<f32>(x) / 9)) < 1.2f)
                     type = 2;
-                data.tileIds.At(x, y) = type;
+                data.tileTypes.At(x, y) = type;
             }
         }
-        data.tileIds.FillLastRowAndColumn();
+        data.tileTypes.FillLastRowAndColumn();
         data.sunAngle = 0.785f;
         data.shadowColor = 3 << 11 | 8 << 5 | 6;
         GroundShadows shadows(data);
@@ -133,7 +133,7 @@ TEST_F(TerrainImageTest, WetGroundReflectsTheSky) {
 TEST_F(TerrainImageTest, MissingTileTextureIsWhite) {
     TerrainMaker maker({64, 64});
     maker.SetHeights([](u32, u32) { return -50.0f; });
-    for (u32 i = 0; i < 64 * 64; ++i) maker.data.tileIds.At(i % 64, i / 64) = i % 64 / 22 + 1;
+    for (u32 i = 0; i < 64 * 64; ++i) maker.data.tileTypes.At(i % 64, i / 64) = i % 64 / 22 + 1;
     MapFileNames names = AddTerrainTypes({0x5C8A3C, 0x9C8060});
     names.Add(99);  // the file does not exist, and the fourth type has no name
     LogCapture lines;

@@ -60,7 +60,7 @@ protected:
         TerrainMaker maker({256, 192});
         maker.SetRoughHills(30, &random);
         for (u32 i = 0; i < 256 * 192; ++i)
-            maker.data.tileIds.At(i % 256, i / 256) = static_cast<u8>(i / 977 % 4);
+            maker.data.tileTypes.At(i % 256, i / 256) = static_cast<u8>(i / 977 % 4);
         maker.data.viewDistance = 3 * MAP_CHUNK_SIZE;
         terrain = maker.Load(0, TRN_FOR_VIEW);
     }
@@ -210,7 +210,7 @@ TEST_F(TrnViewTest, FindsPointsInFullShadow) {
 }
 
 TEST(TrnMesh, SplitsNearBoxesAndMergesFlatOnes) {
-    f32 heights[TRN_CORNERS_PER_SIDE][TRN_CORNERS_PER_SIDE] = {};
+    f32 heights[TRN_VERTICES_PER_SIDE][TRN_VERTICES_PER_SIDE] = {};
     TrnBoxErrors errors;
     TrnMesh mesh;
     const auto countTriangles = [&](f32 distance) {
@@ -225,7 +225,7 @@ TEST(TrnMesh, SplitsNearBoxesAndMergesFlatOnes) {
     EXPECT_EQ(countTriangles(100), 2u) << "flat ground needs no more, however near";
     for (f32 & height : heights[20]) height = 150;
     EXPECT_GT(countTriangles(4000), 100u) << "a river in it can be seen from afar";
-    for (u32 i = 0; i < TRN_CORNERS_PER_CHUNK; ++i)
+    for (u32 i = 0; i < TRN_VERTICES_PER_CHUNK; ++i)
         heights[i / 33][i % 33] =
             700 * std::sin(static_cast<f32>(i % 33) / 2) * std::cos(static_cast<f32>(i / 33) / 3);
     const u32 near = countTriangles(1000), middle = countTriangles(13000), far = countTriangles(30000);

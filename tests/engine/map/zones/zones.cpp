@@ -102,8 +102,8 @@ protected:
             return std::round(-200 - 190 * std::sin(f32(x) / 9) * std::cos(f32(y) / 7));
         });
         for (u32 y = 20; y < 40; ++y)
-            for (u32 x = 0; x < 64; ++x) ground.data.tileIds.At(x, y) = 3;  // a road
-        ground.data.heights.FillLastRowAndColumn(), ground.data.tileIds.FillLastRowAndColumn();
+            for (u32 x = 0; x < 64; ++x) ground.data.tileTypes.At(x, y) = 3;  // a road
+        ground.data.heights.FillLastRowAndColumn(), ground.data.tileTypes.FillLastRowAndColumn();
         const auto tree = [](u32 file, f32 radius) {
             Figure figure = MakeEmptyFigure();
             if (radius) figure.file.shapes.Add({MDL_SHAPE_TRUNK, radius, 100});

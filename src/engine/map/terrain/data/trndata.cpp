@@ -37,7 +37,7 @@ constexpr u32 LIST_WIDTH_BITS = 3;  // width of the field with a list's value wi
 void TrnData::Create(Coord2u tiles) {
     dims = tiles;
     heights.Create(tiles);
-    tileIds.Create(tiles);
+    tileTypes.Create(tiles);
     light.Create(tiles);
     variants.SetCountZero(tiles.x / TRN_VARIANTS_PER_BYTE * tiles.y);
 }
@@ -133,7 +133,7 @@ bool TrnDataRead(const Rect2f & mapRect, MsReader data, MapProgress * progress, 
     progress->Set(0.1f);
     if (!MsChunkRead(&data, TAG_HEIGHTS, &body) || !ReadGrid(body, *terrain, &terrain->heights)) return false;
     progress->Set(0.5f);
-    if (!MsChunkRead(&data, TAG_TILE_IDS, &body) || !ReadGrid(body, *terrain, &terrain->tileIds))
+    if (!MsChunkRead(&data, TAG_TILE_IDS, &body) || !ReadGrid(body, *terrain, &terrain->tileTypes))
         return false;
 
     if (!MsChunkRead(&data, TAG_PRIORITIES, &body)) return false;
@@ -160,7 +160,7 @@ bool TrnDataRead(const Rect2f & mapRect, MsReader data, MapProgress * progress, 
     if (terrain->hasShine) terrain->shine = ReadShine(&body);
     return (!terrain->hasShine || body.IsGood()) && MsChunkRead(&data, MS_TAG_END, &body) &&
            AreHeightsValid(terrain->heights, terrain->Chunks()) &&
-           AreTileIdsValid(terrain->tileIds, terrain->Chunks(), typeCount);
+           AreTileIdsValid(terrain->tileTypes, terrain->Chunks(), typeCount);
 }
 
 // --- Downloaded form --------------------------------------------------------------------------------
@@ -309,7 +309,7 @@ void TrnDataWrite(const TrnData & terrain, TArray<u8> * output) {
     });
     MsTagWrite(output, TAG_TILE_IDS);
     ForEachChunk(terrain, [&](u32 x, u32 y) {
-        output->AddArray(terrain.tileIds.ChunkValues(x, y), BYTE_GRID_CHUNK_BYTES);
+        output->AddArray(terrain.tileTypes.ChunkValues(x, y), BYTE_GRID_CHUNK_BYTES);
     });
     WriteList(terrain.priorities, TAG_PRIORITIES, output);
     WriteList(terrain.kinds, TAG_KINDS, output);

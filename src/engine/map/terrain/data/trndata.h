@@ -7,7 +7,7 @@
 //
 //     TrnData terrain;
 //     terrain.Create({128, 128});
-//     ...heights.At(x, y) = ...; tileIds, priorities, kinds
+//     ...heights.At(x, y) = ...; tileTypes, priorities, kinds
 //     TrnDataRoundHeights(&terrain);
 //     TrnDataWrite(terrain, &stripped);
 //
@@ -35,7 +35,7 @@ struct TrnData {
     f32 ambient = 0.55f;
     f32 diffuse = 0.7f;
     TrnGrid<f32> heights;   // z, which points down: land is negative, the water surface is 0
-    TrnGrid<u8> tileIds;    // tile type per vertex
+    TrnGrid<u8> tileTypes;  // tile type per vertex
     TrnGrid<u8> light;      // 0 to 255 per vertex; computed from the heights
     TArray<u8> priorities;  // per tile type. Higher ones cover lower ones; equal ones do not blend
     TArray<u32> kinds;      // TRN_KIND_..., per tile type

@@ -15,11 +15,11 @@ namespace {
 struct Vec4 {
     u32 v[4];
 };
-Vec4 InverseTransform(const Vec4 & c) {
+Vec4 RestoreFourValues(const Vec4 & c) {
     return {{c.v[0] - c.v[1] - c.v[2], c.v[0] - c.v[1] + c.v[2], c.v[0] + c.v[1] - c.v[3],
              c.v[0] + c.v[1] + c.v[3]}};
 }
-void ForwardTransform(const f32 * values, u32 stride, f32 * coeffs) {
+void CalcMeanAndDifferences(const f32 * values, u32 stride, f32 * coeffs) {
     const f32 a = values[0], b = values[stride], c = values[2 * stride], d = values[3 * stride];
     coeffs[0] = (a + b + c + d) / 4;  // the mean; the others are differences
     coeffs[stride] = (c + d - a - b) / 4;
@@ -69,13 +69,14 @@ bool TrnHeightDecodeChunk(TrnBitReader * reader, f32 (&heights)[TRN_CHUNK_VERTIC
         }
         Vec4 rows[BLOCK_SIDE];
         for (u32 x = 0; x < BLOCK_SIDE; ++x) {
-            const Vec4 column = InverseTransform({{coeffs[x], coeffs[4 + x], coeffs[8 + x], coeffs[12 + x]}});
+            const Vec4 column =
+                RestoreFourValues({{coeffs[x], coeffs[4 + x], coeffs[8 + x], coeffs[12 + x]}});
             for (u32 y = 0; y < BLOCK_SIDE; ++y) rows[y].v[x] = column.v[y];
         }
         f32 * corner = heights + block / BLOCKS_PER_SIDE * BLOCK_SIDE * MAP_CHUNK_TILES +
                        block % BLOCKS_PER_SIDE * BLOCK_SIDE;
         for (u32 y = 0; y < BLOCK_SIDE; ++y) {
-            const Vec4 row = InverseTransform(rows[y]);
+            const Vec4 row = RestoreFourValues(rows[y]);
             for (u32 x = 0; x < BLOCK_SIDE; ++x)
                 corner[y * MAP_CHUNK_TILES + x] = static_cast<f32>(static_cast<i32>(row.v[x]));
         }
@@ -97,8 +98,8 @@ void TrnHeightEncodeChunk(const f32 (&heights)[TRN_CHUNK_VERTICES], TArray<u8> *
             values[i] = std::clamp(corner[i / BLOCK_SIDE * MAP_CHUNK_TILES + i % BLOCK_SIDE],
                                    -TRN_MAX_CODED_HEIGHT, TRN_MAX_CODED_HEIGHT);
         for (u32 y = 0; y < BLOCK_SIDE; ++y)
-            ForwardTransform(values + BLOCK_SIDE * y, 1, rows + BLOCK_SIDE * y);
-        for (u32 x = 0; x < BLOCK_SIDE; ++x) ForwardTransform(rows + x, BLOCK_SIDE, transformed + x);
+            CalcMeanAndDifferences(values + BLOCK_SIDE * y, 1, rows + BLOCK_SIDE * y);
+        for (u32 x = 0; x < BLOCK_SIDE; ++x) CalcMeanAndDifferences(rows + x, BLOCK_SIDE, transformed + x);
         for (u32 i = 0; i < BLOCK_SIDE * BLOCK_SIDE; ++i) coeffs[block][i] = MathRoundToInt(transformed[i]);
         minMean = std::min(minMean, coeffs[block][0]);
         maxMean = std::max(maxMean, coeffs[block][0]);

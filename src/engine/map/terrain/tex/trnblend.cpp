@@ -29,8 +29,8 @@ void TrnCalcChunkBlend(const TrnData & terrain, Coord2u chunk, TrnChunkBlend * b
     const u32 x0 = chunk.x * MAP_CHUNK_TILES, y0 = chunk.y * MAP_CHUNK_TILES;
     for (u32 i = 0; i < MAP_CHUNK_TILES * MAP_CHUNK_TILES; ++i) {
         const u32 x = x0 + i % MAP_CHUNK_TILES, y = y0 + i / MAP_CHUNK_TILES;
-        const u8 types[] = {terrain.tileIds.At(x, y), terrain.tileIds.At(x + 1, y),
-                            terrain.tileIds.At(x, y + 1), terrain.tileIds.At(x + 1, y + 1)};
+        const u8 types[] = {terrain.tileTypes.At(x, y), terrain.tileTypes.At(x + 1, y),
+                            terrain.tileTypes.At(x, y + 1), terrain.tileTypes.At(x + 1, y + 1)};
         FindLayers(terrain, types, &(*blend)[i]);
         const u32 randomVariant = RandomStreamNext(&random) & 3, storedVariant = terrain.Variant(x, y);
         (*blend)[i].variant = static_cast<u8>(storedVariant ? storedVariant : randomVariant);

@@ -14,12 +14,12 @@ static void FillTerrain(TrnData * ground, TestRandom * random, f32 roughness) {
         for (u32 x = 0; x < TILES.x; ++x) {
             const f32 hill = 700 * std::sin(static_cast<f32>(x) / 9) * std::cos(static_cast<f32>(y) / 7);
             ground->heights.At(x, y) = hill + roughness * (random->Unit() - 0.5f);
-            ground->tileIds.At(x, y) = static_cast<u8>(random->Below(3));
+            ground->tileTypes.At(x, y) = static_cast<u8>(random->Below(3));
             ground->variants[(y * TILES.x + x) / 4] |= static_cast<u8>(random->Below(4) << x % 4 * 2);
         }
     }
     ground->heights.FillLastRowAndColumn();
-    ground->tileIds.FillLastRowAndColumn();
+    ground->tileTypes.FillLastRowAndColumn();
     for (const u8 priority : {4, 9, 77}) ground->priorities.Add(priority);
     for (const u32 kind : {0x2u, 0x7Cu, 0x40u}) ground->kinds.Add(kind);
     ground->viewDistance = 9 * MAP_CHUNK_SIZE;
@@ -61,7 +61,7 @@ TEST(TrnData, RoundTripsThroughBothForms) {
                 ASSERT_EQ(read.heights.At(x, y), ground.heights.At(ownX, ownY))
                     << "rounded heights change again";
                 ASSERT_NEAR(read.heights.At(x, y), expected.At(ownX, ownY), 4.5f);
-                ASSERT_EQ(read.tileIds.At(x, y), ground.tileIds.At(ownX, ownY));
+                ASSERT_EQ(read.tileTypes.At(x, y), ground.tileTypes.At(ownX, ownY));
                 if (x < TILES.x && y < TILES.y) ASSERT_EQ(read.Variant(x, y), ground.Variant(x, y));
             }
         }

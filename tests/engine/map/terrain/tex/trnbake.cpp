@@ -55,7 +55,7 @@ TEST(TrnBake, TileTypesAreLayeredByPriority) {
     TrnChunkBlend blend;
     const auto describeLayers = [&](u8 a, u8 b, u8 c, u8 d) {
         const u8 types[] = {a, b, c, d};
-        for (u32 i = 0; i < 4; ++i) maker.data.tileIds.At(4 + i % 2, 4 + i / 2) = types[i];
+        for (u32 i = 0; i < 4; ++i) maker.data.tileTypes.At(4 + i % 2, 4 + i / 2) = types[i];
         TrnCalcChunkBlend(maker.data, {0, 0}, &blend);
         std::string text;
         const auto & tile = blend[4 * 32 + 4];
