@@ -14,10 +14,10 @@ static f32 RidgeNoise(f32 x, u32 seed) {  // fractal noise, 0 to 1
 }
 
 // Height of the firs above a ridge, 0 to 1: two rows of trees, with gaps between groves.
-static f32 FirHeight(f32 u, f32 count, u32 seed) {
+static f32 FirHeight(f32 u, f32 treesPerWidth, u32 seed) {
     f32 height = 0;
     for (u32 row = 0; row < 2; ++row) {
-        const f32 x = u * count + static_cast<f32>(row) * 0.5f, cell = std::floor(x);
+        const f32 x = u * treesPerWidth + static_cast<f32>(row) * 0.5f, cell = std::floor(x);
         const u32 tree = static_cast<u32>(static_cast<i32>(cell)) * 2 + row;
         const f32 grove = SmoothStep(0.34f, 0.56f, RidgeNoise(u * 5, seed + 50));
         if (HashFraction(tree, 1, seed) > 0.85f * grove) continue;
@@ -60,7 +60,7 @@ Color LandscapePainter::GetSkyColor(f32 u, f32 height) const {
     const f32 cloud = SmoothStep(0.56f, 0.80f, 0.68f * coarse + 0.32f * fine) *
                       SmoothStep(0.50f, 0.60f, height) * SmoothStep(0.98f, 0.74f, height);
     color = Mix(color, Mix(m_landscape.horizon, WHITE, 0.25f), cloud * Clamp(0.62f - 0.35f * distance));
-    if (height > 0.62f &&
+    if (height > 0.62f &&  // stars
         HashFraction(static_cast<u32>(u * 1023), static_cast<u32>(height * 511), m_landscape.seed) > 0.9985f)
         color = Mix(color, WHITE, Clamp((height - 0.6f) * 2));
     return color;

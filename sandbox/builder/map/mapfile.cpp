@@ -26,10 +26,10 @@ MapFile::MapFile(Coord2u chunks, const std::vector<MapGroundType> & types, u32 f
     constexpr f32 VIEW_DISTANCE = 1000;
     const Rect2f walkable = {m_rect.x0 + VIEW_DISTANCE, m_rect.y0 + VIEW_DISTANCE, m_rect.x1 - VIEW_DISTANCE,
                              m_rect.y1 - VIEW_DISTANCE};
-    AddWall({{walkable.x0, walkable.y0},
-             {walkable.x1, walkable.y0},
-             {walkable.x1, walkable.y1},
-             {walkable.x0, walkable.y1}});
+    AddBlockedArea({{walkable.x0, walkable.y0},
+                    {walkable.x1, walkable.y0},
+                    {walkable.x1, walkable.y1},
+                    {walkable.x0, walkable.y1}});
 }
 
 // --- terrain
@@ -86,8 +86,8 @@ u8 & MapFile::GroundTypeNear(const Coord2f & point) {
 
 // --- props and lights
 
-u32 MapFile::AddProp(u32 file, const Coord2f & point, f32 degrees, f32 scale, f32 lift, u32 flags) {
-    m_props.push_back({file, {point.x, point.y, -GroundHeight(point) - lift}, degrees, scale, flags});
+u32 MapFile::AddProp(u32 fileId, const Coord2f & point, f32 degrees, f32 scale, f32 lift, u32 flags) {
+    m_props.push_back({fileId, {point.x, point.y, -GroundHeight(point) - lift}, degrees, scale, flags});
     return static_cast<u32>(m_props.size() - 1);
 }
 
@@ -120,7 +120,7 @@ static void WriteProps(const auto & props, const auto & ids, LayerWriter * layer
     for (const auto & prop : props) {
         const i32 angle = static_cast<i32>(std::lround(prop.degrees * 256 / 360));
         const f32 scaleSteps = std::round((prop.scale - MIN_SCALE) / SCALE_STEP);
-        layer->Put(layer->AddNameOnce(prop.file), prop.position, u16{0}, static_cast<u8>(angle),
+        layer->Put(layer->AddFileOnce(prop.file), prop.position, u16{0}, static_cast<u8>(angle),
                    static_cast<u8>(std::clamp(scaleSteps, 0.0f, 255.0f)), static_cast<u8>(prop.flags), u8{0});
     }
     layer->Put(u8{4}, static_cast<u16>(ids.size()));
@@ -163,15 +163,15 @@ static void WriteLights(const auto & lights, LayerWriter * layer) {
                    static_cast<u8>(std::lround((light.strength - MIN_STRENGTH) / STEP)));
 }
 
-static void WriteWalls(const std::vector<std::vector<Coord2f>> & walls, LayerWriter * layer) {
+static void WriteBlockedAreas(const std::vector<std::vector<Coord2f>> & areas, LayerWriter * layer) {
     constexpr u32 MAGIC = 0xFA9A8550;
     usize pointCount = 0;
-    for (const auto & wall : walls) pointCount += wall.size() + 1;
-    layer->Put(MAGIC, u8{0}, static_cast<u16>(walls.size()), static_cast<u16>(pointCount));
-    for (const auto & wall : walls) {
-        layer->Put(static_cast<u8>(wall.size() + 1));
-        for (usize i = 0; i <= wall.size(); ++i) {  // repeats the first corner to close the outline
-            const Coord2f & corner = wall[i % wall.size()];
+    for (const auto & area : areas) pointCount += area.size() + 1;
+    layer->Put(MAGIC, u8{0}, static_cast<u16>(areas.size()), static_cast<u16>(pointCount));
+    for (const auto & area : areas) {
+        layer->Put(static_cast<u8>(area.size() + 1));
+        for (usize i = 0; i <= area.size(); ++i) {  // repeats the first corner to close the outline
+            const Coord2f & corner = area[i % area.size()];
             layer->Put(static_cast<i32>(corner.x), static_cast<i32>(corner.y), u8{0});
         }
     }
@@ -192,7 +192,7 @@ static void WriteShores(const std::vector<MapShore> & shores, LayerWriter * laye
         layer->Put(u32{shore.isLoop}, HEIGHT, OPACITY, shore.wavesPerSecond,
                    static_cast<u32>(shore.points.size()));
         for (const Coord2f & point : shore.points) layer->Put(point);
-        layer->Put(u32{layer->AddNameOnce(shore.texture)});
+        layer->Put(u32{layer->AddFileOnce(shore.texture)});
     }
     MsChunkWrite(&layer->data, MS_TAG_END, nullptr, 0);
 }
@@ -200,12 +200,12 @@ static void WriteShores(const std::vector<MapShore> & shores, LayerWriter * laye
 static void WriteSounds(const MapFile & map, LayerWriter * layer) {
     constexpr u32 MAGIC = 0x6D736E64, VERSION = 2;
     constexpr u16 UNUSED = 0xFFFF;
-    layer->Put(MAGIC, VERSION, u8{0}, layer->AddNameOrNone(map.ambience), layer->AddNameOrNone(map.music));
+    layer->Put(MAGIC, VERSION, u8{0}, layer->AddFileOrNone(map.ambience), layer->AddFileOrNone(map.music));
     layer->Put(u8{1}, static_cast<u16>(map.sounds.size()));
     for (const MapSoundZone & zone : map.sounds) {
         const u32 innerRadius = static_cast<u32>(zone.innerRadius),
                   outerRadius = static_cast<u32>(zone.outerRadius);
-        layer->Put(layer->AddNameOnce(zone.file), UNUSED, zone.point, innerRadius, outerRadius, outerRadius);
+        layer->Put(layer->AddFileOnce(zone.file), UNUSED, zone.point, innerRadius, outerRadius, outerRadius);
     }
     layer->Put(u8{MS_TAG_END});
 }
@@ -276,21 +276,21 @@ void MapFile::Write(u32 fileId, const SourceLocation & location) {
     m_ground.hasShine = wetness.file;
     m_ground.shine = {1, wetness.height, wetness.size, wetness.strength};
     addLayer(MAP_CHUNK_TERRAIN, [&](LayerWriter * layer) {
-        if (wetness.file) layer->AddNameOnce(wetness.file);
-        for (const MapGroundType & type : m_types) layer->AddNameOnce(type.file);
+        if (wetness.file) layer->AddFileOnce(wetness.file);
+        for (const MapGroundType & type : m_types) layer->AddFileOnce(type.file);
         TrnDataWrite(m_ground, &layer->data);
     });
     addLayer(MAP_CHUNK_MISSION,
              [&](LayerWriter * layer) { WriteMission(starts, camera, cameraTarget, layer); });
     addLayer(MAP_CHUNK_WATER, [&](LayerWriter * layer) {
         layer->Put(1u, u8{1});
-        for (const u32 file : rippleTextures) layer->AddNameOnce(file);
+        for (const u32 file : rippleTextures) layer->AddFileOnce(file);
     });
     addLayer(MAP_CHUNK_PATH, [&](LayerWriter * layer) { WritePath(starts, layer); });
     addLayer(MAP_CHUNK_ENVIRONMENT, [&](LayerWriter * layer) { MapWriteWeather(weather, regions, layer); });
     addLayer(MAP_CHUNK_LOCATIONS, [&](LayerWriter * layer) { layer->Put(0x090923F8u, 0u, u8{MS_TAG_END}); });
-    if (!m_walls.empty())
-        addLayer(MAP_CHUNK_COLLISION, [&](LayerWriter * layer) { WriteWalls(m_walls, layer); });
+    if (!m_blockedAreas.empty())
+        addLayer(MAP_CHUNK_COLLISION, [&](LayerWriter * layer) { WriteBlockedAreas(m_blockedAreas, layer); });
     if (!shores.empty()) addLayer(MAP_CHUNK_SHORE, [&](LayerWriter * layer) { WriteShores(shores, layer); });
     if (!reflections.empty())
         addLayer(MAP_CHUNK_CUBEMAP, [&](LayerWriter * layer) { WriteReflections(reflections, layer); });

@@ -102,13 +102,14 @@ public:
     u8 & GroundTypeNear(const Coord2f & point);     // type of the ground's nearest corner; may be changed
 
     // Returns the prop's index. degrees: clockwise from north; lift: height above the ground
-    u32 AddProp(u32 file, const Coord2f & point, f32 degrees = 0, f32 scale = 1, f32 lift = 0, u32 flags = 0);
+    u32 AddProp(u32 fileId, const Coord2f & point, f32 degrees = 0, f32 scale = 1, f32 lift = 0,
+                u32 flags = 0);
     // lets the game server address the prop
     void SetPropId(u32 prop, u16 id) { m_ids.push_back({id, static_cast<u16>(prop)}); }
     void AddLight(const Coord2f & point, f32 height, const Color & color, f32 strength, f32 reach);
-    void AddWall(std::vector<Coord2f> corners) {
-        m_walls.push_back(std::move(corners));
-    }  // characters cannot walk inside
+    void AddBlockedArea(std::vector<Coord2f> corners) {  // characters cannot walk inside
+        m_blockedAreas.push_back(std::move(corners));
+    }
     // Hides everything behind a vertical wall between two points on the ground.
     void AddOccluder(const Coord2f & from, const Coord2f & to, f32 height);
     // Adds a baked shadow: a cone for trees, or a box.
@@ -172,7 +173,7 @@ private:
     std::vector<Light> m_lights;
     std::vector<Shadow> m_shadows;
 
-    std::vector<std::vector<Coord2f>> m_walls;
+    std::vector<std::vector<Coord2f>> m_blockedAreas;
     std::vector<std::array<Coord3f, 4>> m_occluders;
 };
 

@@ -1,11 +1,11 @@
 #include "sandbox/builder/map/maplayers.h"
 #include <algorithm>
 
-u16 LayerWriter::AddNameOnce(u32 file) {
-    const auto found = std::find(m_names.begin(), m_names.end(), file);
-    if (found != m_names.end()) return static_cast<u16>(found - m_names.begin());
-    m_names.push_back(file);
-    return static_cast<u16>(m_names.size() - 1);
+u16 LayerWriter::AddFileOnce(u32 fileId) {
+    const auto found = std::find(m_fileIds.begin(), m_fileIds.end(), fileId);
+    if (found != m_fileIds.end()) return static_cast<u16>(found - m_fileIds.begin());
+    m_fileIds.push_back(fileId);
+    return static_cast<u16>(m_fileIds.size() - 1);
 }
 
 void LayerWriter::Store(HRiff file, MapChunkKind kind) const {
@@ -15,12 +15,12 @@ void LayerWriter::Store(HRiff file, MapChunkKind kind) const {
         RiffWriteChunkEnd(file, id);
     };
     writeChunk(MAP_CHUNK_DATA, data);
-    if (m_names.empty()) return;
+    if (m_fileIds.empty()) return;
     constexpr u32 FILE_NAMES_MAGIC = 0x29939830;
     TArray<u8> fileNames;
     MsWrite(&fileNames, FILE_NAMES_MAGIC);
     MsWrite(&fileNames, u8{1});
-    for (const u32 fileId : m_names) {
+    for (const u32 fileId : m_fileIds) {
         char16_t path[FILE_ID_MAX_PATH] = {};
         FileIdToPath(fileId, path);
         for (const char16_t * c = path; *c; ++c) MsWrite(&fileNames, *c);
@@ -64,18 +64,19 @@ void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & 
     };
     writeTable([&](const MapWeather & settings) {
         constexpr f32 MIST_FADE = 0.3f, MIST_SPEED = 0.2f;
+        constexpr u8 MIST_TILING = 64;  // a quarter of the maximum
         layer->Put(FractionByte(settings.mist ? settings.mistStrength : 0), FractionByte(MIST_FADE),
-                   static_cast<u32>(settings.mistHeight), u8{64}, FractionByte(MIST_SPEED),
-                   layer->AddNameOrNone(settings.mist));
+                   static_cast<u32>(settings.mistHeight), MIST_TILING, FractionByte(MIST_SPEED),
+                   layer->AddFileOrNone(settings.mist));
     });
     writeTable([&](const MapWeather & settings) {
         layer->Put(FractionByte(settings.bloom), FractionByte(settings.saturation), u8{0},
                    ColorBytes({1, 1, 1}));
     });
     writeTable([&](const MapWeather & settings) {
-        constexpr i32 HAZE = -1000;
+        constexpr i32 HAZE_START = -1000, HAZE_END = -1000;
         layer->Put(ColorBytes(settings.fog), static_cast<u32>(settings.fogStart),
-                   static_cast<u32>(settings.fogEnd), HAZE, HAZE);
+                   static_cast<u32>(settings.fogEnd), HAZE_START, HAZE_END);
     });
     writeTable([&](const MapWeather & settings) {
         layer->Put(ColorBytes(settings.ambient), FractionByte(settings.ambient.a), ColorBytes(settings.sun),
@@ -83,12 +84,14 @@ void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & 
     });
     writeTable([&](const MapWeather &) { layer->Put(u16{0xFFFF}); });
     writeTable([&](const MapWeather & settings) {
+        constexpr u16 NO_SECOND_CLOUDS = 0xFFFF;
         constexpr f32 HAZE = 0.15f;  // height of the fog in the sky, relative to the horizon
-        const auto scroll = [](f32 speed) { return static_cast<u16>((speed + 1) * 32768); };
-        layer->Put(FractionByte(settings.cloudScale), layer->AddNameOrNone(settings.sky),
-                   layer->AddNameOrNone(settings.clouds), u16{0xFFFF}, layer->AddNameOrNone(settings.sunDisc),
-                   FractionByte(HAZE), scroll(settings.cloudScroll), scroll(0),
-                   FractionByte(settings.sunSize), u8{0});
+        const auto encodeScroll = [](f32 speed) { return static_cast<u16>((speed + 1) * 32768); };
+        layer->Put(FractionByte(settings.cloudScale), layer->AddFileOrNone(settings.sky),
+                   layer->AddFileOrNone(settings.clouds), NO_SECOND_CLOUDS,
+                   layer->AddFileOrNone(settings.sunDisc), FractionByte(HAZE),
+                   encodeScroll(settings.cloudScroll), encodeScroll(0), FractionByte(settings.sunSize),
+                   u8{0});
     });
     writeTable([&](const MapWeather & settings) {
         constexpr u8 TYPE_STILL = 1, TYPE_WAVES = 2;
@@ -101,11 +104,12 @@ void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & 
         const auto & params = settings.isStill ? still : waves;
         layer->Put(settings.isStill ? TYPE_STILL : TYPE_WAVES, REFLECT_ALL, WATER_HEIGHT, params,
                    ColorAlphaBytes(settings.water), ColorAlphaBytes(settings.waterSurface),
-                   layer->AddNameOrNone(settings.waterPattern), layer->AddNameOrNone(settings.waterBumps));
+                   layer->AddFileOrNone(settings.waterPattern), layer->AddFileOrNone(settings.waterBumps));
     });
     writeTable([&](const MapWeather & settings) {
         constexpr f32 GUST_STRENGTH = 0.2f, MAX_WIND = 1000;
-        layer->Put(AngleByte(settings.windDegrees), u8{0}, FractionByte(GUST_STRENGTH),
+        constexpr u8 ELEVATION = 0;
+        layer->Put(AngleByte(settings.windDegrees), ELEVATION, FractionByte(GUST_STRENGTH),
                    FractionByte(settings.wind / MAX_WIND));
     });
 
@@ -172,7 +176,7 @@ void MapWritePlantZones(const std::vector<MapPlantZone> & zones, LayerWriter * l
             for (usize i = 0; i < plant.files.size(); ++i) layer->Put(plant.flags);
         for (const MapPlant & plant : zone.plants)
             for (const u32 file : plant.files) {
-                layer->AddName(file);
+                layer->AddFile(file);
                 if (plant.radius < MAX_COVER_RADIUS) covers.push_back(nameCount);
                 ++nameCount;
             }

@@ -11,15 +11,15 @@ public:
     void Put(const T &... values) {  // appends the values' bytes
         (MsWrite(&data, values), ...);
     }
-    void AddName(u32 file) { m_names.push_back(file); }
-    u16 AddNameOnce(u32 file);  // index in the layer's list of file names; adds the file if necessary
-    u16 AddNameOrNone(u32 file) { return file ? AddNameOnce(file) : u16{0xFFFF}; }
+    void AddFile(u32 fileId) { m_fileIds.push_back(fileId); }
+    u16 AddFileOnce(u32 fileId);  // index in the layer's list of file names; adds the file if necessary
+    u16 AddFileOrNone(u32 fileId) { return fileId ? AddFileOnce(fileId) : u16{0xFFFF}; }
     void Store(HRiff file, MapChunkKind kind) const;
 
     TArray<u8> data;
 
 private:
-    std::vector<u32> m_names;
+    std::vector<u32> m_fileIds;
 };
 
 void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & regions, LayerWriter * layer);

@@ -15,9 +15,9 @@ static constexpr u32 WINDOWS[ZONE_LEVEL_COUNT] = {0, CellsPerSide(1), CellsPerSi
                                                   CellsPerSide(4)};
 
 static RenderTexture ReadGroundTexture(u32 fileId) {
-    const std::string file = ContentReadOutput(fileId);
+    const std::string content = ContentReadOutput(fileId);
     TrnTileArt tile;
-    if (!tile.Read(static_cast<u32>(file.size()), file.data()))
+    if (!tile.Read(static_cast<u32>(content.size()), content.data()))
         ContentFail("map", 0, "%u is not a ground texture", fileId);
     const ImgBits blocks = tile.TakeImage();
     RenderTexture texture = RenderTextureFromImage(
@@ -108,6 +108,7 @@ void MapRenderer::AddPlants(SoftwareRenderer * renderer, const Coord3f & eye) {
                 if (renderer->ProjectedHeight({centre.x, centre.y, -m_map.GroundHeight(centre)}, cellSize) <=
                     0)
                     continue;
+                // Cells of level 0, the ground cover, are not stored in the field.
                 ZonePlant coverPlants[ZONE_PLANTS_PER_CELL];
                 ZoneCell coverCell;
                 if (!level) m_field.GenerateCell(level, {x, y}, &coverCell, coverPlants);
@@ -126,20 +127,21 @@ void MapRenderer::AddPlants(SoftwareRenderer * renderer, const Coord3f & eye) {
 
 // Blends the types of ground between the corners of a tile, with noise in the transition.
 Color MapRenderer::GetGroundColor(const Coord3f & position, f32 size) const {
-    // each variant of a tile has 112 texels, plus a border of 8
-    constexpr f32 TEXEL_SIZE = MAP_TILE_SIZE / 112;
+    constexpr f32 TEXELS = 112, BORDER = 8, VARIANT_SIDE = BORDER + TEXELS + BORDER;
+    constexpr f32 TEXEL_SIZE = MAP_TILE_SIZE / TEXELS;
     const Coord2f tile = m_map.ToTile({position.x, position.y});
     const u32 column = static_cast<u32>(Clamp(tile.x, 0, static_cast<f32>(m_map.m_ground.dims.x - 1))),
               row = static_cast<u32>(Clamp(tile.y, 0, static_cast<f32>(m_map.m_ground.dims.y - 1)));
     const f32 u = Clamp(tile.x - static_cast<f32>(column)), v = Clamp(tile.y - static_cast<f32>(row));
     const u32 variant = Hash(column, row, 5) & 3;
     const f32 mipLevel = std::log2(std::max(size / TEXEL_SIZE, 1.0f));
-    const auto sampleGround = [&](u32 type) {
+    const auto sampleGround = [&](u32 type) {  // the texture has 2 x 2 variants
         const RenderTexture & texture = m_tiles[type];
         if (mipLevel > 3.5f) return texture.Sample({}, TRN_TILE_MIP_LEVELS - 1);
-        return texture.Sample({(static_cast<f32>(variant % 2) * 128 + 8 + u * 112) / TRN_TILE_TEX_SIDE,
-                               (static_cast<f32>(variant / 2) * 128 + 8 + v * 112) / TRN_TILE_TEX_SIDE, 0},
-                              static_cast<u32>(mipLevel + 0.5f));
+        return texture.Sample(
+            {(static_cast<f32>(variant % 2) * VARIANT_SIDE + BORDER + u * TEXELS) / TRN_TILE_TEX_SIDE,
+             (static_cast<f32>(variant / 2) * VARIANT_SIDE + BORDER + v * TEXELS) / TRN_TILE_TEX_SIDE, 0},
+            static_cast<u32>(mipLevel + 0.5f));
     };
     const auto & ids = m_map.m_ground.tileTypes;
     const u32 types[] = {ids.At(column, row), ids.At(column + 1, row), ids.At(column, row + 1),

@@ -6,6 +6,7 @@
 f32 MapTileEdgeFade(f32 u, f32 v) { return SmoothStep(0.02f, 0.22f, std::min({u, 1 - u, v, 1 - v})); }
 
 f32 MapTileNoise(f32 u, f32 v, u32 variant, u32 cells, u32 octaves, u32 seed) {
+    // Near the edge the noise is symmetric and equal for all variants, so that they match, also if rotated.
     const f32 symmetric =
         FractalNoise(u, v, cells, octaves, seed) + FractalNoise(1 - u, 1 - v, cells, octaves, seed);
     return Mix(0.5f + 0.7f * (symmetric - 1), FractalNoise(u, v, cells, octaves, seed + 40 + variant * 11),

@@ -19,13 +19,13 @@ static void WriteCompleteLanguages(const MergedTexts (&languages)[std::size(MERG
     for (u8 language = 0; language < std::size(languages); ++language) {
         std::ostringstream missingTexts;
         usize missingCount = 0;
-        for (const auto & [id, text] : languages[0]) {
+        for (const auto & [id, text] : languages[TEXT_ENGLISH]) {
             if (languages[language].contains(id)) continue;
             missingTexts << text.file << ':' << text.line << ": text " << id << " is missing in "
                          << MERGED_LANGUAGES[language] << '\n';
             ++missingCount;
         }
-        if (missingCount * 100 > languages[0].size() * MAX_MISSING_PERCENT) continue;
+        if (missingCount * 100 > languages[TEXT_ENGLISH].size() * MAX_MISSING_PERCENT) continue;
         completeLanguages.push_back(language);
         std::cerr << missingTexts.str();
     }

@@ -6,15 +6,16 @@
 #include <sstream>
 
 static bool IsUtf8(const std::string & text) {
+    constexpr u32 INVALID = 4;
     for (usize i = 0; i < text.size();) {
         const u8 first = static_cast<u8>(text[i++]);
         const u32 continuationBytes = first < 0x80   ? 0
-                                      : first < 0xC2 ? 4
+                                      : first < 0xC2 ? INVALID
                                       : first < 0xE0 ? 1
                                       : first < 0xF0 ? 2
                                       : first < 0xF5 ? 3
-                                                     : 4;
-        if (continuationBytes == 4) return false;
+                                                     : INVALID;
+        if (continuationBytes == INVALID) return false;
         for (u32 byte = 0; byte < continuationBytes; ++byte, ++i)
             if (i == text.size() || (static_cast<u8>(text[i]) & 0xC0) != 0x80) return false;
     }
@@ -30,7 +31,7 @@ static std::string UnescapeLineFeeds(std::string text) {
 static std::vector<u32> ParseIds(const std::string & lineText, const std::string & file, u32 line) {
     const usize tab = lineText.find('\t');
     std::istringstream in(tab == std::string::npos ? "" : lineText.substr(0, tab));
-    std::vector<u32> ids;
+    std::vector<u32> ids;  // such as "12,20-25"
     for (std::string range; std::getline(in, range, ',') || ids.empty();) {
         u32 first = 0, last = 0;
         i32 parsedChars = 0;

@@ -16,10 +16,10 @@ static Image PaintStrands(const std::vector<Color> & colors, const FurStrands & 
             for (u32 i = 0; i < STRAND_COUNT; ++i) {
                 const f32 root = 0.08f + 0.84f * (static_cast<f32>(i) + 0.5f) / STRAND_COUNT;
                 const f32 start = 0.15f * HashFraction(i, 4, 7),
-                          position = (v - start) / (0.55f + 0.43f * HashFraction(i, 1, 7) - start),
-                          bend = (HashFraction(i, 2, 7) - 0.5f) * 0.22f * position * position;
-                if (position < 0 || position > 1 ||
-                    std::fabs(x - root - bend) > 0.075f * (1 - strands.taper * position))
+                          alongStrand = (v - start) / (0.55f + 0.43f * HashFraction(i, 1, 7) - start),
+                          bend = (HashFraction(i, 2, 7) - 0.5f) * 0.22f * alongStrand * alongStrand;
+                if (alongStrand < 0 || alongStrand > 1 ||
+                    std::fabs(x - root - bend) > 0.075f * (1 - strands.taper * alongStrand))
                     continue;
                 texel = color * (1.1f + strands.tipBrightness * (v - 0.5f) +
                                  strands.contrast * (HashFraction(i, 3, 7) - 0.5f));
@@ -40,7 +40,7 @@ Fur::Fur(const SdfModel & model, const Mesh & coat, const std::vector<Color> & c
 bool Fur::FindSurface(const Coord3f & origin, const Coord3f & normal, Coord3f * position) const {
     constexpr f32 START_DISTANCE = 18;
     *position = origin + normal * START_DISTANCE;
-    for (u32 step = 0; step < 24; ++step)
+    for (u32 step = 0; step < 24; ++step)  // sphere tracing
         *position = *position - normal * Clamp(m_model.Distance(*position), -6, 6);
     return MathDot3(*position - origin, normal) > 0 && std::fabs(m_model.Distance(*position)) < 0.3f;
 }

@@ -22,11 +22,11 @@ struct Corner {  // of a triangle, projected
 };
 
 static Color SampleTexel(const Image & image, const Coord2f & position) {
-    const auto texel = [](f32 fraction, u32 side) {
+    const auto toTexelIndex = [](f32 fraction, u32 side) {
         return std::min(static_cast<u32>(Clamp(fraction) * static_cast<f32>(side)), side - 1);
     };
-    const u32 argb =
-        image.argb[texel(position.y, image.height) * image.width + texel(position.x, image.width)];
+    const u32 argb = image.argb[toTexelIndex(position.y, image.height) * image.width +
+                                toTexelIndex(position.x, image.width)];
     const auto channel = [=](u32 shift) { return static_cast<f32>(argb >> shift & 0xFF) / 255; };
     return {channel(16), channel(8), channel(0), channel(24)};
 }

@@ -25,10 +25,10 @@ Rotation RotationFraction(const Rotation & rotation, f32 fraction) {
                              RADIANS_PER_DEGREE * fraction);
 }
 
-Rotation RotationBetween(const Coord3f & fromForward, const Coord3f & fromSide, const Coord3f & forward,
-                         const Coord3f & side) {
+Rotation RotationBetween(const Coord3f & fromForward, const Coord3f & fromSide, const Coord3f & toForward,
+                         const Coord3f & toSide) {
     const Coord3f a0 = Normalize(fromForward), c0 = Normalize(Cross(a0, fromSide)), b0 = Cross(c0, a0);
-    const Coord3f a1 = Normalize(forward), c1 = Normalize(Cross(a1, side)), b1 = Cross(c1, a1);
+    const Coord3f a1 = Normalize(toForward), c1 = Normalize(Cross(a1, toSide)), b1 = Cross(c1, a1);
     const f32(&m)[3][3] = {{a1.x * a0.x + b1.x * b0.x + c1.x * c0.x, a1.x * a0.y + b1.x * b0.y + c1.x * c0.y,
                             a1.x * a0.z + b1.x * b0.z + c1.x * c0.z},
                            {a1.y * a0.x + b1.y * b0.x + c1.y * c0.x, a1.y * a0.y + b1.y * b0.y + c1.y * c0.y,
@@ -84,23 +84,23 @@ void PoseBuilder::SolveLimb(u8 upper, Coord3f * end, const Coord3f & bendDirecti
     const u8 lower = static_cast<u8>(upper + 1), last = static_cast<u8>(upper + 2);
     const Coord3f joint = SolveJoint(m_positions[upper], end, Length(RestOffset(upper, lower)),
                                      Length(RestOffset(lower, last)), bendDirection);
-    const Coord3f hingeAtRest = Cross(RestOffset(upper, last), restDirection),
-                  hinge = Cross(*end - m_positions[upper], bendDirection);
+    const Coord3f restHingeAxis = Cross(RestOffset(upper, last), restDirection),
+                  hingeAxis = Cross(*end - m_positions[upper], bendDirection);
     m_rotations[upper] =
-        RotationBetween(RestOffset(upper, lower), hingeAtRest, joint - m_positions[upper], hinge);
-    SetRotation(lower, RotationBetween(RestOffset(lower, last), hingeAtRest, *end - joint, hinge));
+        RotationBetween(RestOffset(upper, lower), restHingeAxis, joint - m_positions[upper], hingeAxis);
+    SetRotation(lower, RotationBetween(RestOffset(lower, last), restHingeAxis, *end - joint, hingeAxis));
 }
 
-std::vector<BonePose> PoseBuilder::BuildKeys() const {
-    std::vector<BonePose> keys(m_positions.size());
-    for (usize i = 1; i < keys.size(); ++i) {
+std::vector<BonePose> PoseBuilder::BuildKeyFrame() const {
+    std::vector<BonePose> bonePoses(m_positions.size());
+    for (usize i = 1; i < bonePoses.size(); ++i) {
         const u8 parent = m_parents[i];
         const Coord3f inheritedPosition =
             m_positions[parent] + m_rotations[parent] * (m_restPositions[i] - m_restPositions[parent]);
-        keys[i] = {Inverse(m_rotations[parent]) * m_rotations[i],
-                   Inverse(m_rotations[parent]) * (m_positions[i] - inheritedPosition)};
+        bonePoses[i] = {Inverse(m_rotations[parent]) * m_rotations[i],
+                        Inverse(m_rotations[parent]) * (m_positions[i] - inheritedPosition)};
     }
-    return keys;
+    return bonePoses;
 }
 
 void SequencesWrite(std::vector<Sequence> sequences, MdlFile * file) {

@@ -16,9 +16,9 @@ Rotation Inverse(const Rotation & rotation);
 Rotation RotationAbout(const Coord3f & unitAxis, f32 degrees);
 // interpolates between no rotation and this one
 Rotation RotationFraction(const Rotation & rotation, f32 fraction);
-// Rotates fromForward to forward, and fromSide as near to side as possible.
-Rotation RotationBetween(const Coord3f & fromForward, const Coord3f & fromSide, const Coord3f & forward,
-                         const Coord3f & side);
+// Rotates fromForward to toForward, and fromSide as near to toSide as possible.
+Rotation RotationBetween(const Coord3f & fromForward, const Coord3f & fromSide, const Coord3f & toForward,
+                         const Coord3f & toSide);
 // degrees: pitch forward, roll to the right, yaw to the right
 Rotation RotationFromEuler(const Coord3f & degrees);
 
@@ -48,7 +48,7 @@ public:
     // restDirection: where the joint points at rest
     void SolveLimb(u8 upper, Coord3f * end, const Coord3f & bendDirection, const Coord3f & restDirection);
 
-    std::vector<BonePose> BuildKeys() const;
+    std::vector<BonePose> BuildKeyFrame() const;
 
 private:
     const Coord3f * m_restPositions;

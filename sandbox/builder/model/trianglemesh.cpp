@@ -196,9 +196,9 @@ public:
             QueueEdge(static_cast<u32>(key >> 32), static_cast<u32>(key), count == 1);
     }
 
-    void CollapseEdges(u32 target) {
+    void CollapseEdges(u32 maxTriangles) {
         usize triangleCount = m_triangles.size();
-        while (triangleCount > target && !m_edges.empty()) {
+        while (triangleCount > maxTriangles && !m_edges.empty()) {
             const Edge edge = m_edges.top();
             m_edges.pop();
             if (edge.revisions != m_revisions[edge.a] + m_revisions[edge.b] ||
@@ -235,6 +235,7 @@ private:
                    sum.Solve(&best) && Length(best - position) < 2 * Length(m_points[a] - m_points[b])) {
             position = best;
         }
+        // Edges on the mirror plane stay there.
         if (m_isBorder[a] && m_isBorder[b] && m_points[a].x == 0 && m_points[b].x == 0) position.x = 0;
         m_edges.push({sum.Error(position), a, b, m_revisions[a] + m_revisions[b], isBorder, position});
     }

@@ -5,13 +5,13 @@
 #include <lame/lame.h>
 #include <memory>
 
-static std::vector<u8> Encode(const Wave & left, const Wave & right, u32 channels, u32 kbits) {
+static std::vector<u8> EncodeMp3(const Wave & left, const Wave & right, u32 channels, u32 kbps) {
     const lame_t lame = lame_init();
     lame_set_in_samplerate(lame, static_cast<int>(WAVE_RATE));
     lame_set_out_samplerate(lame, static_cast<int>(WAVE_RATE));
     lame_set_num_channels(lame, static_cast<int>(channels));
     lame_set_mode(lame, channels == 1 ? MONO : JOINT_STEREO);
-    lame_set_brate(lame, static_cast<int>(kbits));
+    lame_set_brate(lame, static_cast<int>(kbps));
     lame_set_quality(lame, 5);
     lame_set_bWriteVbrTag(lame, 0);
     lame_set_write_id3tag_automatic(lame, 0);
@@ -27,10 +27,10 @@ static std::vector<u8> Encode(const Wave & left, const Wave & right, u32 channel
 }
 
 void SoundWrite(u32 fileId, const Wave & wave, const SourceLocation & location) {
-    ContentWrite(fileId, Encode(wave, wave, 1, SOUND_KBITS), location);
+    ContentWrite(fileId, EncodeMp3(wave, wave, 1, SOUND_KBPS), location);
 }
 void SoundWrite(u32 fileId, const Mix & mix, const SourceLocation & location) {
-    ContentWrite(fileId, Encode(mix.left, mix.right, 2, SOUND_MUSIC_KBITS), location);
+    ContentWrite(fileId, EncodeMp3(mix.left, mix.right, 2, SOUND_MUSIC_KBPS), location);
 }
 
 static u32 CountSamples(const std::vector<u8> & data) {  // in both channels together
@@ -55,9 +55,10 @@ void SoundWriteLoop(u32 fileId, const Mix & mix, const SourceLocation & location
         extended.insert(extended.end(), wave.begin(), wave.begin() + EXTENSION_SAMPLES);
         return extended;
     };
-    const std::vector<u8> data = Encode(extend(mix.left), extend(mix.right), 2, SOUND_MUSIC_KBITS);
+    const std::vector<u8> data = EncodeMp3(extend(mix.left), extend(mix.right), 2, SOUND_MUSIC_KBPS);
     const u32 skippedSamples = 2 * (EXTENSION_SAMPLES + CODING_DELAY),
               loopSamples = 2 * static_cast<u32>(mix.left.size());
+    // samples that the player omits at the start and at the end
     const u32 trimmedSamples[2] = {skippedSamples, CountSamples(data) - skippedSamples - loopSamples};
     std::vector<u8> file = {'A', 'M', 'P'};
     file.resize(3 + sizeof(trimmedSamples));

@@ -31,8 +31,8 @@ Wave WaveSustained(const WaveTone & tone, f32 hertz, f32 seconds);
 // plucked string; brightness: 0 to 1
 Wave WavePluck(f32 hertz, f32 seconds, f32 brightness, u32 seed = 1);
 Wave WaveBell(f32 hertz, f32 seconds);
-Wave WaveStruck(const std::vector<f32> & hertz, f32 seconds);  // a stiff body with these resonances
-Wave WaveGlide(f32 fromHertz, f32 toHertz, f32 seconds);       // fades out
+Wave WaveStrikeBody(const std::vector<f32> & hertz, f32 seconds);  // a stiff body with these resonances
+Wave WaveSweep(f32 fromHertz, f32 toHertz, f32 seconds);           // fades out
 Wave WaveNoise(f32 seconds, u32 seed);
 Wave WaveVoice(f32 fromHertz, f32 toHertz, f32 seconds, const f32 (&formants)[3], f32 breath, u32 seed);
 
@@ -62,7 +62,7 @@ public:
 
 // --- files
 
-constexpr u32 SOUND_KBITS = 64, SOUND_MUSIC_KBITS = 112;
+constexpr u32 SOUND_KBPS = 64, SOUND_MUSIC_KBPS = 112;
 
 void SoundWrite(u32 fileId, const Wave & wave, const SourceLocation & location = SourceLocation::current());
 void SoundWrite(u32 fileId, const Mix & mix, const SourceLocation & location = SourceLocation::current());

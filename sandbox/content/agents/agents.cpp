@@ -4,8 +4,9 @@
 
 static Color GreyColor(f32 brightness, f32 alpha = 1) { return {brightness, brightness, brightness, alpha}; }
 
-// Four rows: normal, selected, empty, and recently lost health. Grey, since bars are tinted.
+// Grey, since bars are tinted.
 static Color HealthBarColor(f32 u, f32 v) {
+    // Four bars: normal, selected, empty, and recently lost health.
     const f32 x = u * 256, row = std::floor(v * 4), y = (v * 4 - row) * 32;
     const f32 edgeDistance = std::min({x - 2, 254 - x, y - 2, 30 - y});
     const f32 cornerDistance =

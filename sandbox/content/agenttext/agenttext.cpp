@@ -28,13 +28,13 @@ static void WriteDigits(const SkinArt & art, const Gradient & fill, const Color 
 static void WriteSpeechBubble() {
     Canvas canvas(64, 64);
     const Brush brush(canvas, {0, 0, 64, 64});
-    const auto tail = [&](f64 inset, const Gradient & gradient) {
+    const auto paintTail = [&](f64 inset, const Gradient & gradient) {
         brush.FillPolygon({{28 + inset, 53}, {36 - inset, 53}, {32, 63 - 2 * inset}}, gradient);
     };
     brush.FillRect({0, 0, 64, 54.5}, BRONZE, 4);
-    tail(0, BRONZE);
+    paintTail(0, BRONZE);
     brush.FillRect({1, 1, 62, 52.5}, Hex(0x14181E), 3);
-    tail(1.3, Hex(0x14181E));
+    paintTail(1.3, Hex(0x14181E));
     ImageWrite(AT_ART_BUBBLE.file, canvas);
 }
 

@@ -13,8 +13,8 @@ void PaintPhone(const Brush & brush, const Box & box, const Gradient & face) {
 }
 
 // two plain colours, unlike any real flag
-void WriteFlag(u32 file, const Gradient & top, const Gradient & bottom) {
-    SpriteWrite(SkinStretched(file, {128, 128}), [&](const Brush & brush, u32) {
+void WriteFlag(u32 fileId, const Gradient & top, const Gradient & bottom) {
+    SpriteWrite(SkinStretched(fileId, {128, 128}), [&](const Brush & brush, u32) {
         brush.Shadow({14, 30, 100, 66}, 6, 0.6);
         brush.FillRect({14, 30, 100, 33}, top, 3);
         brush.FillRect({14, 63, 100, 33}, bottom, 3);

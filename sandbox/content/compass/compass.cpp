@@ -176,8 +176,8 @@ static Color ButtonPlateColor(f32 u, f32 v) {
 
 // --- markers
 
-static void WriteMarker(u32 file, const std::function<void(const Brush &)> & paintIcon) {
-    SpriteWrite(SkinStretched(file, {32, 32}), [&](const Brush & brush, u32) {
+static void WriteMarker(u32 fileId, const std::function<void(const Brush &)> & paintIcon) {
+    SpriteWrite(SkinStretched(fileId, {32, 32}), [&](const Brush & brush, u32) {
         brush.FillCircle({16, 16}, 14, OUTLINE);
         brush.FillCircle({16, 16}, 13, BRONZE_RIM);
         brush.FillCircle({16, 16}, 11, {Hex(0x2E3948), Hex(0x161B22)});

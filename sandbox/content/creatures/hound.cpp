@@ -11,6 +11,7 @@ constexpr Coord3f COLLAR = ZUp(0, 25.4f, 44.1f), COLLAR_AXIS = ZUp(0, 0.84f, 0.5
 
 SdfModel MakeBody() {
     SdfModel hound = WolfMakeTrunk();
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     // Muzzle, nose, ears, lower jaw.
     hound.Add(SdfLoft(ZUp(0, 37, 49.8f), ZUp(0, 48.5f, 47), VEC_UP,
                       {{0, 3.6f, 3, 3}, {6, 2.7f, 2.2f, 2.5f}, {11.5f, 2.2f, 1.7f, 2}}),

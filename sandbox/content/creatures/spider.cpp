@@ -140,7 +140,7 @@ std::vector<BonePose> SolvePose(const SpiderPose & pose) {
         spider.SolveLimb(firstBone, &ankle, up, VEC_UP);
         spider.SetRotation(static_cast<u8>(firstBone + 2), footRotation);
     }
-    return spider.BuildKeys();
+    return spider.BuildKeyFrame();
 }
 
 Sequence SampleSequence(u32 id, f32 seconds, const std::function<SpiderPose(f32)> & poseAt) {

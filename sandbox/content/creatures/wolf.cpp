@@ -40,6 +40,7 @@ void WolfAddMirroredPair(SdfModel * model, const Sdf & shape, f32 blend, u8 bone
 
 SdfModel WolfMakeTrunk() {
     SdfModel wolf;
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     const auto trunk = SdfLoft(ZUp(0, -29, 37), ZUp(0, 24, 37.5f), VEC_UP,
                                {{0, 4, 3.5f, 4.5f, 1},
                                 {8, 7, 6, 7, 0.5f},
@@ -103,6 +104,7 @@ namespace {
 
 SdfModel MakeBody() {
     SdfModel wolf = WolfMakeTrunk();
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     // Muzzle, ears, lower jaw.
     wolf.Add(SdfLoft(ZUp(0, 37, 50), ZUp(0, 49, 47), VEC_UP,
                      {{0, 3.2f, 2.8f, 2.4f}, {6, 2.1f, 1.9f, 1.7f}, {12, 1.6f, 1.5f, 1.3f}}),
@@ -243,7 +245,7 @@ std::vector<BonePose> SolvePose(const WolfPose & pose) {
                        i < 2 ? Coord3f{0, -1, 0} : Coord3f{0, 1, 0});
         wolf.SetRotation(static_cast<u8>(firstBone + 2), foot);
     }
-    return wolf.BuildKeys();
+    return wolf.BuildKeyFrame();
 }
 
 Sequence SampleSequence(u32 id, f32 seconds, const std::function<WolfPose(f32)> & poseAt) {

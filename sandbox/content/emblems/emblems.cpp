@@ -6,7 +6,7 @@
 
 static void AddPath(cairo_t * cairo, const std::string & path, f64 scaleX) {
     std::istringstream words(path);
-    f64 params[6];
+    f64 params[6];  // x and y of up to three points, or centre and radius of a disc
     const auto readNumbers = [&](u32 count) {
         for (u32 i = 0; i < count; ++i) words >> params[i];
         for (u32 i = 0; i < count; i += 2) params[i] *= scaleX;
@@ -89,6 +89,7 @@ void ContentWriteAll() {
     std::vector<Charge> charges;
     for (std::string line; std::getline(lines, line);) {
         if (line.empty() || line[0] == ';') continue;
+        // "NAME PATH"; a name that ends in '|' marks the right half of a symmetric shape
         const usize nameEnd = line.find(' ');
         charges.push_back({line.substr(nameEnd + 1), line[nameEnd - 1] == '|'});
     }

@@ -9,7 +9,7 @@
 
 struct Typeface {
     const char * file;
-    u32 percent = 100;  // size correction
+    u32 sizePercent = 100;  // size correction
 };
 static constexpr Typeface SANS = {DEJAVU "Sans.ttf"}, SANS_BOLD = {DEJAVU "Sans-Bold.ttf"},
                           SERIF_BOLD = {"/usr/share/fonts/opentype/linux-libertine/LinLibertine_RB.otf", 112},
@@ -26,10 +26,10 @@ static constexpr Typeface TYPEFACES[CONST_FONTS] = {
     SERIF_BOLD,  // banners
 };
 
-static void WriteFont(u32 fileId, const Typeface & typeface, u32 height, u32 slot) {
-    const ConstFontRange range = ConstFontRanges()[slot];
+static void WriteFont(u32 fileId, const Typeface & typeface, u32 height, u32 rangeIndex) {
+    const ConstFontRange range = ConstFontRanges()[rangeIndex];
     FontCompiled glyphs;
-    if (!FontCompile({typeface.file, height, range.first, range.last + 1, typeface.percent}, &glyphs))
+    if (!FontCompile({typeface.file, height, range.first, range.last + 1, typeface.sizePercent}, &glyphs))
         ContentFail(typeface.file, 0, "cannot be read");
     ContentWrite(fileId, glyphs.data.Data(), glyphs.data.Count());
 }
@@ -42,14 +42,14 @@ void ContentWriteAll() {
         for (u32 font = 0; font < CONST_FONTS; ++font) {
             const u32 height = ConstFontHeight(font, scale);
             sharedHeights.insert(std::min(height, CONST_FONT_SHARED_HEIGHT));
-            for (u32 slot = 0; slot < CONST_FONT_OWN_SLOTS; ++slot) {
-                ContentSetDownloadTime(scale < CONST_FONT_SIZE_OPTIONS || !slot ? DOWNLOAD_AT_START
-                                                                                : DOWNLOAD_ON_DEMAND);
-                WriteFont(ConstFontFileId(scale, font, slot), TYPEFACES[font], height, slot);
+            for (u32 rangeIndex = 0; rangeIndex < CONST_FONT_OWN_RANGES; ++rangeIndex) {
+                ContentSetDownloadTime(scale < CONST_FONT_SIZE_OPTIONS || !rangeIndex ? DOWNLOAD_AT_START
+                                                                                      : DOWNLOAD_ON_DEMAND);
+                WriteFont(ConstFontFileId(scale, font, rangeIndex), TYPEFACES[font], height, rangeIndex);
             }
         }
     ContentSetDownloadTime(DOWNLOAD_ON_DEMAND);
     for (const u32 height : sharedHeights)
-        for (u32 slot = CONST_FONT_OWN_SLOTS; slot < CONST_FONT_SLOTS; ++slot)
-            WriteFont(ConstFontSharedFileId(height, slot), EAST_ASIAN, height, slot);
+        for (u32 rangeIndex = CONST_FONT_OWN_RANGES; rangeIndex < CONST_FONT_RANGES; ++rangeIndex)
+            WriteFont(ConstFontSharedFileId(height, rangeIndex), EAST_ASIAN, height, rangeIndex);
 }

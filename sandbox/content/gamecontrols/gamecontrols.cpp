@@ -40,7 +40,7 @@ static void WriteItemSlots() {
         if (cell == GM_ITEM_OVERLAY_INACTIVE) brush.FillRect(brush.Bounds().Inset(1), Hex(0x101216, 0.6f), 3);
         if (cell == GM_ITEM_OVERLAY_HIGHLIGHT) brush.InnerGlow(brush.Bounds().Inset(2), GOLD, 9, 3);
         brush.StrokeRect(brush.Bounds().Inset(1), Fade(RIMS[cell], cell == GM_ITEM_OVERLAY ? 0.75f : 1.0f), 3,
-                         cell == 1 ? 2 : 1);
+                         cell == GM_ITEM_OVERLAY_HIGHLIGHT ? 2 : 1);
     });
     SpriteWrite(GM_ART_ITEM_DIGITS, [](const Brush & brush, u32 cell) {
         constexpr u32 BADGE = 11;

@@ -188,6 +188,7 @@ void PaintIcon(const Brush & brush, u32 iconId) {
 
 void ContentWriteAll() {
     for (u32 iconId = ITEM_ICON_BACKPACK; iconId < ITEM_ICON_TERM; ++iconId) {
+        // left half: the icon; right half: the areas that take on the item's dye colour
         Canvas canvas(2 * ICON_SIDE, ICON_SIDE);
         PaintIcon(Brush(canvas, {0, 0, ICON_SIDE, ICON_SIDE}), iconId);
         cairo_translate(canvas, ICON_SIDE, 0);

@@ -23,7 +23,7 @@ void PaintWeaponSlot(const Brush & brush, u32 isActive) {
 // A chest with one dot per number, or a symbol. Some cells are unused.
 void PaintStorageTab(const Brush & brush, u32 cell) {
     constexpr Gradient TIMBER = {Hex(0xC99A5E), Hex(0x7D5427)}, STEEL = {Hex(0x8A8F97), Hex(0x4A4F57)};
-    constexpr u32 MATERIALS_TAB = std::size(STORAGE_TAB_ICONS) - 1, BORROWED_TAB = MATERIALS_TAB - 1,
+    constexpr u32 MATERIALS_TAB = std::size(STORAGE_TAB_ICONS) - 1, TEMPORARY_TAB = MATERIALS_TAB - 1,
                   TABS_PER_SET = 8;
     const auto * const icon = std::ranges::find(STORAGE_TAB_ICONS, cell);
     const u32 tabIndex = static_cast<u32>(icon - STORAGE_TAB_ICONS);
@@ -33,14 +33,14 @@ void PaintStorageTab(const Brush & brush, u32 cell) {
         brush.FillRect({2, 17, 9, 6}, TIMBER, 1);
         return;
     }
-    const Gradient & material = tabIndex == BORROWED_TAB ? STEEL : TIMBER;
+    const Gradient & material = tabIndex == TEMPORARY_TAB ? STEEL : TIMBER;
     brush.FillRect({0, 4, 26, 19}, OUTLINE, 3);
     brush.FillRect({1, 5, 24, 7}, material, 3);
     brush.FillRect({1, 13, 24, 9}, material, 1);
-    for (u32 i = 0; i < (tabIndex + 1) % TABS_PER_SET && tabIndex < BORROWED_TAB; ++i)
+    for (u32 i = 0; i < (tabIndex + 1) % TABS_PER_SET && tabIndex < TEMPORARY_TAB; ++i)
         brush.FillCircle({4.5 + 5.6 * (i % 4), i < 4 ? 15.5 : 19.5}, 1.5, {Hex(0xFFF1CC)});
     if (tabIndex == TABS_PER_SET - 1) brush.FillRect({5, 15, 16, 4}, GOLD_RIM, 1);
-    if (tabIndex >= TABS_PER_SET && tabIndex < BORROWED_TAB) brush.StrokeRect({1, 5, 24, 17}, GOLD_RIM, 3);
+    if (tabIndex >= TABS_PER_SET && tabIndex < TEMPORARY_TAB) brush.StrokeRect({1, 5, 24, 17}, GOLD_RIM, 3);
 }
 
 // Icons in four shapes. Adjacent ones differ in colour.

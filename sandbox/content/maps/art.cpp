@@ -242,8 +242,8 @@ void WriteWater() {
 }
 
 void WriteFireworks() {
-    const auto writeSpark = [](u32 file, f32 core, f32 glow, u32 rays, f32 smoke) {
-        ImageWrite(file,
+    const auto writeSpark = [](u32 fileId, f32 core, f32 glow, u32 rays, f32 smoke) {
+        ImageWrite(fileId,
                    ImagePaint(
                        64, 64,
                        [=](f32 u, f32 v) {

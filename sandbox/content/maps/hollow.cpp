@@ -35,10 +35,10 @@ void Hollow::AddWalls() {
         constexpr f32 HEDGE_START_X = WALL_END_X + 80, HEDGE_END_X = HEDGE_START_X + 420, HALF_DEPTH = 26;
         for (f32 x = HEDGE_START_X; x <= HEDGE_END_X; x += 34)
             AddProp(PROP_BUSH, {side * x, TOWN_WALL_Y + std::fmod(x * 7, 18.0f) - 9}, x * 3, 1.1f, -3);
-        m_map->AddWall({{side * HEDGE_START_X, TOWN_WALL_Y - HALF_DEPTH},
-                        {side * HEDGE_END_X, TOWN_WALL_Y - HALF_DEPTH},
-                        {side * HEDGE_END_X, TOWN_WALL_Y + HALF_DEPTH},
-                        {side * HEDGE_START_X, TOWN_WALL_Y + HALF_DEPTH}});
+        m_map->AddBlockedArea({{side * HEDGE_START_X, TOWN_WALL_Y - HALF_DEPTH},
+                               {side * HEDGE_END_X, TOWN_WALL_Y - HALF_DEPTH},
+                               {side * HEDGE_END_X, TOWN_WALL_Y + HALF_DEPTH},
+                               {side * HEDGE_START_X, TOWN_WALL_Y + HALF_DEPTH}});
     }
     AddProp(PROP_SIGNPOST, {190, 1830}, 225);  // at the border of the town's land
 }

@@ -24,30 +24,30 @@ static const std::vector<Color> PAPER_TINTS = {
     {0.81f, 0.78f, 0.69f}, {0.87f, 0.82f, 0.72f}, {0.83f, 0.84f, 0.69f}, {0.92f, 0.91f, 0.86f}};
 
 // Writes the image that the compass and observers see: the map alone, padded to a power of two.
-static void WriteMapImage(u32 file, const Image & overview) {
+static void WriteMapImage(u32 fileId, const Image & overview) {
     const u32 side = std::bit_ceil(std::max(overview.width, overview.height));
     Image padded = {side, side, std::vector<u32>(usize{side} * side, 0xFF000000)};
     for (u32 y = 0; y < overview.height; ++y)
         std::copy_n(&overview.argb[usize{y} * overview.width], overview.width, &padded.argb[usize{y} * side]);
-    ImageWrite(file, padded, IMAGE_COMPRESSED);
+    ImageWrite(fileId, padded, IMAGE_COMPRESSED);
 }
 
 void ContentWriteAll() {
     ContentSetDownloadTime(DOWNLOAD_ON_DEMAND);
     MapOverviews overviews;
     Views views;
-    const auto makeImageRenderer = [&](u32 file, const ConstRect & rect) {
+    const auto makeImageRenderer = [&](u32 fileId, const ConstRect & rect) {
         const u32 width = static_cast<u32>(rect.x1 - rect.x0), height = static_cast<u32>(rect.y1 - rect.y0);
-        MapOverview & overview = overviews[file];
+        MapOverview & overview = overviews[fileId];
         overview.colorImage = overview.tintImage = {width, height, std::vector<u32>(usize{width} * height)};
-        return [&, file, width, height](const MapFile & map) {
+        return [&, fileId, width, height](const MapFile & map) {
             for (u32 i = 0; i < width * height; ++i)
                 overview.heights.push_back(map.GroundHeight(
                     {(static_cast<f32>(i % width) + 0.5f - static_cast<f32>(width) / 2) * MAP_TILE_SIZE,
                      (static_cast<f32>(height) / 2 - 0.5f - static_cast<f32>(i / width)) * MAP_TILE_SIZE}));
             map.PaintWorldMap(&overview.colorImage, {0, 0}, COLORS),
                 map.PaintWorldMap(&overview.tintImage, {0, 0}, PAPER_TINTS);
-            ViewsRender(file, map, &views);
+            ViewsRender(fileId, map, &views);
         };
     };
     TerrainTexturesWrite();
@@ -63,8 +63,8 @@ void ContentWriteAll() {
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
     std::set<u32> writtenFiles;
     for (const MapToFile & entry : MAP_TO_FILE)
-        if (const u32 file = ConstMissionGet(entry.map).imageFile; writtenFiles.insert(file).second)
-            WriteMapImage(file, overviews[entry.file].colorImage);
+        if (const u32 fileId = ConstMissionGet(entry.map).imageFile; writtenFiles.insert(fileId).second)
+            WriteMapImage(fileId, overviews[entry.file].colorImage);
     WorldsWrite(overviews);
     ViewsWrite(views);
 }

@@ -33,26 +33,26 @@ static const struct {
     {PROP_BANNER_WAVE, {16, 6.1f}, 84},
 };
 
-u32 Settlement::AddProp(u32 file, const Coord2f & position, f32 degrees, f32 scale, f32 lift) {
-    const u32 prop = m_map->AddProp(file, position, degrees, scale, lift);
-    constexpr f32 MIN_BOULDER_SCALE = 0.85f;                // smaller rocks can be among reeds
-    if (file == PROP_ROCK && scale >= MIN_BOULDER_SCALE) {  // plants would grow through the rock
+u32 Settlement::AddProp(u32 fileId, const Coord2f & position, f32 degrees, f32 scale, f32 lift) {
+    const u32 prop = m_map->AddProp(fileId, position, degrees, scale, lift);
+    constexpr f32 MIN_BOULDER_SCALE = 0.85f;                  // smaller rocks can be among reeds
+    if (fileId == PROP_ROCK && scale >= MIN_BOULDER_SCALE) {  // plants would grow through the rock
         u8 & ground = m_map->GroundTypeNear(position);
         const bool isPlanted = !(GROUNDS[ground].kind & TRN_KIND_BARE);
         if (isPlanted && ground != GROUND_SAND) ground = GROUND_DIRT;
     }
     for (const auto & box : SHADOW_BOXES)
-        if (box.file == file)
+        if (box.file == fileId)
             m_map->AddShadow(position, {box.halfSize.x * scale, box.halfSize.y * scale}, degrees,
                              box.height * scale + lift);
     return prop;
 }
 
-void Settlement::AddPlannedProp(u32 file, const Coord2f & position, f32 degrees) {
+void Settlement::AddPlannedProp(u32 fileId, const Coord2f & position, f32 degrees) {
     f32 lift = 0;
-    switch (file) {
+    switch (fileId) {
     case PROP_OAK:
-    case PROP_PINE: return AddTree(file, position);
+    case PROP_PINE: return AddTree(fileId, position);
     case PROP_CAMPFIRE: return AddCampfire(position);
     case PROP_BOAT:
     case PROP_HUT: lift = -m_map->GroundHeight(position); break;
@@ -65,16 +65,16 @@ void Settlement::AddPlannedProp(u32 file, const Coord2f & position, f32 degrees)
         m_map->AddLight(position, lift + 41, {0.45f, 0.72f, 1}, 2.4f, 280);
     }
     }
-    AddProp(file, position, degrees, 1, lift);
+    AddProp(fileId, position, degrees, 1, lift);
 }
 
 void Settlement::AddHouse(const Coord2f & position, f32 degrees, f32 scale) {
     AddProp(PROP_HOUSES[m_houseCount++ % std::size(PROP_HOUSES)], position, degrees, scale, -2);
 }
 
-void Settlement::AddTree(u32 file, const Coord2f & position, f32 scale) {
-    m_map->AddProp(file, position, HashFractionAt(position, 1) * 360, scale, -3);
-    m_map->AddShadow(position, (file == PROP_OAK ? 100 : 50) * scale, 330 * scale);
+void Settlement::AddTree(u32 fileId, const Coord2f & position, f32 scale) {
+    m_map->AddProp(fileId, position, HashFractionAt(position, 1) * 360, scale, -3);
+    m_map->AddShadow(position, (fileId == PROP_OAK ? 100 : 50) * scale, 330 * scale);
 }
 
 void Settlement::AddTower(const Coord2f & position, f32 degrees) {

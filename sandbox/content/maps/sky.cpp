@@ -23,7 +23,7 @@ struct SkyColors {
     f32 glowReach;
 };
 
-void WriteSkyColors(u32 file, const SkyColors & colors) {
+void WriteSkyColors(u32 fileId, const SkyColors & colors) {
     constexpr Coord3f SUN = {-0.7071f, 0, 0.7071f};
     const auto paint = [=](f32 u, f32 v) {
         const Coord3f point = DomePoint(u, v);
@@ -36,7 +36,7 @@ void WriteSkyColors(u32 file, const SkyColors & colors) {
         sky = Mix(sky, colors.glow, std::pow(sunCosine, 14.0f) * 0.35f);
         return Mix(colors.fog, sky, SmoothStep(0, 0.14f, elevation));
     };
-    ImageWrite(file, ImagePaint(512, 256, paint), IMAGE_MIPMAPPED);
+    ImageWrite(fileId, ImagePaint(512, 256, paint), IMAGE_MIPMAPPED);
 }
 
 f32 CloudsAt(f32 x, f32 y, u32 seed) {
@@ -56,7 +56,7 @@ struct CloudColors {
 };
 
 // A flat layer of clouds, which appear denser towards the horizon. They are lit from the sun's side.
-void WriteClouds(u32 file, const CloudColors & colors, u32 seed) {
+void WriteClouds(u32 fileId, const CloudColors & colors, u32 seed) {
     const auto paint = [=](f32 u, f32 v) {
         constexpr f32 CURVE = 0.14f, SIZE = 1.5f, SUN_SAMPLE_OFFSET = 0.10f;
         const Coord3f point = DomePoint(u, v);
@@ -73,7 +73,7 @@ void WriteClouds(u32 file, const CloudColors & colors, u32 seed) {
             colors.opacity * SmoothStep(0, 0.5f, thickness) * SmoothStep(0.02f, 0.15f, Elevation(point));
         return cloud;
     };
-    ImageWrite(file, ImagePaint(2048, 512, paint, IMAGE_WITHOUT_NOISE), IMAGE_COMPRESSED);
+    ImageWrite(fileId, ImagePaint(2048, 512, paint, IMAGE_WITHOUT_NOISE), IMAGE_COMPRESSED);
 }
 
 void WriteNightSky() {  // also used for fireworks on any map

@@ -33,7 +33,7 @@ TownPlan TideturnPlan() {
                        SmoothStep(1000, 2100, y + bend) * SmoothStep(5200, 3600, coastDistance)),
                    std::min(plan.groundHeight, baseHeight), bankWeight);
     };
-    plan.sparseness = 300, plan.plants = {};
+    plan.windHeightBonus = 300, plan.plants = {};
     plan.groundReplacements = {{GROUND_PAVING, GROUND_SAND},
                                {GROUND_GRASS, GROUND_SAND},
                                {GROUND_MEADOW, GROUND_SAND},

@@ -49,10 +49,11 @@ f32 Land::HeightAt(f32 x, f32 y) const {
               backHills = SmoothStep(1700, 4800, y) * SmoothStep(170, 1500, roadDistance);
     const f32 ridge = 1150 + 620 * TerrainNoise(x, y, 2300, 4, 8);
     const f32 northernRise = SmoothStep(4000, 5200, y) * 900;
-    const f32 hillsWeight = std::max(sideHills, backHills) * ridge;
-    const f32 gullies = 120 * (GullyFactor(x, y) - 1) * SmoothStep(200, 700, hillsWeight);
-    const f32 hills = (std::max(hillsWeight, northernRise) + gullies + 160 * SmoothStep(1700, 3400, y)) *
-                      SmoothStep(-300, 3200, shoreDistance);
+    const f32 surroundingHeight = std::max(sideHills, backHills) * ridge;
+    const f32 gullies = 120 * (GullyFactor(x, y) - 1) * SmoothStep(200, 700, surroundingHeight);
+    const f32 hills =
+        (std::max(surroundingHeight, northernRise) + gullies + 160 * SmoothStep(1700, 3400, y)) *
+        SmoothStep(-300, 3200, shoreDistance);
     const f32 townWeight = SmoothStep(1500, 1000, std::hypot(x * 0.9f, y));
     const f32 landHeight = m_plan.groundHeight + hills * m_plan.hills + TerraceHeightAt(x, y) +
                            bumps * (1 - townWeight) * SmoothStep(60, 260, roadDistance);
@@ -85,7 +86,7 @@ u32 Land::GroundTypeAt(f32 x, f32 y) const {
     for (const auto & lane : m_plan.lanes)
         if (isNear(lane, 66)) return GROUND_DIRT;
     const auto heightAt = [this](f32 u, f32 v) { return HeightAt(u, v); };
-    return NaturalGroundAt(x, y, height + m_plan.sparseness, SlopeAt(x, y, heightAt));
+    return NaturalGroundAt(x, y, height + m_plan.windHeightBonus, SlopeAt(x, y, heightAt));
 }
 
 class Town : public Settlement {
@@ -128,15 +129,16 @@ void Town::AddTerraces() {
     for (const TownTerrace & terrace : m_plan.terraces) {
         const f32 scale = terrace.rise / WALL_HEIGHT, length = WALL_LENGTH * scale;
         for (const f32 side : {1.0f, -1.0f}) {
-            m_map->AddWall({{side * WALL_BEGIN_X, terrace.y - BLOCKED_DEPTH},
-                            {side * TERRACE_END_X, terrace.y - BLOCKED_DEPTH},
-                            {side * TERRACE_END_X, terrace.y},
-                            {side * WALL_BEGIN_X, terrace.y}});
+            m_map->AddBlockedArea({{side * WALL_BEGIN_X, terrace.y - BLOCKED_DEPTH},
+                                   {side * TERRACE_END_X, terrace.y - BLOCKED_DEPTH},
+                                   {side * TERRACE_END_X, terrace.y},
+                                   {side * WALL_BEGIN_X, terrace.y}});
             // Characters keep this distance from the sides of the stair, so that clothes do not clip into them.
-            m_map->AddWall({{side * (STAIR_HALF_WIDTH - CLOTHES_MARGIN), terrace.y - STAIR_LENGTH},
-                            {side * WALL_BEGIN_X, terrace.y - STAIR_LENGTH},
-                            {side * WALL_BEGIN_X, terrace.y + 2 * STAIR_LENGTH},
-                            {side * (STAIR_HALF_WIDTH - CLOTHES_MARGIN), terrace.y + 2 * STAIR_LENGTH}});
+            m_map->AddBlockedArea(
+                {{side * (STAIR_HALF_WIDTH - CLOTHES_MARGIN), terrace.y - STAIR_LENGTH},
+                 {side * WALL_BEGIN_X, terrace.y - STAIR_LENGTH},
+                 {side * WALL_BEGIN_X, terrace.y + 2 * STAIR_LENGTH},
+                 {side * (STAIR_HALF_WIDTH - CLOTHES_MARGIN), terrace.y + 2 * STAIR_LENGTH}});
             for (f32 x = WALL_BEGIN_X + length / 2; x < TERRACE_END_X; x += length)
                 AddProp(m_plan.wall, {side * x, terrace.y - 2}, 180, scale, -4);
             for (f32 x = WALL_BEGIN_X + 150; m_plan.hasHedges && x < TERRACE_END_X; x += 190)

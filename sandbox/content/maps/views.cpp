@@ -48,7 +48,7 @@ static constexpr struct ViewParams {
 };
 
 // Returns a square from the image's centre. blockWidth, blockHeight: texels that are averaged into one
-static Image CropSquare(const Image & source, u32 blockWidth, u32 blockHeight) {
+static Image ShrinkToSquare(const Image & source, u32 blockWidth, u32 blockHeight) {
     const u32 side = source.height / blockHeight, margin = (source.width - side * blockWidth) / 2;
     return ImagePaint(
         side, side,
@@ -76,7 +76,7 @@ void ViewsRender(u32 mapFile, const MapFile & map, Views * views) {
         }
         camera.aspectRatio = 4.0f / 3;
         view.loadingScreen = renderer.Render(camera, WIDTH, HEIGHT, weather);
-        view.square = CropSquare(view.loadingScreen, 3, 2);
+        view.square = ShrinkToSquare(view.loadingScreen, 3, 2);
     };
     const auto aboveGround = [&](const Coord3f & position) {
         return ZUp(position.x, position.y,
@@ -107,11 +107,11 @@ void ViewsWrite(const Views & views) {
     ImageWrite(PREGAME_CARD_PVE.file, views.at(PVE_CARD_MAP).square, IMAGE_COMPRESSED);
     for (u32 i = 0; i < std::size(FIRST_CAMPAIGN_MAPS); ++i)
         ImageWrite(PREGAME_CHAPTER_CARDS[i].file, views.at(FIRST_CAMPAIGN_MAPS[i]).square, IMAGE_COMPRESSED);
-    std::map<u32, u32> portraits = {{PREGAME_REGION_FILES[0], 0}};
+    std::map<u32, u32> backgroundMaps = {{PREGAME_REGION_FILES[0], 0}};  // by file; the first one has no map
     for (u32 i = 1; i < std::size(PREGAME_REGION_FILES); ++i) {
         const u32 map = LOADING_SCREEN_MAPS[(i - 1) % std::size(LOADING_SCREEN_MAPS)];
-        if (portraits.try_emplace(PREGAME_REGION_FILES[i], map).second)
-            ImageWrite(PREGAME_REGION_FILES[i], CropSquare(views.at(map).square, 2, 2), IMAGE_COMPRESSED);
+        if (backgroundMaps.try_emplace(PREGAME_REGION_FILES[i], map).second)
+            ImageWrite(PREGAME_REGION_FILES[i], ShrinkToSquare(views.at(map).square, 2, 2), IMAGE_COMPRESSED);
     }
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);  // downloaded when first shown
     for (const auto & [map, view] : views)

@@ -21,6 +21,7 @@ std::vector<Coord2f> SmoothPath(const std::vector<Coord2f> & points) {
                       &d = points[std::min(i + 2, points.size() - 1)];
         for (u32 k = 0; k < SEGMENTS; ++k) {
             const f32 t = static_cast<f32>(k) / SEGMENTS;
+            // Catmull-Rom spline
             const auto interpolate = [t](f32 p, f32 q, f32 r, f32 s) {
                 return q + 0.5f * t * (r - p + t * (2 * p - 5 * q + 4 * r - s + t * (3 * (q - r) + s - p)));
             };

@@ -380,13 +380,13 @@ void WorldsWrite(const MapOverviews & overviews) {
         drawing.WriteParchments(), drawing.WriteSatellites();
         u32 seaFile = 0;
         ForEachTile(ConstWorldGet(world.index).chunks, [&](Coord2u chunk) {
-            const u32 file = ConstWorldMapGetChunkFile(world.index, chunk);
+            const u32 fileId = ConstWorldMapGetChunkFile(world.index, chunk);
             const bool isSea = IsOpenSea(heights, chunk);
             if (isSea && seaFile) {
-                ContentLink(file, seaFile);
+                ContentLink(fileId, seaFile);
                 return;
             }
-            if (isSea) seaFile = file;
+            if (isSea) seaFile = fileId;
             drawing.WriteChunk(chunk);
         });
     }

@@ -214,8 +214,9 @@ void House::Write() const {
     model.Write();
 }
 
-void WriteTower(u32 file, const Color & stone) {
+void WriteTower(u32 fileId, const Color & stone) {
     SdfModel tower;
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     tower.Add(SdfLoft(ZUp(0, 0, -10), ZUp(0, 0, 214), VEC_FRONT,
                       {{0, 52, 52, 52}, {20, 46, 46, 46}, {180, 40, 40, 40}, {224, 40, 40, 40}}, 0.001f));
     tower.Add(SdfLoft(ZUp(0, 0, 178), ZUp(0, 0, 216), VEC_FRONT,
@@ -241,7 +242,7 @@ void WriteTower(u32 file, const Color & stone) {
             return LayerColors{{0.05f, 0.05f, 0.06f}};
         return LayerColors{MasonryColor(point, stone, 17, ROUND_MASONRY)};
     };
-    ModelFile model(file);
+    ModelFile model(fileId);
     model.AddTexturedMesh(
         MeshMakeRigid(tower, {{-54, -54, -220}, {54, 56, 12}},
                       {.cellSize = 3.6f, .maxTriangles = 620, .width = 512, .height = 256, .painter = paint}),
@@ -252,7 +253,7 @@ void WriteTower(u32 file, const Color & stone) {
     model.Write();
 }
 
-void WriteWall(u32 file, const Color & stone) {
+void WriteWall(u32 fileId, const Color & stone) {
     SdfModel wall;
     wall.Add(SdfBox(ZUp(0, 0, 40), {96, 12, 50}, 0.3f));
     wall.Add(SdfBox(ZUp(0, 0, 2), {96, 15, 12}, 0.6f));
@@ -271,7 +272,7 @@ void WriteWall(u32 file, const Color & stone) {
          .painter = [=](const SurfacePoint & point) { return LayerColors{MasonryColor(point, stone, 16)}; }});
     // Adjacent segments continue the wall, so the normals at both ends must match.
     for (MeshVertex & v : mesh.vertices) v.normal = Normalize({0, v.normal.y, v.normal.z});
-    ModelFile model(file);
+    ModelFile model(fileId);
     model.AddTexturedMesh(mesh, FINISH_PLAIN);
     model.AddObstacle({{-96, -16}, {96, -16}, {96, 16}, {-96, 16}});
     model.file.radii.Add({0, 98});
@@ -311,6 +312,7 @@ void WriteBlock() {
 void WriteStatue() {
     constexpr f32 LAMP_X = -22, LAMP_Y = 19, LAMP_HEIGHT = 50, OAR_X = 25, OAR_Y = 13;
     SdfModel keeper;
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     keeper.Add(SdfLoft(ZUp(0, 0, -2), ZUp(0, 0, 116), VEC_FRONT,
                        {{0, 25, 21, 22},
                         {22, 20, 17, 18},
@@ -366,7 +368,7 @@ void WriteStatue() {
 }
 
 // The kerb projects above the ground. Wooden posts protect boats from the wall.
-void WriteQuay(u32 file, const Color & stone) {
+void WriteQuay(u32 fileId, const Color & stone) {
     constexpr f32 KERB_HEIGHT = 12, DEPTH = 120, HALF_THICKNESS = 16;
     SdfModel quay;
     quay.Add(SdfBox(ZUp(0, 0, (KERB_HEIGHT - DEPTH) / 2), {96, HALF_THICKNESS - 2, (KERB_HEIGHT + DEPTH) / 2},
@@ -383,7 +385,7 @@ void WriteQuay(u32 file, const Color & stone) {
         return LayerColors{Mix(MasonryColor(point, stone, 20),
                                Color{0.16f, 0.20f, 0.12f} * SurfaceLight(point), 0.7f * weed)};
     };
-    ModelFile model(file);
+    ModelFile model(fileId);
     model.AddTexturedMesh(
         MeshMakeRigid(quay, {{-98, -20, -KERB_HEIGHT - 4}, {98, 25, DEPTH + 4}},
                       {.cellSize = 3, .maxTriangles = 140, .width = 256, .height = 256, .painter = paint}),

@@ -64,6 +64,7 @@ void WriteFence() {
 
 void WriteWell() {
     SdfModel well;
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     well.Add(SdfLoft(ZUp(0, 0, -6), ZUp(0, 0, 25), VEC_FRONT,
                      {{0, 28, 28, 28}, {26, 26, 26, 26}, {27, 28, 28, 28}, {31, 28, 28, 28}}, 0.001f));
     well.Subtract(SdfInfiniteCylinder({}, VEC_UP, 20));
@@ -125,6 +126,7 @@ struct Stall {
 constexpr f32 BASKETS[] = {-28, -1, 26};
 void AddFruit(SdfModel * stall) {
     for (const f32 x : BASKETS) {
+        // Loft sections: position along the axis, half width, depth to the front, depth to the back.
         stall->Add(SdfLoft(ZUp(x, 16, TABLE_HEIGHT), ZUp(x, 16, 39), VEC_FRONT,
                            {{0, 8, 8, 8}, {7, 10, 10, 10}}, 0.05f));
         for (u32 i = 0; i < 7; ++i) {
@@ -189,6 +191,7 @@ void AddScrolls(SdfModel * stall) {
     for (const f32 side : {1.0f, -1.0f})
         stall->Add(SdfBox(BOOK_CENTRE + Coord3f{side * 9, 0, 0}, {9.5f, 11.5f, 1.8f}, 0.4f,
                           {DESK_SLOPE, side * -0.12f, 0}));
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     stall->Add(SdfLoft(ZUp(6, 19, TABLE_HEIGHT), ZUp(6, 19, TABLE_HEIGHT + 7), VEC_FRONT,
                        {{0, 4.2f, 4.2f, 4.2f}, {4, 4, 4, 4}, {7, 2.2f, 2.2f, 2.2f}}, 0.05f));
     stall->Add(SdfEllipsoid(ZUp(3.4f, 19, TABLE_HEIGHT + 17), {2.9f, 1.3f, 12}, {0, 0.25f, 0}));
@@ -358,7 +361,7 @@ f32 WaveEmblem(f32 x, f32 y) {
            SmoothStep(0.32f, 0.3f, std::fabs(x));
 }
 
-void WriteBanner(u32 file, const Color & dye, const Color & thread, EmblemMask emblem) {
+void WriteBanner(u32 fileId, const Color & dye, const Color & thread, EmblemMask emblem) {
     constexpr f32 POLE_X = -20;  // beside the cloth, so that the emblem is visible from both sides
     SdfModel pole;
     pole.Add(SdfRoundCone(ZUp(POLE_X, 0, -4), ZUp(POLE_X, 0, 124), 1.9f, 1.4f));
@@ -366,7 +369,7 @@ void WriteBanner(u32 file, const Color & dye, const Color & thread, EmblemMask e
     pole.Add(SdfRoundCone(ZUp(POLE_X, 0, 104), ZUp(POLE_X + 12, 0, 117), 1, 1), 0.3f);
     pole.Add(SdfEllipsoid(ZUp(POLE_X, 0, 128), {2, 2, 4}), 0.3f);
     pole.Add(SdfBox(ZUp(POLE_X, 0, 2), {7, 7, 4}, 1));
-    ModelFile model(file);
+    ModelFile model(fileId);
     model.AddTexturedMesh(
         MeshMakeRigid(pole, {{POLE_X - 9, -9, -134}, {21, 9, 5}},
                       {.cellSize = 1.3f,
@@ -447,6 +450,7 @@ void WriteCampfire() {
 
 void WriteBarrel() {
     SdfModel barrel;
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     barrel.Add(SdfLoft(ZUp(0, 0, 0), ZUp(0, 0, 32), VEC_FRONT,
                        {{0, 9.5f, 9.5f, 9.5f}, {16, 12.4f, 12.4f, 12.4f}, {32, 9.5f, 9.5f, 9.5f}}, 0.001f));
     barrel.Subtract(SdfIntersect(SdfInfiniteCylinder({}, VEC_UP, 8.2f), SdfSlab(30, 40)));
@@ -534,6 +538,7 @@ void WriteLantern() {
     post.Add(SdfBox(ZUp(0, 0, 2), {5, 5, 5}, 0.8f));
     post.Add(SdfBox(ZUp(0, 7, 86), {1.5f, 9, 1.5f}, 0.4f));
     post.Add(SdfBox(ZUp(0, 14, 73), {4.2f, 4.2f, 6}, 0.5f));
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     post.Add(
         SdfLoft(ZUp(0, 14, 79), ZUp(0, 14, 85), VEC_FRONT, {{0, 6, 6, 6, 0, 6}, {6, 1, 1, 1, 0, 6}}, 0.05f));
     ModelFile model(PROP_LANTERN);

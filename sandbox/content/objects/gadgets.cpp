@@ -20,9 +20,9 @@ struct KeyFrame {  // key frame of the moving part, bone 1
 Sequence MakeSequence(u32 id, f32 seconds, const std::vector<KeyFrame> & keyFrames, f32 executeSeconds = -1) {
     Sequence sequence = {id, seconds};
     constexpr f32 KEYS_PER_SECOND = 15;
-    const u32 count = static_cast<u32>(std::ceil(seconds * KEYS_PER_SECOND));
-    for (u32 i = 0; i <= count; ++i) {
-        const f32 time = seconds * static_cast<f32>(i) / static_cast<f32>(count);
+    const u32 keyCount = static_cast<u32>(std::ceil(seconds * KEYS_PER_SECOND));
+    for (u32 i = 0; i <= keyCount; ++i) {
+        const f32 time = seconds * static_cast<f32>(i) / static_cast<f32>(keyCount);
         usize nextIndex = 0;
         while (nextIndex < keyFrames.size() && keyFrames[nextIndex].seconds < time) ++nextIndex;
         const KeyFrame &previousKey = keyFrames[nextIndex ? nextIndex - 1 : 0],

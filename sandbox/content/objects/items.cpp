@@ -68,6 +68,7 @@ void WriteCoins() {
 
 void WriteBottle() {
     SdfModel bottle;
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     bottle.Add(SdfLoft(ZUp(0, 0, 0.5f), ZUp(0, 0, 13), VEC_FRONT,
                        {{0, 3.2f, 3.2f, 3.2f},
                         {5, 4, 4, 4},
@@ -140,6 +141,7 @@ void WriteProjectile(u32 fileId, const Mesh & mesh, Finish finish, f32 length, b
 void WriteProjectiles() {
     SdfModel arrow;
     arrow.Add(SdfRoundCone({0, -16, 0}, {0, 12, 0}, 0.28f, 0.28f));
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     arrow.Add(SdfLoft({0, 11.5f, 0}, {0, 16, 0}, VEC_UP,
                       {{0, 0.9f, 0.25f, 0.25f}, {4.5f, 0.08f, 0.08f, 0.08f}}, 0.1f));
     for (u32 i = 0; i < 3; ++i)

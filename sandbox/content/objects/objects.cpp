@@ -4,6 +4,6 @@
 
 void ContentWriteAll() {
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
-    PlantsWrite(), BuildingsWrite(), FurnitureWrite(), GadgetsWrite(), ItemsWrite(), PlacesWrite(),
-        DeckWrite();
+    PlantsWrite(), BuildingsWrite(), FurnitureWrite(), GadgetsWrite(), ItemsWrite(), LocationPropsWrite(),
+        DeckEdgeWrite();
 }

@@ -6,5 +6,5 @@ void BuildingsWrite();
 void FurnitureWrite();
 void GadgetsWrite();
 void ItemsWrite();
-void PlacesWrite();
-void DeckWrite();
+void LocationPropsWrite();
+void DeckEdgeWrite();

@@ -19,7 +19,7 @@ Sdf SdfRidgeRoof(f32 halfWidth, f32 halfLength, f32 eavesHeight, f32 ridgeHeight
             ZUp(0, 0, (eavesHeight + ridgeHeight) / 2), halfWidth + halfLength + rise};
 }
 
-void WriteStair(u32 file, const Color & stone) {
+void WriteStair(u32 fileId, const Color & stone) {
     constexpr u32 STEPS = 8;
     constexpr f32 HALF_LENGTH = STAIR_LENGTH / 2, STEP_DEPTH = STAIR_LENGTH / STEPS,
                   STEP_HEIGHT = STAIR_RISE / STEPS;
@@ -46,7 +46,7 @@ void WriteStair(u32 file, const Color & stone) {
             ((0.85f + 0.35f * Grain(point.position * 0.22f)) * (point.normal.y > 0.5f ? 0.78f : 1.1f) *
              (0.6f + 0.4f * SmoothStep(0.2f, 1.2f, slab)))};  // no moss where people walk
     };
-    ModelFile model(file);
+    ModelFile model(fileId);
     model.AddTexturedMesh(MeshMakeRigid(stair,
                                         {{-2, -HALF_LENGTH - 2, -60},
                                          {STAIR_HALF_WIDTH + 2 * SIDE_HALF_WIDTH + 2, HALF_LENGTH + 2, 75}},
@@ -209,6 +209,7 @@ void WriteTent() {
         SdfIntersect(SdfRidgeRoof(24, HALF_LENGTH + 9, -20, HEIGHT - 18), SdfPlane({}, {0, -1, 0})));
     tent.Add(SdfRoundCone(ZUp(0, HALF_LENGTH + 3, -8), ZUp(0, HALF_LENGTH + 3, HEIGHT + 9), 2, 1.6f));
     tent.Add(SdfRoundCone(ZUp(0, -HALF_LENGTH - 3, -8), ZUp(0, -HALF_LENGTH - 3, HEIGHT + 9), 2, 1.6f));
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     // a bed
     tent.Add(SdfLoft(ZUp(26, -46, 5), ZUp(26, 36, 5), VEC_UP, {{0, 17, 5, 5}, {82, 17, 4, 4}}, 0.2f));
     const Painter paint = [](const SurfacePoint & point) {
@@ -242,7 +243,7 @@ void WriteTent() {
 
 }  // namespace
 
-void PlacesWrite() {
+void LocationPropsWrite() {
     WriteStair(PROP_STAIR, STONE), WriteStair(PROP_STAIR_GOLD, SANDSTONE), WriteStands(), WriteHut(),
         WriteTent();
 }

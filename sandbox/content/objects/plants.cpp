@@ -235,6 +235,7 @@ Mesh MakeBranches(u32 tiers, f32 relativeWidth) {
 
 void WritePine() {
     SdfModel crown;
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     crown.Add(SdfLoft(ZUp(0, 0, 190), ZUp(0, 0, 418), VEC_FRONT,
                       {{0, 9, 9, 9}, {50, 19, 19, 19}, {228, 0.5f, 0.5f, 0.5f}}, 0.02f));
     crown.Displace([](const Coord3f & p) {  // not at the tip, where it would form a knob

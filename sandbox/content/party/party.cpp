@@ -36,7 +36,7 @@ void PaintDifficulty(const Brush & brush, u32 cell) {
                           : state == STATE_DISABLED ? FACE_DISABLED
                                                     : FACE,
                           state == STATE_SELECTED ? GOLD_RIM : BRONZE_RIM);
-    if (cell < STATE_COUNT) {
+    if (cell < STATE_COUNT) {  // normal mode: a sword; hard mode: a skull
         brush.StrokeLine({{6, 15}, {15, 6}}, color, 2.4);
         brush.StrokeLine({{5, 11}, {10, 16}}, color, 2);
         return;

@@ -91,6 +91,7 @@ SdfModel BodyModel(Sex sex) {
                     2.0f * build.shoulder, BONE_ARM_R);
     const f32 arm = Length(joints[BONE_FOREARM_R] - shoulder),
               forearm = Length(joints[BONE_HAND_R] - joints[BONE_FOREARM_R]);
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     AddMirroredPair(
         &body,
         SdfLoft(
@@ -166,6 +167,7 @@ void BodyAddFoot(SdfModel * model, Sex sex) {
     const Coord3f heel = joints[BONE_FOOT_R], toes = joints[BONE_TOES_R];
     AddMirroredPair(model, SdfEllipsoid({heel.x, heel.y - 0.7f, -1.3f}, Coord3f{1.5f, 1.7f, 1.5f} * scale),
                     1.0f, BONE_FOOT_R);
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     AddMirroredPair(
         model,
         SdfLoft({heel.x, heel.y - 0.5f, -1.4f}, {toes.x, toes.y, -1.0f}, VEC_UP,

@@ -349,6 +349,7 @@ void ClothesMakeCoat(const Wearer & wearer, Outfit outfit, f32 skirt, Garment * 
                        : outfit == LEATHER ? 0.6f
                                            : 0.9f) +
                       0.09f * std::max(0.0f, skirt - 10);
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     // cut off at its hem
     const Sdf skirtModel =
         SdfLoft(ZUp(0, -0.2f, hip - skirt), ZUp(0, 0, hip + 9), VEC_FRONT,
@@ -385,6 +386,7 @@ void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
     if (outfit == ROBE) {
         constexpr f32 HEM = 2.2f;
         const bool isWoman = wearer.IsWoman();
+        // Loft sections: position along the axis, half width, depth to the front, depth to the back.
         garment->model.Add(isWoman ? SdfLoft(ZUp(0, -0.2f, HEM), ZUp(0, -0.1f, hip + 8), VEC_FRONT,
                                              {{0, 11.0f, 8.6f, 9.6f},
                                               {hip * 0.5f, 9.0f, 6.5f, 7.4f},

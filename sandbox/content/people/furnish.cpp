@@ -10,7 +10,7 @@ std::vector<MdlBone> PeopleMakeBones(Sex sex) {
     return bones;
 }
 
-void PeopleFurnish(ModelFile * model, Sex sex, u32 firstPainSound, bool isMonster) {
+void PeopleSetUpModel(ModelFile * model, Sex sex, u32 firstPainSound, bool isMonster) {
     const Coord3f * joints = RIGS[sex].joints;
     for (ModelCylinder & cylinder : model->file.header.cylinders)
         cylinder = {.radius = 14, .top = sex == MALE ? 73.0f : 70.0f};

@@ -4,4 +4,4 @@
 #include "sandbox/content/people/rig.h"
 
 std::vector<MdlBone> PeopleMakeBones(Sex sex);
-void PeopleFurnish(ModelFile * model, Sex sex, u32 firstPainSound, bool isMonster = false);
+void PeopleSetUpModel(ModelFile * model, Sex sex, u32 firstPainSound, bool isMonster = false);

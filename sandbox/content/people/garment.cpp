@@ -1,10 +1,10 @@
 #include "sandbox/content/people/garment.h"
 #include <algorithm>
 
-f32 FoldDisplacement(const Coord3f & p, f32 count, f32 depth) {
+f32 FoldDisplacement(const Coord3f & p, f32 foldCount, f32 depth) {
     const f32 angle = std::atan2(std::fabs(p.x), p.y + 0.5f);
     return depth *
-           std::sin(angle * count + 1.6f * Noise({std::fabs(p.x) * 0.3f, p.y * 0.3f, p.z * 0.12f}) * 2);
+           std::sin(angle * foldCount + 1.6f * Noise({std::fabs(p.x) * 0.3f, p.y * 0.3f, p.z * 0.12f}) * 2);
 }
 f32 WrinkleDisplacement(const Coord3f & p, f32 depth) {
     return depth * (std::sin(p.z * 1.9f + 3 * Noise({std::fabs(p.x) * 0.5f, p.y * 0.5f, p.z * 0.3f})) * 0.5f +

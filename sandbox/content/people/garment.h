@@ -71,7 +71,7 @@ struct Garment {
 };
 
 // Vertical folds of hanging cloth, and wrinkles across sleeves and legs at the joints
-f32 FoldDisplacement(const Coord3f & p, f32 count, f32 depth);
+f32 FoldDisplacement(const Coord3f & p, f32 foldCount, f32 depth);
 f32 WrinkleDisplacement(const Coord3f & p, f32 depth);
 
 // Forged plates: darker than their reflection, with hammered dents and bright worn edges

@@ -14,6 +14,7 @@ void MakeHelm(const Wearer & wearer, Garment * garment) {
     const Head head = wearer.head;
     const f32 scale = head.scale;
     garment->model.Add(head.Ellipsoid(0, -0.3f, 5.3f, 3.85f, 4.9f, 5.3f));
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     garment->model.Add(SdfLoft(head.At(0, -0.3f, -0.6f), head.At(0, -0.3f, 5), VEC_FRONT,
                                {{0, 3.9f * scale, 4.7f * scale, 4.6f * scale},
                                 {5 * scale, 3.85f * scale, 4.8f * scale, 4.9f * scale}},
@@ -44,6 +45,7 @@ void MakeHood(const Wearer & wearer, Garment * garment) {  // open around the fa
     const f32 scale = head.scale;
     garment->model.Add(head.Ellipsoid(0, -0.8f, 5.4f, 4.0f, 5.0f, 5.0f));
     garment->model.Add(head.Cone(head.At(0, -2.4f, 6.6f), head.At(0, -5.4f, 6.9f), 2.8f, 0.6f), 1.5f);
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     garment->model.Add(SdfLoft(head.At(0, -1.2f, -3.0f), head.At(0, -0.8f, 3), VEC_FRONT,
                                {{0, 5.6f * scale, 3.8f * scale, 4.4f * scale},
                                 {2.4f * scale, 3.7f * scale, 3.4f * scale, 3.9f * scale},
@@ -219,6 +221,7 @@ void MakeVeil(const Wearer & wearer, Garment * garment) {  // from a band of coi
     const Head head = wearer.head;
     const f32 scale = head.scale;
     garment->model.Add(head.Ellipsoid(0, -0.8f, 6.0f, 4.2f, 5.1f, 4.9f));
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     garment->model.Add(SdfLoft(head.At(0, -2.4f, -5.5f), head.At(0, -1.2f, 6), VEC_FRONT,
                                {{0, 7.4f * scale, 1.6f * scale, 4.0f * scale},
                                 {5.5f * scale, 5.4f * scale, 2.6f * scale, 4.2f * scale},

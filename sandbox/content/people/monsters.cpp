@@ -24,7 +24,7 @@ void WriteMonster(u32 fileId, const SdfModel & body, const SdfModel & boneModel,
     model.AddTexturedMesh(MeshMake(surface, params), FINISH_GLOWING);
     constexpr u32 SOUNDS_PER_VOICE = 10;
     constexpr bool IS_MONSTER = true;
-    PeopleFurnish(&model, MALE, AV_FILE_MONSTER_SOUNDS + voiceIndex * SOUNDS_PER_VOICE, IS_MONSTER);
+    PeopleSetUpModel(&model, MALE, AV_FILE_MONSTER_SOUNDS + voiceIndex * SOUNDS_PER_VOICE, IS_MONSTER);
     model.AddAttachPoint(AV_ATTACH_PORTRAIT, BONE_HEAD, ZUp(0, 0, 66));
     model.file.header.framingRadius = 20;
     model.Write();
@@ -72,6 +72,7 @@ void WriteBrute() {
                     BONE_HEAD);
     const SdfModel boneModel = body;
     const f32 waist = 41.5f;
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     body.Add(SdfLoft(ZUp(0, 0, 25), ZUp(0, 0, 42), VEC_FRONT,
                      {{0, 9, 7, 7.6f}, {12, 8.4f, 6.6f, 6.8f}, {17, 7.8f, 6.8f, 6}}, 0.05f),
              0.3f);  // a piece of hide around the hips
@@ -93,44 +94,49 @@ void WriteBrute() {
                     ? 0.5f * std::sin(std::atan2(std::fabs(p.x), p.y) * 9)
                     : 0);
     });
-    WriteMonster(MONSTER_BRUTE, body, boneModel, 1050, 0.55f, 2, [=](const SurfacePoint & point) {
-        const Coord3f & p = point.position;
-        const f32 height = -p.z, x = std::fabs(p.x),
-                  light = SurfaceLight(point) * (0.8f + 0.4f * Grain(p * 0.5f));
-        Color overlay = {0, 0, 0, 1}, skin = Mix(Color{0.42f, 0.47f, 0.33f}, Color{0.52f, 0.48f, 0.38f},
-                                                 SmoothStep(0.3f, 0.8f, point.normal.y));
-        const f32 spots = SmoothStep(0.62f, 0.72f, Noise(p * 0.35f)) * SmoothStep(0, -0.5f, point.normal.y);
-        skin = Mix(skin, Color{0.28f, 0.33f, 0.24f}, spots) * light;
-        if (height > 24 && height < waist + 1.1f && x < 9.8f)
-            return LayerColors{Mix(LeatherColor(point, {0.36f, 0.27f, 0.18f}), LeatherColor(point, DARK_HIDE),
-                                   SmoothBand(height, waist - 1.3f, waist + 1.1f, 0.08f)),
-                               overlay};
-        const Coord3f from = Coord3f{x, p.y, p.z} - shoulder;
-        if (height < 62 && from.x > -3.8f && from.x < 6 && Length(from - ZUp(0.4f, 0, 1.8f)) < 5.1f &&
-            from.z < 1.6f)
-            return LayerColors{Length(from - ZUp(0.4f, 0, 1.8f)) > 3.9f && from.z < -4.6f
-                                   ? BONE * SurfaceLight(point)
-                                   : MetalColor(point, {0.36f, 0.33f, 0.32f}),
-                               overlay};
-        const f32 arm = std::fabs(from.x * 0.66f + from.z * 0.74f - 16);
-        if (x > 14 && arm < 1.9f) return LayerColors{LeatherColor(point, DARK_HIDE), overlay};
-        if (x > 24 || (height < 3 && p.y > 6)) skin = Mix(skin, Color{0.2f, 0.18f, 0.15f} * light, 0.35f);
-        if (height > 60 && p.y > 2.5f) {
-            const f32 eye = std::hypot(x - 1.7f, height - 66);
-            if (eye < 0.62f && p.y > 4)
-                return LayerColors{Color{0.75f, 0.42f, 0.10f} * (eye < 0.25f ? 0.1f : 1),
-                                   eye < 0.25f ? overlay : Color{0.25f, 0.10f, 0.02f}};
-            if (x > 1.1f && x < 2.8f && p.y > 5.75f && height > 63.4f && height < 66.2f)
-                return LayerColors{BONE * (SurfaceLight(point) * 1.1f), overlay};
-            skin = Mix(skin, {0.13f, 0.07f, 0.06f},
-                       0.85f * SmoothStep(0.3f, 0.12f, std::fabs(height - 63.3f - 0.05f * x * x)) *
-                           SmoothStep(2.9f, 2.4f, x));
-            // War paint
-            skin = Mix(skin, Color{0.55f, 0.12f, 0.08f} * light,
-                       0.8f * SmoothBand(height, 64.5f, 65.1f, 0.08f) * SmoothStep(0.6f, 1.2f, x));
-        }
-        return LayerColors{skin, overlay};
-    });
+    constexpr u32 MAX_TRIANGLES = 1050, VOICE = 2;
+    constexpr f32 CELL_SIZE = 0.55f;
+    WriteMonster(
+        MONSTER_BRUTE, body, boneModel, MAX_TRIANGLES, CELL_SIZE, VOICE, [=](const SurfacePoint & point) {
+            const Coord3f & p = point.position;
+            const f32 height = -p.z, x = std::fabs(p.x),
+                      light = SurfaceLight(point) * (0.8f + 0.4f * Grain(p * 0.5f));
+            Color overlay = {0, 0, 0, 1}, skin = Mix(Color{0.42f, 0.47f, 0.33f}, Color{0.52f, 0.48f, 0.38f},
+                                                     SmoothStep(0.3f, 0.8f, point.normal.y));
+            const f32 spots =
+                SmoothStep(0.62f, 0.72f, Noise(p * 0.35f)) * SmoothStep(0, -0.5f, point.normal.y);
+            skin = Mix(skin, Color{0.28f, 0.33f, 0.24f}, spots) * light;
+            if (height > 24 && height < waist + 1.1f && x < 9.8f)
+                return LayerColors{Mix(LeatherColor(point, {0.36f, 0.27f, 0.18f}),
+                                       LeatherColor(point, DARK_HIDE),
+                                       SmoothBand(height, waist - 1.3f, waist + 1.1f, 0.08f)),
+                                   overlay};
+            const Coord3f from = Coord3f{x, p.y, p.z} - shoulder;
+            if (height < 62 && from.x > -3.8f && from.x < 6 && Length(from - ZUp(0.4f, 0, 1.8f)) < 5.1f &&
+                from.z < 1.6f)
+                return LayerColors{Length(from - ZUp(0.4f, 0, 1.8f)) > 3.9f && from.z < -4.6f
+                                       ? BONE * SurfaceLight(point)
+                                       : MetalColor(point, {0.36f, 0.33f, 0.32f}),
+                                   overlay};
+            const f32 arm = std::fabs(from.x * 0.66f + from.z * 0.74f - 16);
+            if (x > 14 && arm < 1.9f) return LayerColors{LeatherColor(point, DARK_HIDE), overlay};
+            if (x > 24 || (height < 3 && p.y > 6)) skin = Mix(skin, Color{0.2f, 0.18f, 0.15f} * light, 0.35f);
+            if (height > 60 && p.y > 2.5f) {
+                const f32 eye = std::hypot(x - 1.7f, height - 66);
+                if (eye < 0.62f && p.y > 4)
+                    return LayerColors{Color{0.75f, 0.42f, 0.10f} * (eye < 0.25f ? 0.1f : 1),
+                                       eye < 0.25f ? overlay : Color{0.25f, 0.10f, 0.02f}};
+                if (x > 1.1f && x < 2.8f && p.y > 5.75f && height > 63.4f && height < 66.2f)
+                    return LayerColors{BONE * (SurfaceLight(point) * 1.1f), overlay};
+                skin = Mix(skin, {0.13f, 0.07f, 0.06f},
+                           0.85f * SmoothStep(0.3f, 0.12f, std::fabs(height - 63.3f - 0.05f * x * x)) *
+                               SmoothStep(2.9f, 2.4f, x));
+                // War paint
+                skin = Mix(skin, Color{0.55f, 0.12f, 0.08f} * light,
+                           0.8f * SmoothBand(height, 64.5f, 65.1f, 0.08f) * SmoothStep(0.6f, 1.2f, x));
+            }
+            return LayerColors{skin, overlay};
+        });
 }
 
 void WriteSkeleton() {
@@ -216,6 +222,7 @@ void WriteSkeleton() {
     bones.Add(SdfBox(ZUp(0, 3.2f, 63.7f), {1.3f, 0.5f, 0.4f}, 0.2f), 0.1f, BONE_JAW);
     // A rag at the hips
     const SdfModel boneModel = bones;
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     bones.Add(SdfIntersect(SdfShell(SdfLoft(ZUp(0, -0.3f, 26), ZUp(0, -0.3f, 41), VEC_FRONT,
                                             {{0, 6.9f, 4.6f, 5}, {15, 6.3f, 4.2f, 4.6f}}, 0.01f),
                                     0.7f),
@@ -226,33 +233,37 @@ void WriteSkeleton() {
                    ? 0.35f * std::sin(std::atan2(std::fabs(p.x), p.y) * 11) * SmoothStep(40, 34, -p.z)
                    : 0;
     });
-    WriteMonster(MONSTER_SKELETON, bones, boneModel, 1350, 0.4f, 3, [](const SurfacePoint & point) {
-        const Coord3f & p = point.position;
-        const f32 height = -p.z, x = std::fabs(p.x), radius = std::hypot(p.x / 6.5f, (p.y + 0.3f) / 4.7f);
-        if (height > 26 && height < 40.8f && radius > 0.88f && x < 7.6f) {
-            const f32 clothFraction = SmoothStep(27.5f, 31, height + 4 * Noise({x * 0.9f, p.y * 0.9f, 0}));
-            return LayerColors{
-                ClothColor(point, Mix(Color{0.12f, 0.09f, 0.08f}, Color{0.34f, 0.13f, 0.12f}, clothFraction)),
-                {0, 0, 0}};
-        }
-        const Color boneColor =
-            Mix(BONE, Color{0.42f, 0.34f, 0.22f}, SmoothStep(0.45f, 0.75f, Grain(p * 0.6f)) * 0.7f) *
-            ((0.30f + 0.70f * point.ambientOcclusion) * point.detailLight);
-        if (height > 62 && p.y > 0.5f) {
-            const f32 eye = std::hypot(x - 1.35f, height - 67.4f),
-                      teeth = height > 63.2f && height < 64.5f && p.y > 2.6f && x < 1.7f ? 1.0f : 0.0f;
-            if (eye < 0.85f && p.y < 3.1f)
-                return LayerColors{{0.04f, 0.03f, 0.03f},
-                                   Color{0.20f, 0.75f, 0.85f} * SmoothStep(0.55f, 0.1f, eye)};
-            if (teeth > 0)
-                return LayerColors{boneColor * (std::fabs(std::fmod(x + 0.2f, 0.5f) - 0.25f) > 0.2f ||
-                                                        std::fabs(height - 63.85f) < 0.1f
-                                                    ? 0.25f
-                                                    : 1.15f),
+    constexpr u32 MAX_TRIANGLES = 1350, VOICE = 3;
+    constexpr f32 CELL_SIZE = 0.4f;
+    WriteMonster(
+        MONSTER_SKELETON, bones, boneModel, MAX_TRIANGLES, CELL_SIZE, VOICE, [](const SurfacePoint & point) {
+            const Coord3f & p = point.position;
+            const f32 height = -p.z, x = std::fabs(p.x), radius = std::hypot(p.x / 6.5f, (p.y + 0.3f) / 4.7f);
+            if (height > 26 && height < 40.8f && radius > 0.88f && x < 7.6f) {
+                const f32 clothFraction =
+                    SmoothStep(27.5f, 31, height + 4 * Noise({x * 0.9f, p.y * 0.9f, 0}));
+                return LayerColors{ClothColor(point, Mix(Color{0.12f, 0.09f, 0.08f},
+                                                         Color{0.34f, 0.13f, 0.12f}, clothFraction)),
                                    {0, 0, 0}};
-        }
-        return LayerColors{boneColor, {0, 0, 0}};
-    });
+            }
+            const Color boneColor =
+                Mix(BONE, Color{0.42f, 0.34f, 0.22f}, SmoothStep(0.45f, 0.75f, Grain(p * 0.6f)) * 0.7f) *
+                ((0.30f + 0.70f * point.ambientOcclusion) * point.detailLight);
+            if (height > 62 && p.y > 0.5f) {
+                const f32 eye = std::hypot(x - 1.35f, height - 67.4f),
+                          teeth = height > 63.2f && height < 64.5f && p.y > 2.6f && x < 1.7f ? 1.0f : 0.0f;
+                if (eye < 0.85f && p.y < 3.1f)
+                    return LayerColors{{0.04f, 0.03f, 0.03f},
+                                       Color{0.20f, 0.75f, 0.85f} * SmoothStep(0.55f, 0.1f, eye)};
+                if (teeth > 0)
+                    return LayerColors{boneColor * (std::fabs(std::fmod(x + 0.2f, 0.5f) - 0.25f) > 0.2f ||
+                                                            std::fabs(height - 63.85f) < 0.1f
+                                                        ? 0.25f
+                                                        : 1.15f),
+                                       {0, 0, 0}};
+            }
+            return LayerColors{boneColor, {0, 0, 0}};
+        });
 }
 
 }  // namespace

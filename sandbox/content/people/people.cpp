@@ -66,7 +66,7 @@ static void WriteCape(Sex sex) {
 
 static void WriteBody(Sex sex) {
     ModelFile body(BodyFileId(sex), PeopleMakeBones(sex));
-    PeopleFurnish(&body, sex, AV_FILE_PAIN_SOUNDS + sex * 10);
+    PeopleSetUpModel(&body, sex, AV_FILE_PAIN_SOUNDS + sex * 10);
     body.Write();
 }
 

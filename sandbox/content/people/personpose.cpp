@@ -98,5 +98,5 @@ private:
 void SolvePersonPose(const Rig & rig, const PersonPose & pose, std::vector<BonePose> * bones) {
     Solver solver(rig);
     solver.Solve(pose);
-    *bones = solver.BuildKeys();
+    *bones = solver.BuildKeyFrame();
 }

@@ -99,6 +99,7 @@ void MakeMirrorsTorso(const Wearer & wearer, Garment * garment) {
         }
         return colors;
     };
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     const Sdf fan =
         SdfIntersect(SdfShell(SdfLoft(ZUp(0, -0.8f, neck - 2.0f), ZUp(0, -3.4f, neck + 7.2f), VEC_FRONT,
                                       {{0, 3.6f * scale, 3.4f, 3.4f},
@@ -586,6 +587,7 @@ void MakeTornSkirt(const Wearer & wearer, Garment * garment) {
         const f32 angle = std::atan2(std::fabs(p.x), p.y);
         return Wearer::Height(p) - knee - 3 + 2.6f * angle + 7 * std::fabs(std::cos(angle * 2.5f));
     };
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     const Sdf inside = SdfLoft(ZUp(0, -0.2f, 0), ZUp(0, -0.1f, hip - 5), VEC_FRONT,
                                {{0, 8.6f, 6.4f, 7.4f}, {hip - 5, 5.6f, 3.2f, 4.4f}}, 0.1f);
     garment->model.Intersect(

@@ -67,15 +67,15 @@ public:
     }
 
 private:
-    void AddClothes(u32 file) {
-        const RenderModel & model = RenderGetModel(file);
+    void AddClothes(u32 fileId) {
+        const RenderModel & model = RenderGetModel(fileId);
         m_renderer.Add(model, m_bones, m_materials.emplace_back(RenderDyedMaterials(model, m_colors)));
     }
-    void AddWeapon(u32 file) {
-        if (!file) return;
-        const RenderModel & weapon = RenderGetModel(file);
-        const GrMatrix hand = RenderAttachTransform(m_body, m_bones, weapon.file.header.attachKey);
-        m_renderer.Add(weapon, std::vector<GrMatrix>(weapon.file.bones.Count(), hand),
+    void AddWeapon(u32 fileId) {
+        if (!fileId) return;
+        const RenderModel & weapon = RenderGetModel(fileId);
+        const GrMatrix handTransform = RenderAttachTransform(m_body, m_bones, weapon.file.header.attachKey);
+        m_renderer.Add(weapon, std::vector<GrMatrix>(weapon.file.bones.Count(), handTransform),
                        m_materials.emplace_back(RenderDyedMaterials(weapon, m_colors)));
     }
 

@@ -65,14 +65,14 @@ static void PaintArena(const Brush & brush, u32) {
 }
 
 // A lamp over dark cloth. Offers differ in colour.
-static void PaintOffer(const Brush & brush, u32 file) {
+static void PaintOffer(const Brush & brush, u32 fileId) {
     constexpr Color OFFER_COLORS[] = {Hex(0x3B2A54), Hex(0x234A57), Hex(0x5A2A2E), Hex(0x2E4A2C),
                                       Hex(0x54431F)};
     const f64 width = brush.Bounds().w, height = brush.Bounds().h;
     const bool isLarge = width > 300;
     const f64 x = isLarge ? 380 : 128;  // only the right half of the large one is visible
-    const f64 y = isLarge ? 172 : PregameOfferHasTextOnTop(file) ? 172 : 42;  // away from the text
-    const Color color = OFFER_COLORS[file / 2 % std::size(OFFER_COLORS)];
+    const f64 y = isLarge ? 172 : PregameOfferHasTextOnTop(fileId) ? 172 : 42;  // away from the text
+    const Color color = OFFER_COLORS[fileId / 2 % std::size(OFFER_COLORS)];
     brush.FillRect({0, 0, width + 1, height + 1}, Gradient{color, Hex(0x0C0E13)});
     brush.FillGlow({x, y}, 80, Hex(0xFFD890, 0.55f));
     brush.FillPolygon({{x, y - 32}, {x + 16, y}, {x, y + 32}, {x - 16, y}}, GOLD_RIM);
@@ -151,10 +151,10 @@ static void PaintSwatchRim(const Brush & brush, u32 cell) {
 }
 
 // A tileable cloud texture for the background of figures.
-static void WriteClouds(u32 file, f32 seed) {
+static void WriteClouds(u32 fileId, f32 seed) {
     constexpr u32 SIDE = 128;
     constexpr f32 TWO_PI = 6.2831853f;
-    ImageWrite(file,
+    ImageWrite(fileId,
                ImagePaint(SIDE, SIDE,
                           [=](f32 u, f32 v) {
                               f32 brightness = 0.36f, amplitude = 0.05f;

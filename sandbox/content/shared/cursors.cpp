@@ -9,7 +9,7 @@ static void PaintOutlined(const Brush & brush, std::initializer_list<Point> oute
 }
 
 // An open hand.
-static void PaintGrab(const Brush & brush, u32) {
+static void PaintGrabCursor(const Brush & brush, u32) {
     PaintOutlined(brush,
                   {{2, 12},
                    {5, 10},
@@ -48,7 +48,7 @@ static void PaintGrab(const Brush & brush, u32) {
 }
 
 // A closed hand next to the arrow.
-static void PaintDrop(const Brush & brush, u32) {
+static void PaintDropCursor(const Brush & brush, u32) {
     PaintOutlined(brush, {{0, 0}, {11, 11}, {4.8, 11.4}, {0, 16}}, {{1.2, 3}, {8, 9.8}, {4, 10}, {1.2, 13}});
     PaintOutlined(brush, {{12, 15}, {15, 12}, {25, 12}, {28, 16}, {27, 24}, {24, 29}, {16, 29}, {12, 22}},
                   {{13.4, 16},
@@ -63,7 +63,7 @@ static void PaintDrop(const Brush & brush, u32) {
 }
 
 // A sword that points to the target.
-static void PaintAttack(const Brush & brush, u32) {
+static void PaintAttackCursor(const Brush & brush, u32) {
     PaintOutlined(brush,
                   {{0, 0},
                    {5.5, 1.5},
@@ -96,7 +96,7 @@ static void PaintAttack(const Brush & brush, u32) {
 }
 
 // A "forbidden" sign next to the arrow.
-static void PaintRefuse(const Brush & brush, u32) {
+static void PaintRefusedCursor(const Brush & brush, u32) {
     cairo_set_antialias(brush.Cairo(), CAIRO_ANTIALIAS_NONE);
     brush.StrokeCircle({22, 23}, 8, OUTLINE, 5);
     brush.StrokeLine({{17, 18}, {27, 28}}, OUTLINE, 5);
@@ -105,8 +105,8 @@ static void PaintRefuse(const Brush & brush, u32) {
 }
 
 void IconsWriteCursors() {
-    SpriteWrite(SKIN_CURSOR_GRAB.art, PaintGrab);
-    SpriteWrite(SKIN_CURSOR_DROP, PaintDrop);
-    SpriteWrite(SKIN_CURSOR_ATTACK, PaintAttack);
-    SpriteWrite(SKIN_CURSOR_REFUSED, PaintRefuse);
+    SpriteWrite(SKIN_CURSOR_GRAB.art, PaintGrabCursor);
+    SpriteWrite(SKIN_CURSOR_DROP, PaintDropCursor);
+    SpriteWrite(SKIN_CURSOR_ATTACK, PaintAttackCursor);
+    SpriteWrite(SKIN_CURSOR_REFUSED, PaintRefusedCursor);
 }

@@ -39,6 +39,7 @@ static void PaintBar(const Brush & brush, bool isVertical, bool isOpen) {
 
 void SkillsWriteFrames() {
     static constexpr Gradient RIMS[SKILL_FRAMES / 2] = {
+        // one colour per skill type; each has a normal and an elite frame
         BRONZE_RIM,
         {Hex(0x8FCB86), Hex(0x3A6A38)},
         {Hex(0xF4D274), Hex(0x9A7420)},

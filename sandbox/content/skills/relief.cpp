@@ -21,12 +21,13 @@ bool IsEdgeBetween(u32 a, u32 b) {
 
 // Returns each sample's distance from the closest edge, clamped to BEVEL_SAMPLES.
 std::vector<f32> MeasureEdgeDistances(std::span<const u32> argb, usize width) {
-    constexpr usize REACH = 2;  // width of antialiased edges, samples
+    constexpr usize EDGE_WIDTH = 2;  // width of antialiased edges, samples
     constexpr f32 DIAGONAL = 1.41421356f;
     std::vector<f32> distances(argb.size(), BEVEL_SAMPLES);
-    for (usize i = 0; i + REACH * width < argb.size(); ++i)
-        if (IsEdgeBetween(argb[i], argb[i + REACH]) || IsEdgeBetween(argb[i], argb[i + REACH * width]))
-            distances[i + REACH / 2 * (width + 1)] = 0;
+    for (usize i = 0; i + EDGE_WIDTH * width < argb.size(); ++i)
+        if (IsEdgeBetween(argb[i], argb[i + EDGE_WIDTH]) ||
+            IsEdgeBetween(argb[i], argb[i + EDGE_WIDTH * width]))
+            distances[i + EDGE_WIDTH / 2 * (width + 1)] = 0;
     const auto updateDistance = [&](usize to, usize from, f32 step) {
         distances[to] = std::min(distances[to], distances[from] + step);
     };
@@ -50,13 +51,13 @@ std::vector<f32> MakeHeights(std::span<const u32> argb, usize width) {  // in sa
         height = MAX_HEIGHT * std::sqrt(1 - distanceFromTop * distanceFromTop);
     }
     // Blurs along rows, then along columns, to smooth the creases between distances.
-    constexpr usize REACH = 2;
+    constexpr usize BLUR_RADIUS = 2;
     for (const usize step : {usize{1}, width}) {
         const std::vector<f32> unsmoothed = heights;
-        for (usize i = REACH * step; i + REACH * step < heights.size(); ++i)
+        for (usize i = BLUR_RADIUS * step; i + BLUR_RADIUS * step < heights.size(); ++i)
             heights[i] = (unsmoothed[i - 2 * step] + unsmoothed[i - step] + unsmoothed[i] +
                           unsmoothed[i + step] + unsmoothed[i + 2 * step]) /
-                         (2 * REACH + 1);
+                         (2 * BLUR_RADIUS + 1);
     }
     for (usize i = 0; i < heights.size(); ++i) {  // adds irregularities, as if made by hand
         const f32 x = static_cast<f32>(i % width), y = static_cast<f32>(i / width);
@@ -66,7 +67,7 @@ std::vector<f32> MakeHeights(std::span<const u32> argb, usize width) {  // in sa
 }
 
 // Lights the drawing. Surfaces that face the viewer keep their colour. Colours are premultiplied by alpha.
-void AddLight(std::span<u32> argb, usize width) {
+void ApplyLighting(std::span<u32> argb, usize width) {
     const std::vector<f32> heights = MakeHeights(argb, width);
     const Coord3f toLight = Normalize({-0.5f, -0.62f, 0.6f}),
                   toHighlight = Normalize(toLight + Coord3f{0, 0, 1});
@@ -94,9 +95,9 @@ void SkillsPaintRelief(const Brush & brush, const std::function<void(const Brush
     draw(Brush(canvas, brush.Bounds()));
     cairo_surface_t * const surface = cairo_get_target(canvas);
     cairo_surface_flush(surface);
-    AddLight({reinterpret_cast<u32 *>(cairo_image_surface_get_data(surface)),
-              usize{canvas.Width()} * canvas.Height()},
-             canvas.Width());
+    ApplyLighting({reinterpret_cast<u32 *>(cairo_image_surface_get_data(surface)),
+                   usize{canvas.Width()} * canvas.Height()},
+                  canvas.Width());
     cairo_surface_mark_dirty(surface);
 
     // the first two form an outline

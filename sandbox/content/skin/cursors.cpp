@@ -8,13 +8,13 @@ static void PaintOutlined(const Brush & brush, std::initializer_list<Point> oute
     brush.FillPolygon(inner, gradient);
 }
 
-static void PaintArrow(const Brush & brush, u32) {
+static void PaintArrowCursor(const Brush & brush, u32) {
     PaintOutlined(brush, {{0, 0}, {16, 16}, {9.6, 16.6}, {13.6, 24.6}, {9.4, 26.4}, {5.6, 18.2}, {0, 23}},
                   {{1.2, 3}, {12.8, 14.8}, {7.6, 15.2}, {12, 23.8}, {9.9, 24.8}, {6, 16}, {1.2, 20.2}},
                   {Hex(0xFFF1CC), Hex(0xC29E55)});
 }
 
-static void PaintHand(const Brush & brush, u32) {
+static void PaintHandCursor(const Brush & brush, u32) {
     PaintOutlined(brush,
                   {{6, 1},
                    {8, 0},
@@ -48,10 +48,11 @@ static void PaintHand(const Brush & brush, u32) {
                   {Hex(0xFFF1CC), Hex(0xC29E55)});
 }
 
-// A double arrow along the direction dx, dy.
-static void PaintResize(const Brush & brush, f64 dx, f64 dy) {
+// A double arrow along a unit vector.
+static void PaintResizeArrow(const Brush & brush, f64 directionX, f64 directionY) {
     const auto pointAt = [&](f64 along, f64 across) {
-        return Point{16 + dx * along - dy * across, 16 + dy * along + dx * across};
+        return Point{16 + directionX * along - directionY * across,
+                     16 + directionY * along + directionX * across};
     };
     PaintOutlined(brush,
                   {pointAt(-13, 0), pointAt(-5, -7), pointAt(-5, -3), pointAt(5, -3), pointAt(5, -7),
@@ -62,14 +63,14 @@ static void PaintResize(const Brush & brush, f64 dx, f64 dy) {
                   {Hex(0xFFF1CC), Hex(0xC29E55)});
 }
 static constexpr f64 DIAGONAL = 0.70710678;
-static void PaintResizeHorizontal(const Brush & brush, u32) { PaintResize(brush, 1, 0); }
-static void PaintResizeVertical(const Brush & brush, u32) { PaintResize(brush, 0, 1); }
-static void PaintResizeDiagonalUp(const Brush & brush, u32) { PaintResize(brush, DIAGONAL, -DIAGONAL); }
-static void PaintResizeDiagonalDown(const Brush & brush, u32) { PaintResize(brush, DIAGONAL, DIAGONAL); }
+static void PaintResizeHorizontal(const Brush & brush, u32) { PaintResizeArrow(brush, 1, 0); }
+static void PaintResizeVertical(const Brush & brush, u32) { PaintResizeArrow(brush, 0, 1); }
+static void PaintResizeDiagonalUp(const Brush & brush, u32) { PaintResizeArrow(brush, DIAGONAL, -DIAGONAL); }
+static void PaintResizeDiagonalDown(const Brush & brush, u32) { PaintResizeArrow(brush, DIAGONAL, DIAGONAL); }
 
 void SkinWriteCursors() {
-    SpriteWrite(SKIN_CURSORS[0].art, PaintArrow);
-    SpriteWrite(SKIN_CURSORS[1].art, PaintHand);
+    SpriteWrite(SKIN_CURSORS[0].art, PaintArrowCursor);
+    SpriteWrite(SKIN_CURSORS[1].art, PaintHandCursor);
     SpriteWrite(SKIN_CURSORS[2].art, PaintResizeHorizontal);
     SpriteWrite(SKIN_CURSORS[3].art, PaintResizeVertical);
     SpriteWrite(SKIN_CURSORS[4].art, PaintResizeDiagonalUp);

@@ -59,7 +59,7 @@ static void PaintTextBullet(const Brush & brush, u32) {
 // --- glow effects with additive blending: black adds nothing
 
 // Two waves of sparks. The texture repeats horizontally.
-static void PaintRunningOutline(const Brush & brush, u32) {
+static void PaintAnimatedOutline(const Brush & brush, u32) {
     brush.FillRect(brush.Bounds(), BLACK);
     const f64 width = brush.Bounds().w + 1;
     for (f64 x = 0; x < width; ++x) {
@@ -157,13 +157,13 @@ static void PaintMessage(const Brush & brush, u32 cell) {
     }
 }
 
-void SkinWriteMarks() {
+void SkinWriteDecorations() {
     SpriteWrite(SKIN_LINE, PaintLine);
     SpriteWrite(SKIN_LINE_STRONG, PaintLineStrong);
     SpriteWrite(SKIN_LINE_THICK, PaintLineThick);
     SpriteWrite(SKIN_BULLET, PaintBullet);
     SpriteWrite(SKIN_TEXT_BULLET, PaintTextBullet);
-    SpriteWrite(SKIN_ANIMATED_OUTLINE, PaintRunningOutline);
+    SpriteWrite(SKIN_ANIMATED_OUTLINE, PaintAnimatedOutline);
     SpriteWrite(SKIN_BOTTOM_BAR, PaintBottomBar);
     SpriteWrite(SKIN_GLOW_BAND, PaintGlowBand);
     SpriteWrite(SKIN_MESSAGE, PaintMessage);

@@ -5,6 +5,6 @@ void ContentWriteAll() {
     SkinWriteButtons();
     SkinWriteFields();
     SkinWriteBars();
-    SkinWriteMarks();
+    SkinWriteDecorations();
     SkinWriteCursors();
 }

@@ -6,5 +6,5 @@ void SkinWriteWindows();
 void SkinWriteButtons();
 void SkinWriteFields();
 void SkinWriteBars();
-void SkinWriteMarks();
+void SkinWriteDecorations();
 void SkinWriteCursors();

@@ -13,7 +13,7 @@ static Wave MakeNoiseBurst(f32 centreHertz, f32 relativeWidth, f32 seconds, u32 
     WaveNormalize(&burst, 1);
     return burst;
 }
-static Wave MakeThud(f32 hertz, f32 seconds) { return WaveGlide(hertz * 2, hertz, seconds); }
+static Wave MakeThud(f32 hertz, f32 seconds) { return WaveSweep(hertz * 2, hertz, seconds); }
 
 // Noise that sweeps in pitch, for something that passes by.
 static Wave MakeNoiseSweep(f32 fromHertz, f32 toHertz, f32 seconds, u32 seed) {
@@ -45,25 +45,25 @@ static Wave MakeHitSound(HitSound kind, f32 variant, u32 seed) {
         add(MakeThud(78 * pitch, 0.12f), 0.9f), add(MakeNoiseBurst(950 * pitch, 1.2f, 0.07f, seed), 0.6f);
         break;
     case HIT_METAL:
-        add(WaveStruck({710 * pitch, 1660 * pitch, 2480 * pitch, 3910 * pitch}, 0.45f), 0.45f);
+        add(WaveStrikeBody({710 * pitch, 1660 * pitch, 2480 * pitch, 3910 * pitch}, 0.45f), 0.45f);
         add(MakeThud(90 * pitch, 0.10f), 0.6f), add(MakeNoiseBurst(3200, 0.9f, 0.04f, seed), 0.4f);
         break;
     case HIT_WOOD:
-        add(WaveStruck({240 * pitch, 610 * pitch}, 0.12f), 0.9f),
+        add(WaveStrikeBody({240 * pitch, 610 * pitch}, 0.12f), 0.9f),
             add(MakeNoiseBurst(1200, 1, 0.04f, seed), 0.5f);
         break;
     case HIT_STONE:
-        add(WaveStruck({1150 * pitch, 2730 * pitch}, 0.06f), 0.4f),
+        add(WaveStrikeBody({1150 * pitch, 2730 * pitch}, 0.06f), 0.4f),
             add(MakeNoiseBurst(1700 * pitch, 1.2f, 0.10f, seed), 0.8f), add(MakeThud(85, 0.1f), 0.6f);
         break;
     case HIT_BLADE:
-        add(WaveStruck({2350 * pitch, 3810 * pitch, 5230 * pitch}, 0.30f), 0.25f),
+        add(WaveStrikeBody({2350 * pitch, 3810 * pitch, 5230 * pitch}, 0.30f), 0.25f),
             add(MakeNoiseBurst(4200, 0.8f, 0.08f, seed), 0.5f);
         break;
     case HIT_SWING: add(MakeNoiseSweep(500 * pitch, 1500 * pitch, 0.26f, seed), 1); break;
     case HIT_ARROW:
         add(MakeNoiseSweep(2400, 1300, 0.12f, seed), 0.35f), add(MakeThud(120 * pitch, 0.08f), 0.9f, 0.09f),
-            add(WaveStruck({330 * pitch, 470 * pitch}, 0.18f), 0.3f, 0.09f);
+            add(WaveStrikeBody({330 * pitch, 470 * pitch}, 0.18f), 0.3f, 0.09f);
         break;
     case HIT_FIRE:
         add(MakeNoiseSweep(300, 900 * pitch, 0.5f, seed), 0.9f),
@@ -71,7 +71,7 @@ static Wave MakeHitSound(HitSound kind, f32 variant, u32 seed) {
         break;
     case HIT_COLD:
         for (u32 i = 0; i < 7; ++i)
-            add(WaveStruck({(2100 + 370 * static_cast<f32>((i * 3) % 7)) * pitch}, 0.22f), 0.22f,
+            add(WaveStrikeBody({(2100 + 370 * static_cast<f32>((i * 3) % 7)) * pitch}, 0.22f), 0.22f,
                 0.035f * static_cast<f32>(i));
         add(MakeNoiseBurst(3600, 1, 0.25f, seed), 0.3f);
         break;
@@ -89,7 +89,7 @@ static Wave MakeHitSound(HitSound kind, f32 variant, u32 seed) {
             add(MakeNoiseSweep(1200, 3000, 0.4f, seed), 0.2f);
         break;
     case HIT_DARK:
-        add(WaveGlide(210 * pitch, 70, 0.6f), 0.8f), add(MakeNoiseSweep(900, 250, 0.5f, seed), 0.5f);
+        add(WaveSweep(210 * pitch, 70, 0.6f), 0.8f), add(MakeNoiseSweep(900, 250, 0.5f, seed), 0.5f);
         break;
     case HIT_CROWD:
         for (u32 i = 0; i < 9; ++i) {
@@ -128,12 +128,12 @@ static void WriteHitScripts() {
     std::vector<u32> written;
     for (u32 weapon = 0; weapon < AV_HIT_WEAPONS; ++weapon)
         for (u32 material = 0; material < AV_HIT_MATERIALS; ++material) {
-            const u32 file = AV_HIT_SOUNDS[weapon][material];
-            if (std::find(written.begin(), written.end(), file) != written.end()) continue;
-            written.push_back(file);
-            SoundWriteScript(file, ScriptFileList("struck", MATERIAL_SOUNDS[material]) +
-                                       ScriptFileList("strikes", WEAPON_SOUNDS[weapon]) +
-                                       ContentReadSource("hit.script"));
+            const u32 fileId = AV_HIT_SOUNDS[weapon][material];
+            if (std::find(written.begin(), written.end(), fileId) != written.end()) continue;
+            written.push_back(fileId);
+            SoundWriteScript(fileId, ScriptFileList("struck", MATERIAL_SOUNDS[material]) +
+                                         ScriptFileList("strikes", WEAPON_SOUNDS[weapon]) +
+                                         ContentReadSource("hit.script"));
         }
 }
 

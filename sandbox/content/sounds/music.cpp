@@ -25,7 +25,7 @@ static Wave Horn(f32 hertz, f32 seconds) {
     return WaveSustained({{1, 0.8f, 0.5f, 0.25f, 0.1f}, 0.09f, 0.25f, 0.004f, 0.0015f, 0}, hertz, seconds);
 }
 static Wave Drum(f32 hertz, f32 seconds) {
-    Wave drum = WaveGlide(hertz * 1.7f, hertz, 0.35f), strike = WaveNoise(0.09f, 11);
+    Wave drum = WaveSweep(hertz * 1.7f, hertz, 0.35f), strike = WaveNoise(0.09f, 11);
     WaveLowPass(&strike, 900);
     WaveDecay(&strike, 0.09f);
     WaveAdd(&drum, strike, 0, 0.5f);

@@ -112,7 +112,7 @@ static Wave MakeBird(f32 variation) {
     Wave bird;
     for (u32 i = 0; i < 4; ++i) {
         const f32 pitch = 2600 + 700 * variation + 240 * static_cast<f32>((i * 2) % 3);
-        Wave note = WaveGlide(pitch, pitch * (i % 2 ? 0.82f : 1.18f), 0.13f + 0.05f * variation);
+        Wave note = WaveSweep(pitch, pitch * (i % 2 ? 0.82f : 1.18f), 0.13f + 0.05f * variation);
         WaveFade(&note, 0.015f, 0.05f);
         WaveAdd(&bird, note, (0.16f + 0.03f * variation) * static_cast<f32>(i));
     }
@@ -127,7 +127,7 @@ static Wave MakeCreak(f32 variation) {  // a boat's ropes and planks
 static Wave MakeHammer(f32 variation) {
     Wave hammer;
     for (u32 i = 0; i < 3; ++i)
-        WaveAdd(&hammer, WaveStruck({1240 + 30 * variation, 2710, 4390, 5980}, 0.5f),
+        WaveAdd(&hammer, WaveStrikeBody({1240 + 30 * variation, 2710, 4390, 5980}, 0.5f),
                 (0.44f + 0.04f * variation) * static_cast<f32>(i), i == 0 ? 1.0f : 0.7f);
     WaveLowPass(&hammer, 4200);
     return hammer;

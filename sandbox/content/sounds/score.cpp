@@ -46,7 +46,8 @@ struct Chord {
         semitones[1] = root + (isMinor ? 3 : 4);
         semitones[2] = root + 7;
     }
-    f32 NoteHertz(u32 step) const {  // see PlayChords
+    f32 NoteHertz(u32 step) const {
+        // Steps 0 and 1 are the root and the fifth an octave lower; 2 and higher ascend through the chord.
         constexpr i32 OCTAVE = 3;
         if (step < 2) return PitchToHertz(semitones[step * 2], OCTAVE - 1);
         return PitchToHertz(semitones[(step - 2) % 3], OCTAVE + static_cast<i32>((step - 2) / 3));

@@ -12,8 +12,8 @@ struct Ground {
     f32 noiseVolume;     // volume of the sole's friction
     f32 noiseHertz;      // centre frequency of the friction noise
     f32 noiseWidth;      // relative bandwidth of the friction noise
-    u32 grains;          // number of separate grains, such as gravel
-    f32 seconds;
+    u32 grainCount;      // separate grains, such as gravel
+    f32 noiseSeconds;
 };
 constexpr Ground STONE = {0.45f, 340, 0.34f, 1700, 1.0f, 0, 0.07f};
 // By type of ground. Ids begin at 1, and grass is the default.
@@ -35,32 +35,32 @@ static constexpr Ground GROUNDS[AV_STEP_TILE_TYPES] = {
 static Wave MakeContact(const Ground & ground, f32 weight, u32 seed) {
     const Wave randomness = WaveNoise(0.01f, seed + 90);
     const auto random = [&](u32 k) { return 0.5f + 0.5f * randomness[k]; };
-    Wave contact = WaveGlide(95 + 20 * random(0), 48, 0.10f);
+    Wave contact = WaveSweep(95 + 20 * random(0), 48, 0.10f);
     WaveNormalize(&contact, ground.thudVolume * weight);
     if (ground.resonanceHertz > 0)
         WaveAdd(
             &contact,
-            WaveStruck({ground.resonanceHertz * (0.92f + 0.16f * random(1)), ground.resonanceHertz * 2.3f},
-                       0.09f),
+            WaveStrikeBody(
+                {ground.resonanceHertz * (0.92f + 0.16f * random(1)), ground.resonanceHertz * 2.3f}, 0.09f),
             0, 0.20f * weight);
-    Wave sole = WaveNoise(ground.seconds, seed);
+    Wave sole = WaveNoise(ground.noiseSeconds, seed);
     WaveBandPass(&sole, ground.noiseHertz * (0.85f + 0.3f * random(2)), ground.noiseWidth);
-    WaveFade(&sole, 0.004f, ground.seconds * 0.9f);
+    WaveFade(&sole, 0.004f, ground.noiseSeconds * 0.9f);
     WaveNormalize(&sole, 1);
-    WaveAdd(&contact, sole, 0, ground.noiseVolume * weight * (ground.grains ? 0.5f : 1));
-    for (u32 i = 0; i < ground.grains; ++i) {
+    WaveAdd(&contact, sole, 0, ground.noiseVolume * weight * (ground.grainCount ? 0.5f : 1));
+    for (u32 i = 0; i < ground.grainCount; ++i) {
         Wave grain = WaveNoise(0.012f + 0.01f * random(i + 3), seed * 31 + i);
         WaveBandPass(&grain, ground.noiseHertz * (0.7f + 0.9f * random(i + 40)), 0.7f);
         WaveFade(&grain, 0.002f, 0.01f);
         WaveNormalize(&grain, 1);
-        WaveAdd(&contact, grain, ground.seconds * random(i + 80),
+        WaveAdd(&contact, grain, ground.noiseSeconds * random(i + 80),
                 ground.noiseVolume * weight * 0.6f * random(i + 120));
     }
     return contact;
 }
 
 static Wave MakeFootstep(const Ground & ground, u32 seed) {
-    Wave step = MakeContact(ground, 1, seed);
+    Wave step = MakeContact(ground, 1, seed);  // the heel, then the toes
     WaveAdd(&step, MakeContact(ground, 0.55f, seed + 500),
             0.075f + 0.004f * static_cast<f32>(seed % VARIANTS));
     WaveLowPass(&step, 5200);
@@ -75,7 +75,7 @@ static Wave MakeGearSound(f32 baseHertz, f32 relativeWidth, bool isMetal, u32 se
     const Wave randomness = WaveNoise(0.01f, seed);
     for (u32 i = 0; i < (isMetal ? 7u : 3u); ++i) {
         const f32 random = 0.5f + 0.5f * randomness[i], pitchHertz = baseHertz * (0.8f + 0.5f * random);
-        Wave contact = isMetal ? WaveStruck({pitchHertz, pitchHertz * 1.51f, pitchHertz * 2.27f}, 0.07f)
+        Wave contact = isMetal ? WaveStrikeBody({pitchHertz, pitchHertz * 1.51f, pitchHertz * 2.27f}, 0.07f)
                                : WaveNoise(0.09f, seed + i);
         if (!isMetal) {
             WaveBandPass(&contact, pitchHertz, relativeWidth);
@@ -91,7 +91,7 @@ static Wave MakeGearSound(f32 baseHertz, f32 relativeWidth, bool isMetal, u32 se
 void WriteSteps() {
     static constexpr struct {
         u32 files[2];  // for the left and the right foot
-        f32 hertz, width;
+        f32 hertz, relativeWidth;
         bool isMetal;
     } GEAR[] = {{{230139, 230128}, 2300, 1, true},
                 {{230040, 230029}, 700, 0.9f, false},
@@ -109,5 +109,5 @@ void WriteSteps() {
     u32 seed = 700;
     for (const auto & gear : GEAR)
         for (const u32 file : gear.files)
-            SoundWrite(file, MakeGearSound(gear.hertz, gear.width, gear.isMetal, ++seed));
+            SoundWrite(file, MakeGearSound(gear.hertz, gear.relativeWidth, gear.isMetal, ++seed));
 }

@@ -88,7 +88,7 @@ constexpr f32 PRIZE_SIZE = 0.42f, PRIZE_HEIGHT = 42;
 // Makes a part appear, rotate and disappear.
 Sequence MakeAppearSequence(u32 id, u32 partCount, u32 visiblePart) {
     constexpr f32 SECONDS = 3.6f, KEYS_PER_SECOND = 10;
-    Sequence sequence = {id, SECONDS};
+    Sequence sequence = {id, SECONDS};  // its tracks have keys of {seconds, value}
     for (u32 i = 0; i <= static_cast<u32>(SECONDS * KEYS_PER_SECOND); ++i) {
         const f32 keyTime = static_cast<f32>(i) / KEYS_PER_SECOND, progress = SmoothStep(0, 1.1f, keyTime);
         std::vector<BonePose> key(partCount + 1);
@@ -198,21 +198,21 @@ void BackdropsWrite() {
         Sequence sequence = {AV_SEQ_FIRST, 240};
         for (u32 wheel = 0; wheel < 3; ++wheel) {
             const f32 size = 24 + 46 * static_cast<f32>(wheel), distance = 34.0f * static_cast<f32>(wheel);
-            const u32 count = PETALS[backdrop][wheel];
+            const u32 petalCount = PETALS[backdrop][wheel];
             const Image image = ImagePaint(
                 512, 512,
                 [=](f32 u, f32 v) {
                     constexpr f32 STRENGTH = 0.34f, BACKGROUND = 0.05f;
                     const f32 x = u * 2 - 1, y = v * 2 - 1, radius = std::hypot(x, y),
                               angle = std::atan2(x, y),
-                              wave = std::fabs(std::sin(angle * static_cast<f32>(count) / 2));
+                              wave = std::fabs(std::sin(angle * static_cast<f32>(petalCount) / 2));
                     const auto line = [](f32 distance) {
                         return SmoothStep(0.009f, 0.002f, std::fabs(distance));
                     };
                     const f32 petal =
                                   line(radius - 0.60f - 0.20f * std::pow(wave, backdrop % 2 ? 0.6f : 1.8f)),
-                              inner =
-                                  line(radius - 0.42f - 0.09f * std::sin(angle * static_cast<f32>(count))),
+                              inner = line(radius - 0.42f -
+                                           0.09f * std::sin(angle * static_cast<f32>(petalCount))),
                               circles = std::max(line(radius - 0.90f), 0.6f * line(radius - 0.94f));
                     return Color{0.74f, 0.60f, 0.40f,
                                  std::max(STRENGTH * std::max({petal, 0.7f * inner, circles}),

@@ -88,6 +88,7 @@ f32 RingIndex(f32 r) { return r < 30 ? 0 : std::floor((r - 30) / 34) + 1; }
 
 Mesh MakeFloor() {
     SdfModel solid;
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     solid.Add(SdfLoft(ZUp(0, 0, FLOOR - 26), ZUp(0, 0, FLOOR), VEC_FRONT,
                       {{0, 262, 262, 262}, {20, 252, 252, 252}, {26, 246, 246, 246}}, 0.001f));
     solid.Intersect(SdfPlane(ZUp(0, 0, FLOOR), {0, 0, -1}));
@@ -125,6 +126,7 @@ Mesh MakeArch(f32 collapseX, f32 seed) {
     SdfModel solid;
     for (const f32 side : {1.0f, -1.0f}) {
         const f32 x = 31 * side;
+        // Loft sections: position along the axis, half width, depth to the front, depth to the back.
         solid.Add(
             SdfLoft(ZUp(x, 0, 0), ZUp(x, 0, 92), VEC_FRONT,
                     {{0, 8.2f, 8.2f, 8.2f, 0, 6}, {40, 7.6f, 7.6f, 7.6f, 0, 6}, {92, 7.2f, 7.2f, 7.2f, 0, 6}},
@@ -162,6 +164,7 @@ Mesh MakeArch(f32 collapseX, f32 seed) {
 
 Mesh MakeBrazier() {
     SdfModel solid;
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     solid.Add(SdfLoft(
         ZUp(0, 0, 0), ZUp(0, 0, 30), VEC_FRONT,
         {{0, 6, 6, 6}, {3, 4.2f, 4.2f, 4.2f}, {16, 2.4f, 2.4f, 2.4f}, {28, 3.4f, 3.4f, 3.4f}, {30, 5, 5, 5}},
@@ -235,6 +238,7 @@ void WriteTerrace() {
 
 void WritePedestal() {
     SdfModel solid;
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     solid.Add(
         SdfLoft(ZUp(0, 0, FLOOR - 1), ZUp(0, 0, 0), VEC_FRONT,
                 {{0, 26, 26, 26}, {2.2f, 25.5f, 25.5f, 25.5f}, {2.4f, 23, 23, 23}, {4, 22.6f, 22.6f, 22.6f}},
@@ -401,6 +405,7 @@ Mesh MakePine() {
     solid.Add(SdfRoundCone(ZUp(0, 0, -6), ZUp(0, 0, 26), 3, 2));
     for (u32 i = 0; i < 4; ++i) {
         const f32 tier = static_cast<f32>(i), radius = 24 - 5 * tier;
+        // Loft sections: position along the axis, half width, depth to the front, depth to the back.
         solid.Add(SdfLoft(ZUp(0, 0, 16 + 22 * tier), ZUp(0, 0, 52 + 22 * tier), VEC_FRONT,
                           {{0, radius, radius, radius},
                            {14, radius * 0.55f, radius * 0.55f, radius * 0.55f},
@@ -542,6 +547,7 @@ void AddBattlements(Mesh * castle, f32 fromX, f32 toX, f32 frontY, f32 wallHeigh
 Mesh MakeCastle() {
     SdfModel solid;
     for (const Tower & t : TOWERS) {
+        // Loft sections: position along the axis, half width, depth to the front, depth to the back.
         solid.Add(SdfLoft(ZUp(t.x, t.y, -60), ZUp(t.x, t.y, t.eavesHeight), VEC_FRONT,
                           {{0, t.radius * 1.12f, t.radius * 1.12f, t.radius * 1.12f},
                            {t.eavesHeight + 60, t.radius, t.radius, t.radius}},
@@ -870,6 +876,7 @@ void WritePool() {
     ModelFile model(FILE_POOL);
     const Coord3f position = ZUp(118, -28, FLOOR);
     SdfModel rim;
+    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     rim.Add(SdfLoft({}, ZUp(0, 0, 17), VEC_FRONT,
                     {{0, 22, 22, 22}, {4, 17, 17, 17}, {12, 19, 19, 19}, {17, 24, 24, 24}}, 0.02f));
     rim.Subtract(SdfLoft(ZUp(0, 0, 12.5f), ZUp(0, 0, 24), VEC_FRONT,

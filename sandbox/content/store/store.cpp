@@ -232,11 +232,11 @@ void WriteProducts() {
     for (u32 product = 0; product < STORE_ENTRIES; ++product) {
         const Appearance appearance = GetAppearance(product);
         for (u32 i = 0; i < ArrayLength(ConstStoreGet(product).files); ++i) {
-            const u32 file = ConstStoreGet(product).files[i];
-            if (!file || !paintedFiles.insert(file).second) continue;  // variants share their images
+            const u32 fileId = ConstStoreGet(product).files[i];
+            if (!fileId || !paintedFiles.insert(fileId).second) continue;  // variants share their images
             const u32 side = i == BANNER_INDEX ? BANNER_SIDE : IMAGE_SIDE;
             const Coord2u dims = i == 0 ? StoreImageDims(product) : Coord2u{side, side};
-            SpriteWrite(SkinStretched(file, {side, side}), [&](const Brush & canvasBrush, u32) {
+            SpriteWrite(SkinStretched(fileId, {side, side}), [&](const Brush & canvasBrush, u32) {
                 const Brush brush(canvasBrush.Cairo(),
                                   {0, 0, static_cast<f64>(dims.x), static_cast<f64>(dims.y)});
                 cairo_rectangle(brush.Cairo(), 0, 0, brush.Bounds().w, brush.Bounds().h);

@@ -44,7 +44,7 @@ static void UpdateSoundLimit(SndCategory * category) {
     const f32 extraSounds =
         static_cast<f32>(category->maxSounds - category->minSounds) * SndGetFreeVoiceFactor();
     const i32 newLimit = category->minSounds + MathRoundToInt(extraSounds);
-    if (std::abs(newLimit - category->soundLimit) > 1) category->soundLimit = newLimit;
+    if (std::abs(newLimit - category->soundLimit) > 1) category->soundLimit = newLimit;  // hysteresis
 }
 void SndCategoriesUpdateLimits() {
     for (SndCategory * const category : s_categories) UpdateSoundLimit(category);

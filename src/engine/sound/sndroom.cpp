@@ -63,7 +63,7 @@ static u32 s_lineOfSightQueries;  // reset every frame
 // --- Rooms --------------------------------------------------------------------------------------------
 
 void SndEnvLoadFile(const char16_t * path) {
-    s_occlusionLimit.FadeTo(1, 0);
+    s_occlusionLimit.FadeTo(1, 0);  // no limit, without a fade
     if (!path) return;
     const HandleOwner<HProfile> profile = ProfileCreate();
     if (!ProfileAddFile(profile, path)) {
@@ -138,7 +138,7 @@ static void UpdateOcclusionTargetGain(CSound * sound) {
     if (!sound->isOcclusionInitialized) sound->nextOcclusionQueryMs = SndGetNow();
     if (TimeIsBefore(SndGetNow(), sound->nextOcclusionQueryMs)) return;
     Coord3f earPosition = SndGetListenerPos();
-    earPosition.z -= EAR_HEIGHT;
+    earPosition.z -= EAR_HEIGHT;  // z points down
     const Coord3f delta = MathSub3(sound->request.position, earPosition);
     const f32 distanceSq = MathDot3(delta, delta);
     sound->occlusionTargetGain = 1;

@@ -56,11 +56,11 @@ static constexpr auto FONTS = [] {
             for (u32 font = 0; font < CONST_FONTS; ++font, ++next) {
                 const u32 height = HEIGHTS[font][scale];
                 *next = {set, scale, font, 0, {height, height}, {}};
-                for (u32 slot = 0; slot < CONST_FONT_SLOTS; ++slot)
-                    next->files[slot] =
-                        slot < CONST_FONT_OWN_SLOTS
-                            ? ConstFontFileId(scale, font, slot)
-                            : ConstFontSharedFileId(std::min(height, CONST_FONT_SHARED_HEIGHT), slot);
+                for (u32 rangeIndex = 0; rangeIndex < CONST_FONT_RANGES; ++rangeIndex)
+                    next->files[rangeIndex] =
+                        rangeIndex < CONST_FONT_OWN_RANGES
+                            ? ConstFontFileId(scale, font, rangeIndex)
+                            : ConstFontSharedFileId(std::min(height, CONST_FONT_SHARED_HEIGHT), rangeIndex);
             }
     return fonts;
 }();
@@ -71,7 +71,7 @@ u32 ConstFontHeight(u32 font, u32 scale) {
     return VERIFY(font < CONST_FONTS && scale < CONST_FONT_SCALES) ? HEIGHTS[font][scale] : HEIGHTS[0][0];
 }
 
-static constexpr ConstFontRange RANGES[CONST_FONT_SLOTS] = {
+static constexpr ConstFontRange RANGES[CONST_FONT_RANGES] = {
     {0x0021, 0x007F}, {0x00A1, 0x00FF}, {0x0100, 0x0180}, {0x0391, 0x0460}, {0x2010, 0x266B},
     {0x3000, 0x3020}, {0x3041, 0x3100}, {0x3105, 0x312A}, {0x3131, 0x318F}, {0xAC00, 0xD7A4},
     {0x4E00, 0x9FA6}, {0xF900, 0xFA6B}, {0xFF01, 0xFFE7},

@@ -32,17 +32,19 @@ constexpr u32 CONST_FONTS = 8;
 constexpr u32 CONST_FONT_SIZE_OPTIONS = 3;  // that the player can choose from
 constexpr u32 CONST_FONT_SCALES = 8;        // includes larger ones for large screens
 constexpr u32 CONST_FONT_SETS = 5;          // groups of languages
-constexpr u32 CONST_FONT_SLOTS = 13;        // character ranges, with one file each
-constexpr u32 CONST_FONT_OWN_SLOTS = 5;     // the first slots, which each font has for itself
+constexpr u32 CONST_FONT_RANGES = 13;       // character ranges, with one file each
+constexpr u32 CONST_FONT_OWN_RANGES = 5;    // the first ranges, which each font has for itself
 
-constexpr u32 ConstFontFileId(u32 scale, u32 font, u32 slot) {
-    return 2000000 + 1000 * scale + 100 * font + slot;
+constexpr u32 ConstFontFileId(u32 scale, u32 font, u32 rangeIndex) {
+    return 2000000 + 1000 * scale + 100 * font + rangeIndex;
 }
 
 // East Asian characters are shared by all fonts of the same height, because there are many. Above this height, the
 // font is scaled.
 constexpr u32 CONST_FONT_SHARED_HEIGHT = 30;
-constexpr u32 ConstFontSharedFileId(u32 height, u32 slot) { return 2010000 + 100 * height + slot; }
+constexpr u32 ConstFontSharedFileId(u32 height, u32 rangeIndex) {
+    return 2010000 + 100 * height + rangeIndex;
+}
 
 struct ConstFontRange {  // both inclusive
     u32 first;
@@ -54,12 +56,12 @@ struct ConstFont {
     u32 font;
     u32 flags;
     Coord2u cell;
-    u32 files[CONST_FONT_SLOTS];  // 0: none
+    u32 files[CONST_FONT_RANGES];  // 0: none
 };
 
 // Index: below CONST_FONTS * CONST_FONT_SCALES * CONST_FONT_SETS.
 const ConstFont * ConstFontGet(u32 index);
-const ConstFontRange * ConstFontRanges();  // CONST_FONT_SLOTS ranges
+const ConstFontRange * ConstFontRanges();  // CONST_FONT_RANGES ranges
 u32 ConstFontHeight(u32 font, u32 scale);
 
 // --- styles ---

@@ -8,21 +8,21 @@
 #include <algorithm>
 
 void UiTextRegisterFonts() {
-    FrameCharRange ranges[CONST_FONT_SLOTS];
-    for (u32 slot = 0; slot < CONST_FONT_SLOTS; ++slot)
-        ranges[slot] = {ConstFontRanges()[slot].first, ConstFontRanges()[slot].last};
+    FrameCharRange ranges[CONST_FONT_RANGES];
+    for (u32 rangeIndex = 0; rangeIndex < CONST_FONT_RANGES; ++rangeIndex)
+        ranges[rangeIndex] = {ConstFontRanges()[rangeIndex].first, ConstFontRanges()[rangeIndex].last};
     for (u32 i = 0; i < CONST_FONTS * CONST_FONT_SCALES * CONST_FONT_SETS; ++i) {
         const ConstFont & font = *ConstFontGet(i);
-        char16_t paths[CONST_FONT_SLOTS][FILE_ID_MAX_PATH];
-        const char16_t * filenames[CONST_FONT_SLOTS] = {};
-        for (u32 slot = 0; slot < CONST_FONT_SLOTS; ++slot) {
-            if (slot >= CONST_FONT_OWN_SLOTS)
-                ranges[slot].lineHeight = std::min(font.cell.y, CONST_FONT_SHARED_HEIGHT);
-            FileIdToPath(font.files[slot], paths[slot]);
-            filenames[slot] = paths[slot];
+        char16_t paths[CONST_FONT_RANGES][FILE_ID_MAX_PATH];
+        const char16_t * filenames[CONST_FONT_RANGES] = {};
+        for (u32 rangeIndex = 0; rangeIndex < CONST_FONT_RANGES; ++rangeIndex) {
+            if (rangeIndex >= CONST_FONT_OWN_RANGES)
+                ranges[rangeIndex].lineHeight = std::min(font.cell.y, CONST_FONT_SHARED_HEIGHT);
+            FileIdToPath(font.files[rangeIndex], paths[rangeIndex]);
+            filenames[rangeIndex] = paths[rangeIndex];
         }
         FrameFontRegister(
-            {font.set, font.scale, font.font, font.flags, font.cell, CONST_FONT_SLOTS, filenames, ranges});
+            {font.set, font.scale, font.font, font.flags, font.cell, CONST_FONT_RANGES, filenames, ranges});
     }
 }
 

@@ -54,7 +54,7 @@ f32 SndFilter::ReadLevel(u32 elapsedMs) {
     const CritSectGuard guard(&m_lock);
     if (m_levels.empty() || m_readIndex == m_writeIndex) return 0;
     const f32 level = m_levels[m_readIndex];
-    for (; elapsedMs && m_readIndex != m_writeIndex; --elapsedMs)
+    for (; elapsedMs && m_readIndex != m_writeIndex; --elapsedMs)  // one level per ms
         m_readIndex = (m_readIndex + 1) % static_cast<u32>(m_levels.size());
     return level;
 }

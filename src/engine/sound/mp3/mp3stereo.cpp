@@ -6,7 +6,7 @@
 // Intensity stereo stores one spectrum for both channels and, for each band, a position between left and right. The
 // positions are stored instead of the right channel's scale factors, in the bands where that channel is silent.
 constexpr u8 NO_POSITION = 0xFF;
-constexpr bool SKIP_FIRST_BAND = false, USE_FIRST_BAND = true;  // for SetLongPositions
+constexpr bool SKIP_FIRST_BAND = false, USE_FIRST_BAND = true;  // for SetLongBlockPositions
 constexpr u32 POSITIONS_MPEG1 = 7, POSITIONS_MPEG2 = 32;
 
 struct Gains {
@@ -29,8 +29,8 @@ static bool IsSilent(const f32 * spectrum, u32 start, u32 end) {
 }
 
 // Sets the positions of the long bands after the last line of the right channel that is not silent.
-static void SetLongPositions(const Mp3ScaleFactors & scales, const Mp3Bands & bands, const f32 * right,
-                             u32 end, bool canStartAtFirstBand, u8 * positions) {
+static void SetLongBlockPositions(const Mp3ScaleFactors & scales, const Mp3Bands & bands, const f32 * right,
+                                  u32 end, bool canStartAtFirstBand, u8 * positions) {
     // The positions begin in the band after the last audible line of the right channel.
     u32 lastLine = end - 1;
     while (lastLine && right[lastLine] == 0) --lastLine;
@@ -49,8 +49,8 @@ static void SetLongPositions(const Mp3ScaleFactors & scales, const Mp3Bands & ba
 }
 
 // The same for short bands, separately for each window. Returns whether all windows are silent.
-static bool SetShortPositions(const Mp3ScaleFactors & scales, const Mp3Bands & bands, const f32 * right,
-                              u32 firstBand, u8 * positions) {
+static bool SetShortBlockPositions(const Mp3ScaleFactors & scales, const Mp3Bands & bands, const f32 * right,
+                                   u32 firstBand, u8 * positions) {
     bool isSilent = true;
     for (u32 window = 0; window < 3; ++window) {
         const auto getStart = [&](u32 band) {
@@ -78,15 +78,15 @@ static bool SetShortPositions(const Mp3ScaleFactors & scales, const Mp3Bands & b
 
 static void FindIntensityPositions(const Mp3Stream & stream, u32 granule, const f32 * right, u8 * positions) {
     std::fill_n(positions, MP3_LINES, NO_POSITION);
-    const Mp3Granule & leftInfo = stream.granuleInfos[granule][0];
+    const Mp3Granule & leftGranule = stream.granuleInfos[granule][0];
     const Mp3ScaleFactors & scales = stream.scales[granule][1];
     const Mp3Bands & bands = Mp3GetBands(stream.header);
-    if (leftInfo.blockType != MP3_SHORT)
-        SetLongPositions(scales, bands, right, MP3_LINES, SKIP_FIRST_BAND, positions);
-    else if (!leftInfo.isMixed)
-        SetShortPositions(scales, bands, right, 0, positions);
-    else if (SetShortPositions(scales, bands, right, MP3_FIRST_MIXED_BAND, positions))
-        SetLongPositions(scales, bands, right, MP3_MIXED_LINES, USE_FIRST_BAND, positions);
+    if (leftGranule.blockType != MP3_SHORT)
+        SetLongBlockPositions(scales, bands, right, MP3_LINES, SKIP_FIRST_BAND, positions);
+    else if (!leftGranule.isMixed)
+        SetShortBlockPositions(scales, bands, right, 0, positions);
+    else if (SetShortBlockPositions(scales, bands, right, MP3_FIRST_MIXED_BAND, positions))
+        SetLongBlockPositions(scales, bands, right, MP3_MIXED_LINES, USE_FIRST_BAND, positions);
 }
 
 void Mp3Stereo(const Mp3Stream & stream, u32 granule, f32 left[MP3_LINES], f32 right[MP3_LINES]) {
