@@ -90,5 +90,5 @@ void ContentWriteAll() {
     SpriteWrite(HERO_ART_PET_MODES, PaintPetCombatMode);
     SpriteWrite(HERO_ART_FLAG, PaintFlagButton);
     SpriteWrite(HERO_ART_SELECTED, PaintSelection);
-    SpriteWrite(HERO_ART_HOVERED, PaintHoverFrame);
+    SpriteWrite(HERO_ART_HIGHLIGHT, PaintHoverFrame);
 }

@@ -92,7 +92,7 @@ static void RunNewsCommand(GamePlayer & player, const std::string &) {
     GameShowNotice(player, "Lanterns are half price until the fair is over.");
 }
 static void RunVoteCommand(GamePlayer & player, const std::string & name) {
-    DialogVoteOpenedMsg vote = {.canReport = 1};
+    DialogVoteOpenedMsg vote = {.canReportLeech = 1};
     StrFromUtf8(vote.player, name.empty() ? "Wren Hallow" : name.c_str(), ArrayLength(vote.player));
     player.Send(vote);
 }

@@ -6,14 +6,14 @@
 
 static u32 GetDisplayFlags(const GamePlayer & player) {
     // A new character shows all but the guild's cape, which would cover the clothes that the player has just chosen.
-    constexpr u32 DEFAULT_FLAGS = 0xFF & ~DisplayBits(DISPLAY_CAPE, DISPLAY_IN_TOWNS | DISPLAY_OUTSIDE);
+    constexpr u32 DEFAULT_FLAGS = 0xFF & ~DisplayBits(DISPLAY_CAPE, DISPLAY_IN_OUTPOSTS | DISPLAY_OUTSIDE);
     const auto savedData = player.character->saveData.find("display");
     return savedData == player.character->saveData.end() || savedData->second.empty()
                ? DEFAULT_FLAGS
                : static_cast<u8>(savedData->second[0]);
 }
 static bool IsVisible(const GamePlayer & player, DisplayPiece piece, bool isTown) {
-    return GetDisplayFlags(player) & DisplayBits(piece, isTown ? DISPLAY_IN_TOWNS : DISPLAY_OUTSIDE);
+    return GetDisplayFlags(player) & DisplayBits(piece, isTown ? DISPLAY_IN_OUTPOSTS : DISPLAY_OUTSIDE);
 }
 bool GameIsEquipmentShown(const GamePlayer & player, u32 slot, bool isTown) {
     switch (slot) {

@@ -18,7 +18,7 @@ struct TitleData {
     Tier tiers[4];  // the first tier is no title yet
 };
 constexpr TitleData TITLES[GAME_TITLES] = {
-    {TITLE_IN_TENTHS,
+    {TITLE_IN_PERMILLE,
      TextId{25757},
      TextId{25758},
      {{0, u"Newcomer"}, {200, u"Wayfarer"}, {600, u"Trail Reader"}, {1000, u"Keeper of Maps"}}},
@@ -81,7 +81,7 @@ static void BroadcastShownTier(GamePlayer & player) {
 void GameGainTitlePoints(GamePlayer & player, GameTitle title, u32 points) {
     constexpr u32 MAX_POINTS = 1000000, MAX_PERMILLE = 1000;
     const u32 oldPoints = GetTitlePoints(player, title),
-              maxPoints = TITLES[title].flags & TITLE_IN_TENTHS ? MAX_PERMILLE : MAX_POINTS;
+              maxPoints = TITLES[title].flags & TITLE_IN_PERMILLE ? MAX_PERMILLE : MAX_POINTS;
     const u32 newPoints = std::min(oldPoints + points, maxPoints);
     GetSavedTitleData(player, "title", title) = std::to_string(newPoints);
     if (newPoints == oldPoints) return;

@@ -64,7 +64,7 @@ static void OnNoticesRemoved(const DialogNoticesRemovedMsg &) {
 
 static void OnVote(const DialogVoteOpenedMsg & message) {
     if (TOPIC_CHECK(message.player[0]))
-        FrameBroadcast(VoteOpened{message.canReport != 0, TopicCleanName(message.player).c_str()});
+        FrameBroadcast(VoteOpened{message.canReportLeech != 0, TopicCleanName(message.player).c_str()});
 }
 
 static void OnCredits(const DialogCreditsMsg & message) { FrameBroadcast(CreditsRequested{message.chapter}); }

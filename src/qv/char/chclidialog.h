@@ -57,7 +57,7 @@ struct AgentSpoke {
     bool isSpeech;  // else a remark
 };
 struct VoteOpened {
-    bool canReport;
+    bool canReportLeech;
     const char16_t * player;
 };
 struct CreditsRequested {

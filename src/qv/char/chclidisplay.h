@@ -10,7 +10,7 @@ enum DisplayPiece : u32 {
     DISPLAY_PIECES,
 };
 constexpr u32 DISPLAY_OUTSIDE = 0x1;  // two bits per piece
-constexpr u32 DISPLAY_IN_TOWNS = 0x2;
+constexpr u32 DISPLAY_IN_OUTPOSTS = 0x2;
 constexpr u32 DisplayBits(u32 piece, u32 where) { return where << 2 * piece; }
 
 u32 CharCliGetDisplayFlags();

@@ -15,7 +15,7 @@ namespace {
 
 struct Account {
     static constexpr Topic TOPIC = TOPIC_CHCLISERVICE;
-    std::optional<AccountName> data;
+    std::optional<AccountData> data;
 };
 
 }  // namespace
@@ -49,12 +49,12 @@ static void OnItemReplaced(const ServiceItemReplacedMsg & message) {
 
 static void OnAccountName(const AccountNameMsg & message) {
     if (!TOPIC_CHECK(message.values.count == ACCOUNT_VALUES)) return;
-    std::optional<AccountName> & storedData = TopicState<Account>().data;
+    std::optional<AccountData> & storedData = TopicState<Account>().data;
     const bool isNew = !storedData;
-    AccountName newData = {};
+    AccountData newData = {};
     StrCopy(newData.name, TopicCleanName(message.name).c_str(), ArrayLength(newData.name));
     std::copy_n(message.values.items, ACCOUNT_VALUES, newData.values);
-    const AccountName previous = std::exchange(storedData, newData).value_or(newData);
+    const AccountData previous = std::exchange(storedData, newData).value_or(newData);
     if (isNew) FrameBroadcast(AccountNameCreated{&newData});
     if (StrCmp(previous.name, newData.name)) FrameBroadcast(AccountNameChanged{&newData});
     if (!std::equal(previous.values, std::end(previous.values), newData.values))
@@ -71,8 +71,8 @@ const TopicMessages CHCLISERVICE_MESSAGES = {SENT, RECEIVED};
 
 // --- the account ---
 
-const AccountName * CharCliGetAccountNameData() {
-    const std::optional<AccountName> & data = TopicState<Account>().data;
+const AccountData * CharCliGetAccountNameData() {
+    const std::optional<AccountData> & data = TopicState<Account>().data;
     return data ? &*data : nullptr;
 }
 

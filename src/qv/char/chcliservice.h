@@ -11,12 +11,12 @@ constexpr u32 PUBLIC_NAME_CHARS = 20;
 constexpr u32 ACCOUNT_REWARD_POINTS = 5;  // index into the values; the others are only for the server
 constexpr u32 ACCOUNT_VALUES = 6;
 
-struct AccountName {
+struct AccountData {
     char16_t name[PUBLIC_NAME_CHARS];
     u32 values[ACCOUNT_VALUES];
 };
 
-const AccountName * CharCliGetAccountNameData();  // null: not received
+const AccountData * CharCliGetAccountNameData();  // null: not received
 bool CharCliSetAccountName(const char16_t * name);
 
 // --- skills and unlocks ---
@@ -56,13 +56,13 @@ bool CharCliGuildSetTabard(u32 gold, const GuildTabard & tabard);
 // --- events ---
 
 struct AccountNameCreated {
-    const AccountName * name;
+    const AccountData * name;
 };
 struct AccountNameChanged {
-    const AccountName * name;
+    const AccountData * name;
 };
 struct AccountValuesChanged {
-    const AccountName * name;
+    const AccountData * name;
 };
 struct ServiceHeroes {
     u32 service, count;

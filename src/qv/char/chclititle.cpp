@@ -116,7 +116,7 @@ void CharCliForgetTitle(PlayerId player) { TopicState<Titles>().displayedTiers.e
 
 const CodedChar * CharCliTitleFormatPoints(u32 flags, u32 points) {
     constexpr TextId TEXT_TENTHS{33145};  // %num1%.%num2%
-    return flags & TITLE_IN_TENTHS
+    return flags & TITLE_IN_PERMILLE
                ? TextEncode(TEXT_TENTHS, {{TEXT_NUM1, points / 10}, {TEXT_NUM2, points % 10}})
                : TextEncode(TEXT_NUMBER, {{TEXT_NUM1, points}});
 }

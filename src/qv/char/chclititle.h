@@ -6,8 +6,8 @@
 #include "qv/state/topictypes.h"
 
 enum TitleFlag : u32 {
-    TITLE_IN_TENTHS = 0x1,  // points are tenths of a percent
-    // Displayed with the points that the next tier needs; never combined with TITLE_IN_TENTHS.
+    TITLE_IN_PERMILLE = 0x1,  // points are tenths of a percent
+    // Displayed with the points that the next tier needs; never combined with TITLE_IN_PERMILLE.
     TITLE_SHOWS_NEXT = 0x2,
 };
 constexpr u32 TITLE_NO_POINTS = ~0u;
@@ -26,7 +26,7 @@ struct TitleRecord {
     const CodedChar * name;
 };
 struct TitleTier {
-    u32 flags;  // TITLE_IN_TENTHS: the rank is in tenths
+    u32 flags;  // TITLE_IN_PERMILLE: the rank is in tenths
     u32 rank;   // 0: no rank yet
     const CodedChar * name;
 };

@@ -40,7 +40,7 @@ struct DialogNoticesRemovedMsg {
 };
 struct DialogVoteOpenedMsg {  // a vote on kicking a player
     MSG_ID(TopicMsgId(TOPIC_CHCLIDIALOG, 5));
-    MSG_U8(canReport);
+    MSG_U8(canReportLeech);
     MSG_TEXT(player, DIALOG_NAME_CHARS);
 };
 struct DialogCreditsMsg {

@@ -289,7 +289,9 @@ void UiCtlProgressMarkerSetBorderColor(FrameId bar, u32 color) {
 void UiCtlProgressMarkerSetFillColor(FrameId bar, u32 color) {
     CtlCall(bar, &CMissionBar::SetFillColor, color);
 }
-void UiCtlProgressMarkerSetRate(FrameId bar, i32 rate) { CtlCall(bar, &CMissionBar::SetRate, rate); }
+void UiCtlProgressMarkerSetArrows(FrameId bar, i32 arrowCount) {
+    CtlCall(bar, &CMissionBar::SetRate, arrowCount);
+}
 
 // --- effects: two rectangles that are only scaled, never redrawn
 

@@ -23,7 +23,7 @@ void UiCtlProgressActionFlash(FrameId bar, bool isActionDone);  // false: the ac
 void UiCtlProgressMarkerProc(const FrameMsg & msg);
 void UiCtlProgressMarkerSetBorderColor(FrameId bar, u32 color);  // ARGB
 void UiCtlProgressMarkerSetFillColor(FrameId bar, u32 color);
-void UiCtlProgressMarkerSetRate(FrameId bar, i32 rate);  // number of arrows; negative: they point to the left
+void UiCtlProgressMarkerSetArrows(FrameId bar, i32 arrowCount);  // negative: they point to the left
 
 // --- remaining duration of an effect: a thin bar
 

@@ -78,7 +78,7 @@ TEST(CharCreate, NewCharacterEntersWorld) {
     EXPECT_EQ(GetShownWeaponSets(), (std::vector<u32>{0, 1}));
     WaitForArrival(player);
     player.TakeScreenshot("create_arrived");
-    EXPECT_TRUE(CharCliGetDisplayFlags() & DisplayBits(DISPLAY_HEAD, DISPLAY_IN_TOWNS))
+    EXPECT_TRUE(CharCliGetDisplayFlags() & DisplayBits(DISPLAY_HEAD, DISPLAY_IN_OUTPOSTS))
         << "only the figure in the character creation has no headgear";
 }
 

@@ -239,7 +239,7 @@ TEST(UiCtlProgress, AcceptsAllValues) {
                         CtlProgressSetMax(bar, max);
                         CtlProgressSetValue(bar, value);
                         if (proc == UiCtlProgressStatProc) UiCtlProgressStatSetRate(bar, rate);
-                        if (proc == UiCtlProgressMarkerProc) UiCtlProgressMarkerSetRate(bar, rate);
+                        if (proc == UiCtlProgressMarkerProc) UiCtlProgressMarkerSetArrows(bar, rate);
                         harness.Step();
                     }
             FrameDestroy(bar);

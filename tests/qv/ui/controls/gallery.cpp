@@ -210,7 +210,7 @@ TEST(UiControlsGallery, Bars) {
     }
     const FrameId mission = CreateControl(background, UiCtlProgressMarkerProc, 0, {20, 500, 260, 520});
     CtlProgressSetValue(mission, 40);
-    UiCtlProgressMarkerSetRate(mission, 3);
+    UiCtlProgressMarkerSetArrows(mission, 3);
     UiCtlProgressMarkerSetFillColor(mission, 0xFF4080D0);
     UiCtlProgressMarkerSetBorderColor(mission, 0xFFD9BE7C);
     const FrameId effect = CreateControl(background, UiCtlProgressSmoothProc, 0, {20, 470, 100, 474});

@@ -27,8 +27,9 @@ bool IsDead(u32 agent) { return AvIsCharKnown(agent) && (AvGetCharFlags(agent) &
 
 // Needs an equipped weapon, and both hands free of a bundle.
 bool CanAttack() {
-    bool isActive = false;
-    const u32 weapon = ItemCliInventoryGetEquipped(ItemCliInventoryGetPlayer(), EQUIP_MAIN_HAND, &isActive);
+    bool unusedIsActive = false;
+    const u32 weapon =
+        ItemCliInventoryGetEquipped(ItemCliInventoryGetPlayer(), EQUIP_MAIN_HAND, &unusedIsActive);
     return weapon && !CharCliAgentGetBundle(CharCliAgentGetControlled()) &&
            (ItemCliGetData(weapon).flags & ITEM_IS_WEAPON);
 }
@@ -123,7 +124,7 @@ private:
     };
 
     void OnCreate(FrameParam) override {
-        const UiDropMenuIcon icon = {UiCtlDropMenuBtnProc, 0};
+        const UiDropMenuIcon icon = {.proc = UiCtlDropMenuBtnProc, .value = 0};
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_MENU, UiCtlDropMenuProc, &icon);
         HandleChild<MenuOpened>(CHILD_MENU, &CAgentAction::FillMenu);
         HandleChild(CHILD_MENU, &CAgentAction::OnEntryChosen);

@@ -165,9 +165,9 @@ class CSkillMonitor final : public UiCtlInstance {
     }
     void OnActivating(const SkillActivating & event) { CreateAgentFrame(event); }
     void OnUsed(const SkillUsed & event) { CreateAgentFrame(event); }
-    template <class M>
     // Creates the agent's frame for its first skill. An existing frame receives the events itself.
-    void CreateAgentFrame(const M & event) {
+    template <class SkillEvent>
+    void CreateAgentFrame(const SkillEvent & event) {
         if (!event.skill || !AvValidate(event.agent) || Child(event.agent)) return;
         const FrameId frame = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, event.agent,
                                           UiCtlInstanceProc<CAgentSkills>, &event.agent);

@@ -24,8 +24,8 @@ public:
 
 private:
     void OnMeasure(FrameMsgMeasure & msg) override {
-        msg.size = {static_cast<f32>(AGENT_ART_CLEAR.partDims.x),
-                    static_cast<f32>(AGENT_ART_CLEAR.partDims.y)};
+        msg.size = {static_cast<f32>(AGENT_ART_CLEAR.CellDims().x),
+                    static_cast<f32>(AGENT_ART_CLEAR.CellDims().y)};
         SkipBase();
     }
     void OnDraw(const FrameMsgDraw & draw) override {

@@ -40,7 +40,7 @@ bool CAgentText::ProjectAnchor() {
 }
 
 // Clamped to the left and right edge of the view.
-void CAgentText::SetRectSize(const Coord2f & size) {
+void CAgentText::UpdateRect(const Coord2f & size) {
     const Coord2f centre = {m_anchor.x + m_offset.x, m_anchor.y + m_offset.y};
     const f32 maxX = std::max(GmViewGetSize().x - 1 - size.x, 1.0f);
     const f32 x = std::clamp(centre.x - size.x / 2, 1.0f, maxX), y = centre.y - size.y / 2;
@@ -52,7 +52,7 @@ bool CAgentText::UpdatePlacement() {
     const Coord2f size = GetBoxSize();
     const bool isVisible = size.x > 0 && ProjectAnchor();
     SetVisible(isVisible);
-    if (isVisible) SetRectSize({size.x + SPACING, size.y + SPACING});
+    if (isVisible) UpdateRect({size.x + SPACING, size.y + SPACING});
     return isVisible;
 }
 

@@ -29,7 +29,7 @@ protected:
     // True once after font glyphs have been loaded: texts must be measured again.
     bool ConsumeGlyphChange() { return CtlSetIfChanged(&m_loadedGlyphRanges, GrFontCountLateRanges()); }
     bool ProjectAnchor();  // sets m_anchor to the agent's position on the screen; false: not visible
-    void SetRectSize(const Coord2f & size);
+    void UpdateRect(const Coord2f & size);
     void SetVisible(bool isVisible);
     f32 CameraDistanceSquared() const;
 

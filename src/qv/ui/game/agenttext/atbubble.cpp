@@ -70,12 +70,12 @@ void CBubble::RefreshText() {
 }
 
 Coord2f CBubble::MeasureText() {
-    constexpr f32 MAX_WIDTH = 256;
+    constexpr f32 MAX_WIDTH = 256, MAX_HEIGHT = 1000, SPACING = 2;
     if (ConsumeGlyphChange()) m_textSize = {0, 0};
     if (m_textSize.x > 0 || m_text.empty()) return m_textSize;
-    m_textSize = FrameMeasureText(Id(), {.text = m_text.c_str(), .rect = {0, 0, MAX_WIDTH, 1000}});
-    return m_textSize = {std::max(std::ceil(m_textSize.x), TAIL_WIDTH + BORDER) + 2,
-                         std::ceil(m_textSize.y) + 2};
+    m_textSize = FrameMeasureText(Id(), {.text = m_text.c_str(), .rect = {0, 0, MAX_WIDTH, MAX_HEIGHT}});
+    return m_textSize = {std::max(std::ceil(m_textSize.x), TAIL_WIDTH + BORDER) + SPACING,
+                         std::ceil(m_textSize.y) + SPACING};
 }
 
 // The tip of the tail is at the anchor.

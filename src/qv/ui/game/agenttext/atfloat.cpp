@@ -103,10 +103,10 @@ bool CFloater::UpdatePlacement() {
     SetVisible(isVisible);
     if (!isVisible) return false;
     if (!m_hasFinalOffset) {  // reserves space for its growth
-        SetRectSize({size.x * m_baseScale, size.y * m_baseScale});
+        UpdateRect({size.x * m_baseScale, size.y * m_baseScale});
         AvoidOverlaps();
     }
-    SetRectSize(GetBoxSize());
+    UpdateRect(GetBoxSize());
     return true;
 }
 void CFloater::ApplyPlacement() {
@@ -121,7 +121,7 @@ void CFloater::AvoidOverlaps() {
     const auto moveBy = [this](f32 distance) {
         m_offset.x += distance, m_rect.x0 += distance, m_rect.x1 += distance;
     };
-    s_movesLeft = !s_movesLeft;
+    s_movesLeft = !s_movesLeft;  // new texts move to the left and right by turns
     bool hasMoved = false;
     for (usize i = 0; i <= s_placedFloaters.size(); ++i) {  // each existing text is avoided once
         const auto other = std::ranges::find_if(s_placedFloaters, overlaps);
@@ -160,9 +160,9 @@ protected:
         AtDrawScaledText(Id(), text, scale);
     }
     FrameText GetText() const {
-        constexpr f32 MAX_WIDTH = 1000;
+        constexpr f32 MAX_SIZE = 1000;
         return {.text = m_text.c_str(),
-                .rect = {0, 0, MAX_WIDTH, MAX_WIDTH},
+                .rect = {0, 0, MAX_SIZE, MAX_SIZE},
                 .layout = FRAME_TEXT_SINGLE_LINE,
                 .style = m_style,
                 .fontFlags = GR_FONT_SHADOW,
@@ -180,9 +180,9 @@ class CFloatText final : public CTextFloater {
     void OnCreate(FrameParam param) override {
         constexpr f32 SPACING = 4;
         if (!VERIFY(param.Is<FloatText>())) return;
-        const auto & text = *param.As<FloatText>();
-        StartMotion(text.agent, text.variant ? AT_MOTION_QUICK : AT_MOTION_SLOW, SPACING, AT_ABOVE_HEAD);
-        SetTextAndStyle(text.text, text.color, text.style);
+        const auto & event = *param.As<FloatText>();
+        StartMotion(event.agent, event.variant ? AT_MOTION_QUICK : AT_MOTION_SLOW, SPACING, AT_ABOVE_HEAD);
+        SetTextAndStyle(event.text, event.color, event.style);
     }
 };
 
@@ -190,9 +190,9 @@ class CFloatModelText final : public CTextFloater {
     void OnCreate(FrameParam param) override {
         constexpr f32 SPACING = 10;
         if (!VERIFY(param.Is<FloatModelText>())) return;
-        const auto & text = *param.As<FloatModelText>();
-        StartMotion(text.agent, AT_MOTION_SKILL_NAME, SPACING, AT_CHEST);
-        SetTextAndStyle(text.text, text.color, text.style);
+        const auto & event = *param.As<FloatModelText>();
+        StartMotion(event.agent, AT_MOTION_SKILL_NAME, SPACING, AT_CHEST);
+        SetTextAndStyle(event.text, event.color, event.style);
     }
 };
 

@@ -126,15 +126,15 @@ void CNamePlate::OnMeasure(FrameMsgMeasure & measure) {
     const f32 width = measure.limit.x > 0 ? std::min(measure.limit.x, MAX_NAME_WIDTH) : MAX_NAME_WIDTH;
     const Coord2f nameSize = CalcChildSize(CHILD_NAME, width),
                   secondTextSize = HasSecondText() ? CalcChildSize(CHILD_SECOND_TEXT, width) : Coord2f{0, 0};
-    measure.size = {std::max(nameSize.x, secondTextSize.x) + 2,
-                    nameSize.y + secondTextSize.y + 1 + (secondTextSize.y > 0 ? GAP : 0)};
+    measure.size = {std::max(nameSize.x, secondTextSize.x) + 2 * MARGIN,
+                    nameSize.y + secondTextSize.y + MARGIN + (secondTextSize.y > 0 ? GAP : 0)};
 }
 void CNamePlate::OnSize(const FrameMsgSize & msg) {
-    const f32 width = std::min(msg.size.x - 2, MAX_NAME_WIDTH);
+    const f32 width = std::min(msg.size.x - 2 * MARGIN, MAX_NAME_WIDTH);
     const Coord2f nameSize = CalcChildSize(CHILD_NAME, width);
-    const f32 y = msg.size.y - nameSize.y - 1;
-    FrameSetRect(Child(CHILD_NAME), {1, y}, nameSize);
-    if (HasSecondText()) FrameSetRect(Child(CHILD_SECOND_TEXT), {1, 1}, {width, std::max(y - GAP, 0.0f)});
+    const f32 y = msg.size.y - nameSize.y - MARGIN;
+    FrameSetRect(Child(CHILD_NAME), {MARGIN, y}, nameSize);
+    if (HasSecondText()) FrameSetRect(Child(CHILD_SECOND_TEXT), {MARGIN, MARGIN}, {width, std::max(y - GAP, 0.0f)});
 }
 
 Coord2f CNamePlate::GetBoxSize() {
@@ -166,6 +166,7 @@ void CNamePlate::OnDraw(const FrameMsgDraw & draw) {
     constexpr u32 BACKGROUND_COLOR = 0x80000000;
     constexpr f32 PADDING_X = 7, PADDING_Y = 9;
     const Rect2f & client = draw.clientRect;
+    // The marker is a square to the right of the text, and slightly higher.
     if (m_isMarked && draw.Has(FRAME_LAYER_IMAGE))
         UiArtDraw(Id(), {client.x1 - 2, client.y0 - 3, client.x1 + client.y1 - client.y0 + 8, client.y1 + 7},
                   AT_ART_MARKER, FRAME_LAYER_IMAGE);

@@ -46,7 +46,7 @@ private:
     }
     void RefreshAccount() {
         constexpr TextId TEXT_NAME{59947};
-        const AccountName * account = CharCliGetAccountNameData();
+        const AccountData * account = CharCliGetAccountNameData();
         const bool hasName = account && account->name[0];
         FrameShow(Child(CHILD_NAME), hasName);
         if (hasName)

@@ -33,12 +33,12 @@ enum TipKind : u32 {
     TIP_INCREASE,
 };
 
-bool CanIncreaseHere() {
+bool CanIncreaseOnMap() {
     return MissionCliGetMap() == MISSION_MAP_OUTPOST || !(MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP);
 }
 // Where ranks can be given back, it must also be possible to spend the points again.
-bool CanDecreaseHere() {
-    return CanIncreaseHere() && (MissionCliGetMap() == MISSION_MAP_OUTPOST || MissionCliIsPvpMap());
+bool CanDecreaseOnMap() {
+    return CanIncreaseOnMap() && (MissionCliGetMap() == MISSION_MAP_OUTPOST || MissionCliIsPvpMap());
 }
 
 class CAttribTip final : public UiTipContent {
@@ -85,7 +85,8 @@ const CodedChar * CAttribTip::GetCodedText() {
                                        {TEXT_NUM2, record.baseLevel},
                                        {TEXT_NUM3, record.baseLevel ? record.baseLevel - 1 : 0},
                                        {TEXT_CODED1, name}});
-        return CanDecreaseHere() ? text : TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_NOT_ALLOWED_HERE);
+        return CanDecreaseOnMap() ? text
+                                  : TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_NOT_ALLOWED_HERE);
     }
     const CodedChar * text = TextEncode(TEXT_INCREASE, {{TEXT_NUM1, record.nextCost},
                                                         {TEXT_NUM2, record.baseLevel},
@@ -217,12 +218,12 @@ void CAttribRow::Refresh() {
     const auto formatNumber = [](u32 value) { return TextEncode(TEXT_NUMBER, {{TEXT_NUM1, value}}); };
 
     FrameShow(Child(CHILD_DECREASE), record.baseLevel != 0);
-    FrameEnable(Child(CHILD_DECREASE), CanDecreaseHere());
+    FrameEnable(Child(CHILD_DECREASE), CanDecreaseOnMap());
     CtlBtnSetCodedText(Child(CHILD_DECREASE), formatNumber(record.refundedPoints));
 
     FrameShow(Child(CHILD_INCREASE), record.nextCost != ATTRIB_NO_COST);
     FrameEnable(Child(CHILD_INCREASE),
-                CanIncreaseHere() && record.nextCost <= CharCliAttribGetPointsAvail(m_key.agent));
+                CanIncreaseOnMap() && record.nextCost <= CharCliAttribGetPointsAvail(m_key.agent));
     CtlBtnSetCodedText(Child(CHILD_INCREASE), formatNumber(record.nextCost));
 
     const u32 level = static_cast<u32>(std::max(record.level, 0));
@@ -245,7 +246,7 @@ private:
 
     void OnCreate(FrameParam) override {
         constexpr u32 STYLES = CTLVIEW_STYLE_SCROLL_RIGHT | FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT;
-        static constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
+        static constexpr CtlViewPage PAGE = {.styles = 0, .proc = CtlFrameListProc};
         const FrameId view = FrameCreate(Id(), STYLES, CHILD_VIEW, UiCtlViewProc, &PAGE);
         if (!FrameTestStyles(Id(), ATTRIB_LIST_NO_FRAME)) FrameSubclass(view, UiCtlPanelSkinProc);
         Listen<AttribRemoved>(&CAttribList::OnAttribRemoved);

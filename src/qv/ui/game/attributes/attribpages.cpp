@@ -9,7 +9,7 @@ static constexpr f32 SEPARATOR_SPACING = 6;
 static constexpr f32 ICON_SPACING = 4;
 
 FrameId AttribListCreate(FrameId page, u32 childCode, CtlFrameListSortProc sort) {
-    static constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
+    static constexpr CtlViewPage PAGE = {.styles = 0, .proc = CtlFrameListProc};
     const FrameId view = FrameCreate(page, CTLVIEW_STYLE_SCROLL_RIGHT | FRAME_STYLE_FILL_PARENT, childCode,
                                      UiCtlViewProc, &PAGE);
     FrameSubclass(view, UiCtlPanelSkinProc);

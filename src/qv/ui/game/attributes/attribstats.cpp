@@ -48,7 +48,8 @@ const CodedChar * CStatTip::GetCodedText() {
 
 void SetStatTip(FrameId owner, CharStat stat, FrameTipAnchor anchor) {
     const UiTipSource source = {
-        [](uptr value) -> std::unique_ptr<UiTipContent> { return std::make_unique<CStatTip>(value); }, stat};
+        [](uptr tipStat) -> std::unique_ptr<UiTipContent> { return std::make_unique<CStatTip>(tipStat); },
+        stat};
     FrameSetMouseFlags(owner, FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
     FrameSetTip(owner, 0, UiTipFactoryProc, &source, sizeof source);
     FrameSetTipPlacement(owner, anchor, FRAME_TIP_BOTTOM);

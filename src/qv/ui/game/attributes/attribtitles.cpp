@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr u32 HUNDRED_PERCENT_IN_TENTHS = 1000;  // tenths of a percent
+constexpr u32 MAX_PERMILLE = 1000;
 
 bool IsPlayerFemale() {
     const CharClass * player = CharCliPlayerGetClassData(MissionCliGetPlayerId());
@@ -25,8 +25,7 @@ struct Progress {  // from the current tier to the next
     f32 GetFraction() const { return static_cast<f32>(value) / static_cast<f32>(maxValue); }
 };
 Progress GetProgress(const TitleRecord & title) {
-    if (title.flags & TITLE_IN_TENTHS)
-        return {std::min(title.points, HUNDRED_PERCENT_IN_TENTHS), HUNDRED_PERCENT_IN_TENTHS};
+    if (title.flags & TITLE_IN_PERMILLE) return {std::min(title.points, MAX_PERMILLE), MAX_PERMILLE};
     if (IsComplete(title)) return {1, 1};
     const u32 maxValue = title.nextTierPoints - title.tierPoints;
     return {std::min(title.points - title.tierPoints, maxValue), maxValue};
@@ -122,7 +121,7 @@ void CTitleRow::Refresh() {
     const Progress progress = GetProgress(*title);
     CtlProgressSetMax(Child(CHILD_BAR), progress.maxValue);
     CtlProgressSetValue(Child(CHILD_BAR), progress.value);
-    const bool showsNextTier = (title->flags & (TITLE_IN_TENTHS | TITLE_SHOWS_NEXT)) == TITLE_SHOWS_NEXT;
+    const bool showsNextTier = (title->flags & (TITLE_IN_PERMILLE | TITLE_SHOWS_NEXT)) == TITLE_SHOWS_NEXT;
     const u32 nextPoints = IsComplete(*title) ? title->tierPoints : title->nextTierPoints;
     const CodedChar * points =
         showsNextTier ? TextEncode(TEXT_PROGRESS, {{TEXT_NUM1, title->points}, {TEXT_NUM2, nextPoints}})
@@ -149,12 +148,12 @@ bool IsTitleAfter(FrameId a, FrameId b) {
         f32 progress;
         auto operator<=>(const SortKey &) const = default;
     };
-    constexpr u32 CATEGORY_UNRANKED = 2, CATEGORY_NO_TIER = 3;  // lower ones: 0 and TITLE_IN_TENTHS
+    constexpr u32 CATEGORY_UNRANKED = 2, CATEGORY_NO_TIER = 3;  // lower ones: 0 and TITLE_IN_PERMILLE
     const auto getSortKey = [](FrameId row) -> SortKey {
         const TitleRecord * title = CharCliTitleGet(static_cast<u32>(FrameGetUserData(row)));
         const TitleTier * tier = title ? CharCliTitleTierGet(title->tier) : nullptr;
         if (!tier) return {.isIncomplete = true, .category = CATEGORY_NO_TIER, .rank = 0, .progress = 0};
-        return {!IsComplete(*title), !tier->rank ? CATEGORY_UNRANKED : title->flags & TITLE_IN_TENTHS,
+        return {!IsComplete(*title), !tier->rank ? CATEGORY_UNRANKED : title->flags & TITLE_IN_PERMILLE,
                 -i64{tier->rank}, -GetProgress(*title).GetFraction()};
     };
     return getSortKey(a) > getSortKey(b);

@@ -61,7 +61,7 @@ void CAttributes::OnCreate(FrameParam) {
 
 void CAttributes::AddPages() {
     constexpr TextId TEXT_FACTIONS{27539}, TEXT_TITLES{27540}, TEXT_ACCOUNT{61659};
-    static constexpr CtlViewPage ACCOUNT_VIEW_PAGE = {0, AttribAccountPageProc};
+    static constexpr CtlViewPage ACCOUNT_VIEW_PAGE = {.styles = 0, .proc = AttribAccountPageProc};
     const FrameId pages = FrameCreate(Id(), 0, CHILD_PAGES, UiCtlPageProc);
     CtlPageAddPage(pages, TextEncode(TEXT_FACTIONS), 0, PAGE_FACTIONS, AttribFactionsPageProc);
     CtlPageAddPage(pages, TextEncode(TEXT_TITLES), 0, PAGE_TITLES, AttribTitlesPageProc);

@@ -283,6 +283,7 @@ void CTournamentList::SelectTournament(u32 tournament) {
 // The details are below the list, and hidden if they would need more than 60 % of the height.
 void CTournamentList::OnSize(const FrameMsgSize & msg) {
     constexpr GmDockLayout::Params BUTTON_SIZE = GmDockLayout::MinWidth(120);
+    constexpr f32 MAX_DETAIL_FRACTION = 0.6f;  // of the free height
     const f32 lineHeight = FrameGetFontHeight(Id()),
               buttonHeight = FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y;
     GmDockLayout buttons(FrameMsgSize{{msg.size.x, buttonHeight}});
@@ -295,7 +296,7 @@ void CTournamentList::OnSize(const FrameMsgSize & msg) {
     const Rect2f freeArea = layout.FreeArea();
     const FrameId detail = Child(CHILD_DETAIL);
     const f32 detailHeight = FrameCalcSize(detail, {freeArea.x1 - freeArea.x0, 0}).y;
-    const bool showsDetail = m_selectedTournament && detailHeight <= (freeArea.y1 - freeArea.y0) * 0.6f;
+    const bool showsDetail = m_selectedTournament && detailHeight <= (freeArea.y1 - freeArea.y0) * MAX_DETAIL_FRACTION;
     FrameShow(detail, showsDetail);
     if (showsDetail) {
         FrameSetRect(detail, {freeArea.x0, freeArea.y0}, {freeArea.x1 - freeArea.x0, detailHeight});

@@ -302,7 +302,8 @@ private:
 
 void CPartiesPage::OnCreate(FrameParam) {
     constexpr TextId TEXT_BACK{27}, TEXT_CLOSE{40};
-    static const CtlViewPage PARTIES_PAGE = {0, CtlFrameListProc}, NO_PARTIES_PAGE = {0, CtlTextProc};
+    static const CtlViewPage PARTIES_PAGE = {.styles = 0, .proc = CtlFrameListProc},
+                             NO_PARTIES_PAGE = {.styles = 0, .proc = CtlTextProc};
     static const UiDropMenuIcon MENU_ICON = {SortIconProc, ATN_SORT_BY_MATCH};
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_DETAIL, AtnDetailProc);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_BACK, UiCtlBtnProc, TextEncode(TEXT_BACK));
@@ -469,7 +470,8 @@ FrameId CPartiesPage::GetOrCreateList(Group group, Stage stage) {
                                            : stage == STAGE_FINALS ? TEXT_CURRENT_RANKS
                                                                    : TEXT_FINAL_RANKS),
                                 !PrefGetFlag(GetGroupClosedPref(group))};
-    return GmGroupGetList(CtlFrameListAddItem(groupList, GM_GROUP_FLUSH, group, GmGroupProc, &groupParam));
+    return GmGroupGetList(
+        CtlFrameListAddItem(groupList, GM_GROUP_NO_INDENT, group, GmGroupProc, &groupParam));
 }
 
 void CPartiesPage::OnGroupNotify(const ItemNotified & notify) {

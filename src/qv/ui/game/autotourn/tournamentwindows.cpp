@@ -16,7 +16,7 @@ std::unordered_map<u32, u32> s_lastViewedInstances;  // by tournament
 
 class CTournaments final : public UiCtlInstance {
 public:
-    void ShowOnlyParties(u32 tournament) {
+    void ShowSingleTournament(u32 tournament) {
         if (!MissionCliGetTournament(tournament)) return;
         ShowTournament(tournament);
         AtnPartiesHideBackButton(Child(CHILD_PARTIES));
@@ -48,8 +48,8 @@ private:
 void CTournaments::OnCreate(FrameParam param) {
     constexpr TextId TEXT_TITLE{63120};
     const auto * opened = param.As<TournamentOpened>();
-    const CodedChar * name = opened ? CharCliAgentGetName(opened->agent) : nullptr;
-    FrameSetTitle(Id(), name ? name : TextEncode(TEXT_TITLE));
+    const CodedChar * npcName = opened ? CharCliAgentGetName(opened->agent) : nullptr;
+    FrameSetTitle(Id(), npcName ? npcName : TextEncode(TEXT_TITLE));
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PARTIES, AtnPartiesProc);
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_LIST, AtnListProc);
     for (const u32 child : {CHILD_LIST, CHILD_PARTIES}) {
@@ -90,6 +90,6 @@ void CTournaments::RequestParties() {
 
 void TournamentsProc(const FrameMsg & msg) { UiCtlInstanceProc<CTournaments>(msg); }
 void GmTournamentShow(FrameId window, u32 tournament) {
-    CtlCall(window, &CTournaments::ShowOnlyParties, tournament);
+    CtlCall(window, &CTournaments::ShowSingleTournament, tournament);
 }
 void TournamentsClearLastViewed() { s_lastViewedInstances.clear(); }

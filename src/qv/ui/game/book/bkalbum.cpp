@@ -179,7 +179,7 @@ class CLetter final : public BkView {
     };
 
     void OnCreate(FrameParam param) override {
-        static const CtlViewPage PAGE = {0, BkTextProc};
+        static const CtlViewPage PAGE = {.styles = 0, .proc = BkTextProc};
         BkView::OnCreate(param);
         FrameCreate(Id(), 0, CHILD_CLOSE, BkCloseBtnProc);  // its left end is covered by the paper
         FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PAPER, LetterPaperProc), 1);

@@ -9,9 +9,9 @@ void BkSetView(FrameId view) { s_book.view = view; }
 
 void BkSetOpenItem(u32 item) {
     const FrameId view = s_book.view;
-    s_book = {.view = view, .item = item, .book = item ? ItemCliGetBook(item) : BK_NO_BOOK};
-    if (s_book.book == BK_NO_BOOK) return;
-    const ConstBook & def = ItemBookDefGet(s_book.book);
+    s_book = {.view = view, .item = item, .bookId = item ? ItemCliGetBook(item) : BK_NO_BOOK};
+    if (s_book.bookId == BK_NO_BOOK) return;
+    const ConstBook & def = ItemBookDefGet(s_book.bookId);
     s_book.type = static_cast<BookType>(def.type);
     s_book.pageCount = std::min<u32>(def.endPage - def.firstPage, ITEM_BOOK_PAGES) + 1;  // and the contents
     s_book.foundPageMask = ItemCliGetBookPages(item) & ((1u << (s_book.pageCount - 1)) - 1);
@@ -21,8 +21,8 @@ void BkSetOpenItem(u32 item) {
 
 BkPage BkGetPage(u32 page) {
     if (page == BK_CONTENTS || !VERIFY(page < s_book.pageCount))
-        return {.page = BK_CONTENTS, .isFound = true, .insertableItem = 0, .def = nullptr};
-    const ConstBookPage * const def = ItemBookPageGet(s_book.book, page - 1);
+        return {.index = BK_CONTENTS, .isFound = true, .insertableItem = 0, .def = nullptr};
+    const ConstBookPage * const def = ItemBookPageGet(s_book.bookId, page - 1);
     constexpr u32 NO_ITEM_DEF = ~0u;
     const bool isItem = def && def->itemDef != NO_ITEM_DEF;
     return {page, (s_book.foundPageMask >> (page - 1) & 1) != 0,
@@ -33,7 +33,7 @@ static const CodedChar * EncodeOrNull(TextId text) { return text == TEXT_EMPTY ?
 
 const CodedChar * BkGetTitle(const BkPage & page) {
     constexpr TextId TEXT_CONTENTS{71972};
-    if (page.page == BK_CONTENTS) return TextEncode(TEXT_CONTENTS);
+    if (page.index == BK_CONTENTS) return TextEncode(TEXT_CONTENTS);
     if (!page.def) return nullptr;
     const bool isMissing = !page.isFound && page.def->missingTitleText != TEXT_EMPTY;
     return EncodeOrNull(isMissing ? page.def->missingTitleText : page.def->titleText);
@@ -50,7 +50,7 @@ const CodedChar * BkGetName() { return ItemCliGetName(s_book.item); }
 u32 BkFindPageForItem(u32 item) {
     const u32 itemDef = ItemCliGetItemDef(item);
     for (u32 page = 1; itemDef && page < s_book.pageCount; ++page) {
-        const ConstBookPage * const pageData = ItemBookPageGet(s_book.book, page - 1);
+        const ConstBookPage * const pageData = ItemBookPageGet(s_book.bookId, page - 1);
         if (pageData && pageData->itemDef == itemDef) return page;
     }
     return BK_NO_PAGE;

@@ -14,7 +14,7 @@ constexpr u32 BK_NO_BOOK = ITEM_BOOKS;
 struct BkBook {
     FrameId view = FRAME_NONE;  // the frame that shows the book
     u32 item = 0;
-    u32 book = BK_NO_BOOK;
+    u32 bookId = BK_NO_BOOK;
     BookType type = BOOK_TYPES;
     u32 pageCount = 0;      // including the contents
     u32 foundPageMask = 0;  // bit flags: the book contains page 1, 2, ...
@@ -24,7 +24,7 @@ void BkSetOpenItem(u32 item);  // 0: no book
 void BkSetView(FrameId view);
 
 struct BkPage {
-    u32 page;
+    u32 index;
     bool isFound;
     u32 insertableItem;         // an item of the player that can be inserted as this page; 0: none
     const ConstBookPage * def;  // null: the contents

@@ -122,7 +122,7 @@ private:
     };
 
     void OnCreate(FrameParam) override {
-        static const CtlViewPage PAGE = {0, CtlFrameListProc};
+        static const CtlViewPage PAGE = {.styles = 0, .proc = CtlFrameListProc};
         FrameCreate(Id(), RELAYOUT, CHILD_SEPARATOR, UiCtlSeparatorProc);
         FrameCreate(Id(), RELAYOUT, CHILD_COVER, BkPictureProc);
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ROWS, BkPaperViewProc, &PAGE);
@@ -150,7 +150,7 @@ private:
 };
 
 void CContents::SetRange(u32 firstPage, u32 endPage, bool isRight) {
-    const ConstBook & def = ItemBookDefGet(BkGetBook().book);
+    const ConstBook & def = ItemBookDefGet(BkGetBook().bookId);
     const bool isEmpty = firstPage >= endPage;
     m_isRight = isRight;
     SetPaper(m_isRight ? BkPaper::RIGHT : BkPaper::LEFT);
@@ -221,7 +221,7 @@ void CLeftPage::OnSetPage(const BkSetPage & msg) {
                      page.def->flags & BOOK_PAGE_IS_SMALL ? BK_PICTURE_SMALL : BK_PICTURE_LARGE);
     SetPaper(hasPicture ? BkPaper::LEFT_PICTURE : BkPaper::LEFT);
     FrameShow(Child(CHILD_TAKE_OUT), page.isFound && page.def && page.def->flags & BOOK_PAGE_IS_REMOVABLE);
-    FrameShow(Child(CHILD_ACTION), (ItemBookDefGet(BkGetBook().book).flags & BOOK_HAS_ACTION) != 0);
+    FrameShow(Child(CHILD_ACTION), (ItemBookDefGet(BkGetBook().bookId).flags & BOOK_HAS_ACTION) != 0);
     FrameEnable(Child(CHILD_ACTION), MissionCliGetMap() == MISSION_MAP_OUTPOST);
     Refresh();
 }
@@ -265,7 +265,7 @@ private:
 
 void CRightPage::OnCreate(FrameParam) {
     constexpr TextId TEXT_INSERT{69948}, TEXT_MISSING{69949};
-    static const CtlViewPage PAGE = {0, BkTextProc};
+    static const CtlViewPage PAGE = {.styles = 0, .proc = BkTextProc};
     FrameCreate(Id(), RELAYOUT, CHILD_INSERT, BkIconBtnProc);
     BkIconBtnSetIcon(Child(CHILD_INSERT), BOOK_ICON_INSERT);
     FrameCreate(Id(), RELAYOUT, CHILD_SEPARATOR, UiCtlSeparatorProc);

@@ -18,6 +18,7 @@
 void BkDrawArt(FrameId frame, const Rect2f & rect, const SkinArt & art, const Coord2u & usedSize,
                FrameLayer layer) {
     const Coord2f artSize = {static_cast<f32>(art.dims.x), static_cast<f32>(art.dims.y)};
+    // Half a texel smaller on each side, so that filtering does not blend in texels beyond.
     const FrameUvRect uvRect = {
         {0.5f / artSize.x, 0.5f / artSize.y},
         {(static_cast<f32>(usedSize.x) - 1) / artSize.x, (static_cast<f32>(usedSize.y) - 1) / artSize.y}};
@@ -81,7 +82,8 @@ private:
         SkipBase();
         if (request.part != CTLBTN_PART_FACE || m_icon >= BOOK_ICON_NONE) return;
         const u32 state = m_hasFixedState ? BOOK_BUTTON_PLAIN : GetButtonState(Id());
-        s_icons.Draw(Id(), MathRectAdd(request.rect, {-5, -5, 6, 6}), m_icon * BOOK_BUTTON_STATES + state,
+        constexpr Rect2f OUTER_MARGINS = {-5, -5, 6, 6};
+        s_icons.Draw(Id(), MathRectAdd(request.rect, OUTER_MARGINS), m_icon * BOOK_BUTTON_STATES + state,
                      request.layer, request.model);
     }
     void OnEnable(const FrameMsgEnable &) override { FrameContentClear(Id()); }
@@ -197,6 +199,7 @@ void BkPaperPage::OnMeasure(FrameMsgMeasure & msg) {
 }
 
 void BkPaperPage::OnInsets(FrameMsgInsets & msg) {
+    // left, bottom, right, top
     msg.insets = m_paper == BkPaper::SCROLL  ? FrameInsets{8, 12, 16, 24}
                  : m_paper == BkPaper::RIGHT ? FrameInsets{8, 20, 20, 24}
                                              : FrameInsets{20, 12, 8, 24};

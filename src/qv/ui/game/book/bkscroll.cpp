@@ -45,7 +45,7 @@ private:
 
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_TAKE_OUT{69950};
-        static const CtlViewPage PAGE = {0, BkTextProc};
+        static const CtlViewPage PAGE = {.styles = 0, .proc = BkTextProc};
         FrameCreate(Id(), RELAYOUT | CTLBTN_STYLE_PLAIN, CHILD_TAKE_OUT, UiCtlBtnProc,
                     TextEncode(TEXT_TAKE_OUT));
         FrameCreate(Id(), RELAYOUT, CHILD_SEPARATOR, UiCtlSeparatorProc);
@@ -146,7 +146,7 @@ private:
 
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_QUESTION{77603};
-        static const CtlViewPage PAGE = {0, CtlFrameListProc};
+        static const CtlViewPage PAGE = {.styles = 0, .proc = CtlFrameListProc};
         FrameCreate(Id(), RELAYOUT, CHILD_HINT, BkTextProc);
         FrameCreate(Id(), RELAYOUT, CHILD_SEPARATOR, UiCtlSeparatorProc);
         FrameCreate(Id(), RELAYOUT, CHILD_OFFERED_ITEM, UiCtlInstanceProc<COfferedItem>);

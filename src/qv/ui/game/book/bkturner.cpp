@@ -19,11 +19,11 @@ void BkTurner::SetPageCount(u32 pageCount) {
 }
 
 void BkTurner::StopAt(u32 page) {
-    m_pageEdge = {AUTO_SMOOTH_SECONDS, LEFT_END, LEFT_END, 0};
+    m_pageEdge = {.smoothTime = AUTO_SMOOTH_SECONDS, .value = LEFT_END, .target = LEFT_END, .velocity = 0};
     m_currentPage = m_targetPage = page;
     m_turningPage = NO_PAGE;
     m_direction = NO_DIRECTION;
-    m_pressedPart = OUTSIDE;
+    m_pressedArea = OUTSIDE;
 }
 
 // Starts to turn the next sheet from its resting position.
@@ -44,7 +44,7 @@ BkSound BkTurner::GoToPage(u32 page) {
         StopAt(isForward ? page - MAX_TURNS : page + MAX_TURNS);
     const u32 turnCount = isForward ? page - m_currentPage : m_currentPage - page;
     m_pageEdge.smoothTime = AUTO_SMOOTH_SECONDS;
-    m_pressedPart = OUTSIDE;
+    m_pressedArea = OUTSIDE;
     m_targetPage = page;
     m_playsTurnSounds = turnCount < MAX_TURNS;
     if (!turnCount) {
@@ -65,7 +65,7 @@ BkSound BkTurner::Tick(f32 seconds) {
         m_pageEdge.value = std::clamp(m_pageEdge.value, LEFT_END, RIGHT_END);
         if (std::fabs(m_pageEdge.value - m_pageEdge.target) < 1) m_pageEdge.value = m_pageEdge.target;
     }
-    if (m_targetPage == m_currentPage || m_pressedPart != OUTSIDE || !IsAtRest()) return BkSound::NONE;
+    if (m_targetPage == m_currentPage || m_pressedArea != OUTSIDE || !IsAtRest()) return BkSound::NONE;
     const Direction direction = m_targetPage > m_currentPage ? FORWARD : BACK;
     m_currentPage = direction == FORWARD ? m_currentPage + 1 : m_currentPage - 1;
     if (m_currentPage == m_targetPage) {
@@ -78,7 +78,7 @@ BkSound BkTurner::Tick(f32 seconds) {
 
 // --- dragging
 
-BkTurner::Part BkTurner::GetPartAt(const Coord2f & point) {
+BkTurner::Area BkTurner::GetAreaAt(const Coord2f & point) {
     constexpr f32 CORNER_SIZE = 64;
     if (point.x < 0 || point.y < 0 || point.x >= BOOK_SIZE.x || point.y >= BOOK_SIZE.y) return OUTSIDE;
     const bool isRight = point.x >= BOOK_SIZE.x / 2;
@@ -89,28 +89,28 @@ BkTurner::Part BkTurner::GetPartAt(const Coord2f & point) {
 }
 
 bool BkTurner::Press(const Coord2f & point, u32 ms) {
-    const Part part = GetPartAt(point);
-    if (m_targetPage != m_currentPage || part == OUTSIDE || !m_pageCount) return false;
-    if (IsRight(part) ? m_currentPage + 1 >= m_pageCount : !m_currentPage) return false;
-    StartTurning(IsRight(part) ? FORWARD : BACK);
+    const Area area = GetAreaAt(point);
+    if (m_targetPage != m_currentPage || area == OUTSIDE || !m_pageCount) return false;
+    if (IsRight(area) ? m_currentPage + 1 >= m_pageCount : !m_currentPage) return false;
+    StartTurning(IsRight(area) ? FORWARD : BACK);
     m_pageEdge.smoothTime = DRAG_SMOOTH_SECONDS;
-    m_pressedPart = part;
+    m_pressedArea = area;
     m_pressMs = ms;
     DragPageEdge(point.x);
     return true;
 }
 
 void BkTurner::DragPageEdge(f32 x) {
-    if (m_pressedPart != OUTSIDE) m_pageEdge.target = std::clamp(x, LEFT_END, RIGHT_END);
+    if (m_pressedArea != OUTSIDE) m_pageEdge.target = std::clamp(x, LEFT_END, RIGHT_END);
 }
 
 BkSound BkTurner::Release(const Coord2f & point, u32 ms) {
     constexpr f32 MIN_X_TO_TURN_BACK = 0.35f * BOOK_SIZE.x, MAX_X_TO_TURN_FORWARD = 0.65f * BOOK_SIZE.x;
     constexpr i32 MAX_QUICK_TURN_MS = 1000;
-    const Part pressedPart = std::exchange(m_pressedPart, OUTSIDE);
-    if (pressedPart == OUTSIDE) return BkSound::NONE;
+    const Area pressedArea = std::exchange(m_pressedArea, OUTSIDE);
+    if (pressedArea == OUTSIDE) return BkSound::NONE;
     const bool isForward = m_direction == FORWARD;
-    const bool isClick = IsCorner(pressedPart) && GetPartAt(point) == pressedPart;
+    const bool isClick = IsCorner(pressedArea) && GetAreaAt(point) == pressedArea;
     const bool isTurning =
         isClick || (isForward ? point.x < MAX_X_TO_TURN_FORWARD : point.x > MIN_X_TO_TURN_BACK);
     if (isTurning) m_targetPage = isForward ? m_currentPage + 1 : m_currentPage - 1;

@@ -38,7 +38,7 @@ public:
     Direction GetDirection() const { return m_direction; }
 
 private:
-    enum Part : u8 {  // corners and pages of the open book
+    enum Area : u8 {  // corners and pages of the open book
         LEFT_BOTTOM,
         RIGHT_BOTTOM,
         LEFT_TOP,
@@ -47,9 +47,9 @@ private:
         RIGHT,
         OUTSIDE,
     };
-    static Part GetPartAt(const Coord2f & point);
-    static bool IsCorner(Part part) { return part < LEFT; }
-    static bool IsRight(Part part) { return part & 1; }
+    static Area GetAreaAt(const Coord2f & point);
+    static bool IsCorner(Area area) { return area < LEFT; }
+    static bool IsRight(Area area) { return area & 1; }
 
     void StopAt(u32 page);
     void StartTurning(Direction direction);
@@ -57,7 +57,7 @@ private:
 
     MathSpring m_pageEdge = {0.15f, 0, 0, 0};
     Direction m_direction = NO_DIRECTION;
-    Part m_pressedPart = OUTSIDE;  // where the player holds the page
+    Area m_pressedArea = OUTSIDE;  // where the player holds the page
     u32 m_pressMs = 0;
     u32 m_pageCount = 0;
     u32 m_currentPage = 0;

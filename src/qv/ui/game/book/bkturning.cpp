@@ -210,7 +210,7 @@ void CTurningBook::RefreshSheets() {
 }
 
 void CTurningBook::OnTime(const FrameMsgTime & time) {
-    if (BkGetBook().book == BK_NO_BOOK) return;
+    if (BkGetBook().bookId == BK_NO_BOOK) return;
     const f32 previousEdgeX = m_turner.EdgeX();
     const u32 previousPage = m_turner.CurrentPage();
     PlaySound(m_turner.Tick(time.seconds));

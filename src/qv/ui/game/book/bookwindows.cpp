@@ -85,7 +85,7 @@ void CBookWindow::ToggleBook(u32 item, u32 sound) {
 void CBookWindow::ShowBook(u32 item, BkChange change) {
     constexpr FrameProc VIEW_PROCS[BOOK_TYPES] = {BkTurningProc, BkScrollProc, BkAlbumProc, BkLetterProc};
     BkSetOpenItem(item);
-    if (BkGetBook().book == BK_NO_BOOK) return Close();
+    if (BkGetBook().bookId == BK_NO_BOOK) return Close();
     const FrameProc proc = VIEW_PROCS[BkGetBook().type];
     FrameId view = Child(CHILD_VIEW);
     if (view && !FrameHasClass(view, proc)) {
@@ -110,7 +110,7 @@ void CBookWindow::HandleRequest(const BkRequest & request) {
     case BkRequest::TAKE_OUT:
         if (isValidPage) ItemCliBookRemovePage(book.item, request.page - 1);
         return;
-    case BkRequest::GO_TO: return;
+    case BkRequest::GO_TO: return;  // handled by the view
     }
 }
 

@@ -82,7 +82,7 @@ class CDownloadStatus final : public UiCtlInstance {
             if (!m_shownItems[slot]) continue;
             SlidingPosition & position = m_positions[slot];
             if (const f32 targetX = GetTargetX(slot); targetX != position.targetX)
-                position = {position.GetX(), targetX, 0};
+                position = {.startX = position.GetX(), .targetX = targetX, .elapsedSeconds = 0};
             position.elapsedSeconds = std::min(1.0f, position.elapsedSeconds + seconds);
             FrameSetRect(Child(slot), {position.GetX() + (SLOT_WIDTH - ICON_WIDTH) / 2, 0},
                          {ICON_WIDTH, SLOT_WIDTH});

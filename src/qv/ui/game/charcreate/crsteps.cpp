@@ -36,7 +36,7 @@ void StepBtnProc(const FrameMsg & msg) {
 
 class CStepBar final : public UiCtlInstance {
     static constexpr struct {
-        const char16_t * name;
+        const char16_t * frameName;
         TextId text;
     } STEPS[CR_STEPS] = {{u"StepChapter", TextId{348}}, {u"StepProfession", TextId{349}},
                          {u"StepSex", TextId{351}},     {u"StepLook", TextId{346}},
@@ -50,7 +50,7 @@ class CStepBar final : public UiCtlInstance {
             FrameCreate(Id(),
                         FRAME_STYLE_RELAYOUT_PARENT | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_RADIO |
                             (step ? 0 : CTLBTN_STYLE_GROUP),
-                        step, StepBtnProc, nullptr, STEPS[step].name);
+                        step, StepBtnProc, nullptr, STEPS[step].frameName);
             FrameSetTextStyle(Child(step), CONST_STYLE_HEADER_1);
             HandleChild(step, &CStepBar::OnStepClicked);
         }
@@ -78,14 +78,14 @@ class CStepBar final : public UiCtlInstance {
     }
     // A row in the bottom bar, between the buttons at both ends.
     void OnSize(const FrameMsgSize & msg) override {
-        constexpr f32 BAR_HEIGHT = 64, GAP = 4;
+        constexpr f32 BAR_HEIGHT = 64, GAP = 4, OFFSET_Y = -5;
         const u32 currentStep = m_context->Step();
         const f32 currentWidth =
             currentStep < CR_STEPS ? FrameCalcSize(Child(currentStep), {0, 0}).x : BUTTON_SIZE;
         f32 x = (msg.size.x - currentWidth - (CR_STEPS - 1) * (BUTTON_SIZE + GAP)) / 2;
         for (u32 step = 0; step < CR_STEPS; ++step) {
             const f32 width = step == currentStep ? currentWidth : BUTTON_SIZE;
-            FrameSetRect(Child(step), {x, (BAR_HEIGHT - BUTTON_SIZE) / 2 - 5}, {width, BUTTON_SIZE});
+            FrameSetRect(Child(step), {x, (BAR_HEIGHT - BUTTON_SIZE) / 2 + OFFSET_Y}, {width, BUTTON_SIZE});
             x += width + GAP;
         }
     }

@@ -13,6 +13,7 @@ constexpr u32 KEY_QUOTE = 3;
 
 const ChatTabInfo & ChatTabGetInfo(ChatTab tab) {
     static constexpr ChatTabInfo TABS[CHAT_TABS] = {
+        // channel, prefix, key, color
         {CHAT_ALL, u'!', '1', 0xFFFFFFFF},   {CHAT_ALLIANCE, u'%', '5', 0xFFFFC060},
         {CHAT_GUILD, u'@', '2', 0xFF00FF60}, {CHAT_TEAM, u'#', '3', 0xFF80C0FF},
         {CHAT_TRADE, u'$', '4', 0xFFFFC0C4}, {CHAT_WHISPER, u'"', KEY_QUOTE, 0xFFE0E0E0},
@@ -71,7 +72,7 @@ static bool ShowWiki(const CommandArgs & args) {
 }
 static bool OpenReportDialog(const CommandArgs & args) {
     if (args.tab != CHAT_TAB_WHISPER || *args.text || !*args.name) return false;
-    FrameBroadcast(VoteOpened{.canReport = false, .player = args.name});
+    FrameBroadcast(VoteOpened{.canReportLeech = false, .player = args.name});
     return true;
 }
 static bool OpenHelp(const CommandArgs &) { return FrameBroadcast(HelpOpen{}), true; }
@@ -85,6 +86,7 @@ static bool ToggleExamine(const CommandArgs &) { return FrameBroadcast(ExamineTo
 
 bool ChatRunCommand(ChatTab tab, const char16_t * name, const char16_t * text) {
     static constexpr Command COMMANDS[] = {
+        // name, function, is for game masters
         {u".chatDump", DumpLog, true},
         {u".examine", ExamineSelected, true},
         {u".toggleexamine", ToggleExamine, true},

@@ -127,7 +127,7 @@ static void ListProc(const FrameMsg & msg) {
 }
 
 void CChatLog::OnCreate(FrameParam) {
-    static constexpr CtlViewPage PAGE = {0, ListProc};
+    static constexpr CtlViewPage PAGE = {.styles = 0, .proc = ListProc};
     constexpr u32 STYLES = FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_ALIGN_BOTTOM | CTLVIEW_STYLE_SCROLL_LEFT |
                            CTLVIEW_STYLE_BARS_ALWAYS;
     m_lines.reserve(CHAT_LOG_SIZE);

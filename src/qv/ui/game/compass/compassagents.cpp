@@ -26,7 +26,7 @@ enum DotStyle : u8 {
     DOT_RING,  // uses the second image
 };
 struct DotKind {
-    AvMask mask;
+    AvMask agentMask;
     DotStyle style;
 };
 // In drawing order: dead agents first, the player last.
@@ -35,14 +35,14 @@ static constexpr DotKind DOT_KINDS[] = {{0xFC0008, DOT_DIM}, {0x140900, DOT_DIM}
                                         {0x801, DOT_PLAIN}};
 
 void CompassAgents::AddDots(const CompassView & view, bool isRotationLocked) {
-    constexpr f32 HALF_SIZE = 6, TARGET_HALF_SIZE = 9, DOT_HEIGHT = 0.484375f;
+    constexpr f32 HALF_SIZE = 6, TARGET_HALF_SIZE = 9, DOT_UV_HEIGHT = 0.484375f;
     constexpr u32 YELLOW = 0xFFFFFF00, OPAQUE = 0xFF000000, HALF_RGB_MASK = 0x7F7F7F;
     constexpr bool USE_LIGHT_COLOR = false;
     const u32 focusAgent = AvGetFocusAgent();
     const u32 target = MissionCliIsObserver() ? focusAgent : AvSelectGetTarget();
     for (const DotKind & dotKind : DOT_KINDS) {
         m_agents.Clear();
-        AvEnumAgents(dotKind.mask, &m_agents);
+        AvEnumAgents(dotKind.agentMask, &m_agents);
         for (const u32 agent : m_agents) {
             const Coord3f position = AvGetPosition(agent);
             const Coord2f offset = view.WorldToOffset({position.x, position.y});
@@ -50,10 +50,11 @@ void CompassAgents::AddDots(const CompassView & view, bool isRotationLocked) {
                 !(std::hypot(offset.x, offset.y) <= COMPASS_RADIUS))
                 continue;
             const Coord2f framePoint = view.OffsetToFrame(offset);
+            // The texture has the dot on the left, and the ring on the right.
             const f32 u = dotKind.style == DOT_RING ? 0.5f : 0;
             u32 color = AvGetNameColor(agent, USE_LIGHT_COLOR) | OPAQUE;
             if (dotKind.style == DOT_DIM) color = OPAQUE | (color >> 1 & HALF_RGB_MASK);
-            m_dots.Add(framePoint, view.ToFrameSize(HALF_SIZE), color, {u, 0, u + 0.5f, DOT_HEIGHT});
+            m_dots.Add(framePoint, view.ToFrameSize(HALF_SIZE), color, {u, 0, u + 0.5f, DOT_UV_HEIGHT});
             if (agent == target) m_target.Add(framePoint, view.ToFrameSize(TARGET_HALF_SIZE), YELLOW);
         }
     }
@@ -88,8 +89,8 @@ void CompassAgents::AddQuestMarker(const CompassView & view, f32 seconds) {
 
 void CompassAgents::Update(const CompassView & view, const Coord2f & lookDir, bool isRotationLocked,
                            f32 seconds) {
-    // from the player to the arrow's centre
-    constexpr f32 ARROW_HALF_SIZE = 9.6f, ARROW_DISTANCE = 2.7f;
+    constexpr f32 ARROW_HALF_SIZE = 9.6f;
+    constexpr f32 ARROW_DISTANCE = 2.7f;  // from the player to the arrow's centre
     constexpr u32 WHITE = 0xFFFFFFFF;
     const u32 focusAgent = AvGetFocusAgent();
     AddDots(view, isRotationLocked);

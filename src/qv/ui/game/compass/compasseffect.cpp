@@ -10,7 +10,7 @@ namespace {
 class CQuestBurst final : public UiCtlInstance {
 public:
     void OnCreate(FrameParam param) override {
-        m_size = param.ValueOr(m_size);
+        m_halfSize = param.ValueOr(m_halfSize);
         FrameIgnoreMouse(Id());
         FrameSubscribe<FrameMsgBeforeRender>(Id());
     }
@@ -21,7 +21,7 @@ public:
     void OnBeforeRender(const FrameMsgBeforeRender & frame) override {
         constexpr u32 ORANGE = 0xFF8019;
         constexpr f32 PI = 3.14159265f, LIFETIME_SECONDS = 1, FADE_FRACTION = 0.1f, MAX_OPACITY = 0.85f,
-                      MIN_SCALE = 1e-4f, ROTATIONS[] = {-0.9f, 1.5f}, SCALES[] = {1, 1.65f};
+                      MIN_SCALE = 1e-4f, HALF_TURNS[] = {-0.9f, 1.5f}, SCALES[] = {1, 1.65f};
         m_elapsedSeconds += frame.seconds;
         const f32 progress = MathMin(m_elapsedSeconds / LIFETIME_SECONDS, 1);
         m_scale.target = progress < 0.5f ? 1 : MIN_SCALE;
@@ -31,14 +31,14 @@ public:
         const u32 color = ORANGE | static_cast<u32>(fadeFactor * MAX_OPACITY * 255) << 24;
         const Coord2f size = FrameGetGeometry(Id()).size;
         for (u32 i = 0; i < 2; ++i)
-            m_sprites->Add({size.x / 2, size.y / 2}, m_size * m_scale.value * SCALES[i], color, {0, 0, 1, 1},
-                           -ROTATIONS[i] * PI * progress);
+            m_sprites->Add({size.x / 2, size.y / 2}, m_halfSize * m_scale.value * SCALES[i], color,
+                           {0, 0, 1, 1}, -HALF_TURNS[i] * PI * progress);
         m_sprites->UpdateModel();
         if (m_elapsedSeconds > LIFETIME_SECONDS) FrameDestroy(Id());
     }
 
 private:
-    f32 m_size = 65;
+    f32 m_halfSize = 65;
     f32 m_elapsedSeconds = 0;
     MathSpring m_scale = {0.5f, 1e-4f, 1, 0};
     std::unique_ptr<GmSprites> m_sprites =

@@ -67,7 +67,7 @@ void CompassFlagRemove(u32 flag) {
 // --- buttons
 
 CompassFlags::CompassFlags()
-    : m_buttons(FrameImageListCreateFromArt({GR_FORMAT_ARGB8888}, COMPASS_ART_BUTTONS.partDims,
+    : m_buttons(FrameImageListCreateFromArt({GR_FORMAT_ARGB8888}, COMPASS_ART_BUTTONS.CellDims(),
                                             COMPASS_ART_BUTTONS.dims, FilePath(COMPASS_ART_BUTTONS.file),
                                             COMPASS_ART_BUTTONS.cells)),
       m_flags(COMPASS_ART_FLAGS) {}
@@ -105,14 +105,14 @@ void CompassFlags::AddButtons(FrameId frame, f32 discSize, u32 activeFlag) const
 // The buttons are on the lower half of a ring, each between two angles.
 CompassHit CompassFlags::HitTest(const Coord2f & point, f32 size) const {
     constexpr f32 INNER_RADIUS_SQ = 0.129150390625f, OUTER_RADIUS_SQ = 0.234619140625f;
-    constexpr f32 EDGE_SINES[] = {-0.520667f, -0.251113f, 0.0528229f, 0.337979f, 0.619561f, 0.887481f};
+    constexpr f32 BUTTON_EDGE_SINES[] = {-0.520667f, -0.251113f, 0.0528229f, 0.337979f, 0.619561f, 0.887481f};
     const f32 u = point.x / size - 0.5f, v = point.y / size - 0.5f, distanceSq = u * u + v * v;
     CompassHit hit;
     if (!(distanceSq > INNER_RADIUS_SQ && distanceSq < OUTER_RADIUS_SQ && v < 0)) return hit;
     hit.isOnRing = true;
     const f32 sine = u / std::sqrt(distanceSq);
     for (u32 i = 0; i <= COMPASS_BUTTON_COUNT; ++i) {
-        if (!(sine > EDGE_SINES[i] && sine < EDGE_SINES[i + 1])) continue;
+        if (!(sine > BUTTON_EDGE_SINES[i] && sine < BUTTON_EDGE_SINES[i + 1])) continue;
         if (i < COMPASS_BUTTON_COUNT)
             hit.buttonFlag = i;
         else
@@ -179,6 +179,7 @@ void CompassFlags::Update(const CompassView & view, const CompassMarkers & marke
         const Coord2f position = {point.x, point.y};
         const f32 u = CELL_WIDTH * static_cast<f32>(flag < IMAGES ? flag : FIRST_HERO);
         const f32 v = markers.FindAtPosition(position) ? 0.5f : 0;  // with a ring, if the flag is at a marker
+        // With a ring, the image is centred. Without, the foot of the pole is at the position.
         const f32 pixelSize = v ? 0 : view.ToFrameSize(1);
         const Coord2f framePoint =
             view.OffsetToFrame(CompassClampOffset(view.WorldToOffset(position), COMPASS_RADIUS));

@@ -38,9 +38,9 @@ CompassMap::Image CompassMap::LoadOrRequestImage(u32 file) {
     if (!file || !GrImageLoad(FilePath(file), &bits, nullptr, &format, &image.dims, &levels)) return {};
     if (format != GR_FORMAT_DXT1) {
         LogMsg(LOG_NOTICE, "Converting world minimap texture to DXT1.\n");
-        const ImgBits packed = GrImageAlloc(GR_FORMAT_DXT1, image.dims, 1, nullptr);
-        GrImageBlt(packed, nullptr, GR_FORMAT_DXT1, bits, nullptr, format, image.dims, 1, 0);
-        GrImageFree(std::exchange(bits, packed));
+        const ImgBits compressed = GrImageAlloc(GR_FORMAT_DXT1, image.dims, 1, nullptr);
+        GrImageBlt(compressed, nullptr, GR_FORMAT_DXT1, bits, nullptr, format, image.dims, 1, 0);
+        GrImageFree(std::exchange(bits, compressed));
     }
     image.bits = bits;
     return image;

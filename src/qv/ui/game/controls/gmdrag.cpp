@@ -2,12 +2,12 @@
 
 void GmDragSource::Press(const FrameMouse & mouse) {
     m_isPressed = mouse.button == FRAME_BUTTON_LEFT;
-    m_point = mouse.point;
+    m_pressPoint = mouse.point;
 }
 
 bool GmDragSource::TryBeginDrag(const FrameMouse & mouse) {
     constexpr f32 MAX_CLICK_DISTANCE = 3;  // movement during a normal click
-    const f32 x = mouse.point.x - m_point.x, y = mouse.point.y - m_point.y;
+    const f32 x = mouse.point.x - m_pressPoint.x, y = mouse.point.y - m_pressPoint.y;
     if (!m_isPressed || x * x + y * y < MAX_CLICK_DISTANCE * MAX_CLICK_DISTANCE) return false;
     m_isPressed = false;
     return true;

@@ -60,7 +60,7 @@ public:
     bool Release();                               // true: the press was a click
 
 private:
-    Coord2f m_point = {0, 0};
+    Coord2f m_pressPoint = {0, 0};
     bool m_isPressed = false;
 };
 

@@ -37,8 +37,8 @@ private:
             return Forward(notify);
         }
         const u32 group = FrameGetChildId(Id());
-        if (const auto * item = notify.As<ItemNotified>())
-            Notify(RowNotified{group, item->item, item->notification});
+        if (const auto * itemNotified = notify.As<ItemNotified>())
+            Notify(RowNotified{group, itemNotified->item, itemNotified->notification});
         else if (const auto * selected = notify.As<ListSelected>())
             Notify(RowNotified{group, selected->item, notify});
         else if (const auto * deselected = notify.As<ListDeselected>())
@@ -50,7 +50,7 @@ private:
         constexpr f32 INDENT = 10;
         layout.Add(Child(CHILD_HEADER), GM_DOCK_TOP_ROW);
         if (!FrameIsShown(Child(CHILD_LIST))) return;
-        if (!FrameTestStyles(Id(), GM_GROUP_FLUSH)) layout.AddSpace(INDENT, FRAME_MARGIN_LEFT);
+        if (!FrameTestStyles(Id(), GM_GROUP_NO_INDENT)) layout.AddSpace(INDENT, FRAME_MARGIN_LEFT);
         layout.Add(Child(CHILD_LIST), GM_DOCK_TOP_ROW);
     }
 };

@@ -13,7 +13,7 @@
 #include "engine/text/text.h"
 #include "qv/ui/controls/uictlgroup.h"
 
-constexpr u32 GM_GROUP_FLUSH = FRAME_STYLE_EX;  // styles: items are not indented
+constexpr u32 GM_GROUP_NO_INDENT = FRAME_STYLE_EX;  // styles: items are not indented
 // only the arrow expands the group, not the whole header
 constexpr u32 GM_GROUP_TOGGLE_BY_ARROW = FRAME_STYLE_EX << 1;
 

@@ -26,7 +26,7 @@ public:
 
 private:
     void OnCreate(FrameParam sort) override {
-        constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
+        constexpr CtlViewPage PAGE = {.styles = 0, .proc = CtlFrameListProc};
         const FrameId view = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,
                                          CHILD_VIEW, UiCtlViewProc, &PAGE);
         if (!FrameTestStyles(Id(), GM_GROUP_LIST_NO_PANEL)) FrameSubclass(view, UiCtlPanelSkinProc);
@@ -76,6 +76,7 @@ template <class Proc>
 void ForEachGroup(FrameId list, Proc proc) {
     for (CtlFrameListItem group = CtlFrameListGetItem(GetGroupsView(list), CTLFRAMELIST_FIRST);
          group.frame;) {
+        // found first, because proc may remove the group
         const CtlFrameListItem next =
             CtlFrameListGetItem(GetGroupsView(list), CTLFRAMELIST_AFTER, group.code);
         if (!proc(group)) return;
@@ -102,14 +103,14 @@ void GmGroupListProc(const FrameMsg & msg) { UiCtlInstanceProc<CGroupList>(msg);
 
 FrameId GmGroupListAddItem(FrameId list, const GmGroupDesc & group, u32 code, FrameProc proc,
                            FrameParam param) {
-    FrameId frame = GmGroupListGetGroup(list, group.code);
+    FrameId groupFrame = GmGroupListGetGroup(list, group.code);
     GmGroup groupParams = group.params;
     groupParams.listProc = CtlFrameListSelProc;
-    const u32 styles = FrameTestStyles(list, GM_GROUP_LIST_INDENTED) ? 0 : GM_GROUP_FLUSH;
-    if (!frame)
-        frame = CtlFrameListAddItem(GetGroupsView(list), styles, group.code, GmGroupProc, &groupParams);
-    const FrameId item = CtlFrameListAddItem(GmGroupGetList(frame), 0, code, proc, param);
-    FrameShow(frame, true);
+    const u32 styles = FrameTestStyles(list, GM_GROUP_LIST_INDENTED) ? 0 : GM_GROUP_NO_INDENT;
+    if (!groupFrame)
+        groupFrame = CtlFrameListAddItem(GetGroupsView(list), styles, group.code, GmGroupProc, &groupParams);
+    const FrameId item = CtlFrameListAddItem(GmGroupGetList(groupFrame), 0, code, proc, param);
+    FrameShow(groupFrame, true);
     return item;
 }
 void GmGroupListRemoveItem(FrameId list, u32 code) {

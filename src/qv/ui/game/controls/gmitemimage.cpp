@@ -188,7 +188,7 @@ void CItemImage::OnCreate(FrameParam param) {
 }
 
 void CItemImage::SetItem(u32 item, GmItemImageType type, u32 color) {
-    m_image = {m_image.flags, color, item, type};
+    m_image = {.flags = m_image.flags, .color = color, .item = item, .type = type};
     if (item && type == GM_ITEM_IMAGE_PVP_ITEM && !GetItemIcon(m_image).file) m_image.item = 0;
     DestroyChild(CHILD_DOWNLOADING);
     FrameContentClear(Id());
@@ -258,7 +258,7 @@ void CItemImage::DrawBackground(const Rect2f & rect) {
 }
 
 void CItemImage::DrawIcon(const Rect2f & rect) {
-    constexpr FrameUvRect USED_TEXTURE_PART = {{0, 0}, {52.0f / 64, 1}};
+    constexpr FrameUvRect USED_UV_RECT = {{0, 0}, {52.0f / 64, 1}};
     constexpr u32 FADED_COLOR = 0xC0FFFFFF;
     if (m_image.flags & GM_ITEM_IMAGE_GENERIC)
         return UiArtDraw(Id(), rect, GM_ART_ITEM_GENERIC, FRAME_LAYER_BACKGROUND_3);
@@ -267,7 +267,7 @@ void CItemImage::DrawIcon(const Rect2f & rect) {
     const HandleOwner<HGrMaterial> material(
         FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED));
     HGrModel model = nullptr;
-    FrameContentAddMaterial(Id(), rect, material, USED_TEXTURE_PART, FRAME_LAYER_BACKGROUND_3, &model);
+    FrameContentAddMaterial(Id(), rect, material, USED_UV_RECT, FRAME_LAYER_BACKGROUND_3, &model);
     if (!model) return;
     if (m_image.flags & GM_ITEM_IMAGE_FADED) GrModelSetColor(model, FADED_COLOR);
     HandleClose(model);

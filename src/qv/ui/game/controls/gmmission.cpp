@@ -5,10 +5,10 @@
 
 u32 GmMapGetMissionKind(u32 map) {
     constexpr u32 GATHERING_MAP = 38, MISSIONS_BEFORE_GATHERING[] = {116, 117, 118};
-    if (map == GATHERING_MAP)
+    if (map == GATHERING_MAP)  // an outpost until all three missions have been done
         return std::ranges::all_of(MISSIONS_BEFORE_GATHERING, CharCliMissionWasDone) ? MISSION_TYPE_MISSION
                                                                                      : MISSION_TYPE_OUTPOST;
-    // A map whose quest has not been done yet counts as an outpost.
+    // In these worlds, a map counts as an outpost until its quest has been done. QUESTS: the map has none.
     constexpr u32 WORLDS_WITH_QUEST_MAPS[] = {4, 5};
     const ConstMission & mission = ConstMissionGet(map);
     const bool dependsOnQuest = std::ranges::count(WORLDS_WITH_QUEST_MAPS, mission.world) &&

@@ -38,6 +38,7 @@ void GmQueuedText::OnDismiss(UiFrameQueueMsgDismiss & msg) {
 
 void GmQueuedText::StartDisplay() {
     FrameFadeOpacity(Id(), 0, 1, FADE_SECONDS);
+    // OnShown may change the display time.
     const f32 seconds = OnShown(m_displaySeconds + FADE_SECONDS);
     if (!IsDestroyed()) FrameSetTimer(Id(), 0, seconds);
 }

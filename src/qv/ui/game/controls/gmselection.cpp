@@ -57,7 +57,7 @@ void GmRow::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
     Notify(ItemSelecting{});
     if (!mouse.isDoubleClick || IsDestroyed()) return;
-    OnDoublePress();
+    OnDoubleClick();
     if (!IsDestroyed()) Notify(ItemActivated{.isDoubleClick = true});
 }
 

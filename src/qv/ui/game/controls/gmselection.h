@@ -8,7 +8,7 @@
 //             GmRow::OnCreate(param);
 //             CreateChildren(CHILDREN, u"Listing");
 //         }
-//         void OnDoublePress() override { ... }
+//         void OnDoubleClick() override { ... }
 //     };
 //
 // Child codes below GM_ROW_SELECTION are free for the derived class. Children of a row should ignore the mouse.
@@ -33,7 +33,7 @@ protected:
     void OnCreate(FrameParam) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override;
-    virtual void OnDoublePress() {}  // The parent is also notified, with ItemActivated.
+    virtual void OnDoubleClick() {}  // The parent is also notified, with ItemActivated.
     virtual void OnSelected(bool) {}
 
     bool IsSelected() const { return m_isSelected; }

@@ -36,9 +36,10 @@ void GmSprites::AddTriangle(u32 a, u32 b, u32 c) {
 void GmSprites::Add(const Coord2f & position, f32 halfSize, u32 color, const Rect2f & uvRect, f32 angle) {
     const u32 firstVertex = m_vertices.Count();
     if (firstVertex + 4 > MAX_VERTICES) return;
-    const f32 x = halfSize * std::cos(angle), y = halfSize * std::sin(angle);
+    const f32 rightX = halfSize * std::cos(angle), rightY = halfSize * std::sin(angle);
     const auto addCorner = [&](f32 right, f32 up, f32 u, f32 v) {
-        AddVertex({position.x + right * x - up * y, position.y + right * y + up * x}, color, {u, v});
+        AddVertex({position.x + right * rightX - up * rightY, position.y + right * rightY + up * rightX},
+                  color, {u, v});
     };
     addCorner(-1, 1, uvRect.x0, uvRect.y0), addCorner(1, 1, uvRect.x1, uvRect.y0);
     addCorner(-1, -1, uvRect.x0, uvRect.y1), addCorner(1, -1, uvRect.x1, uvRect.y1);

@@ -110,11 +110,11 @@ void CFeatTip::OnCreate(FrameParam param) {
                                              {TEXT_CODED2, FormatRank(position.rank)},
                                              {TEXT_NUM1, entry->score}}),
             CONST_STYLE_HEADER_1);
-    for (const std::u16string & other : entry->otherPlayers) {
+    for (const std::u16string & otherPlayer : entry->otherPlayers) {
         if (m_participantCount)
             UiCtlBulletSetDone(FrameCreate(Id(), 0, CHILD_BULLETS + m_participantCount, UiCtlBulletProc),
                                false);
-        AddText(CHILD_PARTICIPANTS + m_participantCount++, EncodeLiteral(other), CONST_STYLE_BODY);
+        AddText(CHILD_PARTICIPANTS + m_participantCount++, EncodeLiteral(otherPlayer), CONST_STYLE_BODY);
     }
 }
 
@@ -274,7 +274,7 @@ class CFeatBoard final : public UiCtlInstance {
         FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LISTS, UiCtlPageProc);
         for (u32 list = 0; list < FEAT_LISTS; ++list) {
-            const CtlViewPage page = {0, UiCtlInstanceProc<CFeatList>, &list};
+            const CtlViewPage page = {.styles = 0, .proc = UiCtlInstanceProc<CFeatList>, .param = &list};
             CtlPageAddPage(Child(CHILD_LISTS), TextEncode(LIST_TEXTS[list].tab), CTLVIEW_STYLE_SCROLL_RIGHT,
                            static_cast<i32>(list), UiCtlViewProc, &page);
         }

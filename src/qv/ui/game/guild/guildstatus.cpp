@@ -118,7 +118,7 @@ void HistoryLineProc(const FrameMsg & msg) {
     if (msg.Is<FrameMsgClassQuery>())
         msg.Data<FrameMsgClassQuery>().baseProc = CtlTextMlProc;
     else if (msg.Is<FrameMsgInsets>())
-        msg.Data<FrameMsgInsets>().insets = {0, 4, 0, 4};
+        msg.Data<FrameMsgInsets>().insets = {.left = 0, .bottom = 4, .right = 0, .top = 4};
     else
         FrameCallBaseProc(msg);
 }
@@ -132,7 +132,7 @@ private:
 
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_TITLE{577};
-        static constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
+        static constexpr CtlViewPage PAGE = {.styles = 0, .proc = CtlFrameListProc};
         static constexpr UiChild CHILDREN[] = {
             {CHILD_TITLE, u"TxtTitle", CtlTextProc, TEXT_TITLE},
             {CHILD_EVENTS, u"ListEvents", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &PAGE}};

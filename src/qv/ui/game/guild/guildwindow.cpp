@@ -135,7 +135,7 @@ void CGuildPages::UpdateName() {
 
 void CGuildPages::UpdateSummary() {
     const GuildSummary summary = GuildCliGetSummary();
-    const TextId regionText = UiTerritoryGetTextId(summary.territory);
+    const TextId territoryText = UiTerritoryGetTextId(summary.territory);
     const auto formatNumber = [](u32 value) {
         return value ? TextEncode(TEXT_NUMBER, {{TEXT_NUM1, value}}) : TextEncode(TEXT_NONE_LOWERCASE);
     };
@@ -143,13 +143,13 @@ void CGuildPages::UpdateSummary() {
         summary.faction < GUILD_NO_FACTION ? ConstCharGetFactionName(summary.faction) : TEXT_NONE_LOWERCASE);
     CtlTextMlSetCodedText(
         Child(CHILD_SUMMARY),
-        TextEncode(TEXT_SUMMARY,
-                   {{TEXT_NUM1, summary.rating},
-                    {TEXT_NUM2, summary.factionPoints},
-                    {TEXT_NUM3, summary.wins},
-                    {TEXT_CODED1, TextEncode(regionText == TEXT_NONE ? TEXT_NONE_LOWERCASE : regionText)},
-                    {TEXT_CODED2, formatNumber(summary.ladderRank)},
-                    {TEXT_CODED3, faction}}));
+        TextEncode(TEXT_SUMMARY, {{TEXT_NUM1, summary.rating},
+                                  {TEXT_NUM2, summary.factionPoints},
+                                  {TEXT_NUM3, summary.wins},
+                                  {TEXT_CODED1, TextEncode(territoryText == TEXT_NONE ? TEXT_NONE_LOWERCASE
+                                                                                      : territoryText)},
+                                  {TEXT_CODED2, formatNumber(summary.ladderRank)},
+                                  {TEXT_CODED3, faction}}));
 }
 
 void CGuildPages::UpdateTravelButton() {
@@ -161,10 +161,10 @@ void CGuildPages::UpdateTravelButton() {
 }
 
 void CGuildPages::TravelToOrFromHall() {
-    u8 key[16];
+    u8 hallKey[16];
     FrameEnable(Child(CHILD_TRAVEL), false);  // before the broadcast, whose receivers may close this window
     if (GuildIsInHall()) return FrameBroadcast(TravelFromGuildHall{});
-    if (GuildCliGetHallKey(&key)) GuildTravelToHall(key);
+    if (GuildCliGetHallKey(&hallKey)) GuildTravelToHall(hallKey);
 }
 
 // --- Window -----------------------------------------------------------------------------------------

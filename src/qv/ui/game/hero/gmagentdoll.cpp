@@ -44,6 +44,7 @@ public:
     }
     void SetBackgroundColor(u32 color) {
         if (VERIFY(FrameTestStyles(Id(), GM_AGENT_DOLL_BACKGROUND)))
+            // An empty doll changes its colour immediately.
             GmDollSetBackgroundColor(Child(CHILD_DOLL), color, !m_agent);
         if (!m_agent) GmDollSetHiddenParts(Child(CHILD_DOLL), ALL_DOLL_PARTS);
     }
@@ -150,7 +151,7 @@ void CAgentDoll::OnDraw(const FrameMsgDraw & draw) {
     if (draw.Has(FRAME_LAYER_BACKGROUND_2) && m_isSelected)
         UiArtDraw(Id(), borderRect, HERO_ART_SELECTED, FRAME_LAYER_BACKGROUND_2);
     if (draw.Has(FRAME_LAYER_BACKGROUND_3) && m_isHovered)
-        UiArtDraw(Id(), borderRect, HERO_ART_HOVERED, FRAME_LAYER_BACKGROUND_3);
+        UiArtDraw(Id(), borderRect, HERO_ART_HIGHLIGHT, FRAME_LAYER_BACKGROUND_3);
 }
 
 void CAgentDoll::ShowAgent(u32 agent) {

@@ -11,8 +11,8 @@
 static std::vector<u32> ListOwnHeroes() {  // only the player's, in party order
     constexpr u32 OWN_PARTY = 0;
     std::vector<u32> heroes;
-    for (u32 i = 0; const PartyHero * const hero = PartyCliGetHero(OWN_PARTY, i); ++i)
-        if (hero->owner == MissionCliGetPlayerId()) heroes.push_back(hero->hero);
+    for (u32 i = 0; const PartyHero * const partyHero = PartyCliGetHero(OWN_PARTY, i); ++i)
+        if (partyHero->owner == MissionCliGetPlayerId()) heroes.push_back(partyHero->hero);
     return heroes;
 }
 
@@ -39,7 +39,7 @@ static GmCommander * FindOrAssignCommander(u32 hero) {
     if (freeSlot == std::end(context->commanderHeroes)) return nullptr;
     *freeSlot = hero;
     const u32 slot = static_cast<u32>(freeSlot - std::begin(context->commanderHeroes));
-    context->commanders.Add({-1, slot, hero});
+    context->commanders.Add({.rosterPosition = -1, .slot = slot, .hero = hero});
     return FindCommander(hero);
 }
 static void UpdateRosterPositions() {

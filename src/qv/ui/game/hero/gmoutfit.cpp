@@ -21,7 +21,8 @@ void GmOutfitSetItems(FrameId doll, u32 inventory, u32 slotMask) {
         bool isActive = false;
         const u32 item =
             inventory && slotMask >> slot & 1 ? ItemCliInventoryGetEquipped(inventory, slot, &isActive) : 0;
-        GmDollSetItem(doll, isActive ? item : 0, slot, 0);
+        constexpr u32 OWN_DYE = 0;
+        GmDollSetItem(doll, isActive ? item : 0, slot, OWN_DYE);
     }
 }
 
@@ -37,7 +38,7 @@ void GmOutfitApplyVisibility(FrameId doll, bool isPlayer) {
     constexpr u32 ALL_FLAGS = ~0u;
     constexpr u32 HIDE_FLAGS[DISPLAY_PIECES] = {DOLL_FLAG_OWN_COLORS, DOLL_FLAG_HIDE_HEAD,
                                                 DOLL_FLAG_HIDE_COSTUME, DOLL_FLAG_HIDE_COSTUME_HEAD};
-    const u32 displayFlag = MissionCliGetMap() == MISSION_MAP_OUTPOST ? DISPLAY_IN_TOWNS : DISPLAY_OUTSIDE;
+    const u32 displayFlag = MissionCliGetMap() == MISSION_MAP_OUTPOST ? DISPLAY_IN_OUTPOSTS : DISPLAY_OUTSIDE;
     u32 flags = 0;
     for (u32 piece = 0; isPlayer && piece < DISPLAY_PIECES; ++piece)
         if (!(CharCliGetDisplayFlags() & DisplayBits(piece, displayFlag))) flags |= HIDE_FLAGS[piece];
@@ -97,8 +98,8 @@ private:
         constexpr f32 MARGIN = 4;
         if (!draw.Has(FRAME_LAYER_TOP)) return;
         if (m_isSelected)
-            UiArtDraw(Id(), MathRectAdd(draw.outerRect, {-MARGIN, -MARGIN, MARGIN, MARGIN}), HERO_ART_HOVERED,
-                      FRAME_LAYER_TOP);
+            UiArtDraw(Id(), MathRectAdd(draw.outerRect, {-MARGIN, -MARGIN, MARGIN, MARGIN}),
+                      HERO_ART_HIGHLIGHT, FRAME_LAYER_TOP);
         else
             UiArtDraw(Id(), draw.outerRect, SKIN_PANEL_RIM, FRAME_LAYER_TOP);
     }

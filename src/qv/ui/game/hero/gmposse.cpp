@@ -87,7 +87,8 @@ private:
         if (m_selectedAgent && !FindDoll(m_selectedAgent)) SelectAgent(CharCliAgentGetControlled());
     }
     void OnHeroRemoved(const PartyHeroRemoved & removed) {
-        if (removed.party || removed.owner != MissionCliGetPlayerId()) return;
+        constexpr u32 OWN_PARTY = 0;
+        if (removed.party != OWN_PARTY || removed.owner != MissionCliGetPlayerId()) return;
         if (removed.agent == m_selectedAgent) SelectAgent(CharCliAgentGetControlled());
         if (!IsDestroyed()) UpdateDolls();
     }

@@ -101,12 +101,12 @@ class CStylistWindow final : public UiCtlInstance {
             GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_FITTED, IS_GRADUAL);
     }
     void OnHeightChanged(const SliderChanged & height) {
-        constexpr u32 MEDIUM_HEIGHT = 8, VIEW_WHOLE_BODY = 6;
+        constexpr u32 MEDIUM_HEIGHT = 8, VIEW_FULL_BODY = 6;
         m_newAppearance = ReplaceAppearanceValue(m_newAppearance, CHAR_APPEARANCE_HEIGHT,
                                                  static_cast<u32>(height.value) + MEDIUM_HEIGHT);
         ShowPreviewAndCost(KEEP_VISIBLE);
         m_isZoomedOut = true;  // a change of height is not visible in a close-up
-        GmDollSetView(Child(CHILD_PREVIEW), VIEW_WHOLE_BODY, IS_GRADUAL);
+        GmDollSetView(Child(CHILD_PREVIEW), VIEW_FULL_BODY, IS_GRADUAL);
     }
     void ToggleSex() {
         m_newAppearance =

@@ -17,4 +17,4 @@ constexpr SkinArt HERO_ART_FLAG = SkinCells(265564, {128, 32}, {32, 32}, HERO_FL
 
 // Borders of dolls. Portraits use the second one for the selection.
 constexpr SkinArt HERO_ART_SELECTED = SkinSlicedThirds(265544, {32, 32});
-constexpr SkinArt HERO_ART_HOVERED = SkinSlicedThirds(257163, {32, 32});
+constexpr SkinArt HERO_ART_HIGHLIGHT = SkinSlicedThirds(257163, {32, 32});

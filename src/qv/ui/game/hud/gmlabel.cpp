@@ -128,32 +128,32 @@ static const CodedChar * FormatGuild(const char16_t * name, const char16_t * tag
     return TextEncode(TEXT_GUILD, {{TEXT_STR1, name}, {TEXT_STR2, tag}});
 }
 
-static const CodedChar * FormatMapKind(u32 kind) {
-    static constexpr u32 KIND_TEXTS[] = {819,   23682, 23681, 0,     0,     31435, 31435, 818, 1213,  820,
+static const CodedChar * FormatMapType(u32 type) {
+    static constexpr u32 TYPE_TEXTS[] = {819,   23682, 23681, 0,     0,     31435, 31435, 818, 1213,  820,
                                          32240, 31434, 23682, 32241, 23681, 23682, 0,     0,   71287, 77605};
-    if (kind == MISSION_TYPE_GUILD_HALL) {
+    if (type == MISSION_TYPE_GUILD_HALL) {
         // the district of a guild hall is its guild's id
         const u32 guild = static_cast<u32>(MissionCliGetDistrict());
         const char16_t * const name = GuildCliGetName(guild);
         return guild && name ? FormatGuild(name, GuildCliGetTag(guild)) : nullptr;
     }
-    return kind < ArrayLength(KIND_TEXTS) && KIND_TEXTS[kind] ? TextEncode(TextId{KIND_TEXTS[kind]})
+    return type < ArrayLength(TYPE_TEXTS) && TYPE_TEXTS[type] ? TextEncode(TextId{TYPE_TEXTS[type]})
                                                               : nullptr;
 }
 
 void LabelShowMapName(FrameId view, u32 childCode) {
     constexpr u32 UNNAMED_MAP = 646;
-    constexpr u32 KINDS_SHOWN_IN_MISSIONS[] = {MISSION_TYPE_EXPLORABLE, MISSION_TYPE_HIDDEN,
+    constexpr u32 TYPES_SHOWN_IN_MISSIONS[] = {MISSION_TYPE_EXPLORABLE, MISSION_TYPE_HIDDEN,
                                                MISSION_TYPE_LANDMARK_2};
     constexpr f32 DELAY_SECONDS = 3, HOLD_SECONDS = 6;
     constexpr TextId TEXT_OWNED_BY{33061};
     const u32 map = MissionCliGetMapId();
     if (map >= MISSIONS || map == UNNAMED_MAP) return;
-    const u32 kind = GmMapGetMissionKind(map);
-    if (!std::ranges::count(KINDS_SHOWN_IN_MISSIONS, kind) && MissionCliGetMap() != MISSION_MAP_OUTPOST)
+    const u32 type = GmMapGetMissionKind(map);
+    if (!std::ranges::count(TYPES_SHOWN_IN_MISSIONS, type) && MissionCliGetMap() != MISSION_MAP_OUTPOST)
         return;
-    const CodedChar * subtitle = FormatMapKind(kind);
-    u32 style = kind == MISSION_TYPE_GUILD_HALL ? CONST_STYLE_HEADER_2 : CONST_STYLE_BANNER_SUB;
+    const CodedChar * subtitle = FormatMapType(type);
+    u32 style = type == MISSION_TYPE_GUILD_HALL ? CONST_STYLE_HEADER_2 : CONST_STYLE_BANNER_SUB;
     if (const TownOwner * owner = GuildCliGetMapOwner(map)) {
         subtitle = TextEncode(TEXT_OWNED_BY, {{TEXT_CODED1, subtitle ? subtitle : TextEncode(TEXT_EMPTY)},
                                               {TEXT_CODED2, FormatGuild(owner->name, owner->tag)}});

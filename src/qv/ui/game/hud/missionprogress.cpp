@@ -73,7 +73,7 @@ void CProgressEntry::Refresh() {
         SetBar(m_smoothedFraction.value, NO_RATE);
     else
         SetBar(progress.fraction, progress.rate);
-    UiCtlProgressMarkerSetRate(bar, progress.arrowCount);
+    UiCtlProgressMarkerSetArrows(bar, progress.arrowCount);
     UiCtlProgressMarkerSetFillColor(bar, progress.fillColor);
     UiCtlProgressMarkerSetBorderColor(bar, progress.borderColor);
 }

@@ -87,7 +87,7 @@ private:
     }
 
     u32 m_kind = 0;
-    bool m_isRight = false;  // relative to the screen's centre
+    bool m_isIconRight = false;  // relative to the screen's centre
 };
 
 void CHintBox::AddSkill(u32 slot) {
@@ -131,15 +131,16 @@ f32 CHintBox::OnShown(f32 seconds) {
 
 void CHintBox::OnMoved(const FrameMsgMoved &) {
     const bool isRight = GmGetScreenQuadrant(Id()).isRight;
-    if (std::exchange(m_isRight, isRight) != isRight) FrameInvalidateLayout(Id());
+    if (std::exchange(m_isIconRight, isRight) != isRight) FrameInvalidateLayout(Id());
 }
 
 // The icon is at the outer side.
 void CHintBox::OnLayout(GmDockLayout & layout) {
     constexpr f32 GAP = 4;
     if (const f32 iconSize = GetIconSize(); iconSize > 0) {
-        layout.Add(GetIcon(), m_isRight ? GM_DOCK_RIGHT_TOP : GM_DOCK_LEFT_TOP, Coord2f{iconSize, iconSize});
-        layout.AddSpace(GAP, m_isRight ? FRAME_MARGIN_RIGHT : FRAME_MARGIN_LEFT);
+        layout.Add(GetIcon(), m_isIconRight ? GM_DOCK_RIGHT_TOP : GM_DOCK_LEFT_TOP,
+                   Coord2f{iconSize, iconSize});
+        layout.AddSpace(GAP, m_isIconRight ? FRAME_MARGIN_RIGHT : FRAME_MARGIN_LEFT);
     }
     layout.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
 }

@@ -28,8 +28,14 @@ class CPerformanceText final : public UiCtlInstance {
         const FrameId text = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_TEXT, CtlTextProc);
         CtlTextSetTextFlags(text, GR_FONT_SHADOW);
         CtlTextSetColor(text, WHITE);
-        m_graph = GrPerfGraphCreate(
-            {u"Sounds", ArrayLength(SERIES_NAMES), SERIES_NAMES, SERIES_COLORS, 0, MAX_VALUE, 0, nullptr});
+        m_graph = GrPerfGraphCreate({.title = u"Sounds",
+                                     .seriesCount = ArrayLength(SERIES_NAMES),
+                                     .seriesNames = SERIES_NAMES,
+                                     .seriesColors = SERIES_COLORS,
+                                     .minimum = 0,
+                                     .maximum = MAX_VALUE,
+                                     .toggleCount = 0,
+                                     .toggleNames = nullptr});
         FrameSubscribe<FrameMsgBeforeRender>(Id());
         RefreshText();
     }
@@ -48,14 +54,15 @@ class CPerformanceText final : public UiCtlInstance {
         constexpr f32 REFRESH_SECONDS = 1;
         constexpr u32 RECEIVED = 0, SENT = 1;
         const u32 triangles = GrPerfGetCounter(GR_COUNTER_TRIANGLES, GR_PERIOD_LAST);
-        const u32 frames = GrPerfGetCounter(GR_COUNTER_FRAMES, GR_PERIOD_SECOND);
-        const u32 bytes = std::max(MsgPerfGetRate(RECEIVED), MsgPerfGetRate(SENT));
+        const u32 framesPerSecond = GrPerfGetCounter(GR_COUNTER_FRAMES, GR_PERIOD_SECOND);
+        const u32 bytesPerSecond = std::max(MsgPerfGetRate(RECEIVED), MsgPerfGetRate(SENT));
         f32 cpuFraction = 0;
         char16_t cpuText[16];
         GcGetServerCpu(&cpuFraction);
         StrPrintf(cpuText, ArrayLength(cpuText), u"%.2f%%", 100 * f64{cpuFraction});
         const CodedChar * const text = TextConcat(
-            TextEncode(TEXT_STATISTICS, {{TEXT_NUM1, triangles}, {TEXT_NUM2, frames}, {TEXT_NUM3, bytes}}),
+            TextEncode(TEXT_STATISTICS,
+                       {{TEXT_NUM1, triangles}, {TEXT_NUM2, framesPerSecond}, {TEXT_NUM3, bytesPerSecond}}),
             TextEncode(TEXT_NAME_AND_VALUE, {{TEXT_STR1, u" SrvCpu"}, {TEXT_STR2, cpuText}}));
         CtlTextSetCodedText(Child(CHILD_TEXT), text);
         FrameSetTimer(Id(), 0, REFRESH_SECONDS);

@@ -149,5 +149,6 @@ void StartMenuIconDrop(StartMenuItem item, FrameId view, u32 childCode, const Co
 void StartMenuIconRemove(StartMenuItem item, FrameId view, u32 childCode) {
     if (!VERIFY(item < START_MENU_ITEMS)) return;
     if (const FrameId icon = FrameGetChild(view, childCode)) FrameDestroy(icon);
+    // The default placement has no rectangle.
     PrefSetWindow(ITEMS[item].pref, {PREF_PLACEMENT_SHOWN | PREF_PLACEMENT_DEFAULT, 0, 0, 0, 0});
 }

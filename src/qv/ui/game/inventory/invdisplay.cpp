@@ -7,7 +7,8 @@
 
 namespace {
 
-constexpr u32 VISIBILITY_FLAGS[] = {DISPLAY_OUTSIDE | DISPLAY_IN_TOWNS, DISPLAY_OUTSIDE, DISPLAY_IN_TOWNS, 0},
+constexpr u32 VISIBILITY_FLAGS[] = {DISPLAY_OUTSIDE | DISPLAY_IN_OUTPOSTS, DISPLAY_OUTSIDE,
+                                    DISPLAY_IN_OUTPOSTS, 0},
               VISIBLE_EVERYWHERE = VISIBILITY_FLAGS[0];
 constexpr TextId OPTION_TEXTS[DISPLAY_PIECES][4] = {{TextId{812}, TextId{813}, TextId{815}, TextId{817}},
                                                     {TextId{812}, TextId{813}, TextId{814}, TextId{816}},

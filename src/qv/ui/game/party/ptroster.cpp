@@ -199,7 +199,7 @@ void CRoster::CreateGroup(Group group) {
         return;
     }
     const GmGroup header = {TextEncode(name)};
-    FrameCreate(Id(), GM_GROUP_FLUSH | GM_GROUP_TOGGLE_BY_ARROW | FRAME_STYLE_HIDDEN, group, GmGroupProc,
+    FrameCreate(Id(), GM_GROUP_NO_INDENT | GM_GROUP_TOGGLE_BY_ARROW | FRAME_STYLE_HIDDEN, group, GmGroupProc,
                 &header);
 }
 

@@ -90,7 +90,7 @@ class CSearch final : public UiCtlInstance {
     }
     void OpenVote() {
         if (const PartyListing * const listing = PartyCliGetSearchParty(GetSelectionOnPage(PS_PAGE_PARTIES)))
-            FrameBroadcast(VoteOpened{.canReport = false, .player = listing->leader});
+            FrameBroadcast(VoteOpened{.canReportLeech = false, .player = listing->leader});
     }
 
     // --- the player's own listing

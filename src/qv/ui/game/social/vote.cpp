@@ -98,7 +98,7 @@ void CVote::OnCreate(FrameParam param) {
         return reason.vote == PrefGetValue(PREF_VALUE_VOTE);
     };
     u32 selectedReason = static_cast<u32>(std::ranges::find_if(REASONS, isSavedReason) - REASONS);
-    if (!opened.canReport) {
+    if (!opened.canReportLeech) {
         constexpr u32 LEECH_REASON = CHAR_VOTES - 1;
         const CodedChar * tip = TextEncode(TEXT_CANNOT_REPORT);
         FrameEnable(Child(LEECH_REASON), false);

@@ -59,7 +59,7 @@ TEST(Books, PagesCanBeInsertedAndTakenOut) {
     GmBookShow(book, FindBook(BOOK_TWO_PAGES), 0);  // opening an open book closes it
     harness.WaitUntilStill();
     EXPECT_FALSE(FrameIsValid(book));
-    EXPECT_EQ(BkGetBook().book, u32{ITEM_BOOKS});
+    EXPECT_EQ(BkGetBook().bookId, u32{ITEM_BOOKS});
 }
 
 TEST(Books, ScrollIsDisabledUntilServerAnswers) {

@@ -193,7 +193,7 @@ TEST(Heroes, PreviewsShowAppearanceAndMercenaryIsRegistered) {
         return player.TakeScreenshot(name, player.Find("HairStyle/Preview"));
     };
     const auto headImage = takeStylistImage("hero_stylist_head");
-    CharCliSetDisplayFlags(0, DisplayBits(DISPLAY_HEAD, DISPLAY_IN_TOWNS));
+    CharCliSetDisplayFlags(0, DisplayBits(DISPLAY_HEAD, DISPLAY_IN_OUTPOSTS));
     player.Click("HairStyle/CheckboxHelm");
     player.Wait(1500);
     EXPECT_GT(GetDifferentFraction(headImage, takeStylistImage("hero_stylist_helmet")), VISIBLE_FRACTION)

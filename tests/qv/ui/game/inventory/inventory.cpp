@@ -400,7 +400,7 @@ TEST(Inventory, DisplayFlagsOfEquipmentCanBeChanged) {
     ui.harness.Click(ui.GetMiddlePoint(helmetButton));
     ui.harness.WaitUntilStill();
     ui.harness.TakeScreenshot("inventory-display");
-    constexpr u32 HEAD_FLAGS = DisplayBits(DISPLAY_HEAD, DISPLAY_OUTSIDE | DISPLAY_IN_TOWNS);
+    constexpr u32 HEAD_FLAGS = DisplayBits(DISPLAY_HEAD, DISPLAY_OUTSIDE | DISPLAY_IN_OUTPOSTS);
     const u32 previousFlags = CharCliGetDisplayFlags();
     ASSERT_EQ(previousFlags & HEAD_FLAGS, HEAD_FLAGS);
     CharCliSetDisplayFlags(0, HEAD_FLAGS);

@@ -167,7 +167,7 @@ private:
                                                                                             : nullptr;
     }
     static std::u16string GetCurrentName() {
-        const AccountName * account = CharCliGetAccountNameData();
+        const AccountData * account = CharCliGetAccountNameData();
         return account ? account->name : u"";
     }
 

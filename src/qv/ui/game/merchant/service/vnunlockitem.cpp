@@ -148,7 +148,7 @@ FrameId CUnlockItem::AddGroup(u32 group) {
     const bool isOpen = !group || group == CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled());
     const TextId name = group ? ConstCharGetProfessionName(group) : TEXT_FOR_ALL;
     const GmGroup groupParams = {TextEncode(name), isOpen, nullptr, CtlFrameListSelProc};
-    return CtlFrameListAddItem(Child(CHILD_ITEMS), GM_GROUP_FLUSH, group, GmGroupProc, &groupParams);
+    return CtlFrameListAddItem(Child(CHILD_ITEMS), GM_GROUP_NO_INDENT, group, GmGroupProc, &groupParams);
 }
 
 void CUnlockItem::AddItem(u32 item) {
