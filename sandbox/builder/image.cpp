@@ -129,16 +129,19 @@ static void PreserveAlphaCoverage(const Image & image, ImgBits levelPixels, u32 
 
 TArray<u8> ImageEncode(const Image & image, ImageKind kind) {
     constexpr GrFormat UNCOMPRESSED = GR_FORMAT_ARGB8888;
+    constexpr u32 PROVIDED_LEVELS = 1, ALL_LEVELS = 0;
+    constexpr f32 SHARPNESS = 1;
     const Coord2u dims = {image.width, image.height};
     const u32 levels = kind == IMAGE_SINGLE_LEVEL ? 1 : ImgCalcLevelCount(dims);
-    const ImgBits levelPixels = GrImageAlloc(UNCOMPRESSED, dims, 0, nullptr);
+    const ImgBits levelPixels = GrImageAlloc(UNCOMPRESSED, dims, ALL_LEVELS, nullptr);
     TArray<u8> file;
     std::memcpy(levelPixels[0], image.argb.data(), image.argb.size() * sizeof(u32));
-    if (levels > 1) GrImageBuildMips(levelPixels, nullptr, UNCOMPRESSED, dims, 1, 0, 1);
+    if (levels > 1)
+        GrImageBuildMips(levelPixels, nullptr, UNCOMPRESSED, dims, PROVIDED_LEVELS, ALL_LEVELS, SHARPNESS);
     if (kind == IMAGE_COMPRESSED) {
         const GrFormat format = ChooseBlockFormat(image);
         if (format == GR_FORMAT_DXT1) PreserveAlphaCoverage(image, levelPixels, levels);
-        const ImgBits blocks = GrImageAlloc(format, dims, 0, nullptr);
+        const ImgBits blocks = GrImageAlloc(format, dims, ALL_LEVELS, nullptr);
         GrImageBlt(blocks, nullptr, format, levelPixels, nullptr, UNCOMPRESSED, dims, levels, 0);
         GrImageEncode(&file, u"ytex", blocks, nullptr, format, dims, levels);
         GrImageFree(blocks);

@@ -114,26 +114,26 @@ void MapFile::AddShadow(const Coord2f & point, const Coord2f & halfSize, f32 deg
 
 static void WriteProps(const auto & props, const auto & ids, LayerWriter * layer) {
     constexpr u32 MAGIC = 0x39583392;
-    constexpr u8 VERSION = 17;
+    constexpr u8 VERSION = 17, TAG_PROPS = 0, TAG_IDS = 4;
     constexpr f32 SCALE_STEP = 1.9921875f / 256, MIN_SCALE = 0.0078125f;
-    layer->Put(MAGIC, VERSION, u8{0}, static_cast<u16>(props.size()));
+    layer->Put(MAGIC, VERSION, TAG_PROPS, static_cast<u16>(props.size()));
     for (const auto & prop : props) {
         const i32 angle = static_cast<i32>(std::lround(prop.degrees * 256 / 360));
         const f32 scaleSteps = std::round((prop.scale - MIN_SCALE) / SCALE_STEP);
         layer->Put(layer->AddFileOnce(prop.file), prop.position, u16{0}, static_cast<u8>(angle),
                    static_cast<u8>(std::clamp(scaleSteps, 0.0f, 255.0f)), static_cast<u8>(prop.flags), u8{0});
     }
-    layer->Put(u8{4}, static_cast<u16>(ids.size()));
+    layer->Put(TAG_IDS, static_cast<u16>(ids.size()));
     for (const auto & id : ids) layer->Put(id.id, id.prop);
     layer->Put(u8{MS_TAG_END});
 }
 
 static void WritePath(const std::vector<Coord2f> & starts, LayerWriter * layer) {
     constexpr u32 MAGIC = 0xEEFE704C, SEQUENCE = 1, CHECKSUM = 0;
-    constexpr u8 VERSION = 12;
-    layer->Put(MAGIC, VERSION, SEQUENCE, u8{7}, static_cast<u16>(starts.size()));
+    constexpr u8 VERSION = 12, TAG_STARTS = 7, TAG_STATUS = 14, STATUS = 0;
+    layer->Put(MAGIC, VERSION, SEQUENCE, TAG_STARTS, static_cast<u16>(starts.size()));
     for (const Coord2f & start : starts) layer->Put(start);
-    layer->Put(u8{14}, CHECKSUM, u8{0}, u8{MS_TAG_END});
+    layer->Put(TAG_STATUS, CHECKSUM, STATUS, u8{MS_TAG_END});
 }
 
 static void WriteMission(const std::vector<Coord2f> & starts, const Coord3f & camera, const Coord3f & target,
@@ -179,7 +179,8 @@ static void WriteBlockedAreas(const std::vector<std::vector<Coord2f>> & areas, L
 
 static void WriteOccluders(const std::vector<std::array<Coord3f, 4>> & occluders, LayerWriter * layer) {
     constexpr u32 MAGIC = 0x46554342, VERSION = 1;
-    layer->Put(MAGIC, VERSION, u8{0}, static_cast<u16>(occluders.size()));
+    constexpr u8 TAG_POLYGONS = 0;
+    layer->Put(MAGIC, VERSION, TAG_POLYGONS, static_cast<u16>(occluders.size()));
     for (const auto & occluder : occluders) layer->Put(static_cast<u8>(occluder.size()), 0u, occluder);
     layer->Put(u8{MS_TAG_END});
 }
@@ -200,8 +201,10 @@ static void WriteShores(const std::vector<MapShore> & shores, LayerWriter * laye
 static void WriteSounds(const MapFile & map, LayerWriter * layer) {
     constexpr u32 MAGIC = 0x6D736E64, VERSION = 2;
     constexpr u16 UNUSED = 0xFFFF;
-    layer->Put(MAGIC, VERSION, u8{0}, layer->AddFileOrNone(map.ambience), layer->AddFileOrNone(map.music));
-    layer->Put(u8{1}, static_cast<u16>(map.sounds.size()));
+    constexpr u8 TAG_AMBIENCE = 0, TAG_ZONES = 1;
+    layer->Put(MAGIC, VERSION, TAG_AMBIENCE, layer->AddFileOrNone(map.ambience),
+               layer->AddFileOrNone(map.music));
+    layer->Put(TAG_ZONES, static_cast<u16>(map.sounds.size()));
     for (const MapSoundZone & zone : map.sounds) {
         const u32 innerRadius = static_cast<u32>(zone.innerRadius),
                   outerRadius = static_cast<u32>(zone.outerRadius);

@@ -1,4 +1,5 @@
 #include "sandbox/builder/merged/merged.h"
+#include "engine/text/text.h"
 #include "qv/const/consttext.h"
 #include <algorithm>
 #include <iostream>

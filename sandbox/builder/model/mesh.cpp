@@ -16,6 +16,7 @@ struct Chart {  // a piece of the surface that is projected into the texture wit
 };
 
 constexpr f32 MARGIN = 2;  // texels around each chart, against bleeding
+constexpr f32 FAR_FROM_TRIANGLES = 9;
 
 }  // namespace
 
@@ -150,7 +151,7 @@ class TexturePainter {
 public:
     TexturePainter(const MeshParams & params, Mesh * mesh)
         : m_params(params), m_baseImage(mesh->baseImage), m_overlayImage(mesh->overlayImage),
-          m_distances(params.width * params.height, 9) {
+          m_distances(params.width * params.height, FAR_FROM_TRIANGLES) {
         for (Image * image : {&m_baseImage, &m_overlayImage}) {
             image->width = params.width, image->height = params.height;
             image->argb.assign(usize{params.width} * params.height, 0);
@@ -245,10 +246,10 @@ static void SetBones(const MeshParams & params, MeshVertex * vertex) {
     if (!params.boneModel) return;
     f32 weights[32];
     params.boneModel->ComputeBoneWeights(vertex->position, params.jointSoftness, weights);
-    // both halves need the same weights
-    const bool isMiddle = params.isMirrored && vertex->position.x == 0;
+    // Four bones, which may repeat, have a quarter of the weight each. Both mirrored halves need the same weights.
+    const bool isOnMirrorPlane = params.isMirrored && vertex->position.x == 0;
     for (u8 * bone = vertex->bones; bone < vertex->bones + 4; ++bone) {
-        const bool needsOppositeBone = isMiddle && (bone - vertex->bones) % 2;
+        const bool needsOppositeBone = isOnMirrorPlane && (bone - vertex->bones) % 2;
         *bone = needsOppositeBone ? params.mirrorBones[bone[-1]]
                                   : static_cast<u8>(std::max_element(weights, weights + 32) - weights);
         weights[*bone] -= 0.25f;

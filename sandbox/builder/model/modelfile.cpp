@@ -201,11 +201,11 @@ u32 ModelFile::AddGlowMaterial(const Image & image) {
 void ModelFile::AddObstacle(std::vector<Coord2f> corners) {
     corners.push_back(corners[0]);  // closes the outline
     for (usize i = 0; i < corners.size(); ++i)
-        file.outline.Add({0,
-                          i + 1 == corners.size() ? MDL_OUTLINE_LOOP_END : u8{0},
-                          0,
-                          0,
-                          {corners[i].x, corners[i].y, 0}});
+        file.outline.Add({.polygon = 0,
+                          .flags = i + 1 == corners.size() ? MDL_OUTLINE_LOOP_END : u8{0},
+                          .portal = 0,
+                          .farPolygon = 0,
+                          .position = {corners[i].x, corners[i].y, 0}});
 }
 
 void ModelFile::AddRoundObstacle(f32 radius, u32 corners) {
@@ -215,7 +215,7 @@ void ModelFile::AddRoundObstacle(f32 radius, u32 corners) {
         circle.push_back({std::sin(angle) * radius, std::cos(angle) * radius});
     }
     AddObstacle(circle);
-    file.radii.Add({0, radius});
+    file.radii.Add({.key = 0, .radius = radius});
 }
 
 void ModelFile::AddSilhouette(f32 halfWidth, f32 height) {
@@ -224,7 +224,7 @@ void ModelFile::AddSilhouette(f32 halfWidth, f32 height) {
 void ModelFile::AddTrunk(f32 radius, f32 height) { file.shapes.Add({MDL_SHAPE_TRUNK, radius, height}); }
 
 void ModelFile::AddCollisionBox(const Coord3f & center, const Coord3f & halfSize, MdlSolidType type) {
-    file.solids.Add({type, 6});
+    file.solids.Add({.type = type, .planeCount = 6});
     for (const f32 side : {1.0f, -1.0f}) {
         file.planes.Add({{side, 0, 0}, -halfSize.x - side * center.x});
         file.planes.Add({{0, side, 0}, -halfSize.y - side * center.y});
@@ -233,7 +233,7 @@ void ModelFile::AddCollisionBox(const Coord3f & center, const Coord3f & halfSize
 }
 
 void ModelFile::AddCollisionRoof(const Coord2f & halfSize, f32 eavesHeight, f32 ridgeHeight) {
-    file.solids.Add({MDL_SOLID_WALL, 5});
+    file.solids.Add({.type = MDL_SOLID_WALL, .planeCount = 5});
     file.planes.Add({{0, 0, 1}, eavesHeight});
     for (const f32 side : {1.0f, -1.0f}) {
         const f32 rise = ridgeHeight - eavesHeight, length = std::hypot(rise, halfSize.y);
@@ -245,7 +245,7 @@ void ModelFile::AddCollisionRoof(const Coord2f & halfSize, f32 eavesHeight, f32 
 
 void ModelFile::AddCollisionPillar(const Coord3f & foot, f32 radius, f32 height, MdlSolidType type) {
     constexpr u32 SIDES = 6;
-    file.solids.Add({type, SIDES + 2});
+    file.solids.Add({.type = type, .planeCount = SIDES + 2});
     file.planes.Add({{0, 0, 1}, -foot.z});
     file.planes.Add({{0, 0, -1}, foot.z - height});
     for (u32 i = 0; i < SIDES; ++i) {

@@ -5,14 +5,14 @@
 
 static Coord3f Rotate(const Coord3f & vector, const Coord3f & rotation) {
     Coord3f rotated = vector;
-    const auto spin = [](f32 & a, f32 & b, f32 angle) {
+    const auto rotateAxes = [](f32 & a, f32 & b, f32 angle) {
         const f32 cosine = std::cos(angle), sine = std::sin(angle), previousA = a;
         a = cosine * a - sine * b;
         b = sine * previousA + cosine * b;
     };
-    if (rotation.x != 0) spin(rotated.y, rotated.z, rotation.x);
-    if (rotation.y != 0) spin(rotated.z, rotated.x, rotation.y);
-    if (rotation.z != 0) spin(rotated.x, rotated.y, rotation.z);
+    if (rotation.x != 0) rotateAxes(rotated.y, rotated.z, rotation.x);
+    if (rotation.y != 0) rotateAxes(rotated.z, rotated.x, rotation.y);
+    if (rotation.z != 0) rotateAxes(rotated.x, rotated.y, rotation.z);
     return rotated;
 }
 static Coord3f RotateBack(const Coord3f & vector, const Coord3f & rotation) {
@@ -107,7 +107,8 @@ Sdf SdfPlane(const Coord3f & point, const Coord3f & outwards) {
 
 // Monotone cubic interpolation: the tangent at a key is the harmonic mean of the neighbouring slopes, so it never
 // overshoots.
-static f32 MonotoneValue(const std::vector<LoftSection> & sections, f32 LoftSection::* field, f32 position) {
+static f32 InterpolateMonotone(const std::vector<LoftSection> & sections, f32 LoftSection::* field,
+                               f32 position) {
     const usize count = sections.size();
     if (position <= sections[0].position) return sections[0].*field;
     if (position >= sections[count - 1].position) return sections[count - 1].*field;
@@ -143,7 +144,7 @@ Sdf SdfLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
         for (f32 LoftSection::* field :
              {&LoftSection::halfWidth, &LoftSection::frontDepth, &LoftSection::backDepth,
               &LoftSection::frontOffset, &LoftSection::exponent, &LoftSection::sideOffset})
-            s.*field = MonotoneValue(sections, field, at);
+            s.*field = InterpolateMonotone(sections, field, at);
         table.push_back(s);
         maxWidth =
             std::max({maxWidth, s.halfWidth + std::fabs(s.sideOffset),

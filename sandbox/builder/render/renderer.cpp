@@ -269,7 +269,8 @@ void RenderJob::RenderShadowMap() {
     m_shadowMap.resize(usize{side} * side);
     const auto depthAt = [&](u32 x, u32 y) -> f32 & { return m_shadowMap[usize{y} * side + x]; };
     ForEachTriangle(m_sunView, [&](const RenderMaterial * material, const Vertex(&corners)[3]) {
-        RasterizeTriangle(m_sunView, corners, true, depthAt,
+        constexpr bool IS_TWO_SIDED = true;
+        RasterizeTriangle(m_sunView, corners, IS_TWO_SIDED, depthAt,
                           [&](u32 x, u32 y, f32 depth, const auto & interpolate) {
                               if (material && material->isAlphaTested &&
                                   material->texture.Sample(interpolate(&Vertex::uv), 1).a < 0.5f)

@@ -120,12 +120,13 @@ static RenderMaterial BuildMaterial(const MdlFile & file, const MdlMaterial & so
         }
     };
     addLayers(0);
+    // body colour 0: the skin; 1: the hair
     if (source.color != MDL_NONE) ApplyTint(source.color ? colors.hair : colors.skin, &material.texture);
     addLayers(MDL_LAYER_UNTINTED), addLayers(MDL_LAYER_EMISSIVE);
     return material;
 }
 
-std::vector<RenderMaterial> RenderDyedMaterials(const RenderModel & model, const RenderBodyColors & colors) {
+std::vector<RenderMaterial> RenderBuildMaterials(const RenderModel & model, const RenderBodyColors & colors) {
     std::vector<RenderMaterial> materials;
     const MdlLayer * layers = model.file.layers.Data();
     for (const MdlMaterial & material : model.file.materials) {
@@ -198,7 +199,7 @@ const RenderModel & RenderGetModel(u32 fileId) {
     if (const char * error = MdlFileRead(static_cast<u32>(file.size()), file.data(), &model.file))
         ContentFail("renderer", 0, "model %u: %s", fileId, error);
     ReadMeshes(&model), ReadCloths(&model);
-    model.materials = RenderDyedMaterials(model, {});
+    model.materials = RenderBuildMaterials(model, {});
     return model;
 }
 
@@ -211,8 +212,8 @@ GrMatrix MakeTransform(const Coord3f & position, const Rotation & rotation, f32 
         {{x.x, y.x, z.x, position.x}, {x.y, y.y, z.y, position.y}, {x.z, y.z, z.z, position.z}});
 }
 
-std::vector<GrMatrix> RenderModelPose(const RenderModel & body, u32 sequenceId, f32 seconds,
-                                      const GrMatrix & transform) {
+std::vector<GrMatrix> RenderCalcBoneTransforms(const RenderModel & body, u32 sequenceId, f32 seconds,
+                                               const GrMatrix & transform) {
     const MdlFile & file = body.file;
     const MdlTrack * track = file.tracks.Data();
     const MdlValue * values = file.values.Data();

@@ -47,11 +47,11 @@ struct RenderModel {
     std::vector<RenderMaterial> materials;  // without dyes, one per material
 };
 const RenderModel & RenderGetModel(u32 fileId);  // Loads each model once. Thread-safe.
-std::vector<RenderMaterial> RenderDyedMaterials(const RenderModel & model, const RenderBodyColors & colors);
+std::vector<RenderMaterial> RenderBuildMaterials(const RenderModel & model, const RenderBodyColors & colors);
 
 GrMatrix MakeTransform(const Coord3f & position, const Rotation & rotation = {}, f32 scale = 1);
 // Returns the matrix of each bone at a time of a sequence.
-std::vector<GrMatrix> RenderModelPose(const RenderModel & body, u32 sequenceId, f32 seconds,
-                                      const GrMatrix & transform);
+std::vector<GrMatrix> RenderCalcBoneTransforms(const RenderModel & body, u32 sequenceId, f32 seconds,
+                                               const GrMatrix & transform);
 // Returns the transform of a model that is attached at this point, such as a weapon.
 GrMatrix RenderAttachTransform(const RenderModel & body, const std::vector<GrMatrix> & bones, u32 key);

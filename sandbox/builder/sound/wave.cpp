@@ -67,6 +67,7 @@ Wave WaveSustained(const WaveTone & tone, f32 hertz, f32 seconds) {
 // Karplus-Strong synthesis: a burst of noise circulates in a delay line, and loses its high frequencies.
 Wave WavePluck(f32 hertz, f32 seconds, f32 brightness, u32 seed) {
     Wave wave(WaveSamples(seconds));
+    // Karplus-Strong synthesis: a filtered delay line of one period, filled with noise.
     const f32 period = WAVE_RATE / hertz - 0.5f;
     // the all-pass filter below adds the remaining 0.3 to 1.3 samples
     const usize length = static_cast<usize>(period - 0.3f);
@@ -250,6 +251,7 @@ void Mix::Add(const Wave & wave, f32 startSeconds, f32 volume, f32 pan) {
 
 // A feedback delay network of four lines with a low-pass filter each.
 void Mix::AddReverb(f32 volume, f32 decaySeconds) {
+    // Four delay lines feed each other through a Hadamard matrix.
     constexpr u32 DELAY_SAMPLES[4] = {1687, 2053, 2389, 2851};
     constexpr f32 DAMPING = 0.35f;
     std::vector<f32> delayLines[4];

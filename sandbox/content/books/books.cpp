@@ -21,12 +21,12 @@ void PaintPaper(const Brush & brush, const Box & box, i32 spineSide, u32 seed) {
         for (f64 x = 0; x < box.w; x += STEP) {
             const f32 u = static_cast<f32>(x / 512), v = static_cast<f32>(y / 512);
             const f32 stains = FractalNoise(u, v, 4, 4, seed);
-            const f64 rim = std::min({x, y, box.w - x, box.h - y});
-            f32 shade = SmoothStep(14, 0, static_cast<f32>(rim) + 6 * stains);
+            const f64 edgeDistance = std::min({x, y, box.w - x, box.h - y});
+            f32 shade = SmoothStep(14, 0, static_cast<f32>(edgeDistance) + 6 * stains);
             Color color = Mix(Mix(PAPER_COLOR, STAIN_COLOR, SmoothStep(0.35f, 0.85f, stains)), EDGE_COLOR,
                               0.6f * shade);
-            if (spineSide >= 0) {
-                const f32 depth = static_cast<f32>(spineSide ? box.w - x : x);
+            if (spineSide >= SPINE_LEFT) {
+                const f32 depth = static_cast<f32>(spineSide != SPINE_LEFT ? box.w - x : x);
                 color = color * (0.55f + 0.45f * SmoothStep(0, 34, depth));
             }
             brush.FillRect({box.x + x, box.y + y, STEP, STEP}, color);
@@ -35,7 +35,7 @@ void PaintPaper(const Brush & brush, const Box & box, i32 spineSide, u32 seed) {
 
 void PaintPage(const Brush & brush, i32 spineSide, u32 seed) {
     PaintPaper(brush, {0, 0, BOOK_PAGE_DIMS.x, BOOK_PAGE_DIMS.y}, spineSide, seed);
-    const f64 outerX = spineSide ? 0 : BOOK_PAGE_DIMS.x - 3.0;  // edges of the pages below
+    const f64 outerX = spineSide != SPINE_LEFT ? 0 : BOOK_PAGE_DIMS.x - 3.0;  // edges of the pages below
     for (f64 x = 0; x < 3; ++x)
         brush.FillRect({outerX + x, 3, 0.6, BOOK_PAGE_DIMS.y - 6.0}, Fade(SEPIA, 0.5f));
 }

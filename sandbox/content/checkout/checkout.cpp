@@ -23,7 +23,7 @@ void WriteFlag(u32 fileId, const Gradient & top, const Gradient & bottom) {
     });
 }
 
-void WriteSteps() {  // six images of 83 x 60, side by side
+void WritePaymentSteps() {  // six images of 83 x 60, side by side
     constexpr u32 STEPS_FILE = 327195;
     constexpr f64 WIDTH = 83, HEIGHT = 60;
     SpriteWrite(SkinStretched(STEPS_FILE, {512, 64}), [](const Brush & brush, u32) {
@@ -93,7 +93,7 @@ void WriteImages() {
         for (u32 i = 0; i < 4; ++i)
             brush.FillRect({40.0 + 13 * i, 30.0 - 5 * i, 8, 5.0 + 5 * i}, GOLD_RIM, 1);
     });
-    WriteSteps();
+    WritePaymentSteps();
     WriteCards();
 }
 

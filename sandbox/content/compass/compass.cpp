@@ -163,10 +163,11 @@ static void PaintButton(const Brush & brush, u32 cell) {
 
 // The plate below the buttons, around the lower half of the compass.
 static Color ButtonPlateColor(f32 u, f32 v) {
-    const f32 x = u - 0.5f, y = 0.5f - v, distance = std::hypot(x, y), angle = x / std::max(distance, 0.01f);
-    const f32 angleMask =
-        SmoothStep(-0.62f, -0.56f, angle) * SmoothStep(0.93f, 0.87f, angle) * SmoothStep(0, -0.02f, y);
-    const f32 body = SmoothStep(0.066f, 0.060f, std::fabs(distance - 0.42f)) * angleMask;
+    const f32 x = u - 0.5f, y = 0.5f - v, distance = std::hypot(x, y),
+              sineOfAngle = x / std::max(distance, 0.01f);
+    const f32 sectorMask = SmoothStep(-0.62f, -0.56f, sineOfAngle) * SmoothStep(0.93f, 0.87f, sineOfAngle) *
+                           SmoothStep(0, -0.02f, y);
+    const f32 body = SmoothStep(0.066f, 0.060f, std::fabs(distance - 0.42f)) * sectorMask;
     const f32 rim = SmoothStep(0.048f, 0.054f, std::fabs(distance - 0.42f));
     Color color =
         Mix(Mix(Hex(0x2B323C), Hex(0x14181E), Clamp((0.42f - distance) * 8 + 0.5f)), Hex(0x8A7346), rim);

@@ -35,14 +35,15 @@ void PaintWreath(const Brush & brush, const Point & centre, f64 radius, const Gr
 }
 
 void PaintStar(const Brush & brush, const Point & position, f64 radius, const Gradient & gradient) {
-    const auto point = [&](f64 step, f64 radius) {
+    const auto pointAt = [&](f64 step, f64 radius) {  // ten steps per turn
         return Point{position.x + radius * std::sin(step * 0.6283),
                      position.y - radius * std::cos(step * 0.6283)};
     };
     const f64 innerRadius = radius * 0.45;
-    brush.FillPolygon({point(0, radius), point(1, innerRadius), point(2, radius), point(3, innerRadius),
-                       point(4, radius), point(5, innerRadius), point(6, radius), point(7, innerRadius),
-                       point(8, radius), point(9, innerRadius)},
+    brush.FillPolygon({pointAt(0, radius), pointAt(1, innerRadius), pointAt(2, radius),
+                       pointAt(3, innerRadius), pointAt(4, radius), pointAt(5, innerRadius),
+                       pointAt(6, radius), pointAt(7, innerRadius), pointAt(8, radius),
+                       pointAt(9, innerRadius)},
                       gradient);
 }
 

@@ -2,9 +2,9 @@
 #pragma once
 #include "sandbox/builder/model/modelfile.h"
 
-void WolfWrite();
-void SpiderWrite();
-void HoundWrite();
+void WriteWolfModel();
+void WriteSpiderModel();
+void WriteHoundModel();
 
 // Adds footsteps and cries.
 void CreatureAddSounds(ModelFile * model, u32 voiceIndex);

@@ -58,4 +58,4 @@ LayerColors PaintFur(const SurfacePoint & point) {
 
 }  // namespace
 
-void HoundWrite() { WolfModelWrite(CREATURE_HOUND, MakeBody(), PaintFur); }
+void WriteHoundModel() { WriteWolfBody(CREATURE_HOUND, MakeBody(), PaintFur); }

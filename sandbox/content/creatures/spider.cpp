@@ -145,17 +145,19 @@ std::vector<BonePose> SolvePose(const SpiderPose & pose) {
 
 Sequence SampleSequence(u32 id, f32 seconds, const std::function<SpiderPose(f32)> & poseAt) {
     Sequence sequence = {id, seconds};
-    const u32 steps = static_cast<u32>(std::ceil(seconds * 20));
+    constexpr f32 KEYS_PER_SECOND = 20;
+    const u32 steps = static_cast<u32>(std::ceil(seconds * KEYS_PER_SECOND));
     for (u32 i = 0; i <= steps; ++i)
         sequence.keys.push_back(SolvePose(poseAt(static_cast<f32>(i) / static_cast<f32>(steps))));
     return sequence;
 }
 
 SpiderPose CrawlPose(f32 t, f32 speed, f32 seconds) {
+    constexpr f32 DUTY = 0.56f, LIFT = 7;  // fraction of the cycle on the ground; height of a step
     SpiderPose pose;
     for (u32 i = 0; i < LEGS; ++i) {  // alternating legs, each slightly later than the one in front of it
-        const FootStep step = StepAt(t + ((i + i / 4) % 2 ? 0.5f : 0) - 0.04f * static_cast<f32>(i % 4),
-                                     0.56f, speed * seconds * 0.56f, 7);
+        const FootStep step = StepAt(t + ((i + i / 4) % 2 ? 0.5f : 0) - 0.04f * static_cast<f32>(i % 4), DUTY,
+                                     speed * seconds * DUTY, LIFT);
         pose.feet[i] = {0, step.forward, step.up};
     }
     pose.body.z = 0.7f * std::sin(2 * TWO_PI * t), pose.roll = 2 * std::sin(t * TWO_PI),
@@ -182,6 +184,7 @@ std::vector<Sequence> MakeSequences() {
         const f32 breath = std::sin(t * TWO_PI);
         pose.body = {0, -2, 1 + 0.8f * breath}, pose.pitch = -13, pose.abdomen = -8 + 2 * breath,
         pose.jaws = 16 + 6 * breath;
+        // raises the front legs
         for (const u32 i : {0u, 4u}) pose.feet[i] = {-2, 5, 18 + 3 * breath * (i ? 1 : -1)};
         return pose;
     };
@@ -201,7 +204,7 @@ std::vector<Sequence> MakeSequences() {
         pose.body = {0, -2 - 5 * rear + 13 * strike, 1 + 8 * rear - 3 * strike},
         pose.pitch = -13 - 24 * rear + 26 * strike, pose.jaws = 16 + 34 * rear - 20 * strike,
         pose.abdomen = -8 + 20 * rear;
-        for (const u32 i : {0u, 4u})
+        for (const u32 i : {0u, 4u})  // the front legs
             pose.feet[i] = {-2, 5 - 4 * rear + 12 * strike, 18 + 16 * rear - 17 * strike};
         return pose;
     }));
@@ -231,7 +234,7 @@ std::vector<Sequence> MakeSequences() {
 
 }  // namespace
 
-void SpiderWrite() {
+void WriteSpiderModel() {
     const Skeleton & skeleton = GetSkeleton();
     const SdfModel body = MakeBody();
     TriangleMesh triangleMesh =

@@ -250,7 +250,8 @@ std::vector<BonePose> SolvePose(const WolfPose & pose) {
 
 Sequence SampleSequence(u32 id, f32 seconds, const std::function<WolfPose(f32)> & poseAt) {
     Sequence sequence = {id, seconds};
-    const u32 steps = static_cast<u32>(std::ceil(seconds * 20));
+    constexpr f32 KEYS_PER_SECOND = 20;
+    const u32 steps = static_cast<u32>(std::ceil(seconds * KEYS_PER_SECOND));
     for (u32 i = 0; i <= steps; ++i)
         sequence.keys.push_back(SolvePose(poseAt(static_cast<f32>(i) / static_cast<f32>(steps))));
     return sequence;
@@ -316,7 +317,7 @@ std::vector<Sequence> MakeSequences() {
         pose.pitch = 5 + 6 * crouch - 27 * spring, pose.neckPitch = 26 + 6 * crouch - 22 * spring;
         pose.jawAngle = 14 + 30 * Pulse(t, 0.2f, 0.40f, 0.47f) - 12 * Pulse(t, 0.43f, 0.48f, 0.6f),
         pose.tailPitch = 22 + 14 * spring;
-        for (u32 i : {0u, 1u})
+        for (u32 i : {0u, 1u})  // the front paws
             pose.feet[i].z = 15 * spring, pose.feet[i].y += 15 * spring, pose.footPitches[i] = 40 * spring;
         return pose;
     }));
@@ -358,8 +359,8 @@ std::vector<Sequence> MakeSequences() {
 
 }  // namespace
 
-void WolfModelWrite(u32 fileId, const SdfModel & body, const Painter & painter,
-                    const std::function<Mesh(const Mesh & coat)> & makeTufts) {
+void WriteWolfBody(u32 fileId, const SdfModel & body, const Painter & painter,
+                   const std::function<Mesh(const Mesh & coat)> & makeTufts) {
     TriangleMesh triangleMesh =
         TriangleMeshMake(body, {{-1, -48, -64}, {14, 53, 2}}, 0.75f, {MESH_MIRROR_PLANE});
     const auto detailAt = [](const Coord3f & p) { return p.y > 33 ? 3.0f : 1.0f; };
@@ -393,7 +394,7 @@ void WolfModelWrite(u32 fileId, const SdfModel & body, const Painter & painter,
     model.Write();
 }
 
-void WolfWrite() {
+void WriteWolfModel() {
     const SdfModel body = MakeBody();
-    WolfModelWrite(CREATURE_WOLF, body, PaintPelt, [&](const Mesh & coat) { return MakeTufts(body, coat); });
+    WriteWolfBody(CREATURE_WOLF, body, PaintPelt, [&](const Mesh & coat) { return MakeTufts(body, coat); });
 }

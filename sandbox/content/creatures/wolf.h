@@ -28,5 +28,5 @@ void WolfPaintFace(const Coord3f & p, const Color & iris, Color * color);  // no
 bool WolfIsIris(const Coord3f & p);
 
 // makeTufts: creates fur that stands out; optional
-void WolfModelWrite(u32 fileId, const SdfModel & body, const Painter & paint,
-                    const std::function<Mesh(const Mesh & bodyMesh)> & makeTufts = {});
+void WriteWolfBody(u32 fileId, const SdfModel & body, const Painter & paint,
+                   const std::function<Mesh(const Mesh & bodyMesh)> & makeTufts = {});

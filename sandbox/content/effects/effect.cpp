@@ -21,13 +21,13 @@ u32 Effect::AddBone(const Coord3f & position) {
     return model.file.bones.Count() - 1;
 }
 
-void Effect::AddFade(u32 mesh, f32 beginSeconds, f32 fullSeconds, f32 endSeconds) {
+void Effect::AddFade(u32 meshIndex, f32 beginSeconds, f32 fullSeconds, f32 endSeconds) {
     std::vector<std::pair<f32, f32>> keys;
     if (beginSeconds > 0.001f) keys.push_back({0, 0});
     keys.push_back({beginSeconds, 0});
     if (fullSeconds > beginSeconds + 0.001f) keys.push_back({fullSeconds, 1});
     if (endSeconds > fullSeconds + 0.001f) keys.push_back({endSeconds, 0});
-    motion.tracks.push_back({MDL_TRACK_ALPHA, mesh, keys});
+    motion.tracks.push_back({MDL_TRACK_ALPHA, meshIndex, keys});
 }
 
 void Effect::AddSparks(const Glow & glow, const Sparks & sparks) {

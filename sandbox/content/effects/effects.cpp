@@ -130,7 +130,8 @@ void WriteBlasts() {  // explosions around the target, which then burns, freezes
         f32 acceleration;  // positive: down; smoke and light rise
         u32 sound;
         void (*addFollowUp)(Effect * blast);
-    } BLASTS[] = {{EFFECT_FLAME, FIRE, 11, -70, SOUND_FIRE,
+    } BLASTS[] = {// file, colours, size and acceleration of the sparks, sound, second phase
+                  {EFFECT_FLAME, FIRE, 11, -70, SOUND_FIRE,
                    [](Effect * blast) {
                        blast->AddSparks(FIRE, {.count = 110,
                                                .size = 15,
@@ -399,7 +400,7 @@ void WriteGroundEffects() {
 // --- floating markers
 
 std::vector<std::vector<BonePose>> MakeHoverKeys(u32 steps) {  // rotates once and bobs twice
-    std::vector<std::vector<BonePose>> keys;
+    std::vector<std::vector<BonePose>> keys;  // for the root, which does not move, and the marker
     for (u32 i = 0; i <= steps; ++i) {
         const f32 t = static_cast<f32>(i) / static_cast<f32>(steps);
         keys.push_back({{}, {RotationAbout({0, 0, 1}, t * 360), ZUp(0, 0, 1.4f * std::sin(2 * TWO_PI * t))}});
@@ -421,7 +422,9 @@ void WriteFloatingMarker(u32 fileId, const SdfModel & shape, const Coord3f & off
                  0.35f + 0.65f * SmoothStep(-0.5f, 0.8f, -point.normal.z * 0.7f + point.normal.x * 0.3f);
              return LayerColors{color * shine, color * (0.45f * shine)};
          }});
-    MeshTransform(&mesh, offset, 0, size, 1);
+    constexpr f32 UNROTATED = 0;
+    constexpr u8 MARKER_BONE = 1;
+    MeshTransform(&mesh, offset, UNROTATED, size, MARKER_BONE);
     model.AddTexturedMesh(mesh, FINISH_GLOWING);
     model.file.header.attachKey = attachKey;
     model.file.header.flags = MDL_FLAG_NO_SHADOW;

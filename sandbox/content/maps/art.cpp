@@ -266,8 +266,8 @@ void WriteFireworks() {
 
 }  // namespace
 
-void TerrainTexturesWrite() {
-    WriteTiles(), SkyWrite(), WriteWater();
+void WriteTerrainTextures() {
+    WriteTiles(), WriteSkyTextures(), WriteWater();
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
     WriteFireworks();
     ContentSetDownloadTime(DOWNLOAD_ON_DEMAND);

@@ -3,13 +3,13 @@
 #include "sandbox/builder/map/mapfile.h"
 #include "sandbox/content/maps/townprops.h"
 
-void TerrainTexturesWrite();
-void SkyWrite();
+void WriteTerrainTextures();
+void WriteSkyTextures();
 // renderImages: called with the finished map, to render its images
-void WildsWrite(const std::function<void(const MapFile &)> & renderImages);
-void FellsWrite(const std::function<void(const MapFile &)> & renderImages);
-void MoleWrite(const std::function<void(const MapFile &)> & renderImages);
-void IsleWrite(const std::function<void(const MapFile &)> & renderImages);
+void WriteWildsMap(const std::function<void(const MapFile &)> & renderImages);
+void WriteFellsMap(const std::function<void(const MapFile &)> & renderImages);
+void WriteMoleMap(const std::function<void(const MapFile &)> & renderImages);
+void WriteIsleMap(const std::function<void(const MapFile &)> & renderImages);
 
 enum Ground : u32 {
     GROUND_SAND,

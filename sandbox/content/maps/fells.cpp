@@ -70,7 +70,7 @@ void AddProps(MapFile * map) {
 
 }  // namespace
 
-void FellsWrite(const std::function<void(const MapFile &)> & renderImages) {
+void WriteFellsMap(const std::function<void(const MapFile &)> & renderImages) {
     MapFile map({10, 10}, GROUNDS);
     map.MakeGround(HeightAt, GroundTypeAt);
     AddProps(&map);

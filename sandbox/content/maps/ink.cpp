@@ -302,13 +302,13 @@ private:
         cairo_restore(m_cairo);
     }
     void DrawShipsAndWaves(const Coord2f & rose) {
-        u32 count = 0;
-        for (u32 i = 0; i < 400 && count < 5; ++i) {
+        u32 shipCount = 0;
+        for (u32 i = 0; i < 400 && shipCount < 5; ++i) {
             const f32 x = HashFraction(i, 1, 9) * m_drawing.visibleSize.x,
                       y = HashFraction(i, 2, 9) * m_drawing.visibleSize.y;
             if (!IsOpenSea(x, y, 52) || std::hypot(x - rose.x, y - rose.y) < 190) continue;
             DrawShip({x, y}, 30, i % 2 ? 1 : -1);
-            ++count;
+            ++shipCount;
         }
         for (u32 i = 0; i < 900; ++i) {  // waves
             const f32 x = HashFraction(i, 3, 9) * m_drawing.visibleSize.x,

@@ -64,7 +64,7 @@ void AddProps(MapFile * map) {
 
 }  // namespace
 
-void IsleWrite(const std::function<void(const MapFile &)> & renderImages) {
+void WriteIsleMap(const std::function<void(const MapFile &)> & renderImages) {
     MapFile map({4, 4}, GROUNDS);
     map.MakeGround(HeightAt, GroundTypeAt);
     AddProps(&map);

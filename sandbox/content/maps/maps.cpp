@@ -47,24 +47,24 @@ void ContentWriteAll() {
                      (static_cast<f32>(height) / 2 - 0.5f - static_cast<f32>(i / width)) * MAP_TILE_SIZE}));
             map.PaintWorldMap(&overview.colorImage, {0, 0}, COLORS),
                 map.PaintWorldMap(&overview.tintImage, {0, 0}, PAPER_TINTS);
-            ViewsRender(fileId, map, &views);
+            RenderLocationViews(fileId, map, &views);
         };
     };
-    TerrainTexturesWrite();
+    WriteTerrainTextures();
     for (const TownPlan & plan :
          {HollowPlan(), AmberPlan(), TarnPlan(), HeronPlan(), TideturnPlan(), ReedgatePlan()}) {
         const auto entry = std::ranges::find(MAP_TO_FILE, plan.file, &MapToFile::file);
-        TownWrite(plan, makeImageRenderer(plan.file, ConstMissionGet(entry->map).outpostRect));
+        WriteTownMap(plan, makeImageRenderer(plan.file, ConstMissionGet(entry->map).outpostRect));
     }
-    WildsWrite(makeImageRenderer(MAP_WILDS, ConstMissionGet(WILDS_MAP).gameRect));
-    FellsWrite(makeImageRenderer(MAP_FELLS, ConstMissionGet(FELLS_MAP).gameRect));
-    MoleWrite(makeImageRenderer(MAP_MOLE, ConstMissionGet(BREAKWATER_MAP).outpostRect));
-    IsleWrite(makeImageRenderer(MAP_ISLE, ConstMissionGet(GUILD_HALL_MAP).outpostRect));
+    WriteWildsMap(makeImageRenderer(MAP_WILDS, ConstMissionGet(WILDS_MAP).gameRect));
+    WriteFellsMap(makeImageRenderer(MAP_FELLS, ConstMissionGet(FELLS_MAP).gameRect));
+    WriteMoleMap(makeImageRenderer(MAP_MOLE, ConstMissionGet(BREAKWATER_MAP).outpostRect));
+    WriteIsleMap(makeImageRenderer(MAP_ISLE, ConstMissionGet(GUILD_HALL_MAP).outpostRect));
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
     std::set<u32> writtenFiles;
     for (const MapToFile & entry : MAP_TO_FILE)
         if (const u32 fileId = ConstMissionGet(entry.map).imageFile; writtenFiles.insert(fileId).second)
             WriteMapImage(fileId, overviews[entry.file].colorImage);
-    WorldsWrite(overviews);
-    ViewsWrite(views);
+    WriteWorldMaps(overviews);
+    WriteLocationViews(views);
 }

@@ -95,7 +95,7 @@ void Mole::AddRocks() {  // rocks against the waves
 
 }  // namespace
 
-void MoleWrite(const std::function<void(const MapFile &)> & renderImages) {
+void WriteMoleMap(const std::function<void(const MapFile &)> & renderImages) {
     MapFile map({4, 4}, GROUNDS);
     map.MakeGround(HeightAt, GroundTypeAt);
     Mole(&map).Build();

@@ -78,9 +78,11 @@ void WriteClouds(u32 fileId, const CloudColors & colors, u32 seed) {
 
 void WriteNightSky() {  // also used for fireworks on any map
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
-    WriteSkyColors(
-        SKY_NIGHT,
-        {{0.15f, 0.18f, 0.29f}, {0.10f, 0.13f, 0.23f}, {0.015f, 0.025f, 0.07f}, {0.16f, 0.17f, 0.28f}, 0.6f});
+    WriteSkyColors(SKY_NIGHT, {.fog = {0.15f, 0.18f, 0.29f},
+                               .low = {0.10f, 0.13f, 0.23f},
+                               .high = {0.015f, 0.025f, 0.07f},
+                               .glow = {0.16f, 0.17f, 0.28f},
+                               .glowReach = 0.6f});
     ContentSetDownloadTime(DOWNLOAD_ON_DEMAND);
     const auto stars = [](f32 u, f32 v) {
         constexpr f32 COLUMNS = 1024, ROWS = 512;
@@ -108,19 +110,34 @@ void WriteSun() {
 
 }  // namespace
 
-void SkyWrite() {
-    WriteSkyColors(
-        SKY_EVENING,
-        {{0.72f, 0.60f, 0.52f}, {0.62f, 0.58f, 0.64f}, {0.15f, 0.24f, 0.46f}, {1.0f, 0.70f, 0.38f}, 0.9f});
-    WriteSkyColors(
-        SKY_MORNING,
-        {{0.60f, 0.71f, 0.82f}, {0.48f, 0.67f, 0.86f}, {0.10f, 0.28f, 0.60f}, {0.94f, 0.92f, 0.84f}, 0.45f});
-    WriteSkyColors(
-        SKY_MARSH,
-        {{0.56f, 0.62f, 0.58f}, {0.60f, 0.66f, 0.62f}, {0.34f, 0.44f, 0.47f}, {0.80f, 0.82f, 0.70f}, 0.4f});
-    WriteClouds(SKY_CLOUDS, {{1, 0.99f, 0.96f}, {0.56f, 0.63f, 0.74f}, 0.48f, 0.95f}, 12);
-    WriteClouds(SKY_CLOUDS_EVENING, {{1, 0.82f, 0.62f}, {0.46f, 0.38f, 0.48f}, 0.50f, 0.95f}, 57);
-    WriteClouds(SKY_CLOUDS_MARSH, {{0.76f, 0.80f, 0.77f}, {0.46f, 0.53f, 0.54f}, 0.42f, 0.9f}, 83);
+void WriteSkyTextures() {
+    WriteSkyColors(SKY_EVENING, {.fog = {0.72f, 0.60f, 0.52f},
+                                 .low = {0.62f, 0.58f, 0.64f},
+                                 .high = {0.15f, 0.24f, 0.46f},
+                                 .glow = {1.0f, 0.70f, 0.38f},
+                                 .glowReach = 0.9f});
+    WriteSkyColors(SKY_MORNING, {.fog = {0.60f, 0.71f, 0.82f},
+                                 .low = {0.48f, 0.67f, 0.86f},
+                                 .high = {0.10f, 0.28f, 0.60f},
+                                 .glow = {0.94f, 0.92f, 0.84f},
+                                 .glowReach = 0.45f});
+    WriteSkyColors(SKY_MARSH, {.fog = {0.56f, 0.62f, 0.58f},
+                               .low = {0.60f, 0.66f, 0.62f},
+                               .high = {0.34f, 0.44f, 0.47f},
+                               .glow = {0.80f, 0.82f, 0.70f},
+                               .glowReach = 0.4f});
+    WriteClouds(
+        SKY_CLOUDS,
+        {.bright = {1, 0.99f, 0.96f}, .dark = {0.56f, 0.63f, 0.74f}, .threshold = 0.48f, .opacity = 0.95f},
+        12);
+    WriteClouds(
+        SKY_CLOUDS_EVENING,
+        {.bright = {1, 0.82f, 0.62f}, .dark = {0.46f, 0.38f, 0.48f}, .threshold = 0.50f, .opacity = 0.95f},
+        57);
+    WriteClouds(
+        SKY_CLOUDS_MARSH,
+        {.bright = {0.76f, 0.80f, 0.77f}, .dark = {0.46f, 0.53f, 0.54f}, .threshold = 0.42f, .opacity = 0.9f},
+        83);
     WriteNightSky(), WriteSun();
     const auto mist = [](f32 u, f32 v) {
         return Color{1, 1, 1, SmoothStep(0.30f, 0.62f, FractalNoise(u, v, 4, 6, 12)) * 0.85f};

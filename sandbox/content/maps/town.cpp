@@ -184,7 +184,7 @@ void Town::AddWoods() {
 
 }  // namespace
 
-void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)> & renderImages) {
+void WriteTownMap(const TownPlan & plan, const std::function<void(const MapFile &)> & renderImages) {
     std::vector<MapGroundType> grounds = GROUNDS;
     grounds[GROUND_PAVING].file = plan.paving;
     const Land land(plan);

@@ -40,7 +40,7 @@ struct TownPlan {
     MapWeather weather = {};
     std::function<Color(const Coord3f &)> reflection = {};
 };
-void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)> & renderImages);
+void WriteTownMap(const TownPlan & plan, const std::function<void(const MapFile &)> & renderImages);
 
 TownPlan HollowPlan();
 TownPlan AmberPlan();

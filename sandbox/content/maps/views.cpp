@@ -65,7 +65,7 @@ static Image ShrinkToSquare(const Image & source, u32 blockWidth, u32 blockHeigh
         IMAGE_WITHOUT_NOISE);
 }
 
-void ViewsRender(u32 mapFile, const MapFile & map, Views * views) {
+void RenderLocationViews(u32 mapFile, const MapFile & map, Views * views) {
     constexpr u32 WIDTH = 1024, HEIGHT = 512, SIDE = 256;  // displayed with the aspect ratio 4:3
     MapRenderer renderer(map);
     const auto render = [&](u32 mapId, RenderCamera camera, const MapWeather & weather) {
@@ -97,7 +97,7 @@ void ViewsRender(u32 mapFile, const MapFile & map, Views * views) {
                    map.weather);
 }
 
-void ViewsWrite(const Views & views) {
+void WriteLocationViews(const Views & views) {
     constexpr u32 LOADING_SCREEN_FILES[] = {134767, 134771, 134773, 134769, 134763, 134775, 134765,
                                             164522, 164516, 164520, 164518, 205497, 205495, 205491,
                                             205493, 205499, 283969, 283975, 283971, 283973, 293929,

@@ -11,5 +11,5 @@ struct View {
 using Views = std::map<u32, View>;  // by map id
 
 // renders all locations that use the map file
-void ViewsRender(u32 mapFile, const MapFile & map, Views * views);
-void ViewsWrite(const Views & views);
+void RenderLocationViews(u32 mapFile, const MapFile & map, Views * views);
+void WriteLocationViews(const Views & views);

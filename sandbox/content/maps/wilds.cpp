@@ -239,7 +239,7 @@ std::vector<MapPlantZone> MakeReedZones(const MapFile & map) {
 
 }  // namespace
 
-void WildsWrite(const std::function<void(const MapFile &)> & renderImages) {
+void WriteWildsMap(const std::function<void(const MapFile &)> & renderImages) {
     MapFile map({10, 10}, GROUNDS);
     map.MakeGround(HeightAt, GroundTypeAt);
     map.AddProp(PROP_BRIDGE, {0, BRIDGE_Y}, 0, 1,

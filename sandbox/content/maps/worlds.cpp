@@ -40,8 +40,8 @@ struct PlacedMap {
     ConstRect rect;
     const MapOverview * overview;
 
-    // roundness: exponent of a superellipse; 2 is an ellipse, higher values are squarer
-    f32 Weight(f32 x, f32 y, f32 roundness) const {
+    static constexpr f32 ELLIPSE = 2, ROUNDED_RECT = 5;  // exponents of a superellipse
+    f32 Weight(f32 x, f32 y, f32 exponent) const {
         const auto centreDistance = [](f32 position, i32 low, i32 high) {
             return std::fabs(2 * (position - static_cast<f32>(low)) / static_cast<f32>(high - low) - 1);
         };
@@ -49,8 +49,8 @@ struct PlacedMap {
         if (u >= 1 || v >= 1) return 0;
         const f32 raggedness =
             0.22f * Noise(x / 30, y / 30, 1024, 15) + 0.08f * Noise(x / 9, y / 9, 1024, 16);
-        return SmoothStep(
-            1, 0.6f, std::pow(std::pow(u, roundness) + std::pow(v, roundness), 1 / roundness) + raggedness);
+        return SmoothStep(1, 0.6f,
+                          std::pow(std::pow(u, exponent) + std::pow(v, exponent), 1 / exponent) + raggedness);
     }
     usize PixelIndexAt(f32 x, f32 y) const {  // of the nearest pixel
         const f32 maxX = static_cast<f32>(rect.x1 - rect.x0 - 1),
@@ -146,7 +146,7 @@ private:
         const f32 ridge = 1 - std::fabs(LayeredNoise(x, y, 1.5f * world.hills, 5, 80));
         f32 height = coast < 0 ? coast : std::min(coast, 0.25f) + Clamp(coast) * ridge * ridge * 0.9f;
         for (const PlacedMap & map : m_maps)
-            if (const f32 weight = map.Weight(x, y, 2); weight > 0)
+            if (const f32 weight = map.Weight(x, y, PlacedMap::ELLIPSE); weight > 0)
                 height = Mix(height, map.Height(x, y), weight);
         return height;
     }
@@ -307,7 +307,7 @@ Color WorldDrawing::ExploredColor(f32 x, f32 y) const {
             Mix(pointAt(m_paper, column, row + 1), pointAt(m_paper, column + 1, row + 1), rightWeight),
             lowerWeight);
     for (const auto & [map, tints] : m_maps)
-        if (const f32 weight = map.Weight(x, y, 5); weight > 0) {
+        if (const f32 weight = map.Weight(x, y, PlacedMap::ROUNDED_RECT); weight > 0) {
             const Color & tint = tints[map.PixelIndexAt(x, y)];
             color = Mix(color, {color.r * tint.r, color.g * tint.g, color.b * tint.b}, weight);
             color = Mix(color, Hex(0x3A2612), tint.a * weight);
@@ -372,7 +372,7 @@ static bool IsOpenSea(const WorldHeights & heights, Coord2u chunk) {
     return true;
 }
 
-void WorldsWrite(const MapOverviews & overviews) {
+void WriteWorldMaps(const MapOverviews & overviews) {
     for (const World & world : DRAWN_WORLDS) {
         const std::vector<PlacedMap> placedMaps = GetPlacedMaps(world.index, overviews);
         const WorldHeights heights(world, placedMaps);

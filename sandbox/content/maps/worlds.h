@@ -11,4 +11,4 @@ struct MapOverview {  // one pixel per 96 units
     std::vector<f32> heights;  // below 0: water
 };
 using MapOverviews = std::map<u32, MapOverview>;  // by map file
-void WorldsWrite(const MapOverviews & overviews);
+void WriteWorldMaps(const MapOverviews & overviews);

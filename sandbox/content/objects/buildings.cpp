@@ -9,8 +9,8 @@ namespace {
 
 constexpr Color BEAM = {0.27f, 0.18f, 0.11f};
 
-Color TileColor(const SurfacePoint & point, const Color & color,
-                f32 horizontalPosition) {  // overlapping rows
+Color RoofTileColor(const SurfacePoint & point, const Color & color,
+                    f32 horizontalPosition) {  // overlapping rows
     const f32 rowPosition = (-point.position.z + 400) / 4.6f, row = std::floor(rowPosition),
               rowFraction = rowPosition - row,
               column = horizontalPosition / 6.5f + 0.5f * std::fmod(row, 2.0f);
@@ -106,7 +106,7 @@ bool IsInWindow(f32 x, f32 height, f32 halfWidth) {
 }
 
 LayerColors House::GroundFloorColor(const SurfacePoint & point, f32 facadeX, bool isFront) const {
-    constexpr Color DARK = {0, 0, 0};
+    constexpr Color NO_GLOW = {0, 0, 0};
     const f32 height = -point.position.z, doorDistance = std::fabs(point.position.x - m_doorX);
     if (point.position.y > HALF_DEPTH - 4 && doorDistance < 13.6f && height < 53) {
         const f32 plank = std::fabs(std::fmod(point.position.x + 100, 5.4f) - 2.7f),
@@ -114,16 +114,16 @@ LayerColors House::GroundFloorColor(const SurfacePoint & point, f32 facadeX, boo
         return {Mix(WoodColor(point, {0.36f, 0.22f, 0.13f}, VEC_UP) *
                         (0.5f + 0.5f * SmoothStep(2.7f, 2.3f, plank)),
                     MetalColor(point, {0.25f, 0.25f, 0.27f}), iron),
-                DARK};
+                NO_GLOW};
     }
     if (point.position.y > HALF_DEPTH && height < 60 && doorDistance < 18)
-        return {WoodColor(point, BEAM * 1.2f, VEC_UP), DARK};
+        return {WoodColor(point, BEAM * 1.2f, VEC_UP), NO_GLOW};
     const f32 windowX = isFront && point.position.y > 0 ? facadeX - m_windowX : facadeX,
               windowY = height - 33;
     if (IsInWindow(windowX, windowY, 9)) return WindowColors(windowX, windowY, {0.55f, 0.36f, 0.13f});
     return {IsInWindow(windowX, windowY, 11.5f) ? WoodColor(point, BEAM, VEC_UP)
                                                 : MasonryColor(point, m_style.stone, 15),
-            DARK};
+            NO_GLOW};
 }
 
 // Sills, posts and braces, equal on all floors, and the gable above.
@@ -173,7 +173,7 @@ LayerColors House::ColorAt(const SurfacePoint & point) const {
         return {MasonryColor(point, m_style.stone * 0.9f, 9)};
     if (point.normal.z < -0.3f && height > m_eavesHeight - 12)
         return {m_style.hasStraw ? ThatchColor(point, m_style.tiles)
-                                 : TileColor(point, m_style.tiles, point.position.x)};
+                                 : RoofTileColor(point, m_style.tiles, point.position.x)};
     const bool isRoofEdge =
         height > GROUND_FLOOR_HEIGHT &&
         (std::fabs(point.position.x) > HALF_WIDTH + 5.6f || std::fabs(point.position.y) > HALF_DEPTH + 5.6f);
@@ -200,7 +200,7 @@ void House::Write() const {
                        {HALF_WIDTH + CLEARANCE, -HALF_DEPTH - CLEARANCE},
                        {HALF_WIDTH + CLEARANCE, HALF_DEPTH + CLEARANCE},
                        {-HALF_WIDTH - CLEARANCE, HALF_DEPTH + CLEARANCE}});
-    model.file.radii.Add({0, RADIUS});
+    model.file.radii.Add({.key = 0, .radius = RADIUS});
     model.AddSilhouette(HALF_WIDTH + 8, m_ridgeHeight);
     model.AddCollisionBox(ZUp(0, 0, m_eavesHeight / 2), {HALF_WIDTH + 5, HALF_DEPTH + 5, m_eavesHeight / 2});
     model.AddCollisionRoof({HALF_WIDTH + 12, HALF_DEPTH + 12}, m_eavesHeight - 6, m_ridgeHeight + 2);
@@ -275,7 +275,7 @@ void WriteWall(u32 fileId, const Color & stone) {
     ModelFile model(fileId);
     model.AddTexturedMesh(mesh, FINISH_PLAIN);
     model.AddObstacle({{-96, -16}, {96, -16}, {96, 16}, {-96, 16}});
-    model.file.radii.Add({0, 98});
+    model.file.radii.Add({.key = 0, .radius = 98});
     model.AddSilhouette(96, 100);
     model.AddCollisionBox(ZUp(0, 0, 45), {96, 12, 45});
     model.Write();
@@ -303,7 +303,7 @@ void WriteBlock() {
                        {HALF_WIDTH, -HALF_WIDTH},
                        {HALF_WIDTH, HALF_WIDTH},
                        {-HALF_WIDTH, HALF_WIDTH}});
-    model.file.radii.Add({0, HALF_WIDTH * 1.4f});
+    model.file.radii.Add({.key = 0, .radius = HALF_WIDTH * 1.4f});
     model.AddSilhouette(HALF_WIDTH, 8);
     model.Write();
 }
@@ -392,7 +392,7 @@ void WriteQuay(u32 fileId, const Color & stone) {
         FINISH_PLAIN);
     model.AddObstacle(
         {{-96, -HALF_THICKNESS}, {96, -HALF_THICKNESS}, {96, HALF_THICKNESS}, {-96, HALF_THICKNESS}});
-    model.file.radii.Add({0, 98});
+    model.file.radii.Add({.key = 0, .radius = 98});
     model.AddSilhouette(96, KERB_HEIGHT);
     model.Write();
 }
@@ -502,7 +502,7 @@ void WriteBridge() {
     addPoint(1, 0, 2, 0, RAIL_X, -HALF_LENGTH, DeckHeight(HALF_LENGTH)),
         addPoint(1, 0, 0, 0, -RAIL_X, -HALF_LENGTH, DeckHeight(HALF_LENGTH));
     addPoint(1, MDL_OUTLINE_LOOP_END, 0, 0, -RAIL_X, HALF_LENGTH, DeckHeight(HALF_LENGTH));
-    file.radii.Add({0, HALF_LENGTH + 4});
+    file.radii.Add({.key = 0, .radius = HALF_LENGTH + 4});
     constexpr u32 PARTS = 12;
     for (u32 i = 0; i < PARTS; ++i) {
         const f32 y0 = HALF_LENGTH * (static_cast<f32>(i) * 2 / PARTS - 1),
@@ -519,7 +519,7 @@ void WriteBridge() {
 
 }  // namespace
 
-void BuildingsWrite() {
+void WriteBuildingModels() {
     House({PROP_HOUSE, {0.72f, 0.66f, 0.54f}, {0.48f, 0.23f, 0.15f}, 1, -1}).Write();
     House({PROP_HOUSE_OCHRE, {0.62f, 0.48f, 0.31f}, {0.36f, 0.22f, 0.15f}, 1, 1}).Write();
     House({PROP_HOUSE_GREY, {0.66f, 0.64f, 0.58f}, {0.28f, 0.31f, 0.37f}, 2, 1}).Write();

@@ -144,7 +144,7 @@ Deck::Deck() : m_corners(std::begin(DECK_EDGE), std::end(DECK_EDGE)) {
 
 }  // namespace
 
-void DeckEdgeWrite() {
+void WriteDeckEdgeModel() {
     ModelFile model(PROP_DECK);
     model.AddTexturedMesh(Deck().mesh, FINISH_PLAIN);
     model.Write();

@@ -57,7 +57,7 @@ void WriteFence() {
                                              }}),
                           FINISH_PLAIN);
     model.AddObstacle({{-48, -5}, {48, -5}, {48, 6}, {-48, 6}});
-    model.file.radii.Add({0, 48});
+    model.file.radii.Add({.key = 0, .radius = 48});
     model.AddSilhouette(48, 36);
     model.Write();
 }
@@ -279,7 +279,7 @@ void WriteStall(const Stall & params) {
                                      .color = MDL_NONE},
                                     {{.texture = stripes, .blit = MODEL_BLIT_PROP, .op = GR_TEXOP_LOAD}}));
     model.AddObstacle({{-50, -4}, {50, -4}, {50, 33}, {-50, 33}});
-    model.file.radii.Add({0, 52});
+    model.file.radii.Add({.key = 0, .radius = 52});
     model.AddSilhouette(54, 92);
     model.Write();
 }
@@ -328,7 +328,7 @@ void WriteBookcase() {
                        {HALF_WIDTH + 2, -DEPTH - 2},
                        {HALF_WIDTH + 2, DEPTH + 2},
                        {-HALF_WIDTH - 2, DEPTH + 2}});
-    model.file.radii.Add({0, 21});
+    model.file.radii.Add({.key = 0, .radius = 21});
     model.AddSilhouette(HALF_WIDTH, TOP_HEIGHT);
     model.Write();
 }
@@ -409,7 +409,7 @@ void WriteBanner(u32 fileId, const Color & dye, const Color & thread, EmblemMask
          .colliders = {{GR_CLOTH_PLANE, 0, {0, 1.4f, 0}, {0, 1, 0}, 0}},
          .stiffness = 12});
     model.AddObstacle({{POLE_X - 9, -9}, {POLE_X + 9, -9}, {POLE_X + 9, 9}, {POLE_X - 9, 9}});
-    model.file.radii.Add({0, 30});
+    model.file.radii.Add({.key = 0, .radius = 30});
     model.AddSilhouette(20, 130);
     model.Write();
 }
@@ -514,7 +514,7 @@ void WriteCrate() {
                  }}),
         FINISH_PLAIN);
     model.AddObstacle({{-15, -15}, {15, -15}, {15, 15}, {-15, 15}});
-    model.file.radii.Add({0, 20});
+    model.file.radii.Add({.key = 0, .radius = 20});
     model.AddSilhouette(14, 28);
     model.Write();
 }
@@ -524,7 +524,9 @@ void AddHalo(ModelFile * model, const Coord3f & lamp, f32 size, const Color & co
     Mesh halo =
         MeshGrid(1, 1, [=](f32 u, f32 v) { return Coord3f{(0.5f - u) * size, 0, (v - 0.5f) * size}; });
     model->file.bones.Add({0, lamp});
-    MeshTransform(&halo, lamp, 0, 1, 1);
+    constexpr f32 UNROTATED = 0, UNSCALED = 1;
+    constexpr u8 LAMP_BONE = 1;
+    MeshTransform(&halo, lamp, UNROTATED, UNSCALED, LAMP_BONE);
     const u32 glow = model->AddGlowMaterial(ImagePaint(32, 32, [=](f32 u, f32 v) {
         return Color{color.r, color.g, color.b,
                      color.a * std::pow(Clamp(1 - std::hypot(u - 0.5f, v - 0.5f) * 2), 2.0f)};
@@ -655,7 +657,7 @@ void WriteBoat() {  // with one mast and a furled sail
 
 }  // namespace
 
-void FurnitureWrite() {
+void WriteFurnitureModels() {
     WriteBanner(PROP_BANNER, {0.13f, 0.24f, 0.42f}, {0.84f, 0.78f, 0.62f}, RingEmblem);
     WriteBanner(PROP_BANNER_SUN, {0.46f, 0.12f, 0.10f}, {0.90f, 0.70f, 0.32f}, SunEmblem);
     WriteBanner(PROP_BANNER_PEAK, {0.80f, 0.80f, 0.78f}, {0.20f, 0.23f, 0.28f}, MountainEmblem);

@@ -83,7 +83,7 @@ void WriteChest() {
     model.AddSound(AV_SOUND_IMPACT, SOUND_KNOCK);
     WriteOpeningSequences(&model, {RotationAbout(VEC_RIGHT, -102)}, 1.1f, 0.55f);
     model.AddObstacle({{-22, -14}, {22, -14}, {22, 14}, {-22, 14}});
-    model.file.radii.Add({0, 24});
+    model.file.radii.Add({.key = 0, .radius = 24});
     model.AddSilhouette(22, 30);
     model.Write();
 }
@@ -128,7 +128,7 @@ void BuildGate(ModelFile * model, bool startsOpen) {
     MeshTransform(&bars, {}, 0, 1, 1);
     model->AddTexturedMesh(bars, FINISH_ALPHA_TEST);
     WriteOpeningSequences(model, {{}, ZUp(0, 0, -106)}, 2.6f, 1.3f, startsOpen);
-    model->file.radii.Add({0, GATE_HALF_WIDTH + 2});
+    model->file.radii.Add({.key = 0, .radius = GATE_HALF_WIDTH + 2});
     for (const f32 side : {1.0f, -1.0f}) model->AddCollisionBox(ZUp(side * 70, 0, 68), {25, 15, 68});
     model->AddCollisionBox(ZUp(0, 0, 53), {GATEWAY_HALF_WIDTH, 2, 53}, MDL_SOLID_WHEN_CLOSED);
     model->AddSilhouette(GATE_HALF_WIDTH, 148);
@@ -273,11 +273,11 @@ void WriteCatapult() {
                                  0.34f)},
                    &model.file);
     model.AddObstacle({{-36, -66}, {36, -66}, {36, 66}, {-36, 66}});
-    model.file.radii.Add({0, 74});
+    model.file.radii.Add({.key = 0, .radius = 74});
     model.AddSilhouette(66, 68);
     model.Write();
 }
 
 }  // namespace
 
-void GadgetsWrite() { WriteChest(), WriteGate(), WriteTownGate(), WriteLever(), WriteCatapult(); }
+void WriteGadgetModels() { WriteChest(), WriteGate(), WriteTownGate(), WriteLever(), WriteCatapult(); }

@@ -215,4 +215,4 @@ void WriteProjectiles() {
 
 }  // namespace
 
-void ItemsWrite() { WritePouch(), WriteCoins(), WriteBottle(), WriteProjectiles(); }
+void WriteItemModels() { WritePouch(), WriteCoins(), WriteBottle(), WriteProjectiles(); }

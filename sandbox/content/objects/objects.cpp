@@ -4,6 +4,6 @@
 
 void ContentWriteAll() {
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
-    PlantsWrite(), BuildingsWrite(), FurnitureWrite(), GadgetsWrite(), ItemsWrite(), LocationPropsWrite(),
-        DeckEdgeWrite();
+    WritePlantModels(), WriteBuildingModels(), WriteFurnitureModels(), WriteGadgetModels(), WriteItemModels(),
+        WriteLocationPropModels(), WriteDeckEdgeModel();
 }

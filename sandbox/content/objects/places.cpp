@@ -118,7 +118,7 @@ void WriteStands() {  // benches under an awning
                        {HALF_WIDTH + 6, BACK_Y - 12},
                        {HALF_WIDTH + 6, FRONT_Y + 12},
                        {-HALF_WIDTH - 6, FRONT_Y + 12}});
-    model.file.radii.Add({0, 130});
+    model.file.radii.Add({.key = 0, .radius = 130});
     model.AddSilhouette(HALF_WIDTH, AWNING_HEIGHT);
     model.AddCollisionBox(ZUp(0, BACK_Y / 2, 50), {HALF_WIDTH, -BACK_Y / 2, 50});
     model.Write();
@@ -193,7 +193,7 @@ void WriteHut() {
                            }}),
         FINISH_PLAIN);
     model.AddObstacle({{-84, -88}, {84, -88}, {84, 108}, {-84, 108}});
-    model.file.radii.Add({0, 130});
+    model.file.radii.Add({.key = 0, .radius = 130});
     model.AddSilhouette(80, RIDGE_HEIGHT);
     model.AddCollisionBox(ZUp(0, -8, FLOOR_HEIGHT + 48), {72, 70, 56});
     model.Write();
@@ -235,7 +235,7 @@ void WriteTent() {
                        {HALF_WIDTH + 8, -HALF_LENGTH - 8},
                        {HALF_WIDTH + 8, HALF_LENGTH + 8},
                        {-HALF_WIDTH - 8, HALF_LENGTH + 8}});
-    model.file.radii.Add({0, 90});
+    model.file.radii.Add({.key = 0, .radius = 90});
     model.AddSilhouette(HALF_WIDTH, HEIGHT);
     model.AddCollisionBox(ZUp(0, 0, 30), {HALF_WIDTH - 12, HALF_LENGTH, 30});
     model.Write();
@@ -243,7 +243,7 @@ void WriteTent() {
 
 }  // namespace
 
-void LocationPropsWrite() {
+void WriteLocationPropModels() {
     WriteStair(PROP_STAIR, STONE), WriteStair(PROP_STAIR_GOLD, SANDSTONE), WriteStands(), WriteHut(),
         WriteTent();
 }

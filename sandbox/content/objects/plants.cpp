@@ -178,6 +178,8 @@ void WriteTree(u32 fileId, const Mesh & trunk, const SdfModel & crown, const Mes
 }
 
 void WriteOak() {
+    constexpr f32 CROWN_RADIUS = 104, TRUNK_RADIUS = 13, HEIGHT = 348;
+    // rings of the trunk: height, radius, relative size of the roots
     Mesh trunk = MakeTrunk({{180, 9}, {50, 11}, {16, 17, 0.12f}, {-8, 32, 0.25f}});
     constexpr Coord3f BOUGHS[] = {
         {56, 14, 222}, {-50, 30, 218}, {-22, -54, 224}, {32, -40, 240}, {4, 34, 254}};
@@ -197,8 +199,8 @@ void WriteOak() {
     const Mesh smallTwigs = MakeTwigs(crown, spheres, 4, 88, 1);
     // only visible between the twigs
     crown.Displace([](const Coord3f &) { return -4.0f; });
-    WriteTree(PROP_OAK, trunk, crown, {{-112, -116, -354}, {116, 112, -184}}, twigs, smallTwigs, LEAF, 104,
-              13, 348);
+    WriteTree(PROP_OAK, trunk, crown, {{-112, -116, -354}, {116, 112, -184}}, twigs, smallTwigs, LEAF,
+              CROWN_RADIUS, TRUNK_RADIUS, HEIGHT);
 }
 
 // heights at which the lowest and the highest branches begin
@@ -234,6 +236,7 @@ Mesh MakeBranches(u32 tiers, f32 relativeWidth) {
 }
 
 void WritePine() {
+    constexpr f32 CROWN_RADIUS = 52, TRUNK_RADIUS = 10, HEIGHT = 420;
     SdfModel crown;
     // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     crown.Add(SdfLoft(ZUp(0, 0, 190), ZUp(0, 0, 418), VEC_FRONT,
@@ -244,7 +247,8 @@ void WritePine() {
     Mesh boughs = MakeBranches(13, 0.38f);
     boughs.baseImage = PaintBranch(NEEDLE * 1.45f);
     WriteTree(PROP_PINE, MakeTrunk({{230, 7}, {45, 10}, {14, 13, 0.1f}, {-8, 24, 0.22f}}), crown,
-              {{-34, -34, -424}, {34, 34, -180}}, boughs, MakeBranches(7, 0.55f), NEEDLE * 1.3f, 52, 10, 420);
+              {{-34, -34, -424}, {34, 34, -180}}, boughs, MakeBranches(7, 0.55f), NEEDLE * 1.3f, CROWN_RADIUS,
+              TRUNK_RADIUS, HEIGHT);
 }
 
 void WriteBush() {
@@ -309,7 +313,7 @@ void WriteRock() {
                            }}),
         FINISH_PLAIN);
     model.AddObstacle({{-40, -22}, {-18, -32}, {24, -30}, {42, -6}, {46, 26}, {18, 34}, {-26, 28}, {-42, 6}});
-    model.file.radii.Add({0, 46});
+    model.file.radii.Add({.key = 0, .radius = 46});
     model.AddSilhouette(44, 40);
     model.AddCollisionBox(ZUp(0, 0, 14), {30, 22, 16});
     model.Write();
@@ -330,7 +334,7 @@ void WriteStone() {
              .painter = [](const SurfacePoint & point) { return LayerColors{RockColor(point, STONE)}; }}),
         FINISH_PLAIN);
     model.AddObstacle({{-18, -11}, {18, -11}, {18, 11}, {-18, 11}});
-    model.file.radii.Add({0, 21});
+    model.file.radii.Add({.key = 0, .radius = 21});
     model.AddSilhouette(24, 106);
     model.AddCollisionBox(ZUp(0, 0, 50), {16, 10, 50});
     model.Write();
@@ -442,22 +446,27 @@ HeadPainter MakeSpikes(const Color & color, u32 interval, f32 startFraction, f32
 
 }  // namespace
 
-void PlantsWrite() {
+void WritePlantModels() {
     WriteOak(), WritePine(), WriteBush(), WriteRock(), WriteStone();
     const HeadPainter none = [](const Stalk &) { return Color{0, 0, 0, 0}; };
-    WriteGroundCover(PROP_GRASS, {4, 27, 16, 24},
-                     PaintStalks({{0.35f, 0.44f, 0.17f}, 0.5f, 0.6f, 0.18f}, none));
     WriteGroundCover(
-        PROP_FLOWERS, {3, 30, 19, 12},
-        PaintStalks({{0.30f, 0.42f, 0.16f}, 0.5f, 0.6f, 0.18f},
+        PROP_GRASS, {.cards = 4, .width = 27, .height = 16, .radius = 24},
+        PaintStalks({.leaf = {0.35f, 0.44f, 0.17f}, .minHeight = 0.5f, .sideDrop = 0.6f, .lean = 0.18f},
+                    none));
+    WriteGroundCover(
+        PROP_FLOWERS, {.cards = 3, .width = 30, .height = 19, .radius = 12},
+        PaintStalks({.leaf = {0.30f, 0.42f, 0.16f}, .minHeight = 0.5f, .sideDrop = 0.6f, .lean = 0.18f},
                     MakeFlowers({{0.86f, 0.84f, 0.78f}, {0.72f, 0.22f, 0.26f}, {0.46f, 0.36f, 0.74f}})));
-    WriteGroundCover(PROP_REEDS, {3, 42, 46, 9},
-                     PaintStalks({{0.44f, 0.46f, 0.22f}, 0.55f, 0.25f, 0.08f},
-                                 MakeSpikes({0.34f, 0.21f, 0.11f}, 4, 0.76f, 0.012f)));
     WriteGroundCover(
-        PROP_COTTON, {3, 34, 18, 18},
-        PaintStalks({{0.42f, 0.42f, 0.20f}, 0.5f, 0.45f, 0.2f}, MakeWool({0.80f, 0.79f, 0.72f}, 4)));
-    WriteGroundCover(PROP_HEATHER, {3, 34, 15, 18},
-                     PaintStalks({{0.29f, 0.28f, 0.16f}, 0.4f, 0.25f, 0.2f},
-                                 MakeSpikes({0.40f, 0.27f, 0.35f}, 1, 0.52f, 0.020f)));
+        PROP_REEDS, {.cards = 3, .width = 42, .height = 46, .radius = 9},
+        PaintStalks({.leaf = {0.44f, 0.46f, 0.22f}, .minHeight = 0.55f, .sideDrop = 0.25f, .lean = 0.08f},
+                    MakeSpikes({0.34f, 0.21f, 0.11f}, 4, 0.76f, 0.012f)));
+    WriteGroundCover(
+        PROP_COTTON, {.cards = 3, .width = 34, .height = 18, .radius = 18},
+        PaintStalks({.leaf = {0.42f, 0.42f, 0.20f}, .minHeight = 0.5f, .sideDrop = 0.45f, .lean = 0.2f},
+                    MakeWool({0.80f, 0.79f, 0.72f}, 4)));
+    WriteGroundCover(
+        PROP_HEATHER, {.cards = 3, .width = 34, .height = 15, .radius = 18},
+        PaintStalks({.leaf = {0.29f, 0.28f, 0.16f}, .minHeight = 0.4f, .sideDrop = 0.25f, .lean = 0.2f},
+                    MakeSpikes({0.40f, 0.27f, 0.35f}, 1, 0.52f, 0.020f)));
 }

@@ -268,7 +268,7 @@ void WriteSkeleton() {
 
 }  // namespace
 
-void MonstersWrite() {
+void WriteMonsterModels() {
     WriteBrute(), WriteSkeleton();
     // creatures that accompany dancers
     constexpr u32 MEN_PARTNER_FILES[] = {193187, 193192}, WOMEN_PARTNER_FILES[] = {193193, 193194};

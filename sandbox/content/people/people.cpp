@@ -134,6 +134,6 @@ void ContentWriteAll() {
     }
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
     for (const Sex sex : {MALE, FEMALE}) WriteBody(sex), WriteCape(sex);
-    WeaponsWrite();
-    MonstersWrite();
+    WriteWeaponModels();
+    WriteMonsterModels();
 }

@@ -9,7 +9,7 @@ public:
 
     void Solve(const PersonPose & pose) {
         SetTransform(BONE_PELVIS, RotationFromEuler(pose.hips),
-                     m_rig.joints[BONE_PELVIS] + ZUp(pose.pelvis.x, pose.pelvis.y, pose.pelvis.z));
+                     m_rig.joints[BONE_PELVIS] + ZUp(pose.hipOffset.x, pose.hipOffset.y, pose.hipOffset.z));
         const Rotation pelvis = BoneRotation(BONE_PELVIS), chest = pelvis * RotationFromEuler(pose.chest);
         SetRotation(BONE_SPINE, pelvis * RotationFromEuler(pose.chest * 0.45f));
         SetRotation(BONE_CHEST, chest);

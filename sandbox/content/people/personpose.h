@@ -20,13 +20,13 @@ struct LegPose {
     f32 kneeOut = 10;  // degrees by which the knee points outward
 };
 struct PersonPose {
-    Coord3f pelvis = {0, 0, -0.5f};  // {right, forward, up}, relative to the rest position
-    Coord3f hips = {};               // degrees {bent forward, bent to the right, rotated to the right}
-    Coord3f chest = {};              // relative to the hips
-    Coord3f head = {};               // relative to the chest
-    f32 jaw = 0;                     // degrees by which it is open
-    f32 cape = 0;                    // degrees by which it is raised
-    ArmPose arms[2] = {};            // right, left
+    Coord3f hipOffset = {0, 0, -0.5f};  // {right, forward, up}, relative to the rest position
+    Coord3f hips = {};                  // degrees {bent forward, bent to the right, rotated to the right}
+    Coord3f chest = {};                 // relative to the hips
+    Coord3f head = {};                  // relative to the chest
+    f32 jaw = 0;                        // degrees by which it is open
+    f32 cape = 0;                       // degrees by which it is raised
+    ArmPose arms[2] = {};               // right, left
     LegPose legs[2] = {};
 };
 

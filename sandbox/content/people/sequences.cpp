@@ -20,11 +20,10 @@ struct Key {
     PersonPose pose;
 };
 
-// rate: keys per second
 Sequence SampleSequence(u32 id, f32 seconds, const Rig & rig, const std::function<PersonPose(f32)> & poseAt,
-                        f32 rate = 20) {
+                        f32 keysPerSecond = 20) {
     Sequence sequence = {id, seconds};
-    const u32 steps = static_cast<u32>(std::ceil(seconds * rate));
+    const u32 steps = static_cast<u32>(std::ceil(seconds * keysPerSecond));
     for (u32 i = 0; i <= steps; ++i) {
         sequence.keys.emplace_back();
         SolvePersonPose(rig, poseAt(seconds * static_cast<f32>(i) / static_cast<f32>(steps)),
@@ -72,7 +71,7 @@ PersonPose InterpolatePose(const std::vector<Key> & keys, f32 seconds, bool isLo
 PersonPose GetRelaxedPose(Sex sex) {
     const bool isMan = sex == MALE;
     PersonPose pose;
-    pose.pelvis = {1.4f, 0.2f, -0.7f};
+    pose.hipOffset = {1.4f, 0.2f, -0.7f};
     pose.hips = {-1, isMan ? -2.5f : -4.5f, 6};
     pose.chest = {2, isMan ? 4.0f : 7.0f, -9};
     pose.head = {2, -2.5f, 4};
@@ -87,23 +86,23 @@ PersonPose GetRelaxedPose(Sex sex) {
 // The same with the weight on the left leg; the feet stay in place.
 PersonPose GetShiftedPose(Sex sex) {
     PersonPose pose = GetRelaxedPose(sex);
-    pose.pelvis = {-1.2f, 0.5f, -0.8f};
+    pose.hipOffset = {-1.2f, 0.5f, -0.8f};
     for (Coord3f * part : {&pose.hips, &pose.chest, &pose.head}) part->y = -part->y;
     pose.hips.z = -4, pose.chest.z = 3, pose.head.z = -9;
     return pose;
 }
 
 // Combat stance; the position of the hands depends on the weapon.
-PersonPose GetCombatPose(Sex sex, char letter) {
+PersonPose GetCombatPose(Sex sex, char weaponClass) {
     PersonPose pose;
-    pose.pelvis = {0, 0.3f, -2.6f};
+    pose.hipOffset = {0, 0.3f, -2.6f};
     pose.hips = {4, 0, 24}, pose.chest = {6, 0, -10}, pose.head = {-7, 0, -12};
     pose.legs[0].foot = {0.2f, -5, 0}, pose.legs[0].toesOut = 34, pose.legs[0].kneeOut = 14;
     pose.legs[1].foot = {-0.3f, 4.2f, 0}, pose.legs[1].toesOut = 2;
     ArmPose &right = pose.arms[0], &left = pose.arms[1];
     right = {{0.02f, 0.40f, -0.42f}, {0.7f, -0.7f, -0.8f}, {-0.2f, 0.5f, 0.9f}};
     left = {{-0.02f, 0.52f, -0.32f}, {0.7f, -0.6f, -0.8f}, {-0.2f, 0.4f, 0.9f}};
-    switch (letter) {
+    switch (weaponClass) {
     case ANIM_SHIELD:
     case ANIM_SWORD:
         right = {{0.16f, 0.42f, -0.50f}, {0.8f, -0.7f, -0.6f}, {-0.25f, 0.62f, 0.75f}};
@@ -160,8 +159,8 @@ PersonPose CalcGaitPose(const Gait & gait, Sex sex, f32 phase) {
               sign = gait.speed < 0 ? -1.0f : 1.0f;
     const f32 angle = gait.heading * PI / 180, twistAngle = gait.twist * PI / 180;
     const f32 beat = std::sin((phase * 2 + (gait.duty > 0.5f ? 0.10f : -0.02f)) * 2 * PI);
-    pose.pelvis = {std::cos((phase - gait.duty / 2) * 2 * PI) * (gait.duty > 0.5f ? 0.8f : 0.3f), 0.3f,
-                   -gait.sink + (gait.duty > 0.5f ? -beat : beat) * gait.bob};
+    pose.hipOffset = {std::cos((phase - gait.duty / 2) * 2 * PI) * (gait.duty > 0.5f ? 0.8f : 0.3f), 0.3f,
+                      -gait.sink + (gait.duty > 0.5f ? -beat : beat) * gait.bob};
     const f32 stride = std::cos((phase - 0.02f) * 2 * PI);  // 1: the right foot lands ahead
     const f32 sway = std::cos((phase - gait.duty / 2) * 2 * PI) * (sex == MALE ? 2.5f : 5.0f);
     pose.hips = {gait.lean * 0.35f, -sway * (gait.duty > 0.5f ? 1 : 0.6f), gait.twist - 7 * stride * sign};
@@ -243,7 +242,7 @@ public:
         AddIdle(ANIM_UNARMED, 6, pose);
         // Looks around, and rolls a shoulder
         PersonPose turn = pose, roll = pose, back = pose;
-        turn.head = {2, 2, 34}, turn.chest.z += 8, turn.pelvis.x -= 0.5f;
+        turn.head = {2, 2, 34}, turn.chest.z += 8, turn.hipOffset.x -= 0.5f;
         roll.head = {-4, -4, -26}, roll.chest = {-3, 2, -12}, roll.arms[0].hand = {0.06f, 0.30f, -0.70f},
         roll.arms[0].thumb = {-0.5f, 0.7f, 0.5f};
         back.arms[0].hand = {0.20f, 0.02f, -0.88f};
@@ -280,52 +279,54 @@ public:
                              {0.7f, -1, -0.2f},
                              {0, 0.06f, 1}};
         other.head.z = 14;
-        for (const char letter : {ANIM_SHIELD, ANIM_STAFF, ANIM_SPEAR}) {
-            const bool isLong = letter != ANIM_SHIELD;
-            AddIdle(letter, 14, isLong ? other : away, isLong ? upright : low);
+        for (const char weaponClass : {ANIM_SHIELD, ANIM_STAFF, ANIM_SPEAR}) {
+            const bool isLong = weaponClass != ANIM_SHIELD;
+            AddIdle(weaponClass, 14, isLong ? other : away, isLong ? upright : low);
             PersonPose around = isLong ? upright : low;
             around.head = {0, 0, 30}, around.chest.z += 6;
             AddOnce(
-                AvSeqKey(AV_SEQ_IDLE_FIDGET, letter), 3,
+                AvSeqKey(AV_SEQ_IDLE_FIDGET, weaponClass), 3,
                 {{0, isLong ? upright : low}, {0.9f, around}, {1.8f, around}, {3, isLong ? upright : low}});
         }
     }
-    void AddIdle(char letter, f32 seconds, const PersonPose & pose) {
-        AddIdle(letter, seconds, pose, GetRelaxedPose(m_sex));
+    void AddIdle(char weaponClass, f32 seconds, const PersonPose & pose) {
+        AddIdle(weaponClass, seconds, pose, GetRelaxedPose(m_sex));
     }
-    void AddIdle(char letter, f32 seconds, const PersonPose & pose, const PersonPose & first) {
-        constexpr f32 SHIFT_SECONDS = 1.1f, BREATH_SECONDS = 2.1f;
+    void AddIdle(char weaponClass, f32 seconds, const PersonPose & pose, const PersonPose & first) {
+        constexpr f32 SHIFT_SECONDS = 1.1f, BREATH_SECONDS = 2.1f, KEYS_PER_SECOND = 6;
+        constexpr bool IS_LOOP = true;
         std::vector<Key> keys = {{0, first}, {0.3f, first}};
         bool isInhaling = false;
         for (f32 time = SHIFT_SECONDS + 0.3f; time < seconds - SHIFT_SECONDS;
              time += BREATH_SECONDS, isInhaling = !isInhaling)
             keys.push_back({time, isInhaling ? BreatheIn(pose) : pose});
         m_sequences.push_back(SampleSequence(
-            AvSeqKey(AV_SEQ_IDLE, letter), seconds, RIGS[m_sex],
-            [&](f32 t) { return InterpolatePose(keys, seconds, true, std::fmod(t, seconds)); }, 6));
+            AvSeqKey(AV_SEQ_IDLE, weaponClass), seconds, RIGS[m_sex],
+            [&](f32 t) { return InterpolatePose(keys, seconds, IS_LOOP, std::fmod(t, seconds)); },
+            KEYS_PER_SECOND));
     }
     static PersonPose BreatheIn(PersonPose pose) {
-        pose.chest.x -= 1.6f, pose.head.x += 1.2f, pose.pelvis.z += 0.06f;
+        pose.chest.x -= 1.6f, pose.head.x += 1.2f, pose.hipOffset.z += 0.06f;
         for (ArmPose & arm : pose.arms) arm.hand.x += 0.012f;
         return pose;
     }
 
-    void AddCombat(char letter) {
-        const PersonPose pose = GetCombatPose(m_sex, letter);
+    void AddCombat(char weaponClass) {
+        const PersonPose pose = GetCombatPose(m_sex, weaponClass);
         PersonPose dip = pose;
-        dip.pelvis.z -= 0.45f, dip.pelvis.y += 0.3f, dip.chest.x += 1.5f;
+        dip.hipOffset.z -= 0.45f, dip.hipOffset.y += 0.3f, dip.chest.x += 1.5f;
         dip.arms[0].hand.z -= 0.02f, dip.arms[1].hand.z -= 0.025f;
-        AddLoop(AvSeqKey(AV_SEQ_COMBAT_IDLE, letter), 1.5f, {{0, pose}, {0.75f, dip}});
+        AddLoop(AvSeqKey(AV_SEQ_COMBAT_IDLE, weaponClass), 1.5f, {{0, pose}, {0.75f, dip}});
 
         PersonPose wind = pose, hit = pose, through = pose;
-        wind.pelvis = {0.2f, -1.4f, -2.9f}, wind.hips.z = 40, wind.chest = {0, 4, 22},
+        wind.hipOffset = {0.2f, -1.4f, -2.9f}, wind.hips.z = 40, wind.chest = {0, 4, 22},
         wind.head = {-3, 0, -50};
-        hit.pelvis = {-0.4f, 2.6f, -3.6f}, hit.hips = {9, 0, -4}, hit.chest = {13, -3, -24},
+        hit.hipOffset = {-0.4f, 2.6f, -3.6f}, hit.hips = {9, 0, -4}, hit.chest = {13, -3, -24},
         hit.head = {-15, 0, 22};
         hit.legs[0].pitch = 30, hit.legs[0].toesBend = 24;
         through = hit;
         ArmPose &back = wind.arms[0], &strike = hit.arms[0], &followThrough = through.arms[0];
-        switch (letter) {
+        switch (weaponClass) {
         case ANIM_SHIELD:
         case ANIM_SWORD:  // a diagonal cut from above the shoulder
             back = {{0.34f, -0.10f, 0.52f}, {1, -0.6f, 0.2f}, {0.1f, -0.75f, 0.75f}};
@@ -357,7 +358,7 @@ public:
             break;
         case ANIM_BOW: {  // the left side faces the target; the right hand draws the string
             PersonPose aim = pose;
-            aim.hips.z = 66, aim.chest = {0, 0, 12}, aim.head = {0, 0, -74}, aim.pelvis = {0, 0, -1.6f};
+            aim.hips.z = 66, aim.chest = {0, 0, 12}, aim.head = {0, 0, -74}, aim.hipOffset = {0, 0, -1.6f};
             aim.arms[1] = {{0.94f, -0.18f, 0.02f}, {0.2f, 0.2f, -1}, {0.1f, 0, 1}};
             aim.arms[0] = {{-0.34f, 0.30f, 0.06f}, {1, 0.1f, 0.25f}, {0.3f, 0.2f, 0.9f}};
             PersonPose reach = aim, loose = aim;
@@ -365,7 +366,7 @@ public:
             PersonPose notch = aim;
             notch.arms[0] = {{-0.74f, 0.42f, -0.02f}, {0.9f, 0.5f, 0.2f}, {0.3f, 0.2f, 0.9f}};
             loose.arms[0].hand = {0.02f, 0.20f, 0.04f}, loose.arms[0].elbow = {1, -0.3f, 0.2f};
-            AddOnce(AvSeqKey(AV_SEQ_ATTACK, letter), 1.3f,
+            AddOnce(AvSeqKey(AV_SEQ_ATTACK, weaponClass), 1.3f,
                     {{0, pose},
                      {0.14f, reach},
                      {0.28f, notch},
@@ -382,7 +383,7 @@ public:
             strike = {{-0.10f, 0.90f, 0.04f}, {0.9f, -0.3f, -0.5f}, {-0.7f, 0.1f, 0.6f}};
             followThrough = {{-0.16f, 0.66f, -0.08f}, {0.9f, -0.3f, -0.5f}, {-0.7f, 0.1f, 0.6f}};
         }
-        AddOnce(AvSeqKey(AV_SEQ_ATTACK, letter), 1.0f,
+        AddOnce(AvSeqKey(AV_SEQ_ATTACK, weaponClass), 1.0f,
                 {{0, pose}, {0.28f, wind}, {0.45f, hit}, {0.58f, through}, {1.0f, pose}})
             .events = {{AV_EVENT_EXECUTE, 0.45f}, {AV_EVENT_RECOVER, 0.8f}};
     }
@@ -400,10 +401,10 @@ public:
             const PersonPose pose = GetRelaxedPose(m_sex);
             PersonPose first = pose, second = pose;
             first.legs[side > 0 ? 0 : 1].foot.z = 2, first.legs[side > 0 ? 0 : 1].toesOut += 14,
-                                      first.pelvis.x = -0.9f * side, first.head.z = 14 * side,
+                                      first.hipOffset.x = -0.9f * side, first.head.z = 14 * side,
                                       first.chest.z = 4 * side;
             second.legs[side > 0 ? 1 : 0].foot.z = 2, second.legs[side > 0 ? 1 : 0].toesOut -= 6,
-                                       second.pelvis.x = 0.9f * side, second.head.z = 14 * side,
+                                       second.hipOffset.x = 0.9f * side, second.head.z = 14 * side,
                                        second.chest.z = 4 * side;
             AddLoop(AvSeqKey(side > 0 ? AV_SEQ_TURN_RIGHT : AV_SEQ_TURN_LEFT, ANIM_UNARMED), 0.8f,
                     {{0, pose}, {0.2f, first}, {0.4f, pose}, {0.6f, second}})
@@ -414,20 +415,20 @@ public:
 
     void AddCasting() {
         PersonPose low = GetCombatPose(m_sex, ANIM_UNARMED), high = low;
-        low.hips = {2, 0, 6}, low.chest = {-2, 0, -3}, low.head = {4, 0, -3}, low.pelvis.z = -1.6f;
+        low.hips = {2, 0, 6}, low.chest = {-2, 0, -3}, low.head = {4, 0, -3}, low.hipOffset.z = -1.6f;
         low.legs[0].foot = {0, -2.4f, 0}, low.legs[1].foot = {0, 1.8f, 0}, low.legs[0].toesOut = 16;
         // On oneself: the hands circle in front of the chest
         low.arms[0] = {{0.02f, 0.56f, -0.24f}, {1, -0.2f, -0.6f}, {0.2f, -0.3f, 0.9f}};
         low.arms[1] = {{-0.10f, 0.50f, -0.02f}, {1, -0.1f, -0.5f}, {0.1f, -0.3f, 0.9f}};
         high = low;
-        std::swap(high.arms[0].hand, high.arms[1].hand), high.pelvis.z += 0.4f, high.chest.x -= 4;
+        std::swap(high.arms[0].hand, high.arms[1].hand), high.hipOffset.z += 0.4f, high.chest.x -= 4;
         AddLoop(AvSeqKey(AV_SEQ_CAST_SELF_LOOP, ANIM_UNARMED), 1.2f, {{0, low}, {0.6f, high}});
         PersonPose gather = low, rise = low;
         gather.arms[0].hand = {-0.24f, 0.42f, -0.34f}, gather.arms[1].hand = {-0.24f, 0.42f, -0.34f},
         gather.chest.x = 12, gather.head.x = 14;
         rise.arms[0] = {{0.52f, 0.24f, 0.72f}, {1, 0, 0}, {0, -0.6f, 0.8f}},
         rise.arms[1] = {{0.52f, 0.24f, 0.72f}, {1, 0, 0}, {0, -0.6f, 0.8f}};
-        rise.chest.x = -14, rise.head.x = -10, rise.pelvis.z = -0.6f;
+        rise.chest.x = -14, rise.head.x = -10, rise.hipOffset.z = -0.6f;
         AddOnce(AvSeqKey(AV_SEQ_CAST_SELF, ANIM_UNARMED), 1.1f,
                 {{0, low},
                  {0.25f, gather},
@@ -443,7 +444,7 @@ public:
         more = draw, more.arms[0].hand = {0.40f, -0.10f, 0.06f}, more.arms[1].hand.z += 0.1f,
         more.chest.x -= 3;
         AddLoop(AvSeqKey(AV_SEQ_CAST_OTHER_LOOP, ANIM_UNARMED), 1.0f, {{0, draw}, {0.5f, more}});
-        push.pelvis = {0, 2.4f, -2.6f}, push.hips = {8, 0, -4}, push.chest = {8, 0, -16},
+        push.hipOffset = {0, 2.4f, -2.6f}, push.hips = {8, 0, -4}, push.chest = {8, 0, -16},
         push.head = {-8, 0, 14};
         push.arms[0] = {{-0.10f, 0.92f, 0.06f}, {1, 0, -0.5f}, {-0.2f, -0.3f, 0.9f}},
         push.arms[1] = {{0.30f, 0.20f, -0.5f}, {0.8f, -0.8f, 0}, {0, 0.6f, 0.7f}};
@@ -460,8 +461,8 @@ public:
     void AddFalling() {
         const PersonPose pose = GetCombatPose(m_sex, ANIM_UNARMED);
         PersonPose struck = pose;
-        struck.chest = {-16, 6, 10}, struck.head = {-14, 8, 12}, struck.pelvis.y -= 1,
-        struck.pelvis.z -= 0.8f;
+        struck.chest = {-16, 6, 10}, struck.head = {-14, 8, 12}, struck.hipOffset.y -= 1,
+        struck.hipOffset.z -= 0.8f;
         struck.arms[0].hand = {0.34f, 0.30f, -0.40f}, struck.arms[1].hand = {0.30f, 0.36f, -0.36f};
         AddOnce(AvSeqKey(AV_SEQ_FLINCH, ANIM_UNARMED), 0.55f, {{0, pose}, {0.12f, struck}, {0.55f, pose}})
             .boneMask = 1u << BONE_SPINE | 1u << BONE_CHEST | 1u << BONE_NECK |
@@ -469,27 +470,34 @@ public:
 
         // On the back, flat on the ground
         PersonPose reel = pose, sit = pose, flat = pose;
-        reel.pelvis = {0, -3, -3}, reel.hips = {-22, 4, 8}, reel.chest = {-12, 4, 0}, reel.head = {10, 0, 0};
+        reel.hipOffset = {0, -3, -3}, reel.hips = {-22, 4, 8}, reel.chest = {-12, 4, 0},
+        reel.head = {10, 0, 0};
         reel.arms[0].hand = {0.66f, 0.36f, 0.2f}, reel.arms[1].hand = {0.7f, 0.3f, 0.12f};
-        sit.pelvis = {0, -13, -27}, sit.hips = {-42, 0, 4}, sit.chest = {8, 0, 0}, sit.head = {18, 0, 0};
+        sit.hipOffset = {0, -13, -27}, sit.hips = {-42, 0, 4}, sit.chest = {8, 0, 0}, sit.head = {18, 0, 0};
         sit.arms[0].hand = {0.60f, -0.5f, -0.3f}, sit.arms[1].hand = {0.62f, -0.4f, -0.3f};
         for (LegPose & leg : sit.legs) leg.foot = {0.5f, 4, 0}, leg.toesOut = 14, leg.pitch = -18;
-        flat.pelvis = {0, -17, -34.3f}, flat.hips = {-88, 0, 0}, flat.chest = {-1, 2, 0},
+        flat.hipOffset = {0, -17, -34.3f}, flat.hips = {-88, 0, 0}, flat.chest = {-1, 2, 0},
         flat.head = {6, 0, 16};
         flat.arms[0] = {{0.74f, -0.10f, -0.56f}, {0.3f, -1, 0.3f}, {0.3f, 0.9f, 0.2f}},
         flat.arms[1] = {{0.82f, -0.12f, 0.20f}, {0.3f, -1, 0.2f}, {0.2f, 0.8f, 0.5f}};
-        flat.legs[0] = {{0.6f, 14.5f, 4.2f}, -78, 20, 0, 20},
-        flat.legs[1] = {{1.4f, 12.5f, 4.0f}, -74, 26, 0, 34};
+        flat.legs[0] = {.foot = {0.6f, 14.5f, 4.2f},
+                        .pitch = -78,
+                        .toesOut = 20,
+                        .toesBend = 0,
+                        .kneeOut = 20},
+        flat.legs[1] = {
+            .foot = {1.4f, 12.5f, 4.0f}, .pitch = -74, .toesOut = 26, .toesBend = 0, .kneeOut = 34};
         AddOnce(AvSeqKey(AV_SEQ_KNOCKED_DOWN, ANIM_UNARMED), 0.9f,
                 {{0, pose}, {0.18f, reel}, {0.48f, sit}, {0.72f, flat}, {0.9f, flat}});
         PersonPose breath = flat;
         breath.chest.x -= 2, breath.head.z -= 6;
         AddLoop(AvSeqKey(AV_SEQ_LIE, ANIM_UNARMED), 2.4f, {{0, flat}, {1.2f, breath}});
         PersonPose roll = sit, knee = pose;
-        roll.pelvis = {2, -8, -24}, roll.hips = {10, 16, 20}, roll.chest = {24, 0, 10},
+        roll.hipOffset = {2, -8, -24}, roll.hips = {10, 16, 20}, roll.chest = {24, 0, 10},
         roll.arms[0].hand = {0.3f, 0.3f, -0.8f};
-        knee.pelvis = {0, -2, -16}, knee.hips = {24, 0, 10}, knee.chest = {18, 0, 0}, knee.head = {-12, 0, 0},
-        knee.arms[0].hand = {0.1f, 0.5f, -0.7f}, knee.arms[1].hand = {0.1f, 0.55f, -0.6f};
+        knee.hipOffset = {0, -2, -16}, knee.hips = {24, 0, 10}, knee.chest = {18, 0, 0},
+        knee.head = {-12, 0, 0}, knee.arms[0].hand = {0.1f, 0.5f, -0.7f},
+        knee.arms[1].hand = {0.1f, 0.55f, -0.6f};
         knee.legs[0].pitch = 40, knee.legs[0].toesBend = 36;
         AddOnce(AvSeqKey(AV_SEQ_GET_UP, ANIM_UNARMED), 1.7f,
                 {{0, flat}, {0.45f, sit}, {0.8f, roll}, {1.15f, knee}, {1.7f, pose}});
@@ -497,7 +505,8 @@ public:
         // Death: bends over the wound, the knees give way, and the body falls on its back. The sequence to
         // get up begins in the same pose.
         PersonPose hurt = pose;
-        hurt.pelvis = {0, -1, -5}, hurt.hips = {14, 4, 10}, hurt.chest = {26, 0, 0}, hurt.head = {20, 0, 0};
+        hurt.hipOffset = {0, -1, -5}, hurt.hips = {14, 4, 10}, hurt.chest = {26, 0, 0},
+        hurt.head = {20, 0, 0};
         hurt.arms[0] = {{-0.30f, 0.34f, -0.50f}, {0.8f, -0.5f, -0.4f}, {-0.5f, 0.2f, 0.7f}},
         hurt.arms[1] = {{-0.22f, 0.34f, -0.56f}, {0.8f, -0.5f, -0.4f}, {-0.5f, 0.2f, 0.7f}};
         AddOnce(AvSeqKey(AV_SEQ_DIE, ANIM_UNARMED), 1.9f,
@@ -507,16 +516,21 @@ public:
     void AddSitting() {  // on the heels, so that a gown covers the legs
         const PersonPose pose = GetRelaxedPose(m_sex);
         PersonPose low = pose, sit = pose;
-        sit.pelvis = {0, -7, -28.5f}, sit.hips = {2, 0, 0}, sit.chest = {2, 0, 0}, sit.head = {2, 0, 0};
-        sit.legs[0] = sit.legs[1] = {{-1.5f, -15.5f, 1.0f}, 150, 4, 0, 6};
-        sit.arms[0] = {{0.02f, 0.42f, -0.74f}, {0.9f, -0.6f, -0.2f}, {-0.7f, 0.6f, 0}},
-        sit.arms[1] = {{0.02f, 0.42f, -0.74f}, {0.9f, -0.6f, -0.2f}, {-0.7f, 0.6f, 0}};
-        low.pelvis = {0, -5, -18}, low.hips = {24, 0, 0}, low.chest = {18, 0, 0}, low.head = {-14, 0, 0};
+        sit.hipOffset = {0, -7, -28.5f}, sit.hips = {2, 0, 0}, sit.chest = {2, 0, 0}, sit.head = {2, 0, 0};
+        sit.legs[0] = sit.legs[1] = {
+            .foot = {-1.5f, -15.5f, 1.0f}, .pitch = 150, .toesOut = 4, .toesBend = 0, .kneeOut = 6};
+        sit.arms[0] = {.hand = {0.02f, 0.42f, -0.74f},
+                       .elbow = {0.9f, -0.6f, -0.2f},
+                       .thumb = {-0.7f, 0.6f, 0}},
+        sit.arms[1] = {
+            .hand = {0.02f, 0.42f, -0.74f}, .elbow = {0.9f, -0.6f, -0.2f}, .thumb = {-0.7f, 0.6f, 0}};
+        low.hipOffset = {0, -5, -18}, low.hips = {24, 0, 0}, low.chest = {18, 0, 0}, low.head = {-14, 0, 0};
         low.legs[0].foot = {-1.5f, 1, 0}, low.legs[1].foot = {-1.5f, 3, 0},
         low.arms[0].hand = {0.30f, 0.30f, -0.82f}, low.arms[1].hand = {0.30f, 0.35f, -0.82f};
         PersonPose kneel = low, breath = sit;  // on the toes
-        kneel.pelvis = {0, -5, -19}, kneel.hips.x = 10;
-        kneel.legs[0] = kneel.legs[1] = {{-1.5f, -15, 0.5f}, 80, 4, 70, 6};
+        kneel.hipOffset = {0, -5, -19}, kneel.hips.x = 10;
+        kneel.legs[0] = kneel.legs[1] = {
+            .foot = {-1.5f, -15, 0.5f}, .pitch = 80, .toesOut = 4, .toesBend = 70, .kneeOut = 6};
         breath.chest.x -= 2, breath.head.z = 5;
         AddLoop(AvSeqKey(AV_SEQ_SIT, ANIM_UNARMED), 4, {{0, sit}, {2, breath}});
         AddOnce(AvSeqKey(AV_SEQ_SIT_DOWN, ANIM_UNARMED), 1.3f,
@@ -524,9 +538,11 @@ public:
         AddOnce(AvSeqKey(AV_SEQ_STAND_UP, ANIM_UNARMED), 1.2f,
                 {{0, sit}, {0.35f, kneel}, {0.7f, low}, {1.2f, pose}});
         PersonPose stoop = low;
-        stoop.pelvis = {0, -3, -15}, stoop.hips = {38, 0, 6}, stoop.chest = {28, 0, 6},
+        stoop.hipOffset = {0, -3, -15}, stoop.hips = {38, 0, 6}, stoop.chest = {28, 0, 6},
         stoop.head = {-10, 0, 0};
-        stoop.arms[0] = {{0.02f, 0.66f, -0.70f}, {0.8f, -0.7f, 0}, {-0.5f, 0.8f, 0.2f}},
+        stoop.arms[0] = {.hand = {0.02f, 0.66f, -0.70f},
+                         .elbow = {0.8f, -0.7f, 0},
+                         .thumb = {-0.5f, 0.8f, 0.2f}},
         stoop.legs[0].pitch = 26, stoop.legs[0].foot = {-1, -4, 0}, stoop.legs[0].toesBend = 24;
         AddOnce(AvSeqKey(AV_SEQ_PICK_UP, ANIM_UNARMED), 1.3f,
                 {{0, pose}, {0.5f, stoop}, {0.65f, stoop}, {1.3f, pose}})
@@ -553,16 +569,16 @@ public:
                  {2.2f, pose}});
         // A bow
         PersonPose bow = pose;
-        bow.pelvis = {0, -2, -1.6f}, bow.hips = {26, 0, 0}, bow.chest = {28, 0, 0}, bow.head = {14, 0, 0},
+        bow.hipOffset = {0, -2, -1.6f}, bow.hips = {26, 0, 0}, bow.chest = {28, 0, 0}, bow.head = {14, 0, 0},
         bow.legs[0].foot.y -= 4, bow.legs[1].foot.y += 1;
         bow.arms[0] = {{-0.36f, 0.42f, -0.42f}, {0.8f, -0.4f, -0.6f}, {-0.4f, 0, 0.9f}},
         bow.arms[1].hand = {0.55f, -0.35f, -0.62f};
         AddOnce(AV_SEQ_EMOTE_BOW, 2.4f, {{0, pose}, {0.8f, bow}, {1.5f, bow}, {2.4f, pose}});
         // Cheering: two jumps
         PersonPose crouch = pose, leap = pose;
-        crouch.pelvis.z = -5, crouch.chest.x = 12, crouch.arms[0].hand = {0.2f, 0.3f, -0.5f},
+        crouch.hipOffset.z = -5, crouch.chest.x = 12, crouch.arms[0].hand = {0.2f, 0.3f, -0.5f},
         crouch.arms[1].hand = {0.2f, 0.3f, -0.5f};
-        leap.pelvis.z = 2.4f, leap.chest.x = -10, leap.head.x = -12;
+        leap.hipOffset.z = 2.4f, leap.chest.x = -10, leap.head.x = -12;
         for (ArmPose & arm : leap.arms) arm = {{0.28f, 0.14f, 0.92f}, {1, 0, 0}, {0, -0.5f, 0.8f}};
         for (LegPose & leg : leap.legs) leg.pitch = 34, leg.toesBend = 30, leg.foot.z = 0.4f;
         AddOnce(AV_SEQ_EMOTE_CHEER, 2.2f,
@@ -585,7 +601,7 @@ public:
         for (u32 beat = 0; beat < 8; ++beat) {
             const f32 side = beat < 4 ? 1.0f : -1.0f, off = beat % 2 ? 1.0f : 0.0f;
             PersonPose d = pose;
-            d.pelvis = {side * (2.0f - 1.2f * off), 0, off != 0 ? -3.2f : -1},
+            d.hipOffset = {side * (2.0f - 1.2f * off), 0, off != 0 ? -3.2f : -1},
             d.hips = {0, side * 7 * (1 - 2 * off), side * 16},
             d.chest = {4, -side * 9 * (1 - 2 * off), -side * 22}, d.head = {0, side * 5, side * 8};
             const u32 lead = side > 0 ? 0 : 1;
@@ -616,9 +632,9 @@ std::vector<Sequence> PeopleSequences(Sex sex, bool isMonster) {
     SequenceMaker maker(sex, &sequences);
     maker.AddStanding();
     if (!isMonster) maker.AddIdles();
-    for (const char letter :
+    for (const char weaponClass :
          {ANIM_UNARMED, ANIM_SHIELD, ANIM_SWORD, ANIM_HAMMER, ANIM_BOW, ANIM_STAFF, ANIM_ROD, ANIM_SPEAR})
-        maker.AddCombat(letter);
+        maker.AddCombat(weaponClass);
     maker.AddGaits(), maker.AddCasting(), maker.AddFalling(), maker.AddSitting(), maker.AddEmotes();
     return sequences;
 }

@@ -376,7 +376,7 @@ Rotation GetHandRotation(u32 attachKey) {
 
 }  // namespace
 
-void WeaponsWrite() {
+void WriteWeaponModels() {
     constexpr u32 COUNT = std::size(WEAPONS);
     Mesh meshes[COUNT];
     std::vector<std::function<void()>> jobs;

@@ -1,4 +1,4 @@
 // weapons.h - objects that people hold.
 #pragma once
 
-void WeaponsWrite();
+void WriteWeaponModels();

@@ -38,8 +38,8 @@ public:
     Figure(SoftwareRenderer * renderer, const FigureParams & params)
         : m_renderer(*renderer), m_bodyFiles(ConstBodyGet(params.isWoman)),
           m_body(RenderGetModel(m_bodyFiles.file)),
-          m_bones(RenderModelPose(m_body, params.sequence, params.sequenceSeconds,
-                                  MakeTransform({}, RotationAbout(VEC_UP, params.turnDegrees)))) {
+          m_bones(RenderCalcBoneTransforms(m_body, params.sequence, params.sequenceSeconds,
+                                           MakeTransform({}, RotationAbout(VEC_UP, params.turnDegrees)))) {
         const auto getColor = [](const ConstBodyColors & colors, u32 i) {
             return colors.colors[i % colors.count].argb;
         };
@@ -69,14 +69,14 @@ public:
 private:
     void AddClothes(u32 fileId) {
         const RenderModel & model = RenderGetModel(fileId);
-        m_renderer.Add(model, m_bones, m_materials.emplace_back(RenderDyedMaterials(model, m_colors)));
+        m_renderer.Add(model, m_bones, m_materials.emplace_back(RenderBuildMaterials(model, m_colors)));
     }
     void AddWeapon(u32 fileId) {
         if (!fileId) return;
         const RenderModel & weapon = RenderGetModel(fileId);
         const GrMatrix handTransform = RenderAttachTransform(m_body, m_bones, weapon.file.header.attachKey);
         m_renderer.Add(weapon, std::vector<GrMatrix>(weapon.file.bones.Count(), handTransform),
-                       m_materials.emplace_back(RenderDyedMaterials(weapon, m_colors)));
+                       m_materials.emplace_back(RenderBuildMaterials(weapon, m_colors)));
     }
 
     SoftwareRenderer & m_renderer;

@@ -145,9 +145,10 @@ static void PaintSwatch(const Brush & brush, u32) {
 }
 
 static void PaintSwatchRim(const Brush & brush, u32 cell) {
-    if (cell == 3) return brush.FillRect({3, 3, 26, 26}, WHITE, 4);
+    constexpr u32 HOVERED = 2, BLANK = 3;
+    if (cell == BLANK) return brush.FillRect({3, 3, 26, 26}, WHITE, 4);
     brush.StrokeRect({1, 1, 30, 30}, Gradient{OUTLINE}, 5, 1);
-    brush.StrokeRect({2, 2, 28, 28}, cell == 2 ? GOLD_RIM : BRONZE_RIM, 4, cell == 2 ? 3 : 2);
+    brush.StrokeRect({2, 2, 28, 28}, cell == HOVERED ? GOLD_RIM : BRONZE_RIM, 4, cell == HOVERED ? 3 : 2);
 }
 
 // A tileable cloud texture for the background of figures.

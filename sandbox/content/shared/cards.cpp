@@ -34,7 +34,7 @@ static void PaintCloth(const Brush & brush, u32) {
     brush.FillRect({LENGTH - 8, 0, 8, WIDTH}, Hex(0x5A5A5A));  // the hem around the pole
 }
 
-void IconsWriteCards() {
+void WriteSelectionCardSprites() {
     SpriteWrite(SKIN_CARD_RIM, PaintCardBorder);
     SpriteWrite(SKIN_TABARD_CLOTH, PaintCloth);
 }

@@ -104,7 +104,7 @@ static void PaintRefusedCursor(const Brush & brush, u32) {
     brush.StrokeLine({{18, 19}, {26, 27}}, RED, 2.6);
 }
 
-void IconsWriteCursors() {
+void WriteDragAndAttackCursors() {
     SpriteWrite(SKIN_CURSOR_GRAB.art, PaintGrabCursor);
     SpriteWrite(SKIN_CURSOR_DROP, PaintDropCursor);
     SpriteWrite(SKIN_CURSOR_ATTACK, PaintAttackCursor);

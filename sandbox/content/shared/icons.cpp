@@ -1,9 +1,9 @@
 #include "sandbox/content/shared/icons.h"
 
 void ContentWriteAll() {
-    IconsWriteStartMenu();
-    IconsWriteSkillFrames();
-    IconsWriteCards();
-    IconsWriteCursors();
-    IconsWriteMaps();
+    WriteStartMenuIcons();
+    WriteSkillIconFrames();
+    WriteSelectionCardSprites();
+    WriteDragAndAttackCursors();
+    WriteWorldMapImage();
 }

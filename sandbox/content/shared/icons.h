@@ -2,8 +2,8 @@
 #pragma once
 #include "sandbox/builder/brush.h"
 
-void IconsWriteStartMenu();
-void IconsWriteSkillFrames();
-void IconsWriteCards();
-void IconsWriteCursors();
-void IconsWriteMaps();
+void WriteStartMenuIcons();
+void WriteSkillIconFrames();
+void WriteSelectionCardSprites();
+void WriteDragAndAttackCursors();
+void WriteWorldMapImage();

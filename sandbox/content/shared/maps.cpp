@@ -20,7 +20,7 @@ Color WorldMapColor(f32 u, f32 v) {
 
 }  // namespace
 
-void IconsWriteMaps() {
+void WriteWorldMapImage() {
     constexpr u32 WORLD_MAP_FILE = 164483;
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);  // downloaded when first shown
     ImageWrite(WORLD_MAP_FILE, ImagePaint(IMAGE_SIDE, IMAGE_SIDE, WorldMapColor));

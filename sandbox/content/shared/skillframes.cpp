@@ -46,7 +46,7 @@ static void PaintLock(const Brush & brush, u32) {
     brush.StrokeLine({{28, 34}, {28, 39.5}}, OUTLINE, 2.4);
 }
 
-void IconsWriteSkillFrames() {
+void WriteSkillIconFrames() {
     SpriteWrite(SKIN_SKILL_FRAMES, [](const Brush & brush, u32 cell) {
         switch (cell) {
         case SKIN_SKILL_FRAME: PaintFrame(brush, BRONZE_RIM); break;

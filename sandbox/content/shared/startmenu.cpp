@@ -173,7 +173,7 @@ void PaintIcon(const Pen & pen, u32 icon) {
 
 }  // namespace
 
-void IconsWriteStartMenu() {
+void WriteStartMenuIcons() {
     enum State : u32 {
         HOVERED = 1,
         PRESSED = 2,

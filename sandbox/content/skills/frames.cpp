@@ -37,7 +37,7 @@ static void PaintBar(const Brush & brush, bool isVertical, bool isOpen) {
     }
 }
 
-void SkillsWriteFrames() {
+void WriteSkillFrames() {
     static constexpr Gradient RIMS[SKILL_FRAMES / 2] = {
         // one colour per skill type; each has a normal and an elite frame
         BRONZE_RIM,

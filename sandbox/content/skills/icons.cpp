@@ -480,7 +480,7 @@ void PaintBackground(const Brush & brush, const IconColors & colors, u32 seed) {
 
 }  // namespace
 
-void SkillsWriteIcons() {
+void WriteSkillIcons() {
     constexpr u32 ON_DEMAND_SKILL = 62;  // downloaded on request, to test how an icon loads
     for (const auto & icon : ICONS) {
         ContentSetDownloadTime(icon.skill == ON_DEMAND_SKILL ? DOWNLOAD_ON_DEMAND : DOWNLOAD_IN_BACKGROUND);

@@ -160,7 +160,7 @@ static void PaintStat(const Brush & brush, u32 cell) {
     }
 }
 
-void SkillsWriteOverlays() {
+void WriteSkillOverlays() {
     SpriteWrite(SKILL_ART_CHARGE, PaintCharge);
     SpriteWrite(SKILL_ART_PENDING, PaintPending);
     SpriteWrite(SKILL_ART_READY, [](const Brush & brush, u32) {

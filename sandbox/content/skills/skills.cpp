@@ -1,7 +1,7 @@
 #include "sandbox/content/skills/skills.h"
 
 void ContentWriteAll() {
-    SkillsWriteIcons();
-    SkillsWriteFrames();
-    SkillsWriteOverlays();
+    WriteSkillIcons();
+    WriteSkillFrames();
+    WriteSkillOverlays();
 }

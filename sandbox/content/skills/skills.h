@@ -2,6 +2,6 @@
 #pragma once
 #include "sandbox/builder/brush.h"
 
-void SkillsWriteIcons();     // one per skill
-void SkillsWriteFrames();    // frames of icons, and the skill bar's background
-void SkillsWriteOverlays();  // overlays and small icons of costs
+void WriteSkillIcons();     // one per skill
+void WriteSkillFrames();    // frames of icons, and the skill bar's background
+void WriteSkillOverlays();  // overlays and small icons of costs

@@ -5,17 +5,17 @@
 #include "sandbox/content/skin/skin.h"
 
 // the filled part: a shiny tube
-static void PaintFilledPart(const Brush & brush, f64 from, f64 to, const Color & color) {
-    const f64 width = to - from, height = brush.Bounds().h;
-    brush.FillRect({from, 0, width, height}, {Mix(color, WHITE, 0.10), Mix(color, BLACK, 0.50)});
-    brush.FillRect({from, 1, width, height * 0.36}, {Fade(WHITE, 0.26), Fade(WHITE, 0.04)});
-    brush.FillRect({from, height - 3, width, 3}, {CLEAR, Fade(Mix(color, WHITE, 0.2), 0.30)});
+static void PaintFilledPart(const Brush & brush, f64 fromX, f64 toX, const Color & color) {
+    const f64 width = toX - fromX, height = brush.Bounds().h;
+    brush.FillRect({fromX, 0, width, height}, {Mix(color, WHITE, 0.10), Mix(color, BLACK, 0.50)});
+    brush.FillRect({fromX, 1, width, height * 0.36}, {Fade(WHITE, 0.26), Fade(WHITE, 0.04)});
+    brush.FillRect({fromX, height - 3, width, 3}, {CLEAR, Fade(Mix(color, WHITE, 0.2), 0.30)});
 }
-static void PaintEmptyPart(const Brush & brush, f64 from, const Color & color) {
-    const f64 width = brush.Bounds().w - from;
-    brush.FillRect({from, 0, width, brush.Bounds().h},
+static void PaintEmptyPart(const Brush & brush, f64 fromX, const Color & color) {
+    const f64 width = brush.Bounds().w - fromX;
+    brush.FillRect({fromX, 0, width, brush.Bounds().h},
                    Gradient{Mix(Hex(0x07090C), color, 0.06), Mix(Hex(0x12161C), color, 0.14)});
-    brush.FillRect({from, 0, width, 2}, Fade(BLACK, 0.4));
+    brush.FillRect({fromX, 0, width, 2}, Fade(BLACK, 0.4));
 }
 
 // --- actions
@@ -114,7 +114,7 @@ static void PaintStatHoveredSelected(const Brush & brush, u32) {
 
 // --- missions: white, since they are tinted when drawn
 
-static void PaintMission(const Brush & brush, u32) {
+static void PaintMissionBar(const Brush & brush, u32) {
     brush.FillRect({6, 0, 9, 15}, Gradient{Hex(0x303030), Hex(0x484848)});
     brush.FillRect({0, 0, 6, 15}, Gradient{WHITE, Hex(0xA8A8A8)});
     brush.FillRect({0, 0, 6, 6}, Fade(WHITE, 0.4));
@@ -129,7 +129,7 @@ static void PaintMissionRim(const Brush & brush, u32) {
     brush.StrokeRect(brush.Bounds().Inset(2), Fade(OUTLINE, 0.5), 0);
 }
 
-static void PaintRate(const Brush & brush, u32 cell) {
+static void PaintRateArrow(const Brush & brush, u32 cell) {
     const f64 side = cell == SKIN_RATE_LEFT ? -1 : 1, x = 4.5;
     const auto paintArrow = [&](f64 border, const Gradient & gradient) {
         brush.FillPolygon({{x - side * (3 + border), 7.5 - 5 - border * 1.6},
@@ -141,7 +141,7 @@ static void PaintRate(const Brush & brush, u32 cell) {
     paintArrow(0, {WHITE, Hex(0xE8D8A8)});
 }
 
-void SkinWriteBars() {
+void WriteProgressBarSprites() {
     SpriteWrite(SKIN_ACTION_BARS[0], PaintActionInterrupted);
     SpriteWrite(SKIN_ACTION_BARS[1], PaintActionLoading);
     SpriteWrite(SKIN_ACTION_BARS[2], PaintActionDone);
@@ -165,8 +165,8 @@ void SkinWriteBars() {
     SpriteWrite(SKIN_STAT_HOVERED, PaintStatHovered);
     SpriteWrite(SKIN_STAT_SELECTED, PaintStatSelected);
     SpriteWrite(SKIN_STAT_HOVERED_SELECTED, PaintStatHoveredSelected);
-    SpriteWrite(SKIN_MISSION_BAR, PaintMission);
+    SpriteWrite(SKIN_MISSION_BAR, PaintMissionBar);
     SpriteWrite(SKIN_MISSION_MARKER, PaintMissionMarker);
     SpriteWrite(SKIN_MISSION_RIM, PaintMissionRim);
-    SpriteWrite(SKIN_RATE_ARROWS, PaintRate);
+    SpriteWrite(SKIN_RATE_ARROWS, PaintRateArrow);
 }

@@ -171,7 +171,7 @@ static void PaintCaption(const Brush & brush, u32 cell) {
     }
 }
 
-void SkinWriteButtons() {
+void WriteButtonSprites() {
     SpriteWrite(SKIN_BTN_UP, PaintUp);
     SpriteWrite(SKIN_BTN_DOWN, PaintDown);
     SpriteWrite(SKIN_BTN_DISABLED, PaintDisabled);

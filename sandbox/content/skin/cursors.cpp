@@ -68,7 +68,7 @@ static void PaintResizeVertical(const Brush & brush, u32) { PaintResizeArrow(bru
 static void PaintResizeDiagonalUp(const Brush & brush, u32) { PaintResizeArrow(brush, DIAGONAL, -DIAGONAL); }
 static void PaintResizeDiagonalDown(const Brush & brush, u32) { PaintResizeArrow(brush, DIAGONAL, DIAGONAL); }
 
-void SkinWriteCursors() {
+void WriteCursorSprites() {
     SpriteWrite(SKIN_CURSORS[0].art, PaintArrowCursor);
     SpriteWrite(SKIN_CURSORS[1].art, PaintHandCursor);
     SpriteWrite(SKIN_CURSORS[2].art, PaintResizeHorizontal);

@@ -30,14 +30,16 @@ static void PaintDropField(const Brush & brush, const DropListStyle & style) {
     brush.Shadow(box, 2, 0.3, 3, 1);
     brush.DrawPanel(box, {.face = style.face, .rim = style.rim, .highlight = -0.45});
     // The middle rows are stretched with the list, so the button behind the arrow has the full height.
+    // Disabled lists have a dark arrow.
+    constexpr u32 POINTING_DOWN = 2;
     const f64 left = box.Right() - 22;
     brush.FillRect({left, box.y + 2, 1, box.h - 4}, Fade(OUTLINE, 0.8));
     brush.FillRect({left + 1, box.y + 2, 19, box.h - 4}, style.arrowOffset         ? PRESSED_FACE
                                                          : style.arrow.top.r < 0.6 ? Gradient{Hex(0x26292D)}
                                                                                    : RAISED_FACE);
     const Point centre = {box.Right() - 11.5, brush.Bounds().h / 2 + style.arrowOffset};
-    PaintTriangle(brush, {centre.x, centre.y + 1}, 5, 2, Fade(BLACK, 0.7));
-    PaintTriangle(brush, centre, 4.5, 2, style.arrow);
+    PaintTriangle(brush, {centre.x, centre.y + 1}, 5, POINTING_DOWN, Fade(BLACK, 0.7));
+    PaintTriangle(brush, centre, 4.5, POINTING_DOWN, style.arrow);
 }
 static void PaintDropList(const Brush & brush, u32) {
     PaintDropField(
@@ -78,8 +80,9 @@ static void PaintEditFocus(const Brush & brush, u32) {
 
 // The icon of the current input method: a letter of its script.
 static void PaintInputMethod(const Brush & brush, u32 cell) {
-    const bool isTraditional = cell == SKIN_INPUT_CHINESE_TRADITIONAL || (cell > 4 && cell <= 15);
-    const bool isSimplified = cell == SKIN_INPUT_CHINESE_SIMPLIFIED || cell > 15;
+    const bool isTraditional = cell == SKIN_INPUT_CHINESE_TRADITIONAL ||
+                               (cell > SKIN_INPUT_TRADITIONAL_MODE && cell <= SKIN_INPUT_SIMPLIFIED_MODE);
+    const bool isSimplified = cell == SKIN_INPUT_CHINESE_SIMPLIFIED || cell > SKIN_INPUT_SIMPLIFIED_MODE;
     const Gradient face = isTraditional  ? Gradient{Hex(0x35547E), Hex(0x1F334F)}
                           : isSimplified ? Gradient{Hex(0x7E3530), Hex(0x4D1E1B)}
                                          : RAISED_FACE;
@@ -217,7 +220,7 @@ static void PaintPage(const Brush & brush, u32) {
                     {.face = {Hex(0x1D222A, 0.9), Hex(0x181D24, 0.9)}, .cornerRadius = 3, .highlight = 0.05});
 }
 
-void SkinWriteFields() {
+void WriteInputControlSprites() {
     SpriteWrite(SKIN_DROP_LIST, PaintDropList);
     SpriteWrite(SKIN_DROP_LIST_OPEN, PaintDropListOpen);
     SpriteWrite(SKIN_DROP_LIST_DISABLED, PaintDropListDisabled);

@@ -157,7 +157,7 @@ static void PaintMessage(const Brush & brush, u32 cell) {
     }
 }
 
-void SkinWriteDecorations() {
+void WriteDecorationSprites() {
     SpriteWrite(SKIN_LINE, PaintLine);
     SpriteWrite(SKIN_LINE_STRONG, PaintLineStrong);
     SpriteWrite(SKIN_LINE_THICK, PaintLineThick);

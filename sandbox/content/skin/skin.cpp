@@ -1,10 +1,10 @@
 #include "sandbox/content/skin/skin.h"
 
 void ContentWriteAll() {
-    SkinWriteWindows();
-    SkinWriteButtons();
-    SkinWriteFields();
-    SkinWriteBars();
-    SkinWriteDecorations();
-    SkinWriteCursors();
+    WriteWindowSprites();
+    WriteButtonSprites();
+    WriteInputControlSprites();
+    WriteProgressBarSprites();
+    WriteDecorationSprites();
+    WriteCursorSprites();
 }

@@ -2,9 +2,9 @@
 #pragma once
 #include "sandbox/builder/brush.h"
 
-void SkinWriteWindows();
-void SkinWriteButtons();
-void SkinWriteFields();
-void SkinWriteBars();
-void SkinWriteDecorations();
-void SkinWriteCursors();
+void WriteWindowSprites();
+void WriteButtonSprites();
+void WriteInputControlSprites();
+void WriteProgressBarSprites();
+void WriteDecorationSprites();
+void WriteCursorSprites();

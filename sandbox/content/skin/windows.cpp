@@ -8,9 +8,11 @@ static constexpr Color TRANSLUCENT_FILL = Fade(WINDOW_FILL, 0.91);  // slightly 
 static constexpr f64 BORDER_WIDTH = 6,
                      BORDER_WIDTH_BOTTOM = 8;  // texels between the outer and the inner border
 
-// Paints a bronze plate with a rivet over a corner. dx, dy: 1 or -1, towards the window's centre
-static void PaintCorner(const Brush & brush, const Point & corner, f64 dx, f64 dy) {
-    const auto pointAt = [&](f64 x, f64 y) { return Point{corner.x + dx * x, corner.y + dy * y}; };
+// Paints a bronze plate with a rivet over a corner. directionX, directionY: 1 or -1, towards the window's centre
+static void PaintCorner(const Brush & brush, const Point & corner, f64 directionX, f64 directionY) {
+    const auto pointAt = [&](f64 x, f64 y) {
+        return Point{corner.x + directionX * x, corner.y + directionY * y};
+    };
     brush.FillPolygon({pointAt(1, 0), pointAt(14, 0), pointAt(0, 14), pointAt(0, 1)}, OUTLINE);
     brush.FillPolygon({pointAt(1, 0), pointAt(12.2, 0), pointAt(0, 12.2), pointAt(0, 1)},
                       {Hex(0xC6AB72), Hex(0x7A6438)});
@@ -233,7 +235,7 @@ static void PaintFramedPanel(const Brush & brush, u32) {
             PaintCorner(brush, {x, y}, x < 64 ? 1 : -1, y < 64 ? 1 : -1);
 }
 
-void SkinWriteWindows() {
+void WriteWindowSprites() {
     SpriteWrite(SKIN_WINDOW_NO_TITLE, PaintWindowWithoutTitle);
     SpriteWrite(SKIN_WINDOW_TITLE, PaintWindowTitle);
     SpriteWrite(SKIN_PANEL_TITLE, PaintPanelTitle);

@@ -137,7 +137,7 @@ static void WriteHitScripts() {
         }
 }
 
-void WriteHits() {
+void WriteHitSounds() {
     for (u32 kind = 0; kind < HIT_SOUND_COUNT; ++kind)
         for (u32 variant = 0; variant < HIT_VARIANTS; ++variant) {
             const u32 id = SOUND_HITS + kind * 10 + variant;

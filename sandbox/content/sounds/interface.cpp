@@ -64,7 +64,7 @@ static void WriteSoundAndLinks(f32 loudness, std::initializer_list<u32> files, W
         if (file != *files.begin()) ContentLink(file, *files.begin());
 }
 
-void WriteInterface() {
+void WriteInterfaceSounds() {
     constexpr f32 D5 = 587.3f, E5 = 659.3f, F5 = 698.5f, A5 = 880, C6 = 1046.5f, D6 = 1174.7f, A4 = 440,
                   D4 = 293.7f;
     // Buttons and cards.

@@ -32,12 +32,14 @@ static void WriteLoop(NatureSound sound, f32 volume, const Wave & left, const Wa
 }
 
 static Wave MakeSea(u32 seed) {
+    // seconds, waves, centre frequency, relative bandwidth, depth of the swell
     Wave sea = MakeSurgingNoise(18, 4, 260, 1.6f, 0.75f, seed),
          foam = MakeSurgingNoise(18, 4, 2600, 1.2f, 0.95f, seed);
     WaveAdd(&sea, foam, 0, 0.16f);
     return sea;
 }
 static Wave MakeWind(u32 seed) {
+    // seconds, gusts, centre frequency, relative bandwidth, depth of the swell
     Wave wind = MakeSurgingNoise(18, 2, 240, 1.1f, 0.7f, seed),
          leaves = MakeSurgingNoise(18, 4, 3400, 0.9f, 0.9f, seed + 1);
     WaveAdd(&wind, MakeSurgingNoise(18, 3, 520, 0.35f, 0.95f, seed + 2), 0, 0.18f);
@@ -45,11 +47,13 @@ static Wave MakeWind(u32 seed) {
     return wind;
 }
 static Wave MakeSurf(u32 seed) {
+    // seconds, waves, centre frequency, relative bandwidth, depth of the swell
     Wave surf = MakeSurgingNoise(16, 4, 900, 1.8f, 0.95f, seed);
     WaveAdd(&surf, MakeSurgingNoise(16, 8, 3800, 1, 0.98f, seed + 1), 0, 0.25f);
     return surf;
 }
 static Wave MakeFire(u32 seed) {
+    // seconds, waves, centre frequency, relative bandwidth, depth of the swell
     Wave fire = MakeSurgingNoise(12, 6, 180, 1.5f, 0.5f, seed);
     Wave randomness = WaveNoise(12, seed + 5);
     for (usize i = 0; i + 20000 < randomness.size(); i += 1900) {  // crackles at irregular intervals
@@ -146,7 +150,7 @@ static Wave MakeHarbourBell(f32 variation) {
     return bell;
 }
 
-void WriteNature() {
+void WriteNatureSounds() {
     WriteLoop(NATURE_SEA, 0.30f, MakeSea(21), MakeSea(24));
     WriteLoop(NATURE_WIND, 0.28f, MakeWind(31), MakeWind(37));
     WriteLoop(NATURE_SURF, 0.34f, MakeSurf(41), MakeSurf(44));

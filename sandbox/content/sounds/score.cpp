@@ -17,8 +17,8 @@ static f32 PitchToHertz(i32 semitone, i32 octave) {
     return 440 * std::exp2(static_cast<f32>(semitone + octave * 12 - A4) / 12);
 }
 
-void Score::PlayLine(const Instrument & instrument, const char * notes, f32 volume, f32 pan,
-                     f32 firstBeat) const {
+void Score::PlayMelody(const Instrument & instrument, const char * notes, f32 volume, f32 pan,
+                       f32 firstBeat) const {
     std::string text = notes;
     std::replace(text.begin(), text.end(), '|', ' ');
     std::istringstream words(text);

@@ -14,8 +14,8 @@ struct Score {
     f32 beatSeconds;
     u32 beatsPerBar;
 
-    void PlayLine(const Instrument & instrument, const char * notes, f32 volume, f32 pan,
-                  f32 firstBeat = 0) const;
+    void PlayMelody(const Instrument & instrument, const char * notes, f32 volume, f32 pan,
+                    f32 firstBeat = 0) const;
     // steps: the pattern of each bar, in equal parts. '0' and '1' are the chord's root and fifth an octave lower, '2'
     // to '8' ascend through its notes, beginning with the root, '.' is a rest. noteSeconds: length of each note
     void PlayChords(const Instrument & instrument, const char * chords, const char * steps, f32 volume,

@@ -10,7 +10,7 @@ static std::string ScriptFileList(const char * name, u32 firstFileId, u32 count)
     return files;
 }
 
-static void WriteWorldScripts() {
+static void WriteWorldSoundScripts() {
     constexpr u32 FILE_PREGAME_MUSIC = 134812;
     const std::string music = ScriptFileList("login", SOUND_MUSIC + MUSIC_LOGIN, 1) +
                               ScriptFileList("town", SOUND_MUSIC + MUSIC_TOWN, 1) +
@@ -44,7 +44,7 @@ static void WriteWorldScripts() {
 
 void ContentWriteAll() {
     WriteMusic();  // first, since it writes files that new clients need
-    WriteNature(), WriteSteps(), WriteHits(), WriteVoices();
-    WriteWorldScripts();
-    WriteInterface();
+    WriteNatureSounds(), WriteFootstepSounds(), WriteHitSounds(), WriteVoiceSounds();
+    WriteWorldSoundScripts();
+    WriteInterfaceSounds();
 }

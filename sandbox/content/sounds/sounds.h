@@ -47,8 +47,8 @@ enum HitSound : u32 {  // offsets from SOUND_HITS, times ten
 constexpr u32 HIT_VARIANTS = 3;  // per kind
 
 void WriteMusic();
-void WriteNature();
-void WriteSteps();
-void WriteHits();
-void WriteVoices();
-void WriteInterface();
+void WriteNatureSounds();
+void WriteFootstepSounds();
+void WriteHitSounds();
+void WriteVoiceSounds();
+void WriteInterfaceSounds();

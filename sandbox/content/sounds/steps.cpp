@@ -88,7 +88,7 @@ static Wave MakeGearSound(f32 baseHertz, f32 relativeWidth, bool isMetal, u32 se
     return gear;
 }
 
-void WriteSteps() {
+void WriteFootstepSounds() {
     static constexpr struct {
         u32 files[2];  // for the left and the right foot
         f32 hertz, relativeWidth;

@@ -64,7 +64,7 @@ static Wave MakeSpeech(const char * vowels, f32 pitchHertz) {
     return line;
 }
 
-void WriteVoices() {
+void WriteVoiceSounds() {
     constexpr u32 FILES_PER_VOICE = 10;
     static constexpr VoiceParams MAN = {118, {560, 1080, 2450}, 0.10f, 0.20f, 2600, 0.34f};
     static constexpr VoiceParams WOMAN = {215, {650, 1350, 2800}, 0.10f, 0.19f, 3200, 0.30f};

@@ -155,7 +155,7 @@ void WritePrize(const Prize & prize) {
 
 }  // namespace
 
-void PrizesWrite() {
+void WriteMedalModels() {
     constexpr u32 TROPHY_FILE = 301094, LOGGED_TROPHY_FILE = 301107, MISSION_FILES[] = {175190, 229493},
                   HARD_MODE_FILE = 293044, NORMAL_MODE_FILE = 9179;
     Mesh bronze, silver, gold, laurel, gemmed;
@@ -190,7 +190,7 @@ void PrizesWrite() {
 }
 
 // Large ornamental wheels that rotate in opposite directions. The camera looks along x.
-void BackdropsWrite() {
+void WriteStoreBackdrops() {
     constexpr u32 FILES[5] = {193159, 193156, 296983, 272066, 200569};
     constexpr u32 PETALS[5][3] = {{12, 24, 8}, {9, 18, 6}, {16, 8, 32}, {5, 10, 15}, {7, 21, 14}};
     for (u32 backdrop = 0; backdrop < 5; ++backdrop) {
@@ -252,7 +252,7 @@ void BackdropsWrite() {
 }
 
 // Parchment around a rod with two knobs. It rotates at the edge of a page while the scroll is rolled up.
-void RollerWrite() {
+void WriteScrollRollerModel() {
     constexpr u32 FILE_ROLLER = 329762, SEQ_ROLL = 0x30502BC2;
     constexpr f32 SIZE = 0.6f;  // modelled horizontally
     SdfModel roller;

@@ -94,9 +94,11 @@ Mesh MakeFloor() {
     solid.Intersect(SdfPlane(ZUp(0, 0, FLOOR), {0, 0, -1}));
     solid.Subtract(SdfBox(ZUp(178, -216, FLOOR + 2), {60, 34, 16}, 2, {0, 0.25f, 0.5f}),
                    3);  // a corner has broken off
+    constexpr f32 CELL_SIZE = 9;
+    constexpr u32 MAX_TRIANGLES = 420, TEXTURE_WIDTH = 1024, TEXTURE_HEIGHT = 1024;
     return MakeCarvedMesh(
-        solid, {{-270, -270, -FLOOR - 6}, {270, 270, -FLOOR + 30}}, 9, 420, 1024, 1024,
-        [](const SurfacePoint & point) {
+        solid, {{-270, -270, -FLOOR - 6}, {270, 270, -FLOOR + 30}}, CELL_SIZE, MAX_TRIANGLES, TEXTURE_WIDTH,
+        TEXTURE_HEIGHT, [](const SurfacePoint & point) {
             const f32 radius = std::hypot(point.position.x, point.position.y), ring = RingIndex(radius),
                       turns = std::atan2(point.position.y, point.position.x) / TWO_PI + 0.5f;
             const f32 slabCount = 6 + ring * 6,
@@ -147,8 +149,11 @@ Mesh MakeArch(f32 collapseX, f32 seed) {
         return 0.7f * (Grain(p * 0.13f + Coord3f{seed, 0, 0}) - 0.5f) -
                0.5f * SmoothStep(0.9f, 0.2f, course) * (height < 90 ? 1 : 0);
     });
+    constexpr f32 CELL_SIZE = 2.4f;
+    constexpr u32 MAX_TRIANGLES = 560, TEXTURE_WIDTH = 256, TEXTURE_HEIGHT = 256;
     return MakeCarvedMesh(
-        solid, {{-62, -20, -156}, {62, 20, 4}}, 2.4f, 560, 256, 256, [seed](const SurfacePoint & point) {
+        solid, {{-62, -20, -156}, {62, 20, 4}}, CELL_SIZE, MAX_TRIANGLES, TEXTURE_WIDTH, TEXTURE_HEIGHT,
+        [seed](const SurfacePoint & point) {
             const f32 height = -point.position.z, course = std::fabs(std::fmod(height + 200, 11.5f) - 5.75f);
             const f32 archPosition = std::atan2(point.position.x, height - 95) * 5.5f,
                       joint = height > 97 ? std::fabs(archPosition - std::floor(archPosition) - 0.5f) * 2
@@ -173,8 +178,10 @@ Mesh MakeBrazier() {
                       {{0, 4, 4, 4}, {4, 8.5f, 8.5f, 8.5f}, {10, 10.5f, 10.5f, 10.5f}}, 0.05f),
               0.5f);
     solid.Subtract(SdfEllipsoid(ZUp(0, 0, 42), {9.3f, 9.3f, 8}));
+    constexpr f32 CELL_SIZE = 0.9f;
+    constexpr u32 MAX_TRIANGLES = 130, TEXTURE_WIDTH = 64, TEXTURE_HEIGHT = 64;
     return MakeCarvedMesh(
-        solid, {{-1, -13, -42}, {13, 13, 2}}, 0.9f, 130, 64, 64,
+        solid, {{-1, -13, -42}, {13, 13, 2}}, CELL_SIZE, MAX_TRIANGLES, TEXTURE_WIDTH, TEXTURE_HEIGHT,
         [](const SurfacePoint & point) {
             const f32 inside = std::hypot(point.position.x, point.position.y) < 9.6f && -point.position.z > 33
                                    ? 1
@@ -198,11 +205,13 @@ void WriteTerrace() {
                        solid.Add(SdfBox(ZUp(19, 9, 3), {8, 6, 5}, 1.2f, {0.5f, 0.1f, 1.2f}));
                        solid.Add(SdfBox(ZUp(-16, 12, 2), {5, 5, 4}, 1, {0.2f, 0.6f, 0.2f}));
                        solid.Displace([](const Coord3f & p) { return 1.2f * (Grain(p * 0.16f) - 0.5f); });
-                       rubble = MakeCarvedMesh(solid, {{-26, -14, -13}, {30, 22, 3}}, 1.6f, 190, 128, 128,
-                                               [](const SurfacePoint & point) {
-                                                   return LayerColors{StoneColor(point.position, 9) *
-                                                                      SurfaceLight(point)};
-                                               });
+                       constexpr f32 CELL_SIZE = 1.6f;
+                       constexpr u32 MAX_TRIANGLES = 190, TEXTURE_WIDTH = 128, TEXTURE_HEIGHT = 128;
+                       rubble = MakeCarvedMesh(
+                           solid, {{-26, -14, -13}, {30, 22, 3}}, CELL_SIZE, MAX_TRIANGLES, TEXTURE_WIDTH,
+                           TEXTURE_HEIGHT, [](const SurfacePoint & point) {
+                               return LayerColors{StoneColor(point.position, 9) * SurfaceLight(point)};
+                           });
                    }});
     model.AddTexturedMesh(floor, FINISH_GLOWING);
     // The arches are beyond the braziers' light.
@@ -244,22 +253,25 @@ void WritePedestal() {
                 {{0, 26, 26, 26}, {2.2f, 25.5f, 25.5f, 25.5f}, {2.4f, 23, 23, 23}, {4, 22.6f, 22.6f, 22.6f}},
                 0.001f));
     solid.Intersect(SdfPlane({}, {0, 0, -1}));
-    const Mesh mesh = MakeCarvedMesh(
-        solid, {{-29, -29, -2}, {29, 29, 6}}, 1.1f, 240, 256, 256, [](const SurfacePoint & point) {
-            const f32 radius = std::hypot(point.position.x, point.position.y),
-                      angle = std::atan2(point.position.y, point.position.x);
-            const f32 rune = SmoothBand(radius, 15, 20, 0.2f) *
-                             (Noise({angle * 9.5f, radius * 0.7f, 3}) > 0.56f ? 1.0f : 0.0f);
-            const f32 rim =
-                std::max(SmoothBand(radius, 13.6f, 14.2f, 0.2f), SmoothBand(radius, 20.8f, 21.4f, 0.2f));
-            Color color = Mix(StoneColor(point.position, 2) * 1.05f, Color{0.62f, 0.47f, 0.24f},
-                              std::max(rim, rune * 0.8f));
-            LayerColors colors = LightByBraziers(point, color);
-            const f32 glow = rune * 0.35f;
-            colors.overlay = {colors.overlay.r + 0.20f * glow, colors.overlay.g + 0.55f * glow,
-                              colors.overlay.b + 0.85f * glow, 1};
-            return colors;
-        });
+    constexpr f32 CELL_SIZE = 1.1f;
+    constexpr u32 MAX_TRIANGLES = 240, TEXTURE_WIDTH = 256, TEXTURE_HEIGHT = 256;
+    const Mesh mesh =
+        MakeCarvedMesh(solid, {{-29, -29, -2}, {29, 29, 6}}, CELL_SIZE, MAX_TRIANGLES, TEXTURE_WIDTH,
+                       TEXTURE_HEIGHT, [](const SurfacePoint & point) {
+                           const f32 radius = std::hypot(point.position.x, point.position.y),
+                                     angle = std::atan2(point.position.y, point.position.x);
+                           const f32 rune = SmoothBand(radius, 15, 20, 0.2f) *
+                                            (Noise({angle * 9.5f, radius * 0.7f, 3}) > 0.56f ? 1.0f : 0.0f);
+                           const f32 rim = std::max(SmoothBand(radius, 13.6f, 14.2f, 0.2f),
+                                                    SmoothBand(radius, 20.8f, 21.4f, 0.2f));
+                           Color color = Mix(StoneColor(point.position, 2) * 1.05f,
+                                             Color{0.62f, 0.47f, 0.24f}, std::max(rim, rune * 0.8f));
+                           LayerColors colors = LightByBraziers(point, color);
+                           const f32 glow = rune * 0.35f;
+                           colors.overlay = {colors.overlay.r + 0.20f * glow, colors.overlay.g + 0.55f * glow,
+                                             colors.overlay.b + 0.85f * glow, 1};
+                           return colors;
+                       });
     ModelFile model(FILE_PEDESTAL);
     model.AddTexturedMesh(mesh, FINISH_GLOWING);
     model.Write();
@@ -415,15 +427,18 @@ Mesh MakePine() {
     solid.Displace([](const Coord3f & p) {
         return 2.6f * std::sin(std::atan2(p.x, p.y) * 7 + p.z * 0.2f) * SmoothStep(14, 20, -p.z);
     });
-    return MakeCarvedMesh(
-        solid, {{-32, -32, -126}, {32, 32, 8}}, 3.4f, 110, 64, 64, [](const SurfacePoint & point) {
-            const f32 upFacing = std::max(0.0f, -point.normal.z),
-                      backFacing = std::max(0.0f, -point.normal.y);
-            return LayerColors{
-                Color{0.050f + 0.05f * backFacing, 0.085f + 0.05f * upFacing + 0.02f * backFacing,
-                      0.085f + 0.06f * upFacing} *
-                (0.5f + 0.8f * point.ambientOcclusion) * (0.7f + 0.6f * Noise(point.position * 0.5f))};
-        });
+    constexpr f32 CELL_SIZE = 3.4f;
+    constexpr u32 MAX_TRIANGLES = 110, TEXTURE_WIDTH = 64, TEXTURE_HEIGHT = 64;
+    return MakeCarvedMesh(solid, {{-32, -32, -126}, {32, 32, 8}}, CELL_SIZE, MAX_TRIANGLES, TEXTURE_WIDTH,
+                          TEXTURE_HEIGHT, [](const SurfacePoint & point) {
+                              const f32 upFacing = std::max(0.0f, -point.normal.z),
+                                        backFacing = std::max(0.0f, -point.normal.y);
+                              return LayerColors{Color{0.050f + 0.05f * backFacing,
+                                                       0.085f + 0.05f * upFacing + 0.02f * backFacing,
+                                                       0.085f + 0.06f * upFacing} *
+                                                 (0.5f + 0.8f * point.ambientOcclusion) *
+                                                 (0.7f + 0.6f * Noise(point.position * 0.5f))};
+                          });
 }
 
 struct Tower {
@@ -831,12 +846,15 @@ void WriteFires() {
     pole.Add(SdfEllipsoid(ZUp(0, 0, 154), {2.4f, 2.4f, 4.4f}), 0.3f);
     pole.Add(SdfRoundCone(ZUp(0, 0, 143), ZUp(46, 0, 143), 1.1f, 0.9f), 0.3f);
     pole.Add(SdfBox(ZUp(0, 0, 2), {6, 6, 3}, 1));
-    Mesh wood = MakeCarvedMesh(
-        pole, {{-9, -9, -162}, {50, 9, 2}}, 1.3f, 150, 64, 128, [](const SurfacePoint & point) {
-            return LayerColors{-point.position.z > 148.5f ? MetalColor(point, GOLD)
-                               : -point.position.z < 5    ? StoneColor(point.position) * SurfaceLight(point)
+    constexpr f32 CELL_SIZE = 1.3f;
+    constexpr u32 MAX_TRIANGLES = 150, TEXTURE_WIDTH = 64, TEXTURE_HEIGHT = 128;
+    Mesh wood = MakeCarvedMesh(pole, {{-9, -9, -162}, {50, 9, 2}}, CELL_SIZE, MAX_TRIANGLES, TEXTURE_WIDTH,
+                               TEXTURE_HEIGHT, [](const SurfacePoint & point) {
+                                   return LayerColors{-point.position.z > 148.5f ? MetalColor(point, GOLD)
+                                                      : -point.position.z < 5
+                                                          ? StoneColor(point.position) * SurfaceLight(point)
                                                           : WoodColor(point, WOOD * 0.8f, VEC_UP)};
-        });
+                               });
     MeshTransform(&wood, foot);
     model.AddTexturedMesh(wood, FINISH_PLAIN);
     const u32 cloth = model.AddTexture(
@@ -881,8 +899,10 @@ void WritePool() {
                     {{0, 22, 22, 22}, {4, 17, 17, 17}, {12, 19, 19, 19}, {17, 24, 24, 24}}, 0.02f));
     rim.Subtract(SdfLoft(ZUp(0, 0, 12.5f), ZUp(0, 0, 24), VEC_FRONT,
                          {{0, 20, 20, 20}, {12, 20.5f, 20.5f, 20.5f}}, 0.001f));
+    constexpr f32 CELL_SIZE = 1.3f;
+    constexpr u32 MAX_TRIANGLES = 150, TEXTURE_WIDTH = 128, TEXTURE_HEIGHT = 128;
     Mesh stone = MakeCarvedMesh(
-        rim, {{-1, -28, -19}, {28, 28, 2}}, 1.3f, 150, 128, 128,
+        rim, {{-1, -28, -19}, {28, 28, 2}}, CELL_SIZE, MAX_TRIANGLES, TEXTURE_WIDTH, TEXTURE_HEIGHT,
         [&](const SurfacePoint & point) {
             const f32 height = -point.position.z;
             return LayerColors{Mix(StoneColor(point.position, 4), Color{0.58f, 0.44f, 0.22f},
@@ -946,5 +966,5 @@ void ContentWriteAll() {
         WriteSelection();
     constexpr bool SIMPLE = false, DETAILED = true;
     WriteLake(FILE_LAKE, SIMPLE), WriteLake(FILE_DETAILED_LAKE, DETAILED);
-    PrizesWrite(), BackdropsWrite(), RollerWrite();
+    WriteMedalModels(), WriteStoreBackdrops(), WriteScrollRollerModel();
 }

@@ -227,7 +227,7 @@ Appearance GetAppearance(u32 product) {
 }
 
 void WriteProducts() {
-    constexpr u32 IMAGE_SIDE = 256, BANNER_INDEX = 3, BANNER_SIDE = 128;
+    constexpr u32 IMAGE_SIDE = 256, LANDSCAPE_INDEX = 1, BANNER_INDEX = 3, BANNER_SIDE = 128;
     std::set<u32> paintedFiles;
     for (u32 product = 0; product < STORE_ENTRIES; ++product) {
         const Appearance appearance = GetAppearance(product);
@@ -242,7 +242,7 @@ void WriteProducts() {
                 cairo_rectangle(brush.Cairo(), 0, 0, brush.Bounds().w, brush.Bounds().h);
                 cairo_clip(brush.Cairo());
                 PaintLandscape(brush, Hex(appearance.color), product + 31 * i);
-                if (appearance.paint && i != 1)
+                if (appearance.paint && i != LANDSCAPE_INDEX)
                     appearance.paint(brush, brush.Bounds().Middle(), brush.Bounds().w * 0.62,
                                      ProductGradient(appearance.color));
                 PaintFrame(brush);

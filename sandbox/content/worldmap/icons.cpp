@@ -307,11 +307,11 @@ static void WriteLandmarks() {
     });
 }
 
-void LocationIconsWrite() {
+void WriteLocationIcons() {
     constexpr LocationIconList MEDALS[] = {LOCATION_FACTION_MEDAL, LOCATION_EAST_MEDAL, LOCATION_NORTH_MEDAL};
     for (const PlateStyle & plate : PLATE_STYLES) WritePlate(plate);
     for (const Laurel & laurel : LAURELS) WriteLaurel(laurel.list, laurel.from, laurel.to);
-    for (const u32 firstList : MEDALS) {
+    for (const u32 firstList : MEDALS) {  // three icon lists per medal, for different parts of the laurel
         WriteLaurel(firstList, 190, 300), WriteLaurel(firstList + 1, 60, 170),
             WriteLaurel(firstList + 2, 320, 400);
     }

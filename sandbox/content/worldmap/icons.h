@@ -1,4 +1,4 @@
 // icons.h - paints the icons of map locations (locationart.h).
 #pragma once
 
-void LocationIconsWrite();
+void WriteLocationIcons();

@@ -76,5 +76,5 @@ void ContentWriteAll() {
     SpriteWrite(MAP_CURSOR_DRAG, [](const Brush & brush, u32) { PaintHand(brush); });
     SpriteWrite(MAP_CURSOR_ZOOM_IN, [](const Brush & brush, u32) { PaintMagnifier(brush, ZOOM_IN); });
     SpriteWrite(MAP_CURSOR_ZOOM_OUT, [](const Brush & brush, u32) { PaintMagnifier(brush, ZOOM_OUT); });
-    LocationIconsWrite();
+    WriteLocationIcons();
 }

@@ -134,19 +134,19 @@ static void DecodeGranule(Mp3Stream * stream, u32 granule, Mp3Bits * bits, i16 (
 }
 
 // Converts to the number of channels of the first frame, because later frames may have another one.
-static void WriteSamples(const i16 (*samples)[2 * MP3_LINES], u32 count, u32 channels, u32 outputChannels,
-                         u8 * output) {
+static void WriteSamples(const i16 (*samples)[2 * MP3_LINES], u32 samplesPerChannel, u32 channels,
+                         u32 outputChannels, u8 * output) {
     i16 interleaved[2 * 2 * MP3_LINES];
     if (outputChannels == 2) {
         const i16 * const right = samples[channels - 1];
-        for (u32 i = 0; i < count; ++i) {
+        for (u32 i = 0; i < samplesPerChannel; ++i) {
             interleaved[2 * i] = samples[0][i];
             interleaved[2 * i + 1] = right[i];
         }
     } else
-        for (u32 i = 0; i < count; ++i)
+        for (u32 i = 0; i < samplesPerChannel; ++i)
             interleaved[i] = static_cast<i16>((samples[0][i] + samples[channels - 1][i]) / 2);
-    std::memcpy(output, interleaved, count * outputChannels * sizeof(i16));
+    std::memcpy(output, interleaved, samplesPerChannel * outputChannels * sizeof(i16));
 }
 
 bool Mp3Open(Mp3Stream * stream, const void * data, u32 bytes, SndWaveFormat * format) {

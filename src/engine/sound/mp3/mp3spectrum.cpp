@@ -136,16 +136,16 @@ static u32 DecodeValues(const Mp3Granule & granule, const Mp3Bands & bands, Mp3B
 
 static void ReadScales(const Mp3Stream & stream, u32 granule, u32 channel, Mp3Bits * bits,
                        Mp3ScaleFactors * scales) {
-    const Mp3Granule & info = stream.granuleInfos[granule][channel];
-    const u8 * const scaleBits = MP3_SCALE_BITS[info.scaleCompress];
+    const Mp3Granule & granuleInfo = stream.granuleInfos[granule][channel];
+    const u8 * const scaleBits = MP3_SCALE_BITS[granuleInfo.scaleCompress];
     std::memset(scales->longNoPosition, 7, sizeof(scales->longNoPosition));
     std::memset(scales->shortNoPosition, 7, sizeof(scales->shortNoPosition));
 
-    if (info.blockType == MP3_SHORT) {
-        if (info.isMixed)
+    if (granuleInfo.blockType == MP3_SHORT) {
+        if (granuleInfo.isMixed)
             for (u32 band = 0; band < 8; ++band)
                 scales->longBand[band] = static_cast<u8>(bits->Read(scaleBits[0]));
-        for (u32 band = info.isMixed ? MP3_FIRST_MIXED_BAND : 0; band < MP3_SHORT_BANDS - 1; ++band)
+        for (u32 band = granuleInfo.isMixed ? MP3_FIRST_MIXED_BAND : 0; band < MP3_SHORT_BANDS - 1; ++band)
             for (u8 & scale : scales->shortBand[band])
                 scale = static_cast<u8>(bits->Read(scaleBits[band >= 6]));
         return;
@@ -184,19 +184,19 @@ static ScaleLayout GetIntensityLayout(u32 compress) {
 }
 
 static void ReadScalesMpeg2(Mp3Stream * stream, u32 channel, Mp3Bits * bits, Mp3ScaleFactors * scales) {
-    Mp3Granule & info = stream->granuleInfos[0][channel];
+    Mp3Granule & granuleInfo = stream->granuleInfos[0][channel];
     const bool isIntensity = channel == 1 && stream->header.modeExtension & 1;
     if (isIntensity)
-        stream->hasWideIntensity = info.scaleCompress & 1;
+        stream->hasWideIntensity = granuleInfo.scaleCompress & 1;
     else
-        info.hasPreemphasis = info.scaleCompress >= 500;
+        granuleInfo.hasPreemphasis = granuleInfo.scaleCompress >= 500;
 
-    const ScaleLayout layout =
-        isIntensity ? GetIntensityLayout(info.scaleCompress / 2) : GetScaleLayout(info.scaleCompress);
-    const bool isShort = info.blockType == MP3_SHORT;
-    const u8 * const counts = MP3_SCALE_COUNTS[layout.countsRow][!isShort ? 0 : info.isMixed ? 2 : 1];
-    u32 longBands = !isShort ? 21 : info.isMixed ? 6 : 0, longBand = 0;
-    u32 shortBand = info.isMixed ? MP3_FIRST_MIXED_BAND : 0, window = 0;
+    const ScaleLayout layout = isIntensity ? GetIntensityLayout(granuleInfo.scaleCompress / 2)
+                                           : GetScaleLayout(granuleInfo.scaleCompress);
+    const bool isShort = granuleInfo.blockType == MP3_SHORT;
+    const u8 * const counts = MP3_SCALE_COUNTS[layout.countsRow][!isShort ? 0 : granuleInfo.isMixed ? 2 : 1];
+    u32 longBands = !isShort ? 21 : granuleInfo.isMixed ? 6 : 0, longBand = 0;
+    u32 shortBand = granuleInfo.isMixed ? MP3_FIRST_MIXED_BAND : 0, window = 0;
     for (u32 part = 0; part < 4; ++part) {
         const u32 size = layout.bits[part];
         const u8 noPosition = static_cast<u8>((1u << size) - 1);
@@ -246,10 +246,10 @@ static void RequantizeBands(const Mp3Granule & granule, const Mp3ScaleFactors & 
 }
 
 u32 Mp3ReadSpectrum(Mp3Stream * stream, u32 granule, u32 channel, Mp3Bits * bits, f32 spectrum[MP3_LINES]) {
-    const Mp3Granule & info = stream->granuleInfos[granule][channel];
+    const Mp3Granule & granuleInfo = stream->granuleInfos[granule][channel];
     const Mp3Bands & bands = Mp3GetBands(stream->header);
     Mp3ScaleFactors * scales = &stream->scales[granule][channel];
-    const u32 end = bits->position + info.bits;
+    const u32 end = bits->position + granuleInfo.bits;
 
     *scales = {};
     if (stream->header.isMpeg1)
@@ -258,9 +258,9 @@ u32 Mp3ReadSpectrum(Mp3Stream * stream, u32 granule, u32 channel, Mp3Bits * bits
         ReadScalesMpeg2(stream, channel, bits, scales);
 
     i16 values[MP3_LINES + 4];  // the last group of four may extend past the spectrum
-    const u32 lines = DecodeValues(info, bands, bits, end, values);
+    const u32 lines = DecodeValues(granuleInfo, bands, bits, end, values);
     bits->position = end;
-    RequantizeBands(info, *scales, bands, values, lines, spectrum);
+    RequantizeBands(granuleInfo, *scales, bands, values, lines, spectrum);
     std::fill(spectrum + lines, spectrum + MP3_LINES, 0.0f);
     return lines;
 }

@@ -16,7 +16,7 @@ static bool s_useVectors = true;
 static f32 s_aliasOwnFactors[8], s_aliasCrossFactors[8];
 // Factors from the lines of a subband to its slots, followed by those to the part that is added to the next granule.
 // They include the window, and the alternating signs of odd subbands. Index: odd subband; block type.
-static f32 s_subbandFactors[2][4][SUBBAND_LINES][2 * PADDED_SLOTS];
+static f32 s_mdctFactors[2][4][SUBBAND_LINES][2 * PADDED_SLOTS];
 static f32 s_cosineFactors[32];  // factors of the cosine transform; those for N values start at N / 2
 static f32 s_window[512];        // scaled so that the maximum signal is 32767
 
@@ -28,7 +28,7 @@ static f64 GetBlockWindow(u32 blockType, u32 i) {
     return longWindow;
 }
 
-static f64 GetSubbandFactor(u32 blockType, u32 line, u32 i) {
+static f64 GetMdctFactor(u32 blockType, u32 line, u32 i) {
     if (blockType != MP3_SHORT)
         return std::cos(PI / 72 * (2 * i + 19) * (2 * line + 1)) * GetBlockWindow(blockType, i);
     const u32 start = 6 + line / 6 * 6;  // start of the line's short window
@@ -48,10 +48,10 @@ void Mp3SynthStartup() {
     for (u32 blockType = 0; blockType < 4; ++blockType)
         for (u32 line = 0; line < SUBBAND_LINES; ++line)
             for (u32 i = 0; i < 2 * SUBBAND_SLOTS; ++i) {
-                const f32 factor = static_cast<f32>(GetSubbandFactor(blockType, line, i));
+                const f32 factor = static_cast<f32>(GetMdctFactor(blockType, line, i));
                 const u32 slotIndex = i < SUBBAND_SLOTS ? i : i - SUBBAND_SLOTS + PADDED_SLOTS;
-                s_subbandFactors[0][blockType][line][slotIndex] = factor;
-                s_subbandFactors[1][blockType][line][slotIndex] = i & 1 ? -factor : factor;
+                s_mdctFactors[0][blockType][line][slotIndex] = factor;
+                s_mdctFactors[1][blockType][line][slotIndex] = i & 1 ? -factor : factor;
             }
     // The factors of a cosine transform of 2 * half values start at index half.
     for (u32 half = 1; half < 32; half *= 2)
@@ -104,8 +104,8 @@ static void StoreValues(f32 * to, f32 value) { *to = value; }
 static void StoreValues(f32 * to, __m128 value) { _mm_storeu_ps(to, value); }
 
 template <class V>
-static void TransformSubband(const f32 * lines, const f32 (*factors)[2 * PADDED_SLOTS], f32 * overlap,
-                             f32 * slots) {
+static void InverseMdct(const f32 * lines, const f32 (*factors)[2 * PADDED_SLOTS], f32 * overlap,
+                        f32 * slots) {
     constexpr u32 WIDTH = sizeof(V) / sizeof(f32), COUNT = PADDED_SLOTS / WIDTH;
     V sums[2 * COUNT] = {};
     for (u32 line = 0; line < SUBBAND_LINES; ++line)
@@ -119,7 +119,7 @@ static void TransformSubband(const f32 * lines, const f32 (*factors)[2 * PADDED_
 
 // A cosine transform (type II), which is recursively split into two halves.
 template <u32 N, class V>
-static inline void TransformCosine(V * values) {
+static inline void CosineTransform(V * values) {
     if constexpr (N > 1) {
         constexpr u32 HALF = N / 2;
         V sums[HALF], differences[HALF];
@@ -127,8 +127,8 @@ static inline void TransformCosine(V * values) {
             sums[i] = values[i] + values[N - 1 - i];
             differences[i] = (values[i] - values[N - 1 - i]) * RepeatValue<V>(s_cosineFactors[HALF + i]);
         }
-        TransformCosine<HALF>(sums);
-        TransformCosine<HALF>(differences);
+        CosineTransform<HALF>(sums);
+        CosineTransform<HALF>(differences);
         for (u32 i = 0; i < HALF; ++i) {
             values[2 * i] = sums[i];
             values[2 * i + 1] = i + 1 < HALF ? differences[i] + differences[i + 1] : differences[i];
@@ -179,8 +179,8 @@ static void Synthesize(const Mp3Granule & granule, const f32 * spectrum, u32 sub
     for (u32 subband = 0; subband < MP3_SUBBANDS; ++subband) {
         if (subband < subbands) {
             const u32 blockType = granule.isMixed && subband < 2 ? 0 : granule.blockType;
-            TransformSubband<V>(spectrum + subband * SUBBAND_LINES, s_subbandFactors[subband & 1][blockType],
-                                overlap[subband], slots[subband]);
+            InverseMdct<V>(spectrum + subband * SUBBAND_LINES, s_mdctFactors[subband & 1][blockType],
+                           overlap[subband], slots[subband]);
         } else {
             std::copy_n(overlap[subband], PADDED_SLOTS, slots[subband]);
             std::fill_n(overlap[subband], PADDED_SLOTS, 0.0f);
@@ -192,7 +192,7 @@ static void Synthesize(const Mp3Granule & granule, const f32 * spectrum, u32 sub
         V values[MP3_SUBBANDS];
         for (u32 subband = 0; subband < MP3_SUBBANDS; ++subband)
             values[subband] = LoadValues<V>(slots[subband] + slot);
-        TransformCosine<MP3_SUBBANDS>(values);
+        CosineTransform<MP3_SUBBANDS>(values);
         f32 cosines[MP3_SUBBANDS][WIDTH];
         std::memcpy(cosines, values, sizeof(cosines));
         for (u32 i = 0; i < WIDTH; ++i) WriteHistory<WIDTH>(cosines, i, history[HISTORY_SLOTS + slot + i]);
@@ -203,16 +203,17 @@ static void Synthesize(const Mp3Granule & granule, const f32 * spectrum, u32 sub
 
 void Mp3Synthesize(Mp3Stream * stream, u32 granule, u32 channel, f32 spectrum[MP3_LINES], u32 lines,
                    i16 samples[MP3_LINES]) {
-    const Mp3Granule & info = stream->granuleInfos[granule][channel];
+    const Mp3Granule & granuleInfo = stream->granuleInfos[granule][channel];
     u32 subbands = MP3_SUBBANDS;
-    if (info.blockType == MP3_SHORT) {
-        OrderShortLines(Mp3GetBands(stream->header), info.isMixed, spectrum);
-        if (info.isMixed) ReduceAliases(spectrum, 1);
+    if (granuleInfo.blockType == MP3_SHORT) {
+        OrderShortLines(Mp3GetBands(stream->header), granuleInfo.isMixed, spectrum);
+        if (granuleInfo.isMixed) ReduceAliases(spectrum, 1);
     } else {
         // The alias reduction also writes to the first silent subband.
         subbands = std::min((lines + SUBBAND_LINES - 1) / SUBBAND_LINES + 1, MP3_SUBBANDS);
-        ReduceAliases(spectrum, info.isMixed ? 1 : subbands - 1);
+        ReduceAliases(spectrum, granuleInfo.isMixed ? 1 : subbands - 1);
     }
-    (s_useVectors ? Synthesize<__m128> : Synthesize<f32>)(info, spectrum, subbands, stream->overlap[channel],
-                                                          stream->history[channel], samples);
+    (s_useVectors ? Synthesize<__m128> : Synthesize<f32>)(granuleInfo, spectrum, subbands,
+                                                          stream->overlap[channel], stream->history[channel],
+                                                          samples);
 }
