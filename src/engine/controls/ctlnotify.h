@@ -14,7 +14,7 @@ struct BtnChecked {  // the player changed a check box or radio button; BtnClick
     bool isChecked;
 };
 struct HoverChanged {  // the pointer entered or left the control
-    bool isOver;
+    bool isHovered;
 };
 struct MousePressed {
     const FrameMouse & mouse;

@@ -130,7 +130,7 @@ static void OnGuild(const GuildMsg & message) {
     const u32 previousHall = GuildCliGetHallMap();
     GuildRecord & guild = state.guilds[message.guild];
     const GuildRecord previous = guild;
-    guild = {.guild = message.guild,
+    guild = {.guildId = message.guild,
              .status = message.status,
              .factionPoints = message.factionPoints,
              .flags = message.flags,
@@ -142,20 +142,21 @@ static void OnGuild(const GuildMsg & message) {
     CopyCleanName(guild.tag, message.tag);
     const GuildRecord updated = guild;
     if (previous.role != updated.role) RefreshPlayerNames();
-    if (!previous.guild) {
+    if (!previous.guildId) {
         if (updated.role) FrameBroadcast(AllyChanged{&updated});
         return;
     }
-    if (previous.role && !updated.role) FrameBroadcast(AllyRemoved{updated.guild});
+    if (previous.role && !updated.role) FrameBroadcast(AllyRemoved{updated.guildId});
     if (updated.role) FrameBroadcast(AllyChanged{&updated});
-    if (previous.status != updated.status) FrameBroadcast(GuildStatusChanged{updated.guild, updated.status});
+    if (previous.status != updated.status)
+        FrameBroadcast(GuildStatusChanged{updated.guildId, updated.status});
     if (std::memcmp(&previous.tabard, &updated.tabard, sizeof updated.tabard))
-        FrameBroadcast(GuildTabardChanged{updated.guild});
+        FrameBroadcast(GuildTabardChanged{updated.guildId});
     const bool isRenamed =
         !std::ranges::equal(previous.name, updated.name) || !std::ranges::equal(previous.tag, updated.tag);
-    if (updated.guild == State().ownGuild && isRenamed) FrameBroadcast(GuildNameChanged{});
+    if (updated.guildId == State().ownGuild && isRenamed) FrameBroadcast(GuildNameChanged{});
     if (previousHall != GuildCliGetHallMap()) FrameBroadcast(GuildHallChanged{});
-    FrameBroadcast(GuildDataChanged{updated.guild});
+    FrameBroadcast(GuildDataChanged{updated.guildId});
 }
 
 static void OnMember(const GuildMemberMsg & message) {
@@ -165,7 +166,7 @@ static void OnMember(const GuildMemberMsg & message) {
         return;
     const GuildMember * existingMember = FindInMap(state.members, message.member);
     const u32 previousStatus = existingMember ? existingMember->status : u32{FRIEND_OFFLINE};
-    GuildMember member = {.member = message.member,
+    GuildMember member = {.memberId = message.member,
                           .rank = message.rank,
                           .status = message.status,
                           .joinTime = message.joinTime,

@@ -38,7 +38,7 @@ enum GuildRole : u32 {  // in an alliance
     GUILD_ALLY_LEADER,
 };
 struct GuildRecord {
-    u32 guild;
+    u32 guildId;
     char16_t name[GUILD_NAME_CHARS];
     char16_t tag[GUILD_TAG_CHARS];
     u32 status;
@@ -87,7 +87,7 @@ enum GuildRank : u32 {
     GUILD_RANKS,
 };
 struct GuildMember {
-    u32 member;
+    u32 memberId;
     char16_t accountName[GUILD_MEMBER_NAME_CHARS];
     char16_t characterName[GUILD_MEMBER_NAME_CHARS];  // the last one
     char16_t inviter[GUILD_MEMBER_NAME_CHARS];

@@ -73,7 +73,7 @@ struct ListClicked : CtlListHit {  // sent when the button is released over the 
     FrameButton button;            // left or right
 };
 struct ListHovered : CtlListHit {  // the pointer entered or left a cell
-    bool isOver;
+    bool isHovered;
 };
 struct ListRowRemoving {  // a row will be removed
     u32 row;

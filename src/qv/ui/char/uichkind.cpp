@@ -104,7 +104,7 @@ void CCharKind::OnCardHovered(const CardHovered & hovered) {
     // There is one card per kind of character, so the card's index is the kind.
     if (hovered.card >= KIND_COUNT || m_isKindAvailable[hovered.card]) return;
     const FrameId restriction = Child(CHILD_RESTRICTIONS + hovered.card);
-    FrameFadeOpacity(restriction, FrameGetOpacity(restriction), hovered.isOver ? 1 : 0, FADE_SECONDS);
+    FrameFadeOpacity(restriction, FrameGetOpacity(restriction), hovered.isHovered ? 1 : 0, FADE_SECONDS);
 }
 
 }  // namespace

@@ -15,7 +15,7 @@ void UiCardSelectProc(const FrameMsg & msg);
 
 struct CardHovered {
     u32 card;
-    bool isOver;  // false: the mouse has left the card
+    bool isHovered;
 };
 struct CardChosen {
     u32 card;

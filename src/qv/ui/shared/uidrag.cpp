@@ -6,8 +6,8 @@ static void SetCursor(FrameId frame, const SkinArt & art, Coord2u hotSpot) {
     FrameSetCursorFile(frame, FilePath(art.file), {static_cast<i32>(hotSpot.x), static_cast<i32>(hotSpot.y)});
 }
 
-void UiDragSetHoverCursor(FrameId frame, bool isOver) {
-    const SkinCursor & cursor = isOver ? SKIN_CURSOR_GRAB : SKIN_CURSORS[FRAME_CURSOR_ARROW];
+void UiDragSetHoverCursor(FrameId frame, bool isHovered) {
+    const SkinCursor & cursor = isHovered ? SKIN_CURSOR_GRAB : SKIN_CURSORS[FRAME_CURSOR_ARROW];
     SetCursor(frame, cursor.art, cursor.hotSpot);
 }
 

@@ -231,7 +231,8 @@ BarState CAgentStatus::CalcBar(const AvStatValues & stat, UiStatSkin skin, f32 p
                     .value = toBarValue(fraction * scale),
                     .available = toBarValue(scale < 1 ? scale : maxFraction)};
     if (!HasStyle(GM_AGENT_STATUS_NUMBERS)) return bar;
-    bar.number = isDead ? 0 : MathFloorToInt(std::max(minPoints, fraction * maxPoints) + 0.001f);
+    constexpr f32 ROUNDING_TOLERANCE = 0.001f;
+    bar.number = isDead ? 0 : MathFloorToInt(std::max(minPoints, fraction * maxPoints) + ROUNDING_TOLERANCE);
     bar.rate = MathRoundToInt(stat.rate * maxPoints / pointsPerArrow);
     return bar;
 }
@@ -378,9 +379,9 @@ void CAgentStatus::OnMouseDown(const FrameMsgMouseDown & mouse) {
                           : HasStyle(GM_AGENT_STATUS_HEALTH) ? CHAR_CALL_HEALTH
                                                              : CHAR_CALL_ENERGY,
                           m_agent);
-    const u32 flags =
+    const u32 clickFlags =
         hasNumbers || !mouse.isDoubleClick ? SELECT_BY_CLICK | SELECT_NO_ACTION : SELECT_BY_CLICK;
-    const u32 selectFlags = mouse.isDoubleClick ? flags | SELECT_DOUBLE_CLICK : flags;
+    const u32 selectFlags = mouse.isDoubleClick ? clickFlags | SELECT_DOUBLE_CLICK : clickFlags;
     if (m_player)
         FrameBroadcast(PlayerSelect{selectFlags, m_player});
     else
@@ -408,27 +409,28 @@ void CAgentStatus::OnMeasure(FrameMsgMeasure & msg) {
 }
 
 void CAgentStatus::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 ENERGY_BAR_HEIGHT = 12;
+    constexpr f32 ENERGY_BAR_HEIGHT = 12, PADDING_LEFT = 3, PADDING_RIGHT = 4, ACTIONS_SPACING = 3,
+                  DOTS_SPACING = 4, NAME_INDENT = 2;
     if (msg.size.x <= 0 || msg.size.y <= 0) return;
     GmDockLayout layout(msg);
     if (Child(CHILD_ACTIONS)) {
         layout.Add(Child(CHILD_ACTIONS), GM_DOCK_LEFT);
-        layout.AddSpace(3, FRAME_MARGIN_LEFT);
+        layout.AddSpace(ACTIONS_SPACING, FRAME_MARGIN_LEFT);
     }
     if (Child(CHILD_HEALTH) && Child(CHILD_ENERGY))
         layout.Add(Child(CHILD_ENERGY), GM_DOCK_BOTTOM_ROW, GmDockLayout::Height(ENERGY_BAR_HEIGHT));
     else
         layout.Add(Child(CHILD_ENERGY), GM_DOCK_FILL);
     layout.Add(Child(CHILD_HEALTH), GM_DOCK_FILL);
-    layout.AddSpace(3, FRAME_MARGIN_LEFT);
-    layout.AddSpace(4, FRAME_MARGIN_RIGHT);
+    layout.AddSpace(PADDING_LEFT, FRAME_MARGIN_LEFT);
+    layout.AddSpace(PADDING_RIGHT, FRAME_MARGIN_RIGHT);
     layout.Add(Child(CHILD_READY), GM_DOCK_LEFT);
     if (const FrameId dots = Child(CHILD_STATUS_DOTS); dots && FrameIsShown(dots)) {
         layout.Add(dots, GM_DOCK_RIGHT);
-        layout.AddSpace(4, FRAME_MARGIN_RIGHT);
+        layout.AddSpace(DOTS_SPACING, FRAME_MARGIN_RIGHT);
     }
     const bool isCharacter = HasStyle(GM_AGENT_STATUS_FULL_IF_UNKNOWN) || AvGetType(m_agent) == AV_TYPE_CHAR;
-    if (isCharacter) layout.AddSpace(2, FRAME_MARGIN_LEFT);
+    if (isCharacter) layout.AddSpace(NAME_INDENT, FRAME_MARGIN_LEFT);
     layout.Add(Child(CHILD_NAME),
                isCharacter ? FRAME_MARGIN_LEFT | FRAME_MARGIN_CENTRE : FRAME_MARGIN_CENTRE);
 }

@@ -47,8 +47,9 @@ protected:
     };
 
     void OnCreate(FrameParam param) override {
+        constexpr f32 COMPACT_PEAK_SCALE = 1.6f;
         if (VERIFY(param.Is<GmEffect>())) m_effect = *param.As<GmEffect>();
-        if (FrameTestStyles(Id(), GM_EFFECT_ICON_COMPACT)) m_popAnimation.peakScale = 1.6f;
+        if (FrameTestStyles(Id(), GM_EFFECT_ICON_COMPACT)) m_popAnimation.peakScale = COMPACT_PEAK_SCALE;
         Listen<PrefMsgFlag>(&CEffectIcon::OnPrefFlag);
     }
     virtual void RefreshTip() {}
@@ -150,13 +151,14 @@ GmEffectUpdate CSkillEffect::Update() {
     m_startTimesSum = startTimesSum;
     if (level >= LEVEL_OFFSET) level -= LEVEL_OFFSET;
     if (std::exchange(m_level, level) != level) RefreshTip();
-    return {!buffCount, isRenewed};
+    return {.hasEnded = !buffCount, .isRenewed = isRenewed};
 }
 
 void CSkillEffect::SetRemainingTime(f32 seconds) {
     if (seconds <= 0) return;
     m_totalSeconds = std::max(m_totalSeconds, seconds);
     m_secondsLeft = seconds;
+    // The icon blinks during the last fifth of the time, but at least 2 and at most 4 seconds.
     m_nextBlinkSecondsLeft = std::min(std::clamp(seconds / 5, 2.0f, 4.0f), seconds);
     FrameSetOpacity(Child(CHILD_IMAGE), 1);
     GmSkillImageSetDuration(Child(CHILD_IMAGE), {seconds, m_totalSeconds});
@@ -176,7 +178,7 @@ void CSkillEffect::OnTime(const FrameMsgTime & time) {
     if (IsAnimating()) CEffectIcon::OnTime(time);
     if (m_secondsLeft <= 0) return;
     m_secondsLeft -= time.seconds;
-    FrameSubscribe<FrameMsgTime>(Id());
+    FrameSubscribe<FrameMsgTime>(Id());  // the end of the pop animation unsubscribes
     const FrameId image = Child(CHILD_IMAGE);
     if (m_secondsLeft <= 0) {
         FrameSetOpacity(image, DIMMED_OPACITY);

@@ -82,7 +82,7 @@ class CNamePlate final : public CClickableText {
     f32 m_secondTextHeight = 0;  // height of the second text below the name
 };
 
-constexpr f32 MAX_NAME_WIDTH = 400, GAP = 5;
+constexpr f32 MAX_NAME_WIDTH = 400, GAP = 5, MARGIN = 1;
 
 }  // namespace
 
@@ -134,7 +134,8 @@ void CNamePlate::OnSize(const FrameMsgSize & msg) {
     const Coord2f nameSize = CalcChildSize(CHILD_NAME, width);
     const f32 y = msg.size.y - nameSize.y - MARGIN;
     FrameSetRect(Child(CHILD_NAME), {MARGIN, y}, nameSize);
-    if (HasSecondText()) FrameSetRect(Child(CHILD_SECOND_TEXT), {MARGIN, MARGIN}, {width, std::max(y - GAP, 0.0f)});
+    if (HasSecondText())
+        FrameSetRect(Child(CHILD_SECOND_TEXT), {MARGIN, MARGIN}, {width, std::max(y - GAP, 0.0f)});
 }
 
 Coord2f CNamePlate::GetBoxSize() {

@@ -242,41 +242,41 @@ public:
     }
 
 private:
-    static constexpr u32 CHILD_VIEW = 0;
+    static constexpr u32 CHILD_LIST = 0;
 
     void OnCreate(FrameParam) override {
         constexpr u32 STYLES = CTLVIEW_STYLE_SCROLL_RIGHT | FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT;
         static constexpr CtlViewPage PAGE = {.styles = 0, .proc = CtlFrameListProc};
-        const FrameId view = FrameCreate(Id(), STYLES, CHILD_VIEW, UiCtlViewProc, &PAGE);
-        if (!FrameTestStyles(Id(), ATTRIB_LIST_NO_FRAME)) FrameSubclass(view, UiCtlPanelSkinProc);
+        const FrameId list = FrameCreate(Id(), STYLES, CHILD_LIST, UiCtlViewProc, &PAGE);
+        if (!FrameTestStyles(Id(), ATTRIB_LIST_NO_FRAME)) FrameSubclass(list, UiCtlPanelSkinProc);
         Listen<AttribRemoved>(&CAttribList::OnAttribRemoved);
         Listen<AttribChanged>(&CAttribList::OnAttribChanged);
         Listen<ProfessionsChanged>(&CAttribList::OnProfessionsChanged);
     }
-    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = FrameCalcSize(Child(CHILD_VIEW), msg.limit); }
+    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = FrameCalcSize(Child(CHILD_LIST), msg.limit); }
 
     void OnProfessionsChanged(const ProfessionsChanged & changed) {
         if (changed.agent == m_agent) RefillList();
     }
     void OnAttribRemoved(const AttribRemoved & removed) {
-        if (removed.agent == m_agent && CtlFrameListGetItemFrameId(Child(CHILD_VIEW), removed.attrib))
-            CtlFrameListRemoveItem(Child(CHILD_VIEW), removed.attrib);
+        if (removed.agent == m_agent && CtlFrameListGetItemFrameId(Child(CHILD_LIST), removed.attrib))
+            CtlFrameListRemoveItem(Child(CHILD_LIST), removed.attrib);
     }
     void OnAttribChanged(const AttribChanged & changed) {
         if (changed.agent == m_agent &&
-            !CtlFrameListGetItemFrameId(Child(CHILD_VIEW), changed.attrib->attribute))
+            !CtlFrameListGetItemFrameId(Child(CHILD_LIST), changed.attrib->attribute))
             AddRow(changed.attrib->attribute);
     }
 
     void RefillList() {
-        CtlFrameListClear(Child(CHILD_VIEW));
+        CtlFrameListClear(Child(CHILD_LIST));
         u32 cursor = 0;
         while (const AttribRecord * record = m_agent ? CharCliAgentAttribNext(m_agent, &cursor) : nullptr)
             AddRow(record->attribute);
     }
     void AddRow(u32 attribute) {
         const AttribKey key = {m_agent, attribute};
-        CtlFrameListAddItem(Child(CHILD_VIEW), 0, attribute, UiCtlInstanceProc<CAttribRow>, &key);
+        CtlFrameListAddItem(Child(CHILD_LIST), 0, attribute, UiCtlInstanceProc<CAttribRow>, &key);
     }
 
     u32 m_agent = 0;

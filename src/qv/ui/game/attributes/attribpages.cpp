@@ -10,11 +10,11 @@ static constexpr f32 ICON_SPACING = 4;
 
 FrameId AttribListCreate(FrameId page, u32 childCode, CtlFrameListSortProc sort) {
     static constexpr CtlViewPage PAGE = {.styles = 0, .proc = CtlFrameListProc};
-    const FrameId view = FrameCreate(page, CTLVIEW_STYLE_SCROLL_RIGHT | FRAME_STYLE_FILL_PARENT, childCode,
+    const FrameId list = FrameCreate(page, CTLVIEW_STYLE_SCROLL_RIGHT | FRAME_STYLE_FILL_PARENT, childCode,
                                      UiCtlViewProc, &PAGE);
-    FrameSubclass(view, UiCtlPanelSkinProc);
-    if (sort) CtlFrameListSetSortHandler(view, sort);
-    return view;
+    FrameSubclass(list, UiCtlPanelSkinProc);
+    if (sort) CtlFrameListSetSortHandler(list, sort);
+    return list;
 }
 
 void AttribListUpdateSeparators(FrameId list) {

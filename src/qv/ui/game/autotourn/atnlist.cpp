@@ -236,6 +236,7 @@ void CTournamentList::OnCreate(FrameParam) {
     FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_DETAIL, AtnDetailProc);
     FrameEnable(Child(CHILD_VIEW_BUTTON), false);
     CtlFrameListSetSortHandler(list, [](FrameId a, FrameId b) {
+        // The rows' child codes are tournament ids.
         const Tournament *const first = MissionCliGetTournament(FrameGetChildId(a)),
                                 *const second = MissionCliGetTournament(FrameGetChildId(b));
         if (!first || !second) return false;
@@ -296,7 +297,8 @@ void CTournamentList::OnSize(const FrameMsgSize & msg) {
     const Rect2f freeArea = layout.FreeArea();
     const FrameId detail = Child(CHILD_DETAIL);
     const f32 detailHeight = FrameCalcSize(detail, {freeArea.x1 - freeArea.x0, 0}).y;
-    const bool showsDetail = m_selectedTournament && detailHeight <= (freeArea.y1 - freeArea.y0) * MAX_DETAIL_FRACTION;
+    const bool showsDetail =
+        m_selectedTournament && detailHeight <= (freeArea.y1 - freeArea.y0) * MAX_DETAIL_FRACTION;
     FrameShow(detail, showsDetail);
     if (showsDetail) {
         FrameSetRect(detail, {freeArea.x0, freeArea.y0}, {freeArea.x1 - freeArea.x0, detailHeight});

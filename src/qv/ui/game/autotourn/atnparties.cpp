@@ -140,8 +140,10 @@ private:
     void OnInsets(FrameMsgInsets & msg) override {
         constexpr f32 BRACKET_WIDTH = 11, PAIR_SPACING = 4;
         if (m_pairPosition == PartyRow::UNPAIRED) return;
-        msg.insets = {BRACKET_WIDTH, m_pairPosition == PartyRow::SECOND_OF_PAIR ? PAIR_SPACING : 0, 0,
-                      m_pairPosition == PartyRow::FIRST_OF_PAIR ? PAIR_SPACING : 0};
+        msg.insets = {.left = BRACKET_WIDTH,
+                      .bottom = m_pairPosition == PartyRow::SECOND_OF_PAIR ? PAIR_SPACING : 0,
+                      .right = 0,
+                      .top = m_pairPosition == PartyRow::FIRST_OF_PAIR ? PAIR_SPACING : 0};
     }
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, HEIGHT}; }
@@ -385,10 +387,12 @@ void CPartiesPage::UpdateInstances(const Tournament & tournament) {
 void CPartiesPage::FillSortMenu() {
     constexpr TextId TEXT_BY_RANK{64053}, TEXT_BY_MATCH{64051};
     const FrameId menu = Child(CHILD_SORT);
-    UiCtlDropMenuAddEntry(menu,
-                          {ATN_SORT_BY_RANK, {SortIconProc, ATN_SORT_BY_RANK}, TextEncode(TEXT_BY_RANK)});
-    UiCtlDropMenuAddEntry(menu,
-                          {ATN_SORT_BY_MATCH, {SortIconProc, ATN_SORT_BY_MATCH}, TextEncode(TEXT_BY_MATCH)});
+    UiCtlDropMenuAddEntry(menu, {.value = ATN_SORT_BY_RANK,
+                                 .icon = {SortIconProc, ATN_SORT_BY_RANK},
+                                 .text = TextEncode(TEXT_BY_RANK)});
+    UiCtlDropMenuAddEntry(menu, {.value = ATN_SORT_BY_MATCH,
+                                 .icon = {SortIconProc, ATN_SORT_BY_MATCH},
+                                 .text = TextEncode(TEXT_BY_MATCH)});
 }
 
 // --- list of parties

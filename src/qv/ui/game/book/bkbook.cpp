@@ -25,8 +25,10 @@ BkPage BkGetPage(u32 page) {
     const ConstBookPage * const def = ItemBookPageGet(s_book.bookId, page - 1);
     constexpr u32 NO_ITEM_DEF = ~0u;
     const bool isItem = def && def->itemDef != NO_ITEM_DEF;
-    return {page, (s_book.foundPageMask >> (page - 1) & 1) != 0,
-            isItem ? ItemCliFindNextItemOfDef(def->itemDef, 0) : 0, def};
+    return {.index = page,
+            .isFound = (s_book.foundPageMask >> (page - 1) & 1) != 0,
+            .insertableItem = isItem ? ItemCliFindNextItemOfDef(def->itemDef, 0) : 0,
+            .def = def};
 }
 
 static const CodedChar * EncodeOrNull(TextId text) { return text == TEXT_EMPTY ? nullptr : TextEncode(text); }

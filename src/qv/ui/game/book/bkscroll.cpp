@@ -88,7 +88,8 @@ private:
 
     void OnCreate(FrameParam) override {
         const FrameId picture = FrameCreate(Id(), 0, CHILD_PICTURE, BkPictureProc);
-        FrameSetRect(picture, {6, 0}, {52, 64});
+        constexpr Coord2f PICTURE_POSITION = {6, 0}, PICTURE_SIZE = {52, 64};
+        FrameSetRect(picture, PICTURE_POSITION, PICTURE_SIZE);
         FrameSetDepth(picture, -1);
         Handle<BkSetPage>(&COfferedItem::OnSetPage);
         Handle<FrameMsgDragMove>(&COfferedItem::OnDragMove);
@@ -201,8 +202,9 @@ void CPageChoice::SetOfferedItem(u32 item) {
 
 void StripProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND)) {
+        constexpr f32 MAX_WIDTH = 128;
         const Rect2f rect = msg.Data<FrameMsgDraw>().clientRect;
-        const u32 visibleWidth = static_cast<u32>(std::clamp(rect.x1 - rect.x0, 1.0f, 128.0f));
+        const u32 visibleWidth = static_cast<u32>(std::clamp(rect.x1 - rect.x0, 1.0f, MAX_WIDTH));
         BkDrawArt(msg.frame, rect, BOOK_ART_STRIP, {visibleWidth, BOOK_PAGE_DIMS.y});
     }
     FrameCallBaseProc(msg);
@@ -296,7 +298,7 @@ void CScrollBook::OnBookChanged(BkChange change) {
         m_offeredItem = 0;
         m_targetPage = GetInsertedPage();
         m_isOpen = true;
-        m_openFraction = {1, 1, 1, 0};
+        m_openFraction = {.smoothTime = 1, .value = 1, .target = 1, .velocity = 0};
         ShowChoiceOrPage();
     } else if (m_isOpen && m_targetPage != GetInsertedPage()) {  // changed without a request from this client
         m_targetPage = GetInsertedPage();
@@ -346,6 +348,7 @@ void CScrollBook::OnTime(const FrameMsgTime & time) {
     constexpr f32 ROLLED_UP_FRACTION = 0.1f;
     const f32 previous = m_openFraction.value;
     MathSmoothDamp(&m_openFraction, time.seconds);
+    // The scroll stays rolled up until the server has inserted or removed the page.
     if (!m_isOpen && m_openFraction.value < ROLLED_UP_FRACTION && !m_targetPage == !GetInsertedPage())
         StartUnrolling();
     if (m_openFraction.value != previous) LayOutParts();
@@ -353,10 +356,11 @@ void CScrollBook::OnTime(const FrameMsgTime & time) {
 
 // The page appears first, then the strip beside it.
 void CScrollBook::LayOutParts() {
-    constexpr f32 PAGE_OPEN_FRACTION = 0.75f, MIN_STRIP = 0.1f, CLOSE_X = 11, CLOSE_Y = 400;
+    constexpr f32 PAGE_OPEN_FRACTION = 0.75f, STRIP_SPEED = 1 / (1 - PAGE_OPEN_FRACTION), MIN_STRIP = 0.1f,
+                  CLOSE_X = 11, CLOSE_Y = 400;
     const f32 openFraction = std::clamp(m_openFraction.value, 0.0f, 1.0f);
     const f32 pageFraction = std::min(openFraction / PAGE_OPEN_FRACTION, 1.0f),
-              stripFraction = std::max(0.0f, (openFraction - PAGE_OPEN_FRACTION) * 4);
+              stripFraction = std::max(0.0f, (openFraction - PAGE_OPEN_FRACTION) * STRIP_SPEED);
     const f32 height = SIZE.y - 2 * PADDING, x = STRIP_WIDTH + STRIP_WIDTH * stripFraction - 0.5f;
     FrameSetRect(Child(CHILD_ROLLER), {0, 0}, {2 * STRIP_WIDTH, SIZE.y});
     FrameShow(Child(CHILD_STRIP), stripFraction >= MIN_STRIP);

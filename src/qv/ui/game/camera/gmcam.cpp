@@ -10,6 +10,7 @@
 namespace {
 
 constexpr f32 DEG_TO_RAD = 0.017453292f;
+constexpr u32 OPAQUE_ALPHA = 255;
 
 struct Shake {
     f32 remainingSeconds = 0;
@@ -31,7 +32,7 @@ struct Camera {
     Shake shake;
     std::map<u32, u32> effects;  // buff id -> skill
     u32 fadedAgent = 0;          // the agent that is transparent because the eye is too close
-    u32 fadedAlpha = 255;
+    u32 fadedAlpha = OPAQUE_ALPHA;
 
     // The last view with a horizontal direction. It replaces views straight up or down.
     Coord3f lastEye = {1, 1, 1};
@@ -129,6 +130,7 @@ void UpdateShake(Shake * shake, f32 seconds) {
 Coord3f ComputeShakeOffset(const Shake & shake) {
     if (shake.remainingSeconds <= 0) return {0, 0, 0};
     if (shake.keyframeSeconds <= 0) return RandomOffset(shake.magnitude);
+    // Cubic curve from keyframes[1] to keyframes[2].
     const f32 t = shake.phase, blend = 0.75f * t * t - 0.25f * t * t * t;
     Coord3f offset = CamAddScaled({0, 0, 0}, shake.keyframes[2], 0.5f * t + blend);
     offset = CamAddScaled(offset, shake.keyframes[1], 1 - 2 * blend);
@@ -162,18 +164,17 @@ void SetAgentAlpha(u32 agent, u32 alpha) {
 // Fades out the character while the eye is close, because it would block the view.
 void FadeAgentNearCamera(const CamView & view) {
     constexpr f32 FADE_END = 55, FADE_START = 65;  // distances from the eye
-    constexpr f32 MAX_ALPHA = 255;
     Camera & camera = GetCamera();
     const Coord3f eyeToTarget = MathSub3(view.target, view.eye);
     const f32 distance = std::sqrt(MathDot3(eyeToTarget, eyeToTarget));
     const bool isNear = distance < FADE_START;
     const u32 agent = isNear ? AvGetFocusAgent() : 0;
-    const u32 alpha =
-        isNear
-            ? std::min(MathRoundToUnsigned((distance - FADE_END) / (FADE_START - FADE_END) * MAX_ALPHA), 255u)
-            : 255;
+    const u32 alpha = isNear ? std::min(MathRoundToUnsigned((distance - FADE_END) / (FADE_START - FADE_END) *
+                                                            f32{OPAQUE_ALPHA}),
+                                        OPAQUE_ALPHA)
+                             : OPAQUE_ALPHA;
     if (agent == camera.fadedAgent && alpha == camera.fadedAlpha) return;
-    if (camera.fadedAgent && camera.fadedAgent != agent) SetAgentAlpha(camera.fadedAgent, 255);
+    if (camera.fadedAgent && camera.fadedAgent != agent) SetAgentAlpha(camera.fadedAgent, OPAQUE_ALPHA);
     if (agent) SetAgentAlpha(agent, alpha);
     camera.fadedAgent = agent;
     camera.fadedAlpha = alpha;
@@ -236,7 +237,7 @@ void CamPreviewView(const Coord2f & spawn, f32 facing, Coord3f * eye, Coord3f * 
 void CamReset() {
     Camera & camera = GetCamera();
     DestroyController(&camera);
-    if (camera.fadedAgent) SetAgentAlpha(camera.fadedAgent, 255);
+    if (camera.fadedAgent) SetAgentAlpha(camera.fadedAgent, OPAQUE_ALPHA);
     std::fill(std::begin(camera.modes), std::end(camera.modes), false);
     camera.controllerType = CAM_CONTROLLER_FOLLOW;
     camera.subject = {};
@@ -245,7 +246,8 @@ void CamReset() {
     camera.shake = {};
     camera.effects.clear();
     camera.fadedAgent = 0;
-    camera.fadedAlpha = 255;
+    camera.fadedAlpha = OPAQUE_ALPHA;
+    // any view with a horizontal direction
     camera.lastEye = {1, 1, 1};
     camera.lastTarget = {0, 0, 0};
     CamStateReset(&camera.state, camera.settings.fov);

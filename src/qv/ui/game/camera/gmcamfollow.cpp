@@ -383,6 +383,7 @@ public:
                                    toEnemy.x * std::sin(YAW_OFFSET) + toEnemy.y * std::cos(YAW_OFFSET)};
         if (IsTurningByKeys(*state) && HasNoRecentInput(*state))
             CamSetYawGoal(state, CamDirectionToYaw(direction));
+        // looks at the point halfway between them
         CamSolve(state, seconds, TENSION, CamAddScaled(lookAt, toEnemy, 0.5f), direction,
                  CamGetSettings().fov);
         return true;
@@ -397,8 +398,8 @@ public:
     }
 
 private:
-    // Prefers a neutral agent without a team. Returns 0 if there is no enemy either.
     u32 FindEnemy() {
+        // Prefers a neutral agent without a team.
         m_agents.Clear();
         AvEnumAgents(AvAllegianceMask(CHAR_NEUTRAL), &m_agents);
         for (const u32 agent : m_agents)

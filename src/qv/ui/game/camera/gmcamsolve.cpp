@@ -118,8 +118,10 @@ struct ProfilePoint {
 f32 GetSlopeAtEyeDistance(const ProfilePoint & from, const ProfilePoint & to, f32 slope, f32 distance) {
     const f32 terrainSlope = (to.z - from.z) / (to.horizontal - from.horizontal),
               intercept = from.z - terrainSlope * from.horizontal, distanceSq = distance * distance;
+    // Horizontal distance at which the line of sight meets the terrain. Beyond the eye, that does not matter.
     const f32 crossing = slope == terrainSlope ? to.horizontal : intercept / (slope - terrainSlope);
     if (crossing * crossing * (1 + slope * slope) >= distanceSq) return slope;
+    // Quadratic equation for the point of the terrain that is as far from the target as the eye.
     const f32 linear = 2 * terrainSlope * intercept, quadratic = 1 + terrainSlope * terrainSlope,
               discriminant = linear * linear - 4 * quadratic * (intercept * intercept - distanceSq);
     const f32 horizontal = discriminant >= 0 ? (std::sqrt(discriminant) - linear) / (2 * quadratic) : 0;
@@ -185,6 +187,7 @@ f32 SweepSphereDownToEdge(const Coord3f & centre, f32 radius, const Coord3f & fr
     const Coord3f edgeDirection = {edge.x / length, edge.y / length, edge.z / length};
     const Coord3f centreCross = MathVecCross(fromToCentre, edgeDirection),
                   downCross = MathVecCross(down, edgeDirection);
+    // The sphere touches the edge when its centre is `radius` away from the edge's line: a quadratic equation.
     const f32 a = MathDot3(downCross, downCross), b = MathDot3(centreCross, downCross),
               c = MathDot3(centreCross, centreCross) - radius * radius;
     const f32 discriminant = b * b - a * c;

@@ -70,7 +70,11 @@ class CamOrbitCtl final : public CamController {
 public:
     CamOrbitCtl(CamState * state, u32 agent) {
         constexpr f32 MIN_ORBIT_DISTANCE = 150;
-        constexpr PitchCurve PITCH_CURVE = {MIN_ORBIT_DISTANCE, 700, 15 * DEG_TO_RAD, 45 * DEG_TO_RAD, 700};
+        constexpr PitchCurve PITCH_CURVE = {.nearDistance = MIN_ORBIT_DISTANCE,
+                                            .farDistance = 700,
+                                            .nearPitch = 15 * DEG_TO_RAD,
+                                            .farPitch = 45 * DEG_TO_RAD,
+                                            .initialDistance = 700};
         // Turns towards the character's facing, in the shorter direction.
         const f32 viewYaw = CamGetViewYaw(*state), facingYaw = CamDirectionToYaw(AvGetFacing(agent));
         m_turnDirection = (viewYaw < facingYaw) == (std::abs(facingYaw - viewYaw) < PI) ? 1.0f : -1.0f;
@@ -184,12 +188,14 @@ class CamFreeCtl final : public CamController {
 public:
     explicit CamFreeCtl(CamState * state) : m_position(state->eye.current) {
         CamRestorePersistentView(state);
+        constexpr u32 INCREASED_BUDGET = 1;
         state->heightGoal = 0;
         state->flags |= CAM_FLAG_IGNORE_WALLS | CAM_FLAG_IGNORE_TERRAIN;
-        MapSetTerrainBudget(1);
+        MapSetTerrainBudget(INCREASED_BUDGET);
     }
     bool Update(CamState * state, f32 seconds, u32 agent) override {
         constexpr f32 TENSION = 6, FOV = 75 * DEG_TO_RAD;
+        constexpr Coord2f DEFAULT_DIRECTION = {1, 0};
         if (!AvValidate(agent)) return false;
         if (!std::isfinite(m_position.x)) m_position = AvGetPosition(agent);
         TurnCamera(state, seconds);
@@ -201,7 +207,7 @@ public:
         const bool isReportRequested = s_activeActionMask & REPORT_POSITION;
         if (isReportRequested && !m_hasReported) ReportPosition(*state);
         m_hasReported = isReportRequested;
-        CamSolve(state, seconds, TENSION, m_position, {1, 0}, FOV);
+        CamSolve(state, seconds, TENSION, m_position, DEFAULT_DIRECTION, FOV);
         return true;
     }
     void OnDrag(CamState * state, u32 dragFlags, const Coord2f & delta) override {
@@ -297,7 +303,8 @@ protected:
     }
     bool Solve(CamState * state, f32 seconds) const {
         constexpr f32 TENSION = 6;
-        CamSolve(state, seconds, TENSION, m_lookAt.current, {0, 1}, CamGetSettings().fov);
+        constexpr Coord2f DEFAULT_DIRECTION = {0, 1};
+        CamSolve(state, seconds, TENSION, m_lookAt.current, DEFAULT_DIRECTION, CamGetSettings().fov);
         return true;
     }
 
@@ -326,14 +333,15 @@ public:
         : CamObserveCtl(state, subject, GROUP_LIMITS) {}
     bool Update(CamState * state, f32 seconds, u32 agent) override {
         constexpr f32 GROUP_RADIUS = 168, MIN_OPPONENT_DISTANCE = 1000, MAX_OPPONENT_DISTANCE = 2000,
-                      CLOSE_UP_RANGE = 2000;
+                      CLOSE_UP_RANGE = 2000, NO_MIN_DISTANCE = 0;
+        constexpr u32 NO_TEAM = 0;
         const Coord2f eye = {state->eye.current.x, state->eye.current.y};
         Coord3f groupCentre = GetAverageFighterPosition(
-            AvValidate(agent) ? AvGetPosition(agent) : m_lookAt.goal, 0, GROUP_RADIUS, 0);
+            AvValidate(agent) ? AvGetPosition(agent) : m_lookAt.goal, NO_MIN_DISTANCE, GROUP_RADIUS, NO_TEAM);
         if (groupCentre != m_lookAt.goal) groupCentre.z -= LOOK_AT_HEIGHT;
         const Coord3f opponentCentre =
             GetAverageFighterPosition(groupCentre, MIN_OPPONENT_DISTANCE, MAX_OPPONENT_DISTANCE,
-                                      AvValidate(agent) ? AgentGetTeamToken(agent) : 0);
+                                      AvValidate(agent) ? AgentGetTeamToken(agent) : NO_TEAM);
         const Coord2f lookAhead =
             GetLookAheadOffset({opponentCentre.x - groupCentre.x, opponentCentre.y - groupCentre.y});
         const Coord3f cameraToGroup = MathSub3(groupCentre, m_lookAt.current);

@@ -19,7 +19,7 @@
 namespace {
 
 constexpr u32 COLUMNS = 4, MAX_HEADS = 16;
-constexpr f32 CELL_SIZE = 73, HEAD_SIZE = 68, TITLE_HEIGHT = 23, PADDING = 8;
+constexpr f32 CELL_SIZE = 73, HEAD_SIZE = 68, TITLE_HEIGHT = 23, TITLE_SPACING = 4, PADDING = 8;
 constexpr f32 MAX_GROWTH = 5.1f, SPRING_SECONDS = 0.075f;
 
 struct PickerParams {
@@ -47,7 +47,8 @@ private:
     void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {COLUMNS * CELL_SIZE + 2 * PADDING,
-                    TITLE_HEIGHT + (m_isExpanded ? static_cast<f32>(CountRows()) * CELL_SIZE : 0) + 4};
+                    TITLE_HEIGHT + (m_isExpanded ? static_cast<f32>(CountRows()) * CELL_SIZE : 0) +
+                        TITLE_SPACING};
     }
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnKeyDown(const FrameMsgKeyDown & msg) override;
@@ -193,8 +194,8 @@ void CAppearancePicker::UpdateSelectionAnimation(f32 seconds) {
 
 void CAppearancePicker::OnSize(const FrameMsgSize & msg) {
     m_height = msg.size.y;
-    FrameSetRect(Child(CHILD_TITLE), {PADDING, msg.size.y - TITLE_HEIGHT - 4},
-                 {msg.size.x - 2 * PADDING, TITLE_HEIGHT + 4});
+    FrameSetRect(Child(CHILD_TITLE), {PADDING, msg.size.y - TITLE_HEIGHT - TITLE_SPACING},
+                 {msg.size.x - 2 * PADDING, TITLE_HEIGHT + TITLE_SPACING});
     for (u32 i = 0; i < MAX_HEADS; ++i)
         if (Child(CHILD_HEADS + i)) LayOutHead(i);
 }
@@ -260,12 +261,12 @@ class CAppearancePage final : public UiCtlInstance {
             {context, CHAR_APPEARANCE_HAIR_COLOR, VIEW_HAIR, TextId{416}},
             {context, CHAR_APPEARANCE_FACE, VIEW_FACE, TextId{419}},
             {context, CHAR_APPEARANCE_SKIN_COLOR, DOLL_VIEW_FITTED, TextId{417}}};
-        constexpr const char16_t * NAMES[PICKER_COUNT] = {u"HairStyle", u"HairColor", u"FaceType",
-                                                          u"SkinColor"};
+        constexpr const char16_t * FRAME_NAMES[PICKER_COUNT] = {u"HairStyle", u"HairColor", u"FaceType",
+                                                                u"SkinColor"};
         FrameIgnoreMouse(Id());
         for (u32 i = 0; i < PICKER_COUNT; ++i)
             FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, i, UiCtlInstanceProc<CAppearancePicker>,
-                        &pickers[i], NAMES[i]);
+                        &pickers[i], FRAME_NAMES[i]);
         FrameSubscribe<FrameMsgMouseFocusMoved>(Id());
         Handle<FrameMsgMouseFocusMoved>(&CAppearancePage::OnPointerMoved);
         for (u32 i = 0; i < PICKER_COUNT; ++i) HandleChild(i, &CAppearancePage::OnTabbed);

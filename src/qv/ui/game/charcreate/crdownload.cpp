@@ -47,7 +47,7 @@ class CDownloadStatus final : public UiCtlInstance {
         const bool wasDownloading = IsDownloading();
         for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
             const u32 item = m_context->GetEquippedItem(slot);
-            // Weapons are requested, but not shown.
+            // An icon is shown while its files are being downloaded. Weapons are requested, but not shown.
             const bool isShown = item && !FindOrRequestFiles(item) && slot > EQUIP_OFF_HAND;
             const u32 shownItem = isShown ? item : 0;
             if (std::exchange(m_shownItems[slot], shownItem) == shownItem) continue;

@@ -75,11 +75,11 @@ private:
 
 }  // namespace
 
-// While the window is closed, the view itself ignores the mouse, and only names react to it.
 static void ViewProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgClassQuery::ID)
         msg.Data<FrameMsgClassQuery>().baseProc = UiCtlViewProc;
     else if (msg.id == FrameMsgHitTest::ID && !FrameGetUserData(msg.frame))
+        // While the log is closed (user data 0), the view itself ignores the mouse, and only names react to it.
         msg.Data<FrameMsgHitTest>().element = FRAME_ELEMENT_NONE;
     else
         FrameCallBaseProc(msg);
@@ -112,7 +112,7 @@ static void LineProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgClassQuery::ID)
         msg.Data<FrameMsgClassQuery>().baseProc = CtlTextMlProc;
     else if (msg.id == FrameMsgInsets::ID)
-        msg.Data<FrameMsgInsets>().insets = {0, GetLineSpacing(), 0, 0};
+        msg.Data<FrameMsgInsets>().insets = {.left = 0, .bottom = GetLineSpacing(), .right = 0, .top = 0};
     else
         FrameCallBaseProc(msg);
 }
@@ -121,7 +121,7 @@ static void ListProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgClassQuery::ID)
         msg.Data<FrameMsgClassQuery>().baseProc = CtlFrameListProc;
     else if (msg.id == FrameMsgInsets::ID)
-        msg.Data<FrameMsgInsets>().insets = {12, 0, 0, 0};
+        msg.Data<FrameMsgInsets>().insets = {.left = 12, .bottom = 0, .right = 0, .top = 0};
     else
         FrameCallBaseProc(msg);
 }
@@ -295,7 +295,8 @@ void CChatLog::OnLinkClicked(const Line & line, const LinkClicked & clicked) {
     const std::vector<ChatTemplate> templates = line.templates;
     for (const ChatTemplate & entry : templates)
         if (entry.link == clicked.linkId)
-            FrameBroadcast(TemplateCode{0, entry.type, entry.code.c_str(), entry.name.c_str()});
+            FrameBroadcast(TemplateCode{
+                .agent = 0, .type = entry.type, .code = entry.code.c_str(), .name = entry.name.c_str()});
 }
 
 // --- scrolling

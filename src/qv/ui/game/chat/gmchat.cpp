@@ -118,7 +118,9 @@ void TabProc(const FrameMsg & msg) {
             UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outerRect,
                       CtlBtnIsChecked(msg.frame) ? SKIN_TAB_SELECTED : SKIN_TAB, FRAME_LAYER_BACKGROUND);
         break;
-    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {9, 3, 9, 3}; return;
+    case FrameMsgInsets::ID:
+        msg.Data<FrameMsgInsets>().insets = {.left = 9, .bottom = 3, .right = 9, .top = 3};
+        return;
     }
     if (const auto * caption = msg.As<CtlBtnMsgText>()) {
         FrameText text = caption->text;
@@ -468,11 +470,12 @@ void CGmChat::ValidateMessage() {
 void CGmChat::ShowWarning(TextId text) {
     DestroyChild(CHILD_WARNING);
     if (text == TEXT_NONE) return;
+    constexpr f32 SPACING = 2;
     const FrameGeometry tabs = FrameGetGeometry(Child(CHILD_TABS));
     const FrameId tip = FrameCreate(Id(), 0, CHILD_WARNING, UiTipTextProc, TextEncode(text));
     FrameIgnoreMouse(tip);
     FrameSetDepth(tip, 1);
-    FrameMove(tip, {tabs.position.x, tabs.position.y + tabs.size.y + 2});
+    FrameMove(tip, {tabs.position.x, tabs.position.y + tabs.size.y + SPACING});
 }
 
 // A channel prefix at the start of the text is removed and selects its tab, also in pasted text. So the player always

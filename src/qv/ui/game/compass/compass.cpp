@@ -344,9 +344,10 @@ void CCompass::OnDragMove(FrameMsgDragMove & drag) {
     constexpr Coord2i HOT_SPOT = {8, 30};
     if (drag.type != COMPASS_DRAG) return;
     const u32 hero = m_activeFlag - 1;
-    const SkinArt & art = m_activeFlag == 0 || m_activeFlag >= COMPASS_FLAG_COUNT ? COMPASS_CURSOR_PARTY
-                          : hero < ArrayLength(COMPASS_CURSOR_HERO)               ? COMPASS_CURSOR_HERO[hero]
-                                                                                  : COMPASS_CURSOR_HERO[0];
+    const SkinArt & art = m_activeFlag == COMPASS_PARTY_FLAG || m_activeFlag >= COMPASS_FLAG_COUNT
+                              ? COMPASS_CURSOR_PARTY
+                          : hero < ArrayLength(COMPASS_CURSOR_HERO) ? COMPASS_CURSOR_HERO[hero]
+                                                                    : COMPASS_CURSOR_HERO[0];
     FrameSetCursorFile(Id(), FilePath(art.file), HOT_SPOT);
     if (!drag.result) FrameCursorBlendFile(Id(), FilePath(SKIN_CURSOR_REFUSED.file));
 }

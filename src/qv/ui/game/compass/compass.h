@@ -8,6 +8,7 @@
 void CompassProc(const FrameMsg & msg);  // no createParam
 
 constexpr u32 COMPASS_FLAG_COUNT = 8;
+constexpr u32 COMPASS_PARTY_FLAG = 0;  // for the whole party; the others are for one hero each
 // instead of a flag
 constexpr u32 COMPASS_NO_FLAG = COMPASS_FLAG_COUNT, COMPASS_ALL_FLAGS = COMPASS_FLAG_COUNT;
 

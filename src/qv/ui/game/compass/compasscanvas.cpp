@@ -87,7 +87,7 @@ void CompassCanvas::EndLine(const Coord2f & position) {
     if (!line.points.empty()) line.points.back() = {position, 0};
     QueueKnot(position);
     if (line.points.size() > 2 || m_unsentKnots.size() != 1) return;
-    m_lines.erase({0, m_playerLineNumber});  // a click
+    m_lines.erase({LOCAL_PLAYER, m_playerLineNumber});  // a click
     AddPing(position, RED);
 }
 
@@ -109,6 +109,7 @@ void CompassCanvas::AddKnots(u32 agent, u32 lineNumber, u32 count, const Coord2i
     if (!HasSpaceForPoints()) return;
     Line & line = m_lines[{agent, lineNumber}];
     line.color = WHITE;
+    // Negative ages let the points appear one after the other, as they were drawn.
     for (u32 i = 0; i < count; ++i)
         line.points.push_back({toPosition(i), -SECONDS_PER_KNOT * static_cast<f32>(i + 1)});
 }
@@ -168,8 +169,8 @@ void CompassCanvas::AddLine(const CompassView & view, const Line & line) {
         const Coord2f &p0 = points[i ? i - 1 : 0].offset, &p1 = points[i].offset,
                       &p2 = points[std::min(i + 1, count - 1)].offset,
                       &p3 = points[std::min(i + 2, count - 1)].offset;
-        // Catmull-Rom spline from p1 (t = 0) to p2 (t = 1)
         const auto curve = [&](f32 Coord2f::* coordinate, f32 t, f32 * slope) {
+            // Catmull-Rom spline from p1 (t = 0) to p2 (t = 1)
             const f32 a = (3 * p1.*coordinate - p0.*coordinate - 3 * p2.*coordinate + p3.*coordinate) / 2,
                       b = p0.*coordinate - 2.5f * p1.*coordinate + 2 * p2.*coordinate - p3.*coordinate / 2,
                       d = (p2.*coordinate - p0.*coordinate) / 2;
@@ -235,7 +236,7 @@ void CompassCanvas::Update(f32 seconds) {
     }
     for (auto line = m_lines.begin(); line != m_lines.end();) {
         std::vector<Point> & points = line->second.points;
-        const bool isBeingDrawn = m_isDrawing && line->first == LineId{0, m_playerLineNumber};
+        const bool isBeingDrawn = m_isDrawing && line->first == LineId{LOCAL_PLAYER, m_playerLineNumber};
         for (Point & point : points) point.ageSeconds += seconds;
         if (isBeingDrawn && !points.empty())
             points.back().ageSeconds = 0;  // the pointer holds the last point

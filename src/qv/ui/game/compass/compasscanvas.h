@@ -42,6 +42,7 @@ private:
         f32 ageSeconds;
     };
     // the drawing agent, 0 for the player; and the agent's number of the line
+    static constexpr u32 LOCAL_PLAYER = 0;
     using LineId = std::pair<u32, u32>;
 
     void SendQueuedKnots();
@@ -50,7 +51,7 @@ private:
     void AddLine(const CompassView & view, const Line & line);
     void AddWave(const CompassView & view, const Coord2f & centre, f32 radiusFraction, u32 color);
     void AddPings(const CompassView & view);
-    Line & GetPlayerLine() { return m_lines[{0, m_playerLineNumber}]; }
+    Line & GetPlayerLine() { return m_lines[{LOCAL_PLAYER, m_playerLineNumber}]; }
 
     FrameId m_frame;
     std::map<LineId, Line> m_lines;

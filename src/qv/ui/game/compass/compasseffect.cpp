@@ -18,14 +18,14 @@ public:
         const HGrModel model = m_sprites->Model();
         if (draw.Has(FRAME_LAYER_FACE)) FrameContentAddModels(Id(), 1, &model, FRAME_LAYER_FACE);
     }
-    void OnBeforeRender(const FrameMsgBeforeRender & frame) override {
+    void OnBeforeRender(const FrameMsgBeforeRender & msg) override {
         constexpr u32 ORANGE = 0xFF8019;
         constexpr f32 PI = 3.14159265f, LIFETIME_SECONDS = 1, FADE_FRACTION = 0.1f, MAX_OPACITY = 0.85f,
                       MIN_SCALE = 1e-4f, HALF_TURNS[] = {-0.9f, 1.5f}, SCALES[] = {1, 1.65f};
-        m_elapsedSeconds += frame.seconds;
+        m_elapsedSeconds += msg.seconds;
         const f32 progress = MathMin(m_elapsedSeconds / LIFETIME_SECONDS, 1);
         m_scale.target = progress < 0.5f ? 1 : MIN_SCALE;
-        MathSmoothDamp(&m_scale, frame.seconds);
+        MathSmoothDamp(&m_scale, msg.seconds);
         const f32 fadeFactor =
             MathMax(MathMin(MathMin(progress / FADE_FRACTION, (1 - progress) / FADE_FRACTION), 1), 0);
         const u32 color = ORANGE | static_cast<u32>(fadeFactor * MAX_OPACITY * 255) << 24;

@@ -36,7 +36,7 @@ bool CompassFlagIsAvailable(u32 flag) {
 
 MapPoint CompassFlagGetPoint(u32 flag) {
     constexpr MapPoint NO_POINT = {INFINITY, INFINITY, 0};
-    if (!flag) return CharCliPartyFlagGet();
+    if (flag == COMPASS_PARTY_FLAG) return CharCliPartyFlagGet();
     const ActiveHero * hero = flag < COMPASS_FLAG_COUNT ? FindHeroOfFlag(flag) : nullptr;
     return hero ? CharCliHeroFlagGet(hero->agent) : NO_POINT;
 }
@@ -52,8 +52,8 @@ bool CompassFlagIsAnyPlaced() {
 
 void CompassFlagPlace(u32 flag, const MapPoint & point) {
     if (flag >= COMPASS_FLAG_COUNT) return;
-    const ActiveHero * hero = flag ? FindHeroOfFlag(flag) : nullptr;
-    if (!flag)
+    const ActiveHero * hero = flag != COMPASS_PARTY_FLAG ? FindHeroOfFlag(flag) : nullptr;
+    if (flag == COMPASS_PARTY_FLAG)
         CharCliPartyFlagSet(point);
     else if (hero)
         CharCliHeroFlagSet(hero->agent, point);
@@ -123,7 +123,7 @@ CompassHit CompassFlags::HitTest(const Coord2f & point, f32 size) const {
 
 bool CompassFlags::SetHovered(const CompassHit & hit) {
     CompassHit newHovered = hit;
-    newHovered.isOnRing = false;
+    newHovered.isOnRing = false;  // only the button matters
     if (newHovered.buttonFlag < COMPASS_FLAG_COUNT && !CompassFlagIsAvailable(newHovered.buttonFlag))
         newHovered.buttonFlag = COMPASS_NO_FLAG;
     return std::exchange(m_hoveredHit, newHovered) != newHovered;

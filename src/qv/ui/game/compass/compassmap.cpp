@@ -65,7 +65,7 @@ CompassMap::~CompassMap() {
 }
 
 const CompassMap::Image * CompassMap::FindOrLoadChunk(const Coord2i & chunk) {
-    Image * oldest = &m_chunks[0];
+    Image * oldest = &m_chunks[0];  // the least recently used one, which is replaced
     ++m_useCount;
     for (Image & image : m_chunks) {
         if (image.chunk.x == chunk.x && image.chunk.y == chunk.y) {

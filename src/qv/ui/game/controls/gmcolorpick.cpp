@@ -131,6 +131,7 @@ private:
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (!notify.Is<BtnClicked>()) return;
+        // The child codes are indices of colours.
         m_params.selectedIndex = notify.childCode;
         Notify(ColorPicked{notify.childCode});
     }

@@ -9,7 +9,7 @@
 namespace {
 
 enum ChildCode : u32 {
-    CHILD_VIEW
+    CHILD_GROUPS
 };
 
 class CGroupList final : public UiCtlInstance {
@@ -27,21 +27,22 @@ public:
 private:
     void OnCreate(FrameParam sort) override {
         constexpr CtlViewPage PAGE = {.styles = 0, .proc = CtlFrameListProc};
-        const FrameId view = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,
-                                         CHILD_VIEW, UiCtlViewProc, &PAGE);
-        if (!FrameTestStyles(Id(), GM_GROUP_LIST_NO_PANEL)) FrameSubclass(view, UiCtlPanelSkinProc);
-        if (const auto * proc = sort.As<CtlFrameListSortProc>()) CtlFrameListSetSortHandler(view, *proc);
-        HandleChild(CHILD_VIEW, &CGroupList::OnGroupNotified);
-        HandleChild(CHILD_VIEW, &CGroupList::OnRowNotified);
+        const FrameId groups = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,
+                                           CHILD_GROUPS, UiCtlViewProc, &PAGE);
+        if (!FrameTestStyles(Id(), GM_GROUP_LIST_NO_PANEL)) FrameSubclass(groups, UiCtlPanelSkinProc);
+        if (const auto * proc = sort.As<CtlFrameListSortProc>()) CtlFrameListSetSortHandler(groups, *proc);
+        HandleChild(CHILD_GROUPS, &CGroupList::OnGroupNotified);
+        HandleChild(CHILD_GROUPS, &CGroupList::OnRowNotified);
     }
     static void ClearSelection(FrameId group) {
         if (group && FrameIsValid(group)) CtlFrameListClearSelection(GmGroupGetList(group));
     }
 
-    void OnGroupNotified(const ItemNotified & notified) {
-        if (const auto * opened = notified.notification.As<GroupOpened>())
-            Notify(ListGroupOpened{notified.item, opened->isOpen});
-        if (notified.notification.Is<TextDecoded>()) CtlFrameListResortItem(Child(CHILD_VIEW), notified.item);
+    void OnGroupNotified(const ItemNotified & group) {
+        if (const auto * opened = group.notification.As<GroupOpened>())
+            Notify(ListGroupOpened{.group = group.item, .isOpen = opened->isOpen});
+        // The name decides on the group's position.
+        if (group.notification.Is<TextDecoded>()) CtlFrameListResortItem(Child(CHILD_GROUPS), group.item);
     }
     void OnRowNotified(const RowNotified & notified) {
         // the notification comes from the list inside the group
@@ -70,15 +71,13 @@ private:
     bool m_isNotifySuppressed = false;
 };
 
-FrameId GetGroupsView(FrameId list) { return FrameGetChild(list, CHILD_VIEW); }
+FrameId GetGroups(FrameId list) { return FrameGetChild(list, CHILD_GROUPS); }
 
 template <class Proc>
 void ForEachGroup(FrameId list, Proc proc) {
-    for (CtlFrameListItem group = CtlFrameListGetItem(GetGroupsView(list), CTLFRAMELIST_FIRST);
-         group.frame;) {
+    for (CtlFrameListItem group = CtlFrameListGetItem(GetGroups(list), CTLFRAMELIST_FIRST); group.frame;) {
         // found first, because proc may remove the group
-        const CtlFrameListItem next =
-            CtlFrameListGetItem(GetGroupsView(list), CTLFRAMELIST_AFTER, group.code);
+        const CtlFrameListItem next = CtlFrameListGetItem(GetGroups(list), CTLFRAMELIST_AFTER, group.code);
         if (!proc(group)) return;
         group = next;
     }
@@ -108,7 +107,7 @@ FrameId GmGroupListAddItem(FrameId list, const GmGroupDesc & group, u32 code, Fr
     groupParams.listProc = CtlFrameListSelProc;
     const u32 styles = FrameTestStyles(list, GM_GROUP_LIST_INDENTED) ? 0 : GM_GROUP_NO_INDENT;
     if (!groupFrame)
-        groupFrame = CtlFrameListAddItem(GetGroupsView(list), styles, group.code, GmGroupProc, &groupParams);
+        groupFrame = CtlFrameListAddItem(GetGroups(list), styles, group.code, GmGroupProc, &groupParams);
     const FrameId item = CtlFrameListAddItem(GmGroupGetList(groupFrame), 0, code, proc, param);
     FrameShow(groupFrame, true);
     return item;
@@ -119,13 +118,13 @@ void GmGroupListRemoveItem(FrameId list, u32 code) {
     CtlFrameListRemoveItem(GmGroupGetList(group.frame), code);
     if (!FrameIsValid(group.frame)) return;
     if (CtlFrameListIsEmpty(GmGroupGetList(group.frame)))
-        CtlFrameListRemoveItem(GetGroupsView(list), group.code);
+        CtlFrameListRemoveItem(GetGroups(list), group.code);
     else
         UpdateGroupVisibility(group);
 }
 void GmGroupListClear(FrameId list) {
     GmGroupListSelect(list, 0);
-    CtlFrameListClear(GetGroupsView(list));
+    CtlFrameListClear(GetGroups(list));
 }
 void GmGroupListShowItem(FrameId list, u32 code, bool isShown) {
     const CtlFrameListItem group = FindGroupOfItem(list, code);
@@ -143,7 +142,7 @@ FrameId GmGroupListGetItem(FrameId list, u32 code) {
     return group.frame ? CtlFrameListGetItemFrameId(GmGroupGetList(group.frame), code) : FRAME_NONE;
 }
 FrameId GmGroupListGetGroup(FrameId list, u32 group) {
-    return CtlFrameListGetItemFrameId(GetGroupsView(list), group);
+    return CtlFrameListGetItemFrameId(GetGroups(list), group);
 }
 u32 GmGroupListGetItemGroup(FrameId list, u32 code) { return FindGroupOfItem(list, code).code; }
 void GmGroupListForEach(FrameId list, void (*proc)(u32 group, u32 code, FrameId item, void * param),

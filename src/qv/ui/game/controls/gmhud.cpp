@@ -27,7 +27,8 @@ GmGrid GmGridFit(const Coord2f & size, u32 cells, f32 overlap) {
     const u32 rows = cells / bestColumns;
     const f32 cellSize =
         std::min(CalcCellSize(size.x, bestColumns, overlap), CalcCellSize(size.y, rows, overlap));
-    return {bestColumns, rows, cellSize, cellSize * (1 - overlap)};
+    return {
+        .columns = bestColumns, .rows = rows, .cellSize = cellSize, .cellDistance = cellSize * (1 - overlap)};
 }
 
 Coord2f GmGridGetSize(const GmGrid & grid) {

@@ -62,7 +62,9 @@ protected:
     }
 
 private:
-    static Coord2f IconSize() { return {static_cast<f32>(ART.partDims.x), static_cast<f32>(ART.partDims.y)}; }
+    static Coord2f IconSize() {
+        return {static_cast<f32>(ART.CellDims().x), static_cast<f32>(ART.CellDims().y)};
+    }
 
     static inline UiArtList s_art{ART};
 };
@@ -85,7 +87,7 @@ protected:
     virtual u32 GetCell(uptr value, bool isOpen) = 0;
 
     void OnMeasure(FrameMsgMeasure & msg) override {
-        msg.size = {static_cast<f32>(ART.partDims.x), static_cast<f32>(ART.partDims.y)};
+        msg.size = {static_cast<f32>(ART.CellDims().x), static_cast<f32>(ART.CellDims().y)};
         SkipBase();
     }
     void OnContent(const FrameMsgContentRequest & request) override {

@@ -59,5 +59,5 @@ void GmSprites::UpdateModel() {
         MemCopy(lockedVertices, m_vertices.Data(), usize{m_vertices.Count()} * sizeof(Vertex));
     GrDynasetUnlockVertices(m_dynaset, min, max);
     GrDynasetSetIndices(m_dynaset, m_indices.Count(), m_indices.Data());
-    m_vertices.Clear(), m_indices.Clear();
+    m_vertices.Clear(), m_indices.Clear();  // all sprites are added again before the next update
 }

@@ -47,7 +47,7 @@ const CodedChar * EncodeLiteral(const std::u16string & text) {
     return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text.c_str()}});
 }
 
-// --- tip: the medal and the participants
+// --- tip: the medal and the other players
 
 class CFeatTip final : public UiCtlInstance {
 public:
@@ -59,9 +59,9 @@ private:
     enum ChildCode : u32 {
         CHILD_RANK_AND_SCORE,
         CHILD_MAP,
-        CHILD_PARTICIPANTS,  // MAX_FEAT_PARTICIPANTS codes
-        // A bullet before each participant except the first.
-        CHILD_BULLETS = CHILD_PARTICIPANTS + MAX_FEAT_PARTICIPANTS,
+        CHILD_OTHER_PLAYERS,  // MAX_FEAT_PARTICIPANTS codes
+        // A bullet before each player except the first.
+        CHILD_BULLETS = CHILD_OTHER_PLAYERS + MAX_FEAT_PARTICIPANTS,
     };
     enum LayoutMode : bool {
         MEASURE_ONLY,
@@ -94,7 +94,7 @@ private:
     f32 LayOutChildren(f32 width, f32 top, LayoutMode mode);
 
     u32 m_rank = 0;
-    u32 m_participantCount = 0;
+    u32 m_otherPlayerCount = 0;
 };
 
 void CFeatTip::OnCreate(FrameParam param) {
@@ -110,15 +110,16 @@ void CFeatTip::OnCreate(FrameParam param) {
                                              {TEXT_CODED2, FormatRank(position.rank)},
                                              {TEXT_NUM1, entry->score}}),
             CONST_STYLE_HEADER_1);
+    constexpr bool NOT_DONE = false;  // a plain bullet
     for (const std::u16string & otherPlayer : entry->otherPlayers) {
-        if (m_participantCount)
-            UiCtlBulletSetDone(FrameCreate(Id(), 0, CHILD_BULLETS + m_participantCount, UiCtlBulletProc),
-                               false);
-        AddText(CHILD_PARTICIPANTS + m_participantCount++, EncodeLiteral(otherPlayer), CONST_STYLE_BODY);
+        if (m_otherPlayerCount)
+            UiCtlBulletSetDone(FrameCreate(Id(), 0, CHILD_BULLETS + m_otherPlayerCount, UiCtlBulletProc),
+                               NOT_DONE);
+        AddText(CHILD_OTHER_PLAYERS + m_otherPlayerCount++, EncodeLiteral(otherPlayer), CONST_STYLE_BODY);
     }
 }
 
-// Layout: the map, the rank, then the participants in as few rows as possible. Returns the height.
+// Layout: the map, the rank, then the other players in as few rows as possible. Returns the height.
 f32 CFeatTip::LayOutChildren(f32 width, f32 top, LayoutMode mode) {
     constexpr f32 LINE_SPACING = 2, NAME_SPACING = 14, BULLET_SIZE = 10;
     const f32 initialTop = top, textX = MEDAL_SIZE.x + GAP;
@@ -145,8 +146,8 @@ f32 CFeatTip::LayOutChildren(f32 width, f32 top, LayoutMode mode) {
         x = rowHeight = 0;
     }
     top -= FrameGetFontHeight(Id());
-    for (u32 i = 0; i < m_participantCount; ++i)
-        addToRow(Child(CHILD_PARTICIPANTS + i), Child(CHILD_BULLETS + i));
+    for (u32 i = 0; i < m_otherPlayerCount; ++i)
+        addToRow(Child(CHILD_OTHER_PLAYERS + i), Child(CHILD_BULLETS + i));
     return initialTop - (top - rowHeight);
 }
 

@@ -72,7 +72,7 @@ void CAllyRow::Refresh() {
             Child(CHILD_DATE),
             TextEncode(guild->role == GUILD_ALLY_INVITED ? TEXT_INVITED : TEXT_JOINED,
                        {{TEXT_CODED1, ConstTimeFormatDate(guild->allianceTime, CONST_DATE_LONG)}}));
-    if (tabard) UiCtlTabardSet(Child(CHILD_TABARD), {0, tabard});
+    if (tabard) UiCtlTabardSet(Child(CHILD_TABARD), {.tabard = tabard});
     FrameShow(Child(CHILD_TABARD), tabard != nullptr);
 }
 
@@ -241,8 +241,8 @@ void CAlliancePage::UpdateGroupName(u32 role) {
 }
 
 void CAlliancePage::AddGuild(const GuildRecord & guild) {
-    GmGroupListAddItem(GetList(), MakeGroupDesc(guild.role), guild.guild, UiCtlInstanceProc<CAllyRow>,
-                       &guild.guild);
+    GmGroupListAddItem(GetList(), MakeGroupDesc(guild.role), guild.guildId, UiCtlInstanceProc<CAllyRow>,
+                       &guild.guildId);
     UpdateGroupName(guild.role);
 }
 
@@ -254,10 +254,10 @@ void CAlliancePage::RemoveGuild(u32 guild) {
 
 void CAlliancePage::OnAllyChanged(const AllyChanged & changed) {
     const GuildRecord & guild = *changed.guild;
-    if (GmGroupListGetItemGroup(GetList(), guild.guild) == guild.role) {
-        CtlCall(GmGroupListGetItem(GetList(), guild.guild), &CAllyRow::Refresh);
+    if (GmGroupListGetItemGroup(GetList(), guild.guildId) == guild.role) {
+        CtlCall(GmGroupListGetItem(GetList(), guild.guildId), &CAllyRow::Refresh);
     } else {
-        RemoveGuild(guild.guild);
+        RemoveGuild(guild.guildId);
         AddGuild(guild);
     }
     if (guild.role == GUILD_ALLY_LEADER) UpdateTabard();
@@ -286,16 +286,17 @@ void CAlliancePage::UpdateInviteRow() {
                      : GuildCliGetStatus(OWN_GUILD) < GUILD_STATUS_TABARD ? HINT_NO_TABARD
                      : GuildCliGetSummary().faction >= GUILD_NO_FACTION   ? HINT_NO_FACTION
                                                                           : HINT_CAN_INVITE;
-    GuildListUpdateInviteRows(GetList(), MakeGroupDesc(GUILD_ALLY_INVITED),
-                              {hint, isLeader, hint == HINT_CAN_INVITE ? &INVITE : nullptr});
+    GuildListUpdateInviteRows(
+        GetList(), MakeGroupDesc(GUILD_ALLY_INVITED),
+        {.hint = hint, .canInvite = isLeader, .request = hint == HINT_CAN_INVITE ? &INVITE : nullptr});
 }
 
 // --- Tabard, invitations, buttons -------------------------------------------------------------------
 
 void CAlliancePage::UpdateTabard() {
     const GuildRecord * leader = GuildCliGetAllianceLeader();
-    const GuildTabard * tabard = leader ? GuildCliGetTabard(leader->guild) : nullptr;
-    if (tabard) UiCtlTabardSet(Child(CHILD_TABARD), {0, tabard});
+    const GuildTabard * tabard = leader ? GuildCliGetTabard(leader->guildId) : nullptr;
+    if (tabard) UiCtlTabardSet(Child(CHILD_TABARD), {.tabard = tabard});
     FrameShow(Child(CHILD_TABARD), tabard != nullptr);
     FrameInvalidateLayout(Id());
 }
@@ -317,7 +318,7 @@ void CAlliancePage::UpdateInvitations() {
 
 void CAlliancePage::UpdateButtons() {
     const GuildRecord * guild = m_selectedGuild ? GuildCliGet(m_selectedGuild) : nullptr;
-    const bool isOwnGuild = guild && guild->guild == GuildCliGetPlayerGuildId();
+    const bool isOwnGuild = guild && guild->guildId == GuildCliGetPlayerGuildId();
     const bool canSendRequest = guild && !m_pendingRequest, leadsAlliance = GuildCliIsAllianceLeader();
     const bool isInvited = guild && guild->role == GUILD_ALLY_INVITED;
     const bool isLeader = GuildCliGetPlayerRank() == GUILD_LEADER, isInOwnHall = GuildIsInHall();
@@ -352,7 +353,7 @@ void CAlliancePage::OnConfirmed() {
     const auto request = static_cast<GuildRequest>(std::exchange(m_unconfirmedRequest, 0));
     if (!request || !guild) return;
     const GuildRecord targetGuild = request == GUILD_LEAVE_ALLIANCE && leader ? *leader : *guild;
-    const u32 newRequest = GuildRequestStart(request, targetGuild.name, targetGuild.guild);
+    const u32 newRequest = GuildRequestStart(request, targetGuild.name, targetGuild.guildId);
     if (IsDestroyed()) return;
     m_pendingRequest = newRequest;
     UpdateButtons();

@@ -86,13 +86,13 @@ constexpr Refusal REFUSALS[] = {
 };
 
 struct PendingRequest {
-    u32 requestId;
+    u32 transaction;
     GuildRequest request;
     std::u16string name;
 };
 struct PendingRequests {
     FrameId window = FRAME_NONE;
-    u32 lastRequestId = 0;  // never reset, so that a late answer cannot match a request of a new window
+    u32 lastTransaction = 0;  // never reset, so that a late answer cannot match a request of a new window
     std::vector<PendingRequest> pending;
 } s_requests;
 
@@ -101,19 +101,20 @@ struct PendingRequests {
 void GuildRequestsBegin(FrameId window) { s_requests.window = window; }
 void GuildRequestsEnd() { s_requests.window = FRAME_NONE, s_requests.pending.clear(); }
 
-static PendingRequest * FindPendingRequest(u32 requestId) {
-    const auto found = std::ranges::find(s_requests.pending, requestId, &PendingRequest::requestId);
+static PendingRequest * FindPendingRequest(u32 transaction) {
+    const auto found = std::ranges::find(s_requests.pending, transaction, &PendingRequest::transaction);
     return found == s_requests.pending.end() ? nullptr : &*found;
 }
 
 u32 GuildRequestStart(GuildRequest request, const char16_t * name, u32 targetId) {
     if (!VERIFY(request && request < GUILD_REQUESTS)) return 0;
-    const u32 newRequestId = ++s_requests.lastRequestId;
-    s_requests.pending.push_back({newRequestId, request, name ? name : u""});
-    if (!GuildCliSendRequest(request, newRequestId, name, targetId))
+    const u32 newTransaction = ++s_requests.lastTransaction;
+    s_requests.pending.push_back({newTransaction, request, name ? name : u""});
+    if (!GuildCliSendRequest(request, newTransaction, name, targetId))
         std::erase_if(s_requests.pending,
-                      [=](const PendingRequest & pending) { return pending.requestId == newRequestId; });
-    return FindPendingRequest(newRequestId) ? newRequestId : 0;
+                      [=](const PendingRequest & pending) { return pending.transaction == newTransaction; });
+    // The request may have failed, or may have been answered while it was sent.
+    return FindPendingRequest(newTransaction) ? newTransaction : 0;
 }
 
 static const CodedChar * GetErrorText(const PendingRequest & pending, u32 result) {
@@ -136,7 +137,7 @@ void GuildFinishRequest(const GuildRequestCompleted & answer) {
     if (!storedRequest) return;
     const PendingRequest pending = *storedRequest;
     std::erase_if(s_requests.pending,
-                  [&](const PendingRequest & other) { return other.requestId == pending.requestId; });
+                  [&](const PendingRequest & other) { return other.transaction == pending.transaction; });
     if (answer.result) {
         constexpr u32 CHILD_ERROR = 0x100;
         UiErrorCreateDialog(s_requests.window, CHILD_ERROR, GetErrorText(pending, answer.result));

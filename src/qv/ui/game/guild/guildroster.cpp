@@ -90,7 +90,7 @@ private:
 }  // namespace
 
 void CMemberRow::OnCreate(FrameParam param) {
-    static constexpr UiDropMenuIcon MENU_BUTTON_ICON = {UiCtlInstanceProc<CMenuIcon>, 0};
+    static constexpr UiDropMenuIcon MENU_BUTTON_ICON = {.proc = UiCtlInstanceProc<CMenuIcon>, .value = 0};
     const UiChild CHILDREN[] = {
         {CHILD_MENU, nullptr, UiCtlDropMenuProc, TEXT_EMPTY, 0, 0, &MENU_BUTTON_ICON},
         {CHILD_NAME, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_SINGLE_LINE},
@@ -164,7 +164,7 @@ void CMemberRow::AddOwnEntries(const GuildMember & member) {
     if (member.rank != GUILD_LEADER) return;
     u32 cursor = 0, allianceGuildCount = 0;
     while (GuildCliNextAllianceGuild(&cursor)) ++allianceGuildCount;
-    if (leader && leader->guild == GuildCliGetPlayerGuildId() && allianceGuildCount > 1)
+    if (leader && leader->guildId == GuildCliGetPlayerGuildId() && allianceGuildCount > 1)
         return AddEntry(GUILD_DISBAND, EncodeWithName(TEXT_LEADS_OTHERS, guild), DISABLED);
     if (GuildCliCountFullMembers() > 1)
         return AddEntry(GUILD_DISBAND, EncodeWithName(TEXT_HAS_MEMBERS, guild), DISABLED);
@@ -340,20 +340,20 @@ void CRosterPage::UpdateGroupName(u32 rank) {
 }
 
 void CRosterPage::AddMember(const GuildMember & member) {
-    GmGroupListAddItem(GetList(), MakeGroupDesc(member.rank), member.member, UiCtlInstanceProc<CMemberRow>,
-                       &member.member);
+    GmGroupListAddItem(GetList(), MakeGroupDesc(member.rank), member.memberId, UiCtlInstanceProc<CMemberRow>,
+                       &member.memberId);
     UpdateGroupName(member.rank);
 }
 
 void CRosterPage::OnMemberChanged(const GuildMemberChanged & changed) {
     const GuildMember & member = *changed.member;
-    if (GmGroupListGetItemGroup(GetList(), member.member) != member.rank) {
-        OnMemberRemoved({member.member});
+    if (GmGroupListGetItemGroup(GetList(), member.memberId) != member.rank) {
+        OnMemberRemoved({member.memberId});
         AddMember(member);
         return UpdateInviteRows();
     }
-    CtlCall(GmGroupListGetItem(GetList(), member.member), &CMemberRow::Refresh);
-    GmGroupListResortItem(GetList(), member.member);
+    CtlCall(GmGroupListGetItem(GetList(), member.memberId), &CMemberRow::Refresh);
+    GmGroupListResortItem(GetList(), member.memberId);
     UpdateGroupName(member.rank);
 }
 
@@ -370,9 +370,10 @@ void CRosterPage::UpdateInviteRows() {
                          : !canInvite    ? HINTS_NO_PERMISSION[rowIndex]
                          : allowsInvites ? INVITE_HINTS[rowIndex]
                                          : HINT_NO_HALL;
-        GuildListUpdateInviteRows(
-            GetList(), MakeGroupDesc(rank),
-            {hint, canInvite, canInvite && allowsInvites ? &REQUESTS[rowIndex] : nullptr});
+        GuildListUpdateInviteRows(GetList(), MakeGroupDesc(rank),
+                                  {.hint = hint,
+                                   .canInvite = canInvite,
+                                   .request = canInvite && allowsInvites ? &REQUESTS[rowIndex] : nullptr});
     }
 }
 
@@ -380,10 +381,11 @@ void CRosterPage::OnTimer(const FrameMsgTimer & timer) {
     FrameSetTimer(Id(), timer.code, SECONDS_PER_MINUTE);
     u32 cursor = 0;
     while (const GuildMember * member = GuildCliNextMember(&cursor)) {
-        const FrameId row = GmGroupListGetItem(GetList(), member->member);
+        const FrameId row = GmGroupListGetItem(GetList(), member->memberId);
         if (!row) continue;
         CtlCall(row, &CMemberRow::Refresh);
-        GmGroupListResortItem(GetList(), member->member);  // sorting depends on the time since the last login
+        // sorting depends on the time since the last login
+        GmGroupListResortItem(GetList(), member->memberId);
     }
 }
 

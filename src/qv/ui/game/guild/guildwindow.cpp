@@ -51,6 +51,7 @@ const CodedChar * GuildFormatName(const char16_t * name, const char16_t * tag) {
 
 bool GuildIsInHall() {
     const GuildRecord * ownGuild = GuildCliGet(OWN_GUILD);
+    // A hall that other guilds share does not count as the own one.
     return MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL &&
            !(ownGuild && ownGuild->flags & GUILD_SHARES_HALL);
 }

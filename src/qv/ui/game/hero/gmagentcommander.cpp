@@ -226,17 +226,19 @@ class CHeroCommander final : public CCommander {
 
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {290, 86}; }
     void OnSize(const FrameMsgSize & msg) override {
-        constexpr f32 LOCK_SIZE = 32, LOCK_SPACING = 2, ROW_GAP = 3, DOLL_LEFT = 3, INSET = 2, STATUS_GAP = 4;
+        constexpr f32 LOCK_SIZE = 32, LOCK_SPACING = 2, ROW_GAP = 3, DOLL_LEFT = 3, INSET = 2, STATUS_GAP = 4,
+                      MIN_TOP_HEIGHT = 8, BUTTON_MARGINS = 4;
         const f32 width = msg.size.x, height = msg.size.y, skillsLeft = LOCK_SIZE + LOCK_SPACING;
         const Coord2f skillsSize =
             FrameCalcSize(Child(CHILD_SKILLS), {std::max(width - skillsLeft, 1.0f), 0});
         const f32 bottomHeight = std::max(LOCK_SIZE, skillsSize.y),
-                  topHeight = std::max(height - bottomHeight - ROW_GAP, 8.0f);
+                  topHeight = std::max(height - bottomHeight - ROW_GAP, MIN_TOP_HEIGHT);
         FrameSetRect(Child(CHILD_TARGET_LOCK), {0, (bottomHeight - LOCK_SIZE) / 2}, {LOCK_SIZE, LOCK_SIZE});
         FrameSetRect(Child(CHILD_SKILLS), {skillsLeft, (bottomHeight - skillsSize.y) / 2},
                      {width - skillsLeft, skillsSize.y});
         FrameSetRect(Child(CHILD_DOLL), {DOLL_LEFT, height - topHeight}, {topHeight, topHeight});
-        const f32 innerHeight = topHeight - 2 * INSET, buttonSize = std::max(innerHeight - 4, 1.0f);
+        const f32 innerHeight = topHeight - 2 * INSET,
+                  buttonSize = std::max(innerHeight - BUTTON_MARGINS, 1.0f);
         for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode)
             FrameSetRect(Child(CHILD_MODES + mode),
                          {width - buttonSize * static_cast<f32>(CHAR_AI_MODES - mode),
@@ -337,8 +339,9 @@ private:
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {170, 54}; }
     void OnSize(const FrameMsgSize & msg) override {
-        constexpr f32 GAP = 3, HEALTH_HEIGHT = 20, EFFECT_SIZE = 26;
-        const f32 height = msg.size.y, buttonSize = std::clamp(height - HEALTH_HEIGHT - 2, 1.0f, 32.0f),
+        constexpr f32 GAP = 3, HEALTH_HEIGHT = 20, HEALTH_GAP = 2, MAX_BUTTON_SIZE = 32, EFFECT_SIZE = 26;
+        const f32 height = msg.size.y,
+                  buttonSize = std::clamp(height - HEALTH_HEIGHT - HEALTH_GAP, 1.0f, MAX_BUTTON_SIZE),
                   statusLeft = height + 2 * GAP;
         FrameSetRect(Child(CHILD_DOLL), {GAP, 0}, {height, height});
         for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode)

@@ -36,6 +36,7 @@ void GmOutfitSetDisguise(FrameId doll, const CharModelOverride & disguise) {
 
 void GmOutfitApplyVisibility(FrameId doll, bool isPlayer) {
     constexpr u32 ALL_FLAGS = ~0u;
+    // indexed by DisplayPiece
     constexpr u32 HIDE_FLAGS[DISPLAY_PIECES] = {DOLL_FLAG_OWN_COLORS, DOLL_FLAG_HIDE_HEAD,
                                                 DOLL_FLAG_HIDE_COSTUME, DOLL_FLAG_HIDE_COSTUME_HEAD};
     const u32 displayFlag = MissionCliGetMap() == MISSION_MAP_OUTPOST ? DISPLAY_IN_OUTPOSTS : DISPLAY_OUTSIDE;

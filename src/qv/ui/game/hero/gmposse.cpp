@@ -97,7 +97,7 @@ private:
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (notify.childCode < CHILD_FIRST_AGENT) return;
         if (const auto * hover = notify.As<HoverChanged>())
-            GmAgentDollSetHovered(notify.frame, hover->isOver);
+            GmAgentDollSetHovered(notify.frame, hover->isHovered);
         if (const auto * press = notify.As<MousePressed>(); press && press->mouse.button == FRAME_BUTTON_LEFT)
             SelectAgent(notify.childCode - CHILD_FIRST_AGENT);
     }

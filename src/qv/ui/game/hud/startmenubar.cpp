@@ -53,7 +53,7 @@ private:
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnSize(const FrameMsgSize & msg) override;
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override { SetHovered(focus.hasFocus); }
-    void OnIconHovered(const HoverChanged & hover) { SetHovered(hover.isOver); }
+    void OnIconHovered(const HoverChanged & hover) { SetHovered(hover.isHovered); }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         m_pressPoint = mouse.point;
         m_isDragged = false;
@@ -218,7 +218,7 @@ void CStartMenu::OnHitTest(FrameMsgHitTest & hit) {
 }
 
 void CStartMenu::OnInsets(FrameMsgInsets & msg) {
-    msg.insets = {4, 24, 10, 10};
+    msg.insets = {.left = 4, .bottom = 24, .right = 10, .top = 10};
     if (GetQuadrant().isRight) std::swap(msg.insets.left, msg.insets.right);
     if (GetQuadrant().isUpper) std::swap(msg.insets.bottom, msg.insets.top);
 }
@@ -348,7 +348,7 @@ void CStartMenuBar::OnContent(const FrameMsgContentRequest & request) {
     if (request.part != CTLBTN_PART_FACE) return;
     SkipBase();
     const f32 scale = (request.rect.y1 - request.rect.y0) / HEIGHT;
-    const f32 width = static_cast<f32>(HUD_ART_START_BAR.partDims.x) * scale;
+    const f32 width = static_cast<f32>(HUD_ART_START_BAR.CellDims().x) * scale;
     const bool isHovered = FrameHasMouseFocus(Id()) || FrameHasFocus(Id());
     const bool isPressed = CtlBtnIsPushed(Id()) || CtlBtnIsChecked(Id());
     Rect2f rect = {request.rect.x0, request.rect.y0 - BORDER * scale, request.rect.x0 + width,
