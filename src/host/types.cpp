@@ -9,20 +9,20 @@ static void PrintFailure(const char * expression, const char * file, u32 line) {
 
 static std::atomic<AssertHook> s_assertHook;
 static std::atomic<VerifyHook> s_verifyHook;
-static std::atomic<bool> s_verifyEveryTime;
+static std::atomic<bool> s_reportRepeatedFailures;
 
 // Hash table of the locations that have already reported, with open addressing. Once it is full, new locations are
 // not reported.
 static constexpr u32 MAX_VERIFY_LOCATIONS = 4096;
 static std::atomic<u64> s_verifyLocations[MAX_VERIFY_LOCATIONS];
 
-static bool IsNewVerifyLocation(const char * file, u32 line) {
-    const u64 location = (reinterpret_cast<uptr>(file) * 0x9E3779B97F4A7C15u) ^ (u64{line} << 1) ^ 1;
+static bool AddVerifyLocation(const char * file, u32 line) {
+    const u64 locationHash = (reinterpret_cast<uptr>(file) * 0x9E3779B97F4A7C15u) ^ (u64{line} << 1) ^ 1;
     for (u32 i = 0; i < MAX_VERIFY_LOCATIONS; ++i) {
-        std::atomic<u64> & slot = s_verifyLocations[(location + i) % MAX_VERIFY_LOCATIONS];
+        std::atomic<u64> & slot = s_verifyLocations[(locationHash + i) % MAX_VERIFY_LOCATIONS];
         u64 stored = 0;
-        if (slot.compare_exchange_strong(stored, location)) return true;
-        if (stored == location) return false;
+        if (slot.compare_exchange_strong(stored, locationHash)) return true;
+        if (stored == locationHash) return false;
     }
     return false;
 }
@@ -35,13 +35,14 @@ void AssertFail(const char * expression, const char * file, u32 line) {
 
 void VerifyReport(const char * expression, const char * file, u32 line) {
     const VerifyHook hook = s_verifyHook.load();
-    if (s_verifyEveryTime.load() || IsNewVerifyLocation(file, line))
+    // Each location is reported only once, unless the owner of the hook wants all failures.
+    if (s_reportRepeatedFailures.load() || AddVerifyLocation(file, line))
         (hook ? hook : PrintFailure)(expression, file, line);
 }
 
 AssertHook AssertSetHook(AssertHook hook) { return s_assertHook.exchange(hook); }
 
 VerifyHook VerifySetHook(VerifyHook hook, bool everyTime) {
-    s_verifyEveryTime = everyTime;
+    s_reportRepeatedFailures = everyTime;
     return s_verifyHook.exchange(hook);
 }

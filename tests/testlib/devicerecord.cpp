@@ -404,13 +404,13 @@ HRESULT Recorder::Run(const char * name, Proc proc, Arguments... arguments) {
 u64 Recorder::HashState(const DeviceDraw & draw) const {
     Hasher hash(draw.type);
     hash.Add(draw.elementCount);
-    hash.Add(m_state.render, sizeof m_state.render);
-    hash.Add(m_state.stage, sizeof m_state.stage);
+    hash.Add(m_state.renderStates, sizeof m_state.renderStates);
+    hash.Add(m_state.stageStates, sizeof m_state.stageStates);
     hash.Add(&m_state.viewport, sizeof m_state.viewport);
     for (u32 i = 0; i < DEVICE_SAMPLERS; ++i) {
         const DeviceTexture * texture = m_textures[i].Get();
         if (!texture) continue;
-        hash.Add(m_state.sampler[i], sizeof m_state.sampler[i]);
+        hash.Add(m_state.samplerStates[i], sizeof m_state.samplerStates[i]);
         hash.Add(u64{texture->finestLevel} << 32 | i);
         if (texture->memory.Exists()) hash.Add(texture->memory.Level(0, 0), texture->memory.TotalBytes());
         for (const DeviceSurface & surface : texture->surfaces) hash.Add(surface.contentId);

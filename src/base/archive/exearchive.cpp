@@ -413,8 +413,8 @@ bool ExeArchiveIsDeleted(ExeStream * stream) {
 
 // --- reading ---
 
-static void ReportBadContent(const ExeStream * stream, Content content) {
-    if (content == Content::UNREADABLE) {
+static void ReportBadContent(const ExeStream * stream, BufferStatus status) {
+    if (status == BufferStatus::UNREADABLE) {
         LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "File 0x%x stream 0x%x cannot be read", stream->fileId,
                  stream->stream);
         return;
@@ -436,7 +436,7 @@ static void UnpackStream(ExeStream * stream, ExeBuffer * stored) {
     if (stream->buffer != stored) return BufferRelease(content);
     BufferReplace(&stream->buffer, content);
     const ExeArchive * archive = stream->archive;
-    if (content->content == Content::CORRUPT && stream->entry && archive->m_checkOnCorrupt)
+    if (content->status == BufferStatus::CORRUPT && stream->entry && archive->m_checkOnCorrupt)
         ArchiveInvalidateStream(archive->m_store, stream->entry);
 }
 
@@ -448,8 +448,8 @@ const void * ExeArchiveLock(ExeStream * stream, u32 * bytes, bool * isDamaged) {
         BufferAddRef(buffer);
         BufferWait(buffer);
         if (stream->buffer == buffer && !buffer->extraBytes) {
-            if (buffer->content != Content::VALID) ReportBadContent(stream, buffer->content);
-            if (isDamaged) *isDamaged = buffer->content != Content::VALID;
+            if (buffer->status != BufferStatus::VALID) ReportBadContent(stream, buffer->status);
+            if (isDamaged) *isDamaged = buffer->status != BufferStatus::VALID;
             *bytes = buffer->bytes;
             return buffer->Data();
         }
@@ -510,7 +510,7 @@ ExeBuffer * ExeArchiveReadStored(ExeArchive * archive, u32 fileId, u32 stream) {
         BufferWait(buffer);
     }
     ExeArchiveCloseStream(&opened);
-    if (buffer->content == Content::VALID && buffer->extraBytes <= buffer->bytes) return buffer;
+    if (buffer->status == BufferStatus::VALID && buffer->extraBytes <= buffer->bytes) return buffer;
     BufferRelease(buffer);
     return nullptr;
 }

@@ -15,18 +15,18 @@ struct FileCopy {
     u32 GetTemporaryId() const { return highestId | FILE_ID_RESERVED_BIT; }
 };
 
-static bool IsBeforeByFile(const ArchiveListRecord & a, const ArchiveListRecord & b) {
+static bool HasLowerId(const ArchiveListRecord & a, const ArchiveListRecord & b) {
     return a.lowestId != b.lowestId ? a.lowestId < b.lowestId : a.stream < b.stream;
 }
 
-static bool IsBeforeByOffset(const ArchiveListRecord & a, const ArchiveListRecord & b) {
-    return a.offset != b.offset ? a.offset < b.offset : IsBeforeByFile(a, b);
+static bool HasLowerOffset(const ArchiveListRecord & a, const ArchiveListRecord & b) {
+    return a.offset != b.offset ? a.offset < b.offset : HasLowerId(a, b);
 }
 
 // Removes the streams from the list that the target already has. Returns the files of the others, ordered by id.
 static TArray<FileCopy> PlanCopy(ExeArchive * target, TArray<ArchiveListRecord> * list) {
     TArray<FileCopy> files;
-    std::sort(list->begin(), list->end(), IsBeforeByFile);
+    std::sort(list->begin(), list->end(), HasLowerId);
     u32 count = 0;
     for (const ArchiveListRecord & record : *list) {
         if (record.highestId & FILE_ID_RESERVED_BIT) continue;  // incomplete copies in the source itself
@@ -41,7 +41,7 @@ static TArray<FileCopy> PlanCopy(ExeArchive * target, TArray<ArchiveListRecord> 
         (*list)[count++] = record;
     }
     list->SetCount(count);
-    std::sort(list->begin(), list->end(), IsBeforeByOffset);
+    std::sort(list->begin(), list->end(), HasLowerOffset);
     return files;
 }
 
@@ -71,6 +71,7 @@ static bool CopyMissingStreams(ExeArchive * target, u32 fileId, const FileCopy &
 static void FinishFile(ExeArchive * target, const FileCopy & file) {
     if (!file.hasFailed && CopyMissingStreams(target, file.lowestId, file) &&
         CopyMissingStreams(target, file.highestId, file)) {
+        // Both ids now refer to the new streams.
         ExeArchiveLink(target, file.lowestId, file.GetTemporaryId());
         ExeArchiveLink(target, file.highestId, file.GetTemporaryId());
     }

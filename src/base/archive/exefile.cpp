@@ -77,7 +77,7 @@ const void * ExeFileLock(ExeFile * file, u32 * bytes) {
     ExeBuffer * buffer = file->m_buffer;
     BufferAddRef(buffer);
     BufferWait(buffer);
-    if (buffer->content != Content::VALID)
+    if (buffer->status != BufferStatus::VALID)
         LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "The file '%S' cannot be read", file->m_path);
     *bytes = buffer->bytes;
     return buffer->Data();

@@ -55,9 +55,9 @@ static void BeginBufferOp(ExeBuffer * buffer, BufferOp op, u32 bytes, ExeFileBas
     s_bytesInFlight += bytes;
 }
 
-static void EndBufferOp(ExeBuffer * buffer, u32 bytes, Content content) {
-    if (content != Content::VALID) {
-        buffer->content = content;
+static void EndBufferOp(ExeBuffer * buffer, u32 bytes, BufferStatus status) {
+    if (status != BufferStatus::VALID) {
+        buffer->status = status;
         buffer->bytes = buffer->extraBytes = 0;
         MemZero(buffer->Data(), BUFFER_PADDING_BYTES);
     }
@@ -99,10 +99,11 @@ void BufferWait(ExeBuffer * buffer) {
     while (buffer->op == BufferOp::READING) buffer->owner->WaitForRequest(buffer->ioId);
 }
 
-static Content CheckReadData(ExeBuffer * buffer, const IoFileRequest * request) {
-    if (request->result != IO_SUCCESS) return Content::UNREADABLE;
-    if (buffer->checkCrc && Crc32(0, buffer->Data(), buffer->bytes) != buffer->crc) return Content::CORRUPT;
-    return Content::VALID;
+static BufferStatus CheckReadData(ExeBuffer * buffer, const IoFileRequest * request) {
+    if (request->result != IO_SUCCESS) return BufferStatus::UNREADABLE;
+    if (buffer->checkCrc && Crc32(0, buffer->Data(), buffer->bytes) != buffer->crc)
+        return BufferStatus::CORRUPT;
+    return BufferStatus::VALID;
 }
 
 void ExeFileBase::EndRequest(u32 operation, const IoFileRequest * request) {
@@ -116,11 +117,11 @@ void ExeFileBase::EndRequest(u32 operation, const IoFileRequest * request) {
 void ExeFileBase::OnIoNotify(IoFile *, u32 operation, IoFileRequest * request, void **) {
     if (operation == NOTIFY_FILE_READ || operation == NOTIFY_FILE_WRITE) {
         auto * buffer = static_cast<ExeBuffer *>(request->user);
-        const Content content =
-            operation == NOTIFY_FILE_READ ? CheckReadData(buffer, request) : Content::VALID;
+        const BufferStatus status =
+            operation == NOTIFY_FILE_READ ? CheckReadData(buffer, request) : BufferStatus::VALID;
         ExeLockGuard lock;
         ExeFileBase * owner = buffer->owner;
-        EndBufferOp(buffer, request->bytes, content);
+        EndBufferOp(buffer, request->bytes, status);
         owner->EndRequest(operation, request);
     } else {
         ExeLockGuard lock;

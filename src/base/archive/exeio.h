@@ -49,7 +49,7 @@ enum class BufferOp : u8 {
     WRITING,
 };
 
-enum class Content : u8 {
+enum class BufferStatus : u8 {
     VALID,
     UNREADABLE,  // the disk reported an error
     CORRUPT,
@@ -62,7 +62,7 @@ struct alignas(16) ExeBuffer {  // the data follows the struct, then BUFFER_PADD
     u32 crc = 0;
     bool checkCrc = false;  // compare the data with `crc` after reading it
     BufferOp op = BufferOp::READY;
-    Content content = Content::VALID;
+    BufferStatus status = BufferStatus::VALID;
     u32 ioId = 0;
     ExeFileBase * owner = nullptr;  // set while a request is in flight
 

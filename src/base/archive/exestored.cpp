@@ -27,7 +27,7 @@ static bool ParseTrailer(const u8 * trailer, u32 bytes, bool * isCompressed, u32
             *contentBytes = MemLoad<CompressedRecord>(trailer + offset).contentBytes;
             *isCompressed = true;
         } else if (record.type & TRAILER_REQUIRED) {
-            return false;
+            return false;  // an unknown record that must not be ignored
         }
         offset += record.length;
     }
@@ -36,7 +36,7 @@ static bool ParseTrailer(const u8 * trailer, u32 bytes, bool * isCompressed, u32
 
 ExeBuffer * BufferCreateCorrupt() {
     ExeBuffer * buffer = BufferCreate(0);
-    buffer->content = Content::CORRUPT;
+    buffer->status = BufferStatus::CORRUPT;
     return buffer;
 }
 

@@ -41,19 +41,19 @@ void ExeWriteBatch::WaitForFreeChunk() {
 void ExeWriteBatch::Append(const u8 * data, u64 bytes) {
     while (bytes) {
         const u32 freeBytes = CHUNK_BYTES - static_cast<u32>(m_endOffset % CHUNK_BYTES);
-        const u32 partBytes = static_cast<u32>(std::min<u64>(bytes, freeBytes));
+        const u32 appendBytes = static_cast<u32>(std::min<u64>(bytes, freeBytes));
         if (!m_chunk) m_chunk = TakeFreeChunk(&m_postedChunks);
         u8 * end = m_chunk->Data() + m_bytes;
         if (data)
-            MemCopy(end, std::exchange(data, data + partBytes), partBytes);
+            MemCopy(end, std::exchange(data, data + appendBytes), appendBytes);
         else
-            MemZero(end, partBytes);
-        m_bytes += partBytes;
-        m_endOffset += partBytes;
-        bytes -= partBytes;
+            MemZero(end, appendBytes);
+        m_bytes += appendBytes;
+        m_endOffset += appendBytes;
+        bytes -= appendBytes;
         if (m_bytes == CHUNK_BYTES)
             PostFullChunk();
-        else if (partBytes == freeBytes)
+        else if (appendBytes == freeBytes)
             Post();
     }
 }

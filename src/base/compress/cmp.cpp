@@ -15,14 +15,14 @@ void CmpCompress(void * output, u32 * outputBytes, const void * source, u32 sour
     ASSERT(AreDisjoint(output, sourceBytes, source, sourceBytes));
     ASSERT(!oldData || AreDisjoint(output, sourceBytes, oldData, oldBytes));
 
-    const u8 * data = static_cast<const u8 *>(source);
+    const u8 * newData = static_cast<const u8 *>(source);
     CmpBitWriter writer(output, sourceBytes);
     if (oldData && 2 * u64{oldBytes} >= sourceBytes && 2 * u64{sourceBytes} >= oldBytes) {
         writer.Write(CMP_METHOD_DELTA, CMP_HEADER_FIELD_BITS);
-        CmpEncodeDelta(&writer, data, sourceBytes, static_cast<const u8 *>(oldData), oldBytes);
+        CmpEncodeDelta(&writer, newData, sourceBytes, static_cast<const u8 *>(oldData), oldBytes);
     } else {
         writer.Write(CMP_METHOD_DICT, CMP_HEADER_FIELD_BITS);
-        CmpEncodeDict(&writer, data, sourceBytes);
+        CmpEncodeDict(&writer, newData, sourceBytes);
     }
     *outputBytes = writer.Finish();
     if (u64{*outputBytes} + 4 > sourceBytes) {  // compression saves too little, or the output buffer is full
@@ -31,10 +31,11 @@ void CmpCompress(void * output, u32 * outputBytes, const void * source, u32 sour
     }
 }
 
-static bool DecodeByMethod(CmpBitReader reader, u8 * start, u8 * end, const u8 * oldData, u32 oldBytes) {
+static bool DecodeByMethod(CmpBitReader reader, u8 * output, u8 * outputEnd, const u8 * oldData,
+                           u32 oldBytes) {
     switch (reader.Read(CMP_HEADER_FIELD_BITS)) {
-    case CMP_METHOD_DICT: return CmpDecodeDict(reader, start, end);
-    case CMP_METHOD_DELTA: return CmpDecodeDelta(reader, start, end, oldData, oldBytes);
+    case CMP_METHOD_DICT: return CmpDecodeDict(reader, output, outputEnd);
+    case CMP_METHOD_DELTA: return CmpDecodeDelta(reader, output, outputEnd, oldData, oldBytes);
     }
     return false;
 }

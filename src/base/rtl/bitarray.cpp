@@ -16,17 +16,17 @@ void BitArray::Set(u32 bit, bool value) {
 
 void BitArray::SetBits(u32 firstBit, u32 count, u32 value) {
     ASSERT(count >= 1 && count <= 32 && (count == 32 || !(value >> count)));
-    const u32 word = firstBit / 32;
+    const u32 wordIndex = firstBit / 32;
     const u32 shift = firstBit % 32;
-    const u32 words = word + (shift + count + 31) / 32;
-    if (words > m_words.Count()) m_words.SetCountZero(words);
+    const u32 wordCount = wordIndex + (shift + count + 31) / 32;
+    if (wordCount > m_words.Count()) m_words.SetCountZero(wordCount);
 
     const u64 mask = ((u64{1} << count) - 1) << shift;
     const u64 bits = u64{value} << shift;
-    m_words[word] = (m_words[word] & ~static_cast<u32>(mask)) | static_cast<u32>(bits);
+    m_words[wordIndex] = (m_words[wordIndex] & ~static_cast<u32>(mask)) | static_cast<u32>(bits);
     if (mask >> 32)
-        m_words[word + 1] =
-            (m_words[word + 1] & ~static_cast<u32>(mask >> 32)) | static_cast<u32>(bits >> 32);
+        m_words[wordIndex + 1] =
+            (m_words[wordIndex + 1] & ~static_cast<u32>(mask >> 32)) | static_cast<u32>(bits >> 32);
     Trim();
 }
 
@@ -44,9 +44,10 @@ void BitArray::Or(const BitArray & other) {
 
 // Returns the index of the lowest set bit, starting at firstBit. An invertMask of ~0u finds clear bits instead.
 static u32 FindBit(const TArray<u32> & words, u32 firstBit, u32 invertMask) {
-    for (u32 word = firstBit / 32, mask = ~0u << firstBit % 32; word < words.Count(); ++word, mask = ~0u)
-        if (const u32 bits = (words[word] ^ invertMask) & mask)
-            return word * 32 + static_cast<u32>(std::countr_zero(bits));
+    for (u32 wordIndex = firstBit / 32, mask = ~0u << firstBit % 32; wordIndex < words.Count();
+         ++wordIndex, mask = ~0u)
+        if (const u32 bits = (words[wordIndex] ^ invertMask) & mask)
+            return wordIndex * 32 + static_cast<u32>(std::countr_zero(bits));
     return BIT_NONE;
 }
 

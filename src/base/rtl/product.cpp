@@ -33,19 +33,21 @@ const char * ProductGetDomain(ProductDomain domain) {
     return DOMAINS[domain];
 }
 
-const char16_t * ProductGetAccountSuffix(ProductAccounts accounts) {
+const char16_t * ProductGetAccountSuffix(ProductRegion region) {
     static constexpr const char16_t * SUFFIXES[] = {
         u"@kr.thalvenar.invalid",  u"@tw.thalvenar.invalid",  u"@jp.thalvenar.invalid",
         u"@cn1.thalvenar.invalid", u"@cn2.thalvenar.invalid",
     };
-    static_assert(ArrayLength(SUFFIXES) == PRODUCT_ACCOUNTS);
-    ASSERT(accounts < PRODUCT_ACCOUNTS);
-    return SUFFIXES[accounts];
+    static_assert(ArrayLength(SUFFIXES) == PRODUCT_REGIONS);
+    ASSERT(region < PRODUCT_REGIONS);
+    return SUFFIXES[region];
 }
 
 const ProductMail & ProductGetMail() {
-    static constexpr ProductMail MAIL = {"crash.thalvenar.invalid:2525", "client.thalvenar.invalid",
-                                         "client@thalvenar.invalid", "crash@thalvenar.invalid"};
+    static constexpr ProductMail MAIL = {.relay = "crash.thalvenar.invalid:2525",
+                                         .domain = "client.thalvenar.invalid",
+                                         .sender = "client@thalvenar.invalid",
+                                         .recipients = "crash@thalvenar.invalid"};
     return MAIL;
 }
 

@@ -44,15 +44,15 @@ enum ProductDomain : u8 {     // parent domains of the login servers
 const char * ProductGetDomain(ProductDomain domain);
 
 // The suffix that is added to an account name if the player enters no domain; each region has its own.
-enum ProductAccounts : u8 {
-    PRODUCT_ACCOUNTS_KOREA,
-    PRODUCT_ACCOUNTS_TAIWAN,
-    PRODUCT_ACCOUNTS_JAPAN,
-    PRODUCT_ACCOUNTS_CHINA,
-    PRODUCT_ACCOUNTS_CHINA_2,
-    PRODUCT_ACCOUNTS,
+enum ProductRegion : u8 {
+    PRODUCT_REGION_KOREA,
+    PRODUCT_REGION_TAIWAN,
+    PRODUCT_REGION_JAPAN,
+    PRODUCT_REGION_CHINA,
+    PRODUCT_REGION_CHINA_2,
+    PRODUCT_REGIONS,
 };
-const char16_t * ProductGetAccountSuffix(ProductAccounts accounts);
+const char16_t * ProductGetAccountSuffix(ProductRegion region);
 
 struct ProductMail {      // how crash reports are sent
     const char * relay;   // "host:port"

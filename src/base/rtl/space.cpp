@@ -69,8 +69,8 @@ void SpaceShutdown() {
     const CritSectGuard guard(&s_lock);
     SpaceAllocator & allocator = GetAllocator();
     for (Space * space : allocator.table) {
-        const bool hasReleasedSpace = space->freeLink.IsLinked();
-        ASSERT(hasReleasedSpace);
+        const bool isFreed = space->freeLink.IsLinked();
+        ASSERT(isFreed);
         allocator.freeQueue.Remove(space);
         allocator.table.Remove(space);
         MemFree(space->buffer);

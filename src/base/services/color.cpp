@@ -8,6 +8,7 @@ static constexpr f32 TWO_THIRDS = 0.666666f;
 void ColorAverage(u32 count, const u8 (*colors)[3], u8 (&average)[3]) {
     ASSERT(count);
     for (u32 channel = 0; channel < 3; ++channel) {
+        // The complement is rounded down, so the average is rounded up.
         u64 complementSum = 0;
         for (u32 i = 0; i < count; ++i) complementSum += 255u - colors[i][channel];
         average[channel] = static_cast<u8>(255 - complementSum / count);

@@ -368,24 +368,24 @@ HRESULT DeviceCore::CreateShader(const u32 * tokens, u32 tokenCount, bool isPixe
 
 HRESULT DeviceCore::SetRenderState(u32 state, u32 value) {
     if (state >= D3DRS_COUNT) return D3DERR_INVALIDCALL;
-    if (m_state.render[state] == value) return D3D_OK;
-    m_state.render[state] = value;
+    if (m_state.renderStates[state] == value) return D3D_OK;
+    m_state.renderStates[state] = value;
     m_changed |= DEVICE_CHANGED_RENDER;
     return D3D_OK;
 }
 
 HRESULT DeviceCore::SetSamplerState(u32 sampler, u32 state, u32 value) {
     if (sampler >= DEVICE_SAMPLERS || state >= D3DSAMP_COUNT) return D3DERR_INVALIDCALL;
-    if (m_state.sampler[sampler][state] == value) return D3D_OK;
-    m_state.sampler[sampler][state] = value;
+    if (m_state.samplerStates[sampler][state] == value) return D3D_OK;
+    m_state.samplerStates[sampler][state] = value;
     m_changed |= DEVICE_CHANGED_SAMPLERS;
     return D3D_OK;
 }
 
 HRESULT DeviceCore::SetTextureStageState(u32 stage, u32 state, u32 value) {
     if (stage >= DEVICE_STAGES || state >= D3DTSS_COUNT) return D3DERR_INVALIDCALL;
-    if (m_state.stage[stage][state] == value) return D3D_OK;
-    m_state.stage[stage][state] = value;
+    if (m_state.stageStates[stage][state] == value) return D3D_OK;
+    m_state.stageStates[stage][state] = value;
     m_changed |= DEVICE_CHANGED_STAGES;
     return D3D_OK;
 }

@@ -38,19 +38,19 @@ static constexpr StateDefault s_stageDefaults[] = {
     {D3DTSS_ALPHAOP, D3DTOP_DISABLE}, {D3DTSS_ALPHAARG1, D3DTA_TEXTURE}, {D3DTSS_ALPHAARG2, D3DTA_CURRENT},
 };
 
-void DeviceStateReset(DeviceState * state, bool depthBuffer) {
+void DeviceStateReset(DeviceState * state, bool hasDepthBuffer) {
     const D3DVIEWPORT9 viewport = state->viewport;
     std::memset(state, 0, sizeof *state);
     state->viewport = viewport;
-    for (const StateDefault & item : s_renderDefaults) state->render[item.state] = item.value;
-    state->render[D3DRS_ZENABLE] = depthBuffer;
-    for (auto & sampler : state->sampler) {
+    for (const StateDefault & item : s_renderDefaults) state->renderStates[item.state] = item.value;
+    state->renderStates[D3DRS_ZENABLE] = hasDepthBuffer;
+    for (auto & sampler : state->samplerStates) {
         for (const StateDefault & item : s_samplerDefaults) sampler[item.state] = item.value;
     }
     for (u32 index = 0; index < DEVICE_STAGES; ++index) {
-        for (const StateDefault & item : s_stageDefaults) state->stage[index][item.state] = item.value;
-        state->stage[index][D3DTSS_TEXCOORDINDEX] = index;
+        for (const StateDefault & item : s_stageDefaults) state->stageStates[index][item.state] = item.value;
+        state->stageStates[index][D3DTSS_TEXCOORDINDEX] = index;
     }
-    state->stage[0][D3DTSS_COLOROP] = D3DTOP_MODULATE;
-    state->stage[0][D3DTSS_ALPHAOP] = D3DTOP_SELECTARG1;
+    state->stageStates[0][D3DTSS_COLOROP] = D3DTOP_MODULATE;
+    state->stageStates[0][D3DTSS_ALPHAOP] = D3DTOP_SELECTARG1;
 }

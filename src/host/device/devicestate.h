@@ -10,9 +10,9 @@ constexpr u32 DEVICE_PIXEL_CONSTANTS = 32;
 constexpr u32 DEVICE_FLOW_CONSTANTS = 16;
 
 struct DeviceState {
-    u32 render[D3DRS_COUNT];
-    u32 sampler[DEVICE_SAMPLERS][D3DSAMP_COUNT];
-    u32 stage[DEVICE_STAGES][D3DTSS_COUNT];
+    u32 renderStates[D3DRS_COUNT];
+    u32 samplerStates[DEVICE_SAMPLERS][D3DSAMP_COUNT];
+    u32 stageStates[DEVICE_STAGES][D3DTSS_COUNT];
     D3DVIEWPORT9 viewport;
     f32 vertexConstants[DEVICE_VERTEX_CONSTANTS][4];
     i32 vertexIntConstants[DEVICE_FLOW_CONSTANTS][4];
@@ -20,4 +20,4 @@ struct DeviceState {
     f32 pixelConstants[DEVICE_PIXEL_CONSTANTS][4];
 };
 
-void DeviceStateReset(DeviceState * state, bool depthBuffer);  // does not change the viewport
+void DeviceStateReset(DeviceState * state, bool hasDepthBuffer);  // does not change the viewport

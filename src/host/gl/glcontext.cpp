@@ -22,7 +22,7 @@ bool GlContext::Create() {
     });
     if (m_context && SetWindow(nullptr)) {
         m_reportsResets = epoxy_has_gl_extension("GL_ARB_robustness");
-        m_initialSleptMs = HostClockSleptMs();
+        m_initialSleptMs = HostClockGetStandbyMs();
         return true;
     }
     Destroy();
@@ -35,7 +35,7 @@ bool GlContext::IsLost() {
     EnsureCurrent();
     if (m_isLost) return true;
     // A difference of two clocks: it can shrink by a few ms. Any other change is a sleep, even one above 2^31 ms.
-    const u32 sleptMs = HostClockSleptMs() - m_initialSleptMs;
+    const u32 sleptMs = HostClockGetStandbyMs() - m_initialSleptMs;
     m_isLost = (m_reportsResets && glGetGraphicsResetStatusARB() != GL_NO_ERROR) ||
                (sleptMs > MIN_SLEEP_MS && sleptMs < 0u - MIN_SLEEP_MS);
     return m_isLost;

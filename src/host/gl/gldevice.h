@@ -79,7 +79,7 @@ private:
     void * m_context = nullptr;
     bool m_reportsResets = false;
     bool m_isLost = false;
-    u32 m_initialSleptMs = 0;  // HostClockSleptMs() at creation
+    u32 m_initialSleptMs = 0;  // HostClockGetStandbyMs() at creation
 };
 
 struct GlFormat {

@@ -52,7 +52,7 @@ static bool SetIfChanged(Value * current, const std::type_identity_t<Value> & va
 // With the stencil test on, software rendering shades pixels before the depth test. So it is enabled only if it can
 // reject pixels or change the buffer: most draws write the value that is already there.
 bool GlDevice::UpdateStencilUse() {
-    const u32 * state = m_state.render;
+    const u32 * state = m_state.renderStates;
     if (!state[D3DRS_STENCILENABLE] || m_hasGpu || !m_depth) return state[D3DRS_STENCILENABLE];
     const GLenum passOperation = ToGlStencilOp(state[D3DRS_STENCILPASS]);
     const bool isUnchanged =
@@ -63,7 +63,7 @@ bool GlDevice::UpdateStencilUse() {
 }
 
 void GlDevice::ApplyRenderStates() {
-    const u32 * state = m_state.render;
+    const u32 * state = m_state.renderStates;
     Applied & applied = m_applied;
     SetCapability(GL_BLEND, state[D3DRS_ALPHABLENDENABLE], &applied.blend);
     const GlBlend blend = {ToGlBlendFactor(state[D3DRS_SRCBLEND], GL_ONE),
@@ -199,7 +199,7 @@ void GlDevice::ApplySamplers() {
     for (u32 i = 0; i < DEVICE_SAMPLERS; ++i) {
         const DeviceTexture * texture = m_textures[i].Get();
         if (!texture) continue;
-        const GLuint sampler = GetSampler(m_state.sampler[i], texture->levels > 1);
+        const GLuint sampler = GetSampler(m_state.samplerStates[i], texture->levels > 1);
         if (SetIfChanged(&m_applied.samplers[i], sampler)) glBindSampler(i, sampler);
     }
 }
@@ -241,7 +241,7 @@ void GlDevice::ApplyConstants() {
         const D3DVIEWPORT9 & v = m_state.viewport;
         const f32 width = static_cast<f32>(std::max(v.Width, 1u));
         const f32 height = static_cast<f32>(std::max(v.Height, 1u));
-        const f32 bias = std::bit_cast<f32>(m_state.render[D3DRS_DEPTHBIAS]);
+        const f32 bias = std::bit_cast<f32>(m_state.renderStates[D3DRS_DEPTHBIAS]);
         glUniform4f(program.positionOffset, m_pixelShift / width, m_pixelShift / height, bias, 0);
         glUniform4f(program.viewport, static_cast<f32>(v.X), static_cast<f32>(v.Y), width, height);
     }
@@ -250,7 +250,7 @@ void GlDevice::ApplyConstants() {
         glUniform4fv(program.pixelConstants, DEVICE_PIXEL_CONSTANTS, m_state.pixelConstants[0]);
     }
     f32 color[4];
-    const u32 * state = m_state.render;
+    const u32 * state = m_state.renderStates;
     if (program.factor >= 0 && SetIfChanged(&program.factorValue, state[D3DRS_TEXTUREFACTOR])) {
         UnpackColor(program.factorValue, color);
         glUniform4fv(program.factor, 1, color);
@@ -267,8 +267,8 @@ void GlDevice::ApplyConstants() {
     f32 bump[DEVICE_STAGES][4];
     f32 luminance[DEVICE_STAGES][2];
     for (u32 i = 0; i < DEVICE_STAGES; ++i) {
-        std::memcpy(bump[i], &m_state.stage[i][D3DTSS_BUMPENVMAT00], sizeof bump[i]);
-        std::memcpy(luminance[i], &m_state.stage[i][D3DTSS_BUMPENVLSCALE], sizeof luminance[i]);
+        std::memcpy(bump[i], &m_state.stageStates[i][D3DTSS_BUMPENVMAT00], sizeof bump[i]);
+        std::memcpy(luminance[i], &m_state.stageStates[i][D3DTSS_BUMPENVLSCALE], sizeof luminance[i]);
     }
     glUniform4fv(program.bump, DEVICE_STAGES, bump[0]);
     if (program.luminance >= 0) glUniform2fv(program.luminance, DEVICE_STAGES, luminance[0]);

@@ -146,16 +146,16 @@ void GlDevice::ApplyProgram() {
         key.vertexShaderId = PASSTHROUGH | (isScreenSpace ? PASSTHROUGH_SCREEN : 0) |
                              (m_fvf & D3DFVF_DIFFUSE ? PASSTHROUGH_COLOR : 0);
     }
-    const u32 * render = m_state.render;
+    const u32 * render = m_state.renderStates;
     const u32 alphaFunc = render[D3DRS_ALPHATESTENABLE] ? render[D3DRS_ALPHAFUNC] : D3DCMP_ALWAYS;
     key.pixel.alphaFunc = static_cast<u8>(alphaFunc - 1 < D3DCMP_ALWAYS ? alphaFunc : D3DCMP_ALWAYS);
     key.pixel.fog = render[D3DRS_FOGENABLE] != 0;
     if (m_pixelShader) {
         key.pixel.shaderId = m_pixelShader->uniqueId;
         if (m_pixelShader->code.major == 1)
-            GlslSetStageTextures(m_state.stage, m_cubeSamplers, key.pixel.stages);
+            GlslSetStageTextures(m_state.stageStates, m_cubeSamplers, key.pixel.stages);
     } else {
-        GlslSetStages(m_state.stage, m_cubeSamplers, key.pixel.stages);
+        GlslSetStages(m_state.stageStates, m_cubeSamplers, key.pixel.stages);
     }
     GlProgram * program = GetProgram(key);
     if (program == m_program) return;

@@ -57,6 +57,6 @@ private:
     std::string m_text;
     std::string m_delayedWrites;  // assignments that follow the coissued instruction
     bool m_delaysWrites = false;
-    u32 m_delayedCount = 0;  // makes the names of delayed values unique
-    u32 m_matrixRows = 0;    // rows of the texture matrix so far
+    u32 m_delayedCount = 0;    // makes the names of delayed values unique
+    u32 m_matrixRowCount = 0;  // rows of the texture matrix so far
 };

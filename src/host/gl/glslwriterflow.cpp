@@ -22,6 +22,7 @@ bool GlslWriter::WriteFlow(const ShaderInstruction & instruction) {
     case SHADER_ENDLOOP: m_text += "    }\n"; return true;
     case SHADER_REP:
     case SHADER_LOOP: {
+        // Operands: `rep counts` or `loop aL, counts`. The counts are: iterations, initial aL, step of aL.
         const bool hasCounter = instruction.op == SHADER_LOOP;
         const std::string loopCounts = GlslFormat("counts[%u]", instruction.source[hasCounter].number);
         if (hasCounter) m_text += "    aL = " + loopCounts + ".y;\n";

@@ -34,12 +34,12 @@ static std::string FormatBumpOffset(u32 stage, const std::string & texel) {
 // A texture matrix takes one instruction per row. The last one uses the complete product.
 void GlslWriter::WritePs1Matrix(const ShaderInstruction & instruction) {
     const u32 stage = instruction.dest.number;
-    const u32 row = std::min(m_matrixRows++, 2u);
+    const u32 row = std::min(m_matrixRowCount++, 2u);
     const bool isLastRow = instruction.op != SHADER_TEXM3X2PAD && instruction.op != SHADER_TEXM3X3PAD;
     m_text += GlslFormat("    row.%c = dp3(T%u, ", "xyz"[row], stage) + FormatSource(instruction.source[0]) +
               ");\n";
     if (!isLastRow) return;
-    m_matrixRows = 0;
+    m_matrixRowCount = 0;
     const u32 firstStage = stage < 2 ? 0 : stage - 2;
     switch (instruction.op) {
     case SHADER_TEXM3X2TEX:
@@ -51,9 +51,9 @@ void GlslWriter::WritePs1Matrix(const ShaderInstruction & instruction) {
             FormatStageSample(stage, "reflected(row, " + FormatSource(instruction.source[1]) + ".xyz)"));
         break;
     case SHADER_TEXM3X3VSPEC: {
-        const std::string eye =
+        const std::string eyeVector =
             GlslFormat("vec3(T%u.w, T%u.w, T%u.w)", firstStage, std::min(firstStage + 1, stage), stage);
-        WriteAssignment(instruction, FormatStageSample(stage, "reflected(row, " + eye + ")"));
+        WriteAssignment(instruction, FormatStageSample(stage, "reflected(row, " + eyeVector + ")"));
         break;
     }
     default: WriteAssignment(instruction, "vec4(row, 1.0)"); break;

@@ -8,7 +8,7 @@ struct HostTypeface {
     FT_Face face = nullptr;
 };
 
-HostTypeface * HostTypefaceOpen(const char * path, u32 rowsAbove, u32 rowsBelow) {
+HostTypeface * HostTypefaceOpen(const char * path, u32 rowsAboveBaseline, u32 rowsBelowBaseline) {
     auto * typeface = new HostTypeface;
     if (FT_Init_FreeType(&typeface->library) || FT_New_Face(typeface->library, path, 0, &typeface->face) ||
         !FT_IS_SCALABLE(typeface->face)) {
@@ -16,12 +16,12 @@ HostTypeface * HostTypefaceOpen(const char * path, u32 rowsAbove, u32 rowsBelow)
         return nullptr;
     }
     const FT_Face face = typeface->face;
-    const auto getFittingSize = [=](u32 rows, i32 units) {
-        return rows * face->units_per_EM / static_cast<u32>(std::max(1, units));
+    const auto getFittingSize = [=](u32 rows, i32 fontUnits) {
+        return rows * face->units_per_EM / static_cast<u32>(std::max(1, fontUnits));
     };
-    FT_Set_Pixel_Sizes(
-        face, 0,
-        std::min(getFittingSize(rowsAbove, face->ascender), getFittingSize(rowsBelow, -face->descender)));
+    FT_Set_Pixel_Sizes(face, 0,
+                       std::min(getFittingSize(rowsAboveBaseline, face->ascender),
+                                getFittingSize(rowsBelowBaseline, -face->descender)));
     return typeface;
 }
 
@@ -36,6 +36,7 @@ bool HostTypefaceGetGlyph(HostTypeface * typeface, u32 character, HostGlyph * gl
     const FT_UInt index = FT_Get_Char_Index(face, character);
     if (!index || FT_Load_Glyph(face, index, FT_LOAD_RENDER | FT_LOAD_FORCE_AUTOHINT)) return false;
     const FT_GlyphSlot slot = face->glyph;
+    // Advances have 6 fractional bits, and are rounded to pixels.
     *glyph = {slot->bitmap_left,  slot->bitmap_top,  static_cast<i32>((slot->advance.x + 32) >> 6),
               slot->bitmap.width, slot->bitmap.rows, static_cast<u32>(slot->bitmap.pitch),
               slot->bitmap.buffer};

@@ -18,7 +18,7 @@ struct HostGlyph {
 
 // Selects the largest size that needs at most these rows above and below the baseline. Null: the file is missing or
 // is no font.
-HostTypeface * HostTypefaceOpen(const char * path, u32 rowsAbove, u32 rowsBelow);
+HostTypeface * HostTypefaceOpen(const char * path, u32 rowsAboveBaseline, u32 rowsBelowBaseline);
 void HostTypefaceClose(HostTypeface * typeface);
 // false: the font lacks the character.
 bool HostTypefaceGetGlyph(HostTypeface * typeface, u32 character, HostGlyph * glyph);

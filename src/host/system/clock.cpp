@@ -15,7 +15,7 @@ static u32 ReadClockMs(clockid_t clock) {
 
 u32 HostClockMs() { return ReadClockMs(CLOCK_MONOTONIC); }
 
-u32 HostClockSleptMs() {
+u32 HostClockGetStandbyMs() {
     // Read first: if this thread is interrupted between both calls, the difference must not look like standby.
     const u32 sinceBootMs = ReadClockMs(CLOCK_BOOTTIME);
     return sinceBootMs - ReadClockMs(CLOCK_MONOTONIC);

@@ -20,4 +20,4 @@ u64 HostCounter();   // monotonic, in units of 1 / HOST_COUNTER_FREQUENCY second
 
 // Milliseconds that the machine has spent in standby since it was started; wraps. The monotonic clocks do not count
 // this time.
-u32 HostClockSleptMs();
+u32 HostClockGetStandbyMs();

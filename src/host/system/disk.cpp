@@ -18,6 +18,7 @@ static constexpr u32 FIXED_FILE_SYSTEMS[] = {
 
 // Only the whole disk has the attribute `removable`, so partitions read it from their parent.
 static bool IsRemovable(dev_t device) {
+    // A partition has no such attribute, but its parent directory, the disk's, has it.
     for (const char * attributePath : {"removable", "../removable"}) {
         char path[80];
         std::snprintf(path, sizeof(path), "/sys/dev/block/%u:%u/%s", major(device), minor(device),
@@ -38,6 +39,7 @@ bool HostDiskIsFixed(const char16_t * path) {
     if (!HostPathToSystem(systemPath, sizeof(systemPath), path) || stat(systemPath, &fileInfo) ||
         statfs(systemPath, &fileSystem))
         return false;
+    // Major number 0: the file system has no block device of its own.
     if (major(fileInfo.st_dev)) return !IsRemovable(fileInfo.st_dev);
     return std::find(std::begin(FIXED_FILE_SYSTEMS), std::end(FIXED_FILE_SYSTEMS),
                      static_cast<u32>(fileSystem.f_type)) != std::end(FIXED_FILE_SYSTEMS);

@@ -171,12 +171,12 @@ static bool HasConversion(const char * format, const char * letters) {
 }
 
 HostHourFormat HostGetHourFormat() {
-    HostHourFormat format{.hours24 = true, .hasAmPm = false, .hasLeadingZero = true};
+    HostHourFormat format{.has24Hours = true, .hasAmPm = false, .hasLeadingZero = true};
     const locale_t locale = newlocale(LC_TIME_MASK, "", nullptr);
     if (!locale) return format;
     const char * text = nl_langinfo_l(T_FMT, locale);
     if (HasConversion(text, "r")) text = nl_langinfo_l(T_FMT_AMPM, locale);
-    format.hours24 = !HasConversion(text, "Il");
+    format.has24Hours = !HasConversion(text, "Il");
     format.hasAmPm = HasConversion(text, "pP");
     format.hasLeadingZero = !HasConversion(text, "kl");
     freelocale(locale);

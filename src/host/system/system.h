@@ -35,7 +35,7 @@ struct HostLocale {     // language of the user's messages; empty in the C local
 HostLocale HostGetLocale();
 
 struct HostHourFormat {  // time format of the user's language
-    bool hours24;
+    bool has24Hours;
     bool hasAmPm;
     bool hasLeadingZero;
 };

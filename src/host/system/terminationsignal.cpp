@@ -8,7 +8,7 @@
 // data.
 static constexpr u32 SAME_REQUEST_MS = 2000;
 
-static sigset_t GetEnabledSignals() {
+static sigset_t GetUnignoredSignals() {
     sigset_t signals;
     sigemptyset(&signals);
     for (const int signal : {SIGINT, SIGTERM, SIGHUP}) {
@@ -20,7 +20,7 @@ static sigset_t GetEnabledSignals() {
 }
 
 void HostBlockTerminationSignals() {
-    const sigset_t signals = GetEnabledSignals();
+    const sigset_t signals = GetUnignoredSignals();
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 }
 
@@ -31,7 +31,7 @@ static void DiscardPending(const sigset_t & signals) {
 }
 
 void HostWatchTerminationSignals(void (*proc)()) {
-    std::thread([signals = GetEnabledSignals(), proc] {
+    std::thread([signals = GetUnignoredSignals(), proc] {
         int signal;
         sigwait(&signals, &signal);
         proc();

@@ -12,7 +12,7 @@ class CDiagWindow final : public OsDialog {
 public:
     explicit CDiagWindow(Diagnosis * diagnosis) : m_diagnosis(diagnosis) {
         constexpr i16 WIDTH = 330, MARGIN = 10, ROW_HEIGHT = 13, NAME_WIDTH = 90, LINE_HEIGHT = 10,
-                      BUTTON_HEIGHT = 14;
+                      REPORT_WIDTH = 75, CLOSE_WIDTH = 55, BUTTON_GAP = 5, BUTTON_HEIGHT = 14;
         constexpr i16 BUTTONS_Y = MARGIN + DIAG_STEPS * ROW_HEIGHT + MARGIN / 2;
         std::vector<DialogControl> controls;
         for (u32 step = 0; step < DIAG_STEPS; ++step) {
@@ -21,9 +21,11 @@ public:
             controls.push_back({GetResultId(step), DIALOG_LABEL, 0, MARGIN + NAME_WIDTH, y,
                                 WIDTH - NAME_WIDTH - 2 * MARGIN, LINE_HEIGHT});
         }
-        controls.push_back({DIALOG_OK, DIALOG_BUTTON, 0, WIDTH - MARGIN - 135, BUTTONS_Y, 75, BUTTON_HEIGHT});
-        controls.push_back(
-            {DIALOG_CANCEL, DIALOG_BUTTON, 0, WIDTH - MARGIN - 55, BUTTONS_Y, 55, BUTTON_HEIGHT});
+        controls.push_back({DIALOG_OK, DIALOG_BUTTON, 0,
+                            WIDTH - MARGIN - CLOSE_WIDTH - BUTTON_GAP - REPORT_WIDTH, BUTTONS_Y, REPORT_WIDTH,
+                            BUTTON_HEIGHT});
+        controls.push_back({DIALOG_CANCEL, DIALOG_BUTTON, 0, WIDTH - MARGIN - CLOSE_WIDTH, BUTTONS_Y,
+                            CLOSE_WIDTH, BUTTON_HEIGHT});
         Create("Network Diagnostics", {WIDTH, BUTTONS_Y + BUTTON_HEIGHT + MARGIN}, controls.data(),
                static_cast<u32>(controls.size()));
         for (u32 step = 0; step < DIAG_STEPS; ++step)

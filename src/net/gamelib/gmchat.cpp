@@ -70,11 +70,12 @@ struct FilteredWord {
 static std::vector<FilteredWord> s_words;  // sorted, to find words by their first letter
 static bool s_hasLoadedWords;
 
-static void AddFilterWord(HProfile profile, const char16_t * key) {
+static void AddFilterWord(HProfile profile, const char16_t * word) {
     static constexpr char16_t SECTION[] = u"ChatFilter";
-    const bool isSuppressed = !StrCmpI(ProfileGetString(profile, SECTION, key, u"", 0), u"Suppress");
-    const bool isWholeWord = !StrCmpI(ProfileGetString(profile, SECTION, key, u"", 1), u"Word");
-    s_words.push_back({key, isSuppressed ? LEVEL_SUPPRESS : LEVEL_CENSOR, isWholeWord});
+    // For example `flint = Suppress, Word`. Both values are optional.
+    const bool isSuppressed = !StrCmpI(ProfileGetString(profile, SECTION, word, u"", 0), u"Suppress");
+    const bool isWholeWord = !StrCmpI(ProfileGetString(profile, SECTION, word, u"", 1), u"Word");
+    s_words.push_back({word, isSuppressed ? LEVEL_SUPPRESS : LEVEL_CENSOR, isWholeWord});
     for (char16_t & character : s_words.back().text) character = CharToLower(character);
 }
 

@@ -18,15 +18,15 @@ const MsgChannel * MsgChannelFind(u32 protocol, u32 owner) {
 }
 
 u32 MsgDefValidate(const u32 * words, u32 count, u32 fieldLimit) {
-    u32 bytes = sizeof(u32);  // of the decoded record, which begins with the message number
+    u32 recordBytes = sizeof(u32);  // the decoded record begins with the message number
     for (u32 i = 1; i < count; ++i) {
         const u32 fieldBytes = MsgFieldRecordBytes(words[i]);
         const u32 lengthBytes =
             MsgFieldType(words[i]) == MSG_FIELD_BYTES || MsgFieldType(words[i]) == MSG_FIELD_ARRAY ? 4 : 0;
         if (!VERIFY(fieldBytes) || !VERIFY(fieldBytes - lengthBytes <= fieldLimit)) return 0;
-        bytes += fieldBytes;
+        recordBytes += fieldBytes;
     }
-    return bytes;
+    return recordBytes;
 }
 
 static void AddEntries(TArray<MsgEntry> * entries, const MsgDef * defs, u32 count, u32 fieldLimit,

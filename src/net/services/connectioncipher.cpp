@@ -14,7 +14,7 @@ ConnectionCipher::ConnectionCipher(const u8 (&cipherKey)[CIPHER_KEY_BYTES],
     MemCopy(m_macKey, macKey, sizeof(m_macKey));
 }
 
-u64 ConnectionCipher::ComputeMac(u32 bytes, const u8 * cipherText) {
+u64 ConnectionCipher::ComputeNextMac(u32 bytes, const u8 * cipherText) {
     constexpr u32 BLOCK_BYTES = 64, DIGEST_BYTES = 32;
     constexpr u8 INNER_PAD_BYTE = 0x36, OUTER_PAD_BYTE = 0x5C;
     u8 innerPad[BLOCK_BYTES], outerPad[BLOCK_BYTES], digest[DIGEST_BYTES];
@@ -36,32 +36,32 @@ void ConnectionCipher::Encrypt(u32 bytes, const void * plain, TArray<u8> * recor
     constexpr u32 MAX_RECORD_BYTES = 0xFFFF;
     TArray<u8> cipherText;
     for (const auto * cursor = static_cast<const u8 *>(plain); bytes;) {
-        const u16 partBytes = static_cast<u16>(std::min(bytes, MAX_RECORD_BYTES));
-        Process(partBytes, cursor, &cipherText);
-        const u64 mac = ComputeMac(partBytes, cipherText.Data());
-        records->AddArray(reinterpret_cast<const u8 *>(&partBytes), sizeof(partBytes));
-        records->AddArray(cipherText.Data(), partBytes);
+        const u16 cipherTextBytes = static_cast<u16>(std::min(bytes, MAX_RECORD_BYTES));
+        Process(cipherTextBytes, cursor, &cipherText);
+        const u64 mac = ComputeNextMac(cipherTextBytes, cipherText.Data());
+        records->AddArray(reinterpret_cast<const u8 *>(&cipherTextBytes), sizeof(cipherTextBytes));
+        records->AddArray(cipherText.Data(), cipherTextBytes);
         records->AddArray(reinterpret_cast<const u8 *>(&mac), sizeof(mac));
-        cursor += partBytes;
-        bytes -= partBytes;
+        cursor += cipherTextBytes;
+        bytes -= cipherTextBytes;
     }
 }
 
 bool ConnectionCipher::Decrypt(u32 bytes, const void * received, TArray<u8> * plain) {
     TArray<u8> recordPlain;
     u32 offset = 0;
-    m_partialRecord.AddArray(static_cast<const u8 *>(received), bytes);
-    while (m_partialRecord.Count() - offset >= CIPHER_OVERHEAD_BYTES) {
-        const u8 * const record = &m_partialRecord[offset];
+    m_bufferedRecords.AddArray(static_cast<const u8 *>(received), bytes);
+    while (m_bufferedRecords.Count() - offset >= CIPHER_OVERHEAD_BYTES) {
+        const u8 * const record = &m_bufferedRecords[offset];
         const u32 cipherTextBytes = MemLoad<u16>(record);
-        if (m_partialRecord.Count() - offset < CIPHER_OVERHEAD_BYTES + cipherTextBytes) break;
+        if (m_bufferedRecords.Count() - offset < CIPHER_OVERHEAD_BYTES + cipherTextBytes) break;
         const u8 * const cipherText = record + sizeof(u16);
-        if (ComputeMac(cipherTextBytes, cipherText) != MemLoad<u64>(cipherText + cipherTextBytes))
+        if (ComputeNextMac(cipherTextBytes, cipherText) != MemLoad<u64>(cipherText + cipherTextBytes))
             return false;
         Process(cipherTextBytes, cipherText, &recordPlain);
         plain->AddArray(recordPlain.Data(), cipherTextBytes);
         offset += CIPHER_OVERHEAD_BYTES + cipherTextBytes;
     }
-    m_partialRecord.Delete(0, offset);
+    m_bufferedRecords.Delete(0, offset);
     return true;
 }

@@ -27,10 +27,10 @@ public:
     }
 
 private:
-    u64 ComputeMac(u32 bytes, const u8 * cipherText);  // counts the records
+    u64 ComputeNextMac(u32 bytes, const u8 * cipherText);  // counts the records
 
     HandleOwner<HCryptKey> m_cipher;
     u8 m_macKey[CIPHER_KEY_BYTES];
-    u64 m_recordCount = 0;       // records so far
-    TArray<u8> m_partialRecord;  // start of the next record
+    u64 m_recordCount = 0;         // records so far
+    TArray<u8> m_bufferedRecords;  // start of the next record
 };

@@ -17,7 +17,7 @@ void NetLink::OnLookup(void * user, const char16_t *, u32 count, const NetAddr *
     {
         CritSectGuard guard(&link->m_lock);
         link->m_lookupId = 0;
-        while (count) link->m_addrs.Add(addrs[--count]);
+        while (count) link->m_addrs.Add(addrs[--count]);  // reversed: the last one is tried first
         isConnecting = link->ConnectToNextAddr();
     }
     if (!isConnecting) link->EndAndRelease();

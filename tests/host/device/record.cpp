@@ -68,7 +68,7 @@ TEST_F(DeviceRecordTest, ResetRequiresReleasedDefaultPool) {
     device->SetStreamSource(bound, 0, 12);
     bound->Release();  // Reset only fails for objects with references of the caller
     EXPECT_EQ(device->Reset(&parameters), D3D_OK);
-    EXPECT_EQ(DeviceRecordGetState().render[D3DRS_FOGENABLE], 0u);
+    EXPECT_EQ(DeviceRecordGetState().renderStates[D3DRS_FOGENABLE], 0u);
     EXPECT_EQ(DeviceRecordGetBound().vertices, nullptr);
 }
 
@@ -76,7 +76,7 @@ TEST_F(DeviceRecordTest, SelectedCallFailsWithoutEffect) {
     DeviceRecordFail(2, D3DERR_DEVICELOST);
     EXPECT_EQ(device->SetRenderState(D3DRS_ALPHAREF, 1), D3D_OK);
     EXPECT_EQ(device->SetRenderState(D3DRS_ALPHAREF, 2), D3DERR_DEVICELOST);
-    EXPECT_EQ(DeviceRecordGetState().render[D3DRS_ALPHAREF], 1u);
+    EXPECT_EQ(DeviceRecordGetState().renderStates[D3DRS_ALPHAREF], 1u);
     EXPECT_EQ(device->Present(), D3DERR_DEVICELOST);
     EXPECT_EQ(device->TestCooperativeLevel(), D3DERR_DEVICENOTRESET);
     EXPECT_EQ(device->Reset(&parameters), D3D_OK);

@@ -103,7 +103,7 @@ static bool ReadTransfer() {
 bool CrashSendRunIfRequested() {
     if (!IsStartedForReport()) return false;
     if (!ReadTransfer()) return true;
-    if (!*s_transfer->file) {
+    if (!*s_transfer->file) {  // a plain message, no crash report
         OsMessageBox(s_transfer->title, s_transfer->text);
         return true;
     }

@@ -80,6 +80,6 @@ u32 OsPerfCounterToMs(u64 count) { return static_cast<u32>(count / (HOST_COUNTER
 
 u32 OsGetTimeFormatFlags() {
     const HostHourFormat format = HostGetHourFormat();
-    const u32 hours = format.hours24 ? TIME_FORMAT_24_HOURS : format.hasAmPm ? TIME_FORMAT_AM_PM : 0;
-    return hours | (format.hasLeadingZero ? TIME_FORMAT_LEADING_ZERO : 0);
+    const u32 hourFlag = format.has24Hours ? TIME_FORMAT_24_HOURS : format.hasAmPm ? TIME_FORMAT_AM_PM : 0;
+    return hourFlag | (format.hasLeadingZero ? TIME_FORMAT_LEADING_ZERO : 0);
 }

@@ -18,23 +18,23 @@
 
 // --- suffix of account names
 
-static constexpr u32 NO_SUFFIX = PRODUCT_ACCOUNTS;
+static constexpr u32 NO_SUFFIX = PRODUCT_REGIONS;
 
 static u32 ChooseAccountSuffix(ActLoginTerritory loginTerritory) {
     constexpr u32 LANGUAGE_KOREAN = 1, LANGUAGE_TRADITIONAL_CHINESE = 6, LANGUAGE_JAPANESE = 8;
-    if (loginTerritory == ACT_LOGIN_CHINA) return PRODUCT_ACCOUNTS_CHINA;
-    if (loginTerritory == ACT_LOGIN_CHINA_2) return PRODUCT_ACCOUNTS_CHINA_2;
+    if (loginTerritory == ACT_LOGIN_CHINA) return PRODUCT_REGION_CHINA;
+    if (loginTerritory == ACT_LOGIN_CHINA_2) return PRODUCT_REGION_CHINA_2;
     switch (UiLanguageGetEffective(UI_LANGUAGE_TEXT)) {
-    case LANGUAGE_KOREAN: return PRODUCT_ACCOUNTS_KOREA;
-    case LANGUAGE_TRADITIONAL_CHINESE: return PRODUCT_ACCOUNTS_TAIWAN;
-    case LANGUAGE_JAPANESE: return PRODUCT_ACCOUNTS_JAPAN;
+    case LANGUAGE_KOREAN: return PRODUCT_REGION_KOREA;
+    case LANGUAGE_TRADITIONAL_CHINESE: return PRODUCT_REGION_TAIWAN;
+    case LANGUAGE_JAPANESE: return PRODUCT_REGION_JAPAN;
     }
     i32 territory = TERRITORY_NONE;
     GcGetAuthTerritory(&territory);
     switch (territory) {
-    case TERRITORY_KOREA: return PRODUCT_ACCOUNTS_KOREA;
-    case TERRITORY_TAIWAN: return PRODUCT_ACCOUNTS_TAIWAN;
-    case TERRITORY_JAPAN: return PRODUCT_ACCOUNTS_JAPAN;
+    case TERRITORY_KOREA: return PRODUCT_REGION_KOREA;
+    case TERRITORY_TAIWAN: return PRODUCT_REGION_TAIWAN;
+    case TERRITORY_JAPAN: return PRODUCT_REGION_JAPAN;
     }
     return NO_SUFFIX;
 }
@@ -196,7 +196,7 @@ void CLoginForm::UpdateSuffix() {
         suffixLabel = FrameCreate(field, 0, CHILD_SUFFIX, CtlTextProc);
         CtlTextSetColor(suffixLabel, DIMMED_COLOR);
     }
-    const char16_t * suffix = ProductGetAccountSuffix(static_cast<ProductAccounts>(m_suffix));
+    const char16_t * suffix = ProductGetAccountSuffix(static_cast<ProductRegion>(m_suffix));
     CtlTextSetCodedText(suffixLabel, TextEncode(TEXT_PLAIN, {{TEXT_STR1, suffix}}));
     const f32 nameWidth = *typedName ? FrameMeasureText(field, {.text = typedName}).x : 0;
     FrameSetRect(suffixLabel, {nameWidth + GAP, 0}, {0, 0});
@@ -208,7 +208,7 @@ void CLoginForm::ReadCredentials(ActCredentials * credentials) const {
     auto & [account, password, character] = *credentials;
     CtlEditGetText(Child(CHILD_ACCOUNT), account, ArrayLength(account));
     if (m_suffix != NO_SUFFIX)
-        StrAppend(account, ProductGetAccountSuffix(static_cast<ProductAccounts>(m_suffix)),
+        StrAppend(account, ProductGetAccountSuffix(static_cast<ProductRegion>(m_suffix)),
                   ArrayLength(account));
     CtlEditGetText(Child(CHILD_PASSWORD), password, ArrayLength(password));
     CtlEditGetText(Child(CHILD_CHARACTER), character, ArrayLength(character));

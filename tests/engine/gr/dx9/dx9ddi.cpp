@@ -128,7 +128,7 @@ TEST_F(Dx9CommandTest, DrawsOfOneSequenceAreGroupedByFormat) {
         }
         std::vector<u32> colors;
         DeviceRecordOnDraw([&](const DeviceCall &) {
-            colors.push_back(DeviceRecordGetState().render[D3DRS_TEXTUREFACTOR]);
+            colors.push_back(DeviceRecordGetState().renderStates[D3DRS_TEXTUREFACTOR]);
         });
         ASSERT_EQ(core.Execute(&commands), DDI_OK);
         DeviceRecordOnDraw(nullptr);
@@ -151,7 +151,7 @@ TEST_F(Dx9CommandTest, EachPassDrawsTheCompleteRun) {
     };
     std::vector<DrawState> drawStates;
     DeviceRecordOnDraw([&](const DeviceCall &) {
-        const u32 * render = DeviceRecordGetState().render;
+        const u32 * render = DeviceRecordGetState().renderStates;
         drawStates.push_back({render[D3DRS_TEXTUREFACTOR], render[D3DRS_ZFUNC], render[D3DRS_DEPTHBIAS]});
     });
     core.Execute(&commands);

@@ -80,10 +80,10 @@ TEST_F(Dx9DrawTest, DepthStatesFollowMaterialAndDraw) {
         SCOPED_TRACE(&row - CASES);
         const u32 shader = core.AddShader(std::vector(row.passes, FakePlainPass()), row.shaderFlags);
         ASSERT_EQ(Draw(shader, row.drawFlags), row.passes);
-        EXPECT_EQ(state.render[D3DRS_ZFUNC], row.func);
-        EXPECT_EQ(state.render[D3DRS_ZWRITEENABLE], row.write);
-        EXPECT_EQ(state.render[D3DRS_ZENABLE], row.test);
-        EXPECT_EQ(state.render[D3DRS_COLORWRITEENABLE], row.colors);
+        EXPECT_EQ(state.renderStates[D3DRS_ZFUNC], row.func);
+        EXPECT_EQ(state.renderStates[D3DRS_ZWRITEENABLE], row.write);
+        EXPECT_EQ(state.renderStates[D3DRS_ZENABLE], row.test);
+        EXPECT_EQ(state.renderStates[D3DRS_COLORWRITEENABLE], row.colors);
     }
 }
 
@@ -149,14 +149,14 @@ TEST_F(Dx9DrawTest, BlendSelectsFogColorAndAlphaTest) {
         FakePass pass = FakePlainPass(GR_TEXOP_LOAD, row.blend);
         pass.stages[0].flags = row.textureFlags;
         ASSERT_EQ(Draw(core.AddShader({pass})), 1u);
-        EXPECT_TRUE(state.render[D3DRS_FOGENABLE]);
-        EXPECT_EQ(state.render[D3DRS_FOGCOLOR], row.fog);
-        EXPECT_EQ(state.render[D3DRS_ALPHATESTENABLE], row.func != D3DCMP_ALWAYS);
-        EXPECT_EQ(state.render[D3DRS_ALPHAFUNC], row.func);
-        EXPECT_EQ(state.render[D3DRS_ALPHAREF], row.reference);
+        EXPECT_TRUE(state.renderStates[D3DRS_FOGENABLE]);
+        EXPECT_EQ(state.renderStates[D3DRS_FOGCOLOR], row.fog);
+        EXPECT_EQ(state.renderStates[D3DRS_ALPHATESTENABLE], row.func != D3DCMP_ALWAYS);
+        EXPECT_EQ(state.renderStates[D3DRS_ALPHAFUNC], row.func);
+        EXPECT_EQ(state.renderStates[D3DRS_ALPHAREF], row.reference);
     }
     Draw(0, GR_MATERIAL_NO_FOG);
-    EXPECT_FALSE(state.render[D3DRS_FOGENABLE]);
+    EXPECT_FALSE(state.renderStates[D3DRS_FOGENABLE]);
 }
 
 TEST_F(Dx9DrawTest, StagesSetDeviceStates) {
@@ -172,19 +172,20 @@ TEST_F(Dx9DrawTest, StagesSetDeviceStates) {
     stages[2].args = GR_STAGE_CONSTANT_COLOR | GR_STAGE_TEXTURE_ALPHA;
     stages[2].slot = 3;  // the collage has no such texture
     ASSERT_EQ(Draw(core.AddShader({pass})), 1u);
-    EXPECT_EQ(std::bit_cast<f32>(state.stage[0][D3DTSS_BUMPENVMAT11]), 0.5f);
-    EXPECT_EQ(state.sampler[0][D3DSAMP_MINFILTER], D3DTEXF_LINEAR) << "a bump map is never anisotropic";
-    EXPECT_EQ(state.sampler[1][D3DSAMP_MAXANISOTROPY], 16u);
-    EXPECT_EQ(state.sampler[1][D3DSAMP_ADDRESSU], D3DTADDRESS_WRAP);
-    EXPECT_EQ(state.sampler[1][D3DSAMP_ADDRESSV], D3DTADDRESS_CLAMP);
-    EXPECT_EQ(state.stage[1][D3DTSS_COLORARG1], D3DTA_TEXTURE | D3DTA_COMPLEMENT);
-    EXPECT_EQ(state.stage[2][D3DTSS_COLORARG1], D3DTA_CURRENT);
-    EXPECT_EQ(state.stage[2][D3DTSS_COLORARG2], D3DTA_TFACTOR);
+    EXPECT_EQ(std::bit_cast<f32>(state.stageStates[0][D3DTSS_BUMPENVMAT11]), 0.5f);
+    EXPECT_EQ(state.samplerStates[0][D3DSAMP_MINFILTER], D3DTEXF_LINEAR) << "a bump map is never anisotropic";
+    EXPECT_EQ(state.samplerStates[1][D3DSAMP_MAXANISOTROPY], 16u);
+    EXPECT_EQ(state.samplerStates[1][D3DSAMP_ADDRESSU], D3DTADDRESS_WRAP);
+    EXPECT_EQ(state.samplerStates[1][D3DSAMP_ADDRESSV], D3DTADDRESS_CLAMP);
+    EXPECT_EQ(state.stageStates[1][D3DTSS_COLORARG1], D3DTA_TEXTURE | D3DTA_COMPLEMENT);
+    EXPECT_EQ(state.stageStates[2][D3DTSS_COLORARG1], D3DTA_CURRENT);
+    EXPECT_EQ(state.stageStates[2][D3DTSS_COLORARG2], D3DTA_TFACTOR);
     EXPECT_EQ(bound.textures[1], TextureGetOrCreate(context, 2)->deviceTexture);
     EXPECT_FALSE(bound.textures[2]);
 
     ASSERT_EQ(Draw(core.AddShader({FakePlainPass()})), 1u);
-    EXPECT_EQ(state.stage[1][D3DTSS_COLOROP], D3DTOP_DISABLE) << "the shorter cascade ends in its own place";
+    EXPECT_EQ(state.stageStates[1][D3DTSS_COLOROP], D3DTOP_DISABLE)
+        << "the shorter cascade ends in its own place";
 
     FakePass withProgram = FakePlainPass();
     withProgram.stages[1].pixelProgram = 0;
@@ -290,10 +291,10 @@ TEST_F(Dx9DrawTest, AnisotropyEndsAtTheFirstCoarseSampler) {
     source.techniques = {{"high", 0x200, 0x101, {{.samplers = {0, 1, 0}}}}};
     core.metrics[{core.mode, GR_METRIC_ANISOTROPIC}] = 1;
     ASSERT_EQ(Draw(AddPrecompiled(source)), 1u);
-    EXPECT_EQ(state.sampler[0][D3DSAMP_MINFILTER], D3DTEXF_ANISOTROPIC);
-    EXPECT_EQ(state.sampler[0][D3DSAMP_MAXANISOTROPY], 16u);
-    EXPECT_EQ(state.sampler[1][D3DSAMP_MINFILTER], D3DTEXF_POINT);
-    EXPECT_EQ(state.sampler[2][D3DSAMP_MINFILTER], D3DTEXF_LINEAR);
+    EXPECT_EQ(state.samplerStates[0][D3DSAMP_MINFILTER], D3DTEXF_ANISOTROPIC);
+    EXPECT_EQ(state.samplerStates[0][D3DSAMP_MAXANISOTROPY], 16u);
+    EXPECT_EQ(state.samplerStates[1][D3DSAMP_MINFILTER], D3DTEXF_POINT);
+    EXPECT_EQ(state.samplerStates[2][D3DSAMP_MINFILTER], D3DTEXF_LINEAR);
 }
 
 // After a change of any word, materials that the parser accepts must still be drawn safely.

@@ -46,9 +46,9 @@ TEST_F(Dx9StateTest, StatesOutsideABlockAreReset) {
                     << "kind " << kind << " state " << state;
             }
         };
-        check(DX_STATE_RENDER, render, device.render, 64);
-        check(DX_STATE_SAMPLER, sampler, device.sampler[stage], D3DSAMP_COUNT);
-        check(DX_STATE_STAGE, texture, device.stage[stage], 32);
+        check(DX_STATE_RENDER, render, device.renderStates, 64);
+        check(DX_STATE_SAMPLER, sampler, device.samplerStates[stage], D3DSAMP_COUNT);
+        check(DX_STATE_STAGE, texture, device.stageStates[stage], 32);
         DeviceRecordClear();
         apply();
         EXPECT_EQ(DeviceRecordCount(), 0u) << "the same blocks again cost nothing";
