@@ -24,13 +24,13 @@ public:
         std::vector<u32> & messageIds = s_messageIds[channel.protocol];
         if (messageIds.empty())
             for (u32 i = 0; i < channel.received.Count(); ++i)
-                if (channel.received[i].words && i != travel) messageIds.push_back(i);
+                if (channel.received[i].fields && i != travel) messageIds.push_back(i);
         const u32 messageId = messageIds[(NextByte() | NextByte() << 8) % messageIds.size()];
         const MsgEntry & message = channel.received[messageId];
         m_out = buffer;
         ids[0] = ids[1] = 0;
         Append(messageId, 2);
-        for (u32 i = 1; i < message.count; ++i) WriteField(message.words[i], i - 1);
+        for (u32 i = 1; i < message.fieldCount; ++i) WriteField(message.fields[i], i - 1);
         return static_cast<u32>(m_out - buffer);
     }
 

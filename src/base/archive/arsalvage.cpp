@@ -134,10 +134,12 @@ static u32 GetCrcDifference(const ArchiveStore * store) {
 
 static bool RepairStreamFields(ArchiveStore * store) {
     // Only these two fields may be wrong: reading the streams has verified all others.
-    return RepairSingleByte(&store->entries, GetCrcDifference(store), [](usize i, usize byte) {
-        return i >= INDEX_FIRST_FILE && (byte == offsetof(MftEntry, stream) ||
-                                         byte / sizeof(u16) == offsetof(MftEntry, extraBytes) / sizeof(u16));
-    });
+    return RepairSingleByte(
+        &store->entries, GetCrcDifference(store), [](usize entryIndex, usize fieldOffset) {
+            return entryIndex >= INDEX_FIRST_FILE &&
+                   (fieldOffset == offsetof(MftEntry, stream) ||
+                    fieldOffset / sizeof(u16) == offsetof(MftEntry, extraBytes) / sizeof(u16));
+        });
 }
 
 static bool RepairOrDropEntries(ArchiveStore * store, u64 offset, u32 presentBytes) {
@@ -192,12 +194,13 @@ static bool RepairId(ArchiveStore * store, const IdCounts & ids) {
     const MftEntry & entry = store->entries[INDEX_DIRECTORY];
     if (ids.recordsWithoutFile > 1 || ids.filesWithoutId > 1) return false;
     return RepairSingleByte(records, Crc32(0, records->Data(), entry.size) ^ entry.crc,
-                            [&](usize i, usize byte) {
+                            [&](usize recordIndex, usize fieldOffset) {
                                 // The wrong byte is in the record without a file, or in one of two ids of the same
                                 // file, or else in the id of any record.
-                                if (ids.recordsWithoutFile) return ids.isDamaged[i] != 0;
-                                return ids.filesWithoutId ? ids.idsPerFile[(*records)[i].mftIndex] > 1
-                                                          : byte < sizeof(DirRecord::fileId);
+                                if (ids.recordsWithoutFile) return ids.isDamaged[recordIndex] != 0;
+                                return ids.filesWithoutId
+                                           ? ids.idsPerFile[(*records)[recordIndex].mftIndex] > 1
+                                           : fieldOffset < sizeof(DirRecord::fileId);
                             });
 }
 

@@ -155,7 +155,7 @@ static ExeBuffer * SwapTextBytes(const u8 * text, u32 bytes) {
     return wideText;
 }
 
-static ExeBuffer * WidenText(const void * text, u32 bytes) {
+static ExeBuffer * ConvertTextToWide(const void * text, u32 bytes) {
     constexpr u32 MAX_BYTES = MAX_BUFFER_BYTES / sizeof(char16_t) - 2;
     bytes = std::min(bytes, MAX_BYTES);  // text that does not fit is cut off
     ExeBuffer * wideText = BufferCreate((bytes + 2) * sizeof(char16_t));
@@ -179,7 +179,7 @@ const char16_t * ExeTextToWide(const void * data, u32 bytes, u32 * textBytes) {
     else if (byteOrderMark == BYTE_ORDER_MARK_SWAPPED)
         wideText = SwapTextBytes(static_cast<const u8 *>(data), bytes);
     else
-        wideText = WidenText(data, bytes);
+        wideText = ConvertTextToWide(data, bytes);
     ExeBufferUnlock(data);
     *textBytes = wideText->bytes;
     return reinterpret_cast<const char16_t *>(wideText->Data());

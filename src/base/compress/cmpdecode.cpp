@@ -29,6 +29,7 @@ static constexpr auto DISTANCE_ENTRIES = [] {
 }();
 static constexpr auto OFFSET_ENTRIES = [] {
     std::array<u32, CMP_OFFSET_CODES> entries = {};
+    // An offset code is 2 * DISTANCE_CODE + SIGN.
     for (u32 code = 0; code < CMP_OFFSET_CODES; ++code)
         entries[code] = HuffMakeEntry(code, CmpDistanceExtraBits(code / 2));
     return entries;
@@ -77,7 +78,7 @@ static constexpr u32 COPY_SLACK = 16;
 static inline void CopyWindow(u8 * dest, u32 distance, u32 length, u8 * outputEnd) {
     const u8 * source = dest - distance;
     u8 * const copyEnd = dest + length;
-    if (static_cast<usize>(outputEnd - copyEnd) < COPY_SLACK) {
+    if (static_cast<usize>(outputEnd - copyEnd) < COPY_SLACK) {  // the faster loops write beyond copyEnd
         while (dest != copyEnd) *dest++ = *source++;
         return;
     }
@@ -158,15 +159,15 @@ static bool DecodeBlocks(CmpBitReader reader, Output output, const u8 * oldData,
     DeltaSource deltaSource = {
         oldData, oldBytes, METHOD == CMP_METHOD_DELTA ? reader.Read(CMP_HEADER_FIELD_BITS) + 1 : 0, {}};
     while (output.cursor != output.end) {
-        const u32 symbols = METHOD == CMP_METHOD_DELTA ? CMP_SYMBOLS : CMP_FIRST_DELTA_SYMBOL;
-        if (!HuffReadTable(&tables.symbols, &reader, SYMBOL_ENTRIES.data(), symbols) ||
+        const u32 symbolCount = METHOD == CMP_METHOD_DELTA ? CMP_SYMBOLS : CMP_FIRST_DELTA_SYMBOL;
+        if (!HuffReadTable(&tables.symbolCount, &reader, SYMBOL_ENTRIES.data(), symbolCount) ||
             !HuffReadTable(&tables.distances, &reader, DISTANCE_ENTRIES.data(), CMP_DISTANCE_CODES))
             return false;
         if (METHOD == CMP_METHOD_DELTA &&
             !HuffReadTable(&tables.offsets, &reader, OFFSET_ENTRIES.data(), CMP_OFFSET_CODES))
             return false;
-        const u32 blockSymbols = (reader.Read(CMP_HEADER_FIELD_BITS) + 1) * CMP_BLOCK_UNIT;
-        if (!DecodeBlock<METHOD>(tables, &reader, &output, &deltaSource, minWindowLength, blockSymbols))
+        const u32 blockSymbolCount = (reader.Read(CMP_HEADER_FIELD_BITS) + 1) * CMP_BLOCK_UNIT;
+        if (!DecodeBlock<METHOD>(tables, &reader, &output, &deltaSource, minWindowLength, blockSymbolCount))
             return false;
         if (reader.IsOverrun()) return false;
     }

@@ -30,6 +30,7 @@ static constexpr u8 RUN_CODE_BITS[RUN_SYMBOLS] = {
 
 // Assigns codes to the symbols, ordered by length, in descending order from "all ones" without a gap.
 static constexpr void AssignCodes(HuffCode * codes, u32 symbolCount) {
+    // Shorter codes have higher values, and codes of the same length are assigned in descending order.
     u32 next = 0;
     for (u32 bits = 1; bits <= HUFF_MAX_BITS; ++bits) {
         next = 2 * next + 1;
@@ -58,14 +59,15 @@ static void HuffCountLengths(const u32 * weights, u32 leafCount, u32 (&codesPerL
     };
     Node nodes[2 * HUFF_MAX_SYMBOLS];
     const u32 nodeCount = 2 * leafCount - 1;
+    // Nodes are created in ascending order of weight, so the lightest two without a parent are always adjacent.
     u32 pairedCount = 0;
-    for (u32 count = 0; count < nodeCount; ++count) {
-        const bool hasPair = count - pairedCount >= 2;
+    for (u32 newIndex = 0; newIndex < nodeCount; ++newIndex) {
+        const bool hasPair = newIndex - pairedCount >= 2;
         const u32 pairWeight = hasPair ? nodes[pairedCount].weight + nodes[pairedCount + 1].weight : 0;
         if (leafCount && (!hasPair || pairWeight >= weights[leafCount - 1])) {
-            nodes[count] = {weights[--leafCount], nodeCount, 0};
+            nodes[newIndex] = {weights[--leafCount], nodeCount, 0};
         } else {
-            nodes[count] = {pairWeight, pairedCount, 0};
+            nodes[newIndex] = {pairWeight, pairedCount, 0};
             pairedCount += 2;
         }
     }

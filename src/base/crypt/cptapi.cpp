@@ -71,20 +71,20 @@ void CryptHash(u32 algorithm, void * digest, u32 bytes, const void * data) {
     CryptHashBuffers(algorithm, digest, 1, &bytes, &data);
 }
 
-void CryptHashBuffers(u32 algorithm, void * digest, u32 buffers, const u32 * bytes,
+void CryptHashBuffers(u32 algorithm, void * digest, u32 bufferCount, const u32 * sizes,
                       const void * const * data) {
     switch (algorithm) {
     case CRYPT_SHA1: {
         Sha1Info info;
         Sha1Init(&info, digest);
-        for (u32 i = 0; i < buffers; ++i) Sha1Update(&info, digest, bytes[i], data[i]);
+        for (u32 i = 0; i < bufferCount; ++i) Sha1Update(&info, digest, sizes[i], data[i]);
         Sha1Final(&info, digest);
         break;
     }
     case CRYPT_SHA256: {
         Sha256Info info;
         Sha256Init(&info);
-        for (u32 i = 0; i < buffers; ++i) Sha256Update(&info, bytes[i], data[i]);
+        for (u32 i = 0; i < bufferCount; ++i) Sha256Update(&info, sizes[i], data[i]);
         Sha256Final(&info, digest);
         break;
     }

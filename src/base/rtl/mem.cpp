@@ -13,7 +13,7 @@ static constexpr usize SMALL_BLOCK_BYTES = 1024;
 static std::atomic<bool> s_outOfMemory;
 
 void MemOutOfMemory(const char * file, u32 line) {
-    if (s_outOfMemory.exchange(true)) HostThreadExit(1);
+    if (s_outOfMemory.exchange(true)) HostThreadExit(1);  // another thread is already reporting it
     {
         MemReport report(u"MemErr.log", nullptr);
         MemHeapWalk(MemReportBlock, &report);

@@ -77,7 +77,7 @@ void ParseState::ReportError(CmdError code, const char16_t * first, const char16
 
 CCmdParser::CCmdParser(const CmdDef * defs, u32 count) {
     for (u32 i = 0; i < count; ++i) {
-        Arg arg = {defs[i], 0, 0, nullptr};
+        Arg arg = {.def = defs[i], .nameLength = 0, .value = 0, .text = nullptr};
         ASSERT((arg.GetKind() == CMD_KIND_SWITCH) == (arg.def.name != nullptr));
         if (arg.def.name) arg.nameLength = StrLen(arg.def.name);
         switch (arg.GetType()) {

@@ -78,7 +78,7 @@ DeviceTexture::DeviceTexture(DeviceOwner * owner, D3DPOOL texturePool, const Dev
                              u32 textureUsage)
     : DeviceObject(owner, DeviceObjectKind::Texture, texturePool), format(textureFormat), width(textureWidth),
       height(textureHeight), levels(levelCount), faces(faceCount), usage(textureUsage), surfaces(levelCount),
-      dirtyFaces(0), m_locked(levelCount * faceCount) {
+      dirtyFaceMask(0), m_locked(levelCount * faceCount) {
     if (pool != D3DPOOL_DEFAULT) {
         memory.Create(format, width, height, levels, faces);
         AddDirtyAll();
@@ -113,7 +113,7 @@ HRESULT DeviceTexture::Lock(u32 face, u32 level, D3DLOCKED_RECT * lockedRect, co
         std::min(area.right << level, static_cast<i32>(width)),
         std::min(area.bottom << level, static_cast<i32>(height)),
     };
-    dirtyFaces |= 1u << face;
+    dirtyFaceMask |= 1u << face;
     return AddDirty(faces == 1 ? &topLevelArea : nullptr);
 }
 
@@ -124,7 +124,7 @@ HRESULT DeviceTexture::Unlock(u32 face, u32 level) {
 }
 
 void DeviceTexture::AddDirtyAll() {
-    dirtyFaces = (1u << faces) - 1;
+    dirtyFaceMask = (1u << faces) - 1;
     AddDirty(nullptr);
 }
 
@@ -134,19 +134,19 @@ HRESULT DeviceTexture::AddDirty(const HostRect * rect) {
     area = {std::max(area.left, 0), std::max(area.top, 0), std::min(area.right, fullArea.right),
             std::min(area.bottom, fullArea.bottom)};
     if (area.left >= area.right || area.top >= area.bottom) return D3DERR_INVALIDCALL;
-    if (faces == 1) dirtyFaces = 1;
+    if (faces == 1) dirtyFaceMask = 1;
     ++version;
     OnTextureChanged();
-    if (area == fullArea) dirty.clear();
-    if (dirty.size() == 1 && dirty[0] == fullArea) return D3D_OK;
-    if (dirty.size() == MAX_DIRTY_RECTS) {
-        for (const HostRect & other : dirty) {
+    if (area == fullArea) dirtyRects.clear();
+    if (dirtyRects.size() == 1 && dirtyRects[0] == fullArea) return D3D_OK;
+    if (dirtyRects.size() == MAX_DIRTY_RECTS) {
+        for (const HostRect & other : dirtyRects) {
             area = {std::min(area.left, other.left), std::min(area.top, other.top),
                     std::max(area.right, other.right), std::max(area.bottom, other.bottom)};
         }
-        dirty.clear();
+        dirtyRects.clear();
     }
-    dirty.push_back(area);
+    dirtyRects.push_back(area);
     return D3D_OK;
 }
 
@@ -185,15 +185,17 @@ HRESULT DeviceBuffer::LockBytes(u32 offset, u32 bytes, void ** result, u32 flags
     if (flags & D3DLOCK_READONLY) return D3D_OK;
     if (flags & D3DLOCK_DISCARD) {
         discarded = true;
-        dirty.clear();
+        dirtyRanges.clear();
     }
     if (!(flags & (D3DLOCK_DISCARD | D3DLOCK_NOOVERWRITE))) overwritten = true;
     // Merge only overlapping or adjacent ranges: a draw call may be using the bytes between others.
-    const bool isAdjacent = !dirty.empty() && offset <= dirty.back().end && end >= dirty.back().begin;
+    const bool isAdjacent =
+        !dirtyRanges.empty() && offset <= dirtyRanges.back().end && end >= dirtyRanges.back().begin;
     if (isAdjacent) {
-        dirty.back() = {std::min(dirty.back().begin, offset), std::max(dirty.back().end, end)};
+        dirtyRanges.back() = {std::min(dirtyRanges.back().begin, offset),
+                              std::max(dirtyRanges.back().end, end)};
     } else {
-        dirty.push_back({offset, end});
+        dirtyRanges.push_back({offset, end});
     }
     ++version;
     return D3D_OK;

@@ -165,8 +165,8 @@ public:
     u32 priority = 0;
     DevicePixels memory;  // pixels of managed textures and of those in system memory
     std::vector<DeviceSurface> surfaces;
-    std::vector<HostRect> dirty;  // changes not uploaded yet, in pixels of level 0
-    u32 dirtyFaces;               // one bit per face
+    std::vector<HostRect> dirtyRects;  // changes not uploaded yet, in pixels of level 0
+    u32 dirtyFaceMask;                 // one bit per face
     u32 version = 0;
 
 private:
@@ -216,17 +216,17 @@ class DeviceBuffer : public DeviceObject {
 public:
     DeviceBuffer(DeviceOwner * owner, D3DPOOL pool, u32 bytes, u32 bufferUsage)
         : DeviceObject(owner, DeviceObjectKind::Buffer, pool), data(bytes), usage(bufferUsage),
-          dirty{{0, bytes}} {}
+          dirtyRanges{{0, bytes}} {}
 
     HRESULT LockBytes(u32 offset, u32 bytes, void ** result, u32 flags);
     HRESULT UnlockBytes();
-    void AddDirtyAll() { dirty = {{0, static_cast<u32>(data.size())}}; }
+    void AddDirtyAll() { dirtyRanges = {{0, static_cast<u32>(data.size())}}; }
 
     std::vector<u8> data;
     const u32 usage;
-    std::vector<DeviceRange> dirty;  // changes not uploaded yet
-    bool discarded = false;          // the old content is no longer needed
-    bool overwritten = true;         // draw calls may still use the changed bytes
+    std::vector<DeviceRange> dirtyRanges;  // changes not uploaded yet
+    bool discarded = false;                // the old content is no longer needed
+    bool overwritten = true;               // draw calls may still use the changed bytes
     u32 version = 0;
 
 private:

@@ -3,14 +3,14 @@
 
 namespace {
 
-constexpr u32 MAX_NESTED_BLOCKS = 16;  // nesting depth
-constexpr u64 MAX_LENGTH = 1024;       // four times the minimum of the device model
-constexpr u64 MAX_STEPS = 65535;       // the minimum of the device model
+constexpr u32 MAX_NESTED_BLOCKS = 16;   // nesting depth
+constexpr u64 MAX_COMPILE_COST = 1024;  // four times the minimum of the device model
+constexpr u64 MAX_STEPS = 65535;        // the minimum of the device model
 
 struct Section {  // the main part, or a subroutine
     bool exists;
     bool hasLoop;
-    u64 length;
+    u64 compileCost;
     u64 steps;
 };
 
@@ -20,12 +20,12 @@ u32 CountSteps(const ShaderInstruction & instruction) {
 }
 
 // Compile cost in simple instructions; the weights are those of a software renderer.
-u32 EstimateLength(const ShaderInstruction & instruction) {
-    constexpr u32 LOOP_LENGTH = 48, COMPUTED_REGISTER_LENGTH = 4;
-    if (instruction.op == SHADER_REP || instruction.op == SHADER_LOOP) return LOOP_LENGTH;
+u32 EstimateCompileCost(const ShaderInstruction & instruction) {
+    constexpr u32 LOOP_COST = 48, COMPUTED_REGISTER_COST = 4;
+    if (instruction.op == SHADER_REP || instruction.op == SHADER_LOOP) return LOOP_COST;
     const auto computedCount = std::count_if(instruction.source, instruction.source + instruction.sourceCount,
                                              [](auto & source) { return source.relative; });
-    return CountSteps(instruction) * std::max(static_cast<u32>(computedCount) * COMPUTED_REGISTER_LENGTH, 1u);
+    return CountSteps(instruction) * std::max(static_cast<u32>(computedCount) * COMPUTED_REGISTER_COST, 1u);
 }
 
 class FlowValidator {
@@ -45,7 +45,7 @@ public:
         if (mainEnd < m_code.size() && (!mainEnd || m_code[mainEnd - 1].op != SHADER_RET)) return false;
         m_isMain = true;
         Section main = {};
-        if (!CheckSection(0, mainEnd, &main) || main.length > MAX_LENGTH || main.steps > MAX_STEPS)
+        if (!CheckSection(0, mainEnd, &main) || main.compileCost > MAX_COMPILE_COST || main.steps > MAX_STEPS)
             return false;
         *steps = static_cast<u32>(main.steps);
         return true;
@@ -62,7 +62,7 @@ private:
         m_isInLoop = false;
         m_iterations = 1;
         for (usize i = begin; i < end; ++i) {
-            section->length += EstimateLength(m_code[i]);
+            section->compileCost += EstimateCompileCost(m_code[i]);
             section->steps += m_iterations * CountSteps(m_code[i]);
             const bool isReturn = m_code[i].op == SHADER_RET;
             if (isReturn ? i + 1 != end : !CheckInstruction(m_code[i], section)) return false;
@@ -89,7 +89,7 @@ private:
         case SHADER_CALL:
         case SHADER_CALLNZ: {
             const Section & called = m_subroutines[instruction.source[0].number];
-            section->length += called.length;
+            section->compileCost += called.compileCost;
             section->steps += m_iterations * called.steps;
             return m_isMain && called.exists && !(m_isInLoop && called.hasLoop);
         }
@@ -97,13 +97,13 @@ private:
         }
     }
 
-    bool OpenBlock(ShaderOp end) {
+    bool OpenBlock(ShaderOp endOp) {
         if (m_depth == MAX_NESTED_BLOCKS) return false;
-        m_blockEnds[m_depth++] = end;
+        m_blockEnds[m_depth++] = endOp;
         return true;
     }
-    bool CloseBlock(ShaderOp end) {
-        if (!m_depth || m_blockEnds[m_depth - 1] != end) return false;
+    bool CloseBlock(ShaderOp endOp) {
+        if (!m_depth || m_blockEnds[m_depth - 1] != endOp) return false;
         --m_depth;
         return true;
     }

@@ -22,7 +22,7 @@ bool GlContext::Create() {
     });
     if (m_context && SetWindow(nullptr)) {
         m_reportsResets = epoxy_has_gl_extension("GL_ARB_robustness");
-        m_initialSleptMs = HostClockGetStandbyMs();
+        m_initialStandbyMs = HostClockGetStandbyMs();
         return true;
     }
     Destroy();
@@ -31,13 +31,13 @@ bool GlContext::Create() {
 
 // m_isLost keeps the result: the driver reports a reset only until it has finished, and a sleep never.
 bool GlContext::IsLost() {
-    constexpr u32 MIN_SLEEP_MS = 500;
+    constexpr u32 MIN_STANDBY_MS = 500;
     EnsureCurrent();
     if (m_isLost) return true;
     // A difference of two clocks: it can shrink by a few ms. Any other change is a sleep, even one above 2^31 ms.
-    const u32 sleptMs = HostClockGetStandbyMs() - m_initialSleptMs;
+    const u32 standbyMs = HostClockGetStandbyMs() - m_initialStandbyMs;
     m_isLost = (m_reportsResets && glGetGraphicsResetStatusARB() != GL_NO_ERROR) ||
-               (sleptMs > MIN_SLEEP_MS && sleptMs < 0u - MIN_SLEEP_MS);
+               (standbyMs > MIN_STANDBY_MS && standbyMs < 0u - MIN_STANDBY_MS);
     return m_isLost;
 }
 

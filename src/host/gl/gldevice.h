@@ -79,7 +79,7 @@ private:
     void * m_context = nullptr;
     bool m_reportsResets = false;
     bool m_isLost = false;
-    u32 m_initialSleptMs = 0;  // HostClockGetStandbyMs() at creation
+    u32 m_initialStandbyMs = 0;  // HostClockGetStandbyMs() at creation
 };
 
 struct GlFormat {
@@ -105,11 +105,11 @@ struct GlProgram {
     GLint vertexIntConstants = -1;
     GLint vertexBoolConstants = -1;
     GLint pixelConstants = -1;
-    GLint factor = -1;
+    GLint textureFactor = -1;
     GLint fogColor = -1;
     GLint alphaReference = -1;
-    GLint bump = -1;
-    GLint luminance = -1;
+    GLint bumpMatrices = -1;
+    GLint bumpLuminances = -1;
     u32 vertexConstantCount = 0;  // registers to upload
     u32 vertexRevision = 0;
     u32 pixelRevision = 0;

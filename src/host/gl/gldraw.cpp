@@ -140,7 +140,7 @@ void GlDevice::ApplyTextures() {
         DeviceTexture * texture = m_textures[i].Get();
         const bool isCube = texture && texture->faces == DEVICE_CUBE_FACES;
         cubeMask |= u32{isCube} << i;
-        if (texture && !texture->dirty.empty()) UploadTexture(*texture);
+        if (texture && !texture->dirtyRects.empty()) UploadTexture(*texture);
         BindTexture(i, !CUBE, texture && !isCube ? texture->native[NATIVE_ID] : m_whiteTextures[!CUBE]);
         BindTexture(i, CUBE, isCube ? texture->native[NATIVE_ID] : m_whiteTextures[CUBE]);
         if (!texture || texture->native[NATIVE_FINEST_LEVEL] == texture->finestLevel) continue;
@@ -251,9 +251,9 @@ void GlDevice::ApplyConstants() {
     }
     f32 color[4];
     const u32 * state = m_state.renderStates;
-    if (program.factor >= 0 && SetIfChanged(&program.factorValue, state[D3DRS_TEXTUREFACTOR])) {
+    if (program.textureFactor >= 0 && SetIfChanged(&program.factorValue, state[D3DRS_TEXTUREFACTOR])) {
         UnpackColor(program.factorValue, color);
-        glUniform4fv(program.factor, 1, color);
+        glUniform4fv(program.textureFactor, 1, color);
     }
     if (program.fogColor >= 0 && SetIfChanged(&program.fogColorValue, state[D3DRS_FOGCOLOR])) {
         UnpackColor(program.fogColorValue, color);
@@ -263,15 +263,15 @@ void GlDevice::ApplyConstants() {
         SetIfChanged(&program.alphaReferenceValue, state[D3DRS_ALPHAREF] & 0xFF)) {
         glUniform1i(program.alphaReference, static_cast<GLint>(program.alphaReferenceValue));
     }
-    if (program.bump < 0 || !SetIfChanged(&program.stagesRevision, m_stagesRevision)) return;
+    if (program.bumpMatrices < 0 || !SetIfChanged(&program.stagesRevision, m_stagesRevision)) return;
     f32 bump[DEVICE_STAGES][4];
     f32 luminance[DEVICE_STAGES][2];
     for (u32 i = 0; i < DEVICE_STAGES; ++i) {
         std::memcpy(bump[i], &m_state.stageStates[i][D3DTSS_BUMPENVMAT00], sizeof bump[i]);
         std::memcpy(luminance[i], &m_state.stageStates[i][D3DTSS_BUMPENVLSCALE], sizeof luminance[i]);
     }
-    glUniform4fv(program.bump, DEVICE_STAGES, bump[0]);
-    if (program.luminance >= 0) glUniform2fv(program.luminance, DEVICE_STAGES, luminance[0]);
+    glUniform4fv(program.bumpMatrices, DEVICE_STAGES, bump[0]);
+    if (program.bumpLuminances >= 0) glUniform2fv(program.bumpLuminances, DEVICE_STAGES, luminance[0]);
 }
 
 // Vertices.
@@ -300,8 +300,9 @@ void GlDevice::UploadBuffer(DeviceBuffer & buffer, GLenum target) {
     glBindBuffer(target, buffer.native[NATIVE_ID]);
     if (isNew || buffer.discarded) glBufferData(target, size, nullptr, usage);
     const bool isUnused = isNew || buffer.discarded || !buffer.overwritten;
-    for (const DeviceRange & range : buffer.dirty) UploadRange(target, buffer.data.data(), range, isUnused);
-    buffer.dirty.clear();
+    for (const DeviceRange & range : buffer.dirtyRanges)
+        UploadRange(target, buffer.data.data(), range, isUnused);
+    buffer.dirtyRanges.clear();
     buffer.discarded = buffer.overwritten = false;
 }
 
@@ -442,11 +443,12 @@ HRESULT GlDevice::DoDraw(const DeviceDraw & draw) {
     ShowPendingFrame();
     if (draw.userVertices) m_changed |= DEVICE_CHANGED_GEOMETRY;
     if (SetIfChanged(&m_lastTextureRevision, TextureRevision())) m_changed |= DEVICE_CHANGED_TEXTURES;
-    if (m_vertices && !m_vertices->dirty.empty()) {
+    if (m_vertices && !m_vertices->dirtyRanges.empty()) {
         if (!m_vertices->native[NATIVE_ID]) m_changed |= DEVICE_CHANGED_GEOMETRY;
         UploadBuffer(*m_vertices.Get(), GL_ARRAY_BUFFER);
     }
-    if (draw.indexed && !m_indices->dirty.empty()) UploadBuffer(*m_indices.Get(), GL_ELEMENT_ARRAY_BUFFER);
+    if (draw.indexed && !m_indices->dirtyRanges.empty())
+        UploadBuffer(*m_indices.Get(), GL_ELEMENT_ARRAY_BUFFER);
     if (m_changed) ApplyChanges(draw);
     if (!m_program->id) return D3DERR_INVALIDCALL;
     const GLenum primitive = ToGlPrimitive(draw.type);

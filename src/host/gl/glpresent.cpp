@@ -47,7 +47,7 @@ HRESULT GlDevice::DoPresent() {
 // Shows the frame of the last Present, if that is still pending. In software rendering, waits until it is complete.
 void GlDevice::ShowPendingFrame() {
     if (!std::exchange(m_present.isFramePending, false)) return;
-    HostDefer(nullptr, nullptr);
+    HostDefer(nullptr, nullptr);  // cancels the call that DoPresent has deferred
     if (!m_window) return;
     m_context.EnsureCurrent();
     const HostRect client = HostWindowGetClient(m_window);
@@ -56,7 +56,8 @@ void GlDevice::ShowPendingFrame() {
     if (m_present.usesGammaRamp) {
         PresentWithGamma(width, height);
     } else {
-        CopyPixels(*m_backBuffer.Get(), 0, width, height);
+        constexpr GLuint WINDOW_FRAMEBUFFER = 0;
+        CopyPixels(*m_backBuffer.Get(), WINDOW_FRAMEBUFFER, width, height);
     }
     m_context.SwapBuffers();
     m_unflushedVertices = 0;
@@ -151,7 +152,7 @@ void GlDevice::PresentWithGamma(u32 width, u32 height) {
     }
     glUseProgram(m_present.program);
     glBindVertexArray(m_present.vertexArray);
-    glDrawArrays(GL_TRIANGLES, 0, 3);
+    glDrawArrays(GL_TRIANGLES, 0, 3);  // a single triangle that covers the window
     glBindVertexArray(m_vertexArray);
     m_program = nullptr;
     m_changed = DEVICE_CHANGED_ALL;

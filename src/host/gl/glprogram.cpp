@@ -91,11 +91,11 @@ static void FindUniforms(GlProgram * program) {
     program->vertexIntConstants = glGetUniformLocation(programId, "counts");
     program->vertexBoolConstants = glGetUniformLocation(programId, "flags");
     program->pixelConstants = glGetUniformLocation(programId, "p");
-    program->factor = glGetUniformLocation(programId, "factor");
+    program->textureFactor = glGetUniformLocation(programId, "factor");
     program->fogColor = glGetUniformLocation(programId, "fogColor");
     program->alphaReference = glGetUniformLocation(programId, "alphaReference");
-    program->bump = glGetUniformLocation(programId, "bump");
-    program->luminance = glGetUniformLocation(programId, "luminance");
+    program->bumpMatrices = glGetUniformLocation(programId, "bump");
+    program->bumpLuminances = glGetUniformLocation(programId, "luminance");
     glUseProgram(programId);
     for (GLint i = 0; i < static_cast<GLint>(DEVICE_SAMPLERS); ++i) {
         const char sampler[3] = {'s', static_cast<char>('0' + i), 0};
@@ -146,10 +146,10 @@ void GlDevice::ApplyProgram() {
         key.vertexShaderId = PASSTHROUGH | (isScreenSpace ? PASSTHROUGH_SCREEN : 0) |
                              (m_fvf & D3DFVF_DIFFUSE ? PASSTHROUGH_COLOR : 0);
     }
-    const u32 * render = m_state.renderStates;
-    const u32 alphaFunc = render[D3DRS_ALPHATESTENABLE] ? render[D3DRS_ALPHAFUNC] : D3DCMP_ALWAYS;
+    const u32 * renderStates = m_state.renderStates;
+    const u32 alphaFunc = renderStates[D3DRS_ALPHATESTENABLE] ? renderStates[D3DRS_ALPHAFUNC] : D3DCMP_ALWAYS;
     key.pixel.alphaFunc = static_cast<u8>(alphaFunc - 1 < D3DCMP_ALWAYS ? alphaFunc : D3DCMP_ALWAYS);
-    key.pixel.fog = render[D3DRS_FOGENABLE] != 0;
+    key.pixel.fog = renderStates[D3DRS_FOGENABLE] != 0;
     if (m_pixelShader) {
         key.pixel.shaderId = m_pixelShader->uniqueId;
         if (m_pixelShader->code.major == 1)

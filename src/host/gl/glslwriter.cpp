@@ -13,9 +13,11 @@ static std::string FormatMask(u8 mask) {
 
 std::string GlslWriter::FormatDeclarations() const {
     std::string text;
-    for (u32 i = 0; i < 32; ++i) {
+    constexpr u32 MAX_TEMPS = 32;
+    for (u32 i = 0; i < MAX_TEMPS; ++i) {
         if (UsesTemp(i) || (IsPs1() && !i)) text += GlslFormat("    vec4 r%u = vec4(0.0);\n", i);
     }
+    // Shaders of version 1 may write to their texture coordinates, so they get copies.
     if (IsPs1()) text += "    vec4 t0 = T0, t1 = T1, t2 = T2, t3 = T3;\n    vec3 row = vec3(0.0);\n";
     if (!m_program.pixel) text += "    ivec4 a0 = ivec4(0);\n    int aL = 0;\n";
     for (const ShaderInstruction & instruction : m_program.instructions) {
@@ -42,6 +44,7 @@ bool GlslWriter::UsesTemp(u32 number) const {
     for (const ShaderInstruction & instruction : m_program.instructions) {
         if (instruction.hasDest && instruction.dest.file == SHADER_TEMP && instruction.dest.number == number)
             return true;
+        // A matrix is the second operand, and takes one register per row.
         for (u32 sourceIndex = 0; sourceIndex < instruction.sourceCount; ++sourceIndex) {
             const u32 rows = sourceIndex == 1 ? std::max(ShaderMatrixRows(instruction.op), 1u) : 1;
             if (instruction.source[sourceIndex].file == SHADER_TEMP &&

@@ -5,6 +5,7 @@
 
 const GlFormat & GlGetFormat(u32 format) {
     static constexpr GlFormat FORMATS[] = {
+        // device format, internal format, pixel format, pixel type, swizzle
         {D3DFMT_A8R8G8B8, GL_RGBA8, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV, {}},
         {D3DFMT_X8R8G8B8, GL_RGB8, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV, {}},
         {D3DFMT_R5G6B5, GL_RGB8, GL_RGB, GL_UNSIGNED_SHORT_5_6_5, {}},
@@ -174,14 +175,14 @@ void GlDevice::UploadTexture(DeviceTexture & texture) {
     glActiveTexture(GL_EDIT_UNIT);
     glBindTexture(GetBindTarget(texture), texture.native[NATIVE_ID]);
     for (u32 face = 0; face < texture.faces; ++face) {
-        if (!(texture.dirtyFaces >> face & 1)) continue;
-        for (const HostRect & area : texture.dirty) {
+        if (!(texture.dirtyFaceMask >> face & 1)) continue;
+        for (const HostRect & area : texture.dirtyRects) {
             for (u32 level = 0; level < texture.levels; ++level) UploadLevel(texture, face, level, area);
         }
     }
     glPixelStorei(GL_UNPACK_ROW_LENGTH, 0);
-    texture.dirty.clear();
-    texture.dirtyFaces = 0;
+    texture.dirtyRects.clear();
+    texture.dirtyFaceMask = 0;
 }
 
 // Copies.
@@ -221,7 +222,7 @@ void GlDevice::ResolveSamples(const DeviceSurface & source) {
 void GlDevice::CopyPixels(const DeviceSurface & source, GLuint destFramebuffer, u32 width, u32 height) {
     const GLint glWidth = static_cast<GLint>(width);
     const GLint glHeight = static_cast<GLint>(height);
-    const bool isFlipped = !destFramebuffer;
+    const bool isFlipped = !destFramebuffer;  // the window (framebuffer 0) stores its lowest row first
     const bool isScaled = isFlipped && (width != source.width || height != source.height);
     glBindFramebuffer(GL_READ_FRAMEBUFFER, m_readFramebuffer);
     AttachSurface(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, &source);

@@ -84,6 +84,7 @@ std::vector<std::string> ListSystemFonts() {
 
 // Setting the size is slow, so the current size of a face is stored in it.
 bool SetFaceSize(FT_Face face, u32 size) {
+    // FreeType leaves `generic` to its users: it stores the current size here.
     void * const sizeTag = reinterpret_cast<void *>(uptr{size});
     if (face->generic.data != sizeTag && FT_Set_Pixel_Sizes(face, 0, size)) return false;
     face->generic.data = sizeTag;
@@ -140,6 +141,7 @@ constexpr i32 RoundToPixels(FT_Pos position) { return static_cast<i32>((position
 u32 GetAdvance(Fonts & fonts, const HostFont & font, char32_t character) {
     // Never 0, which marks an unused entry of the cache.
     const u32 key = (static_cast<u32>(character) << 11 | font.size << 2 | font.face) + 1;
+    // Multiplicative hashing: the upper 10 bits select one of 1024 entries.
     Advance & cached = fonts.advances[(key * 0x9E3779B1u) >> 22];
     if (cached.key == key) return cached.width;
     const FT_Face face = FindFace(fonts, font, character);
@@ -149,12 +151,12 @@ u32 GetAdvance(Fonts & fonts, const HostFont & font, char32_t character) {
 }
 
 // Draws a glyph, clipped to the field.
-void DrawGlyph(const FT_Bitmap & glyph, i32 left, i32 top, const HostFontField & field) {
+void DrawGlyph(const FT_Bitmap & glyph, i32 left, i32 top, const HostCoverageImage & image) {
     if (glyph.pixel_mode != FT_PIXEL_MODE_GRAY) return;
-    const i32 rows = std::min(static_cast<i32>(glyph.rows), static_cast<i32>(field.height) - top);
-    const i32 columns = std::min(static_cast<i32>(glyph.width), static_cast<i32>(field.width) - left);
+    const i32 rows = std::min(static_cast<i32>(glyph.rows), static_cast<i32>(image.height) - top);
+    const i32 columns = std::min(static_cast<i32>(glyph.width), static_cast<i32>(image.width) - left);
     for (i32 y = std::max(0, -top); y < rows; y++) {
-        u8 * const row = field.coverage + static_cast<usize>(top + y) * field.pitch;
+        u8 * const row = image.coverage + static_cast<usize>(top + y) * image.pitch;
         for (i32 x = std::max(0, -left); x < columns; x++)
             row[left + x] = std::max(row[left + x], glyph.buffer[y * glyph.pitch + x]);
     }
@@ -169,7 +171,7 @@ HostFont HostFontForLine(HostFontFace face, u32 height) {
     return {face, std::max(1u, height * typeface->units_per_EM / lineUnits)};
 }
 
-HostFontLine HostFontGetLine(const HostFont & font) {
+HostLineMetrics HostFontGetLineMetrics(const HostFont & font) {
     const Fonts & fonts = GetFonts();
     if (!IsUsable(fonts, font)) return {};
     const FT_Face face = fonts.faces[font.face];
@@ -189,17 +191,17 @@ u32 HostFontGetWidth(const HostFont & font, const char16_t * text, u32 chars) {
 }
 
 void HostFontDraw(const HostFont & font, const char16_t * text, u32 chars, i32 x, i32 baseline,
-                  const HostFontField & field) {
+                  const HostCoverageImage & image) {
     Fonts & fonts = GetFonts();
     const std::lock_guard guard(fonts.lock);
     const char16_t * end = text + chars;
     const i32 minX = -2 * static_cast<i32>(font.size);  // characters further left are not visible
-    while (IsUsable(fonts, font) && text < end && x < static_cast<i32>(field.width)) {
+    while (IsUsable(fonts, font) && text < end && x < static_cast<i32>(image.width)) {
         const char32_t character = TextReadCodePoint(&text, end);
         const FT_Face face = FindFace(fonts, font, character);
         if (x > minX && !FT_Load_Char(face, character, FT_LOAD_RENDER | FT_LOAD_NO_BITMAP)) {
             const FT_GlyphSlot glyph = face->glyph;
-            DrawGlyph(glyph->bitmap, x + glyph->bitmap_left, baseline - glyph->bitmap_top, field);
+            DrawGlyph(glyph->bitmap, x + glyph->bitmap_left, baseline - glyph->bitmap_top, image);
         }
         x += static_cast<i32>(GetAdvance(fonts, font, character));
     }
@@ -207,6 +209,6 @@ void HostFontDraw(const HostFont & font, const char16_t * text, u32 chars, i32 x
 
 void HostTextDraw(const char16_t * text, u32 height, u8 * coverage, u32 width, u32 pitch) {
     const HostFont font = HostFontForLine(HOST_FONT_SANS, height);
-    HostFontDraw(font, text, static_cast<u32>(TextLength(text)), 0, HostFontGetLine(font).ascent,
+    HostFontDraw(font, text, static_cast<u32>(TextLength(text)), 0, HostFontGetLineMetrics(font).ascent,
                  {coverage, width, height, pitch});
 }

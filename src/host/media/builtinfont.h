@@ -17,16 +17,16 @@ struct HostFont {
     HostFontFace face;
     u32 size;  // em size in pixels, slightly less than the line height
 };
-struct HostFontLine {
+struct HostLineMetrics {
     i32 ascent;  // pixels from the top of the line to the baseline
     i32 height;
 };
 
 HostFont HostFontForLine(HostFontFace face, u32 height);  // the largest font whose lines fit into this height
-HostFontLine HostFontGetLine(const HostFont & font);
+HostLineMetrics HostFontGetLineMetrics(const HostFont & font);
 u32 HostFontGetWidth(const HostFont & font, const char16_t * text, u32 chars);
 
-struct HostFontField {  // a coverage image to draw on
+struct HostCoverageImage {  // a coverage image to draw on
     u8 * coverage;
     u32 width;
     u32 height;
@@ -34,7 +34,7 @@ struct HostFontField {  // a coverage image to draw on
 };
 // Draws text from x on the baseline, both in pixels of the field.
 void HostFontDraw(const HostFont & font, const char16_t * text, u32 chars, i32 x, i32 baseline,
-                  const HostFontField & field);
+                  const HostCoverageImage & image);
 
 // Draws a line of text that fills the height of the field.
 void HostTextDraw(const char16_t * text, u32 height, u8 * coverage, u32 width, u32 pitch);

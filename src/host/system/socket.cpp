@@ -62,7 +62,7 @@ HostSocket HostSocketOpen(u32 sendBytes, u32 receiveBytes) {
 
 HostSocket HostSocketListen(u16 port) {
     constexpr int MAX_PENDING_CONNECTIONS = 3;
-    const HostSocket socket = HostSocketOpen(0, 0);
+    const HostSocket socket = HostSocketOpen();
     if (socket == HostSocket::NONE) return socket;
     sockaddr_in systemAddress = {};
     systemAddress.sin_family = AF_INET;

@@ -23,7 +23,8 @@ struct HostSocketAddr {
     u16 port;
 };
 
-HostSocket HostSocketOpen(u32 sendBytes, u32 receiveBytes);  // sizes of the system's buffers; 0: default
+// Sizes of the system's buffers; 0: default.
+HostSocket HostSocketOpen(u32 sendBytes = 0, u32 receiveBytes = 0);
 void HostSocketClose(HostSocket socket);
 HostSocket HostSocketListen(u16 port);  // accepts connections from this machine only; port in host byte order
 HostSocket HostSocketAccept(HostSocket listener);  // NONE: no connection is waiting

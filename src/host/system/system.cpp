@@ -98,16 +98,17 @@ bool HostHasDvdDrive(bool * hasDrive) {
 }
 
 // Searches for default routes, and whether one of them uses a modem.
-static bool FindDefaultRoutes(bool * hasRoute, bool * isModem) {
+static bool FindDefaultRoutes(bool * hasRoute, bool * hasModem) {
     FILE * file = std::fopen("/proc/net/route", "re");
     if (!file) return false;
-    *hasRoute = *isModem = false;
+    *hasRoute = *hasModem = false;
     char line[256], device[32];
     u32 destination;
     while (std::fgets(line, sizeof(line), file)) {
+        // Destination 0 is the default route.
         if (std::sscanf(line, "%31s %x", device, &destination) != 2 || destination) continue;
         *hasRoute = true;
-        *isModem |= !std::strncmp(device, "ppp", 3);
+        *hasModem |= !std::strncmp(device, "ppp", 3);
     }
     std::fclose(file);
     return true;

@@ -67,6 +67,7 @@ __attribute__((no_sanitize("address", "thread"))) usize TextLength(const char16_
     const __m128i zero = _mm_setzero_si128();
     const u32 bytesBefore = static_cast<u32>(address & 15);
     const __m128i * block = reinterpret_cast<const __m128i *>(address - bytesBefore);
+    // The shifts clear the bits of the bytes before the text.
     u32 zeroMask = static_cast<u32>(_mm_movemask_epi8(_mm_cmpeq_epi16(*block, zero))) >> bytesBefore
                                                                                              << bytesBefore;
     while (!zeroMask) zeroMask = static_cast<u32>(_mm_movemask_epi8(_mm_cmpeq_epi16(*++block, zero)));

@@ -292,7 +292,7 @@ static void SetIcon(SDL_Window * window) {
     const HostFont font = HostFontForLine(HOST_FONT_SANS_BOLD, ICON_SIZE);
     const i32 x = (ICON_SIZE - static_cast<i32>(HostFontGetWidth(font, &letter, 1))) / 2;
     u8 coverage[ICON_SIZE * ICON_SIZE] = {};
-    HostFontDraw(font, &letter, 1, x, HostFontGetLine(font).ascent,
+    HostFontDraw(font, &letter, 1, x, HostFontGetLineMetrics(font).ascent,
                  {coverage, ICON_SIZE, ICON_SIZE, ICON_SIZE});
     u32 pixels[ICON_SIZE * ICON_SIZE];
     std::transform(std::begin(coverage), std::end(coverage), pixels,

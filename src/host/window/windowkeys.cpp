@@ -8,7 +8,7 @@
 
 namespace {
 struct KeyEntry {
-    SDL_Scancode code;
+    SDL_Scancode sdlCode;
     u8 scanCode;
     u8 virtualKey;  // 0: depends on the layout
     bool extended;
@@ -128,7 +128,7 @@ static constexpr KeyEntry s_keys[] = {
 
 static const KeyEntry * FindKey(SDL_Scancode code) {
     for (const KeyEntry & entry : s_keys) {
-        if (entry.code == code) return &entry;
+        if (entry.sdlCode == code) return &entry;
     }
     return nullptr;
 }
@@ -140,7 +140,7 @@ KeyScanCode ToKeyScanCode(SDL_Scancode code) {
 
 SDL_Scancode KeyFromScanCode(u32 scanCode) {
     for (const KeyEntry & entry : s_keys) {
-        if (entry.scanCode == scanCode) return entry.code;
+        if (entry.scanCode == scanCode) return entry.sdlCode;
     }
     return SDL_SCANCODE_UNKNOWN;
 }
@@ -149,7 +149,7 @@ SDL_Scancode KeyFromVirtual(u32 key) {
     for (const KeyEntry & entry : s_keys) {
         // Prefers the navigation keys over the same keys on the number pad.
         if (entry.virtualKey == key && (entry.extended || key < VK_PRIOR || key > VK_DELETE))
-            return entry.code;
+            return entry.sdlCode;
     }
     return SDL_SCANCODE_UNKNOWN;
 }
@@ -211,10 +211,10 @@ static char16_t ToUpperLabel(char16_t letter) {
     constexpr std::u16string_view LETTERS_WITH_OWN_KEY = u"\u00E4\u00E5\u00E6\u00F1\u00F6\u00F8\u00FC";
     constexpr char16_t CASE_DISTANCE = 32;  // also valid for Greek and Cyrillic
     const auto isInRange = [&](char16_t first, char16_t last) { return letter >= first && letter <= last; };
-    const bool isSmall = isInRange('a', 'z') ||
-                         LETTERS_WITH_OWN_KEY.find(letter) != LETTERS_WITH_OWN_KEY.npos ||
-                         isInRange(0x3B1, 0x3C1) || isInRange(0x3C3, 0x3C9) || isInRange(0x430, 0x44F);
-    return static_cast<char16_t>(isSmall ? letter - CASE_DISTANCE : letter);
+    const bool isLowercase = isInRange('a', 'z') ||
+                             LETTERS_WITH_OWN_KEY.find(letter) != LETTERS_WITH_OWN_KEY.npos ||
+                             isInRange(0x3B1, 0x3C1) || isInRange(0x3C3, 0x3C9) || isInRange(0x430, 0x44F);
+    return static_cast<char16_t>(isLowercase ? letter - CASE_DISTANCE : letter);
 }
 
 char16_t HostKeyChar(u32 scanCode) {
@@ -292,12 +292,12 @@ std::string KeyGetTypedText(const SDL_Keysym & key) {
     return static_cast<u8>(*text) < ' ' || *text == 0x7F ? "" : text;
 }
 
-char16_t KeyGetControlCharacter(u32 key, bool ctrl) {
-    if (ctrl && key >= 'A' && key <= 'Z') return static_cast<char16_t>(key - 'A' + 1);
+char16_t KeyGetControlCharacter(u32 key, bool isCtrlHeld) {
+    if (isCtrlHeld && key >= 'A' && key <= 'Z') return static_cast<char16_t>(key - 'A' + 1);
     switch (key) {
-    case VK_BACK: return ctrl ? 0x7F : '\b';
-    case VK_TAB: return ctrl ? 0 : '\t';
-    case VK_RETURN: return ctrl ? '\n' : '\r';
+    case VK_BACK: return isCtrlHeld ? 0x7F : '\b';
+    case VK_TAB: return isCtrlHeld ? 0 : '\t';
+    case VK_RETURN: return isCtrlHeld ? '\n' : '\r';
     case VK_ESCAPE: return 0x1B;
     default: return 0;
     }
@@ -306,9 +306,9 @@ char16_t KeyGetControlCharacter(u32 key, bool ctrl) {
 // Held keys, readable by any thread.
 static std::atomic<u64> s_heldKeys[4];
 
-void KeySetDown(u32 key, bool down) {
+void KeySetDown(u32 key, bool isDown) {
     const u64 bit = u64{1} << (key & 63);  // each word has 64 keys
-    if (down) {
+    if (isDown) {
         s_heldKeys[key >> 6 & 3].fetch_or(bit, std::memory_order_relaxed);
     } else {
         s_heldKeys[key >> 6 & 3].fetch_and(~bit, std::memory_order_relaxed);

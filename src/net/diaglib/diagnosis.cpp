@@ -184,7 +184,7 @@ void Diagnosis::TestFileServer() {
 
 namespace {
 struct Socket {
-    HostSocket socket = HostSocketOpen(0, 0);
+    HostSocket socket = HostSocketOpen();
     ~Socket() {
         if (socket != HostSocket::NONE) HostSocketClose(socket);
     }

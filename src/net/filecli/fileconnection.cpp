@@ -7,6 +7,7 @@
 constexpr u32 MAX_INDEX_BYTES = 64 << 20;
 constexpr u64 MAX_QUEUED_BYTES = 32 << 20;  // more pause the server
 constexpr u32 ACK_INTERVAL_BYTES = FILE_WINDOW_BYTES / 4;
+constexpr u32 ANY_BYTES = 1;  // acknowledges all data, however little
 
 namespace {
 
@@ -116,11 +117,11 @@ bool Connection::ParseBytes(u32 bytes, const u8 * data) {
             m_bodyBytesLeft = m_packetHeader.length - static_cast<u32>(sizeof(m_packetHeader));
             m_body.clear();
         }
-        const u32 partBytes = std::min(bytes, m_bodyBytesLeft);
-        if (!AppendBody(partBytes, data)) return false;
-        data += partBytes;
-        bytes -= partBytes;
-        m_bodyBytesLeft -= partBytes;
+        const u32 bodyBytes = std::min(bytes, m_bodyBytesLeft);
+        if (!AppendBody(bodyBytes, data)) return false;
+        data += bodyBytes;
+        bytes -= bodyBytes;
+        m_bodyBytesLeft -= bodyBytes;
         if (m_bodyBytesLeft) return true;
         m_headerBytes = 0;
         if (!OnPacket()) return false;
@@ -128,12 +129,12 @@ bool Connection::ParseBytes(u32 bytes, const u8 * data) {
     return true;
 }
 
-bool Connection::AppendBody(u32 partBytes, const u8 * data) {
+bool Connection::AppendBody(u32 bytes, const u8 * data) {
     std::vector<u8> & body = m_packetHeader.type == FILE_PACKET_DATA ? m_partialFile.data : m_body;
     if (m_packetHeader.type == FILE_PACKET_DATA &&
-        (!m_isReceivingFile || partBytes > m_partialFile.header.storedBytes - m_partialFile.data.size()))
+        (!m_isReceivingFile || bytes > m_partialFile.header.storedBytes - m_partialFile.data.size()))
         return false;
-    body.insert(body.end(), data, data + partBytes);
+    body.insert(body.end(), data, data + bytes);
     if (m_packetHeader.type == FILE_PACKET_DATA) partialFileBytes = static_cast<u32>(body.size());
     return true;
 }
@@ -158,7 +159,7 @@ bool Connection::OnPacket() {
             partialFileBytes = 0;
             PushEvent(std::exchange(m_partialFile, {}));
         }
-        AcknowledgeData(m_isReceivingFile ? ACK_INTERVAL_BYTES : 1);
+        AcknowledgeData(m_isReceivingFile ? ACK_INTERVAL_BYTES : ANY_BYTES);
         return true;
     case FILE_PACKET_ERROR:
         if (m_isReceivingFile || !ReadBody(&error) || m_requests.empty() ||
@@ -201,7 +202,7 @@ bool Connection::TakeEvent(FileServerEvent * event) {
     *event = std::move(m_events.front());
     m_events.pop_front();
     m_queuedBytes -= event->data.size();
-    AcknowledgeData(1);  // whatever has not been acknowledged yet
+    AcknowledgeData(ANY_BYTES);
     return true;
 }
 

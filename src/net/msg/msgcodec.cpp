@@ -66,14 +66,15 @@ inline bool MsgDecoder::DecodeNext(const MsgChannel & channel, const u8 * field,
     if (!m_entry) {
         const u32 messageNumber = MemLoad<u16>(field);
         MemStore(m_record, messageNumber);
-        if (messageNumber >= channel.received.Count() || !channel.received[messageNumber].words) return false;
+        if (messageNumber >= channel.received.Count() || !channel.received[messageNumber].fields)
+            return false;
         m_entry = &channel.received[messageNumber];
         m_recordBytes = sizeof(messageNumber);
         m_fieldIndex = 1;
     } else {
-        m_recordBytes += DecodeField(m_entry->words[m_fieldIndex++], field, m_record + m_recordBytes);
+        m_recordBytes += DecodeField(m_entry->fields[m_fieldIndex++], field, m_record + m_recordBytes);
     }
-    if (m_fieldIndex < m_entry->count) return true;
+    if (m_fieldIndex < m_entry->fieldCount) return true;
     const MsgDispatch dispatch = m_entry->dispatch;
     m_entry = nullptr;
     return dispatch(m_record, user);
@@ -83,7 +84,7 @@ bool MsgDecoder::Receive(const MsgChannel & channel, u32 bytes, const void * dat
     const auto * cursor = static_cast<const u8 *>(data);
     const u8 * const end = cursor + bytes;
     const auto measureNext = [this](const u8 * field, u32 availableBytes) {
-        return m_entry ? MeasureField(m_entry->words[m_fieldIndex], field, availableBytes) : LENGTH_BYTES;
+        return m_entry ? MeasureField(m_entry->fields[m_fieldIndex], field, availableBytes) : LENGTH_BYTES;
     };
     while (!m_isStopped) {
         if (m_partialBytes) {  // completes the field that the last call left incomplete
@@ -151,15 +152,15 @@ static u8 * EncodeField(u8 * dest, u32 fieldDef, const u8 * source) {
 
 u32 MsgEncode(const MsgChannel & channel, u32 bytes, const void * record, u8 (&dest)[MSG_MAX_WIRE_BYTES]) {
     const u32 messageNumber = MemLoad<u32>(record);
-    const bool isKnown = messageNumber < channel.sent.Count() && channel.sent[messageNumber].words;
+    const bool isKnown = messageNumber < channel.sent.Count() && channel.sent[messageNumber].fields;
     if (!VERIFY(isKnown) || !VERIFY(bytes == channel.sent[messageNumber].recordBytes)) return 0;
     const MsgEntry & entry = channel.sent[messageNumber];
     const auto * source = static_cast<const u8 *>(record) + sizeof(messageNumber);
     MemStore(dest, static_cast<u16>(messageNumber));
     u8 * end = dest + sizeof(u16);
-    for (u32 i = 1; i < entry.count; ++i) {
-        end = EncodeField(end, entry.words[i], source);
-        source += MsgFieldRecordBytes(entry.words[i]);
+    for (u32 i = 1; i < entry.fieldCount; ++i) {
+        end = EncodeField(end, entry.fields[i], source);
+        source += MsgFieldRecordBytes(entry.fields[i]);
     }
     return static_cast<u32>(end - dest);
 }

@@ -8,8 +8,8 @@
 #include "net/msg/msg.h"
 
 struct MsgEntry {
-    const u32 * words;  // null: this message is not registered
-    u32 count;
+    const u32 * fields;  // the message number, then the fields; null: this message is not registered
+    u32 fieldCount;      // including the number
     u32 recordBytes;
     MsgDispatch dispatch;
 };

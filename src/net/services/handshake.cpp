@@ -67,10 +67,10 @@ HandshakeStep Handshake::Receive(u32 bytes, const void * data, u32 * consumed, T
             if (step != HandshakeStep::NEEDS_DATA) return step;
             continue;
         }
-        const u32 partBytes = std::min(recordBytes - availableBytes, bytes - *consumed);
-        if (!partBytes) return HandshakeStep::NEEDS_DATA;
-        m_transcript.AddArray(source + *consumed, partBytes);
-        *consumed += partBytes;
+        const u32 copyBytes = std::min(recordBytes - availableBytes, bytes - *consumed);
+        if (!copyBytes) return HandshakeStep::NEEDS_DATA;
+        m_transcript.AddArray(source + *consumed, copyBytes);
+        *consumed += copyBytes;
     }
 }
 

@@ -20,7 +20,7 @@ bool RsaKeyFromText(RsaKey * key, const char16_t * text) {
         if (high > 15 || low > 15) return false;
         key->modulus[i] = static_cast<u8>(high << 4 | low);
     }
-    return key->modulus[0] & 0x80 && key->modulus[RSA_BYTES - 1] & 1;
+    return key->modulus[0] & 0x80 && key->modulus[RSA_BYTES - 1] & 1;  // of full length, and odd
 }
 
 // BigNum is little-endian without leading zeros; blocks are big-endian with all bytes.
@@ -87,12 +87,12 @@ void SealBytes(const RsaKey & key, u32 labelBytes, const void * label, u32 bytes
                TArray<u8> * blocks) {
     const auto * cursor = static_cast<const u8 *>(data);
     do {
-        const u32 partBytes = std::min(bytes, SEAL_MAX_BYTES);
+        const u32 chunkBytes = std::min(bytes, SEAL_MAX_BYTES);
         u8 block[RSA_BYTES];
-        SealBlock(key, labelBytes, label, partBytes, cursor, block);
+        SealBlock(key, labelBytes, label, chunkBytes, cursor, block);
         blocks->AddArray(block, sizeof(block));
-        cursor += partBytes;
-        bytes -= partBytes;
+        cursor += chunkBytes;
+        bytes -= chunkBytes;
     } while (bytes);
 }
 
@@ -103,6 +103,7 @@ bool SignatureIsValid(const RsaKey & key, const u8 (&digest)[32], const u8 (&sig
                                            0x65, 0x03, 0x04, 0x02, 0x01, 0x05, 0x00, 0x04, 0x20};
     constexpr u32 TAIL_BYTES = sizeof(SHA256_HEADER) + DIGEST_BYTES;
 
+    // PKCS #1 layout: 0, 1, bytes of 0xFF, 0, header, digest.
     u8 expected[RSA_BYTES], decrypted[RSA_BYTES];
     MemSet(expected, 0xFF, sizeof(expected));
     expected[0] = 0;

@@ -55,7 +55,7 @@ AudioResult NetSocket::Connect(const std::string & host, u16 port) {
     HostSocketAddr address = {};
     AudioResult result = FindAddress(host, port, &address);
     if (result) return result;
-    m_socket = HostSocketOpen(0, 0);
+    m_socket = HostSocketOpen();
     if (m_socket == HostSocket::NONE) return RESULT_OUT_OF_MEMORY;
     if (!HostSocketConnect(m_socket, address)) {
         result = HostError() == HOST_SOCKET_WOULD_BLOCK ? Wait(HOST_POLL_WRITE, RESULT_CONNECT_FAILED)

@@ -12,6 +12,7 @@
 #include "qv/state/msg/mscli.h"
 #include "testlib/path.h"
 #include "testlib/topicharness.h"
+#include <cmath>
 #include <sys/stat.h>
 
 // --- replacements for the network and download clients ---

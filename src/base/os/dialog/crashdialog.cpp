@@ -67,15 +67,15 @@ public:
         else if (id == DIALOG_OK && !m_isSending)
             StartMail();
         else if (id != CONTROL_INCLUDE_ADDRESS)
-            EndWithResult(0);
+            EndWithResult(0);  // also by DIALOG_OK, which is a cancel button while the report is being sent
     }
 
     void OnTick() override {
         if (!m_isSending) return;
         ShowSecondsLeft();
         const CrashMailState state = m_params.mail.poll();
-        const bool isLate = ExeTimeDiff(m_deadline, ExeTimeGetMs()) <= 0;
-        if (state == CRASH_MAIL_SENDING && !isLate) return;
+        const bool hasTimedOut = ExeTimeDiff(m_deadline, ExeTimeGetMs()) <= 0;
+        if (state == CRASH_MAIL_SENDING && !hasTimedOut) return;
         StopMail();
         SetVisible(DIALOG_OK, false);
         const bool isSent = state == CRASH_MAIL_ACCEPTED;
@@ -103,7 +103,7 @@ private:
         m_params.mail.start(m_notes, IsChecked(CONTROL_INCLUDE_ADDRESS));
         m_isSending = true;
         m_deadline = ExeTimeGetMs() + SEND_TIMEOUT_MS;
-        m_secondsShown = 0;
+        m_shownSeconds = 0;
         ShowSecondsLeft();
     }
 
@@ -114,8 +114,8 @@ private:
 
     void ShowSecondsLeft() {
         const u32 seconds = static_cast<u32>(std::max(0, ExeTimeDiff(m_deadline, ExeTimeGetMs()) / 1000));
-        if (seconds == m_secondsShown) return;
-        m_secondsShown = seconds;
+        if (seconds == m_shownSeconds) return;
+        m_shownSeconds = seconds;
         char text[64];
         StrPrintfRawA(text, sizeof(text), ErrorGetText(ERROR_TEXT_CANCEL), seconds);
         SetText(DIALOG_OK, text);
@@ -125,7 +125,7 @@ private:
     char m_notes[NOTES_CHARS * 3];
     bool m_isSending = false;
     u32 m_deadline = 0;
-    u32 m_secondsShown = 0;
+    u32 m_shownSeconds = 0;
 };
 
 }  // namespace

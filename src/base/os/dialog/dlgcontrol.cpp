@@ -22,13 +22,13 @@ u32 LabelText::Width(const HostFont & font) const {
     return HostFontGetWidth(font, text.Data(), text.Count());
 }
 
-void LabelText::Draw(const OsBitmap & bitmap, i32 x, i32 top, u32 color, bool isUnderlined,
+void LabelText::Draw(const OsBitmap & bitmap, i32 x, i32 top, u32 color, bool isMnemonicUnderlined,
                      const HostFont & font) const {
     OsDrawText(bitmap, font, x, top, text.Data(), text.Count(), color);
-    if (!isUnderlined || mnemonicIndex >= text.Count()) return;
+    if (!isMnemonicUnderlined || mnemonicIndex >= text.Count()) return;
     const i32 left = x + static_cast<i32>(HostFontGetWidth(font, text.Data(), mnemonicIndex));
     const i32 right = left + static_cast<i32>(HostFontGetWidth(font, &text[mnemonicIndex], 1));
-    const i32 underlineY = top + HostFontGetLine(font).ascent + 1;
+    const i32 underlineY = top + HostFontGetLineMetrics(font).ascent + 1;
     OsDrawFill(bitmap, {left, underlineY, right, underlineY + 1}, color);
 }
 
@@ -47,17 +47,23 @@ void ScrollBar::ScrollIntoView(u32 line) {
     if (line >= firstLine + visibleLines) ScrollTo(i64{line} - visibleLines + 1);
 }
 
+static constexpr i32 SCROLL_BAR_MARGIN = 2;
+
 static HostRect GetTrack(const HostRect & field) {
-    return {field.right - ScrollBar::WIDTH, field.top + 2, field.right - 2, field.bottom - 2};
+    return {field.right - ScrollBar::WIDTH, field.top + SCROLL_BAR_MARGIN, field.right - SCROLL_BAR_MARGIN,
+            field.bottom - SCROLL_BAR_MARGIN};
 }
 
 HostRect ScrollBar::GetThumb(const HostRect & field) const {
     constexpr i64 MIN_THUMB_HEIGHT = 16;
     const HostRect track = GetTrack(field);
-    const i64 height = track.Height();
-    const i64 size = std::min(height, std::max(MIN_THUMB_HEIGHT, height * visibleLines / lineCount));
-    const i32 y = track.top + static_cast<i32>((height - size) * firstLine / (lineCount - visibleLines));
-    return {track.left + 2, y, track.right - 2, y + static_cast<i32>(size)};
+    const i64 trackHeight = track.Height();
+    const i64 thumbHeight =
+        std::min(trackHeight, std::max(MIN_THUMB_HEIGHT, trackHeight * visibleLines / lineCount));
+    const i32 y =
+        track.top + static_cast<i32>((trackHeight - thumbHeight) * firstLine / (lineCount - visibleLines));
+    return {track.left + SCROLL_BAR_MARGIN, y, track.right - SCROLL_BAR_MARGIN,
+            y + static_cast<i32>(thumbHeight)};
 }
 
 void ScrollBar::Paint(const OsBitmap & bitmap, const HostRect & field) const {
@@ -140,7 +146,7 @@ public:
         while (font.size > MIN_FONT_SIZE && static_cast<i32>(label.Width(font)) > m_rect.Width() - 2 * MARGIN)
             --font.size;
         const i32 x = m_rect.left + (m_rect.Width() - static_cast<i32>(label.Width(font))) / 2;
-        const i32 y = m_rect.top + (m_rect.Height() - HostFontGetLine(font).height) / 2;
+        const i32 y = m_rect.top + (m_rect.Height() - HostFontGetLineMetrics(font).height) / 2;
         label.Draw(bitmap, x, y, m_isEnabled ? style::TEXT : style::TEXT_DISABLED, state.isAltHeld, font);
     }
 };
@@ -152,7 +158,8 @@ public:
         const LabelText label(Text());
         const i32 underlineY = m_rect.top + style::LINE_HEIGHT;
         const i32 right = m_rect.left + static_cast<i32>(label.Width());
-        label.Draw(bitmap, m_rect.left, m_rect.top, style::ACCENT, false);
+        constexpr bool IS_MNEMONIC_UNDERLINED = false;
+        label.Draw(bitmap, m_rect.left, m_rect.top, style::ACCENT, IS_MNEMONIC_UNDERLINED);
         OsDrawFill(bitmap, {m_rect.left, underlineY, right, underlineY + (state.isFocused ? 2 : 1)},
                    state.isFocused || state.isHovered ? style::ACCENT : style::SELECTION);
     }

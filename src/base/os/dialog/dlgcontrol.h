@@ -95,7 +95,7 @@ struct LabelText {
     TArray<char16_t> text;
     u32 mnemonicIndex = ~0u;  // ~0: none
     explicit LabelText(const char16_t * source);
-    void Draw(const OsBitmap & bitmap, i32 x, i32 top, u32 color, bool isUnderlined,
+    void Draw(const OsBitmap & bitmap, i32 x, i32 top, u32 color, bool isMnemonicUnderlined,
               const HostFont & font = style::FONT) const;
     u32 Width(const HostFont & font = style::FONT) const;
 };

@@ -19,6 +19,7 @@ namespace {
 
 constexpr i32 ROW_HEIGHT = 20;
 constexpr i32 INDENT = 16;
+constexpr i32 BORDER = 2;
 
 class CTree final : public CDialogControl {
 public:
@@ -76,7 +77,7 @@ void CTree::UpdateRows() {
         maxVisibleLevel = item->level + item->isExpanded;
     }
     m_scrollBar.lineCount = static_cast<u32>(m_rows.size());
-    m_scrollBar.visibleLines = static_cast<u32>(std::max(1, (m_rect.Height() - 4) / ROW_HEIGHT));
+    m_scrollBar.visibleLines = static_cast<u32>(std::max(1, (m_rect.Height() - 2 * BORDER) / ROW_HEIGHT));
     m_scrollBar.ScrollTo(m_scrollBar.firstLine);
 }
 
@@ -153,8 +154,8 @@ void CTree::OnChar(char16_t character) {
 
 void CTree::OnMouse(DialogMouse action, Coord2i point, u32) {
     if (m_scrollBar.OnMouse(action, point, m_rect)) return;
-    if (action == DialogMouse::DRAG || action == DialogMouse::UP || point.y < m_rect.top + 2) return;
-    const u32 row = m_scrollBar.firstLine + static_cast<u32>(point.y - m_rect.top - 2) / ROW_HEIGHT;
+    if (action == DialogMouse::DRAG || action == DialogMouse::UP || point.y < m_rect.top + BORDER) return;
+    const u32 row = m_scrollBar.firstLine + static_cast<u32>(point.y - m_rect.top - BORDER) / ROW_HEIGHT;
     if (row >= m_scrollBar.lineCount) return;
     DialogTreeItem * item = m_rows[row];
     const i32 arrowX = m_rect.left + 4 + static_cast<i32>(item->level) * INDENT;
@@ -174,7 +175,7 @@ void PaintFolder(const OsBitmap & bitmap, i32 x, i32 y, bool isOpen) {
 void CTree::PaintRow(const OsBitmap & bitmap, const DialogTreeItem & item, i32 y, const State & state) const {
     constexpr u32 ARROW_COLOR = 0x6A6A6A;
     if (&item == m_selected)
-        OsDrawFill(bitmap, {m_rect.left + 2, y, m_rect.right - 2, y + ROW_HEIGHT},
+        OsDrawFill(bitmap, {m_rect.left + BORDER, y, m_rect.right - BORDER, y + ROW_HEIGHT},
                    state.isFocused ? style::SELECTION : style::ACCENT_LIGHT);
     const i32 x = m_rect.left + 6 + static_cast<i32>(item.level) * INDENT,
               top = y + (ROW_HEIGHT - style::LINE_HEIGHT) / 2;
@@ -186,13 +187,14 @@ void CTree::PaintRow(const OsBitmap & bitmap, const DialogTreeItem & item, i32 y
 }
 
 void CTree::Paint(const OsBitmap & bitmap, const State & state) {
-    DrawField(bitmap, m_rect, true, state.isFocused);
+    constexpr bool IS_ENABLED = true;
+    DrawField(bitmap, m_rect, IS_ENABLED, state.isFocused);
     OsBitmap rowsBitmap = bitmap;
-    rowsBitmap.clip = RectIntersect(bitmap.clip, RectInset(m_rect, 2));
+    rowsBitmap.clip = RectIntersect(bitmap.clip, RectInset(m_rect, BORDER));
     const u32 end = std::min(m_scrollBar.firstLine + m_scrollBar.visibleLines + 1, m_scrollBar.lineCount);
     for (u32 i = m_scrollBar.firstLine; i < end; ++i)
         PaintRow(rowsBitmap, *m_rows[i],
-                 m_rect.top + 2 + static_cast<i32>(i - m_scrollBar.firstLine) * ROW_HEIGHT, state);
+                 m_rect.top + BORDER + static_cast<i32>(i - m_scrollBar.firstLine) * ROW_HEIGHT, state);
     m_scrollBar.Paint(bitmap, m_rect);
 }
 

@@ -120,6 +120,7 @@ static bool ReadReplyLine(MailSend * mail, char * line) {  // returns the first 
 static bool ExpectReply(MailSend * mail, char expectedDigit) {
     char line[5];
     while (ReadReplyLine(mail, line)) {
+        // A '-' after the code means that more lines follow.
         const bool isLast = StrLenA(line) == 4 && line[3] != '-';
         if (isLast && line[0] == expectedDigit) return true;
         if (isLast && (line[0] == '4' || line[0] == '5')) return false;
@@ -152,7 +153,7 @@ static bool SendMessage(MailSend * mail) {
 static bool ConnectToServer(MailSend * mail, u32 address) {
     const u16 networkPort = static_cast<u16>((mail->port << 8) | (mail->port >> 8));
     HostSocketAddr peer;
-    mail->socket = HostSocketOpen(0, 0);
+    mail->socket = HostSocketOpen();
     if (mail->socket == HostSocket::NONE) return false;
     const bool isConnecting =
         HostSocketConnect(mail->socket, {address, networkPort}) || HostError() == HOST_SOCKET_WOULD_BLOCK;

@@ -26,9 +26,10 @@ static void BlendPixel(u8 * pixel, u32 color, u32 coverage) {
 }
 
 void OsDrawFill(const OsBitmap & bitmap, const HostRect & rect, u32 color) {
+    constexpr u32 FULL_COVERAGE = 255;
     const HostRect area = RectIntersect(rect, bitmap.clip);
     for (i32 y = area.top; y < area.bottom; ++y)
-        for (i32 x = area.left; x < area.right; ++x) BlendPixel(GetPixel(bitmap, x, y), color, 255);
+        for (i32 x = area.left; x < area.right; ++x) BlendPixel(GetPixel(bitmap, x, y), color, FULL_COVERAGE);
 }
 
 void OsDrawFrame(const OsBitmap & bitmap, const HostRect & rect, u32 color) {
@@ -61,18 +62,19 @@ void OsDrawRoundedRect(const OsBitmap & bitmap, const HostRect & rect, u32 fillC
 
 u32 OsDrawText(const OsBitmap & bitmap, const HostFont & font, i32 x, i32 top, const char16_t * text,
                u32 chars, u32 color) {
-    const HostFontLine line = HostFontGetLine(font);
+    const HostLineMetrics lineMetrics = HostFontGetLineMetrics(font);
     const u32 width = HostFontGetWidth(font, text, chars);
     // Glyphs may extend slightly beyond their advance width.
     constexpr i32 MARGIN = 2;
-    const HostRect textRect = {x - MARGIN, top, x + static_cast<i32>(width) + MARGIN, top + line.height};
+    const HostRect textRect = {x - MARGIN, top, x + static_cast<i32>(width) + MARGIN,
+                               top + lineMetrics.height};
     const HostRect area = RectIntersect(textRect, bitmap.clip);
     if (!area.Width()) return width;
 
     const u32 columns = static_cast<u32>(area.Width()), rows = static_cast<u32>(area.Height());
     TArray<u8> coverage;
     coverage.SetCountZero(columns * rows);
-    HostFontDraw(font, text, chars, x - area.left, top + line.ascent - area.top,
+    HostFontDraw(font, text, chars, x - area.left, top + lineMetrics.ascent - area.top,
                  {coverage.Data(), columns, rows, columns});
     for (u32 i = 0; i < coverage.Count(); ++i) {
         if (!coverage[i]) continue;

@@ -279,7 +279,7 @@ static Coord2i AlignText(const WindowFont & font, const HostRect & rect, u32 fla
     else if (flags & OS_TEXT_CENTER)
         position.x = (rect.left + rect.right - width) / 2;
     if (flags & OS_TEXT_BOTTOM)
-        position.y = rect.bottom - HostFontGetLine(font.font).height;
+        position.y = rect.bottom - HostFontGetLineMetrics(font.font).height;
     else if (flags & OS_TEXT_MIDDLE)
         position.y += std::max(0, (rect.Height() - static_cast<i32>(font.height)) / 2);
     return position;
@@ -304,7 +304,7 @@ void OsWindowDrawText(OsWindow * window, u32 font, u32 color, const HostRect & r
                              isWrapped ? clientRect : RectIntersect(clientRect, rect)};
     OsDrawText(bitmap, windowFont.font, position.x, position.y, wideText.Data(), chars, color);
     if (windowFont.isUnderlined) {
-        const i32 underlineY = position.y + HostFontGetLine(windowFont.font).ascent + 1;
+        const i32 underlineY = position.y + HostFontGetLineMetrics(windowFont.font).ascent + 1;
         OsDrawFill(bitmap, {position.x, underlineY, position.x + width, underlineY + 1}, color);
     }
     if (next) {

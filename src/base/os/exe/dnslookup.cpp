@@ -39,7 +39,7 @@ static CritSect s_lock;  // guards the list, the ids and the thread
 static TList<Lookup, &Lookup::link> s_lookups;
 static u32 s_lastCancelId = 1;
 static HostThread * s_thread;
-static HostEvent s_wake;
+static HostEvent s_wakeEvent;
 static std::atomic<bool> s_isShuttingDown;
 
 static void ReleaseQuery(DnsQuery * query) {
@@ -50,7 +50,7 @@ static u32 QueryMain(void * param) {
     DnsQuery * const query = static_cast<DnsQuery *>(param);
     query->count = HostLookupName(query->name, query->addresses, MAX_ADDRESSES);
     query->isAnswered = true;
-    s_wake.Set();
+    s_wakeEvent.Set();
     ReleaseQuery(query);
     return 0;
 }
@@ -114,7 +114,7 @@ static u32 LookupMain(void *) {
     while (!isLastPass) {
         isLastPass = s_isShuttingDown;  // the last pass completes all remaining lookups
         while (Lookup * const lookup = TakeFinishedLookup()) CompleteLookup(lookup);
-        if (!isLastPass) s_wake.Wait(HOST_INFINITE);
+        if (!isLastPass) s_wakeEvent.Wait(HOST_INFINITE);
     }
     return 0;
 }
@@ -148,7 +148,7 @@ void ExeLookupStart(u32 * cancelId, ExeLookupProc proc, const char16_t * name, u
         *cancelId = s_lastCancelId;
         s_lookups.LinkTail(lookup);
     }
-    s_wake.Set();
+    s_wakeEvent.Set();
 }
 
 void ExeLookupCancel(ExeLookupProc proc, u32 cancelId) {
@@ -158,13 +158,13 @@ void ExeLookupCancel(ExeLookupProc proc, u32 cancelId) {
             if (lookup->proc == proc && (!cancelId || lookup->cancelId == cancelId))
                 lookup->isCancelled = true;
     }
-    s_wake.Set();
+    s_wakeEvent.Set();
 }
 
 void ExeLookupShutdown(u32 timeoutMs) {
     if (!s_thread) return;
     s_isShuttingDown = true;
-    s_wake.Set();
+    s_wakeEvent.Set();
     ExeThreadWaitAndClose(s_thread, timeoutMs);
     s_thread = nullptr;
 }

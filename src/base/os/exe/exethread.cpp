@@ -185,5 +185,5 @@ u32 ExeRunIdleProcs(u32 nowMs, u32 worker) {
         PropContextSet(nullptr);
     }
     CritSectGuard guard(&s_idleLock);
-    return addCount == s_idleAddCount ? waitMs : 0;
+    return addCount == s_idleAddCount ? waitMs : 0;  // 0: another procedure was added meanwhile
 }

@@ -6,11 +6,11 @@
 static CTimerQueue s_timers;
 static CritSect s_threadLock;
 static HostThread * s_thread;
-static HostEvent s_wake;
+static HostEvent s_wakeEvent;
 static std::atomic<bool> s_isShuttingDown;
 
 static u32 TimerMain(void *) {
-    while (!s_isShuttingDown) s_wake.Wait(s_timers.RunDueTimers());
+    while (!s_isShuttingDown) s_wakeEvent.Wait(s_timers.RunDueTimers());
     return 0;
 }
 
@@ -33,7 +33,7 @@ void ExeTimerCreate(ExeTimer ** timer, ExeTimerProc proc, i32 delayMs, void * pa
 }
 
 void ExeTimerSet(ExeTimer * timer, i32 delayMs, u32 flags) {
-    if (s_timers.Set(timer, delayMs, flags)) s_wake.Set();
+    if (s_timers.Set(timer, delayMs, flags)) s_wakeEvent.Set();
 }
 
 void ExeTimerDestroy(ExeTimer * timer, u32 flags) {
@@ -44,7 +44,7 @@ void ExeTimerDestroy(ExeTimer * timer, u32 flags) {
 void ExeTimerShutdown(u32 timeoutMs) {
     if (s_thread) {
         s_isShuttingDown = true;
-        s_wake.Set();
+        s_wakeEvent.Set();
         ExeThreadWaitAndClose(s_thread, timeoutMs);
         s_thread = nullptr;
     }

@@ -167,7 +167,13 @@ void CTextClient::PostCandidates(ICandidates * candidates) {
                                   : count;
 
     u32 selected;
-    ImePage page = {m_isVertical, m_isPlainLayout, count, -1, firstCandidate, 0, {}};
+    ImePage page = {.isVertical = m_isVertical,
+                    .isPlainLayout = m_isPlainLayout,
+                    .total = count,
+                    .selected = -1,
+                    .first = firstCandidate,
+                    .pageSize = 0,
+                    .strings = {}};
     if (candidates->GetSelection(&selected) && selected < count) page.selected = static_cast<i32>(selected);
     for (u32 i = firstCandidate; i < nextPageStart && page.count < IME_MAX_PAGE_SIZE; ++i) {
         TArray<char16_t> text;

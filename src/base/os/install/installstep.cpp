@@ -22,7 +22,7 @@ bool InApplySteps(const InSteps & steps) {
             chosenScope = IN_SCOPE_ALL_USERS + IN_SCOPE_CURRENT_USER - step.m_scope;  // the other scope
             continue;
         }
-        if (step.m_optional) continue;
+        if (step.m_isOptional) continue;
         for (usize revertIndex = i + 1; revertIndex--;)
             if (!IsSkipped(*steps[revertIndex], chosenScope)) steps[revertIndex]->Revert();
         return false;
@@ -52,9 +52,9 @@ std::u16string InGetParentFolder(const std::u16string & folder) {
 bool CInFolder::Apply() {
     HostFileInfo info;
     TrimSlash(&m_path);
-    for (std::u16string level = m_path; !level.empty() && !HostPathGetInfo(level.c_str(), &info);
-         level = InGetParentFolder(level))
-        m_createdFolders.push_back(level);
+    for (std::u16string folder = m_path; !folder.empty() && !HostPathGetInfo(folder.c_str(), &info);
+         folder = InGetParentFolder(folder))
+        m_createdFolders.push_back(folder);
     return PathCreateDirectory(m_path.c_str(), PATH_CREATE_ALL) == PATH_CREATED;
 }
 
@@ -67,9 +67,9 @@ void CInFolder::Remove() {
     TrimSlash(&m_path);
     TrimSlash(&m_highestFolder);
     if (m_highestFolder.empty()) return;
-    for (std::u16string level = m_path; level.size() >= m_highestFolder.size();
-         level = InGetParentFolder(level))
-        PathRemoveDirectories(level.c_str(), 0);
+    for (std::u16string folder = m_path; folder.size() >= m_highestFolder.size();
+         folder = InGetParentFolder(folder))
+        PathRemoveDirectories(folder.c_str(), 0);
 }
 
 // --- files ---

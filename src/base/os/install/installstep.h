@@ -15,14 +15,14 @@ constexpr bool IN_OPTIONAL = true;
 
 class CInStep {
 public:
-    CInStep(InScope scope, bool optional) : m_scope(scope), m_optional(optional) {}
+    CInStep(InScope scope, bool optional) : m_scope(scope), m_isOptional(optional) {}
     virtual ~CInStep() = default;
     virtual bool Apply() = 0;
     virtual void Revert() = 0;  // also called after a failed Apply
     virtual void Remove() = 0;
 
     const InScope m_scope;
-    const bool m_optional;  // the installation continues if it fails
+    const bool m_isOptional;  // the installation continues if it fails
 };
 
 using InSteps = std::vector<std::unique_ptr<CInStep>>;

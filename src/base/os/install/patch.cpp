@@ -33,6 +33,8 @@ bool OsPatchWrite(const char16_t * path, const void * data, u32 bytes) {
     return false;
 }
 
+constexpr bool PASS_IMAGE_ARG = true;
+
 bool OsRelaunch(const char16_t * program, bool passImageArg) {
     if (HostProcessRelaunch(program, passImageArg ? "-image" : nullptr)) return true;
     // Without the arguments, which may contain a password.
@@ -115,7 +117,7 @@ static bool ReplaceProgram(const char16_t * image) {
     // Another start of the previous program has already cleared the image. That program is running, and will download
     // the update again.
     if (!HostIsExecutable(data.Data(), data.Count())) return true;
-    return OsPatchWrite(program, data.Data(), data.Count()) && OsRelaunch(program, false);
+    return OsPatchWrite(program, data.Data(), data.Count()) && OsRelaunch(program, !PASS_IMAGE_ARG);
 }
 
 static void ClearImages(const char16_t * program) {
@@ -147,5 +149,5 @@ bool OsPatchApply() {
 bool OsPatchRelaunchIfReplaced() {
     char16_t program[MAX_PATH];
     PathGetModuleFile(program, MAX_PATH);
-    return HostExecutableIsReplaced(program) && OsRelaunch(program, false);
+    return HostExecutableIsReplaced(program) && OsRelaunch(program, !PASS_IMAGE_ARG);
 }

@@ -72,7 +72,8 @@ static void ParseValue(std::string_view line, RegFileKey * key) {
         if (!value.isNumber) return;
         line.remove_prefix(static_cast<usize>(result.ptr - line.data()));
     }
-    if (line.empty()) key->values.push_back(std::move(value));
+    if (line.empty())
+        key->values.push_back(std::move(value));  // else the line has invalid characters at its end
 }
 
 RegFile RegFileParse(const char * text, usize bytes) {
