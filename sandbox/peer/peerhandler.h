@@ -16,7 +16,7 @@ struct PeerHandler {
 template <auto HANDLER, class Sender, class Record>
 PeerHandler<Sender> PeerMakeHandler(void (*)(Sender &, const Record &)) {
     const MsgDef def = MsgSent<Record>();
-    return {Record::ID, def.fields, def.fieldCount, [](Sender & sender, const void * record) {
+    return {Record::ID, def.words, def.count, [](Sender & sender, const void * record) {
                 HANDLER(sender, *static_cast<const Record *>(record));
             }};
 }

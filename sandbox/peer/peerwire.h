@@ -32,7 +32,7 @@ public:
     template <class Record>
     void Add() {
         const MsgDef def = MsgSent<Record>();
-        AddDefinition({def.fields, def.fields + def.fieldCount});
+        AddDefinition({def.words, def.words + def.count});
     }
     void AddDefinition(const std::vector<u32> & words) { m_definitions[words[0]] = words; }
     const std::vector<u32> * Find(u32 messageId) const {
@@ -62,7 +62,7 @@ public:
     template <class Record>
     void Send(const Record & record) {
         const MsgDef def = MsgSent<Record>();
-        SendEncoded(PeerEncode({def.fields, def.fields + def.fieldCount}, &record));
+        SendEncoded(PeerEncode({def.words, def.words + def.count}, &record));
     }
     // Encrypts data that is already encoded; tests send invalid messages with it.
     void SendEncoded(std::vector<u8> data);

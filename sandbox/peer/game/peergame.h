@@ -140,7 +140,7 @@ struct GamePlayer {
     template <class Record>
     void Send(const Record & record) {
         const MsgDef def = MsgSent<Record>();
-        sendBytes(PeerEncode({def.fields, def.fields + def.fieldCount}, &record));
+        sendBytes(PeerEncode({def.words, def.words + def.count}, &record));
     }
 };
 

@@ -64,6 +64,7 @@ static bool CheckLinksAndListFreeEntries(ArchiveStore * store) {
 // Radix sort of entry indices by file offset. `indexes` needs space for 2 * count elements. Returns the half that
 // contains the result.
 static const u32 * SortByOffset(const ArchiveStore * store, u32 * indexes, u32 count) {
+    // Radix sort. The second half of `indexes` is a buffer.
     constexpr u32 DIGIT_BITS = 12;
     constexpr u32 DIGIT_VALUES = 1 << DIGIT_BITS;
     const MftEntry * entries = store->entries.Data();
@@ -138,7 +139,7 @@ void ArchiveRemoveOrphans(ArchiveStore * store) {
     for (u32 i = INDEX_FIRST_FILE; i < store->entries.Count(); ++i) {
         if (!ArchiveIsFile(store, i) || ArchiveDirectoryHasFile(&store->directory, i)) continue;
         LogMsg(LOG_ERROR, "Entry %u exists in mft but not directory", i);
-        ArchiveFreeFile(store, i, nullptr);
+        ArchiveFreeFile(store, i);
     }
 }
 
@@ -204,7 +205,8 @@ static bool CreateEmptyArchive(ArchiveStore * store) {
     for (u32 i = INDEX_HEADER; i <= INDEX_MFT; ++i) store->entries[i] = RESERVED_ENTRY;
     ArchiveDirectoryClear(&store->directory);
     ArchiveSpaceInit(&store->space, store->header.blockSize);
-    ArchiveReplaceExtent(store, INDEX_HEADER, HEADER_SIZE, 0, 0);
+    constexpr u32 EXTRA_BYTES = 0, CRC = 0;
+    ArchiveReplaceExtent(store, INDEX_HEADER, HEADER_SIZE, EXTRA_BYTES, CRC);
     if (!WriteHeaderNow(store)) return false;
     store->dirty = true;
     ArchiveCommit(store);

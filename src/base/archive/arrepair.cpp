@@ -150,7 +150,7 @@ static TArray<u32> FindPredecessors(const ArchiveStore * store) {
 static void RemoveFile(ArchiveStore * store, u32 index, const TArray<u32> & predecessors) {
     while (predecessors[index]) index = predecessors[index];
     ArchiveDirectoryRemoveFile(&store->directory, index);
-    ArchiveFreeFile(store, index, nullptr);
+    ArchiveFreeFile(store, index);
 }
 
 static TArray<u32> SortStreamsByOffset(const ArchiveStore * store) {  // in disk order, for hard disks

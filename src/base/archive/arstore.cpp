@@ -91,7 +91,7 @@ static void AutoCommit(ArchiveStore * store) {
     if (store->autoCommit) ArchiveCommitPending(store);
 }
 
-void ArchiveOnCommitDelayOver(ArchiveStore * store) {
+void ArchiveOnCommitDelayEnd(ArchiveStore * store) {
     store->commitDelayed = false;
     AutoCommit(store);
 }
@@ -154,6 +154,7 @@ void ArchiveRequestCheck(ArchiveStore * store) {
 void ArchiveInvalidateStream(ArchiveStore * store, u32 entry) {
     if (store->failed) return;
     ArchiveMarkDirty(store);
+    // With a wrong checksum, the stream is found damaged wherever it is checked.
     store->entries[entry].crc = ~store->entries[entry].crc;
     AutoCommit(store);
 }
@@ -243,7 +244,8 @@ u32 ArchiveWriteStream(ArchiveStore * store, u32 fileId, u32 stream, const void 
     ArchiveMarkDirty(store);
     u32 firstEntry = ArchiveDirectoryFindEntry(&store->directory, fileId);
     if (!firstEntry) {
-        firstEntry = AllocEntry(store, 0, stream);
+        constexpr u32 NO_ENTRY = 0;
+        firstEntry = AllocEntry(store, NO_ENTRY, stream);
         ArchiveDirectoryAdd(&store->directory, fileId, firstEntry);
     }
     u32 index = FindStreamInChain(store, firstEntry, stream);

@@ -35,7 +35,7 @@ struct ArchiveCallbacks {
     void (*flush)(void * user);   // calls ArchiveOnIoComplete(ARCHIVE_IO_FLUSH) when done
     void (*marker)(void * user);  // calls ArchiveOnIoComplete(ARCHIVE_IO_MARKER) after all earlier requests
     void (*write)(void * user, u64 offset, const void * data, u32 bytes);
-    void (*delayCommits)(void * user);  // calls ArchiveOnCommitDelayOver within about a second
+    void (*delayCommits)(void * user);  // calls ArchiveOnCommitDelayEnd within about a second
 
     // Synchronous, for opening and rolling back. False: the disk failed.
     bool (*readNow)(void * user, u64 offset, void * data, u32 bytes);
@@ -68,7 +68,7 @@ struct ArchiveStore {
     ArchiveState state = STATE_READY;  // step of the current commit
     u32 pendingFlushes = 0;
     bool isMarkerPending = false;
-    bool commitDelayed = false;  // small changes wait for ArchiveOnCommitDelayOver
+    bool commitDelayed = false;  // small changes wait for ArchiveOnCommitDelayEnd
     u64 changedBytes = 0;        // size of the uncommitted streams
     u32 commitCounter = 0;       // counter of the newest table in the file, even if that table is damaged
     u32 durableCommits = 0;      // number of commits that are on disk; wraps around
@@ -125,7 +125,7 @@ void ArchiveRequestCheck(ArchiveStore * store);                   // the next op
 void ArchiveInvalidateStream(ArchiveStore * store, u32 entry);
 void ArchiveOnIoComplete(ArchiveStore * store, ArchiveIo io, bool success);
 void ArchiveOnFailure(ArchiveStore * store);  // after a failed write
-void ArchiveOnCommitDelayOver(ArchiveStore * store);
+void ArchiveOnCommitDelayEnd(ArchiveStore * store);
 // Call it after a failure, when no request is in flight. False: the disk still fails, and nothing has changed.
 bool ArchiveRollBack(ArchiveStore * store);
 
@@ -135,7 +135,7 @@ void ArchiveMarkDirty(ArchiveStore * store);
 void ArchiveCommit(ArchiveStore * store);  // needs uncommitted changes, and no commit in flight
 void ArchiveReplaceExtent(ArchiveStore * store, u32 index, u32 bytes, u32 extraBytes, u32 crc);
 // All ids of the file must have been removed from the directory.
-void ArchiveFreeFile(ArchiveStore * store, u32 firstEntry, TArray<u32> * freed);
+void ArchiveFreeFile(ArchiveStore * store, u32 firstEntry, TArray<u32> * freed = nullptr);
 u32 ArchiveMftCrc(const TArray<MftEntry> & entries);
 
 bool ArchiveReadNow(ArchiveStore * store, u64 offset, void * data, u32 bytes);

@@ -32,6 +32,7 @@ static BTreeNode * NodeCreate() {
     return static_cast<BTreeNode *>(MemAlloc(sizeof(BTreeNode), MEM_FLAG_ZERO));
 }
 
+static constexpr uptr NO_USER_DATA = 0;
 constexpr bool INCLUDE_EQUAL = true;
 
 // Returns the number of records in the node that come before the key; with includeEqual also those equal to it.
@@ -66,7 +67,7 @@ static BTreeNode * NodeSplit(BTreeNode * node, void ** median) {
 
 // Returns the new right half if the node was split, else null. `median` receives the record between the halves.
 static BTreeNode * NodeInsert(const BTree * tree, BTreeNode * node, void * record, void ** median) {
-    const u32 index = NodeCountRecordsBefore(node, record, tree->compare, 0, INCLUDE_EQUAL);
+    const u32 index = NodeCountRecordsBefore(node, record, tree->compare, NO_USER_DATA, INCLUDE_EQUAL);
     BTreeNode * right = nullptr;
     if (node->IsLeaf()) {
         node->Insert(index, record, nullptr);
@@ -139,8 +140,9 @@ static void RebalanceChild(BTreeNode * parent, u32 index) {
 
 // Removes and returns one record that equals the key. Without a key: the smallest record.
 static void * NodeRemove(const BTree * tree, BTreeNode * node, const void * key) {
-    u32 index = key ? NodeCountRecordsBefore(node, key, tree->compare, 0, !INCLUDE_EQUAL) : 0;
-    bool isMatch = index < node->count && (!key || tree->compare(key, node->records[index], 0) == 0);
+    u32 index = key ? NodeCountRecordsBefore(node, key, tree->compare, NO_USER_DATA, !INCLUDE_EQUAL) : 0;
+    bool isMatch =
+        index < node->count && (!key || tree->compare(key, node->records[index], NO_USER_DATA) == 0);
     if (node->IsLeaf()) {
         if (!isMatch) return nullptr;
         void * record = node->records[index];
@@ -185,7 +187,7 @@ void * BTreeFind(const BTree * tree, const void * key, BTreeCompare compare, upt
 void * BTreeLowerBound(const BTree * tree, const void * key) {
     void * lowerBound = nullptr;
     for (const BTreeNode * node = tree->root; node;) {
-        const u32 index = NodeCountRecordsBefore(node, key, tree->compare, 0, !INCLUDE_EQUAL);
+        const u32 index = NodeCountRecordsBefore(node, key, tree->compare, NO_USER_DATA, !INCLUDE_EQUAL);
         if (index < node->count) lowerBound = node->records[index];
         node = node->children[index];
     }

@@ -83,7 +83,7 @@ static i32 OnCommitDelayTimer(void *) {
     ExeLockGuard lock;
     bool isDelayed = false;
     for (ExeArchive * archive : GetOpenArchives()) {
-        if (archive->m_store->commitDelayed) ArchiveOnCommitDelayOver(archive->m_store);
+        if (archive->m_store->commitDelayed) ArchiveOnCommitDelayEnd(archive->m_store);
         isDelayed |= archive->m_store->commitDelayed;  // true again if that has started a commit
     }
     return isDelayed ? COMMIT_DELAY_MS : TIMER_NEVER;
@@ -101,7 +101,7 @@ static void CommitAtShutdown() {
     ExeLockGuard lock;
     for (ExeArchive * archive : GetOpenArchives()) {
         ArchiveSetAutoCommit(archive->m_store, true);
-        ArchiveOnCommitDelayOver(archive->m_store);
+        ArchiveOnCommitDelayEnd(archive->m_store);
     }
 }
 
@@ -380,7 +380,7 @@ bool ExeArchiveOpenStream(ExeArchive * archive, u32 fileId, u32 stream, u32 flag
     if (flags & FILE_OPEN_READ) ExeThrottle();
     if ((flags & FILE_OPEN_READ) && TryOpenCached(archive, fileId, stream, opened)) return true;
     const u32 entry = ArchiveFindStream(archive->m_store, fileId, stream);
-    if (!entry) return flags & FILE_OPEN_WRITE;
+    if (!entry) return flags & FILE_OPEN_WRITE;  // the first write creates the stream
     if (!(flags & FILE_OPEN_READ)) return true;
     if (ExeStream * openStream = archive->m_streams.Find(entry)) {
         openStream->AddRef();

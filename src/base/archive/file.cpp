@@ -36,10 +36,10 @@ CFile::~CFile() {
     if (m_ordinaryFile) ExeFileRelease(m_ordinaryFile);
 }
 
-static CFile * GetFile(HFile file, u32 flag) {
+static CFile * GetFile(HFile file, u32 requiredFlags) {
     CFile * filePtr = HandleGetObject<CFile>(file, FILE_KEY);
     ASSERT(filePtr);
-    ASSERT((filePtr->m_flags & flag) == flag);
+    ASSERT((filePtr->m_flags & requiredFlags) == requiredFlags);
     return filePtr;
 }
 
@@ -212,7 +212,8 @@ bool FileFlush(HFile file) {
 }
 
 u64 FileGetTime(HFile file) {
-    const CFile * filePtr = GetFile(file, 0);
+    constexpr u32 ANY_ACCESS = 0;
+    const CFile * filePtr = GetFile(file, ANY_ACCESS);
     return filePtr->m_ordinaryFile ? ExeFileGetTime(filePtr->m_ordinaryFile)
                                    : ExeArchiveGetTime(filePtr->m_archive);
 }

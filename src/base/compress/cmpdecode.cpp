@@ -160,7 +160,7 @@ static bool DecodeBlocks(CmpBitReader reader, Output output, const u8 * oldData,
         oldData, oldBytes, METHOD == CMP_METHOD_DELTA ? reader.Read(CMP_HEADER_FIELD_BITS) + 1 : 0, {}};
     while (output.cursor != output.end) {
         const u32 symbolCount = METHOD == CMP_METHOD_DELTA ? CMP_SYMBOLS : CMP_FIRST_DELTA_SYMBOL;
-        if (!HuffReadTable(&tables.symbolCount, &reader, SYMBOL_ENTRIES.data(), symbolCount) ||
+        if (!HuffReadTable(&tables.symbols, &reader, SYMBOL_ENTRIES.data(), symbolCount) ||
             !HuffReadTable(&tables.distances, &reader, DISTANCE_ENTRIES.data(), CMP_DISTANCE_CODES))
             return false;
         if (METHOD == CMP_METHOD_DELTA &&

@@ -75,7 +75,7 @@ private:
     void AddToken(CmpBitWriter * writer, Token token) {
         m_tokens[m_tokenCount++] = token;
         if (m_tokenCount % CMP_BLOCK_UNIT) return;
-        // A block ends when it is full, or when the share of matches has risen so much that new codes are worth
+        // A block ends when it is full, or when the fraction of matches has risen so much that new codes are worth
         // their size.
         if (m_tokenCount == MAX_TOKENS || 2 * m_matchCount - m_previousMatchCount >= NEW_CODES_THRESHOLD)
             Flush(writer);

@@ -107,6 +107,7 @@ static void Square(Words * product, const Words & a) {
     product->SetCount(2 * count + 1);
     u64 * productWords = product->Data();
     MemZero(productWords, usize{2 * count} * sizeof(u64));
+    // Products of two different words occur twice: they are computed once, and doubled in the second loop.
     for (u32 i = 0; i + 1 < count; ++i)
         productWords[i + count] = AddProduct(productWords + 2 * i + 1, a.Data() + i + 1, count - i - 1, a[i]);
     u64 shiftedOutBit = 0, carry = 0;
@@ -173,6 +174,7 @@ static void Divide(Words * number, const Words & divisor, Words * quotient) {
         const u64 borrow = SubtractProduct(remainderWords, divisor.Data(), divisorWords, digit);
         bool isBelow = remainderWords[divisorWords] < borrow;
         remainderWords[divisorWords] -= borrow;
+        // The estimated digit may be too large: then the remainder is negative, and the divisor is added again.
         for (; isBelow; --digit) {
             remainderWords[divisorWords] += AddProduct(remainderWords, divisor.Data(), divisorWords, 1);
             isBelow = remainderWords[divisorWords] != 0;
@@ -229,7 +231,8 @@ i32 BigNumCompare(const BigNum & a, const BigNum & b) {
 
 void BigNumShiftLeft(BigNum * result, const BigNum & source, u32 bits) {
     ASSERT(bits < 32);
-    Words words(source, 1);
+    constexpr u32 SPARE_WORDS = 1;
+    Words words(source, SPARE_WORDS);
     ShiftWordsLeft(&words, bits);
     StoreWords(result, words);
 }
@@ -258,7 +261,8 @@ void BigNumSquare(BigNum * result, const BigNum & a) {
 void BigNumDivMod(const BigNum & a, const BigNum & b, BigNum * remainder, BigNum * quotient) {
     ASSERT(b.limbs.Count());
     ASSERT(!remainder || remainder != quotient);
-    Words number(a, 2), divisor(b, 1), digits;
+    constexpr u32 SHIFT_WORDS = 1, DIVIDE_WORDS = 1;  // spare words that the two steps need
+    Words number(a, SHIFT_WORDS + DIVIDE_WORDS), divisor(b, SHIFT_WORDS), digits;
     const u32 shift = CountLeadingZeros(divisor);
     ShiftWordsLeft(&number, shift);
     ShiftWordsLeft(&divisor, shift);
@@ -315,6 +319,7 @@ public:
 
 private:
     void Reduce(Words * result) {
+        // Adds multiples of the modulus until the lower half is 0. The upper half is the result.
         const u32 size = m_words.Count();
         const u64 * modulus = m_words.Data();
         u64 * productWords = m_product.Data();

@@ -80,14 +80,15 @@ TARGET_SHA static inline void Sha1Rounds(Sha1Lanes * lanes) {
 }
 
 TARGET_SHA static void Sha1BlocksHardware(u32 * state, const u8 * data, usize blocks) {
-    const __m128i reverse = _mm_set_epi64x(0x0001020304050607, 0x08090A0B0C0D0E0F);
-    __m128i abcd = _mm_shuffle_epi32(_mm_loadu_si128(reinterpret_cast<__m128i *>(state)), 0x1B);
+    constexpr int REVERSE_WORDS = 0x1B;
+    const __m128i reverseBytes = _mm_set_epi64x(0x0001020304050607, 0x08090A0B0C0D0E0F);
+    __m128i abcd = _mm_shuffle_epi32(_mm_loadu_si128(reinterpret_cast<__m128i *>(state)), REVERSE_WORDS);
     __m128i e = _mm_set_epi32(static_cast<i32>(state[4]), 0, 0, 0);
     for (; blocks; --blocks, data += SHA_BLOCK_BYTES) {
         Sha1Lanes lanes = {abcd, e, {}};
         for (u32 i = 0; i < 4; ++i)
-            lanes.words[i] =
-                _mm_shuffle_epi8(_mm_loadu_si128(reinterpret_cast<const __m128i *>(data + 16 * i)), reverse);
+            lanes.words[i] = _mm_shuffle_epi8(
+                _mm_loadu_si128(reinterpret_cast<const __m128i *>(data + 16 * i)), reverseBytes);
         Sha1Rounds<0>(&lanes);
         Sha1Rounds<1>(&lanes);
         Sha1Rounds<2>(&lanes);
@@ -95,7 +96,7 @@ TARGET_SHA static void Sha1BlocksHardware(u32 * state, const u8 * data, usize bl
         abcd = _mm_add_epi32(abcd, lanes.abcd);
         e = _mm_sha1nexte_epu32(lanes.previousAbcd, e);
     }
-    _mm_storeu_si128(reinterpret_cast<__m128i *>(state), _mm_shuffle_epi32(abcd, 0x1B));
+    _mm_storeu_si128(reinterpret_cast<__m128i *>(state), _mm_shuffle_epi32(abcd, REVERSE_WORDS));
     state[4] = static_cast<u32>(_mm_extract_epi32(e, 3));
 }
 
@@ -148,7 +149,7 @@ TARGET_SHA static void Sha256BlocksHardware(u32 * state, const u8 * data, usize 
 
     // The instructions need the state as {a, b, e, f} and {c, d, g, h}, with the first word in the highest position.
     const __m128i badc = _mm_shuffle_epi32(load(state), 0xB1),
-                  hgfe = _mm_shuffle_epi32(load(state + 4), 0x1B);
+                  hgfe = _mm_shuffle_epi32(load(state + 4), REVERSE_WORDS);
     __m128i abef = _mm_alignr_epi8(badc, hgfe, 8), cdgh = _mm_blend_epi16(hgfe, badc, 0xF0);
     for (; blocks; --blocks, data += SHA_BLOCK_BYTES) {
         const __m128i previousAbef = abef, previousCdgh = cdgh;
@@ -168,7 +169,7 @@ TARGET_SHA static void Sha256BlocksHardware(u32 * state, const u8 * data, usize 
         abef = _mm_add_epi32(abef, previousAbef);
         cdgh = _mm_add_epi32(cdgh, previousCdgh);
     }
-    const __m128i feba = _mm_shuffle_epi32(abef, 0x1B), dchg = _mm_shuffle_epi32(cdgh, 0xB1);
+    const __m128i feba = _mm_shuffle_epi32(abef, REVERSE_WORDS), dchg = _mm_shuffle_epi32(cdgh, 0xB1);
     _mm_storeu_si128(reinterpret_cast<__m128i *>(state), _mm_blend_epi16(feba, dchg, 0xF0));
     _mm_storeu_si128(reinterpret_cast<__m128i *>(state + 4), _mm_alignr_epi8(dchg, feba, 8));
 }
@@ -191,12 +192,12 @@ static void ShaUpdate(ShaBuffer * buffer, u32 * state, ShaBlocksProc hashBlocks,
 
 // Appends the padding: a set bit, zeros, and the message length in bits at the end of a block.
 static void ShaFinish(ShaBuffer * buffer, u32 * state, ShaBlocksProc hashBlocks) {
-    const u64 bits = __builtin_bswap64(buffer->bytes * 8);
+    const u64 bigEndianBitCount = __builtin_bswap64(buffer->bytes * 8);
     const u32 bufferedBytes = buffer->bytes % SHA_BLOCK_BYTES;
-    u8 padding[SHA_BLOCK_BYTES + sizeof(bits)] = {0x80};
-    const u32 zeros = (2 * SHA_BLOCK_BYTES - 1 - sizeof(bits) - bufferedBytes) % SHA_BLOCK_BYTES;
-    MemCopy(padding + 1 + zeros, &bits, sizeof(bits));
-    ShaUpdate(buffer, state, hashBlocks, 1 + zeros + sizeof(bits), padding);
+    u8 padding[SHA_BLOCK_BYTES + sizeof(bigEndianBitCount)] = {0x80};
+    const u32 zeros = (2 * SHA_BLOCK_BYTES - 1 - sizeof(bigEndianBitCount) - bufferedBytes) % SHA_BLOCK_BYTES;
+    MemCopy(padding + 1 + zeros, &bigEndianBitCount, sizeof(bigEndianBitCount));
+    ShaUpdate(buffer, state, hashBlocks, 1 + zeros + sizeof(bigEndianBitCount), padding);
 }
 
 static std::atomic<bool> s_softwareOnly = false;

@@ -15,7 +15,7 @@ static constexpr u32 BATCH_RECORDS = 64;
 static constexpr u32 CHUNK_BATCHES = 4;
 
 struct HandleChunk {
-    HandleRec rec[CHUNK_BATCHES][BATCH_RECORDS];
+    HandleRec batches[CHUNK_BATCHES][BATCH_RECORDS];
     HandleChunk * next;
 };
 
@@ -49,17 +49,17 @@ static u32 s_endedThreadsOpenCount;  // sum over the threads that have ended
 
 static constinit thread_local ThreadCache t_cache;
 
-static void PushBatch(u32 list, HandleRec * batch) {  // needs s_lock
+static void PushBatch(u32 listIndex, HandleRec * batch) {  // needs s_lock
     if (!batch) return;
-    batch->nextBatch = s_batchLists[list];
-    s_batchLists[list] = batch;
+    batch->nextBatch = s_batchLists[listIndex];
+    s_batchLists[listIndex] = batch;
 }
 
 static void AddChunk() {  // needs s_lock
     HandleChunk * chunk = new (MemAlloc(sizeof(HandleChunk))) HandleChunk;
     chunk->next = s_chunks;
     s_chunks = chunk;
-    for (auto & batch : chunk->rec) {
+    for (auto & batch : chunk->batches) {
         for (u32 i = 1; i < BATCH_RECORDS; ++i) batch[i - 1].nextFree = &batch[i];
         PushBatch(!s_returnListIndex, batch);  // the list from which threads take batches
     }

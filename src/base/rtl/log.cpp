@@ -55,7 +55,7 @@ static RecentLine s_recentLines[MAX_RECENT_LINES];
 static u32 s_recentFirst;
 static u32 s_recentEnd;
 
-static bool IsRepeatElseRecord(const char * file, u32 line, const char16_t * text) {
+static bool FindOrAddRecentLine(const char * file, u32 line, const char16_t * text) {
     const RecentLine newLine{file, line, TimeGetOsMs(), StrHash(text)};
     CritSectGuard guard(&s_lock);
     while (s_recentFirst != s_recentEnd) {
@@ -88,7 +88,7 @@ struct SourceLocation {
 }  // namespace
 
 static void LogLine(SourceLocation location, u32 severity, const char16_t * text) {
-    if (location.file && IsRepeatElseRecord(location.file, location.line, text)) return;
+    if (location.file && FindOrAddRecentLine(location.file, location.line, text)) return;
     CallHandlers(severity, text);
 }
 

@@ -57,6 +57,7 @@ static f32 Dot2(const Coord2f & a, const Coord2f & b) { return a.x * b.x + a.y *
 static f32 Cross2(const Coord2f & a, const Coord2f & b) { return a.x * b.y - a.y * b.x; }
 
 Coord3f MathRotateAxis(const Coord3f & vector, const Coord3f & unitAxis, f32 angle) {
+    // Rodrigues' rotation formula.
     const f32 cosine = std::cos(angle);
     const f32 sine = std::sin(angle);
     const f32 along = MathDot3(unitAxis, vector) * (1 - cosine);
@@ -156,6 +157,7 @@ static f32 ApproximateDecay(f32 step) {
 }
 
 static void DampAxis(f32 omega, f32 decay, f32 target, f32 seconds, f32 * value, f32 * velocity) {
+    // The motion of a critically damped spring.
     const f32 offset = *value - target;
     const f32 travel = (*velocity + omega * offset) * seconds;
     *velocity = (*velocity - omega * travel) * decay;

@@ -110,6 +110,7 @@ public:
 
 private:
     static constexpr bool WRITE = true, ZERO_PADDED = true;
+    static constexpr char NO_SIGN = 0;
 
     static bool IsLiteral(F character) {  // can be copied without conversion
         return character && character != '%' &&
@@ -184,11 +185,11 @@ private:
                 return PutCharConversion(*conversion, va_arg(m_args, u32));
             if (conversion->type == 'd' || conversion->type == 'i')
                 return PutSigned(*conversion, va_arg(m_args, i32));
-            return PutInteger(*conversion, va_arg(m_args, u32), 0);
+            return PutInteger(*conversion, va_arg(m_args, u32), NO_SIGN);
         case StrArg::INT64:
             if (conversion->type == 'd' || conversion->type == 'i')
                 return PutSigned(*conversion, va_arg(m_args, i64));
-            return PutInteger(*conversion, va_arg(m_args, u64), 0);
+            return PutInteger(*conversion, va_arg(m_args, u64), NO_SIGN);
         case StrArg::FLOAT: return PutFloat(*conversion, va_arg(m_args, f64));
         case StrArg::NARROW: return PutString(*conversion, va_arg(m_args, const char *));
         case StrArg::POINTER: return PutPointer(*conversion, reinterpret_cast<uptr>(va_arg(m_args, void *)));

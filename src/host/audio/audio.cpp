@@ -48,7 +48,7 @@ static void ReadSystemDevice(bool capture, u32 index, HostAudioDevice * device) 
     SDL_AudioSpec spec = {};
     char * defaultName = nullptr;
     const char * name = nullptr;
-    if (index) {
+    if (index) {  // 0: the default device
         name = SDL_GetAudioDeviceName(static_cast<int>(index) - 1, capture);
         SDL_GetAudioDeviceSpec(static_cast<int>(index) - 1, capture, &spec);
     } else {
@@ -98,6 +98,7 @@ static void SDLCALL OnAudioCallback(void * param, Uint8 * bytes, int length) {
 
 static SDL_AudioDeviceID OpenSystemDevice(HostAudioStream * stream, u32 index) {
     const bool isCapture = stream->direction == HOST_AUDIO_CAPTURE;
+    // Index 0 is the default device.
     const char * name = index ? SDL_GetAudioDeviceName(static_cast<int>(index) - 1, isCapture) : nullptr;
     SDL_AudioSpec desired = {}, obtained;
     desired.freq = static_cast<int>(stream->format.rate);

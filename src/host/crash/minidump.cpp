@@ -77,22 +77,22 @@ struct DumpException {
     u32 flags;
     u64 next;
     u64 address;
-    u32 parameters;
+    u32 parameterCount;
     u32 unused2;
-    u64 parameter[15];
+    u64 parameters[15];
     DumpLocation registers;
 };
 struct DumpSystem {
     u16 architecture;
     u16 level;
     u16 revision;
-    u8 processors;
+    u8 processorCount;
     u8 product;
     u32 major;
     u32 minor;
     u32 build;
     u32 platform;
-    u32 text;
+    u32 versionText;
     u16 suite;
     u16 unused;
     u8 processor[24];
@@ -409,9 +409,9 @@ static void AddSystemStreams(Dump * dump) {
     DumpSystem system = {};
     uname(&name);
     system.architecture = ARCHITECTURE_AMD64;
-    system.processors = static_cast<u8>(std::min(255L, sysconf(_SC_NPROCESSORS_ONLN)));
+    system.processorCount = static_cast<u8>(std::min(255L, sysconf(_SC_NPROCESSORS_ONLN)));
     system.platform = PLATFORM_LINUX;
-    system.text = AddText(dump, name.version);
+    system.versionText = AddText(dump, name.version);
     AddStream(dump, STREAM_SYSTEM, AppendData(dump, &system, sizeof(system)));
 
     static constexpr u32 HAS_PROCESS_ID = 1;
@@ -428,9 +428,9 @@ static void AddException(Dump * dump, const HostFault & fault, const HostCpuStat
     exception.thread = dump->threads[0].id;
     exception.code = fault.signal;
     exception.address = state.registers[HOST_REG_IP];
-    exception.parameters = 2;
-    exception.parameter[0] = fault.isWrite;
-    exception.parameter[1] = fault.address;
+    exception.parameterCount = 2;
+    exception.parameters[0] = fault.isWrite;
+    exception.parameters[1] = fault.address;
     exception.registers = dump->threads[0].registers;
     AddStream(dump, STREAM_EXCEPTION, AppendData(dump, &exception, sizeof(exception)));
 }

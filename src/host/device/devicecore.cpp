@@ -4,6 +4,7 @@
 
 constexpr u32 MAX_DECLARATION_ELEMENTS = 64;
 constexpr u32 MAX_BUFFER_BYTES = 1u << 28;
+constexpr u32 NO_USAGE = 0;
 // Maximum vertex shader steps per draw call: less than a second, even with software rendering.
 constexpr u64 MAX_DRAW_STEPS = 1u << 30;
 
@@ -95,7 +96,7 @@ HRESULT DeviceCore::CreateBackBuffer() {
     surface->Release();
     if (!params.EnableAutoDepthStencil) return D3D_OK;
     result = CreateSurface(params.BackBufferWidth, params.BackBufferHeight, params.AutoDepthStencilFormat,
-                           params.MultiSampleType, params.MultiSampleQuality, 0, &surface);
+                           params.MultiSampleType, params.MultiSampleQuality, NO_USAGE, &surface);
     if (FAILED(result)) return result;
     m_backDepth.Set(surface);
     surface->Release();
@@ -211,7 +212,7 @@ HRESULT DeviceCore::CreateSurface(u32 width, u32 height, D3DFORMAT format, u32 m
 HRESULT DeviceCore::CreateDepthStencilSurface(u32 width, u32 height, D3DFORMAT format, u32 multiSample,
                                               u32 quality, IDirect3DSurface9 ** surface) {
     DeviceSurface * created;
-    const HRESULT result = CreateSurface(width, height, format, multiSample, quality, 0, &created);
+    const HRESULT result = CreateSurface(width, height, format, multiSample, quality, NO_USAGE, &created);
     *surface = created;
     return result;
 }
@@ -237,7 +238,8 @@ HRESULT DeviceCore::CreateOffscreenPlainSurface(u32 width, u32 height, D3DFORMAT
     standalone->surface.format = formatInfo;
     standalone->surface.width = width;
     standalone->surface.height = height;
-    standalone->surface.memory.Create(*formatInfo, width, height, 1, 1);
+    constexpr u32 LEVELS = 1, FACES = 1;
+    standalone->surface.memory.Create(*formatInfo, width, height, LEVELS, FACES);
     *surface = &standalone->surface;
     return D3D_OK;
 }
@@ -354,7 +356,7 @@ template <class Program, class Interface>
 HRESULT DeviceCore::CreateShader(const u32 * tokens, u32 tokenCount, bool isPixel, Interface ** shader) {
     *shader = nullptr;
     ShaderProgram code;
-    if (!ShaderDecode(tokens, tokenCount, &code) || code.pixel != isPixel) return D3DERR_INVALIDCALL;
+    if (!ShaderDecode(tokens, tokenCount, &code) || code.isPixelShader != isPixel) return D3DERR_INVALIDCALL;
     auto * created = new Program(this, tokens, std::move(code));
     if (!SupportsShader(*created)) {
         created->RemoveReference();

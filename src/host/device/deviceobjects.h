@@ -260,7 +260,7 @@ class DeviceShaderOf final : public Interface, public DeviceObject {
 public:
     DeviceShaderOf(DeviceOwner * owner, const u32 * words, ShaderProgram && program)
         : DeviceObject(owner, DeviceObjectKind::Program, D3DPOOL_MANAGED),
-          tokens(words, words + program.words), code(std::move(program)) {}
+          tokens(words, words + program.wordCount), code(std::move(program)) {}
     u32 Release() override { return RemoveReference(); }
 
     const std::vector<u32> tokens;

@@ -92,16 +92,16 @@ static constexpr ShaderOpInfo s_ops[] = {
     {SHADER_TEXM3X3, "texm3x3", 1, true, PS1},
 };
 
-const ShaderOpInfo * ShaderOpFindByCode(u32 op, u8 version) {
+const ShaderOpInfo * ShaderOpFindByCode(u32 op, u8 versionBit) {
     for (const ShaderOpInfo & info : s_ops) {
-        if (info.op == op && (info.versions & version)) return &info;
+        if (info.op == op && (info.versions & versionBit)) return &info;
     }
     return nullptr;
 }
 
-const ShaderOpInfo * ShaderOpFind(const char * name, u8 version) {
+const ShaderOpInfo * ShaderOpFind(const char * name, u8 versionBit) {
     for (const ShaderOpInfo & info : s_ops) {
-        if ((info.versions & version) && !std::strcmp(info.name, name)) return &info;
+        if ((info.versions & versionBit) && !std::strcmp(info.name, name)) return &info;
     }
     return nullptr;
 }
@@ -164,8 +164,8 @@ static constexpr auto s_flowLimits = [] {
     return limits;
 }();
 
-static const FileLimits * GetLimits(u8 version) {
-    switch (version) {
+static const FileLimits * GetLimits(u8 versionBit) {
+    switch (versionBit) {
     case SHADER_IN_PS1: return &s_pixel1Limits;
     case SHADER_IN_PS14: return &s_pixel14Limits;
     case SHADER_IN_PS2: return &s_pixelLimits;
@@ -191,7 +191,7 @@ public:
                                      : !DecodeInstruction(token))
                 return false;
         }
-        m_program->words = m_position;
+        m_program->wordCount = m_position;
         return ShaderFlowIsValid(*m_program, &m_program->steps);
     }
 
@@ -211,7 +211,7 @@ private:
         u32 version;
         if (!ReadToken(&version)) return false;
         m_versionBit = ShaderVersionBit(version);
-        m_program->pixel = version >> 16 == 0xFFFF;
+        m_program->isPixelShader = version >> 16 == 0xFFFF;
         m_program->major = version >> 8 & 0xFF;
         m_program->minor = version & 0xFF;
         m_limits = GetLimits(m_versionBit);
@@ -231,7 +231,7 @@ private:
         if (!DecodeOperands(&instruction)) return false;
         const u32 length = token >> SHADER_LENGTH_SHIFT & 0xF;
         if (m_program->major > 1 && length != m_position - start) return false;
-        if (!m_program->pixel && instruction.control) return false;
+        if (!m_program->isPixelShader && instruction.control) return false;
         m_program->instructions.push_back(instruction);
         return true;
     }
@@ -268,9 +268,9 @@ private:
         // The flags for partial precision and centroid are ignored.
         instruction->saturate = token & SHADER_SATURATE;
         const u32 scale = token >> SHADER_SCALE_SHIFT & 0xF;
-        instruction->scale = static_cast<i8>(scale < 8 ? scale : scale - 16);
+        instruction->scale = static_cast<i8>(scale < 8 ? scale : scale - 16);  // a signed 4-bit number
         if (scale && (!IsVersion1PixelShader() || (scale > 3 && scale < 13))) return false;
-        if (instruction->saturate && !m_program->pixel) return false;
+        if (instruction->saturate && !m_program->isPixelShader) return false;
         return dest.mask && dest.file < SHADER_REGISTER_FILE_COUNT && dest.number < limits[dest.file];
     }
 
@@ -289,7 +289,7 @@ private:
 
     // From version 2 on, a separate token selects the address register.
     bool DecodeAddressRegister(ShaderOperand * source) {
-        if (m_program->pixel || source->file != SHADER_CONST) return false;
+        if (m_program->isPixelShader || source->file != SHADER_CONST) return false;
         if (m_program->major == 1) return true;
         u32 token;
         if (!ReadToken(&token) || (token & REGISTER_NUMBER_MASK)) return false;
@@ -352,7 +352,7 @@ private:
             return false;
         if (instruction.op == SHADER_TEXDEPTH && instruction.dest.number != SHADER_DEPTH_TEMP) return false;
         const bool writesAddress =
-            instruction.hasDest && !m_program->pixel && instruction.dest.file == SHADER_ADDRESS;
+            instruction.hasDest && !m_program->isPixelShader && instruction.dest.file == SHADER_ADDRESS;
         if (writesAddress ? instruction.op != SHADER_MOV && instruction.op != SHADER_MOVA
                           : instruction.op == SHADER_MOVA)
             return false;
@@ -376,7 +376,7 @@ private:
         }
         instruction->usage = usage & 0x1F;
         instruction->usageIndex = usage >> 16 & 0xF;
-        return dest.file == SHADER_INPUT || (m_program->pixel && dest.file == SHADER_TEXCOORD);
+        return dest.file == SHADER_INPUT || (m_program->isPixelShader && dest.file == SHADER_TEXCOORD);
     }
 
     bool DecodeDefinition(ShaderInstruction * instruction, const u16 * limits, ShaderRegisterFile file,

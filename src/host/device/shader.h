@@ -194,11 +194,11 @@ constexpr i32 SHADER_MAX_LOOP_ITERATIONS = 255;  // iterations per loop
 constexpr u32 SHADER_FLOW_REGISTERS = 16;
 
 struct ShaderProgram {
-    bool pixel;
+    bool isPixelShader;
     u8 major;
     u8 minor;
-    u32 words;  // length in the stream
-    u32 steps;  // maximum steps of one execution
+    u32 wordCount;  // length in the stream
+    u32 steps;      // maximum steps of one execution
     std::vector<ShaderInstruction> instructions;
 };
 

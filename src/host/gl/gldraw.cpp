@@ -52,14 +52,15 @@ static bool SetIfChanged(Value * current, const std::type_identity_t<Value> & va
 // With the stencil test on, software rendering shades pixels before the depth test. So it is enabled only if it can
 // reject pixels or change the buffer: most draws write the value that is already there.
 bool GlDevice::UpdateStencilUse() {
-    const u32 * state = m_state.renderStates;
-    if (!state[D3DRS_STENCILENABLE] || m_hasGpu || !m_depth) return state[D3DRS_STENCILENABLE];
-    const GLenum passOperation = ToGlStencilOp(state[D3DRS_STENCILPASS]);
+    // Stencil tests are slow in software, so they are skipped while they would pass everywhere and change nothing.
+    const u32 * renderStates = m_state.renderStates;
+    if (!renderStates[D3DRS_STENCILENABLE] || m_hasGpu || !m_depth) return renderStates[D3DRS_STENCILENABLE];
+    const GLenum passOperation = ToGlStencilOp(renderStates[D3DRS_STENCILPASS]);
     const bool isUnchanged =
         passOperation == GL_KEEP ||
-        (passOperation == GL_REPLACE && m_depth->stencil == (state[D3DRS_STENCILREF] & 0xFF));
+        (passOperation == GL_REPLACE && m_depth->stencil == (renderStates[D3DRS_STENCILREF] & 0xFF));
     if (!isUnchanged) m_depth->stencil = DEVICE_MIXED_STENCIL;
-    return !isUnchanged || ToGlCompareFunc(state[D3DRS_STENCILFUNC], GL_ALWAYS) != GL_ALWAYS;
+    return !isUnchanged || ToGlCompareFunc(renderStates[D3DRS_STENCILFUNC], GL_ALWAYS) != GL_ALWAYS;
 }
 
 void GlDevice::ApplyRenderStates() {
@@ -160,23 +161,23 @@ static GLint ToGlWrapMode(u32 value) {
                                          : GL_REPEAT;
 }
 
-static GLint ToGlMinFilter(bool linear, u32 mip) {
-    if (mip == D3DTEXF_NONE) return linear ? GL_LINEAR : GL_NEAREST;
-    if (mip == D3DTEXF_POINT) return linear ? GL_LINEAR_MIPMAP_NEAREST : GL_NEAREST_MIPMAP_NEAREST;
-    return linear ? GL_LINEAR_MIPMAP_LINEAR : GL_NEAREST_MIPMAP_LINEAR;
+static GLint ToGlMinFilter(bool isLinear, u32 mip) {
+    if (mip == D3DTEXF_NONE) return isLinear ? GL_LINEAR : GL_NEAREST;
+    if (mip == D3DTEXF_POINT) return isLinear ? GL_LINEAR_MIPMAP_NEAREST : GL_NEAREST_MIPMAP_NEAREST;
+    return isLinear ? GL_LINEAR_MIPMAP_LINEAR : GL_NEAREST_MIPMAP_LINEAR;
 }
 
 // Returns the cached sampler object for these states.
-GLuint GlDevice::GetSampler(const u32 * state, bool hasLevels) {
+GLuint GlDevice::GetSampler(const u32 * samplerStates, bool hasLevels) {
     // The values are limited, so that each one fits into its bits of the key.
-    const u32 mip = hasLevels ? std::min(state[D3DSAMP_MIPFILTER], 2u) : D3DTEXF_NONE;
-    const u32 minFilter = std::min(state[D3DSAMP_MINFILTER], 3u);
-    const u32 magFilter = std::min(state[D3DSAMP_MAGFILTER], 3u);
+    const u32 mip = hasLevels ? std::min(samplerStates[D3DSAMP_MIPFILTER], 2u) : D3DTEXF_NONE;
+    const u32 minFilter = std::min(samplerStates[D3DSAMP_MINFILTER], 3u);
+    const u32 magFilter = std::min(samplerStates[D3DSAMP_MAGFILTER], 3u);
     const u32 anisotropy =
-        minFilter == D3DTEXF_ANISOTROPIC ? std::clamp(state[D3DSAMP_MAXANISOTROPY], 1u, 16u) : 1;
-    const u32 addressU = std::min(state[D3DSAMP_ADDRESSU], 7u);
-    const u32 addressV = std::min(state[D3DSAMP_ADDRESSV], 7u);
-    const u64 key = u64{state[D3DSAMP_MIPMAPLODBIAS]} << 32 | addressU << 20 | addressV << 16 |
+        minFilter == D3DTEXF_ANISOTROPIC ? std::clamp(samplerStates[D3DSAMP_MAXANISOTROPY], 1u, 16u) : 1;
+    const u32 addressU = std::min(samplerStates[D3DSAMP_ADDRESSU], 7u);
+    const u32 addressV = std::min(samplerStates[D3DSAMP_ADDRESSV], 7u);
+    const u64 key = u64{samplerStates[D3DSAMP_MIPMAPLODBIAS]} << 32 | addressU << 20 | addressV << 16 |
                     anisotropy << 8 | mip << 4 | minFilter << 2 | magFilter;
     const auto [cached, isNew] = m_samplers.try_emplace(key, 0);
     if (!isNew) return cached->second;
@@ -186,7 +187,7 @@ GLuint GlDevice::GetSampler(const u32 * state, bool hasLevels) {
     glSamplerParameteri(sampler, GL_TEXTURE_WRAP_T, ToGlWrapMode(addressV));
     glSamplerParameteri(sampler, GL_TEXTURE_MAG_FILTER, magFilter >= D3DTEXF_LINEAR ? GL_LINEAR : GL_NEAREST);
     glSamplerParameteri(sampler, GL_TEXTURE_MIN_FILTER, ToGlMinFilter(minFilter >= D3DTEXF_LINEAR, mip));
-    const f32 bias = std::bit_cast<f32>(state[D3DSAMP_MIPMAPLODBIAS]);
+    const f32 bias = std::bit_cast<f32>(samplerStates[D3DSAMP_MIPMAPLODBIAS]);
     if (bias >= -16 && bias <= 16) glSamplerParameterf(sampler, GL_TEXTURE_LOD_BIAS, bias);
     if (GlGetInfo().maxAnisotropy > 1) {
         glSamplerParameterf(sampler, GL_TEXTURE_MAX_ANISOTROPY_EXT,
@@ -324,9 +325,11 @@ static u32 GetFvfElements(u32 fvf, D3DVERTEXELEMENT9 * elements) {
     u32 count = 0;
     u16 offset = 0;
     const auto addElement = [&](u8 type, u8 usage, u8 index, u16 bytes) {
-        elements[count++] = {0, offset, type, 0, usage, index};
+        elements[count++] = {
+            .Stream = 0, .Offset = offset, .Type = type, .Method = 0, .Usage = usage, .UsageIndex = index};
         offset = static_cast<u16>(offset + bytes);
     };
+    // Arguments: type, usage, usage index, bytes.
     const u32 position = fvf & D3DFVF_POSITION_MASK;
     if (position == D3DFVF_XYZRHW) {
         addElement(D3DDECLTYPE_FLOAT4, D3DDECLUSAGE_POSITION, 0, 16);

@@ -19,7 +19,7 @@ std::string GlslWriter::FormatDeclarations() const {
     }
     // Shaders of version 1 may write to their texture coordinates, so they get copies.
     if (IsPs1()) text += "    vec4 t0 = T0, t1 = T1, t2 = T2, t3 = T3;\n    vec3 row = vec3(0.0);\n";
-    if (!m_program.pixel) text += "    ivec4 a0 = ivec4(0);\n    int aL = 0;\n";
+    if (!m_program.isPixelShader) text += "    ivec4 a0 = ivec4(0);\n    int aL = 0;\n";
     for (const ShaderInstruction & instruction : m_program.instructions) {
         if (instruction.op == SHADER_LABEL) text += GlslFormat("void l%u();\n", instruction.source[0].number);
     }
@@ -59,10 +59,10 @@ std::string GlslWriter::FormatRegister(const ShaderOperand & operand, u32 row) c
     const u32 number = operand.number + row;
     switch (operand.file) {
     case SHADER_TEMP: return GlslFormat("r%u", number);
-    case SHADER_INPUT: return GlslFormat(m_program.pixel ? "D%u" : "v%u", number);
+    case SHADER_INPUT: return GlslFormat(m_program.isPixelShader ? "D%u" : "v%u", number);
     case SHADER_CONST: return FormatConstant(operand, row);
     case SHADER_ADDRESS:
-        if (!m_program.pixel) return "a0";
+        if (!m_program.isPixelShader) return "a0";
         return GlslFormat(IsPs1() && m_program.minor < 4 ? "t%u" : "T%u", number);
     case SHADER_RASTER_OUT:
         return number == SHADER_RASTER_POSITION ? "oPos" : number == SHADER_RASTER_FOG ? "oFog" : "oPts";
@@ -82,7 +82,7 @@ std::string GlslWriter::FormatConstant(const ShaderOperand & operand, u32 row) c
         return GlslFormat("c[clamp(%s + %u, 0, %u)]", INDEX_REGISTERS[operand.relativeComponent], number,
                           DEVICE_VERTEX_CONSTANTS - 1);
     }
-    const char * format = m_program.pixel ? "p[%u]" : "c[%u]";
+    const char * format = m_program.isPixelShader ? "p[%u]" : "c[%u]";
     const std::string name = GlslFormat(DefinesRegister(SHADER_DEF, number) ? "d%u" : format, number);
     return IsPs1() ? "clamp(" + name + ", -1.0, 1.0)" : name;
 }
@@ -182,7 +182,7 @@ void GlslWriter::WriteInstruction(const ShaderInstruction & instruction) {
     switch (instruction.op) {
     case SHADER_MOV:
     case SHADER_MOVA:
-        if (!m_program.pixel && instruction.dest.file == SHADER_ADDRESS) {
+        if (!m_program.isPixelShader && instruction.dest.file == SHADER_ADDRESS) {
             WriteAddress(instruction);
         } else {
             WriteAssignment(instruction, a);

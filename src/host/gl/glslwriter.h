@@ -24,7 +24,7 @@ public:
     std::string WriteStatements();  // subroutines begin new functions; the last function is left open
 
 private:
-    bool IsPs1() const { return m_program.pixel && m_program.major == 1; }
+    bool IsPs1() const { return m_program.isPixelShader && m_program.major == 1; }
     bool UsesTemp(u32 number) const;
     std::string FormatRegister(const ShaderOperand & operand, u32 row = 0) const;
     std::string FormatConstant(const ShaderOperand & operand, u32 row) const;

@@ -71,6 +71,8 @@ u32 HostErrorText(u32 error, char * dest, u32 bytes) {
     return static_cast<u32>(length) < bytes ? static_cast<u32>(length) : bytes - 1;
 }
 
+static constexpr int FAILED = -1;
+
 static bool CheckResult(int result) {  // result of a system call: negative on failure
     if (result >= 0) return true;
     s_error = HostErrorFromSystem(errno);
@@ -319,7 +321,7 @@ static void StartWriteBack(HostFile * file, usize written) {
     constexpr usize MAX_PENDING_BYTES = 4 << 20;
     if (file->pendingBytes.fetch_add(written) + written < MAX_PENDING_BYTES) return;
     file->pendingBytes = 0;
-    sync_file_range(file->fd, 0, 0, SYNC_FILE_RANGE_WRITE);
+    sync_file_range(file->fd, 0, 0, SYNC_FILE_RANGE_WRITE);  // 0, 0: the whole file
 }
 
 bool HostFileWrite(HostFile * file, u64 offset, const void * buffer, usize bytes) {
@@ -412,7 +414,7 @@ static bool GetInfoAt(int folder, const char * name, HostFileInfo * info) {
 bool HostPathGetInfo(const char16_t * path, HostFileInfo * info) {
     char systemPath[SYSTEM_PATH_BYTES];
     if (!HostPathToSystem(systemPath, sizeof(systemPath), path)) return false;
-    return GetInfoAt(AT_FDCWD, systemPath, info) || CheckPathResult(systemPath, -1);
+    return GetInfoAt(AT_FDCWD, systemPath, info) || CheckPathResult(systemPath, FAILED);
 }
 
 bool HostPathSetReadOnly(const char16_t * path, bool readOnly) {
@@ -473,7 +475,7 @@ bool HostFolderList(const char16_t * path, HostFolderProc proc, void * param) {
     char systemPath[SYSTEM_PATH_BYTES];
     if (!HostPathToSystem(systemPath, sizeof(systemPath), path)) return false;
     DIR * const directory = opendir(systemPath);
-    if (!directory) return CheckPathResult(systemPath, -1);
+    if (!directory) return CheckPathResult(systemPath, FAILED);
     bool shouldContinue = true;
     while (const dirent * entry = shouldContinue ? readdir(directory) : nullptr) {
         HostFileInfo info;
@@ -488,7 +490,7 @@ bool HostFolderList(const char16_t * path, HostFolderProc proc, void * param) {
 u32 HostFolderGetCurrent(char16_t * dest, u32 chars) {
     char systemPath[SYSTEM_PATH_BYTES];
     if (!getcwd(systemPath, sizeof(systemPath))) {
-        CheckResult(-1);
+        CheckResult(FAILED);
         return 0;
     }
     return HostPathFromSystem(dest, chars, systemPath);

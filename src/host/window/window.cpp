@@ -547,10 +547,11 @@ static HostRect ToHostRect(const SDL_Rect & rect) {
 }
 
 constexpr int NO_DISPLAY = -1;
+constexpr int PRIMARY_DISPLAY = 0;
 
 static HostMonitor ReadMonitor(int display) {
     constexpr HostRect DEFAULT_AREA = {0, 0, 1024, 768};
-    HostMonitor monitor = {1, DEFAULT_AREA, DEFAULT_AREA, 0};
+    HostMonitor monitor = {.id = 1, .rect = DEFAULT_AREA, .workArea = DEFAULT_AREA, .refreshRate = 0};
     SDL_Rect rect;
     if (display < 0 || SDL_GetDisplayBounds(display, &rect)) return monitor;
     monitor.id = static_cast<u32>(display) + 1;
@@ -564,7 +565,7 @@ static HostMonitor ReadMonitor(int display) {
 
 HostMonitor HostMonitorPrimary() {
     HostMonitor monitor = ReadMonitor(NO_DISPLAY);
-    WindowThreadRun([&] { monitor = ReadMonitor(0); });
+    WindowThreadRun([&] { monitor = ReadMonitor(PRIMARY_DISPLAY); });
     return monitor;
 }
 

@@ -175,10 +175,11 @@ void OnText(Window & window, const char * text) {
 }
 
 // Converts a count of code points, as used by SDL, to UTF-16 units.
-u32 CountUtf16Units(const char * text, i32 points) {
+u32 CountUtf16Units(const char * text, i32 codePoints) {
     const char * end = text + std::strlen(text);
     u32 units = 0;
-    for (; points > 0 && text < end; --points) units += TextReadCodePoint(&text, end) >= 0x10000 ? 2 : 1;
+    for (; codePoints > 0 && text < end; --codePoints)
+        units += TextReadCodePoint(&text, end) >= 0x10000 ? 2 : 1;
     return units;
 }
 
@@ -231,6 +232,7 @@ struct MouseButton {
 
 void OnButton(Window & window, const SDL_MouseButtonEvent & event) {
     static constexpr MouseButton BUTTONS[] = {
+        // down, up, double click, flag while held, number of the extra button
         {WM_LBUTTONDOWN, WM_LBUTTONUP, WM_LBUTTONDBLCLK, MK_LBUTTON, 0},
         {WM_MBUTTONDOWN, WM_MBUTTONUP, WM_MBUTTONDBLCLK, MK_MBUTTON, 0},
         {WM_RBUTTONDOWN, WM_RBUTTONUP, WM_RBUTTONDBLCLK, MK_RBUTTON, 0},

@@ -79,6 +79,7 @@ Coord2i HostMouseGetPosition() {
 void HostMouseCapture(HWindow window) {
     WindowThreadPost([=] {
         if (s_capturingWindow == window) return;
+        // A window that releases the capture itself gets no message.
         if (window) HostMessagePost(s_capturingWindow, WM_CAPTURECHANGED, 0, 0);
         s_capturingWindow = window;
         SDL_CaptureMouse(window ? SDL_TRUE : SDL_FALSE);
@@ -92,12 +93,12 @@ void WindowPointerRelease(Window & window) {
     window.Post(WM_CAPTURECHANGED);
 }
 
-void HostMouseLock(bool lock) {
+void HostMouseLock(bool isLocked) {
     WindowThreadPost([=] {
-        if (lock == !!SDL_GetRelativeMouseMode()) return;
-        if (lock) s_positionBeforeLock = HostMouseGetPosition();
-        SDL_SetRelativeMouseMode(lock ? SDL_TRUE : SDL_FALSE);
-        if (!lock) SDL_WarpMouseGlobal(s_positionBeforeLock.x, s_positionBeforeLock.y);
+        if (isLocked == !!SDL_GetRelativeMouseMode()) return;
+        if (isLocked) s_positionBeforeLock = HostMouseGetPosition();
+        SDL_SetRelativeMouseMode(isLocked ? SDL_TRUE : SDL_FALSE);
+        if (!isLocked) SDL_WarpMouseGlobal(s_positionBeforeLock.x, s_positionBeforeLock.y);
     });
 }
 
@@ -110,11 +111,11 @@ void WindowPointerUpdateConfinement() {
     });
 }
 
-void HostWindowConfineMouse(HWindow handle, bool confine) {
+void HostWindowConfineMouse(HWindow handle, bool isConfined) {
     WindowThreadPost([=] {
         const WindowRef window = WindowFind(handle);
         if (!window) return;
-        window->confinesMouse = confine;
+        window->confinesMouse = isConfined;
         WindowPointerUpdateConfinement();
     });
 }

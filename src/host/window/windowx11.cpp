@@ -76,8 +76,9 @@ static void SendOutputEvent(Display * display, int eventType, RROutput output, C
 static int SelectScreenChanges(Display * display) {
     int firstEvent, errors;
     if (!XRRQueryExtension(display, &firstEvent, &errors)) return -1;
-    XRRSelectInput(display, DefaultRootWindow(display),
-                   0);  // the server ignores a new selection unless the old one is cleared first
+    // The server ignores a new selection unless the old one is cleared first.
+    constexpr int NO_EVENTS = 0;
+    XRRSelectInput(display, DefaultRootWindow(display), NO_EVENTS);
     XRRSelectInput(display, DefaultRootWindow(display), RRScreenChangeNotifyMask);
     return firstEvent;
 }
@@ -108,6 +109,7 @@ static void ClearReleasedModifiers(u32 state) {
 
 // SDL calls this with each event of the X server before it converts it.
 static int OnSystemEvent(void *, SDL_Event * event) {
+    // Returns 1 if SDL should add the event to its queue.
     if (event->type != SDL_SYSWMEVENT) return 1;
     const XEvent & xEvent = event->syswm.msg->msg.x11.event;
     WatchMonitors(xEvent);
@@ -246,7 +248,8 @@ u32 WindowX11GetSymbol(u32 scanCode, u32 modifiers) {
 char16_t WindowX11GetDeadKey(u32 scanCode) {
     // Accents from XK_dead_grave on, except those that the game's fonts lack.
     constexpr char16_t ACCENTS[] = u"`\u00B4^~\u00AF\0\0\u00A8\u00B0\0\0\u00B8";
-    const u32 accent = WindowX11GetSymbol(scanCode, 0) - XK_dead_grave;
+    constexpr u32 NO_MODIFIERS = 0;
+    const u32 accent = WindowX11GetSymbol(scanCode, NO_MODIFIERS) - XK_dead_grave;
     return accent < std::size(ACCENTS) ? ACCENTS[accent] : u'\0';
 }
 

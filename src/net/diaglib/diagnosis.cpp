@@ -130,7 +130,9 @@ bool Diagnosis::LookUpServer(const char16_t * prefix, NetAddr * addr) {
     };
     char16_t host[256];
     u32 id;
-    DnsNameBuild(PRODUCT_DOMAIN_SERVICE, prefix, 1, 1, ArrayLength(host), host, DNS_NAME_ABSOLUTE);
+    constexpr u32 NUMBER = 1, SUB_NUMBER = 1;
+    DnsNameBuild(PRODUCT_DOMAIN_SERVICE, prefix, NUMBER, SUB_NUMBER, ArrayLength(host), host,
+                 DNS_NAME_ABSOLUTE);
     ExeLookupStart(&id, ON_LOOKUP, host, NetConfigGetClientPort(), &answer);
     for (u32 waitedMs = 0; !answer.doneEvent.Wait(POLL_INTERVAL_MS); waitedMs += POLL_INTERVAL_MS) {
         if (!m_isStopping && waitedMs < TIMEOUT_MS) continue;
@@ -239,7 +241,8 @@ void Diagnosis::TestRoundTrips() {
     for (u32 i = 0; i < REQUEST_COUNT; ++i) {
         const u32 startMs = ExeTimeGetMs();
         FileServerEvent event;
-        m_connection->Request(unknownFileId, 0, 0);
+        constexpr u32 VERSION = 0, UNPACKED_BYTES = 0;  // unknown
+        m_connection->Request(unknownFileId, VERSION, UNPACKED_BYTES);
         if (!WaitUntil(TIMEOUT_MS, [&] { return m_connection->TakeEvent(&event); }) ||
             event.kind != FileServerEvent::MISSING)
             return SetResult(DIAG_ROUND_TRIPS, DiagState::FAILED, "Only %u of %u requests were answered.", i,

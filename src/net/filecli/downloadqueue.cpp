@@ -130,6 +130,7 @@ u32 DownloadQueue::TakeNextUnverified() {
         m_requestedUnverified.pop_front();
         if (m_files[entryIndex].state == FileState::UNVERIFIED) return entryIndex;
     }
+    // Two rounds over all files: the first one only takes those of the start set.
     for (const u32 count = m_index.Count(); m_nextUnverified < 2 * count;) {
         const bool isStartSetRound = m_nextUnverified < count;
         const u32 entryIndex = m_nextUnverified++ % count;

@@ -14,10 +14,12 @@
 #include <algorithm>
 #include <utility>
 
+static constexpr HArchive DEFAULT_ARCHIVE = nullptr;
+
 static u32 ToFileId(u32 publishedId) { return publishedId % FILE_SIDE_ID_STRIDE; }
 static u32 ToStream(u32 publishedId) { return publishedId / FILE_SIDE_ID_STRIDE; }
 static bool IsStored(u32 publishedId) {
-    return FileExists(nullptr, ToFileId(publishedId), ToStream(publishedId));
+    return FileExists(DEFAULT_ARCHIVE, ToFileId(publishedId), ToStream(publishedId));
 }
 
 constexpr u32 FILE_ID_OF_INDEX_NUMBER = 11;  // not stored with the index, which its successor replaces
@@ -44,7 +46,7 @@ static bool MatchesHash(const void * data, usize bytes, const u8 (&hash)[FILE_HA
 static std::vector<u8> ReadContent(u32 publishedId) {
     if (!IsStored(publishedId)) return {};  // opening a missing file would request its download
     const HandleOwner<HFile> file(
-        FileOpenArchiveId(nullptr, ToFileId(publishedId), ToStream(publishedId), FILE_OPEN_READ));
+        FileOpenArchiveId(DEFAULT_ARCHIVE, ToFileId(publishedId), ToStream(publishedId), FILE_OPEN_READ));
     u32 bytes = 0;
     const auto * data = file ? static_cast<const u8 *>(FileLock(file, &bytes)) : nullptr;
     std::vector<u8> content(data, data + (data ? bytes : 0));
@@ -56,7 +58,7 @@ static std::vector<u8> ReadContent(u32 publishedId) {
 static bool WriteStream(u32 publishedId, const std::vector<u8> & data, FilePacking packing) {
     const u32 flags = FILE_OPEN_WRITE | (packing == FILE_PACKING_RAW ? FILE_OPEN_RAW : 0);
     const HandleOwner<HFile> file(
-        FileOpenArchiveId(nullptr, ToFileId(publishedId), ToStream(publishedId), flags));
+        FileOpenArchiveId(DEFAULT_ARCHIVE, ToFileId(publishedId), ToStream(publishedId), flags));
     return file && FileWrite(file, data.data(), static_cast<u32>(data.size()));
 }
 
@@ -64,11 +66,11 @@ static bool WriteStream(u32 publishedId, const std::vector<u8> & data, FilePacki
 // of its own no longer shares them.
 static bool SeparateFromDuplicates(u32 fileId) {
     u32 lowestId, highestId;
-    if (!FileGetIdRange(nullptr, fileId, &lowestId, &highestId) || lowestId == highestId) return true;
+    if (!FileGetIdRange(DEFAULT_ARCHIVE, fileId, &lowestId, &highestId) || lowestId == highestId) return true;
     std::map<u32, std::vector<u8>> streams;
     for (u32 stream = 0; stream < FILE_SIDE_STREAMS; ++stream)
         if (const u32 id = FileSideStreamId(fileId, stream); IsStored(id)) streams[id] = ReadContent(id);
-    FileDelete(nullptr, fileId);
+    FileDelete(DEFAULT_ARCHIVE, fileId);
     return std::ranges::all_of(streams, [](const auto & stream) {
         const auto & [publishedId, content] = stream;
         return WriteStream(publishedId, content, FILE_PACKING_RAW);
@@ -78,15 +80,15 @@ static bool SeparateFromDuplicates(u32 fileId) {
 static bool WriteContent(u32 publishedId, const std::vector<u8> & data, FilePacking packing) {
     if (ToStream(publishedId) && !SeparateFromDuplicates(ToFileId(publishedId))) return false;
     if (!ToStream(publishedId) && IsStored(publishedId))
-        FileDelete(nullptr, publishedId);  // with its side streams
+        FileDelete(DEFAULT_ARCHIVE, publishedId);  // with its side streams
     return WriteStream(publishedId, data, packing);
 }
 
 // Copies the packed bytes.
 static bool CopyContent(u32 publishedId, u32 sourcePublishedId) {
     if (ToStream(publishedId) && !SeparateFromDuplicates(ToFileId(publishedId))) return false;
-    if (!ToStream(publishedId) && IsStored(publishedId)) FileDelete(nullptr, publishedId);
-    return ExeArchiveCopyStream(FileGetObject(nullptr), ToFileId(publishedId), ToStream(publishedId),
+    if (!ToStream(publishedId) && IsStored(publishedId)) FileDelete(DEFAULT_ARCHIVE, publishedId);
+    return ExeArchiveCopyStream(FileGetObject(DEFAULT_ARCHIVE), ToFileId(publishedId), ToStream(publishedId),
                                 ToFileId(sourcePublishedId), ToStream(sourcePublishedId));
 }
 
@@ -131,7 +133,7 @@ static u64 ReadIndexNumber(const RsaKey & key) {
 FileClient::FileClient(const FileClientParam & param)
     : m_param(param), m_startMs(ExeTimeGetMs()), m_lastProgressMs(m_startMs) {
     if (param.host) StrCopy(m_host, param.host, ArrayLength(m_host));
-    m_rollbackCount = FileGetRollbackCount(nullptr);
+    m_rollbackCount = FileGetRollbackCount(DEFAULT_ARCHIVE);
     ReadPreviousIndex();
     m_hadStartFiles = m_previousIndex.Count() && HasStartFiles();
     m_isProgramUpdated =
@@ -217,8 +219,8 @@ u32 FileClient::Update() {
 
 // After a full disk, the archive may have rolled back the last writes: verify its files again.
 bool FileClient::UpdateDiskState() {
-    const bool isWriteBlocked = FileIsWriteBlocked(nullptr);
-    const u32 rollbackCount = FileGetRollbackCount(nullptr);
+    const bool isWriteBlocked = FileIsWriteBlocked(DEFAULT_ARCHIVE);
+    const u32 rollbackCount = FileGetRollbackCount(DEFAULT_ARCHIVE);
     if (std::exchange(m_rollbackCount, rollbackCount) != rollbackCount) {
         ReadPreviousIndex();
         m_isIndexStale = true;
@@ -243,7 +245,7 @@ void DownloadCommitBatch::Update(bool isBusy, bool hasInFlight) {
     constexpr u32 MAX_DELAY_MS = 15000, IDLE_MS = 200;
     const u32 nowMs = ExeTimeGetMs();
     if (isBusy && !m_isOpen) {
-        FileSetAutoCommit(nullptr, false);
+        FileSetAutoCommit(DEFAULT_ARCHIVE, false);
         m_isOpen = true;
         m_startMs = nowMs;
     }
@@ -252,7 +254,7 @@ void DownloadCommitBatch::Update(bool isBusy, bool hasInFlight) {
 }
 
 void DownloadCommitBatch::Commit() {
-    if (std::exchange(*this, {}).m_isOpen) FileSetAutoCommit(nullptr, true);
+    if (std::exchange(*this, {}).m_isOpen) FileSetAutoCommit(DEFAULT_ARCHIVE, true);
 }
 
 void FileClient::RetrySoon() {
@@ -362,7 +364,7 @@ void FileClient::DeleteUnpublished(const FileIndex & index) {
         if (index.Find(publishedId) == FileIndex::NONE &&
             index.Find(ToFileId(publishedId)) == FileIndex::NONE && !IsLocalFile(publishedId) &&
             IsStored(publishedId))
-            FileDelete(nullptr, ToFileId(publishedId));
+            FileDelete(DEFAULT_ARCHIVE, ToFileId(publishedId));
     }
 }
 
@@ -421,7 +423,7 @@ void FileClient::VerifyFile(u32 entryIndex) {
     u32 version;
     const bool isValid = MatchesHash(content.data(), content.size(), expected.hash, &version);
     const bool isDeleted = !isValid && expected.set == FILE_SET_ON_DEMAND;  // downloaded again on request
-    if (isDeleted) FileDelete(nullptr, ToFileId(expected.id));
+    if (isDeleted) FileDelete(DEFAULT_ARCHIVE, ToFileId(expected.id));
     CritSectGuard guard(&m_lock);
     if (isDeleted) RestoreSideStreams(ToFileId(expected.id));
     m_lastProgressMs = ExeTimeGetMs();
@@ -439,7 +441,7 @@ void FileClient::RestoreSideStreams(u32 fileId) {
 
 void FileClient::TrySaveIndex() {
     if (!m_session || m_session->stage != Session::DOWNLOADING || m_queue.HasOldVersions()) return;
-    if (FileIsWriteBlocked(nullptr) || FileGetRollbackCount(nullptr) != m_rollbackCount)
+    if (FileIsWriteBlocked(DEFAULT_ARCHIVE) || FileGetRollbackCount(DEFAULT_ARCHIVE) != m_rollbackCount)
         return;  // files may have been rolled back
     // The game can still start with the previous index.
     if ((m_hadStartFiles || m_isGameRunning) && !HasStartFiles()) return;
@@ -526,7 +528,9 @@ void FileClient::UpdateProgramRequest() {
         const bool isVerifying = m_session->stage == Session::VERIFYING;
         mustWait = m_isGameRunning && (isVerifying || m_queue.GetRemaining(FILE_PRIORITY_DEFAULT).files);
         if (!mustWait && !m_session->isProgramRequested) {
-            m_session->connection->Request(FILE_ID_OF_PROGRAM, 0, m_queue.Index().Header().programBytes);
+            constexpr u32 NO_VERSION = 0;  // no old one that could be updated
+            m_session->connection->Request(FILE_ID_OF_PROGRAM, NO_VERSION,
+                                           m_queue.Index().Header().programBytes);
             m_queue.AddProgramRequest();
             m_session->isProgramRequested = true;
         }
@@ -559,7 +563,8 @@ void FileClient::Request(u32 count, const u32 * fileIds, FilePriority priority) 
     {
         CritSectGuard guard(&m_lock);
         for (u32 i = 0; i < count; ++i) {
-            const bool isPresent = !fileIds[i] || (!m_queue.HasIndex() && FileExists(nullptr, fileIds[i]));
+            const bool isPresent =
+                !fileIds[i] || (!m_queue.HasIndex() && FileExists(DEFAULT_ARCHIVE, fileIds[i]));
             hasNewRequest |= !isPresent && m_queue.Request(fileIds[i], priority, ExeTimeGetMs());
         }
     }
@@ -605,9 +610,9 @@ FileStatus FileClient::GetStatus(u32 fileId) {
     const bool hasIndex = m_queue.HasIndex() && !m_isIndexStale;
     const u32 entryIndex = hasIndex ? m_queue.Index().Find(fileId) : DownloadQueue::NONE;
     if (entryIndex == DownloadQueue::NONE)
-        return FileExists(nullptr, fileId) ? FileStatus::PRESENT
-               : hasIndex                  ? FileStatus::UNAVAILABLE
-                                           : FileStatus::PENDING;
+        return FileExists(DEFAULT_ARCHIVE, fileId) ? FileStatus::PRESENT
+               : hasIndex                          ? FileStatus::UNAVAILABLE
+                                                   : FileStatus::PENDING;
     switch (m_queue.GetState(entryIndex)) {
     case FileState::PRESENT: return FileStatus::PRESENT;
     case FileState::LOCAL: return FileStatus::UNAVAILABLE;

@@ -67,9 +67,8 @@ constexpr u32 MsgFieldRecordBytes(u32 word) {  // 0: invalid field
 using MsgDispatch = bool (*)(const void * record, uptr user);
 
 struct MsgDef {
-    const u32 *
-        fields;      // the message number, then the fields; must stay valid while the channel is registered
-    u32 fieldCount;  // including the number
+    const u32 * words;     // must stay valid while the channel is registered
+    u32 count;             // words, including the number
     MsgDispatch dispatch;  // null for sent messages
 };
 

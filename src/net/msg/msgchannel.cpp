@@ -32,12 +32,12 @@ u32 MsgDefValidate(const u32 * words, u32 count, u32 fieldLimit) {
 static void AddEntries(TArray<MsgEntry> * entries, const MsgDef * defs, u32 count, u32 fieldLimit,
                        bool isReceived) {
     for (const MsgDef * def = defs; def != defs + count; ++def) {
-        if (!VERIFY(def->fieldCount) || !VERIFY(!isReceived || def->dispatch)) continue;
-        const u32 number = def->fields[0], bytes = MsgDefValidate(def->fields, def->fieldCount, fieldLimit);
+        if (!VERIFY(def->count) || !VERIFY(!isReceived || def->dispatch)) continue;
+        const u32 number = def->words[0], bytes = MsgDefValidate(def->words, def->count, fieldLimit);
         if (!VERIFY(number <= 0xFFFF) || !VERIFY(bytes && bytes <= MSG_MAX_BUFFER_SIZE)) continue;
         if (number >= entries->Count()) entries->SetCountZero(number + 1);
         MsgEntry & entry = (*entries)[number];
-        if (VERIFY(!entry.fields)) entry = {def->fields, def->fieldCount, bytes, def->dispatch};
+        if (VERIFY(!entry.fields)) entry = {def->words, def->count, bytes, def->dispatch};
     }
 }
 

@@ -270,11 +270,11 @@ void MsgConnSend(MsgConn * conn, u32 bytes, const void * record) {
     u8 wireData[MSG_MAX_WIRE_BYTES];
     const u32 wireBytes = MsgEncode(*conn->channel, bytes, record, wireData);
     for (u32 copiedBytes = 0; copiedBytes < wireBytes;) {
-        const u32 partBytes = std::min(wireBytes - copiedBytes, SEND_BUFFER_BYTES - conn->sendBufferBytes);
+        const u32 chunkBytes = std::min(wireBytes - copiedBytes, SEND_BUFFER_BYTES - conn->sendBufferBytes);
         if (!conn->sendBufferBytes) conn->bufferStartMs = TimeGetMs();
-        MemCopy(conn->sendBuffer + conn->sendBufferBytes, wireData + copiedBytes, partBytes);
-        conn->sendBufferBytes += partBytes;
-        copiedBytes += partBytes;
+        MemCopy(conn->sendBuffer + conn->sendBufferBytes, wireData + copiedBytes, chunkBytes);
+        conn->sendBufferBytes += chunkBytes;
+        copiedBytes += chunkBytes;
         if (conn->sendBufferBytes == SEND_BUFFER_BYTES) MsgConnFlush(conn);
     }
     MemWipe(wireData, wireBytes);

@@ -409,11 +409,11 @@ TEST(Archive, LargeArchiveDelaysSmallCommits) {
     ArchiveSetAutoCommit(store, true);
     FinishCommit(store);
     disk = {};
-    ArchiveOnCommitDelayOver(store);
+    ArchiveOnCommitDelayEnd(store);
     for (u32 id = 1; id < 50; ++id) write(id, 1000);
     EXPECT_EQ(disk.commits, 1u);
     EXPECT_EQ(disk.delays, 1u);
-    ArchiveOnCommitDelayOver(store);
+    ArchiveOnCommitDelayEnd(store);
     FinishCommit(store);
     EXPECT_EQ(disk.commits, 2u);
     EXPECT_FALSE(store->dirty);

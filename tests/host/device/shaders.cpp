@@ -395,7 +395,7 @@ FUZZ_TARGET(ShaderDecode) {
     ShaderProgram program;
     if (!ShaderDecode(tokens.data(), static_cast<u32>(tokens.size()), &program)) return;
     const std::string text =
-        program.pixel ? GlslPixelShader({.shaderId = 1}, &program) : GlslVertexShader(program);
+        program.isPixelShader ? GlslPixelShader({.shaderId = 1}, &program) : GlslVertexShader(program);
     if (text.empty()) std::abort();
 }
 

@@ -134,7 +134,7 @@ void OsDialog::Select(u32 id, DialogTreeItem * item) { DialogTreeSelect(FindCont
 
 void OsDialog::SetFocus(u32 index) {
     m_focus = index;
-    m_blinkStart = ExeTimeGetMs();
+    m_blinkStartMs = ExeTimeGetMs();
     m_isDirty = true;
 }
 
@@ -264,7 +264,7 @@ void OsDialog::OnInput(const OsInputEvent & event) {
     m_isDirty |= event.type != OS_INPUT_TIMER;
     switch (event.type) {
     case OS_INPUT_KEY_DOWN:
-        m_blinkStart = ExeTimeGetMs();
+        m_blinkStartMs = ExeTimeGetMs();
         m_modifiers |= GetModifierFlag(event.code);
         OnKey(event.code);
         break;
@@ -284,7 +284,7 @@ void OsDialog::OnInput(const OsInputEvent & event) {
     case OS_INPUT_FOCUS_LOST:
     case OS_INPUT_FOCUS_GAINED: m_modifiers = 0; break;
     case OS_INPUT_TIMER: {
-        const bool isShown = (ExeTimeGetMs() - m_blinkStart) / BLINK_MS % 2 == 0;
+        const bool isShown = (ExeTimeGetMs() - m_blinkStartMs) / BLINK_MS % 2 == 0;
         m_isDirty |= isShown != m_isCaretShown;
         m_isCaretShown = isShown;
         OnTick();

@@ -96,7 +96,7 @@ private:
     u32 m_hovered = ~0u;
     u32 m_pressed = ~0u;  // receives mouse events until the button is released
     u32 m_modifiers = 0;  // DialogModifier
-    u32 m_blinkStart = 0;
+    u32 m_blinkStartMs = 0;
     u32 m_result = 0;
     bool m_isEnded = false;
     bool m_isDirty = true;

@@ -105,13 +105,13 @@ static bool ReadMemoryRow(u64 address, u32 (&words)[4]) {
     return HostMemoryRead(reinterpret_cast<const void *>(address), words, sizeof(words));
 }
 
-static void WriteMemoryAround(CrashReport * report, const char * label, u64 value) {
+static void WriteMemoryAround(CrashReport * report, const char * label, u64 pointer) {
     static constexpr i32 FIRST_OFFSET = -32;
     static constexpr i32 END_OFFSET = 64;
-    const u64 aligned = value & ~u64{3};
+    const u64 alignedPointer = pointer & ~u64{3};
     u32 words[4] = {};
     for (i32 offset = FIRST_OFFSET; offset < END_OFFSET; offset += ROW_BYTES) {
-        const u64 address = aligned + static_cast<u64>(i64{offset});
+        const u64 address = alignedPointer + static_cast<u64>(i64{offset});
         if (ReadMemoryRow(address, words))
             CrashPrint(report, "%s%+ 3d %p  %08x %08x %08x %08x \r\n", label, offset,
                        reinterpret_cast<void *>(address), words[0], words[1], words[2], words[3]);
@@ -242,13 +242,15 @@ void CrashWriteDeadlock(CrashReport * report) {
         CrashPrint(report, "The list of threads is in use.\r\n");
 
     HostCpuState states[MAX_THREADS];
-    bool isFrozen[MAX_THREADS];
+    bool isSuspended[MAX_THREADS];
     HostDeadlineSet(MAX_SUSPEND_MS, HostThreadResumeAll);
     for (u32 i = 0; i < count; ++i)
-        isFrozen[i] = threads[i].id != HostThreadCurrentId() && HostThreadSuspend(threads[i].id, &states[i]);
+        isSuspended[i] =
+            threads[i].id != HostThreadCurrentId() && HostThreadSuspend(threads[i].id, &states[i]);
     for (u32 i = 0; i < count; ++i)
-        if (isFrozen[i]) CrashWriteThread(report, threads[i].name, threads[i].id, states[i], INCLUDE_MEMORY);
-    HostDeadlineSet(0, HostThreadResumeAll);
+        if (isSuspended[i])
+            CrashWriteThread(report, threads[i].name, threads[i].id, states[i], INCLUDE_MEMORY);
+    HostDeadlineSet(0, HostThreadResumeAll);  // cancels the deadline
     HostThreadResumeAll();
 }
 

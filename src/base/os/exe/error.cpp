@@ -134,7 +134,9 @@ static Step s_steps[FIXED_STEPS + 2 * MAX_PROCS];
 static u32 s_stepCount;
 static u32 s_nextStep;
 
-static void AddStep(void (*run)(u32), u32 timeoutMs = 0, u32 index = 0) {
+static constexpr u32 NO_TIMEOUT = 0;
+
+static void AddStep(void (*run)(u32), u32 timeoutMs = NO_TIMEOUT, u32 index = 0) {
     s_steps[s_stepCount++] = {run, index, timeoutMs};
 }
 
@@ -152,7 +154,7 @@ static void AddReportSteps() {
 // The exit steps run last, because they may access a corrupt heap.
 static void AddExitSteps() {
     AddStep(OpenFinalLog, LOCKED_STEP_TIMEOUT_MS);
-    for (u32 i = 0; i < s_exitStepCount; ++i) AddStep(RunExitStep, 0, i);
+    for (u32 i = 0; i < s_exitStepCount; ++i) AddStep(RunExitStep, NO_TIMEOUT, i);
     AddStep(SaveFinalLog);
 }
 
@@ -200,7 +202,7 @@ HOST_WITHOUT_ASAN void ErrorAssert(const char * expression, const char * file, u
     HostCpuState state;
     HostCpuStateGet(&state, &storage);
     const ErrorLocation location = {"Assertion", file ? file : __FILE__, line};
-    BeginReport({nullptr, &state, location});
+    BeginReport({.fault = nullptr, .state = &state, .location = location});
     CrashPrint(&s_report, "%s: %s\r\n%s(%d)\r\n", location.title, expression, location.file, line);
     RunRemainingSteps();
 }
@@ -221,7 +223,7 @@ HOST_WITHOUT_ASAN ErrorFilterResult ErrorExceptionFilter(const HostFault & fault
                                                          const HostCpuState & state) {
     if (fault.code == HOST_FAULT_BREAKPOINT) return ERROR_CONTINUE;
     const ErrorLocation location = {"Exception", __FILE__, __LINE__};
-    BeginReport({&fault, &state, location});
+    BeginReport({.fault = &fault, .state = &state, .location = location});
     CrashPrint(&s_report, "%s: %08x %s\r\n", location.title, fault.code, "");
     if (fault.code == HOST_FAULT_ACCESS_VIOLATION)
         CrashPrint(&s_report, "Memory at address %p could not be %s\r\n",

@@ -171,7 +171,8 @@ static void ShutDownSocket(IoSocket * socket) {
 static void NotifyWritesDone(IoSocket * socket) {
     CompletedWrite write;
     while (!socket->isClosed && TakeCompletedWrite(socket, &write)) {
-        IoSocketBlock block = {.data = {write.user, write.data, write.bytes, 0}};
+        IoSocketBlock block = {
+            .data = {.user = write.user, .data = write.data, .bytes = write.bytes, .consumed = 0}};
         if (!socket->notifyProc(socket, SOCKET_WRITE_DONE, &block, &socket->user)) ShutDownSocket(socket);
     }
 }

@@ -153,6 +153,7 @@ static WorkItem * QueueTakePerformed(WorkQueue * queue) {
     WorkItem * previous = nullptr;
     const WorkItem * item = queue->inProgress.first;
     if (queue->isNotifying) return nullptr;
+    // Notifications are sent in the order of the items, except that others may overtake unfinished slow ones.
     for (; item && !item->isPerformed && item->isSlow; item = item->next)
         previous = const_cast<WorkItem *>(item);
     if (!item || !item->isPerformed || (previous && item->isSlow)) return nullptr;

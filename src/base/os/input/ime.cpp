@@ -104,7 +104,8 @@ void ShowComposition() {
     // Edit fields accept compositions only with a language. Without one, for instance with dead keys, the result
     // arrives as typed characters.
     if (!language) return;
-    SetStatus(true, language);
+    constexpr bool IS_OPEN = true;
+    SetStatus(IS_OPEN, language);
     FieldState & field = GetIme().field;
     ReplaceActiveRange(composition.text, composition.length);
     field.caret = field.start + std::min(composition.cursor, composition.length);
@@ -135,7 +136,8 @@ bool IsLetter(uptr character) {
 void HandleCharacter(HostMessage * message) {
     Ime & ime = GetIme();
     if (!ime.isReceivingResult) {
-        if (IsLetter(message->wparam)) SetStatus(false, ime.language);
+        constexpr bool IS_OPEN = false;
+        if (IsLetter(message->wparam)) SetStatus(IS_OPEN, ime.language);
         return;
     }
     const char16_t character = static_cast<char16_t>(std::exchange(message->wparam, 0));
@@ -227,7 +229,7 @@ void ImeSetSystemUi(bool isEnabled) {
 
 void ImeEnable(HWindow window) {
     GetIme().isEnabled = true;
-    if (GetIme().usesTextServices) return TextClientFocus(true);
+    if (GetIme().usesTextServices) return TextClientSetFocused(true);
     HostImeEnable(window, true);
     PostStatus();  // each field expects the status when it gets the focus
 }
@@ -237,7 +239,7 @@ void ImeDisable(HWindow window) {
     EndComposition();  // now, because the host's message would arrive after the field has lost the focus
     GetIme().isEnabled = false;
     if (GetIme().usesTextServices)
-        TextClientFocus(false);
+        TextClientSetFocused(false);
     else
         HostImeEnable(window, false);
 }
@@ -286,11 +288,11 @@ void ImeSelectCandidatePage(u32 list, u32 candidate) { ImeSelectCandidate(list, 
 void ImePageDown() { OsSendPageDown(); }
 void ImePageUp() { OsSendPageUp(); }
 
-static void FinishComposition(bool keep) {
+static void FinishComposition(bool keepText) {
     if (GetIme().usesTextServices)
         TextClientEndComposition();
     else if (GetIme().window)
-        HostImeFinish(GetIme().window, keep);
+        HostImeFinish(GetIme().window, keepText);
 }
 void ImeCancelComposition() { FinishComposition(false); }
 void ImeCompleteComposition() { FinishComposition(true); }

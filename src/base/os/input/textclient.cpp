@@ -230,7 +230,7 @@ bool TextClientStart(HWindow window) {
 }
 void TextClientStop() { GetClient().reset(); }
 
-void TextClientFocus(bool isFocused) { GetClient()->SetFieldFocused(isFocused); }
+void TextClientSetFocused(bool isFocused) { GetClient()->SetFieldFocused(isFocused); }
 void TextClientRefocus() { GetClient()->UpdateServicesFocus(); }
 bool TextClientConsumeKey(const HostMessage & message) {
     const bool isKey = message.message == WM_KEYDOWN || message.message == WM_KEYUP;

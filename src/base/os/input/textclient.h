@@ -7,8 +7,8 @@
 bool TextClientStart(HWindow window);
 void TextClientStop();  // afterwards no events are posted
 
-void TextClientFocus(bool isFocused);  // whether an edit field has the focus
-void TextClientRefocus();              // the window has regained the focus
+void TextClientSetFocused(bool isFocused);  // whether an edit field has the focus
+void TextClientRefocus();                   // the window has regained the focus
 bool TextClientConsumeKey(const HostMessage & message);
 void TextClientSetSystemUi(bool isEnabled);
 

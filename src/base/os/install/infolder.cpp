@@ -163,7 +163,9 @@ public:
 
         char16_t computer[64];
         OsGetComputerName(ArrayLength(computer), computer);
-        Expand(FOLDERS_TREE, AddItem(FOLDERS_TREE, nullptr, computer, 0, true));
+        constexpr uptr NO_PATH = 0;
+        constexpr bool HAS_CHILDREN = true;
+        Expand(FOLDERS_TREE, AddItem(FOLDERS_TREE, nullptr, computer, NO_PATH, HAS_CHILDREN));
     }
 
     void OnCommand(u32 id) override {

@@ -187,6 +187,7 @@ static void AddEntry(InSteps * steps, const char16_t * folder, InText name, std:
 static void AddMenu(InSteps * steps, const Menu & menu, const char16_t * program) {
     char16_t folder[MAX_PATH];
     if (!HostFolderGetKnown(menu.folder, folder, MAX_PATH)) return;
+    // Without a highest folder, this one is never removed: other programs use it, too.
     steps->push_back(std::make_unique<CInFolder>(folder, u"", menu.scope, IN_OPTIONAL));
     if (!menu.isDesktop) {
         PathCombine(folder, folder, s_productName, MAX_PATH);
@@ -327,7 +328,8 @@ void InUninstall() {
     const bool canUninstall = key;  // an installation for all users can only be removed by an administrator
     OsRegCloseKey(key);
     if (canUninstall) {
-        InRemoveSteps(InBuildSteps(program, program, nullptr, 0), scope);
+        constexpr u32 IMAGE_BYTES = 0;
+        InRemoveSteps(InBuildSteps(program, program, nullptr, IMAGE_BYTES), scope);
         for (const ScopeRoot & entry : ROOTS) OsRegDeleteKey(entry.root, s_key);
     }
     char16_t accessDenied[256];
