@@ -17,6 +17,7 @@ void CmpCompress(void * output, u32 * outputBytes, const void * source, u32 sour
 
     const u8 * newData = static_cast<const u8 *>(source);
     CmpBitWriter writer(output, sourceBytes);
+    // Old data of a very different size would not help.
     if (oldData && 2 * u64{oldBytes} >= sourceBytes && 2 * u64{sourceBytes} >= oldBytes) {
         writer.Write(CMP_METHOD_DELTA, CMP_HEADER_FIELD_BITS);
         CmpEncodeDelta(&writer, newData, sourceBytes, static_cast<const u8 *>(oldData), oldBytes);

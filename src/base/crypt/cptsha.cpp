@@ -56,6 +56,8 @@ static void Sha1BlocksSoftware(u32 * state, const u8 * data, usize blocks) {
 
 #define TARGET_SHA __attribute__((target("sha,sse4.1")))
 
+static constexpr int REVERSE_WORDS = 0x1B;  // for _mm_shuffle_epi32
+
 // Performs twenty rounds, four at a time. The message words of each four rounds are computed from the previous
 // sixteen.
 struct Sha1Lanes {
@@ -80,7 +82,6 @@ TARGET_SHA static inline void Sha1Rounds(Sha1Lanes * lanes) {
 }
 
 TARGET_SHA static void Sha1BlocksHardware(u32 * state, const u8 * data, usize blocks) {
-    constexpr int REVERSE_WORDS = 0x1B;
     const __m128i reverseBytes = _mm_set_epi64x(0x0001020304050607, 0x08090A0B0C0D0E0F);
     __m128i abcd = _mm_shuffle_epi32(_mm_loadu_si128(reinterpret_cast<__m128i *>(state)), REVERSE_WORDS);
     __m128i e = _mm_set_epi32(static_cast<i32>(state[4]), 0, 0, 0);

@@ -50,9 +50,9 @@ struct FoldFactors {
 static constexpr FoldFactors MakeFoldFactors(u32 distanceBytes) {
     u32 powerOfX = 0x80000000;  // x^0
     for (u32 exponent = 0; exponent < 8 * distanceBytes - 1; ++exponent) powerOfX = MultiplyByX(powerOfX);
-    const u64 high = u64{powerOfX} << 32;
+    const u64 high = u64{powerOfX} << 32;  // x^(8 * distanceBytes - 1)
     for (u32 exponent = 0; exponent < 64; ++exponent) powerOfX = MultiplyByX(powerOfX);
-    return {u64{powerOfX} << 32, high};
+    return {.low = u64{powerOfX} << 32, .high = high};
 }
 
 static constexpr u32 LANE_BYTES = 16;

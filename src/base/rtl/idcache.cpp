@@ -40,6 +40,7 @@ bool IdCacheContains(const IdCache * cache, u32 id) {
 }
 
 void IdCacheAddMany(IdCache * cache, u32 count, const u32 * ids) {
+    // Grows before two thirds of the slots are in use.
     if ((u64{cache->count} + count) * 3 >= u64{cache->slots.Count()} * 2) {
         IdCache previous;
         std::swap(previous, *cache);

@@ -26,7 +26,7 @@ void MemReportBlock(void * context, u32 line, const char * file, usize bytes, co
                                   static_cast<u32>(bytes), file, line);
     if (report->file && HostFileWrite(report->file, report->fileBytes, text, length))
         report->fileBytes += length;
-    if (report->show && !report->show(text)) report->show = nullptr;
+    if (report->showLine && !report->showLine(text)) report->showLine = nullptr;  // it needs no more lines
 }
 
 void MemReportLeaks(MemShowProc show) {

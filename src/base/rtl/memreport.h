@@ -21,13 +21,13 @@ using MemShowProc = bool (*)(const char * line);  // false: do not call again
 
 struct MemReport {
     const char16_t * fileName;
-    MemShowProc show;  // may be null
+    MemShowProc showLine;  // may be null
 
     HostFile * file = nullptr;  // created with the first line
     bool isOpened = false;
     u64 fileBytes = 0;
 
-    MemReport(const char16_t * name, MemShowProc proc) : fileName(name), show(proc) {}
+    MemReport(const char16_t * name, MemShowProc proc) : fileName(name), showLine(proc) {}
     ~MemReport();
     MemReport(const MemReport &) = delete;
 };

@@ -59,6 +59,7 @@ static void DestroySlots(PropContext * context) {
 
 void PropContextDestroy(PropContext * context) {
     PropContext * previous = t_context == context ? nullptr : t_context;
+    // Destroying a value may access other slots of the context.
     t_context = context;
     DestroySlots(context);
     t_context = previous;

@@ -47,7 +47,7 @@ void RandomStreamInit(RandomStream * stream, u32 seed) {
 // Not exactly modulo 2^31 - 1: keep it as it is, since map scenery depends on the sequence.
 u32 RandomStreamNext(RandomStream * stream) {
     constexpr u32 MULTIPLIER = 48271, MODULUS = 0x7FFFFFFF, QUOTIENT = MODULUS / MULTIPLIER;
-    // Schrage's method avoids an overflow. A negative difference wraps by 2^31, not by MODULUS.
+    // Schrage's method: the difference fits into 32 bits. A negative one wraps by 2^31, not by MODULUS.
     const u32 next = (MULTIPLIER * stream->state - stream->state / QUOTIENT * MODULUS) & MODULUS;
     return stream->state = next ? next : DEFAULT_STREAM_SEED;
 }

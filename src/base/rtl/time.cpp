@@ -35,6 +35,7 @@ u64 TimeSecondsToRealTime(u64 seconds) { return seconds * TIME_UNITS_PER_SECOND 
 u64 TimeRealTimeToSeconds(u64 realTime) { return (realTime - TIME_EPOCH) / TIME_UNITS_PER_SECOND; }
 
 TimeUnitCount TimeToUnitCount(u32 seconds) {
+    // From second to year. Months and years have their average length.
     static constexpr u32 UNIT_SECONDS[] = {1, 60, 3600, 86400, 604800, 2629744, 31556926};
     u32 unit = TIME_YEAR;
     while (unit > TIME_SECOND && seconds < UNIT_SECONDS[unit]) --unit;

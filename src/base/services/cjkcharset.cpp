@@ -228,5 +228,6 @@ u8 CjkCharsetFlags(u32 character) {
     u8 flags = 0;
     for (u32 i = 0; i < ArrayLength(FLAGS); ++i)
         if (charsetBits >> i & 1) flags |= FLAGS[i];
+    // GBK has all these characters, and extends GB 2312.
     return flags & CJK_GB_2312 ? flags : flags | CJK_GBK_ADDED;
 }

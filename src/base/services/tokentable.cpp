@@ -8,19 +8,19 @@ void TokenTableBuild(TokenTable * table, u32 count, const Token * tokens) {
     for (u32 i = 1; i < count; ++i) table->hashLength = std::min(table->hashLength, StrLen(tokens[i].text));
     ASSERT(table->hashLength);
 
-    table->slots.Clear();
-    table->slots.SetCountZero(std::bit_ceil(2 * count));
-    table->byValue.Clear();
-    table->byValue.SetCountZero(table->slots.Count());
-    const u32 mask = table->slots.Count() - 1;
+    table->textSlots.Clear();
+    table->textSlots.SetCountZero(std::bit_ceil(2 * count));
+    table->valueSlots.Clear();
+    table->valueSlots.SetCountZero(table->textSlots.Count());
+    const u32 mask = table->textSlots.Count() - 1;
     for (u32 i = 0; i < count; ++i) {
         const u32 hash = StrHashI(tokens[i].text, table->hashLength);
         u32 slotIndex = hash & mask;
-        while (table->slots[slotIndex].text) slotIndex = (slotIndex + 1) & mask;
-        table->slots[slotIndex] = {tokens[i].text, tokens[i].value, hash, StrLen(tokens[i].text)};
+        while (table->textSlots[slotIndex].text) slotIndex = (slotIndex + 1) & mask;
+        table->textSlots[slotIndex] = {tokens[i].text, tokens[i].value, hash, StrLen(tokens[i].text)};
         slotIndex = static_cast<u32>(tokens[i].value) & mask;
-        while (table->byValue[slotIndex].text) slotIndex = (slotIndex + 1) & mask;
-        table->byValue[slotIndex] = tokens[i];
+        while (table->valueSlots[slotIndex].text) slotIndex = (slotIndex + 1) & mask;
+        table->valueSlots[slotIndex] = tokens[i];
     }
 }
 
@@ -29,10 +29,10 @@ static constexpr bool WHOLE_WORD = true;
 // Returns the first keyword that matches the beginning of the text; with isWholeWord, only one that matches all of
 // it.
 static const TokenTable::Slot * FindSlot(const TokenTable & table, const char16_t * text, bool isWholeWord) {
-    const u32 mask = table.slots.Count() - 1;
+    const u32 mask = table.textSlots.Count() - 1;
     const u32 hash = StrHashI(text, table.hashLength);
-    for (u32 slotIndex = hash & mask; table.slots[slotIndex].text; slotIndex = (slotIndex + 1) & mask) {
-        const TokenTable::Slot & slot = table.slots[slotIndex];
+    for (u32 slotIndex = hash & mask; table.textSlots[slotIndex].text; slotIndex = (slotIndex + 1) & mask) {
+        const TokenTable::Slot & slot = table.textSlots[slotIndex];
         if (slot.hash == hash && !StrCmpI(slot.text, text, isWholeWord ? STR_UNBOUND : slot.length))
             return &slot;
     }
@@ -53,9 +53,9 @@ bool TokenTableFind(const TokenTable & table, const char16_t * word, i32 * value
 }
 
 const char16_t * TokenTableFindText(const TokenTable & table, i32 value) {
-    const u32 mask = table.byValue.Count() - 1;
+    const u32 mask = table.valueSlots.Count() - 1;
     u32 slotIndex = static_cast<u32>(value) & mask;
-    while (table.byValue[slotIndex].text && table.byValue[slotIndex].value != value)
+    while (table.valueSlots[slotIndex].text && table.valueSlots[slotIndex].value != value)
         slotIndex = (slotIndex + 1) & mask;
-    return table.byValue[slotIndex].text;
+    return table.valueSlots[slotIndex].text;
 }

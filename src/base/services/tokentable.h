@@ -17,9 +17,9 @@ struct TokenTable {
         u32 hash;
         u32 length;
     };
-    TArray<Slot> slots;     // a power of two; at least half of them are free
-    TArray<Token> byValue;  // a second hash table, by value, of the same size
-    u32 hashLength = 0;     // number of characters that are hashed: the length of the shortest keyword
+    TArray<Slot> textSlots;    // a power of two; at least half of them are free
+    TArray<Token> valueSlots;  // a second hash table, by value, of the same size
+    u32 hashLength = 0;        // number of characters that are hashed: the length of the shortest keyword
 };
 
 void TokenTableBuild(TokenTable * table, u32 count, const Token * tokens);

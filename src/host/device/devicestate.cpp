@@ -47,9 +47,9 @@ void DeviceStateReset(DeviceState * state, bool hasDepthBuffer) {
     for (auto & sampler : state->samplerStates) {
         for (const StateDefault & item : s_samplerDefaults) sampler[item.state] = item.value;
     }
-    for (u32 index = 0; index < DEVICE_STAGES; ++index) {
-        for (const StateDefault & item : s_stageDefaults) state->stageStates[index][item.state] = item.value;
-        state->stageStates[index][D3DTSS_TEXCOORDINDEX] = index;
+    for (u32 stage = 0; stage < DEVICE_STAGES; ++stage) {
+        for (const StateDefault & item : s_stageDefaults) state->stageStates[stage][item.state] = item.value;
+        state->stageStates[stage][D3DTSS_TEXCOORDINDEX] = stage;
     }
     state->stageStates[0][D3DTSS_COLOROP] = D3DTOP_MODULATE;
     state->stageStates[0][D3DTSS_ALPHAOP] = D3DTOP_SELECTARG1;

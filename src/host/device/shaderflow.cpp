@@ -37,6 +37,7 @@ public:
         usize end;
         for (usize begin = mainEnd; begin < m_code.size(); begin = end) {
             end = FindSectionEnd(begin + 1);
+            // Each subroutine begins with its label.
             Section & subroutine = m_subroutines[m_code[begin].source[0].number];
             if (subroutine.exists || m_code[end - 1].op != SHADER_RET) return false;
             if (!CheckSection(begin + 1, end, &subroutine)) return false;

@@ -34,6 +34,7 @@ static std::string FormatBumpOffset(u32 stage, const std::string & texel) {
 // A texture matrix takes one instruction per row. The last one uses the complete product.
 void GlslWriter::WritePs1Matrix(const ShaderInstruction & instruction) {
     const u32 stage = instruction.dest.number;
+    // Two or three instructions compute a row each. The last one also uses the result.
     const u32 row = std::min(m_matrixRowCount++, 2u);
     const bool isLastRow = instruction.op != SHADER_TEXM3X2PAD && instruction.op != SHADER_TEXM3X3PAD;
     m_text += GlslFormat("    row.%c = dp3(T%u, ", "xyz"[row], stage) + FormatSource(instruction.source[0]) +
@@ -51,6 +52,7 @@ void GlslWriter::WritePs1Matrix(const ShaderInstruction & instruction) {
             FormatStageSample(stage, "reflected(row, " + FormatSource(instruction.source[1]) + ".xyz)"));
         break;
     case SHADER_TEXM3X3VSPEC: {
+        // The fourth coordinates of the three stages are the eye vector.
         const std::string eyeVector =
             GlslFormat("vec3(T%u.w, T%u.w, T%u.w)", firstStage, std::min(firstStage + 1, stage), stage);
         WriteAssignment(instruction, FormatStageSample(stage, "reflected(row, " + eyeVector + ")"));

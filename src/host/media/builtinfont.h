@@ -26,13 +26,13 @@ HostFont HostFontForLine(HostFontFace face, u32 height);  // the largest font wh
 HostLineMetrics HostFontGetLineMetrics(const HostFont & font);
 u32 HostFontGetWidth(const HostFont & font, const char16_t * text, u32 chars);
 
-struct HostCoverageImage {  // a coverage image to draw on
+struct HostCoverageImage {  // one byte per pixel
     u8 * coverage;
     u32 width;
     u32 height;
     u32 pitch;
 };
-// Draws text from x on the baseline, both in pixels of the field.
+// Draws text from x on the baseline, both in pixels of the image.
 void HostFontDraw(const HostFont & font, const char16_t * text, u32 chars, i32 x, i32 baseline,
                   const HostCoverageImage & image);
 

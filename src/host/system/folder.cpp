@@ -21,7 +21,7 @@ static std::string GetHomeFolder() {
 static std::string GetFolderVariable(const char * name, const std::string & defaultFolder) {
     const char * value = std::getenv(name);
     if (!value || *value != '/') return defaultFolder;
-    return std::string(value, std::strcspn(value, ":"));
+    return std::string(value, std::strcspn(value, ":"));  // the first folder of a list
 }
 
 static std::string GetSettingsFolder() {

@@ -50,6 +50,7 @@ char32_t TextToLower(char32_t codePoint) {
     static const locale_t locale = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
     if (codePoint < 0x80 || !locale) return codePoint >= 'A' && codePoint <= 'Z' ? codePoint + 32 : codePoint;
     const char32_t lower = static_cast<char32_t>(towlower_l(static_cast<wint_t>(codePoint), locale));
+    // Keeps a letter whose lower case has another length in UTF-8, so that equal texts have equal lengths.
     char encoded[4];
     return TextWriteCodePoint(encoded, lower) == TextWriteCodePoint(encoded, codePoint) ? lower : codePoint;
 }

@@ -116,15 +116,15 @@ static bool MatchesAt(const FilteredWord & word, const std::u16string & text, us
 void ChatFilterApply(char16_t * text, u32 level) {
     if (!VERIFY(text) || !level) return;
     if (!s_hasLoadedWords) LoadFilterWords();
-    std::u16string lower = text;
-    for (char16_t & character : lower) character = CharToLower(character);
-    for (usize start = 0; start < lower.size(); ++start) {
-        auto word = std::lower_bound(s_words.begin(), s_words.end(), lower[start],
+    std::u16string lowerText = text;
+    for (char16_t & character : lowerText) character = CharToLower(character);
+    for (usize start = 0; start < lowerText.size(); ++start) {
+        auto word = std::lower_bound(s_words.begin(), s_words.end(), lowerText[start],
                                      [](const FilteredWord & entry, char16_t firstCharacter) {
                                          return entry.text[0] < firstCharacter;
                                      });
-        for (; word != s_words.end() && word->text[0] == lower[start]; ++word)
-            if (word->level <= level && MatchesAt(*word, lower, start))
+        for (; word != s_words.end() && word->text[0] == lowerText[start]; ++word)
+            if (word->level <= level && MatchesAt(*word, lowerText, start))
                 std::fill_n(text + start, word->text.size(), u'*');
     }
 }

@@ -15,6 +15,7 @@ u32 GmValidateEmail(char16_t * dest, const char16_t * source, u32 chars, u32 fla
     const auto isAtSign = [flags](char16_t character) {
         return character == '@' || (flags & GM_MAIL_BACKSLASH_AS_AT && character == '\\');
     };
+    // An optional dot counts as present.
     bool hasAtSign = false, hasDot = flags & GM_MAIL_DOT_OPTIONAL, hasInvalid = false;
     char16_t previous = 0;
     u32 i = 0;

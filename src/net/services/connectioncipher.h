@@ -32,5 +32,5 @@ private:
     HandleOwner<HCryptKey> m_cipher;
     u8 m_macKey[CIPHER_KEY_BYTES];
     u64 m_recordCount = 0;         // records so far
-    TArray<u8> m_bufferedRecords;  // start of the next record
+    TArray<u8> m_bufferedRecords;  // received, but not decrypted yet
 };

@@ -29,7 +29,9 @@ bool NetLink::ConnectToNextAddr() {
     if (m_isClosed || m_addrs.IsEmpty()) return false;
     m_addr = m_addrs.Pop();
     m_connectStartMs = ExeTimeGetMs();
-    IoSocketConnect(&m_socketId, m_addr, OnSocket, reinterpret_cast<uptr>(this), nullptr, 0, 0, 0);
+    constexpr u32 INITIAL_BYTES = 0, DEFAULT_BUFFER = 0;
+    IoSocketConnect(&m_socketId, m_addr, OnSocket, reinterpret_cast<uptr>(this), nullptr, INITIAL_BYTES,
+                    DEFAULT_BUFFER, DEFAULT_BUFFER);
     return true;
 }
 

@@ -10,12 +10,12 @@
 
 static HNamedLock s_instanceLock;  // held until the process ends
 
-OsInstance OsSingleInstance(const char16_t * name) {
+OsInstance OsSingleInstance(const char16_t * windowTitle) {
     constexpr i32 TIMEOUT_MS = 60000;
     constexpr u32 RETRY_INTERVAL_MS = 250;
     char16_t lockName[MAX_PATH];
     char16_t socketPath[MAX_PATH];
-    StrPrintf(lockName, MAX_PATH, u"VL-Mutex-Window-%s", name);
+    StrPrintf(lockName, MAX_PATH, u"VL-Mutex-Window-%s", windowTitle);
     NamedLockGetPath(lockName, u".socket", socketPath);
 
     // By time, not by attempts: HostInstanceActivate may block if the other process hangs.
@@ -23,7 +23,7 @@ OsInstance OsSingleInstance(const char16_t * name) {
     for (u32 waitMs = 0; ExeTimeDiff(ExeTimeGetMs(), startMs) < TIMEOUT_MS; waitMs = RETRY_INTERVAL_MS) {
         s_instanceLock = NamedLockEnter(lockName, waitMs);
         if (s_instanceLock) {
-            HostInstanceListen(socketPath, name);
+            HostInstanceListen(socketPath, windowTitle);
             return OS_INSTANCE_FIRST;
         }
         // Without a folder for lock files, running twice is better than not at all.

@@ -8,6 +8,6 @@ enum OsInstance : u32 {
     OS_INSTANCE_OTHER_DESKTOP,  // another instance is running on another desktop of this user
     OS_INSTANCE_HANGS,          // another instance is running without a window, and does not end
 };
-// The other instance shows its window with this name, if it has one, or any other. If it has no window, this function
+// The other instance shows its window with this title, if it has one, or any other. If it has no window, this function
 // waits up to a minute for it to end, and then becomes the only instance. It stops waiting after ExeQuit.
-OsInstance OsSingleInstance(const char16_t * name);
+OsInstance OsSingleInstance(const char16_t * windowTitle);

@@ -4,10 +4,11 @@
 void ImePostStatus(bool isOpen, ImeLanguage language) {
     // Value of OsInputEvent::x: input methods here do not draw into the device's frame.
     constexpr i32 NEEDS_NO_DIALOG_MODE = 1;
-    OsInputPostEvent({OS_INPUT_IME_STATUS, NEEDS_NO_DIALOG_MODE, 0, isOpen, language, nullptr});
+    OsInputPostEvent(
+        {.type = OS_INPUT_IME_STATUS, .x = NEEDS_NO_DIALOG_MODE, .code = isOpen, .flag = language});
 }
 
-void ImePostClose(OsInputType type) { OsInputPostEvent({type, 0, 0, 0, 0, nullptr}); }
+void ImePostClose(OsInputType type) { OsInputPostEvent({.type = type}); }
 
 void ImePostComposition(const ImeText & text) {
     constexpr u32 CHAR_BYTES = sizeof(char16_t);
@@ -20,7 +21,7 @@ void ImePostComposition(const ImeText & text) {
     MemCopy(block, &record, sizeof(record));
     MemCopy(payload, text.text, text.chars * CHAR_BYTES);
     MemCopy(payload + textBytes, text.runs, runBytes);
-    OsInputPostEvent({OS_INPUT_IME_COMPOSITION, 0, 0, 0, 0, block});
+    OsInputPostEvent({.type = OS_INPUT_IME_COMPOSITION, .extra = block});
 }
 
 void ImePostReading(const char16_t * text, u32 chars, i32 error, bool isHorizontal) {
@@ -31,7 +32,7 @@ void ImePostReading(const char16_t * text, u32 chars, i32 error, bool isHorizont
     MemCopy(block, &record, sizeof(record));
     for (u32 i = 0; i < chars; ++i)
         MemStore(block + sizeof(record) + i * CHARS_PER_CELL * sizeof(char16_t), text[i]);
-    OsInputPostEvent({OS_INPUT_IME_READING, 0, 0, 0, 0, block});
+    OsInputPostEvent({.type = OS_INPUT_IME_READING, .extra = block});
 }
 
 void ImePage::Add(const char16_t * candidate, u32 chars) {
@@ -49,5 +50,5 @@ void ImePostCandidates(OsInputType type, const ImePage & page) {
     auto * block = static_cast<u8 *>(MemAlloc(sizeof(record) + bytes));
     MemCopy(block, &record, sizeof(record));
     MemCopy(block + sizeof(record), page.strings.Data(), bytes);
-    OsInputPostEvent({type, 0, 0, 0, 0, block});
+    OsInputPostEvent({.type = type, .extra = block});
 }

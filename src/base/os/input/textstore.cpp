@@ -163,8 +163,10 @@ u32 CTextStore::SetSelection(const TextSelection & selection) {
     m_caret =
         !m_isInterim && selection.activeEnd == TEXT_ACTIVE_END_START ? m_selectionStart : m_selectionEnd;
     if (!m_isComposing && m_postsSelection)
-        OsInputPostEvent({OS_INPUT_IME_SELECTION, m_caret, 0, static_cast<u32>(m_selectionStart),
-                          static_cast<u32>(m_selectionEnd), nullptr});
+        OsInputPostEvent({.type = OS_INPUT_IME_SELECTION,
+                          .x = m_caret,
+                          .code = static_cast<u32>(m_selectionStart),
+                          .flag = static_cast<u32>(m_selectionEnd)});
     return TEXT_SUCCESS;
 }
 

@@ -16,7 +16,8 @@ static constexpr u32 DAYS_PER_400_YEARS = 146097;
 static constexpr u32 DAYS_MARCH_TO_1601 = 584694;  // from March of year 0 to 1601-01-01
 
 static u32 DateToDay(i32 year, i32 month, i32 day) {  // returns the number of days since 1601-01-01
-    // Years start in March here, so that the leap day is the last day of the year.
+    // Years start in March here, so that the leap day is the last day of the year. (153 * month + 2) / 5 is the number
+    // of days before a month.
     const u32 marchYear = static_cast<u32>(month > 2 ? year : year - 1);
     const u32 marchMonth = static_cast<u32>(month > 2 ? month - 3 : month + 9);
     return marchYear * 365 + marchYear / 4 - marchYear / 100 + marchYear / 400 + (153 * marchMonth + 2) / 5 +

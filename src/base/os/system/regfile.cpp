@@ -92,7 +92,7 @@ RegFile RegFileParse(const char * text, usize bytes) {
     return file;
 }
 
-std::string RegFileWrite(const RegFile & file) {
+std::string RegFileFormat(const RegFile & file) {
     std::string text;
     for (const RegFileKey & key : file.keys) {
         text += '[';

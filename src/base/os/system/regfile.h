@@ -28,4 +28,4 @@ struct RegFile {
 };
 
 RegFile RegFileParse(const char * text, usize bytes);
-std::string RegFileWrite(const RegFile & file);
+std::string RegFileFormat(const RegFile & file);

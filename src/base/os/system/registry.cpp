@@ -101,7 +101,7 @@ static bool SaveRoot(HostKnownFolder folder, const RegFile & content) {
         HostPathDelete(leftoverPath);  // left behind by a process that was killed
         return HostPathDelete(path);
     }
-    const std::string text = RegFileWrite(content);
+    const std::string text = RegFileFormat(content);
     return HostFileReplace(path, text.data(), text.size());
 }
 

@@ -158,8 +158,8 @@ TEST_F(RegistryTest, SurvivesKilledAndConcurrentWriters) {
 }
 
 FUZZ_TARGET(RegFileParse) {  // writing and reading again must not change the content
-    const std::string text = RegFileWrite(RegFileParse(reinterpret_cast<const char *>(data), bytes));
-    if (RegFileWrite(RegFileParse(text.data(), text.size())) != text) __builtin_trap();
+    const std::string text = RegFileFormat(RegFileParse(reinterpret_cast<const char *>(data), bytes));
+    if (RegFileFormat(RegFileParse(text.data(), text.size())) != text) __builtin_trap();
 }
 
 }  // namespace
