@@ -8,7 +8,7 @@ static constexpr u32 FORMS_FILE = 96337;
 void MergedFormsWrite() {
     std::map<std::string, std::string> locations;  // source lines by "form" and "form/child"
     std::string mergedForms;
-    for (const std::filesystem::path & path : MergedSources("forms.ini")) {
+    for (const std::filesystem::path & path : FindTopicFiles("forms.ini")) {
         std::ifstream in(path);
         std::string form;
         u32 lineNumber = 0;

@@ -5,7 +5,7 @@
 #include <iostream>
 #include <sstream>
 
-std::vector<std::filesystem::path> MergedSources(const char * name) {
+std::vector<std::filesystem::path> FindTopicFiles(const char * name) {
     std::vector<std::filesystem::path> paths;
     for (const auto & topic : std::filesystem::directory_iterator(ContentSourceFolder()))
         if (std::filesystem::exists(topic.path() / name)) paths.push_back(topic.path() / name);

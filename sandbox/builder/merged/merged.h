@@ -40,7 +40,7 @@ constexpr const char * MERGED_LANGUAGES[] = {
 };
 
 // the file of that name of each topic, sorted
-std::vector<std::filesystem::path> MergedSources(const char * name);
+std::vector<std::filesystem::path> FindTopicFiles(const char * name);
 
 MergedTexts MergedTextsRead(const char * language);
 

@@ -49,7 +49,7 @@ static bool HasText(const std::string & lineText) { return !lineText.empty() && 
 
 static u32 FindFreeId(u32 id) {
     std::set<u32> usedIds;
-    for (const std::filesystem::path & path : MergedSources("english.txt")) {
+    for (const std::filesystem::path & path : FindTopicFiles("english.txt")) {
         std::ifstream in(path);
         u32 line = 0;
         for (std::string lineText; std::getline(in, lineText);)
@@ -78,7 +78,7 @@ static void AddLine(MergedTexts * texts, const std::string & lineText, const std
 
 MergedTexts MergedTextsRead(const char * language) {
     MergedTexts texts;
-    for (const std::filesystem::path & path : MergedSources((std::string(language) + ".txt").c_str())) {
+    for (const std::filesystem::path & path : FindTopicFiles((std::string(language) + ".txt").c_str())) {
         std::ifstream in(path);
         u32 line = 0;
         for (std::string lineText; std::getline(in, lineText);) {

@@ -27,13 +27,13 @@ public:
         for (usize i = 0; i < m_vertices.size(); ++i)
             m_positions[m_pointOfVertex[i]] = m_vertices[i].position;
         for (usize i = 0; i < mesh.indices.size(); i += 3) {
-            const Triangle t = {mesh.indices[i], mesh.indices[i + 1], mesh.indices[i + 2]};
-            if (PointAt(t, 0) == PointAt(t, 1) || PointAt(t, 1) == PointAt(t, 2) ||
-                PointAt(t, 2) == PointAt(t, 0))
+            const Triangle triangle = {mesh.indices[i], mesh.indices[i + 1], mesh.indices[i + 2]};
+            if (PointAt(triangle, 0) == PointAt(triangle, 1) ||
+                PointAt(triangle, 1) == PointAt(triangle, 2) || PointAt(triangle, 2) == PointAt(triangle, 0))
                 continue;
             for (u32 k = 0; k < 3; ++k)
-                m_trianglesOfPoint[PointAt(t, k)].push_back(static_cast<u32>(m_triangles.size()));
-            m_triangles.push_back(t);
+                m_trianglesOfPoint[PointAt(triangle, k)].push_back(static_cast<u32>(m_triangles.size()));
+            m_triangles.push_back(triangle);
         }
         BuildQuadrics();
         for (u32 from = 0; from < m_positions.size(); ++from)
@@ -48,7 +48,7 @@ public:
             std::map<u32, u32> replacements;
             if (CanCollapse(collapse, &replacements)) ApplyCollapse(collapse, replacements);
         }
-        std::erase_if(m_triangles, [](const Triangle & t) { return t[0] == t[1]; });
+        std::erase_if(m_triangles, [](const Triangle & triangle) { return triangle[0] == triangle[1]; });
     }
 
     const std::vector<Triangle> & Triangles() const { return m_triangles; }
@@ -62,35 +62,34 @@ private:
         }
     };
 
-    u32 PointAt(const Triangle & t, u32 corner) const { return m_pointOfVertex[t[corner % 3]]; }
-    // returns 3 if the triangle does not contain the point
-    u32 FindCorner(const Triangle & t, u32 point) const {
+    u32 PointAt(const Triangle & triangle, u32 corner) const { return m_pointOfVertex[triangle[corner % 3]]; }
+    u32 FindCorner(const Triangle & triangle, u32 point) const {
         u32 corner = 0;
-        while (corner < 3 && PointAt(t, corner) != point) ++corner;
-        return corner;
+        while (corner < 3 && PointAt(triangle, corner) != point) ++corner;
+        return corner;  // 3 if the triangle does not contain the point
     }
     std::set<u32> GetNeighbours(u32 point) const {
         std::set<u32> neighbours;
-        for (const u32 triangle : m_trianglesOfPoint[point])
-            for (u32 k = 0; k < 3; ++k) neighbours.insert(PointAt(m_triangles[triangle], k));
+        for (const u32 triangleIndex : m_trianglesOfPoint[point])
+            for (u32 k = 0; k < 3; ++k) neighbours.insert(PointAt(m_triangles[triangleIndex], k));
         neighbours.erase(point);
         return neighbours;
     }
     u32 CountSharedTriangles(u32 a, u32 b) const {  // 2 inside the surface, 1 at an open border
         return static_cast<u32>(
             std::count_if(m_trianglesOfPoint[a].begin(), m_trianglesOfPoint[a].end(),
-                          [&](u32 triangle) { return FindCorner(m_triangles[triangle], b) < 3; }));
+                          [&](u32 triangleIndex) { return FindCorner(m_triangles[triangleIndex], b) < 3; }));
     }
 
     void BuildQuadrics() {  // planes of the surrounding triangles, and of open borders
         constexpr f64 BORDER_WEIGHT = 10;
-        for (const Triangle & t : m_triangles) {
-            const Coord3f corner = m_positions[PointAt(t, 0)];
+        for (const Triangle & triangle : m_triangles) {
+            const Coord3f corner = m_positions[PointAt(triangle, 0)];
             const Coord3f cross =
-                Cross(m_positions[PointAt(t, 1)] - corner, m_positions[PointAt(t, 2)] - corner);
+                Cross(m_positions[PointAt(triangle, 1)] - corner, m_positions[PointAt(triangle, 2)] - corner);
             const Coord3f normal = Normalize(cross);
             for (u32 k = 0; k < 3; ++k) {
-                const u32 a = PointAt(t, k), b = PointAt(t, k + 1);
+                const u32 a = PointAt(triangle, k), b = PointAt(triangle, k + 1);
                 m_quadrics[a].Add(normal, MathDot3(normal, corner), Length(cross));
                 if (CountSharedTriangles(a, b) != 1) continue;
                 const Coord3f edge = m_positions[b] - m_positions[a], out = Normalize(Cross(edge, normal));
@@ -114,21 +113,23 @@ private:
 
     // replacements: the vertex that replaces each vertex of the removed point
     bool CanCollapse(const Collapse & collapse, std::map<u32, u32> * replacements) const {
-        constexpr f32 MIN_NORMAL_COSINE = 0.3f;  // between the triangle's old and new normal
-        for (const u32 triangle : m_trianglesOfPoint[collapse.from]) {
-            const Triangle & t = m_triangles[triangle];
-            const u32 to = FindCorner(t, collapse.to);
-            if (to < 3) replacements->try_emplace(t[FindCorner(t, collapse.from)], t[to]);
+        constexpr f32 MIN_NORMAL_COSINE = 0.3f;  // between the triangleIndex's old and new normal
+        for (const u32 triangleIndex : m_trianglesOfPoint[collapse.from]) {
+            const Triangle & triangle = m_triangles[triangleIndex];
+            const u32 to = FindCorner(triangle, collapse.to);
+            if (to < 3)
+                replacements->try_emplace(triangle[FindCorner(triangle, collapse.from)], triangle[to]);
         }
         bool isBorder = false;
-        for (const u32 triangle : m_trianglesOfPoint[collapse.from]) {
-            const Triangle & t = m_triangles[triangle];
-            const u32 from = FindCorner(t, collapse.from);
-            if (!replacements->contains(t[from])) return false;
-            isBorder |= CountSharedTriangles(collapse.from, PointAt(t, from + 1)) == 1 ||
-                        CountSharedTriangles(collapse.from, PointAt(t, from + 2)) == 1;
-            if (FindCorner(t, collapse.to) < 3) continue;  // this triangle is removed
-            const Coord3f p = m_positions[PointAt(t, from + 1)], q = m_positions[PointAt(t, from + 2)];
+        for (const u32 triangleIndex : m_trianglesOfPoint[collapse.from]) {
+            const Triangle & triangle = m_triangles[triangleIndex];
+            const u32 from = FindCorner(triangle, collapse.from);
+            if (!replacements->contains(triangle[from])) return false;
+            isBorder |= CountSharedTriangles(collapse.from, PointAt(triangle, from + 1)) == 1 ||
+                        CountSharedTriangles(collapse.from, PointAt(triangle, from + 2)) == 1;
+            if (FindCorner(triangle, collapse.to) < 3) continue;  // this triangleIndex is removed
+            const Coord3f p = m_positions[PointAt(triangle, from + 1)],
+                          q = m_positions[PointAt(triangle, from + 2)];
             const Coord3f oldNormal = Cross(p - m_positions[collapse.from], q - m_positions[collapse.from]),
                           newNormal = Cross(p - m_positions[collapse.to], q - m_positions[collapse.to]);
             if (MathDot3(oldNormal, newNormal) <= MIN_NORMAL_COSINE * Length(oldNormal) * Length(newNormal))
@@ -143,16 +144,17 @@ private:
     }
 
     void ApplyCollapse(const Collapse & collapse, const std::map<u32, u32> & replacements) {
-        for (const u32 triangle : m_trianglesOfPoint[collapse.from]) {
-            Triangle & t = m_triangles[triangle];
-            if (FindCorner(t, collapse.to) < 3) {
+        for (const u32 triangleIndex : m_trianglesOfPoint[collapse.from]) {
+            Triangle & triangle = m_triangles[triangleIndex];
+            if (FindCorner(triangle, collapse.to) < 3) {  // it contains both points, so it vanishes
                 for (u32 k = 0; k < 3; ++k)
-                    if (PointAt(t, k) != collapse.from)
-                        std::erase(m_trianglesOfPoint[PointAt(t, k)], triangle);
-                t = {0, 0, 0};
+                    if (PointAt(triangle, k) != collapse.from)
+                        std::erase(m_trianglesOfPoint[PointAt(triangle, k)], triangleIndex);
+                triangle = {0, 0, 0};
             } else {
-                t[FindCorner(t, collapse.from)] = replacements.at(t[FindCorner(t, collapse.from)]);
-                m_trianglesOfPoint[collapse.to].push_back(triangle);
+                triangle[FindCorner(triangle, collapse.from)] =
+                    replacements.at(triangle[FindCorner(triangle, collapse.from)]);
+                m_trianglesOfPoint[collapse.to].push_back(triangleIndex);
             }
         }
         m_trianglesOfPoint[collapse.from].clear();
@@ -180,8 +182,8 @@ Mesh MeshSimplify(const Mesh & mesh, f32 maxError) {
     simplifier.CollapseEdges();
     Mesh simplified;
     std::map<u32, u16> newIndices;
-    for (const Triangle & t : simplifier.Triangles())
-        for (const u32 vertex : t) {
+    for (const Triangle & triangle : simplifier.Triangles())
+        for (const u32 vertex : triangle) {
             const auto [newIndex, isNew] =
                 newIndices.try_emplace(vertex, static_cast<u16>(simplified.vertices.size()));
             if (isNew) simplified.vertices.push_back(mesh.vertices[vertex]);

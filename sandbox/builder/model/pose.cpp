@@ -61,7 +61,7 @@ Coord3f SolveJoint(const Coord3f & from, Coord3f * end, f32 firstLength, f32 sec
     const f32 reach = Clamp(Length(offset), std::fabs(firstLength - secondLength) + 0.05f,
                             (firstLength + secondLength) * 0.9985f);
     *end = from + direction * reach;
-    const f32 distanceAlong =
+    const f32 distanceAlong =  // by the law of cosines
         (firstLength * firstLength - secondLength * secondLength + reach * reach) / (2 * reach);
     const Coord3f sideways = Normalize(bendDirection - direction * MathDot3(bendDirection, direction));
     return from + direction * distanceAlong +

@@ -28,21 +28,22 @@ static void ReadTopic(const fs::path & list, PackedFiles * files) {
 }
 
 // Clients have side streams from the start, also those of linked files.
-static void AddSideStreams(const fs::path & out, const PackedFiles & files, const PackedFile & link) {
+static void LinkSideStreams(const fs::path & out, const PackedFiles & files, const PackedFile & link) {
     const u32 target = link.entry.linkTo;
     for (auto stream = files.lower_bound({target, 1});
          stream != files.end() && stream->first.fileId == target; ++stream)
         fs::create_hard_link(stream->second.file, out / ToText({link.entry.id.fileId, stream->first.stream}));
 }
 
-static void MakeFolder(const fs::path & out, const PackedFiles & files, DownloadTime lastDownloadTime) {
+static void LinkFilesIntoFolder(const fs::path & out, const PackedFiles & files,
+                                DownloadTime lastDownloadTime) {
     std::string links;
     fs::remove_all(out);
     fs::create_directories(out);
     for (const auto & [id, packed] : files) {
         const bool isDownloadedLater = packed.entry.downloadTime > lastDownloadTime;
         if (isDownloadedLater && !id.stream) {
-            if (packed.entry.linkTo) AddSideStreams(out, files, packed);
+            if (packed.entry.linkTo) LinkSideStreams(out, files, packed);
             continue;
         }
         if (packed.entry.linkTo)
@@ -61,9 +62,9 @@ int main(int argumentCount, char ** arguments) {
     const std::string out = arguments[argumentCount - 1];
     PackedFiles files;
     for (i32 i = 1; i < argumentCount - 1; ++i) ReadTopic(arguments[i], &files);
-    MakeFolder(out + ".start", files, DOWNLOAD_AT_START);
+    LinkFilesIntoFolder(out + ".start", files, DOWNLOAD_AT_START);
     std::erase_if(files, [](const auto & file) { return file.second.entry.downloadTime == DOWNLOAD_NEVER; });
-    MakeFolder(out, files, DOWNLOAD_ON_DEMAND);
+    LinkFilesIntoFolder(out, files, DOWNLOAD_ON_DEMAND);
     std::vector<ContentListEntry> entries;
     for (const auto & [id, packed] : files) entries.push_back(packed.entry);
     ContentWriteIfChanged(out + ".list", ContentListFormat(entries));

@@ -48,6 +48,7 @@ static void BloatMap(u32 mapFileId, const fs::path & out) {
     const void * data = mapFile ? FileLock(mapFile, &bytes) : nullptr;
     TArray<u8> bloated;
     MapProgress progress;
+    // Bloating converts the downloaded map once, so that it loads quickly.
     if (!data || !MapDataBloat(path, bytes, data, &progress, &bloated))
         ContentFail("map", mapFileId, "it cannot be bloated");
     FileUnlock(mapFile, data);

@@ -7,6 +7,7 @@ static Color GreyColor(f32 brightness, f32 alpha = 1) { return {brightness, brig
 // Grey, since bars are tinted.
 static Color HealthBarColor(f32 u, f32 v) {
     // Four bars: normal, selected, empty, and recently lost health.
+    constexpr f32 SELECTED = 1, RECENTLY_LOST = 3;
     const f32 x = u * 256, row = std::floor(v * 4), y = (v * 4 - row) * 32;
     const f32 edgeDistance = std::min({x - 2, 254 - x, y - 2, 30 - y});
     const f32 cornerDistance =
@@ -15,8 +16,8 @@ static Color HealthBarColor(f32 u, f32 v) {
     const f32 inside = SmoothStep(-0.5f, 0.5f, edgeDistance) * SmoothStep(10, 8, cornerDistance);
     const f32 rim = SmoothStep(4, 2.5f, edgeDistance),
               brightness = 0.72f + 0.28f * SmoothStep(22, 6, y) - 0.2f * SmoothStep(18, 28, y);
-    if (row == 3) return GreyColor(0.16f * (1 - rim), 0.62f * inside);
-    const f32 highlight = row == 1 ? 0.12f * SmoothStep(4, 0, std::fabs(y - 10)) : 0;
+    if (row == RECENTLY_LOST) return GreyColor(0.16f * (1 - rim), 0.62f * inside);
+    const f32 highlight = row == SELECTED ? 0.12f * SmoothStep(4, 0, std::fabs(y - 10)) : 0;
     return GreyColor(Mix(std::min(brightness + highlight, 1.0f), 0.12f, rim), inside);
 }
 

@@ -72,7 +72,7 @@ void PaintChevrons(const Brush & brush, bool isUp, const Gradient & gradient) { 
     }
 }
 
-void PaintMissionIcon(const Brush & brush, u32 isCompleted) {
+void PaintMissionIcon(const Brush & brush, u32 isCompleted) {  // a written page, with a tick
     PaintIconBackground(brush, {Hex(0x4A3A22), Hex(0x221A10)});
     brush.FillRect({14, 12, 28, 34}, {Hex(0xEBDCB4), Hex(0xB59F6C)}, 2);
     for (const f64 y : {20.0, 26.0, 32.0}) brush.FillRect({18, y, 20, 2}, Hex(0x6B5A38));

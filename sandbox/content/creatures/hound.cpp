@@ -9,7 +9,7 @@ namespace {
 constexpr Coord3f COLLAR = ZUp(0, 25.4f, 44.1f), COLLAR_AXIS = ZUp(0, 0.84f, 0.543f),
                   BELL = ZUp(0, 29.3f, 38);
 
-SdfModel MakeBody() {
+SdfModel MakeHoundBody() {
     SdfModel hound = WolfMakeTrunk();
     // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     // Muzzle, nose, ears, lower jaw.
@@ -35,14 +35,14 @@ SdfModel MakeBody() {
 
 LayerColors PaintFur(const SurfacePoint & point) {
     constexpr Color RUSSET = {0.47f, 0.25f, 0.12f}, SADDLE = {0.17f, 0.12f, 0.09f},
-                    WHITE = {0.84f, 0.79f, 0.70f};
+                    WHITE = {0.84f, 0.79f, 0.70f}, BLACK_OVERLAY = {0, 0, 0, 1};
     const Coord3f & p = point.position;
     const f32 height = -p.z, x = std::fabs(p.x), patches = 5 * (Noise(p * 0.28f) - 0.5f);
     const Coord3f fromCollar = p - COLLAR;
     const f32 collarHeight = MathDot3(fromCollar, COLLAR_AXIS);
-    if (Length(p - BELL) < 1.6f) return {MetalColor(point, GOLD), {0, 0, 0, 1}};
+    if (Length(p - BELL) < 1.6f) return {MetalColor(point, GOLD), BLACK_OVERLAY};
     if (std::fabs(collarHeight) < 1 && Length(fromCollar - COLLAR_AXIS * collarHeight) > 5.7f && height > 37)
-        return {LeatherColor(point, {0.50f, 0.10f, 0.08f}), {0, 0, 0, 1}};
+        return {LeatherColor(point, {0.50f, 0.10f, 0.08f}), BLACK_OVERLAY};
     Color color =
         Mix(RUSSET, SADDLE, SmoothStep(36, 41, height + patches) * SmoothBand(p.y, -24, 14, 4) * (p.y < 20));
     const f32 blaze = SmoothStep(1.9f, 1.1f, x) * SmoothStep(34, 37, p.y), muzzle = SmoothStep(42, 45, p.y),
@@ -53,9 +53,9 @@ LayerColors PaintFur(const SurfacePoint & point) {
     const f32 hair = 0.80f + 0.14f * Noise({p.x * 1.7f, p.y * 0.3f, p.z * 1.7f}) +
                      0.16f * Noise({p.x * 4.1f, p.y * 0.5f, p.z * 4.1f});
     if (p.y > 34) WolfPaintFace(p, {0.36f, 0.20f, 0.08f}, &color);
-    return {color * (hair * (0.45f + 0.55f * point.ambientOcclusion) * point.detailLight), {0, 0, 0, 1}};
+    return {color * (hair * (0.45f + 0.55f * point.ambientOcclusion) * point.detailLight), BLACK_OVERLAY};
 }
 
 }  // namespace
 
-void WriteHoundModel() { WriteWolfBody(CREATURE_HOUND, MakeBody(), PaintFur); }
+void WriteHoundModel() { WriteWolfBody(CREATURE_HOUND, MakeHoundBody(), PaintFur); }

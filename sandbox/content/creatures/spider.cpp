@@ -22,23 +22,23 @@ enum SpiderBone : u8 {
 constexpr u8 LegBone(u32 leg) { return static_cast<u8>(FIRST_LEG + leg * 3); }
 
 struct Skeleton {
-    Coord3f rest[SPIDER_BONES];
+    Coord3f restPositions[SPIDER_BONES];
     u8 parents[SPIDER_BONES] = {ROOT, ROOT, BODY, BODY};
     u8 mirrorBones[32];
     Coord3f feet[LEGS];
 
     Skeleton() {
-        rest[ROOT] = {}, rest[BODY] = ZUp(0, 4, 17), rest[ABDOMEN] = ZUp(0, -4, 18),
-        rest[JAWS] = ZUp(0, 14, 15);
+        restPositions[ROOT] = {}, restPositions[BODY] = ZUp(0, 4, 17),
+        restPositions[ABDOMEN] = ZUp(0, -4, 18), restPositions[JAWS] = ZUp(0, 14, 15);
         for (u8 i = 0; i < 32; ++i) mirrorBones[i] = i;
         for (u32 i = 0; i < LEGS; ++i) {
             const f32 side = i < 4 ? 1.0f : -1.0f, row = static_cast<f32>(i % 4), angle = 0.5f + 0.68f * row;
             const Coord3f outwards = {std::sin(angle) * side, std::cos(angle), 0};
             const u8 firstBone = LegBone(i);
-            rest[firstBone] = ZUp(0, 5, 17) + Coord3f{outwards.x * 6, outwards.y * 7, 0};
-            rest[firstBone + 1] = rest[firstBone] + outwards * 15 + ZUp(0, 0, 15);
-            rest[firstBone + 2] = rest[firstBone + 1] + outwards * 13 + ZUp(0, 0, -20);
-            feet[i] = rest[firstBone + 2] + outwards * 4 + ZUp(0, 0, -12);
+            restPositions[firstBone] = ZUp(0, 5, 17) + Coord3f{outwards.x * 6, outwards.y * 7, 0};
+            restPositions[firstBone + 1] = restPositions[firstBone] + outwards * 15 + ZUp(0, 0, 15);
+            restPositions[firstBone + 2] = restPositions[firstBone + 1] + outwards * 13 + ZUp(0, 0, -20);
+            feet[i] = restPositions[firstBone + 2] + outwards * 4 + ZUp(0, 0, -12);
             parents[firstBone] = BODY, parents[firstBone + 1] = firstBone,
             parents[firstBone + 2] = static_cast<u8>(firstBone + 1);
             for (u8 part = 0; part < 3; ++part)
@@ -51,7 +51,7 @@ const Skeleton & GetSkeleton() {
     return skeleton;
 }
 
-SdfModel MakeBody() {
+SdfModel MakeSpiderBody() {
     const Skeleton & skeleton = GetSkeleton();
     SdfModel spider;
     spider.Add(SdfEllipsoid(ZUp(0, 6, 17), {7.4f, 9.4f, 5.2f}), 0, BODY);
@@ -69,11 +69,13 @@ SdfModel MakeBody() {
     }
     for (u32 i = 0; i < LEGS; ++i) {
         const u8 firstBone = LegBone(i);
-        spider.Add(SdfRoundCone(skeleton.rest[firstBone], skeleton.rest[firstBone + 1], 2.1f, 1.9f), 1,
-                   firstBone);
-        spider.Add(SdfRoundCone(skeleton.rest[firstBone + 1], skeleton.rest[firstBone + 2], 1.9f, 1.25f),
+        spider.Add(SdfRoundCone(skeleton.restPositions[firstBone], skeleton.restPositions[firstBone + 1],
+                                2.1f, 1.9f),
+                   1, firstBone);
+        spider.Add(SdfRoundCone(skeleton.restPositions[firstBone + 1], skeleton.restPositions[firstBone + 2],
+                                1.9f, 1.25f),
                    0.3f, static_cast<u8>(firstBone + 1));
-        spider.Add(SdfRoundCone(skeleton.rest[firstBone + 2], skeleton.feet[i], 1.25f, 0.4f), 0.3f,
+        spider.Add(SdfRoundCone(skeleton.restPositions[firstBone + 2], skeleton.feet[i], 1.25f, 0.4f), 0.3f,
                    static_cast<u8>(firstBone + 2));
     }
     spider.Displace([](const Coord3f & p) { return 0.5f * (Noise(p * 0.55f) - 0.4f); });
@@ -120,9 +122,9 @@ struct SpiderPose {
 
 std::vector<BonePose> SolvePose(const SpiderPose & pose) {
     const Skeleton & skeleton = GetSkeleton();
-    PoseBuilder spider(skeleton.rest, skeleton.parents, SPIDER_BONES);
+    PoseBuilder spider(skeleton.restPositions, skeleton.parents, SPIDER_BONES);
     const Rotation body = RotationFromEuler({pose.pitch, pose.roll, 0});
-    const Coord3f bodyPosition = skeleton.rest[BODY] + ZUp(pose.body.x, pose.body.y, pose.body.z);
+    const Coord3f bodyPosition = skeleton.restPositions[BODY] + ZUp(pose.body.x, pose.body.y, pose.body.z);
     spider.SetTransform(BODY, body, bodyPosition);
     spider.SetRotation(ABDOMEN, body * RotationAbout(VEC_RIGHT, pose.abdomen)),
         spider.SetRotation(JAWS, body * RotationAbout(VEC_RIGHT, -pose.jaws));
@@ -135,7 +137,7 @@ std::vector<BonePose> SolvePose(const SpiderPose & pose) {
         const Coord3f foot = Mix(standingFoot, curledFoot, pose.curl),
                       up = Normalize(Mix(VEC_UP, body * (outwards - VEC_UP * 0.4f), pose.curl));
         const Rotation footRotation = RotationFraction(body, pose.curl);
-        Coord3f ankle = foot + footRotation * (skeleton.rest[firstBone + 2] - skeleton.feet[i]);
+        Coord3f ankle = foot + footRotation * (skeleton.restPositions[firstBone + 2] - skeleton.feet[i]);
         spider.SetRotation(firstBone, {});
         spider.SolveLimb(firstBone, &ankle, up, VEC_UP);
         spider.SetRotation(static_cast<u8>(firstBone + 2), footRotation);
@@ -153,11 +155,11 @@ Sequence SampleSequence(u32 id, f32 seconds, const std::function<SpiderPose(f32)
 }
 
 SpiderPose CrawlPose(f32 t, f32 speed, f32 seconds) {
-    constexpr f32 DUTY = 0.56f, LIFT = 7;  // fraction of the cycle on the ground; height of a step
+    constexpr f32 DUTY_FACTOR = 0.56f, STEP_HEIGHT = 7;
     SpiderPose pose;
     for (u32 i = 0; i < LEGS; ++i) {  // alternating legs, each slightly later than the one in front of it
-        const FootStep step = StepAt(t + ((i + i / 4) % 2 ? 0.5f : 0) - 0.04f * static_cast<f32>(i % 4), DUTY,
-                                     speed * seconds * DUTY, LIFT);
+        const FootStep step = StepAt(t + ((i + i / 4) % 2 ? 0.5f : 0) - 0.04f * static_cast<f32>(i % 4),
+                                     DUTY_FACTOR, speed * seconds * DUTY_FACTOR, STEP_HEIGHT);
         pose.feet[i] = {0, step.forward, step.up};
     }
     pose.body.z = 0.7f * std::sin(2 * TWO_PI * t), pose.roll = 2 * std::sin(t * TWO_PI),
@@ -236,7 +238,7 @@ std::vector<Sequence> MakeSequences() {
 
 void WriteSpiderModel() {
     const Skeleton & skeleton = GetSkeleton();
-    const SdfModel body = MakeBody();
+    const SdfModel body = MakeSpiderBody();
     TriangleMesh triangleMesh =
         TriangleMeshMake(body, {{-1, -48, -37}, {46, 48, 2}}, 0.8f, {MESH_MIRROR_PLANE});
     TriangleMeshSimplify(&triangleMesh, 640,
@@ -247,7 +249,7 @@ void WriteSpiderModel() {
     params.painter = PaintShell;
     std::vector<MdlBone> bones;
     for (u32 i = 0; i < SPIDER_BONES; ++i)
-        bones.push_back({i ? skeleton.parents[i] : MDL_NONE, skeleton.rest[i]});
+        bones.push_back({i ? skeleton.parents[i] : MDL_NONE, skeleton.restPositions[i]});
     ModelFile model(CREATURE_SPIDER, bones);
     model.AddTexturedMesh(MeshMake(triangleMesh, params), FINISH_GLOWING);
     model.file.header.fileFlags = MDL_FILE_PITCHES_ON_SLOPES;

@@ -102,7 +102,7 @@ void WolfPaintFace(const Coord3f & p, const Color & iris, Color * color) {
 
 namespace {
 
-SdfModel MakeBody() {
+SdfModel MakeWolfBody() {
     SdfModel wolf = WolfMakeTrunk();
     // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     // Muzzle, ears, lower jaw.
@@ -395,6 +395,6 @@ void WriteWolfBody(u32 fileId, const SdfModel & body, const Painter & painter,
 }
 
 void WriteWolfModel() {
-    const SdfModel body = MakeBody();
+    const SdfModel body = MakeWolfBody();
     WriteWolfBody(CREATURE_WOLF, body, PaintPelt, [&](const Mesh & coat) { return MakeTufts(body, coat); });
 }

@@ -69,7 +69,7 @@ static void PaintArrangement(cairo_t * cairo, const Charge & charge, u32 arrange
                         SHIELD = {"M 0 -10 L 8.6 -8 C 8.6 1 6 7 0 10 Z M 0 "
                                   "-8.6 L 7.4 -6.9 C 7.2 0.6 5 6 0 8.4 Z",
                                   true};
-    switch (arrangement) {
+    switch (arrangement) {  // charges by x, y and size
     case ARRANGE_ALONE: return PaintCharge(cairo, charge, 64, 64, 92);
     case ARRANGE_IN_RING:
         return PaintCharge(cairo, RING, 64, 64, 104), PaintCharge(cairo, charge, 64, 64, 66);
@@ -98,8 +98,8 @@ void ContentWriteAll() {
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
     for (u32 i = 0; i < GUILD_EMBLEMS; ++i) {
         Canvas canvas(IMAGE_SIDE, IMAGE_SIDE);
-        const cairo_matrix_t rotation = {0, 1, -1, 0, IMAGE_SIDE, 0};
-        cairo_set_matrix(canvas, &rotation);
+        const cairo_matrix_t quarterTurn = {0, 1, -1, 0, IMAGE_SIDE, 0};
+        cairo_set_matrix(canvas, &quarterTurn);
         const u32 chargeCount = static_cast<u32>(charges.size());
         PaintArrangement(canvas, charges[i % chargeCount], i / chargeCount);
         ImageWrite(ConstGuildGetEmblem(i), canvas, IMAGE_COMPRESSED);

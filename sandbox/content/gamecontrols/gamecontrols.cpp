@@ -66,12 +66,12 @@ static void WriteItemSlots() {
         brush.FillCircle({16, 16}, 13, GOLD_RIM);
         brush.FillCircle({16, 16}, 9.5, {Hex(0x2F5F9A), Hex(0x183356)});
     });
-    SpriteWrite(GM_ART_ITEM_GENERIC, [](const Brush & brush, u32) {
+    SpriteWrite(GM_ART_ITEM_GENERIC, [](const Brush & brush, u32) {  // a bag
         brush.FillRect({8, 18, 36, 34}, {Hex(0x9A7242), Hex(0x5C3F20)}, 4);
         brush.StrokeLine({{8, 30}, {44, 30}}, OUTLINE, 2);
         brush.FillCircle({26, 30}, 4, GOLD_RIM);
     });
-    SpriteWrite(GM_ART_ITEM_LOADING, [](const Brush & brush, u32) {
+    SpriteWrite(GM_ART_ITEM_LOADING, [](const Brush & brush, u32) {  // an hourglass
         brush.FillRect({12, 6, 40, 4}, BRONZE_RIM, 1);
         brush.FillRect({12, 54, 40, 4}, BRONZE_RIM, 1);
         brush.FillPolygon({{17, 11}, {47, 11}, {34, 32}, {47, 53}, {17, 53}, {30, 32}},

@@ -16,7 +16,7 @@ TownPlan AmberPlan() {
     plan.terraces = {{-960, 130}, {-480, 130}, {0, 130}, {480, 130}};
     plan.square = {0, 860}, plan.wall = PROP_WALL_GOLD, plan.stair = PROP_STAIR_GOLD,
     plan.quay = PROP_QUAY_GOLD;
-    plan.hills = 0.7f, plan.windHeightBonus = 500;
+    plan.hillHeightFactor = 0.7f, plan.windHeightBonus = 500;
     plan.tree = PROP_OAK, plan.treeCount = 90;
     plan.paving = TILE_SANDSTONE, plan.addProps = AddGroves;
     plan.groundReplacements = {

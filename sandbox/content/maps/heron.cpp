@@ -30,7 +30,7 @@ TownPlan HeronPlan() {
         for (const Coord2f & position : {Coord2f{-240, -624}, {240, -624}, {-240, -240}, {240, -240}})
             map->starts.push_back(position);
     };
-    plan.hills = 0.5f, plan.paving = TILE_PLANKS;
+    plan.hillHeightFactor = 0.5f, plan.paving = TILE_PLANKS;
     plan.groundReplacements = {{GROUND_SAND, GROUND_DRY_GRASS}};
     plan.plants = {
         {.files = {PROP_REEDS}, .radius = 4, .density = 0.12f, .pattern = 1, .flags = ZONE_AT_ANY_HEIGHT},

@@ -37,13 +37,13 @@ void AddProps(MapFile * map) {
     Settlement isle(map);
     isle.AddProp(PROP_WELL, {0, 0});
     isle.AddProp(PROP_HOUSE, {0, 640}, 180, 1.9f, -4);
-    u16 banner = 0;
+    u16 bannerId = 0;
     for (const f32 side : {1.0f, -1.0f}) {
         isle.AddHouse({side * 260, 600}, 180 + side * 24, 1.1f);
         isle.AddHouse({side * 500, 30}, side > 0 ? 270.0f : 90.0f);
         isle.AddTower({side * 210, -880}, 180);
         for (const f32 y : {360.0f, 200.0f, -720.0f, -840.0f})
-            map->SetPropId(isle.AddProp(PROP_BANNER, {side * 130, y}, 180), ++banner);
+            map->SetPropId(isle.AddProp(PROP_BANNER, {side * 130, y}, 180), ++bannerId);
         for (u32 i = 0; i < 5; ++i)
             isle.AddProp(PROP_FENCE, {side * (290 + 94 * static_cast<f32>(i)), -860}, 0);
     }

@@ -41,16 +41,16 @@ u32 GroundTypeAt(f32 x, f32 y) {
 class Mole : public Settlement {
 public:
     using Settlement::Settlement;
-    void Build() { AddWalls(), AddYard(), AddRocks(); }
+    void Build() { AddWalls(), AddYard(), AddRocksAndTrees(); }
 
 private:
     void AddWalls();
     void AddYard();
-    void AddRocks();
+    void AddRocksAndTrees();
 };
 
 void Mole::AddWalls() {
-    AddGateWall(3);  // the ends of the wall are in the sea
+    AddGateWall(3);  // three segments on each side of the gate, so that the wall ends in the sea
     for (const f32 side : {1.0f, -1.0f}) {
         for (u32 i = 0; i < 4; ++i) {  // parapets along the narrow land
             const Coord2f position = {side * 350, 520 + WALL_LENGTH * static_cast<f32>(i)};
@@ -75,8 +75,8 @@ void Mole::AddYard() {
     AddCampfire({-230, 250}), AddCampfire({0, -720});
 }
 
-void Mole::AddRocks() {  // rocks against the waves
-    for (u32 i = 0, remaining = 90; i < 6000 && remaining; ++i) {
+void Mole::AddRocksAndTrees() {
+    for (u32 i = 0, remaining = 90; i < 6000 && remaining; ++i) {  // rocks against the waves
         const Coord2f position = {(HashFraction(i, 1, 8) - 0.5f) * 1700,
                                   -1200 + HashFraction(i, 2, 8) * 3300};
         if (std::fabs(DistanceFromLand(position.x, position.y) - 30) > 50 ||

@@ -20,7 +20,7 @@ TownPlan ReedgatePlan() {
             baseHeight - 300 * weight * std::max(0.0f, RotatedTerrainNoise(x, y, 520, 1, 73) + 0.02f);
         return std::max(pool, std::min(baseHeight, MIN_HEIGHT));
     };
-    plan.hills = 0.4f, plan.treeCount = 90;
+    plan.hillHeightFactor = 0.4f, plan.treeCount = 90;
     plan.groundReplacements = {{GROUND_PAVING, GROUND_DIRT}, {GROUND_SAND, GROUND_DRY_GRASS}};
     plan.plants = {
         {.files = {PROP_REEDS}, .radius = 4, .density = 0.36f, .pattern = 1, .flags = ZONE_AT_ANY_HEIGHT},

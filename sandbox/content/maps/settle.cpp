@@ -104,7 +104,8 @@ void Settlement::AddCampfire(const Coord2f & position, f32 height, f32 scale) {
 void Settlement::AddGateWall(u32 segments) {
     m_map->SetPropId(m_map->AddProp(PROP_GATE, {0, TOWN_WALL_Y}), TOWN_GATE);
     for (const f32 side : {1.0f, -1.0f}) {
-        m_map->AddShadow({side * 70, TOWN_WALL_Y}, {26, 14}, 0, 148);
+        constexpr f32 JAMB_HEIGHT = 148;
+        m_map->AddShadow({side * 70, TOWN_WALL_Y}, {26, 14}, 0, JAMB_HEIGHT);
         for (u32 i = 0; i < segments; ++i) {
             const Coord2f position = {side * WALL_LENGTH * (static_cast<f32>(i) + 1), TOWN_WALL_Y};
             AddProp(PROP_WALL, position, side > 0 ? 0 : 180, 1, -4);

@@ -7,7 +7,7 @@ TownPlan TarnPlan() {
     plan.road[0] = {0, -1000};
     plan.groundHeight = 44, plan.shoreY = -1150, plan.quayHalfWidth = 130;
     plan.square = {0, 420}, plan.terraces = {{0, 130}};
-    plan.hills = 1.4f, plan.treeCount = 300;
+    plan.hillHeightFactor = 1.4f, plan.treeCount = 300;
     plan.otherTree = PROP_PINE, plan.bush = PROP_ROCK, plan.hasHedges = false;
     plan.groundReplacements = {{GROUND_GRASS, GROUND_SNOW},     {GROUND_MEADOW, GROUND_SNOW},
                                {GROUND_DRY_GRASS, GROUND_THAW}, {GROUND_HEATH, GROUND_THAW},

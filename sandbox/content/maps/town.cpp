@@ -55,7 +55,7 @@ f32 Land::HeightAt(f32 x, f32 y) const {
         (std::max(surroundingHeight, northernRise) + gullies + 160 * SmoothStep(1700, 3400, y)) *
         SmoothStep(-300, 3200, shoreDistance);
     const f32 townWeight = SmoothStep(1500, 1000, std::hypot(x * 0.9f, y));
-    const f32 landHeight = m_plan.groundHeight + hills * m_plan.hills + TerraceHeightAt(x, y) +
+    const f32 landHeight = m_plan.groundHeight + hills * m_plan.hillHeightFactor + TerraceHeightAt(x, y) +
                            bumps * (1 - townWeight) * SmoothStep(60, 260, roadDistance);
     const f32 baseHeight =
         isQuay ? landHeight : Mix(BeachHeight(shoreDistance), landHeight, SmoothStep(40, 420, shoreDistance));
@@ -192,9 +192,9 @@ void WriteTownMap(const TownPlan & plan, const std::function<void(const MapFile 
     map.MakeGround([&](f32 x, f32 y) { return land.HeightAt(x, y); },
                    [&](f32 x, f32 y) {
                        const u32 type = land.GroundTypeAt(x, y);
-                       const auto other = std::ranges::find(plan.groundReplacements, type,
-                                                            [](const auto & pair) { return pair.first; });
-                       return other == plan.groundReplacements.end() ? type : other->second;
+                       const auto replacement = std::ranges::find(
+                           plan.groundReplacements, type, [](const auto & pair) { return pair.first; });
+                       return replacement == plan.groundReplacements.end() ? type : replacement->second;
                    });
     map.starts = {{0, -300}};
     if (plan.addProps) plan.addProps(&map);

@@ -41,7 +41,7 @@ public:
 private:
     Coord2f Outwards(usize side) const;
     Coord3f CornerAt(usize i, f32 outwards, f32 up) const;
-    void AddEdge(usize side, f32 tiles);
+    void AddEdge(usize side, f32 tileCount);
     void AddPile(const Coord2f & position, const Coord2f & outwards);
     void AddPlankTriangle(const Coord2f & a, const Coord2f & b, const Coord2f & c);
 
@@ -63,11 +63,11 @@ Coord3f Deck::CornerAt(usize i, f32 outwards, f32 up) const {  // adjacent beams
                corner.y + scale * (previousNormal.y + nextNormal.y), up);
 }
 
-void Deck::AddEdge(usize side, f32 tiles) {
+void Deck::AddEdge(usize side, f32 tileCount) {
     f32 profilePosition = 0;
     for (usize i = 0; i + 1 < std::size(EDGE_PROFILE); ++i) {
         const Coord2f profileStart = EDGE_PROFILE[i], profileEnd = EDGE_PROFILE[i + 1];
-        Mesh strip = MeshGrid(static_cast<u32>(tiles), 1, [&](f32 u, f32 v) {
+        Mesh strip = MeshGrid(static_cast<u32>(tileCount), 1, [&](f32 u, f32 v) {
             const f32 outwards = Mix(profileStart.x, profileEnd.x, v),
                       up = Mix(profileStart.y, profileEnd.y, v);
             return Mix(CornerAt(side + 1, outwards, up), CornerAt(side, outwards, up), u);
@@ -75,7 +75,8 @@ void Deck::AddEdge(usize side, f32 tiles) {
         const f32 nextProfilePosition =
             profilePosition + std::hypot(profileEnd.x - profileStart.x, profileEnd.y - profileStart.y);
         for (MeshVertex & vertex : strip.vertices)
-            vertex.uv = {vertex.uv.x * tiles, EdgeV(Mix(profilePosition, nextProfilePosition, vertex.uv.y))};
+            vertex.uv = {vertex.uv.x * tileCount,
+                         EdgeV(Mix(profilePosition, nextProfilePosition, vertex.uv.y))};
         MeshAppend(&mesh, strip);
         profilePosition = nextProfilePosition;
     }
@@ -117,14 +118,14 @@ Deck::Deck() : m_corners(std::begin(DECK_EDGE), std::end(DECK_EDGE)) {
     for (usize side = 0; side < m_corners.size(); ++side) {
         const Coord2f corner = m_corners[side], nextCorner = m_corners[(side + 1) % m_corners.size()],
                       outwards = Outwards(side);
-        const f32 tiles =
+        const f32 tileCount =
             std::max(std::fabs(nextCorner.x - corner.x), std::fabs(nextCorner.y - corner.y)) / MAP_TILE_SIZE;
-        AddEdge(side, tiles);
-        for (f32 i = 0; i < tiles; ++i) {
-            const Coord2f edgeStart = {Mix(corner.x, nextCorner.x, i / tiles),
-                                       Mix(corner.y, nextCorner.y, i / tiles)},
-                          edgeEnd = {Mix(corner.x, nextCorner.x, (i + 1) / tiles),
-                                     Mix(corner.y, nextCorner.y, (i + 1) / tiles)};
+        AddEdge(side, tileCount);
+        for (f32 i = 0; i < tileCount; ++i) {
+            const Coord2f edgeStart = {Mix(corner.x, nextCorner.x, i / tileCount),
+                                       Mix(corner.y, nextCorner.y, i / tileCount)},
+                          edgeEnd = {Mix(corner.x, nextCorner.x, (i + 1) / tileCount),
+                                     Mix(corner.y, nextCorner.y, (i + 1) / tileCount)};
             AddPile({(edgeStart.x + edgeEnd.x) / 2, (edgeStart.y + edgeEnd.y) / 2}, outwards);
             const bool isDiagonal = corner.x != nextCorner.x && corner.y != nextCorner.y;
             if (isDiagonal)

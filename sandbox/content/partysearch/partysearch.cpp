@@ -14,8 +14,8 @@ void PaintArrow(const Brush & brush, f64 fromX, f64 toX, const Color & color) {
         {{toX + 1.2 * headOffset, 3}, {toX - 0.3 * headOffset, 7.5}, {toX + 1.2 * headOffset, 12}},
         {color, color});
 }
-void PaintRequest(const Brush & brush,
-                  u32 cell) {  // a request from another party, from this one, or from both
+void PaintRequest(const Brush & brush, u32 cell) {
+    // a request from another party, from this one, or from both
     constexpr Color INCOMING_COLOR = Hex(0x8FD07A), OUTGOING_COLOR = Hex(0x8FC3E6),
                     MUTUAL_COLOR = Hex(0xF0D080);
     constexpr u32 INCOMING_CELL = 0, OUTGOING_CELL = 1;

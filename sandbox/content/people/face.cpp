@@ -60,7 +60,7 @@ void FaceAdd(SdfModel * model, Sex sex, const Face & face) {
 
 static void AddEars(SdfModel * model, Sex sex) {
     const Head head(sex);
-    // A shell that protrudes at the back, with a hollow and a lobe
+    // A shell that protrudes at the back, with a hollow and a lobe. Ellipsoids: x, y, height, three radii, rotation.
     const Coord3f rotation = {0.22f, 0, -0.32f};
     AddMirroredPair(model, head.Ellipsoid(3.05f, -0.45f, 4.5f, 0.34f, 0.95f, 1.35f, rotation), 0.15f,
                     BONE_HEAD);

@@ -48,6 +48,7 @@ static void WriteCape(Sex sex) {
                    .material = material,
                    .position = positionAt,
                    .uv = [](f32 u, f32 v) { return Coord2f{1 - v, u}; },
+                   // Back colliders: bone, y of the hindmost point, height, radius.
                    .colliders = {backCollider(BONE_CHEST, backY + 0.4f, -joints[BONE_CHEST].z + 3, 15),
                                  backCollider(BONE_SPINE, backY + 0.2f, -joints[BONE_SPINE].z, 12),
                                  backCollider(BONE_PELVIS, backY - 1, -joints[BONE_PELVIS].z - 2, 10),

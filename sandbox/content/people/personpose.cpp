@@ -21,10 +21,10 @@ public:
             SolveArm(side ? -1 : 1, pose.arms[side], static_cast<u8>(BONE_COLLAR_R + side * BONES_PER_SIDE));
             SolveLeg(side ? -1 : 1, pose.legs[side], static_cast<u8>(BONE_THIGH_R + side * BONES_PER_SIDE));
         }
-        SwingPanel(BONE_SKIRT_FRONT, BONE_SHIN_R, 1);
-        SwingPanel(BONE_SKIRT_FRONT_LOW, BONE_FOOT_R, 1);
-        SwingPanel(BONE_SKIRT_BACK, BONE_SHIN_R, -1);
-        SwingPanel(BONE_SKIRT_BACK_LOW, BONE_FOOT_R, -1);
+        SwingSkirtPanel(BONE_SKIRT_FRONT, BONE_SHIN_R, 1);
+        SwingSkirtPanel(BONE_SKIRT_FRONT_LOW, BONE_FOOT_R, 1);
+        SwingSkirtPanel(BONE_SKIRT_BACK, BONE_SHIN_R, -1);
+        SwingSkirtPanel(BONE_SKIRT_BACK_LOW, BONE_FOOT_R, -1);
     }
 
 private:
@@ -64,20 +64,20 @@ private:
         const Rotation rotation =
             RotationAbout({0, 0, 1}, -leg.toesOut * side) * RotationAbout(VEC_RIGHT, leg.pitch);
         SetRotation(thigh, {});
-        const Coord3f ball = m_rig.joints[toes] + ZUp(leg.foot.x * side, leg.foot.y, leg.foot.z);
-        Coord3f ankle = ball - rotation * RestOffset(foot, toes);
-        const f32 knee = (leg.kneeOut + leg.toesOut * 0.5f) * side * RADIANS_PER_DEGREE;
+        const Coord3f ballOfFoot = m_rig.joints[toes] + ZUp(leg.foot.x * side, leg.foot.y, leg.foot.z);
+        Coord3f ankle = ballOfFoot - rotation * RestOffset(foot, toes);
+        const f32 kneeAngle = (leg.kneeOut + leg.toesOut * 0.5f) * side * RADIANS_PER_DEGREE;
         SolveLimb(thigh, &ankle,
                   RotationFraction(BoneRotation(BONE_PELVIS), 0.5f) *
-                      Coord3f{std::sin(knee), std::cos(knee), 0},
+                      Coord3f{std::sin(kneeAngle), std::cos(kneeAngle), 0},
                   VEC_FRONT);
         SetRotation(foot, rotation);
         SetRotation(toes, rotation * RotationAbout(VEC_RIGHT, -leg.toesBend));
     }
 
-    // Rotates a panel of a skirt until it is clear of this joint of both legs. sign: 1 in front, -1 at the
-    // back
-    void SwingPanel(u8 panel, u8 rightJoint, f32 sign) {
+    // sign: 1 in front, -1 at the back
+    void SwingSkirtPanel(u8 panel, u8 rightJoint, f32 sign) {
+        // Rotates the panel until it is clear of this joint of both legs.
         const Rotation pelvis = BoneRotation(BONE_PELVIS);
         SetRotation(panel, pelvis);
         const auto degrees = [](const Coord3f & v) { return std::atan2(v.y, v.z) / RADIANS_PER_DEGREE; };

@@ -233,7 +233,7 @@ public:
     Sequence & AddLoop(u32 id, f32 seconds, const std::vector<Key> & keys) {
         return Add(id, seconds, true, keys);
     }
-    Sequence & AddOnce(u32 id, f32 seconds, const std::vector<Key> & keys) {
+    Sequence & AddOneShot(u32 id, f32 seconds, const std::vector<Key> & keys) {
         return Add(id, seconds, false, keys);
     }
 
@@ -246,8 +246,9 @@ public:
         roll.head = {-4, -4, -26}, roll.chest = {-3, 2, -12}, roll.arms[0].hand = {0.06f, 0.30f, -0.70f},
         roll.arms[0].thumb = {-0.5f, 0.7f, 0.5f};
         back.arms[0].hand = {0.20f, 0.02f, -0.88f};
-        AddOnce(AvSeqKey(AV_SEQ_IDLE_FIDGET, ANIM_UNARMED), 4,
-                {{0, pose}, {0.8f, turn}, {1.5f, turn}, {2.2f, roll}, {2.8f, roll}, {3.4f, back}, {4, pose}});
+        AddOneShot(
+            AvSeqKey(AV_SEQ_IDLE_FIDGET, ANIM_UNARMED), 4,
+            {{0, pose}, {0.8f, turn}, {1.5f, turn}, {2.2f, roll}, {2.8f, roll}, {3.4f, back}, {4, pose}});
         AddLoop(AV_SEQ_FIRST, 4, {{0, pose}, {2, BreatheIn(pose)}});
     }
 
@@ -284,7 +285,7 @@ public:
             AddIdle(weaponClass, 14, isLong ? other : away, isLong ? upright : low);
             PersonPose around = isLong ? upright : low;
             around.head = {0, 0, 30}, around.chest.z += 6;
-            AddOnce(
+            AddOneShot(
                 AvSeqKey(AV_SEQ_IDLE_FIDGET, weaponClass), 3,
                 {{0, isLong ? upright : low}, {0.9f, around}, {1.8f, around}, {3, isLong ? upright : low}});
         }
@@ -292,10 +293,10 @@ public:
     void AddIdle(char weaponClass, f32 seconds, const PersonPose & pose) {
         AddIdle(weaponClass, seconds, pose, GetRelaxedPose(m_sex));
     }
-    void AddIdle(char weaponClass, f32 seconds, const PersonPose & pose, const PersonPose & first) {
+    void AddIdle(char weaponClass, f32 seconds, const PersonPose & pose, const PersonPose & firstPose) {
         constexpr f32 SHIFT_SECONDS = 1.1f, BREATH_SECONDS = 2.1f, KEYS_PER_SECOND = 6;
         constexpr bool IS_LOOP = true;
-        std::vector<Key> keys = {{0, first}, {0.3f, first}};
+        std::vector<Key> keys = {{0, firstPose}, {0.3f, firstPose}};
         bool isInhaling = false;
         for (f32 time = SHIFT_SECONDS + 0.3f; time < seconds - SHIFT_SECONDS;
              time += BREATH_SECONDS, isInhaling = !isInhaling)
@@ -366,15 +367,15 @@ public:
             PersonPose notch = aim;
             notch.arms[0] = {{-0.74f, 0.42f, -0.02f}, {0.9f, 0.5f, 0.2f}, {0.3f, 0.2f, 0.9f}};
             loose.arms[0].hand = {0.02f, 0.20f, 0.04f}, loose.arms[0].elbow = {1, -0.3f, 0.2f};
-            AddOnce(AvSeqKey(AV_SEQ_ATTACK, weaponClass), 1.3f,
-                    {{0, pose},
-                     {0.14f, reach},
-                     {0.28f, notch},
-                     {0.50f, aim},
-                     {0.58f, aim},
-                     {0.68f, loose},
-                     {0.9f, loose},
-                     {1.3f, pose}})
+            AddOneShot(AvSeqKey(AV_SEQ_ATTACK, weaponClass), 1.3f,
+                       {{0, pose},
+                        {0.14f, reach},
+                        {0.28f, notch},
+                        {0.50f, aim},
+                        {0.58f, aim},
+                        {0.68f, loose},
+                        {0.9f, loose},
+                        {1.3f, pose}})
                 .events = {{AV_EVENT_ARROW, 0.20f}, {AV_EVENT_EXECUTE, 0.60f}, {AV_EVENT_RECOVER, 1.05f}};
             return;
         }
@@ -383,8 +384,8 @@ public:
             strike = {{-0.10f, 0.90f, 0.04f}, {0.9f, -0.3f, -0.5f}, {-0.7f, 0.1f, 0.6f}};
             followThrough = {{-0.16f, 0.66f, -0.08f}, {0.9f, -0.3f, -0.5f}, {-0.7f, 0.1f, 0.6f}};
         }
-        AddOnce(AvSeqKey(AV_SEQ_ATTACK, weaponClass), 1.0f,
-                {{0, pose}, {0.28f, wind}, {0.45f, hit}, {0.58f, through}, {1.0f, pose}})
+        AddOneShot(AvSeqKey(AV_SEQ_ATTACK, weaponClass), 1.0f,
+                   {{0, pose}, {0.28f, wind}, {0.45f, hit}, {0.58f, through}, {1.0f, pose}})
             .events = {{AV_EVENT_EXECUTE, 0.45f}, {AV_EVENT_RECOVER, 0.8f}};
     }
 
@@ -429,12 +430,12 @@ public:
         rise.arms[0] = {{0.52f, 0.24f, 0.72f}, {1, 0, 0}, {0, -0.6f, 0.8f}},
         rise.arms[1] = {{0.52f, 0.24f, 0.72f}, {1, 0, 0}, {0, -0.6f, 0.8f}};
         rise.chest.x = -14, rise.head.x = -10, rise.hipOffset.z = -0.6f;
-        AddOnce(AvSeqKey(AV_SEQ_CAST_SELF, ANIM_UNARMED), 1.1f,
-                {{0, low},
-                 {0.25f, gather},
-                 {0.5f, rise},
-                 {0.7f, rise},
-                 {1.1f, GetCombatPose(m_sex, ANIM_UNARMED)}})
+        AddOneShot(AvSeqKey(AV_SEQ_CAST_SELF, ANIM_UNARMED), 1.1f,
+                   {{0, low},
+                    {0.25f, gather},
+                    {0.5f, rise},
+                    {0.7f, rise},
+                    {1.1f, GetCombatPose(m_sex, ANIM_UNARMED)}})
             .events = {{AV_EVENT_EXECUTE, 0.5f}};
         // On others: one hand draws back, then both push forward
         PersonPose draw = low, more = low, push = low;
@@ -449,12 +450,12 @@ public:
         push.arms[0] = {{-0.10f, 0.92f, 0.06f}, {1, 0, -0.5f}, {-0.2f, -0.3f, 0.9f}},
         push.arms[1] = {{0.30f, 0.20f, -0.5f}, {0.8f, -0.8f, 0}, {0, 0.6f, 0.7f}};
         push.legs[0].pitch = 22, push.legs[0].toesBend = 18;
-        AddOnce(AvSeqKey(AV_SEQ_CAST_OTHER, ANIM_UNARMED), 1.1f,
-                {{0, draw},
-                 {0.25f, more},
-                 {0.42f, push},
-                 {0.65f, push},
-                 {1.1f, GetCombatPose(m_sex, ANIM_UNARMED)}})
+        AddOneShot(AvSeqKey(AV_SEQ_CAST_OTHER, ANIM_UNARMED), 1.1f,
+                   {{0, draw},
+                    {0.25f, more},
+                    {0.42f, push},
+                    {0.65f, push},
+                    {1.1f, GetCombatPose(m_sex, ANIM_UNARMED)}})
             .events = {{AV_EVENT_EXECUTE, 0.42f}};
     }
 
@@ -464,7 +465,7 @@ public:
         struck.chest = {-16, 6, 10}, struck.head = {-14, 8, 12}, struck.hipOffset.y -= 1,
         struck.hipOffset.z -= 0.8f;
         struck.arms[0].hand = {0.34f, 0.30f, -0.40f}, struck.arms[1].hand = {0.30f, 0.36f, -0.36f};
-        AddOnce(AvSeqKey(AV_SEQ_FLINCH, ANIM_UNARMED), 0.55f, {{0, pose}, {0.12f, struck}, {0.55f, pose}})
+        AddOneShot(AvSeqKey(AV_SEQ_FLINCH, ANIM_UNARMED), 0.55f, {{0, pose}, {0.12f, struck}, {0.55f, pose}})
             .boneMask = 1u << BONE_SPINE | 1u << BONE_CHEST | 1u << BONE_NECK |
                         1u << BONE_HEAD;  // the legs continue their own sequence
 
@@ -487,8 +488,8 @@ public:
                         .kneeOut = 20},
         flat.legs[1] = {
             .foot = {1.4f, 12.5f, 4.0f}, .pitch = -74, .toesOut = 26, .toesBend = 0, .kneeOut = 34};
-        AddOnce(AvSeqKey(AV_SEQ_KNOCKED_DOWN, ANIM_UNARMED), 0.9f,
-                {{0, pose}, {0.18f, reel}, {0.48f, sit}, {0.72f, flat}, {0.9f, flat}});
+        AddOneShot(AvSeqKey(AV_SEQ_KNOCKED_DOWN, ANIM_UNARMED), 0.9f,
+                   {{0, pose}, {0.18f, reel}, {0.48f, sit}, {0.72f, flat}, {0.9f, flat}});
         PersonPose breath = flat;
         breath.chest.x -= 2, breath.head.z -= 6;
         AddLoop(AvSeqKey(AV_SEQ_LIE, ANIM_UNARMED), 2.4f, {{0, flat}, {1.2f, breath}});
@@ -499,8 +500,8 @@ public:
         knee.head = {-12, 0, 0}, knee.arms[0].hand = {0.1f, 0.5f, -0.7f},
         knee.arms[1].hand = {0.1f, 0.55f, -0.6f};
         knee.legs[0].pitch = 40, knee.legs[0].toesBend = 36;
-        AddOnce(AvSeqKey(AV_SEQ_GET_UP, ANIM_UNARMED), 1.7f,
-                {{0, flat}, {0.45f, sit}, {0.8f, roll}, {1.15f, knee}, {1.7f, pose}});
+        AddOneShot(AvSeqKey(AV_SEQ_GET_UP, ANIM_UNARMED), 1.7f,
+                   {{0, flat}, {0.45f, sit}, {0.8f, roll}, {1.15f, knee}, {1.7f, pose}});
 
         // Death: bends over the wound, the knees give way, and the body falls on its back. The sequence to
         // get up begins in the same pose.
@@ -509,8 +510,8 @@ public:
         hurt.head = {20, 0, 0};
         hurt.arms[0] = {{-0.30f, 0.34f, -0.50f}, {0.8f, -0.5f, -0.4f}, {-0.5f, 0.2f, 0.7f}},
         hurt.arms[1] = {{-0.22f, 0.34f, -0.56f}, {0.8f, -0.5f, -0.4f}, {-0.5f, 0.2f, 0.7f}};
-        AddOnce(AvSeqKey(AV_SEQ_DIE, ANIM_UNARMED), 1.9f,
-                {{0, pose}, {0.35f, hurt}, {0.55f, hurt}, {1.1f, sit}, {1.5f, flat}, {1.9f, flat}});
+        AddOneShot(AvSeqKey(AV_SEQ_DIE, ANIM_UNARMED), 1.9f,
+                   {{0, pose}, {0.35f, hurt}, {0.55f, hurt}, {1.1f, sit}, {1.5f, flat}, {1.9f, flat}});
     }
 
     void AddSitting() {  // on the heels, so that a gown covers the legs
@@ -533,10 +534,10 @@ public:
             .foot = {-1.5f, -15, 0.5f}, .pitch = 80, .toesOut = 4, .toesBend = 70, .kneeOut = 6};
         breath.chest.x -= 2, breath.head.z = 5;
         AddLoop(AvSeqKey(AV_SEQ_SIT, ANIM_UNARMED), 4, {{0, sit}, {2, breath}});
-        AddOnce(AvSeqKey(AV_SEQ_SIT_DOWN, ANIM_UNARMED), 1.3f,
-                {{0, pose}, {0.4f, low}, {0.8f, kneel}, {1.2f, sit}, {1.3f, sit}});
-        AddOnce(AvSeqKey(AV_SEQ_STAND_UP, ANIM_UNARMED), 1.2f,
-                {{0, sit}, {0.35f, kneel}, {0.7f, low}, {1.2f, pose}});
+        AddOneShot(AvSeqKey(AV_SEQ_SIT_DOWN, ANIM_UNARMED), 1.3f,
+                   {{0, pose}, {0.4f, low}, {0.8f, kneel}, {1.2f, sit}, {1.3f, sit}});
+        AddOneShot(AvSeqKey(AV_SEQ_STAND_UP, ANIM_UNARMED), 1.2f,
+                   {{0, sit}, {0.35f, kneel}, {0.7f, low}, {1.2f, pose}});
         PersonPose stoop = low;
         stoop.hipOffset = {0, -3, -15}, stoop.hips = {38, 0, 6}, stoop.chest = {28, 0, 6},
         stoop.head = {-10, 0, 0};
@@ -544,8 +545,8 @@ public:
                          .elbow = {0.8f, -0.7f, 0},
                          .thumb = {-0.5f, 0.8f, 0.2f}},
         stoop.legs[0].pitch = 26, stoop.legs[0].foot = {-1, -4, 0}, stoop.legs[0].toesBend = 24;
-        AddOnce(AvSeqKey(AV_SEQ_PICK_UP, ANIM_UNARMED), 1.3f,
-                {{0, pose}, {0.5f, stoop}, {0.65f, stoop}, {1.3f, pose}})
+        AddOneShot(AvSeqKey(AV_SEQ_PICK_UP, ANIM_UNARMED), 1.3f,
+                   {{0, pose}, {0.5f, stoop}, {0.65f, stoop}, {1.3f, pose}})
             .events = {{AV_EVENT_EXECUTE, 0.55f}};
     }
 
@@ -558,22 +559,22 @@ public:
         left = right = up;
         left.arms[0].hand.x = 0.22f, left.arms[0].thumb.x = -0.8f, right.arms[0].hand.x = 0.58f,
         right.arms[0].thumb.x = 0;
-        AddOnce(AV_SEQ_EMOTE_WAVE, 2.2f,
-                {{0, pose},
-                 {0.4f, up},
-                 {0.62f, left},
-                 {0.84f, right},
-                 {1.06f, left},
-                 {1.28f, right},
-                 {1.5f, up},
-                 {2.2f, pose}});
+        AddOneShot(AV_SEQ_EMOTE_WAVE, 2.2f,
+                   {{0, pose},
+                    {0.4f, up},
+                    {0.62f, left},
+                    {0.84f, right},
+                    {1.06f, left},
+                    {1.28f, right},
+                    {1.5f, up},
+                    {2.2f, pose}});
         // A bow
         PersonPose bow = pose;
         bow.hipOffset = {0, -2, -1.6f}, bow.hips = {26, 0, 0}, bow.chest = {28, 0, 0}, bow.head = {14, 0, 0},
         bow.legs[0].foot.y -= 4, bow.legs[1].foot.y += 1;
         bow.arms[0] = {{-0.36f, 0.42f, -0.42f}, {0.8f, -0.4f, -0.6f}, {-0.4f, 0, 0.9f}},
         bow.arms[1].hand = {0.55f, -0.35f, -0.62f};
-        AddOnce(AV_SEQ_EMOTE_BOW, 2.4f, {{0, pose}, {0.8f, bow}, {1.5f, bow}, {2.4f, pose}});
+        AddOneShot(AV_SEQ_EMOTE_BOW, 2.4f, {{0, pose}, {0.8f, bow}, {1.5f, bow}, {2.4f, pose}});
         // Cheering: two jumps
         PersonPose crouch = pose, leap = pose;
         crouch.hipOffset.z = -5, crouch.chest.x = 12, crouch.arms[0].hand = {0.2f, 0.3f, -0.5f},
@@ -581,21 +582,21 @@ public:
         leap.hipOffset.z = 2.4f, leap.chest.x = -10, leap.head.x = -12;
         for (ArmPose & arm : leap.arms) arm = {{0.28f, 0.14f, 0.92f}, {1, 0, 0}, {0, -0.5f, 0.8f}};
         for (LegPose & leg : leap.legs) leg.pitch = 34, leg.toesBend = 30, leg.foot.z = 0.4f;
-        AddOnce(AV_SEQ_EMOTE_CHEER, 2.2f,
-                {{0, pose},
-                 {0.3f, crouch},
-                 {0.6f, leap},
-                 {0.95f, crouch},
-                 {1.25f, leap},
-                 {1.5f, leap},
-                 {2.2f, pose}});
+        AddOneShot(AV_SEQ_EMOTE_CHEER, 2.2f,
+                   {{0, pose},
+                    {0.3f, crouch},
+                    {0.6f, leap},
+                    {0.95f, crouch},
+                    {1.25f, leap},
+                    {1.5f, leap},
+                    {2.2f, pose}});
         // A flourish, the default emote of professions
         PersonPose proud = pose;
         proud.arms[0] = {{0.44f, 0.36f, 0.60f}, {1, -0.2f, -0.4f}, {0, 0.2f, 1}},
         proud.arms[1] = {{0.26f, -0.02f, -0.60f}, {1, -0.7f, 0}, {-0.3f, 0.9f, 0}}, proud.chest.x = -8,
         proud.head.x = -4;
-        AddOnce(AV_SEQ_EMOTE_PROFESSION, 2.4f,
-                {{0, pose}, {0.3f, crouch}, {0.7f, proud}, {1.8f, proud}, {2.4f, pose}});
+        AddOneShot(AV_SEQ_EMOTE_PROFESSION, 2.4f,
+                   {{0, pose}, {0.3f, crouch}, {0.7f, proud}, {1.8f, proud}, {2.4f, pose}});
         // A dance: four beats to each side
         std::vector<Key> steps;
         for (u32 beat = 0; beat < 8; ++beat) {

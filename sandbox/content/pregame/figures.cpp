@@ -19,7 +19,8 @@ struct FigureParams {
     f32 turnDegrees;      // degrees, to the figure's left
 };
 constexpr u32 IDLE = AV_SEQ_COMBAT_IDLE, ATTACK = AV_SEQ_ATTACK;
-constexpr FigureParams PEOPLE[] = {
+constexpr FigureParams FIGURES[] = {
+    // one for each profession
     {PROFESSION_SHIELDSWORN, false, 0, 0, 2, 1, AvSeqKey(ATTACK, 's'), 0.22f, -8},
     {PROFESSION_THORNWALKER, true, 1, 1, 4, 2, AvSeqKey(IDLE, 'b'), 0, 14},
     {PROFESSION_LAMPBEARER, true, 2, 2, 1, 0, AvSeqKey(IDLE, 'c'), 0, -20},
@@ -106,10 +107,10 @@ Image RenderFigure(const FigureParams & params, u32 width, u32 height, const Coo
 
 }  // namespace
 
-Image FigurePaint(u32 profession) { return RenderFigure(PEOPLE[profession - 1], 128, 512, {-4, 50}, 124); }
+Image FigurePaint(u32 profession) { return RenderFigure(FIGURES[profession - 1], 128, 512, {-4, 50}, 124); }
 
 std::vector<Image> RenderDuelFighters() {
-    FigureParams left = PEOPLE[0], right = PEOPLE[8];
+    FigureParams left = FIGURES[PROFESSION_SHIELDSWORN - 1], right = FIGURES[PROFESSION_BANNERLING - 1];
     left.turnDegrees = -60, right.turnDegrees = 60;
     left.sequenceSeconds = 0.3f, right.sequence = AvSeqKey(IDLE, 'a');
     return {RenderFigure(left, 256, 256, {24, 40}, 100), RenderFigure(right, 256, 256, {-24, 40}, 100)};

@@ -17,12 +17,12 @@ static void PaintCardBorder(const Brush & brush, u32) {
 
 // The tabard is rotated: its upper edge is on the right. Half grey leaves the emblem's colours unchanged. The lower
 // edge has two tails.
-static void PaintCloth(const Brush & brush, u32) {
+static void PaintTabardCloth(const Brush & brush, u32) {
     constexpr f64 LENGTH = 256, WIDTH = 128, NOTCH_DEPTH = 46;
     for (f64 y = 0; y < WIDTH; ++y) {
         const f64 position = (y + 0.5) / WIDTH,
                   fold = std::sin(position * 17) * 0.5 + std::sin(position * 41 + 1) * 0.2;
-        const f64 clothEnd = NOTCH_DEPTH * (1 - std::abs(position * 2 - 1));  // where the cloth ends
+        const f64 clothEnd = NOTCH_DEPTH * (1 - std::abs(position * 2 - 1));
         for (f64 x = 0; x < LENGTH; x += 2) {
             const f64 distanceFromPole = 1 - x / LENGTH;  // folds get deeper towards the bottom
             const f64 brightness = 0.5 + 0.13 * fold * (0.3 + distanceFromPole);
@@ -36,5 +36,5 @@ static void PaintCloth(const Brush & brush, u32) {
 
 void WriteSelectionCardSprites() {
     SpriteWrite(SKIN_CARD_RIM, PaintCardBorder);
-    SpriteWrite(SKIN_TABARD_CLOTH, PaintCloth);
+    SpriteWrite(SKIN_TABARD_CLOTH, PaintTabardCloth);
 }

@@ -2,7 +2,7 @@
 #include "sandbox/content/shared/icons.h"
 
 // A metal frame of four texels.
-static void PaintFrame(const Brush & brush, const Gradient & rim) {
+static void PaintSkillFrame(const Brush & brush, const Gradient & rim) {
     const Box bounds = brush.Bounds();
     brush.StrokeRect(bounds, OUTLINE, 4, 1);
     brush.StrokeRect(bounds.Inset(1), rim, 3.5, 2);
@@ -11,7 +11,7 @@ static void PaintFrame(const Brush & brush, const Gradient & rim) {
 }
 
 // A golden frame with a gem in each corner.
-static void PaintElite(const Brush & brush) {
+static void PaintEliteFrame(const Brush & brush) {
     constexpr f64 GEM_OFFSET = 4.5;
     const Box bounds = brush.Bounds();
     brush.StrokeRect(bounds.Inset(1), GOLD_RIM, 3.5, 2);
@@ -49,17 +49,17 @@ static void PaintLock(const Brush & brush, u32) {
 void WriteSkillIconFrames() {
     SpriteWrite(SKIN_SKILL_FRAMES, [](const Brush & brush, u32 cell) {
         switch (cell) {
-        case SKIN_SKILL_FRAME: PaintFrame(brush, BRONZE_RIM); break;
+        case SKIN_SKILL_FRAME: PaintSkillFrame(brush, BRONZE_RIM); break;
         case SKIN_SKILL_FRAME_EMPTY:
             brush.FillRect(brush.Bounds(), Gradient{Hex(0x0A0D11), Hex(0x151A21)}, 4);
-            PaintFrame(brush, DISABLED_RIM);
+            PaintSkillFrame(brush, DISABLED_RIM);
             break;
-        case SKIN_SKILL_FRAME_ELITE: PaintElite(brush); break;
+        case SKIN_SKILL_FRAME_ELITE: PaintEliteFrame(brush); break;
         case SKIN_SKILL_OVERLAY_A:  // a folded corner
             brush.FillPolygon({{35, 55}, {55, 35}, {55, 55}}, OUTLINE);
             brush.FillPolygon({{38, 54}, {54, 38}, {54, 54}}, Gradient{Hex(0x8FC2E8), Hex(0x2E5F94)});
             break;
-        case SKIN_SKILL_OVERLAY_B:
+        case SKIN_SKILL_OVERLAY_B:  // an exclamation mark
             brush.FillCircle({11, 11}, 8, OUTLINE);
             brush.FillCircle({11, 11}, 6.5, Gradient{Hex(0xE8A070), Hex(0x9A3A22)});
             brush.StrokeLine({{11, 7}, {11, 11.5}}, Hex(0xFFF1CC), 2.2);

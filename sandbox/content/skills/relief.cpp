@@ -12,10 +12,10 @@ constexpr f32 BEVEL_SAMPLES = 5 * SAMPLES_PER_TEXEL;  // samples from an edge to
 f32 GetChannel(u32 argb, u32 shift) { return static_cast<f32>(argb >> shift & 0xFF) / 255; }
 
 // A sudden change of colour is an edge between two parts of the drawing. Gradients are not.
-bool IsEdgeBetween(u32 a, u32 b) {
+bool IsEdgeBetween(u32 argbA, u32 argbB) {
     constexpr f32 MIN_DIFFERENCE = 0.1f;
     for (const u32 shift : {0u, 8u, 16u, 24u})
-        if (std::fabs(GetChannel(a, shift) - GetChannel(b, shift)) > MIN_DIFFERENCE) return true;
+        if (std::fabs(GetChannel(argbA, shift) - GetChannel(argbB, shift)) > MIN_DIFFERENCE) return true;
     return false;
 }
 

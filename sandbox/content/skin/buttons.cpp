@@ -27,33 +27,33 @@ static constexpr ButtonStyle NORMAL = {RAISED_FACE, BRONZE_RIM, 0.14, false},
 static constexpr Gradient DEFAULT_FACE = {Hex(0x5A4A2B), Hex(0x2E2819)},
                           DEFAULT_FACE_PRESSED = {Hex(0x241D10), Hex(0x40351F)};
 
-static void PaintUp(const Brush & brush, u32) { PaintButton(brush, MARGIN, NORMAL); }
-static void PaintDown(const Brush & brush, u32) { PaintButton(brush, MARGIN, PRESSED); }
-static void PaintDisabled(const Brush & brush, u32) { PaintButton(brush, MARGIN, DISABLED); }
-static void PaintDefaultUp(const Brush & brush, u32) {
+static void PaintButtonUp(const Brush & brush, u32) { PaintButton(brush, MARGIN, NORMAL); }
+static void PaintButtonDown(const Brush & brush, u32) { PaintButton(brush, MARGIN, PRESSED); }
+static void PaintButtonDisabled(const Brush & brush, u32) { PaintButton(brush, MARGIN, DISABLED); }
+static void PaintDefaultButtonUp(const Brush & brush, u32) {
     PaintButton(brush, MARGIN, {.face = DEFAULT_FACE, .rim = GOLD_RIM, .highlight = 0.18, .isGlowing = true});
 }
-static void PaintDefaultDown(const Brush & brush, u32) {
+static void PaintDefaultButtonDown(const Brush & brush, u32) {
     PaintButton(brush, MARGIN,
                 {.face = DEFAULT_FACE_PRESSED, .rim = GOLD_RIM, .highlight = -0.5, .isGlowing = true});
 }
 
 static constexpr Gradient THIN_RIM = {Hex(0x6F664F), Hex(0x443D2C)};
-static void PaintLightUp(const Brush & brush, u32) {
+static void PaintLightButtonUp(const Brush & brush, u32) {
     PaintButton(brush, LIGHT_MARGIN,
                 {.face = {Hex(0x2E3540), Hex(0x20262E)}, .rim = THIN_RIM, .highlight = 0.10});
 }
-static void PaintLightDown(const Brush & brush, u32) {
+static void PaintLightButtonDown(const Brush & brush, u32) {
     PaintButton(brush, LIGHT_MARGIN, {.face = PRESSED_FACE, .rim = BRONZE_RIM, .highlight = -0.45});
 }
-static void PaintLightDisabled(const Brush & brush, u32) {
+static void PaintLightButtonDisabled(const Brush & brush, u32) {
     PaintButton(
         brush, LIGHT_MARGIN,
         {.face = {Hex(0x24272B), Hex(0x1E2024)}, .rim = {Hex(0x404348), Hex(0x2E3034)}, .highlight = 0.02});
 }
 
 // Blended over a button: half grey leaves the edge unchanged, and the centre becomes brighter.
-static void PaintHover(const Brush & brush, u32) {
+static void PaintHoverOverlay(const Brush & brush, u32) {
     constexpr Color UNCHANGED = Hex(0x808080), BRIGHTER = Hex(0xA0A0A0);
     brush.FillRect(brush.Bounds(), UNCHANGED);
     for (f32 ring = 1; ring <= 8; ++ring)
@@ -67,7 +67,7 @@ static void PaintTick(const Brush & brush, const Point & centre, f64 size, const
     brush.StrokeLine({pointAt(-0.46, 0.02), pointAt(-0.12, 0.38), pointAt(0.50, -0.40)}, color, width);
 }
 
-static void PaintCheck(const Brush & brush, u32 cell) {
+static void PaintCheckBox(const Brush & brush, u32 cell) {
     const bool isOn =
         cell == SKIN_CHECK_ON || cell == SKIN_CHECK_ON_PRESSED || cell == SKIN_CHECK_ON_DISABLED;
     const bool isPressed = cell == SKIN_CHECK_ON_PRESSED || cell == SKIN_CHECK_OFF_PRESSED;
@@ -118,7 +118,7 @@ static void PaintMark(const Brush & brush, u32 cell) {
         });
 }
 
-static void PaintExpand(const Brush & brush, u32 cell) {
+static void PaintExpandArrow(const Brush & brush, u32 cell) {
     const bool isOpen = cell == SKIN_EXPAND_OPEN || cell == SKIN_EXPAND_OPEN_HOVERED;
     const bool isHovered = cell == SKIN_EXPAND_CLOSED_HOVERED || cell == SKIN_EXPAND_OPEN_HOVERED;
     const Gradient gradient = isHovered ? Gradient{Hex(0xFFF3D0), Hex(0xE2C27A)} : Gradient{GOLD, BRONZE};
@@ -150,7 +150,7 @@ static void PaintSwitch(const Brush & brush, u32 cell) {
 }
 
 // Title bar buttons of the game's own window, on desktops without window decorations.
-static void PaintCaption(const Brush & brush, u32 cell) {
+static void PaintCaptionButton(const Brush & brush, u32 cell) {
     const bool isPressed = cell % 2 != 0;
     brush.DrawPanel({0, 0, 20, 20}, {.face = isPressed ? PRESSED_FACE : RAISED_FACE,
                                      .rim = isPressed ? GOLD_RIM : BRONZE_RIM,
@@ -172,18 +172,18 @@ static void PaintCaption(const Brush & brush, u32 cell) {
 }
 
 void WriteButtonSprites() {
-    SpriteWrite(SKIN_BTN_UP, PaintUp);
-    SpriteWrite(SKIN_BTN_DOWN, PaintDown);
-    SpriteWrite(SKIN_BTN_DISABLED, PaintDisabled);
-    SpriteWrite(SKIN_BTN_DEFAULT_UP, PaintDefaultUp);
-    SpriteWrite(SKIN_BTN_DEFAULT_DOWN, PaintDefaultDown);
-    SpriteWrite(SKIN_BTN_LIGHT_UP, PaintLightUp);
-    SpriteWrite(SKIN_BTN_LIGHT_DOWN, PaintLightDown);
-    SpriteWrite(SKIN_BTN_LIGHT_DISABLED, PaintLightDisabled);
-    SpriteWrite(SKIN_HOVER, PaintHover);
-    SpriteWrite(SKIN_CHECK, PaintCheck);
+    SpriteWrite(SKIN_BTN_UP, PaintButtonUp);
+    SpriteWrite(SKIN_BTN_DOWN, PaintButtonDown);
+    SpriteWrite(SKIN_BTN_DISABLED, PaintButtonDisabled);
+    SpriteWrite(SKIN_BTN_DEFAULT_UP, PaintDefaultButtonUp);
+    SpriteWrite(SKIN_BTN_DEFAULT_DOWN, PaintDefaultButtonDown);
+    SpriteWrite(SKIN_BTN_LIGHT_UP, PaintLightButtonUp);
+    SpriteWrite(SKIN_BTN_LIGHT_DOWN, PaintLightButtonDown);
+    SpriteWrite(SKIN_BTN_LIGHT_DISABLED, PaintLightButtonDisabled);
+    SpriteWrite(SKIN_HOVER, PaintHoverOverlay);
+    SpriteWrite(SKIN_CHECK, PaintCheckBox);
     SpriteWrite(SKIN_MARK, PaintMark);
-    SpriteWrite(SKIN_EXPAND, PaintExpand);
+    SpriteWrite(SKIN_EXPAND, PaintExpandArrow);
     SpriteWrite(SKIN_SWITCH, PaintSwitch);
-    SpriteWrite(SKIN_CAPTION, PaintCaption);
+    SpriteWrite(SKIN_CAPTION, PaintCaptionButton);
 }

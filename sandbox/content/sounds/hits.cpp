@@ -111,7 +111,7 @@ static Wave MakeHitSound(HitSound kind, f32 variant, u32 seed) {
     return sound;
 }
 
-static std::string ScriptFileList(const char * name, HitSound kind) {
+static std::string FormatScriptFileList(const char * name, HitSound kind) {
     std::string files;
     for (u32 variant = 0; variant < HIT_VARIANTS; ++variant)
         files += "file " + (name + std::to_string(variant)) + " " +
@@ -131,8 +131,8 @@ static void WriteHitScripts() {
             const u32 fileId = AV_HIT_SOUNDS[weapon][material];
             if (std::find(written.begin(), written.end(), fileId) != written.end()) continue;
             written.push_back(fileId);
-            SoundWriteScript(fileId, ScriptFileList("struck", MATERIAL_SOUNDS[material]) +
-                                         ScriptFileList("strikes", WEAPON_SOUNDS[weapon]) +
+            SoundWriteScript(fileId, FormatScriptFileList("struck", MATERIAL_SOUNDS[material]) +
+                                         FormatScriptFileList("strikes", WEAPON_SOUNDS[weapon]) +
                                          ContentReadSource("hit.script"));
         }
 }
@@ -162,11 +162,13 @@ void WriteHitSounds() {
                          {205545, HIT_CROWD},
                          {35027, HIT_CROWD}};
     for (const auto & [file, kind] : SINGLE_SOUNDS)
-        SoundWriteScript(file, ScriptFileList("one", kind) + ContentReadSource("one.script"));
-    SoundWriteScript(301114, ScriptFileList("swing", HIT_SWING) + ContentReadSource("incoming.script"));
-    SoundWriteScript(276806, ScriptFileList("blade", HIT_BLADE) + ScriptFileList("swing", HIT_SWING) +
+        SoundWriteScript(file, FormatScriptFileList("one", kind) + ContentReadSource("one.script"));
+    SoundWriteScript(301114, FormatScriptFileList("swing", HIT_SWING) + ContentReadSource("incoming.script"));
+    SoundWriteScript(276806, FormatScriptFileList("blade", HIT_BLADE) +
+                                 FormatScriptFileList("swing", HIT_SWING) +
                                  ContentReadSource("impact.script"));
-    SoundWriteScript(SOUND_FIREWORKS,
-                     ScriptFileList("swing", HIT_SWING) + ScriptFileList("thunder", HIT_EARTH) +
-                         ScriptFileList("crackle", HIT_LIGHTNING) + ContentReadSource("fireworks.script"));
+    SoundWriteScript(SOUND_FIREWORKS, FormatScriptFileList("swing", HIT_SWING) +
+                                          FormatScriptFileList("thunder", HIT_EARTH) +
+                                          FormatScriptFileList("crackle", HIT_LIGHTNING) +
+                                          ContentReadSource("fireworks.script"));
 }

@@ -2,7 +2,7 @@
 #include "sandbox/builder/sound/wave.h"
 
 // Lists sound files with the names by which scripts refer to them.
-static std::string ScriptFileList(const char * name, u32 firstFileId, u32 count) {
+static std::string FormatScriptFileList(const char * name, u32 firstFileId, u32 count) {
     std::string files;
     for (u32 i = 0; i < count; ++i)
         files += "file " + std::string(name) + (count > 1 ? std::to_string(i) : "") + " " +
@@ -12,11 +12,11 @@ static std::string ScriptFileList(const char * name, u32 firstFileId, u32 count)
 
 static void WriteWorldSoundScripts() {
     constexpr u32 FILE_PREGAME_MUSIC = 134812;
-    const std::string music = ScriptFileList("login", SOUND_MUSIC + MUSIC_LOGIN, 1) +
-                              ScriptFileList("town", SOUND_MUSIC + MUSIC_TOWN, 1) +
-                              ScriptFileList("wilds", SOUND_MUSIC + MUSIC_WILDS, 1) +
-                              ScriptFileList("fight", SOUND_MUSIC + MUSIC_FIGHT, 1) +
-                              ScriptFileList("creation", SOUND_MUSIC + MUSIC_CREATION, CREATION_MOODS);
+    const std::string music = FormatScriptFileList("login", SOUND_MUSIC + MUSIC_LOGIN, 1) +
+                              FormatScriptFileList("town", SOUND_MUSIC + MUSIC_TOWN, 1) +
+                              FormatScriptFileList("wilds", SOUND_MUSIC + MUSIC_WILDS, 1) +
+                              FormatScriptFileList("fight", SOUND_MUSIC + MUSIC_FIGHT, 1) +
+                              FormatScriptFileList("creation", SOUND_MUSIC + MUSIC_CREATION, CREATION_MOODS);
     std::string nature;
     const struct {
         const char * name;
@@ -27,7 +27,7 @@ static void WriteWorldSoundScripts() {
                   {"gull", NATURE_GULL, 3},     {"bird", NATURE_BIRD, 3},   {"creak", NATURE_CREAK, 3},
                   {"hammer", NATURE_HAMMER, 3}, {"frog", NATURE_FROG, 3},   {"bell", NATURE_BELL, 3}};
     for (const auto & [name, first, count] : NATURE)
-        nature += ScriptFileList(name, SOUND_NATURE + first, count);
+        nature += FormatScriptFileList(name, SOUND_NATURE + first, count);
     SoundWriteScript(SOUND_WORLD_MUSIC, music + ContentReadSource("world.script"));
     SoundWriteScript(SOUND_TOWN, nature + ContentReadSource("town.script"));
     SoundWriteScript(SOUND_WILDS, nature + ContentReadSource("wilds.script"));

@@ -60,7 +60,8 @@ static Wave MakeContact(const Ground & ground, f32 weight, u32 seed) {
 }
 
 static Wave MakeFootstep(const Ground & ground, u32 seed) {
-    Wave step = MakeContact(ground, 1, seed);  // the heel, then the toes
+    Wave step = MakeContact(ground, 1, seed);  // the heel
+    // the toes
     WaveAdd(&step, MakeContact(ground, 0.55f, seed + 500),
             0.075f + 0.004f * static_cast<f32>(seed % VARIANTS));
     WaveLowPass(&step, 5200);

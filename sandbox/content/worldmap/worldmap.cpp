@@ -12,11 +12,11 @@ static Color CloudColor(f32 u, f32 v, u32 seed) {
     const f32 density = FractalNoise(u, v, 4, 6, seed);
     return {0.96f, 0.95f, 0.91f, 0.75f * SmoothStep(0.50f, 0.78f, density)};
 }
-static Color Shade(f32 brightness) { return {brightness, brightness, brightness * 0.92f}; }
+static Color WarmGrey(f32 brightness) { return {brightness, brightness, brightness * 0.92f}; }
 static Color CloudShadowColor(f32 u, f32 v) {
-    return Shade(0.22f * SmoothStep(0.46f, 0.72f, FractalNoise(u, v, 3, 5, 210)));
+    return WarmGrey(0.22f * SmoothStep(0.46f, 0.72f, FractalNoise(u, v, 3, 5, 210)));
 }
-static Color PaperGrainColor(f32 u, f32 v) { return Shade(0.10f * FractalNoise(u, v, 24, 3, 220)); }
+static Color PaperGrainColor(f32 u, f32 v) { return WarmGrey(0.10f * FractalNoise(u, v, 24, 3, 220)); }
 
 static Color FootstepColor(f32 u, f32 v) {
     const f32 inside = SmoothStep(0.62f, 0.30f, DistanceFromCentre(u, v));
@@ -27,12 +27,12 @@ static Color MarkerGlowColor(f32 u, f32 v) {
     return {1, 0.9f, 0.5f, SmoothStep(0.95f, 0.70f, distance) * SmoothStep(0.42f, 0.66f, distance)};
 }
 
-// v is the distance from the border line: a solid stroke, then hatching that fades out.
-static Color FrontierColor(f32 u, f32 v, const Color & color) {
-    const f32 borderLine = SmoothStep(0.20f, 0.12f, v),
-              hatching = std::fabs(std::sin((u * 4 + v * 1.5f) * 3.14159f));
-    Color result = Mix(color, color * 0.55f, SmoothStep(0.14f, 0.04f, v));
-    result.a = std::max(borderLine * 0.95f, 0.55f * SmoothStep(1, 0.1f, v) *
+// A solid stroke along the border, then hatching that fades out.
+static Color FrontierColor(f32 u, f32 borderDistance, const Color & color) {
+    const f32 borderLine = SmoothStep(0.20f, 0.12f, borderDistance),
+              hatching = std::fabs(std::sin((u * 4 + borderDistance * 1.5f) * 3.14159f));
+    Color result = Mix(color, color * 0.55f, SmoothStep(0.14f, 0.04f, borderDistance));
+    result.a = std::max(borderLine * 0.95f, 0.55f * SmoothStep(1, 0.1f, borderDistance) *
                                                 (0.35f + 0.65f * SmoothStep(0.55f, 0.85f, hatching)));
     return result;
 }

@@ -69,6 +69,7 @@ static bool BeginWalk(GridWalk * walk, const Coord2f & from, const Coord2f & del
 
 bool GridWalkBegin(GridWalk * walk, const Coord2f & from, const Coord2f & to) {
     const Coord2f delta = {to.x - from.x, to.y - from.y};
+    // Limits: for columns and rows, the first one and the end.
     walk->cellLimits[0][0] = walk->cellLimits[1][0] = 0;
     walk->cellLimits[0][1] = CountCells(walk->rect.x0, walk->rect.x1, walk->cellSize);
     walk->cellLimits[1][1] = CountCells(walk->rect.y0, walk->rect.y1, walk->cellSize);

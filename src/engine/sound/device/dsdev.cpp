@@ -126,8 +126,8 @@ public:
         u32 status = 0;
         return CheckResult(ToDirectSound(sound).buffer->GetStatus(&status)) && status & DS_STATUS_PLAYING;
     }
-    bool GetPlayPosition(SndDeviceSound * sound, u32 * bytes) override {
-        return CheckResult(ToDirectSound(sound).buffer->GetPosition(bytes, nullptr));
+    bool GetPlayPosition(SndDeviceSound * sound, u32 * positionBytes) override {
+        return CheckResult(ToDirectSound(sound).buffer->GetPosition(positionBytes, nullptr));
     }
     void StopLooping(SndDeviceSound * sound) override { CheckResult(ToDirectSound(sound).buffer->Play(0)); }
     void SetVolume(SndDeviceSound * sound, i32 volume) override {

@@ -63,9 +63,9 @@ public:
         const CritSectGuard guard(&m_lock);
         return static_cast<MuteSound *>(sound)->isPlaying;
     }
-    bool GetPlayPosition(SndDeviceSound * sound, u32 * bytes) override {
+    bool GetPlayPosition(SndDeviceSound * sound, u32 * positionBytes) override {
         const CritSectGuard guard(&m_lock);
-        *bytes = static_cast<MuteSound *>(sound)->position;
+        *positionBytes = static_cast<MuteSound *>(sound)->position;
         return true;
     }
     void StopLooping(SndDeviceSound * sound) override {

@@ -122,10 +122,10 @@ public:
         return ToMixerSound(sound).channel &&
                !AudioChannelIsPlaying(ToMixerSound(sound).channel, &isPlaying) && isPlaying;
     }
-    bool GetPlayPosition(SndDeviceSound * sound, u32 * bytes) override {
+    bool GetPlayPosition(SndDeviceSound * sound, u32 * positionBytes) override {
         const CritSectGuard guard(&m_lock);
         return ToMixerSound(sound).channel &&
-               !AudioChannelGetPosition(ToMixerSound(sound).channel, bytes, AUDIO_UNIT_PCM_BYTES);
+               !AudioChannelGetPosition(ToMixerSound(sound).channel, positionBytes, AUDIO_UNIT_PCM_BYTES);
     }
     void StopLooping(SndDeviceSound * sound) override {
         const CritSectGuard guard(&m_lock);

@@ -99,7 +99,7 @@ public:
     virtual void PlaySound(const SndPlayParams & params, const SndWaveFormat & format,
                            SndDeviceSound * sound) {}
     virtual bool IsPlaying(SndDeviceSound * sound) { return false; }
-    virtual bool GetPlayPosition(SndDeviceSound * sound, u32 * bytes) { return false; }
+    virtual bool GetPlayPosition(SndDeviceSound * sound, u32 * positionBytes) { return false; }
     virtual void StopLooping(SndDeviceSound * sound) {}  // the current repetition is the last one
     virtual void SetVolume(SndDeviceSound * sound, i32 volume) {}
     virtual void SetPan(SndDeviceSound * sound, f32 pan) {}

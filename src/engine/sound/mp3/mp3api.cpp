@@ -33,7 +33,7 @@ static bool ReadHeader(const u8 * data, Mp3Header * header) {
 
 static void ReadGranuleInfo(bool isMpeg1, Mp3Bits * bits, Mp3Granule * granule) {
     *granule = {};
-    granule->bits = bits->Read(12);
+    granule->bitCount = bits->Read(12);
     granule->pairCount = bits->Read(9);
     granule->globalGain = bits->Read(8);
     granule->scaleCompress = bits->Read(isMpeg1 ? 4 : 9);
@@ -178,10 +178,10 @@ Mp3Result Mp3Decode(Mp3Stream * stream, u8 ** output, u32 * outputBytes) {
     for (u32 granule = 0; granule < stream->granules; ++granule)
         DecodeGranule(stream, granule, &bits, samples);
 
-    const u32 count = stream->granules * MP3_LINES;
-    const u32 bytes = count * stream->outputChannels * static_cast<u32>(sizeof(i16));
+    const u32 samplesPerChannel = stream->granules * MP3_LINES;
+    const u32 bytes = samplesPerChannel * stream->outputChannels * static_cast<u32>(sizeof(i16));
     if (bytes > *outputBytes) return MP3_BUFFER_FULL;
-    WriteSamples(samples, count, stream->channels, stream->outputChannels, *output);
+    WriteSamples(samples, samplesPerChannel, stream->channels, stream->outputChannels, *output);
     *output += bytes;
     *outputBytes -= bytes;
     return MP3_DECODED;

@@ -39,7 +39,7 @@ struct Mp3Header {
 };
 
 struct Mp3Granule {  // how the spectrum of one channel is stored
-    u32 bits;        // size of the scale factors and the spectrum
+    u32 bitCount;    // size of the scale factors and the spectrum
     u32 pairCount;
     u32 globalGain;
     u32 scaleCompress;
@@ -57,9 +57,9 @@ struct Mp3Granule {  // how the spectrum of one channel is stored
 
 struct Mp3ScaleFactors {
     u8 longBand[MP3_LONG_BANDS];
-    u8 shortBand[MP3_SHORT_BANDS][3];   // for each of three windows
-    u8 longNoPosition[MP3_LONG_BANDS];  // the scale factor that means: no intensity position
-    u8 shortNoPosition[MP3_SHORT_BANDS];
+    u8 shortBand[MP3_SHORT_BANDS][3];        // for each of three windows
+    u8 longInvalidPosition[MP3_LONG_BANDS];  // the scale factor that means: no intensity position
+    u8 shortInvalidPosition[MP3_SHORT_BANDS];
 };
 
 struct Mp3Stream {

@@ -138,8 +138,8 @@ static void ReadScales(const Mp3Stream & stream, u32 granule, u32 channel, Mp3Bi
                        Mp3ScaleFactors * scales) {
     const Mp3Granule & granuleInfo = stream.granuleInfos[granule][channel];
     const u8 * const scaleBits = MP3_SCALE_BITS[granuleInfo.scaleCompress];
-    std::memset(scales->longNoPosition, 7, sizeof(scales->longNoPosition));
-    std::memset(scales->shortNoPosition, 7, sizeof(scales->shortNoPosition));
+    std::memset(scales->longInvalidPosition, 7, sizeof(scales->longInvalidPosition));
+    std::memset(scales->shortInvalidPosition, 7, sizeof(scales->shortInvalidPosition));
 
     if (granuleInfo.blockType == MP3_SHORT) {
         if (granuleInfo.isMixed)
@@ -199,15 +199,15 @@ static void ReadScalesMpeg2(Mp3Stream * stream, u32 channel, Mp3Bits * bits, Mp3
     u32 shortBand = granuleInfo.isMixed ? MP3_FIRST_MIXED_BAND : 0, window = 0;
     for (u32 part = 0; part < 4; ++part) {
         const u32 size = layout.bits[part];
-        const u8 noPosition = static_cast<u8>((1u << size) - 1);
+        const u8 invalidPosition = static_cast<u8>((1u << size) - 1);
         for (u32 i = 0; i < counts[part]; ++i) {
             const u8 scale = static_cast<u8>(bits->Read(size));
             if (longBand < longBands) {
                 scales->longBand[longBand] = scale;
-                scales->longNoPosition[longBand++] = noPosition;
+                scales->longInvalidPosition[longBand++] = invalidPosition;
             } else {
                 scales->shortBand[shortBand][window] = scale;
-                scales->shortNoPosition[shortBand] = noPosition;
+                scales->shortInvalidPosition[shortBand] = invalidPosition;
                 if (++window == 3) ++shortBand, window = 0;
             }
         }
@@ -249,7 +249,7 @@ u32 Mp3ReadSpectrum(Mp3Stream * stream, u32 granule, u32 channel, Mp3Bits * bits
     const Mp3Granule & granuleInfo = stream->granuleInfos[granule][channel];
     const Mp3Bands & bands = Mp3GetBands(stream->header);
     Mp3ScaleFactors * scales = &stream->scales[granule][channel];
-    const u32 end = bits->position + granuleInfo.bits;
+    const u32 end = bits->position + granuleInfo.bitCount;
 
     *scales = {};
     if (stream->header.isMpeg1)

@@ -42,7 +42,7 @@ static void SetLongBlockPositions(const Mp3ScaleFactors & scales, const Mp3Bands
         u8 position = scales.longBand[band];
         if (band == MP3_LONG_BANDS - 1)
             position = positions[start - 1];  // it has no scale factor, so the previous position applies
-        else if (position >= scales.longNoPosition[band])
+        else if (position >= scales.longInvalidPosition[band])
             position = NO_POSITION;
         std::fill(positions + start, positions + bandEnd, position);
     }
@@ -68,7 +68,7 @@ static bool SetShortBlockPositions(const Mp3ScaleFactors & scales, const Mp3Band
             u8 position = scales.shortBand[band][window];
             if (band == MP3_SHORT_BANDS - 1)
                 position = positions[getStart(MP3_SHORT_BANDS - 2)];
-            else if (position >= scales.shortNoPosition[band])
+            else if (position >= scales.shortInvalidPosition[band])
                 position = NO_POSITION;
             std::fill(positions + getStart(band), positions + getEnd(band), position);
         }

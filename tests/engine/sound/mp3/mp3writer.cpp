@@ -157,7 +157,7 @@ std::vector<u8> Mp3WriteFrame(const Mp3FrameShape & shape, const Mp3Part (*parts
     for (u32 granule = 0; granule < granules; ++granule)
         for (u32 channel = 0; channel < channels; ++channel) {
             const Mp3Granule & info = parts[granule][channel].info;
-            frame.Write(info.bits ? info.bits : parts[granule][channel].data.bits, 12);
+            frame.Write(info.bitCount ? info.bitCount : parts[granule][channel].data.bits, 12);
             frame.Write(info.pairCount, 9);
             frame.Write(info.globalGain, 8);
             frame.Write(info.scaleCompress, mpeg1 ? 4 : 9);
