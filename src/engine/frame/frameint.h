@@ -171,6 +171,9 @@ N FrameNotify(Frame * frame, N notification = {}) {
 
 // state = (set | (state & ~clear)) ^ toggle. Notifies the parts of the frame system, which may send messages.
 void FrameChangeState(Frame * frame, u32 set, u32 clear, u32 toggle = 0);
+inline void FrameSetStates(Frame * frame, u32 states) { FrameChangeState(frame, states, 0); }
+inline void FrameClearStates(Frame * frame, u32 states) { FrameChangeState(frame, 0, states); }
+inline void FrameToggleStates(Frame * frame, u32 states) { FrameChangeState(frame, 0, 0, states); }
 
 // Moves a focus (keyboard, mouse or drop target) from its holder to another frame, and notifies both. Returns false
 // if the frame already has it, is being destroyed, or if a handler gave the focus to another frame.
@@ -178,13 +181,13 @@ template <class M>
 bool FrameTransferFocus(Frame ** holder, Frame * frame, u32 state) {
     if (*holder == frame || (frame && frame->isTearingDown)) return false;
     if (Frame * oldHolder = std::exchange(*holder, nullptr)) {
-        FrameChangeState(oldHolder, 0, state);
+        FrameClearStates(oldHolder, state);
         FrameSend<M>(oldHolder, {false});
         if (*holder || (frame && frame->isTearingDown)) return false;
     }
     *holder = frame;
     if (!frame) return true;
-    FrameChangeState(frame, state, 0);
+    FrameSetStates(frame, state);
     FrameSend<M>(frame, {true});
     return true;
 }

@@ -225,7 +225,7 @@ static void OnClassStackBuilt(Frame * frame) {
     FrameAddPopup(frame);
     const u32 states = (frame->Has(FRAME_STYLE_HIDDEN) ? u32{FRAME_STATE_HIDDEN} : 0) |
                        (frame->Has(FRAME_STYLE_DISABLED) ? u32{FRAME_STATE_DISABLED} : 0);
-    FrameChangeState(frame, states, 0);
+    FrameSetStates(frame, states);
 }
 
 FrameId FrameCreate(FrameId parentId, u32 styles, u32 childCode, FrameProc proc, FrameParam createParam,
@@ -237,7 +237,7 @@ FrameId FrameCreate(FrameId parentId, u32 styles, u32 childCode, FrameProc proc,
     BuildClassStack(frame, proc, createParam, &params);
     OnClassStackBuilt(frame);
     CreateClasses(frame, params);
-    FrameChangeState(frame, FRAME_STATE_CREATED, 0);
+    FrameSetStates(frame, FRAME_STATE_CREATED);
     FrameNotify<ChildCreated>(frame);
     if (!frame->IsDestroyed()) FrameSend<FrameMsgCreated>(frame);
     if (frame->isDestroyPending) FrameDestroy(frame);
@@ -246,7 +246,7 @@ FrameId FrameCreate(FrameId parentId, u32 styles, u32 childCode, FrameProc proc,
 
 void FrameMakeRoot() {
     s_root = CreateWithoutClasses(nullptr, 0, 0, nullptr);
-    FrameChangeState(s_root, FRAME_STATE_CREATED, 0);
+    FrameSetStates(s_root, FRAME_STATE_CREATED);
 }
 
 // --- destruction
@@ -289,7 +289,7 @@ void FrameDestroy(Frame * frame) {
         return;
     }
     if (!frame->Is(FRAME_STATE_DESTROYING)) {
-        FrameChangeState(frame, FRAME_STATE_DESTROYING, 0);
+        FrameSetStates(frame, FRAME_STATE_DESTROYING);
         FrameNotify<ChildDestroying>(frame);
         if (frame->isTearingDown) return;
     }

@@ -103,28 +103,28 @@ struct AxisRule {
 };
 
 static AxisRule MakeRuleX(const AnchorLayout & layout, u32 flags, const Rect2f & sibling, f32 spacing) {
-    return {(flags & FRAME_LAYOUT_RIGHT_OF) != 0,
-            (flags & FRAME_LAYOUT_LEFT_OF) != 0,
-            (flags & FRAME_LAYOUT_LEFT) != 0,
-            (flags & FRAME_LAYOUT_CENTRE) != 0,
-            (flags & FRAME_LAYOUT_RIGHT) != 0,
-            (flags & FRAME_LAYOUT_ANCHORED) != 0,
-            spacing,
-            sibling.x0,
-            sibling.x1,
-            layout.available.x};
+    return {.isAfter = (flags & FRAME_LAYOUT_RIGHT_OF) != 0,
+            .isBefore = (flags & FRAME_LAYOUT_LEFT_OF) != 0,
+            .alignNear = (flags & FRAME_LAYOUT_LEFT) != 0,
+            .alignCentre = (flags & FRAME_LAYOUT_CENTRE) != 0,
+            .alignFar = (flags & FRAME_LAYOUT_RIGHT) != 0,
+            .isAnchored = (flags & FRAME_LAYOUT_ANCHORED) != 0,
+            .spacing = spacing,
+            .siblingStart = sibling.x0,
+            .siblingEnd = sibling.x1,
+            .available = layout.available.x};
 }
 static AxisRule MakeRuleY(const AnchorLayout & layout, u32 flags, const Rect2f & sibling, f32 spacing) {
-    return {(flags & FRAME_LAYOUT_ABOVE) != 0,
-            (flags & FRAME_LAYOUT_BELOW) != 0,
-            (flags & FRAME_LAYOUT_BOTTOM) != 0,
-            (flags & FRAME_LAYOUT_CENTRE) != 0,
-            (flags & FRAME_LAYOUT_TOP) != 0,
-            (flags & FRAME_LAYOUT_ANCHORED) != 0,
-            spacing,
-            sibling.y0,
-            sibling.y1,
-            layout.available.y};
+    return {.isAfter = (flags & FRAME_LAYOUT_ABOVE) != 0,
+            .isBefore = (flags & FRAME_LAYOUT_BELOW) != 0,
+            .alignNear = (flags & FRAME_LAYOUT_BOTTOM) != 0,
+            .alignCentre = (flags & FRAME_LAYOUT_CENTRE) != 0,
+            .alignFar = (flags & FRAME_LAYOUT_TOP) != 0,
+            .isAnchored = (flags & FRAME_LAYOUT_ANCHORED) != 0,
+            .spacing = spacing,
+            .siblingStart = sibling.y0,
+            .siblingEnd = sibling.y1,
+            .available = layout.available.y};
 }
 
 static f32 CalcAvailableSize(const AxisRule & rule) {

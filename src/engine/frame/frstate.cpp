@@ -6,11 +6,11 @@ void FrameChangeState(Frame * frame, u32 set, u32 clear, u32 toggle) {
     frame->state = (set | (oldStates & ~clear)) ^ toggle;
     const u32 changedStates = oldStates ^ frame->state;
     if (!changedStates) return;
-    FrameCacheOnState(frame, changedStates);
-    FrameContentOnState(frame, changedStates);
-    FrameKeyOnState(frame, changedStates);
+    FrameCacheOnStateChange(frame, changedStates);
+    FrameContentOnStateChange(frame, changedStates);
+    FrameKeyOnStateChange(frame, changedStates);
     if (frame->IsDestroyed()) return;
-    FrameMouseOnState(frame, changedStates);
+    FrameMouseOnStateChange(frame, changedStates);
 }
 
 bool FrameIsVisible(const Frame * frame) {
@@ -54,7 +54,7 @@ bool FrameEnable(FrameId id, bool enable) {
     Frame * frame = FrameFromId(id);
     if (!frame) return false;
     if (enable != frame->Is(FRAME_STATE_DISABLED)) return enable;  // already in this state
-    FrameChangeState(frame, 0, 0, FRAME_STATE_DISABLED);
+    FrameToggleStates(frame, FRAME_STATE_DISABLED);
     if (!frame->IsDestroyed()) FrameSend<FrameMsgEnable>(frame, {enable});
     return enable;
 }
@@ -63,7 +63,7 @@ bool FrameShow(FrameId id, bool show) {
     Frame * frame = FrameFromId(id);
     if (!frame) return false;
     if (show != frame->Is(FRAME_STATE_HIDDEN)) return show;  // already in this state
-    FrameChangeState(frame, 0, 0, FRAME_STATE_HIDDEN);
+    FrameToggleStates(frame, FRAME_STATE_HIDDEN);
     if (!frame->IsDestroyed()) FrameSend<FrameMsgShow>(frame, {show});
     return show;
 }

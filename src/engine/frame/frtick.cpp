@@ -54,9 +54,9 @@ static void OnTime(const EventHdr * hdr, const void * data) {
 
 static void RenderInterface(f32 seconds) {
     // When a font file has been loaded, texts that lack its glyphs must be rebuilt.
-    static u32 s_loadedFontRanges;
-    const u32 loadedFontRanges = GrFontCountLateRanges();
-    if (std::exchange(s_loadedFontRanges, loadedFontRanges) != loadedFontRanges) FrameRelayoutAll();
+    static u32 s_loadedRangeCount;
+    const u32 loadedRangeCount = GrFontCountLateRanges();
+    if (std::exchange(s_loadedRangeCount, loadedRangeCount) != loadedRangeCount) FrameRelayoutAll();
     FrameLayoutPass();
     FrameMouseUpdateHover();
     const bool canDraw = GrDeviceValidate(nullptr);
@@ -99,7 +99,7 @@ static void UpdateScreenSize() {
 static void RelayoutForScreen() {
     UpdateScreenSize();
     FrameRelayoutAll();
-    FrameCursorOnScreenSize();
+    FrameCursorOnScreenSizeChange();
 }
 
 static void OnWindowSize(const EventHdr * hdr, const void * data) {
@@ -183,7 +183,7 @@ void FrameSetLanguage(u32 language, u32 flags) {
         FrameFontSetLanguageSet(language);
         RelayoutForScreen();
     }
-    FrameTitlesOnLanguage();
+    FrameTitlesOnLanguageChange();
     FrameBroadcastSystem<FrameMsgLanguage>({language, (flags & FRAME_LANGUAGE_TEMPORARY) != 0});
 }
 

@@ -60,7 +60,7 @@ void FrameCacheInvalidateCommands() {
 
 void FrameCacheOnCreate(Frame *) { FrameCacheInvalidate(); }
 void FrameCacheOnDestroy(Frame *) { FrameCacheInvalidate(); }
-void FrameCacheOnState(Frame * frame, u32 changedStates) {
+void FrameCacheOnStateChange(Frame * frame, u32 changedStates) {
     if (FrameChangedVisibility(frame, changedStates)) FrameCacheInvalidate();
 }
 

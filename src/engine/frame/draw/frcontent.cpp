@@ -183,7 +183,7 @@ void FrameContentOnClassStackBuilt(Frame * frame) {
     if (frame->Has(FRAME_STYLE_MODAL)) FrameBackdropCreate(frame);
 }
 
-void FrameContentOnState(Frame * frame, u32 changedStates) {
+void FrameContentOnStateChange(Frame * frame, u32 changedStates) {
     if (changedStates & FRAME_STATE_FOCUS) FrameCaretOnFocus(frame);
     if (FrameChangedVisibility(frame, changedStates)) InvalidateSubtree(frame);
 }

@@ -55,11 +55,11 @@ struct FrameTextPart {
 
 // Creation, state changes and destruction. `changed`: bits of the changed states.
 void FrameCacheOnCreate(Frame * frame);
-void FrameCacheOnState(Frame * frame, u32 changedStates);
+void FrameCacheOnStateChange(Frame * frame, u32 changedStates);
 void FrameCacheOnDestroy(Frame * frame);
 void FrameContentOnCreate(Frame * frame);
 void FrameContentOnClassStackBuilt(Frame * frame);  // adds the backdrop of modal frames
-void FrameContentOnState(Frame * frame, u32 changedStates);
+void FrameContentOnStateChange(Frame * frame, u32 changedStates);
 void FrameContentOnDestroy(Frame * frame);
 void FrameTextOnCreate(Frame * frame);   // inherits the parent's text style
 void FrameTextOnDestroy(Frame * frame);  // cancels pending requests

@@ -183,7 +183,7 @@ void FrameCursorDraw() {
     GrDeviceDrawModels(nullptr, 1, &s_softwareCursor, 0);
 }
 
-void FrameCursorOnScreenSize() { s_isCursorDirty = true; }
+void FrameCursorOnScreenSizeChange() { s_isCursorDirty = true; }
 
 // --- drag image
 

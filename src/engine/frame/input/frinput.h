@@ -22,10 +22,10 @@ struct FrameMousePart {
 
 // Creation, state changes and destruction. `changed`: bits of the changed states.
 void FrameKeyOnClassStackBuilt(Frame * frame);  // a modal frame takes the keyboard focus
-void FrameKeyOnState(Frame * frame, u32 changedStates);
+void FrameKeyOnStateChange(Frame * frame, u32 changedStates);
 void FrameKeyOnDestroy(Frame * frame);
 void FrameMouseOnClassStackBuilt(Frame * frame);  // a new menu closes the previous one
-void FrameMouseOnState(Frame * frame, u32 changedStates);
+void FrameMouseOnStateChange(Frame * frame, u32 changedStates);
 void FrameMouseOnDestroy(Frame * frame);
 void FrameTitleOnDestroy(Frame * frame);
 void FrameCursorOnDestroy(Frame * frame);
@@ -39,13 +39,13 @@ void FrameMouseInvalidateHover();        // call it if another frame may be unde
 void FrameMouseUpdateHover();            // does nothing unless FrameMouseInvalidateHover was called
 void FrameCursorUpdate();                // updates the image of the hardware cursor
 void FrameCursorDraw();                  // draws the software cursor, if there is no hardware cursor
-void FrameCursorOnScreenSize();
+void FrameCursorOnScreenSizeChange();
 
 void FrameInputInit();  // registers the handlers for keyboard, text and mouse events
 void FrameInputShutdown();
 void FrameMouseInit();
 void FrameMouseShutdown();
-void FrameTitlesOnLanguage();
+void FrameTitlesOnLanguageChange();
 
 // The tip and the drag image are created by the frame system, and stay above all popups.
 constexpr u32 FRAME_CHILD_TIP = ~0u;         // child code in the root

@@ -407,7 +407,7 @@ void FrameKeyOnClassStackBuilt(Frame * frame) {
     FrameBroadcast(ModalOpened{});
 }
 
-void FrameKeyOnState(Frame * frame, u32 changedStates) {
+void FrameKeyOnStateChange(Frame * frame, u32 changedStates) {
     if ((changedStates & FRAME_STATES_INVISIBLE) && s_focus && !FrameIsVisible(s_focus))
         FrameSetFocus(nullptr);
     if ((changedStates & FRAME_STATE_DISABLED) && frame->Is(FRAME_STATE_DISABLED))

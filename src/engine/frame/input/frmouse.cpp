@@ -362,8 +362,8 @@ bool FrameTakeOverMousePress(FrameId id, u32 button) {
 static bool FilterUnintendedDoubleClick(Frame * hit, EventMouse * event) {
     if (!std::isfinite(event->x)) return false;  // captured: no frame is under the pointer
     const Frame * const firstPressedFrame = std::exchange(s_lastPressedFrame, hit);
-    const u32 previousPresses = s_pressCount++;
-    const bool isCreatedSinceLastPress = hit && hit->mouse.pressCountAtCreation == previousPresses;
+    const u32 previousPressCount = s_pressCount++;
+    const bool isCreatedSinceLastPress = hit && hit->mouse.pressCountAtCreation == previousPressCount;
     if (!event->doubleClick || firstPressedFrame == hit) return false;
     event->doubleClick = 0;
     return isCreatedSinceLastPress || !firstPressedFrame || !FrameIsVisible(firstPressedFrame);
@@ -463,7 +463,7 @@ static void ReleaseMouseFromFrame(Frame * frame) {
     if (s_nonClientFocus == frame) SetNonClientFocus(nullptr);
 }
 
-void FrameMouseOnState(Frame * frame, u32 changedStates) {
+void FrameMouseOnStateChange(Frame * frame, u32 changedStates) {
     if ((changedStates & FRAME_STATE_DISABLED) && frame->Is(FRAME_STATE_DISABLED))
         ReleaseMouseFromFrame(frame);
 }

@@ -80,7 +80,7 @@ const char16_t * FrameGetHotkey(FrameId id) {
     return frame && frame->title ? frame->title->hotkey.Text() : u"";
 }
 
-void FrameTitlesOnLanguage() {  // the language does not affect hotkey names
+void FrameTitlesOnLanguageChange() {  // the language does not affect hotkey names
     for (Frame * frame : s_framesWithTitle) frame->title->title.DecodeText();
 }
 
@@ -110,6 +110,7 @@ struct MovedEdges {  // the edges that an element moves
 };
 
 static MovedEdges GetMovedEdges(FrameElement element) {
+    // x and y: -1 for the left or lower edge, 1 for the right or upper one, 0 for none.
     switch (element) {
     case FRAME_ELEMENT_TOP_LEFT: return {-1, 1, FRAME_CURSOR_SIZE_NWSE};
     case FRAME_ELEMENT_TOP_RIGHT: return {1, 1, FRAME_CURSOR_SIZE_NESW};
@@ -148,14 +149,14 @@ static void SetElementStates(FrameElement pressed, FrameElement hovered, bool is
 template <class BeginMsg>
 static void StartDrag(u32 state) {
     if (std::exchange(s_tracking.hasDragStarted, true)) return;
-    FrameChangeState(s_tracking.frame, state, 0);
+    FrameSetStates(s_tracking.frame, state);
     FrameSend<BeginMsg>(s_tracking.frame);
 }
 
 template <class EndMsg>
 static void FinishDrag(u32 state) {
     if (!std::exchange(s_tracking.hasDragStarted, false)) return;
-    FrameChangeState(s_tracking.frame, 0, state);
+    FrameClearStates(s_tracking.frame, state);
     FrameSend<EndMsg>(s_tracking.frame);
 }
 
