@@ -29,12 +29,12 @@ static std::vector<u8> PackText(const std::u16string & text, TextRecord * record
     const u32 codeBits = static_cast<u32>(std::bit_width(codeCount - 1));
     std::vector<u8> payload;
     if (codeBits >= 16) {
-        record->bits = 16;
+        record->bitsPerChar = 16;
         payload.resize(text.size() * 2);
         MemCopy(payload.data(), text.data(), payload.size());
         return payload;
     }
-    record->bits = static_cast<u8>(codeBits);
+    record->bitsPerChar = static_cast<u8>(codeBits);
     record->base = lowest <= highest ? lowest : u'\0';
     u32 bitAt = 0;
     for (const char16_t c : text) {

@@ -86,8 +86,8 @@ void CTextCache::UnloadUnused() {
 
 static bool IsValidRecord(const TextRecord & record, u32 bytesLeft) {
     const bool isEmpty = record.bytes == sizeof(record);
-    return record.bytes >= sizeof(record) && record.bytes <= bytesLeft && record.bits <= 16 &&
-           (record.bits || isEmpty);
+    return record.bytes >= sizeof(record) && record.bytes <= bytesLeft && record.bitsPerChar <= 16 &&
+           (record.bitsPerChar || isEmpty);
 }
 
 // After a damaged record, all further sentences are empty.

@@ -15,7 +15,7 @@
 struct TextRecord {
     u16 bytes = 0;
     u16 base = 0;
-    u8 bits = 0;
+    u8 bitsPerChar = 0;
     u8 unused = 0;
 };
 static_assert(sizeof(TextRecord) == 6);

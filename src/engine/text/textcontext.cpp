@@ -31,10 +31,10 @@ void TextSetLanguage(TextLanguage language) {
 }
 void TextSetFeminine(bool isFeminine) { TextGetContext()->isFeminine = isFeminine; }
 
-void TextSetSecurity(u32 count, const u32 * bits) {
+void TextSetSecurity(u32 stringCount, const u32 * securityBits) {
     TextContext * context = TextGetContext();
-    context->stringCount = bits ? count : 0;
-    context->securityBits = bits;
+    context->stringCount = securityBits ? stringCount : 0;
+    context->securityBits = securityBits;
 }
 
 void TextSetDownloadFunc(TextDownloadProc download, u32 stringsPerFile) {
