@@ -170,7 +170,7 @@ void CAgent::Rebase() {
 // --- movement
 
 void CAgent::StartSegment(const AgentPoint & point, SegmentKind kind, SegmentFacing facing) {
-    Rebase();
+    Rebase();  // stores the current position and direction
     if (!(m_flags & AGENT_FLAG_PERSISTENT_ROTATION))
         m_rotationRate = m_targetAngle = 0, m_timeRotationEnd = 0;
     m_flags = kind == DETOUR ? m_flags | INTERNAL_FLAG_DETOUR : m_flags & ~INTERNAL_FLAG_DETOUR;
@@ -217,7 +217,7 @@ void CAgent::MoveTo(const AgentPoint & target, u32 targetAgent, u32 currentPlane
 }
 
 void CAgent::StopAt(const AgentPoint & point) {
-    Rebase();
+    Rebase();  // stores the current position and direction
     m_velocity = {};
     m_point = point;
     m_segmentPoint = m_targetPoint = AgentInvalidPoint();
@@ -257,7 +257,7 @@ void CAgent::SetMoveSpeed(f32 moveSpeed, u32 facing) {
 }
 
 void CAgent::SetMaxSpeed(f32 maxSpeed) {
-    Rebase();
+    Rebase();  // stores the current position and direction
     m_maxSpeed = maxSpeed;
     if (IsMoving()) MoveTo(AgentPoint(m_targetPoint), m_targetAgent);
 }
@@ -297,7 +297,7 @@ void CAgent::SetFacing(const Coord2f & direction, u32 mode) {
 
 void CAgent::Rotate(f32 targetAngle, f32 rate) {
     if (!IsInWorld() || (IsMoving() && !(m_flags & AGENT_FLAG_PERSISTENT_ROTATION))) return;
-    Rebase();
+    Rebase();  // stores the current position and direction
     m_targetAngle = targetAngle;
     m_rotationRate = rate;
     const f32 angle = std::fabs(WrapAngle(targetAngle - std::atan2(m_facingDir.y, m_facingDir.x)));
@@ -309,7 +309,7 @@ void CAgent::Rotate(f32 targetAngle, f32 rate) {
 void CAgent::StopRotation() {
     if (!IsInWorld()) return;
     if (world == WORLD_ASYNC) Notify(NOTIFY_ROTATE_STOPPED, std::exchange(rotateNotifyParam, 0));
-    Rebase();
+    Rebase();  // stores the current position and direction
     m_rotationRate = m_targetAngle = 0;
     m_timeRotationEnd = 0;
 }
@@ -342,7 +342,7 @@ void CAgent::EndSegment(u32, AgentPoint * point) {
 void CAgent::EndRotation(u32 time) {
     const f32 angle = std::isfinite(m_targetAngle) ? m_targetAngle : AngleAt(time);
     const f32 rate = m_rotationRate;
-    Rebase();
+    Rebase();  // stores the current position and direction
     m_timeRotationEnd = 0;
     if (rate) m_facingDir = {std::cos(angle), std::sin(angle)};
     m_rotationRate = m_targetAngle = 0;
@@ -350,6 +350,7 @@ void CAgent::EndRotation(u32 time) {
 }
 
 void CAgent::Fire() {
+    // The agent's timer is due.
     const u32 now = Now();
     const bool hasArrived = IsDue(m_timeStopMovement, now);
     AgentPoint point = PointAt(now);

@@ -145,8 +145,8 @@ void AgentSetWorldBounds(const Rect2f & rect) {
         return static_cast<i8>(std::clamp(MathFloorToInt(coord / AgentGrid::CELL_SIZE) + offset, -128, 127));
     };
     for (AgentWorld & world : context.worlds) {
-        world.grid.SetDims({toCell(context.bounds.x0, 0), toCell(context.bounds.y0, 0),
-                            toCell(context.bounds.x1, 1), toCell(context.bounds.y1, 1)});
+        world.grid.SetBounds({toCell(context.bounds.x0, 0), toCell(context.bounds.y0, 0),
+                              toCell(context.bounds.x1, 1), toCell(context.bounds.y1, 1)});
         for (CAgent * agent : world.agents)
             if (agent && agent->IsInWorld()) {
                 agent->ResetGridCells();

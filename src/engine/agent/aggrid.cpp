@@ -3,6 +3,7 @@
 
 AgentCells AgentGrid::GetCircleCells(const Coord2f & centre, f32 radius) {
     const auto toCell = [](i32 value) { return static_cast<i8>(std::clamp(value, -128, 127)); };
+    // Includes the cells that the circle only touches. The last two coordinates are exclusive.
     return {toCell(MathCeilToInt((centre.x - radius) / CELL_SIZE) - 1),
             toCell(MathCeilToInt((centre.y - radius) / CELL_SIZE) - 1),
             toCell(MathFloorToInt((centre.x + radius) / CELL_SIZE) + 1),
@@ -10,21 +11,21 @@ AgentCells AgentGrid::GetCircleCells(const Coord2f & centre, f32 radius) {
 }
 
 AgentCells AgentGrid::Clamp(const AgentCells & cells) const {
-    return {std::clamp(cells.x0, m_dims.x0, m_dims.x1), std::clamp(cells.y0, m_dims.y0, m_dims.y1),
-            std::clamp(cells.x1, m_dims.x0, m_dims.x1), std::clamp(cells.y1, m_dims.y0, m_dims.y1)};
+    return {std::clamp(cells.x0, m_bounds.x0, m_bounds.x1), std::clamp(cells.y0, m_bounds.y0, m_bounds.y1),
+            std::clamp(cells.x1, m_bounds.x0, m_bounds.x1), std::clamp(cells.y1, m_bounds.y0, m_bounds.y1)};
 }
 
 template <class F>
 void AgentGrid::ForEachCell(const AgentCells & cells, const F & visitCell) const {
-    const u32 columns = static_cast<u32>(m_dims.x1 - m_dims.x0);
+    const u32 columns = static_cast<u32>(m_bounds.x1 - m_bounds.x0);
     for (i32 y = cells.y0; y < cells.y1; ++y)
         for (i32 x = cells.x0; x < cells.x1; ++x)
-            visitCell(static_cast<u32>(y - m_dims.y0) * columns + static_cast<u32>(x - m_dims.x0));
+            visitCell(static_cast<u32>(y - m_bounds.y0) * columns + static_cast<u32>(x - m_bounds.x0));
 }
 
-void AgentGrid::SetDims(const AgentCells & dims) {
-    m_dims = dims;
-    const u32 cellCount = static_cast<u32>((dims.x1 - dims.x0) * (dims.y1 - dims.y0));
+void AgentGrid::SetBounds(const AgentCells & bounds) {
+    m_bounds = bounds;
+    const u32 cellCount = static_cast<u32>((bounds.x1 - bounds.x0) * (bounds.y1 - bounds.y0));
     for (std::vector<BitArray> & cells : m_cells) cells = std::vector<BitArray>(cellCount);
 }
 

@@ -24,7 +24,7 @@ public:
     static constexpr f32 CELL_SIZE = 2048;
     static AgentCells GetCircleCells(const Coord2f & centre, f32 radius);
 
-    void SetDims(const AgentCells & dims);  // clears the grid
+    void SetBounds(const AgentCells & bounds);  // clears the grid
     // currentCells: the agent's current cells. False: they have not changed.
     bool Move(u32 layer, u32 agent, AgentCells * currentCells, AgentCells newCells);
     void Query(BitArray * agents, u32 layer, AgentCells cells) const;
@@ -34,6 +34,6 @@ private:
     template <class F>
     void ForEachCell(const AgentCells & cells, const F & visitCell) const;
 
-    AgentCells m_dims;
+    AgentCells m_bounds;
     std::vector<BitArray> m_cells[AGENT_GRID_LAYERS];
 };

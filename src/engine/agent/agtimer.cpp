@@ -46,6 +46,7 @@ u32 AgentTimerQueue::Advance(u32 ms, void (*beforeEachTimer)(), bool (*applyNext
         beforeEachTimer();
         AgentTimer * timer = m_heap.Head();
         const u32 delay = timer ? m_heap.HeadKey().time - m_time : NO_TIMER;
+        // Pending updates precede timers that are not due yet.
         if (delay && applyNextUpdate()) continue;
         if (!timer || delay > ms) break;
         if (delay) callCount = 0;

@@ -12,12 +12,12 @@ static bool HasSameCoords(const AgentPoint & a, const AgentPoint & b) { return a
 
 // By walking distance. The map only searches a path if the direct distance is short enough.
 static bool IsWithinWalkingDistance(const AgentPoint & a, const AgentPoint & b, f32 maxDistance) {
-    constexpr bool IS_STRAIGHT = false;
+    constexpr bool MEASURES_STRAIGHT_LINE = false;
     const f32 distSq = GetDistanceSq(a, b);
     // The same coordinates on another plane may be another floor.
     const bool isSamePoint = distSq <= 1 && a.plane == b.plane;
     return distSq <= maxDistance * maxDistance &&
-           (isSamePoint || MapQueryPathLength(a, b, maxDistance, IS_STRAIGHT) <= maxDistance);
+           (isSamePoint || MapQueryPathLength(a, b, maxDistance, MEASURES_STRAIGHT_LINE) <= maxDistance);
 }
 
 static i32 GetElapsedMs(u32 earlier, u32 later) { return static_cast<i32>(later - earlier); }
@@ -73,6 +73,7 @@ AgentPoint AgentTracker::Track::GetPosition(usize index, u32 time) const {
 }
 
 void AgentTracker::OnMove(const CAgent & agent) {
+    // WORLD_SYNC has the server's movement, WORLD_ASYNC the predicted one, which the player sees.
     Track & track = GetTrack(agent.id);
     if (track.isPlayerControlled && agent.world == WORLD_SYNC) {
         if (TryMatchPlayerPath(&track, agent) || HasPlayerJustTakenControl(agent.id)) return;
@@ -123,14 +124,15 @@ bool AgentTracker::TryMatchPlayerPath(Track * track, const CAgent & agent) const
         !AgentIsValidPoint(agent.Point()))
         return true;
     const AgentPoint & goal = GetGoal(agent);
-    const auto isOnSegment = [&](const AgentPoint & a, const AgentPoint & b) {
+    const auto isOnSegment = [&](const AgentPoint & start, const AgentPoint & end) {
         f32 fraction = 0;
-        if (!AgentIsValidPoint(b)) return false;
-        if (!HasSameCoords(a, b))
-            MathDistSqPointSegment2T({goal.x, goal.y}, {a.x, a.y}, {b.x, b.y}, &fraction);
+        if (!AgentIsValidPoint(end)) return false;
+        if (!HasSameCoords(start, end))
+            MathDistSqPointSegment2T({goal.x, goal.y}, {start.x, start.y}, {end.x, end.y}, &fraction);
         return IsWithinWalkingDistance(goal,
-                                       {a.x + (b.x - a.x) * fraction, a.y + (b.y - a.y) * fraction,
-                                        fraction >= 0.99f ? b.plane : a.plane},
+                                       {start.x + (end.x - start.x) * fraction,
+                                        start.y + (end.y - start.y) * fraction,
+                                        fraction >= 0.99f ? end.plane : start.plane},
                                        MAX_DISTANCE);
     };
     usize oldestIndex = track->history.size();

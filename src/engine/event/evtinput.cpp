@@ -78,7 +78,7 @@ static void HandleButtonDown(const OsInputEvent & input, EventQueue * queue) {
     else
         StorePointerPosition(input);
     state.buttons |= 1u << input.code;
-    PostMouse(queue, EVENT_MOUSE_DOWN, input.code, input.flag, state.x, state.y);
+    PostMouse(queue, EVENT_MOUSE_DOWN, input.code, input.flag, state.x, state.y);  // flag: double click
 }
 
 static void HandleButtonUp(const OsInputEvent & input, EventQueue * queue) {

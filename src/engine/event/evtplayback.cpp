@@ -25,13 +25,13 @@ public:
         m_data = FileLock(m_file, &bytes);
         const u8 * cursor = static_cast<const u8 *>(m_data);
         const u8 * end = cursor + bytes;
-        u32 build;
-        if (EventRecordCheckHeader(&cursor, end, &build)) {
+        u32 fileBuild;
+        if (EventRecordCheckHeader(&cursor, end, &fileBuild)) {
             m_entries = cursor;
             m_bytes = static_cast<u32>(end - cursor);
-        } else if (build) {
+        } else if (fileBuild) {
             LogMsg(LOG_ERROR, "Incorrect build id for playback file '%S': found %u, expected %u", m_path,
-                   build, ProductGetBuild());
+                   fileBuild, ProductGetBuild());
         } else {
             LogMsg(LOG_ERROR, "Invalid playback file '%S'", m_path);
         }

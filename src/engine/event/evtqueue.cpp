@@ -125,6 +125,7 @@ EventQueueReader::~EventQueueReader() {
         m_head = next;
     }
     if (!m_head) return;
+    // Returns the unread blocks to the front of the queue.
     const CritSectGuard guard(&m_queue->m_lock);
     m_tail->next = m_queue->m_head;
     if (!m_queue->m_tail) m_queue->m_tail = m_tail;

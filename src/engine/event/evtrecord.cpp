@@ -64,6 +64,7 @@ bool EventRecorder::Append(u32 id, bool isExternal, const void * data, u32 bytes
     const bool isVariable = PAYLOAD_SIZES[id] == VARIABLE_SIZE;
     const u32 size = 1 + (isVariable ? 2 : 0) + bytes;
     if (u64{m_entries.Count()} + size > m_limit) {
+        // Frees the incomplete recording and stops.
         m_entries.SetCapacity(0);
         m_limit = 0;
         return false;

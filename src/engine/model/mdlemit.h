@@ -34,7 +34,7 @@ public:
     };
     void Update(const Frame & frame);
     // Returns the seconds until all particles have vanished. endsEmission = false: only returns them.
-    f32 StopEmitters(bool endsEmission);
+    f32 StopEmitters(bool endsEmission = true);
     bool HasParticles() const { return m_hasParticles; }
 
 private:

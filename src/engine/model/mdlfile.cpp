@@ -63,13 +63,13 @@ static const char * CheckSkeleton(const MdlFile & file) {
 // Counts the texture sets that a material uses. Returns MDL_NONE if an index is invalid, or a lower set is unused.
 static u32 CountCoordSets(const MdlLayer * layers, u32 count) {
     constexpr i32 MAX_SETS = 4;
-    u32 usedSets = 0;
+    u32 usedSetMask = 0;
     for (u32 i = 0; i < count; ++i) {
         const i32 coords = layers[i].coords;
         if (coords < GR_COORDS_REFLECT || coords >= MAX_SETS) return MDL_NONE;
-        if (coords >= 0) usedSets |= 1u << coords;
+        if (coords >= 0) usedSetMask |= 1u << coords;
     }
-    return usedSets & (usedSets + 1) ? MDL_NONE : MathBitCount(usedSets);  // without gaps
+    return usedSetMask & (usedSetMask + 1) ? MDL_NONE : MathBitCount(usedSetMask);  // without gaps
 }
 
 // Opaque materials must be in the first sort groups, translucent ones in the later ones.
@@ -248,9 +248,9 @@ static bool AreKeysValid(const T * keys, u32 count) {
     return true;
 }
 
-static bool IsValidEmitter(const MdlEmitter & emitter, u32 bones) {
+static bool IsValidEmitter(const MdlEmitter & emitter, u32 boneCount) {
     const GrCloudEmitterDef & def = emitter.def;
-    return IsOptionalIndex(emitter.bone, bones) && IsValidNumber(emitter.position) &&
+    return IsOptionalIndex(emitter.bone, boneCount) && IsValidNumber(emitter.position) &&
            IsOptionalIndex(emitter.switchIndex, MDL_MAX_SWITCHES) && def.shape < GR_CLOUD_SHAPES &&
            IsPositive(def.period) && IsValidNumber(def.velocity) && IsValidRange(def.extent) &&
            IsValidRange(def.inherit) && IsValidRange(def.offsetSpeed) && IsValidRange(def.randomVelocity) &&

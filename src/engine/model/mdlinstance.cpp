@@ -242,6 +242,7 @@ void CModel::RemoveLinked(u32 index) {
 }
 
 f32 CModel::StopEmitters(bool endsEmission) {
+    // Without endsEmission, this only returns the seconds until all particles have vanished.
     f32 maxRemainingSeconds = m_emission.StopEmitters(endsEmission);
     for (const LinkedModel & linked : m_linked)
         maxRemainingSeconds = std::max(maxRemainingSeconds, linked.child->StopEmitters(endsEmission));
@@ -258,7 +259,7 @@ void CModel::UpdateLinked(f32 seconds, TArray<HGrModel> * renderables, u32 flags
         if (linked.flags & MODEL_LINK_AUTO_UNLINK &&
             linked.unlinkAge == std::numeric_limits<f32>::infinity() &&
             linked.age >= child->m_player.GetLength())
-            linked.unlinkAge = linked.age + child->StopEmitters(true);
+            linked.unlinkAge = linked.age + child->StopEmitters();
         if (linked.age >= linked.unlinkAge) {
             RemoveLinked(i);
             continue;

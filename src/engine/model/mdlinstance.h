@@ -38,7 +38,7 @@ public:
     bool Link(u32 attachKey, CModel * child, u32 flags);
     bool Unlink(u32 attachKey, CModel * child);
     bool IsLinked() const { return m_parent; }
-    f32 StopEmitters(bool endsEmission);
+    f32 StopEmitters(bool endsEmission = true);
 
     void Animate(f32 seconds, TArray<HGrModel> * renderables, u32 flags);
     f32 GetDrawRadius() const;

@@ -32,7 +32,7 @@ static constexpr GrFvf FVF = GR_FVF_POSITION | GR_FVF_GROUP | GR_FVF_NORMAL | GR
 static TArray<Vertex> GetVertices(const GrGeosetData & mesh) {
     TArray<Vertex> vertices;
     ConvertFvf(vertices.AddUninit(mesh.vertexCount), 0, FVF, mesh.vertices.Data(), mesh.fvf, mesh.vertexCount,
-               nullptr, false);
+               nullptr, GR_KEEP_VERTEX_SPACE);
     return vertices;
 }
 
@@ -91,9 +91,10 @@ static void ComposePartTexture(const MdlMergePart & part, const TextureSlot & sl
     const MdlSurface & surface = part.surface;
     const HandleOwner<HGrTexture> partTexture =
         GrTextureCreateBlank(GR_FORMAT_ARGB8888, slot.dims, 0, TEXTURE_FLAGS);
+    static constexpr GrRectu COMPLETE_LEVEL = {0, 0, ~0u, ~0u};
     const auto blitLayer = [&](u32 layer) {
-        GrTextureBltRect(partTexture, {0, 0}, surface.textures[layer], {0, 0, ~0u, ~0u},
-                         slot.mipLevels[layer], layer ? GR_BLT_ALPHA_BLEND : 0);
+        GrTextureBltRect(partTexture, {0, 0}, surface.textures[layer], COMPLETE_LEVEL, slot.mipLevels[layer],
+                         layer ? GR_BLT_ALPHA_BLEND : 0);
     };
     const auto blitLayersWithFlags = [&](u32 flags) {
         for (u32 i = 1; i < surface.material->layerCount; ++i)

@@ -41,8 +41,14 @@ bool MdlPlayer::IsStatic() const {
 
 void MdlPlayer::PlayLayered(u32 sequenceIndex, f32 fadeInSeconds, f32 holdSeconds, f32 fadeOutSeconds) {
     if (HasSequence(sequenceIndex))
-        m_layers.push_back(
-            {sequenceIndex, 0, 1, MODEL_PLAY_ONCE, true, fadeInSeconds, holdSeconds, fadeOutSeconds});
+        m_layers.push_back({.sequenceIndex = sequenceIndex,
+                            .seconds = 0,
+                            .weight = 1,
+                            .flags = MODEL_PLAY_ONCE,
+                            .isTimed = true,
+                            .fadeInSeconds = fadeInSeconds,
+                            .holdSeconds = holdSeconds,
+                            .fadeOutSeconds = fadeOutSeconds});
 }
 
 void MdlPlayer::AddLayer(u32 sequenceIndex, f32 weight, u32 flags) {

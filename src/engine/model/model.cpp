@@ -361,6 +361,7 @@ const ModelSeqEvent * ModelSeqGetEvents(HModel model, u32 index, u32 * count) {
 }
 
 f32 ModelStopEmitters(HModel handle, bool endsEmission) {
+    // Without endsEmission, this only returns the seconds until all particles have vanished.
     CModel * model = ModelFromHandle(handle);
     return model ? model->StopEmitters(endsEmission) : 0;
 }

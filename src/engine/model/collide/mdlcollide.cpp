@@ -93,6 +93,7 @@ bool ModelIntersectLayers(HModel model, const Coord3f & origin, const Coord3f & 
     const CModelTransformScope scope(model);
     bool isHit = false;
     for (u32 i = 1; i <= scope.FloorCount(); ++i) {  // layer 0 is the terrain
+        // Only hits nearer than *distance count.
         if (!scope.Floor(i) ||
             !GrGeosetIntersectCylinder(scope.Floor(i), origin, direction, radius, distance))
             continue;
@@ -108,7 +109,7 @@ static constexpr Coord3f DOWN = {0, 0, 1};
 bool ModelQueryAltitude(HModel model, const Coord3f & point, u32 layer, f32 radius, f32 * height) {
     const CModelTransformScope scope(model);
     const HGrGeoset floor = scope.Floor(layer);
-    const Coord3f origin = {point.x, point.y, point.z - MAX_HEIGHT};
+    const Coord3f origin = {point.x, point.y, point.z - MAX_HEIGHT};  // z points down
     f32 distance = 2 * MAX_HEIGHT;
     if (!floor || (!GrGeosetIntersectCylinder(floor, origin, DOWN, 0, &distance) &&
                    !GrGeosetIntersectCylinder(floor, origin, DOWN, radius, &distance)))
