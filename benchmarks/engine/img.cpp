@@ -58,8 +58,8 @@ struct Level {
 void Blt(Level & dest, const Level & source, u32 flags = 0, const u32 * palette = nullptr) {
     u8 * to = dest.bytes.data();
     const u8 * from = source.bytes.data();
-    ImgBlt({&to, palette, dest.format, nullptr}, {&from, palette, source.format, nullptr}, dest.dims, 1,
-           flags);
+    ImgBlt({.bits = &to, .palette = palette, .format = dest.format},
+           {.bits = &from, .palette = palette, .format = source.format}, dest.dims, 1, flags);
 }
 
 // Paths with an AVX-512 version are measured a second time without it, since most players' CPUs have only AVX2.

@@ -23,7 +23,7 @@ GrQueues::GrQueues() {
     for (TArray<u8> & queue : buffers) queue.SetChunk(QUEUE_GROWTH_BYTES);
 }
 
-DdiResult GrQueues::Send(GrInterface interfaceId, u32 deviceId) {
+DdiResult GrQueues::SendToBackEnd(GrInterface interfaceId, u32 deviceId) {
     DdiResult result = DDI_OK;
     // Afterwards, flushingQueue is GR_QUEUES: none.
     for (flushingQueue = 0; flushingQueue < GR_QUEUES; ++flushingQueue) {

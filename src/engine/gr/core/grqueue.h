@@ -38,7 +38,7 @@ struct GrQueues {
         return record;
     }
     // Sends all queues. Returns the result of the last one that was not empty.
-    DdiResult Send(GrInterface interfaceId, u32 device);
+    DdiResult SendToBackEnd(GrInterface interfaceId, u32 device);
 };
 
 class GrDevice;

@@ -35,6 +35,7 @@ void DdiResidencyFreeDevice(GrDevice * device) { device->m_residency = {}; }
 // usedMask: a bit per texture. It is ignored if there are 32 or more.
 void DdiTextureMarkUsed(GrDevice * device, u32 count, const u32 * textures, u32 usedMask) {
     for (u32 i = 0; i < count; ++i) {
+        // The mask has only 32 bits: longer lists are marked completely.
         if (textures[i] != DDI_INVALID_ID && (count >= 32 || usedMask >> i & 1))
             device->m_residency.usedTextures.Set(textures[i]);
     }

@@ -66,6 +66,7 @@ static u32 GetMultisampleCaps(IDirect3D9 * direct3D, DxDeviceDesc * desc, bool h
 
     u32 quality = 0;
     if (!checkSampleType(D3DMULTISAMPLE_NONMASKABLE, &quality)) return flags;
+    // The driver's quality for each level of antialiasing.
     static const u8 QUALITY_LEVELS[2][DX_MULTISAMPLE_LEVELS] = {{0, 0, 0, 1, 1}, {0, 0, 1, 2, 2}};
     desc->nonMaskable = true;
     MemCopy(desc->quality, QUALITY_LEVELS[hasExtraQualityLevel], sizeof(desc->quality));
@@ -122,8 +123,8 @@ IDirect3D9 * DxGetDirect3D() {
     s_binding.direct3D = Direct3DCreate9(D3D_SDK_VERSION);
     if (!s_binding.direct3D) return nullptr;
     s_binding.descs.Clear();
-    const u32 adapters = s_binding.direct3D->GetAdapterCount();
-    for (u32 i = 0; i < adapters; i++) AddAdapterDesc(s_binding.direct3D, i);
+    const u32 adapterCount = s_binding.direct3D->GetAdapterCount();
+    for (u32 i = 0; i < adapterCount; i++) AddAdapterDesc(s_binding.direct3D, i);
     return s_binding.direct3D;
 }
 

@@ -121,6 +121,7 @@ static bool ReadProgram(const Dx9sReader & reader, i64 offset, Dx9sFile * file) 
         const i64 nameLinks = reader.FollowLink(offset + 4 * PROGRAM_NAMES_LINK);
         for (u32 i = 0; i < record[PROGRAM_CONSTANT_COUNT]; i++) {
             const char * name = reader.GetLinkedName(nameLinks + i * 4);
+            // The upper half is the number of registers.
             if (!name || !(program.registers[i] >> 16)) return false;
             program.names.push_back(name);
         }

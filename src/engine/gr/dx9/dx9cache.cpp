@@ -33,7 +33,7 @@ static bool IsInRegisterRange(const DxProgram & program, const DxConstantRegiste
 static void BuildConstantTable(const DxProgram & program, DxConstantTable * constants) {
     const char * name = program.names.c_str();
     constants->Clear();
-    for (const u32 registers : program.registers) {
+    for (const u32 registers : program.registers) {  // count << 16 | first register
         u32 index = ShaderConstantIndex(name);
         if (index == DX_CONSTS) index += g_ddi.materialConstantRegister(name, registers >> 16);
         if (IsInRegisterRange(program, {index, registers})) constants->Add({index, registers});
@@ -206,11 +206,11 @@ void DxShaderCache::CreateProgramVertexShader(DxVertexShader * vertexShader) {
 
 // Removes an omni light, else a directional light, else the haze. False: nothing left to remove.
 static bool ReduceComplexity(u32 * keyWord) {
-    const u32 dirLights = VsKeyDirLights(*keyWord), omniLights = VsKeyOmniLights(*keyWord);
-    if (!dirLights && !omniLights && VsKeyHaze(*keyWord) == VS_HAZE_NONE) return false;
-    const u32 haze = dirLights || omniLights ? VsKeyHaze(*keyWord) : VS_HAZE_NONE;
-    *keyWord = VsKeyWord(omniLights ? dirLights : dirLights - !!dirLights, omniLights - !!omniLights, haze,
-                         VsKeyFeatures(*keyWord));
+    const u32 dirLightCount = VsKeyDirLights(*keyWord), omniLightCount = VsKeyOmniLights(*keyWord);
+    if (!dirLightCount && !omniLightCount && VsKeyHaze(*keyWord) == VS_HAZE_NONE) return false;
+    const u32 haze = dirLightCount || omniLightCount ? VsKeyHaze(*keyWord) : VS_HAZE_NONE;
+    *keyWord = VsKeyWord(omniLightCount ? dirLightCount : dirLightCount - !!dirLightCount,
+                         omniLightCount - !!omniLightCount, haze, VsKeyFeatures(*keyWord));
     return true;
 }
 

@@ -10,12 +10,12 @@ DdiResult DeviceCopyBackBuffer(DxDeviceContext * context, const DdiCmdCopyBackBu
         return DDI_NOT_POSSIBLE;
     DxSurface target;
     TextureGetSurface(context, command.texture, DX_FOR_WRITING, DX_ANY_TEXTURE, &target);
-    const DxOwner<IDirect3DSurface9> owner = target.surface;
+    const DxOwner<IDirect3DSurface9> targetSurface = target.surface;
     const D3DSURFACE_DESC & backBuffer = context->backBufferDesc;
-    if (!owner) return DDI_NOT_POSSIBLE;
+    if (!targetSurface) return DDI_NOT_POSSIBLE;
     HRESULT result = D3DERR_INVALIDCALL;
     if (target.width == backBuffer.Width && target.height == backBuffer.Height) {
-        result = context->device->StretchRect(context->backBuffer, owner);
+        result = context->device->StretchRect(context->backBuffer, targetSurface);
         if (FAILED(result) && result != D3DERR_DEVICELOST)
             LogMsg(LOG_ERROR, "Failed to copy %u to %u.\n", u32{backBuffer.Format},
                    u32{TextureDeviceFormat(target.format)});

@@ -246,7 +246,11 @@ static u32 FindChipFamily(u32 vendorId, u32 deviceId) {
 }
 
 DxChip DxChipFind(u32 vendorId, u32 deviceId, u64 driverVersion) {
-    DxChip result = {0, 2, 2, false, u""};  // unknown chips support shader class 2
+    DxChip result = {.compatFlags = 0,
+                     .vertexClass = 2,  // unknown chips support shader class 2
+                     .pixelClass = 2,
+                     .hasExtraQualityLevel = false,
+                     .vendorName = u""};
     EVendor vendor = VENDOR_ANY;
     const u32 family = FindChipFamily(vendorId, deviceId);
     for (const auto & row : VENDORS) {

@@ -42,7 +42,7 @@ void SetVsConstant(DxDeviceContext * context, u32 reg, const f32 value[4]) {
 }
 
 // Copies the values to the cache. False: they have not changed.
-static bool UpdateCachedConstants(f32 (*cache)[4], const f32 * values, u32 count) {
+static bool CacheConstantsIfChanged(f32 (*cache)[4], const f32 * values, u32 count) {
     __m128i differs = _mm_setzero_si128();
     for (u32 i = 0; i < count; i++) {
         __m128i * cached = reinterpret_cast<__m128i *>(cache[i]);
@@ -53,21 +53,21 @@ static bool UpdateCachedConstants(f32 (*cache)[4], const f32 * values, u32 count
     return !_mm_testz_si128(differs, differs);
 }
 
-void SetVsConstants(DxDeviceContext * context, u32 first, const f32 * values, u32 count) {
-    if (first < SHADER_MAX_VS_CONST) {
-        const u32 cachedCount = std::min(count, SHADER_MAX_VS_CONST - first);
-        if (!UpdateCachedConstants(&context->constants.vertex[first], values, cachedCount) &&
-            cachedCount == count)
+void SetVsConstants(DxDeviceContext * context, u32 firstRegister, const f32 * values, u32 registerCount) {
+    if (firstRegister < SHADER_MAX_VS_CONST) {
+        const u32 cachedCount = std::min(registerCount, SHADER_MAX_VS_CONST - firstRegister);
+        if (!CacheConstantsIfChanged(&context->constants.vertex[firstRegister], values, cachedCount) &&
+            cachedCount == registerCount)
             return;
     }
-    DxCheck(context->device->SetVertexShaderConstantF(first, values, count));
+    DxCheck(context->device->SetVertexShaderConstantF(firstRegister, values, registerCount));
 }
 
-void SetPsConstant(DxDeviceContext * context, u32 reg, const f32 value[4]) {
-    if (reg < DX_PS_CONSTANTS) {
-        if (!UpdateCachedConstants(&context->constants.pixel[reg], value, 1)) return;
+void SetPsConstant(DxDeviceContext * context, u32 registerIndex, const f32 value[4]) {
+    if (registerIndex < DX_PS_CONSTANTS) {
+        if (!CacheConstantsIfChanged(&context->constants.pixel[registerIndex], value, 1)) return;
     }
-    DxCheck(context->device->SetPixelShaderConstantF(reg, value, 1));
+    DxCheck(context->device->SetPixelShaderConstantF(registerIndex, value, 1));
 }
 
 void DxConstantsReset(DxDeviceContext * context) {

@@ -18,6 +18,6 @@ struct DxConstantCache {
 u32 ShaderConstantIndex(const char * name);  // EDxConstant; DX_CONSTS: not a scene constant
 
 void SetVsConstant(DxDeviceContext * context, u32 reg, const f32 value[4]);
-void SetVsConstants(DxDeviceContext * context, u32 first, const f32 * values, u32 count);  // count: registers
+void SetVsConstants(DxDeviceContext * context, u32 firstRegister, const f32 * values, u32 registerCount);
 void SetPsConstant(DxDeviceContext * context, u32 reg, const f32 value[4]);
 void DxConstantsReset(DxDeviceContext * context);  // sends all cached values

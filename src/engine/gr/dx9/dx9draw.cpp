@@ -64,7 +64,7 @@ static void AddDraw(DxDeviceContext * context, const DdiCmdDraw * draw, const Dd
 }
 
 static void ReportVertexCounts() {
-    u32 counts[2] = {};
+    u32 counts[2] = {};  // vertices in object space, and in world space
     for (const DrawEntry & entry : s_entries)
         counts[entry.geometry.isWorldSpace] += entry.geometry.vertices->elementCount;
     if (counts[0]) g_ddi.perfAddCounter(GR_COUNTER_VERTICES_HARDWARE_TRANSFORM, counts[0]);
@@ -448,6 +448,8 @@ void BatchRenderer::SelectTransform(u32 transformId) {
 
 // There are four arrays for 8 lights each: colours and directions, then colours and positions of omni lights.
 const f32 * BatchRenderer::GetLightConstant(u32 index) const {
+    // Four arrays of eight constants: colours and directions of directional lights, then colours and positions of omni
+    // lights.
     const u32 lightIndex = (index - DX_CONST_LIGHT_DIR_DIFFUSE) % 8;
     const u32 arrayIndex = (index - DX_CONST_LIGHT_DIR_DIFFUSE) / 8;
     const bool isOmni = index >= DX_CONST_LIGHT_PT_DIFFUSE;
@@ -529,10 +531,10 @@ void BatchRenderer::LoadMatrix(const DrawEntry & entry, const DxConstantRegister
 
 void BatchRenderer::LoadBones(const DrawEntry & entry, const DxConstantRegister & constant) {
     if (!m_groupMatrices) FetchGroupMatrices(entry);
-    const u32 maxMatrices = (m_context->desc.vertexConstants -
-                             std::min(constant.FirstRegister(), m_context->desc.vertexConstants)) /
-                            3;
-    const u32 count = std::min(m_groupCount, maxMatrices);
+    const u32 maxMatrixCount = (m_context->desc.vertexConstants -
+                                std::min(constant.FirstRegister(), m_context->desc.vertexConstants)) /
+                               3;
+    const u32 count = std::min(m_groupCount, maxMatrixCount);
     if (count) SetVsConstants(m_context, constant.FirstRegister(), m_groupMatrices[0].m[0], count * 3);
 }
 

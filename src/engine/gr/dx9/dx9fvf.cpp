@@ -5,6 +5,7 @@ u32 DxFvfFromGr(GrFvf grfvf) {
         GrFvf grBits;
         u32 d3dBits;
     } FORMAT_BITS[] = {
+        // The bone group is stored as a blend index, which needs another position format.
         {GR_FVF_POSITION | GR_FVF_GROUP, D3DFVF_XYZB1 | D3DFVF_LASTBETA_D3DCOLOR},
         {GR_FVF_POSITION, D3DFVF_XYZ},
         {GR_FVF_NORMAL, D3DFVF_NORMAL},

@@ -22,10 +22,10 @@ static f64 Cofactor(const DxMatrix & matrix, u32 removedRow, u32 removedColumn) 
             if (column != removedColumn) m[r][c++] = matrix.m[row][column];
         r++;
     }
-    const f64 value = m[0][0] * (m[1][1] * m[2][2] - m[1][2] * m[2][1]) -
-                      m[0][1] * (m[1][0] * m[2][2] - m[1][2] * m[2][0]) +
-                      m[0][2] * (m[1][0] * m[2][1] - m[1][1] * m[2][0]);
-    return (removedRow + removedColumn) % 2 ? -value : value;
+    const f64 determinant = m[0][0] * (m[1][1] * m[2][2] - m[1][2] * m[2][1]) -
+                            m[0][1] * (m[1][0] * m[2][2] - m[1][2] * m[2][0]) +
+                            m[0][2] * (m[1][0] * m[2][1] - m[1][1] * m[2][0]);
+    return (removedRow + removedColumn) % 2 ? -determinant : determinant;
 }
 
 DxMatrix DxMatrixInverse(const DxMatrix & matrix) {

@@ -165,10 +165,10 @@ void Dx9shadergen::LoadTangentFrame() {
 // Returns the register of a vector. Unpacks it first if the vertex has a packed tangent frame.
 u32 Dx9shadergen::LoadTangentFrameVector(u32 formatBit, u32 input) {
     if (!(m_format & D3DFVF_TANGENT_FRAME)) return m_format & formatBit ? input : REG_NONE;
-    const u32 temp = AllocTemp();
-    Emit(SHADER_MAD, Dest(temp, MASK_XYZ), Source(input), Source(GetLiteralReg(2)),
+    const u32 result = AllocTemp();
+    Emit(SHADER_MAD, Dest(result, MASK_XYZ), Source(input), Source(GetLiteralReg(2)),
          Source(GetLiteralReg(-1)));
-    return temp;
+    return result;
 }
 
 //===== Position =====
@@ -310,14 +310,14 @@ void Dx9shadergen::WriteDistanceFog(u32 dest) {
 void Dx9shadergen::WriteHeightFog() {
     const u32 worldPosition = GetVectorReg(VS_VECTOR_POSITION, VS_SPACE_WORLD);
     const u32 heightParams = GetConstReg(DX_CONST_HAZE_HEIGHT, 1);
-    const u32 temp = AllocTemp();
-    WriteDistanceFog(Dest(temp, MASK_X));
-    Emit(SHADER_MAD, Dest(temp, MASK_Y), Negate(Source(worldPosition, SWZ_Z)), Source(heightParams, SWZ_Z),
+    const u32 fog = AllocTemp();
+    WriteDistanceFog(Dest(fog, MASK_X));
+    Emit(SHADER_MAD, Dest(fog, MASK_Y), Negate(Source(worldPosition, SWZ_Z)), Source(heightParams, SWZ_Z),
          Source(heightParams, SWZ_W));
-    Emit(SHADER_MOV, Dest(temp, MASK_W), Source(GetLiteralReg(1)));
-    Emit(SHADER_MAD, Dest(temp, MASK_Z), Negate(Source(GetViewDepthReg(), SWZ_Z)),
-         Source(heightParams, SWZ_Y), Source(temp, SWZ_W));
-    Emit(SHADER_MIN, Dest(temp, MASK_X), Source(temp, SWZ_X), Source(temp, SWZ_Y));
-    Emit(SHADER_MAX, Dest(REG_FOG_OUT), Source(temp, SWZ_X), Source(temp, SWZ_Z));
-    FreeTemp(temp);
+    Emit(SHADER_MOV, Dest(fog, MASK_W), Source(GetLiteralReg(1)));
+    Emit(SHADER_MAD, Dest(fog, MASK_Z), Negate(Source(GetViewDepthReg(), SWZ_Z)), Source(heightParams, SWZ_Y),
+         Source(fog, SWZ_W));
+    Emit(SHADER_MIN, Dest(fog, MASK_X), Source(fog, SWZ_X), Source(fog, SWZ_Y));
+    Emit(SHADER_MAX, Dest(REG_FOG_OUT), Source(fog, SWZ_X), Source(fog, SWZ_Z));
+    FreeTemp(fog);
 }

@@ -71,12 +71,12 @@ void Dx9shadergen::EmitReflection(Coords * coords, EVsSpace space) {
 }
 
 void Dx9shadergen::MapToUnitSquare(Coords * coords) {
-    const u32 temp = coords->ownTemp == REG_NONE ? AllocTemp() : coords->ownTemp;
+    const u32 result = coords->ownTemp == REG_NONE ? AllocTemp() : coords->ownTemp;
     const u32 halfReg = GetLiteralReg(0.5f);
-    Emit(SHADER_MAD, Dest(temp, MASK_X), Source(coords->reg, SWZ_X), Source(halfReg), Source(halfReg));
-    Emit(SHADER_MAD, Dest(temp, MASK_Y), Negate(Source(coords->reg, SWZ_Y)), Source(halfReg),
+    Emit(SHADER_MAD, Dest(result, MASK_X), Source(coords->reg, SWZ_X), Source(halfReg), Source(halfReg));
+    Emit(SHADER_MAD, Dest(result, MASK_Y), Negate(Source(coords->reg, SWZ_Y)), Source(halfReg),
          Source(halfReg));
-    coords->reg = coords->ownTemp = temp;
+    coords->reg = coords->ownTemp = result;
     coords->hasZ = false;
 }
 
@@ -84,17 +84,17 @@ void Dx9shadergen::MapToUnitSquare(Coords * coords) {
 void Dx9shadergen::EmitTexTransform(Coords * coords, u32 stage, u32 texWord) {
     const bool is2d = texWord & VS_TEX_MATRIX_2D;
     const u32 matrix = GetConstReg(DX_CONST_TEX_TRANS + stage, 3);
-    const u32 source = AllocTemp();
-    const u32 temp = coords->ownTemp == REG_NONE ? AllocTemp() : coords->ownTemp;
-    Emit(SHADER_MOV, Dest(source, is2d ? MASK_XY : MASK_XYZ), Source(coords->reg));
-    Emit(SHADER_MOV, Dest(source, is2d ? MASK_ZW : MASK_W), Source(GetLiteralReg(1)));
+    const u32 input = AllocTemp();
+    const u32 result = coords->ownTemp == REG_NONE ? AllocTemp() : coords->ownTemp;
+    Emit(SHADER_MOV, Dest(input, is2d ? MASK_XY : MASK_XYZ), Source(coords->reg));
+    Emit(SHADER_MOV, Dest(input, is2d ? MASK_ZW : MASK_W), Source(GetLiteralReg(1)));
     if (is2d) coords->hasZ = false;
-    Emit(SHADER_DP4, Dest(temp, MASK_X), Source(source), Source(matrix));
-    Emit(SHADER_DP4, Dest(temp, MASK_Y), Source(source), Source(matrix + 1));
+    Emit(SHADER_DP4, Dest(result, MASK_X), Source(input), Source(matrix));
+    Emit(SHADER_DP4, Dest(result, MASK_Y), Source(input), Source(matrix + 1));
     if (coords->hasZ || texWord & VS_TEX_PROJECTED)
-        Emit(SHADER_DP4, Dest(temp, MASK_ZW), Source(source), Source(matrix + 2));
-    FreeTemp(source);
-    coords->reg = coords->ownTemp = temp;
+        Emit(SHADER_DP4, Dest(result, MASK_ZW), Source(input), Source(matrix + 2));
+    FreeTemp(input);
+    coords->reg = coords->ownTemp = result;
 }
 
 //===== Vectors =====
@@ -116,111 +116,111 @@ u32 Dx9shadergen::ReportUnhandledVector(EVsVector vector, EVsSpace space) {
 
 u32 Dx9shadergen::ComputeEyeVector(EVsSpace space) {
     if (space == VS_SPACE_OBJECT) return ReportUnhandledVector(VS_VECTOR_EYE, space);
-    const u32 temp = AllocTemp();
+    const u32 result = AllocTemp();
     switch (space) {
     case VS_SPACE_TANGENT:  // only in this space, the vector points away from the eye
-        EmitToObjectSpace(temp, GetVectorReg(VS_VECTOR_EYE, VS_SPACE_WORLD));
-        EmitToTangentSpace(temp);
-        Emit(SHADER_MOV, Dest(temp, MASK_XYZ), Negate(Source(temp)));
+        EmitToObjectSpace(result, GetVectorReg(VS_VECTOR_EYE, VS_SPACE_WORLD));
+        EmitToTangentSpace(result);
+        Emit(SHADER_MOV, Dest(result, MASK_XYZ), Negate(Source(result)));
         break;
     case VS_SPACE_VIEW:
-        Emit(SHADER_MOV, Dest(temp, MASK_XYZ),
+        Emit(SHADER_MOV, Dest(result, MASK_XYZ),
              Negate(Source(GetVectorReg(VS_VECTOR_POSITION, VS_SPACE_VIEW))));
         break;
     case VS_SPACE_WORLD: {
         const u32 position = GetVectorReg(VS_VECTOR_POSITION, VS_SPACE_WORLD);
-        Emit(SHADER_ADD, Dest(temp, MASK_XYZ), Source(GetConstReg(DX_CONST_CAMERA_POSITION, 1)),
+        Emit(SHADER_ADD, Dest(result, MASK_XYZ), Source(GetConstReg(DX_CONST_CAMERA_POSITION, 1)),
              Negate(Source(position)));
         break;
     }
     default: break;
     }
-    EmitNormalize(temp);
-    return temp;
+    EmitNormalize(result);
+    return result;
 }
 
 u32 Dx9shadergen::ComputeHalfAngleVector(EVsSpace space) {
     if (space == VS_SPACE_OBJECT) return ReportUnhandledVector(VS_VECTOR_HALF_ANGLE, space);
-    const u32 temp = AllocTemp();
+    const u32 result = AllocTemp();
     if (space == VS_SPACE_WORLD) {
         const u32 eye = GetVectorReg(VS_VECTOR_EYE, VS_SPACE_WORLD);
-        Emit(SHADER_ADD, Dest(temp, MASK_XYZ), Source(eye),
+        Emit(SHADER_ADD, Dest(result, MASK_XYZ), Source(eye),
              Negate(Source(GetConstReg(DX_CONST_LIGHT_DIR_DIR, 1))));
-        EmitNormalize(temp);
-        return temp;
+        EmitNormalize(result);
+        return result;
     }
     const u32 world = GetVectorReg(VS_VECTOR_HALF_ANGLE, VS_SPACE_WORLD);
     if (space == VS_SPACE_VIEW) {
-        Emit(SHADER_M3X3, Dest(temp, MASK_XYZ), Source(world), Source(GetConstReg(DX_CONST_VIEW, 3)));
+        Emit(SHADER_M3X3, Dest(result, MASK_XYZ), Source(world), Source(GetConstReg(DX_CONST_VIEW, 3)));
     } else {
-        EmitToObjectSpace(temp, world);
-        EmitToTangentSpace(temp);
-        EmitNormalize(temp);
+        EmitToObjectSpace(result, world);
+        EmitToTangentSpace(result);
+        EmitNormalize(result);
     }
-    return temp;
+    return result;
 }
 
 u32 Dx9shadergen::ComputeToLightVector(EVsSpace space) {
     if (space == VS_SPACE_VIEW) return ReportUnhandledVector(VS_VECTOR_TO_LIGHT, space);
-    const u32 temp = AllocTemp();
+    const u32 result = AllocTemp();
     if (space == VS_SPACE_WORLD) {
-        Emit(SHADER_MOV, Dest(temp, MASK_XYZ), Negate(Source(GetConstReg(DX_CONST_LIGHT_DIR_DIR, 1))));
-        return temp;
+        Emit(SHADER_MOV, Dest(result, MASK_XYZ), Negate(Source(GetConstReg(DX_CONST_LIGHT_DIR_DIR, 1))));
+        return result;
     }
-    EmitToObjectSpace(temp, GetVectorReg(VS_VECTOR_TO_LIGHT, VS_SPACE_WORLD));
+    EmitToObjectSpace(result, GetVectorReg(VS_VECTOR_TO_LIGHT, VS_SPACE_WORLD));
     if (space == VS_SPACE_TANGENT) {
-        EmitToTangentSpace(temp);
-        EmitNormalize(temp);
+        EmitToTangentSpace(result);
+        EmitNormalize(result);
     }
-    return temp;
+    return result;
 }
 
 u32 Dx9shadergen::ComputeNormal(EVsSpace space) {
     if (space == VS_SPACE_OBJECT) return RegOrZero(m_temp.normal);
-    const u32 temp = AllocTemp();
+    const u32 result = AllocTemp();
     switch (space) {
     case VS_SPACE_TANGENT:
-        Emit(SHADER_MOV, Dest(temp, MASK_XY), Source(GetLiteralReg(0)));
-        Emit(SHADER_MOV, Dest(temp, MASK_ZW), Source(GetLiteralReg(1)));
-        return temp;
+        Emit(SHADER_MOV, Dest(result, MASK_XY), Source(GetLiteralReg(0)));
+        Emit(SHADER_MOV, Dest(result, MASK_ZW), Source(GetLiteralReg(1)));
+        return result;
     case VS_SPACE_VIEW:
         if (m_skinned)
-            Emit(SHADER_M3X3, Dest(temp, MASK_XYZ), Source(GetVectorReg(VS_VECTOR_NORMAL, VS_SPACE_WORLD)),
+            Emit(SHADER_M3X3, Dest(result, MASK_XYZ), Source(GetVectorReg(VS_VECTOR_NORMAL, VS_SPACE_WORLD)),
                  Source(GetConstReg(DX_CONST_VIEW, 3)));
         else
-            Emit(SHADER_M3X3, Dest(temp, MASK_XYZ), Source(RegOrZero(m_temp.normal)),
+            Emit(SHADER_M3X3, Dest(result, MASK_XYZ), Source(RegOrZero(m_temp.normal)),
                  Source(GetConstReg(DX_CONST_WORLD_VIEW, 3)));
         break;
     case VS_SPACE_WORLD:
-        Emit(SHADER_M3X3, Dest(temp, MASK_XYZ), Source(RegOrZero(m_temp.normal)),
+        Emit(SHADER_M3X3, Dest(result, MASK_XYZ), Source(RegOrZero(m_temp.normal)),
              Source(GetWorldMatrixReg()));
         break;
     default: break;
     }
-    EmitNormalize(temp);
-    return temp;
+    EmitNormalize(result);
+    return result;
 }
 
 u32 Dx9shadergen::ComputePosition(EVsSpace space) {
     if (space == VS_SPACE_OBJECT || space == VS_SPACE_TANGENT) return VS_INPUT_POSITION;
-    const u32 temp = AllocTemp();
+    const u32 result = AllocTemp();
     if (space == VS_SPACE_WORLD)
-        Emit(SHADER_M4X3, Dest(temp, MASK_XYZ), Source(VS_INPUT_POSITION), Source(GetWorldMatrixReg()));
+        Emit(SHADER_M4X3, Dest(result, MASK_XYZ), Source(VS_INPUT_POSITION), Source(GetWorldMatrixReg()));
     else if (m_skinned)
-        Emit(SHADER_M4X3, Dest(temp, MASK_XYZ), Source(GetVectorReg(VS_VECTOR_POSITION, VS_SPACE_WORLD)),
+        Emit(SHADER_M4X3, Dest(result, MASK_XYZ), Source(GetVectorReg(VS_VECTOR_POSITION, VS_SPACE_WORLD)),
              Source(GetConstReg(DX_CONST_VIEW, 3)));
     else
-        Emit(SHADER_M4X3, Dest(temp, MASK_XYZ), Source(VS_INPUT_POSITION),
+        Emit(SHADER_M4X3, Dest(result, MASK_XYZ), Source(VS_INPUT_POSITION),
              Source(GetConstReg(DX_CONST_WORLD_VIEW, 3)));
-    Emit(SHADER_MOV, Dest(temp, MASK_W), Source(GetLiteralReg(1)));
-    return temp;
+    Emit(SHADER_MOV, Dest(result, MASK_W), Source(GetLiteralReg(1)));
+    return result;
 }
 
 u32 Dx9shadergen::ComputeDepth(EVsSpace space) {
-    const u32 temp = AllocTemp();
-    Emit(SHADER_RCP, Dest(temp, MASK_Y), Source(m_temp.clip, SWZ_W));
-    Emit(SHADER_MUL, Dest(temp, MASK_X), Source(m_temp.clip, SWZ_Z), Source(temp, SWZ_Y));
-    return temp;
+    const u32 result = AllocTemp();
+    Emit(SHADER_RCP, Dest(result, MASK_Y), Source(m_temp.clip, SWZ_W));
+    Emit(SHADER_MUL, Dest(result, MASK_X), Source(m_temp.clip, SWZ_Z), Source(result, SWZ_Y));
+    return result;
 }
 
 u32 (Dx9shadergen::* const Dx9shadergen::COMPUTE[])(EVsSpace space) = {
@@ -247,12 +247,12 @@ void Dx9shadergen::EmitToObjectSpace(u32 dest, u32 worldVector) {
 
 // Transforms a vector from object to tangent space, in place.
 void Dx9shadergen::EmitToTangentSpace(u32 vector) {
-    const u32 temp = AllocTemp();
-    Emit(SHADER_MOV, Dest(temp, MASK_XYZ), Source(vector));
-    Emit(SHADER_DP3, Dest(vector, MASK_X), Source(RegOrZero(m_temp.tangent)), Source(temp));
-    Emit(SHADER_DP3, Dest(vector, MASK_Y), Source(RegOrZero(m_temp.bitangent)), Source(temp));
-    Emit(SHADER_DP3, Dest(vector, MASK_Z), Source(RegOrZero(m_temp.normal)), Source(temp));
-    FreeTemp(temp);
+    const u32 copy = AllocTemp();
+    Emit(SHADER_MOV, Dest(copy, MASK_XYZ), Source(vector));
+    Emit(SHADER_DP3, Dest(vector, MASK_X), Source(RegOrZero(m_temp.tangent)), Source(copy));
+    Emit(SHADER_DP3, Dest(vector, MASK_Y), Source(RegOrZero(m_temp.bitangent)), Source(copy));
+    Emit(SHADER_DP3, Dest(vector, MASK_Z), Source(RegOrZero(m_temp.normal)), Source(copy));
+    FreeTemp(copy);
 }
 
 // Also writes 1 / length to w.
@@ -279,12 +279,12 @@ u32 Dx9shadergen::GetViewDepthReg() {
     if (viewPosition != REG_NONE) return viewPosition;
     if (m_temp.depth == REG_NONE) {
         const u32 worldPosition = m_temp.vectors[VS_VECTOR_POSITION][VS_SPACE_WORLD];
-        const u32 temp = m_temp.depth = AllocTemp();
+        const u32 result = m_temp.depth = AllocTemp();
         if (worldPosition != REG_NONE)
-            Emit(SHADER_DP4, Dest(temp, MASK_Z), Source(worldPosition),
+            Emit(SHADER_DP4, Dest(result, MASK_Z), Source(worldPosition),
                  Source(GetConstReg(DX_CONST_VIEW, 3) + 2));
         else
-            Emit(SHADER_DP4, Dest(temp, MASK_Z), Source(VS_INPUT_POSITION),
+            Emit(SHADER_DP4, Dest(result, MASK_Z), Source(VS_INPUT_POSITION),
                  Source(GetConstReg(DX_CONST_WORLD_VIEW, 3) + 2));
     }
     return m_temp.depth;

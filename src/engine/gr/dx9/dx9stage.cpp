@@ -7,9 +7,9 @@
 #include <bit>
 
 struct StageOp {
-    u8 op;      // D3DTEXTUREOP
-    u8 swap;    // exchanges the arguments
-    u8 invert;  // uses the complement of the first argument
+    u8 d3dOp;            // D3DTEXTUREOP
+    u8 swapsArgs;        // exchanges the arguments
+    u8 invertsFirstArg;  // uses the complement of the first argument
 };
 
 static const StageOp TEXTURE_OPS[GR_TEXOPS] = {
@@ -135,16 +135,16 @@ DxStageShader::DxStageShader(DxDeviceContext * context, u32 shaderId) : DxShader
 }
 
 bool DxStageShader::BuildPass(u32 pass, bool * isLastPass) {
-    const u32 deviceStages = m_context->desc.textureStages;
+    const u32 deviceStageCount = m_context->desc.textureStages;
     const u32 offset = m_states.Count();
-    for (u32 maxStages = std::min(deviceStages + 1, SHADER_MAX_STAGES); maxStages >= 2;
-         maxStages = m_stageCount[pass] - 1) {
+    for (u32 maxStageCount = std::min(deviceStageCount + 1, SHADER_MAX_STAGES); maxStageCount >= 2;
+         maxStageCount = m_stageCount[pass] - 1) {
         GrStageDef stages[SHADER_MAX_STAGES];
         u32 shaderFlags = 0;
-        m_stageCount[pass] = maxStages;
+        m_stageCount[pass] = maxStageCount;
         if (!g_ddi.shaderGetPass(m_shaderId, pass, m_stageCount, stages, &shaderFlags, isLastPass))
             return false;
-        if (!VERIFY(m_stageCount[pass] <= maxStages && m_stageCount[pass] >= 2)) return false;
+        if (!VERIFY(m_stageCount[pass] <= maxStageCount && m_stageCount[pass] >= 2)) return false;
         if (CompilePass(pass, stages, m_stageCount[pass], shaderFlags)) return true;
         m_states.SetCount(offset);
     }
@@ -219,7 +219,7 @@ static void SetArguments(DxBlockWriter * block, u32 stage, u32 firstState, const
         firstArg = D3DTA_TFACTOR;
     else
         VERIFY(stage);  // the first stage has no previous result
-    if (!(args & flags.complement) != !op.invert) firstArg |= D3DTA_COMPLEMENT;
+    if (!(args & flags.complement) != !op.invertsFirstArg) firstArg |= D3DTA_COMPLEMENT;
 
     if (args & flags.diffuse2)
         secondArg = D3DTA_DIFFUSE;
@@ -227,16 +227,16 @@ static void SetArguments(DxBlockWriter * block, u32 stage, u32 firstState, const
         secondArg = D3DTA_TFACTOR;
     if (args & flags.complement2) secondArg |= D3DTA_COMPLEMENT;
 
-    block->Set(firstState, op.op);
-    block->Set(firstState + 1, op.swap ? secondArg : firstArg);
-    block->Set(firstState + 2, op.swap ? firstArg : secondArg);
+    block->Set(firstState, op.d3dOp);
+    block->Set(firstState + 1, op.swapsArgs ? secondArg : firstArg);
+    block->Set(firstState + 2, op.swapsArgs ? firstArg : secondArg);
 }
 
 bool DxStageShader::CompileStage(u32 index, const GrStageDef & stage) {
     if (!VERIFY(stage.colorOp < GR_TEXOPS && stage.alphaOp < GR_TEXOPS)) return false;
     const StageOp & colorOp = TEXTURE_OPS[stage.colorOp];
     const StageOp & alphaOp = TEXTURE_OPS[stage.alphaOp];
-    if (colorOp.op == D3DTOP_DISABLE || alphaOp.op == D3DTOP_DISABLE) return false;
+    if (colorOp.d3dOp == D3DTOP_DISABLE || alphaOp.d3dOp == D3DTOP_DISABLE) return false;
     const bool usesBumpEnv = stage.colorOp == GR_TEXOP_BUMP_ENV || stage.alphaOp == GR_TEXOP_BUMP_ENV;
     if (usesBumpEnv && m_context->desc.compatFlags & DX_COMPAT_NO_BUMP_ENV) return false;
 
@@ -332,6 +332,7 @@ void DxStageShader::ApplyStateBlocks(u32 pass) {
 
 void DxStageShader::SetPassStates(u32 passIndex) {
     ApplyStateBlocks(passIndex);
+    // Scene (unused), black, grey and white.
     static const u32 FOG_COLORS[] = {0, 0, 0xFF7F7F7F, 0xFFFFFFFF};
     const DxFog & fog = m_context->fog;
     if (fog.isEnabled)

@@ -6,15 +6,16 @@ static constexpr u32 MIN_TEXTURE_SIDE = 4;
 static constexpr u32 MAX_ASPECT_RATIO = 8;  // width to height: some devices do not support longer textures
 static constexpr u32 BORDER = 1;            // extra columns on each side of the text
 
-static u32 ToTextureSide(u32 pixels) {
+static u32 RoundUpToTextureSide(u32 pixels) {
     return std::max(MIN_TEXTURE_SIDE, std::bit_ceil(std::min(FONT_MAX_CX, pixels)));
 }
 
 FontBands::FontBands(const FontRect & visibleRect) : m_visibleRect(visibleRect) {
     const u32 width = static_cast<u32>(visibleRect.right - visibleRect.left);
     const u32 height = static_cast<u32>(visibleRect.bottom - visibleRect.top);
-    m_dims = {ToTextureSide(width + 2 * BORDER), ToTextureSide(height + 1)};
+    m_dims = {RoundUpToTextureSide(width + 2 * BORDER), RoundUpToTextureSide(height + 1)};
     m_bandsPerPage = FONT_MAX_CY / m_dims.y;
+    // Neighbouring bands share a column.
     m_bandCount = (width + FONT_MAX_CX - 1) / (FONT_MAX_CX - BORDER);
 }
 
@@ -30,7 +31,7 @@ FontBand FontBands::GetBand(u32 index) const {
     band.rect = m_visibleRect;
     band.rect.left += static_cast<i32>(index) * columnStep - static_cast<i32>(BORDER);
     band.rect.right = std::min(band.rect.left + static_cast<i32>(m_dims.x), m_visibleRect.right + 1);
-    band.dims = {ToTextureSide(static_cast<u32>(band.Columns())), m_dims.y};
+    band.dims = {RoundUpToTextureSide(static_cast<u32>(band.Columns())), m_dims.y};
     band.page = index / m_bandsPerPage;
     band.pageRow = index % m_bandsPerPage * m_dims.y;
     return band;
@@ -38,9 +39,9 @@ FontBand FontBands::GetBand(u32 index) const {
 
 Coord2u FontBands::GetPageDims(u32 page) const {
     if (page + 1 < GetPageCount()) return {FONT_MAX_CX, FONT_MAX_CY};
-    const u32 bands = m_bandCount - page * m_bandsPerPage;
-    if (bands > 1)
-        return {FONT_MAX_CX, std::max(FONT_MAX_CX / MAX_ASPECT_RATIO, std::bit_ceil(bands * m_dims.y))};
+    const u32 bandCount = m_bandCount - page * m_bandsPerPage;
+    if (bandCount > 1)
+        return {FONT_MAX_CX, std::max(FONT_MAX_CX / MAX_ASPECT_RATIO, std::bit_ceil(bandCount * m_dims.y))};
     const u32 width = std::max(GetBand(m_bandCount - 1).dims.x, m_dims.y);
     return {width, std::max(width / MAX_ASPECT_RATIO, m_dims.y)};
 }

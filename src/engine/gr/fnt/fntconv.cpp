@@ -30,6 +30,7 @@ static __m128i ApplyBold(const u8 * greys, i32) {
 // Returns ramp indices: the grey in the low byte, above it the level for this strength of black. That is 0 for none,
 // otherwise 1 + black / 16.
 static __m128i AddBlackLevel(__m128i greys, __m128i black) {
+    // A pixel becomes an index in the colour ramp: grey in the low byte, level of black in the high byte.
     const __m128i level = _mm_add_epi16(_mm_srli_epi16(black, 4), _mm_set1_epi16(1));
     const __m128i isBlack = _mm_cmpgt_epi16(black, _mm_setzero_si128());
     static_assert(FONT_RAMP_GREYS == 1 << 8);
@@ -51,6 +52,7 @@ static __m128i ApplyHalo(const u8 * greys, i32 pitch) {
     for (i32 y = -RADIUS; y <= RADIUS; ++y) {
         for (i32 x = -RADIUS; x <= RADIUS; ++x) sum = _mm_add_epi16(sum, LoadGreys(greys + y * pitch + x));
     }
+    // The upper half of a product with 65536 / DIVISOR is the quotient.
     const __m128i average = _mm_mulhi_epu16(sum, _mm_set1_epi16(static_cast<i16>(65536 / DIVISOR + 1)));
     return AddBlackLevel(LoadGreys(greys), _mm_min_epi16(average, _mm_set1_epi16(255)));
 }
@@ -81,9 +83,9 @@ template <class Pixel>
 static void WriteBlock(__m128i indices, const u32 * ramp, Pixel * dest) {
     if constexpr (sizeof(Pixel) == sizeof(u16))
         return MemStore(dest, LookUpPixels(indices, ramp, std::make_integer_sequence<i32, BLOCK_PIXELS>()));
-    alignas(16) u16 index[BLOCK_PIXELS];
-    _mm_store_si128(reinterpret_cast<__m128i *>(index), indices);
-    for (i32 i = 0; i < BLOCK_PIXELS; ++i) dest[i] = static_cast<Pixel>(ramp[index[i]]);
+    alignas(16) u16 rampIndices[BLOCK_PIXELS];
+    _mm_store_si128(reinterpret_cast<__m128i *>(rampIndices), indices);
+    for (i32 i = 0; i < BLOCK_PIXELS; ++i) dest[i] = static_cast<Pixel>(ramp[rampIndices[i]]);
 }
 
 template <auto EFFECT, class Pixel>

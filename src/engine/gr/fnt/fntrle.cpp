@@ -53,6 +53,7 @@ struct GreySkipTable {
     u32 bytes[256] = {};
 
     constexpr GreySkipTable() {
+        // For both states before a byte: how many pixels it completes, and the state after it.
         for (u32 i = 0; i < 256; ++i) {
             for (const u32 start : {0u, IN_RUN}) {
                 u32 pixels = 0, state = start;
@@ -126,6 +127,7 @@ struct GreyStepTable {
             const bool isRun = IsRun(first), isPair = !isRun && !IsRun(second);
             for (u8 & pixel : pixels[i]) pixel = s_greyLevels[first];
             if (isPair) pixels[i][1] = s_greyLevels[second];
+            // 0 bits: the length of the run continues in further nibbles.
             counts[i] = static_cast<u8>(isRun ? second + 1 : isPair ? 2 : 1);
             bits[i] = isRun && second == MAX_NIBBLE ? 0 : isRun || isPair ? 8 : 4;
         }

@@ -106,27 +106,28 @@ void GrFont::SetRangeData(GrFontRange * range, const u8 * data, u32 bytes) {
     range->data.SetCountZero(bytes + FONT_GLYPH_DATA_PAD);
     GrFontClearPixelCache();
     const u32 rangeIndex = static_cast<u32>(range - m_ranges.data());
-    u32 oversizedGlyphs = 0;
-    for (u32 offset = 0, c = range->firstChar; offset < bytes && c < range->endChar; ++c) {
+    u32 oversizedCount = 0;
+    for (u32 offset = 0, character = range->firstChar; offset < bytes && character < range->endChar;
+         ++character) {
         GrGlyph glyph = {};
         offset = FontRleParse(data, bytes, offset, &glyph.encoded);
         if (!offset) {
             LogMsg(LOG_ERROR, "Font range 0x%x - 0x%x is damaged from 0x%x on", range->firstChar,
-                   range->endChar, c);
+                   range->endChar, character);
             break;
         }
         if (u32{glyph.encoded.top} + glyph.encoded.height >
             (range->lineHeight ? range->lineHeight : m_cell.y)) {
             glyph.encoded.width = 0;
-            ++oversizedGlyphs;
+            ++oversizedCount;
         }
         glyph.range = rangeIndex;
         glyph.profile = FontMakeCellProfile(GetScaledGlyph(glyph).width);
         range->glyphs.Add(glyph);
     }
-    if (oversizedGlyphs)
+    if (oversizedCount)
         LogMsg(LOG_ERROR, "Font range 0x%x - 0x%x: %u characters are higher than a line", range->firstChar,
-               range->endChar, oversizedGlyphs);
+               range->endChar, oversizedCount);
     m_isDirty = true;
 }
 
@@ -182,28 +183,28 @@ void GrFont::LoadRange(GrFontRange * range) {
     HandleCloseSafe(file);
 }
 
-const GrGlyph * GrFont::FindGlyphInRange(u32 rangeIndex, char16_t c) {
+const GrGlyph * GrFont::FindGlyphInRange(u32 rangeIndex, char16_t character) {
     GrFontRange & range = m_ranges[rangeIndex];
     LoadIfNeeded(&range);
     range.lastUseMs = s_frameEndMs;
-    const u32 index = c - range.firstChar;
+    const u32 index = character - range.firstChar;
     const GrGlyph * glyph = index < range.glyphs.Count() ? &range.glyphs[index] : nullptr;
     return glyph && glyph->encoded.width ? glyph : nullptr;
 }
 
 // Checks the two most recent ranges first, because most texts only use one or two.
-const GrGlyph * GrFont::FindGlyph(char16_t c) {
-    if (c == ' ') return nullptr;
-    if (m_recentRanges[0] < m_ranges.size() && m_ranges[m_recentRanges[0]].Contains(c))
-        return FindGlyphInRange(m_recentRanges[0], c);
-    if (m_recentRanges[1] < m_ranges.size() && m_ranges[m_recentRanges[1]].Contains(c)) {
+const GrGlyph * GrFont::FindGlyph(char16_t character) {
+    if (character == ' ') return nullptr;
+    if (m_recentRanges[0] < m_ranges.size() && m_ranges[m_recentRanges[0]].Contains(character))
+        return FindGlyphInRange(m_recentRanges[0], character);
+    if (m_recentRanges[1] < m_ranges.size() && m_ranges[m_recentRanges[1]].Contains(character)) {
         std::swap(m_recentRanges[0], m_recentRanges[1]);
-        return FindGlyphInRange(m_recentRanges[0], c);
+        return FindGlyphInRange(m_recentRanges[0], character);
     }
     for (u32 i = 0; i < m_ranges.size(); ++i) {
-        if (!m_ranges[i].Contains(c)) continue;
+        if (!m_ranges[i].Contains(character)) continue;
         m_recentRanges[1] = std::exchange(m_recentRanges[0], i);
-        return FindGlyphInRange(i, c);
+        return FindGlyphInRange(i, character);
     }
     return nullptr;
 }
@@ -278,13 +279,13 @@ static void ReportFrequentBuilds(u32 nowMs) {
     static constexpr u32 BUSY_FRAME_BUILDS = 50;
     static constexpr u32 REPORT_SCORE = 800;
     static constexpr u32 RESET_PAUSE_MS = 100;
-    static u32 s_busyFrames, s_score;
-    const u32 builds = std::exchange(s_buildsThisFrame, 0);
-    if (s_busyFrames) s_score += builds;
-    if (builds > BUSY_FRAME_BUILDS)
-        ++s_busyFrames;
-    else if (s_busyFrames)
-        --s_busyFrames;
+    static u32 s_busyFrameCount, s_score;
+    const u32 buildCount = std::exchange(s_buildsThisFrame, 0);
+    if (s_busyFrameCount) s_score += buildCount;
+    if (buildCount > BUSY_FRAME_BUILDS)
+        ++s_busyFrameCount;
+    else if (s_busyFrameCount)
+        --s_busyFrameCount;
     if (s_score >= REPORT_SCORE) {
         LogMsgAt(LOG_INFO, __FILE__, __LINE__,
                  "GrFontBuildModel(): Extremely frequent calls. %u pages allocated.", GrFontSheetCount());

@@ -130,7 +130,9 @@ static GrRef<GrTexture> CreatePageTexture(const DrawnText & text, const FontBand
     for (u32 i = bands.FirstBand(page); i < bands.FirstBand(page + 1); ++i) {
         const FontBand band = bands.GetBand(i);
         FontConvert(&text.greys, band.rect.left - bands.GetBand(0).rect.left, band.Columns(), text.flags,
-                    text.ramp, {image, 1, dims.x, PIXEL_BYTES}, {0, band.pageRow});
+                    text.ramp,
+                    {.levels = image, .levelCount = 1, .width = dims.x, .bytesPerPixel = PIXEL_BYTES},
+                    {0, band.pageRow});
     }
     // A single band only takes the rows that it needs, plus one for effects.
     static constexpr u32 ROW_STEP = 4;

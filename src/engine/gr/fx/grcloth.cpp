@@ -21,10 +21,10 @@ GrCloth::GrCloth(const GrClothDef & def)
       m_texSets(def.texSets), m_flags(def.flags), m_numLocked(def.numLocked) {
     const u32 stride = GrFvfGetStride(GR_FVF_POSITION | GR_FVF_TEXCOORDS(m_texSets));
     const u8 * vertex = static_cast<const u8 *>(def.vertices);
-    const u32 groupedVertices = m_flags & GR_CLOTH_SOFT_LOCK ? def.vertexCount : m_numLocked;
+    const u32 groupedVertexCount = m_flags & GR_CLOTH_SOFT_LOCK ? def.vertexCount : m_numLocked;
     for (u32 i = 0; i < def.vertexCount; ++i, vertex += stride) {
         const auto position = MemLoad<Coord3f>(vertex);
-        const u32 group = def.groups && i < groupedVertices ? def.groups[i] : 0;
+        const u32 group = def.groups && i < groupedVertexCount ? def.groups[i] : 0;
         m_restPositions.Add(position);
         m_levels[0].positions.Add(position);
         m_levels[0].previousPositions.Add(position);

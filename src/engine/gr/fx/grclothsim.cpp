@@ -241,6 +241,7 @@ void GrCloth::UpdateBound() {
 // accurate to 3 %. A zero vector remains zero.
 static Coord3f FastNormalize(const Coord3f & normal) {
     const f32 lengthSq = MathLengthSq3(normal);
+    // A bit trick approximates 1 / sqrt(lengthSq), then one step of Newton's method refines it.
     const f32 inverseLength = std::bit_cast<f32>((0xBE800000u - std::bit_cast<u32>(lengthSq)) >> 1);
     return normal * (inverseLength * (1.47f - 0.47f * lengthSq * inverseLength * inverseLength));
 }

@@ -92,13 +92,12 @@ static Coord3f PickEndpoint(const GrLightningAnchor & anchor, const Coord3f & to
 
 void GrLightning::SpawnBolt(u32 sourceIndex, u32 targetMask) {
     const GrLightningSource & source = sources[sourceIndex];
-    u32 reachableTargets = source.targetMask & targetMask;
-    if (!reachableTargets || GetVertexCount() + VerticesPerBolt() > GR_MAX_VERTICES) return;
-    for (u32 skippedTargets = EffectRandom() % MathBitCount(reachableTargets); skippedTargets;
-         --skippedTargets)
-        reachableTargets &= reachableTargets - 1;
+    u32 reachableTargetMask = source.targetMask & targetMask;
+    if (!reachableTargetMask || GetVertexCount() + VerticesPerBolt() > GR_MAX_VERTICES) return;
+    for (u32 skipCount = EffectRandom() % MathBitCount(reachableTargetMask); skipCount; --skipCount)
+        reachableTargetMask &= reachableTargetMask - 1;
 
-    const u32 targetIndex = MathLowBitPos(reachableTargets);
+    const u32 targetIndex = MathLowBitPos(reachableTargetMask);
     const GrLightningAnchor & target = targets[targetIndex];
     const Coord3f delta = target.position - source.anchor.position;
     GrLightningBolt bolt = {};
@@ -246,16 +245,16 @@ void GrLightning::WriteBolt(u32 index, const Coord3f & eye, u32 drawFlags, GrEff
 }
 
 // One triangle at each end, two between neighbouring inner points.
-static u16 * WriteBoltIndices(u32 firstVertex, u32 innerPoints, u16 * index) {
+static u16 * WriteBoltIndices(u32 firstVertex, u32 innerPointCount, u16 * index) {
     const auto addTriangle = [&](u32 a, u32 b, u32 c) {
         for (const u32 vertex : {a, b, c}) *index++ = static_cast<u16>(firstVertex + vertex);
     };
     addTriangle(0, 2, 1);
-    for (u32 i = 0; i + 1 < innerPoints; ++i) {
+    for (u32 i = 0; i + 1 < innerPointCount; ++i) {
         addTriangle(2 * i + 1, 2 * i + 2, 2 * i + 3);
         addTriangle(2 * i + 2, 2 * i + 4, 2 * i + 3);
     }
-    addTriangle(2 * innerPoints - 1, 2 * innerPoints, 2 * innerPoints + 1);
+    addTriangle(2 * innerPointCount - 1, 2 * innerPointCount, 2 * innerPointCount + 1);
     return index;
 }
 

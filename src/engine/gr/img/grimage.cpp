@@ -37,8 +37,8 @@ constexpr Writer WRITERS[] = {
 
 // Checks the size that a file declares, and clamps its level count. Later code may multiply and allocate without
 // checks.
-bool ClampAndValidateInfo(ImgFileInfo * info, u32 faces) {
-    if (!ImgIsSizeAllowed(info->format, info->dims, faces)) return false;
+bool ClampAndValidateInfo(ImgFileInfo * info, u32 faceCount) {
+    if (!ImgIsSizeAllowed(info->format, info->dims, faceCount)) return false;
     info->levels = std::min(info->levels, ImgCalcLevelCount(info->dims));
     return info->levels != 0;
 }
@@ -52,8 +52,9 @@ const Reader * FindReader(const ImgFileData & file, ImgFileInfo * info) {
 // Converts a P 8 image to info.format, which needs no palette.
 ImgBits RemovePalette(ImgBits image, const u32 * palette, const ImgFileInfo & info) {
     ImgBits result = ImgAlloc(info.format, info.dims, 0, nullptr);
-    u32 passCount = ImgBlt({result, nullptr, info.format, nullptr}, {image, palette, GR_FORMAT_P8, nullptr},
-                           info.dims, info.levels, 0);
+    u32 passCount =
+        ImgBlt({.bits = result, .format = info.format},
+               {.bits = image, .palette = palette, .format = GR_FORMAT_P8}, info.dims, info.levels);
     GrImageReportSlowBlt("Depalettize()", passCount, info.format, GR_FORMAT_P8, 0);
     return result;
 }
@@ -180,9 +181,9 @@ void GrImageReportSlowBlt(const char * operation, u32 passCount, GrFormat destFo
 void GrImageBlt(ImgBits dest, const u32 * destPalette, GrFormat destFormat, ImgBits source,
                 const u32 * sourcePalette, GrFormat sourceFormat, Coord2u dims, u32 levelCount,
                 u32 bltFlags) {
-    u32 passCount =
-        ImgBlt({dest, destPalette, destFormat, nullptr}, {source, sourcePalette, sourceFormat, nullptr}, dims,
-               ImgClampLevelCount(dims, levelCount), bltFlags);
+    u32 passCount = ImgBlt({.bits = dest, .palette = destPalette, .format = destFormat},
+                           {.bits = source, .palette = sourcePalette, .format = sourceFormat}, dims,
+                           ImgClampLevelCount(dims, levelCount), bltFlags);
     GrImageReportSlowBlt("GrImageBlt()", passCount, destFormat, sourceFormat, bltFlags);
 }
 
@@ -198,9 +199,9 @@ void GrImageBltRect(ImgBits dest, const u32 * destPalette, GrFormat destFormat, 
         return;
     levelCount =
         std::min(ImgClampLevelCount(destDims, levelCount), ImgClampLevelCount(sourceDims, levelCount));
-    u32 passCount = ImgBltRect({dest, destPalette, destFormat, nullptr}, destPos, destDims,
-                               {source, sourcePalette, sourceFormat, nullptr}, sourceRect, sourceDims,
-                               levelCount, bltFlags);
+    u32 passCount = ImgBltRect({.bits = dest, .palette = destPalette, .format = destFormat}, destPos,
+                               destDims, {.bits = source, .palette = sourcePalette, .format = sourceFormat},
+                               sourceRect, sourceDims, levelCount, bltFlags);
     GrImageReportSlowBlt("GrImageBltRect()", passCount, destFormat, sourceFormat, bltFlags);
 }
 
@@ -215,16 +216,17 @@ void GrImageBuildMips(ImgBits bits, const u32 * palette, GrFormat format, Coord2
     if (!argbLevels) return;
     u32 sourceLevel = levelsProvided - 1;  // the smaller levels are scaled from it
     if (!isArgb)
-        ImgBlt({argbLevels + sourceLevel, nullptr, GR_FORMAT_ARGB8888, nullptr},
-               {bits + sourceLevel, palette, format, nullptr}, ImgCalcLevelDims(dims, sourceLevel), 1, 0);
+        ImgBlt({.bits = argbLevels + sourceLevel, .format = GR_FORMAT_ARGB8888},
+               {.bits = bits + sourceLevel, .palette = palette, .format = format},
+               ImgCalcLevelDims(dims, sourceLevel));
     for (u32 level = levelsProvided; level < levelCount; level++)
         ImgScale(reinterpret_cast<u32 *>(argbLevels[level]), ImgCalcLevelDims(dims, level),
                  reinterpret_cast<u32 *>(argbLevels[level - 1]), ImgCalcLevelDims(dims, level - 1),
                  sharpness);
     if (isArgb) return;
-    ImgBlt({bits + levelsProvided, palette, format, nullptr},
-           {argbLevels + levelsProvided, nullptr, GR_FORMAT_ARGB8888, nullptr},
-           ImgCalcLevelDims(dims, levelsProvided), levelCount - levelsProvided, 0);
+    ImgBlt({.bits = bits + levelsProvided, .palette = palette, .format = format},
+           {.bits = argbLevels + levelsProvided, .format = GR_FORMAT_ARGB8888},
+           ImgCalcLevelDims(dims, levelsProvided), levelCount - levelsProvided);
     MemFree(argbLevels);
 }
 
@@ -239,13 +241,13 @@ void GrImageScale(u8 * dest, const u32 * destPalette, GrFormat destFormat, Coord
     ImgBits argbDest = destFormat == ARGB ? nullptr : ImgAlloc(ARGB, destDims, 1, nullptr);
     if ((argbSource || sourceFormat == ARGB) && (argbDest || destFormat == ARGB)) {
         if (argbSource)
-            ImgBlt({argbSource, nullptr, ARGB, nullptr}, {&source, sourcePalette, sourceFormat, nullptr},
-                   sourceDims, 1, 0);
+            ImgBlt({.bits = argbSource, .format = ARGB},
+                   {.bits = &source, .palette = sourcePalette, .format = sourceFormat}, sourceDims);
         ImgScale(reinterpret_cast<u32 *>(argbDest ? argbDest[0] : dest), destDims,
                  reinterpret_cast<const u32 *>(argbSource ? argbSource[0] : source), sourceDims, sharpness);
         if (argbDest)
-            ImgBlt({&dest, destPalette, destFormat, nullptr}, {argbDest, nullptr, ARGB, nullptr}, destDims, 1,
-                   0);
+            ImgBlt({.bits = &dest, .palette = destPalette, .format = destFormat},
+                   {.bits = argbDest, .format = ARGB}, destDims);
     }
     MemFree(argbSource);
     MemFree(argbDest);

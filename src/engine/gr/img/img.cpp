@@ -16,13 +16,13 @@ constexpr u64 AlignUp(u64 value, u64 multiple) { return (value + multiple - 1) &
 // Layout of an image block: level table, palette, then the levels from the smallest to the largest.
 struct Layout {
     u32 levelCount;
-    u32 slots;
+    u32 slotCount;
     u64 pixelsOffset;
     u64 bytes;
 };
 
-Layout MakeLayout(GrFormat format, Coord2u dims, u32 levelCount, u32 slots, bool hasPalette) {
-    Layout layout = {levelCount, slots, slots * sizeof(u8 *) + (hasPalette ? PALETTE_BYTES : 0), 0};
+Layout MakeLayout(GrFormat format, Coord2u dims, u32 levelCount, u32 slotCount, bool hasPalette) {
+    Layout layout = {levelCount, slotCount, slotCount * sizeof(u8 *) + (hasPalette ? PALETTE_BYTES : 0), 0};
     layout.bytes = layout.pixelsOffset;
     for (u32 level = levelCount; level--;)
         layout.bytes += AlignUp(ImgCalcFormatLevelSize(format, dims, level), LEVEL_ALIGN);
@@ -41,7 +41,7 @@ void ForEachSlot(ImgBits image, GrFormat format, Coord2u dims, const Layout & la
         visit(image[level], bits);
         bits += AlignUp(ImgCalcFormatLevelSize(format, dims, level), LEVEL_ALIGN);
     }
-    for (u32 slot = layout.levelCount; slot < layout.slots; slot++) visit(image[slot], nullptr);
+    for (u32 slot = layout.levelCount; slot < layout.slotCount; slot++) visit(image[slot], nullptr);
 }
 
 void SetLevelPointers(ImgBits image, GrFormat format, Coord2u dims, const Layout & layout) {
@@ -121,7 +121,7 @@ ImgBits ImgAlloc(GrFormat format, Coord2u dims, u32 levelCount, u32 ** palette, 
     if (!VERIFY(layout.bytes < MAX_ALLOC)) return nullptr;
     ImgBits image = static_cast<ImgBits>(MemAlloc(layout.bytes, memFlags));
     SetLevelPointers(image, format, dims, layout);
-    if (hasPalette) *palette = reinterpret_cast<u32 *>(image + layout.slots);
+    if (hasPalette) *palette = reinterpret_cast<u32 *>(image + layout.slotCount);
     return image;
 }
 
@@ -151,9 +151,9 @@ ImgBits ImgRealloc(ImgBits image, GrFormat format, Coord2u dims, u32 levelCount)
     if (!levelCount || !VERIFY(oldLevelCount) || levelCount == oldLevelCount) return image;
 
     // The smallest levels are stored first, so the remaining ones need not move.
-    u32 slots = CountLevelSlots(image, image[oldLevelCount - 1], IMG_NO_PALETTE);
-    if (slots > levelCount) {
-        Layout layout = MakeLayout(format, dims, levelCount, slots, IMG_NO_PALETTE);
+    u32 slotCount = CountLevelSlots(image, image[oldLevelCount - 1], IMG_NO_PALETTE);
+    if (slotCount > levelCount) {
+        Layout layout = MakeLayout(format, dims, levelCount, slotCount, IMG_NO_PALETTE);
         if (!VERIFY(layout.bytes < MAX_ALLOC)) return image;
         image = static_cast<ImgBits>(MemRealloc(image, layout.bytes));
         SetLevelPointers(image, format, dims, layout);
@@ -178,9 +178,9 @@ bool ImgValidate(ImgBits image, GrFormat format, Coord2u dims, u32 levelCount, b
     u64 size = MemSize(image);
     if (!levelCount || (levelCount + 1) * sizeof(u8 *) >= size) return false;
 
-    u32 slots = CountLevelSlots(image, image[levelCount - 1], hasPalette);
-    if (slots <= levelCount) return false;
-    Layout layout = MakeLayout(format, dims, levelCount, slots, hasPalette);
+    u32 slotCount = CountLevelSlots(image, image[levelCount - 1], hasPalette);
+    if (slotCount <= levelCount) return false;
+    Layout layout = MakeLayout(format, dims, levelCount, slotCount, hasPalette);
     return size >= layout.bytes && size <= layout.bytes + MAX_HEAP_OVERHEAD &&
            AreLevelPointersValid(image, format, dims, layout);
 }
@@ -193,9 +193,9 @@ bool ImgValidateCube(ImgCubeBits cube, GrFormat format, Coord2u dims, u32 levelC
         return false;
 
     ImgBits first = GetCubeFace(cube, 0, 0);
-    u32 slots = CountLevelSlots(first, first[levelCount - 1], IMG_NO_PALETTE);
-    if (slots <= levelCount) return false;
-    Layout layout = MakeLayout(format, dims, levelCount, slots, IMG_NO_PALETTE);
+    u32 slotCount = CountLevelSlots(first, first[levelCount - 1], IMG_NO_PALETTE);
+    if (slotCount <= levelCount) return false;
+    Layout layout = MakeLayout(format, dims, levelCount, slotCount, IMG_NO_PALETTE);
     u64 faceBytes = GetCubeFaceBytes(layout);
     u64 bytes = IMG_CUBE_FACES * (sizeof(ImgBits) + faceBytes);
     if (size < bytes || size > bytes + MAX_HEAP_OVERHEAD) return false;

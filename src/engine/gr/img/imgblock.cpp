@@ -48,6 +48,8 @@ void EncodeFromArgb(u8 * block, u32 pixels[BLOCK_TEXELS]) {
     ImgDxtEncodeBlock(block, pixels, ImgDxtGetCoding(FORMAT));
 }
 
+constexpr u32 PIXEL_ROWS = 4, BLOCK_ROWS = 1;  // rows of the image per row of blocks
+
 template <class Visit>  // Visit(dest, source, area): first byte or pixel of the block, and its size in pixels
 void ForEachBlock(const ImgConversion & conversion, u32 destStep, u32 sourceStep, u32 destRows,
                   u32 sourceRows, Visit visit) {
@@ -64,7 +66,7 @@ void ForEachBlock(const ImgConversion & conversion, u32 destStep, u32 sourceStep
 template <GrFormat DEST, GrFormat SOURCE>
 void DecodeBlocks(const ImgConversion & conversion) {
     using Dest = ImgPixel<DEST>;
-    ForEachBlock(conversion, 4 * Dest::BYTES, BlockBytes(SOURCE), 4, 1,
+    ForEachBlock(conversion, 4 * Dest::BYTES, BlockBytes(SOURCE), PIXEL_ROWS, BLOCK_ROWS,
                  [&](u8 * dest, const u8 * source, Coord2u area) {
                      u32 pixels[BLOCK_TEXELS];
                      DecodeToArgb<SOURCE>(pixels, source);
@@ -110,7 +112,7 @@ void ReadBlockPixels(u32 pixels[BLOCK_TEXELS], const u8 * source, usize pitch, C
 // Converts pixels to blocks.
 template <GrFormat DEST, GrFormat SOURCE>
 void EncodeBlocks(const ImgConversion & conversion) {
-    ForEachBlock(conversion, BlockBytes(DEST), 4 * ImgPixel<SOURCE>::BYTES, 1, 4,
+    ForEachBlock(conversion, BlockBytes(DEST), 4 * ImgPixel<SOURCE>::BYTES, BLOCK_ROWS, PIXEL_ROWS,
                  [&](u8 * dest, const u8 * source, Coord2u area) {
                      u32 pixels[BLOCK_TEXELS];
                      ReadBlockPixels<SOURCE>(pixels, source, conversion.sourcePitch, area);
@@ -134,7 +136,7 @@ u32 CombineColors(u32 sourceColor, u32 destColor) {
 
 template <GrFormat DEST, GrFormat SOURCE, u32 FLAGS>
 void CombinePixels(const ImgConversion & conversion) {
-    ForEachBlock(conversion, BlockBytes(DEST), 4 * ImgPixel<SOURCE>::BYTES, 1, 4,
+    ForEachBlock(conversion, BlockBytes(DEST), 4 * ImgPixel<SOURCE>::BYTES, BLOCK_ROWS, PIXEL_ROWS,
                  [&](u8 * dest, const u8 * source, Coord2u area) {
                      u32 pixels[BLOCK_TEXELS];
                      DecodeToArgb<DEST>(pixels, dest);
@@ -181,12 +183,13 @@ void BlendSimd(const ImgConversion & conversion) {
 // Replaces only the alpha half.
 template <GrFormat DEST>
 void EncodeAlphaOfPixels(const ImgConversion & conversion) {
-    ForEachBlock(
-        conversion, BlockBytes(DEST), 4 * sizeof(u32), 1, 4, [&](u8 * dest, const u8 * source, Coord2u area) {
-            u32 pixels[BLOCK_TEXELS];
-            ReadBlockPixels<ARGB>(pixels, source, conversion.sourcePitch, area);
-            MemStore(dest, HasExplicitAlpha(DEST) ? ImgDxtEncodeAlpha4(pixels) : ImgDxtEncodeAlpha8(pixels));
-        });
+    ForEachBlock(conversion, BlockBytes(DEST), 4 * sizeof(u32), BLOCK_ROWS, PIXEL_ROWS,
+                 [&](u8 * dest, const u8 * source, Coord2u area) {
+                     u32 pixels[BLOCK_TEXELS];
+                     ReadBlockPixels<ARGB>(pixels, source, conversion.sourcePitch, area);
+                     MemStore(dest, HasExplicitAlpha(DEST) ? ImgDxtEncodeAlpha4(pixels)
+                                                           : ImgDxtEncodeAlpha8(pixels));
+                 });
 }
 
 // --- Blocks to blocks --------------------------------------------------------------------------------

@@ -171,6 +171,7 @@ struct DestImage {
                               std::min((blocks.y1 - blocks.y0) * blockDims.y * 2, largerDims.y)};
         u8 * levelPair[2] = {GetBlock(level - 1, blocks.x0 * 2, blocks.y0 * 2),
                              GetBlock(level, blocks.x0, blocks.y0)};
+        // Fills level 1 of the pair from its level 0.
         if (ImgMipHasFilter(dest.format))
             ImgMipGenerate(levelPair, dest.format, sourceDims, pitches.StartingAt(level - 1), 1, 2);
         else
@@ -181,11 +182,15 @@ struct DestImage {
     void FilterAsArgb(u8 * const levelPair[2], Coord2u size, const u32 * levelPitches) const {
         ImgBits argb = ImgAlloc(ARGB, size, 2, nullptr);
         if (!argb) return;
-        ImgBlt({argb, nullptr, ARGB, nullptr}, {levelPair, dest.palette, dest.format, levelPitches}, size, 1,
-               0);
-        ImgMipGenerate(argb, ARGB, size, nullptr, 1, 2);
-        ImgBlt({levelPair + 1, dest.palette, dest.format, levelPitches + 1},
-               {argb + 1, nullptr, ARGB, nullptr}, ImgCalcLevelDims(size, 1), 1, 0);
+        ImgBlt({.bits = argb, .format = ARGB},
+               {.bits = levelPair, .palette = dest.palette, .format = dest.format, .pitches = levelPitches},
+               size);
+        ImgMipGenerate(argb, ARGB, size, nullptr, 1, 2);  // fills level 1 from level 0
+        ImgBlt({.bits = levelPair + 1,
+                .palette = dest.palette,
+                .format = dest.format,
+                .pitches = levelPitches + 1},
+               {.bits = argb + 1, .format = ARGB}, ImgCalcLevelDims(size, 1));
         MemFree(argb);
     }
 

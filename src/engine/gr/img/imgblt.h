@@ -15,27 +15,28 @@ constexpr u32 GR_BLT_PRESERVE_DEST_ALPHA = 2;  // writes colour only
 constexpr u32 GR_BLT_PRESERVE_DEST_RGB = 4;    // writes alpha only
 
 struct ImgBltDest {
-    u8 * const * bits;    // one pointer per level, as in the level table of an image
-    const u32 * palette;  // P 8 only: pixels are converted to the nearest entry
+    u8 * const * bits;              // one pointer per level, as in the level table of an image
+    const u32 * palette = nullptr;  // P 8 only: pixels are converted to the nearest entry
     GrFormat format;
-    const u32 * pitches;  // bytes between rows of blocks, one per level; null: no padding
+    const u32 * pitches = nullptr;  // bytes between rows of blocks, one per level; null: no padding
 };
 
 struct ImgBltSource {
     const u8 * const * bits;
-    const u32 * palette;
+    const u32 * palette = nullptr;
     GrFormat format;
-    const u32 * pitches;
+    const u32 * pitches = nullptr;
 };
 
-// Copies complete levels. Both images have this size.
-u32 ImgBlt(const ImgBltDest & dest, const ImgBltSource & source, Coord2u dims, u32 levelCount, u32 bltFlags);
+// Copies complete levels, by default only the largest. Both images have this size.
+u32 ImgBlt(const ImgBltDest & dest, const ImgBltSource & source, Coord2u dims, u32 levelCount = 1,
+           u32 bltFlags = 0);
 
 // Copies a rectangle of level 0 to destPos, and the corresponding part of the smaller levels. Blocks that cannot be
 // copied exactly, and levels that the source lacks (a null ends its table), are filtered from the next larger level.
 // All image sides must be powers of two, all edges multiples of both formats' block sizes. The rectangle is clipped
 // to the destination.
 u32 ImgBltRect(const ImgBltDest & dest, Coord2u destPos, Coord2u destDims, const ImgBltSource & source,
-               const GrRectu & sourceRect, Coord2u sourceDims, u32 levelCount, u32 bltFlags);
+               const GrRectu & sourceRect, Coord2u sourceDims, u32 levelCount = 1, u32 bltFlags = 0);
 
 void ImgBltCalcLevelPitches(GrFormat format, u32 width, u32 levelCount, u32 pitches[]);

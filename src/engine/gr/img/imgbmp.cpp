@@ -347,11 +347,11 @@ bool ImgBmpProbe(const ImgFileData & file, ImgFileInfo * info) {
 void ImgBmpDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette) {
     const Header header = ReadHeader(file);
     if (palette) {
-        u64 entries =
+        u64 entryCount =
             std::min<u64>((header.pixelOffset - header.GetPaletteOffset()) / 4, IMG_PALETTE_ENTRIES);
         for (u32 i = 0; i < IMG_PALETTE_ENTRIES; i++)
-            palette[i] =
-                0xFF000000 | (i < entries ? file.Get<u32>(header.GetPaletteOffset() + 4 * i) & 0xFFFFFF : 0);
+            palette[i] = 0xFF000000 |
+                         (i < entryCount ? file.Get<u32>(header.GetPaletteOffset() + 4 * i) & 0xFFFFFF : 0);
     }
     if (header.compression == RLE8) return DecodeRle8(file, header.pixelOffset, image[0], info.dims);
 

@@ -31,7 +31,7 @@ struct ImgConverter {
 ImgConvertProc ImgFindRowConverter(GrFormat destFormat, GrFormat sourceFormat, u32 bltFlags);
 ImgConvertProc ImgFindBlockConverter(GrFormat destFormat, GrFormat sourceFormat, u32 bltFlags);
 
-void ImgCopyRows(const ImgConversion & conversion, usize rowBytes, u32 rows);
+void ImgCopyRows(const ImgConversion & conversion, usize rowBytes, u32 rowCount);
 
 // Finds a converter in constant time, because many blits only copy a few pixels.
 class ImgConverterIndex {

@@ -15,11 +15,11 @@ struct Header {
     u32 depth;
     u32 levels;
     u32 reserved[11];
-    u32 pixelBytes;
+    u32 pixelFormatBytes;
     u32 pixelFlags;
     u32 fourCc;
     u32 bitCount;
-    u32 red, green, blue, alpha;
+    u32 redMask, greenMask, blueMask, alphaMask;
     u32 caps, caps2;
     u32 reserved2[3];
 };
@@ -28,7 +28,7 @@ static_assert(sizeof(Header) == 128);
 constexpr u32 MAGIC = ImgFourCc("DDS ");
 constexpr u32 HEADER_BYTES = 124;  // header size without the magic number
 constexpr u32 OLD_HEADER_BYTES = 120;
-constexpr u32 PIXEL_BYTES = 32;
+constexpr u32 PIXEL_FORMAT_BYTES = 32;
 
 constexpr u32 REQUIRED_FLAGS = 0x1006;  // height, width, pixel format
 constexpr u32 FLAG_CAPS = 1, FLAG_PITCH = 8, FLAG_LEVELS = 0x20000, FLAG_BYTES = 0x80000;
@@ -43,10 +43,10 @@ GrFormat GetFormat(const Header & header) {
     u32 flags = header.pixelFlags;
     if (flags & PIXEL_FOUR_CC) return ImgFourCcToFormat(header.fourCc);
     if (flags & PIXEL_BUMP) {
-        bool isSupported = header.bitCount == 16 && header.red == 0xFF && header.green == 0xFF00;
+        bool isSupported = header.bitCount == 16 && header.redMask == 0xFF && header.greenMask == 0xFF00;
         return isSupported ? GR_FORMAT_VU88 : GR_FORMATS;
     }
-    ImgMasks masks = {header.blue, header.green, header.red, header.alpha};
+    ImgMasks masks = {header.blueMask, header.greenMask, header.redMask, header.alphaMask};
     if (flags & PIXEL_LUMINANCE) masks.blue = masks.green = 0;
     if (flags & PIXEL_ALPHA_ONLY) masks.blue = masks.green = masks.red = 0;
     if (!(flags & (PIXEL_ALPHA | PIXEL_ALPHA_ONLY))) masks.alpha = 0;
@@ -64,7 +64,7 @@ constexpr bool CUBE_ONLY = true, ANY_IMAGE = false;
 // A truncated file only has the levels that it completely contains.
 bool ProbeHeader(const ImgFileData & file, bool mustBeCube, ImgFileInfo * info) {
     Header header = file.Get<Header>(0);
-    if (header.magic != MAGIC || header.pixelBytes != PIXEL_BYTES) return false;
+    if (header.magic != MAGIC || header.pixelFormatBytes != PIXEL_FORMAT_BYTES) return false;
     if (header.headerBytes != OLD_HEADER_BYTES && header.headerBytes < HEADER_BYTES) return false;
     if ((header.flags & REQUIRED_FLAGS) != REQUIRED_FLAGS || ((header.flags & FLAG_LEVELS) && !header.levels))
         return false;
@@ -144,14 +144,14 @@ bool ImgDdsWrite(const ImgFileImage & image, TArray<u8> * file) {
     header.pitchOrBytes = static_cast<u32>(isCompressed ? ImgCalcFormatLevelSize(image.format, image.dims, 0)
                                                         : u64{image.dims.x} * bitCount / 8);
     header.levels = hasMips ? image.levels : 0;
-    header.pixelBytes = PIXEL_BYTES;
+    header.pixelFormatBytes = PIXEL_FORMAT_BYTES;
     header.pixelFlags = GetPixelFlags(image.format);
     header.fourCc = ImgFormatToFourCc(image.format);
     header.bitCount = bitCount;
-    header.red = masks.red;
-    header.green = masks.green;
-    header.blue = masks.blue;
-    header.alpha = masks.alpha;
+    header.redMask = masks.red;
+    header.greenMask = masks.green;
+    header.blueMask = masks.blue;
+    header.alphaMask = masks.alpha;
     header.caps = CAPS_TEXTURE | (hasMips ? CAPS_LEVELS : 0);
 
     file->SetCount(static_cast<u32>(bytes));

@@ -48,6 +48,7 @@ struct Rgb24 {
 u32 ShiftAndClamp(i64 value) { return static_cast<u32>(std::clamp<i64>(value >> 32, 0, 255)); }
 
 Rgb24 DxtYccToRgb(const Ycc & color) {
+    // BT.709. All factors are in units of 1 / 65536.
     constexpr i64 RED_OFFSET = 0xC9'8E600000, GREEN_OFFSET = 0x53'E8400000, BLUE_OFFSET = 0xED'86500000;
     i64 y = i64{color.y} * 65536;
     i64 cb = color.cb;
@@ -67,6 +68,7 @@ Ycc4 ToYcc(__m128i pixels) {
         return _mm_mullo_epi32(channel, _mm_set1_epi32(factor));
     };
     __m128i byteMask = _mm_set1_epi32(0xFF);
+    // BT.709. All factors are in units of 1 / 65536.
     __m128i chromaOffset = _mm_set1_epi32(8388480);
     __m128i blue = _mm_and_si128(pixels, byteMask);
     __m128i green = _mm_and_si128(_mm_srli_epi32(pixels, 8), byteMask);
@@ -217,6 +219,7 @@ struct IndexFit {
 u32 PackIndices(const __m128i indices[4]) {
     __m128i bytes =
         _mm_packus_epi16(_mm_packs_epi32(indices[0], indices[1]), _mm_packs_epi32(indices[2], indices[3]));
+    // Joins four indices of 2 bits each in a byte.
     __m128i pairs = _mm_maddubs_epi16(bytes, _mm_set1_epi16(0x0401));
     __m128i quads = _mm_madd_epi16(pairs, _mm_set1_epi32(0x00100001));
     __m128i packed =
@@ -531,6 +534,7 @@ ChannelEndpoints FindChannelEndpoints(u32 value, u32 bits) {
     auto to8Bits = [=](u32 code) { return code << (8 - bits) | code >> (2 * bits - 8); };
     u32 code = (value - (value >> bits)) >> (8 - bits);  // the largest code that does not exceed the value
     u32 position = (value - to8Bits(code)) * POSITION_STEPS / (to8Bits(code + 1) - to8Bits(code));
+    // The first endpoint is the one nearer to the value.
     if (position < 2) return {code, code, 0};
     if (position < 6) return {code, code + 1, position};
     if (position < 10) return {code + 1, code, POSITION_STEPS - position};

@@ -75,17 +75,17 @@ public:
 
     void FlipLevel(u8 * bits) const {
         usize pitch = m_columns * m_blockBytes;
-        usize swappedRows = m_flip.y ? m_rows / 2 : 0;
-        for (usize y = 0; y < swappedRows; y++)
+        usize swapCount = m_flip.y ? m_rows / 2 : 0;
+        for (usize y = 0; y < swapCount; y++)
             SwapBlocks(bits + y * pitch, bits + (m_rows - 1 - y) * pitch, m_columns);
-        for (usize y = swappedRows; y < m_rows - swappedRows; y++) FlipRow(bits + y * pitch);
+        for (usize y = swapCount; y < m_rows - swapCount; y++) FlipRow(bits + y * pitch);
     }
 
 private:
     void FlipRow(u8 * row) const {
-        usize swappedBlocks = m_flip.x ? m_columns / 2 : 0;
-        SwapBlocks(row, row + (m_columns - swappedBlocks) * m_blockBytes, swappedBlocks);
-        for (usize i = swappedBlocks; i < m_columns - swappedBlocks; i++) MirrorBlock(row + i * m_blockBytes);
+        usize swapCount = m_flip.x ? m_columns / 2 : 0;
+        SwapBlocks(row, row + (m_columns - swapCount) * m_blockBytes, swapCount);
+        for (usize i = swapCount; i < m_columns - swapCount; i++) MirrorBlock(row + i * m_blockBytes);
     }
 
     // Swaps two runs of blocks, and mirrors each block. When mirroring in x, the order of the blocks is reversed,
@@ -126,9 +126,9 @@ private:
 void FlipDecoded(u8 * bits, GrFormat format, Coord2u dims, Flip flip) {
     ImgBits pixels = ImgAlloc(GR_FORMAT_ARGB8888, dims, 1, nullptr);
     if (!pixels) return;
-    ImgBlt({pixels, nullptr, GR_FORMAT_ARGB8888, nullptr}, {&bits, nullptr, format, nullptr}, dims, 1, 0);
+    ImgBlt({.bits = pixels, .format = GR_FORMAT_ARGB8888}, {.bits = &bits, .format = format}, dims);
     FlipPixels(pixels[0], sizeof(u32), dims, flip);
-    ImgBlt({&bits, nullptr, format, nullptr}, {pixels, nullptr, GR_FORMAT_ARGB8888, nullptr}, dims, 1, 0);
+    ImgBlt({.bits = &bits, .format = format}, {.bits = pixels, .format = GR_FORMAT_ARGB8888}, dims);
     MemFree(pixels);
 }
 

@@ -39,9 +39,8 @@ Step DecodeFile(ImgMipJob * job, const void * data, usize bytes) {
 Step BeginScaling(ImgMipJob * job) {
     job->argbImage = ImgAlloc(GR_FORMAT_ARGB8888, job->dims, 0, nullptr);
     u32 lastLevel = job->scaledLevels - 1;
-    ImgBlt({job->argbImage + lastLevel, nullptr, GR_FORMAT_ARGB8888, nullptr},
-           {job->image + lastLevel, nullptr, job->format, nullptr}, ImgCalcLevelDims(job->dims, lastLevel), 1,
-           0);
+    ImgBlt({.bits = job->argbImage + lastLevel, .format = GR_FORMAT_ARGB8888},
+           {.bits = job->image + lastLevel, .format = job->format}, ImgCalcLevelDims(job->dims, lastLevel));
     return Step::CONTINUE;
 }
 
@@ -55,9 +54,9 @@ Step ScaleLevel(ImgMipJob * job) {
 
 Step ConvertLevel(ImgMipJob * job) {
     u32 level = job->convertedLevels++;
-    ImgBlt({job->image + level, nullptr, job->format, nullptr},
-           {job->argbImage + level, nullptr, GR_FORMAT_ARGB8888, nullptr}, ImgCalcLevelDims(job->dims, level),
-           1, 0);
+    ImgBlt({.bits = job->image + level, .format = job->format},
+           {.bits = job->argbImage + level, .format = GR_FORMAT_ARGB8888},
+           ImgCalcLevelDims(job->dims, level));
     return Step::CONTINUE;
 }
 
@@ -85,6 +84,7 @@ bool GrImageCompleteYtexMips(const void * data, usize bytes, TArray<u8> * file, 
     Step step;
     do {
         step = RunStep(activeJob, data, bytes, file);
+        // A caller with a job continues it in its next call.
     } while (step == Step::CONTINUE && !job);
     if (step != Step::CONTINUE) {
         FreeJob(activeJob);

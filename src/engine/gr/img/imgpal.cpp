@@ -30,7 +30,7 @@ public:
     explicit CellGrid(const u32 palette[IMG_PALETTE_ENTRIES]) {
         for (u32 i = 0; i < IMG_PALETTE_ENTRIES; i++) {
             u32 color = palette[i];
-            if (color >> 31)
+            if (color >> 31)  // at least half opaque
                 m_entries[m_count++] = {{static_cast<i32>(color >> 16 & 0xFF),
                                          static_cast<i32>(color >> 8 & 0xFF), static_cast<i32>(color & 0xFF)},
                                         static_cast<u8>(i)};
@@ -106,6 +106,7 @@ private:
                         i < m_count ? Square(m_entries[i].channels[channel] - middle) << 8 : MAX_DISTANCE;
                 }
         for (u32 redGreen = 0; redGreen < CELLS_PER_AXIS * CELLS_PER_AXIS; redGreen++) {
+            // The low byte of a key identifies the palette entry.
             i32 distanceKeys[IMG_PALETTE_ENTRIES];
             for (i32 i = 0; i < i32{IMG_PALETTE_ENTRIES}; i++)
                 distanceKeys[i] = distancesToMiddle[0][redGreen / CELLS_PER_AXIS][i] +

@@ -99,12 +99,12 @@ void ImgPcxDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits im
 
     ImgFileData pixels = file.SubRange(0, paletteOffset);
     u64 offset = sizeof(Header);
-    u32 planes = ImgFmtGetBitCount(info.format) / 8;
+    u32 planeCount = ImgFmtGetBitCount(info.format) / 8;
     for (u32 y = 0; y < info.dims.y; y++)
         // Planes are stored red first, but red is the last byte of a pixel.
-        for (u32 plane = planes; plane--;)
-            DecodePlaneRow(pixels, &offset, image[0] + usize{y} * info.dims.x * planes + plane, info.dims.x,
-                           planes);
+        for (u32 plane = planeCount; plane--;)
+            DecodePlaneRow(pixels, &offset, image[0] + usize{y} * info.dims.x * planeCount + plane,
+                           info.dims.x, planeCount);
 }
 
 // Appends to the file, because DCX files have several pages.

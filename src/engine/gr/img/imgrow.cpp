@@ -58,9 +58,10 @@ void BlendPalettedRows(const ImgConversion & conversion) {
         for (u32 x = 0; x < conversion.dims.x; x++) {
             u8 * pixel = conversion.destBits + y * conversion.destPitch + x;
             u32 sourceColor = conversion.sourcePalette[conversion.sourceBits[y * conversion.sourcePitch + x]];
-            ImgPixel<GR_FORMAT_P8>::Write(pixel,
-                                          sourceColor >> 31 ? sourceColor : conversion.destPalette[*pixel],
-                                          conversion.inversePalette);
+            ImgPixel<GR_FORMAT_P8>::Write(
+                pixel,
+                // Only colours with an alpha of at least one half replace the pixel.
+                sourceColor >> 31 ? sourceColor : conversion.destPalette[*pixel], conversion.inversePalette);
         }
 }
 
@@ -162,12 +163,12 @@ ImgConvertProc ImgFindRowConverter(GrFormat destFormat, GrFormat sourceFormat, u
     return INDEX.Find(destFormat, sourceFormat, bltFlags);
 }
 
-void ImgCopyRows(const ImgConversion & conversion, usize rowBytes, u32 rows) {
+void ImgCopyRows(const ImgConversion & conversion, usize rowBytes, u32 rowCount) {
     if (conversion.destPitch == rowBytes && conversion.sourcePitch == rowBytes) {
-        MemCopy(conversion.destBits, conversion.sourceBits, rowBytes * rows);
+        MemCopy(conversion.destBits, conversion.sourceBits, rowBytes * rowCount);
         return;
     }
-    for (u32 y = 0; y < rows; y++)
+    for (u32 y = 0; y < rowCount; y++)
         MemCopy(conversion.destBits + y * conversion.destPitch,
                 conversion.sourceBits + y * conversion.sourcePitch, rowBytes);
 }

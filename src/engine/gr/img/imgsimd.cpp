@@ -53,6 +53,7 @@ IMG_AVX2 u32 ConvertRow(u8 * dest, const u8 * source, u32 width) {
 
 // Narrowing a channel to 5 bits is (31 * channel + 159) / 256, to 6 bits (63 * channel + 191) / 256.
 IMG_AVX2_INLINE void ConvertTo565(u8 * dest, const u8 * source) {
+    // Blue and red become (channel * 31 + 159) / 256, green (channel * 63 + 191) / 256.
     const __m256i byteOrder =
         BroadcastLane(_mm_setr_epi8(0, 1, 4, 5, 8, 9, 12, 13, 2, -1, 6, -1, 10, -1, 14, -1));
     __m256i first = _mm256_shuffle_epi8(Load(source), byteOrder);
@@ -148,6 +149,7 @@ IMG_AVX2_INLINE void StorePixels(u8 * dest, __m256i blueGreen, __m256i redAlpha)
 
 // Widens fields by multiplication at the top of a 16-bit element: by 8.25 for 5 to 8 bits, by 4.0625 for 6 to 8 bits.
 IMG_AVX2_INLINE void ConvertFrom565(u8 * dest, const u8 * source) {
+    // The factors fill the low bits of a byte with the upper bits of the field.
     __m256i pixels = FixLaneOrder(Load(source));
     __m256i blue = _mm256_mulhi_epu16(_mm256_slli_epi16(pixels, 11), Broadcast16(264));
     __m256i green = _mm256_mulhi_epu16(_mm256_and_si256(pixels, Broadcast16(0x07E0)), Broadcast16(8320));
@@ -157,6 +159,7 @@ IMG_AVX2_INLINE void ConvertFrom565(u8 * dest, const u8 * source) {
 }
 
 IMG_AVX2_INLINE void ConvertFrom1555(u8 * dest, const u8 * source) {
+    // The factors fill the low bits of a byte with the upper bits of the field.
     __m256i pixels = FixLaneOrder(Load(source));
     __m256i blue = _mm256_mulhi_epu16(_mm256_slli_epi16(pixels, 11), Broadcast16(264));
     __m256i green = _mm256_mulhi_epu16(_mm256_and_si256(pixels, Broadcast16(0x03E0)), Broadcast16(16896));

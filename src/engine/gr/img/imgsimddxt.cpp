@@ -27,7 +27,7 @@ IMG_AVX2_INLINE __m256i Expand565(__m256i color) {  // alpha 0
 IMG_AVX2_INLINE __m256i InterpolateThird16(__m256i nearColor, __m256i farColor) {  // (2 * near + far + 1) / 3
     __m256i sum = _mm256_add_epi16(_mm256_add_epi16(nearColor, nearColor),
                                    _mm256_add_epi16(farColor, _mm256_set1_epi16(1)));
-    return _mm256_mulhi_epu16(sum, _mm256_set1_epi16(21846));
+    return _mm256_mulhi_epu16(sum, _mm256_set1_epi16(21846));  // 65536 / 3, rounded up
 }
 
 // Interpolates each channel at one third of the way from nearColor to farColor.

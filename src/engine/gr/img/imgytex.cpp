@@ -51,10 +51,11 @@ constexpr u64 ONE_IN_EACH_NIBBLE = 0x1111111111111111;
 
 class BlockSet {
 public:
-    void Reset(u32 blocks) {
-        m_words.SetCount((blocks + 63) / 64);
+    void Reset(u32 blockCount) {
+        m_words.SetCount((blockCount + 63) / 64);
         MemZero(m_words.Data(), m_words.Count() * sizeof(u64));
-        if (blocks % 64) m_words.Top() = ~u64{0} << blocks % 64;  // bits after the last block count as done
+        if (blockCount % 64)
+            m_words.Top() = ~u64{0} << blockCount % 64;  // bits after the last block count as done
     }
     void Add(u32 block) { m_words.Data()[block / 64] |= u64{1} << block % 64; }
     void AddBlocks(u32 word, u64 blocks) { m_words.Data()[word] |= blocks; }
@@ -84,11 +85,11 @@ public:
     // Returns up to *maxBlocks blocks of the current word, and subtracts their number. The others follow with the
     // next call.
     u64 TakeNextBlocks(u32 * maxBlocks) {
-        u64 remaining = m_pending;
-        for (; remaining && *maxBlocks; --*maxBlocks) remaining &= remaining - 1;
-        u64 takenBlocks = m_pending ^ remaining;
-        m_pending = remaining;
-        return takenBlocks;
+        u64 remainingMask = m_pending;
+        for (; remainingMask && *maxBlocks; --*maxBlocks) remainingMask &= remainingMask - 1;
+        u64 takenBlockMask = m_pending ^ remainingMask;
+        m_pending = remainingMask;
+        return takenBlockMask;
     }
     void SkipDoneWords() {
         while (!m_pending && m_word + 1 < m_count) m_pending = ~m_words[++m_word];
@@ -298,8 +299,8 @@ private:
 
 constexpr u32 MAX_RUN = 18;
 
-// Codes: 1: one block; 01: MAX_RUN; 00 and 4 bits: MAX_RUN - 1 minus their value.
 u32 ReadRunLength(BitReader * stream) {
+    // 1: one block; 01: MAX_RUN; 00 and 4 bits: MAX_RUN - 1 minus their value.
     u32 code = stream->PeekBits(6);
     if (code >= 32) {
         stream->SkipBits(1);
@@ -329,12 +330,11 @@ void ReadPass(Level * level, const Pass & pass, BitReader * stream) {
         u64 replacement = replacements.halves[kind];
         while (length && pending.HasMore()) {
             u32 first = pending.WordIndex() * 64;
-            u64 blocks = pending.TakeNextBlocks(&length);
+            u64 blockMask = pending.TakeNextBlocks(&length);
             if (kind) {
-                level->MarkDone(pass, pending.WordIndex(), blocks);
-                for (u64 remainingBlocks = blocks; remainingBlocks; remainingBlocks &= remainingBlocks - 1)
-                    MemStore(halves[first + static_cast<u32>(std::countr_zero(remainingBlocks))],
-                             replacement);
+                level->MarkDone(pass, pending.WordIndex(), blockMask);
+                for (u64 remainingMask = blockMask; remainingMask; remainingMask &= remainingMask - 1)
+                    MemStore(halves[first + static_cast<u32>(std::countr_zero(remainingMask))], replacement);
             }
             pending.SkipDoneWords();
         }
@@ -345,8 +345,8 @@ void ReadPass(Level * level, const Pass & pass, BitReader * stream) {
 template <class Visit>
 void ForEachPending(const BlockSet & set, Visit visit) {
     const u64 * words = set.Words();
-    u32 blocks = set.WordCount() * 64;
-    for (u32 first = 0; first < blocks; first += 64) {
+    u32 blockCount = set.WordCount() * 64;
+    for (u32 first = 0; first < blockCount; first += 64) {
         u64 pending = ~*words++;
         if (pending == ~u64{0}) {
             for (u32 i = 0; i < 64; i++) visit(first + i);
@@ -358,9 +358,9 @@ void ForEachPending(const BlockSet & set, Visit visit) {
 
 void ReadPendingHalves(Level * level, const ImgFileData & stored) {
     const BlockLayout & layout = level->Layout();
-    u64 alphaBlocks = layout.hasAlphaHalf ? level->GetDoneBlocks(ALPHA_HALVES).CountPending() : 0;
-    u64 colorBlocks = layout.hasColorHalf ? level->GetDoneBlocks(COLOR_HALVES).CountPending() : 0;
-    u64 bytes = (alphaBlocks + colorBlocks) * 8;
+    u64 alphaBlockCount = layout.hasAlphaHalf ? level->GetDoneBlocks(ALPHA_HALVES).CountPending() : 0;
+    u64 colorBlockCount = layout.hasColorHalf ? level->GetDoneBlocks(COLOR_HALVES).CountPending() : 0;
+    u64 bytes = (alphaBlockCount + colorBlockCount) * 8;
     TArray<u8> paddedWords;
     const u8 * words = stored.At(0);
     if (stored.Size() < bytes) {  // damaged level: fill up with zeros
@@ -376,11 +376,11 @@ void ReadPendingHalves(Level * level, const ImgFileData & stored) {
                            MemStore(halves[block], MemLoad<u64>(next));
                            next += 8;
                        });
-    words += alphaBlocks * 8;
+    words += alphaBlockCount * 8;
     if (layout.hasColorHalf)
         ForEachPending(
             level->GetDoneBlocks(COLOR_HALVES), [halves = level->GetHalves(COLOR_HALVES), next = words,
-                                                 indicesOffset = colorBlocks * 4](u32 block) mutable {
+                                                 indicesOffset = colorBlockCount * 4](u32 block) mutable {
                 MemStore(halves[block], MemLoad<u32>(next) | u64{MemLoad<u32>(next + indicesOffset)} << 32);
                 next += 4;
             });
@@ -575,16 +575,18 @@ public:
 
     bool IsWorthwhile() const {  // each coded half saves two words
         u32 bits = m_pass.parameterBits;
-        u32 codedHalves = 0;
+        u32 codedHalfCount = 0;
         ForEachRun([&](u32 length, u32 kind) {
+            // The codes of the length and of the kind.
             bits += (length == 1 ? 1 : length == MAX_RUN ? 2 : 6) + (kind && m_pass.kindCount == 3 ? 2 : 1);
-            if (kind) codedHalves += length;
+            if (kind) codedHalfCount += length;
         });
-        return bits < u64{64} * codedHalves;
+        return bits < u64{64} * codedHalfCount;
     }
 
     void WritePass(BitWriter * bitWriter) const {
         bitWriter->WriteBits(m_pass.parameterBits, m_parameter);
+        // Writes the codes that ReadRunLength and ReadReplacementKind expect.
         ForEachRun([&](u32 length, u32 kind) {
             if (length == 1)
                 bitWriter->WriteBits(1, 1);
@@ -604,6 +606,7 @@ public:
 
 private:
     u32 GetReplacementKind(u32 block) const {
+        // An index in the table of replacements; 0: not replaced.
         u64 half = MemLoad<u64>(m_level->GetHalves(m_pass.isColor)[block]);
         if (!m_pass.isColor) {
             u32 value = FindUniformAlpha(m_pass, half);

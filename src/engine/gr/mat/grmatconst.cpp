@@ -68,7 +68,7 @@ static bool HashKeyEqual(const GrConstantKey & a, const GrConstantKey & b) {
 struct GrMaterialConstant {
     GrConstantKey key;
     u32 index;
-    u32 registers;
+    u32 registerCount;
     THashLink link;
 };
 
@@ -82,17 +82,17 @@ static GrMaterialConstants & GetConstantRegistry() {
     return *constants;
 }
 
-u32 GrMaterialConstantRegister(const char * name, u32 registers) {
+u32 GrMaterialConstantRegister(const char * name, u32 registerCount) {
     GrMaterialConstants & registry = GetConstantRegistry();
     GrMaterialConstant * constant = registry.byName.Find(GrConstantKey{name});
     if (!constant) {
-        constant = new GrMaterialConstant{{StrDupA(name)}, registry.byIndex.Count(), registers, {}};
+        constant = new GrMaterialConstant{{StrDupA(name)}, registry.byIndex.Count(), registerCount, {}};
         registry.byName.Add(constant);
         registry.byIndex.Add(constant);
-    } else if (constant->registers != registers) {
-        LogMsg(LOG_ERROR, "Constant %s already specified as %u registers not %u.", name, constant->registers,
-               registers);
-        constant->registers = std::min(constant->registers, registers);
+    } else if (constant->registerCount != registerCount) {
+        LogMsg(LOG_ERROR, "Constant %s already specified as %u registers not %u.", name,
+               constant->registerCount, registerCount);
+        constant->registerCount = std::min(constant->registerCount, registerCount);
     }
     return constant->index;
 }

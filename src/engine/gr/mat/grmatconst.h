@@ -17,8 +17,8 @@ HGrMaterialProgram GrMaterialProgramCreate(u32 kind, u32 bytes, const void * cod
                                            const char * const * constants);
 
 u32 GrMaterialConstantGetIndex(const char * name);
-u32 GrMaterialConstantRegister(const char * name, u32 registers);  // registers: size of the constant
-const char * GrMaterialConstantGetName(u32 index);                 // "": no such constant
+u32 GrMaterialConstantRegister(const char * name, u32 registerCount);
+const char * GrMaterialConstantGetName(u32 index);  // "": no such constant
 
 // --- Internal to the renderer ---------------------------------------------------------------------
 

@@ -126,6 +126,7 @@ static u32 ToShaderFlags(u16 flags) {
 }
 
 bool GrMaterialData::ReadHeader(GrMaterialHeader * header) const {
+    // GR_SORT_... for each sort code of a file.
     static constexpr u8 SORT_ORDERS[] = {1, 2, 3, 4, 7, 5, 6, 10, 11, 15, 16, 9};
     static constexpr u8 DEFAULT_SORT_ORDER = 2;
     DdiChunk chunk;

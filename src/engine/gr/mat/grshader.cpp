@@ -227,8 +227,15 @@ protected:
         if (stage.flags & GR_TEXFLAG_BUMP_ENV) m_flags |= GR_SHADER_BUMP_ENV;
     }
     void EndPass(GrTexOp bufferOp, u32 flags, u32 pixelProgram, u32 vertexProgram) {
-        m_stages.Add({GR_STAGE_UNUSED, bufferOp, GR_TEXOPS, flags, -1, GR_STAGE_UNUSED, GR_STAGE_UNUSED,
-                      pixelProgram, vertexProgram});
+        m_stages.Add({.args = GR_STAGE_UNUSED,
+                      .colorOp = bufferOp,
+                      .alphaOp = GR_TEXOPS,
+                      .flags = flags,
+                      .slot = -1,
+                      .texArray = GR_STAGE_UNUSED,
+                      .texTransform = GR_STAGE_UNUSED,
+                      .pixelProgram = pixelProgram,
+                      .vertexProgram = vertexProgram});
         m_passEnds.Add(m_stages.Count());
     }
 
@@ -307,8 +314,15 @@ private:
             FixCoordinateFlags((defs.texFlags ? defs.texFlags[stageIndex] : 0) | *passFlags, texArray);
         if (colorOp == GR_TEXOP_BUMP_ENV || alphaOp == GR_TEXOP_BUMP_ENV) flags |= GR_TEXFLAG_BUMP_ENV;
         *passFlags = flags & (GR_TEXFLAG_WIREFRAME | GR_TEXFLAG_DEPTH_EQUAL);
-        StoreStage({defs.texArg[stageIndex], colorOp, alphaOp, flags, defs.slot[stageIndex], texArray,
-                    GetTransformIndex(flags, defs.texTransform, stageIndex), DDI_INVALID_ID, DDI_INVALID_ID});
+        StoreStage({.args = defs.texArg[stageIndex],
+                    .colorOp = colorOp,
+                    .alphaOp = alphaOp,
+                    .flags = flags,
+                    .slot = defs.slot[stageIndex],
+                    .texArray = texArray,
+                    .texTransform = GetTransformIndex(flags, defs.texTransform, stageIndex),
+                    .pixelProgram = DDI_INVALID_ID,
+                    .vertexProgram = DDI_INVALID_ID});
     }
 };
 
@@ -364,10 +378,15 @@ private:
         const i32 texArray = defs.texArray ? defs.texArray[textureIndex] : 0;
         u32 flags = defs.texFlags ? defs.texFlags[textureIndex] : 0;
         if (texArray < 0) flags |= DDI_TEXFLAG_PROCEDURAL_3D;
-        StoreStage({GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA, GR_TEXOP_LOAD, GR_TEXOP_KEEP, flags,
-                    static_cast<i32>(textureIndex), texArray,
-                    GetTransformIndex(flags, defs.texTransform, textureIndex), DDI_INVALID_ID,
-                    DDI_INVALID_ID});
+        StoreStage({.args = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA,
+                    .colorOp = GR_TEXOP_LOAD,
+                    .alphaOp = GR_TEXOP_KEEP,
+                    .flags = flags,
+                    .slot = static_cast<i32>(textureIndex),
+                    .texArray = texArray,
+                    .texTransform = GetTransformIndex(flags, defs.texTransform, textureIndex),
+                    .pixelProgram = DDI_INVALID_ID,
+                    .vertexProgram = DDI_INVALID_ID});
     }
 
     TArray<GrMaterialProgram *> m_programs;

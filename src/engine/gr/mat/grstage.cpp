@@ -112,6 +112,7 @@ public:
         : m_layers(layers), m_targetPass(pass), m_stageCount(stageCount), m_stages(out) {}
 
     bool PackTargetPass(bool * isLastPass) {
+        // Packs all passes up to the target, but stores only its stages.
         for (u32 first = 0; first < m_layers.count; first += m_group.count) {
             m_group = FindGroup(m_layers, first);
             if (!m_stageIndex) m_blendOp = m_layers.ops[first];
@@ -144,8 +145,15 @@ private:
         flags |= m_passFlags;
         m_passFlags |= flags & (GR_TEXFLAG_WIREFRAME | GR_TEXFLAG_DEPTH_EQUAL);
         if (m_passIndex == m_targetPass && m_stageIndex < m_stageCount[m_passIndex])
-            m_stages[m_stageIndex] = {0, colorOp, alphaOp,        flags,         slot,
-                                      0, -1,      DDI_INVALID_ID, DDI_INVALID_ID};
+            m_stages[m_stageIndex] = {.args = 0,
+                                      .colorOp = colorOp,
+                                      .alphaOp = alphaOp,
+                                      .flags = flags,
+                                      .slot = slot,
+                                      .texArray = 0,
+                                      .texTransform = -1,
+                                      .pixelProgram = DDI_INVALID_ID,
+                                      .vertexProgram = DDI_INVALID_ID};
         ++m_stageIndex;
     }
 

@@ -59,6 +59,7 @@ static void StoreVector(u8 * dest, __m128 v) {
 
 // Packs each component into a byte: maps -1..1 to 1..2, and takes the top eight bits of the mantissa.
 static u32 PackVector(__m128 v) {
+    // Maps -1 to 1 onto 1 to 2, where the upper 8 bits of a float's mantissa are the packed value.
     constexpr f32 SCALE = 0.5f - 0x1p-21f;
     const __m128i bits = _mm_castps_si128(_mm_add_ps(_mm_mul_ps(v, _mm_set1_ps(SCALE)), _mm_set1_ps(1.5f)));
     // z, y, x
@@ -150,6 +151,7 @@ template <class Dest, class Source, class Transform>
 static inline void ConvertVertexArray(Dest destFvf, Source sourceFvf, Transform transform, u8 * dest,
                                       const u8 * source, u32 count, const GrMatrix * matrices) {
     if (!count) return;
+    // The last vertex is converted without access to the bytes after it.
     ConvertVertices<false>(destFvf, sourceFvf, transform, dest, source, count - 1, matrices);
     ConvertVertices<true>(destFvf, sourceFvf, transform, dest, source, 1, matrices);
 }

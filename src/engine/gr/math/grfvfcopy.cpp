@@ -47,21 +47,23 @@ bool HasAvx2() { return __builtin_cpu_supports("avx2"); }
 
 // The smallest number of vertices that fill whole vectors. After it, the mapping from source to destination words
 // repeats.
-template <GrFvf TO, GrFvf FROM>
+template <GrFvf DEST_FVF, GrFvf SOURCE_FVF>
 struct Period {
-    static constexpr i32 TO_WORDS = GrFvfGetStride(TO) / WORD_BYTES;
-    static constexpr i32 FROM_WORDS = GrFvfGetStride(FROM) / WORD_BYTES;
-    static constexpr i32 VERTICES = LANES / std::gcd(LANES, TO_WORDS);
-    static constexpr i32 VECTORS = VERTICES * TO_WORDS / LANES;
+    static constexpr i32 DEST_WORDS = GrFvfGetStride(DEST_FVF) / WORD_BYTES;
+    static constexpr i32 SOURCE_WORDS = GrFvfGetStride(SOURCE_FVF) / WORD_BYTES;
+    static constexpr i32 VERTICES = LANES / std::gcd(LANES, DEST_WORDS);
+    static constexpr i32 VECTORS = VERTICES * DEST_WORDS / LANES;
 
     // Index of the source word that is copied to this word of the destination.
     static constexpr i32 GetSourceWord(i32 word) {
-        i32 to = word / TO_WORDS * TO_WORDS, from = word / TO_WORDS * FROM_WORDS;
+        i32 firstDestWord = word / DEST_WORDS * DEST_WORDS,
+            firstSourceWord = word / DEST_WORDS * SOURCE_WORDS;
         for (GrFvf bit = 1;; bit <<= 1) {
             const i32 words = GrFvfGetStride(bit) / WORD_BYTES;
-            if (TO & bit && word < to + words) return FROM & bit ? from + word - to : NO_SOURCE;
-            if (TO & bit) to += words;
-            if (FROM & bit) from += words;
+            if (DEST_FVF & bit && word < firstDestWord + words)
+                return SOURCE_FVF & bit ? firstSourceWord + word - firstDestWord : NO_SOURCE;
+            if (DEST_FVF & bit) firstDestWord += words;
+            if (SOURCE_FVF & bit) firstSourceWord += words;
         }
     }
 };
@@ -131,47 +133,48 @@ AVX2 void StreamPeriods(u8 * dest, const u8 * source, u32 count, std::integer_se
                              AssembleVector<Map, VECTOR * LANES>(source)),
          ...);
         dest += Map::VECTORS * VECTOR_BYTES;
-        source += Map::VERTICES * Map::FROM_WORDS * WORD_BYTES;
+        source += Map::VERTICES * Map::SOURCE_WORDS * WORD_BYTES;
     }
 }
 
-template <i32 FROM>
+template <i32 SOURCE_FVF>
 u32 LoadWord(const u8 * source) {
-    if constexpr (FROM == NO_SOURCE)
+    if constexpr (SOURCE_FVF == NO_SOURCE)
         return 0;
     else
-        return MemLoad<u32>(source + FROM * WORD_BYTES);
+        return MemLoad<u32>(source + SOURCE_FVF * WORD_BYTES);
 }
 template <class Map, i32... WORD>
 void CopyVertices(u8 * dest, const u8 * source, u32 count, std::integer_sequence<i32, WORD...>) {
     for (; count; --count) {
         (MemStore(dest + WORD * WORD_BYTES, LoadWord<Map::GetSourceWord(WORD)>(source)), ...);
-        dest += Map::TO_WORDS * WORD_BYTES;
-        source += Map::FROM_WORDS * WORD_BYTES;
+        dest += Map::DEST_WORDS * WORD_BYTES;
+        source += Map::SOURCE_WORDS * WORD_BYTES;
     }
 }
 
 // AVX2 loads may read up to seven words before and after the words that they need, so the vertices at both ends are
 // copied one by one. More are copied at the start until the destination is aligned.
-template <GrFvf TO, GrFvf FROM>
+template <GrFvf DEST_FVF, GrFvf SOURCE_FVF>
 void StreamVertices(u8 * dest, const u8 * source, u32 count) {
-    using Map = Period<TO, FROM>;
-    static constexpr u32 TO_BYTES = GrFvfGetStride(TO), FROM_BYTES = GrFvfGetStride(FROM);
-    static constexpr u32 MARGIN_VERTICES = (VECTOR_BYTES - WORD_BYTES + FROM_BYTES - 1) / FROM_BYTES;
+    using Map = Period<DEST_FVF, SOURCE_FVF>;
+    static constexpr u32 DEST_BYTES = GrFvfGetStride(DEST_FVF), SOURCE_BYTES = GrFvfGetStride(SOURCE_FVF);
+    static constexpr u32 MARGIN_VERTICES = (VECTOR_BYTES - WORD_BYTES + SOURCE_BYTES - 1) / SOURCE_BYTES;
     const auto copySingly = [&](u32 vertices) {
-        CopyVertices<Map>(dest, source, vertices, std::make_integer_sequence<i32, Map::TO_WORDS>());
-        dest += usize{vertices} * TO_BYTES;
-        source += usize{vertices} * FROM_BYTES;
+        CopyVertices<Map>(dest, source, vertices, std::make_integer_sequence<i32, Map::DEST_WORDS>());
+        dest += usize{vertices} * DEST_BYTES;
+        source += usize{vertices} * SOURCE_BYTES;
         count -= vertices;
     };
     if (!HasAvx2() || count < 2 * (MARGIN_VERTICES + Map::VERTICES)) return copySingly(count);
     copySingly(MARGIN_VERTICES);
     for (u32 i = 1; i < Map::VERTICES && reinterpret_cast<uptr>(dest) % VECTOR_BYTES; ++i) copySingly(1);
-    const u32 periods = (count - MARGIN_VERTICES) / Map::VERTICES, streamedVertices = periods * Map::VERTICES;
-    StreamPeriods<Map>(dest, source, periods, std::make_integer_sequence<i32, Map::VECTORS>());
-    dest += usize{streamedVertices} * TO_BYTES;
-    source += usize{streamedVertices} * FROM_BYTES;
-    count -= streamedVertices;
+    const u32 periodCount = (count - MARGIN_VERTICES) / Map::VERTICES,
+              streamedCount = periodCount * Map::VERTICES;
+    StreamPeriods<Map>(dest, source, periodCount, std::make_integer_sequence<i32, Map::VECTORS>());
+    dest += usize{streamedCount} * DEST_BYTES;
+    source += usize{streamedCount} * SOURCE_BYTES;
+    count -= streamedCount;
     copySingly(count);
 }
 
@@ -181,8 +184,8 @@ struct Streamer {
     void (*stream)(u8 * dest, const u8 * source, u32 count);
 };
 
-template <GrFvf TO, GrFvf FROM>
-constexpr Streamer STREAM = {TO, FROM, StreamVertices<TO, FROM>};
+template <GrFvf DEST_FVF, GrFvf SOURCE_FVF>
+constexpr Streamer STREAM = {DEST_FVF, SOURCE_FVF, StreamVertices<DEST_FVF, SOURCE_FVF>};
 
 constexpr Streamer STREAMERS[] = {
     STREAM<0x0001, 0x0005>, STREAM<0x0005, 0x0001>, STREAM<0x0101, 0x0105>, STREAM<0x0105, 0x0101>,

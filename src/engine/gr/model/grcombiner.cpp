@@ -75,9 +75,9 @@ static bool IsValid(const GrMatrix & m) {
 
 static void ReportInvalidTransform(u32 index, const GrMatrix & m, u32 tag) {
     static constexpr u32 MAX_REPORTS = 8;
-    static u32 s_reports;
-    if (s_reports >= MAX_REPORTS) return;
-    ++s_reports;
+    static u32 s_reportCount;
+    if (s_reportCount >= MAX_REPORTS) return;
+    ++s_reportCount;
     f64 lengths[3];
     for (u32 i = 0; i < 3; ++i) {
         const auto & row = m.m[i];

@@ -11,26 +11,26 @@ static constexpr u32 MAX_GROUPS = 256;  // vertices store the group in a byte
 // --- groups ------------------------------------------------------------------------------------------
 
 bool GrAreGroupTransformsValid(u32 groupCount, const u32 * counts, u32 indexCount, const u32 * indices) {
-    u64 neededIndices = groupCount;
+    u64 neededIndexCount = groupCount;
     for (u32 group = 0; counts && group < groupCount; ++group) {
         if (!counts[group] || counts[group] > GR_MAX_GROUP_TRANSFORMS) return false;
-        neededIndices += counts[group] - 1;
+        neededIndexCount += counts[group] - 1;
     }
     for (u32 i = 0; indices && i < indexCount; ++i)
         if (indices[i] >= GR_MAX_TRANSFORMS) return false;
-    return neededIndices <= std::max(indexCount, groupCount);
+    return neededIndexCount <= std::max(indexCount, groupCount);
 }
 
 bool GrGroupTransforms::Set(u32 groupCount, const u32 * newCounts, u32 indexCount, const u32 * newIndices) {
     const bool isValid = GrAreGroupTransformsValid(groupCount, newCounts, indexCount, newIndices);
     *this = {};
-    u32 neededIndices = 0;
+    u32 neededIndexCount = 0;
     for (u32 group = 0; group < groupCount; ++group) {
         counts.Add(isValid && newCounts ? newCounts[group] : 1);
-        neededIndices += counts.Top();
+        neededIndexCount += counts.Top();
     }
     if (isValid && newIndices) indices.AddArray(newIndices, indexCount);
-    indices.SetCountZero(std::max(neededIndices, indices.Count()));
+    indices.SetCountZero(std::max(neededIndexCount, indices.Count()));
     for (const u32 index : indices) range = std::max(range, index + 1);
     return isValid;
 }
@@ -200,8 +200,8 @@ void GrGeoset::Append(void * vertices, GrFvf fvf, u16 * indices, u32 * vertexBas
 }
 
 void GrGeoset::FillTexCoords(void * vertices, GrFvf fvf, const Coord2f & uv, u32 texSet) const {
-    const u32 existingSets = m_data.fvf & GR_FVF_TEXCOORD_MASK ? GR_FVF_TEXCOORD_COUNT(m_data.fvf) : 0;
-    if (texSet < existingSets) return;
+    const u32 existingSetCount = m_data.fvf & GR_FVF_TEXCOORD_MASK ? GR_FVF_TEXCOORD_COUNT(m_data.fvf) : 0;
+    if (texSet < existingSetCount) return;
     if (!VERIFY(fvf & GR_FVF_TEXCOORD_MASK && texSet < GR_FVF_TEXCOORD_COUNT(fvf))) return;
     u8 * texCoords = static_cast<u8 *>(vertices) + GrFvfTexCoordOffset(fvf, texSet);
     const u32 stride = GrFvfGetStride(fvf);

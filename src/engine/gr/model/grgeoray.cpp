@@ -74,14 +74,14 @@ __m128 TransformRow(const f32 (&m)[4], const PointLanes & p) {
 
 // Calculates the outcodes of four points. A ray has no width: its sides meet in the centre, and a triangle that it
 // hits has corners on both sides.
-__m128i CalcOutcodes(const Beam & beam, const PointLanes & p, f32 maxDepth) {
+__m128i CalcOutcodes(const Beam & beam, const PointLanes & points, f32 maxDepth) {
     const __m128 zero = _mm_setzero_ps();
     const auto toOutcode = [](__m128 mask, u32 value) {
         return _mm_and_si128(_mm_castps_si128(mask), _mm_set1_epi32(static_cast<i32>(value)));
     };
-    const __m128 isBehind = _mm_cmplt_ps(p.z, zero);
-    const __m128 isNotAhead = _mm_cmple_ps(p.z, zero);
-    __m128 width = beam.IsCone() ? _mm_mul_ps(_mm_set1_ps(beam.slope), p.z) : _mm_set1_ps(beam.radius);
+    const __m128 isBehind = _mm_cmplt_ps(points.z, zero);
+    const __m128 isNotAhead = _mm_cmple_ps(points.z, zero);
+    __m128 width = beam.IsCone() ? _mm_mul_ps(_mm_set1_ps(beam.slope), points.z) : _mm_set1_ps(beam.radius);
     if (beam.IsCone()) width = _mm_andnot_ps(isNotAhead, width);
     const __m128 negativeWidth = _mm_sub_ps(zero, width);
     // Where the sides meet, the centre counts as beyond one of them.
@@ -91,12 +91,12 @@ __m128i CalcOutcodes(const Beam & beam, const PointLanes & p, f32 maxDepth) {
     const auto isAbove = [&](__m128 v) {
         return _mm_or_ps(_mm_cmpgt_ps(v, width), _mm_and_ps(includesCenter, _mm_cmpge_ps(v, zero)));
     };
-    __m128i outcodes = toOutcode(_mm_cmplt_ps(p.x, negativeWidth), LEFT);
-    outcodes = _mm_or_si128(outcodes, toOutcode(isAbove(p.x), RIGHT));
-    outcodes = _mm_or_si128(outcodes, toOutcode(_mm_cmplt_ps(p.y, negativeWidth), BELOW));
-    outcodes = _mm_or_si128(outcodes, toOutcode(isAbove(p.y), ABOVE));
+    __m128i outcodes = toOutcode(_mm_cmplt_ps(points.x, negativeWidth), LEFT);
+    outcodes = _mm_or_si128(outcodes, toOutcode(isAbove(points.x), RIGHT));
+    outcodes = _mm_or_si128(outcodes, toOutcode(_mm_cmplt_ps(points.y, negativeWidth), BELOW));
+    outcodes = _mm_or_si128(outcodes, toOutcode(isAbove(points.y), ABOVE));
     outcodes = _mm_or_si128(outcodes, toOutcode(beam.IsCone() ? isNotAhead : isBehind, BEHIND));
-    return _mm_or_si128(outcodes, toOutcode(_mm_cmpgt_ps(p.z, _mm_set1_ps(maxDepth)), FAR));
+    return _mm_or_si128(outcodes, toOutcode(_mm_cmpgt_ps(points.z, _mm_set1_ps(maxDepth)), FAR));
 }
 
 // Transforms the vertices of a group into beam space. May write up to three elements too many, which the next group
@@ -203,6 +203,7 @@ void IntersectBeamEdge(const Beam & beam, const Coord3f & start, const Coord3f &
     const f64 slopeSq = f64{beam.slope} * beam.slope;
     const f64 radiusSq = f64{beam.radius} * beam.radius;
     const f64 px = start.x, py = start.y, pz = start.z, ex = edge.x, ey = edge.y, ez = edge.z;
+    // The edge crosses the surface of the beam where a * t * t + b * t + c = 0.
     const f64 a = ex * ex + ey * ey - slopeSq * ez * ez;
     const f64 b = 2 * (px * ex + py * ey - slopeSq * pz * ez);
     const f64 c = px * px + py * py - (beam.IsCone() ? slopeSq * pz * pz : radiusSq);
@@ -231,21 +232,21 @@ void IntersectBeamEdge(const Beam & beam, const Coord3f & start, const Coord3f &
 
 // Finds the point of a triangle's plane that has the smallest depth within the beam. Returns false if there is none.
 bool FindNearestOnPlane(const Beam & beam, const Plane3f & plane, Coord2f * point, f32 * depth) {
-    const Coord3f n = {plane.a, plane.b, plane.c};
-    if (n.z == 0) return false;
+    const Coord3f normal = {plane.a, plane.b, plane.c};
+    if (normal.z == 0) return false;
     *point = {0, 0};
-    *depth = -plane.d / n.z;
-    if (n.x == 0 && n.y == 0) return true;
-    const f32 horizontalLength = std::sqrt(n.x * n.x + n.y * n.y);
-    const Coord2f toward = {-n.x / horizontalLength, -n.y / horizontalLength};
+    *depth = -plane.d / normal.z;
+    if (normal.x == 0 && normal.y == 0) return true;
+    const f32 horizontalLength = std::sqrt(normal.x * normal.x + normal.y * normal.y);
+    const Coord2f toward = {-normal.x / horizontalLength, -normal.y / horizontalLength};
     if (beam.IsCone()) {
-        const f32 depthPerUnit = horizontalLength / n.z;
+        const f32 depthPerUnit = horizontalLength / normal.z;
         const f32 centerDistance = beam.slope * *depth / (1 - beam.slope * depthPerUnit);
         *point = {centerDistance * toward.x, centerDistance * toward.y};
         *depth += depthPerUnit * centerDistance;
     } else {
         *point = {beam.radius * toward.x, beam.radius * toward.y};
-        *depth = -(n.x * point->x + n.y * point->y + plane.d) / n.z;
+        *depth = -(normal.x * point->x + normal.y * point->y + plane.d) / normal.z;
     }
     return true;
 }
@@ -333,22 +334,22 @@ bool Intersect(const GrGeosetData & data, const GrMatrix * groupMatrices, bool h
 
 bool GrGeoset::Intersect(const GrMatrix * groupMatrices, const Coord3f & origin, const Coord3f & direction,
                          f32 slope, f32 * distance, bool isTwoSided) const {
-    return ::Intersect(m_data, groupMatrices, MATRIX_PER_GROUP, origin, direction, {slope, 0}, distance,
-                       isTwoSided);
+    return ::Intersect(m_data, groupMatrices, MATRIX_PER_GROUP, origin, direction,
+                       {.slope = slope, .radius = 0}, distance, isTwoSided);
 }
 
 bool GrGeosetIntersectCone(HGrGeoset handle, const Coord3f & origin, const Coord3f & direction, f32 slope,
                            f32 * distance) {
     const GrGeoset * geoset = GrIdDeref<GrGeoset>(handle);
     return geoset && Intersect(geoset->Data(), &GrTransformGetMatrix(GR_TRANSFORM_MODEL), SINGLE_MATRIX,
-                               origin, direction, {slope, 0}, distance);
+                               origin, direction, {.slope = slope, .radius = 0}, distance);
 }
 
 bool GrGeosetIntersectCylinder(HGrGeoset handle, const Coord3f & origin, const Coord3f & direction,
                                f32 radius, f32 * distance) {
     const GrGeoset * geoset = GrIdDeref<GrGeoset>(handle);
     return geoset && Intersect(geoset->Data(), &GrTransformGetMatrix(GR_TRANSFORM_MODEL), SINGLE_MATRIX,
-                               origin, direction, {0, radius}, distance);
+                               origin, direction, {.slope = 0, .radius = radius}, distance);
 }
 
 void GrGeosetCollectTriangles(HGrGeoset handle, const Coord3f & origin, const Coord3f & direction, f32 radius,
@@ -356,7 +357,7 @@ void GrGeosetCollectTriangles(HGrGeoset handle, const Coord3f & origin, const Co
     const GrGeoset * geoset = GrIdDeref<GrGeoset>(handle);
     if (!geoset) return;
     const GrGeosetData & data = geoset->Data();
-    const Beam beam = {0, radius};
+    const Beam beam = {.slope = 0, .radius = radius};
     if (!TransformToBeam(data, &GrTransformGetMatrix(GR_TRANSFORM_MODEL), SINGLE_MATRIX, origin, direction,
                          beam, INFINITE))
         return;

@@ -326,11 +326,11 @@ GrLightZone::~GrLightZone() {
     if (s_currentZone == this) s_currentZone = s_defaultZone;
 }
 
-void GrLightZone::SetPartition(const Rect2f & rect, u32 tiles) {
+void GrLightZone::SetPartition(const Rect2f & rect, u32 newTilesPerCell) {
     TArray<GrLight *> zoneLights;
     ForEachLight([&](GrLight * light) { zoneLights.Add(light); });
-    tilesPerCell = tiles;
-    PartitionCreate(&partition, rect, tiles);
+    tilesPerCell = newTilesPerCell;
+    PartitionCreate(&partition, rect, newTilesPerCell);
     for (GrLight * light : zoneLights) light->UpdateInZone();
 }
 

@@ -32,8 +32,8 @@ void GrSubmodel::CopyMaterial(bool wait) {
 
 u32 GrSubmodel::TriangleCount() const {
     if (geoset) return geoset->Data().indices.Count() / 3;
-    const u32 indices = dynaset->GetIndexCount();
-    return (indices ? indices : dynaset->GetVertexCount()) / 3;
+    const u32 indexCount = dynaset->GetIndexCount();
+    return (indexCount ? indexCount : dynaset->GetVertexCount()) / 3;
 }
 
 // --- The model ---------------------------------------------------------------------------------------
@@ -232,11 +232,11 @@ static void WriteHeightTexCoords(const GrGeoset & geoset, f32 ground, void * ver
         MemStore(vertex + texCoordOffset, Coord2f{ground - MemLoad<Coord3f>(vertex).z, 0});
 }
 
-static void FillMissingTexCoords(const GrGeoset & geoset, const GrMatrix & world, u32 modes, void * vertices,
-                                 GrFvf fvf) {
+static void FillMissingTexCoords(const GrGeoset & geoset, const GrMatrix & world, u32 packedModes,
+                                 void * vertices, GrFvf fvf) {
     static constexpr u32 BITS_PER_MODE = 4;
-    for (u32 set = 0; modes; ++set, modes >>= BITS_PER_MODE) {
-        const u32 mode = modes & ((1u << BITS_PER_MODE) - 1);
+    for (u32 set = 0; packedModes; ++set, packedModes >>= BITS_PER_MODE) {
+        const u32 mode = packedModes & ((1u << BITS_PER_MODE) - 1);
         if (mode == GR_COMBINE_TEXCOORDS_POSITION)
             geoset.FillTexCoords(vertices, fvf, {world.m[0][3], world.m[1][3]}, set);
         if (mode == GR_COMBINE_TEXCOORDS_ZERO) geoset.FillTexCoords(vertices, fvf, {}, set);

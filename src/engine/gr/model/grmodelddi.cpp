@@ -64,7 +64,7 @@ static void ForEachTexTransform(u32 id, u32 set, u32 count, const u32 * indices,
     for (u32 i = 0; model && i < count; ++i) {
         if (indices[i] == DDI_INVALID_ID) continue;
         const TArray<GrMatrix> & transforms = model->TexTransforms(set);
-        const u32 index = indices[i] & 0xFF;
+        const u32 index = indices[i] & 0xFF;  // without the flags
         write(i, VERIFY(index < transforms.Count()) ? transforms[index] : GR_MATRIX_IDENTITY);
     }
 }

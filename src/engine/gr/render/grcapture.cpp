@@ -20,8 +20,8 @@ static void ConvertCapture(void * dest, GrFormat destFormat, const Coord2u & des
     u8 * pixels = static_cast<u8 *>(capture->bits);
     const u8 * source = static_cast<const u8 *>(sourceBits);
     const Coord2u dims = {std::min(destDims.x, sourceDims.x), std::min(destDims.y, sourceDims.y)};
-    ImgBlt({&pixels, nullptr, destFormat, &destPitch}, {&source, nullptr, sourceFormat, &sourcePitch}, dims,
-           1, 0);
+    ImgBlt({.bits = &pixels, .format = destFormat, .pitches = &destPitch},
+           {.bits = &source, .format = sourceFormat, .pitches = &sourcePitch}, dims);
 }
 
 bool GrDeviceCaptureFrame(HGrDevice handle, GrFormat format, const Coord2u & dims, void * bits) {

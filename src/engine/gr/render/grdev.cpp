@@ -46,7 +46,7 @@ bool GrDeviceFlush(GrDevice * device) {
     if (!VERIFY(device->m_queues.flushingQueue == GR_QUEUES)) return false;
     DdiTextureUsedSend(device);
     GrTexture2dData::FlushDirty();
-    const DdiResult result = device->m_queues.Send(device->m_interface, device->Id());
+    const DdiResult result = device->m_queues.SendToBackEnd(device->m_interface, device->Id());
     DdiTextureUsedClear(device);
     return result == DDI_OK;
 }
@@ -130,7 +130,14 @@ static GrInterface ChooseInterface() {
 static GrPerfGraph * CreateFrameTimeGraph() {
     static const char16_t * const NAMES[] = {u"Time", u"Smooth time"};
     static constexpr u32 COLORS[] = {0xFF4040FF, 0xFFFFFF00};
-    return IGrPerfGraphCreate({u"Frame Time (ms)", 2, NAMES, COLORS, 0, 100, 0, nullptr});
+    return IGrPerfGraphCreate({.title = u"Frame Time (ms)",
+                               .seriesCount = 2,
+                               .seriesNames = NAMES,
+                               .seriesColors = COLORS,
+                               .minimum = 0,
+                               .maximum = 100,
+                               .toggleCount = 0,
+                               .toggleNames = nullptr});
 }
 
 GrDevice::GrDevice(GrInterface interfaceId) : GrIdObject(ID_TYPE), m_interface(interfaceId) {

@@ -39,7 +39,7 @@ bool GrTexture2dData::AllocBits(u32 memFlags) {
 void GrTexture2dData::CopyBits(ImgBits source, u32 levels) {
     if (!AllocBits(0)) return;
     levels = std::min(levels, m_levels);
-    ImgBlt({m_bits, nullptr, m_format, nullptr}, {source, nullptr, m_format, nullptr}, m_dims, levels, 0);
+    ImgBlt({.bits = m_bits, .format = m_format}, {.bits = source, .format = m_format}, m_dims, levels);
     if (levels < m_levels) ImgMipGenerate(m_bits, m_format, m_dims, nullptr, levels, m_levels);
 }
 

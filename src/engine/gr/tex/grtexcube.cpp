@@ -31,8 +31,8 @@ static ImgCubeBits CopyFaces(ImgCubeBits faces, GrFormat format, Coord2u dims, u
     ImgCubeBits copy = ImgAllocCube(format, dims, levels);
     const u32 copiedLevels = std::min(levels, sourceLevels);
     for (u32 face = 0; copy && face < IMG_CUBE_FACES; ++face)
-        ImgBlt({copy[face], nullptr, format, nullptr}, {faces[face], nullptr, format, nullptr}, dims,
-               copiedLevels, 0);
+        ImgBlt({.bits = copy[face], .format = format}, {.bits = faces[face], .format = format}, dims,
+               copiedLevels);
     return copy;
 }
 

@@ -20,8 +20,8 @@ static void WriteLevel(const char * operation, GrStoredTexture * data, const u8 
     u8 * const destLevels[] = {static_cast<u8 *>(dest), nullptr};
     const Coord2u dims = ImgCalcLevelDims(pixels ? sourceDims : GR_PLACEHOLDER_DIMS, level);
     const GrFormat sourceFormat = pixels ? data->GetFormat() : GR_PLACEHOLDER_FORMAT;
-    const u32 passCount = ImgBlt({destLevels, nullptr, format, &pitch},
-                                 {sourceLevels, nullptr, sourceFormat, nullptr}, dims, 1, 0);
+    const u32 passCount = ImgBlt({.bits = destLevels, .format = format, .pitches = &pitch},
+                                 {.bits = sourceLevels, .format = sourceFormat}, dims);
     GrImageReportSlowBlt(operation, passCount, format, sourceFormat, 0);
 }
 
@@ -48,8 +48,9 @@ void DdiTextureBltRect(u32 texture, void * const * destLevels, GrFormat format, 
     if (!data || !VERIFY(!data->IsRenderTarget())) return;
     data->EnsureBits(GR_NO_WAIT);
     if (!data->Bits()) return;
-    ImgBltRect({reinterpret_cast<u8 * const *>(destLevels), nullptr, format, destPitches}, destPos, destDims,
-               {data->Bits(), nullptr, data->GetFormat(), nullptr}, sourceRect, data->Dims(), levels, 0);
+    ImgBltRect({.bits = reinterpret_cast<u8 * const *>(destLevels), .format = format, .pitches = destPitches},
+               destPos, destDims, {.bits = data->Bits(), .format = data->GetFormat()}, sourceRect,
+               data->Dims(), levels);
 }
 
 void DdiTextureGetDescription(u32 texture, Coord2u * dims, u32 * levels, u32 * flags) {

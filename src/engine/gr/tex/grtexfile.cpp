@@ -19,7 +19,7 @@ void GrTextureRegisterDownloads(bool (*isDownloading)()) { s_isDownloading = isD
 
 // --- Texture data -----------------------------------------------------------------------------------
 
-static u32 CompleteFlags(u32 flags) {
+static u32 AddImpliedFlags(u32 flags) {
     flags &= ~GR_TEXTURE_TRANSFER_OWNERSHIP;
     if (flags & (GR_TEXTURE_CURSOR | DDI_TEXTURE_RENDER_TARGET)) flags |= GR_TEXTURE_NO_MIPS;
     if (flags & GR_TEXTURE_NO_MIPS) flags |= GR_TEXTURE_NO_DETAIL_REDUCTION;
@@ -29,9 +29,9 @@ static u32 CompleteFlags(u32 flags) {
     return flags;
 }
 
-GrStoredTexture::GrStoredTexture(u32 flags) : m_flags(CompleteFlags(flags)) {}
+GrStoredTexture::GrStoredTexture(u32 flags) : m_flags(AddImpliedFlags(flags)) {}
 
-void GrStoredTexture::MergeFlags(u32 flags) { m_flags = CompleteFlags(m_flags | flags); }
+void GrStoredTexture::MergeFlags(u32 flags) { m_flags = AddImpliedFlags(m_flags | flags); }
 
 GrStoredTexture::~GrStoredTexture() {
     if (m_file) m_file->loader->Destroy(m_file);

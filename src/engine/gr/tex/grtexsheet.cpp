@@ -126,9 +126,9 @@ GrTexture * GrTextureSheet::AllocBits(Coord2u regionDims, const u8 * const * bit
     auto * data = static_cast<GrTexture2dData *>(m_texture->Data());
     const bool isFirstAllocation = !data->Bits();
     if (isFirstAllocation && !data->AllocBits(MEM_FLAG_ZERO)) return texture;
-    const u32 passCount = ImgBltRect({data->Bits(), nullptr, m_format, nullptr}, {rect->x0, rect->y0}, m_dims,
-                                     {bits, nullptr, format, nullptr}, {0, 0, regionDims.x, regionDims.y},
-                                     dims, std::min(levels, data->Levels()), 0);
+    const u32 passCount = ImgBltRect({.bits = data->Bits(), .format = m_format}, {rect->x0, rect->y0}, m_dims,
+                                     {.bits = bits, .format = format}, {0, 0, regionDims.x, regionDims.y},
+                                     dims, std::min(levels, data->Levels()));
     GrImageReportSlowBlt("ProcessBlt()", passCount, m_format, format, 0);
     if (isFirstAllocation)
         data->ReleaseDeviceCopies();

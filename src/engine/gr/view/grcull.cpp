@@ -27,6 +27,7 @@ static u32 GetFrustumCorners(const GrTransformState & state, GrCullCorner * corn
     const Coord3f * points = state.Points();
     u32 count = 0;
     const auto addCorner = [&](const Coord3f & point) { corners[count++] = {point.x, point.y}; };
+    // points[0] is the eye, the others are the corners of the far plane.
     for (u32 i = 1; i < GrTransformState::POINT_COUNT; ++i) addCorner(points[i]);
     if (state.Camera().flags & GR_MATRIX_ORTHOGRAPHIC) {
         const Coord3f farCenter = (points[1] + points[3]) * 0.5f;
@@ -53,10 +54,12 @@ static u32 BuildConvexHull(u32 count, GrCullCorner * corners, GrCullCorner (&hul
     });
     u32 hullCount = 0;
     const auto addCorner = [&](const GrCullCorner & corner, u32 fixedCount) {
+        // Removes corners that would make the hull concave.
         while (hullCount > fixedCount && Orientation(hull[hullCount - 2], hull[hullCount - 1], corner) <= 0)
             --hullCount;
         hull[hullCount++] = corner;
     };
+    // First the lower half of the hull, from left to right, then the upper half back.
     for (u32 i = 0; i < count; ++i) addCorner(corners[i], 1);
     const u32 lowerCount = hullCount;
     for (u32 i = count - 1; i--;) addCorner(corners[i], lowerCount);

@@ -36,8 +36,8 @@ ArgbImage MakeImage(TestRandom & random, Coord2u dims) {
 ArgbImage ToArgbImage(const ImgBits image, u32 level, const u32 * palette, GrFormat format, Coord2u dims) {
     ArgbImage argb = {dims, std::vector<u32>(dims.x * dims.y)};
     u8 * pixels = reinterpret_cast<u8 *>(argb.pixels.data());
-    u32 passes =
-        ImgBlt({&pixels, nullptr, ARGB, nullptr}, {image + level, palette, format, nullptr}, dims, 1, 0);
+    u32 passes = ImgBlt({.bits = &pixels, .format = ARGB},
+                        {.bits = image + level, .palette = palette, .format = format}, dims);
     EXPECT_EQ(passes, 1u);
     return argb;
 }
@@ -111,8 +111,8 @@ void Convert(const ArgbImage & argb, GrFormat format, u32 levels, Image * image)
     for (u32 level = 0; level < levels; level++) {
         Coord2u dims = ImgCalcLevelDims(argb.dims, level);
         const u8 * pixels = reinterpret_cast<const u8 *>(argb.pixels.data());
-        ImgBlt({image->bits + level, image->palette, format, nullptr}, {&pixels, nullptr, ARGB, nullptr},
-               dims, 1, 0);
+        ImgBlt({.bits = image->bits + level, .palette = image->palette, .format = format},
+               {.bits = &pixels, .format = ARGB}, dims);
     }
 }
 
@@ -477,7 +477,7 @@ TEST(GrImage, ScalesEveryFormat) {
         image.bits = GrImageAlloc(format, DIMS, 0, nullptr);
         ArgbImage largest = wave(DIMS);
         const u8 * pixels = reinterpret_cast<const u8 *>(largest.pixels.data());
-        ImgBlt({image.bits, nullptr, format, nullptr}, {&pixels, nullptr, ARGB, nullptr}, DIMS, 1, 0);
+        ImgBlt({.bits = image.bits, .format = format}, {.bits = &pixels, .format = ARGB}, DIMS);
         GrImageBuildMips(image.bits, nullptr, format, DIMS, 1, 0, 1);
         for (u32 level = 0; level < 4; level++) {
             Coord2u dims = ImgCalcLevelDims(DIMS, level);

@@ -30,8 +30,8 @@ struct Levels {
 };
 
 void Convert(Levels & dest, const Levels & source, u32 flags = 0) {
-    ASSERT_EQ(ImgBlt({dest.bits.data(), nullptr, dest.format, nullptr},
-                     {source.bits.data(), nullptr, source.format, nullptr}, dest.dims, 1, flags),
+    ASSERT_EQ(ImgBlt({.bits = dest.bits.data(), .format = dest.format},
+                     {.bits = source.bits.data(), .format = source.format}, dest.dims, 1, flags),
               1u);
 }
 
@@ -81,13 +81,15 @@ TEST(ImgBlt, RowConversionMatchesSinglePixels) {
         std::vector<u8> pixels = rows;
         u8 * to = &rows[lead];
         const u8 * sourceBits = &from[lead];
-        ImgBlt({&to, palette, dest, &destPitch}, {&sourceBits, palette, source, &sourcePitch}, dims, 1,
+        ImgBlt({.bits = &to, .palette = palette, .format = dest, .pitches = &destPitch},
+               {.bits = &sourceBits, .palette = palette, .format = source, .pitches = &sourcePitch}, dims, 1,
                flags);
         for (u32 pixel = 0; pixel < dims.x * dims.y; pixel++) {
             u32 x = pixel % dims.x, y = pixel / dims.x;
             to = &pixels[lead + y * destPitch + x * destBytes];
             sourceBits = &from[lead + y * sourcePitch + x * sourceBytes];
-            ImgBlt({&to, palette, dest, nullptr}, {&sourceBits, palette, source, nullptr}, {1, 1}, 1, flags);
+            ImgBlt({.bits = &to, .palette = palette, .format = dest},
+                   {.bits = &sourceBits, .palette = palette, .format = source}, {1, 1}, 1, flags);
         }
         ASSERT_EQ(rows, pixels) << dest << " <- " << source << " flags " << flags << ", " << dims.x << " x "
                                 << dims.y << " at " << lead << ", padding " << padding;
@@ -128,21 +130,21 @@ TEST(ImgBlt, ConvertsKnownPixels) {
         u32 out = 0;
         u8 * to = reinterpret_cast<u8 *>(&out);
         const u8 * from = reinterpret_cast<const u8 *>(&c.in);
-        ImgBlt({&to, nullptr, c.dest, nullptr}, {&from, nullptr, c.source, nullptr}, {1, 1}, 1, 0);
+        ImgBlt({.bits = &to, .format = c.dest}, {.bits = &from, .format = c.source}, {1, 1});
         EXPECT_EQ(out, c.out) << c.dest << " <- " << c.source;
     }
     u8 * nothing = nullptr;
-    EXPECT_VERIFY(EXPECT_EQ(ImgBlt({&nothing, nullptr, GR_FORMAT_R32F, nullptr},
-                                   {&nothing, nullptr, ARGB, nullptr}, {1, 1}, 1, 0),
-                            0u));
+    EXPECT_VERIFY(EXPECT_EQ(
+        ImgBlt({.bits = &nothing, .format = GR_FORMAT_R32F}, {.bits = &nothing, .format = ARGB}, {1, 1}),
+        0u));
 }
 
 TEST(ImgBlt, LongestMipChainIsConverted) {
     constexpr Coord2u DIMS = {32768, 1};
     Levels source(GR_FORMAT_L8, DIMS, MAX_LEVEL_COUNT), dest(GR_FORMAT_RGB888, DIMS, MAX_LEVEL_COUNT);
     source.bytes.back()[0] = 77;
-    EXPECT_EQ(ImgBlt({dest.bits.data(), nullptr, dest.format, nullptr},
-                     {source.bits.data(), nullptr, source.format, nullptr}, DIMS, ImgCalcLevelCount(DIMS), 0),
+    EXPECT_EQ(ImgBlt({.bits = dest.bits.data(), .format = dest.format},
+                     {.bits = source.bits.data(), .format = source.format}, DIMS, ImgCalcLevelCount(DIMS)),
               2u);
     EXPECT_EQ(dest.bytes.back(), (std::vector<u8>{77, 77, 77}));
 }
@@ -152,8 +154,8 @@ TEST(ImgBlt, LargeImagesAreConvertedInBands) {
     Levels source(GR_FORMAT_RGB565, {1000, 130}, 1), blocks(GR_FORMAT_DXT5, {1000, 130}, 1),
         direct(GR_FORMAT_DXT5, {1000, 130}, 1), wide(ARGB, {1000, 130}, 1);
     random.Fill(source.bits[0], source.bytes[0].size());
-    EXPECT_EQ(ImgBlt({blocks.bits.data(), nullptr, GR_FORMAT_DXT5, nullptr},
-                     {source.bits.data(), nullptr, GR_FORMAT_RGB565, nullptr}, source.dims, 1, 0),
+    EXPECT_EQ(ImgBlt({.bits = blocks.bits.data(), .format = GR_FORMAT_DXT5},
+                     {.bits = source.bits.data(), .format = GR_FORMAT_RGB565}, source.dims),
               2u);
     Convert(wide, source);
     Convert(direct, wide);
@@ -209,8 +211,8 @@ TEST(ImgBlt, ConvertsBetweenPalettes) {
     u8 * destBits = &destIndex;
     const u8 * sourceBits = &sourceIndex;
     auto convert = [&](const u32 * dest, const u32 * source) {
-        return ImgBlt({&destBits, dest, GR_FORMAT_P8, nullptr}, {&sourceBits, source, GR_FORMAT_P8, nullptr},
-                      {1, 1}, 1, 0);
+        return ImgBlt({.bits = &destBits, .palette = dest, .format = GR_FORMAT_P8},
+                      {.bits = &sourceBits, .palette = source, .format = GR_FORMAT_P8}, {1, 1});
     };
     EXPECT_EQ(convert(palettes[1], palettes[0]), 2u);
     EXPECT_EQ(destIndex, 247);
@@ -239,8 +241,8 @@ TEST(ImgBltRect, MatchesRebuiltMipChain) {
         rect.y1 = rect.y0 + randomOffset(2 * sourceDims.y);
         // The source may lack a level.
         if (levels > 1 && random.OneIn(3)) source.bits[1 + random.Below(levels - 1)] = nullptr;
-        EXPECT_EQ(ImgBltRect({dest.bits.data(), nullptr, format, nullptr}, pos, destDims,
-                             {source.bits.data(), nullptr, format, nullptr}, rect, sourceDims, levels, 0),
+        EXPECT_EQ(ImgBltRect({.bits = dest.bits.data(), .format = format}, pos, destDims,
+                             {.bits = source.bits.data(), .format = format}, rect, sourceDims, levels),
                   1u);
 
         expected.bytes[0] = dest.bytes[0];
@@ -281,12 +283,12 @@ TEST(ImgBltRect, MatchesRebuiltMipChainOfBlocks) {
         const Coord2u pos = {4 * random.Below(8), 4 * random.Below(4)},
                       from = {4 * random.Below(8), 4 * random.Below(4)};
         const GrRectu rect = {from.x, from.y, from.x + 4 * random.Below(16), from.y + 4 * random.Below(8)};
-        ImgBltRect({dest.bits.data(), nullptr, dest.format, nullptr}, pos, DIMS,
-                   {source.bits.data(), nullptr, source.format, nullptr}, rect, DIMS, LEVELS, 0);
+        ImgBltRect({.bits = dest.bits.data(), .format = dest.format}, pos, DIMS,
+                   {.bits = source.bits.data(), .format = source.format}, rect, DIMS, LEVELS);
 
         Levels seen(GR_FORMAT_A8, DIMS, LEVELS), expected(GR_FORMAT_A8, DIMS, LEVELS);
-        ImgBlt({seen.bits.data(), nullptr, seen.format, nullptr},
-               {dest.bits.data(), nullptr, dest.format, nullptr}, DIMS, LEVELS, 0);
+        ImgBlt({.bits = seen.bits.data(), .format = seen.format},
+               {.bits = dest.bits.data(), .format = dest.format}, DIMS, LEVELS);
         Convert(expected, seen);
         ImgMipGenerate(expected.bits.data(), expected.format, DIMS, nullptr, 1, LEVELS);
         for (u32 level = 1; level < LEVELS; level++)
@@ -316,10 +318,11 @@ TEST(ImgBltRect, PalettedMipsMatchTheirColours) {
 
         Coord2u pos = {random.Below(32), random.Below(32)};
         GrRectu rect = {random.Below(16), random.Below(16), 17 + random.Below(16), 17 + random.Below(16)};
-        ImgBltRect({dest.bits.data(), nullptr, GR_FORMAT_L8, nullptr}, pos, DIMS,
-                   {source.bits.data(), nullptr, GR_FORMAT_L8, nullptr}, rect, DIMS, LEVELS, 0);
-        ImgBltRect({indices.bits.data(), greys, GR_FORMAT_P8, nullptr}, pos, DIMS,
-                   {sourceIndices.bits.data(), greys, GR_FORMAT_P8, nullptr}, rect, DIMS, LEVELS, 0);
+        ImgBltRect({.bits = dest.bits.data(), .format = GR_FORMAT_L8}, pos, DIMS,
+                   {.bits = source.bits.data(), .format = GR_FORMAT_L8}, rect, DIMS, LEVELS);
+        ImgBltRect({.bits = indices.bits.data(), .palette = greys, .format = GR_FORMAT_P8}, pos, DIMS,
+                   {.bits = sourceIndices.bits.data(), .palette = greys, .format = GR_FORMAT_P8}, rect, DIMS,
+                   LEVELS);
         for (u32 level = 0; level < LEVELS; level++)
             for (usize k = 0; k < dest.bytes[level].size(); k++)
                 // Rounding to 5 bits.
@@ -331,8 +334,8 @@ TEST(ImgBltRect, PalettedMipsMatchTheirColours) {
 TEST(ImgBltRect, RejectsUnalignedRectangles) {
     Levels blocks(GR_FORMAT_DXT1, {16, 16}, 1), pixels(ARGB, {16, 16}, 1);
     auto blt = [&](Coord2u pos, GrRectu rect) {
-        return ImgBltRect({blocks.bits.data(), nullptr, GR_FORMAT_DXT1, nullptr}, pos, {16, 16},
-                          {pixels.bits.data(), nullptr, ARGB, nullptr}, rect, {16, 16}, 1, 0);
+        return ImgBltRect({.bits = blocks.bits.data(), .format = GR_FORMAT_DXT1}, pos, {16, 16},
+                          {.bits = pixels.bits.data(), .format = ARGB}, rect, {16, 16});
     };
     EXPECT_EQ(blt({4, 8}, {3, 1, 11, 5}), 1u);
     EXPECT_VERIFY(EXPECT_EQ(blt({2, 0}, {0, 0, 4, 4}), 0u));
@@ -378,7 +381,7 @@ TEST(ImgBlocks, ConversionsPreservePixels) {
         std::vector<u8> dest(ImgFmtGetBitCount(c.dest) * 2);
         u8 * to = dest.data();
         const u8 * from = source.data();
-        ImgBlt({&to, nullptr, c.dest, nullptr}, {&from, nullptr, c.source, nullptr}, {4, 4}, 1, 0);
+        ImgBlt({.bits = &to, .format = c.dest}, {.bits = &from, .format = c.source}, {4, 4});
 
         ImgDxtColorHalf half = MemLoad<ImgDxtColorHalf>(source.data() + source.size() - 8);
         bool threeColors = c.source != GR_FORMAT_DXTA && half.color0 <= half.color1;
@@ -411,7 +414,7 @@ TEST(ImgBlocks, MasksPreserveTheOtherHalf) {
         u8 * to = dest.data();
         const u8 * from = source.data();
         ASSERT_EQ(
-            ImgBlt({&to, nullptr, format, nullptr}, {&from, nullptr, format, nullptr}, {4, 4}, 1, flags), 1u);
+            ImgBlt({.bits = &to, .format = format}, {.bits = &from, .format = format}, {4, 4}, 1, flags), 1u);
 
         std::vector<u32> was = ToArgb(original, format), is = ToArgb(dest, format),
                          over = ToArgb(source, format);
@@ -526,8 +529,8 @@ TEST(ImgBlocks, BlockGroupsBlendLikeSingleBlocks) {
         for (u32 i = 0; i < 2 * 19; i++) {
             u8 * to = &single[i * bytes];
             const u8 * from = source.bits[0] + i / 19 * 4 * pitch + i % 19 * 16;
-            ImgBlt({&to, nullptr, format, nullptr}, {&from, nullptr, ARGB, &pitch}, {4, 4}, 1,
-                   GR_BLT_ALPHA_BLEND);
+            ImgBlt({.bits = &to, .format = format}, {.bits = &from, .format = ARGB, .pitches = &pitch},
+                   {4, 4}, 1, GR_BLT_ALPHA_BLEND);
         }
         EXPECT_EQ(complete.bytes[0], single) << format;
     }

@@ -136,7 +136,7 @@ TEST(ImgDxt, ImagesMatchSingleBlocks) {
         std::vector<u32> pixels(dims.x * dims.y);
         u8 * to = reinterpret_cast<u8 *>(pixels.data());
         const u8 * from = blocks.data();
-        ImgBlt({&to, nullptr, GR_FORMAT_ARGB8888, nullptr}, {&from, nullptr, format, nullptr}, dims, 1, 0);
+        ImgBlt({.bits = &to, .format = GR_FORMAT_ARGB8888}, {.bits = &from, .format = format}, dims);
         u32 across = (dims.x + 3) / 4;
         for (u32 block = 0; block < blocks.size() / (format == GR_FORMAT_DXT1 ? 8 : 16); block++) {
             u32 expected[16];

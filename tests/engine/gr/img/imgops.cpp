@@ -70,7 +70,7 @@ TEST(ImgMip, AveragesEachFormat) {
         for (u32 i = 0; i < pixels.size(); i++) pixels[i] = 0xFF000000 | (i % 32 + i / 32) * 0x040402;
         u8 * to = above.data();
         const u8 * from = reinterpret_cast<const u8 *>(pixels.data());
-        ImgBlt({&to, nullptr, format, nullptr}, {&from, nullptr, ARGB, nullptr}, {32, 32}, 1, 0);
+        ImgBlt({.bits = &to, .format = format}, {.bits = &from, .format = ARGB}, {32, 32});
         ImgMipGenerate(levels, format, {32, 32}, nullptr, 1, 2);
         std::vector<u32> was = ToArgb(above, format, {32, 32}), is = ToArgb(level, format, {16, 16});
         for (u32 i = 0; i < is.size(); i++)
@@ -101,7 +101,7 @@ TEST(ImgMip, TransparentPixelsDoNotBleed) {
             level(ImgCalcFormatLevelSize(format, DIMS, 1));
         u8 * levels[2] = {above.data(), level.data()};
         const u8 * from = reinterpret_cast<const u8 *>(pixels.data());
-        ImgBlt({levels, nullptr, format, nullptr}, {&from, nullptr, ARGB, nullptr}, DIMS, 1, 0);
+        ImgBlt({.bits = levels, .format = format}, {.bits = &from, .format = ARGB}, DIMS);
         ImgMipGenerate(levels, format, DIMS, nullptr, 1, 2);
         for (u32 pixel : ToArgb(level, format, HALF_DIMS)) {
             ASSERT_NEAR(Channel(pixel, 1), Channel(ToArgb(above, format, DIMS)[0], 1), 9) << format;
@@ -172,7 +172,7 @@ TEST(ImgFlip, IncompleteBlocksAreReencoded) {
     std::vector<u8> bytes(ImgCalcFormatLevelSize(GR_FORMAT_DXT1, {6, 6}, 0));
     u8 * bits = bytes.data();
     const u8 * from = reinterpret_cast<const u8 *>(pixels.data());
-    ImgBlt({&bits, nullptr, GR_FORMAT_DXT1, nullptr}, {&from, nullptr, ARGB, nullptr}, {6, 6}, 1, 0);
+    ImgBlt({.bits = &bits, .format = GR_FORMAT_DXT1}, {.bits = &from, .format = ARGB}, {6, 6});
     ImgFlip(&bits, GR_FORMAT_DXT1, {6, 6}, 1, true, false);
     std::vector<u32> newPixels = ToArgb(bytes, GR_FORMAT_DXT1, {6, 6});
     for (u32 i = 0; i < 36; i++) EXPECT_NEAR(Channel(newPixels[i], 1), (5 - i % 6) * 40, 20) << i;
@@ -272,8 +272,7 @@ TEST(ImgAdjust, AdjustsDxtlBrightness) {
     std::vector<u8> blocks(2 * 16);
     u8 * bits = blocks.data();
     const u8 * from = reinterpret_cast<const u8 *>(greys.data());
-    ImgBlt({&bits, nullptr, GR_FORMAT_DXTL, nullptr}, {&from, nullptr, GR_FORMAT_ARGB8888, nullptr}, {8, 4},
-           1, 0);
+    ImgBlt({.bits = &bits, .format = GR_FORMAT_DXTL}, {.bits = &from, .format = GR_FORMAT_ARGB8888}, {8, 4});
     ImgAdjustColors(&bits, GR_FORMAT_DXTL, {8, 4}, 1, negative);
     const std::vector<u32> newPixels = ToArgb(blocks, GR_FORMAT_DXTL, {8, 4});
     for (u32 i = 0; i < 3 * greys.size(); i++)
@@ -332,7 +331,7 @@ TEST(ImgUnpack, ExpandsOneOfTwoMasks) {
             std::vector<u8> bytes(64);
             u8 * bits = bytes.data();
             const u8 * from = reinterpret_cast<const u8 *>(pixels.data());
-            ImgBlt({&bits, nullptr, format, nullptr}, {&from, nullptr, ARGB, nullptr}, {4, 4}, 1, 0);
+            ImgBlt({.bits = &bits, .format = format}, {.bits = &from, .format = ARGB}, {4, 4});
             std::vector<u8> next(ImgCalcFormatLevelSize(format, {4, 4}, 1));
             u8 * levels[] = {bits, next.data()};
             ImgUnpack(levels, format, {4, 4}, 2, lower);

@@ -60,7 +60,7 @@ TEST_P(ImgSimdTest, ConvertsAndBlends) {
         const std::vector<u8> from = MakeRandomLevel(source, dims, leadingBytes);
         const u8 * bits = from.data() + leadingBytes;
         return MatchesScalar(MakeRandomLevel(dest, dims, leadingBytes), leadingBytes, [&](u8 * to) {
-            ImgBlt({&to, nullptr, dest, nullptr}, {&bits, nullptr, source, nullptr}, dims, 1, flags);
+            ImgBlt({.bits = &to, .format = dest}, {.bits = &bits, .format = source}, dims, 1, flags);
         });
     };
     for (u32 width = 1; width <= MAX_WIDTH; width++) {
