@@ -47,7 +47,7 @@ public:
 
 private:
     void OnCreate(FrameParam codedText);
-    void OnText(const FrameMsgDecodedText & msg);
+    void OnDecodedText(const FrameMsgDecodedText & msg);
     bool OnContent(const FrameMsgContentRequest & request);
     void OnKey(const FrameKey & key);
     void OnMouse(const FrameMsg & msg);
@@ -337,8 +337,8 @@ void CtlBtn::OnCreate(FrameParam codedText) {
     if (codedText) m_caption.SetCoded(Id(), codedText.As<CodedChar>());
 }
 
-void CtlBtn::OnText(const FrameMsgDecodedText & msg) {
-    if (!m_caption.OnText(msg)) return;
+void CtlBtn::OnDecodedText(const FrameMsgDecodedText & msg) {
+    if (!m_caption.OnDecodedText(msg)) return;
     RegisterHotKey();
     RefreshCaption();
 }
@@ -371,7 +371,7 @@ void CtlBtn::OnMessage(const FrameMsg & msg) {
         FrameContentClear(Id());
         FrameRecalcSize(Id());
         break;
-    case FrameMsgDecodedText::ID: OnText(msg.Data<FrameMsgDecodedText>()); break;
+    case FrameMsgDecodedText::ID: OnDecodedText(msg.Data<FrameMsgDecodedText>()); break;
     case FrameMsgLanguage::ID: m_caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>()); break;
     case FrameMsgTimer::ID:
         if (msg.Data<FrameMsgTimer>().code == BLINK_TIMER) ToggleBlinkingCaption();

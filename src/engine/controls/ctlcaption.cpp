@@ -16,21 +16,21 @@ bool CtlCaption::SetCoded(FrameId frame, const CodedChar * text) {
     return !text;  // otherwise, the control is notified when the text is decoded
 }
 
-void CtlCaption::SetText(FrameId frame, const char16_t * text, u32 chars) {
+void CtlCaption::SetText(FrameId frame, const char16_t * text, u32 maxChars) {
     CancelDecode(frame);
     m_coded.Clear();
     m_isShown = text != nullptr;
-    if (text) StoreText(text, chars);
+    if (text) StoreText(text, maxChars);
 }
 
-void CtlCaption::StoreText(const char16_t * text, u32 chars) {
-    chars = std::min(chars, StrLen(text));
+void CtlCaption::StoreText(const char16_t * text, u32 maxChars) {
+    const u32 chars = std::min(maxChars, StrLen(text));
     m_text.SetCount(chars + 1);
     MemCopy(m_text.Data(), text, chars * sizeof(*text));
     m_text[chars] = 0;
 }
 
-bool CtlCaption::OnText(const FrameMsgDecodedText & msg) {
+bool CtlCaption::OnDecodedText(const FrameMsgDecodedText & msg) {
     if (msg.param / PARAMS_PER_CAPTION != m_captionId) return false;  // text of another caption
     StoreText(msg.text, ALL_CHARS);
     return m_isShown = true;

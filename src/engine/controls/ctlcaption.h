@@ -3,7 +3,7 @@
 // The control passes FrameMsgDecodedText and FrameMsgLanguage to its caption, and redraws if the result is true:
 //
 //     case FrameMsgDecodedText::ID:
-//         if (m_caption.OnText(msg.Data<FrameMsgDecodedText>())) Refresh();
+//         if (m_caption.OnDecodedText(msg.Data<FrameMsgDecodedText>())) Refresh();
 //     ...
 //     if (m_caption.SetCoded(Id(), text)) Refresh();
 //
@@ -22,9 +22,9 @@ public:
 
     // Both replace the text, and cancel a pending decoding. null: no text.
     bool SetCoded(FrameId frame, const CodedChar * text);  // returns true if nothing needs decoding
-    void SetText(FrameId frame, const char16_t * text, u32 chars = ALL_CHARS);
+    void SetText(FrameId frame, const char16_t * text, u32 maxChars = ALL_CHARS);
 
-    bool OnText(const FrameMsgDecodedText & msg);  // returns true if the caption has changed
+    bool OnDecodedText(const FrameMsgDecodedText & msg);  // returns true if the caption has changed
     // Replaces the decoded text until the next decoding.
     void Rewrite(const char16_t * text) { StoreText(text, ALL_CHARS); }
     void OnLanguage(FrameId frame, const FrameMsgLanguage & msg);
@@ -42,7 +42,7 @@ private:
     static constexpr u32 PARAMS_PER_CAPTION = 2;
 
     void CancelDecode(FrameId frame);
-    void StoreText(const char16_t * text, u32 chars);
+    void StoreText(const char16_t * text, u32 maxChars);
 
     TextBuffer m_coded;
     TArray<char16_t> m_text;

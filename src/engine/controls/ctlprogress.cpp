@@ -152,7 +152,7 @@ void CtlProgress::OnMessage(const FrameMsg & msg) {
         FrameRecalcSize(Id());
         return;
     case FrameMsgDecodedText::ID:
-        if (m_caption.OnText(msg.Data<FrameMsgDecodedText>())) InvalidateParts(CTLPROGRESS_CLEAR_TEXT);
+        if (m_caption.OnDecodedText(msg.Data<FrameMsgDecodedText>())) InvalidateParts(CTLPROGRESS_CLEAR_TEXT);
         return;
     case FrameMsgTime::ID: AdvanceValue(msg.Data<FrameMsgTime>().seconds); return;
     case FrameMsgLanguage::ID: m_caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>()); return;

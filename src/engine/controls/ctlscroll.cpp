@@ -170,7 +170,7 @@ Coord2f CtlScroll::Measure(const Coord2f & limit) const {
 // --- input --------------------------------------------------------------------------------------------
 
 bool CtlScroll::NotifyStep(CtlScrollElement element) {
-    // Indexed by CtlScrollElement.
+    // Lines and pages, indexed by CtlScrollElement.
     static constexpr ScrollStepped STEPS[] = {{}, {1, 0}, {-1, 0}, {0, 1}, {0, -1}};
     const i32 direction = Has(CTLSCROLL_STYLE_REVERSE) ? -1 : 1;
     return Notify(ScrollStepped{direction * STEPS[element].lines, direction * STEPS[element].pages});

@@ -179,7 +179,7 @@ void CtlSlider::OnMove(const FrameMouse & mouse) {
 void CtlSlider::OnRelease(const Coord2f & point) {
     if (std::exchange(m_isDragged, false)) {
         SetFraction(CoordToFraction(GetCoordAlongTrack(point) - m_grabOffset), CTL_SILENT);
-        SetFraction(ValueToFraction(Value()), CTL_SILENT);
+        SetFraction(ValueToFraction(Value()), CTL_SILENT);  // snaps to the nearest value
     } else {
         FrameKillTimer(Id(), STEP_TIMER);
     }

@@ -32,7 +32,7 @@ public:
 
 private:
     void OnCreate(FrameParam codedText);
-    void OnText(const FrameMsgDecodedText & msg);
+    void OnDecodedText(const FrameMsgDecodedText & msg);
     void Draw(const FrameMsgDraw & draw);
     Coord2f Measure(const Coord2f & limit) const;
     FrameText ToFrameText(const Coord2f & size) const;
@@ -57,8 +57,8 @@ void CtlText::Refresh() {
     FrameRecalcSize(Id());
 }
 
-void CtlText::OnText(const FrameMsgDecodedText & msg) {
-    if (!m_caption.OnText(msg)) return;
+void CtlText::OnDecodedText(const FrameMsgDecodedText & msg) {
+    if (!m_caption.OnDecodedText(msg)) return;
     const bool isTemporary = CtlCaption::IsTemporary(msg);
     Refresh();
     if (!IsDestroyed()) Notify(TextDecoded{isTemporary});
@@ -104,7 +104,7 @@ void CtlText::OnMessage(const FrameMsg & msg) {
         msg.Data<FrameMsgMeasure>().size = Measure(msg.Data<FrameMsgMeasure>().limit);
         break;
     case FrameMsgTextStyle::ID: Refresh(); break;
-    case FrameMsgDecodedText::ID: OnText(msg.Data<FrameMsgDecodedText>()); break;
+    case FrameMsgDecodedText::ID: OnDecodedText(msg.Data<FrameMsgDecodedText>()); break;
     case FrameMsgLanguage::ID: m_caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>()); break;
     }
     FrameCallBaseProc(msg);

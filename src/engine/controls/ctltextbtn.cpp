@@ -38,7 +38,7 @@ private:
     void OnCreate(FrameParam codedText);
     bool OnKey(const FrameMsg & msg);  // returns false for keys that do not press the button
     void OnMouse(const FrameMsg & msg);
-    void OnText(const FrameMsgDecodedText & msg);
+    void OnDecodedText(const FrameMsgDecodedText & msg);
     void Draw(const FrameMsgDraw & draw);
     void Refresh();
     bool ClicksOnPress() const { return FrameTestStyles(Id(), CTLTEXTBTN_STYLE_ON_PRESS) != 0; }
@@ -64,8 +64,8 @@ void CtlTextBtn::Refresh() {
     FrameRecalcSize(Id());
 }
 
-void CtlTextBtn::OnText(const FrameMsgDecodedText & msg) {
-    if (!m_caption.OnText(msg)) return;
+void CtlTextBtn::OnDecodedText(const FrameMsgDecodedText & msg) {
+    if (!m_caption.OnDecodedText(msg)) return;
     const bool isTemporary = CtlCaption::IsTemporary(msg);
     Refresh();
     if (!IsDestroyed()) Notify(TextDecoded{isTemporary});
@@ -140,7 +140,7 @@ void CtlTextBtn::OnMessage(const FrameMsg & msg) {
     case FrameMsgMouseMove::ID:
     case FrameMsgMouseUp::ID: OnMouse(msg); break;
     case FrameMsgTextStyle::ID: Refresh(); break;
-    case FrameMsgDecodedText::ID: OnText(msg.Data<FrameMsgDecodedText>()); break;
+    case FrameMsgDecodedText::ID: OnDecodedText(msg.Data<FrameMsgDecodedText>()); break;
     case FrameMsgLanguage::ID: m_caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>()); break;
     }
     FrameCallBaseProc(msg);

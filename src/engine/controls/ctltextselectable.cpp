@@ -25,7 +25,7 @@ public:
 
 private:
     void OnCreate(FrameParam codedText);
-    void OnText(const FrameMsgDecodedText & msg);
+    void OnDecodedText(const FrameMsgDecodedText & msg);
     void OnEnable(bool isEnabled);
     void OnPress(const FrameMouse & mouse);
     void OnRelease(const FrameMouse & mouse);
@@ -149,8 +149,8 @@ void CtlTextSelectable::SetText(const char16_t * literal) {
     Refresh();
 }
 
-void CtlTextSelectable::OnText(const FrameMsgDecodedText & msg) {
-    if (!m_caption.OnText(msg)) return;
+void CtlTextSelectable::OnDecodedText(const FrameMsgDecodedText & msg) {
+    if (!m_caption.OnDecodedText(msg)) return;
     const bool isTemporary = CtlCaption::IsTemporary(msg);
     Refresh();
     if (!IsDestroyed()) Notify(TextDecoded{isTemporary});
@@ -164,7 +164,7 @@ void CtlTextSelectable::OnCreate(FrameParam codedText) {
 }
 
 void CtlTextSelectable::OnMessage(const FrameMsg & msg) {
-    constexpr FrameInsets INSETS = {1, 0, 1, 2};
+    constexpr FrameInsets INSETS = {.left = 1, .right = 1, .top = 2};
     switch (msg.id) {
     case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param); break;
     case FrameMsgDraw::ID: Draw(msg.Data<FrameMsgDraw>()); break;
@@ -174,7 +174,7 @@ void CtlTextSelectable::OnMessage(const FrameMsg & msg) {
         break;
     case FrameMsgEnable::ID: OnEnable(msg.Data<FrameMsgEnable>().isEnabled); break;
     case FrameMsgTextStyle::ID: Refresh(); break;
-    case FrameMsgDecodedText::ID: OnText(msg.Data<FrameMsgDecodedText>()); break;
+    case FrameMsgDecodedText::ID: OnDecodedText(msg.Data<FrameMsgDecodedText>()); break;
     case FrameMsgLanguage::ID: m_caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>()); break;
     case FrameMsgMouseDown::ID: OnPress(msg.Data<FrameMsgMouseDown>()); break;
     case FrameMsgMouseUp::ID: OnRelease(msg.Data<FrameMsgMouseUp>()); break;

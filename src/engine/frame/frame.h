@@ -40,6 +40,7 @@ enum class CodedChar : char16_t;  // a character of a coded string (engine/text/
 // --- Creation and destruction ---------------------------------------------------------------------
 
 // Styles. Classes define their own from FRAME_STYLE_EX on.
+constexpr u32 FRAME_STYLE_NONE = 0;
 constexpr u32 FRAME_STYLE_HIDDEN = 0x1;     // initial state only
 constexpr u32 FRAME_STYLE_DISABLED = 0x2;   // initial state only
 constexpr u32 FRAME_STYLE_EPHEMERAL = 0x8;  // a menu: closed by a click elsewhere, Escape or another menu

@@ -5,6 +5,7 @@
 #include "net/const/netresult.h"
 
 enum GmMailFlags : u32 {
+    GM_MAIL_STRICT = 0,
     GM_MAIL_DOT_OPTIONAL = 2,     // the domain needs no dot
     GM_MAIL_BACKSLASH_AS_AT = 4,  // a backslash is accepted in place of "@"
 };

@@ -21,7 +21,7 @@ struct CharSummary {
     u32 secondaryProfession = 0;  // profession; 0: none
     bool isCostumeShown = false;
 
-    bool HasHall() const { return hall != NetKey{}; }
+    bool IsInGuildHall() const { return hall != NetKey{}; }
 };
 
 // False: invalid; *summary has the default values.

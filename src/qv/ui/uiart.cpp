@@ -69,6 +69,7 @@ void UiArtDrawGlow(FrameId frame, const Coord2f & size, FrameLayer layer) {
     const f32 vStart = 0.5f / height, vSize = 1 - 2 * vStart, bottom = size.y - height;
     FrameContentAddMaterial(frame, {0, bottom, endWidth, size.y}, material,
                             {{uStart, vStart}, {uEnd - uStart, vSize}}, layer);
+    // The middle stretches one column of the texture.
     if (size.x > 2 * endWidth)
         FrameContentAddMaterial(frame, {endWidth, bottom, size.x - endWidth, size.y}, material,
                                 {{uEnd, vStart}, {0, vSize}}, layer);

@@ -25,7 +25,7 @@ public:
     void OnTimer(const FrameMsgTimer &) override { UpdateClock(); }
 
 private:
-    static constexpr u32 CHILD_TEXT = 0;
+    static constexpr u32 CHILD_TEXT = 0, TIMER_UPDATE = 0;
 
     void OnPref(const PrefMsgValue & change) {
         if (change.pref == PREF_VALUE_CLOCK_MODE) UpdateClock();
@@ -39,7 +39,7 @@ private:
         constexpr f32 UPDATE_SECONDS = 1;
         const u32 mode = PrefGetValue(PREF_VALUE_CLOCK_MODE);
         const u32 formatFlags = OsGetTimeFormatFlags();
-        FrameSetTimer(Id(), 0, UPDATE_SECONDS);
+        FrameSetTimer(Id(), TIMER_UPDATE, UPDATE_SECONDS);
         FrameShow(Child(CHILD_TEXT), mode != HIDDEN);
         if (mode == HIDDEN) return;
         CtlTextSetCodedText(Child(CHILD_TEXT),

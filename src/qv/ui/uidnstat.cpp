@@ -51,7 +51,7 @@ public:
         FrameIgnoreMouse(download);
         FrameSetTipPlacement(Id(), FRAME_TIP_BOTTOM | FRAME_TIP_LEFT, FRAME_TIP_TOP | FRAME_TIP_LEFT,
                              {0, -12});
-        FrameSetTimer(Id(), 0, UPDATE_SECONDS);
+        FrameSetTimer(Id(), TIMER_UPDATE, UPDATE_SECONDS);
         UpdateTipAndIcon();
     }
     void OnMeasure(FrameMsgMeasure & measure) override { measure.size = {ICON_SIZE, ICON_SIZE}; }
@@ -60,13 +60,13 @@ public:
             s_qualityIcons.Draw(Id(), draw.clientRect, m_quality, FRAME_LAYER_BACKGROUND);
     }
     void OnTimer(const FrameMsgTimer &) override {
-        FrameSetTimer(Id(), 0, UPDATE_SECONDS);
+        FrameSetTimer(Id(), TIMER_UPDATE, UPDATE_SECONDS);
         UpdateTipAndIcon();
     }
     void OnTime(const FrameMsgTime & time) override;
 
 private:
-    static constexpr u32 CHILD_DOWNLOAD = 0;
+    static constexpr u32 CHILD_DOWNLOAD = 0, TIMER_UPDATE = 0;
     enum Quality : u32 {  // cells of s_qualityIcons
         GOOD,
         FAIR,
@@ -85,18 +85,18 @@ private:
 void CDnStat::OnTime(const FrameMsgTime & time) {
     constexpr f32 HIDE_AFTER_SECONDS = 3;
     m_idleSeconds += time.rawSeconds;
-    bool isIconShown = false, hasProgressed = false;
+    bool needsIcon = false, hasProgressed = false;
     if (const bool isDownloading = s_isIconAllowed && DnIsBusy();
         isDownloading || (s_isIconAllowed && s_isTrackingDownloads)) {
         if (!s_isTrackingDownloads) m_idleSeconds = 0;
         TrackDownloads(true);
         const u32 bytesLeft = DnGetBytesLeft();
         hasProgressed = std::exchange(m_bytesLeft, bytesLeft) != bytesLeft;
-        isIconShown = hasProgressed || isDownloading || m_idleSeconds <= HIDE_AFTER_SECONDS;
+        needsIcon = hasProgressed || isDownloading || m_idleSeconds <= HIDE_AFTER_SECONDS;
     }
-    if (FrameIsShown(Child(CHILD_DOWNLOAD)) != isIconShown) {
-        FrameShow(Child(CHILD_DOWNLOAD), isIconShown);
-        if (!isIconShown) TrackDownloads(false);
+    if (FrameIsShown(Child(CHILD_DOWNLOAD)) != needsIcon) {
+        FrameShow(Child(CHILD_DOWNLOAD), needsIcon);
+        if (!needsIcon) TrackDownloads(false);
     }
     if (hasProgressed) {
         m_idleSeconds = 0;

@@ -87,26 +87,26 @@ FrameId UiAuthDialogCreate(FrameId parent, u32 childCode) {
 }
 
 // Depending on the error, the player can log in again, retry, or only read the message.
-static FrameId CreateDialogForCode(FrameId parent, u32 childCode, const CodedChar * text, u32 code) {
+static FrameId CreateDialogForCode(FrameId parent, u32 childCode, const CodedChar * text, u32 errorCode) {
     constexpr u32 CODE_WITH_LONG_TEXT = 227;
     constexpr bool HAS_LINKS = false;
     constexpr TextId TEXT_WITH_CODE{1240};
     char16_t codeText[16];
-    if (code == NET_SESSION_EXPIRED) return UiAuthDialogCreate(parent, childCode);
-    if (code == NET_ACCOUNT_IN_USE)
+    if (errorCode == NET_SESSION_EXPIRED) return UiAuthDialogCreate(parent, childCode);
+    if (errorCode == NET_ACCOUNT_IN_USE)
         return FrameCreate(parent, DIALOG_STYLES, childCode, UiCtlInstanceProc<CErrorQuestion>, text);
-    StrPrintf(codeText, ArrayLength(codeText), u"%03u", code);
+    StrPrintf(codeText, ArrayLength(codeText), u"%03u", errorCode);
     return UiErrorCreateDialog(parent, childCode,
                                TextEncode(TEXT_WITH_CODE, {{TEXT_CODED1, text}, {TEXT_STR2, codeText}}),
-                               HAS_LINKS, code == CODE_WITH_LONG_TEXT);
+                               HAS_LINKS, errorCode == CODE_WITH_LONG_TEXT);
 }
 
-FrameId UiErrorShowCode(FrameId parent, u32 childCode, u32 code) {
-    return CreateDialogForCode(parent, childCode, UiErrorGetCodeText(code), code);
+FrameId UiErrorShowCode(FrameId parent, u32 childCode, u32 errorCode) {
+    return CreateDialogForCode(parent, childCode, UiErrorGetCodeText(errorCode), errorCode);
 }
 
-FrameId UiErrorShowName(FrameId parent, u32 childCode, u32 code, const char16_t * name) {
-    return CreateDialogForCode(parent, childCode, UiErrorGetNameText(code, name), code);
+FrameId UiErrorShowName(FrameId parent, u32 childCode, u32 errorCode, const char16_t * name) {
+    return CreateDialogForCode(parent, childCode, UiErrorGetNameText(errorCode, name), errorCode);
 }
 
 FrameId UiErrorShowTravel(FrameId parent, u32 childCode, const TravelFailed & failed) {
@@ -114,7 +114,7 @@ FrameId UiErrorShowTravel(FrameId parent, u32 childCode, const TravelFailed & fa
 }
 
 FrameId UiErrorShowEvent(FrameId parent, u32 childCode, u32 event, const void * record) {
-    u32 code = 0;
-    const CodedChar * text = UiErrorGetEventText(event, record, &code);
-    return CreateDialogForCode(parent, childCode, text, code);
+    u32 errorCode = 0;
+    const CodedChar * text = UiErrorGetEventText(event, record, &errorCode);
+    return CreateDialogForCode(parent, childCode, text, errorCode);
 }

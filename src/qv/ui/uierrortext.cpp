@@ -197,6 +197,7 @@ const CodedChar * AppendAddresses(u32 code, const NetAddr & address, const Coded
     NetAddr gameServer;
     if (code == NET_CONNECTION_LOST && MissionCliGetServerAddress(&gameServer) &&
         AddrCompare(gameServer, address))
+        // The first one may be unknown.
         (firstAddress ? secondAddress : firstAddress) = EncodeAddress(gameServer);
     if (secondAddress)
         return TextEncode(TEXT_WITH_TWO_ADDRESSES,

@@ -74,16 +74,16 @@ struct UiTravelTarget {
         NONE,
     };
     NetKey key = {};
-    u32 data = 0;        // TO_MAP: the district; CHAR_CREATE: 1 for a PvP character
-    u32 language = ~0u;  // of the district; ~0: any
+    u32 districtOrIsPvp = 0;  // TO_MAP: the district; CHAR_CREATE: 1 for a PvP character
+    u32 language = ~0u;       // of the district; ~0: any
     u32 map = MISSIONS;
     i32 territory = -3;  // -3: the current one
     Kind kind = NONE;
     bool isFromSummary = false;  // from the stored summary of the character: it may no longer exist
 
     static UiTravelTarget ToMap(u32 map) { return {.map = map, .kind = TO_MAP}; }
-    u32 District() const { return data; }
-    bool IsPvpCharacter() const { return data != 0; }
+    u32 District() const { return districtOrIsPvp; }
+    bool IsPvpCharacter() const { return districtOrIsPvp != 0; }
 };
 
 class CGame : public UiCtlInstance {
@@ -159,7 +159,7 @@ private:
 
     // --- character creation
     void BeginCharCreate(const CharKindChosen & kind) {
-        Travel({.data = kind.isPvp, .kind = UiTravelTarget::CHAR_CREATE}, NO_TRAVEL_FLAGS);
+        Travel({.districtOrIsPvp = kind.isPvp, .kind = UiTravelTarget::CHAR_CREATE}, NO_TRAVEL_FLAGS);
     }
     void OnCharCreateReady();
     void CancelCharCreate() {
@@ -500,7 +500,7 @@ void CGame::Travel(const UiTravelTarget & target, u32 flags) {
     }
     BeginTransition(target.kind == UiTravelTarget::CHAR_CREATE ? Transition::TO_CHAR_CREATE
                                                                : Transition::TO_WORLD);
-    if (!Child(CHILD_TRAVEL_WAIT)) FrameCreate(Id(), 0, CHILD_TRAVEL_WAIT, DlgNetCancelProc);
+    if (!Child(CHILD_TRAVEL_WAIT)) FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_TRAVEL_WAIT, DlgNetCancelProc);
     EnableScreens(false);
     constexpr u32 GAME_TYPE_BACK = 1;
     switch (target.kind) {
@@ -531,7 +531,7 @@ void CGame::OnTravelToDistrict(const TravelToDistrict & travel) {
     UiTravelTarget target = UiTravelTarget::ToMap(travel.map);
     target.territory = static_cast<i32>(travel.territory);
     target.language = travel.language;
-    target.data = travel.district;
+    target.districtOrIsPvp = travel.district;
     Travel(target, PARTY_TRAVEL_REQUESTED);
 }
 
@@ -634,7 +634,7 @@ void CGame::EnterWorldByStartRecord() {
 UiTravelTarget CGame::GetEntryTarget(u32 map) const {
     if (map < MISSIONS) return UiTravelTarget::ToMap(map);
     if (ParamGetFlag(PARAM_FLAG_RESET_MAP)) return UiTravelTarget::ToMap(SERVER_CHOSEN_MAP);
-    if (m_summary.HasHall()) return {.key = m_summary.hall, .kind = UiTravelTarget::BY_KEY};
+    if (m_summary.IsInGuildHall()) return {.key = m_summary.hall, .kind = UiTravelTarget::BY_KEY};
     if (!m_summary.lastMap || m_summary.lastMap >= MISSIONS) return UiTravelTarget::ToMap(SERVER_CHOSEN_MAP);
     UiTravelTarget target = UiTravelTarget::ToMap(m_summary.lastMap);
     const UiDistrict district = UiGetPreferredDistrict(m_summary.lastMap);

@@ -28,7 +28,7 @@ static void AddSamples(const EventHdr *, const void *) {
     const f32 pings[] = {static_cast<f32>(pingMs), static_cast<f32>(averagePingMs)};
     f32 cpuPercent = 0;
     GcGetServerCpu(&cpuPercent);
-    cpuPercent *= 100;  // was a fraction
+    cpuPercent *= 100;  // GcGetServerCpu returns a fraction
     GrPerfGraphSetValues(s_trafficGraph, bytesPerSecond);
     if (s_pingGraph) GrPerfGraphSetValues(s_pingGraph, pings);
     if (s_serverCpuGraph) GrPerfGraphSetValues(s_serverCpuGraph, &cpuPercent);

@@ -105,7 +105,7 @@ u32 UiLanguageGetDefault() {
 
 static void SetPrimaryLanguage(u32 language, UiLanguageUse use) {
     if (s_languages[use].primary == static_cast<i32>(language)) return;
-    s_languages[use] = {static_cast<i32>(language)};
+    s_languages[use] = {.primary = static_cast<i32>(language)};
     if (use == UI_LANGUAGE_AUDIO) {
         MissionCliSetAudioLanguage(language);
         PrefSetValue(PREF_VALUE_LANGUAGE_AUDIO, language);

@@ -43,8 +43,8 @@ public:
         const auto & param = *createParam.As<UiReconnectParam>();
         HandleChild(CHILD_YES, &CReconnect::NotifyYes);
         HandleChild(CHILD_NO, &CReconnect::NotifyNo);
-        FrameCreate(Id(), 0, CHILD_ICON, UiCtlInstanceProc<CIcon>, nullptr, u"ImgIcon");
-        FrameCreate(Id(), 0, CHILD_MESSAGE, CtlTextMlProc, param.text, u"TxtMessage");
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_ICON, UiCtlInstanceProc<CIcon>, nullptr, u"ImgIcon");
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_MESSAGE, CtlTextMlProc, param.text, u"TxtMessage");
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT | CTLBTN_STYLE_WIDER, CHILD_YES,
                     UiCtlBtnProc, TextEncode(TEXT_YES), u"BtnYes");
         // Without the cancel style, so that Escape does not choose "No": the dialog may appear in the middle of a
@@ -52,7 +52,7 @@ public:
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER, CHILD_NO, UiCtlBtnProc,
                     TextEncode(TEXT_NO), u"BtnNo");
         if (param.hasCountdown) {
-            m_countdown.SetSeconds(-WAIT_SECONDS);
+            m_countdown.SetSeconds(-WAIT_SECONDS);  // counts up to 0
             FrameCreate(Id(), CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE, CHILD_TIMER, CtlTextProc,
                         m_countdown.Text(), u"TxtTimer");
             FrameEnable(Child(CHILD_YES), false);

@@ -62,8 +62,9 @@ class CRatingOverlay : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiRatingProc; }
     void OnCreate(FrameParam) override {
+        constexpr u32 TIMER_HIDE = 0;
         constexpr f32 SHOWN_SECONDS = 3.5f;
-        FrameSetTimer(Id(), 0, SHOWN_SECONDS);
+        FrameSetTimer(Id(), TIMER_HIDE, SHOWN_SECONDS);
         FrameIgnoreMouse(Id());
     }
     void OnTimer(const FrameMsgTimer &) override {

@@ -259,7 +259,11 @@ static void RegisterFontsAndStyles() {
     const FilePath bullet(SKIN_TEXT_BULLET.file);
     UiTextRegisterFonts();
     UiTextRegisterStyles();
-    CtlTextMlSetBulletArt({bullet, {16, 16}, {0, 0}, {16, 16}, {0, 3}});
+    CtlTextMlSetBulletArt({.filename = bullet,
+                           .artSize = {16, 16},
+                           .viewPosition = {0, 0},
+                           .viewSize = {16, 16},
+                           .offset = {0, 3}});
 }
 
 // --- start and end ------------------------------------------------------------------------------------
@@ -320,7 +324,7 @@ bool UiInitialize(const StartRecord & record) {
 }
 
 void UiCreateRoot() {
-    FrameCreate(FRAME_ROOT, 0, 0, UiRootProc, nullptr, u"Root");
+    FrameCreate(FRAME_ROOT, FRAME_STYLE_NONE, 0, UiRootProc, nullptr, u"Root");
     FrameSetForm(FRAME_ROOT, u"SCREEN");
 }
 

@@ -52,6 +52,7 @@ static u32 GetUsableHeight() {
 static u32 GetScreenFontScale() {
     constexpr u32 HEIGHT_AT_SCALE_0 = 1200, BODY_FONT = 0;
     u32 scale = 0;
+    // Leaves larger scales for the text size that the player chooses.
     while (scale + CONST_FONT_SIZE_OPTIONS < CONST_FONT_SCALES &&
            ConstFontHeight(BODY_FONT, scale + 1) * HEIGHT_AT_SCALE_0 <=
                ConstFontHeight(BODY_FONT, 0) * GetUsableHeight())

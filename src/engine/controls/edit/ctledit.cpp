@@ -196,7 +196,7 @@ void CtlEdit::OnMessage(const FrameMsg & msg) {
         break;
     case FrameMsgTextStyle::ID: Refresh(CHANGED_TEXT); break;
     case FrameMsgDecodedText::ID:
-        if (m_hint.OnText(msg.Data<FrameMsgDecodedText>()) && !m_text.Length()) Refresh(CHANGED_TEXT);
+        if (m_hint.OnDecodedText(msg.Data<FrameMsgDecodedText>()) && !m_text.Length()) Refresh(CHANGED_TEXT);
         break;
     case FrameMsgLanguage::ID: m_hint.OnLanguage(Id(), msg.Data<FrameMsgLanguage>()); break;
 

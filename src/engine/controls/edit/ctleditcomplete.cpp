@@ -100,7 +100,7 @@ void CtlEditComplete::AddItem(const Candidates::value_type & candidate) const {
 void CtlEditComplete::OpenList() {
     constexpr u32 STYLES =
         FRAME_STYLE_POPUP | FRAME_STYLE_EPHEMERAL | FRAME_STYLE_RELAYOUT_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT;
-    static constexpr CtlViewPage PAGE = {0, CtlFrameListSelProc};
+    static constexpr CtlViewPage PAGE = {.styles = FRAME_STYLE_NONE, .proc = CtlFrameListSelProc};
     if (!VERIFY(!GetList())) return;
     const FrameId list = FrameCreate(Id(), STYLES, CHILD_LIST, QueryListParams().list, &PAGE);
     if (!list) return;

@@ -184,7 +184,8 @@ void CtlEdit::DrawRange(const MarkedRange & range, const FrameInsets & outset, F
 }
 
 void CtlEdit::DrawHighlights(const FrameMsgDraw & draw) {
-    constexpr FrameInsets HIGHLIGHT_OUTSET = {0, 1, 0, 1}, CLAUSE_OUTSET = {-1, 1, -1, 1};
+    constexpr FrameInsets HIGHLIGHT_OUTSET = {.bottom = 1, .top = 1},
+                          CLAUSE_OUTSET = {.left = -1, .bottom = 1, .right = -1, .top = 1};
     if (!draw.Has(FRAME_LAYER_FACE) || IsHintShown()) return;
     const u32 count = std::min(m_highlights.Count(), m_text.Length());
     for (u32 first = 0, end; first < count; first = end) {

@@ -44,8 +44,8 @@ void CtlEdit::CloseIme() {
 }
 
 // The input method has changed the selection.
-void CtlEdit::OnSelectionByIme(const EventWords & words) {
-    const auto [caret, start, end] = words.words;
+void CtlEdit::OnSelectionByIme(const EventWords & selection) {
+    const auto [caret, start, end] = selection.words;
     m_text.Select(caret, end == caret ? start : end);  // the anchor is at the other end
     Refresh(CHANGED_CARET);
 }
@@ -76,7 +76,7 @@ void CtlEdit::OnComposition(const FrameMsgComposition & msg) {
 }
 
 CtlEdit::MarkedRange CtlEdit::FindTargetClauses() const {
-    MarkedRange target = {~0u, 0, CTL_EDIT_PART_SELECTION};
+    MarkedRange target = {.first = ~0u, .end = 0, .part = CTL_EDIT_PART_SELECTION};
     for (const MarkedRange & clause : m_clauses) {
         const u32 attribute = clause.part - CTL_EDIT_PART_CLAUSE;
         if (attribute != ATTR_TARGET_CONVERTED && attribute != ATTR_TARGET_NOTCONVERTED) continue;

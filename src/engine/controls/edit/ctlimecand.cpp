@@ -29,6 +29,7 @@ public:
     void SetList(const ImeCandidateList & list);
 
 private:
+    static constexpr i32 NO_ENTRY = -1;
     struct List {  // from the input method, with all values clamped
         bool isVertical = false;
         u32 totalCount = 0;
@@ -57,7 +58,7 @@ private:
     FrameId GetChild(u32 child) const { return FrameGetChild(Id(), child); }
 
     List m_list;
-    i32 m_selectedEntry = -1;  // -1: none
+    i32 m_selectedEntry = NO_ENTRY;
 };
 
 }  // namespace
@@ -96,7 +97,7 @@ void CtlImeCand::SetList(const ImeCandidateList & list) {
     m_list.pageSize = std::clamp(list.pageSize, 1u, MAX_PAGE_SIZE);
     m_list.entryCount = std::min(list.strings, m_list.pageSize);  // number of texts
     m_list.selectedIndex = std::clamp(list.selected, -1, static_cast<i32>(m_list.totalCount) - 1);
-    SelectEntry(-1);
+    SelectEntry(NO_ENTRY);
     // The layout also tells whether the numbers of the entries begin with 0 or 1.
     UpdateEntries(list.layout, texts, texts + list.bytes / sizeof(char16_t));
     UpdatePageControls();

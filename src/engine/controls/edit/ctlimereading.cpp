@@ -38,6 +38,7 @@ void CtlImeReading::Refresh() {
 
 void CtlImeReading::SetReading(const ImeReadingString & reading) {
     constexpr u32 MAX_STRINGS = 20;
+    // The strings follow the header.
     const auto * text = reinterpret_cast<const char16_t *>(&reading + 1);
     const auto * end = text + reading.bytes / sizeof(char16_t);
     m_isHorizontal = reading.isHorizontal;
@@ -111,7 +112,7 @@ void CtlImeReading::Draw(const FrameMsgDraw & draw) const {
 // --- messages -----------------------------------------------------------------------------------------
 
 void CtlImeReading::OnMessage(const FrameMsg & msg) {
-    constexpr FrameInsets INSETS = {3, 2, 3, 2};
+    constexpr FrameInsets INSETS = {.left = 3, .bottom = 2, .right = 3, .top = 2};
     static constexpr u32 COLORS[] = {0x80000000, 0xC8C83232};  // indexed by CtlImeReadingPart
     switch (msg.id) {
     case FrameMsgContentRequest::ID: {

@@ -61,7 +61,7 @@ public:
 
 private:
     void OnCreate(const CodedChar * texts);
-    void OnText(const FrameMsgDecodedText & msg);
+    void OnDecodedText(const FrameMsgDecodedText & msg);
     void OnLanguage(const FrameMsgLanguage & msg);
 
     // --- items
@@ -160,9 +160,9 @@ void CtlDropList::Sort() {
     for (usize i = 0; i < indexes.size(); ++i) m_items[indexes[i]] = std::move(items[i]);
 }
 
-void CtlDropList::OnText(const FrameMsgDecodedText & msg) {
+void CtlDropList::OnDecodedText(const FrameMsgDecodedText & msg) {
     for (Item & item : m_items) {
-        if (!item.caption.OnText(msg)) continue;
+        if (!item.caption.OnDecodedText(msg)) continue;
         Sort();
         return RefreshItems();
     }
@@ -412,7 +412,7 @@ void CtlDropList::OnMessage(const FrameMsg & msg) {
     case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param.As<CodedChar>()); break;
     case FrameMsgDraw::ID: Draw(msg.Data<FrameMsgDraw>()); break;
     // Space for the button.
-    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {0, 0, 16, 0}; return;
+    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {.right = 16}; return;
     case FrameMsgKeyDown::ID:
         if (OnKey(msg.Data<FrameMsgKeyDown>().key)) return;
         // Not forwarded, so that the character does not walk.
@@ -441,7 +441,7 @@ void CtlDropList::OnMessage(const FrameMsg & msg) {
         msg.Data<FrameMsgMeasure>().size = Measure(msg.Data<FrameMsgMeasure>().limit);
         break;
     case FrameMsgTextStyle::ID: RefreshItems(); break;
-    case FrameMsgDecodedText::ID: OnText(msg.Data<FrameMsgDecodedText>()); break;
+    case FrameMsgDecodedText::ID: OnDecodedText(msg.Data<FrameMsgDecodedText>()); break;
     case FrameMsgTimer::ID:
         if (msg.Data<FrameMsgTimer>().code == TYPED_TIMER) m_typedText.clear();
         break;

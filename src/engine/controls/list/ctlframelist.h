@@ -1,6 +1,6 @@
 // ctlframelist.h - a vertical list whose items can be any frames.
 //
-//     FrameId item = CtlFrameListAddItem(list, 0, agentId, PartyMemberProc, &member);
+//     FrameId item = CtlFrameListAddItem(list, FRAME_STYLE_NONE, agentId, PartyMemberProc, &member);
 //
 // The code that identifies an item is chosen by the caller. Items are in the order of their creation, or sorted by a
 // handler. The list passes on their notifications as ItemNotified and ListActivated.

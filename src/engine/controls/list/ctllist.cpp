@@ -48,7 +48,7 @@ void CtlList::OnMessage(const FrameMsg & msg) {
         msg.Data<FrameMsgMeasure>().size = Measure(msg.Data<FrameMsgMeasure>().limit);
         break;
     case FrameMsgTextStyle::ID: InvalidateCells(CTLLIST_NONE, CTLLIST_NONE); break;
-    case FrameMsgDecodedText::ID: OnText(msg.Data<FrameMsgDecodedText>()); break;
+    case FrameMsgDecodedText::ID: OnDecodedText(msg.Data<FrameMsgDecodedText>()); break;
     case FrameMsgLanguage::ID:
         for (Row & row : m_rows)
             for (Cell & cell : row.cells) cell.caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>());

@@ -48,7 +48,7 @@ enum CtlListFields : u32 {  // selects the fields of a cell
 FRAME_BITS(CtlListFields)
 
 struct CtlListCreate {
-    u32 columns = 1;
+    u32 columnCount = 1;
     const f32 * widths = nullptr;          // fractions of the list's width; the last column gets the rest
     const CtlListCell * header = nullptr;  // for CTLLIST_STYLE_HEADER: one cell per column
 };

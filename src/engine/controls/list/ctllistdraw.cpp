@@ -36,12 +36,12 @@ void CtlList::DrawCell(u32 row, u32 column, const Rect2f & rect, const FrameMsgD
 }
 
 void CtlList::Draw(const FrameMsgDraw & draw) {
-    const u32 columns = static_cast<u32>(m_columnWidths.size());
+    const u32 columnCount = static_cast<u32>(m_columnWidths.size());
     for (const auto & [row, rect] : GetVisibleRows()) {
-        const Rect2f rowRect = {rect.x0, rect.y0, CellRect(rect, columns - 1).x1, rect.y1};
+        const Rect2f rowRect = {rect.x0, rect.y0, CellRect(rect, columnCount - 1).x1, rect.y1};
         if (row == m_selection && draw.Has(FRAME_LAYER_FACE))
             FrameContentRequest(Id(), CTLLIST_PART_SELECTION, FRAME_NO_VALUE, rowRect, FRAME_LAYER_FACE);
-        for (u32 column = 0; column < columns && !IsDestroyed() && row < RowCount(); ++column)
+        for (u32 column = 0; column < columnCount && !IsDestroyed() && row < RowCount(); ++column)
             DrawCell(row, column, CellRect(rect, column), draw);
         if (IsDestroyed()) return;
     }

@@ -55,11 +55,12 @@ void CtlList::OnRelease(const FrameMouse & mouse) {
 }
 
 void CtlList::OnHover(const CtlListHit & hit) {
+    constexpr bool IS_ENTERING = true, IS_LEAVING = false;
     if (hit.row == m_hoveredCell.row && hit.column == m_hoveredCell.column) return;
     const CtlListHit previous = std::exchange(m_hoveredCell, hit);
-    if (previous.row != CTLLIST_NONE && !Notify(ListHovered{previous, false}))
+    if (previous.row != CTLLIST_NONE && !Notify(ListHovered{previous, IS_LEAVING}))
         return;  // the control was destroyed
-    if (hit.row != CTLLIST_NONE) Notify(ListHovered{hit, true});
+    if (hit.row != CTLLIST_NONE) Notify(ListHovered{hit, IS_ENTERING});
 }
 
 void CtlList::OnDrag(CtlListDragStep step, FrameDrag * drag) {

@@ -109,7 +109,7 @@ private:
     void OnHover(const CtlListHit & hit);
     void OnDrag(CtlListDragStep step, FrameDrag * drag);
     void OnScrollNotify(const FrameNotifyMsg & notify);
-    void OnText(const FrameMsgDecodedText & msg);
+    void OnDecodedText(const FrameMsgDecodedText & msg);
 
     FrameId ScrollBar() const { return FrameGetChild(Id(), CHILD_SCROLL); }
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }

@@ -82,7 +82,7 @@ void CtlList::LayOut(const Coord2f & size) {
     }
     CtlScrollSetPage(scroll, m_pageRows);
     CtlScrollSetRange(scroll, {0, static_cast<i32>(std::max(1u, DataRowCount())) - 1});
-    SetTopRow(m_topRow);
+    SetTopRow(m_topRow);  // clamps it to the new range
     m_isLayoutValid = true;
     if (std::exchange(m_isScrollToSelectionPending, false) && m_selection != CTLLIST_NONE)
         ScrollToRow(m_selection);

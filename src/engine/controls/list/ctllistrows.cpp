@@ -77,7 +77,7 @@ void CtlList::OnCreate(const CtlListCreate * params) {
     FrameSubscribe<FrameMsgLanguage>(Id());
     FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_SCROLL, CtlScrollProc);
     f32 remainingWidth = 1;
-    for (u32 i = 0; params && i + 1 < params->columns; ++i) {
+    for (u32 i = 0; params && i + 1 < params->columnCount; ++i) {
         m_columnWidths.push_back(
             VERIFY(params->widths[i] >= 0 && params->widths[i] <= remainingWidth) ? params->widths[i] : 0);
         remainingWidth -= m_columnWidths.back();
@@ -170,10 +170,10 @@ u32 CtlList::FindRow(u32 column, CtlListFields fields, const CtlListCell & expec
     return CTLLIST_NONE;
 }
 
-void CtlList::OnText(const FrameMsgDecodedText & msg) {
+void CtlList::OnDecodedText(const FrameMsgDecodedText & msg) {
     for (Row & row : m_rows) {
         for (Cell & cell : row.cells) {
-            if (!cell.caption.OnText(msg)) continue;
+            if (!cell.caption.OnDecodedText(msg)) continue;
             row.measuredWidth = 0;  // the height must be measured again
             return Refresh();
         }

@@ -39,7 +39,7 @@ private:
     FrameId TabFrame(i32 page) const { return FrameGetChild(Id(), ToTabCode(page)); }
     std::vector<FrameId> Children(bool areTabs) const;
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
-    bool IsRowHidden() const { return Has(CTLPAGE_STYLE_HIDE_SINGLE) && Children(TABS).size() < 2; }
+    bool IsTabRowHidden() const { return Has(CTLPAGE_STYLE_HIDE_SINGLE) && Children(TABS).size() < 2; }
     CtlPageMsgMetrics QueryMetrics() const;
     void ApplySkin();
 
@@ -67,7 +67,7 @@ std::vector<FrameId> CtlPage::Children(bool areTabs) const {
 }
 
 CtlPageMsgMetrics CtlPage::QueryMetrics() const {
-    return FrameQuery(Id(), CtlPageMsgMetrics{.isRowHidden = IsRowHidden()});
+    return FrameQuery(Id(), CtlPageMsgMetrics{.isTabRowHidden = IsTabRowHidden()});
 }
 
 // --- pages --------------------------------------------------------------------------------------------
@@ -86,7 +86,7 @@ void CtlPage::ApplySkin() {
     for (Entry & entry : m_entries) {
         SetSkinClass(PageFrame(entry.page), &entry.pageSkin, metrics.pageClass);
         SetSkinClass(TabFrame(entry.page), &entry.tabSkin, metrics.tabClass);
-        FrameShow(TabFrame(entry.page), !metrics.isRowHidden);
+        FrameShow(TabFrame(entry.page), !metrics.isTabRowHidden);
     }
 }
 
@@ -179,7 +179,7 @@ f32 CtlPage::LayOutTabs(const Coord2f & size, const CtlPageMsgMetrics & metrics)
 void CtlPage::LayOut(const Coord2f & size) {
     const CtlPageMsgMetrics metrics = QueryMetrics();
     f32 height = size.y;
-    if (!metrics.isRowHidden) {
+    if (!metrics.isTabRowHidden) {
         const f32 tabsBottom = LayOutTabs(size, metrics);
         height = std::max(0.0f, tabsBottom - metrics.gapBelow);
         const f32 additionalRows =
@@ -194,7 +194,7 @@ void CtlPage::LayOut(const Coord2f & size) {
 Coord2f CtlPage::Measure(const Coord2f & limit) const {
     const CtlPageMsgMetrics metrics = QueryMetrics();
     const f32 rowsHeight =
-        metrics.isRowHidden ? 0 : (1 + m_additionalRows) * metrics.height + metrics.gapBelow;
+        metrics.isTabRowHidden ? 0 : (1 + m_additionalRows) * metrics.height + metrics.gapBelow;
     Coord2f size = {0, 0};
     for (const FrameId page : Children(PAGES)) {
         const bool isCurrent = FrameGetChildId(page) == ToPageCode(m_currentPage);

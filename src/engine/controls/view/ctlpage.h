@@ -32,7 +32,7 @@ bool CtlPageIsPageEnabled(FrameId control, i32 page);
 
 struct CtlPageMsgMetrics {
     static constexpr u32 ID = 78;
-    bool isRowHidden;  // the suggested value, for a single page
+    bool isTabRowHidden;  // the suggested value, for a single page
     // Answers
     FrameProc pageClass = nullptr;  // class on top of each page
     FrameProc tabClass = nullptr;   // class on top of each tab

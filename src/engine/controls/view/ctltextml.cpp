@@ -32,7 +32,7 @@ public:
     std::u16string GetLinkParam(u32 link) const;
 
 private:
-    void OnText(const FrameMsgDecodedText & msg);
+    void OnDecodedText(const FrameMsgDecodedText & msg);
     void OnChildNotify(const FrameNotifyMsg & notify);
     bool Rewrite();  // returns false if the frame has been destroyed
     void NotifyLinks();
@@ -183,7 +183,7 @@ void CtlTextMl::CreateLinks() {
     }
     for (const auto & [image, layoutRect, format] : m_layout.images) {
         const FrameId linkFrame =
-            format->isLink ? CreateLinkFrame(0, CHILD_IMAGE, CtlImgProc, *format) : FRAME_NONE;
+            format->isLink ? CreateLinkFrame(FRAME_STYLE_NONE, CHILD_IMAGE, CtlImgProc, *format) : FRAME_NONE;
         if (!linkFrame) continue;
         const Rect2f rect = ToFrameRect(layoutRect, height);
         FrameSetMouseFlags(linkFrame, FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
@@ -226,9 +226,9 @@ bool CtlTextMl::Rewrite() {
     return true;
 }
 
-void CtlTextMl::OnText(const FrameMsgDecodedText & msg) {
+void CtlTextMl::OnDecodedText(const FrameMsgDecodedText & msg) {
     ClearMarkup();
-    if (!m_caption.OnText(msg)) return;
+    if (!m_caption.OnDecodedText(msg)) return;
     const bool isTemporary = CtlCaption::IsTemporary(msg);
     if (m_isRewritingEnabled && !Rewrite()) return;
     UpdateMarkup();
@@ -272,7 +272,7 @@ void CtlTextMl::OnMessage(const FrameMsg & msg) {
         msg.Data<FrameMsgMeasure>().size = Measure(msg.Data<FrameMsgMeasure>().limit);
         return;
     case FrameMsgTextStyle::ID: return UpdateMarkup();
-    case FrameMsgDecodedText::ID: return OnText(msg.Data<FrameMsgDecodedText>());
+    case FrameMsgDecodedText::ID: return OnDecodedText(msg.Data<FrameMsgDecodedText>());
     case FrameMsgLanguage::ID: return m_caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>());
     }
 }

@@ -1,8 +1,8 @@
 // ctlview.h - a scrollable view of a larger frame, its page.
 //
-//     static const CtlViewPage PAGE = {0, CtlFrameListProc};
+//     static const CtlViewPage PAGE = {.styles = FRAME_STYLE_NONE, .proc = CtlFrameListProc};
 //     FrameId view = FrameCreate(window, CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LINES, CtlViewProc, &PAGE);
-//     CtlFrameListAddItem(view, 0, code, LineProc);    // functions of the page accept the view
+//     CtlFrameListAddItem(view, FRAME_STYLE_NONE, code, LineProc);    // functions of the page accept the view
 //
 // The view forwards unknown messages of controls to its page, and the page's notifications to its parent. In
 // directions that scroll, the page has its preferred size; in others, the size of the view.

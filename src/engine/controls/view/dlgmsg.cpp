@@ -99,7 +99,7 @@ void DlgMsg::UpdateIcon() {
 }
 
 void DlgMsg::OnCreate(FrameParam codedText) {
-    constexpr CtlViewPage TEXT_PAGE = {0, CtlTextMlProc};
+    constexpr CtlViewPage TEXT_PAGE = {.styles = FRAME_STYLE_NONE, .proc = CtlTextMlProc};
     if (Has(ICON_STYLES) && FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ICON, CtlImgProc)) UpdateIcon();
     FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, CtlViewProc, &TEXT_PAGE);
     AddBtns();

@@ -79,8 +79,8 @@ static void ApplyCatalogReply(const void * reply, void * event) {
         GcShopItem & item = catalog->items[i];
         item.code = msg.codes.items[i];
         std::copy_n(msg.prices.items[i].amounts, SHOP_CURRENCIES, item.prices);
-        std::copy_n(msg.phoneSecond.items[i].amounts, SHOP_CURRENCIES, item.phoneSecond);
-        std::copy_n(msg.phoneThird.items[i].amounts, SHOP_CURRENCIES, item.phoneThird);
+        std::copy_n(msg.phoneSecond.items[i].amounts, SHOP_CURRENCIES, item.britishPhonePrices);
+        std::copy_n(msg.phoneThird.items[i].amounts, SHOP_CURRENCIES, item.germanPhonePrices);
     }
 }
 

@@ -27,8 +27,8 @@ void GcShopClose();
 struct GcShopItem {
     u32 code;
     f32 prices[SHOP_CURRENCIES];
-    f32 phoneSecond[SHOP_CURRENCIES];  // prices when paying by phone, in the second and third country
-    f32 phoneThird[SHOP_CURRENCIES];
+    f32 britishPhonePrices[SHOP_CURRENCIES];
+    f32 germanPhonePrices[SHOP_CURRENCIES];
 };
 struct GcShopCatalog {  // GC_EVENT_STORE_CATALOG
     u32 result;

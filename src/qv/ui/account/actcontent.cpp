@@ -58,7 +58,7 @@ private:
     void OnCreate(FrameParam) override;
     void AddLine(u32 list, const CodedChar * text) {
         const FrameId page = CtlViewGetPage(Child(list));
-        CtlFrameListAddItem(page, 0, m_lineCount++, ListLineProc, text);
+        CtlFrameListAddItem(page, FRAME_STYLE_NONE, m_lineCount++, ListLineProc, text);
     }
     // Returns whether the account owns anything of the table.
     bool AddOwnedContent(u32 list, ConstContentTable table);
@@ -73,7 +73,7 @@ private:
 }  // namespace
 
 void CAccountContent::OnCreate(FrameParam) {
-    constexpr CtlViewPage LIST_PAGE = {0, CtlFrameListProc};
+    constexpr CtlViewPage LIST_PAGE = {.styles = FRAME_STYLE_NONE, .proc = CtlFrameListProc};
     const auto MakeListChild = [&](u32 code, const char16_t * name) -> UiChild {
         return {.code = code,
                 .name = name,
@@ -163,8 +163,9 @@ private:
                          {2, 164431, TextId{92}},
                          {3, 205456, TextId{51763}},
                          {4, 326477, TextId{57877}}};
-        FrameSetTextStyle(FrameCreate(Id(), 0, CHILD_TITLE, CtlTextProc, TextEncode(TEXT_TITLE)),
-                          CONST_STYLE_HEADER_1);
+        FrameSetTextStyle(
+            FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_TITLE, CtlTextProc, TextEncode(TEXT_TITLE)),
+            CONST_STYLE_HEADER_1);
         for (const auto & campaign : CAMPAIGNS) {
             if (!(GcGetCampaignMask() >> campaign.id & 1)) continue;
             m_emblemFiles[m_campaignCount++] = campaign.emblemFile;

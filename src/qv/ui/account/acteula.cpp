@@ -54,7 +54,7 @@ private:
 }  // namespace
 
 void CEula::OnCreate(FrameParam territory) {
-    constexpr CtlViewPage LIST_PAGE = {0, CtlFrameListProc};
+    constexpr CtlViewPage LIST_PAGE = {.styles = FRAME_STYLE_NONE, .proc = CtlFrameListProc};
     const UiChild CHILDREN[] = {
         {CHILD_TITLE, u"TxtTitle", UiCtlLabelProc, TextId{82}},
         {.code = CHILD_TEXT,

@@ -193,7 +193,7 @@ void CLoginForm::UpdateSuffix() {
         return;
     }
     if (!suffixLabel) {
-        suffixLabel = FrameCreate(field, 0, CHILD_SUFFIX, CtlTextProc);
+        suffixLabel = FrameCreate(field, FRAME_STYLE_NONE, CHILD_SUFFIX, CtlTextProc);
         CtlTextSetColor(suffixLabel, DIMMED_COLOR);
     }
     const char16_t * suffix = ProductGetAccountSuffix(static_cast<ProductRegion>(m_suffix));

@@ -204,8 +204,9 @@ void CLoginScreen::UpdateAgeRating() {
         for (const u32 child : {CHILD_RATING, CHILD_RATING_REASON, CHILD_RATING_TEXT}) DestroyChild(child);
         return;
     }
-    FrameCreate(Id(), 0, CHILD_RATING, UiRatingProc, nullptr, u"RatingKorea");
-    FrameCreate(Id(), 0, CHILD_RATING_REASON, UiRatingReasonProc, nullptr, u"RatingKoreaReason");
+    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_RATING, UiRatingProc, nullptr, u"RatingKorea");
+    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_RATING_REASON, UiRatingReasonProc, nullptr,
+                u"RatingKoreaReason");
     const FrameId text = FrameCreate(Id(), CTLTEXT_STYLE_CENTRE, CHILD_RATING_TEXT, CtlTextProc,
                                      TextEncode(TEXT_RATING), u"RatingKoreaTxt");
     FrameSetTextStyle(text, CONST_STYLE_HEADER_1);
@@ -232,7 +233,8 @@ void CLoginScreen::OpenStep(Step step, FrameParam param) {
     CloseStep();
     FrameShow(GetLoginDialog(), false);
     FrameShow(Child(CHILD_MOTD), step == STEP_MAIL_PROBLEM || step == STEP_CHANGE_MAIL);
-    m_stepDialog = FrameCreate(Id(), 0, CHILD_STEPS + step, STEPS[step].proc, param, STEPS[step].name);
+    m_stepDialog =
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_STEPS + step, STEPS[step].proc, param, STEPS[step].name);
     if (!m_stepDialog) return ReturnToLogin();
     FrameSubclass(m_stepDialog, UiCtlDlgProc);
     FrameSetForm(Id(), u"ActFrLogin");

@@ -83,13 +83,14 @@ void CChooseAccount::OnCreate(FrameParam) {
     HandleChild(CHILD_CANCEL, &CChooseAccount::Cancel);
     char16_t name[ACCOUNT_NAME_CHARS];
     for (u32 i = 0; GcGetGameAccounts(i, name); ++i)
-        CtlFrameListAddItem(GetList(), 0, i, AccountLineProc, TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}));
+        CtlFrameListAddItem(GetList(), FRAME_STYLE_NONE, i, AccountLineProc,
+                            TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}));
     FrameEnable(Child(CHILD_OK), !CtlFrameListIsEmpty(GetList()));
 
     const f32 gap = FrameGetFontHeight(Id());
     m_layout.BeginColumn();
-    m_layout.AddFrame(CHILD_TEXT, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, gap, 0, 0});
-    m_layout.BeginRow(CTLLAYOUT_CENTRE, CTLLAYOUT_BOTTOM).SetMargins({0, 0, 0, gap});
+    m_layout.AddFrame(CHILD_TEXT, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({.bottom = gap});
+    m_layout.BeginRow(CTLLAYOUT_CENTRE, CTLLAYOUT_BOTTOM).SetMargins({.top = gap});
     m_layout.AddFrame(CHILD_OK, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({BTN_WIDTH, 0});
     m_layout.AddSpace(gap);
     m_layout.AddFrame(CHILD_CANCEL, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({BTN_WIDTH, 0});

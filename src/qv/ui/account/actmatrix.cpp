@@ -47,6 +47,7 @@ private:
                 ? static_cast<u32>(std::find<const u32 *>(m_requestedCells, requestedEnd, cellIndex) -
                                    m_requestedCells)
                 : REQUESTED_CELL_COUNT;
+        // Row 0 and column 0 have the labels.
         const bool isLabel = !row != !column, isRequested = requestIndex < REQUESTED_CELL_COUNT;
         if (draw.Has(FRAME_LAYER_FACE)) {
             if (isLabel || isRequested)
@@ -89,7 +90,7 @@ private:
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (!notify.Is<BtnClicked>()) return;
         if (notify.childCode == CHILD_CLEAR) return Notify(KeypadClear{});
-        Notify(KeypadDigit{notify.childCode});
+        Notify(KeypadDigit{notify.childCode});  // a digit's child code is the digit
     }
     f32 GetKeyDistance() const { return KEY_SIZE + GetGap(); }
     f32 GetGap() const { return FrameGetFontHeight(Id()) / 2; }

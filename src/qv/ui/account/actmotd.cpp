@@ -148,7 +148,7 @@ private:
         CHILD_LIST,
     };
     void OnCreate(FrameParam) override {
-        constexpr CtlViewPage LIST_PAGE = {0, CtlFrameListProc};
+        constexpr CtlViewPage LIST_PAGE = {.styles = FRAME_STYLE_NONE, .proc = CtlFrameListProc};
         const UiChild CHILDREN[] = {
             {CHILD_TITLE, u"Announce", UiCtlLabelProc, TextId{33250}},
             {.code = CHILD_LIST,

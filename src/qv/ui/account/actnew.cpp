@@ -21,6 +21,7 @@
 // --- common parts of the pages
 
 void ActDecorProc(const FrameMsg & msg) {
+    static_assert(ACT_DECOR_SECOND_IMAGE == 1);  // used as an index
     constexpr SkinArt IMAGES[] = {SkinStretched(2212000, {256, 256}), SkinStretched(2212001, {256, 256})};
     constexpr u32 DEFAULT_COLOR = 0x30C8B48C, WARM_COLOR = 0x38E0B070, COLD_COLOR = 0x3090B0D0;
     constexpr f32 MAX_IMAGE_SIZE = 190, MARGIN_RIGHT = 0;
@@ -55,7 +56,7 @@ public:
 protected:
     void AddRuleIcon(u32 child, const char16_t * name) {
         const CtlListImage image = {s_icons.Get(), SKIN_MARK_CROSS};
-        FrameCreate(Id(), 0, child, CtlImageListProc, &image, name);
+        FrameCreate(Id(), FRAME_STYLE_NONE, child, CtlImageListProc, &image, name);
     }
     void SetRuleIcon(u32 child, bool isFulfilled) {
         CtlImageListSetIndex(Child(child), isFulfilled ? SKIN_MARK_TICK : SKIN_MARK_CROSS);
@@ -171,7 +172,7 @@ void CEmailPage::UpdateRuleIcons() {
         CtlEditGetText(Child(FIELD_CHILDREN[i]), input.text[i], ArrayLength(input.text[i]));
     const auto HasSameText = [&](u32 a, u32 b) { return !StrCmp(input.text[a], input.text[b]); };
     const bool isAddressValid =
-        !GmValidateEmail(normalized, input.text[RULE_ADDRESS], ArrayLength(normalized), 0);
+        !GmValidateEmail(normalized, input.text[RULE_ADDRESS], ArrayLength(normalized), GM_MAIL_STRICT);
     const bool isPasswordValid = StrLen(input.text[RULE_PASSWORD]) >= MIN_PASSWORD_CHARS;
     const bool isFulfilled[RULE_COUNT] = {
         isAddressValid, isAddressValid && HasSameText(RULE_ADDRESS, RULE_REPEATED_ADDRESS), isPasswordValid,
@@ -371,8 +372,8 @@ void CAccountCreate::OnCreate(FrameParam) {
     using Child = ActWizardChild;
     constexpr u32 ADDRESS_PAGE_BIT = 1 << PAGE_ADDRESS, EMAIL_PAGE_BIT = 1 << PAGE_EMAIL;
     static constexpr Child CHILDREN[] = {
-        {{CHILD_ADDRESS, u"Address", ActAddressProc}, ADDRESS_PAGE_BIT, Child::FORM},
-        {{CHILD_EMAIL, u"Email", ActEmailProc}, EMAIL_PAGE_BIT, Child::FORM},
+        {{CHILD_ADDRESS, u"Address", ActAddressProc}, ADDRESS_PAGE_BIT, Child::INPUT_FORM},
+        {{CHILD_EMAIL, u"Email", ActEmailProc}, EMAIL_PAGE_BIT, Child::INPUT_FORM},
         {{CHILD_CREATE, u"BtnCreate", UiCtlBtnProc, TextId{447}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
          EMAIL_PAGE_BIT,
          Child::NEEDS_NEXT_PAGE},

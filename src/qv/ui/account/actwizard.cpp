@@ -20,15 +20,15 @@ void ActWizard::ShowCurrentPage() {
     const ActWizardChild * activeForm = nullptr;
     for (const ActWizardChild & entry : m_children) {
         const auto & [code, name, proc, text, styles, classFlags, param] = entry.child;
-        const bool isShown = entry.pageMask >> page & 1;
+        const bool isShown = entry.pageBits >> page & 1;
         if (isShown && !Child(code)) {
             const FrameId newChild =
                 FrameCreate(Id(), styles, code, proc, text == TEXT_EMPTY ? param : TextEncode(text), name);
             if (!FrameIsValid(Id())) return;
-            if (entry.role == ActWizardChild::FORM) FrameSubclass(newChild, UiCtlDlgProc);
+            if (entry.role == ActWizardChild::INPUT_FORM) FrameSubclass(newChild, UiCtlDlgProc);
         }
         if (Child(code)) FrameShow(Child(code), isShown);
-        if (isShown && entry.role == ActWizardChild::FORM) activeForm = &entry;
+        if (isShown && entry.role == ActWizardChild::INPUT_FORM) activeForm = &entry;
     }
     CtlTextSetCodedText(Child(ACT_WIZARD_TITLE), TextEncode(m_pages[page].title));
     UpdateNextButtons();

@@ -16,10 +16,10 @@ struct ActWizardChild {
     enum Role : u32 {
         PLAIN,
         NEEDS_NEXT_PAGE,  // enabled while there is a next page
-        FORM,             // with a window frame and the keyboard focus
+        INPUT_FORM,       // with a window frame and the keyboard focus
     };
     UiChild child;
-    u32 pageMask;  // bit n = page n
+    u32 pageBits;  // bit n = page n
     Role role = PLAIN;
 };
 struct ActWizardPage {

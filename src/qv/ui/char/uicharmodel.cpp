@@ -47,7 +47,7 @@ void UiCharModelSetLightZone(u32 count, const HGrModel * models) {
 static const char * GetStanceLetters(u32 itemType) {
     // Letters for AvSeqKey, in order of preference, because not every model has all stances.
     switch (itemType) {
-    case 1:
+    case 1:  // unused by current items
     case ITEM_TYPE_AXE:
     case ITEM_TYPE_FOCUS:
     case ITEM_TYPE_SWORD: return "wstuhcr";

@@ -57,11 +57,11 @@ void CCharInfo::OnCreate(FrameParam createParam) {
                              CHILD_LEVEL, CHILD_LOCATION,    CHILD_NO_SUMMARY};
     const f32 gap = FrameGetFontHeight(Id()) / 2;
     m_layout.BeginColumn()
-        .SetMargins({PADDING_LEFT, gap, 0, 0})
+        .SetMargins({.left = PADDING_LEFT, .bottom = gap})
         .SetMinSize({MIN_WIDTH - PADDING_LEFT, MIN_HEIGHT - gap});
-    for (const u32 code : LINES) {
-        FrameCreate(Id(), FRAME_STYLE_SIZED, code, CtlTextProc);
-        m_layout.AddFrame(code, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMargins({0, 0, 0, gap});
+    for (const u32 line : LINES) {
+        FrameCreate(Id(), FRAME_STYLE_SIZED, line, CtlTextProc);
+        m_layout.AddFrame(line, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMargins({.top = gap});
     }
     m_layout.End();
     FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_2);
@@ -74,8 +74,8 @@ void CCharInfo::ShowCharacter(const char16_t * name) {
     const bool isFound = name && GcGetCharacterByName(name, &character);
     m_summary = {};
     m_hasSummary = isFound && CharSummaryRead(character.summaryBytes, character.summary, &m_summary);
-    for (const u32 code : {CHILD_PROFESSIONS, CHILD_KIND, CHILD_CHAPTER, CHILD_LEVEL, CHILD_LOCATION})
-        SetLineText(code, nullptr);
+    for (const u32 line : {CHILD_PROFESSIONS, CHILD_KIND, CHILD_CHAPTER, CHILD_LEVEL, CHILD_LOCATION})
+        SetLineText(line, nullptr);
     CtlTextSetText(Child(CHILD_NAME), isFound ? character.name : u"");
     SetLineText(CHILD_NO_SUMMARY, m_hasSummary ? nullptr : TextEncode(TEXT_NO_SUMMARY));
     if (m_hasSummary) ShowSummary();
@@ -100,7 +100,7 @@ void CCharInfo::ShowSummary() {
     if (!summary.isPvp && summary.chapter && summary.chapter < CHAPTERS)
         SetLineText(CHILD_CHAPTER, TextEncode(ConstChapterGetLabel(summary.chapter)));
     if (summary.level) SetLineText(CHILD_LEVEL, TextEncode(TEXT_LEVEL, {{TEXT_NUM1, summary.level}}));
-    const TextId location = summary.HasHall() ? TEXT_GUILD_HALL
+    const TextId location = summary.IsInGuildHall() ? TEXT_GUILD_HALL
                             : summary.lastMap && summary.lastMap < MISSIONS
                                 ? ConstMissionGet(summary.lastMap).nameText
                                 : TEXT_NONE;

@@ -63,6 +63,7 @@ void UiCharPreviewModel::EquipStarterItems(u32 chapter, u32 color) {
     while (ConstItemColorGetChoice(colorCount)) ++colorCount;
     u32 colorIndex = 0;
     while (colorIndex < colorCount && ConstItemColorGetChoice(colorIndex) != color) ++colorIndex;
+    // A random one replaces a colour that is not available.
     if (colorIndex == colorCount && colorCount) color = ConstItemColorGetChoice(RandomRange(0, colorCount));
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, m_appearance);
     ClearItems();
@@ -133,7 +134,7 @@ f32 UiCharPreviewModel::GetHeight() const {
 }
 
 UiHeightRange UiCharPreviewModel::GetHeights() const {
-    constexpr u32 MIN_HEIGHT_STEP = static_cast<u32>(-8), MAX_HEIGHT_STEP = 7;
+    constexpr u32 MIN_HEIGHT_STEP = static_cast<u32>(-8), MAX_HEIGHT_STEP = 7;  // two's complement
     const u32 appearanceWithoutHeight =
         m_appearance & ~CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ~0u);
     const auto getBodyScale = [&](u32 heightStep) {
@@ -141,6 +142,7 @@ UiHeightRange UiCharPreviewModel::GetHeights() const {
                                CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, heightStep));
     };
     const f32 currentHeight = GetHeight(), unscaledHeight = currentHeight / CpsGetBodyScale(m_appearance);
-    return {currentHeight, getBodyScale(MIN_HEIGHT_STEP) * unscaledHeight,
-            getBodyScale(MAX_HEIGHT_STEP) * unscaledHeight};
+    return {.current = currentHeight,
+            .min = getBodyScale(MIN_HEIGHT_STEP) * unscaledHeight,
+            .max = getBodyScale(MAX_HEIGHT_STEP) * unscaledHeight};
 }

@@ -136,12 +136,12 @@ constexpr ServerPromotion SERVER_PROMOTIONS[] = {
     {{369573, WIDE, 94707, 94706}, 0x10000},
     {{371690, WIDE, 96311}, 0x20000},
 };
-constexpr u32 MISSING_EXPANSION_INDEX = 5;  // only for accounts that do not own the expansion
+constexpr u32 EXPANSION_PROMOTION_INDEX = 5;  // only for accounts that do not own the expansion
 
 const Promotion * FindServerPromotion(u32 flags) {
     for (u32 i = 0; i < ArrayLength(SERVER_PROMOTIONS); ++i)
         if (flags & SERVER_PROMOTIONS[i].flags &&
-            !(i == MISSING_EXPANSION_INDEX && GcGetAccessMask2() & STORE_EXPANSION))
+            !(i == EXPANSION_PROMOTION_INDEX && GcGetAccessMask2() & STORE_EXPANSION))
             return &SERVER_PROMOTIONS[i];
     return nullptr;
 }
@@ -200,11 +200,14 @@ void CStoreOffer::BuildLayout() {
         PregameOfferHasTextOnTop(m_promotion->file) ? CTLLAYOUT_TOP : CTLLAYOUT_BOTTOM;
     const bool isHeadlineFirst = m_promotion->file == PREGAME_OFFER_LARGE || m_promotion->file == SKILLS_FILE;
     m_layout.Clear();
-    m_layout.BeginColumn().SetMargins({PADDING_X, PADDING_Y + m_promotion->btnOffsetY, PADDING_X, PADDING_Y});
-    m_layout.AddFrame(CHILD_BUY, CTLLAYOUT_CENTRE, CTLLAYOUT_BOTTOM).SetMargins({0, 0, 0, GAP});
+    m_layout.BeginColumn().SetMargins({.left = PADDING_X,
+                                       .bottom = PADDING_Y + m_promotion->btnOffsetY,
+                                       .right = PADDING_X,
+                                       .top = PADDING_Y});
+    m_layout.AddFrame(CHILD_BUY, CTLLAYOUT_CENTRE, CTLLAYOUT_BOTTOM).SetMargins({.top = GAP});
     for (const bool isHeadline : {isHeadlineFirst, !isHeadlineFirst})  // starting at the edge
         m_layout.AddFrame(isHeadline ? CHILD_HEADLINE : CHILD_SECOND_LINE, CTLLAYOUT_FILL_WIDTH, textEdge)
-            .SetMargins({0, GAP, 0, 0});
+            .SetMargins({.bottom = GAP});
     m_layout.End();
 }
 

@@ -450,7 +450,7 @@ void CCharSelect::OnOffer(const GcShopOffer & offer) {
     if (offer.result) return;
     m_offerFlags = offer.flags;
     if (!Child(CHILD_OFFER)) {
-        FrameCreate(Id(), 0, CHILD_OFFER, UiCharOfferProc, nullptr, u"Purchase");
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_OFFER, UiCharOfferProc, nullptr, u"Purchase");
         FrameSetDepth(Child(CHILD_OFFER), -2);  // behind lists and cards, because some images are large
     }
     UiCharOfferShowPromotion(Child(CHILD_OFFER), m_offerFlags);

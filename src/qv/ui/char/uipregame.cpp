@@ -146,7 +146,7 @@ void CPregame::OnCreate(FrameParam accountName) {
     Listen<LeaveRequested>(&CPregame::ReturnToLogin);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
 
-    FrameCreate(Id(), 0, UI_PREGAME_DOWNLOAD_STATUS, DnStatProc, nullptr, u"DnStat");
+    FrameCreate(Id(), FRAME_STYLE_NONE, UI_PREGAME_DOWNLOAD_STATUS, DnStatProc, nullptr, u"DnStat");
     FrameSetDepth(Child(UI_PREGAME_DOWNLOAD_STATUS), 1);
     FrameSetForm(Id(), u"UiPregame");
     SndPlay(FilePath(OPENING_SOUND), SND_TYPE_EFFECT | SND_FLAG_NO_HANDLE);

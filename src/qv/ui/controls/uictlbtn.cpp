@@ -42,8 +42,11 @@ static void DrawCheckMark(const FrameMsg & msg, const FrameMsgContentRequest & r
 static FrameInsets GetInsets(const FrameMsg & msg) {
     if (!(msg.styles & CTLBTN_STYLE_PLAIN)) return {0, 0, 0, 0};
     const bool isDown = IsPushedOrChecked(msg.frame);
-    if (msg.classFlags & UI_BTN_LIGHT) return isDown ? FrameInsets{6, 4, 8, 7} : FrameInsets{6, 5, 8, 6};
-    return isDown ? FrameInsets{11, 10, 9, 10} : FrameInsets{10, 11, 10, 9};
+    if (msg.classFlags & UI_BTN_LIGHT)
+        return isDown ? FrameInsets{.left = 6, .bottom = 4, .right = 8, .top = 7}
+                      : FrameInsets{.left = 6, .bottom = 5, .right = 8, .top = 6};
+    return isDown ? FrameInsets{.left = 11, .bottom = 10, .right = 9, .top = 10}
+                  : FrameInsets{.left = 10, .bottom = 11, .right = 10, .top = 9};
 }
 
 static void DrawCaption(const FrameMsg & msg, const CtlBtnMsgText & caption) {
@@ -110,8 +113,9 @@ void UiCtlFlatBtnProc(const FrameMsg & msg) {
         if (msg.Data<FrameMsgContentRequest>().part > CTLBTN_PART_CHECK_MARK) break;
         return DrawFlatPart(msg, msg.Data<FrameMsgContentRequest>());
     case FrameMsgInsets::ID:
-        msg.Data<FrameMsgInsets>().insets =
-            CtlBtnIsPushed(msg.frame) ? FrameInsets{12, 8, 8, 12} : FrameInsets{10, 10, 10, 10};
+        msg.Data<FrameMsgInsets>().insets = CtlBtnIsPushed(msg.frame)
+                                                ? FrameInsets{.left = 12, .bottom = 8, .right = 8, .top = 12}
+                                                : FrameInsets{10, 10, 10, 10};
         return;
     }
     if (auto * mark = msg.As<CtlBtnMsgCheckMark>()) {
@@ -200,7 +204,10 @@ void UiCtlTipBtnProc(const FrameMsg & msg) {
     case FrameMsgInsets::ID: {
         FrameCallBaseProc(msg);
         FrameInsets & insets = msg.Data<FrameMsgInsets>().insets;
-        insets = {insets.left - 2, insets.bottom - 2, insets.right - 2, insets.top - 2};
+        insets = {.left = insets.left - 2,
+                  .bottom = insets.bottom - 2,
+                  .right = insets.right - 2,
+                  .top = insets.top - 2};
         return;
     }
     case FrameMsgChildNotify::ID:

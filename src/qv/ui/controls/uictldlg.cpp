@@ -134,9 +134,12 @@ static void DrawWindow(const FrameMsg & msg, const FrameMsgDraw & draw) {
 // --- layout and input
 
 static FrameInsets GetInsets(const FrameMsg & msg) {
-    FrameInsets insets = {9, 10, 9, 3};
+    FrameInsets insets = {.left = 9, .bottom = 10, .right = 9, .top = 3};
     if (!(msg.classFlags & UI_DLG_THIN_BORDER))
-        insets = {insets.left + 5, insets.bottom + 6, insets.right + 5, insets.top + 7};
+        insets = {.left = insets.left + 5,
+                  .bottom = insets.bottom + 6,
+                  .right = insets.right + 5,
+                  .top = insets.top + 7};
     if (HasTitle(msg))
         insets.top += TITLE_HEIGHT;
     else if (msg.classFlags & UI_DLG_CLOSE)

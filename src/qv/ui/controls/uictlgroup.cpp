@@ -18,7 +18,7 @@ enum Child : u32 {
 class CGroupHeader final : public UiCtlInstance {
     void OnCreate(FrameParam param) override;
     void OnArrowChecked(const BtnChecked & open) { Notify(GroupOpened{open.isChecked}); }
-    void OnNameDecoded(const TextDecoded & decoded) { Notify(decoded); }
+    void OnNameTextDecoded(const TextDecoded & decoded) { Notify(decoded); }
     void OnNamePressed(const ChildPressed & pressed) {
         if (pressed.mouse.button == FRAME_BUTTON_LEFT) CtlBtnClick(Child(CHILD_ARROW));
     }
@@ -45,7 +45,7 @@ void CGroupHeader::OnCreate(FrameParam param) {
         FrameEnable(name, false);
     }
     HandleChild(CHILD_ARROW, &CGroupHeader::OnArrowChecked);
-    HandleChild(CHILD_NAME, &CGroupHeader::OnNameDecoded);
+    HandleChild(CHILD_NAME, &CGroupHeader::OnNameTextDecoded);
     HandleChild(CHILD_NAME, &CGroupHeader::OnNamePressed);
 }
 

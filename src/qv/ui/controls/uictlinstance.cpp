@@ -65,7 +65,7 @@ void UiCtlInstance::DispatchMessage(const FrameMsg & msg) {
     case FrameMsgDraw::ID: return OnDraw(msg.Data<FrameMsgDraw>());
     case FrameMsgContentRequest::ID: return OnContent(msg.Data<FrameMsgContentRequest>());
     case FrameMsgRender::ID: return OnRender(msg.Data<FrameMsgRender>());
-    case FrameMsgDecodedText::ID: return OnText(msg.Data<FrameMsgDecodedText>());
+    case FrameMsgDecodedText::ID: return OnDecodedText(msg.Data<FrameMsgDecodedText>());
     case FrameMsgKeyDown::ID: return OnKeyDown(msg.Data<FrameMsgKeyDown>());
     case FrameMsgChar::ID: return OnChar(msg.Data<FrameMsgChar>());
     case FrameMsgMouseDown::ID: return OnMouseDown(msg.Data<FrameMsgMouseDown>());

@@ -25,7 +25,7 @@
 //         }
 //         ...
 //     };
-//     FrameCreate(parent, 0, CHILD_DROP_GOLD, UiCtlInstanceProc<CInvDropGold>);
+//     FrameCreate(parent, FRAME_STYLE_NONE, CHILD_DROP_GOLD, UiCtlInstanceProc<CInvDropGold>);
 //
 // The window's function runs first, then the base class receives the message. CallBase calls the base class earlier,
 // SkipBase not at all.
@@ -82,7 +82,7 @@ protected:
     virtual void OnDraw(const FrameMsgDraw &) {}
     virtual void OnContent(const FrameMsgContentRequest &) {}
     virtual void OnRender(const FrameMsgRender &) {}
-    virtual void OnText(const FrameMsgDecodedText &) {}
+    virtual void OnDecodedText(const FrameMsgDecodedText &) {}
 
     virtual void OnKeyDown(const FrameMsgKeyDown &) {}
     virtual void OnChar(const FrameMsgChar &) {}

@@ -82,7 +82,7 @@ private:
             {CHILD_TEXT, nullptr, CtlTextBtnProc, TEXT_UNKNOWN, FRAME_STYLE_SIZED}};
         CreateChildren(CHILDREN);
         HandleChild(CHILD_TEXT, &CWebLink::OpenPage);
-        HandleChild(CHILD_TEXT, &CWebLink::OnDecoded);
+        HandleChild(CHILD_TEXT, &CWebLink::OnTextDecoded);
         FrameSubscribe<FrameMsgLanguage>(Id());
         UpdateTip();
     }
@@ -102,7 +102,7 @@ private:
         UrlGetPage(m_urlId, m_page.c_str(), ArrayLength(url), url);
         UiOpenUrl(url);
     }
-    void OnDecoded(const TextDecoded & decoded) { Notify(decoded); }
+    void OnTextDecoded(const TextDecoded & decoded) { Notify(decoded); }
     void UpdateTip();
 
     u32 m_urlId = URL_GAME;

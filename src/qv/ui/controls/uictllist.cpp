@@ -21,8 +21,10 @@ void UiCtlListProc(const FrameMsg & msg) {
     }
     }
     if (auto * metrics = msg.As<CtlListMsgMetrics>()) {
-        *metrics = {
-            .scrollClass = UiCtlScrollProc, .borders = {4, 2, 4, 2}, .rowSpacing = 2, .columnSpacing = 2};
+        *metrics = {.scrollClass = UiCtlScrollProc,
+                    .borders = {.left = 4, .bottom = 2, .right = 4, .top = 2},
+                    .rowSpacing = 2,
+                    .columnSpacing = 2};
         return;
     }
     if (const auto * cell = msg.As<CtlListMsgText>()) {
@@ -55,7 +57,9 @@ void UiCtlDropListProc(const FrameMsg & msg) {
         return DrawDropListBox(msg, msg.Data<FrameMsgContentRequest>());
     case FrameMsgEnable::ID:
     case FrameMsgMouseFocus::ID: FrameContentClear(msg.frame); break;
-    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {14, 9, 36, 11}; return;
+    case FrameMsgInsets::ID:
+        msg.Data<FrameMsgInsets>().insets = {.left = 14, .bottom = 9, .right = 36, .top = 11};
+        return;
     }
     if (auto * popup = msg.As<CtlDropListMsgPopup>())
         *popup = {.proc = UiCtlDropListPopupProc, .left = 4, .right = -4, .below = 5, .above = -5};
@@ -79,7 +83,9 @@ void UiCtlDropListPopupProc(const FrameMsg & msg) {
         UiArtDraw(msg.frame, request.rect, SKIN_DROP_LIST_POPUP, request.layer, UI_ART_BLEND, request.model);
         return;
     }
-    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {4, 4, 4, 2}; return;
+    case FrameMsgInsets::ID:
+        msg.Data<FrameMsgInsets>().insets = {.left = 4, .bottom = 4, .right = 4, .top = 2};
+        return;
     }
     FrameCallBaseProc(msg);
 }

@@ -30,8 +30,9 @@ void UiCtlPanelSkinProc(const FrameMsg & msg) {
     case FrameMsgDraw::ID: DrawPanel(msg, msg.Data<FrameMsgDraw>()); break;
     case FrameMsgInsets::ID:
         if (msg.classFlags & UI_PANEL_RIM) break;
-        msg.Data<FrameMsgInsets>().insets =
-            msg.classFlags & UI_PANEL_GLOW ? FrameInsets{4, 9, 4, 10} : FrameInsets{6, 4, 6, 4};
+        msg.Data<FrameMsgInsets>().insets = msg.classFlags & UI_PANEL_GLOW
+                                                ? FrameInsets{.left = 4, .bottom = 9, .right = 4, .top = 10}
+                                                : FrameInsets{.left = 6, .bottom = 4, .right = 6, .top = 4};
         return;
     }
     FrameCallBaseProc(msg);
@@ -59,7 +60,7 @@ static void DrawTitledPanel(const FrameMsg & msg, const FrameMsgDraw & draw) {
 
 void UiCtlTitledPanelProc(const FrameMsg & msg) {
     switch (msg.id) {
-    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {0, 0, 0, 20}; return;
+    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {.top = 20}; return;
     case FrameMsgDraw::ID: DrawTitledPanel(msg, msg.Data<FrameMsgDraw>()); break;
     }
     FrameCallBaseProc(msg);
@@ -106,8 +107,8 @@ void UiCtlSeparatorProc(const FrameMsg & msg) {
         break;
     case FrameMsgInsets::ID:
         msg.Data<FrameMsgInsets>().insets = isThick      ? FrameInsets{0, 0, 0, 0}
-                                            : isVertical ? FrameInsets{3 * pixel, 0, 3 * pixel, 0}
-                                                         : FrameInsets{0, 3 * pixel, 0, 4 * pixel};
+                                            : isVertical ? FrameInsets{.left = 3 * pixel, .right = 3 * pixel}
+                                                         : FrameInsets{.bottom = 3 * pixel, .top = 4 * pixel};
         break;
     case FrameMsgMeasure::ID: {
         Coord2f & size = msg.Data<FrameMsgMeasure>().size;

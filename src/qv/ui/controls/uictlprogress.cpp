@@ -81,7 +81,9 @@ public:
 
 private:
     void OnCreate(FrameParam) override;
-    void OnInsets(FrameMsgInsets & msg) override { msg.insets = {4, 2, 4, 2}; }
+    void OnInsets(FrameMsgInsets & msg) override {
+        msg.insets = {.left = 4, .bottom = 2, .right = 4, .top = 2};
+    }
     void OnTime(const FrameMsgTime & time) override;
 
     void OnDrawBar(const CtlProgressMsgDraw & bar);
@@ -259,6 +261,7 @@ private:
 }  // namespace
 
 void CMissionBar::OnDrawBar(const CtlProgressMsgDraw & bar) {
+    constexpr f32 NO_TEXT_WIDTH = 0;
     const Rect2f & client = bar.draw.clientRect;
     const f32 fraction = UiBarFraction(bar.value, bar.max);
     UiModels otherModels;
@@ -270,8 +273,8 @@ void CMissionBar::OnDrawBar(const CtlProgressMsgDraw & bar) {
     if (bar.draw.Has(FRAME_LAYER_IMAGE))
         s_missionMarker.Draw(Id(), client, fraction, FRAME_LAYER_IMAGE, &otherModels);
     if (bar.draw.Has(FRAME_LAYER_TEXT))
-        UiBarDrawRateArrows(Id(), client, s_missionRateArrows, m_rate, FrameGetFontHeight(Id()), 0,
-                            FRAME_LAYER_TEXT, &otherModels);
+        UiBarDrawRateArrows(Id(), client, s_missionRateArrows, m_rate, FrameGetFontHeight(Id()),
+                            NO_TEXT_WIDTH, FRAME_LAYER_TEXT, &otherModels);
     if (bar.draw.Has(FRAME_LAYER_OVERLAY)) {
         HGrModel model;
         m_rim.Clear();

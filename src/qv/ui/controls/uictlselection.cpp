@@ -60,7 +60,9 @@ static HGrModel BuildOutlineModel(f32 thickness) {
         GrTextureCreateFromFile(FilePath(SKIN_ANIMATED_OUTLINE.file), GR_TEXTURE_NO_MIPS);
     const HGrMaterial materials[] = {CreateMaterial(texture, IS_STATIC),
                                      CreateMaterial(texture, IS_ANIMATED)};
-    const HGrGeoset borders[] = {BuildBorder(thickness, 0.5f, 1), BuildBorder(thickness, 0, 0.5f)};
+    // The upper half of the texture is the animated border, the lower half the static one.
+    constexpr f32 STATIC_V = 0.5f;
+    const HGrGeoset borders[] = {BuildBorder(thickness, STATIC_V, 1), BuildBorder(thickness, 0, STATIC_V)};
     const HGrModel model = GrModelCreate(ArrayLength(borders), borders, materials);
     for (const HGrGeoset border : borders) HandleCloseSafe(border);
     for (const HGrMaterial material : materials) HandleCloseSafe(material);
@@ -82,6 +84,7 @@ private:
     void OnTimer(const FrameMsgTimer & timer) override;
     void UpdateTexTransform();
 
+    static constexpr u32 TIMER_TICK = 0;
     static constexpr f32 TICK_SECONDS = 1.0f / 60;
 
     HGrModel m_model = nullptr;
@@ -99,7 +102,7 @@ void CAnimatedOutline::OnCreate(FrameParam) {
     m_roundsPerSecond = isLarge ? 0.2f : 0.5f;
     m_model = BuildOutlineModel((isLarge ? 4 : 10) / REFERENCE_SIZE);
     UpdateTexTransform();
-    FrameSetTimer(Id(), 0, TICK_SECONDS);
+    FrameSetTimer(Id(), TIMER_TICK, TICK_SECONDS);
 }
 
 void CAnimatedOutline::OnDraw(const FrameMsgDraw & draw) {
@@ -109,7 +112,7 @@ void CAnimatedOutline::OnDraw(const FrameMsgDraw & draw) {
 }
 
 void CAnimatedOutline::OnTimer(const FrameMsgTimer & timer) {
-    FrameSetTimer(Id(), 0, TICK_SECONDS);
+    FrameSetTimer(Id(), TIMER_TICK, TICK_SECONDS);
     const f32 phase = m_phase + m_roundsPerSecond * timer.seconds;
     m_phase = phase - std::floor(phase);
     UpdateTexTransform();

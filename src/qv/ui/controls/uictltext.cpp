@@ -16,7 +16,7 @@ void UiCtlLabelProc(const FrameMsg & msg) {
     case FrameMsgCreate::ID: FrameSetTextStyle(msg.frame, CONST_STYLE_HEADER_2); return;
     case FrameMsgInsets::ID: {
         const f32 padding = msg.styles & CTLTEXT_STYLE_MIDDLE ? FrameGetFontHeight(msg.frame) / 2 : 0;
-        msg.Data<FrameMsgInsets>().insets = {0, padding, 0, padding};
+        msg.Data<FrameMsgInsets>().insets = {.bottom = padding, .top = padding};
         break;
     }
     }
@@ -44,7 +44,9 @@ void UiCtlTitleProc(const FrameMsg & msg) {
         if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND_3))
             UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outerRect, SKIN_BANNER, FRAME_LAYER_BACKGROUND_3);
         break;
-    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {12, 8, 12, 8}; return;
+    case FrameMsgInsets::ID:
+        msg.Data<FrameMsgInsets>().insets = {.left = 12, .bottom = 8, .right = 12, .top = 8};
+        return;
     }
     FrameCallBaseProc(msg);
 }
@@ -63,7 +65,7 @@ static void DrawSelectableText(FrameId item, FrameText text, u32 fontFlags) {
 void UiCtlTextSelectableProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlTextSelectableProc; return;
-    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {1, 0, 1, 2}; return;
+    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {.left = 1, .right = 1, .top = 2}; return;
     }
     if (const auto * line = msg.As<CtlTextSelectableMsgText>())
         return DrawSelectableText(msg.frame, line->text, GR_FONT_SHADOW);
@@ -172,7 +174,7 @@ class CStat final : public UiCtlInstance {
         const FrameId value = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_VALUE, UiCtlStatValueProc);
         for (const FrameId frame : {name, value}) FrameIgnoreMouse(frame);
     }
-    void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 2, 0, 2}; }
+    void OnInsets(FrameMsgInsets & msg) override { msg.insets = {.bottom = 2, .top = 2}; }
     void OnSize(const FrameMsgSize & msg) override {
         Rect2f freeRect = {0, 0, msg.size.x, msg.size.y};
         FrameMarginsPlace(Child(CHILD_VALUE), VALUE_MARGINS, &freeRect);
@@ -214,7 +216,7 @@ void UiCtlBulletProc(const FrameMsg & msg) {
     case FrameMsgClassInit::ID: s_bullets.Open(); return;
     case FrameMsgClassShutdown::ID: s_bullets.Close(); return;
     case FrameMsgCreated::ID: CtlImageListSetImage(msg.frame, s_bullets.Get(), 0); break;
-    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {0, 0, 2, 0}; return;
+    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {.right = 2}; return;
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = {10, 10}; return;
     }
     FrameCallBaseProc(msg);

@@ -38,13 +38,16 @@ static void DrawTip(const FrameMsg & msg, const FrameMsgDraw & draw) {
 }
 
 void UiCtlTipProc(const FrameMsg & msg) {
-    const bool hasClose = msg.classFlags & UI_TIP_CLOSE;
+    const bool hasCloseButton = msg.classFlags & UI_TIP_CLOSE;
     switch (msg.id) {
     case FrameMsgClassInit::ID: s_tipCloseImages.Open(); return;
     case FrameMsgClassShutdown::ID: s_tipCloseImages.Close(); return;
-    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {7, 9, 7, hasClose ? 20.0f : 9.0f}; return;
+    case FrameMsgInsets::ID:
+        msg.Data<FrameMsgInsets>().insets = {
+            .left = 7, .bottom = 9, .right = 7, .top = hasCloseButton ? 20.0f : 9.0f};
+        return;
     case FrameMsgHitTest::ID:
-        if (hasClose && IsOnCloseButton(msg.Data<FrameMsgHitTest>(), TIP_CLOSE_DISTANCE))
+        if (hasCloseButton && IsOnCloseButton(msg.Data<FrameMsgHitTest>(), TIP_CLOSE_DISTANCE))
             msg.Data<FrameMsgHitTest>().element = FRAME_ELEMENT_CLOSE;
         return;
     case FrameMsgDraw::ID: DrawTip(msg, msg.Data<FrameMsgDraw>()); break;
@@ -76,7 +79,7 @@ static void DrawHint(const FrameMsg & msg, const FrameMsgDraw & draw) {
 }
 
 void UiCtlHintProc(const FrameMsg & msg) {
-    const bool hasClose = msg.classFlags & UI_HINT_CLOSE;
+    const bool hasCloseButton = msg.classFlags & UI_HINT_CLOSE;
     switch (msg.id) {
     case FrameMsgClassInit::ID:
         s_hintCloseImages.Open();
@@ -87,10 +90,11 @@ void UiCtlHintProc(const FrameMsg & msg) {
         s_warningCloseImages.Close();
         return;
     case FrameMsgInsets::ID:
-        msg.Data<FrameMsgInsets>().insets = {10, 12, 10, hasClose ? 26.0f : 12.0f};
+        msg.Data<FrameMsgInsets>().insets = {
+            .left = 10, .bottom = 12, .right = 10, .top = hasCloseButton ? 26.0f : 12.0f};
         return;
     case FrameMsgHitTest::ID:
-        if (hasClose && IsOnCloseButton(msg.Data<FrameMsgHitTest>(), HINT_CLOSE_DISTANCE))
+        if (hasCloseButton && IsOnCloseButton(msg.Data<FrameMsgHitTest>(), HINT_CLOSE_DISTANCE))
             msg.Data<FrameMsgHitTest>().element = FRAME_ELEMENT_CLOSE;
         return;
     case FrameMsgDraw::ID: DrawHint(msg, msg.Data<FrameMsgDraw>()); break;

@@ -27,7 +27,7 @@ void UiCtlDlgMsgProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgClassQuery::ID)
         msg.Data<FrameMsgClassQuery>().baseProc = DlgMsgProc;
     else if (msg.Is<DlgMsgMsgClasses>())
-        msg.Data<DlgMsgMsgClasses>() = {UiCtlBtnProc, UiCtlViewProc};
+        msg.Data<DlgMsgMsgClasses>() = {.button = UiCtlBtnProc, .text = UiCtlViewProc};
     else
         FrameCallBaseProc(msg);
 }
@@ -43,8 +43,9 @@ static void TabProc(const FrameMsg & msg) {
             UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outerRect, getArt(), FRAME_LAYER_BACKGROUND);
         break;
     case FrameMsgInsets::ID:
-        msg.Data<FrameMsgInsets>().insets =
-            CtlBtnIsChecked(msg.frame) ? FrameInsets{16, 6, 16, 6} : FrameInsets{16, 4, 16, 8};
+        msg.Data<FrameMsgInsets>().insets = CtlBtnIsChecked(msg.frame)
+                                                ? FrameInsets{.left = 16, .bottom = 6, .right = 16, .top = 6}
+                                                : FrameInsets{.left = 16, .bottom = 4, .right = 16, .top = 8};
         return;
     }
     if (const auto * caption = msg.As<CtlBtnMsgText>()) {
@@ -62,7 +63,9 @@ static void PageProc(const FrameMsg & msg) {
         if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
             UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outerRect, SKIN_PAGE, FRAME_LAYER_BACKGROUND);
         break;
-    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {8, 8, 8, 12}; return;
+    case FrameMsgInsets::ID:
+        msg.Data<FrameMsgInsets>().insets = {.left = 8, .bottom = 8, .right = 8, .top = 12};
+        return;
     }
     FrameCallBaseProc(msg);
 }
@@ -74,15 +77,15 @@ void UiCtlPageProc(const FrameMsg & msg) {
         msg.Data<FrameMsgInsets>().insets = {0, 0, 0, 0};
     } else if (msg.Is<CtlPageMsgMetrics>()) {
         auto & metrics = msg.Data<CtlPageMsgMetrics>();
-        const bool isRowHidden = metrics.isRowHidden;
-        metrics = isRowHidden ? CtlPageMsgMetrics{.isRowHidden = true, .gap = 0, .height = 0}
-                              : CtlPageMsgMetrics{.isRowHidden = false,
-                                                  .pageClass = PageProc,
-                                                  .tabClass = TabProc,
-                                                  .left = 8,
-                                                  .gap = 0,
-                                                  .gapBelow = -2,
-                                                  .height = 26};
+        const bool isTabRowHidden = metrics.isTabRowHidden;
+        metrics = isTabRowHidden ? CtlPageMsgMetrics{.isTabRowHidden = true, .gap = 0, .height = 0}
+                                 : CtlPageMsgMetrics{.isTabRowHidden = false,
+                                                     .pageClass = PageProc,
+                                                     .tabClass = TabProc,
+                                                     .left = 8,
+                                                     .gap = 0,
+                                                     .gapBelow = -2,
+                                                     .height = 26};
     } else {
         FrameCallBaseProc(msg);
     }

@@ -138,18 +138,18 @@ void CCustomizePage::OnCreate(FrameParam) {
 void CCustomizePage::BuildLayout() {
     constexpr f32 GAP = 8, RIGHT_COLUMN_WIDTH = 210, BTN_WIDTH = 140;
     m_layout.BeginColumn().SetMargins({GAP, GAP, GAP, GAP});
-    m_layout.AddFrame(CHILD_HEADER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, GAP, 0, 0});
+    m_layout.AddFrame(CHILD_HEADER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({.bottom = GAP});
     m_layout.BeginRow();
     m_layout.BeginColumn(CTLLAYOUT_RIGHT, CTLLAYOUT_FILL_HEIGHT).SetExactSize({RIGHT_COLUMN_WIDTH, 0});
     for (const u32 child : {CHILD_NOTE, CHILD_NOTE_2})
-        m_layout.AddFrame(child, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, 2 * GAP, 0, 0});
+        m_layout.AddFrame(child, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({.bottom = 2 * GAP});
     for (const u32 child : {CHILD_DEFAULTS, CHILD_UNDO})
         m_layout.AddFrame(child, CTLLAYOUT_CENTRE, CTLLAYOUT_TOP)
             .SetMinSize({BTN_WIDTH, 0})
-            .SetMargins({0, GAP, 0, 0});
+            .SetMargins({.bottom = GAP});
     m_layout.End();
     m_layout.AddFrame(CHILD_WINDOWS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_FILL_HEIGHT)
-        .SetMargins({0, 0, 2 * GAP, 0});
+        .SetMargins({.right = 2 * GAP});
     m_layout.End();
     m_layout.End();
 }

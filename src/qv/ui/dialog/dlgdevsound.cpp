@@ -99,7 +99,7 @@ void CDevSound::BuildLayout() {
             .SetExactSize({SLIDER_WIDTH, 0});
         m_layout.AddFrame(child + VALUE_OFFSET, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE)
             .SetExactSize({VALUE_WIDTH, 0})
-            .SetMargins({GAP, 0, 0, 0});
+            .SetMargins({.left = GAP});
         m_layout.End();
     };
     m_layout.BeginColumn(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({GAP, GAP, GAP, GAP});

@@ -61,7 +61,7 @@ public:
         *query.styles |= FRAME_STYLE_POPUP;
     }
     void OnCreate(FrameParam) override {
-        constexpr CtlViewPage LIST_PAGE = {0, CtlFrameListProc};
+        constexpr CtlViewPage LIST_PAGE = {.styles = FRAME_STYLE_NONE, .proc = CtlFrameListProc};
         const FrameId view =
             FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,
                         0, UiCtlViewProc, &LIST_PAGE);
@@ -77,16 +77,17 @@ private:
     void AddStyle(FrameId list, u32 style) {
         constexpr TextId TEXT_SAMPLE{41};
         constexpr u32 DESCRIPTION_COLOR = 0xFFC7F0FE;
-        FrameSetTextStyle(
-            CtlFrameListAddItem(list, 0, ITEMS_PER_STYLE * style, CtlTextProc, TextEncode(TEXT_SAMPLE)),
-            style);
-        const FrameId text = CtlFrameListAddItem(list, 0, ITEMS_PER_STYLE * style + 1, CtlTextProc);
+        FrameSetTextStyle(CtlFrameListAddItem(list, FRAME_STYLE_NONE, ITEMS_PER_STYLE * style, CtlTextProc,
+                                              TextEncode(TEXT_SAMPLE)),
+                          style);
+        const FrameId text =
+            CtlFrameListAddItem(list, FRAME_STYLE_NONE, ITEMS_PER_STYLE * style + 1, CtlTextProc);
         CtlTextSetText(text, FormatStyle(style).c_str());
         CtlTextSetColor(text, DESCRIPTION_COLOR);
     }
     void AddColor(FrameId list, const char16_t * color) {
         const std::u16string name = color, text = u"<c=" + name + u">" + name + u"</c>";
-        const FrameId item = CtlFrameListAddItem(list, 0, m_nextItemCode++, CtlTextMlProc,
+        const FrameId item = CtlFrameListAddItem(list, FRAME_STYLE_NONE, m_nextItemCode++, CtlTextMlProc,
                                                  TextEncode(TEXT_PLAIN, {{TEXT_STR1, text.c_str()}}));
         FrameSetTextStyle(item, CONST_STYLE_BANNER_SUB);
     }

@@ -42,7 +42,7 @@ public:
         Notify(KeyCaptured{pressedKey});
     }
     void OnChar(const FrameMsgChar &) override { SkipBase(); }
-    void OnText(const FrameMsgDecodedText & msg) override {
+    void OnDecodedText(const FrameMsgDecodedText & msg) override {
         if (msg.param != TEXT_PARAM_KEY_NAME) return;
         SkipBase();
         CtlEditSetText(Id(), msg.text);
@@ -99,8 +99,9 @@ private:
         FrameEnable(Child(CHILD_REMOVE), key.item != CTLLIST_NONE);
     }
     void OnCaptured(const KeyCaptured & captured) { SetCapturedKey(captured.key); }
+    static constexpr u32 TIMER_SCROLL = 0;
     static constexpr f32 SCROLL_DELAY_SECONDS = 0.1f;
-    void StartScrollTimer() { FrameSetTimer(Id(), 0, SCROLL_DELAY_SECONDS); }
+    void StartScrollTimer() { FrameSetTimer(Id(), TIMER_SCROLL, SCROLL_DELAY_SECONDS); }
     void SelectAction(u32 action);
     void FillKeyList();
     void AddKeyToList(u32 key) {
@@ -169,32 +170,32 @@ void CKeyPage::BuildLayout() {
     constexpr f32 GAP = 8, RIGHT_WIDTH = 280, MIN_KEYS_HEIGHT = 90, DESCRIPTION_HEIGHT = 54,
                   STATUS_HEIGHT = 36;
     m_layout.BeginColumn().SetMargins({GAP, GAP, GAP, GAP});
-    m_layout.AddFrame(CHILD_HEADER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, GAP, 0, 0});
+    m_layout.AddFrame(CHILD_HEADER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({.bottom = GAP});
     m_layout.BeginRow();
     m_layout.BeginColumn(CTLLAYOUT_RIGHT, CTLLAYOUT_FILL_HEIGHT).SetExactSize({RIGHT_WIDTH, 0});
     m_layout.AddFrame(CHILD_KEYS_LABEL, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
     m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM);
     m_layout.AddFrame(CHILD_UNDO, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP)
         .SetExactSize({RIGHT_WIDTH / 2 - GAP / 2, 0});
-    m_layout.AddFrame(CHILD_DEFAULTS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, 0, GAP, 0});
+    m_layout.AddFrame(CHILD_DEFAULTS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({.right = GAP});
     m_layout.End();
-    m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM).SetMargins({0, GAP, 0, 0});
+    m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM).SetMargins({.bottom = GAP});
     m_layout.AddFrame(CHILD_REMOVE, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP)
         .SetExactSize({RIGHT_WIDTH / 2 - GAP / 2, 0});
-    m_layout.AddFrame(CHILD_ASSIGN, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, 0, GAP, 0});
+    m_layout.AddFrame(CHILD_ASSIGN, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({.right = GAP});
     m_layout.End();
     m_layout.AddFrame(CHILD_STATUS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM).SetExactSize({0, STATUS_HEIGHT});
-    m_layout.AddFrame(CHILD_CAPTURE, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM).SetMargins({0, GAP, 0, 0});
+    m_layout.AddFrame(CHILD_CAPTURE, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM).SetMargins({.bottom = GAP});
     m_layout.AddFrame(CHILD_CAPTURE_LABEL, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM);
     m_layout.AddFrame(CHILD_KEYS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_FILL_HEIGHT)
         .SetMinSize({0, MIN_KEYS_HEIGHT});
     m_layout.End();
-    m_layout.BeginColumn().SetMargins({0, 0, 2 * GAP, 0});
+    m_layout.BeginColumn().SetMargins({.right = 2 * GAP});
     m_layout.AddFrame(CHILD_ACTIONS_LABEL, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP)
-        .SetMargins({0, GAP / 2, 0, 0});
+        .SetMargins({.bottom = GAP / 2});
     m_layout.AddFrame(CHILD_DESCRIPTION, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM)
         .SetExactSize({0, DESCRIPTION_HEIGHT})
-        .SetMargins({0, 0, 0, GAP});
+        .SetMargins({.top = GAP});
     m_layout.AddFrame(CHILD_ACTIONS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_FILL_HEIGHT);
     m_layout.End();
     m_layout.End();
@@ -205,7 +206,7 @@ void CKeyPage::FillActionList() {
     const FrameId list = GetActionList();
     CtlFrameListSetSortHandler(list, CtlTextSelectableSortProc);
     for (u32 action = CONST_KEY_FIRST; action < CONST_KEY_TERM; ++action)
-        CtlFrameListAddItem(list, 0, action, UiCtlTextSelectableProc, ConstKeyGetName(action));
+        CtlFrameListAddItem(list, FRAME_STYLE_NONE, action, UiCtlTextSelectableProc, ConstKeyGetName(action));
     CtlFrameListSetSelection(list, CONST_KEY_FIRST);
     StartScrollTimer();
 }

@@ -140,7 +140,8 @@ void COptAudio::BuildLayout() {
     AddLine(CHILD_QUALITY_LABEL);
     AddLine(CHILD_QUALITY, 0);
     AddLine(CHILD_HARDWARE);
-    m_layout.AddFrame(CHILD_EFFECTS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({INDENT, 0, 0, GAP});
+    m_layout.AddFrame(CHILD_EFFECTS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP)
+        .SetMargins({.left = INDENT, .top = GAP});
     AddLine(CHILD_STEREO);
     AddLine(CHILD_SPEAKERS);
     AddLeftAligned(CHILD_DEFAULTS, SECTION_GAP);

@@ -79,7 +79,7 @@ class COptGeneral : public COptionPage {
 public:
     void OnCreate(FrameParam isPregame) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
-    void OnText(const FrameMsgDecodedText & msg) override;
+    void OnDecodedText(const FrameMsgDecodedText & msg) override;
     void OnLanguage(const FrameMsgLanguage &) override { FillLanguages(); }
     void OnPrefFlagChanged(const PrefMsgFlag & changed);
     void OnPrefValueChanged(const PrefMsgValue & changed) {
@@ -219,7 +219,7 @@ void COptGeneral::RequestNativeNames() {
     TextSetLanguage(currentLanguage);
 }
 
-void COptGeneral::OnText(const FrameMsgDecodedText & msg) {
+void COptGeneral::OnDecodedText(const FrameMsgDecodedText & msg) {
     const bool hadAllNames = HasAllNativeNames();
     if (msg.param >= NAMED_LANGUAGE_COUNT) return;
     m_nativeNames[msg.param] = msg.text;

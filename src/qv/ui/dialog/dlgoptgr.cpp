@@ -274,13 +274,13 @@ DisplaySettings COptGraphics::GetSelectedSettings() const {
     const FrameId sampleList = Child(CHILD_SAMPLES);
     const u32 modeIndex = CtlDropListGetSelection(Child(CHILD_DISPLAY)),
               sampleIndex = CtlDropListGetSelection(sampleList);
-    return {modeIndex == CTLDROPLIST_NONE ? 0 : modeIndex,
-            sampleIndex == CTLDROPLIST_NONE
-                ? 0
-                : static_cast<u32>(CtlDropListGetItemData(sampleList, sampleIndex)),
-            {GrDeviceGetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CX),
-             GrDeviceGetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CY)},
-            {PrefGetValue(PREF_VALUE_SCREEN_SIZE_X), PrefGetValue(PREF_VALUE_SCREEN_SIZE_Y)}};
+    return {.modeIndex = modeIndex == CTLDROPLIST_NONE ? 0 : modeIndex,
+            .samples = sampleIndex == CTLDROPLIST_NONE
+                           ? 0
+                           : static_cast<u32>(CtlDropListGetItemData(sampleList, sampleIndex)),
+            .fullScreenSize = {GrDeviceGetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CX),
+                               GrDeviceGetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CY)},
+            .storedSize = {PrefGetValue(PREF_VALUE_SCREEN_SIZE_X), PrefGetValue(PREF_VALUE_SCREEN_SIZE_Y)}};
 }
 
 void COptGraphics::SelectInLists(const DisplaySettings & settings) {

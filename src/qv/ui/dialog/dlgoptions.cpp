@@ -54,7 +54,7 @@ void COptions::OnCreate(FrameParam) {
     constexpr TextId TEXT_VERSION{1346};
     char16_t buildText[16];  // as a text, because numbers get thousands separators
     StrPrintf(buildText, ArrayLength(buildText), u"%u", ProductGetBuild());
-    FrameCreate(Id(), 0, CHILD_VERSION, CtlTextProc,
+    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_VERSION, CtlTextProc,
                 TextEncode(TEXT_VERSION, {{TEXT_STR1, ProductGetShortName()}, {TEXT_STR2, buildText}}));
     CtlTextSetTextFlags(Child(CHILD_VERSION), GR_FONT_SHADOW);
     FrameCreate(Id(), CTLPAGE_STYLE_MULTI_ROW, CHILD_PAGES, UiCtlPageProc);
@@ -87,8 +87,9 @@ void COptions::AddPages() {
     AddScrolledPage(PAGE_GENERAL, TEXT_GENERAL, DlgOptGeneralProc, &isPregame);
     AddScrolledPage(PAGE_GRAPHICS, TEXT_GRAPHICS, DlgOptGraphicsProc);
     AddScrolledPage(PAGE_AUDIO, TEXT_AUDIO, DlgOptAudioProc);
-    CtlPageAddPage(pageControl, TextEncode(TEXT_KEYS), 0, PAGE_KEYS, isPregame ? EmptyPageProc : DlgKeyProc);
-    CtlPageAddPage(pageControl, TextEncode(TEXT_CUSTOMIZE), 0, PAGE_CUSTOMIZE,
+    CtlPageAddPage(pageControl, TextEncode(TEXT_KEYS), FRAME_STYLE_NONE, PAGE_KEYS,
+                   isPregame ? EmptyPageProc : DlgKeyProc);
+    CtlPageAddPage(pageControl, TextEncode(TEXT_CUSTOMIZE), FRAME_STYLE_NONE, PAGE_CUSTOMIZE,
                    isPregame ? EmptyPageProc : DlgCustomizeProc);
     if (!isPregame) return;
     CtlPageDisablePage(pageControl, PAGE_KEYS);
@@ -114,6 +115,7 @@ void COptions::OnPageSelected(const PageSelected & selected) {
 void COptions::RestorePlacement() {
     PrefPlacement placement;
     PrefGetWindow(GetPlacementPref(), &placement);
+    // Other anchors: never saved by SavePlacement.
     if ((placement.flags & ~PREF_PLACEMENT_SHOWN) != (PREF_PLACEMENT_LEFT | PREF_PLACEMENT_TOP)) return;
     UiApplyPlacement(Id(), GetPlacementPref());
 }

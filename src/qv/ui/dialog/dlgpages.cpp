@@ -20,7 +20,7 @@ void COptionPage::AddRows(std::span<const Row> rows) {
     for (const Row & row : rows)
         if (Child(row.label)) labelWidth = std::max(labelWidth, FrameCalcSize(Child(row.label), {0, 0}).x);
     for (const Row & row : rows) {
-        m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, 0, 0, GAP});
+        m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({.top = GAP});
         m_layout.AddFrame(row.label, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE)
             .SetExactSize({labelWidth + LABEL_GAP, 0});
         m_layout.AddFrame(row.control, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
@@ -29,9 +29,9 @@ void COptionPage::AddRows(std::span<const Row> rows) {
 }
 
 void COptionPage::AddLine(u32 child, f32 gap) {
-    m_layout.AddFrame(child, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, 0, 0, gap});
+    m_layout.AddFrame(child, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({.top = gap});
 }
 
 void COptionPage::AddLeftAligned(u32 child, f32 gap) {
-    m_layout.AddFrame(child, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMargins({0, 0, 0, gap});
+    m_layout.AddFrame(child, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMargins({.top = gap});
 }

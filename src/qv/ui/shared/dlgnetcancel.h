@@ -1,7 +1,7 @@
 // dlgnetcancel.h - the network wait dialog: a message with a button to cancel. It stays hidden for the first 3
 // seconds.
 //
-//     FrameCreate(Id(), 0, CHILD_WAIT, DlgNetCancelProc);  // when the request is sent
+//     FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_WAIT, DlgNetCancelProc);  // when the request is sent
 //
 // Its parent destroys it when the server answers, and cancels the request on DlgCancel.
 #pragma once

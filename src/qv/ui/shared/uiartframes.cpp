@@ -10,7 +10,9 @@ void UiPanelProc(const FrameMsg & msg) {
             UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outerRect, SKIN_PANEL_FRAMED,
                       FRAME_LAYER_BACKGROUND);
         break;
-    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {8, 14, 16, 10}; return;
+    case FrameMsgInsets::ID:
+        msg.Data<FrameMsgInsets>().insets = {.left = 8, .bottom = 14, .right = 16, .top = 10};
+        return;
     case FrameMsgHitTest::ID: msg.Data<FrameMsgHitTest>().element = FRAME_ELEMENT_NONE; return;
     }
     FrameCallBaseProc(msg);

@@ -47,6 +47,7 @@ static void AddRing(const Coord2f & cardSize, const Ring & ring, f32 v, std::vec
                   step = i == RING_VERTICES - 1 ? 0 : i % (CORNER_STEPS + 1);
         const f32 angle = PI / 2 * (static_cast<f32>(corner) + static_cast<f32>(step) / CORNER_STEPS);
         const f32 outwardX = std::sin(angle), outwardY = std::cos(angle);
+        // x, y, z, u, v, highlight's u and v
         vertices->push_back({signX[corner] * cornerX + ring.cornerRadius * outwardX,
                              signY[corner] * cornerY + ring.cornerRadius * outwardY, ring.z, 0, v,
                              0.5f + 0.5f * ring.outwardSlope * outwardX,

@@ -88,6 +88,7 @@ private:
     }
 
     void ChooseCard(u32 index, bool isDoubleClick = false);
+    static constexpr i32 FORWARD = 1, BACKWARD = -1;  // steps
     u32 FindNextEnabled(u32 startIndex, i32 step) const;
     void ScrollIntoView(u32 index);
     f32 CalcTrackPosition(u32 index) const;  // visible from 0 to 1
@@ -249,11 +250,11 @@ void CardCarousel::SetCardEnabled(u32 index, bool isEnabled) {
     if (!card || !CtlSetIfChanged(&card->isEnabled, isEnabled)) return;
     BuildLabel(card);
     if (isEnabled || index != m_selected) return;
-    const u32 replacement = FindNextEnabled(index, 1);
+    const u32 replacement = FindNextEnabled(index, FORWARD);
     if (replacement != UI_CARD_NONE) ChooseCard(replacement);
 }
 
-// from = UI_CARD_NONE: starts at the first card, or at the last one if `step` is negative.
+// startIndex = UI_CARD_NONE: starts at the first card, or at the last one if `step` is BACKWARD.
 u32 CardCarousel::FindNextEnabled(u32 startIndex, i32 step) const {
     const i32 count = static_cast<i32>(m_cards.size());
     i32 index = startIndex != UI_CARD_NONE ? static_cast<i32>(startIndex) : step > 0 ? -1 : count;
@@ -441,7 +442,8 @@ void CardCarousel::OnMouseDown(const FrameMouse & mouse) {
 
 void CardCarousel::OnKeyDown(u32 key) {
     if (key != OS_KEY_DOWN && key != OS_KEY_LEFT && key != OS_KEY_RIGHT && key != OS_KEY_UP) return;
-    const u32 next = FindNextEnabled(m_selected, key == OS_KEY_RIGHT || key == OS_KEY_UP ? 1 : -1);
+    const u32 next =
+        FindNextEnabled(m_selected, key == OS_KEY_RIGHT || key == OS_KEY_UP ? FORWARD : BACKWARD);
     if (next != UI_CARD_NONE) ChooseCard(next);
 }
 
@@ -488,7 +490,7 @@ void CardCarousel::OnMessage(const FrameMsg & msg) {
     case FrameMsgSize::ID: Resize(msg.Data<FrameMsgSize>().size); break;
     case FrameMsgDecodedText::ID:
         for (const auto & card : m_cards)
-            if (card->labelText.OnText(msg.Data<FrameMsgDecodedText>())) BuildLabel(card.get());
+            if (card->labelText.OnDecodedText(msg.Data<FrameMsgDecodedText>())) BuildLabel(card.get());
         break;
     case FrameMsgLanguage::ID:
         for (const auto & card : m_cards) card->labelText.OnLanguage(Id(), msg.Data<FrameMsgLanguage>());

@@ -12,7 +12,8 @@ void UiDragSetHoverCursor(FrameId frame, bool isHovered) {
 }
 
 void UiDragSetDropCursor(FrameId source, u32 isDropAccepted) {
-    if (isDropAccepted) return SetCursor(source, SKIN_CURSOR_DROP, {0, 0});
-    SetCursor(source, SKIN_CURSORS[FRAME_CURSOR_ARROW].art, {0, 0});
+    constexpr Coord2u HOT_SPOT = {0, 0};
+    if (isDropAccepted) return SetCursor(source, SKIN_CURSOR_DROP, HOT_SPOT);
+    SetCursor(source, SKIN_CURSORS[FRAME_CURSOR_ARROW].art, HOT_SPOT);
     FrameCursorBlendFile(source, FilePath(SKIN_CURSOR_REFUSED.file));
 }

@@ -99,28 +99,28 @@ HFrameImageList UiIconCreate(u32 imageCount) {
     return iconList;
 }
 
-static void DesaturateIcon(HFrameImageList list, u32 image) {
+static void DesaturateIcon(HFrameImageList list, u32 imageIndex) {
     constexpr f32 SATURATION = 0.25f;
     FrameUvRect uvRect;
-    const HandleOwner<HGrTexture> copy = FrameImageListCopyToTexture(list, image, &uvRect);
+    const HandleOwner<HGrTexture> copy = FrameImageListCopyToTexture(list, imageIndex, &uvRect);
     GrTextureAdjustColor(copy, {.saturation = SATURATION});
-    FrameImageListBlt(list, image, copy);
+    FrameImageListBlt(list, imageIndex, copy);
 }
 
-void UiIconDrawSkill(HFrameImageList list, u32 image, u32 skill, UiIconFlags flags) {
+void UiIconDrawSkill(HFrameImageList list, u32 imageIndex, u32 skill, UiIconFlags flags) {
     constexpr u32 BORDER = 4;  // border of the image file that is cut off
     constexpr auto BLEND_OVER_FRAME = FRAME_IMAGE_BLT_LAYER_2 | FRAME_IMAGE_BLT_BLEND;
     if (!VERIFY(s_skillFrames.Get())) return;
     const auto drawFrame = [&](SkinSkillFrame frame, FrameImageBlt bltMode) {
-        FrameImageListCopy(list, image, s_skillFrames.Get(), frame, bltMode);
+        FrameImageListCopy(list, imageIndex, s_skillFrames.Get(), frame, bltMode);
     };
     if (flags & UI_ICON_LOCKED) {
         if (!s_lockTexture) s_lockTexture = LoadIcon(FilePath(SKIN_SKILL_LOCK.file));
-        FrameImageListBlt(list, image, s_lockTexture);
+        FrameImageListBlt(list, imageIndex, s_lockTexture);
         drawFrame(SKIN_SKILL_FRAME, FRAME_IMAGE_BLT_LAYER_2);
     } else if (skill) {
         const HandleOwner<HGrTexture> icon = GetSkillTexture(skill);
-        if (icon) FrameImageListBlt(list, image, icon, {BORDER, BORDER});
+        if (icon) FrameImageListBlt(list, imageIndex, icon, {BORDER, BORDER});
         drawFrame(SKIN_SKILL_FRAME, FRAME_IMAGE_BLT_LAYER_2);
         if (ConstSkillGet(skill).flags & SKILL_ELITE) drawFrame(SKIN_SKILL_FRAME_ELITE, BLEND_OVER_FRAME);
     } else {
@@ -128,12 +128,12 @@ void UiIconDrawSkill(HFrameImageList list, u32 image, u32 skill, UiIconFlags fla
     }
     if (flags & UI_ICON_OVERLAY_B) drawFrame(SKIN_SKILL_OVERLAY_B, BLEND_OVER_FRAME);
     if (flags & UI_ICON_OVERLAY_A) drawFrame(SKIN_SKILL_OVERLAY_A, BLEND_OVER_FRAME);
-    if (flags & UI_ICON_GREY) DesaturateIcon(list, image);
+    if (flags & UI_ICON_GREY) DesaturateIcon(list, imageIndex);
 }
 
-void UiIconDrawFile(HFrameImageList list, u32 image, const char16_t * filename) {
+void UiIconDrawFile(HFrameImageList list, u32 imageIndex, const char16_t * filename) {
     if (!VERIFY(filename && *filename) || !VERIFY(s_skillFrames.Get())) return;
     const HandleOwner<HGrTexture> icon = LoadIcon(filename);
-    FrameImageListBlt(list, image, icon);
-    FrameImageListCopy(list, image, s_skillFrames.Get(), SKIN_SKILL_FRAME, FRAME_IMAGE_BLT_LAYER_2);
+    FrameImageListBlt(list, imageIndex, icon);
+    FrameImageListCopy(list, imageIndex, s_skillFrames.Get(), SKIN_SKILL_FRAME, FRAME_IMAGE_BLT_LAYER_2);
 }

@@ -42,6 +42,7 @@ static const CodedChar * EncodeRuleText(u32 rule, GmNameKind kind, u32 mode, boo
     u32 lengthLimits[2];
     GmNameGetLengthLimits(kind, mode, &lengthLimits[RULE_MIN_LENGTH], &lengthLimits[RULE_MAX_LENGTH]);
     const TextId text{brokenTextId + isFulfilled};  // the next text is for a fulfilled rule
+    // The first two rules are the length limits.
     return rule <= RULE_MIN_LENGTH ? TextEncode(text, {{TEXT_NUM1, lengthLimits[rule]}}) : TextEncode(text);
 }
 
@@ -160,14 +161,14 @@ void CNameCreator::BuildLayout() {
     constexpr f32 EDIT_WIDTH = 250;
     const f32 lineHeight = FrameGetFontHeight(Id());
     const auto addPart = [&](u32 part, f32 gapAbove) {
-        return &m_layout.AddFrame(part, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMargins({0, 0, 0, gapAbove});
+        return &m_layout.AddFrame(part, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMargins({.top = gapAbove});
     };
     m_layout.BeginColumn();
     addPart(PART_MODES_LABEL, 0);
     addPart(PART_MODES, 0);
     m_layout.AddFrame(PART_EDIT, CTLLAYOUT_LEFT, CTLLAYOUT_TOP)
         .SetExactSize({EDIT_WIDTH, 0})
-        .SetMargins({0, 0, 0, lineHeight / 4});
+        .SetMargins({.top = lineHeight / 4});
     addPart(PART_STATUS, lineHeight / 2);
     addPart(PART_DESCRIPTION, lineHeight);
     for (u32 i = 0; i < ArrayLength(RULES); ++i) addPart(PART_RULES + i, lineHeight / 2);

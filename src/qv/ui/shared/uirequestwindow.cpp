@@ -13,7 +13,7 @@ void UiRequestWindow::WaitForAnswer(u32 event, GcRequest request) {
     m_awaitedEvent = event;
     m_cancelableRequest = request;
     FrameEnable(Id(), false);
-    if (!Child(CHILD_WAIT)) FrameCreate(Id(), 0, CHILD_WAIT, DlgNetCancelProc);
+    if (!Child(CHILD_WAIT)) FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_WAIT, DlgNetCancelProc);
     FrameSubscribe<FrameMsgAppEvent>(Id());
 }
 

@@ -23,12 +23,12 @@ struct TabardKey {
     u32 team;
     bool hasTabard;
     bool isSmall;
-    bool isCloth;
+    bool hasClothTexture;
     GuildTabard tabard;
 
     bool operator==(const TabardKey & other) const {
         return team == other.team && hasTabard == other.hasTabard && isSmall == other.isSmall &&
-               isCloth == other.isCloth && !MemCmp(&tabard, &other.tabard, sizeof tabard);
+               hasClothTexture == other.hasClothTexture && !MemCmp(&tabard, &other.tabard, sizeof tabard);
     }
 };
 
@@ -61,13 +61,13 @@ static HGrMaterial CreateMaterial(const TabardKey & key) {
     const HandleOwner<HGrTexture> emblem = CpsCreateEmblemTexture(!key.isSmall);
     CpsPaintEmblem(emblem, !key.isSmall, key.team, key.hasTabard ? &key.tabard : nullptr);
     HandleOwner<HGrTexture> cloth;
-    if (key.isCloth) cloth = GrTextureCreateFromFile(FilePath(SKIN_TABARD_CLOTH.file), FILE_FLAGS);
+    if (key.hasClothTexture) cloth = GrTextureCreateFromFile(FilePath(SKIN_TABARD_CLOTH.file), FILE_FLAGS);
     const GrMaterialStage stages[] = {
         {TEXTURE_INPUTS | GR_STAGE_CONSTANT_ALPHA_2, emblem, GR_TEXOP_LOAD, GR_TEXOP_MODULATE,
          GR_TEXFLAG_TRANSFORM},
         {TEXTURE_INPUTS, cloth, GR_TEXOP_MODULATE_2X, GR_TEXOP_MODULATE, GR_TEXFLAG_TRANSFORM}};
-    return GrMaterialCreateStages({stages, key.isCloth ? 2u : 1u}, GR_TEXOP_BLEND_ALPHA, FRAME_MATERIAL_FLAGS,
-                                  GR_SORT_DEFAULT);
+    return GrMaterialCreateStages({stages, key.hasClothTexture ? 2u : 1u}, GR_TEXOP_BLEND_ALPHA,
+                                  FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
 }
 
 // --- frame --------------------------------------------------------------------------------------------
@@ -84,19 +84,19 @@ private:
     void ShowOwnGuild();
     void Draw(const Coord2f & size);
 
-    SharedMaterial m_material;
+    SharedMaterial m_sharedMaterial;
 };
 
 }  // namespace
 
 void TabardFrame::SetTabard(const UiTabard & source) {
-    TabardKey key = {source.team,
-                     source.tabard != nullptr,
-                     FrameTestStyles(Id(), UI_TABARD_SMALL) != 0,
-                     FrameTestStyles(Id(), UI_TABARD_CLOTH) != 0,
-                     {}};
+    TabardKey key = {.team = source.team,
+                     .hasTabard = source.tabard != nullptr,
+                     .isSmall = FrameTestStyles(Id(), UI_TABARD_SMALL) != 0,
+                     .hasClothTexture = FrameTestStyles(Id(), UI_TABARD_CLOTH) != 0,
+                     .tabard = {}};
     if (source.tabard) key.tabard = *source.tabard;
-    m_material = GetSharedMaterial(key);
+    m_sharedMaterial = GetSharedMaterial(key);
     FrameContentClear(Id());
 }
 
@@ -130,10 +130,10 @@ void UiTabardDrawUpright(FrameId frame, const Rect2f & rect, HGrMaterial materia
 }
 
 void TabardFrame::Draw(const Coord2f & size) {  // centred, twice as high as wide
-    if (!m_material->material) m_material->material = CreateMaterial(m_material->key);
+    if (!m_sharedMaterial->material) m_sharedMaterial->material = CreateMaterial(m_sharedMaterial->key);
     const f32 width = std::min(size.x, size.y / 2);
     const f32 left = (size.x - width) / 2, bottom = (size.y - 2 * width) / 2;
-    UiTabardDrawUpright(Id(), {left, bottom, left + width, bottom + 2 * width}, m_material->material);
+    UiTabardDrawUpright(Id(), {left, bottom, left + width, bottom + 2 * width}, m_sharedMaterial->material);
 }
 
 void TabardFrame::OnMessage(const FrameMsg & msg) {
@@ -141,7 +141,7 @@ void TabardFrame::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param); break;
     case FrameMsgDraw::ID:
-        if (m_material && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_IMAGE))
+        if (m_sharedMaterial && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_IMAGE))
             Draw(msg.Data<FrameMsgDraw>().size);
         break;
     case FrameMsgMeasure::ID: {

@@ -316,7 +316,7 @@ void CStore::OnBeforeRender(const FrameMsgBeforeRender &) {
 void CStore::ShowPage(u32 page, bool wasVisible) {
     const Page & pageRow = PAGES[page];
     if (!Child(page)) {
-        const FrameId frame = FrameCreate(Id(), 0, page, pageRow.proc, nullptr, pageRow.name);
+        const FrameId frame = FrameCreate(Id(), FRAME_STYLE_NONE, page, pageRow.proc, nullptr, pageRow.name);
         if (!frame || IsDestroyed()) return;
         if (pageRow.flags & Page::ON_PANEL) FrameSubclass(frame, StorePanelProc);
     }
@@ -543,7 +543,7 @@ void CStore::LinkAccount() {
 
 void CStore::ConnectToShop() {
     DestroyChild(CHILD_CONNECTING);
-    FrameCreate(Id(), 0, CHILD_CONNECTING, DlgNetCancelProc);
+    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_CONNECTING, DlgNetCancelProc);
     GcShopOpen(m_serverContext);
 }
 
@@ -611,7 +611,7 @@ void CStore::OnPurchased(const FrameMsgAppEvent & msg) {
             UiErrorCreateDialog(Id(), CHILD_ERROR_PURCHASE, TextEncode(TEXT_NO_ANSWER));
         else
             UiErrorShowEvent(Id(), CHILD_ERROR_PURCHASE, GC_EVENT_STORE_PURCHASE, msg.data);
-        FrameBroadcast(StorePurchaseDone{false});
+        FrameBroadcast(StorePurchaseDone{.isSuccessful = false});
         return;
     }
     SwitchToState(STORE_STATE_PURCHASE_DONE);
@@ -620,7 +620,7 @@ void CStore::OnPurchased(const FrameMsgAppEvent & msg) {
     m_cart.OnPurchased(purchased.totals);
     MissionCliResetChapterMasks();
     FrameEnable(Id(), true);
-    FrameBroadcast(StorePurchaseDone{true});
+    FrameBroadcast(StorePurchaseDone{.isSuccessful = true});
 }
 
 void StoreProc(const FrameMsg & msg) { UiCtlInstanceProc<CStore>(msg); }

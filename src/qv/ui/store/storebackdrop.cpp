@@ -55,9 +55,9 @@ StoreBackdrop::StoreBackdrop() {
     constexpr u32 LIGHT_COLOR = 0x505050;
     for (u32 i = 0; i < STORE_MODELS; ++i) {
         m_models[i] = ModelLoad(FilePath(STORE_MODEL_FILES[i]), {0, 0, 0}, 0);
-        m_modelWeights[i] = {WEIGHT_SMOOTH_SECONDS, 0, 0, 0};
+        m_modelWeights[i] = {.smoothTime = WEIGHT_SMOOTH_SECONDS};
     }
-    for (MathSpring & colorChannel : m_colorChannels) colorChannel = {COLOR_SMOOTH_SECONDS, 0, 0, 0};
+    for (MathSpring & colorChannel : m_colorChannels) colorChannel = {.smoothTime = COLOR_SMOOTH_SECONDS};
     m_zone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
     m_light = GrLightCreateInZone(m_zone, GR_LIGHT_DIRECTIONAL, LIGHT_COLOR, INTENSITY);
     GrLightSetDirection(m_light, MathNormalizeCopy({1, 0.3f, 0.6f}), GR_WORLD_SPACE);

@@ -88,7 +88,7 @@ private:
     void OnMouseFocus(const FrameMsgMouseFocus &) override { FrameContentClear(Id()); }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr Rect2f SHADOW_OVERHANG = {-9, -22, 25, 12};  // beyond the button's edges
-        constexpr FrameInsets SLICED_BORDERS = {16.6667f, 12, 34.3333f, 12};
+        constexpr FrameInsets SLICED_BORDERS = {.left = 16.6667f, .bottom = 12, .right = 34.3333f, .top = 12};
         if (!draw.Has(FRAME_LAYER_BACKGROUND)) return;
         const SkinArt & art = FrameHasMouseFocus(Id()) ? STORE_ART_BANNER_BTN_HOVERED : STORE_ART_BANNER_BTN;
         FrameContentAddArtSliced(Id(), MathRectAdd(draw.clientRect, SHADOW_OVERHANG),
@@ -126,17 +126,18 @@ private:
 
 void CBanner::OnCreate(FrameParam bannerIndex) {
     constexpr u32 WHITE = 0xFFFFFFFF, ORANGE = 0xFFFFBA00;
+    constexpr i32 NORMAL_DEPTH = 0, BACKGROUND_DEPTH = -1;
     if (!VERIFY(bannerIndex.Is<u32>() && *bannerIndex.As<u32>() < STORE_BANNERS)) return;
     m_bannerIndex = *bannerIndex.As<u32>();
-    AddImage(CHILD_IMAGE, STORE_BANNER_FILES[m_bannerIndex], STORE_BANNER_DIMS, 0);
-    AddImage(CHILD_LEFT_SIDE, STORE_ART_BANNER_SIDE.file, STORE_ART_BANNER_SIDE.dims, -1);
-    AddImage(CHILD_RIGHT_SIDE, STORE_ART_BANNER_SIDE.file, STORE_ART_BANNER_SIDE.dims, -1);
+    AddImage(CHILD_IMAGE, STORE_BANNER_FILES[m_bannerIndex], STORE_BANNER_DIMS, NORMAL_DEPTH);
+    AddImage(CHILD_LEFT_SIDE, STORE_ART_BANNER_SIDE.file, STORE_ART_BANNER_SIDE.dims, BACKGROUND_DEPTH);
+    AddImage(CHILD_RIGHT_SIDE, STORE_ART_BANNER_SIDE.file, STORE_ART_BANNER_SIDE.dims, BACKGROUND_DEPTH);
     AddText(CHILD_HEADLINE, GetBanner().headline,
             GetBanner().isHeadlineLarge ? CONST_STYLE_BANNER : CONST_STYLE_BANNER_SUB,
             GetBanner().isHeadlineOrange ? ORANGE : WHITE);
     AddText(CHILD_SUBHEADING, GetBanner().subheading, CONST_STYLE_BANNER_SUB, WHITE);
     if (GetBanner().hasButton)
-        FrameSetDepth(FrameCreate(Id(), 0, CHILD_BUTTON, UiCtlInstanceProc<CBannerBtn>), 1);
+        FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_BUTTON, UiCtlInstanceProc<CBannerBtn>), 1);
 }
 
 void CBanner::AddImage(u32 childCode, u32 file, Coord2u dims, i32 depth) {

@@ -217,8 +217,10 @@ bool StoreCart::LoadPrices(const GcShopCatalog & catalog) {
             if (item.code != StoreProductCode(product)) continue;
             prices.isInCatalog = true;
             std::copy(std::begin(item.prices), std::end(item.prices), prices.listPrices);
-            std::copy(std::begin(item.phoneSecond), std::end(item.phoneSecond), prices.britishPhonePrices);
-            std::copy(std::begin(item.phoneThird), std::end(item.phoneThird), prices.germanPhonePrices);
+            std::copy(std::begin(item.britishPhonePrices), std::end(item.britishPhonePrices),
+                      prices.britishPhonePrices);
+            std::copy(std::begin(item.germanPhonePrices), std::end(item.germanPhonePrices),
+                      prices.germanPhonePrices);
         }
     }
     return true;

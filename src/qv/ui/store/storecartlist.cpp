@@ -80,19 +80,19 @@ void CCartEntry::BuildLayout() {
     if (FrameTestStyles(Id(), STORE_CART_LIST_COMPACT)) {
         m_layout.BeginRow().SetMargins({gap, gap, gap, gap});
         m_layout.AddFrame(CHILD_PRICE, CTLLAYOUT_RIGHT, CTLLAYOUT_MIDDLE);
-        m_layout.AddFrame(CHILD_REMOVE, CTLLAYOUT_RIGHT, CTLLAYOUT_MIDDLE).SetMargins({0, 0, gap, 0});
+        m_layout.AddFrame(CHILD_REMOVE, CTLLAYOUT_RIGHT, CTLLAYOUT_MIDDLE).SetMargins({.right = gap});
         m_layout.AddFrame(CHILD_COUNT, CTLLAYOUT_RIGHT, CTLLAYOUT_MIDDLE)
             .SetMinSize({COUNT_WIDTH, 0})
-            .SetMargins({0, 0, gap, 0});
-        m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_MIDDLE).SetMargins({0, 0, gap, 0});
+            .SetMargins({.right = gap});
+        m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_MIDDLE).SetMargins({.right = gap});
         m_layout.End();
     } else {
         m_layout.BeginColumn().SetMargins({gap, gap, gap, gap});
         m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
         m_layout.AddFrame(CHILD_PRICE, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP);
-        m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, 0, gap, 0});
+        m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({.right = gap});
         m_layout.End();
-        m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, 0, 0, gap});
+        m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({.top = gap});
         m_layout.AddFrame(CHILD_COUNT, CTLLAYOUT_RIGHT, CTLLAYOUT_MIDDLE).SetMinSize({COUNT_WIDTH, 0});
         m_layout.AddFrame(CHILD_REMOVE, CTLLAYOUT_CENTRE, CTLLAYOUT_TOP);
         m_layout.End();
@@ -179,7 +179,7 @@ private:
 
 void CCartList::OnCreate(FrameParam) {
     constexpr TextId TEXT_CHECKOUT{38536}, TEXT_BACK{40};
-    static constexpr CtlViewPage ENTRIES = {0, CtlFrameListProc};
+    static constexpr CtlViewPage ENTRIES = {.styles = FRAME_STYLE_NONE, .proc = CtlFrameListProc};
     FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT | (IsCompact() ? 0 : CTLVIEW_STYLE_BARS_ALWAYS), CHILD_VIEW,
                 UiCtlViewProc, &ENTRIES);
     if (!IsCompact()) {

@@ -53,13 +53,13 @@ static constexpr ConstSpan STARTING_PRODUCTS[STORE_CATEGORIES] = {
     {FIRST_CATEGORY, ArrayLength(FIRST_CATEGORY)}, {SECOND_CATEGORY, ArrayLength(SECOND_CATEGORY)}};
 
 void CCatalogPage::OnCreate(FrameParam) {
-    static constexpr CtlViewPage DETAILS = {0, StoreDetailsProc};
-    FrameSubclass(FrameCreate(Id(), 0, CHILD_PRODUCTS, StoreProductListProc), StorePanelProc);
+    static constexpr CtlViewPage DETAILS = {.styles = FRAME_STYLE_NONE, .proc = StoreDetailsProc};
+    FrameSubclass(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_PRODUCTS, StoreProductListProc), StorePanelProc);
     for (u32 i = 0; i < PANE_COUNT; ++i) {
         const FrameId pane =
             FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_PANE + i, UiCtlViewProc, &DETAILS);
         FrameSubclass(pane, StorePanelProc);
-        FrameFadeOpacity(pane, 0, 0, 0, FRAME_FADE_FROM_SOURCE);
+        FrameFadeOpacity(pane, 0, 0, 0, FRAME_FADE_FROM_SOURCE);  // hidden until ShowProduct
         HandleChild(CHILD_PANE + i, &CCatalogPage::AnimateIntoCart);
     }
     Listen<StoreCategoryOpened>(&CCatalogPage::OnCategoryOpened);

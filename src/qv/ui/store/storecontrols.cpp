@@ -366,7 +366,8 @@ void CPriceTotals::OnCreate(FrameParam) {
         FrameCreate(Id(), hiddenStyle | FRAME_STYLE_SIZED, CHILD_LABELS + row, CtlTextProc,
                     TextEncode(ROWS[row].label));
         m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
-        m_layout.AddFrame(CHILD_AMOUNTS + row, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP).SetMargins({gap, gap, 0, 0});
+        m_layout.AddFrame(CHILD_AMOUNTS + row, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP)
+            .SetMargins({.left = gap, .bottom = gap});
         m_layout.AddFrame(CHILD_LABELS + row, CTLLAYOUT_LEFT, CTLLAYOUT_TOP);
         m_layout.End();
     }
@@ -408,7 +409,7 @@ private:
 
     void OnCreate(FrameParam text) override {
         const CtlListImage icon = {s_icons.Get(), SKIN_MARK_TICK};
-        FrameCreate(Id(), 0, CHILD_ICON, CtlImageListProc, &icon);
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_ICON, CtlImageListProc, &icon);
         FrameCreate(Id(), FRAME_STYLE_SIZE_PARENT | CTLTEXT_STYLE_MIDDLE, CHILD_TEXT, CtlTextProc, text);
     }
     f32 GetTextLeft() const { return ICON_SIZE + FrameGetFontHeight(Id()) / 2; }

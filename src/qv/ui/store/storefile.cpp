@@ -25,7 +25,7 @@ bool StoreFileRequest(u32 fileId) {
     if (!file.handle) file.handle = FileOpenId(fileId, FILE_OPEN_READ);
     if (!file.handle || !FileIsLoaded(file.handle)) return false;
     HandleClose(file.handle);
-    file = {nullptr, true};
+    file = {.handle = nullptr, .isAvailable = true};
     FrameBroadcast(StoreFileReady{fileId});
     return true;
 }

@@ -187,6 +187,7 @@ void CNavBar::OnBeforeRender(const FrameMsgBeforeRender & render) {
     if (std::abs(m_cartListVisibility.value - m_cartListVisibility.target) < MIN_DISTANCE)
         m_cartListVisibility.value = m_cartListVisibility.target, m_cartListVisibility.velocity = 0;
     LayOutCartList(FrameGetGeometry(Id()).size);
+    // Fades while the list is nearly closed.
     const bool isVisible = m_cartListVisibility.target > 0
                                ? m_isCartListVisible || m_cartListVisibility.value > FADE_THRESHOLD
                                : m_isCartListVisible && m_cartListVisibility.value >= FADE_THRESHOLD;

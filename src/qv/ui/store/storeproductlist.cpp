@@ -84,11 +84,11 @@ private:
 }  // namespace
 
 void CProductList::OnCreate(FrameParam) {
-    static constexpr CtlViewPage PRODUCTS = {0, CtlFrameListProc};
+    static constexpr CtlViewPage PRODUCTS = {.styles = FRAME_STYLE_NONE, .proc = CtlFrameListProc};
     const FrameId view = FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_VIEW, UiCtlViewProc, &PRODUCTS);
     constexpr i32 SCROLL_STEP = 64;  // half the height of an entry
     CtlViewSetLineStep(view, SCROLL_STEP);
-    CtlViewSetHeader(view, 0, UiCtlInstanceProc<CListHeader>);
+    CtlViewSetHeader(view, FRAME_STYLE_NONE, UiCtlInstanceProc<CListHeader>);
     CtlFrameListSetSortHandler(CtlViewGetPage(view), [](FrameId a, FrameId b) {
         const u32 firstProduct = FrameGetChildId(a), secondProduct = FrameGetChildId(b);
         return firstProduct < STORE_ENTRIES && secondProduct < STORE_ENTRIES &&
@@ -118,8 +118,9 @@ void CProductList::FillList() {
     CtlFrameListClear(view);
     for (const u32 product : StoreGetCategory(m_category))
         if (StoreIsSoldInPlayerRegion(product) && StoreIsOffered(product))
-            StoreTileSetSelectedProduct(CtlFrameListAddItem(view, 0, product, StoreTileProc, &product),
-                                        m_shownProduct);
+            StoreTileSetSelectedProduct(
+                CtlFrameListAddItem(view, FRAME_STYLE_NONE, product, StoreTileProc, &product),
+                m_shownProduct);
     CtlViewSetScrollPosV(view, scrollPos);
 }
 

@@ -125,7 +125,7 @@ void CProductDetails::AddControlColumn(CtlLayoutX side, std::initializer_list<u3
     const f32 gap = FrameGetFontHeight(Id()) / 2;
     m_layout.BeginColumn(side, CTLLAYOUT_BOTTOM);
     for (const u32 control : controls)
-        m_layout.AddFrame(control, side, CTLLAYOUT_BOTTOM).SetMargins({0, 0, 0, gap});
+        m_layout.AddFrame(control, side, CTLLAYOUT_BOTTOM).SetMargins({.top = gap});
     m_layout.End();
 }
 
@@ -135,11 +135,11 @@ void CProductDetails::BuildLayout(u32 layout) {
     m_layout.Clear();
     m_layout.BeginColumn().SetMargins({gap, gap, gap, gap});
     m_layout.AddFrame(CHILD_TEXT, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP)
-        .SetMargins({0, gap, std::max(0.0f, RIGHT_MARGIN - gap), 0});
+        .SetMargins({.bottom = gap, .right = std::max(0.0f, RIGHT_MARGIN - gap)});
     if (layout == LAYOUT_SKILLS) {
         m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM);
         m_layout.BeginColumn(CTLLAYOUT_LEFT, CTLLAYOUT_BOTTOM);
-        m_layout.AddFrame(CHILD_SHOW_SKILLS, CTLLAYOUT_LEFT, CTLLAYOUT_BOTTOM).SetMargins({0, 0, 0, gap});
+        m_layout.AddFrame(CHILD_SHOW_SKILLS, CTLLAYOUT_LEFT, CTLLAYOUT_BOTTOM).SetMargins({.top = gap});
         m_layout.AddFrame(CHILD_IMAGE, CTLLAYOUT_LEFT, CTLLAYOUT_BOTTOM)
             .SetExactSize({IMAGE_SIZE, IMAGE_SIZE});
         m_layout.End();
@@ -314,7 +314,7 @@ void CProductDetails::OpenLink(const LinkClicked & link) {
     static constexpr struct {
         u32 firstProduct;
         u32 lastProduct;
-        u32 urls[2];  // for LINK_PRODUCT and LINK_PRODUCT_2
+        u32 urlIds[2];  // for LINK_PRODUCT and LINK_PRODUCT_2
     } LINKS[] = {
         {PRODUCT_NAME_CHANGE, PRODUCT_NAME_CHANGE, {41, 46}},
         {PRODUCT_MAKEOVER, PRODUCT_MAKEOVER, {42, 46}},
@@ -330,8 +330,8 @@ void CProductDetails::OpenLink(const LinkClicked & link) {
     if (link.linkId != LINK_PRODUCT && link.linkId != LINK_PRODUCT_2) return;
     for (const auto & linkRow : LINKS)
         if (linkRow.firstProduct <= m_product && m_product <= linkRow.lastProduct &&
-            linkRow.urls[link.linkId - LINK_PRODUCT])
-            return UiOpenUrlId(linkRow.urls[link.linkId - LINK_PRODUCT]);
+            linkRow.urlIds[link.linkId - LINK_PRODUCT])
+            return UiOpenUrlId(linkRow.urlIds[link.linkId - LINK_PRODUCT]);
 }
 
 void CProductDetails::ToggleSkills() {

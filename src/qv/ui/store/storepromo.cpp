@@ -38,10 +38,12 @@ struct Line {
     bool isHighlighted = false;
 };
 constexpr TextId MakeTextId(u32 id) { return TextId{id}; }
-constexpr Line LineForAllCurrencies(u32 id, u32 textStyle = CONST_STYLE_BODY, u32 styles = 0,
+constexpr Line LineForAllCurrencies(u32 textId, u32 textStyle = CONST_STYLE_BODY, u32 styles = 0,
                                     bool isHighlighted = false) {
-    return {
-        {MakeTextId(id), MakeTextId(id), MakeTextId(id), MakeTextId(id)}, styles, textStyle, isHighlighted};
+    return {{MakeTextId(textId), MakeTextId(textId), MakeTextId(textId), MakeTextId(textId)},
+            styles,
+            textStyle,
+            isHighlighted};
 }
 
 }  // namespace
@@ -126,7 +128,8 @@ void CPromoPage::LayOutLines(const Rect2f & area, f32 unit) {
     static constexpr struct {
         u32 child;
         bool hasBullet;
-    } LINE_ORDER[] = {{CHILD_LINES + 4, false}, {CHILD_LINES, true},      {CHILD_LINES + 1, true},
+    } LINE_ORDER[] = {// from top to bottom
+                      {CHILD_LINES + 4, false}, {CHILD_LINES, true},      {CHILD_LINES + 1, true},
                       {CHILD_LINES + 2, true},  {CHILD_LINES + 3, true},  {CHILD_LINES + 6, false},
                       {CHILD_LINES + 5, false}, {CHILD_LINES + 8, false}, {CHILD_LINES + 7, false}};
     const f32 rowHeight =

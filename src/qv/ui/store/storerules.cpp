@@ -245,6 +245,7 @@ u32 ProductRules::GetAddableStoragePanes() const {
     if (m_product == PRODUCT_ALL_STORAGE_PANES) return paneCount || hasAllPanes ? 0 : 1;
     if (hasAllPanes) return 0;
     if (m_product == PRODUCT_STORAGE_PANE) return SubtractOrZero(m_productRow.maxCount, paneCount);
+    // packs that still fit
     return paneCount < PANES_PER_PACK ? 2 : paneCount < 2 * PANES_PER_PACK ? 1 : 0;
 }
 

@@ -191,7 +191,7 @@ private:
 
     void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & msg) override;
-    void OnText(const FrameMsgDecodedText & text) override;
+    void OnDecodedText(const FrameMsgDecodedText & text) override;
     void OnLanguage(const FrameMsgLanguage &) override { FillList(); }
 
     void FillList();
@@ -210,8 +210,9 @@ private:
 
 void CSkillList::OnCreate(FrameParam) {
     constexpr TextId TEXT_SKILLS{353};
-    static constexpr CtlViewPage ROWS = {0, CtlFrameListProc};
-    const FrameId caption = FrameCreate(Id(), 0, CHILD_CAPTION, CtlTextProc, TextEncode(TEXT_SKILLS));
+    static constexpr CtlViewPage ROWS = {.styles = FRAME_STYLE_NONE, .proc = CtlFrameListProc};
+    const FrameId caption =
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_CAPTION, CtlTextProc, TextEncode(TEXT_SKILLS));
     FrameSetTextStyle(caption, CONST_STYLE_HEADER_2);
     CtlTextSetColor(caption, UI_CREAM);
     CtlTextSetTextFlags(caption, GR_FONT_SHADOW);
@@ -252,7 +253,7 @@ void CSkillList::FillList() {
     for (const auto & pack : PACKS)
         for (u32 profession = 0; pack.product == m_product && profession < pack.professionCount; ++profession)
             AddGroup(pack.chapter, profession, pack.includesCore);
-    // OnText can run within this call, and needs all groups.
+    // OnDecodedText can run within this call, and needs all groups.
     for (u32 i = 0; i < m_skills.size(); ++i)
         FrameDecodeText(Id(), TextEncode(ConstSkillGet(m_skills[i].id).nameText), i);
 }
@@ -269,10 +270,11 @@ u32 CSkillList::AddSkills(u32 chapter, u32 profession) {
 }
 
 void CSkillList::AddGroup(u32 chapter, u32 profession, bool includesCore) {
+    constexpr u32 CORE_CHAPTER = 0;
     const FrameId list = Child(CHILD_LIST);
     const u32 headerCode = m_nextItemCode++, firstSkill = static_cast<u32>(m_skills.size());
-    CtlFrameListAddItem(list, 0, headerCode, UiCtlInstanceProc<CGroupHeader>, &profession);
-    if (includesCore) m_counts.core += AddSkills(0, profession);
+    CtlFrameListAddItem(list, FRAME_STYLE_NONE, headerCode, UiCtlInstanceProc<CGroupHeader>, &profession);
+    if (includesCore) m_counts.core += AddSkills(CORE_CHAPTER, profession);
     m_counts.chapter += AddSkills(chapter, profession);
     const u32 skillCount = static_cast<u32>(m_skills.size()) - firstSkill;
     m_groups.push_back({.firstSkill = firstSkill,
@@ -280,11 +282,11 @@ void CSkillList::AddGroup(u32 chapter, u32 profession, bool includesCore) {
                         .firstRowCode = m_nextItemCode,
                         .pendingNames = skillCount});
     for (u32 row = 0; row < (skillCount + SKILLS_PER_ROW - 1) / SKILLS_PER_ROW; ++row)
-        CtlFrameListAddItem(list, 0, m_nextItemCode++, UiCtlInstanceProc<CSkillRow>);
+        CtlFrameListAddItem(list, FRAME_STYLE_NONE, m_nextItemCode++, UiCtlInstanceProc<CSkillRow>);
     if (!skillCount && !includesCore) CtlFrameListShowItem(list, headerCode, false);
 }
 
-void CSkillList::OnText(const FrameMsgDecodedText & text) {  // text.param: index into m_skills
+void CSkillList::OnDecodedText(const FrameMsgDecodedText & text) {  // text.param: index into m_skills
     if (text.param >= m_skills.size() || std::exchange(m_skills[text.param].isNameDecoded, true)) return;
     m_skills[text.param].name = text.text;
     for (Group & group : m_groups) {

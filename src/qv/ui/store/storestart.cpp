@@ -252,18 +252,20 @@ void CStartPage::OnCreate(FrameParam) {
     constexpr TextId TEXT_HEADING{73491};
     constexpr u32 DEFAULT_BANNER = 12;
     constexpr f32 BAR_HEIGHT = 24;
-    static constexpr CtlViewPage CATEGORY_LIST_PAGE = {0, CtlFrameListProc};
+    static constexpr CtlViewPage CATEGORY_LIST_PAGE = {.styles = FRAME_STYLE_NONE, .proc = CtlFrameListProc};
     const u32 bannerIndex = FindBannerOrProduct(OFFER_BANNERS, DEFAULT_BANNER);
     AddText(Id(), CHILD_HEADING, TEXT_HEADING, CONST_STYLE_BANNER_SUB);
-    FrameCreate(Id(), 0, CHILD_CAPTION_BAR, UiCtlInstanceProc<CCaptionBar>);
-    FrameCreate(Id(), 0, CHILD_BANNER, StoreBannerProc, &bannerIndex);
+    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_CAPTION_BAR, UiCtlInstanceProc<CCaptionBar>);
+    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_BANNER, StoreBannerProc, &bannerIndex);
     const FrameId categoryRows = FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_CATEGORY_ROWS,
                                              UiCtlViewProc, &CATEGORY_LIST_PAGE);
     for (u32 category = 0; category < STORE_CATEGORIES; ++category)
-        CtlFrameListAddItem(categoryRows, 0, category, UiCtlInstanceProc<CCategoryRow>, &category);
+        CtlFrameListAddItem(categoryRows, FRAME_STYLE_NONE, category, UiCtlInstanceProc<CCategoryRow>,
+                            &category);
     const f32 gap = FrameGetFontHeight(Id()) / 2;
     m_layout.BeginColumn();
-    m_layout.AddFrame(CHILD_HEADING, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMargins({gap, gap, 0, gap});
+    m_layout.AddFrame(CHILD_HEADING, CTLLAYOUT_LEFT, CTLLAYOUT_TOP)
+        .SetMargins({.left = gap, .bottom = gap, .top = gap});
     m_layout.AddFrame(CHILD_CAPTION_BAR, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetExactSize({0, BAR_HEIGHT});
     m_layout.AddFrame(CHILD_BANNER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP)
         .SetExactSize({0, static_cast<f32>(STORE_BANNER_DIMS.y)});

@@ -47,7 +47,7 @@ void CProductTile::OnCreate(FrameParam product) {
                                      CHILD_NAME, CtlTextProc, TextEncode(ConstStoreGet(m_product).nameText));
     FrameSetTextStyle(name, CONST_STYLE_EMPHASIS);
     if (!IsCompact()) StoreImageCreate(Id(), CHILD_DIVIDER, STORE_ART_DIVIDER);
-    const FrameId image = FrameCreate(Id(), 0, CHILD_IMAGE, CtlImgProc, nullptr, u"ImgItem");
+    const FrameId image = FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_IMAGE, CtlImgProc, nullptr, u"ImgItem");
     FrameSubclass(image, StoreHoverFrameProc);
     FrameSetMouseFlags(image, FRAME_MOUSE_HOVER, FRAME_MOUSE_LEFT);
     BuildLayout();
@@ -68,18 +68,18 @@ void CProductTile::BuildLayout() {
     const f32 imageHeight = FrameTestStyles(Id(), STORE_TILE_TALL) ? TALL_IMAGE_HEIGHT : NORMAL_IMAGE_HEIGHT;
     const Coord2f imageSize = {imageHeight * originalSize.x / originalSize.y, imageHeight};
     if (IsCompact()) {
-        m_layout.BeginColumn().SetMargins({gap, 0, gap, gap});
+        m_layout.BeginColumn().SetMargins({.left = gap, .right = gap, .top = gap});
         m_layout.AddFrame(CHILD_IMAGE, CTLLAYOUT_CENTRE, CTLLAYOUT_TOP).SetExactSize(imageSize);
         m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_CENTRE, CTLLAYOUT_TOP)
             .SetMaxSize({imageHeight, 0})
-            .SetMargins({0, 0, 0, gap});
+            .SetMargins({.top = gap});
     } else {
         m_layout.BeginColumn();
         m_layout.AddFrame(CHILD_DIVIDER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM)
             .SetExactSize({0, DIVIDER_HEIGHT});
         m_layout.BeginRow().SetMargins({gap, gap, gap, gap});
         m_layout.AddFrame(CHILD_IMAGE, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize(imageSize);
-        m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_MIDDLE).SetMargins({gap, 0, 0, 0});
+        m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_MIDDLE).SetMargins({.left = gap});
         m_layout.End();
     }
     m_layout.End();

@@ -57,7 +57,9 @@ void UiCtlEditBoxProc(const FrameMsg & msg) {
         if (DrawPart(msg, msg.Data<FrameMsgContentRequest>())) return;
         break;
     case FrameMsgEnable::ID: FrameContentClear(msg.frame); break;
-    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {6, 3, 6, 3}; return;
+    case FrameMsgInsets::ID:
+        msg.Data<FrameMsgInsets>().insets = {.left = 6, .bottom = 3, .right = 6, .top = 3};
+        return;
     }
     if (const auto * line = msg.As<CtlEditMsgText>()) {
         FrameText text = line->text;
@@ -94,13 +96,15 @@ static void CompletionListProc(const FrameMsg & msg) {
         const auto & request = msg.Data<FrameMsgContentRequest>();
         if (request.part != PART_BACKGROUND) break;
         const Rect2f & rect = request.rect;
+        // Above the field, the image is flipped vertically.
         UiArtDraw(msg.frame, IsAboveField(msg.frame) ? Rect2f{rect.x0, rect.y1, rect.x1, rect.y0} : rect,
                   SKIN_COMPLETION_POPUP, request.layer, UI_ART_BLEND, request.model);
         return;
     }
     case FrameMsgInsets::ID:
-        msg.Data<FrameMsgInsets>().insets =
-            IsAboveField(msg.frame) ? FrameInsets{4, 2, 4, 4} : FrameInsets{4, 4, 4, 2};
+        msg.Data<FrameMsgInsets>().insets = IsAboveField(msg.frame)
+                                                ? FrameInsets{.left = 4, .bottom = 2, .right = 4, .top = 4}
+                                                : FrameInsets{.left = 4, .bottom = 4, .right = 4, .top = 2};
         return;
     }
     FrameCallBaseProc(msg);

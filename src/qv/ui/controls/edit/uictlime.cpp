@@ -13,8 +13,9 @@ static void HandlePageBtnMsg(const FrameMsg & msg, const char16_t * caption) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlFlatBtnProc; return;
     case FrameMsgCreated::ID: CtlBtnSetText(msg.frame, caption); break;
     case FrameMsgInsets::ID:
-        msg.Data<FrameMsgInsets>().insets =
-            CtlBtnIsPushed(msg.frame) ? FrameInsets{6, 2, 2, 6} : FrameInsets{4, 4, 4, 4};
+        msg.Data<FrameMsgInsets>().insets = CtlBtnIsPushed(msg.frame)
+                                                ? FrameInsets{.left = 6, .bottom = 2, .right = 2, .top = 6}
+                                                : FrameInsets{4, 4, 4, 4};
         return;
     }
     FrameCallBaseProc(msg);

@@ -90,7 +90,7 @@ class CDropMenuEntry final : public UiCtlInstance {
             UiArtDrawHighlight(Id(), draw.clientRect, FRAME_LAYER_BACKGROUND, IS_SELECTED,
                                FrameHasMouseFocus(Id()));
     }
-    void OnInsets(FrameMsgInsets & insets) override { insets.insets = {0, 2, 0, 2}; }
+    void OnInsets(FrameMsgInsets & insets) override { insets.insets = {.bottom = 2, .top = 2}; }
     void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void UpdateContent();
@@ -158,7 +158,8 @@ public:
 
     void AddEntry(const UiDropMenuEntry & entry, bool isEnabled);
     void AddRow(FrameProc proc) {
-        if (VERIFY(List())) CtlFrameListAddItem(List(), 0, ITEM_CODE_ROW, proc ? proc : UiCtlSeparatorProc);
+        if (VERIFY(List()))
+            CtlFrameListAddItem(List(), FRAME_STYLE_NONE, ITEM_CODE_ROW, proc ? proc : UiCtlSeparatorProc);
     }
     void Refill();
 
@@ -249,7 +250,7 @@ void CDropMenu::OnBtnChecked(const BtnChecked & btn) {
 void CDropMenu::AddEntry(const UiDropMenuEntry & entry, bool isEnabled) {
     if (!VERIFY(List())) return;
     const FrameProc proc = entry.proc ? entry.proc : UiCtlInstanceProc<CDropMenuEntry>;
-    const FrameId item = CtlFrameListAddItem(List(), 0, ITEM_CODE_ENTRY, proc, &entry);
+    const FrameId item = CtlFrameListAddItem(List(), FRAME_STYLE_NONE, ITEM_CODE_ENTRY, proc, &entry);
     if (!item) return;
     FrameSetUserData(item, entry.value);
     if (!isEnabled) FrameEnable(item, false);

@@ -1,7 +1,7 @@
 // uictldropmenu.h - a button that shows the selected option as an icon, and opens a menu of all options.
 //
 //     const UiDropMenuIcon SHOWN = {SortIconProc, SORT_BY_NAME};
-//     FrameCreate(window, 0, CHILD_SORT, UiCtlDropMenuProc, &SHOWN);
+//     FrameCreate(window, FRAME_STYLE_NONE, CHILD_SORT, UiCtlDropMenuProc, &SHOWN);
 //     ...
 //     HandleChild<MenuOpened>(CHILD_SORT, &CWindow::FillMenu);  // calls UiCtlDropMenuAddEntry for each option
 //     HandleChild(CHILD_SORT, &CWindow::OnSort);                // receives const MenuChosen &

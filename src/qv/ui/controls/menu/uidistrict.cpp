@@ -45,6 +45,7 @@ u32 UiTerritoryResolveLanguage(i32 territory, u32 language) {
 
 i32 UiTerritoryFind(UiRegion region, u32 language) {
     for (const auto & info : TERRITORY_INFOS)
+        // Only Asia has a territory per language.
         if (info.region == region && (region != UI_REGION_ASIA || info.language == language))
             return info.territory;
     return UI_NO_TERRITORY;

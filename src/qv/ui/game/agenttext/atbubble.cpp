@@ -17,7 +17,7 @@ constexpr f32 BORDER = 4, TAIL_WIDTH = 8, TAIL_HEIGHT = 10;
 
 class CBubble final : public CAgentText {
     void OnCreate(FrameParam param) override;
-    void OnText(const FrameMsgDecodedText & text) override;
+    void OnDecodedText(const FrameMsgDecodedText & text) override;
     void OnTimer(const FrameMsgTimer &) override { FrameFadeOpacity(Id(), 1, 0, 1, FRAME_FADE_DESTROY); }
     void OnInsets(FrameMsgInsets & insets) override { insets.insets = {BORDER, TAIL_HEIGHT, BORDER, BORDER}; }
     void OnMeasure(FrameMsgMeasure & measure) override { measure.size = MeasureText(); }
@@ -55,7 +55,7 @@ void CBubble::OnCreate(FrameParam param) {
     FrameDecodeText(Id(), bubble.text);
 }
 
-void CBubble::OnText(const FrameMsgDecodedText & text) {
+void CBubble::OnDecodedText(const FrameMsgDecodedText & text) {
     m_originalText = text.text;
     RefreshText();
     if (!m_isTimerSet) FrameSetTimer(Id(), 0, GmTextDisplaySeconds(m_text.c_str()));

@@ -145,7 +145,7 @@ protected:
         m_style = style;
         FrameDecodeText(Id(), text);
     }
-    void OnText(const FrameMsgDecodedText & text) override {
+    void OnDecodedText(const FrameMsgDecodedText & text) override {
         m_text = text.text;
         m_size = m_text.empty() ? Coord2f{0, 0} : FrameMeasureText(Id(), GetText());
         FrameContentClear(Id());

@@ -35,7 +35,7 @@ public:
 
 private:
     void OnCreate(FrameParam) override;
-    void OnText(const FrameMsgDecodedText & text) override;
+    void OnDecodedText(const FrameMsgDecodedText & text) override;
     void OnTimer(const FrameMsgTimer & timer) override;
     void OnLanguage(const FrameMsgLanguage &) override { DecodeTemplateTypeNames(); }
 
@@ -253,7 +253,7 @@ void CChatLog::DecodeTemplateTypeNames() {
         FrameDecodeText(Id(), TextEncode(TYPE_NAME_TEXTS[type]), type);
 }
 
-void CChatLog::OnText(const FrameMsgDecodedText & text) {
+void CChatLog::OnDecodedText(const FrameMsgDecodedText & text) {
     if (!VERIFY(text.param < TEMPLATE_NONE)) return;
     m_templateTypeNames[text.param] = text.text;
     RefreshAllLines();

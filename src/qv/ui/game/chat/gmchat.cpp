@@ -135,7 +135,7 @@ void TabsProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgClassQuery::ID)
         msg.Data<FrameMsgClassQuery>().baseProc = CtlPageProc;
     else if (msg.Is<CtlPageMsgMetrics>())
-        msg.Data<CtlPageMsgMetrics>() = {.isRowHidden = false, .tabClass = TabProc, .height = HEIGHT};
+        msg.Data<CtlPageMsgMetrics>() = {.isTabRowHidden = false, .tabClass = TabProc, .height = HEIGHT};
     else
         FrameCallBaseProc(msg);
 }

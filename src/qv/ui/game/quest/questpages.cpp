@@ -69,7 +69,7 @@ class CQuestPage final : public GmDockPanel {
     void OnDetailChanged(const QuestDetailChanged & changed) {
         if (changed.quest == m_quest) RefreshIfLoaded();
     }
-    void OnText(const FrameMsgDecodedText & msg) override { ShowObjectives(msg.text); }
+    void OnDecodedText(const FrameMsgDecodedText & msg) override { ShowObjectives(msg.text); }
     void ShowObjectives(std::u16string_view text);
     void OnLanguage(const FrameMsgLanguage &) override { DecodeObjectives(); }
     void DecodeObjectives() {

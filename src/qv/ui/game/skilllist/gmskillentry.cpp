@@ -52,7 +52,7 @@ private:
     void OnDraw(const FrameMsgDraw &) override {
         if (!m_hasChildren) CreateChildFrames();
     }
-    void OnText(const FrameMsgDecodedText & text) override;
+    void OnDecodedText(const FrameMsgDecodedText & text) override;
     void OnLanguage(const FrameMsgLanguage & language) override { DecodeName(language.isTemporary); }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override;
@@ -142,7 +142,7 @@ void CEntry::CreateRowChildren() {
         if (Child(stat)) FrameIgnoreMouse(Child(stat));
 }
 
-void CEntry::OnText(const FrameMsgDecodedText & text) {
+void CEntry::OnDecodedText(const FrameMsgDecodedText & text) {
     m_name = text.text;
     RefreshName();
     if (!text.param) GmSkillListOnNameDecoded(m_params.list, Id());

@@ -55,7 +55,7 @@ class CCreditsEntry final : public GmDockPanel {  // createParam: a ConstCredits
     }
 
     // Names are separated by semicolons. A single name is centred.
-    void OnText(const FrameMsgDecodedText & msg) override {
+    void OnDecodedText(const FrameMsgDecodedText & msg) override {
         std::u16string_view text = msg.text;
         u32 childCode = static_cast<u32>(msg.param);
         const bool isSingle = text.find(u';') == text.npos && m_credits->centredText == TEXT_NONE;

@@ -34,7 +34,8 @@ class CCode final : public UiCtlInstance {
 
     void OnCreate(FrameParam param) override;
     void OnSize(const FrameMsgSize & msg) override;
-    void OnText(const FrameMsgDecodedText & text) override {  // suggested name for the character's build
+    // The suggested name for the character's build
+    void OnDecodedText(const FrameMsgDecodedText & text) override {
         CtlEditSetText(Child(CHILD_NAME), text.text);
         RefreshButtons();
     }

@@ -89,7 +89,7 @@ static constexpr i32 MIN_AGE = 13;
 static constexpr TextId TEXT_HINT{34873};
 
 void CPersonForm::OnCreate(FrameParam) {
-    constexpr u32 NAME_STYLES = CTL_EDIT_STYLE_ENABLE_IME, FIRST_YEAR = 1900, DAYS = 31;
+    constexpr u32 TEXT_STYLES = CTL_EDIT_STYLE_ENABLE_IME, FIRST_YEAR = 1900, DAYS = 31;
     constexpr TextId TEXT_HEADING{40398}, TEXT_BIRTHDAY{34871}, TEXT_SEX{34875}, TEXT_COUNTRY{36097},
         TEXT_STATE{36096},
         TEXT_SEXES[] = {TextId{420}, TextId{421}},
@@ -98,8 +98,9 @@ void CPersonForm::OnCreate(FrameParam) {
     TimeToLocalDesc(TimeGetRealTime(), &now);
     AddText(CHILD_HEADING, TEXT_HEADING, KIND_HEADING);
     AddText(CHILD_HINT, TEXT_HINT);
-    AddField({CHILD_FIRST_NAME, u"EditFirstName", TextId{34867}, 28, NAME_STYLES});
-    AddField({CHILD_LAST_NAME, u"EditLastName", TextId{34868}, 28, NAME_STYLES});
+    // child, name, label, maximum length, styles
+    AddField({CHILD_FIRST_NAME, u"EditFirstName", TextId{34867}, 28, TEXT_STYLES});
+    AddField({CHILD_LAST_NAME, u"EditLastName", TextId{34868}, 28, TEXT_STYLES});
     FrameCreate(Id(), CTLBTN_STYLE_RADIO | CTLBTN_STYLE_GROUP, CHILD_FEMALE, UiCtlBtnProc,
                 TextEncode(TEXT_SEXES[0]), u"Option1");
     FrameCreate(Id(), CTLBTN_STYLE_RADIO, CHILD_MALE, UiCtlBtnProc, TextEncode(TEXT_SEXES[1]), u"Option2");
@@ -109,13 +110,13 @@ void CPersonForm::OnCreate(FrameParam) {
     PayFillNumbers(AddList(CHILD_YEAR, u"BirthYear", TEXT_NONE), FIRST_YEAR,
                    static_cast<u32>(now.year - MIN_AGE));
     AddRow({CHILD_MONTH, CHILD_DAY, CHILD_YEAR}, TEXT_BIRTHDAY);
-    AddField({CHILD_STREET, u"EditStreet", TextId{34872}, 32, NAME_STYLES});
-    AddField({CHILD_STREET_2, u"EditStreet2", TEXT_EMPTY, 32, NAME_STYLES});
-    AddField({CHILD_CITY, u"EditCity", TextId{36095}, 28, NAME_STYLES});
+    AddField({CHILD_STREET, u"EditStreet", TextId{34872}, 32, TEXT_STYLES});
+    AddField({CHILD_STREET_2, u"EditStreet2", TEXT_EMPTY, 32, TEXT_STYLES});
+    AddField({CHILD_CITY, u"EditCity", TextId{36095}, 28, TEXT_STYLES});
     AddField({CHILD_POSTAL, u"EditPostal", TextId{34887}, 12});
     UiCountriesFill(AddList(CHILD_COUNTRY, u"Country", TEXT_COUNTRY));
     PayFillUsStates(AddList(CHILD_STATE, u"State", TEXT_STATE));
-    AddField({CHILD_OTHER_STATE, u"EditOtherState", TextId{40399}, 32, NAME_STYLES});
+    AddField({CHILD_OTHER_STATE, u"EditOtherState", TextId{40399}, 32, TEXT_STYLES});
     AddField({CHILD_PHONE, u"EditPhone", TextId{34874}, 18});
     AddField({CHILD_MAIL, u"EditMail", TextId{34876}, 50});
     for (u32 rule = 0; rule < RULE_COUNT; ++rule) AddRule(CHILD_RULES + rule, TEXT_RULES[rule]);
@@ -185,7 +186,7 @@ bool CPersonForm::HasValidPhone() const {
 bool CPersonForm::HasValidMail() const {
     char16_t mail[ACCOUNT_NAME_CHARS], normalized[ACCOUNT_NAME_CHARS];
     ReadField(CHILD_MAIL, mail);
-    const bool isValid = !GmValidateEmail(normalized, mail, ArrayLength(normalized), 0);
+    const bool isValid = !GmValidateEmail(normalized, mail, ArrayLength(normalized), GM_MAIL_STRICT);
     MemWipe(mail, sizeof mail);
     MemWipe(normalized, sizeof normalized);
     return isValid;
@@ -223,6 +224,7 @@ void CNewLoginForm::OnCreate(FrameParam) {
     AddText(CHILD_HEADING, TEXT_HEADING, KIND_HEADING);
     AddText(CHILD_HINT, TEXT_HINT);
     AddText(CHILD_NOTE, TEXT_NOTE);
+    // child, name, label, maximum length, styles
     AddField({CHILD_LOGIN, u"EditLogin", TextId{34877}, 12, LOGIN_STYLES});
     AddField({CHILD_PASSWORD, u"EditPassword", TextId{34878}, 13, PASSWORD_STYLES});
     AddField({CHILD_REPEATED_PASSWORD, u"EditPassword2", TextId{36098}, 13, PASSWORD_STYLES});

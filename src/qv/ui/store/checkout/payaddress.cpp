@@ -37,16 +37,17 @@ private:
 }  // namespace
 
 void CAddressForm::OnCreate(FrameParam) {
-    constexpr u32 NAME_STYLES = CTL_EDIT_STYLE_ENABLE_IME;
+    constexpr u32 TEXT_STYLES = CTL_EDIT_STYLE_ENABLE_IME;
     constexpr TextId TEXT_HEADING{40461}, TEXT_COUNTRY{36097}, TEXT_STATE{36096}, TEXT_OTHER{40399};
     AddText(CHILD_HEADING, TEXT_HEADING, KIND_HEADING);
-    AddField({CHILD_STREET, u"EditStreet", TextId{34872}, 32, NAME_STYLES});
-    AddField({CHILD_STREET_2, u"EditStreet2", TEXT_EMPTY, 32, NAME_STYLES});
-    AddField({CHILD_CITY, u"EditCity", TextId{36095}, 28, NAME_STYLES});
+    // child, name, label, maximum length, styles
+    AddField({CHILD_STREET, u"EditStreet", TextId{34872}, 32, TEXT_STYLES});
+    AddField({CHILD_STREET_2, u"EditStreet2", TEXT_EMPTY, 32, TEXT_STYLES});
+    AddField({CHILD_CITY, u"EditCity", TextId{36095}, 28, TEXT_STYLES});
     UiCountriesFill(AddList(CHILD_COUNTRY, u"Country", TEXT_COUNTRY));
     PayFillUsStates(AddList(CHILD_STATE, u"State", TEXT_STATE));
-    AddField({CHILD_OTHER_STATE, u"EditOtherState", TEXT_OTHER, 28, NAME_STYLES});
-    AddField({CHILD_OTHER_REGION, u"EditOtherRegion", TEXT_OTHER, 28, NAME_STYLES});
+    AddField({CHILD_OTHER_STATE, u"EditOtherState", TEXT_OTHER, 28, TEXT_STYLES});
+    AddField({CHILD_OTHER_REGION, u"EditOtherRegion", TEXT_OTHER, 28, TEXT_STYLES});
     AddField({CHILD_POSTAL, u"EditPostal", TextId{34887}, 12});
     Handle<PayRecordQuery<GcShopPayment>>(&CAddressForm::CopyInputToPayment);
     UpdateRowsAndNotify();

@@ -71,9 +71,9 @@ private:
 }  // namespace
 
 void CCardForm::OnCreate(FrameParam) {
-    constexpr u32 NUMBER_STYLES = CTL_EDIT_STYLE_NUMERIC, NAME_STYLES = CTL_EDIT_STYLE_ENABLE_IME;
+    constexpr u32 NUMBER_STYLES = CTL_EDIT_STYLE_NUMERIC, TEXT_STYLES = CTL_EDIT_STYLE_ENABLE_IME;
     constexpr i32 FIRST_START_YEAR = 2000, EXPIRY_YEARS = 20;
-    constexpr Field COMMON_FIELDS[] = {{CHILD_NAME, u"CardName", TextId{34879}, 64, NAME_STYLES},
+    constexpr Field COMMON_FIELDS[] = {{CHILD_NAME, u"CardName", TextId{34879}, 64, TEXT_STYLES},
                                        {CHILD_NUMBER, u"CardNumber", TextId{34882}, 19, NUMBER_STYLES},
                                        {CHILD_CODE, u"CardCode", TextId{34884}, 4, NUMBER_STYLES}};
     constexpr Field SPECIAL_FIELDS[] = {{CHILD_ISSUE_NUMBER, u"CardIssue", TextId{43665}, 9, NUMBER_STYLES},
@@ -135,7 +135,7 @@ void CCardForm::SetAcceptedTypes(const GcShopSubtotal & subtotal) {
         const CodedChar * name = TextEncode(
             card.type == SHOP_CARD_CREDIT ? TEXT_CREDIT
                                           : TextId{static_cast<u32>(TEXT_FIRST_CARD_TYPE) + card.type - 1});
-        const bool wasLastUsed = card.value != NO_VALUE;
+        const bool wasLastUsed = card.value != NO_VALUE;  // only this card has one
         if (wasLastUsed) selectedIndex = CtlDropListGetCount(typeList);
         CtlDropListAddItem(typeList, wasLastUsed ? TextEncode(TEXT_LAST_USED, {{TEXT_CODED1, name}}) : name,
                            i);

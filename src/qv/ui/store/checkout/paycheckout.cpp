@@ -65,15 +65,15 @@ private:
 };
 
 // Returns false if the count of a product is empty.
-bool CopyCartTo(GcShopCart * copy) {
+bool FillShopCart(GcShopCart * shopCart) {
     const StoreCart * cart = StoreGetCart();
     bool hasAllCounts = true;
     if (!cart) return false;
     for (const StoreCart::Entry & entry : cart->Entries()) {
         hasAllCounts = hasAllCounts && entry.count;
-        if (!entry.count || copy->count == SHOP_MAX_CART_ENTRIES) continue;
-        copy->codes[copy->count] = StoreProductCode(entry.product);
-        copy->counts[copy->count++] = entry.count;
+        if (!entry.count || shopCart->count == SHOP_MAX_CART_ENTRIES) continue;
+        shopCart->codes[shopCart->count] = StoreProductCode(entry.product);
+        shopCart->counts[shopCart->count++] = entry.count;
     }
     return hasAllCounts;
 }
@@ -90,8 +90,9 @@ void CCheckoutPage::OnCreate(FrameParam) {
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_CARD, PayCardProc, nullptr, u"Card");
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_ADDRESS, PayAddressProc, nullptr, u"Address");
     FrameCreate(Id(), STORE_CART_LIST_COMPACT, CHILD_CART, StoreCartListProc, nullptr, u"Cart");
-    FrameSubclass(FrameCreate(Id(), 0, CHILD_TOTALS, StoreTotalsProc, nullptr, u"Totals"), StorePanelProc);
-    FrameCreate(Id(), 0, CHILD_NOTE, CtlTextProc, TextEncode(TEXT_NOTE));
+    FrameSubclass(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_TOTALS, StoreTotalsProc, nullptr, u"Totals"),
+                  StorePanelProc);
+    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_NOTE, CtlTextProc, TextEncode(TEXT_NOTE));
     StartTimer(TIMER_SUBTOTAL, 0);
 }
 
@@ -135,7 +136,7 @@ void CCheckoutPage::OnTimer(const FrameMsgTimer & timer) {
 
 void CCheckoutPage::RequestSubtotal() {
     GcShopCart cart;
-    const bool isCartComplete = CopyCartTo(&cart);
+    const bool isCartComplete = FillShopCart(&cart);
     SetReadyFlags(READY_CART, isCartComplete);
     if (cart.count)
         m_subtotalRequestId = GcShopGetSubtotal(cart);
@@ -165,7 +166,7 @@ void CCheckoutPage::OnSubtotal(const GcShopSubtotal & subtotal, const FrameMsgAp
 // --- purchase
 
 void CCheckoutPage::CopyInputToPaymentAndLockCart(const PayRecordQuery<GcShopPayment> & query) {
-    CopyCartTo(&query.record.cart);
+    FillShopCart(&query.record.cart);
     PayReadForm(Child(CHILD_CARD), &query.record);
     PayReadForm(Child(CHILD_ADDRESS), &query.record);
     FrameEnable(Child(CHILD_CART), false);

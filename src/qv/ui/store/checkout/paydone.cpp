@@ -39,7 +39,8 @@ private:
 void CPurchaseDonePage::OnCreate(FrameParam) {
     constexpr TextId TEXT_CONTINUE{38394}, TEXT_CLOSE{38393};
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_CENTRE, CHILD_ORDER, CtlTextProc);
-    FrameSubclass(FrameCreate(Id(), 0, CHILD_TOTALS, StoreTotalsProc, nullptr, u"Totals"), StorePanelProc);
+    FrameSubclass(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_TOTALS, StoreTotalsProc, nullptr, u"Totals"),
+                  StorePanelProc);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_CONTINUE, UiCtlBtnProc, TextEncode(TEXT_CONTINUE),
                 u"BtnGoOn");
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_CLOSE, UiCtlBtnProc, TextEncode(TEXT_CLOSE), u"BtnClose");

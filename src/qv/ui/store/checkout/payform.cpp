@@ -63,7 +63,7 @@ void PayForm::PlaceBeforeLabel(u32 rowCode, u32 child) {
 }
 
 void PayForm::AddRule(u32 code, TextId text) {
-    FrameCreate(Id(), 0, code, StoreErrorLineProc, TextEncode(text));
+    FrameCreate(Id(), FRAME_STYLE_NONE, code, StoreErrorLineProc, TextEncode(text));
     StoreErrorLineSetError(Child(code), true);
     AppendRow({.code = code, .isRule = true}, TEXT_EMPTY);
 }

@@ -46,6 +46,7 @@ void CLinkAccountPage::OnCreate(FrameParam) {
     FrameCreate(Id(), CTLBTN_STYLE_RADIO | CTLBTN_STYLE_GROUP, CHILD_USE_EXISTING, UiCtlBtnProc,
                 TextEncode(TEXT_EXISTING), u"HasOne");
     FrameCreate(Id(), CTLBTN_STYLE_RADIO, CHILD_CREATE_NEW, UiCtlBtnProc, TextEncode(TEXT_NEW), u"New");
+    // child, name, label, maximum length, styles
     AddField({CHILD_LOGIN, u"EditLogin", TextId{34877}, 35});
     AddField({CHILD_PASSWORD, u"EditPassword", TextId{172}, 15, CTL_EDIT_STYLE_PASSWORD});
     PlaceBeforeLabel(CHILD_LOGIN, CHILD_USE_EXISTING);

@@ -43,7 +43,7 @@ private:
         StoreImageCreate(Id(), CHILD_IMAGE, IMAGE_FILES[countryIndex], {128, 128});
         FrameCreate(Id(), CTLTEXT_STYLE_CENTRE, CHILD_NAME, CtlTextProc,
                     TextEncode(TEXT_NAMES[countryIndex]));
-        FrameCreate(Id(), 0, CHILD_PRICE, StorePriceTextProc);
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_PRICE, StorePriceTextProc);
     }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 IMAGE_SIZE = 128, LINE_HEIGHT = 22;
@@ -82,7 +82,7 @@ private:
         for (u32 i = 0; i < STEP_COUNT; ++i) {
             StoreImageCreate(Id(), CHILD_IMAGES + i, IMAGES_FILE, {83, 60},
                              {{WIDTH_FRACTION * static_cast<f32>(i), 0}, {WIDTH_FRACTION, HEIGHT_FRACTION}});
-            FrameCreate(Id(), 0, CHILD_TEXTS + i, CtlTextMlProc,
+            FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_TEXTS + i, CtlTextMlProc,
                         TextEncode(TEXT_STEPS[i], {{TEXT_STR1, instruction.As<char16_t>()}}));
         }
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL | CTLBTN_STYLE_DEFAULT, CHILD_CLOSE,
@@ -172,13 +172,14 @@ void CCountryPage::OnCreate(FrameParam country) {
     FrameCreate(Id(), CTL_EDIT_STYLE_NUMERIC, CHILD_PHONE, UiCtlEditProc, nullptr, u"Phone");
     CtlEditSetMaxChars(Child(CHILD_PHONE), SHOP_PHONE_CHARS);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_PAY, UiCtlBtnProc, TextEncode(TEXT_PAY), u"BtnPay");
-    FrameCreate(Id(), 0, CHILD_PRICE, StorePriceTextProc);
-    for (const u32 text : {CHILD_NAME, CHILD_INSTRUCTION}) FrameCreate(Id(), 0, text, CtlTextMlProc);
-    FrameCreate(Id(), 0, CHILD_EXPLAIN, CtlTextMlProc, TextEncode(TEXT_EXPLAIN));
+    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_PRICE, StorePriceTextProc);
+    for (const u32 text : {CHILD_NAME, CHILD_INSTRUCTION})
+        FrameCreate(Id(), FRAME_STYLE_NONE, text, CtlTextMlProc);
+    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_EXPLAIN, CtlTextMlProc, TextEncode(TEXT_EXPLAIN));
     for (u32 i = 0; i < NOTE_COUNT; ++i)
-        FrameCreate(Id(), 0, CHILD_NOTES + i, CtlTextMlProc, TextEncode(TEXT_NOTES[i]));
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_NOTES + i, CtlTextMlProc, TextEncode(TEXT_NOTES[i]));
     for (u32 i = 0; i < LINK_COUNT; ++i)
-        FrameCreate(Id(), 0, CHILD_LINKS + i, CtlTextMlProc, TextEncode(TEXT_LINKS[i]));
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_LINKS + i, CtlTextMlProc, TextEncode(TEXT_LINKS[i]));
     for (const u32 text : {CHILD_PRICE, CHILD_NAME, CHILD_INSTRUCTION})
         FrameSetTextStyle(Child(text), CONST_STYLE_HEADER_1);
     HandleChild(CHILD_PAY, &CCountryPage::SubmitPhone);
@@ -334,12 +335,12 @@ private:
 void CPhonePage::OnCreate(FrameParam) {
     constexpr const char16_t * NAMES[] = {u"Country0", u"Country1", u"Entry0", u"Entry1"};
     for (u32 country = 0; country < COUNTRY_COUNT; ++country) {
-        const FrameId tile = FrameCreate(Id(), 0, CHILD_TILES + country, UiCtlInstanceProc<CCountryTile>,
-                                         &country, NAMES[country]);
+        const FrameId tile = FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_TILES + country,
+                                         UiCtlInstanceProc<CCountryTile>, &country, NAMES[country]);
         FrameSubclass(tile, StorePanelProc);
         FrameSubclass(tile, StoreHoverFrameProc);
-        FrameSubclass(FrameCreate(Id(), 0, CHILD_PAGES + country, UiCtlInstanceProc<CCountryPage>, &country,
-                                  NAMES[COUNTRY_COUNT + country]),
+        FrameSubclass(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_PAGES + country,
+                                  UiCtlInstanceProc<CCountryPage>, &country, NAMES[COUNTRY_COUNT + country]),
                       StorePanelProc);
     }
     FrameIgnoreMouse(Id());
