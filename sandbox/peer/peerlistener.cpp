@@ -136,6 +136,7 @@ static bool IsFromOtherUser(const sockaddr_in & clientAddress, const sockaddr_in
         for (std::string line; std::getline(in, line);) {
             std::string local, remote, ignored;
             uid_t user = 0;
+            // The columns: number, local address, remote address, state, queues, timer, retransmissions, user.
             std::istringstream(line) >> ignored >> local >> remote >> ignored >> ignored >> ignored >>
                 ignored >> user;
             if (local.ends_with(from) && remote.ends_with(to)) return user && user != getuid();

@@ -64,17 +64,17 @@ void PeerWire::Cipher::XorKeystream(u8 * data, usize bytes) {
     }
 }
 
-static constexpr usize SEAL_BYTES = 8;
+static constexpr usize RECORD_MAC_BYTES = 8;
 
-Bytes PeerWire::Cipher::ComputeSeal(const u8 * cipherText, usize bytes) {
-    Bytes authenticatedData(sizeof(sealCount)), seal(EVP_MAX_MD_SIZE);
-    std::memcpy(authenticatedData.data(), &sealCount, sizeof(sealCount));
+Bytes PeerWire::Cipher::ComputeMac(const u8 * cipherText, usize bytes) {
+    Bytes authenticatedData(sizeof(recordCount)), mac(EVP_MAX_MD_SIZE);
+    std::memcpy(authenticatedData.data(), &recordCount, sizeof(recordCount));
     authenticatedData.insert(authenticatedData.end(), cipherText, cipherText + bytes);
-    ++sealCount;
+    ++recordCount;
     HMAC(EVP_sha256(), macKey.data(), static_cast<int>(macKey.size()), authenticatedData.data(),
-         authenticatedData.size(), seal.data(), nullptr);
-    seal.resize(SEAL_BYTES);
-    return seal;
+         authenticatedData.size(), mac.data(), nullptr);
+    mac.resize(RECORD_MAC_BYTES);
+    return mac;
 }
 
 // Derives a 20-byte key from 32 bytes: folds them with XOR, then applies five rounds of SHA-1.
@@ -82,6 +82,7 @@ static Bytes DeriveCipherKey(const Bytes & material) {
     u32 words[5] = {}, state[5] = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0};
     for (usize k = 0; k < material.size(); ++k) words[k % 20 / 4] ^= u32{material[k]} << k % 4 * 8;
     const auto rotate = [](u32 value, u32 bits) { return value << bits | value >> (32 - bits); };
+    // Five rounds of SHA-1.
     for (const u32 word : words) {
         const u32 mixed = (state[1] & state[2]) | (~state[1] & state[3]);
         const u32 next = rotate(state[0], 5) + mixed + state[4] + 0x5A827999 + word;
@@ -196,13 +197,13 @@ bool PeerWire::DecryptRecords() {
     usize offset = 0;
     while (m_input.size() - offset >= LENGTH_BYTES) {
         const usize bytes = ReadLittleEndian(&m_input[offset], LENGTH_BYTES);
-        if (m_input.size() - offset < LENGTH_BYTES + bytes + SEAL_BYTES) break;
+        if (m_input.size() - offset < LENGTH_BYTES + bytes + RECORD_MAC_BYTES) break;
         u8 * const record = &m_input[offset] + LENGTH_BYTES;
-        const Bytes seal = m_receiveCipher.ComputeSeal(record, bytes);
-        if (!std::equal(seal.begin(), seal.end(), record + bytes)) return false;
+        const Bytes mac = m_receiveCipher.ComputeMac(record, bytes);
+        if (!std::equal(mac.begin(), mac.end(), record + bytes)) return false;
         m_receiveCipher.XorKeystream(record, bytes);
         m_decryptedInput.insert(m_decryptedInput.end(), record, record + bytes);
-        offset += LENGTH_BYTES + bytes + SEAL_BYTES;
+        offset += LENGTH_BYTES + bytes + RECORD_MAC_BYTES;
     }
     m_input.erase(m_input.begin(), m_input.begin() + static_cast<i64>(offset));
     return true;
@@ -210,15 +211,15 @@ bool PeerWire::DecryptRecords() {
 
 Bytes PeerWire::TakeOutput() {
     constexpr usize MAX_RECORD_BYTES = 0xFFFF;
-    for (usize offset = 0; offset < m_unsealedOutput.size(); offset += MAX_RECORD_BYTES) {
-        const usize bytes = std::min(MAX_RECORD_BYTES, m_unsealedOutput.size() - offset);
-        const u8 * const record = &m_unsealedOutput[offset];
-        const Bytes seal = m_sendCipher.ComputeSeal(record, bytes);
+    for (usize offset = 0; offset < m_encryptedOutput.size(); offset += MAX_RECORD_BYTES) {
+        const usize bytes = std::min(MAX_RECORD_BYTES, m_encryptedOutput.size() - offset);
+        const u8 * const record = &m_encryptedOutput[offset];
+        const Bytes mac = m_sendCipher.ComputeMac(record, bytes);
         m_output.insert(m_output.end(), {static_cast<u8>(bytes), static_cast<u8>(bytes >> 8)});
         m_output.insert(m_output.end(), record, record + bytes);
-        m_output.insert(m_output.end(), seal.begin(), seal.end());
+        m_output.insert(m_output.end(), mac.begin(), mac.end());
     }
-    m_unsealedOutput.clear();
+    m_encryptedOutput.clear();
     return std::exchange(m_output, {});
 }
 
@@ -325,5 +326,5 @@ Bytes PeerEncode(const std::vector<u32> & definition, const void * record) {
 
 void PeerWire::SendEncoded(Bytes data) {
     m_sendCipher.XorKeystream(data.data(), data.size());
-    m_unsealedOutput.insert(m_unsealedOutput.end(), data.begin(), data.end());
+    m_encryptedOutput.insert(m_encryptedOutput.end(), data.begin(), data.end());
 }

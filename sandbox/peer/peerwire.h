@@ -56,7 +56,7 @@ public:
 
     bool Receive(const u8 * data, usize bytes);
     bool NextMessage(PeerMessage * message);
-    // Also seals everything that was sent since the last call.
+    // Also adds the MACs of everything that was sent since the last call.
     std::vector<u8> TakeOutput();
 
     template <class Record>
@@ -80,10 +80,10 @@ private:
         u8 permutation[256];
         u8 i = 0, j = 0;
         std::vector<u8> macKey;
-        u64 sealCount = 0;
+        u64 recordCount = 0;
         void SetKeys(const std::vector<u8> & key, const std::vector<u8> & newMacKey);
         void XorKeystream(u8 * data, usize bytes);
-        std::vector<u8> ComputeSeal(const u8 * cipherText, usize bytes);  // of the next record
+        std::vector<u8> ComputeMac(const u8 * cipherText, usize bytes);  // of the next record
     };
     enum State {
         AWAITING_HELLO,
@@ -104,7 +104,7 @@ private:
     std::vector<u8> m_input;
     std::vector<u8> m_decryptedInput;  // not yet decoded
     std::vector<u8> m_output;
-    std::vector<u8> m_unsealedOutput;    // encrypted
+    std::vector<u8> m_encryptedOutput;   // still without MACs
     std::vector<u8> m_handshakeRecords;  // sent and received ones; the session id is their hash
     std::vector<u8> m_privateExponent;
     std::vector<u8> m_sessionId;

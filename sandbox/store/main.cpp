@@ -14,16 +14,18 @@ static void OpenStoreAfterLogin(const EventHdr *, const void *) {
     constexpr u32 SUMMER_OFFER = 0x400;
     static bool s_hasOpenedStore;
     if (UiGetState() == UI_STATE_LOGIN) s_hasOpenedStore = false;
-    if (UiGetState() != UI_STATE_CHAR_SELECT || s_hasOpenedStore || !ShopFindPregame()) return;
+    if (UiGetState() != UI_STATE_CHAR_SELECT || s_hasOpenedStore || !ShopFindPregameView()) return;
     s_hasOpenedStore = true;
     StoreSetOfferRule([](u32 product) { return ConstStoreGet(product).isForSale; });
     ShopOpen({.offers = STORE_OFFER_SKILLS | SUMMER_OFFER | STORE_OFFER_SLOTS, .opensPromo = 1});
 }
 
 int main() {
-    constexpr auto LAST_SLOT = static_cast<PropSlot>(PROP_SLOTS - 1);  // created after all others
+    // The callback runs whenever a property context is created, after those of all other slots.
+    constexpr auto LAST_SLOT = static_cast<PropSlot>(PROP_SLOTS - 1);
+    constexpr i32 AFTER_OTHERS = -1;  // priority among the handlers of the event
     PropRegisterCreate(LAST_SLOT, [] {
-        if (PropIsInteractive()) EventSetHandler(EVENT_TICK, OpenStoreAfterLogin, -1);
+        if (PropIsInteractive()) EventSetHandler(EVENT_TICK, OpenStoreAfterLogin, AFTER_OTHERS);
         return uptr{0};
     });
     return MainRun();

@@ -14,6 +14,8 @@ AudioResult UnitToSamples(u32 value, AudioUnit unit, f32 frequency, u32 channels
 AudioResult SamplesToUnit(u32 samples, AudioUnit unit, f32 frequency, u32 channels, AudioFormat format,
                           u32 * value);
 
+constexpr u32 CONTIGUOUS = 1;  // a step: the values follow each other
+
 // Converts between float and any uncompressed format; RESULT_NO_CONVERSION if neither side is float. Values beyond
 // full scale are clipped. toStep and fromStep: distance between two values, in values.
 AudioResult FormatConvert(void * to, AudioFormat toFormat, u32 toStep, const void * from,

@@ -30,7 +30,7 @@ i32 ProfileReadSubscriptions(const u8 * data, u32 bytes, std::vector<ProfileSubs
     ProfileHeader header;
     while (bytes - offset >= sizeof(header)) {
         std::memcpy(&header, data + offset, sizeof(header));
-        if (header.bytes < sizeof(header) || header.bytes > MAX_PACKET_BYTES) return -1;
+        if (header.bytes < sizeof(header) || header.bytes > MAX_PACKET_BYTES) return -1;  // invalid
         if (header.bytes > bytes - offset) break;  // the rest has not arrived yet
         const u8 * const body = data + offset + sizeof(header);
         offset += header.bytes;

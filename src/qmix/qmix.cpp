@@ -181,37 +181,38 @@ static AudioResult CallWithChannel(AudioChannel handle, const Call & call) {
 }
 
 AudioResult AudioChannelStop(AudioChannel channel) {
-    return CallWithChannel(channel, [](ChannelSlot & c) { return c.Stop(); });
+    return CallWithChannel(channel, [](ChannelSlot & slot) { return slot.Stop(); });
 }
 AudioResult AudioChannelSetPaused(AudioChannel channel, bool paused) {
-    return CallWithChannel(channel, [&](ChannelSlot & c) { return c.SetPaused(paused); });
+    return CallWithChannel(channel, [&](ChannelSlot & slot) { return slot.SetPaused(paused); });
 }
 AudioResult AudioChannelSetVolume(AudioChannel channel, f32 volume) {
-    return CallWithChannel(channel, [&](ChannelSlot & c) { return c.SetVolume(volume); });
+    return CallWithChannel(channel, [&](ChannelSlot & slot) { return slot.SetVolume(volume); });
 }
 AudioResult AudioChannelSetFrequency(AudioChannel channel, f32 hertz) {
-    return CallWithChannel(channel, [&](ChannelSlot & c) { return c.SetFrequency(hertz); });
+    return CallWithChannel(channel, [&](ChannelSlot & slot) { return slot.SetFrequency(hertz); });
 }
 AudioResult AudioChannelSetPan(AudioChannel channel, f32 pan) {
-    return CallWithChannel(channel, [&](ChannelSlot & c) { return c.SetPan(pan); });
+    return CallWithChannel(channel, [&](ChannelSlot & slot) { return slot.SetPan(pan); });
 }
 AudioResult AudioChannelGetPosition(AudioChannel channel, u32 * position, AudioUnit unit) {
     if (!position) return RESULT_BAD_ARGUMENT;
     *position = 0;
-    return CallWithChannel(channel, [&](ChannelSlot & c) { return c.GetPosition(position, unit); });
+    return CallWithChannel(channel, [&](ChannelSlot & slot) { return slot.GetPosition(position, unit); });
 }
 AudioResult AudioChannelSet3DAttributes(AudioChannel channel, const Coord3f * position,
                                         const Coord3f * velocity) {
-    return CallWithChannel(channel, [&](ChannelSlot & c) { return c.Set3DAttributes(position, velocity); });
+    return CallWithChannel(channel,
+                           [&](ChannelSlot & slot) { return slot.Set3DAttributes(position, velocity); });
 }
 AudioResult AudioChannelSet3DMinMaxDistance(AudioChannel channel, f32 min, f32 max) {
-    return CallWithChannel(channel, [&](ChannelSlot & c) { return c.Set3DMinMaxDistance(min, max); });
+    return CallWithChannel(channel, [&](ChannelSlot & slot) { return slot.Set3DMinMaxDistance(min, max); });
 }
 AudioResult AudioChannelIsPlaying(AudioChannel channel, bool * playing) {
     if (!playing) return RESULT_BAD_ARGUMENT;
     *playing = false;
-    return CallWithChannel(channel, [&](ChannelSlot & c) { return c.IsPlaying(playing); });
+    return CallWithChannel(channel, [&](ChannelSlot & slot) { return slot.IsPlaying(playing); });
 }
 AudioResult AudioChannelSetLoopCount(AudioChannel channel, i32 count) {
-    return CallWithChannel(channel, [&](ChannelSlot & c) { return c.SetLoopCount(count); });
+    return CallWithChannel(channel, [&](ChannelSlot & slot) { return slot.SetLoopCount(count); });
 }

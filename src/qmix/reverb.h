@@ -13,6 +13,7 @@ class DSPI;
 class DSPConnection;
 
 constexpr u32 MAX_REVERB_INSTANCES = 4;
+constexpr u32 ZONE_INSTANCE = 0;  // a zone has a single reverb
 constexpr i32 REVERB_NO_ENVIRONMENT = -1;
 
 struct ReverbProperties {  // the defaults are inaudible

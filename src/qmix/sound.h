@@ -136,8 +136,8 @@ public:
     SoundGroupI * group = nullptr;
     u32 playingCount = 0;  // number of channels that play it
     void * userData = nullptr;
-    AudioResult (*read)(AudioSound * sound, void * buffer, u32 bytes) = nullptr;
-    AudioResult (*seek)(AudioSound * sound, i32 subsound, u32 position, AudioUnit unit) = nullptr;
+    AudioResult (*readCallback)(AudioSound * sound, void * buffer, u32 bytes) = nullptr;
+    AudioResult (*seekCallback)(AudioSound * sound, i32 subsound, u32 position, AudioUnit unit) = nullptr;
     std::atomic<SoundOpenState> openState{SOUND_READY};
     std::atomic<u32> activeReads{0};  // number of threads in ReadData
     AudioResult openResult = RESULT_OK;

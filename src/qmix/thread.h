@@ -5,6 +5,7 @@
 namespace qmix {
 
 constexpr bool URGENT = true;
+constexpr u32 ON_WAKE_ONLY = 0;  // a period
 
 class ThreadObj {
 public:
@@ -15,7 +16,7 @@ public:
     ThreadObj(const ThreadObj &) = delete;
     ThreadObj & operator=(const ThreadObj &) = delete;
 
-    // periodMs 0: one call per Wake. urgent: runs with raised priority, if the system permits.
+    // periodMs ON_WAKE_ONLY: one call per Wake. urgent: runs with raised priority, if the system permits.
     bool Start(const char * name, Body body, void * param, u32 periodMs, bool urgent);
     void Wake() { m_wake.Set(); }
     bool IsRunning() const { return m_thread; }

@@ -26,14 +26,15 @@ static std::string FormatUnlock(u32 kind, u32 unlockId) {
 // share.
 static bool HasBoughtSkillPack(const GamePlayer & player, u32 chapter) {
     constexpr u32 FIRST_SKILL_PACK = 28, ALL_SKILL_PACKS = 88,
-                  EARLIER_SKILL_PACKS[] = {15, 17, 18};  // features
+                  CHAPTER_SKILL_PACKS[] = {15, 17, 18};  // features of the account
     const auto ownsFeature = [&](u32 feature) {
         return player.account && player.account->features.contains(feature);
     };
     if (ownsFeature(FIRST_SKILL_PACK + chapter) || ownsFeature(ALL_SKILL_PACKS)) return true;
+    // Chapter 0: skills that all chapters share. Each of these packs has them.
     return chapter
-               ? chapter <= ArrayLength(EARLIER_SKILL_PACKS) && ownsFeature(EARLIER_SKILL_PACKS[chapter - 1])
-               : std::ranges::any_of(EARLIER_SKILL_PACKS, ownsFeature);
+               ? chapter <= ArrayLength(CHAPTER_SKILL_PACKS) && ownsFeature(CHAPTER_SKILL_PACKS[chapter - 1])
+               : std::ranges::any_of(CHAPTER_SKILL_PACKS, ownsFeature);
 }
 
 bool GameHasUnlocked(GamePlayer & player, u32 kind, u32 unlockId) {
@@ -43,7 +44,7 @@ bool GameHasUnlocked(GamePlayer & player, u32 kind, u32 unlockId) {
     if (kind == UNLOCK_SKILL) {
         const ConstSkill & skillData = ConstSkillGet(unlockId);
         const auto isOnStartingBar = [&] {  // heroes start with these skills
-            return GameMakeStartingSkillBar(skillData.profession)->FindSlot(unlockId, 0) < SKILL_SLOTS;
+            return GameMakeStartingSkillBar(skillData.profession)->FindSlot(unlockId) < SKILL_SLOTS;
         };
         return skillData.isUnlockable && (!(skillData.flags & SKILL_ELITE) ||
                                           HasBoughtSkillPack(player, skillData.chapter) || isOnStartingBar());

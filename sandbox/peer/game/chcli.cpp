@@ -141,7 +141,7 @@ static void OnSave(GamePlayer & player) {
         map, {position.x, position.y}, morale, position.plane, agentState.direction};
     // Players who leave while they are dead return at the start of the map, not among the monsters that killed them.
     if (agent->IsDead() && ConstMissionGet(map).type == MISSION_TYPE_EXPLORABLE)
-        savedPosition = {map, GameGetSpawn(map, 0).point, morale};
+        savedPosition = {map, GameGetSpawn(map, GAME_NO_PORTAL).point, morale};
     player.character->saveData["point"].assign(reinterpret_cast<const char *>(&savedPosition),
                                                sizeof(savedPosition));
 }
@@ -280,8 +280,10 @@ static GameAgent & FindNearestEnemyOrSelf(GamePlayer & player) {
         const Coord2f otherPosition = GameGetPosition(*player.instance, agent);
         const f32 distance = std::hypot(otherPosition.x - position.x, otherPosition.y - position.y);
         if (agent.type == GAME_AGENT_CHARACTER && agent.team != playerAgent->team && !agent.IsDead() &&
-            distance < minDistance)
-            nearest = &agent, minDistance = distance;
+            distance < minDistance) {
+            nearest = &agent;
+            minDistance = distance;
+        }
     }
     return *nearest;
 }
@@ -306,7 +308,7 @@ static GameAgent * PrepareEmote(GamePlayer & player) {
 template <u32 SEQUENCE>
 static void RunEmoteCommand(GamePlayer & player, const std::string &) {
     if (const GameAgent * const playerAgent = PrepareEmote(player))
-        GameSendUpdate(*player.instance, CHAR_UPDATE_EMOTE, playerAgent->id, 0, SEQUENCE);
+        GameSendUpdate(*player.instance, CHAR_UPDATE_EMOTE, playerAgent->id, GAME_NO_OTHER, SEQUENCE);
 }
 
 static void SendDance(GamePlayer & viewer, const GameAgent & agent) {
@@ -326,7 +328,7 @@ static void RunTransformCommand(GamePlayer & player, const std::string & argumen
     const u32 npcClass = static_cast<u32>(std::atoi(arguments.c_str()));
     if (!player.agentId || npcClass >= CLASSES) return;
     GameSendUpdate(*player.instance, npcClass ? CHAR_UPDATE_TRANSFORM : CHAR_UPDATE_TRANSFORM_END,
-                   player.agentId, 0, npcClass ? CHAR_OWNER_CLASS + npcClass : 0);
+                   player.agentId, GAME_NO_OTHER, npcClass ? CHAR_OWNER_CLASS + npcClass : 0);
 }
 
 // Dresses the player as a character of this profession, in its starting armour.

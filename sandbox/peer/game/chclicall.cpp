@@ -82,8 +82,8 @@ static void OnCallSkill(GamePlayer & player, const CallSkill & request) {
                                                            {TEXT_CODED2, EncodeSkillName(request.skill)}}));
 }
 static void OnCallEffect(GamePlayer & player, const CallEffect & request) {
-    constexpr TextId TEXT_ACTS{27122};
-    SendTeamCall(player, TextEncode(TEXT_ACTS, {{TEXT_CODED1, EncodeSkillName(request.skill)}}),
+    constexpr TextId TEXT_UNDER_EFFECT{27122};
+    SendTeamCall(player, TextEncode(TEXT_UNDER_EFFECT, {{TEXT_CODED1, EncodeSkillName(request.skill)}}),
                  request.agent);
 }
 static void OnCallUpkeep(GamePlayer & player, const CallUpkeep & request) {

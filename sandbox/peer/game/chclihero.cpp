@@ -261,7 +261,8 @@ static void AddHero(GamePlayer & player, u32 heroId, const Hero & newHero, GameO
     hero.skillBar = GameMakeStartingSkillBar(profession);
     // Skills that heroes cannot use would be lost when replaced.
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)
-        if (!ConstSkillIsForHeroes(hero.skillBar->slots[slot].skill)) hero.skillBar->SetSlot(slot, 0, 0);
+        if (!ConstSkillIsForHeroes(hero.skillBar->slots[slot].skill))
+            hero.skillBar->SetSlot(slot, GAME_NO_SKILL);
     hero.skillBar->Load(GetSavedHeroData(player, KEY_SKILLS, heroId));
     hero.attributes.Load(GetSavedHeroData(player, KEY_ATTRIBUTES, heroId));
     LoadHeroSettings(player, heroId);
@@ -363,7 +364,7 @@ void GameUpdatePetStats(GamePlayer & player) {
             follower ? GameFindAgent(*player.instance, follower->leaderId) : nullptr;
         if (!pet || !owner) continue;
         if (std::exchange(pet->level, level) != level)
-            GameSendUpdate(*player.instance, CHAR_UPDATE_LEVEL, petId, 0, level);
+            GameSendUpdate(*player.instance, CHAR_UPDATE_LEVEL, petId, GAME_NO_OTHER, level);
         pet->damageFactor =
             1 + BONUS_PER_RANK * static_cast<f32>(GameGetAttributeRank(*owner, ATTRIBUTE_COMPANIONSHIP));
         const f32 health = static_cast<f32>(GameMakeMonster(CLASS_HOUND, {}, level - 1).maxHealth);
@@ -492,7 +493,7 @@ void GameLevelUpHeroes(GamePlayer & player) {
     for (const u32 heroId : GetHeroes(player).activeHeroes) {
         GameAgent & agent = *GameFindAgent(*player.instance, GameGetHeroAgentId(player, heroId));
         agent.level = level;
-        GameSendUpdate(*player.instance, CHAR_UPDATE_LEVEL, agent.id, 0, level);
+        GameSendUpdate(*player.instance, CHAR_UPDATE_LEVEL, agent.id, GAME_NO_OTHER, level);
         GameApplyEquipment(*player.instance, agent, GameGetOutfit(player, heroId));
         GameSendHeroAttributes(player, heroId);
     }

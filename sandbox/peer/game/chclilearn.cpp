@@ -81,7 +81,7 @@ std::vector<u32> GameGetLearnedSkills(GamePlayer & player) {
         if (!CanLearnSkill(player, skillData)) continue;
         const bool isFreeSkill =
             ++counts[{skillData.profession, skillData.attribute}] <= SKILLS_PER_ATTRIBUTE;
-        const bool isKnown = isFreeSkill || startingBar->FindSlot(skill, 0) < SKILL_SLOTS ||
+        const bool isKnown = isFreeSkill || startingBar->FindSlot(skill) < SKILL_SLOTS ||
                              (isPvp && GameHasUnlocked(player, UNLOCK_SKILL, skill));
         if (isKnown && !std::ranges::count(skills, skill)) skills.push_back(skill);
     }
@@ -241,7 +241,8 @@ static void OnSetSecondary(GamePlayer & player, const LearnSetSecondary & reques
                 attribs.targetRanks[i] =
                     std::max(attribs.targetRanks[i], std::exchange(attribs.baseRanks[i], 0u));
         } else {
-            player.states.Get<SkillLearner>().saved.secondary = request.profession, SaveSkills(player);
+            player.states.Get<SkillLearner>().saved.secondary = request.profession;
+            SaveSkills(player);
         }
     }
     GameRemoveUnusableSkills(player, request.agent);

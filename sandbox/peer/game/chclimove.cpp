@@ -47,6 +47,7 @@ static void OnMoveTo(GamePlayer & player, const CharMoveTo & request) {
 }
 
 static void OnReportPosition(GamePlayer & player, const CharReportPosition & request) {
+    constexpr f32 FULL_SPEED = 1;
     constexpr u32 KEEP_FACING = 0;  // the server's correction may lead backwards: don't turn around
     // Releasing a key must not cancel an order that was given in the meantime.
     const GameAgent * const playerAgent = GameFindPlayerAgent(player);
@@ -54,8 +55,8 @@ static void OnReportPosition(GamePlayer & player, const CharReportPosition & req
         playerAgent && playerAgent->cast.skill && !GameIsWalking(*player.instance, *playerAgent);
     if (isCasting || (playerAgent && playerAgent->order.kind)) return;
     if (GameAgent * agent = PrepareWalk(player, request.position))
-        GameWalkTo(*player.instance, *agent, {request.position.x, request.position.y, request.plane}, 1,
-                   KEEP_FACING);
+        GameWalkTo(*player.instance, *agent, {request.position.x, request.position.y, request.plane},
+                   FULL_SPEED, KEEP_FACING);
 }
 
 static void OnTurn(GamePlayer & player, const CharTurn & request) {

@@ -53,9 +53,10 @@ static void OnMapLoaded(GamePlayer & player) {
         // Older versions set only one of the two, for all maps: remove such entries.
         for (u32 map = 0; map < MISSIONS; ++map)
             if (!progress.GetValue(PROGRESS_PRIMARY, map, BITS_PER_FLAG) ||
-                !progress.GetValue(PROGRESS_MEDALS, map, BITS_PER_MEDAL))
-                progress.SetValue(PROGRESS_PRIMARY, map, BITS_PER_FLAG, 0),
-                    progress.SetValue(PROGRESS_MEDALS, map, BITS_PER_MEDAL, 0);
+                !progress.GetValue(PROGRESS_MEDALS, map, BITS_PER_MEDAL)) {
+                progress.SetValue(PROGRESS_PRIMARY, map, BITS_PER_FLAG, 0);
+                progress.SetValue(PROGRESS_MEDALS, map, BITS_PER_MEDAL, 0);
+            }
         // Older versions only saved the medal of the selected difficulty.
         const u32 medal = progress.GetValue(PROGRESS_HARD_MEDALS, GAME_BREAKWATER_OUTPOST, BITS_PER_MEDAL);
         if (medal && !progress.GetValue(PROGRESS_MEDALS, GAME_BREAKWATER_OUTPOST, BITS_PER_MEDAL))

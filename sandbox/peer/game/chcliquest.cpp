@@ -116,8 +116,10 @@ static bool LoadQuests(GamePlayer & player) {  // returns false for new characte
     const auto saved = player.character->saveData.find("quests");
     QuestState & quests = GetQuests(player);
     if (saved == player.character->saveData.end()) {
-        if (!GameIsPvpCharacter(player))
-            quests.progressByQuest = {{INITIAL_QUEST, 0}}, quests.activeQuest = INITIAL_QUEST;
+        if (!GameIsPvpCharacter(player)) {
+            quests.progressByQuest = {{INITIAL_QUEST, 0}};
+            quests.activeQuest = INITIAL_QUEST;
+        }
         return false;
     }
     std::vector<u32> numbers;
@@ -150,19 +152,21 @@ static QuestPosition FindTargetPosition(GamePlayer & player, const char16_t * np
     const u32 currentMap = player.instance->key.map;
     for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
         if (npcName && agent.name == npcName)
-            return {GameGetPosition(*player.instance, agent), 0, currentMap};
+            return {.point = GameGetPosition(*player.instance, agent), .plane = 0, .map = currentMap};
     // Without an NPC, the target is the nearest map with monsters.
-    if (!npcName && GameIsExplorable(currentMap)) return {NO_POSITION, 0, currentMap};
+    if (!npcName && GameIsExplorable(currentMap))
+        return {.point = NO_POSITION, .plane = 0, .map = currentMap};
     const auto mission = std::ranges::find(GAME_MISSIONS, currentMap, &GameMissionMaps::outpost);
     if (!npcName && mission != std::end(GAME_MISSIONS) && GameIsExplorable(mission->missionMap))
-        return {NO_POSITION, 0, mission->missionMap};
+        return {.point = NO_POSITION, .plane = 0, .map = mission->missionMap};
     const GameRoute route = GameFindRouteToNearest(
         currentMap, npcName ? [](u32 map) { return GameIsTown(map) && GameGetMap(map).file == MAP_TOWN; }
                             : GameIsExplorable);
-    return {route.firstPortal ? route.firstPortal->point : NO_POSITION, 0,
-            route.firstPortal ? route.map
-            : npcName         ? TOWN
-                              : WILDS};
+    return {.point = route.firstPortal ? route.firstPortal->point : NO_POSITION,
+            .plane = 0,
+            .map = route.firstPortal ? route.map
+                   : npcName         ? TOWN
+                                     : WILDS};
 }
 
 // Returns the position of the contact, the monsters, or the giver.

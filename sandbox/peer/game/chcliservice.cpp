@@ -109,7 +109,8 @@ static void OfferUnlocks(GamePlayer & player) {
         GameOfferService(player, {.service = service, .lotSize = 1});
     SendUnlockableSkills(player, GameGetProfessions(player).primary);
     SendUnlockableHeroes(player);
-    SendLockedUpgrades(player, 0);
+    constexpr u32 FIRST_ITEM_TYPE = 0;
+    SendLockedUpgrades(player, FIRST_ITEM_TYPE);
 }
 
 static u32 GetHiredServiceBits(GamePlayer & player) {
@@ -149,7 +150,7 @@ static void OfferFactionServices(GamePlayer & player) {
 }
 static void OfferNameAndScrolls(GamePlayer & player) {
     GameOfferService(player, {.service = SERVICE_ACCOUNT_NAME, .lotSize = 1});
-    GameOfferTrading(player, TRADER_SCROLLS, 1,
+    GameOfferTrading(player, TRADER_SCROLLS, GAME_SOLD_SINGLY,
                      {{.def = GAME_ITEM_SCROLL_BREATH}, {.def = GAME_ITEM_SCROLL_HARBOUR}});
 }
 
@@ -165,7 +166,7 @@ static u32 BuySkill(GamePlayer & player, u32 skill) {
     GameLearnSkill(player, skill);
     GameSendSystemText(
         player, "To use it, open your skills window and drag it onto your skill bar before you leave town.");
-    return 0;
+    return VENDOR_SUCCESS;
 }
 
 static void SendAccountNameAndPoints(GamePlayer & player) {
@@ -184,7 +185,7 @@ static u32 BuyUnlock(GamePlayer & player, u32 kind, u32 unlockId, u32 cost) {
     if (!GameSpendPoints(player, CHAR_STAT_REWARD_POINTS, cost)) return VENDOR_NO_POINTS;
     GameUnlock(player, kind, unlockId);
     SendAccountNameAndPoints(player);
-    return 0;
+    return VENDOR_SUCCESS;
 }
 static u32 GetSkillUnlockCost(u32 skill) {
     constexpr u32 NORMAL_COST = 1000, ELITE_COST = 3000;
@@ -289,11 +290,12 @@ static void OnBuyGuildService(GamePlayer & player, const GuildBuyService & reque
         u32 & hiredServiceBits = *GameGetHiredServices(player);
         hiredServiceBits |= 1u << request.service;
         for (GameInstance & hall : GetPeerGame()->Instances())
+            // The district of a hall is the id of its guild.
             if (hall.key.map == GAME_GUILD_HALL_MAP &&
                 &GetPeerGame()->states.Get<GameGuilds>().hiredServices[hall.key.district] ==
                     &hiredServiceBits)
                 GameAddHiredMerchant(hall, request.service);
-        return 0;
+        return VENDOR_SUCCESS;
     });
 }
 static void OnDonateFactionPoints(GamePlayer & player, const GuildDonateFaction & request) {

@@ -34,9 +34,9 @@ GameSkillBar * FindSkillBar(GamePlayer & player, u32 agentId) {  // of the playe
 
 u32 GetStartingWeaponBit(u32 profession) {  // SkillWeapon
     constexpr u32 CHAPTER = 1;
-    u32 color;
+    u32 unusedColor;
     return profession ? ConstSkillWeaponFromItemType(GameItemType(GameFindItemDef(
-                            ConstItemGetStarter(CHAPTER, profession, STARTER_MAIN_HAND, &color))))
+                            ConstItemGetStarter(CHAPTER, profession, STARTER_MAIN_HAND, &unusedColor))))
                       : 0;
 }
 
@@ -74,7 +74,7 @@ std::shared_ptr<GameSkillBar> GameMakeStartingSkillBar(u32 profession) {
                 usedSlots[isSupport] == SLOTS_PER_HALF)
                 continue;
             hasElite |= isElite;
-            skillBar->SetSlot(SLOTS_PER_HALF * isSupport + usedSlots[isSupport]++, skill, 0);
+            skillBar->SetSlot(SLOTS_PER_HALF * isSupport + usedSlots[isSupport]++, skill);
         }
     // Skills that must follow another one come last, since new players often use the first skill first.
     std::stable_partition(
@@ -89,8 +89,10 @@ static void OnSendAgents(GamePlayer & player) {
     if (!playerSkills.skillBar->Load(player.character->saveData[SAVE_KEY_SKILL_BAR]))
         playerSkills.skillBar = GameMakeStartingSkillBar(
             CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance));
-    if (GameAgent * agent = GameFindPlayerAgent(player))
-        agent->skillBar = playerSkills.skillBar, agent->controller = &player;
+    if (GameAgent * agent = GameFindPlayerAgent(player)) {
+        agent->skillBar = playerSkills.skillBar;
+        agent->controller = &player;
+    }
     GameSendSkillBar(player, player.agentId, GetSkillBar(player), !GAME_IS_ANSWER);
 }
 static void OnSave(GamePlayer & player) {
@@ -151,7 +153,7 @@ static void OnSwapSkills(GamePlayer & player, const SkillSwapSlots & request) {
         for (u32 * slotToSwap : {agent ? &agent->cast.slot : nullptr, agent ? &agent->order.slot : nullptr,
                                  &skillBar->pendingSlot})
             if (slotToSwap && (*slotToSwap == firstSlot || *slotToSwap == secondSlot))
-                *slotToSwap = firstSlot + secondSlot - *slotToSwap;
+                *slotToSwap = firstSlot + secondSlot - *slotToSwap;  // the other of the two
     }
     GameSendSkillBar(player, request.agent, *skillBar, GAME_IS_ANSWER);
 }
@@ -184,12 +186,12 @@ void GameSetSkillSlot(GamePlayer & player, u32 slot, u32 skill) {
     for (u32 i = 0; i < SKILL_SLOTS; ++i) skills[i] = skillBar.slots[i].skill;
     const u32 conflictBits = ConstSkillGetHotKeyConflicts(skill, slot, skills);
     for (u32 i = 0; i < SKILL_SLOTS; ++i)
-        if (conflictBits >> i & 1) skillBar.SetSlot(i, 0, 0);
+        if (conflictBits >> i & 1) skillBar.SetSlot(i, GAME_NO_SKILL);
     // The agent may be on its way to use the replaced skill.
     GameAgent * const playerAgent = GameFindPlayerAgent(player);
     if (playerAgent && playerAgent->order.kind == GameOrder::SKILL && playerAgent->order.slot == slot)
         playerAgent->order = {};
-    skillBar.SetSlot(slot, skill, 0);
+    skillBar.SetSlot(slot, skill);
     GameSendSkillBar(player, player.agentId, skillBar, !GAME_IS_ANSWER);
 }
 void GameRemoveUnusableSkills(GamePlayer & player, u32 agentId) {
@@ -199,7 +201,7 @@ void GameRemoveUnusableSkills(GamePlayer & player, u32 agentId) {
     for (u32 i = 0; i < SKILL_SLOTS; ++i) {
         const u32 profession = ConstSkillGet(skillBar->slots[i].skill).profession;
         if (profession && profession != professions.primary && profession != professions.secondary)
-            skillBar->SetSlot(i, 0, 0);
+            skillBar->SetSlot(i, GAME_NO_SKILL);
     }
     GameSendSkillBar(player, agentId, *skillBar, !GAME_IS_ANSWER);
 }

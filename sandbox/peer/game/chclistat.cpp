@@ -116,7 +116,7 @@ void GameGainExperience(GamePlayer & player, u32 amount) {
     GameAgent * agent = isNewLevel ? GameFindPlayerAgent(player) : nullptr;
     if (!agent) return;
     agent->level = level;
-    GameSendUpdate(*player.instance, CHAR_UPDATE_LEVEL_UP, agent->id, 0, level);
+    GameSendUpdate(*player.instance, CHAR_UPDATE_LEVEL_UP, agent->id, GAME_NO_OTHER, level);
     GameApplyEquipment(*player.instance, *agent, GameGetOutfit(player));
     GameSendAttributes(player);
     GameLevelUpHeroes(player);

@@ -146,7 +146,7 @@ static const GameItem * FindGoods(GamePlayer & player, const Transaction & trans
 }
 
 // Confirms the purchase, or players would not notice it and buy the item again.
-static void SendReceivedItem(GamePlayer & player, const GameItem & item) {
+static void SendReceivedItemNotice(GamePlayer & player, const GameItem & item) {
     constexpr TextId TEXT_RECEIVED_ONE{27362}, TEXT_RECEIVED_MANY{27363};
     ChatNoticeMsg msg = {.channel = CHAT_NOTICE};
     GameCopyText(msg.text, TextEncode(item.quantity > 1 ? TEXT_RECEIVED_MANY : TEXT_RECEIVED_ONE,
@@ -167,9 +167,9 @@ static u32 BuyGoods(GamePlayer & player, const GameItem & goods, u32 quantity, u
     if (!boughtItems) return VENDOR_INVENTORY_FULL;
     const u32 paidQuantity = isStack ? quantity : boughtItems;
     GameSetGold(player, gold - static_cast<u32>(price * paidQuantity / quantity));
-    SendReceivedItem(player, item);
+    SendReceivedItemNotice(player, item);
     if (paidQuantity < quantity) GameSendRefusal(player, REFUSED_BAGS_FULL);
-    return 0;
+    return VENDOR_SUCCESS;
 }
 
 static u32 HandlePurchase(GamePlayer & player, const Transaction & transaction) {
@@ -199,7 +199,7 @@ static u32 HandleSale(GamePlayer & player, const Transaction & transaction) {
     if (price != transaction.requestedGold) return VENDOR_PRICE_CHANGED;
     GameRemoveItem(player, item->id, quantity);
     GameSetGold(player, GameGetInventory(player).gold + price);
-    return 0;
+    return VENDOR_SUCCESS;
 }
 
 static u32 CountMaterials(GamePlayer & player, const Transaction & transaction, u32 element) {
@@ -257,9 +257,9 @@ static u32 HandleCrafting(GamePlayer & player, const Transaction & transaction) 
     GameSetGold(player, gold - formula.gold * craftedCount);
     if (formula.skillPoints)
         GameSpendPoints(player, CHAR_STAT_SKILL_POINTS, formula.skillPoints * craftedCount);
-    SendReceivedItem(player, *goods);
+    SendReceivedItemNotice(player, *goods);
     if (craftedCount < quantity) GameSendRefusal(player, REFUSED_BAGS_FULL);
-    return 0;
+    return VENDOR_SUCCESS;
 }
 
 static u32 HandleCollection(GamePlayer & player, const Transaction & transaction) {
@@ -282,8 +282,8 @@ static u32 HandleCollection(GamePlayer & player, const Transaction & transaction
             GameRemoveItem(player, transaction.offeredIds[i],
                            transaction.GetOfferedQuantity(i, item->quantity));
     GameGiveItem(player, *goods);
-    SendReceivedItem(player, *goods);
-    return 0;
+    SendReceivedItemNotice(player, *goods);
+    return VENDOR_SUCCESS;
 }
 
 static u32 HandleCustomization(GamePlayer & player, const Transaction & transaction) {
@@ -296,7 +296,7 @@ static u32 HandleCustomization(GamePlayer & player, const Transaction & transact
     item->customerMark = GameGetCustomerMark(player);
     GameOnItemChanged(player, *item);
     GameSetGold(player, gold - CUSTOMIZE_PRICE);
-    return 0;
+    return VENDOR_SUCCESS;
 }
 
 // --- traders, whose prices change with each trade
@@ -354,7 +354,7 @@ static u32 HandleTraderPurchase(GamePlayer & player, const Transaction & transac
             BuyGoods(player, boughtItem, GetVendor(player).lotSize, GetVendor(player).quotedPrice))
         return error;
     GetPriceFactor(player, boughtItem.def) *= PRICE_RISE;
-    return 0;
+    return VENDOR_SUCCESS;
 }
 static u32 HandleTraderSale(GamePlayer & player, const Transaction & transaction) {
     const GameItem * const item = FindOfferedItem(player, transaction);
@@ -364,7 +364,7 @@ static u32 HandleTraderSale(GamePlayer & player, const Transaction & transaction
     GetPriceFactor(player, item->def) *= PRICE_FALL;
     GameRemoveItem(player, item->id, GetVendor(player).lotSize);
     GameSetGold(player, GameGetInventory(player).gold + GetVendor(player).quotedPrice);
-    return 0;
+    return VENDOR_SUCCESS;
 }
 
 void GameOfferTrading(GamePlayer & player, TraderKind kind, u32 lotSize,
@@ -452,7 +452,7 @@ static void OfferSmithing(GamePlayer & player) {
                                                {.def = GAME_ITEM_STEEL_SWORD},
                                                {.def = GAME_ITEM_NINE_LANTERNS}}));
     GameOfferService(player, {.service = SERVICE_CUSTOMIZE, .price = CUSTOMIZE_PRICE, .lotSize = 1});
-    GameOfferTrading(player, TRADER_RARE_MATERIALS, 1, {{.def = GAME_ITEM_AMBER}});
+    GameOfferTrading(player, TRADER_RARE_MATERIALS, GAME_SOLD_SINGLY, {{.def = GAME_ITEM_AMBER}});
 }
 
 static void OfferCollection(GamePlayer & player) {
@@ -470,12 +470,12 @@ static void OfferCollection(GamePlayer & player) {
                                                      u"nobody needs any more, and choose from my shelf."}}));
     GameOfferService(player, offer);
     GameOfferTrading(
-        player, TRADER_COLLECTIBLES, 1,
+        player, TRADER_COLLECTIBLES, GAME_SOLD_SINGLY,
         {{.def = GAME_ITEM_BOTTLED_SHIP}, {.def = GAME_ITEM_WHALE_TOOTH}, {.def = GAME_ITEM_MUSIC_BOX}});
 }
 
 static void OfferDyes(GamePlayer & player) {
-    GameOfferTrading(player, TRADER_DYES, 1,
+    GameOfferTrading(player, TRADER_DYES, GAME_SOLD_SINGLY,
                      {{.def = GAME_ITEM_DYE, .color = 2},
                       {.def = GAME_ITEM_DYE, .color = 3},
                       {.def = GAME_ITEM_DYE, .color = 4},
@@ -486,7 +486,8 @@ static void OfferDyes(GamePlayer & player) {
                       {.def = GAME_ITEM_DYE, .color = 9}});
 }
 static void OfferMaterials(GamePlayer & player) {
-    GameOfferTrading(player, TRADER_MATERIALS, 10,
+    constexpr u32 LOT_SIZE = 10;
+    GameOfferTrading(player, TRADER_MATERIALS, LOT_SIZE,
                      {{.def = GAME_ITEM_IRON},
                       {.def = GAME_ITEM_CLOTH},
                       {.def = GAME_ITEM_PLANK},
@@ -496,7 +497,7 @@ static void OfferMaterials(GamePlayer & player) {
 }
 
 static void OfferRunes(GamePlayer & player) {
-    GameOfferTrading(player, TRADER_RUNES, 1,
+    GameOfferTrading(player, TRADER_RUNES, GAME_SOLD_SINGLY,
                      {{.def = GAME_ITEM_LINING},
                       {.def = GAME_ITEM_RUNE_HEARTH},
                       {.def = GAME_ITEM_RUNE_WICK},
@@ -538,6 +539,7 @@ static void OnInstanceCreated(GameInstance & instance) {
     else if (GameIsOutpost(map) && GameGetMap(map).file == MAP_TARN)  // only the fruit stall
         GameAddMerchant(instance, MERCHANTS[0]);
     if (map != GAME_GUILD_HALL_MAP) return;
+    // The district of a hall is the id of its guild.
     const auto & hiredByGuild = GetPeerGame()->states.Get<GameGuilds>().hiredServices;
     const auto hiredServices = hiredByGuild.find(instance.key.district);
     for (u32 service = 0; service < GUILD_SERVICES && hiredServices != hiredByGuild.end(); ++service)

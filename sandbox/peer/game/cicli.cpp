@@ -80,10 +80,10 @@ bool GameIsInCinematic(GameInstance & instance) {
 }
 
 static void RunSceneCommand(GamePlayer & player, const std::string &) {
-    constexpr GameCinematic SCENE = {
-        u"The Lights in the Marsh",
-        u"as Bram Oddly tells it",
-        {u"They say the marsh remembers every step.", u"Then let us give it something to remember."}};
+    constexpr GameCinematic SCENE = {.title = u"The Lights in the Marsh",
+                                     .subtitle = u"as Bram Oddly tells it",
+                                     .lines = {u"They say the marsh remembers every step.",
+                                               u"Then let us give it something to remember."}};
     if (const GameAgent * playerAgent = GameFindPlayerAgent(player))
         GamePlayCinematic(*player.instance, *playerAgent, SCENE);
 }

@@ -76,7 +76,10 @@ static void SayToGuild(GamePlayer & player, ChatChannel channel, const char16_t 
     for (GameInstance & instance : GetPeerGame()->Instances()) {
         if (instance.key.map == GAME_CREATION_MAP) continue;  // without a chat
         for (GamePlayer * other : instance.players)
-            if (canRead(player, *other)) other->Send(msg), hasReader |= other != &player;
+            if (canRead(player, *other)) {
+                other->Send(msg);
+                hasReader |= other != &player;
+            }
     }
     if (!hasReader) GameSendSystemText(player, "Nobody can read your message at the moment.");
 }
@@ -86,7 +89,7 @@ static void SendWhisper(GamePlayer & player, const char16_t * text) {  // "name,
     if (!comma) return;
     const std::u16string name(text, comma);
     GamePlayer * const foundPlayer = GetPeerGame()->FindPlayer(name);
-    // Bots reply like players elsewhere.
+    // Bots only reply, like players of another instance.
     GamePlayer * const receiver = foundPlayer && !foundPlayer->isBot ? foundPlayer : nullptr;
     const std::u16string botName = receiver ? u"" : GameFindBotName(name);
     if (!receiver && botName.empty())
@@ -94,7 +97,8 @@ static void SendWhisper(GamePlayer & player, const char16_t * text) {  // "name,
     const auto sendLine = [](GamePlayer & recipient, const std::u16string & senderName,
                              const char16_t * line) {
         ChatNamedMsg msg = {.channel = CHAT_WHISPER};
-        GameCopyText(msg.text, line), GameCopyText(msg.name, senderName.c_str());
+        GameCopyText(msg.text, line);
+        GameCopyText(msg.name, senderName.c_str());
         recipient.Send(msg);
     };
     if (receiver) sendLine(*receiver, player.character->name, comma + 1);

@@ -40,8 +40,9 @@ f32 GameGetEnergyRate(GameInstance & instance, const GameAgent & agent) {
     return agent.IsDead() ? 0 : (ENERGY_PER_SECOND - upkeepCount) / static_cast<f32>(agent.maxEnergy);
 }
 void GameSendEnergyRate(GameInstance & instance, const GameAgent & agent) {
-    GameSendUpdateFloat(instance, CHAR_UPDATE_CURRENT_ENERGY, agent.id, 0, agent.energy);
-    GameSendUpdateFloat(instance, CHAR_UPDATE_ENERGY_RATE, agent.id, 0, GameGetEnergyRate(instance, agent));
+    GameSendUpdateFloat(instance, CHAR_UPDATE_CURRENT_ENERGY, agent.id, GAME_NO_OTHER, agent.energy);
+    GameSendUpdateFloat(instance, CHAR_UPDATE_ENERGY_RATE, agent.id, GAME_NO_OTHER,
+                        GameGetEnergyRate(instance, agent));
 }
 
 // --- messages to the player who controls the skill bar
@@ -177,7 +178,10 @@ static const GameAgent * FindNeediestAlly(GameInstance & instance, const GameAge
     for (const auto & [id, ally] : GameGetWorld(instance).agents) {
         if (id == agent.id || !isCandidate(ally) || GameGetDistance(instance, agent, ally) >= MAX_DISTANCE)
             continue;
-        if (const f32 score = getScore(ally); score < minScore) neediest = &ally, minScore = score;
+        if (const f32 score = getScore(ally); score < minScore) {
+            neediest = &ally;
+            minScore = score;
+        }
     }
     return neediest;
 }
@@ -270,13 +274,13 @@ static void PaySkillCost(GameInstance & instance, GameAgent & agent, const Const
     constexpr u32 PENALTY_MS = 30000;
     if (const f32 energyCost = GetEnergyCostFraction(agent, skillData); energyCost > 0) {
         agent.energy = std::max(agent.energy - energyCost, 0.0f);
-        GameSendUpdateFloat(instance, CHAR_UPDATE_ENERGY_SPENT, agent.id, 0, -energyCost);
+        GameSendUpdateFloat(instance, CHAR_UPDATE_ENERGY_SPENT, agent.id, GAME_NO_OTHER, -energyCost);
     }
     if (skillData.sacrifice) {  // one point of health remains
         const f32 healthCost = std::min(0.01f * static_cast<f32>(skillData.sacrifice),
                                         agent.health - 1 / static_cast<f32>(agent.maxHealth));
         agent.health -= std::max(healthCost, 0.0f);
-        GameSendUpdateFloat(instance, CHAR_UPDATE_CURRENT_HEALTH, agent.id, 0, agent.health);
+        GameSendUpdateFloat(instance, CHAR_UPDATE_CURRENT_HEALTH, agent.id, GAME_NO_OTHER, agent.health);
     }
     const auto changeMaxEnergyPenalty = [](GameInstance & instance, GameAgent & caster, i32 penaltyPoints) {
         caster.maxEnergyPenalty += static_cast<u32>(penaltyPoints);
@@ -319,11 +323,11 @@ void GameBeginCast(GameInstance & instance, GameAgent & agent) {
         if (const GameAgent * targetAgent = GameFindAgent(instance, targetId);
             targetAgent && targetAgent != &agent)
             GameTurnToward(instance, agent, GameGetPosition(instance, *targetAgent));
-        GameSendUpdateFloat(instance, CHAR_UPDATE_SKILL_DURATION, agent.id, 0, castSeconds);
+        GameSendUpdateFloat(instance, CHAR_UPDATE_SKILL_DURATION, agent.id, GAME_NO_OTHER, castSeconds);
         GameSendUpdate(instance, isAttack ? CHAR_UPDATE_ATTACK_SKILL_BEGIN : CHAR_UPDATE_SKILL_BEGIN,
                        agent.id, targetId, skill);
     } else {
-        GameSendUpdate(instance, CHAR_UPDATE_INSTANT_SKILL, agent.id, 0, skill);
+        GameSendUpdate(instance, CHAR_UPDATE_INSTANT_SKILL, agent.id, GAME_NO_OTHER, skill);
     }
     // After the skill's own update, or clients would attribute the cost to a projectile that is still in the air.
     PaySkillCost(instance, agent, skillData);

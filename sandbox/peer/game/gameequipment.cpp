@@ -53,7 +53,7 @@ static constexpr ItemModifier PVP_UPGRADES[] = {
 
 static GameWeapon MakeWeapon(u32 itemType, u32 * attribute) {
     GameWeapon weapon = {.type = ConstSkillWeaponFromItemType(itemType)};
-    *attribute = ATTRIBUTES;
+    *attribute = ATTRIBUTES;  // none
     for (const auto & weaponData : WEAPONS)
         if (weaponData.type == itemType) {
             *attribute = weaponData.attribute;
@@ -66,8 +66,8 @@ static GameWeapon MakeWeapon(u32 itemType, u32 * attribute) {
 
 u32 GameAttacksPerMinute(u32 itemType) {
     constexpr u32 MINUTE_MS = 60000;
-    u32 attribute;
-    return MINUTE_MS / MakeWeapon(itemType, &attribute).intervalMs;
+    u32 unusedAttribute;
+    return MINUTE_MS / MakeWeapon(itemType, &unusedAttribute).intervalMs;
 }
 
 GameOutfit GameGetStarterEquipment(u32 profession) {
@@ -96,7 +96,10 @@ void GameApplyEquipment(GameInstance & instance, GameAgent & agent, const GameOu
         const u32 value = modifier.value * times;
         switch (modifier.kind) {
         case GAME_MODIFIER_ARMOUR: armour += value; break;
-        case GAME_MODIFIER_DAMAGE: weapon.minDamage = value & 0xFF, weapon.maxDamage = value >> 8; break;
+        case GAME_MODIFIER_DAMAGE:
+            weapon.minDamage = value & 0xFF;
+            weapon.maxDamage = value >> 8;
+            break;
         case GAME_MODIFIER_HEALTH: maxHealth += value; break;
         case GAME_MODIFIER_ENERGY: maxEnergy += value; break;
         case GAME_MODIFIER_MORE_DAMAGE: bonusDamagePercent += value; break;
@@ -125,7 +128,8 @@ void GameApplyEquipment(GameInstance & instance, GameAgent & agent, const GameOu
     agent.weapon = weapon;
     agent.armour = armour;
     const u32 morale = GameGetMorale(instance, agent.id);
-    maxHealth = std::max(maxHealth * morale / PERCENT, 1u), maxEnergy = maxEnergy * morale / PERCENT;
+    maxHealth = std::max(maxHealth * morale / PERCENT, 1u);
+    maxEnergy = maxEnergy * morale / PERCENT;
     GameSetMaxHealthAndEnergy(instance, agent, maxHealth,
                               maxEnergy - std::min(agent.maxEnergyPenalty, maxEnergy - 1));
 }

@@ -69,13 +69,13 @@ void GameSetMaxHealthAndEnergy(GameInstance & instance, GameAgent & agent, u32 m
     if (agent.maxHealth != maxHealth) {
         const f32 oldDeferredLoss = agent.deferredHealthLoss;
         ChangeMaxStat(&agent.health, &agent.maxHealth, maxHealth, &agent.deferredHealthLoss);
-        GameSendUpdate(instance, CHAR_UPDATE_MAX_HEALTH, agent.id, 0, maxHealth);
+        GameSendUpdate(instance, CHAR_UPDATE_MAX_HEALTH, agent.id, GAME_NO_OTHER, maxHealth);
         if (agent.deferredHealthLoss != oldDeferredLoss)  // clients don't know the deferred loss
-            GameSendUpdateFloat(instance, CHAR_UPDATE_CURRENT_HEALTH, agent.id, 0, agent.health);
+            GameSendUpdateFloat(instance, CHAR_UPDATE_CURRENT_HEALTH, agent.id, GAME_NO_OTHER, agent.health);
     }
     if (agent.maxEnergy == maxEnergy) return;
     ChangeMaxStat(&agent.energy, &agent.maxEnergy, maxEnergy, &agent.deferredEnergyLoss);
-    GameSendUpdate(instance, CHAR_UPDATE_MAX_ENERGY, agent.id, 0, maxEnergy);
+    GameSendUpdate(instance, CHAR_UPDATE_MAX_ENERGY, agent.id, GAME_NO_OTHER, maxEnergy);
     GameSendEnergyRate(instance, agent);
 }
 
@@ -168,8 +168,9 @@ static void UpdateHealth(GameInstance & instance, GameAgent & agent, f32 elapsed
         pointsPerSecond / static_cast<f32>(agent.maxHealth) + (regenerates ? NATURAL_REGENERATION : 0);
     if (healthRate > 0 && agent.health >= 1) healthRate = 0;
     if (healthRate != agent.healthRate) {
-        if (agent.health >= 1) GameSendUpdateFloat(instance, CHAR_UPDATE_CURRENT_HEALTH, agent.id, 0, 1);
-        GameSendUpdateFloat(instance, CHAR_UPDATE_HEALTH_RATE, agent.id, 0, healthRate);
+        if (agent.health >= 1)
+            GameSendUpdateFloat(instance, CHAR_UPDATE_CURRENT_HEALTH, agent.id, GAME_NO_OTHER, 1);
+        GameSendUpdateFloat(instance, CHAR_UPDATE_HEALTH_RATE, agent.id, GAME_NO_OTHER, healthRate);
         agent.healthRate = healthRate;
     }
     agent.health = std::min(agent.health + healthRate * elapsedSeconds, 1.0f);
@@ -272,7 +273,7 @@ void GameKnockDown(GameInstance & instance, GameAgent & agent) {
     GameHalt(instance, agent);
     GameStopCast(instance, agent);
     agent.downUntilMs = GameGetWorld(instance).nowMs + KNOCK_DOWN_MS;
-    GameSendUpdateFloat(instance, CHAR_UPDATE_KNOCK_DOWN, agent.id, 0, 0.001f * KNOCK_DOWN_MS);
+    GameSendUpdateFloat(instance, CHAR_UPDATE_KNOCK_DOWN, agent.id, GAME_NO_OTHER, 0.001f * KNOCK_DOWN_MS);
     if (!GameIsRealPlayer(agent)) return;
     agent.player->Send(CharControlMsg{.isLocked = 1});
     GameRunAfter(instance, KNOCK_DOWN_MS, [&instance, id = agent.id] {
@@ -375,9 +376,10 @@ static bool IsMatchTeamWiped(GameInstance & instance, const GameAgent & deadAgen
 
 static void RestoreHealthAndEnergy(GameInstance & instance, GameAgent & agent) {
     agent.health = agent.energy = 1;
-    GameSendUpdateFloat(instance, CHAR_UPDATE_CURRENT_HEALTH, agent.id, 0, 1);
-    GameSendUpdateFloat(instance, CHAR_UPDATE_CURRENT_ENERGY, agent.id, 0, 1);
-    GameSendUpdateFloat(instance, CHAR_UPDATE_ENERGY_RATE, agent.id, 0, GameGetEnergyRate(instance, agent));
+    GameSendUpdateFloat(instance, CHAR_UPDATE_CURRENT_HEALTH, agent.id, GAME_NO_OTHER, 1);
+    GameSendUpdateFloat(instance, CHAR_UPDATE_CURRENT_ENERGY, agent.id, GAME_NO_OTHER, 1);
+    GameSendUpdateFloat(instance, CHAR_UPDATE_ENERGY_RATE, agent.id, GAME_NO_OTHER,
+                        GameGetEnergyRate(instance, agent));
 }
 
 // Otherwise a respawned companion would run back to its flag, alone among the monsters that killed the party.
@@ -413,7 +415,7 @@ static void TryRespawnPartyMember(GameInstance & instance, u32 agentId, u32 expe
     const bool respawnsAtStart =
         IsExplorableArea(instance) && (agent->player || (leader && hasWaitedForLeader));
     // Not at the portal that the party came through: one wrong step would take everybody back.
-    const Coord2f startPoint = GameGetSpawn(instance.key.map, 0).point;
+    const Coord2f startPoint = GameGetSpawn(instance.key.map, GAME_NO_PORTAL).point;
     if (respawnsAtStart)  // before the resurrection: a player who observed an ally then sees the new position only
         GameTeleport(instance, *agent,
                      leader ? GameGetMapPos(instance, *leader) : MapPos{startPoint.x, startPoint.y});
@@ -459,7 +461,7 @@ static std::u16string DescribeKiller(GameInstance & instance, const GameAgent & 
 // Names the killer, which may not be the player's target. Tells new players who died alone about companions.
 static void SendDeathMessage(GameInstance & instance, const GameAgent & deadAgent) {
     constexpr u32 MAX_HINTS = 3;
-    constexpr char HINT_COUNT_KEY[] = "fallen alone";
+    constexpr char SAVE_KEY_HINT_COUNT[] = "fallen alone";
     GamePlayer & player = *deadAgent.player;
     const GameAgent * const killer =
         GameFindAgent(instance, instance.states.Get<AttackLog>().lastAttackerByVictim[deadAgent.id]);
@@ -476,9 +478,9 @@ static void SendDeathMessage(GameInstance & instance, const GameAgent & deadAgen
                          ? u" In a moment, you will be resurrected where you entered."
                          : u" In a moment, you will be resurrected."));
     const GameParty * const party = GameGetParty(player);
-    const u32 hintsShown = GameGetSavedNumber(player.character->saveData, HINT_COUNT_KEY);
+    const u32 hintsShown = GameGetSavedNumber(player.character->saveData, SAVE_KEY_HINT_COUNT);
     if (!IsExplorableArea(instance) || !party || party->Size() > 1 || hintsShown >= MAX_HINTS) return;
-    player.character->saveData[HINT_COUNT_KEY] = std::to_string(hintsShown + 1);
+    player.character->saveData[SAVE_KEY_HINT_COUNT] = std::to_string(hintsShown + 1);
     GameSendSystemText(
         player, "Henchmen join you for free: in any town, select \"Party search\" in the party window.");
 }

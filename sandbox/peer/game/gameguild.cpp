@@ -39,7 +39,7 @@ GameGuild * GameGuilds::Find(const std::u16string & name) {
 GameGuild * GameGuilds::FindByMember(const std::string & account) {
     return FindIn(guilds, [&](GameGuild & guild) {
         const GameGuildMember * const member = guild.FindMember(account);
-        return member && member->rank >= GUILD_MEMBER;
+        return member && member->rank >= GUILD_MEMBER;  // lower ranks are not members yet
     });
 }
 
@@ -87,8 +87,11 @@ static void AddBotMembers(GameGuild & guild, u32 * lastEntryId) {
                                  .status = bot.status,
                                  .joinTime = now - bot.daysInGuild * GAME_DAY,
                                  .lastSeenTime = now - bot.minutesOffline * GAME_MINUTE});
-    guild.motd = u"Lanterns at dusk, boats at dawn. Bring rope.", guild.motdAuthor = u"Halle Wick";
-    guild.wins = 57, guild.rating = 1043, guild.ladderRank = 212;
+    guild.motd = u"Lanterns at dusk, boats at dawn. Bring rope.";
+    guild.motdAuthor = u"Halle Wick";
+    guild.wins = 57;
+    guild.rating = 1043;
+    guild.ladderRank = 212;
     guild.history = {{now - 233 * GAME_DAY, u"The Long Tide joined the alliance."},
                      {now - 92 * GAME_DAY, u"Linna Sedge joined the guild."},
                      {now - 12 * GAME_DAY, u"The guild won a battle against Ash and Cinder."}};
@@ -134,7 +137,8 @@ GameGuilds::GameGuilds() {
         guild.allianceLeaderId = guildData.allianceLeaderId;
         guild.allianceTime = guildData.daysInAlliance ? now - guildData.daysInAlliance * GAME_DAY : 0;
     }
-    lastGuildId = FIRST_PLAYER_GUILD_ID - 1, lastEntryId = 1;
+    lastGuildId = FIRST_PLAYER_GUILD_ID - 1;
+    lastEntryId = 1;
     AddBotMembers(guilds.front(), &lastEntryId);
     Find(u"Weir Wardens")
         ->allianceInvitations.push_back(
@@ -179,9 +183,10 @@ static void ImportOldMembership(GameGuilds & guilds, PeerAccount & account) {
     if (!guild) guild = &guilds.Create(name, foundedText.substr(name.size() + 1));
     if (rank == GUILD_LEADER && guild->FindLeader()) rank = GUILD_OFFICER;
     if (const auto savedTabard = saveData->find(KEY_TABARD);
-        savedTabard != saveData->end() && savedTabard->second.size() == sizeof(GuildTabard))
-        std::memcpy(&guild->tabard, savedTabard->second.data(), sizeof(GuildTabard)),
-            guild->status = GUILD_STATUS_HALL;
+        savedTabard != saveData->end() && savedTabard->second.size() == sizeof(GuildTabard)) {
+        std::memcpy(&guild->tabard, savedTabard->second.data(), sizeof(GuildTabard));
+        guild->status = GUILD_STATUS_HALL;
+    }
     const u64 now = TimeGetRealTime();
     const std::u16string characterName = getText(KEY_CHARACTER_NAME);
     guild->members.push_back({.id = ++guilds.lastEntryId,

@@ -145,7 +145,7 @@ struct GameInventory {
     GameItem * FindAt(u32 bag, u32 slot);
     GameItem * FindEquipped(u32 slot, u32 heroId = 0);
     u32 FindFreeSlot(u32 bag) const;  // returns ITEM_ANY_SLOT if the bag is full
-    void AddBag(u32 slot, u32 size, u32 itemId) { bags[slot] = {size, itemId, ++lastBagId}; }
+    void AddBag(u32 slot, u32 size, u32 itemId = 0) { bags[slot] = {size, itemId, ++lastBagId}; }
     u32 FindBagSlot(u32 bagId) const;            // returns ITEM_BAGS if there is none
     std::list<GameItem> & GetItemList(u32 bag);  // the list that contains the bag's items
 };

@@ -31,6 +31,7 @@ struct GameSpawn {
     Coord2f point;
     f32 facing;
 };
+constexpr u32 GAME_NO_PORTAL = 0;
 GameSpawn GameGetSpawn(u32 map, u32 arrivalPortalMap);
 
 // The shortest route to the nearest map that `isDestination` accepts: its first portal, and that map. Null if there

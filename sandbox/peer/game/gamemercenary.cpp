@@ -44,6 +44,7 @@ static u32 GetNextRegistrationId(const GameMercenaries & mercenaries) {
 
 // Older versions saved the slots with each character, one letter per mercenary.
 static void ImportOldMercenaries(GamePlayer & player, GameMercenaries * mercenaries) {
+    // One letter per mercenary: 'a' for slot 0.
     const std::string letters = std::exchange(player.character->saveData[SAVE_KEY_MERCENARIES], "");
     for (const char letter : letters) {
         u32 slot = static_cast<u32>(letter - 'a');

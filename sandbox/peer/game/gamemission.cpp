@@ -29,9 +29,9 @@ struct Mission {
 };
 
 constexpr GameCinematic OPENING_SCENE = {
-    u"Breakwater",
-    u"The old sea wall is giving way",
-    {u"The gate is open. Who left the gate open?", u"Shut it first. Then we talk."}};
+    .title = u"Breakwater",
+    .subtitle = u"The old sea wall is giving way",
+    .lines = {u"The gate is open. Who left the gate open?", u"Shut it first. Then we talk."}};
 
 constexpr const char *CLOSE_GATE_TEXT = "Close the sea gate with the lever beside it.",
                      *DEFEAT_MONSTERS_TEXT = "Defeat the monsters that have come in.";
@@ -124,7 +124,8 @@ void GiveMissionReward(GamePlayer & player) {
 void GameSendMission(GamePlayer & player) {
     if (player.instance->key.map != MAP_BREAKWATER) return;
     const Mission & mission = player.instance->states.Get<Mission>();
-    SendObjectives(player, mission), SendObjectiveHint(player, mission);
+    SendObjectives(player, mission);
+    SendObjectiveHint(player, mission);
     if (GameIsInCinematic(*player.instance))
         GameSendSystemText(player, "The others are still watching the opening scene. Please wait a moment.");
 }

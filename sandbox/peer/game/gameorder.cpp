@@ -58,7 +58,7 @@ static bool TryBeginInteraction(GameInstance & instance, GameAgent & agent, cons
     return true;
 }
 
-static void PerformOrder(GameInstance & instance, GameAgent & agent, GameAgent & target) {
+static void PerformActionOnTarget(GameInstance & instance, GameAgent & agent, GameAgent & target) {
     const GameOrder::Kind kind = agent.order.kind;
     if (kind == GameOrder::FOLLOW && std::exchange(agent.order.hasFacedTarget, true)) return;
     GameTurnToward(instance, agent, GameGetPosition(instance, target));
@@ -107,14 +107,14 @@ static bool BlocksPlayerView(GameInstance & instance, const GameAgent & agent, c
 // a counter could not serve them elsewhere.
 static bool FindActionPosition(GameInstance & instance, const GameAgent & agent, const GameAgent & target,
                                MapPos * result) {
-    constexpr i32 MAX_SPOTS = 8, MAX_PLAYER_SPOTS = 3;
+    constexpr i32 MAX_POSITIONS = 8, MAX_PLAYER_POSITIONS = 3;
     constexpr f32 RANGE_MARGIN = 8, SPACING = 72;
-    const i32 spotCount = GameIsRealPlayer(agent) ? MAX_PLAYER_SPOTS : MAX_SPOTS;
+    const i32 positionCount = GameIsRealPlayer(agent) ? MAX_PLAYER_POSITIONS : MAX_POSITIONS;
     const Coord2f ownPosition = GameGetPosition(instance, agent);
     const MapPos position = GameGetMapPos(instance, target);
     const f32 ownAngle = std::atan2(ownPosition.y - position.y, ownPosition.x - position.x),
               radius = GetOrderRange(agent) - RANGE_MARGIN;
-    for (i32 i = 0; i < spotCount; ++i) {
+    for (i32 i = 0; i < positionCount; ++i) {
         const f32 angle = ownAngle + SPACING / radius * static_cast<f32>(i % 2 ? -(i + 1) / 2 : i / 2);
         *result = {position.x + radius * std::cos(angle), position.y + radius * std::sin(angle),
                    position.plane};
@@ -190,7 +190,7 @@ static void ReturnToSpawn(GameInstance & instance, GameAgent & monster) {
     monster.isReturningToSpawn = true;
     GameEndEnemyBuffs(instance, monster);
     monster.health = 1;
-    GameSendUpdateFloat(instance, CHAR_UPDATE_CURRENT_HEALTH, monster.id, 0, 1);
+    GameSendUpdateFloat(instance, CHAR_UPDATE_CURRENT_HEALTH, monster.id, GAME_NO_OTHER, 1);
     GameWalkTo(instance, monster, {monster.spawnPoint.x, monster.spawnPoint.y});
 }
 
@@ -256,7 +256,7 @@ static void CarryOutOrder(GameInstance & instance, GameAgent & agent) {
     }
     if (!wasBlocked && TryStepAside(instance, agent, *target)) return;
     GameHalt(instance, agent);
-    PerformOrder(instance, agent, *target);
+    PerformActionOnTarget(instance, agent, *target);
 }
 
 // --- monsters

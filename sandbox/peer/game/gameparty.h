@@ -8,7 +8,7 @@
 // pycli.cpp.
 struct GamePartyGroup {
     enum Presence : u8 {
-        HERE,          // in the group's instance
+        PRESENT,       // in the group's instance
         DISCONNECTED,  // was there last, and may return
         FOLLOWING,     // the group has left for another instance, and this member will follow
         ELSEWHERE,     // plays somewhere else
@@ -16,7 +16,7 @@ struct GamePartyGroup {
     struct Member {
         std::u16string name;  // of the character
         bool isBot = false;
-        Presence presence = HERE;
+        Presence presence = PRESENT;
         u64 leftTime = 0;   // when the member was last with the group
         u32 partySize = 0;  // at that time
     };

@@ -119,7 +119,7 @@ static u32 HashName(std::u16string_view name) {
     return hash;
 }
 
-constexpr u32 DYE_BROWN = 0x88;
+constexpr u32 NO_DYE = 0, DYE_BROWN = 0x88;
 constexpr u32 BARE_HEAD = 0;  // instead of the default hat
 
 // People with the same clothes share an item, whose id is unique.
@@ -200,7 +200,7 @@ static void SendOfficialOutfit(GamePlayer & viewer, const GameAgent & agent) {
     for (const u32 composite : {COAT_OF_OFFICE, BERET, TROUSERS})
         SendEquippedItem(viewer, agent.id, composite, dye);
     SendEquippedItem(viewer, agent.id, BOOTS, DYE_BROWN);
-    SendEquippedItem(viewer, agent.id, WRAPS, 0);
+    SendEquippedItem(viewer, agent.id, WRAPS, NO_DYE);
 }
 
 // Guards wear the colour of the town's banners, captains a beret. Every second one of the others has no hat.
@@ -212,7 +212,7 @@ static void SendGuardOutfit(GamePlayer & viewer, const GameAgent & agent) {
         viewer, agent, [](const GameAgent & other) { return IsGuard(other) && other.jobTitle.empty(); });
     for (const u32 composite : {TABARD, TROUSERS}) SendEquippedItem(viewer, agent.id, composite, dye);
     SendEquippedItem(viewer, agent.id, BOOTS, DYE_BROWN);
-    SendEquippedItem(viewer, agent.id, GLOVES, 0);
+    SendEquippedItem(viewer, agent.id, GLOVES, NO_DYE);
     const u32 hats[] = {KETTLE_HAT, BARE_HEAD}, hat = isLeader ? u32{BERET} : hats[earlierCount % 2];
     SendEquippedItem(viewer, agent.id, hat, dye, ITEM_TYPE_HELM);
     SendEquippedItem(viewer, agent.id, isLeader ? SWORD : SPEAR, DYE_WEAPON,
@@ -265,7 +265,7 @@ void GameSendNpcOutfit(GamePlayer & viewer, const GameAgent & agent) {
     SendEquippedItem(viewer, agent.id, torso, dye);
     SendEquippedItem(viewer, agent.id, legs, isDark || (isGown && round < 2) ? dye : legsDye);
     SendEquippedItem(viewer, agent.id, BOOTS, DYE_BROWN);
-    SendEquippedItem(viewer, agent.id, WRAPS, 0);
+    SendEquippedItem(viewer, agent.id, WRAPS, NO_DYE);
     const u32 womensHats[] = {CAP, BARE_HEAD, style.hatComposite},
               mensHats[] = {style.hatComposite, BARE_HEAD};
     const u32 hat = isDark ? BERET : sex ? womensHats[(cut + round) % 3] : mensHats[(cut + round) % 2];
@@ -285,7 +285,7 @@ static GameAgent MakeAgent(GameClass npcClass, const Coord2f & point, u32 level)
     agent.weapon.maxDamage = classData.maxDamage;
     if (!classData.skill) return agent;
     agent.skillBar = std::make_shared<GameSkillBar>();
-    agent.skillBar->SetSlot(0, classData.skill, 0);
+    agent.skillBar->SetSlot(0, classData.skill);
     return agent;
 }
 

@@ -285,6 +285,7 @@ struct SkillSnapshot {  // a copy: the caster may change its weapon before a pro
 static void ApplySkillAction(GameInstance & instance, GameAgent & caster, GameAgent & target,
                              const SkillSnapshot & snapshot, u32 amount) {
     const u32 skill = snapshot.skill;
+    constexpr u32 NO_BONUS_DAMAGE = 0;
     const i32 points = static_cast<i32>(amount);
     switch (GetSkillBehaviour(skill).action) {
     case ACTION_NONE: return;
@@ -301,7 +302,9 @@ static void ApplySkillAction(GameInstance & instance, GameAgent & caster, GameAg
         return GameSendUpdateFloat(instance, CHAR_UPDATE_ENERGY_GAIN, target.id, caster.id, energyFraction);
     }
     case ACTION_GIVE_ADRENALINE: return GameGainAdrenaline(instance, target);
-    case ACTION_EXTRA_ATTACK: GameResolveAttack(instance, caster, target, snapshot.weapon, 0, skill); return;
+    case ACTION_EXTRA_ATTACK:
+        GameResolveAttack(instance, caster, target, snapshot.weapon, NO_BONUS_DAMAGE, skill);
+        return;
     case ACTION_DRAIN_HEALTH: DamageOrHealByPoints(instance, caster, caster, skill, -points); [[fallthrough]];
     case ACTION_DAMAGE: return DamageOrHealByPoints(instance, caster, target, skill, points);
     case ACTION_CLEANSE_AND_HEAL: GameEndEnemyBuffs(instance, target); [[fallthrough]];
@@ -315,7 +318,8 @@ static void ApplySkillToTarget(GameInstance & instance, GameAgent & caster, Game
     const bool requiresDeadTarget = GetSkillBehaviour(skill).action == ACTION_RESURRECT;
     if (target.team == caster.team && target.IsDead() != requiresDeadTarget) return;
     const ConstSkill & skillData = ConstSkillGet(skill);
-    const u32 amount = GetSkillValue(skillData, 0, rank);
+    constexpr u32 MAIN_VALUE_INDEX = 0;
+    const u32 amount = GetSkillValue(skillData, MAIN_VALUE_INDEX, rank);
     if (skillData.type == SKILL_TYPE_ATTACK) {
         if (!GameResolveAttack(instance, caster, target, snapshot.weapon, amount, skill)) return;
     } else if (target.team != caster.team) {

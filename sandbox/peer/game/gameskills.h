@@ -22,6 +22,8 @@ enum GameEffect : u32 {  // rows of ConstEffectGet
     GAME_EFFECT_GLEAM = 638,  // projectile of a spear
 };
 
+constexpr u32 GAME_NO_SKILL = 0;
+
 struct GameSkillBar {
     struct Slot {
         u32 skill = 0;
@@ -35,8 +37,8 @@ struct GameSkillBar {
     u32 previousNextAttackMs = 0;   // GameAgent::nextAttackMs at the last attack that gave adrenaline
     u32 lastAdrenalineMs = 0;       // 0: there is none to lose
 
-    u32 FindSlot(u32 skill, u32 copyIndex) const;  // returns SKILL_SLOTS if it is not on the bar
-    void SetSlot(u32 slot, u32 skill, u32 copyIndex);
+    u32 FindSlot(u32 skill, u32 copyIndex = 0) const;  // returns SKILL_SLOTS if it is not on the bar
+    void SetSlot(u32 slot, u32 skill, u32 copyIndex = 0);
     std::string ToSavedData() const;
     bool Load(const std::string & savedData);
 };

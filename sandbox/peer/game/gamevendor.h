@@ -6,6 +6,8 @@
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamepeople.h"
 
+constexpr u32 VENDOR_SUCCESS = 0;  // all other results are of VendorError
+
 struct GameMerchant {
     u32 townPlace;  // TownPlaceId
     GameClass npcClass;
@@ -26,6 +28,7 @@ bool GameIsServiceAvailable(GamePlayer & player, u32 service);
 // Sends an item for sale, and returns its id. Only this service sells it; CHAR_SERVICES: none does.
 u32 GameAddGoods(GamePlayer & player, GameItem item, u32 service = CHAR_SERVICES);
 // Offers to buy and sell items of this kind in lots. Each trade changes the price.
+constexpr u32 GAME_SOLD_SINGLY = 1;  // a lot size
 void GameOfferTrading(GamePlayer & player, TraderKind kind, u32 lotSize,
                       std::initializer_list<GameItem> goods);
 

@@ -11,6 +11,7 @@ void GameWorld::Load(u32 mapId) {
     const PropContextScope scope(context);
     map = GameLoadMap(mapId);
     AgentSetWorldBounds(map->params.rect);
+    // The server needs no objects of its own for the agents.
     for (const u32 agentType : {GAME_AGENT_CHARACTER, GAME_AGENT_GADGET, GAME_AGENT_ITEM})
         AgentSetClassFactory(agentType, [](u32, u32, AgentClient *) {});
     AgentApply(AgentClockSetMsg{.time = nowMs});

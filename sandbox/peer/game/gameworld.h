@@ -231,6 +231,8 @@ void GameWalkTick(GameInstance & instance);
 
 // --- combat
 
+constexpr u32 GAME_NO_OTHER = 0;  // no second agent is involved
+
 // Sends a change of an agent to all players. kind: CharUpdateKind.
 void GameSendUpdate(GameInstance & instance, u32 kind, u32 agentId, u32 otherId = 0, u32 value = 0);
 void GameSendUpdateFloat(GameInstance & instance, u32 kind, u32 agentId, u32 otherId, f32 value);
@@ -248,7 +250,10 @@ GameAgent * GameFindNearestAgent(GameInstance & instance, const GameAgent & agen
     for (auto & [id, other] : GameGetWorld(instance).agents) {
         if (id == agent.id || !isCandidate(other)) continue;
         const f32 distance = GameGetDistance(instance, agent, other);
-        if (distance < maxDistance) nearest = &other, maxDistance = distance;
+        if (distance < maxDistance) {
+            nearest = &other;
+            maxDistance = distance;
+        }
     }
     return nearest;
 }

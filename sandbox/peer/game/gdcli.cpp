@@ -100,8 +100,9 @@ static void OnMapLoaded(GamePlayer & player) {
     if (player.instance->states.Get<GameGadgets>().isDusk)
         for (const u32 dayWeather : MAP_DAYTIME_WEATHERS)
             player.Send(MapWeatherMsg{.fromTag = dayWeather, .toTag = MAP_WEATHER_DUSK, .seconds = 0});
+    constexpr bool IS_CLOSED = true;
     if (GetGate(*player.instance).isClosed)
-        for (const MapPropMsg & msg : MakeGateMsgs(true, MODEL_PLAY_AT_END)) player.Send(msg);
+        for (const MapPropMsg & msg : MakeGateMsgs(IS_CLOSED, MODEL_PLAY_AT_END)) player.Send(msg);
     for (u32 kind = 1; kind < GADGET_KINDS; ++kind) {
         GadgetKindMsg msg = {.gadget = kind,
                              .model = GADGET_DATA[kind].model,
@@ -242,7 +243,7 @@ static void OnInstanceCreated(GameInstance & instance) {
     const auto openChest = [](GamePlayer & player, GameAgent & self) {
         constexpr u32 CHEST_ITEMS[] = {GAME_ITEM_DRAUGHT,  GAME_ITEM_KEY,        GAME_ITEM_DYE,
                                        GAME_ITEM_FIRE_POT, GAME_ITEM_LEAF_MARSH, GAME_ITEM_LEAF_ROAD};
-        constexpr char KEY_NEXT_ITEM[] = "finds";
+        constexpr char SAVE_KEY_NEXT_ITEM[] = "finds";
         constexpr u32 REFILL_MS = 600000;  // as long as an item stays on the ground
         constexpr f32 OFFSET = 70;
         GameInstance & playerInstance = *player.instance;
@@ -252,8 +253,8 @@ static void OnInstanceCreated(GameInstance & instance) {
         self.nextAttackMs = nowMs + REFILL_MS;
         // Items come in a fixed order: some pages are only found here, and players should not wait for the last one.
         GameSaveData & saveData = player.character->saveData;
-        const u32 itemIndex = GameGetSavedNumber(saveData, KEY_NEXT_ITEM) % ArrayLength(CHEST_ITEMS);
-        saveData[KEY_NEXT_ITEM] = std::to_string(itemIndex + 1);
+        const u32 itemIndex = GameGetSavedNumber(saveData, SAVE_KEY_NEXT_ITEM) % ArrayLength(CHEST_ITEMS);
+        saveData[SAVE_KEY_NEXT_ITEM] = std::to_string(itemIndex + 1);
         // On the player's side of the chest, so that it can be clicked.
         const Coord2f playerPosition = GameGetPosition(playerInstance, *GameFindPlayerAgent(player)),
                       direction = {playerPosition.x - self.spawnPoint.x,

@@ -91,15 +91,19 @@ static void SendGuild(GamePlayer & player, const GameGuild & guild) {
                             : guild.allianceTime,
                     .hallKey = role >= GUILD_ALLY ? guild.hallKey : NetKey{},
                     .tabard = guild.tabard};
-    GameCopyText(msg.name, guild.name.c_str()), GameCopyText(msg.tag, guild.tag.c_str());
+    GameCopyText(msg.name, guild.name.c_str());
+    GameCopyText(msg.tag, guild.tag.c_str());
     player.Send(msg);
 }
 static void SendOwnGuild(GamePlayer & player) {
     OwnGuildMsg msg = {
         .territory = TERRITORY_EUROPE, .faction = GUILD_NO_FACTION, .hallMap = GAME_GUILD_HALL_MAP};
     if (const GameGuild * const guild = FindGuild(player)) {
-        msg.guild = guild->id, msg.rank = GetRank(player);
-        msg.wins = guild->wins, msg.rating = guild->rating, msg.ladderRank = guild->ladderRank;
+        msg.guild = guild->id;
+        msg.rank = GetRank(player);
+        msg.wins = guild->wins;
+        msg.rating = guild->rating;
+        msg.ladderRank = guild->ladderRank;
         for (const GameGuild & ally : GetGuilds().guilds) {
             if (ally.allianceLeaderId != guild->allianceLeaderId) continue;
             msg.factionPoints += ally.factionPoints;
@@ -136,9 +140,10 @@ static void SendGuildMember(GamePlayer & player, const GameGuildMember & member)
                           .joinTime = member.joinTime};
     if (msg.status == FRIEND_OFFLINE)
         msg.minutesSinceLogin = static_cast<u32>(GetAge(member.lastSeenTime) / GAME_MINUTE);
-    GameCopyText(msg.accountName, member.displayName.c_str()),
-        GameCopyText(msg.characterName, member.characterName.c_str());
-    GameCopyText(msg.inviter, member.inviter.c_str()), GameCopyText(msg.note, member.note.c_str());
+    GameCopyText(msg.accountName, member.displayName.c_str());
+    GameCopyText(msg.characterName, member.characterName.c_str());
+    GameCopyText(msg.inviter, member.inviter.c_str());
+    GameCopyText(msg.note, member.note.c_str());
     player.Send(msg);
 }
 static void BroadcastMember(const GameGuild & guild, const GameGuildMember & member) {
@@ -147,7 +152,8 @@ static void BroadcastMember(const GameGuild & guild, const GameGuildMember & mem
 }
 static void SendMessageOfTheDay(GamePlayer & player, const GameGuild & guild) {
     GuildMotdMsg msg = {};
-    GameCopyText(msg.text, guild.motd.c_str()), GameCopyText(msg.author, guild.motdAuthor.c_str());
+    GameCopyText(msg.text, guild.motd.c_str());
+    GameCopyText(msg.author, guild.motdAuthor.c_str());
     player.Send(msg);
 }
 static void SendHistoryEntry(GamePlayer & player, const GameGuildHistoryEntry & entry) {
@@ -183,8 +189,8 @@ static void SendInvitation(GamePlayer & player, const GameGuild & invitingGuild,
                               .isForGuest = isGuestInvite,
                               .sentTime = sentTime,
                               .ageMinutes = static_cast<u32>(GetAge(sentTime) / GAME_MINUTE)};
-    GameCopyText(msg.guildName, invitingGuild.name.c_str()),
-        GameCopyText(msg.guildTag, invitingGuild.tag.c_str());
+    GameCopyText(msg.guildName, invitingGuild.name.c_str());
+    GameCopyText(msg.guildTag, invitingGuild.tag.c_str());
     GameCopyText(msg.inviter, inviter.c_str());
     player.Send(msg);
 }
@@ -250,7 +256,8 @@ static void RemoveMember(GameGuild & guild, u32 memberId) {
             return player.Send(GuildInvitationRemovedMsg{.index = memberId});
         for (const GameAllianceInvitation & invitation : guild.allianceInvitations)
             player.Send(GuildInvitationRemovedMsg{.index = invitation.id});
-        SendOwnGuild(player), BroadcastPlayerTabard(player);
+        SendOwnGuild(player);
+        BroadcastPlayerTabard(player);
     });
 }
 
@@ -280,7 +287,8 @@ static void SetRank(const GameGuild & guild, GameGuildMember & member, u32 rank)
     member.rank = rank;
     BroadcastMember(guild, member);
     ForEachPlayerOfAccount(member.account, [=](GamePlayer & player) {
-        SendOwnGuild(player), GameSendSystemText(player, GetRankText(rank));
+        SendOwnGuild(player);
+        GameSendSystemText(player, GetRankText(rank));
     });
 }
 
@@ -309,12 +317,14 @@ static void JoinGuild(GamePlayer & player, GameGuild & guild, u32 rank, const st
             DeclineInvitation(other, *oldMember, u" joined another guild.");
     }
     const GameGuildMember newMember = AddMember(guild, account, player.character->name, rank, inviter);
-    SendGuildState(player), BroadcastPlayerTabard(player);
+    SendGuildState(player);
+    BroadcastPlayerTabard(player);
     ForEachOnlineMember(guild, [&](GamePlayer & other) {
         if (&other == &player) return;
-        if (GetAccountName(other) == account)
-            SendGuildState(other), BroadcastPlayerTabard(other);
-        else
+        if (GetAccountName(other) == account) {
+            SendGuildState(other);
+            BroadcastPlayerTabard(other);
+        } else
             SendGuildMember(other, newMember);
     });
     AnnounceToGuildAndInviter(guild, inviter,
@@ -433,8 +443,10 @@ static void OnLeave(GamePlayer & player) {
 
 void GameGuildRenameMember(GamePlayer & player) {
     for (GameGuild & guild : GetGuilds().guilds)
-        if (GameGuildMember * const member = guild.FindMember(GetAccountName(player)))
-            UpdateMemberName(*member, player), BroadcastMember(guild, *member);
+        if (GameGuildMember * const member = guild.FindMember(GetAccountName(player))) {
+            UpdateMemberName(*member, player);
+            BroadcastMember(guild, *member);
+        }
 }
 
 static bool IsValidName(GmNameKind kind, const char16_t * name) {  // in any script
@@ -451,7 +463,7 @@ u32 GameGuildCreate(GamePlayer & player, const char16_t * name, const char16_t *
     if (std::ranges::any_of(GetGuilds().guilds, hasSameTag)) return VENDOR_TAG_TAKEN;
     if (!IsValidName(NAME_KIND_GUILD, name) || !IsValidName(NAME_KIND_TAG, tag)) return VENDOR_BAD_NAME;
     JoinGuild(player, GetGuilds().Create(name, tag), GUILD_LEADER);
-    return 0;
+    return VENDOR_SUCCESS;
 }
 
 // The guild hall comes with the first tabard. Then a guild of bots also offers an alliance.
@@ -471,12 +483,14 @@ u32 GameGuildSetTabard(GamePlayer & player, const GuildTabard & tabard) {
         }
     }
     ForEachPlayer([&](GamePlayer & viewer) {
-        SendGuild(viewer, *guild), GameSendTownOwners(viewer), SendBanners(viewer);
+        SendGuild(viewer, *guild);
+        GameSendTownOwners(viewer);
+        SendBanners(viewer);
     });
     ForEachOnlineMember(*guild, [&](GamePlayer & member) {
-        GameSendUpdate(*member.instance, CHAR_UPDATE_GUILD_TABARD, member.agentId, 0, guild->id);
+        GameSendUpdate(*member.instance, CHAR_UPDATE_GUILD_TABARD, member.agentId, GAME_NO_OTHER, guild->id);
     });
-    return 0;
+    return VENDOR_SUCCESS;
 }
 
 bool GameGuildCanChooseFaction(GamePlayer & player) {
@@ -525,7 +539,8 @@ static void ChangeMember(GamePlayer & player, u32 transaction, const char16_t * 
     const u32 result = oldRank >= ownRank ? u32{GUILD_RESULT_TARGET_RANK_TOO_HIGH} : tryChange(*member);
     if (!result && !member->rank) {
         const std::u16string removedMember = member->displayName;
-        member->rank = oldRank, RemoveMember(*guild, member->id);  // so that the player is notified
+        member->rank = oldRank;
+        RemoveMember(*guild, member->id);  // so that the player is notified
         if (oldRank >= GUILD_MEMBER) AddHistoryEntry(*guild, removedMember + u" was removed from the guild.");
     } else if (!result) {
         SetRank(*guild, *member, member->rank);
@@ -538,7 +553,7 @@ static void OnDemote(GamePlayer & player, const GuildDemoteRequest & request) {
                  [](GameGuildMember & member) -> u32 {
                      if (member.rank != GUILD_OFFICER) return GUILD_RESULT_RANK_LIMIT;
                      member.rank = GUILD_MEMBER;
-                     return 0;
+                     return GUILD_RESULT_DONE;
                  });
 }
 static void OnPromote(GamePlayer & player, const GuildPromoteRequest & request) {
@@ -546,7 +561,7 @@ static void OnPromote(GamePlayer & player, const GuildPromoteRequest & request) 
                  [](GameGuildMember & member) -> u32 {
                      if (member.rank != GUILD_MEMBER) return GUILD_RESULT_RANK_LIMIT;
                      member.rank = GUILD_OFFICER;
-                     return 0;
+                     return GUILD_RESULT_DONE;
                  });
 }
 static void ExpelMember(GamePlayer & player, u32 transaction, const char16_t * name) {
@@ -578,7 +593,7 @@ static void OnSetLeader(GamePlayer & player, const GuildSetLeaderRequest & reque
                      SetRank(guild, *guild.FindLeader(), GUILD_OFFICER);
                      member.rank = GUILD_LEADER;
                      AddHistoryEntry(guild, member.displayName + u" is the new guild leader.");
-                     return 0;
+                     return GUILD_RESULT_DONE;
                  });
 }
 
@@ -615,7 +630,7 @@ static u32 InvitePlayer(GamePlayer & player, GameGuild & guild, const char16_t *
     BroadcastMember(guild, member);
     ForEachPlayerOfAccount(invited.account,
                            [&](GamePlayer & invitedPlayer) { SendInvitation(invitedPlayer, guild, member); });
-    return 0;
+    return GUILD_RESULT_DONE;
 }
 
 static bool HasAllies(const GameGuild & guild) {
@@ -639,7 +654,7 @@ static u32 InviteGuild(GamePlayer & player, GameGuild & ownGuild, const char16_t
     ForEachOnlineMember(
         *other, [&](GamePlayer & member) { SendInvitation(member, other->allianceInvitations.back()); });
     BroadcastAlliances();
-    return 0;
+    return GUILD_RESULT_DONE;
 }
 
 static void OnInvite(GamePlayer & player, const GuildInviteRequest & request) {
@@ -678,7 +693,8 @@ static void JoinAlliance(GameGuild & guild, u32 leaderId, const std::u16string &
     for (GameGuild & other : GetGuilds().guilds) {
         if (other.id == leaderId && !other.allianceTime) other.allianceTime = now;
         if (other.id != guild.id && other.allianceLeaderId != guild.id) continue;
-        other.allianceLeaderId = leaderId, other.allianceTime = now;
+        other.allianceLeaderId = leaderId;
+        other.allianceTime = now;
     }
     const std::u16string newsText = guild.name + u" joined the alliance.";
     for (GameGuild & other : GetGuilds().guilds)
@@ -698,7 +714,7 @@ static u32 ReplyToGuildInvitation(GamePlayer & player, u32 invitationId, bool is
             player.account->saveData[SAVE_KEY_DECLINED_INVITE] = "1";
         isAccepted ? JoinGuild(player, guild, GUILD_MEMBER, inviter)
                    : DeclineInvitation(guild, *invited, u" declined the guild's invitation.");
-        return 0;
+        return GUILD_RESULT_DONE;
     }
     return GUILD_RESULT_NO_INVITATION;
 }
@@ -715,7 +731,7 @@ static u32 ReplyToAllianceInvitation(GamePlayer & player, GameGuild & ownGuild,
         AnnounceToGuildAndInviter(*invitingGuild, invitation.inviter,
                                   ownGuild.name + u" declined the alliance.");
     BroadcastAlliances();
-    return 0;
+    return GUILD_RESULT_DONE;
 }
 static void ReplyToInvitation(GamePlayer & player, u32 transaction, u32 invitationId, bool isAccepted) {
     GameGuild * const ownGuild = FindGuild(player);
@@ -741,7 +757,8 @@ static void LeaveAlliance(GameGuild & guild, const char16_t * newsText = u" left
     for (GameGuild & other : GetGuilds().guilds)
         if (guild.allianceLeaderId != guild.id && other.allianceLeaderId == guild.allianceLeaderId)
             AddHistoryEntry(other, guild.name + newsText);
-    guild.allianceLeaderId = guild.id, guild.allianceTime = 0;
+    guild.allianceLeaderId = guild.id;
+    guild.allianceTime = 0;
     BroadcastAlliances();
 }
 static void DisbandGuild(GameGuild & guild) {
@@ -769,7 +786,7 @@ static void OnRemoveGuild(GamePlayer & player, const GuildRemoveGuildRequest & r
             GameSendSystemText(member, ownGuild->name + u" removed your guild from the alliance.");
         });
     }
-    SendResult(player, request.transaction, isAlly ? 0 : u32{GUILD_RESULT_ALLIED});
+    SendResult(player, request.transaction, isAlly ? GUILD_RESULT_DONE : GUILD_RESULT_ALLIED);
 }
 static void OnLeaveAlliance(GamePlayer & player, const GuildLeaveAllianceRequest & request) {
     GameGuild * const ownGuild = FindGuild(player);
@@ -777,7 +794,7 @@ static void OnLeaveAlliance(GamePlayer & player, const GuildLeaveAllianceRequest
         player.simulatedError)
         return SendResult(player, request.transaction, GUILD_RESULT_IS_LEADER);
     LeaveAlliance(*ownGuild);
-    SendResult(player, request.transaction, 0);
+    SendResult(player, request.transaction, GUILD_RESULT_DONE);
 }
 static void OnCancelInvite(GamePlayer & player, const GuildCancelInviteRequest & request) {
     if (request.kind) return ExpelMember(player, request.transaction, request.name);
@@ -790,7 +807,7 @@ static void OnCancelInvite(GamePlayer & player, const GuildCancelInviteRequest &
     if (!invitation) return SendResult(player, request.transaction, GUILD_RESULT_NO_INVITATION);
     RemoveAllianceInvitation(*other, invitation->id);
     BroadcastAlliances();
-    SendResult(player, request.transaction, 0);
+    SendResult(player, request.transaction, GUILD_RESULT_DONE);
 }
 
 // The guild is disbanded with its last member.
@@ -804,7 +821,7 @@ static void OnLeaveGuild(GamePlayer & player, const GuildLeaveRequest & request)
     if (!isLast && GetRank(player) == GUILD_LEADER)
         return SendResult(player, request.transaction, GUILD_RESULT_IS_LEADER);
     const std::u16string name = player.character->name;
-    SendResult(player, request.transaction, 0);
+    SendResult(player, request.transaction, GUILD_RESULT_DONE);
     RemoveMember(*guild, guild->FindMember(GetAccountName(player))->id);
     isLast ? DisbandGuild(*guild) : AddHistoryEntry(*guild, name + u" left the guild.");
 }
@@ -813,7 +830,8 @@ static void OnSetMotd(GamePlayer & player, const GuildSetMotdRequest & request) 
     if (GetRank(player) < GUILD_OFFICER || player.simulatedError)
         return SendResult(player, request.transaction, GUILD_RESULT_RANK_TOO_LOW);
     GameGuild & guild = *FindGuild(player);
-    guild.motd = request.text, guild.motdAuthor = player.character->name;
+    guild.motd = request.text;
+    guild.motdAuthor = player.character->name;
     SendMessageOfTheDay(player, guild);
     ForEachOnlineMember(guild, [&](GamePlayer & member) {
         if (&member != &player) SendMessageOfTheDay(member, guild);

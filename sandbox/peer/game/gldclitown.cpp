@@ -13,7 +13,8 @@ static void SendTownOwner(GamePlayer & player, u32 map, const char16_t * guildNa
     TownOwnerMsg msg = {.map = map, .tabard = guild->tabard};
     for (const GameGuild & ally : guilds.guilds)
         if (ally.allianceLeaderId == guild->allianceLeaderId) msg.factionPoints += ally.factionPoints;
-    GameCopyText(msg.name, guild->name.c_str()), GameCopyText(msg.tag, guild->tag.c_str());
+    GameCopyText(msg.name, guild->name.c_str());
+    GameCopyText(msg.tag, guild->tag.c_str());
     player.Send(msg);
 }
 void GameSendTownOwners(GamePlayer & player) {

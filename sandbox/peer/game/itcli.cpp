@@ -634,7 +634,7 @@ static u32 PlaceOnGround(GameInstance & instance, const GameItem & item, const C
         GameRemoveAgent(*finder.instance, self.id);
     };
     const u32 id = GameAddAgent(instance, itemAgent).id;
-    const auto runIfStillThere = [&](u32 delayMs, auto action) {
+    const auto runIfStillOnGround = [&](u32 delayMs, auto action) {
         GameRunAfter(instance, delayMs, [instancePointer = &instance, id, itemId = item.id, action] {
             const GameAgent * agent = GameFindAgent(*instancePointer, id);
             if (agent && agent->type == GAME_AGENT_ITEM && agent->ownerData == itemId)
@@ -642,10 +642,10 @@ static u32 PlaceOnGround(GameInstance & instance, const GameItem & item, const C
         });
     };
     if (drop.reservedForId)
-        runIfStillThere(UNRESERVED_MS, [](GameInstance & currentInstance, u32 agentId) {
+        runIfStillOnGround(UNRESERVED_MS, [](GameInstance & currentInstance, u32 agentId) {
             currentInstance.Broadcast(ItemOnGroundMsg{.agent = agentId});
         });
-    runIfStillThere(drop.sourceAgentId ? LOOT_DURATION_MS : DROP_DURATION_MS, GameRemoveAgent);
+    runIfStillOnGround(drop.sourceAgentId ? LOOT_DURATION_MS : DROP_DURATION_MS, GameRemoveAgent);
     return id;
 }
 

@@ -156,7 +156,8 @@ static void CreateInventory(GamePlayer & player) {  // for a new character
         const u32 slot = ItemCliTypeGetEquipSlot(GameItemType(def));
         if (slot >= ITEM_EQUIP_SLOTS) return;
         GameItem & item = addItem(def, 1, color);
-        item.equipSlot = slot, item.isPvp = GameIsPvpCharacter(player);
+        item.equipSlot = slot;
+        item.isPvp = GameIsPvpCharacter(player);
     };
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance);
     // Selected during character creation, one letter per equipment slot.

@@ -104,7 +104,7 @@ std::shared_ptr<GameStorage> LoadStorage(GamePlayer & player) {
 }  // namespace
 
 u32 GameCountStoragePages(const GamePlayer & player) {
-    constexpr u32 MAX_FREE_PAGES = 4, FEATURE_STORAGE_PANE = 100, MAX_BOUGHT_PAGES = 9,
+    constexpr u32 MAX_INCLUDED_PAGES = 4, FEATURE_STORAGE_PANE = 100, MAX_BOUGHT_PAGES = 9,
                   FIRST_CHAPTER_BIT = 7;  // an access bit of the account
     if (!player.account) return PAGE_COUNT;
     const auto ownsChapter = [&](u32 chapter) {  // completely, or only its PvP content
@@ -113,7 +113,7 @@ u32 GameCountStoragePages(const GamePlayer & player) {
     };
     u32 chapterCount = 0;
     for (u32 chapter = 1; chapter < CHAPTERS; ++chapter) chapterCount += ownsChapter(chapter);
-    return std::min(chapterCount + 1, MAX_FREE_PAGES) +
+    return std::min(chapterCount + 1, MAX_INCLUDED_PAGES) +
            std::min(GameGetFeatureCount(*player.account, FEATURE_STORAGE_PANE), MAX_BOUGHT_PAGES);
 }
 
@@ -132,7 +132,7 @@ namespace {
 void OnMapLoaded(GamePlayer & player) {
     GameInventory & inventory = GameGetInventory(player);
     const auto addBag = [&](u32 slot, u32 size) {
-        inventory.AddBag(slot, size, 0);
+        inventory.AddBag(slot, size);
         player.Send(BagMsg{
             .inventory = GAME_INVENTORY_ID, .slot = slot, .bag = inventory.bags[slot].id, .size = size});
     };

@@ -59,7 +59,7 @@ void OnSalvage(GamePlayer & player, const SalvageStart & request) {
                             (HasMaterials(*item) || item->upgradeDef);
     if (!isPossible || player.simulatedError) return player.Send(SalvageEndedMsg{});
     EndToolUse(player);
-    GetToolUse(player) = {request.item, request.tool, 0};
+    GetToolUse(player) = {.itemId = request.item, .toolOrUpgradeId = request.tool};
     player.Send(SalvageOfferMsg{.item = request.item, .component0 = SendUpgradeAsItem(player, *item)});
 }
 

@@ -79,10 +79,10 @@ static void OnSetColor(GamePlayer & player, const CreateSetColor & request) {
 
 // The client applies the same rule.
 static bool HasFreeCharacterSlot(const PeerAccount & account) {
-    constexpr u32 FREE_SLOTS = 2;
+    constexpr u32 INCLUDED_SLOTS = 2;
     constexpr u32 FEATURE_CHARACTER_SLOTS = 1;  // a feature of the account
     return std::ranges::count(account.characters, 0u, &PeerCharacter::deletionSeconds) <
-           i64{GameGetFeatureCount(account, FEATURE_CHARACTER_SLOTS)} + FREE_SLOTS;
+           i64{GameGetFeatureCount(account, FEATURE_CHARACTER_SLOTS)} + INCLUDED_SLOTS;
 }
 
 static void OnCreateCharacter(GamePlayer & player, const CreateCharacter & request) {

@@ -8,6 +8,8 @@ static constexpr const char16_t * PLAYER_NAMES[] = {
     u"Maren Tal",   u"Wren Hallow", u"Corvin Dace", u"Petra Moss",  u"Halle Wick",  u"Oswin Tarr",
     u"Linna Sedge", u"Garret Pell", u"Tova Brask",  u"Rill Anders", u"Junia Frome", u"Esk Hanlow"};
 
+constexpr u32 HERALD_BOARD = 1;
+
 static void OnListRequest(GamePlayer & player, const FeatListRequest & request) {
     constexpr u32 BEST_SCORE = 9840, SCORE_STEP = 611, RANKS_WITH_PARTY = 5, PARTY_SIZE = 5;
     if (request.board >= FEAT_BOARDS || request.list >= FEAT_LISTS) return;
@@ -35,14 +37,14 @@ static void OnListRequest(GamePlayer & player, const FeatListRequest & request) 
 }
 
 static void RunFeatsCommand(GamePlayer & player, const std::string &) {
-    player.Send(FeatBoardMsg{.board = 1});
+    player.Send(FeatBoardMsg{.board = HERALD_BOARD});
 }
 
 static void OnInstanceCreated(GameInstance & instance) {
     if (!GameIsTown(instance.key.map)) return;
     GameAddNpc(instance, PLACE_ARENA, CLASS_GUARD, u"Herald Ash", u"Feats").onTalk = [](GamePlayer & player,
                                                                                         GameAgent & self) {
-        player.Send(FeatBoardMsg{.agent = self.id, .board = 1});
+        player.Send(FeatBoardMsg{.agent = self.id, .board = HERALD_BOARD});
     };
 }
 

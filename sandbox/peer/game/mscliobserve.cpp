@@ -56,6 +56,7 @@ static GameInstance * FindMatch(u32 district) {
 static void SendMatch(GamePlayer & player, u32 district) {
     constexpr u32 MINUTE_MS = 60000, TYPE_PARTIES = 2;
     GameInstance * const match = FindMatch(district);
+    // In a match, the second party plays as GAME_TEAM_MONSTERS.
     const TeamPartyMsg firstTeam = GameMakeTeamMsg(match, GAME_TEAM_PLAYERS),
                        secondTeam = GameMakeTeamMsg(match, GAME_TEAM_MONSTERS);
     const i32 elapsedMs =
@@ -89,9 +90,10 @@ static void OnObserveMatch(GamePlayer & player, const ObserveGameRequest & reque
     if (error) return;
     player.character->saveData[SAVE_KEY_IS_OBSERVER] = "1";  // observe after the arrival
     TravelRequest travelRequest = GameMakeTravelRequest(MAP_ARENA, request.key);
-    if (match)
-        travelRequest.territory = static_cast<u32>(match->key.territory),
+    if (match) {
+        travelRequest.territory = static_cast<u32>(match->key.territory);
         travelRequest.language = match->key.language;
+    }
     GameTravel(player, travelRequest);
 }
 

@@ -76,27 +76,31 @@ void GameBeginMatch(GameInstance & instance, u32 opponentCount) {
              .endMs = nowMs + durationMs,
              .lastSampleMs = nowMs};
     for (GamePlayer * player : instance.players)
-        if (player->hasLoadedMap) SendClock(*player, durationMs), SendScores(*player, match);
+        if (player->hasLoadedMap) {
+            SendClock(*player, durationMs);
+            SendScores(*player, match);
+        }
     AddScoreSample(instance, match);
 }
 
 bool GameUpdateMatchEnding(GameInstance & instance, GameMatchEnding & ending, u32 returnDelayMs, u32 map,
                            void (*sendResult)(GamePlayer & player)) {
-    constexpr u32 NO_PORTAL = 0;
     constexpr bool IS_MISSION_OVER = true;
     const u32 nowMs = GameGetWorld(instance).nowMs;
     bool hasNotified = false;
     for (GamePlayer * player : instance.players)
         if (player->hasLoadedMap && !player->isBot &&
-            ending.notifiedCharacters.insert(player->character).second)
-            sendResult(*player), hasNotified = true;
+            ending.notifiedCharacters.insert(player->character).second) {
+            sendResult(*player);
+            hasNotified = true;
+        }
     if (hasNotified) ending.returnMs = nowMs + returnDelayMs;
     if (static_cast<i32>(nowMs - ending.returnMs) < 0) return hasNotified;
     ending.returnMs = nowMs + returnDelayMs;  // try again later if the party cannot travel
     for (GamePlayer * player : std::list<GamePlayer *>(instance.players)) {
         GameParty * const party = GameIsActivePlayer(*player) ? GameGetParty(*player) : nullptr;
         if (party && party->players[0] == player)
-            GamePartyTravel(*party, GameMakeTravelRequest(map), NO_PORTAL, IS_MISSION_OVER);
+            GamePartyTravel(*party, GameMakeTravelRequest(map), GAME_NO_PORTAL, IS_MISSION_OVER);
         if (player->hasLoadedMap && player->character->saveData.contains(SAVE_KEY_IS_OBSERVER))
             GameTravel(*player, GameMakeTravelRequest(GAME_RETURN_MAP));
     }
@@ -188,8 +192,10 @@ static void OnTick(GameInstance & instance, u32) {
     if (!match.isRunning && match.endMs)
         GameUpdateMatchEnding(instance, match.ending, RETURN_DELAY_MS, GAME_RETURN_MAP, SendResult);
     if (!match.isRunning) return;
-    if (nowMs - match.lastSampleMs >= SAMPLE_INTERVAL_MS)
-        match.lastSampleMs += SAMPLE_INTERVAL_MS, AddScoreSample(instance, match);
+    if (nowMs - match.lastSampleMs >= SAMPLE_INTERVAL_MS) {
+        match.lastSampleMs += SAMPLE_INTERVAL_MS;
+        AddScoreSample(instance, match);
+    }
     if (static_cast<i32>(nowMs - match.endMs) >= 0) EndMatch(instance, match);
 }
 

@@ -90,7 +90,8 @@ static void RunShakeCommand(GamePlayer & player, const std::string &) {
 
 static void RunWaitCommand(GamePlayer & player, const std::string & seconds) {
     constexpr int MAX_SECONDS = 36000;
-    StatusWaitMsg msg = {.flags = 7,
+    constexpr u32 ALL_BUTTONS = 7;
+    StatusWaitMsg msg = {.flags = ALL_BUTTONS,
                          .tournament = 1,
                          .seconds = static_cast<u32>(std::clamp(std::atoi(seconds.c_str()), 0, MAX_SECONDS))};
     if (msg.seconds) GameCopyText(msg.text, EncodePlain(u"Your party's next match begins soon."));

@@ -21,28 +21,30 @@ enum : u32 {
 
 // Start times are relative to now, so the tournaments always have the same state.
 static Tournament MakeTournament(u32 id, TournamentPeriod period, i32 secondsUntilStart, u32 round = 0) {
-    constexpr u32 NAME_TEXT_BASE = 27460, DEFAULT_DESCRIPTION = 27460, SINGLE_MATCH_DESCRIPTION = 27464;
-    const bool isOneMatch = id == TOURNAMENT_SINGLE_MATCH;
+    constexpr u32 NAME_TEXT_BASE = 27460, DEFAULT_DESCRIPTION = 27460, SINGLE_MATCH_DESCRIPTION = 27464,
+                  REGISTRATION_END_SECONDS = 300;  // before the start
+    const bool isSingleMatch = id == TOURNAMENT_SINGLE_MATCH;
     const u32 startSeconds = static_cast<u32>(TimeGetSeconds()) + static_cast<u32>(secondsUntilStart);
     return {.id = id,
             .isForGuilds = id == TOURNAMENT_EVENING,
             .name = TextId{NAME_TEXT_BASE + id},
-            .description = TextId{isOneMatch ? SINGLE_MATCH_DESCRIPTION : DEFAULT_DESCRIPTION},
+            .description = TextId{isSingleMatch ? SINGLE_MATCH_DESCRIPTION : DEFAULT_DESCRIPTION},
             .startTime = startSeconds,
             .endTime = startSeconds + DURATION_SECONDS,
-            .registrationEnd = startSeconds - 300,
-            .roundCount = isOneMatch ? 1 : ROUNDS,
+            .registrationEnd = startSeconds - REGISTRATION_END_SECONDS,
+            .roundCount = isSingleMatch ? 1 : ROUNDS,
             .roundKind = round,
             .currentRound = round,
             .instanceCount = id == TOURNAMENT_EVENING ? 0u : 2u,
             .minPartySize = TOURNAMENT_PARTY_SIZE,
             .maxPartySize = TOURNAMENT_PARTY_SIZE,
-            .prize = isOneMatch ? 0u : 250u,
+            .prize = isSingleMatch ? 0u : 250u,
             .period = period};
 }
 static std::array<Tournament, 3> MakeTournaments() {
-    constexpr i32 HOUR = 3600;
-    return {MakeTournament(TOURNAMENT_DAILY, TOURNAMENT_RUNNING, -HOUR, 2),
+    constexpr i32 HOUR = 3600;  // seconds
+    constexpr u32 CURRENT_ROUND = 2;
+    return {MakeTournament(TOURNAMENT_DAILY, TOURNAMENT_RUNNING, -HOUR, CURRENT_ROUND),
             MakeTournament(TOURNAMENT_SINGLE_MATCH, TOURNAMENT_REGISTRATION, 24 * HOUR),
             MakeTournament(TOURNAMENT_EVENING, TOURNAMENT_UPCOMING, 5 * HOUR)};
 }

@@ -278,9 +278,9 @@ static void OnPartyChanged(GameInstance & instance, const GameParty & party) {
 //
 // Presence of a member after an event:
 //
-// event                          | HERE         | DISCONNECTED                       | FOLLOWING | ELSEWHERE
+// event                          | PRESENT      | DISCONNECTED                       | FOLLOWING | ELSEWHERE
 // the member leaves the instance | DISCONNECTED | -                                  | -         | -
-// the member returns to it       | -            | HERE, if there is room             | HERE      | HERE, if there is room
+// the member returns to it       | -            | PRESENT, if there is room          | PRESENT   | PRESENT, if there is room
 // the member enters another one  | -            | ELSEWHERE; if nobody is left here, | ELSEWHERE | -
 //                                |              | all others become FOLLOWING        |           |
 // the others travel on           | FOLLOWING    | FOLLOWING                          | FOLLOWING | removed
@@ -291,7 +291,8 @@ static void OnPartyChanged(GameInstance & instance, const GameParty & party) {
 static PartyGroups & GetPartyGroups(PeerGame & game) { return game.states.Get<PartyGroups>(); }
 
 static bool CanReturn(const GamePartyGroup::Member & member) {
-    return member.presence != GamePartyGroup::HERE && TimeGetRealTime() - member.leftTime < 10 * GAME_MINUTE;
+    return member.presence != GamePartyGroup::PRESENT &&
+           TimeGetRealTime() - member.leftTime < 10 * GAME_MINUTE;
 }
 static auto FindMember(GamePartyGroup & group, const GameCharacter & character) {
     return std::ranges::find(group.members, character.name, &GamePartyGroup::Member::name);
@@ -325,7 +326,7 @@ CreateDepartedGroup(GamePartyGroup & oldGroup, const GameInstanceKey & instanceK
     std::ranges::copy_if(oldGroup.members, std::back_inserter(newGroup.members), isLeaving);
     std::erase_if(oldGroup.members, isLeaving);
     for (GamePartyGroup::Member & member : newGroup.members)
-        if (std::exchange(member.presence, GamePartyGroup::FOLLOWING) == GamePartyGroup::HERE)
+        if (std::exchange(member.presence, GamePartyGroup::FOLLOWING) == GamePartyGroup::PRESENT)
             member.leftTime = TimeGetRealTime();
     return CreateGroup(newGroup);
 }
@@ -408,7 +409,7 @@ static void AddPlayer(GameParty & party, GamePlayer & player) {
     GamePartyGroup & group = *party.partyGroup;
     if (FindMember(group, *player.character) == group.members.end())
         group.members.push_back({player.character->name, player.isBot});
-    FindMember(group, *player.character)->presence = GamePartyGroup::HERE;
+    FindMember(group, *player.character)->presence = GamePartyGroup::PRESENT;
     const auto getOrder = [&](const GamePlayer * candidate) {
         return FindMember(group, *candidate->character);
     };
@@ -508,7 +509,11 @@ static void MoveToParty(GamePlayer & player, GameParty & newParty) {
     GetPartyMember(player).flags &= PARTY_PLAYER_PRESENT;
     AddPlayer(newParty, player);
     AddCompanions(newParty, companions);
-    if (wasSubscribed) SendOwnParty(player), GameSendOwnListing(player), GameSendTournaments(player);
+    if (wasSubscribed) {
+        SendOwnParty(player);
+        GameSendOwnListing(player);
+        GameSendTournaments(player);
+    }
     const u32 oldPartyId = oldParty.id;
     if (oldParty.players.empty()) {
         RemoveParty(oldParty);
@@ -549,8 +554,10 @@ void GamePartyMerge(const GameParty & oldParty, GameParty & newParty) {
 void GamePartyAddHero(GamePlayer & player, u32 heroId, u32 agentId, u32 level) {
     GameParty companions;
     companions.heroes.push_back({agentId, player.id, heroId, level});
-    if (GameParty * party = GameGetParty(player))
-        AddCompanions(*party, companions), OnPartyChanged(*player.instance, *party);
+    if (GameParty * party = GameGetParty(player)) {
+        AddCompanions(*party, companions);
+        OnPartyChanged(*player.instance, *party);
+    }
 }
 void GamePartyAddTeamAgent(GamePlayer & player, u32 agentId) {
     GameParty companions;
@@ -661,7 +668,7 @@ void GameLevelUpHenchmen(GamePlayer & player) {
         SendToPartyAndWatchers(*party, MakeMemberMsg(*party, henchman));
         if (!GameFindFollower(*player.instance, henchman.agentId)) continue;
         agent->level = GameGetLevel(player);
-        GameSendUpdate(*player.instance, CHAR_UPDATE_LEVEL, agent->id, 0, agent->level);
+        GameSendUpdate(*player.instance, CHAR_UPDATE_LEVEL, agent->id, GAME_NO_OTHER, agent->level);
         GameApplyEquipment(*player.instance, *agent,
                            GameGetStarterEquipment(GetHenchman(henchman.henchmanId).profession));
     }
@@ -740,8 +747,8 @@ static bool CanReturnToGroup(GamePlayer & player, GamePartyGroup & group) {
 // The player's group is in this instance, or follows the player here. Otherwise a new one is created.
 static std::shared_ptr<GamePartyGroup> FindOrCreateGroup(GamePlayer & player) {
     const GameInstanceKey & instanceKey = player.instance->key;
-    const auto isStillThere = [](const GamePartyGroup::Member & member) {
-        return !member.isBot && member.presence == GamePartyGroup::HERE;
+    const auto isPresentPlayer = [](const GamePartyGroup::Member & member) {
+        return !member.isBot && member.presence == GamePartyGroup::PRESENT;
     };
     const auto & groups = GetPartyGroups(*GetPeerGame()).groups;
     for (const auto & group : groups)
@@ -749,7 +756,7 @@ static std::shared_ptr<GamePartyGroup> FindOrCreateGroup(GamePlayer & player) {
     for (const auto & group : groups)
         if (const auto * member = FindReturningMember(*group, *player.character);
             member && member->presence == GamePartyGroup::DISCONNECTED && group->instanceKey != instanceKey &&
-            std::ranges::none_of(group->members, isStillThere))
+            std::ranges::none_of(group->members, isPresentPlayer))
             return CreateDepartedGroup(*group, instanceKey, player.arrivalPortalMap);
     return CreateGroup({.instanceKey = instanceKey});
 }
@@ -870,9 +877,9 @@ static void OnWorldSent(GamePlayer & player) {
 }
 
 static void SayToTeam(GamePlayer & player, const char16_t * text) {
-    ChatPlayerMsg line = {.channel = CHAT_TEAM, .player = player.id};
-    GameCopyText(line.text, text);
-    GameSendToTeam(player, line);
+    ChatPlayerMsg msg = {.channel = CHAT_TEAM, .player = player.id};
+    GameCopyText(msg.text, text);
+    GameSendToTeam(player, msg);
 }
 
 // The destination is chosen for the first player, and applies to all, including those who are still loading this map.

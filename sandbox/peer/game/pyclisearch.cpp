@@ -61,7 +61,7 @@ struct SearchState {
     std::map<u32, PartyListing> listings;    // by id, which is the party's for players
     std::set<std::pair<u32, u32>> requests;  // ids of the requesting and the requested listing
     std::list<GameBot> arrivedBots;
-    u32 lastOrder = 0;
+    u32 lastArrivalIndex = 0;
 };
 
 }  // namespace
@@ -107,7 +107,7 @@ void GameRemoveListing(GameInstance & instance, u32 listingId) {
 static void PostListing(GameInstance & instance, PartyListing listing) {
     PartyListing & savedListing = GetSearchState(instance).listings[listing.id];
     listing.arrivalIndex =
-        savedListing.arrivalIndex ? savedListing.arrivalIndex : ++GetSearchState(instance).lastOrder;
+        savedListing.arrivalIndex ? savedListing.arrivalIndex : ++GetSearchState(instance).lastArrivalIndex;
     savedListing = listing;
     instance.Broadcast(PartyListingMsg{.listing = listing});
 }
@@ -122,7 +122,8 @@ void GameUpdateListing(GameInstance & instance, u32 partyId) {
     const GamePlayer & leader = *party->players[0];
     GameCopyText(listing.leader, leader.character->name.c_str());
     const GameProfessions professions = GameGetProfessions(leader);
-    listing.primary = professions.primary, listing.secondary = professions.secondary;
+    listing.primary = professions.primary;
+    listing.secondary = professions.secondary;
     listing.leaderLevel = GameGetLevel(leader);
     const bool isHard = party->state & PARTY_IS_HARD_MODE && instance.key.map == GAME_BREAKWATER_OUTPOST;
     listing.flags = isHard ? PARTY_LISTING_HARD : 0;  // other missions have no hard mode

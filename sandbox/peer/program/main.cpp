@@ -51,6 +51,7 @@ static int PrintPort(int port) {
 // unknown, and while they save and end.
 static bool LockFolderOrReadPort(int file, char (&otherPort)[16]) {
     constexpr u32 RETRY_US = 10000;
+    // The running servers write their port into the file, and "-" before it when they are about to end.
     for (; flock(file, LOCK_EX | LOCK_NB); usleep(RETRY_US))
         if (pread(file, otherPort, sizeof(otherPort) - 1, 0) > 0 && *otherPort != '-') return false;
     return true;
@@ -66,6 +67,7 @@ static void RequestEnd(int) {
 }
 
 static void WaitForProcess(pid_t process) {
+    constexpr u32 POLL_INTERVAL_US = 200000;
     const int handle = static_cast<int>(syscall(SYS_pidfd_open, process, 0));
     pollfd processEnd = {handle, POLLIN, 0};
     if (handle >= 0)
@@ -73,7 +75,7 @@ static void WaitForProcess(pid_t process) {
         }
     // Kernels without pidfd_open.
     else
-        while (!s_wasEndRequested && !kill(process, 0)) usleep(200000);
+        while (!s_wasEndRequested && !kill(process, 0)) usleep(POLL_INTERVAL_US);
 }
 
 // The accounts are saved as long as the result exists. Prints the error and returns null if the servers cannot start.
@@ -135,5 +137,6 @@ int main(int count, char ** arguments) {
     WaitForProcess(atoi(arguments[ARGUMENT_CLIENT]));
     if (!peer) return 0;
     if (!s_wasEndRequested) flock(folderUsers, LOCK_EX);
+    // "-" before the port tells new processes that these servers are about to end.
     return pwrite(lock, "-", 1, 0) == 1 ? 0 : Fail(folder);
 }

@@ -31,7 +31,7 @@ static int Fail(const std::string & path, const char * reason) {
     return 1;
 }
 
-static int FailUnlessForced(const std::string & path, const char * reason) {
+static int FailWithForceHint(const std::string & path, const char * reason) {
     Fail(path, reason);
     fputs("With -force it is signed all the same.\n", stderr);
     return 1;
@@ -93,7 +93,7 @@ int main(int count, char ** arguments) {
     const Bytes previous = ReadFile(path), list = ReadFile(listPath);
     if (list.empty() || list.back() != '\n') return Fail(listPath, "is missing, or was cut");
     if (!previous.empty() && !isForced && !std::filesystem::exists(keyPath))
-        return FailUnlessForced(keyPath, "is missing: another key has signed the release before");
+        return FailWithForceHint(keyPath, "is missing: another key has signed the release before");
     const PeerKey key(keyPath);
     const std::u16string publicKey = key.GetPublicKeyText();
     RsaKey releaseKey;
@@ -101,7 +101,7 @@ int main(int count, char ** arguments) {
         return Fail(keyPath, "cannot be read or made, or is no RSA key of 2048 bits");
     FileIndex previousIndex, nextIndex;
     if (!previous.empty() && !LoadIndex(&previousIndex, previous, releaseKey) && !isForced)
-        return FailUnlessForced(
+        return FailWithForceHint(
             path, "was signed with another key: players who know that one would take nothing more");
 
     PeerFiles fileServer(&key, "", listPath);
@@ -126,7 +126,7 @@ int main(int count, char ** arguments) {
             fprintf(stderr, "qvrelease: %s%u files are new, %u changed, %u gone\n",
                     previousIndex.Count() ? "" : "the first release: ", added, changed, removed);
         const char * risk = FindRisk(previousIndex, nextIndex, removed);
-        if (risk && !isForced) return FailUnlessForced(path, risk);
+        if (risk && !isForced) return FailWithForceHint(path, risk);
         std::ofstream out(newPath, std::ios::binary);
         out.write(reinterpret_cast<const char *>(index.data()), static_cast<std::streamsize>(index.size()));
         out.close();

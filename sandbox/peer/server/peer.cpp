@@ -169,7 +169,8 @@ static void ChooseTerritoryAndLanguage(const PeerAccount & account, const GameCh
                                        GameInstanceKey * instanceKey) {
     const auto ownDistrict = character.saveData.find(SAVE_KEY_DISTRICT);
     if (IsSharedByTerritories(instanceKey->map)) {
-        instanceKey->territory = TERRITORY_INTERNATIONAL, instanceKey->language = 0;
+        instanceKey->territory = TERRITORY_INTERNATIONAL;
+        instanceKey->language = 0;
     } else if (IsSharedByTerritories(character.lastInstanceKey.map) ||
                character.saveData.contains(SAVE_KEY_IS_OBSERVER)) {
         instanceKey->territory = static_cast<i32>(account.territory);
@@ -337,7 +338,10 @@ void Peer::SetGameDelay(u32 ms, u32 jitterMs) {
     m_delayMs = ms;
     m_jitterMs = jitterMs;
     for (PeerClient & client : m_listener.Clients())
-        if (FindPlayer(client)) client.delayMs = ms, client.jitterMs = jitterMs;
+        if (FindPlayer(client)) {
+            client.delayMs = ms;
+            client.jitterMs = jitterMs;
+        }
 }
 
 void Peer::SetLoginDelay(u32 ms) {

@@ -203,7 +203,10 @@ bool PeerAccounts::ParseFile(const std::string & content) {
     else
         serializer(saveData);
     const bool isComplete = !serializer.HasFailed() && (hasChecksum || serializer.IsAtEnd());
-    if (!isComplete) m_accounts.clear(), saveData.clear();
+    if (!isComplete) {
+        m_accounts.clear();
+        saveData.clear();
+    }
     return isComplete;
 }
 

@@ -91,7 +91,7 @@ static void OnGetDistrictCounts(LoginSession & session, const GetDistrictCountsR
     msg.players.count = DISTRICT_LANGUAGES;
     msg.result = session.Try([&] {
         for (const GameInstance & instance : session.peer.Game().Instances()) {
-            // Clients list as many districts per language.
+            // The client offers the districts from 1 to this count, for each language.
             const GameInstanceKey & instanceKey = instance.key;
             if (instanceKey.map != request.map || instanceKey.language >= DISTRICT_LANGUAGES) continue;
             u32 & count = msg.players.items[instanceKey.language];

@@ -131,6 +131,7 @@ std::vector<u8> PeerFiles::GetIndex() {
     Bytes index;
     std::map<u32, FileIndexEntry> entries = {
         {FILE_ID_OF_INDEX, {FILE_ID_OF_INDEX, 0, {}, FILE_SET_ON_DEMAND}}};
+    // The index's own entry has the number of the release instead of a hash.
     const u64 numberToWrite = indexNumber ? indexNumber : static_cast<u64>(m_listTime);
     std::memcpy(entries[FILE_ID_OF_INDEX].hash, &numberToWrite, sizeof(numberToWrite));
     for (const auto & [id, file] : m_files) {
@@ -262,12 +263,18 @@ bool PeerFiles::BeginNextFile(PeerClient & client, Download & download) {
     FileMsgHeader header = {request.id, FILE_PACKING_RAW, 0, static_cast<u32>(download.data.size())};
     if (fault == PEER_FILE_WRONG_BYTES && !download.data.empty())
         download.data[download.data.size() / 2] ^= 1;
-    if (fault == PEER_FILE_WRONG_SIZE) download.data.push_back(0), ++header.unpackedBytes;
+    if (fault == PEER_FILE_WRONG_SIZE) {
+        download.data.push_back(0);
+        ++header.unpackedBytes;
+    }
     if (fault == PEER_FILE_OTHER) ++header.id;
-    if (version && version == request.version)
-        header.packing = FILE_PACKING_DELTA, Compress(&download.data, file->previousData);
-    else if (packing == FILE_PACKING_DICTIONARY)
-        header.packing = FILE_PACKING_DICTIONARY, Compress(&download.data, {});
+    if (version && version == request.version) {
+        header.packing = FILE_PACKING_DELTA;
+        Compress(&download.data, file->previousData);
+    } else if (packing == FILE_PACKING_DICTIONARY) {
+        header.packing = FILE_PACKING_DICTIONARY;
+        Compress(&download.data, {});
+    }
     if (download.data.size() == header.unpackedBytes)
         header.packing = FILE_PACKING_RAW;  // compression has not reduced the size
     header.storedBytes = static_cast<u32>(download.data.size());

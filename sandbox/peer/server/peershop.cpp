@@ -85,7 +85,11 @@ static ShopAmounts ComputeTotals(const PeerAccount & account, const Codes & code
     const u32 discountCents = cents > MAX_UNDISCOUNTED_CENTS ? cents * DISCOUNT_PERCENT / 100 : 0,
               netCents = cents - discountCents;
     const u32 taxCents = netCents * TAX_PERCENT / 100;
-    return {ToAmount(cents), ToAmount(discountCents), 0, ToAmount(taxCents), ToAmount(netCents + taxCents)};
+    return {.subtotal = ToAmount(cents),
+            .discount = ToAmount(discountCents),
+            .promotion = 0,
+            .tax = ToAmount(taxCents),
+            .total = ToAmount(netCents + taxCents)};
 }
 
 // --- the store and its account
@@ -148,6 +152,7 @@ static void OnCatalog(LoginSession & session, const Request & request) {
 }
 
 static void OnSubtotal(LoginSession & session, const ShopSubtotalRequest & request) {
+    // Type, and a value that is shown with the card (-1: none).
     constexpr ShopCard CARDS[] = {{1, -1}, {3, -1}, {2, -1}, {8, -1}, {12, -1}, {13, 250}};
     constexpr u32 CARD_COUNT = 5;
     ShopSubtotalMsg msg = {.transactionId = request.transactionId};
@@ -244,7 +249,8 @@ static void OnPhonePurchase(LoginSession & session, const ShopPhonePurchaseReque
     const MsgArray<u32, 1> codes = {1, {request.code}}, counts = {1, {request.count}};
     // Includes the tax.
     const f32 total = session.account ? ToAmount(SumCents(*session.account, codes, counts)) : 0;
-    CompletePurchase(session, request, codes, counts, {total, 0, 0, 0, total},
+    CompletePurchase(session, request, codes, counts,
+                     {.subtotal = total, .discount = 0, .promotion = 0, .tax = 0, .total = total},
                      [&] { return request.phone[0] ? 0u : u32{REFUSED_PHONE}; });
 }
 

@@ -6,6 +6,7 @@
 
 namespace qmix {
 
+constexpr u32 NO_TIME_ELAPSED = 0;  // for calls between two regular updates
 constexpr f32 MAX_OCCLUSION_CHANGE_PER_MS = 0.002f;
 
 template <class Call>
@@ -116,7 +117,7 @@ void ChannelSlot::ApplySettings() {
         return voice->SetVolume(muted ? 0 : volume);
     });
     if (!Is3D()) return ApplySpeakers();
-    Update3D(0);
+    Update3D(NO_TIME_ELAPSED);
     ForEachVoice([](Voice * voice) {
         voice->Apply3DMinMaxDistance();
         return voice->Apply3DAttributes();
@@ -211,7 +212,7 @@ AudioResult ChannelSlot::SetPaused(bool newPaused) {
     const bool mustPauseVoices = paused || (group && group->IsPaused());
     if (!paused && startPending) {
         startPending = false;
-        Update3D(0);
+        Update3D(NO_TIME_ELAPSED);
         // The mixer may read the next block immediately.
         if (Is3D()) ForEachVoice([](Voice * voice) { return voice->Update3D(); });
         UpdateAudibility();
@@ -415,7 +416,7 @@ AudioResult ChannelSlot::Set3DMinMaxDistance(f32 min, f32 max) {
     minDistance = min;
     maxDistance = max;
     attributesChanged = true;
-    Update3D(0);
+    Update3D(NO_TIME_ELAPSED);
     ForEachVoice([&](Voice * voice) { return voice->Apply3DMinMaxDistance(); });
     return SetVolume(volume);
 }

@@ -51,7 +51,7 @@ AudioResult SystemI::CreateReverbZone(ReverbZoneKind kind, ReverbI ** zone) {
     *zone = new ReverbI;
     (*zone)->Init(this, kind);
     zones.LinkTail(*zone);
-    if (kind == REVERB_ZONE_SEPARATE) return ActivateReverb(*zone, 0);
+    if (kind == REVERB_ZONE_SEPARATE) return ActivateReverb(*zone, ZONE_INSTANCE);
     UpdateZonesActive();
     return RESULT_OK;
 }
@@ -90,6 +90,7 @@ struct ReverbBlend {
 
     void AddWeighted(const ReverbProperties & properties, f32 weight) {
         for (usize i = 0; i < std::size(LEVEL_FIELDS); ++i)
+            // Levels are in hundredths of a decibel.
             levels[i] += weight * std::exp(static_cast<f32>(properties.*LEVEL_FIELDS[i]) * 0.002f);
         for (usize i = 0; i < std::size(LINEAR_FIELDS); ++i)
             values[i] += weight * properties.*LINEAR_FIELDS[i];
@@ -141,7 +142,7 @@ void SystemI::UpdateZones() {
     ReverbProperties current;
     reverb3d.GetProperties(&current);
     if (reverb3d.GetUnit(0) && !std::memcmp(&current, &blended, sizeof(current))) return;
-    if (!ActivateReverb(&reverb3d, 0)) reverb3d.SetProperties(blended);
+    if (!ActivateReverb(&reverb3d, ZONE_INSTANCE)) reverb3d.SetProperties(blended);
 }
 
 }  // namespace qmix

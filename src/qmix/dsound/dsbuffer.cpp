@@ -99,8 +99,8 @@ DsResult DsBuffer::Lock(u32 offset, u32 bytes, void ** data1, u32 * bytes1, void
     if (offset >= length || !bytes || bytes > length) return DS_INVALID;
     const u32 firstBytes = std::min(bytes, length - offset);
     if (firstBytes < bytes && !(data2 && bytes2)) return DS_INVALID;
-    DsSamples::Locked & range =
-        samples.locked.emplace_back(DsSamples::Locked{offset, std::vector<u8>(bytes)});
+    DsSamples::LockedRange & range =
+        samples.locked.emplace_back(DsSamples::LockedRange{offset, std::vector<u8>(bytes)});
     std::copy_n(samples.bytes.begin() + offset, firstBytes, range.bytes.begin());
     std::copy_n(samples.bytes.begin(), bytes - firstBytes, range.bytes.begin() + firstBytes);
     *data1 = range.bytes.data();
@@ -115,7 +115,7 @@ DsResult DsBuffer::Unlock(void * data1, u32 bytes1, void *, u32 bytes2) {
     const CritSectGuard guard(&m_data->device->lock);
     DsSamples & samples = *m_data->samples;
     const auto range = std::ranges::find(samples.locked, data1,
-                                         [](DsSamples::Locked & entry) { return entry.bytes.data(); });
+                                         [](DsSamples::LockedRange & entry) { return entry.bytes.data(); });
     if (range == samples.locked.end()) return DS_INVALID;
     const u32 firstBytes = std::min<u32>(static_cast<u32>(range->bytes.size()),
                                          static_cast<u32>(samples.bytes.size()) - range->offset);
@@ -339,8 +339,9 @@ DsResult DsBuffer::SetProperty(const AudioGuid & setGuid, u32 property, const vo
     const bool isBufferProperty = FindPropertySet(setGuid)->owner == OWNER_BUFFER;
     auto & properties = isBufferProperty ? m_data->properties : m_data->device->properties;
     const u8 * const source = static_cast<const u8 *>(data);
-    std::erase_if(properties,
-                  [&](const DsProperty & p) { return p.set == setGuid && p.property == property; });
+    std::erase_if(properties, [&](const DsProperty & entry) {
+        return entry.set == setGuid && entry.property == property;
+    });
     properties.push_back({setGuid, property, {source, source + bytes}});
     if (isBufferProperty)
         ApplyBufferProperty(*m_data, setGuid, property, data, bytes);
@@ -355,9 +356,9 @@ DsResult DsBuffer::GetProperty(const AudioGuid & setGuid, u32 property, void * d
     const auto & properties =
         FindPropertySet(setGuid)->owner == OWNER_BUFFER ? m_data->properties : m_data->device->properties;
     std::memset(data, 0, bytes);
-    for (const DsProperty & p : properties)
-        if (p.set == setGuid && p.property == property)
-            std::memcpy(data, p.data.data(), std::min<usize>(bytes, p.data.size()));
+    for (const DsProperty & entry : properties)
+        if (entry.set == setGuid && entry.property == property)
+            std::memcpy(data, entry.data.data(), std::min<usize>(bytes, entry.data.size()));
     return DS_OK;
 }
 

@@ -17,13 +17,13 @@ namespace qmix {
 
 constexpr u32 DS_MIN_RATE = 100, DS_MAX_RATE = 200000;
 
-struct DsSamples {   // may be shared by several buffers
-    struct Locked {  // written by the caller, and copied to `bytes` by Unlock
+struct DsSamples {        // may be shared by several buffers
+    struct LockedRange {  // written by the caller, and copied to `bytes` by Unlock
         u32 offset;
         std::vector<u8> bytes;
     };
     std::vector<u8> bytes;
-    std::vector<Locked> locked;
+    std::vector<LockedRange> locked;
 };
 
 constexpr u32 DS_MAX_SPEAKERS = 8;

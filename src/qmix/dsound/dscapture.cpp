@@ -31,8 +31,8 @@ void DsCapture::Data::OnAudioCallback(void * param, f32 * frames, u32 count) {
         }
         const u32 chunkFrames = std::min(count, (length - data.writeOffset) / data.frameBytes),
                   values = chunkFrames * data.format.channels;
-        FormatConvert(data.ring.data() + data.writeOffset, data.format.format, 1, frames, AUDIO_FORMAT_FLOAT,
-                      1, values);
+        FormatConvert(data.ring.data() + data.writeOffset, data.format.format, CONTIGUOUS, frames,
+                      AUDIO_FORMAT_FLOAT, CONTIGUOUS, values);
         data.writeOffset += chunkFrames * data.frameBytes;
         frames += values;
         count -= chunkFrames;

@@ -170,7 +170,12 @@ AudioResult OutputDSound::Update() {
 // used.
 bool OutputDSound::LoadSlotReverb(u32 slot) {
     constexpr u32 RECORD_BYTES = 28;
-    const EaxSlotEffect record = {EAX_REVERB_EFFECT, 0, 1, 1, 0, 0};
+    const EaxSlotEffect record = {.effect = EAX_REVERB_EFFECT,
+                                  .volume = 0,
+                                  .lock = 1,
+                                  .flags = 1,
+                                  .occlusion = 0,
+                                  .occlusionLfRatio = 0};
     AudioGuid effect = {};
     if (!m_isSlotLoaded[slot])
         m_isSlotLoaded[slot] =

@@ -44,22 +44,22 @@ f32 CosineOfTurns(f32 turns) {
 }
 
 void FourierTransform(std::complex<f32> * values, u32 count, f32 sign) {
-    // Sorts the values by their index with reversed bits.
+    // Bit-reversal permutation.
     for (u32 i = 1, j = 0; i < count; ++i) {
         u32 bit = count / 2;
         for (; j & bit; bit /= 2) j ^= bit;
         j |= bit;
         if (i < j) std::swap(values[i], values[j]);
     }
-    // Combines pairs of shorter transforms.
+    // Butterflies: combine pairs of shorter transforms.
     for (u32 size = 2; size <= count; size *= 2) {
         for (u32 k = 0; k < size / 2; ++k) {
             const f32 turns = static_cast<f32>(k) / static_cast<f32>(size);
-            const std::complex<f32> rotation = {CosineOfTurns(turns), sign * CosineOfTurns(turns - 0.25f)};
+            const std::complex<f32> twiddle = {CosineOfTurns(turns), sign * CosineOfTurns(turns - 0.25f)};
             for (u32 i = k; i < count; i += size) {
                 const std::complex<f32> a = values[i], b = values[i + size / 2];
-                const std::complex<f32> rotated = {b.real() * rotation.real() - b.imag() * rotation.imag(),
-                                                   b.real() * rotation.imag() + b.imag() * rotation.real()};
+                const std::complex<f32> rotated = {b.real() * twiddle.real() - b.imag() * twiddle.imag(),
+                                                   b.real() * twiddle.imag() + b.imag() * twiddle.real()};
                 values[i] = a + rotated;
                 values[i + size / 2] = a - rotated;
             }

@@ -23,8 +23,9 @@ protected:
     f32 m_values[16] = {};
 };
 
-f32 CosineOfTurns(f32 angle);  // the angle is in turns; uses a table
-// In place, and not normalised. count: a power of two. sign: -1 forward, 1 inverse.
+f32 CosineOfTurns(f32 angle);                             // the angle is in turns; uses a table
+constexpr f32 FOURIER_FORWARD = -1, FOURIER_INVERSE = 1;  // signs of the rotation
+// In place, and not normalised. count: a power of two.
 void FourierTransform(std::complex<f32> * values, u32 count, f32 sign);
 
 extern const DSPDescription EFFECT_LOWPASS, EFFECT_IT_LOWPASS, EFFECT_LOWPASS_SIMPLE, EFFECT_HIGHPASS,

@@ -60,7 +60,7 @@ private:
         u32 writeIndex = 0;
     };
     void ProcessChannel(Channel & channel, const DSPBlock & in, const DSPBlock & out, u32 channelIndex);
-    void ShiftWindow(Channel & channel);
+    void ShiftWindowPitch(Channel & channel);
 
     std::vector<Channel> m_channels;
     std::vector<f32> m_window;
@@ -77,6 +77,7 @@ void EffectPitchShifter::OnChange(u32 index) {
     if (size != m_window.size()) {
         m_window.resize(size);
         for (u32 i = 0; i < size; ++i)
+            // Hann window.
             m_window[i] = (0.5f - 0.5f * std::cos(2 * PI * static_cast<f32>(i) / static_cast<f32>(size))) /
                           std::sqrt(static_cast<f32>(size));
         for (Channel & channel : m_channels) channel = {};
@@ -110,19 +111,19 @@ void EffectPitchShifter::ProcessChannel(Channel & channel, const DSPBlock & in, 
         out.samples[sampleIndex] = channel.out[channel.writeIndex - delay];
         if (++channel.writeIndex < size) continue;
         channel.writeIndex = delay;
-        ShiftWindow(channel);
+        ShiftWindowPitch(channel);
     }
 }
 
 // Normalises an angle to -pi to pi.
 static f32 WrapAngle(f32 phase) { return phase - 2 * PI * std::round(phase / (2 * PI)); }
 
-void EffectPitchShifter::ShiftWindow(Channel & channel) {
+void EffectPitchShifter::ShiftWindowPitch(Channel & channel) {
     const u32 size = static_cast<u32>(m_window.size()), halfSize = size / 2, step = size / OVERLAP;
     const f32 pitch = m_values[PITCH];
     constexpr f32 PHASE_STEP = 2 * PI / OVERLAP;  // phase of the first frequency between two windows
     for (u32 i = 0; i < size; ++i) m_spectrum[i] = {channel.in[i] * m_window[i], 0};
-    FourierTransform(m_spectrum, size, -1);
+    FourierTransform(m_spectrum, size, FOURIER_FORWARD);
     std::fill_n(m_magnitudes, halfSize + 1, 0.0f);
     std::fill_n(m_frequencies, halfSize + 1, 0.0f);
     for (u32 i = 0; i <= halfSize; ++i) {
@@ -145,7 +146,7 @@ void EffectPitchShifter::ShiftWindow(Channel & channel) {
                          m_magnitudes[i] * CosineOfTurns(turns - 0.25f)};
     }
     std::fill(m_spectrum + halfSize + 1, m_spectrum + size, Complex());
-    FourierTransform(m_spectrum, size, 1);
+    FourierTransform(m_spectrum, size, FOURIER_INVERSE);
     for (u32 i = 0; i < size; ++i) channel.overlapSum[i] += m_window[i] * m_spectrum[i].real();
     std::copy_n(channel.overlapSum, step, channel.out);
     std::copy(channel.overlapSum + step, channel.overlapSum + size, channel.overlapSum);

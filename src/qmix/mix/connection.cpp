@@ -38,14 +38,14 @@ void DSPConnection::StartRamp() {
                 m_currentLevels[row][column] = m_mixGain * m_targetLevels[row][column];
         return;
     }
-    f32 distance = 0;
+    f32 totalStep = 0;
     for (u32 row = 0; row < m_rows; ++row)
         for (u32 column = 0; column < m_columns; ++column) {
             m_levelSteps[row][column] =
                 (m_mixGain * m_targetLevels[row][column] - m_currentLevels[row][column]) / RAMP_FRAMES;
-            distance += std::abs(m_levelSteps[row][column]);
+            totalStep += std::abs(m_levelSteps[row][column]);
         }
-    if (distance >= 1e-6f) m_rampFramesLeft = RAMP_FRAMES;
+    if (totalStep >= 1e-6f) m_rampFramesLeft = RAMP_FRAMES;
 }
 
 AudioResult DSPConnection::SetLevels(const f32 * levels, u32 rows, u32 columns) {

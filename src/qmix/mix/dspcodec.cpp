@@ -62,8 +62,8 @@ AudioResult DSPCodec::ReadSource(DSPBlock * block, u32, AudioSpeakerMode) {
         m_codec->Read(m_decoded.data(), frames * frameBytes, &bytes);
         // If nothing was read, the subsound is shorter than its header says, and is continued by silence.
         if (bytes >= frameBytes) frames = bytes / frameBytes;
-        FormatConvert(block->samples + framesDone * channels, AUDIO_FORMAT_FLOAT, 1, m_decoded.data(),
-                      AUDIO_FORMAT_PCM16, 1, frames * channels);
+        FormatConvert(block->samples + framesDone * channels, AUDIO_FORMAT_FLOAT, CONTIGUOUS,
+                      m_decoded.data(), AUDIO_FORMAT_PCM16, CONTIGUOUS, frames * channels);
         framesDone += frames;
         m_nextSample += frames;
         m_subsoundSamplesLeft -= frames;

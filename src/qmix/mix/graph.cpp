@@ -102,7 +102,8 @@ AudioResult DspGraph::Mix(void * samples, u32 frames) {
             std::fill_n(m_mixBuffer.data(), sampleCount, 0.0f);
             block.samples = m_mixBuffer.data();
         }
-        FormatConvert(dest, settings.format, 1, block.samples, AUDIO_FORMAT_FLOAT, 1, sampleCount);
+        FormatConvert(dest, settings.format, CONTIGUOUS, block.samples, AUDIO_FORMAT_FLOAT, CONTIGUOUS,
+                      sampleCount);
         dest += usize{block.frames} * settings.FrameBytes();
         frames -= block.frames;
         m_clock += block.frames;

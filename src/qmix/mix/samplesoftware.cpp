@@ -44,7 +44,7 @@ AudioResult SampleSoftware::Lock(u32 offset, u32 lockLength, void ** data1, void
     *length1 = *length2 = 0;
     if (!system) return RESULT_NOT_INITIALISED;  // the sound has outlived its system
     if (!lockLength || lockLength > lengthBytes || offset >= lengthBytes) return RESULT_BAD_ARGUMENT;
-    Locked & locked = m_locked.emplace_back(Locked{offset, std::vector<u8>(lockLength)});
+    LockedRange & locked = m_locked.emplace_back(LockedRange{offset, std::vector<u8>(lockLength)});
     *length1 = std::min(lockLength, lengthBytes - offset);
     *length2 = lockLength - *length1;
     std::copy_n(m_data + offset, *length1, locked.bytes.data());
@@ -56,7 +56,8 @@ AudioResult SampleSoftware::Lock(u32 offset, u32 lockLength, void ** data1, void
 
 AudioResult SampleSoftware::Unlock(void * data1, void *, u32 length1, u32 length2) {
     if (!system) return RESULT_NOT_INITIALISED;
-    const auto locked = std::ranges::find(m_locked, data1, [](Locked & entry) { return entry.bytes.data(); });
+    const auto locked =
+        std::ranges::find(m_locked, data1, [](LockedRange & entry) { return entry.bytes.data(); });
     if (locked == m_locked.end()) return RESULT_BAD_ARGUMENT;
     const u32 bytes = static_cast<u32>(locked->bytes.size()),
               firstBytes = std::min(bytes, lengthBytes - locked->offset);

@@ -50,11 +50,11 @@ protected:
     AudioResult OnSentenceChanged(u32 newLength) override;  // copies the samples of the subsounds
 
 private:
-    struct Locked {  // written by the caller, and copied to the samples by Unlock
+    struct LockedRange {  // written by the caller, and copied to the samples by Unlock
         u32 offset;
         std::vector<u8> bytes;
     };
-    std::vector<Locked> m_locked;
+    std::vector<LockedRange> m_locked;
     SampleMemory m_ownMemory;
     std::vector<u32> m_entryLengths;  // lengths of the sentence's entries in the samples
     u8 * m_data = nullptr;

@@ -86,15 +86,15 @@ static constexpr Layout LAYOUTS[] = {
     {2, {FL, FR}},
 };
 
-static void BuildMonoSource(AudioSpeakerMode speakers, const f32 * speakerLevels, f32 (*matrix)[16]) {
-    const auto combine = [&](SpeakerId front, SpeakerId back, f32 centreWeight, f32 backWeight) {
+static void BuildMonoSourceMatrix(AudioSpeakerMode speakers, const f32 * speakerLevels, f32 (*matrix)[16]) {
+    const auto combineLevels = [&](SpeakerId front, SpeakerId back, f32 centreWeight, f32 backWeight) {
         return std::sqrt(speakerLevels[front] * speakerLevels[front] +
                          centreWeight * speakerLevels[FC] * speakerLevels[FC] +
                          backWeight * speakerLevels[back] * speakerLevels[back]);
     };
     if (speakers == AUDIO_SPEAKERS_MONO || speakers == AUDIO_SPEAKERS_STEREO) {
-        matrix[0][0] = combine(FL, BL, 0.5f, 0.25f);
-        if (speakers == AUDIO_SPEAKERS_STEREO) matrix[1][0] = combine(FR, BR, 0.5f, 0.25f);
+        matrix[0][0] = combineLevels(FL, BL, 0.5f, 0.25f);
+        if (speakers == AUDIO_SPEAKERS_STEREO) matrix[1][0] = combineLevels(FR, BR, 0.5f, 0.25f);
         return;
     }
     const Layout & layout = LAYOUTS[speakers];
@@ -145,6 +145,7 @@ static u32 BuildEncoded(const f32 * speakerLevels, u32 channels, f32 (*matrix)[1
 constexpr u32 ALL_TO_CENTRE = 1, ALTERNATE_SIDES = 2;
 
 SpeakerLevels SpeakerLevelsFromPan(f32 pan, u32 channels, u32 channelOrder) {
+    // Levels: front left and right, centre, subwoofer, back left and right, side left and right.
     const f32 rightFraction = (std::clamp(pan, -1.0f, 1.0f) + 1) / 2;
     if (channels == 1) return {std::sqrt(1 - rightFraction), std::sqrt(rightFraction), 0, 0, 0, 0, 0, 0};
     const f32 left = std::min(2 * (1 - rightFraction), 1.0f), right = std::min(2 * rightFraction, 1.0f);
@@ -174,7 +175,7 @@ u32 SpeakerBuildMatrix(AudioSpeakerMode speakers, const SpeakerLevels & levels, 
     }
     if (speakers == AUDIO_SPEAKERS_ENCODED) return BuildEncoded(speakerLevels, sourceChannels, matrix);
     if (sourceChannels == 1 || (sourceChannels == 2 && speakers <= AUDIO_SPEAKERS_STEREO)) {
-        BuildMonoSource(speakers, speakerLevels, matrix);
+        BuildMonoSourceMatrix(speakers, speakerLevels, matrix);
         if (sourceChannels == 2) std::swap(matrix[1][0], matrix[1][1]);
         return sourceChannels;
     }

@@ -189,8 +189,8 @@ void VoiceSoftware::ForEachSend(const Call & call) {
     };
     for (u32 instance = 0; instance < MAX_REVERB_INSTANCES; ++instance)
         visitReverb(&system->reverb, instance);
-    visitReverb(&system->reverb3d, 0);
-    for (ReverbI * const zone : system->zones) visitReverb(zone, 0);
+    visitReverb(&system->reverb3d, ZONE_INSTANCE);
+    for (ReverbI * const zone : system->zones) visitReverb(zone, ZONE_INSTANCE);
 }
 
 // Sets the level in each reverb. While zones are blended, 3D sounds use the blend instead of the global reverb.
@@ -390,7 +390,7 @@ AudioResult VoiceSoftware::GetSpectrum(f32 * values, u32 count, u32 soundChannel
             weight += coefficients[term] * CosineOfTurns(fraction * static_cast<f32>(term));
         spectrum[i] = samples[i] * weight / static_cast<f32>(size);
     }
-    FourierTransform(spectrum.data(), size, -1);
+    FourierTransform(spectrum.data(), size, FOURIER_FORWARD);
     for (u32 i = 0; i < count; ++i) values[i] = std::min(1.0f, 2.5f * std::abs(spectrum[i]));
     return RESULT_OK;
 }

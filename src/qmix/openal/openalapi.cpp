@@ -134,7 +134,12 @@ bool OpenAlEax::LoadSlotReverb(const AudioGuid & slot, bool * isLoaded) const {
             GetProperty(slot, EAX_SLOT_EFFECT, 0, &effect, sizeof(effect)) && effect == EAX_REVERB_EFFECT;
     else {
         const bool isEax5 = version == EAX_5;
-        const EaxSlotEffect record = {EAX_REVERB_EFFECT, 0, 1, isEax5 ? ALL_FLAGS : 1, 0, 0.25f};
+        const EaxSlotEffect record = {.effect = EAX_REVERB_EFFECT,
+                                      .volume = 0,
+                                      .lock = 1,
+                                      .flags = isEax5 ? ALL_FLAGS : 1,
+                                      .occlusion = 0,
+                                      .occlusionLfRatio = 0.25f};
         *isLoaded = SetProperty(slot, EAX_SLOT_LOAD, 0, &record, isEax5 ? sizeof(record) : EAX4_RECORD_BYTES);
     }
     return *isLoaded;

@@ -111,14 +111,14 @@ AudioResult OpenAlVoice::QueueBlock(u32 block) {
         if (const AudioResult result = GetDspHead()->Read(&source, sound->channels, AUDIO_SPEAKERS_RAW))
             return result;
         if (source.samples)
-            FormatConvert(mixed.data(), AUDIO_FORMAT_FLOAT, 1, source.samples, AUDIO_FORMAT_FLOAT, 1,
-                          frames * source.channels);
+            FormatConvert(mixed.data(), AUDIO_FORMAT_FLOAT, CONTIGUOUS, source.samples, AUDIO_FORMAT_FLOAT,
+                          CONTIGUOUS, frames * source.channels);
     }
     for (u32 channel = 0; channel < channels; ++channel) {
         std::fill(samples.begin(), samples.end(), i16{0});
         if (source.samples && channel < source.channels)
-            FormatConvert(samples.data(), AUDIO_FORMAT_PCM16, 1, mixed.data() + channel, AUDIO_FORMAT_FLOAT,
-                          source.channels, frames);
+            FormatConvert(samples.data(), AUDIO_FORMAT_PCM16, CONTIGUOUS, mixed.data() + channel,
+                          AUDIO_FORMAT_FLOAT, source.channels, frames);
         u32 buffer = m_sources[channel]->buffers[block];
         if (!m_isQueueEmpty) GetApi().sourceUnqueueBuffers(m_sourceNames[channel], 1, &buffer);
         GetApi().bufferData(buffer, AL_FORMAT_MONO16, samples.data(), static_cast<i32>(frames * 2),
@@ -174,12 +174,13 @@ AudioResult OpenAlVoice::SetPan(f32 pan) {
 AudioResult OpenAlVoice::SetSpeakerMix(const SpeakerLevels & levels) {
     const OpenAlEax & eax = m_output->GetEax();
     if (eax.version != EAX_5 || !channel) return Voice::SetSpeakerMix(levels);
-    const auto level = [](f32 gain) { return static_cast<i32>(GainToMillibels(gain)); };
+    const auto toMillibels = [](f32 gain) { return static_cast<i32>(GainToMillibels(gain)); };
     // EAX numbers the speakers clockwise from the front left; the last one is the subwoofer.
-    const EaxSpeakerLevel speakerLevels[] = {{1, level(levels.frontLeft)},  {2, level(levels.centre)},
-                                             {3, level(levels.frontRight)}, {4, level(levels.sideRight)},
-                                             {5, level(levels.backRight)},  {7, level(levels.backLeft)},
-                                             {8, level(levels.sideLeft)},   {9, level(levels.lowFrequency)}};
+    const EaxSpeakerLevel speakerLevels[] = {
+        {1, toMillibels(levels.frontLeft)},  {2, toMillibels(levels.centre)},
+        {3, toMillibels(levels.frontRight)}, {4, toMillibels(levels.sideRight)},
+        {5, toMillibels(levels.backRight)},  {7, toMillibels(levels.backLeft)},
+        {8, toMillibels(levels.sideLeft)},   {9, toMillibels(levels.lowFrequency)}};
     for (const u32 source : m_sourceNames)
         if (const AudioResult result =
                 eax.SetSpeakers(source, channel->level3D >= 0.5f, speakerLevels, std::size(speakerLevels)))

@@ -156,7 +156,8 @@ void OutputAsio::RecordBuffer(u32 bufferIndex) {
         f32 * const dest = m_recorded.data() + m_channels[i].channel;
         if (type <= ASIO_FLOAT64_BIG) ReverseBytes(source, sampleFormat, m_frames);
         if (sampleFormat.format)
-            FormatConvert(dest, AUDIO_FORMAT_FLOAT, m_inputs, source, sampleFormat.format, 1, m_frames);
+            FormatConvert(dest, AUDIO_FORMAT_FLOAT, m_inputs, source, sampleFormat.format, CONTIGUOUS,
+                          m_frames);
         else if (sampleFormat.bytes == 8)
             for (u32 frame = 0; frame < m_frames; ++frame)
                 dest[usize{frame} * m_inputs] = static_cast<f32>(static_cast<const f64 *>(source)[frame]);
@@ -177,7 +178,8 @@ void OutputAsio::PlayBuffer(u32 bufferIndex) {
             continue;
         }
         if (sampleFormat.format)
-            FormatConvert(dest, sampleFormat.format, 1, source, AUDIO_FORMAT_FLOAT, channels, m_frames);
+            FormatConvert(dest, sampleFormat.format, CONTIGUOUS, source, AUDIO_FORMAT_FLOAT, channels,
+                          m_frames);
         else
             for (u32 frame = 0; frame < m_frames; ++frame)
                 static_cast<f64 *>(dest)[frame] = f64{source[usize{frame} * channels]};

@@ -51,8 +51,8 @@ void SystemI::WriteRecordedSamples(const std::vector<f32> & samples) {
         if (sound.Lock(m_recording.soundFrame * frameBytes, chunkFrames * frameBytes, &data[0], &data[1],
                        &bytes[0], &bytes[1]))
             return;
-        FormatConvert(data[0], sound.format, 1, resampled.data() + usize{frame} * channels,
-                      AUDIO_FORMAT_FLOAT, 1, chunkFrames * channels);
+        FormatConvert(data[0], sound.format, CONTIGUOUS, resampled.data() + usize{frame} * channels,
+                      AUDIO_FORMAT_FLOAT, CONTIGUOUS, chunkFrames * channels);
         sound.Unlock(data[0], data[1], bytes[0], bytes[1]);
         frame += chunkFrames;
         m_recording.soundFrame += chunkFrames;

@@ -61,8 +61,9 @@ public:
         const SystemSettings & settings = system->settings;
         const u32 frames = std::min(pieces.length1 / settings.FrameBytes(), m_frames - m_blockFrame);
         const CritSectGuard guard(&m_lock);
-        return FormatConvert(m_ring.data() + m_blockFrame * settings.outputChannels, AUDIO_FORMAT_FLOAT, 1,
-                             m_block.data(), settings.format, 1, frames * settings.outputChannels);
+        return FormatConvert(m_ring.data() + m_blockFrame * settings.outputChannels, AUDIO_FORMAT_FLOAT,
+                             CONTIGUOUS, m_block.data(), settings.format, CONTIGUOUS,
+                             frames * settings.outputChannels);
     }
 
 private:

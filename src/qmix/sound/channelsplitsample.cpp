@@ -35,7 +35,7 @@ SampleSound * ChannelSplitSample::GetChannelSample(u32 channel) {
 static constexpr bool WRITE_CHANNEL = true;
 
 // Copies one channel between the interleaved data and its own sample.
-AudioResult ChannelSplitSample::CopyChannel(u32 channel, Locked * locked, bool isWriting) {
+AudioResult ChannelSplitSample::CopyChannel(u32 channel, LockedRange * locked, bool isWriting) {
     void * data[2];
     u32 bytes[2];
     const u32 valueBytes = FormatBits(format) / 8, count = static_cast<u32>(locked->bytes.size());
@@ -61,7 +61,7 @@ AudioResult ChannelSplitSample::Lock(u32 offset, u32 lockLength, void ** data1, 
     const u32 frameBytes = FormatBits(format) / 8 * channels;
     if (m_channelSamples.empty() || offset % frameBytes || lockLength % frameBytes)
         return RESULT_BAD_ARGUMENT;
-    Locked locked = {offset, std::vector<u8>(std::min(lockLength, lengthBytes))};
+    LockedRange locked = {offset, std::vector<u8>(std::min(lockLength, lengthBytes))};
     if (locked.bytes.size() < lockLength) return RESULT_BAD_ARGUMENT;
     for (u32 channel = 0; channel < channels; ++channel)
         if (const AudioResult result = CopyChannel(channel, &locked, !WRITE_CHANNEL)) return result;
@@ -73,7 +73,8 @@ AudioResult ChannelSplitSample::Lock(u32 offset, u32 lockLength, void ** data1, 
 
 AudioResult ChannelSplitSample::Unlock(void * data1, void * data2, u32 length1, u32 length2) {
     if (m_channelSamples.size() == 1) return m_channelSamples[0]->Unlock(data1, data2, length1, length2);
-    const auto locked = std::ranges::find(m_locked, data1, [](Locked & entry) { return entry.bytes.data(); });
+    const auto locked =
+        std::ranges::find(m_locked, data1, [](LockedRange & entry) { return entry.bytes.data(); });
     if (locked == m_locked.end()) return RESULT_BAD_ARGUMENT;
     AudioResult firstFailure = RESULT_OK;
     for (u32 channel = 0; channel < channels; ++channel) {

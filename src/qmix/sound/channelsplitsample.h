@@ -20,14 +20,14 @@ protected:
     AudioResult OnSentenceChanged(u32) override { return RESULT_NO_SOFTWARE_MIXER; }
 
 private:
-    struct Locked {
+    struct LockedRange {
         u32 offset;
         std::vector<u8> bytes;
     };
-    AudioResult CopyChannel(u32 channel, Locked * locked, bool isWriting);
+    AudioResult CopyChannel(u32 channel, LockedRange * locked, bool isWriting);
 
     std::vector<std::unique_ptr<SampleSound>> m_channelSamples;
-    std::vector<Locked> m_locked;
+    std::vector<LockedRange> m_locked;
 };
 
 }  // namespace qmix

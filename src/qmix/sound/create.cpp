@@ -96,7 +96,7 @@ static AudioResult FillSample(SampleSound * sample) {
         if (result) return result;
         result = isCompressed ? sample->codec->file->Read(data[0], bytes[0], &bytesRead)
                               : sample->codec->Read(data[0], bytes[0], &bytesRead);
-        if (sample->read && bytesRead) sample->read(sample, data[0], bytesRead);
+        if (sample->readCallback && bytesRead) sample->readCallback(sample, data[0], bytesRead);
         sample->Unlock(data[0], data[1], bytes[0], bytes[1]);
         if (result && result != RESULT_FILE_END) return result;
         if (result || !bytesRead) {  // shorter than its header says: a loop up to the end is shortened
@@ -190,8 +190,8 @@ AudioResult SystemI::OpenSound(SoundI * sound, std::unique_ptr<File> * file, con
     const WaveFormat & wave = sound->codec->GetWaveFormat();
     if (wave.channels > settings.maxInputChannels) return RESULT_TOO_MANY_CHANNELS;
     if (info) {
-        sound->read = info->read;
-        sound->seek = info->seek;
+        sound->readCallback = info->read;
+        sound->seekCallback = info->seek;
         sound->userData = info->userData;
         sound->channelOrder = info->channelOrder;
     }

@@ -26,6 +26,7 @@ static u32 GetBlockSamples(const PackedFormat & format, u32 bytes) {
     if (!header.bytes) return bytes / format.channels;
     if (bytes < header.bytes * format.channels) return 0;
     const u32 remainder = bytes - header.bytes * format.channels;
+    // Both have four bits per sample. IMA ADPCM stores eight samples of one channel, then eight of the next.
     const u32 samples = format.kind == PACKED_IMA_ADPCM ? remainder / (4 * format.channels) * 8
                                                         : remainder * 2 / format.channels;
     return header.samples + samples;

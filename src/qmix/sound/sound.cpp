@@ -243,7 +243,7 @@ AudioResult SoundI::ReadData(void * buffer, u32 bytes, u32 * bytesRead) {
     *bytesRead = 0;
     if (!codec) return RESULT_NO_PLUGIN;
     if (!buffer) return RESULT_BAD_ARGUMENT;
-    if (!codec->file && !read) return RESULT_NO_CALLBACK;
+    if (!codec->file && !readCallback) return RESULT_NO_CALLBACK;
     ++activeReads;
     AudioResult result = RESULT_OK;
     {
@@ -253,7 +253,7 @@ AudioResult SoundI::ReadData(void * buffer, u32 bytes, u32 * bytesRead) {
             const u32 chunkBytes = std::min(bytes - *bytesRead, GetChunkBytes());
             result = mode & AUDIO_COMPRESSED ? codec->file->Read(to, chunkBytes, &chunkRead)
                                              : codec->Read(to, chunkBytes, &chunkRead);
-            if (read && chunkRead) read(this, to, chunkRead);
+            if (readCallback && chunkRead) readCallback(this, to, chunkRead);
             *bytesRead += chunkRead;
         } while (!result && chunkRead && *bytesRead < bytes);
     }
@@ -263,10 +263,11 @@ AudioResult SoundI::ReadData(void * buffer, u32 bytes, u32 * bytesRead) {
 
 AudioResult SoundI::SeekData(u32 position) {
     if (!codec) return RESULT_NO_PLUGIN;
-    if (!codec->file && !read) return RESULT_FILE_NO_SEEK;
+    if (!codec->file && !readCallback) return RESULT_FILE_NO_SEEK;
     const CritSectGuard guard(&codecLock);
     const AudioResult result = codec->SetPosition(position);
-    if (!result && seek) seek(this, static_cast<i32>(subsoundIndex), position, AUDIO_UNIT_PCM);
+    if (!result && seekCallback)
+        seekCallback(this, static_cast<i32>(subsoundIndex), position, AUDIO_UNIT_PCM);
     return result;
 }
 

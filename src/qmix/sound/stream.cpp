@@ -75,7 +75,7 @@ AudioResult StreamSound::Seek(u32 position) {
     m_nextPosition = position;
     m_hasEnded = false;
     m_loopsLeft = loopCount;
-    if (seek) seek(this, static_cast<i32>(subsoundIndex), position, AUDIO_UNIT_PCM);
+    if (seekCallback) seekCallback(this, static_cast<i32>(subsoundIndex), position, AUDIO_UNIT_PCM);
     return RESULT_OK;
 }
 
@@ -111,7 +111,7 @@ AudioResult StreamSound::Decode(void * buffer, u32 samples, u32 * decoded, u32 *
         if (result && result != RESULT_FILE_END) return result;
         *position = m_nextPosition;
         *decoded = bytesRead / frameBytes;
-        if (read && *decoded) read(this, buffer, bytesRead);
+        if (readCallback && *decoded) readCallback(this, buffer, bytesRead);
         if (!*decoded && subsound != this) {  // shorter than its header says: fill with silence
             *decoded = samplesToRead;
             std::memset(buffer, 0, usize{samplesToRead} * frameBytes);

@@ -202,7 +202,7 @@ TEST_F(ServerCombatTest, SkillWaitsForReleasedArrow) {
     constexpr u32 ICEBREAKER = 73, HIGH_DAMAGE = 50000;
     GameAgent & wolf = AddToughWolf(client, 600);
     GameEquip(client.player, GameGiveItem(client.player, {.def = GAME_ITEM_BOW})->id);
-    playerAgent.skillBar->SetSlot(0, ICEBREAKER, 0);
+    playerAgent.skillBar->SetSlot(0, ICEBREAKER);
     client.Send(CharAttack{.agent = wolf.id});
     PassTime(game, 200);
     client.Send(SkillUse{.agent = playerAgent.id, .skill = ICEBREAKER, .target = wolf.id});
@@ -232,7 +232,7 @@ TEST(ServerCombat, AttackSkillsAddDamageAndEffects) {
         wolf.maxHealth = HIGH_HEALTH;
         GameEquip(client.player, GameGiveItem(client.player, {.def = GAME_ITEM_BOW})->id);
         playerAgent.weapon.minDamage = playerAgent.weapon.maxDamage = 1;
-        playerAgent.skillBar->SetSlot(0, TWO_GEESE, 0);
+        playerAgent.skillBar->SetSlot(0, TWO_GEESE);
         playerAgent.buffs[BUFF_SLOW_ACTIONS] = isSlowed;
         client.Send(SkillUse{.agent = playerAgent.id, .skill = TWO_GEESE, .target = wolf.id});
         while (!std::ranges::count(client.updateKinds, u32{CHAR_UPDATE_ATTACK_SKILL_IMPACT}) &&
@@ -360,7 +360,7 @@ TEST(ServerCombat, ChangingWeaponsDoesNotHeal) {
 TEST_F(ServerCombatTest, UnarmedPlayerCannotAttack) {
     constexpr u32 ARROW_SKILL = 73;
     const u32 wolfId = AddWolf(client, 300).id;
-    playerAgent.skillBar->SetSlot(0, ARROW_SKILL, 0);
+    playerAgent.skillBar->SetSlot(0, ARROW_SKILL);
     const auto useSkill = [&] {
         GameRefusal refusal = NOT_REFUSED;
         game.Run([&] { refusal = GameUseSkill(instance, playerAgent, 0, wolfId); });
@@ -456,7 +456,7 @@ TEST(ServerCombat, ClientsSeeEnergyCostAndRegeneration) {
     GameInstance & instance = *client.player.instance;
     client.GetAgent().energy = 0.8f;
     GameSendEnergyRate(instance, client.GetAgent());
-    client.GetAgent().skillBar->SetSlot(0, FURNACE_BREATH, 0);
+    client.GetAgent().skillBar->SetSlot(0, FURNACE_BREATH);
     EXPECT_EQ(GameUseSkill(instance, client.GetAgent(), 0, AddWolf(client, 300).id), NOT_REFUSED);
     EXPECT_FLOAT_EQ(client.energy, client.GetAgent().energy);
 }
@@ -695,9 +695,9 @@ TEST(ServerCombat, EverySkillHasAnEffect) {
         GameKill(instance, *GameFindAgent(instance, allies[1]));
         client.GetAgent().health = client.GetAgent().energy = 0.7f;
         client.GetAgent().weapon.type = SKILL_WEAPONS_ANY;
-        client.GetAgent().skillBar->SetSlot(0, skill, 0);
+        client.GetAgent().skillBar->SetSlot(0, skill);
         client.GetAgent().skillBar->slots[0].adrenaline = skillData.adrenaline;
-        client.GetAgent().skillBar->SetSlot(1, 13, 0);  // needs adrenaline
+        client.GetAgent().skillBar->SetSlot(1, 13);  // needs adrenaline
         const auto previousBuffs = GetAllBuffs(instance);
         client.updateKinds.clear();
         const u32 target = skillData.target == SKILL_TARGET_FOE          ? wolves[0]
@@ -772,7 +772,7 @@ TEST_F(ServerCombatTest, MissedSkillsHaveNoEffect) {
     constexpr u32 DAZZLE = 35, SCORCHED_NAME = 33, CRY = 17, MOTHS = 30, DROWNED_STEPS = 66, RANK = 8;
     const auto useSkill = [&](u32 skill, u32 target) {
         playerAgent.energy = 1;
-        playerAgent.skillBar->SetSlot(0, skill, 0);
+        playerAgent.skillBar->SetSlot(0, skill);
         const GameRefusal refusal = GameUseSkill(instance, playerAgent, 0, target);
         PassTime(game, 1500);
         return refusal;
@@ -887,8 +887,8 @@ TEST_F(ServerCombatTest, SupportSkillsShowEffectOnTarget) {
 
 TEST_F(ServerCombatTest, InstantSkillDoesNotBlockNextSkill) {
     constexpr u32 BRACED_FEET = 17, HOLD_THE_LINE = 19;
-    playerAgent.skillBar->SetSlot(0, BRACED_FEET, 0);
-    playerAgent.skillBar->SetSlot(1, HOLD_THE_LINE, 0);
+    playerAgent.skillBar->SetSlot(0, BRACED_FEET);
+    playerAgent.skillBar->SetSlot(1, HOLD_THE_LINE);
     for (const u32 slot : {0u, 1u})
         EXPECT_EQ(GameUseSkill(instance, playerAgent, slot, playerAgent.id), NOT_REFUSED);
     PassTime(game, 100);
@@ -906,8 +906,8 @@ TEST(ServerCombat, ExactEnergyIsEnoughForSkill) {
         GameInstance & instance = *client.player.instance;
         GameAgent & playerAgent = client.GetAgent();
         GameSetMaxHealthAndEnergy(instance, playerAgent, playerAgent.maxHealth, maxEnergy);
-        playerAgent.skillBar->SetSlot(0, EVERBURNING_WICK, 0);
-        playerAgent.skillBar->SetSlot(1, LAMPLIGHT, 0);
+        playerAgent.skillBar->SetSlot(0, EVERBURNING_WICK);
+        playerAgent.skillBar->SetSlot(1, LAMPLIGHT);
         playerAgent.energy = 1;
         ASSERT_EQ(GameUseSkill(instance, playerAgent, 0, playerAgent.id), NOT_REFUSED);
         PassTime(game, 2100);
@@ -925,7 +925,7 @@ TEST(ServerCombat, ExactEnergyIsEnoughForSkill) {
 // Also while a projectile is in the air: clients attribute all later updates to it.
 TEST_F(ServerCombatTest, EnergyCostFollowsSkillMessage) {
     constexpr u32 FIRE_BOLT = 7;
-    playerAgent.skillBar->SetSlot(0, FIRE_BOLT, 0);
+    playerAgent.skillBar->SetSlot(0, FIRE_BOLT);
     client.updateKinds.clear();
     EXPECT_EQ(GameUseSkill(instance, playerAgent, 0, AddWolf(client, 400).id), NOT_REFUSED);
     const auto beginUpdate = std::ranges::find(client.updateKinds, u32{CHAR_UPDATE_SKILL_BEGIN});
@@ -938,7 +938,7 @@ TEST(ServerCombat, FollowOrderContinuesAfterHealing) {
     game.areMonstersPassive = true;
     TestPlayer healer(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
     GameInstance & instance = *healer.player.instance;
-    healer.GetAgent().skillBar->SetSlot(0, LAMPLIGHT, 0);
+    healer.GetAgent().skillBar->SetSlot(0, LAMPLIGHT);
     healer.Send(CharFollow{.agent = other.player.agentId});
     PassTime(game, 500);
     healer.Send(SkillUse{.agent = healer.player.agentId, .skill = LAMPLIGHT, .target = other.player.agentId});
@@ -974,7 +974,7 @@ TEST(ServerCombat, HealingPrecedesFollowOrder) {
     GameInstance & instance = *healer.player.instance;
     const Coord2f position = GameGetPosition(instance, healer.GetAgent());
     GameTeleport(instance, other.GetAgent(), {position.x + 600, position.y});
-    healer.GetAgent().skillBar->SetSlot(0, WARM_HANDS, 0);
+    healer.GetAgent().skillBar->SetSlot(0, WARM_HANDS);
     healer.Send(
         SkillUse{.agent = healer.player.agentId, .skill = WARM_HANDS, .target = other.player.agentId});
     PassTime(game, 200);
@@ -1008,7 +1008,7 @@ TEST(ServerCombat, PlayersApproachDistantTargets) {
     GameInstance & instance = *healer.player.instance;
     GameAgent & wolf = AddWolf(healer, 0);
     for (GameAgent * agent : {&other.GetAgent(), &wolf}) GameTeleport(instance, *agent, {4000, -7000});
-    healer.GetAgent().skillBar->SetSlot(0, LAMPLIGHT, 0);
+    healer.GetAgent().skillBar->SetSlot(0, LAMPLIGHT);
     const auto startsWalking = [&](const auto & request) {
         GameTeleport(instance, healer.GetAgent(), {0, -7000});
         healer.Send(request);
@@ -1024,7 +1024,7 @@ TEST_F(ServerCombatTest, SelfHealDoesNotInterruptMovement) {
     constexpr u32 LAMPLIGHT = 4;
     const Coord2f position = GameGetPosition(instance, playerAgent);
     const u32 breadId = GameDropItem(instance, GAME_ITEM_BREAD, {position.x + 600, position.y}, 0, 0);
-    playerAgent.skillBar->SetSlot(0, LAMPLIGHT, 0);
+    playerAgent.skillBar->SetSlot(0, LAMPLIGHT);
     client.Send(CharPickUp{.agent = breadId});
     PassTime(game, 500);
     client.Send(SkillUse{.agent = playerAgent.id, .skill = LAMPLIGHT, .target = playerAgent.id});
@@ -1075,9 +1075,9 @@ TEST(ServerCombat, MoraleCommandIsClamped) {
 TEST_F(ServerCombatTest, RepeatedSkillRequestKeepsTheFirst) {
     constexpr u32 FIRE_BOLT = 7, SURE_CUT = 1, LAMPLIGHT = 4;
     GameAgent & wolf = AddToughWolf(client, 600);
-    playerAgent.skillBar->SetSlot(0, FIRE_BOLT, 0);
-    playerAgent.skillBar->SetSlot(1, LAMPLIGHT, 0);
-    playerAgent.skillBar->SetSlot(2, SURE_CUT, 0);
+    playerAgent.skillBar->SetSlot(0, FIRE_BOLT);
+    playerAgent.skillBar->SetSlot(1, LAMPLIGHT);
+    playerAgent.skillBar->SetSlot(2, SURE_CUT);
     const auto countNoticesOnUse = [&](u32 skill) {
         const auto received = CollectMessages<ChatNoticeMsg>(game, client, [&] {
             client.Send(SkillUse{.agent = playerAgent.id, .skill = skill, .target = wolf.id});
@@ -1107,7 +1107,7 @@ TEST(ServerCombat, AttackingAnotherFoeChangesTarget) {
         GameAgent &playerAgent = client.GetAgent(), &first = AddWolf(client, 80),
                   &second = AddWolf(client, 200);
         first.maxHealth = second.maxHealth = 100000;
-        playerAgent.skillBar->SetSlot(0, skill, 0);
+        playerAgent.skillBar->SetSlot(0, skill);
         client.Send(CharAttack{.agent = first.id});
         PassTime(game, 2000);
         client.Send(SkillUse{.agent = playerAgent.id, .skill = skill, .target = second.id});
@@ -1125,7 +1125,7 @@ TEST(ServerCombat, MovementCancelsCast) {
         GameInstance & instance = *client.player.instance;
         const bool isAttackSkill = skill == SURE_CUT;
         const GameAgent & wolf = AddWolf(client, isAttackSkill ? 80 : 500);
-        client.GetAgent().skillBar->SetSlot(0, skill, 0);
+        client.GetAgent().skillBar->SetSlot(0, skill);
         EXPECT_EQ(GameUseSkill(instance, client.GetAgent(), 0, wolf.id), NOT_REFUSED);
         client.Send(CharMoveTo{.position = {wolf.spawnPoint.x - 900, wolf.spawnPoint.y}});
         PassTime(game, 100);
@@ -1142,7 +1142,7 @@ TEST_F(ServerCombatTest, WeaponChangeEndsBowAttack) {
         GameEquip(client.player, GameGiveItem(client.player, {.def = def})->id);
     };
     const GameAgent & wolf = AddWolf(client, 800);
-    playerAgent.skillBar->SetSlot(0, AIMED_SHOT, 0);
+    playerAgent.skillBar->SetSlot(0, AIMED_SHOT);
     equip(GAME_ITEM_BOW);
     EXPECT_EQ(GameUseSkill(instance, playerAgent, 0, wolf.id), NOT_REFUSED);
     PassTime(game, 200);
@@ -1186,8 +1186,7 @@ TEST(ServerCombat, SkillOrderEndsWhenFoeIsRemoved) {
             GameAgent & wolf = AddWolf(client, 700);
             GameAgent & agent = isPlayer ? client.GetAgent() : AddFollower(client, PROFESSION_SHIELDSWORN);
             agent.order = {GameOrder::ATTACK, wolf.id};
-            for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)
-                agent.skillBar->SetSlot(slot, slot ? 0 : SURE_CUT, 0);
+            for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) agent.skillBar->SetSlot(slot, slot ? 0 : SURE_CUT);
             if (isPlayer) EXPECT_EQ(GameUseSkill(instance, agent, 0, wolf.id), NOT_REFUSED);
             PassTime(game, 500);
             EXPECT_TRUE(GameIsWalking(instance, agent));
@@ -1214,7 +1213,7 @@ TEST(ServerCombat, SkillOrderEndsWhenAllyCannotBeHelped) {
         GameTeleport(instance, other.GetAgent(), {1350, -7000});
         other.GetAgent().health = 0.5f;
         if (skill == REKINDLE) GameKill(instance, other.GetAgent());
-        healer.GetAgent().skillBar->SetSlot(0, skill, 0);
+        healer.GetAgent().skillBar->SetSlot(0, skill);
         EXPECT_EQ(GameUseSkill(instance, healer.GetAgent(), 0, other.player.agentId), NOT_REFUSED);
         PassTime(game, 500);
         EXPECT_TRUE(GameIsWalking(instance, healer.GetAgent()));
@@ -1227,7 +1226,7 @@ TEST(ServerCombat, SkillOrderEndsWhenAllyCannotBeHelped) {
 TEST_F(ServerCombatTest, ReplacingSkillIsNotRecharging) {
     constexpr u32 FIRE_BOLT = 7, LAMPLIGHT = 4;
     const GameSkillBar::Slot & slot = playerAgent.skillBar->slots[0];
-    playerAgent.skillBar->SetSlot(0, FIRE_BOLT, 0);
+    playerAgent.skillBar->SetSlot(0, FIRE_BOLT);
     EXPECT_EQ(GameUseSkill(instance, playerAgent, 0, AddWolf(client, 400).id), NOT_REFUSED);
     PassTime(game, 100);
     GameSetSkillSlot(client.player, 0, LAMPLIGHT);
@@ -1333,7 +1332,7 @@ TEST(ServerCombat, LonePlayerRespawnsAtMapStart) {
                       farPosition = {start.x, start.y + 1000};
         if (isAllyPlayer) GamePartyMerge(*GameGetParty(teammate.player), *GameGetParty(client.player));
         GameAgent & other = isAllyPlayer ? teammate.GetAgent() : AddFollower(client, PROFESSION_THORNWALKER);
-        if (isAllyPlayer) other.skillBar->SetSlot(0, REKINDLE, 0);
+        if (isAllyPlayer) other.skillBar->SetSlot(0, REKINDLE);
         GameTeleport(instance, client.GetAgent(), {farPosition.x, farPosition.y});
         GameTeleport(instance, other, {farPosition.x + 50, farPosition.y});
         game.Run([&] { GameKill(instance, other); });
@@ -1355,7 +1354,7 @@ TEST_F(ServerCombatTest, SkillAboveMaxEnergyUsesAllEnergy) {
     GameAgent & deadAlly = AddFollower(client, PROFESSION_SHIELDSWORN);
     client.Say(u"/morale 40");
     GameKill(instance, deadAlly);
-    playerAgent.skillBar->SetSlot(0, REKINDLE, 0);
+    playerAgent.skillBar->SetSlot(0, REKINDLE);
     playerAgent.energy = 0.9f;
     EXPECT_EQ(GameUseSkill(instance, playerAgent, 0, deadAlly.id), REFUSED_NO_ENERGY);
     playerAgent.energy = 1;
@@ -1370,7 +1369,7 @@ TEST_F(ServerCombatTest, RespawnWaitsForResurrectionCast) {
     GameKill(instance, deadAlly);
     EXPECT_EQ(GameGetMorale(instance, playerAgent.id), 85u) << "death of an ally raises no morale";
     PassTime(game, 6000);
-    playerAgent.skillBar->SetSlot(0, REKINDLE, 0);
+    playerAgent.skillBar->SetSlot(0, REKINDLE);
     EXPECT_EQ(GameUseSkill(instance, playerAgent, 0, deadAlly.id), NOT_REFUSED);
     PassTime(game, 5500);
     EXPECT_TRUE(deadAlly.IsDead());
@@ -1388,7 +1387,7 @@ TEST_F(ServerCombatTest, ResurrectionStopsWhenTargetIsAlive) {
     PassTime(game, 100);
     EXPECT_EQ(healer.cast.skill, 0u);
 
-    playerAgent.skillBar->SetSlot(0, REKINDLE, 0);
+    playerAgent.skillBar->SetSlot(0, REKINDLE);
     GameKill(instance, healer);
     EXPECT_EQ(GameUseSkill(instance, playerAgent, 0, healer.id), NOT_REFUSED);
     PassTime(game, 1000);
@@ -1402,7 +1401,7 @@ TEST_F(ServerCombatTest, ResurrectionStopsWhenTargetIsAlive) {
 TEST_F(ServerCombatTest, NoTargetErrorAfterFoeDied) {
     constexpr u32 FIRE_BOLT = 7;
     GameAgent & wolf = AddWolf(client, 200);
-    playerAgent.skillBar->SetSlot(0, FIRE_BOLT, 0);
+    playerAgent.skillBar->SetSlot(0, FIRE_BOLT);
     GameKill(instance, wolf);
     for (const u32 target : {wolf.id, 0u}) {
         const auto received = CollectMessages<ChatNoticeMsg>(game, client, [&] {
@@ -1418,7 +1417,7 @@ TEST_F(ServerCombatTest, HeroesUseSkillsOnCommand) {
     GameAgent & wolf = AddToughWolf(client, 300);
     hero.order = {GameOrder::ATTACK, wolf.id};
     for (const auto & [skill, target] : {std::pair{LAMPLIGHT, wolf.id}, {BEAM, 0u}}) {
-        const u32 slot = hero.skillBar->FindSlot(skill, 0);
+        const u32 slot = hero.skillBar->FindSlot(skill);
         ASSERT_LT(slot, u32{SKILL_SLOTS});
         hero.cast = {};
         hero.energy = 1;
@@ -1430,7 +1429,7 @@ TEST_F(ServerCombatTest, HeroesUseSkillsOnCommand) {
     hero.cast = {};
     hero.energy = 1;
     playerAgent.health = 0.7f;
-    const u32 slot = hero.skillBar->FindSlot(LAMPLIGHT, 0);
+    const u32 slot = hero.skillBar->FindSlot(LAMPLIGHT);
     hero.skillBar->slots[slot].readyMs = 0;
     EXPECT_EQ(GameUseSkillOnCommand(instance, hero, slot, wolf.id), NOT_REFUSED);
     EXPECT_EQ(hero.cast.targetId, playerAgent.id) << "targets the player";
@@ -1442,8 +1441,8 @@ TEST_F(ServerCombatTest, HealerKeepsEnergyForLongFight) {
     GameAgent & hero = AddFollower(client, PROFESSION_LAMPBEARER);
     hero.controller = &client.player;
     hero.skillBar = std::make_shared<GameSkillBar>();
-    hero.skillBar->SetSlot(0, LAMPLIGHT, 0);
-    hero.skillBar->SetSlot(1, EVERBURNING_WICK, 0);
+    hero.skillBar->SetSlot(0, LAMPLIGHT);
+    hero.skillBar->SetSlot(1, EVERBURNING_WICK);
     GameAgent & wolf = AddWolf(client, 80);
     wolf.maxHealth = playerAgent.maxHealth = 1000000;
     playerAgent.health = 0.5f;
@@ -1481,8 +1480,8 @@ TEST(ServerCombat, HealerFollowsFleeingAlly) {
         GameTeleport(*client.player.instance, client.GetAgent(), {0, -7000});
         GameAgent & hero = AddFollower(client, PROFESSION_LAMPBEARER);
         hero.skillBar = std::make_shared<GameSkillBar>();
-        hero.skillBar->SetSlot(isTouchFirst, LAMPLIGHT, 0);
-        hero.skillBar->SetSlot(!isTouchFirst, WARM_HANDS, 0);
+        hero.skillBar->SetSlot(isTouchFirst, LAMPLIGHT);
+        hero.skillBar->SetSlot(!isTouchFirst, WARM_HANDS);
         client.updateKinds.clear();
         client.Send(CharMoveTo{.position = {4000, -7000}});
         for (u32 ms = 0; ms < 15000; ms += STEP_MS) {
@@ -1515,7 +1514,7 @@ TEST(ServerCombat, HealersHelpOnlyTheirParty) {
         client.GetAgent().health = 0.2f;
         other.health = 0.5f;
         healer.skillBar = std::make_shared<GameSkillBar>();
-        healer.skillBar->SetSlot(0, skill, 0);
+        healer.skillBar->SetSlot(0, skill);
         healer.cast = {};
         healer.nextAiSkillMs = 0;
         PassTime(game, 200);
@@ -1535,7 +1534,7 @@ TEST(ServerCombat, HealerPassesThroughOthers) {
         const Coord2f position = GameGetPosition(instance, client.GetAgent());
         GameAgent & healer = AddFollower(client, PROFESSION_LAMPBEARER);
         healer.skillBar = std::make_shared<GameSkillBar>();
-        healer.skillBar->SetSlot(0, WARM_HANDS, 0);
+        healer.skillBar->SetSlot(0, WARM_HANDS);
         GameTeleport(instance, healer, {position.x + 400, position.y});
         isFoe ? (void)AddWolf(client, 80)
               : (void)GameAddAgent(instance,
@@ -1552,7 +1551,7 @@ TEST_F(ServerCombatTest, InterruptNeedsACast) {
     constexpr u32 LULL = 40;
     GameAgent & hero = AddFollower(client, PROFESSION_LAMPBEARER);
     hero.skillBar = std::make_shared<GameSkillBar>();
-    hero.skillBar->SetSlot(0, LULL, 0);
+    hero.skillBar->SetSlot(0, LULL);
     GameAgent & wolf = AddToughWolf(client, 200);
     client.Send(CharAttack{.agent = wolf.id});
     PassTime(game, 5000);
@@ -1607,7 +1606,7 @@ TEST_F(ServerCombatTest, MonsterAttacksAllAttackersInTurn) {
     GameTeleport(instance, other, {wolf.spawnPoint.x - 90, wolf.spawnPoint.y});
     wolf.order = {GameOrder::ATTACK, other.id};
     client.Send(CharCancelAction{});
-    playerAgent.skillBar->SetSlot(0, FIRE_BOLT, 0);
+    playerAgent.skillBar->SetSlot(0, FIRE_BOLT);
     client.Send(SkillUse{.agent = playerAgent.id, .skill = FIRE_BOLT, .target = wolf.id});
     PassTime(game, 4000);
     ASSERT_FALSE(playerAgent.order.kind) << "still attacked by a caster";
@@ -1715,7 +1714,7 @@ TEST(ServerCombat, CompanionsAtFlagOnlyDefendIt) {
         const GameAgent & hero = AddFollower(client, PROFESSION_SHIELDSWORN);
         GameAgent & healer = AddFollower(client, PROFESSION_LAMPBEARER);
         healer.skillBar = std::make_shared<GameSkillBar>();
-        healer.skillBar->SetSlot(0, WARM_HANDS, 0);
+        healer.skillBar->SetSlot(0, WARM_HANDS);
         client.GetAgent().health = 0.1f;
         for (const u32 agentId : {hero.id, healer.id})
             GameFindFollower(instance, agentId)->partyFlagPosition = flag;

@@ -920,7 +920,7 @@ TEST(ServerParties, CalledSkillsNameTheTarget) {
     healer->Say(u"#hello");
     EXPECT_FALSE(healer->HasSeenNotice(u"You are alone in your party"));
 
-    GameFindPlayerAgent(healer->player)->skillBar->SetSlot(0, LAMPLIGHT, 0);
+    GameFindPlayerAgent(healer->player)->skillBar->SetSlot(0, LAMPLIGHT);
     healer->Send(SkillUse{
         .agent = healer->player.agentId, .skill = LAMPLIGHT, .target = other->player.agentId, .isCalled = 1});
     const auto received = other->GetReceived<ChatAgentMsg>();
