@@ -231,11 +231,12 @@ void FrameSetMaxSize(FrameId frame, const Coord2f & size);
 FramePlacement FrameGetPosition(FrameId frame);
 void FrameSetPosition(FrameId frame, const FramePlacement & placement);
 
-FrameGeometry FrameGetGeometry(FrameId frame);                // values of the last layout
-Coord2f FrameCalcSize(FrameId frame, const Coord2f & limit);  // preferred size; limit 0: unlimited
-void FrameRecalcSize(FrameId frame);                          // call when the size of the content has changed
-void FrameInvalidateLayout(FrameId frame);                    // sends FrameMsgSize again
-void FrameRelayout(FrameId frame);                            // FrameRecalcSize and FrameInvalidateLayout
+FrameGeometry FrameGetGeometry(FrameId frame);  // values of the last layout
+// Preferred size. A limit of 0: unlimited.
+Coord2f FrameCalcSize(FrameId frame, const Coord2f & limit = {0, 0});
+void FrameRecalcSize(FrameId frame);        // call when the size of the content has changed
+void FrameInvalidateLayout(FrameId frame);  // sends FrameMsgSize again
+void FrameRelayout(FrameId frame);          // FrameRecalcSize and FrameInvalidateLayout
 void FrameSetScrollOffset(FrameId frame, const Coord2f & offset);  // moves all children
 
 Coord2f FrameMapPoint(FrameId from, const Coord2f & point, FrameId to);
