@@ -49,7 +49,7 @@ SavedProgress SavedProgress::Capture() {
         progress.quests[static_cast<u32>(quest)] = info.flags & QUEST_IS_DONE;
     }
     cursor = 0;
-    while (const ActiveHero * hero = CharCliHeroEnum(&cursor)) progress.heroes.push_back(hero->hero);
+    while (const ActiveHero * hero = CharCliHeroEnum(&cursor)) progress.heroes.push_back(hero->heroId);
     AcctCliTemplateLoad(TEMPLATE_SKILLS);
     TemplateBuild build;
     for (u32 id = 0; AcctCliTemplateNext(TEMPLATE_SKILLS, u"\\", &id);)

@@ -204,8 +204,11 @@ static PartyHenchmanMsg MakeMemberMsg(const GameParty & party, const GameParty::
     return msg;
 }
 static PartyHeroMsg MakeMemberMsg(const GameParty & party, const PartyHero & hero) {
-    return {
-        .party = party.id, .agent = hero.agent, .owner = hero.owner, .hero = hero.hero, .level = hero.level};
+    return {.party = party.id,
+            .agent = hero.agent,
+            .owner = hero.owner,
+            .hero = hero.heroId,
+            .level = hero.level};
 }
 static void SendPartyMembers(GamePlayer & receiver, const GameParty & party) {
     receiver.Send(PartyAddedMsg{.party = party.id});

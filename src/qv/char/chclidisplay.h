@@ -19,5 +19,5 @@ bool CharCliSetDisplayFlags(u32 flags, u32 mask);  // DisplayFlagsChanged follow
 // --- events ---
 
 struct DisplayFlagsChanged {
-    u32 changed, flags;
+    u32 changedFlags, flags;
 };

@@ -41,7 +41,7 @@ static Heroes & State() { return TopicState<Heroes>(); }
 static PoolEntry * FindInPool(u32 hero) {
     auto & pool = State().pool;
     const auto it =
-        std::ranges::find_if(pool, [=](const PoolEntry & entry) { return entry.data.hero == hero; });
+        std::ranges::find_if(pool, [=](const PoolEntry & entry) { return entry.data.heroId == hero; });
     return it == pool.end() ? nullptr : &*it;
 }
 static ActiveHero * FindActiveHero(u32 agent) {
@@ -65,7 +65,7 @@ static void OnHeroInPool(const HeroPoolMsg & message) {
     if (isNew) entry = &State().pool.emplace_back();
     const PoolEntry previous = *entry;
     HeroData & data = entry->data;
-    data = {.hero = message.hero,
+    data = {.heroId = message.hero,
             .agent = previous.data.agent,
             .level = message.level,
             .primary = message.primary,
@@ -82,16 +82,16 @@ static void OnHeroInPool(const HeroPoolMsg & message) {
         FrameBroadcast(HeroAddedToPool{&updated.data});
     } else if (previous.isDisabled != updated.isDisabled) {
         if (updated.isDisabled)
-            FrameBroadcast(HeroDisabled{updated.data.hero});
+            FrameBroadcast(HeroDisabled{updated.data.heroId});
         else
-            FrameBroadcast(HeroEnabled{updated.data.hero});
+            FrameBroadcast(HeroEnabled{updated.data.heroId});
     }
-    if (!isNew) FrameBroadcast(HeroAppearanceChanged{updated.data.hero, updated.data.agent});
+    if (!isNew) FrameBroadcast(HeroAppearanceChanged{updated.data.heroId, updated.data.agent});
 }
 
 static void DeactivateHero(u32 hero) {
     auto & activeHeroes = State().activeHeroes;
-    const auto it = std::ranges::find(activeHeroes, hero, &ActiveHero::hero);
+    const auto it = std::ranges::find(activeHeroes, hero, &ActiveHero::heroId);
     if (it == activeHeroes.end()) return;
     const ActiveHero oldHero = *it;
     activeHeroes.erase(it);
@@ -100,7 +100,7 @@ static void DeactivateHero(u32 hero) {
         CharCliForgetSkillBar(oldHero.agent);
         CharCliForgetAttribs(oldHero.agent);
     }
-    FrameBroadcast(HeroDeactivated{oldHero.hero, oldHero.agent});
+    FrameBroadcast(HeroDeactivated{oldHero.heroId, oldHero.agent});
 }
 static void OnHeroActive(const HeroActiveMsg & message) {
     PoolEntry * const entry = FindInPool(message.hero);
@@ -108,7 +108,7 @@ static void OnHeroActive(const HeroActiveMsg & message) {
         return;
     DeactivateHero(message.hero);
     if (PoolEntry * const newEntry = FindInPool(message.hero)) newEntry->data.agent = message.agent;
-    const ActiveHero hero = {.hero = message.hero,
+    const ActiveHero hero = {.heroId = message.hero,
                              .agent = message.agent,
                              .inventory = message.inventory,
                              .aiMode = message.aiMode,
@@ -120,7 +120,8 @@ static void OnHeroInactive(const HeroInactiveMsg & message) { DeactivateHero(mes
 
 static void OnHeroRemovedFromPool(const HeroPoolRemovedMsg & message) {
     DeactivateHero(message.hero);
-    if (std::erase_if(State().pool, [&](const PoolEntry & entry) { return entry.data.hero == message.hero; }))
+    if (std::erase_if(State().pool,
+                      [&](const PoolEntry & entry) { return entry.data.heroId == message.hero; }))
         FrameBroadcast(HeroDisabled{message.hero});
 }
 
@@ -129,7 +130,7 @@ static void OnAiMode(const HeroModeMsg & message) {
     if (!TOPIC_CHECK(message.aiMode < CHAR_AI_MODES)) return;
     if (ActiveHero * const hero = FindActiveHero(message.agent)) {
         hero->aiMode = message.aiMode;
-        FrameBroadcast(HeroModeChanged{hero->hero, message.agent, message.aiMode});
+        FrameBroadcast(HeroModeChanged{hero->heroId, message.agent, message.aiMode});
     } else if (Pet * const pet = FindPet(message.agent); pet && !pet->data.target) {
         pet->data.aiMode = message.aiMode;
         FrameBroadcast(PetModeChanged{message.agent, message.aiMode});
@@ -138,7 +139,7 @@ static void OnAiMode(const HeroModeMsg & message) {
 static void OnTargetLocked(const HeroTargetMsg & message) {
     if (ActiveHero * const hero = FindActiveHero(message.agent)) {
         hero->target = message.target;
-        FrameBroadcast(HeroTargetLocked{hero->hero, message.agent, message.target});
+        FrameBroadcast(HeroTargetLocked{hero->heroId, message.agent, message.target});
     } else if (Pet * const pet = FindPet(message.agent)) {
         pet->data.target = message.target;
         FrameBroadcast(PetTargetLocked{message.agent, message.target});

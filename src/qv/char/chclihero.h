@@ -5,14 +5,14 @@
 #include "qv/state/topictypes.h"
 
 struct ActiveHero {  // a hero in the party
-    u32 hero;
+    u32 heroId;
     u32 agent;
     u32 inventory;
     u32 aiMode;  // 0 fight, 1 guard, 2 avoid
     u32 target;  // the locked target; 0: none
 };
 struct HeroData {
-    u32 hero;
+    u32 heroId;
     u32 agent;  // 0: not active
     u32 level;
     u32 primary;

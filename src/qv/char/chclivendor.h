@@ -57,7 +57,7 @@ enum TraderKind : u32 {  // what a trader sells and buys
 
 struct SkillOffer {
     u32 skill;
-    u32 flags;
+    u32 isUnlocked;
 };
 struct ServiceOffer {  // arrays are valid during the event
     u32 service;

@@ -209,7 +209,7 @@ static void OnMemberRemoved(const PartyMemberRemovedMsg & message) {
         break;
     case PARTY_MEMBER_HERO:
         RemoveMember(party->heroes, memberId, [=](const PartyHero & removed) {
-            FrameBroadcast(PartyHeroRemoved{eventPartyId, removed.agent, removed.owner, removed.hero});
+            FrameBroadcast(PartyHeroRemoved{eventPartyId, removed.agent, removed.owner, removed.heroId});
         });
         break;
     case PARTY_MEMBER_TEAM_AGENT:

@@ -24,7 +24,7 @@ struct PartyHenchman {
 struct PartyHero {
     u32 agent;
     PlayerId owner;
-    u32 hero;
+    u32 heroId;
     u32 level;
 };
 struct PartySlot {
@@ -41,8 +41,8 @@ struct MissionOpponent {
 struct MissionChoice {
     u32 missionCount;
     const u32 * missions;
-    u32 foeCount;
-    const MissionOpponent * foes;
+    u32 opponentCount;
+    const MissionOpponent * opponents;
 };
 
 enum PartyRefusal : u32 {  // the message text has the details

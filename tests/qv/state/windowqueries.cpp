@@ -102,13 +102,13 @@ static void ReadPlayer(PlayerId player) {
 
 static void ReadOwnCharacter(u32 id) {
     u32 cursor = 0;
-    while (const ActiveHero * const hero = CharCliHeroEnum(&cursor)) ConstHeroGet(hero->hero);
+    while (const ActiveHero * const hero = CharCliHeroEnum(&cursor)) ConstHeroGet(hero->heroId);
     cursor = 0;
     while (const HeroData * const hero = CharCliHeroPoolEnum(&cursor)) {
-        ConstHeroGet(hero->hero);
+        ConstHeroGet(hero->heroId);
         ConstProfessionGet(hero->primary);
         ConstProfessionGet(hero->secondary);
-        CharCliHeroIsDisabled(hero->hero);
+        CharCliHeroIsDisabled(hero->heroId);
     }
     cursor = 0;
     while (const PetData * const pet = CharCliPetEnum(&cursor)) ReadText(pet->name);
@@ -285,7 +285,7 @@ static void ReadParty(u32 party) {
         CharCliPlayerGetName(player->player);
     for (u32 i = 0; const PartyHenchman * const henchman = PartyCliGetHenchman(party, i); ++i)
         ConstProfessionGet(henchman->profession);
-    for (u32 i = 0; const PartyHero * const hero = PartyCliGetHero(party, i); ++i) ConstHeroGet(hero->hero);
+    for (u32 i = 0; const PartyHero * const hero = PartyCliGetHero(party, i); ++i) ConstHeroGet(hero->heroId);
     for (u32 i = 0; i < PartyCliGetTeamAgentCount(party); ++i) PartyCliGetTeamAgent(party, i);
     PartySlot slot;
     for (u32 i = 0; PartyCliGetSlot(party, i, &slot); ++i) ASSERT_LT(i, 1000u);

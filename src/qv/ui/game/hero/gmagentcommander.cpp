@@ -212,7 +212,7 @@ class CHeroCommander final : public CCommander {
         constexpr bool WITH_LEVEL = true;
         constexpr TextId TEXT_NUMBERED{50497}, TEXT_PLAIN_TITLE{44155};
         const ActiveHero * const hero = CharCliHeroGetByAgent(m_agent);
-        const GmCommander * const commander = hero ? GmHeroCommanderFind(hero->hero) : nullptr;
+        const GmCommander * const commander = hero ? GmHeroCommanderFind(hero->heroId) : nullptr;
         const CodedChar * const professions = GmAgentGetProfessionText(m_agent, WITH_LEVEL);
         const CodedChar * const name = GetNameOrUnknown(m_agent);
         FrameSetTitle(

@@ -143,13 +143,13 @@ void CGold::OnCreate(FrameParam) {
                                                           : 0;
     for (const u32 code : {CHILD_GOLD_TEXT, CHILD_PLATINUM_TEXT, CHILD_LABEL}) {
         if (code == CHILD_LABEL && !HasStyle(GM_GOLD_ONE_NUMBER)) continue;
-        const FrameId text = FrameCreate(Id(), 0, code, CtlTextProc,
+        const FrameId text = FrameCreate(Id(), FRAME_STYLE_NONE, code, CtlTextProc,
                                          code == CHILD_LABEL ? TextEncode(TEXT_GOLD_SUFFIX) : nullptr);
         CtlTextSetTextFlags(text, GR_FONT_SHADOW);
     }
     for (const u32 code : {CHILD_PLATINUM, CHILD_GOLD}) {
         const Coin coin = {code == CHILD_GOLD, dragType};
-        FrameCreate(Id(), 0, code, UiCtlInstanceProc<CCoin>, &coin);
+        FrameCreate(Id(), FRAME_STYLE_NONE, code, UiCtlInstanceProc<CCoin>, &coin);
     }
     if (HasStyle(GM_GOLD_OF_CHARACTER | GM_GOLD_AFFORDABLE | GM_GOLD_AFFORDABLE_ALL))
         Listen<GoldChanged>(&CGold::OnGoldChanged);
@@ -188,7 +188,7 @@ Coord2f CGold::MeasureOrLayOut(f32 rowHeight, const Coord2f * start) {
     const auto addChild = [&](u32 code, bool isCoin) {
         const FrameId child = Child(code);
         if (!child || !FrameIsShown(child)) return;
-        const Coord2f size = isCoin ? Coord2f{rowHeight, rowHeight} : FrameCalcSize(child, {0, 0});
+        const Coord2f size = isCoin ? Coord2f{rowHeight, rowHeight} : FrameCalcSize(child);
         if (start) FrameSetRect(child, {start->x + usedSize.x, start->y + (rowHeight - size.y) / 2}, size);
         usedSize.x += size.x;
         usedSize.y = std::max(usedSize.y, size.y);
@@ -241,8 +241,11 @@ private:
          GM_EDIT_KEEP_FOCUS_ON_TAB},
         {CHILD_PLATINUM, u"EditPlat", GmEditProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_NUMERIC,
          GM_EDIT_KEEP_FOCUS_ON_TAB},
-        {CHILD_GOLD_COIN, u"IconGold", UiCtlInstanceProc<CCoin>, TEXT_EMPTY, 0, 0, &GOLD},
-        {CHILD_PLATINUM_COIN, u"IconPlat", UiCtlInstanceProc<CCoin>, TEXT_EMPTY, 0, 0, &PLATINUM},
+        {.code = CHILD_GOLD_COIN, .name = u"IconGold", .proc = UiCtlInstanceProc<CCoin>, .param = &GOLD},
+        {.code = CHILD_PLATINUM_COIN,
+         .name = u"IconPlat",
+         .proc = UiCtlInstanceProc<CCoin>,
+         .param = &PLATINUM},
         {CHILD_GOLD_ARROWS, u"SpinGold", UiCtlScrollProc, TEXT_EMPTY, CTLSCROLL_STYLE_ARROWS_ONLY},
         {CHILD_PLATINUM_ARROWS, u"SpinPlat", UiCtlScrollProc, TEXT_EMPTY, CTLSCROLL_STYLE_ARROWS_ONLY},
     };

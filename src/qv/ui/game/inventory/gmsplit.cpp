@@ -73,14 +73,14 @@ private:
 };
 
 void CItemSplit::OnCreate(FrameParam param) {
-    constexpr u32 MAX_DIGITS = 7;
+    constexpr u32 MAX_DIGITS = 7, TERMINATOR_CHARS = 1;
     if (!VERIFY(param.Is<GmSplit>())) return;
     const auto & split = *param.As<GmSplit>();
     m_item = split.item;
     if (!CreateChildren(CHILDREN, u"GmItemSplit")) return;
     CtlTextMlSetCodedText(Child(CHILD_PROMPT), split.title);
     CtlBtnSetCodedText(Child(CHILD_OK), split.button);
-    CtlEditSetMaxChars(Child(CHILD_VALUE), MAX_DIGITS + 1);
+    CtlEditSetMaxChars(Child(CHILD_VALUE), MAX_DIGITS + TERMINATOR_CHARS);
     CtlScrollSetRange(Child(CHILD_ARROWS), {0, 1});
     Listen<ItemRemoved>(&CItemSplit::OnItemRemoved);
     Listen<ItemChanged>(&CItemSplit::OnItemChanged);
@@ -147,7 +147,7 @@ private:
     void OnCreate(FrameParam param) override;
     void OnGoldTyped(const GoldTyped & gold) { FrameEnable(Child(CHILD_OK), gold.amount != 0); }
     void ShowMax() {
-        constexpr u32 FORMAT_FLAGS = 1;
+        constexpr u32 FORMAT_FLAGS = 1;  // has no effect yet
         const u32 maxGold = GmGoldEditGetMax(Child(CHILD_GOLD));
         CtlBtnSetCodedText(Child(CHILD_MAX),
                            TextEncode(TEXT_MAX, {{TEXT_CODED1, ItemCliFormatGold(maxGold, FORMAT_FLAGS)}}));

@@ -38,7 +38,7 @@ class CInvAllBags final : public UiCtlInstance {
 
     void OnCreate(FrameParam) override {
         constexpr Coord2f MIN_SIZE = {270, 200}, MAX_SIZE = {665, 765};
-        static const CtlViewPage PAGE = {0, CtlFrameListProc};
+        static const CtlViewPage PAGE = {FRAME_STYLE_NONE, CtlFrameListProc};
         const FrameId view = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,
                                          CHILD_VIEW, UiCtlViewProc, &PAGE);
         CtlFrameListSetLayoutHandler(view, [](u32 count, const FrameId * bags, const FrameMsgSize & msg) {
@@ -96,8 +96,8 @@ class CInvExtraBag final : public UiCtlInstance {
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_TAKE_ALL{803};
         for (const u32 item : ItemCliGetBagItems(BAG_AUXILIARY)) {
-            const FrameId slot =
-                FrameCreate(Id(), 0, CHILD_FIRST_SLOT + static_cast<u32>(m_slots.size()), InvSlotProc);
+            const FrameId slot = FrameCreate(
+                Id(), FRAME_STYLE_NONE, CHILD_FIRST_SLOT + static_cast<u32>(m_slots.size()), InvSlotProc);
             InvSlotSetItem(slot, item);
             InvSlotSetFlags(slot, INV_SLOT_COUNT);
             m_slots.push_back(slot);

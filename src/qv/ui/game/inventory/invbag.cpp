@@ -142,8 +142,8 @@ void CInvBag::UpdateSlotCount() {
     const usize slotCount = GetItems().size();
     for (; m_slots.size() > slotCount; m_slots.pop_back()) FrameDestroy(m_slots.back());
     while (m_slots.size() < slotCount)
-        m_slots.push_back(
-            FrameCreate(Id(), 0, CHILD_FIRST_SLOT + static_cast<u32>(m_slots.size()), InvSlotProc));
+        m_slots.push_back(FrameCreate(Id(), FRAME_STYLE_NONE,
+                                      CHILD_FIRST_SLOT + static_cast<u32>(m_slots.size()), InvSlotProc));
     RefreshAllSlots();
     FrameRelayout(Id());
 }

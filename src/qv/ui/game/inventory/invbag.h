@@ -1,7 +1,7 @@
 // invbag.h - the slots of one of the player's bags. Destroyed together with the bag.
 //
 //     const u32 bag = BAG_BACKPACK;
-//     FrameCreate(window, 0, CHILD_BAG, InvBagProc, &bag);
+//     FrameCreate(window, FRAME_STYLE_NONE, CHILD_BAG, InvBagProc, &bag);
 #pragma once
 #include "engine/controls/ctlnotify.h"
 

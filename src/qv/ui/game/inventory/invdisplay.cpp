@@ -61,7 +61,7 @@ class CInvDisplay final : public UiCtlInstance {
                                    DisplayBits(m_piece, VISIBLE_EVERYWHERE));
     }
     void OnFlagsChanged(const DisplayFlagsChanged & changed) {
-        if (!(changed.changed & DisplayBits(m_piece, VISIBLE_EVERYWHERE))) return;
+        if (!(changed.changedFlags & DisplayBits(m_piece, VISIBLE_EVERYWHERE))) return;
         UiCtlDropMenuSetValue(Child(CHILD_MENU), GetCurrentOption());
         ShowTip();
     }

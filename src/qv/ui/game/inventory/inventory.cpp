@@ -115,7 +115,7 @@ bool CInventory::NeedsBagBesideEquipment() const {
     constexpr f32 FRAME_HEIGHT = 50;  // title, borders and spacing
     f32 height = FRAME_HEIGHT;
     for (const u32 child : {u32{CHILD_POSSE}, u32{CHILD_EQUIPMENT}, u32{CHILD_BAGS}, m_openBag})
-        height += FrameCalcSize(Child(child), {0, 0}).y;
+        height += FrameCalcSize(Child(child)).y;
     return height > FrameGetGeometry(FRAME_ROOT).size.y;
 }
 
@@ -127,7 +127,7 @@ void CInventory::OnLayout(GmDockLayout & layout) {
         layout.Add(Child(m_openBag), GM_DOCK_RIGHT_TOP);
         layout.AddSpace(BAG_MARGIN, FRAME_MARGIN_RIGHT);
     }
-    const f32 width = FrameCalcSize(Child(CHILD_EQUIPMENT), {0, 0}).x;
+    const f32 width = FrameCalcSize(Child(CHILD_EQUIPMENT)).x;
     layout.Add(Child(CHILD_POSSE), GM_DOCK_TOP, GmDockLayout::Width(width));
     layout.AddSpace(SEPARATOR_SPACING, FRAME_MARGIN_TOP);
     layout.Add(Child(CHILD_SEPARATOR), GM_DOCK_TOP_ROW);
@@ -161,7 +161,7 @@ void CInventory::ShowBag(u32 bag) {
     else
         FrameCreate(Id(), FRAME_STYLE_SIZED, bag, InvBagProc, &bag);
     SetOpenBag(bag);
-    if (!AreAllBagsOpen()) PrefSetValue(PREF_VALUE_INVENTORY_BAG, bag + 1);
+    if (!AreAllBagsOpen()) PrefSetValue(PREF_VALUE_INVENTORY_BAG, bag + 1);  // 0: none
     Notify(BagChosen{bag});
 }
 

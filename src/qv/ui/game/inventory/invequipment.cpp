@@ -51,10 +51,16 @@ constexpr UiChild CHILDREN[] = {
     {CHILD_CAPE, u"Cape", InvSlotProc},
     {CHILD_WEAPON_SETS, u"ConfigEquipSets", UiCtlBtnProc, TextId{1160}, PLAIN_BUTTON, UI_BTN_LIGHT},
     {CHILD_GOLD, u"Gold", GmGoldProc, TEXT_EMPTY, GM_GOLD_OF_CHARACTER | GM_GOLD_LEFT},
-    {DisplayChildCode(DISPLAY_CAPE), u"VisCape", InvDisplayProc, TEXT_EMPTY, 0, 0, &PIECES[0]},
-    {DisplayChildCode(DISPLAY_HEAD), u"VisHelm", InvDisplayProc, TEXT_EMPTY, 0, 0, &PIECES[1]},
-    {DisplayChildCode(DISPLAY_COSTUME), u"VisCostume1", InvDisplayProc, TEXT_EMPTY, 0, 0, &PIECES[2]},
-    {DisplayChildCode(DISPLAY_COSTUME_HEAD), u"VisCostume2", InvDisplayProc, TEXT_EMPTY, 0, 0, &PIECES[3]},
+    {.code = DisplayChildCode(DISPLAY_CAPE), .name = u"VisCape", .proc = InvDisplayProc, .param = &PIECES[0]},
+    {.code = DisplayChildCode(DISPLAY_HEAD), .name = u"VisHelm", .proc = InvDisplayProc, .param = &PIECES[1]},
+    {.code = DisplayChildCode(DISPLAY_COSTUME),
+     .name = u"VisCostume1",
+     .proc = InvDisplayProc,
+     .param = &PIECES[2]},
+    {.code = DisplayChildCode(DISPLAY_COSTUME_HEAD),
+     .name = u"VisCostume2",
+     .proc = InvDisplayProc,
+     .param = &PIECES[3]},
     {CHILD_TEMPLATES, u"SaveLoad", TmplMenuProc},
     // Must be last: only for PvP.
     {CHILD_PVP_ITEMS, u"PvpItem", UiCtlBtnProc, TextId{50515}, PLAIN_BUTTON, UI_BTN_LIGHT},
@@ -96,6 +102,7 @@ private:
 void CInvEquipment::OnCreate(FrameParam) {
     const bool canCreatePvpItems = CharCliPlayerIsPvp() && MissionCliGetMap() == MISSION_MAP_OUTPOST;
     FrameIgnoreMouse(Id());
+    // The last child is the button that creates PvP items.
     if (!CreateChildren(CHILDREN, ArrayLength(CHILDREN) - !canCreatePvpItems, u"Inventory-Equipment")) return;
     FrameSetDepth(Child(CHILD_DOLL), -1);  // else it would take mouse input from the slots in front of it
     Listen<InventoryAgentQuery>(&CInvEquipment::OnAgentQuery);

@@ -282,8 +282,9 @@ bool CInvSlot::CanOpenBag(const FrameDrag & drag) const {
 }
 
 void CInvSlot::OnDragTarget(const FrameMsgDragTarget & target) {
-    if (target.isTarget) return FrameSetTimer(Id(), 0, HOLD_SECONDS);
-    FrameKillTimer(Id(), 0);
+    constexpr u32 TIMER_HOLD = 0;
+    if (target.isTarget) return FrameSetTimer(Id(), TIMER_HOLD, HOLD_SECONDS);
+    FrameKillTimer(Id(), TIMER_HOLD);
     SetHovered(false);
 }
 
@@ -302,7 +303,7 @@ void CInvSlot::OnTimer(const FrameMsgTimer &) {
 void CInvSlot::OnDrop(const FrameMsgDrop & drag) {
     const u32 item = static_cast<u32>(drag.data);
     const GmDrop result = GetDropResult(drag);
-    const InvSlotDrop drop = {item, (drag.modifiers & FRAME_MODIFIER_CTRL) != 0};
+    const InvSlotDrop drop = {.item = item, .isSplit = (drag.modifiers & FRAME_MODIFIER_CTRL) != 0};
     SetHovered(false);
     switch (result) {
     case GM_DROP_EQUIP: return Notify(InvSlotEquip{item});
@@ -339,7 +340,8 @@ void CInvSlot::DyeItem(u32 dye) {
     if (ItemCliTypeGetEquipSlot(ItemCliGetData(m_item).type) < ITEM_EQUIP_SLOTS)
         return FrameBroadcast(DyeOpen{dye, m_item});  // opens a preview
     UiPlaySound(SOUND_DYE);
-    ItemCliDyeItem(m_item, 1, &dye);
+    constexpr u32 DYE_COUNT = 1;
+    ItemCliDyeItem(m_item, DYE_COUNT, &dye);
 }
 
 }  // namespace

@@ -55,8 +55,9 @@ private:
         GmItemImageSetFlags(Id(), GM_ITEM_IMAGE_NO_TIP);
         GmItemImageSetSize(Id(), ICON_SIZE);
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+        constexpr Coord2f TIP_OFFSET = {-20, -20};
         FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_RIGHT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT,
-                             {-20, -20});
+                             TIP_OFFSET);
         Handle<FrameMsgDragOver>(&CDyeSlot::OnDragOver);
         Handle<FrameMsgDragTarget>(&CDyeSlot::OnDragTarget);
         Handle<FrameMsgDrop>(&CDyeSlot::OnDrop);
@@ -99,12 +100,12 @@ private:
         const GmItemImage image = {.flags = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_BACKGROUND, .item = dye};
         GmDragStart(Id(), {.type = GM_DRAG_DYE, .data = reinterpret_cast<void *>(uptr{dye})}, ICON_SIZE,
                     GmItemImageProc, &image);
-        Notify(DyeSlotChanged{0});
+        Notify(DyeSlotChanged{.dye = 0});
     }
     void OnDragMove(const FrameMsgDragMove & drag) { UiDragSetDropCursor(Id(), drag.result); }
     void OnDragEnd() { GmDragEnd(Id()); }
     void OnItemRemoved(const ItemRemoved & removed) {
-        if (m_dye && removed.item == m_dye) Notify(DyeSlotChanged{0});
+        if (m_dye && removed.item == m_dye) Notify(DyeSlotChanged{.dye = 0});
     }
 
     u32 m_dye = 0;
@@ -154,7 +155,7 @@ private:
         Listen<ItemRemoved>(&CDyePreview::OnItemRemoved);
     }
     void ShowOtherEquipment(u32 dyedSlot) {
-        constexpr u32 SHOWS_COSTUME = 0x20, SHOWS_COSTUME_HEAD = 0x80;
+        constexpr u32 SHOWS_COSTUME = 0x20, SHOWS_COSTUME_HEAD = 0x80, NO_DYE = 0;
         const u32 flags = CharCliGetDisplayFlags();
         for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
             bool isActive = false;
@@ -163,7 +164,7 @@ private:
                 dyedSlot == EQUIP_OFF_HAND && ItemCliGetData(item).flags & ITEM_TWO_HANDED;
             const bool isHidden = needsBothHands || (slot == EQUIP_COSTUME && !(flags & SHOWS_COSTUME)) ||
                                   (slot == EQUIP_COSTUME_HEAD && !(flags & SHOWS_COSTUME_HEAD));
-            if (slot != dyedSlot) GmDollSetItem(Id(), isActive && !isHidden ? item : 0, slot, 0);
+            if (slot != dyedSlot) GmDollSetItem(Id(), isActive && !isHidden ? item : 0, slot, NO_DYE);
         }
     }
     static bool CanPreview(const FrameDrag & drag) {

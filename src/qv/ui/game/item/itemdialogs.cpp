@@ -21,7 +21,7 @@ class CWeaponSets final : public UiCtlInstance {
 
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_SHOWN_SETS{1162}, TEXT_SET{1163};
-        FrameCreate(Id(), 0, CHILD_TEXT, CtlTextProc, TextEncode(TEXT_SHOWN_SETS), u"Text");
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_TEXT, CtlTextProc, TextEncode(TEXT_SHOWN_SETS), u"Text");
         for (u32 set = 1; set <= ITEM_WEAPON_SETS; ++set) {
             const std::u16string name = u"CheckF" + std::u16string(1, static_cast<char16_t>('0' + set));
             const FrameId checkBox = FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, set, UiCtlBtnProc,
@@ -61,7 +61,7 @@ class CReplaceUpgrade final : public GmDockPanel {  // createParam: a GmUpgrade
                     TextEncode(TEXT_QUESTION, {{TEXT_CODED1, ItemCliGetName(upgrade.component)},
                                                {TEXT_CODED2, ItemCliGetName(upgrade.item)}}));
         const GmItemImage image = {.item = upgrade.currentUpgrade};
-        FrameCreate(Id(), 0, CHILD_ICON, GmItemImageProc, &image);
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_ICON, GmItemImageProc, &image);
         FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextMlProc, name),
                           CONST_STYLE_HEADER_1);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_DESCRIPTION, CtlTextMlProc, description);
@@ -77,7 +77,7 @@ class CReplaceUpgrade final : public GmDockPanel {  // createParam: a GmUpgrade
     void OnLayout(GmDockLayout & layout) override {
         constexpr Coord2f ICON_SIZE = {52, 64};
         const f32 spacing = FrameGetFontHeight(Id()) / 2;
-        const Coord2f btnSize = {110, FrameCalcSize(Child(CHILD_KEEP), {0, 0}).y};
+        const Coord2f btnSize = {110, FrameCalcSize(Child(CHILD_KEEP)).y};
         layout.Add(Child(CHILD_QUESTION), GM_DOCK_TOP_ROW);
         layout.AddSpace(spacing, FRAME_MARGIN_TOP);
         if (!layout.IsMeasuring()) {

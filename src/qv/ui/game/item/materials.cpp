@@ -66,9 +66,9 @@ private:
     void ShowTip() {  // without a stack, a tip for the material
         const GmTipItem tip = {m_item};
         if (m_item)
-            FrameSetTip(Id(), 0, GmTipItemProc, &tip, sizeof tip);
+            FrameSetTip(Id(), FRAME_STYLE_NONE, GmTipItemProc, &tip, sizeof tip);
         else
-            FrameSetTip(Id(), 0, GmTipItemElementProc, &m_element, sizeof m_element);
+            FrameSetTip(Id(), FRAME_STYLE_NONE, GmTipItemElementProc, &m_element, sizeof m_element);
     }
     void OnSize(const FrameMsgSize & msg) override {
         FrameSetRect(Child(CHILD_COUNT), {0, -3}, {msg.size.x - 23, msg.size.y + 3});
@@ -126,7 +126,7 @@ class CMaterials final : public UiCtlInstance {
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
         for (u32 element = 0; element < ITEM_ELEMENTS; ++element)
             if (CanBeStored(element)) {
-                FrameCreate(Id(), 0, element, UiCtlInstanceProc<CMaterialSlot>, &element);
+                FrameCreate(Id(), FRAME_STYLE_NONE, element, UiCtlInstanceProc<CMaterialSlot>, &element);
                 m_slotCount = std::max(m_slotCount, ConstItemGetElement(element).storageRow + 1);
             }
         Handle<InvBagAddItem>(&CMaterials::OnAddItem);

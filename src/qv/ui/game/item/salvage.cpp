@@ -53,9 +53,9 @@ private:
         if (item) {
             ItemCliGetDescription(item, &name, &description);
             const GmItemImage image = {.item = item};
-            FrameIgnoreMouse(FrameCreate(Id(), 0, CHILD_ICON, GmItemImageProc, &image));
+            FrameIgnoreMouse(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_ICON, GmItemImageProc, &image));
             const GmTipItem tip = {item};
-            FrameSetTip(Id(), 0, GmTipItemProc, &tip, sizeof tip);
+            FrameSetTip(Id(), FRAME_STYLE_NONE, GmTipItemProc, &tip, sizeof tip);
         }
         for (const auto & [code, text] :
              {std::pair{CHILD_NAME, name}, std::pair{CHILD_DESCRIPTION, description}})
@@ -133,7 +133,7 @@ private:
     void OnLayout(GmDockLayout & layout) override {
         constexpr Coord2f MATERIALS_ICON_SIZE = {32, 32};
         const f32 halfLine = FrameGetFontHeight(Id()) / 2;
-        const Coord2f btnSize = {110, FrameCalcSize(Child(CHILD_CANCEL), {0, 0}).y};
+        const Coord2f btnSize = {110, FrameCalcSize(Child(CHILD_CANCEL)).y};
         layout.Add(Child(CHILD_PROMPT), GM_DOCK_TOP_ROW);
         layout.AddSpace(halfLine, FRAME_MARGIN_TOP);
         if (!layout.IsMeasuring()) {
@@ -186,7 +186,7 @@ void CSalvageWindow::OnCreate(FrameParam param) {
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_MATERIALS_ICON, CtlImageListProc, &materialsIcon);
     const FrameId options = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_OPTIONS, CtlFrameListSelProc);
     const auto addOption = [&](u32 option, u32 item) {
-        CtlFrameListAddItem(options, 0, option, UiCtlInstanceProc<CSalvageOption>, &item);
+        CtlFrameListAddItem(options, FRAME_STYLE_NONE, option, UiCtlInstanceProc<CSalvageOption>, &item);
         if (m_option == OPTION_MATERIALS) m_option = option;
     };
     for (u32 i = 0; i < OPTION_MATERIALS; ++i)

@@ -93,8 +93,9 @@ private:
     }
     void OnDragTarget(const FrameMsgDragTarget & target) {
         constexpr f32 HOLD_SECONDS = 0.5f;
-        FrameKillTimer(Id(), 0);
-        if (target.isTarget && FrameIsEnabled(Id())) FrameSetTimer(Id(), 0, HOLD_SECONDS);
+        constexpr u32 TIMER_SELECT = 0;
+        FrameKillTimer(Id(), TIMER_SELECT);
+        if (target.isTarget && FrameIsEnabled(Id())) FrameSetTimer(Id(), TIMER_SELECT, HOLD_SECONDS);
     }
     void OnTimer(const FrameMsgTimer &) override { CtlBtnClick(Id()); }
     void OnDrop(const FrameMsgDrop & drop) {
@@ -222,7 +223,7 @@ void CStorageWindow::AddPages(const StorageOpened & opened) {
             CtlPageSelectPage(pages, code);
     }
     if (opened.hasMaterials) {
-        CtlPageAddPage(pages, nullptr, 0, PAGES, StorageMaterialsProc);
+        CtlPageAddPage(pages, nullptr, FRAME_STYLE_NONE, PAGES, StorageMaterialsProc);
         if (lastPage == PAGES) CtlPageSelectPage(pages, PAGES);
     }
     // A temporary pane comes after the account's own ones, but has the last icon.
@@ -244,8 +245,9 @@ void CStorageWindow::MoveOrPromptGold(u32 maxAmount, bool isDeposit) {
     const u32 code = isDeposit ? CHILD_PROMPT_DEPOSIT : CHILD_PROMPT_WITHDRAW;
     if (maxAmount < 2) return MoveGold(maxAmount, isDeposit);
     DestroyChild(code);
-    const GmSplit split = {0, TextEncode(isDeposit ? TEXT_PROMPT_DEPOSIT : TEXT_PROMPT_WITHDRAW),
-                           TextEncode(isDeposit ? TEXT_DEPOSIT_NOW : TEXT_WITHDRAW_NOW)};
+    const GmSplit split = {.item = 0,
+                           .title = TextEncode(isDeposit ? TEXT_PROMPT_DEPOSIT : TEXT_PROMPT_WITHDRAW),
+                           .button = TextEncode(isDeposit ? TEXT_DEPOSIT_NOW : TEXT_WITHDRAW_NOW)};
     FrameSubclass(FrameCreate(Id(),
                               FRAME_STYLE_POPUP | FRAME_STYLE_MODAL |
                                   (isDeposit ? GM_GOLD_SPLIT_DEPOSIT : GM_GOLD_SPLIT_WITHDRAW),

@@ -74,8 +74,9 @@ private:
         RefreshPartner(), Refresh();
     }
     void OnSubmitted() {  // a changed offer cannot be accepted immediately, so that the player notices it
+        constexpr u32 TIMER_ENABLE_ACCEPT = 0;
         m_isAcceptDelayed = m_partnerHasChanged;
-        if (m_isAcceptDelayed) FrameSetTimer(Id(), 0, TRADE_ACCEPT_DELAY_MS / 1000.0f);
+        if (m_isAcceptDelayed) FrameSetTimer(Id(), TIMER_ENABLE_ACCEPT, TRADE_ACCEPT_DELAY_MS / 1000.0f);
         OnPartnerActed();
     }
     void OnTimer(const FrameMsgTimer &) override {
@@ -331,7 +332,7 @@ void CTradeWindow::AcceptOrWarn() {
     const CodedChar * lists[2] = {};  // [isUnusual]: customized items, unusual items
     for (const TradeItem & offered : TradeCliGetPartnerOffer().items) {
         const bool isUnusual = ItemCliGetData(offered.item).flags & ITEM_NEEDS_TRADE_WARNING;
-        if (!isUnusual && !ItemCliHasDetailText(offered.item)) continue;
+        if (!isUnusual && !ItemCliHasDetailText(offered.item)) continue;  // Customized items have one.
         const CodedChar *& list = lists[isUnusual];
         const CodedChar * name = ItemCliGetName(offered.item);
         list = list ? TextConcat(TextAppend(list, TEXT_LINE_BREAK), name) : name;
@@ -399,7 +400,7 @@ void CTradeWindow::OnLayout(GmDockLayout & layout) {
         layout.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);  // keeps the buttons in place
     const FrameId cart = Child(CHILD_PARTNER_CART);
     layout.Add(cart, GM_DOCK_TOP_ROW);
-    if (!FrameIsShown(cart)) layout.AddSpace(FrameCalcSize(cart, {0, 0}).y, FRAME_MARGIN_TOP);
+    if (!FrameIsShown(cart)) layout.AddSpace(FrameCalcSize(cart).y, FRAME_MARGIN_TOP);
     layout.AddSpace(spacing, FRAME_MARGIN_TOP);
     addOfferRow(CHILD_OWN_NAME, CHILD_OWN_GOLD);
     layout.Add(Child(CHILD_OWN_CART), GM_DOCK_TOP_ROW);

@@ -17,7 +17,7 @@ namespace {
 constexpr Coord2f SLOT_SIZE = {52, 64};
 
 // Whether a slot is free, and the item is tradable and in one of the player's bags.
-bool CanOffer(u32 item) {
+bool CanOffer(u32 item) {  // Bags in use cannot be offered.
     if (TradeCliIsOffered(item) || TradeCliGetPlayerOffer().items.size() >= TRADE_ITEMS ||
         ItemCliGetData(item).flags & ITEM_IS_BOUND || ItemCliBagItemGetBag(item, nullptr) != ITEM_BAGS)
         return false;
@@ -79,8 +79,9 @@ private:
         m_isDragged = true;
         UpdateFlags();
         const GmItemImage image = {.flags = DRAG_IMAGE_FLAGS, .item = GetItem()};
-        const FrameId dragImage = FrameDragImageCreate(0, GmItemImageProc, &image, DRAG_IMAGE_SIZE,
-                                                       {DRAG_IMAGE_SIZE.x / 2, DRAG_IMAGE_SIZE.y / 2});
+        const FrameId dragImage =
+            FrameDragImageCreate(FRAME_STYLE_NONE, GmItemImageProc, &image, DRAG_IMAGE_SIZE,
+                                 {DRAG_IMAGE_SIZE.x / 2, DRAG_IMAGE_SIZE.y / 2});
         GmItemImageSetCount(dragImage, GetCount());  // not the quantity of the stack in the bag
         FrameDragStart(Id(), {.type = GM_DRAG_OFFER, .data = reinterpret_cast<void *>(uptr{GetItem()})});
         FrameDragIgnoreWindows();
@@ -135,7 +136,8 @@ private:
     };
 
     void OnCreate(FrameParam) override {
-        for (u32 i = 0; i < TRADE_ITEMS; ++i) FrameCreate(Id(), 0, i, UiCtlInstanceProc<CTradeCartSlot>);
+        for (u32 i = 0; i < TRADE_ITEMS; ++i)
+            FrameCreate(Id(), FRAME_STYLE_NONE, i, UiCtlInstanceProc<CTradeCartSlot>);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAMES, CtlTextMlProc);
         HandleChild(CHILD_PROMPT_QUANTITY, &CTradeCart::OnQuantityEntered);
     }
@@ -179,7 +181,7 @@ void CTradeCart::ShowOffer(const TradeOffer & offer) {
 
 void CTradeCart::OfferItem(u32 item) {
     constexpr TextId TEXT_HOW_MANY{1097}, TEXT_OFFER{1098};
-    if (ItemCliGetQuantity(item) < 2) return Notify(TradeCartAdd{item, 1});
+    if (ItemCliGetQuantity(item) < 2) return Notify(TradeCartAdd{.item = item, .quantity = 1});
     DestroyChild(CHILD_PROMPT_QUANTITY);
     const GmSplit split = {item, TextEncode(TEXT_HOW_MANY), TextEncode(TEXT_OFFER)};
     FrameSubclass(FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, CHILD_PROMPT_QUANTITY,

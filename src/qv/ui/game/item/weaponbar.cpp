@@ -56,7 +56,7 @@ private:
     void ShowTip();
     void OnActivated(const WeaponSetActivated & activated) {
         m_isActive = activated.set == m_set;
-        FrameSetDepth(Id(), m_isActive);
+        FrameSetDepth(Id(), m_isActive);  // The active set is larger, and overlaps the others.
         FrameSubscribe<FrameMsgTime>(Id());
     }
     void OnTime(const FrameMsgTime & time) override {
@@ -131,9 +131,9 @@ void CWeaponSet::ShowTip() {
     const GmTipItem firstWeapon = {weapons.mainHand ? weapons.mainHand : weapons.offHand};
     if (!firstWeapon.id) return FrameClearTip(Id());
     if (weapons.mainHand && weapons.offHand)
-        FrameSetTip(Id(), 0, GmTipItemPairProc, &weaponPair, sizeof weaponPair);
+        FrameSetTip(Id(), FRAME_STYLE_NONE, GmTipItemPairProc, &weaponPair, sizeof weaponPair);
     else
-        FrameSetTip(Id(), 0, GmTipItemProc, &firstWeapon, sizeof firstWeapon);
+        FrameSetTip(Id(), FRAME_STYLE_NONE, GmTipItemProc, &firstWeapon, sizeof firstWeapon);
 }
 
 void CWeaponSet::DrawItem(u32 item, const Rect2f & rect, FrameLayer layer) {
@@ -202,6 +202,7 @@ private:
         if (set < ITEM_WEAPON_SETS) RefreshSet(set);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
+        // A weapon that is dropped on a set is equipped there, so the set must be active.
         const auto * clicked = notify.As<WeaponSetClicked>();
         if (clicked && (!clicked->item || GetShownSet() != clicked->set)) SelectSet(clicked->set);
         if (clicked && clicked->item && GetShownSet() == clicked->set)

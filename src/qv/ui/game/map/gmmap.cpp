@@ -38,7 +38,7 @@ Coord2f GmMapGetMissionPoint(u32 map) {
     if (map >= MISSIONS) return {};
     const ConstPoint & iconPoint = ConstMissionGet(map).location;
     return iconPoint.x || iconPoint.y ? Coord2f{static_cast<f32>(iconPoint.x), static_cast<f32>(iconPoint.y)}
-                                      : GmMapRectMiddle(GmMapGetMissionRect(map));
+                                      : GmMapRectCentre(GmMapGetMissionRect(map));
 }
 
 Coord2f GmMapWorldToMapPoint(const ConstRect & mapRect, const Coord2f & position) {

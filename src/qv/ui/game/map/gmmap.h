@@ -15,7 +15,7 @@ inline bool GmMapIsValidPoint(const Coord2f & point) {
     return point.x - point.x == 0 && point.y - point.y == 0;  // finite
 }
 inline bool GmMapIsValidRect(const ConstRect & rect) { return rect.x0 < rect.x1 && rect.y0 < rect.y1; }
-inline Coord2f GmMapRectMiddle(const ConstRect & rect) {
+inline Coord2f GmMapRectCentre(const ConstRect & rect) {
     return {static_cast<f32>(rect.x0 + rect.x1) / 2, static_cast<f32>(rect.y0 + rect.y1) / 2};
 }
 

@@ -5,8 +5,9 @@
 
 static void AddTriangle(TArray<MapVertex> * vertices, const Coord2f & tip, const Coord2f & baseStart,
                         const Coord2f & baseEnd) {
+    constexpr Coord2f TEXTURE_CENTRE = {0.5f, 0.5f};  // The texture has only one colour.
     for (const Coord2f & corner : {tip, baseStart, baseEnd})
-        vertices->Add({{corner.x, corner.y, 0}, {0.5f, 0.5f}});
+        vertices->Add({.position = {corner.x, corner.y, 0}, .texCoord = TEXTURE_CENTRE});
 }
 
 void GmMapDrawCallout(FrameId frame, const FrameMsgDraw & draw, const Coord2f & anchor) {
@@ -14,7 +15,7 @@ void GmMapDrawCallout(FrameId frame, const FrameMsgDraw & draw, const Coord2f & 
     if (!draw.Has(FRAME_LAYER_BACKGROUND) || !GmMapIsValidPoint(anchor)) return;
     const Coord2f tip = FrameMapPoint(FrameGetParent(frame), anchor, frame);
     const Rect2f & outer = draw.outerRect;
-    // without transparent borders
+    // The visible edges of the window's skin, without its transparent borders.
     const Rect2f visibleRect = {outer.x0 + 5, outer.y0 + 4, outer.x1 - 4, outer.y1 + 3};
     TArray<MapVertex> vertices;
     if (tip.y < visibleRect.y0 || tip.y > visibleRect.y1) {

@@ -54,7 +54,7 @@ Coord2f CGmMapCamera::ClampCentre(const Coord2f & point) const {
 
 void CGmMapCamera::SetCentre(const Coord2f & point, Motion motion) {
     if (!GmMapIsValidPoint(point)) return;
-    m_centre.target = m_isEmbedded ? GmMapRectMiddle(m_missionRect) : ClampCentre(point);
+    m_centre.target = m_isEmbedded ? GmMapRectCentre(m_missionRect) : ClampCentre(point);
     if (motion == IMMEDIATE || m_isEmbedded) m_centre.value = m_centre.target, m_centre.velocity = {0, 0};
 }
 
@@ -90,6 +90,7 @@ void CGmMapLayer::ShowTip(const FrameMouse & mouse, const CodedChar * text) cons
     const Coord2f & size = m_camera->Size();
     if (!text) return FrameClearTip(frame);
     UiTipSet(frame, text);
+    // The frame reaches from -1 to 1 in mouse coordinates.
     FrameSetTipPlacement(
         frame, FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_TOP,
         {(mouse.point.x + 1) / 2 * size.x + TIP_OFFSET, (mouse.point.y - 1) / 2 * size.y - TIP_OFFSET});

@@ -99,12 +99,13 @@ static HGrGeoset BuildChunkGeoset(Coord2u chunk, const GmMapExploredArea & explo
             const GmMapCorners corners =
                 explored.GetCornerFractions(static_cast<i32>(block.x), static_cast<i32>(block.y));
             const u32 firstVertex = vertices.Count();
-            const auto addVertex = [&](u32 right, u32 down, f32 exploredFraction) {
-                const f32 mapX = static_cast<f32>((block.x + right) * MAP_BLOCK_PIXELS);
-                const f32 mapY = static_cast<f32>((block.y + down) * MAP_BLOCK_PIXELS);
-                vertices.Add({{mapX, -mapY, 0},
-                              {static_cast<f32>(x + right) / BLOCKS, static_cast<f32>(y + down) / BLOCKS},
-                              {exploredFraction, exploredFraction}});
+            const auto addVertex = [&](u32 cornerX, u32 cornerY, f32 exploredFraction) {
+                const f32 mapX = static_cast<f32>((block.x + cornerX) * MAP_BLOCK_PIXELS);
+                const f32 mapY = static_cast<f32>((block.y + cornerY) * MAP_BLOCK_PIXELS);
+                vertices.Add({.position = {mapX, -mapY, 0},
+                              .texCoord = {static_cast<f32>(x + cornerX) / BLOCKS,
+                                           static_cast<f32>(y + cornerY) / BLOCKS},
+                              .exploredFraction = {exploredFraction, exploredFraction}});
             };
             addVertex(0, 0, corners.topLeft), addVertex(1, 0, corners.topRight);
             addVertex(0, 1, corners.bottomLeft), addVertex(1, 1, corners.bottomRight);
@@ -118,8 +119,9 @@ static HGrGeoset BuildChunkGeoset(Coord2u chunk, const GmMapExploredArea & explo
 static HGrMaterial CreateChunkMaterial(HGrTexture opacityRamp, HGrTexture image) {
     constexpr u32 TEXTURE_INPUTS = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA;
     constexpr u32 CLAMP_FLAGS = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
+    constexpr i32 EXPLORED_FRACTION_COORDS = 1;  // the second texture coordinate
     const GrMaterialStage stages[] = {{TEXTURE_INPUTS | GR_STAGE_CONSTANT_ALPHA_2, opacityRamp, GR_TEXOP_LOAD,
-                                       GR_TEXOP_MODULATE, CLAMP_FLAGS, 1},
+                                       GR_TEXOP_MODULATE, CLAMP_FLAGS, EXPLORED_FRACTION_COORDS},
                                       {TEXTURE_INPUTS, image, GR_TEXOP_LOAD, GR_TEXOP_KEEP, CLAMP_FLAGS}};
     return GrMaterialCreateStages(stages, GR_TEXOP_BLEND_ALPHA, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
 }
@@ -161,7 +163,7 @@ void GmMapChunks::UpdateExplored(const Rect2f & rect) {
         if (!m_chunks[index].model) return;
         const HandleOwner<HGrGeoset> geoset =
             BuildChunkGeoset({index % m_world.chunks.x, index / m_world.chunks.x}, explored);
-        GrModelSetSubmodelGeoset(m_chunks[index].model, 0, geoset);
+        GrModelSetSubmodelGeoset(m_chunks[index].model, MAP_SUBMODEL, geoset);
     });
 }
 

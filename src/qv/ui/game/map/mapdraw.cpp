@@ -33,7 +33,7 @@ void MapSetModelTransform(HGrModel model, const Coord2f & point, f32 size, f32 a
     GrTransformTranslate(GR_TRANSFORM_MODEL, {point.x, -point.y, 0});
     if (angle != 0) GrTransformRotate(GR_TRANSFORM_MODEL, angle, {0, 0, -1});
     GrTransformScaleUniform(GR_TRANSFORM_MODEL, size);
-    GrModelSetTransform(model, 0);
+    GrModelSetTransform(model, MAP_SUBMODEL);
 }
 
 // --- Shapes -----------------------------------------------------------------------------------------
@@ -128,7 +128,7 @@ static HGrGeoset CreateFadeGeoset(const Rect2f & rect, f32 fadeWidth, const Rect
 
 void MapEdgeFade::Build(const Rect2f & rect, f32 fadeWidth, const Rect2f & coveredRect) {
     const HandleOwner<HGrGeoset> geoset = CreateFadeGeoset(rect, fadeWidth, coveredRect);
-    if (m_model) return GrModelSetSubmodelGeoset(m_model, 0, geoset);
+    if (m_model) return GrModelSetSubmodelGeoset(m_model, MAP_SUBMODEL, geoset);
     const MapMaterial material = CreateFadeMaterial();
     m_model = MapCreateModel(geoset, material);
 }

@@ -45,6 +45,7 @@ struct MapVertex {
     Coord3f position;
     Coord2f texCoord;
 };
+constexpr u32 MAP_SUBMODEL = 0;  // index of the submodel that a transform or a new geoset is for
 constexpr GrFvf MAP_FVF = GR_FVF_POSITION | GR_FVF_TEXCOORDS(1);
 
 // Builds textured rectangles in the plane.

@@ -94,12 +94,12 @@ static u64 PackAlpha(const GmMapCorners & corners) {
     return packed;
 }
 
-// Returns the part of the tile to update. Its sides are powers of two, so it may begin before the change, in order to
-// end within the image.
+// Returns the area of the tile to update.
 static GrRectu GetUpdateRect(const GrRectu & changedRect, const GrRectu & tileRect, Coord2u imageSize) {
-    const auto getSpan = [](u32 from, u32 to, u32 tileSide, u32 end) {
-        const u32 length = std::clamp(std::bit_ceil(to - from), BLOCK_TEXELS, tileSide);
-        return std::pair(std::min(from, end - length), length);
+    // Lengths are powers of two, so the area may begin before the change, in order to end within the image.
+    const auto getSpan = [](u32 changeStart, u32 changeEnd, u32 tileSide, u32 imageSide) {
+        const u32 length = std::clamp(std::bit_ceil(changeEnd - changeStart), BLOCK_TEXELS, tileSide);
+        return std::pair(std::min(changeStart, imageSide - length), length);
     };
     const u32 tileSide = tileRect.x1 - tileRect.x0;
     const auto [x, width] = getSpan(std::max(changedRect.x0, tileRect.x0),

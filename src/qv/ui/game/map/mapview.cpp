@@ -40,7 +40,11 @@ static HGrModel BuildCloudLayer(const ConstWorld & world) {
     return GmMapBuildQuad(world.chunks, material);
 }
 
-static void SetTextureRepeat(HGrModel model, u32 textureSlot, f32 repeats, const Coord2f & offset) {
+enum TextureSlot : u32 {
+    FIRST_TEXTURE,
+    SECOND_TEXTURE,
+};
+static void SetTextureRepeat(HGrModel model, TextureSlot textureSlot, f32 repeats, const Coord2f & offset) {
     const GrTransformScope<GR_TRANSFORM_TEXTURE> scope;
     GrTransformTranslate(GR_TRANSFORM_TEXTURE, {offset.x, offset.y, 0});
     GrTransformScaleUniform(GR_TRANSFORM_TEXTURE, repeats);
@@ -58,6 +62,7 @@ static HGrModel BuildMarker(bool isArrow) {
     const MapTexture texture = LoadArtTexture(COMPASS_ART_QUEST);
     const MapMaterial material = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS);
     MapQuads quad;
+    // The texture has the star on the left, and the arrow on the right.
     quad.Add(UNIT, {isArrow ? 0.5f : 0, 0, isArrow ? 1 : 0.5f, 1});
     const HandleOwner<HGrGeoset> geoset = quad.CreateGeoset();
     return MapCreateModel(geoset, material);
@@ -74,7 +79,7 @@ CGmMapView::CGmMapView(u32 world, Clouds clouds)
         m_cloudShadows = BuildDarkeningLayer(m_world, MAP_ART_SHADOWS);
     }
     m_grain = BuildDarkeningLayer(m_world, MAP_ART_GRAIN);
-    SetTextureRepeat(m_grain, 0, GetShorterSide(m_world) / GRAIN_REPEAT, {0, 0});
+    SetTextureRepeat(m_grain, FIRST_TEXTURE, GetShorterSide(m_world) / GRAIN_REPEAT, {0, 0});
     BuildEdgeFade();
 
     m_trailGeometry = GrDynasetCreate(MAP_FVF, 0);
@@ -93,9 +98,9 @@ void CGmMapView::Update(f32 seconds) {
     if (m_clouds) {
         const f32 repeats = GetShorterSide(m_world) / CLOUD_REPEAT,
                   drift = CLOUD_REPEATS_PER_SECOND * m_clockSeconds;
-        SetTextureRepeat(m_clouds, 0, repeats, {-drift, drift});
-        SetTextureRepeat(m_clouds, 1, 1.5f * repeats, {-drift / 2, drift / 2});
-        SetTextureRepeat(m_cloudShadows, 0, 3 * repeats, {-drift, drift});
+        SetTextureRepeat(m_clouds, FIRST_TEXTURE, repeats, {-drift, drift});
+        SetTextureRepeat(m_clouds, SECOND_TEXTURE, 1.5f * repeats, {-drift / 2, drift / 2});
+        SetTextureRepeat(m_cloudShadows, FIRST_TEXTURE, 3 * repeats, {-drift, drift});
     }
     f32 & angle = m_markers[STAR].angle;
     if (GmMapIsValidPoint(m_markers[STAR].point))
@@ -154,13 +159,13 @@ void CGmMapView::SetMarkers(u32 quest, const Coord2f & arrow, const Coord2f & st
     m_markers[ARROW].point = arrow, m_markers[STAR].point = star;
     m_markers[ARROW].angle = 0;
     if (!GmMapIsValidPoint(arrow) || !GmMapIsValidRect(m_mapRect)) return;
-    // The arrow points away from the middle of the map, or, if the player is beyond the arrow, away from the player.
-    const Coord2f middle = GmMapRectMiddle(m_mapRect);
-    const Coord2f awayFromMiddle = {arrow.x - middle.x, arrow.y - middle.y};
+    // The arrow points away from the map's centre, or, if the player is beyond the arrow, away from the player.
+    const Coord2f centre = GmMapRectCentre(m_mapRect);
+    const Coord2f awayFromCentre = {arrow.x - centre.x, arrow.y - centre.y};
     const Coord2f awayFromPlayer = {arrow.x - m_playerPoint.x, arrow.y - m_playerPoint.y};
-    const Coord2f direction = awayFromMiddle.x * awayFromPlayer.x + awayFromMiddle.y * awayFromPlayer.y < 0
+    const Coord2f direction = awayFromCentre.x * awayFromPlayer.x + awayFromCentre.y * awayFromPlayer.y < 0
                                   ? awayFromPlayer
-                                  : awayFromMiddle;
+                                  : awayFromCentre;
     m_markers[ARROW].angle = std::atan2(-direction.y, direction.x);
 }
 

@@ -48,6 +48,7 @@ void CGmMapViewLayer::ShowQuestMarker(const QuestMarker & marker) {
     QuestMarker activeQuest;
     if (CharCliQuestGetActive(&activeQuest) && activeQuest.quest != marker.quest) return;
     const Coord2f worldPosition = {marker.point.x, marker.point.y};
+    // The quest's arrow is hidden, its star is on the marker.
     m_view.SetMarkers(marker.quest, GM_MAP_NOWHERE,
                       GmMapIsValidPoint(worldPosition) ? Camera().WorldToMap(worldPosition) : GM_MAP_NOWHERE);
 }

@@ -250,6 +250,7 @@ void CMapWindow::OnDrop(FrameMsgDrop & drop) {
 }
 
 void GmMapWindowProc(const FrameMsg & msg) {
+    // Events can arrive before the window has been created, and after its destruction.
     if (msg.id == FRAME_MSG_EVENT && msg.param && *msg.param)
         UiCtlInstanceGet<CMapWindow>(msg)->SendEventToLayers(msg);
     UiCtlInstanceProc<CMapWindow>(msg);

@@ -29,7 +29,8 @@ public:
         if (offer.service >= CHAR_SERVICES || m_pageCount >= MAX_PAGES) return;
         const TabRow & tab = TABS[offer.service];
         if (!tab.proc) return;
-        CtlPageAddPage(Child(CHILD_PAGES), TextEncode(tab.name), 0, m_pageCount++, tab.proc, &offer);
+        CtlPageAddPage(Child(CHILD_PAGES), TextEncode(tab.name), FRAME_STYLE_NONE, m_pageCount++, tab.proc,
+                       &offer);
         FrameRecalcSize(Id());
     }
 

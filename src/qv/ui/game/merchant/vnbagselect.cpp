@@ -16,7 +16,7 @@ UiArtList s_bagIcons(VN_ART_BAGS);
 u32 GetFirstBagCell(u32 bag) {  // index into VN_ART_BAGS
     constexpr u32 CELLS_PER_BAG = 4, EQUIPPED_ROW = 4;
     return CELLS_PER_BAG * (bag == VN_BAG_EQUIPPED ? EQUIPPED_ROW
-                            : bag == BAG_EQUIPMENT ? u32{BAG_BACKPACK}
+                            : bag == BAG_EQUIPMENT ? u32{BAG_BACKPACK}  // looks like a backpack
                                                    : bag);
 }
 
@@ -30,6 +30,7 @@ void BagButtonProc(const FrameMsg & msg) {
     case FrameMsgContentRequest::ID: {
         const auto & request = msg.Data<FrameMsgContentRequest>();
         if (request.part != CTLBTN_PART_FACE) break;
+        // 0: normal, 1: pushed or disabled, 2: checked, 3: checked and pushed
         const u32 stateCell =
             !FrameIsEnabled(msg.frame) ? 1 : 2 * CtlBtnIsChecked(msg.frame) + CtlBtnIsPushed(msg.frame);
         s_bagIcons.Draw(msg.frame, request.rect, GetFirstBagCell(FrameGetChildId(msg.frame)) + stateCell,

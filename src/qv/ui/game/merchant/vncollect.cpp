@@ -63,6 +63,7 @@ private:
 void CCollect::OnCreate(FrameParam param) {
     constexpr TextId TEXT_TAKE{971};
     static constexpr FrameFormControl FORM[] = {
+        // child, x, y, width, height, anchored edges
         {CHILD_TROPHY, 4, 4, 52, 64, TOP_LEFT},
         {CHILD_COUNT, 4, 68, 52, 28, TOP_LEFT},
         {CHILD_TEXT, 64, 4, 312, 86, TOP_FULL_WIDTH},
@@ -77,10 +78,10 @@ void CCollect::OnCreate(FrameParam param) {
     m_requiredCount = m_requiredTrophy ? ItemCliGetQuantity(m_requiredTrophy) : 0;
     VnGoodsTab::OnCreate(param);
     if (IsDestroyed()) return;
-    FrameCreate(Id(), 0, CHILD_TEXT, CtlTextMlProc, offer.text);
+    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_TEXT, CtlTextMlProc, offer.text);
     if (m_requiredTrophy) {
         const GmItemImage image = {.flags = GM_ITEM_IMAGE_NO_BACKGROUND, .item = m_requiredTrophy};
-        FrameCreate(Id(), 0, CHILD_TROPHY, GmItemImageProc, &image);
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_TROPHY, GmItemImageProc, &image);
         FrameCreate(Id(), CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE, CHILD_COUNT, CtlTextProc,
                     TextEncode(TEXT_NUMBER, {{TEXT_NUM1, m_requiredCount}}));
         FrameSetTextStyle(Child(CHILD_COUNT), CONST_STYLE_BANNER_SUB);
@@ -122,6 +123,7 @@ u32 CCollect::CountMissingTrophies() const {
 void CCollect::ShowMissingTrophies() {
     constexpr TextId TEXT_MISSING{969};  // %num1% of %str1%
     static constexpr FrameFormControl LAYOUT_WITHOUT_MISSING[] = {
+        // child, x, y, width, height, anchored edges
         {CHILD_ITEMS, 2, 98, 376, 214, TOP_FULL_WIDTH | FRAME_FORM_BOTTOM},
         {CHILD_DETAILS_PANE, 2, 318, 376, 104, BOTTOM_FULL_WIDTH}};
     const u32 missingCount = CountMissingTrophies();

@@ -14,6 +14,8 @@
 #include "qv/ui/game/merchant/vnquantity.h"
 #include <vector>
 
+static constexpr u32 LISTED_QUANTITY = 1;  // The list shows prices of single items.
+
 void VnGoodsTab::OnCreate(FrameParam offer) {
     constexpr TextId TEXT_EXIT{967};
     static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT,
@@ -38,7 +40,8 @@ void VnGoodsTab::OnCreate(FrameParam offer) {
     addIfNamed(u"BtnExit", {CHILD_EXIT, nullptr, UiCtlBtnProc, TEXT_EXIT, CTLBTN_STYLE_PLAIN});
     addIfNamed(m_childNames.list,
                {CHILD_ITEMS, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ROWS});
-    addIfNamed(m_childNames.inventory, {CHILD_ITEMS, nullptr, VnInventoryProc, TEXT_EMPTY, 0, 0, &inventory});
+    addIfNamed(m_childNames.inventory,
+               {.code = CHILD_ITEMS, .name = nullptr, .proc = VnInventoryProc, .param = &inventory});
     if (!CreateChildren(children.data(), children.size(), m_childNames.form)) return;
     if (m_childNames.list) FrameSubclass(Child(CHILD_ITEMS), UiCtlPanelSkinProc);
     if (Child(CHILD_GOLD_LABEL)) CtlTextSetColor(Child(CHILD_GOLD_LABEL), UI_CREAM);
@@ -54,9 +57,9 @@ void VnGoodsTab::OnCreate(FrameParam offer) {
 void VnGoodsTab::AddGoods(u32 count, const u32 * items) {
     for (u32 i = 0; i < count; ++i) {
         if (CtlFrameListGetItemFrameId(Child(CHILD_ITEMS), items[i])) continue;
-        VnItemSetGoods(
-            CtlFrameListAddItem(Child(CHILD_ITEMS), 0, items[i], VnItemProc, m_childNames.itemKind),
-            GetGoods(items[i], 1));
+        VnItemSetGoods(CtlFrameListAddItem(Child(CHILD_ITEMS), FRAME_STYLE_NONE, items[i], VnItemProc,
+                                           m_childNames.itemKind),
+                       GetGoods(items[i], LISTED_QUANTITY));
     }
 }
 
@@ -80,7 +83,7 @@ void VnGoodsTab::Refresh() {
     } else {
         for (CtlFrameListItem row = CtlFrameListGetItem(itemsFrame, CTLFRAMELIST_FIRST); row.frame;
              row = CtlFrameListGetItem(itemsFrame, CTLFRAMELIST_AFTER, row.code))
-            VnItemSetGoods(row.frame, GetGoods(row.code, 1));
+            VnItemSetGoods(row.frame, GetGoods(row.code, LISTED_QUANTITY));
     }
     OnRefresh();
     RefreshDetailsPane();

@@ -53,7 +53,7 @@ private:
 
 void CVnInventory::OnCreate(FrameParam param) {
     constexpr TextId TEXT_GOLD{1043};
-    static constexpr CtlViewPage LIST = {0, CtlFrameListProc};
+    static constexpr CtlViewPage LIST = {FRAME_STYLE_NONE, CtlFrameListProc};
     if (!VERIFY(param.Is<VnInventory>())) return;
     const auto & inventory = *param.As<VnInventory>();
     m_kind = inventory.kind;
@@ -69,7 +69,7 @@ void CVnInventory::OnCreate(FrameParam param) {
     constexpr u32 HEADING_STYLES = CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_CENTRE;
     for (const u32 bag : BAG_ORDER) {
         CtlFrameListAddItem(Child(CHILD_LIST), HEADING_STYLES, CHILD_HEADINGS + bag, UiCtlLabelProc);
-        CtlFrameListAddItem(Child(CHILD_LIST), 0, bag, CtlFrameListProc);
+        CtlFrameListAddItem(Child(CHILD_LIST), FRAME_STYLE_NONE, bag, CtlFrameListProc);
     }
     Listen<ItemRemoved>(&CVnInventory::OnItemRemoved<ItemRemoved>);
     Listen<ItemUnequipped>(&CVnInventory::OnItemRemoved<ItemUnequipped>);
@@ -118,7 +118,7 @@ void CVnInventory::RefreshBag(u32 bag, std::vector<u32> * shownItems) {
     bool isEmpty = true;
     for (const u32 item : items) {
         FrameId row = CtlFrameListGetItemFrameId(GetBagList(bag), item);
-        if (!row) row = CtlFrameListAddItem(GetBagList(bag), 0, item, VnItemProc, m_kind);
+        if (!row) row = CtlFrameListAddItem(GetBagList(bag), FRAME_STYLE_NONE, item, VnItemProc, m_kind);
         VnGoodsQuery query = {.item = item};
         Notify(query);
         const VnGoods & goods = query.goods;
@@ -165,6 +165,7 @@ void CVnInventory::SelectItem(u32 item) {
 
 void CVnInventory::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.Is<VnBagsChanged>()) return Refresh();
+    // The list contains a list for each bag: notifications of its rows arrive inside those of the bag.
     const auto * list = notify.As<ItemNotified>();
     if (!list) return;
     if (const auto * row = list->notification.As<ItemNotified>();

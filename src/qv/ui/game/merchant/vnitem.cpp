@@ -75,7 +75,7 @@ void CVnItem::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<VnItemKind>())) return;
     m_kind = param.As<VnItemKind>();
     const VnItemKind & kind = *m_kind;
-    static constexpr CtlViewPage TEXT = {0, CtlTextMlProc};
+    static constexpr CtlViewPage TEXT = {FRAME_STYLE_NONE, CtlTextMlProc};
     std::vector<UiChild> children = {{CHILD_IMAGE, u"ImgItem", GmItemImageProc},
                                      {CHILD_NAME, u"TxtName", CtlTextMlProc}};
     const auto addIf = [&](bool isNeeded, const UiChild & child) {
@@ -122,11 +122,13 @@ void CVnItem::ApplyCraftForm() {
     constexpr FrameFormBits TOP_LEFT = FRAME_FORM_LEFT | FRAME_FORM_TOP,
                             TOP_FULL_WIDTH = TOP_LEFT | FRAME_FORM_RIGHT;
     constexpr FrameFormBits TOP_RIGHT = FRAME_FORM_RIGHT | FRAME_FORM_TOP;
-    static constexpr FrameFormControl ROW_FORM[] = {{CHILD_IMAGE, 4, 2, 39, 48, TOP_LEFT},
+    static constexpr FrameFormControl ROW_FORM[] = {// child, x, y, width, height, anchored edges
+                                                    {CHILD_IMAGE, 4, 2, 39, 48, TOP_LEFT},
                                                     {CHILD_NAME, 50, 6, 220, 20, TOP_FULL_WIDTH},
                                                     {CHILD_GOLD, 270, 4, 98, 24, TOP_RIGHT},
                                                     {CHILD_FORMULA, 50, 28, 318, 20, TOP_FULL_WIDTH}};
     static constexpr FrameFormControl PANE_FORM[] = {
+        // child, x, y, width, height, anchored edges
         {CHILD_IMAGE, 4, 4, 52, 64, TOP_LEFT},         {CHILD_NAME, 64, 4, 304, 22, TOP_FULL_WIDTH},
         {CHILD_TEXT, 64, 28, 304, 70, TOP_FULL_WIDTH}, {CHILD_FORMULA, 64, 98, 304, 20, TOP_FULL_WIDTH},
         {CHILD_QUANTITY, 4, 124, 220, 26, TOP_LEFT},   {CHILD_GOLD, 230, 125, 138, 24, TOP_RIGHT}};
@@ -159,7 +161,7 @@ void CVnItem::ShowItem() {
                         GM_ITEM_IMAGE_NO_BACKGROUND | (isInUse ? GM_ITEM_IMAGE_BADGE : GM_ITEM_IMAGE_PLAIN));
     CtlTextMlSetCodedText(Child(CHILD_NAME), name);
     if (Child(CHILD_TEXT)) UiCtlViewSetText(Child(CHILD_TEXT), text);
-    if (m_kind->parts & VN_ITEM_CUSTOMIZED) {
+    if (m_kind->parts & VN_ITEM_CUSTOMIZED) {  // Only customized items have a detail text.
         CtlTextMlSetColor(Child(CHILD_NAME), ItemCliHasDetailText(m_goods.item) ? UI_GREY : UI_OFF_WHITE);
         SetChildShown(CHILD_CUSTOMIZED, ItemCliHasDetailText(m_goods.item));
     }
@@ -168,9 +170,9 @@ void CVnItem::ShowItem() {
     const GmTipItem itemTip = {m_goods.item};
     const GmTipItemValue lotTip = {m_goods.item, m_goods.lotSize};
     if (m_goods.lotSize > 1 && Child(CHILD_COUNT))
-        FrameSetTip(Id(), 0, GmTipItemStackProc, &lotTip, sizeof lotTip);
+        FrameSetTip(Id(), FRAME_STYLE_NONE, GmTipItemStackProc, &lotTip, sizeof lotTip);
     else
-        FrameSetTip(Id(), 0, GmTipItemProc, &itemTip, sizeof itemTip);
+        FrameSetTip(Id(), FRAME_STYLE_NONE, GmTipItemProc, &itemTip, sizeof itemTip);
     GmTipPlaceBeside(Id());
 }
 

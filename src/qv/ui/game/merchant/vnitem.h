@@ -3,7 +3,7 @@
 // A VnItemKind selects the parts and their form. The tab passes prices and quantities:
 //
 //     static constexpr VnItemKind KIND = {u"VnBuy-Item", u"VnBuy-Item-Detail", VN_ITEM_PRICE | VN_ITEM_PANE_QUANTITY};
-//     FrameId row = CtlFrameListAddItem(list, 0, item, VnItemProc, &KIND);
+//     FrameId row = CtlFrameListAddItem(list, FRAME_STYLE_NONE, item, VnItemProc, &KIND);
 //     VnItemSetGoods(row, {.item = item, .price = 120});
 #pragma once
 #include "engine/frame/frame.h"

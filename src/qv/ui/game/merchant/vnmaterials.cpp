@@ -55,8 +55,9 @@ private:
 
     void OnCreate(FrameParam param) override {
         constexpr TextId TEXT_COST{2506}, TEXT_ENOUGH{973}, TEXT_MISSING{974};
+        constexpr u32 PURE_RED = 0xFFFF0000, WHITE = 0xFFFFFFFF;
         // [isSkillPoint][isEnough]
-        constexpr u32 COLORS[2][2] = {{UI_RED, UI_CREAM}, {0xFFFF0000, 0xFFFFFFFF}};
+        constexpr u32 COLORS[2][2] = {{UI_RED, UI_CREAM}, {PURE_RED, WHITE}};
         if (!VERIFY(param.Is<Cost>())) return;
         const Cost & cost = *param.As<Cost>();
         m_element = cost.element;
@@ -75,11 +76,11 @@ private:
         FrameSetTipPlacement(Id(), FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        const Coord2f numberSize = FrameCalcSize(Child(CHILD_NUMBER), {0, 0});
+        const Coord2f numberSize = FrameCalcSize(Child(CHILD_NUMBER));
         msg.size = {numberSize.x + GAP + ICON_SIZE, std::max(numberSize.y, ICON_SIZE)};
     }
     void OnSize(const FrameMsgSize & msg) override {
-        const Coord2f numberSize = FrameCalcSize(Child(CHILD_NUMBER), {0, 0});
+        const Coord2f numberSize = FrameCalcSize(Child(CHILD_NUMBER));
         FrameSetRect(Child(CHILD_NUMBER), {0, (msg.size.y - numberSize.y) / 2}, numberSize);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
@@ -124,7 +125,7 @@ private:
         constexpr f32 GAP = 6;
         f32 x = msg.size.x;
         for (const FrameId cost : FrameGetChildren(Id())) {
-            const Coord2f size = FrameCalcSize(cost, {0, 0});
+            const Coord2f size = FrameCalcSize(cost);
             x -= size.x;
             FrameSetRect(cost, {x, (msg.size.y - size.y) / 2}, size);
             x -= GAP;

@@ -36,9 +36,9 @@ private:
         {CHILD_ARROWS, u"Spinner", UiCtlScrollProc, TEXT_EMPTY, CTLSCROLL_STYLE_ARROWS_ONLY}};
 
     void OnCreate(FrameParam) override {
-        constexpr u32 MAX_DIGITS = 9;
+        constexpr u32 MAX_DIGITS = 9, TERMINATOR_CHARS = 1;
         if (!CreateChildren(CHILDREN, u"VnQuantity")) return;
-        CtlEditSetMaxChars(Child(CHILD_VALUE), MAX_DIGITS + 1);
+        CtlEditSetMaxChars(Child(CHILD_VALUE), MAX_DIGITS + TERMINATOR_CHARS);
         CtlScrollSetRange(Child(CHILD_ARROWS), {0, 1});
         HandleChild<EditChanged>(CHILD_VALUE, &CQuantity::OnQuantityEdited);
         HandleChild(CHILD_VALUE, &CQuantity::OnFocusChanged);

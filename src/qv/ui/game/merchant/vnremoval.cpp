@@ -64,8 +64,7 @@ private:
         layout.Add(Child(CHILD_YES), GM_DOCK_RIGHT_TOP);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        const Coord2f yesSize = FrameCalcSize(Child(CHILD_YES), {0, 0}),
-                      noSize = FrameCalcSize(Child(CHILD_NO), {0, 0});
+        const Coord2f yesSize = FrameCalcSize(Child(CHILD_YES)), noSize = FrameCalcSize(Child(CHILD_NO));
         const f32 width = yesSize.x + noSize.x;
         msg.size = {width, FrameCalcSize(Child(CHILD_TEXT), {width, 0}).y + FrameGetFontHeight(Id()) +
                                std::max(yesSize.y, noSize.y)};

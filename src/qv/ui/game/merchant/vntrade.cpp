@@ -104,13 +104,13 @@ void CTrader::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<ServiceOffer>())) return;
     m_lotSize = param.As<ServiceOffer>()->lotSize;
     const FrameId background =
-        FrameCreate(Id(), 0, CHILD_BACKGROUND, CtlDefProc, nullptr, u"QuoteBackground");
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_BACKGROUND, CtlDefProc, nullptr, u"QuoteBackground");
     FrameSubclass(background, UiCtlPanelSkinProc, UI_PANEL_RAISED);
     FrameIgnoreMouse(background);
     FrameSetDepth(background, -1);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_REQUEST_QUOTE, UiCtlBtnProc, TextEncode(m_requestText),
                 u"BtnRequestQuote");
-    FrameCreate(Id(), 0, CHILD_QUOTE_HELP, CtlTextProc,
+    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_QUOTE_HELP, CtlTextProc,
                 TextEncode(m_service == SERVICE_TRADE_BUY ? TEXT_HELP_BUYING : TEXT_HELP_SELLING),
                 u"TxtHelpQuote");
     HandleChild(CHILD_REQUEST_QUOTE, &CTrader::RequestQuote);

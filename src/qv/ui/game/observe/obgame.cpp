@@ -97,7 +97,7 @@ public:
         const u32 map = game->map;
         CtlTextMlSetCodedText(Child(CHILD_MAP), TextEncode(ConstMissionGet(map).nameText));
         UiCtlMapThumbSetMap(Child(CHILD_IMAGE), map);
-        m_minutes = game->elapsedMinutes;
+        m_elapsedMinutes = game->elapsedMinutes;
         m_minutesUpdatedMs = ExeTimeGetMs();
         RefreshTime();
     }
@@ -127,8 +127,10 @@ private:
     };
 
     void OnCreate(FrameParam) override {
+        constexpr u32 TEAMS = 2;
         CreateChildren(CHILDREN, u"ObGameCard");
-        for (u32 i = 0; i < 2; ++i) FrameSetTextStyle(Child(CHILD_TEAM + i), CONST_STYLE_HEADER_2);
+        for (u32 team = 0; team < TEAMS; ++team)
+            FrameSetTextStyle(Child(CHILD_TEAM + team), CONST_STYLE_HEADER_2);
         FrameSetTextStyle(Child(CHILD_MAP), CONST_STYLE_HEADER_1);
     }
     void RefreshTeam(u32 teamIndex, const ObserveTeam * team) {
@@ -146,19 +148,20 @@ private:
         constexpr f32 REFRESH_SECONDS = 30;
         CtlTextMlSetCodedText(
             Child(CHILD_TIME),
-            m_minutes ? TextEncode(TEXT_RUNNING, {{TEXT_CODED1, ConstTimeFormatElapsed(m_minutes * 60)}})
-                      : TextEncode(TEXT_STARTING));
+            m_elapsedMinutes
+                ? TextEncode(TEXT_RUNNING, {{TEXT_CODED1, ConstTimeFormatElapsed(m_elapsedMinutes * 60)}})
+                : TextEncode(TEXT_STARTING));
         FrameSetTimer(Id(), TIMER_REFRESH, REFRESH_SECONDS);
     }
     void OnTimer(const FrameMsgTimer &) override {
         constexpr u32 MINUTE_MS = 60000;
-        const u32 elapsedMinutes = (ExeTimeGetMs() - m_minutesUpdatedMs) / MINUTE_MS;
-        m_minutes += elapsedMinutes;
-        m_minutesUpdatedMs += elapsedMinutes * MINUTE_MS;
+        const u32 addedMinutes = (ExeTimeGetMs() - m_minutesUpdatedMs) / MINUTE_MS;
+        m_elapsedMinutes += addedMinutes;
+        m_minutesUpdatedMs += addedMinutes * MINUTE_MS;
         RefreshTime();
     }
 
-    u32 m_minutes = 0;
+    u32 m_elapsedMinutes = 0;
     u32 m_minutesUpdatedMs = 0;
 };
 

@@ -4,8 +4,8 @@
 #include <cstddef>
 #include <utility>
 
-static bool Contains(const std::vector<u32> & keys, u32 key) {
-    return std::ranges::find(keys, key) != keys.end();
+static bool Contains(const std::vector<u32> & keys, u32 game) {
+    return std::ranges::find(keys, game) != keys.end();
 }
 
 static void Shuffle(std::vector<u32> & keys) {
@@ -13,24 +13,24 @@ static void Shuffle(std::vector<u32> & keys) {
 }
 
 void ObPicker::UpdateListedGames(const std::vector<u32> & listedGames) {
-    const auto isUnlisted = [&](u32 key) { return !Contains(listedGames, key); };
+    const auto isUnlisted = [&](u32 game) { return !Contains(listedGames, game); };
     std::erase_if(m_unwatchedGames, isUnlisted);
     m_repeatIndex -= static_cast<usize>(std::count_if(
         m_watchedGames.begin(),
         m_watchedGames.begin() + static_cast<std::ptrdiff_t>(std::min(m_repeatIndex, m_watchedGames.size())),
         isUnlisted));
     std::erase_if(m_watchedGames, isUnlisted);
-    for (const u32 key : listedGames)
-        if (!Contains(m_unwatchedGames, key) && !Contains(m_watchedGames, key))
-            m_unwatchedGames.push_back(key);
+    for (const u32 game : listedGames)
+        if (!Contains(m_unwatchedGames, game) && !Contains(m_watchedGames, game))
+            m_unwatchedGames.push_back(game);
     Shuffle(m_unwatchedGames);
 }
 
-bool ObPicker::CanPick(u32 key) const { return key != m_current && !Contains(m_excludedGames, key); }
+bool ObPicker::CanPick(u32 game) const { return game != m_current && !Contains(m_excludedGames, game); }
 
 u32 ObPicker::PickNext() {
     const auto next =
-        std::ranges::find_if(m_unwatchedGames, [&](u32 key) { return !Contains(m_excludedGames, key); });
+        std::ranges::find_if(m_unwatchedGames, [&](u32 game) { return !Contains(m_excludedGames, game); });
     if (next == m_unwatchedGames.end()) return PickWatchedGame();
     m_current = *next;
     std::swap(*next, m_unwatchedGames.back());
@@ -54,6 +54,6 @@ u32 ObPicker::PickWatchedGame() {
         }
         if (CanPick(m_watchedGames[m_repeatIndex])) return m_current = m_watchedGames[m_repeatIndex];
     }
-    // No other match is left.
+    // No other game is left.
     return !m_watchedGames.empty() && CanPick(m_watchedGames[0]) ? m_current = m_watchedGames[0] : 0;
 }

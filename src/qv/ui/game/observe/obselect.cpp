@@ -108,11 +108,12 @@ class CObSelect final : public UiCtlInstance {
     // --- automatic mode: watches one match after another
     void SetCountdown(u32 seconds) {
         constexpr TextId TEXT_NEXT_MATCH{50511};
+        constexpr f32 STEP_SECONDS = 1;
         m_secondsLeft = seconds;
         CtlTextSetCodedText(Child(CHILD_COUNTDOWN), TextConcat(TextAppend(TextEncode(TEXT_NEXT_MATCH),
                                                                           TEXT_PLAIN, {{TEXT_STR1, u" "}}),
                                                                ConstTimeFormatDuration(seconds)));
-        FrameSetTimer(Id(), TIMER_COUNTDOWN, 1);
+        FrameSetTimer(Id(), TIMER_COUNTDOWN, STEP_SECONDS);
     }
     void SetAutoWatch(bool isEnabled) {
         constexpr u32 COUNTDOWN_SECONDS = 15;
@@ -152,7 +153,7 @@ class CObOptions final : public GmDockPanel {
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_DIRECTOR{828};
         FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_DIRECTOR, UiCtlBtnProc, TextEncode(TEXT_DIRECTOR));
-        FrameCreate(Id(), 0, CHILD_HIDE_UI, UiCtlHideUiProc);
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_HIDE_UI, UiCtlHideUiProc);
         CtlBtnSetChecked(Child(CHILD_DIRECTOR),
                          CamGetMode(CAM_MODE_DIRECTOR) && PrefGetFlag(PREF_FLAG_OBSERVE_DIRECTOR));
         UiCtlHideUiSetActive(Child(CHILD_HIDE_UI), PrefGetFlag(PREF_FLAG_OBSERVE_HIDES_UI));
@@ -262,7 +263,7 @@ void CObSelect::OnSize(const FrameMsgSize & msg) {
     GmDockLayout buttons(msg), layout(msg);
     for (const u32 btn : {CHILD_WATCH, CHILD_CLOSE})
         buttons.Add(Child(btn), GM_DOCK_RIGHT_BOTTOM, BUTTON_PARAMS);
-    layout.AddSpace(FrameCalcSize(Child(CHILD_WATCH), {0, 0}).y + lineHeight / 2, FRAME_MARGIN_BOTTOM);
+    layout.AddSpace(FrameCalcSize(Child(CHILD_WATCH)).y + lineHeight / 2, FRAME_MARGIN_BOTTOM);
     layout.Add(Child(CHILD_INTRODUCTION), GM_DOCK_TOP_ROW);
     layout.AddSpace(lineHeight, FRAME_MARGIN_TOP);
     layout.Add(Child(CHILD_AUTO_WATCH), GM_DOCK_TOP_LEFT);

@@ -10,7 +10,7 @@ namespace {
 class CAnnouncement final : public UiCtlInstance {
     void OnCreate(FrameParam text) override {
         if (!VERIFY(text)) return;
-        const CtlViewPage page = {0, CtlTextMlProc, text};
+        const CtlViewPage page = {FRAME_STYLE_NONE, CtlTextMlProc, text};
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT, 0, UiCtlViewProc, &page);
     }
 };

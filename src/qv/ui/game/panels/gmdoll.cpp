@@ -481,6 +481,7 @@ void CDoll::DrawModel(f32 seconds, const Coord3f & eye) {
     constexpr f32 FAR_PLANE = 250;
     const GrSceneScope scope;
     GrDevicePushFog(nullptr);
+    // no fog and no haze
     GrDeviceSetFog(nullptr, 0, 0, 0);
     GrDeviceSetHaze(nullptr, 0, 0);
     if (m_background.IsCreated() && !GrDeviceGetRenderTarget(nullptr)) m_background.DrawModel(Id(), seconds);

@@ -19,6 +19,10 @@ public:
 
 protected:
     static constexpr f32 TITLE_SPACING = 5;
+    enum Section : u32 {
+        FIRST_SECTION,
+        SECOND_SECTION,
+    };
 
     static constexpr u32 GetTitleCode(u32 section) { return 2 * section + 1; }
     static constexpr u32 GetTextCode(u32 section) { return 2 * section; }
@@ -45,7 +49,7 @@ protected:
     }
 
 private:
-    void OnLayout(GmDockLayout & layout) override { LayOutSection(layout, 0); }
+    void OnLayout(GmDockLayout & layout) override { LayOutSection(layout, FIRST_SECTION); }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 MAX_WIDTH = 400;
         msg.limit.x = msg.limit.x > 0 ? std::min(msg.limit.x, MAX_WIDTH) : MAX_WIDTH;
@@ -65,7 +69,8 @@ class CElementTip final : public CItemTip {
         const u32 element = *param.As<u32>();
         if (!VERIFY(element < ITEM_ELEMENTS)) return;
         const bool isRare = ConstItemGetElement(element).flags & ELEMENT_IS_RARE;
-        ShowSection(0, ItemCliGetElementName(element), TextEncode(isRare ? TEXT_RARE : TEXT_COMMON));
+        ShowSection(FIRST_SECTION, ItemCliGetElementName(element),
+                    TextEncode(isRare ? TEXT_RARE : TEXT_COMMON));
     }
 };
 
@@ -93,12 +98,12 @@ private:
 
 class CSingleItemTip final : public CUpdatedTip<GmTipItem> {
     bool IsShowing(u32 item) const override { return item == m_tip.id; }
-    void Refresh() override { SetItem(0, m_tip.id); }
+    void Refresh() override { SetItem(FIRST_SECTION, m_tip.id); }
 };
 
 class CValueTip final : public CUpdatedTip<GmTipItemValue> {
     bool IsShowing(u32 item) const override { return item == m_tip.item; }
-    void Refresh() override { SetItem(0, m_tip.item, m_tip.value); }
+    void Refresh() override { SetItem(FIRST_SECTION, m_tip.item, m_tip.value); }
 };
 
 class CLotTip final : public CUpdatedTip<GmTipItemValue> {
@@ -108,7 +113,7 @@ class CLotTip final : public CUpdatedTip<GmTipItemValue> {
     void Refresh() override {
         constexpr TextId TEXT_LOTS{1060}, TEXT_LOT_SIZE{1061};
         if (!VERIFY(m_tip.value)) return;
-        SetItem(0, m_tip.item);
+        SetItem(FIRST_SECTION, m_tip.item);
         const u32 lotSize = m_tip.value, lotCount = ItemCliGetQuantity(m_tip.item) / lotSize;
         const CodedChar * const name = ItemCliGetName(m_tip.item);
         if (!name) return;
@@ -119,7 +124,7 @@ class CLotTip final : public CUpdatedTip<GmTipItemValue> {
         ShowLine(CHILD_LOTS, lotText);
     }
     void OnLayout(GmDockLayout & layout) override {
-        LayOutSection(layout, 0);
+        LayOutSection(layout, FIRST_SECTION);
         layout.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
         layout.Add(Child(CHILD_LOTS), GM_DOCK_TOP_LEFT);
     }
@@ -131,9 +136,9 @@ class CPairTip final : public CUpdatedTip<GmTipItemPair> {
         for (u32 section = 0; section < 2; ++section) SetItem(section, m_tip.items[section]);
     }
     void OnLayout(GmDockLayout & layout) override {
-        LayOutSection(layout, 0);
+        LayOutSection(layout, FIRST_SECTION);
         layout.AddSpace(FrameGetFontHeight(Id()) / 2, FRAME_MARGIN_TOP);
-        LayOutSection(layout, 1);
+        LayOutSection(layout, SECOND_SECTION);
     }
 };
 
@@ -146,7 +151,7 @@ class CTableRowTip final : public CItemTip {
         const auto & tip = *param.As<GmTipItem>();
         const CodedChar *title = nullptr, *text = nullptr;
         GET_DESCRIPTION(tip.id, &title, &text);
-        ShowSection(0, title, text);
+        ShowSection(FIRST_SECTION, title, text);
     }
 };
 

@@ -2,7 +2,7 @@
 // (gmitemimage.h) set their tooltip themselves.
 //
 //     const GmTipItem tip = {item};
-//     FrameSetTip(Id(), 0, GmTipItemProc, &tip, sizeof tip);
+//     FrameSetTip(Id(), FRAME_STYLE_NONE, GmTipItemProc, &tip, sizeof tip);
 #pragma once
 #include "engine/frame/frame.h"
 

@@ -185,7 +185,8 @@ void CHelpLinks::OnCreate(FrameParam) {
     FillGroup(HELP_GENERAL);
     for (const auto & row : GROUPS) {
         const GmGroup group = {TextEncode(row.title), !(s_closedGroupMask >> row.group & 1)};
-        const FrameId frame = CtlFrameListAddItem(Child(CHILD_GROUPS), 0, row.group, GmGroupProc, &group);
+        const FrameId frame =
+            CtlFrameListAddItem(Child(CHILD_GROUPS), FRAME_STYLE_NONE, row.group, GmGroupProc, &group);
         if (row.group == HELP_QUESTS || row.group == HELP_GUILDS)
             CtlFrameListSetSortHandler(GmGroupGetList(frame), [](FrameId a, FrameId b) {
                 return CtlTextSelectableCompareNatural(UiCtlWebLinkGetText(a), UiCtlWebLinkGetText(b)) > 0;
@@ -339,10 +340,10 @@ class CHelpGuide final : public UiCtlInstance {
 
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_SEARCH{70138};
-        static const CtlViewPage PAGE = {0, UiCtlInstanceProc<CHelpLinks>};
+        static const CtlViewPage PAGE = {FRAME_STYLE_NONE, UiCtlInstanceProc<CHelpLinks>};
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_SEARCH_BUTTON, UiCtlBtnProc, TextEncode(TEXT_SEARCH));
         FrameCreate(Id(), CTL_EDIT_STYLE_ENABLE_IME, CHILD_SEARCH_FIELD, GmEditProc);
-        FrameCreate(Id(), 0, CHILD_SEPARATOR, UiCtlSeparatorProc);
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_SEPARATOR, UiCtlSeparatorProc);
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LINKS, UiCtlViewProc, &PAGE);
         HandleChild(CHILD_SEARCH_BUTTON, &CHelpGuide::OpenSearchPage);
         HandleChild<EditEnter>(CHILD_SEARCH_FIELD, &CHelpGuide::OpenSearchPage);
@@ -360,10 +361,9 @@ class CHelpGuide final : public UiCtlInstance {
     }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 MIN_BUTTON_WIDTH = 100, SPACING = 3, SEPARATOR_SPACING = 4;
-        Coord2f buttonSize = FrameCalcSize(Child(CHILD_SEARCH_BUTTON), {0, 0});
+        Coord2f buttonSize = FrameCalcSize(Child(CHILD_SEARCH_BUTTON));
         buttonSize.x = std::max(buttonSize.x, MIN_BUTTON_WIDTH);
-        const f32 fieldHeight = FrameCalcSize(Child(CHILD_SEARCH_FIELD), {0, 0}).y,
-                  left = msg.size.x - buttonSize.x;
+        const f32 fieldHeight = FrameCalcSize(Child(CHILD_SEARCH_FIELD)).y, left = msg.size.x - buttonSize.x;
         FrameSetRect(Child(CHILD_SEARCH_BUTTON), {left, 0}, buttonSize);
         FrameSetRect(Child(CHILD_SEARCH_FIELD), {0, (buttonSize.y - fieldHeight) / 2},
                      {std::max(left - SPACING, 1.0f), fieldHeight});

@@ -117,10 +117,11 @@ void CMatchCard::OnSize(const FrameMsgSize & msg) {
 class CMatchDisplay final : public UiCtlInstance {
     void OnCreate(FrameParam) override;
     void OnNotify(const FrameNotifyMsg & notify) override {
+        constexpr f32 FADE_SECONDS = 0;
         if (!notify.Is<ChildDestroying>()) return;
         m_cards[notify.childCode] = FRAME_NONE;  // the other cards keep their positions
         if (std::ranges::count(m_cards, FRAME_NONE) == std::ssize(m_cards))
-            FrameFadeOpacity(Id(), 0, 0, 0, FRAME_FADE_DESTROY);
+            FrameFadeOpacity(Id(), 0, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
     }
     void OnSize(const FrameMsgSize & msg) override;
 

@@ -47,8 +47,8 @@ class CMissionRow final : public GmRow {
         const u32 map = *param.As<u32>();
         const CodedChar * text =
             TextEncode(map ? ConstMissionGet(map).descriptionText : TEXT_RANDOM_MAP_DESCRIPTION);
-        const CtlViewPage page = {0, CtlTextMlProc, text};
-        FrameCreate(Id(), 0, CHILD_IMAGE, UiCtlMapThumbProc, &map);
+        const CtlViewPage page = {FRAME_STYLE_NONE, CtlTextMlProc, text};
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_IMAGE, UiCtlMapThumbProc, &map);
         FrameSetTextStyle(FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc,
                                       TextEncode(GetMapName(map))),
                           CONST_STYLE_HEADER_2);
@@ -93,16 +93,16 @@ private:
         constexpr TextId TEXT_OPPONENT{837};
         if (!VERIFY(param.Is<MissionChoice>())) return;
         const MissionChoice & choice = *param.As<MissionChoice>();
-        m_opponents.assign(choice.foes, choice.foes + choice.foeCount);
+        m_opponents.assign(choice.opponents, choice.opponents + choice.opponentCount);
         FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_MISSION, CtlTextProc);
         FrameSetTextStyle(Child(CHILD_MISSION), CONST_STYLE_HEADER_2);
         FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_LABEL, CtlTextProc, TextEncode(TEXT_OPPONENT));
-        const FrameId list = FrameCreate(Id(), 0, CHILD_LIST, UiCtlDropListProc);
+        const FrameId list = FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_LIST, UiCtlDropListProc);
         CtlDropListAddItem(list, TextEncode(TEXT_ANY_OPPONENT));
         for (const MissionOpponent & opponent : m_opponents)
             CtlDropListAddItem(list, TextEncode(opponent.name));
         CtlDropListSetSelection(list, 0);
-        const CtlViewPage page = {0, CtlTextMlProc, TextEncode(TEXT_ANY_OPPONENT_DESCRIPTION)};
+        const CtlViewPage page = {FRAME_STYLE_NONE, CtlTextMlProc, TextEncode(TEXT_ANY_OPPONENT_DESCRIPTION)};
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, UiCtlViewProc, &page);
         HandleChild(CHILD_LIST, &COpponentPanel::OnOpponentSelected);
     }
@@ -122,8 +122,8 @@ private:
         layout.AddSpace(gap, FRAME_MARGIN_TOP | FRAME_MARGIN_BOTTOM);
         layout.Add(Child(CHILD_MISSION), GM_DOCK_TOP_ROW);
         layout.AddSpace(gap, FRAME_MARGIN_TOP);
-        const f32 top = layout.FreeArea().y1, height = FrameCalcSize(Child(CHILD_LIST), {0, 0}).y;
-        const Coord2f labelSize = FrameCalcSize(Child(CHILD_LABEL), {0, 0});
+        const f32 top = layout.FreeArea().y1, height = FrameCalcSize(Child(CHILD_LIST)).y;
+        const Coord2f labelSize = FrameCalcSize(Child(CHILD_LABEL));
         FrameSetRect(Child(CHILD_LABEL), {0, top - (height + labelSize.y) / 2}, labelSize);
         FrameSetRect(Child(CHILD_LIST), {labelSize.x + gap, top - height},
                      {std::max(msg.size.x - labelSize.x - gap, 1.0f), height});
@@ -157,19 +157,20 @@ class CMissionSelect final : public UiCtlInstance {
 void CMissionSelect::OnCreate(FrameParam param) {
     constexpr TextId TEXT_ENTER{31436};
     const auto * choice = param.As<MissionChoice>();
-    if (!VERIFY(choice && choice->missionCount && choice->foeCount)) return;
+    if (!VERIFY(choice && choice->missionCount && choice->opponentCount)) return;
     m_maps.assign(choice->missions, choice->missions + choice->missionCount);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_OK, UiCtlBtnProc, TextEncode(TEXT_ENTER));
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TEXT_CANCEL));
-    FrameCreate(Id(), 0, CHILD_OPPONENT, UiCtlInstanceProc<COpponentPanel>, choice);
+    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_OPPONENT, UiCtlInstanceProc<COpponentPanel>, choice);
     const CtlViewPage page = {CTLFRAMELIST_STYLE_AUTO_SELECT | CTLFRAMELIST_STYLE_KEEP_SELECTION,
                               CtlFrameListSelProc};
     const FrameId list = FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_MAPS, UiCtlViewProc, &page);
     FrameSubclass(list, UiCtlPanelSkinProc);
     // must come before the first row, which is selected when it is added
     HandleChild(CHILD_MAPS, &CMissionSelect::OnMapSelected);
-    CtlFrameListAddItem(list, 0, RANDOM_MAP, UiCtlInstanceProc<CMissionRow>, &RANDOM_MAP);
-    for (const u32 & map : m_maps) CtlFrameListAddItem(list, 0, map, UiCtlInstanceProc<CMissionRow>, &map);
+    CtlFrameListAddItem(list, FRAME_STYLE_NONE, RANDOM_MAP, UiCtlInstanceProc<CMissionRow>, &RANDOM_MAP);
+    for (const u32 & map : m_maps)
+        CtlFrameListAddItem(list, FRAME_STYLE_NONE, map, UiCtlInstanceProc<CMissionRow>, &map);
     HandleChild(CHILD_OK, &CMissionSelect::ConfirmSelection);
     HandleChild(CHILD_CANCEL, &CMissionSelect::Close);
     HandleChild<ListActivated>(CHILD_MAPS, &CMissionSelect::ConfirmSelection);
@@ -187,7 +188,7 @@ void CMissionSelect::ConfirmSelection() {
 void CMissionSelect::OnSize(const FrameMsgSize & msg) {
     constexpr GmDockLayout::Params BUTTON_SIZE = GmDockLayout::MinWidth(100);
     constexpr f32 SPACING = 4;
-    const f32 height = FrameCalcSize(Child(CHILD_OK), {0, 0}).y;
+    const f32 height = FrameCalcSize(Child(CHILD_OK)).y;
     GmDockLayout buttons(FrameMsgSize{{msg.size.x, height}});
     buttons.Add(Child(CHILD_CANCEL), GM_DOCK_RIGHT, BUTTON_SIZE);
     buttons.AddSpace(SPACING, FRAME_MARGIN_RIGHT);

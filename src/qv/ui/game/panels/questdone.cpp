@@ -78,6 +78,7 @@ class CQuestDone final : public UiCtlInstance {
     };
     // all other timers have the code of the child that they remove
     static constexpr u32 TIMER_CLOSE_IF_EMPTY = 3;
+    static constexpr f32 CHECK_INTERVAL_SECONDS = 1;
 
     void OnCreate(FrameParam) override;
     void OnTimer(const FrameMsgTimer & timer) override;
@@ -117,7 +118,7 @@ void CQuestDone::OnCreate(FrameParam) {
     Listen<MissionMedal>(&CQuestDone::OnMedalEarned);
     Listen<MissionDone>(&CQuestDone::OnMissionDone);
     Listen<ProgressReward>(&CQuestDone::OnProgressRewarded);
-    FrameSetTimer(Id(), TIMER_CLOSE_IF_EMPTY, 1);
+    FrameSetTimer(Id(), TIMER_CLOSE_IF_EMPTY, CHECK_INTERVAL_SECONDS);
 }
 
 void CQuestDone::ShowReward(const Trophy & trophy, const Reward & reward, ChatPost post, u32 newGoals) {
@@ -193,7 +194,7 @@ void CQuestDone::OnTimer(const FrameMsgTimer & timer) {
         return;
     }
     if (!Child(CHILD_NOTES) && !Child(CHILD_REWARDS) && !Child(CHILD_TROPHY)) return FrameDestroy(Id());
-    FrameSetTimer(Id(), TIMER_CLOSE_IF_EMPTY, 1);
+    FrameSetTimer(Id(), TIMER_CLOSE_IF_EMPTY, CHECK_INTERVAL_SECONDS);
 }
 
 void CQuestDone::OnSize(const FrameMsgSize & msg) {

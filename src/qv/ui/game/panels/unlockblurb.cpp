@@ -116,10 +116,10 @@ void CUnlockBlurb::AddText(u32 childCode, u32 textStyle, const CodedChar * text)
 // --- content
 
 CUnlockBlurb::Content CUnlockBlurb::CreateHeroContent(const GmUnlock & unlock) {
-    constexpr u32 WHITE = 0xFFFFFFFF;
+    constexpr u32 WHITE = 0xFFFFFFFF, NO_AGENT = 0;
     constexpr bool CAN_TURN = false, HAS_CURSOR = false, IS_IMMEDIATE = true;
     const HandleOwner<HComposite> hero =
-        CpsCreateMonsterById(0, AcctCliGetHeroClass(unlock.id), {}, nullptr, nullptr);
+        CpsCreateMonsterById(NO_AGENT, AcctCliGetHeroClass(unlock.id), {}, nullptr, nullptr);
     const FrameId doll =
         FrameCreate(Id(), DOLL_STYLE_BACKGROUND | DOLL_STYLE_SAME_HEIGHT | DOLL_STYLE_RICH_BACKGROUND,
                     CHILD_ICON, GmDollProc);
@@ -145,7 +145,7 @@ CUnlockBlurb::Content CUnlockBlurb::CreateItemContent(const GmUnlock & unlock) {
         const HandleOwner<HGrMaterial> material =
             FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES);
         const CtlImage image = {material, m_iconSize, {{0, 0}, {m_iconSize.x / m_iconSize.y, 1}}};
-        FrameCreate(Id(), 0, CHILD_ICON, CtlImgProc, &image);
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_ICON, CtlImgProc, &image);
     }
     Content content = {.title = TextId{1154}, .chatLine = TextId{1157}};
     AcctCliGetUnlockDescription(unlock.id, &content.name, &content.text);
@@ -153,7 +153,7 @@ CUnlockBlurb::Content CUnlockBlurb::CreateItemContent(const GmUnlock & unlock) {
 }
 
 CUnlockBlurb::Content CUnlockBlurb::CreateSkillContent(const GmUnlock & unlock) {
-    GmSkillImageSetSkill(FrameCreate(Id(), 0, CHILD_ICON, GmSkillImageProc), unlock.id);
+    GmSkillImageSetSkill(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_ICON, GmSkillImageProc), unlock.id);
     return {.title = TextId{1156},
             .chatLine = TextId{1159},
             .name = TextEncode(ConstSkillGet(unlock.id).nameText),
@@ -161,7 +161,7 @@ CUnlockBlurb::Content CUnlockBlurb::CreateSkillContent(const GmUnlock & unlock) 
 }
 
 CUnlockBlurb::Content CUnlockBlurb::CreateMapContent(const GmUnlock & unlock) {
-    FrameCreate(Id(), 0, CHILD_ICON, UiCtlMapThumbProc, &unlock.id);
+    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_ICON, UiCtlMapThumbProc, &unlock.id);
     const ConstMission & mission = ConstMissionGet(unlock.id);
     return {.title = TextId{1155},
             .chatLine = TextId{1158},

@@ -103,7 +103,7 @@ private:
             u32 agent = 0;
             PtSplitHeroSelectionId(selection.id, nullptr, &agent);
             const ActiveHero * const hero = CharCliHeroGetByAgent(agent);
-            if (hero) CharCliHeroKickFromParty(hero->hero);
+            if (hero) CharCliHeroKickFromParty(hero->heroId);
             break;
         }
         default: return;

@@ -38,7 +38,7 @@ class CMembers final : public UiCtlInstance {
     static constexpr u32 NAME_CHARS = 20;
 
     void OnCreate(FrameParam) override {
-        const CtlViewPage page = {0, PtRosterProc, &OWN_PARTY};
+        const CtlViewPage page = {FRAME_STYLE_NONE, PtRosterProc, &OWN_PARTY};
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LIST, UiCtlViewProc, &page);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_INVITE, PtInviteButtonProc, nullptr, u"BtnInvite");
         constexpr u32 NAME_STYLES = CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_NUMERIC | CTL_EDIT_STYLE_MULTIWORD |
@@ -130,7 +130,7 @@ class CMembers final : public UiCtlInstance {
         constexpr f32 GAP = 2;
         f32 y = 0;
         if (FrameIsShown(Child(CHILD_INVITE))) {
-            const Coord2f btnSize = FrameCalcSize(Child(CHILD_INVITE), {0, 0});
+            const Coord2f btnSize = FrameCalcSize(Child(CHILD_INVITE));
             const f32 nameHeight = FrameCalcSize(Child(CHILD_NAME), {msg.size.x - btnSize.x, 0}).y;
             const f32 height = std::max(btnSize.y, nameHeight);
             FrameSetRect(Child(CHILD_INVITE), {0, (height - btnSize.y) / 2}, btnSize);
@@ -144,7 +144,7 @@ class CMembers final : public UiCtlInstance {
         constexpr f32 GAP = 2;
         msg.size = {msg.limit.x, FrameCalcSize(Child(CHILD_LIST), {msg.limit.x, 0}).y};
         if (FrameIsShown(Child(CHILD_INVITE)))
-            msg.size.y += GAP + std::max(FrameCalcSize(Child(CHILD_INVITE), {0, 0}).y,
+            msg.size.y += GAP + std::max(FrameCalcSize(Child(CHILD_INVITE)).y,
                                          FrameCalcSize(Child(CHILD_NAME), {msg.limit.x, 0}).y);
     }
 
@@ -241,7 +241,7 @@ private:
         Notify(PtSizeChanged{});
     }
     void OnListHeightQuery(PtListHeightQuery & query) {
-        query.height = Child(CHILD_MEMBERS) ? FrameCalcSize(Child(CHILD_MEMBERS), {0, 0}).y : 0;
+        query.height = Child(CHILD_MEMBERS) ? FrameCalcSize(Child(CHILD_MEMBERS)).y : 0;
     }
 
     void OnMeasure(FrameMsgMeasure & msg) override {

@@ -60,8 +60,8 @@ void CPartyWindow::FitSizeToContent() {
     f32 minHeight = MIN_HEIGHT;
     for (const u32 child : {CHILD_FORMATION, CHILD_OBSERVE}) {
         if (!Child(child)) continue;
-        minHeight = FrameCalcSize(Id(), {0, 0}).y - FrameQuery<PtListHeightQuery>(Child(child)).height +
-                    MIN_LIST_HEIGHT;
+        minHeight =
+            FrameCalcSize(Id()).y - FrameQuery<PtListHeightQuery>(Child(child)).height + MIN_LIST_HEIGHT;
     }
     minHeight = std::ceil(minHeight);  // with a fraction of a pixel less, the list would scroll
     FrameSetMinSize(Id(), {minWidth, minHeight});
@@ -72,7 +72,7 @@ void CPartyWindow::FitSizeToContent() {
 
 // --- party ----------------------------------------------------------------------------------------------
 
-class CFrame final : public CPartyWindow {
+class CMainPartyWindow final : public CPartyWindow {
 public:
     static void OnClass(FrameMsgClassQuery & query) {
         query.baseProc = UiCtlDlgProc;
@@ -129,40 +129,40 @@ private:
     f32 m_pixelSize = FrameGetPixelSize();
 };
 
-void CFrame::OnCreate(FrameParam) {
+void CMainPartyWindow::OnCreate(FrameParam) {
     constexpr f32 MIN_WIDTH = 150, MIN_HEIGHT = 50;
     const bool isOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
     if (MissionCliIsObserver()) {
-        HandleChild(CHILD_OBSERVE, &CFrame::OnPartyShown);
-        HandleChild(CHILD_OBSERVE, &CFrame::OnWindowRequested);
-        HandleChild<PtSizeChanged>(CHILD_OBSERVE, &CFrame::FitSizeToContent);
+        HandleChild(CHILD_OBSERVE, &CMainPartyWindow::OnPartyShown);
+        HandleChild(CHILD_OBSERVE, &CMainPartyWindow::OnWindowRequested);
+        HandleChild<PtSizeChanged>(CHILD_OBSERVE, &CMainPartyWindow::FitSizeToContent);
         FrameCreate(Id(), FILL_STYLES, CHILD_OBSERVE, PtObserveProc);
     } else if (isOutpost) {
-        HandleChild(CHILD_FORMATION, &CFrame::OnMissionChoice);
-        HandleChild<PtSizeChanged>(CHILD_FORMATION, &CFrame::FitSizeToContent);
+        HandleChild(CHILD_FORMATION, &CMainPartyWindow::OnMissionChoice);
+        HandleChild<PtSizeChanged>(CHILD_FORMATION, &CMainPartyWindow::FitSizeToContent);
         FrameCreate(Id(), FILL_STYLES, CHILD_FORMATION, PtFormationProc);
     } else {
-        CreateRoster(0);
+        CreateRoster(FRAME_STYLE_NONE);
         SetTeamColor(PartyCliGetPartyId());
     }
     ShowTitle();
     OnKeyRemap();
     FrameSubscribe<FrameMsgKeyRemap>(Id());
     ListenToParty(PT_SIZE_EVENTS);
-    Listen<FrameMsgScreenSize>(&CFrame::FitSizeAfterLayout);
-    Handle<FrameMsgAfterRender>(&CFrame::OnAfterRender);
+    Listen<FrameMsgScreenSize>(&CMainPartyWindow::FitSizeAfterLayout);
+    Handle<FrameMsgAfterRender>(&CMainPartyWindow::OnAfterRender);
     if (!isOutpost || PtMapAllowsParty()) return;
     FrameSetMinSize(Id(), {MIN_WIDTH, MIN_HEIGHT});
     FrameSetSize(Id(), {MIN_WIDTH, FrameCalcSize(Id(), {MIN_WIDTH, 0}).y});
 }
 
-void CFrame::SetTeamColor(u32 party) {
+void CMainPartyWindow::SetTeamColor(u32 party) {
     constexpr u32 ALPHA = 0xBE000000, RGB_MASK = 0xFFFFFF;
     const u32 color = MissionCliGetPartyTeamColor(party);
     UiCtlSetTint(Id(), color ? (ConstColorGetTeamColor(color) & RGB_MASK) | ALPHA : 0);
 }
 
-void CFrame::ShowTitle() {
+void CMainPartyWindow::ShowTitle() {
     constexpr TextId TEXT_PARTY{1207}, TEXT_SIZE{52068};
     const CodedChar * const observed = m_observedParty ? PtGetTeamPartyName(m_observedParty) : nullptr;
     if (observed)
@@ -185,14 +185,14 @@ class CMinions final : public CPartyWindow {
 
 }  // namespace
 
-void PtFrameProc(const FrameMsg & msg) { UiCtlInstanceProc<CFrame>(msg); }
+void PtFrameProc(const FrameMsg & msg) { UiCtlInstanceProc<CMainPartyWindow>(msg); }
 void PtMinionsProc(const FrameMsg & msg) { UiCtlInstanceProc<CMinions>(msg); }
 void GmPartyStartMission(FrameId window, const GmMissionChosen & mission) {
-    CtlCall(window, &CFrame::StartMission, mission);
+    CtlCall(window, &CMainPartyWindow::StartMission, mission);
 }
 void GmPartyShowObservedParty(FrameId window, u32 party) {
-    CtlCall(window, &CFrame::ShowObservedParty, party);
+    CtlCall(window, &CMainPartyWindow::ShowObservedParty, party);
 }
 void GmPartySetMissionsOpen(FrameId window, bool isOpen) {
-    CtlCall(window, &CFrame::SetMissionChoiceOpen, isOpen);
+    CtlCall(window, &CMainPartyWindow::SetMissionChoiceOpen, isOpen);
 }

@@ -131,7 +131,7 @@ private:
                 FrameCreate(Id(), CTLBTN_STYLE_RADIO | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_ON_PRESS,
                             CHILD_TEAMS + party, UiCtlInstanceProc<CTeamBtn>, &party);
         constexpr u32 NO_PARTY = 0;
-        FrameCreate(Id(), 0, CHILD_NEW_WINDOW, UiCtlInstanceProc<CTeamBtn>, &NO_PARTY);
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_NEW_WINDOW, UiCtlInstanceProc<CTeamBtn>, &NO_PARTY);
         const u32 firstParty = teamList.empty() ? 0 : MissionCliGetTeamPartyId(teamList[0], FIRST_PARTY);
         if (firstParty) SelectParty(firstParty);
     }
@@ -142,9 +142,9 @@ private:
     }
     void RequestNewWindow() {
         const FrameGeometry btnRect = FrameGetGeometry(Child(CHILD_NEW_WINDOW));
-        Notify(GmPartyWindowRequest{{btnRect.position.x, btnRect.position.y, btnRect.position.x + BTN_SIZE,
-                                     btnRect.position.y + BTN_SIZE},
-                                    m_party});
+        Notify(GmPartyWindowRequest{.beside = {btnRect.position.x, btnRect.position.y,
+                                               btnRect.position.x + BTN_SIZE, btnRect.position.y + BTN_SIZE},
+                                    .party = m_party});
     }
 
     // Calls proc(button, position) for a layout with line breaks. Returns the total size.
@@ -217,7 +217,7 @@ private:
             return MissionCliGetTeamPartyId(candidate, FIRST_PARTY) == shown.party;
         });
         m_team = team < teams + teamCount ? *team : 0;
-        const CtlViewPage page = {0, PtRosterProc, &shown.party};
+        const CtlViewPage page = {FRAME_STYLE_NONE, PtRosterProc, &shown.party};
         DestroyChild(CHILD_ROSTER);
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ROSTER, UiCtlViewProc, &page);
         Notify(shown);
@@ -232,7 +232,7 @@ private:
         if (PtRosterUpdateHeight(Child(CHILD_ROSTER))) Notify(PtSizeChanged{});
     }
     void OnListHeightQuery(PtListHeightQuery & query) {
-        query.height = Child(CHILD_ROSTER) ? FrameCalcSize(Child(CHILD_ROSTER), {0, 0}).y : 0;
+        query.height = Child(CHILD_ROSTER) ? FrameCalcSize(Child(CHILD_ROSTER)).y : 0;
     }
     void OnLayout(GmDockLayout & layout) override {
         constexpr f32 GAP = 8;

@@ -47,7 +47,7 @@ private:
         u32 index = 0;
         if (!VERIFY(PartyCliFindHero(row.party, row.id, &index))) return;
         const PartyHero hero = *PartyCliGetHero(row.party, index);
-        m_agent = hero.agent, m_hero = hero.hero, m_owner = hero.owner;
+        m_agent = hero.agent, m_hero = hero.heroId, m_owner = hero.owner;
         const bool isOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
         const u32 styles = PtGetStatusStyles(Id()) & ~(isOutpost ? GM_AGENT_STATUS_DIM_IF_ABSENT : 0);
         FrameCreate(Id(), styles, CHILD_STATUS, PtStatusBarProc, &m_agent);
@@ -137,7 +137,7 @@ private:
         FrameText text = caption.text;
         const usize chars = std::char_traits<char16_t>::length(text.text);
         if (!m_isLatest || caption.isHidden || !chars || chars > MAX_CHARS) return;
-        text.rect = m_isRight ? Rect2f{12, 0, 32, 13} : Rect2f{0, 0, 18, 13};
+        text.rect = m_isRight ? Rect2f{12, 0, 32, 13} : Rect2f{0, 0, 18, 13};  // beside the arrow's tip
         FrameContentAddText(Id(), text);
     }
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
@@ -187,12 +187,12 @@ class CAddHero final : public GmDockPanel {
             while (const HeroData * const hero = CharCliHeroPoolEnum(&cursor)) {
                 if (hero->agent || hero->primary != profession) continue;
                 const auto addItem =
-                    CharCliHeroIsDisabled(hero->hero) ? CtlDropListAddItemDisabled : CtlDropListAddItem;
+                    CharCliHeroIsDisabled(hero->heroId) ? CtlDropListAddItemDisabled : CtlDropListAddItem;
                 addItem(list,
                         PtFormatMember(GmAgentFormatProfessions(hero->primary, hero->secondary, hero->level),
                                        hero->hasName ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, hero->name}})
-                                                     : TextEncode(ConstHeroGet(hero->hero).nameText)),
-                        hero->hero);
+                                                     : TextEncode(ConstHeroGet(hero->heroId).nameText)),
+                        hero->heroId);
             }
         }
         CtlDropListSetSelection(list, 0);
@@ -355,7 +355,7 @@ class CPlayer final : public GmDockPanel {
     void PositionCalledTargetBtn() {
         const FrameGeometry status = FrameGetGeometry(Child(CHILD_STATUS)),
                             rowGeometry = FrameGetGeometry(Id());
-        const Coord2f size = FrameCalcSize(Child(CHILD_CALLED_TARGET), {0, 0});
+        const Coord2f size = FrameCalcSize(Child(CHILD_CALLED_TARGET));
         const bool isRight = !GmGetScreenQuadrant(Id()).isRight;
         CtlCall(Child(CHILD_CALLED_TARGET), &CCalledTargetBtn::SetSide, isRight);
         FrameSetRect(

@@ -47,7 +47,7 @@ class CRoster final : public GmDockPanel {
 public:
     PtMemberSelection GetSelection() const { return m_selection; }
     bool UpdateHeight() {
-        const f32 height = FrameCalcSize(Id(), {0, 0}).y;
+        const f32 height = FrameCalcSize(Id()).y;
         return std::exchange(m_height, height) != height;
     }
 

@@ -6,6 +6,7 @@
 #include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclihero.h"
+#include "qv/const/constchar.h"
 #include "qv/party/pycli.h"
 #include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
@@ -76,6 +77,7 @@ private:
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr u32 HOVERED_COLOR = 0xFFFFFF00, NORMAL_COLOR = 0xFFFFFFFF;
+        constexpr Rect2f TEXT_INSETS = {0, 1, 0, -1};
         const bool isHovered = FrameHasMouseFocus(Id());
         SkipBase();
         if (draw.Has(FRAME_LAYER_BACKGROUND))
@@ -84,7 +86,7 @@ private:
             GmIconDrawHovered(Id(), draw.clientRect, FRAME_LAYER_BACKGROUND_3);
         if (draw.Has(FRAME_LAYER_TEXT))
             FrameContentAddText(Id(), {.text = CtlBtnGetText(Id()),
-                                       .rect = MathRectAdd(draw.clientRect, {0, 1, 0, -1}),
+                                       .rect = MathRectAdd(draw.clientRect, TEXT_INSETS),
                                        .layout = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE,
                                        .color = !FrameIsEnabled(Id()) ? UI_GREY
                                                 : isHovered           ? HOVERED_COLOR
@@ -215,8 +217,9 @@ private:
                                            CharCliAgentGetName(hero->agent), IS_HERO));
         }
         for (u32 i = 0; const PartyHenchman * const henchman = PartyCliGetHenchman(m_party, i); ++i)
-            addLine(PtFormatMember(GmAgentFormatProfessions(henchman->profession, 0, henchman->level),
-                                   GmEscapeMarkup(henchman->name)));
+            addLine(PtFormatMember(
+                GmAgentFormatProfessions(henchman->profession, PROFESSION_NONE, henchman->level),
+                GmEscapeMarkup(henchman->name)));
         return text;
     }
 
@@ -271,7 +274,7 @@ class CPartyEntry final : public UiCtlInstance {
         if (memberCount < 2) return FrameClearTip(Id());
         CtlTextSetCodedText(Child(CHILD_COUNT), TextEncode(TEXT_COUNT, {{TEXT_NUM1, memberCount}}));
         const UiTipSource source = {CPartyTip::CreateContent, m_party};
-        FrameSetTip(Id(), 0, UiTipFactoryProc, &source, sizeof source);
+        FrameSetTip(Id(), FRAME_STYLE_NONE, UiTipFactoryProc, &source, sizeof source);
         GmTipPlaceBeside(Id());
     }
     void OnMoved(const FrameMsgMoved &) override {

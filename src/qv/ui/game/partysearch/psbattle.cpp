@@ -103,10 +103,11 @@ private:
         const bool isInOutpost = !IsInGuildHall();
         const BattleInfo::Texts & texts = info.texts[isInOutpost];
         m_icon = info.icon;
-        FrameSetTextStyle(
-            FrameCreate(Id(), 0, CHILD_NAME, CtlTextMlProc, FormatBattleText(*battle, texts.name)),
-            CONST_STYLE_HEADER_2);
-        FrameCreate(Id(), 0, CHILD_TEXT, CtlTextMlProc, FormatBattleText(*battle, texts.description));
+        FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_NAME, CtlTextMlProc,
+                                      FormatBattleText(*battle, texts.name)),
+                          CONST_STYLE_HEADER_2);
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_TEXT, CtlTextMlProc,
+                    FormatBattleText(*battle, texts.description));
         for (const u32 child : {CHILD_NAME, CHILD_TEXT}) FrameIgnoreMouse(Child(child));
     }
     f32 GetSpacing() const { return std::ceil(FrameGetFontHeight(Id()) / 2); }
@@ -231,7 +232,7 @@ void CBattleGuide::OnCreate(FrameParam) {
         {CHILD_LABEL, u"TxtLabel", CtlTextMlProc},
     };
     if (!CreateChildren(CHILDREN)) return;
-    constexpr CtlViewPage PAGE = {0, CtlFrameListSelProc};
+    constexpr CtlViewPage PAGE = {FRAME_STYLE_NONE, CtlFrameListSelProc};
     const FrameId list = FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LIST, UiCtlViewProc, &PAGE);
     FrameSubclass(list, UiCtlPanelSkinProc);
     CtlEditSetMaxChars(Child(CHILD_NAME), IsInGuildHall() ? HALL_NAME_CHARS : NAME_CHARS);
@@ -274,7 +275,7 @@ void CBattleGuide::FillList() {
     while (const PartyBattle * const battle = PartyCliEnumBattles(&cursor)) {
         const u32 id = battle->id;
         if (GetBattleInfo(*battle).IsKnown())
-            CtlFrameListAddItem(list, 0, id, UiCtlInstanceProc<CBattleRow>, &id);
+            CtlFrameListAddItem(list, FRAME_STYLE_NONE, id, UiCtlInstanceProc<CBattleRow>, &id);
     }
     // Sorting after the list was filled keeps the order of equal entries.
     CtlFrameListSetSortHandler(list, IsSortedAfter);
@@ -336,10 +337,10 @@ void CBattleGuide::OnSize(const FrameMsgSize & msg) {
     GmDockLayout row(msg), layout(msg);
     for (const u32 btn : {CHILD_CANCEL, CHILD_START, CHILD_DETAILS})
         row.Add(Child(btn), GM_DOCK_RIGHT_BOTTOM, BTN_WIDTH);
-    const f32 buttonsHeight = FrameCalcSize(Child(CHILD_START), {0, 0}).y + GAP;
+    const f32 buttonsHeight = FrameCalcSize(Child(CHILD_START)).y + GAP;
     layout.AddSpace(buttonsHeight, FRAME_MARGIN_BOTTOM);
     if (FrameIsShown(Child(CHILD_NAME))) {
-        const Coord2f labelSize = FrameCalcSize(Child(CHILD_LABEL), {0, 0});
+        const Coord2f labelSize = FrameCalcSize(Child(CHILD_LABEL));
         const f32 x = labelSize.x + LABEL_GAP, width = std::max(msg.size.x - x, 1.0f),
                   nameHeight = FrameCalcSize(Child(CHILD_NAME), {width, 0}).y,
                   height = std::max(labelSize.y, nameHeight);

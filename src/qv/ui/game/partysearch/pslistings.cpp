@@ -208,7 +208,7 @@ private:
         m_listing = *param.As<u32>();
         for (u32 column = 0; column < COLUMNS; ++column)
             FrameIgnoreMouse(FrameCreate(Id(), LINE_STYLES, column, CtlTextMlProc));
-        FrameSetTip(Id(), 0, UiCtlInstanceProc<CListingTip>, &m_listing, sizeof m_listing);
+        FrameSetTip(Id(), FRAME_STYLE_NONE, UiCtlInstanceProc<CListingTip>, &m_listing, sizeof m_listing);
         Refresh();
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, 24}; }
@@ -216,8 +216,9 @@ private:
     void OnMoved(const FrameMsgMoved &) override { GmTipPlaceBeside(Id()); }
     void OnSelected(bool) override { ShowColors(); }
     void ShowColors() {
+        constexpr u32 LIGHT_GREY = 0xFFB4B4B4;
         // [isOwnListing][isSelected]
-        constexpr u32 COLORS[2][2] = {{UI_OFF_WHITE, UI_CREAM}, {UI_GREY, 0xFFB4B4B4}};
+        constexpr u32 COLORS[2][2] = {{UI_OFF_WHITE, UI_CREAM}, {UI_GREY, LIGHT_GREY}};
         const u32 color = COLORS[m_listing == PartyCliGetOwnSearchId()][IsSelected()];
         for (u32 column = 0; column < COLUMNS; ++column) CtlTextMlSetColor(Child(column), color);
     }
@@ -246,7 +247,7 @@ class CHeader final : public UiCtlInstance {
             FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_SINGLE_LINE,
                                           column, CtlTextProc, TextEncode(NAMES[column])),
                               CONST_STYLE_LABEL);
-        FrameCreate(Id(), 0, CHILD_SEPARATOR, UiCtlSeparatorProc);
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_SEPARATOR, UiCtlSeparatorProc);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 PADDING = 6;
@@ -290,7 +291,7 @@ class CParties final : public UiCtlInstance {
     void OnCreate(FrameParam) override {
         FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_HEADER, UiCtlInstanceProc<CHeader>);
         constexpr CtlFrameListSortProc SORT = IsCategorySortedAfter;
-        FrameCreate(Id(), 0, CHILD_LIST, GmGroupListProc, &SORT);
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_LIST, GmGroupListProc, &SORT);
         HandleChild(CHILD_LIST, &CParties::OnSelected);
         HandleChild(CHILD_LIST, &CParties::OnActivated);
         HandleChild(CHILD_LIST, &CParties::OnGroupOpened);

@@ -39,7 +39,7 @@ struct Heroes {
         for (u32 profession = PROFESSION_NONE + 1; profession < CHAR_PROFESSIONS; ++profession) {
             u32 cursor = 0;
             while (const HeroData * const hero = CharCliHeroPoolEnum(&cursor))
-                if (hero->primary == profession) proc(hero->hero);
+                if (hero->primary == profession) proc(hero->heroId);
         }
     }
 };
@@ -74,8 +74,8 @@ private:
         GmRow::OnCreate(param);
         if (!VERIFY(param.Is<u32>())) return;
         m_id = *param.As<u32>();
-        FrameCreate(Id(), 0, CHILD_NAME, CtlTextMlProc);
-        FrameCreate(Id(), 0, CHILD_IN_PARTY, CtlTextMlProc, TextEncode(TEXT_IN_PARTY));
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_NAME, CtlTextMlProc);
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_IN_PARTY, CtlTextMlProc, TextEncode(TEXT_IN_PARTY));
         for (const u32 child : {CHILD_NAME, CHILD_IN_PARTY}) FrameIgnoreMouse(Child(child));
         Refresh();
     }
@@ -95,8 +95,9 @@ private:
 
 template <class People>
 void CPersonRow<People>::Refresh() {
+    constexpr u32 LIGHT_GREY = 0xFFB4B4B4;
     // [isInParty][isSelected]
-    constexpr u32 COLORS[2][2] = {{UI_OFF_WHITE, UI_CREAM}, {UI_GREY, 0xFFB4B4B4}};
+    constexpr u32 COLORS[2][2] = {{UI_OFF_WHITE, UI_CREAM}, {UI_GREY, LIGHT_GREY}};
     const bool isInParty = People::IsInParty(m_id);
     CtlTextMlSetCodedText(Child(CHILD_NAME), People::FormatName(m_id));
     CtlTextMlSetColor(Child(CHILD_NAME), COLORS[isInParty][IsSelected()]);
@@ -139,9 +140,10 @@ class CPeople final : public UiCtlInstance {
     }
     void AddRow(u32 id) {
         if (!CtlFrameListGetItemFrameId(Child(CHILD_LIST), id))
-            CtlFrameListAddItem(Child(CHILD_LIST), 0, id, UiCtlInstanceProc<CPersonRow<People>>, &id);
+            CtlFrameListAddItem(Child(CHILD_LIST), FRAME_STYLE_NONE, id,
+                                UiCtlInstanceProc<CPersonRow<People>>, &id);
     }
-    void OnHeroAdded(const HeroAddedToPool & joined) { AddRow(joined.hero->hero); }
+    void OnHeroAdded(const HeroAddedToPool & joined) { AddRow(joined.hero->heroId); }
     void OnHenchmanOffered(const HenchmanOffered & offered) { AddRow(offered.agent); }
     void OnHenchmanWithdrawn(const HenchmanWithdrawn & withdrawn) {
         CtlFrameListRemoveItem(Child(CHILD_LIST), withdrawn.agent);

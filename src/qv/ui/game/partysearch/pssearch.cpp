@@ -177,7 +177,7 @@ void CSearch::OnCreate(FrameParam) {
         CtlDropListAddItem(Child(CHILD_CATEGORY), TextEncode(PtGetSearchCategoryText(PtGetSearchCategory(i))),
                            PtGetSearchCategory(i));
     for (i32 page = 0; page < PS_PAGES; ++page)
-        CtlPageAddPage(Child(CHILD_PAGES), TextEncode(PAGES[page].name), 0, page,
+        CtlPageAddPage(Child(CHILD_PAGES), TextEncode(PAGES[page].name), FRAME_STYLE_NONE, page,
                        page == PS_PAGE_PARTIES && !AllowsListings() ? EmptyPageProc : PAGES[page].proc);
 
     HandleChild(CHILD_PAGES, &CSearch::OnPageSelected);
@@ -268,7 +268,7 @@ CSearch::Commands CSearch::GetListingCommands() const {
     const PartyListing * const listing = PartyCliGetSearchParty(GetSelectionOnPage(PS_PAGE_PARTIES));
     if (!listing) return {};
     const bool isOwn = listing->id == PartyCliGetOwnSearchId();
-    Commands commands = {1u << CHILD_WHISPER, 0};
+    Commands commands = {.shownMask = 1u << CHILD_WHISPER, .disabledMask = 0};
     if (!isOwn) {
         commands.shownMask |= 1u << CHILD_VOTE;
         if (listing->district != static_cast<u32>(MissionCliGetDistrict()))
@@ -382,13 +382,13 @@ void CSearch::OnSize(const FrameMsgSize & msg) {
         row.Add(Child(btn), GM_DOCK_RIGHT_BOTTOM, BTN_WIDTH);
 
     GmDockLayout layout(msg);
-    layout.AddSpace(FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y + GAP, FRAME_MARGIN_BOTTOM);
+    layout.AddSpace(FrameCalcSize(Child(CHILD_CLOSE)).y + GAP, FRAME_MARGIN_BOTTOM);
     layout.Add(Child(CHILD_HEADING), GM_DOCK_TOP_ROW);
     layout.AddSpace(lineHeight, FRAME_MARGIN_TOP);
     if (FrameIsShown(Child(CHILD_LIST_US))) {
-        const Coord2f checkSize = FrameCalcSize(Child(CHILD_LIST_US), {0, 0}),
-                      categorySize = FrameCalcSize(Child(CHILD_CATEGORY), {0, 0});
-        const f32 descriptionHeight = FrameCalcSize(Child(CHILD_DESCRIPTION), {0, 0}).y,
+        const Coord2f checkSize = FrameCalcSize(Child(CHILD_LIST_US)),
+                      categorySize = FrameCalcSize(Child(CHILD_CATEGORY));
+        const f32 descriptionHeight = FrameCalcSize(Child(CHILD_DESCRIPTION)).y,
                   height = std::max({checkSize.y, categorySize.y, descriptionHeight}),
                   middle = layout.FreeArea().y1 - height / 2;
         const f32 x = std::max(checkSize.x + GAP, msg.size.x - LISTING_WIDTH), x1 = x + categorySize.x + GAP;

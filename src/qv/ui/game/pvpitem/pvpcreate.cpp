@@ -59,19 +59,20 @@ private:
 
 void CPage::OnCreate(FrameParam param) {
     constexpr TextId TEXT_HEADING{50506};
+    constexpr u32 ALL_UPGRADE_KINDS = ~0u;
     if (!VERIFY(param.Is<PageParam>())) return;
     const auto & params = *param.As<PageParam>();
     m_page = params.page;
     m_agent = params.agent;
     FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_HEADING, CtlTextProc, TextEncode(TEXT_HEADING));
-    const PvpListKind pieces = {.upgradeKinds = ~0u, .listsItems = true};
-    FrameCreate(Id(), 0, CHILD_PIECES, PvpListProc, &pieces);
+    const PvpListKind pieces = {.upgradeKinds = ALL_UPGRADE_KINDS, .listsItems = true};
+    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_PIECES, PvpListProc, &pieces);
     for (u32 i = 0; i < ArrayLength(UPGRADE_KINDS); ++i) {
         const PvpListKind upgrades = {.upgradeKinds = UPGRADE_KINDS[i], .listsItems = false};
         FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_UPGRADES + i, PvpListProc, &upgrades);
     }
     const GmColorPick colors = {.colors = DYE_COLORS, .count = ArrayLength(DYE_COLORS), .selectedIndex = 0};
-    FrameCreate(Id(), 0, CHILD_COLORS, GmColorPickProc, &colors);
+    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_COLORS, GmColorPickProc, &colors);
     ShowColors();
 }
 
@@ -217,12 +218,12 @@ void CPvpCreate::OnCreate(FrameParam) {
     constexpr TextId TAB_NAMES[PVP_PAGES] = {TextId{54107}, TextId{54108}, TextId{50509}, TextId{54109},
                                              TextId{54110}, TextId{54111}, TextId{54112}, TextId{54113}};
     if (!CharCliPlayerIsPvp()) return;
-    FrameSetDepth(FrameCreate(Id(), 0, CHILD_POSSE, GmPosseProc), 1);
-    FrameCreate(Id(), 0, CHILD_PAGES, UiCtlPageProc);
+    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_POSSE, GmPosseProc), 1);
+    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_PAGES, UiCtlPageProc);
     for (u32 page = 0; page < PVP_PAGES; ++page) {
         const PageParam params = {page, GetAgent()};
-        CtlPageAddPage(Child(CHILD_PAGES), TextEncode(TAB_NAMES[page]), 0, static_cast<i32>(page),
-                       UiCtlInstanceProc<CPage>, &params);
+        CtlPageAddPage(Child(CHILD_PAGES), TextEncode(TAB_NAMES[page]), FRAME_STYLE_NONE,
+                       static_cast<i32>(page), UiCtlInstanceProc<CPage>, &params);
     }
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED, CHILD_CREATE, UiCtlBtnProc,
                 TextEncode(TEXT_CREATE));
@@ -313,7 +314,7 @@ void CPvpCreate::OnSize(const FrameMsgSize & msg) {
     GmDockLayout layout(msg);
     layout.Add(Child(CHILD_POSSE), GM_DOCK_TOP_ROW);
     layout.AddSpace(GAP, FRAME_MARGIN_TOP);
-    const Coord2f buttonSize = FrameCalcSize(Child(CHILD_CREATE), {0, 0});
+    const Coord2f buttonSize = FrameCalcSize(Child(CHILD_CREATE));
     FrameSetRect(Child(CHILD_CREATE), {msg.size.x - BTN_WIDTH, 0}, {BTN_WIDTH, buttonSize.y});
     for (const u32 child : {CHILD_EQUIP, CHILD_HINT}) {
         const Coord2f size = FrameCalcSize(Child(child), {std::max(msg.size.x - BTN_WIDTH - GAP, 1.0f), 0});

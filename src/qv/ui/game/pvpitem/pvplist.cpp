@@ -99,15 +99,15 @@ private:
         m_params = *param.As<EntryParam>();
         m_data = ReadEntryData();
         const GmItemImage image = {
-            GM_ITEM_IMAGE_NO_BACKGROUND |
-                (m_data.isLocked && !m_params.listsItems ? GM_ITEM_IMAGE_GENERIC : GM_ITEM_IMAGE_PLAIN),
-            0, m_params.entryId ? m_params.entryId : m_params.equippedItem,
-            !m_params.entryId     ? GM_ITEM_IMAGE_ITEM
-            : m_params.listsItems ? GM_ITEM_IMAGE_PVP_ITEM
-                                  : GM_ITEM_IMAGE_PVP_UNLOCK};
-        FrameCreate(Id(), 0, CHILD_IMAGE, GmItemImageProc, &image);
+            .flags = GM_ITEM_IMAGE_NO_BACKGROUND |
+                     (m_data.isLocked && !m_params.listsItems ? GM_ITEM_IMAGE_GENERIC : GM_ITEM_IMAGE_PLAIN),
+            .item = m_params.entryId ? m_params.entryId : m_params.equippedItem,
+            .type = !m_params.entryId     ? GM_ITEM_IMAGE_ITEM
+                    : m_params.listsItems ? GM_ITEM_IMAGE_PVP_ITEM
+                                          : GM_ITEM_IMAGE_PVP_UNLOCK};
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_IMAGE, GmItemImageProc, &image);
         FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc);
-        FrameCreate(Id(), 0, CHILD_TEXT, CtlTextProc);
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_TEXT, CtlTextProc);
         for (const u32 child : {CHILD_IMAGE, CHILD_NAME, CHILD_TEXT}) FrameIgnoreMouse(Child(child));
         ShowTexts();
     }
@@ -212,7 +212,7 @@ private:
     };
 
     void OnCreate(FrameParam param) override {
-        static const CtlViewPage ENTRIES = {0, CtlFrameListSelProc};
+        static const CtlViewPage ENTRIES = {FRAME_STYLE_NONE, CtlFrameListSelProc};
         if (VERIFY(param.Is<PvpListKind>())) m_kind = *param.As<PvpListKind>();
         FrameSetTextStyle(FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_TITLE, CtlTextProc),
                           CONST_STYLE_HEADER_2);
@@ -259,7 +259,7 @@ private:
     void FillList();
     void AddEntry(u32 entryId, u32 equippedItem = 0) {
         const EntryParam params = {entryId, equippedItem, m_filter.agent, m_kind.listsItems};
-        CtlFrameListAddItem(GetEntryList(), 0, entryId, UiCtlInstanceProc<CEntry>, &params);
+        CtlFrameListAddItem(GetEntryList(), FRAME_STYLE_NONE, entryId, UiCtlInstanceProc<CEntry>, &params);
     }
     bool IsAvailable(u32 entryId) const;
     u32 GetFixedItem() const;
@@ -318,11 +318,12 @@ u32 CList::GetFixedItem() const {
 
 void CList::FillList() {
     constexpr TextId TEXT_PIECES{394}, TEXT_UPGRADES{54505};
+    constexpr u32 NO_CHANGE = 0;  // the entry that keeps the equipped item, or adds no upgrade
     const u32 selectedEntry = GetSelectedEntry();
     if (m_filter.page >= PVP_PAGES) return;
     CtlFrameListClear(GetEntryList());
     if (m_kind.listsItems) {
-        if (const u32 equippedItem = GetFixedItem()) AddEntry(0, equippedItem);
+        if (const u32 equippedItem = GetFixedItem()) AddEntry(NO_CHANGE, equippedItem);
         if (!IsHeroArmour())
             for (u32 entryId = 1; entryId < ITEM_PVP_ITEMS; ++entryId)
                 if (IsAvailable(entryId)) AddEntry(entryId);
@@ -330,7 +331,7 @@ void CList::FillList() {
     } else {
         for (u32 entryId = 1; entryId < ITEM_PVP_UNLOCKS; ++entryId)
             if (IsAvailable(entryId)) AddEntry(entryId);
-        if (!CtlFrameListIsEmpty(GetEntryList())) AddEntry(0);
+        if (!CtlFrameListIsEmpty(GetEntryList())) AddEntry(NO_CHANGE);
         const TextId kindName = GmItemTypeGetText(m_filter.itemType, m_kind.upgradeKinds);
         CtlTextSetCodedText(Child(CHILD_TITLE),
                             kindName == TEXT_NONE

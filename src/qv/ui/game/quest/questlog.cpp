@@ -28,7 +28,7 @@ constexpr Entry ToEntry(u32 quest) { return quest + 1; }
 constexpr u32 ToQuest(Entry entry) { return entry - 1; }
 
 QuestInfo GetQuestInfo(Entry entry) {
-    QuestInfo info = {nullptr, nullptr, QUEST_IS_MAP_BOUND};
+    QuestInfo info = {.category = nullptr, .name = nullptr, .flags = QUEST_IS_MAP_BOUND};
     if (entry != ENTRY_MISSION) CharCliQuestGetInfo(ToQuest(entry), &info);
     return info;
 }
@@ -178,7 +178,7 @@ class CQuestLog final : public UiCtlInstance {
 void CQuestLog::OnCreate(FrameParam) {
     constexpr TextId TEXT_ABANDON{1117}, TEXT_QUESTS{1120}, TEXT_DETAILS{1128};
     constexpr u32 RELAYOUT_STYLE = FRAME_STYLE_RELAYOUT_PARENT;
-    static constexpr CtlViewPage LIST = {0, CtlFrameListProc};
+    static constexpr CtlViewPage LIST = {FRAME_STYLE_NONE, CtlFrameListProc};
     FrameCreate(Id(), RELAYOUT_STYLE | CTLBTN_STYLE_PLAIN | FRAME_STYLE_HIDDEN, CHILD_ABANDON, UiCtlBtnProc,
                 TextEncode(TEXT_ABANDON));
     FrameCreate(Id(), RELAYOUT_STYLE, CHILD_LIST_LABEL, UiCtlLabelProc, TextEncode(TEXT_QUESTS));
@@ -234,9 +234,9 @@ void CQuestLog::AddEntry(Entry entry) {
         const std::u16string title = s_groups[groupCode].title;
         const GmGroup group = {TextValidateCoded(title.c_str()), s_groups[groupCode].isOpen, IsQuestAfter,
                                CtlFrameListSelProc};
-        CtlFrameListAddItem(Child(CHILD_LIST), 0, groupCode, GmGroupProc, &group);
+        CtlFrameListAddItem(Child(CHILD_LIST), FRAME_STYLE_NONE, groupCode, GmGroupProc, &group);
     }
-    CtlFrameListAddItem(FindGroupList(groupCode), 0, entry, UiCtlInstanceProc<CQuestRow>);
+    CtlFrameListAddItem(FindGroupList(groupCode), FRAME_STYLE_NONE, entry, UiCtlInstanceProc<CQuestRow>);
 }
 
 void CQuestLog::RemoveEntry(Entry entry) {
@@ -290,9 +290,9 @@ void CQuestLog::ShowDetails(Entry entry) {
     if (std::exchange(m_detailedEntry, entry) != entry) {
         const u32 quest = ToQuest(entry);
         if (entry == ENTRY_NONE)
-            CtlViewSetPage(Child(CHILD_PAGE), 0, CtlDefProc);
+            CtlViewSetPage(Child(CHILD_PAGE), FRAME_STYLE_NONE, CtlDefProc);
         else
-            CtlViewSetPage(Child(CHILD_PAGE), 0,
+            CtlViewSetPage(Child(CHILD_PAGE), FRAME_STYLE_NONE,
                            entry == ENTRY_MISSION ? QuestObjectivesPageProc : QuestPageProc, &quest);
     }
     RefreshAbandonButton();
@@ -349,7 +349,7 @@ void CQuestLog::OnObjectiveAdded() {
 void CQuestLog::OnSize(const FrameMsgSize & msg) {
     constexpr f32 GAP = 4, INSET = 2, LIST_FRACTION = 0.4f;
     const Coord2f size = msg.size, buttonSize = FrameIsShown(Child(CHILD_ABANDON))
-                                                    ? FrameCalcSize(Child(CHILD_ABANDON), {0, 0})
+                                                    ? FrameCalcSize(Child(CHILD_ABANDON))
                                                     : Coord2f{0, 0};
     f32 labelHeight = FrameCalcSize(Child(CHILD_LIST_LABEL), {size.x, 0}).y, y = size.y - labelHeight;
     FrameSetRect(Child(CHILD_LIST_LABEL), {0, y}, {size.x, labelHeight});

@@ -225,15 +225,15 @@ void CScorePanel::OnSize(const FrameMsgSize & msg) {
     const bool isTall = msg.size.y > msg.size.x,
                startsAtFarEdge = isTall ? m_quadrant.isRight : m_quadrant.isUpper;
     const f32 boxLength = isTall ? BOX_HEIGHT : BOX_WIDTH, boxThickness = isTall ? BOX_WIDTH : BOX_HEIGHT;
-    const f32 middle = (isTall ? msg.size.y : msg.size.x) / 2,
+    const f32 centre = (isTall ? msg.size.y : msg.size.x) / 2,
               panelThickness = isTall ? msg.size.x : msg.size.y;
     const f32 firstRow = startsAtFarEdge ? panelThickness - boxThickness : 0,
               secondRow = firstRow + (startsAtFarEdge ? -boxThickness - GAP : boxThickness + GAP);
-    const f32 start = middle - 1.5f * boxLength - GAP, step = boxLength + GAP;
+    const f32 start = centre - 1.5f * boxLength - GAP, step = boxLength + GAP;
     // Displays 0 to 2 stand in a row, 3 in a second one; 4 and 5 are a pair in the first row.
     const f32 positions[SCORE_DISPLAYS] = {
-        start + step,    start, start + 2 * step, middle - boxLength / 2, middle - boxLength - GAP / 2,
-        middle + GAP / 2};
+        start + step,    start, start + 2 * step, centre - boxLength / 2, centre - boxLength - GAP / 2,
+        centre + GAP / 2};
     for (u32 display = 0; display < SCORE_DISPLAYS; ++display) {
         const FrameId box = Child(display);
         if (!box) continue;

@@ -26,7 +26,12 @@ namespace {
 
 constexpr f32 COLUMN_WIDTH = 32;  // half a minute
 constexpr f32 SAMPLE_DISTANCE = COLUMN_WIDTH * SCORE_SAMPLE_SECONDS / 30;
-u32 s_selectedType = 2;  // remembered for the next window
+enum ScoreType : u32 {  // as numbered by the server
+    SCORE_KILLS,
+    SCORE_DEATHS,
+    SCORE_POINTS,
+};
+u32 s_selectedType = SCORE_POINTS;  // remembered for the next window
 
 // --- lines
 
@@ -87,6 +92,7 @@ void CChartLines::DrawGrid(const Coord2f & size) {
 
 void CChartLines::DrawTimeLabels(const Coord2f & size) {
     constexpr u32 SECONDS_PER_COLUMN = 30, COLUMNS_PER_LABEL = 2;
+    constexpr f32 LABEL_PADDING = 2;
     const f32 firstColumn = std::floor(m_scrollX / (COLUMNS_PER_LABEL * COLUMN_WIDTH)) * COLUMNS_PER_LABEL;
     for (f32 column = firstColumn; column * COLUMN_WIDTH < m_scrollX + size.x; column += COLUMNS_PER_LABEL) {
         char16_t text[16];
@@ -97,7 +103,7 @@ void CChartLines::DrawTimeLabels(const Coord2f & size) {
             StrPrintf(text, ArrayLength(text), u"%u:%02u:%02u", minute / 60, minute % 60, seconds % 60);
         FrameText label;
         label.text = text;
-        label.rect = {column * COLUMN_WIDTH - m_scrollX + 2, 0,
+        label.rect = {column * COLUMN_WIDTH - m_scrollX + LABEL_PADDING, 0,
                       column * COLUMN_WIDTH - m_scrollX + COLUMNS_PER_LABEL * COLUMN_WIDTH, FOOTER_HEIGHT};
         label.color = UI_CREAM;
         label.style = CONST_STYLE_DEEMPHASIS;
@@ -197,13 +203,13 @@ void CScoreChart::OnCreate(FrameParam) {
     static constexpr struct {
         u32 type;
         TextId text;
-    } TYPES[] = {{2, TextId{53736}}, {0, TextId{53227}}, {1, TextId{53228}}};
-    const FrameId types = FrameCreate(Id(), 0, CHILD_TYPES, UiCtlDropListProc);
+    } TYPES[] = {{SCORE_POINTS, TextId{53736}}, {SCORE_KILLS, TextId{53227}}, {SCORE_DEATHS, TextId{53228}}};
+    const FrameId types = FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_TYPES, UiCtlDropListProc);
     for (u32 i = 0; i < ArrayLength(TYPES); ++i) {
         CtlDropListAddItem(types, TextEncode(TYPES[i].text), TYPES[i].type);
         if (TYPES[i].type == s_selectedType) CtlDropListSetSelection(types, i);
     }
-    FrameCreate(Id(), 0, CHILD_HISTORY, UiCtlInstanceProc<CChartLines>);
+    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_HISTORY, UiCtlInstanceProc<CChartLines>);
     FrameCreate(Id(), CTLSCROLL_STYLE_HORIZONTAL, CHILD_SCROLL, UiCtlScrollProc);
     HandleChild(CHILD_TYPES, &CScoreChart::OnTypeSelected);
     HandleChild(CHILD_SCROLL, &CScoreChart::OnScrollStepped);
@@ -228,12 +234,12 @@ void CScoreChart::UpdateScrollRange(u32 sampleCount) {
 }
 
 void CScoreChart::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 GAP = 4, SCROLL_BAR_HEIGHT = 16;
-    const Coord2f typesSize = FrameCalcSize(Child(CHILD_TYPES), {0, 0});
+    constexpr f32 GAP = 4, SCROLL_BAR_HEIGHT = 16, MIN_TYPES_WIDTH = 200;
+    const Coord2f typesSize = FrameCalcSize(Child(CHILD_TYPES));
     const f32 top = msg.size.y - typesSize.y - GAP;
     m_visibleWidth = msg.size.x;
     FrameSetRect(Child(CHILD_TYPES), {0, msg.size.y - typesSize.y},
-                 {std::min(std::max(typesSize.x, 200.0f), msg.size.x), typesSize.y});
+                 {std::min(std::max(typesSize.x, MIN_TYPES_WIDTH), msg.size.x), typesSize.y});
     FrameSetRect(Child(CHILD_SCROLL), {0, 0}, {msg.size.x, SCROLL_BAR_HEIGHT});
     FrameSetRect(Child(CHILD_HISTORY), {0, SCROLL_BAR_HEIGHT},
                  {msg.size.x, std::max(top - SCROLL_BAR_HEIGHT, 1.0f)});

@@ -97,7 +97,7 @@ void CScoreSummary::PlayChangeEffect(u32 teamIndex) {
     const f32 size = 2 * std::max(MIN_SIZE, textGeometry.size.y);
     const u32 childCode = CHILD_BURST_A + teamIndex;
     DestroyChild(childCode);
-    const FrameId burst = FrameCreate(Id(), 0, childCode, CompassQuestEffectProc, &size);
+    const FrameId burst = FrameCreate(Id(), FRAME_STYLE_NONE, childCode, CompassQuestEffectProc, &size);
     FrameSetRect(burst,
                  {teamIndex ? textGeometry.position.x + textGeometry.size.x - EFFECT_INSET
                             : textGeometry.position.x + EFFECT_INSET,

@@ -49,7 +49,7 @@ private:
     GmGrid CalcGrid(const Coord2f & size) const {
         if (!FrameTestStyles(Id(), GM_SKILL_BAR_ONE_ROW)) return GmGridFit(size, SKILL_SLOTS);
         const f32 side = std::min(size.y, size.x / SKILL_SLOTS);
-        return {SKILL_SLOTS, 1, side, side};
+        return {.columns = SKILL_SLOTS, .rows = 1, .cellSize = side, .cellDistance = side};
     }
 
     u32 m_agent = 0;
@@ -88,6 +88,7 @@ void CSkillBar::OnDraw(const FrameMsgDraw & draw) {
     const EdgeLayout & layout = EDGE_LAYOUTS[m_edge];
     Rect2f rect = {draw.outerRect.x0 - layout.padding.left, draw.outerRect.y0 - layout.padding.bottom,
                    draw.outerRect.x1 + layout.padding.right, draw.outerRect.y1 + layout.padding.top};
+    // A rectangle with swapped edges mirrors the image.
     if (m_edge == EDGE_RIGHT) std::swap(rect.x0, rect.x1);
     if (m_edge == EDGE_TOP) std::swap(rect.y0, rect.y1);
     UiArtDraw(Id(), rect, SKILL_ART_BAR[m_isOutpost][layout.isVertical], FRAME_LAYER_BACKGROUND);

@@ -61,7 +61,7 @@ static HGrMaterial BuildIconMaterial(u32 file, bool isGrey) {
     const HandleOwner<HGrTexture> icon = GmSkillIconGet(file, isGrey);
     const HGrTexture textures[] = {icon, s_frameTexture};
     if (!textures[0] || !textures[1]) return nullptr;
-    return GrMaterialCreate(2, textures, OPS, FLAGS, TEX_COORDS, nullptr, FRAME_MATERIAL_FLAGS,
+    return GrMaterialCreate(ArrayLength(OPS), textures, OPS, FLAGS, TEX_COORDS, nullptr, FRAME_MATERIAL_FLAGS,
                             GR_SORT_DEFAULT);
 }
 

@@ -63,9 +63,9 @@ class CDimmed final : public UiCtlInstance {
 class Flipbook {  // One second in 16 frames. Starts at a random frame, so that neighbours do not run in step.
 public:
     bool Advance(f32 seconds) {  // true: the frame has changed
-        m_phase += seconds;
-        if (m_phase < SECONDS_PER_FRAME) return false;
-        m_phase = 0;
+        m_frameSeconds += seconds;
+        if (m_frameSeconds < SECONDS_PER_FRAME) return false;
+        m_frameSeconds = 0;
         m_frame = (m_frame + 1) % FRAME_COUNT;
         return true;
     }
@@ -76,7 +76,7 @@ private:
     static constexpr f32 SECONDS_PER_FRAME = 1.0f / FRAME_COUNT;
 
     u32 m_frame = RandomRange(0, FRAME_COUNT);
-    f32 m_phase = RandomFloat() * SECONDS_PER_FRAME;
+    f32 m_frameSeconds = RandomFloat() * SECONDS_PER_FRAME;
 };
 
 class CPending final : public UiCtlInstance {

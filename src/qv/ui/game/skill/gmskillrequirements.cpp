@@ -13,7 +13,7 @@ constexpr u32 NO_ICON = ~0u;
 
 // --- provided combo
 
-static u32 GetProvidedCombo(const ConstSkill & skillData) {
+static u32 GetProvidedComboIcon(const ConstSkill & skillData) {
     switch (skillData.comboStep) {
     case 1: return SKILL_COMBO_FIRST;
     case 2: return SKILL_COMBO_SECOND;
@@ -49,7 +49,7 @@ static bool TargetMeetsCondition(u32 target, const TargetCondition & condition) 
                                 : AvGetCombo(target) == condition.comboStage;
 }
 
-static u32 GetRequiredCombo(const ConstSkill & skillData, u32 agent, bool * hasFailed) {
+static u32 GetRequiredComboIcon(const ConstSkill & skillData, u32 agent, bool * hasFailed) {
     if (!agent || agent != CharCliAgentGetControlled()) return NO_ICON;
     const u32 target = AvSelectGetTarget();
     const CharAllegiance allegiance = AvValidate(target) ? AvGetAllegiance(target) : CHAR_SELF;
@@ -80,7 +80,7 @@ static u32 GetEquippedWeaponType(u32 agent) {
     return item && isActive ? ConstSkillWeaponFromItemType(ItemCliGetData(item).type) : 0;
 }
 
-static u32 GetRequiredWeapon(const ConstSkill & skillData, u32 agent, bool * hasFailed) {
+static u32 GetRequiredWeaponIcon(const ConstSkill & skillData, u32 agent, bool * hasFailed) {
     if (!agent || !skillData.weapons) return NO_ICON;
     for (const auto & weapon : WEAPONS) {
         if ((skillData.weapons & weapon.weaponTypes) != weapon.weaponTypes) continue;
@@ -94,10 +94,10 @@ GmSkillRequirements GmSkillGetRequirements(u32 skill, u32 agent, bool onlyFailed
     if (!skill) return {};
     const ConstSkill & skillData = ConstSkillGet(skill);
     bool hasTargetFailed = false, hasWeaponFailed = false;
-    GmSkillRequirements requirements = {.providedCombo = GetProvidedCombo(skillData),
-                                        .requiredCombo = GetRequiredCombo(skillData, agent, &hasTargetFailed),
-                                        .requiredWeapon =
-                                            GetRequiredWeapon(skillData, agent, &hasWeaponFailed)};
+    GmSkillRequirements requirements = {
+        .providedCombo = GetProvidedComboIcon(skillData),
+        .requiredCombo = GetRequiredComboIcon(skillData, agent, &hasTargetFailed),
+        .requiredWeapon = GetRequiredWeaponIcon(skillData, agent, &hasWeaponFailed)};
     if (!onlyFailed) {
         requirements.requiredWeapon = NO_ICON;
         return requirements;

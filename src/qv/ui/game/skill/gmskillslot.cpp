@@ -212,7 +212,7 @@ void CSkillSlot::RefreshTip() {
                                       ? GmSkillTip::HINT_ENABLE_FOR_HERO
                                       : GmSkillTip::HINT_DISABLE_FOR_HERO;
     const GmSkillTip tip = {.skill = m_skill, .hint = hint, .agent = m_agent};
-    FrameSetTip(Id(), 0, GmSkillTipProc, &tip, sizeof(tip));
+    FrameSetTip(Id(), FRAME_STYLE_NONE, GmSkillTipProc, &tip, sizeof(tip));
 }
 
 void CSkillSlot::OnSlotDisabled(const SkillSlotDisabled & event) {
@@ -285,7 +285,8 @@ void CSkillSlot::OnMouseDown(const FrameMsgMouseDown & mouse) {
 void CSkillSlot::StartDrag() {
     const GmDragSkill draggedSkill = {.skill = m_skill, .agent = m_agent, .slot = m_slot};
     const Coord2f size = FrameGetGeometry(Child(CHILD_IMAGE)).size;
-    const FrameId image = FrameDragImageCreate(0, GmSkillImageProc, nullptr, size, {size.x / 2, size.y / 2});
+    const FrameId image =
+        FrameDragImageCreate(FRAME_STYLE_NONE, GmSkillImageProc, nullptr, size, {size.x / 2, size.y / 2});
     GmSkillImageSetSkill(image, m_skill);
     FrameDragStart(Id(), {.type = GM_DRAG_SKILL, .data = &draggedSkill, .bytes = sizeof(draggedSkill)});
     FrameDragIgnoreWindows();

@@ -117,6 +117,6 @@ void GmSkillStatsCreate(FrameId parent, u32 firstChild, u32 skill) {
             slotTypes, [=](GmSkillStatType candidate) { return skill && GmSkillHasStat(skill, candidate); });
         if (shownType == std::end(slotTypes)) continue;
         const GmSkillStat stat = {skill, *shownType};
-        FrameCreate(parent, 0, firstChild + slot, GmSkillStatProc, &stat, SLOTS[slot].name);
+        FrameCreate(parent, FRAME_STYLE_NONE, firstChild + slot, GmSkillStatProc, &stat, SLOTS[slot].name);
     }
 }

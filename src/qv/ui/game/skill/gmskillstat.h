@@ -3,7 +3,7 @@
 //     for (const GmSkillStatType type : GM_SKILL_STATS_SHOWN)
 //         if (GmSkillHasStat(skill, type)) {
 //             const GmSkillStat stat = {skill, type};
-//             FrameCreate(card, 0, CHILD_STAT + type, GmSkillStatProc, &stat);
+//             FrameCreate(card, FRAME_STYLE_NONE, CHILD_STAT + type, GmSkillStatProc, &stat);
 //         }
 #pragma once
 #include "engine/frame/frame.h"

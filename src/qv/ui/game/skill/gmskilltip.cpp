@@ -32,9 +32,7 @@ private:
     void OnCreate(FrameParam param) override;
     void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & msg) override;
-    f32 CalcStatWidth(u32 type) const {
-        return std::max(MIN_STAT_WIDTH, FrameCalcSize(Child(type), {0, 0}).x);
-    }
+    f32 CalcStatWidth(u32 type) const { return std::max(MIN_STAT_WIDTH, FrameCalcSize(Child(type)).x); }
     void Refresh();
     void OnAttributeChanged(const AttribChanged & changed) {
         if (changed.agent == m_tip.agent && changed.attrib->attribute == ConstSkillGet(m_tip.skill).attribute)
@@ -89,6 +87,7 @@ void CSkillTip::Refresh() {
     }
     if (m_tip.hint != GmSkillTip::HINT_NONE) {
         const u32 key = GmGetActionKey(CONST_KEY_SUPPRESS_ACTION);
+        // Without a key, the action's name is shown.
         const u32 shownKey = key < OS_KEYS ? key : u32{CONST_KEY_SUPPRESS_ACTION};
         text = TextAppend(text, TEXT_PARAGRAPH);
         text = TextAppend(
@@ -123,12 +122,12 @@ void CSkillTip::OnSize(const FrameMsgSize & msg) {
 
 void CSkillTip::OnMeasure(FrameMsgMeasure & msg) {
     constexpr f32 MIN_WIDTH = 200, NAME_SPACING = 2;
-    const Coord2f nameSize = FrameCalcSize(Child(CHILD_NAME), {0, 0});
+    const Coord2f nameSize = FrameCalcSize(Child(CHILD_NAME));
     f32 width = nameSize.x + NAME_SPACING, headerHeight = nameSize.y;
     for (const GmSkillStatType type : GM_SKILL_STATS_SHOWN) {
         if (!Child(type)) continue;
         width += CalcStatWidth(type);
-        headerHeight = std::max(headerHeight, FrameCalcSize(Child(type), {0, 0}).y - STAT_OFFSET_Y);
+        headerHeight = std::max(headerHeight, FrameCalcSize(Child(type)).y - STAT_OFFSET_Y);
     }
     if (width < MIN_WIDTH) width = std::max(width, FrameCalcSize(Child(CHILD_TEXT), {MIN_WIDTH, 0}).x);
     msg.size = {width, headerHeight + TEXT_GAP + FrameCalcSize(Child(CHILD_TEXT), {width, 0}).y};

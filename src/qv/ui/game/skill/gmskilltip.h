@@ -1,7 +1,7 @@
 // gmskilltip.h - the tip of a skill: its name, costs, and effect for this character.
 //
 //     const GmSkillTip tip = {.skill = skill, .agent = agent};
-//     FrameSetTip(image, 0, GmSkillTipProc, &tip, sizeof tip);
+//     FrameSetTip(image, FRAME_STYLE_NONE, GmSkillTipProc, &tip, sizeof tip);
 #pragma once
 #include "engine/frame/frame.h"
 

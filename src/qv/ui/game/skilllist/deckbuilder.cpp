@@ -190,8 +190,9 @@ static const CodedChar * FormatProfessionChoice(u32 agent, u32 primary, u32 prof
     const CodedChar * text = profession ? TextEncode(TEXT_BOTH, {{TEXT_CODED1, formatName(primary)},
                                                                  {TEXT_CODED2, formatName(profession)}})
                                         : formatName(primary);
+    // Some languages have other names for female professions. Only female heroes have flags.
     const ActiveHero * hero = CharCliHeroGetByAgent(agent);
-    const HeroData * heroData = hero ? CharCliHeroDataGet(hero->hero) : nullptr;
+    const HeroData * heroData = hero ? CharCliHeroDataGet(hero->heroId) : nullptr;
     return heroData ? TextConcat(TextEncode(heroData->flags ? TEXT_SUBJECT_FEMALE : TEXT_SUBJECT_MALE), text)
                     : text;
 }
@@ -227,10 +228,10 @@ void CDeckBuilder::OnSize(const FrameMsgSize & msg) {
         constexpr u32 ROW_CHILDREN[] = {CHILD_TEMPLATES, CHILD_LABEL, CHILD_PROFESSION};
         constexpr f32 ROW_GAPS[] = {1, 10, 5};
         f32 height = 0, x = 0;
-        for (const u32 child : ROW_CHILDREN) height = std::max(height, FrameCalcSize(Child(child), {0, 0}).y);
+        for (const u32 child : ROW_CHILDREN) height = std::max(height, FrameCalcSize(Child(child)).y);
         const f32 top = layout.FreeArea().y1;
         for (u32 i = 0; i < ArrayLength(ROW_CHILDREN); ++i) {
-            const Coord2f size = FrameCalcSize(Child(ROW_CHILDREN[i]), {0, 0});
+            const Coord2f size = FrameCalcSize(Child(ROW_CHILDREN[i]));
             x += ROW_GAPS[i];
             const f32 width = ROW_CHILDREN[i] == CHILD_PROFESSION ? std::max(msg.size.x - x, 1.0f) : size.x;
             FrameSetRect(Child(ROW_CHILDREN[i]), {x, top - (height + size.y) / 2}, {width, size.y});

@@ -264,7 +264,7 @@ void GmDeckAreaSetAgent(FrameId area, u32 agent) { CtlCall(area, &CDeckArea::Set
 void CDeckArea::OnCreate(FrameParam) {
     constexpr TextId TEXT_SEALED_DECK{82871}, TEXT_ONLY_IN_OUTPOSTS{43669}, TEXT_FIXED_BAR{78941};
     constexpr u32 RELAYOUT_STYLE = FRAME_STYLE_RELAYOUT_PARENT;
-    static const CtlViewPage VIEW = {0, UiCtlInstanceProc<CDeckView>};
+    static const CtlViewPage VIEW = {FRAME_STYLE_NONE, UiCtlInstanceProc<CDeckView>};
     FrameSetDepth(FrameCreate(Id(), RELAYOUT_STYLE, CHILD_TOGGLE, UiCtlInstanceProc<CViewToggle>), 1);
     CtlBtnSetChecked(Child(CHILD_TOGGLE), !PrefGetFlag(PREF_FLAG_DECK_SHOWS_LIST));
     FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_VIEW, UiCtlViewProc, &VIEW);
@@ -335,6 +335,7 @@ void CDeckArea::OnNotify(const FrameNotifyMsg & notify) {
 u32 * CDeckArea::FindRememberedSelection() const {
     GmContext * context = GmContextGet();
     if (!context) return nullptr;
+    // The player's selection is followed by those of the heroes.
     if (IsPlayer(m_agent)) return &context->deckBuilderSelections[0];
     u32 cursor = 0;
     for (u32 i = 0; i < GM_MAX_COMMANDERS; ++i) {
@@ -421,17 +422,18 @@ void CDeckArea::RefreshView() {
 // Layout: with the list, the bar is at the bottom, the button above it, and the list on top. Without the list, the
 // button is at the bottom and the descriptions above it.
 void CDeckArea::OnSize(const FrameMsgSize & msg) {
+    constexpr f32 VIEW_SPACING = 6, LIST_SPACING = 2;
     const FrameId toggle = Child(CHILD_TOGGLE);
-    const Coord2f size = msg.size, buttonSize = FrameCalcSize(toggle, {0, 0});
+    const Coord2f size = msg.size, buttonSize = FrameCalcSize(toggle);
     const auto placeChild = [&](u32 child, f32 y, f32 height) {
         if (Child(child)) FrameSetRect(Child(child), {0, y}, {size.x, std::max(height, 1.0f)});
     };
     if (!PrefGetFlag(PREF_FLAG_DECK_SHOWS_LIST)) {
         FrameSetRect(toggle, {(size.x - buttonSize.x) / 2, size.y - buttonSize.y}, buttonSize);
-        return placeChild(CHILD_VIEW, 0, size.y - buttonSize.y - 6);
+        return placeChild(CHILD_VIEW, 0, size.y - buttonSize.y - VIEW_SPACING);
     }
     const Coord2f barSize = FrameCalcSize(Child(CHILD_BAR), {size.x, size.y / 2});
-    const f32 barLeft = (size.x - barSize.x) / 2, listBottom = barSize.y + buttonSize.y + 2;
+    const f32 barLeft = (size.x - barSize.x) / 2, listBottom = barSize.y + buttonSize.y + LIST_SPACING;
     for (const u32 child : {CHILD_BAR, CHILD_NOTICE})
         if (Child(child)) FrameSetRect(Child(child), {barLeft, 0}, barSize);
     FrameSetRect(toggle, {(size.x - buttonSize.x) / 2, barSize.y}, buttonSize);

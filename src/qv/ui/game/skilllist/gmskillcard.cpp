@@ -24,8 +24,8 @@ FrameId GmSkillStartDrag(FrameId requester, FrameId source, const GmSkillEntry &
     FrameNotify(requester, query);
     if (!query.isAllowed || !entry.skill || !FrameIsValid(source)) return FRAME_NONE;
     const GmDragSkill draggedSkill = {.skill = entry.skill, .agent = agent, .slot = GM_DRAG_FROM_LIST};
-    const FrameId dragImage =
-        FrameDragImageCreate(0, GmSkillImageProc, nullptr, query.size, {query.size.x / 2, query.size.y / 2});
+    const FrameId dragImage = FrameDragImageCreate(FRAME_STYLE_NONE, GmSkillImageProc, nullptr, query.size,
+                                                   {query.size.x / 2, query.size.y / 2});
     GmSkillImageSetSkill(dragImage, entry.skill);
     FrameDragStart(source, {.type = GM_DRAG_SKILL, .data = &draggedSkill, .bytes = sizeof(draggedSkill)});
     return dragImage;
@@ -80,7 +80,7 @@ void GmSkillCardSetEntry(FrameId card, const GmSkillEntry & entry) { CtlCall(car
 
 void CCard::OnCreate(FrameParam) {
     constexpr u32 SINGLE_LINE = CTLTEXT_STYLE_SINGLE_LINE;
-    static const CtlViewPage TEXT_PAGE = {0, CtlTextMlProc};
+    static const CtlViewPage TEXT_PAGE = {FRAME_STYLE_NONE, CtlTextMlProc};
     const UiChild children[] = {
         {CHILD_ICON, u"ImgIcon", GmSkillImageProc},
         {CHILD_TEXT, u"TxtDesc", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &TEXT_PAGE},

@@ -111,7 +111,7 @@ static void ApplyAvailability(FrameId image, const GmSkillEntry & entry) {
 void CEntry::CreateChildFrames() {
     m_hasChildren = true;
     const GmSkillEntry & entry = m_params.entry;
-    const FrameId image = FrameCreate(Id(), 0, CHILD_IMAGE, GmSkillImageProc);
+    const FrameId image = FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_IMAGE, GmSkillImageProc);
     FrameIgnoreMouse(image);
     GmSkillImageSetSkill(image, entry.skill);
     ApplyAvailability(image, entry);
@@ -145,6 +145,7 @@ void CEntry::CreateRowChildren() {
 void CEntry::OnDecodedText(const FrameMsgDecodedText & text) {
     m_name = text.text;
     RefreshName();
+    // DecodeName passes isTemporary as param.
     if (!text.param) GmSkillListOnNameDecoded(m_params.list, Id());
 }
 
@@ -171,7 +172,7 @@ void CEntry::RefreshTip() {
     const GmSkillTip tip = {.skill = m_params.entry.skill,
                             .rankMode = m_params.agent ? GmSkillTip::RANK_OF_AGENT : GmSkillTip::ALL_RANKS,
                             .agent = m_params.agent};
-    FrameSetTip(Id(), 0, GmSkillTipProc, &tip, sizeof(tip));
+    FrameSetTip(Id(), FRAME_STYLE_NONE, GmSkillTipProc, &tip, sizeof(tip));
 }
 
 void CEntry::UpdateTipPlacement() {

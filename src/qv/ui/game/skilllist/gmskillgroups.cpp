@@ -139,7 +139,7 @@ static GroupStates s_groupStates;
 static u32 GetUserId(u32 agent) {
     if (agent && agent == CharCliAgentGetControlled()) return USER_ID_PLAYER;
     const ActiveHero * hero = CharCliHeroGetByAgent(agent);
-    return hero ? 1 + hero->hero : USER_ID_NONE;
+    return hero ? 1 + hero->heroId : USER_ID_NONE;
 }
 
 static bool IsOpenByDefault(GmSkillListKind kind, GmSkillSort sort, u32 group) {

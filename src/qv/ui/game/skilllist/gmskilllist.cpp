@@ -229,7 +229,7 @@ void GmSkillListOnNameDecoded(FrameId list, FrameId entry) { CtlCall(list, &CSki
 
 void CSkillList::OnCreate(FrameParam) {
     constexpr i32 SCROLL_STEP = 64;
-    static const CtlViewPage GROUPS_PAGE = {0, CtlFrameListProc};
+    static const CtlViewPage GROUPS_PAGE = {FRAME_STYLE_NONE, CtlFrameListProc};
     constexpr UiDropMenuIcon ICON = {UiCtlInstanceProc<CMenuIcon>, 0};
     const FrameId groups =
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_GROUPS, UiCtlViewProc, &GROUPS_PAGE);
@@ -244,7 +244,7 @@ void CSkillList::OnCreate(FrameParam) {
     }
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_SORT, UiCtlDropMenuProc, &ICON);
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_VIEW, UiCtlDropMenuProc, &ICON);
-    if (!IsPlainList()) FrameCreate(Id(), 0, CHILD_CARD, GmSkillCardProc);
+    if (!IsPlainList()) FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_CARD, GmSkillCardProc);
     FrameSetTextStyle(
         FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_SINGLE_LINE, CHILD_TITLE, CtlTextProc),
         CONST_STYLE_HEADER_2);
@@ -296,7 +296,8 @@ void CSkillList::Remove(u32 skill) {
 void CSkillList::CreateEntryFrame(const Entry & entry) {
     Group & group = GetOrCreateGroup(entry.skillEntry.skill);
     const GmSkillListEntry createParam = {entry.skillEntry, Id(), m_agent, m_view};
-    CtlFrameListAddItem(GmGroupGetList(group.frame), 0, GetItemCode(entry), GmSkillEntryProc, &createParam);
+    CtlFrameListAddItem(GmGroupGetList(group.frame), FRAME_STYLE_NONE, GetItemCode(entry), GmSkillEntryProc,
+                        &createParam);
     ++group.count;
     InvalidateGroupName(&group);
 }
@@ -307,7 +308,8 @@ Group & CSkillList::GetOrCreateGroup(u32 skill) {
     const GmSkillGroup description = GmSkillDescribeGroup(m_sort, skill, m_agent);
     const GmGroup createParam = {
         description.name, GmSkillGroupIsOpen(m_agent, m_kind, m_sort, description.value), IsEntryAfter};
-    group.frame = CtlFrameListAddItem(Child(CHILD_GROUPS), 0, description.value, GmGroupProc, &createParam);
+    group.frame = CtlFrameListAddItem(Child(CHILD_GROUPS), FRAME_STYLE_NONE, description.value, GmGroupProc,
+                                      &createParam);
     FrameSetUserData(group.frame, description.order);
     CtlFrameListResortItem(Child(CHILD_GROUPS), description.value);
     group.sampleSkill = skill;
@@ -428,8 +430,10 @@ void CSkillList::ApplyView(FrameId list) {
 }
 
 void CSkillList::OnDeckChosen(const MenuChosen & chosen) {
-    SealedDeckChosen deck = {
-        PrefGetValue(PREF_VALUE_SEALED_SEED), PrefGetValue(PREF_VALUE_SEALED_COUNT), {}, chosen.value != 0};
+    SealedDeckChosen deck = {.seed = PrefGetValue(PREF_VALUE_SEALED_SEED),
+                             .count = PrefGetValue(PREF_VALUE_SEALED_COUNT),
+                             .allowsChapter = {},
+                             .showsAll = chosen.value != 0};
     for (u32 i = 0; i < ArrayLength(deck.allowsChapter); ++i)
         deck.allowsChapter[i] = PrefGetFlag(PrefFlagNth(PREF_FLAG_SEALED_C0, i));
     RefreshMenu(Child(CHILD_DECK), DECK_CHOICES, static_cast<u32>(chosen.value));
@@ -447,11 +451,11 @@ void CSkillList::OnSize(const FrameMsgSize & msg) {
     for (const u32 menu : {CHILD_VIEW, CHILD_SORT, CHILD_DECK})
         if (const FrameId frame = Child(menu)) {
             header.Add(frame, GM_DOCK_RIGHT_TOP);
-            menuHeight = std::max(menuHeight, FrameCalcSize(frame, {0, 0}).y);
+            menuHeight = std::max(menuHeight, FrameCalcSize(frame).y);
         }
     header.AddSpace(TITLE_OFFSET, FRAME_MARGIN_TOP);
     header.Add(Child(CHILD_TITLE), FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP);
-    const f32 titleHeight = TITLE_OFFSET + FrameCalcSize(Child(CHILD_TITLE), {0, 0}).y;
+    const f32 titleHeight = TITLE_OFFSET + FrameCalcSize(Child(CHILD_TITLE)).y;
 
     GmDockLayout layout(msg);
     layout.AddSpace(std::max(menuHeight + 2, titleHeight), FRAME_MARGIN_TOP);

@@ -1,6 +1,6 @@
 // gmskilllist.h - a list of skills to choose from, in groups, with a card for the selected skill.
 //
-//     FrameId list = FrameCreate(window, 0, CHILD_SKILLS, GmSkillListProc);
+//     FrameId list = FrameCreate(window, FRAME_STYLE_NONE, CHILD_SKILLS, GmSkillListProc);
 //     GmSkillListSetKind(list, GM_SKILL_LIST_TOME);
 //     GmSkillListSetAgent(list, agent);                      // for the ranks in descriptions
 //     GmSkillListAdd(list, {skill, GM_SKILL_DIMMED_KNOWN});  // once for each copy

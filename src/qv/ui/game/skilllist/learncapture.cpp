@@ -138,7 +138,7 @@ void CCapture::OnSize(const FrameMsgSize & msg) {
         buttons.AddSpace(BUTTON_SPACING, FRAME_MARGIN_RIGHT);
     }
     GmDockLayout layout(msg);
-    layout.AddSpace(FrameCalcSize(Child(CHILD_CAPTURE), {0, 0}).y + BUTTON_SPACING, FRAME_MARGIN_BOTTOM);
+    layout.AddSpace(FrameCalcSize(Child(CHILD_CAPTURE)).y + BUTTON_SPACING, FRAME_MARGIN_BOTTOM);
     layout.Add(Child(CHILD_STATUS), GM_DOCK_TOP_LEFT);
     layout.AddSpace(lineHeight, FRAME_MARGIN_TOP);
     layout.Add(Child(CHILD_QUESTION), GM_DOCK_TOP_LEFT);

@@ -84,10 +84,12 @@ void CSlotChooser::OnCreate(FrameParam param) {
         {CHILD_NEW_SKILL, nullptr, GmSkillImageProc, TEXT_EMPTY, FRAME_STYLE_HIDDEN},
     };
     if (!CreateChildren(children)) return;
-    if (isOwned) FrameCreate(Id(), 0, CHILD_LATER, CtlTextProc, TextEncode(TextId{873}), u"TxtLater");
+    if (isOwned)
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_LATER, CtlTextProc, TextEncode(TextId{873}), u"TxtLater");
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
         const std::u16string name = u"SkillIcon" + std::u16string(1, static_cast<char16_t>(u'1' + slot));
-        const FrameId icon = FrameCreate(Id(), 0, CHILD_SLOT + slot, GmSkillImageProc, nullptr, name.c_str());
+        const FrameId icon =
+            FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_SLOT + slot, GmSkillImageProc, nullptr, name.c_str());
         FrameSubclass(icon, SlotIconProc);
         FrameSetTipPlacement(icon, FRAME_TIP_TOP | FRAME_TIP_RIGHT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT,
                              {-4, -4});
@@ -115,7 +117,7 @@ void CSlotChooser::RefreshSlots() {
         GmSkillImageSetSkill(icon, skill);
         const GmSkillTip tip = {.skill = skill, .agent = player};
         if (skill)
-            FrameSetTip(icon, 0, GmSkillTipProc, &tip, sizeof(tip));
+            FrameSetTip(icon, FRAME_STYLE_NONE, GmSkillTipProc, &tip, sizeof(tip));
         else
             FrameClearTip(icon);
     }

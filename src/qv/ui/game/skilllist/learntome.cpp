@@ -113,7 +113,7 @@ void CTome::OnSize(const FrameMsgSize & msg) {
         buttons.AddSpace(BUTTON_SPACING, FRAME_MARGIN_RIGHT);
     }
     GmDockLayout layout(msg);
-    layout.AddSpace(FrameCalcSize(Child(CHILD_LEARN), {0, 0}).y, FRAME_MARGIN_BOTTOM);
+    layout.AddSpace(FrameCalcSize(Child(CHILD_LEARN)).y, FRAME_MARGIN_BOTTOM);
     layout.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
     layout.AddSpace(lineHeight / 2, FRAME_MARGIN_TOP | FRAME_MARGIN_BOTTOM);
     layout.Add(Child(CHILD_SKILLS), GM_DOCK_FILL);

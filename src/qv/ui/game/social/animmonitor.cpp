@@ -33,7 +33,8 @@ void LayOutColumns(FrameId parent, f32 width, f32 bottom, f32 height) {
 
 class CAnimEntry final : public UiCtlInstance {
     void OnCreate(FrameParam) override {
-        for (u32 column = 0; column < COLUMNS; ++column) FrameCreate(Id(), 0, column, CtlTextProc);
+        for (u32 column = 0; column < COLUMNS; ++column)
+            FrameCreate(Id(), FRAME_STYLE_NONE, column, CtlTextProc);
         Handle<AnimMonitorAdd>(&CAnimEntry::OnReport);
     }
     void OnReport(const AnimMonitorAdd & report) {
@@ -62,7 +63,7 @@ class CAnimMonitor final : public UiCtlInstance {
     void OnCreate(FrameParam) override {
         constexpr u32 HEADER_COLOR = 0xFF80FFFF;
         static constexpr const char16_t * NAMES[COLUMNS] = {u"Agent", u"Name", u"Sequence", u"Animation"};
-        static const CtlViewPage PAGE = {0, CtlFrameListProc};
+        static const CtlViewPage PAGE = {FRAME_STYLE_NONE, CtlFrameListProc};
         FrameSubclass(Id(), UiCtlDlgProc, UI_DLG_CLOSE | UI_DLG_RESIZE);
         FrameSetTitle(Id(), TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Animation Monitor"}}));
         for (u32 column = 0; column < COLUMNS; ++column) {
@@ -70,7 +71,7 @@ class CAnimMonitor final : public UiCtlInstance {
                         TextEncode(TEXT_PLAIN, {{TEXT_STR1, NAMES[column]}}));
             CtlTextSetColor(FrameGetChild(Id(), column), HEADER_COLOR);
         }
-        FrameCreate(Id(), 0, CHILD_SEPARATOR, UiCtlSeparatorProc);
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_SEPARATOR, UiCtlSeparatorProc);
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LIST, UiCtlViewProc, &PAGE);
         FrameShow(Id(), false);
         Listen<AnimMonitorAdd>(&CAnimMonitor::OnReport);
@@ -80,7 +81,8 @@ class CAnimMonitor final : public UiCtlInstance {
     void OnReport(const AnimMonitorAdd & report) {
         const FrameId list = Child(CHILD_LIST);
         FrameId entry = CtlFrameListGetItemFrameId(list, report.agent);
-        if (!entry) entry = CtlFrameListAddItem(list, 0, report.agent, UiCtlInstanceProc<CAnimEntry>);
+        if (!entry)
+            entry = CtlFrameListAddItem(list, FRAME_STYLE_NONE, report.agent, UiCtlInstanceProc<CAnimEntry>);
         FrameShow(Id(), true);
         if (entry) FrameSend(entry, report);
     }

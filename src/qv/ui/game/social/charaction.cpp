@@ -57,11 +57,11 @@ private:
 
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 HALF_SIZE = 8;
-        const Coord2f middle = {draw.size.x / 2, draw.size.y / 2};
+        const Coord2f centre = {draw.size.x / 2, draw.size.y / 2};
         if (draw.Has(FRAME_LAYER_IMAGE))
             s_arrow.Draw(
                 Id(),
-                {middle.x - HALF_SIZE, middle.y - HALF_SIZE, middle.x + HALF_SIZE, middle.y + HALF_SIZE},
+                {centre.x - HALF_SIZE, centre.y - HALF_SIZE, centre.x + HALF_SIZE, centre.y + HALF_SIZE},
                 SKIN_EXPAND_OPEN, FRAME_LAYER_IMAGE);
     }
     void OnCreate(FrameParam param) override {
@@ -141,9 +141,9 @@ void CCharAction::OpenMenu() {
     FrameSubclass(menu, UiCtlTipProc);
     for (u32 action = 0; action < CHAR_ACTIONS; ++action)
         if (m_actions >> action & 1)
-            CtlFrameListAddItem(menu, 0, action, UiCtlInstanceProc<CMenuEntry>,
+            CtlFrameListAddItem(menu, FRAME_STYLE_NONE, action, UiCtlInstanceProc<CMenuEntry>,
                                 TextEncode(TEXTS[action], {{TEXT_STR1, m_name.c_str()}}));
-    const Coord2f size = FrameCalcSize(menu, {0, 0});
+    const Coord2f size = FrameCalcSize(menu);
     FrameSetRect(menu, {0, -size.y}, size);
     CtlBtnSetChecked(Id(), true);
 }

@@ -75,7 +75,7 @@ class CCreditsEntry final : public GmDockPanel {  // createParam: a ConstCredits
     }
     void SetLine(u32 childCode, const char16_t * text) {
         FrameId name = Child(childCode);
-        if (!name) name = FrameCreate(Id(), 0, childCode, CtlTextProc);
+        if (!name) name = FrameCreate(Id(), FRAME_STYLE_NONE, childCode, CtlTextProc);
         CtlTextSetTextFlags(name, GR_FONT_GLOW);
         CtlTextSetText(name, text);
     }
@@ -97,15 +97,15 @@ class CCreditsEntry final : public GmDockPanel {  // createParam: a ConstCredits
     void OnSize(const FrameMsgSize & msg) override {
         GmDockLayout layout(msg);
         OnLayout(layout);
-        const f32 middle = msg.size.x / 2;
+        const f32 centreX = msg.size.x / 2;
         f32 top = layout.FreeArea().y1;
         for (u32 childCode = CHILD_PAIRED; const FrameId left = Child(childCode); childCode += 2) {
             const FrameId right = Child(childCode + 1);
-            const Coord2f leftSize = FrameCalcSize(left, {middle - MARGIN, 0});
-            const Coord2f rightSize = right ? FrameCalcSize(right, {middle - MARGIN, 0}) : Coord2f{0, 0};
+            const Coord2f leftSize = FrameCalcSize(left, {centreX - MARGIN, 0});
+            const Coord2f rightSize = right ? FrameCalcSize(right, {centreX - MARGIN, 0}) : Coord2f{0, 0};
             top -= std::max(leftSize.y, rightSize.y) + 2 * MARGIN;
-            FrameSetRect(left, {middle - MARGIN - leftSize.x, top + MARGIN}, leftSize);
-            if (right) FrameSetRect(right, {middle + MARGIN, top + MARGIN}, rightSize);
+            FrameSetRect(left, {centreX - MARGIN - leftSize.x, top + MARGIN}, leftSize);
+            if (right) FrameSetRect(right, {centreX + MARGIN, top + MARGIN}, rightSize);
         }
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
@@ -152,7 +152,7 @@ private:
             FrameSubscribe<FrameMsgTime>(Id());
             return;
         }
-        static const CtlViewPage PAGE = {0, CtlFrameListProc};
+        static const CtlViewPage PAGE = {FRAME_STYLE_NONE, CtlFrameListProc};
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ENTRIES, UiCtlViewProc, &PAGE);
         const FrameId chapters =
             FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_CHAPTERS, UiCtlDropListProc);
@@ -167,7 +167,8 @@ private:
         u32 cursor = 0;
         CtlFrameListClear(Child(CHILD_ENTRIES));
         while (const ConstCredits * credits = ConstCreditsNext(chapter, &cursor))
-            CtlFrameListAddItem(Child(CHILD_ENTRIES), 0, cursor, UiCtlInstanceProc<CCreditsEntry>, credits);
+            CtlFrameListAddItem(Child(CHILD_ENTRIES), FRAME_STYLE_NONE, cursor,
+                                UiCtlInstanceProc<CCreditsEntry>, credits);
     }
 
     void OnSize(const FrameMsgSize & msg) override {
@@ -179,7 +180,8 @@ private:
         }
         GmDockLayout layout(msg);
         layout.Add(Child(CHILD_CHAPTERS), GM_DOCK_TOP_ROW);
-        layout.AddSpace(4, FRAME_MARGIN_TOP);
+        constexpr f32 GAP = 4;
+        layout.AddSpace(GAP, FRAME_MARGIN_TOP);
         layout.Add(Child(CHILD_ENTRIES), GM_DOCK_FILL);
     }
     void OnTime(const FrameMsgTime &) override {

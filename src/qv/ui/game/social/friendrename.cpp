@@ -67,7 +67,7 @@ private:
 };
 
 void CFriendRename::OnCreate(FrameParam param) {
-    constexpr TextId TEXT_RENAME{445}, TEXT_OLD{87531}, TEXT_NEW{87532};
+    constexpr TextId TEXT_KEEP_NAME{444}, TEXT_RENAME{445}, TEXT_OLD{87531}, TEXT_NEW{87532};
     if (!VERIFY(param.Is<FriendRecord>())) return;
     const auto & record = *param.As<FriendRecord>();
     m_account = record.account;
@@ -80,7 +80,7 @@ void CFriendRename::OnCreate(FrameParam param) {
         {CHILD_ERROR, nullptr, CtlTextProc, TEXT_EMPTY, FRAME_STYLE_HIDDEN},
         {CHILD_OK, nullptr, UiCtlBtnProc, TEXT_RENAME,
          CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT | FRAME_STYLE_DISABLED},
-        {CHILD_CANCEL, nullptr, UiCtlBtnProc, TextId{444}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
+        {CHILD_CANCEL, nullptr, UiCtlBtnProc, TEXT_KEEP_NAME, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
     };
     if (!CreateChildren(children)) return;
     CtlEditSetText(Child(CHILD_OLD_NAME), record.accountName);

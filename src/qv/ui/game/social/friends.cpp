@@ -160,7 +160,7 @@ void CFriendRow::OnCreate(FrameParam param) {
     m_group = GetFriendGroup(record);
     m_account = record.accountName;
     const CharActionParam actions = {GROUP_INFOS[m_group].actionMask, record.accountName};
-    FrameCreate(Id(), 0, CHILD_ACTIONS, CharActionProc, &actions);
+    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_ACTIONS, CharActionProc, &actions);
     HandleChild(CHILD_ACTIONS, &CFriendRow::OnActionChosen);
     const FrameId name = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc);
     FrameSubclass(name, EllipsisTextProc);
@@ -255,8 +255,8 @@ class CFriends final : public UiCtlInstance {
     void AddRow(const FriendRecord & record) {
         const u32 group = GetFriendGroup(record);
         if (group == GROUPS) return;
-        const FrameId item =
-            CtlFrameListAddItem(GetList(group), 0, record.friendId, UiCtlInstanceProc<CFriendRow>, &record);
+        const FrameId item = CtlFrameListAddItem(GetList(group), FRAME_STYLE_NONE, record.friendId,
+                                                 UiCtlInstanceProc<CFriendRow>, &record);
         FrameSetUserData(item, record.friendId);
         CtlFrameListResortItem(GetList(group), record.friendId);
     }
@@ -311,13 +311,13 @@ void CFriends::OnCreate(FrameParam) {
                                 CTL_EDIT_STYLE_UPPER_CASE | CTL_EDIT_STYLE_ENABLE_IME |
                                 CTL_EDIT_STYLE_MULTIWORD | CTL_EDIT_STYLE_NUMERIC;
     constexpr u32 NAME_CHARS = 20;
-    static const CtlViewPage PAGE = {0, CtlFrameListProc};
+    static const CtlViewPage PAGE = {FRAME_STYLE_NONE, CtlFrameListProc};
     const FrameId view = FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT | FRAME_STYLE_FILL_PARENT, CHILD_VIEW,
                                      UiCtlViewProc, &PAGE);
     CtlFrameListAddItem(view, FRAME_STYLE_SIZED, ITEM_STATUS, UiCtlInstanceProc<COwnStatus>);
     for (u32 i = 0; i < GROUPS; ++i) {
         const GmGroup group = {TextEncode(GROUP_INFOS[i].name), !(s_closedGroupMask >> i & 1), IsSortedAfter};
-        CtlFrameListAddItem(view, 0, i, GmGroupProc, &group);
+        CtlFrameListAddItem(view, FRAME_STYLE_NONE, i, GmGroupProc, &group);
         if (!GROUP_INFOS[i].maxEntries) continue;
         const FrameId edit = CtlFrameListAddItem(GetList(i), EDIT_STYLES, ITEM_ADD_FIELD, GmEditProc);
         CtlEditSetMaxChars(edit, NAME_CHARS);
@@ -380,7 +380,7 @@ void CFriends::OnAddFieldNotified(u32 group, const FrameNotifyMsg & notify) {
     if (existing)
         FriendMove(existing->friendId, category);
     else
-        FriendAdd(name, name, category);
+        FriendAdd(name, name, category);  // listed under the name of the character
 }
 
 void CFriends::PerformAction(u32 friendId, u32 action) {

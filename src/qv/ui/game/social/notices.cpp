@@ -31,6 +31,7 @@ private:
     };
 
     void OnCreate(FrameParam param) override {
+        constexpr bool IS_DONE = false;
         if (!VERIFY(param.Is<CharNotice>())) return;
         const auto & notice = *param.As<CharNotice>();
         const FrameId text = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc);
@@ -39,7 +40,7 @@ private:
         if (notice.isTitle) CtlTextMlSetColor(text, UI_CREAM);
         CtlTextMlSetCodedText(text, notice.text);
         if (!notice.isTitle)
-            UiCtlBulletSetDone(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_BULLET, UiCtlBulletProc), false);
+            UiCtlBulletSetDone(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_BULLET, UiCtlBulletProc), IS_DONE);
     }
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 2, 0, 2}; }
     void OnLayout(GmDockLayout & layout) override {
@@ -84,7 +85,7 @@ private:
         if (std::exchange(m_isCleared, false) || notice.replacesOthers) CtlFrameListClear(list);
         const bool isFirst = CtlFrameListIsEmpty(list);
         m_needsSound |= isFirst;
-        CtlFrameListAddItem(list, 0, m_nextLine++, UiCtlInstanceProc<CNoticeLine>, &notice);
+        CtlFrameListAddItem(list, FRAME_STYLE_NONE, m_nextLine++, UiCtlInstanceProc<CNoticeLine>, &notice);
         constexpr u32 MAX_LINES = 64;
         const u32 oldestLine = m_nextLine - MAX_LINES - 1;
         if (CtlFrameListGetItemFrameId(list, oldestLine)) CtlFrameListRemoveItem(list, oldestLine);

@@ -162,11 +162,11 @@ void CSpeech::OnQueueStart() {
 
 // Another speech is waiting: reduce the time of this one to the minimum.
 void CSpeech::OnNextWaiting() {
-    constexpr f32 MS_PER_SECOND = 1000;
+    constexpr f32 MS_PER_SECOND = 1000, MIN_TIMER_SECONDS = 0.01f;
     if (!m_isShown || m_displaySeconds <= MIN_SECONDS) return;
     const f32 shownSeconds = static_cast<f32>(TimeGetMs() - m_shownSinceMs) / MS_PER_SECOND;
     m_displaySeconds = MIN_SECONDS;
-    FrameSetTimer(Id(), TIMER_HIDE, std::max(MIN_SECONDS - shownSeconds, 0.01f));
+    FrameSetTimer(Id(), TIMER_HIDE, std::max(MIN_SECONDS - shownSeconds, MIN_TIMER_SECONDS));
 }
 
 }  // namespace

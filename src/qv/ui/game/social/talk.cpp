@@ -172,14 +172,14 @@ void CTalkChoice::OnCreate(FrameParam param) {
     m_choice = {choice.kind, nullptr, choice.answer, choice.skillOrUrlId};
     m_isSkill = choice.kind == DIALOG_SKILL;
     if (m_isSkill) {
-        const FrameId image = FrameCreate(Id(), 0, CHILD_ICON, GmSkillImageProc);
+        const FrameId image = FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_ICON, GmSkillImageProc);
         FrameIgnoreMouse(image);
         GmSkillImageSetSkill(image, choice.skillOrUrlId);
         const GmSkillTip tip = {.skill = choice.skillOrUrlId, .rankMode = GmSkillTip::ALL_RANKS};
-        FrameSetTip(Id(), 0, GmSkillTipProc, &tip, sizeof tip);
+        FrameSetTip(Id(), FRAME_STYLE_NONE, GmSkillTipProc, &tip, sizeof tip);
         FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT);
     } else if (const Icon icon = GetIcon(choice.kind); icon.size) {
-        FrameCreate(Id(), 0, CHILD_ICON, UiCtlInstanceProc<CTalkIcon>, &icon);
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_ICON, UiCtlInstanceProc<CTalkIcon>, &icon);
     }
     const FrameId text = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc, choice.text);
     FrameSetTextStyle(text, CONST_STYLE_LABEL);
@@ -264,7 +264,10 @@ void CTalkBody::OnLinksExtracted(const CtlTextMlLinks & links) {
                                 : link.id == LINK_CLOSE ? DIALOG_BYE
                                 : link.id == LINK_GOLD  ? DIALOG_GOLD
                                                         : DIALOG_LINK;
-        const DialogButtonAdded choice = {kind, TextEncode(TEXT_PLAIN, {{TEXT_STR1, link.text}}), link.id, 0};
+        const DialogButtonAdded choice = {.kind = kind,
+                                          .text = TextEncode(TEXT_PLAIN, {{TEXT_STR1, link.text}}),
+                                          .answer = link.id,
+                                          .skillOrUrlId = 0};
         const FrameId choiceFrame =
             FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LINK, UiCtlInstanceProc<CTalkChoice>, &choice);
         if (previousSibling)
@@ -311,7 +314,7 @@ class CTalk final : public UiCtlInstance {
                               CONST_STYLE_HEADER_2);
         HandleChild<TalkEnded>(CHILD_BODY, &CTalk::Close);
         HandleChild(CHILD_BODY, &CTalk::OnFooterButton);
-        const CtlViewPage page = {0, UiCtlInstanceProc<CTalkBody>, &opened};
+        const CtlViewPage page = {FRAME_STYLE_NONE, UiCtlInstanceProc<CTalkBody>, &opened};
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_BODY, UiCtlViewProc, &page);
     }
     void OnFooterButton(const DialogButtonAdded & button) {
@@ -328,8 +331,8 @@ class CTalk final : public UiCtlInstance {
 
     // The height fits the text, up to a maximum. A longer text scrolls.
     void OnLayout(GmDockLayout & layout, f32 bodyHeight) {
-        constexpr f32 MIN_WIDTH = 100, SPACING = 4;
-        const Coord2f footerSize = GetFooterSize(MIN_WIDTH);
+        constexpr f32 MIN_BTN_WIDTH = 100, SPACING = 4;
+        const Coord2f footerSize = GetFooterSize(MIN_BTN_WIDTH);
         const FrameMargins row = GM_DOCK_TOP_ROW;
         layout.Add(Child(CHILD_NAME), GM_DOCK_TOP);
         if (Child(CHILD_NAME)) layout.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
@@ -341,18 +344,18 @@ class CTalk final : public UiCtlInstance {
         f32 right = layout.FreeArea().x1;
         for (const FrameId child : FrameGetChildren(Id())) {
             if (FrameGetChildId(child) != CHILD_FOOTER) continue;
-            const f32 width = std::max(FrameCalcSize(child, {0, 0}).x, MIN_WIDTH);
+            const f32 width = std::max(FrameCalcSize(child).x, MIN_BTN_WIDTH);
             FrameSetRect(child, {right -= width, 0}, {width, footerSize.y});
         }
         if (footerSize.y > 0) layout.AddSpace(footerSize.y + SPACING, FRAME_MARGIN_BOTTOM);
         layout.Add(Child(CHILD_BODY), GM_DOCK_FILL);
     }
-    Coord2f GetFooterSize(f32 minWidth) {
+    Coord2f GetFooterSize(f32 minButtonWidth) {
         Coord2f size = {0, 0};
         for (const FrameId child : FrameGetChildren(Id())) {
             if (FrameGetChildId(child) != CHILD_FOOTER) continue;
-            const Coord2f buttonSize = FrameCalcSize(child, {0, 0});
-            size = {size.x + std::max(buttonSize.x, minWidth), std::max(size.y, buttonSize.y)};
+            const Coord2f buttonSize = FrameCalcSize(child);
+            size = {size.x + std::max(buttonSize.x, minButtonWidth), std::max(size.y, buttonSize.y)};
         }
         return size;
     }
@@ -361,8 +364,9 @@ class CTalk final : public UiCtlInstance {
         OnLayout(layout, 0);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        constexpr f32 MIN_WIDTH = 272, MAX_WIDTH = 360, MAX_BODY_HEIGHT = 350;
-        const f32 width = std::max(std::clamp(msg.limit.x, MIN_WIDTH, MAX_WIDTH), GetFooterSize(100).x);
+        constexpr f32 MIN_WIDTH = 272, MAX_WIDTH = 360, MAX_BODY_HEIGHT = 350, MIN_BTN_WIDTH = 100;
+        const f32 width =
+            std::max(std::clamp(msg.limit.x, MIN_WIDTH, MAX_WIDTH), GetFooterSize(MIN_BTN_WIDTH).x);
         msg.limit.x = width;
         GmDockLayout layout(&msg);
         OnLayout(layout, MAX_BODY_HEIGHT);

@@ -79,13 +79,13 @@ void CVote::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<VoteOpened>())) return;
     const auto & opened = *param.As<VoteOpened>();
     m_player = opened.player;
-    FrameCreate(Id(), 0, CHILD_ICON, UiCtlInstanceProc<CVoteIcon>);
-    FrameCreate(Id(), 0, CHILD_TITLE, CtlTextMlProc,
+    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_ICON, UiCtlInstanceProc<CVoteIcon>);
+    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_TITLE, CtlTextMlProc,
                 TextEncode(TEXT_TITLE, {{TEXT_CODED1, GmEscapeMarkup(opened.player)}}));
     for (u32 i = 0; i < CHAR_VOTES; ++i)
         FrameCreate(Id(), CTLBTN_STYLE_RADIO | (i ? 0 : CTLBTN_STYLE_GROUP), i, UiCtlBtnProc,
                     TextEncode(REASONS[i].name));
-    FrameCreate(Id(), 0, CHILD_DESCRIPTION, CtlTextMlProc);
+    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_DESCRIPTION, CtlTextMlProc);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc,
                 TextEncode(TEXT_CANCEL));
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_OK, UiCtlBtnProc, TextEncode(TEXT_VOTE));
@@ -134,10 +134,10 @@ void CVote::OnMeasure(FrameMsgMeasure & msg) {
     constexpr f32 MIN_WIDTH = 450, ICON_SIZE = 64, MARGIN = 56, MIN_DESCRIPTION_HEIGHT = 80,
                   SPACING_LINES = 5;
     const f32 fontHeight = FrameGetFontHeight(Id());
-    const Coord2f okSize = FrameCalcSize(Child(CHILD_OK), {0, 0});
-    f32 width = std::max(MIN_WIDTH, FrameCalcSize(Child(CHILD_CANCEL), {0, 0}).x + okSize.x + fontHeight / 2);
+    const Coord2f okSize = FrameCalcSize(Child(CHILD_OK));
+    f32 width = std::max(MIN_WIDTH, FrameCalcSize(Child(CHILD_CANCEL)).x + okSize.x + fontHeight / 2);
     for (u32 reason = 0; reason < CHAR_VOTES; ++reason)
-        width = std::max(width, FrameCalcSize(Child(reason), {0, 0}).x + 2 * fontHeight);
+        width = std::max(width, FrameCalcSize(Child(reason)).x + 2 * fontHeight);
     width += fontHeight / 2 + MARGIN;
     const auto getHeight = [&](u32 child) {
         return FrameCalcSize(Child(child), {width - ICON_SIZE - fontHeight, 0}).y;

@@ -17,7 +17,7 @@ void CTmplBrowser::CreateBrowser(TemplateType type, TextId actionText) {
         {CHILD_REFRESH, u"BtnRefresh", UiCtlBtnProc, TEXT_REFRESH, BUTTON_STYLES},
     };
     if (!CreateChildren(children)) return;
-    FrameCreate(Id(), 0, CHILD_LIST, TmplListProc, &type);
+    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_LIST, TmplListProc, &type);
     HandleChild(CHILD_CLOSE, &CTmplBrowser::DestroyWindow);
     HandleChild(CHILD_ACTION, &CTmplBrowser::RunAction);
     HandleChild(CHILD_OPEN_FOLDER, &CTmplBrowser::OpenFolder);
@@ -67,7 +67,7 @@ void CTmplBrowser::LayOutButtons(GmDockLayout & layout, std::initializer_list<u3
     f32 x = area.x1, height = 0;
     for (const u32 button : buttons) {
         if (!FrameIsShown(Child(button))) continue;
-        const Coord2f size = FrameCalcSize(Child(button), {0, 0});
+        const Coord2f size = FrameCalcSize(Child(button));
         const f32 width = std::max(size.x, MIN_WIDTH);
         x -= width;
         FrameSetRect(Child(button), {x, edge == FRAME_MARGIN_TOP ? area.y1 - size.y : area.y0},

@@ -133,7 +133,7 @@ void CCode::ShowCharacterBuild() {
     TmplSummarySetTitle(Child(CHILD_SUMMARY),
                         formatForCharacter(isSkills ? TEXT_SKILLS_OF : TEXT_EQUIPMENT_OF));
     TmplSummarySetBuild(Child(CHILD_SUMMARY), m_build);
-    if (m_agent == CharCliAgentGetControlled())
+    if (m_agent == CharCliAgentGetControlled())  // The decoded text becomes the suggested name of the build.
         FrameDecodeText(Id(), formatForCharacter(isSkills ? TEXT_MY_SKILLS : TEXT_MY_EQUIPMENT));
     RefreshButtons();
 }
@@ -179,18 +179,17 @@ void CCode::OnSize(const FrameMsgSize & msg) {
     const f32 halfLine = FrameGetFontHeight(Id()) / 2;
     f32 x = msg.size.x, height = 0;
     for (const u32 button : {CHILD_CLOSE, CHILD_SAVE, CHILD_LOAD, CHILD_LINK}) {
-        const Coord2f size = FrameCalcSize(Child(button), {0, 0});
+        const Coord2f size = FrameCalcSize(Child(button));
         const f32 width = std::max(size.x, std::min(MIN_BUTTON_WIDTH, msg.size.x / 4 - GAP));
         FrameSetRect(Child(button), {x - width, 0}, {width, size.y});
         x -= width + GAP;
         height = std::max(height, size.y);
     }
     f32 y = height + halfLine;
-    const f32 labelWidth = std::max(FrameCalcSize(Child(CHILD_CODE_LABEL), {0, 0}).x,
-                                    FrameCalcSize(Child(CHILD_NAME_LABEL), {0, 0}).x);
+    const f32 labelWidth =
+        std::max(FrameCalcSize(Child(CHILD_CODE_LABEL)).x, FrameCalcSize(Child(CHILD_NAME_LABEL)).x);
     const auto addRow = [&](u32 label, u32 edit) {
-        const Coord2f labelSize = FrameCalcSize(Child(label), {0, 0}),
-                      fieldSize = FrameCalcSize(Child(edit), {0, 0});
+        const Coord2f labelSize = FrameCalcSize(Child(label)), fieldSize = FrameCalcSize(Child(edit));
         FrameSetRect(Child(label), {0, y + (fieldSize.y - labelSize.y) / 2}, labelSize);
         FrameSetRect(Child(edit), {labelWidth + GAP, y}, {EDIT_WIDTH, fieldSize.y});
         y += fieldSize.y + halfLine;

@@ -71,20 +71,20 @@ private:
     }
     void OnSelected(bool) override { RefreshColor(); }
     void OnDraw(const FrameMsgDraw & draw) override {
-        constexpr f32 ICON_SIZE = 16, BASELINE_OFFSET = 3;
+        constexpr f32 ICON_SIZE = 16, PADDING_LEFT = 2, BASELINE_OFFSET = 3;
         const u32 icon = m_selection.kind == TmplSelection::PARENT_FOLDER ? TMPL_ICON_UP
                          : m_selection.kind == TmplSelection::FOLDER      ? TMPL_ICON_FOLDER
                                                                           : TMPL_ICON_TEMPLATE;
         if (draw.Has(FRAME_LAYER_FACE))
-            s_icons.Draw(
-                Id(),
-                {2, draw.size.y - BASELINE_OFFSET - ICON_SIZE, 2 + ICON_SIZE, draw.size.y - BASELINE_OFFSET},
-                icon, FRAME_LAYER_FACE);
+            s_icons.Draw(Id(),
+                         {PADDING_LEFT, draw.size.y - BASELINE_OFFSET - ICON_SIZE, PADDING_LEFT + ICON_SIZE,
+                          draw.size.y - BASELINE_OFFSET},
+                         icon, FRAME_LAYER_FACE);
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, HEIGHT}; }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 TEXT_X = 22;
-        const f32 height = FrameCalcSize(Child(CHILD_NAME), {0, 0}).y;
+        const f32 height = FrameCalcSize(Child(CHILD_NAME)).y;
         FrameSetRect(Child(CHILD_NAME), {TEXT_X, (msg.size.y - height) / 2},
                      {std::max(msg.size.x - TEXT_X, 1.0f), height});
         UpdateTipPlacement(msg.size.x);
@@ -108,7 +108,7 @@ private:
     void RefreshUsability() {
         if (m_selection.kind != TmplSelection::TEMPLATE) return RefreshColor();
         const TmplTip tip = {m_selection.id, m_agent};
-        FrameSetTip(Id(), 0, TmplTipProc, &tip, sizeof(tip));
+        FrameSetTip(Id(), FRAME_STYLE_NONE, TmplTipProc, &tip, sizeof(tip));
         TemplateBuild build;
         const bool isDimmed = m_agent && (AcctCliTemplateGet(m_selection.id, &build) != TEMPLATE_DONE ||
                                           TmplCheckBuild(m_agent, build).problemFlags);
@@ -174,7 +174,7 @@ private:
     };
 
     void OnCreate(FrameParam param) override {
-        static const CtlViewPage ENTRIES_PAGE = {0, CtlFrameListSelProc};
+        static const CtlViewPage ENTRIES_PAGE = {FRAME_STYLE_NONE, CtlFrameListSelProc};
         if (!VERIFY(param.Is<TemplateType>())) return;
         m_type = *param.As<TemplateType>();
         FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_SINGLE_LINE,
@@ -242,7 +242,8 @@ private:
     }
     void AddEntry(const TmplSelection & selection) {
         const EntryParams params = {selection, m_agent};
-        CtlFrameListAddItem(GetEntryList(), 0, ToItemCode(selection), UiCtlInstanceProc<CEntry>, &params);
+        CtlFrameListAddItem(GetEntryList(), FRAME_STYLE_NONE, ToItemCode(selection),
+                            UiCtlInstanceProc<CEntry>, &params);
     }
     void OnTemplateRemoved(const TemplateRemoved & event) {
         const u32 itemCode = ToItemCode({TmplSelection::TEMPLATE, event.templateId});

@@ -162,14 +162,15 @@ class CManage final : public UiCtlInstance {
         constexpr u32 CHILD_PAGES = 0;
         const FrameId pages = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PAGES, UiCtlPageProc);
         for (const TemplateType type : {TEMPLATE_SKILLS, TEMPLATE_EQUIPMENT})
-            CtlPageAddPage(pages, TextEncode(type == TEMPLATE_SKILLS ? TEXT_SKILLS : TEXT_EQUIPMENT), 0,
-                           static_cast<i32>(type), UiCtlInstanceProc<CPage>, &type);
+            CtlPageAddPage(pages, TextEncode(type == TEMPLATE_SKILLS ? TEXT_SKILLS : TEXT_EQUIPMENT),
+                           FRAME_STYLE_NONE, static_cast<i32>(type), UiCtlInstanceProc<CPage>, &type);
         const auto * manage = param.As<TemplateManage>();
         const u32 initialType = manage ? manage->type : u32{TEMPLATE_SKILLS};
         CtlPageSelectPage(pages,
                           initialType < TEMPLATE_NONE ? static_cast<i32>(initialType) : TEMPLATE_SKILLS);
         HandleChild<PageNotified>(CHILD_PAGES, &CManage::DestroyWindow);  // a page's "Close" button
-        FrameSetMinSize(Id(), {370, 200});
+        constexpr Coord2f MIN_SIZE = {370, 200};
+        FrameSetMinSize(Id(), MIN_SIZE);
     }
     void DestroyWindow() { FrameDestroy(Id()); }
 };

@@ -171,15 +171,14 @@ void CSave::RunAction() {
 }
 
 void CSave::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 GAP = 6;
+    constexpr f32 GAP = 6, LIST_GAP = 3;
     GmDockLayout layout(msg);
     LayOutButtons(layout);
-    const Coord2f labelSize = FrameCalcSize(Child(CHILD_LABEL), {0, 0}),
-                  nameSize = FrameCalcSize(Child(CHILD_NAME), {0, 0});
+    const Coord2f labelSize = FrameCalcSize(Child(CHILD_LABEL)), nameSize = FrameCalcSize(Child(CHILD_NAME));
     const f32 bottom = layout.FreeArea().y0;
     FrameSetRect(Child(CHILD_LABEL), {0, bottom + (nameSize.y - labelSize.y) / 2}, labelSize);
     FrameSetRect(Child(CHILD_NAME), {labelSize.x + GAP, bottom},
                  {std::max(msg.size.x - labelSize.x - GAP, 1.0f), nameSize.y});
-    layout.AddSpace(nameSize.y + 3, FRAME_MARGIN_BOTTOM);
+    layout.AddSpace(nameSize.y + LIST_GAP, FRAME_MARGIN_BOTTOM);
     LayOutSummaryAndList(layout, msg);
 }

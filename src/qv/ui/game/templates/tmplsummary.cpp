@@ -110,7 +110,7 @@ void CSummary::OnCreate(FrameParam) {
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_1);
     CtlTextSetColor(Child(CHILD_TITLE), UI_CREAM);
     for (const u32 child : {CHILD_PROFESSIONS, CHILD_ATTRIBUTES, CHILD_ERROR})
-        FrameIgnoreMouse(FrameCreate(Id(), 0, child, CtlTextMlProc));
+        FrameIgnoreMouse(FrameCreate(Id(), FRAME_STYLE_NONE, child, CtlTextMlProc));
     if (HasStyle(TMPL_SUMMARY_CODE)) {
         constexpr TextId TEXT_CODE{59953};
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_CODE, UiCtlBtnProc, TextEncode(TEXT_CODE));
@@ -125,7 +125,8 @@ void CSummary::OnCreate(FrameParam) {
 void CSummary::OpenCode() {
     const std::u16string code = AcctCliTemplateEncode(m_build),
                          title = CtlTextGetDecodedText(Child(CHILD_TITLE));
-    FrameBroadcast(TemplateCode{0, m_build.type, code.c_str(), title.c_str()});
+    FrameBroadcast(
+        TemplateCode{.agent = 0, .type = m_build.type, .code = code.c_str(), .name = title.c_str()});
 }
 
 // --- contents
@@ -213,7 +214,7 @@ void CSummary::RefreshSkills() {
             if (image) FrameDestroy(image);
             continue;
         }
-        if (!image) image = FrameCreate(Id(), 0, CHILD_SKILL + slot, GmSkillImageProc);
+        if (!image) image = FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_SKILL + slot, GmSkillImageProc);
         const u32 skill = TmplToMapSkill(m_build.skills.skills[slot]);
         const u32 attribute = ConstSkillGet(skill).attribute;
         GmSkillImageSetSkill(image, skill);
@@ -224,7 +225,7 @@ void CSummary::RefreshSkills() {
         const GmSkillTip tip = {.skill = skill,
                                 .rankMode = GmSkillTip::FIXED_RANK,
                                 .rank = attribute < ATTRIBUTES ? points[attribute] : 0};
-        FrameSetTip(image, 0, GmSkillTipProc, &tip, sizeof(tip));
+        FrameSetTip(image, FRAME_STYLE_NONE, GmSkillTipProc, &tip, sizeof(tip));
     }
 }
 
@@ -239,7 +240,7 @@ void CSummary::RefreshPieces() {
             const u32 childCode = CHILD_PIECE + i * CHILDREN_PER_PIECE + iconIndex;
             DestroyChild(childCode);
             if (!isShown || iconIndex > piece.unlockCount) continue;
-            const FrameId image = FrameCreate(Id(), 0, childCode, GmItemImageProc);
+            const FrameId image = FrameCreate(Id(), FRAME_STYLE_NONE, childCode, GmItemImageProc);
             if (iconIndex)
                 GmItemImageSetItem(image, piece.unlocks[iconIndex - 1], GM_ITEM_IMAGE_PVP_UNLOCK);
             else
@@ -288,7 +289,7 @@ f32 CSummary::LayOut(f32 width, LayoutPass pass, f32 top) {
     if (FrameIsShown(Child(CHILD_ERROR))) usedHeight += halfLine;
     addRowIfShown(CHILD_ERROR);
     if (const FrameId codeButton = Child(CHILD_CODE); codeButton && FrameIsShown(codeButton)) {
-        const Coord2f size = FrameCalcSize(codeButton, {0, 0});
+        const Coord2f size = FrameCalcSize(codeButton);
         usedHeight += halfLine;
         if (pass == APPLY) FrameSetRect(codeButton, {0, top - usedHeight - size.y}, size);
         usedHeight += size.y + GAP;

@@ -34,7 +34,7 @@ static const CodedChar * GetActionKeyName(u32 action) {
 }
 
 static const CodedChar * GetHeroName(const ActiveHero & hero) {
-    const HeroData * heroData = CharCliHeroDataGet(hero.hero);
+    const HeroData * heroData = CharCliHeroDataGet(hero.heroId);
     return heroData && heroData->hasName ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, heroData->name}})
                                          : GetAgentName(hero.agent);
 }
@@ -135,12 +135,12 @@ void CGmChatNotices::ReportHeroProblems(const ActiveHero & hero) {
             PostHeroSpeech(
                 GetHeroName(hero),
                 TextEncode(TEXT_NO_SKILLS, {{TEXT_CODED1, GetActionKeyName(CONST_KEY_OPEN_SKILLS)}}));
-        if (hero.inventory && !ItemCliInventoryGetEquipped(hero.inventory, 0, &isActive))
+        if (hero.inventory && !ItemCliInventoryGetEquipped(hero.inventory, EQUIP_MAIN_HAND, &isActive))
             PostHeroSpeech(
                 GetHeroName(hero),
                 TextEncode(TEXT_NO_WEAPON, {{TEXT_CODED1, GetActionKeyName(CONST_KEY_OPEN_INVENTORY)}}));
     }
-    WarnIfMercenaryExcluded(hero.hero);
+    WarnIfMercenaryExcluded(hero.heroId);
 }
 
 void CGmChatNotices::OnHeroActivated(const HeroActivated & activated) {

@@ -110,9 +110,10 @@ bool GmCanFocusAgent(u32 agent) {
 }
 
 void GmRecordPlayerMet(PlayerId player, FriendCategory category) {
+    constexpr const char16_t * FRIEND_NAME = nullptr;  // not in the friends list
     const char16_t * name = CharCliPlayerGetCharName(player);
     if (!name || !*name) return;
     char16_t nameWithoutSuffix[32];
     ChatCopyWithoutSuffix(nameWithoutSuffix, name, ArrayLength(nameWithoutSuffix));
-    FriendAddRecent(nameWithoutSuffix, nullptr, category);
+    FriendAddRecent(nameWithoutSuffix, FRIEND_NAME, category);
 }

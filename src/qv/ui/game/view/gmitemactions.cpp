@@ -139,7 +139,8 @@ void CGmItemActions::OnItemPickedUp(const ItemPickedUp & picked) {
     if (MissionCliGetMapWorld() == NEW_PLAYER_WORLD) {
         const u32 itemType = ItemCliGetData(picked.item).type;
         if (itemType == ITEM_TYPE_BUNDLE || itemType == ITEM_TYPE_COIN) return;
-        if (const FrameId inventory = OpenWindow(GM_WINDOW_INVENTORY)) GmInventoryOpenBag(inventory, 0);
+        if (const FrameId inventory = OpenWindow(GM_WINDOW_INVENTORY))
+            GmInventoryOpenBag(inventory, BAG_BACKPACK);
     }
     PrefSetFlag(PREF_FLAG_OPEN_FIRST_BAG, 0);
 }
@@ -177,6 +178,7 @@ void CGmItemActions::OnItemMove(const ItemMove & move) {
 
 void CGmItemActions::DropItem(u32 item) {
     constexpr TextId TEXT_HOW_MANY{806}, TEXT_DROP{807}, TEXT_WHILE_TRADING{1111}, TEXT_AFTER_TRADE{1112};
+    constexpr u32 SINGLE_ITEM = 1;
     if (!ItemCliValidate(item)) return;
     if (ItemCliGetQuantity(item) > 1) {
         const GmSplit split = {item, TextEncode(TEXT_HOW_MANY), TextEncode(TEXT_DROP)};
@@ -187,7 +189,7 @@ void CGmItemActions::DropItem(u32 item) {
     // During and shortly after a trade, the other player may have talked the player into dropping the item.
     const bool isTrading = tradeWindow && GmTradeIsBusy(tradeWindow);
     const bool isAfterTrade = TimeGetMs() - m_lastTradeMs < TRADE_WARNING_PERIOD_MS;
-    if (!isTrading && !isAfterTrade) return DropOnGround(item, 1);
+    if (!isTrading && !isAfterTrade) return DropOnGround(item, SINGLE_ITEM);
     const CodedChar * warning =
         TextEncode(isTrading ? TEXT_WHILE_TRADING : TEXT_AFTER_TRADE, {{TEXT_CODED1, ItemCliGetName(item)}});
     if (const FrameId dialog = OpenConfirmDialog(CHILD_CONFIRM_DROP, DLGMSG_STYLE_NOTICE, warning))
@@ -196,11 +198,12 @@ void CGmItemActions::DropItem(u32 item) {
 
 void CGmItemActions::DropGold() {
     constexpr TextId TEXT_HOW_MUCH{809}, TEXT_DROP{808};
+    constexpr u32 MIN_GOLD = 1;
     if (ItemCliGetGold() < 2) {  // no choice of an amount
-        CharCliDropGold(1);
+        CharCliDropGold(MIN_GOLD);
         return;
     }
-    const GmSplit split = {0, TextEncode(TEXT_HOW_MUCH), TextEncode(TEXT_DROP)};
+    const GmSplit split = {.item = 0, .title = TextEncode(TEXT_HOW_MUCH), .button = TextEncode(TEXT_DROP)};
     OpenAmountDialog(CHILD_DROP_GOLD_AMOUNT, GmGoldSplitProc, split);
 }
 

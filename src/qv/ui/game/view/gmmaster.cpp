@@ -151,7 +151,8 @@ void CGmMaster::RestoreSkillDescriptions() {
 // Shows each effect in turn, then none.
 void CGmMaster::ShowNextPostEffect() {
     const bool hasShownAll = m_nextPostEffect == GM_POST_EFFECTS;
-    GmPostEffectShow(m_nextPostEffect, hasShownAll ? 0 : 1);
+    constexpr f32 FULL_AMOUNT = 1;
+    GmPostEffectShow(m_nextPostEffect, hasShownAll ? 0 : FULL_AMOUNT);
     m_nextPostEffect = hasShownAll ? 0 : m_nextPostEffect + 1;
 }
 

@@ -57,8 +57,14 @@ const GmWindowRow & GmWindowGetRow(GmWindow window) {
 
 const InterfaceLayout & GmGetInterfaceLayout(bool isObserving) {
     static constexpr InterfaceLayout LAYOUTS[] = {
-        {FRAME_NONE, ArrayLength(PLAYER_WINDOWS), PLAYER_WINDOWS, GM_CHILD_DRAG_HANDLES},
-        {FRAME_NONE, ArrayLength(OBSERVER_WINDOWS), OBSERVER_WINDOWS, GM_CHILD_DRAG_HANDLES},
+        {.parent = FRAME_NONE,
+         .count = ArrayLength(PLAYER_WINDOWS),
+         .windows = PLAYER_WINDOWS,
+         .firstHandle = GM_CHILD_DRAG_HANDLES},
+        {.parent = FRAME_NONE,
+         .count = ArrayLength(OBSERVER_WINDOWS),
+         .windows = OBSERVER_WINDOWS,
+         .firstHandle = GM_CHILD_DRAG_HANDLES},
     };
     return LAYOUTS[isObserving];
 }

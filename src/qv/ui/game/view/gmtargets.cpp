@@ -260,5 +260,9 @@ void CGmTargets::CountOutpostAttack() {
         return;
     if (++m_recentOutpostAttacks < ATTACKS_UNTIL_HINT) return;
     m_recentOutpostAttacks = 0;
-    FrameBroadcast(HintShow{HINT_ID, TextEncode(TEXT_NO_COMBAT_HERE), 0, HINT_MS, HINT_KIND});
+    FrameBroadcast(HintShow{.hint = HINT_ID,
+                            .text = TextEncode(TEXT_NO_COMBAT_HERE),
+                            .imageFile = 0,
+                            .displayMs = HINT_MS,
+                            .kind = HINT_KIND});
 }

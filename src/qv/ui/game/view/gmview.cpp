@@ -165,8 +165,13 @@ void CGmView::InitHudElement(u32 childCode, FrameId element) {
         CtlBtnSetCodedText(element, TextEncode(TEXT_TRADE));
         return SetChildVisible(childCode, false, GM_HIDE_NOT_NEEDED);
     case GM_CHILD_DISTRICT: return UpdateDistrictSelector();
-    case GM_CHILD_BLURB: UiFrameQueueAdd(element, {0, 0, NoticesProc}); return;
-    case GM_CHILD_MISSION_STATUS: UiPlacementContainerAddItem(element, {0, 0, HudMissionStatusProc}); return;
+    case GM_CHILD_BLURB:
+        UiFrameQueueAdd(element, {.styles = FRAME_STYLE_NONE, .childCode = 0, .proc = NoticesProc});
+        return;
+    case GM_CHILD_MISSION_STATUS:
+        UiPlacementContainerAddItem(
+            element, {.styles = FRAME_STYLE_NONE, .childCode = 0, .proc = HudMissionStatusProc});
+        return;
     }
 }
 
@@ -232,10 +237,10 @@ void CGmView::OnCreate(FrameParam connectFlags) {
     GmWalkSetDoubleTap(PrefGetFlag(PREF_FLAG_WALK_DOUBLE_TAP));
     if (!m_isObserver) GmWalkSetPlayer(MissionCliGetPlayerId());
 
-    FrameCreate(Id(), 0, GM_CHILD_CAMERA, CamEventsProc);
-    FrameCreate(Id(), 0, GM_CHILD_PERSON_EVENTS, PersonEventsProc);
-    FrameCreate(Id(), 0, GM_CHILD_SKILL_GROUPS, GmSkillGroupsProc);
-    FrameCreate(Id(), 0, GM_CHILD_TARGETS, GmTargetsProc);
+    FrameCreate(Id(), FRAME_STYLE_NONE, GM_CHILD_CAMERA, CamEventsProc);
+    FrameCreate(Id(), FRAME_STYLE_NONE, GM_CHILD_PERSON_EVENTS, PersonEventsProc);
+    FrameCreate(Id(), FRAME_STYLE_NONE, GM_CHILD_SKILL_GROUPS, GmSkillGroupsProc);
+    FrameCreate(Id(), FRAME_STYLE_NONE, GM_CHILD_TARGETS, GmTargetsProc);
     constexpr i32 BELOW_WINDOWS = -7;
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, GM_CHILD_AGENT_TEXTS, AgentTextsProc),
                   BELOW_WINDOWS);
@@ -263,7 +268,7 @@ void CGmView::OnCreate(FrameParam connectFlags) {
     ShowMapName();
 
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, GM_CHILD_ITEM_ACTIONS, GmItemActionsProc);
-    FrameCreate(Id(), 0, GM_CHILD_CHAT_NOTICES, GmChatNoticesProc);
+    FrameCreate(Id(), FRAME_STYLE_NONE, GM_CHILD_CHAT_NOTICES, GmChatNoticesProc);
     if (MissionCliGetMapType() != MISSION_TYPE_HIDDEN)
         HelpGuideNoteMission(MissionCliGetMapId(), MissionCliGetMap());
     // The party may have arrived before this view could receive OwnPartyChanged.
@@ -289,12 +294,13 @@ void CGmView::RegisterHandlers() {
 
 void CGmView::OnDestroy() {
     constexpr u32 LEAVE_SOUND = 265626;
+    constexpr f32 TRANSITION_SECONDS = 0;
     if (!m_isObserver) SndPlay(FilePath(LEAVE_SOUND), SND_TYPE_UI | SND_FLAG_NO_HANDLE);
     ChatLogSetReady(false);
     GmWalkShutdown();
     CamReset();
     UiIconClearAll();
-    PostProcEffectsEnd(0);
+    PostProcEffectsEnd(TRANSITION_SECONDS);
     if (m_isInCinematic) AvShow();
     s_view = nullptr;
     s_viewSize = {0, 0};
@@ -439,6 +445,7 @@ void CGmView::SetChildVisible(u32 childCode, bool isVisible, GmHideReason reason
 }
 
 void CGmView::SetAllChildrenVisible(bool isVisible, GmHideReason reason) {
+    // The world map hides neither itself nor an open book.
     const bool isForWorldMap = reason == GM_HIDE_WORLD_MAP;
     for (u32 childCode = isForWorldMap ? GM_CHILD_BUNDLE : GM_CHILD_BOOK;
          childCode < GM_CHILD_WORLD_MAP + (isForWorldMap ? 0 : 1); ++childCode)

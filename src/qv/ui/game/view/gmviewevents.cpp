@@ -113,8 +113,11 @@ void CGmView::ShowMapName() {
 
 void CGmView::OnTitleLabelShow(const TitleLabelShow & label) {
     LabelShow(Id(), GM_CHILD_LABEL,
-              {label.title, label.subtitle, label.isSubtitleLarge,
-               std::isfinite(label.seconds) ? label.seconds : 0, label.color});
+              {.title = label.title,
+               .subtitle = label.subtitle,
+               .isSubtitleLarge = label.isSubtitleLarge,
+               .seconds = std::isfinite(label.seconds) ? label.seconds : 0,
+               .color = label.color});
 }
 
 static constexpr u32 DEATH_SOUND = 265625, RESURRECTION_SOUND = 265626;
@@ -129,12 +132,12 @@ void CGmView::OnFocusChanged(const FocusChanged & focus) {
 }
 
 void CGmView::EnterDeadState() {
-    constexpr f32 FADE_SECONDS = 4, SATURATION = 0.4f;
+    constexpr f32 FADE_SECONDS = 4, TINT_AMOUNT = 0, SATURATION = 0.4f;
     constexpr u32 WHITE = 0xFFFFFFFF;
     if (CamGetMode(CAM_MODE_DEAD)) return;
     CamSetMode(CAM_MODE_DEAD, true);
     if (m_isObserver) return;
-    PostProcSetColor(0, WHITE, SATURATION);
+    PostProcSetColor(TINT_AMOUNT, WHITE, SATURATION);
     PostProcEffectsBegin(FADE_SECONDS);
     PlayUiSound(DEATH_SOUND);
 }
@@ -355,7 +358,8 @@ void CGmView::OnBattleGuideShow(const BattleGuideShow & show) {
 void CGmView::OnRedirectChanged() {
     DestroyChild(GM_CHILD_REDIRECT);
     if (!PartyCliIsRedirectPending()) return;
-    const FrameId redirectDialog = CreateChild(PtRedirectProc, GM_CHILD_REDIRECT, 0, nullptr, u"DlgRedirect");
+    const FrameId redirectDialog =
+        CreateChild(PtRedirectProc, GM_CHILD_REDIRECT, FRAME_STYLE_NONE, nullptr, u"DlgRedirect");
     if (!redirectDialog) return;
     FrameSubclass(redirectDialog, UiCtlTipProc);
     FrameSetDepth(redirectDialog, 2);
@@ -473,7 +477,7 @@ void CGmView::OnPetCommanderOpen(const PetCommanderOpen & open) {
         return;
     }
     const ActiveHero * hero = CharCliHeroGetByAgent(pet->owner);
-    const GmWindow window = hero ? FindCommanderWindow(hero->hero) : GM_WINDOW_COUNT;
+    const GmWindow window = hero ? FindCommanderWindow(hero->heroId) : GM_WINDOW_COUNT;
     if (window >= GM_WINDOW_COUNT) return;
     OpenWindow(static_cast<GmWindow>(GM_WINDOW_HERO_PET1 + window - GM_WINDOW_COMMANDER1), &open.pet);
 }
@@ -631,7 +635,7 @@ void CGmView::OnOwnPartyChanged() {
 
 void CGmView::OnPartyHeroAdded(const PartyHeroAdded & added) {
     if (added.hero && !added.party && added.hero->owner == MissionCliGetPlayerId())
-        GmHeroCommanderAddPartyHero(added.hero->hero);
+        GmHeroCommanderAddPartyHero(added.hero->heroId);
 }
 
 void CGmView::OnPartyHeroRemoved(const PartyHeroRemoved & removed) {

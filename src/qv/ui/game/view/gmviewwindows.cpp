@@ -66,6 +66,7 @@ FrameId CGmView::OpenWindow(GmWindow window, FrameParam param) {
     FrameSetForm(Id(), u"GmView-Dialog");
     if (row.pref != PREF_WINDOWS) {
         UiApplyPlacement(frame, row.pref);
+        // Sizes that the player cannot change are reset: 0 is raised to the minimum.
         if (!(row.dialogFlags & UI_DLG_RESIZE_WIDTH)) FrameSetWidth(frame, 0);
         if (!(row.dialogFlags & UI_DLG_RESIZE_HEIGHT)) FrameSetHeight(frame, 0);
     }
@@ -182,7 +183,7 @@ void CGmView::OpenPartyWindow() {
     if (GetWindow(GM_WINDOW_MISSIONS)) GmPartySetMissionsOpen(partyWindow, true);
     FrameSetForm(Id(), m_isInMission ? u"GmView-Party" : u"GmView-Party-Town");
     UiApplyPlacement(partyWindow, PREF_WINDOW_PARTY);
-    FrameSetHeight(partyWindow, 0);
+    FrameSetHeight(partyWindow, 0);  // raised to the minimum
 }
 
 void CGmView::TogglePartyWindow() {

@@ -9,7 +9,7 @@ namespace {
 // Types of maps whose icon does not depend on progress or control.
 struct TypeIcon {
     u32 type;
-    u32 list;
+    u32 iconList;
 };
 constexpr TypeIcon COMMON_ICONS[] = {
     {MISSION_TYPE_ARENA, LOCATION_ARENA},
@@ -58,20 +58,21 @@ public:
     std::vector<LocationImage> ChooseImages();
 
 private:
-    void AddIcon(u32 list, u32 imageIndex = 0, bool isPulsing = false) {
+    void AddIcon(u32 iconList, u32 imageIndex = 0, bool isPulsing = false) {
         m_images.push_back(
-            {LocationImage::ICON, static_cast<u8>(list), static_cast<u8>(imageIndex), isPulsing});
+            {LocationImage::ICON, static_cast<u8>(iconList), static_cast<u8>(imageIndex), isPulsing});
     }
-    void AddHoverableIcon(u32 list) { AddIcon(list, m_params.isHovered); }
-    void AddPulsingIcon(u32 list, u32 imageIndex = 0) { AddIcon(list, imageIndex, true); }
+    void AddHoverableIcon(u32 iconList) { AddIcon(iconList, m_params.isHovered); }
+    void AddPulsingIcon(u32 iconList, u32 imageIndex = 0) { AddIcon(iconList, imageIndex, true); }
     void AddSpecialImage(LocationImage::Kind kind) {
-        m_images.push_back({.kind = kind, .list = 0, .imageIndex = m_params.isHovered, .isPulsing = false});
+        m_images.push_back(
+            {.kind = kind, .iconList = 0, .imageIndex = m_params.isHovered, .isPulsing = false});
     }
     template <usize N>
     bool AddIconOfType(const TypeIcon (&icons)[N]) {
         const TypeIcon * icon = std::ranges::find(icons, m_type, &TypeIcon::type);
         if (icon == std::end(icons)) return false;
-        AddHoverableIcon(icon->list);
+        AddHoverableIcon(icon->iconList);
         return true;
     }
 
@@ -97,10 +98,10 @@ private:
         HIDE_FACTION,
         SHOW_FACTION
     };
-    void AddMissionWithMedals(u32 missionList, u32 glowList, u32 firstMedalList, FactionDisplay faction);
+    void AddMissionWithMedals(u32 missionIcon, u32 glowIcon, u32 firstMedalIcon, FactionDisplay faction);
     void AddControllingFaction();
-    void AddLandmarkIcon(u32 normalList, u32 hardList) {
-        AddIcon(m_params.isHardMode ? hardList : normalList, IsGoalDone(MISSION_GOAL_PRIMARY));
+    void AddLandmarkIcon(u32 normalIcon, u32 hardIcon) {
+        AddIcon(m_params.isHardMode ? hardIcon : normalIcon, IsGoalDone(MISSION_GOAL_PRIMARY));
     }
 
     u32 m_map;
@@ -180,16 +181,16 @@ void LocationImageChooser::AddControllingFaction() {
     AddSpecialImage(LocationImage::EMBLEM);
 }
 
-// firstMedalList: the first of three lists, one per medal.
-void LocationImageChooser::AddMissionWithMedals(u32 missionList, u32 glowList, u32 firstMedalList,
+// firstMedalIcon: the first of three lists, one per medal.
+void LocationImageChooser::AddMissionWithMedals(u32 missionIcon, u32 glowIcon, u32 firstMedalIcon,
                                                 FactionDisplay faction) {
     const bool isHardMode = m_params.isHardMode;
     const u32 medalCount = CharCliMissionGetProgress(m_map, isHardMode),
-              shownMedalList = isHardMode ? LOCATION_HARD_PRIMARY : firstMedalList;
-    if (!isHardMode) AddHoverableIcon(missionList);
+              shownMedalIcon = isHardMode ? LOCATION_HARD_PRIMARY : firstMedalIcon;
+    if (!isHardMode) AddHoverableIcon(missionIcon);
     if (faction == SHOW_FACTION) AddControllingFaction();
-    for (u32 i = 0; i < medalCount; ++i) AddIcon(shownMedalList + i);
-    if (IsUnfinished()) AddPulsingIcon(isHardMode ? u32{LOCATION_HARD_GLOW} : glowList);
+    for (u32 i = 0; i < medalCount; ++i) AddIcon(shownMedalIcon + i);
+    if (IsUnfinished()) AddPulsingIcon(isHardMode ? u32{LOCATION_HARD_GLOW} : glowIcon);
     constexpr u32 MAX_MEDALS = 3;
     if (isHardMode) AddHoverableIcon(medalCount < MAX_MEDALS ? LOCATION_HARD_MISSION : LOCATION_HARD_DONE);
 }
@@ -209,7 +210,7 @@ std::vector<LocationImage> LocationImageChooser::ChooseImages() {
                                  SHOW_FACTION);
         else if (!AddIconOfType(CONTESTED_ICONS))
             AddSpecialImage(LocationImage::UNKNOWN);
-        else if (m_images[0].list != LOCATION_FACTION_ARENA)
+        else if (m_images[0].iconList != LOCATION_FACTION_ARENA)
             AddControllingFaction();
     } else if (m_mission.world == WORLD_EAST) {
         if (HasMissionIcon())

@@ -12,7 +12,7 @@ struct LocationImage {
         UNKNOWN,             // a coloured square: no icon exists
     };
     Kind kind;
-    u8 list;         // a LocationIconList
+    u8 iconList;     // a LocationIconList
     u8 imageIndex;   // in the list; other kinds: 1 if hovered
     bool isPulsing;  // marks an unfinished mission
 

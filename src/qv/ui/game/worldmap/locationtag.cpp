@@ -41,7 +41,7 @@ Shape GetShape(const LocationImage & image) {
     constexpr Shape EMBLEM = {{24, 24}, {12, 12}, {24, 24}}, UNKNOWN = {{64, 64}, {32, 32}, {64, 64}};
     if (image.kind == LocationImage::EMBLEM) return EMBLEM;
     if (image.kind == LocationImage::UNKNOWN) return UNKNOWN;
-    const u32 list = image.kind == LocationImage::ICON ? image.list : u32{LOCATION_FACTION_BACKGROUND};
+    const u32 list = image.kind == LocationImage::ICON ? image.iconList : u32{LOCATION_FACTION_BACKGROUND};
     const LocationShape & iconShape = LOCATION_ICONS[list].Shape();
     const auto & insets = iconShape.insets;
     const auto toFloats = [](u32 x, u32 y) { return Coord2f{static_cast<f32>(x), static_cast<f32>(y)}; };
@@ -132,7 +132,7 @@ static void DrawImage(FrameId frame, u32 map, const LocationImage & image, const
     FrameUvRect texels;
     switch (image.kind) {
     case LocationImage::ICON:
-        if (const HFrameImageList list = GetImageList(image.list))
+        if (const HFrameImageList list = GetImageList(image.iconList))
             FrameContentAddImage(frame, rect, list, image.imageIndex, layer);
         return;
     case LocationImage::FACTION_BACKGROUND: {
@@ -152,6 +152,7 @@ static void DrawImage(FrameId frame, u32 map, const LocationImage & image, const
 
 // Draws the pulsing images of its parent. The frame's user data points to the parent's images.
 static void PulsingIconsProc(const FrameMsg & msg) {
+    constexpr u32 NO_MAP = 0;  // only needed for the image of a faction
     if (msg.Is<FrameMsgCreate>()) FrameIgnoreMouse(msg.frame);
     if (msg.Is<FrameMsgDraw>() && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_IMAGE)) {
         const Coord2f size = msg.Data<FrameMsgDraw>().size;
@@ -159,7 +160,7 @@ static void PulsingIconsProc(const FrameMsg & msg) {
             reinterpret_cast<const std::vector<LocationImage> *>(FrameGetUserData(msg.frame));
         for (usize i = 0; images && i < images->size(); ++i)
             if ((*images)[i].isPulsing)
-                DrawImage(msg.frame, 0, (*images)[i], {size.x / 2, size.y / 2}, FRAME_LAYER_IMAGE);
+                DrawImage(msg.frame, NO_MAP, (*images)[i], {size.x / 2, size.y / 2}, FRAME_LAYER_IMAGE);
     }
     FrameCallBaseProc(msg);
 }
@@ -187,7 +188,8 @@ void CLocationIcons::OnCreate(FrameParam param) {
 
 void CLocationIcons::Refresh() {
     const bool isHovered = FrameHasMouseFocus(Id());
-    auto images = LocationGetImages(m_map, {m_isZoomedOut, isHovered, PartyCliGetModeFlag()});
+    auto images = LocationGetImages(
+        m_map, {.isZoomedOut = m_isZoomedOut, .isHovered = isHovered, .isHardMode = PartyCliGetModeFlag()});
     if (images == m_images) return;
     m_images = std::move(images);
     UpdatePulsingIcons();
@@ -207,7 +209,7 @@ void CLocationIcons::UpdatePulsingIcons() {
     } else if (pulsingIcons) {
         FrameContentClear(pulsingIcons);
     } else {
-        pulsingIcons = FrameCreate(Id(), 0, CHILD_PULSING_ICONS, PulsingIconsProc);
+        pulsingIcons = FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_PULSING_ICONS, PulsingIconsProc);
         FrameSetUserData(pulsingIcons, reinterpret_cast<uptr>(&m_images));
         FrameSetRect(pulsingIcons, {0, 0}, FrameGetGeometry(Id()).size);
         FrameSetOpacity(pulsingIcons, MIN_OPACITY);
@@ -331,8 +333,8 @@ void CLocationTag::UpdateNameColor() {
 // name takes below.
 void CLocationTag::OnMeasure(FrameMsgMeasure & measure) {
     const FrameId name = Child(CHILD_NAME), icons = Child(CHILD_ICONS);
-    const Coord2f nameSize = name && FrameIsShown(name) ? FrameCalcSize(name, {0, 0}) : Coord2f{0, 0};
-    const Coord2f iconsSize = icons ? FrameCalcSize(icons, {0, 0}) : Coord2f{0, 0};
+    const Coord2f nameSize = name && FrameIsShown(name) ? FrameCalcSize(name) : Coord2f{0, 0};
+    const Coord2f iconsSize = icons ? FrameCalcSize(icons) : Coord2f{0, 0};
     measure.size =
         icons ? Coord2f{std::max(nameSize.x, iconsSize.x), 2 * nameSize.y + iconsSize.y} : nameSize;
 }

@@ -89,21 +89,21 @@ bool CMapInfo::CreatePortList(u32 world) {
     for (const u32 port : GmMapGetPortList(world)) {
         const ConstMission & mission = ConstMissionGet(port);
         if (mission.world != world)
-            CtlFrameListAddItem(Child(CHILD_PORTS), 0, port, UiCtlTextSelectableProc,
+            CtlFrameListAddItem(Child(CHILD_PORTS), FRAME_STYLE_NONE, port, UiCtlTextSelectableProc,
                                 TextEncode(mission.nameText));
     }
     return true;
 }
 
 bool CMapInfo::CreateControls(u32 map) {
-    static constexpr CtlViewPage DESCRIPTION_PAGE = {0, CtlTextMlProc};
+    static constexpr CtlViewPage DESCRIPTION_PAGE = {FRAME_STYLE_NONE, CtlTextMlProc};
     const ConstMission & mission = ConstMissionGet(map);
     const bool isGuildHall = mission.type == MISSION_TYPE_GUILD_HALL;
     const bool hasPorts = mission.flags & MISSION_USES_PORTS && !isGuildHall;
     const UiChild COMMON_CONTROLS[] = {
         {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
         {CHILD_TRAVEL, u"BtnTravel", UiCtlBtnProc, TEXT_TRAVEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
-        {CHILD_THUMB, u"ImgThumb", UiCtlMapThumbProc, TEXT_EMPTY, 0, 0, &map},
+        {.code = CHILD_THUMB, .name = u"ImgThumb", .proc = UiCtlMapThumbProc, .param = &map},
         {CHILD_DESCRIPTION, u"TxtDesc", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0,
          &DESCRIPTION_PAGE},
         {CHILD_TITLE, u"TxtTitle", CtlTextProc, mission.nameText,
@@ -166,7 +166,7 @@ static const CodedChar * FormatDescription(u32 map, const TownOwner * owner) {
 void CMapInfo::SetTargetMap(u32 map) {
     if (map >= MISSIONS) return;
     m_target = UiGetPreferredDistrict(map);
-    m_target.number = 0;
+    m_target.number = UI_DISTRICT_ANY;
     Refresh();
 }
 
@@ -181,7 +181,7 @@ void CMapInfo::Refresh() {
     UiCtlViewSetText(
         Child(CHILD_DESCRIPTION),
         UiPrependLossWarning(FormatDescription(m_target.map, townOwner), !MissionCliIsPartyTravel()));
-    if (townOwner) UiCtlTabardSet(Child(CHILD_TABARD), {0, &townOwner->tabard});
+    if (townOwner) UiCtlTabardSet(Child(CHILD_TABARD), {.tabard = &townOwner->tabard});
     FrameShow(Child(CHILD_TABARD), townOwner != nullptr);
 }
 

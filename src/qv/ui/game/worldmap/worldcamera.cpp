@@ -44,9 +44,10 @@ f32 WorldCamera::Scale() const {
 Rect2f WorldCamera::ViewRect() const {
     const f32 worldWeight = 1 - m_zoom, halfWidth = m_size.x * Scale() / 2,
               halfHeight = m_size.y * Scale() / 2;
-    const Coord2f middle = {m_centre.value.x * m_zoom + (m_bounds.x0 + m_bounds.x1) / 2 * worldWeight,
-                            m_centre.value.y * m_zoom + (m_bounds.y0 + m_bounds.y1) / 2 * worldWeight};
-    return {middle.x - halfWidth, middle.y - halfHeight, middle.x + halfWidth, middle.y + halfHeight};
+    const Coord2f viewCentre = {m_centre.value.x * m_zoom + (m_bounds.x0 + m_bounds.x1) / 2 * worldWeight,
+                                m_centre.value.y * m_zoom + (m_bounds.y0 + m_bounds.y1) / 2 * worldWeight};
+    return {viewCentre.x - halfWidth, viewCentre.y - halfHeight, viewCentre.x + halfWidth,
+            viewCentre.y + halfHeight};
 }
 
 Coord2f WorldCamera::FrameToMap(const Coord2f & point) const {

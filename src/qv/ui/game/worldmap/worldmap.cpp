@@ -244,7 +244,7 @@ void CWorldMap::OnCreate(FrameParam param) {
 
     const Coord2f player = GetPlayerPoint();
     const bool isKnown = std::fabs(player.x) > 1e-4f || std::fabs(player.y) > 1e-4f;
-    m_camera->SetCentre(isKnown ? player : GmMapRectMiddle(bounds), WorldCamera::IMMEDIATE);
+    m_camera->SetCentre(isKnown ? player : GmMapRectCentre(bounds), WorldCamera::IMMEDIATE);
     SetMode(isKnown || !m_canZoom ? Mode::ZOOMED_IN : Mode::ZOOMED_OUT);
     SetZoom(m_mode == Mode::ZOOMED_IN ? 1 : 0);
     m_tags->SetZoomedOut(m_mode == Mode::ZOOMED_OUT);
@@ -333,20 +333,20 @@ void CWorldMap::OnSize(const FrameMsgSize & msg) {
     f32 right = msg.size.x - MARGIN;
     for (const u32 child : {CHILD_CLOSE, CHILD_LEAVE_HALL})
         if (const FrameId button = Child(child)) {
-            const Coord2f buttonSize = FrameCalcSize(button, {0, 0});
+            const Coord2f buttonSize = FrameCalcSize(button);
             FrameSetRect(button, {right - getButtonWidth(buttonSize), MARGIN},
                          {getButtonWidth(buttonSize), buttonSize.y});
             right -= getButtonWidth(buttonSize) + MARGIN;
         }
     if (const FrameId button = Child(CHILD_LOCAL_BUTTON)) {
-        const Coord2f buttonSize = FrameCalcSize(button, {0, 0});
+        const Coord2f buttonSize = FrameCalcSize(button);
         FrameSetRect(button, {MARGIN, MARGIN}, {getButtonWidth(buttonSize), buttonSize.y});
     }
     const FrameId title = Child(CHILD_TITLE);
-    const Coord2f titleSize = FrameCalcSize(title, {0, 0});
+    const Coord2f titleSize = FrameCalcSize(title);
     const f32 left = (msg.size.x - titleSize.x) / 2;
     const bool overlapsButtons = left + titleSize.x > right;
-    const f32 bottom = overlapsButtons ? FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y + 2 * MARGIN : MARGIN;
+    const f32 bottom = overlapsButtons ? FrameCalcSize(Child(CHILD_CLOSE)).y + 2 * MARGIN : MARGIN;
     FrameSetRect(title, {left, bottom}, titleSize);
 }
 
@@ -516,9 +516,9 @@ void CWorldMap::OpenLocalMap() {
     UpdateLocalMapPosition();
     PrefSetFlag(PREF_FLAG_WORLD_MAP_LOCAL, true);
     const Rect2f rect = GetLocalMapRect(), view = m_camera->ViewRect();
-    const Coord2f middle = {(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2};
-    if (middle.x < view.x0 || middle.x > view.x1 || middle.y < view.y0 || middle.y > view.y1)
-        m_camera->SetCentre(middle, WorldCamera::SMOOTH);
+    const Coord2f centre = {(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2};
+    if (centre.x < view.x0 || centre.x > view.x1 || centre.y < view.y0 || centre.y > view.y1)
+        m_camera->SetCentre(centre, WorldCamera::SMOOTH);
 }
 
 void CWorldMap::OnLocalMapClosed() { PrefSetFlag(PREF_FLAG_WORLD_MAP_LOCAL, false); }
@@ -547,7 +547,7 @@ void CWorldMap::OnNotify(const FrameNotifyMsg & notify) {
     if (!(GmMapGetTravelFlags(map) & GM_MAP_TRAVEL_FLAG_TRAVEL)) return;
     if (!clicked->isDoubleClick) return OpenMapInfo(map);
     UiDistrict target = UiGetPreferredDistrict(map);
-    target.number = 0;
+    target.number = UI_DISTRICT_ANY;
     TravelTo(target);
 }
 
@@ -556,10 +556,10 @@ void CWorldMap::OpenMapInfo(u32 map) {
     const Coord2f anchor = m_camera->MapToFrame(GmMapGetMissionPoint(map)), mapSize = m_camera->Size();
     const MapInfoParam param = {map, anchor};
     DestroyChild(CHILD_MAP_INFO);
-    const FrameId info = FrameCreate(Id(), 0, CHILD_MAP_INFO, MapInfoProc, &param);
+    const FrameId info = FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_MAP_INFO, MapInfoProc, &param);
     if (!info) return;
     FrameSetDepth(info, 3);
-    const Coord2f dialogSize = FrameCalcSize(info, {0, 0});
+    const Coord2f dialogSize = FrameCalcSize(info);
     const auto placeBeside = [](f32 coordinate, f32 dialogExtent, f32 frameExtent) {
         const f32 position =
             coordinate < frameExtent / 2 ? coordinate + DISTANCE : coordinate - dialogExtent - DISTANCE;
@@ -593,6 +593,7 @@ void CWorldMap::ShowQuestMarker(const QuestMarker & marker) {
     const Coord2f worldPosition = {marker.point.x, marker.point.y};
     const Coord2f mapPoint =
         GmMapIsValidPoint(worldPosition) ? GmMapWorldToMapPoint(m_mapRect, worldPosition) : GM_MAP_NOWHERE;
+    // On this map, a star marks the position. Otherwise an arrow marks the way out, and the star the other map.
     if (marker.map >= MISSIONS || marker.map == MissionCliGetMapId())
         m_view->SetMarkers(marker.quest, GM_MAP_NOWHERE, mapPoint);
     else

@@ -12,10 +12,10 @@ void WorldTags::ForEachTag(Visit visit) const {
         if (const FrameId tag = FrameGetChild(m_owner, WORLD_CHILD_TAGS + map)) visit(tag, map);
 }
 
-bool WorldTags::IsTagNeeded(u32 map, bool hasPorts, bool onlyGuildHalls) const {
+bool WorldTags::IsTagNeeded(u32 map, bool showsPorts, bool onlyGuildHalls) const {
     const ConstMission & mission = ConstMissionGet(map);
     const bool isGuildHall = mission.type == MISSION_TYPE_GUILD_HALL;
-    if (mission.flags & MISSION_USES_PORTS && !hasPorts) return false;
+    if (mission.flags & MISSION_USES_PORTS && !showsPorts) return false;
     if (isGuildHall ? map != GuildCliGetHallMap() : onlyGuildHalls) return false;
     return GmMapGetTravelFlags(map) & (GM_MAP_TRAVEL_FLAG_IMAGE | GM_MAP_TRAVEL_FLAG_NAME);
 }
@@ -52,8 +52,7 @@ void WorldTags::UpdateTags(Area area) {
 }
 
 void WorldTags::SetTagPosition(FrameId tag, u32 map) const {
-    const Coord2f size = FrameCalcSize(tag, {0, 0}),
-                  position = m_camera.MapToFrame(GmMapGetMissionPoint(map));
+    const Coord2f size = FrameCalcSize(tag), position = m_camera.MapToFrame(GmMapGetMissionPoint(map));
     FrameSetRect(tag, {position.x - size.x / 2, position.y - size.y / 2}, size);
 }
 void WorldTags::UpdatePositions() {

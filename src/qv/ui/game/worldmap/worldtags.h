@@ -23,7 +23,7 @@ public:
     void Fade(f32 from, f32 to, f32 seconds);
 
 private:
-    bool IsTagNeeded(u32 map, bool hasPorts, bool onlyGuildHalls) const;
+    bool IsTagNeeded(u32 map, bool showsPorts, bool onlyGuildHalls) const;
     void SetTagPosition(FrameId tag, u32 map) const;
     template <class Visit>
     void ForEachTag(Visit visit) const;  // calls visit(tag, map)

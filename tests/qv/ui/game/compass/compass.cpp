@@ -274,7 +274,7 @@ protected:
         m_harness.Game().Leave(&player);
         m_harness.Game().Enter(&player, {.map = TOWN});
         m_harness.Game().SendWorld(&player);
-        for (const ActiveHero & hero : s_heroes) TopicSend(HeroAdd{.hero = hero.hero});
+        for (const ActiveHero & hero : s_heroes) TopicSend(HeroAdd{.hero = hero.heroId});
         m_harness.AnswerRequests();
         const std::vector<PartyHero> & heroes = GameGetParty(player)->heroes;
         for (u32 i = 0; i < HEROES; ++i) s_heroes[i].agent = heroes.at(i).agent;

@@ -74,7 +74,7 @@ TEST(Heroes, CommanderWindowsControlHeroesAndPets) {
     EnterTown(player);
     player.ChooseInList("Party/LstHeroes", "Th1 Tamsin Reede");
     player.WaitUntil([] { return PartyCliGetHeroCount() == 1; });
-    const u32 hero = GetFirstHero()->hero;
+    const u32 hero = GetFirstHero()->heroId;
     FrameBroadcast(HeroCommanderOpen{hero});
     player.WaitForFrame("AgentCommander0");
     EXPECT_EQ(GetFirstHero()->aiMode, 1u);
@@ -96,7 +96,7 @@ TEST(Heroes, CommanderWindowsControlHeroesAndPets) {
     FrameBroadcast(PetCommanderClose{GetFirstPet()});
     u32 cursor = 0;
     while (const ActiveHero * const activeHero = CharCliHeroEnum(&cursor))
-        if (activeHero->hero != hero) EXPECT_TRUE(CharCliHeroKickFromParty(activeHero->hero));
+        if (activeHero->heroId != hero) EXPECT_TRUE(CharCliHeroKickFromParty(activeHero->heroId));
     player.WaitUntil([] { return PartyCliGetHeroCount() == 1; });
 
     TravelTo(player, WILDS);
@@ -285,7 +285,7 @@ TEST(Heroes, TemplateIsAppliedAndKept) {
                CharCliAttribGetPointsAvail(agent) == CharCliAttribGetTotal(agent);
     };
     player.WaitUntil(hasUnspentPoints);
-    EXPECT_TRUE(CharCliHeroKickFromParty(GetFirstHero()->hero));
+    EXPECT_TRUE(CharCliHeroKickFromParty(GetFirstHero()->heroId));
     player.WaitUntil([] { return !GetFirstHero(); });
     EXPECT_FALSE(player.CanSee("attribute points to spend. ("));
     player.ChooseInList("Party/LstHeroes", "Th/St1 Tamsin Reede");

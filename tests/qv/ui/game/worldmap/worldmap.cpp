@@ -203,7 +203,7 @@ static std::string DescribeIcons(u32 map, const LocationImageParams & params) {
     for (const LocationImage & image : LocationGetImages(map, params)) {
         constexpr char KINDS[] = {'L', 'F', 'E', 'S'};
         description += (description.empty() ? "" : " ") + std::string(1, KINDS[image.kind]);
-        if (image.kind == LocationImage::ICON) description += std::to_string(image.list);
+        if (image.kind == LocationImage::ICON) description += std::to_string(image.iconList);
         description += "." + std::to_string(image.imageIndex) + (image.isPulsing ? "!" : "");
     }
     return description;

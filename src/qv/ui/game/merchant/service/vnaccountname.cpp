@@ -48,7 +48,7 @@ private:
         constexpr TextId TEXT_TYPE_NAME{58768};
         constexpr u32 BTN_STYLES = CTLBTN_STYLE_PLAIN;
         m_expectedName = param.As<char16_t>();
-        FrameCreate(Id(), 0, CHILD_TEXT, CtlTextMlProc,
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_TEXT, CtlTextMlProc,
                     TextEncode(TEXT_TYPE_NAME, {{TEXT_STR1, m_expectedName.c_str()}}));
         FrameCreate(Id(),
                     CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ENABLE_IME | CTL_EDIT_STYLE_ALPHA |
@@ -178,7 +178,9 @@ private:
 void CAccountName::OnCreate(FrameParam param) {
     constexpr FrameFormBits TOP_FULL_WIDTH = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
     constexpr FrameFormBits BOTTOM_RIGHT = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM;
+    constexpr Coord2u FORM_SIZE = {376, 456};
     static constexpr FrameFormControl FORM[] = {
+        // child, x, y, width, height, anchored edges
         {CHILD_HELP, 4, 2, 368, 50, TOP_FULL_WIDTH},
         {CHILD_NAMES, 0, 56, 376, 364, TOP_FULL_WIDTH | FRAME_FORM_BOTTOM},
         {CHILD_SET_BUTTON, 150, 426, 124, 28, BOTTOM_RIGHT},
@@ -191,7 +193,7 @@ void CAccountName::OnCreate(FrameParam param) {
         {CHILD_NAMES, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ROWS}};
     VnTab::OnCreate(param);
     if (!CreateChildren(CHILDREN)) return;
-    FrameSetFormFromTable(Id(), u"VnAccountName", {376, 456}, static_cast<u32>(std::size(FORM)), FORM);
+    FrameSetFormFromTable(Id(), u"VnAccountName", FORM_SIZE, static_cast<u32>(std::size(FORM)), FORM);
     FrameSubclass(Child(CHILD_NAMES), UiCtlPanelSkinProc);
     HandleChild<ListSelected>(CHILD_NAMES, &CAccountName::UpdateSetButton);
     HandleChild(CHILD_NAMES, &CAccountName::OnNameActivated);

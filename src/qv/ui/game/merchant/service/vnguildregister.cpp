@@ -128,8 +128,10 @@ private:
 // Shows the form, or a notice if the player already has a guild.
 void CGuildRegister::CreatePage() {
     constexpr TextId TEXT_IN_GUILD{1032}, TEXT_EXIT{967}, TEXT_REGISTER{35};
-    static constexpr CtlViewPage NAMES = {0, UiCtlInstanceProc<CNameFields>};
+    static constexpr CtlViewPage NAMES = {FRAME_STYLE_NONE, UiCtlInstanceProc<CNameFields>};
+    constexpr Coord2u FORM_SIZE = {576, 530};
     static constexpr FrameFormControl FORM[] = {
+        // child, x, y, width, height, anchored edges
         {CHILD_NOTICE, 8, 8, 560, 60, TOP_FULL_WIDTH},
         {CHILD_NAMES, 8, 8, 560, 452, TOP_FULL_WIDTH | FRAME_FORM_BOTTOM},
         {CHILD_PRICE, 440, 466, 130, 24, BOTTOM_RIGHT},
@@ -140,14 +142,15 @@ void CGuildRegister::CreatePage() {
     FrameDestroyChildren(Id());
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_EXIT, UiCtlBtnProc, TextEncode(TEXT_EXIT));
     if (guild) {
-        FrameCreate(Id(), 0, CHILD_NOTICE, CtlTextProc, TextEncode(TEXT_IN_GUILD, {{TEXT_STR1, guild}}));
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_NOTICE, CtlTextProc,
+                    TextEncode(TEXT_IN_GUILD, {{TEXT_STR1, guild}}));
     } else {
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_NAMES, UiCtlViewProc, &NAMES);
         FrameCreate(Id(), GM_GOLD_AFFORDABLE | GM_GOLD_NO_DRAG, CHILD_PRICE, GmGoldProc);
         GmGoldSetAmount(Child(CHILD_PRICE), m_price);
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_REGISTER, UiCtlBtnProc, TextEncode(TEXT_REGISTER));
     }
-    FrameSetFormFromTable(Id(), u"VnGuildRegister", {576, 530}, static_cast<u32>(std::size(FORM)), FORM);
+    FrameSetFormFromTable(Id(), u"VnGuildRegister", FORM_SIZE, static_cast<u32>(std::size(FORM)), FORM);
     UpdateRegisterButton();
     CtlCall(Child(CHILD_NAMES), &CNameFields::FocusName);
 }

@@ -87,7 +87,7 @@ private:
     void OnCreate(FrameParam param) override {
         constexpr u32 STYLES = CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE;
         GmRow::OnCreate(param);
-        FrameCreate(Id(), 0, CHILD_ICON, ServiceIconProc);
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_ICON, ServiceIconProc);
         FrameCreate(Id(), STYLES, CHILD_NAME, CtlTextProc);
         FrameSetTextStyle(
             FrameCreate(Id(), STYLES | CTLTEXT_STYLE_RIGHT, CHILD_OWNED, CtlTextProc, TextEncode(TEXT_OWNED)),
@@ -157,7 +157,9 @@ void CGuildServices::OnCreate(FrameParam param) {
     constexpr FrameFormBits BOTTOM_RIGHT = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM,
                             BOTTOM_FULL_WIDTH = BOTTOM_RIGHT | FRAME_FORM_LEFT;
     constexpr FrameFormBits BOTTOM_LEFT = FRAME_FORM_LEFT | FRAME_FORM_BOTTOM;
+    constexpr Coord2u FORM_SIZE = {376, 456};
     static constexpr FrameFormControl FORM[] = {
+        // child, x, y, width, height, anchored edges
         {CHILD_HELP, 4, 2, 368, 34, TOP_FULL_WIDTH},
         {CHILD_SERVICES, 0, 40, 376, 236, TOP_FULL_WIDTH | FRAME_FORM_BOTTOM},
         {CHILD_ICON, 4, 284, 64, 64, BOTTOM_LEFT},
@@ -169,7 +171,7 @@ void CGuildServices::OnCreate(FrameParam param) {
         {CHILD_OWNED, 262, 284, 110, 22, BOTTOM_RIGHT}};
     static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT,
                                          CtlFrameListSelProc};
-    static constexpr CtlViewPage DESCRIPTION = {0, CtlTextMlProc};
+    static constexpr CtlViewPage DESCRIPTION = {FRAME_STYLE_NONE, CtlTextMlProc};
     static constexpr UiChild CHILDREN[] = {
         {CHILD_HELP, nullptr, CtlTextProc, TextId{985}},
         {CHILD_BUY, nullptr, UiCtlBtnProc, TextId{982}, CTLBTN_STYLE_PLAIN},
@@ -185,7 +187,7 @@ void CGuildServices::OnCreate(FrameParam param) {
     m_ownedServices = offer.ownedGuildServices;
     VnTab::OnCreate(param);
     if (!CreateChildren(CHILDREN)) return;
-    FrameSetFormFromTable(Id(), u"VnGuildServices", {376, 456}, static_cast<u32>(std::size(FORM)), FORM);
+    FrameSetFormFromTable(Id(), u"VnGuildServices", FORM_SIZE, static_cast<u32>(std::size(FORM)), FORM);
     FrameSubclass(Child(CHILD_SERVICES), UiCtlPanelSkinProc);
     FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_1);
     FrameSetTextStyle(Child(CHILD_OWNED), CONST_STYLE_LABEL_DISABLED);
@@ -197,7 +199,8 @@ void CGuildServices::OnCreate(FrameParam param) {
 void CGuildServices::AddServices(u32 offeredServices) {
     for (u32 service = 0; service < GUILD_SERVICES; ++service)
         if (offeredServices >> service & 1 && SERVICES[service].name != TEXT_NONE)
-            CtlFrameListAddItem(Child(CHILD_SERVICES), 0, service, UiCtlInstanceProc<CServiceRow>);
+            CtlFrameListAddItem(Child(CHILD_SERVICES), FRAME_STYLE_NONE, service,
+                                UiCtlInstanceProc<CServiceRow>);
 }
 
 void CGuildServices::Refresh() {

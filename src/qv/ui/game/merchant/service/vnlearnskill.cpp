@@ -85,9 +85,9 @@ void CLearnSkill::AddSkills(const ServiceOffer & offer) {
         const u32 skill = offer.skills[i].skill;
         const bool isKnown =
             CharCliSkillGetInventoryCount(skill) && !(ConstSkillGet(skill).flags & SKILL_MULTIPLE_COPIES);
-        GmSkillListAdd(Child(CHILD_SKILLS),
-                       {GmSkillGetVersionForMap(skill), (offer.skills[i].flags ? GM_SKILL_IS_UNLOCKED : 0u) |
-                                                            (isKnown ? u32{GM_SKILL_DIMMED_KNOWN} : 0)});
+        GmSkillListAdd(Child(CHILD_SKILLS), {GmSkillGetVersionForMap(skill),
+                                             (offer.skills[i].isUnlocked ? GM_SKILL_IS_UNLOCKED : 0u) |
+                                                 (isKnown ? u32{GM_SKILL_DIMMED_KNOWN} : 0)});
     }
 }
 

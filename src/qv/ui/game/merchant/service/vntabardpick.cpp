@@ -26,11 +26,12 @@
 static UiArtList s_arrows(VN_ART_ARROWS);
 
 void VnArrowBtnProc(const FrameMsg & msg) {
+    constexpr Coord2f BTN_SIZE = {21, 21};
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlBtnProc; return;
     case FrameMsgClassInit::ID: s_arrows.Open(); return;
     case FrameMsgClassShutdown::ID: s_arrows.Close(); return;
-    case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = {21, 21}; return;
+    case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = BTN_SIZE; return;
     case FrameMsgContentRequest::ID: {
         const auto & request = msg.Data<FrameMsgContentRequest>();
         if (request.part != CTLBTN_PART_FACE) break;
@@ -89,7 +90,7 @@ class CColors final : public CPicker {
             {EMBLEM, u"BtnEmblem", UiCtlBtnProc, TextId{1029}, BTN_STYLES | CTLBTN_STYLE_GROUP},
             {BACKGROUND, u"BtnBackground", UiCtlBtnProc, TextId{1030}, BTN_STYLES},
             {PATTERN, u"BtnPattern", UiCtlBtnProc, TextId{1031}, BTN_STYLES},
-            {CHILD_PALETTE, u"ColorPick", GmColorPickProc, TEXT_EMPTY, 0, 0, &pick},
+            {.code = CHILD_PALETTE, .name = u"ColorPick", .proc = GmColorPickProc, .param = &pick},
             {CHILD_BRIGHTNESS, u"Brightness", UiCtlSliderProc}};
         if (!CreateChildren(children, u"VnGuildTabardColor")) return;
         CtlBtnSetChecked(Child(EMBLEM), true);
@@ -207,7 +208,7 @@ class CEmblems final : public CPicker {
                 measure->size = {TILE_SIZE * static_cast<f32>((count + 1) / 2), 2 * TILE_SIZE};
             });
         for (u32 i = 0; i < GUILD_EMBLEMS_OFFERED; ++i)
-            CtlFrameListAddItem(Child(CHILD_EMBLEMS), 0, i, UiCtlInstanceProc<CEmblemTile>);
+            CtlFrameListAddItem(Child(CHILD_EMBLEMS), FRAME_STYLE_NONE, i, UiCtlInstanceProc<CEmblemTile>);
         SelectEmblem(0);
     }
     void SelectEmblem(u32 emblem) {

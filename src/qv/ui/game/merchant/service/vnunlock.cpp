@@ -100,7 +100,7 @@ void VnUnlockShowCost(FrameId text, VnUnlock unlock, u32 points) {
 
 const CodedChar * VnFormatCost(u32 gold, u32 skillPoints) {
     constexpr TextId TEXT_SKILL_POINTS{2507};
-    constexpr u32 FORMAT_FLAGS = 1;
+    constexpr u32 FORMAT_FLAGS = 1;  // has no effect yet
     const CodedChar * goldText =
         GmColorText(ItemCliFormatGold(gold, FORMAT_FLAGS), GM_COLOR_WARNING, ItemCliGetGold() < gold);
     if (!skillPoints) return goldText;

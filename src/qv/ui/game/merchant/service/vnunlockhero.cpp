@@ -64,7 +64,7 @@ private:
     }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 PADDING = 6;
-        const f32 costWidth = FrameCalcSize(Child(CHILD_COST), {0, 0}).x;
+        const f32 costWidth = FrameCalcSize(Child(CHILD_COST)).x;
         FrameSetRect(Child(CHILD_COST), {msg.size.x - costWidth - PADDING, 0}, {costWidth, msg.size.y});
         FrameSetRect(Child(CHILD_NAME), {PADDING, 0},
                      {std::max(msg.size.x - costWidth - 3 * PADDING, 1.0f), msg.size.y});
@@ -114,7 +114,9 @@ void CUnlockHero::OnCreate(FrameParam param) {
     constexpr FrameFormBits BOTTOM_RIGHT = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM,
                             BOTTOM_FULL_WIDTH = BOTTOM_RIGHT | FRAME_FORM_LEFT;
     constexpr FrameFormBits BOTTOM_LEFT = FRAME_FORM_LEFT | FRAME_FORM_BOTTOM;
-    static constexpr FrameFormControl FORM[] = {{CHILD_HELP, 4, 2, 368, 40, TOP_FULL_WIDTH},
+    constexpr Coord2u FORM_SIZE = {376, 456};
+    static constexpr FrameFormControl FORM[] = {// child, x, y, width, height, anchored edges
+                                                {CHILD_HELP, 4, 2, 368, 40, TOP_FULL_WIDTH},
                                                 {CHILD_POINTS, 4, 44, 368, 20, TOP_FULL_WIDTH},
                                                 {CHILD_DOLL, 0, 250, 120, 146, BOTTOM_LEFT},
                                                 {CHILD_NAME, 128, 250, 244, 26, BOTTOM_FULL_WIDTH},
@@ -125,7 +127,7 @@ void CUnlockHero::OnCreate(FrameParam param) {
                                                 {CHILD_EXIT, 280, 426, 94, 28, BOTTOM_RIGHT}};
     static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT,
                                          CtlFrameListSelProc};
-    static constexpr CtlViewPage STORY = {0, CtlTextMlProc};
+    static constexpr CtlViewPage STORY = {FRAME_STYLE_NONE, CtlTextMlProc};
     static constexpr UiChild CHILDREN[] = {
         {CHILD_HELP, nullptr, CtlTextMlProc, TextId{54517}},
         {CHILD_POINTS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
@@ -139,7 +141,7 @@ void CUnlockHero::OnCreate(FrameParam param) {
         {CHILD_HEROES, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ROWS}};
     VnTab::OnCreate(param);
     if (!CreateChildren(CHILDREN)) return;
-    FrameSetFormFromTable(Id(), u"VnUnlockHero", {376, 456}, static_cast<u32>(std::size(FORM)), FORM);
+    FrameSetFormFromTable(Id(), u"VnUnlockHero", FORM_SIZE, static_cast<u32>(std::size(FORM)), FORM);
     FrameSubclass(Child(CHILD_HEROES), UiCtlPanelSkinProc);
     FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_2);
     FrameSetTextStyle(Child(CHILD_PROFESSION), CONST_STYLE_HEADER_1);
@@ -167,7 +169,7 @@ void CUnlockHero::OnHeroesOffered(const ServiceHeroes & heroes) {
         const u32 hero = heroes.heroes[i].hero;
         m_offers[hero] = heroes.heroes[i];
         if (!CtlFrameListGetItemFrameId(Child(CHILD_HEROES), hero))
-            CtlFrameListAddItem(Child(CHILD_HEROES), 0, hero, UiCtlInstanceProc<CHeroRow>);
+            CtlFrameListAddItem(Child(CHILD_HEROES), FRAME_STYLE_NONE, hero, UiCtlInstanceProc<CHeroRow>);
     }
     Refresh();
 }

@@ -30,6 +30,7 @@ const char16_t * GetItemForm(u32 item, bool isPane) {
     return isPane ? u"VnUnlockItem-Item-Unlocked-Detail" : u"VnUnlockItem-Item-Unlocked";
 }
 constexpr VnItemKind ITEM_KIND = {.parts = VN_ITEM_UNLOCKED, .getForm = GetItemForm};
+constexpr u32 GROUP_FOR_ALL = 0;
 constexpr u32 GROUP_WITHOUT_HEADING = CHAR_PROFESSIONS;  // a plain list; the other groups are professions
 
 FrameId GetItemList(const CtlFrameListItem & group) {
@@ -39,7 +40,7 @@ FrameId GetItemList(const CtlFrameListItem & group) {
 u32 GetItemGroup(u32 item) {
     const u32 profession = ItemCliGetProfession(item);
     if (ItemCliComponentGetTargetType(item)) return GROUP_WITHOUT_HEADING;
-    return profession < CHAR_PROFESSIONS ? profession : 0;
+    return profession < CHAR_PROFESSIONS ? profession : GROUP_FOR_ALL;
 }
 
 VnUnlock GetUnlockType(u32 item) {
@@ -94,6 +95,7 @@ void CUnlockItem::OnCreate(FrameParam param) {
     constexpr FrameFormBits BOTTOM_RIGHT = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM,
                             BOTTOM_FULL_WIDTH = BOTTOM_RIGHT | FRAME_FORM_LEFT;
     constexpr u32 BTN_SIZE = 28, BTN_SPACING = 31;
+    constexpr Coord2u FORM_SIZE = {376, 456};
     std::vector<FrameFormControl> form = {{CHILD_HELP, 4, 2, 368, 40, TOP_FULL_WIDTH},
                                           {CHILD_POINTS, 4, 44, 368, 20, TOP_FULL_WIDTH},
                                           {CHILD_COST, 4, 398, 368, 22, BOTTOM_FULL_WIDTH},
@@ -102,7 +104,7 @@ void CUnlockItem::OnCreate(FrameParam param) {
     for (u32 i = 0; i < VN_UPGRADE_BTNS; ++i)
         form.push_back({CHILD_TYPES + i, static_cast<i32>(2 + BTN_SPACING * i), 66, BTN_SIZE, BTN_SIZE,
                         FRAME_FORM_LEFT | FRAME_FORM_TOP});
-    static constexpr CtlViewPage GROUPS = {0, CtlFrameListProc};
+    static constexpr CtlViewPage GROUPS = {FRAME_STYLE_NONE, CtlFrameListProc};
     std::vector<UiChild> children = {
         {CHILD_HELP, nullptr, CtlTextMlProc, TextId{1073}},
         {CHILD_POINTS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
@@ -115,7 +117,7 @@ void CUnlockItem::OnCreate(FrameParam param) {
     VnUpgradeBtnsAdd(&children, CHILD_TYPES);
     VnTab::OnCreate(param);
     if (!CreateChildren(children.data(), children.size(), nullptr)) return;
-    FrameSetFormFromTable(Id(), u"VnUnlockItem", {376, 456}, static_cast<u32>(form.size()), form.data());
+    FrameSetFormFromTable(Id(), u"VnUnlockItem", FORM_SIZE, static_cast<u32>(form.size()), form.data());
     FrameSubclass(Child(CHILD_ITEMS), UiCtlPanelSkinProc);
     FrameSubclass(Child(CHILD_UNUSED_UNLOCKS), UiCtlPanelSkinProc, UI_PANEL_GLOW);
     CtlBtnSetChecked(Child(CHILD_TYPES), true);  // the server sends the items of this type first
@@ -144,9 +146,10 @@ void CUnlockItem::ClearList() {
 FrameId CUnlockItem::AddGroup(u32 group) {
     constexpr TextId TEXT_FOR_ALL{61766};
     if (group == GROUP_WITHOUT_HEADING)
-        return CtlFrameListAddItem(Child(CHILD_ITEMS), 0, group, CtlFrameListSelProc);
-    const bool isOpen = !group || group == CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled());
-    const TextId name = group ? ConstCharGetProfessionName(group) : TEXT_FOR_ALL;
+        return CtlFrameListAddItem(Child(CHILD_ITEMS), FRAME_STYLE_NONE, group, CtlFrameListSelProc);
+    const bool isOpen =
+        group == GROUP_FOR_ALL || group == CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled());
+    const TextId name = group != GROUP_FOR_ALL ? ConstCharGetProfessionName(group) : TEXT_FOR_ALL;
     const GmGroup groupParams = {TextEncode(name), isOpen, nullptr, CtlFrameListSelProc};
     return CtlFrameListAddItem(Child(CHILD_ITEMS), GM_GROUP_NO_INDENT, group, GmGroupProc, &groupParams);
 }
@@ -157,7 +160,8 @@ void CUnlockItem::AddItem(u32 item) {
     if (!frame) frame = AddGroup(group);
     const FrameId list = GetItemList({frame, group});
     if (!CtlFrameListGetItemFrameId(list, item))
-        VnItemSetGoods(CtlFrameListAddItem(list, 0, item, VnItemProc, &ITEM_KIND), {.item = item});
+        VnItemSetGoods(CtlFrameListAddItem(list, FRAME_STYLE_NONE, item, VnItemProc, &ITEM_KIND),
+                       {.item = item});
 }
 
 void CUnlockItem::OnItemsOffered(const ServiceItems & items) {
@@ -179,7 +183,7 @@ void CUnlockItem::OnItemReplaced(const ServiceItemReplaced & replaced) {
     CtlFrameListRemoveItem(list, replaced.item);
     if (wasSelected) SelectItem(0);
     if (!replaced.newItem || CtlFrameListGetItemFrameId(list, replaced.newItem)) return;
-    VnItemSetGoods(CtlFrameListAddItem(list, 0, replaced.newItem, VnItemProc, &ITEM_KIND),
+    VnItemSetGoods(CtlFrameListAddItem(list, FRAME_STYLE_NONE, replaced.newItem, VnItemProc, &ITEM_KIND),
                    {.item = replaced.newItem});
     CtlFrameListMoveItem(list, replaced.newItem, previousRow.frame ? CTLFRAMELIST_AFTER : CTLFRAMELIST_FIRST,
                          previousRow.code);

@@ -63,7 +63,9 @@ void CUnlockSkill::OnCreate(FrameParam param) {
     constexpr FrameFormBits BOTTOM_RIGHT = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM,
                             BOTTOM_FULL_WIDTH = BOTTOM_RIGHT | FRAME_FORM_LEFT;
     constexpr FrameFormBits TOP_LEFT = FRAME_FORM_LEFT | FRAME_FORM_TOP;
-    static constexpr FrameFormControl FORM[] = {{CHILD_HELP, 4, 2, 368, 40, TOP_FULL_WIDTH},
+    constexpr Coord2u FORM_SIZE = {376, 456};
+    static constexpr FrameFormControl FORM[] = {// child, x, y, width, height, anchored edges
+                                                {CHILD_HELP, 4, 2, 368, 40, TOP_FULL_WIDTH},
                                                 {CHILD_POINTS, 4, 44, 368, 20, TOP_FULL_WIDTH},
                                                 {CHILD_COST, 4, 396, 368, 22, BOTTOM_FULL_WIDTH},
                                                 {CHILD_UNLOCK, 160, 426, 114, 28, BOTTOM_RIGHT},
@@ -90,7 +92,7 @@ void CUnlockSkill::OnCreate(FrameParam param) {
     VnProfessionBtnsAdd(&children, CHILD_PROFESSIONS, VN_PROFESSION_BTNS - 1);
     VnTab::OnCreate(param);
     if (!CreateChildren(children.data(), children.size(), nullptr)) return;
-    FrameSetFormFromTable(Id(), u"VnUnlockSkill", {376, 456}, static_cast<u32>(std::size(FORM)), FORM);
+    FrameSetFormFromTable(Id(), u"VnUnlockSkill", FORM_SIZE, static_cast<u32>(std::size(FORM)), FORM);
     FrameSubclass(Child(CHILD_UNUSED_UNLOCKS), UiCtlPanelSkinProc, UI_PANEL_GLOW);
     GmSkillListSetAgent(Child(CHILD_SKILLS), CharCliAgentGetControlled());
     GmSkillListSetKind(Child(CHILD_SKILLS), GM_SKILL_LIST_UNLOCK);
@@ -142,7 +144,7 @@ void CUnlockSkill::OnSkillsOffered(const ServiceSkills & skills) {
     for (u32 i = 0; i < skills.unlockedCount; ++i)
         GmSkillListAdd(Child(CHILD_SKILLS), {ConstSkillGetPvpVersion(skills.unlocked[i]), UNLOCKED_FLAGS});
     for (u32 i = 0; i < skills.lockedCount; ++i)
-        GmSkillListAdd(Child(CHILD_SKILLS), {ConstSkillGetPvpVersion(skills.locked[i]), 0});
+        GmSkillListAdd(Child(CHILD_SKILLS), {ConstSkillGetPvpVersion(skills.locked[i]), GM_SKILL_PLAIN});
     Refresh();
 }
 
