@@ -114,14 +114,16 @@ void MapFile::AddShadow(const Coord2f & point, const Coord2f & halfSize, f32 deg
 
 static void WriteProps(const auto & props, const auto & ids, LayerWriter * layer) {
     constexpr u32 MAGIC = 0x39583392;
-    constexpr u8 VERSION = 17, TAG_PROPS = 0, TAG_IDS = 4;
+    constexpr u8 VERSION = 17, TAG_PROPS = 0, TAG_IDS = 4, NO_CORNERS = 0;
+    constexpr u16 UPRIGHT = 0;  // two angles
     constexpr f32 SCALE_STEP = 1.9921875f / 256, MIN_SCALE = 0.0078125f;
     layer->Put(MAGIC, VERSION, TAG_PROPS, static_cast<u16>(props.size()));
     for (const auto & prop : props) {
         const i32 angle = static_cast<i32>(std::lround(prop.degrees * 256 / 360));
         const f32 scaleSteps = std::round((prop.scale - MIN_SCALE) / SCALE_STEP);
-        layer->Put(layer->AddFileOnce(prop.file), prop.position, u16{0}, static_cast<u8>(angle),
-                   static_cast<u8>(std::clamp(scaleSteps, 0.0f, 255.0f)), static_cast<u8>(prop.flags), u8{0});
+        layer->Put(layer->AddFileOnce(prop.file), prop.position, UPRIGHT, static_cast<u8>(angle),
+                   static_cast<u8>(std::clamp(scaleSteps, 0.0f, 255.0f)), static_cast<u8>(prop.flags),
+                   NO_CORNERS);
     }
     layer->Put(TAG_IDS, static_cast<u16>(ids.size()));
     for (const auto & id : ids) layer->Put(id.id, id.prop);
@@ -138,16 +140,18 @@ static void WritePath(const std::vector<Coord2f> & starts, LayerWriter * layer) 
 
 static void WriteMission(const std::vector<Coord2f> & starts, const Coord3f & camera, const Coord3f & target,
                          LayerWriter * layer) {
-    constexpr u32 MAGIC = 0x40010020, VERSION = 10;
+    constexpr u32 MAGIC = 0x40010020, VERSION = 10, TAG = 0;
+    constexpr u8 FACING = 0;
+    constexpr u16 OTHER_STARTS = 0;
     const Coord3f direction = {target.x - camera.x, target.y - camera.y, camera.z - target.z};
     layer->Put(MAGIC, VERSION, Coord3f{camera.x, camera.y, -camera.z},
                direction * (1 / std::sqrt(MathDot3(direction, direction))));
     for (u32 list = 0; list < 2; ++list) {  // start positions, then targets for game masters' teleports
         layer->Put(static_cast<u16>(starts.size()));
         for (const Coord2f & start : starts)
-            layer->Put(static_cast<i32>(start.x), static_cast<i32>(start.y), u8{0}, u32{0});
+            layer->Put(static_cast<i32>(start.x), static_cast<i32>(start.y), FACING, TAG);
     }
-    layer->Put(u16{0});
+    layer->Put(OTHER_STARTS);
 }
 
 static void WriteLights(const auto & lights, LayerWriter * layer) {
@@ -165,14 +169,15 @@ static void WriteLights(const auto & lights, LayerWriter * layer) {
 
 static void WriteBlockedAreas(const std::vector<std::vector<Coord2f>> & areas, LayerWriter * layer) {
     constexpr u32 MAGIC = 0xFA9A8550;
+    constexpr u8 VERSION = 0, EDGE_FLAGS = 0;
     usize pointCount = 0;
     for (const auto & area : areas) pointCount += area.size() + 1;
-    layer->Put(MAGIC, u8{0}, static_cast<u16>(areas.size()), static_cast<u16>(pointCount));
+    layer->Put(MAGIC, VERSION, static_cast<u16>(areas.size()), static_cast<u16>(pointCount));
     for (const auto & area : areas) {
         layer->Put(static_cast<u8>(area.size() + 1));
         for (usize i = 0; i <= area.size(); ++i) {  // repeats the first corner to close the outline
             const Coord2f & corner = area[i % area.size()];
-            layer->Put(static_cast<i32>(corner.x), static_cast<i32>(corner.y), u8{0});
+            layer->Put(static_cast<i32>(corner.x), static_cast<i32>(corner.y), EDGE_FLAGS);
         }
     }
 }
@@ -180,8 +185,9 @@ static void WriteBlockedAreas(const std::vector<std::vector<Coord2f>> & areas, L
 static void WriteOccluders(const std::vector<std::array<Coord3f, 4>> & occluders, LayerWriter * layer) {
     constexpr u32 MAGIC = 0x46554342, VERSION = 1;
     constexpr u8 TAG_POLYGONS = 0;
+    constexpr u32 UNUSED = 0;
     layer->Put(MAGIC, VERSION, TAG_POLYGONS, static_cast<u16>(occluders.size()));
-    for (const auto & occluder : occluders) layer->Put(static_cast<u8>(occluder.size()), 0u, occluder);
+    for (const auto & occluder : occluders) layer->Put(static_cast<u8>(occluder.size()), UNUSED, occluder);
     layer->Put(u8{MS_TAG_END});
 }
 
@@ -220,7 +226,8 @@ static void WriteReflections(const std::vector<MapReflection> & reflections, Lay
         {{1, 0, 0}, {0, 0, -1}, {0, -1, 0}}, {{-1, 0, 0}, {0, 0, 1}, {0, -1, 0}},
         {{0, 1, 0}, {1, 0, 0}, {0, 0, 1}},   {{0, -1, 0}, {1, 0, 0}, {0, 0, -1}},
         {{0, 0, 1}, {1, 0, 0}, {0, -1, 0}},  {{0, 0, -1}, {-1, 0, 0}, {0, -1, 0}}};
-    layer->Put(MAGIC, VERSION, u8{0}, static_cast<u16>(reflections.size()));
+    constexpr u8 TAG_REFLECTIONS = 0;
+    layer->Put(MAGIC, VERSION, TAG_REFLECTIONS, static_cast<u16>(reflections.size()));
     for (const MapReflection & reflection : reflections) {
         Image faces[6];
         for (u32 i = 0; i < 6; ++i)

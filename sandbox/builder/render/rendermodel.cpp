@@ -119,7 +119,8 @@ static RenderMaterial BuildMaterial(const MdlFile & file, const MdlMaterial & so
                 BlendOver(overlay, &material.texture);
         }
     };
-    addLayers(0);
+    constexpr u32 TINTED_LAYERS = 0;
+    addLayers(TINTED_LAYERS);
     // body colour 0: the skin; 1: the hair
     if (source.color != MDL_NONE) ApplyTint(source.color ? colors.hair : colors.skin, &material.texture);
     addLayers(MDL_LAYER_UNTINTED), addLayers(MDL_LAYER_EMISSIVE);

@@ -184,13 +184,13 @@ struct FilterAngle {
 
 void WaveLowPass(Wave * wave, f32 cutoffHertz) {
     const FilterAngle angle(cutoffHertz);
-    // Without resonance: Q = 0.7071.
+    // Without resonance: Q = 0.7071. Filter coefficients: b0, b1, b2, a1, a2.
     const f32 alpha = angle.sine * 0.7071f, a0 = 1 + alpha, b = (1 - angle.cosine) / a0;
     Biquad{b / 2, b, b / 2, -2 * angle.cosine / a0, (1 - alpha) / a0}.Filter(wave);
 }
 void WaveBandPass(Wave * wave, f32 centreHertz, f32 relativeWidth) {
     const FilterAngle angle(centreHertz);
-    const f32 alpha = angle.sine * relativeWidth / 2, a0 = 1 + alpha;
+    const f32 alpha = angle.sine * relativeWidth / 2, a0 = 1 + alpha;  // then b0, b1, b2, a1, a2
     Biquad{alpha / a0, 0, -alpha / a0, -2 * angle.cosine / a0, (1 - alpha) / a0}.Filter(wave);
 }
 
@@ -227,7 +227,7 @@ void WaveAdd(Wave * target, const Wave & wave, f32 startSeconds, f32 volume) {
     for (usize i = 0; i < wave.size(); ++i) (*target)[start + i] += volume * wave[i];
 }
 
-void WaveLoop(Wave * wave, f32 overlapSeconds) {
+void WaveMakeLoop(Wave * wave, f32 overlapSeconds) {
     const usize overlapSamples = WaveSamples(overlapSeconds), end = wave->size() - overlapSamples;
     for (usize i = 0; i < overlapSamples; ++i) {
         const f32 fraction = static_cast<f32>(i) / static_cast<f32>(overlapSamples);

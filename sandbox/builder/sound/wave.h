@@ -45,7 +45,7 @@ void WaveDecay(Wave * wave, f32 seconds);                            // exponent
 void WaveNormalize(Wave * wave, f32 volume);                         // volume: of the loudest sample
 void WaveAdd(Wave * target, const Wave & wave, f32 startSeconds = 0, f32 volume = 1);
 // Makes a seamless loop: crossfades the end into the beginning, and shortens the wave by `overlapSeconds`.
-void WaveLoop(Wave * wave, f32 overlapSeconds);
+void WaveMakeLoop(Wave * wave, f32 overlapSeconds);
 
 class Mix {
 public:

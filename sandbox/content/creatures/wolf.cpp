@@ -40,7 +40,7 @@ void WolfAddMirroredPair(SdfModel * model, const Sdf & shape, f32 blend, u8 bone
 
 SdfModel WolfMakeTrunk() {
     SdfModel wolf;
-    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
+    // Loft sections: position, half width, depth to the front and to the back, offset to the front.
     const auto trunk = SdfLoft(ZUp(0, -29, 37), ZUp(0, 24, 37.5f), VEC_UP,
                                {{0, 4, 3.5f, 4.5f, 1},
                                 {8, 7, 6, 7, 0.5f},
@@ -258,13 +258,15 @@ Sequence SampleSequence(u32 id, f32 seconds, const std::function<WolfPose(f32)> 
 }
 
 // speed: units per second; offsets: time at which each foot touches down, 0 to 1 of the cycle
-WolfPose GaitPose(f32 t, f32 speed, f32 seconds, f32 duty, f32 lift, const f32 (&offsets)[4], f32 leap) {
+WolfPose GaitPose(f32 t, f32 speed, f32 seconds, f32 dutyFactor, f32 stepHeight, const f32 (&phaseOffsets)[4],
+                  f32 leap) {
     WolfPose pose;
     for (u32 i = 0; i < 4; ++i) {
-        const FootStep step = StepAt(t - offsets[i], duty, speed * seconds * duty, lift);
+        const FootStep step =
+            StepAt(t - phaseOffsets[i], dutyFactor, speed * seconds * dutyFactor, stepHeight);
         pose.feet[i] = {-1.5f, step.forward, step.up};
         pose.footPitches[i] =
-            34 * step.swing + 10 * SmoothStep(-0.2f, -0.5f, step.forward / (speed * seconds * duty));
+            34 * step.swing + 10 * SmoothStep(-0.2f, -0.5f, step.forward / (speed * seconds * dutyFactor));
     }
     const f32 beat = std::sin(t * TWO_PI), doubleBeat = std::sin(2 * TWO_PI * t);
     pose.body = {0, 0, -1.2f - leap * 1.4f + (leap > 0 ? beat * leap : doubleBeat * 0.5f)};

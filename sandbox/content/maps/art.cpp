@@ -258,6 +258,7 @@ void WriteFireworks() {
                        IMAGE_WITHOUT_NOISE),
                    IMAGE_MIPMAPPED);
     };
+    // radius of the core, strength of the glow, rays, density of the smoke
     writeSpark(SPARK_FLASH, 0.10f, 0.9f, 0, 0);
     writeSpark(SPARK_BALL, 0.22f, 0.5f, 6, 0);
     writeSpark(SPARK_SMOKE, 0.05f, 0.8f, 0, 1);

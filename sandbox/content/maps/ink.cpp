@@ -275,7 +275,7 @@ private:
                         DrawShipsAndWaves({x, y});
                         return;
                     }
-        DrawShipsAndWaves({0, 0});
+        DrawShipsAndWaves({0, 0});  // without a compass rose
     }
     void DrawCompassRose(const Coord2f & position, f32 size) {
         cairo_save(m_cairo);

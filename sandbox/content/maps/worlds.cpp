@@ -16,7 +16,7 @@ struct LandMass {  // an elliptical land mass with an irregular coast
 struct World {
     u32 index;
     std::vector<LandMass> land;
-    f32 hills;  // distance between hills, pixels
+    f32 hillSpacing;  // distance between hills, pixels
 };
 
 const World DRAWN_WORLDS[] = {
@@ -140,10 +140,11 @@ private:
                                                                      static_cast<f32>(location.y) - y));
         f32 harbours = 0;
         for (const PlacedMap & map : m_maps) harbours = std::max(harbours, map.HarbourWeight(x, y));
-        const f32 coast =
-            inside * 1.6f - 0.22f * harbours + 0.34f * LayeredNoise(x, y, 2 * world.hills, 4, 70) +
-            0.95f * SmoothStep(140, 460, locationDistance) * LayeredNoise(x, y, 2.2f * world.hills, 5, 90);
-        const f32 ridge = 1 - std::fabs(LayeredNoise(x, y, 1.5f * world.hills, 5, 80));
+        const f32 coast = inside * 1.6f - 0.22f * harbours +
+                          0.34f * LayeredNoise(x, y, 2 * world.hillSpacing, 4, 70) +
+                          0.95f * SmoothStep(140, 460, locationDistance) *
+                              LayeredNoise(x, y, 2.2f * world.hillSpacing, 5, 90);
+        const f32 ridge = 1 - std::fabs(LayeredNoise(x, y, 1.5f * world.hillSpacing, 5, 80));
         f32 height = coast < 0 ? coast : std::min(coast, 0.25f) + Clamp(coast) * ridge * ridge * 0.9f;
         for (const PlacedMap & map : m_maps)
             if (const f32 weight = map.Weight(x, y, PlacedMap::ELLIPSE); weight > 0)

@@ -10,14 +10,14 @@ namespace {
 
 constexpr Color IRON = {0.26f, 0.26f, 0.29f}, FLAME = {1.0f, 0.52f, 0.20f};
 
-Image PaintPuff() {
+Image PaintSoftDisc() {
     return ImagePaint(32, 32, [](f32 u, f32 v) {
         return Color{1, 1, 1, std::pow(Clamp(1 - std::hypot(u - 0.5f, v - 0.5f) * 2), 1.6f)};
     });
 }
 
 void AddFire(ModelFile * model, const Coord3f & position, f32 size) {
-    const u32 glow = model->AddGlowMaterial(PaintPuff());
+    const u32 glow = model->AddGlowMaterial(PaintSoftDisc());
     model->AddCloud({.material = glow,
                      .bone = MDL_NONE,
                      .size = 1,
@@ -33,6 +33,7 @@ void AddFire(ModelFile * model, const Coord3f & position, f32 size) {
                               .velocity = {0, 0, -20 * size},
                               .randomVelocity = {0, 4 * size},
                               .mass = {1, 1}}}},
+                    // colours and sizes by age
                     {{0, 0x00FFB050}, {0.1f, 0xC0FFA848}, {0.35f, 0xA0F06820}, {0.8f, 0x00802008}},
                     {{0, 6 * size}, {0.2f, 12 * size}, {0.8f, 4 * size}});
 }
@@ -154,7 +155,7 @@ void AddClothRolls(SdfModel * stall) {
     for (i32 i = -2; i <= 3; ++i) addRoll(static_cast<f32>(i) - 0.5f, TABLE_HEIGHT + 5);
     for (const f32 x : {-2.0f, -1.0f, 1.0f}) addRoll(x, TABLE_HEIGHT + 14.5f);
 }
-Color PaintCloth(const SurfacePoint & point) {
+Color PaintClothRolls(const SurfacePoint & point) {
     constexpr Color DYES[] = {{0.16f, 0.26f, 0.46f}, {0.62f, 0.18f, 0.14f}, {0.74f, 0.60f, 0.26f},
                               {0.22f, 0.40f, 0.26f}, {0.70f, 0.66f, 0.56f}, {0.40f, 0.20f, 0.36f}};
     const bool isUpper = -point.position.z > TABLE_HEIGHT + 10;
@@ -174,7 +175,7 @@ void AddIronGoods(SdfModel * stall) {  // ingots, a kettle and boards
         stall->Add(SdfBox(ZUp(29, 16 + static_cast<f32>(i), TABLE_HEIGHT + 1.6f + 3.2f * static_cast<f32>(i)),
                           {12, 9, 1.4f}, 0.3f, {0, 0, 0.12f * static_cast<f32>(i)}));
 }
-Color PaintIron(const SurfacePoint & point) {
+Color PaintIronGoods(const SurfacePoint & point) {
     return point.position.x < -12  ? MetalColor(point, {0.58f, 0.36f, 0.22f})
            : point.position.x < 14 ? MetalColor(point, IRON)
                                    : WoodColor(point, {0.62f, 0.46f, 0.28f}, VEC_RIGHT);
@@ -203,7 +204,7 @@ void AddScrolls(SdfModel * stall) {
                             {30, SCROLL_RADIUS, SCROLL_RADIUS, SCROLL_RADIUS}},
                            0.001f));
 }
-Color PaintWriting(const SurfacePoint & point) {
+Color PaintScrolls(const SurfacePoint & point) {
     constexpr Color PARCHMENT = {0.84f, 0.76f, 0.58f}, INK = {0.26f, 0.20f, 0.24f},
                     RED = {0.62f, 0.09f, 0.08f};
     const f32 height = -point.position.z - TABLE_HEIGHT;
@@ -227,9 +228,9 @@ Color PaintWriting(const SurfacePoint & point) {
 }
 
 constexpr Stall STALLS[] = {{PROP_STALL, {0.58f, 0.14f, 0.12f}, AddFruit, PaintFruit},
-                            {PROP_STALL_CLOTH, {0.16f, 0.26f, 0.42f}, AddClothRolls, PaintCloth},
-                            {PROP_STALL_IRON, {0.42f, 0.30f, 0.17f}, AddIronGoods, PaintIron},
-                            {PROP_STALL_SCROLLS, {0.30f, 0.19f, 0.38f}, AddScrolls, PaintWriting}};
+                            {PROP_STALL_CLOTH, {0.16f, 0.26f, 0.42f}, AddClothRolls, PaintClothRolls},
+                            {PROP_STALL_IRON, {0.42f, 0.30f, 0.17f}, AddIronGoods, PaintIronGoods},
+                            {PROP_STALL_SCROLLS, {0.30f, 0.19f, 0.38f}, AddScrolls, PaintScrolls}};
 
 void WriteStall(const Stall & params) {
     SdfModel stall;

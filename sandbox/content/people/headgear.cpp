@@ -11,7 +11,7 @@ void AddBand(const Head & head, f32 minHeight, f32 maxHeight, Garment * garment)
 }
 
 void MakeHelm(const Wearer & wearer, Garment * garment) {
-    const Head head = wearer.head;
+    const Head head = wearer.head;  // its ellipsoids: x, y, height, three radii
     const f32 scale = head.scale;
     garment->model.Add(head.Ellipsoid(0, -0.3f, 5.3f, 3.85f, 4.9f, 5.3f));
     // Loft sections: position along the axis, half width, depth to the front, depth to the back.
@@ -41,7 +41,7 @@ void MakeHelm(const Wearer & wearer, Garment * garment) {
 }
 
 void MakeHood(const Wearer & wearer, Garment * garment) {  // open around the face
-    const Head head = wearer.head;
+    const Head head = wearer.head;                         // its ellipsoids: x, y, height, three radii
     const f32 scale = head.scale;
     garment->model.Add(head.Ellipsoid(0, -0.8f, 5.4f, 4.0f, 5.0f, 5.0f));
     garment->model.Add(head.Cone(head.At(0, -2.4f, 6.6f), head.At(0, -5.4f, 6.9f), 2.8f, 0.6f), 1.5f);
@@ -64,7 +64,7 @@ void MakeHood(const Wearer & wearer, Garment * garment) {  // open around the fa
 }
 
 void MakeCirclet(const Wearer & wearer, Garment * garment) {
-    const Head head = wearer.head;
+    const Head head = wearer.head;  // its ellipsoids: x, y, height, three radii
     const Coord3f stone = head.At(0, 4.1f, 7.0f);
     garment->model.Add(
         SdfIntersect(SdfShell(head.Ellipsoid(0, -0.4f, 5.8f, 3.45f, 4.45f, 4.6f), 0.35f),
@@ -159,7 +159,7 @@ void MakeGlassFan(const Wearer & wearer, Garment * garment) {
 }
 
 void MakeWeatherHat(const Wearer & wearer, Garment * garment) {  // with a point bent by the wind
-    const Head head = wearer.head;
+    const Head head = wearer.head;                               // its ellipsoids: x, y, height, three radii
     const Coord3f path[] = {head.At(0, -0.5f, 8.2f), head.At(0, -1.2f, 13.5f), head.At(0, -3.8f, 17.5f),
                             head.At(0, -7.6f, 18.6f)};
     constexpr f32 RADII[] = {4.7f, 2.9f, 1.6f, 0.4f};
@@ -180,7 +180,7 @@ void MakeWeatherHat(const Wearer & wearer, Garment * garment) {  // with a point
 }
 
 void MakeStrawHat(const Wearer & wearer, Garment * garment) {
-    const Head head = wearer.head;
+    const Head head = wearer.head;  // its ellipsoids: x, y, height, three radii
     garment->model.Add(head.Cone(head.At(0, -0.4f, 7.9f), head.At(0, -0.4f, 10.2f), 4.4f, 3.2f));
     garment->model.Add(head.Ellipsoid(0, -0.4f, 7.6f, 10.6f, 11.0f, 1.5f), 0.8f);
     garment->model.Subtract(head.Ellipsoid(0, -0.4f, 5.4f, 9.6f, 10.0f, 2.0f));
@@ -196,7 +196,7 @@ void MakeStrawHat(const Wearer & wearer, Garment * garment) {
 }
 
 void MakeMask(const Wearer & wearer, Garment * garment) {  // a cloth over nose and mouth, tied at the back
-    const Head head = wearer.head;
+    const Head head = wearer.head;                         // its ellipsoids: x, y, height, three radii
     const f32 scale = head.scale;
     const auto topAt = [=](const Coord3f & q) {
         return 4.3f + 0.12f * (q.y / scale - 2);
@@ -218,7 +218,7 @@ void MakeMask(const Wearer & wearer, Garment * garment) {  // a cloth over nose 
 }
 
 void MakeVeil(const Wearer & wearer, Garment * garment) {  // from a band of coins down to the shoulders
-    const Head head = wearer.head;
+    const Head head = wearer.head;                         // its ellipsoids: x, y, height, three radii
     const f32 scale = head.scale;
     garment->model.Add(head.Ellipsoid(0, -0.8f, 6.0f, 4.2f, 5.1f, 4.9f));
     // Loft sections: position along the axis, half width, depth to the front, depth to the back.
@@ -253,7 +253,7 @@ void MakeVeil(const Wearer & wearer, Garment * garment) {  // from a band of coi
 
 // a helmet that leaves the face free, with a brush from ear to ear
 void MakeCrest(const Wearer & wearer, Garment * garment) {
-    const Head head = wearer.head;
+    const Head head = wearer.head;  // its ellipsoids: x, y, height, three radii
     const f32 scale = head.scale;
     const Sdf brush = SdfIntersect(head.Ellipsoid(0, -0.8f, 7.6f, 7.4f, 9, 8.0f),
                                    SdfBox(head.At(0, -0.8f, 13), Coord3f{12, 1.2f, 6} * scale, 0.3f));
@@ -276,7 +276,7 @@ void MakeCrest(const Wearer & wearer, Garment * garment) {
 
 // A steel helmet with a brim against arrows and rain
 void MakeKettleHat(const Wearer & wearer, Garment * garment) {
-    const Head head = wearer.head;
+    const Head head = wearer.head;  // its ellipsoids: x, y, height, three radii
     garment->model.Add(head.Ellipsoid(0, -0.5f, 6.6f, 4.4f, 5.4f, 4.9f));
     garment->model.Add(head.Ellipsoid(0, -0.5f, 7.0f, 7.8f, 8.4f, 1.0f), 0.6f);
     garment->model.Subtract(head.Ellipsoid(0, -0.5f, 5.0f, 7.2f, 7.8f, 1.9f));
@@ -291,7 +291,7 @@ void MakeKettleHat(const Wearer & wearer, Garment * garment) {
 }
 
 void MakeBeret(const Wearer & wearer, Garment * garment) {  // wide and soft, on a golden band
-    const Head head = wearer.head;
+    const Head head = wearer.head;                          // its ellipsoids: x, y, height, three radii
     garment->model.Add(head.Ellipsoid(0, -0.4f, 5.6f, 4.6f, 5.6f, 5.6f));
     garment->model.Intersect(SdfPlane(head.At(0, 0, 6.6f), {0, 0, 1}));
     garment->model.Add(head.Ellipsoid(0, -1.2f, 10, 7.6f, 8.0f, 2.2f, {0.16f, 0, 0}), 0.4f);
@@ -306,7 +306,7 @@ void MakeBeret(const Wearer & wearer, Garment * garment) {  // wide and soft, on
 }
 
 void MakeLinenCap(const Wearer & wearer, Garment * garment) {
-    const Head head = wearer.head;
+    const Head head = wearer.head;  // its ellipsoids: x, y, height, three radii
     garment->model.Add(head.Ellipsoid(0, -0.7f, 6.2f, 4.6f, 5.6f, 5.5f));
     garment->model.Displace([=](const Coord3f & q) {
         return 0.3f * std::sin(std::atan2(q.x, q.y) * 11) * SmoothStep(6, 9, head.Height(q));

@@ -41,7 +41,7 @@ Color GripColor(const SurfacePoint & point) {  // wrapped with a strap
 
 Weapon MakeSword() {
     Weapon weapon = {.model = {}, .extentY = {-4, 28}};
-    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
+    // Loft sections: position, half width, depth to the front and to the back, offset to the front, exponent.
     weapon.model.Add(SdfLoft(PointYz(2.2f), PointYz(27.5f), {0, 0, 1},
                              {{0, 0.26f, 1.15f, 1.15f, 0, 1.35f},
                               {18, 0.22f, 0.95f, 0.95f, 0, 1.35f},
@@ -177,7 +177,7 @@ Weapon MakeWand() {
 Weapon MakeDagger() {
     Weapon weapon = {.model = {}, .extentY = {-3, 13}};
     weapon.width = 3, weapon.cellSize = 0.16f, weapon.maxTriangles = 100;
-    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
+    // Loft sections: position, half width, depth to the front and to the back, offset to the front, exponent.
     weapon.model.Add(SdfLoft(PointYz(1.6f), PointYz(12), {0, 0, 1},
                              {{0, 0.2f, 0.85f, 0.7f, 0, 1.3f},
                               {6, 0.17f, 0.85f, 0.6f, 0.1f, 1.3f},
@@ -226,7 +226,7 @@ Weapon MakeSpear() {
     Weapon weapon = {.model = {}, .extentY = {-RESTING_HAND_HEIGHT, 36}};
     weapon.width = 3, weapon.cellSize = 0.28f, weapon.maxTriangles = 150;
     weapon.model.Add(SdfRoundCone(PointYz(SHAFT_FOOT), PointYz(27), 0.5f, 0.52f));
-    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
+    // Loft sections: position, half width, depth to the front and to the back, offset to the front, exponent.
     weapon.model.Add(SdfLoft(PointYz(26), PointYz(35), {0, 0, 1},
                              {{0, 0.5f, 0.6f, 0.6f, 0, 1.4f},
                               {2.2f, 0.36f, 1.5f, 1.5f, 0, 1.3f},

@@ -61,7 +61,7 @@ static constexpr Gradient POPUP = {Hex(0x10141A, 0.97), Hex(0x151A21, 0.97)};
 static void PaintDropListPopup(const Brush & brush, u32) {
     brush.DrawPanel(brush.Bounds(), {.face = POPUP, .cornerRadius = 2, .highlight = 0.04});
 }
-static void PaintCompletion(const Brush & brush, u32) {
+static void PaintCompletionPopup(const Brush & brush, u32) {
     brush.DrawPanel(brush.Bounds(), {.face = POPUP, .cornerRadius = 3, .highlight = 0, .isOpenTop = true});
 }
 
@@ -87,22 +87,22 @@ static void PaintInputMethod(const Brush & brush, u32 cell) {
                           : isSimplified ? Gradient{Hex(0x7E3530), Hex(0x4D1E1B)}
                                          : RAISED_FACE;
     brush.DrawPanel(brush.Bounds(), {.face = face, .cornerRadius = 2, .highlight = 0.1});
-    const auto line = [&](std::initializer_list<Point> points) {
+    const auto strokeLine = [&](std::initializer_list<Point> points) {
         brush.StrokeLine(points, Hex(0xF6E9C8), 1.3);
     };
     if (isTraditional || isSimplified) {
-        line({{4, 5.5}, {12, 5.5}, {12, 9.5}, {4, 9.5}, {4, 5.5}});
-        line({{8, 3.5}, {8, 12.5}});
+        strokeLine({{4, 5.5}, {12, 5.5}, {12, 9.5}, {4, 9.5}, {4, 5.5}});
+        strokeLine({{8, 3.5}, {8, 12.5}});
     } else if (cell == SKIN_INPUT_KOREAN) {
-        line({{3.8, 4.5}, {7.8, 4.5}, {7.2, 8.5}, {4, 11.5}});
-        line({{10.8, 3.5}, {10.8, 12.5}});
-        line({{10.8, 7.5}, {12.8, 7.5}});
+        strokeLine({{3.8, 4.5}, {7.8, 4.5}, {7.2, 8.5}, {4, 11.5}});
+        strokeLine({{10.8, 3.5}, {10.8, 12.5}});
+        strokeLine({{10.8, 7.5}, {12.8, 7.5}});
     } else if (cell == SKIN_INPUT_JAPANESE) {
-        line({{3.8, 4.5}, {12.2, 4.5}, {9.2, 7.6}});
-        line({{8, 6.6}, {7.4, 10}, {5, 12.5}});
+        strokeLine({{3.8, 4.5}, {12.2, 4.5}, {9.2, 7.6}});
+        strokeLine({{8, 6.6}, {7.4, 10}, {5, 12.5}});
     } else {
-        line({{4.4, 12}, {8, 3.8}, {11.6, 12}});
-        line({{5.7, 9.2}, {10.3, 9.2}});
+        strokeLine({{4.4, 12}, {8, 3.8}, {11.6, 12}});
+        strokeLine({{5.7, 9.2}, {10.3, 9.2}});
     }
 }
 
@@ -134,8 +134,8 @@ static void PaintSliderDisabled(const Brush & brush, u32) {
     PaintGroove(brush, {Hex(0x36393E), Hex(0x4A4D52)});
 }
 
-static void PaintKnobShape(const Brush & brush, const Gradient & rim, const Gradient & face,
-                           const Gradient & gem) {
+static void PaintKnob(const Brush & brush, const Gradient & rim, const Gradient & face,
+                      const Gradient & gem) {
     const f64 x = 15.5;
     brush.Shadow({x - 5, 7, 10, 17}, 3, 0.35, 5, 1);
     const auto paintLayer = [&](f64 border, const Gradient & gradient) {
@@ -156,11 +156,11 @@ static void PaintKnobShape(const Brush & brush, const Gradient & rim, const Grad
     brush.FillPolygon({{x, 10.5}, {x + 3, 15.5}, {x, 20.5}, {x - 3, 15.5}}, Fade(OUTLINE, 0.8));
     brush.FillPolygon({{x, 12}, {x + 2, 15.5}, {x, 19}, {x - 2, 15.5}}, gem);
 }
-static void PaintKnob(const Brush & brush, u32) {
-    PaintKnobShape(brush, GOLD_RIM, {Hex(0x4C5767), Hex(0x2A313B)}, GOLD_RIM);
+static void PaintSliderKnob(const Brush & brush, u32) {
+    PaintKnob(brush, GOLD_RIM, {Hex(0x4C5767), Hex(0x2A313B)}, GOLD_RIM);
 }
-static void PaintKnobDisabled(const Brush & brush, u32) {
-    PaintKnobShape(brush, DISABLED_RIM, {Hex(0x36393E), Hex(0x2A2C30)}, {Hex(0x6B6E73), Hex(0x55585D)});
+static void PaintSliderKnobDisabled(const Brush & brush, u32) {
+    PaintKnob(brush, DISABLED_RIM, {Hex(0x36393E), Hex(0x2A2C30)}, {Hex(0x6B6E73), Hex(0x55585D)});
 }
 
 // --- scroll bars
@@ -178,25 +178,25 @@ static void PaintScrollArrow(const Brush & brush, u32 cell, u32 backQuarterTurns
     PaintTriangle(brush, {7.5, 7.5 + arrowOffset}, 4, quarterTurns,
                   isPressed ? Gradient{Hex(0xFFF3D0), GOLD} : Gradient{Hex(0xF0DDA8), GOLD});
 }
-static void PaintArrowsVertical(const Brush & brush, u32 cell) { PaintScrollArrow(brush, cell, 0); }
-static void PaintArrowsHorizontal(const Brush & brush, u32 cell) { PaintScrollArrow(brush, cell, 3); }
+static void PaintScrollArrowsVertical(const Brush & brush, u32 cell) { PaintScrollArrow(brush, cell, 0); }
+static void PaintScrollArrowsHorizontal(const Brush & brush, u32 cell) { PaintScrollArrow(brush, cell, 3); }
 
-static void PaintTrackVertical(const Brush & brush, u32) {
+static void PaintScrollTrackVertical(const Brush & brush, u32) {
     brush.FillRect({3, 0, 9, 15}, Hex(0x0A0D11, 0.85));
     for (const f64 x : {2.0, 12.0}) brush.FillRect({x, 0, 1, 15}, Hex(0x4A4331, 0.9));
     brush.FillRect({3, 0, 2, 15}, Fade(BLACK, 0.35));
 }
-static void PaintTrackHorizontal(const Brush & brush, u32) {
+static void PaintScrollTrackHorizontal(const Brush & brush, u32) {
     brush.FillRect({0, 3, 15, 9}, Hex(0x0A0D11, 0.85));
     for (const f64 y : {2.0, 12.0}) brush.FillRect({0, y, 15, 1}, Hex(0x4A4331, 0.9));
     brush.FillRect({0, 3, 15, 2}, Fade(BLACK, 0.35));
 }
-static void PaintThumbVertical(const Brush & brush, u32) {
+static void PaintScrollThumbVertical(const Brush & brush, u32) {
     brush.DrawPanel({1, 0, 13, 15},
                     {.face = {Hex(0x3C4552), Hex(0x2E3641)}, .cornerRadius = 2, .highlight = 0.12});
     brush.FillRect({4, 2, 1, 11}, Fade(WHITE, 0.08));
 }
-static void PaintThumbHorizontal(const Brush & brush, u32) {
+static void PaintScrollThumbHorizontal(const Brush & brush, u32) {
     brush.DrawPanel({0, 1, 15, 13},
                     {.face = {Hex(0x3F4856), Hex(0x262D36)}, .cornerRadius = 2, .highlight = 0.14});
 }
@@ -225,7 +225,7 @@ void WriteInputControlSprites() {
     SpriteWrite(SKIN_DROP_LIST_OPEN, PaintDropListOpen);
     SpriteWrite(SKIN_DROP_LIST_DISABLED, PaintDropListDisabled);
     SpriteWrite(SKIN_DROP_LIST_POPUP, PaintDropListPopup);
-    SpriteWrite(SKIN_COMPLETION_POPUP, PaintCompletion);
+    SpriteWrite(SKIN_COMPLETION_POPUP, PaintCompletionPopup);
     SpriteWrite(SKIN_EDIT, PaintEdit);
     SpriteWrite(SKIN_EDIT_FOCUS, PaintEditFocus);
     SpriteWrite(SKIN_INPUT_METHOD, PaintInputMethod);
@@ -234,14 +234,14 @@ void WriteInputControlSprites() {
     SpriteWrite(SKIN_ROW_HOVERED_SELECTED, PaintRowHoveredSelected);
     SpriteWrite(SKIN_SLIDER, PaintSlider);
     SpriteWrite(SKIN_SLIDER_DISABLED, PaintSliderDisabled);
-    SpriteWrite(SKIN_SLIDER_KNOB, PaintKnob);
-    SpriteWrite(SKIN_SLIDER_KNOB_DISABLED, PaintKnobDisabled);
-    SpriteWrite(SKIN_SCROLL_ARROWS_VERTICAL, PaintArrowsVertical);
-    SpriteWrite(SKIN_SCROLL_ARROWS_HORIZONTAL, PaintArrowsHorizontal);
-    SpriteWrite(SKIN_SCROLL_TRACK_VERTICAL, PaintTrackVertical);
-    SpriteWrite(SKIN_SCROLL_TRACK_HORIZONTAL, PaintTrackHorizontal);
-    SpriteWrite(SKIN_SCROLL_THUMB_VERTICAL, PaintThumbVertical);
-    SpriteWrite(SKIN_SCROLL_THUMB_HORIZONTAL, PaintThumbHorizontal);
+    SpriteWrite(SKIN_SLIDER_KNOB, PaintSliderKnob);
+    SpriteWrite(SKIN_SLIDER_KNOB_DISABLED, PaintSliderKnobDisabled);
+    SpriteWrite(SKIN_SCROLL_ARROWS_VERTICAL, PaintScrollArrowsVertical);
+    SpriteWrite(SKIN_SCROLL_ARROWS_HORIZONTAL, PaintScrollArrowsHorizontal);
+    SpriteWrite(SKIN_SCROLL_TRACK_VERTICAL, PaintScrollTrackVertical);
+    SpriteWrite(SKIN_SCROLL_TRACK_HORIZONTAL, PaintScrollTrackHorizontal);
+    SpriteWrite(SKIN_SCROLL_THUMB_VERTICAL, PaintScrollThumbVertical);
+    SpriteWrite(SKIN_SCROLL_THUMB_HORIZONTAL, PaintScrollThumbHorizontal);
     SpriteWrite(SKIN_TAB_SELECTED, PaintTabSelected);
     SpriteWrite(SKIN_TAB, PaintTab);
     SpriteWrite(SKIN_PAGE, PaintPage);

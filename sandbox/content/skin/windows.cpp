@@ -51,24 +51,24 @@ static void PaintPanelTitle(const Brush & brush, u32) {
 
 constexpr bool RESIZES_WIDTH = true, RESIZES_HEIGHT = true, FIXED_WIDTH = false, FIXED_HEIGHT = false;
 
-static void PaintGrip(const Brush & brush, bool resizesWidth, bool resizesHeight) {
+static void PaintResizeGrip(const Brush & brush, bool resizesWidth, bool resizesHeight) {
     const f64 right = 114, bottom = 111;
-    const auto line = [&](const Point & from, const Point & to) {
+    const auto strokeWithShadow = [&](const Point & from, const Point & to) {
         brush.StrokeLine({{from.x, from.y + 1}, {to.x, to.y + 1}}, Fade(BLACK, 0.8), 1.6);
         brush.StrokeLine({from, to}, Fade(GOLD, 0.9), 1.2);
     };
     for (f64 i = 1; i <= 3; ++i) {
         const f64 length = 4 * i;
         if (resizesWidth && resizesHeight)
-            line({right - length, bottom}, {right, bottom - length});
+            strokeWithShadow({right - length, bottom}, {right, bottom - length});
         else if (resizesWidth)
-            line({right - length + 3.5, bottom - 12}, {right - length + 3.5, bottom});
+            strokeWithShadow({right - length + 3.5, bottom - 12}, {right - length + 3.5, bottom});
         else
-            line({right - 12, bottom - length + 3.5}, {right, bottom - length + 3.5});
+            strokeWithShadow({right - 12, bottom - length + 3.5}, {right, bottom - length + 3.5});
     }
 }
 
-static void PaintBody(const Brush & brush, const Color & centreColor) {
+static void PaintWindowBody(const Brush & brush, const Color & centreColor) {
     const Box body = brush.Bounds().Inset(SHADOW_LEFT, 0, SHADOW_RIGHT, SHADOW_BOTTOM),
               open = body.Inset(0, -8, 0, 0);
     brush.Shadow(open, 3, 0.45, 4, 0);
@@ -87,22 +87,22 @@ static void PaintBody(const Brush & brush, const Color & centreColor) {
     PaintCorner(brush, {body.Right() - 1, body.Bottom() - 1}, -1, -1);
 }
 
-static void PaintPlainBody(const Brush & brush, u32) { PaintBody(brush, TRANSLUCENT_FILL); }
+static void PaintPlainBody(const Brush & brush, u32) { PaintWindowBody(brush, TRANSLUCENT_FILL); }
 static void PaintBodyGrip(const Brush & brush, u32) {
-    PaintBody(brush, TRANSLUCENT_FILL);
-    PaintGrip(brush, RESIZES_WIDTH, RESIZES_HEIGHT);
+    PaintWindowBody(brush, TRANSLUCENT_FILL);
+    PaintResizeGrip(brush, RESIZES_WIDTH, RESIZES_HEIGHT);
 }
 static void PaintBodyGripWidth(const Brush & brush, u32) {
-    PaintBody(brush, TRANSLUCENT_FILL);
-    PaintGrip(brush, RESIZES_WIDTH, FIXED_HEIGHT);
+    PaintWindowBody(brush, TRANSLUCENT_FILL);
+    PaintResizeGrip(brush, RESIZES_WIDTH, FIXED_HEIGHT);
 }
 static void PaintBodyGripHeight(const Brush & brush, u32) {
-    PaintBody(brush, TRANSLUCENT_FILL);
-    PaintGrip(brush, FIXED_WIDTH, RESIZES_HEIGHT);
+    PaintWindowBody(brush, TRANSLUCENT_FILL);
+    PaintResizeGrip(brush, FIXED_WIDTH, RESIZES_HEIGHT);
 }
 static void PaintBodyTinted(const Brush & brush, u32) {
-    PaintBody(brush, CLEAR);
-    PaintGrip(brush, RESIZES_WIDTH, RESIZES_HEIGHT);
+    PaintWindowBody(brush, CLEAR);
+    PaintResizeGrip(brush, RESIZES_WIDTH, RESIZES_HEIGHT);
 }
 
 // --- windows without a title
@@ -133,7 +133,7 @@ static void PaintCross(const Brush & brush, const Point & centre, f64 size, cons
     brush.StrokeLine({{centre.x + size, centre.y - size}, {centre.x - size, centre.y + size}}, color, width);
 }
 
-static void PaintClose(const Brush & brush, u32 cell) {
+static void PaintCloseButton(const Brush & brush, u32 cell) {
     const bool isHovered = cell == SKIN_CLOSE_HOVERED, isPressed = cell == SKIN_CLOSE_PRESSED;
     const Box box = {0, 0, 15, 15};
     brush.DrawPanel(box, {.face = isPressed   ? Gradient{Hex(0x4A1511), Hex(0x7A2A22)}
@@ -146,13 +146,13 @@ static void PaintClose(const Brush & brush, u32 cell) {
     PaintCross(brush, centre, 2.5, isHovered || isPressed ? Hex(0xFFF3D6) : Hex(0xD8C8A0), 1.6);
 }
 
-static void PaintHintClose(const Brush & brush, u32 isHovered) {
+static void PaintHintCloseButton(const Brush & brush, u32 isHovered) {
     const Point centre = {5.5, 7.5};  // off-centre, since the hint's border is close
     if (isHovered) brush.FillGlow(centre, 7.5, Fade(GOLD, 0.6));
     PaintCross(brush, {centre.x, centre.y + 1}, 3, Fade(BLACK, 0.7), 2);
     PaintCross(brush, centre, 3, isHovered ? Hex(0xFFF3D6) : GOLD, 1.7);
 }
-static void PaintHintCloseWarning(const Brush & brush, u32 isHovered) {
+static void PaintWarningCloseButton(const Brush & brush, u32 isHovered) {
     const Point centre = {5.5, 7.5};
     if (isHovered) brush.FillGlow(centre, 7.5, Fade(ORANGE, 0.8));
     PaintCross(brush, {centre.x, centre.y + 1}, 3, Fade(BLACK, 0.7), 2);
@@ -161,10 +161,10 @@ static void PaintHintCloseWarning(const Brush & brush, u32 isHovered) {
 
 // --- tips and hints
 
-static void PaintTip(const Brush & brush, u32) {
+static void PaintTooltip(const Brush & brush, u32) {
     brush.DrawPanel(brush.Bounds(), {.face = {Hex(0x1B2029, 0.96), Hex(0x11151B, 0.96)}, .highlight = 0.07});
 }
-static void PaintTipTinted(const Brush & brush, u32) {
+static void PaintTintedTooltip(const Brush & brush, u32) {
     brush.StrokeRect(brush.Bounds(), OUTLINE, 3);
     brush.StrokeRect(brush.Bounds().Inset(1), BRONZE_RIM, 2);
     brush.StrokeRect(brush.Bounds().Inset(2), Fade(BLACK, 0.4), 1);
@@ -245,14 +245,14 @@ void WriteWindowSprites() {
     SpriteWrite(SKIN_WINDOW_BODY_GRIP_HEIGHT, PaintBodyGripHeight);
     SpriteWrite(SKIN_WINDOW_BODY_TINTED, PaintBodyTinted);
     SpriteWrite(SKIN_BANNER, PaintBanner);
-    SpriteWrite(SKIN_CLOSE, PaintClose);
-    SpriteWrite(SKIN_TIP, PaintTip);
-    SpriteWrite(SKIN_TIP_TINTED, PaintTipTinted);
+    SpriteWrite(SKIN_CLOSE, PaintCloseButton);
+    SpriteWrite(SKIN_TIP, PaintTooltip);
+    SpriteWrite(SKIN_TIP_TINTED, PaintTintedTooltip);
     SpriteWrite(SKIN_HINT, PaintHint);
     SpriteWrite(SKIN_HINT_WARNING, PaintHintWarning);
     SpriteWrite(SKIN_HINT_MINOR, PaintHintQuiet);
-    SpriteWrite(SKIN_HINT_CLOSE, PaintHintClose);
-    SpriteWrite(SKIN_HINT_CLOSE_WARNING, PaintHintCloseWarning);
+    SpriteWrite(SKIN_HINT_CLOSE, PaintHintCloseButton);
+    SpriteWrite(SKIN_HINT_CLOSE_WARNING, PaintWarningCloseButton);
     SpriteWrite(SKIN_PANEL_SUNKEN, PaintSunkenPanel);
     SpriteWrite(SKIN_PANEL_RAISED, PaintRaisedPanel);
     SpriteWrite(SKIN_PANEL_INPUT_METHOD, PaintInputMethodPanel);

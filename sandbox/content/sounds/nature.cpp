@@ -25,8 +25,8 @@ static void WriteLoop(NatureSound sound, f32 volume, const Wave & left, const Wa
     Mix mix(0);
     mix.left = left;
     mix.right = right;
-    WaveLoop(&mix.left, 1.5f);
-    WaveLoop(&mix.right, 1.5f);
+    WaveMakeLoop(&mix.left, 1.5f);
+    WaveMakeLoop(&mix.right, 1.5f);
     mix.Normalize(volume);
     SoundWriteLoop(SOUND_NATURE + sound, mix);
 }
@@ -103,7 +103,7 @@ static void WriteVariants(NatureSound sound, f32 volume, Wave (*make)(f32 variat
 }
 
 static Wave MakeGull(f32 variation) {
-    Wave gull;
+    Wave gull;  // voices: first and last pitch, seconds, formants, breathiness, seed
     for (u32 i = 0; i < 3 + static_cast<u32>(variation * 2); ++i) {
         const f32 pitch = 780 + 120 * variation - 30 * static_cast<f32>(i);
         Wave call = WaveVoice(pitch * 1.25f, pitch * 0.8f, 0.32f, {1150, 2300, 3600}, 0.03f, i);
@@ -123,6 +123,7 @@ static Wave MakeBird(f32 variation) {
     return bird;
 }
 static Wave MakeCreak(f32 variation) {  // a boat's ropes and planks
+    // first and last pitch, seconds, formants, breathiness, seed
     Wave creak = WaveVoice(64 + 20 * variation, 92 + 10 * variation, 0.7f + 0.3f * variation,
                            {420, 1150, 2200}, 0.25f, 3);
     WaveLowPass(&creak, 1500);
@@ -137,7 +138,7 @@ static Wave MakeHammer(f32 variation) {
     return hammer;
 }
 static Wave MakeFrog(f32 variation) {
-    Wave frog;
+    Wave frog;  // voices: first and last pitch, seconds, formants, breathiness, seed
     for (u32 i = 0; i < 2 + static_cast<u32>(variation * 2); ++i)
         WaveAdd(&frog,
                 WaveVoice(88 + 16 * variation, 120 + 20 * variation, 0.16f, {520, 1300, 2100}, 0.05f, i),
@@ -151,6 +152,7 @@ static Wave MakeHarbourBell(f32 variation) {
 }
 
 void WriteNatureSounds() {
+    // Volume, then the left and the right channel, which differ by their seeds or frequencies.
     WriteLoop(NATURE_SEA, 0.30f, MakeSea(21), MakeSea(24));
     WriteLoop(NATURE_WIND, 0.28f, MakeWind(31), MakeWind(37));
     WriteLoop(NATURE_SURF, 0.34f, MakeSurf(41), MakeSurf(44));

@@ -71,10 +71,11 @@ static void OpenMusic(Music * music) {
         }
     }
     constexpr u32 NO_FLAGS = 0;
+    constexpr std::nullptr_t NO_FILTER = nullptr;
     u32 error;
     const HFile file = FileOpen(music->filename.c_str(), FILE_OPEN_READ, &error);
     if (file) {
-        music->decodeTask = SndStreamFile(file, NO_FLAGS, nullptr);
+        music->decodeTask = SndStreamFile(file, NO_FLAGS, NO_FILTER);
         return;
     }
     char16_t name[MAX_PATH];

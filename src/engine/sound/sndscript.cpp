@@ -185,7 +185,7 @@ struct SndInterpreter {
         char16_t path[MAX_PATH];
         if ((nextSound.flags & SND_TYPE_MASK) == SND_TYPE_MUSIC) {
             nextSound.flags |= SND_FLAG_NO_PLUGIN;
-            PlayMusic(stringIndex, 0, 0, 0);
+            PlayMusic(stringIndex, 0, 0, 0);  // no plugin, so its values do not matter
         } else if (GetSoundPath(*script.m_code, stringIndex, path)) {
             constexpr usize MAX_CHILDREN = 256;
             const u32 category =

@@ -10,6 +10,7 @@ using namespace qmix;
 constexpr f32 UNITS_PER_METRE = 0.0254f;  // the unit of the world is an inch
 constexpr u32 MAX_HARDWARE_SOUNDS = 256;
 constexpr bool APPLY_NOW = false;  // not deferred
+constexpr bool DS_PLAYBACK = !DS_CAPTURE;
 
 struct DirectSound : SndDeviceSound {
     explicit DirectSound(DsBuffer * newBuffer) : buffer(newBuffer) {}
@@ -22,7 +23,7 @@ struct DirectSound : SndDeviceSound {
 class DirectDevice : public SndDevice {
 public:
     bool Init() override {
-        m_device = DsDevice::Open(nullptr);
+        m_device = DsDevice::Open(nullptr);  // the default device
         if (!m_device) return false;
         DsDeviceCaps caps = {};
         m_device->GetCaps(&caps);
@@ -31,10 +32,10 @@ public:
         m_speakerMode =
             ToSpeakerMode(m_device->GetSpeakers());  // the system's setting, even if stereo is forced
         if (m_forceStereo) m_device->SetSpeakers(AUDIO_SPEAKERS_STEREO);
-        DsDevice::GetName(!DS_CAPTURE, 0, m_name, sizeof(m_name), nullptr);
+        DsDevice::GetName(DS_PLAYBACK, 0, m_name, sizeof(m_name), nullptr);
         Set3dSettings(m_rolloff, m_minFactor, m_maxFactor, m_defaultScale);
         InitEax();
-        SndDeviceReport(*this, DsDevice::GetCount(!DS_CAPTURE), m_name);
+        SndDeviceReport(*this, DsDevice::GetCount(DS_PLAYBACK), m_name);
         return true;
     }
 

@@ -153,8 +153,10 @@ public:
 
     void UpdateListener(const Coord3f & position, const Coord3f & forward) override {
         const CritSectGuard guard(&m_lock);
+        constexpr u32 ONLY_LISTENER = 0;
         const Coord3f noVelocity = {}, up = {0, 0, -1};
-        if (m_system) AudioSystemSet3DListener(m_system, 0, &position, &noVelocity, &forward, &up);
+        if (m_system)
+            AudioSystemSet3DListener(m_system, ONLY_LISTENER, &position, &noVelocity, &forward, &up);
     }
     void Set3dSettings(f32 rolloff, f32 minFactor, f32 maxFactor, f32 defaultScale) override {
         const CritSectGuard guard(&m_lock);
@@ -172,6 +174,7 @@ public:
 
 private:
     bool InitSystem() {
+        constexpr u32 DEFAULT_DRIVER = 0;
         u32 caps = 0;
         AudioSpeakerMode speakers = AUDIO_SPEAKERS_STEREO;
         constexpr u32 MODE_OFFSET = u32{AUDIO_SPEAKERS_SURROUND} - u32{SND_SPEAKERS_SURROUND};
@@ -179,7 +182,8 @@ private:
             AudioSystemSelectOutput(m_system, AUDIO_OUTPUT_WINMM);  // the default is the system output
         else if (SndGetGlobalVar(SND_VAR_ASIO))
             AudioSystemSelectOutput(m_system, AUDIO_OUTPUT_ASIO);
-        if (AudioSystemGetDriverCaps(m_system, 0, &caps, nullptr, nullptr, &speakers)) return false;
+        if (AudioSystemGetDriverCaps(m_system, DEFAULT_DRIVER, &caps, nullptr, nullptr, &speakers))
+            return false;
         m_speakerMode = speakers >= AUDIO_SPEAKERS_SURROUND && speakers <= AUDIO_SPEAKERS_7POINT1
                             ? speakers - MODE_OFFSET
                             : u32{SND_SPEAKERS_STEREO};

@@ -114,24 +114,24 @@ static u32 DecodeQuadruples(bool usesFixedCodes, Mp3Bits * bits, u32 end, i16 * 
     return std::min(line, MP3_LINES);
 }
 
-static u32 DecodeValues(const Mp3Granule & granule, const Mp3Bands & bands, Mp3Bits * bits, u32 end,
+static u32 DecodeValues(const Mp3Granule & granuleInfo, const Mp3Bands & bands, Mp3Bits * bits, u32 end,
                         i16 values[MP3_LINES + 4]) {
-    const u32 pairLines = std::min(granule.pairCount * 2, MP3_LINES);
+    const u32 pairLines = std::min(granuleInfo.pairCount * 2, MP3_LINES);
     u32 region1Start, region2Start = pairLines;
-    if (!granule.hasWindowSwitching) {
-        region1Start = bands.longBand[std::min(granule.region0Count + 1, MP3_LONG_BANDS)];
+    if (!granuleInfo.hasWindowSwitching) {
+        region1Start = bands.longBand[std::min(granuleInfo.region0Count + 1, MP3_LONG_BANDS)];
         region2Start =
-            bands.longBand[std::min(granule.region0Count + granule.region1Count + 2, MP3_LONG_BANDS)];
-    } else if (granule.blockType == MP3_SHORT && !granule.isMixed)
+            bands.longBand[std::min(granuleInfo.region0Count + granuleInfo.region1Count + 2, MP3_LONG_BANDS)];
+    } else if (granuleInfo.blockType == MP3_SHORT && !granuleInfo.isMixed)
         region1Start = bands.shortBand[3] * 3u;
     else
         region1Start = bands.longBand[8];
 
     const u32 starts[] = {0, std::min(region1Start, pairLines), std::min(region2Start, pairLines), pairLines};
     for (u32 region = 0; region < 3; ++region)
-        DecodePairs(MP3_PAIR_TABLES[granule.tables[region]], bits, values + starts[region],
+        DecodePairs(MP3_PAIR_TABLES[granuleInfo.tables[region]], bits, values + starts[region],
                     starts[region + 1] - starts[region]);
-    return DecodeQuadruples(granule.quadrupleTable != 0, bits, end, values, pairLines);
+    return DecodeQuadruples(granuleInfo.quadrupleTable != 0, bits, end, values, pairLines);
 }
 
 static void ReadScales(const Mp3Stream & stream, u32 granule, u32 channel, Mp3Bits * bits,
@@ -164,23 +164,26 @@ struct ScaleLayout {
     u32 bits[4];
 };
 
-static ScaleLayout GetScaleLayout(u32 compress) {
-    // The code combines the sizes of the four parts as the digits of a number.
-    if (compress < 400)
-        return {0, {(compress >> 4) / 5, (compress >> 4) % 5, compress % 16 >> 2, compress % 4}};
-    compress -= 400;
-    if (compress < 100) return {1, {(compress >> 2) / 5, (compress >> 2) % 5, compress % 4, 0}};
-    compress -= 100;
-    return {2, {compress / 3, compress % 3, 0, 0}};
+static ScaleLayout GetScaleLayout(u32 scaleCompress) {
+    // The code combines the sizes of the four parts as the digits of a number. Results: row of MP3_SCALE_COUNTS, sizes.
+    if (scaleCompress < 400)
+        return {
+            0,
+            {(scaleCompress >> 4) / 5, (scaleCompress >> 4) % 5, scaleCompress % 16 >> 2, scaleCompress % 4}};
+    scaleCompress -= 400;
+    if (scaleCompress < 100)
+        return {1, {(scaleCompress >> 2) / 5, (scaleCompress >> 2) % 5, scaleCompress % 4, 0}};
+    scaleCompress -= 100;
+    return {2, {scaleCompress / 3, scaleCompress % 3, 0, 0}};
 }
 
-static ScaleLayout GetIntensityLayout(u32 compress) {
-    // The code combines the sizes of the parts as the digits of a number.
-    if (compress < 180) return {3, {compress / 36, compress % 36 / 6, compress % 6, 0}};
-    compress -= 180;
-    if (compress < 64) return {4, {compress >> 4, compress % 16 >> 2, compress % 4, 0}};
-    compress -= 64;
-    return {5, {compress / 3, compress % 3, 0, 0}};
+static ScaleLayout GetIntensityLayout(u32 scaleCompress) {
+    // The code combines the sizes of the parts as the digits of a number. Results: row of MP3_SCALE_COUNTS, sizes.
+    if (scaleCompress < 180) return {3, {scaleCompress / 36, scaleCompress % 36 / 6, scaleCompress % 6, 0}};
+    scaleCompress -= 180;
+    if (scaleCompress < 64) return {4, {scaleCompress >> 4, scaleCompress % 16 >> 2, scaleCompress % 4, 0}};
+    scaleCompress -= 64;
+    return {5, {scaleCompress / 3, scaleCompress % 3, 0, 0}};
 }
 
 static void ReadScalesMpeg2(Mp3Stream * stream, u32 channel, Mp3Bits * bits, Mp3ScaleFactors * scales) {
@@ -219,25 +222,25 @@ static void Requantize(const i16 * values, u32 start, u32 end, i32 gain, f32 * s
     for (u32 line = start; line < end; ++line) spectrum[line] = s_powers[values[line] + MAX_VALUE] * factor;
 }
 
-static void RequantizeBands(const Mp3Granule & granule, const Mp3ScaleFactors & scales,
+static void RequantizeBands(const Mp3Granule & granuleInfo, const Mp3ScaleFactors & scales,
                             const Mp3Bands & bands, const i16 * values, u32 lines, f32 * spectrum) {
-    const i32 gain = static_cast<i32>(granule.globalGain) - GAIN_BIAS,
-              gainPerScale = granule.scaleShift ? 4 : 2;
-    const bool isShort = granule.blockType == MP3_SHORT;
-    const u32 longLines = !isShort ? lines : granule.isMixed ? std::min(lines, MP3_MIXED_LINES) : 0;
+    const i32 gain = static_cast<i32>(granuleInfo.globalGain) - GAIN_BIAS,
+              gainPerScale = granuleInfo.scaleShift ? 4 : 2;
+    const bool isShort = granuleInfo.blockType == MP3_SHORT;
+    const u32 longLines = !isShort ? lines : granuleInfo.isMixed ? std::min(lines, MP3_MIXED_LINES) : 0;
     for (u32 band = 0; band < MP3_LONG_BANDS && bands.longBand[band] < longLines; ++band) {
-        const i32 scale = scales.longBand[band] + (granule.hasPreemphasis ? MP3_PREEMPHASIS[band] : 0);
+        const i32 scale = scales.longBand[band] + (granuleInfo.hasPreemphasis ? MP3_PREEMPHASIS[band] : 0);
         Requantize(values, bands.longBand[band], std::min<u32>(bands.longBand[band + 1], longLines),
                    gain - gainPerScale * scale, spectrum);
     }
     if (!isShort) return;
 
     u32 line = longLines;
-    for (u32 band = granule.isMixed ? MP3_FIRST_MIXED_BAND : 0; band < MP3_SHORT_BANDS; ++band)
+    for (u32 band = granuleInfo.isMixed ? MP3_FIRST_MIXED_BAND : 0; band < MP3_SHORT_BANDS; ++band)
         for (u32 window = 0; window < 3; ++window) {
             const u32 end = std::min<u32>(line + bands.shortBand[band + 1] - bands.shortBand[band], lines);
             Requantize(values, line, end,
-                       gain - 8 * static_cast<i32>(granule.windowGain[window]) -
+                       gain - 8 * static_cast<i32>(granuleInfo.windowGain[window]) -
                            gainPerScale * scales.shortBand[band][window],
                        spectrum);
             line = end;

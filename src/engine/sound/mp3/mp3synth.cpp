@@ -64,7 +64,7 @@ void Mp3SynthUseSimd(bool use) { s_useVectors = use; }
 
 // Reorders the lines of short blocks: from bands that contain the windows one after the other, to subbands with six
 // lines of each window.
-static void OrderShortLines(const Mp3Bands & bands, bool isMixed, f32 spectrum[MP3_LINES]) {
+static void ReorderShortLines(const Mp3Bands & bands, bool isMixed, f32 spectrum[MP3_LINES]) {
     f32 ordered[MP3_LINES];
     std::copy_n(spectrum, MP3_LINES, ordered);
     u32 line = isMixed ? MP3_MIXED_LINES : 0;
@@ -86,16 +86,16 @@ static void ReduceAliases(f32 spectrum[MP3_LINES], u32 boundaries) {
     }
 }
 
-template <class V>
-static V LoadValues(const f32 * from) {
-    if constexpr (sizeof(V) == sizeof(f32))
+template <class FloatVector>
+static FloatVector LoadValues(const f32 * from) {
+    if constexpr (sizeof(FloatVector) == sizeof(f32))
         return *from;
     else
         return _mm_loadu_ps(from);
 }
-template <class V>
-static V RepeatValue(f32 value) {
-    if constexpr (sizeof(V) == sizeof(f32))
+template <class FloatVector>
+static FloatVector RepeatValue(f32 value) {
+    if constexpr (sizeof(FloatVector) == sizeof(f32))
         return value;
     else
         return _mm_set1_ps(value);
@@ -103,29 +103,31 @@ static V RepeatValue(f32 value) {
 static void StoreValues(f32 * to, f32 value) { *to = value; }
 static void StoreValues(f32 * to, __m128 value) { _mm_storeu_ps(to, value); }
 
-template <class V>
+template <class FloatVector>
 static void InverseMdct(const f32 * lines, const f32 (*factors)[2 * PADDED_SLOTS], f32 * overlap,
                         f32 * slots) {
-    constexpr u32 WIDTH = sizeof(V) / sizeof(f32), COUNT = PADDED_SLOTS / WIDTH;
-    V sums[2 * COUNT] = {};
+    constexpr u32 WIDTH = sizeof(FloatVector) / sizeof(f32), COUNT = PADDED_SLOTS / WIDTH;
+    FloatVector sums[2 * COUNT] = {};
     for (u32 line = 0; line < SUBBAND_LINES; ++line)
         for (u32 i = 0; i < 2 * COUNT; ++i)
-            sums[i] += RepeatValue<V>(lines[line]) * LoadValues<V>(factors[line] + i * WIDTH);
+            sums[i] +=
+                RepeatValue<FloatVector>(lines[line]) * LoadValues<FloatVector>(factors[line] + i * WIDTH);
     for (u32 i = 0; i < COUNT; ++i) {
-        StoreValues(slots + i * WIDTH, sums[i] + LoadValues<V>(overlap + i * WIDTH));
+        StoreValues(slots + i * WIDTH, sums[i] + LoadValues<FloatVector>(overlap + i * WIDTH));
         StoreValues(overlap + i * WIDTH, sums[COUNT + i]);
     }
 }
 
 // A cosine transform (type II), which is recursively split into two halves.
-template <u32 N, class V>
-static inline void CosineTransform(V * values) {
+template <u32 N, class FloatVector>
+static inline void CosineTransform(FloatVector * values) {
     if constexpr (N > 1) {
         constexpr u32 HALF = N / 2;
-        V sums[HALF], differences[HALF];
+        FloatVector sums[HALF], differences[HALF];
         for (u32 i = 0; i < HALF; ++i) {
             sums[i] = values[i] + values[N - 1 - i];
-            differences[i] = (values[i] - values[N - 1 - i]) * RepeatValue<V>(s_cosineFactors[HALF + i]);
+            differences[i] =
+                (values[i] - values[N - 1 - i]) * RepeatValue<FloatVector>(s_cosineFactors[HALF + i]);
         }
         CosineTransform<HALF>(sums);
         CosineTransform<HALF>(differences);
@@ -158,29 +160,30 @@ static void StoreSamples(i16 * samples, const __m128 * sums) {
                                          _mm_cvtps_epi32(_mm_min_ps(sums[i + 1], highest))));
 }
 
-template <class V>
+template <class FloatVector>
 static void ApplyWindow(const f32 (*newest)[64], i16 samples[32]) {
-    constexpr u32 WIDTH = sizeof(V) / sizeof(f32), COUNT = 32 / WIDTH;
-    V sums[COUNT] = {};
+    constexpr u32 WIDTH = sizeof(FloatVector) / sizeof(f32), COUNT = 32 / WIDTH;
+    FloatVector sums[COUNT] = {};
     for (i32 age = 0; age <= static_cast<i32>(HISTORY_SLOTS); ++age) {
         const f32 * const values = newest[-age] + (age & 1) * 32;
         const f32 * const weights = s_window + age * 32;
         for (u32 i = 0; i < COUNT; ++i)
-            sums[i] += LoadValues<V>(values + i * WIDTH) * LoadValues<V>(weights + i * WIDTH);
+            sums[i] +=
+                LoadValues<FloatVector>(values + i * WIDTH) * LoadValues<FloatVector>(weights + i * WIDTH);
     }
     StoreSamples(samples, sums);
 }
 
-template <class V>
+template <class FloatVector>
 static void Synthesize(const Mp3Granule & granule, const f32 * spectrum, u32 subbands,
                        f32 (*overlap)[PADDED_SLOTS], f32 (*history)[64], i16 * samples) {
-    constexpr u32 WIDTH = sizeof(V) / sizeof(f32);
+    constexpr u32 WIDTH = sizeof(FloatVector) / sizeof(f32);
     f32 slots[MP3_SUBBANDS][PADDED_SLOTS];
     for (u32 subband = 0; subband < MP3_SUBBANDS; ++subband) {
         if (subband < subbands) {
             const u32 blockType = granule.isMixed && subband < 2 ? 0 : granule.blockType;
-            InverseMdct<V>(spectrum + subband * SUBBAND_LINES, s_mdctFactors[subband & 1][blockType],
-                           overlap[subband], slots[subband]);
+            InverseMdct<FloatVector>(spectrum + subband * SUBBAND_LINES,
+                                     s_mdctFactors[subband & 1][blockType], overlap[subband], slots[subband]);
         } else {
             std::copy_n(overlap[subband], PADDED_SLOTS, slots[subband]);
             std::fill_n(overlap[subband], PADDED_SLOTS, 0.0f);
@@ -189,16 +192,16 @@ static void Synthesize(const Mp3Granule & granule, const f32 * spectrum, u32 sub
 
     std::memcpy(history, history + SUBBAND_SLOTS, HISTORY_SLOTS * sizeof(*history));
     for (u32 slot = 0; slot < SUBBAND_SLOTS; slot += WIDTH) {
-        V values[MP3_SUBBANDS];
+        FloatVector values[MP3_SUBBANDS];
         for (u32 subband = 0; subband < MP3_SUBBANDS; ++subband)
-            values[subband] = LoadValues<V>(slots[subband] + slot);
+            values[subband] = LoadValues<FloatVector>(slots[subband] + slot);
         CosineTransform<MP3_SUBBANDS>(values);
         f32 cosines[MP3_SUBBANDS][WIDTH];
         std::memcpy(cosines, values, sizeof(cosines));
         for (u32 i = 0; i < WIDTH; ++i) WriteHistory<WIDTH>(cosines, i, history[HISTORY_SLOTS + slot + i]);
     }
     for (u32 slot = 0; slot < SUBBAND_SLOTS; ++slot)
-        ApplyWindow<V>(history + HISTORY_SLOTS + slot, samples + slot * 32);
+        ApplyWindow<FloatVector>(history + HISTORY_SLOTS + slot, samples + slot * 32);
 }
 
 void Mp3Synthesize(Mp3Stream * stream, u32 granule, u32 channel, f32 spectrum[MP3_LINES], u32 lines,
@@ -206,7 +209,7 @@ void Mp3Synthesize(Mp3Stream * stream, u32 granule, u32 channel, f32 spectrum[MP
     const Mp3Granule & granuleInfo = stream->granuleInfos[granule][channel];
     u32 subbands = MP3_SUBBANDS;
     if (granuleInfo.blockType == MP3_SHORT) {
-        OrderShortLines(Mp3GetBands(stream->header), granuleInfo.isMixed, spectrum);
+        ReorderShortLines(Mp3GetBands(stream->header), granuleInfo.isMixed, spectrum);
         if (granuleInfo.isMixed) ReduceAliases(spectrum, 1);
     } else {
         // The alias reduction also writes to the first silent subband.
