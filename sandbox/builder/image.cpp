@@ -129,7 +129,8 @@ static void PreserveAlphaCoverage(const Image & image, ImgBits levelPixels, u32 
 
 TArray<u8> ImageEncode(const Image & image, ImageKind kind) {
     constexpr GrFormat UNCOMPRESSED = GR_FORMAT_ARGB8888;
-    constexpr u32 PROVIDED_LEVELS = 1, ALL_LEVELS = 0;
+    constexpr u32 PROVIDED_LEVELS = 1, ALL_LEVELS = 0, NO_FLAGS = 0;
+    constexpr u32 * NO_PALETTE = nullptr;
     constexpr f32 SHARPNESS = 1;
     const Coord2u dims = {image.width, image.height};
     const u32 levels = kind == IMAGE_SINGLE_LEVEL ? 1 : ImgCalcLevelCount(dims);
@@ -137,16 +138,16 @@ TArray<u8> ImageEncode(const Image & image, ImageKind kind) {
     TArray<u8> file;
     std::memcpy(levelPixels[0], image.argb.data(), image.argb.size() * sizeof(u32));
     if (levels > 1)
-        GrImageBuildMips(levelPixels, nullptr, UNCOMPRESSED, dims, PROVIDED_LEVELS, ALL_LEVELS, SHARPNESS);
+        GrImageBuildMips(levelPixels, NO_PALETTE, UNCOMPRESSED, dims, PROVIDED_LEVELS, ALL_LEVELS, SHARPNESS);
     if (kind == IMAGE_COMPRESSED) {
         const GrFormat format = ChooseBlockFormat(image);
         if (format == GR_FORMAT_DXT1) PreserveAlphaCoverage(image, levelPixels, levels);
         const ImgBits blocks = GrImageAlloc(format, dims, ALL_LEVELS, nullptr);
-        GrImageBlt(blocks, nullptr, format, levelPixels, nullptr, UNCOMPRESSED, dims, levels, 0);
-        GrImageEncode(&file, u"ytex", blocks, nullptr, format, dims, levels);
+        GrImageBlt(blocks, NO_PALETTE, format, levelPixels, NO_PALETTE, UNCOMPRESSED, dims, levels, NO_FLAGS);
+        GrImageEncode(&file, u"ytex", blocks, NO_PALETTE, format, dims, levels);
         GrImageFree(blocks);
     } else {
-        GrImageEncode(&file, u"dds", levelPixels, nullptr, UNCOMPRESSED, dims, levels);
+        GrImageEncode(&file, u"dds", levelPixels, NO_PALETTE, UNCOMPRESSED, dims, levels);
     }
     GrImageFree(levelPixels);
     return file;

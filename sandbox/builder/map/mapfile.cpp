@@ -201,7 +201,7 @@ static void WriteShores(const std::vector<MapShore> & shores, LayerWriter * laye
         for (const Coord2f & point : shore.points) layer->Put(point);
         layer->Put(u32{layer->AddFileOnce(shore.texture)});
     }
-    MsChunkWrite(&layer->data, MS_TAG_END, nullptr, 0);
+    MsChunkWrite(&layer->data, MS_TAG_END, nullptr, 0);  // an empty chunk
 }
 
 static void WriteSounds(const MapFile & map, LayerWriter * layer) {

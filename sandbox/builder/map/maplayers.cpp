@@ -196,5 +196,5 @@ void MapWritePlantZones(const std::vector<MapPlantZone> & zones, LayerWriter * l
         for (const Coord2f & corner : zone.corners) layer->Put(corner);
         ++id;
     }
-    MsChunkWrite(&layer->data, MS_TAG_END, nullptr, 0);
+    MsChunkWrite(&layer->data, MS_TAG_END, nullptr, 0);  // an empty chunk
 }

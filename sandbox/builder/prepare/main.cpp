@@ -20,6 +20,7 @@ static void PrintLog(u32, const char16_t * text) {
 
 static std::set<u32> FindNeededFiles(u32 mapFileId, const TArray<u8> & bloated) {
     const HandleOwner<HRiff> riff(RiffOpen(RIFF_OPEN_NO_COPY, bloated.Count(), bloated.Data()));
+    constexpr HArchive DEFAULT_ARCHIVE = nullptr;
     std::set<u32> fileIds = {mapFileId};
     for (u32 kind = 0; kind < MAP_CHUNK_KINDS; ++kind) {
         u32 bytes = 0;
@@ -29,12 +30,12 @@ static std::set<u32> FindNeededFiles(u32 mapFileId, const TArray<u8> & bloated) 
         if (!data || !MapFileNamesRead({data, bytes}, &names)) continue;
         for (u32 i = 0; i < names.Count(); ++i) {
             const u32 fileId = ExtractArchiveFileId(names[i]);
-            if (!FileExists(nullptr, fileId))
+            if (!FileExists(DEFAULT_ARCHIVE, fileId))
                 ContentFail("map", mapFileId, "it needs file %u, which no topic writes", fileId);
             fileIds.insert(fileId);
             if (kind == MAP_CHUNK_PROPS || kind == MAP_CHUNK_ZONES)
                 for (u32 texture = fileId + 1; texture <= fileId + MAX_MODEL_TEXTURES; ++texture)
-                    if (FileExists(nullptr, texture)) fileIds.insert(texture);
+                    if (FileExists(DEFAULT_ARCHIVE, texture)) fileIds.insert(texture);
         }
     }
     return fileIds;

@@ -12,7 +12,9 @@
 RenderTexture RenderTextureFromImage(u8 ** image, GrFormat format, Coord2u dims, u32 levels) {
     RenderTexture texture = {dims, {}};
     const ImgBits argb = GrImageAlloc(GR_FORMAT_ARGB8888, dims, levels, nullptr);
-    GrImageBlt(argb, nullptr, GR_FORMAT_ARGB8888, image, nullptr, format, dims, levels, 0);
+    constexpr u32 NO_FLAGS = 0;
+    constexpr u32 * NO_PALETTE = nullptr;
+    GrImageBlt(argb, NO_PALETTE, GR_FORMAT_ARGB8888, image, NO_PALETTE, format, dims, levels, NO_FLAGS);
     for (u32 level = 0; level < levels; ++level) {
         const Coord2u levelDims = ImgCalcLevelDims(dims, level);
         std::vector<u32> & texels = texture.levels.emplace_back(usize{levelDims.x} * levelDims.y);

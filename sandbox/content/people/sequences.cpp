@@ -231,10 +231,12 @@ public:
         return m_sequences.back();
     }
     Sequence & AddLoop(u32 id, f32 seconds, const std::vector<Key> & keys) {
-        return Add(id, seconds, true, keys);
+        constexpr bool IS_LOOP = true;
+        return Add(id, seconds, IS_LOOP, keys);
     }
     Sequence & AddOneShot(u32 id, f32 seconds, const std::vector<Key> & keys) {
-        return Add(id, seconds, false, keys);
+        constexpr bool IS_LOOP = false;
+        return Add(id, seconds, IS_LOOP, keys);
     }
 
     void AddStanding() {

@@ -4,12 +4,14 @@
 namespace {
 
 constexpr Color GLOW = {1.0f, 0.84f, 0.46f}, EMBER = {0.95f, 0.42f, 0.12f};
+constexpr f32 SHORT_SKIRT = 3, LONG_SKIRT = 19;  // below the hip
+constexpr f32 NOT_ON_ARM = -9;                   // position on the arm of other parts of the body
 constexpr Color CREAM = {0.80f, 0.74f, 0.62f}, SLATE = {0.30f, 0.36f, 0.45f}, MAIL = {0.40f, 0.42f, 0.46f};
 
 // A robe with a lantern on a hook on each shoulder
 void MakeLanternsTorso(const Wearer & wearer, Garment * garment) {
     garment->lining = CREAM;
-    ClothesMakeCoat(wearer, ROBE, 3, garment);
+    ClothesMakeCoat(wearer, ROBE, SHORT_SKIRT, garment);
     const f32 neck = wearer.NeckHeight(), scale = wearer.IsWoman() ? 0.88f : 1;
     const auto positionAt = [=](f32 x, f32 y, f32 height) {
         return ZUp(x * scale, y * scale, neck + height * scale);
@@ -49,7 +51,7 @@ LayerColors AshenColors(const SurfacePoint & point, const LayerColors & dyed, f3
 
 // A heavy cowl with its hood on the back, and a ragged shawl down to the breast
 void MakeAshesTorso(const Wearer & wearer, Garment * garment) {
-    ClothesMakeCoat(wearer, ROBE, 3, garment);
+    ClothesMakeCoat(wearer, ROBE, SHORT_SKIRT, garment);
     const f32 neck = wearer.NeckHeight(), scale = wearer.IsWoman() ? 0.86f : 1;
     garment->paint = [=, previousPaint = garment->paint](const SurfacePoint & point) {
         const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x);
@@ -70,7 +72,7 @@ void MakeAshesTorso(const Wearer & wearer, Garment * garment) {
 
 // A long coat, open in front of the legs, with silver lines on dark cloth and a fan-shaped collar
 void MakeMirrorsTorso(const Wearer & wearer, Garment * garment) {
-    ClothesMakeCoat(wearer, LEATHER, 19, garment);
+    ClothesMakeCoat(wearer, LEATHER, LONG_SKIRT, garment);
     const f32 neck = wearer.NeckHeight(), hip = wearer.HipHeight(), waist = wearer.WaistHeight(),
               scale = wearer.IsWoman() ? 0.86f : 1;
     garment->jointSoftness = 1.6f;
@@ -121,7 +123,7 @@ void MakeMirrorsTorso(const Wearer & wearer, Garment * garment) {
 
 void MakeStormsTorso(const Wearer & wearer, Garment * garment) {  // with wing-shaped shoulders
     garment->lining = SLATE;
-    ClothesMakeCoat(wearer, ROBE, 3, garment);
+    ClothesMakeCoat(wearer, ROBE, SHORT_SKIRT, garment);
     const Coord3f shoulder = wearer.joints[BONE_ARM_R];
     const f32 neck = wearer.NeckHeight(), scale = wearer.IsWoman() ? 0.86f : 1;
     if (wearer.IsWoman())  // men have a mantle there
@@ -261,7 +263,7 @@ void MakeScarvesTorso(const Wearer & wearer, Garment * garment) {
 // A shawl with a fringe and chains of coins
 void MakeFringesTorso(const Wearer & wearer, Garment * garment) {
     garment->isClosed = true;
-    ClothesMakeCoat(wearer, ROBE, 3, garment);
+    ClothesMakeCoat(wearer, ROBE, SHORT_SKIRT, garment);
     const f32 neck = wearer.NeckHeight();
     const auto shawl = [=](const Coord3f & p) {
         return DistanceFromCapeEdge(wearer, p, 14.5f - 0.35f * std::fabs(p.x), 0.5f);
@@ -368,7 +370,7 @@ void MakeWorkTorso(const Wearer & wearer, Garment * garment) {  // a shirt, a wa
 // For work with fire, lye or knives: a leather apron up to the breast over a shirt
 void MakeCraftTorso(const Wearer & wearer, Garment * garment) {
     garment->isClosed = true;
-    ClothesMakeCoat(wearer, LEATHER, 19, garment, SMOCK);
+    ClothesMakeCoat(wearer, LEATHER, LONG_SKIRT, garment, SMOCK);
     const f32 neck = wearer.NeckHeight(), waist = wearer.WaistHeight(), scale = wearer.IsWoman() ? 0.86f : 1;
     const auto bib = [=](const Coord3f & p) {  // positive on the apron
         const f32 height = Wearer::Height(p), x = std::fabs(p.x);
@@ -491,7 +493,7 @@ void MakeWinterTorso(const Wearer & wearer, Garment * garment) {
 void MakeLettersTorso(const Wearer & wearer, Garment * garment) {
     garment->isClosed = true;
     garment->lining = CREAM;
-    ClothesMakeCoat(wearer, ROBE, 3, garment);
+    ClothesMakeCoat(wearer, ROBE, SHORT_SKIRT, garment);
     const f32 neck = wearer.NeckHeight(), waist = wearer.WaistHeight(), scale = wearer.IsWoman() ? 0.84f : 1;
     garment->paint = [=, previousPaint = garment->paint](const SurfacePoint & point) {
         const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
@@ -534,7 +536,8 @@ void MakeTatteredSkirt(const Wearer & wearer, Garment * garment) {
         Color overlay = ClothColor(point, DYE) * (0.85f - 0.3f * burnt);
         overlay.a = (1 - 0.85f * burnt) * (1 - SmoothStep(0.1f, 0.3f, glow));
         return AshenColors(
-            point, {Mix(ClothColor(point, ASH * 0.45f), EMBER, SmoothStep(0.2f, 0.5f, glow)), overlay}, -9);
+            point, {Mix(ClothColor(point, ASH * 0.45f), EMBER, SmoothStep(0.2f, 0.5f, glow)), overlay},
+            NOT_ON_ARM);
     };
 }
 

@@ -61,6 +61,8 @@ Color StoneColor(const Coord3f & p, f32 seed = 0) {
     return Mix(Color{0.50f, 0.48f, 0.46f}, Color{0.26f, 0.33f, 0.20f}, moss * 0.6f) * (0.62f + 0.7f * grain);
 }
 
+constexpr bool MIRRORED = true;  // isMirrored of MakeCarvedMesh
+
 Mesh MakeCarvedMesh(const SdfModel & solid, const MeshBounds & bounds, f32 cellSize, u32 maxTriangles,
                     u32 width, u32 height, const Painter & paint, bool isMirrored = false) {
     TriangleMesh triangleMesh = TriangleMeshMake(solid, bounds, cellSize,
@@ -190,7 +192,7 @@ Mesh MakeBrazier() {
             const Color iron = MetalColor(point, {0.34f, 0.31f, 0.30f});
             return LayerColors{iron, Mix(FLAME * (0.20f * warm), Color{1, 0.55f, 0.2f}, inside * 0.9f)};
         },
-        true);
+        MIRRORED);
 }
 
 void WriteTerrace() {
@@ -771,7 +773,7 @@ void WriteSky() {
 
 // --- fires and banner
 
-Image PaintPuff() {
+Image PaintSmokePuff() {
     return ImagePaint(64, 64, [](f32 u, f32 v) {
         const f32 distance = std::hypot(u - 0.5f, v - 0.5f) * 2, cloud = FractalNoise(u, v, 4, 3, 4);
         return Color{1, 1, 1, std::pow(Clamp(1 - distance), 1.4f) * (0.6f + 0.7f * cloud)};
@@ -780,7 +782,7 @@ Image PaintPuff() {
 
 void WriteFires() {
     ModelFile model(FILE_FIRES);
-    const u32 glow = model.AddGlowMaterial(PaintPuff());
+    const u32 glow = model.AddGlowMaterial(PaintSmokePuff());
     const u32 flags = GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE;
     // Flames, and sparks in the wind.
     std::vector<MdlEmitter> fires, embers;
@@ -909,7 +911,7 @@ void WritePool() {
                                    SmoothBand(height, 14.6f, 15.6f, 0.15f)) *
                                SurfaceLight(point)};
         },
-        true);
+        MIRRORED);
     MeshTransform(&stone, position);
     model.AddTexturedMesh(stone, FINISH_PLAIN);
     Mesh water = MeshGrid(20, 1, [&](f32 u, f32 v) {
@@ -938,7 +940,7 @@ void WritePool() {
 
 void WriteSelection() {  // motes of light around the head
     ModelFile model(FILE_SELECTION);
-    model.AddCloud({.material = model.AddGlowMaterial(PaintPuff()),
+    model.AddCloud({.material = model.AddGlowMaterial(PaintSmokePuff()),
                     .bone = 0,
                     .size = 0.8f,
                     .acceleration = {0, 0, -1.5f},

@@ -144,7 +144,7 @@ static u32 GetVoiceBudget() {
     const u32 softwareBudget = VOICE_BUDGETS[s_settings.quality];
     switch (SndGetHardwareMode()) {
     case SND_HARDWARE_FULL: return std::clamp(s_device->Get3dChannelCount(), 1u, softwareBudget);
-    case SND_HARDWARE_PARTIAL: return VOICE_BUDGETS[0];
+    case SND_HARDWARE_PARTIAL: return VOICE_BUDGETS[0];  // as for the lowest quality
     case SND_HARDWARE_NONE: break;
     }
     return softwareBudget;
@@ -199,7 +199,7 @@ void SndInit(u32 seed) {
     ActivateDevice(device);
     OsSetSoundDeviceInfo(s_device->GetDeviceName(), s_device->GetVendorName(), s_device->Get2dChannelCount(),
                          s_device->Get3dChannelCount(), s_device->GetEaxVersion());
-    SndSetMusic(0, 0);
+    SndSetMusic(0, 0);  // initial mode and track
     SndSetMusicState(0);
 }
 

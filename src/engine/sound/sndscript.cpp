@@ -256,7 +256,7 @@ void SndInterpreter::Execute(u8 opcode) {
     }
     case SND_OP_JUMP_IF_ZERO: return JumpIf(Pop() == 0);
     case SND_OP_JUMP_IF_NOT_ZERO: return JumpIf(Pop() != 0);
-    case SND_OP_JUMP: return JumpIf(true);
+    case SND_OP_JUMP: return JumpIf(true);  // always
     case SND_OP_END: programCounter = -1; return;
     case SND_OP_WAIT: {
         constexpr i32 MAX_WAIT_MS = 300000;

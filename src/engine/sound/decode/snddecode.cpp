@@ -245,7 +245,8 @@ private:
 
 class PluginStreamTask : public StreamTask {
 public:
-    explicit PluginStreamTask(u32 instance) : StreamTask(0, nullptr), m_instance(instance) {}
+    explicit PluginStreamTask(u32 instance)
+        : StreamTask(0, nullptr), m_instance(instance) {}  // neither flags nor a filter
 
 private:
     bool Open() override {

@@ -113,7 +113,7 @@ public:
             AudioChannelSet3DMinMaxDistance(channel, m_minFactor * scale, m_maxFactor * scale);
             SetPosition(sound, params.position);
         }
-        AudioChannelSetPaused(channel, false);
+        AudioChannelSetPaused(channel, !IS_PAUSED);
     }
 
     bool IsPlaying(SndDeviceSound * sound) override {
