@@ -40,6 +40,7 @@ bool CtlCaption::OnDecodedText(const FrameMsgDecodedText & msg) {
 void CtlCaption::OnLanguage(FrameId frame, const FrameMsgLanguage & msg) {
     if (m_coded.IsEmpty()) return;
     CancelDecode(frame);
+    // The parameter is returned with the decoded text.
     FrameDecodeText(frame, m_coded.Data(), m_captionId * PARAMS_PER_CAPTION + msg.isTemporary);
 }
 

@@ -35,7 +35,7 @@ public:
     const CodedChar * Coded() const { return m_coded.IsEmpty() ? nullptr : m_coded.Data(); }
 
     // For TextDecoded::isTemporary.
-    static bool IsTemporary(const FrameMsgDecodedText & msg) { return (msg.param & 1) != 0; }
+    static bool IsTemporaryLanguage(const FrameMsgDecodedText & msg) { return (msg.param & 1) != 0; }
 
 private:
     // FrameMsgDecodedText::param: the caption's id times this, and 1 more for a temporary text.

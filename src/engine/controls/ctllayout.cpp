@@ -37,7 +37,7 @@ void CtlLayout::AddButtons(std::initializer_list<u32> childCodes, f32 width, f32
     BeginRow(alignX, alignY);
     for (const u32 & code : childCodes) {
         if (&code != childCodes.begin()) AddSpace(spacing);
-        AddFrame(code, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({width, 0});
+        AddFrame(code, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({.x = width});
     }
     End();
 }

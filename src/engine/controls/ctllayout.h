@@ -5,8 +5,8 @@
 //     m_layout.BeginColumn();
 //     m_layout.AddFrame(CHILD_TEXT, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
 //     m_layout.BeginRow(CTLLAYOUT_RIGHT, CTLLAYOUT_TOP).SetMargins({.top = 8});
-//     m_layout.AddFrame(CHILD_OK, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({80, 0});
-//     m_layout.AddFrame(CHILD_CANCEL, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({80, 0});
+//     m_layout.AddFrame(CHILD_OK, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({.x = 80});
+//     m_layout.AddFrame(CHILD_CANCEL, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({.x = 80});
 //     m_layout.End();
 //     m_layout.End();
 //     ...

@@ -59,7 +59,7 @@ void CtlText::Refresh() {
 
 void CtlText::OnDecodedText(const FrameMsgDecodedText & msg) {
     if (!m_caption.OnDecodedText(msg)) return;
-    const bool isTemporary = CtlCaption::IsTemporary(msg);
+    const bool isTemporary = CtlCaption::IsTemporaryLanguage(msg);
     Refresh();
     if (!IsDestroyed()) Notify(TextDecoded{isTemporary});
 }

@@ -66,7 +66,7 @@ void CtlTextBtn::Refresh() {
 
 void CtlTextBtn::OnDecodedText(const FrameMsgDecodedText & msg) {
     if (!m_caption.OnDecodedText(msg)) return;
-    const bool isTemporary = CtlCaption::IsTemporary(msg);
+    const bool isTemporary = CtlCaption::IsTemporaryLanguage(msg);
     Refresh();
     if (!IsDestroyed()) Notify(TextDecoded{isTemporary});
 }

@@ -151,7 +151,7 @@ void CtlTextSelectable::SetText(const char16_t * literal) {
 
 void CtlTextSelectable::OnDecodedText(const FrameMsgDecodedText & msg) {
     if (!m_caption.OnDecodedText(msg)) return;
-    const bool isTemporary = CtlCaption::IsTemporary(msg);
+    const bool isTemporary = CtlCaption::IsTemporaryLanguage(msg);
     Refresh();
     if (!IsDestroyed()) Notify(TextDecoded{isTemporary});
 }

@@ -37,6 +37,7 @@ static void AddSamples(const EventHdr *, const void *) {
 
 static void CreateGraphs() {
     constexpr u32 ACCOUNT_TYPE_DEVELOPER = 1;
+    // The last argument is the top of the scale.
     s_trafficGraph = CreateGraph(u"Network Traffic", {u"Bytes in", u"Bytes out"}, {BLUE, CYAN}, 2000);
     if (MissionCliIsGameMaster())
         s_pingGraph = CreateGraph(u"Ping (ms)", {u"Current", u"Average"}, {CYAN, YELLOW}, 1000);

@@ -91,7 +91,7 @@ private:
         m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
         m_layout.AddFrame(CHILD_ICON, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize({ICON_SIZE, ICON_SIZE});
         m_layout.AddSpace(GAP);
-        m_layout.AddFrame(CHILD_MESSAGE, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize({TEXT_WIDTH, 0});
+        m_layout.AddFrame(CHILD_MESSAGE, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize({.x = TEXT_WIDTH});
         m_layout.End();
         m_layout.AddSpace(GAP);
         m_layout.BeginRow(CTLLAYOUT_RIGHT, CTLLAYOUT_TOP);

@@ -21,6 +21,7 @@ void UiSetDeviceMetric(GrMetric metric, u32 value) {
 static void UpdateFrameRateCap(bool hasVerticalSync) {
     constexpr u32 DEFAULT_REFRESH_RATE = 60;
     const u32 reportedRate = HostMonitorFromWindow(GrDeviceGetWindow(nullptr)).refreshRate;
+    // Above the refresh rate, because the cap counts in whole milliseconds, and frames must not miss a refresh.
     const u32 refreshRate = reportedRate ? reportedRate : DEFAULT_REFRESH_RATE,
               cap = hasVerticalSync ? refreshRate + refreshRate / 8 : 0;
     if (GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_FRAME_RATE_CAP) != cap)
@@ -49,6 +50,7 @@ struct SettingInfo {
     PrefFlag flagPref = PREF_FLAGS;
 
     void StorePref(u32 newValue) const {
+        // A setting has one kind of preference. The others are out of range.
         if (enumPref < PREF_ENUMS) PrefSetEnum(enumPref, static_cast<i32>(newValue));
         if (valuePref < PREF_VALUES) PrefSetValue(valuePref, newValue);
         if (flagPref < PREF_FLAGS) PrefSetFlag(flagPref, newValue);

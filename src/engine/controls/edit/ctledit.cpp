@@ -167,7 +167,7 @@ void CtlEdit::LayOutCapsLockWarning(const Rect2f & outer) {
     constexpr f32 MAX_WIDTH = 200, GAP = 16;
     const FrameId warning = Child(CHILD_CAPS_LOCK);
     if (!warning) return;
-    const Coord2f size = FrameCalcSize(warning, {MAX_WIDTH, 0});
+    const Coord2f size = FrameCalcSize(warning, {.x = MAX_WIDTH});
     FrameSetRect(warning, {outer.x0 - size.x - GAP, outer.y0 - size.y}, size);
 }
 

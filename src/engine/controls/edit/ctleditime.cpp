@@ -116,7 +116,7 @@ void CtlEdit::LayOutImeWindows() {
     for (const enum Child child : {CHILD_READING, CHILD_CANDIDATES}) {
         const FrameId window = Child(child);
         if (!window) continue;
-        const Coord2f size = FrameCalcSize(window, {0, 0});
+        const Coord2f size = FrameCalcSize(window, {});
         x = std::clamp(x, 0.0f, std::max(0.0f, m_size.x - size.x));
         FrameSetRect(window, {x, caret.y0 - size.y}, size);
         x += size.x;

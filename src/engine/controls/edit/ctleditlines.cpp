@@ -13,7 +13,7 @@ void CtlEditLines::LayOutText(FrameId frame, const char16_t * text, u32 chars, f
         FrameMeasureText(frame, {.text = u"x\nx", .rect = {0, 0, UNLIMITED, UNLIMITED}}).y - m_lineHeight;
     m_lines.Clear();
     if (isSingleLine)
-        m_lines.Add({0, chars, chars});
+        m_lines.Add({.start = 0, .visibleEnd = chars, .end = chars});
     else
         BreakLines(width);
 }
@@ -33,7 +33,8 @@ void CtlEditLines::BreakLines(f32 width) {
         const u32 oldStart = start;
         for (const FrameTextLine & line : s_lines) {
             if (!line.consumedChars) break;
-            m_lines.Add({start, start + line.chars, start + line.consumedChars});
+            m_lines.Add(
+                {.start = start, .visibleEnd = start + line.chars, .end = start + line.consumedChars});
             start += line.consumedChars;
         }
         if (start != oldStart) continue;

@@ -187,7 +187,7 @@ void CtlImeCand::LayOutChildren(const Coord2f & size) {
     f32 left = 0, top = size.y;
     for (u32 i = 0; i < m_list.pageSize; ++i) {
         const FrameId entry = GetChild(CHILD_ENTRIES + i);
-        const Coord2f entrySize = FrameCalcSize(entry, {right, 0});
+        const Coord2f entrySize = FrameCalcSize(entry, {.x = right});
         if (m_list.isVertical) {
             top = std::max(0.0f, top - entrySize.y);
             FrameSetRect(entry, {0, top}, {right, entrySize.y});
@@ -202,7 +202,7 @@ Coord2f CtlImeCand::Measure(const Coord2f & limit) const {
     const CtlImeCandMsgParts parts = QueryParts();
     Coord2f size = {m_list.isVertical ? parts.minWidth : 0, 0};
     for (u32 i = 0; i < m_list.pageSize; ++i) {
-        const Coord2f entry = FrameCalcSize(GetChild(CHILD_ENTRIES + i), {limit.x, 0});
+        const Coord2f entry = FrameCalcSize(GetChild(CHILD_ENTRIES + i), {.x = limit.x});
         if (m_list.isVertical)
             size = {std::max(size.x, entry.x), size.y + entry.y};
         else

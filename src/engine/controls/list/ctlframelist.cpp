@@ -70,7 +70,7 @@ void CtlFrameList::LayOut(const FrameMsgSize & size) {
     if (m_layoutHandler) return m_layoutHandler(static_cast<u32>(items.size()), items.data(), size);
     f32 y = size.size.y;
     for (const FrameId item : items) {
-        const f32 height = FrameCalcSize(item, {size.size.x, 0}).y;
+        const f32 height = FrameCalcSize(item, {.x = size.size.x}).y;
         y -= height;
         FrameSetRect(item, {0, y}, {size.size.x, height});
     }
@@ -82,7 +82,7 @@ void CtlFrameList::Measure(FrameMsgMeasure * measure) {
     if (m_measureHandler) return m_measureHandler(static_cast<u32>(items.size()), items.data(), measure);
     Coord2f size = {0, 0};
     for (const FrameId item : items) {
-        const Coord2f itemSize = FrameCalcSize(item, {measure->limit.x, 0});
+        const Coord2f itemSize = FrameCalcSize(item, {.x = measure->limit.x});
         size = {std::max(size.x, itemSize.x), size.y + itemSize.y};
     }
     const bool hasNaturalWidth =

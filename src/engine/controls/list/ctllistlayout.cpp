@@ -73,7 +73,7 @@ void CtlList::LayOut(const Coord2f & size) {
     FrameShow(scroll, isScrolled);
     if (isScrolled) {
         const bool isLeft = Has(CTLLIST_STYLE_SCROLL_LEFT);
-        const f32 width = FrameCalcSize(scroll, {0, size.y}).x;
+        const f32 width = FrameCalcSize(scroll, {.y = size.y}).x;
         const f32 reservedWidth = width + SCROLL_GAP * FrameGetFontHeight(Id());
         FrameSetRect(scroll, {isLeft ? 0 : size.x - width, 0}, {width, size.y});
         (isLeft ? m_area.x0 : m_area.x1) += isLeft ? reservedWidth : -reservedWidth;

@@ -57,7 +57,7 @@ void Ctl3dModel::SetLight(const Ctl3dLight & light) {
     GrLightDisable(m_light);
 }
 
-void Ctl3dModel::Render(f32 seconds) {
+void Ctl3dModel::Render(f32 elapsedSeconds) {
     constexpr f32 FOV_RADIANS = 0.5235988f, FAR_PLANE = 1000;
     constexpr Coord3f UP = {0, 0, -1};
     // Parallel to the up vector.
@@ -69,7 +69,7 @@ void Ctl3dModel::Render(f32 seconds) {
     ModelViewPush();
     ModelViewSet(m_eye, MathNormalizeCopy(MathSub3(m_target, m_eye)));
     m_drawnModels.Clear();
-    ModelAnimate(m_model, seconds, &m_drawnModels, 0);
+    ModelAnimate(m_model, elapsedSeconds, &m_drawnModels, 0);
     GrModelsCaptureTransform(m_drawnModels.Count(), m_drawnModels.Data());
     GrModelSetLightZone(m_drawnModels.Count(), m_drawnModels.Data(), m_lightZone);
 
@@ -77,7 +77,7 @@ void Ctl3dModel::Render(f32 seconds) {
     GrLightEnable(m_light);
     GrDevicePushFog(nullptr);
     GrDeviceSetFog(nullptr, 0, 0, 0);
-    GrDeviceSetHaze(nullptr, 0, 0);
+    GrDeviceSetHaze(nullptr, 0, 0);  // neither fog nor haze
     GrDeviceDrawModels(nullptr, m_drawnModels.Count(), m_drawnModels.Data(), 0);
     GrDevicePopFog(nullptr);
     GrLightDisable(m_light);

@@ -10,6 +10,7 @@ public:
         switch (msg.id) {
         case FrameMsgCreate::ID:
             FrameIgnoreMouse(Id());
+            // FrameParam only stores const pointers.
             return SetModel(const_cast<HGrModel>(msg.Data<FrameMsgCreate>().param.As<HGrModelRec>()));
         case FrameMsgDraw::ID:
             if (m_model && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_FACE))

@@ -160,7 +160,7 @@ f32 CtlPage::LayOutTabs(const Coord2f & size, const CtlPageMsgMetrics & metrics)
     std::vector<FrameId> tabs = Children(TABS);
     std::erase_if(tabs, [](FrameId tab) { return !FrameIsShown(tab); });
     std::vector<f32> widths;
-    for (const FrameId tab : tabs) widths.push_back(FrameCalcSize(tab, {0, 0}).x);
+    for (const FrameId tab : tabs) widths.push_back(FrameCalcSize(tab, {}).x);
     const f32 maxWidth = hasMultipleRows || tabs.empty()
                              ? size.x
                              : CalcMaxTabWidth(widths, size.x - metrics.left, metrics.gap);

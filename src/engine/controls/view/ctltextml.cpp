@@ -229,7 +229,7 @@ bool CtlTextMl::Rewrite() {
 void CtlTextMl::OnDecodedText(const FrameMsgDecodedText & msg) {
     ClearMarkup();
     if (!m_caption.OnDecodedText(msg)) return;
-    const bool isTemporary = CtlCaption::IsTemporary(msg);
+    const bool isTemporary = CtlCaption::IsTemporaryLanguage(msg);
     if (m_isRewritingEnabled && !Rewrite()) return;
     UpdateMarkup();
     if (IsDestroyed() || !Notify(TextDecoded{isTemporary})) return;

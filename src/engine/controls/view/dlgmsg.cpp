@@ -172,11 +172,11 @@ Coord2f DlgMsg::Measure(const Coord2f & limit) const {
                                             (hasIcon ? ADDITIONAL_ICON_WIDTH : 0));
     const f32 iconWidth = hasIcon ? ICON_SIZE + ICON_GAP + ICON_MARGIN : 0;
     const Coord2f btnsSize = LayOutBtns({0, 0, limit.x, limit.y}, MEASURE_BTNS);
-    const Coord2f textSize = FrameCalcSize(Child(CHILD_TEXT), {std::max(1.0f, width - iconWidth), 0});
+    const Coord2f textSize = FrameCalcSize(Child(CHILD_TEXT), {.x = std::max(1.0f, width - iconWidth)});
     const f32 checkboxWidth = width - (hasIcon ? ICON_SIZE + ICON_GAP : 0);
     const f32 checkboxHeight =
         Child(DLGMSG_BTN_CHECK)
-            ? CHECK_GAP + FrameCalcSize(Child(DLGMSG_BTN_CHECK), {checkboxWidth, 0}).y + GAP_ABOVE_CHECK
+            ? CHECK_GAP + FrameCalcSize(Child(DLGMSG_BTN_CHECK), {.x = checkboxWidth}).y + GAP_ABOVE_CHECK
             : GAP_ABOVE_BTNS;
     const Coord2f size = {std::max(btnsSize.x, textSize.x + iconWidth),
                           btnsSize.y + checkboxHeight + std::max(textSize.y, hasIcon ? ICON_SIZE : 0) +

@@ -179,7 +179,7 @@ private:
     }
     f32 GetGap() const { return FrameGetFontHeight(Id()) / 2; }
     Rect2f GetEmblemRect(u32 index, f32 height) const {
-        const f32 top = height - FrameCalcSize(Child(CHILD_TITLE), {0, 0}).y - 2 * GetGap() -
+        const f32 top = height - FrameCalcSize(Child(CHILD_TITLE), {}).y - 2 * GetGap() -
                         static_cast<f32>(index) * (EMBLEM_SIZE + GetGap());
         return {GetGap(), top - EMBLEM_SIZE, GetGap() + EMBLEM_SIZE, top};
     }

@@ -91,9 +91,9 @@ void CChooseAccount::OnCreate(FrameParam) {
     m_layout.BeginColumn();
     m_layout.AddFrame(CHILD_TEXT, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({.bottom = gap});
     m_layout.BeginRow(CTLLAYOUT_CENTRE, CTLLAYOUT_BOTTOM).SetMargins({.top = gap});
-    m_layout.AddFrame(CHILD_OK, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({BTN_WIDTH, 0});
+    m_layout.AddFrame(CHILD_OK, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({.x = BTN_WIDTH});
     m_layout.AddSpace(gap);
-    m_layout.AddFrame(CHILD_CANCEL, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({BTN_WIDTH, 0});
+    m_layout.AddFrame(CHILD_CANCEL, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({.x = BTN_WIDTH});
     m_layout.End();
     m_layout.AddFrame(CHILD_LIST, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_FILL_HEIGHT);
     m_layout.End();
@@ -173,7 +173,7 @@ void CSecurityCode::OnCreate(FrameParam kind) {
     m_layout.BeginColumn();
     for (const u32 child : {CHILD_TEXT, CHILD_LABEL, CHILD_CODE, CHILD_REMEMBER}) {
         m_layout.AddFrame(child, child == CHILD_CODE ? CTLLAYOUT_LEFT : CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP)
-            .SetMinSize({BTN_WIDTH, 0});
+            .SetMinSize({.x = BTN_WIDTH});
         m_layout.AddSpace(gap);
     }
     m_layout.AddButtons({CHILD_SEND, CHILD_CANCEL}, BTN_WIDTH, gap, CTLLAYOUT_CENTRE, CTLLAYOUT_BOTTOM);

@@ -193,7 +193,7 @@ void CMatrixDialog::OnCreate(FrameParam cells) {
     m_layout.BeginRow(CTLLAYOUT_CENTRE, CTLLAYOUT_TOP);
     m_layout.AddFrame(CHILD_ANSWER_LABEL, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE);
     m_layout.AddSpace(gap);
-    m_layout.AddFrame(CHILD_ANSWER, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({BTN_WIDTH, 0});
+    m_layout.AddFrame(CHILD_ANSWER, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({.x = BTN_WIDTH});
     m_layout.End();
     m_layout.AddSpace(gap);
     m_layout.AddButtons({CHILD_SEND, CHILD_CANCEL}, BTN_WIDTH, gap, CTLLAYOUT_CENTRE, CTLLAYOUT_TOP);

@@ -116,7 +116,8 @@ private:
         UiOpenUrlW(address.c_str());
     }
     Coord2f CalcChildSize(u32 child, f32 width) const {
-        return FrameIsShown(Child(child)) ? FrameCalcSize(Child(child), {width - INDENT, 0}) : Coord2f{0, 0};
+        return FrameIsShown(Child(child)) ? FrameCalcSize(Child(child), {.x = width - INDENT})
+                                          : Coord2f{0, 0};
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 DEFAULT_WIDTH = 330;

@@ -47,7 +47,7 @@ void UiCharModelSetLightZone(u32 count, const HGrModel * models) {
 static const char * GetStanceLetters(u32 itemType) {
     // Letters for AvSeqKey, in order of preference, because not every model has all stances.
     switch (itemType) {
-    case 1:  // unused by current items
+    case 1:  // has no equipment slot
     case ITEM_TYPE_AXE:
     case ITEM_TYPE_FOCUS:
     case ITEM_TYPE_SWORD: return "wstuhcr";
@@ -57,7 +57,7 @@ static const char * GetStanceLetters(u32 itemType) {
     case ITEM_TYPE_WAND: return "rswcubh";
     case ITEM_TYPE_SHIELD: return "stuhbcr";
     case ITEM_TYPE_STAFF: return "crswuhb";
-    case 28: return "tsrcubh";
+    case 28: return "tsrcubh";  // has no equipment slot
     case ITEM_TYPE_DAGGERS: return "dswtuhc";
     case ITEM_TYPE_SCYTHE: return "yhcwsur";
     case ITEM_TYPE_SPEAR: return "atrswch";

@@ -62,7 +62,7 @@ protected:
     void UpdateButtons();
     void SendRename();
     void AddTextToLayout(u32 code, f32 width = WIDTH) {
-        m_layout.AddFrame(code, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize({width, 0});
+        m_layout.AddFrame(code, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize({.x = width});
         m_layout.AddSpace(FrameGetFontHeight(Id()));
     }
 
@@ -169,7 +169,7 @@ private:
         FrameSetRect(Child(CHILD_TEXT), {ICON_SIZE + GAP, 0}, {msg.size.x - ICON_SIZE - GAP, msg.size.y});
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        const Coord2f textSize = FrameCalcSize(Child(CHILD_TEXT), {0, 0});
+        const Coord2f textSize = FrameCalcSize(Child(CHILD_TEXT), {});
         msg.size = {ICON_SIZE + GAP + textSize.x, std::max(ICON_SIZE, textSize.y)};
     }
     void OnDraw(const FrameMsgDraw & draw) override {

@@ -66,9 +66,9 @@ void CConfirmName::BuildLayout() {
     constexpr f32 WIDTH = 300, BTN_WIDTH = 120, PADDING = 12, GAP = 8;
     const f32 lineHeight = FrameGetFontHeight(Id());
     m_layout.BeginColumn().SetMargins({PADDING, PADDING, PADDING, PADDING});
-    m_layout.AddFrame(CHILD_TEXT, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize({WIDTH, 0});
+    m_layout.AddFrame(CHILD_TEXT, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize({.x = WIDTH});
     m_layout.AddSpace(lineHeight);
-    m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize({WIDTH, 0});
+    m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize({.x = WIDTH});
     m_layout.AddSpace(lineHeight);
     m_layout.AddButtons({CHILD_YES, CHILD_NO}, BTN_WIDTH, GAP, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP);
     m_layout.End();

@@ -15,7 +15,8 @@ void UiCtlListProc(const FrameMsg & msg) {
         const auto & request = msg.Data<FrameMsgContentRequest>();
         if (request.part != CTLLIST_PART_SELECTION) break;
         constexpr bool IS_SELECTED = true, IS_HOVERED = false;
-        UiArtDrawHighlight(msg.frame, MathRectAdd(request.rect, {-3, -1, 5, 1}), request.layer, IS_SELECTED,
+        constexpr Rect2f OVERHANG = {-3, -1, 5, 1};  // beyond the row
+        UiArtDrawHighlight(msg.frame, MathRectAdd(request.rect, OVERHANG), request.layer, IS_SELECTED,
                            IS_HOVERED, request.model);
         return;
     }

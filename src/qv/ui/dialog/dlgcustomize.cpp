@@ -140,12 +140,12 @@ void CCustomizePage::BuildLayout() {
     m_layout.BeginColumn().SetMargins({GAP, GAP, GAP, GAP});
     m_layout.AddFrame(CHILD_HEADER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({.bottom = GAP});
     m_layout.BeginRow();
-    m_layout.BeginColumn(CTLLAYOUT_RIGHT, CTLLAYOUT_FILL_HEIGHT).SetExactSize({RIGHT_COLUMN_WIDTH, 0});
+    m_layout.BeginColumn(CTLLAYOUT_RIGHT, CTLLAYOUT_FILL_HEIGHT).SetExactSize({.x = RIGHT_COLUMN_WIDTH});
     for (const u32 child : {CHILD_NOTE, CHILD_NOTE_2})
         m_layout.AddFrame(child, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({.bottom = 2 * GAP});
     for (const u32 child : {CHILD_DEFAULTS, CHILD_UNDO})
         m_layout.AddFrame(child, CTLLAYOUT_CENTRE, CTLLAYOUT_TOP)
-            .SetMinSize({BTN_WIDTH, 0})
+            .SetMinSize({.x = BTN_WIDTH})
             .SetMargins({.bottom = GAP});
     m_layout.End();
     m_layout.AddFrame(CHILD_WINDOWS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_FILL_HEIGHT)

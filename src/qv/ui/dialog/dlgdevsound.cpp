@@ -93,12 +93,12 @@ void CDevSound::AddSlider(u32 child, const char16_t * name, const CtlRange & ran
 void CDevSound::BuildLayout() {
     constexpr f32 NAME_WIDTH = 64, SLIDER_WIDTH = 256, VALUE_WIDTH = 64, ROW_HEIGHT = 20;
     const auto AddRow = [&](u32 child) {
-        m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetExactSize({0, ROW_HEIGHT});
-        m_layout.AddFrame(child, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetExactSize({NAME_WIDTH, 0});
+        m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetExactSize({.y = ROW_HEIGHT});
+        m_layout.AddFrame(child, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetExactSize({.x = NAME_WIDTH});
         m_layout.AddFrame(child + SLIDER_OFFSET, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE)
-            .SetExactSize({SLIDER_WIDTH, 0});
+            .SetExactSize({.x = SLIDER_WIDTH});
         m_layout.AddFrame(child + VALUE_OFFSET, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE)
-            .SetExactSize({VALUE_WIDTH, 0})
+            .SetExactSize({.x = VALUE_WIDTH})
             .SetMargins({.left = GAP});
         m_layout.End();
     };

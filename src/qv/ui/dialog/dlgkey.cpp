@@ -172,29 +172,30 @@ void CKeyPage::BuildLayout() {
     m_layout.BeginColumn().SetMargins({GAP, GAP, GAP, GAP});
     m_layout.AddFrame(CHILD_HEADER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({.bottom = GAP});
     m_layout.BeginRow();
-    m_layout.BeginColumn(CTLLAYOUT_RIGHT, CTLLAYOUT_FILL_HEIGHT).SetExactSize({RIGHT_WIDTH, 0});
+    m_layout.BeginColumn(CTLLAYOUT_RIGHT, CTLLAYOUT_FILL_HEIGHT).SetExactSize({.x = RIGHT_WIDTH});
     m_layout.AddFrame(CHILD_KEYS_LABEL, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
     m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM);
     m_layout.AddFrame(CHILD_UNDO, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP)
-        .SetExactSize({RIGHT_WIDTH / 2 - GAP / 2, 0});
+        .SetExactSize({.x = RIGHT_WIDTH / 2 - GAP / 2});
     m_layout.AddFrame(CHILD_DEFAULTS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({.right = GAP});
     m_layout.End();
     m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM).SetMargins({.bottom = GAP});
     m_layout.AddFrame(CHILD_REMOVE, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP)
-        .SetExactSize({RIGHT_WIDTH / 2 - GAP / 2, 0});
+        .SetExactSize({.x = RIGHT_WIDTH / 2 - GAP / 2});
     m_layout.AddFrame(CHILD_ASSIGN, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({.right = GAP});
     m_layout.End();
-    m_layout.AddFrame(CHILD_STATUS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM).SetExactSize({0, STATUS_HEIGHT});
+    m_layout.AddFrame(CHILD_STATUS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM)
+        .SetExactSize({.y = STATUS_HEIGHT});
     m_layout.AddFrame(CHILD_CAPTURE, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM).SetMargins({.bottom = GAP});
     m_layout.AddFrame(CHILD_CAPTURE_LABEL, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM);
     m_layout.AddFrame(CHILD_KEYS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_FILL_HEIGHT)
-        .SetMinSize({0, MIN_KEYS_HEIGHT});
+        .SetMinSize({.y = MIN_KEYS_HEIGHT});
     m_layout.End();
     m_layout.BeginColumn().SetMargins({.right = 2 * GAP});
     m_layout.AddFrame(CHILD_ACTIONS_LABEL, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP)
         .SetMargins({.bottom = GAP / 2});
     m_layout.AddFrame(CHILD_DESCRIPTION, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM)
-        .SetExactSize({0, DESCRIPTION_HEIGHT})
+        .SetExactSize({.y = DESCRIPTION_HEIGHT})
         .SetMargins({.top = GAP});
     m_layout.AddFrame(CHILD_ACTIONS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_FILL_HEIGHT);
     m_layout.End();

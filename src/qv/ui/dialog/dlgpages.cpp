@@ -18,11 +18,11 @@ void COptionPage::AddRows(std::span<const Row> rows) {
     constexpr f32 LABEL_GAP = 12;
     f32 labelWidth = 0;
     for (const Row & row : rows)
-        if (Child(row.label)) labelWidth = std::max(labelWidth, FrameCalcSize(Child(row.label), {0, 0}).x);
+        if (Child(row.label)) labelWidth = std::max(labelWidth, FrameCalcSize(Child(row.label), {}).x);
     for (const Row & row : rows) {
         m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({.top = GAP});
         m_layout.AddFrame(row.label, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE)
-            .SetExactSize({labelWidth + LABEL_GAP, 0});
+            .SetExactSize({.x = labelWidth + LABEL_GAP});
         m_layout.AddFrame(row.control, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
         m_layout.End();
     }

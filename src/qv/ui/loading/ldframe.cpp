@@ -217,7 +217,7 @@ void CLoading::OnSize(const FrameMsgSize & msg) {
     const FrameId bar = Child(CHILD_PROGRESS), status = Child(CHILD_STATUS), files = Child(CHILD_FILES);
     if (!bar || !Child(CHILD_BAND)) return;
     const f32 barWidth = std::round(screenSize.x * BAR_WIDTH_FRACTION),
-              barHeight = FrameCalcSize(bar, {barWidth, 0}).y;
+              barHeight = FrameCalcSize(bar, {.x = barWidth}).y;
     const Coord2f barPosition = {(screenSize.x - barWidth) / 2, screenSize.y * BAR_BOTTOM_FRACTION};
     const f32 textY = barPosition.y + barHeight + GAP;
     const Coord2f statusSize = FrameCalcSize(status, screenSize),

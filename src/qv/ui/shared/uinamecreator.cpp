@@ -167,7 +167,7 @@ void CNameCreator::BuildLayout() {
     addPart(PART_MODES_LABEL, 0);
     addPart(PART_MODES, 0);
     m_layout.AddFrame(PART_EDIT, CTLLAYOUT_LEFT, CTLLAYOUT_TOP)
-        .SetExactSize({EDIT_WIDTH, 0})
+        .SetExactSize({.x = EDIT_WIDTH})
         .SetMargins({.top = lineHeight / 4});
     addPart(PART_STATUS, lineHeight / 2);
     addPart(PART_DESCRIPTION, lineHeight);

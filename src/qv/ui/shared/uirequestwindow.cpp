@@ -57,8 +57,11 @@ void UiRequestWindow::OnNotify(const FrameNotifyMsg & notify) {
     }
     if (notify.Is<ErrorRetry>()) m_isRetrying = true;
     // The message box keeps the keyboard until it is destroyed, so the window is enabled by a timer.
+    constexpr u32 TIMER_ENABLE = 0;
+    constexpr f32 NEXT_TICK = 0;
     const bool isMessageBox = notify.childCode == CHILD_ERROR || notify.childCode == CHILD_TEXT;
-    if (isMessageBox && notify.Is<ChildDestroying>() && !FrameIsDestroying(Id())) FrameSetTimer(Id(), 0, 0);
+    if (isMessageBox && notify.Is<ChildDestroying>() && !FrameIsDestroying(Id()))
+        FrameSetTimer(Id(), TIMER_ENABLE, NEXT_TICK);
 }
 
 void UiRequestWindow::EnableAndResume() {

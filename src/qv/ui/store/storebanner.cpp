@@ -81,7 +81,7 @@ private:
     void OnMeasure(FrameMsgMeasure & measure) override {
         constexpr f32 MIN_TEXT_WIDTH = 120;
         const f32 fontHeight = FrameGetFontHeight(Id());
-        const Coord2f textSize = FrameCalcSize(Child(CHILD_CAPTION), {0, 0});
+        const Coord2f textSize = FrameCalcSize(Child(CHILD_CAPTION), {});
         measure.size = {std::max(textSize.x, MIN_TEXT_WIDTH) + fontHeight, textSize.y + fontHeight};
         SkipBase();
     }
@@ -174,13 +174,13 @@ void CBanner::OnSize(const FrameMsgSize & msg) {
     f32 textTop = textArea.top * BANNER_HEIGHT;
     for (const u32 child : {CHILD_HEADLINE, CHILD_SUBHEADING}) {
         if (!Child(child)) continue;
-        const f32 height = FrameCalcSize(Child(child), {textWidth, 0}).y;
+        const f32 height = FrameCalcSize(Child(child), {.x = textWidth}).y;
         textTop -= height;
         FrameSetRect(Child(child), {textLeft, textTop}, {textWidth, height});
         textTop -= FrameGetFontHeight(Id()) - TEXT_OVERLAP;
     }
     if (!Child(CHILD_BUTTON)) return;
-    const Coord2f buttonSize = FrameCalcSize(Child(CHILD_BUTTON), {0, 0});
+    const Coord2f buttonSize = FrameCalcSize(Child(CHILD_BUTTON), {});
     FrameSetRect(Child(CHILD_BUTTON),
                  {textLeft + (textWidth - buttonSize.x) / 2, std::max(0.0f, textTop - buttonSize.y)},
                  buttonSize);

@@ -76,13 +76,13 @@ void CCartEntry::BuildLayout() {
     const f32 gap = FrameGetFontHeight(Id()) / 2;
     m_layout.BeginColumn();
     m_layout.AddFrame(CHILD_DIVIDER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM)
-        .SetExactSize({0, DIVIDER_HEIGHT});
+        .SetExactSize({.y = DIVIDER_HEIGHT});
     if (FrameTestStyles(Id(), STORE_CART_LIST_COMPACT)) {
         m_layout.BeginRow().SetMargins({gap, gap, gap, gap});
         m_layout.AddFrame(CHILD_PRICE, CTLLAYOUT_RIGHT, CTLLAYOUT_MIDDLE);
         m_layout.AddFrame(CHILD_REMOVE, CTLLAYOUT_RIGHT, CTLLAYOUT_MIDDLE).SetMargins({.right = gap});
         m_layout.AddFrame(CHILD_COUNT, CTLLAYOUT_RIGHT, CTLLAYOUT_MIDDLE)
-            .SetMinSize({COUNT_WIDTH, 0})
+            .SetMinSize({.x = COUNT_WIDTH})
             .SetMargins({.right = gap});
         m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_MIDDLE).SetMargins({.right = gap});
         m_layout.End();
@@ -93,7 +93,7 @@ void CCartEntry::BuildLayout() {
         m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({.right = gap});
         m_layout.End();
         m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({.top = gap});
-        m_layout.AddFrame(CHILD_COUNT, CTLLAYOUT_RIGHT, CTLLAYOUT_MIDDLE).SetMinSize({COUNT_WIDTH, 0});
+        m_layout.AddFrame(CHILD_COUNT, CTLLAYOUT_RIGHT, CTLLAYOUT_MIDDLE).SetMinSize({.x = COUNT_WIDTH});
         m_layout.AddFrame(CHILD_REMOVE, CTLLAYOUT_CENTRE, CTLLAYOUT_TOP);
         m_layout.End();
         m_layout.End();
@@ -257,7 +257,7 @@ void CCartList::OnSize(const FrameMsgSize & msg) {
                             {std::max(1.0f, msg.size.x - MARGIN), std::max(1.0f, msg.size.y - MARGIN)});
     f32 right = msg.size.x - MARGIN, buttonHeight = 0;
     for (const u32 child : {CHILD_CHECKOUT, CHILD_BACK}) {
-        const Coord2f buttonSize = FrameCalcSize(Child(child), {0, 0});
+        const Coord2f buttonSize = FrameCalcSize(Child(child), {});
         FrameSetRect(Child(child), {right - buttonSize.x, MARGIN}, buttonSize);
         right -= buttonSize.x + MARGIN;
         buttonHeight = std::max(buttonHeight, buttonSize.y);

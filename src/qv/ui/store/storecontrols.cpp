@@ -175,7 +175,7 @@ void CTabBtn::OnCreate(FrameParam text) {
 }
 
 void CTabBtn::OnMeasure(FrameMsgMeasure & measure) {
-    const Coord2f textSize = FrameCalcSize(Child(CHILD_TEXT), {0, 0});
+    const Coord2f textSize = FrameCalcSize(Child(CHILD_TEXT), {});
     measure.size = {textSize.x + GAP + ICON_SIZE, std::max(ICON_SIZE, textSize.y)};
     SkipBase();
 }
@@ -415,7 +415,7 @@ private:
     f32 GetTextLeft() const { return ICON_SIZE + FrameGetFontHeight(Id()) / 2; }
     void OnMeasure(FrameMsgMeasure & measure) override {
         const f32 textWidth = measure.limit.x ? std::max(1.0f, measure.limit.x - GetTextLeft()) : 0;
-        const Coord2f textSize = FrameCalcSize(Child(CHILD_TEXT), {textWidth, 0});
+        const Coord2f textSize = FrameCalcSize(Child(CHILD_TEXT), {.x = textWidth});
         measure.size = {GetTextLeft() + textSize.x, std::max(ICON_SIZE, textSize.y)};
         SkipBase();
     }

@@ -55,7 +55,7 @@ static constexpr f32 TAB_GAP = 50;
 void CCategoryTabs::OnMeasure(FrameMsgMeasure & measure) {
     measure.size = {0, 0};
     for (u32 tab = 0; tab < TAB_COUNT; ++tab) {
-        const Coord2f size = FrameCalcSize(Child(tab), {0, 0});
+        const Coord2f size = FrameCalcSize(Child(tab), {});
         measure.size = {measure.size.x + size.x + TAB_GAP, std::max(measure.size.y, size.y)};
     }
     SkipBase();
@@ -64,7 +64,7 @@ void CCategoryTabs::OnMeasure(FrameMsgMeasure & measure) {
 void CCategoryTabs::OnSize(const FrameMsgSize & msg) {
     f32 right = msg.size.x;
     for (u32 tab = 0; tab < TAB_COUNT; ++tab) {
-        const Coord2f tabSize = FrameCalcSize(Child(tab), {0, 0});
+        const Coord2f tabSize = FrameCalcSize(Child(tab), {});
         right -= TAB_GAP + tabSize.x;
         FrameSetRect(Child(tab), {right, (msg.size.y - tabSize.y) / 2}, tabSize);
     }
@@ -154,7 +154,7 @@ Rect2f CNavBar::GetCartButtonRect() const {
 void CNavBar::OnMeasure(FrameMsgMeasure & measure) {
     f32 width = FrameGetFontHeight(Id());
     for (u32 child = CHILD_CART; child <= CHILD_CLOSE; ++child)
-        width += FrameCalcSize(Child(child), {0, BAR_HEIGHT}).x;
+        width += FrameCalcSize(Child(child), {.y = BAR_HEIGHT}).x;
     measure.size = {width, BAR_HEIGHT};
     SkipBase();
 }
@@ -162,7 +162,7 @@ void CNavBar::OnMeasure(FrameMsgMeasure & measure) {
 void CNavBar::OnSize(const FrameMsgSize & msg) {
     f32 right = msg.size.x;
     for (const u32 child : {CHILD_CLOSE, CHILD_CART, CHILD_CHECKOUT}) {
-        const f32 width = FrameCalcSize(Child(child), {0, BAR_HEIGHT}).x;
+        const f32 width = FrameCalcSize(Child(child), {.y = BAR_HEIGHT}).x;
         right -= width;
         FrameSetRect(Child(child), {right, msg.size.y - BAR_HEIGHT}, {width, BAR_HEIGHT});
         right -= FrameGetFontHeight(Id()) / 2;

@@ -164,7 +164,7 @@ void CProductDetails::OnMeasure(FrameMsgMeasure & measure) {
 void CProductDetails::OnSize(const FrameMsgSize & msg) {
     constexpr f32 MARGIN_FRACTION = 0.1f, SIZE_FRACTION = 0.8f;
     m_layout.Apply(Id(), msg.size);
-    const f32 toggleHeight = FrameCalcSize(Child(CHILD_SHOW_SKILLS), {0, 0}).y + 2 * FrameGetFontHeight(Id());
+    const f32 toggleHeight = FrameCalcSize(Child(CHILD_SHOW_SKILLS), {}).y + 2 * FrameGetFontHeight(Id());
     const f32 bottom = std::max(msg.size.y * MARGIN_FRACTION, toggleHeight);  // above the toggle button
     FrameSetRect(Child(CHILD_SKILLS), {msg.size.x * MARGIN_FRACTION, bottom},
                  {std::max(1.0f, msg.size.x * SIZE_FRACTION),

@@ -114,9 +114,9 @@ void CPromoPage::OnSize(const FrameMsgSize & msg) {
         FrameSetRect(Child(child), {x * unit, y * unit}, {width * unit, height * unit});
     };
     setRect(CHILD_ENTER, 720, 179, 220, 34);
-    const f32 headlineHeight = FrameCalcSize(Child(CHILD_HEADLINE), {HEADLINE_WIDTH * unit, 0}).y / unit;
+    const f32 headlineHeight = FrameCalcSize(Child(CHILD_HEADLINE), {.x = HEADLINE_WIDTH * unit}).y / unit;
     setRect(CHILD_HEADLINE, MARGIN, 150, HEADLINE_WIDTH, headlineHeight);
-    const f32 priceHeight = FrameCalcSize(Child(CHILD_PRICE), {PRICE_WIDTH * unit, 0}).y / unit;
+    const f32 priceHeight = FrameCalcSize(Child(CHILD_PRICE), {.x = PRICE_WIDTH * unit}).y / unit;
     setRect(CHILD_PRICE, 675, 40, PRICE_WIDTH, priceHeight);
     const f32 imageSize = std::max(1.0f, std::min(IMAGE_UNITS * unit, top - bottom - 2 * MARGIN * unit));
     FrameSetRect(Child(CHILD_IMAGE), {MARGIN * unit, (top + bottom - imageSize) / 2}, {imageSize, imageSize});
@@ -140,7 +140,7 @@ void CPromoPage::LayOutLines(const Rect2f & area, f32 unit) {
     for (const auto & line : LINE_ORDER) {
         const f32 left = area.x0 + (line.hasBullet ? INDENT * unit : 0),
                   width = std::max(1.0f, area.x1 - left);
-        const f32 height = FrameCalcSize(Child(line.child), {width, 0}).y;
+        const f32 height = FrameCalcSize(Child(line.child), {.x = width}).y;
         FrameSetRect(Child(line.child), {left, middleY - height / 2}, {width, height});
         if (line.hasBullet)
             FrameSetRect(Child(nextBullet++), {area.x0, middleY - bulletSize / 2}, {bulletSize, bulletSize});

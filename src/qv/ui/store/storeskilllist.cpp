@@ -52,13 +52,13 @@ private:
     }
     void OnMeasure(FrameMsgMeasure & measure) override {
         measure.size = {measure.limit.x,
-                        FrameCalcSize(Child(CHILD_NAME), {0, 0}).y + 2 * FrameGetFontHeight(Id())};
+                        FrameCalcSize(Child(CHILD_NAME), {}).y + 2 * FrameGetFontHeight(Id())};
         SkipBase();
     }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 DIVIDER_HEIGHT = 4;
         const f32 fontHeight = FrameGetFontHeight(Id());
-        const Coord2f nameSize = FrameCalcSize(Child(CHILD_NAME), {0, 0});
+        const Coord2f nameSize = FrameCalcSize(Child(CHILD_NAME), {});
         FrameSetRect(Child(CHILD_NAME), {(msg.size.x - nameSize.x) / 2, msg.size.y - fontHeight - nameSize.y},
                      nameSize);
         FrameSetRect(Child(CHILD_DIVIDER), {fontHeight / 2, fontHeight / 2},
@@ -221,7 +221,7 @@ void CSkillList::OnCreate(FrameParam) {
 }
 
 void CSkillList::OnSize(const FrameMsgSize & msg) {
-    const f32 captionHeight = FrameCalcSize(Child(CHILD_CAPTION), {msg.size.x, 0}).y;
+    const f32 captionHeight = FrameCalcSize(Child(CHILD_CAPTION), {.x = msg.size.x}).y;
     const f32 listHeight = std::max(1.0f, msg.size.y - captionHeight - FrameGetFontHeight(Id()) / 2);
     FrameSetRect(Child(CHILD_CAPTION), {0, msg.size.y - captionHeight}, {msg.size.x, captionHeight});
     FrameSetRect(Child(CHILD_LIST), {0, 0}, {msg.size.x, listHeight});

@@ -67,15 +67,15 @@ void CCategoryHeader::OnCreate(FrameParam category) {
 }
 
 void CCategoryHeader::OnMeasure(FrameMsgMeasure & measure) {
-    const f32 height = FrameCalcSize(Child(CHILD_NAME), {0, 0}).y + FrameGetFontHeight(Id());
+    const f32 height = FrameCalcSize(Child(CHILD_NAME), {}).y + FrameGetFontHeight(Id());
     measure.size = {measure.limit.x, height};
     SkipBase();
 }
 
 void CCategoryHeader::OnSize(const FrameMsgSize & msg) {
     constexpr f32 SPACING = 50;
-    const Coord2f nameSize = FrameCalcSize(Child(CHILD_NAME), {0, 0}),
-                  showAllSize = FrameCalcSize(Child(CHILD_SHOW_ALL), {0, 0});
+    const Coord2f nameSize = FrameCalcSize(Child(CHILD_NAME), {}),
+                  showAllSize = FrameCalcSize(Child(CHILD_SHOW_ALL), {});
     const f32 nameLeft = (msg.size.x - nameSize.x) / 2;
     FrameSetRect(Child(CHILD_NAME), {nameLeft, msg.size.y - FrameGetFontHeight(Id()) / 2 - nameSize.y},
                  nameSize);
@@ -121,7 +121,7 @@ static Coord2f WrapTiles(u32 count, const FrameId * tiles, f32 width, T placeTil
     Coord2f position = {0, 0}, size = {1, 1};
     f32 rowHeight = 0;
     for (u32 i = 0; i < count; ++i) {
-        const Coord2f tileSize = FrameCalcSize(tiles[i], {0, 0});
+        const Coord2f tileSize = FrameCalcSize(tiles[i], {});
         if (position.x > 0 && position.x + tileSize.x > width)
             position = {0, position.y + rowHeight}, rowHeight = 0;
         placeTile(tiles[i], position, tileSize);
@@ -266,9 +266,9 @@ void CStartPage::OnCreate(FrameParam) {
     m_layout.BeginColumn();
     m_layout.AddFrame(CHILD_HEADING, CTLLAYOUT_LEFT, CTLLAYOUT_TOP)
         .SetMargins({.left = gap, .bottom = gap, .top = gap});
-    m_layout.AddFrame(CHILD_CAPTION_BAR, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetExactSize({0, BAR_HEIGHT});
+    m_layout.AddFrame(CHILD_CAPTION_BAR, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetExactSize({.y = BAR_HEIGHT});
     m_layout.AddFrame(CHILD_BANNER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP)
-        .SetExactSize({0, static_cast<f32>(STORE_BANNER_DIMS.y)});
+        .SetExactSize({.y = static_cast<f32>(STORE_BANNER_DIMS.y)});
     m_layout.AddFrame(CHILD_CATEGORY_ROWS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_FILL_HEIGHT);
     m_layout.End();
     HandleChild(CHILD_BANNER, &CStartPage::OnBannerClicked);

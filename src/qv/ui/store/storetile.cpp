@@ -17,6 +17,7 @@ public:
     void SetSelectedProduct(u32 product);
 
 private:
+    static constexpr u32 IMAGE_FILE = 0;  // index of the tile's image in ConstStore::files
     enum ChildCode : u32 {
         CHILD_IMAGE,
         CHILD_NAME,
@@ -53,7 +54,7 @@ void CProductTile::OnCreate(FrameParam product) {
     BuildLayout();
     Listen<StoreFileReady>(&CProductTile::OnFileReady);
     Listen<StoreProductSelected>(&CProductTile::OnProductSelected);
-    if (StoreFileRequest(ConstStoreGet(m_product).files[0])) ShowImage();
+    if (StoreFileRequest(ConstStoreGet(m_product).files[IMAGE_FILE])) ShowImage();
 }
 
 Coord2f CProductTile::GetImageSize() const {
@@ -71,12 +72,12 @@ void CProductTile::BuildLayout() {
         m_layout.BeginColumn().SetMargins({.left = gap, .right = gap, .top = gap});
         m_layout.AddFrame(CHILD_IMAGE, CTLLAYOUT_CENTRE, CTLLAYOUT_TOP).SetExactSize(imageSize);
         m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_CENTRE, CTLLAYOUT_TOP)
-            .SetMaxSize({imageHeight, 0})
+            .SetMaxSize({.x = imageHeight})
             .SetMargins({.top = gap});
     } else {
         m_layout.BeginColumn();
         m_layout.AddFrame(CHILD_DIVIDER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM)
-            .SetExactSize({0, DIVIDER_HEIGHT});
+            .SetExactSize({.y = DIVIDER_HEIGHT});
         m_layout.BeginRow().SetMargins({gap, gap, gap, gap});
         m_layout.AddFrame(CHILD_IMAGE, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize(imageSize);
         m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_MIDDLE).SetMargins({.left = gap});
@@ -86,13 +87,14 @@ void CProductTile::BuildLayout() {
 }
 
 void CProductTile::OnFileReady(const StoreFileReady & ready) {
-    if (ready.file == ConstStoreGet(m_product).files[0]) ShowImage();
+    if (ready.file == ConstStoreGet(m_product).files[IMAGE_FILE]) ShowImage();
 }
 
 void CProductTile::ShowImage() {
     constexpr f32 TEXTURE_SIZE = STORE_IMAGE_SIDE;
     const Coord2f size = GetImageSize();
-    const HandleOwner<HGrMaterial> material = StoreMaterialFromFile(ConstStoreGet(m_product).files[0]);
+    const HandleOwner<HGrMaterial> material =
+        StoreMaterialFromFile(ConstStoreGet(m_product).files[IMAGE_FILE]);
     CtlImgSetImage(Child(CHILD_IMAGE),
                    {material, size, {{0, 0}, {size.x / TEXTURE_SIZE, size.y / TEXTURE_SIZE}}});
 }

@@ -100,10 +100,10 @@ void CCheckoutPage::OnSize(const FrameMsgSize & msg) {
     constexpr f32 SPACING = 16, MARGIN = 12;
     const f32 width = std::max(1.0f, (msg.size.x - 2 * MARGIN - SPACING) / 2),
               rightColumn = MARGIN + width + SPACING;
-    const f32 noteHeight = FrameCalcSize(Child(CHILD_NOTE), {2 * width, 0}).y;
-    const f32 totalsHeight = FrameCalcSize(Child(CHILD_TOTALS), {width, 0}).y, top = msg.size.y - MARGIN;
-    const f32 formsHeight = std::max(FrameCalcSize(Child(CHILD_CARD), {width, 0}).y,
-                                     FrameCalcSize(Child(CHILD_ADDRESS), {width, 0}).y);
+    const f32 noteHeight = FrameCalcSize(Child(CHILD_NOTE), {.x = 2 * width}).y;
+    const f32 totalsHeight = FrameCalcSize(Child(CHILD_TOTALS), {.x = width}).y, top = msg.size.y - MARGIN;
+    const f32 formsHeight = std::max(FrameCalcSize(Child(CHILD_CARD), {.x = width}).y,
+                                     FrameCalcSize(Child(CHILD_ADDRESS), {.x = width}).y);
     const f32 cartBottom = MARGIN + noteHeight + MARGIN,
               cartHeight = std::max(1.0f, top - formsHeight - MARGIN - cartBottom);
     FrameSetRect(Child(CHILD_CARD), {MARGIN, top - formsHeight}, {width, formsHeight});

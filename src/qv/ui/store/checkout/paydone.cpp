@@ -60,8 +60,8 @@ void CPurchaseDonePage::ShowPurchase(const GcShopPurchased & purchased) {
 void CPurchaseDonePage::OnSize(const FrameMsgSize & msg) {
     constexpr f32 MAX_WIDTH = 420, BTN_HEIGHT = 28, GAP = 16;
     const f32 width = std::min(MAX_WIDTH, msg.size.x - 2 * GAP), left = (msg.size.x - width) / 2;
-    const f32 totalsHeight = FrameCalcSize(Child(CHILD_TOTALS), {width, 0}).y;
-    const f32 orderHeight = FrameCalcSize(Child(CHILD_ORDER), {width, 0}).y;
+    const f32 totalsHeight = FrameCalcSize(Child(CHILD_TOTALS), {.x = width}).y;
+    const f32 orderHeight = FrameCalcSize(Child(CHILD_ORDER), {.x = width}).y;
     const f32 top =
         msg.size.y - std::max(GAP, (msg.size.y - orderHeight - totalsHeight - BTN_HEIGHT - 3 * GAP) / 2);
     FrameSetRect(Child(CHILD_ORDER), {left, top - orderHeight}, {width, orderHeight});

@@ -112,7 +112,7 @@ static constexpr f32 LIST_BORDER = 4;  // transparent border of drop lists
 f32 PayForm::GetPrefixControlWidth() const {
     f32 width = 0;
     for (const Row & row : m_rows)
-        if (row.prefixControl) width = std::max(width, FrameCalcSize(row.prefixControl, {0, 0}).x + GAP);
+        if (row.prefixControl) width = std::max(width, FrameCalcSize(row.prefixControl, {}).x + GAP);
     return width;
 }
 
@@ -120,12 +120,12 @@ f32 PayForm::GetLabelWidth() const {
     f32 width = 0;
     for (const Row & row : m_rows)
         if (row.hasLabel && row.isShown)
-            width = std::max(width, FrameCalcSize(Child(CHILD_LABELS + row.code), {0, 0}).x);
+            width = std::max(width, FrameCalcSize(Child(CHILD_LABELS + row.code), {}).x);
     return width;
 }
 
 f32 PayForm::GetRowHeight(const Row & row, f32 width) const {
-    return row.children.empty() ? std::max(MIN_ROW_HEIGHT, FrameCalcSize(Child(row.code), {width, 0}).y)
+    return row.children.empty() ? std::max(MIN_ROW_HEIGHT, FrameCalcSize(Child(row.code), {.x = width}).y)
                                 : MIN_ROW_HEIGHT;
 }
 

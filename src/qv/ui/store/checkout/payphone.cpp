@@ -51,7 +51,7 @@ private:
                      {IMAGE_SIZE, IMAGE_SIZE});
         FrameSetRect(Child(CHILD_NAME), {0, msg.size.y - IMAGE_SIZE - LINE_HEIGHT},
                      {msg.size.x, LINE_HEIGHT});
-        const Coord2f priceSize = FrameCalcSize(Child(CHILD_PRICE), {0, 0});
+        const Coord2f priceSize = FrameCalcSize(Child(CHILD_PRICE), {});
         FrameSetRect(Child(CHILD_PRICE),
                      {(msg.size.x - priceSize.x) / 2, msg.size.y - IMAGE_SIZE - LINE_HEIGHT - priceSize.y},
                      priceSize);
