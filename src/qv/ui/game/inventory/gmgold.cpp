@@ -284,7 +284,7 @@ void CGoldEdit::OnCreate(FrameParam) {
     CtlEditSetMaxChars(Child(CHILD_GOLD), GOLD_CHARS);
     CtlEditSetMaxChars(Child(CHILD_PLATINUM), PLATINUM_CHARS);
     for (const u32 arrows : {CHILD_GOLD_ARROWS, CHILD_PLATINUM_ARROWS})
-        CtlScrollSetRange(Child(arrows), {0, 1});
+        CtlScrollSetRange(Child(arrows), {0, 1});  // any range: only the arrows are used
     Handle<GoldChanged>(&CGoldEdit::UpdateMaxAmount);
     Handle<StorageGoldChanged>(&CGoldEdit::UpdateMaxAmount);
     for (const u32 field : {CHILD_GOLD, CHILD_PLATINUM}) ShowNumberInField(field, WRITE_ALWAYS);

@@ -81,7 +81,7 @@ void CItemSplit::OnCreate(FrameParam param) {
     CtlTextMlSetCodedText(Child(CHILD_PROMPT), split.title);
     CtlBtnSetCodedText(Child(CHILD_OK), split.button);
     CtlEditSetMaxChars(Child(CHILD_VALUE), MAX_DIGITS + TERMINATOR_CHARS);
-    CtlScrollSetRange(Child(CHILD_ARROWS), {0, 1});
+    CtlScrollSetRange(Child(CHILD_ARROWS), {0, 1});  // any range: only the arrows are used
     Listen<ItemRemoved>(&CItemSplit::OnItemRemoved);
     Listen<ItemChanged>(&CItemSplit::OnItemChanged);
     HandleChild<EditChanged>(CHILD_VALUE, &CItemSplit::OnTyped);

@@ -148,12 +148,13 @@ std::vector<u32> GmMapGetPortList(u32 sourceWorld) {
 // --- Contested towns --------------------------------------------------------------------------------
 
 u32 GmMapGetMissionFaction(u32 map) {
-    constexpr u32 CONTESTED_WORLD = 2;
+    constexpr u32 CONTESTED_WORLD = 2, FIRST_FACTION = 0, SECOND_FACTION = 1;
     const ConstMission & mission = ConstMissionGet(map);
     if (mission.world != CONTESTED_WORLD) return GM_MAP_FACTION_NONE;
     if (mission.faction != MISSION_FACTION_BY_BALANCE) return mission.faction;
     if (!mission.factionThreshold) return GM_MAP_FACTION_NONE;
-    return GuildCliGetFactionBalance() < static_cast<i32>(mission.factionThreshold) ? 1 : 0;
+    return GuildCliGetFactionBalance() < static_cast<i32>(mission.factionThreshold) ? SECOND_FACTION
+                                                                                    : FIRST_FACTION;
 }
 
 u32 GmMapGetFactionTeamColor(u32 faction) {

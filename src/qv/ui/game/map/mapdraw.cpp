@@ -41,7 +41,7 @@ void MapSetModelTransform(HGrModel model, const Coord2f & point, f32 size, f32 a
 void MapQuads::Add(const Rect2f & rect, const Rect2f & textureRect) {
     constexpr u16 CORNERS[] = {0, 1, 2, 2, 1, 3};
     const u32 firstVertex = m_vertices.Count();
-    if (firstVertex + 4 > 0xFFFF) return;
+    if (firstVertex + 4 > 0xFFFF) return;  // indices have 16 bits
     m_vertices.Add({{rect.x0, rect.y1, 0}, {textureRect.x0, textureRect.y0}});
     m_vertices.Add({{rect.x0, rect.y0, 0}, {textureRect.x0, textureRect.y1}});
     m_vertices.Add({{rect.x1, rect.y1, 0}, {textureRect.x1, textureRect.y0}});
@@ -92,6 +92,7 @@ constexpr u32 RAMP_TEXELS = 32;  // from hidden to visible
 static HGrMaterial CreateFadeMaterial() {
     constexpr u32 SORT_LAST = 15;  // drawn on top
     const ImgBits bits = GrImageAlloc(GR_FORMAT_ARGB8888, {RAMP_TEXELS, RAMP_TEXELS}, 1, nullptr);
+    // Each row has one grey, from white at the top to black at the bottom.
     for (u32 texel = 0; texel < RAMP_TEXELS * RAMP_TEXELS; ++texel)
         MemStore(bits[0] + usize{texel} * 4,
                  0xFF000000 | (255 - 255 * (texel / RAMP_TEXELS) / (RAMP_TEXELS - 1)) * 0x010101);
@@ -104,6 +105,7 @@ static HGrMaterial CreateFadeMaterial() {
 // Four fading bands inside the rectangle, and the hidden area outside.
 static HGrGeoset CreateFadeGeoset(const Rect2f & rect, f32 fadeWidth, const Rect2f & coveredRect) {
     constexpr Coord2f HIDDEN_UV = {0.5f, 0.5f / RAMP_TEXELS}, CLEAR_UV = {0.5f, 1 - 0.5f / RAMP_TEXELS};
+    // First the bands that fade along the edges (12), then the corners of the hidden area around them (4).
     const MapVertex vertices[] = {{{rect.x0, rect.y1, 0}, HIDDEN_UV},
                                   {{rect.x0 + fadeWidth, rect.y1, 0}, CLEAR_UV},
                                   {{rect.x0, rect.y0, 0}, HIDDEN_UV},

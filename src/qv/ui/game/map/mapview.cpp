@@ -123,6 +123,7 @@ void CGmMapView::SetDetailAmount(f32 amount) { m_detailAmount = std::clamp(amoun
 void CGmMapView::BuildEdgeFade() {
     constexpr f32 WIDE_FADE = 85, NARROW_FADE = 16;
     const auto & worldBounds = m_world.bounds;
+    // The parchment's tiles overlap, so that it ends before the bounds.
     const f32 edgeInset =
         4 * (static_cast<f32>(std::max({m_world.parchments.x, m_world.parchments.y, 1u})) - 1);
     const Rect2f rect = {m_bounds.x0 + edgeInset, m_bounds.y0 + edgeInset, m_bounds.x1 - edgeInset,

@@ -111,13 +111,11 @@ void FilterButtonProc(const FrameMsg & msg) {  // createParam: a static FilterIc
 }
 
 UiChild MakeFilterButton(u32 code, const char16_t * name, bool startsGroup, const FilterIcon & icon) {
-    return {code,
-            name,
-            FilterButtonProc,
-            TEXT_EMPTY,
-            CTLBTN_STYLE_RADIO | CTLBTN_STYLE_PLAIN | (startsGroup ? CTLBTN_STYLE_GROUP : 0),
-            0,
-            &icon};
+    return {.code = code,
+            .name = name,
+            .proc = FilterButtonProc,
+            .styles = CTLBTN_STYLE_RADIO | CTLBTN_STYLE_PLAIN | (startsGroup ? CTLBTN_STYLE_GROUP : 0),
+            .param = &icon};
 }
 
 }  // namespace

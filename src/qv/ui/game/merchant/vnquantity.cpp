@@ -39,7 +39,7 @@ private:
         constexpr u32 MAX_DIGITS = 9, TERMINATOR_CHARS = 1;
         if (!CreateChildren(CHILDREN, u"VnQuantity")) return;
         CtlEditSetMaxChars(Child(CHILD_VALUE), MAX_DIGITS + TERMINATOR_CHARS);
-        CtlScrollSetRange(Child(CHILD_ARROWS), {0, 1});
+        CtlScrollSetRange(Child(CHILD_ARROWS), {0, 1});  // any range: only the arrows are used
         HandleChild<EditChanged>(CHILD_VALUE, &CQuantity::OnQuantityEdited);
         HandleChild(CHILD_VALUE, &CQuantity::OnFocusChanged);
         HandleChild(CHILD_ARROWS, &CQuantity::OnArrowClicked);

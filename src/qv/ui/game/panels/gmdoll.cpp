@@ -353,6 +353,7 @@ void CDoll::SetFlags(u32 mask, u32 flags) {
 
 bool CDoll::ComputeCameraGoal(u32 view, CameraGoal * goal) {
     constexpr f32 EYE_DISTANCE = 110, MIN_FOV = 0.17453294f, VISIBLE_FRACTION = 0.7f;
+    constexpr u32 DEFAULT_FRAMING = 0, BODY_CYLINDER = 1;
     if (!m_model || view >= DOLL_VIEW_BODY || !ModelIsLoaded(m_model)) return false;
     if (!ModelHasPose(m_model)) ModelAnimate(m_model, 0, nullptr, 0);
     const CameraView & viewData = VIEWS[view];
@@ -365,7 +366,7 @@ bool CDoll::ComputeCameraGoal(u32 view, CameraGoal * goal) {
     if (directions.IsEmpty()) directions.Add({0, 1, 0});
     *goal = {points[0], viewData.fov, viewData.eyeHeight, viewData.turnsToCamera, m_yaw.value};
     goal->point.z -= viewData.offsetUp;
-    const bool isCreature = ModelGetFramingPoint(m_model, 0, &goal->point, &radius);
+    const bool isCreature = ModelGetFramingPoint(m_model, DEFAULT_FRAMING, &goal->point, &radius);
     if (viewData.turnsToCamera) {
         const f32 yaw = std::atan2(-directions[0].y, -directions[0].x);
         goal->yaw = m_yaw.value + std::remainder(yaw - m_yaw.value, 2 * PI);
@@ -373,9 +374,9 @@ bool CDoll::ComputeCameraGoal(u32 view, CameraGoal * goal) {
     if (!viewData.fov) {
         const f32 scale = ModelGetScale(m_model);
         const f32 halfHeight =
-            isCreature
-                ? scale * radius
-                : std::abs(-ModelGetAxisBounds(m_model, 1).top * scale - points[0].z) * VISIBLE_FRACTION;
+            isCreature ? scale * radius
+                       : std::abs(-ModelGetAxisBounds(m_model, BODY_CYLINDER).top * scale - points[0].z) *
+                             VISIBLE_FRACTION;
         goal->fov = std::max(MIN_FOV, 2 * std::atan2(halfHeight, EYE_DISTANCE));
     }
     return true;
@@ -466,6 +467,7 @@ void CDoll::UpdateLights(f32 yaw) const {
         f32 heading, pitch;
     } constexpr LIGHTS[] = {{0xFFD1A486, 0.347f, 0xFF626270, 0.25386599f, 0.50773197f},
                             {0xFF7DCDFF, 0.323232f, 0xFF000000, 0, 0}};
+    constexpr bool THROUGH_MODEL_TRANSFORM = false;
     for (u32 i = 0; i < ArrayLength(LIGHTS); ++i) {
         const f32 heading = yaw + LIGHTS[i].heading, horizontal = std::cos(LIGHTS[i].pitch);
         GrLightSetColor(m_lights[i], LIGHTS[i].color, LIGHTS[i].intensity * 1.5f);
@@ -473,7 +475,7 @@ void CDoll::UpdateLights(f32 yaw) const {
         GrLightSetDirection(
             m_lights[i],
             {-std::cos(heading) * horizontal, -std::sin(heading) * horizontal, std::sin(LIGHTS[i].pitch)},
-            false);
+            THROUGH_MODEL_TRANSFORM);
     }
 }
 

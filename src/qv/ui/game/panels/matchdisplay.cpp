@@ -117,7 +117,7 @@ void CMatchCard::OnSize(const FrameMsgSize & msg) {
 class CMatchDisplay final : public UiCtlInstance {
     void OnCreate(FrameParam) override;
     void OnNotify(const FrameNotifyMsg & notify) override {
-        constexpr f32 FADE_SECONDS = 0;
+        constexpr f32 FADE_SECONDS = 0;  // destroys this frame only after the notification
         if (!notify.Is<ChildDestroying>()) return;
         m_cards[notify.childCode] = FRAME_NONE;  // the other cards keep their positions
         if (std::ranges::count(m_cards, FRAME_NONE) == std::ssize(m_cards))

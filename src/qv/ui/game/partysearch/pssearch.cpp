@@ -237,6 +237,7 @@ void CSearch::RefreshPages() {
     for (u32 i = 0; i < PS_PAGES; ++i)
         (IsPageUsable(static_cast<PsPage>(i)) ? CtlPageEnablePage : CtlPageDisablePage)(Child(CHILD_PAGES),
                                                                                         static_cast<i32>(i));
+    // Continues with the next page that can be used.
     for (u32 i = 0; i < PS_PAGES && !IsPageUsable(static_cast<PsPage>(page % PS_PAGES)); ++i) ++page;
     page %= PS_PAGES;
     CtlPageSelectPage(Child(CHILD_PAGES), static_cast<i32>(page));

@@ -120,7 +120,7 @@ bool CQuestPage::RefreshIfLoaded() {
 
 // Objectives are marked with {s}, completed ones with {sc}: "{s}Find the well.{sc}Ask the ferryman."
 void CQuestPage::ShowObjectives(std::u16string_view text) {
-    const auto skipPrefix = [&](std::u16string_view prefix) {
+    const auto skipPrefix = [&](std::u16string_view prefix) {  // The tags can have capitals.
         const bool hasPrefix =
             text.size() >= prefix.size() &&
             std::equal(prefix.begin(), prefix.end(), text.begin(), [](char16_t a, char16_t b) {

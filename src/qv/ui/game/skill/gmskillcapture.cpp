@@ -109,7 +109,7 @@ void CCaptureEffect::UpdateRings() {
     const u32 grey = static_cast<u32>(brightness * 255);
     const Coord2f size = FrameGetGeometry(Id()).size;
     if (!m_model || !(size.x > 0 && size.y > 0)) return;
-    GrModelSetColor(m_model, grey * 0x01010101u);
+    GrModelSetColor(m_model, grey * 0x01010101u);  // in all four channels
     for (u32 i = 0; i < RING_COUNT; ++i) {
         const Ring & ring = RINGS[i];
         const f32 scale = ring.startScale + (ring.endScale - ring.startScale) * progress;

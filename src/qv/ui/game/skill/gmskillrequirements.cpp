@@ -98,7 +98,7 @@ GmSkillRequirements GmSkillGetRequirements(u32 skill, u32 agent, bool onlyFailed
         .providedCombo = GetProvidedComboIcon(skillData),
         .requiredCombo = GetRequiredComboIcon(skillData, agent, &hasTargetFailed),
         .requiredWeapon = GetRequiredWeaponIcon(skillData, agent, &hasWeaponFailed)};
-    if (!onlyFailed) {
+    if (!onlyFailed) {  // A weapon is only shown if it is missing.
         requirements.requiredWeapon = NO_ICON;
         return requirements;
     }

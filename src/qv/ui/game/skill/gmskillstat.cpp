@@ -31,7 +31,7 @@ bool GmSkillHasStat(u32 skill, GmSkillStatType type) {
     case GM_SKILL_STAT_SACRIFICE: return skillData.sacrifice;
     case GM_SKILL_STAT_ACTIVATION: return skillData.activation != 0;
     case GM_SKILL_STAT_RECHARGE: return skillData.recharge && skillData.recharge != SKILL_RECHARGE_NEVER;
-    case GM_SKILL_STAT_UPKEEP: return skillData.valueRanges[2].low == SKILL_IS_UPKEEP;
+    case GM_SKILL_STAT_UPKEEP: return skillData.valueRanges[2].low == SKILL_IS_UPKEEP;  // a mark, not a value
     case GM_SKILL_STAT_STRAIN: return skillData.strain && skillData.flags & HAS_STRAIN;
     default: return false;
     }

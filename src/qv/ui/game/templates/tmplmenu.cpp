@@ -79,10 +79,13 @@ private:
     }
     void OnEntryChosen(const MenuChosen & chosen) {
         switch (chosen.value) {
-        case ENTRY_CODE: return FrameBroadcast(TemplateCode{m_agent, m_type, u"", nullptr});
+        case ENTRY_CODE:
+            return FrameBroadcast(
+                TemplateCode{.agent = m_agent, .type = m_type, .code = u"", .name = nullptr});
         case ENTRY_LOAD: return FrameBroadcast(TemplateLoad{m_type, m_agent});
         case ENTRY_MANAGE: return FrameBroadcast(TemplateManage{m_type});
-        case ENTRY_SAVE: return FrameBroadcast(TemplateSave{m_type, m_agent, nullptr});
+        case ENTRY_SAVE:
+            return FrameBroadcast(TemplateSave{.type = m_type, .agent = m_agent, .build = nullptr});
         }
     }
 

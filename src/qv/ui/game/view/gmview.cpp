@@ -349,6 +349,7 @@ void CGmView::OnTick(const FrameMsgTick & tick) {
         AvSetCamera(m_camera.eye, m_camera.target);
         AgentTextUpdate();
     }
+    // The random number is recorded, and shows whether a playback still matches.
     if (tick.result) *tick.result = {.check0 = RandomUnsigned(), .check1 = 0, .waitMs = tick.result->waitMs};
 }
 

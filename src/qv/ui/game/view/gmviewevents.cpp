@@ -168,6 +168,7 @@ void GmPostEffectShow(u32 effect, f32 amount) {
         u32 color;
     };
     static constexpr Row ROWS[GM_POST_EFFECTS] = {
+        // previousFrame, growth, sway, speed, ratio, tint, color
         {0.6f, 1.01f, 0.015f, 3.4f, 2, 0.75f, 0xFF005CFF},
         {0.8f, 1.02f, 0.04f, 0.75757f, 1, 0, 0xFFFFFFFF},
         {0.6f, 1.01f, 0.01f, 2.5757f, 0.5f, 1, 0xFF439500},

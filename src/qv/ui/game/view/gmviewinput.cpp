@@ -177,7 +177,7 @@ void CGmView::ToggleTemplateWindow(u32 action) {
     if (templateDialog == MANAGE_TEMPLATES) return FrameBroadcast(TemplateManage{ANY_TEMPLATE_TYPE});
     const u32 templateType = isEquipment;  // 0: skills
     if (templateDialog <= LOAD_SKILLS) return FrameBroadcast(TemplateLoad{templateType, ownAgent});
-    FrameBroadcast(TemplateSave{templateType, ownAgent, nullptr});
+    FrameBroadcast(TemplateSave{.type = templateType, .agent = ownAgent, .build = nullptr});
 }
 
 // --- keys for the player's character and heroes

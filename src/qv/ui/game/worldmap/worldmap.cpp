@@ -410,7 +410,7 @@ void CWorldMap::UpdateZoom(f32 seconds) {
         m_tags->Fade(0, 1, isZoomingOut ? FADE_SECONDS_ZOOMING_OUT : FADE_SECONDS);
     }
     const f32 t = isZoomingOut ? 1 - m_zoomProgress : m_zoomProgress;
-    SetZoom(t * t * (3 - 2 * t));
+    SetZoom(t * t * (3 - 2 * t));  // starts and ends slowly
     if (m_zoomProgress >= 1) {
         SetMode(isZoomingOut ? Mode::ZOOMED_OUT : Mode::ZOOMED_IN);
         if (!isZoomingOut) m_tags->UpdateTags(WorldTags::VISIBLE_AREA);
