@@ -13,7 +13,7 @@ protected:
     void SetUp() override {
         files = std::make_unique<ModelFiles>();
         ModelRenderTest::SetUp();
-        GrTextureSetModificationBudget(false);
+        GrTextureLimitModifications(false);
     }
     void TearDown() override {
         ModelRenderTest::TearDown();

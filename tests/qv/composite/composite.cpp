@@ -298,7 +298,7 @@ TEST_F(CompositeTest, IconsAndTabardsAreDrawn) {
         HandleClose(texture);
     };
     GrTextureAdjustColor(sheet, {.brightness = 0.35f});
-    GrTextureSetModificationBudget(false);
+    GrTextureLimitModifications(false);
     u32 count = 0;
     for (u32 id = 1; id < CPS_COMPOSITES; ++id) {
         if (!CpsItemIsValid(id)) continue;
@@ -318,7 +318,7 @@ TEST_F(CompositeTest, IconsAndTabardsAreDrawn) {
     }
     DrawFrame();
     GrDeviceEndFrame(device);
-    GrTextureSetModificationBudget(true);
+    GrTextureLimitModifications(true);
     SaveTexture(sheet, m_folder.File("sheet.dds"), "composites_icons");
     HandleClose(sheet);
 }

@@ -26,7 +26,7 @@ protected:
         ASSERT_NE(m_archive, nullptr);
         FileSetDefaultArchive(m_archive);
         GrRenderTest::SetUp();
-        GrTextureSetModificationBudget(false);
+        GrTextureLimitModifications(false);
         m_light = GrLightCreate(GR_LIGHT_DIRECTIONAL, 0xFFFFF0E0, 0.75f);
         GrLightSetDirection(m_light, MathNormalizeCopy({-0.5f, -0.7f, 0.6f}), false);
         GrLightSetColorSecondary(m_light, 0xFF788498, 0.6f);

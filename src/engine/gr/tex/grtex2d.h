@@ -48,7 +48,7 @@ void GrTextureBltRect(HGrTexture dest, Coord2u destPos, HGrTexture source, const
                       u32 sourceLevel, u32 bltFlags);
 void GrTextureRemoveLevel(HGrTexture texture, bool notifiesDevices);  // removes the largest mip level
 void GrTextureUnpack(HGrTexture texture, u32 isLowerMask);            // unpacks alpha (see ImgUnpack)
-void GrTextureSetModificationBudget(bool isLimited);  // per frame; unlimited in character creation
+void GrTextureLimitModifications(bool isLimited);  // per frame; unlimited in character creation
 
 // --- Queries ------------------------------------------------------------------------------------------
 

@@ -14,7 +14,7 @@ static constexpr u32 LARGE_BLT_COST = 10;
 static u32 s_modificationCost;
 static u32 s_modificationBudget = FRAME_BUDGET;
 
-void GrTextureSetModificationBudget(bool isLimited) { s_modificationBudget = isLimited ? FRAME_BUDGET : ~0u; }
+void GrTextureLimitModifications(bool isLimited) { s_modificationBudget = isLimited ? FRAME_BUDGET : ~0u; }
 void GrTexture2dData::ResetModificationCost() { s_modificationCost = 0; }
 
 static GrTexture2dData::TexturesWithMods & GetTexturesWithMods() {

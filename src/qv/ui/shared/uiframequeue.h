@@ -24,10 +24,10 @@ struct QueueLeave {
 };
 struct QueueHide {};    // the item stays in the queue
 struct QueueRejoin {};  // at the end of the queue
-struct QueueIsActive {
+struct IsQueueItemActive {
     bool isActive = false;
 };
-struct QueueIsNextWaiting {  // in this queue
+struct IsNextQueueItemWaiting {  // in this queue
     bool isWaiting = false;
 };
 

@@ -68,7 +68,7 @@ TEST(GrTexture, QueuedModificationsMatchImmediateOnes) {
             ImgAdjustColors(toLevels, GR_FORMAT_ARGB8888, DIMS, 1, matrix);
             break;
         case 2: {
-            GrTextureSetModificationBudget(random.OneIn(2));
+            GrTextureLimitModifications(random.OneIn(2));
             GrTexture2dData::ResetModificationCost();
             GrTexture2dData::ProcessFrame();
             break;
@@ -124,7 +124,7 @@ TEST(GrTexture, ModificationsAboveTheBudgetAreQueued) {
         GrTexture2dData::ResetModificationCost();
         GrTexture2dData::ProcessFrame();
     };
-    GrTextureSetModificationBudget(true);
+    GrTextureLimitModifications(true);
     frame();
     adjust(first, 60);
     EXPECT_TRUE(isReady(first));

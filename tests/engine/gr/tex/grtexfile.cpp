@@ -16,7 +16,7 @@ protected:
     GrTextureFileTest() {
         m_archive = FileOpenArchive(u"C:\\Test.dat", FILE_OPEN_READ | FILE_OPEN_WRITE);
         FileSetDefaultArchive(m_archive);
-        GrTextureSetModificationBudget(true);
+        GrTextureLimitModifications(true);
         LogAddHandler(NoteError);
     }
     ~GrTextureFileTest() override {
@@ -111,9 +111,9 @@ struct TexturePair {
 template <class F>
 static void ChangeBoth(const TexturePair & textures, const F & change) {
     change(textures.late);
-    GrTextureSetModificationBudget(false);
+    GrTextureLimitModifications(false);
     change(textures.early);
-    GrTextureSetModificationBudget(true);
+    GrTextureLimitModifications(true);
 }
 
 static void ChangeAtRandom(std::vector<TexturePair> & all, TestRandom * random) {
@@ -139,9 +139,9 @@ static void ChangeAtRandom(std::vector<TexturePair> & all, TestRandom * random) 
         const GrRectu rect = {random->Below(6), random->Below(6), 7 + random->Below(9), 7 + random->Below(9)};
         const u32 flags = random->OneIn(2) ? GR_BLT_ALPHA_BLEND : 0;
         GrTextureBltRect(all[to].late, destPosition, all[from].late, rect, 0, flags);
-        GrTextureSetModificationBudget(false);
+        GrTextureLimitModifications(false);
         GrTextureBltRect(all[to].early, destPosition, all[from].early, rect, 0, flags);
-        GrTextureSetModificationBudget(true);
+        GrTextureLimitModifications(true);
     }
 }
 

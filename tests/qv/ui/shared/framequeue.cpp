@@ -25,8 +25,8 @@ TEST(UiFrameQueue, ShowsOneItemAtATime) {
     EXPECT_EQ(TakeLog(), "s1 b b ");
     EXPECT_FALSE(FrameIsShown(UiFrameQueueAdd(queue, {0, 9, UnqueuedProc})));
     UiFrameQueueDismiss(queue, 9);
-    QueueIsActive shown;
-    QueueIsNextWaiting next;
+    IsQueueItemActive shown;
+    IsNextQueueItemWaiting next;
     FrameNotify(items[1], shown);
     FrameNotify(items[1], next);
     EXPECT_TRUE(shown.isActive && next.isWaiting);

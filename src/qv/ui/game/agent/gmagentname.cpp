@@ -103,11 +103,12 @@ private:
 
 void CAgentName::OnCreate(FrameParam) {
     constexpr u32 STYLES = FRAME_STYLE_SIZED | CTLTEXTML_STYLE_SINGLE_LINE;
+    constexpr f32 DIMMED_OPACITY = 0.5f;
     FrameIgnoreMouse(Id());
     for (const u32 child : {CHILD_PROFESSIONS, CHILD_NAME})
         if (child == CHILD_PROFESSIONS || !HasStyle(GM_AGENT_NAME_NO_NAME))
             FrameIgnoreMouse(FrameCreate(Id(), STYLES, child, CtlTextMlProc));
-    if (HasStyle(GM_AGENT_NAME_DIMMED)) FrameSetOpacity(Id(), 0.5f);
+    if (HasStyle(GM_AGENT_NAME_DIMMED)) FrameSetOpacity(Id(), DIMMED_OPACITY);
     Listen<AgentViewCreated>(&CAgentName::OnAgentChanged<AgentViewCreated>);
     Listen<AgentLevelChanged>(&CAgentName::OnAgentChanged<AgentLevelChanged>);
     Listen<AgentProfessionsShown>(&CAgentName::OnAgentChanged<AgentProfessionsShown>);

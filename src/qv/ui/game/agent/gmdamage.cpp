@@ -54,9 +54,10 @@ private:
     void OnSize(const FrameMsgSize & msg) override;
     void UpdateIconRect();
     bool IsMirrored() const {  // near the screen's right edge the entry is mirrored
+        constexpr f32 MIN_SCREEN_FRACTION = 0.75f;
         const FrameGeometry geometry = FrameGetGeometry(Id());
         return FrameMapPoint(Id(), {geometry.size.x, 0}, FRAME_ROOT).x >
-               FrameGetGeometry(FRAME_ROOT).size.x * 0.75f;
+               FrameGetGeometry(FRAME_ROOT).size.x * MIN_SCREEN_FRACTION;
     }
 
     static constexpr GmPopAnimation POP_ANIMATION = {
@@ -83,12 +84,12 @@ void CDamageEntry::AddHit(u32 skill) {
     UpdateIconRect();
 }
 
-// Fades out a while after the last hit. For a dead player it stays visible, to show what has killed them.
 void CDamageEntry::OnBeforeRender(const FrameMsgBeforeRender & render) {
     constexpr f32 HOLD_SECONDS = 4.75f, FADE_SECONDS = 0.25f, MIN_OPACITY = 0.05f;
     if (!m_skill) return;
     m_idleSeconds += render.seconds;
     if (m_idleSeconds - render.seconds < POP_ANIMATION.TotalSeconds()) UpdateIconRect();
+    // Fades out a while after the last hit. For a dead player it stays visible, to show what has killed them.
     const bool isDead = AvGetHealth(CharCliAgentGetControlled()).status & CHAR_STATUS_DEAD;
     if (m_idleSeconds < HOLD_SECONDS || (isDead && !MissionCliIsObserver()) ||
         FrameHasMouseFocus(Child(CHILD_ICON)))

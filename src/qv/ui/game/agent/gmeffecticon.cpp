@@ -130,6 +130,7 @@ class CSkillEffect final : public CEffectIcon {
 
 GmEffectUpdate CSkillEffect::Update() {
     constexpr u32 LEVEL_OFFSET = 100;
+    constexpr f32 MS_PER_SECOND = 1000;
     usize buffCount = 0;
     u32 level = 0, startTimesSum = 0;
     f32 secondsLeft = 0;
@@ -140,7 +141,8 @@ GmEffectUpdate CSkillEffect::Update() {
         startTimesSum += buff.startMs;
         hasPermanentBuff |= buff.durationSeconds <= 0;
         level = std::max(level, buff.level);
-        const f32 elapsedSeconds = static_cast<f32>(ExeTimeDiff(ExeTimeGetMs(), buff.startMs)) / 1000;
+        const f32 elapsedSeconds =
+            static_cast<f32>(ExeTimeDiff(ExeTimeGetMs(), buff.startMs)) / MS_PER_SECOND;
         secondsLeft = std::max(secondsLeft, buff.durationSeconds - elapsedSeconds);
     }
     const bool isRenewed =
@@ -172,7 +174,6 @@ void CSkillEffect::ShowAsPermanent() {
     GmSkillImageSetDuration(Child(CHILD_IMAGE), {0, 0});
 }
 
-// Blinks faster and faster before the effect ends. Then it stays dimmed until the server removes it.
 void CSkillEffect::OnTime(const FrameMsgTime & time) {
     constexpr f32 DIMMED_OPACITY = 0.25f;
     if (IsAnimating()) CEffectIcon::OnTime(time);
@@ -180,6 +181,7 @@ void CSkillEffect::OnTime(const FrameMsgTime & time) {
     m_secondsLeft -= time.seconds;
     FrameSubscribe<FrameMsgTime>(Id());  // the end of the pop animation unsubscribes
     const FrameId image = Child(CHILD_IMAGE);
+    // Blinks faster and faster before the effect ends. Then it stays dimmed until the server removes it.
     if (m_secondsLeft <= 0) {
         FrameSetOpacity(image, DIMMED_OPACITY);
         if (!IsAnimating()) FrameUnsubscribe<FrameMsgTime>(Id());

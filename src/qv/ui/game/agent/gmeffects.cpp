@@ -65,20 +65,20 @@ private:
         if (event.agent == m_agent) UpdateIconsOfKind(GmEffect::UPKEEP);
     }
     void OnCounterChanged(const CounterChanged & event) {
-        if (event.agent == m_agent) AddOrUpdateEffect(GmEffect::COUNTER, 0);
+        if (event.agent == m_agent) AddOrUpdateEffect(GmEffect::COUNTER);
     }
     void OnMoraleChanged(const MoraleChanged & event) {
-        if (event.agent == m_agent) AddOrUpdateEffect(GmEffect::MORALE, 0);
+        if (event.agent == m_agent) AddOrUpdateEffect(GmEffect::MORALE);
     }
     void OnMissionChanged() { UpdateIconsOfKind(GmEffect::MISSION); }
 
     // --- icons
     void AddOrUpdateSkill(u32 skill) {
-        skill == SKILL_MISSION ? AddOrUpdateEffect(GmEffect::MISSION, 0)
+        skill == SKILL_MISSION ? AddOrUpdateEffect(GmEffect::MISSION)
                                : AddOrUpdateEffect(GmEffect::SKILL, skill);
         if (skill < SKILLS && ConstSkillGet(skill).type != SKILL_TYPE_KNACK) HelpGuideNoteSkill(skill);
     }
-    void AddOrUpdateEffect(GmEffect::Kind kind, u32 id);
+    void AddOrUpdateEffect(GmEffect::Kind kind, u32 id = 0);
     void UpdateIconsOfKind(GmEffect::Kind kind);
     void UpdateOrRemoveIcon(FrameId icon, IconAge age);
     void MoveToGroupEndAndPop(FrameId icon, IconAge age);
@@ -126,8 +126,8 @@ void CEffects::SetAgent(const GmSetAgent & msg) {
             AddOrUpdateEffect(GmEffect::UPKEEP, upkeep.buff);
         return;
     }
-    AddOrUpdateEffect(GmEffect::COUNTER, 0);
-    AddOrUpdateEffect(GmEffect::MORALE, 0);
+    AddOrUpdateEffect(GmEffect::COUNTER);
+    AddOrUpdateEffect(GmEffect::MORALE);
     for (const ActiveBuff & buff : CharCliAgentGetBuffs(m_agent)) AddOrUpdateSkill(buff.skill);
 }
 
@@ -205,13 +205,13 @@ f32 CEffects::CalcIconSize(const Coord2f & area) const {
     return iconSize;
 }
 
-// Starts at the corner nearest to the screen's, and fills the longer side first.
 void CEffects::OnSize(const FrameMsgSize & msg) {
     const f32 iconSize = CalcIconSize(msg.size);
     const bool isVertical = msg.size.x < msg.size.y;
     const u32 iconsPerLine =
         std::max(MathFloorToUnsigned((isVertical ? msg.size.y : msg.size.x) / iconSize), 1u);
     u32 index = 0;
+    // Starts at the corner nearest to the screen's, and fills the longer side first.
     for (const FrameId icon : FrameGetChildren(Id())) {
         const f32 offsetInLine = static_cast<f32>(index % iconsPerLine) * iconSize,
                   lineOffset = static_cast<f32>(index / iconsPerLine) * iconSize;

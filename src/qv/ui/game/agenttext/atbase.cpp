@@ -39,11 +39,12 @@ bool CAgentText::ProjectAnchor() {
     return true;
 }
 
-// Clamped to the left and right edge of the view.
 void CAgentText::UpdateRect(const Coord2f & size) {
+    constexpr f32 MARGIN = 1;
     const Coord2f centre = {m_anchor.x + m_offset.x, m_anchor.y + m_offset.y};
-    const f32 maxX = std::max(GmViewGetSize().x - 1 - size.x, 1.0f);
-    const f32 x = std::clamp(centre.x - size.x / 2, 1.0f, maxX), y = centre.y - size.y / 2;
+    const f32 maxX = std::max(GmViewGetSize().x - MARGIN - size.x, MARGIN);
+    // Clamped to the left and right edge of the view.
+    const f32 x = std::clamp(centre.x - size.x / 2, MARGIN, maxX), y = centre.y - size.y / 2;
     m_rect = {x, y, x + size.x, y + size.y};
 }
 
@@ -60,13 +61,13 @@ void CAgentText::ApplyPlacement() { FrameMove(Id(), {m_rect.x0, m_rect.y0}); }
 
 // --- overlap avoidance
 
-// The placed rectangles are sorted by their lower edges, so a single pass finds the first gap.
 void AtResolveOverlaps(u32 count, Rect2f * const * rects) {
     static std::vector<Rect2f> s_placedRects;
     s_placedRects.clear();
     for (u32 i = 0; i < count; ++i) {
         Rect2f & rect = *rects[i];
         const f32 height = rect.y1 - rect.y0;
+        // The placed rectangles are sorted by their lower edges, so a single pass finds the first gap.
         for (const Rect2f & other : s_placedRects) {
             if (other.y0 >= rect.y1) break;
             if (other.y1 <= rect.y0 || other.x0 >= rect.x1 || other.x1 <= rect.x0) continue;

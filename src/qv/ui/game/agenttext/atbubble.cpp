@@ -42,13 +42,14 @@ class CBubble final : public CAgentText {
 }  // namespace
 
 void CBubble::OnCreate(FrameParam param) {
+    constexpr f32 MS_PER_SECOND = 1000;
     if (!VERIFY(param.Is<BubbleShow>())) return;
     const auto & bubble = *param.As<BubbleShow>();
     m_agent = bubble.agent;
     m_anchorHeight = AT_ABOVE_HEAD;
     m_isPlayer = bubble.isPlayer;
     m_isTimerSet = bubble.displayMs != 0;
-    if (m_isTimerSet) FrameSetTimer(Id(), 0, static_cast<f32>(bubble.displayMs) / 1000);
+    if (m_isTimerSet) FrameSetTimer(Id(), 0, static_cast<f32>(bubble.displayMs) / MS_PER_SECOND);
     FrameIgnoreMouse(Id());
     SetVisible(false);
     Listen<ChatFilterChanged>(&CBubble::RefreshText);
@@ -78,9 +79,9 @@ Coord2f CBubble::MeasureText() {
                          std::ceil(m_textSize.y) + SPACING};
 }
 
-// The tip of the tail is at the anchor.
 bool CBubble::UpdatePlacement() {
     const Coord2f size = GetBoxSize();
+    // The tip of the tail is at the anchor.
     m_offset.y = size.y / 2;
     return CAgentText::UpdatePlacement();
 }
@@ -95,19 +96,20 @@ void CBubble::ApplyPlacement() {
     FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_BACKGROUND));
 }
 
-// The art is cut into five columns and three rows, so that only the parts beside and between the tail are stretched.
 void CBubble::OnDraw(const FrameMsgDraw & draw) {
+    // The art is cut into five columns and three rows, so that only the parts beside and between the tail are
+    // stretched.
     constexpr u32 COLUMN_EDGES[] = {0, 4, 28, 36, 60, 64},
                   ROW_EDGES[] = {0, 4, 54, 64};  // texels, from the top left
-    constexpr u32 WHITE = 0xFFFFFFFF;
+    constexpr u32 WHITE = 0xFFFFFFFF, ROWS = 3, COLUMNS = 5;
     const Rect2f & outer = draw.outerRect;
     const f32 x[] = {outer.x0,           outer.x0 + BORDER,
                      outer.x0 + m_tailX, outer.x0 + m_tailX + TAIL_WIDTH,
                      outer.x1 - BORDER,  outer.x1};
     const f32 y[] = {outer.y1, outer.y1 - BORDER, outer.y0 + TAIL_HEIGHT, outer.y0};
     const FilePath file(AT_ART_BUBBLE.file);
-    for (u32 row = 0; draw.Has(FRAME_LAYER_BACKGROUND) && row < 3; ++row)
-        for (u32 column = 0; column < 5; ++column) {
+    for (u32 row = 0; draw.Has(FRAME_LAYER_BACKGROUND) && row < ROWS; ++row)
+        for (u32 column = 0; column < COLUMNS; ++column) {
             const Rect2f cell = {x[column], y[row + 1], x[column + 1], y[row]};
             const FrameArtRegion region = {
                 {COLUMN_EDGES[column], ROW_EDGES[row]},

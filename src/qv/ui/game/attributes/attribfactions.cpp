@@ -30,7 +30,7 @@ public:
         return TextEncode(m_faction.tipText, {{TEXT_NUM1, CharCliStatGet(m_faction.totalStat)}});
     }
     void Subscribe(FrameId tip) override { FrameSubscribe<StatChanged>(tip); }
-    bool OnMsg(const FrameMsg & msg) override {
+    bool OnMsg(const FrameMsg & msg) override {  // returns whether the text has changed
         return msg.Is<StatChanged>() && msg.Data<StatChanged>().stat == m_faction.totalStat;
     }
 
@@ -39,12 +39,13 @@ private:
 };
 
 void FactionIconProc(const FrameMsg & msg) {  // createParam: u32, the faction
+    constexpr Coord2f ICON_SIZE = {32, 32};
     switch (msg.id) {
     case FrameMsgCreate::ID:
         *msg.param = msg.Data<FrameMsgCreate>().param.ValueOr(0u);
         FrameIgnoreMouse(msg.frame);
         break;
-    case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = {32, 32}; return;
+    case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = ICON_SIZE; return;
     case FrameMsgDraw::ID:
         if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_IMAGE))
             UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().clientRect, ATTRIB_ART_FACTIONS[*msg.param],

@@ -55,7 +55,7 @@ public:
         FrameSubscribe<AttribPointsChanged>(tip);
         FrameSubscribe<AttribChanged>(tip);
     }
-    bool OnMsg(const FrameMsg & msg) override {
+    bool OnMsg(const FrameMsg & msg) override {  // returns whether the text has changed
         if (msg.Is<AttribPointsChanged>()) return msg.Data<AttribPointsChanged>().agent == m_key.agent;
         if (!msg.Is<AttribChanged>()) return false;
         const auto & changed = msg.Data<AttribChanged>();
@@ -128,10 +128,10 @@ void DrawStepIcon(const FrameMsg & msg, const FrameMsgContentRequest & request) 
                      request.layer, request.model);
 }
 
-// Aligns the number with the arrow, which moves with the button's state.
 void DrawCost(const FrameMsg & msg, FrameText text) {
     constexpr u32 HIGHLIGHT_COLOR = 0xFFFFF5DF;
     const bool isEnabled = FrameIsEnabled(msg.frame), isIncreaseButton = msg.classFlags & IS_INCREASE_BUTTON;
+    // Aligns the number with the arrow, which moves with the button's state.
     const f32 offsetX = (IsHighlighted(msg.frame) ? -1.0f : 0) - (isEnabled ? 0 : 1);
     const f32 offsetY =
         !isIncreaseButton ? -1.0f : (CtlBtnIsPushed(msg.frame) ? -3.0f : -2.0f) - (isEnabled ? 0 : 1);

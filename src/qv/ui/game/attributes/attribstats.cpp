@@ -16,7 +16,7 @@ public:
     explicit CStatTip(uptr stat) : m_stat(static_cast<CharStat>(stat)) {}
     const CodedChar * GetCodedText() override;
     void Subscribe(FrameId tip) override { FrameSubscribe<StatChanged>(tip); }
-    bool OnMsg(const FrameMsg & msg) override {
+    bool OnMsg(const FrameMsg & msg) override {  // returns whether the text has changed
         if (!msg.Is<StatChanged>()) return false;
         const u32 changed = msg.Data<StatChanged>().stat;
         return changed == m_stat ||

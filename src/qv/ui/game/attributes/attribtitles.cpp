@@ -38,7 +38,7 @@ public:
     explicit CTitleTip(uptr title) : m_title(static_cast<u32>(title)) {}
     const CodedChar * GetCodedText() override;
     void Subscribe(FrameId tip) override { FrameSubscribe<TitleChanged>(tip); }
-    bool OnMsg(const FrameMsg & msg) override {
+    bool OnMsg(const FrameMsg & msg) override {  // returns whether the text has changed
         return msg.Is<TitleChanged>() && msg.Data<TitleChanged>().title == m_title;
     }
 
@@ -66,6 +66,7 @@ const CodedChar * CTitleTip::GetCodedText() {
 
 class CTitleRow final : public AttribRow {
     void OnCreate(FrameParam param) override {
+        constexpr Coord2f TIP_OFFSET = {32, 0};
         AttribRow::OnCreate(param);
         if (!VERIFY(param.Is<u32>())) return;
         m_title = *param.As<u32>();
@@ -76,7 +77,7 @@ class CTitleRow final : public AttribRow {
             m_title};
         FrameSetTip(Id(), 0, UiTipFactoryProc, &source, sizeof source);
         FrameSetTipPlacement(Id(), FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM,
-                             {32, 0});
+                             TIP_OFFSET);
         HandleChild(CHILD_ICON, &CTitleRow::OnCheckBox);
         Listen<TitleChanged>(&CTitleRow::OnTitleChanged);
         Listen<DisplayedTitleChanged>(&CTitleRow::OnDisplayedTitleChanged);
@@ -86,7 +87,6 @@ class CTitleRow final : public AttribRow {
         if (mouse.button == FRAME_BUTTON_LEFT && !mouse.isDoubleClick && FrameIsShown(Child(CHILD_ICON)))
             CtlBtnClick(Child(CHILD_ICON));
     }
-    // The check box changes when the server confirms.
     void OnCheckBox() {
         const bool isRequested = CtlBtnIsChecked(Child(CHILD_ICON));
         if (isRequested)
@@ -139,8 +139,8 @@ void CTitleRow::Refresh() {
 
 // --- page
 
-// Order: completed titles, then by rank with unranked ones last, then by progress to the next tier.
 bool IsTitleAfter(FrameId a, FrameId b) {
+    // Order: completed titles, then by rank with unranked ones last, then by progress to the next tier.
     struct SortKey {
         bool isIncomplete;
         u32 category;
@@ -153,8 +153,10 @@ bool IsTitleAfter(FrameId a, FrameId b) {
         const TitleRecord * title = CharCliTitleGet(static_cast<u32>(FrameGetUserData(row)));
         const TitleTier * tier = title ? CharCliTitleTierGet(title->tier) : nullptr;
         if (!tier) return {.isIncomplete = true, .category = CATEGORY_NO_TIER, .rank = 0, .progress = 0};
-        return {!IsComplete(*title), !tier->rank ? CATEGORY_UNRANKED : title->flags & TITLE_IN_PERMILLE,
-                -i64{tier->rank}, -GetProgress(*title).GetFraction()};
+        return {.isIncomplete = !IsComplete(*title),
+                .category = !tier->rank ? CATEGORY_UNRANKED : title->flags & TITLE_IN_PERMILLE,
+                .rank = -i64{tier->rank},
+                .progress = -GetProgress(*title).GetFraction()};
     };
     return getSortKey(a) > getSortKey(b);
 }

@@ -188,7 +188,6 @@ void CPartyRow::OnCreate(FrameParam param) {
     AddCell(COLUMN_STATUS, GetStatusText(party.status), color);
 }
 
-// Each of two opponents draws its half of the bracket that connects them.
 void CPartyRow::OnDraw(const FrameMsgDraw & draw) {
     constexpr u32 NORMAL_COLOR = 0x40FFFFFF, DIMMED_COLOR = 0x20FFFFFF;
     constexpr f32 BRACKET_SIZE = 48, BORDER = 3, PADDING = 4;
@@ -199,6 +198,7 @@ void CPartyRow::OnDraw(const FrameMsgDraw & draw) {
         FrameContentAddColor(Id(), {rect.x0 + PADDING, rect.y0, rect.x1 - PADDING, rect.y1},
                              m_isDimmed ? DIMMED_COLOR : NORMAL_COLOR, FRAME_LAYER_BACKGROUND);
     if (!draw.Has(FRAME_LAYER_BACKGROUND_3)) return;
+    // Each of two opponents draws its half of the bracket that connects them.
     const u32 halfHeight = ATN_ART_PAIR.dims.y / 2;
     UiArtDrawPart(Id(),
                   {rect.x0, isFirst ? rect.y0 : rect.y0 + BORDER, rect.x0 + BRACKET_SIZE,
@@ -212,11 +212,12 @@ void CPartyRow::OnDraw(const FrameMsgDraw & draw) {
 UiArtList s_sortIcons(ATN_ART_SORTS), s_menuBackgrounds(GM_ART_MENU_BACKGROUND);
 
 void SortIconProc(const FrameMsg & msg) {
+    constexpr Coord2f ICON_SIZE = {24, 24};
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlDropMenuBtnProc; return;
     case FrameMsgClassInit::ID: s_sortIcons.Open(), s_menuBackgrounds.Open(); return;
     case FrameMsgClassShutdown::ID: s_sortIcons.Close(), s_menuBackgrounds.Close(); return;
-    case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = {24, 24}; return;
+    case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = ICON_SIZE; return;
     case FrameMsgContentRequest::ID: {
         const auto & part = msg.Data<FrameMsgContentRequest>();
         const u32 icon = part.value == ATN_SORT_BY_RANK ? 0 : 2;

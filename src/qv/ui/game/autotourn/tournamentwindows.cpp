@@ -64,13 +64,13 @@ void CTournaments::OnCreate(FrameParam param) {
     ShowTournament(opened ? opened->tournament : 0);
 }
 
-// instance 0: the last viewed one, else the one that the player's party is in, else the first.
 void CTournaments::ShowTournament(u32 tournament, u32 instance) {
     const Tournament * const tournamentInfo = MissionCliGetTournament(tournament);
     m_tournament = tournamentInfo ? tournament : 0;
     FrameShow(Child(CHILD_PARTIES), tournamentInfo != nullptr);
     FrameShow(Child(CHILD_LIST), !tournamentInfo);
     if (!tournamentInfo) return FrameSend(Child(CHILD_LIST), AtnRefresh{});
+    // instance 0: the last viewed one, else the one that the player's party is in, else the first.
     if (!instance) instance = s_lastViewedInstances[tournament];
     if (!instance || instance > tournamentInfo->instanceCount)
         instance = MissionCliTournamentGetOwnInstance(tournament);

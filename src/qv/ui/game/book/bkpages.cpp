@@ -228,9 +228,10 @@ void CLeftPage::OnSetPage(const BkSetPage & msg) {
 
 // --- right half: its text, or a notice that the page is missing
 
-void PortraitProc(const FrameMsg & msg) {      // an empty picture frame
+void PortraitProc(const FrameMsg & msg) {  // an empty picture frame
+    constexpr Coord2f FRAME_SIZE = {128, 128};
     constexpr Coord2u USED_SIZE = {101, 103};  // the used part of the art
-    if (msg.id == FrameMsgMeasure::ID) msg.Data<FrameMsgMeasure>().size = {128, 128};
+    if (msg.id == FrameMsgMeasure::ID) msg.Data<FrameMsgMeasure>().size = FRAME_SIZE;
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
         UiArtDrawPart(msg.frame, msg.Data<FrameMsgDraw>().outerRect, BOOK_ART_PORTRAIT, {{0, 0}, USED_SIZE},
                       FRAME_LAYER_BACKGROUND);
@@ -258,7 +259,7 @@ private:
     void OnInsertClicked() { BkSendRequest(BkRequest::INSERT, m_page); }
     bool HasTurnableCorner() const override { return m_page + 1 != BkGetBook().pageCount; }
     void OnLayout(GmDockLayout & layout) override;
-    void LayOutMissing(GmDockLayout & layout);
+    void LayOutMissingPage(GmDockLayout & layout);
 
     u32 m_page = BK_NO_PAGE;
 };
@@ -297,7 +298,7 @@ void CRightPage::OnSetPage(const BkSetPage & msg) {
 }
 
 void CRightPage::OnLayout(GmDockLayout & layout) {
-    if (FrameIsShown(Child(CHILD_MISSING))) return LayOutMissing(layout);
+    if (FrameIsShown(Child(CHILD_MISSING))) return LayOutMissingPage(layout);
     layout.Add(Child(CHILD_TITLE), GM_DOCK_TOP_ROW);
     layout.Add(Child(CHILD_SEPARATOR), GM_DOCK_TOP_ROW);
     layout.AddSpace(FrameGetFontHeight(Id()) / 2, FRAME_MARGIN_TOP);
@@ -306,7 +307,7 @@ void CRightPage::OnLayout(GmDockLayout & layout) {
     layout.Add(Child(CHILD_TEXT), GM_DOCK_FILL);
 }
 
-void CRightPage::LayOutMissing(GmDockLayout & layout) {
+void CRightPage::LayOutMissingPage(GmDockLayout & layout) {
     constexpr f32 TOP_PADDING = 100, LINE_SPACING = 20, HINT_SPACING = 10;
     layout.Add(Child(CHILD_NUMBER), FRAME_MARGIN_BOTTOM | FRAME_MARGIN_CENTRE);
     layout.AddSpace(TOP_PADDING, FRAME_MARGIN_TOP);

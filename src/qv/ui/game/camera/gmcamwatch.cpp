@@ -363,12 +363,12 @@ private:
         MAX_GROUP_DISTANCE,
         {MIN_GROUP_DISTANCE, MAX_GROUP_DISTANCE, 22.5f * DEG_TO_RAD, 45 * DEG_TO_RAD, MIN_GROUP_DISTANCE}};
 
-    // Offset by which the camera looks past the group towards distant opponents, in one of eight directions.
     static Coord2f GetLookAheadOffset(const Coord2f & toOpponents) {
         constexpr f32 MIN_OPPONENT_DISTANCE = 1000, LOOK_AHEAD_DISTANCE = 600, ANGLE_STEP = PI / 4;
         if (toOpponents.x * toOpponents.x + toOpponents.y * toOpponents.y <=
             MIN_OPPONENT_DISTANCE * MIN_OPPONENT_DISTANCE)
             return {0, 0};
+        // looks past the group, in one of eight directions
         const f32 angle = MathRound(CamDirectionToYaw(toOpponents) / ANGLE_STEP) * ANGLE_STEP;
         return {LOOK_AHEAD_DISTANCE * std::cos(angle), LOOK_AHEAD_DISTANCE * std::sin(angle)};
     }

@@ -272,7 +272,6 @@ MoveInput ReadMoveInput(u32 agent) {
     return input;
 }
 
-// While the character runs, a turn starts slowly, so that a short press is a small correction.
 f32 UpdateTurnRate(const MoveInput & input, f32 seconds) {
     static constexpr struct {
         f32 untilSeconds, rate;
@@ -285,6 +284,7 @@ f32 UpdateTurnRate(const MoveInput & input, f32 seconds) {
         s_walk.turnSeconds = INF;
         return input.turn;
     }
+    // While the character runs, a turn starts slowly, so that a short press is a small correction.
     f32 rate = 1;
     for (u32 i = ArrayLength(RATES); i--;)
         if (s_walk.turnSeconds < RATES[i].untilSeconds) rate = RATES[i].rate;
@@ -554,8 +554,8 @@ bool GmWalkKeyDown(u32 action) {
     return true;
 }
 
-// Does not wait for the next update, because the key may be pressed again before it.
 void GmWalkKeyUp(u32 action) {
+    // Does not wait for the next update, because the key may be pressed again before it.
     for (KeyAxis & axis : s_walk.axes)
         for (MoveKey & key : axis.keys)
             if (key.action == action) key.isEnabled &= FrameOwnsKeyPress(s_viewFrame, action);

@@ -142,8 +142,8 @@ void CCharCreate::OnCreate(FrameParam createParam) {
     if (!VERIFY(createParam.Is<CharCreateParam>())) return;
     const auto & params = *createParam.As<CharCreateParam>();
     m_context = std::make_unique<CrContext>(params.scene, params.isPvp);
-    FrameIgnoreMouse(Id());                 // The scene below handles the mouse.
-    GrTextureSetModificationBudget(false);  // Colour changes must be visible immediately.
+    FrameIgnoreMouse(Id());              // The scene below handles the mouse.
+    GrTextureLimitModifications(false);  // Colour changes must be visible immediately.
 
     Listen<CrStepChanged>(&CCharCreate::RefreshStep);
     Listen<CrReadyChanged>(&CCharCreate::RefreshButtons);
@@ -166,7 +166,7 @@ void CCharCreate::OnCreate(FrameParam createParam) {
 }
 
 void CCharCreate::OnDestroy() {
-    GrTextureSetModificationBudget(true);
+    GrTextureLimitModifications(true);
     UiIconClearAll();  // The next session reuses item ids.
     CpsReleaseCaches();
 }
@@ -218,10 +218,10 @@ void CCharCreate::OnCancel() {
 
 // --- the character in the scene
 
-// Weapons and headgear are only shown in the step for the clothes' colours.
 void CCharCreate::RefreshItem(const CrItemChanged & changed) {
     if (m_context->IsColorPending(changed.slot))
         return;  // keeps the old colour until the server has answered
+    // Weapons and headgear are only shown in the step for the clothes' colours.
     const bool isHeadgear = changed.slot == EQUIP_HEAD,
                isOptional = isHeadgear || changed.slot <= EQUIP_OFF_HAND;
     const bool isVisible =

@@ -250,8 +250,9 @@ private:
         FrameSetTextStyle(Child(CHILD_LABEL), CONST_STYLE_HEADER_1);
         CtlTextSetColor(Child(CHILD_LABEL), UI_CREAM);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, UiNameCreatorProc, &NAME_KIND, u"NewName");
-        m_layout.BeginColumn().SetMargins({14, 12, 14, 12});
-        m_layout.AddFrame(CHILD_LABEL, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMargins({0, 8, 0, 0});
+        m_layout.BeginColumn().SetMargins({.left = 14, .bottom = 12, .right = 14, .top = 12});
+        m_layout.AddFrame(CHILD_LABEL, CTLLAYOUT_LEFT, CTLLAYOUT_TOP)
+            .SetMargins({.left = 0, .bottom = 8, .right = 0, .top = 0});
         m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_LEFT, CTLLAYOUT_TOP);
         m_layout.End();
         HandleChild<NameChecked>(CHILD_NAME, &CNamePage::OnNameChecked);

@@ -179,8 +179,8 @@ class CProfessionPage final : public CCardPage {
             UiCardSelectSelect(Child(CHILD_CARDS), static_cast<u32>(currentCard - m_professions.begin()));
     }
     void OnLanguage(const FrameMsgLanguage & msg) override { RefreshNameVisibility(msg.language); }
-    // The cards' vertical labels are hard to read in these languages.
     void RefreshNameVisibility(u32 language) {
+        // The cards' vertical labels are hard to read in these languages.
         constexpr u32 HARD_TO_READ_LANGUAGE_MASK = 1u << TEXT_KOREAN | 1u << TEXT_CHINESE_TRADITIONAL |
                                                    1u << TEXT_CHINESE_SIMPLIFIED | 1u << TEXT_JAPANESE;
         FrameShow(Child(CHILD_NAME), HARD_TO_READ_LANGUAGE_MASK >> language & 1);

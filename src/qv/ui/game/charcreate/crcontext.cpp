@@ -113,12 +113,12 @@ void CrContext::EndRequest() {
     ApplyChange([&] { m_isRequestPending = false; });
 }
 
-// Professions of other campaigns are not available: falls back to the default one.
 void CrContext::SetChapter(u32 chapter) {
     constexpr u32 FIRST_CHAPTER = 1;
     if (!VERIFY(chapter && chapter <= CONST_RACES)) return;
     m_chapter = chapter;
     m_race = chapter - 1;
+    // Professions of other campaigns are not available: falls back to the default one.
     const u32 homeChapter = ConstCharGetProfessionChapter(m_profession);
     RequestProfession(homeChapter == FIRST_CHAPTER || homeChapter == chapter ? m_profession
                                                                              : u32{PROFESSION_SHIELDSWORN});

@@ -220,8 +220,8 @@ void CChatLog::UpdateVisibility(const Line & line) {
     if (isShown != FrameIsShown(line.frame)) FrameShow(line.frame, isShown);
 }
 
-// Called twice: after the display time, and after the fade-out.
 void CChatLog::OnTimer(const FrameMsgTimer & timer) {
+    // Called twice: after the display time, and after the fade-out.
     constexpr f32 FADE_SECONDS = 2.5f;
     if (timer.code >= m_lines.size()) return;
     Line & line = m_lines[timer.code];
@@ -276,9 +276,9 @@ void CChatLog::RewriteText(Line * line, TArray<char16_t> * text) {
     if (std::exchange(line->isEmpty, isEmpty) != isEmpty) UpdateVisibility(*line);
 }
 
-// Ignores clicks right after the lines have moved: they were meant for the previous line at this position.
 void CChatLog::OnLinkClicked(const Line & line, const LinkClicked & clicked) {
     constexpr u32 SENDER_LINK = 1, IGNORE_AFTER_MOVE_MS = 300;
+    // Ignores clicks right after the lines have moved: they were meant for the previous line at this position.
     const u32 lastMoveMs = static_cast<u32>(FrameGetUserData(line.frame));
     if (!clicked.isDoubleClick && TimeGetMs() - lastMoveMs < IGNORE_AFTER_MOVE_MS) return;
     if (clicked.linkId == SENDER_LINK) {
@@ -301,9 +301,9 @@ void CChatLog::OnLinkClicked(const Line & line, const LinkClicked & clicked) {
 
 // --- scrolling
 
-// Follows new lines unless the player has scrolled back.
 void CChatLog::OnViewChanged(const ViewChanged & change) {
     const CtlViewScroll & previous = change.before.vertical;
+    // Follows new lines unless the player has scrolled back.
     if (!m_isOpen || !previous.page || previous.pos >= GetMaxScrollPos(previous))
         CtlViewSetScrollPosV(Child(CHILD_VIEW), GetMaxScrollPos(change.now.vertical));
 }

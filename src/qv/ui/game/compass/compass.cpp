@@ -369,7 +369,6 @@ void CCompass::OnDragOver(FrameMsgDragOver & drag) {
     SetHoveredMarker(m_markers.FindAtFramePoint(m_view, drag.point));
 }
 
-// The tip with the marker's name opens towards the centre of the screen.
 void CCompass::SetHoveredMarker(u32 markerId) {
     constexpr f32 TIP_OFFSET = 12;
     MapMarker marker;
@@ -378,6 +377,7 @@ void CCompass::SetHoveredMarker(u32 markerId) {
     FrameClearTip(Id());
     if (!markerId || !CharCliMarkerGet(markerId, &marker) || !marker.name) return;
     const Coord2f origin = FrameMapPoint(Id(), {0, 0}, FRAME_ROOT), root = FrameGetGeometry(FRAME_ROOT).size;
+    // The tip with the marker's name opens towards the centre of the screen.
     const bool isLeft = origin.x < root.x / 2, isLower = origin.y < root.y / 2;
     const Coord2f framePoint = m_view.OffsetToFrame(
         CompassClampOffset(m_view.WorldToOffset({marker.point.x, marker.point.y}), COMPASS_RADIUS));

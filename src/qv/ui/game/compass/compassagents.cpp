@@ -66,7 +66,8 @@ void CompassAgents::AddDots(const CompassView & view, bool isRotationLocked) {
 // rim.
 void CompassAgents::AddQuestMarker(const CompassView & view, f32 seconds) {
     constexpr f32 ROTATIONS_PER_SECOND = 0.0625f, FADE_DISTANCE = 0.1015625f, HALF_SIZE = 8,
-                  ARROW_PULSES_PER_ROTATION = 12, MARKER_PULSES_PER_ROTATION = 8;
+                  ARROW_PULSES_PER_ROTATION = 12, MARKER_PULSES_PER_ROTATION = 8, ARROW_SCALE = 1.5f,
+                  ARROW_AMPLITUDE = 0.1f, MARKER_AMPLITUDE = 0.2f;
     constexpr Rect2f MARKER_UV_RECT = {0, 0, 0.5f, 1}, ARROW_UV_RECT = {0.5f, 0, 1, 1};
     constexpr u32 WHITE = 0xFFFFFFFF, WHITE_RGB = 0xFFFFFF;
     if (!std::isfinite(m_questPosition.x) || !std::isfinite(m_questPosition.y)) return;
@@ -76,11 +77,11 @@ void CompassAgents::AddQuestMarker(const CompassView & view, f32 seconds) {
     const f32 distance = std::hypot(offset.x, offset.y), angle = std::atan2(offset.y, offset.x);
     m_questFramePoint = view.OffsetToFrame(CompassClampOffset(offset, COMPASS_RADIUS));
     if (distance > COMPASS_RADIUS) {
-        const f32 scale = 1.5f + 0.1f * std::sin(m_rotation * ARROW_PULSES_PER_ROTATION);
+        const f32 scale = ARROW_SCALE + ARROW_AMPLITUDE * std::sin(m_rotation * ARROW_PULSES_PER_ROTATION);
         m_questMarker.Add(m_questFramePoint, view.ToFrameSize(HALF_SIZE) * scale, WHITE, ARROW_UV_RECT,
                           angle);
     } else {
-        const f32 scale = 1 + 0.2f * std::sin(m_rotation * MARKER_PULSES_PER_ROTATION);
+        const f32 scale = 1 + MARKER_AMPLITUDE * std::sin(m_rotation * MARKER_PULSES_PER_ROTATION);
         const u32 alpha = distance < FADE_DISTANCE ? static_cast<u32>(distance * 255 / FADE_DISTANCE) : 255;
         m_questMarker.Add(m_questFramePoint, view.ToFrameSize(HALF_SIZE) * scale, WHITE_RGB | alpha << 24,
                           MARKER_UV_RECT, angle + m_rotation);
@@ -92,6 +93,7 @@ void CompassAgents::Update(const CompassView & view, const Coord2f & lookDir, bo
     constexpr f32 ARROW_HALF_SIZE = 9.6f;
     constexpr f32 ARROW_DISTANCE = 2.7f;  // from the player to the arrow's centre
     constexpr u32 WHITE = 0xFFFFFFFF;
+    constexpr Rect2f FULL_UV_RECT = {0, 0, 1, 1};
     const u32 focusAgent = AvGetFocusAgent();
     AddDots(view, isRotationLocked);
     AddQuestMarker(view, seconds);
@@ -100,7 +102,7 @@ void CompassAgents::Update(const CompassView & view, const Coord2f & lookDir, bo
         const Coord2f framePoint = view.OffsetToFrame(view.WorldToOffset({position.x, position.y}));
         const f32 arrowDistance = view.ToFrameSize(ARROW_DISTANCE);
         m_arrow.Add({framePoint.x + lookDir.x * arrowDistance, framePoint.y + lookDir.y * arrowDistance},
-                    view.ToFrameSize(ARROW_HALF_SIZE), WHITE, {0, 0, 1, 1},
+                    view.ToFrameSize(ARROW_HALF_SIZE), WHITE, FULL_UV_RECT,
                     -std::atan2(lookDir.x, lookDir.y));
     }
     m_dots.UpdateModel(), m_target.UpdateModel(), m_questMarker.UpdateModel(), m_arrow.UpdateModel();

@@ -59,6 +59,7 @@ void CompassCanvas::BeginLine(const Coord2f & position) {
     m_playerLineNumber = m_playerLineNumber % LINE_NUMBERS + 1;
     m_isDrawing = true;
     m_secondsSincePoint = 0;
+    // the start, and the point that follows the pointer
     GetPlayerLine() = {WHITE, {{position, 0}, {position, 0}}};
 }
 
@@ -116,7 +117,7 @@ void CompassCanvas::AddKnots(u32 agent, u32 lineNumber, u32 count, const Coord2i
 
 void CompassCanvas::AddPing(const Coord2f & position, u32 color, u32 agent) {
     if (m_pings.size() >= MAX_PINGS) return;
-    m_pings.push_back({position, color, agent, 0});
+    m_pings.push_back({.position = position, .color = color, .agent = agent, .ageSeconds = 0});
     if (FrameIsVisible(m_frame)) SndPlay(FilePath(COMPASS_SOUND_PING), SND_TYPE_UI | SND_FLAG_NO_HANDLE);
 }
 
@@ -191,7 +192,6 @@ void CompassCanvas::AddLine(const CompassView & view, const Line & line) {
     }
 }
 
-// Draws a ring, clipped at the edge of the disc. Its centre may be outside.
 void CompassCanvas::AddWave(const CompassView & view, const Coord2f & centre, f32 radiusFraction, u32 color) {
     constexpr u32 SEGMENTS = 16;
     constexpr f32 SEGMENT_ANGLE = 2 * std::numbers::pi_v<f32> / SEGMENTS;
@@ -201,6 +201,7 @@ void CompassCanvas::AddWave(const CompassView & view, const Coord2f & centre, f3
         m_waves.AddVertex(view.OffsetToFrame({x, y}), color,
                           {0.5f + (x - centre.x) * scale, 0.5f + (y - centre.y) * scale});
     };
+    // The vertices are those of the disc, which clips the ring. Its centre may be outside.
     addVertex(0, 0);
     for (u32 i = 0; i < SEGMENTS; ++i) {
         const f32 angle = SEGMENT_ANGLE * static_cast<f32>(i);

@@ -41,8 +41,8 @@ private:
         u32 agent;
         f32 ageSeconds;
     };
-    // the drawing agent, 0 for the player; and the agent's number of the line
-    static constexpr u32 LOCAL_PLAYER = 0;
+    static constexpr u32 LOCAL_PLAYER = 0;  // instead of an agent
+    // the drawing agent, and its number of the line
     using LineId = std::pair<u32, u32>;
 
     void SendQueuedKnots();

@@ -20,6 +20,7 @@ public:
     }
     void OnBeforeRender(const FrameMsgBeforeRender & msg) override {
         constexpr u32 ORANGE = 0xFF8019;
+        constexpr Rect2f FULL_UV_RECT = {0, 0, 1, 1};
         constexpr f32 PI = 3.14159265f, LIFETIME_SECONDS = 1, FADE_FRACTION = 0.1f, MAX_OPACITY = 0.85f,
                       MIN_SCALE = 1e-4f, HALF_TURNS[] = {-0.9f, 1.5f}, SCALES[] = {1, 1.65f};
         m_elapsedSeconds += msg.seconds;
@@ -32,7 +33,7 @@ public:
         const Coord2f size = FrameGetGeometry(Id()).size;
         for (u32 i = 0; i < 2; ++i)
             m_sprites->Add({size.x / 2, size.y / 2}, m_halfSize * m_scale.value * SCALES[i], color,
-                           {0, 0, 1, 1}, -HALF_TURNS[i] * PI * progress);
+                           FULL_UV_RECT, -HALF_TURNS[i] * PI * progress);
         m_sprites->UpdateModel();
         if (m_elapsedSeconds > LIFETIME_SECONDS) FrameDestroy(Id());
     }

@@ -14,6 +14,8 @@
 constexpr TextId TEXT_MOVE_FLAG{51741}, TEXT_REMOVE_FLAGS{24}, TEXT_PARTY_FLAG{50495},
     TEXT_PARTY_FLAG_AS_LEADER{51766}, TEXT_HERO_FLAG{50496};
 
+static constexpr MapPoint NO_POINT = {INFINITY, INFINITY, 0};
+
 // --- owners
 
 static const ActiveHero * FindHeroOfFlag(u32 flag) {  // flag: 1 to 7
@@ -35,7 +37,6 @@ bool CompassFlagIsAvailable(u32 flag) {
 }
 
 MapPoint CompassFlagGetPoint(u32 flag) {
-    constexpr MapPoint NO_POINT = {INFINITY, INFINITY, 0};
     if (flag == COMPASS_PARTY_FLAG) return CharCliPartyFlagGet();
     const ActiveHero * hero = flag < COMPASS_FLAG_COUNT ? FindHeroOfFlag(flag) : nullptr;
     return hero ? CharCliHeroFlagGet(hero->agent) : NO_POINT;
@@ -60,8 +61,7 @@ void CompassFlagPlace(u32 flag, const MapPoint & point) {
 }
 void CompassFlagRemove(u32 flag) {
     for (u32 i = 0; i < COMPASS_FLAG_COUNT; ++i)
-        if ((i == flag || flag == COMPASS_ALL_FLAGS) && CompassFlagIsPlaced(i))
-            CompassFlagPlace(i, {INFINITY, INFINITY, 0});
+        if ((i == flag || flag == COMPASS_ALL_FLAGS) && CompassFlagIsPlaced(i)) CompassFlagPlace(i, NO_POINT);
 }
 
 // --- buttons
@@ -102,12 +102,12 @@ void CompassFlags::AddButtons(FrameId frame, f32 discSize, u32 activeFlag) const
               CLEAR_BUTTON_POSITION.x, CLEAR_BUTTON_POSITION.y);
 }
 
-// The buttons are on the lower half of a ring, each between two angles.
 CompassHit CompassFlags::HitTest(const Coord2f & point, f32 size) const {
     constexpr f32 INNER_RADIUS_SQ = 0.129150390625f, OUTER_RADIUS_SQ = 0.234619140625f;
     constexpr f32 BUTTON_EDGE_SINES[] = {-0.520667f, -0.251113f, 0.0528229f, 0.337979f, 0.619561f, 0.887481f};
     const f32 u = point.x / size - 0.5f, v = point.y / size - 0.5f, distanceSq = u * u + v * v;
     CompassHit hit;
+    // The buttons are on the lower half of a ring, each between two angles.
     if (!(distanceSq > INNER_RADIUS_SQ && distanceSq < OUTER_RADIUS_SQ && v < 0)) return hit;
     hit.isOnRing = true;
     const f32 sine = u / std::sqrt(distanceSq);

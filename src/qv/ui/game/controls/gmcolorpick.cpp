@@ -43,10 +43,11 @@ private:
 
     void OnCreate(FrameParam) override { FrameSubscribe<FrameMsgTime>(Id()); }
     void OnTime(const FrameMsgTime & time) override {
+        constexpr f32 MIN_DIFFERENCE = 0.001f;
         const bool isLarge = CtlBtnIsChecked(Id()) || FrameHasMouseFocus(Id()) || FrameHasFocus(Id());
         m_scale.target = isLarge ? 1 : SMALL_SCALE;
         if (CtlBtnIsChecked(Id()) != (Child(CHILD_SELECTION) != FRAME_NONE)) ToggleSelectionFrame();
-        if (std::abs(m_scale.value - m_scale.target) < 0.001f && isLarge == m_isLarge) return;
+        if (std::abs(m_scale.value - m_scale.target) < MIN_DIFFERENCE && isLarge == m_isLarge) return;
         m_isLarge = isLarge;
         MathSmoothDamp(&m_scale, time.seconds);
         FrameContentClear(Id());

@@ -11,8 +11,8 @@ static f32 CalcCellSize(f32 length, u32 count, f32 overlap) {
 }
 
 GmGrid GmGridFit(const Coord2f & size, u32 cells, f32 overlap) {
-    if (!VERIFY(cells)) return {1, 1, 0, 0};
-    if (!(size.x > 0 && size.y > 0)) return {cells, 1, 0, 0};
+    if (!VERIFY(cells)) return {.columns = 1, .rows = 1, .cellSize = 0, .cellDistance = 0};
+    if (!(size.x > 0 && size.y > 0)) return {.columns = cells, .rows = 1, .cellSize = 0, .cellDistance = 0};
     const f32 aspectRatio = size.x / size.y;
     u32 bestColumns = 1;
     f32 bestDifference = INFINITY;

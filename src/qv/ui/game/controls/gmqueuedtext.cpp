@@ -19,7 +19,7 @@ void GmQueuedText::OnTimer(const FrameMsgTimer &) {
 void GmQueuedText::OnDecoded(const char16_t * text) {
     if (m_displaySeconds > 0) return;
     m_displaySeconds = std::max(GmTextDisplaySeconds(text), m_minSeconds);
-    QueueIsActive query;
+    IsQueueItemActive query;
     Notify(query);
     if (query.isActive) StartDisplay();
 }

@@ -34,8 +34,9 @@ void GmSprites::AddTriangle(u32 a, u32 b, u32 c) {
 }
 
 void GmSprites::Add(const Coord2f & position, f32 halfSize, u32 color, const Rect2f & uvRect, f32 angle) {
+    constexpr u32 VERTICES_PER_SPRITE = 4;
     const u32 firstVertex = m_vertices.Count();
-    if (firstVertex + 4 > MAX_VERTICES) return;
+    if (firstVertex + VERTICES_PER_SPRITE > MAX_VERTICES) return;
     const f32 rightX = halfSize * std::cos(angle), rightY = halfSize * std::sin(angle);
     const auto addCorner = [&](f32 right, f32 up, f32 u, f32 v) {
         AddVertex({position.x + right * rightX - up * rightY, position.y + right * rightY + up * rightX},

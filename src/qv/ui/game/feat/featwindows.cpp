@@ -227,14 +227,15 @@ public:
 
     void Refresh(u32 board) {
         std::vector<FeatEntry> entries;
-        for (FeatPosition position = {board, m_list, 0}; const FeatEntry * entry = FindEntry(position);
-             ++position.rank)
+        for (FeatPosition position = {.board = board, .list = m_list, .rank = 0};
+             const FeatEntry * entry = FindEntry(position); ++position.rank)
             entries.push_back(*entry);
         const bool isOtherBoard = CtlSetIfChanged(&m_board, board);
         if (!CtlSetIfChanged(&m_entries, entries) && !isOtherBoard)
             return;  // keeps the list and its open tips
         CtlFrameListClear(Child(CHILD_ENTRIES));
-        for (FeatPosition position = {board, m_list, 0}; FindEntry(position); ++position.rank)
+        for (FeatPosition position = {.board = board, .list = m_list, .rank = 0}; FindEntry(position);
+             ++position.rank)
             CtlFrameListAddItem(Child(CHILD_ENTRIES), 0, position.rank, UiCtlInstanceProc<CFeatEntry>,
                                 &position);
     }

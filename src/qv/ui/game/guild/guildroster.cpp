@@ -275,13 +275,13 @@ bool IsGroupAfter(FrameId a, FrameId b) {
     return GetGroupPosition(FrameGetChildId(a)) > GetGroupPosition(FrameGetChildId(b));
 }
 
-// Sorts members who are online by name, then the others by the displayed time since their last login, then those
-// whose last login is unknown.
 bool IsMemberAfter(FrameId a, FrameId b) {
     const u32 idA = FrameGetChildId(a), idB = FrameGetChildId(b);
     const GuildMember * memberA = GuildCliGetMember(idA);
     const GuildMember * memberB = GuildCliGetMember(idB);
     if (!memberA || !memberB) return !memberA && (memberB || idA > idB);
+    // Sorts members who are online by name, then the others by the displayed time since their last login, then those
+    // whose last login is unknown.
     const auto getSortKey = [](const GuildMember & member) -> std::array<u32, 3> {
         if (member.status != FRIEND_OFFLINE) return {};
         const TimeUnitCount time = TimeToUnitCount(GetOfflineSeconds(member));

@@ -196,8 +196,9 @@ void CStylistWindow::FillPickers() {
     for (u32 i = 0; i < ArrayLength(PICKER_SLOTS); ++i) {
         m_pickers[i] = {PICKER_SLOTS[i], ReplaceAppearanceValue(m_originalAppearance, CHAR_APPEARANCE_SEX,
                                                                 GetValue(CHAR_APPEARANCE_SEX))};
-        GmPortraitsSet(Child(CHILD_PICKERS + i), {CountValues(PICKER_SLOTS[i]), SetPortraitAppearance,
-                                                  reinterpret_cast<uptr>(&m_pickers[i])});
+        GmPortraitsSet(Child(CHILD_PICKERS + i), {.count = CountValues(PICKER_SLOTS[i]),
+                                                  .setAppearance = SetPortraitAppearance,
+                                                  .data = reinterpret_cast<uptr>(&m_pickers[i])});
         SelectValue(i, GetValue(PICKER_SLOTS[i]), SCROLLS_INTO_VIEW);
     }
 }

@@ -41,6 +41,7 @@ void ColorProc(const FrameMsg & msg) {
 }
 
 constexpr u32 BLACK = 0xFF000000, WHITE = 0xFFFFFFFF;
+constexpr f32 NO_FADE = 0;
 constexpr u32 STYLE_STARTS_BLACK = FRAME_STYLE_EX;
 
 class CCinematic final : public UiCtlInstance {
@@ -102,7 +103,7 @@ void CCinematic::OnCreate(FrameParam) {
     Listen<CinematicFadeOut>(&CCinematic::OnFadeOut);
     Listen<PlayerFlagsChanged>(&CCinematic::RegisterKeys);
     RegisterKeys();
-    if (FrameTestStyles(Id(), STYLE_STARTS_BLACK)) FadeToColor(BLACK, 0);
+    if (FrameTestStyles(Id(), STYLE_STARTS_BLACK)) FadeToColor(BLACK, NO_FADE);
 }
 
 void CCinematic::RegisterKeys() {
@@ -132,7 +133,7 @@ void CCinematic::OnStarted() {
             FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_HIDDEN, CHILD_VOTES, CtlTextProc),
             DEPTH_ABOVE_BARS);
     SetBarsVisible(true);
-    FadeToColor(BLACK, 0);
+    FadeToColor(BLACK, NO_FADE);
     CreateTitle(TextEncode(TEXT_TITLE), TextEncode(TEXT_SUBTITLE), UNTIL_END_SECONDS);
 }
 

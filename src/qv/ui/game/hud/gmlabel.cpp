@@ -108,17 +108,17 @@ void LabelClearAll() {
     }
 }
 
-FrameId LabelShow(FrameId parent, u32 childCode, const Label & params) {
+FrameId LabelShow(FrameId parent, u32 childCode, const Label & label) {
     constexpr f32 DEFAULT_SECONDS = 4, MAX_SECONDS = 36000;
-    const bool isLarge = params.isSubtitleLarge && params.subtitle && *params.subtitle != CodedChar{};
+    const bool isLarge = label.isSubtitleLarge && label.subtitle && *label.subtitle != CodedChar{};
     return CreateLabel(
         parent, childCode,
-        {.title = params.title,
-         .subtitle = params.subtitle,
+        {.title = label.title,
+         .subtitle = label.subtitle,
          .subtitleStyle = isLarge ? CONST_STYLE_HEADER_2 : CONST_STYLE_BANNER_SUB,
-         .color = params.color,
+         .color = label.color,
          .delaySeconds = 0,
-         .holdSeconds = params.seconds > 0 ? std::min(params.seconds, MAX_SECONDS) : DEFAULT_SECONDS});
+         .holdSeconds = label.seconds > 0 ? std::min(label.seconds, MAX_SECONDS) : DEFAULT_SECONDS});
 }
 
 // --- map name

@@ -91,8 +91,8 @@ private:
 };
 
 void CHintBox::AddSkill(u32 slot) {
-    u32 skill = 0, copiedSkill = 0;
-    CharCliSkillGetHotKey(CharCliAgentGetControlled(), slot, &skill, &copiedSkill);
+    u32 skill = 0, unusedCopiedSkill = 0;
+    CharCliSkillGetHotKey(CharCliAgentGetControlled(), slot, &skill, &unusedCopiedSkill);
     if (!skill) return;
     const FrameId image = FrameCreate(Id(), 0, CHILD_SKILL, GmSkillImageProc);
     FrameIgnoreMouse(image);
