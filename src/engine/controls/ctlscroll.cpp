@@ -92,7 +92,11 @@ BarGeometry CtlScroll::CalcGeometry() const {
     const f32 length = IsVertical() ? m_size.y : m_size.x, thickness = IsVertical() ? m_size.x : m_size.y;
     const f32 arrowLength = std::min(metrics.arrowLength > 0 ? metrics.arrowLength : thickness, length / 2);
     const f32 trackLength = length - 2 * arrowLength;
-    BarGeometry geometry = {length, arrowLength, trackLength, 0, arrowLength};
+    BarGeometry geometry = {.length = length,
+                            .arrowLength = arrowLength,
+                            .thumbLength = trackLength,
+                            .offsetPerPos = 0,
+                            .thumbStart = arrowLength};
     const i64 positions = PositionCount();
     if (m_pageSize >= positions) return geometry;
     geometry.thumbLength = trackLength * static_cast<f32>(m_pageSize) / static_cast<f32>(positions);

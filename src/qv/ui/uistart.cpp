@@ -70,14 +70,14 @@ static bool FailWithoutDriver() {
 // The player's resolution if the monitor still supports it, else the desktop's.
 static Coord2u GetFullScreenSize(bool usesSafeSize) {
     constexpr Coord2u SAFE_SIZE = {800, 600};
-    constexpr u32 MIN_COLOR_BITS = 24;
+    constexpr u32 MIN_COLOR_BITS = 24, FIRST_ADAPTER = 0;
     if (usesSafeSize) return SAFE_SIZE;
     const Coord2u preferredSize = {PrefGetValue(PREF_VALUE_SCREEN_SIZE_X),
                                    PrefGetValue(PREF_VALUE_SCREEN_SIZE_Y)};
     Coord2u modeSize;
     u32 colorBits, refreshRate;
-    for (u32 i = 0;
-         GrDeviceGetDisplayMode(GR_INTERFACE_BEST, 0, i, &modeSize.x, &modeSize.y, &colorBits, &refreshRate);
+    for (u32 i = 0; GrDeviceGetDisplayMode(GR_INTERFACE_BEST, FIRST_ADAPTER, i, &modeSize.x, &modeSize.y,
+                                           &colorBits, &refreshRate);
          ++i)
         if (modeSize == preferredSize && colorBits >= MIN_COLOR_BITS) return preferredSize;
     const HostRect desktop = HostMonitorPrimary().rect;

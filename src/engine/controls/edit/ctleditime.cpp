@@ -9,7 +9,7 @@
 void CtlEdit::UpdateIme(bool hasNewText) const {
     if (!m_hasFocus || !Has(CTL_EDIT_STYLE_ENABLE_IME)) return;
     if (hasNewText) OsImeSetText(m_text.Data(), m_text.Length() + 1);
-    OsImeSetSelection(m_text.Caret(), m_text.Caret(), m_text.Anchor());
+    OsImeSetSelection(m_text.Caret(), m_text.Caret(), m_text.Anchor());  // caret, start, end
 }
 
 void CtlEdit::OpenIme() {

@@ -44,6 +44,7 @@ private:
         bool isAtLineEnd = false;
     };
     static constexpr bool IME_CARET_ONLY = false, IME_TEXT_AND_CARET = true;  // for UpdateIme
+    static constexpr bool NEW_CANDIDATES = true, CHANGED_CANDIDATES = false;  // for OnCandidates
     static constexpr f32 NO_TARGET_X = -1;
     struct MarkedRange {
         u32 first;

@@ -26,7 +26,9 @@ void CtlList::DrawCell(u32 row, u32 column, const Rect2f & rect, const FrameMsgD
         x += lineHeight;
     }
     if (!cell.caption.Chars()) return;
-    CtlListMsgText msg = {cell.ToFrameText(lineHeight, rect), !IsSelectable(row), row == m_selection};
+    CtlListMsgText msg = {.text = cell.ToFrameText(lineHeight, rect),
+                          .isDisabled = !IsSelectable(row),
+                          .isSelected = row == m_selection};
     msg.text.color = cell.color;
     msg.text.fontFlags = cell.fontFlags;
     if (cell.color || cell.fontFlags)

@@ -120,6 +120,7 @@ bool CAccountContent::AddOwnedContent(u32 list, ConstContentTable table) {
         table, account,
         [](const ConstContent & content, void * param) {
             const auto & [self, targetList] = *static_cast<EnumParam *>(param);
+            // With this access, the account has something else instead.
             const bool isOwned = !(content.alternativeAccess2 & GcGetAccessMask2());
             self->AddLine(targetList,
                           TextEncode(isOwned ? content.ownedText : content.alternativeText,

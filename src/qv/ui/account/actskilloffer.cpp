@@ -26,6 +26,7 @@ private:
     };
     void OnCreate(FrameParam) override {
         constexpr u32 SAMPLE_SKILL = 345;
+        constexpr bool IS_CONCISE = true, IS_FULL = false;
         const CodedChar * skillName = TextEncode(ConstSkillGet(SAMPLE_SKILL).nameText);
         const auto EncodeSample = [&](TextId text, bool isConcise) {
             return TextEncode(text,
@@ -34,9 +35,9 @@ private:
         };
         const UiChild children[] = {
             {CHILD_TEXT, nullptr, CtlTextMlProc, TextId{81867}},
-            {.code = CHILD_FULL, .proc = CtlTextMlProc, .param = EncodeSample(TextId{81869}, false)},
+            {.code = CHILD_FULL, .proc = CtlTextMlProc, .param = EncodeSample(TextId{81869}, IS_FULL)},
             {CHILD_USE_FULL, nullptr, UiCtlBtnProc, TextId{81866}, CTLBTN_STYLE_PLAIN},
-            {.code = CHILD_CONCISE, .proc = CtlTextMlProc, .param = EncodeSample(TextId{81868}, true)},
+            {.code = CHILD_CONCISE, .proc = CtlTextMlProc, .param = EncodeSample(TextId{81868}, IS_CONCISE)},
             {CHILD_USE_CONCISE, nullptr, UiCtlBtnProc, TextId{81865}, CTLBTN_STYLE_PLAIN},
         };
         if (!CreateChildren(children)) return;

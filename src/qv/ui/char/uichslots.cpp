@@ -33,7 +33,7 @@ static SlotList GetCharactersSortedByName() {
     SlotList list;
     SlotEntry entry;
     for (u32 i = 0; GcGetCharacter(i, &entry.character); ++i)
-        if (!entry.character.deletion) list.push_back(entry);
+        if (!entry.character.deletion) list.push_back(entry);  // 0: not being deleted
     std::sort(list.begin(), list.end(), IsNameBefore);
     return list;
 }

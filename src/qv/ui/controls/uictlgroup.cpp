@@ -72,8 +72,8 @@ void UiCtlFadePanelProc(const FrameMsg & msg) {
         break;
     case FrameMsgMouseFocusMoved::ID: {
         const auto & moved = msg.Data<FrameMsgMouseFocusMoved>();
-        const auto isInPanel = [&](FrameId focus) {
-            return FrameIsValid(focus) && FrameIsDescendant(msg.frame, focus);
+        const auto isInPanel = [&](FrameId frame) {
+            return FrameIsValid(frame) && FrameIsDescendant(msg.frame, frame);
         };
         const bool wasHovered = isInPanel(moved.oldFrame), isHovered = isInPanel(moved.newFrame);
         if (!wasHovered && isHovered) FrameFadeOpacity(msg.frame, OPACITY_UNFOCUSED, 1, FADE_SECONDS);

@@ -91,8 +91,8 @@ public:
 
     void SetWatchedChild(u32 childCode) {
         if (childCode == m_watchedChild) return;
-        const FrameId focus = FrameGetMouseFocus();
-        FadeOnHoverChange(IsHovered(m_watchedChild, focus), IsHovered(childCode, focus));
+        const FrameId hoveredFrame = FrameGetMouseFocus();
+        FadeOnHoverChange(IsHovered(m_watchedChild, hoveredFrame), IsHovered(childCode, hoveredFrame));
         m_watchedChild = childCode;
     }
 
@@ -102,11 +102,12 @@ private:
         FadeOnHoverChange(IsHovered(m_watchedChild, moved.oldFrame),
                           IsHovered(m_watchedChild, moved.newFrame));
     }
-    bool IsHovered(u32 childCode, FrameId focus) const {
+    bool IsHovered(u32 childCode, FrameId hoveredFrame) const {
         const FrameId parent = FrameGetParent(Id());
         const FrameId watched =
             parent && childCode != NO_CHILD ? FrameGetChild(parent, childCode) : FRAME_NONE;
-        return watched && focus && FrameIsValid(focus) && FrameIsDescendant(watched, focus);
+        return watched && hoveredFrame && FrameIsValid(hoveredFrame) &&
+               FrameIsDescendant(watched, hoveredFrame);
     }
     void FadeOnHoverChange(bool wasHovered, bool isHovered) {
         constexpr f32 FADED_OPACITY = 0.2f, FADE_OUT_SECONDS = 0.2f, FADE_IN_SECONDS = 0.6f;

@@ -69,11 +69,13 @@ constexpr struct {
 
 // The windowed modes, then the full-screen modes.
 std::vector<DisplayMode> ListDisplayModes() {
-    constexpr u32 MIN_BITS = 24, MIN_WIDTH = 800, MIN_HEIGHT = 600, WINDOWED_MODE_COUNT = 3;
+    constexpr u32 MIN_BITS = 24, MIN_WIDTH = 800, MIN_HEIGHT = 600, WINDOWED_MODE_COUNT = 3,
+                  FIRST_ADAPTER = 0;
     std::vector<DisplayMode> modes, fullScreenModes;
     u32 width, height, bits, rate;
     for (u32 i = 0; i < WINDOWED_MODE_COUNT; ++i) modes.push_back({.borderlessMode = i});
-    for (u32 i = 0; GrDeviceGetDisplayMode(GR_INTERFACE_BEST, 0, i, &width, &height, &bits, &rate); ++i) {
+    for (u32 i = 0;
+         GrDeviceGetDisplayMode(GR_INTERFACE_BEST, FIRST_ADAPTER, i, &width, &height, &bits, &rate); ++i) {
         if (bits < MIN_BITS || width < MIN_WIDTH || height < MIN_HEIGHT) continue;
         const bool isListed =
             std::any_of(fullScreenModes.begin(), fullScreenModes.end(), [&](const DisplayMode & mode) {

@@ -125,10 +125,12 @@ void COptions::SavePlacement() {
     // Preferences measure from the upper edge.
     const f32 bottom = geometry.parentSize.y - geometry.position.y;
     PrefSetWindow(GetPlacementPref(),
-                  {PREF_PLACEMENT_LEFT | PREF_PLACEMENT_TOP |
-                       (PrefGetWindowVisible(GetPlacementPref()) ? PREF_PLACEMENT_SHOWN : 0),
-                   geometry.position.x, bottom - geometry.size.y, geometry.position.x + geometry.size.x,
-                   bottom});
+                  {.flags = PREF_PLACEMENT_LEFT | PREF_PLACEMENT_TOP |
+                            (PrefGetWindowVisible(GetPlacementPref()) ? PREF_PLACEMENT_SHOWN : 0),
+                   .x1 = geometry.position.x,
+                   .y1 = bottom - geometry.size.y,
+                   .x2 = geometry.position.x + geometry.size.x,
+                   .y2 = bottom});
 }
 
 }  // namespace

@@ -44,7 +44,7 @@ static void AssignSequenceNumber(FrameId item) {
 
 static void HideItem(FrameId item) {
     FrameShow(item, false);
-    FrameBroadcast(QueueItemShown{false});
+    FrameBroadcast(QueueItemShown{.isShown = false});
 }
 
 static void ActivateItem(FrameId item) {
@@ -52,7 +52,7 @@ static void ActivateItem(FrameId item) {
     s_queueState.activeItem = item;
     FrameShow(item, true);
     if (FrameIsValid(item)) FrameSend(item, UiFrameQueueMsgStart{});
-    FrameBroadcast(QueueItemShown{true});
+    FrameBroadcast(QueueItemShown{.isShown = true});
     if (!FrameIsValid(queue)) return;
     FrameRelayout(queue);
 }
@@ -138,7 +138,7 @@ void Queue::DismissItem(u32 childCode) const {
 void Queue::OnItemDestroyed(FrameId item) const {
     const bool wasShown = FrameIsShown(item), wasActive = item == s_queueState.activeItem;
     FrameSetUserData(item, UI_FRAME_NOT_QUEUED);
-    if (wasShown) FrameBroadcast(QueueItemShown{false});
+    if (wasShown) FrameBroadcast(QueueItemShown{.isShown = false});
     if (wasActive) ActivateNextItem();
     if (!FrameIsValid(Id()) || FrameIsDestroying(Id()) || !FrameTestStyles(Id(), UI_FRAME_QUEUE_CLOSE_EMPTY))
         return;

@@ -123,7 +123,7 @@ void StoreCart::Clear() {
     const auto entries = std::move(m_entries);
     m_entries.clear();
     for (const Entry & entry : entries) FrameBroadcast(StoreCartRemoved{entry.product});
-    FrameBroadcast(StoreCartRemoved{STORE_PRODUCT_NONE});
+    FrameBroadcast(StoreCartRemoved{STORE_PRODUCT_NONE});  // the cart is empty now
     if (m_fullPriceProduct == STORE_PRODUCT_NONE) return;
     m_fullPriceProduct = STORE_PRODUCT_NONE;
     if (!m_hasUsedPromotion) m_discountType = DISCOUNT_FIRST_CHAPTER;
