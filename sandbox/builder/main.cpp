@@ -8,6 +8,7 @@ int main(int argumentCount, char ** arguments) {
         std::fputs("usage: TOPIC SOURCES OUT [OTHER...]\n", stderr);
         return 2;
     }
+    // source folder, output folder, output folders of topics that were built earlier
     ContentPrepareOutput(arguments[1], arguments[2], {arguments + 3, arguments + argumentCount});
     ContentWriteAll();
     ContentWriteList();

@@ -86,8 +86,9 @@ u8 & MapFile::GroundTypeNear(const Coord2f & point) {
 
 // --- props and lights
 
-u32 MapFile::AddProp(u32 fileId, const Coord2f & point, f32 degrees, f32 scale, f32 lift, u32 flags) {
-    m_props.push_back({fileId, {point.x, point.y, -GroundHeight(point) - lift}, degrees, scale, flags});
+u32 MapFile::AddProp(u32 fileId, const Coord2f & point, f32 degrees, f32 scale, f32 heightOffset, u32 flags) {
+    m_props.push_back(
+        {fileId, {point.x, point.y, -GroundHeight(point) - heightOffset}, degrees, scale, flags});
     return static_cast<u32>(m_props.size() - 1);
 }
 

@@ -101,8 +101,8 @@ public:
     f32 GroundHeight(const Coord2f & point) const;  // as rounded in the file
     u8 & GroundTypeNear(const Coord2f & point);     // type of the ground's nearest corner; may be changed
 
-    // Returns the prop's index. degrees: clockwise from north; lift: height above the ground
-    u32 AddProp(u32 fileId, const Coord2f & point, f32 degrees = 0, f32 scale = 1, f32 lift = 0,
+    // Returns the prop's index. degrees: clockwise from north; heightOffset: height above the ground
+    u32 AddProp(u32 fileId, const Coord2f & point, f32 degrees = 0, f32 scale = 1, f32 heightOffset = 0,
                 u32 flags = 0);
     // lets the game server address the prop
     void SetPropId(u32 prop, u16 id) { m_ids.push_back({id, static_cast<u16>(prop)}); }

@@ -19,10 +19,12 @@ f32 MapTileNoise(f32 u, f32 v, u32 variant, u32 cells, u32 octaves, u32 seed) {
 // together cover three corners without a gap.
 static f32 TileOpacity(u32 variant, f32 x, f32 y) {
     constexpr f32 TRANSITION = 0.16f;
+    constexpr u32 NOISE_CELLS = 11, NOISE_OCTAVES = 2, NOISE_SEED = 77;
     const auto easeOut = [](f32 position) { return 1 - (1 - position) * (1 - position); };
     // lower edge, upper right corner, left edge, lower right corner
     const f32 coverage[] = {easeOut(y), easeOut(x) * easeOut(1 - y), easeOut(1 - x), easeOut(x) * easeOut(y)};
-    const f32 tufts = SmoothStep(0.28f, 0.72f, MapTileNoise(x, y, variant, 11, 2, 77));
+    const f32 tufts =
+        SmoothStep(0.28f, 0.72f, MapTileNoise(x, y, variant, NOISE_CELLS, NOISE_OCTAVES, NOISE_SEED));
     return SmoothStep(-TRANSITION, TRANSITION, Mix(-TRANSITION, 1 + TRANSITION, coverage[variant]) - tufts);
 }
 

@@ -21,8 +21,9 @@ void MergedFormsWrite() {
                 ContentFail(path.c_str(), lineNumber, "expected a form or one of its children");
             std::string name =
                 line.starts_with('[') ? line.substr(1, end - 1) : form + "/" + line.substr(0, end);
-            std::transform(name.begin(), name.end(), name.begin(),
-                           [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; });
+            std::transform(name.begin(), name.end(), name.begin(), [](char c) {
+                return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
+            });
             if (line[0] == '[') form = name;
             const std::string location = path.string() + ":" + std::to_string(lineNumber);
             const auto [entry, isNew] = locations.emplace(name, location);

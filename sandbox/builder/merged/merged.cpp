@@ -14,7 +14,7 @@ std::vector<std::filesystem::path> FindTopicFiles(const char * name) {
 }
 
 // Offers players the languages that lack at most 5 % of the texts, and prints the missing ones.
-static void WriteCompleteLanguages(const MergedTexts (&languages)[std::size(MERGED_LANGUAGES)]) {
+static void WriteListOfCompleteLanguages(const MergedTexts (&languages)[std::size(MERGED_LANGUAGES)]) {
     constexpr usize MAX_MISSING_PERCENT = 5;
     std::vector<u8> completeLanguages;
     for (u8 language = 0; language < std::size(languages); ++language) {
@@ -36,7 +36,7 @@ static void WriteCompleteLanguages(const MergedTexts (&languages)[std::size(MERG
 void ContentWriteAll() {
     MergedTexts languages[std::size(MERGED_LANGUAGES)];
     for (usize i = 0; i < std::size(languages); ++i) languages[i] = MergedTextsRead(MERGED_LANGUAGES[i]);
-    WriteCompleteLanguages(languages);
+    WriteListOfCompleteLanguages(languages);
     MergedStringsWrite(languages);
     MergedFormsWrite();
 }

@@ -29,17 +29,17 @@ void MergedStringsWrite(const MergedTexts (&languages)[std::size(MERGED_LANGUAGE
     for (u32 language = 0; language < TEXT_LANGUAGE_COUNT; ++language) {
         const u32 * fileIds = ConstTextFileIds(language);
         TextSentences sentences = english;
-        if (language && language < std::size(languages))
+        if (language != TEXT_ENGLISH && language < std::size(languages))
             AddTexts(languages[language], static_cast<TextLanguage>(language), &sentences);
         for (u32 fileIndex = 0; fileIndex < CONST_TEXT_FILES && fileIds[fileIndex]; ++fileIndex) {
             const std::vector<u8> content =
                 TextCompileFile(sentences, fileIndex * CONST_TEXTS_PER_FILE, CONST_TEXTS_PER_FILE);
-            if (language && content == englishFiles[fileIndex]) {
+            if (language != TEXT_ENGLISH && content == englishFiles[fileIndex]) {
                 ContentLink(fileIds[fileIndex], ConstTextFileId(TEXT_ENGLISH, fileIndex));
                 continue;
             }
             ContentWrite(fileIds[fileIndex], content);
-            if (!language) englishFiles.push_back(content);
+            if (language == TEXT_ENGLISH) englishFiles.push_back(content);
         }
     }
 }

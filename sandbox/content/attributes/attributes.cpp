@@ -34,7 +34,7 @@ static void PaintStepButton(const Brush & brush, u32 cell) {
     paintArrow(2, face);
 }
 
-static void PaintFaction(const Brush & brush, u32 faction) {
+static void PaintFactionIcon(const Brush & brush, u32 faction) {
     static constexpr Gradient BACKGROUNDS[] = {{Hex(0x3E72B8), Hex(0x1C365C)},
                                                {Hex(0xB3562E), Hex(0x55220F)},
                                                {Hex(0x8A7346), Hex(0x3B2F1A)},
@@ -71,5 +71,5 @@ void ContentWriteAll() {
     SpriteWrite(ATTRIB_ART_STEPS, PaintStepButton);
     for (u32 faction = 0; faction < CHAR_FACTION_KINDS; ++faction)
         SpriteWrite(ATTRIB_ART_FACTIONS[faction],
-                    [=](const Brush & brush, u32) { PaintFaction(brush, faction); });
+                    [=](const Brush & brush, u32) { PaintFactionIcon(brush, faction); });
 }

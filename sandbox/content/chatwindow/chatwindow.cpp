@@ -3,7 +3,7 @@
 #include "sandbox/builder/brush.h"
 
 void ContentWriteAll() {
-    SpriteWrite(CHAT_ART_STATE, [](const Brush & brush, u32 isOpen) {
+    SpriteWrite(CHAT_ART_STATE, [](const Brush & brush, u32 isOpen) {  // a speech bubble
         const Gradient & fill = isOpen ? GOLD_RIM : ICON_GOLD;
         brush.FillPolygon({{10, 20}, {18, 20}, {9, 29}}, OUTLINE);
         brush.FillRect({3, 3, 33, 19}, OUTLINE, 7);

@@ -37,14 +37,16 @@ static void WriteFont(u32 fileId, const Typeface & typeface, u32 height, u32 ran
 // All clients have the Latin letters. Characters that only large screens or some names need are downloaded on first
 // use.
 void ContentWriteAll() {
-    std::set<u32> sharedHeights;
+    constexpr u32 LATIN_RANGE = 0;
+    std::set<u32> sharedHeights;  // of fonts for East Asian characters
     for (u32 scale = 0; scale < CONST_FONT_SCALES; ++scale)
         for (u32 font = 0; font < CONST_FONTS; ++font) {
             const u32 height = ConstFontHeight(font, scale);
             sharedHeights.insert(std::min(height, CONST_FONT_SHARED_HEIGHT));
             for (u32 rangeIndex = 0; rangeIndex < CONST_FONT_OWN_RANGES; ++rangeIndex) {
-                ContentSetDownloadTime(scale < CONST_FONT_SIZE_OPTIONS || !rangeIndex ? DOWNLOAD_AT_START
-                                                                                      : DOWNLOAD_ON_DEMAND);
+                ContentSetDownloadTime(scale < CONST_FONT_SIZE_OPTIONS || rangeIndex == LATIN_RANGE
+                                           ? DOWNLOAD_AT_START
+                                           : DOWNLOAD_ON_DEMAND);
                 WriteFont(ConstFontFileId(scale, font, rangeIndex), TYPEFACES[font], height, rangeIndex);
             }
         }

@@ -33,8 +33,8 @@ static const struct {
     {PROP_BANNER_WAVE, {16, 6.1f}, 84},
 };
 
-u32 Settlement::AddProp(u32 fileId, const Coord2f & position, f32 degrees, f32 scale, f32 lift) {
-    const u32 prop = m_map->AddProp(fileId, position, degrees, scale, lift);
+u32 Settlement::AddProp(u32 fileId, const Coord2f & position, f32 degrees, f32 scale, f32 heightOffset) {
+    const u32 prop = m_map->AddProp(fileId, position, degrees, scale, heightOffset);
     constexpr f32 MIN_BOULDER_SCALE = 0.85f;                  // smaller rocks can be among reeds
     if (fileId == PROP_ROCK && scale >= MIN_BOULDER_SCALE) {  // plants would grow through the rock
         u8 & ground = m_map->GroundTypeNear(position);
@@ -44,28 +44,28 @@ u32 Settlement::AddProp(u32 fileId, const Coord2f & position, f32 degrees, f32 s
     for (const auto & box : SHADOW_BOXES)
         if (box.file == fileId)
             m_map->AddShadow(position, {box.halfSize.x * scale, box.halfSize.y * scale}, degrees,
-                             box.height * scale + lift);
+                             box.height * scale + heightOffset);
     return prop;
 }
 
 void Settlement::AddPlannedProp(u32 fileId, const Coord2f & position, f32 degrees) {
-    f32 lift = 0;
+    f32 heightOffset = 0;
     switch (fileId) {
     case PROP_OAK:
     case PROP_PINE: return AddTree(fileId, position);
     case PROP_CAMPFIRE: return AddCampfire(position);
     case PROP_BOAT:
-    case PROP_HUT: lift = -m_map->GroundHeight(position); break;
+    case PROP_HUT: heightOffset = -m_map->GroundHeight(position); break;
     case PROP_REED_LAMP: {  // at the edge of a deck the lamp stands on the deck
         constexpr f32 EDGE_OFFSET = 26;
         const f32 groundHeight = m_map->GroundHeight(position);
-        lift = std::max({groundHeight, m_map->GroundHeight({position.x - EDGE_OFFSET, position.y}),
-                         m_map->GroundHeight({position.x + EDGE_OFFSET, position.y})}) -
-               groundHeight;
-        m_map->AddLight(position, lift + 41, {0.45f, 0.72f, 1}, 2.4f, 280);
+        heightOffset = std::max({groundHeight, m_map->GroundHeight({position.x - EDGE_OFFSET, position.y}),
+                                 m_map->GroundHeight({position.x + EDGE_OFFSET, position.y})}) -
+                       groundHeight;
+        m_map->AddLight(position, heightOffset + 41, {0.45f, 0.72f, 1}, 2.4f, 280);
     }
     }
-    AddProp(fileId, position, degrees, 1, lift);
+    AddProp(fileId, position, degrees, 1, heightOffset);
 }
 
 void Settlement::AddHouse(const Coord2f & position, f32 degrees, f32 scale) {
@@ -105,7 +105,7 @@ void Settlement::AddGateWall(u32 segments) {
     m_map->SetPropId(m_map->AddProp(PROP_GATE, {0, TOWN_WALL_Y}), TOWN_GATE);
     for (const f32 side : {1.0f, -1.0f}) {
         constexpr f32 JAMB_HEIGHT = 148;
-        m_map->AddShadow({side * 70, TOWN_WALL_Y}, {26, 14}, 0, JAMB_HEIGHT);
+        m_map->AddShadow({side * 70, TOWN_WALL_Y}, {26, 14}, 0, JAMB_HEIGHT);  // not rotated
         for (u32 i = 0; i < segments; ++i) {
             const Coord2f position = {side * WALL_LENGTH * (static_cast<f32>(i) + 1), TOWN_WALL_Y};
             AddProp(PROP_WALL, position, side > 0 ? 0 : 180, 1, -4);

@@ -18,7 +18,7 @@ public:
     explicit Settlement(MapFile * map) : m_map(map) {}
 
     // returns the prop's index
-    u32 AddProp(u32 fileId, const Coord2f & position, f32 degrees = 0, f32 scale = 1, f32 lift = 0);
+    u32 AddProp(u32 fileId, const Coord2f & position, f32 degrees = 0, f32 scale = 1, f32 heightOffset = 0);
     // Adds a prop of a town plan with everything that it needs: campfires get a light, boats float on the water.
     void AddPlannedProp(u32 fileId, const Coord2f & position, f32 degrees);
     // each house differs from the previous one

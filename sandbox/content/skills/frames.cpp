@@ -2,7 +2,7 @@
 #include "qv/ui/game/skill/skillart.h"
 #include "sandbox/content/skills/skills.h"
 
-static void PaintFrame(const Brush & brush, const Gradient & rim, bool isElite) {
+static void PaintSkillFrame(const Brush & brush, const Gradient & rim, bool isElite) {
     constexpr f64 GEM_OFFSET = 4.5;
     const Box bounds = brush.Bounds();
     brush.StrokeRect(bounds, OUTLINE, 4, 1);
@@ -20,7 +20,7 @@ static void PaintFrame(const Brush & brush, const Gradient & rim, bool isElite) 
 }
 
 // The bar extends further at its ends than at its sides. Vertical bars are attached to the screen's left edge.
-static void PaintBar(const Brush & brush, bool isVertical, bool isOpen) {
+static void PaintSkillBar(const Brush & brush, bool isVertical, bool isOpen) {
     const Box bounds = brush.Bounds();
     const Box body = isVertical ? bounds.Inset(5, 4, 1, 4) : bounds.Inset(4, 1, 4, 5);
     brush.Shadow(body, 4, 0.5);
@@ -48,9 +48,9 @@ void WriteSkillFrames() {
         {Hex(0xDCC078), Hex(0x7A6228)},
     };
     SpriteWrite(SKILL_ART_FRAMES,
-                [](const Brush & brush, u32 cell) { PaintFrame(brush, RIMS[cell / 2], cell % 2); });
+                [](const Brush & brush, u32 cell) { PaintSkillFrame(brush, RIMS[cell / 2], cell % 2); });
     for (const bool isOpen : {false, true})
         for (const bool isVertical : {false, true})
             SpriteWrite(SKILL_ART_BAR[isOpen][isVertical],
-                        [=](const Brush & brush, u32) { PaintBar(brush, isVertical, isOpen); });
+                        [=](const Brush & brush, u32) { PaintSkillBar(brush, isVertical, isOpen); });
 }

@@ -16,14 +16,14 @@ bool MathPointInPolygon(const Coord2f & point, u32 count, const Coord2f * corner
 }
 
 PolygonCentre MathPolygonCentre(u32 count, const Coord2f * corners) {
-    PolygonCentre result = {};
-    if (!count) return result;
+    PolygonCentre circle = {};
+    if (!count) return circle;
     for (u32 i = 0; i < count; ++i)
-        result.centre = {result.centre.x + corners[i].x, result.centre.y + corners[i].y};
-    result.centre = {result.centre.x / static_cast<f32>(count), result.centre.y / static_cast<f32>(count)};
+        circle.centre = {circle.centre.x + corners[i].x, circle.centre.y + corners[i].y};
+    circle.centre = {circle.centre.x / static_cast<f32>(count), circle.centre.y / static_cast<f32>(count)};
     for (u32 i = 0; i < count; ++i) {
-        const f32 x = corners[i].x - result.centre.x, y = corners[i].y - result.centre.y;
-        result.radiusSq = std::max(result.radiusSq, x * x + y * y);
+        const f32 x = corners[i].x - circle.centre.x, y = corners[i].y - circle.centre.y;
+        circle.radiusSq = std::max(circle.radiusSq, x * x + y * y);
     }
-    return result;
+    return circle;
 }
