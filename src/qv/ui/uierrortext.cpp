@@ -241,9 +241,10 @@ const CodedChar * EncodeLoginError(const LoginReply & reply) {
 }
 
 const CodedChar * FindTravelText(u32 code, bool wasDistrictChosen) {
+    constexpr TextId TEXT_LOCATION_FULL{1289}, TEXT_DISTRICT_FULL{1290}, TEXT_NO_TRAVEL_YET{1291};
     if (code == NET_DESTINATION_UNAVAILABLE)
-        return TextEncode(wasDistrictChosen ? TextId{1290} : TextId{1289});
-    return code == NET_TRAVEL_NOT_ALLOWED ? TextEncode(TextId{1291}) : nullptr;
+        return TextEncode(wasDistrictChosen ? TEXT_DISTRICT_FULL : TEXT_LOCATION_FULL);
+    return code == NET_TRAVEL_NOT_ALLOWED ? TextEncode(TEXT_NO_TRAVEL_YET) : nullptr;
 }
 
 template <class Record>

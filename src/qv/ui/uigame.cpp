@@ -664,6 +664,7 @@ void CGame::OnMapLoad(MapLoad & load) {
 
 // Renders the first view behind the loading screen, which loads everything that is visible in it.
 void CGame::PreloadFirstView(const MapLoad & load) {
+    constexpr f32 NO_TIME = 0;
     const Coord3f up = {0, 0, -1};
     Coord3f eye, target, direction;
     TArray<HGrModel> models;
@@ -671,9 +672,9 @@ void CGame::PreloadFirstView(const MapLoad & load) {
     u32 clearColor = 0;
     CamPreviewView(load.spawn, load.facing, &eye, &target);
     ModelSuppressAsyncLoad(true);  // so that this frame, which is never shown, loads all that it needs
-    MapUpdate(0, eye, target, up, &direction);
-    MapRenderReflection(0, 0, nullptr);
-    MapRender(0, &models, nullptr, &isCleared, &clearColor);
+    MapUpdate(NO_TIME, eye, target, up, &direction);
+    MapRenderReflection(NO_TIME, 0, nullptr);
+    MapRender(NO_TIME, &models, nullptr, &isCleared, &clearColor);
     GrDeviceEndSubFrame(nullptr);
     ModelSuppressAsyncLoad(false);
 }

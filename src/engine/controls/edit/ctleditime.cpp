@@ -16,7 +16,7 @@ void CtlEdit::OpenIme() {
     constexpr u32 DEFAULT_LANGUAGE_ICON = 5;  // used until the input method reports its language
     if (!Has(CTL_EDIT_STYLE_ENABLE_IME) || std::exchange(m_isImeOpen, true)) return;
     GrDeviceImeCommand(nullptr, GR_IME_ENABLE, 0, 0);
-    EventSetInputLanguage({m_input.status, DEFAULT_LANGUAGE_ICON});
+    EventSetInputLanguage({.status = m_input.status, .language = DEFAULT_LANGUAGE_ICON});
     UpdateIme(IME_TEXT_AND_CARET);
 }
 
@@ -39,7 +39,7 @@ void CtlEdit::CloseIme() {
     CloseWindow(CHILD_CANDIDATES);
     CloseWindow(CHILD_READING);
     GrDeviceImeCommand(nullptr, GR_IME_DISABLE, 0, 0);
-    EventSetInputLanguage({m_input.status, 0});
+    EventSetInputLanguage({.status = m_input.status, .language = 0});
     m_input.language = 0;
 }
 

@@ -116,14 +116,17 @@ void CCustomizePage::OnCreate(FrameParam) {
     const InterfaceLayout noWindows = {};
     const auto query = FrameQueryAll<InterfaceLayoutQuery>();
     const InterfaceLayout & layout = query.layout ? *query.layout : noWindows;
-    const CtlViewPage windows = {0, UiCtlInstanceProc<CWindowList>, &layout};
-    const UiChild CHILDREN[] = {
-        {CHILD_HEADER, nullptr, CtlTextProc, TextId{38704}},
-        {CHILD_NOTE, nullptr, CtlTextProc, TextId{758}},
-        {CHILD_NOTE_2, nullptr, CtlTextProc, TextId{760}},
-        {CHILD_DEFAULTS, nullptr, UiCtlBtnProc, TextId{41930}, BTN_STYLES},
-        {CHILD_UNDO, nullptr, UiCtlBtnProc, TextId{41982}, BTN_STYLES},
-        {CHILD_WINDOWS, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &windows}};
+    const CtlViewPage windows = {
+        .styles = FRAME_STYLE_NONE, .proc = UiCtlInstanceProc<CWindowList>, .param = &layout};
+    const UiChild CHILDREN[] = {{CHILD_HEADER, nullptr, CtlTextProc, TextId{38704}},
+                                {CHILD_NOTE, nullptr, CtlTextProc, TextId{758}},
+                                {CHILD_NOTE_2, nullptr, CtlTextProc, TextId{760}},
+                                {CHILD_DEFAULTS, nullptr, UiCtlBtnProc, TextId{41930}, BTN_STYLES},
+                                {CHILD_UNDO, nullptr, UiCtlBtnProc, TextId{41982}, BTN_STYLES},
+                                {.code = CHILD_WINDOWS,
+                                 .proc = UiCtlViewProc,
+                                 .styles = CTLVIEW_STYLE_SCROLL_RIGHT,
+                                 .param = &windows}};
     if (!CreateChildren(CHILDREN)) return;
     FrameSubclass(Child(CHILD_WINDOWS), UiCtlPanelSkinProc);
     FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);

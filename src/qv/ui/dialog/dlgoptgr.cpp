@@ -145,7 +145,11 @@ void COptGraphics::OnCreate(FrameParam) {
         {CHILD_QUALITY_LABEL, u"TxtQualityLabel", CtlTextProc, TextId{1357}, LABEL_STYLES},
         {CHILD_LOW, u"TxtQualityLow", CtlTextProc, TextId{1358}, CHILD_STYLE},
         {CHILD_HIGH, u"TxtQualityHigh", CtlTextProc, TextId{1359}, CHILD_STYLE | CTLTEXT_STYLE_RIGHT},
-        {CHILD_QUALITY, u"SliderQuality", UiCtlSliderProc, TEXT_EMPTY, CHILD_STYLE, 0, &QUALITY_RANGE},
+        {.code = CHILD_QUALITY,
+         .name = u"SliderQuality",
+         .proc = UiCtlSliderProc,
+         .styles = CHILD_STYLE,
+         .param = &QUALITY_RANGE},
         {CHILD_DETAILS, u"Advanced", DlgOptDetailsProc, TEXT_EMPTY, CHILD_STYLE}};
     m_displayModes = ListDisplayModes();
     if (!CreateChildren(CHILDREN)) return;

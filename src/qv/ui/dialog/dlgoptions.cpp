@@ -73,7 +73,7 @@ void COptions::OnCreate(FrameParam) {
 }
 
 void COptions::AddScrolledPage(Page page, TextId tab, FrameProc proc, FrameParam param) {
-    const CtlViewPage content = {0, proc, param};
+    const CtlViewPage content = {.styles = FRAME_STYLE_NONE, .proc = proc, .param = param};
     CtlPageAddPage(Child(CHILD_PAGES), TextEncode(tab), CTLVIEW_STYLE_SCROLL_RIGHT, page, UiCtlViewProc,
                    &content);
 }

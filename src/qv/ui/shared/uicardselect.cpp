@@ -347,11 +347,12 @@ void CardCarousel::UpdateScrolling(f32 seconds) {
 void CardCarousel::UpdateTransforms(Card * card, f32 trackPosition) const {
     constexpr f32 IMAGE_Z = -0.005f, LABEL_Z = -0.02f, LABEL_AREA = 0.9f;
     Coord3f tangent;
-    const Coord3f at = CalcTrackPoint(trackPosition, &tangent);
-    const f32 alongTrack[3][4] = {
-        {tangent.x, 0, -tangent.z, at.x}, {0, 1, 0, at.y}, {tangent.z, 0, tangent.x, at.z}};
+    const Coord3f cardPosition = CalcTrackPoint(trackPosition, &tangent);
+    const f32 alongTrack[3][4] = {{tangent.x, 0, -tangent.z, cardPosition.x},
+                                  {0, 1, 0, cardPosition.y},
+                                  {tangent.z, 0, tangent.x, cardPosition.z}};
     // The scale at which letters have the font's size on the screen, whatever the card's distance and scale.
-    const f32 screenScale = m_viewWidth / m_size.x * (at.z - EYE.z) / (-EYE.z * card->scale.value);
+    const f32 screenScale = m_viewWidth / m_size.x * (cardPosition.z - EYE.z) / (-EYE.z * card->scale.value);
     const f32 maxLength = (card->isLabelVertical ? m_params.cardSize.y : m_params.cardSize.x) * LABEL_AREA;
     const f32 labelScale = std::min(screenScale, maxLength / card->labelLength);
     const auto applyTransform = [](HGrModel model) {
@@ -451,7 +452,8 @@ void CardCarousel::OnKeyDown(u32 key) {
 
 void CardCarousel::SetCamera() const {
     constexpr f32 FAR_PLANE = 100;
-    GrTransformLookAt(GR_TRANSFORM_VIEW, EYE, {0, 0, 0}, {0, 1, 0});
+    constexpr Coord3f CENTRE = {0, 0, 0}, UP = {0, 1, 0};
+    GrTransformLookAt(GR_TRANSFORM_VIEW, EYE, CENTRE, UP);
     GrTransformPerspective(GR_TRANSFORM_CAMERA, m_fov, FAR_PLANE, m_size.x / m_size.y,
                            GR_PERSPECTIVE_HORIZONTAL);
 }

@@ -50,7 +50,8 @@ UiArtList s_icons(SKIN_START_MENU);
 }  // namespace
 
 static u32 GetFirstCell(StartMenuItem item) {
-    static constexpr u8 ICON_INDICES[START_MENU_ITEMS] = {2,  0,  3,  9,  8,  7,  17, 1, 6,
+    static constexpr u8 ICON_INDICES[START_MENU_ITEMS] = {// by menu item
+                                                          2,  0,  3,  9,  8,  7,  17, 1, 6,
                                                           12, 14, 15, 11, 13, 13, 5,  10};
     return ICON_INDICES[item] * CELLS_PER_ICON;
 }

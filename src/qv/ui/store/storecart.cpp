@@ -233,7 +233,7 @@ bool StoreCart::IsInCatalog(u32 product) const {
 // Returns the price before the discount, or 0. The catalogue has only the discounted price.
 f32 StoreCart::GetRegularPrice(f32 discountedPrice) const {
     static constexpr struct {
-        u32 currency;
+        u32 currency;  // 0: unknown, 1: dollars, 2: euros, 3: pounds
         f32 discountedPrice;
         f32 regularPrice;
     } PRICES[] = {

@@ -167,8 +167,9 @@ void CCountryPage::OnCreate(FrameParam country) {
     if (!VERIFY(country.Is<u32>())) return;
     m_country = *country.As<u32>();
     StoreImageCreate(Id(), CHILD_IMAGE, IMAGE_FILE, {128, 128});
-    StoreImageCreate(Id(), CHILD_LOGO, LOGO_FILE, {222, 27}, {{0, 0}, {0.8671875f, 0.84375f}});
-    StoreImageCreate(Id(), CHILD_LOGO_2, LOGO_2_FILE, {128, 44}, {{0, 0}, {1, 0.6875f}});
+    StoreImageCreate(Id(), CHILD_LOGO, LOGO_FILE, {222, 27},
+                     {.position = {0, 0}, .size = {0.8671875f, 0.84375f}});
+    StoreImageCreate(Id(), CHILD_LOGO_2, LOGO_2_FILE, {128, 44}, {.position = {0, 0}, .size = {1, 0.6875f}});
     FrameCreate(Id(), CTL_EDIT_STYLE_NUMERIC, CHILD_PHONE, UiCtlEditProc, nullptr, u"Phone");
     CtlEditSetMaxChars(Child(CHILD_PHONE), SHOP_PHONE_CHARS);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_PAY, UiCtlBtnProc, TextEncode(TEXT_PAY), u"BtnPay");
