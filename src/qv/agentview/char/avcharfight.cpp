@@ -171,8 +171,8 @@ void CAvChar::WarmUpCombatShaders(TArray<HGrModel> * renderables) {
     constexpr bool isSelected = false, isTarget = false;
     m_bar.Draw(m_position, isSelected, isTarget, renderables);
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
-        u32 skill, skillCopy;
-        CharCliSkillGetHotKey(m_agent, slot, &skill, &skillCopy);
+        u32 skill, copyIndex;
+        CharCliSkillGetHotKey(m_agent, slot, &skill, &copyIndex);
         const ConstSkill & row = GetSkillRow(skill);
         for (const u32 effect :
              {row.castEffect, row.effects[0], row.effects[1], row.effects[2], row.effects[3], row.projectile})

@@ -38,7 +38,8 @@ private:
         ONLY_IF_LOADED,
         WAIT_FOR_FILE
     };
-    bool BuildChunk(u32 index, FileWait wait);  // false: the file is still loading, and wait is TRY
+    // false: the file is still loading, and wait is ONLY_IF_LOADED
+    bool BuildChunk(u32 index, FileWait wait);
     template <class Visit>
     void ForEachChunk(const ChunkRange & range, Visit visit) const {
         for (i32 y = range.y0; y < range.y1; ++y)

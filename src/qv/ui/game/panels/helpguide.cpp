@@ -158,8 +158,8 @@ private:
 };
 
 u32 GetSkillOnBar(u32 slot) {
-    u32 skill = 0, skillCopy = 0;
-    CharCliSkillGetHotKey(CharCliAgentGetControlled(), slot, &skill, &skillCopy);
+    u32 skill = 0, copyIndex = 0;
+    CharCliSkillGetHotKey(CharCliAgentGetControlled(), slot, &skill, &copyIndex);
     return skill;
 }
 

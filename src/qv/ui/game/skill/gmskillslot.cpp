@@ -31,6 +31,8 @@
 
 namespace {
 
+constexpr u32 NO_SKILL = 0, FIRST_COPY = 0;
+
 class CSkillSlot final : public UiCtlInstance {
 public:
     void SetAgent(u32 agent);
@@ -293,7 +295,7 @@ void CSkillSlot::StartDrag() {
 }
 
 void CSkillSlot::OnDragEnd(const FrameMsgDragEnd & drag) {
-    if (drag.result == GM_DROP_TAKE) CharCliSkillSetHotKey(m_agent, m_slot, 0, 0);
+    if (drag.result == GM_DROP_TAKE) CharCliSkillSetHotKey(m_agent, m_slot, NO_SKILL, FIRST_COPY);
     GmDragEnd(Id());
 }
 
@@ -320,9 +322,9 @@ void CSkillSlot::OnDrop(FrameMsgDrop & drag) {
     GmSkillImageSetSelected(GetImage(), false);
     if (!m_agent || draggedSkill.agent != m_agent || !draggedSkill.skill) return;
     if (draggedSkill.slot == GM_DRAG_FROM_LIST) return PlaceSkill(draggedSkill.skill);
-    u32 skill = 0, skillCopy = 0;
+    u32 skill = 0, copyIndex = 0;
     if (VERIFY(draggedSkill.slot < SKILL_SLOTS))
-        CharCliSkillGetHotKey(m_agent, draggedSkill.slot, &skill, &skillCopy);
+        CharCliSkillGetHotKey(m_agent, draggedSkill.slot, &skill, &copyIndex);
     if (skill == draggedSkill.skill) CharCliSkillSwapHotKeys(m_agent, draggedSkill.slot, m_slot);
 }
 
@@ -352,24 +354,24 @@ void CSkillSlot::PlaceSkill(u32 skill) {
     const u32 allowedCopies = std::min(CountAllowedCopies(skill), SKILL_SLOTS);
     if (!allowedCopies) return;
 
-    u32 bar[SKILL_SLOTS], usedCopies = 0, firstCopySlot = SKILL_SLOTS;
+    u32 bar[SKILL_SLOTS], usedCopyMask = 0, firstCopySlot = SKILL_SLOTS;
     for (u32 i = 0; i < SKILL_SLOTS; ++i) {
-        u32 copy = 0;
-        CharCliSkillGetHotKey(agent, i, &bar[i], &copy);
+        u32 copyIndex = 0;
+        CharCliSkillGetHotKey(agent, i, &bar[i], &copyIndex);
         if (bar[i] != skill) continue;
-        usedCopies |= 1u << copy;
-        if (!copy) firstCopySlot = i;
+        usedCopyMask |= 1u << copyIndex;
+        if (!copyIndex) firstCopySlot = i;
     }
-    u32 copy = 0;
-    while (usedCopies >> copy & 1) ++copy;
-    if (copy >= allowedCopies) {  // No copy is left: move the one that is on the bar.
-        copy = 0;
-        if (firstCopySlot < SKILL_SLOTS) CharCliSkillSetHotKey(agent, firstCopySlot, 0, 0);
+    u32 copyIndex = 0;
+    while (usedCopyMask >> copyIndex & 1) ++copyIndex;
+    if (copyIndex >= allowedCopies) {  // No copy is left: move the one that is on the bar.
+        copyIndex = 0;
+        if (firstCopySlot < SKILL_SLOTS) CharCliSkillSetHotKey(agent, firstCopySlot, NO_SKILL, FIRST_COPY);
     } else {
-        const u32 conflicts = ConstSkillGetHotKeyConflicts(skill, slot, bar);
+        const u32 conflictMask = ConstSkillGetHotKeyConflicts(skill, slot, bar);
         for (u32 i = 0; i < SKILL_SLOTS; ++i) {
-            if (!(conflicts >> i & 1)) continue;
-            CharCliSkillSetHotKey(agent, i, 0, 0);
+            if (!(conflictMask >> i & 1)) continue;
+            CharCliSkillSetHotKey(agent, i, NO_SKILL, FIRST_COPY);
             const ConstSkill & removed = ConstSkillGet(bar[i]);
             if (removed.flags & SKILL_MAX_THREE_PER_BAR)
                 CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_LIMIT_REACHED,
@@ -377,5 +379,5 @@ void CSkillSlot::PlaceSkill(u32 skill) {
                                                            {TEXT_CODED1, TextEncode(removed.nameText)}}));
         }
     }
-    CharCliSkillSetHotKey(agent, slot, skill, copy);
+    CharCliSkillSetHotKey(agent, slot, skill, copyIndex);
 }

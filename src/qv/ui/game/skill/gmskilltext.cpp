@@ -253,9 +253,9 @@ bool GmSkillIsAvailable(u32 skill) {
 }
 
 bool GmSkillUseHotKey(u32 agent, u32 hotKey) {
-    u32 skill = 0, skillCopy = 0;
+    u32 skill = 0, copyIndex = 0;
     if (!VERIFY(hotKey < SKILL_SLOTS) || !agent || agent != CharCliAgentGetControlled()) return false;
-    CharCliSkillGetHotKey(agent, hotKey, &skill, &skillCopy);
+    CharCliSkillGetHotKey(agent, hotKey, &skill, &copyIndex);
     if (!skill) return false;
     const bool isCalled = GmChatIsCallKeyDown();
     const u32 targetType = ConstSkillGet(skill).target;

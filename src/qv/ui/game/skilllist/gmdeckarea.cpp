@@ -48,8 +48,8 @@ bool CanHeroUse(u32 agent, u32 skill) {
 }
 
 u32 GetSkillInSlot(u32 agent, u32 slot) {
-    u32 skill = 0, skillCopy = 0;
-    if (agent) CharCliSkillGetHotKey(agent, slot, &skill, &skillCopy);
+    u32 skill = 0, copyIndex = 0;
+    if (agent) CharCliSkillGetHotKey(agent, slot, &skill, &copyIndex);
     return skill;
 }
 

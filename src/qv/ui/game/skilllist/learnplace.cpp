@@ -111,8 +111,8 @@ void CSlotChooser::OnCreate(FrameParam param) {
 void CSlotChooser::RefreshSlots() {
     const u32 player = CharCliAgentGetControlled();
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
-        u32 skill = 0, skillCopy = 0;
-        CharCliSkillGetHotKey(player, slot, &skill, &skillCopy);
+        u32 skill = 0, copyIndex = 0;
+        CharCliSkillGetHotKey(player, slot, &skill, &copyIndex);
         const FrameId icon = Child(CHILD_SLOT + slot);
         GmSkillImageSetSkill(icon, skill);
         const GmSkillTip tip = {.skill = skill, .agent = player};

@@ -202,8 +202,8 @@ TemplateBuild TmplGetCurrentSkills(u32 agent) {
         if (record->baseLevel && skills.attribCount < TEMPLATE_ATTRIBS)
             skills.attribs[skills.attribCount++] = {record->attribute, record->baseLevel};
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
-        u32 skill = 0, skillCopy = 0;
-        CharCliSkillGetHotKey(agent, slot, &skill, &skillCopy);
+        u32 skill = 0, copyIndex = 0;
+        CharCliSkillGetHotKey(agent, slot, &skill, &copyIndex);
         skills.skills[slot] = TmplToStoredSkill(skill);
     }
     if (!AcctCliTemplateUsesSecondary(skills)) skills.secondary = 0;

@@ -41,8 +41,8 @@ static const CodedChar * GetHeroName(const ActiveHero & hero) {
 
 static bool HasSkills(u32 agent) {
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
-        u32 skill = 0, skillCopy = 0;
-        CharCliSkillGetHotKey(agent, slot, &skill, &skillCopy);
+        u32 skill = 0, copyIndex = 0;
+        CharCliSkillGetHotKey(agent, slot, &skill, &copyIndex);
         if (skill) return true;
     }
     return false;

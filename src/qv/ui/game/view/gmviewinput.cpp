@@ -277,8 +277,8 @@ void CGmView::UseHeroSkill(u32 heroPosition, u32 slot) {
     constexpr u32 HERO_WITHOUT_SKILL_KEYS = 38;
     const u32 heroId = FindHeroByRosterPosition(heroPosition);
     const HeroData * hero = heroId != HERO_WITHOUT_SKILL_KEYS ? CharCliHeroDataGet(heroId) : nullptr;
-    u32 skill = 0, skillCopy = 0;
-    if (hero && hero->agent) CharCliSkillGetHotKey(hero->agent, slot, &skill, &skillCopy);
+    u32 skill = 0, copyIndex = 0;
+    if (hero && hero->agent) CharCliSkillGetHotKey(hero->agent, slot, &skill, &copyIndex);
     if (!skill) return;
     if (GmIsActionHeld(CONST_KEY_SUPPRESS_ACTION))
         CharCliHeroToggleSkill(hero->agent, slot);

@@ -96,8 +96,8 @@ protected:
         return brightness;
     }
     static u32 GetSkill(u32 slot) {
-        u32 skill = 0, skillCopy = 0;
-        CharCliSkillGetHotKey(s_ownAgent, slot, &skill, &skillCopy);
+        u32 skill = 0, copyIndex = 0;
+        CharCliSkillGetHotKey(s_ownAgent, slot, &skill, &copyIndex);
         return skill;
     }
 
@@ -134,11 +134,11 @@ TEST_F(SkillsTest, BarMatchesServerAfterRandomChanges) {
         m_harness.ServerPlayer().simulatedError = 0;
         const std::string & savedSkills = m_harness.ServerPlayer().character->saveData["skills"];
         for (u32 checkedSlot = 0; checkedSlot < SKILL_SLOTS && !savedSkills.empty(); ++checkedSlot) {
-            u32 savedSkill[2], skill = 0, skillCopy = 0;
+            u32 savedSkill[2], skill = 0, copyIndex = 0;
             std::memcpy(savedSkill, savedSkills.data() + checkedSlot * sizeof(savedSkill),
                         sizeof(savedSkill));
-            CharCliSkillGetHotKey(s_ownAgent, checkedSlot, &skill, &skillCopy);
-            ASSERT_TRUE(skill == savedSkill[0] && skillCopy == savedSkill[1])
+            CharCliSkillGetHotKey(s_ownAgent, checkedSlot, &skill, &copyIndex);
+            ASSERT_TRUE(skill == savedSkill[0] && copyIndex == savedSkill[1])
                 << i << ", slot " << checkedSlot;
         }
     }

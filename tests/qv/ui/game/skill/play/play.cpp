@@ -10,8 +10,8 @@
 // Returns the first slot whose skill damages an enemy immediately.
 static u32 FindAttackSlot(u32 ownAgent) {
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
-        u32 skill = 0, skillCopy = 0;
-        CharCliSkillGetHotKey(ownAgent, slot, &skill, &skillCopy);
+        u32 skill = 0, copyIndex = 0;
+        CharCliSkillGetHotKey(ownAgent, slot, &skill, &copyIndex);
         const ConstSkill & skillData = ConstSkillGet(skill);
         const bool damagesImmediately =
             skillData.type == SKILL_TYPE_SPELL || skillData.type == SKILL_TYPE_ATTACK;

@@ -22,8 +22,8 @@ static void SendCommand(Player & player, const char16_t * command) {
     player.Wait(500);
 }
 static u32 GetSkill(u32 slot) {
-    u32 skill = 0, skillCopy = 0;
-    CharCliSkillGetHotKey(CharCliAgentGetControlled(), slot, &skill, &skillCopy);
+    u32 skill = 0, copyIndex = 0;
+    CharCliSkillGetHotKey(CharCliAgentGetControlled(), slot, &skill, &copyIndex);
     return skill;
 }
 
