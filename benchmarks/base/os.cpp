@@ -210,7 +210,7 @@ struct BenchClient {
     bool isEcho;
 
     static bool Notify(IoSocket * socket, u32 code, IoSocketBlock * block, uptr * user) {
-        if (code == SOCKET_CONNECTED) *user = block->connect.user;
+        if (code == SOCKET_CONNECTED) *user = block->connect.userData;
         BenchClient * const client = reinterpret_cast<BenchClient *>(*user);
         if (code == SOCKET_CONNECTED) {
             SetCpuAffinity(client->cpus);

@@ -194,19 +194,20 @@ struct MemOpsTable {
             return ++s_ops->m_cachedReads % 2 && DoRead(File(file), offset, buffer, bytes);
         if (flags & IO_SYNCHRONOUS) return DoRead(File(file), offset, buffer, bytes);
         return Post(file, NOTIFY_FILE_READ, flags & IO_NOTIFY,
-                    {.user = user, .offset = offset, .buffer = buffer, .bytes = bytes});
+                    {.userData = user, .offset = offset, .buffer = buffer, .bytes = bytes});
     }
     static u32 FileWrite(IoFile * file, u64 offset, const void * buffer, u32 bytes, u32 flags, void * user) {
         if (flags & IO_SYNCHRONOUS) return DoWrite(File(file), offset, buffer, bytes);
-        return Post(file, NOTIFY_FILE_WRITE, flags & IO_NOTIFY,
-                    {.user = user, .offset = offset, .buffer = const_cast<void *>(buffer), .bytes = bytes});
+        return Post(
+            file, NOTIFY_FILE_WRITE, flags & IO_NOTIFY,
+            {.userData = user, .offset = offset, .buffer = const_cast<void *>(buffer), .bytes = bytes});
     }
     static u32 FileFlush(IoFile * file, u64 size, u32 flags, void * user) {
         if (flags & IO_SYNCHRONOUS) return DoFlush(File(file), size) == IO_SUCCESS;
-        return Post(file, IO_FILE_FLUSH, flags & IO_NOTIFY, {.user = user, .size = size});
+        return Post(file, IO_FILE_FLUSH, flags & IO_NOTIFY, {.userData = user, .size = size});
     }
     static u32 FileNotify(IoFile * file, bool notify, void * user) {
-        return Post(file, IO_FILE_MARKER, notify, {.user = user});
+        return Post(file, IO_FILE_MARKER, notify, {.userData = user});
     }
     static bool Wait(IoFile *, u32 id, u32 ms) {
         const auto isQueued = [id] {

@@ -6,7 +6,8 @@
 #include <bit>
 
 bool ArchiveReadNow(ArchiveStore * store, u64 offset, void * data, u32 bytes) {
-    if (!store->unreadable && !store->io.readNow(store->user, offset, data, bytes)) store->unreadable = true;
+    if (!store->unreadable && !store->io.readNow(store->userData, offset, data, bytes))
+        store->unreadable = true;
     return !store->unreadable;
 }
 
@@ -190,7 +191,7 @@ static bool IsValidHeader(const ArchiveHeader & header) {
 }
 
 static bool WriteHeaderNow(ArchiveStore * store) {
-    return store->io.writeNow(store->user, 0, &store->header, HEADER_SIZE);
+    return store->io.writeNow(store->userData, 0, &store->header, HEADER_SIZE);
 }
 
 // The old content of the file is not overwritten immediately: it becomes free space.
@@ -255,10 +256,10 @@ static bool ProbeFreeSpace(ArchiveStore * store) {
     const u64 end = store->space.end;
     TArray<u8> zeros;
     zeros.SetCountZero(PROBE_BYTES);
-    store->io.flushNow(store->user, end);  // also consumes the error of earlier failed writes
-    const bool isWritten = store->io.writeNow(store->user, end, zeros.Data(), PROBE_BYTES) &&
-                           store->io.flushNow(store->user, ARCHIVE_KEEP_SIZE);
-    return store->io.flushNow(store->user, end) && isWritten;  // cuts off the written zeros
+    store->io.flushNow(store->userData, end);  // also consumes the error of earlier failed writes
+    const bool isWritten = store->io.writeNow(store->userData, end, zeros.Data(), PROBE_BYTES) &&
+                           store->io.flushNow(store->userData, ARCHIVE_KEEP_SIZE);
+    return store->io.flushNow(store->userData, end) && isWritten;  // cuts off the written zeros
 }
 
 // The header that is read here may only be in the system's cache. So it is written and flushed again, before new data
@@ -266,13 +267,13 @@ static bool ProbeFreeSpace(ArchiveStore * store) {
 static bool LoadLastCommit(ArchiveStore * store) {
     return ArchiveReadNow(store, 0, &store->header, HEADER_SIZE) && IsValidHeader(store->header) &&
            ArchiveLoadTables(store, store->header.mftOffset, store->header.mftSize) &&
-           WriteHeaderNow(store) && store->io.flushNow(store->user, ARCHIVE_KEEP_SIZE);
+           WriteHeaderNow(store) && store->io.flushNow(store->userData, ARCHIVE_KEEP_SIZE);
 }
 
 bool ArchiveRollBack(ArchiveStore * store) {
     if (!ProbeFreeSpace(store)) return false;
     ArchiveStore lastCommit = {.io = store->io,
-                               .user = store->user,
+                               .userData = store->userData,
                                .fileSize = store->space.end,
                                .autoCommit = store->autoCommit,
                                .commitDelayed = store->commitDelayed,
@@ -287,10 +288,10 @@ bool ArchiveRollBack(ArchiveStore * store) {
     return true;
 }
 
-ArchiveStore * ArchiveStoreOpen(u64 fileSize, bool writable, const ArchiveCallbacks & io, void * user) {
+ArchiveStore * ArchiveStoreOpen(u64 fileSize, bool writable, const ArchiveCallbacks & io, void * userData) {
     auto * store = new ArchiveStore;
     store->io = io;
-    store->user = user;
+    store->userData = userData;
     store->fileSize = fileSize;
     ArchiveSpaceInit(&store->space, ARCHIVE_BLOCK_SIZE);
     if (LoadOrCreateTables(store, writable)) return store;

@@ -131,7 +131,7 @@ static StreamState CheckStream(const ArchiveStore * store, const MftEntry & entr
     u32 crc = 0;
     for (u32 checkedBytes = 0; checkedBytes < entry.size;) {
         const u32 bytes = std::min(entry.size - checkedBytes, CHUNK_BYTES);
-        if (!store->io.readNow(store->user, entry.offset + checkedBytes, chunk, bytes))
+        if (!store->io.readNow(store->userData, entry.offset + checkedBytes, chunk, bytes))
             return StreamState::UNREADABLE;
         crc = Crc32(crc, chunk, bytes);
         checkedBytes += bytes;

@@ -6,7 +6,7 @@
 
 static void WriteHeaderTail(ArchiveStore * store) {
     const u8 * header = reinterpret_cast<const u8 *>(&store->header);
-    store->io.write(store->user, HEADER_TAIL, header + HEADER_TAIL, HEADER_SIZE - HEADER_TAIL);
+    store->io.write(store->userData, HEADER_TAIL, header + HEADER_TAIL, HEADER_SIZE - HEADER_TAIL);
 }
 
 void ArchiveMarkDirty(ArchiveStore * store) {
@@ -31,7 +31,7 @@ void ArchiveReplaceExtent(ArchiveStore * store, u32 index, u32 bytes, u32 extraB
 
 static void WriteTable(ArchiveStore * store, u32 index, const void * table, u32 bytes, u32 crc) {
     ArchiveReplaceExtent(store, index, bytes, 0, crc);
-    if (bytes) store->io.write(store->user, store->entries[index].offset, table, bytes);
+    if (bytes) store->io.write(store->userData, store->entries[index].offset, table, bytes);
 }
 
 u32 ArchiveMftCrc(const TArray<MftEntry> & entries) {  // leaves out entry 3, which stores the result
@@ -69,17 +69,17 @@ void ArchiveCommit(ArchiveStore * store) {
     const u32 mftBytes = store->entries.Count() * sizeof(MftEntry);
     ArchiveReplaceExtent(store, INDEX_MFT, mftBytes, 0, ArchiveMftCrc(store->entries));
     const MftEntry mft = store->entries[INDEX_MFT];
-    store->io.write(store->user, mft.offset, store->entries.Data(), mftBytes);
+    store->io.write(store->userData, mft.offset, store->entries.Data(), mftBytes);
     store->header.mftOffset = mft.offset;
     store->header.mftSize = mft.size;
 
     ArchiveSpaceBeginCommit(&store->space);
     store->state = STATE_FLUSHING_DATA;
     store->pendingFlushes = 1;
-    store->io.flush(store->user);
+    store->io.flush(store->userData);
     if (store->commitDelayed || GetTableBytes(store) <= SMALL_TABLE_BYTES) return;
     store->commitDelayed = true;
-    store->io.delayCommits(store->user);
+    store->io.delayCommits(store->userData);
 }
 
 void ArchiveCommitPending(ArchiveStore * store) {
@@ -100,14 +100,14 @@ static void WriteHeader(ArchiveStore * store) {
     WriteHeaderTail(store);
     store->state = STATE_FLUSHING_HEADER;
     store->pendingFlushes = 1;
-    store->io.flush(store->user);
+    store->io.flush(store->userData);
 }
 
 // The marker completes when all reads that were issued before it have finished. Only then can the space that they
 // read be reused. It is posted after the flush, since later reads already use the new state.
 static void PostReadMarker(ArchiveStore * store) {
     store->isMarkerPending = true;
-    store->io.marker(store->user);
+    store->io.marker(store->userData);
 }
 
 static void EndCommit(ArchiveStore * store) {
@@ -251,7 +251,7 @@ u32 ArchiveWriteStream(ArchiveStore * store, u32 fileId, u32 stream, const void 
     u32 index = FindStreamInChain(store, firstEntry, stream);
     if (!index) index = AllocEntry(store, firstEntry, stream);
     ArchiveReplaceExtent(store, index, bytes, extraBytes, crc);
-    if (bytes) store->io.write(store->user, store->entries[index].offset, data, bytes);
+    if (bytes) store->io.write(store->userData, store->entries[index].offset, data, bytes);
     store->changedBytes += bytes;
     AutoCommit(store);
     return index;

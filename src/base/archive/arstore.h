@@ -32,16 +32,17 @@ constexpr u64 ARCHIVE_KEEP_SIZE = ~u64{0};
 
 struct ArchiveCallbacks {
     // Asynchronous; null in a read-only archive. write copies the data, or keeps its buffer alive.
-    void (*flush)(void * user);   // calls ArchiveOnIoComplete(ARCHIVE_IO_FLUSH) when done
-    void (*marker)(void * user);  // calls ArchiveOnIoComplete(ARCHIVE_IO_MARKER) after all earlier requests
-    void (*write)(void * user, u64 offset, const void * data, u32 bytes);
-    void (*delayCommits)(void * user);  // calls ArchiveOnCommitDelayEnd within about a second
+    void (*flush)(void * userData);  // calls ArchiveOnIoComplete(ARCHIVE_IO_FLUSH) when done
+    void (*marker)(
+        void * userData);  // calls ArchiveOnIoComplete(ARCHIVE_IO_MARKER) after all earlier requests
+    void (*write)(void * userData, u64 offset, const void * data, u32 bytes);
+    void (*delayCommits)(void * userData);  // calls ArchiveOnCommitDelayEnd within about a second
 
     // Synchronous, for opening and rolling back. False: the disk failed.
-    bool (*readNow)(void * user, u64 offset, void * data, u32 bytes);
-    bool (*writeNow)(void * user, u64 offset, const void * data, u32 bytes);
+    bool (*readNow)(void * userData, u64 offset, void * data, u32 bytes);
+    bool (*writeNow)(void * userData, u64 offset, const void * data, u32 bytes);
     // size: the new length of the file; ARCHIVE_KEEP_SIZE: unchanged.
-    bool (*flushNow)(void * user, u64 size);
+    bool (*flushNow)(void * userData, u64 size);
 
     void (*progress)(u32 numerator, u32 denominator);  // progress of a repair; may be null
 };
@@ -59,7 +60,7 @@ enum ArchiveState : u32 {
 
 struct ArchiveStore {
     ArchiveCallbacks io = {};
-    void * user = nullptr;
+    void * userData = nullptr;
     u64 fileSize = 0;         // used while opening
     bool unreadable = false;  // a read failed while opening
     bool failed = false;      // a write or flush failed
@@ -99,7 +100,7 @@ struct ArchiveListRecord {
 
 // Returns null if the file is unreadable or not an archive. With `writable`, a file that is not an archive is
 // replaced by an empty one.
-ArchiveStore * ArchiveStoreOpen(u64 fileSize, bool writable, const ArchiveCallbacks & io, void * user);
+ArchiveStore * ArchiveStoreOpen(u64 fileSize, bool writable, const ArchiveCallbacks & io, void * userData);
 u64 ArchiveStoreClose(ArchiveStore * store);  // returns the length to which the file can be truncated
 
 // Streams are identified by the index of their entry, which is valid until the stream is deleted. 0: none.

@@ -36,12 +36,12 @@ static constexpr uptr NO_USER_DATA = 0;
 constexpr bool INCLUDE_EQUAL = true;
 
 // Returns the number of records in the node that come before the key; with includeEqual also those equal to it.
-static u32 NodeCountRecordsBefore(const BTreeNode * node, const void * key, BTreeCompare compare, uptr user,
-                                  bool includeEqual) {
+static u32 NodeCountRecordsBefore(const BTreeNode * node, const void * key, BTreeCompare compare,
+                                  uptr userData, bool includeEqual) {
     u32 low = 0;
     for (u32 high = node->count; low < high;) {
         const u32 middle = (low + high) / 2;
-        const i32 order = compare(key, node->records[middle], user);
+        const i32 order = compare(key, node->records[middle], userData);
         if (order > 0 || (includeEqual && order == 0))
             low = middle + 1;
         else
@@ -175,10 +175,10 @@ void BTreeRemove(BTree * tree, const void * key) {
 
 // --- finding ---
 
-void * BTreeFind(const BTree * tree, const void * key, BTreeCompare compare, uptr user) {
+void * BTreeFind(const BTree * tree, const void * key, BTreeCompare compare, uptr userData) {
     for (const BTreeNode * node = tree->root; node;) {
-        const u32 index = NodeCountRecordsBefore(node, key, compare, user, INCLUDE_EQUAL);
-        if (index && compare(key, node->records[index - 1], user) == 0) return node->records[index - 1];
+        const u32 index = NodeCountRecordsBefore(node, key, compare, userData, INCLUDE_EQUAL);
+        if (index && compare(key, node->records[index - 1], userData) == 0) return node->records[index - 1];
         node = node->children[index];
     }
     return nullptr;

@@ -9,13 +9,13 @@
 #pragma once
 #include "base/rtl/mem.h"
 
-using BTreeCompare = i32 (*)(const void * key, const void * record, uptr user);
+using BTreeCompare = i32 (*)(const void * key, const void * record, uptr userData);
 
 struct BTreeNode;
 
 struct BTree {
     BTreeNode * root = nullptr;
-    BTreeCompare compare = nullptr;  // `user` is 0
+    BTreeCompare compare = nullptr;  // `userData` is 0
     MemPool recordPool;
     u32 recordBytes = 0;
     u32 iteratorCount = 0;  // number of active iterators; the tree must not change meanwhile
@@ -26,7 +26,7 @@ void BTreeInsert(BTree * tree, const void * record);  // after any equal records
 void BTreeRemove(BTree * tree, const void * key);     // removes one equal record, if there is one
 void BTreeClear(BTree * tree);
 inline void BTreeDestroy(BTree * tree) { BTreeClear(tree); }
-void * BTreeFind(const BTree * tree, const void * key, BTreeCompare compare, uptr user = 0);
+void * BTreeFind(const BTree * tree, const void * key, BTreeCompare compare, uptr userData = 0);
 // The first record that does not come before the key; null: none.
 void * BTreeLowerBound(const BTree * tree, const void * key);
 

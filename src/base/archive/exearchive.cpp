@@ -39,14 +39,14 @@ public:
 
 // --- callbacks for the store ---
 
-static ExeArchive * ToArchive(void * user) { return static_cast<ExeArchive *>(user); }
+static ExeArchive * ToArchive(void * userData) { return static_cast<ExeArchive *>(userData); }
 
-static void StoreFlush(void * user) {
-    ToArchive(user)->m_writeBatch.Post();
-    ToArchive(user)->Flush();
+static void StoreFlush(void * userData) {
+    ToArchive(userData)->m_writeBatch.Post();
+    ToArchive(userData)->Flush();
 }
 
-static void StoreMarker(void * user) { ToArchive(user)->PostMarker(); }
+static void StoreMarker(void * userData) { ToArchive(userData)->PostMarker(); }
 
 // The header is rewritten in place, so it is never batched. While the archive opens, there is no store yet, and
 // little to write.
@@ -56,8 +56,8 @@ static bool IsBatched(const ExeArchive * archive, u64 offset, u32 bytes) {
 
 // Large streams are written directly from their buffers. The store's tables may change before they are written, so
 // they are copied.
-static void StoreWrite(void * user, u64 offset, const void * data, u32 bytes) {
-    ExeArchive * archive = ToArchive(user);
+static void StoreWrite(void * userData, u64 offset, const void * data, u32 bytes) {
+    ExeArchive * archive = ToArchive(userData);
     if (IsBatched(archive, offset, bytes))
         return archive->m_writeBatch.Write(offset, data, bytes, archive->m_store->header.blockSize);
     if (archive->m_activeBuffer && archive->m_activeBuffer->Data() == data)
@@ -108,20 +108,22 @@ static void CommitAtShutdown() {
 static void StoreDelayCommits(void *) {
     if (s_isShuttingDown) return;
     if (s_commitDelayTimer) return ExeTimerSet(s_commitDelayTimer, COMMIT_DELAY_MS, TIMER_ONLY_EARLIER);
-    ExeTimerCreate(&s_commitDelayTimer, OnCommitDelayTimer, COMMIT_DELAY_MS, nullptr, nullptr);
+    constexpr void * NO_PARAM = nullptr;
+    constexpr PropContext * NO_CONTEXT = nullptr;
+    ExeTimerCreate(&s_commitDelayTimer, OnCommitDelayTimer, COMMIT_DELAY_MS, NO_PARAM, NO_CONTEXT);
 }
 
-static bool StoreReadNow(void * user, u64 offset, void * data, u32 bytes) {
-    return IoFileRead(ToArchive(user)->File(), data, offset, bytes, IO_SYNCHRONOUS, nullptr);
+static bool StoreReadNow(void * userData, u64 offset, void * data, u32 bytes) {
+    return IoFileRead(ToArchive(userData)->File(), data, offset, bytes, IO_SYNCHRONOUS, nullptr);
 }
 
-static bool StoreWriteNow(void * user, u64 offset, const void * data, u32 bytes) {
-    return IoFileWrite(ToArchive(user)->File(), data, offset, bytes, IO_SYNCHRONOUS, nullptr);
+static bool StoreWriteNow(void * userData, u64 offset, const void * data, u32 bytes) {
+    return IoFileWrite(ToArchive(userData)->File(), data, offset, bytes, IO_SYNCHRONOUS, nullptr);
 }
 
-static bool StoreFlushNow(void * user, u64 size) {
+static bool StoreFlushNow(void * userData, u64 size) {
     static_assert(ARCHIVE_KEEP_SIZE == IO_FILE_DONT_TRUNCATE);
-    return IoFileFlush(ToArchive(user)->File(), IO_SYNCHRONOUS, size, nullptr);
+    return IoFileFlush(ToArchive(userData)->File(), IO_SYNCHRONOUS, size, nullptr);
 }
 
 // --- archives ---

@@ -80,7 +80,7 @@ const char16_t * ExeTextToWide(const void * data, u32 bytes, u32 * textBytes);
 
 // --- copies between archives ---
 
-using ExeCopyProgressProc = bool (*)(void * user, u64 copied, u64 total);  // false: cancel
+using ExeCopyProgressProc = bool (*)(void * userData, u64 copied, u64 total);  // false: cancel
 
 // Copies the streams of `list` that the target lacks, in their stored form, and commits once at the end. `list` is
 // the result of ExeArchiveList(source), or a part of it, and is reordered. Existing streams of the target are kept.
@@ -89,4 +89,4 @@ using ExeCopyProgressProc = bool (*)(void * user, u64 copied, u64 total);  // fa
 // Streams of incomplete files then stay in the target under ids with FILE_ID_RESERVED_BIT, until the file is copied
 // again.
 bool ExeArchiveCopy(ExeArchive * source, ExeArchive * target, TArray<ArchiveListRecord> * list,
-                    ExeCopyProgressProc progress, void * user);
+                    ExeCopyProgressProc progress, void * userData);

@@ -79,7 +79,7 @@ static void FinishFile(ExeArchive * target, const FileCopy & file) {
 }
 
 static bool CopyStreams(ExeArchive * source, ExeArchive * target, const TArray<ArchiveListRecord> & list,
-                        TArray<FileCopy> * files, ExeCopyProgressProc progress, void * user) {
+                        TArray<FileCopy> * files, ExeCopyProgressProc progress, void * userData) {
     u64 totalBytes = 0;
     u64 copiedBytes = 0;
     for (const ArchiveListRecord & record : list) totalBytes += record.size;
@@ -91,7 +91,7 @@ static bool CopyStreams(ExeArchive * source, ExeArchive * target, const TArray<A
         if (!CopyStream(source, record.highestId, target, file->GetTemporaryId(), record.stream))
             file->hasFailed = true;
         copiedBytes += record.size;
-        if (!progress(user, copiedBytes, totalBytes)) return false;
+        if (!progress(userData, copiedBytes, totalBytes)) return false;
         if (!--file->remainingStreams) FinishFile(target, *file);
     }
     return true;
@@ -103,13 +103,13 @@ static void SetThrottle(u32 bytes) {
 }
 
 bool ExeArchiveCopy(ExeArchive * source, ExeArchive * target, TArray<ArchiveListRecord> * list,
-                    ExeCopyProgressProc progress, void * user) {
+                    ExeCopyProgressProc progress, void * userData) {
     ASSERT(source && target && progress);
     if (!ExeArchiveIsWritable(target)) return false;
     TArray<FileCopy> files = PlanCopy(target, list);
     ExeArchiveSetAutoCommit(target, false);
     SetThrottle(MAX_BYTES_IN_FLIGHT);
-    const bool isFinished = CopyStreams(source, target, *list, &files, progress, user);
+    const bool isFinished = CopyStreams(source, target, *list, &files, progress, userData);
     SetThrottle(0);
     ExeArchiveSetAutoCommit(target, true);
     return ExeArchiveCommit(target) && isFinished;

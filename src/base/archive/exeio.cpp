@@ -112,11 +112,11 @@ void ExeFileBase::EndRequest(u32 operation, const IoFileRequest * request) {
     Release();
 }
 
-// `user` is the buffer for reads and writes, and the file object for flushes and markers. The checksum is computed
+// `userData` is the buffer for reads and writes, and the file object for flushes and markers. The checksum is computed
 // before taking the lock, since no other thread uses a buffer while its request is in flight.
 void ExeFileBase::OnIoNotify(IoFile *, u32 operation, IoFileRequest * request, void **) {
     if (operation == NOTIFY_FILE_READ || operation == NOTIFY_FILE_WRITE) {
-        auto * buffer = static_cast<ExeBuffer *>(request->user);
+        auto * buffer = static_cast<ExeBuffer *>(request->userData);
         const BufferStatus status =
             operation == NOTIFY_FILE_READ ? CheckReadData(buffer, request) : BufferStatus::VALID;
         ExeLockGuard lock;
@@ -125,7 +125,7 @@ void ExeFileBase::OnIoNotify(IoFile *, u32 operation, IoFileRequest * request, v
         owner->EndRequest(operation, request);
     } else {
         ExeLockGuard lock;
-        static_cast<ExeFileBase *>(request->user)->EndRequest(operation, request);
+        static_cast<ExeFileBase *>(request->userData)->EndRequest(operation, request);
     }
 }
 

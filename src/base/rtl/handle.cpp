@@ -124,17 +124,17 @@ static void AddToOpenCount(u32 change) {
 }
 
 static HandleRec * AllocRecord() {
-    HandleRec * rec = t_cache.freeRecords;
-    if (!rec) [[unlikely]]
-        rec = TakeBatch();
-    t_cache.freeRecords = rec->nextFree;
+    HandleRec * record = t_cache.freeRecords;
+    if (!record) [[unlikely]]
+        record = TakeBatch();
+    t_cache.freeRecords = record->nextFree;
     AddToOpenCount(1);
-    return rec;
+    return record;
 }
 
-static void FreeRecord(HandleRec * rec) {
+static void FreeRecord(HandleRec * record) {
     AddToOpenCount(~0u);  // subtracts 1
-    rec->nextFree = std::exchange(t_cache.closedRecords, rec);
+    record->nextFree = std::exchange(t_cache.closedRecords, record);
     if (!--t_cache.closesUntilReturn) [[unlikely]]
         ReturnClosedRecords();
 }
@@ -174,11 +174,11 @@ void CHandleObject::Release() {
 HandleRec * HandleCreateRec(CHandleObject * object, const HandleType * type, u32 accessKey) {
     ASSERT(object);
     object->AddRef();
-    HandleRec * rec = AllocRecord();
-    rec->type = type;
-    rec->accessKey = accessKey;
-    rec->object = object;
-    return rec;
+    HandleRec * record = AllocRecord();
+    record->type = type;
+    record->accessKey = accessKey;
+    record->object = object;
+    return record;
 }
 
 HandleRec * HandleDuplicateRec(HandleRec * handle) {

@@ -110,6 +110,7 @@ f32 MathDistSqPointSegment2(const Coord2f & point, const Coord2f & a, const Coor
 
 bool MathLineIntersect(const Coord2f & p1, const Coord2f & d1, const Coord2f & p2, const Coord2f & d2,
                        f32 * t, f32 * s) {
+    // The lines are p1 + t * d1 and p2 + s * d2.
     const f32 cross = Cross2(d1, d2);
     if (cross == 0) return false;
     const Coord2f gap = Sub2(p2, p1);
@@ -118,6 +119,7 @@ bool MathLineIntersect(const Coord2f & p1, const Coord2f & d1, const Coord2f & p
     return true;
 }
 bool MathSegmentsIntersect(const Coord2f & p1, const Coord2f & d1, const Coord2f & p2, const Coord2f & d2) {
+    // The segments go from p1 to p1 + d1, and from p2 to p2 + d2.
     f32 t;
     f32 s;
     return MathLineIntersect(p1, d1, p2, d2, &t, &s) && t >= 0 && t <= 1 && s >= 0 && s <= 1;
@@ -125,6 +127,7 @@ bool MathSegmentsIntersect(const Coord2f & p1, const Coord2f & d1, const Coord2f
 
 bool MathLineCircle(const Circle2f & circle, const Coord2f & point, const Coord2f & direction, f32 * t1,
                     f32 * t2) {
+    // The line is point + t * direction.
     const Coord2f fromCentre = Sub2(point, circle.centre);
     const f32 lengthSq = Dot2(direction, direction);
     const f32 projection = Dot2(fromCentre, direction);

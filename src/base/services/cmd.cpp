@@ -30,7 +30,7 @@ struct Arg {
 struct ParseState {  // the state of one parse, apart from the values
     CmdExtraProc extraProc;
     CmdErrorProc errorProc;
-    void * user;
+    void * userData;
     Arg * pendingSwitch = nullptr;  // a switch that takes the next token as its value
     u32 positionalCount = 0;        // number of positional arguments that were set
     u32 fileDepth = 0;
@@ -72,7 +72,7 @@ void ParseState::ReportError(CmdError code, const char16_t * first, const char16
     if (!errorProc) return;
     TArray<char16_t> message;
     StrArrayPrintfRaw(&message, MESSAGES[code], first, second);
-    errorProc(message.Data(), code, first, second, user);
+    errorProc(message.Data(), code, first, second, userData);
 }
 
 CCmdParser::CCmdParser(const CmdDef * defs, u32 count) {
@@ -116,7 +116,7 @@ bool CCmdParser::ParseTokens(ParseState * state, const char16_t * text) {
             if (!ParseFile(state, value + 1)) return false;
         } else if (state->positionalCount < m_positionals.Count()) {
             SetValue(*state, &m_args[m_positionals[state->positionalCount++]], value);
-        } else if (!state->extraProc || !state->extraProc(value, state->user)) {
+        } else if (!state->extraProc || !state->extraProc(value, state->userData)) {
             state->ReportError(CMD_ERROR_TOO_MANY, value);
             return false;
         }
@@ -251,12 +251,12 @@ HCmdParser CmdParserCreate(const CmdDef * defs, u32 count) {
 }
 
 bool CmdParserParse(HCmdParser parser, CmdExtraProc extraProc, CmdErrorProc errorProc,
-                    const char16_t * commandLine, void * user) {
+                    const char16_t * commandLine, void * userData) {
     if (!commandLine) {
         commandLine = OsGetCommandLine();
         StrToken(&commandLine, nullptr, 0, TOKEN_SEPARATORS);  // skips the name of the program
     }
-    ParseState state = {extraProc, errorProc, user};
+    ParseState state = {extraProc, errorProc, userData};
     return GetParser(parser)->Parse(&state, commandLine);
 }
 

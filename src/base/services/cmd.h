@@ -47,16 +47,16 @@ HANDLE_TYPE(HCmdParser);
 
 // The strings are valid only during the call. `first` and `second` are empty if the error has no such argument.
 using CmdErrorProc = void (*)(const char16_t * message, u32 code, const char16_t * first,
-                              const char16_t * second, void * user);
+                              const char16_t * second, void * userData);
 // Receives tokens that match no definition; false: reject it.
-using CmdExtraProc = bool (*)(const char16_t * token, void * user);
+using CmdExtraProc = bool (*)(const char16_t * token, void * userData);
 
 HCmdParser CmdParserCreate(const CmdDef * defs, u32 count);  // the names must outlive the parser
 
 // Returns false if an argument is unknown, missing or superfluous, or if a file cannot be read. Both procedures may
 // be null. If commandLine is null, the command line of this process is parsed.
 bool CmdParserParse(HCmdParser parser, CmdExtraProc extraProc = nullptr, CmdErrorProc errorProc = nullptr,
-                    const char16_t * commandLine = nullptr, void * user = nullptr);
+                    const char16_t * commandLine = nullptr, void * userData = nullptr);
 
 // Returns 0 or 1 for a boolean, a number, the bits of a float, or a pointer to a string, which is valid as long as
 // the parser.

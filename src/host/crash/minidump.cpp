@@ -192,7 +192,7 @@ static void AddListStream(Dump * dump, u32 stream, u32 count, const void * eleme
     dump->end += (sizeof(count) + bytes + ALIGN_MASK) & ~ALIGN_MASK;
 }
 
-static u32 ReadWholeFile(const char * path, char * dest, u32 bytes) {
+static u32 ReadFile(const char * path, char * dest, u32 bytes) {
     u32 totalBytes = 0;
     const int file = open(path, O_RDONLY | O_CLOEXEC);
     while (file >= 0 && totalBytes < bytes) {
@@ -418,7 +418,7 @@ static void AddSystemStreams(Dump * dump) {
     const DumpMisc misc = {sizeof(misc), HAS_PROCESS_ID, HostProcessId(), {}};
     AddStream(dump, STREAM_MISC, AppendData(dump, &misc, sizeof(misc)));
     const u32 bytes =
-        ReadWholeFile("/proc/self/status", reinterpret_cast<char *>(dump->buffer), sizeof(dump->buffer));
+        ReadFile("/proc/self/status", reinterpret_cast<char *>(dump->buffer), sizeof(dump->buffer));
     AddStream(dump, STREAM_LINUX_STATUS, AppendData(dump, dump->buffer, bytes));
     AddStream(dump, STREAM_LINUX_MAPS, AppendData(dump, dump->maps, dump->mapsBytes));
 }
@@ -442,7 +442,7 @@ bool HostMinidumpWrite(HostCrashFile file, const HostFault * fault, const HostCp
     dump->file = file;
     dump->isComplete = true;
     dump->end = sizeof(DumpHeader) + sizeof(dump->streams);
-    dump->mapsBytes = ReadWholeFile("/proc/self/maps", dump->maps, sizeof(dump->maps) - 1);
+    dump->mapsBytes = ReadFile("/proc/self/maps", dump->maps, sizeof(dump->maps) - 1);
     AddThreads(dump, state);  // stops all other threads
     AddModules(dump);
     AddReferencedByThread(dump, state);

@@ -192,7 +192,7 @@ HRESULT GlDevice::DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) {
 
 void GlDevice::FreeNative(DeviceObject & object) {
     m_context.EnsureCurrent();
-    GLuint objectId = object.native[NATIVE_ID];
+    GLuint objectId = object.native[NATIVE_OBJECT_ID];
     switch (object.kind) {
     case DeviceObjectKind::Texture:
         for (auto & textureIds : m_applied.textures) {

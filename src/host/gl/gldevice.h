@@ -40,7 +40,7 @@ struct SDL_Window;
 constexpr GLenum GL_EDIT_UNIT = GL_TEXTURE0 + DEVICE_SAMPLERS;
 
 // Software rendering: an early glFlush pays off from this many vertices on.
-constexpr u32 NATIVE_ID = 0, NATIVE_FINEST_LEVEL = 1;  // indices of DeviceObject::native
+constexpr u32 NATIVE_OBJECT_ID = 0, NATIVE_FINEST_LEVEL = 1;  // indices of DeviceObject::native
 constexpr bool CUBE = true;
 constexpr u32 ALL_COLOR_CHANNELS = 15;
 constexpr u32 GL_FLUSH_VERTICES = 80'000;

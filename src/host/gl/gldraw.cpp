@@ -142,8 +142,9 @@ void GlDevice::ApplyTextures() {
         const bool isCube = texture && texture->faces == DEVICE_CUBE_FACES;
         cubeMask |= u32{isCube} << i;
         if (texture && !texture->dirtyRects.empty()) UploadTexture(*texture);
-        BindTexture(i, !CUBE, texture && !isCube ? texture->native[NATIVE_ID] : m_whiteTextures[!CUBE]);
-        BindTexture(i, CUBE, isCube ? texture->native[NATIVE_ID] : m_whiteTextures[CUBE]);
+        BindTexture(i, !CUBE,
+                    texture && !isCube ? texture->native[NATIVE_OBJECT_ID] : m_whiteTextures[!CUBE]);
+        BindTexture(i, CUBE, isCube ? texture->native[NATIVE_OBJECT_ID] : m_whiteTextures[CUBE]);
         if (!texture || texture->native[NATIVE_FINEST_LEVEL] == texture->finestLevel) continue;
         texture->native[NATIVE_FINEST_LEVEL] = texture->finestLevel;
         glActiveTexture(GL_TEXTURE0 + i);
@@ -296,9 +297,9 @@ void GlDevice::UploadBuffer(DeviceBuffer & buffer, GLenum target) {
     // Not GL_STREAM_DRAW: long-lived models use dynamic buffers, too, and belong in video memory.
     const GLsizeiptr size = static_cast<GLsizeiptr>(buffer.data.size());
     const GLenum usage = buffer.usage & D3DUSAGE_DYNAMIC ? GL_DYNAMIC_DRAW : GL_STATIC_DRAW;
-    const bool isNew = !buffer.native[NATIVE_ID];
-    if (isNew) glGenBuffers(1, &buffer.native[NATIVE_ID]);
-    glBindBuffer(target, buffer.native[NATIVE_ID]);
+    const bool isNew = !buffer.native[NATIVE_OBJECT_ID];
+    if (isNew) glGenBuffers(1, &buffer.native[NATIVE_OBJECT_ID]);
+    glBindBuffer(target, buffer.native[NATIVE_OBJECT_ID]);
     if (isNew || buffer.discarded) glBufferData(target, size, nullptr, usage);
     const bool isUnused = isNew || buffer.discarded || !buffer.overwritten;
     for (const DeviceRange & range : buffer.dirtyRanges)
@@ -400,10 +401,10 @@ void GlDevice::ApplyGeometry(const DeviceDraw & draw) {
     if (draw.userVertices) {
         offset = StreamVertices(draw.userVertices, draw.elementCount * m_stride);
     } else {
-        glBindBuffer(GL_ARRAY_BUFFER, m_vertices->native[NATIVE_ID]);
+        glBindBuffer(GL_ARRAY_BUFFER, m_vertices->native[NATIVE_OBJECT_ID]);
     }
     m_applied.attributes = SetVertexAttributes(elements, count, offset, m_stride, m_applied.attributes);
-    if (m_indices) glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, m_indices->native[NATIVE_ID]);
+    if (m_indices) glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, m_indices->native[NATIVE_OBJECT_ID]);
 }
 
 // Draws.
@@ -447,7 +448,7 @@ HRESULT GlDevice::DoDraw(const DeviceDraw & draw) {
     if (draw.userVertices) m_changed |= DEVICE_CHANGED_GEOMETRY;
     if (SetIfChanged(&m_lastTextureRevision, TextureRevision())) m_changed |= DEVICE_CHANGED_TEXTURES;
     if (m_vertices && !m_vertices->dirtyRanges.empty()) {
-        if (!m_vertices->native[NATIVE_ID]) m_changed |= DEVICE_CHANGED_GEOMETRY;
+        if (!m_vertices->native[NATIVE_OBJECT_ID]) m_changed |= DEVICE_CHANGED_GEOMETRY;
         UploadBuffer(*m_vertices.Get(), GL_ARRAY_BUFFER);
     }
     if (draw.indexed && !m_indices->dirtyRanges.empty())

@@ -10,18 +10,19 @@ public:
 
     HRESULT Issue(u32 flags) override {
         m_device->m_context.EnsureCurrent();
-        if (!native[NATIVE_ID]) glGenQueries(1, &native[NATIVE_ID]);  // new, or lost with its context
-        if (flags & D3DISSUE_BEGIN) glBeginQuery(GL_SAMPLES_PASSED, native[NATIVE_ID]);
+        if (!native[NATIVE_OBJECT_ID])
+            glGenQueries(1, &native[NATIVE_OBJECT_ID]);  // new, or lost with its context
+        if (flags & D3DISSUE_BEGIN) glBeginQuery(GL_SAMPLES_PASSED, native[NATIVE_OBJECT_ID]);
         if (flags & D3DISSUE_END) glEndQuery(GL_SAMPLES_PASSED);
         return D3D_OK;
     }
     HRESULT GetData(u32 * pixels) override {
-        if (!native[NATIVE_ID]) return D3DERR_DEVICELOST;
+        if (!native[NATIVE_OBJECT_ID]) return D3DERR_DEVICELOST;
         m_device->m_context.EnsureCurrent();
         GLuint isAvailable = 0;
-        glGetQueryObjectuiv(native[NATIVE_ID], GL_QUERY_RESULT_AVAILABLE, &isAvailable);
+        glGetQueryObjectuiv(native[NATIVE_OBJECT_ID], GL_QUERY_RESULT_AVAILABLE, &isAvailable);
         if (!isAvailable) return S_FALSE;
-        glGetQueryObjectuiv(native[NATIVE_ID], GL_QUERY_RESULT, pixels);
+        glGetQueryObjectuiv(native[NATIVE_OBJECT_ID], GL_QUERY_RESULT, pixels);
         return D3D_OK;
     }
 

@@ -80,8 +80,8 @@ HRESULT GlDevice::DoCreate(DeviceTexture & texture) {
     const GLenum pixelType = format.pixelFormat ? format.pixelType : GLenum{GL_UNSIGNED_BYTE};
     m_context.EnsureCurrent();
     glActiveTexture(GL_EDIT_UNIT);
-    glGenTextures(1, &texture.native[NATIVE_ID]);
-    glBindTexture(bindTarget, texture.native[NATIVE_ID]);
+    glGenTextures(1, &texture.native[NATIVE_OBJECT_ID]);
+    glBindTexture(bindTarget, texture.native[NATIVE_OBJECT_ID]);
     glTexParameteri(bindTarget, GL_TEXTURE_MAX_LEVEL, static_cast<GLint>(texture.levels - 1));
     if (format.swizzle[3]) glTexParameteriv(bindTarget, GL_TEXTURE_SWIZZLE_RGBA, format.swizzle);
     for (u32 face = 0; face < texture.faces; ++face) {
@@ -103,8 +103,8 @@ HRESULT GlDevice::DoCreate(DeviceSurface & surface) {
         isColor ? GetRenderTargetFormat(format) : GlGetFormat(format).internalFormat;
     const GLsizei samples = static_cast<GLsizei>(GetSampleCount(surface.multiSample, surface.quality));
     m_context.EnsureCurrent();
-    glGenRenderbuffers(1, &surface.container->native[NATIVE_ID]);
-    glBindRenderbuffer(GL_RENDERBUFFER, surface.container->native[NATIVE_ID]);
+    glGenRenderbuffers(1, &surface.container->native[NATIVE_OBJECT_ID]);
+    glBindRenderbuffer(GL_RENDERBUFFER, surface.container->native[NATIVE_OBJECT_ID]);
     glRenderbufferStorageMultisample(GL_RENDERBUFFER, samples, internalFormat,
                                      static_cast<GLsizei>(surface.width),
                                      static_cast<GLsizei>(surface.height));
@@ -167,13 +167,13 @@ void GlDevice::UploadLevel(const DeviceTexture & texture, u32 face, u32 level, c
 
 void GlDevice::UploadTexture(DeviceTexture & texture) {
     // A texture that was lost in a reset. Out of memory: the next change of bound textures tries again.
-    if (!texture.native[NATIVE_ID] && FAILED(DoCreate(texture))) {
-        glDeleteTextures(1, &texture.native[NATIVE_ID]);
-        texture.native[NATIVE_ID] = 0;
+    if (!texture.native[NATIVE_OBJECT_ID] && FAILED(DoCreate(texture))) {
+        glDeleteTextures(1, &texture.native[NATIVE_OBJECT_ID]);
+        texture.native[NATIVE_OBJECT_ID] = 0;
         return;
     }
     glActiveTexture(GL_EDIT_UNIT);
-    glBindTexture(GetBindTarget(texture), texture.native[NATIVE_ID]);
+    glBindTexture(GetBindTarget(texture), texture.native[NATIVE_OBJECT_ID]);
     for (u32 face = 0; face < texture.faces; ++face) {
         if (!(texture.dirtyFaceMask >> face & 1)) continue;
         for (const HostRect & area : texture.dirtyRects) {
@@ -190,10 +190,11 @@ void GlDevice::UploadTexture(DeviceTexture & texture) {
 void GlDevice::AttachSurface(GLenum framebuffer, GLenum attachmentPoint, const DeviceSurface * surface) {
     if (surface && surface->texture) {
         glFramebufferTexture2D(framebuffer, attachmentPoint, GL_TEXTURE_2D,
-                               surface->texture->native[NATIVE_ID], static_cast<GLint>(surface->level));
+                               surface->texture->native[NATIVE_OBJECT_ID],
+                               static_cast<GLint>(surface->level));
     } else {
         glFramebufferRenderbuffer(framebuffer, attachmentPoint, GL_RENDERBUFFER,
-                                  surface ? surface->container->native[NATIVE_ID] : 0);
+                                  surface ? surface->container->native[NATIVE_OBJECT_ID] : 0);
     }
 }
 

@@ -8,7 +8,7 @@ namespace {
 struct Output {  // the library only knows the first member
     jpeg_destination_mgr manager;
     HostJpegWriteProc write;
-    void * user;
+    void * userData;
     u8 buffer[16384];
 };
 
@@ -28,14 +28,14 @@ void BeginOutput(j_compress_ptr jpeg) { StartBuffer(GetOutput(jpeg)); }
 
 boolean FlushOutput(j_compress_ptr jpeg) {
     Output * output = GetOutput(jpeg);
-    output->write(output->user, output->buffer, sizeof output->buffer);
+    output->write(output->userData, output->buffer, sizeof output->buffer);
     StartBuffer(output);
     return TRUE;  // the library continues immediately
 }
 
 void FinishOutput(j_compress_ptr jpeg) {
     Output * output = GetOutput(jpeg);
-    output->write(output->user, output->buffer, sizeof output->buffer - output->manager.free_in_buffer);
+    output->write(output->userData, output->buffer, sizeof output->buffer - output->manager.free_in_buffer);
 }
 
 // Error handler of the library; must not return.
@@ -47,7 +47,7 @@ void IgnoreMessage(j_common_ptr) {}
 
 }  // namespace
 
-bool HostJpegEncode(const u8 * pixels, Coord2u dims, u32 quality, HostJpegWriteProc write, void * user) {
+bool HostJpegEncode(const u8 * pixels, Coord2u dims, u32 quality, HostJpegWriteProc write, void * userData) {
     jpeg_compress_struct jpeg = {};
     Failure failure = {};
     Output output;
@@ -56,7 +56,7 @@ bool HostJpegEncode(const u8 * pixels, Coord2u dims, u32 quality, HostJpegWriteP
     output.manager.empty_output_buffer = FlushOutput;
     output.manager.term_destination = FinishOutput;
     output.write = write;
-    output.user = user;
+    output.userData = userData;
 
     jpeg.err = jpeg_std_error(&failure.manager);
     failure.manager.error_exit = OnError;

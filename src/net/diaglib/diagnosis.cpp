@@ -123,8 +123,9 @@ bool Diagnosis::LookUpServer(const char16_t * prefix, NetAddr * addr) {
         HostEvent doneEvent;  // the last access by the look-up thread: `answer` may be destroyed afterwards
         NetAddr addr = {};
     } answer;
-    constexpr ExeLookupProc ON_LOOKUP = [](void * user, const char16_t *, u32 count, const NetAddr * addrs) {
-        auto & result = *static_cast<Answer *>(user);
+    constexpr ExeLookupProc ON_LOOKUP = [](void * userData, const char16_t *, u32 count,
+                                           const NetAddr * addrs) {
+        auto & result = *static_cast<Answer *>(userData);
         if (count) result.addr = addrs[0];
         result.doneEvent.Set();
     };

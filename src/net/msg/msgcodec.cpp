@@ -62,7 +62,7 @@ static inline u32 DecodeField(u32 fieldDef, const u8 * field, u8 * dest) {
 }
 
 // Decodes the message number or the next field. After the last field, calls the handler.
-inline bool MsgDecoder::DecodeNext(const MsgChannel & channel, const u8 * field, uptr user) {
+inline bool MsgDecoder::DecodeNext(const MsgChannel & channel, const u8 * field, uptr userData) {
     if (!m_entry) {
         const u32 messageNumber = MemLoad<u16>(field);
         MemStore(m_record, messageNumber);
@@ -77,10 +77,10 @@ inline bool MsgDecoder::DecodeNext(const MsgChannel & channel, const u8 * field,
     if (m_fieldIndex < m_entry->fieldCount) return true;
     const MsgDispatch dispatch = m_entry->dispatch;
     m_entry = nullptr;
-    return dispatch(m_record, user);
+    return dispatch(m_record, userData);
 }
 
-bool MsgDecoder::Receive(const MsgChannel & channel, u32 bytes, const void * data, uptr user) {
+bool MsgDecoder::Receive(const MsgChannel & channel, u32 bytes, const void * data, uptr userData) {
     const auto * cursor = static_cast<const u8 *>(data);
     const u8 * const end = cursor + bytes;
     const auto measureNext = [this](const u8 * field, u32 availableBytes) {
@@ -98,7 +98,7 @@ bool MsgDecoder::Receive(const MsgChannel & channel, u32 bytes, const void * dat
             // Only its length was complete: measure again.
             if (measureNext(m_partialField, m_partialBytes) != fieldBytes) continue;
             m_partialBytes = 0;
-            if (!DecodeNext(channel, m_partialField, user)) return false;
+            if (!DecodeNext(channel, m_partialField, userData)) return false;
             continue;
         }
         const u32 availableBytes = static_cast<u32>(end - cursor),
@@ -109,7 +109,7 @@ bool MsgDecoder::Receive(const MsgChannel & channel, u32 bytes, const void * dat
             m_partialBytes = availableBytes;
             return true;
         }
-        if (!DecodeNext(channel, cursor, user)) return false;
+        if (!DecodeNext(channel, cursor, userData)) return false;
         cursor += fieldBytes;
     }
     return true;

@@ -32,14 +32,14 @@ class MsgDecoder {
 public:
     // False: the data is malformed, or a handler wants to end the connection. When a handler calls Stop, the
     // remaining bytes are ignored.
-    bool Receive(const MsgChannel & channel, u32 bytes, const void * data, uptr user);
+    bool Receive(const MsgChannel & channel, u32 bytes, const void * data, uptr userData);
     void Stop() { m_isStopped = true; }
     u32 GetMessageNumber() const { return MemLoad<u32>(m_record); }  // number of the last message
 
 private:
     static constexpr u32 MAX_FIELD_BYTES = 2 + 4096;
 
-    bool DecodeNext(const MsgChannel & channel, const u8 * field, uptr user);
+    bool DecodeNext(const MsgChannel & channel, const u8 * field, uptr userData);
 
     const MsgEntry * m_entry =
         nullptr;           // entry of the message that is being decoded; null: its number comes next

@@ -151,7 +151,7 @@ struct MsgConn {
     u32 key;
     const MsgChannel * channel;
     MsgLink * msgLink;  // null in a playback
-    uptr user;
+    uptr userData;
     MsgConnMode mode;
     u32 result;
     NetAddr addr;
@@ -175,10 +175,10 @@ static void SetEnded(MsgConn * conn, u32 result) {
 }
 
 MsgConn * MsgConnOpen(u32 protocol, u32 owner, const char16_t * host, const NetAddr & addr,
-                      MsgConnPostProc post, uptr user) {
+                      MsgConnPostProc post, uptr userData) {
     const MsgChannel * channel = MsgChannelFind(protocol, owner);
     if (!VERIFY(channel)) return nullptr;
-    auto * conn = new MsgConn{.key = ++s_lastKey, .channel = channel, .user = user};
+    auto * conn = new MsgConn{.key = ++s_lastKey, .channel = channel, .userData = userData};
     s_conns.LinkTail(conn);
     if (!post) return conn;
 
@@ -220,7 +220,7 @@ static void HandleReceived(MsgConn * conn, const u8 * data, u32 bytes) {
     MsgPerfAdd(MSG_PERF_RECEIVED, bytes);
     conn->bytesSinceReply = 0;
     conn->isHandling = true;
-    if (!conn->decoder.Receive(*conn->channel, bytes, data, conn->user)) {
+    if (!conn->decoder.Receive(*conn->channel, bytes, data, conn->userData)) {
         LogMsg(LOG_ERROR, "Malformed or unknown message %u from a server", conn->decoder.GetMessageNumber());
         SetEnded(conn, NET_CONNECTION_LOST);
     }

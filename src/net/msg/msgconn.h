@@ -35,7 +35,7 @@ using MsgConnPostProc = void (*)(u32 code, const void * data, u32 bytes);
 
 // host: null to connect to addr; otherwise each address of the host is tried. user: passed to the handlers.
 MsgConn * MsgConnOpen(u32 protocol, u32 owner, const char16_t * host, const NetAddr & addr,
-                      MsgConnPostProc post, uptr user);
+                      MsgConnPostProc post, uptr userData);
 void MsgConnClose(MsgConn * conn);  // handlers may call it, too; null is ignored
 // To be called regularly while connecting: tries the next address if this one does not answer.
 void MsgConnTryNextAddr(MsgConn * conn);

@@ -11,8 +11,8 @@ void NetLink::Start(const char16_t * host, const NetAddr & addr) {
     ConnectToNextAddr();
 }
 
-void NetLink::OnLookup(void * user, const char16_t *, u32 count, const NetAddr * addrs) {
-    auto * link = static_cast<NetLink *>(user);
+void NetLink::OnLookup(void * userData, const char16_t *, u32 count, const NetAddr * addrs) {
+    auto * link = static_cast<NetLink *>(userData);
     bool isConnecting;
     {
         CritSectGuard guard(&link->m_lock);
@@ -40,9 +40,9 @@ void NetLink::EndAndRelease() {
     Release();
 }
 
-bool NetLink::OnSocket(IoSocket * socket, u32 code, IoSocketBlock * block, uptr * user) {
-    if (code == SOCKET_CONNECTED || code == SOCKET_CONNECT_FAILED) *user = block->connect.user;
-    auto * link = reinterpret_cast<NetLink *>(*user);
+bool NetLink::OnSocket(IoSocket * socket, u32 code, IoSocketBlock * block, uptr * userData) {
+    if (code == SOCKET_CONNECTED || code == SOCKET_CONNECT_FAILED) *userData = block->connect.userData;
+    auto * link = reinterpret_cast<NetLink *>(*userData);
     switch (code) {
     case SOCKET_CONNECT_FAILED: {
         CritSectEnter(&link->m_lock);

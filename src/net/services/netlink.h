@@ -36,8 +36,8 @@ protected:
     NetAddr m_addr = {};  // address of the server, or the last one tried; socket thread only
 
 private:
-    static void OnLookup(void * user, const char16_t * name, u32 count, const NetAddr * addrs);
-    static bool OnSocket(IoSocket * socket, u32 code, IoSocketBlock * block, uptr * user);
+    static void OnLookup(void * userData, const char16_t * name, u32 count, const NetAddr * addrs);
+    static bool OnSocket(IoSocket * socket, u32 code, IoSocketBlock * block, uptr * userData);
 
     bool ConnectToNextAddr();
     void EndAndRelease();

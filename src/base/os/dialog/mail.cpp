@@ -42,10 +42,10 @@ static void AddWithoutLineBreaks(TArray<char> * text, const char * part) {
     for (; *part; ++part) text->Add(*part == '\r' || *part == '\n' ? ' ' : *part);
 }
 
-static void AddLine(TArray<char> * text, const char * start, const char * value, const char * end) {
-    AddText(text, start);
+static void AddLine(TArray<char> * text, const char * prefix, const char * value, const char * suffix) {
+    AddText(text, prefix);
     AddWithoutLineBreaks(text, value);
-    AddText(text, end);
+    AddText(text, suffix);
     AddText(text, "\r\n");
 }
 

@@ -28,7 +28,7 @@ struct Lookup {
     TLink link;
     u32 cancelId;
     ExeLookupProc proc;
-    void * user;
+    void * userData;
     u32 port;
     bool isCancelled;
     DnsQuery * query;  // null: the query could not be started
@@ -103,7 +103,7 @@ static void CompleteLookup(Lookup * lookup) {
         addrs[i] = {NET_ADDR_IPV4, 0, lookup->query->addresses[i], {}};
         AddrSetPort(lookup->port, &addrs[i]);
     }
-    lookup->proc(lookup->user, lookup->name, count, count ? addrs : nullptr);
+    lookup->proc(lookup->userData, lookup->name, count, count ? addrs : nullptr);
     ReleaseQuery(lookup->query);
     delete lookup;
     ExeIoPerfAdd(IOPERF_LOOKUPS, -1);
@@ -121,7 +121,8 @@ static u32 LookupMain(void *) {
 
 // --- public functions ---
 
-void ExeLookupStart(u32 * cancelId, ExeLookupProc proc, const char16_t * name, u32 defaultPort, void * user) {
+void ExeLookupStart(u32 * cancelId, ExeLookupProc proc, const char16_t * name, u32 defaultPort,
+                    void * userData) {
     ASSERT(proc);
     ASSERT(name);
     ExeIoInit();
@@ -130,7 +131,7 @@ void ExeLookupStart(u32 * cancelId, ExeLookupProc proc, const char16_t * name, u
     Lookup * const lookup = new Lookup{.link = {},
                                        .cancelId = 0,
                                        .proc = proc,
-                                       .user = user,
+                                       .userData = userData,
                                        .port = defaultPort,
                                        .isCancelled = false,
                                        .query = nullptr,

@@ -8,8 +8,9 @@
 #pragma once
 #include "base/os/system/netaddr.h"
 
-using ExeLookupProc = void (*)(void * user, const char16_t * name, u32 count, const NetAddr * addrs);
+using ExeLookupProc = void (*)(void * userData, const char16_t * name, u32 count, const NetAddr * addrs);
 
-void ExeLookupStart(u32 * cancelId, ExeLookupProc proc, const char16_t * name, u32 defaultPort, void * user);
+void ExeLookupStart(u32 * cancelId, ExeLookupProc proc, const char16_t * name, u32 defaultPort,
+                    void * userData);
 void ExeLookupCancel(ExeLookupProc proc, u32 cancelId);  // 0: cancels all lookups with this procedure
 void ExeLookupShutdown(u32 timeoutMs);                   // during process exit

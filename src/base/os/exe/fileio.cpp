@@ -13,7 +13,7 @@ struct IoFile : WorkQueue {
     HostFile * host;
     std::atomic<u32> hostReferences;
     IoFileNotifyProc notifyProc;
-    void * user;
+    void * userData;
     u64 closeSize;  // length to which the file is truncated when closed; IO_FILE_DONT_TRUNCATE: unchanged
     std::atomic<u32> writeError;  // the first write error since the last flush
 };
@@ -111,14 +111,14 @@ static void FileNotify(WorkQueue * queue, WorkItem * workItem) {
     if (!item->mustNotify) return;
     item->request.id = item->id;
     const ExeNoWaitScope scope;
-    file->notifyProc(file, item->operation, &item->request, &file->user);
+    file->notifyProc(file, item->operation, &item->request, &file->userData);
 }
 
 static void FileDestroy(WorkQueue * queue) { delete static_cast<IoFile *>(queue); }
 
 // --- opening ---
 
-static IoFile * WrapHostFile(HostFile * host, IoFileNotifyProc notifyProc, u32 * error, void * user,
+static IoFile * WrapHostFile(HostFile * host, IoFileNotifyProc notifyProc, u32 * error, void * userData,
                              u64 * size, u64 * time) {
     if (!HostFileIsRegular(host)) {
         *error = IO_ERROR_NOT_FOUND;
@@ -137,20 +137,20 @@ static IoFile * WrapHostFile(HostFile * host, IoFileNotifyProc notifyProc, u32 *
     file->host = host;
     file->hostReferences = 1;
     file->notifyProc = notifyProc;
-    file->user = user;
+    file->userData = userData;
     file->closeSize = IO_FILE_DONT_TRUNCATE;
     return file;
 }
 
 IoFile * FileIoOpenAs(const char16_t * path, IoFileNotifyProc notifyProc, u32 * error, u32 hostFlags,
-                      void * user, u64 * size, u64 * time) {
+                      void * userData, u64 * size, u64 * time) {
     HostFile * const host = HostFileOpen(path, hostFlags);
     *error = host ? IO_SUCCESS : ExeErrorFromWin32();
-    return host ? WrapHostFile(host, notifyProc, error, user, size, time) : nullptr;
+    return host ? WrapHostFile(host, notifyProc, error, userData, size, time) : nullptr;
 }
 
-IoFile * FileIoOpen(const char16_t * path, IoFileNotifyProc notifyProc, u32 * error, u32 flags, void * user,
-                    u64 * size, u64 * time) {
+IoFile * FileIoOpen(const char16_t * path, IoFileNotifyProc notifyProc, u32 * error, u32 flags,
+                    void * userData, u64 * size, u64 * time) {
     ASSERT(!(flags & IO_OPEN_WRITE) || !(flags & IO_OPEN_SHARED_READ));
     HostFile * host = nullptr;
     *error = IO_ERROR_SHARING;
@@ -164,7 +164,7 @@ IoFile * FileIoOpen(const char16_t * path, IoFileNotifyProc notifyProc, u32 * er
         host = HostFileOpen(path, HOST_FILE_READ | HOST_FILE_SHARE_READ);
         if (!host) *error = ExeErrorFromWin32();
     }
-    return host ? WrapHostFile(host, notifyProc, error, user, size, time) : nullptr;
+    return host ? WrapHostFile(host, notifyProc, error, userData, size, time) : nullptr;
 }
 
 void FileIoClose(IoFile * file, u64 size) {
@@ -186,29 +186,29 @@ static u32 PostRequest(IoFile * file, u32 operation, bool notify, const IoFileRe
     return WorkPost(file, item);
 }
 
-u32 FileIoRead(IoFile * file, u64 offset, void * buffer, u32 bytes, u32 flags, void * user) {
+u32 FileIoRead(IoFile * file, u64 offset, void * buffer, u32 bytes, u32 flags, void * userData) {
     // Reads from the cache and synchronous reads return whether they succeeded, all others their request id.
     if (flags & IO_ONLY_IF_CACHED) return HostFileReadCached(file->host, offset, buffer, bytes);
     if (flags & IO_SYNCHRONOUS) return ReadNow(file, offset, buffer, bytes) == IO_SUCCESS;
     return PostRequest(file, NOTIFY_FILE_READ, (flags & IO_NOTIFY) != 0,
-                       {.user = user, .offset = offset, .buffer = buffer, .bytes = bytes});
+                       {.userData = userData, .offset = offset, .buffer = buffer, .bytes = bytes});
 }
 
-u32 FileIoWrite(IoFile * file, u64 offset, const void * buffer, u32 bytes, u32 flags, void * user) {
+u32 FileIoWrite(IoFile * file, u64 offset, const void * buffer, u32 bytes, u32 flags, void * userData) {
     // A synchronous write returns whether it succeeded, all others their request id.
     if (flags & IO_SYNCHRONOUS) return WriteNow(file, offset, buffer, bytes) == IO_SUCCESS;
     return PostRequest(
         file, NOTIFY_FILE_WRITE, (flags & IO_NOTIFY) != 0,
-        {.user = user, .offset = offset, .buffer = const_cast<void *>(buffer), .bytes = bytes});
+        {.userData = userData, .offset = offset, .buffer = const_cast<void *>(buffer), .bytes = bytes});
 }
 
-u32 FileIoFlush(IoFile * file, u64 size, u32 flags, void * user) {
+u32 FileIoFlush(IoFile * file, u64 size, u32 flags, void * userData) {
     if (flags & IO_SYNCHRONOUS) return FlushNow(file, size) == IO_SUCCESS;
-    return PostRequest(file, IO_FILE_FLUSH, (flags & IO_NOTIFY) != 0, {.user = user, .size = size});
+    return PostRequest(file, IO_FILE_FLUSH, (flags & IO_NOTIFY) != 0, {.userData = userData, .size = size});
 }
 
-u32 FileIoNotify(IoFile * file, bool notify, void * user) {
-    return PostRequest(file, IO_FILE_MARKER, notify, {.user = user});
+u32 FileIoNotify(IoFile * file, bool notify, void * userData) {
+    return PostRequest(file, IO_FILE_MARKER, notify, {.userData = userData});
 }
 
 bool FileIoSetTime(IoFile * file, u64 time) { return HostFileSetTime(file->host, time); }

@@ -89,8 +89,8 @@ void ExeHideTopmostPopup() { HostWindowHideFullscreen(); }
 
 // --- files ---
 
-IoFile * IoFileOpen(const char16_t * path, IoFileNotifyProc notifyProc, u32 * error, u32 flags, void * user,
-                    u64 * size, u64 * time) {
+IoFile * IoFileOpen(const char16_t * path, IoFileNotifyProc notifyProc, u32 * error, u32 flags,
+                    void * userData, u64 * size, u64 * time) {
     ASSERT(path);
     ASSERT(notifyProc);
     ASSERT(error);
@@ -98,7 +98,7 @@ IoFile * IoFileOpen(const char16_t * path, IoFileNotifyProc notifyProc, u32 * er
     ASSERT(PathFromString(normalizedPath, path, ArrayLength(normalizedPath)));
     ASSERT(!StrCmpI(path, normalizedPath));
     ExeIoInit();
-    return ExeOpsGet().fileOpen(path, notifyProc, error, flags, user, size, time);
+    return ExeOpsGet().fileOpen(path, notifyProc, error, flags, userData, size, time);
 }
 
 void IoFileClose(IoFile * file, u64 size) {
@@ -106,35 +106,36 @@ void IoFileClose(IoFile * file, u64 size) {
     ExeOpsGet().fileClose(file, size);
 }
 
-u32 IoFileRead(IoFile * file, void * buffer, u64 offset, u32 bytes, u32 flags, void * user) {
+u32 IoFileRead(IoFile * file, void * buffer, u64 offset, u32 bytes, u32 flags, void * userData) {
     ASSERT(file);
     ASSERT(buffer);
     ASSERT(bytes);
-    return ExeOpsGet().fileRead(file, offset, buffer, bytes, flags, user);
+    return ExeOpsGet().fileRead(file, offset, buffer, bytes, flags, userData);
 }
 
-u32 IoFileWrite(IoFile * file, const void * buffer, u64 offset, u32 bytes, u32 flags, void * user) {
+u32 IoFileWrite(IoFile * file, const void * buffer, u64 offset, u32 bytes, u32 flags, void * userData) {
     ASSERT(file);
     ASSERT(buffer);
     ASSERT(bytes);
-    return ExeOpsGet().fileWrite(file, offset, buffer, bytes, flags, user);
+    return ExeOpsGet().fileWrite(file, offset, buffer, bytes, flags, userData);
 }
 
-u32 IoFileFlush(IoFile * file, u32 flags, u64 size, void * user) {
-    return ExeOpsGet().fileFlush(file, size, flags, user);
+u32 IoFileFlush(IoFile * file, u32 flags, u64 size, void * userData) {
+    return ExeOpsGet().fileFlush(file, size, flags, userData);
 }
-u32 IoFileNotify(IoFile * file, bool notify, void * user) {
-    return ExeOpsGet().fileNotify(file, notify, user);
+u32 IoFileNotify(IoFile * file, bool notify, void * userData) {
+    return ExeOpsGet().fileNotify(file, notify, userData);
 }
 bool IoWait(IoFile * file, u32 id, u32 ms) { return ExeOpsGet().wait(file, id, ms); }
 bool IoDeleteFile(const char16_t * path) { return PathDeleteFile(path); }
 
 // --- sockets ---
 
-u32 IoSocketConnect(u32 * socketId, const NetAddr & addr, IoSocketNotifyProc notifyProc, uptr user,
+u32 IoSocketConnect(u32 * socketId, const NetAddr & addr, IoSocketNotifyProc notifyProc, uptr userData,
                     const void * data, u32 bytes, u32 sendBytes, u32 receiveBytes) {
     ExeIoInit();
-    return ExeOpsGet().socketConnect(socketId, addr, notifyProc, user, data, bytes, sendBytes, receiveBytes);
+    return ExeOpsGet().socketConnect(socketId, addr, notifyProc, userData, data, bytes, sendBytes,
+                                     receiveBytes);
 }
 void IoSocketFlushConnect(IoSocketNotifyProc notifyProc, u32 socketId) {
     ExeOpsGet().socketFlushConnect(notifyProc, socketId);

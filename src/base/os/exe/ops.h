@@ -63,7 +63,7 @@ enum IoRequestFlags : u32 {
 constexpr u64 IO_FILE_DONT_TRUNCATE = ~u64{0};  // for the size parameter of IoFileFlush and IoFileClose
 
 struct IoFileRequest {  // passed to the notify procedure
-    void * user;        // the value passed with the request
+    void * userData;    // the value passed with the request
     u32 id;
     u32 result;     // an IoError; reading beyond the end of the file is no error
     u64 offset;     // for reads and writes
@@ -72,22 +72,23 @@ struct IoFileRequest {  // passed to the notify procedure
     u32 bytes;      // for reads and writes
 };
 
-// fileUser points to the `user` value passed to IoFileOpen; the procedure may change it.
+// fileUser points to the `userData` value passed to IoFileOpen; the procedure may change it.
 using IoFileNotifyProc = void (*)(IoFile * file, u32 operation, IoFileRequest * request, void ** fileUser);
 
 // path: a full, normalised path ("C:\folder\file"). error is always set. If the file could be opened, it is
 // IO_SUCCESS, or the reason why the file is read-only. size and time (last write, in the units of ExeTimeGetUtc) may
 // be null.
-IoFile * IoFileOpen(const char16_t * path, IoFileNotifyProc notifyProc, u32 * error, u32 flags, void * user,
-                    u64 * size, u64 * time);
+IoFile * IoFileOpen(const char16_t * path, IoFileNotifyProc notifyProc, u32 * error, u32 flags,
+                    void * userData, u64 * size, u64 * time);
 void IoFileClose(IoFile * file, u64 size = IO_FILE_DONT_TRUNCATE);
 
 // These functions return the request id for IoWait, which is never 0. The buffer must exist until the request is
 // done.
-u32 IoFileRead(IoFile * file, void * buffer, u64 offset, u32 bytes, u32 flags, void * user);
-u32 IoFileWrite(IoFile * file, const void * buffer, u64 offset, u32 bytes, u32 flags, void * user);
-u32 IoFileFlush(IoFile * file, u32 flags, u64 size, void * user);
-u32 IoFileNotify(IoFile * file, bool notify, void * user);  // a marker: completes after all earlier requests
+u32 IoFileRead(IoFile * file, void * buffer, u64 offset, u32 bytes, u32 flags, void * userData);
+u32 IoFileWrite(IoFile * file, const void * buffer, u64 offset, u32 bytes, u32 flags, void * userData);
+u32 IoFileFlush(IoFile * file, u32 flags, u64 size, void * userData);
+u32 IoFileNotify(IoFile * file, bool notify,
+                 void * userData);           // a marker: completes after all earlier requests
 bool IoWait(IoFile * file, u32 id, u32 ms);  // false: not done after ms; EXE_FOREVER: no timeout
 bool IoDeleteFile(const char16_t * path);
 void IoResetDiskFullWarning();  // allows the next disk-full error to be reported again
@@ -107,14 +108,14 @@ enum IoSocketCode : u32 {
 constexpr u32 SOCKET_RECEIVE_BYTES = 2920;  // the notify procedure must leave less than this unread
 
 struct IoSocketConnectBlock {
-    uptr user;      // the value passed to IoSocketConnect
+    uptr userData;  // the value passed to IoSocketConnect
     NetAddr local;  // always zero
     NetAddr peer;   // zero if unknown
     u32 firstByte;  // first byte of the initial data; 0: none
 };
 
 struct IoSocketDataBlock {
-    uptr user;          // SOCKET_WRITE_DONE: the value passed with the write
+    uptr userData;      // SOCKET_WRITE_DONE: the value passed with the write
     const void * data;  // SOCKET_RECEIVED: all unread data, oldest first
     u32 bytes;
     // SOCKET_RECEIVED: set by the notify procedure; the rest is passed again with the next data.
@@ -132,7 +133,7 @@ using IoSocketNotifyProc = bool (*)(IoSocket * socket, u32 code, IoSocketBlock *
 
 // The initial data is sent as soon as the connection is established. sendBytes and receiveBytes: sizes of the
 // system's buffers; 0: default. Returns 0 or the system's error code. The result is always passed to notifyProc, too.
-u32 IoSocketConnect(u32 * socketId, const NetAddr & addr, IoSocketNotifyProc notifyProc, uptr user,
+u32 IoSocketConnect(u32 * socketId, const NetAddr & addr, IoSocketNotifyProc notifyProc, uptr userData,
                     const void * data, u32 bytes, u32 sendBytes, u32 receiveBytes);
 // Ends a connection attempt immediately, with its result so far. 0: all attempts with this procedure.
 void IoSocketFlushConnect(IoSocketNotifyProc notifyProc, u32 socketId);
@@ -168,21 +169,21 @@ struct ExeOps {
     void * (*alloc)(usize bytes);
     void (*free)(void * buffer);
     IoFile * (*fileOpen)(const char16_t * path, IoFileNotifyProc notifyProc, u32 * error, u32 flags,
-                         void * user, u64 * size, u64 * time);
+                         void * userData, u64 * size, u64 * time);
     IoFile * (*fileOpenAs)(const char16_t * path, IoFileNotifyProc notifyProc, u32 * error, u32 hostFlags,
-                           void * user, u64 * size, u64 * time);  // HostFileFlags
+                           void * userData, u64 * size, u64 * time);  // HostFileFlags
     void (*fileClose)(IoFile * file, u64 size);
-    u32 (*fileRead)(IoFile * file, u64 offset, void * buffer, u32 bytes, u32 flags, void * user);
-    u32 (*fileWrite)(IoFile * file, u64 offset, const void * buffer, u32 bytes, u32 flags, void * user);
-    u32 (*fileFlush)(IoFile * file, u64 size, u32 flags, void * user);
+    u32 (*fileRead)(IoFile * file, u64 offset, void * buffer, u32 bytes, u32 flags, void * userData);
+    u32 (*fileWrite)(IoFile * file, u64 offset, const void * buffer, u32 bytes, u32 flags, void * userData);
+    u32 (*fileFlush)(IoFile * file, u64 size, u32 flags, void * userData);
     bool (*wait)(IoFile * file, u32 id, u32 ms);
-    u32 (*fileNotify)(IoFile * file, bool notify, void * user);
+    u32 (*fileNotify)(IoFile * file, bool notify, void * userData);
     bool (*fileSetTime)(IoFile * file, u64 time);
-    u32 (*socketConnect)(u32 * socketId, const NetAddr & addr, IoSocketNotifyProc notifyProc, uptr user,
+    u32 (*socketConnect)(u32 * socketId, const NetAddr & addr, IoSocketNotifyProc notifyProc, uptr userData,
                          const void * data, u32 bytes, u32 sendBytes, u32 receiveBytes);
     void (*socketFlushConnect)(IoSocketNotifyProc notifyProc, u32 socketId);
     bool (*socketWrite)(IoSocket * socket, const void * data, u32 bytes);
-    bool (*socketWriteNotify)(IoSocket * socket, const void * data, u32 bytes, uptr user);
+    bool (*socketWriteNotify)(IoSocket * socket, const void * data, u32 bytes, uptr userData);
     void (*socketDisconnect)(IoSocket * socket);
     void (*socketClose)(IoSocket * socket);
     // Not supported by any implementation.

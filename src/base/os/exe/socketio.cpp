@@ -15,7 +15,7 @@
 // that is using it.
 
 struct CompletedWrite {  // a write whose SOCKET_WRITE_DONE is pending
-    uptr user;
+    uptr userData;
     const void * data;
     u32 bytes;
 };
@@ -25,8 +25,8 @@ struct IoSocket {
     u32 id;
     HostSocket host;
     IoSocketNotifyProc notifyProc;
-    uptr user;  // passed to notifyProc as socketUser
-    uptr connectUser;
+    uptr userData;  // passed to notifyProc as socketUser
+    uptr connectUserData;
     u32 firstByte;
     std::atomic<u32> references;
     std::atomic<bool> isConnected;     // SOCKET_CONNECTED was handled by the owner
@@ -143,11 +143,11 @@ bool SocketIoWrite(IoSocket * socket, const void * data, u32 bytes) {
     return true;
 }
 
-bool SocketIoWriteNotify(IoSocket * socket, const void * data, u32 bytes, uptr user) {
+bool SocketIoWriteNotify(IoSocket * socket, const void * data, u32 bytes, uptr userData) {
     {
         CritSectGuard guard(&socket->lock);
         if (!SocketIoWrite(socket, data, bytes)) return false;
-        socket->completedWrites.Add({user, data, bytes});
+        socket->completedWrites.Add({userData, data, bytes});
     }
     SocketCommandAdd(COMMAND_WRITE_DONE, socket->id);
     return true;
@@ -172,8 +172,8 @@ static void NotifyWritesDone(IoSocket * socket) {
     CompletedWrite write;
     while (!socket->isClosed && TakeCompletedWrite(socket, &write)) {
         IoSocketBlock block = {
-            .data = {.user = write.user, .data = write.data, .bytes = write.bytes, .consumed = 0}};
-        if (!socket->notifyProc(socket, SOCKET_WRITE_DONE, &block, &socket->user)) ShutDownSocket(socket);
+            .data = {.userData = write.userData, .data = write.data, .bytes = write.bytes, .consumed = 0}};
+        if (!socket->notifyProc(socket, SOCKET_WRITE_DONE, &block, &socket->userData)) ShutDownSocket(socket);
     }
 }
 
@@ -191,25 +191,25 @@ static void NotifyDisconnected(IoSocket * socket) {
     do NotifyWritesDone(socket);
     while (!TrySetDisconnected(socket));
     SocketUnregister(socket);
-    socket->notifyProc(socket, SOCKET_DISCONNECTED, nullptr, &socket->user);
+    socket->notifyProc(socket, SOCKET_DISCONNECTED, nullptr, &socket->userData);
 }
 
 static void NotifyConnectFailed(IoSocket * socket, IoSocketBlock * block) {
     SocketUnregister(socket);
-    socket->notifyProc(nullptr, SOCKET_CONNECT_FAILED, block, &socket->user);
+    socket->notifyProc(nullptr, SOCKET_CONNECT_FAILED, block, &socket->userData);
     SocketRelease(socket);  // the owner's reference: it never gets the socket
 }
 
 static void FinishConnect(IoSocket * socket) {
     if (socket->isConnected) return;
-    IoSocketBlock block = {.connect = {socket->connectUser, {}, {}, socket->firstByte}};
+    IoSocketBlock block = {.connect = {socket->connectUserData, {}, {}, socket->firstByte}};
     HostSocketAddr peer;
     if (socket->isShutDown || HostSocketTakeError(socket->host) || !HostSocketGetPeer(socket->host, &peer)) {
         NotifyConnectFailed(socket, &block);
         return;
     }
     block.connect.peer = {NET_ADDR_IPV4, peer.port, peer.address, {}};
-    const bool isAccepted = socket->notifyProc(socket, SOCKET_CONNECTED, &block, &socket->user);
+    const bool isAccepted = socket->notifyProc(socket, SOCKET_CONNECTED, &block, &socket->userData);
     {
         CritSectGuard guard(&socket->lock);
         socket->isConnected = true;
@@ -229,7 +229,7 @@ static void DeliverReceived(IoSocket * socket, u32 bytes) {
     while (windowEnd < bytes) {
         windowEnd = std::min(consumedBytes + SOCKET_RECEIVE_BYTES, bytes);
         IoSocketBlock block = {.data = {0, s_receiveBuffer + consumedBytes, windowEnd - consumedBytes, 0}};
-        const bool keepConnected = socket->notifyProc(socket, SOCKET_RECEIVED, &block, &socket->user);
+        const bool keepConnected = socket->notifyProc(socket, SOCKET_RECEIVED, &block, &socket->userData);
         consumedBytes += std::min(block.data.consumed, windowEnd - consumedBytes);
         const bool isFull = windowEnd - consumedBytes == SOCKET_RECEIVE_BYTES;
         if (!keepConnected || isFull) ShutDownSocket(socket);
@@ -308,13 +308,13 @@ static void SocketAdd(IoSocket * socket, u32 * socketId) {
     s_sockets.Add(socket);
 }
 
-u32 SocketIoConnect(u32 * socketId, const NetAddr & addr, IoSocketNotifyProc notifyProc, uptr user,
+u32 SocketIoConnect(u32 * socketId, const NetAddr & addr, IoSocketNotifyProc notifyProc, uptr userData,
                     const void * data, u32 bytes, u32 sendBytes, u32 receiveBytes) {
     StartSocketThread();
     IoSocket * const socket = new IoSocket{};
     socket->references = 3;  // for the table, the owner and this function
     socket->notifyProc = notifyProc;
-    socket->connectUser = user;
+    socket->connectUserData = userData;
     if (bytes) {
         socket->firstByte = *static_cast<const u8 *>(data);
         QueueUnsent(socket, static_cast<const u8 *>(data), bytes);

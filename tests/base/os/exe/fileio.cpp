@@ -121,7 +121,7 @@ TEST_F(FileIoTest, ConcurrentRequestsCompleteOnceInOrder) {
     IoFile * files[FILES];
     const auto notify = [](IoFile *, u32, IoFileRequest * request, void ** fileUser) {
         Answers * const answer = static_cast<Answers *>(*fileUser);
-        std::atomic<u8> * mark = static_cast<std::atomic<u8> *>(request->user);
+        std::atomic<u8> * mark = static_cast<std::atomic<u8> *>(request->userData);
         answer->wrong += request->id <= answer->lastId || mark->exchange(1);
         answer->lastId = request->id;
         ++answer->count;
@@ -287,7 +287,7 @@ TEST_F(FileIoTest, FileClosedInNotificationCanReopen) {
     } turn;
     turn.path = Path("file");
     const IoFileNotifyProc reopen = [](IoFile * file, u32, IoFileRequest * request, void **) {
-        Turn * const shared = static_cast<Turn *>(request->user);
+        Turn * const shared = static_cast<Turn *>(request->userData);
         u32 error;
         IoFileClose(file);
         IoFile * const again =

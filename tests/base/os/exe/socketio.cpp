@@ -127,7 +127,7 @@ struct Client {
     }
 
     static bool Notify(IoSocket * socket, u32 code, IoSocketBlock * block, uptr * user) {
-        if (code == SOCKET_CONNECTED || code == SOCKET_CONNECT_FAILED) *user = block->connect.user;
+        if (code == SOCKET_CONNECTED || code == SOCKET_CONNECT_FAILED) *user = block->connect.userData;
         return reinterpret_cast<Client *>(*user)->OnNotify(socket, code, block);
     }
     bool OnNotify(IoSocket * socket, u32 code, IoSocketBlock * block) {
