@@ -4,6 +4,7 @@
 #include "base/archive/exeio.h"
 
 constexpr u32 MAX_BYTES_IN_FLIGHT = 64 << 20;
+constexpr u32 UNLIMITED = 0;
 
 struct FileCopy {
     u32 lowestId;
@@ -71,7 +72,7 @@ static bool CopyMissingStreams(ExeArchive * target, u32 fileId, const FileCopy &
 static void FinishFile(ExeArchive * target, const FileCopy & file) {
     if (!file.hasFailed && CopyMissingStreams(target, file.lowestId, file) &&
         CopyMissingStreams(target, file.highestId, file)) {
-        // Both ids now refer to the new streams.
+        // Lets both ids refer to the new streams.
         ExeArchiveLink(target, file.lowestId, file.GetTemporaryId());
         ExeArchiveLink(target, file.highestId, file.GetTemporaryId());
     }
@@ -110,7 +111,7 @@ bool ExeArchiveCopy(ExeArchive * source, ExeArchive * target, TArray<ArchiveList
     ExeArchiveSetAutoCommit(target, false);
     SetThrottle(MAX_BYTES_IN_FLIGHT);
     const bool isFinished = CopyStreams(source, target, *list, &files, progress, userData);
-    SetThrottle(0);
+    SetThrottle(UNLIMITED);
     ExeArchiveSetAutoCommit(target, true);
     return ExeArchiveCommit(target) && isFinished;
 }

@@ -59,7 +59,7 @@ ExeBuffer * BufferPack(const void * data, u32 bytes) {
     ExeBuffer * buffer = BufferCreate(bytes);
     u32 packedBytes = bytes;
     if (bytes) CmpCompress(buffer->Data(), &packedBytes, data, bytes);
-    if (packedBytes + sizeof(CompressedRecord) > bytes) {
+    if (packedBytes + sizeof(CompressedRecord) > bytes) {  // compression saves less than its record takes
         MemCopy(buffer->Data(), data, bytes);
         return buffer;
     }

@@ -34,7 +34,7 @@ static void ResizeBuffer(Space * space, u32 bytes) {
     space->bytes = bytes;
 }
 
-void * SpaceAlloc(u32 bytes, bool zero) {
+void * SpaceAlloc(u32 bytes, bool isZeroed) {
     ASSERT(bytes > 0);
     Space * space = nullptr;
     {
@@ -50,7 +50,7 @@ void * SpaceAlloc(u32 bytes, bool zero) {
             allocator.table.Add(space);
         }
     }
-    if (zero) MemZero(space->buffer, bytes);
+    if (isZeroed) MemZero(space->buffer, bytes);
     return space->buffer;
 }
 

@@ -6,13 +6,13 @@
 #pragma once
 #include "host/types.h"
 
-void * SpaceAlloc(u32 bytes, bool zero = false);  // bytes must not be 0
+void * SpaceAlloc(u32 bytes, bool isZeroed = false);  // bytes must not be 0
 void SpaceFree(void * buffer);
 void SpaceShutdown();  // at the end of the process; all buffers must have been released
 
 class CSpace {  // a buffer that is released at the end of the scope
 public:
-    explicit CSpace(u32 bytes, bool zero = false) : m_buffer(SpaceAlloc(bytes, zero)) {}
+    explicit CSpace(u32 bytes, bool isZeroed = false) : m_buffer(SpaceAlloc(bytes, isZeroed)) {}
     ~CSpace() { SpaceFree(m_buffer); }
     CSpace(const CSpace &) = delete;
     CSpace & operator=(const CSpace &) = delete;

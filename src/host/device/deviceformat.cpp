@@ -74,9 +74,9 @@ void DevicePixels::Create(const DeviceFormat & format, u32 width, u32 height, u3
     m_height = height;
     m_faces = faces;
     m_faceBytes = 0;
-    m_offsets.resize(levels);
+    m_levelOffsets.resize(levels);
     for (u32 level = 0; level < levels; ++level) {
-        m_offsets[level] = m_faceBytes;
+        m_levelOffsets[level] = m_faceBytes;
         m_faceBytes += Bytes(level);
     }
     // calloc gets large blocks as zeroed pages from the system, which is faster than clearing them.

@@ -44,7 +44,9 @@ public:
     u32 Pitch(u32 level) const { return DeviceLevelPitch(*m_format, DeviceLevelSize(m_width, level)); }
     u64 Bytes(u32 level) const;
     u64 TotalBytes() const { return m_faceBytes * m_faces; }
-    u8 * Level(u32 face, u32 level) const { return m_bytes.get() + m_faceBytes * face + m_offsets[level]; }
+    u8 * Level(u32 face, u32 level) const {
+        return m_bytes.get() + m_faceBytes * face + m_levelOffsets[level];
+    }
     u8 * Pixel(u32 face, u32 level, i32 x, i32 y) const;  // the block that contains the pixel
 
 private:
@@ -57,6 +59,6 @@ private:
     u32 m_height = 0;
     u32 m_faces = 0;
     u64 m_faceBytes = 0;
-    std::vector<u64> m_offsets;
+    std::vector<u64> m_levelOffsets;
     std::unique_ptr<u8[], Free> m_bytes;
 };

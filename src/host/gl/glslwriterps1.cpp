@@ -6,6 +6,7 @@ std::string GlslWriter::ApplyModifier(std::string text, ShaderModifier modifier)
     switch (modifier) {
     case SHADER_BIAS: return "(" + text + " - 0.5)";
     case SHADER_BIAS_NEGATE: return "(0.5 - " + text + ")";
+    // SIGN: 0 to 1 become -1 to 1.
     case SHADER_SIGN: return "(" + text + " * 2.0 - 1.0)";
     case SHADER_SIGN_NEGATE: return "(1.0 - " + text + " * 2.0)";
     case SHADER_INVERT: return "(1.0 - " + text + ")";
@@ -35,10 +36,10 @@ static std::string FormatBumpOffset(u32 stage, const std::string & texel) {
 void GlslWriter::WritePs1Matrix(const ShaderInstruction & instruction) {
     const u32 stage = instruction.dest.number;
     // Two or three instructions compute a row each. The last one also uses the result.
-    const u32 row = std::min(m_matrixRowCount++, 2u);
+    const u32 rowIndex = std::min(m_matrixRowCount++, 2u);
     const bool isLastRow = instruction.op != SHADER_TEXM3X2PAD && instruction.op != SHADER_TEXM3X3PAD;
-    m_text += GlslFormat("    row.%c = dp3(T%u, ", "xyz"[row], stage) + FormatSource(instruction.source[0]) +
-              ");\n";
+    m_text += GlslFormat("    row.%c = dp3(T%u, ", "xyz"[rowIndex], stage) +
+              FormatSource(instruction.source[0]) + ");\n";
     if (!isLastRow) return;
     m_matrixRowCount = 0;
     const u32 firstStage = stage < 2 ? 0 : stage - 2;

@@ -37,8 +37,12 @@ bool HostTypefaceGetGlyph(HostTypeface * typeface, u32 character, HostGlyph * gl
     if (!index || FT_Load_Glyph(face, index, FT_LOAD_RENDER | FT_LOAD_FORCE_AUTOHINT)) return false;
     const FT_GlyphSlot slot = face->glyph;
     // Advances have 6 fractional bits, and are rounded to pixels.
-    *glyph = {slot->bitmap_left,  slot->bitmap_top,  static_cast<i32>((slot->advance.x + 32) >> 6),
-              slot->bitmap.width, slot->bitmap.rows, static_cast<u32>(slot->bitmap.pitch),
-              slot->bitmap.buffer};
+    *glyph = {.left = slot->bitmap_left,
+              .above = slot->bitmap_top,
+              .advance = static_cast<i32>((slot->advance.x + 32) >> 6),
+              .width = slot->bitmap.width,
+              .height = slot->bitmap.rows,
+              .pitch = static_cast<u32>(slot->bitmap.pitch),
+              .pixels = slot->bitmap.buffer};
     return true;
 }

@@ -35,7 +35,7 @@ static bool ShowWindow() {
 static std::string GetDisplayName() {
     const char * display = std::getenv("DISPLAY");
     const std::string name = display ? display : "";
-    return name.substr(0, name.find('.', name.rfind(':') + 1));
+    return name.substr(0, name.find('.', name.rfind(':') + 1));  // without the screen: ":0" for ":0.1"
 }
 
 static int OpenSocket(const char16_t * path, sockaddr_un * address) {
@@ -59,12 +59,14 @@ static u32 AnswerRequests(void *) {
 }
 
 bool HostInstanceListen(const char16_t * path, const char16_t * windowTitle) {
+    constexpr int MAX_PENDING_CONNECTIONS = 4;
     sockaddr_un address{};
     s_listener = OpenSocket(path, &address);
     TextToUtf8(s_windowTitle, sizeof(s_windowTitle), windowTitle);
     if (s_listener < 0) return false;
     unlink(address.sun_path);  // left over by an instance that was killed
-    if (bind(s_listener, reinterpret_cast<sockaddr *>(&address), sizeof(address)) || listen(s_listener, 4))
+    if (bind(s_listener, reinterpret_cast<sockaddr *>(&address), sizeof(address)) ||
+        listen(s_listener, MAX_PENDING_CONNECTIONS))
         return false;
     HostThread * thread = HostThreadCreate(AnswerRequests, nullptr, "Instance");
     if (thread) HostThreadClose(thread);  // it runs until the process ends

@@ -44,7 +44,7 @@ u32 GmChatTextSanitize(char16_t * dest, const char16_t * source, u32 chars, i32 
                         : TERRITORY_RANGE_MASKS[static_cast<u32>(territory) < TERRITORIES ? territory : 0];
     u32 i = 0;
     for (; source[i] && i + 1 < chars; ++i) {
-        const i32 range = CharRangeIndex(source[i]);
+        const i32 range = CharRangeIndex(source[i]);  // -1: none; 0: control characters
         const u32 failure = range < 1                       ? GM_CHAT_INVALID_CHARACTER
                             : allowedRangeMask >> range & 1 ? 0u
                                                             : u32{GM_CHAT_OTHER_SCRIPT};
@@ -85,7 +85,7 @@ static void LoadFilterWords() {
     s_hasLoadedWords = true;
     FileIdToPath(NEWS_FILE, path);  // the news file also has the words of the chat filter
     const HFile file = FileOpen(path, FILE_OPEN_READ, &error);
-    if (!file) return;
+    if (!file) return;  // not downloaded yet
     HandleClose(file);
     const HProfile profile = ProfileCreate();
     ProfileAddFile(profile, path);

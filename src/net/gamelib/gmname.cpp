@@ -52,6 +52,7 @@ const u8 * GmNameGetModes(u32 kind, i32 territory, u32 * count) {
         u8 tagMode;
     };
     static constexpr TerritoryModes TERRITORY_MODES[] = {
+        // modes, their number, mode of tags
         {{NAME_MODE_LATIN}, 1, NAME_MODE_LATIN},                               // America
         {{NAME_MODE_KOREAN, NAME_MODE_LATIN}, 2, NAME_MODE_KOREAN},            // Korea
         {{NAME_MODE_LATIN}, 1, NAME_MODE_LATIN},                               // Europe

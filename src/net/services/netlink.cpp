@@ -5,7 +5,7 @@
 
 void NetLink::Start(const char16_t * host, const NetAddr & addr) {
     CritSectGuard guard(&m_lock);
-    ++m_references;
+    ++m_references;  // until EndAndRelease
     if (host) return ExeLookupStart(&m_lookupId, OnLookup, host, AddrGetPort(addr), this);
     m_addrs.Add(addr);
     ConnectToNextAddr();

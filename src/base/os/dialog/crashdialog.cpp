@@ -74,7 +74,7 @@ public:
         if (!m_isSending) return;
         ShowSecondsLeft();
         const CrashMailState state = m_params.mail.poll();
-        const bool hasTimedOut = ExeTimeDiff(m_deadline, ExeTimeGetMs()) <= 0;
+        const bool hasTimedOut = ExeTimeDiff(m_deadlineMs, ExeTimeGetMs()) <= 0;
         if (state == CRASH_MAIL_SENDING && !hasTimedOut) return;
         StopMail();
         SetVisible(DIALOG_OK, false);
@@ -102,7 +102,7 @@ private:
         StrWideToAnsi(m_notes, notes, sizeof(m_notes));
         m_params.mail.start(m_notes, IsChecked(CONTROL_INCLUDE_ADDRESS));
         m_isSending = true;
-        m_deadline = ExeTimeGetMs() + SEND_TIMEOUT_MS;
+        m_deadlineMs = ExeTimeGetMs() + SEND_TIMEOUT_MS;
         m_shownSeconds = 0;
         ShowSecondsLeft();
     }
@@ -113,7 +113,7 @@ private:
     }
 
     void ShowSecondsLeft() {
-        const u32 seconds = static_cast<u32>(std::max(0, ExeTimeDiff(m_deadline, ExeTimeGetMs()) / 1000));
+        const u32 seconds = static_cast<u32>(std::max(0, ExeTimeDiff(m_deadlineMs, ExeTimeGetMs()) / 1000));
         if (seconds == m_shownSeconds) return;
         m_shownSeconds = seconds;
         char text[64];
@@ -124,7 +124,7 @@ private:
     const CrashDialog & m_params;
     char m_notes[NOTES_CHARS * 3];
     bool m_isSending = false;
-    u32 m_deadline = 0;
+    u32 m_deadlineMs = 0;
     u32 m_shownSeconds = 0;
 };
 

@@ -31,7 +31,7 @@ bool CTimerQueue::Set(ExeTimer * timer, i32 delayMs, u32 flags) {
     return m_queue.Head() == timer;
 }
 
-void CTimerQueue::Destroy(ExeTimer * timer, bool wait) {
+void CTimerQueue::Destroy(ExeTimer * timer, bool waitForRun) {
     bool isRunning;
     u32 finishedRuns;
     {
@@ -44,7 +44,7 @@ void CTimerQueue::Destroy(ExeTimer * timer, bool wait) {
         if (isRunning && m_runningThreadId == HostThreadCurrentId()) return;  // called by its own procedure
     }
     if (!isRunning) delete timer;  // otherwise FinishTimerRun deletes it
-    if (wait && isRunning) m_finishedRuns.wait(finishedRuns);
+    if (waitForRun && isRunning) m_finishedRuns.wait(finishedRuns);
 }
 
 ExeTimer * CTimerQueue::TakeDueTimer(u32 * waitMs) {

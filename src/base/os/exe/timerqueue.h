@@ -22,7 +22,7 @@ public:
 
     // Returns true if the timer is now the first one, so that a waiting thread must wake up earlier.
     bool Set(ExeTimer * timer, i32 delayMs, u32 flags);
-    void Destroy(ExeTimer * timer, bool wait);
+    void Destroy(ExeTimer * timer, bool waitForRun);
     u32 RunDueTimers();  // returns the milliseconds until the next timer, or NO_TIMER
     bool IsEmpty();
 

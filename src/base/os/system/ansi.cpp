@@ -49,7 +49,7 @@ u32 StrFileToWide(char16_t * dest, const void * text, u32 bytes, u32 destChars) 
     const char * end = source + bytes;
     const bool isUtf8 = TextIsUtf8(source, end);
     if (isUtf8 && bytes >= 3 && source[0] == '\xEF' && source[1] == '\xBB' && source[2] == '\xBF')
-        source += 3;
+        source += 3;  // skips the byte-order mark
 
     u32 length = 0;
     while (source != end) {

@@ -10,7 +10,7 @@ static std::atomic<u32> s_msOffset;  // 0: not set yet
 static u32 ChooseTimeOffset(u32 clockMs) {
     // 0x7FFFxxxx or 0xFFFFxxxx: the clock overflows after a minute, which reveals faulty comparisons early.
     const u32 startMs = (~(clockMs << 24) & 0xFFFF0000) | (clockMs & 0xFFFF) | 0x7FFF0000;
-    const u32 offset = (startMs - clockMs) | 1;  // 0: not chosen yet
+    const u32 offset = (startMs - clockMs) | 1;  // never 0, which means: not chosen yet
     u32 existingOffset = 0;
     return s_msOffset.compare_exchange_strong(existingOffset, offset) ? offset : existingOffset;
 }
