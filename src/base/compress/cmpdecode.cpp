@@ -9,11 +9,11 @@
 static constexpr u32 VALUE_LITERAL = 0x8000;
 static constexpr u32 VALUE_DELTA = 0x4000;
 static constexpr u32 VALUE_LENGTH = 0x3FFF;
-static constexpr u32 NO_EXTRA_BITS = 0;
 
 static constexpr auto SYMBOL_ENTRIES = [] {
     std::array<u32, CMP_SYMBOLS> entries = {};
-    for (u32 byte = 0; byte < 256; ++byte) entries[byte] = HuffMakeEntry(VALUE_LITERAL | byte, NO_EXTRA_BITS);
+    for (u32 byte = 0; byte < 256; ++byte)
+        entries[byte] = HuffMakeEntry(VALUE_LITERAL | byte, HUFF_NO_EXTRA_BITS);
     for (u32 code = 0; code < CMP_LENGTH_CODES; ++code) {
         entries[CMP_FIRST_WINDOW_SYMBOL + code] =
             HuffMakeEntry(CMP_LENGTH_BASE[code], CMP_LENGTH_EXTRA_BITS[code]);

@@ -36,6 +36,7 @@ inline void HuffWriteSymbol(const HuffEncodeTable & table, CmpBitWriter * writer
 // so the lowest field of its entries is the number of bits of code and extra bits together.
 
 static constexpr u32 HUFF_SKIP_MASK = 63;
+static constexpr u32 HUFF_NO_EXTRA_BITS = 0;
 static constexpr u32 HuffMakeEntry(u32 value, u32 extraBits) {
     return value << 16 | extraBits << 6 | extraBits;
 }

@@ -87,6 +87,7 @@ static bool IsZeroOrOne(const BigNum & number) {
 
 // Rejects values that would make the shared number predictable, or that the arithmetic cannot handle.
 static bool IsValidOffer(const HandshakeOffer & offer, const BigNum & prime, const BigNum & serverValue) {
+    // It must be odd and have its highest bit set.
     const bool isPrimePlausible = offer.prime[HANDSHAKE_PRIME_BYTES - 1] & 0x80 && offer.prime[0] & 1;
     if (!isPrimePlausible || offer.generator < 2 || IsZeroOrOne(serverValue)) return false;
     BigNum primeMinusOne;  // prime - 1: the prime is odd, so this clears its lowest bit

@@ -19,6 +19,8 @@ namespace {
 
 constexpr i32 ROW_HEIGHT = 20;
 constexpr i32 INDENT = 16;
+constexpr i32 ARROW_LEFT = 6;     // of a top-level item
+constexpr i32 FOLDER_WIDTH = 20;  // with the gap before the text
 constexpr i32 BORDER = 2;
 
 class CTree final : public CDialogControl {
@@ -158,7 +160,7 @@ void CTree::OnMouse(DialogMouse action, Coord2i point, u32) {
     const u32 row = m_scrollBar.firstLine + static_cast<u32>(point.y - m_rect.top - BORDER) / ROW_HEIGHT;
     if (row >= m_scrollBar.lineCount) return;
     DialogTreeItem * item = m_rows[row];
-    const i32 arrowX = m_rect.left + 4 + static_cast<i32>(item->level) * INDENT;
+    const i32 arrowX = m_rect.left + ARROW_LEFT - 2 + static_cast<i32>(item->level) * INDENT;
     const bool isOnArrow = item->hasChildren && point.x >= arrowX && point.x < arrowX + INDENT;
     if (!isOnArrow) Select(item);
     if (isOnArrow || action == DialogMouse::DOUBLE) SetExpanded(item, !item->isExpanded);
@@ -177,12 +179,12 @@ void CTree::PaintRow(const OsBitmap & bitmap, const DialogTreeItem & item, i32 y
     if (&item == m_selected)
         OsDrawFill(bitmap, {m_rect.left + BORDER, y, m_rect.right - BORDER, y + ROW_HEIGHT},
                    state.isFocused ? style::SELECTION : style::ACCENT_LIGHT);
-    const i32 x = m_rect.left + 6 + static_cast<i32>(item.level) * INDENT,
+    const i32 x = m_rect.left + ARROW_LEFT + static_cast<i32>(item.level) * INDENT,
               top = y + (ROW_HEIGHT - style::LINE_HEIGHT) / 2;
     if (item.hasChildren)
         OsDrawText(bitmap, style::FONT, x, top, item.isExpanded ? u"\u25BE" : u"\u25B8", 1, ARROW_COLOR);
     PaintFolder(bitmap, x + INDENT, y + 4, &item == m_selected);
-    OsDrawText(bitmap, style::FONT, x + INDENT + 20, top, item.text.c_str(),
+    OsDrawText(bitmap, style::FONT, x + INDENT + FOLDER_WIDTH, top, item.text.c_str(),
                static_cast<u32>(item.text.size()), style::TEXT);
 }
 

@@ -4,6 +4,8 @@
 #include "base/rtl/str.h"
 #include "host/system/file.h"
 
+static constexpr u32 ONLY_LAST_FOLDER = 0;  // PathRemoveDirectories without PATH_REMOVE_PARENTS
+
 static bool IsSkipped(const CInStep & step, u32 chosenScope) {
     return step.m_scope && chosenScope && step.m_scope != chosenScope;
 }
@@ -59,7 +61,8 @@ bool CInFolder::Apply() {
 }
 
 void CInFolder::Revert() {
-    for (const std::u16string & level : m_createdFolders) PathRemoveDirectories(level.c_str(), 0);
+    for (const std::u16string & level : m_createdFolders)
+        PathRemoveDirectories(level.c_str(), ONLY_LAST_FOLDER);
     m_createdFolders.clear();
 }
 
@@ -69,7 +72,7 @@ void CInFolder::Remove() {
     if (m_highestFolder.empty()) return;
     for (std::u16string folder = m_path; folder.size() >= m_highestFolder.size();
          folder = InGetParentFolder(folder))
-        PathRemoveDirectories(folder.c_str(), 0);
+        PathRemoveDirectories(folder.c_str(), ONLY_LAST_FOLDER);
 }
 
 // --- files ---
