@@ -29,8 +29,10 @@ void ArchiveReplaceExtent(ArchiveStore * store, u32 index, u32 bytes, u32 extraB
     entry->crc = crc;
 }
 
+static constexpr u32 NO_EXTRA_BYTES = 0;  // tables are not packed
+
 static void WriteTable(ArchiveStore * store, u32 index, const void * table, u32 bytes, u32 crc) {
-    ArchiveReplaceExtent(store, index, bytes, 0, crc);
+    ArchiveReplaceExtent(store, index, bytes, NO_EXTRA_BYTES, crc);
     if (bytes) store->io.write(store->userData, store->entries[index].offset, table, bytes);
 }
 
@@ -67,7 +69,7 @@ void ArchiveCommit(ArchiveStore * store) {
 
     UpdateDescriptor(store);
     const u32 mftBytes = store->entries.Count() * sizeof(MftEntry);
-    ArchiveReplaceExtent(store, INDEX_MFT, mftBytes, 0, ArchiveMftCrc(store->entries));
+    ArchiveReplaceExtent(store, INDEX_MFT, mftBytes, NO_EXTRA_BYTES, ArchiveMftCrc(store->entries));
     const MftEntry mft = store->entries[INDEX_MFT];
     store->io.write(store->userData, mft.offset, store->entries.Data(), mftBytes);
     store->header.mftOffset = mft.offset;

@@ -12,8 +12,8 @@ namespace {
 class Words {
 public:
     Words() = default;
-    explicit Words(const BigNum & number,
-                   u32 spareWords = 0) {  // spareWords: unused words to reserve after the number
+    // spareWords: unused words to reserve after the number.
+    explicit Words(const BigNum & number, u32 spareWords = 0) {
         const u32 count = (number.limbs.Count() + 1) / 2;
         SetCount(count + spareWords);
         m_count = count;

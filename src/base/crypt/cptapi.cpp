@@ -17,14 +17,14 @@ public:
     }
     void Crypt(u8 * output, const u8 * input, u32 bytes) {
         u32 i = m_i, j = m_j;
-        for (u32 n = 0; n < bytes; ++n) {
+        for (u32 offset = 0; offset < bytes; ++offset) {
             i = (i + 1) % 256;
             const u8 a = m_permutation[i];
             j = (j + a) % 256;
             const u8 b = m_permutation[j];
             m_permutation[i] = b;
             m_permutation[j] = a;
-            output[n] = input[n] ^ m_permutation[static_cast<u8>(a + b)];
+            output[offset] = input[offset] ^ m_permutation[static_cast<u8>(a + b)];
         }
         m_i = i, m_j = j;
     }

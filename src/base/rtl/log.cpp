@@ -199,15 +199,15 @@ static constexpr u32 MAX_READERS = 4;
 static LogReader s_readers[MAX_READERS];
 
 static u32 CountOpenReaders() {
-    return static_cast<u32>(
-        std::count_if(std::begin(s_readers), std::end(s_readers), [](auto & r) { return r.isOpen; }));
+    return static_cast<u32>(std::count_if(std::begin(s_readers), std::end(s_readers),
+                                          [](auto & reader) { return reader.isOpen; }));
 }
 
 LogReader * LogQueueOpen(u32 flags) {
     CritSectGuard guard(&s_lock);
     if (!CountOpenReaders()) LogAddHandler(AppendToHistory);
-    LogReader * reader =
-        std::find_if(std::begin(s_readers), std::end(s_readers), [](auto & r) { return !r.isOpen; });
+    LogReader * reader = std::find_if(std::begin(s_readers), std::end(s_readers),
+                                      [](auto & candidate) { return !candidate.isOpen; });
     ASSERT(reader != std::end(s_readers));
     reader->isOpen = true;
     reader->next = flags & LOG_QUEUE_FROM_OLDEST ? s_historyBegin : s_historyEnd;

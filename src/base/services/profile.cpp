@@ -135,8 +135,10 @@ static CProfile * GetProfile(HProfile profile) {  // loads pending files first
 
 // --- Reading text
 
-static bool IsLineEnd(char16_t c) { return c == '\r' || c == '\n'; }
-static bool IsWhitespace(char16_t c) { return c == ' ' || c == '\t' || IsLineEnd(c); }
+static bool IsLineEnd(char16_t character) { return character == '\r' || character == '\n'; }
+static bool IsWhitespace(char16_t character) {
+    return character == ' ' || character == '\t' || IsLineEnd(character);
+}
 
 namespace {
 class ProfileParser {
@@ -207,22 +209,22 @@ private:
             trailingSpaces = 0;
         };
         for (; m_cursor != m_end; ++m_cursor) {
-            const char16_t c = *m_cursor;
-            if (c == '"') {
+            const char16_t character = *m_cursor;
+            if (character == '"') {
                 isInQuotes = !isInQuotes;
             } else if (isInQuotes) {
-                if (c != '\r') m_value.Add(c);
+                if (character != '\r') m_value.Add(character);
                 trailingSpaces = 0;
-            } else if (IsLineEnd(c) || IsCommentStart()) {
+            } else if (IsLineEnd(character) || IsCommentStart()) {
                 if (!m_value.IsEmpty()) storeValue();
                 return;
-            } else if (c == ',') {
+            } else if (character == ',') {
                 storeValue();
-            } else if (!IsWhitespace(c)) {
-                m_value.Add(c);
+            } else if (!IsWhitespace(character)) {
+                m_value.Add(character);
                 trailingSpaces = 0;
             } else if (!m_value.IsEmpty()) {
-                m_value.Add(c);
+                m_value.Add(character);
                 ++trailingSpaces;
             }
         }

@@ -339,7 +339,7 @@ static u32 AddText(Dump * dump, const char * text) {
         char16_t text[512];
     } wideText;
     // Without the terminator, which is also written.
-    wideText.bytes = TextFromUtf8(wideText.text, 512, text) * 2;
+    wideText.bytes = TextFromUtf8(wideText.text, ArrayLength(wideText.text), text) * 2;
     return AppendData(dump, &wideText, static_cast<u32>(sizeof(wideText.bytes)) + wideText.bytes + 2).offset;
 }
 
@@ -452,13 +452,13 @@ bool HostMinidumpWrite(HostCrashFile file, const HostFault * fault, const HostCp
     AddListStream(dump, STREAM_MODULES, dump->moduleCount, dump->modules, sizeof(DumpModule));
     AddListStream(dump, STREAM_MEMORY, dump->memoryCount, dump->memoryRanges, sizeof(DumpMemory));
 
-    const DumpHeader header = {DUMP_SIGNATURE,
-                               DUMP_VERSION,
-                               dump->streamCount,
-                               sizeof(header),
-                               0,
-                               static_cast<u32>(time(nullptr)),
-                               DUMP_WITH_REFERENCED_MEMORY};
+    const DumpHeader header = {.signature = DUMP_SIGNATURE,
+                               .version = DUMP_VERSION,
+                               .streams = dump->streamCount,
+                               .directory = sizeof(header),
+                               .checksum = 0,
+                               .time = static_cast<u32>(time(nullptr)),
+                               .flags = DUMP_WITH_REFERENCED_MEMORY};
     HostThreadResumeAll();
     return dump->isComplete && HostCrashFileWriteAt(file, 0, &header, sizeof(header)) &&
            HostCrashFileWriteAt(file, sizeof(header), dump->streams, sizeof(dump->streams));

@@ -240,12 +240,13 @@ void GlDevice::ApplyVertexConstants() {
 void GlDevice::ApplyConstants() {
     GlProgram & program = *m_program;
     if (SetIfChanged(&program.viewportRevision, m_viewportRevision)) {
-        const D3DVIEWPORT9 & v = m_state.viewport;
-        const f32 width = static_cast<f32>(std::max(v.Width, 1u));
-        const f32 height = static_cast<f32>(std::max(v.Height, 1u));
+        const D3DVIEWPORT9 & viewport = m_state.viewport;
+        const f32 width = static_cast<f32>(std::max(viewport.Width, 1u));
+        const f32 height = static_cast<f32>(std::max(viewport.Height, 1u));
         const f32 bias = std::bit_cast<f32>(m_state.renderStates[D3DRS_DEPTHBIAS]);
         glUniform4f(program.positionOffset, m_pixelShift / width, m_pixelShift / height, bias, 0);
-        glUniform4f(program.viewport, static_cast<f32>(v.X), static_cast<f32>(v.Y), width, height);
+        glUniform4f(program.viewport, static_cast<f32>(viewport.X), static_cast<f32>(viewport.Y), width,
+                    height);
     }
     if (m_vertexShader && SetIfChanged(&program.vertexRevision, m_vertexRevision)) ApplyVertexConstants();
     if (program.pixelConstants >= 0 && SetIfChanged(&program.pixelRevision, m_pixelRevision)) {

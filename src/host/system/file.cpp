@@ -132,8 +132,8 @@ bool HostPathToSystem(char * dest, u32 bytes, const char16_t * path) {
     if (isNetwork) return FailWith(HOST_ERROR_BAD_NET_PATH);
     const u32 length = TextToUtf8(dest, bytes, path);
     if (!length || length + 2 >= bytes) return FailWith(HOST_ERROR_INVALID_NAME);  // empty or too long
-    for (char * c = dest; *c; ++c)
-        if (*c == '\\') *c = '/';
+    for (char * cursor = dest; *cursor; ++cursor)
+        if (*cursor == '\\') *cursor = '/';
     if (faccessat(AT_FDCWD, dest, F_OK, AT_SYMLINK_NOFOLLOW) != 0) FixPathCase(dest);
     return true;
 }

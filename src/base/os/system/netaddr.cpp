@@ -3,7 +3,9 @@
 
 static u16 SwapPort(u32 port) { return static_cast<u16>((port << 8) | ((port >> 8) & 0xFF)); }
 
-static bool IsWhitespace(char16_t c) { return c == ' ' || (c >= 9 && c <= 13); }
+static bool IsWhitespace(char16_t character) {
+    return character == ' ' || (character >= '\t' && character <= '\r');
+}
 
 // Parses one to four numbers below 256; missing ones are 0. Octal and hexadecimal numbers are allowed.
 static bool ParseAddress(const char16_t ** text, u32 * address) {

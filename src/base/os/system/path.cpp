@@ -218,8 +218,9 @@ private:
         while (*cursor) {
             const Span component = {cursor, FindComponentEnd(cursor)};
             cursor = *component.end ? component.end + 1 : component.end;
-            const bool isDots = component.Count() <= 2 && std::all_of(component.begin, component.end,
-                                                                      [](char16_t c) { return c == '.'; });
+            const bool isDots =
+                component.Count() <= 2 && std::all_of(component.begin, component.end,
+                                                      [](char16_t character) { return character == '.'; });
             if (isDots) {  // "", "." or ".."
                 if (component.Count() == 2) RemoveComponent();
                 continue;

@@ -130,15 +130,17 @@ static bool IsSubkey(const std::u16string & path, const std::u16string & parent)
 }
 
 static RegFileKey * FindKey(RegFile * file, const std::u16string & path) {
-    const auto key = std::find_if(file->keys.begin(), file->keys.end(),
-                                  [&](const RegFileKey & k) { return EqualsIgnoreCase(k.path, path); });
+    const auto key = std::find_if(file->keys.begin(), file->keys.end(), [&](const RegFileKey & candidate) {
+        return EqualsIgnoreCase(candidate.path, path);
+    });
     return key == file->keys.end() ? nullptr : &*key;
 }
 
 static RegFileValue * FindValue(RegFileKey * key, const char16_t * name) {
     if (!key) return nullptr;
-    const auto value = std::find_if(key->values.begin(), key->values.end(),
-                                    [&](const RegFileValue & v) { return EqualsIgnoreCase(v.name, name); });
+    const auto value =
+        std::find_if(key->values.begin(), key->values.end(),
+                     [&](const RegFileValue & candidate) { return EqualsIgnoreCase(candidate.name, name); });
     return value == key->values.end() ? nullptr : &*value;
 }
 
@@ -152,7 +154,8 @@ static std::u16string JoinKeyPath(HRegKey key, const char16_t * name) {
 
 // Control characters cannot be represented in the file.
 static bool IsStorablePath(const std::u16string & path) {
-    return !path.empty() && std::none_of(path.begin(), path.end(), [](char16_t c) { return c < ' '; });
+    return !path.empty() &&
+           std::none_of(path.begin(), path.end(), [](char16_t character) { return character < ' '; });
 }
 
 HRegKey OsRegOpenKey(HRegKey key, const char16_t * name, RegAccess access) {
@@ -160,8 +163,8 @@ HRegKey OsRegOpenKey(HRegKey key, const char16_t * name, RegAccess access) {
     ASSERT(name);
     const std::u16string path = JoinKeyPath(key, name);
     RegFile file = LoadRoot(key->folder);
-    const auto isKeyOrSubkey = [&](const RegFileKey & k) {
-        return EqualsIgnoreCase(k.path, path) || IsSubkey(k.path, path);
+    const auto isKeyOrSubkey = [&](const RegFileKey & candidate) {
+        return EqualsIgnoreCase(candidate.path, path) || IsSubkey(candidate.path, path);
     };
     if (std::none_of(file.keys.begin(), file.keys.end(), isKeyOrSubkey)) return nullptr;
     if (access == REG_WRITE && !CWriteLock(key->folder)) return nullptr;
@@ -192,7 +195,8 @@ std::vector<std::u16string> OsRegEnumKeys(HRegKey key) {
         if (!key->path.empty() && !IsSubkey(candidate.path, key->path)) continue;
         const usize start = key->path.empty() ? 0 : key->path.size() + 1;
         const std::u16string name = candidate.path.substr(start, candidate.path.find(u'\\', start) - start);
-        if (std::ranges::none_of(names, [&](const std::u16string & n) { return EqualsIgnoreCase(n, name); }))
+        if (std::ranges::none_of(names,
+                                 [&](const std::u16string & known) { return EqualsIgnoreCase(known, name); }))
             names.push_back(name);
     }
     return names;
@@ -204,7 +208,7 @@ bool OsRegDeleteKey(HRegKey key, const char16_t * name) {
     const std::u16string path = JoinKeyPath(key, name);
     return ChangeRoot(key->folder, [&](RegFile * file) {
         const RegFileKey * storedKey = FindKey(file, path);
-        const auto isSubkey = [&](const RegFileKey & k) { return IsSubkey(k.path, path); };
+        const auto isSubkey = [&](const RegFileKey & candidate) { return IsSubkey(candidate.path, path); };
         if (!storedKey || std::any_of(file->keys.begin(), file->keys.end(), isSubkey)) return false;
         file->keys.erase(file->keys.begin() + (storedKey - file->keys.data()));
         return true;
@@ -266,7 +270,7 @@ static bool SetValue(HRegKey key, const RegFileValue & value) {
 bool OsRegSetString(HRegKey key, const char16_t * valueName, const char16_t * text) {
     ASSERT(valueName);
     ASSERT(text);
-    return SetValue(key, {valueName, text, 0, false});
+    return SetValue(key, {.name = valueName, .text = text, .number = 0, .isNumber = false});
 }
 
 bool OsRegSetDword(HRegKey key, const char16_t * valueName, u32 number) {
