@@ -86,7 +86,8 @@ void ExeFileBase::Flush(u64 size) {
 
 void ExeFileBase::PostMarker() {
     AddRef();
-    m_lastNotificationId = IoFileNotify(m_file, true, this);
+    constexpr bool NOTIFY = true;
+    m_lastNotificationId = IoFileNotify(m_file, NOTIFY, this);
 }
 
 void ExeFileBase::WaitForRequest(u32 id) {

@@ -178,7 +178,8 @@ bool HostPollerChange(HostPoller * poller, HostSocket socket, u32 key, u32 flags
     return UpdateEpoll(poller, EPOLL_CTL_MOD, socket, key, flags);
 }
 void HostPollerRemove(HostPoller * poller, HostSocket socket) {
-    UpdateEpoll(poller, EPOLL_CTL_DEL, socket, 0, 0);
+    constexpr u32 UNUSED_KEY = 0, NO_FLAGS = 0;
+    UpdateEpoll(poller, EPOLL_CTL_DEL, socket, UNUSED_KEY, NO_FLAGS);
 }
 
 u32 HostPollerWait(HostPoller * poller, HostPollEvent * events, u32 capacity) {

@@ -288,11 +288,13 @@ void ImeSelectCandidatePage(u32 list, u32 candidate) { ImeSelectCandidate(list, 
 void ImePageDown() { OsSendPageDown(); }
 void ImePageUp() { OsSendPageUp(); }
 
+static constexpr bool KEEP_TEXT = true;
+
 static void FinishComposition(bool keepText) {
     if (GetIme().usesTextServices)
         TextClientEndComposition();
     else if (GetIme().window)
         HostImeFinish(GetIme().window, keepText);
 }
-void ImeCancelComposition() { FinishComposition(false); }
-void ImeCompleteComposition() { FinishComposition(true); }
+void ImeCancelComposition() { FinishComposition(!KEEP_TEXT); }
+void ImeCompleteComposition() { FinishComposition(KEEP_TEXT); }
