@@ -133,8 +133,11 @@ bool PeerWire::OnHello() {
     m_privateExponent = PeerRandomBytes(HANDSHAKE_PRIME_BYTES);
     const Bytes publicValue = BigNumber(GENERATOR).PowerModulo(BigNumber(m_privateExponent), prime),
                 salt = PeerRandomBytes(20);
-    HandshakeOffer offer = {
-        {HANDSHAKE_OFFER, sizeof(offer) - sizeof(HandshakeHeader)}, GENERATOR, {}, {}, {}};
+    HandshakeOffer offer = {.header = {HANDSHAKE_OFFER, sizeof(offer) - sizeof(HandshakeHeader)},
+                            .generator = GENERATOR,
+                            .prime = {},
+                            .publicValue = {},
+                            .salt = {}};
     std::copy_n(prime.ToBytes().data(), sizeof(offer.prime), offer.prime);
     std::copy_n(publicValue.data(), sizeof(offer.publicValue), offer.publicValue);
     std::copy_n(salt.data(), sizeof(offer.salt), offer.salt);
@@ -310,6 +313,7 @@ Bytes PeerEncode(const std::vector<u32> & definition, const void * record) {
             elementCount = ReadLittleEndian(source, 4);
             source += 4;
         } else {
+            // The types MSG_FIELD_WORD to MSG_FIELD_THREE_WORDS equal their number of words.
             const u32 bytes = type == MSG_FIELD_INTEGER || type == MSG_FIELD_BLOCK ? count
                               : type                                               ? 4 * type
                                                                                    : 4;

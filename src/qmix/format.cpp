@@ -79,6 +79,7 @@ static void FromFloat(u8 * to, u32 toStep, const f32 * from, u32 fromStep, u32 c
     constexpr f64 LIMIT = 1u << (8 * BYTES - 1);
     for (u32 i = 0; i < count; ++i) {
         const f64 scaled = f64{from[usize{i} * fromStep] * scale} * LIMIT;
+        // The comparison replaces NaN by 0.
         const i32 value = static_cast<i32>(std::clamp(scaled == scaled ? scaled : 0, -LIMIT, LIMIT - 1));
         std::memcpy(to + usize{i} * toStep * BYTES, &value, BYTES);
     }

@@ -25,7 +25,7 @@ struct OutputFormat {  // in: as requested; out: as opened
 };
 
 struct OutputCaps {
-    u32 caps = 0;  // AUDIO_CAPS_...
+    u32 flags = 0;  // AUDIO_CAPS_...
     u32 minRate = 0;
     u32 maxRate = 0;
     AudioSpeakerMode speakers = AUDIO_SPEAKERS_STEREO;

@@ -71,7 +71,7 @@ AudioResult AudioSystemGetDriverCaps(AudioSystem * system, u32 driver, u32 * cap
     if (!FindSystem(system)) return RESULT_BAD_HANDLE;
     OutputCaps driverCaps;
     const AudioResult result = system->GetDriverCaps(driver, &driverCaps);
-    if (caps) *caps = driverCaps.caps;
+    if (caps) *caps = driverCaps.flags;
     if (minRate) *minRate = driverCaps.minRate;
     if (maxRate) *maxRate = driverCaps.maxRate;
     if (speakers) *speakers = driverCaps.speakers;

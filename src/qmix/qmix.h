@@ -215,7 +215,7 @@ struct AudioExtraInfo {
     AudioResult (*read)(AudioSound * sound, void * buffer, u32 bytes) = nullptr;
     AudioResult (*seek)(AudioSound * sound, i32 subsound, u32 position, AudioUnit unit) = nullptr;
     // For AUDIO_NONBLOCKING: called by the loader thread when the sound is open, or has failed.
-    AudioResult (*opened)(AudioSound * sound, AudioResult result) = nullptr;
+    AudioResult (*onOpened)(AudioSound * sound, AudioResult result) = nullptr;
     void * userData = nullptr;
     u32 codecType = 0;  // CodecType; 0: any
     AudioFileCallbacks file = {};

@@ -122,7 +122,7 @@ static bool LoadQuests(GamePlayer & player) {  // returns false for new characte
         }
         return false;
     }
-    std::vector<u32> numbers;
+    std::vector<u32> numbers;  // each after a comma: the active quest, then pairs of a quest and its progress
     for (usize position = 0; position != saved->second.npos; position = saved->second.find(',', position + 1))
         numbers.push_back(static_cast<u32>(std::atoi(saved->second.c_str() + position + 1)));
     quests.activeQuest = numbers[0];

@@ -304,7 +304,7 @@ static void OnDonateFactionPoints(GamePlayer & player, const GuildDonateFaction 
         return GameSendServiceRefusal(player, SERVICE_GUILD_FACTION, VENDOR_TOO_FAR);
     const bool isDone = GameSpendPoints(player, stat, request.amount);
     if (isDone) GameGuildAddFactionPoints(player, request.amount);
-    SendResult(player, SERVICE_GUILD_FACTION, isDone ? 0 : u32{VENDOR_NO_POINTS});
+    SendResult(player, SERVICE_GUILD_FACTION, isDone ? VENDOR_SUCCESS : u32{VENDOR_NO_POINTS});
 }
 
 // --- display names

@@ -23,10 +23,13 @@ static GamePortal MakeRoadPortal(const MapToFile & mapEntry, const MapFileInfo &
     constexpr f32 TOWN_RADIUS = 240, WILDS_RADIUS = 110;
     constexpr Coord2f UNREACHABLE = {0, -100000};
     const ConstMission & mission = ConstMissionGet(mapEntry.map);
-    if (mapEntry.map == MAP_BREAKWATER) return {UNREACHABLE, 0, BREAKWATER_OUTPOST};
-    if (mission.type == MISSION_TYPE_MATCH || !fileInfo.destinationMap) return {UNREACHABLE, 0, MAIN_TOWN};
-    return {fileInfo.portalPoint, GameIsOutpost(mapEntry.map) ? TOWN_RADIUS : WILDS_RADIUS,
-            mission.world == SOUTHERN_WORLD ? fileInfo.southernDestinationMap : fileInfo.destinationMap};
+    if (mapEntry.map == MAP_BREAKWATER) return {.point = UNREACHABLE, .radius = 0, .map = BREAKWATER_OUTPOST};
+    if (mission.type == MISSION_TYPE_MATCH || !fileInfo.destinationMap)
+        return {.point = UNREACHABLE, .radius = 0, .map = MAIN_TOWN};
+    return {.point = fileInfo.portalPoint,
+            .radius = GameIsOutpost(mapEntry.map) ? TOWN_RADIUS : WILDS_RADIUS,
+            .map =
+                mission.world == SOUTHERN_WORLD ? fileInfo.southernDestinationMap : fileInfo.destinationMap};
 }
 static std::vector<GameMap> MakeMaps() {
     constexpr f32 NORTH_ANGLE = 1.5707964f;

@@ -56,6 +56,7 @@ constexpr MonsterMap MONSTER_MAPS[] = {{MAP_WILDS, MOOR}, {MAP_FELLS, FELLS}};
 // Players who fight or loot there could enter the portal by accident.
 static bool IsOnPortalSide(const GameMap & map, const Coord2f & point) {
     const auto isTowardsPortal = [&](const GamePortal & portal) {
+        // The dot product is positive if the two directions from the spawn point are less than 90 degrees apart.
         return (point.x - map.spawn.x) * (portal.point.x - map.spawn.x) +
                    (point.y - map.spawn.y) * (portal.point.y - map.spawn.y) >
                0;

@@ -51,10 +51,9 @@ static void PerformAttack(GameInstance & instance, GameAgent & agent, GameAgent 
 static bool TryBeginInteraction(GameInstance & instance, GameAgent & agent, const GameAgent & target) {
     constexpr u32 MIN_INTERVAL_MS = 500;
     const u32 nowMs = GameGetWorld(instance).nowMs;
-    if (agent.lastTargetIdAndMs.first == target.id &&
-        nowMs - agent.lastTargetIdAndMs.second < MIN_INTERVAL_MS)
+    if (agent.lastInteraction.targetId == target.id && nowMs - agent.lastInteraction.ms < MIN_INTERVAL_MS)
         return false;
-    agent.lastTargetIdAndMs = {target.id, nowMs};
+    agent.lastInteraction = {target.id, nowMs};
     return true;
 }
 
@@ -144,10 +143,10 @@ static void ApproachTarget(GameInstance & instance, GameAgent & agent, const Gam
     if (needsOwnPosition && !FindActionPosition(instance, agent, target, &destination) && endsInTarget)
         return;
     // Companions slow down near a moving leader. Otherwise they would repeatedly stop and start again.
-    constexpr f32 NEAR_DISTANCE = 200, NEAR_SPEED = 0.9f;
+    constexpr f32 NEAR_DISTANCE = 200, NEAR_SPEED = 0.9f, NORMAL_SPEED = 1;
     const bool isNearLeader = agent.order.kind == GameOrder::FOLLOW && !GameIsRealPlayer(agent) &&
                               GameGetDistance(instance, agent, target) < NEAR_DISTANCE;
-    GameWalkTo(instance, agent, destination, isNearLeader ? NEAR_SPEED : 1);
+    GameWalkTo(instance, agent, destination, isNearLeader ? NEAR_SPEED : NORMAL_SPEED);
 }
 
 // No agent should act while it overlaps another, unless it was already standing there. Returns true if the agent

@@ -114,10 +114,13 @@ struct GameAgent {
 
     // Combat (gamefight.cpp).
     GameOrder order;
-    std::pair<u32, u32> lastTargetIdAndMs;  // of talking to or using an agent
-    f32 health = 1;                         // fraction of maxHealth
-    f32 energy = 1;                         // fraction of maxEnergy
-    f32 healthRate = 0;                     // fraction per second, as last sent to clients
+    struct {
+        u32 targetId = 0;
+        u32 ms = 0;
+    } lastInteraction;   // the last time when the agent talked to another one, or used it
+    f32 health = 1;      // fraction of maxHealth
+    f32 energy = 1;      // fraction of maxEnergy
+    f32 healthRate = 0;  // fraction per second, as last sent to clients
     u32 maxHealth = 100;
     u32 maxEnergy = 20;
     u32 level = 1;

@@ -55,9 +55,9 @@ bool LoadSets(GamePlayer & player, WeaponSets * weaponSets) {
     std::istringstream savedData(player.character->saveData[SAVE_KEY_WEAPON_SETS]);
     savedData >> weaponSets->activeSet;
     for (WeaponSet & set : weaponSets->sets) {
-        u32 indexes[2] = {};
-        savedData >> indexes[0] >> indexes[1];
-        set = {GetCarriedItemId(player, indexes[0]), GetCarriedItemId(player, indexes[1])};
+        u32 carriedIndices[2] = {};
+        savedData >> carriedIndices[0] >> carriedIndices[1];
+        set = {GetCarriedItemId(player, carriedIndices[0]), GetCarriedItemId(player, carriedIndices[1])};
     }
     return !savedData.fail() && weaponSets->activeSet < ITEM_WEAPON_SETS;
 }

@@ -55,9 +55,9 @@ static void OnSetProfession(GamePlayer & player, const CreateSetProfession & req
     if (!request.profession || request.profession >= CHAR_PROFESSIONS || request.campaign >= CHAPTERS) return;
     CharacterDraft & draft = player.states.Get<CharacterDraft>();
     draft.chapter = request.campaign ? request.campaign : 1;
-    for (ItemMsg & item : draft.equipped) {
-        if (item.item) player.Send(ItemRemovedMsg{.item = item.item});
-        item = {};
+    for (ItemMsg & equipped : draft.equipped) {
+        if (equipped.item) player.Send(ItemRemovedMsg{.item = equipped.item});
+        equipped = {};
     }
     for (u32 i = 0; i < STARTERS; ++i) {
         u32 color;
@@ -72,9 +72,9 @@ static void OnSetColor(GamePlayer & player, const CreateSetColor & request) {
     CharacterDraft & draft = player.states.Get<CharacterDraft>();
     if (request.slot >= ITEM_EQUIP_SLOTS || request.color >= ITEM_COLORS) return;
     draft.colors[request.slot] = request.color;
-    ItemMsg & item = draft.equipped[request.slot];
-    item.color = request.color;
-    if (item.item) player.Send(item);
+    ItemMsg & equipped = draft.equipped[request.slot];
+    equipped.color = request.color;
+    if (equipped.item) player.Send(equipped);
 }
 
 // The client applies the same rule.

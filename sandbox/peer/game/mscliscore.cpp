@@ -151,9 +151,10 @@ static void SendResult(GamePlayer & player) {
 }
 
 static void EndMatch(GameInstance & instance, GameMatch & match) {
+    constexpr u32 NO_TIME_LEFT = 0;
     match.isRunning = false;
     for (GamePlayer * player : instance.players)
-        if (player->hasLoadedMap) SendClock(*player, 0);
+        if (player->hasLoadedMap) SendClock(*player, NO_TIME_LEFT);
 }
 
 static void SetScore(GameInstance & instance, GameMatch & match, u32 team, u32 newScore) {

@@ -1170,7 +1170,8 @@ static void OnEnterMap(GamePlayer & player, const PartyEnterMap & request) {
     if (!party) return GameShowPartyError(player, u"Only the party leader can do this.");
     if (const std::u16string reason = request.needsConfirmation ? DescribeMissingMembers(*party) : u"";
         !reason.empty()) {
-        PartyFormationRefusedMsg msg = {.code = 2};
+        constexpr u32 MEMBERS_MISSING = 2;
+        PartyFormationRefusedMsg msg = {.code = MEMBERS_MISSING};
         GameCopyText(msg.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, (reason + u" Go anyway?").c_str()}}));
         return player.Send(msg);
     }

@@ -303,13 +303,13 @@ static void SetTournamentStart(GameParty & party, u32 startMs) {
         if (player->hasLoadedMap) GameSendTournaments(*player);
 }
 static void RegisterForTournament(GameInstance & instance, GameParty & party) {
-    constexpr u32 DELAY_MS = 1000 * TOURNAMENT_WAIT_SECONDS;
+    constexpr u32 DELAY_MS = 1000 * TOURNAMENT_WAIT_SECONDS, NOT_REGISTERED = 0;
     if (party.tournamentStartMs) return;
     SetTournamentStart(party, GameGetWorld(instance).nowMs + DELAY_MS);
     GameRunAfter(instance, DELAY_MS, [&instance, id = party.id] {
         GameParty * const registeredParty = GameFindParty(instance, id);
         if (!registeredParty || registeredParty->players[0]->isTravelling) return;
-        SetTournamentStart(*registeredParty, 0);
+        SetTournamentStart(*registeredParty, NOT_REGISTERED);
         if (GameCheckMatchPartySize(*registeredParty))
             GamePartyTravel(*registeredParty, GameMakeTravelRequest(MAP_ARENA));
     });

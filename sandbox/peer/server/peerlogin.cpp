@@ -194,8 +194,10 @@ static void OnAcceptEula(LoginSession & session, const AcceptEulaRequest & reque
 // --- accounts
 
 static u32 CheckEmail(LoginSession & session, const std::string & address, std::string * accountName) {
+    constexpr u32 NO_FLAGS = 0;
     char16_t normalized[ACCOUNT_NAME_CHARS];
-    const u32 error = GmValidateEmail(normalized, Utf8ToUtf16(address).c_str(), ArrayLength(normalized), 0);
+    const u32 error =
+        GmValidateEmail(normalized, Utf8ToUtf16(address).c_str(), ArrayLength(normalized), NO_FLAGS);
     if (error) return error;
     *accountName = Utf16ToUtf8(normalized);
     return session.peer.Accounts().Find(*accountName) ? u32{NET_EMAIL_TAKEN} : u32{NET_SUCCESS};

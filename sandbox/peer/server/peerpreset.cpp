@@ -9,7 +9,12 @@ static constexpr u32 FEATURE_RENAMES = 89;
 static constexpr u32 FEATURE_MAKEOVERS = 101, FEATURE_FULL_MAKEOVERS = 102;
 static constexpr u32 FEATURE_MERCENARIES = 119;
 
-static u32 MakeAppearance(Profession profession, u32 sex, u32 variant) {
+enum Sex : u32 {
+    MAN,
+    WOMAN
+};
+// variant: of the face, the hair and the colors.
+static u32 MakeAppearance(Profession profession, Sex sex, u32 variant) {
     return CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession) |
            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, sex) |
            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, variant) |
@@ -39,7 +44,7 @@ void PeerAddPresets(PeerAccounts * accounts) {
         account.passwordSalt = passwordSource.passwordSalt;
         account.passwordHash = passwordSource.passwordHash;
         account.eulaVersion = ConstEulaGet(account.territory).version;
-        if (character) account.AddCharacter(character, MakeAppearance(PROFESSION_LAMPBEARER, 1, 1));
+        if (character) account.AddCharacter(character, MakeAppearance(PROFESSION_LAMPBEARER, WOMAN, 1));
         return account;
     };
     PeerAccount & player = addAccount("player", nullptr);
@@ -48,9 +53,9 @@ void PeerAddPresets(PeerAccounts * accounts) {
                        {FEATURE_MAKEOVERS, 3},
                        {FEATURE_FULL_MAKEOVERS, 1},
                        {FEATURE_MERCENARIES, 3}};
-    player.AddCharacter(u"Sorrel Vane", MakeAppearance(PROFESSION_LAMPBEARER, 1, 0));
-    player.AddCharacter(u"Josk Tarrow", MakeAppearance(PROFESSION_SHIELDSWORN, 0, 1));
-    player.AddCharacter(u"Hedda Quill", MakeAppearance(PROFESSION_STORMCALLER, 1, 2));
+    player.AddCharacter(u"Sorrel Vane", MakeAppearance(PROFESSION_LAMPBEARER, WOMAN, 0));
+    player.AddCharacter(u"Josk Tarrow", MakeAppearance(PROFESSION_SHIELDSWORN, MAN, 1));
+    player.AddCharacter(u"Hedda Quill", MakeAppearance(PROFESSION_STORMCALLER, WOMAN, 2));
 
     addAccount("friend", u"Ilsa Wend").features = {{FEATURE_CHARACTER_SLOTS, 4}};
     addAccount("licence", u"Perrin Loam").eulaVersion = 0;
@@ -64,7 +69,7 @@ void PeerAddPresets(PeerAccounts * accounts) {
     addAccount("rename", u"Xx Xx").characters.front().restriction = NET_RENAME_REQUIRED;
     addAccount("concise", u"Ansel Rook").prefs = MakeConciseTextPrefs();
     addAccount("arena", nullptr)
-        .AddCharacter(u"Tove Brannock", MakeAppearance(PROFESSION_SHIELDSWORN, 1, 2), nullptr, 1, true);
+        .AddCharacter(u"Tove Brannock", MakeAppearance(PROFESSION_SHIELDSWORN, WOMAN, 2), nullptr, 1, true);
     addAccount("master", u"Odo Marr").role = PEER_ROLE_GAME_MASTER;
     addAccount("observer", u"Cass Undry").role = PEER_ROLE_OBSERVER;
 
@@ -73,6 +78,6 @@ void PeerAddPresets(PeerAccounts * accounts) {
         PeerAccount & account = accounts->Add(accountName, "");
         account.eulaVersion = ConstEulaGet(account.territory).version;
         account.AddCharacter(*accountName == 'h' ? u"Mael Corrin" : u"Nessa Dray",
-                             MakeAppearance(PROFESSION_DUSKHAND, 0, 2));
+                             MakeAppearance(PROFESSION_DUSKHAND, MAN, 2));
     }
 }

@@ -228,7 +228,7 @@ AudioResult ChannelSlot::SetMute(bool mute) {
 AudioResult ChannelSlot::SetVolume(f32 newVolume) {
     if (!voiceCount) return RESULT_BAD_HANDLE;
     const f32 oldVolume = volume;
-    volume = newVolume == newVolume ? std::clamp(newVolume, 0.0f, 1.0f) : 0;
+    volume = newVolume == newVolume ? std::clamp(newVolume, 0.0f, 1.0f) : 0;  // 0 for NaN
     muted = ownMute || (group && group->IsMuted());
     const AudioResult result =
         ForEachVoice([&](Voice * voice) { return voice->SetVolume(muted ? 0 : volume); });
@@ -238,14 +238,14 @@ AudioResult ChannelSlot::SetVolume(f32 newVolume) {
 
 AudioResult ChannelSlot::SetFrequency(f32 hertz) {
     if (!voiceCount) return RESULT_BAD_HANDLE;
-    if (hertz != hertz) return RESULT_BAD_ARGUMENT;
+    if (hertz != hertz) return RESULT_BAD_ARGUMENT;  // NaN
     frequency = std::clamp(hertz, voices[0]->minFrequency, voices[0]->maxFrequency);
     return ForEachVoice([&](Voice * voice) { return voice->SetFrequency(frequency); });
 }
 
 AudioResult ChannelSlot::SetPan(f32 newPan) {
     if (!voiceCount) return RESULT_BAD_HANDLE;
-    pan = newPan == newPan ? std::clamp(newPan, -1.0f, 1.0f) : 0;
+    pan = newPan == newPan ? std::clamp(newPan, -1.0f, 1.0f) : 0;  // 0 for NaN
     speakerControl = CHANNEL_PAN;
     ApplySpeakers();
     return RESULT_OK;

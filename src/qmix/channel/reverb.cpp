@@ -31,7 +31,7 @@ void ReverbI::Release() {
 
 ReverbProperties ClampReverb(ReverbProperties properties) {
     const auto clamp = [](auto & value, auto min, auto max) {
-        value = value == value ? std::clamp(value, min, max) : min;
+        value = value == value ? std::clamp(value, min, max) : min;  // min for NaN
     };
     clamp(properties.environment, -1, 25);
     clamp(properties.environmentSize, 1.0f, 100.0f);

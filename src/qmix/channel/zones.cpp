@@ -99,6 +99,7 @@ struct ReverbBlend {
         totalWeight += weight;
     }
     ReverbProperties ToProperties() const {
+        // The inverse of the functions in AddWeighted.
         ReverbProperties properties;
         properties.environment = 0;
         for (usize i = 0; i < std::size(LEVEL_FIELDS); ++i)

@@ -16,7 +16,7 @@ DsResult DsBuffer::Create(const std::shared_ptr<DsDeviceState> & device, DsBuffe
     const CritSectGuard guard(&device->lock);
     if (device->IsLost()) return DS_NO_DRIVER;
     if (description.caps & DS_CAPS_PRIMARY) {  // represents the device, and does not play
-        description.format = {AUDIO_FORMAT_PCM16, 2, device->rate, 0};
+        description.format = {.format = AUDIO_FORMAT_PCM16, .channels = 2, .rate = device->rate};
         description.bytes = PRIMARY_BYTES;
     }
     const u32 frameBytes = FormatBits(description.format.format) / 8 * description.format.channels;
@@ -154,7 +154,8 @@ DsResult DsBuffer::GetStatus(u32 * status) {
 DsResult DsBuffer::GetPosition(u32 * playOffset, u32 * writeOffset) {
     constexpr u32 DEVICE_BLOCK_FRAMES = 512;
     const CritSectGuard guard(&m_data->device->lock);
-    const u32 frames = m_data->GetFrames(), playFrame = static_cast<u32>(m_data->position >> 32) % frames;
+    const u32 frames = m_data->GetFrames(),
+              playFrame = static_cast<u32>(m_data->position >> FRACTION_BITS) % frames;
     const u32 rate = m_data->rate ? m_data->rate : m_data->description.format.rate;
     const u32 framesAhead = static_cast<u32>(u64{DEVICE_BLOCK_FRAMES} * rate / m_data->device->rate) + 1;
     if (playOffset) *playOffset = playFrame * m_data->GetFrameBytes();
@@ -167,7 +168,7 @@ DsResult DsBuffer::GetPosition(u32 * playOffset, u32 * writeOffset) {
 DsResult DsBuffer::SetPosition(u32 playOffset) {
     const CritSectGuard guard(&m_data->device->lock);
     if (playOffset >= m_data->samples->bytes.size()) return DS_INVALID;
-    m_data->position = i64{playOffset / m_data->GetFrameBytes()} << 32;
+    m_data->position = i64{playOffset / m_data->GetFrameBytes()} << FRACTION_BITS;
     return GetLossResult(*m_data);
 }
 

@@ -140,18 +140,18 @@ static u32 ReadConsecutive(DsBufferState & buffer, f32 * output, u32 frames, i64
     const u32 frameBytes = FormatBits(format.format) / 8 * format.channels;
     const u8 * const samples = buffer.samples->bytes.data();
     const i64 length = static_cast<i64>(buffer.samples->bytes.size() / frameBytes);
-    const i64 last = ((length - 1) << 32) - 1;  // interpolation also reads the following frame
+    const i64 last = ((length - 1) << FRACTION_BITS) - 1;  // interpolation also reads the following frame
     if (buffer.position <= last) {
         const u32 count = static_cast<u32>(std::min<i64>((last - buffer.position) / step + 1, frames));
         u64 position = static_cast<u64>(buffer.position);
         // The SIMD code reads two frames at a time: the last ones are copied to a longer buffer.
         const i64 simdCount =
-            std::min<i64>(count, std::max<i64>(((length - 2) << 32) - buffer.position, 0) / step);
+            std::min<i64>(count, std::max<i64>(((length - 2) << FRACTION_BITS) - buffer.position, 0) / step);
         Resample(RESAMPLE_LINEAR, output, static_cast<u32>(simdCount), samples, format.format,
                  format.channels, &position, step);
         for (u32 i = static_cast<u32>(simdCount); i < count; ++i) {
             u8 framePair[FRAME_PAIR_BYTES] = {};
-            std::memcpy(framePair, samples + (position >> 32) * frameBytes, 2 * frameBytes);
+            std::memcpy(framePair, samples + (position >> FRACTION_BITS) * frameBytes, 2 * frameBytes);
             u64 fraction = static_cast<u32>(position);
             Resample(RESAMPLE_LINEAR, output + i * format.channels, 1, framePair, format.format,
                      format.channels, &fraction, 0);
@@ -160,7 +160,7 @@ static u32 ReadConsecutive(DsBufferState & buffer, f32 * output, u32 frames, i64
         buffer.position = static_cast<i64>(position);
         return count;
     }
-    if (buffer.position >> 32 >= length) return 0;
+    if (buffer.position >> FRACTION_BITS >= length) return 0;
     u8 framePair[FRAME_PAIR_BYTES] = {};  // the last frame, and the first one if the buffer loops
     std::memcpy(framePair, samples + (length - 1) * frameBytes, frameBytes);
     if (buffer.flags & DS_PLAY_LOOPING) std::memcpy(framePair + frameBytes, samples, frameBytes);
@@ -177,7 +177,7 @@ static void ReadFrames(DsBufferState & buffer, f32 * output, u32 frames, i64 ste
         output += count * channels;
         frames -= count;
         if (count) continue;
-        const i64 length = i64{buffer.GetFrames()} << 32;
+        const i64 length = i64{buffer.GetFrames()} << FRACTION_BITS;
         buffer.playing = buffer.flags & DS_PLAY_LOOPING;
         buffer.position = buffer.playing ? buffer.position % length : 0;
     }

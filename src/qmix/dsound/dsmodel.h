@@ -33,7 +33,7 @@ struct DsFormat {
     AudioFormat format;
     u32 channels;
     u32 rate;
-    u32 speakerMask;
+    u32 speakerMask = 0;
 };
 
 struct DsBufferDescription {

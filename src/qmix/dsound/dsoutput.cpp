@@ -23,7 +23,9 @@ static EaxVersion GetEaxVersion(DsBuffer * probe) {
 
 static DsBuffer * CreateProbe(DsDevice * device) {
     DsBuffer * probe = nullptr;
-    device->CreateBuffer({DS_CAPS_3D | DS_CAPS_HARDWARE, PROBE_BYTES, {AUDIO_FORMAT_PCM16, 1, 44100, 0}},
+    device->CreateBuffer({DS_CAPS_3D | DS_CAPS_HARDWARE,
+                          PROBE_BYTES,
+                          {.format = AUDIO_FORMAT_PCM16, .channels = 1, .rate = 44100}},
                          &probe);
     return probe;
 }
@@ -38,9 +40,9 @@ AudioResult OutputDSound::ReadCaps(DsDevice * device, OutputCaps * caps) {
     caps->voices3d = has3d ? deviceCaps.freeBuffers3d : 0;
     caps->minRate = caps->voices3d ? deviceCaps.minRate : DS_SOFTWARE_MIN_RATE;
     caps->maxRate = caps->voices3d ? deviceCaps.maxRate : DS_SOFTWARE_MAX_RATE;
-    caps->caps = AUDIO_CAPS_MULTICHANNEL | AUDIO_CAPS_PCM8 | AUDIO_CAPS_PCM16 | AUDIO_CAPS_PCM24 |
-                 AUDIO_CAPS_PCM32 | AUDIO_CAPS_FLOAT | (deviceCaps.emulated ? AUDIO_CAPS_EMULATED : 0) |
-                 (caps->voices3d ? AUDIO_CAPS_HARDWARE_3D : 0);
+    caps->flags = AUDIO_CAPS_MULTICHANNEL | AUDIO_CAPS_PCM8 | AUDIO_CAPS_PCM16 | AUDIO_CAPS_PCM24 |
+                  AUDIO_CAPS_PCM32 | AUDIO_CAPS_FLOAT | (deviceCaps.emulated ? AUDIO_CAPS_EMULATED : 0) |
+                  (caps->voices3d ? AUDIO_CAPS_HARDWARE_3D : 0);
     caps->speakers = device->GetSpeakers();
     return RESULT_OK;
 }
@@ -55,7 +57,7 @@ AudioResult OutputDSound::GetDriverCaps(u32 driver, OutputCaps * caps) {
         static constexpr u32 EAX_CAPS[] = {0, AUDIO_CAPS_EAX5, AUDIO_CAPS_EAX4, AUDIO_CAPS_EAX3,
                                            AUDIO_CAPS_EAX2};
         DsBuffer * const probe = CreateProbe(device);
-        caps->caps |= EAX_CAPS[GetEaxVersion(probe)];
+        caps->flags |= EAX_CAPS[GetEaxVersion(probe)];
         if (probe) probe->Release();
     }
     device->Close();
@@ -109,7 +111,7 @@ AudioResult OutputDSound::Close() {
 AudioResult OutputDSound::Start() {
     const SystemSettings & settings = system->settings;
     const u32 bytes = m_blockSamples * m_blocks * settings.FrameBytes();
-    const DsFormat format = {settings.format, settings.outputChannels, settings.rate, 0};
+    const DsFormat format = {settings.format, settings.outputChannels, settings.rate};
     if (m_device->CreateBuffer({BUFFER_CAPS | DS_CAPS_SOFTWARE, bytes, format}, &m_ring))
         return RESULT_DEVICE_BUSY;
     return m_ring->Play(DS_PLAY_LOOPING) ? RESULT_DRIVER_CALL_FAILED : RESULT_OK;
@@ -216,7 +218,7 @@ AudioResult OutputDSound::RecordStart(u32 driver, SoundI * sound, bool) {
     recordRate = static_cast<u32>(sound->defaults.frequency);
     recordFrames = std::max(recordRate / 2, 1024u);
     m_captureFrameBytes = sizeof(f32) * sound->channels;
-    m_capture = DsDevice::OpenCapture(&guid, {AUDIO_FORMAT_FLOAT, sound->channels, recordRate, 0},
+    m_capture = DsDevice::OpenCapture(&guid, {AUDIO_FORMAT_FLOAT, sound->channels, recordRate},
                                       recordFrames * m_captureFrameBytes);
     if (!m_capture) return RESULT_BAD_FORMAT;
     return m_capture->Start(IS_LOOPING) ? RESULT_DRIVER_CALL_FAILED : RESULT_OK;

@@ -157,6 +157,7 @@ AudioResult DsVoice::SetLoopCount(i32 count) {
     Voice::SetLoopCount(count);
     u32 status = 0;
     if (!m_buffer || m_buffer->GetStatus(&status) || !(status & DS_STATUS_PLAYING)) return RESULT_OK;
+    // Only updates whether the buffer loops.
     return ToAudioResult(m_buffer->Play(GetPlayFlags()));
 }
 

@@ -9,9 +9,12 @@ public:
     CallbackUnit(SystemI * system, const DSPCallbacks & callbacks)
         : DSPFilter(system, nullptr), m_callbacks(callbacks) {
         std::snprintf(m_nameCopy, sizeof(m_nameCopy), "%s", callbacks.name ? callbacks.name : "");
-        m_ownDescription = {
-            m_nameCopy, DSPType{}, callbacks.channels, callbacks.parameters, callbacks.parameterCount,
-            nullptr};
+        m_ownDescription = {.name = m_nameCopy,
+                            .type = DSPType{},
+                            .channels = callbacks.channels,
+                            .parameters = callbacks.parameters,
+                            .parameterCount = callbacks.parameterCount,
+                            .create = nullptr};
         m_description = &m_ownDescription;
         SetName(m_nameCopy);
     }

@@ -43,7 +43,7 @@ static BiquadPair ComputeLowpass(const f32 * values, f64 rate) {
 // The lowpass of music trackers: only feedback, no zeros.
 static BiquadPair ComputeTrackerLowpass(const f32 * values, f64 rate) {
     const f64 cutoff = 2 * PI * std::min<f64>(values[CUTOFF], rate * 0.49) / rate;
-    const f64 damping = std::pow(10.0, -f64{values[RESONANCE]} * 0.1875 * 0.05);
+    const f64 damping = std::pow(10.0, -f64{values[RESONANCE]} * 0.1875 * 0.05);  // 0.1875 dB per step
     const f64 excess = std::min((1 - 2 * damping) * cutoff, 2.0);
     const f64 firstOrder = (2 * damping - excess) / cutoff, secondOrder = 1 / (cutoff * cutoff),
               sum = 1 + firstOrder + secondOrder;

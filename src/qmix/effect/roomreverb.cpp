@@ -45,7 +45,8 @@ void RoomReverb::DelayLine::Create(u32 frames) {
 
 RoomReverb::RoomReverb(u32 rate) : m_rate(static_cast<f32>(rate)) {
     const auto toFrames = [&](f32 seconds) { return static_cast<u32>(seconds * m_rate); };
-    m_inputLine.Create(toFrames(MAX_REFLECTIONS_DELAY + TAIL_TAP_STEP * std::pow(TAIL_TAP_RATIO, 6.0f)) + 1);
+    m_inputLine.Create(
+        toFrames(MAX_REFLECTIONS_DELAY + TAIL_TAP_STEP * std::pow(TAIL_TAP_RATIO, f32{LINES - 2})) + 1);
     for (u32 i = 0; i < 2; ++i) {
         m_diffuserLengths[i] = toFrames(DIFFUSER_SECONDS[i]);
         m_diffusers[i].Create(m_diffuserLengths[i]);

@@ -70,7 +70,7 @@ AudioResult DSPConnection::GetLevels(f32 * levels, u32 rows, u32 columns) {
 
 void DSPConnection::SetMix(f32 mix) {
     const CritSectGuard guard(&m_lock);
-    mix = mix == mix ? std::clamp(mix, -1.0f, 1.0f) : 0;
+    mix = mix == mix ? std::clamp(mix, -1.0f, 1.0f) : 0;  // 0 for NaN
     if (mix == m_mixGain) return;
     m_mixGain = mix;
     StartRamp();

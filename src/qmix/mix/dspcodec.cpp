@@ -82,13 +82,13 @@ AudioResult DSPCodec::Read(DSPBlock * block, u32 requestedChannels, AudioSpeaker
     const AudioResult result = DSPResampler::Read(block, requestedChannels, speakers);
     // Positions and steps are in samples, 32.32 fixed point.
     m_play.position += m_play.step * (end - start);
-    while (m_play.position >> 32 >= GetEnd(NO_LOOPS_AHEAD)) {
+    while (m_play.position >> FRACTION_BITS >= GetEnd(NO_LOOPS_AHEAD)) {
         if (!IsLooping(NO_LOOPS_AHEAD)) {
-            m_play.position = i64{m_play.sample->length} << 32;
+            m_play.position = i64{m_play.sample->length} << FRACTION_BITS;
             SetIdle(true);
             break;
         }
-        m_play.position -= i64{m_play.loopLength} << 32;
+        m_play.position -= i64{m_play.loopLength} << FRACTION_BITS;
         if (m_play.loopCount > 0) --m_play.loopCount;
         if (m_decodedLoopsAhead) --m_decodedLoopsAhead;
     }

@@ -69,7 +69,7 @@ static void ResampleFrames(f32 * dest, u32 frames, const u8 * sourceBytes, u32 c
                            i64 step) {
     u64 framePosition = *position;
     for (u32 frame = 0; frame < frames; ++frame, framePosition += static_cast<u64>(step)) {
-        const i64 sourceFrame = static_cast<i64>(framePosition) >> 32;
+        const i64 sourceFrame = static_cast<i64>(framePosition) >> FRACTION_BITS;
         const f32 weight = GetWeight(framePosition);
         for (u32 channel = 0; channel < channels; ++channel)
             *dest++ = Interpolate<METHOD>(
@@ -97,8 +97,8 @@ static void ResampleLinearStereo(f32 * dest, u32 frames, const u8 * sourceBytes,
     u64 framePosition = *position;
     for (; frames >= 2; frames -= 2, dest += 4) {
         const u64 next = framePosition + static_cast<u64>(step);
-        const __m128 a = ReadTwoFrames(source + (static_cast<i64>(framePosition) >> 32) * 2);
-        const __m128 b = ReadTwoFrames(source + (static_cast<i64>(next) >> 32) * 2);
+        const __m128 a = ReadTwoFrames(source + (static_cast<i64>(framePosition) >> FRACTION_BITS) * 2);
+        const __m128 b = ReadTwoFrames(source + (static_cast<i64>(next) >> FRACTION_BITS) * 2);
         const f32 weightA = GetWeight(framePosition), weightB = GetWeight(next);
         _mm_storeu_ps(dest, InterpolateVectors(_mm_movelh_ps(a, b), _mm_movehl_ps(b, a),
                                                _mm_setr_ps(weightA, weightA, weightB, weightB)));
@@ -114,7 +114,7 @@ static void ResampleLinearMono(f32 * dest, u32 frames, const u8 * sourceBytes, u
         i32 pairs[4];  // a sample and the next one
         i32 weights[4];
         for (u32 i = 0; i < 4; ++i, framePosition += static_cast<u64>(step)) {
-            std::memcpy(&pairs[i], sourceBytes + (static_cast<i64>(framePosition) >> 32) * 2, 4);
+            std::memcpy(&pairs[i], sourceBytes + (static_cast<i64>(framePosition) >> FRACTION_BITS) * 2, 4);
             weights[i] = static_cast<i32>(static_cast<u32>(framePosition) >> 1);
         }
         const __m128i packedPairs = _mm_loadu_si128(reinterpret_cast<const __m128i *>(pairs));

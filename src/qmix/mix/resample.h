@@ -16,7 +16,8 @@ enum ResampleMethod : u32 {
 };
 
 constexpr u32 RESAMPLE_FRAMES_BEFORE = 2, RESAMPLE_FRAMES_AFTER = 3;
-constexpr u64 RESAMPLE_ONE = u64{1} << 32;
+constexpr u32 FRACTION_BITS = 32;  // of positions and steps
+constexpr u64 RESAMPLE_ONE = u64{1} << FRACTION_BITS;
 
 void Resample(ResampleMethod method, f32 * dest, u32 frames, const void * sourceBytes, AudioFormat format,
               u32 channels, u64 * position, i64 step);

@@ -123,33 +123,34 @@ AudioResult SampleSoftware::OnSentenceChanged(u32 newLength) {
 
 bool DSPWaveTable::IsLooping() const {
     return play.mode & (AUDIO_LOOP_NORMAL | AUDIO_LOOP_PING_PONG) && play.loopCount && play.loopLength &&
-           play.position >> 32 < i64{play.loopStart} + play.loopLength;
+           play.position >> FRACTION_BITS < i64{play.loopStart} + play.loopLength;
 }
 
 void DSPWaveTable::OnSetPosition(u32 position) {
-    play.position = play.sample ? i64{std::min(position, play.sample->length)} << 32 : 0;
+    play.position = play.sample ? i64{std::min(position, play.sample->length)} << FRACTION_BITS : 0;
     play.available = std::min<i64>(play.available, 0);
 }
 
 // Renders one frame near an edge: copies its neighbours first, beyond a loop's edge those from its other side.
 void DSPWaveTable::RenderFrameAtEdge(f32 * dest) {
-    constexpr u32 NEIGHBOURS = RESAMPLE_FRAMES_BEFORE + 1 + RESAMPLE_FRAMES_AFTER;
+    constexpr u32 NEIGHBOURS = RESAMPLE_FRAMES_BEFORE + 1 + RESAMPLE_FRAMES_AFTER, ONE_FRAME = 1;
+    constexpr i64 NO_STEP = 0;
     const SampleSoftware & sample = *play.sample;
     const u32 frameBytes = sample.GetFrameBytes();
     const i64 loopEnd = i64{play.loopStart} + play.loopLength;
     const bool isLooping = IsLooping();
     u8 window[(NEIGHBOURS + 1) * MAX_BLOCK_CHANNELS * sizeof(f32)] = {};  // the SIMD code reads one more
     for (u32 i = 0; i < NEIGHBOURS; ++i) {
-        i64 frame = (play.position >> 32) - RESAMPLE_FRAMES_BEFORE + i;
+        i64 frame = (play.position >> FRACTION_BITS) - RESAMPLE_FRAMES_BEFORE + i;
         if (isLooping && frame >= loopEnd)
             frame = play.mode & AUDIO_LOOP_NORMAL ? play.loopStart + (frame - loopEnd) % play.loopLength
                                                   : std::max<i64>(2 * loopEnd - 1 - frame, play.loopStart);
         if (frame >= 0 && frame < sample.length)
             std::memcpy(window + i * frameBytes, sample.GetData() + frame * frameBytes, frameBytes);
     }
-    u64 position = (u64{RESAMPLE_FRAMES_BEFORE} << 32) | static_cast<u32>(play.position);
-    Resample(play.step == UNCHANGED_STEP ? RESAMPLE_NONE : m_system->settings.resample, dest, 1, window,
-             sample.format, sample.channels, &position, 0);
+    u64 position = (u64{RESAMPLE_FRAMES_BEFORE} << FRACTION_BITS) | static_cast<u32>(play.position);
+    Resample(play.step == UNCHANGED_STEP ? RESAMPLE_NONE : m_system->settings.resample, dest, ONE_FRAME,
+             window, sample.format, sample.channels, &position, NO_STEP);
 }
 
 // The frames must not cross the end of the sound or loop.
@@ -158,8 +159,8 @@ void DSPWaveTable::Render(f32 * dest, u32 frames) {
     const ResampleMethod method = play.step == UNCHANGED_STEP ? RESAMPLE_NONE : m_system->settings.resample;
     const i64 step = play.backwards ? -play.step : play.step;
     const i64 end = IsLooping() ? i64{play.loopStart} + play.loopLength : sample.length;
-    const i64 firstPosition = i64{RESAMPLE_FRAMES_BEFORE} << 32,
-              lastPosition = ((end - RESAMPLE_FRAMES_AFTER) << 32) - 1;
+    const i64 firstPosition = i64{RESAMPLE_FRAMES_BEFORE} << FRACTION_BITS,
+              lastPosition = ((end - RESAMPLE_FRAMES_AFTER) << FRACTION_BITS) - 1;
     while (frames) {
         u32 count = 1;
         // These frames have all neighbours that the interpolation needs.
@@ -180,11 +181,12 @@ void DSPWaveTable::Render(f32 * dest, u32 frames) {
 }
 
 void DSPWaveTable::LoopOrEnd() {
-    const i64 start = i64{play.loopStart} << 32, length = i64{play.loopLength} << 32, end = start + length;
+    const i64 start = i64{play.loopStart} << FRACTION_BITS, length = i64{play.loopLength} << FRACTION_BITS,
+              end = start + length;
     const bool isLooping =
         play.mode & (AUDIO_LOOP_NORMAL | AUDIO_LOOP_PING_PONG) && play.loopCount && play.loopLength;
     if (!isLooping) {
-        play.position = play.backwards ? 0 : i64{play.sample->length} << 32;
+        play.position = play.backwards ? 0 : i64{play.sample->length} << FRACTION_BITS;
         SetIdle(true);
         return;
     }
@@ -218,8 +220,11 @@ AudioResult DSPWaveTable::Read(DSPBlock * block, u32, AudioSpeakerMode) {
     const bool isLastBlock = IsIdle();
     while (frame < end && (isLastBlock || !IsIdle())) {
         const bool isLooping = IsLooping();
-        const i64 upper = (isLooping ? i64{play.loopStart} + play.loopLength : play.sample->length) << 32;
-        const i64 lower = isLooping && play.position >> 32 >= play.loopStart ? i64{play.loopStart} << 32 : 0;
+        const i64 upper = (isLooping ? i64{play.loopStart} + play.loopLength : play.sample->length)
+                          << FRACTION_BITS;
+        const i64 lower = isLooping && play.position >> FRACTION_BITS >= play.loopStart
+                              ? i64{play.loopStart} << FRACTION_BITS
+                              : 0;
         const i64 distance = play.backwards ? play.position - lower + 1 : upper - play.position;
         if (distance <= 0) {
             LoopOrEnd();

@@ -20,7 +20,7 @@ void DSPI::SetPosition(u32 position, bool inputsToo) {
 
 AudioResult DSPI::SetParameter(u32 index, f32 value) {
     if (!m_description || !m_description->parameterCount) return RESULT_NO_CALLBACK;
-    if (index >= m_description->parameterCount || value != value) return RESULT_BAD_ARGUMENT;
+    if (index >= m_description->parameterCount || value != value) return RESULT_BAD_ARGUMENT;  // NaN
     const DSPParameter & parameter = m_description->parameters[index];
     const CritSectGuard guard(&m_system->graph.lock);
     return OnSetParameter(index, std::clamp(value, parameter.min, parameter.max));
@@ -187,11 +187,11 @@ AudioResult DSPFilter::Read(DSPBlock * block, u32 requestedChannels, AudioSpeake
 void DSPFilter::RecordHistory(const DSPBlock & block) {
     if (m_history.empty()) return;
     for (u32 frame = 0; frame < block.frames; ++frame) {
-        f32 * const to = m_history.data() + m_historyFrame * MAX_BLOCK_CHANNELS;
+        f32 * const historyFrame = m_history.data() + m_historyFrame * MAX_BLOCK_CHANNELS;
         for (u32 channel = 0; channel < MAX_BLOCK_CHANNELS; ++channel)
-            to[channel] = block.samples && channel < block.channels
-                              ? block.samples[frame * block.channels + channel]
-                              : 0;
+            historyFrame[channel] = block.samples && channel < block.channels
+                                        ? block.samples[frame * block.channels + channel]
+                                        : 0;
         m_historyFrame = (m_historyFrame + 1) % HISTORY_FRAMES;
     }
 }

@@ -296,8 +296,8 @@ AudioResult VoiceSoftware::SetPosition(u32 newPosition, AudioUnit unit) {
 AudioResult VoiceSoftware::GetPosition(u32 * out, AudioUnit unit) {
     {
         const CritSectGuard guard(&system->graph.lock);
-        position =
-            static_cast<u32>(std::clamp<i64>(m_wave->play.position >> 32, 0, sound ? sound->length : 0));
+        position = static_cast<u32>(
+            std::clamp<i64>(m_wave->play.position >> FRACTION_BITS, 0, sound ? sound->length : 0));
         loopCount = m_wave->play.loopCount;
     }
     return Voice::GetPosition(out, unit);
@@ -327,7 +327,7 @@ AudioResult VoiceSoftware::SetMode(u32 newMode) {
 
 AudioResult VoiceSoftware::AddAvailableSamples(u32 samples) {
     const CritSectGuard guard(&system->graph.lock);
-    m_wave->play.available = std::max<i64>(m_wave->play.available, 0) + (i64{samples} << 32);
+    m_wave->play.available = std::max<i64>(m_wave->play.available, 0) + (i64{samples} << FRACTION_BITS);
     return RESULT_OK;
 }
 
@@ -410,7 +410,7 @@ AudioResult DSPResampler::Read(DSPBlock * block, u32 requestedChannels, AudioSpe
     const u32 blockFrames = m_system->settings.blockSamples;
     const u64 last = m_inputPosition + static_cast<u64>(m_play.step) * (frames - 1);
     m_readBuffer.resize(usize{blockFrames} * MAX_BLOCK_CHANNELS);
-    while (!m_channels || m_input.size() / m_channels < (last >> 32) + 1 + RESAMPLE_FRAMES_AFTER) {
+    while (!m_channels || m_input.size() / m_channels < (last >> FRACTION_BITS) + 1 + RESAMPLE_FRAMES_AFTER) {
         DSPBlock sourceBlock = {m_readBuffer.data(), blockFrames, requestedChannels};
         const AudioResult result = ReadSource(&sourceBlock, requestedChannels, speakers);
         if (result) return result;
@@ -429,9 +429,10 @@ AudioResult DSPResampler::Read(DSPBlock * block, u32 requestedChannels, AudioSpe
     Resample(isOriginalSpeed ? RESAMPLE_NONE : m_system->settings.resample, to, frames, m_input.data(),
              AUDIO_FORMAT_FLOAT, m_channels, &m_inputPosition, m_play.step);
     std::fill_n(to + frames * m_channels, (block->frames - end) * m_channels, 0.0f);
-    const usize usedFrames = std::min<usize>((m_inputPosition - START) >> 32, m_input.size() / m_channels);
+    const usize usedFrames =
+        std::min<usize>((m_inputPosition - START) >> FRACTION_BITS, m_input.size() / m_channels);
     m_input.erase(m_input.begin(), m_input.begin() + static_cast<iptr>(usedFrames * m_channels));
-    m_inputPosition -= u64{usedFrames} << 32;
+    m_inputPosition -= u64{usedFrames} << FRACTION_BITS;
     return RESULT_OK;
 }
 

@@ -29,7 +29,7 @@ protected:
     DSPWaveTable::PlayState & m_play;  // guarded by DspGraph::lock
 
 private:
-    static constexpr u64 START = u64{RESAMPLE_FRAMES_BEFORE} << 32;
+    static constexpr u64 START = u64{RESAMPLE_FRAMES_BEFORE} << FRACTION_BITS;
 
     // Samples that were read, but not played yet, and RESAMPLE_FRAMES_BEFORE frames before them.
     std::vector<f32> m_input;

@@ -94,6 +94,8 @@ bool OpenAlLoad(OpenAlApi * api) {
 
 // --- reverb -------------------------------------------------------------------------------------------
 
+constexpr u32 NO_SOURCE = 0;  // for properties of the listener and of effect slots
+
 void OpenAlEax::Init(const OpenAlApi * newApi) {
     static constexpr struct {
         const char * name;
@@ -109,7 +111,7 @@ void OpenAlEax::Init(const OpenAlApi * newApi) {
     if (!setFunction || !getFunction) version = EAX_NONE;
     if (version != EAX_5) return;
     constexpr u32 SESSION[2] = {6, 2};  // EAX generation, and number of sends per source
-    SetProperty(EAX5_CONTEXT, EAX5_CONTEXT_SESSION, 0, SESSION, sizeof(SESSION));
+    SetProperty(EAX5_CONTEXT, EAX5_CONTEXT_SESSION, NO_SOURCE, SESSION, sizeof(SESSION));
 }
 
 bool OpenAlEax::SetProperty(const AudioGuid & propertySet, u32 property, u32 source, const void * data,
@@ -128,10 +130,10 @@ bool OpenAlEax::LoadSlotReverb(const AudioGuid & slot, bool * isLoaded) const {
     u32 lock = 0;
     AudioGuid effect = {};
     if (*isLoaded) return true;
-    if (!GetProperty(slot, EAX_SLOT_LOCK, 0, &lock, sizeof(lock))) return false;
+    if (!GetProperty(slot, EAX_SLOT_LOCK, NO_SOURCE, &lock, sizeof(lock))) return false;
     if (lock)  // locked by another program: usable if it has a reverb
-        *isLoaded =
-            GetProperty(slot, EAX_SLOT_EFFECT, 0, &effect, sizeof(effect)) && effect == EAX_REVERB_EFFECT;
+        *isLoaded = GetProperty(slot, EAX_SLOT_EFFECT, NO_SOURCE, &effect, sizeof(effect)) &&
+                    effect == EAX_REVERB_EFFECT;
     else {
         const bool isEax5 = version == EAX_5;
         const EaxSlotEffect record = {.effect = EAX_REVERB_EFFECT,
@@ -140,7 +142,8 @@ bool OpenAlEax::LoadSlotReverb(const AudioGuid & slot, bool * isLoaded) const {
                                       .flags = isEax5 ? ALL_FLAGS : 1,
                                       .occlusion = 0,
                                       .occlusionLfRatio = 0.25f};
-        *isLoaded = SetProperty(slot, EAX_SLOT_LOAD, 0, &record, isEax5 ? sizeof(record) : EAX4_RECORD_BYTES);
+        *isLoaded =
+            SetProperty(slot, EAX_SLOT_LOAD, NO_SOURCE, &record, isEax5 ? sizeof(record) : EAX4_RECORD_BYTES);
     }
     return *isLoaded;
 }
@@ -155,26 +158,27 @@ AudioResult OpenAlEax::SetReverb(const ReverbProperties & properties) {
     case EAX_NONE: return RESULT_OK;
     case EAX_5:
         if (!LoadSlotReverb(EAX5_SLOTS[instance], &isSlotLoaded[instance])) return RESULT_BAD_REVERB_INSTANCE;
-        isSet = SetProperty(EAX5_SLOTS[instance], EAX_ALL, 0, &record, sizeof(record));
+        isSet = SetProperty(EAX5_SLOTS[instance], EAX_ALL, NO_SOURCE, &record, sizeof(record));
         break;
     case EAX_4: {  // slot 0 always has a reverb, slot 1 another effect
         const u32 slot = instance == 1 ? 2 : instance == 2 ? 3 : 0;
         if (slot && !LoadSlotReverb(EAX4_SLOTS[slot], &isSlotLoaded[slot])) return RESULT_BAD_REVERB_INSTANCE;
-        isSet = SetProperty(EAX4_SLOTS[slot], EAX_ALL, 0, &record, sizeof(record));
+        isSet = SetProperty(EAX4_SLOTS[slot], EAX_ALL, NO_SOURCE, &record, sizeof(record));
         break;
     }
-    case EAX_3: isSet = SetProperty(EAX3_LISTENER, EAX_ALL, 0, &record, sizeof(record)); break;
+    case EAX_3: isSet = SetProperty(EAX3_LISTENER, EAX_ALL, NO_SOURCE, &record, sizeof(record)); break;
     case EAX_2: {
         const Eax2Listener listener = EaxToListener2(properties);
-        isSet = SetProperty(EAX2_LISTENER, EAX_ALL, 0, &listener, sizeof(listener));
+        isSet = SetProperty(EAX2_LISTENER, EAX_ALL, NO_SOURCE, &listener, sizeof(listener));
     }
     }
     return isSet ? RESULT_OK : RESULT_DRIVER_CALL_FAILED;
 }
 
-// Selects the slots that a source sends to. False: more than a source can have.
+constexpr usize EAX4_ACTIVE_SLOTS = 2, EAX5_ACTIVE_SLOTS = 4;  // elements of the property
+// Selects the slots that a source sends to, and leaves the other elements empty. False: more than a source can have.
 static bool ChooseSlots(const AudioGuid * const * instanceSlots, u32 count, u32 flags,
-                        AudioGuid (&slots)[4]) {
+                        AudioGuid (&slots)[EAX5_ACTIVE_SLOTS]) {
     constexpr u32 MAX_SLOTS = 2;
     u32 slotCount = 0;
     for (u32 i = 0; i < count; ++i) {
@@ -190,7 +194,7 @@ AudioResult OpenAlEax::SetSourceProperties(u32 source, const ReverbChannelProper
     static constexpr const AudioGuid * EAX4_INSTANCES[] = {&EAX4_SLOTS[0], &EAX4_SLOTS[2], &EAX4_SLOTS[3]};
     static constexpr const AudioGuid * EAX5_INSTANCES[] = {&EAX5_SLOTS[0], &EAX5_SLOTS[1], &EAX5_SLOTS[2],
                                                            &EAX5_SLOTS[3]};
-    AudioGuid slots[4] = {};
+    AudioGuid slots[EAX5_ACTIVE_SLOTS] = {};
     const bool isEax5 = version == EAX_5;
     bool isSet = true;
     switch (version) {
@@ -214,7 +218,7 @@ AudioResult OpenAlEax::SetSourceProperties(u32 source, const ReverbChannelProper
         record.properties.flags =
             (flags & ~EAX_SOURCE_FLAGS_DEVICE) | (properties.flags & EAX_SOURCE_FLAGS_DEVICE);
         isSet = SetProperty(propertySet, EAX_SOURCE_ACTIVE_SLOTS, source, slots,
-                            (isEax5 ? 4 : 2) * sizeof(AudioGuid)) &&
+                            (isEax5 ? EAX5_ACTIVE_SLOTS : EAX4_ACTIVE_SLOTS) * sizeof(AudioGuid)) &&
                 SetProperty(propertySet, EAX_ALL, source, &record,
                             isEax5 ? sizeof(record) : sizeof(record.properties));
     }

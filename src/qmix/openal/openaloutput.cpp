@@ -73,8 +73,8 @@ AudioResult OutputOpenAl::GetDriverCaps(u32 driver, OutputCaps * caps) {
     CloseDevice();
     const bool isEmulated =
         std::ranges::find(EMULATED_DRIVERS, m_drivers[driver]) != std::end(EMULATED_DRIVERS);
-    caps->caps = (isEmulated ? AUDIO_CAPS_EMULATED : AUDIO_CAPS_HARDWARE_3D) | AUDIO_CAPS_PCM16 |
-                 EAX_CAPS[eax.version];
+    caps->flags = (isEmulated ? AUDIO_CAPS_EMULATED : AUDIO_CAPS_HARDWARE_3D) | AUDIO_CAPS_PCM16 |
+                  EAX_CAPS[eax.version];
     caps->minRate = caps->maxRate = OPENAL_RATE;
     caps->voices2d = caps->voices3d = VOICE_COUNTS[eax.version];
     return RESULT_OK;

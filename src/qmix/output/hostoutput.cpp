@@ -67,8 +67,8 @@ AudioResult OutputOnHost::GetDriverCaps(u32 driver, OutputCaps * caps) {
     HostAudioDevice device;
     if (!m_playback.Find(driver, &index, &device)) return RESULT_OUTPUT_START_FAILED;
     caps->minRate = caps->maxRate = device.format.rate;
-    caps->caps = AUDIO_CAPS_PCM8 | AUDIO_CAPS_PCM16 | AUDIO_CAPS_PCM24 | AUDIO_CAPS_PCM32 | AUDIO_CAPS_FLOAT |
-                 (device.format.channels > 2 ? AUDIO_CAPS_MULTICHANNEL : 0);
+    caps->flags = AUDIO_CAPS_PCM8 | AUDIO_CAPS_PCM16 | AUDIO_CAPS_PCM24 | AUDIO_CAPS_PCM32 |
+                  AUDIO_CAPS_FLOAT | (device.format.channels > 2 ? AUDIO_CAPS_MULTICHANNEL : 0);
     caps->speakers = device.format.channels == 1
                          ? AUDIO_SPEAKERS_STEREO
                          : SpeakersFromChannels(device.format.channels, AUDIO_SPEAKERS_STEREO);

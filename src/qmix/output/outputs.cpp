@@ -24,7 +24,7 @@ public:
         return RESULT_OK;
     }
     AudioResult GetDriverCaps(u32, OutputCaps * caps) override {
-        caps->caps = ALL_FORMATS | AUDIO_CAPS_MULTICHANNEL;
+        caps->flags = ALL_FORMATS | AUDIO_CAPS_MULTICHANNEL;
         return RESULT_OK;
     }
     AudioResult Init(u32, u32, OutputFormat *, void *) override { return RESULT_OK; }
@@ -134,7 +134,7 @@ private:
                                                     0x80, 0, 0, 0xAA, 0, 0x38, 0x9B, 0x71};
         const SystemSettings & settings = system->settings;
         const bool isFloat = settings.format == AUDIO_FORMAT_FLOAT;
-        constexpr u16 PCM = 1, FLOAT = 3, EXTENSIBLE = 0xFFFE;
+        constexpr u16 PCM = 1, FLOAT = 3, EXTENSIBLE = 0xFFFE, EXTENSIBLE_EXTRA_BYTES = 22;
         WavHeader header;
         header.channels = static_cast<u16>(settings.outputChannels);
         header.rate = settings.rate;
@@ -143,7 +143,7 @@ private:
         header.bytesPerSecond = settings.rate * settings.FrameBytes();
         header.tag = isFloat ? settings.outputChannels > 2 ? EXTENSIBLE : FLOAT : PCM;
         if (header.tag == EXTENSIBLE) {
-            header.extraBytes = 22;
+            header.extraBytes = EXTENSIBLE_EXTRA_BYTES;
             header.validBits = header.bits;
             std::memcpy(header.subFormat, FLOAT_SUB_FORMAT, sizeof(FLOAT_SUB_FORMAT));
         }

@@ -36,7 +36,7 @@ void SystemI::WriteRecordedSamples(const std::vector<f32> & samples) {
     const u32 channels = sound.channels, frames = static_cast<u32>(samples.size()) / channels;
     const u32 frameBytes = FormatBits(sound.format) / 8 * channels;
     // Positions and steps are in frames, 32.32 fixed point.
-    const u64 endPosition = u64{frames - 1} << 32, step = static_cast<u64>(m_recording.step);
+    const u64 endPosition = u64{frames - 1} << FRACTION_BITS, step = static_cast<u64>(m_recording.step);
     const u32 resampledFrames = m_recording.position < endPosition
                                     ? static_cast<u32>((endPosition - m_recording.position + step - 1) / step)
                                     : 0;

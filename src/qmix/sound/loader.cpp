@@ -58,7 +58,7 @@ void SoundLoader::LoadRequests() {
         const AudioResult result = m_system->LoadSound(&sound, nameOrData, request.mode, info, this);
         sound.openResult = result;
         sound.openState = result ? SOUND_FAILED : SOUND_READY;
-        if (info && info->opened) info->opened(&sound, result);
+        if (info && info->onOpened) info->onOpened(&sound, result);
         const CritSectGuard guard(&m_lock);
         m_currentSound = nullptr;
         m_currentFile = nullptr;

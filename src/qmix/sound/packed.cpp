@@ -86,7 +86,7 @@ static i16 DecodeMulaw(u32 code) {
     return static_cast<i16>(code & 0x80 ? BIAS - value : value - BIAS);
 }
 
-static u32 DecodeAdpcm(const PackedFormat & format, const u8 * block, i16 * to, u32 samples) {
+static u32 DecodeAdpcm(const PackedFormat & format, const u8 * block, i16 * dest, u32 samples) {
     static constexpr i32 STEPS[] = {230, 230, 230, 230, 307, 409, 512, 614,
                                     768, 614, 512, 409, 307, 230, 230, 230};
     struct State {
@@ -100,8 +100,8 @@ static u32 DecodeAdpcm(const PackedFormat & format, const u8 * block, i16 * to, 
         if (block[i] >= format.coefficientCount) return 0;
         states[i] = {format.coefficients[block[i]], ReadI16(block + channels + i * 2),
                      ReadI16(block + channels * 3 + i * 2), ReadI16(block + channels * 5 + i * 2)};
-        to[i] = static_cast<i16>(states[i].beforePrevious);
-        if (samples > 1) to[channels + i] = static_cast<i16>(states[i].previous);
+        dest[i] = static_cast<i16>(states[i].beforePrevious);
+        if (samples > 1) dest[channels + i] = static_cast<i16>(states[i].previous);
     }
     const u8 * const codes = block + channels * 7;
     for (u32 i = 2 * channels; i < samples * channels; ++i) {
@@ -115,12 +115,12 @@ static u32 DecodeAdpcm(const PackedFormat & format, const u8 * block, i16 * to, 
         state.beforePrevious = state.previous;
         state.previous = ClampToI16(static_cast<i32>(std::clamp<i64>(value, -32768, 32767)));
         state.step = static_cast<i32>(std::clamp<i64>(i64{state.step} * STEPS[code] >> 8, 16, 0x7FFFFF));
-        to[i] = static_cast<i16>(state.previous);
+        dest[i] = static_cast<i16>(state.previous);
     }
     return samples;
 }
 
-static u32 DecodeImaAdpcm(const PackedFormat & format, const u8 * block, i16 * to, u32 samples) {
+static u32 DecodeImaAdpcm(const PackedFormat & format, const u8 * block, i16 * dest, u32 samples) {
     static constexpr u16 STEPS[] = {
         7,    8,     9,     10,    11,    12,    13,    14,    16,    17,    19,    21,    23,    25,   28,
         31,   34,    37,    41,    45,    50,    55,    60,    66,    73,    80,    88,    97,    107,  118,
@@ -133,7 +133,7 @@ static u32 DecodeImaAdpcm(const PackedFormat & format, const u8 * block, i16 * t
     for (u32 channel = 0; channel < channels; ++channel) {
         i32 value = ReadI16(block + channel * 4);
         i32 index = std::min<i32>(block[channel * 4 + 2], 88);
-        to[channel] = static_cast<i16>(value);
+        dest[channel] = static_cast<i16>(value);
         for (u32 i = 1; i < samples; ++i) {  // each channel has groups of eight samples
             const u32 codeIndex = i - 1;
             const u32 byte =
@@ -146,20 +146,20 @@ static u32 DecodeImaAdpcm(const PackedFormat & format, const u8 * block, i16 * t
             if (code & 1) change += step >> 2;
             value = ClampToI16(code & 8 ? value - change : value + change);
             index = std::clamp(index + INDEX_CHANGES[code & 7], 0, 88);
-            to[i * channels + channel] = static_cast<i16>(value);
+            dest[i * channels + channel] = static_cast<i16>(value);
         }
     }
     return samples;
 }
 
-u32 PackedDecode(const PackedFormat & format, const u8 * block, u32 bytes, i16 * to) {
+u32 PackedDecode(const PackedFormat & format, const u8 * block, u32 bytes, i16 * dest) {
     const u32 samples = std::min(GetBlockSamples(format, bytes), format.blockSamples);
     if (!samples) return 0;
     switch (format.kind) {
-    case PACKED_ADPCM: return DecodeAdpcm(format, block, to, samples);
-    case PACKED_IMA_ADPCM: return DecodeImaAdpcm(format, block, to, samples);
-    case PACKED_ALAW: std::transform(block, block + samples * format.channels, to, DecodeAlaw); break;
-    case PACKED_MULAW: std::transform(block, block + samples * format.channels, to, DecodeMulaw); break;
+    case PACKED_ADPCM: return DecodeAdpcm(format, block, dest, samples);
+    case PACKED_IMA_ADPCM: return DecodeImaAdpcm(format, block, dest, samples);
+    case PACKED_ALAW: std::transform(block, block + samples * format.channels, dest, DecodeAlaw); break;
+    case PACKED_MULAW: std::transform(block, block + samples * format.channels, dest, DecodeMulaw); break;
     }
     return samples;
 }
