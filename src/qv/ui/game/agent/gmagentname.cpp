@@ -143,7 +143,7 @@ void CAgentName::OnSize(const FrameMsgSize & msg) {
     f32 x = 0;
     for (const u32 child : {CHILD_PROFESSIONS, CHILD_NAME}) {
         if (!Child(child) || !FrameIsShown(Child(child))) continue;
-        const Coord2f childSize = FrameCalcSize(Child(child), {0, 0});
+        const Coord2f childSize = FrameCalcSize(Child(child));
         const f32 width = std::min(childSize.x, std::max(msg.size.x - x, 0.0f));
         FrameSetRect(Child(child), {x, (msg.size.y - childSize.y) / 2 - 1}, {width, childSize.y});
         if (childSize.x > 0) x += childSize.x + GAP;

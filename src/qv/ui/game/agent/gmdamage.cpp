@@ -38,8 +38,8 @@ private:
     void OnCreate(FrameParam) override {
         constexpr u32 TEXT_COLOR = 0xFFFF8080;
         FrameIgnoreMouse(Id());
-        FrameSetMouseFlags(FrameCreate(Id(), 0, CHILD_ICON, GmSkillImageProc), FRAME_MOUSE_HOVER,
-                           FRAME_MOUSE_ALL);
+        FrameSetMouseFlags(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_ICON, GmSkillImageProc),
+                           FRAME_MOUSE_HOVER, FRAME_MOUSE_ALL);
         for (const u32 child : {CHILD_NAME, CHILD_COUNT}) {
             CtlTextSetColor(FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_SINGLE_LINE, child,
                                         CtlTextProc),
@@ -76,7 +76,7 @@ void CDamageEntry::AddHit(u32 skill) {
     if (std::exchange(m_skill, skill) != skill) {
         const GmSkillTip tip = {.skill = m_skill, .rankMode = GmSkillTip::ALL_RANKS};
         GmSkillImageSetSkill(Child(CHILD_ICON), m_skill);
-        FrameSetTip(Child(CHILD_ICON), 0, GmSkillTipProc, &tip, sizeof(tip));
+        FrameSetTip(Child(CHILD_ICON), FRAME_STYLE_NONE, GmSkillTipProc, &tip, sizeof(tip));
         CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(ConstSkillGet(m_skill).nameText));
     }
     CtlTextSetCodedText(Child(CHILD_COUNT), TextEncode(TEXT_COUNT, {{TEXT_NUM1, m_count}}));
@@ -175,7 +175,7 @@ class CDamageMonitor final : public UiCtlInstance {
         if (fadedEntry) return fadedEntry;
         if (longestIdleEntry && m_height < CalcEntryHeight(Id()) * static_cast<f32>(m_entryCount + 1))
             return longestIdleEntry;
-        return CtlFrameListAddItem(list, 0, m_entryCount++, UiCtlInstanceProc<CDamageEntry>);
+        return CtlFrameListAddItem(list, FRAME_STYLE_NONE, m_entryCount++, UiCtlInstanceProc<CDamageEntry>);
     }
 
     f32 m_height = 0;

@@ -194,7 +194,7 @@ void CSkillEffect::OnTime(const FrameMsgTime & time) {
 void CSkillEffect::RefreshTip() {
     if (PrefGetFlag(PREF_FLAG_NO_EFFECT_TIPS)) return FrameClearTip(Id());
     const GmSkillTip tip = {.skill = m_effect.id, .rankMode = GmSkillTip::FIXED_RANK, .rank = m_level};
-    FrameSetTip(Id(), 0, GmSkillTipProc, &tip, sizeof(tip));
+    FrameSetTip(Id(), FRAME_STYLE_NONE, GmSkillTipProc, &tip, sizeof(tip));
 }
 
 void CSkillEffect::OnPressed(bool isDoubleClick) {
@@ -370,7 +370,7 @@ private:
         AddImage(CtlImageListProc);
         AddText(CTLTEXT_STYLE_RIGHT);
         CtlImageListSetImage(Child(CHILD_IMAGE), s_art.Get(), 0);
-        FrameIgnoreMouse(FrameCreate(Id(), 0, CHILD_PROGRESS, UiCtlProgressSmoothProc));
+        FrameIgnoreMouse(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_PROGRESS, UiCtlProgressSmoothProc));
         FrameSetDepth(Child(CHILD_PROGRESS), 1);
     }
     void OnSize(const FrameMsgSize & msg) override {
@@ -381,7 +381,7 @@ private:
         FrameSetRect(Child(CHILD_PROGRESS), {(msg.size.x - width) / 2, msg.size.y * BOTTOM_FRACTION},
                      {width, height});
         FrameSetRect(Child(CHILD_TEXT), {0, msg.size.y / 8},
-                     {msg.size.x * TEXT_RIGHT_FRACTION, FrameCalcSize(Child(CHILD_TEXT), {0, 0}).y});
+                     {msg.size.x * TEXT_RIGHT_FRACTION, FrameCalcSize(Child(CHILD_TEXT)).y});
     }
     GmEffectUpdate Update() override {
         RefreshProgress();

@@ -93,8 +93,8 @@ private:
 
     void AddFlash(u32 flashIndex) {
         if (!HasIcon() || Child(CHILD_FLASH + flashIndex)) return;
-        const FrameId frame =
-            FrameCreate(Id(), 0, CHILD_FLASH + flashIndex, UiCtlInstanceProc<CFlash>, &FLASHES[flashIndex]);
+        const FrameId frame = FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_FLASH + flashIndex,
+                                          UiCtlInstanceProc<CFlash>, &FLASHES[flashIndex]);
         constexpr i32 TOP_DEPTH = 4;
         FrameSetDepth(frame, TOP_DEPTH - static_cast<i32>(flashIndex));
         FrameInvalidateLayout(Id());
@@ -128,7 +128,7 @@ void CSkillProgress::OnCreate(FrameParam param) {
         FrameSetDepth(icon, 1);
         GmSkillImageSetSkill(icon, skill);
         const GmSkillTip tip = {.skill = skill, .rankMode = GmSkillTip::ALL_RANKS};
-        if (skill) FrameSetTip(icon, 0, GmSkillTipProc, &tip, sizeof(tip));
+        if (skill) FrameSetTip(icon, FRAME_STYLE_NONE, GmSkillTipProc, &tip, sizeof(tip));
     }
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_BAR, UiCtlProgressActionProc);
     FrameIgnoreMouse(GetBar());

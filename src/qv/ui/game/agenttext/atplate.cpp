@@ -244,7 +244,7 @@ Coord2f CPartyText::GetBoxSize() {
     if (ConsumeGlyphChange()) m_size = {0, 0};
     if (m_size.x > 0) return m_size;
     const FrameId name = Child(CHILD_NAME);
-    const Coord2f textSize = name ? FrameCalcSize(name, {0, 0}) : FrameMeasureText(Id(), GetPartySizeText());
+    const Coord2f textSize = name ? FrameCalcSize(name) : FrameMeasureText(Id(), GetPartySizeText());
     if (!(textSize.x > 0)) return {0, 0};
     const f32 iconWidth = name ? 0 : ICON_GAP + ICON_SIZE;
     return m_size = {textSize.x + iconWidth + 2 * PADDING, std::max(textSize.y, ICON_SIZE) + 2 * PADDING};

@@ -60,13 +60,13 @@ class CFactionRow final : public AttribRow {
         AttribRow::OnCreate(param);
         if (!VERIFY(param.Is<u32>() && *param.As<u32>() < CHAR_FACTION_KINDS)) return;
         m_faction = *param.As<u32>();
-        FrameCreate(Id(), 0, CHILD_ICON, FactionIconProc, param);
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_ICON, FactionIconProc, param);
         CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(ConstCharGetFactionName(m_faction)));
         const UiTipSource source = {[](uptr faction) -> std::unique_ptr<UiTipContent> {
                                         return std::make_unique<CFactionTip>(faction);
                                     },
                                     m_faction};
-        FrameSetTip(Id(), 0, UiTipFactoryProc, &source, sizeof source);
+        FrameSetTip(Id(), FRAME_STYLE_NONE, UiTipFactoryProc, &source, sizeof source);
         FrameSetTipPlacement(Id(), FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM);
         Listen<StatChanged>(&CFactionRow::OnStatChanged);
         Listen<FactionMaxAChanged>(&CFactionRow::Refresh);
@@ -97,7 +97,7 @@ class CFactionsPage final : public UiCtlInstance {
     void OnCreate(FrameParam) override {
         const FrameId list = AttribListCreate(Id(), CHILD_LIST);
         for (u32 faction = 0; faction < CHAR_FACTION_KINDS; ++faction)
-            CtlFrameListAddItem(list, 0, faction, UiCtlInstanceProc<CFactionRow>, &faction);
+            CtlFrameListAddItem(list, FRAME_STYLE_NONE, faction, UiCtlInstanceProc<CFactionRow>, &faction);
         CtlFrameListMoveItem(list, ALWAYS_SHOWN_FACTION, CTLFRAMELIST_FIRST);
         Listen<StatChanged>(&CFactionsPage::OnStatChanged);
         RefreshRows();

@@ -103,7 +103,7 @@ void SetTip(FrameId owner, TipKind kind, const AttribKey & key, FrameTipAnchor t
     const UiTipSource source = {
         [](uptr packed) -> std::unique_ptr<UiTipContent> { return std::make_unique<CAttribTip>(packed); },
         CAttribTip::Pack(kind, key)};
-    FrameSetTip(owner, 0, UiTipFactoryProc, &source, sizeof source);
+    FrameSetTip(owner, FRAME_STYLE_NONE, UiTipFactoryProc, &source, sizeof source);
     FrameSetTipPlacement(owner, FRAME_TIP_LEFT | FRAME_TIP_TOP, tipAnchor, {-offsetX, 0});
 }
 
@@ -246,7 +246,7 @@ private:
 
     void OnCreate(FrameParam) override {
         constexpr u32 STYLES = CTLVIEW_STYLE_SCROLL_RIGHT | FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT;
-        static constexpr CtlViewPage PAGE = {.styles = 0, .proc = CtlFrameListProc};
+        static constexpr CtlViewPage PAGE = {.styles = FRAME_STYLE_NONE, .proc = CtlFrameListProc};
         const FrameId list = FrameCreate(Id(), STYLES, CHILD_LIST, UiCtlViewProc, &PAGE);
         if (!FrameTestStyles(Id(), ATTRIB_LIST_NO_FRAME)) FrameSubclass(list, UiCtlPanelSkinProc);
         Listen<AttribRemoved>(&CAttribList::OnAttribRemoved);
@@ -276,7 +276,8 @@ private:
     }
     void AddRow(u32 attribute) {
         const AttribKey key = {m_agent, attribute};
-        CtlFrameListAddItem(Child(CHILD_LIST), 0, attribute, UiCtlInstanceProc<CAttribRow>, &key);
+        CtlFrameListAddItem(Child(CHILD_LIST), FRAME_STYLE_NONE, attribute, UiCtlInstanceProc<CAttribRow>,
+                            &key);
     }
 
     u32 m_agent = 0;

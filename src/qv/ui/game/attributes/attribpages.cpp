@@ -9,7 +9,7 @@ static constexpr f32 SEPARATOR_SPACING = 6;
 static constexpr f32 ICON_SPACING = 4;
 
 FrameId AttribListCreate(FrameId page, u32 childCode, CtlFrameListSortProc sort) {
-    static constexpr CtlViewPage PAGE = {.styles = 0, .proc = CtlFrameListProc};
+    static constexpr CtlViewPage PAGE = {.styles = FRAME_STYLE_NONE, .proc = CtlFrameListProc};
     const FrameId list = FrameCreate(page, CTLVIEW_STYLE_SCROLL_RIGHT | FRAME_STYLE_FILL_PARENT, childCode,
                                      UiCtlViewProc, &PAGE);
     FrameSubclass(list, UiCtlPanelSkinProc);
@@ -37,7 +37,8 @@ void AttribRow::SetPositionInList(bool isFirst, bool isLast) {
     constexpr f32 SEPARATOR_OPACITY = 0.5f;
     if (isFirst == m_isFirst && isLast == m_isLast) return;
     if (m_isLast && !isLast)
-        FrameSetOpacity(FrameCreate(Id(), 0, CHILD_SEPARATOR, UiCtlSeparatorProc), SEPARATOR_OPACITY);
+        FrameSetOpacity(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_SEPARATOR, UiCtlSeparatorProc),
+                        SEPARATOR_OPACITY);
     if (!m_isLast && isLast) DestroyChild(CHILD_SEPARATOR);
     m_isFirst = isFirst;
     m_isLast = isLast;
@@ -49,7 +50,7 @@ f32 AttribRow::CalcTextHeight(f32 width) const {
 }
 
 void AttribRow::OnMeasure(FrameMsgMeasure & msg) {
-    const Coord2f iconSize = FrameCalcSize(Child(CHILD_ICON), {0, 0});
+    const Coord2f iconSize = FrameCalcSize(Child(CHILD_ICON));
     const f32 separatorHeight =
         m_isLast ? 0 : SEPARATOR_SPACING + FrameCalcSize(Child(CHILD_SEPARATOR), {msg.limit.x, 0}).y;
     const f32 textHeight = CalcTextHeight(std::max(msg.limit.x - iconSize.x - ICON_SPACING, 1.0f));
@@ -58,7 +59,7 @@ void AttribRow::OnMeasure(FrameMsgMeasure & msg) {
 }
 
 void AttribRow::OnSize(const FrameMsgSize & msg) {
-    const Coord2f iconSize = FrameCalcSize(Child(CHILD_ICON), {0, 0});
+    const Coord2f iconSize = FrameCalcSize(Child(CHILD_ICON));
     const f32 left = iconSize.x + ICON_SPACING, width = std::max(msg.size.x - left, 1.0f);
     const f32 nameHeight = FrameCalcSize(Child(CHILD_NAME), {width, 0}).y, textHeight = CalcTextHeight(width);
     const f32 top = msg.size.y - (m_isFirst ? 0 : SEPARATOR_SPACING);

@@ -51,7 +51,7 @@ void SetStatTip(FrameId owner, CharStat stat, FrameTipAnchor anchor) {
         [](uptr tipStat) -> std::unique_ptr<UiTipContent> { return std::make_unique<CStatTip>(tipStat); },
         stat};
     FrameSetMouseFlags(owner, FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
-    FrameSetTip(owner, 0, UiTipFactoryProc, &source, sizeof source);
+    FrameSetTip(owner, FRAME_STYLE_NONE, UiTipFactoryProc, &source, sizeof source);
     FrameSetTipPlacement(owner, anchor, FRAME_TIP_BOTTOM);
 }
 

@@ -75,7 +75,7 @@ class CTitleRow final : public AttribRow {
         const UiTipSource source = {
             [](uptr title) -> std::unique_ptr<UiTipContent> { return std::make_unique<CTitleTip>(title); },
             m_title};
-        FrameSetTip(Id(), 0, UiTipFactoryProc, &source, sizeof source);
+        FrameSetTip(Id(), FRAME_STYLE_NONE, UiTipFactoryProc, &source, sizeof source);
         FrameSetTipPlacement(Id(), FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM,
                              TIP_OFFSET);
         HandleChild(CHILD_ICON, &CTitleRow::OnCheckBox);
@@ -172,7 +172,7 @@ class CTitlesPage final : public UiCtlInstance {
         Listen<TitleChanged>(&CTitlesPage::OnTitleChanged);
     }
     void AddRow(u32 title) {
-        CtlFrameListAddItem(Child(CHILD_LIST), 0, title, UiCtlInstanceProc<CTitleRow>, &title);
+        CtlFrameListAddItem(Child(CHILD_LIST), FRAME_STYLE_NONE, title, UiCtlInstanceProc<CTitleRow>, &title);
         CtlFrameListResortItem(Child(CHILD_LIST), title);
     }
     void OnTitleChanged(const TitleChanged & changed) {

@@ -61,10 +61,11 @@ void CAttributes::OnCreate(FrameParam) {
 
 void CAttributes::AddPages() {
     constexpr TextId TEXT_FACTIONS{27539}, TEXT_TITLES{27540}, TEXT_ACCOUNT{61659};
-    static constexpr CtlViewPage ACCOUNT_VIEW_PAGE = {.styles = 0, .proc = AttribAccountPageProc};
-    const FrameId pages = FrameCreate(Id(), 0, CHILD_PAGES, UiCtlPageProc);
-    CtlPageAddPage(pages, TextEncode(TEXT_FACTIONS), 0, PAGE_FACTIONS, AttribFactionsPageProc);
-    CtlPageAddPage(pages, TextEncode(TEXT_TITLES), 0, PAGE_TITLES, AttribTitlesPageProc);
+    static constexpr CtlViewPage ACCOUNT_VIEW_PAGE = {.styles = FRAME_STYLE_NONE,
+                                                      .proc = AttribAccountPageProc};
+    const FrameId pages = FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_PAGES, UiCtlPageProc);
+    CtlPageAddPage(pages, TextEncode(TEXT_FACTIONS), FRAME_STYLE_NONE, PAGE_FACTIONS, AttribFactionsPageProc);
+    CtlPageAddPage(pages, TextEncode(TEXT_TITLES), FRAME_STYLE_NONE, PAGE_TITLES, AttribTitlesPageProc);
     CtlPageAddPage(pages, TextEncode(TEXT_ACCOUNT), CTLVIEW_STYLE_SCROLL_RIGHT, PAGE_ACCOUNT, UiCtlViewProc,
                    &ACCOUNT_VIEW_PAGE);
     CtlPageSelectPage(pages, s_selectedPage);

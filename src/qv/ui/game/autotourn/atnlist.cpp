@@ -229,7 +229,7 @@ void CTournamentList::OnCreate(FrameParam) {
     static const CtlViewPage PAGE = {CTLFRAMELIST_STYLE_KEEP_SELECTION, CtlFrameListSelProc};
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_CLOSE, UiCtlBtnProc, TextEncode(TEXT_CLOSE));
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_VIEW_BUTTON, UiCtlBtnProc, TextEncode(TEXT_VIEW_PARTIES));
-    FrameCreate(Id(), 0, CHILD_HEADING, CtlTextProc, TextEncode(TEXT_HEADING));
+    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_HEADING, CtlTextProc, TextEncode(TEXT_HEADING));
     const FrameId list =
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TOURNAMENTS, UiCtlViewProc, &PAGE);
     FrameSubclass(list, UiCtlPanelSkinProc);
@@ -266,7 +266,8 @@ void CTournamentList::Refresh() {
         if (const FrameId row = CtlFrameListGetItemFrameId(list, tournament))
             FrameSend(row, AtnRefresh{});
         else
-            CtlFrameListAddItem(list, 0, tournament, UiCtlInstanceProc<CTournamentRow>, &tournament);
+            CtlFrameListAddItem(list, FRAME_STYLE_NONE, tournament, UiCtlInstanceProc<CTournamentRow>,
+                                &tournament);
     CtlFrameListSort(list);
     const CtlFrameListItem first = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST);
     if (wasEmpty && first.frame) CtlFrameListSetSelection(list, first.code);
@@ -285,8 +286,7 @@ void CTournamentList::SelectTournament(u32 tournament) {
 void CTournamentList::OnSize(const FrameMsgSize & msg) {
     constexpr GmDockLayout::Params BUTTON_SIZE = GmDockLayout::MinWidth(120);
     constexpr f32 MAX_DETAIL_FRACTION = 0.6f;  // of the free height
-    const f32 lineHeight = FrameGetFontHeight(Id()),
-              buttonHeight = FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y;
+    const f32 lineHeight = FrameGetFontHeight(Id()), buttonHeight = FrameCalcSize(Child(CHILD_CLOSE)).y;
     GmDockLayout buttons(FrameMsgSize{{msg.size.x, buttonHeight}});
     buttons.Add(Child(CHILD_CLOSE), GM_DOCK_RIGHT, BUTTON_SIZE);
     buttons.Add(Child(CHILD_VIEW_BUTTON), GM_DOCK_RIGHT, BUTTON_SIZE);

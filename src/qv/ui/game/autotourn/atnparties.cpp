@@ -89,7 +89,7 @@ class CColumnHeaders final : public UiCtlInstance {
             FrameSetMouseFlags(cell, FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
             UiTipSet(cell, tip, UI_TIP_NARROW);
         }
-        FrameCreate(Id(), 0, CHILD_SEPARATOR, UiCtlSeparatorProc);
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_SEPARATOR, UiCtlSeparatorProc);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 PADDING = 6;
@@ -305,8 +305,8 @@ private:
 
 void CPartiesPage::OnCreate(FrameParam) {
     constexpr TextId TEXT_BACK{27}, TEXT_CLOSE{40};
-    static const CtlViewPage PARTIES_PAGE = {.styles = 0, .proc = CtlFrameListProc},
-                             NO_PARTIES_PAGE = {.styles = 0, .proc = CtlTextProc};
+    static const CtlViewPage PARTIES_PAGE = {.styles = FRAME_STYLE_NONE, .proc = CtlFrameListProc},
+                             NO_PARTIES_PAGE = {.styles = FRAME_STYLE_NONE, .proc = CtlTextProc};
     static const UiDropMenuIcon MENU_ICON = {SortIconProc, ATN_SORT_BY_MATCH};
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_DETAIL, AtnDetailProc);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_BACK, UiCtlBtnProc, TextEncode(TEXT_BACK));
@@ -456,7 +456,8 @@ void CPartiesPage::AddPartiesByMatch(Group group, Stage stage) {
 void CPartiesPage::AddParty(const PartyRow & row) {
     const FrameId list = GetOrCreateList(row.group, row.stage);
     CtlFrameListAddItem(
-        list, 0, static_cast<u32>(row.party - MissionCliGetTournamentParty(m_tournament, m_instance, 0)),
+        list, FRAME_STYLE_NONE,
+        static_cast<u32>(row.party - MissionCliGetTournamentParty(m_tournament, m_instance, 0)),
         UiCtlInstanceProc<CPartyRow>, &row);
 }
 
@@ -470,7 +471,7 @@ FrameId CPartiesPage::GetOrCreateList(Group group, Stage stage) {
     const FrameId groupList = Child(CHILD_PARTIES);
     if (const FrameId existingGroup = CtlFrameListGetItemFrameId(groupList, group))
         return group == GROUP_ALL ? existingGroup : GmGroupGetList(existingGroup);
-    if (group == GROUP_ALL) return CtlFrameListAddItem(groupList, 0, group, CtlFrameListProc);
+    if (group == GROUP_ALL) return CtlFrameListAddItem(groupList, FRAME_STYLE_NONE, group, CtlFrameListProc);
     const GmGroup groupParam = {TextEncode(group == GROUP_ACTIVE   ? TEXT_ACTIVE
                                            : stage == STAGE_FINALS ? TEXT_CURRENT_RANKS
                                                                    : TEXT_FINAL_RANKS),
@@ -487,7 +488,7 @@ void CPartiesPage::OnGroupNotify(const ItemNotified & notify) {
 void CPartiesPage::OnSize(const FrameMsgSize & msg) {
     constexpr GmDockLayout::Params BUTTON_SIZE = GmDockLayout::MinWidth(120);
     const f32 lineHeight = FrameGetFontHeight(Id()), spacing = lineHeight / 2;
-    const f32 buttonHeight = FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y;
+    const f32 buttonHeight = FrameCalcSize(Child(CHILD_CLOSE)).y;
     GmDockLayout buttons(FrameMsgSize{{msg.size.x, buttonHeight}});
     buttons.Add(Child(CHILD_CLOSE), GM_DOCK_RIGHT, BUTTON_SIZE);
     buttons.Add(Child(CHILD_BACK), GM_DOCK_RIGHT, BUTTON_SIZE);
@@ -497,12 +498,11 @@ void CPartiesPage::OnSize(const FrameMsgSize & msg) {
     const f32 top = layout.FreeArea().y1;
     f32 toolbarHeight = 0;
     for (const u32 code : {CHILD_STATE, CHILD_INSTANCES, CHILD_SORT})
-        if (FrameIsShown(Child(code)))
-            toolbarHeight = std::max(toolbarHeight, FrameCalcSize(Child(code), {0, 0}).y);
+        if (FrameIsShown(Child(code))) toolbarHeight = std::max(toolbarHeight, FrameCalcSize(Child(code)).y);
     f32 right = msg.size.x;
     for (const u32 code : {CHILD_SORT, CHILD_INSTANCES, CHILD_STATE}) {
         if (!FrameIsShown(Child(code))) continue;
-        const Coord2f size = FrameCalcSize(Child(code), {0, 0});
+        const Coord2f size = FrameCalcSize(Child(code));
         const f32 x = code == CHILD_STATE ? 0 : right - size.x;
         FrameSetRect(Child(code), {x, top - (toolbarHeight + size.y) / 2}, size);
         right = x - spacing;

@@ -83,7 +83,8 @@ void CTile::OnSetPage(const BkSetPage & msg) {
 void CTile::RefreshTip(const BkPage & page) const {
     const CodedChar * const title = page.isFound ? BkGetTitle(page) : ItemCliGetName(page.insertableItem);
     const GmTipItem tipItem = {page.insertableItem};
-    if (!title && page.insertableItem) return FrameSetTip(Id(), 0, GmTipItemProc, &tipItem, sizeof tipItem);
+    if (!title && page.insertableItem)
+        return FrameSetTip(Id(), FRAME_STYLE_NONE, GmTipItemProc, &tipItem, sizeof tipItem);
     UiTipSet(Id(), title);
 }
 
@@ -132,8 +133,9 @@ private:
         FrameSetTitle(Id(), BkGetName());
         CtlFrameListClear(Child(CHILD_TILES));
         for (u32 page = 1; page < BkGetBook().pageCount; ++page)
-            FrameSend(CtlFrameListAddItem(Child(CHILD_TILES), 0, page, UiCtlInstanceProc<CTile>),
-                      BkSetPage{page});
+            FrameSend(
+                CtlFrameListAddItem(Child(CHILD_TILES), FRAME_STYLE_NONE, page, UiCtlInstanceProc<CTile>),
+                BkSetPage{page});
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {ALBUM_SIZE, ALBUM_SIZE}; }
     void OnSize(const FrameMsgSize & msg) override {
@@ -179,9 +181,10 @@ class CLetter final : public BkView {
     };
 
     void OnCreate(FrameParam param) override {
-        static const CtlViewPage PAGE = {.styles = 0, .proc = BkTextProc};
+        static const CtlViewPage PAGE = {.styles = FRAME_STYLE_NONE, .proc = BkTextProc};
         BkView::OnCreate(param);
-        FrameCreate(Id(), 0, CHILD_CLOSE, BkCloseBtnProc);  // its left end is covered by the paper
+        // its left end is covered by the paper
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_CLOSE, BkCloseBtnProc);
         FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PAPER, LetterPaperProc), 1);
         FrameSetDepth(FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, BkPaperViewProc, &PAGE), 2);
         HandleChild(CHILD_CLOSE, &CLetter::OnCloseBtn);
@@ -195,7 +198,7 @@ class CLetter final : public BkView {
     void OnSize(const FrameMsgSize & msg) override {
         constexpr Coord2f CLOSE_POSITION = {391, 450};
         constexpr f32 PADDING_Y = 80, PADDING_X = 30;
-        FrameSetRect(Child(CHILD_CLOSE), CLOSE_POSITION, FrameCalcSize(Child(CHILD_CLOSE), {0, 0}));
+        FrameSetRect(Child(CHILD_CLOSE), CLOSE_POSITION, FrameCalcSize(Child(CHILD_CLOSE)));
         FrameSetRect(Child(CHILD_TEXT), {PADDING_X, PADDING_Y},
                      {msg.size.x - 2 * PADDING_X, msg.size.y - 2 * PADDING_Y});
     }

@@ -93,7 +93,7 @@ void CContentsEntry::OnLayout(GmDockLayout & layout) {
     layout.Add(Child(CHILD_ICON), GM_DOCK_LEFT);
     layout.AddSpace(ICON_SPACING, FRAME_MARGIN_LEFT);
     if (FrameIsShown(number)) {
-        const Coord2f size = FrameCalcSize(number, {0, 0});
+        const Coord2f size = FrameCalcSize(number);
         layout.Add(number, GM_DOCK_RIGHT, Coord2f{size.x + NUMBER_PADDING, size.y});
         layout.AddSpace(lineHeight / 2, FRAME_MARGIN_RIGHT);
     }
@@ -122,7 +122,7 @@ private:
     };
 
     void OnCreate(FrameParam) override {
-        static const CtlViewPage PAGE = {.styles = 0, .proc = CtlFrameListProc};
+        static const CtlViewPage PAGE = {.styles = FRAME_STYLE_NONE, .proc = CtlFrameListProc};
         FrameCreate(Id(), RELAYOUT, CHILD_SEPARATOR, UiCtlSeparatorProc);
         FrameCreate(Id(), RELAYOUT, CHILD_COVER, BkPictureProc);
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ROWS, BkPaperViewProc, &PAGE);
@@ -156,7 +156,8 @@ void CContents::SetRange(u32 firstPage, u32 endPage, bool isRight) {
     SetPaper(m_isRight ? BkPaper::RIGHT : BkPaper::LEFT);
     CtlFrameListClear(Child(CHILD_ROWS));
     for (u32 page = firstPage; page < endPage; ++page)
-        FrameSend(CtlFrameListAddItem(Child(CHILD_ROWS), 0, page, BkContentsRowProc), BkSetPage{page});
+        FrameSend(CtlFrameListAddItem(Child(CHILD_ROWS), FRAME_STYLE_NONE, page, BkContentsRowProc),
+                  BkSetPage{page});
     FrameShow(Child(CHILD_ROWS), !isEmpty);
     FrameShow(Child(CHILD_COVER), isEmpty && def.coverFile);
     if (isEmpty && def.coverFile) BkPictureSetFile(Child(CHILD_COVER), def.coverFile, BK_PICTURE_LARGE);
@@ -266,7 +267,7 @@ private:
 
 void CRightPage::OnCreate(FrameParam) {
     constexpr TextId TEXT_INSERT{69948}, TEXT_MISSING{69949};
-    static const CtlViewPage PAGE = {.styles = 0, .proc = BkTextProc};
+    static const CtlViewPage PAGE = {.styles = FRAME_STYLE_NONE, .proc = BkTextProc};
     FrameCreate(Id(), RELAYOUT, CHILD_INSERT, BkIconBtnProc);
     BkIconBtnSetIcon(Child(CHILD_INSERT), BOOK_ICON_INSERT);
     FrameCreate(Id(), RELAYOUT, CHILD_SEPARATOR, UiCtlSeparatorProc);
@@ -315,8 +316,8 @@ void CRightPage::LayOutMissingPage(GmDockLayout & layout) {
     layout.AddSpace(LINE_SPACING, FRAME_MARGIN_TOP);
     layout.Add(Child(CHILD_MISSING), GM_DOCK_TOP);
     layout.AddSpace(LINE_SPACING, FRAME_MARGIN_TOP);
-    const Coord2f buttonSize = FrameCalcSize(Child(CHILD_INSERT), {0, 0}),
-                  hintSize = FrameCalcSize(Child(CHILD_INSERT_HINT), {0, 0});
+    const Coord2f buttonSize = FrameCalcSize(Child(CHILD_INSERT)),
+                  hintSize = FrameCalcSize(Child(CHILD_INSERT_HINT));
     const f32 freeWidth =
         layout.FreeArea().x1 - layout.FreeArea().x0 - buttonSize.x - hintSize.x - HINT_SPACING;
     layout.AddSpace(std::max(freeWidth / 2, 0.0f), FRAME_MARGIN_LEFT);

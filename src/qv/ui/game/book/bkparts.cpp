@@ -238,7 +238,7 @@ FrameId BkHolderSetPage(FrameId holder, FrameProc proc) {
     if (page && proc && FrameHasClass(page, proc)) return page;
     if (page) FrameDestroy(page);
     if (!proc) return FRAME_NONE;
-    page = FrameCreate(holder, 0, 0, proc);
+    page = FrameCreate(holder, FRAME_STYLE_NONE, 0, proc);
     FrameSetRect(page, {0, 0}, PAGE_SIZE);
     return page;
 }

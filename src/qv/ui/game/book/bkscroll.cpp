@@ -45,7 +45,7 @@ private:
 
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_TAKE_OUT{69950};
-        static const CtlViewPage PAGE = {.styles = 0, .proc = BkTextProc};
+        static const CtlViewPage PAGE = {.styles = FRAME_STYLE_NONE, .proc = BkTextProc};
         FrameCreate(Id(), RELAYOUT | CTLBTN_STYLE_PLAIN, CHILD_TAKE_OUT, UiCtlBtnProc,
                     TextEncode(TEXT_TAKE_OUT));
         FrameCreate(Id(), RELAYOUT, CHILD_SEPARATOR, UiCtlSeparatorProc);
@@ -87,7 +87,7 @@ private:
     static constexpr Coord2f SIZE = {64, 64};
 
     void OnCreate(FrameParam) override {
-        const FrameId picture = FrameCreate(Id(), 0, CHILD_PICTURE, BkPictureProc);
+        const FrameId picture = FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_PICTURE, BkPictureProc);
         constexpr Coord2f PICTURE_POSITION = {6, 0}, PICTURE_SIZE = {52, 64};
         FrameSetRect(picture, PICTURE_POSITION, PICTURE_SIZE);
         FrameSetDepth(picture, -1);
@@ -147,7 +147,7 @@ private:
 
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_QUESTION{77603};
-        static const CtlViewPage PAGE = {.styles = 0, .proc = CtlFrameListProc};
+        static const CtlViewPage PAGE = {.styles = FRAME_STYLE_NONE, .proc = CtlFrameListProc};
         FrameCreate(Id(), RELAYOUT, CHILD_HINT, BkTextProc);
         FrameCreate(Id(), RELAYOUT, CHILD_SEPARATOR, UiCtlSeparatorProc);
         FrameCreate(Id(), RELAYOUT, CHILD_OFFERED_ITEM, UiCtlInstanceProc<COfferedItem>);
@@ -185,7 +185,8 @@ void CPageChoice::SetOfferedItem(u32 item) {
     for (u32 page = 1; itemDef && page < BkGetBook().pageCount; ++page) {
         const ConstBookPage * const pageData = BkGetPage(page).def;
         if (!pageData || pageData->itemDef != itemDef) continue;
-        FrameSend(CtlFrameListAddItem(Child(CHILD_ROWS), 0, page, BkContentsRowProc), BkSetPage{page});
+        FrameSend(CtlFrameListAddItem(Child(CHILD_ROWS), FRAME_STYLE_NONE, page, BkContentsRowProc),
+                  BkSetPage{page});
         lastPage = page;
     }
     const CodedChar * const note = itemDef ? BkGetNote(BkGetPage(lastPage)) : TextEncode(TEXT_HINT);
@@ -266,17 +267,18 @@ void CScrollBook::OnCreate(FrameParam param) {
     constexpr Coord3f CAMERA_POSITION = {0, 39.5f, 0};
     constexpr f32 FADE_IN_SECONDS = 0.5f;
     BkView::OnCreate(param);
-    FrameSetDepth(FrameCreate(Id(), 0, CHILD_CLOSE, BkCloseBtnProc), 2);
-    const FrameId roller = FrameCreate(Id(), 0, CHILD_ROLLER, Ctl3dModelProc);
+    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_CLOSE, BkCloseBtnProc), 2);
+    const FrameId roller = FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_ROLLER, Ctl3dModelProc);
     FrameSetDepth(roller, 3);
     FrameIgnoreMouse(roller);
     Ctl3dModelSetModel(roller, FilePath(BOOK_FILE_ROLLER));
     Ctl3dModelSetEye(roller, CAMERA_POSITION);
     Ctl3dModelSetLight(roller, {.direction = {1, -1, -1}, .intensity = 0.75f, .ambientIntensity = 0.1f});
-    for (const u32 holder : {CHILD_PAGE_CHOICE, CHILD_PAGE}) FrameCreate(Id(), 0, holder, BkHolderProc);
+    for (const u32 holder : {CHILD_PAGE_CHOICE, CHILD_PAGE})
+        FrameCreate(Id(), FRAME_STYLE_NONE, holder, BkHolderProc);
     BkHolderSetPage(Child(CHILD_PAGE_CHOICE), UiCtlInstanceProc<CPageChoice>);
     BkHolderSetPage(Child(CHILD_PAGE), UiCtlInstanceProc<CScrollPage>);
-    FrameSetDepth(FrameCreate(Id(), 0, CHILD_STRIP, StripProc), 1);
+    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_STRIP, StripProc), 1);
     FrameIgnoreMouse(Child(CHILD_STRIP));
     HandleChild(CHILD_CLOSE, &CScrollBook::OnCloseBtn);
     Handle<FrameMsgDragOver>(&CScrollBook::OnDragOver);
@@ -371,7 +373,7 @@ void CScrollBook::LayOutParts() {
         FrameSetScrollOffset(Child(holder), {-(1 - pageFraction) * PAGE_WIDTH, 0});
     }
     FrameSetRect(Child(CHILD_CLOSE), {x + PAGE_WIDTH * pageFraction - CLOSE_X, CLOSE_Y},
-                 FrameCalcSize(Child(CHILD_CLOSE), {0, 0}));
+                 FrameCalcSize(Child(CHILD_CLOSE)));
 }
 
 void ClearOfferedItem() { CtlCall(BkGetBook().view, &CScrollBook::SetOfferedItem, 0); }

@@ -66,8 +66,8 @@ private:
 
 void CSheet::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
-    FrameCreate(Id(), 0, CHILD_LEFT, BkHolderProc);
-    FrameCreate(Id(), 0, CHILD_RIGHT, BkHolderProc);
+    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_LEFT, BkHolderProc);
+    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_RIGHT, BkHolderProc);
     FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_FOLD_SHADOW, UiCtlInstanceProc<CShadow>, &BOOK_ART_FOLD);
     FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_BENEATH_SHADOW, UiCtlInstanceProc<CShadow>,
                 &BOOK_ART_BENEATH);
@@ -177,10 +177,10 @@ class CTurningBook final : public BkView {
 
 void CTurningBook::OnCreate(FrameParam param) {
     BkView::OnCreate(param);
-    FrameCreate(Id(), 0, CHILD_FIRST_SHEET, UiCtlInstanceProc<CSheet>);
-    FrameCreate(Id(), 0, CHILD_SECOND_SHEET, UiCtlInstanceProc<CSheet>);
-    FrameSetDepth(FrameCreate(Id(), 0, CHILD_CLOSE, BkCloseBtnProc), 1);
-    FrameSetDepth(FrameCreate(Id(), 0, CHILD_CONTENTS, BkContentsBtnProc), 1);
+    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_FIRST_SHEET, UiCtlInstanceProc<CSheet>);
+    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_SECOND_SHEET, UiCtlInstanceProc<CSheet>);
+    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_CLOSE, BkCloseBtnProc), 1);
+    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_CONTENTS, BkContentsBtnProc), 1);
     HandleChild(CHILD_CLOSE, &CTurningBook::OnCloseBtn);
     HandleChild(CHILD_CONTENTS, &CTurningBook::OnContentsBtn);
     FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT, FRAME_MOUSE_NONE);
@@ -194,8 +194,8 @@ void CTurningBook::OnSize(const FrameMsgSize &) {
     constexpr Coord2f CLOSE_POSITION = {506, 380}, CONTENTS_POSITION = {-58, 380};
     for (const u32 sheet : {CHILD_FIRST_SHEET, CHILD_SECOND_SHEET})
         FrameSetRect(Child(sheet), {0, 0}, BkTurner::BOOK_SIZE);
-    FrameSetRect(Child(CHILD_CLOSE), CLOSE_POSITION, FrameCalcSize(Child(CHILD_CLOSE), {0, 0}));
-    FrameSetRect(Child(CHILD_CONTENTS), CONTENTS_POSITION, FrameCalcSize(Child(CHILD_CONTENTS), {0, 0}));
+    FrameSetRect(Child(CHILD_CLOSE), CLOSE_POSITION, FrameCalcSize(Child(CHILD_CLOSE)));
+    FrameSetRect(Child(CHILD_CONTENTS), CONTENTS_POSITION, FrameCalcSize(Child(CHILD_CONTENTS)));
 }
 
 void CTurningBook::OnBookChanged(BkChange change) {

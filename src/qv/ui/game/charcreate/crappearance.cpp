@@ -296,7 +296,7 @@ class CAppearancePage final : public UiCtlInstance {
         f32 y[2] = {msg.size.y - TOP_PADDING, msg.size.y - TOP_PADDING};
         for (u32 i = 0; i < PICKER_COUNT; ++i) {
             const u32 column = i / 2;
-            const Coord2f size = FrameCalcSize(Child(i), {0, 0});
+            const Coord2f size = FrameCalcSize(Child(i));
             y[column] -= size.y;
             FrameSetRect(Child(i), {column ? msg.size.x - size.x - EDGE_PADDING : EDGE_PADDING, y[column]},
                          size);

@@ -56,7 +56,7 @@ class CHeightPage final : public CCreationPage {
         constexpr TextId TEXT_HEIGHT{418};
         static constexpr CtlRange RANGE = {MIN_HEIGHT_VALUE, MAX_HEIGHT_VALUE};
         FrameIgnoreMouse(Id());
-        FrameCreate(Id(), 0, CHILD_LABEL, CtlTextProc, TextEncode(TEXT_HEIGHT));
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_LABEL, CtlTextProc, TextEncode(TEXT_HEIGHT));
         FrameSetTextStyle(Child(CHILD_LABEL), CONST_STYLE_HEADER_2);
         FrameCreate(Id(), CTLSLIDER_STYLE_VERTICAL, CHILD_SLIDER, UiCtlSliderProc, &RANGE, u"HeightSlider");
         HandleChild<SliderChanged>(CHILD_SLIDER, &CHeightPage::OnSliderChanged);
@@ -104,7 +104,7 @@ class CHeightPage final : public CCreationPage {
         const Coord2f size = FrameGetGeometry(Id()).size;
         const f32 lowerY = (m_headLower + 1) / 2 * size.y, upperY = (m_headUpper + 1) / 2 * size.y;
         const f32 height = std::max(MIN_HEIGHT, upperY - lowerY), x = size.x * X_FRACTION;
-        const Coord2f labelSize = FrameCalcSize(Child(CHILD_LABEL), {0, 0});
+        const Coord2f labelSize = FrameCalcSize(Child(CHILD_LABEL));
         const f32 top = std::min((lowerY + upperY + height) / 2, size.y - TITLE_HEIGHT - labelSize.y - GAP);
         FrameSetRect(Child(CHILD_SLIDER), {x, top - height}, {WIDTH, height});
         FrameSetRect(Child(CHILD_LABEL), {x + WIDTH / 2 - labelSize.x / 2, top + GAP}, labelSize);
@@ -132,10 +132,11 @@ class CColorsPage final : public UiCtlLayoutPanelOn<CCreationPage> {
         for (const u32 slot : SLOTS) {
             const GmItemImage imageParams = {.flags = GM_ITEM_IMAGE_NO_TIP,
                                              .item = m_context->GetEquippedItem(slot)};
-            FrameCreate(Id(), 0, CHILD_LABELS + slot, CtlTextProc, TextEncode(TextId{LABEL_TEXTS[slot]}));
+            FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_LABELS + slot, CtlTextProc,
+                        TextEncode(TextId{LABEL_TEXTS[slot]}));
             FrameSetTextStyle(Child(CHILD_LABELS + slot), CONST_STYLE_HEADER_2);
-            FrameCreate(Id(), 0, CHILD_ITEMS + slot, GmItemImageProc, &imageParams);
-            FrameCreate(Id(), 0, CHILD_COLORS + slot, GmColorPickProc, &pickParams);
+            FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_ITEMS + slot, GmItemImageProc, &imageParams);
+            FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_COLORS + slot, GmColorPickProc, &pickParams);
             HandleChild(CHILD_COLORS + slot, &CColorsPage::OnColorPicked);
             m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
             m_layout.AddFrame(CHILD_LABELS + slot, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE);
@@ -251,8 +252,7 @@ private:
         CtlTextSetColor(Child(CHILD_LABEL), UI_CREAM);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, UiNameCreatorProc, &NAME_KIND, u"NewName");
         m_layout.BeginColumn().SetMargins({.left = 14, .bottom = 12, .right = 14, .top = 12});
-        m_layout.AddFrame(CHILD_LABEL, CTLLAYOUT_LEFT, CTLLAYOUT_TOP)
-            .SetMargins({.left = 0, .bottom = 8, .right = 0, .top = 0});
+        m_layout.AddFrame(CHILD_LABEL, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMargins({.bottom = 8});
         m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_LEFT, CTLLAYOUT_TOP);
         m_layout.End();
         HandleChild<NameChecked>(CHILD_NAME, &CNamePage::OnNameChecked);

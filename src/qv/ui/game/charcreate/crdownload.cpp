@@ -63,7 +63,7 @@ class CDownloadStatus final : public UiCtlInstance {
     void ShowIcon(u32 slot) {
         const GmItemImage image = {.flags = GM_ITEM_IMAGE_NO_TIP, .item = m_shownItems[slot]};
         DestroyChild(slot);
-        FrameCreate(Id(), 0, slot, GmItemImageProc, &image);
+        FrameCreate(Id(), FRAME_STYLE_NONE, slot, GmItemImageProc, &image);
         FrameIgnoreMouse(Child(slot));
         FrameFadeOpacity(Child(slot), 0, 1, FADE_SECONDS, FRAME_FADE_FROM_SOURCE);
         m_positions[slot] = {.targetX = GetTargetX(slot)};
@@ -89,7 +89,7 @@ class CDownloadStatus final : public UiCtlInstance {
         }
     }
     void OnSize(const FrameMsgSize & msg) override {
-        const Coord2f textSize = FrameCalcSize(Child(CHILD_TEXT), {0, 0});
+        const Coord2f textSize = FrameCalcSize(Child(CHILD_TEXT));
         FrameSetRect(Child(CHILD_TEXT), {0, (msg.size.y - textSize.y) / 2}, textSize);
     }
 

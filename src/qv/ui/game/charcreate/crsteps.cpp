@@ -80,8 +80,7 @@ class CStepBar final : public UiCtlInstance {
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 BAR_HEIGHT = 64, GAP = 4, OFFSET_Y = -5;
         const u32 currentStep = m_context->Step();
-        const f32 currentWidth =
-            currentStep < CR_STEPS ? FrameCalcSize(Child(currentStep), {0, 0}).x : BUTTON_SIZE;
+        const f32 currentWidth = currentStep < CR_STEPS ? FrameCalcSize(Child(currentStep)).x : BUTTON_SIZE;
         f32 x = (msg.size.x - currentWidth - (CR_STEPS - 1) * (BUTTON_SIZE + GAP)) / 2;
         for (u32 step = 0; step < CR_STEPS; ++step) {
             const f32 width = step == currentStep ? currentWidth : BUTTON_SIZE;

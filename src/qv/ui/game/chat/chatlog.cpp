@@ -112,7 +112,7 @@ static void LineProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgClassQuery::ID)
         msg.Data<FrameMsgClassQuery>().baseProc = CtlTextMlProc;
     else if (msg.id == FrameMsgInsets::ID)
-        msg.Data<FrameMsgInsets>().insets = {.left = 0, .bottom = GetLineSpacing(), .right = 0, .top = 0};
+        msg.Data<FrameMsgInsets>().insets = {.bottom = GetLineSpacing()};
     else
         FrameCallBaseProc(msg);
 }
@@ -121,13 +121,13 @@ static void ListProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgClassQuery::ID)
         msg.Data<FrameMsgClassQuery>().baseProc = CtlFrameListProc;
     else if (msg.id == FrameMsgInsets::ID)
-        msg.Data<FrameMsgInsets>().insets = {.left = 12, .bottom = 0, .right = 0, .top = 0};
+        msg.Data<FrameMsgInsets>().insets = {.left = 12};
     else
         FrameCallBaseProc(msg);
 }
 
 void CChatLog::OnCreate(FrameParam) {
-    static constexpr CtlViewPage PAGE = {.styles = 0, .proc = ListProc};
+    static constexpr CtlViewPage PAGE = {.styles = FRAME_STYLE_NONE, .proc = ListProc};
     constexpr u32 STYLES = FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_ALIGN_BOTTOM | CTLVIEW_STYLE_SCROLL_LEFT |
                            CTLVIEW_STYLE_BARS_ALWAYS;
     m_lines.reserve(CHAT_LOG_SIZE);

@@ -361,8 +361,8 @@ void CGmChat::CreateTabs() {
                 {CHAT_TAB_ALLIANCE, TextId{16194}}, {CHAT_TAB_WHISPER, TextId{727}}};
     for (const auto & tabText : TABS) {
         const bool isObserverTab = tabText.tab == CHAT_TAB_TEAM && MissionCliIsObserver();
-        CtlPageAddPage(Child(CHILD_TABS), TextEncode(isObserverTab ? TEXT_OBSERVERS : tabText.text), 0,
-                       static_cast<i32>(tabText.tab), PageProc);
+        CtlPageAddPage(Child(CHILD_TABS), TextEncode(isObserverTab ? TEXT_OBSERVERS : tabText.text),
+                       FRAME_STYLE_NONE, static_cast<i32>(tabText.tab), PageProc);
     }
     RefreshTabs();
 }
@@ -472,7 +472,7 @@ void CGmChat::ShowWarning(TextId text) {
     if (text == TEXT_NONE) return;
     constexpr f32 SPACING = 2;
     const FrameGeometry tabs = FrameGetGeometry(Child(CHILD_TABS));
-    const FrameId tip = FrameCreate(Id(), 0, CHILD_WARNING, UiTipTextProc, TextEncode(text));
+    const FrameId tip = FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_WARNING, UiTipTextProc, TextEncode(text));
     FrameIgnoreMouse(tip);
     FrameSetDepth(tip, 1);
     FrameMove(tip, {tabs.position.x, tabs.position.y + tabs.size.y + SPACING});

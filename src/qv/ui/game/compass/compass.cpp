@@ -240,7 +240,7 @@ void CCompass::ShowQuest(const QuestMarker & marker, QuestEffect effect) {
     if (effect == NO_QUEST_EFFECT || hasEffect) return;
     DestroyChild(CHILD_QUEST_EFFECT);
     const FrameId questEffect =
-        FrameCreate(Id(), 0, CHILD_QUEST_EFFECT, CompassQuestEffectProc, &EFFECT_SIZE);
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_QUEST_EFFECT, CompassQuestEffectProc, &EFFECT_SIZE);
     FrameSetDepth(questEffect, 1);
     FrameSetSize(questEffect, {EFFECT_SIZE, EFFECT_SIZE});
     SndPlay(FilePath(COMPASS_SOUND_QUEST), SND_TYPE_UI | SND_FLAG_NO_HANDLE);

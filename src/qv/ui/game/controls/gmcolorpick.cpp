@@ -111,7 +111,8 @@ private:
     void OnCreate(FrameParam createParam) override {
         if (!VERIFY(createParam.Is<GmColorPick>())) return;
         m_params = *createParam.As<GmColorPick>();
-        for (u32 i = 0; i < m_params.count; ++i) FrameCreate(Id(), 0, i, UiCtlInstanceProc<CSwatch>);
+        for (u32 i = 0; i < m_params.count; ++i)
+            FrameCreate(Id(), FRAME_STYLE_NONE, i, UiCtlInstanceProc<CSwatch>);
         SetColors(m_params.colors, m_params.selectedIndex);
     }
     void OnSize(const FrameMsgSize & msg) override {

@@ -21,7 +21,8 @@ bool GmDragSource::Release() {
 
 void GmDragStart(FrameId source, const FrameDragDesc & drag, const Coord2f & imageSize, FrameProc imageProc,
                  FrameParam imageParam) {
-    FrameDragImageCreate(0, imageProc, imageParam, imageSize, {imageSize.x / 2, imageSize.y / 2});
+    FrameDragImageCreate(FRAME_STYLE_NONE, imageProc, imageParam, imageSize,
+                         {imageSize.x / 2, imageSize.y / 2});
     FrameDragStart(source, drag);
 }
 

@@ -1,8 +1,8 @@
 // gmgroup.h - a group in a long list: a header, which expands and collapses the group, and its items.
 //
 //     const GmGroup GROUP = {name, PrefGetFlag(PREF) == 0, SortByName};
-//     FrameId friends = CtlFrameListAddItem(list, 0, CATEGORY, GmGroupProc, &GROUP);
-//     CtlFrameListAddItem(GmGroupGetList(friends), 0, id, FriendProc, &record);
+//     FrameId friends = CtlFrameListAddItem(list, FRAME_STYLE_NONE, CATEGORY, GmGroupProc, &GROUP);
+//     CtlFrameListAddItem(GmGroupGetList(friends), FRAME_STYLE_NONE, id, FriendProc, &record);
 //
 // The owner remembers whether the group is open, and writes the number of items into its name.
 //

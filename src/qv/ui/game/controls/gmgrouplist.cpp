@@ -26,7 +26,7 @@ public:
 
 private:
     void OnCreate(FrameParam sort) override {
-        constexpr CtlViewPage PAGE = {.styles = 0, .proc = CtlFrameListProc};
+        constexpr CtlViewPage PAGE = {.styles = FRAME_STYLE_NONE, .proc = CtlFrameListProc};
         const FrameId groups = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,
                                            CHILD_GROUPS, UiCtlViewProc, &PAGE);
         if (!FrameTestStyles(Id(), GM_GROUP_LIST_NO_PANEL)) FrameSubclass(groups, UiCtlPanelSkinProc);
@@ -108,7 +108,7 @@ FrameId GmGroupListAddItem(FrameId list, const GmGroupDesc & group, u32 code, Fr
     const u32 styles = FrameTestStyles(list, GM_GROUP_LIST_INDENTED) ? 0 : GM_GROUP_NO_INDENT;
     if (!groupFrame)
         groupFrame = CtlFrameListAddItem(GetGroups(list), styles, group.code, GmGroupProc, &groupParams);
-    const FrameId item = CtlFrameListAddItem(GmGroupGetList(groupFrame), 0, code, proc, param);
+    const FrameId item = CtlFrameListAddItem(GmGroupGetList(groupFrame), FRAME_STYLE_NONE, code, proc, param);
     FrameShow(groupFrame, true);
     return item;
 }

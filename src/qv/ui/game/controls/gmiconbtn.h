@@ -6,7 +6,7 @@
 //         u32  GetCell() override { return 2 * m_mode + IsCurrent(); }
 //         void Press() override { CharCliHeroSetMode(m_agent, m_mode); }
 //     };
-//     FrameCreate(window, 0, CHILD_MODE, UiCtlInstanceProc<CModeBtn>);
+//     FrameCreate(window, FRAME_STYLE_NONE, CHILD_MODE, UiCtlInstanceProc<CModeBtn>);
 //
 // The art is loaded while a button of the class exists. Call Refresh when the result of GetCell changes.
 #pragma once

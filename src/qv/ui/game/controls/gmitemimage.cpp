@@ -209,7 +209,7 @@ void CItemImage::SetTip() {
     constexpr FrameProc TIP_PROCS[] = {GmTipItemProc, GmTipItemPvpProc, GmTipItemUnlockProc};
     const GmTipItem tip = {m_image.item};
     if (m_image.type >= GM_ITEM_IMAGE_TYPES) return;
-    FrameSetTip(Id(), 0, TIP_PROCS[m_image.type], &tip, sizeof tip);
+    FrameSetTip(Id(), FRAME_STYLE_NONE, TIP_PROCS[m_image.type], &tip, sizeof tip);
 }
 
 // --- drawing

@@ -84,7 +84,7 @@ private:
             s_medals.Draw(Id(), rect, std::min(m_rank, OTHER_RANKS_MEDAL), FRAME_LAYER_IMAGE);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        const f32 width = std::max(WIDTH, FrameCalcSize(Child(CHILD_MAP), {0, 0}).x);
+        const f32 width = std::max(WIDTH, FrameCalcSize(Child(CHILD_MAP)).x);
         msg.size = {MEDAL_SIZE.x + GAP + width,
                     std::max(MEDAL_SIZE.y, LayOutChildren(width, 0, MEASURE_ONLY))};
     }
@@ -113,8 +113,9 @@ void CFeatTip::OnCreate(FrameParam param) {
     constexpr bool NOT_DONE = false;  // a plain bullet
     for (const std::u16string & otherPlayer : entry->otherPlayers) {
         if (m_otherPlayerCount)
-            UiCtlBulletSetDone(FrameCreate(Id(), 0, CHILD_BULLETS + m_otherPlayerCount, UiCtlBulletProc),
-                               NOT_DONE);
+            UiCtlBulletSetDone(
+                FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_BULLETS + m_otherPlayerCount, UiCtlBulletProc),
+                NOT_DONE);
         AddText(CHILD_OTHER_PLAYERS + m_otherPlayerCount++, EncodeLiteral(otherPlayer), CONST_STYLE_BODY);
     }
 }
@@ -125,7 +126,7 @@ f32 CFeatTip::LayOutChildren(f32 width, f32 top, LayoutMode mode) {
     const f32 initialTop = top, textX = MEDAL_SIZE.x + GAP;
     f32 x = 0, rowHeight = 0;
     const auto addToRow = [&](FrameId child, FrameId bullet = FRAME_NONE) {
-        const Coord2f size = FrameCalcSize(child, {0, 0});
+        const Coord2f size = FrameCalcSize(child);
         if (x > 0 && x + size.x > width) {
             top -= rowHeight + LINE_SPACING;
             x = rowHeight = 0;
@@ -184,7 +185,7 @@ private:
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnMeasure(FrameMsgMeasure & msg) override {
         const f32 minHeight = FrameTextStyleGetFontHeight(CONST_STYLE_BANNER_SUB);
-        msg.size = {msg.limit.x, std::max(minHeight, FrameCalcSize(Child(CHILD_NAME), {0, 0}).y)};
+        msg.size = {msg.limit.x, std::max(minHeight, FrameCalcSize(Child(CHILD_NAME)).y)};
     }
     void OnSize(const FrameMsgSize & msg) override {
         const f32 height = msg.size.y, nameX = RANK_WIDTH + SCORE_WIDTH + 2 * GAP;
@@ -205,7 +206,7 @@ void CFeatEntry::OnCreate(FrameParam param) {
     AddText(CHILD_SCORE, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, entry->score}}));
     AddText(CHILD_NAME, EncodeLiteral(entry->name));
     if (!entry->otherPlayers.empty())
-        FrameSetTip(Id(), 0, UiCtlInstanceProc<CFeatTip>, &m_position, sizeof m_position);
+        FrameSetTip(Id(), FRAME_STYLE_NONE, UiCtlInstanceProc<CFeatTip>, &m_position, sizeof m_position);
 }
 
 void CFeatEntry::OnDraw(const FrameMsgDraw & draw) {
@@ -236,8 +237,8 @@ public:
         CtlFrameListClear(Child(CHILD_ENTRIES));
         for (FeatPosition position = {.board = board, .list = m_list, .rank = 0}; FindEntry(position);
              ++position.rank)
-            CtlFrameListAddItem(Child(CHILD_ENTRIES), 0, position.rank, UiCtlInstanceProc<CFeatEntry>,
-                                &position);
+            CtlFrameListAddItem(Child(CHILD_ENTRIES), FRAME_STYLE_NONE, position.rank,
+                                UiCtlInstanceProc<CFeatEntry>, &position);
     }
 
 private:
@@ -276,7 +277,8 @@ class CFeatBoard final : public UiCtlInstance {
         FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LISTS, UiCtlPageProc);
         for (u32 list = 0; list < FEAT_LISTS; ++list) {
-            const CtlViewPage page = {.styles = 0, .proc = UiCtlInstanceProc<CFeatList>, .param = &list};
+            const CtlViewPage page = {
+                .styles = FRAME_STYLE_NONE, .proc = UiCtlInstanceProc<CFeatList>, .param = &list};
             CtlPageAddPage(Child(CHILD_LISTS), TextEncode(LIST_TEXTS[list].tab), CTLVIEW_STYLE_SCROLL_RIGHT,
                            static_cast<i32>(list), UiCtlViewProc, &page);
         }

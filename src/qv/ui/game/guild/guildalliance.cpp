@@ -175,7 +175,7 @@ GmGroupDesc MakeGroupDesc(u32 role) {
 void CAlliancePage::OnCreate(FrameParam) {
     static constexpr CtlFrameListSortProc SORT = IsGroupAfter;
     const UiChild CHILDREN[] = {
-        {CHILD_GUILDS, nullptr, GmGroupListProc, TEXT_EMPTY, GM_GROUP_LIST_INDENTED, 0, &SORT},
+        {.code = CHILD_GUILDS, .proc = GmGroupListProc, .styles = GM_GROUP_LIST_INDENTED, .param = &SORT},
         {CHILD_TABARD, nullptr, UiCtlTabardProc, TEXT_EMPTY, UI_TABARD_SMALL | UI_TABARD_CLOTH},
         {CHILD_REMOVE, nullptr, UiCtlBtnProc, TextId{507}, CTLBTN_STYLE_PLAIN},
         {CHILD_LEAVE, nullptr, UiCtlBtnProc, TextId{565}, CTLBTN_STYLE_PLAIN},
@@ -225,7 +225,7 @@ void CAlliancePage::OnSize(const FrameMsgSize & msg) {
     for (const u32 code : BUTTONS) {
         const FrameId button = Child(code);
         if (!FrameIsShown(button)) continue;
-        const f32 height = FrameCalcSize(button, {0, 0}).y;
+        const f32 height = FrameCalcSize(button).y;
         FrameSetRect(button, {left, top - height}, {SIDEBAR_WIDTH, height});
         top -= height + SPACING;
     }
@@ -312,7 +312,7 @@ void CAlliancePage::UpdateInvitations() {
     if (invitations)
         FrameDestroy(invitations);
     else
-        FrameCreate(Id(), 0, CHILD_INVITATIONS, GuildInviteListProc, &KIND);
+        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_INVITATIONS, GuildInviteListProc, &KIND);
     FrameInvalidateLayout(Id());
 }
 

@@ -102,7 +102,8 @@ private:
 
     void OnCreate(FrameParam param) override;
     void AddInvitation(u32 index) {
-        CtlFrameListAddItem(Child(CHILD_LIST), 0, index, UiCtlInstanceProc<CInvitationRow>, &index);
+        CtlFrameListAddItem(Child(CHILD_LIST), FRAME_STYLE_NONE, index, UiCtlInstanceProc<CInvitationRow>,
+                            &index);
     }
     void RemoveInvitation(u32 index) {
         if (CtlFrameListGetItemFrameId(Child(CHILD_LIST), index))
@@ -154,7 +155,11 @@ void CInviteList::OnCreate(FrameParam param) {
     if (!VERIFY(m_kind < GUILD_INVITE_KINDS)) return;
     const UiChild CHILDREN[] = {
         {CHILD_HEADER, u"TxtHeader", CtlTextProc, TextId{HEADERS[m_kind]}},
-        {CHILD_LIST, u"ListInvites", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &PAGE},
+        {.code = CHILD_LIST,
+         .name = u"ListInvites",
+         .proc = UiCtlViewProc,
+         .styles = CTLVIEW_STYLE_SCROLL_RIGHT,
+         .param = &PAGE},
         {CHILD_ACCEPT, u"BtnAccept", UiCtlBtnProc, m_kind == GUILD_INVITE_GUEST ? TEXT_VISIT : TEXT_ACCEPT,
          CTLBTN_STYLE_PLAIN},
         {CHILD_DECLINE, u"BtnDecline", UiCtlBtnProc, TEXT_DECLINE, CTLBTN_STYLE_PLAIN}};
@@ -231,11 +236,11 @@ class CInvitesPage final : public UiCtlInstance {
         constexpr TextId TEXT_CREATE_TITLE{526}, TEXT_CREATE{527};
         static constexpr GuildInviteKind GUEST = GUILD_INVITE_GUEST, MEMBER = GUILD_INVITE_MEMBER;
         static constexpr UiChild COMMON_CHILDREN[] = {
-            {CHILD_GUEST, u"InviteGuest", GuildInviteListProc, TEXT_EMPTY, 0, 0, &GUEST}};
+            {.code = CHILD_GUEST, .name = u"InviteGuest", .proc = GuildInviteListProc, .param = &GUEST}};
         static constexpr UiChild CHILDREN_WITHOUT_GUILD[] = {
             {CHILD_CREATE_TITLE, u"TxtCreateTitle", CtlTextProc, TEXT_CREATE_TITLE},
             {CHILD_CREATE, u"TxtCreate", CtlTextProc, TEXT_CREATE},
-            {CHILD_MEMBER, u"InviteMember", GuildInviteListProc, TEXT_EMPTY, 0, 0, &MEMBER}};
+            {.code = CHILD_MEMBER, .name = u"InviteMember", .proc = GuildInviteListProc, .param = &MEMBER}};
         const bool hasGuild = GuildCliGetPlayerGuildId() != 0;
         if (!CreateChildren(COMMON_CHILDREN) || (!hasGuild && !CreateChildren(CHILDREN_WITHOUT_GUILD)))
             return;

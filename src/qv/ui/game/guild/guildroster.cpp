@@ -92,7 +92,7 @@ private:
 void CMemberRow::OnCreate(FrameParam param) {
     static constexpr UiDropMenuIcon MENU_BUTTON_ICON = {.proc = UiCtlInstanceProc<CMenuIcon>, .value = 0};
     const UiChild CHILDREN[] = {
-        {CHILD_MENU, nullptr, UiCtlDropMenuProc, TEXT_EMPTY, 0, 0, &MENU_BUTTON_ICON},
+        {.code = CHILD_MENU, .proc = UiCtlDropMenuProc, .param = &MENU_BUTTON_ICON},
         {CHILD_NAME, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_SINGLE_LINE},
         {CHILD_STATUS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_RIGHT}};
     if (!VERIFY(param.Is<u32>())) return;
@@ -314,8 +314,11 @@ GmGroupDesc MakeGroupDesc(u32 rank) {
 
 void CRosterPage::OnCreate(FrameParam) {
     static constexpr CtlFrameListSortProc SORT = IsGroupAfter;
-    const UiChild CHILDREN[] = {{CHILD_MEMBERS, u"Members", GmGroupListProc, TEXT_EMPTY,
-                                 GM_GROUP_LIST_NO_PANEL | GM_GROUP_LIST_INDENTED, 0, &SORT},
+    const UiChild CHILDREN[] = {{.code = CHILD_MEMBERS,
+                                 .name = u"Members",
+                                 .proc = GmGroupListProc,
+                                 .styles = GM_GROUP_LIST_NO_PANEL | GM_GROUP_LIST_INDENTED,
+                                 .param = &SORT},
                                 {CHILD_TABARD, u"Tabard", UiCtlTabardProc, TEXT_EMPTY,
                                  UI_TABARD_OWN | UI_TABARD_SMALL | UI_TABARD_CLOTH}};
     if (!CreateChildren(CHILDREN, u"GuildRoster")) return;

@@ -118,7 +118,7 @@ void HistoryLineProc(const FrameMsg & msg) {
     if (msg.Is<FrameMsgClassQuery>())
         msg.Data<FrameMsgClassQuery>().baseProc = CtlTextMlProc;
     else if (msg.Is<FrameMsgInsets>())
-        msg.Data<FrameMsgInsets>().insets = {.left = 0, .bottom = 4, .right = 0, .top = 4};
+        msg.Data<FrameMsgInsets>().insets = {.bottom = 4, .top = 4};
     else
         FrameCallBaseProc(msg);
 }
@@ -132,10 +132,13 @@ private:
 
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_TITLE{577};
-        static constexpr CtlViewPage PAGE = {.styles = 0, .proc = CtlFrameListProc};
-        static constexpr UiChild CHILDREN[] = {
-            {CHILD_TITLE, u"TxtTitle", CtlTextProc, TEXT_TITLE},
-            {CHILD_EVENTS, u"ListEvents", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &PAGE}};
+        static constexpr CtlViewPage PAGE = {.styles = FRAME_STYLE_NONE, .proc = CtlFrameListProc};
+        static constexpr UiChild CHILDREN[] = {{CHILD_TITLE, u"TxtTitle", CtlTextProc, TEXT_TITLE},
+                                               {.code = CHILD_EVENTS,
+                                                .name = u"ListEvents",
+                                                .proc = UiCtlViewProc,
+                                                .styles = CTLVIEW_STYLE_SCROLL_RIGHT,
+                                                .param = &PAGE}};
         if (!CreateChildren(CHILDREN, u"GuildHistory")) return;
         FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
         FrameSubclass(Child(CHILD_EVENTS), UiCtlPanelSkinProc);
@@ -149,7 +152,7 @@ private:
         const CodedChar * line = TextEncode(
             TEXT_ENTRY, {{TEXT_CODED1, ConstTimeFormatDate(time, CONST_DATE_LONG)}, {TEXT_CODED2, text}});
         const u32 code = m_addedCount++;
-        CtlFrameListAddItem(Child(CHILD_EVENTS), 0, code, HistoryLineProc, line);
+        CtlFrameListAddItem(Child(CHILD_EVENTS), FRAME_STYLE_NONE, code, HistoryLineProc, line);
         CtlFrameListMoveItem(Child(CHILD_EVENTS), code, CTLFRAMELIST_FIRST);
         constexpr u32 MAX_ENTRIES = 1024;  // as in GuildCliGetHistoryEntry
         if (code >= MAX_ENTRIES) CtlFrameListRemoveItem(Child(CHILD_EVENTS), code - MAX_ENTRIES);

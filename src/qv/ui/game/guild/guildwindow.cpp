@@ -107,7 +107,7 @@ void CGuildPages::OnCreate(FrameParam) {
     if (!CreateChildren(CHILDREN)) return;
     const FrameId pages = Child(CHILD_PAGES);
     for (i32 page = 0; const auto & row : PAGES)
-        CtlPageAddPage(pages, TextEncode(TextId{row.text}), 0, page++, row.proc);
+        CtlPageAddPage(pages, TextEncode(TextId{row.text}), FRAME_STYLE_NONE, page++, row.proc);
     CtlPageSelectPage(pages, GuildContextGet().page);
     FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_2);
     FrameSetForm(Id(), u"GuildNav");

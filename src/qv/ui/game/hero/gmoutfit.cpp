@@ -115,7 +115,7 @@ private:
 void LayOutRow(u32 count, const FrameId * items, const FrameMsgSize & msg) {
     f32 x = 0;
     for (u32 i = 0; i < count; ++i) {
-        const Coord2f itemSize = FrameCalcSize(items[i], {0, 0});
+        const Coord2f itemSize = FrameCalcSize(items[i]);
         FrameSetRect(items[i], {x, msg.size.y - itemSize.y}, itemSize);
         x += itemSize.x;
     }
@@ -123,7 +123,7 @@ void LayOutRow(u32 count, const FrameId * items, const FrameMsgSize & msg) {
 void MeasureRow(u32 count, const FrameId * items, FrameMsgMeasure * measure) {
     measure->size = {0, 0};
     for (u32 i = 0; i < count; ++i) {
-        const Coord2f itemSize = FrameCalcSize(items[i], {0, 0});
+        const Coord2f itemSize = FrameCalcSize(items[i]);
         measure->size = {measure->size.x + itemSize.x, std::max(measure->size.y, itemSize.y)};
     }
 }
@@ -135,7 +135,7 @@ public:
         u32 index = 0;
         for (; index < m_portraits.count; ++index)
             if (!GetPortrait(index))
-                CtlFrameListAddItem(Child(CHILD_LIST), 0, index, UiCtlInstanceProc<CPortrait>);
+                CtlFrameListAddItem(Child(CHILD_LIST), FRAME_STYLE_NONE, index, UiCtlInstanceProc<CPortrait>);
         for (; GetPortrait(index); ++index) CtlFrameListRemoveItem(Child(CHILD_LIST), index);
         for (u32 i = 0; i < m_portraits.count; ++i) {
             m_portraits.setAppearance(GetPortrait(i), i, m_portraits.data);
@@ -152,7 +152,7 @@ public:
         const FrameId selected = GetPortrait(m_selectedIndex);
         if (selected) CtlCall(selected, &CPortrait::SetSelected, true);
         if (!selected || !scrollsIntoView) return;
-        const f32 x = FrameCalcSize(selected, {0, 0}).x * static_cast<f32>(m_selectedIndex);
+        const f32 x = FrameCalcSize(selected).x * static_cast<f32>(m_selectedIndex);
         CtlViewSetScrollPosH(Child(CHILD_LIST), static_cast<i32>(x));
     }
 

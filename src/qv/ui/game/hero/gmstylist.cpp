@@ -76,7 +76,7 @@ class CStylistWindow final : public UiCtlInstance {
         {CHILD_PICKERS + 1, u"HairColorPicker", GmPortraitsProc},
         {CHILD_PICKERS + 2, u"FacePicker", GmPortraitsProc},
         {CHILD_PICKERS + 3, u"SkinColorPicker", GmPortraitsProc},
-        {CHILD_HEIGHT, u"SizeSlider", UiCtlSliderProc, TEXT_EMPTY, 0, 0, &HEIGHT_RANGE},
+        {.code = CHILD_HEIGHT, .name = u"SizeSlider", .proc = UiCtlSliderProc, .param = &HEIGHT_RANGE},
     };
 
     void OnCreate(FrameParam) override;

@@ -95,7 +95,7 @@ void CTitleLabel::OnSize(const FrameMsgSize & msg) {
 
 FrameId CreateLabel(FrameId parent, u32 childCode, const LabelParams & params) {
     LabelClearAll();
-    return FrameCreate(parent, 0, childCode, UiCtlInstanceProc<CTitleLabel>, &params);
+    return FrameCreate(parent, FRAME_STYLE_NONE, childCode, UiCtlInstanceProc<CTitleLabel>, &params);
 }
 
 }  // namespace

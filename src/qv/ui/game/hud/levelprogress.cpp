@@ -126,7 +126,7 @@ void CLevelProgress::OnSize(const FrameMsgSize & msg) {
     const FrameId button = Child(CHILD_SPEND_BUTTON);
     if (!button) return;
     const Coord2f barSize = msg.size;
-    Coord2f size = FrameCalcSize(button, {0, 0});
+    Coord2f size = FrameCalcSize(button);
     f32 x = (barSize.x - size.x) / 2;
     if (barSize.x >= barSize.y) {
         size.x = std::max(size.x, barSize.x);

@@ -53,7 +53,7 @@ void CProgressEntry::OnCreate(FrameParam param) {
     constexpr u32 MAX_VALUE = 2048;
     if (!VERIFY(param.Is<u32>())) return;
     m_entry = *param.As<u32>();
-    const FrameId bar = FrameCreate(Id(), 0, CHILD_BAR, UiCtlProgressMarkerProc);
+    const FrameId bar = FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_BAR, UiCtlProgressMarkerProc);
     CtlProgressSetMax(bar, MAX_VALUE);
     FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_SINGLE_LINE, CHILD_CAPTION, CtlTextProc);
     Listen<ProgressChanged>(&CProgressEntry::OnChanged<ProgressChanged>);

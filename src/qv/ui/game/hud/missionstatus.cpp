@@ -292,7 +292,7 @@ Coord2f CMissionStatus::CalcPanelsSize(bool isRow) const {
     Coord2f panelsSize = {0, 0};
     for (const u32 code : PANELS_TOP_TO_BOTTOM) {
         if (!Child(code)) continue;
-        const Coord2f size = FrameCalcSize(Child(code), {0, 0});
+        const Coord2f size = FrameCalcSize(Child(code));
         if (isRow)
             panelsSize = {panelsSize.x + size.x + (panelsSize.x > 0 ? GAP : 0),
                           std::max(panelsSize.y, size.y)};
@@ -319,7 +319,7 @@ void CMissionStatus::OnSize(const FrameMsgSize & msg) {
     f32 x = (area.x - panelsSize.x) / 2, top = area.y;
     for (const u32 code : isRow ? PANELS_LEFT_TO_RIGHT : PANELS_TOP_TO_BOTTOM) {
         if (!Child(code)) continue;
-        const Coord2f size = FrameCalcSize(Child(code), {0, 0});
+        const Coord2f size = FrameCalcSize(Child(code));
         FrameSetRect(Child(code), {isRow ? x : (area.x - size.x) / 2, top - size.y}, size);
         if (isRow)
             x += size.x + GAP;

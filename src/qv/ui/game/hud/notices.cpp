@@ -94,7 +94,7 @@ void CHintBox::AddSkill(u32 slot) {
     u32 skill = 0, unusedCopiedSkill = 0;
     CharCliSkillGetHotKey(CharCliAgentGetControlled(), slot, &skill, &unusedCopiedSkill);
     if (!skill) return;
-    const FrameId image = FrameCreate(Id(), 0, CHILD_SKILL, GmSkillImageProc);
+    const FrameId image = FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_SKILL, GmSkillImageProc);
     FrameIgnoreMouse(image);
     GmSkillImageSetSkill(image, skill);
 }

@@ -115,7 +115,7 @@ bool StartMenuIconIsPlaced(StartMenuItem item) {
 
 static FrameId RecreateIcon(StartMenuItem item, FrameId view, u32 childCode) {
     if (const FrameId oldIcon = FrameGetChild(view, childCode)) FrameDestroy(oldIcon);
-    return FrameCreate(view, 0, childCode, StartMenuIconProc, &item);
+    return FrameCreate(view, FRAME_STYLE_NONE, childCode, StartMenuIconProc, &item);
 }
 
 void StartMenuIconCreate(StartMenuItem item, FrameId view, u32 childCode) {
@@ -136,7 +136,7 @@ void StartMenuIconDrop(StartMenuItem item, FrameId view, u32 childCode, const Co
     if (!VERIFY(item < START_MENU_ITEMS)) return;
     const FrameId icon = RecreateIcon(item, view, childCode);
     if (!icon) return;
-    const Coord2f size = FrameCalcSize(icon, {0, 0}), viewSize = FrameGetGeometry(view).size;
+    const Coord2f size = FrameCalcSize(icon), viewSize = FrameGetGeometry(view).size;
     FrameSetRectAnchored(icon, point, size,
                          FindAnchor(point.x, size.x, viewSize.x, FRAME_ANCHOR_LEFT, FRAME_ANCHOR_RIGHT) |
                              FindAnchor(point.y, size.y, viewSize.y, FRAME_ANCHOR_BOTTOM, FRAME_ANCHOR_TOP));
@@ -149,6 +149,5 @@ void StartMenuIconDrop(StartMenuItem item, FrameId view, u32 childCode, const Co
 void StartMenuIconRemove(StartMenuItem item, FrameId view, u32 childCode) {
     if (!VERIFY(item < START_MENU_ITEMS)) return;
     if (const FrameId icon = FrameGetChild(view, childCode)) FrameDestroy(icon);
-    // The default placement has no rectangle.
-    PrefSetWindow(ITEMS[item].pref, {PREF_PLACEMENT_SHOWN | PREF_PLACEMENT_DEFAULT, 0, 0, 0, 0});
+    PrefSetWindow(ITEMS[item].pref, {.flags = PREF_PLACEMENT_SHOWN | PREF_PLACEMENT_DEFAULT});
 }

@@ -101,8 +101,8 @@ void CMenuEntry::OnCreate(FrameParam param) {
 void CMenuEntry::OnMeasure(FrameMsgMeasure & measure) {
     constexpr f32 GAP = 4;
     const FrameId key = Child(CHILD_KEY);
-    const f32 keyWidth = key ? FrameCalcSize(key, {0, 0}).x : 0;
-    measure.size = {NAME_X + FrameCalcSize(Child(CHILD_NAME), {0, 0}).x +
+    const f32 keyWidth = key ? FrameCalcSize(key).x : 0;
+    measure.size = {NAME_X + FrameCalcSize(Child(CHILD_NAME)).x +
                         (keyWidth <= KEY_COLUMN_WIDTH ? KEY_COLUMN_WIDTH + GAP : keyWidth + 2 * GAP),
                     ENTRY_HEIGHT};
 }
@@ -112,9 +112,9 @@ void CMenuEntry::OnSize(const FrameMsgSize & msg) {
     const Coord2f size = msg.size;
     FrameSetRect(Child(CHILD_ICON), {0, (size.y - ICON_SIZE) / 2}, {ICON_SIZE, ICON_SIZE});
     const FrameId name = Child(CHILD_NAME), key = Child(CHILD_KEY);
-    FrameSetRect(name, {NAME_X, 0}, {FrameCalcSize(name, {0, 0}).x, size.y});
+    FrameSetRect(name, {NAME_X, 0}, {FrameCalcSize(name).x, size.y});
     if (!key) return;
-    const f32 keyWidth = FrameCalcSize(key, {0, 0}).x;
+    const f32 keyWidth = FrameCalcSize(key).x;
     const f32 keyX = keyWidth <= KEY_COLUMN_WIDTH ? size.x - (KEY_COLUMN_WIDTH + keyWidth) / 2
                                                   : size.x - KEY_PADDING - keyWidth;
     FrameSetRect(key, {keyX, 0}, {keyWidth, size.y});
@@ -127,7 +127,7 @@ void CMenuEntry::OnMouseMove(const FrameMsgMouseMove & mouse) {
         return;
     m_isDragged = true;
     const HandleOwner<HGrModel> model = StartMenuIconGetModel(Child(CHILD_ICON), DRAG_IMAGE_SIZE, {0, 0});
-    FrameDragImageCreate(0, CtlDragModelProc, model.Get(), DRAG_IMAGE_SIZE, DRAG_IMAGE_CENTRE);
+    FrameDragImageCreate(FRAME_STYLE_NONE, CtlDragModelProc, model.Get(), DRAG_IMAGE_SIZE, DRAG_IMAGE_CENTRE);
     FrameDragStart(Id(),
                    {.type = START_MENU_DRAG_LINE, .data = reinterpret_cast<const void *>(uptr{m_item})});
     FrameDragIgnoreWindows();
@@ -227,7 +227,7 @@ void CStartMenu::OnMeasure(FrameMsgMeasure & measure) {
     constexpr f32 MIN_WIDTH = 180;
     Coord2f size = {MIN_WIDTH, 0};
     for (const FrameId entry : FrameGetChildren(Id())) {
-        const Coord2f entrySize = FrameCalcSize(entry, {0, 0});
+        const Coord2f entrySize = FrameCalcSize(entry);
         size = {std::max(size.x, entrySize.x), size.y + entrySize.y};
     }
     measure.size = size;
@@ -236,7 +236,7 @@ void CStartMenu::OnMeasure(FrameMsgMeasure & measure) {
 void CStartMenu::OnSize(const FrameMsgSize & msg) {
     f32 y = 0;
     for (const FrameId entry : FrameGetChildren(Id())) {
-        const f32 height = FrameCalcSize(entry, {0, 0}).y;
+        const f32 height = FrameCalcSize(entry).y;
         FrameSetRect(entry, {0, y}, {msg.size.x, height});
         y += height;
     }
