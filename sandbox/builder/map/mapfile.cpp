@@ -295,7 +295,7 @@ void MapFile::Write(u32 fileId, const SourceLocation & location) {
              [&](LayerWriter * layer) { WriteMission(starts, camera, cameraTarget, layer); });
     addLayer(MAP_CHUNK_WATER, [&](LayerWriter * layer) {
         layer->Put(1u, u8{1});
-        for (const u32 file : rippleTextures) layer->AddFileOnce(file);
+        for (const u32 fileId : rippleTextures) layer->AddFileOnce(fileId);
     });
     addLayer(MAP_CHUNK_PATH, [&](LayerWriter * layer) { WritePath(starts, layer); });
     addLayer(MAP_CHUNK_ENVIRONMENT, [&](LayerWriter * layer) { MapWriteWeather(weather, regions, layer); });

@@ -175,8 +175,8 @@ void MapWritePlantZones(const std::vector<MapPlantZone> & zones, LayerWriter * l
         for (const MapPlant & plant : zone.plants)
             for (usize i = 0; i < plant.files.size(); ++i) layer->Put(plant.flags);
         for (const MapPlant & plant : zone.plants)
-            for (const u32 file : plant.files) {
-                layer->AddFile(file);
+            for (const u32 fileId : plant.files) {
+                layer->AddFile(fileId);
                 if (plant.radius < MAX_COVER_RADIUS) covers.push_back(nameCount);
                 ++nameCount;
             }

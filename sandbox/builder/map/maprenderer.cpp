@@ -39,7 +39,7 @@ MapRenderer::MapRenderer(const MapFile & map) : m_map(map), m_field(map.m_rect, 
     MapWritePlantZones(map.plantZones, &zones);
     for (const MapPlantZone & zone : map.plantZones)
         for (const MapPlant & plant : zone.plants)
-            for (const u32 file : plant.files) names.Add(file);
+            for (const u32 fileId : plant.files) names.Add(fileId);
     if (!m_terrain || !ZoneDataRead({zones.data.Data(), zones.data.Count()}, names, &m_zones))
         ContentFail("map", 0, "its terrain or plants cannot be read");
     m_field.SetTerrain(m_terrain);

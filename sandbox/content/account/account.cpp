@@ -45,7 +45,7 @@ static void WriteLicences() {
     constexpr u32 LINKED_FILES[] = {144742, 144743, 144744, 144745, 144746, 151419,
                                     156332, 156337, 276452, 331960, 350944};
     ContentWrite(LICENCE_FILE, ContentReadSource("licence.txt"));
-    for (const u32 file : LINKED_FILES) ContentLink(file, LICENCE_FILE);
+    for (const u32 fileId : LINKED_FILES) ContentLink(fileId, LICENCE_FILE);
 }
 
 // A round shield in the campaign's colour, with an emblem.
@@ -134,8 +134,8 @@ void ContentWriteAll() {
     constexpr u32 LOGO_FILE = 134737, LARGE_LOGO_FILES[] = {164309, 199311}, CODE_CELL_FILE = 282827;
     SpriteWrite(SkinStretched(LOGO_FILE, {512, 128}),
                 [&](const Brush & brush, u32) { PaintLogo(brush, NAME, 84); });
-    for (const u32 file : LARGE_LOGO_FILES)
-        SpriteWrite(SkinStretched(file, {512, 256}),
+    for (const u32 fileId : LARGE_LOGO_FILES)
+        SpriteWrite(SkinStretched(fileId, {512, 256}),
                     [&](const Brush & brush, u32) { PaintLogo(brush, NAME, 150); });
     SpriteWrite(SkinStretched(CODE_CELL_FILE, {32, 32}),
                 [](const Brush & brush, u32) { brush.StrokeRect(brush.Bounds(), Fade(BRONZE_RIM, 0.7f)); });

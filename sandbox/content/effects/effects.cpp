@@ -590,7 +590,7 @@ void WriteAchievementEffects() {
     }
     great.Write();
     for (u32 i = 1; i < std::size(GREAT); ++i) ContentLink(GREAT[i], GREAT[0]);
-    for (const u32 file : {352171u, 352174u}) ContentLink(file, GREAT[0]);
+    for (const u32 fileId : {352171u, 352174u}) ContentLink(fileId, GREAT[0]);
 }
 
 // An arrow in the right hand while the bow is drawn.

@@ -109,13 +109,14 @@ void WriteLocationViews(const Views & views) {
         ImageWrite(PREGAME_CHAPTER_CARDS[i].file, views.at(FIRST_CAMPAIGN_MAPS[i]).square, IMAGE_COMPRESSED);
     std::map<u32, u32> backgroundMaps = {{PREGAME_REGION_FILES[0], 0}};  // by file; the first one has no map
     for (u32 i = 1; i < std::size(PREGAME_REGION_FILES); ++i) {
-        const u32 map = LOADING_SCREEN_MAPS[(i - 1) % std::size(LOADING_SCREEN_MAPS)];
-        if (backgroundMaps.try_emplace(PREGAME_REGION_FILES[i], map).second)
-            ImageWrite(PREGAME_REGION_FILES[i], ShrinkToSquare(views.at(map).square, 2, 2), IMAGE_COMPRESSED);
+        const u32 mapId = LOADING_SCREEN_MAPS[(i - 1) % std::size(LOADING_SCREEN_MAPS)];
+        if (backgroundMaps.try_emplace(PREGAME_REGION_FILES[i], mapId).second)
+            ImageWrite(PREGAME_REGION_FILES[i], ShrinkToSquare(views.at(mapId).square, 2, 2),
+                       IMAGE_COMPRESSED);
     }
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);  // downloaded when first shown
-    for (const auto & [map, view] : views)
-        ImageWrite(ConstMissionGet(map).thumbnailFile, view.square, IMAGE_COMPRESSED);
+    for (const auto & [mapId, view] : views)
+        ImageWrite(ConstMissionGet(mapId).thumbnailFile, view.square, IMAGE_COMPRESSED);
     for (u32 i = 0; i < std::size(LOADING_SCREEN_FILES); ++i)
         if (i < std::size(LOADING_SCREEN_MAPS))
             ImageWrite(LOADING_SCREEN_FILES[i], views.at(LOADING_SCREEN_MAPS[i]).loadingScreen,

@@ -79,15 +79,15 @@ struct PlacedMap {
 
 std::vector<PlacedMap> GetPlacedMaps(u32 world, const MapOverviews & overviews) {
     std::vector<PlacedMap> placedMaps;
-    for (const auto & [map, file] : MAP_TO_FILE) {
-        const ConstMission & mission = ConstMissionGet(map);
+    for (const auto & [mapId, fileId] : MAP_TO_FILE) {
+        const ConstMission & mission = ConstMissionGet(mapId);
         const ConstRect & rect = mission.outpostRect.x1 ? mission.outpostRect : mission.gameRect;
-        const MapOverview & overview = overviews.at(file);
+        const MapOverview & overview = overviews.at(fileId);
         const bool isShown =
             // other locations only have an icon
             rect.x1 - rect.x0 == static_cast<i32>(overview.colorImage.width);
         if (mission.world == world && isShown && !(mission.flags & MISSION_IS_TEAM_MAP) &&
-            std::ranges::count(MAPS_WITHOUT_TRAVEL, map) == 0)
+            std::ranges::count(MAPS_WITHOUT_TRAVEL, mapId) == 0)
             placedMaps.push_back({rect, &overview});
     }
     return placedMaps;
@@ -98,8 +98,8 @@ class WorldHeights {
 public:
     WorldHeights(const World & world, const std::vector<PlacedMap> & placedMaps) : m_maps(placedMaps) {
         const ConstWorld & worldInfo = ConstWorldGet(world.index);
-        for (const u32 map : ConstWorldGetMissions(world.index))
-            m_locations.push_back(ConstMissionGet(map).location);
+        for (const u32 mapId : ConstWorldGetMissions(world.index))
+            m_locations.push_back(ConstMissionGet(mapId).location);
         m_columns = worldInfo.chunks.x * CHUNK_PIXELS / STEP + 2,
         m_rows = worldInfo.chunks.y * CHUNK_PIXELS / STEP + 2;
         m_heights.resize(usize{m_columns} * m_rows);
@@ -287,8 +287,8 @@ WorldDrawing::WorldDrawing(u32 world, const WorldHeights & heights, const std::v
         {}};
     ink.visibleSize = {std::min(ink.visibleSize.x, static_cast<f32>(m_paper.width)),
                        std::min(ink.visibleSize.y, static_cast<f32>(m_paper.height))};
-    for (const u32 map : ConstWorldGetMissions(world))
-        if (const ConstPoint & location = ConstMissionGet(map).location; location.x)
+    for (const u32 mapId : ConstWorldGetMissions(world))
+        if (const ConstPoint & location = ConstMissionGet(mapId).location; location.x)
             ink.locations.push_back(
                 {static_cast<f32>(location.x) / m_step, static_cast<f32>(location.y) / m_step});
     InkDraw(ink);

@@ -272,6 +272,6 @@ void WriteMonsterModels() {
     WriteBrute(), WriteSkeleton();
     // creatures that accompany dancers
     constexpr u32 MEN_PARTNER_FILES[] = {193187, 193192}, WOMEN_PARTNER_FILES[] = {193193, 193194};
-    for (const u32 file : MEN_PARTNER_FILES) ContentLink(file, MONSTER_BRUTE);
-    for (const u32 file : WOMEN_PARTNER_FILES) ContentLink(file, MONSTER_SKELETON);
+    for (const u32 fileId : MEN_PARTNER_FILES) ContentLink(fileId, MONSTER_BRUTE);
+    for (const u32 fileId : WOMEN_PARTNER_FILES) ContentLink(fileId, MONSTER_SKELETON);
 }

@@ -55,7 +55,7 @@ public:
             m_colors.dye = ConstItemColorGetShift(color, ITEM_FLAG_DYEABLE);
             const ConstCompositeFiles & files = params.isWoman ? composite.women : composite.men;
             if (composite.kind == COMPOSITE_WEAPON)
-                for (const u32 file : composite.men.pieces) AddWeapon(file);
+                for (const u32 fileId : composite.men.pieces) AddWeapon(fileId);
             else
                 AddClothes(files.pieces[0]);
             isCovered[composite.slot] = true, hidesHair |= composite.hidesHair;

@@ -217,6 +217,6 @@ void ContentWriteAll() {
     SpriteWrite(PREGAME_CARDS_BACKGROUND, PaintBottomGradient);
     SpriteWrite(PREGAME_CARD_EMPTY, PaintEmptySlot);
     SpriteWrite(PREGAME_CARD_PVP, PaintArena);
-    for (const u32 file : PREGAME_OFFER_FILES)
-        SpriteWrite(PregameOfferArt(file), [&](const Brush & brush, u32) { PaintOffer(brush, file); });
+    for (const u32 fileId : PREGAME_OFFER_FILES)
+        SpriteWrite(PregameOfferArt(fileId), [&](const Brush & brush, u32) { PaintOffer(brush, fileId); });
 }

@@ -56,12 +56,12 @@ static Wave MakeKnock(f32 hertz) {  // a heavy object is put down
     return knock;
 }
 
-static void WriteSoundAndLinks(f32 loudness, std::initializer_list<u32> files, Wave wave) {
+static void WriteSoundAndLinks(f32 loudness, std::initializer_list<u32> fileIds, Wave wave) {
     WaveNormalize(&wave, loudness);
     WaveFade(&wave, 0.001f, 0.03f);
-    SoundWrite(*files.begin(), wave);
-    for (const u32 file : files)
-        if (file != *files.begin()) ContentLink(file, *files.begin());
+    SoundWrite(*fileIds.begin(), wave);
+    for (const u32 fileId : fileIds)
+        if (fileId != *fileIds.begin()) ContentLink(fileId, *fileIds.begin());
 }
 
 void WriteInterfaceSounds() {

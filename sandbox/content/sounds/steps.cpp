@@ -109,6 +109,6 @@ void WriteFootstepSounds() {
     }
     u32 seed = 700;
     for (const auto & gear : GEAR)
-        for (const u32 file : gear.files)
-            SoundWrite(file, MakeGearSound(gear.hertz, gear.relativeWidth, gear.isMetal, ++seed));
+        for (const u32 fileId : gear.files)
+            SoundWrite(fileId, MakeGearSound(gear.hertz, gear.relativeWidth, gear.isMetal, ++seed));
 }

@@ -168,8 +168,8 @@ void WriteMedalModels() {
     WritePrize({.file = TROPHY_FILE, .meshes = {laurel}, .visibleParts = {{0, 1}, {PRIZE_SIMPLE, 1}}});
     WritePrize({.file = LOGGED_TROPHY_FILE, .meshes = {gemmed}, .visibleParts = {{0, 1}, {PRIZE_SIMPLE, 1}}});
     const std::vector<Mesh> medals = {bronze, silver, gold};
-    for (const u32 file : MISSION_FILES)
-        WritePrize({.file = file,
+    for (const u32 fileId : MISSION_FILES)
+        WritePrize({.file = fileId,
                     .meshes = medals,
                     .visibleParts = {{0, 3}, {PRIZE_FIRST_MEDAL, 1}, {PRIZE_SECOND, 2}, {PRIZE_THIRD, 3}}});
     WritePrize({.file = HARD_MODE_FILE,

@@ -303,7 +303,7 @@ void SndUpdate() {
     if (SndIsDisabled() || std::exchange(s_frame.isUpdating, true)) return;
     const u32 previousMs = std::exchange(s_frame.nowMs, ExeTimeGetMs());
     s_frame.frameMs = std::min(s_frame.nowMs - previousMs, MAX_FRAME_MS);
-    SndCheckOneShots();
+    SndCheckOneShots();  // deletes those that have ended
     SndCacheUpdate();
     SndScriptsRun();
     if (CheckListenerUpdateDue()) UpdateListener();
