@@ -65,7 +65,10 @@ void CtlProgress::OnDraw(const FrameMsgDraw & draw) {
     else if (FrameTestStyles(Id(), CTLPROGRESS_STYLE_VALUES))
         StrPrintf(text, MAX_CHARS, u"%u / %u", m_value, m_max);
     const char16_t * displayedText = HasAutoText() ? text : m_caption.Text();
-    FrameSend(Id(), CtlProgressMsgDraw{draw, *displayedText ? displayedText : nullptr, m_value, m_max});
+    FrameSend(Id(), CtlProgressMsgDraw{.draw = draw,
+                                       .text = *displayedText ? displayedText : nullptr,
+                                       .value = m_value,
+                                       .max = m_max});
 }
 
 void CtlProgress::DrawBar(const CtlProgressMsgDraw & bar) const {

@@ -46,7 +46,7 @@ private:
     void UpdateItemVisibility(const CtlFrameListItem & item, const std::u16string & typed) const;
     void UpdateListVisibility() const;
     void CompleteText() const;
-    void SelectNext(bool isForward);
+    void MoveSelection(bool isForward);
     void OnListNotify(const FrameNotifyMsg & notify);
     void AcceptCandidate(const char16_t * text);
 
@@ -169,7 +169,7 @@ void CtlEditComplete::OnChanged() {
 }
 
 // Before the first and after the last candidate, the selection returns to the typed text.
-void CtlEditComplete::SelectNext(bool isForward) {
+void CtlEditComplete::MoveSelection(bool isForward) {
     const FrameId list = GetList();
     m_isCompleting = false;
     if (!list) return;
@@ -226,7 +226,7 @@ void CtlEditComplete::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgKeyDown::ID: {
         const u32 key = msg.Data<FrameMsgKeyDown>().key.key;
-        if (key == OS_KEY_DOWN || key == OS_KEY_UP) return SelectNext(key == OS_KEY_DOWN);
+        if (key == OS_KEY_DOWN || key == OS_KEY_UP) return MoveSelection(key == OS_KEY_DOWN);
         break;
     }
     case FrameMsgFocus::ID:

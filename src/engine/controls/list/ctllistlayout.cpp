@@ -9,7 +9,8 @@ f32 CtlList::MeasureCellHeight(u32 row, u32 column, f32 limit, f32 * width) {
     constexpr f32 SEPARATOR_HEIGHT = 3;  // for a line across
     constexpr f32 UNLIMITED = 1e5f;
     if (Has(CTLLIST_STYLE_OWNER_CELLS)) {
-        CtlListOwnerMeasure ownerMeasure = {row, column, {limit, UNLIMITED}, {0, 0}};
+        CtlListOwnerMeasure ownerMeasure = {
+            .row = row, .column = column, .limit = {limit, UNLIMITED}, .size = {0, 0}};
         Notify(ownerMeasure);
         *width = ownerMeasure.size.x;
         return ownerMeasure.size.y;

@@ -241,8 +241,10 @@ void MarkupLayouter::LayOutImage(const Node & node) {
     if (node.side == Node::CENTRE || node.takesFullWidth || right - left <= node.size.x)
         m_y = rect.y0;
     else
-        m_floats.push_back({rect.y0, node.side == Node::RIGHT ? rect.x0 : rect.x1 - Indent(),
-                            node.side == Node::RIGHT, node.restoresTextWidth});
+        m_floats.push_back({.bottom = rect.y0,
+                            .edge = node.side == Node::RIGHT ? rect.x0 : rect.x1 - Indent(),
+                            .isRight = node.side == Node::RIGHT,
+                            .restoresTextWidth = node.restoresTextWidth});
 }
 
 // The bullet is to the left of the item, whose text is indented.

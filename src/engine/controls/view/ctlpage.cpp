@@ -99,7 +99,7 @@ void CtlPage::AddPage(const CodedChar * caption, u32 styles, i32 code, FrameProc
     const FrameId tab = FrameCreate(Id(), TAB_STYLES, ToTabCode(code), CtlBtnProc, caption);
     if (!tab) return;
     FrameSetDepth(tab, -1);
-    m_entries.push_back({code, {}, {}});
+    m_entries.push_back({.page = code, .pageSkin = {}, .tabSkin = {}});
     ApplySkin();
     if (m_currentPage == NO_PAGE) Select(code, CTL_SILENT);
     FrameContentClear(Id());

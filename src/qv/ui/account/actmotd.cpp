@@ -171,7 +171,7 @@ private:
 
     void RefreshAnnouncements();
     void AddAnnouncement(const CodedChar * header, const CodedChar * body) {
-        const Announcement announcement = {header, body, !m_announcementCount};
+        const Announcement announcement = {.header = header, .body = body, .isOpen = !m_announcementCount};
         CtlFrameListAddItem(CtlViewGetPage(Child(CHILD_LIST)), 0, m_announcementCount++,
                             UiCtlInstanceProc<CAnnouncement>, &announcement);
     }

@@ -298,7 +298,12 @@ void CProductDetails::AddToCart() {
     const f32 imageSize = std::min(textGeometry.size.x, textGeometry.size.y);
     const Coord2f imagePosition = {textGeometry.position.x,
                                    textGeometry.position.y + textGeometry.size.y - imageSize};
-    Notify(StoreImageFlight{GetProductRow().files[0], imagePosition, {imageSize, imageSize}, {}, {}});
+    // The catalogue page adds the position of the cart.
+    Notify(StoreImageFlight{.file = GetProductRow().files[0],
+                            .start = imagePosition,
+                            .startSize = {imageSize, imageSize},
+                            .end = {},
+                            .endSize = {}});
     cart->Add(m_product);
 }
 
