@@ -90,7 +90,7 @@ void CtlImeCand::OnCreated() {
 // --- the list -----------------------------------------------------------------------------------------
 
 void CtlImeCand::SetList(const ImeCandidateList & list) {
-    const auto * texts = reinterpret_cast<const char16_t *>(&list + 1);
+    const auto * texts = reinterpret_cast<const char16_t *>(&list + 1);  // they follow the header
     m_list.isVertical = list.isVertical;
     m_list.totalCount = std::min(list.total, u32{INT32_MAX});
     m_list.firstIndex = std::min(list.first, m_list.totalCount);
