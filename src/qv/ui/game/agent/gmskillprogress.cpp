@@ -33,7 +33,8 @@ class CFlash final : public UiCtlInstance {
         m_flash = *param.As<Flash>();
         FrameIgnoreMouse(Id());
         FrameFadeOpacity(Id(), 0, m_flash.peakOpacity, m_flash.riseSeconds, FRAME_FADE_FROM_SOURCE);
-        FrameSetTimer(Id(), 0, m_flash.riseSeconds);
+        constexpr u32 TIMER_PEAK = 0;
+        FrameSetTimer(Id(), TIMER_PEAK, m_flash.riseSeconds);
     }
     void OnTimer(const FrameMsgTimer &) override {
         FrameFadeOpacity(Id(), FrameGetOpacity(Id()), 0, m_flash.fadeSeconds, FRAME_FADE_DESTROY);

@@ -14,6 +14,7 @@
 namespace {
 
 constexpr f32 BORDER = 4, TAIL_WIDTH = 8, TAIL_HEIGHT = 10;
+constexpr u32 TIMER_END = 0;
 
 class CBubble final : public CAgentText {
     void OnCreate(FrameParam param) override;
@@ -49,7 +50,7 @@ void CBubble::OnCreate(FrameParam param) {
     m_anchorHeight = AT_ABOVE_HEAD;
     m_isPlayer = bubble.isPlayer;
     m_isTimerSet = bubble.displayMs != 0;
-    if (m_isTimerSet) FrameSetTimer(Id(), 0, static_cast<f32>(bubble.displayMs) / MS_PER_SECOND);
+    if (m_isTimerSet) FrameSetTimer(Id(), TIMER_END, static_cast<f32>(bubble.displayMs) / MS_PER_SECOND);
     FrameIgnoreMouse(Id());
     SetVisible(false);
     Listen<ChatFilterChanged>(&CBubble::RefreshText);
@@ -59,7 +60,7 @@ void CBubble::OnCreate(FrameParam param) {
 void CBubble::OnDecodedText(const FrameMsgDecodedText & text) {
     m_originalText = text.text;
     RefreshText();
-    if (!m_isTimerSet) FrameSetTimer(Id(), 0, GmTextDisplaySeconds(m_text.c_str()));
+    if (!m_isTimerSet) FrameSetTimer(Id(), TIMER_END, GmTextDisplaySeconds(m_text.c_str()));
     m_isTimerSet = true;
 }
 

@@ -129,7 +129,9 @@ static void ShowBubble(u32 agent, const CodedChar * text, Speaker speaker) {
     constexpr u32 DURATION_MS = 3000;
     const bool isMatch =
         MissionCliGetMap() == MISSION_MAP_GAME && MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP;
-    if (!isMatch && agent) FrameBroadcast(BubbleShow{agent, text, DURATION_MS, speaker == SPEAKER_PLAYER});
+    if (!isMatch && agent)
+        FrameBroadcast(BubbleShow{
+            .agent = agent, .text = text, .displayMs = DURATION_MS, .isPlayer = speaker == SPEAKER_PLAYER});
 }
 
 void CAgentTexts::OnAgentLine(const ChatAgentLine & line) {

@@ -82,7 +82,8 @@ void CTournaments::ShowTournament(u32 tournament, u32 instance) {
 
 void CTournaments::RequestParties() {
     constexpr f32 REQUEST_INTERVAL_SECONDS = 5;
-    FrameSetTimer(Id(), 0, REQUEST_INTERVAL_SECONDS);
+    constexpr u32 TIMER_REQUEST = 0;
+    FrameSetTimer(Id(), TIMER_REQUEST, REQUEST_INTERVAL_SECONDS);
     if (m_tournament) MissionCliRequestTournamentInstance(m_tournament, m_instance);
 }
 

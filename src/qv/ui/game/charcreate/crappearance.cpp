@@ -140,7 +140,8 @@ void CAppearancePicker::CreateNextHead() {
     constexpr f32 STEP_SECONDS = 0.03125f;
     constexpr bool NO_TURNING = false, NO_CURSOR = false, IS_IMMEDIATE = true;
     if (!m_isExpanded || m_createdHeadCount >= CountOptions()) return;
-    FrameSetTimer(Id(), 0, STEP_SECONDS);
+    constexpr u32 TIMER_NEXT_HEAD = 0;
+    FrameSetTimer(Id(), TIMER_NEXT_HEAD, STEP_SECONDS);
     const u32 code = CHILD_HEADS + m_createdHeadCount;
     const u32 clearedMask = CharCliAppearanceMakeSlot(m_params.slot, ALL_BITS) |
                             CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ALL_BITS);

@@ -86,19 +86,20 @@ struct IconDownloaded {};
 class CDownloading final : public UiCtlInstance {
 private:
     static constexpr f32 CHECK_SECONDS = 0.1f, FADE_SECONDS = 0.75f;
+    static constexpr u32 TIMER_CHECK = 0;
 
     void OnCreate(FrameParam image) override {
         if (!VERIFY(image.Is<GmItemImage>())) return;
         m_image = *image.As<GmItemImage>();
         FrameIgnoreMouse(Id());
-        FrameSetTimer(Id(), 0, CHECK_SECONDS);
+        FrameSetTimer(Id(), TIMER_CHECK, CHECK_SECONDS);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_BACKGROUND))
             UiArtDraw(Id(), draw.clientRect, GM_ART_ITEM_LOADING, FRAME_LAYER_BACKGROUND);
     }
     void OnTimer(const FrameMsgTimer &) override {
-        if (!IsIconDownloaded(m_image)) return FrameSetTimer(Id(), 0, CHECK_SECONDS);
+        if (!IsIconDownloaded(m_image)) return FrameSetTimer(Id(), TIMER_CHECK, CHECK_SECONDS);
         if (m_image.type == GM_ITEM_IMAGE_ITEM) UiIconInvalidateItem(m_image.item);
         FrameFadeOpacity(Id(), 1, 0, FADE_SECONDS);
         Notify(IconDownloaded{});

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 static constexpr f32 FADE_SECONDS = 1;
+static constexpr u32 TIMER_END = 0;
 
 void GmQueuedText::OnCreate(FrameParam) {
     FrameSetOpacity(Id(), 0);
@@ -40,10 +41,10 @@ void GmQueuedText::StartDisplay() {
     FrameFadeOpacity(Id(), 0, 1, FADE_SECONDS);
     // OnShown may change the display time.
     const f32 seconds = OnShown(m_displaySeconds + FADE_SECONDS);
-    if (!IsDestroyed()) FrameSetTimer(Id(), 0, seconds);
+    if (!IsDestroyed()) FrameSetTimer(Id(), TIMER_END, seconds);
 }
 
 void GmQueuedText::FadeOut() {
-    FrameKillTimer(Id(), 0);
+    FrameKillTimer(Id(), TIMER_END);
     FrameFadeOpacity(Id(), 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
 }

@@ -302,7 +302,8 @@ class CFeatBoard final : public UiCtlInstance {
     void RequestList() {
         constexpr f32 REFRESH_SECONDS = 30;
         const i32 list = CtlPageGetCurrent(Child(CHILD_LISTS));
-        FrameSetTimer(Id(), 0, REFRESH_SECONDS);
+        constexpr u32 TIMER_REFRESH = 0;
+        FrameSetTimer(Id(), TIMER_REFRESH, REFRESH_SECONDS);
         if (m_board < FEAT_BOARDS && list >= 0) MissionCliFeatRequest(m_board, static_cast<u32>(list));
     }
     void OnSize(const FrameMsgSize & msg) override {

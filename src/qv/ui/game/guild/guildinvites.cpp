@@ -84,7 +84,8 @@ void CInvitationRow::UpdateRemainingTime() {
             ? TextEncode(TEXT_HOURS,
                          {{TEXT_NUM1, (remainingMinutes + MINUTES_PER_HOUR - 1) / MINUTES_PER_HOUR}})
             : TextEncode(TEXT_MINUTES, {{TEXT_NUM1, remainingMinutes}}));
-    FrameSetTimer(Id(), 0, UPDATE_SECONDS);
+    constexpr u32 TIMER_UPDATE = 0;
+    FrameSetTimer(Id(), TIMER_UPDATE, UPDATE_SECONDS);
 }
 
 // --- Invitations of one kind ------------------------------------------------------------------------

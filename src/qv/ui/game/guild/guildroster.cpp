@@ -334,7 +334,8 @@ void CRosterPage::OnCreate(FrameParam) {
     while (const GuildMember * member = GuildCliNextMember(&cursor)) AddMember(*member);
     UpdateInviteRows();
     UpdateTabard();
-    FrameSetTimer(Id(), 0, SECONDS_PER_MINUTE);
+    constexpr u32 TIMER_REFRESH = 0;
+    FrameSetTimer(Id(), TIMER_REFRESH, SECONDS_PER_MINUTE);
 }
 
 void CRosterPage::UpdateGroupName(u32 rank) {

@@ -42,6 +42,7 @@ void ColorProc(const FrameMsg & msg) {
 
 constexpr u32 BLACK = 0xFF000000, WHITE = 0xFFFFFFFF;
 constexpr f32 NO_FADE = 0;
+constexpr u32 TIMER_SUBTITLE = 0;
 constexpr u32 STYLE_STARTS_BLACK = FRAME_STYLE_EX;
 
 class CCinematic final : public UiCtlInstance {
@@ -139,7 +140,7 @@ void CCinematic::OnStarted() {
 
 void CCinematic::OnEnded() {
     constexpr f32 FADE_SECONDS = 0.5f;
-    FrameKillTimer(Id(), 0);
+    FrameKillTimer(Id(), TIMER_SUBTITLE);
     for (const u32 code : {CHILD_SKIP, CHILD_VOTES, CHILD_TEXT}) DestroyChild(code);
     while (LiveChild(CHILD_TITLE)) DestroyChild(CHILD_TITLE);  // A previous title may still be fading out.
     SetBarsVisible(false);
@@ -152,14 +153,14 @@ void CCinematic::OnSubtitle(const CinematicText & text) {
     constexpr i32 DEPTH_ABOVE_BARS = 2;
     constexpr f32 MS_PER_SECOND = 1000;
     DestroyChild(CHILD_TEXT);
-    FrameKillTimer(Id(), 0);
+    FrameKillTimer(Id(), TIMER_SUBTITLE);
     if (!text.text) return;
     const FrameId subtitleFrame = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_TEXT, CtlTextMlProc);
     FrameSetTextStyle(subtitleFrame, CONST_STYLE_CINEMATIC);
     CtlTextMlSetTextFlags(subtitleFrame, GR_FONT_SHADOW);
     CtlTextMlSetCodedText(subtitleFrame, text.text);
     FrameSetDepth(subtitleFrame, DEPTH_ABOVE_BARS);
-    FrameSetTimer(Id(), 0, static_cast<f32>(text.displayMs) / MS_PER_SECOND);
+    FrameSetTimer(Id(), TIMER_SUBTITLE, static_cast<f32>(text.displayMs) / MS_PER_SECOND);
 }
 
 void CCinematic::CreateTitle(const CodedChar * title, const CodedChar * subtitle, f32 seconds) {

@@ -134,7 +134,8 @@ void CStatusPanel::UpdateClock(f32 seconds) {
     constexpr f32 BLINK_PERIOD_SECONDS = 0.5f;
     if (Child(CHILD_JOIN) && std::exchange(m_isBlinking, isBlinking) != isBlinking)
         CtlBtnSetBlink(Child(CHILD_JOIN), isBlinking ? BLINK_PERIOD_SECONDS : 0);
-    FrameSetTimer(Id(), 0, REFRESH_SECONDS);
+    constexpr u32 TIMER_CLOCK = 0;
+    FrameSetTimer(Id(), TIMER_CLOCK, REFRESH_SECONDS);
 }
 
 void CStatusPanel::RefreshClock() {

@@ -65,7 +65,8 @@ class CPerformanceText final : public UiCtlInstance {
                        {{TEXT_NUM1, triangles}, {TEXT_NUM2, framesPerSecond}, {TEXT_NUM3, bytesPerSecond}}),
             TextEncode(TEXT_NAME_AND_VALUE, {{TEXT_STR1, u" SrvCpu"}, {TEXT_STR2, cpuText}}));
         CtlTextSetCodedText(Child(CHILD_TEXT), text);
-        FrameSetTimer(Id(), 0, REFRESH_SECONDS);
+        constexpr u32 TIMER_REFRESH = 0;
+        FrameSetTimer(Id(), TIMER_REFRESH, REFRESH_SECONDS);
     }
 
     HGrPerfGraph m_graph = nullptr;
