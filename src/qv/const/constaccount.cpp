@@ -41,7 +41,7 @@ bool ConstContentFeatureEnum(ConstContentTable table, const ConstContentAccount 
                              ConstContentProc proc, void * param) {
     if (!VERIFY(table < CONTENT_TABLES)) return false;
     const auto matches = [](u64 mask, u64 value) { return !mask || mask & value; };
-    bool isAnyTrue = false;
+    bool isAnyAccepted = false;
     for (u32 i = 0; i < CONTENT_RANGES[table].count; ++i) {
         const u32 index = CONTENT_RANGES[table].first + i;
         if (index >= ArrayLength(CONTENT_ROWS) || CONTENT_ROWS[index].ownedText == TEXT_NONE) continue;
@@ -49,9 +49,9 @@ bool ConstContentFeatureEnum(ConstContentTable table, const ConstContentAccount 
         if (matches(row.territories, u64{1} << (account.territory & 31)) &&
             matches(row.accountTypes, u64{1} << (account.accountType & 31)) &&
             matches(row.access, account.access) && matches(row.access2, account.access2))
-            isAnyTrue |= proc(row, param);
+            isAnyAccepted |= proc(row, param);
     }
-    return isAnyTrue;
+    return isAnyAccepted;
 }
 
 // --- licence agreements ---

@@ -32,7 +32,7 @@ StoreAccountFeatures StoreGetAccountFeatures(u32 shopFeature) {
     constexpr u32 FEATURE_RENAMES = 89, FEATURE_STORAGE_PANES = 100, FEATURE_MAKEOVERS = 101,
                   FEATURE_BUILDS = 102, FEATURE_MERCENARIES = 119;
     constexpr u32 MAX_PANES = 9, CLOTHES_OFFSET = 100;
-    switch (shopFeature) {
+    switch (shopFeature) {  // account features with their counts
     case SHOP_NAME_AND_FACE: return {{{FEATURE_RENAMES, 1}, {FEATURE_MAKEOVERS, 1}}};
     case SHOP_COMPANION: return {{{FEATURE_MERCENARIES, 1}}};
     case SHOP_NAME: return {{{FEATURE_RENAMES, 1}}};
@@ -57,6 +57,7 @@ u32 StoreCountOwned(u32 shopFeature, u32 (*countAccountFeature)(u32 accountFeatu
 
 u32 StoreGetBaseProduct(u32 product) {
     if (product >= STORE_ENTRIES) return product;
+    // Variants of a product have the same code, and follow it.
     while (product && STORE_ROWS[product - 1].code == STORE_ROWS[product].code) --product;
     return product;
 }

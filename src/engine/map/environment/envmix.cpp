@@ -2,11 +2,11 @@
 
 namespace {
 
-struct Value {
+struct FloatMember {
     u32 group;
-    f32 EnvSettings::* value;
+    f32 EnvSettings::* member;
 };
-constexpr Value PLAIN_VALUES[] = {
+constexpr FloatMember DIRECT_MEMBERS[] = {
     {ENV_GROUP_POST, &EnvSettings::bloom},         {ENV_GROUP_POST, &EnvSettings::saturation},
     {ENV_GROUP_POST, &EnvSettings::tintAmount},    {ENV_GROUP_FOG, &EnvSettings::fogStart},
     {ENV_GROUP_FOG, &EnvSettings::fogEnd},         {ENV_GROUP_FOG, &EnvSettings::hazeStart},
@@ -17,7 +17,7 @@ constexpr Value PLAIN_VALUES[] = {
     {ENV_GROUP_WIND, &EnvSettings::windElevation}, {ENV_GROUP_WIND, &EnvSettings::windGust},
     {ENV_GROUP_WIND, &EnvSettings::windStrength},
 };
-constexpr f32 MapWaterParams::* WATER_VALUES[] = {
+constexpr f32 MapWaterParams::* WATER_MEMBERS[] = {
     &MapWaterParams::waveHeight,   &MapWaterParams::patternScale, &MapWaterParams::perturbStrength,
     &MapWaterParams::patternSpeed, &MapWaterParams::perturbScale, &MapWaterParams::perturbSpeed,
     &MapWaterParams::fresnel,      &MapWaterParams::specular,     &MapWaterParams::highlightSize};
@@ -25,9 +25,9 @@ constexpr f32 MapWaterParams::* WATER_VALUES[] = {
 // Calls f(group, a.value, b.value) for every number in the settings.
 template <class A, class B, class F>
 void ForEachValue(A & a, B & b, const F & visit) {
-    for (const Value & entry : PLAIN_VALUES) visit(entry.group, a.*entry.value, b.*entry.value);
+    for (const FloatMember & entry : DIRECT_MEMBERS) visit(entry.group, a.*entry.member, b.*entry.member);
     for (u32 i = 0; i < 2; ++i) visit(ENV_GROUP_SKY, a.cloudScroll[i], b.cloudScroll[i]);
-    for (const auto value : WATER_VALUES) visit(ENV_GROUP_WATER, a.water.*value, b.water.*value);
+    for (const auto member : WATER_MEMBERS) visit(ENV_GROUP_WATER, a.water.*member, b.water.*member);
 }
 template <class A, class B, class F>
 void ForEachColor(A & a, B & b, const F & visit) {

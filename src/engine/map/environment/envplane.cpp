@@ -37,16 +37,16 @@ static HGrGeoset CreateDisc() {
 // --- Terrain masks ----------------------------------------------------------------------------------
 
 static HGrTexture CreateMaskTexture(const TerrainRecord * terrain, f32 height, f32 fadeBand) {
-    const GrRectu vertices = TrnGetVertexRect(terrain);
-    const u32 columns = vertices.x1 - vertices.x0, rows = vertices.y1 - vertices.y0;
+    const GrRectu vertexRect = TrnGetVertexRect(terrain);
+    const u32 columns = vertexRect.x1 - vertexRect.x0, rows = vertexRect.y1 - vertexRect.y0;
     const Coord2u dims = {std::max(4u, std::bit_ceil(columns) / 2), std::max(4u, std::bit_ceil(rows) / 2)};
     const u32 levels = GrImageCalcLevelCount(dims);
     const f32 fadeHeight = 2 * fadeBand * height, fadeStart = height - fadeHeight;
     const ImgBits bits = GrImageAlloc(GR_FORMAT_A8, dims, levels, nullptr);
-    TTileGridIter<const f32> heights = TrnHeights(terrain, vertices);  // z, which points down
+    TTileGridIter<const f32> heights = TrnHeights(terrain, vertexRect);  // z, which points down
     for (u32 y = 0; y < dims.y; ++y) {
         for (u32 x = 0; x < dims.x; ++x) {
-            heights.Seek(vertices.x0 + x * columns / dims.x, vertices.y0 + y * rows / dims.y);
+            heights.Seek(vertexRect.x0 + x * columns / dims.x, vertexRect.y0 + y * rows / dims.y);
             const f32 opacity =
                 fadeHeight > 0 ? 1 - (-*heights - fadeStart) / fadeHeight : -*heights <= height;
             bits[0][y * dims.x + x] = static_cast<u8>(std::clamp(opacity, 0.0f, 1.0f) * 255);
@@ -69,13 +69,21 @@ void EnvPlane::AddTerrainMask(const TerrainRecord * terrain, const EnvSettings &
 // --- Materials --------------------------------------------------------------------------------------
 
 // Multiplies the opacity of the clouds by that of the disc's vertices, the terrain mask (may be null) and the model.
+constexpr u32 CLOUD_TRANSFORM = 0, MASK_TRANSFORM = 1;  // indices of texture transforms
+
 static HGrMaterial CreateMaterial(HGrTexture clouds, HGrTexture mask) {
     constexpr u32 TEXTURE_ARGS = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA;
     constexpr u32 MASK_FLAGS = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V | GR_TEXFLAG_TRANSFORM;
     constexpr u32 MATERIAL_FLAGS = GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_DISABLE_CULLING, SORT_ORDER = 8;
     std::vector<GrMaterialStage> stages = {{TEXTURE_ARGS | GR_STAGE_VERTEX_ALPHA, clouds, GR_TEXOP_MODULATE,
                                             GR_TEXOP_MODULATE, GR_TEXFLAG_TRANSFORM}};
-    if (mask) stages.push_back({TEXTURE_ARGS, mask, GR_TEXOP_KEEP, GR_TEXOP_MODULATE, MASK_FLAGS, 0, 1});
+    if (mask)
+        stages.push_back({.texArg = TEXTURE_ARGS,
+                          .texture = mask,
+                          .texColorOp = GR_TEXOP_KEEP,
+                          .texAlphaOp = GR_TEXOP_MODULATE,
+                          .texFlags = MASK_FLAGS,
+                          .texTransform = MASK_TRANSFORM});
     stages.push_back({GR_STAGE_CONSTANT_ALPHA, nullptr, GR_TEXOP_KEEP, GR_TEXOP_MODULATE});
     return GrMaterialCreateStages(stages, GR_TEXOP_BLEND_ALPHA, MATERIAL_FLAGS, SORT_ORDER);
 }
@@ -129,9 +137,9 @@ void EnvPlane::AddModels(const Rect2f & mapRect, const Coord3f & eye, TArray<HGr
         if (!model || !alpha) continue;
         const f32 tiling = settings.planeTiling;
         SetTexTransform(
-            model, 0, {tiling, tiling},
+            model, CLOUD_TRANSFORM, {tiling, tiling},
             {tiling * (eye.x / PLANE_SIZE + m_drift.x), tiling * (eye.y / PLANE_SIZE + m_drift.y)});
-        SetTexTransform(model, 1, {PLANE_SIZE / width, -PLANE_SIZE / height},
+        SetTexTransform(model, MASK_TRANSFORM, {PLANE_SIZE / width, -PLANE_SIZE / height},
                         {(eye.x - mapRect.x0) / width, 1 - (eye.y - mapRect.y0) / height});
         GrModelSetColor(model, 0xFFFFFF | alpha << 24);
         EnvSetModelTransform(model, {0, 0, -settings.planeHeight});

@@ -51,26 +51,26 @@ static void StopSound(const Request & request, u32 fadeMs) {
     HandleClose(request.sound);
 }
 
-void MapSoundDestroy(MapSoundLayer * sound) {
-    if (!sound) return;
-    for (const Mixer * mixer : {&sound->blendedMixer, &sound->exclusiveMixer})
+void MapSoundDestroy(MapSoundLayer * layer) {
+    if (!layer) return;
+    for (const Mixer * mixer : {&layer->blendedMixer, &layer->exclusiveMixer})
         for (const Request & request : mixer->requests) HandleCloseSafe(request.sound);
-    delete sound;
+    delete layer;
 }
 
-static bool Import(MsReader data, const MapFileNames & names, MapSoundLayer * sound) {
+static bool Import(MsReader data, const MapFileNames & names, MapSoundLayer * layer) {
     constexpr u32 MAGIC = 0x6D736E64, VERSION = 2;
     constexpr f32 MAX_COORD = 1e6f;
     if (data.Get<u32>() != MAGIC || data.Get<u32>() != VERSION || !MsTagRead(&data, 0)) return false;
     for (u32 i = 0; i < names.Count(); ++i)
-        StrCopy(sound->names.AddUninit()->path, names[i], FILE_ID_MAX_PATH);
+        StrCopy(layer->names.AddUninit()->path, names[i], FILE_ID_MAX_PATH);
     const auto readNameIndex = [&] {
         const u32 nameIndex = data.Get<u16>();
         if (nameIndex != NO_SOUND && nameIndex >= names.Count()) data.Fail();
         return nameIndex;
     };
-    sound->defaultBlendedNameIndex = readNameIndex();
-    sound->defaultExclusiveNameIndex = readNameIndex();
+    layer->defaultBlendedNameIndex = readNameIndex();
+    layer->defaultExclusiveNameIndex = readNameIndex();
     if (!MsTagRead(&data, 1)) return false;
     for (u32 remaining = data.Get<u16>(); remaining && data.IsGood(); --remaining) {
         Emitter emitter;
@@ -84,15 +84,15 @@ static bool Import(MsReader data, const MapFileNames & names, MapSoundLayer * so
         emitter.innerRadiusSq = square(inner);
         emitter.middleRadiusSq = square(middle);
         emitter.outerRadiusSq = square(outer);
-        sound->emitters.Add(emitter);
+        layer->emitters.Add(emitter);
     }
     return MsTagRead(&data, MS_TAG_END);
 }
 
 MapSoundLayer * MapSoundImport(MsReader data, const MapFileNames & names) {
-    MapSoundLayer * sound = MapSoundCreate();
-    if (Import(data, names, sound)) return sound;
-    MapSoundDestroy(sound);
+    MapSoundLayer * layer = MapSoundCreate();
+    if (Import(data, names, layer)) return layer;
+    MapSoundDestroy(layer);
     return nullptr;
 }
 
@@ -119,7 +119,7 @@ static void StartSound(Request * request, const MapFileName & name, u32 flags) {
 }
 
 // Plays the loudest requests. Their total volume is limited to 1.
-static void UpdatePlayback(const MapSoundLayer & sound, Mixer * mixer, u32 flags) {
+static void UpdatePlayback(const MapSoundLayer & layer, Mixer * mixer, u32 flags) {
     constexpr u32 FADE_MS = 1000;
     TArray<Request> & requests = mixer->requests;
     std::stable_sort(requests.begin(), requests.end(), [&](const Request & a, const Request & b) {
@@ -132,7 +132,7 @@ static void UpdatePlayback(const MapSoundLayer & sound, Mixer * mixer, u32 flags
            requests[playingCount].frame == mixer->frame) {
         Request & request = requests[playingCount++];
         totalVolume += request.volume;
-        StartSound(&request, sound.names[request.nameIndex], flags);
+        StartSound(&request, layer.names[request.nameIndex], flags);
     }
     for (u32 i = playingCount; i < requests.Count(); ++i) StopSound(requests[i], FADE_MS);
     requests.SetCount(playingCount);
@@ -146,14 +146,14 @@ static f32 GetFadeVolume(f32 distanceSq, f32 loudSq, f32 silentSq) {
     return (silentSq - distanceSq) / (silentSq - loudSq);
 }
 
-void MapSoundUpdate(MapSoundLayer * sound, const Coord3f & listener) {
-    Mixer &blended = sound->blendedMixer, &exclusive = sound->exclusiveMixer;
+void MapSoundUpdate(MapSoundLayer * layer, const Coord3f & listener) {
+    Mixer &blended = layer->blendedMixer, &exclusive = layer->exclusiveMixer;
     ++blended.frame;
     ++exclusive.frame;
     f32 blendedVolume = 0, bestDistanceSq = 0;
     u32 bestEmitter = DEFAULT_EMITTER, bestZone = 0;
-    for (u32 i = 0; i < sound->emitters.Count(); ++i) {
-        const Emitter & emitter = sound->emitters[i];
+    for (u32 i = 0; i < layer->emitters.Count(); ++i) {
+        const Emitter & emitter = layer->emitters[i];
         const f32 x = listener.x - emitter.position.x, y = listener.y - emitter.position.y,
                   distanceSq = x * x + y * y;
         if (!(distanceSq <= emitter.outerRadiusSq)) continue;
@@ -174,23 +174,23 @@ void MapSoundUpdate(MapSoundLayer * sound, const Coord3f & listener) {
         bestDistanceSq = distanceSq;
     }
     if (blendedVolume < 1)
-        RequestSound(&blended, DEFAULT_EMITTER, sound->defaultBlendedNameIndex, 1 - blendedVolume);
+        RequestSound(&blended, DEFAULT_EMITTER, layer->defaultBlendedNameIndex, 1 - blendedVolume);
     if (bestEmitter == DEFAULT_EMITTER) {
-        RequestSound(&exclusive, DEFAULT_EMITTER, sound->defaultExclusiveNameIndex, 1);
+        RequestSound(&exclusive, DEFAULT_EMITTER, layer->defaultExclusiveNameIndex, 1);
     } else {
-        const Emitter & emitter = sound->emitters[bestEmitter];
+        const Emitter & emitter = layer->emitters[bestEmitter];
         if (bestDistanceSq > emitter.middleRadiusSq)
-            RequestSound(&exclusive, DEFAULT_EMITTER, sound->defaultExclusiveNameIndex,
+            RequestSound(&exclusive, DEFAULT_EMITTER, layer->defaultExclusiveNameIndex,
                          1 - GetFadeVolume(bestDistanceSq, emitter.middleRadiusSq, emitter.outerRadiusSq));
         else
             RequestSound(&exclusive, bestEmitter, emitter.exclusiveNameIndex,
                          GetFadeVolume(bestDistanceSq, emitter.innerRadiusSq, emitter.middleRadiusSq));
     }
-    UpdatePlayback(*sound, &blended, SND_TYPE_BACKGROUND);
-    UpdatePlayback(*sound, &exclusive, SND_TYPE_MUSIC);
+    UpdatePlayback(*layer, &blended, SND_TYPE_BACKGROUND);
+    UpdatePlayback(*layer, &exclusive, SND_TYPE_MUSIC);
 }
 
-void MapSoundEnable(MapSoundLayer * sound, bool enablesExclusive, bool enablesBlended) {
+void MapSoundEnable(MapSoundLayer * layer, bool enablesExclusive, bool enablesBlended) {
     constexpr u32 FADE_MS = 500;
     const auto enable = [](Mixer * mixer, bool isEnabled) {
         mixer->isEnabled = isEnabled;
@@ -198,6 +198,6 @@ void MapSoundEnable(MapSoundLayer * sound, bool enablesExclusive, bool enablesBl
         for (const Request & request : mixer->requests) StopSound(request, FADE_MS);
         mixer->requests.Clear();
     };
-    enable(&sound->exclusiveMixer, enablesExclusive);
-    enable(&sound->blendedMixer, enablesBlended);
+    enable(&layer->exclusiveMixer, enablesExclusive);
+    enable(&layer->blendedMixer, enablesBlended);
 }

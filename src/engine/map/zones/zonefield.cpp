@@ -161,6 +161,7 @@ static ModelOrientation GetOrientation(const TerrainRecord * terrain, const Coor
     const Coord3f side = MathNormalizeCopy(MathVecCross(normal, upright.forward));
     if (!side.x && !side.y && !side.z) return upright;
     const Coord3f forward = MathNormalizeCopy(MathVecCross(side, normal));
+    // ModelOrientation has rows 2 and 3 of the matrix whose columns are forward, side and normal.
     return {{forward.y, side.y, normal.y}, {forward.z, side.z, normal.z}};
 }
 

@@ -80,7 +80,7 @@ struct ShadowCounts {  // number of shadowed bits per sample; a sample is 1 << l
 
 void CountShadows(const TrnShadowBitmap & bitmap, u32 level, ShadowCounts * shadowCounts) {
     const u32 sampleSide = 1 << level, side = TrnLightSide(level);
-    // Level 3 is not blurred, and needs no samples beyond the far edge.
+    // Levels 2 and 3 are not blurred, and need no samples beyond the far edge.
     const u32 samplesPerSide = side + (level < 2 ? 3 : 2), mask = (1 << sampleSide) - 1;
     for (u32 y = 0; y < samplesPerSide; ++y) {
         for (u32 x = 0; x < samplesPerSide; ++x) {

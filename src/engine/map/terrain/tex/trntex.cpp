@@ -19,17 +19,17 @@ constexpr i32 MATERIAL_COST = 150;
 
 TrnTex::TrnTex(const TrnData & terrain, u32 mapFlags, const MapFileNames & names) {
     // The first name may be that of the normal map.
-    const u32 firstTile = mapFlags & MAP_FLAG_SHINE && names.Count() ? 1 : 0;
-    if (firstTile) m_normalMap = GrTextureCreateFromFile(names[0], 0);
+    const u32 firstTileName = mapFlags & MAP_FLAG_SHINE && names.Count() ? 1 : 0;
+    if (firstTileName) m_normalMap = GrTextureCreateFromFile(names[0], 0);
 
     const u32 typeCount = terrain.priorities.Count(),
-              namedTypes = std::min(names.Count() - firstTile, typeCount);
+              namedTypes = std::min(names.Count() - firstTileName, typeCount);
     // All types without a file share one white art, the last one.
     const u32 artCount = namedTypes + (namedTypes < typeCount ? 1 : 0);
     m_artStore = std::make_unique<TrnTileArt[]>(artCount);
     for (u32 i = 0; i < artCount; ++i) {
         if (i < namedTypes)
-            m_artStore[i].Load(names[firstTile + i]);
+            m_artStore[i].Load(names[firstTileName + i]);
         else
             m_artStore[i].MakeWhite();
     }
