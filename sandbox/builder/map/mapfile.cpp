@@ -49,8 +49,8 @@ void MapFile::MakeGround(const HeightAt & heightAt, const TypeAt & typeAt) {
 // A tile can blend three types if no type has two opposite corners, but never four.
 void MapFile::SeparateTypes() {
     const auto separateTile = [&](u32 x, u32 y) {
-        auto & ids = m_ground.tileTypes;
-        u8 * corners[] = {&ids.At(x, y), &ids.At(x + 1, y), &ids.At(x + 1, y + 1), &ids.At(x, y + 1)};
+        auto & types = m_ground.tileTypes;
+        u8 * corners[] = {&types.At(x, y), &types.At(x + 1, y), &types.At(x + 1, y + 1), &types.At(x, y + 1)};
         u32 typeMask = 0;
         for (const u8 * corner : corners) typeMask |= 1u << *corner;
         const i32 typeCount = std::popcount(typeMask);

@@ -278,7 +278,8 @@ void AgentRegisterMessages() {
         MsgReceived<OnMessage<AgentTeleportMsg>>(),     MsgReceived<OnMessage<AgentRotationStopMsg>>(),
         MsgReceived<OnMessage<AgentRotateMsg>>(),       MsgReceived<OnMessage<AgentTeamTokenMsg>>(),
     };
-    MsgChannelRegister(MSG_PROTOCOL_GAME, 0, SENT, ArrayLength(SENT), RECEIVED, ArrayLength(RECEIVED));
+    MsgChannelRegister(MSG_PROTOCOL_GAME, MSG_DEFAULT_OWNER, SENT, ArrayLength(SENT), RECEIVED,
+                       ArrayLength(RECEIVED));
 }
 
 void AgentSetConnection(MsgConn * conn) { AgentGetContext().conn = conn; }

@@ -47,8 +47,8 @@ struct DisplayName {  // for log messages
 
 // Appends the converted data, and stores it in the map's file unless the file was replaced meanwhile. Failing to
 // store it is not an error: *isStored is false then.
-static bool BloatMap(u32 fileId, HFile source, u32 bytes, const void * data, MapProgress * progress,
-                     TArray<u8> * output, bool * isStored) {
+static bool BloatAndStoreMap(u32 fileId, HFile source, u32 bytes, const void * data, MapProgress * progress,
+                             TArray<u8> * output, bool * isStored) {
     char16_t path[FILE_ID_MAX_PATH];
     FileIdToPath(fileId, path);
     const u32 firstByte = output->Count();
@@ -68,7 +68,8 @@ bool MapBloatFile(u32 fileId, u32 bytes, const void * data, TArray<u8> * output,
     TArray<u8> unusedOutput;
     MapProgress tracker(progress, user);
     bool isStored;
-    return BloatMap(fileId, nullptr, bytes, data, &tracker, output ? output : &unusedOutput, &isStored) &&
+    return BloatAndStoreMap(fileId, nullptr, bytes, data, &tracker, output ? output : &unusedOutput,
+                            &isStored) &&
            isStored;
 }
 
@@ -98,8 +99,8 @@ static MapRecord * ConvertAndLoad(const char16_t * name, u32 fileId, MapProgress
         const LockedFile file(FileOpenId(fileId, FILE_OPEN_READ));
         MapProgress silentProgress;
         bool isStored;
-        if (!file.Bytes() ||
-            !BloatMap(fileId, file.File(), file.Bytes(), file.Data(), &silentProgress, &converted, &isStored))
+        if (!file.Bytes() || !BloatAndStoreMap(fileId, file.File(), file.Bytes(), file.Data(),
+                                               &silentProgress, &converted, &isStored))
             return nullptr;
     }
     return MapDataLoad(name, converted.Count(), converted.Data(), progress);

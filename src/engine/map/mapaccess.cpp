@@ -151,12 +151,12 @@ void MapReportOcclusionPlanes() {
     LogMsg(LOG_INFO, "Occlusion plane rendering is only enabled for Dev. build versions.");
 }
 
-// Draws the tiles that are not walkable. The sides are powers of two, which all devices support.
 static HGrTexture CreatePathTexture(PathState * path) {
     constexpr u16 WALL = 0x7800;  // red, 5:6:5
     Coord2u tiles;
     const u8 * isWalkable = PathQueryTileMap(path, &tiles);
     if (!isWalkable) return nullptr;
+    // All devices support powers of two.
     const Coord2u dims = {std::bit_ceil(tiles.x), std::bit_ceil(tiles.y)};
     const ImgBits image = GrImageAlloc(GR_FORMAT_RGB565, dims, 1, nullptr);
     u16 * pixel = reinterpret_cast<u16 *>(image[0]);

@@ -178,13 +178,13 @@ bool COverlay::UpdateGeometry(MapRecord * map) {
 }
 
 void COverlay::UpdateModel() {
-    constexpr Coord3f OFFSET = {0, 0, -0.5f};
+    constexpr Coord3f ABOVE_SURFACE = {0, 0, -0.5f};
     if (m_model && m_geometry) return GrModelSetSubmodelGeoset(m_model, 0, m_geometry);
     HandleCloseSafe(std::exchange(m_model, nullptr));
     if (!m_geometry) return;
     m_model = GrModelCreate(m_geometry, m_material);
     const GrTransformScope<GR_TRANSFORM_MODEL> scope;
-    GrTransformTranslate(GR_TRANSFORM_MODEL, OFFSET);
+    GrTransformTranslate(GR_TRANSFORM_MODEL, ABOVE_SURFACE);
     GrModelSetTransform(m_model, 0);
 }
 

@@ -221,7 +221,7 @@ bool MapQueryRayHit(const Coord3f & origin, const Coord3f & direction, Coord3f *
     f32 distance = MAX_DISTANCE;
     u32 prop, layer;
     const bool isOnProp = PropsPickLayer(map->props, origin, direction, &distance, &prop, &layer);
-    if (isOnProp) *plane = PathFindPropMap(map->path, prop, layer - 1);
+    if (isOnProp) *plane = PathFindPropMap(map->path, prop, layer - 1);  // models count their layers from 1
     const bool isOnGround = TrnQueryRay(map->terrain, origin, direction, &distance);
     if (isOnGround) *plane = 0;
     if (!isOnProp && !isOnGround) return false;

@@ -47,7 +47,7 @@ struct Visibility {
     f32 rayStartZ = INF;
     f32 waterZ = 0;
     f32 highestZ = INF;  // smallest z in the window; INF: not computed
-    f32 margin = MAP_VIS_MARGIN;
+    f32 objectHeight = MAP_VIS_MARGIN;
     bool hasVisData = true;
 };
 }  // namespace
@@ -80,8 +80,8 @@ static void CalcChunkCells(const MapRecord & map, Coord2i chunk, ChunkCells * re
                 bottom = std::max(bottom, corner[y * SIDE_VERTICES + x]);
             }
         }
-        result->cells[i] = {top - GetState().margin, bottom};
-        result->highestZ = std::min(result->highestZ, top - GetState().margin);
+        result->cells[i] = {top - GetState().objectHeight, bottom};
+        result->highestZ = std::min(result->highestZ, top - GetState().objectHeight);
     }
     if (map.visData && GetState().hasVisData)
         MapVisDataApply(map.visData, {static_cast<u32>(chunk.x), static_cast<u32>(chunk.y)}, result->cells);
@@ -163,7 +163,7 @@ bool Ray::VisitCell(i32 x, i32 y) {
             // The sky beyond the edge of the map is also reflected.
             if (cell.bottom == OUTSIDE_MAP_Z && m_slope > 0)
                 m_vis.unobstructed[MAP_VIEW_REFLECTION][word] |= bit;
-            return false;
+            return false;  // the ray ends here
         }
         m_slope = (cell.bottom - m_vis.rayStartZ) / static_cast<f32>(m_steps);
         m_lineZ = cell.bottom;
@@ -380,10 +380,10 @@ void MapVisReset() {
     Visibility & vis = GetState();
     for (ChunkCells & chunk : vis.cache) chunk.isValid = false;
     vis.rayStartZ = vis.highestZ = INF;
-    vis.margin = MAP_VIS_MARGIN;
+    vis.objectHeight = MAP_VIS_MARGIN;
 }
 
-void MapVisSetMargin(f32 margin) { GetState().margin = margin; }
+void MapVisSetMargin(f32 margin) { GetState().objectHeight = margin; }
 Coord2i MapVisGetFirstChunk() { return GetState().firstChunk; }
 
 Coord2i MapVisGetEyeCell() { return GetState().eyeCell; }

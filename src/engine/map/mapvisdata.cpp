@@ -8,16 +8,16 @@ struct MapVisData {
 
 MapVisData * MapVisDataLoad(const Rect2f & mapRect, MsReader data) {
     constexpr u32 MAGIC = 0x44534956, VERSION = 0;
-    constexpr f32 MAX_MARGIN = 1e5f;
+    constexpr f32 MAX_OBJECT_HEIGHT = 1e5f;
     if (data.Get<u32>() != MAGIC || data.Get<u32>() != VERSION) return nullptr;
-    const f32 margin = data.GetFloat(0, MAX_MARGIN);
+    const f32 defaultObjectHeight = data.GetFloat(0, MAX_OBJECT_HEIGHT);
     TArray<u8> chunkData;
     if (!data.GetArray(&chunkData, data.Get<u32>())) return nullptr;
     auto * visData = new MapVisData;
     visData->chunkCounts = {MathRoundToUnsigned((mapRect.x1 - mapRect.x0) / MAP_CHUNK_SIZE),
                             MathRoundToUnsigned((mapRect.y1 - mapRect.y0) / MAP_CHUNK_SIZE)};
     visData->chunkData.Swap(chunkData);
-    MapVisSetMargin(margin);
+    MapVisSetMargin(defaultObjectHeight);
     return visData;
 }
 
@@ -47,6 +47,6 @@ void MapVisDataApply(const MapVisData * visData, Coord2u chunk,
         }
         const f32 topZ = static_cast<f32>(value) * scale + baseZ;
         for (const u32 end = std::min(cell + count, ArrayLength(cells)); cell < end; ++cell)
-            if (value && topZ < cells[cell].top) cells[cell].top = topZ;
+            if (value && topZ < cells[cell].top) cells[cell].top = topZ;  // z points down; 0: no tall object
     }
 }

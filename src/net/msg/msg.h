@@ -74,6 +74,7 @@ struct MsgDef {
 
 // --- channels ---
 
+constexpr u32 MSG_DEFAULT_OWNER = 0;       // owner of a connection, if nothing tells them apart
 constexpr u32 MSG_MAX_BUFFER_SIZE = 8192;  // maximum size of a record
 
 // All connections with the same protocol and owner share a channel. Each message number is registered once.

@@ -330,10 +330,10 @@ static bool WriteFile(const std::u16string & path, const std::u16string & code) 
     return HostFileReplace(path.c_str(), text.data(), text.size());
 }
 
-// Names that differ only in case are the same file for the host, so the file is renamed in two steps.
 static bool MoveFile(const std::u16string & from, const std::u16string & to) {
     constexpr bool KEEP_EXISTING = false, REPLACE_EXISTING = true;
     if (!IsSamePath(from, to)) return HostPathMove(from.c_str(), to.c_str(), KEEP_EXISTING);
+    // Names that differ only in case are the same file for the host, so the file is renamed in two steps.
     const std::u16string temporary = from + u".new";
     if (!HostPathMove(from.c_str(), temporary.c_str(), REPLACE_EXISTING)) return false;
     if (HostPathMove(temporary.c_str(), to.c_str(), KEEP_EXISTING)) return true;
@@ -341,9 +341,9 @@ static bool MoveFile(const std::u16string & from, const std::u16string & to) {
     return false;
 }
 
-// Also adds the parent folders, which may be new.
 static void AddOrUpdateTemplate(TemplateType type, const std::u16string & path) {
     Templates & state = State();
+    // The parent folders may be new, too.
     for (usize separator = path.find(u'\\', 1); separator != path.npos;
          separator = path.find(u'\\', separator + 1))
         state.folders[FindOrAddId(state.folders, type, path.substr(0, separator + 1)) - 1].exists = true;

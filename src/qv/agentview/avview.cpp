@@ -102,7 +102,6 @@ Coord3f CAvView::GetActionPoint(u32 key) {
     return IsPosed() && AvGetAttachPoint(m_model, key, &point) ? point : Middle();
 }
 
-// Agents that have not been drawn yet turn immediately.
 void CAvView::UpdateFacing(f32 seconds) {
     constexpr f32 MIN_ANGLE = 0.017453292f, RATE_PER_RADIAN = 6.3661976f,
                   MIN_RATE = 5;  // radians (per second)

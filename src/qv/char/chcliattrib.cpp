@@ -43,10 +43,10 @@ static AttribRecord * FindRecord(std::vector<AttribRecord> & records, u32 attrib
 
 // --- displayed state: the server's state, plus pending changes ---
 
-static AttribRecord MakeRecord(const AttribEntry & entry, u32 base) {
-    return {entry.attribute, base, static_cast<i32>(base) + entry.bonus,
-            base ? CharAttribGetCost(base - 1) : 0,
-            entry.canSpendPoints ? CharAttribGetCost(base) : ATTRIB_NO_COST};
+static AttribRecord MakeRecord(const AttribEntry & entry, u32 baseLevel) {
+    return {entry.attribute, baseLevel, static_cast<i32>(baseLevel) + entry.bonus,
+            baseLevel ? CharAttribGetCost(baseLevel - 1) : 0,
+            entry.canSpendPoints ? CharAttribGetCost(baseLevel) : ATTRIB_NO_COST};
 }
 
 static bool ApplyPendingChange(const PendingChange & change, const Attribs & attribs,
@@ -67,7 +67,6 @@ static bool IsSame(const AttribRecord & a, const AttribRecord & b) {
     return a.baseLevel == b.baseLevel && a.level == b.level && a.nextCost == b.nextCost;
 }
 
-// Listeners may request further changes during an event, so each event contains the state at the time it is sent.
 static void UpdateRecords(u32 agent) {
     Attribs * attribs = FindAttribs(agent);
     std::vector<AttribRecord> newRecords;
@@ -89,6 +88,8 @@ static void UpdateRecords(u32 agent) {
             std::find_if(previousRecords.begin(), previousRecords.end(),
                          [=](const AttribRecord & entry) { return entry.attribute == attribute; });
         if (record && (previousRecord == previousRecords.end() || !IsSame(*previousRecord, *record))) {
+            // Listeners may request further changes during an event, so each event contains the state at the time it
+            // is sent.
             const AttribRecord recordCopy = *record;
             FrameBroadcast(AttribChanged{agent, &recordCopy});
         }
@@ -116,9 +117,10 @@ static void OnAllAttribs(const AllAttribsMsg & message) {
     std::erase_if(attribs.pendingChanges, [&](const PendingChange & change) {
         return static_cast<i32>(change.sequence - message.sequence) <= 0;
     });
-    const bool isNewTotal = std::exchange(attribs.totalPoints, message.totalPoints) != message.totalPoints;
+    const bool isTotalChanged =
+        std::exchange(attribs.totalPoints, message.totalPoints) != message.totalPoints;
     UpdateRecords(message.agent);
-    if (isNewTotal) FrameBroadcast(AttribTotalChanged{message.agent, message.totalPoints});
+    if (isTotalChanged) FrameBroadcast(AttribTotalChanged{message.agent, message.totalPoints});
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<AttribDecrease>(), MsgSent<AttribIncrease>(),

@@ -10,7 +10,7 @@ struct DisplayState {
 }  // namespace
 
 static void OnDisplayFlags(const DisplayFlagsMsg & message) {
-    u32 & flags = TopicState<DisplayState>().flags;
+    u32 & flags = TopicState<DisplayState>().flags;  // which pieces of armour are shown, and where
     const u32 changedFlags = flags ^ message.flags;
     flags = message.flags;
     if (changedFlags) FrameBroadcast(DisplayFlagsChanged{changedFlags, flags});

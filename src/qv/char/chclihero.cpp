@@ -107,6 +107,7 @@ static void OnHeroActive(const HeroActiveMsg & message) {
     if (!TOPIC_CHECK(entry && message.agent && message.agent < AGENT_IDS && message.aiMode < CHAR_AI_MODES))
         return;
     DeactivateHero(message.hero);
+    // Listeners of HeroDeactivated may have changed the pool.
     if (PoolEntry * const newEntry = FindInPool(message.hero)) newEntry->data.agent = message.agent;
     const ActiveHero hero = {.heroId = message.hero,
                              .agent = message.agent,
@@ -242,11 +243,11 @@ bool CharCliSetAppearance(u32 appearance) { return TopicSend(CharSetAppearance{.
 
 constexpr u32 NO_VOICE = 0, FIRST_VOICE = 1;  // NO_VOICE: the mercenary is released
 
-// A hero in the party leaves it first, because the new mercenary has another appearance.
 static bool SetMercenary(u32 hero, u32 voice) {
     if (!VERIFY(hero >= ConstCharMercenaryHero(0) && hero < ConstCharMercenaryHero(MERCENARIES)))
         return false;
     const HeroData * const mercenary = CharCliHeroDataGet(hero);
+    // A hero in the party leaves it first, because the new mercenary has another appearance.
     if (mercenary && mercenary->agent) CharCliHeroKickFromParty(hero);
     return TopicSend(HeroSetMercenary{.hero = hero, .voice = voice});
 }

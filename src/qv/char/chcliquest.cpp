@@ -87,7 +87,7 @@ static void OnQuestDetail(const QuestDetailMsg & message) {
 static void OnQuestRemoved(const QuestRemovedMsg & message) {
     Quests & state = TopicState<Quests>();
     if (!state.quests.erase(message.quest)) return;
-    if (state.activeQuest == message.quest) state.activeQuest = QUESTS;
+    if (state.activeQuest == message.quest) state.activeQuest = QUESTS;  // none
     FrameBroadcast(QuestRemoved{message.quest});
 }
 
@@ -173,16 +173,16 @@ bool CharCliQuestRequestDetail(u32 quest) {
 }
 bool CharCliQuestAbandon(u32 quest) { return FindQuest(quest) && TopicSend(QuestAbandon{.quest = quest}); }
 
-// Broadcast even if the quest has no position yet, because the maps still show the previous quest's marker.
 void CharCliQuestSetActive(u32 id) {
     const Quest * quest = FindQuest(id);
     if (!quest) return;
     TopicState<Quests>().activeQuest = id;
     TopicSend(QuestSetActive{.quest = id});
+    // Broadcast even if the quest has no position yet, because the maps still show the previous quest's marker.
     FrameBroadcast(QuestMarkerChanged{quest->marker});
 }
 void CharCliQuestClearActive() {
-    TopicState<Quests>().activeQuest = QUESTS;
+    TopicState<Quests>().activeQuest = QUESTS;  // none
     TopicSend(QuestClearActive{});
     FrameBroadcast(ActiveQuestCleared{});
 }

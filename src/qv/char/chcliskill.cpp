@@ -80,13 +80,13 @@ u32 CharCliSkillGetRechargeMs(u32 agent, u32 slot) {
 bool CharCliSkillCanTarget(u32 kind, u32 agent) {
     if (!agent) return false;
     const CharAllegiance allegiance = CharCliAgentGetAllegiance(agent);
-    const bool isOwn = agent == CharCliAgentGetControlled(), isDead = CharCliAgentIsDead(agent);
-    const bool isFriend = allegiance == CHAR_SELF || allegiance == CHAR_ALLY || allegiance == CHAR_MINION;
+    const bool isSelf = agent == CharCliAgentGetControlled(), isDead = CharCliAgentIsDead(agent);
+    const bool isAlly = allegiance == CHAR_SELF || allegiance == CHAR_ALLY || allegiance == CHAR_MINION;
     switch (kind) {
     case SKILL_TARGET_FOE: return !isDead && (allegiance == CHAR_ENEMY || allegiance == CHAR_ANIMAL);
-    case SKILL_TARGET_ALLY: return !isDead && (isOwn || isFriend);
-    case SKILL_TARGET_OTHER_ALLY: return !isDead && !isOwn && isFriend;
-    case SKILL_TARGET_DEAD_ALLY: return isDead && !isOwn && isFriend;
+    case SKILL_TARGET_ALLY: return !isDead && (isSelf || isAlly);
+    case SKILL_TARGET_OTHER_ALLY: return !isDead && !isSelf && isAlly;
+    case SKILL_TARGET_DEAD_ALLY: return isDead && !isSelf && isAlly;
     default: return false;
     }
 }

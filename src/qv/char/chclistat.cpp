@@ -22,13 +22,13 @@ static void SetStat(u32 stat, u32 value) {
     if (std::exchange(State().values[stat], value) != value) FrameBroadcast(StatChanged{stat});
 }
 
-// Initial values are no change: without this test, each arrival would announce a new level.
 static void OnAllStats(const AllStatsMsg & message) {
     if (!TOPIC_CHECK(message.values.count == CHAR_STATS)) return;
     u32 previous[CHAR_STATS];
     std::copy_n(State().values, CHAR_STATS, previous);
     std::copy_n(message.values.items, CHAR_STATS, State().values);
     for (u32 stat = 0; stat < CHAR_STATS; ++stat)
+        // Initial values are no change: without this test, each arrival would announce a new level.
         if (previous[stat] && previous[stat] != message.values.items[stat]) FrameBroadcast(StatChanged{stat});
 }
 

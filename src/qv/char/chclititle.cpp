@@ -38,9 +38,9 @@ static void OnTier(const TitleTierMsg & message) {
     tier.data = {message.flags, message.rank, TextBufferSet(&tier.name, TopicCodedText(message.name))};
 }
 
-// Windows divide by the distance between the two tiers.
 static bool HasValidRange(const TitleMsg & message) {
     const auto & tiers = TopicState<Titles>().tiers;
+    // Windows divide by the distance between the two tiers.
     return tiers.contains(message.tier) && message.points >= message.tierPoints &&
            (message.nextTierPoints == TITLE_NO_POINTS ||
             (tiers.contains(message.nextTier) && message.nextTierPoints > message.tierPoints));
@@ -121,15 +121,15 @@ const CodedChar * CharCliTitleFormatPoints(u32 flags, u32 points) {
                : TextEncode(TEXT_NUMBER, {{TEXT_NUM1, points}});
 }
 
-const CodedChar * CharCliTitleTierName(u32 id, bool isWoman, bool hasRank) {
+const CodedChar * CharCliTitleTierName(u32 id, bool isWoman, bool showsRank) {
     constexpr TextId TEXT_RANKED{33146};  // %str1% (%str2%)
     const TitleTier * tier = CharCliTitleTierGet(id);
     if (!tier) return nullptr;
     const CodedChar * gender = TextEncode(isWoman ? TEXT_SUBJECT_FEMALE : TEXT_SUBJECT_MALE);
-    return hasRank ? TextAppend(gender, TEXT_RANKED,
-                                {{TEXT_CODED1, tier->name},
-                                 {TEXT_CODED2, CharCliTitleFormatPoints(tier->flags, tier->rank)}})
-                   : TextConcat(gender, tier->name);
+    return showsRank ? TextAppend(gender, TEXT_RANKED,
+                                  {{TEXT_CODED1, tier->name},
+                                   {TEXT_CODED2, CharCliTitleFormatPoints(tier->flags, tier->rank)}})
+                     : TextConcat(gender, tier->name);
 }
 
 // --- requests ---

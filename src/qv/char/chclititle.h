@@ -35,7 +35,7 @@ const TitleTier * CharCliTitleTierGet(u32 tier);  // null: unknown
 i32 CharCliTitleNext(u32 * cursor);  // only titles with points; start with cursor 0; -1 at the end
 
 // Returns null if the tier is unknown.
-const CodedChar * CharCliTitleTierName(u32 tier, bool isWoman, bool hasRank = false);
+const CodedChar * CharCliTitleTierName(u32 tier, bool isWoman, bool showsRank = false);
 const CodedChar * CharCliTitleFormatPoints(u32 flags, u32 points);
 
 u32 CharCliPlayerGetDisplayedTitle(PlayerId player);  // a tier; 0: none

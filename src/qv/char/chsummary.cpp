@@ -71,7 +71,7 @@ bool CharSummaryRead(u32 bytes, const void * data, CharSummary * summary) {
     *summary = {};
     const u8 * storedBytes = static_cast<const u8 *>(data);
     if (!bytes) return false;
-    if (bytes == EMPTY_SUMMARY_BYTES) return !*storedBytes;
+    if (bytes == EMPTY_SUMMARY_BYTES) return !*storedBytes;  // a single zero: no details are known
     CharSummary newSummary;
     if (bytes == APPEARANCE_ONLY_BYTES)
         std::memcpy(&newSummary.appearance, storedBytes, sizeof newSummary.appearance);

@@ -74,10 +74,10 @@ static bool WriteToNewFile(const ChatDump & dump, char16_t (&path)[MAX_PATH]) {
     return isWritten;
 }
 
-// Replaces the home folder by "~", because players share screenshots, which should not reveal the user name.
 void ChatPostFileNotice(TextId text, const char16_t * path) {
     char16_t homeFolder[MAX_PATH];
     std::u16string displayPath = PathGetNative(path).Data();
+    // Replaces the home folder by "~", because players share screenshots, which should not reveal the user name.
     if (HostFolderGetKnown(HOST_FOLDER_HOME, homeFolder, MAX_PATH)) {
         const std::u16string nativeHome = PathGetNative(homeFolder).Data();
         if (displayPath.starts_with(nativeHome + u'/')) displayPath.replace(0, nativeHome.size(), u"~");

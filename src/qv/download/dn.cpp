@@ -214,13 +214,13 @@ struct Tracking {
     u64 sampleBytes = 0;  // bytesReceived at the last sample
     u32 sampleMs = 0;
     u32 bytesPerSecond = 0;
-    bool hasManifest = false;  // a manifest was requested
+    bool hasRequestedManifest = false;  // a manifest was requested
 };
 static Tracking s_tracking;
 
 void DnRequestManifest(u32 count, const u32 * fileIds, DnManifestProc proc, void * userData,
                        u32 optionalCount) {
-    s_tracking.hasManifest = true;
+    s_tracking.hasRequestedManifest = true;
     if (s_client) s_client->Request(count, fileIds, FILE_PRIORITY_URGENT);
     s_manifests.push_back(
         {proc, userData, {fileIds, fileIds + count}, count - optionalCount, ExeTimeGetMs()});
@@ -264,7 +264,6 @@ static void FinishRefreshIfDone() {
     if (isDone) std::exchange(s_refresh, {}).onDone();
 }
 
-// Restarts from the front, because a procedure may add or cancel manifests.
 void DnUpdate() {
     if (s_refresh.onDone) FinishRefreshIfDone();
     for (usize i = 0; i < s_manifests.size();) {
@@ -276,7 +275,7 @@ void DnUpdate() {
         const Manifest completed = std::move(s_manifests[i]);
         s_manifests.erase(s_manifests.begin() + static_cast<i64>(i));
         completed.proc(completed.userData, status == FileStatus::PRESENT);
-        i = 0;
+        i = 0;  // from the front, because the procedure may have added or cancelled manifests
     }
 }
 
@@ -300,9 +299,9 @@ void DnTrackBegin() {
 }
 void DnTrackEnd() { s_tracking.isActive = false; }
 
-// Progress of urgent requests only: other downloads follow later, and may take an hour.
 void DnGetProgress(DnProgress * out) {
     constexpr i32 SAMPLE_MS = 1000;
+    // Only urgent requests: other downloads follow later, and may take an hour.
     const FileClientProgress progress = GetClientProgress(FILE_PRIORITY_URGENT);
     const u64 trackedBytes = progress.bytesReceived - (s_tracking.isActive ? s_tracking.startBytes : 0);
     const u64 totalBytes = trackedBytes + progress.bytesLeft;
@@ -321,7 +320,7 @@ void DnGetProgress(DnProgress * out) {
             .bytesReceived = static_cast<u32>(trackedBytes),
             .bytesPerSecond = s_tracking.bytesPerSecond,
             .filesLeft = static_cast<i32>(progress.filesLeft)};
-    if (!s_tracking.hasManifest) out->percent = 0, out->state = DN_STATE_IDLE, out->filesLeft = -1;
+    if (!s_tracking.hasRequestedManifest) out->percent = 0, out->state = DN_STATE_IDLE, out->filesLeft = -1;
     // Any change of the progress changes the hash.
     out->changeHash = out->percent + 101 * out->state + 1009 * out->bytesReceived + 7 * out->bytesPerSecond +
                       31 * progress.filesLeft + 1;

@@ -27,6 +27,7 @@ bool DnWindow::ShowProgress(f32 progress) {
     if (!m_hasStarted) m_startMs = ExeTimeGetMs();
     m_hasStarted = true;
     m_progress = progress;
+    // Short operations show no window.
     if (!m_data && !m_isShown && ExeTimeDiff(ExeTimeGetMs(), m_startMs) < i32{DELAY_MS}) return true;
     if (!m_isShown)
         OsWindowCreate(this, ConstTextEmbGet(CONST_TEXT_INSTALL_FIRST), WIDTH, HEIGHT, m_isClosable);

@@ -144,10 +144,10 @@ static void OnQuantity(const ItemQuantityMsg & message) {
     FrameBroadcast(ItemChanged{message.item});
 }
 
-// The event comes first, so that listeners can still read the item.
 static void OnItemRemoved(const ItemRemovedMsg & message) {
     if (!TOPIC_CHECK(FindItem(message.item))) return;
     ItemCliRemoveFromSlot(message.item);
+    // The event comes first, so that listeners can still read the item.
     FrameBroadcast(ItemDestroyed{message.item});
     TopicState<Items>().items.erase(message.item);
     TopicState<Items>().unusedItems.erase(message.item);

@@ -24,6 +24,7 @@ u32 ItemCliGetBook(u32 item) {
 }
 u32 ItemCliGetBookPages(u32 item) {
     constexpr u32 PAGES_PER_MODIFIER = 16, ALL_PAGES_MASK = (1u << ITEM_BOOK_PAGES) - 1;
+    // Two modifiers have a bit per page that is filled in.
     return (ItemCliGetModifier(item, MODIFIER_LOW_PAGE_BITS, 0) |
             ItemCliGetModifier(item, MODIFIER_HIGH_PAGE_BITS, 0) << PAGES_PER_MODIFIER) &
            ALL_PAGES_MASK;

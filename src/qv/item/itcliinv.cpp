@@ -134,7 +134,6 @@ static void OnBagsSwapped(const BagSwappedMsg & message) {
 
 // --- items ---
 
-// Listeners of RemoveFromSlot's events may change the bags, so the slot is checked again after each call.
 static void OnPlaced(const ItemPlacedMsg & message) {
     const auto isSlotValid = [&] {
         const Bag * const bag = FindBag(message.inventory, message.bagSlot);
@@ -142,6 +141,7 @@ static void OnPlaced(const ItemPlacedMsg & message) {
     };
     if (!TOPIC_CHECK(ItemCliValidate(message.item) && isSlotValid())) return;
     RemoveFromSlot(message.item);
+    // Listeners of RemoveFromSlot's events may change the bags, so the slot is checked again after each call.
     if (!isSlotValid()) return;
     if (const u32 replacedItem = FindBag(message.inventory, message.bagSlot)->items[message.slot])
         RemoveFromSlot(replacedItem);

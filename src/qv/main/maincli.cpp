@@ -96,9 +96,9 @@ static void MainOnShutdownEvent(const EventHdr *, const void *) {
 static void MainSeedRandom() {
     const u64 time = TimeGetRealTime();
     const u32 low = static_cast<u32>(time), high = static_cast<u32>(time >> 32);
-    const u32 firstSeed = ~high ^ low;
-    const u32 secondSeed = static_cast<u32>(time >> 10) ^ ~low;
-    RandomSeed(HashBytes(&secondSeed, sizeof(secondSeed)), HashBytes(&firstSeed, sizeof(firstSeed)));
+    const u32 secondSeed = ~high ^ low;
+    const u32 firstSeed = static_cast<u32>(time >> 10) ^ ~low;
+    RandomSeed(HashBytes(&firstSeed, sizeof(firstSeed)), HashBytes(&secondSeed, sizeof(secondSeed)));
 }
 
 static void MainSetSoundDevice() {

@@ -64,6 +64,7 @@ static void OnFilesReady(void *, bool isComplete) {
 
 static bool IsValidInstance(const MissionInstanceMsg & message) {
     const i32 territory = static_cast<i32>(message.territory);
+    // MISSIONS and MISSION_MAPS are valid, too: they stand for no map.
     return message.map <= MISSIONS && message.ownMap <= MISSIONS && message.kind <= MISSION_MAPS &&
            (territory == TERRITORY_INTERNATIONAL || static_cast<u32>(territory) < TERRITORIES) &&
            message.language < DISTRICT_LANGUAGES && message.player < AGENT_IDS &&
@@ -113,10 +114,11 @@ static void AddCharacterFiles(std::vector<u32> * files) {
     files->insert(files->end(), clothingFiles.begin(), clothingFiles.end());
 }
 
-// Accepted only once per instance, because loading the files also creates the map, which contains everything visible.
 static void OnFileList(const MissionFilesMsg & message) {
     constexpr usize MAX_FILES = 100000;
     Instance & state = State();
+    // Accepted only once per instance, because loading the files also creates the map, which contains everything
+    // visible.
     if (!TOPIC_CHECK(state.hasDescription && !state.isFileListComplete && state.files.size() < MAX_FILES))
         return;
     state.files.insert(state.files.end(), message.files.begin(), message.files.end());

@@ -30,7 +30,6 @@ static void OnProfession(const CreateProfessionMsg & message) {
         FrameBroadcast(ProfessionsChanged{State().agent, message.profession, PROFESSION_NONE});
 }
 
-// Character creation ends here, so the client disconnects.
 static void OnCreated(const CreateDoneMsg & message) {
     if (!TOPIC_CHECK(State().agent && message.name[0])) return;
     CharCreated created = {.name = message.name,
@@ -40,6 +39,7 @@ static void OnCreated(const CreateDoneMsg & message) {
     static_assert(sizeof created.key == sizeof message.key);
     MemCopy(created.key, &message.key, sizeof created.key);
     FrameBroadcast(created);
+    // Character creation ends here, so the client disconnects.
     GcDisconnect();
 }
 

@@ -78,10 +78,10 @@ static EdgePair ReadEdges(PrefReader * reader, bool isShort) {
     return pair;
 }
 
-// Windows in their default placement are stored with an empty rectangle.
 static void WriteWindow(PrefWriter * writer, const PrefPlacement & placement) {
     const u32 flags = placement.flags;
     EdgePair x = {}, y = {};
+    // Windows in their default placement are stored with an empty rectangle.
     if (!(flags & PREF_PLACEMENT_DEFAULT)) {
         x = PackEdges(placement.x1, placement.x2, flags & PREF_PLACEMENT_LEFT, flags & PREF_PLACEMENT_RIGHT);
         y = PackEdges(placement.y1, placement.y2, flags & PREF_PLACEMENT_TOP, flags & PREF_PLACEMENT_BOTTOM);

@@ -17,7 +17,7 @@ const TopicMessages * const TOPIC_MESSAGES[TOPICS] = {
 void TopicsRegister() {
     AgentRegisterMessages();
     for (const TopicMessages * messages : TOPIC_MESSAGES)
-        MsgChannelRegister(messages->protocol, 0, messages->sent.data(),
+        MsgChannelRegister(messages->protocol, MSG_DEFAULT_OWNER, messages->sent.data(),
                            static_cast<u32>(messages->sent.size()), messages->received.data(),
                            static_cast<u32>(messages->received.size()));
 }
@@ -37,8 +37,8 @@ struct GameState {
         DestroyAll(CONNECTION_STATES);
         DestroyAll(PERSISTENT_STATES);
     }
-    // Destroyed in reverse order, because the destructors of later topics may read earlier ones.
     void DestroyAll(bool isPersistent) {
+        // Destroyed in reverse order, because the destructors of later topics may read earlier ones.
         for (u32 i = TOPICS; i--;)
             if (const TopicSlot slot = std::exchange(slots[isPersistent][i], {}); slot.state)
                 slot.destroy(slot.state);

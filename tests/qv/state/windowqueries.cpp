@@ -45,6 +45,7 @@
 #include "qv/party/pycli.h"
 #include "qv/party/pyclisearch.h"
 #include "qv/trade/trdcli.h"
+#include "testlib/test.h"
 
 static void ReadText(const CodedChar * text) { TextCodedLen(text); }
 

@@ -102,7 +102,7 @@ static EnvSettings BlendSettingsAt(Environment * env, const Coord2f & point) {
     PartitionQueryCells(env->partition, cells, [&](PartitionEntry * entry) {
         const EnvRegion & region = *PartitionOwner(entry, &EnvRegion::entry);
         const f32 weight = GetRegionWeight(region, point);
-        if (!(weight >= 0)) return;
+        if (!(weight >= 0)) return;  // the point is outside the region
         mix.Add(region.settings, region.overrides, weight);
         planeLayers.Add(region.overrides & ENV_GROUP_PLANE ? &region.settings : &env->effectiveGlobal,
                         weight);
@@ -216,6 +216,7 @@ void EnvFade(Environment * env, u32 fromTag, u32 toTag, f32) {
     };
     const EnvTag *from = findTag(fromTag), *to = findTag(toTag);
     if (!to) return LogMsg(LOG_ERROR, "EnvFade() could not find tagged environment %u", toTag);
+    // The old environment takes over the settings of the new one.
     if (from != to) *getSettings(from ? from->region : ENV_GLOBAL) = *getSettings(to->region);
     ResetEffectiveSettings(env);
 }

@@ -81,7 +81,10 @@ void EnvFireworks::LaunchShells(f32 seconds) {
 
 bool EnvFireworks::UpdateShell(Shell * shell, f32 seconds) {
     constexpr f32 SMOKE_INTERVAL = RISE_SECONDS / 40;
-    if (shell->burst == BURST_FLASH) return BurstFlash(shell->target), false;
+    if (shell->burst == BURST_FLASH) {
+        BurstFlash(shell->target);
+        return false;
+    }
     shell->age += seconds;
     shell->secondsSinceSmoke += seconds;
     const f32 progress = std::min(shell->age / RISE_SECONDS, 1.0f);
@@ -97,7 +100,11 @@ bool EnvFireworks::UpdateShell(Shell * shell, f32 seconds) {
                                      .hold = 0.4f});
     }
     if (shell->age <= RISE_SECONDS) return true;  // still rising
-    return shell->burst == BURST_RING ? BurstRing(shell->target) : BurstBall(shell->target), false;
+    if (shell->burst == BURST_RING)
+        BurstRing(shell->target);
+    else
+        BurstBall(shell->target);
+    return false;
 }
 
 u32 EnvFireworks::PickColor() const {

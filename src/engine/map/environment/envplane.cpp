@@ -29,7 +29,7 @@ static HGrGeoset CreateDisc() {
         }
     }
     TArray<u16> indices;
-    for (u32 ring = 0; ring + 1 < RINGS; ++ring) EnvAddRingIndices(&indices, ring * ENV_RING_VERTICES);
+    for (u32 ring = 0; ring + 1 < RINGS; ++ring) EnvAddRingTriangles(&indices, ring * ENV_RING_VERTICES);
     return GrGeosetCreate(
         {vertices.Count(), ENV_VERTEX_FVF, vertices.Data(), indices.Count(), indices.Data()}, 0);
 }

@@ -51,7 +51,7 @@ static HGrGeoset CreateDome() {
         }
     TArray<u16> indices;
     for (u32 ring = 0; ring + 1 < ArrayLength(RINGS); ++ring)
-        EnvAddRingIndices(&indices, ring * ENV_RING_VERTICES);
+        EnvAddRingTriangles(&indices, ring * ENV_RING_VERTICES);
     return GrGeosetCreate({vertices.Count(), GR_FVF_POSITION | GR_FVF_TEXCOORDS(1), vertices.Data(),
                            indices.Count(), indices.Data()},
                           0);

@@ -46,7 +46,7 @@ MapWater * MapWaterCreateDefault() { return new MapWater; }
 MapWater * MapWaterLoad(MsReader data, const MapFileNames & names) {
     constexpr u32 VERSION = 1;
     auto * water = new MapWater;
-    if (data.IsAtEnd()) water->quality = 1;
+    if (data.IsAtEnd()) water->quality = 1;  // the default of maps without this data
     const u32 version = data.Get<u32>();
     const bool isHighQuality = data.Get<u8>();
     if (version == VERSION && data.IsGood()) water->quality = isHighQuality;
@@ -59,13 +59,13 @@ void MapWaterDestroy(MapWater * water) { delete water; }
 
 void MapWaterSetReflectQuality(MapWater * water, u32 quality) { water->quality = quality ? 1 : 0; }
 
-// The next update recreates the model.
 static void SetTextureName(MapWater * water, MapFileName * name, const char16_t * newName) {
     const u32 fileId = newName ? ExtractArchiveFileId(newName) : 0;
     MapFileName path = {};
     if (fileId) FileIdToPath(fileId, path.path);
     if (!StrCmp(path.path, name->path)) return;  // a different name for the same file
     *name = path;
+    // The next update recreates the model.
     water->model.Close();
 }
 void MapWaterSetPatternTexture(MapWater * water, const char16_t * name) {

@@ -81,7 +81,7 @@ HGrGeoset WaterCreateDisc(f32 radius) {
             vertices.Add({direction.x * ringRadius, direction.y * ringRadius, 0});
             vertices.Add({0, 0, -1});
         }
-        if (ring) EnvAddRingIndices(&indices, (ring - 1) * ENV_RING_VERTICES);
+        if (ring) EnvAddRingTriangles(&indices, (ring - 1) * ENV_RING_VERTICES);
     }
     return GrGeosetCreate({vertices.Count() / 2, GR_FVF_POSITION | GR_FVF_NORMAL, vertices.Data(),
                            indices.Count(), indices.Data()},

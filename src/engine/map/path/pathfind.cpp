@@ -75,7 +75,13 @@ private:
 
 u32 PathSearch::FindGoal(const Coord2f & start, u32 startTrapezoid) {
     PathSearchNode & startNode = m_path.searchNodes[startTrapezoid];
-    startNode = {{}, m_searchId, 0, start, PATH_NONE, PATH_NONE, false};
+    startNode = {.link = {},
+                 .searchId = m_searchId,
+                 .cost = 0,
+                 .entry = start,
+                 .previous = PATH_NONE,
+                 .next = PATH_NONE,
+                 .isClosed = false};
     m_path.openNodes.Insert(&startNode, 0);
 
     u32 nearest = PATH_NONE;
@@ -180,7 +186,13 @@ void PathSearch::UpdateNode(u32 from, u32 to, const Coord2f & entry) {
         if (estimatedCost > m_path.openNodes.GetKey(&node)) return;
         m_path.openNodes.Remove(&node);
     }
-    node = {{}, m_searchId, cost, entry, from, PATH_NONE, false};
+    node = {.link = {},
+            .searchId = m_searchId,
+            .cost = cost,
+            .entry = entry,
+            .previous = from,
+            .next = PATH_NONE,
+            .isClosed = false};
     m_path.openNodes.Insert(&node, estimatedCost);
 }
 

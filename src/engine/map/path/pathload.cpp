@@ -252,7 +252,6 @@ static bool ReadPlanes(PathState * path, MsReader data, MapProgress * progress) 
     return true;
 }
 
-// Planes of the same prop are consecutive.
 static bool ReadProps(PathState * path, MsReader data) {
     const u32 count = data.Get<u16>();
     if (count > path->planes.Count()) return false;
@@ -262,6 +261,7 @@ static bool ReadProps(PathState * path, MsReader data) {
         if (!i) continue;  // plane 0 is the ground
         PathPlane & plane = path->planes[i];
         plane.prop = prop;
+        // Planes of the same prop are consecutive.
         plane.layer = path->planes[i - 1].prop == prop ? path->planes[i - 1].layer + 1 : 0;
         path->propPlanes.Add({prop << 16 | plane.layer, i});
     }

@@ -141,6 +141,7 @@ struct Axes {
     Coord3f up;
 };
 static Axes ToAxes(const u8 (&angles)[3]) {
+    // Rotations about the x, y and z axes, in 256 steps.
     constexpr f64 ANGLE_STEP = 6.2831854820251465 / 256;
     f32 sines[3], cosines[3];
     for (u32 i = 0; i < 3; ++i) {

@@ -221,7 +221,6 @@ void Query::IntersectPlacement(const Placement & placement) {
     }
 }
 
-// A line that starts inside a solid passes, unless it has a radius.
 bool Query::IntersectSolid(const Solid & solid, const Coord3f & from, const Coord3f & to, f32 radius,
                            f32 * fraction) const {
     f32 entry = -1, exit = 2;  // fractions of the line; at first beyond its ends
@@ -239,6 +238,7 @@ bool Query::IntersectSolid(const Solid & solid, const Coord3f & from, const Coor
         }
     }
     *fraction = std::max(entry, 0.0f);
+    // A line that starts inside a solid passes, unless it has a radius.
     return startsOutside ? entry < exit : radius > 0 && solid.planeCount;
 }
 

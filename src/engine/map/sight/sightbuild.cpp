@@ -92,8 +92,9 @@ Solids * Builder::LoadSolids(const char16_t * file) {
     Solids * solids = &entry->second;
     if (!isNew) return solids;
     if (!FileExists(nullptr, ExtractArchiveFileId(file), 0)) return solids;
-    const HandleOwner<HFile> handle = ModelOpenCollision(file);
-    if (!handle || !ModelReadSolids(handle, &solids->flags, &solids->planeCounts, &solids->planes))
+    const HandleOwner<HFile> collisionFile = ModelOpenCollision(file);
+    if (!collisionFile ||
+        !ModelReadSolids(collisionFile, &solids->flags, &solids->planeCounts, &solids->planes))
         return solids;
     const GrPlane * planes = solids->planes.Data();
     for (const u32 count : solids->planeCounts) {
@@ -185,11 +186,11 @@ static void WriteModel(Solids * solids, TArray<u8> * models) {
     }
 }
 
-// The matrix is always invertible: positions and axes were checked when loading, and the scale is above 0.
 static void InvertMatrix(const f32 (&rows)[3][4], f32 (&inverse)[3][4]) {
     const Coord3f x = {rows[0][0], rows[0][1], rows[0][2]}, y = {rows[1][0], rows[1][1], rows[1][2]},
                   z = {rows[2][0], rows[2][1], rows[2][2]};
     const Coord3f columns[3] = {MathVecCross(y, z), MathVecCross(z, x), MathVecCross(x, y)};
+    // The matrix is always invertible: positions and axes were checked when loading, and the scale is above 0.
     const f32 determinant = MathDot3(x, columns[0]);
     const auto component = [](const Coord3f & v, u32 i) { return i == 0 ? v.x : i == 1 ? v.y : v.z; };
     for (u32 i = 0; i < 3; ++i) {

@@ -106,9 +106,9 @@ bool TrnQueryRay(const TerrainRecord * terrain, const Coord3f & origin, const Co
 // These return the mesh triangles within an area. If they differ from those identified by *key, *geoset is closed and
 // replaced (null without triangles), and the result is true.
 bool TrnQueryGeometryCircle(const TerrainRecord * terrain, const Circle2f & circle, HGrGeoset * geoset,
-                            u32 * key);
+                            u32 * geosetHash);
 bool TrnQueryGeometryQuad(const TerrainRecord * terrain, const Coord2f (&corners)[4], HGrGeoset * geoset,
-                          u32 * key);
+                          u32 * geosetHash);
 // The profile of the mesh along a line: see MapQueryTerrainLine. points must be empty.
 bool TrnQueryLine(const TerrainRecord * terrain, const Coord2f & from, const Coord2f & to,
                   TArray<Coord3f> * points);

@@ -177,6 +177,7 @@ struct Splitter {
 
 void TrnSplitByDistance(const TrnBoxErrors & errors, const f32 (&weights)[4], TrnMesh * mesh) {
     *mesh = {};
-    Splitter{errors, weights, mesh}.Split(0, 0, 0, MAP_CHUNK_TILES);
+    constexpr u32 ROOT_BOX = 0;
+    Splitter{errors, weights, mesh}.Split(ROOT_BOX, 0, 0, MAP_CHUNK_TILES);
     mesh->ResetCorners();
 }

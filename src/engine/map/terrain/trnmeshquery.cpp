@@ -87,7 +87,7 @@ static bool UpdateGeoset(const TArray<Coord3f> & vertices, HGrGeoset * geoset, u
 }
 
 bool TrnQueryGeometryCircle(const TerrainRecord * terrain, const Circle2f & circle, HGrGeoset * geoset,
-                            u32 * key) {
+                            u32 * geosetHash) {
     static thread_local TArray<Coord3f> vertices;  // reused, because walking agents call this every frame
     vertices.Clear();
     if (VERIFY(terrain) && circle.radius > 0)
@@ -98,7 +98,7 @@ bool TrnQueryGeometryCircle(const TerrainRecord * terrain, const Circle2f & circ
                                       RelativeTo(circle.centre, c), circle.radius, nullptr, nullptr))
                     vertices.AddArray(triangle, 3);
             });
-    return UpdateGeoset(vertices, geoset, key);
+    return UpdateGeoset(vertices, geoset, geosetHash);
 }
 
 // Two convex polygons are disjoint if all of one lies beyond an edge of the other.
@@ -120,7 +120,7 @@ static bool HasSeparatingEdge(const Coord2f (&a)[A], const Coord2f (&b)[B]) {
 }
 
 bool TrnQueryGeometryQuad(const TerrainRecord * terrain, const Coord2f (&corners)[4], HGrGeoset * geoset,
-                          u32 * key) {
+                          u32 * geosetHash) {
     Rect2f rect = {corners[0].x, corners[0].y, corners[0].x, corners[0].y};
     for (const Coord2f & corner : corners)
         rect = {std::min(rect.x0, corner.x), std::min(rect.y0, corner.y), std::max(rect.x1, corner.x),
@@ -134,7 +134,7 @@ bool TrnQueryGeometryQuad(const TerrainRecord * terrain, const Coord2f (&corners
             if (!HasSeparatingEdge(corners, flat) && !HasSeparatingEdge(flat, corners))
                 vertices.AddArray(triangle, 3);
         });
-    return UpdateGeoset(vertices, geoset, key);
+    return UpdateGeoset(vertices, geoset, geosetHash);
 }
 
 // --- Profile along a line ---------------------------------------------------------------------------

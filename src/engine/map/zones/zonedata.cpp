@@ -70,12 +70,12 @@ u32 Reader::AddModel(const char16_t * name) {
     return entry->second;
 }
 
-// Layers are stored field by field: the first field of all layers, then the second one, and so on.
 bool Reader::ReadLayers(u32 layerCount, u32 entryCount) {
     constexpr u32 LAYER_BYTES = 25, ENTRY_BYTES = 8;
     constexpr f32 MAX_VALUE = 10000, MAX_SCALE_VARIATION = 0.5f;
     if (u64{layerCount} * LAYER_BYTES + u64{entryCount} * ENTRY_BYTES > m_data.RemainingBytes()) return false;
     ZoneLayer * const layers = m_zones.layers.AddUninit(layerCount);
+    // Layers are stored field by field: the first field of all layers, then the second one, and so on.
     const auto forEachLayer = [&](const auto & read) { std::for_each_n(layers, layerCount, read); };
     forEachLayer([&](ZoneLayer & layer) { layer.band = m_data.Get<u32>(); });
     forEachLayer([&](ZoneLayer & layer) {

@@ -99,7 +99,7 @@ static f32 GetFadeStart(const ZoneLayer & layer, f32 maxDistance) {
 
 // Far plants fade toward the view distance, near ones when they block the view of the camera's target.
 static void UpdateFade(ZonesLayer * zones, ZonePlant * plant, f32 distance, f32 maxDistance, f32 seconds,
-                       u32 count, const HGrModel * models) {
+                       u32 modelCount, const HGrModel * models) {
     const f32 fadeStart = GetFadeStart(*plant->layer, maxDistance);
     f32 opacity = 1;
     if (distance > fadeStart) {
@@ -109,7 +109,7 @@ static void UpdateFade(ZonesLayer * zones, ZonePlant * plant, f32 distance, f32 
         ViewOccluderRead(plant->model, &model.occluder);
         plant->fade.Update(
             zones->isFadingEnabled &&
-                ViewIsBlocked(zones->view, model.occluder, plant->position, plant->scale, count, models),
+                ViewIsBlocked(zones->view, model.occluder, plant->position, plant->scale, modelCount, models),
             seconds);
         opacity = plant->fade.Opacity();
     }

@@ -105,7 +105,7 @@ constexpr f32 SLOW_FACTOR = 1.25f;  // duration of slow attacks
 
 void CAvChar::Attack(AvAction * action) {
     constexpr u32 DEFAULT_STREAK = 1, PROJECTILE_STREAK = 2, LIGHT_WEAPON = 2;
-    const bool isSlow = action->flags;
+    const bool isSlow = action->flags;  // the only flag of an attack
     const f32 attackSeconds =
         (m_attackInterval ? m_attackInterval : 1) * m_attackModifier * (isSlow ? SLOW_FACTOR : 1);
     u32 streak = DEFAULT_STREAK, projectileStreak = m_handItemTypes[MAIN_HAND] == ITEM_TYPE_BOW ||
@@ -183,7 +183,7 @@ void CAvChar::WarmUpCombatShaders(TArray<HGrModel> * renderables) {
 void CAvChar::SkillAttack(AvAction * action) {
     constexpr u32 PROJECTILE_STREAK = 2;
     const ConstSkill & row = GetSkillRow(m_skillId = action->id);
-    const bool isSlow = action->flags;
+    const bool isSlow = action->flags;  // the only flag of an attack
     const f32 serverSeconds = AvCharTakeSkillDuration();
     f32 seconds = row.activation, impactSeconds = seconds;
     PreloadSkill(row);
@@ -300,7 +300,7 @@ void CAvChar::ShowDamageNumber(u32 source, f32 change, f32 appliedChange, u32 sk
         if (m_fadeAlpha)
             skill ? ShowSkillText(skill, points, source) : ShowNumber(points, source, COLORED_NUMBER);
         else if (!isObserver && color == COLOR_OWN_LOSS)
-            FrameBroadcast(ScreenFlash{COLOR_OWN_LOSS, true});
+            FrameBroadcast(ScreenFlash{.color = COLOR_OWN_LOSS, .isOn = true});
     }
     if (!m_shownData.IsDead()) health.ChangeShownValue(appliedChange);
 }

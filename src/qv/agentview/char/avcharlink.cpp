@@ -33,7 +33,13 @@ void CAvChar::AttachLinked(AvLinkKind kind, u32 key, u32 file, f32 scale) {
     if (m_isDead || !file || !m_model) return;
     for (const LinkedModel & link : m_linked)
         if (link.kind == kind && link.key == key && !link.isFading) return;
-    LinkedModel link = {kind, key, file, scale, false, {}, {}};
+    LinkedModel link = {.kind = kind,
+                        .key = key,
+                        .file = file,
+                        .scale = scale,
+                        .isFading = false,
+                        .models = {},
+                        .attachKeys = {}};
     const f32 modelScale = ModelGetLinkScale(m_model);
     if (modelScale != 1) scale = modelScale;
     for (u32 i = 0; i < CountModels(kind); ++i) {

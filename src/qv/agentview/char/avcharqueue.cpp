@@ -204,10 +204,10 @@ void CAvChar::OnImpact(AvTrigger * trigger) {
     if (hasActions && !FindTrigger(AV_TRIGGER_REACTION)) m_skillId = m_projectileStreak = 0;
 }
 
-// The previous attack can recover while the next one has not landed yet. So the state is reset only if actions waited
-// for it.
 void CAvChar::OnReaction(AvTrigger * trigger) {
     if (trigger->param) HitReaction(trigger->param, AV_HIT_NO_FLINCH);
+    // The previous attack can recover while the next one has not landed yet. So the state is reset only if actions
+    // waited for it.
     if (!trigger->actions.IsEmpty()) {
         m_animFlags &= ~ANIM_BLOCKS_QUEUE;
         m_skillId = m_projectileStreak = 0;

@@ -125,6 +125,7 @@ static void AddPartOnMapTriangle(const Vertex (&quad)[4], f32 tileX, f32 tileY, 
     constexpr f32 ABOVE_GROUND = 1;
     TArray<Vertex> clippedPart;
     clippedPart.AddArray(quad, ArrayLength(quad));
+    // The tile's left, right, lower and upper edge, and the diagonal between its triangles.
     ClipPolygon(&clippedPart, 1, 0, -tileX);
     ClipPolygon(&clippedPart, -1, 0, tileX + MAP_TILE_SIZE);
     ClipPolygon(&clippedPart, 0, 1, -tileY);

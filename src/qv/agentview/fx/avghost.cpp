@@ -65,7 +65,7 @@ static AvGhost * CreateFromOwnedModel(HModel model, u32 sequence, f32 seconds, c
     auto * ghost = new AvGhost{flags, model, position};
     u32 count, first = 0;
     if (!ModelSeqGetRange(model, sequence, &count, &first)) first = 0;
-    if (seconds == 0) {
+    if (seconds == 0) {  // plays the sequence once
         seconds = ModelSeqGetInfo(model, first).seconds;
         ModelSeqPlayIndex(model, first, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
     } else {

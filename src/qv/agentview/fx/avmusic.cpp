@@ -34,7 +34,7 @@ void AvMusicInit() {
 void AvMusicShutdown() { SndCallbackUnregister(CALLBACK_COMBAT_MUSIC_END); }
 void AvMusicResetCombatTimer() { s_music.secondsSinceCombat = 0; }
 
-// Returns the levels of the foes nearby, divided by those of the player's party. Only bosses glow.
+// Returns the levels of the foes nearby, divided by those of the player's party.
 static f32 ComputeCombatIntensity(bool * hasBoss) {
     constexpr AvMask PARTY_MASK = 0x1F981, FOE_MASK = 0x1F808;  // without the dead
     constexpr f32 MAX_DISTANCE = 2400, FULL_WEIGHT_DISTANCE = 1200;
@@ -53,7 +53,7 @@ static f32 ComputeCombatIntensity(bool * hasBoss) {
         const CAvChar * character = ManagerFind<CAvChar>(agent);
         const f32 distance = character ? AvCameraDistance(character->Position()) : MAX_DISTANCE;
         if (distance >= MAX_DISTANCE) continue;
-        const bool isBoss = character->IsGlowing();
+        const bool isBoss = character->IsGlowing();  // only bosses glow
         const u32 weight = AvGetLevel(agent) * (isBoss ? BOSS_WEIGHT : 1);
         foeLevels += distance > FULL_WEIGHT_DISTANCE ? weight / DISTANT_FOE_DIVISOR : weight;
         *hasBoss |= isBoss;
@@ -84,6 +84,7 @@ void AvMusicUpdate(f32 seconds) {
 
     const i32 mode = SndGetMusicMode();
     if (s_music.isCombat ? mode == MODE_AMBIENT : mode == MODE_COMBAT) {
+        // They select how the combat music ends, so they are only set when it does.
         SndSetGlobalVar(VAR_HAS_BOSS, !s_music.isCombat && hasBoss);
         SndSetGlobalVar(VAR_INTENSE, !s_music.isCombat && s_music.intensity >= INTENSE_MUSIC_THRESHOLD);
         SndSetMusic(s_music.isCombat ? MODE_COMBAT : MODE_AMBIENT, 0);

@@ -34,7 +34,6 @@ static u32 s_projectileCount;
 
 // --- Arc ----------------------------------------------------------------------------------------------
 
-// Raises the arc over each point of the terrain that it would cross. Returns false if that needs too much speed.
 static bool PlanArc(AvProjectile * projectile, const Coord3f & end) {
     constexpr f32 DEFAULT_GRAVITY = 720, MAX_GRAVITY = 7200, MAX_SPEED_Z = 5000,
                   MIN_DURATION_TO_CLEAR_TERRAIN = 0.25f;
@@ -46,6 +45,7 @@ static bool PlanArc(AvProjectile * projectile, const Coord3f & end) {
     const f32 speed = distance / duration, targetDrop = std::min(ground.Top().z - start.z, end.z - start.z);
     projectile->gravity = DEFAULT_GRAVITY;  // half of the acceleration; z points down
     projectile->initialSpeedZ = targetDrop / duration - duration * projectile->gravity;
+    // Raises the arc over each point of the terrain that it would cross.
     for (u32 i = 1; duration > MIN_DURATION_TO_CLEAR_TERRAIN && i + 1 < ground.Count(); ++i) {
         const f32 pointDistance = std::hypot(ground[i].x - start.x, ground[i].y - start.y),
                   pointDrop = ground[i].z - start.z;

@@ -87,6 +87,7 @@ void AvSoundPlayFootstep(HModel model, u32 foot, u32 stepClass, u32 tileType, co
 // --- Gear ---------------------------------------------------------------------------------------------
 
 u32 AvSoundGetMaterials(u32 modelFlags) {
+    // Flag of the model, bit of the material
     static constexpr u32 MATERIALS_BY_FLAG[][2] = {{0x1, 0x1},     {0x800, 0x2},   {0x400, 0x4},
                                                    {0x2000, 0x10}, {0x10, 0x20},   {0x8, 0x40},
                                                    {0x80, 0x80},   {0x100, 0x100}, {0x4000, 0x200}};

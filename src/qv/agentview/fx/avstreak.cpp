@@ -115,16 +115,20 @@ bool CStreak::AddNodes(u32 targetCount) {
     Edge newEdge;
     if (!ReadEdge(m_model, &newEdge)) return false;
     const f32 alpha = m_params.alpha;
-    const Node startNode = {{}, m_currentEdge, {}, {alpha, alpha}, 0};
+    const Node startNode = {.olderEdge = {},
+                            .newerEdge = m_currentEdge,
+                            .olderAlpha = {},
+                            .newerAlpha = {alpha, alpha},
+                            .index = 0};
     const u32 count = targetCount - m_createdNodes;
     for (u32 i = 1; i <= count; ++i, ++m_createdNodes) {
         const f32 t = static_cast<f32>(i) / static_cast<f32>(count);
         const Node previousNode = m_nodes.IsEmpty() ? startNode : m_nodes.Top();
-        Node node = {previousNode.newerEdge,
-                     newEdge,
-                     {previousNode.newerAlpha[0], previousNode.newerAlpha[1]},
-                     {alpha, alpha},
-                     static_cast<f32>(m_createdNodes)};
+        Node node = {.olderEdge = previousNode.newerEdge,
+                     .newerEdge = newEdge,
+                     .olderAlpha = {previousNode.newerAlpha[0], previousNode.newerAlpha[1]},
+                     .newerAlpha = {alpha, alpha},
+                     .index = static_cast<f32>(m_createdNodes)};
         if (i < count) {
             node.newerEdge = {InterpolateCurve(m_previousEdge.a, m_currentEdge.a, newEdge.a, t),
                               InterpolateCurve(m_previousEdge.b, m_currentEdge.b, newEdge.b, t)};
@@ -183,7 +187,7 @@ bool CStreak::Update(f32 seconds) {
         static_cast<u32>(std::min(m_age * m_nodesPerSecond, static_cast<f32>(m_params.nodes)));
     if (m_createdNodes < targetCount && !AddNodes(targetCount)) return false;
     GrModelSetVisible(m_renderModel, !m_nodes.IsEmpty());
-    if (m_nodes.IsEmpty()) return m_createdNodes < m_params.nodes;
+    if (m_nodes.IsEmpty()) return m_createdNodes < m_params.nodes;  // false: the streak has ended
     UploadVertices();
     return true;
 }

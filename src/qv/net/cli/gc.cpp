@@ -169,8 +169,8 @@ void GcShutdown() {
     EventRemoveHandler(EVENT_APP, OnAppEvent);
     EventRemoveHandler(EVENT_CLOCK_SET, OnClockSet);
     EventKillTimer(OnTimer, nullptr);
-    MsgChannelUnregister(MSG_PROTOCOL_GAME, 0);
-    MsgChannelUnregister(MSG_PROTOCOL_LOGIN, 0);
+    MsgChannelUnregister(MSG_PROTOCOL_GAME, MSG_DEFAULT_OWNER);
+    MsgChannelUnregister(MSG_PROTOCOL_LOGIN, MSG_DEFAULT_OWNER);
     s_waitingEvents.clear();
     s_context = nullptr;
 }

@@ -88,8 +88,12 @@ void GcCharactersOnLoggedIn(const char16_t * currentName, bool isSameAccount) {
 void GcCharactersClear() { s_state = {}; }
 
 static void OnCharacter(const CharacterMsg & message) {
-    CharacterSummary summary = {message.deletion,   message.key, message.summary.count, {}, {},
-                                message.restriction};
+    CharacterSummary summary = {.deletion = message.deletion,
+                                .key = message.key,
+                                .summaryBytes = message.summary.count,
+                                .name = {},
+                                .summary = {},
+                                .restriction = message.restriction};
     StrCopy(summary.name, message.name, ArrayLength(summary.name));
     GcCleanName(summary.name);
     MemCopy(summary.summary, message.summary.items, message.summary.count);
@@ -250,5 +254,6 @@ void GcCharactersRegisterMessages() {
         MsgReceived<OnCharacter>(),
         MsgReceived<OnCreated>(),
     };
-    MsgChannelRegister(MSG_PROTOCOL_LOGIN, 0, SENT, ArrayLength(SENT), RECEIVED, ArrayLength(RECEIVED));
+    MsgChannelRegister(MSG_PROTOCOL_LOGIN, MSG_DEFAULT_OWNER, SENT, ArrayLength(SENT), RECEIVED,
+                       ArrayLength(RECEIVED));
 }

@@ -88,7 +88,7 @@ static void EndConnection(u32 result) {
 void GcEnterGame(const NetAddr & server, u32 tokenA, u32 tokenB) {
     EndConnection(NET_SUCCESS);
     s_game = {.server = server, .tokenA = tokenA, .tokenB = tokenB, .lastReceiveMs = GcGetClockMs()};
-    s_game.conn = MsgConnOpen(MSG_PROTOCOL_GAME, 0, nullptr, server, GcGetPostProc(), 0);
+    s_game.conn = MsgConnOpen(MSG_PROTOCOL_GAME, MSG_DEFAULT_OWNER, nullptr, server, GcGetPostProc(), 0);
 }
 
 void GcDisconnect() {
@@ -165,8 +165,8 @@ void GcGameRegisterMessages() {
         MsgReceived<GcOnReply<TravelMsg>>(),
         MsgReceived<GcOnReply<DistrictCountsMsg>>(),
     };
-    MsgChannelRegister(MSG_PROTOCOL_GAME, 0, GAME_SENT, ArrayLength(GAME_SENT), GAME_RECEIVED,
+    MsgChannelRegister(MSG_PROTOCOL_GAME, MSG_DEFAULT_OWNER, GAME_SENT, ArrayLength(GAME_SENT), GAME_RECEIVED,
                        ArrayLength(GAME_RECEIVED));
-    MsgChannelRegister(MSG_PROTOCOL_LOGIN, 0, LOGIN_SENT, ArrayLength(LOGIN_SENT), LOGIN_RECEIVED,
-                       ArrayLength(LOGIN_RECEIVED));
+    MsgChannelRegister(MSG_PROTOCOL_LOGIN, MSG_DEFAULT_OWNER, LOGIN_SENT, ArrayLength(LOGIN_SENT),
+                       LOGIN_RECEIVED, ArrayLength(LOGIN_RECEIVED));
 }

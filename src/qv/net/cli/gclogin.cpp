@@ -71,11 +71,11 @@ void GcSessionOnUnsaved(u32 message) {
     if (message == SavePrefsRequest::ID) s_account.savedPrefs.clear();
 }
 
-// Sends only changes: the player may have changed the preferences on another machine meanwhile.
 static void SendPrefs() {
     static constexpr GcRequestKind SAVE_PREFS_REQUEST = {
         .request = GC_REQUEST_NONE, .event = 0, .apply = nullptr, .flags = GC_SAVES_DATA};
     constexpr u32 PART_BYTES = ACCOUNT_PREFS_BYTES / 4;
+    // Sends only changes: the player may have changed the preferences on another machine meanwhile.
     if (s_account.prefsToSave == s_account.savedPrefs) return;
     s_account.savedPrefs = s_account.prefsToSave;
     SavePrefsRequest request = {};
@@ -200,10 +200,10 @@ bool GcSessionResume() {
     return true;
 }
 
-// Data of the previous account is saved first: the next login waits for that.
 static void EndPreviousLogin() {
     GcTransactionsRun();
     s_account.gameAccounts.clear();
+    // Data of the previous account is saved first: the next login waits for that.
     if (s_state.isLoggingOut && GcTransactionsAreSaving())
         return GcTransactionsFinishAllButSaving(NET_CANCELLED);
     GcTransactionsFinishAll(NET_CANCELLED);
@@ -523,5 +523,6 @@ void GcSessionRegisterMessages() {
         MsgReceived<OnFeature>(),
         MsgReceived<OnAccess>(),
     };
-    MsgChannelRegister(MSG_PROTOCOL_LOGIN, 0, SENT, ArrayLength(SENT), RECEIVED, ArrayLength(RECEIVED));
+    MsgChannelRegister(MSG_PROTOCOL_LOGIN, MSG_DEFAULT_OWNER, SENT, ArrayLength(SENT), RECEIVED,
+                       ArrayLength(RECEIVED));
 }

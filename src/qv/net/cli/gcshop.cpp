@@ -267,5 +267,6 @@ void GcShopRegisterMessages() {
         MsgReceived<GcOnReply<ShopPhoneQuoteMsg>>(),
         MsgReceived<GcOnReply<ResultMsg<ShopCloseRequest::ID>>>(),
     };
-    MsgChannelRegister(MSG_PROTOCOL_LOGIN, 0, SENT, ArrayLength(SENT), RECEIVED, ArrayLength(RECEIVED));
+    MsgChannelRegister(MSG_PROTOCOL_LOGIN, MSG_DEFAULT_OWNER, SENT, ArrayLength(SENT), RECEIVED,
+                       ArrayLength(RECEIVED));
 }

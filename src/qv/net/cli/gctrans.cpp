@@ -132,8 +132,8 @@ void GcLoginSetServer(const char16_t * host, const NetAddr & addr) {
 void GcLoginConnect() {
     GcLoginClose();
     s_login.connectStartMs = GcGetClockMs();
-    s_login.conn = MsgConnOpen(MSG_PROTOCOL_LOGIN, 0, s_login.host[0] ? s_login.host : nullptr, s_login.addr,
-                               GcGetPostProc(), 0);
+    s_login.conn = MsgConnOpen(MSG_PROTOCOL_LOGIN, MSG_DEFAULT_OWNER,
+                               s_login.host[0] ? s_login.host : nullptr, s_login.addr, GcGetPostProc(), 0);
 }
 
 MsgConn * GcLoginGetConn() {

@@ -11,7 +11,7 @@ namespace {
 enum Tag : u32 {  // in file order; TAG_VARIANTS and TAG_SHINE are both 3
     TAG_PARAMETERS = 0,
     TAG_HEIGHTS = 1,
-    TAG_TILE_IDS = 2,
+    TAG_TILE_TYPES = 2,
     TAG_PRIORITIES = 4,
     TAG_KINDS = 5,
     TAG_VARIANTS = 3,
@@ -113,10 +113,10 @@ bool AreHeightsValid(const TrnGrid<f32> & heights, Coord2u chunks) {
     }
     return true;
 }
-bool AreTileIdsValid(const TrnGrid<u8> & ids, Coord2u chunks, u32 typeCount) {
+bool AreTileTypesValid(const TrnGrid<u8> & tileTypes, Coord2u chunks, u32 typeCount) {
     for (u32 chunk = 0; chunk < chunks.x * chunks.y; ++chunk) {
-        const u8 * id = ids.ChunkValues(chunk % chunks.x, chunk / chunks.x);
-        if (*std::max_element(id, id + TRN_CHUNK_VERTICES) >= typeCount) return false;
+        const u8 * types = tileTypes.ChunkValues(chunk % chunks.x, chunk / chunks.x);
+        if (*std::max_element(types, types + TRN_CHUNK_VERTICES) >= typeCount) return false;
     }
     return true;
 }
@@ -133,7 +133,7 @@ bool TrnDataRead(const Rect2f & mapRect, MsReader data, MapProgress * progress, 
     progress->Set(0.1f);
     if (!MsChunkRead(&data, TAG_HEIGHTS, &body) || !ReadGrid(body, *terrain, &terrain->heights)) return false;
     progress->Set(0.5f);
-    if (!MsChunkRead(&data, TAG_TILE_IDS, &body) || !ReadGrid(body, *terrain, &terrain->tileTypes))
+    if (!MsChunkRead(&data, TAG_TILE_TYPES, &body) || !ReadGrid(body, *terrain, &terrain->tileTypes))
         return false;
 
     if (!MsChunkRead(&data, TAG_PRIORITIES, &body)) return false;
@@ -160,7 +160,7 @@ bool TrnDataRead(const Rect2f & mapRect, MsReader data, MapProgress * progress, 
     if (terrain->hasShine) terrain->shine = ReadShine(&body);
     return (!terrain->hasShine || body.IsGood()) && MsChunkRead(&data, MS_TAG_END, &body) &&
            AreHeightsValid(terrain->heights, terrain->Chunks()) &&
-           AreTileIdsValid(terrain->tileTypes, terrain->Chunks(), typeCount);
+           AreTileTypesValid(terrain->tileTypes, terrain->Chunks(), typeCount);
 }
 
 // --- Downloaded form --------------------------------------------------------------------------------
@@ -268,7 +268,7 @@ bool TrnDataBloat(const Rect2f & mapRect, MsReader data, MapProgress * progress,
     TrnData terrain;
     if (!BloatParameters(&data, mapRect, &terrain, output)) return false;
     const u64 tiles = u64{terrain.dims.x} * terrain.dims.y;
-    if (!BloatHeights(&data, progress, &terrain, output) || !CopyBody(&data, TAG_TILE_IDS, tiles, output) ||
+    if (!BloatHeights(&data, progress, &terrain, output) || !CopyBody(&data, TAG_TILE_TYPES, tiles, output) ||
         !BloatList(&data, TAG_PRIORITIES, output) || !BloatList(&data, TAG_KINDS, output) ||
         !CopyBody(&data, TAG_VARIANTS, tiles / TRN_VARIANTS_PER_BYTE, output))
         return false;
@@ -307,7 +307,7 @@ void TrnDataWrite(const TrnData & terrain, TArray<u8> * output) {
         MemCopy(chunkHeights, terrain.heights.ChunkValues(x, y), sizeof(chunkHeights));
         TrnHeightEncodeChunk(chunkHeights, output);
     });
-    MsTagWrite(output, TAG_TILE_IDS);
+    MsTagWrite(output, TAG_TILE_TYPES);
     ForEachChunk(terrain, [&](u32 x, u32 y) {
         output->AddArray(terrain.tileTypes.ChunkValues(x, y), BYTE_GRID_CHUNK_BYTES);
     });

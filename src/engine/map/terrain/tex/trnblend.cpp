@@ -3,7 +3,8 @@
 #include "engine/map/terrain/tex/trntile.h"
 
 static void FindLayers(const TrnData & terrain, const u8 (&types)[TRN_CORNERS], TrnTileBlend * blend) {
-    blend->layers[0] = {types[0], (1 << TRN_CORNERS) - 1};
+    constexpr u8 ALL_CORNERS_MASK = (1 << TRN_CORNERS) - 1;
+    blend->layers[0] = {types[0], ALL_CORNERS_MASK};
     blend->layerCount = 1;
     if (types[0] == types[1] && types[0] == types[2] && types[0] == types[3]) return;
 

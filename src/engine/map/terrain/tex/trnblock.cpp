@@ -27,7 +27,7 @@ Texels Decode(const TrnColorBlock & block) {
         return static_cast<i64>((color & 31) | u64{color >> 5 & 63} << 16 | u64{color >> 11} << 32);
     };
     const __m128i endpoints = _mm_set_epi64x(channels(block.colors[1]), channels(block.colors[0]));
-    // (2 a + b + 1) / 3, for both ends
+    // (2 a + b + 1) / 3, for both ends. The shuffle 0x4E swaps them; 0x5556 is a third of 65536.
     const __m128i thirds = _mm_mulhi_epu16(
         _mm_add_epi16(_mm_add_epi16(_mm_add_epi16(endpoints, endpoints), _mm_shuffle_epi32(endpoints, 0x4E)),
                       _mm_set1_epi16(1)),
@@ -65,6 +65,7 @@ struct Extreme {
     u32 texel;
 };
 Extreme FindMin(__m128i low, __m128i high) {
+    // _mm_minpos_epu16 returns the smallest value in the low 16 bits, and its index in the next ones.
     const u32 a = static_cast<u32>(_mm_cvtsi128_si32(_mm_minpos_epu16(low)));
     const u32 b = static_cast<u32>(_mm_cvtsi128_si32(_mm_minpos_epu16(high)));
     return (b & 0xFFFF) < (a & 0xFFFF) ? Extreme{b & 0xFFFF, (b >> 16) + 8} : Extreme{a & 0xFFFF, a >> 16};
