@@ -31,7 +31,7 @@ struct Parties {
     std::map<u32, Party> parties;
     std::vector<u32> invites[PARTY_INVITES];
     u32 ownPartyId = 0;
-    u32 state = 0;  // PartyState
+    u32 stateFlags = 0;  // PartyState
     PlayerId caller = {};
     bool isAwaitingReply = false;  // a travel request was sent
     u32 requestMs = 0;
@@ -248,7 +248,7 @@ static void OnInvite(const PartyInviteMsg & message) {
 }
 
 static void OnState(const PartyStateMsg & message) {
-    const u32 newFlags = message.state, changedFlags = std::exchange(State().state, newFlags) ^ newFlags;
+    const u32 newFlags = message.state, changedFlags = std::exchange(State().stateFlags, newFlags) ^ newFlags;
     const auto isSet = [=](u32 bit) { return (newFlags & bit) != 0; };
     State().isAwaitingReply = false;
     if (changedFlags & PARTY_MEMBERS_ARE_LOCKED)
@@ -312,7 +312,7 @@ static void OnText(const PartyTextMsg & message) {
 
 // --- queries ------------------------------------------------------------------------------------------------
 
-static bool HasStateFlag(PartyState bit) { return (State().state & bit) != 0; }
+static bool HasStateFlag(PartyState bit) { return (State().stateFlags & bit) != 0; }
 
 u32 PartyCliGetPartyId() { return State().ownPartyId; }
 bool PartyCliIsLeader() { return GetLeader() && GetLeader() == MissionCliGetPlayerId(); }

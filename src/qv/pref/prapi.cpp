@@ -77,7 +77,7 @@ static void PrefMarkDirty(PrefLocation location, SavePriority priority) {
     auto & saveState = s_saveStates[location];
     const u32 delayMs = SAVE_DELAY_MS[priority], deadlineMs = TimeGetMs() + delayMs;
     if (saveState.isDirty && !TimeIsBefore(deadlineMs, saveState.deadlineMs)) return;
-    saveState = {true, deadlineMs};
+    saveState = {.isDirty = true, .deadlineMs = deadlineMs};
     EventKillTimer(PrefFlushTimer, ToTimerParam(location));
     EventSetTimer(static_cast<f32>(delayMs) / 1000, PrefFlushTimer, ToTimerParam(location));
 }
@@ -149,7 +149,7 @@ static bool StoreValue(PrefValue pref, u32 value) {
     const PrefValueInfo & info = PrefInfo(pref);
     value = ClampValue(info, value);
     if (value == s_values[pref]) return false;
-    if (info.flags & PREF_VALUE_MAPPED) ValueMapping(pref).Find(value);
+    if (info.flags & PREF_VALUE_MAPPED) ValueMapping(pref).Find(value);  // asserts that it can be saved
     s_values[pref] = value;
     FrameBroadcast(PrefMsgValue{pref, value});
     return true;
