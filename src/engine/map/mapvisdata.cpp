@@ -28,25 +28,25 @@ void MapVisDataApply(const MapVisData * visData, Coord2u chunk,
                      MapVisCell (&cells)[MAP_VIS_CHUNK_CELLS * MAP_VIS_CHUNK_CELLS]) {
     if (chunk.x >= visData->chunkCounts.x || chunk.y >= visData->chunkCounts.y) return;
     const u32 index = chunk.x + chunk.y * visData->chunkCounts.x;
-    MsReader table(visData->chunkData.Data(), visData->chunkData.Count());
-    table.Take(u64{index} * sizeof(u32));
-    const u32 offset = table.Get<u32>();
+    MsReader offsets(visData->chunkData.Data(), visData->chunkData.Count());
+    offsets.Take(u64{index} * sizeof(u32));
+    const u32 offset = offsets.Get<u32>();
     MsReader data(visData->chunkData.Data(), visData->chunkData.Count());
-    if (!table.IsGood() || !data.Take(offset)) return;
-    const f32 baseZ = data.Get<f32>(), scale = data.Get<f32>();
-    u32 previousValue = ~0u;
+    if (!offsets.IsGood() || !data.Take(offset)) return;
+    const f32 baseZ = data.Get<f32>(), stepHeight = data.Get<f32>();
+    u32 previousStep = ~0u;
     for (u32 cell = 0; cell < ArrayLength(cells) && data.IsGood();) {
-        const u32 value = data.Get<u8>();
-        u32 count = 1;
+        const u32 step = data.Get<u8>();
+        u32 runLength = 1;
         // After two equal values, a byte tells how many more follow.
-        if (value == previousValue) {
-            count += data.Get<u8>();
-            previousValue = ~0u;
+        if (step == previousStep) {
+            runLength += data.Get<u8>();
+            previousStep = ~0u;
         } else {
-            previousValue = value;
+            previousStep = step;
         }
-        const f32 topZ = static_cast<f32>(value) * scale + baseZ;
-        for (const u32 end = std::min(cell + count, ArrayLength(cells)); cell < end; ++cell)
-            if (value && topZ < cells[cell].top) cells[cell].top = topZ;  // z points down; 0: no tall object
+        const f32 topZ = static_cast<f32>(step) * stepHeight + baseZ;
+        for (const u32 end = std::min(cell + runLength, ArrayLength(cells)); cell < end; ++cell)
+            if (step && topZ < cells[cell].top) cells[cell].top = topZ;  // z points down; 0: no tall object
     }
 }

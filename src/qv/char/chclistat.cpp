@@ -65,6 +65,7 @@ void CharCliGetLevelRange(u32 experience, u32 * startExperience, u32 * endExperi
 u32 CharCliStatGet(CharStat stat) { return VERIFY(stat < CHAR_STATS) ? State().values[stat] : 0; }
 
 u32 CharCliGetFactionLean() {
+    // 0: towards faction A, 1: towards faction B
     const u32 a = CharCliStatGet(CHAR_STAT_FACTION_A), b = CharCliStatGet(CHAR_STAT_FACTION_B);
     return a > b ? 0 : b > a ? 1 : CHAR_FACTION_LEAN_NONE;
 }

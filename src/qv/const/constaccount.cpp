@@ -111,13 +111,13 @@ static u32 GetWeekNumber() {
 }
 
 u32 ConstWeeklyRotationA() {
-    static constexpr u32 VALUES[] = {12, 130, 25, 24, 131, 129, 23, 132, 128};
-    return VALUES[GetWeekNumber() % ArrayLength(VALUES)];
+    static constexpr u32 BONUS_IDS[] = {12, 130, 25, 24, 131, 129, 23, 132, 128};
+    return BONUS_IDS[GetWeekNumber() % ArrayLength(BONUS_IDS)];
 }
 
 u32 ConstWeeklyRotationB() {
-    static constexpr u32 VALUES[] = {28, 9, 14, 92, 6, 30};
-    return VALUES[GetWeekNumber() % ArrayLength(VALUES)];
+    static constexpr u32 BONUS_IDS[] = {28, 9, 14, 92, 6, 30};
+    return BONUS_IDS[GetWeekNumber() % ArrayLength(BONUS_IDS)];
 }
 
 u32 ConstAudienceParseFlag(const char16_t * word) {

@@ -16,6 +16,7 @@ enum SkillVersion : bool {
 };
 // Returns the counterpart of a skill that has this version, else the skill itself.
 static u32 ReplaceVersion(u32 skill, SkillVersion replacedVersion) {
+    // A skill can have a separate version for PvP. The two refer to each other.
     const ConstSkill & row = ConstSkillGet(skill);
     const bool needsReplacement = replacedVersion == ((row.flags & SKILL_IS_PVP_VERSION) != 0);
     return skill && row.otherVersion < SKILLS && needsReplacement ? row.otherVersion : skill;
@@ -75,6 +76,6 @@ u32 ConstSkillGetHotKeyConflicts(u32 skill, u32 newSlot, const u32 (&bar)[SKILL_
 }
 
 bool ConstIsFreeSkillMap(u32 map) {
-    constexpr u32 FIRST_MAP = 721, LAST_MAP = 725;
+    constexpr u32 FIRST_MAP = 721, LAST_MAP = 725;  // all skills are available there
     return map >= FIRST_MAP && map <= LAST_MAP;
 }

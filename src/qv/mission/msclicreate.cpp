@@ -60,7 +60,7 @@ void MissionCliRequestCharCreate(bool isPvp) {
     MissionCliTravel({.gameType = MISSION_GAME_CREATION,
                       .map = 0,
                       .territory = TERRITORY_UNCHANGED,
-                      .data = isPvp,
+                      .data = isPvp,  // its meaning depends on the game type
                       .language = ANY_LANGUAGE});
 }
 

@@ -49,15 +49,15 @@ static void OnParty(const TeamPartyMsg & message) {
         return;
     auto party = std::ranges::find(state.parties, message.party, &TeamParty::id);
     if (party == state.parties.end()) party = state.parties.insert(party, TeamParty{});
-    *party = {message.party,
-              message.team,
-              TopicCleanName(message.name),
-              static_cast<i8>(message.territory),
-              message.rank,
-              message.rating,
-              message.teamColor,
-              message.hasTabard != 0,
-              message.tabard};
+    *party = {.id = message.party,
+              .team = message.team,
+              .name = TopicCleanName(message.name),
+              .territory = static_cast<i8>(message.territory),
+              .rank = message.rank,
+              .rating = message.rating,
+              .color = message.teamColor,
+              .hasTabard = message.hasTabard != 0,
+              .tabard = message.tabard};
     if (std::ranges::find(state.teams, message.team) == state.teams.end())
         state.teams.push_back(message.team);
     FrameBroadcast(TeamPartyChanged{message.party});
@@ -97,7 +97,7 @@ u32 MissionCliGetPartyRating(u32 party) {
 }
 i32 MissionCliGetPartyKind(u32 party) {
     const TeamParty * const teamParty = FindParty(party);
-    return teamParty ? teamParty->territory : PARTY_NO_KIND;
+    return teamParty ? teamParty->territory : PARTY_NO_KIND;  // its kind is its territory
 }
 u32 MissionCliGetPartyTeamColor(u32 party) {
     const TeamParty * const teamParty = FindParty(party);

@@ -43,6 +43,7 @@ TerrainRecord * TrnCreateFromData(const Rect2f & mapRect, u32 mapFlags, MsReader
 }
 
 static u32 CalcTilesPerSide(f32 sideLength) {
+    // Whole chunks; two if the map has no size yet.
     const u32 tiles = MathRoundToUnsigned(sideLength / MAP_TILE_SIZE);
     return std::clamp(MathNextMultiplePow2(std::min(tiles, TRN_MAX_SIDE), MAP_CHUNK_TILES),
                       tiles ? MAP_CHUNK_TILES : 2 * MAP_CHUNK_TILES, TRN_MAX_SIDE);
