@@ -44,9 +44,11 @@ static AttribRecord * FindRecord(std::vector<AttribRecord> & records, u32 attrib
 // --- displayed state: the server's state, plus pending changes ---
 
 static AttribRecord MakeRecord(const AttribEntry & entry, u32 baseLevel) {
-    return {entry.attribute, baseLevel, static_cast<i32>(baseLevel) + entry.bonus,
-            baseLevel ? CharAttribGetCost(baseLevel - 1) : 0,
-            entry.canSpendPoints ? CharAttribGetCost(baseLevel) : ATTRIB_NO_COST};
+    return {.attribute = entry.attribute,
+            .baseLevel = baseLevel,
+            .level = static_cast<i32>(baseLevel) + entry.bonus,
+            .refundedPoints = baseLevel ? CharAttribGetCost(baseLevel - 1) : 0,
+            .nextCost = entry.canSpendPoints ? CharAttribGetCost(baseLevel) : ATTRIB_NO_COST};
 }
 
 static bool ApplyPendingChange(const PendingChange & change, const Attribs & attribs,

@@ -43,6 +43,7 @@ bool DnWindow::ShowProgress(f32 progress) {
 void DnWindow::OnPaint(u8 * bits, u32 width) {
     constexpr i32 MARGIN = 16, LINE_HEIGHT = 16, BORDER = 2;
     constexpr bool isBold = false, isUnderlined = false;
+    constexpr u32 FONT = 0, NO_FLAGS = 0;
     constexpr u32 TEXT_COLOR = 0x1B1B1B, FRAME_COLOR = 0xB4B4B4, BAR_COLOR = 0x2A66B0;
     const OsBitmap bitmap = {bits, width, {0, 0, WIDTH, HEIGHT}};
     const HostRect barFrame = {MARGIN, MARGIN + 3 * LINE_HEIGHT / 2, WIDTH - MARGIN, HEIGHT - MARGIN};
@@ -50,8 +51,8 @@ void DnWindow::OnPaint(u8 * bits, u32 width) {
     bar.right = bar.left + static_cast<i32>(static_cast<f32>(bar.Width()) * m_progress);
     if (!m_hasFont) OsWindowAddFont(this, LINE_HEIGHT, isBold, isUnderlined);
     m_hasFont = true;
-    OsWindowDrawText(this, 0, TEXT_COLOR, {MARGIN, MARGIN, WIDTH - MARGIN, MARGIN + LINE_HEIGHT}, 0, m_text,
-                     nullptr);
+    OsWindowDrawText(this, FONT, TEXT_COLOR, {MARGIN, MARGIN, WIDTH - MARGIN, MARGIN + LINE_HEIGHT}, NO_FLAGS,
+                     m_text, nullptr);
     OsDrawFrame(bitmap, barFrame, FRAME_COLOR);
     OsDrawFill(bitmap, bar, BAR_COLOR);
 }

@@ -45,9 +45,12 @@ static u32 GetDownloadError() { return DnHasDiskSpace() ? NET_NO_CONNECTION : NE
 
 static void LoadMap() {
     const MissionInstanceMsg description = GetDescription();
-    MapLoad mapLoad = {description.mapFile, description.map,
-                       description.kind,    description.spawn,
-                       description.facing,  (description.flags & MISSION_NEEDS_NO_LOADING) != 0};
+    MapLoad mapLoad = {.file = description.mapFile,
+                       .map = description.map,
+                       .kind = description.kind,
+                       .spawn = description.spawn,
+                       .facing = description.facing,
+                       .connectFlags = (description.flags & MISSION_NEEDS_NO_LOADING) != 0};
     if (description.mapFile) {
         FrameBroadcast(mapLoad);  // its listener loads the map and sets isLoaded
         // The loading screen has no way back.
@@ -155,7 +158,7 @@ static void OnSummaryRequest(const MissionSummaryMsg & message) {
 }
 
 static void OnTravel(const MissionTravelMsg & message) {
-    if (!TOPIC_CHECK(message.map <= MISSIONS)) return;
+    if (!TOPIC_CHECK(message.map <= MISSIONS)) return;  // MISSIONS: no map
     MissionTravelHandleResult(message.result, {message.server, message.tokenA, message.tokenB, message.map});
 }
 

@@ -71,10 +71,16 @@ static void OnParty(const TournamentPartyMsg & message) {
     auto & incomingParties = entry->instances[message.instance].incomingParties;
     if (!message.index) incomingParties.clear();
     if (!TOPIC_CHECK(message.index == incomingParties.size() && message.index < MAX_PARTIES)) return;
-    incomingParties.push_back({TopicCleanName(message.name), TopicCleanName(message.tag),
-                               message.opponent == NO_OPPONENT ? -1 : static_cast<i32>(message.opponent),
-                               message.finalScore, message.roundsScore, message.seed, message.isActive != 0,
-                               message.rank, message.status});
+    incomingParties.push_back(
+        {.name = TopicCleanName(message.name),
+         .tag = TopicCleanName(message.tag),
+         .opponent = message.opponent == NO_OPPONENT ? -1 : static_cast<i32>(message.opponent),
+         .finalScore = message.finalScore,
+         .roundsScore = message.roundsScore,
+         .seed = message.seed,
+         .isActive = message.isActive != 0,
+         .rank = message.rank,
+         .status = message.status});
 }
 
 static void OnPartiesEnd(const TournamentPartiesEndMsg & message) {

@@ -247,6 +247,7 @@ void MapWaterAddModel(MapWater * water, const Coord3f & eye, TArray<HGrModel> * 
 
 void MapWaterRenderReflection(MapWater * water, const TArray<HGrModel> & models) {
     if (!water->reflection) return;
+    // Keeps what is above the water, and one unit below it.
     const GrFloat4 surfacePlane = {{0, 0, -1, water->surfaceZ + 1}};
     GrDeviceSetRenderTarget(nullptr, water->reflection, GR_WITH_DEPTH_BUFFER);
     GrDeviceSetClipPlanes(nullptr, 1, &surfacePlane);

@@ -175,9 +175,9 @@ static bool IsCellNear(const ShoreLayer & shore, const ShoreCell & cell) {
 
 // --- Waves ------------------------------------------------------------------------------------------
 
-// A wave runs up the beach and grows, then slides back and fades. phase: 0 to 1.
 static void SetWavePhase(const ShoreLayer & shore, HGrModel model, u32 lineIndex, u32 wave, f32 phase) {
     constexpr f32 PI = 3.14159265f, SECOND_WAVE_OFFSET = -0.65f;
+    // A wave runs up the beach and grows, then slides back and fades. phase: 0 to 1.
     const bool isRising = phase < 0.5f;
     const f32 offset = isRising ? std::sin(phase * PI) : std::cos((phase - 0.5f) * PI / 2);
     const f32 alpha =

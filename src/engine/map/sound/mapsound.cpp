@@ -106,7 +106,12 @@ static void RequestSound(Mixer * mixer, u32 emitterIndex, u32 nameIndex, f32 vol
         request.frame = mixer->frame;
         return;
     }
-    mixer->requests.Add({emitterIndex, nameIndex, mixer->frame, volume, nullptr, 0});
+    mixer->requests.Add({.emitterIndex = emitterIndex,
+                         .nameIndex = nameIndex,
+                         .frame = mixer->frame,
+                         .volume = volume,
+                         .sound = nullptr,
+                         .nextTryFrame = 0});
 }
 
 static void StartSound(Request * request, const MapFileName & name, u32 flags) {

@@ -12,7 +12,7 @@ void TrnRender(TerrainRecord * terrain, MapView view, TArray<HGrModel> * models)
 // --- Settings ---------------------------------------------------------------------------------------
 
 void TrnSetBudget(u32 level) {
-    constexpr i32 BUDGETS[MAP_TERRAIN_BUDGETS] = {3000, 5000, 5000000};
+    constexpr i32 BUDGETS[MAP_TERRAIN_BUDGETS] = {3000, 5000, 5000000};  // in about microseconds per frame
     if (VERIFY(level < MAP_TERRAIN_BUDGETS)) g_trnSettings.budget = BUDGETS[level];
 }
 void TrnSetUpdatesEnabled(TerrainRecord * terrain, bool isEnabled) {
