@@ -58,8 +58,12 @@ static void OnBuff(const BuffMsg & message) {
     if (!effects ||
         !TOPIC_CHECK(!State().agentsByBuff.contains(message.buff) && effects->buffs.size() < MAX_EFFECTS))
         return;
-    const ActiveBuff buff = {
-        message.skill, message.level, message.buff, message.source, message.remainingSeconds, ExeTimeGetMs()};
+    const ActiveBuff buff = {.skill = message.skill,
+                             .level = message.level,
+                             .buff = message.buff,
+                             .source = message.source,
+                             .durationSeconds = message.remainingSeconds,
+                             .startMs = ExeTimeGetMs()};
     effects->buffs.push_back(buff);
     State().agentsByBuff[buff.buff] = message.agent;
     FrameBroadcast(BuffAdded{message.agent, &buff});

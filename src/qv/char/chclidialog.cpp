@@ -43,8 +43,11 @@ static void OnSpeech(const DialogSpeechMsg & message) {
         return;
     const CodedChar * speaker =
         message.speaker[0] ? TopicCodedText(message.speaker) : CharCliAgentGetName(message.agent);
-    FrameBroadcast(AgentSpoke{message.agent, speaker, TopicCodedText(message.text), message.displayMs,
-                              message.isSpeech != 0});
+    FrameBroadcast(AgentSpoke{.agent = message.agent,
+                              .speaker = speaker,
+                              .text = TopicCodedText(message.text),
+                              .displayMs = message.displayMs,
+                              .isSpeech = message.isSpeech != 0});
 }
 
 static void OnNotice(const DialogNoticeMsg & message) {

@@ -62,13 +62,13 @@ static void OnMarker(const MapMarkerMsg & message) {
         !TOPIC_CHECK(TopicIsValidText(message.name)))
         return;
     Marker & marker = TopicState<MapState>().markers[message.marker];
-    marker.data = {message.marker,
-                   {message.point.x, message.point.y, message.plane},
-                   message.altitude,
-                   message.color,
-                   message.flags,
-                   message.imageFile,
-                   TextBufferSet(&marker.name, TopicCodedText(message.name))};
+    marker.data = {.markerId = message.marker,
+                   .point = {message.point.x, message.point.y, message.plane},
+                   .altitude = message.altitude,
+                   .color = message.color,
+                   .flags = message.flags,
+                   .imageFile = message.imageFile,
+                   .name = TextBufferSet(&marker.name, TopicCodedText(message.name))};
     FrameBroadcast(MarkerChanged{message.marker});
 }
 

@@ -39,8 +39,11 @@ static void OnSkills(const ServiceSkillsMsg & message) {
         return std::all_of(list.begin(), list.end(), [](u32 skill) { return skill && skill < SKILLS; });
     };
     if (TOPIC_CHECK(areSkills(message.unlocked) && areSkills(message.locked)))
-        FrameBroadcast(ServiceSkills{SERVICE_UNLOCK_SKILL, message.unlocked.count, message.unlocked.items,
-                                     message.locked.count, message.locked.items});
+        FrameBroadcast(ServiceSkills{.service = SERVICE_UNLOCK_SKILL,
+                                     .unlockedCount = message.unlocked.count,
+                                     .unlocked = message.unlocked.items,
+                                     .lockedCount = message.locked.count,
+                                     .locked = message.locked.items});
 }
 static void OnItemReplaced(const ServiceItemReplacedMsg & message) {
     if (TOPIC_CHECK(!message.newItem || ItemCliGetData(message.newItem).type == ITEM_TYPE_UPGRADE))

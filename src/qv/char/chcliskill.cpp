@@ -195,7 +195,11 @@ static void OnRecharge(const SkillRechargeMsg & message) {
     const f32 totalSeconds = defaultSeconds == SKILL_RECHARGE_NEVER
                                  ? seconds
                                  : std::max(seconds, static_cast<f32>(defaultSeconds));
-    FrameBroadcast(SkillRecharging{message.agent, message.skill, message.copyIndex, seconds, totalSeconds});
+    FrameBroadcast(SkillRecharging{.agent = message.agent,
+                                   .skill = message.skill,
+                                   .copyIndex = message.copyIndex,
+                                   .remainingSeconds = seconds,
+                                   .totalSeconds = totalSeconds});
 }
 
 void CharCliForgetSkillBar(u32 agent) { TopicState<SkillBars>().bars.erase(agent); }

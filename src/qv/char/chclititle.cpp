@@ -52,16 +52,16 @@ static void OnTitle(const TitleMsg & message) {
                      *message.name))
         return;
     Title & title = TopicState<Titles>().titles[message.title];
-    title.record = {message.flags,
-                    message.points,
-                    message.tier,
-                    message.tierPoints,
-                    message.nextTier,
-                    message.nextTierPoints,
-                    message.maxRank,
-                    message.firstShownTier,
-                    TextBufferSet(&title.label, TopicCodedText(message.label)),
-                    TextBufferSet(&title.name, TopicCodedText(message.name))};
+    title.record = {.flags = message.flags,
+                    .points = message.points,
+                    .tier = message.tier,
+                    .tierPoints = message.tierPoints,
+                    .nextTier = message.nextTier,
+                    .nextTierPoints = message.nextTierPoints,
+                    .maxRank = message.maxRank,
+                    .firstShownTier = message.firstShownTier,
+                    .label = TextBufferSet(&title.label, TopicCodedText(message.label)),
+                    .name = TextBufferSet(&title.name, TopicCodedText(message.name))};
     FrameBroadcast(TitleChanged{message.title});
 }
 

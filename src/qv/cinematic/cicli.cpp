@@ -157,8 +157,11 @@ static void OnCamera(const CinematicCameraMsg & message) {
                      (isDefaultFov || (message.fov >= MIN_FOV && message.fov < MAX_FOV))))
         return;
     if (PrepareToAddEntry(message.startSeconds))
-        State().cameraKeys.push_back({message.startSeconds, message.eye, message.target,
-                                      isDefaultFov ? DEFAULT_FOV : message.fov, message.isSmooth != 0});
+        State().cameraKeys.push_back({.startSeconds = message.startSeconds,
+                                      .eye = message.eye,
+                                      .target = message.target,
+                                      .fov = isDefaultFov ? DEFAULT_FOV : message.fov,
+                                      .isSmooth = message.isSmooth != 0});
 }
 
 static void OnText(const CinematicTextMsg & message) {

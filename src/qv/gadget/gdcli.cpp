@@ -72,8 +72,11 @@ static void OnKind(const GadgetKindMsg & message) {
     const bool isNew = !gadgetKinds.contains(message.gadget);
     GadgetRecord & kind = gadgetKinds[message.gadget];
     kind.name = message.name;
-    kind.data = {message.model, message.flags, message.percent,
-                 kind.name.empty() ? nullptr : reinterpret_cast<const CodedChar *>(kind.name.c_str())};
+    kind.data = {.model = message.model,
+                 .flags = message.flags,
+                 .percent = message.percent,
+                 .name =
+                     kind.name.empty() ? nullptr : reinterpret_cast<const CodedChar *>(kind.name.c_str())};
     for (const auto & [agent, gadget] : State().gadgetByAgent)
         if (isNew && gadget == message.gadget) AvCreateGadget(agent, gadget);  // the agent came first
 }
@@ -139,8 +142,11 @@ static void OnProp(const MapPropMsg & message) {
 }
 
 static void OnPropColor(const MapPropColorMsg & message) {
-    const GrColorAdjustment color = {message.brightness, message.contrast, message.hue, message.saturation,
-                                     message.value};
+    const GrColorAdjustment color = {.brightness = message.brightness,
+                                     .contrast = message.contrast,
+                                     .hue = message.hue,
+                                     .saturation = message.saturation,
+                                     .value = message.value};
     if (TOPIC_CHECK(
             std::isfinite(color.brightness + color.contrast + color.hue + color.saturation + color.value)) &&
         MapIsCreated())

@@ -86,9 +86,13 @@ static void OnOwnGuild(const OwnGuildMsg & message) {
               previousRank = std::exchange(state.rank, message.rank);
     const bool isNewGuild = !std::exchange(state.hasData, true) || previousGuild != message.guild;
     const GuildSummary previousSummary = state.summary;
-    state.summary = {
-        message.wins,    message.rating,        message.ladderRank, static_cast<i32>(message.territory),
-        message.faction, message.factionPoints, message.hallMap};
+    state.summary = {.wins = message.wins,
+                     .rating = message.rating,
+                     .ladderRank = message.ladderRank,
+                     .territory = static_cast<i32>(message.territory),
+                     .faction = message.faction,
+                     .factionPoints = message.factionPoints,
+                     .hallMap = message.hallMap};
     if (!message.guild || (previousGuild && previousGuild != message.guild))
         state.members.clear(), state.history.clear(), state.motd.clear(), state.motdAuthor.clear();
     if (!message.guild)

@@ -164,12 +164,12 @@ const TopicMessages ITCLI_MESSAGES = {SENT, RECEIVED};
 bool ItemCliValidate(u32 item) { return FindItem(item) != nullptr; }
 ItemData ItemCliGetData(u32 item) {
     const ItemMsg & data = GetItemData(item);
-    return {data.file,
-            static_cast<u8>(data.type),
-            static_cast<u8>(data.material),
-            static_cast<u16>(data.color),
-            data.value,
-            data.flags};
+    return {.file = data.file,
+            .type = static_cast<u8>(data.type),
+            .material = static_cast<u8>(data.material),
+            .color = static_cast<u16>(data.color),
+            .value = data.value,
+            .flags = data.flags};
 }
 u32 ItemCliGetQuantity(u32 item) { return GetItemData(item).quantity; }
 u32 ItemCliGetProfession(u32 item) { return GetItemData(item).profession; }

@@ -27,10 +27,13 @@ static void OnDisplay(const ScoreDisplayMsg & message) {
     if (!TOPIC_CHECK(message.display < SCORE_DISPLAYS) || !TOPIC_CHECK(message.team <= TEAM_COUNT) ||
         !TOPIC_CHECK(TopicIsValidText(message.caption)) || !TOPIC_CHECK(TopicIsValidText(message.valueText)))
         return;
-    const ScoreDisplay display = {message.flags,        TopicCodedText(message.caption),
-                                  message.captionColor, TopicCodedText(message.valueText),
-                                  message.valueColor,   message.icon,
-                                  message.team};
+    const ScoreDisplay display = {.flags = message.flags,
+                                  .caption = TopicCodedText(message.caption),
+                                  .captionColor = message.captionColor,
+                                  .valueText = TopicCodedText(message.valueText),
+                                  .valueColor = message.valueColor,
+                                  .icon = message.icon,
+                                  .team = message.team};
     FrameBroadcast(ScoreDisplayChanged{message.display, &display});
 }
 static void OnDisplayRemoved(const ScoreDisplayRemovedMsg & message) {

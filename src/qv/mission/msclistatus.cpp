@@ -69,14 +69,14 @@ static void OnProgress(const StatusProgressMsg & message) {
     entry.caption = message.caption;
     entry.tip = message.tip;
     entry.startMs = TimeGetMs();
-    entry.data = {message.entry,
-                  nullptr,
-                  nullptr,
-                  static_cast<i8>(message.arrowCount),
-                  message.rate,
-                  std::clamp(message.fraction, 0.0f, 1.0f),
-                  message.borderColor,
-                  message.fillColor};
+    entry.data = {.entry = message.entry,
+                  .caption = nullptr,
+                  .tip = nullptr,
+                  .arrowCount = static_cast<i8>(message.arrowCount),
+                  .rate = message.rate,
+                  .fraction = std::clamp(message.fraction, 0.0f, 1.0f),
+                  .borderColor = message.borderColor,
+                  .fillColor = message.fillColor};
     if (isNew)
         FrameBroadcast(ProgressAdded{message.entry});
     else
@@ -111,8 +111,11 @@ static void OnHint(const StatusHintMsg & message) {
     constexpr u32 MS_PER_SECOND = 1000, FADE_MS = 500;
     if (!TOPIC_CHECK(!(message.hint & CLIENT_HINT_BIT)) || !TOPIC_CHECK(TopicIsValidText(message.text)))
         return;
-    FrameBroadcast(HintShow{message.hint, TopicCodedText(message.text), message.imageFile,
-                            message.seconds ? message.seconds * MS_PER_SECOND + FADE_MS : 0, message.kind});
+    FrameBroadcast(HintShow{.hint = message.hint,
+                            .text = TopicCodedText(message.text),
+                            .imageFile = message.imageFile,
+                            .displayMs = message.seconds ? message.seconds * MS_PER_SECOND + FADE_MS : 0,
+                            .kind = message.kind});
 }
 
 static void OnHintRemoved(const StatusHintRemovedMsg & message) { FrameBroadcast(HintClear{message.hint}); }
@@ -130,8 +133,11 @@ static void OnTitle(const StatusTitleMsg & message) {
     if (!TOPIC_CHECK(std::isfinite(message.seconds)) || !TOPIC_CHECK(TopicIsValidText(message.title)) ||
         !TOPIC_CHECK(TopicIsValidText(message.subtitle)))
         return;
-    FrameBroadcast(TitleLabelShow{TopicCodedText(message.title), TopicCodedText(message.subtitle),
-                                  message.isSubtitleLarge != 0, message.seconds, message.color});
+    FrameBroadcast(TitleLabelShow{.title = TopicCodedText(message.title),
+                                  .subtitle = TopicCodedText(message.subtitle),
+                                  .isSubtitleLarge = message.isSubtitleLarge != 0,
+                                  .seconds = message.seconds,
+                                  .color = message.color});
 }
 
 static void OnTournamentWait(const StatusWaitMsg & message) {
