@@ -63,7 +63,7 @@ static void ApplyDistrictCountsReply(const void * reply, void * event) {
     const auto * message = static_cast<const DistrictCountsMsg *>(reply);
     auto * districtCounts = static_cast<GcDistrictCounts *>(event);
     districtCounts->map = message->map;
-    districtCounts->territory = message->key;
+    districtCounts->territory = message->key;  // the server returns the key of the request
     MemCopy(districtCounts->counts, message->players.items, sizeof(districtCounts->counts));
 }
 
@@ -72,7 +72,7 @@ void GcQueueDistrictCounts(u32 gameType, u32 map, u32 key) {
                                                               ApplyDistrictCountsReply, GC_IS_REPEATABLE};
     GcQueueRequest(DISTRICT_COUNTS_REQUEST,
                    GetDistrictCountsRequest{.gameType = gameType, .map = map, .key = key},
-                   GcDistrictCounts{.map = map, .territory = key});
+                   GcDistrictCounts{.map = map, .territory = key});  // the key is a territory
 }
 
 // --- the connection ---
