@@ -22,6 +22,7 @@
 namespace {
 
 constexpr u32 MAX_BAR_VALUE = 2048;
+constexpr f32 ENERGY_BAR_HEIGHT = 12;  // below the health bar
 constexpr i32 NO_NUMBER = -1;
 
 struct BarState {  // displayed state of a bar
@@ -392,7 +393,7 @@ void CAgentStatus::OnMouseDown(const FrameMsgMouseDown & mouse) {
 // --- layout
 
 void CAgentStatus::OnMeasure(FrameMsgMeasure & msg) {
-    constexpr f32 SLIM_FRACTION = 0.08f, MIN_SLIM_HEIGHT = 4, HEIGHT = 22, ENERGY_BAR_HEIGHT = 12;
+    constexpr f32 SLIM_FRACTION = 0.08f, MIN_SLIM_HEIGHT = 4, HEIGHT = 22;
     const Coord2f limit = msg.limit;
     const auto calcThickness = [=](f32 length, f32 maxThickness) {
         return std::max(maxThickness > 0 ? std::min(length * SLIM_FRACTION, maxThickness)
@@ -409,8 +410,7 @@ void CAgentStatus::OnMeasure(FrameMsgMeasure & msg) {
 }
 
 void CAgentStatus::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 ENERGY_BAR_HEIGHT = 12, PADDING_LEFT = 3, PADDING_RIGHT = 4, ACTIONS_SPACING = 3,
-                  DOTS_SPACING = 4, NAME_INDENT = 2;
+    constexpr f32 PADDING_LEFT = 3, PADDING_RIGHT = 4, ACTIONS_SPACING = 3, DOTS_SPACING = 4, NAME_INDENT = 2;
     if (msg.size.x <= 0 || msg.size.y <= 0) return;
     GmDockLayout layout(msg);
     if (Child(CHILD_ACTIONS)) {

@@ -137,7 +137,7 @@ void CEffects::AddOrUpdateEffect(GmEffect::Kind kind, u32 id) {
     const u32 code = ToChildCode(kind, id);
     const FrameId existingIcon = Child(code);
     if (existingIcon) return UpdateOrRemoveIcon(existingIcon, EXISTING_ICON);
-    const GmEffect effect = {kind, id, m_agent};
+    const GmEffect effect = {.kind = kind, .id = id, .agent = m_agent};
     const u32 styles = FRAME_STYLE_SIZED | (HasStyle(GM_EFFECTS_COMPACT) ? GM_EFFECT_ICON_COMPACT : 0);
     UpdateOrRemoveIcon(FrameCreate(Id(), styles, code, GmEffectGetIconProc(kind), &effect), NEW_ICON);
 }

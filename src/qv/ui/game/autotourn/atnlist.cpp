@@ -226,7 +226,8 @@ class CTournamentList final : public UiCtlInstance {
 
 void CTournamentList::OnCreate(FrameParam) {
     constexpr TextId TEXT_HEADING{59773}, TEXT_VIEW_PARTIES{59774}, TEXT_CLOSE{40};
-    static const CtlViewPage PAGE = {CTLFRAMELIST_STYLE_KEEP_SELECTION, CtlFrameListSelProc};
+    static const CtlViewPage PAGE = {.styles = CTLFRAMELIST_STYLE_KEEP_SELECTION,
+                                     .proc = CtlFrameListSelProc};
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_CLOSE, UiCtlBtnProc, TextEncode(TEXT_CLOSE));
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_VIEW_BUTTON, UiCtlBtnProc, TextEncode(TEXT_VIEW_PARTIES));
     FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_HEADING, CtlTextProc, TextEncode(TEXT_HEADING));

@@ -472,10 +472,10 @@ FrameId CPartiesPage::GetOrCreateList(Group group, Stage stage) {
     if (const FrameId existingGroup = CtlFrameListGetItemFrameId(groupList, group))
         return group == GROUP_ALL ? existingGroup : GmGroupGetList(existingGroup);
     if (group == GROUP_ALL) return CtlFrameListAddItem(groupList, FRAME_STYLE_NONE, group, CtlFrameListProc);
-    const GmGroup groupParam = {TextEncode(group == GROUP_ACTIVE   ? TEXT_ACTIVE
-                                           : stage == STAGE_FINALS ? TEXT_CURRENT_RANKS
-                                                                   : TEXT_FINAL_RANKS),
-                                !PrefGetFlag(GetGroupClosedPref(group))};
+    const GmGroup groupParam = {.name = TextEncode(group == GROUP_ACTIVE   ? TEXT_ACTIVE
+                                                   : stage == STAGE_FINALS ? TEXT_CURRENT_RANKS
+                                                                           : TEXT_FINAL_RANKS),
+                                .isOpen = !PrefGetFlag(GetGroupClosedPref(group))};
     return GmGroupGetList(
         CtlFrameListAddItem(groupList, GM_GROUP_NO_INDENT, group, GmGroupProc, &groupParam));
 }

@@ -59,7 +59,7 @@ class CTile final : public UiCtlInstance {
     void OnMouseUp(const FrameMsgMouseUp &) override { m_drag.Release(); }
     void OnMouseMove(const FrameMsgMouseMove & mouse) override {
         if (!m_drag.TryBeginDrag(mouse) || !CanTakeOutPage()) return;
-        m_draggedPage = {BkGetBook().item, m_page - 1};
+        m_draggedPage = {.item = BkGetBook().item, .page = m_page - 1};
         GmDragStart(Id(), {.type = GM_DRAG_PAGE, .data = &m_draggedPage}, {TILE_SIZE, TILE_SIZE},
                     UiCtlInstanceProc<CDragImage>, &m_page);
     }
@@ -182,11 +182,13 @@ class CLetter final : public BkView {
 
     void OnCreate(FrameParam param) override {
         static const CtlViewPage PAGE = {.styles = FRAME_STYLE_NONE, .proc = BkTextProc};
+        constexpr i32 DEPTH_PAPER = 1, DEPTH_TEXT = 2;
         BkView::OnCreate(param);
         // its left end is covered by the paper
         FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_CLOSE, BkCloseBtnProc);
-        FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PAPER, LetterPaperProc), 1);
-        FrameSetDepth(FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, BkPaperViewProc, &PAGE), 2);
+        FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PAPER, LetterPaperProc), DEPTH_PAPER);
+        FrameSetDepth(FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, BkPaperViewProc, &PAGE),
+                      DEPTH_TEXT);
         HandleChild(CHILD_CLOSE, &CLetter::OnCloseBtn);
     }
     void OnCloseBtn() { BkSendRequest(BkRequest::CLOSE); }

@@ -226,6 +226,11 @@ private:
         CHILD_PAGE,
         CHILD_STRIP,
     };
+    enum Depth : i32 {  // of the children; the others have 0
+        DEPTH_STRIP = 1,
+        DEPTH_CLOSE,
+        DEPTH_ROLLER,
+    };
     static constexpr Coord2f SIZE = {512, 490};
     static constexpr f32 PAGE_WIDTH = 256, STRIP_WIDTH = 128, PADDING = 20;
 
@@ -267,9 +272,9 @@ void CScrollBook::OnCreate(FrameParam param) {
     constexpr Coord3f CAMERA_POSITION = {0, 39.5f, 0};
     constexpr f32 FADE_IN_SECONDS = 0.5f;
     BkView::OnCreate(param);
-    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_CLOSE, BkCloseBtnProc), 2);
+    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_CLOSE, BkCloseBtnProc), DEPTH_CLOSE);
     const FrameId roller = FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_ROLLER, Ctl3dModelProc);
-    FrameSetDepth(roller, 3);
+    FrameSetDepth(roller, DEPTH_ROLLER);
     FrameIgnoreMouse(roller);
     Ctl3dModelSetModel(roller, FilePath(BOOK_FILE_ROLLER));
     Ctl3dModelSetEye(roller, CAMERA_POSITION);
@@ -278,7 +283,7 @@ void CScrollBook::OnCreate(FrameParam param) {
         FrameCreate(Id(), FRAME_STYLE_NONE, holder, BkHolderProc);
     BkHolderSetPage(Child(CHILD_PAGE_CHOICE), UiCtlInstanceProc<CPageChoice>);
     BkHolderSetPage(Child(CHILD_PAGE), UiCtlInstanceProc<CScrollPage>);
-    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_STRIP, StripProc), 1);
+    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_STRIP, StripProc), DEPTH_STRIP);
     FrameIgnoreMouse(Child(CHILD_STRIP));
     HandleChild(CHILD_CLOSE, &CScrollBook::OnCloseBtn);
     Handle<FrameMsgDragOver>(&CScrollBook::OnDragOver);

@@ -228,7 +228,10 @@ void CTurningBook::AssignPages() {
         if (std::exchange(m_pageBySheet[i], sheetPages[i]) != sheetPages[i])
             FrameSend(Child(i), BkSetPage{sheetPages[i]});
         FrameSetDepth(Child(i), i == frontSheet ? -1 : 0);
-        CtlCall(Child(i), &CSheet::SetFold, Fold{m_turner.EdgeX(), i == frontSheet, m_turner.GetDirection()});
+        CtlCall(Child(i), &CSheet::SetFold,
+                Fold{.edgeX = m_turner.EdgeX(),
+                     .isFront = i == frontSheet,
+                     .direction = m_turner.GetDirection()});
     }
 }
 

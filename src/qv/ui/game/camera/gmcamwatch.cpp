@@ -436,10 +436,11 @@ void CamRegisterFreeKeys(FrameId frame) {
 }
 
 bool CamFreeKeyDown(u32 key) {
+    constexpr f32 MIN_FACTOR = 1e-3f, MAX_FACTOR = 1e3f;
     const FreeCamKeyBinding * binding = FindKeyBinding(key);
     if (!binding) return false;
     s_activeActionMask = (s_activeActionMask | binding->action) & ~binding->oppositeAction;
-    s_speedFactor = std::fmin(std::fmax(s_speedFactor * binding->speedFactor, 1e-3f), 1e3f);
+    s_speedFactor = std::fmin(std::fmax(s_speedFactor * binding->speedFactor, MIN_FACTOR), MAX_FACTOR);
     return binding->action != REPORT_POSITION;
 }
 

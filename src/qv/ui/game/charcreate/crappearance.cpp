@@ -294,14 +294,15 @@ class CAppearancePage final : public UiCtlInstance {
     // Two columns, with the character between them.
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 EDGE_PADDING = 12, TOP_PADDING = 84, GAP = 8;
-        f32 y[2] = {msg.size.y - TOP_PADDING, msg.size.y - TOP_PADDING};
+        constexpr u32 PICKERS_PER_COLUMN = 2;
+        f32 columnTops[] = {msg.size.y - TOP_PADDING, msg.size.y - TOP_PADDING};
         for (u32 i = 0; i < PICKER_COUNT; ++i) {
-            const u32 column = i / 2;
+            const u32 column = i / PICKERS_PER_COLUMN;
+            f32 & top = columnTops[column];
             const Coord2f size = FrameCalcSize(Child(i));
-            y[column] -= size.y;
-            FrameSetRect(Child(i), {column ? msg.size.x - size.x - EDGE_PADDING : EDGE_PADDING, y[column]},
-                         size);
-            y[column] -= GAP;
+            top -= size.y;
+            FrameSetRect(Child(i), {column ? msg.size.x - size.x - EDGE_PADDING : EDGE_PADDING, top}, size);
+            top -= GAP;
         }
     }
 

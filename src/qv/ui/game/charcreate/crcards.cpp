@@ -231,7 +231,7 @@ private:
             .cardSize = {0.4f, 0.8f}, .trackNear = -0.2f, .trackFar = 0, .visibleCards = 4};
         constexpr TextId SEX_TEXTS[] = {TextId{421}, TextId{420}};
         BeginCards(CARD_PARAMS);
-        for (u32 sex = 0; sex < 2; ++sex) {
+        for (u32 sex = 0; sex < CR_SEXES; ++sex) {
             AddCard(PREGAME_SEX_CARDS[sex], IS_ENABLED, SEX_TEXTS[sex]);
             m_backgrounds[sex] = UiCharPortraitCreateBackground(PREGAME_SEX_CARDS[sex].file);
             m_figures[sex] = std::make_shared<UiCharPreviewModel>();
@@ -243,14 +243,14 @@ private:
     void ApplySelectedCard(u32 card) override { m_context->SetSex(card); }
     void EquipFigures() {
         const u32 chapter = std::max(m_context->Chapter(), 1u);
-        for (u32 sex = 0; sex < 2; ++sex) {
+        for (u32 sex = 0; sex < CR_SEXES; ++sex) {
             m_figures[sex]->SetAppearance(m_context->GetAppearance(sex));
             m_figures[sex]->EquipStarterItems(chapter, m_context->GetColor(EQUIP_HEAD));
         }
     }
     void OnBeforeRender(const FrameMsgBeforeRender & msg) override {
         if (!m_hasPortraits || !FrameIsVisible(Id())) return;
-        for (u32 sex = 0; sex < 2; ++sex) {
+        for (u32 sex = 0; sex < CR_SEXES; ++sex) {
             m_figures[sex]->Update(msg.seconds);
             const TArray<HGrModel> & models = m_figures[sex]->Renderables();
             UiCharModelSetLightZone(models.Count(), models.Data());
@@ -260,9 +260,9 @@ private:
         UiCharPortraitsEndRendering();
     }
 
-    UiCharModelRef m_figures[2];
-    UiCharPortrait m_portraits[2];
-    HandleOwner<HGrModel> m_backgrounds[2];
+    UiCharModelRef m_figures[CR_SEXES];
+    UiCharPortrait m_portraits[CR_SEXES];
+    HandleOwner<HGrModel> m_backgrounds[CR_SEXES];
     bool m_hasPortraits = UiCharPortraitsSupported();
 };
 

@@ -44,7 +44,7 @@ CrContext::CrContext(FrameId scene, bool isPvp)
     : m_scene(scene), m_isPvp(isPvp), m_sex(RandomUnsigned() & 1) {
     TextSetFeminine(m_sex != 0);
     for (u32 race = 0; race < CONST_RACES; ++race)
-        for (u32 sex = 0; sex < 2; ++sex)
+        for (u32 sex = 0; sex < CR_SEXES; ++sex)
             for (u32 profession = 0; profession < CHAR_PROFESSIONS; ++profession)
                 m_appearances[race][sex][profession] = MakeRandomAppearance(race, profession, sex);
     u32 colorCount = 0;
@@ -57,7 +57,7 @@ CrContext::CrContext(FrameId scene, bool isPvp)
 }
 
 void CrContext::SetSex(u32 sex) {
-    if (sex > 1 || std::exchange(m_sex, sex) == sex) return;
+    if (sex >= CR_SEXES || std::exchange(m_sex, sex) == sex) return;
     TextSetFeminine(sex != 0);
     FrameBroadcast(CrSexChanged{});
 }

@@ -36,6 +36,8 @@ struct CrItemChanged {
 struct CrProfessionChanged {};
 struct CrStepChanged {};
 
+constexpr u32 CR_SEXES = 2;
+
 class CrContext {
 public:
     CrContext(FrameId scene, bool isPvp);
@@ -96,5 +98,5 @@ private:
     u32 m_pendingColorSlots = 0;                                // a bit for each equipment slot
     u32 m_professionDelayStartMs = 0, m_colorDelayStartMs = 0;  // when the delay of the next request started
     u32 m_colors[ITEM_EQUIP_SLOTS];
-    u32 m_appearances[CONST_RACES][2][CHAR_PROFESSIONS];
+    u32 m_appearances[CONST_RACES][CR_SEXES][CHAR_PROFESSIONS];
 };

@@ -150,7 +150,8 @@ void CInviteList::OnCreate(FrameParam param) {
     constexpr u32 HEADERS[GUILD_INVITE_KINDS] = {517, 530, 27727};
     constexpr TextId TEXT_ACCEPT{528}, TEXT_VISIT{518}, TEXT_DECLINE{529};
     // No automatic selection after an answer: a double click on the button would also answer the next invitation.
-    static constexpr CtlViewPage PAGE = {CTLFRAMELIST_STYLE_AUTO_SELECT, CtlFrameListSelProc};
+    static constexpr CtlViewPage PAGE = {.styles = CTLFRAMELIST_STYLE_AUTO_SELECT,
+                                         .proc = CtlFrameListSelProc};
     if (!VERIFY(param.Is<GuildInviteKind>())) return;
     m_kind = *param.As<GuildInviteKind>();
     if (!VERIFY(m_kind < GUILD_INVITE_KINDS)) return;

@@ -268,17 +268,18 @@ private:
         m_mode = *mode.As<u32>();
         Listen<PetModeChanged>(&CPetModeBtn::UpdateState);
         Listen<PetTargetLocked>(&CPetModeBtn::UpdateState);
-        if (!m_mode) Listen<TargetChanged>(&CPetModeBtn::UpdateState);
+        if (LocksTarget()) Listen<TargetChanged>(&CPetModeBtn::UpdateState);
     }
+    bool LocksTarget() const { return m_mode == 0; }  // the first button also locks and unlocks the target
     void UpdateState() {
         constexpr TextId PET_MODE_TEXTS[CHAR_AI_MODES] = {TextId{58774}, TextId{58775}, TextId{58776}};
         const PetData * const pet = CharCliPetGet(m_pet);
         const u32 lockedTarget = pet ? pet->target : 0, target = AvSelectGetTarget();
         const bool removesLock = !target || target == lockedTarget;  // same condition as in Press
-        if (!m_mode) FrameEnable(Id(), pet && (lockedTarget || IsEnemy(target)));
-        UiTipSet(Id(), !pet     ? nullptr
-                       : m_mode ? TextEncode(PET_MODE_TEXTS[m_mode])
-                                : GetTargetTip(m_pet, removesLock ? lockedTarget : 0));
+        if (LocksTarget()) FrameEnable(Id(), pet && (lockedTarget || IsEnemy(target)));
+        UiTipSet(Id(), !pet            ? nullptr
+                       : LocksTarget() ? GetTargetTip(m_pet, removesLock ? lockedTarget : 0)
+                                       : TextEncode(PET_MODE_TEXTS[m_mode]));
         Refresh();
     }
     u32 GetCell() override {
@@ -286,12 +287,12 @@ private:
         constexpr u32 CELLS_PER_MODE = 2;  // inactive, active
         return CELLS_PER_MODE * m_mode + (pet && (pet->target ? 0 : pet->aiMode) == m_mode);
     }
-    void Press() override {  // the first button also locks and unlocks the target
+    void Press() override {
         const PetData * const pet = CharCliPetGet(m_pet);
         if (!pet) return;
         const u32 lockedTarget = pet->target, currentMode = pet->aiMode,
-                  target = m_mode ? 0 : AvSelectGetTarget();
-        const bool removesLock = !m_mode && (!target || target == lockedTarget);
+                  target = LocksTarget() ? AvSelectGetTarget() : 0;
+        const bool removesLock = LocksTarget() && (!target || target == lockedTarget);
         CharCliHeroLockTarget(m_pet, removesLock ? 0 : target);
         CharCliHeroSetAiMode(m_pet, removesLock ? currentMode : m_mode);
     }

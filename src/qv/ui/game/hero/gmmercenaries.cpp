@@ -72,14 +72,14 @@ private:
         if (!IsDestroyed()) FrameDestroy(Id());
     }
     void OnLayout(GmDockLayout & layout) override {
-        const GmDockLayout::Params BTN_WIDTH = GmDockLayout::MinWidth(120);
+        constexpr GmDockLayout::Params BUTTON_SIZE = GmDockLayout::MinWidth(120);
         const f32 spacing = FrameGetFontHeight(Id());
         layout.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
         layout.AddSpace(spacing, FRAME_MARGIN_TOP);
         layout.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
         layout.AddSpace(spacing, FRAME_MARGIN_TOP);
-        layout.Add(Child(CHILD_CANCEL), GM_DOCK_RIGHT_BOTTOM, BTN_WIDTH);
-        layout.Add(Child(CHILD_OK), GM_DOCK_RIGHT_BOTTOM, BTN_WIDTH);
+        layout.Add(Child(CHILD_CANCEL), GM_DOCK_RIGHT_BOTTOM, BUTTON_SIZE);
+        layout.Add(Child(CHILD_OK), GM_DOCK_RIGHT_BOTTOM, BUTTON_SIZE);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDTH = 300;

@@ -165,7 +165,7 @@ private:
     };
 
     void OnCreate(FrameParam param) override {
-        constexpr CtlViewPage PAGE = {CTLFRAMELIST_STYLE_NATURAL_WIDTH, CtlFrameListProc};
+        constexpr CtlViewPage PAGE = {.styles = CTLFRAMELIST_STYLE_NATURAL_WIDTH, .proc = CtlFrameListProc};
         const FrameId list = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_BOTTOM,
                                          CHILD_LIST, UiCtlViewProc, &PAGE, u"Icons");
         CtlFrameListSetLayoutHandler(list, LayOutRow);

@@ -55,6 +55,12 @@ class CCinematic final : public UiCtlInstance {
         CHILD_VOTES,
         CHILD_TEXT,
     };
+    enum Depth : i32 {  // of the children
+        DEPTH_COLOR = -1,
+        DEPTH_TITLE,
+        DEPTH_BARS,
+        DEPTH_ABOVE_BARS,
+    };
 
     void OnCreate(FrameParam) override;
     void OnMeasure(FrameMsgMeasure & measure) override { measure.size = measure.limit; }
@@ -122,7 +128,6 @@ void CCinematic::OnKeyDown(const FrameMsgKeyDown & key) {
 void CCinematic::OnStarted() {
     constexpr TextId TEXT_SKIP{755}, TEXT_TITLE{47340}, TEXT_SUBTITLE{47341};
     constexpr f32 UNTIL_END_SECONDS = 5000;
-    constexpr i32 DEPTH_ABOVE_BARS = 2;
     if (!Child(CHILD_SKIP)) {
         const FrameId skip = FrameCreate(
             Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL | CTLBTN_STYLE_WIDER | FRAME_STYLE_RELAYOUT_PARENT,
@@ -150,7 +155,6 @@ void CCinematic::OnEnded() {
 // --- subtitles and titles
 
 void CCinematic::OnSubtitle(const CinematicText & text) {
-    constexpr i32 DEPTH_ABOVE_BARS = 2;
     constexpr f32 MS_PER_SECOND = 1000;
     DestroyChild(CHILD_TEXT);
     FrameKillTimer(Id(), TIMER_SUBTITLE);
@@ -166,7 +170,7 @@ void CCinematic::OnSubtitle(const CinematicText & text) {
 void CCinematic::CreateTitle(const CodedChar * title, const CodedChar * subtitle, f32 seconds) {
     if (const FrameId label = LabelShow(
             Id(), CHILD_TITLE, {.title = title, .subtitle = subtitle, .seconds = seconds, .color = WHITE}))
-        FrameSetDepth(label, 0);
+        FrameSetDepth(label, DEPTH_TITLE);
 }
 
 void CCinematic::OnVotes(const CinematicSkipVotes & votes) {
@@ -183,17 +187,17 @@ void CCinematic::SetBarsVisible(bool isVisible) {
     for (const u32 code : {CHILD_BAR_BOTTOM, CHILD_BAR_TOP}) {
         if (!isVisible) DestroyChild(code);
         if (isVisible && !Child(code))
-            FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, code, ColorProc, &BLACK), 1);
+            FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, code, ColorProc, &BLACK),
+                          DEPTH_BARS);
     }
 }
 
 void CCinematic::FadeToColor(u32 color, f32 seconds) {
-    constexpr i32 DEPTH_BELOW_ALL = -1;
     const f32 previousOpacity = Child(CHILD_COLOR) ? FrameGetOpacity(Child(CHILD_COLOR)) : 0;
     DestroyChild(CHILD_COLOR);
     const FrameId layer = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_COLOR, ColorProc, &color);
     if (!layer) return;
-    FrameSetDepth(layer, DEPTH_BELOW_ALL);
+    FrameSetDepth(layer, DEPTH_COLOR);
     if (!(seconds > 0)) return;
     // continues from the previous layer's opacity, so that the scene does not flash through
     FrameSetOpacity(layer, previousOpacity);
