@@ -218,7 +218,7 @@ static bool CreateEmptyArchive(ArchiveStore * store) {
 // then no existing data is overwritten, so that after a power cut the next repair finds the same data.
 static bool CommitRepair(ArchiveStore * store, bool isHeaderValid) {
     ArchiveSpaceReserveFreeUntilCommit(&store->space, store->fileSize);
-    store->header.flags = HEADER_FLAG_CHECK_REQUESTED;
+    store->header.flags = HEADER_FLAG_CHECK_REQUESTED;  // on disk until the commit is complete
     if (!isHeaderValid && !WriteHeaderNow(store)) return false;
     ArchiveMarkDirty(store);
     store->header.flags &= ~HEADER_FLAG_CHECK_REQUESTED;

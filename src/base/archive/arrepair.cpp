@@ -76,6 +76,7 @@ static void SearchTablesInChunk(ArchiveStore * store, u64 offset, const u8 * chu
         if (!candidate.bytes) continue;
         if (candidate.IsNewerThan(result->newest)) result->newest = candidate;
         if (!candidate.IsNewerThan(result->intact)) continue;
+        // Of the damaged tables, keeps the committed one, or else the newest.
         const u64 committedOffset = store->header.mftOffset;
         if (ArchiveLoadTables(store, candidate.offset, candidate.bytes))
             result->intact = candidate;

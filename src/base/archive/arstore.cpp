@@ -29,7 +29,7 @@ void ArchiveReplaceExtent(ArchiveStore * store, u32 index, u32 bytes, u32 extraB
     entry->crc = crc;
 }
 
-static constexpr u32 NO_EXTRA_BYTES = 0;  // tables are not packed
+static constexpr u32 NO_EXTRA_BYTES = 0;  // tables have no trailer
 
 static void WriteTable(ArchiveStore * store, u32 index, const void * table, u32 bytes, u32 crc) {
     ArchiveReplaceExtent(store, index, bytes, NO_EXTRA_BYTES, crc);

@@ -51,6 +51,7 @@ void ExeWriteBatch::Append(const u8 * data, u64 bytes) {
         m_bytes += appendBytes;
         m_endOffset += appendBytes;
         bytes -= appendBytes;
+        // No write crosses a multiple of CHUNK_BYTES in the file.
         if (m_bytes == CHUNK_BYTES)
             PostFullChunk();
         else if (appendBytes == freeBytes)

@@ -200,11 +200,12 @@ bool HuffReadTable(HuffDecodeTable * table, CmpBitReader * reader, const u32 * e
         reader->Refill();
         const u32 entry = HuffDecodeSymbol(RUN_TABLE, reader->Peek());
         reader->Skip(entry & HUFF_SKIP_MASK);
-        const u32 runLength = HuffValue(entry) / 32 + 1, bits = HuffValue(entry) % 32;
+        // Successive symbols with codes of the same length, from the last symbol to the first.
+        const u32 runLength = HuffValue(entry) / 32 + 1, codeBits = HuffValue(entry) % 32;
         if (runLength > remaining) return false;
         remaining -= runLength;
-        std::fill_n(lengths + remaining, runLength, static_cast<u8>(bits));
-        hasBits |= bits != 0;
+        std::fill_n(lengths + remaining, runLength, static_cast<u8>(codeBits));
+        hasBits |= codeBits != 0;
     }
     if (count && !hasBits) {  // only the last symbol occurs
         std::fill_n(table->direct, 1 << HuffDecodeTable::DIRECT_BITS, entries[count - 1]);

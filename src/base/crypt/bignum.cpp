@@ -12,10 +12,9 @@ namespace {
 class Words {
 public:
     Words() = default;
-    // spareWords: unused words to reserve after the number.
     explicit Words(const BigNum & number, u32 spareWords = 0) {
         const u32 count = (number.limbs.Count() + 1) / 2;
-        SetCount(count + spareWords);
+        SetCount(count + spareWords);  // reserves space for longer results
         m_count = count;
         if (count) m_data[count - 1] = 0;
         MemCopy(m_data, number.limbs.Data(), usize{number.limbs.Count()} * sizeof(u32));

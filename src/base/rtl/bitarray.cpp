@@ -6,8 +6,9 @@ bool BitArray::Test(u32 bit) const {
 }
 
 void BitArray::Set(u32 bit, bool value) {
+    constexpr u32 BIT_COUNT = 1, BIT_VALUE = 1;
     if (value)
-        SetBits(bit, 1, 1);
+        SetBits(bit, BIT_COUNT, BIT_VALUE);
     else if (Test(bit)) {
         m_words[bit / 32] &= ~(1u << bit % 32);
         Trim();

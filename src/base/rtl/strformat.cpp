@@ -241,16 +241,17 @@ private:
 
     void PutFloat(const StrConversion & conversion, f64 value) {
         char buffer[FLOAT_CHARS];
+        constexpr i64 NO_ZEROS = 0;
         const char sign = GetSignChar(conversion, std::signbit(value));
-        PutNumber(conversion, &sign, sign != 0, 0, FormatFloat(buffer, std::fabs(value), conversion),
+        PutNumber(conversion, &sign, sign != 0, NO_ZEROS, FormatFloat(buffer, std::fabs(value), conversion),
                   conversion.zeroPadded && !conversion.leftAligned && std::isfinite(value));
     }
 
     void PutPointer(const StrConversion & conversion, uptr value) {
-        constexpr u32 DIGITS = sizeof(uptr) * 2;
+        constexpr u32 DIGITS = sizeof(uptr) * 2, PREFIX_CHARS = 0;
         char buffer[INTEGER_CHARS];
         const Digits digits = FormatInteger(buffer, value, 'p');
-        PutNumber(conversion, "", 0, DIGITS - digits.Count(), digits, !ZERO_PADDED);
+        PutNumber(conversion, "", PREFIX_CHARS, DIGITS - digits.Count(), digits, !ZERO_PADDED);
     }
 
     void PutCharConversion(const StrConversion & conversion, u32 character) {
@@ -327,6 +328,7 @@ static u32 PrintBounded(C * dest, u32 chars, const F * format, va_list args) {
 template <class C>
 static void PrintGrowing(TArray<C> * dest, const C * format, va_list args) {
     constexpr u32 INITIAL_CAPACITY = 128;
+    // Appends to the present text, over its terminator.
     const u32 count = dest->Count() && !dest->Top() ? dest->Count() - 1 : dest->Count();
     u64 length = 0;
     for (u64 capacity = INITIAL_CAPACITY;; capacity = length + 1) {

@@ -177,6 +177,7 @@ HostHourFormat HostGetHourFormat() {
     if (!locale) return format;
     const char * text = nl_langinfo_l(T_FMT, locale);
     if (HasConversion(text, "r")) text = nl_langinfo_l(T_FMT_AMPM, locale);
+    // %I and %l: 12 hours; %p and %P: AM or PM; %k and %l: hours without a leading zero.
     format.has24Hours = !HasConversion(text, "Il");
     format.hasAmPm = HasConversion(text, "pP");
     format.hasLeadingZero = !HasConversion(text, "kl");

@@ -70,7 +70,7 @@ inline bool MsgDecoder::DecodeNext(const MsgChannel & channel, const u8 * field,
             return false;
         m_entry = &channel.received[messageNumber];
         m_recordBytes = sizeof(messageNumber);
-        m_fieldIndex = 1;
+        m_fieldIndex = 1;  // the message number is field 0
     } else {
         m_recordBytes += DecodeField(m_entry->fields[m_fieldIndex++], field, m_record + m_recordBytes);
     }

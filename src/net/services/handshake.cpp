@@ -53,6 +53,7 @@ HandshakeStep Handshake::Receive(u32 bytes, const void * data, u32 * consumed, T
     for (;;) {
         const u32 availableBytes = m_transcript.Count() - m_recordStart;
         const u8 recordType = availableBytes ? m_transcript[m_recordStart] : 0;
+        // The first byte is the type, which determines the length.
         u32 recordBytes = m_isEncrypted                    ? HANDSHAKE_SESSION_BYTES
                           : !availableBytes                ? 1u
                           : recordType == HANDSHAKE_OFFER  ? u32{sizeof(HandshakeOffer)}

@@ -118,7 +118,7 @@ private:
         m_shownSeconds = seconds;
         char text[64];
         StrPrintfRawA(text, sizeof(text), ErrorGetText(ERROR_TEXT_CANCEL), seconds);
-        SetText(DIALOG_OK, text);
+        SetText(DIALOG_OK, text);  // while the report is being sent, this button cancels
     }
 
     const CrashDialog & m_params;

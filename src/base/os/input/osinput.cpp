@@ -228,6 +228,7 @@ void OsInputCompact(HWindow window) {
     queue.records.Delete(0, expiredCount);
     queue.readIndex = 0;
     queue.previousFrameEnd = queue.records.Count();
+    // Whoever reads WM_CLOSE closes the window. If nobody reads it within a frame, it is closed here.
     const bool isClosing = queue.closeIndex < expiredCount;
     if (queue.closeIndex != CLOSE_NONE)
         queue.closeIndex = isClosing ? CLOSE_NONE : queue.closeIndex - expiredCount;

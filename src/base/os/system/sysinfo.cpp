@@ -58,7 +58,7 @@ void OsCpuId(u16 * features, char (&vendor)[12], u16 * signature) {
 struct SoundDevice {
     char device[sizeof(SystemInfoRecord::soundDevice)];
     char driver[sizeof(SystemInfoRecord::soundDriver)];
-    u32 word;
+    u32 capabilities;
 };
 static CritSect s_soundLock;
 static SoundDevice s_soundDevice;
@@ -69,14 +69,14 @@ void OsSetSoundDeviceInfo(const char * device, const char * driver, u32 channels
     StrCopyA(s_soundDevice.device, device, sizeof(s_soundDevice.device));
     StrCopyA(s_soundDevice.driver, driver, sizeof(s_soundDevice.driver));
     // 4 bits for the EAX version, then 12 bits for each number of channels.
-    s_soundDevice.word = eaxVersion | ((channels2d | channels3d << 12) << 4);
+    s_soundDevice.capabilities = eaxVersion | ((channels2d | channels3d << 12) << 4);
 }
 
 static void FillSoundDevice(SystemInfoRecord * record) {
     const CritSectGuard guard(&s_soundLock);
     MemCopy(record->soundDevice, s_soundDevice.device, sizeof(s_soundDevice.device));
     MemCopy(record->soundDriver, s_soundDevice.driver, sizeof(s_soundDevice.driver));
-    record->soundWord = s_soundDevice.word;
+    record->soundWord = s_soundDevice.capabilities;
 }
 
 // --- the machine and its files ---
