@@ -209,7 +209,9 @@ static bool RepairOrDropIds(ArchiveStore * store) {
     const IdCounts ids = CountIds(store);
     if (RepairId(store, ids)) return true;
     if (!ids.recordsWithoutFile && !ids.filesWithoutId) return false;
-    ClearDamagedPages(&store->directory.records, 0, store->entries[INDEX_DIRECTORY].offset, ids.isDamaged);
+    constexpr u32 FIRST_RECORD = 0;
+    ClearDamagedPages(&store->directory.records, FIRST_RECORD, store->entries[INDEX_DIRECTORY].offset,
+                      ids.isDamaged);
     for (DirRecord & record : store->directory.records)
         if (ids.idsPerFile[record.mftIndex] > 1) record = {};
     return true;

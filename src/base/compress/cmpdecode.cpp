@@ -104,6 +104,7 @@ static inline void CopyWindow(u8 * dest, u32 distance, u32 length, u8 * outputEn
 
 static bool CopyFromOldData(DeltaSource * source, u8 * dest, u32 length, u32 offsetCode, u32 extra) {
     const u32 magnitude = CmpDistanceBase(offsetCode / 2) + extra;
+    // Odd codes: before the expected position.
     const u32 position = source->track.expected + (offsetCode % 2 ? 0 - magnitude : magnitude);
     if (u64{position} + length > source->bytes) return false;
     std::memcpy(dest, source->data + position, length);

@@ -14,6 +14,7 @@ char32_t TextReadMultiByte(const char ** cursor, const char * end) {
     if (firstByte >= 0xF0 && firstByte < 0xF5) continuationBytes = 3;
     if (!continuationBytes) return TEXT_INVALID;
 
+    // Excludes overlong forms, surrogates and values above U+10FFFF.
     u8 minNext = 0x80;
     u8 maxNext = 0xBF;
     if (firstByte == 0xE0) minNext = 0xA0;

@@ -168,6 +168,7 @@ void CTree::OnMouse(DialogMouse action, Coord2i point, u32) {
 
 void PaintFolder(const OsBitmap & bitmap, i32 x, i32 y, bool isOpen) {
     constexpr u32 BACK_COLOR = 0xD9A53A, FRONT_COLOR = 0xF4CB69, FRONT_COLOR_OPEN = 0xFADD94;
+    // An icon of 15 x 12 pixels: the tab, the back and the front of the folder.
     OsDrawFill(bitmap, {x, y, x + 6, y + 3}, BACK_COLOR);
     OsDrawFill(bitmap, {x, y + 2, x + 15, y + 12}, BACK_COLOR);
     OsDrawFill(bitmap, {x + 1, y + (isOpen ? 5 : 4), x + 15, y + 12},

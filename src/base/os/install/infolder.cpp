@@ -169,10 +169,11 @@ public:
     }
 
     void OnCommand(u32 id) override {
-        if (id == DIALOG_CANCEL) return EndWithResult(0);
+        constexpr u32 CANCELLED = 0, CHOSEN = 1;
+        if (id == DIALOG_CANCEL) return EndWithResult(CANCELLED);
         GetText(LOCATION_EDIT, path, MAX_PATH);
         if (!ExpandHome(path)) *path = 0;
-        if (InFolderValidate(MAX_PATH, path)) EndWithResult(1);
+        if (InFolderValidate(MAX_PATH, path)) EndWithResult(CHOSEN);
     }
 
     // The computer's own entry has no path, and restores the initial one.

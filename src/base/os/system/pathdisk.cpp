@@ -41,6 +41,7 @@ u32 PathGetPersonalDir(char16_t * dest, u32 chars) {
 void PathGetTempDir(char16_t * dest, u32 chars) {
     char16_t folder[MAX_PATH];
     if (!HostFolderGetKnown(HOST_FOLDER_TEMP, folder, MAX_PATH)) StrCopy(folder, u"C:\\temp", MAX_PATH);
+    // Without a file name, the path gets a slash at its end.
     PathMake(dest, chars, nullptr, folder, nullptr, nullptr);
 }
 
