@@ -98,6 +98,7 @@ static void LimitLengths(u32 (&codesPerLength)[TREE_MAX_BITS + 1]) {
 
 static void HuffWriteLengths(const HuffCode * codes, u32 symbolCount, CmpBitWriter * writer) {
     writer->Write(symbolCount, 16);
+    // Successive symbols with codes of the same length, from the last symbol to the first.
     for (u32 remaining = symbolCount; remaining;) {
         const u32 bits = codes[remaining - 1].bitCount;
         u32 run = 1;

@@ -301,6 +301,7 @@ bool HostThreadSuspend(u32 id, HostCpuState * state) {
     SetHandler(GetFreezeSignal(), OnFreeze);
     if (syscall(SYS_tgkill, getpid(), id, GetFreezeSignal()) != 0) return false;
     const bool isSignalBlocked = BlocksFreezeSignal(id);
+    // Each thread that does not respond halves the time limit for the next ones.
     const u32 timeoutMs =
         isSignalBlocked
             ? MIN_TIMEOUT_MS

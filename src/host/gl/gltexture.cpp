@@ -117,6 +117,7 @@ HRESULT GlDevice::DoCreate(DeviceSurface & surface) {
 static std::vector<u8> ExpandA4L4(const DeviceTexture & texture, u32 face, u32 level, u32 rows) {
     const u8 * pixels = texture.memory.Level(face, level);
     std::vector<u8> expanded(usize{texture.memory.Pitch(level)} * rows * 2);
+    // Luminance, then alpha. A factor of 0x11 expands 4 bits to 8.
     for (usize i = 0; i < expanded.size() / 2; ++i) {
         expanded[i * 2] = static_cast<u8>((pixels[i] & 0xF) * 0x11);
         expanded[i * 2 + 1] = static_cast<u8>((pixels[i] >> 4) * 0x11);

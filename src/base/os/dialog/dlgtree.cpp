@@ -92,6 +92,7 @@ void CTree::SetExpanded(DialogTreeItem * item, bool isExpanded) {
         item->hasChildren = m_items.size() > previousCount;
     }
     item->isExpanded = isExpanded && item->hasChildren;
+    // A collapsed item is selected instead of its descendant.
     for (const DialogTreeItem * ancestor = m_selected; ancestor && !isExpanded; ancestor = ancestor->parent)
         if (ancestor->parent == item) Select(item);
     UpdateRows();

@@ -224,7 +224,8 @@ HOST_WITHOUT_ASAN ErrorFilterResult ErrorExceptionFilter(const HostFault & fault
     if (fault.code == HOST_FAULT_BREAKPOINT) return ERROR_CONTINUE;
     const ErrorLocation location = {"Exception", __FILE__, __LINE__};
     BeginReport({.fault = &fault, .state = &state, .location = location});
-    CrashPrint(&s_report, "%s: %08x %s\r\n", location.title, fault.code, "");
+    constexpr char NO_DESCRIPTION[] = "";
+    CrashPrint(&s_report, "%s: %08x %s\r\n", location.title, fault.code, NO_DESCRIPTION);
     if (fault.code == HOST_FAULT_ACCESS_VIOLATION)
         CrashPrint(&s_report, "Memory at address %p could not be %s\r\n",
                    reinterpret_cast<void *>(fault.address), fault.isWrite ? "written" : "read");
