@@ -50,7 +50,7 @@ void * MemRealloc(void * block, usize bytes, u32 flags, const char * file, u32 l
         std::free(block);
         return grown;
     }
-    void * resized = std::realloc(block, bytes + !bytes);
+    void * resized = std::realloc(block, bytes + !bytes);  // 0 bytes would free the block
     if (!resized) MemOutOfMemory(file, line);
     if (bytes >= LARGE_BLOCK_BYTES && resized != block) HostMemoryUseLargePages(resized, bytes);
     return resized;

@@ -74,6 +74,7 @@ private:
     bool CheckInstruction(const ShaderInstruction & instruction, Section * section) {
         switch (instruction.op) {
         case SHADER_IF: return OpenBlock(SHADER_ENDIF);
+        // The block after `else` is marked with SHADER_ELSE, so that no second `else` can follow.
         case SHADER_ELSE: return CloseBlock(SHADER_ENDIF) && OpenBlock(SHADER_ELSE);
         case SHADER_ENDIF: return CloseBlock(SHADER_ELSE) || CloseBlock(SHADER_ENDIF);
         case SHADER_REP:
