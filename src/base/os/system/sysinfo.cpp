@@ -97,7 +97,7 @@ OsFileVersion OsGetFileVersion(const char *) { return {}; }
 
 bool OsVersionAtLeast(OsFileVersion version, u16 major, u16 minor, u16 build, u16 revision) {
     const u32 majorMinor = u32{major} << 16 | minor;
-    if (version.majorMinor >> 16 != major) return false;
+    if (version.majorMinor >> 16 != major) return false;  // also if it is newer
     return version.majorMinor == majorMinor ? version.buildRevision >= (u32{build} << 16 | revision)
                                             : version.majorMinor > majorMinor;
 }
