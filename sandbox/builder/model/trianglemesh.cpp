@@ -164,7 +164,7 @@ namespace {
 
 class Simplifier {
 public:
-    Simplifier(TriangleMesh * mesh, const std::function<f32(const Coord3f &)> & weight)
+    Simplifier(TriangleMesh * mesh, const std::function<f32(const Coord3f &)> & importanceAt)
         : m_points(mesh->points), m_triangles(mesh->triangles), m_trianglesOfPoint(mesh->points.size()),
           m_quadrics(mesh->points.size()), m_isBorder(mesh->points.size()), m_revisions(mesh->points.size()) {
         std::unordered_map<u64, u32> edgeUses;
@@ -173,25 +173,26 @@ public:
                 m_trianglesOfPoint[m_triangles[i][k]].push_back(i);
                 ++edgeUses[EdgeKey(m_triangles[i][k], m_triangles[i][(k + 1) % 3])];
             }
-        for (const auto & t : m_triangles) {
-            const Coord3f cross = Cross(m_points[t[1]] - m_points[t[0]], m_points[t[2]] - m_points[t[0]]);
+        for (const auto & triangle : m_triangles) {
+            const Coord3f cross = Cross(m_points[triangle[1]] - m_points[triangle[0]],
+                                        m_points[triangle[2]] - m_points[triangle[0]]);
             const f32 area = Length(cross);
             const Coord3f normal = Normalize(cross);
-            const f64 weightedArea = area * weight(m_points[t[0]]);
-            for (const u32 corner : t)
-                m_quadrics[corner].Add(normal, MathDot3(normal, m_points[t[0]]), weightedArea);
+            const f64 weightedArea = area * importanceAt(m_points[triangle[0]]);
+            for (const u32 corner : triangle)
+                m_quadrics[corner].Add(normal, MathDot3(normal, m_points[triangle[0]]), weightedArea);
             for (u32 k = 0; k < 3; ++k) {
-                const u32 a = t[k], b = t[(k + 1) % 3];
+                const u32 a = triangle[k], b = triangle[(k + 1) % 3];
                 if (edgeUses[EdgeKey(a, b)] != 1) continue;
                 m_isBorder[a] = m_isBorder[b] = true;
                 const Coord3f edge = m_points[b] - m_points[a], out = Normalize(Cross(edge, normal));
-                const f64 borderWeight = 10 * MathDot3(edge, edge) * weight(m_points[a]);
+                const f64 borderWeight = 10 * MathDot3(edge, edge) * importanceAt(m_points[a]);
                 for (const u32 corner : {a, b})
                     m_quadrics[corner].Add(out, MathDot3(out, m_points[a]), borderWeight);
             }
         }
         for (usize i = 0; i < m_points.size(); ++i)
-            m_quadrics[i].AddPoint(m_points[i], 1e-4 * weight(m_points[i]));
+            m_quadrics[i].AddPoint(m_points[i], 1e-4 * importanceAt(m_points[i]));
         for (const auto & [key, count] : edgeUses)
             QueueEdge(static_cast<u32>(key >> 32), static_cast<u32>(key), count == 1);
     }
@@ -317,7 +318,7 @@ private:
 }  // namespace
 
 void TriangleMeshSimplify(TriangleMesh * mesh, u32 maxTriangles,
-                          const std::function<f32(const Coord3f &)> & weight) {
-    Simplifier(mesh, weight).CollapseEdges(maxTriangles);
+                          const std::function<f32(const Coord3f &)> & importanceAt) {
+    Simplifier(mesh, importanceAt).CollapseEdges(maxTriangles);
     RemoveUnusedPoints(mesh);
 }

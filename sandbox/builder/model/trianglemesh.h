@@ -31,7 +31,7 @@ TriangleMesh TriangleMeshMake(const SdfModel & model, const MeshBounds & bounds,
 // Removes triangles whose centre is hidden.
 void TriangleMeshRemoveHidden(TriangleMesh * mesh, const std::function<bool(const Coord3f &)> & isHidden);
 
-// Removes the least visible edges until `maxTriangles` are left. Open borders keep their shape. weight: importance of a
+// Removes the least visible edges until `maxTriangles` are left. Open borders keep their shape. importanceAt: importance of a
 // position, usually 1
 void TriangleMeshSimplify(TriangleMesh * mesh, u32 maxTriangles,
-                          const std::function<f32(const Coord3f &)> & weight);
+                          const std::function<f32(const Coord3f &)> & importanceAt);

@@ -138,7 +138,7 @@ void WriteCursors() {
         brush.FillRect({18, 10, 6, 8}, STEEL, 1);
         brush.FillCircle({21, 23}, 7.5, {Hex(0xFF5040), Hex(0x8C1208)});
     });
-    SpriteWrite(INV_CURSOR_KIT, [](const Brush & brush, u32) {
+    SpriteWrite(INV_CURSOR_KIT, [](const Brush & brush, u32) {  // a box with a lock
         brush.FillRect({12, 15, 18, 14}, TIMBER, 2);
         brush.StrokeRect({12, 15, 18, 14}, {Hex(0x3E2713)}, 2);
         brush.FillCircle({21, 22}, 2.5, GOLD_RIM);

@@ -268,7 +268,7 @@ Mesh FaceMake(Sex sex, u32 face, Mesh * beard) {
     if (faceParams.beard > 0) *beard = BeardMake(sex, faceParams, model);
     const f32 neck = sex == MALE ? 59.8f : 57.8f;  // a collar hides the lower end
     const Coord3f ear = Head(sex).At(3.1f, -0.4f, 4.5f);
-    const auto weight = [=](const Coord3f & p) {
+    const auto detailAt = [=](const Coord3f & p) {
         return -p.z < neck                                                         ? 0.6f
                : p.y > 2 || Length(Coord3f{std::fabs(p.x), p.y, p.z} - ear) < 1.8f ? 2.5f
                                                                                    : 1.0f;
@@ -283,12 +283,12 @@ Mesh FaceMake(Sex sex, u32 face, Mesh * beard) {
     }
     TriangleMesh surface =
         TriangleMeshMake(model, {{-1, -9, -74}, {8, 8, -neck + (sex == FEMALE ? 7.5f : 1)}}, 0.22f, openings);
-    TriangleMeshSimplify(&surface, sex == FEMALE ? 360 : 330, weight);
+    TriangleMeshSimplify(&surface, sex == FEMALE ? 360 : 330, detailAt);
     MeshParams params = {};
     params.model = params.boneModel = &model;
     params.normalStep = 0.9f, params.creaseCosine = -1;  // no sharp edges
     params.mirrorBones = MIRROR_BONES;
-    params.texelDensity = weight;
+    params.texelDensity = detailAt;
     params.painter = [&](const SurfacePoint & point) { return FacePaint(sex, faceParams, point); };
     return MeshMake(surface, params);
 }

@@ -28,7 +28,7 @@ static void PaintEmptySlot(const Brush & brush, u32) {
     brush.FillRect({0, 0, 129, 129}, Gradient{Hex(0x262D38), Hex(0x10141A)});
     brush.InnerShadow({0, 0, 128, 128}, 30, 0.8);
     brush.FillGlow({64, 64}, 54, Hex(0x6F7F96, 0.20f));
-    for (const f64 border : {2.0, 0.0}) {
+    for (const f64 border : {2.0, 0.0}) {  // a plus sign
         const Gradient gradient = border > 0 ? Gradient{OUTLINE} : GOLD_RIM;
         brush.FillRect({60 - border, 42 - border, 8 + 2 * border, 44 + 2 * border}, gradient, 2);
         brush.FillRect({42 - border, 60 - border, 44 + 2 * border, 8 + 2 * border}, gradient, 2);
