@@ -452,8 +452,7 @@ void CardCarousel::OnKeyDown(u32 key) {
 
 void CardCarousel::SetCamera() const {
     constexpr f32 FAR_PLANE = 100;
-    constexpr Coord3f CENTRE = {0, 0, 0}, UP = {0, 1, 0};
-    GrTransformLookAt(GR_TRANSFORM_VIEW, EYE, CENTRE, UP);
+    GrTransformLookAt(GR_TRANSFORM_VIEW, EYE, {0, 0, 0}, {0, 1, 0});  // eye, target, up
     GrTransformPerspective(GR_TRANSFORM_CAMERA, m_fov, FAR_PLANE, m_size.x / m_size.y,
                            GR_PERSPECTIVE_HORIZONTAL);
 }
