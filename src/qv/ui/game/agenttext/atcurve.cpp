@@ -32,9 +32,16 @@ static constexpr AtKeyframe LATE_ALPHA[] = {{0, 1}, {1.12f, 1}, {1.25f, 0}};
 static constexpr AtKeyframe SKILL_NAME_SCALE[] = {{0, 0.432134f}, {0.218691f, 0.757401f}},
                             SKILL_NAME_RISE[] = {{0, 22.1021f}};
 
-const AtMotion AT_MOTION_GAIN = {{GAIN_SCALE}, {GAIN_ALPHA, true}, {RISE}, 1.25f};
-const AtMotion AT_MOTION_LOSS = {{LOSS_SCALE, true}, {LATE_ALPHA, true}, {RISE, true}, 1.25f};
-const AtMotion AT_MOTION_SKILL_NAME = {{SKILL_NAME_SCALE}, {LATE_ALPHA}, {SKILL_NAME_RISE}, 1.25f};
+static constexpr bool IS_SMOOTH = true;
+
+const AtMotion AT_MOTION_GAIN = {
+    .scale = {GAIN_SCALE}, .alpha = {GAIN_ALPHA, IS_SMOOTH}, .rise = {RISE}, .seconds = 1.25f};
+const AtMotion AT_MOTION_LOSS = {.scale = {LOSS_SCALE, IS_SMOOTH},
+                                 .alpha = {LATE_ALPHA, IS_SMOOTH},
+                                 .rise = {RISE, IS_SMOOTH},
+                                 .seconds = 1.25f};
+const AtMotion AT_MOTION_SKILL_NAME = {
+    .scale = {SKILL_NAME_SCALE}, .alpha = {LATE_ALPHA}, .rise = {SKILL_NAME_RISE}, .seconds = 1.25f};
 
 static constexpr AtKeyframe CONSTANT_ONE[] = {{0, 1}};
 static constexpr AtKeyframe SLOW_ALPHA[] = {{0, 0}, {0.5f, 1}, {1.5f, 1}, {2, 0}},
@@ -42,8 +49,13 @@ static constexpr AtKeyframe SLOW_ALPHA[] = {{0, 0}, {0.5f, 1}, {1.5f, 1}, {2, 0}
 static constexpr AtKeyframe QUICK_ALPHA[] = {{0, 0}, {0.0625f, 1}, {0.625f, 1}, {1.25f, 0}},
                             QUICK_RISE[] = {{0, -15}, {1.25f, 35}};
 
-const AtMotion AT_MOTION_SLOW = {{CONSTANT_ONE}, {SLOW_ALPHA}, {SLOW_RISE}, 2, false};
-const AtMotion AT_MOTION_QUICK = {{CONSTANT_ONE}, {QUICK_ALPHA}, {QUICK_RISE}, 1.25f, false};
+const AtMotion AT_MOTION_SLOW = {
+    .scale = {CONSTANT_ONE}, .alpha = {SLOW_ALPHA}, .rise = {SLOW_RISE}, .seconds = 2, .isScaled = false};
+const AtMotion AT_MOTION_QUICK = {.scale = {CONSTANT_ONE},
+                                  .alpha = {QUICK_ALPHA},
+                                  .rise = {QUICK_RISE},
+                                  .seconds = 1.25f,
+                                  .isScaled = false};
 
 void AtDrawScaledText(FrameId frame, const FrameText & text, f32 scale) {
     TArray<HGrModel> models;

@@ -265,7 +265,7 @@ private:
     u32 m_offeredItem = 0;
     u32 m_targetPage = BK_CONTENTS;  // the page after the pending change
     bool m_isOpen = true;
-    MathSpring m_openFraction = {1, 1, 1, 0};  // 0: rolled up, 1: open
+    MathSpring m_openFraction = {.smoothTime = 1, .value = 1, .target = 1};  // 0: rolled up, 1: open
 };
 
 void CScrollBook::OnCreate(FrameParam param) {
@@ -305,7 +305,7 @@ void CScrollBook::OnBookChanged(BkChange change) {
         m_offeredItem = 0;
         m_targetPage = GetInsertedPage();
         m_isOpen = true;
-        m_openFraction = {.smoothTime = 1, .value = 1, .target = 1, .velocity = 0};
+        m_openFraction = {.smoothTime = 1, .value = 1, .target = 1};
         ShowChoiceOrPage();
     } else if (m_isOpen && m_targetPage != GetInsertedPage()) {  // changed without a request from this client
         m_targetPage = GetInsertedPage();

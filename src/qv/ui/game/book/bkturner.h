@@ -55,7 +55,7 @@ private:
     void StartTurning(Direction direction);
     bool IsAtRest() const { return m_pageEdge.value == m_pageEdge.target; }
 
-    MathSpring m_pageEdge = {0.15f, 0, 0, 0};
+    MathSpring m_pageEdge = {.smoothTime = 0.15f};
     Direction m_direction = NO_DIRECTION;
     Area m_pressedArea = OUTSIDE;  // where the player holds the page
     u32 m_pressMs = 0;

@@ -94,7 +94,7 @@ private:
 
     PickerParams m_params = {};
     MathSpring m_growth[MAX_HEADS];
-    MathSpring2 m_highlight = {SPRING_SECONDS, {}, {}, {}};  // column and row of the highlight
+    MathSpring2 m_highlight = {.smoothTime = SPRING_SECONDS};  // column and row of the highlight
     f32 m_height = 0;
     f32 m_opacity = 0;  // opacity of the heads
     u32 m_createdHeadCount = 0;
@@ -104,7 +104,7 @@ private:
 void CAppearancePicker::OnCreate(FrameParam createParam) {
     if (!VERIFY(createParam.Is<PickerParams>())) return;
     m_params = *createParam.As<PickerParams>();
-    std::fill_n(m_growth, MAX_HEADS, MathSpring{SPRING_SECONDS, 0, 0, 0});
+    std::fill_n(m_growth, MAX_HEADS, MathSpring{.smoothTime = SPRING_SECONDS});
     FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, CHILD_TITLE, CtlTextProc, TextEncode(m_params.title));
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
     Listen<CrAppearanceChanged>(&CAppearancePicker::OnAppearanceChanged);

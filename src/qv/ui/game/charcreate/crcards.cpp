@@ -55,7 +55,7 @@ protected:
     virtual void ApplySelectedCard(u32 card) = 0;
 
     CrContext * m_context = nullptr;
-    u32 m_cardCount = 0;  // number of cards
+    u32 m_cardCount = 0;
 };
 
 // --- campaigns

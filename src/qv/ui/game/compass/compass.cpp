@@ -111,7 +111,7 @@ private:
 
     CompassView m_view;
     Coord2f m_lookDir = {0, 1};  // the camera's horizontal direction; unit vector
-    MathSpring2 m_centre = {0.5f, {}, {}, {}};
+    MathSpring2 m_centre = {.smoothTime = 0.5f};
     u32 m_activeFlag = COMPASS_NO_FLAG;
     u32 m_pendingFlag = COMPASS_NO_FLAG;  // selected by a key; waits for a possible double press
     bool m_shouldStartDrag = false;

@@ -41,7 +41,7 @@ public:
 private:
     f32 m_halfSize = 65;
     f32 m_elapsedSeconds = 0;
-    MathSpring m_scale = {0.5f, 1e-4f, 1, 0};
+    MathSpring m_scale = {.smoothTime = 0.5f, .value = 1e-4f, .target = 1};
     std::unique_ptr<GmSprites> m_sprites =
         std::make_unique<GmSprites>(COMPASS_ART_BURST, GR_TEXOP_ADD_BY_ALPHA);
 };

@@ -70,7 +70,7 @@ private:
     }
 
     HandleOwner<HGrMaterial> m_material;
-    MathSpring m_scale = {0.075f, SMALL_SCALE, SMALL_SCALE, 0};
+    MathSpring m_scale = {.smoothTime = 0.075f, .value = SMALL_SCALE, .target = SMALL_SCALE};
     bool m_isLarge = false;
 };
 

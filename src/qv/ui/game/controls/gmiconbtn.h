@@ -4,7 +4,7 @@
 //
 //     class CModeBtn final : public GmIconBtn<GM_ART_MODES> {
 //         u32  GetCell() override { return 2 * m_mode + IsCurrent(); }
-//         void Press() override { CharCliHeroSetMode(m_agent, m_mode); }
+//         void Press() override { CharCliHeroSetAiMode(m_agent, m_mode); }
 //     };
 //     FrameCreate(window, FRAME_STYLE_NONE, CHILD_MODE, UiCtlInstanceProc<CModeBtn>);
 //

@@ -46,7 +46,7 @@ private:
 
     u32 m_entry = 0;
     bool m_isVertical = false;
-    MathSpring m_smoothedFraction = {0.5f, 0, 0, 0};
+    MathSpring m_smoothedFraction = {.smoothTime = 0.5f};
 };
 
 void CProgressEntry::OnCreate(FrameParam param) {
