@@ -127,7 +127,10 @@ bool PeerWire::OnHello() {
         return false;
     m_protocol = hello.protocol;
     m_build = hello.build;
-    if (m_build < ProductGetBuild()) return Refuse(NET_CLIENT_OUTDATED), true;
+    if (m_build < ProductGetBuild()) {
+        Refuse(NET_CLIENT_OUTDATED);
+        return true;
+    }
 
     const BigNumber prime(PRIME);
     m_privateExponent = PeerRandomBytes(HANDSHAKE_PRIME_BYTES);

@@ -268,7 +268,10 @@ AudioResult SystemI::Set3DListener(u32 index, const Coord3f * position, const Co
 }
 
 AudioResult SystemI::CreateDsp(DSPType type, DSPI ** unit) {
-    if (type == DSP_MIXER) return *unit = new DSPFilter(this, nullptr), RESULT_OK;
+    if (type == DSP_MIXER) {
+        *unit = new DSPFilter(this, nullptr);
+        return RESULT_OK;
+    }
     for (const DSPDescription * const effect : effects)
         if (effect->type == type) {
             *unit = effect->create(this);

@@ -301,7 +301,10 @@ static GameAgent * PrepareEmote(GamePlayer & player) {
     const bool isIdle = playerAgent && !playerAgent->IsDead() &&
                         (!playerAgent->order.kind || playerAgent->order.kind == GameOrder::FOLLOW) &&
                         !GameIsWalking(*player.instance, *playerAgent);
-    if (!isIdle) return GameSendSystemText(player, "You must stand still to do this."), nullptr;
+    if (!isIdle) {
+        GameSendSystemText(player, "You must stand still to do this.");
+        return nullptr;
+    }
     playerAgent->lastOrderMs = GameGetWorld(*player.instance).nowMs;
     return playerAgent;
 }

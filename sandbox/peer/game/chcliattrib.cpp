@@ -12,6 +12,7 @@
 #include <set>
 
 static const char SAVE_KEY_ATTRIBUTES[] = "attributes";
+static constexpr u32 NO_SEQUENCE = 0;  // the client has not sent any
 
 static u32 GetTotalPoints(const GamePlayer & player) {
     constexpr u32 POINTS_AT_LEVEL_1 = 20, POINTS_PER_LEVEL = 9;
@@ -122,7 +123,7 @@ static void SendAttributes(GamePlayer & player, const GameCharRef & charRef, u32
 // Restores the saved ranks, because a previous secondary profession may be back.
 void GameSendAttributes(GamePlayer & player) {
     player.states.Get<GameAttributes>().Load(player.character->saveData[SAVE_KEY_ATTRIBUTES]);
-    SendAttributes(player, {GameCharRef::SELF}, 0);
+    SendAttributes(player, {GameCharRef::SELF}, NO_SEQUENCE);
 }
 
 // Raises the attributes of all skills on the hero's bar equally.
@@ -143,7 +144,7 @@ void GameSendHeroAttributes(GamePlayer & player, u32 heroId) {
     const GameProfessions professions = GameGetProfessions(player, {GameCharRef::HERO, heroId});
     ResetUnavailableAttributes(attribs, professions);
     RaiseToTargets(attribs, professions, GetTotalPoints(player));
-    SendAttributes(player, {GameCharRef::HERO, heroId}, 0);
+    SendAttributes(player, {GameCharRef::HERO, heroId}, NO_SEQUENCE);
 }
 
 // --- requests; the reply has all current ranks
@@ -188,7 +189,7 @@ static void OnSetAllAttributes(GamePlayer & player, const AttribSetAll & request
             attribute < ATTRIBUTES && CanRaiseAttribute(professions, attribute))
             attribs->targetRanks[attribute] = std::min<u32>(request.bases.items[i], ATTRIB_MAX_BASE);
     RaiseToTargets(*attribs, professions, GetTotalPoints(player));
-    SaveAndSendAttributes(player, charRef, 0);
+    SaveAndSendAttributes(player, charRef, NO_SEQUENCE);
 }
 
 static void OnSendAgents(GamePlayer & player) { GameSendAttributes(player); }

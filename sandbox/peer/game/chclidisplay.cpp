@@ -30,7 +30,7 @@ static void SendDisplayFlags(GamePlayer & player) {
 
 // Sends the viewer whether this character shows the guild's cape.
 static void SendCapeVisibility(GamePlayer & viewer, const GameAgent & agent) {
-    if (agent.player)
+    if (agent.player)  // the cape shows the colors of the guild
         viewer.Send(CharUpdateMsg{
             .kind = CHAR_UPDATE_COLORS,
             .agent = agent.id,

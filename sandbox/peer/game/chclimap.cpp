@@ -32,8 +32,9 @@ static std::string & GetSavedBits(const GamePlayer & player) {  // one entry per
 }
 
 static Coord2u GetWorldSizeInBlocks(const GamePlayer & player) {
+    constexpr u32 BLOCKS_PER_CHUNK = 16;  // in each direction
     const ConstWorld & world = ConstWorldGet(GetWorldId(player));
-    return {world.chunks.x * 16, world.chunks.y * 16};
+    return {world.chunks.x * BLOCKS_PER_CHUNK, world.chunks.y * BLOCKS_PER_CHUNK};
 }
 
 static void SendExploredBlocks(GamePlayer & player, u32 firstWord, u32 wordCount) {

@@ -96,7 +96,8 @@ void GameCompleteMission(GamePlayer & player, u32 map, u32 medal, bool isHardMod
 }
 void GameReachLandmark(GamePlayer & player, u32 map) {
     if (player.states.Get<Progress>().GetValue(PROGRESS_PRIMARY, map, BITS_PER_FLAG)) return;
-    for (const bool isHardMode : {false, true}) GameCompleteMission(player, map, 1, isHardMode);
+    constexpr u32 MEDAL = 1;
+    for (const bool isHardMode : {false, true}) GameCompleteMission(player, map, MEDAL, isHardMode);
 }
 
 // An area is cleared when the player's party has defeated enough monsters there.

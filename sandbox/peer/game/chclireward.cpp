@@ -41,7 +41,7 @@ static void RunRewardCommand(GamePlayer & player, const std::string & kind) {
     if (kind == "medal") {
         msg.kind = REWARD_MEDAL;
         msg.medal = 2;
-        msg.lines = {2, {{1, {1000, 1, 0}}, {2, {1500, 1, 200}}}};
+        msg.lines = {2, {{1, {1000, 1, 0}}, {2, {1500, 1, 200}}}};  // each with its medal
     } else if (kind == "mission") {
         msg.kind = REWARD_MISSION;
         msg.newGoals = ALL_OBJECTIVE_BITS;

@@ -58,7 +58,8 @@ u32 GameGetAvailablePoints(const GamePlayer & player, u32 stat) {
 }
 
 static void SendPoints(GamePlayer & player, u32 stat) {
-    player.Send(StatMsg{.stat = stat + 1, .value = GetTotalPoints(player, stat)});
+    const u32 totalStat = stat + 1;  // each kind of available points is followed by its total
+    player.Send(StatMsg{.stat = totalStat, .value = GetTotalPoints(player, stat)});
     player.Send(StatMsg{.stat = stat, .value = GameGetAvailablePoints(player, stat)});
 }
 static void BroadcastPoints(GamePlayer & player, u32 stat) {

@@ -7,7 +7,7 @@
 #include "sandbox/peer/game/gameskills.h"
 
 void GameWorld::Load(u32 mapId) {
-    context = PropContextCreate(PROP_CONTEXT_EMPTY);
+    context = PropContextCreate(PROP_CONTEXT_EMPTY);  // holds the map and the agents
     const PropContextScope scope(context);
     map = GameLoadMap(mapId);
     AgentSetWorldBounds(map->params.rect);
@@ -75,7 +75,7 @@ GameAgent & GameAddAgent(GameInstance & instance, GameAgent agent) {
     agent.id = world.lastAgentId;
     GameAgent & newAgent = world.agents[agent.id] = std::move(agent);
     {
-        const PropContextScope scope(world.context);
+        const PropContextScope scope(world.context);  // which AgentApply changes
         AgentApply(AgentAddMsg{.agent = newAgent.id,
                                .ownerData = newAgent.ownerData,
                                .def = newAgent.type,

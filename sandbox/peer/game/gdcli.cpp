@@ -75,8 +75,9 @@ static std::array<MapPropMsg, 3> MakeGateMsgs(bool isClosed, u32 playFlags) {
 }
 
 static void SetGateClosed(GameInstance & instance, bool isClosed) {
+    constexpr u32 NO_PLAY_FLAGS = 0;
     GetGate(instance).isClosed = isClosed;
-    for (const MapPropMsg & msg : MakeGateMsgs(isClosed, 0)) instance.Broadcast(msg);
+    for (const MapPropMsg & msg : MakeGateMsgs(isClosed, NO_PLAY_FLAGS)) instance.Broadcast(msg);
     const PropContextScope scope(GameGetWorld(instance).context);
     GameSetFloorOpen({0, TOWN_WALL_Y}, !isClosed);
 }

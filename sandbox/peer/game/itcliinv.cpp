@@ -197,7 +197,10 @@ GameInventory & GameLoadInventory(GamePlayer & player) {
     if (GameIsPvpCharacter(player))
         areOldPvpItems =
             std::exchange(player.character->saveData[SAVE_KEY_IS_PVP], PVP_ITEMS_MARKED) != PVP_ITEMS_MARKED;
-    if (isNew) return CreateInventory(player), inventory;
+    if (isNew) {
+        CreateInventory(player);
+        return inventory;
+    }
     std::memcpy(&inventory.gold, savedData.data(), sizeof(u32));
     for (usize offset = sizeof(u32); offset + sizeof(SavedCarriedItem) <= savedData.size();
          offset += sizeof(SavedCarriedItem)) {
@@ -429,13 +432,19 @@ static bool MoveOrSwap(GamePlayer & player, GameItem & item, const ItemSlot & ne
                                  ? inventory.FindEquipped(newSlot.equipSlot, newSlot.heroId)
                                  : inventory.FindAt(newSlot.bag, newSlot.slot);
     const ItemSlot oldSlot = GetItemSlot(item);
-    if (WouldLeaveOwner(item, newSlot.bag) || (other && WouldLeaveOwner(*other, oldSlot.bag)))
-        return GameSendRefusal(player, REFUSED_PVP_ITEM), false;
+    if (WouldLeaveOwner(item, newSlot.bag) || (other && WouldLeaveOwner(*other, oldSlot.bag))) {
+        GameSendRefusal(player, REFUSED_PVP_ITEM);
+        return false;
+    }
     if (other == &item || !CanMoveToSlot(player, item, newSlot)) return false;
-    if (other && !CanMoveToSlot(player, *other, oldSlot))
-        return GameSendRefusal(player, REFUSED_DOES_NOT_FIT), false;
-    if ((IsArmourSlot(newSlot) || IsArmourSlot(oldSlot)) && GameIsInCombat(player))
-        return GameSendRefusal(player, REFUSED_IN_COMBAT), false;
+    if (other && !CanMoveToSlot(player, *other, oldSlot)) {
+        GameSendRefusal(player, REFUSED_DOES_NOT_FIT);
+        return false;
+    }
+    if ((IsArmourSlot(newSlot) || IsArmourSlot(oldSlot)) && GameIsInCombat(player)) {
+        GameSendRefusal(player, REFUSED_IN_COMBAT);
+        return false;
+    }
     SetItemSlot(player, item, newSlot);
     if (other) {
         SetItemSlot(player, *other, oldSlot);
@@ -508,8 +517,10 @@ GameItem & GameAddItemAt(GamePlayer & player, GameItem item, u32 bag, u32 slot) 
 
 GameItem * GameGiveItem(GamePlayer & player, GameItem item) {
     GameInventory & inventory = GameGetInventory(player);
-    if (GameItem * stack = GameFindStackWithSpace(inventory.items, item))
-        return SetQuantity(player, *stack, stack->quantity + item.quantity), stack;
+    if (GameItem * stack = GameFindStackWithSpace(inventory.items, item)) {
+        SetQuantity(player, *stack, stack->quantity + item.quantity);
+        return stack;
+    }
     const u32 bag = GameFindBagWithSpace(inventory, item);
     return bag < ITEM_BAGS ? &GameAddItemAt(player, item, bag, inventory.FindFreeSlot(bag)) : nullptr;
 }
@@ -570,8 +581,10 @@ bool GameEquip(GamePlayer & player, u32 itemId, u32 heroId) {
 bool GameEquipNewItem(GamePlayer & player, const GameItem & item, u32 heroId) {
     const ItemSlot newSlot = {.equipSlot = ItemCliTypeGetEquipSlot(GameItemType(item.def)), .heroId = heroId};
     if (!FitsSlot(player, item, newSlot)) return false;
-    if (IsArmourSlot(newSlot) && GameIsInCombat(player))
-        return GameSendRefusal(player, REFUSED_IN_COMBAT), false;
+    if (IsArmourSlot(newSlot) && GameIsInCombat(player)) {
+        GameSendRefusal(player, REFUSED_IN_COMBAT);
+        return false;
+    }
     if (GameItem * const previous = GameGetInventory(player).FindEquipped(newSlot.equipSlot, heroId)) {
         SetItemSlot(player, *previous, {});  // without an update of the appearance in between
         GameRemoveItem(player, previous->id, previous->quantity);
@@ -587,7 +600,10 @@ static bool UnequipIntoBag(GamePlayer & player, u32 heroId, u32 equipSlot, u32 b
         equipSlot < ITEM_EQUIP_SLOTS ? inventory.FindEquipped(equipSlot, heroId) : nullptr;
     if (!item || bag >= ITEM_BAGS) return false;
     if (slot == ITEM_ANY_SLOT || inventory.FindAt(bag, slot)) slot = inventory.FindFreeSlot(bag);
-    if (slot == ITEM_ANY_SLOT) return GameSendRefusal(player, REFUSED_BAGS_FULL), false;
+    if (slot == ITEM_ANY_SLOT) {
+        GameSendRefusal(player, REFUSED_BAGS_FULL);
+        return false;
+    }
     return MoveOrSwap(player, *item, {.bag = bag, .slot = slot});
 }
 bool GameUnequip(GamePlayer & player, u32 slot, u32 heroId) {

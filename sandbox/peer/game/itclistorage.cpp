@@ -83,6 +83,7 @@ bool DeliverPurchases(GamePlayer & player) {
 
 std::shared_ptr<GameStorage> LoadStorage(GamePlayer & player) {
     const std::string & savedData = GetSavedStorage(player);
+    // The contents of a new storage.
     std::vector<GameSavedItem> savedItems = {
         {.def = GAME_ITEM_IRON,
          .quantity = 120,

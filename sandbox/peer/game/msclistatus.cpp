@@ -34,7 +34,7 @@ static void RunProgressCommand(GamePlayer & player, const std::string &) {
     GameCopyText(bridgeMsg.tip, EncodePlain(u"The ferrymen work faster while no monsters are nearby."));
     player.Send(bridgeMsg);
     StatusProgressMsg waterMsg = {.entry = 2,
-                                  .arrowCount = 0xFF,
+                                  .arrowCount = static_cast<u8>(-1),  // one to the left
                                   .fraction = 0.8f,
                                   .rate = -0.01f,
                                   .borderColor = 0xFFB5C4DD,

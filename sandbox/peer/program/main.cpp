@@ -63,7 +63,7 @@ static volatile std::sig_atomic_t s_wasEndRequested;
 // begins.
 static void RequestEnd(int) {
     s_wasEndRequested = true;
-    alarm(1);
+    alarm(1);  // calls this function again after a second
 }
 
 static void WaitForProcess(pid_t process) {
@@ -82,10 +82,14 @@ static void WaitForProcess(pid_t process) {
 static std::unique_ptr<Peer> StartServers(char ** arguments, int lock) {
     const std::string folder = arguments[ARGUMENT_FOLDER], accounts = folder + "/accounts";
     char previousPort[16] = {};
-    if (access(accounts.c_str(), R_OK) && errno != ENOENT)
-        return Fail(accounts), nullptr;  // they would be overwritten
-    if (pread(lock, previousPort, sizeof(previousPort) - 1, 0) < 0 || ftruncate(lock, 0))
-        return Fail(folder), nullptr;
+    if (access(accounts.c_str(), R_OK) && errno != ENOENT) {
+        Fail(accounts);  // they would be overwritten
+        return nullptr;
+    }
+    if (pread(lock, previousPort, sizeof(previousPort) - 1, 0) < 0 || ftruncate(lock, 0)) {
+        Fail(folder);
+        return nullptr;
+    }
     PeerOptions options = {.dataFolder = folder,
                            .contentFolder = arguments[ARGUMENT_CONTENT],
                            .contentList = arguments[ARGUMENT_LIST],
@@ -100,14 +104,22 @@ static std::unique_ptr<Peer> StartServers(char ** arguments, int lock) {
         peer.reset();
         peer = std::make_unique<Peer>(options);
     }
-    if (!peer->GetPort()) return Fail("no port"), nullptr;
-    if (peer->ServerKey().GetPublicKeyText().empty()) return Fail(folder + "/server.pem"), nullptr;
+    if (!peer->GetPort()) {
+        Fail("no port");
+        return nullptr;
+    }
+    if (peer->ServerKey().GetPublicKeyText().empty()) {
+        Fail(folder + "/server.pem");
+        return nullptr;
+    }
     if (const char * fileRate = getenv("FILE_RATE"))
         peer->Files().bytesPerSecond = static_cast<u32>(atoi(fileRate));
     peer->WriteConfig(arguments[ARGUMENT_CONFIG]);
     const std::string port = "+" + std::to_string(peer->GetPort());
-    if (write(lock, port.data(), port.size()) < 0 || PrintPort(peer->GetPort()))
-        return Fail("its port"), nullptr;
+    if (write(lock, port.data(), port.size()) < 0 || PrintPort(peer->GetPort())) {
+        Fail("its port");
+        return nullptr;
+    }
     return peer;
 }
 

@@ -185,8 +185,10 @@ u32 Peer::FindDestination(const PeerAccount & account, const GameCharacter & cha
     const bool isNew = !character.lastInstanceKey.map;
     const i32 targetTerritory = static_cast<i32>(target.territory);
     const GamePartyGroup * const departedGroup = GameFindDepartedGroup(m_game, character);
-    if (departedGroup && !target.map && target.key == NetKey{})
-        return *instanceKey = departedGroup->instanceKey, NET_SUCCESS;
+    if (departedGroup && !target.map && target.key == NetKey{}) {
+        *instanceKey = departedGroup->instanceKey;
+        return NET_SUCCESS;
+    }
     *instanceKey = isNew ? GameInstanceKey{START_MAP, static_cast<i32>(account.territory), 1, 0}
                          : character.lastInstanceKey;
     // Guild halls are reached by the guild's key, or when a match or mission ends that began there.

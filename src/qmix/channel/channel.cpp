@@ -317,8 +317,14 @@ AudioResult ChannelSlot::GetPosition(u32 * out, AudioUnit unit) {
     if (const AudioResult result = voices[0]->GetPosition(&offset, AUDIO_UNIT_PCM)) return result;
     while (entry + 1 < sound->sentence.size() && offset >= sound->sentence[entry].length)
         offset -= sound->sentence[entry++].length;
-    if (unit == AUDIO_UNIT_SENTENCE_ENTRY) return *out = entry, RESULT_OK;
-    if (unit == AUDIO_UNIT_SENTENCE_SUBSOUND) return *out = sound->sentence[entry].subsound, RESULT_OK;
+    if (unit == AUDIO_UNIT_SENTENCE_ENTRY) {
+        *out = entry;
+        return RESULT_OK;
+    }
+    if (unit == AUDIO_UNIT_SENTENCE_SUBSOUND) {
+        *out = sound->sentence[entry].subsound;
+        return RESULT_OK;
+    }
     return SamplesToUnit(offset, static_cast<AudioUnit>(unit >> SENTENCE_UNIT_SHIFT),
                          sound->defaults.frequency, sound->channels, sound->format, out);
 }

@@ -49,7 +49,8 @@ private:
         const Node & node = m_nodes[index];
         if (!node.box.IsCrossedByLine(from, to)) return true;
         if (node.item != NO_ITEM) return call(node.item);
-        return VisitCrossedItems(index + 1, from, to, call) &&
+        const u32 firstChild = index + 1;
+        return VisitCrossedItems(firstChild, from, to, call) &&
                VisitCrossedItems(node.secondChild, from, to, call);
     }
     std::vector<Node> m_nodes;

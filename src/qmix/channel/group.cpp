@@ -10,14 +10,16 @@ void ChannelGroupI::SetVolume(f32 volume) {
     m_volume = volume;
     effectiveVolume = volume * (parent ? parent->effectiveVolume : 1);
     for (ChannelGroupI * const child : children) child->SetVolume(child->m_volume);
-    for (ChannelSlot * const channel : channels) channel->SetVolume(channel->volume);
+    for (ChannelSlot * const channel : channels)
+        channel->SetVolume(channel->volume);  // multiplied by effectiveVolume
 }
 
 void ChannelGroupI::SetPitch(f32 pitch) {
     m_pitch = pitch;
     effectivePitch = pitch * (parent ? parent->effectivePitch : 1);
     for (ChannelGroupI * const child : children) child->SetPitch(child->m_pitch);
-    for (ChannelSlot * const channel : channels) channel->SetFrequency(channel->frequency);
+    for (ChannelSlot * const channel : channels)
+        channel->SetFrequency(channel->frequency);  // multiplied by effectivePitch
 }
 
 void ChannelGroupI::SetPaused(bool paused) {
@@ -29,7 +31,7 @@ void ChannelGroupI::SetPaused(bool paused) {
 void ChannelGroupI::SetMute(bool mute) {
     m_muted = mute;
     for (ChannelGroupI * const child : children) child->SetMute(child->m_muted);
-    for (ChannelSlot * const channel : channels) channel->SetVolume(channel->volume);
+    for (ChannelSlot * const channel : channels) channel->SetVolume(channel->volume);  // applies the muting
 }
 
 AudioResult ChannelGroupI::AddGroup(ChannelGroupI * child) {

@@ -90,7 +90,7 @@ struct ReverbBlend {
 
     void AddWeighted(const ReverbProperties & properties, f32 weight) {
         for (usize i = 0; i < std::size(LEVEL_FIELDS); ++i)
-            // Levels are in hundredths of a decibel.
+            // Louder levels count more.
             levels[i] += weight * std::exp(static_cast<f32>(properties.*LEVEL_FIELDS[i]) * 0.002f);
         for (usize i = 0; i < std::size(LINEAR_FIELDS); ++i)
             values[i] += weight * properties.*LINEAR_FIELDS[i];

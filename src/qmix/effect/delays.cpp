@@ -80,8 +80,8 @@ public:
 protected:
     void OnChange(u32 index) override {
         if (index == MAX_CHANNELS_VALUE) m_values[index] = std::trunc(m_values[index]);
-        const u32 requested = index == MAX_CHANNELS_VALUE ? static_cast<u32>(m_values[index]) : 0;
-        const u32 channels = requested ? requested : m_system->settings.outputChannels;
+        const u32 requestedChannels = index == MAX_CHANNELS_VALUE ? static_cast<u32>(m_values[index]) : 0;
+        const u32 channels = requestedChannels ? requestedChannels : m_system->settings.outputChannels;
         const u32 frames = std::max(static_cast<u32>(m_values[DELAY_MS] * GetRate()) / 1000, 1u);
         if (frames != m_delayLine.GetFrames() || channels != m_delayLine.GetChannels())
             m_delayLine.Resize(frames, channels);

@@ -53,10 +53,11 @@ static BiquadPair ComputeTrackerLowpass(const f32 * values, f64 rate) {
 
 // Two cascaded first-order lowpasses.
 static BiquadPair ComputeLowpassSimple(const f32 * values, f64 rate) {
+    constexpr f64 MAX_CUTOFF = 22000;
     const f64 cutoff = values[CUTOFF], knee = rate / PI;
     f64 inputWeight = 1;
-    if (cutoff < 22000)
-        inputWeight = cutoff > knee ? (cutoff - knee) / ((22000 - knee) * 3) + 2 / 3.0
+    if (cutoff < MAX_CUTOFF)
+        inputWeight = cutoff > knee ? (cutoff - knee) / ((MAX_CUTOFF - knee) * 3) + 2 / 3.0
                                     : 1 / (1 + rate / (2 * PI * cutoff));
     const Biquad biquad = {{inputWeight, 0, 0}, {inputWeight - 1, 0}};
     return {biquad, biquad};

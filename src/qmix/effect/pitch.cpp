@@ -70,7 +70,7 @@ private:
 };
 
 void EffectPitchShifter::OnChange(u32 index) {
-    m_values[OVERLAP_VALUE] = OVERLAP;
+    m_values[OVERLAP_VALUE] = OVERLAP;  // cannot be changed
     m_values[MAX_CHANNELS_VALUE] = std::trunc(m_values[MAX_CHANNELS_VALUE]);
     const u32 size = std::bit_ceil(std::min(static_cast<u32>(std::ceil(m_values[WINDOW_SIZE])), MAX_WINDOW));
     m_values[WINDOW_SIZE] = static_cast<f32>(size);
@@ -82,8 +82,8 @@ void EffectPitchShifter::OnChange(u32 index) {
                           std::sqrt(static_cast<f32>(size));
         for (Channel & channel : m_channels) channel = {};
     }
-    const u32 requested = static_cast<u32>(m_values[MAX_CHANNELS_VALUE]);
-    const u32 channels = requested ? requested : m_system->settings.outputChannels;
+    const u32 requestedChannels = static_cast<u32>(m_values[MAX_CHANNELS_VALUE]);
+    const u32 channels = requestedChannels ? requestedChannels : m_system->settings.outputChannels;
     if (channels != m_channels.size()) m_channels.assign(channels, {});
     if (index == PITCH)
         for (Channel & channel : m_channels) {

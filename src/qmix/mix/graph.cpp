@@ -50,6 +50,7 @@ static bool DependsOn(const TList<DSPConnection, &DSPConnection::inputLink> & in
 }
 
 void DspGraph::ApplyChange(const Change & change) {
+    // For DependsOn, which has no access to them.
     const auto getInputs = [](DSPI * unit) -> const auto & { return unit->m_inputs; };
     switch (change.kind) {
     case CONNECT:

@@ -75,7 +75,12 @@ void DSPI::Disconnect(DSPI * source) {
 
 void DSPI::DisconnectAll(bool inputs, bool outputs) {
     const CritSectGuard guard(&m_system->graph.m_queueLock);
-    m_system->graph.m_changes.push_back({DspGraph::DISCONNECT_ALL, this, nullptr, nullptr, inputs, outputs});
+    m_system->graph.m_changes.push_back({.kind = DspGraph::DISCONNECT_ALL,
+                                         .reader = this,
+                                         .source = nullptr,
+                                         .connection = nullptr,
+                                         .inputs = inputs,
+                                         .outputs = outputs});
 }
 
 void DSPI::Detach() {

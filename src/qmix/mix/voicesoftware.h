@@ -80,8 +80,8 @@ private:
     void ForEachSend(const Call & call);  // for each active reverb
     u32 GetSourceChannels() const {
         if (sound) return sound->channels;
-        const u32 described = dsp && dsp->GetDescription() ? dsp->GetDescription()->channels : 0;
-        return described ? described : system->settings.outputChannels;
+        const u32 describedChannels = dsp && dsp->GetDescription() ? dsp->GetDescription()->channels : 0;
+        return describedChannels ? describedChannels : system->settings.outputChannels;
     }
 
     std::unique_ptr<DSPFilter> m_head;

@@ -164,7 +164,10 @@ AudioResult OpenAlVoice::SetVolume(f32 volume) {
 AudioResult OpenAlVoice::SetPan(f32 pan) {
     constexpr f32 MAX_ANGLE = 0.5235988f;  // radians: 30 degrees
     if (mode & AUDIO_3D) return RESULT_BAD_ARGUMENT;
-    if (pan == 0) return SetSpeakerPositions(), RESULT_OK;
+    if (pan == 0) {
+        SetSpeakerPositions();
+        return RESULT_OK;
+    }
     const f32 position[3] = {std::sin(pan * MAX_ANGLE), 0, -std::cos(pan * MAX_ANGLE)};
     for (const u32 source : m_sourceNames) GetApi().sourcefv(source, AL_POSITION, position);
     return RESULT_OK;
@@ -189,7 +192,7 @@ AudioResult OpenAlVoice::SetSpeakerMix(const SpeakerLevels & levels) {
 }
 
 AudioResult OpenAlVoice::SetSpeakerLevels(u32 speaker, const f32 * levels, u32 count) {
-    static constexpr u32 EAX_SPEAKER_IDS[] = {1, 3, 2, 9, 7, 5, 8, 4, 1, 1, 6};
+    static constexpr u32 EAX_SPEAKER_IDS[] = {1, 3, 2, 9, 7, 5, 8, 4, 1, 1, 6};  // by speaker
     const OpenAlEax & eax = m_output->GetEax();
     if (eax.version != EAX_5 || !channel) return RESULT_OK;
     if (speaker >= std::size(EAX_SPEAKER_IDS)) return RESULT_BAD_ARGUMENT;

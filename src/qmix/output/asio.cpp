@@ -154,7 +154,8 @@ void OutputAsio::RecordBuffer(u32 bufferIndex) {
         const AsioSampleFormat sampleFormat = GetSampleFormat(type);
         void * const source = m_buffers[i].buffers[bufferIndex];
         f32 * const dest = m_recorded.data() + m_channels[i].channel;
-        if (type <= ASIO_FLOAT64_BIG) ReverseBytes(source, sampleFormat, m_frames);
+        const bool isBigEndian = type <= ASIO_FLOAT64_BIG;
+        if (isBigEndian) ReverseBytes(source, sampleFormat, m_frames);
         if (sampleFormat.format)
             FormatConvert(dest, AUDIO_FORMAT_FLOAT, m_inputs, source, sampleFormat.format, CONTIGUOUS,
                           m_frames);
@@ -183,7 +184,8 @@ void OutputAsio::PlayBuffer(u32 bufferIndex) {
         else
             for (u32 frame = 0; frame < m_frames; ++frame)
                 static_cast<f64 *>(dest)[frame] = f64{source[usize{frame} * channels]};
-        if (m_channels[i].type <= ASIO_FLOAT64_BIG) ReverseBytes(dest, sampleFormat, m_frames);
+        const bool isBigEndian = m_channels[i].type <= ASIO_FLOAT64_BIG;
+        if (isBigEndian) ReverseBytes(dest, sampleFormat, m_frames);
     }
 }
 

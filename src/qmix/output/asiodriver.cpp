@@ -130,9 +130,9 @@ void AsioHostDriver::SwitchBuffers() {
         const usize availableFrames = m_recorded.size() < bufferValues ? 0 : m_frames;
         for (const AsioBufferInfo & info : m_infos) {
             if (!info.isInput) continue;
-            f32 * const to = static_cast<f32 *>(info.buffers[m_bufferIndex]);
+            f32 * const dest = static_cast<f32 *>(info.buffers[m_bufferIndex]);
             for (usize i = 0; i < m_frames; ++i)
-                to[i] = i < availableFrames ? m_recorded[i * CHANNELS + info.channel] : 0;
+                dest[i] = i < availableFrames ? m_recorded[i * CHANNELS + info.channel] : 0;
         }
         m_recorded.erase(m_recorded.begin(),
                          m_recorded.begin() + static_cast<iptr>(availableFrames * CHANNELS));

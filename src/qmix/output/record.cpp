@@ -14,8 +14,8 @@ AudioResult SystemI::StartRecording(u32 driver, SoundI * sound, bool loop) {
     const CritSectGuard guard(&graph.lock);
     m_recording = {};
     m_recording.loops = loop;
-    m_recording.step = static_cast<i64>(f64{1} * output->recordRate / f64{sound->defaults.frequency} *
-                                        static_cast<f64>(RESAMPLE_ONE));
+    m_recording.step = static_cast<i64>(static_cast<f64>(output->recordRate) /
+                                        f64{sound->defaults.frequency} * static_cast<f64>(RESAMPLE_ONE));
     m_recording.lastFrame.assign(sound->channels, 0);
     output->recording = sound;
     return RESULT_OK;

@@ -76,7 +76,7 @@ private:
                       chunkFrames = std::min(count, self.m_frames - frame);
             f32 * const source = self.m_ring.data() + frame * channels;
             std::copy_n(source, chunkFrames * channels, dest);
-            std::fill_n(source, chunkFrames * channels, 0.0f);
+            std::fill_n(source, chunkFrames * channels, 0.0f);  // each frame is played once
             dest += chunkFrames * channels;
             self.m_playedFrames += chunkFrames;
             count -= chunkFrames;

@@ -26,14 +26,15 @@ static std::vector<u8> CopyTag(const void * data, u32 bytes, TagDataType type) {
 
 void Metadata::Add(TagKind kind, const char * name, const void * data, u32 bytes, TagDataType type,
                    bool unique) {
+    constexpr bool UPDATED = true;
     const CritSectGuard guard(&m_lock);
     if (unique)
         for (Node & node : m_nodes)
             if (node.kind == kind && node.name == name) {
-                node = {kind, type, name, CopyTag(data, bytes, type), true, true};
+                node = {kind, type, name, CopyTag(data, bytes, type), UPDATED, UNIQUE_TAG};
                 return;
             }
-    m_nodes.push_back({kind, type, name, CopyTag(data, bytes, type), true, unique});
+    m_nodes.push_back({kind, type, name, CopyTag(data, bytes, type), UPDATED, unique});
 }
 
 void Metadata::Merge(Metadata * from) {
@@ -70,6 +71,7 @@ AudioResult Metadata::Get(const char * name, i32 index, Tag * tag) {
     const CritSectGuard guard(&m_lock);
     for (Node & node : m_nodes) {
         if (name && node.name != name) continue;
+        // A negative index: the first tag that has changed since the last read.
         if (index < 0 ? !node.updated : index-- > 0) continue;
         m_lastRead = node;
         node.updated = false;

@@ -113,7 +113,7 @@ void HttpReadHeader(std::string_view line, HttpResponse * response, Metadata * t
     };
     const auto addTag = [&](TagKind kind, std::string_view tag) {
         tags->Add(kind, std::string(tag).c_str(), value.data(), static_cast<u32>(value.size()), TAG_TEXT,
-                  false);
+                  !UNIQUE_TAG);
     };
     if (isHeader("Content-Length")) response->length = parseNumber(FILE_LENGTH_UNKNOWN);
     if (isHeader("Transfer-Encoding") && HttpStartsWith(value, "chunked")) response->chunked = true;

@@ -15,7 +15,7 @@ void SoundLoader::Add(SoundI * sound, const void * nameOrData, u32 mode, const A
         bytes = (TextLength(static_cast<const char16_t *>(nameOrData)) + 1) * sizeof(char16_t);
     else if (!(mode & (AUDIO_MEMORY_IN_PLACE | AUDIO_USER_DATA)))
         bytes = std::strlen(static_cast<const char *>(nameOrData)) + 1;
-    request.copy.resize((bytes + 1) / 2);
+    request.copy.resize((bytes + 1) / sizeof(char16_t));
     if (bytes) std::memcpy(request.copy.data(), nameOrData, bytes);
     sound->openState = SOUND_LOADING;
     {

@@ -106,10 +106,18 @@ AudioResult SoundI::SetLoopPoints(u32 start, AudioUnit startUnit, u32 end, Audio
 
 AudioResult SoundI::GetLength(u32 * out, AudioUnit unit) const {
     if (!out) return RESULT_BAD_ARGUMENT;
-    if (unit == AUDIO_UNIT_SENTENCE_ENTRY) return *out = static_cast<u32>(sentence.size()), RESULT_OK;
-    if (unit == AUDIO_UNIT_RAW_BYTES)
-        return *out = codec ? codec->GetWaveFormat().lengthBytes : lengthBytes, RESULT_OK;
-    if (length == FILE_LENGTH_UNKNOWN) return *out = FILE_LENGTH_UNKNOWN, RESULT_OK;
+    if (unit == AUDIO_UNIT_SENTENCE_ENTRY) {
+        *out = static_cast<u32>(sentence.size());
+        return RESULT_OK;
+    }
+    if (unit == AUDIO_UNIT_RAW_BYTES) {
+        *out = codec ? codec->GetWaveFormat().lengthBytes : lengthBytes;
+        return RESULT_OK;
+    }
+    if (length == FILE_LENGTH_UNKNOWN) {
+        *out = FILE_LENGTH_UNKNOWN;
+        return RESULT_OK;
+    }
     const AudioFormat decodedFormat = mode & AUDIO_COMPRESSED ? AUDIO_FORMAT_PCM16 : format;
     return SamplesToUnit(length, unit, defaults.frequency, channels, decodedFormat, out);
 }

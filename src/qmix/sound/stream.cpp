@@ -17,9 +17,10 @@ AudioResult StreamSound::Init(SystemI * newSystem, u32 newMode, const AudioExtra
     system = newSystem;
     m_currentSubsound = this;  // its codec is at the start
     const u32 frequency = static_cast<u32>(defaults.frequency);
-    const u32 requested = info ? info->decodeSamples : 0;
-    const u32 samplesAhead = std::clamp(requested ? requested : system->settings.decodeMs * frequency / 1000,
-                                        MIN_SAMPLES, MAX_SAMPLES);
+    const u32 requestedSamples = info ? info->decodeSamples : 0;
+    const u32 samplesAhead =
+        std::clamp(requestedSamples ? requestedSamples : system->settings.decodeMs * frequency / 1000,
+                   MIN_SAMPLES, MAX_SAMPLES);
     const u32 codecBlock = std::max(codec->GetWaveFormat().blockSamples, 1u);
     blockSamples =
         codecBlock < MIN_SAMPLES ? (codecBlock + MIN_SAMPLES - 1) / codecBlock * codecBlock : codecBlock;
