@@ -18,8 +18,8 @@ FrameId AttribListCreate(FrameId page, u32 childCode, CtlFrameListSortProc sort)
 }
 
 void AttribListUpdateSeparators(FrameId list) {
-    const u32 first = CtlFrameListGetShownItem(list, CTLFRAMELIST_FIRST).frame;
-    const u32 last = CtlFrameListGetShownItem(list, CTLFRAMELIST_LAST).frame;
+    const FrameId first = CtlFrameListGetShownItem(list, CTLFRAMELIST_FIRST).frame;
+    const FrameId last = CtlFrameListGetShownItem(list, CTLFRAMELIST_LAST).frame;
     for (CtlFrameListItem item = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST); item.frame;
          item = CtlFrameListGetItem(list, CTLFRAMELIST_AFTER, item.code))
         CtlCall(item.frame, &AttribRow::SetPositionInList, item.frame == first, item.frame == last);

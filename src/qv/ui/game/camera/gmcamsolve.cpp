@@ -17,15 +17,15 @@ f32 LerpAngle(f32 from, f32 to, f32 t) {
     return Lerp(a, b, t);
 }
 
-f32 DistSq(const Coord3f & a, const Coord3f & b) {
-    const Coord3f d = MathSub3(a, b);
-    return MathDot3(d, d);
+f32 GetDistanceSq(const Coord3f & a, const Coord3f & b) {
+    const Coord3f difference = MathSub3(a, b);
+    return MathDot3(difference, difference);
 }
 
 // Also true if one of them is CAM_UNSET.
 bool IsTeleport(const Coord3f & from, const Coord3f & to) {
     constexpr f32 MIN_TELEPORT_DISTANCE = 500;
-    return !(DistSq(from, to) < MIN_TELEPORT_DISTANCE * MIN_TELEPORT_DISTANCE);
+    return !(GetDistanceSq(from, to) < MIN_TELEPORT_DISTANCE * MIN_TELEPORT_DISTANCE);
 }
 
 Coord3f ComputeEyePosition(const Coord3f & target, f32 distance, const Coord2f & direction, f32 pitch) {
@@ -68,10 +68,10 @@ void CamSmoothPoint::OrbitTowards(f32 seconds, const Coord3f & newGoal, const Co
         f32 radius, azimuth, elevation;
     };
     const auto toSpherical = [&](const Coord3f & point) -> Spherical {
-        const Coord3f d = MathSub3(point, centre);
-        const f32 radius = std::sqrt(MathDot3(d, d));
-        return {radius, std::atan2(d.y, d.x),
-                radius > 0 ? std::asin(std::fmin(1.0f, std::fmax(-1.0f, d.z / radius))) : 0.0f};
+        const Coord3f offset = MathSub3(point, centre);
+        const f32 radius = std::sqrt(MathDot3(offset, offset));
+        return {radius, std::atan2(offset.y, offset.x),
+                radius > 0 ? std::asin(std::fmin(1.0f, std::fmax(-1.0f, offset.z / radius))) : 0.0f};
     };
     if (current.x == CAM_UNSET || IsTeleport(goal, newGoal)) return SnapTo(newGoal);
     goal = newGoal;
@@ -176,9 +176,9 @@ f32 LimitPitch(CamState * state, const Coord2f & direction, f32 pitch, f32 dista
 // These functions sweep a sphere straight down and return the distance at which it touches a point, an edge or a
 // triangle. If it misses, the first two return infinity, the last one maxDistance.
 f32 SweepSphereDownToPoint(const Coord3f & centre, f32 radius, const Coord3f & point) {
-    const Coord3f d = MathSub3(point, centre);
-    const f32 heightSq = radius * radius - d.x * d.x - d.y * d.y;
-    return heightSq >= 0 ? d.z - std::sqrt(heightSq) : INFINITY;
+    const Coord3f toPoint = MathSub3(point, centre);
+    const f32 heightSq = radius * radius - toPoint.x * toPoint.x - toPoint.y * toPoint.y;
+    return heightSq >= 0 ? toPoint.z - std::sqrt(heightSq) : INFINITY;
 }
 
 f32 SweepSphereDownToEdge(const Coord3f & centre, f32 radius, const Coord3f & from, const Coord3f & to) {
@@ -211,9 +211,10 @@ f32 SweepSphereDownToTriangle(const Coord3f & centre, f32 radius, const Coord3f 
     Coord3f contact = CamAddScaled(centre, normal, -radius);
     contact.z += distance;
     // Barycentric coordinates. x and y are enough, because terrain triangles are never vertical.
-    const Coord3f d = MathSub3(contact, corners[0]);
+    const Coord3f offset = MathSub3(contact, corners[0]);
     const f32 area = edge1.x * edge2.y - edge1.y * edge2.x;
-    const f32 u = (d.x * edge2.y - d.y * edge2.x) / area, w = (edge1.x * d.y - edge1.y * d.x) / area;
+    const f32 u = (offset.x * edge2.y - offset.y * edge2.x) / area,
+              w = (edge1.x * offset.y - edge1.y * offset.x) / area;
     if (u >= 0 && w >= 0 && u + w < 1) return distance;
     for (u32 i = 0; i < 3; ++i)
         maxDistance =

@@ -33,13 +33,13 @@ ItemIcon GetItemIcon(const GmItemImage & image) {
         break;
     }
     case GM_ITEM_IMAGE_PVP_ITEM: {
-        const ConstPvpItem & data = ConstItemPvpGetItem(image.item);
-        icon = {data.file, data.flags};
+        const ConstPvpItem & pvpItem = ConstItemPvpGetItem(image.item);
+        icon = {pvpItem.file, pvpItem.flags};
         break;
     }
     case GM_ITEM_IMAGE_PVP_UNLOCK: {
-        const ConstPvpUnlock & data = ConstItemPvpGetUnlock(image.item);
-        icon = {data.file, data.flags};
+        const ConstPvpUnlock & unlock = ConstItemPvpGetUnlock(image.item);
+        icon = {unlock.file, unlock.flags};
         break;
     }
     case GM_ITEM_IMAGE_TYPES: break;

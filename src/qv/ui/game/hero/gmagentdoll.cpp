@@ -188,10 +188,10 @@ void CAgentDoll::ShowAppearance() {
         return ShowCharacter(disguise->appearance);
     if (IsSelf()) return ShowCharacter(GmOutfitGetOwnAppearance());
     const ActiveHero * const hero = CharCliHeroGetByAgent(m_agent);
-    const HeroData * const data = hero ? CharCliHeroDataGet(hero->heroId) : nullptr;
+    const HeroData * const heroData = hero ? CharCliHeroDataGet(hero->heroId) : nullptr;
     const PetData * const pet = CharCliPetGet(m_agent);
-    if (data && !data->model[MODEL_FILE]) return ShowCharacter(data->model[MODEL_APPEARANCE]);
-    const u32 * const model = data ? data->model : pet ? pet->model : nullptr;
+    if (heroData && !heroData->model[MODEL_FILE]) return ShowCharacter(heroData->model[MODEL_APPEARANCE]);
+    const u32 * const model = heroData ? heroData->model : pet ? pet->model : nullptr;
     if (!model || !model[MODEL_FILE]) return ShowComposite();
     const HandleOwner<HComposite> body(
         CpsCreateMonster(model[MODEL_FILE], model[MODEL_DYE], {}, nullptr, nullptr));

@@ -49,8 +49,8 @@ static void UpdateRosterPositions() {
         if (!commander ||
             std::exchange(commander->rosterPosition, static_cast<i32>(i)) == static_cast<i32>(i))
             continue;
-        const HeroData * const data = CharCliHeroDataGet(heroes[i]);
-        if (data && data->agent) FrameBroadcast(CommanderRenumbered{data->agent});
+        const HeroData * const hero = CharCliHeroDataGet(heroes[i]);
+        if (hero && hero->agent) FrameBroadcast(CommanderRenumbered{hero->agent});
     }
 }
 

@@ -126,8 +126,8 @@ class CMercenaryWindow final : public UiCtlInstance {
 
     static constexpr u32 MODEL_APPEARANCE = 1;  // index in HeroData::model
     static const HeroData * GetMercenary(u32 slot) {
-        const HeroData * const data = CharCliHeroDataGet(ConstCharMercenaryHero(slot));
-        return data && data->model[MODEL_APPEARANCE] ? data : nullptr;
+        const HeroData * const mercenary = CharCliHeroDataGet(ConstCharMercenaryHero(slot));
+        return mercenary && mercenary->model[MODEL_APPEARANCE] ? mercenary : nullptr;
     }
     static void SetAppearance(FrameId doll, const HeroData & hero) {
         constexpr u32 NO_INVENTORY = 0, NO_SLOTS = 0, COMPOSITE_MASK = 0xFFFF, MATERIAL_SHIFT = 16;
@@ -139,15 +139,15 @@ class CMercenaryWindow final : public UiCtlInstance {
                                  hero.dyes[i]);
     }
     static void SetPortraitAppearance(FrameId doll, u32 slot, uptr) {
-        const HeroData * const data = GetMercenary(slot);
-        if (data) SetAppearance(doll, *data);
-        GmDollSetHiddenParts(doll, data ? 0 : ALL_DOLL_PARTS);
+        const HeroData * const mercenary = GetMercenary(slot);
+        if (mercenary) SetAppearance(doll, *mercenary);
+        GmDollSetHiddenParts(doll, mercenary ? 0 : ALL_DOLL_PARTS);
     }
     bool IsCharacterRegistered() const {  // the current character
         const char16_t * const characterName = CharCliPlayerGetCharName(MissionCliGetPlayerId());
         for (u32 slot = 0; characterName && slot < m_slotCount; ++slot)
-            if (const HeroData * data = GetMercenary(slot);
-                data && std::u16string_view(data->name) == characterName)
+            if (const HeroData * mercenary = GetMercenary(slot);
+                mercenary && std::u16string_view(mercenary->name) == characterName)
                 return true;
         return false;
     }
@@ -177,11 +177,11 @@ class CMercenaryWindow final : public UiCtlInstance {
         CharCliMercenaryCreate(ConstCharMercenaryHero(m_selectedSlot), m_voice);
     }
     void ConfirmRelease() {
-        const HeroData * const data = GetMercenary(m_selectedSlot);
-        if (!data) return;
+        const HeroData * const mercenary = GetMercenary(m_selectedSlot);
+        if (!mercenary) return;
         DestroyChild(CHILD_CONFIRM);
         FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, CHILD_CONFIRM,
-                    UiCtlInstanceProc<CReleaseDialog>, data->name);
+                    UiCtlInstanceProc<CReleaseDialog>, mercenary->name);
     }
     void ReleaseMercenary() { CharCliMercenaryRelease(ConstCharMercenaryHero(m_selectedSlot)); }
     void Cancel() { FrameDestroy(Id()); }
@@ -233,8 +233,8 @@ static u32 GetSlotMaskForMercenary() {
 }
 void CMercenaryWindow::ShowPreview() {
     const FrameId preview = Child(CHILD_PREVIEW);
-    if (const HeroData * const data = GetMercenary(m_selectedSlot)) {
-        SetAppearance(preview, *data);
+    if (const HeroData * const mercenary = GetMercenary(m_selectedSlot)) {
+        SetAppearance(preview, *mercenary);
     } else {
         GmDollSetAppearance(preview, GmOutfitGetOwnAppearance());
         GmOutfitSetItems(preview, ItemCliInventoryGetPlayer(), GetSlotMaskForMercenary());
@@ -246,19 +246,19 @@ void CMercenaryWindow::ShowPreview() {
 void CMercenaryWindow::SelectSlot(u32 slot) {
     constexpr TextId TEXT_IS_REGISTERED{93733}, TEXT_CAN_REGISTER{93734}, TEXT_NO_SLOTS{93656};
     m_selectedSlot = slot;
-    const HeroData * const data = GetMercenary(slot);
-    const bool canCreate = !data && m_slotCount && !IsCharacterRegistered();
+    const HeroData * const mercenary = GetMercenary(slot);
+    const bool canCreate = !mercenary && m_slotCount && !IsCharacterRegistered();
     GmPortraitsSelect(Child(CHILD_PICKER), slot);
     ShowPreview();
-    CtlTextMlSetCodedText(Child(CHILD_INFO), data
-                                                 ? GmEscapeMarkup(data->name)
+    CtlTextMlSetCodedText(Child(CHILD_INFO), mercenary
+                                                 ? GmEscapeMarkup(mercenary->name)
                                                  : TextEncode(!m_slotCount              ? TEXT_NO_SLOTS
                                                               : IsCharacterRegistered() ? TEXT_IS_REGISTERED
                                                                                         : TEXT_CAN_REGISTER));
     for (const u32 child : {CHILD_PREVIOUS_VOICE, CHILD_VOICE, CHILD_NEXT_VOICE})
         FrameShow(Child(child), canCreate);
     FrameEnable(Child(CHILD_CREATE), canCreate);
-    FrameEnable(Child(CHILD_RELEASE), data != nullptr);
+    FrameEnable(Child(CHILD_RELEASE), mercenary != nullptr);
 }
 
 void GmMercenariesProc(const FrameMsg & msg) { UiCtlInstanceProc<CMercenaryWindow>(msg); }
