@@ -126,7 +126,7 @@ void UpdateShake(Shake * shake, f32 seconds) {
     for (; shake->phase >= 1; --shake->phase) AdvanceKeyframes(shake);
 }
 
-Coord3f ComputeShakeOffset(const Shake & shake) {
+Coord3f CalcShakeOffset(const Shake & shake) {
     if (shake.remainingSeconds <= 0) return {0, 0, 0};
     if (shake.keyframeSeconds <= 0) return RandomOffset(shake.magnitude);
     // Cubic curve from keyframes[1] to keyframes[2].
@@ -142,7 +142,7 @@ constexpr bool ALLOW_REVERSE = true;
 CamView UpdateView(bool allowReverse) {
     Camera & camera = GetCamera();
     const bool isReverseView = allowReverse && camera.isReverseView;
-    const Coord3f offset = ComputeShakeOffset(camera.shake);
+    const Coord3f offset = CalcShakeOffset(camera.shake);
     const Coord3f eye = isReverseView ? camera.state.reverseEye.current : camera.state.eye.current;
     CamView view = {CamAddScaled(eye, offset), CamAddScaled(camera.state.target.current, offset),
                     camera.state.fov};

@@ -28,7 +28,7 @@ bool IsTeleport(const Coord3f & from, const Coord3f & to) {
     return !(GetDistanceSq(from, to) < MIN_TELEPORT_DISTANCE * MIN_TELEPORT_DISTANCE);
 }
 
-Coord3f ComputeEyePosition(const Coord3f & target, f32 distance, const Coord2f & direction, f32 pitch) {
+Coord3f CalcEyePosition(const Coord3f & target, f32 distance, const Coord2f & direction, f32 pitch) {
     const f32 horizontal = distance * std::cos(pitch);
     return {target.x - direction.x * horizontal, target.y - direction.y * horizontal,
             target.z - distance * std::sin(pitch)};
@@ -297,8 +297,8 @@ void BackAwayFromWall(Coord3f * eye, Coord3f * target, f32 distance) {
 }
 
 // Ignores walls.
-void ComputeUnobstructedView(CamState * state, const Coord3f & lookAt, Coord3f * eye, Coord3f * reverseEye,
-                             Coord3f * target) {
+void CalcUnobstructedView(CamState * state, const Coord3f & lookAt, Coord3f * eye, Coord3f * reverseEye,
+                          Coord3f * target) {
     constexpr f32 GROUND_CLEARANCE = 100;
     const f32 distance = state->distance;
     const Coord2f direction = {std::cos(state->yaw), std::sin(state->yaw)},
@@ -312,8 +312,8 @@ void ComputeUnobstructedView(CamState * state, const Coord3f & lookAt, Coord3f *
         pitch = LimitPitch(state, direction, pitch, distance, *target);
         reversePitch = LimitPitch(state, reverseDirection, reversePitch, distance, *target);
     }
-    *eye = ComputeEyePosition(*target, distance, direction, pitch);
-    *reverseEye = ComputeEyePosition(*target, distance, reverseDirection, reversePitch);
+    *eye = CalcEyePosition(*target, distance, direction, pitch);
+    *reverseEye = CalcEyePosition(*target, distance, reverseDirection, reversePitch);
     if (avoidsTerrain && clampsToGround)
         for (Coord3f * point : {eye, reverseEye})
             point->z = std::fmin(point->z, MapGetAltitude({point->x, point->y}) - GROUND_CLEARANCE);
@@ -348,7 +348,7 @@ void CamSolve(CamState * state, f32 seconds, f32 tension, const Coord3f & lookAt
 
     MoveToGoals(state, seconds);
     Coord3f eye, reverseEye, target;
-    ComputeUnobstructedView(state, lookAt, &eye, &reverseEye, &target);
+    CalcUnobstructedView(state, lookAt, &eye, &reverseEye, &target);
     const Coord3f unobstructedEye = eye;
     AvoidWalls(*state, &eye, &target);
     // eye.goal stores the unobstructed eye, because an eye that moves far only due to a wall must not snap.
