@@ -117,7 +117,8 @@ class CSkillEffect final : public CEffectIcon {
     void SetRemainingTime(f32 seconds);
     void ShowAsPermanent();
     void ScheduleBlink() {
-        m_nextBlinkSecondsLeft -= std::clamp(m_nextBlinkSecondsLeft / 8, 0.0625f, 0.333f);
+        constexpr f32 MIN_INTERVAL = 0.0625f, MAX_INTERVAL = 0.333f;
+        m_nextBlinkSecondsLeft -= std::clamp(m_nextBlinkSecondsLeft / 8, MIN_INTERVAL, MAX_INTERVAL);
     }
 
     usize m_buffCount = 0;    // buffs from this skill
@@ -160,8 +161,9 @@ void CSkillEffect::SetRemainingTime(f32 seconds) {
     if (seconds <= 0) return;
     m_totalSeconds = std::max(m_totalSeconds, seconds);
     m_secondsLeft = seconds;
-    // The icon blinks during the last fifth of the time, but at least 2 and at most 4 seconds.
-    m_nextBlinkSecondsLeft = std::min(std::clamp(seconds / 5, 2.0f, 4.0f), seconds);
+    constexpr f32 MIN_BLINK_SECONDS = 2, MAX_BLINK_SECONDS = 4;
+    // The icon blinks during the last fifth of the time.
+    m_nextBlinkSecondsLeft = std::min(std::clamp(seconds / 5, MIN_BLINK_SECONDS, MAX_BLINK_SECONDS), seconds);
     FrameSetOpacity(Child(CHILD_IMAGE), 1);
     GmSkillImageSetDuration(Child(CHILD_IMAGE), {seconds, m_totalSeconds});
     FrameSubscribe<FrameMsgTime>(Id());
@@ -374,13 +376,14 @@ private:
         FrameSetDepth(Child(CHILD_PROGRESS), 1);
     }
     void OnSize(const FrameMsgSize & msg) override {
-        constexpr f32 WIDTH_FRACTION = 0.85f, BOTTOM_FRACTION = 0.04f, TEXT_RIGHT_FRACTION = 0.89f;
+        constexpr f32 WIDTH_FRACTION = 0.85f, BOTTOM_FRACTION = 0.04f, TEXT_RIGHT_FRACTION = 0.89f,
+                      TEXT_BOTTOM_FRACTION = 0.125f;
         CEffectIcon::OnSize(msg);
         const f32 width = msg.size.x * WIDTH_FRACTION,
                   height = FrameCalcSize(Child(CHILD_PROGRESS), {width, 0}).y;
         FrameSetRect(Child(CHILD_PROGRESS), {(msg.size.x - width) / 2, msg.size.y * BOTTOM_FRACTION},
                      {width, height});
-        FrameSetRect(Child(CHILD_TEXT), {0, msg.size.y / 8},
+        FrameSetRect(Child(CHILD_TEXT), {0, msg.size.y * TEXT_BOTTOM_FRACTION},
                      {msg.size.x * TEXT_RIGHT_FRACTION, FrameCalcSize(Child(CHILD_TEXT)).y});
     }
     GmEffectUpdate Update() override {

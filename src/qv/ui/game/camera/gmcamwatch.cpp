@@ -272,7 +272,13 @@ public:
         f32 maxDistance;
         PitchCurve curve;
     };
-    static constexpr Limits DEFAULT_LIMITS = {150, 1400, {150, 1400, 15 * DEG_TO_RAD, 36 * DEG_TO_RAD, 700}};
+    static constexpr Limits DEFAULT_LIMITS = {.minDistance = 150,
+                                              .maxDistance = 1400,
+                                              .curve = {.nearDistance = 150,
+                                                        .farDistance = 1400,
+                                                        .nearPitch = 15 * DEG_TO_RAD,
+                                                        .farPitch = 36 * DEG_TO_RAD,
+                                                        .initialDistance = 700}};
 
     CamObserveCtl(CamState * state, const CamSubject & subject, const Limits & limits = DEFAULT_LIMITS) {
         state->minDistance = limits.minDistance;
@@ -358,10 +364,13 @@ public:
 
 private:
     static constexpr f32 MIN_GROUP_DISTANCE = 500, MAX_GROUP_DISTANCE = 2250;
-    static constexpr Limits GROUP_LIMITS = {
-        MIN_GROUP_DISTANCE,
-        MAX_GROUP_DISTANCE,
-        {MIN_GROUP_DISTANCE, MAX_GROUP_DISTANCE, 22.5f * DEG_TO_RAD, 45 * DEG_TO_RAD, MIN_GROUP_DISTANCE}};
+    static constexpr Limits GROUP_LIMITS = {.minDistance = MIN_GROUP_DISTANCE,
+                                            .maxDistance = MAX_GROUP_DISTANCE,
+                                            .curve = {.nearDistance = MIN_GROUP_DISTANCE,
+                                                      .farDistance = MAX_GROUP_DISTANCE,
+                                                      .nearPitch = 22.5f * DEG_TO_RAD,
+                                                      .farPitch = 45 * DEG_TO_RAD,
+                                                      .initialDistance = MIN_GROUP_DISTANCE}};
 
     static Coord2f GetLookAheadOffset(const Coord2f & toOpponents) {
         constexpr f32 MIN_OPPONENT_DISTANCE = 1000, LOOK_AHEAD_DISTANCE = 600, ANGLE_STEP = PI / 4;

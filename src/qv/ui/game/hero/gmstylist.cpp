@@ -41,9 +41,13 @@ class CStylistWindow final : public UiCtlInstance {
         CHILD_COST,
         CHILD_SEX,
         CHILD_SHOW_HELM,
-        CHILD_PICKERS,  // one per element of PICKER_SLOTS
-        CHILD_HEIGHT = CHILD_PICKERS + 4,
+        CHILD_HAIR_STYLE,
+        CHILD_HAIR_COLOR,
+        CHILD_FACE,
+        CHILD_SKIN_COLOR,
+        CHILD_HEIGHT,
         CHILD_CONFIRM,
+        CHILD_PICKERS = CHILD_HAIR_STYLE,  // one per element of PICKER_SLOTS
     };
     enum PreviewFade : bool {
         KEEP_VISIBLE,
@@ -72,10 +76,10 @@ class CStylistWindow final : public UiCtlInstance {
         {CHILD_COST, u"CostText", CtlTextMlProc},
         {CHILD_SEX, u"CheckboxGender", UiCtlBtnProc, TextId{84439}, CHECK_BOX},
         {CHILD_SHOW_HELM, u"CheckboxHelm", UiCtlBtnProc, TextId{84440}, CHECK_BOX},
-        {CHILD_PICKERS, u"HairStylePicker", GmPortraitsProc},
-        {CHILD_PICKERS + 1, u"HairColorPicker", GmPortraitsProc},
-        {CHILD_PICKERS + 2, u"FacePicker", GmPortraitsProc},
-        {CHILD_PICKERS + 3, u"SkinColorPicker", GmPortraitsProc},
+        {CHILD_HAIR_STYLE, u"HairStylePicker", GmPortraitsProc},
+        {CHILD_HAIR_COLOR, u"HairColorPicker", GmPortraitsProc},
+        {CHILD_FACE, u"FacePicker", GmPortraitsProc},
+        {CHILD_SKIN_COLOR, u"SkinColorPicker", GmPortraitsProc},
         {.code = CHILD_HEIGHT, .name = u"SizeSlider", .proc = UiCtlSliderProc, .param = &HEIGHT_RANGE},
     };
 
