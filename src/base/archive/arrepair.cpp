@@ -86,9 +86,9 @@ static void SearchTablesInChunk(ArchiveStore * store, u64 offset, const u8 * chu
     }
 }
 
-// Salvaging a damaged table is worthwhile if there is no intact one, or if the intact one is so old that it lacks
-// more streams than the salvage would lose with a damaged page.
 static bool IsWorthSalvage(const SearchResult & result) {
+    // Salvaging a damaged table is worthwhile if there is no intact one, or if the intact one is so old that it lacks
+    // more streams than the salvage would lose with a damaged page.
     constexpr u32 MAX_PAGE_LOSS_BYTES = 2 * ARCHIVE_PAGE_BYTES;
     if (!result.damaged.bytes || !result.damaged.IsNewerThan(result.intact)) return false;
     return !result.intact.bytes || result.damaged.bytes > u64{result.intact.bytes} + MAX_PAGE_LOSS_BYTES;

@@ -120,8 +120,8 @@ static bool ReadEntries(ArchiveStore * store, u64 offset, u32 bytes, u32 * prese
            ArchiveHasValidReservedEntries(store, offset, bytes);
 }
 
-// Damaged sizes could make the streams cover the file many times. Allows them to cover it twice.
 static bool IsTotalStreamSizePlausible(const ArchiveStore * store) {
+    // Damaged sizes could make the streams cover the file many times. Allows them to cover it twice.
     u64 bytes = 0;
     for (const MftEntry & entry : store->entries)
         if (ArchiveIsInFile(store, entry.offset, entry.size)) bytes += entry.size;
@@ -187,9 +187,9 @@ static IdCounts CountIds(const ArchiveStore * store) {
     return ids;
 }
 
-// A single wrong byte either makes an unknown id, or moves an id away from its file: then the record refers to no
-// file, or to a file that has another id.
 static bool RepairId(ArchiveStore * store, const IdCounts & ids) {
+    // A single wrong byte either makes an unknown id, or moves an id away from its file: then the record refers to no
+    // file, or to a file that has another id.
     TArray<DirRecord> * records = &store->directory.records;
     const MftEntry & entry = store->entries[INDEX_DIRECTORY];
     if (ids.recordsWithoutFile > 1 || ids.filesWithoutId > 1) return false;
@@ -204,8 +204,8 @@ static bool RepairId(ArchiveStore * store, const IdCounts & ids) {
                             });
 }
 
-// If some files have lost their ids, those of files with several ids are not trusted either.
 static bool RepairOrDropIds(ArchiveStore * store) {
+    // If some files have lost their ids, those of files with several ids are not trusted either.
     const IdCounts ids = CountIds(store);
     if (RepairId(store, ids)) return true;
     if (!ids.recordsWithoutFile && !ids.filesWithoutId) return false;

@@ -135,9 +135,9 @@ void Block::Flush(CmpBitWriter * writer) {
 
 // --- Finding matches
 
-// A rolling hash: the key is the sum of the bytes' weights, so the next position's key takes one addition and one
-// subtraction.
 constexpr auto HASH_WEIGHTS = [] {
+    // A rolling hash: the key is the sum of the bytes' weights, so the next position's key takes one addition and one
+    // subtraction.
     std::array<u32, 256> weights = {};
     u64 state = 0;
     for (u32 & weight : weights) {  // splitmix64

@@ -24,8 +24,8 @@ static void ToUpperCase(Digits digits) {
         if (*cursor >= 'a' && *cursor <= 'z') *cursor = static_cast<char>(*cursor - ('a' - 'A'));
 }
 
-// The '#' flag prints a decimal point even if no digits follow.
 static void EnsureDecimalPoint(Digits * digits) {
+    // The '#' flag prints a decimal point even if no digits follow.
     char * cursor = digits->begin;
     while (cursor != digits->end && *cursor != 'e' && *cursor != '.') ++cursor;
     if (cursor != digits->end && *cursor == '.') return;
@@ -37,8 +37,8 @@ static char * FormatScientific(char * buffer, f64 value, i32 precision) {
     return std::to_chars(buffer, buffer + FLOAT_CHARS, value, std::chars_format::scientific, precision).ptr;
 }
 
-// "%#g" keeps trailing zeros, which std::chars_format::general removes.
 static char * FormatGeneralPadded(char * buffer, f64 value, i32 precision) {
+    // "%#g" keeps trailing zeros, which std::chars_format::general removes.
     const i32 digits = precision ? precision : 1;
     char * end = FormatScientific(buffer, value, digits - 1);
     char * exponentMark = end;

@@ -269,9 +269,9 @@ void ProfileParse(HProfile profile, const char16_t * text, u32 chars) {
 
 // --- Writing text
 
-// Adds quotes if the value contains special characters. Double quotes and carriage returns cannot be represented, and
-// are dropped.
 static void AppendValue(TArray<char16_t> * text, const char16_t * value) {
+    // Adds quotes if the value contains special characters. Double quotes and carriage returns cannot be represented,
+    // and are dropped.
     const u32 start = text->Count();
     bool needsQuotes = false;
     for (; *value; ++value) {

@@ -21,9 +21,9 @@ static std::recursive_mutex s_lock;
 static std::atomic<const HostAudioSimulation *> s_simulation;
 static std::vector<HostAudioStream *> s_simulatedStreams;
 
-// Initialises SDL's audio once, on the thread that owns SDL: initialising several parts of SDL at the same time is
-// not safe.
 static bool InitAudio() {
+    // Initialises SDL's audio once, on the thread that owns SDL: initialising several parts of SDL at the same time
+    // is not safe.
     static const bool isInitialized = [] {
         bool isStarted = false;
         return WindowThreadRun([&] { isStarted = SDL_InitSubSystem(SDL_INIT_AUDIO) == 0; }) && isStarted;

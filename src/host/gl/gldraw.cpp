@@ -134,8 +134,9 @@ void GlDevice::BindTexture(u32 sampler, bool cube, GLuint textureId) {
     glBindTexture(cube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, textureId);
 }
 
-// Each unit gets a 2D texture and a cube map, so that a shader that samples the kind that is not bound reads white.
 void GlDevice::ApplyTextures() {
+    // Each unit gets a 2D texture and a cube map, so that a shader that samples the kind that is not bound reads
+    // white.
     u32 cubeMask = 0;
     for (u32 i = 0; i < DEVICE_SAMPLERS; ++i) {
         DeviceTexture * texture = m_textures[i].Get();
@@ -433,9 +434,9 @@ void GlDevice::ApplyChanges(const DeviceDraw & draw) {
     m_changed = 0;
 }
 
-// A GPU starts drawing immediately. Software rendering starts at the end of the frame, at a change of the render
-// target, or here.
 void GlDevice::FlushEarly(u32 vertices) {
+    // A GPU starts drawing immediately. Software rendering starts at the end of the frame, at a change of the render
+    // target, or here.
     m_unflushedVertices += vertices;
     if (m_hasGpu || m_unflushedVertices < GL_FLUSH_VERTICES || m_target.Get() != m_backBuffer.Get()) return;
     m_unflushedVertices = 0;

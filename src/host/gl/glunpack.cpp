@@ -26,9 +26,9 @@ static u32 MixColors(u32 a, u32 b, u32 weightA, u32 weightB) {
     return mixed;
 }
 
-// A block has two colours and a 2-bit index per pixel. In DXT1, if the first colour is not the greater one, index 3
-// is transparent.
 static void DecodeColors(const u8 * block, bool canBeTransparent, u32 * pixels) {
+    // A block has two colours and a 2-bit index per pixel. In DXT1, if the first colour is not the greater one, index
+    // 3 is transparent.
     const u32 firstPacked = LoadWord<u16>(block), secondPacked = LoadWord<u16>(block + 2),
               first = ExpandRgb565(firstPacked), second = ExpandRgb565(secondPacked);
     const bool hasFourColors = firstPacked > secondPacked || !canBeTransparent;

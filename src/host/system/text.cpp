@@ -5,7 +5,6 @@
 #include <locale.h>
 #include <wctype.h>
 
-// Checking the range of the second byte rejects over-long sequences, surrogates and values above U+10FFFF.
 char32_t TextReadMultiByte(const char ** cursor, const char * end) {
     const u8 firstByte = static_cast<u8>(*(*cursor)++);
     u32 continuationBytes = 0;
@@ -14,7 +13,7 @@ char32_t TextReadMultiByte(const char ** cursor, const char * end) {
     if (firstByte >= 0xF0 && firstByte < 0xF5) continuationBytes = 3;
     if (!continuationBytes) return TEXT_INVALID;
 
-    // Excludes overlong forms, surrogates and values above U+10FFFF.
+    // The range of the second byte excludes over-long sequences, surrogates and values above U+10FFFF.
     u8 minNext = 0x80;
     u8 maxNext = 0xBF;
     if (firstByte == 0xE0) minNext = 0xA0;
@@ -56,9 +55,9 @@ char32_t TextToLower(char32_t codePoint) {
     return TextWriteCodePoint(encoded, lower) == TextWriteCodePoint(encoded, codePoint) ? lower : codePoint;
 }
 
-// Reads eight characters at a time from addresses that are multiples of 16. Such a read may go beyond the text, but
-// never into another memory page.
 __attribute__((no_sanitize("address", "thread"))) usize TextLength(const char16_t * text) {
+    // Reads eight characters at a time from addresses that are multiples of 16. Such a read may go beyond the text,
+    // but never into another memory page.
     const uptr address = reinterpret_cast<uptr>(text);
     if (address & 1) {  // unaligned text
         usize length = 0;

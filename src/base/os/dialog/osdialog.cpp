@@ -228,8 +228,9 @@ u32 OsDialog::HitTest(Coord2i point) const {
     return NONE;
 }
 
-// A composition belongs to the field in which it was typed, so it is inserted there before a click moves the focus.
 void OsDialog::CommitComposition() {
+    // A composition belongs to the field in which it was typed, so it is inserted there before a click moves the
+    // focus.
     HostComposition composition;
     HostImeGetComposition(OsWindowGetHandle(this), &composition);
     if (!composition.length || m_focus == NONE) return;
@@ -300,8 +301,8 @@ void OsDialog::OnIdle() {
     UpdateImeCaret();
 }
 
-// Tells the input method where the caret is, since it shows its candidates there.
 void OsDialog::UpdateImeCaret() {
+    // Tells the input method where the caret is, since it shows its candidates there.
     const HostRect caret = m_focus == NONE ? HostRect{} : m_controls[m_focus]->GetCaretRect();
     if (caret == m_caret) return;
     m_caret = caret;

@@ -114,8 +114,8 @@ static void QueueUnsent(IoSocket * socket, const u8 * data, u32 bytes) {
     socket->unsent.AddArray(data, bytes);
 }
 
-// Errors are ignored here: the socket thread gets them when it receives.
 static void SendUnsent(IoSocket * socket) {
+    // Errors are ignored here: the socket thread gets them when it receives.
     CritSectGuard guard(&socket->lock);
     const u32 unsentBytes = socket->unsent.Count() - socket->sentBytes;
     const i32 sent =

@@ -139,9 +139,9 @@ static void QueueOnItemEnd(WorkQueue * queue, const WorkItem * item) {
     queue->isNotifying = false;
 }
 
-// Lets a thread that waits for the item perform it, if all earlier items are done. The item runs exclusively,
-// otherwise the thread would also have to send the notifications of items that run in parallel.
 static bool QueueBeginExclusive(WorkQueue * queue, WorkItem * item) {
+    // Lets a thread that waits for the item perform it, if all earlier items are done. The item runs exclusively,
+    // otherwise the thread would also have to send the notifications of items that run in parallel.
     if (queue->pending.first != item || queue->isExclusive || queue->activeSharedCount) return false;
     item->isShared = item->isSlow = false;
     QueueBeginNextItem(queue);
@@ -210,8 +210,8 @@ struct FinishResult {
     bool isQueueReady;  // a worker can begin the queue's next item
 };
 
-// Threads that wait for the item are woken after its notification, so that they see its effects.
 static FinishResult FinishItem(WorkItem * item) {
+    // Threads that wait for the item are woken after its notification, so that they see its effects.
     WorkQueue * const queue = item->queue;
     FinishResult result;
     bool isLast;
@@ -329,9 +329,9 @@ static bool TryTakeIdleToken() {
     return true;
 }
 
-// A worker that is woken while another one runs the idle procedures may have been woken for a procedure that this
-// pass has already called. So it requests one more pass. Returns true if the idle token is free again.
 static bool RequestIdlePass() {
+    // A worker that is woken while another one runs the idle procedures may have been woken for a procedure that this
+    // pass has already called. So it requests one more pass. Returns true if the idle token is free again.
     if (!ExeIdleProcCount()) return false;
     s_isIdlePassRequested = true;
     return !s_isIdleTokenTaken;

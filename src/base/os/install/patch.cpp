@@ -55,8 +55,8 @@ static void SetNumberedExt(char16_t * path, u32 number) {
     PathSetExt(path, path, ext, MAX_PATH);
 }
 
-// Writes the image next to `path`, under the first name that is writable, and changes `path` to that name.
 static void WriteImage(char16_t * path, const void * image, u32 bytes) {
+    // Writes the image next to `path`, under the first name that is writable, and changes `path` to that name.
     constexpr u32 MAX_IMAGES = 1000;
     PathSetExt(path, path, u".tmp", MAX_PATH);
     for (u32 i = 0; !OsPatchWrite(path, image, bytes); ++i) {
