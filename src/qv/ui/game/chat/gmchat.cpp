@@ -486,7 +486,7 @@ void CGmChat::OnMessageChanged() {
     if (tab == CHAT_TAB_NONE || !IsTabEnabled(tab) || CtlEditIsComposing(Child(CHILD_MESSAGE)))
         return ValidateMessage();
     text.erase(0, 1);
-    const usize comma = text.find(u',');  // whispers have the form "Name,text
+    const usize comma = text.find(u',');  // after its prefix, a whisper is "Name,text"
     if (tab == CHAT_TAB_WHISPER && comma && comma <= NAME_CHARS) {
         name = text.substr(0, comma);
         text.erase(0, comma + 1);
