@@ -19,7 +19,7 @@ void FrameCaptureBegin(HGrDevice device) {
     GrDeviceSetParam(device, GR_MODE_HIDDEN, GR_METRIC_CX, IMAGE_SIZE.x);
     GrDeviceSetParam(device, GR_MODE_HIDDEN, GR_METRIC_CY, IMAGE_SIZE.y);
     GrDeviceSetMode(device, GR_MODE_HIDDEN);
-    s_image = GrImageAlloc(GR_FORMAT_RGB888, IMAGE_SIZE, 1, nullptr);
+    s_image = GrImageAlloc(GR_FORMAT_RGB888, IMAGE_SIZE, 1);
     s_savedImageCount = 0;
 }
 

@@ -405,17 +405,18 @@ struct GrStageDef {
     GrTexOp colorOp;
     GrTexOp alphaOp;
     u32 flags;         // GR_TEXFLAG_...
-    i32 slot;          // index of the texture in the collage; -1: none
+    i32 slot;          // index of the texture in the collage, or GR_STAGE_NO_TEXTURE
     i32 texArray;      // coordinate set, or GR_COORDS_...
-    i32 texTransform;  // index of the model's texture transform; -1: none
+    i32 texTransform;  // index of the model's texture transform, or GR_STAGE_NO_TRANSFORM
     u32 pixelProgram;  // both are ids in the terminator of a program material, else DDI_INVALID_ID
     u32 vertexProgram;
 };
 static_assert(sizeof(GrStageDef) == 36);
 
-constexpr i32 GR_COORDS_POSITION = -1;       // generated: view position
-constexpr i32 GR_COORDS_NORMAL = -2;         // generated: view normal
-constexpr i32 GR_COORDS_REFLECT = -3;        // generated: view reflection
+constexpr i32 GR_COORDS_POSITION = -1;  // generated: view position
+constexpr i32 GR_COORDS_NORMAL = -2;    // generated: view normal
+constexpr i32 GR_COORDS_REFLECT = -3;   // generated: view reflection
+constexpr i32 GR_STAGE_NO_TEXTURE = -1, GR_STAGE_NO_TRANSFORM = -1;
 constexpr i32 GR_STAGE_UNUSED = 0x7FFFFFFF;  // in a terminator's args, texArray and texTransform
 
 // First operand of a stage. Without a colour or alpha flag, it is the result of the previous stage.

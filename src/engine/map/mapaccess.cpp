@@ -158,7 +158,7 @@ static HGrTexture CreatePathTexture(PathState * path) {
     if (!isWalkable) return nullptr;
     // All devices support powers of two.
     const Coord2u dims = {std::bit_ceil(tiles.x), std::bit_ceil(tiles.y)};
-    const ImgBits image = GrImageAlloc(GR_FORMAT_RGB565, dims, 1, nullptr);
+    const ImgBits image = GrImageAlloc(GR_FORMAT_RGB565, dims, 1);
     u16 * pixel = reinterpret_cast<u16 *>(image[0]);
     for (u32 y = 0; y < dims.y; ++y)
         for (u32 x = 0; x < dims.x; ++x)

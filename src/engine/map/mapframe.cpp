@@ -180,7 +180,7 @@ static void DrawModels(const TArray<HGrModel> & models, HGrTexture targetTexture
         return PostProcRender(models.Count(), models.Data(), 0, nullptr, clearsColor, clearColor);
     GrDeviceSetRenderTarget(nullptr, targetTexture, GR_WITH_DEPTH_BUFFER);
     GrDeviceClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, clearColor);
-    GrDeviceDrawModels(nullptr, models.Count(), models.Data(), 0);
+    GrDeviceDrawModels(nullptr, models.Count(), models.Data());
     GrDeviceEndSubFrame(nullptr);
     GrDeviceSetRenderTarget(nullptr, nullptr, GR_WITH_DEPTH_BUFFER);
 }

@@ -122,7 +122,7 @@ static void DrawImage(const Coord2u & dims, u16 * pixels) {
 void MapVisAddDebugImage(TArray<HGrModel> * models) {
     constexpr Coord2u DIMS = {256, 256};
     constexpr Rect2f SCREEN_RECT = {0.45f, 0.1f, 0.95f, 0.9f};  // in screen coordinates from -1 to 1
-    const ImgBits image = GrImageAlloc(GR_FORMAT_RGB565, DIMS, 1, nullptr);
+    const ImgBits image = GrImageAlloc(GR_FORMAT_RGB565, DIMS, 1);
     DrawImage(DIMS, reinterpret_cast<u16 *>(image[0]));
     const HGrTexture texture =
         GrTextureCreate(image, GR_FORMAT_RGB565, DIMS, 1, GR_TEXTURE_TRANSFER_OWNERSHIP);

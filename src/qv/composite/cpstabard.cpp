@@ -79,7 +79,7 @@ static f32 PatternCoverage(u32 pattern, u32 variant, f32 x, f32 y, f32 texelSize
 // getColor(x, y) returns the ARGB colour at a position of the upright tabard.
 template <class T>
 static HGrTexture CreateLayer(Coord2u dims, T getColor) {
-    const ImgBits image = GrImageAlloc(GR_FORMAT_ARGB8888, dims, 1, nullptr);
+    const ImgBits image = GrImageAlloc(GR_FORMAT_ARGB8888, dims, 1);
     u8 * texel = image[0];
     for (u32 v = 0; v < dims.y; ++v)
         for (u32 u = 0; u < dims.x; ++u, texel += sizeof(u32)) {

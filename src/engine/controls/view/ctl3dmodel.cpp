@@ -78,7 +78,7 @@ void Ctl3dModel::Render(f32 elapsedSeconds) {
     GrDevicePushFog(nullptr);
     GrDeviceSetFog(nullptr, 0, 0, 0);
     GrDeviceSetHaze(nullptr, 0, 0);  // neither fog nor haze
-    GrDeviceDrawModels(nullptr, m_drawnModels.Count(), m_drawnModels.Data(), 0);
+    GrDeviceDrawModels(nullptr, m_drawnModels.Count(), m_drawnModels.Data());
     GrDevicePopFog(nullptr);
     GrLightDisable(m_light);
     ModelViewPop();

@@ -62,7 +62,7 @@ bool GrDeviceImeCommand(HGrDevice device, GrImeCommand command, u32 argument1, u
 void GrDeviceClear(HGrDevice device, u32 flags, u32 color);  // DDI_CLEAR_...
 constexpr u32 GR_DRAW_KEEP_DEPTHS = 1;      // sorts materials by the depths of the previous call
 constexpr u32 GR_DRAW_LAST_SORT_GROUP = 2;  // draws only sort group 16; without this flag, all other groups
-void GrDeviceDrawModels(HGrDevice device, u32 count, const HGrModel * models, u32 flags);
+void GrDeviceDrawModels(HGrDevice device, u32 count, const HGrModel * models, u32 flags = 0);
 bool GrDeviceEndSubFrame(HGrDevice device);
 void GrDeviceEndFrame(HGrDevice device);
 

@@ -82,15 +82,15 @@ void DdiPerfGraphGetDescription(u32 id, DdiPerfGraph * description) {
         description->toggleCount = 0;
         return;
     }
-    *description = {graph->title.names[0],
-                    graph->seriesColors.Count(),
-                    graph->toggleNames.names.Count(),
-                    graph->seriesNames.names.Data(),
-                    graph->seriesColors.Data(),
-                    graph->minimum,
-                    graph->maximum,
-                    graph->toggleNames.names.Data(),
-                    graph->toggles};
+    *description = {.title = graph->title.names[0],
+                    .seriesCount = graph->seriesColors.Count(),
+                    .toggleCount = graph->toggleNames.names.Count(),
+                    .seriesNames = graph->seriesNames.names.Data(),
+                    .seriesColors = graph->seriesColors.Data(),
+                    .minimum = graph->minimum,
+                    .maximum = graph->maximum,
+                    .toggleNames = graph->toggleNames.names.Data(),
+                    .toggles = graph->toggles};
 }
 
 void DdiPerfGraphSetToggles(u32 id, u32 toggles) {

@@ -36,8 +36,8 @@ struct DxVertexKey {
     bool operator==(const DxVertexKey & other) const = default;
 };
 inline u32 HashKey(const DxVertexKey & key) {
-    return HashU64((u64{key.vertexProgram ^ key.format} << 32 | key.keyWord) * 0x9E3779B97F4A7C15 +
-                   key.coords);
+    constexpr u64 HASH_FACTOR = 0x9E3779B97F4A7C15;
+    return HashU64((u64{key.vertexProgram ^ key.format} << 32 | key.keyWord) * HASH_FACTOR + key.coords);
 }
 
 struct DxVertexShader {

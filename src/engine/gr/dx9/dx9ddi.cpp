@@ -50,11 +50,11 @@ static DdiResult SetLight(DxDeviceContext * context, const DdiCmdLight & command
     const f32 range = std::min(command.farDistance, 1e19f);  // its square is finite
     const bool isOmni = command.light == GR_LIGHT_OMNI;
     context->lights[command.slot] = {
-        command.light,
-        {command.positionOrDirection.x, command.positionOrDirection.y, command.positionOrDirection.z,
-         isOmni ? range / 32 : 0},
-        {command.color.r, command.color.g, command.color.b, isOmni ? range : 0},
-        {command.ambient.r, command.ambient.g, command.ambient.b, 0},
+        .type = command.light,
+        .positionOrDirection = {command.positionOrDirection.x, command.positionOrDirection.y,
+                                command.positionOrDirection.z, isOmni ? range / 32 : 0},
+        .color = {command.color.r, command.color.g, command.color.b, isOmni ? range : 0},
+        .ambient = {command.ambient.r, command.ambient.g, command.ambient.b, 0},
     };
     return DDI_OK;
 }

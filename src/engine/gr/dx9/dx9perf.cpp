@@ -16,6 +16,7 @@ const u32 DISABLED_COLOR = 0xFFC0C0C0;
 const f32 LEGEND_RIGHT_OFFSET = 124, LEGEND_WIDTH = 120;
 const f32 PLOT_LEFT = 4, PLOT_RIGHT_OFFSET = 188;
 const u32 PLOT_MARGINS = 192;
+const u32 SCALE_ROWS = 10;  // labelled lines of a plot
 
 enum : u32 {  // rows of PerfGraph::headers
     HEADER_TITLE,
@@ -123,9 +124,9 @@ static std::unique_ptr<PerfGraph> CreateGraph(DxDeviceContext * context, u32 id)
     graph->headers.BuildTexture(context->device, {description.title, u"Legend", u"Toggles"});
     std::vector<std::u16string> labels;
     const f32 range = graph->maximum - graph->minimum;
-    for (u32 row = 0; row < 10; row++) {
+    for (u32 row = 0; row < SCALE_ROWS; row++) {
         char16_t text[32];
-        const f64 value = graph->minimum + range * static_cast<f32>(row + 1) / 10;
+        const f64 value = graph->minimum + range * static_cast<f32>(row + 1) / SCALE_ROWS;
         if (std::fmod(range, 10.0f) < 0.01f)
             StrPrintf(text, ArrayLength(text), u"%0.0f", value);
         else
@@ -202,10 +203,10 @@ static void AddBox(PerfGraph * graph, f32 x0, f32 y0, f32 x1, f32 y1) {
 static void LayOutPlot(PerfGraph * graph, f32 right) {
     const f32 top = graph->top, height = graph->bottom - top;
     AddBox(graph, PLOT_LEFT, top, right, graph->bottom);
-    for (u32 i = 0; i < 10; i++) {
-        const f32 y = top + height * static_cast<f32>(i) / 10;
+    for (u32 i = 0; i < SCALE_ROWS; i++) {
+        const f32 y = top + height * static_cast<f32>(i) / SCALE_ROWS;
         if (i) AddLine(graph, PLOT_LEFT + 1, y, right, y, GREY);
-        graph->scale.AddTextQuad(9 - i, right + 1, y - 8, WHITE);
+        graph->scale.AddTextQuad(SCALE_ROWS - 1 - i, right + 1, y - 8, WHITE);
     }
     graph->headers.AddTextQuad(HEADER_TITLE, PLOT_LEFT + 1, top - TEXT_ROW_HEIGHT, WHITE);
 }
@@ -238,7 +239,8 @@ static void LayOutSeries(PerfGraph * graph, u32 width) {
 }
 
 static void LayOutGraph(PerfGraph * graph, const Coord2u & dims) {
-    const u32 height = dims.y * 60 / 100, top = (dims.y - height) / 2;
+    constexpr u32 PLOT_HEIGHT_PERCENT = 60;
+    const u32 height = dims.y * PLOT_HEIGHT_PERCENT / 100, top = (dims.y - height) / 2;
     graph->top = static_cast<f32>(top);
     graph->bottom = graph->top + static_cast<f32>(height);
     if (graph->dims != dims) LayOutSeries(graph, dims.x);

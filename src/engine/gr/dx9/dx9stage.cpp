@@ -190,7 +190,7 @@ void DxStageShader::CompileCoords(DxPass * pass, u32 index, const GrStageDef & s
 
     pass->layers[index] = static_cast<u32>(stage.slot);
     pass->transforms[index] = static_cast<u32>(stage.texTransform);
-    if (stage.texTransform != -1) {
+    if (stage.texTransform != GR_STAGE_NO_TRANSFORM) {
         pass->flags |= DX_PASS_TEX_TRANSFORMS;
         if (stage.flags & GR_TEXFLAG_BUMP_ENV) {
             pass->flags |= DX_PASS_PERTURBATION;
@@ -198,10 +198,10 @@ void DxStageShader::CompileCoords(DxPass * pass, u32 index, const GrStageDef & s
         }
     }
     pass->coords[index] = VS_TEX_NONE;
-    if (stage.slot == -1 || !VERIFY(stage.texArray >= GR_COORDS_REFLECT)) return;
+    if (stage.slot == GR_STAGE_NO_TEXTURE || !VERIFY(stage.texArray >= GR_COORDS_REFLECT)) return;
     u32 texWord = isGenerated ? GENERATED_COORDS[-1 - stage.texArray] : static_cast<u32>(stage.texArray) & 7;
     if (stage.flags & GR_TEXFLAG_PROCEDURAL_3D_COORDS) texWord |= VS_TEX_PROJECTED;
-    if (stage.texTransform != -1)
+    if (stage.texTransform != GR_STAGE_NO_TRANSFORM)
         texWord |= stage.flags & DDI_TEXFLAG_PROCEDURAL_3D ? VS_TEX_MATRIX_3D : VS_TEX_MATRIX_2D;
     else if (isGenerated)
         texWord |= VS_TEX_XYZ;
@@ -246,7 +246,7 @@ bool DxStageShader::CompileStage(u32 index, const GrStageDef & stage) {
         block.Set(D3DTSS_ALPHAOP, D3DTOP_SELECTARG2);
     else
         SetArguments(&block, index, D3DTSS_ALPHAOP, alphaOp, stage.args, ALPHA_ARGS);
-    if (stage.slot != -1 && stage.flags & GR_TEXFLAG_PROCEDURAL_3D_COORDS)
+    if (stage.slot != GR_STAGE_NO_TEXTURE && stage.flags & GR_TEXFLAG_PROCEDURAL_3D_COORDS)
         block.Set(D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_PROJECTED);
     block.Write(&m_states);
     CompileSampler(index, stage);
@@ -271,8 +271,10 @@ void DxStageShader::CompileSampler(u32 index, const GrStageDef & stage) {
         block.Set(D3DSAMP_MIPMAPLODBIAS, std::bit_cast<u32>(-0.5f));
     else if (stage.flags & GR_TEXFLAG_MIP_BIAS_UP)
         block.Set(D3DSAMP_MIPMAPLODBIAS, std::bit_cast<u32>(0.5f));
-    if (stage.slot != -1 && stage.flags & GR_TEXFLAG_CLAMP_U) block.Set(D3DSAMP_ADDRESSU, D3DTADDRESS_CLAMP);
-    if (stage.slot != -1 && stage.flags & GR_TEXFLAG_CLAMP_V) block.Set(D3DSAMP_ADDRESSV, D3DTADDRESS_CLAMP);
+    if (stage.slot != GR_STAGE_NO_TEXTURE && stage.flags & GR_TEXFLAG_CLAMP_U)
+        block.Set(D3DSAMP_ADDRESSU, D3DTADDRESS_CLAMP);
+    if (stage.slot != GR_STAGE_NO_TEXTURE && stage.flags & GR_TEXFLAG_CLAMP_V)
+        block.Set(D3DSAMP_ADDRESSV, D3DTADDRESS_CLAMP);
     block.Write(&m_states);
 }
 

@@ -245,17 +245,18 @@ static bool OnSysCommand(DxDeviceContext * context, uptr command, iptr character
 
 // True: the message was handled, with `result`.
 static bool HandleMessage(DxDeviceContext * context, u32 message, uptr wparam, iptr lparam, iptr * result) {
+    constexpr iptr BACKGROUND_ERASED = 1, CLIENT_AREA = 1;
     switch (message) {
     case WM_CREATE: WindowReadDesktop(context); return false;
     case WM_DESTROY: OnDestroy(context); return false;
     case WM_MOVE: OnMove(context, MessageX(lparam), MessageY(lparam)); return false;
     case WM_SIZE: OnSize(context, wparam, MessageX(lparam), MessageY(lparam)); return false;
     case WM_CLOSE: return true;  // handled by the input queue, which closes the window
-    case WM_ERASEBKGND: *result = 1; return true;
+    case WM_ERASEBKGND: *result = BACKGROUND_ERASED; return true;
     case WM_ACTIVATEAPP: HostStickyKeysSuspend(wparam); return false;  // players tap Shift a lot
     case WM_SETCURSOR: return context->desc.compatFlags & DX_COMPAT_OWN_CURSOR;
     case WM_DISPLAYCHANGE: OnDisplayChange(context); return false;
-    case WM_NCHITTEST: *result = 1; return context->devMode == GR_MODE_FULL_SCREEN;
+    case WM_NCHITTEST: *result = CLIENT_AREA; return context->devMode == GR_MODE_FULL_SCREEN;
     case WM_CHAR:
         if (wparam == VK_TAB && context->perfDisplay) PerfCycleGraph(context, lparam & KEY_SHIFT_HELD);
         return false;
@@ -303,9 +304,13 @@ static iptr WindowProc(HWindow window, u32 message, uptr wparam, iptr lparam) {
 
 bool WindowCreate(DxDeviceContext * context) {
     const HostRect workArea = HostMonitorPrimary().workArea;
-    const bool isVisible = false, isClosable = true;
-    const HostWindowDesc desc = {u"",        HOST_WINDOW_FRAMED, workArea, isVisible,
-                                 isClosable, WindowProc,         context};
+    const HostWindowDesc desc = {.title = u"",
+                                 .style = HOST_WINDOW_FRAMED,
+                                 .frame = workArea,
+                                 .visible = false,
+                                 .closable = true,
+                                 .proc = WindowProc,
+                                 .param = context};
     ImeInitialize();
     if (!HostWindowCreate(desc)) return false;
     ImeAttachWindow(context->devWindow);

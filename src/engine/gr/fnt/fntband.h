@@ -42,7 +42,7 @@ public:
 
 private:
     FontRect m_visibleRect;
-    Coord2u m_dims;  // size of all bands except the last one
+    Coord2u m_bandDims;  // size of all bands except the last one
     u32 m_bandsPerPage;
     u32 m_bandCount;
 };

@@ -80,12 +80,13 @@ static __m128i LookUpPixels(__m128i indices, const u32 * ramp, std::integer_sequ
 }
 
 template <class Pixel>
-static void WriteBlock(__m128i indices, const u32 * ramp, Pixel * dest) {
+static void WriteBlock(__m128i packedIndices, const u32 * ramp, Pixel * dest) {
     if constexpr (sizeof(Pixel) == sizeof(u16))
-        return MemStore(dest, LookUpPixels(indices, ramp, std::make_integer_sequence<i32, BLOCK_PIXELS>()));
-    alignas(16) u16 rampIndices[BLOCK_PIXELS];
-    _mm_store_si128(reinterpret_cast<__m128i *>(rampIndices), indices);
-    for (i32 i = 0; i < BLOCK_PIXELS; ++i) dest[i] = static_cast<Pixel>(ramp[rampIndices[i]]);
+        return MemStore(dest,
+                        LookUpPixels(packedIndices, ramp, std::make_integer_sequence<i32, BLOCK_PIXELS>()));
+    alignas(16) u16 indices[BLOCK_PIXELS];
+    _mm_store_si128(reinterpret_cast<__m128i *>(indices), packedIndices);
+    for (i32 i = 0; i < BLOCK_PIXELS; ++i) dest[i] = static_cast<Pixel>(ramp[indices[i]]);
 }
 
 template <auto EFFECT, class Pixel>

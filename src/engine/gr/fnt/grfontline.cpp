@@ -95,8 +95,9 @@ static const u8 * GetGlyphPixels(const u8 * data, const FontGlyph & glyph) {
         FontRleDecode(data, glyph, s_pixels);
         return s_pixels;
     }
+    constexpr u64 HASH_FACTOR = 0x9E3779B97F4A7C15;
     const uptr key = reinterpret_cast<uptr>(data) * 2 + glyph.firstNibble;  // two nibbles per byte
-    CachedGlyph & cached = s_glyphCache[key * 0x9E3779B97F4A7C15 >> 32 & (ArrayLength(s_glyphCache) - 1)];
+    CachedGlyph & cached = s_glyphCache[key * HASH_FACTOR >> 32 & (ArrayLength(s_glyphCache) - 1)];
     if (cached.key != key) {
         cached.key = key;
         FontRleDecode(data, glyph, cached.pixels);

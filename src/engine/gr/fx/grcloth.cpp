@@ -18,10 +18,10 @@ static bool AreIndicesBelow(const u16 * indices, u32 count, u32 limit) {
 GrCloth::GrCloth(const GrClothDef & def)
     : GrDynamicGeometry(def.groupCount, def.groupTransformCounts, def.transformIndexCount,
                         def.transformIndices),
-      m_texSets(def.texSets), m_flags(def.flags), m_numLocked(def.numLocked) {
+      m_texSets(def.texSets), m_flags(def.flags), m_lockedVertexCount(def.lockedVertexCount) {
     const u32 stride = GrFvfGetStride(GR_FVF_POSITION | GR_FVF_TEXCOORDS(m_texSets));
     const u8 * vertex = static_cast<const u8 *>(def.vertices);
-    const u32 groupedVertexCount = m_flags & GR_CLOTH_SOFT_LOCK ? def.vertexCount : m_numLocked;
+    const u32 groupedVertexCount = m_flags & GR_CLOTH_SOFT_LOCK ? def.vertexCount : m_lockedVertexCount;
     for (u32 i = 0; i < def.vertexCount; ++i, vertex += stride) {
         const auto position = MemLoad<Coord3f>(vertex);
         const u32 group = def.groups && i < groupedVertexCount ? def.groups[i] : 0;
@@ -91,7 +91,7 @@ void GrCloth::SetConstraints(u32 levelIndex, u32 count, const GrClothConstraint 
 
 void GrCloth::AddLod(u32 vertexCount, u32 indexCount, const u16 * indices, const GrClothLodParent * parents) {
     const u32 fineVertexCount = m_restPositions.Count();
-    if (!VERIFY(m_levelCount == 1) || vertexCount < m_numLocked || vertexCount > fineVertexCount ||
+    if (!VERIFY(m_levelCount == 1) || vertexCount < m_lockedVertexCount || vertexCount > fineVertexCount ||
         !AreIndicesBelow(indices, indexCount, vertexCount))
         return;
     for (u32 i = 0; i < fineVertexCount - vertexCount; ++i) {
@@ -131,7 +131,7 @@ void GrCloth::SetLod(u32 levelIndex) {
 }
 
 void GrCloth::SetSoftLock(u32 count, const f32 * weights) {
-    if (!VERIFY(count == m_restPositions.Count() - m_numLocked)) return;
+    if (!VERIFY(count == m_restPositions.Count() - m_lockedVertexCount)) return;
     m_softLock.Clear();
     m_softLock.AddArray(weights, count);
 }
@@ -164,8 +164,10 @@ bool GrCloth::OutputVertices(GrDynasetOutput * out) {
     s_positions.SetCount(count);
     s_normals.SetCount(count);
     for (u32 i = 0; i < count; ++i) {
-        const bool isLocked = i < m_numLocked;
-        const f32 lockWeight = isLocked ? 1 : m_softLock.IsEmpty() ? 0 : m_softLock.Data()[i - m_numLocked];
+        const bool isLocked = i < m_lockedVertexCount;
+        const f32 lockWeight = isLocked               ? 1
+                               : m_softLock.IsEmpty() ? 0
+                                                      : m_softLock.Data()[i - m_lockedVertexCount];
         Coord3f position = {};
         if (!isLocked)
             position = GrMatrixTransformPoint(
@@ -199,7 +201,7 @@ static GrCloth * ClothFromHandle(HGrCloth handle) {
 HGrCloth GrClothCreate(const GrClothDef & def) {
     VERIFY(PropIsInteractive());
     if (!VERIFY(def.texSets >= 1 && def.texSets <= MAX_TEX_SETS) || !def.vertexCount ||
-        def.numLocked > def.vertexCount ||
+        def.lockedVertexCount > def.vertexCount ||
         def.vertexCount > GR_MAX_VERTICES / (def.flags & GR_CLOTH_TWO_SIDED ? 2 : 1) ||
         !AreIndicesBelow(def.indices, def.indexCount, def.vertexCount) ||
         !GrAreGroupTransformsValid(std::max(def.groupCount, 1u), def.groupTransformCounts,

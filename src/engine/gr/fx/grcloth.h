@@ -21,7 +21,7 @@ struct GrClothDef {
     const void * vertices;  // a position and texSets pairs of texture coordinates per vertex
     u32 indexCount;
     const u16 * indices;
-    u32 numLocked;  // the first vertices are locked to the skeleton
+    u32 lockedVertexCount;  // the first vertices are locked to the skeleton
     // Transform group per locked vertex (with SOFT_LOCK: per vertex); null: the first one.
     const u32 * groups;
     // Groups and their transforms, as in GrGeosetDesc

@@ -64,7 +64,7 @@ private:
 
     u32 m_texSets;
     u32 m_flags;
-    u32 m_numLocked;
+    u32 m_lockedVertexCount;
     u32 m_modelTag = 0;
     GrClothLevel m_levels[LEVELS];
     u32 m_levelCount = 1;

@@ -118,12 +118,12 @@ void GrCloth::ResolveCollisions(const GrModel & model, const Coord3f & delta) {
         const auto pushOut = collider.type == GR_CLOTH_CYLINDER ? PushPointsOutOfCollider<GR_CLOTH_CYLINDER>
                              : collider.type == GR_CLOTH_PLANE  ? PushPointsOutOfCollider<GR_CLOTH_PLANE>
                                                                 : PushPointsOutOfCollider<GR_CLOTH_SPHERE>;
-        pushOut(points + m_numLocked, points + ParticleCount(), center, axis, radius);
+        pushOut(points + m_lockedVertexCount, points + ParticleCount(), center, axis, radius);
     }
 }
 
 void GrCloth::PinLockedVertices(const GrMatrix * groups) {
-    for (u32 i = 0; i < m_numLocked; ++i)
+    for (u32 i = 0; i < m_lockedVertexCount; ++i)
         MutableLevel().positions.Data()[i] =
             GrMatrixTransformPoint(groups[m_groups.Data()[i]], m_restPositions.Data()[i]);
 }

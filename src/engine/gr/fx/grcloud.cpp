@@ -95,9 +95,17 @@ u32 GrCloud::AddEmitter(const GrCloudEmitterDef & def) {
         return GR_CLOUD_NO_EMITTER;
     // Limits the rate, because more particles could not be drawn.
     const f32 minPeriod = std::max(def.period, GetMaxLifetime() / MAX_PARTICLES);
-    emitters.push_back({def.shape, minPeriod, minPeriod, GrRange(def.extent), def.velocity,
-                        GrRange(def.inherit), GrRange(def.offsetSpeed), GrRange(def.randomVelocity),
-                        GrRange(def.mass)});
+    emitters.push_back({.shape = def.shape,
+                        .secondsSinceParticle = minPeriod,
+                        .period = minPeriod,
+                        .extent = GrRange(def.extent),
+                        .velocity = def.velocity,
+                        .inherit = GrRange(def.inherit),
+                        .offsetSpeed = GrRange(def.offsetSpeed),
+                        .randomVelocity = GrRange(def.randomVelocity),
+                        .mass = GrRange(def.mass),
+                        .model = {},
+                        .submodels = {}});
     f32 reservedParticles = 0;
     for (const GrCloudEmitter & emitter : emitters)
         reservedParticles += std::min(MAX_RESERVED_PER_EMITTER, GetMaxLifetime() / emitter.period + 1);
@@ -178,7 +186,12 @@ GrCloudParticle GrCloud::CreateParticle(const GrCloudEmitter & emitter, const Gr
     if (!emitter.randomVelocity.IsZero()) velocity = velocity + GrRangeRandomVector(emitter.randomVelocity);
     const Coord3f acceleration = m_force * (1 / GrRangeRandom(emitter.mass)) + m_acceleration;
     const f32 lifetime = GrRangeRandom(m_lifetime);
-    return {start + offset, velocity, acceleration, 0, lifetime, EffectRandom() % GR_CLOUD_ROTATIONS};
+    return {.position = start + offset,
+            .velocity = velocity,
+            .acceleration = acceleration,
+            .age = 0,
+            .lifetime = lifetime,
+            .rotation = EffectRandom() % GR_CLOUD_ROTATIONS};
 }
 
 void GrCloud::EmitParticles(GrCloudEmitter * emitter, f32 seconds, GrEffectBox * box) {

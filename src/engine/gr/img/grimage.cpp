@@ -51,7 +51,7 @@ const Reader * FindReader(const ImgFileData & file, ImgFileInfo * info) {
 
 // Converts a P 8 image to info.format, which needs no palette.
 ImgBits RemovePalette(ImgBits image, const u32 * palette, const ImgFileInfo & info) {
-    ImgBits result = ImgAlloc(info.format, info.dims, 0, nullptr);
+    ImgBits result = ImgAlloc(info.format, info.dims, IMG_ALL_LEVELS);
     u32 passCount =
         ImgBlt({.bits = result, .format = info.format},
                {.bits = image, .palette = palette, .format = GR_FORMAT_P8}, info.dims, info.levels);
@@ -91,8 +91,8 @@ bool GrImageDecode(const void * data, usize bytes, ImgBits * bits, u32 ** palett
 
     if (bits || (format && removesPalette)) {  // the format depends on whether the palette is opaque
         u32 * filePalette = nullptr;
-        ImgBits image =
-            ImgAlloc(info.format, info.dims, 0, &filePalette, reader->fillsImage ? 0 : MEM_FLAG_ZERO);
+        ImgBits image = ImgAlloc(info.format, info.dims, IMG_ALL_LEVELS, &filePalette,
+                                 reader->fillsImage ? 0 : MEM_FLAG_ZERO);
         reader->decode(file, info, image, filePalette);
         if (removesPalette) {
             info.format = ImgPalHasAlpha(filePalette) ? GR_FORMAT_ARGB8888 : GR_FORMAT_RGB888;
@@ -128,7 +128,7 @@ bool GrImageDecodeCube(const void * data, usize bytes, ImgCubeBits * faces, GrFo
     ImgFileInfo info;
     if (!ImgDdsProbeCube(file, &info) || !ClampAndValidateInfo(&info, IMG_CUBE_FACES)) return false;
     if (faces) {
-        *faces = ImgAllocCube(info.format, info.dims, 0, MEM_FLAG_ZERO);
+        *faces = ImgAllocCube(info.format, info.dims, IMG_ALL_LEVELS, MEM_FLAG_ZERO);
         ImgDdsDecodeCube(file, info, *faces);
     }
     SetOptional(format, info.format);
@@ -212,7 +212,7 @@ void GrImageBuildMips(ImgBits bits, const u32 * palette, GrFormat format, Coord2
     if (levelsProvided >= levelCount) return;
 
     bool isArgb = format == GR_FORMAT_ARGB8888;
-    ImgBits argbLevels = isArgb ? bits : ImgAlloc(GR_FORMAT_ARGB8888, dims, levelCount, nullptr);
+    ImgBits argbLevels = isArgb ? bits : ImgAlloc(GR_FORMAT_ARGB8888, dims, levelCount);
     if (!argbLevels) return;
     u32 sourceLevel = levelsProvided - 1;  // the smaller levels are scaled from it
     if (!isArgb)
@@ -237,8 +237,8 @@ void GrImageScale(u8 * dest, const u32 * destPalette, GrFormat destFormat, Coord
         !VERIFY(sourceFormat < GR_FORMATS) || !VERIFY(sourceDims.x && sourceDims.y))
         return;
     constexpr GrFormat ARGB = GR_FORMAT_ARGB8888;
-    ImgBits argbSource = sourceFormat == ARGB ? nullptr : ImgAlloc(ARGB, sourceDims, 1, nullptr);
-    ImgBits argbDest = destFormat == ARGB ? nullptr : ImgAlloc(ARGB, destDims, 1, nullptr);
+    ImgBits argbSource = sourceFormat == ARGB ? nullptr : ImgAlloc(ARGB, sourceDims, 1);
+    ImgBits argbDest = destFormat == ARGB ? nullptr : ImgAlloc(ARGB, destDims, 1);
     if ((argbSource || sourceFormat == ARGB) && (argbDest || destFormat == ARGB)) {
         if (argbSource)
             ImgBlt({.bits = argbSource, .format = ARGB},

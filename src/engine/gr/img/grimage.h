@@ -18,7 +18,7 @@
 constexpr u32 IMG_MAX_SIDE = 16384;
 constexpr u64 IMG_MAX_BYTES = u64{1} << 29;
 
-inline ImgBits GrImageAlloc(GrFormat format, Coord2u dims, u32 levelCount, u32 ** palette) {
+inline ImgBits GrImageAlloc(GrFormat format, Coord2u dims, u32 levelCount, u32 ** palette = nullptr) {
     return ImgAlloc(format, dims, levelCount, palette);
 }
 inline u32 GrImageCalcLevelCount(Coord2u dims) { return ImgCalcLevelCount(dims); }
@@ -30,8 +30,8 @@ inline void GrImageFreeCube(ImgCubeBits cube) { MemFree(cube); }
 // All outputs are optional, but a palette is only returned together with the bits. If no palette is requested, a P 8
 // image is converted to RGB 888, or to ARGB 8888 if its palette has transparent entries. The image has memory for its
 // full mip chain; `levelCount` is how many levels the file had. For unknown data: false, GR_FORMATS and zeros.
-bool GrImageDecode(const void * data, usize bytes, ImgBits * bits, u32 ** palette, GrFormat * format,
-                   Coord2u * dims, u32 * levelCount);
+bool GrImageDecode(const void * data, usize bytes, ImgBits * bits, u32 ** palette = nullptr,
+                   GrFormat * format = nullptr, Coord2u * dims = nullptr, u32 * levelCount = nullptr);
 bool GrImageLoad(const char16_t * fileName, ImgBits * bits, u32 ** palette, GrFormat * format, Coord2u * dims,
                  u32 * levelCount);
 bool GrImageDecodeCube(const void * data, usize bytes, ImgCubeBits * faces, GrFormat * format, Coord2u * dims,

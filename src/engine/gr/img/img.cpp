@@ -22,7 +22,10 @@ struct Layout {
 };
 
 Layout MakeLayout(GrFormat format, Coord2u dims, u32 levelCount, u32 slotCount, bool hasPalette) {
-    Layout layout = {levelCount, slotCount, slotCount * sizeof(u8 *) + (hasPalette ? PALETTE_BYTES : 0), 0};
+    Layout layout = {.levelCount = levelCount,
+                     .slotCount = slotCount,
+                     .pixelsOffset = slotCount * sizeof(u8 *) + (hasPalette ? PALETTE_BYTES : 0),
+                     .bytes = 0};
     layout.bytes = layout.pixelsOffset;
     for (u32 level = levelCount; level--;)
         layout.bytes += AlignUp(ImgCalcFormatLevelSize(format, dims, level), LEVEL_ALIGN);
@@ -160,7 +163,7 @@ ImgBits ImgRealloc(ImgBits image, GrFormat format, Coord2u dims, u32 levelCount)
         return image;
     }
 
-    ImgBits newImage = ImgAlloc(format, dims, levelCount, nullptr);
+    ImgBits newImage = ImgAlloc(format, dims, levelCount);
     if (!newImage) return image;
     for (u32 fromSmallest = 1; fromSmallest <= std::min(levelCount, oldLevelCount); fromSmallest++) {
         u32 level = levelCount - fromSmallest;

@@ -24,12 +24,13 @@ u64 ImgCalcLevelSize(u32 bitCount, Coord2u blockSize, Coord2u dims, u32 level); 
 u64 ImgCalcFormatLevelSize(GrFormat format, Coord2u dims, u32 level);
 u64 ImgCalcChainSize(GrFormat format, Coord2u dims, u32 levelCount);
 
-// In the functions below, 0 levels stand for the full chain, and larger counts are clamped to it.
+// In the functions below, larger level counts are clamped to the full chain.
+constexpr u32 IMG_ALL_LEVELS = 0;
 u32 ImgClampLevelCount(Coord2u dims, u32 levelCount);
 
 // Pixels are only cleared with MEM_FLAG_ZERO. For P 8, a palette is allocated if `palette` is not null, and returned
 // there. Returns null if the image exceeds the heap's limit.
-ImgBits ImgAlloc(GrFormat format, Coord2u dims, u32 levelCount, u32 ** palette, u32 memFlags = 0);
+ImgBits ImgAlloc(GrFormat format, Coord2u dims, u32 levelCount, u32 ** palette = nullptr, u32 memFlags = 0);
 ImgCubeBits ImgAllocCube(GrFormat format, Coord2u dims, u32 levelCount, u32 memFlags = 0);  // no P 8
 
 // Adds or drops the largest levels. `dims` are the size of the new level 0. The old pointer becomes invalid. Added

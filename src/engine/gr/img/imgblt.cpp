@@ -48,8 +48,14 @@ public:
 
     // Call for the largest level first: it determines the size of the band buffer.
     void ConvertLevel(u8 * destBits, u32 destPitch, const u8 * sourceBits, u32 sourcePitch, Coord2u dims) {
-        ImgConversion level = {destBits,   m_destPalette,   m_inversePalette, destPitch,
-                               sourceBits, m_sourcePalette, sourcePitch,      dims};
+        ImgConversion level = {.destBits = destBits,
+                               .destPalette = m_destPalette,
+                               .inversePalette = m_inversePalette,
+                               .destPitch = destPitch,
+                               .sourceBits = sourceBits,
+                               .sourcePalette = m_sourcePalette,
+                               .sourcePitch = sourcePitch,
+                               .dims = dims};
         if (m_secondPass)
             ConvertInBands(level);
         else
@@ -140,12 +146,12 @@ struct RectSpan {
         u64 largerBlockStart = destBlockSize == largerBlockSize ? destStart : sourceStart;
         // From the start to the next block boundary of both images.
         u64 alignmentGap = (largerBlockSize - largerBlockStart % largerBlockSize) % largerBlockSize;
-        Level result = {static_cast<u32>(destStart / destBlockSize),
-                        static_cast<u32>((destEnd + destBlockSize - 1) / destBlockSize),
-                        static_cast<u32>((destStart + alignmentGap) / destBlockSize),
-                        static_cast<u32>(destEnd / destBlockSize),
-                        static_cast<u32>((sourceStart + alignmentGap) / sourceBlockSize),
-                        false};
+        Level result = {.touchedStart = static_cast<u32>(destStart / destBlockSize),
+                        .touchedEnd = static_cast<u32>((destEnd + destBlockSize - 1) / destBlockSize),
+                        .start = static_cast<u32>((destStart + alignmentGap) / destBlockSize),
+                        .end = static_cast<u32>(destEnd / destBlockSize),
+                        .sourceStart = static_cast<u32>((sourceStart + alignmentGap) / sourceBlockSize),
+                        .canCopy = false};
         bool isAligned = destStart % smallerBlockSize == sourceStart % smallerBlockSize;
         result.canCopy = isAligned && result.start < result.end;
         return result;
@@ -180,7 +186,7 @@ struct DestImage {
 
     // Palette indices and bump map slopes cannot be averaged.
     void FilterAsArgb(u8 * const levelPair[2], Coord2u size, const u32 * levelPitches) const {
-        ImgBits argb = ImgAlloc(ARGB, size, 2, nullptr);
+        ImgBits argb = ImgAlloc(ARGB, size, 2);
         if (!argb) return;
         ImgBlt({.bits = argb, .format = ARGB},
                {.bits = levelPair, .palette = dest.palette, .format = dest.format, .pitches = levelPitches},

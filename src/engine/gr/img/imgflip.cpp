@@ -124,7 +124,7 @@ private:
 
 // If the last block is incomplete, mirroring moves texels between blocks, so the level is encoded again.
 void FlipDecoded(u8 * bits, GrFormat format, Coord2u dims, Flip flip) {
-    ImgBits pixels = ImgAlloc(GR_FORMAT_ARGB8888, dims, 1, nullptr);
+    ImgBits pixels = ImgAlloc(GR_FORMAT_ARGB8888, dims, 1);
     if (!pixels) return;
     ImgBlt({.bits = pixels, .format = GR_FORMAT_ARGB8888}, {.bits = &bits, .format = format}, dims);
     FlipPixels(pixels[0], sizeof(u32), dims, flip);

@@ -282,7 +282,11 @@ void ImgMipGenerate(u8 * const levels[], GrFormat format, Coord2u dims, const u3
         if (!VERIFY(CanHalve(sourceDims.x)) || !VERIFY(CanHalve(sourceDims.y)) ||
             !VERIFY(sourceDims != destDims))
             return;
-        LevelStep step = {levels[level], getPitch(level), destDims, levels[level - 1], getPitch(level - 1)};
+        LevelStep step = {.dest = levels[level],
+                          .destPitch = getPitch(level),
+                          .destDims = destDims,
+                          .source = levels[level - 1],
+                          .sourcePitch = getPitch(level - 1)};
         (destDims.y == sourceDims.y   ? shrinkers.shrinkX
          : destDims.x == sourceDims.x ? shrinkers.shrinkY
                                       : shrinkers.shrinkXY)(step);

@@ -30,14 +30,14 @@ Step DecodeFile(ImgMipJob * job, const void * data, usize bytes) {
         return Step::FAILED;
     // ARGB needs up to 8 times the memory of the blocks.
     if (!ImgIsSizeAllowed(GR_FORMAT_ARGB8888, job->dims, 1)) return Step::FAILED;
-    GrImageDecode(data, bytes, &job->image, nullptr, nullptr, nullptr, nullptr);
+    GrImageDecode(data, bytes, &job->image);
     job->levels = ImgCalcLevelCount(job->dims);
     job->scaledLevels = job->convertedLevels = fileLevels;
     return Step::CONTINUE;
 }
 
 Step BeginScaling(ImgMipJob * job) {
-    job->argbImage = ImgAlloc(GR_FORMAT_ARGB8888, job->dims, 0, nullptr);
+    job->argbImage = ImgAlloc(GR_FORMAT_ARGB8888, job->dims, IMG_ALL_LEVELS);
     u32 lastLevel = job->scaledLevels - 1;
     ImgBlt({.bits = job->argbImage + lastLevel, .format = GR_FORMAT_ARGB8888},
            {.bits = job->image + lastLevel, .format = job->format}, ImgCalcLevelDims(job->dims, lastLevel));
@@ -65,8 +65,9 @@ Step RunStep(ImgMipJob * job, const void * data, usize bytes, TArray<u8> * file)
     if (!job->argbImage) return BeginScaling(job);
     if (job->scaledLevels < job->levels) return ScaleLevel(job);
     if (job->convertedLevels < job->levels) return ConvertLevel(job);
-    return GrImageEncode(file, u"ytex", job->image, nullptr, job->format, job->dims, 0) ? Step::DONE
-                                                                                        : Step::FAILED;
+    return GrImageEncode(file, u"ytex", job->image, nullptr, job->format, job->dims, IMG_ALL_LEVELS)
+               ? Step::DONE
+               : Step::FAILED;
 }
 
 void FreeJob(ImgMipJob * job) {

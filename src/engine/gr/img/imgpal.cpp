@@ -10,6 +10,7 @@ namespace {
 // The colour space is divided into cells of 32 levels per side that overlap by half. The nearest entry for a colour
 // is searched only in the cell whose centre is nearest to the colour.
 constexpr u32 CELLS_PER_AXIS = 15;
+constexpr u32 CELL_COUNT = CELLS_PER_AXIS * CELLS_PER_AXIS * CELLS_PER_AXIS;
 constexpr u32 CELL_STEP = 16;
 constexpr u32 MAX_CELLS_PER_ENTRY = 8;
 
@@ -77,16 +78,16 @@ private:
     }
 
     void BuildCandidateLists() {
-        u16 counts[CELLS_PER_AXIS * CELLS_PER_AXIS * CELLS_PER_AXIS] = {};
+        u16 counts[CELL_COUNT] = {};
         for (u32 i = 0; i < m_count; i++)
             ForEachCellContaining(m_entries[i], [&](u32 cell) { counts[cell]++; });
-        u16 ends[CELLS_PER_AXIS * CELLS_PER_AXIS * CELLS_PER_AXIS];
+        u16 ends[CELL_COUNT];
         u16 start = 0;
-        for (u32 cell = 0; cell < CELLS_PER_AXIS * CELLS_PER_AXIS * CELLS_PER_AXIS; cell++) {
+        for (u32 cell = 0; cell < CELL_COUNT; cell++) {
             m_starts[cell] = ends[cell] = start;
             start = static_cast<u16>(start + std::max<u32>(counts[cell], m_count != 0));
         }
-        m_starts[CELLS_PER_AXIS * CELLS_PER_AXIS * CELLS_PER_AXIS] = start;
+        m_starts[CELL_COUNT] = start;
         for (u32 i = 0; i < m_count; i++)
             ForEachCellContaining(m_entries[i],
                                   [&](u32 cell) { m_candidates[ends[cell]++] = static_cast<u8>(i); });
@@ -95,7 +96,7 @@ private:
 
     // Assigns the entry nearest to the cell's centre; the last one if several are equally near. The distance is
     // stored in the upper bits and 255 minus the entry's index in the lower ones, so that one comparison decides.
-    void FillEmptyCells(const u16 counts[CELLS_PER_AXIS * CELLS_PER_AXIS * CELLS_PER_AXIS]) {
+    void FillEmptyCells(const u16 counts[CELL_COUNT]) {
         constexpr i32 MAX_DISTANCE = 1 << 28;
         i32 distancesToMiddle[3][CELLS_PER_AXIS][IMG_PALETTE_ENTRIES];
         for (u32 channel = 0; channel < 3; channel++)
@@ -124,10 +125,8 @@ private:
 
     Entry m_entries[IMG_PALETTE_ENTRIES];
     u32 m_count = 0;
-    u16 m_starts[CELLS_PER_AXIS * CELLS_PER_AXIS * CELLS_PER_AXIS +
-                 1];  // index of each cell's first candidate
-    u8 m_candidates[IMG_PALETTE_ENTRIES * MAX_CELLS_PER_ENTRY +
-                    CELLS_PER_AXIS * CELLS_PER_AXIS * CELLS_PER_AXIS];
+    u16 m_starts[CELL_COUNT + 1];  // index of each cell's first candidate
+    u8 m_candidates[IMG_PALETTE_ENTRIES * MAX_CELLS_PER_ENTRY + CELL_COUNT];
 };
 
 void BuildInverse(const u32 palette[IMG_PALETTE_ENTRIES], ImgInversePalette * inverse) {

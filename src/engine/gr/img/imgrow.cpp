@@ -6,13 +6,13 @@
 namespace {
 
 // Treats an image without padding as one long row.
-ImgConversion MergeRows(const ImgConversion & conversion, u32 destBytes, u32 sourceBytes) {
-    ImgConversion singleRow = conversion;
+ImgConversion MergeUnpaddedRows(const ImgConversion & conversion, u32 destBytes, u32 sourceBytes) {
+    ImgConversion merged = conversion;
     bool hasNoPadding = conversion.destPitch == usize{conversion.dims.x} * destBytes &&
                         conversion.sourcePitch == usize{conversion.dims.x} * sourceBytes;
     if (hasNoPadding && u64{conversion.dims.x} * conversion.dims.y < 0xFFFFFFFF)
-        singleRow.dims = {conversion.dims.x * conversion.dims.y, 1};
-    return singleRow;
+        merged.dims = {conversion.dims.x * conversion.dims.y, 1};
+    return merged;
 }
 
 template <GrFormat FORMAT>
@@ -24,7 +24,7 @@ template <GrFormat DEST, GrFormat SOURCE>
 void ConvertRows(const ImgConversion & conversion) {
     using Dest = ImgPixel<DEST>;
     using Source = ImgPixel<SOURCE>;
-    const ImgConversion rows = MergeRows(conversion, Dest::BYTES, Source::BYTES);
+    const ImgConversion rows = MergeUnpaddedRows(conversion, Dest::BYTES, Source::BYTES);
     for (u32 y = 0; y < rows.dims.y; y++) {
         u8 * dest = rows.destBits + y * rows.destPitch;
         const u8 * source = rows.sourceBits + y * rows.sourcePitch;
@@ -39,7 +39,7 @@ template <GrFormat DEST, GrFormat SOURCE>
 void BlendRows(const ImgConversion & conversion) {
     using Dest = ImgPixel<DEST>;
     using Source = ImgPixel<SOURCE>;
-    const ImgConversion rows = MergeRows(conversion, Dest::BYTES, Source::BYTES);
+    const ImgConversion rows = MergeUnpaddedRows(conversion, Dest::BYTES, Source::BYTES);
     for (u32 y = 0; y < rows.dims.y; y++) {
         u8 * dest = rows.destBits + y * rows.destPitch;
         const u8 * source = rows.sourceBits + y * rows.sourcePitch;
@@ -58,10 +58,10 @@ void BlendPalettedRows(const ImgConversion & conversion) {
         for (u32 x = 0; x < conversion.dims.x; x++) {
             u8 * pixel = conversion.destBits + y * conversion.destPitch + x;
             u32 sourceColor = conversion.sourcePalette[conversion.sourceBits[y * conversion.sourcePitch + x]];
-            ImgPixel<GR_FORMAT_P8>::Write(
-                pixel,
-                // Only colours with an alpha of at least one half replace the pixel.
-                sourceColor >> 31 ? sourceColor : conversion.destPalette[*pixel], conversion.inversePalette);
+            // Only colours with an alpha of at least one half replace the pixel.
+            ImgPixel<GR_FORMAT_P8>::Write(pixel,
+                                          sourceColor >> 31 ? sourceColor : conversion.destPalette[*pixel],
+                                          conversion.inversePalette);
         }
 }
 

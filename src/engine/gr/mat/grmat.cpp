@@ -281,11 +281,19 @@ HGrMaterial GrMaterialCreateMultipass(const GrMaterialPasses & passes, u32 flags
     TArray<i32> slots;
     for (u32 i = 0; i < stageTotal; ++i) {
         auto * texture = HandleGetObject<GrTexture>(passes.texture[i], GrTexture::ACCESS_KEY);
-        slots.Add(texture ? static_cast<i32>(textures.Add(texture)) : -1);
+        slots.Add(texture ? static_cast<i32>(textures.Add(texture)) : GR_STAGE_NO_TEXTURE);
     }
-    const GrMultipassDefs defs = {passes.passCount, passes.bufferOp, passes.stageCount,  stageTotal,
-                                  passes.texArg,    slots.Data(),    passes.texColorOp,  passes.texAlphaOp,
-                                  passes.texFlags,  passes.texArray, passes.texTransform};
+    const GrMultipassDefs defs = {.passCount = passes.passCount,
+                                  .bufferOp = passes.bufferOp,
+                                  .stageCount = passes.stageCount,
+                                  .stageTotalCount = stageTotal,
+                                  .texArg = passes.texArg,
+                                  .slot = slots.Data(),
+                                  .texColorOp = passes.texColorOp,
+                                  .texAlphaOp = passes.texAlphaOp,
+                                  .texFlags = passes.texFlags,
+                                  .texArray = passes.texArray,
+                                  .texTransform = passes.texTransform};
     return ToHandle(CreateMaterial(textures, GrShaderCreateMultipass(defs, GetShaderFlags(flags, sortOrder)),
                                    flags, sortOrder));
 }
@@ -302,9 +310,17 @@ HGrMaterial GrMaterialCreateStages(std::span<const GrMaterialStage> stages, GrTe
         args.Add(stage.texArg), colorOps.Add(stage.texColorOp), alphaOps.Add(stage.texAlphaOp);
         texFlags.Add(stage.texFlags), arrays.Add(stage.texArray), transforms.Add(stage.texTransform);
     }
-    return GrMaterialCreateMultipass({1, &bufferOp, &count, count, args.Data(), textures.Data(),
-                                      colorOps.Data(), alphaOps.Data(), texFlags.Data(), arrays.Data(),
-                                      transforms.Data()},
+    return GrMaterialCreateMultipass({.passCount = 1,
+                                      .bufferOp = &bufferOp,
+                                      .stageCount = &count,
+                                      .stageTotalCount = count,
+                                      .texArg = args.Data(),
+                                      .texture = textures.Data(),
+                                      .texColorOp = colorOps.Data(),
+                                      .texAlphaOp = alphaOps.Data(),
+                                      .texFlags = texFlags.Data(),
+                                      .texArray = arrays.Data(),
+                                      .texTransform = transforms.Data()},
                                      flags, sortOrder);
 }
 
@@ -326,10 +342,14 @@ HGrMaterial GrMaterialCreateFromProgram(const GrMaterialPrograms & programs, u32
     }
     TArray<GrTexture *> textures;
     if (!ResolveTextures(textureCount, programs.texture, &textures)) return nullptr;
-    const GrProgramDefs defs = {
-        programs.passCount,    pixelPrograms.Data(), programs.vertexProgram ? vertexPrograms.Data() : nullptr,
-        programs.textureCount, programs.texFlags,    programs.texArray,
-        programs.texTransform, programs.frameBlend};
+    const GrProgramDefs defs = {.passCount = programs.passCount,
+                                .pixelProgram = pixelPrograms.Data(),
+                                .vertexProgram = programs.vertexProgram ? vertexPrograms.Data() : nullptr,
+                                .textureCount = programs.textureCount,
+                                .texFlags = programs.texFlags,
+                                .texArray = programs.texArray,
+                                .texTransform = programs.texTransform,
+                                .frameBlend = programs.frameBlend};
     return ToHandle(CreateMaterial(textures, GrShaderCreateProgram(defs, GetShaderFlags(flags, sortOrder)),
                                    flags, sortOrder));
 }

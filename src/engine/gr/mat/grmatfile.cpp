@@ -247,9 +247,9 @@ static bool ReadLayers(const DdiChunk & chunk, const GrMaterialHeader & header, 
         else
             layers->flags[i] &= ~GR_TEXFLAG_PROCEDURAL_3D_COORDS;
         const i32 transform = layers->texTransform[i];
-        if (transform != -1 && static_cast<u32>(transform) >= transformCount) return false;
+        if (transform != GR_STAGE_NO_TRANSFORM && static_cast<u32>(transform) >= transformCount) return false;
         const i32 slot = layers->slot[i];
-        if (slot != -1 && static_cast<u32>(slot) >= header.textureCount) return false;
+        if (slot != GR_STAGE_NO_TEXTURE && static_cast<u32>(slot) >= header.textureCount) return false;
     }
     return true;
 }

@@ -46,9 +46,9 @@ static u32 FixCoordinateFlags(u32 flags, i32 texArray) {
     return texArray < 0 ? flags | DDI_TEXFLAG_PROCEDURAL_3D : flags & ~GR_TEXFLAG_PROCEDURAL_3D_COORDS;
 }
 
-// Returns -1 for layers without a texture transform. The default is transform 0.
+// The default is transform 0.
 static i32 GetTransformIndex(u32 flags, const i32 * texTransform, u32 layer) {
-    if (!(flags & GR_TEXFLAG_TRANSFORM)) return -1;
+    if (!(flags & GR_TEXFLAG_TRANSFORM)) return GR_STAGE_NO_TRANSFORM;
     return texTransform ? texTransform[layer] : 0;
 }
 
@@ -190,7 +190,7 @@ void GrShaderCompleteStages(u32 count, GrStageDef * stages, const i32 * texArray
         stage.pixelProgram = stage.vertexProgram = DDI_INVALID_ID;
         if (i + 1 < count) CompleteStage(&stage, !i);
         stage.texArray = stage.slot < 0 ? GR_STAGE_UNUSED : texArray[stage.slot];
-        stage.texTransform = stage.slot < 0 ? -1 : texTransform[stage.slot];
+        stage.texTransform = stage.slot < 0 ? GR_STAGE_NO_TRANSFORM : texTransform[stage.slot];
     }
 }
 
@@ -231,7 +231,7 @@ protected:
                       .colorOp = bufferOp,
                       .alphaOp = GR_TEXOPS,
                       .flags = flags,
-                      .slot = -1,
+                      .slot = GR_STAGE_NO_TEXTURE,
                       .texArray = GR_STAGE_UNUSED,
                       .texTransform = GR_STAGE_UNUSED,
                       .pixelProgram = pixelProgram,
@@ -409,9 +409,24 @@ GrRef<GrMaterialShader> GrShaderCreateProgram(const GrProgramDefs & defs, u32 fl
 bool DdiShaderGetPass(u32 id, u32 pass, u32 * stageCount, GrStageDef * stages, u32 * flags,
                       bool * isLastPass) {
     // Fallback for invalid shaders: the vertex colour, opaque.
-    static constexpr GrStageDef PLAIN_PASS[] = {
-        {GR_STAGE_VERTEX_COLOR, GR_TEXOP_LOAD, GR_TEXOP_KEEP, 0, -1, -1, -1, DDI_INVALID_ID, DDI_INVALID_ID},
-        {0, GR_TEXOP_LOAD, GR_TEXOPS, 0, -1, -1, -1, DDI_INVALID_ID, DDI_INVALID_ID}};
+    static constexpr GrStageDef PLAIN_PASS[] = {{.args = GR_STAGE_VERTEX_COLOR,
+                                                 .colorOp = GR_TEXOP_LOAD,
+                                                 .alphaOp = GR_TEXOP_KEEP,
+                                                 .flags = 0,
+                                                 .slot = GR_STAGE_NO_TEXTURE,
+                                                 .texArray = GR_COORDS_POSITION,
+                                                 .texTransform = GR_STAGE_NO_TRANSFORM,
+                                                 .pixelProgram = DDI_INVALID_ID,
+                                                 .vertexProgram = DDI_INVALID_ID},
+                                                {.args = 0,
+                                                 .colorOp = GR_TEXOP_LOAD,
+                                                 .alphaOp = GR_TEXOPS,
+                                                 .flags = 0,
+                                                 .slot = GR_STAGE_NO_TEXTURE,
+                                                 .texArray = GR_COORDS_POSITION,
+                                                 .texTransform = GR_STAGE_NO_TRANSFORM,
+                                                 .pixelProgram = DDI_INVALID_ID,
+                                                 .vertexProgram = DDI_INVALID_ID}};
     const auto * shader = GrIdDerefId<GrMaterialShader>(id);
     *flags = shader ? shader->Flags() : 0;
     if (shader && shader->GetPassStages(pass, stageCount, stages, isLastPass)) return true;

@@ -58,7 +58,7 @@ struct GrMultipassDefs {
     const u32 * stageCount;    // per pass
     u32 stageTotalCount;
     const u32 * texArg;  // GR_STAGE_...; this and the following arrays have an entry per stage
-    const i32 * slot;    // index of the texture; -1: none
+    const i32 * slot;    // index of the texture, or GR_STAGE_NO_TEXTURE
     const GrTexOp * texColorOp;
     const GrTexOp * texAlphaOp;
     const u32 * texFlags;  // the last three arrays may be null

@@ -151,7 +151,7 @@ private:
                                       .flags = flags,
                                       .slot = slot,
                                       .texArray = 0,
-                                      .texTransform = -1,
+                                      .texTransform = GR_STAGE_NO_TRANSFORM,
                                       .pixelProgram = DDI_INVALID_ID,
                                       .vertexProgram = DDI_INVALID_ID};
         ++m_stageIndex;
@@ -184,7 +184,7 @@ private:
         const GrTexOp op = LayerOp(layer);
         if (m_stageIndex == 1 && m_reversedOp && !GrTexOpIsLoad(op)) return;
         const bool isTexture = m_group.pendingTextureMask >> layer & 1;
-        const i32 slot = isTexture ? static_cast<i32>(m_group.first + layer) : -1;
+        const i32 slot = isTexture ? static_cast<i32>(m_group.first + layer) : GR_STAGE_NO_TEXTURE;
         if (!m_stageIndex)
             WriteStage(GR_TEXOP_LOAD, NeedsAlpha(m_blendOp) ? GR_TEXOP_LOAD : GR_TEXOP_KEEP,
                        LayerFlags(layer), slot);
@@ -202,9 +202,10 @@ private:
         const GrTexOp op = GetArgumentOp(LayerFlags(layer));
         if (!m_stageIndex) {
             m_blendOp = op;
-            WriteStage(GR_TEXOP_LOAD, NeedsAlpha(op) ? GR_TEXOP_LOAD : GR_TEXOP_KEEP, LayerFlags(layer), -1);
+            WriteStage(GR_TEXOP_LOAD, NeedsAlpha(op) ? GR_TEXOP_LOAD : GR_TEXOP_KEEP, LayerFlags(layer),
+                       GR_STAGE_NO_TEXTURE);
         } else {
-            WriteStage(op, GR_TEXOP_KEEP, LayerFlags(layer), -1);
+            WriteStage(op, GR_TEXOP_KEEP, LayerFlags(layer), GR_STAGE_NO_TEXTURE);
         }
         m_group.pendingArgumentMask &= ~(1u << layer);
         m_group.pendingIdentityMask &= ~(1u << layer);
@@ -220,7 +221,7 @@ private:
     }
 
     void EndPass() {
-        WriteStage(m_blendOp, GR_TEXOPS, 0, -1);
+        WriteStage(m_blendOp, GR_TEXOPS, 0, GR_STAGE_NO_TEXTURE);
         m_group.pendingIdentityMask &= ~1u;
         if (m_passIndex == m_targetPass) m_stageCount[m_passIndex] = m_stageIndex;
         ++m_passIndex;

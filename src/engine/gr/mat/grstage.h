@@ -29,6 +29,6 @@ struct GrLayers {
 
 // Packs one pass, after computing the previous ones again. stageCount[pass]: in, the capacity of `out`; out, the
 // number of records, with the terminator. stageCount must still have the results of the previous passes. A record's
-// slot is the index of its layer, or -1 without a texture. The caller sets args and coordinates. False: the layers do
+// slot is the index of its layer, or GR_STAGE_NO_TEXTURE. The caller sets args and coordinates. False: the layers do
 // not fit, or there is no such pass.
 bool GrStagePack(const GrLayers & layers, u32 pass, u32 * stageCount, GrStageDef * out, bool * isLastPass);

@@ -137,12 +137,12 @@ AVX2 void StreamPeriods(u8 * dest, const u8 * source, u32 count, std::integer_se
     }
 }
 
-template <i32 SOURCE_FVF>
+template <i32 SOURCE_WORD>
 u32 LoadWord(const u8 * source) {
-    if constexpr (SOURCE_FVF == NO_SOURCE)
+    if constexpr (SOURCE_WORD == NO_SOURCE)
         return 0;
     else
-        return MemLoad<u32>(source + SOURCE_FVF * WORD_BYTES);
+        return MemLoad<u32>(source + SOURCE_WORD * WORD_BYTES);
 }
 template <class Map, i32... WORD>
 void CopyVertices(u8 * dest, const u8 * source, u32 count, std::integer_sequence<i32, WORD...>) {

@@ -30,10 +30,10 @@ void GrCombiner::Clear() {
 }
 
 GrCombiner::Submodel & GrCombiner::AddSubmodel(const GrGroupTransforms & transforms) {
-    m_submodels.Add({m_groups.Count(), {}, nullptr});
+    m_submodels.Add({.firstGroup = m_groups.Count(), .firstGroupExtent = {}, .dynamicGeometry = nullptr});
     const u32 * transformIndex = transforms.indices.Data();
     for (const u32 count : transforms.counts) {
-        Group group = {{}, count, {}};
+        Group group = {.sphere = {}, .count = count, .transforms = {}};
         for (u32 i = 0; i < count; ++i) group.transforms[i] = static_cast<u16>(*transformIndex++);
         m_groups.Add(group);
     }

@@ -135,8 +135,15 @@ bool DdiDynasetOutputVertices(u32 vertexCount, void * vertices, GrFvf fvf, u32 i
     GrDynamicGeometry * geometry = GetGeometry(id);
     const GrTransformState * state = GrIdDerefId<GrTransformState>(stateId);
     if (!geometry || !state) return false;
-    GrDynasetOutput out = {vertexCount,   vertices,       fvf,       indexCount, indices,
-                           groupMatrices, &state->View(), drawFlags, false};
+    GrDynasetOutput out = {.vertexCount = vertexCount,
+                           .vertices = vertices,
+                           .fvf = fvf,
+                           .indexCount = indexCount,
+                           .indices = indices,
+                           .groupMatrices = groupMatrices,
+                           .view = &state->View(),
+                           .drawFlags = drawFlags,
+                           .isWorldSpace = false};
     const bool isWritten = geometry->OutputVertices(&out) && VERIFY(AreIndicesValid(out));
     *isWorldSpace = out.isWorldSpace;
     return isWritten;

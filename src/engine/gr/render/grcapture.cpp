@@ -7,11 +7,11 @@ struct FrameCapture {
     bool isDone;  // false: the device is lost, and has not called back
 };
 
-static void ConvertCapture(void * dest, GrFormat destFormat, const Coord2u & destDims,
+static void ConvertCapture(void * param, GrFormat destFormat, const Coord2u & destDims,
                            const void * sourceBits, GrFormat sourceFormat, const Coord2u & sourceDims,
                            u32 sourcePitch) {
     const u32 destPitch = static_cast<u32>(ImgCalcFormatLevelSize(destFormat, {destDims.x, 1}, 0));
-    FrameCapture * capture = static_cast<FrameCapture *>(dest);
+    FrameCapture * capture = static_cast<FrameCapture *>(param);
     capture->isDone = true;
     if (!sourceBits) {
         MemZero(capture->bits, usize{destPitch} * destDims.y);
@@ -34,6 +34,7 @@ bool GrDeviceCaptureFrame(HGrDevice handle, GrFormat format, const Coord2u & dim
     FrameCapture capture = {bits, false};
     auto * command = GrDeviceAllocCommand<DdiCmdCaptureFrame>(device);
     command->proc = ConvertCapture;
+    // ConvertCapture receives this pointer.
     command->destBits = &capture;
     command->destFormat = format;
     command->destDims = dims;

@@ -51,7 +51,7 @@ static bool IsCursorOfWrongSize(u32 flags, Coord2u dims) {
 
 // Whether the texture can take over the caller's block. It must have space for the levels to be generated.
 static bool IsUsableBlock(ImgBits bits, GrFormat format, Coord2u dims, u32 sourceLevels, u32 levels) {
-    return ImgValidate(bits, format, dims, 0, IMG_NO_PALETTE) ||
+    return ImgValidate(bits, format, dims, IMG_ALL_LEVELS, IMG_NO_PALETTE) ||
            (sourceLevels >= levels && ImgValidate(bits, format, dims, sourceLevels, IMG_NO_PALETTE));
 }
 

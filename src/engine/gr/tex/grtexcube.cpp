@@ -43,7 +43,7 @@ void GrTextureCubeData::SetBits(ImgCubeBits faces, GrFormat format, Coord2u dims
         return;
     }
     SetDescription(format, dims, sourceLevels, requestedLevels);
-    if (takesOwnership && ImgValidateCube(faces, format, dims, 0)) {
+    if (takesOwnership && ImgValidateCube(faces, format, dims, IMG_ALL_LEVELS)) {
         m_bits = faces;
     } else {
         m_bits = CopyFaces(faces, format, dims, sourceLevels, m_levels);

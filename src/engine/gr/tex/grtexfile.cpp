@@ -101,7 +101,12 @@ GrTextureFile * GrTextureLoader::Find(const char16_t * name, u32 flags) const {
 }
 
 void GrTextureLoader::Add(GrStoredTexture * data, const char16_t * name, u32 flags) {
-    auto * file = new GrTextureFile{MakeFileKey(name, flags), this, data, nullptr, m_frame, {}, {}};
+    auto * file = new GrTextureFile{.key = MakeFileKey(name, flags),
+                                    .loader = this,
+                                    .data = data,
+                                    .lastAttempt = m_frame,
+                                    .hashLink = {},
+                                    .pendingLink = {}};
     m_files.Add(file);
     m_pending.LinkTail(file);
     data->m_file = file;

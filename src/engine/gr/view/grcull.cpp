@@ -5,10 +5,10 @@
 #include <span>
 
 bool GrCullSphere(const GrSphere & sphere) {
-    f32 depth;
+    f32 unusedDepth;
     const f32 radius = sphere.radius;
     return GrBoundCull({sphere.center, radius, {radius, radius, radius}},
-                       GrTransformCurrentState()->Frustum(), &depth);
+                       GrTransformCurrentState()->Frustum(), &unusedDepth);
 }
 
 // Seen from above, the view frustum is a convex polygon: the hull of the eye and the four far corners, or of eight

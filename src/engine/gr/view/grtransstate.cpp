@@ -41,8 +41,8 @@ void GrTransformState::Build(const GrMatrix & view, const GrMatrix & camera, con
     AssignId(ID_TYPE);
     m_view = view;
     m_camera = camera;
-    const auto toWorld = [&](const Coord3f & points) {
-        return GrMatrixUntransformPoint(view, GrMatrixTransformPoint(cameraInverse, points));
+    const auto toWorld = [&](const Coord3f & point) {
+        return GrMatrixUntransformPoint(view, GrMatrixTransformPoint(cameraInverse, point));
     };
     // The eye, and the corners of the far plane.
     static constexpr Coord3f CORNERS[POINT_COUNT] = {

@@ -42,7 +42,7 @@ static HGrTexture CreateMaskTexture(const TerrainRecord * terrain, f32 height, f
     const Coord2u dims = {std::max(4u, std::bit_ceil(columns) / 2), std::max(4u, std::bit_ceil(rows) / 2)};
     const u32 levels = GrImageCalcLevelCount(dims);
     const f32 fadeHeight = 2 * fadeBand * height, fadeStart = height - fadeHeight;
-    const ImgBits bits = GrImageAlloc(GR_FORMAT_A8, dims, levels, nullptr);
+    const ImgBits bits = GrImageAlloc(GR_FORMAT_A8, dims, levels);
     TTileGridIter<const f32> heights = TrnHeights(terrain, vertexRect);  // z, which points down
     for (u32 y = 0; y < dims.y; ++y) {
         for (u32 x = 0; x < dims.x; ++x) {

@@ -252,7 +252,7 @@ void MapWaterRenderReflection(MapWater * water, const TArray<HGrModel> & models)
     GrDeviceSetRenderTarget(nullptr, water->reflection, GR_WITH_DEPTH_BUFFER);
     GrDeviceSetClipPlanes(nullptr, 1, &surfacePlane);
     GrDeviceClear(nullptr, DDI_CLEAR_DEPTH, 0);
-    GrDeviceDrawModels(nullptr, models.Count(), models.Data(), 0);
+    GrDeviceDrawModels(nullptr, models.Count(), models.Data());
     GrDeviceSetRenderTarget(nullptr, nullptr, GR_WITH_DEPTH_BUFFER);
     GrDeviceSetClipPlanes(nullptr, 0, nullptr);
 }

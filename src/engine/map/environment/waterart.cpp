@@ -53,7 +53,7 @@ HGrTexture WaterCreateWaves() {
 
     constexpr Coord2u DIMS = {SIDE, SIDE};
     const u32 levels = GrImageCalcLevelCount(DIMS);
-    const ImgBits bits = GrImageAlloc(GR_FORMAT_VU88, DIMS, levels, nullptr);
+    const ImgBits bits = GrImageAlloc(GR_FORMAT_VU88, DIMS, levels);
     for (u32 level = 0, side = SIDE; level < levels; ++level, side /= 2) {
         for (u32 i = 0; i < side * side; ++i) {
             bits[level][2 * i] = static_cast<u8>(MathRoundToInt(slopes[i].x / maxSlope * 127));

@@ -265,7 +265,7 @@ void CShadow::RenderTexture(HModel model, const Coord3f & position, f32 seconds)
     GrDeviceSetRenderTarget(nullptr, s_pool.textures[m_textureIndex], false);
     GrDeviceClear(nullptr, DDI_CLEAR_COLOR, 0);
     GrDeviceSetViewport(nullptr, INSET);
-    GrDeviceDrawModels(nullptr, s_pool.renderables.Count(), s_pool.renderables.Data(), 0);
+    GrDeviceDrawModels(nullptr, s_pool.renderables.Count(), s_pool.renderables.Data());
     GrDeviceEndSubFrame(nullptr);
     GrDeviceSetViewport(nullptr, {0, 0, 1, 1});
     GrDeviceSetRenderTarget(nullptr, nullptr, true);

@@ -81,7 +81,7 @@ static HGrMaterial CreateMaterial(const ConstStreak & params) {
         texture = GrTextureCreateFromFile(path, GR_TEXTURE_ENABLE_MODIFICATION);
     } else {
         constexpr Coord2u SIZE = {4, 4};
-        const ImgBits image = GrImageAlloc(GR_FORMAT_ARGB8888, SIZE, 1, nullptr);
+        const ImgBits image = GrImageAlloc(GR_FORMAT_ARGB8888, SIZE, 1);
         std::fill_n(reinterpret_cast<u32 *>(image[0]), SIZE.x * SIZE.y, DEFAULT_COLOR);
         texture = GrTextureCreate(image, GR_FORMAT_ARGB8888, SIZE, 1,
                                   GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_ENABLE_MODIFICATION |

@@ -67,7 +67,7 @@ void UiCharPortrait::Draw(const UiCharPreviewModel & charModel, HGrModel backgro
         GrTransformOrtho(GR_TRANSFORM_CAMERA, {-1, -1, 1, 1}, 1);
         GrModelSetTransform(background, 0);
         GrModelCaptureTransform(background);
-        GrDeviceDrawModels(nullptr, 1, &background, 0);
+        GrDeviceDrawModels(nullptr, 1, &background);
         GrDeviceEndSubFrame(nullptr);
     }
     GrTransformIdentity(GR_TRANSFORM_CAMERA);
@@ -75,7 +75,7 @@ void UiCharPortrait::Draw(const UiCharPreviewModel & charModel, HGrModel backgro
     GrTransformLookAt(GR_TRANSFORM_VIEW, toWorld(view.eye), toWorld(view.target), UP);
     const TArray<HGrModel> & models = charModel.Renderables();
     GrModelsCaptureTransform(models.Count(), models.Data());
-    GrDeviceDrawModels(nullptr, models.Count(), models.Data(), 0);
+    GrDeviceDrawModels(nullptr, models.Count(), models.Data());
     GrDeviceEndSubFrame(nullptr);
     for (const GrTransform transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL})
         GrTransformPop(transform);

@@ -70,8 +70,8 @@ HGrTexture CaptureMapImage(const Coord2u & screenSize) {
     RenderMapView(screenSize);
     const Coord2u textureDims = {std::min(std::bit_ceil(screenSize.x), MAX_SIDE),
                                  std::min(std::bit_ceil(screenSize.y), MAX_SIDE)};
-    const ImgBits capturedImage = GrImageAlloc(GR_FORMAT_ARGB8888, screenSize, 1, nullptr);
-    const ImgBits scaledImage = GrImageAlloc(GR_FORMAT_ARGB8888, textureDims, 1, nullptr);
+    const ImgBits capturedImage = GrImageAlloc(GR_FORMAT_ARGB8888, screenSize, 1);
+    const ImgBits scaledImage = GrImageAlloc(GR_FORMAT_ARGB8888, textureDims, 1);
     HGrTexture mapImage = nullptr;
     if (GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, screenSize, capturedImage[0])) {
         GrImageScale(scaledImage[0], nullptr, GR_FORMAT_ARGB8888, textureDims, capturedImage[0], nullptr,

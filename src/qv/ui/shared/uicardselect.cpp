@@ -461,7 +461,7 @@ void CardCarousel::SetCamera() const {
 void CardCarousel::DrawCard(const Card & card, bool isSelected) const {
     const auto drawModels = [](u32 count, const HGrModel * models) {
         GrModelsCaptureTransform(count, models);
-        GrDeviceDrawModels(nullptr, count, models, 0);
+        GrDeviceDrawModels(nullptr, count, models);
     };
     const HGrModel image = card.image, rim = card.rim, glow = card.glow;
     if (image) drawModels(1, &image);

@@ -133,7 +133,7 @@ void StoreBackdrop::Render(FrameId frame, f32 seconds) {
         if (!alpha) continue;
         GrModelsCaptureTransform(m_modelParts.Count(), m_modelParts.Data());
         GrModelSetLightZone(m_modelParts.Count(), m_modelParts.Data(), m_zone);
-        GrDeviceDrawModels(nullptr, m_modelParts.Count(), m_modelParts.Data(), 0);
+        GrDeviceDrawModels(nullptr, m_modelParts.Count(), m_modelParts.Data());
     }
     GrDevicePopFog(nullptr);
     GrLightDisable(m_light);

@@ -213,7 +213,7 @@ TEST(GrMaterials, MultipassAndShaders) {
     ASSERT_TRUE(DdiShaderGetPass(material->Shader().Id(), 0, count, stages, &flags, &last));
     EXPECT_EQ(count[0], 3u);
     EXPECT_FALSE(last);
-    EXPECT_EQ(stages[1].slot, -1);
+    EXPECT_EQ(stages[1].slot, GR_STAGE_NO_TEXTURE);
     EXPECT_EQ(stages[2].colorOp, u32{GR_TEXOP_BLEND_ALPHA});
     ASSERT_TRUE(DdiShaderGetPass(material->Shader().Id(), 1, count, stages, &flags, &last));
     EXPECT_EQ(stages[0].slot, 1);

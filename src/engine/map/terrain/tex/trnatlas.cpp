@@ -14,7 +14,7 @@ void TrnAtlas::Create(u32 count, TrnTileArt * const * arts) {
     while (m_gridDims.x * m_gridDims.y <= count)
         (m_gridDims.x == m_gridDims.y ? m_gridDims.x : m_gridDims.y) *= 2;
     const Coord2u dims = {m_gridDims.x * TRN_TILE_TEX_SIDE, m_gridDims.y * TRN_TILE_TEX_SIDE};
-    const ImgBits image = GrImageAlloc(GR_FORMAT_DXT3, dims, MIP_LEVELS, nullptr);
+    const ImgBits image = GrImageAlloc(GR_FORMAT_DXT3, dims, MIP_LEVELS);
     if (!VERIFY(image)) return;
     // Transparent grey, so that filtering across cell edges is invisible.
     constexpr TrnAlphaBlock EMPTY = {0, {{0x8410, 0x8410}, 0}};

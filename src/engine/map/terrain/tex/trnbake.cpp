@@ -10,7 +10,7 @@ constexpr u8 FULL_TILE_PIECES[4] = {12, 2, 5, 8};  // by variant: the unmodified
 void TrnColorBaker::StartChunk(u32 level) {
     Cancel();
     const u32 side = TrnColorSide(level);
-    m_image = ImgAlloc(GR_FORMAT_DXT1, {side, side}, 0, nullptr);
+    m_image = ImgAlloc(GR_FORMAT_DXT1, {side, side}, IMG_ALL_LEVELS);
     m_chunkLevel = m_pieceLevel = level;
     m_tileRow = 0;
 }
@@ -197,7 +197,7 @@ ImgBits TrnBakeLight(const TrnData & terrain, Coord2u chunk, u32 level) {
         }
     }
 
-    const ImgBits image = ImgAlloc(GR_FORMAT_DXT5, {side, side}, 0, nullptr);
+    const ImgBits image = ImgAlloc(GR_FORMAT_DXT5, {side, side}, IMG_ALL_LEVELS);
     for (u32 i = 0, size = side; image[i]; ++i, size /= 2) {
         auto * block = reinterpret_cast<LightBlock *>(image[i]);
         for (u32 y = 0; y < size; y += 4)

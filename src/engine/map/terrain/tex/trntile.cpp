@@ -52,7 +52,7 @@ const TrnAlphaBlock * TrnTileArt::Piece(u32 piece, u32 level) const {
 void TrnTileArt::MakeWhite() {
     constexpr TrnAlphaBlock WHITE = {~0ull, {{0xFFFF, 0}, 0}};
     MemFree(m_image);
-    m_image = ImgAlloc(GR_FORMAT_DXT3, IMAGE_DIMS, TRN_TILE_MIP_LEVELS, nullptr);
+    m_image = ImgAlloc(GR_FORMAT_DXT3, IMAGE_DIMS, TRN_TILE_MIP_LEVELS);
     for (u32 level = 0; level < TRN_TILE_MIP_LEVELS; ++level) {
         const u64 bytes = ImgCalcFormatLevelSize(GR_FORMAT_DXT3, IMAGE_DIMS, level);
         for (u64 offset = 0; offset < bytes; offset += sizeof(WHITE))
@@ -157,12 +157,12 @@ static ImageOwner BuildPieces(ImgBits image) {
     constexpr Coord2u SOURCE_DIMS = {2 * PIECE_SIDE, 2 * PIECE_SIDE};
     constexpr i32 LAST_QUADRANT = 3;
     const ImgBits source = image + PIECE_SOURCE_LEVEL;
-    const ImageOwner rotated = ImgAlloc(GR_FORMAT_DXT3, SOURCE_DIMS, TRN_PIECE_MIP_LEVELS, nullptr);
+    const ImageOwner rotated = ImgAlloc(GR_FORMAT_DXT3, SOURCE_DIMS, TRN_PIECE_MIP_LEVELS);
     GrImageBlt(rotated, nullptr, GR_FORMAT_DXT3, source, nullptr, GR_FORMAT_DXT3, SOURCE_DIMS,
                TRN_PIECE_MIP_LEVELS, 0);
     // Flipped in both directions, the image is rotated by 180 degrees.
     ImgFlip(rotated, GR_FORMAT_DXT3, SOURCE_DIMS, TRN_PIECE_MIP_LEVELS, true, true);
-    ImageOwner sheet = ImgAlloc(GR_FORMAT_DXT3, SHEET_DIMS, TRN_PIECE_MIP_LEVELS, nullptr);
+    ImageOwner sheet = ImgAlloc(GR_FORMAT_DXT3, SHEET_DIMS, TRN_PIECE_MIP_LEVELS);
     for (u32 i = 0; i < TRN_PIECES; ++i) {
         for (u32 layerIndex = 0; layerIndex < 2; ++layerIndex) {
             const TrnQuadrant & layer = g_trnPieceQuadrants[i][layerIndex];
@@ -183,7 +183,7 @@ static ImageOwner BuildPieces(ImgBits image) {
 
 // Transparent texels count fully, because the lowest layer of a tile ignores alpha.
 static void BuildMipLevels(ImgBits image) {
-    const ImageOwner argb = ImgAlloc(GR_FORMAT_ARGB8888, IMAGE_DIMS, 1, nullptr);
+    const ImageOwner argb = ImgAlloc(GR_FORMAT_ARGB8888, IMAGE_DIMS, 1);
     GrImageBlt(argb, nullptr, GR_FORMAT_ARGB8888, image, nullptr, GR_FORMAT_DXT3, IMAGE_DIMS, 1, 0);
     u8 * data = argb[0];
     for (u32 level = 1; level < TRN_TILE_MIP_LEVELS; ++level) {

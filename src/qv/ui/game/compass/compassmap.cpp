@@ -38,7 +38,7 @@ CompassMap::Image CompassMap::LoadOrRequestImage(u32 file) {
     if (!file || !GrImageLoad(FilePath(file), &bits, nullptr, &format, &image.dims, &levels)) return {};
     if (format != GR_FORMAT_DXT1) {
         LogMsg(LOG_NOTICE, "Converting world minimap texture to DXT1.\n");
-        const ImgBits compressed = GrImageAlloc(GR_FORMAT_DXT1, image.dims, 1, nullptr);
+        const ImgBits compressed = GrImageAlloc(GR_FORMAT_DXT1, image.dims, 1);
         GrImageBlt(compressed, nullptr, GR_FORMAT_DXT1, bits, nullptr, format, image.dims, 1, 0);
         GrImageFree(std::exchange(bits, compressed));
     }
@@ -132,7 +132,7 @@ void CompassMap::RebuildTexture(const Coord2i & corner) {
     // Copies compressed blocks, which is cheaper than the creation of the texture.
     constexpr Coord2u DIMENSIONS = {TEXTURE_SIZE, TEXTURE_SIZE};
     constexpr u64 TRANSPARENT_BLOCK = 0xFFFFFFFF00000000;  // a DXT1 block of transparent pixels
-    const ImgBits bits = GrImageAlloc(GR_FORMAT_DXT1, DIMENSIONS, 1, nullptr);
+    const ImgBits bits = GrImageAlloc(GR_FORMAT_DXT1, DIMENSIONS, 1);
     u8 * destination = bits[0];
     for (i32 y = 0; y < static_cast<i32>(TEXTURE_SIZE); y += BLOCK_SIZE)
         for (i32 x = 0; x < static_cast<i32>(TEXTURE_SIZE); x += BLOCK_SIZE, destination += BLOCK_BYTES) {

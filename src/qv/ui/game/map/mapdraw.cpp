@@ -19,7 +19,7 @@ MapScene::MapScene(const Rect2f & visibleRect) {
 void MapScene::Draw(u32 count, const HGrModel * models) const {
     if (!count) return;
     GrModelsCaptureTransform(count, models);
-    GrDeviceDrawModels(nullptr, count, models, 0);
+    GrDeviceDrawModels(nullptr, count, models);
 }
 
 HGrModel MapCreateModel(HGrGeoset geoset, HGrMaterial material) {
@@ -91,7 +91,7 @@ constexpr u32 RAMP_TEXELS = 32;  // from hidden to visible
 
 static HGrMaterial CreateFadeMaterial() {
     constexpr u32 SORT_LAST = 15;  // drawn on top
-    const ImgBits bits = GrImageAlloc(GR_FORMAT_ARGB8888, {RAMP_TEXELS, RAMP_TEXELS}, 1, nullptr);
+    const ImgBits bits = GrImageAlloc(GR_FORMAT_ARGB8888, {RAMP_TEXELS, RAMP_TEXELS}, 1);
     // Each row has one grey, from white at the top to black at the bottom.
     for (u32 texel = 0; texel < RAMP_TEXELS * RAMP_TEXELS; ++texel)
         MemStore(bits[0] + usize{texel} * 4,

@@ -125,7 +125,7 @@ void GmMapGround::UpdateAlpha(const GrRectu & changedTexels) {
             continue;
         const GrRectu updateRect = GetUpdateRect(changedBlocks, tile, m_satelliteTexels);
         const Coord2u dims = {updateRect.x1 - updateRect.x0, updateRect.y1 - updateRect.y0};
-        const ImgBits bits = GrImageAlloc(GR_FORMAT_DXT3, dims, 1, nullptr);
+        const ImgBits bits = GrImageAlloc(GR_FORMAT_DXT3, dims, 1);
         u8 * target = bits[0];
         for (u32 y = updateRect.y0; y < updateRect.y1; y += BLOCK_TEXELS)
             for (u32 x = updateRect.x0; x < updateRect.x1; x += BLOCK_TEXELS, target += BLOCK_BYTES) {

@@ -138,7 +138,7 @@ void Background::DrawModel(FrameId frame, f32 seconds) {
     FrameSetPerspective(frame, BODY_FOV, FAR_PLANE, GR_PERSPECTIVE_DIAGONAL);
     GrModelCaptureTransform(model);
     GrDeviceClear(nullptr, DDI_CLEAR_DEPTH, 0);
-    GrDeviceDrawModels(nullptr, 1, &model, 0);
+    GrDeviceDrawModels(nullptr, 1, &model);
     GrDeviceEndSubFrame(nullptr);
 }
 
@@ -505,7 +505,7 @@ void CDoll::DrawModel(f32 seconds, const Coord3f & eye) {
         GrModelSetLightZone(m_visibleModels.Count(), m_visibleModels.Data(), m_lightZone);
     }
     GrDeviceClear(nullptr, DDI_CLEAR_DEPTH, 0);
-    GrDeviceDrawModels(nullptr, m_visibleModels.Count(), m_visibleModels.Data(), 0);
+    GrDeviceDrawModels(nullptr, m_visibleModels.Count(), m_visibleModels.Data());
     GrDeviceEndSubFrame(nullptr);
     GrDevicePopFog(nullptr);
 }
