@@ -92,9 +92,14 @@ void CAgent::Notify(u32 code, u32 param, u32 sourceId) const {
     if (!serverAgent || serverAgent->IsDestroying() ||
         (sourceId && (!sourceAgent || sourceAgent->IsDestroying())))
         return;
-    AgentGetContext().notifications.Post({code, id, def, client.object, sourceId,
-                                          sourceAgent ? sourceAgent->def : 0,
-                                          sourceAgent ? sourceAgent->client.object : nullptr, param},
+    AgentGetContext().notifications.Post({.code = code,
+                                          .targetAgent = id,
+                                          .targetDef = def,
+                                          .targetObject = client.object,
+                                          .sourceAgent = sourceId,
+                                          .sourceDef = sourceAgent ? sourceAgent->def : 0,
+                                          .sourceObject = sourceAgent ? sourceAgent->client.object : nullptr,
+                                          .param = param},
                                          client.notify);
 }
 

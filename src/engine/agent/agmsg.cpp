@@ -117,7 +117,14 @@ bool AgentApply(const AgentAddMsg & msg) {
         while (world.agents.Count() <= msg.agent) world.agents.Add(nullptr);
         world.agents[msg.agent] = new CAgent(worldId, worldMsg, client);
     }
-    context.notifications.Post({NOTIFY_CREATE, msg.agent, msg.def, client.object, 0, 0, nullptr, 0},
+    context.notifications.Post({.code = NOTIFY_CREATE,
+                                .targetAgent = msg.agent,
+                                .targetDef = msg.def,
+                                .targetObject = client.object,
+                                .sourceAgent = 0,
+                                .sourceDef = 0,
+                                .sourceObject = nullptr,
+                                .param = 0},
                                client.notify);
     for (AgentWorld & world : context.worlds) {
         world.agents[msg.agent]->EnterOrLeaveGrid();
@@ -140,8 +147,14 @@ bool AgentApply(const AgentServerEventMsg & msg) {
     const CAgent * agent = AgentFind(WORLD_SYNC, msg.agent);
     if (!agent || agent->IsDestroying()) return true;
     AgentNotifyQueue & notifications = AgentGetContext().notifications;
-    notifications.Post({NOTIFY_SERVER_EVENT, agent->id, agent->def, agent->client.object, agent->id,
-                        agent->def, agent->client.object, msg.param},
+    notifications.Post({.code = NOTIFY_SERVER_EVENT,
+                        .targetAgent = agent->id,
+                        .targetDef = agent->def,
+                        .targetObject = agent->client.object,
+                        .sourceAgent = agent->id,
+                        .sourceDef = agent->def,
+                        .sourceObject = agent->client.object,
+                        .param = msg.param},
                        agent->client.notify);
     notifications.Flush();
     return true;

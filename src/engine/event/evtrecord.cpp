@@ -62,6 +62,7 @@ bool EventRecorder::Append(u32 id, bool isExternal, const void * data, u32 bytes
                                                                       : PAYLOAD_SIZES[id] == bytes)))
         return true;
     const bool isVariable = PAYLOAD_SIZES[id] == VARIABLE_SIZE;
+    // An entry is the id, the number of bytes if it varies, and the data.
     const u32 size = 1 + (isVariable ? 2 : 0) + bytes;
     if (u64{m_entries.Count()} + size > m_limit) {
         // Frees the incomplete recording and stops.

@@ -97,12 +97,12 @@ static void BuildClassStack(Frame * frame, FrameProc proc, FrameParam createPara
         RegisterProc(proc);
         stack.push_back({proc, 0, flags});
         params->push_back(createParam);
-        FrameMsgClassQuery query = {frame->parent ? frame->parent->id : FRAME_NONE,
-                                    &frame->styles,
-                                    createParam,
-                                    nullptr,
-                                    0,
-                                    createParam};
+        FrameMsgClassQuery query = {.parent = frame->parent ? frame->parent->id : FRAME_NONE,
+                                    .styles = &frame->styles,
+                                    .createParam = createParam,
+                                    .baseProc = nullptr,
+                                    .baseFlags = 0,
+                                    .baseParam = createParam};
         SendToProc(proc, &query);
         if (!VERIFY(query.baseProc != proc)) break;
         proc = query.baseProc;

@@ -86,16 +86,15 @@ static void LoadControl(HProfile profile, const char16_t * section, const char16
         return ClampToI16(ProfileGetInt(profile, section, key, 0, index), MIN_COORD);
     };
     constexpr u32 EDGES_INDEX = 4;
-    constexpr bool isChildCode = false;
     const u32 edges = ParseEdgeLetters(ProfileGetString(profile, section, key, u"", EDGES_INDEX));
     LogMissingSize(*form, edges, key, section);
-    form->entries.push_back({form,
-                             keyHash,
-                             isChildCode,
-                             edges,
-                             {readCoord(0), readCoord(1)},
-                             {readSize(2), readSize(3)},
-                             {readSize(5), readSize(6)}});
+    form->entries.push_back({.form = form,
+                             .key = keyHash,
+                             .isChildCode = false,
+                             .edges = edges,
+                             .position = {readCoord(0), readCoord(1)},
+                             .size = {readSize(2), readSize(3)},
+                             .minSize = {readSize(5), readSize(6)}});
 }
 
 static FrameForm * AddForm(const char16_t * name, const Coord2i & size) {
@@ -158,20 +157,20 @@ void FrameSetForm(FrameId id, const char16_t * formName) {
 
 void FrameSetFormFromTable(FrameId frame, const char16_t * formName, Coord2u size, u32 count,
                            const FrameFormControl * controls) {
-    constexpr bool isChildCode = true;
     if (!VERIFY(formName && count && controls)) return;
     if (!FrameHasForm(formName)) {
         FrameForm * form = AddForm(formName, {ClampToI16(size.x, MIN_SIZE), ClampToI16(size.y, MIN_SIZE)});
         for (u32 i = 0; i < count; ++i) {
             const FrameFormControl & control = controls[i];
             form->entries.push_back(
-                {form,
-                 control.childCode,
-                 isChildCode,
-                 control.edges,
-                 {ClampToI16(control.x, MIN_COORD), ClampToI16(control.y, MIN_COORD)},
-                 {ClampToI16(control.width, MIN_SIZE), ClampToI16(control.height, MIN_SIZE)},
-                 {ClampToI16(control.minWidth, MIN_SIZE), ClampToI16(control.minHeight, MIN_SIZE)}});
+                {.form = form,
+                 .key = control.childCode,
+                 .isChildCode = true,
+                 .edges = control.edges,
+                 .position = {ClampToI16(control.x, MIN_COORD), ClampToI16(control.y, MIN_COORD)},
+                 .size = {ClampToI16(control.width, MIN_SIZE), ClampToI16(control.height, MIN_SIZE)},
+                 .minSize = {ClampToI16(control.minWidth, MIN_SIZE),
+                             ClampToI16(control.minHeight, MIN_SIZE)}});
         }
     }
     FrameSetForm(frame, formName);

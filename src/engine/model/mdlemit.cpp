@@ -43,13 +43,13 @@ static GrCloudEmitterDef ScaleEmitter(const MdlEmitter & emitter, f32 scale) {
 void MdlEmission::CreateCloud(const MdlCloud & cloud, const MdlEmitter * emitters, f32 scale) {
     const bool isInWorldSpace = cloud.bone == MDL_NONE;
     if (!isInWorldSpace) scale = 1;
-    GrCloudDef def = {isInWorldSpace ? MdlWorldTransformIndex(m_data->BoneCount()) : cloud.bone,
-                      cloud.size * scale,
-                      cloud.force * scale,
-                      cloud.acceleration * scale,
-                      cloud.drag,
-                      {cloud.lifetime[0], cloud.lifetime[1]},
-                      cloud.flags};
+    GrCloudDef def = {.transform = isInWorldSpace ? MdlWorldTransformIndex(m_data->BoneCount()) : cloud.bone,
+                      .size = cloud.size * scale,
+                      .force = cloud.force * scale,
+                      .acceleration = cloud.acceleration * scale,
+                      .drag = cloud.drag,
+                      .lifetime = {cloud.lifetime[0], cloud.lifetime[1]},
+                      .flags = cloud.flags};
     const HGrCloud handle = GrCloudCreate(def);
     for (u32 i = 0; i < cloud.emitterCount; ++i) GrCloudAddEmitter(handle, ScaleEmitter(emitters[i], scale));
     if (cloud.flipbookFrameCount)

@@ -213,7 +213,11 @@ bool CModel::Link(u32 attachKey, CModel * child, u32 flags) {
     child->m_parent = this;
     child->m_attachKey = attachKey;
     child->m_staticModel = m_staticModel = nullptr;
-    m_linked.Add({attachKey, flags, child, 0, std::numeric_limits<f32>::infinity()});
+    m_linked.Add({.attachKey = attachKey,
+                  .flags = flags,
+                  .child = child,
+                  .age = 0,
+                  .unlinkAge = std::numeric_limits<f32>::infinity()});
     return true;
 }
 
@@ -332,13 +336,23 @@ void CModel::AddRenderables(TArray<HGrModel> * renderables, u32 flags, const Inh
                                          ? (m_parent ? m_parent : this)->m_body.GetDrawnModel(&submodelCount)
                                          : nullptr;
         if (sourceModel) m_emission.SetSourceModel(sourceModel, submodelCount);
-        m_emission.Update({m_undrawnSeconds, m_player.Pose().switches, m_matrices.Data(), m_beam[0],
-                           m_beam[1], (flags & MODEL_ANIMATE_NO_PARTICLES) != 0});
+        m_emission.Update({.seconds = m_undrawnSeconds,
+                           .switches = m_player.Pose().switches,
+                           .boneMatrices = m_matrices.Data(),
+                           .beamStart = m_beam[0],
+                           .beamEnd = m_beam[1],
+                           .isPaused = (flags & MODEL_ANIMATE_NO_PARTICLES) != 0});
     }
     m_detailLevel = CalcDetailLevel(flags);
     const u32 firstRenderable = renderables->Count();
-    m_body.AddRenderables({&m_matrices, &m_player.Pose(), m_undrawnSeconds, inherited.alpha, inherited.glow,
-                           g_modelWorld.wind, (flags & MODEL_ANIMATE_SOLID_ONLY) != 0, m_detailLevel},
+    m_body.AddRenderables({.matrices = &m_matrices,
+                           .pose = &m_player.Pose(),
+                           .seconds = m_undrawnSeconds,
+                           .alpha = inherited.alpha,
+                           .glow = inherited.glow,
+                           .wind = g_modelWorld.wind,
+                           .isSolidOnly = (flags & MODEL_ANIMATE_SOLID_ONLY) != 0,
+                           .detailLevel = m_detailLevel},
                           &m_emission, renderables);
     m_undrawnSeconds = 0;
     const bool isStatic = m_player.IsStatic() && !m_parent && m_linked.IsEmpty() && m_emission.IsEmpty() &&

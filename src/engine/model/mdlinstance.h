@@ -112,10 +112,10 @@ struct ModelWorld {
     Coord3f direction = {0, 1, 0};
     Coord3f wind = {};
     bool isFrozen = false;
-    // Numbers of active requests.
+    // Numbers of callers that currently suppress these features.
     u32 animLodSuppressed = 0;
     u32 asyncLoadSuppressed = 0;
     u32 impostorsSuppressed = 0;  // distant models have full detail, too
 };
 extern ModelWorld g_modelWorld;
-void ModelAddOrRemoveRequest(u32 * requestCount, bool isAdded);
+void ModelCountSuppression(u32 * suppressCount, bool isSuppressed);

@@ -14,13 +14,22 @@ static constexpr u32 SORT_FADED = 15;
 class CMaterialStages {
 public:
     void Add(u32 stageArgs, GrTexOp colorOp, GrTexOp alphaOp) {
-        Add({stageArgs, nullptr, colorOp, alphaOp, 0, 0, -1});
+        Add({.texArg = stageArgs,
+             .texture = nullptr,
+             .texColorOp = colorOp,
+             .texAlphaOp = alphaOp,
+             .texTransform = MDL_NO_TRANSFORM});
     }
     void AddLayer(const MdlSurface & surface, u32 layer, u32 stageArgs, GrTexOp colorOp, GrTexOp alphaOp) {
         const MdlLayer & source = surface.layers[layer];
         const i32 transform = surface.transforms[layer];
-        Add({GR_STAGE_TEXTURE_COLOR | stageArgs, surface.textures[layer], colorOp, alphaOp,
-             source.texFlags | (transform < 0 ? 0 : GR_TEXFLAG_TRANSFORM), source.coords, transform});
+        Add({.texArg = GR_STAGE_TEXTURE_COLOR | stageArgs,
+             .texture = surface.textures[layer],
+             .texColorOp = colorOp,
+             .texAlphaOp = alphaOp,
+             .texFlags = source.texFlags | (transform < 0 ? 0 : GR_TEXFLAG_TRANSFORM),
+             .texArray = source.coords,
+             .texTransform = transform});
     }
     HGrMaterial Create(GrTexOp blend, u32 flags, u32 sortOrder) const {
         return GrMaterialCreateStages({m_stages, m_count}, blend, flags, sortOrder);

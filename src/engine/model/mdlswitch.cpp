@@ -3,19 +3,19 @@
 
 ModelWorld g_modelWorld;
 
-void ModelAddOrRemoveRequest(u32 * requestCount, bool isAdded) {
-    if (isAdded)
-        ++*requestCount;
-    else if (VERIFY(*requestCount))
-        --*requestCount;
+void ModelCountSuppression(u32 * suppressCount, bool isSuppressed) {
+    if (isSuppressed)
+        ++*suppressCount;
+    else if (VERIFY(*suppressCount))
+        --*suppressCount;
 }
 
 void ModelSetCacheRetain(bool isRetained) { ModelDataRetain(isRetained); }
 void ModelSuppressAnimLod(bool isSuppressed) {
-    ModelAddOrRemoveRequest(&g_modelWorld.animLodSuppressed, isSuppressed);
+    ModelCountSuppression(&g_modelWorld.animLodSuppressed, isSuppressed);
 }
 void ModelSuppressImpostors(bool isSuppressed) {
-    ModelAddOrRemoveRequest(&g_modelWorld.impostorsSuppressed, isSuppressed);
+    ModelCountSuppression(&g_modelWorld.impostorsSuppressed, isSuppressed);
 }
 
 void ModelShutdown() {

@@ -54,8 +54,9 @@ const CodedChar * CTextPool::Add(const TextBuffer & text) {
     constexpr u32 BLOCK_WORDS = 16384;
     const u32 count = text.Count();
     if (m_blocks.empty() || count > m_blocks.back().count - m_usedWords) {
-        const u32 words = std::max(count, BLOCK_WORDS);
-        m_blocks.push_back({static_cast<CodedChar *>(MemAlloc(usize{words} * sizeof(CodedChar))), words});
+        const u32 capacity = std::max(count, BLOCK_WORDS);
+        m_blocks.push_back(
+            {static_cast<CodedChar *>(MemAlloc(usize{capacity} * sizeof(CodedChar))), capacity});
         m_usedWords = 0;
     }
     CodedChar * copy = m_blocks.back().words + m_usedWords;

@@ -52,6 +52,7 @@ static bool SkipString(const char16_t ** cursor, char16_t endWord, u32 remaining
 }
 
 bool TextWordsAreValid(const char16_t * words) {
+    // The first word must belong to the id of a sentence.
     if (!words || (*words & ~VALUE_CONTINUES) < VALUE_BASE) return false;
     const char16_t * cursor = words;
     return SkipString(&cursor, WORD_END, TEXT_MAX_DEPTH) && cursor - words <= TEXT_MAX_WORDS;

@@ -18,10 +18,10 @@ struct Command {
         RENDER_SCENE,  // sends FrameMsgRender to a frame
     };
     Type type;
-    u32 firstModel;  // index of the first model in s_models
-    u32 modelCount;
-    Frame * frame;
-    Rect2f viewport;  // part of the screen, 0 to 1
+    u32 firstModel = 0;  // index of the first model in s_models
+    u32 modelCount = 0;
+    Frame * frame = nullptr;
+    Rect2f viewport = {};  // part of the screen, 0 to 1
 };
 
 struct LayerPass {  // layers with the same clip rectangle
@@ -144,7 +144,8 @@ public:
     void FlushPendingModels() {
         for (TArray<HGrModel> & layerModels : s_pendingModels) {
             if (layerModels.IsEmpty()) continue;
-            s_commands.Add({Command::MODELS, s_models.Count(), layerModels.Count(), nullptr, {}});
+            s_commands.Add(
+                {.type = Command::MODELS, .firstModel = s_models.Count(), .modelCount = layerModels.Count()});
             s_models.AddArray(layerModels.Data(), layerModels.Count());
             layerModels.Clear();
         }
@@ -164,11 +165,11 @@ private:
     }
     void SetViewport(const Rect2f & viewport) {
         m_viewport = viewport;
-        s_commands.Add({Command::VIEWPORT, 0, 0, nullptr, viewport});
+        s_commands.Add({.type = Command::VIEWPORT, .viewport = viewport});
     }
     void AddScene(Frame * frame) {
         FlushPendingModels();
-        s_commands.Add({Command::RENDER_SCENE, 0, 0, frame, m_viewport});
+        s_commands.Add({.type = Command::RENDER_SCENE, .frame = frame, .viewport = m_viewport});
         SetViewport(m_viewport);  // a scene may change the viewport
     }
 
@@ -196,7 +197,7 @@ static void BuildCommands() {
 static void ExecuteCommand(const Command & command, f32 seconds) {
     switch (command.type) {
     case Command::MODELS:
-        GrDeviceDrawModels(nullptr, command.modelCount, s_models.Data() + command.firstModel, 0);
+        GrDeviceDrawModels(nullptr, command.modelCount, s_models.Data() + command.firstModel);
         break;
     case Command::VIEWPORT: GrDeviceSetViewport(nullptr, command.viewport); break;
     case Command::RENDER_SCENE:

@@ -136,8 +136,12 @@ static void RequestContent(Frame * frame, u32 layerMask) {
     }
     const Coord2f size = {client.x1 - client.x0, client.y1 - client.y0};
     const FrameElements elements = FrameGetElements(frame);
-    FrameSend<FrameMsgDraw>(
-        frame, {layerMask, size, {0, 0, size.x, size.y}, outer, elements.pressed, elements.hovered});
+    FrameSend<FrameMsgDraw>(frame, {.layers = layerMask,
+                                    .size = size,
+                                    .clientRect = {0, 0, size.x, size.y},
+                                    .outerRect = outer,
+                                    .pressedElement = elements.pressed,
+                                    .hoveredElement = elements.hovered});
 }
 
 static void RebuildLayers(Frame * frame) {

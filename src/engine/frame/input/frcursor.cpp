@@ -53,7 +53,7 @@ static constexpr const char * ARROW[] = {
 
 static HGrTexture CreateArrowTexture() {
     constexpr u32 BLACK = 0xFF000000, WHITE = 0xFFFFFFFF;
-    const ImgBits bits = GrImageAlloc(GR_FORMAT_ARGB8888, {CURSOR_SIZE, CURSOR_SIZE}, 1, nullptr);
+    const ImgBits bits = GrImageAlloc(GR_FORMAT_ARGB8888, {CURSOR_SIZE, CURSOR_SIZE}, 1);
     auto * pixels = reinterpret_cast<u32 *>(bits[0]);
     std::fill_n(pixels, CURSOR_SIZE * CURSOR_SIZE, 0u);
     for (u32 y = 0; y < ArrayLength(ARROW); ++y)
@@ -180,7 +180,7 @@ void FrameCursorDraw() {
     GrTransformTranslate(GR_TRANSFORM_VIEW, {pointer.x, pointer.y, 0});
     GrModelCaptureTransform(s_softwareCursor);
     FramePopTransforms();
-    GrDeviceDrawModels(nullptr, 1, &s_softwareCursor, 0);
+    GrDeviceDrawModels(nullptr, 1, &s_softwareCursor);
 }
 
 void FrameCursorOnScreenSizeChange() { s_isCursorDirty = true; }

@@ -236,7 +236,7 @@ void CPostChain::DrawPass(HGrModel quad, HGrTexture target) {
     const GrFloat4 texelSize = GetTexelSize(target ? m_bloomDims : m_dims);
     SetConstant(CONSTANT_HALF_TEXEL, {{texelSize.v[0] / 2, texelSize.v[1] / 2}});
     GrDeviceSetRenderTarget(nullptr, target, !target);
-    GrDeviceDrawModels(nullptr, 1, &quad, 0);
+    GrDeviceDrawModels(nullptr, 1, &quad);
     GrDeviceEndSubFrame(nullptr);
 }
 
@@ -315,11 +315,11 @@ void PostProcRender(u32 count, const HGrModel * models, u32 secondCount, const H
     // Also clears the stencil buffer: the GPU can then skip hidden pixels early.
     const u32 clearFlags = DDI_CLEAR_DEPTH | DDI_CLEAR_STENCIL | (clearsColor ? u32{DDI_CLEAR_COLOR} : 0);
     GrDeviceClear(nullptr, clearFlags, clearColor);
-    GrDeviceDrawModels(nullptr, count, models, 0);
+    GrDeviceDrawModels(nullptr, count, models);
     if (s_chain) s_chain->ResizeTargets();
     if (secondCount) {  // their materials can use the image of the first models
         if (s_chain) s_chain->CopyScreen(s_chain->Scene());
-        GrDeviceDrawModels(nullptr, secondCount, secondModels, 0);
+        GrDeviceDrawModels(nullptr, secondCount, secondModels);
     }
     const bool hasEffect = s_state.bloom > 0 || ChangesColors(s_state);
     if (s_chain && hasEffect && s_chain->CopyScreen(s_chain->Scene())) s_chain->Apply(s_state);
