@@ -76,7 +76,9 @@ struct MapOverlayList {
 COverlay::COverlay(const Rect2f & rect, bool isCircle, u32 layerCount, const HGrTexture * textures,
                    const u32 * flags) {
     for (u32 i = 0; i < layerCount; ++i) {
-        Layer layer = {textures[i] ? HandleDuplicate(textures[i]) : nullptr, flags ? flags[i] : 0, {}};
+        Layer layer = {.texture = textures[i] ? HandleDuplicate(textures[i]) : nullptr,
+                       .flags = flags ? flags[i] : 0,
+                       .params = {}};
         std::copy(std::begin(DEFAULT_PARAMS), std::end(DEFAULT_PARAMS), layer.params);
         m_layers.Add(layer);
     }

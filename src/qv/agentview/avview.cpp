@@ -321,9 +321,14 @@ void CAvView::ShowNumber(i32 number, u32 source, NumberKind kind) {
 void CAvView::ShowSkillText(u32 skill, i32 number, u32 source) {
     constexpr u32 CAPTION_STYLE = 7, SHOW_ICON = 1, SHOW_CAPTION = 2;
     if (IsTextVisible(m_position, m_baseAlpha) && skill < SKILLS)
-        FrameBroadcast(FloatNumber{m_agent, 0, TextEncode(ConstSkillGet(skill).nameText), CAPTION_STYLE,
-                                   skill, ManagerGetSkillTextFlag() ? SHOW_CAPTION : SHOW_ICON, source,
-                                   number});
+        FrameBroadcast(FloatNumber{.agent = m_agent,
+                                   .kind = 0,
+                                   .caption = TextEncode(ConstSkillGet(skill).nameText),
+                                   .captionStyle = CAPTION_STYLE,
+                                   .skill = skill,
+                                   .shownParts = ManagerGetSkillTextFlag() ? SHOW_CAPTION : SHOW_ICON,
+                                   .source = source,
+                                   .number = number});
 }
 void CAvView::ShowText(const CodedChar * text, u32 color, u32 style, u32 kind) {
     if (IsTextVisible(m_position, m_baseAlpha))

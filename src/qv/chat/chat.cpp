@@ -132,7 +132,7 @@ void ChatLogSetReady(bool isReady) {
 void ChatLogAppend(ChatChannel channel, const CodedChar * text) {
     ChatLog & log = LogState();
     if (!log.isOpen || channel == CHAT_ERROR || !text) return;
-    ChatLog::Line line = {channel, TimeGetRealTime(), {}};
+    ChatLog::Line line = {.channel = channel, .time = TimeGetRealTime(), .text = {}};
     TextBufferSet(&line.text, text);
     AppendLimited(log.isReady ? &log.lines : &log.pendingLines, std::move(line));
 }

@@ -100,7 +100,7 @@ void ChatLogDump() {
     ChatLogLine logLine;
     for (u32 cursor = 0; ChatLogGetNext(&cursor, &logLine);) {
         if (ChatLogIsFiltered(logLine.channel)) continue;
-        dump->lines.push_back({dump, logLine.time, {}});
+        dump->lines.push_back({.dump = dump, .time = logLine.time, .text = {}});
         ++dump->pendingDecodes;
         TextDecode(
             logLine.text,

@@ -222,8 +222,11 @@ void DnRequestManifest(u32 count, const u32 * fileIds, DnManifestProc proc, void
                        u32 optionalCount) {
     s_tracking.hasRequestedManifest = true;
     if (s_client) s_client->Request(count, fileIds, FILE_PRIORITY_URGENT);
-    s_manifests.push_back(
-        {proc, userData, {fileIds, fileIds + count}, count - optionalCount, ExeTimeGetMs()});
+    s_manifests.push_back({.proc = proc,
+                           .userData = userData,
+                           .files = {fileIds, fileIds + count},
+                           .requiredCount = count - optionalCount,
+                           .sinceMs = ExeTimeGetMs()});
 }
 void DnCancelManifest(DnManifestProc proc, void * userData) {
     std::erase_if(s_manifests, [=](const Manifest & manifest) {

@@ -30,7 +30,7 @@ static void OnEntry(const FeatEntryMsg & message) {
     auto & incomingEntries = GetList(message.board, message.list).incomingEntries;
     if (!message.rank) incomingEntries.clear();
     if (!TOPIC_CHECK(message.rank == incomingEntries.size())) return;
-    FeatEntry entry = {message.score, TopicCleanName(message.name), {}};
+    FeatEntry entry = {.score = message.score, .name = TopicCleanName(message.name), .otherPlayers = {}};
     for (std::u16string_view remaining = message.otherPlayers;
          !remaining.empty() && entry.otherPlayers.size() < MAX_FEAT_PARTICIPANTS;) {
         const usize lineEnd = std::min(remaining.find(u'\n'), remaining.size());

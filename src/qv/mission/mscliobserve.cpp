@@ -44,7 +44,10 @@ static void OnListStart(const ObserveListMsg & message) {
 static ObserveTeam MakeTeam(u32 color, u32 hasTabard, const GuildTabard & tabard, const char16_t * name) {
     constexpr u32 COLOR_COUNT = 8;
     const bool isValidTabard = tabard.pattern < GUILD_PATTERNS && tabard.variant < GUILD_PATTERN_VARIANTS;
-    ObserveTeam team = {color < COLOR_COUNT ? color : 0, hasTabard && isValidTabard, tabard, {}};
+    ObserveTeam team = {.color = color < COLOR_COUNT ? color : 0,
+                        .hasTabard = hasTabard && isValidTabard,
+                        .tabard = tabard,
+                        .name = {}};
     if (TextValidateCoded(name)) std::memcpy(team.name, name, sizeof(team.name));
     return team;
 }

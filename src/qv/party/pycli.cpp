@@ -115,8 +115,8 @@ static void OnPlayer(const PartyPlayerMsg & message) {
     PartyPlayer * player = FindMember(party->players, message.player);
     if (!player) {
         if (!TOPIC_CHECK(party->players.size() < MAX_MEMBERS)) return;
-        const PartyPlayer newPlayer =
-            party->players.emplace_back(PartyPlayer{message.player, message.flags, 0});
+        const PartyPlayer newPlayer = party->players.emplace_back(
+            PartyPlayer{.player = message.player, .flags = message.flags, .calledTarget = 0});
         const bool isLeader = party->players.size() == 1;
         FrameBroadcast(PartyPlayerAdded{eventPartyId, &newPlayer});
         if (isLeader && !eventPartyId) FrameBroadcast(PartyLeaderChanged{});  // 0: OWN_PARTY
@@ -153,7 +153,8 @@ static void AddMember(std::vector<Member> Party::* members, u32 partyId, const M
 }
 static void OnHenchman(const PartyHenchmanMsg & message) {
     if (!TOPIC_CHECK(message.profession < CHAR_PROFESSIONS)) return;
-    PartyHenchman henchman = {message.agent, {}, message.profession, message.level};
+    PartyHenchman henchman = {
+        .agent = message.agent, .name = {}, .profession = message.profession, .level = message.level};
     StrCopy(henchman.name, message.name, ArrayLength(henchman.name));
     AddMember<HenchmanAdded>(&Party::henchmen, message.party, henchman);
 }

@@ -73,7 +73,8 @@ static void OnOffer(const TradeOfferMsg & message) {
         return ItemCliValidate(item.item) && item.quantity;
     };
     if (!TOPIC_CHECK(std::ranges::all_of(message.items, isValidItem))) return;
-    State().partnerOffer = {message.gold, {message.items.begin(), message.items.end()}, true};
+    State().partnerOffer = {
+        .gold = message.gold, .items = {message.items.begin(), message.items.end()}, .isSubmitted = true};
     FrameBroadcast(TradePartnerSubmitted{});
 }
 

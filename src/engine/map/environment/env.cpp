@@ -244,8 +244,11 @@ void EnvSetDistanceScale(f32 scale) {
 
 MapEnvLight EnvGetLight(const Environment * env, MapLightKind kind) {
     const EnvSettings & settings = kind == MAP_LIGHT_LOCAL ? env->current : env->effectiveGlobal;
-    return {settings.ambientColor, settings.ambientIntensity, settings.sunColor, settings.sunIntensity,
-            settings.sunAngle};
+    return {.ambientColor = settings.ambientColor,
+            .ambientIntensity = settings.ambientIntensity,
+            .sunColor = settings.sunColor,
+            .sunIntensity = settings.sunIntensity,
+            .sunAngle = settings.sunAngle};
 }
 Coord3f EnvGetSunDirection(const Environment * env) { return env->light.SunDirection(); }
 u32 EnvGetFogColor(const Environment * env) { return env->current.fogColor; }

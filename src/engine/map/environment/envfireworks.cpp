@@ -75,7 +75,11 @@ void EnvFireworks::LaunchShells(f32 seconds) {
         m_launchDelays[burst] -= seconds;
         if (m_launchDelays[burst] > 0) continue;
         m_launchDelays[burst] = RandomBetween(0, RandomBetween(MAX_DELAYS[burst][0], MAX_DELAYS[burst][1]));
-        if (m_shells.Count() < MAX_SHELLS) m_shells.Add({static_cast<Burst>(burst), PickTarget(), 0, 0});
+        if (m_shells.Count() < MAX_SHELLS)
+            m_shells.Add({.burst = static_cast<Burst>(burst),
+                          .target = PickTarget(),
+                          .age = 0,
+                          .secondsSinceSmoke = 0});
     }
 }
 

@@ -282,7 +282,7 @@ u32 PathFunnel::BuildPath(const Coord2f & start, u32 startTrapezoid, const Coord
                           u32 goalTrapezoid) {
     constexpr u32 MAX_STEPS = 20000;  // prevents endless loops on damaged maps
     m_apex = start;
-    m_left = m_right = {start, startTrapezoid, 0, {}};
+    m_left = m_right = {.point = start, .trapezoid = startTrapezoid, .crossingCount = 0, .vector = {}};
     u32 trapezoid = startTrapezoid;
     for (u32 i = 0; i < MAX_STEPS; ++i) {
         const u32 next = trapezoid == goalTrapezoid ? PATH_NONE : m_path.searchNodes[trapezoid].next;
@@ -336,7 +336,8 @@ u32 PathFunnel::BuildPath(const Coord2f & start, u32 startTrapezoid, const Coord
 }
 
 void PathFunnel::AddCorner(const FunnelSide & corner) {
-    const FunnelSide apex = {corner.point, corner.trapezoid, 0, {}};
+    const FunnelSide apex = {
+        .point = corner.point, .trapezoid = corner.trapezoid, .crossingCount = 0, .vector = {}};
     m_crossings.SetCount(corner.crossingCount);
     AddLineTo(apex.point, apex.trapezoid);
     m_left = m_right = apex;

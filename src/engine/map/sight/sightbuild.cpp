@@ -40,7 +40,9 @@ struct Node {
 
 class Builder {
 public:
-    Builder(const Rect2f & rect) { m_nodes.push_back({rect, false, 0, {}}); }
+    Builder(const Rect2f & rect) {
+        m_nodes.push_back({.rect = rect, .splitsY = false, .depth = 0, .placements = {}});
+    }
 
     void AddModel(const char16_t * file, const Coord3f & position, const ModelOrientation & orientation,
                   f32 scale, u32 key);
@@ -112,7 +114,7 @@ void Builder::AddModel(const char16_t * file, const Coord3f & position, const Mo
     constexpr f32 INF = std::numeric_limits<f32>::infinity();
     Solids * solids = LoadSolids(file);
     if (solids->vertices.IsEmpty()) return;
-    Placement placement = {solids, {}, {INF, INF, -INF, -INF}, key};
+    Placement placement = {.solids = solids, .toWorld = {}, .bounds = {INF, INF, -INF, -INF}, .key = key};
     ModelBuildTransform(position, orientation.forward, orientation.up, scale, placement.toWorld);
     for (const Coord3f & vertex : solids->vertices) {
         const auto transformRow = [&](u32 i) {
@@ -143,7 +145,8 @@ void Builder::InsertPlacement(u32 index, u32 placement) {
     }
     if (!node.children[0]) {
         const f32 split = node.Split();
-        Node below = {node.rect, !node.splitsY, node.depth + 1, {}}, above = below;
+        Node below = {.rect = node.rect, .splitsY = !node.splitsY, .depth = node.depth + 1, .placements = {}},
+             above = below;
         (node.splitsY ? below.rect.y1 : below.rect.x1) = split;
         (node.splitsY ? above.rect.y0 : above.rect.x0) = split;
         const u32 first = static_cast<u32>(m_nodes.size());
@@ -157,7 +160,8 @@ void Builder::InsertPlacement(u32 index, u32 placement) {
 }
 
 void Builder::InsertIntoChildren(u32 index, u32 placement) {
-    const Node node = {m_nodes[index].rect, m_nodes[index].splitsY, 0, {}};
+    const Node node = {
+        .rect = m_nodes[index].rect, .splitsY = m_nodes[index].splitsY, .depth = 0, .placements = {}};
     const u32 below = m_nodes[index].children[0], above = m_nodes[index].children[1];
     const Rect2f & bounds = m_placements[placement].bounds;
     const f32 split = node.Split();
@@ -210,7 +214,7 @@ void Builder::Write(TArray<u8> * nodes, TArray<u8> * placements, TArray<u8> * mo
             if (placement.index != NOT_WRITTEN) continue;
             if (placement.solids->offset == NOT_WRITTEN) WriteModel(placement.solids, models);
             placement.index = count++;
-            SightPlacement stored = {placement.solids->offset, {}, placement.key};
+            SightPlacement stored = {.model = placement.solids->offset, .toModel = {}, .key = placement.key};
             InvertMatrix(placement.toWorld, stored.toModel);
             MsWrite(placements, stored);
         }

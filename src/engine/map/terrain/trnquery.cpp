@@ -287,7 +287,7 @@ bool TrnQuerySegment(const TerrainRecord * terrain, const Coord3f & from, const 
                      f32 * fraction) {
     *fraction = 0;
     if (!VERIFY(terrain)) return false;
-    Line line = {from, MathSub3(to, from), 0};
+    Line line = {.from = from, .delta = MathSub3(to, from), .length = 0};
     line.length = std::hypot(f64{line.delta.x}, f64{line.delta.y});
     CrossingFinder finder;
     constexpr f64 NO_HIT = 2;  // above all fractions of the line

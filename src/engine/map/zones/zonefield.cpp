@@ -209,7 +209,12 @@ void ZoneField::GenerateCell(u32 level, const Coord2i & coord, ZoneCell * cell, 
                     layer.pattern == REGULAR_PATTERN ? freeSpace : RandomStreamFloat(&random) * freeSpace;
                 const Coord2f point = {corner.x + size * SLOTS[slot].x + offsetX + layer.radius,
                                        corner.y + size * SLOTS[slot].y + offsetY + layer.radius};
-                Candidate candidate = {level, coord, point, layer.radius, area.waterZ, 0};
+                Candidate candidate = {.level = level,
+                                       .cell = coord,
+                                       .point = point,
+                                       .radius = layer.radius,
+                                       .waterZ = area.waterZ,
+                                       .flags = 0};
                 if (coverage != ZONE_INSIDE && !ZoneAreaContains(m_data, area, {point, layer.radius}))
                     continue;
                 if (IsTooCloseToLargerPlant(candidate)) continue;

@@ -154,7 +154,8 @@ void ZoneGrass::BuildCluster(Cluster * cluster, ZoneField * field) {
         for (u32 plantIndex = 0; plantIndex < cell.count; ++plantIndex) {
             const CoverModel & cover = m_models[plants[plantIndex].entry->model];
             if (!cover.geoset) continue;
-            GrModelPart part = {cover.geoset, {}, cover.textureU, cover.textureV};
+            GrModelPart part = {
+                .geoset = cover.geoset, .world = {}, .textureU = cover.textureU, .textureV = cover.textureV};
             ModelBuildTransform(plants[plantIndex].position, plants[plantIndex].orientation.forward,
                                 plants[plantIndex].orientation.up, 1, part.world);
             parts.Add(part);

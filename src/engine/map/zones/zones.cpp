@@ -212,8 +212,12 @@ void ZonesGetPlacements(ZonesLayer * zones, u32 lowestLevel, bool onlyObstacles,
         ZoneModelRead(&model);
         const f32 radius = plant.scale * model.radius;
         if (plant.entry->flags & ZONE_NO_OBSTACLE || (onlyObstacles && !radius)) return;
-        placements->Add({model.name.path, plant.position, plant.orientation.forward, plant.orientation.up,
-                         radius, plant.scale});
+        placements->Add({.file = model.name.path,
+                         .position = plant.position,
+                         .forward = plant.orientation.forward,
+                         .up = plant.orientation.up,
+                         .radius = radius,
+                         .scale = plant.scale});
     };
     for (u32 level = lowestLevel; level < ZONE_LEVEL_COUNT; ++level) {
         const f32 cellSize = ZoneCellSize(level);

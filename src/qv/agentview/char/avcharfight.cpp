@@ -245,8 +245,11 @@ void CAvChar::SkillActivate(AvAction * action) {
               castSeconds = seconds - releaseSeconds;
     if (castSeconds > INSTANT_SECONDS) {
         PlayAnimation(cast);
-        AddTrigger(AV_TRIGGER_CAST, castSeconds)->sequence = {sequence.id, sequence.index, release, 0,
-                                                              m_transformClass != 0};
+        AddTrigger(AV_TRIGGER_CAST, castSeconds)->sequence = {.id = sequence.id,
+                                                              .index = sequence.index,
+                                                              .animation = release,
+                                                              .streak = 0,
+                                                              .isTransformed = m_transformClass != 0};
     } else {
         SetAnimation(release, sequence, AvSeqGetDuration(m_model, sequence.index) * seconds / releaseSeconds);
     }
