@@ -95,9 +95,12 @@ static void SetTargets(const Targets & targets) {
     MoveHighlight(oldTargets.Primary(), targets.Primary(), &CAvView::SetTarget);
     MoveHighlight(std::exchange(s_select.secondaryTarget, secondaryTarget), secondaryTarget,
                   &CAvView::SetSecondaryTarget);
-    FrameBroadcast(TargetChanged{targets.Primary(), oldTargets.Primary() != targets.Primary(),
-                                 targets.autoTarget, oldTargets.autoTarget != targets.autoTarget,
-                                 targets.manualTarget, oldTargets.manualTarget != targets.manualTarget});
+    FrameBroadcast(TargetChanged{.target = targets.Primary(),
+                                 .hasChanged = oldTargets.Primary() != targets.Primary(),
+                                 .autoTarget = targets.autoTarget,
+                                 .hasAutomaticChanged = oldTargets.autoTarget != targets.autoTarget,
+                                 .manualTarget = targets.manualTarget,
+                                 .hasManualChanged = oldTargets.manualTarget != targets.manualTarget});
 }
 void AvSelectSetTarget(u32 agent) { SetTargets({agent, s_select.targets.autoTarget}); }
 

@@ -242,16 +242,16 @@ void CAvView::ReportFlags(u32 oldFlags, bool isForced) {
     AvLabel firstLabel, secondLabel;
     GetLabels(&firstLabel, isHovered ? &secondLabel : nullptr);
     if (!firstLabel.text) return;
-    const NamePlate plate = {m_agent,
-                             !newState.isNearOnly || firstLabel.isAlwaysShown,
-                             firstLabel.text,
-                             GetNamePlateDepth(m_flags),
-                             newState.isNearOnly ? firstLabel.nearColor : firstLabel.color,
-                             firstLabel.textStyle,
-                             isHovered,
-                             secondLabel.text,
-                             secondLabel.color,
-                             secondLabel.textStyle};
+    const NamePlate plate = {.agent = m_agent,
+                             .isAlwaysShown = !newState.isNearOnly || firstLabel.isAlwaysShown,
+                             .text = firstLabel.text,
+                             .depth = GetNamePlateDepth(m_flags),
+                             .color = newState.isNearOnly ? firstLabel.nearColor : firstLabel.color,
+                             .textStyle = firstLabel.textStyle,
+                             .isHovered = isHovered,
+                             .text2 = secondLabel.text,
+                             .color2 = secondLabel.color,
+                             .textStyle2 = secondLabel.textStyle};
     if (std::exchange(m_hasNamePlate, true))
         FrameBroadcast(NamePlateChange{plate});
     else

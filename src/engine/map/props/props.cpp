@@ -91,8 +91,9 @@ void PropsSetTeamColor(PropsLayer * props, u32 index, u32 team, MapTeamColorProc
 // --- Debug views ------------------------------------------------------------------------------------
 
 void PropApplyVisMode(const Prop & prop, u32 mode) {
+    // A row per mode, in the order of the modes.
     constexpr struct {
-        u32 displayMode;
+        u32 displayMode;    // the tint of the model; 0: none
         u32 excludedFlags;  // props with these flags are displayed normally
     } MODES[PROP_VIS_MODES] = {
         {2, PROP_FLAG_NO_COLLISION},

@@ -72,8 +72,11 @@ void CAvChar::TimeAttack(u32 animation, const AvSequence & sequence, f32 seconds
     if (swingSeconds + MIN_WIND_UP < impact) {
         const f32 windUp = impact - swingSeconds;
         PlayAnimation(ANIM_WIND_UP);
-        AddTrigger(AV_TRIGGER_ATTACK, windUp)->sequence = {sequence.id, sequence.index, animation, streak,
-                                                           m_transformClass != 0};
+        AddTrigger(AV_TRIGGER_ATTACK, windUp)->sequence = {.id = sequence.id,
+                                                           .index = sequence.index,
+                                                           .animation = animation,
+                                                           .streak = streak,
+                                                           .isTransformed = m_transformClass != 0};
         arrow += windUp;
         recovery += windUp;
     } else {
@@ -204,7 +207,8 @@ void CAvChar::SkillAttack(AvAction * action) {
         m_projectileStreak = !isRanged ? 0 : row.streak ? row.streak : PROJECTILE_STREAK;
         if (CAvChar * target = ManagerFind<CAvChar>(action->target)) target->EnterCombat();
     }
-    FrameBroadcast(SkillActivating{m_agent, m_skillId, impactSeconds, seconds});
+    FrameBroadcast(SkillActivating{
+        .agent = m_agent, .skill = m_skillId, .impactSeconds = impactSeconds, .seconds = seconds});
 }
 
 void CAvChar::SkillActivate(AvAction * action) {
@@ -223,7 +227,8 @@ void CAvChar::SkillActivate(AvAction * action) {
     ShowCastEffects(m_skillId, seconds);
     if (seconds < INSTANT_SECONDS) {
         AddTrigger(AV_TRIGGER_IMPACT, seconds);
-        return FrameBroadcast(SkillActivating{m_agent, m_skillId, seconds, seconds});
+        return FrameBroadcast(SkillActivating{
+            .agent = m_agent, .skill = m_skillId, .impactSeconds = seconds, .seconds = seconds});
     }
     u32 cast = isOther ? ANIM_CAST_OTHER : ANIM_CAST_SELF, release;
     if (row.flags & SKILL_SHORT_CAST) {
@@ -254,7 +259,8 @@ void CAvChar::SkillActivate(AvAction * action) {
         SetAnimation(release, sequence, AvSeqGetDuration(m_model, sequence.index) * seconds / releaseSeconds);
     }
     AddTrigger(AV_TRIGGER_IMPACT, seconds);
-    FrameBroadcast(SkillActivating{m_agent, m_skillId, seconds, seconds});
+    FrameBroadcast(
+        SkillActivating{.agent = m_agent, .skill = m_skillId, .impactSeconds = seconds, .seconds = seconds});
 }
 
 void CAvChar::LaunchProjectile(const AvAction & action) {
@@ -345,9 +351,11 @@ void CAvChar::HitReaction(u32 targetAgent, u32 flags, u32 damageKind) {
     const AvCharData * data = AvCharDataFind(targetAgent);
     // A projectile without a kind of damage sounds like the attacker's weapon.
     const bool usesDamageKind = flags & AV_HIT_BY_PROJECTILE && (damageKind || !m_hitSoundClass);
-    const AvHitSound sound = {usesDamageKind ? AvSoundHitClassFromDamage(damageKind) : m_hitSoundClass,
-                              target->PickMaterialFlags(), isHeavy,
-                              data && data->stats[AV_STAT_HEALTH].DisplayedValue() <= 0};
+    const AvHitSound sound = {.hitClass =
+                                  usesDamageKind ? AvSoundHitClassFromDamage(damageKind) : m_hitSoundClass,
+                              .materials = target->PickMaterialFlags(),
+                              .isHeavy = isHeavy,
+                              .isFatal = data && data->stats[AV_STAT_HEALTH].DisplayedValue() <= 0};
     const bool isRanged =
         m_animClass == ANIM_CLASS_BOW || m_animClass == ANIM_CLASS_ROD || m_animClass == ANIM_CLASS_STAFF;
     if (!(flags & AV_HIT_BY_SKILL))

@@ -137,8 +137,11 @@ void PathTrapezoids::SplitAtPoint(u32 trapezoid, const Coord2d & point, u32 * up
         if (original.below[i] != PATH_ABSENT)
             ReplaceLink(&PathBuildTrapezoid::above, original.below[i], trapezoid, *lower, PATH_ABSENT);
     }
-    nodes[original.leaf] = {
-        PATH_NODE_POINT, point, point, {trapezoids[*upper].leaf, trapezoids[*lower].leaf}, PATH_ABSENT};
+    nodes[original.leaf] = {.kind = PATH_NODE_POINT,
+                            .start = point,
+                            .end = point,
+                            .children = {trapezoids[*upper].leaf, trapezoids[*lower].leaf},
+                            .trapezoid = PATH_ABSENT};
     trapezoids[trapezoid].isRemoved = true;
 }
 
@@ -295,11 +298,11 @@ void PathTrapezoids::UpdateTree(const PathSegment & line) {
                 if (TryMerge(m_cutTrapezoids[i - 1].halves[side], cut.halves[side]))
                     cut.halves[side] = m_cutTrapezoids[i - 1].halves[side];
         nodes[trapezoids[cut.original].leaf] = {
-            PATH_NODE_LINE,
-            line.start,
-            line.end,
-            {trapezoids[cut.halves[SIDE_LEFT]].leaf, trapezoids[cut.halves[SIDE_RIGHT]].leaf},
-            PATH_ABSENT};
+            .kind = PATH_NODE_LINE,
+            .start = line.start,
+            .end = line.end,
+            .children = {trapezoids[cut.halves[SIDE_LEFT]].leaf, trapezoids[cut.halves[SIDE_RIGHT]].leaf},
+            .trapezoid = PATH_ABSENT};
         trapezoids[cut.original].isRemoved = true;
     }
 }
