@@ -58,8 +58,8 @@ struct SearchResult {
 
 constexpr u32 TABLE_HEAD_BYTES = (INDEX_MFT + 1) * sizeof(MftEntry);
 
-// A table begins with its descriptor, and contains its own offset.
 static Candidate ReadCandidate(const u8 * head, u64 offset) {
+    // A table begins with its descriptor, and contains its own offset.
     const auto descriptor = MemLoad<MftDescriptor>(head);
     const auto mft = MemLoad<MftEntry>(head + INDEX_MFT * sizeof(MftEntry));
     const bool isTable = descriptor.signature == MFT_SIGNATURE && !descriptor.reserved &&
@@ -164,8 +164,8 @@ static TArray<u32> SortStreamsByOffset(const ArchiveStore * store) {  // in disk
     return streams;
 }
 
-// Unreadable streams count as intact: the data may still be there.
 TArray<u8> ArchiveFindDamagedStreams(const ArchiveStore * store, bool afterSearch) {
+    // Unreadable streams count as intact: the data may still be there.
     Progress progress(store, afterSearch, !IS_SEARCHING);
     const TArray<u32> streams = SortStreamsByOffset(store);
     const u64 count = streams.Count();

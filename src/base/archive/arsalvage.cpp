@@ -28,10 +28,10 @@ struct CrcByteChanges {  // how each byte value changes the CRC, if only zeros p
     }
 };
 
-// Corrects the single byte whose change explains the difference between the checksums. False: no byte among the
-// suspects explains it, or more than one.
 template <class T, class IsSuspect>
 static bool RepairSingleByte(TArray<T> * records, u32 crcDifference, const IsSuspect & isSuspect) {
+    // Corrects the single byte whose change explains the difference between the checksums. False: no byte among the
+    // suspects explains it, or more than one.
     const CrcByteChanges crcChanges;
     u8 * bytes = reinterpret_cast<u8 *>(records->Data());
     u8 * damagedByte = nullptr;
@@ -52,10 +52,11 @@ static bool RepairSingleByte(TArray<T> * records, u32 crcDifference, const IsSus
     return damagedByte;
 }
 
-// Clears all records, starting at firstRecord, that share a page with a damaged one. False: there is no damaged one.
 template <class T>
 static bool ClearDamagedPages(TArray<T> * records, u32 firstRecord, u64 offset,
                               const TArray<u8> & isDamaged) {
+    // Clears all records, starting at firstRecord, that share a page with a damaged one. False: there is no damaged
+    // one.
     const u64 tablePage = offset / ARCHIVE_PAGE_BYTES;
     const auto getPage = [&](u64 byteOffset) {
         return (offset + byteOffset) / ARCHIVE_PAGE_BYTES - tablePage;
@@ -80,9 +81,9 @@ static bool IsPlausibleEntry(const ArchiveStore * store, const MftEntry & entry)
            !(entry.offset % store->header.blockSize) && (entry.size || !entry.offset);
 }
 
-// Removes files with a missing or wrongly linked stream. Each pass can break further links. False: all files are
-// complete.
 static bool DropBrokenChains(ArchiveStore * store) {
+    // Removes files with a missing or wrongly linked stream. Each pass can break further links. False: all files are
+    // complete.
     TArray<MftEntry> & entries = store->entries;
     const u32 count = entries.Count();
     bool hasDropped = false;

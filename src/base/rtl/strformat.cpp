@@ -152,8 +152,8 @@ private:
         m_length += static_cast<u64>(count);
     }
 
-    // A fast path for the most common conversions, without flags, width or precision.
     bool PutSimpleConversion(F type) {
+        // A fast path for the most common conversions, without flags, width or precision.
         char buffer[INTEGER_CHARS];
         if (type == 'u') {
             const char * end = std::to_chars(buffer, buffer + INTEGER_CHARS, va_arg(m_args, u32)).ptr;
@@ -201,9 +201,9 @@ private:
         return negative ? '-' : conversion.plusSign ? '+' : conversion.spaceSign ? ' ' : 0;
     }
 
-    // In the order: padding, prefix, zeros, digits, padding.
     void PutNumber(const StrConversion & conversion, const char * prefix, u32 prefixChars, i64 zeros,
                    Digits digits, bool zeroPadded) {
+        // In the order: padding, prefix, zeros, digits, padding.
         const i64 padding = conversion.width - (prefixChars + zeros + digits.Count());
         if (zeroPadded && padding > 0) zeros += padding;
         if (!conversion.leftAligned && !zeroPadded) Fill(' ', padding);

@@ -348,9 +348,9 @@ static u32 GetFvfElements(u32 fvf, D3DVERTEXELEMENT9 * elements) {
     return count;
 }
 
-// Points the attributes to the bound array buffer. Returns the bits of those in use.
 static u32 SetVertexAttributes(const D3DVERTEXELEMENT9 * elements, u32 count, u32 offset, u32 stride,
                                u32 enabledMask) {
+    // Points the attributes to the bound array buffer. Returns the bits of those in use.
     u32 usedMask = 0;
     for (u32 i = 0; i < count; ++i) {
         const D3DVERTEXELEMENT9 & element = elements[i];
@@ -374,8 +374,8 @@ static u32 SetVertexAttributes(const D3DVERTEXELEMENT9 * elements, u32 count, u3
     return usedMask;
 }
 
-// Appends the vertices to a buffer that starts over when it is full.
 u32 GlDevice::StreamVertices(const void * data, u32 bytes) {
+    // Appends the vertices to a buffer that starts over when it is full.
     constexpr u32 ALIGN_MASK = 15;
     glBindBuffer(GL_ARRAY_BUFFER, m_streamBuffer);
     if (bytes > STREAM_BYTES) {

@@ -220,8 +220,8 @@ void GlDevice::ResolveSamples(const DeviceSurface & source) {
     glBindFramebuffer(GL_READ_FRAMEBUFFER, m_resolveFramebuffer);
 }
 
-// Copies to a framebuffer object or, flipped and scaled, to the window (0).
 void GlDevice::CopyPixels(const DeviceSurface & source, GLuint destFramebuffer, u32 width, u32 height) {
+    // Copies to a framebuffer object or, flipped and scaled, to the window (0).
     const GLint glWidth = static_cast<GLint>(width);
     const GLint glHeight = static_cast<GLint>(height);
     const bool isFlipped = !destFramebuffer;  // the window (framebuffer 0) stores its lowest row first

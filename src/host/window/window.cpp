@@ -47,8 +47,8 @@ void MessageQueue::Post(const HostMessage & message) {
     wake.notify_one();
 }
 
-// The timer that is overdue longest, or null. The queue's lock must be held.
 static MessageTimer * FindDueTimer(MessageQueue & queue) {
+    // The timer that is overdue longest, or null. The queue's lock must be held.
     const u64 now = GetNowMs();
     MessageTimer * dueTimer = nullptr;
     for (MessageTimer & timer : queue.timers) {
@@ -202,9 +202,9 @@ void WindowNotifyPlacement(Window & window, const WindowPlacement & oldPlacement
     }
 }
 
-// Runs the change on the window thread, and notifies the owner of the result.
 template <class Change>
 static void ChangeWindow(HWindow handle, Change change) {
+    // Runs the change on the window thread, and notifies the owner of the result.
     const WindowRef window = WindowFind(handle);
     if (!window) return;
     WindowPlacement oldPlacement = {};

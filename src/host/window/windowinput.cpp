@@ -174,8 +174,8 @@ void OnText(Window & window, const char * text) {
     EndComposition(window);
 }
 
-// Converts a count of code points, as used by SDL, to UTF-16 units.
 u32 CountUtf16Units(const char * text, i32 codePoints) {
+    // Converts a count of code points, as used by SDL, to UTF-16 units.
     const char * end = text + std::strlen(text);
     u32 units = 0;
     for (; codePoints > 0 && text < end; --codePoints)

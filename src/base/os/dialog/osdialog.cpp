@@ -163,8 +163,8 @@ void OsDialog::PressControl(u32 id) {
     if (id == DIALOG_CANCEL) EndWithResult(0);
 }
 
-// Handles Alt with a letter: presses the button with that mnemonic, or focuses the field after the label.
 bool OsDialog::OnMnemonic(u32 key) {
+    // Handles Alt with a letter: presses the button with that mnemonic, or focuses the field after the label.
     const char16_t letter = CharToLower(OsKeyToChar(key));
     for (u32 i = 0; letter && i < m_controls.size(); ++i) {
         const LabelText label(m_controls[i]->m_desc.type == DIALOG_EDIT ? u"" : m_controls[i]->Text());

@@ -177,8 +177,8 @@ static void NotifyWritesDone(IoSocket * socket) {
     }
 }
 
-// False: already disconnected, or there are still writes to report.
 static bool TrySetDisconnected(IoSocket * socket) {
+    // False: already disconnected, or there are still writes to report.
     CritSectGuard guard(&socket->lock);
     if (socket->isDisconnected || !socket->completedWrites.IsEmpty()) return false;
     socket->isDisconnected = true;

@@ -79,8 +79,8 @@ static void ListAdd(WorkList * list, WorkItem * item) {
     list->last = item;
 }
 
-// Previous: the item before it; null: takes the first item.
 static WorkItem * ListTakeNext(WorkList * list, WorkItem * previous = nullptr) {
+    // Takes the item after `previous`; null: the first one.
     WorkItem ** const link = previous ? &previous->next : &list->first;
     WorkItem * const item = *link;
     *link = item->next;
@@ -95,8 +95,8 @@ static bool QueueCanBeginNext(const WorkQueue * queue) {
                         : next->isShared || queue->activeSharedCount == queue->activeSlowCount;
 }
 
-// Returns true if a worker can now begin the first item, and could not before.
 static bool QueueMakeReady(WorkQueue * queue) {
+    // Returns true if a worker can now begin the first item, and could not before.
     if (queue->isReady || !QueueCanBeginNext(queue)) return false;
     queue->isReady = true;
     queue->nextReady = nullptr;
@@ -115,8 +115,8 @@ static WorkQueue * QueueTakeReady() {
     return nullptr;
 }
 
-// The queue may still be in the list, although it has no items.
 static void QueueRemoveFromReadyList(const WorkQueue * queue) {
+    // The queue may still be in the list, although it has no items.
     WorkQueue * previous = nullptr;
     for (WorkQueue * other = s_firstReady; other != queue; other = other->nextReady) previous = other;
     (previous ? previous->nextReady : s_firstReady) = queue->nextReady;
@@ -148,8 +148,8 @@ static bool QueueBeginExclusive(WorkQueue * queue, WorkItem * item) {
     return true;
 }
 
-// Returns the item whose notification the caller must send now, or null.
 static WorkItem * QueueTakePerformed(WorkQueue * queue) {
+    // Returns the item whose notification the caller must send now, or null.
     WorkItem * previous = nullptr;
     const WorkItem * item = queue->inProgress.first;
     if (queue->isNotifying) return nullptr;
@@ -161,8 +161,8 @@ static WorkItem * QueueTakePerformed(WorkQueue * queue) {
     return ListTakeNext(&queue->inProgress, previous);
 }
 
-// True: the caller must destroy the queue, outside the lock.
 static bool QueueDropReference(WorkQueue * queue) {
+    // True: the caller must destroy the queue, outside the lock.
     ASSERT(queue->references);
     if (--queue->references) return false;
     if (queue->isReady) QueueRemoveFromReadyList(queue);
@@ -234,8 +234,9 @@ static WorkItem * MarkPerformed(WorkItem * item) {
     return QueueTakePerformed(item->queue);
 }
 
-// Performs an item that is in progress. True: its queue became ready, and the caller must wake a worker if necessary.
 static bool PerformItem(WorkItem * item) {
+    // Performs an item that is in progress. True: its queue became ready, and the caller must wake a worker if
+    // necessary.
     item->queue->perform(item->queue, item);
     FinishResult result = {MarkPerformed(item), false};
     while (WorkItem * const performed = result.next) {

@@ -75,15 +75,15 @@ void PostComposition() {
                         field.runs.Data(), field.runs.Count()});
 }
 
-// Replaces the composition, or the selection if there is none.
 void ReplaceActiveRange(const char16_t * text, u32 chars) {
+    // Replaces the composition, or the selection if there is none.
     FieldState & field = GetIme().field;
     ArraySplice(&field.text, field.start, field.end - field.start, text, chars);
     field.end = field.start + chars;
 }
 
-// Adds attribute runs for the clause being converted, and for the text before and after it.
 void AddClauseRuns(const HostComposition & composition) {
+    // Adds attribute runs for the clause being converted, and for the text before and after it.
     FieldState & field = GetIme().field;
     const u32 targetStart = std::min(composition.targetStart, composition.length);
     const u32 targetEnd = targetStart + std::min(composition.targetLength, composition.length - targetStart);

@@ -87,8 +87,8 @@ i32 InGetTerritory() {
     return -1;
 }
 
-// Opens the key of the existing installation for writing; null: there is none, or it is not writable.
 static HRegKey OpenInstallationKey() {
+    // Opens the key of the existing installation for writing; null: there is none, or it is not writable.
     char16_t path[MAX_PATH];
     const InScope scope = ReadString(u"Path", MAX_PATH, path);
     for (const ScopeRoot & entry : ROOTS)

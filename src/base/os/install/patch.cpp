@@ -48,8 +48,8 @@ bool OsRelaunch(const char16_t * program, bool passImageArg) {
     AssertFail(text, __FILE__, __LINE__);
 }
 
-// Images and leftover files are numbered: ".000", ".001" and so on.
 static void SetNumberedExt(char16_t * path, u32 number) {
+    // Images and leftover files are numbered: ".000", ".001" and so on.
     char16_t ext[8];
     StrPrintf(ext, ArrayLength(ext), u".%03u", number);
     PathSetExt(path, path, ext, MAX_PATH);

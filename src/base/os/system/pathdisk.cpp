@@ -74,8 +74,8 @@ bool FileSetAttributes(const char16_t * path, u32 attributes) {
     return HostPathSetReadOnly(path, attributes & FILE_ATTRIBUTE_READONLY);
 }
 
-// Removes the last component and the separators before it. False: only the root is left.
 static bool RemoveLastComponent(char16_t * path) {
+    // Removes the last component and the separators before it. False: only the root is left.
     char16_t drive[MAX_PATH];
     PathSplit(path, drive, nullptr, nullptr, nullptr);
     const u32 root = StrLen(drive) + 1;
