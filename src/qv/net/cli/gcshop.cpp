@@ -52,7 +52,8 @@ void GcShopOpen(u32 context) {
 }
 
 void GcShopClose() {
-    static constexpr GcRequestKind CLOSE_REQUEST = {GC_REQUEST_NONE, GC_EVENT_STORE_CLOSED, nullptr};
+    static constexpr GcRequestKind CLOSE_REQUEST = {
+        .request = GC_REQUEST_NONE, .event = GC_EVENT_STORE_CLOSED, .apply = nullptr};
     GcQueueRequest(CLOSE_REQUEST, ShopCloseRequest{}, GcResult{});
 }
 
