@@ -376,14 +376,13 @@ private:
         FrameSetDepth(Child(CHILD_PROGRESS), 1);
     }
     void OnSize(const FrameMsgSize & msg) override {
-        constexpr f32 WIDTH_FRACTION = 0.85f, BOTTOM_FRACTION = 0.04f, TEXT_RIGHT_FRACTION = 0.89f,
-                      TEXT_BOTTOM_FRACTION = 0.125f;
+        constexpr f32 WIDTH_FRACTION = 0.85f, BOTTOM_FRACTION = 0.04f, TEXT_RIGHT_FRACTION = 0.89f;
         CEffectIcon::OnSize(msg);
         const f32 width = msg.size.x * WIDTH_FRACTION,
                   height = FrameCalcSize(Child(CHILD_PROGRESS), {width, 0}).y;
         FrameSetRect(Child(CHILD_PROGRESS), {(msg.size.x - width) / 2, msg.size.y * BOTTOM_FRACTION},
                      {width, height});
-        FrameSetRect(Child(CHILD_TEXT), {0, msg.size.y * TEXT_BOTTOM_FRACTION},
+        FrameSetRect(Child(CHILD_TEXT), {0, msg.size.y / 8},
                      {msg.size.x * TEXT_RIGHT_FRACTION, FrameCalcSize(Child(CHILD_TEXT)).y});
     }
     GmEffectUpdate Update() override {

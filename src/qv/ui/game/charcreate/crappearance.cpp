@@ -298,11 +298,12 @@ class CAppearancePage final : public UiCtlInstance {
         f32 columnTops[] = {msg.size.y - TOP_PADDING, msg.size.y - TOP_PADDING};
         for (u32 i = 0; i < PICKER_COUNT; ++i) {
             const u32 column = i / PICKERS_PER_COLUMN;
-            f32 & top = columnTops[column];
             const Coord2f size = FrameCalcSize(Child(i));
-            top -= size.y;
-            FrameSetRect(Child(i), {column ? msg.size.x - size.x - EDGE_PADDING : EDGE_PADDING, top}, size);
-            top -= GAP;
+            columnTops[column] -= size.y;
+            FrameSetRect(Child(i),
+                         {column ? msg.size.x - size.x - EDGE_PADDING : EDGE_PADDING, columnTops[column]},
+                         size);
+            columnTops[column] -= GAP;
         }
     }
 

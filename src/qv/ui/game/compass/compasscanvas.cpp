@@ -60,7 +60,7 @@ void CompassCanvas::BeginLine(const Coord2f & position) {
     m_isDrawing = true;
     m_secondsSincePoint = 0;
     // the start, and the point that follows the pointer
-    GetPlayerLine() = {.color = WHITE, .points = {{position}, {position}}};
+    GetPlayerLine() = {.color = WHITE, .points = {{position, 0}, {position, 0}}};
 }
 
 // The last point follows the pointer; at intervals it becomes fixed and a new one is added. Small movements still
@@ -73,19 +73,19 @@ void CompassCanvas::MovePen(const Coord2f & position) {
         !points.empty() && points.size() <= 2 &&
         std::hypot(position.x - points[0].position.x, position.y - points[0].position.y) < CLICK_DISTANCE;
     if (points.empty() || isClick || m_secondsSincePoint <= SECONDS_PER_KNOT || !HasSpaceForPoints()) {
-        if (!points.empty()) points.back() = {position};
+        if (!points.empty()) points.back() = {position, 0};
         return;
     }
     m_secondsSincePoint = 0;
     if (m_unsentKnots.empty() && points.size() == 2) QueueKnot(points[0].position);
-    points.push_back({position});
+    points.push_back({position, 0});
     QueueKnot(position);
 }
 
 void CompassCanvas::EndLine(const Coord2f & position) {
     if (!std::exchange(m_isDrawing, false)) return;
     Line & line = GetPlayerLine();
-    if (!line.points.empty()) line.points.back() = {position};
+    if (!line.points.empty()) line.points.back() = {position, 0};
     QueueKnot(position);
     if (line.points.size() > 2 || m_unsentKnots.size() != 1) return;
     m_lines.erase({LOCAL_PLAYER, m_playerLineNumber});  // a click
@@ -124,7 +124,7 @@ void CompassCanvas::AddPing(const Coord2f & position, u32 color, u32 agent) {
 void CompassCanvas::SetRoute(u32 count, const Coord2f * positions) {
     Line & line = m_lines[{ROUTE_LINE, ROUTE_LINE}];
     line = {.color = PALE_YELLOW, .points = {}};
-    for (u32 i = 0; i < std::min(count, MAX_POINTS); ++i) line.points.push_back({positions[i]});
+    for (u32 i = 0; i < std::min(count, MAX_POINTS); ++i) line.points.push_back({positions[i], 0});
 }
 
 // --- updates

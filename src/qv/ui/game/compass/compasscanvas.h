@@ -29,7 +29,7 @@ public:
 private:
     struct Point {
         Coord2f position;
-        f32 ageSeconds = 0;  // negative: not visible yet
+        f32 ageSeconds;  // negative: not visible yet
     };
     struct Line {
         u32 color;

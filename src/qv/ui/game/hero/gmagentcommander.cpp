@@ -277,9 +277,9 @@ private:
         const u32 lockedTarget = pet ? pet->target : 0, target = AvSelectGetTarget();
         const bool removesLock = !target || target == lockedTarget;  // same condition as in Press
         if (LocksTarget()) FrameEnable(Id(), pet && (lockedTarget || IsEnemy(target)));
-        UiTipSet(Id(), !pet            ? nullptr
-                       : LocksTarget() ? GetTargetTip(m_pet, removesLock ? lockedTarget : 0)
-                                       : TextEncode(PET_MODE_TEXTS[m_mode]));
+        UiTipSet(Id(), !pet             ? nullptr
+                       : !LocksTarget() ? TextEncode(PET_MODE_TEXTS[m_mode])
+                                        : GetTargetTip(m_pet, removesLock ? lockedTarget : 0));
         Refresh();
     }
     u32 GetCell() override {
@@ -291,7 +291,7 @@ private:
         const PetData * const pet = CharCliPetGet(m_pet);
         if (!pet) return;
         const u32 lockedTarget = pet->target, currentMode = pet->aiMode,
-                  target = LocksTarget() ? AvSelectGetTarget() : 0;
+                  target = !LocksTarget() ? 0 : AvSelectGetTarget();
         const bool removesLock = LocksTarget() && (!target || target == lockedTarget);
         CharCliHeroLockTarget(m_pet, removesLock ? 0 : target);
         CharCliHeroSetAiMode(m_pet, removesLock ? currentMode : m_mode);

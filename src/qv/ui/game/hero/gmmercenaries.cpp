@@ -72,7 +72,7 @@ private:
         if (!IsDestroyed()) FrameDestroy(Id());
     }
     void OnLayout(GmDockLayout & layout) override {
-        constexpr GmDockLayout::Params BUTTON_SIZE = GmDockLayout::MinWidth(120);
+        const GmDockLayout::Params BUTTON_SIZE = GmDockLayout::MinWidth(120);
         const f32 spacing = FrameGetFontHeight(Id());
         layout.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
         layout.AddSpace(spacing, FRAME_MARGIN_TOP);

@@ -18,7 +18,7 @@ static f32 GetBarHeight() {
     constexpr f32 ASPECT_RATIO = 1.85f;  // of a film
     const Coord2f screen = FrameGetGeometry(FRAME_ROOT).size;
     // Together, the bars cover at least an eighth and at most half of the screen.
-    return std::clamp(screen.y - screen.x / ASPECT_RATIO, screen.y / 8, screen.y / 2) / 2;
+    return std::max(std::min(screen.y - screen.x / ASPECT_RATIO, screen.y / 2), screen.y / 8) / 2;
 }
 
 Rect2f CinematicGetBarMargins() { return {0, GetBarHeight(), 0, GetBarHeight()}; }
