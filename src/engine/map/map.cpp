@@ -116,7 +116,7 @@ static MapRecord * LoadOrCreateMap(const char16_t * name, MapProgress * progress
         LogMsgW(LOG_ERROR, u"Map '%s' failed to load", DisplayName(name).text);
         LogMsg(LOG_ERROR, "Creating default map");
     }
-    progress->Set(progress->Get());
+    progress->Set(progress->Get());  // reports it once more
     MapVisReset();
     return MapDataCreate(EMPTY_MAP, progress);
 }
@@ -203,8 +203,9 @@ void MapSetTerrainUpdating(bool isEnabled) {
 
 // During cinematics no objects fade out near the camera, and only the cinematic's own music plays.
 static void SetCinematic(MapRecord * map, bool isActive) {
+    constexpr u32 NORMAL_BUDGET = 0, LARGE_BUDGET = 1;
     map->isCinematic = isActive;
-    TrnSetBudget(isActive ? 1 : 0);
+    TrnSetBudget(isActive ? LARGE_BUDGET : NORMAL_BUDGET);
     PropsEnableFading(map->props, !isActive);
     ZonesSetViewFade(map->zones, !isActive);
     constexpr bool PLAYS_BLENDED_SOUNDS = true;
