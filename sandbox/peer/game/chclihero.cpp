@@ -138,7 +138,7 @@ static void SendHeroPoolEntry(GamePlayer & player, u32 heroId) {
                        .primary = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.appearance),
                        .secondary = GetHeroes(player).settings[heroId].secondary,
                        .appearance = hero.appearance,
-                       .flags = heroId % 2};
+                       .flags = heroId % 2};  // clients store them, but do not use them
     GameCopyText(msg.name, hero.name.c_str());
     const GameOutfit outfit = GameGetOutfit(player, heroId);
     for (const GameItem & item : outfit) {

@@ -29,18 +29,17 @@ static MapPos ChooseTrustedPosition(GamePlayer & player, const GameAgent & agent
 
 static void OnMoveDirection(GamePlayer & player, const CharMoveDirection & request) {
     constexpr f32 FULL_SPEED = 1;
-    constexpr u32 FORWARD_CODE = 1, FIRST_BACKWARD_CODE = 4, FIRST_SIDEWAYS_CODE = 7, LAST_CODE = 8;
+    constexpr u32 FORWARD_CODE = 1, FIRST_BACKWARD_CODE = 4, FIRST_SIDEWAYS_CODE = 7, MOVE_CODE_COUNT = 8;
     const f32 speed = request.moveCode >= FIRST_SIDEWAYS_CODE   ? SIDEWAYS_SPEED
                       : request.moveCode >= FIRST_BACKWARD_CODE ? BACKWARD_SPEED
                                                                 : FULL_SPEED;
     MapPos start = {request.position.x, request.position.y, request.plane};
     GameAgent * const agent =
         PrepareWalk(player, {start.x + request.direction.x, start.y + request.direction.y});
-    if (!agent) return;
-    const bool isValidCode = request.moveCode >= FORWARD_CODE && request.moveCode <= LAST_CODE;
-    start = ChooseTrustedPosition(player, *agent, start);
-    GameWalkBy(*player.instance, *agent, start, request.direction, speed,
-               isValidCode ? request.moveCode : FORWARD_CODE);
+    if (agent) start = ChooseTrustedPosition(player, *agent, start);
+    if (agent)
+        GameWalkBy(*player.instance, *agent, start, request.direction, speed,
+                   request.moveCode - FORWARD_CODE < MOVE_CODE_COUNT ? request.moveCode : FORWARD_CODE);
 }
 
 static void OnMoveTo(GamePlayer & player, const CharMoveTo & request) {

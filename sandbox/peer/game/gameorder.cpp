@@ -51,8 +51,8 @@ static void PerformAttack(GameInstance & instance, GameAgent & agent, GameAgent 
 static bool TryBeginInteraction(GameInstance & instance, GameAgent & agent, const GameAgent & target) {
     constexpr u32 MIN_INTERVAL_MS = 500;
     const u32 nowMs = GameGetWorld(instance).nowMs;
-    if (agent.lastInteraction.targetId == target.id && nowMs - agent.lastInteraction.ms < MIN_INTERVAL_MS)
-        return false;
+    const auto & [lastTargetId, lastMs] = agent.lastInteraction;
+    if (lastTargetId == target.id && nowMs - lastMs < MIN_INTERVAL_MS) return false;
     agent.lastInteraction = {target.id, nowMs};
     return true;
 }

@@ -114,13 +114,10 @@ struct GameAgent {
 
     // Combat (gamefight.cpp).
     GameOrder order;
-    struct {
-        u32 targetId = 0;
-        u32 ms = 0;
-    } lastInteraction;   // the last time when the agent talked to another one, or used it
-    f32 health = 1;      // fraction of maxHealth
-    f32 energy = 1;      // fraction of maxEnergy
-    f32 healthRate = 0;  // fraction per second, as last sent to clients
+    std::pair<u32, u32> lastInteraction;  // the last agent that this one talked to or used, and when (ms)
+    f32 health = 1;                       // fraction of maxHealth
+    f32 energy = 1;                       // fraction of maxEnergy
+    f32 healthRate = 0;                   // fraction per second, as last sent to clients
     u32 maxHealth = 100;
     u32 maxEnergy = 20;
     u32 level = 1;

@@ -85,8 +85,9 @@ static void OnListRequest(GamePlayer & player, const ObserveListRequest &) {
 static void OnObserveMatch(GamePlayer & player, const ObserveGameRequest & request) {
     constexpr u32 SUCCESS = 0, MATCH_NOT_FOUND = 1;
     const GameInstance * const match = FindMatch(request.key);
-    const bool exists = match || request.key == GAME_DEMO_MATCH_DISTRICT;
-    const u32 error = player.simulatedError ? player.simulatedError : exists ? SUCCESS : MATCH_NOT_FOUND;
+    const u32 error = player.simulatedError                               ? player.simulatedError
+                      : !match && request.key != GAME_DEMO_MATCH_DISTRICT ? MATCH_NOT_FOUND
+                                                                          : SUCCESS;
     player.Send(ObserveResultMsg{.error = error});
     if (error) return;
     player.character->saveData[SAVE_KEY_IS_OBSERVER] = "1";  // observe after the arrival
