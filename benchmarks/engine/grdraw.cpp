@@ -22,7 +22,7 @@ struct BenchWorld {
         GrTransformLookAt(GR_TRANSFORM_VIEW, {0, 0, 0}, {0, 0, 1}, {0, 1, 0});
         const Coord3f corners[] = {{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {0, 10, 0}};
         const u16 indices[] = {0, 1, 2, 0, 2, 3};
-        m_geoset = GrGeosetCreate({4, GR_FVF_POSITION, corners, 6, indices}, 0);
+        m_geoset = GrGeosetCreate({4, GR_FVF_POSITION, corners, 6, indices});
         for (u32 i = 0; i < MATERIALS; ++i) {
             const HGrTexture texture = GrTextureCreateBlank(GR_FORMAT_ARGB8888, {4, 4}, 0, 0);
             const GrTexOp op = i % 4 ? GR_TEXOP_LOAD : GR_TEXOP_BLEND_ALPHA;
@@ -45,7 +45,7 @@ struct BenchWorld {
             models.push_back(GrModelCreate(PARTS, geosets, materials, nullptr, nullptr));
             GrTransformIdentity(GR_TRANSFORM_MODEL);
             GrTransformTranslate(GR_TRANSFORM_MODEL, {0, 0, 100 + static_cast<f32>(i * 7919 % 40000)});
-            GrModelSetTransform(models.back(), 0);
+            GrModelSetTransform(models.back());
             GrModelCaptureTransform(models.back());
         }
         return models;
@@ -148,8 +148,7 @@ BENCH(Bones) {
     }
     const u16 indices[] = {0, 1, 2};
     const HGrGeoset geoset = GrGeosetCreate({BONES * 3, GR_FVF_POSITION | GR_FVF_GROUP, vertices.data(), 3,
-                                             indices, BONES, counts.data(), BONES, bones.data()},
-                                            0);
+                                             indices, BONES, counts.data(), BONES, bones.data()});
     GrCombiner combiner;
     const GrMatrix transform = GrMatrixRayFrame({1, 2, 3}, {0, 0, 1}, {0, 1, 0});
     combiner.Clear();

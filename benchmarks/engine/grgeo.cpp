@@ -96,7 +96,7 @@ BENCH(GroundRay) {
             indices.push_back(static_cast<u16>(corner));
     }
     const HGrGeoset ground = GrGeosetCreate(
-        {SIDE * SIDE, GR_FVF_POSITION, vertices.data(), static_cast<u32>(indices.size()), indices.data()}, 0);
+        {SIDE * SIDE, GR_FVF_POSITION, vertices.data(), static_cast<u32>(indices.size()), indices.data()});
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     f64 best = 1e9;
     for (u32 round = 0; round < 2000; ++round) {

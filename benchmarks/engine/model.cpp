@@ -124,7 +124,7 @@ BENCH(People) {
     const BenchFile character(file), coat(clothes);
     std::vector<HModel> models;
     for (u32 i = 0; i < PEOPLE; ++i) {
-        models.push_back(ModelLoad(character.Path().c_str(), {Random() * 100, Random() * 100, 0}, 0));
+        models.push_back(ModelLoad(character.Path().c_str(), {Random() * 100, Random() * 100, 0}));
         for (u32 slot = 0; slot < CLOTHES; ++slot)
             ModelSetSkin(models.back(), slot, coat.Path().c_str(), 0, nullptr);
     }
@@ -135,7 +135,7 @@ BENCH(People) {
         const u32 sequence = frame / 8 % 2;
         for (const HModel model : models) {
             if (frame % 8 == 0) ModelSeqPlayIndex(model, sequence, 0);
-            ModelAnimate(model, 0.016f, &renderables, 0);
+            ModelAnimate(model, 0.016f, &renderables);
         }
         ++frame;
     };
@@ -163,11 +163,11 @@ BENCH(Props) {
     const BenchFile prop(file);
     std::vector<HModel> models;
     for (u32 i = 0; i < PROPS; ++i)
-        models.push_back(ModelLoad(prop.Path().c_str(), {Random() * 100, Random() * 100, 0}, 0));
+        models.push_back(ModelLoad(prop.Path().c_str(), {Random() * 100, Random() * 100, 0}));
     TArray<HGrModel> renderables;
     const f64 seconds = MeasureBest(2000, [&] {
         renderables.Clear();
-        for (const HModel model : models) ModelAnimate(model, 0.016f, &renderables, 0);
+        for (const HModel model : models) ModelAnimate(model, 0.016f, &renderables);
     });
     BenchReport("still_props_a_frame", PROPS / seconds * FRAME * TARGET_FRAME_FRACTION, PROPS, 1);
     for (const HModel model : models) HandleClose(model);

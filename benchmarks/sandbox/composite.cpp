@@ -17,7 +17,7 @@ BENCH(Composite) {
         const HCompositePlayer character = CpsCreatePlayer(0, {}, &model, nullptr);
         for (const u32 id : {6u, 7u, 8u, 9u, 127u}) CpsSetItem(character, id, dye, CPS_MATERIAL_DEFAULT);
         renderables.Clear();
-        ModelAnimate(model, 0, &renderables, 0);
+        ModelAnimate(model, 0, &renderables);
         HandleClose(model);
         ModelTick(0.016f);
         return character;

@@ -9,7 +9,7 @@ protected:
 
     HModel LoadCharacter(Sex sex, u32 appearance, Outfit outfit, const Coord3f & at) {
         static constexpr u32 COLORS[] = {0xFFE8C0A0, 0xFF603820};
-        const HModel model = Keep(ModelLoad(ToPath(BodyFileId(sex)).c_str(), at, 0));
+        const HModel model = Keep(ModelLoad(ToPath(BodyFileId(sex)).c_str(), at));
         u32 slot = 0;
         const auto setSkin = [&](u32 file) { ModelSetSkin(model, slot++, ToPath(file).c_str(), 2, COLORS); };
         setSkin(FaceFileId(sex, appearance));
@@ -18,7 +18,7 @@ protected:
         return model;
     }
     void AttachWeapon(HModel character, u32 itemType) {
-        const HModel weapon = ModelLoad(ToPath(WeaponFileId(itemType)).c_str(), {}, 0);
+        const HModel weapon = ModelLoad(ToPath(WeaponFileId(itemType)).c_str(), {});
         EXPECT_TRUE(ModelIsLoaded(weapon)) << itemType;
         ModelLink(character, ModelGetAttachKey(weapon), weapon, 0);
         HandleClose(weapon);

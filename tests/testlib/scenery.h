@@ -17,6 +17,6 @@ inline void PlaceModel(HGrModel model, const Coord3f & position, f32 scale) {
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     GrTransformTranslate(GR_TRANSFORM_MODEL, position);
     GrTransformScaleUniform(GR_TRANSFORM_MODEL, scale);
-    GrModelSetTransform(model, 0);
+    GrModelSetTransform(model);
     GrModelCaptureTransform(model);
 }

@@ -53,7 +53,7 @@ void CtlProgressTurnModels(u32 count, const HGrModel * models) {
     static constexpr f32 QUARTER_TURN[3][4] = {{0, -1, 0, 0}, {1, 0, 0, 0}, {0, 0, 1, 0}};
     const GrTransformScope<GR_TRANSFORM_MODEL> scope;
     GrTransformMultiply(GR_TRANSFORM_MODEL, QUARTER_TURN);
-    for (u32 i = 0; i < count; ++i) GrModelSetTransform(models[i], 0);
+    for (u32 i = 0; i < count; ++i) GrModelSetTransform(models[i]);
 }
 
 void CtlProgress::OnDraw(const FrameMsgDraw & draw) {

@@ -107,7 +107,7 @@ void CtlSlider::UpdateThumb() {
     const f32 offset = ValueToFraction(Value()) * GetCoordAlongTrack(m_travelSize);
     const GrTransformScope<GR_TRANSFORM_MODEL> scope;
     GrTransformTranslate(GR_TRANSFORM_MODEL, IsVertical() ? Coord3f{0, offset, 0} : Coord3f{offset, 0, 0});
-    GrModelSetTransform(m_thumbModel, 0);
+    GrModelSetTransform(m_thumbModel);
 }
 
 void CtlSlider::Draw(const FrameMsgDraw & draw) {

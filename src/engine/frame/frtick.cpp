@@ -64,7 +64,7 @@ static void RenderInterface(f32 seconds) {
     FrameContentUpdate(seconds);
     if (canDraw) {
         FrameCursorUpdate();
-        if (std::exchange(s_isSizeChanged, false)) GrDeviceClear(nullptr, DDI_CLEAR_DEPTH, 0);
+        if (std::exchange(s_isSizeChanged, false)) GrDeviceClear(nullptr, DDI_CLEAR_DEPTH);
         FrameCacheDraw(seconds);
         FrameCursorDraw();
         FrameCaptureSaveImage();

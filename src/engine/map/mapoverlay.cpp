@@ -187,7 +187,7 @@ void COverlay::UpdateModel() {
     m_model = GrModelCreate(m_geometry, m_material);
     const GrTransformScope<GR_TRANSFORM_MODEL> scope;
     GrTransformTranslate(GR_TRANSFORM_MODEL, ABOVE_SURFACE);
-    GrModelSetTransform(m_model, 0);
+    GrModelSetTransform(m_model);
 }
 
 // --- Animation --------------------------------------------------------------------------------------

@@ -70,8 +70,7 @@ void MapVisAddDebugBoxes(TArray<HGrModel> * models) {
     for (u32 kind = 0; kind < KINDS; ++kind) {
         if (indices[kind].IsEmpty()) continue;
         geosets.Add(GrGeosetCreate({vertices[kind].Count(), GR_FVF_POSITION, vertices[kind].Data(),
-                                    indices[kind].Count(), indices[kind].Data()},
-                                   0));
+                                    indices[kind].Count(), indices[kind].Data()}));
         materials.Add(GrMaterialCreateSolid(COLORS[kind], GR_MATERIAL_DISABLE_CULLING));
     }
     HandleCloseSafe(std::exchange(s_boxModel, nullptr));

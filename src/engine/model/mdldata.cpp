@@ -189,7 +189,7 @@ void ModelData::CreateGeosets() {
         desc.groupTransformCounts = boneCounts.Data();
         desc.transformIndexCount = boneIndices.Count();
         desc.transformIndices = boneIndices.Data();
-        m_geosets.Add(mesh.indexCount ? GrGeosetCreate(desc, 0) : nullptr);
+        m_geosets.Add(mesh.indexCount ? GrGeosetCreate(desc) : nullptr);
         groups += mesh.groupCount;
         vertices += usize{mesh.vertexCount} * GrFvfGetStride(mesh.fvf);
         indices += mesh.indexCount;
@@ -212,8 +212,7 @@ void ModelData::CreateFloors() {
         for (u32 i = 0; i < floor.triangleCount * 3; ++i) indices.Add(static_cast<u16>(i));
         m_floors.Add(indices.IsEmpty() ? nullptr
                                        : GrGeosetCreate({indices.Count(), GR_FVF_POSITION, triangles,
-                                                         indices.Count(), indices.Data()},
-                                                        0));
+                                                         indices.Count(), indices.Data()}));
         triangles += floor.triangleCount;
     }
 }

@@ -205,7 +205,7 @@ static HGrGeoset CreateSortedMesh(TArray<SortedVertex> * sorted, TArray<u16> * i
     desc.groupTransformCounts = boneCounts.Data();
     desc.transformIndexCount = bones.Count();
     desc.transformIndices = bones.Data();
-    return GrGeosetCreate(desc, 0);
+    return GrGeosetCreate(desc);
 }
 
 void MdlMergedMesh::BuildMesh(std::span<const MdlMergePart> parts) {

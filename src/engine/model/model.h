@@ -5,14 +5,14 @@
 // points. An HModel owns the instance, which is destroyed with its last handle. Linked models are kept alive by their
 // parent.
 //
-//     HModel wolf = ModelLoad(path, position, 0);
+//     HModel wolf = ModelLoad(path, position);
 //     ModelSeqPlay(wolf, SEQ_RUN, 0);
 //     ...                                             // each frame:
 //     ModelTick(seconds);
 //     ModelViewSet(eye, direction);
-//     ModelAnimate(wolf, seconds, &renderables, 0);   // updates it, and appends the models to draw
+//     ModelAnimate(wolf, seconds, &renderables);      // updates it, and appends the models to draw
 //     GrModelsCaptureTransform(renderables.Count(), renderables.Data());
-//     GrDeviceDrawModels(nullptr, renderables.Count(), renderables.Data(), 0);
+//     GrDeviceDrawModels(nullptr, renderables.Count(), renderables.Data());
 //
 // Files in the archive are loaded immediately, except their textures. While a file is missing or damaged, the
 // instance is empty and has the size of a person. It is completed as soon as the file is available. No call fails
@@ -31,7 +31,7 @@ HANDLE_TYPE(HModel);
 constexpr u32 MODEL_LOAD_IN_SHADOW = 0x40;    // draws the model darker, for shadowed ground
 constexpr u32 MODEL_LOAD_FULL_DETAIL = 0x80;  // full detail at any distance. Other flags are ignored
 
-HModel ModelLoad(const char16_t * file, const Coord3f & position, u32 flags);
+HModel ModelLoad(const char16_t * file, const Coord3f & position, u32 flags = 0);
 // textures: one per ModelBlit slot, which replaces the texture of the file; or null.
 HModel ModelLoadWithTextures(const char16_t * file, const Coord3f & position, u32 flags,
                              const HGrTexture * textures);
@@ -206,7 +206,7 @@ constexpr u32 MODEL_ANIMATE_NO_PARTICLES = 0x10;  // starts no new particles
 
 // Updates a model and its linked models, and appends the render models to draw. Their handles are owned by the model,
 // and are not bound to a camera yet. renderables null: does not draw.
-void ModelAnimate(HModel model, f32 seconds, TArray<HGrModel> * renderables, u32 flags);
+void ModelAnimate(HModel model, f32 seconds, TArray<HGrModel> * renderables = nullptr, u32 flags = 0);
 // Maximum distance from the model's position at which anything of it is drawn in its rest pose; infinite while it has
 // particles.
 f32 ModelGetDrawRadius(HModel model);

@@ -58,7 +58,7 @@ static CAvGadget * FindGadget(u32 agent) { return ManagerFind<CAvGadget>(agent);
 CAvGadget::CAvGadget(u32 agent, const GadgetData & data) : CAvView(agent, TYPE), m_gadgetFlags(data.flags) {
     constexpr u32 UNSCALED_PERCENT = 100;
     const FilePath path(data.model);
-    const HandleOwner<HModel> model = ModelLoad(path, m_position, 0);
+    const HandleOwner<HModel> model = ModelLoad(path, m_position);
     SetModel(model);
     ModelSetCategory(m_model, MODEL_CATEGORY_OBJECT);
     if (data.percent != UNSCALED_PERCENT)
@@ -90,7 +90,7 @@ void CAvGadget::OnRemove() {  // still launches pending projectiles
 bool CAvGadget::Animate(bool isCulled, f32 seconds, TArray<HGrModel> * renderables) {
     if (!isCulled) UpdateFade();
     const bool isDrawn = !isCulled && m_fadeAlpha;
-    ModelAnimate(m_model, seconds, isDrawn ? renderables : nullptr, 0);  // also advances off screen
+    ModelAnimate(m_model, seconds, isDrawn ? renderables : nullptr);  // also advances off screen
     if (isDrawn) m_flags |= AV_FLAG_POSED;
     return isDrawn;
 }

@@ -166,7 +166,7 @@ static u32 GetModelFile(const ItemData & data) {
 
 void CAvItem::LoadModel() {
     const FilePath path(GetModelFile(ItemCliGetData(m_item)));
-    const HandleOwner<HModel> model = ModelLoad(path, m_position, 0);
+    const HandleOwner<HModel> model = ModelLoad(path, m_position);
     SetModel(model);
     ModelSetCategory(m_model, MODEL_CATEGORY_OBJECT);
     ModelSeqPlay(m_model, AV_SEQ_ITEM, MODEL_PLAY_AT_END | MODEL_PLAY_NO_BLEND);
@@ -182,7 +182,7 @@ void CAvItem::OnModelLoaded() {
 
 static HModel LoadModelAt(AvFile fileId, const Coord3f & position) {
     const FilePath path(fileId);
-    return ModelLoad(path, position, 0);
+    return ModelLoad(path, position);
 }
 
 void CAvItem::Appear(AppearEffect effect) {
@@ -217,8 +217,8 @@ bool CAvItem::Animate(bool isCulled, f32 seconds, TArray<HGrModel> * renderables
         return false;
     UpdateFade();
     if (!m_fadeAlpha || !(m_flags & AV_FLAG_ITEM_SHOWN)) return false;
-    ModelAnimate(m_appearEffect ? m_appearEffect : m_model, seconds, renderables, 0);
-    if (m_glow) ModelAnimate(m_glow, seconds, renderables, 0);
+    ModelAnimate(m_appearEffect ? m_appearEffect : m_model, seconds, renderables);
+    if (m_glow) ModelAnimate(m_glow, seconds, renderables);
     m_flags |= AV_FLAG_POSED;
     return true;
 }
@@ -355,7 +355,7 @@ void AvMannequinAnimateAll(TArray<HGrModel> * renderables) {
     constexpr f32 MAX_DISTANCE = 5000;
     for (const Mannequin & mannequin : s_mannequins)
         if (mannequin.model && AvCameraDistance(mannequin.position) < MAX_DISTANCE)
-            ModelAnimate(mannequin.model, 0, renderables, 0);
+            ModelAnimate(mannequin.model, 0, renderables);
 }
 
 void AvItemShutdown() {

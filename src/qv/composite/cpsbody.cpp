@@ -36,13 +36,13 @@ bool CComposite::IsWoman() const { return IsFemaleAppearance(m_appearance); }
 
 CComposite::CComposite(u32 appearance, const Coord3f & position)
     : m_isPerson(true), m_appearance(appearance),
-      m_model(ModelLoad(FilePath(ConstBodyGet(IsFemaleAppearance(appearance)).file), position, 0)) {
+      m_model(ModelLoad(FilePath(ConstBodyGet(IsFemaleAppearance(appearance)).file), position)) {
     ModelSetScale(m_model, CpsGetBodyScale(appearance));
     Refresh();
 }
 
 CComposite::CComposite(u32 modelFile, u32 dyeTexture, f32 scale, const Coord3f & position)
-    : m_isPerson(false), m_model(ModelLoad(FilePath(modelFile), position, 0)) {
+    : m_isPerson(false), m_model(ModelLoad(FilePath(modelFile), position)) {
     ModelSetScale(m_model, scale);
     if (!dyeTexture) return;
     const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(FilePath(dyeTexture), 0);
@@ -206,7 +206,7 @@ void CComposite::UpdateAttachedModel(u32 slot) {
     }
     attached.dyedFile = dyedFile;
     if (!dyedFile.file) return;
-    attached.model = ModelLoad(FilePath(dyedFile.file), {}, 0);
+    attached.model = ModelLoad(FilePath(dyedFile.file), {});
     attached.attachKey = ModelGetAttachKey(attached.model);
     ApplyDye(attached.model, MODEL_NO_SKIN, dyedFile.file, dyedFile.color, dyedFile.flags);
     ModelLink(m_model, attached.attachKey, attached.model, 0);

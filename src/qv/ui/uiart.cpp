@@ -97,8 +97,7 @@ HGrGeoset UiGeosetBuildQuad(const Coord2f & size, u32 uvSetCount, const FrameUvR
         }
     }
     return GrGeosetCreate(
-        {CORNERS, GR_FVF_POSITION | GR_FVF_TEXCOORDS(uvSetCount), vertices, ArrayLength(INDICES), INDICES},
-        0);
+        {CORNERS, GR_FVF_POSITION | GR_FVF_TEXCOORDS(uvSetCount), vertices, ArrayLength(INDICES), INDICES});
 }
 
 SkinClose UiArtGetCloseCell(const FrameMsgDraw & draw) {

@@ -86,13 +86,13 @@ class MissingModelTest : public ModelTest {};
 
 TEST_F(MissingModelTest, IsEmptyUntilFileIsLoaded) {
     LogCapture log;
-    const HModel model = ModelLoad(ModelFiles::ToPath(7).c_str(), {}, 0);
+    const HModel model = ModelLoad(ModelFiles::ToPath(7).c_str(), {});
     EXPECT_FALSE(ModelIsLoaded(model));
     EXPECT_NE(log.Take().find("cannot be used"), std::string::npos);
     EXPECT_EQ(ModelGetAxisBounds(model, 1).top, 72);
     EXPECT_EQ(ModelSeqGetInfo(model, 3).seconds, 1);
     TArray<HGrModel> renderables;
-    ModelAnimate(model, 0.1f, &renderables, 0);
+    ModelAnimate(model, 0.1f, &renderables);
     EXPECT_TRUE(renderables.IsEmpty());
     ModelTick(2);  // the file is still missing, which is logged only once
     EXPECT_EQ(log.Take(), "");
@@ -108,7 +108,7 @@ TEST_F(MissingModelTest, IsEmptyUntilFileIsLoaded) {
     ModelTick(0.5f);
     ModelTick(0.6f);
     EXPECT_TRUE(ModelIsLoaded(model));
-    ModelAnimate(model, 0.1f, &renderables, 0);
+    ModelAnimate(model, 0.1f, &renderables);
     EXPECT_FALSE(renderables.IsEmpty());
     HandleClose(model);
 }
@@ -121,11 +121,11 @@ FUZZ_TARGET(MdlFileRead) {
     if (MdlFileRead(static_cast<u32>(bytes), data, &file)) return;
     MemOps disk;
     disk.File(u"C:\\model").SetContent(data, bytes);
-    const HModel model = ModelLoad(u"C:\\model", {}, 0);
+    const HModel model = ModelLoad(u"C:\\model", {});
     TArray<HGrModel> renderables;
     for (u32 i = 0; i < file.sequences.Count() && i < 4; ++i) {
         ModelSeqPlayIndex(model, i, 0);
-        for (const f32 seconds : {0.02f, 0.5f, 3.0f}) ModelAnimate(model, seconds, &renderables, 0);
+        for (const f32 seconds : {0.02f, 0.5f, 3.0f}) ModelAnimate(model, seconds, &renderables);
         renderables.Clear();
     }
     ModelStopEmitters(model, true);

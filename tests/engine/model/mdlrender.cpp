@@ -234,8 +234,8 @@ TEST_F(ModelDrawTest, Effects) {
 
     const HModel fencer = Load(FILE_FIGURE, {40, 0, 0});
     ModelSeqPlay(fencer, SEQ_STRIKE, MODEL_PLAY_NO_BLEND);
-    const HModel blade = ModelLoad(ToPath(FILE_SWORD).c_str(), {}, 0);
-    const HModel sparks = ModelLoad(ToPath(FILE_AURA).c_str(), {}, 0);
+    const HModel blade = ModelLoad(ToPath(FILE_SWORD).c_str(), {});
+    const HModel sparks = ModelLoad(ToPath(FILE_AURA).c_str(), {});
     ModelLink(fencer, 0x5F19EA9B, blade, 0);
     ModelLink(fencer, MODEL_ATTACH_CHEST, sparks, 0);
     HandleClose(blade);

@@ -9,7 +9,7 @@ protected:
     ModelInstanceTest() { ModelFiles::Write(FILE_FIGURE, WavingFigure().Bytes()); }
 
     HModel Load(const Coord3f & position = {}) {
-        return ModelLoad(ModelFiles::ToPath(FILE_FIGURE).c_str(), position, 0);
+        return ModelLoad(ModelFiles::ToPath(FILE_FIGURE).c_str(), position);
     }
     static Coord3f GetHandPosition(HModel model) {
         TArray<Coord3f> positions;
@@ -40,7 +40,7 @@ TEST_F(ModelInstanceTest, UsesGivenPositionAndOrientation) {
         EXPECT_NEAR(matrix[row][0], 2 * (&right.x)[row], 1e-5f);
     }
     TArray<HGrModel> renderables;
-    ModelAnimate(model, 0, &renderables, 0);
+    ModelAnimate(model, 0, &renderables);
     ASSERT_EQ(renderables.Count(), 1u);
     // The first transform belongs to a bone that this sequence does not move.
     const GrMatrix & drawn = GrModelFromHandle(renderables[0])->combiner.Transform(0);
@@ -62,7 +62,7 @@ TEST_F(ModelInstanceTest, FollowsPlaybackFlags) {
     const auto handAt = [&](f32 seconds) {  // the hand's position in a wave that is played alone
         const HModel other = Load();
         ModelSeqPlayIndex(other, wave, MODEL_PLAY_NO_BLEND);
-        ModelAnimate(other, seconds, nullptr, 0);
+        ModelAnimate(other, seconds);
         const Coord3f hand = GetHandPosition(other);
         HandleClose(other);
         return hand;
@@ -73,28 +73,28 @@ TEST_F(ModelInstanceTest, FollowsPlaybackFlags) {
     GetHandPosition(model);
     ModelSeqPlay(model, SEQ_WAVE, 0);
     EXPECT_LT(Distance(GetHandPosition(model), rest), 0.01f);
-    ModelAnimate(model, 0.07f, nullptr, 0);
+    ModelAnimate(model, 0.07f);
     EXPECT_GT(Distance(GetHandPosition(model), rest), 2);
     EXPECT_GT(Distance(GetHandPosition(model), handAt(0.07f)), 2);
-    ModelAnimate(model, 0.13f, nullptr, 0);
+    ModelAnimate(model, 0.13f);
     EXPECT_LT(Distance(GetHandPosition(model), handAt(0.2f)), 0.01f);
 
     // A sequence loops; NO_RESTART keeps it running; ONCE holds its last frame.
-    ModelAnimate(model, 1.2f, nullptr, 0);
+    ModelAnimate(model, 1.2f);
     EXPECT_LT(Distance(GetHandPosition(model), handAt(0.4f)), 0.01f);
     ModelSeqPlay(model, SEQ_WAVE, MODEL_PLAY_NO_RESTART | MODEL_PLAY_NO_BLEND);
     EXPECT_LT(Distance(GetHandPosition(model), handAt(0.4f)), 0.01f);
     ModelSeqPlay(model, SEQ_WAVE, MODEL_PLAY_ONCE | MODEL_PLAY_NO_BLEND);
-    ModelAnimate(model, 7.4f, nullptr, 0);
+    ModelAnimate(model, 7.4f);
     EXPECT_LT(Distance(GetHandPosition(model), handAt(0)), 0.01f);  // its last frame equals its first
     ModelSeqPlay(model, SEQ_WAVE, MODEL_PLAY_AT_END | MODEL_PLAY_ONCE | MODEL_PLAY_NO_BLEND);
     EXPECT_LT(Distance(GetHandPosition(model), handAt(0)), 0.01f);
 
     // A layered sequence ends by itself and only affects the bones it animates.
     ModelSeqPlayLayered(still, wave, 0.1f, 0.2f, 0.3f);
-    ModelAnimate(still, 0.2f, nullptr, 0);
+    ModelAnimate(still, 0.2f);
     EXPECT_GT(Distance(GetHandPosition(still), rest), 5);
-    ModelAnimate(still, 1.8f, nullptr, 0);  // the idle sequence takes 2 seconds
+    ModelAnimate(still, 1.8f);  // the idle sequence takes 2 seconds
     EXPECT_LT(Distance(GetHandPosition(still), rest), 0.01f);
 
     // Layers, such as lip movement, are blended in by their weight.
@@ -120,10 +120,10 @@ TEST_F(ModelInstanceTest, KeepsPoseBetweenSamples) {
     ModelViewSet({10000, 0, 0}, {-1, 0, 0});
     const HModel model = Load();
     TArray<HGrModel> renderables;
-    ModelAnimate(model, 0.1f, &renderables, 0);
+    ModelAnimate(model, 0.1f, &renderables);
     ModelSeqPlay(model, SEQ_WAVE, 0);
     ModelSetPositionForward(model, {0, 50, 0}, {0, 1, 0});
-    ModelAnimate(model, 0.001f, &renderables, 0);
+    ModelAnimate(model, 0.001f, &renderables);
     ASSERT_EQ(renderables.Count(), 2u);
     const GrMatrix & drawn = GrModelFromHandle(renderables[1])->combiner.Transform(0);
     EXPECT_LT(Distance(GrMatrixGetTranslation(drawn), {0, 50, 0}), 1);
@@ -139,7 +139,7 @@ TEST_F(ModelInstanceTest, UsesLowerDetailAtDistance) {
     figure.Box({-8, -5, -70}, {8, 5, 0}, bone, bone, skin);
     figure.file.meshes[figure.Cards(8, 70, skin)].flags = MDL_MESH_LOD_UNIT;
     ModelFiles::Write(FILE_FIGURE + 1, figure.Bytes());
-    const HModel model = ModelLoad(ModelFiles::ToPath(FILE_FIGURE + 1).c_str(), {}, 0);
+    const HModel model = ModelLoad(ModelFiles::ToPath(FILE_FIGURE + 1).c_str(), {});
     const auto countFrom = [&](f32 distance, u32 flags) {
         ModelViewSet({0, distance, 0}, {0, -1, 0});
         TArray<HGrModel> renderables;
@@ -192,11 +192,11 @@ TEST_F(ModelInstanceTest, UpdatesLinkedModels) {
     EXPECT_LT(Distance(positions[0], GetHandPosition(parent)), 70);
     EXPECT_NEAR(std::sqrt(MathLengthSq3(directions[0])), 1, 0.001f);
     TArray<HGrModel> renderables;
-    ModelAnimate(parent, 0.1f, &renderables, 0);
+    ModelAnimate(parent, 0.1f, &renderables);
     EXPECT_EQ(renderables.Count(), 3u);
     renderables.Clear();
     ModelSetAlpha(parent, 0);
-    ModelAnimate(parent, 0.1f, &renderables, 0);
+    ModelAnimate(parent, 0.1f, &renderables);
     EXPECT_EQ(renderables.Count(), 0u);
 
     const Coord3f oldHand = GetHandPosition(child);
@@ -206,11 +206,11 @@ TEST_F(ModelInstanceTest, UpdatesLinkedModels) {
     // MODEL_LINK_AUTO_UNLINK removes the child when its sequence ends.
     const HModel bearer = Load();
     ModelLink(bearer, KEY_HAND, child, MODEL_LINK_AUTO_UNLINK);
-    ModelAnimate(bearer, 1.9f, nullptr, 0);
+    ModelAnimate(bearer, 1.9f);
     log.Take();
     ModelLink(bearer, KEY_HAND, child, 0);
     EXPECT_NE(log.Take(), "");
-    ModelAnimate(bearer, 0.2f, nullptr, 0);
+    ModelAnimate(bearer, 0.2f);
     ModelLink(bearer, KEY_HAND, child, 0);
     EXPECT_EQ(log.Take(), "");
     // Their number stays limited even if the parent is not drawn.
@@ -220,7 +220,7 @@ TEST_F(ModelInstanceTest, UpdatesLinkedModels) {
         HandleClose(spell);
     }
     renderables.Clear();
-    ModelAnimate(bearer, 0, &renderables, 0);
+    ModelAnimate(bearer, 0, &renderables);
     EXPECT_EQ(renderables.Count(), 3 + 32u);
     for (const HModel model : {bearer, child, grandchild}) HandleClose(model);
 }
@@ -240,15 +240,15 @@ static Figure Smoke(GrCloudShape shape) {
 
 TEST_F(ModelInstanceTest, StopsParticlesAfterTheirLifetime) {
     ModelFiles::Write(FILE_FIGURE + 3, Smoke(GR_CLOUD_SHAPE_BALL).Bytes());
-    const HModel smoke = ModelLoad(ModelFiles::ToPath(FILE_FIGURE + 3).c_str(), {}, 0), parent = Load();
+    const HModel smoke = ModelLoad(ModelFiles::ToPath(FILE_FIGURE + 3).c_str(), {}), parent = Load();
     ModelLink(parent, KEY_HAND, smoke, 0);
     TArray<HGrModel> renderables;
     EXPECT_EQ(ModelStopEmitters(parent, false), 0);
-    for (u32 i = 0; i < 10; ++i) ModelAnimate(parent, 0.05f, &renderables, 0);
+    for (u32 i = 0; i < 10; ++i) ModelAnimate(parent, 0.05f, &renderables);
     const f32 left = ModelStopEmitters(parent, true);
     EXPECT_GT(left, 0.3f);
     EXPECT_LE(left, 0.4f);
-    ModelAnimate(parent, left + 0.01f, &renderables, 0);
+    ModelAnimate(parent, left + 0.01f, &renderables);
     EXPECT_EQ(ModelStopEmitters(parent, true), 0);
     HandleClose(smoke);
     HandleClose(parent);
@@ -264,10 +264,10 @@ TEST_F(ModelInstanceTest, ScalesParticles) {
     ModelFiles::Write(FILE_FIGURE + 3, smoke.Bytes());
     f32 radii[2];
     for (const f32 scale : {1.0f, 3.0f}) {
-        const HModel model = ModelLoad(ModelFiles::ToPath(FILE_FIGURE + 3).c_str(), {}, 0);
+        const HModel model = ModelLoad(ModelFiles::ToPath(FILE_FIGURE + 3).c_str(), {});
         ModelSetScale(model, scale);
         TArray<HGrModel> renderables;
-        for (u32 i = 0; i < 10; ++i) ModelAnimate(model, 0.05f, &renderables, 0);
+        for (u32 i = 0; i < 10; ++i) ModelAnimate(model, 0.05f, &renderables);
         GrModel * const drawn = GrModelFromHandle(renderables.Top());
         ASSERT_TRUE(drawn && drawn->SubmodelCount() == 1 && drawn->Submodel(0)->dynaset);
         radii[scale == 3] = drawn->Submodel(0)->dynaset->Bound().sphereRadius;
@@ -282,14 +282,14 @@ TEST_F(ModelInstanceTest, MovesParticles) {
     Figure figure = Smoke(GR_CLOUD_SHAPE_MODEL);
     figure.file.layers[0].scroll = {1, 0};
     ModelFiles::Write(FILE_FIGURE + 3, figure.Bytes());
-    const HModel smoke = ModelLoad(ModelFiles::ToPath(FILE_FIGURE + 3).c_str(), {}, 0), parent = Load();
+    const HModel smoke = ModelLoad(ModelFiles::ToPath(FILE_FIGURE + 3).c_str(), {}), parent = Load();
     ModelLink(parent, KEY_HAND, smoke, 0);
     TArray<HGrModel> renderables;
-    ModelAnimate(parent, 0.1f, &renderables, 0);
+    ModelAnimate(parent, 0.1f, &renderables);
     ModelSetAlpha(parent, 100);
     ModelSetPositionForward(parent, {1000, 0, 0}, {0, 1, 0});
     // The first particles have expired.
-    for (u32 i = 0; i < 5; ++i) ModelAnimate(parent, 0.1f, &renderables, 0);
+    for (u32 i = 0; i < 5; ++i) ModelAnimate(parent, 0.1f, &renderables);
 
     GrModel * drawn = GrModelFromHandle(renderables.Top());
     ASSERT_TRUE(drawn && drawn->SubmodelCount() == 1 && drawn->Submodel(0)->dynaset);
@@ -312,12 +312,12 @@ TEST_F(ModelInstanceTest, ReleasesAllResources) {
     // One of the three files is missing.
     const auto path = [&] { return ModelFiles::ToPath(FILE_FIGURE + random.Below(3)); };
     for (u32 step = 0; step < 2000; ++step) {
-        if (models.size() < 3) models.push_back(ModelLoad(path().c_str(), {}, 0));
+        if (models.size() < 3) models.push_back(ModelLoad(path().c_str(), {}));
         const HModel model = anyModel();
         const u32 skin = random.Below(4), color = 0xFF00FF00;
         switch (random.Below(12)) {
         case 0:
-            if (models.size() < 12) models.push_back(ModelLoad(path().c_str(), {}, 0));
+            if (models.size() < 12) models.push_back(ModelLoad(path().c_str(), {}));
             break;
         case 1:
             std::swap(models[random.Below(static_cast<u32>(models.size()))], models.back());

@@ -149,13 +149,12 @@ static HGrModel CreateGroundQuad(const Rect2f & rect, u32 cells, bool isChequere
         GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_NO_DEPTH_TEST, sort);
     const HandleOwner<HGrGeoset> geoset =
         GrGeosetCreate({verticesPerSide * verticesPerSide, GR_FVF_POSITION | GR_FVF_TEXCOORDS(1),
-                        vertices.data(), static_cast<u32>(indices.size()), indices.data()},
-                       0);
+                        vertices.data(), static_cast<u32>(indices.size()), indices.data()});
     const HGrGeoset geosets[] = {geoset};
     const HGrMaterial materials[] = {material};
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     const HGrModel model = GrModelCreate(1, geosets, materials, nullptr, nullptr);
-    GrModelSetTransform(model, 0);
+    GrModelSetTransform(model);
     GrModelSetSubmodelColor(model, 0, color);
     return model;
 }

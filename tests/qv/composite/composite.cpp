@@ -143,7 +143,7 @@ TEST_F(CompositeTest, InvalidValuesLeakNothing) {
             case 3: CpsClearItems(person); break;
             case 4: CpsSetPartMask(person, static_cast<u32>(random())); break;
             case 5: CpsUpdateAppearance(person, static_cast<u32>(random()), &scale); break;
-            default: ModelAnimate(model, 0.1f, &renderables, 0); renderables.Clear();
+            default: ModelAnimate(model, 0.1f, &renderables); renderables.Clear();
             }
         }
         HandleClose(model);

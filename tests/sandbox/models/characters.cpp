@@ -110,7 +110,7 @@ TEST_F(CharacterModelTest, FeetDoNotSlide) {
                 std::vector<f32> speeds;
                 Coord3f previousPosition = GetAttachPoint(body, foot);
                 for (u32 i = 0; i < 130; ++i) {
-                    ModelAnimate(body, STEP, nullptr, 0);
+                    ModelAnimate(body, STEP);
                     const Coord3f position = GetAttachPoint(body, foot),
                                   velocity = (position - previousPosition) * (1 / STEP);
                     EXPECT_LT(position.z, 2) << "sinks into the ground";
@@ -140,7 +140,7 @@ TEST_F(CharacterModelTest, SequencesAreSeamlessAndAboveGround) {
         const f32 seconds = ModelSeqGetInfo(body, index).seconds;
         for (u32 i = 0; i <= 10; ++i) {
             ModelSeqPlayIndex(body, index, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
-            ModelAnimate(body, seconds * static_cast<f32>(i) / 10, nullptr, 0);
+            ModelAnimate(body, seconds * static_cast<f32>(i) / 10);
             for (const u32 key : POINTS)
                 EXPECT_LT(GetAttachPoint(body, key).z, 2) << "at " << i << " tenths, point " << key;
         }
@@ -154,7 +154,7 @@ TEST_F(CharacterModelTest, SequencesAreSeamlessAndAboveGround) {
         Coord3f ends[2];
         for (u32 i = 0; i < 2; ++i) {
             ModelSeqPlayIndex(body, index, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
-            ModelAnimate(body, i ? ModelSeqGetInfo(body, index).seconds : 0, nullptr, 0);
+            ModelAnimate(body, i ? ModelSeqGetInfo(body, index).seconds : 0);
             ends[i] = GetAttachPoint(body, AV_ATTACH_HAND_RIGHT);
         }
         EXPECT_LT(MathLengthSq3(ends[1] - ends[0]), 0.1f) << std::hex << base;
@@ -176,7 +176,7 @@ TEST_F(CharacterModelTest, RendersOutfitsAndWeapons) {
                     HandleClose(weapon);
                     ModelSeqPlay(person, AvSeqKey(AV_SEQ_COMBAT_IDLE, "whcb"[i - 4]), MODEL_PLAY_NO_BLEND);
                 }
-                ModelAnimate(person, 0.2f, nullptr, 0);
+                ModelAnimate(person, 0.2f);
                 DrawCell(person, 84, eye);
                 HandleClose(person);
             }
@@ -246,7 +246,7 @@ TEST_F(CharacterModelTest, RendersSkirtsInMotion) {
                 const f32 seconds = ModelSeqGetInfo(person, index).seconds;
                 for (u32 i = 0; i < TIMES_PER_SEQUENCE; ++i) {
                     ModelSeqPlayIndex(person, index, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
-                    ModelAnimate(person, seconds * static_cast<f32>(i) / TIMES_PER_SEQUENCE, nullptr, 0);
+                    ModelAnimate(person, seconds * static_cast<f32>(i) / TIMES_PER_SEQUENCE);
                     DrawCell(person, 84, {1, 0.4f, -0.1f});
                 }
             }
@@ -267,7 +267,7 @@ TEST_F(CharacterModelTest, ArrowPointsForwards) {
         const u32 shot = GetSequenceIndex(archer, AvSeqKey(AV_SEQ_ATTACK, 'b'));
         for (u32 i = 0; i < TIMES_PER_SEQUENCE; ++i) {
             ModelSeqPlayIndex(archer, shot, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
-            ModelAnimate(archer, 0.18f * static_cast<f32>(i), nullptr, 0);
+            ModelAnimate(archer, 0.18f * static_cast<f32>(i));
             DrawCell(archer, 84, {1, -0.2f, -0.1f});
         }
         for (const HModel model : {archer, bow, arrow}) HandleClose(model);
@@ -339,7 +339,7 @@ TEST_F(CharacterModelTest, LevelsOfDetailAreSimilar) {
         const HModel person = LoadDressed(i % 2 ? FEMALE : MALE, static_cast<Outfit>(i % OUTFITS), i % FACES,
                                           (i + 2) % HAIR_STYLES);
         ModelSeqPlay(person, AV_SEQ_EMOTE_DANCE, MODEL_PLAY_NO_BLEND);
-        ModelAnimate(person, 0.4f, nullptr, 0);
+        ModelAnimate(person, 0.4f);
         for (const f32 distanceFactor : {1.0f, LOD_DISTANCE_FACTOR, LOD_DISTANCE_FACTOR * 2})
             DrawCell(person, 84, {0.5f, 1, -0.2f}, distanceFactor);
         HandleClose(person);
@@ -357,8 +357,7 @@ TEST_F(CharacterModelTest, RendersAllSequences) {  // at eight times each
     for (u32 index = 0; index < ids.Count(); ++index)
         for (u32 i = 0; i < 8; ++i) {
             ModelSeqPlayIndex(person, index, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
-            ModelAnimate(person, ModelSeqGetInfo(person, index).seconds * static_cast<f32>(i) / 7.01f,
-                         nullptr, 0);
+            ModelAnimate(person, ModelSeqGetInfo(person, index).seconds * static_cast<f32>(i) / 7.01f);
             DrawCell(person, 92, {-0.9f, 0.6f, -0.15f});
         }
     WriteSheet("models_clips");
@@ -381,7 +380,7 @@ TEST_F(CharacterModelTest, CapesHangDown) {
             const auto animate = [&](u32 steps) {
                 for (; steps; --steps) {
                     renderables.Clear();
-                    ModelAnimate(person, STEP, &renderables, 0);
+                    ModelAnimate(person, STEP, &renderables);
                 }
             };
             animate(90);

@@ -32,7 +32,7 @@ protected:
         BeginSheet(columns, (static_cast<u32>(files.size()) + columns - 1) / columns);
         for (const u32 file : files) {
             const HModel model = Load(file);
-            ModelAnimate(model, 0.3f, nullptr, 0);
+            ModelAnimate(model, 0.3f);
             DrawCell(model, GetCellHeight(model), {-0.6f, 1, -0.45f});
             HandleClose(model);
         }
@@ -56,7 +56,7 @@ TEST_F(ObjectModelTest, MonstersHaveCombatSequencesAndSounds) {
             GetAttachPoint(monster, key);
         const f32 headHeight = GetAttachPoint(monster, AV_ATTACH_HEAD).z;
         ModelSeqPlay(monster, AvSeqKey(AV_SEQ_DIE, 'u'), MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
-        ModelAnimate(monster, 10, nullptr, 0);
+        ModelAnimate(monster, 10);
         EXPECT_GT(GetAttachPoint(monster, AV_ATTACH_HEAD).z, headHeight * 0.7f)
             << "the dead monster is still upright";
         TArray<u32> sounds;
@@ -78,7 +78,7 @@ TEST_F(ObjectModelTest, FlinchDoesNotStopFeet) {
         ModelSeqPlayLayered(flinchingModel, GetSequenceIndex(flinchingModel, AvSeqKey(AV_SEQ_FLINCH, 'u')),
                             0.05f, 0.2f, 0.5f);
         for (u32 i = 0; i < 10; ++i) {
-            for (const HModel body : {flinchingModel, runningModel}) ModelAnimate(body, 0.02f, nullptr, 0);
+            for (const HModel body : {flinchingModel, runningModel}) ModelAnimate(body, 0.02f);
             for (const u32 foot : FEET)
                 EXPECT_LT(
                     MathLengthSq3(GetAttachPoint(flinchingModel, foot) - GetAttachPoint(runningModel, foot)),
@@ -105,7 +105,7 @@ TEST_F(ObjectModelTest, GadgetsItemsAndProjectilesHaveSequences) {
     for (const u32 file : GROUND_ITEMS) {
         const HModel item = Load(file);
         ModelSeqPlay(item, AV_SEQ_ITEM, MODEL_PLAY_NO_BLEND);
-        ModelAnimate(item, 0, nullptr, 0);
+        ModelAnimate(item, 0);
         GetSequenceIndex(item, AV_SEQ_ITEM);
         HandleClose(item);
     }
@@ -205,8 +205,7 @@ TEST_F(ObjectModelTest, RendersMonsters) {  // six sequences at four times each
             for (u32 i = 0; i < 4; ++i) {
                 const u32 index = GetSequenceIndex(monster, AvSeqKey(sequence, 'u'));
                 ModelSeqPlayIndex(monster, index, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
-                ModelAnimate(monster, ModelSeqGetInfo(monster, index).seconds * static_cast<f32>(i) / 3.01f,
-                             nullptr, 0);
+                ModelAnimate(monster, ModelSeqGetInfo(monster, index).seconds * static_cast<f32>(i) / 3.01f);
                 DrawCell(monster, size, {-0.9f, 0.7f, -0.25f});
             }
         HandleClose(monster);
@@ -224,7 +223,7 @@ TEST_F(ObjectModelTest, RendersEffects) {  // at four times each
         }
         const f32 seconds = ModelSeqGetInfo(effect, GetSequenceIndex(effect, AV_SEQ_FIRST)).seconds;
         for (u32 i = 0; i < 4; ++i) {
-            for (u32 step = 0; step < 8; ++step) ModelAnimate(effect, seconds / 34, nullptr, 0);
+            for (u32 step = 0; step < 8; ++step) ModelAnimate(effect, seconds / 34);
             DrawCell(effect, 80);
         }
         HandleClose(effect);

@@ -48,7 +48,7 @@ protected:
         return path;
     }
     static HModel Load(u32 fileId) {
-        const HModel model = ModelLoad(ToPath(fileId).c_str(), {}, 0);
+        const HModel model = ModelLoad(ToPath(fileId).c_str(), {});
         EXPECT_TRUE(ModelIsLoaded(model)) << "no model " << fileId;
         return model;
     }
@@ -91,7 +91,7 @@ protected:
         TArray<HGrModel> renderables;
         for (u32 i = 0; i < 2; ++i) {  // the first call loads that level of detail
             renderables.Clear();
-            ModelAnimate(model, 0, &renderables, 0);
+            ModelAnimate(model, 0, &renderables);
         }
         GrModelsCaptureTransform(renderables.Count(), renderables.Data());
         GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, BACKGROUND);

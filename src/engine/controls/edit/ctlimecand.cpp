@@ -165,7 +165,7 @@ void CtlImeCand::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.Is<ItemActivated>()) {
         const u32 entry = notify.childCode - CHILD_ENTRIES;
         GrDeviceImeCommand(nullptr, GR_IME_SELECT_CANDIDATE, 0, m_list.firstIndex + entry);
-        GrDeviceImeCommand(nullptr, GR_IME_CLOSE_CANDIDATES, 0, 0);
+        GrDeviceImeCommand(nullptr, GR_IME_CLOSE_CANDIDATES);
     }
     if (notify.Is<BtnClicked>()) notify.childCode == CHILD_NEXT ? OsSendPageDown() : OsSendPageUp();
     if (const auto * step = notify.As<ScrollStepped>())

@@ -18,7 +18,7 @@ public:
     }
 
     void SetModel(const char16_t * filename) {
-        m_model = filename ? ModelLoad(filename, {0, 0, 0}, 0) : nullptr;
+        m_model = filename ? ModelLoad(filename, {0, 0, 0}) : nullptr;
     }
     void SetEye(const Coord3f & eye) { m_eye = eye; }
     void SetTarget(const Coord3f & target) { m_target = target; }
@@ -69,11 +69,11 @@ void Ctl3dModel::Render(f32 elapsedSeconds) {
     ModelViewPush();
     ModelViewSet(m_eye, MathNormalizeCopy(MathSub3(m_target, m_eye)));
     m_drawnModels.Clear();
-    ModelAnimate(m_model, elapsedSeconds, &m_drawnModels, 0);
+    ModelAnimate(m_model, elapsedSeconds, &m_drawnModels);
     GrModelsCaptureTransform(m_drawnModels.Count(), m_drawnModels.Data());
     GrModelSetLightZone(m_drawnModels.Count(), m_drawnModels.Data(), m_lightZone);
 
-    GrDeviceClear(nullptr, DDI_CLEAR_DEPTH, 0);
+    GrDeviceClear(nullptr, DDI_CLEAR_DEPTH);
     GrLightEnable(m_light);
     GrDevicePushFog(nullptr);
     GrDeviceSetFog(nullptr, 0, 0, 0);

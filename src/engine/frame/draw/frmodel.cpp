@@ -89,7 +89,7 @@ struct GridIndices {
 static HGrModel CreateModel(u32 vertexCount, const Vertex * vertices, u32 indexCount, const u16 * indices,
                             HGrMaterial material) {
     constexpr u32 TAG = HandleKey("frme"), RENDER_GROUP = 6;
-    const HGrGeoset geoset = GrGeosetCreate({vertexCount, Vertex::FVF, vertices, indexCount, indices}, 0);
+    const HGrGeoset geoset = GrGeosetCreate({vertexCount, Vertex::FVF, vertices, indexCount, indices});
     if (!geoset) return nullptr;
     const HGrModel model = GrModelCreate(geoset, material);
     HandleClose(geoset);
@@ -197,7 +197,7 @@ void FrameModelStretch(HGrModel model, const Rect2f & rect) {
     const GrTransformScope<GR_TRANSFORM_MODEL> scope;
     GrTransformTranslate(GR_TRANSFORM_MODEL, {rect.x0, rect.y0, 0});
     GrTransformScale(GR_TRANSFORM_MODEL, {rect.x1 - rect.x0, rect.y1 - rect.y0, 1});
-    GrModelSetTransform(model, 0);
+    GrModelSetTransform(model);
 }
 
 void FrameArtFlush() {

@@ -55,11 +55,11 @@ void GrDeviceDisableCaps(HGrDevice device, u32 caps);
 HWindow GrDeviceGetWindow(HGrDevice device);
 void GrDeviceSetTitle(HGrDevice device, const char16_t * title);
 void GrDeviceSetCursor(HGrDevice device, HGrTexture texture, const Coord2u & hotspot);  // null: no cursor
-bool GrDeviceImeCommand(HGrDevice device, GrImeCommand command, u32 argument1, u32 argument2);
+bool GrDeviceImeCommand(HGrDevice device, GrImeCommand command, u32 argument1 = 0, u32 argument2 = 0);
 
 // --- Drawing --------------------------------------------------------------------------------------
 
-void GrDeviceClear(HGrDevice device, u32 flags, u32 color);  // DDI_CLEAR_...
+void GrDeviceClear(HGrDevice device, u32 flags, u32 color = 0);  // DDI_CLEAR_...
 constexpr u32 GR_DRAW_KEEP_DEPTHS = 1;      // sorts materials by the depths of the previous call
 constexpr u32 GR_DRAW_LAST_SORT_GROUP = 2;  // draws only sort group 16; without this flag, all other groups
 void GrDeviceDrawModels(HGrDevice device, u32 count, const HGrModel * models, u32 flags = 0);

@@ -33,7 +33,7 @@ struct BuildShape {
     HGrGeoset CreateGeoset() {
         const GrGeosetDesc desc = {vertices.Count(), BUILD_FVF, vertices.Data(), indices.Count(),
                                    indices.Data()};
-        return GrGeosetCreate(desc, 0);
+        return GrGeosetCreate(desc);
     }
 };
 

@@ -30,7 +30,7 @@ struct GrGeosetDesc {
 };
 
 // Invalid indices, groups and transforms are logged and rejected, because they come from damaged files.
-HGrGeoset GrGeosetCreate(const GrGeosetDesc & desc, u32 flags);
+HGrGeoset GrGeosetCreate(const GrGeosetDesc & desc, u32 flags = 0);
 HGrGeoset GrGeosetCreateWithIndices(HGrGeoset source, u32 indexCount, const u16 * indices, u32 flags);
 // vertexCount: number of vertices that are used from now on.
 void GrGeosetSetIndices(HGrGeoset geoset, u32 indexCount, const u16 * indices, u32 vertexCount, u32 flags);

@@ -39,12 +39,12 @@ HGrModel GrModelCreateCombined(u32 count, const GrModelPart * parts, HGrMaterial
 HGrModel GrModelClone(HGrModel model);  // the copy shares geometry and materials
 
 // Copy the current model and texture transforms into the model.
-void GrModelSetTransform(HGrModel model, u32 index);
+void GrModelSetTransform(HGrModel model, u32 index = 0);
 void GrModelLoadTransform(HGrModel model, u32 index);  // sets the current model transform from the model
 void GrModelResetTransform(HGrModel model, u32 index);
-void GrModelSetTexTransform(HGrModel model, u32 index);
-void GrModelSetTexTransform2(HGrModel model, u32 index);  // sets a texture transform of the bump maps
-void GrModelCaptureTransform(HGrModel model);             // captures the current camera and view
+void GrModelSetTexTransform(HGrModel model, u32 index = 0);
+void GrModelSetTexTransform2(HGrModel model, u32 index = 0);  // sets a texture transform of the bump maps
+void GrModelCaptureTransform(HGrModel model);                 // captures the current camera and view
 void GrModelsCaptureTransform(u32 count, const HGrModel * models);
 
 void GrModelSetColor(HGrModel model, u32 color);  // ARGB

@@ -31,7 +31,7 @@ static HGrGeoset CreateDisc() {
     TArray<u16> indices;
     for (u32 ring = 0; ring + 1 < RINGS; ++ring) EnvAddRingTriangles(&indices, ring * ENV_RING_VERTICES);
     return GrGeosetCreate(
-        {vertices.Count(), ENV_VERTEX_FVF, vertices.Data(), indices.Count(), indices.Data()}, 0);
+        {vertices.Count(), ENV_VERTEX_FVF, vertices.Data(), indices.Count(), indices.Data()});
 }
 
 // --- Terrain masks ----------------------------------------------------------------------------------

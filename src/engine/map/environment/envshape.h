@@ -34,6 +34,6 @@ inline void EnvSetModelTransform(HGrModel model, const Coord3f & position, f32 s
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     GrTransformTranslate(GR_TRANSFORM_MODEL, position);
     if (scale != 1) GrTransformScaleUniform(GR_TRANSFORM_MODEL, scale);
-    GrModelSetTransform(model, 0);
+    GrModelSetTransform(model);
     GrTransformPop(GR_TRANSFORM_MODEL);
 }

@@ -53,8 +53,7 @@ static HGrGeoset CreateDome() {
     for (u32 ring = 0; ring + 1 < ArrayLength(RINGS); ++ring)
         EnvAddRingTriangles(&indices, ring * ENV_RING_VERTICES);
     return GrGeosetCreate({vertices.Count(), GR_FVF_POSITION | GR_FVF_TEXCOORDS(1), vertices.Data(),
-                           indices.Count(), indices.Data()},
-                          0);
+                           indices.Count(), indices.Data()});
 }
 
 void EnvSky::BuildDomes() {
@@ -129,7 +128,7 @@ void EnvSky::BuildSun(const EnvSettings & settings, const Coord3f & sunDirection
                                  {centre - right - top, 0xFFFFFFFF, {0, 1}},
                                  {centre + right - top, 0xFFFFFFFF, {1, 1}}};
     static constexpr u16 INDICES[] = {0, 1, 2, 2, 1, 3};
-    const GeosetOwner quad = GrGeosetCreate({4, ENV_VERTEX_FVF, corners, ArrayLength(INDICES), INDICES}, 0);
+    const GeosetOwner quad = GrGeosetCreate({4, ENV_VERTEX_FVF, corners, ArrayLength(INDICES), INDICES});
     const TextureOwner texture = GrTextureCreateFromFile(m_sunTexture, 0);
     constexpr u32 SORT_ORDER = 4;
     const MaterialOwner material = GrMaterialCreate(
@@ -171,7 +170,7 @@ void EnvSky::AddModels(const EnvSettings & settings, TArray<HGrModel> * models) 
         GrTransformPush(GR_TRANSFORM_TEXTURE);
         GrTransformIdentity(GR_TRANSFORM_TEXTURE);
         GrTransformTranslate(GR_TRANSFORM_TEXTURE, {m_scroll[i], 0, 0});
-        GrModelSetTexTransform(dome, 0);
+        GrModelSetTexTransform(dome);
         GrTransformPop(GR_TRANSFORM_TEXTURE);
         EnvSetModelTransform(
             dome, {}, i == DOME_SKY ? 1 : 0.5f + 0.5f * MathMin(settings.cloudDomeScale, MAX_CLOUD_SCALE));

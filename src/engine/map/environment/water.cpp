@@ -251,7 +251,7 @@ void MapWaterRenderReflection(MapWater * water, const TArray<HGrModel> & models)
     const GrFloat4 surfacePlane = {{0, 0, -1, water->surfaceZ + 1}};
     GrDeviceSetRenderTarget(nullptr, water->reflection, GR_WITH_DEPTH_BUFFER);
     GrDeviceSetClipPlanes(nullptr, 1, &surfacePlane);
-    GrDeviceClear(nullptr, DDI_CLEAR_DEPTH, 0);
+    GrDeviceClear(nullptr, DDI_CLEAR_DEPTH);
     GrDeviceDrawModels(nullptr, models.Count(), models.Data());
     GrDeviceSetRenderTarget(nullptr, nullptr, GR_WITH_DEPTH_BUFFER);
     GrDeviceSetClipPlanes(nullptr, 0, nullptr);

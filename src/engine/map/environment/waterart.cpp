@@ -84,6 +84,5 @@ HGrGeoset WaterCreateDisc(f32 radius) {
         if (ring) EnvAddRingTriangles(&indices, (ring - 1) * ENV_RING_VERTICES);
     }
     return GrGeosetCreate({vertices.Count() / 2, GR_FVF_POSITION | GR_FVF_NORMAL, vertices.Data(),
-                           indices.Count(), indices.Data()},
-                          0);
+                           indices.Count(), indices.Data()});
 }

@@ -28,7 +28,7 @@ struct WallBuilder {
     void FlushGeoset() {
         if (indices.IsEmpty()) return;
         geosets.Add(GrGeosetCreate(
-            {vertices.Count(), GR_FVF_POSITION, vertices.Data(), indices.Count(), indices.Data()}, 0));
+            {vertices.Count(), GR_FVF_POSITION, vertices.Data(), indices.Count(), indices.Data()}));
         vertices.Clear();
         indices.Clear();
     }

@@ -134,8 +134,7 @@ static void BuildCell(ShoreLayer * shore, ShoreCell * cell) {
         ShoreStripBuild(chain.line, square, chain.textureDims, &strip);
         if (strip.vertices.IsEmpty()) continue;
         geosets.push_back(GrGeosetCreate({strip.vertices.Count(), ENV_VERTEX_FVF, strip.vertices.Data(),
-                                          strip.indices.Count(), strip.indices.Data()},
-                                         0));
+                                          strip.indices.Count(), strip.indices.Data()}));
         materials.push_back(CreateMaterial(chain, cell->periods.Count()));
         cell->periods.Add(chain.line.frequency > 0 ? 1 / chain.line.frequency : 0);
     }

@@ -82,7 +82,7 @@ static bool UpdateGeoset(const TArray<Coord3f> & vertices, HGrGeoset * geoset, u
     if (!count) return true;
     static thread_local TArray<u16> indices;  // the same for all geosets
     while (indices.Count() < count) indices.Add(static_cast<u16>(indices.Count()));
-    *geoset = GrGeosetCreate({count, GR_FVF_POSITION, vertices.Data(), count, indices.Data()}, 0);
+    *geoset = GrGeosetCreate({count, GR_FVF_POSITION, vertices.Data(), count, indices.Data()});
     return true;
 }
 

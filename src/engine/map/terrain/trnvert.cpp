@@ -123,8 +123,8 @@ static HGrGeoset CreateStripGeoset(const TArray<Coord3f> & corners) {
         if (i % (2 * MAP_CHUNK_TILES + 2) == 2 * MAP_CHUNK_TILES) continue;  // the next strip begins
         for (const u32 corner : {0, 2, 1, 1, 2, 3}) indices.Add(static_cast<u16>(i + corner));
     }
-    return GrGeosetCreate({corners.Count(), GR_FVF_POSITION, corners.Data(), indices.Count(), indices.Data()},
-                          0);
+    return GrGeosetCreate(
+        {corners.Count(), GR_FVF_POSITION, corners.Data(), indices.Count(), indices.Data()});
 }
 
 HGrModel TrnCreateBorderModel(const TerrainRecord & terrain, Coord2u chunk) {
@@ -148,7 +148,7 @@ HGrModel TrnCreateBorderModel(const TerrainRecord & terrain, Coord2u chunk) {
                                      GrMaterialCreateSolid(MIDDLE_COLOR, GR_MATERIAL_DISABLE_CULLING)};
     const HGrModel model = GrModelCreate(count, geosets, materials);
     GrTransformIdentity(GR_TRANSFORM_MODEL);
-    GrModelSetTransform(model, 0);
+    GrModelSetTransform(model);
     for (u32 i = 0; i < 2; ++i) {
         HandleCloseSafe(geosets[i]);
         HandleClose(materials[i]);

@@ -341,7 +341,7 @@ bool TrnView::InstallBatch() {
         HandleCloseSafe(chunk->model);
         chunk->model = CreateModel(*chunk);
         GrTransformIdentity(GR_TRANSFORM_MODEL);
-        GrModelSetTransform(chunk->model, 0);
+        GrModelSetTransform(chunk->model);
         GrModelSetRenderGroup(chunk->model, RENDER_GROUP);
         if (m_tex.display == TRN_DISPLAY_OVERLAY) SetOverlayTransform(*chunk);
         HandleCloseSafe(std::exchange(chunk->borders, nullptr));
@@ -358,7 +358,7 @@ void TrnView::SetOverlayTransform(const TrnChunk & chunk) const {
     GrTransformTranslate(GR_TRANSFORM_TEXTURE, {static_cast<f32>(chunk.coord.x) * width,
                                                 static_cast<f32>(chunk.coord.y) * height, 0});
     GrTransformScale(GR_TRANSFORM_TEXTURE, {width, height, 0});
-    GrModelSetTexTransform(chunk.model, 0);
+    GrModelSetTexTransform(chunk.model);
 }
 
 // --- Drawing ----------------------------------------------------------------------------------------

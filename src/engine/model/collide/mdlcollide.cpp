@@ -133,8 +133,7 @@ bool ModelQueryGeometryCircle(HModel model, const Coord3f & point, u32 layer, f3
     for (u32 i = 0; i < corners.Count(); ++i) indices.Add(static_cast<u16>(i));
     *geoset = corners.IsEmpty() ? nullptr
                                 : GrGeosetCreate({corners.Count(), GR_FVF_POSITION, corners.Data(),
-                                                  indices.Count(), indices.Data()},
-                                                 0);
+                                                  indices.Count(), indices.Data()});
     return true;
 }
 

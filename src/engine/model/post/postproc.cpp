@@ -209,7 +209,7 @@ HGrModel CPostChain::CreateQuad(const GrBuiltinMaterial & source,
                                       GR_NEAR_DEPTH, GR_BUILD_UV_COVER, material);
     HandleClose(material);
     const GrSceneScope scope;
-    GrModelSetTransform(quad, 0);
+    GrModelSetTransform(quad);
     GrModelCaptureTransform(quad);
     return quad;
 }

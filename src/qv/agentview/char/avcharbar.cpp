@@ -143,7 +143,7 @@ static void PlaceFacingCamera(HGrModel model, const Coord3f & position, f32 scal
     const GrTransformScope<GR_TRANSFORM_MODEL> scope;
     GrTransformMultiply(GR_TRANSFORM_MODEL, rows);
     GrTransformScaleUniform(GR_TRANSFORM_MODEL, scale);
-    GrModelSetTransform(model, 0);
+    GrModelSetTransform(model);
 }
 
 void CAvCharBar::Draw(const Coord3f & head, bool isSelected, bool isTarget, TArray<HGrModel> * renderables) {

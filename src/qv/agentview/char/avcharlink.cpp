@@ -43,7 +43,7 @@ void CAvChar::AttachLinked(AvLinkKind kind, u32 key, u32 file, f32 scale) {
     const f32 modelScale = ModelGetLinkScale(m_model);
     if (modelScale != 1) scale = modelScale;
     for (u32 i = 0; i < CountModels(kind); ++i) {
-        const HModel model = link.models[i] = ModelLoad(FilePath(file), {}, 0);
+        const HModel model = link.models[i] = ModelLoad(FilePath(file), {});
         if (scale > 0 && scale != 1) ModelSetScale(model, scale);
         ModelSetCategory(model, MODEL_CATEGORY_AGENT);
         link.attachKeys[i] = GetLinkAttachKey(kind, i, model);
@@ -185,14 +185,14 @@ void AvCharCancelGhostRequests(const CAvChar * owner) {
 
 void CAvChar::CreateGhost(const AvGhostRequest & request) {
     constexpr f32 DEFAULT_RADIUS = 14;
-    const HModel model = ModelLoad(FilePath(request.file), request.position, 0);
+    const HModel model = ModelLoad(FilePath(request.file), request.position);
     const u32 key = ModelGetAttachKey(model), fileFlags = ModelGetFileFlags(model);
     const bool isBeam = ModelGetFlags(model) & MDL_FLAG_BEAM;
     ModelSetCategory(model, MODEL_CATEGORY_AGENT);
     AvSoundPlayModelKey(model, AV_SOUND_IMPACT, request.isPlaced ? request.position : m_position, m_isFocus);
     if (request.isLinked && key && !isBeam && m_model) {
         if (key == AV_ATTACH_BOTH_HANDS) {
-            const HModel secondModel = ModelLoad(FilePath(request.file), request.position, 0);
+            const HModel secondModel = ModelLoad(FilePath(request.file), request.position);
             ModelSetCategory(secondModel, MODEL_CATEGORY_AGENT);
             ModelLink(m_model, AV_ATTACH_HAND_RIGHT, secondModel, MODEL_LINK_AUTO_UNLINK);
             HandleClose(secondModel);

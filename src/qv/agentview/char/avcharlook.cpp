@@ -53,7 +53,7 @@ void CAvChar::UpdateModelEffects() {
 static bool AttachDisguiseModel(HModel body, u32 file) {
     if (!FileExists(nullptr, file)) return false;
     const FilePath path(file);
-    const HandleOwner<HModel> model = ModelLoad(path, {}, 0);
+    const HandleOwner<HModel> model = ModelLoad(path, {});
     if (!ModelIsLoaded(model)) return false;
     ModelLink(body, ModelGetAttachKey(model), model, 0);
     return true;

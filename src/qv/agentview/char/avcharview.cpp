@@ -317,7 +317,7 @@ bool CAvChar::AnimateBody(bool isCulled, f32 seconds, f32 rate, TArray<HGrModel>
                                 animationSeconds, distance, m_alpha))
             animationSeconds = 0;
     }
-    ModelAnimate(m_model, animationSeconds, isDrawn ? renderables : nullptr, 0);
+    ModelAnimate(m_model, animationSeconds, isDrawn ? renderables : nullptr);
     return isDrawn;
 }
 

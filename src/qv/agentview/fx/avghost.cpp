@@ -94,7 +94,7 @@ AvGhost * AvGhostCreateAtAgent(HModel model, u32 sequence, f32 seconds, u32 agen
 AvGhost * AvGhostCreateFromFile(u32 fileId, u32 sequence, f32 seconds, const Coord3f & position, u32 flags) {
     const FilePath path(fileId);
     if (!(flags & AV_GHOST_LOAD_SYNC) && !ModelPreload(path)) return nullptr;
-    const HModel model = ModelLoad(path, position, 0);
+    const HModel model = ModelLoad(path, position);
     ModelSetCategory(model, MODEL_CATEGORY_AGENT);
     return CreateFromOwnedModel(model, sequence, seconds, position, flags);
 }

@@ -75,7 +75,7 @@ AvProjectile * AvProjCreate(u32 fileId, const Coord3f & start, const Coord3f & e
         return nullptr;
     AvProjectile arc = {.start = start, .flightSeconds = flightSeconds, .isBackwards = isBackwards};
     if (!PlanArc(&arc, end)) return nullptr;
-    auto * projectile = new AvProjectile{.model = ModelLoad(path, start, 0),
+    auto * projectile = new AvProjectile{.model = ModelLoad(path, start),
                                          .start = start,
                                          .flightSeconds = flightSeconds,
                                          .velocity = arc.velocity,
@@ -127,7 +127,7 @@ void AvProjAnimateAll(f32 seconds, TArray<HGrModel> * renderables) {
             continue;
         }
         UpdateTransform(*projectile);
-        ModelAnimate(projectile->model, seconds, renderables, 0);
+        ModelAnimate(projectile->model, seconds, renderables);
         if (isFirst && projectile->streakClass)
             AvStreakCreate(projectile->streakClass, projectile->model,
                            projectile->flightSeconds - projectile->elapsedSeconds);

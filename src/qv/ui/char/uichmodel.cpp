@@ -39,7 +39,7 @@ void UiCharPreviewModel::SetAppearance(u32 appearance) {
     PlayIdleAnimation(isFirstModel ? 0 : MODEL_PLAY_NO_BLEND);
     if (!isFirstModel) {
         m_animationElapsedSeconds = previousElapsedSeconds;
-        ModelAnimate(m_model, previousElapsedSeconds, nullptr, 0);
+        ModelAnimate(m_model, previousElapsedSeconds);
     }
     ModelSetPositionForward(m_model, m_position, m_forward);
 }
@@ -111,7 +111,7 @@ void UiCharPreviewModel::Update(f32 seconds) {
         seconds = m_animationElapsedSeconds =
             RandomFloatRange(0, MAX_START_FRACTION) * m_animationDurationSeconds;
     }
-    ModelAnimate(m_model, seconds, &m_renderables, 0);
+    ModelAnimate(m_model, seconds, &m_renderables);
     for (HGrModel & model : m_renderables) model = HandleDuplicate(model);
 }
 

@@ -62,10 +62,10 @@ void UiCharPortrait::Draw(const UiCharPreviewModel & charModel, HGrModel backgro
         GrTransformPush(transform);
         GrTransformIdentity(transform);
     }
-    GrDeviceClear(nullptr, DDI_CLEAR_DEPTH, 0);
+    GrDeviceClear(nullptr, DDI_CLEAR_DEPTH);
     if (background) {
         GrTransformOrtho(GR_TRANSFORM_CAMERA, {-1, -1, 1, 1}, 1);
-        GrModelSetTransform(background, 0);
+        GrModelSetTransform(background);
         GrModelCaptureTransform(background);
         GrDeviceDrawModels(nullptr, 1, &background);
         GrDeviceEndSubFrame(nullptr);

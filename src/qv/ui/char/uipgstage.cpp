@@ -28,7 +28,7 @@ void UiPregameStage::LoadProps() {
 
         301007, 301016, 301026, CanRefractWater() ? REFRACTING_LAKE_FILE : LAKE_FILE,
         164377, 301072, 229360, 301069};
-    for (u32 i = 0; i < PROP_COUNT; ++i) m_props[i] = ModelLoad(FilePath(modelFiles[i]), {}, 0);
+    for (u32 i = 0; i < PROP_COUNT; ++i) m_props[i] = ModelLoad(FilePath(modelFiles[i]), {});
     TArray<Coord3f> positions, directions;
     ModelGetAttachPoints(m_props[PROP_BACKDROP], AV_ATTACH_CHEST, &positions, &directions);
     if (!positions.IsEmpty()) {
@@ -156,7 +156,7 @@ void UiPregameStage::Render(f32 seconds) {
     ModelViewSet(eye, direction);
 
     for (const Prop prop : {PROP_BACKDROP, PROP_LANDSCAPE, PROP_FIRES, PROP_LAKE}) AddToFrame(prop, seconds);
-    if (m_sceneTexture) ModelAnimate(m_props[PROP_POOL], seconds, &m_mirrors, 0);
+    if (m_sceneTexture) ModelAnimate(m_props[PROP_POOL], seconds, &m_mirrors);
     if (m_charModel) {
         AddToFrame(PROP_PEDESTAL, seconds);
         AddToFrame(PROP_SELECTION_EFFECT, seconds);

@@ -37,7 +37,7 @@ private:
     void LoadProps();
     void CreateLights();
     void PlaceSelectionEffect();
-    void AddToFrame(Prop prop, f32 seconds) { ModelAnimate(m_props[prop], seconds, &m_models, 0); }
+    void AddToFrame(Prop prop, f32 seconds) { ModelAnimate(m_props[prop], seconds, &m_models); }
 
     FrameId m_frame = FRAME_NONE;
     HandleOwner<HModel> m_props[PROP_COUNT];

@@ -75,7 +75,7 @@ static void RotateToVertical(HGrModel model) {
     constexpr f32 SWAP_XY[3][4] = {{0, 1, 0, 0.5f}, {1, 0, 0, 0.5f}, {0, 0, 1, 0}};
     const GrTransformScope<GR_TRANSFORM_MODEL> scope;
     GrTransformMultiply(GR_TRANSFORM_MODEL, SWAP_XY);
-    GrModelSetTransform(model, 0);
+    GrModelSetTransform(model);
 }
 
 static void DrawSeparator(const FrameMsg & msg, const FrameMsgDraw & draw) {

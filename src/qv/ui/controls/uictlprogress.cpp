@@ -405,7 +405,7 @@ void CEffectBar::UpdateRects() {
         GrTransformTranslate(GR_TRANSFORM_MODEL, {rect.x0, rect.y0, 0});
         GrTransformScale(GR_TRANSFORM_MODEL,
                          {std::max(rect.x1 - rect.x0, MIN_SCALE), std::max(rect.y1 - rect.y0, MIN_SCALE), 1});
-        GrModelSetTransform(model, 0);
+        GrModelSetTransform(model);
     };
     const f32 fillWidth = std::nearbyint((width - 2 * pixel) * fraction / pixel) * pixel;
     setRect(m_backgroundModel, {0, 0, width, height});

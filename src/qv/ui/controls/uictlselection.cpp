@@ -39,7 +39,7 @@ static HGrGeoset BuildBorder(f32 thickness, f32 vOuter, f32 vInner) {
         vertices[i] = {x, y, 0, u, vOuter};
         vertices[CORNER_COUNT + i] = {toInnerEdge(x), toInnerEdge(y), 0, u, vInner};
     }
-    return GrGeosetCreate({ArrayLength(vertices), Vertex::FVF, vertices, ArrayLength(INDICES), INDICES}, 0);
+    return GrGeosetCreate({ArrayLength(vertices), Vertex::FVF, vertices, ArrayLength(INDICES), INDICES});
 }
 
 static HGrMaterial CreateMaterial(HGrTexture texture, bool isAnimated) {
@@ -122,5 +122,5 @@ void CAnimatedOutline::UpdateTexTransform() {
     if (!m_model) return;
     const GrTransformScope<GR_TRANSFORM_TEXTURE> scope;
     GrTransformTranslate(GR_TRANSFORM_TEXTURE, {-m_phase, 0, 0});
-    GrModelSetTexTransform(m_model, 0);
+    GrModelSetTexTransform(m_model);
 }

@@ -79,8 +79,7 @@ static HGrGeoset BuildFromRings(const Coord2f & cardSize, const Ring * rings, u3
         }
     }
     return GrGeosetCreate({static_cast<u32>(vertices.size()), Vertex::FVF, vertices.data(),
-                           static_cast<u32>(indices.size()), indices.data()},
-                          0);
+                           static_cast<u32>(indices.size()), indices.data()});
 }
 
 // A convex frame, which covers the corners of the card's image.

@@ -356,7 +356,7 @@ void CardCarousel::UpdateTransforms(Card * card, f32 trackPosition) const {
     const f32 maxLength = (card->isLabelVertical ? m_params.cardSize.y : m_params.cardSize.x) * LABEL_AREA;
     const f32 labelScale = std::min(screenScale, maxLength / card->labelLength);
     const auto applyTransform = [](HGrModel model) {
-        if (model) GrModelSetTransform(model, 0);
+        if (model) GrModelSetTransform(model);
     };
     GrTransformPush(GR_TRANSFORM_MODEL);
     GrTransformIdentity(GR_TRANSFORM_MODEL);
@@ -381,10 +381,10 @@ void CardCarousel::UpdateTransforms(Card * card, f32 trackPosition) const {
     // The highlight on the rim moves as the card rotates.
     const GrTransformScope<GR_TRANSFORM_TEXTURE> scope;
     GrTransformTranslate(GR_TRANSFORM_TEXTURE, {tangent.z * 0.5f, (1 - card->uprightness.value) * 0.5f, 0});
-    if (card->rim) GrModelSetTexTransform(card->rim, 0);
+    if (card->rim) GrModelSetTexTransform(card->rim);
     GrTransformIdentity(GR_TRANSFORM_TEXTURE);
     GrTransformTranslate(GR_TRANSFORM_TEXTURE, {-m_glowOffset, 0, 0});
-    if (card->glow) GrModelSetTexTransform(card->glow, 0);
+    if (card->glow) GrModelSetTexTransform(card->glow);
 }
 
 void CardCarousel::UpdateCards(f32 seconds) {
@@ -477,7 +477,7 @@ void CardCarousel::Render() const {
     std::ranges::stable_sort(visibleCards, {}, [](const Card * card) { return card->scale.value; });
     const GrSceneScope scope;
     SetCamera();
-    GrDeviceClear(nullptr, DDI_CLEAR_DEPTH, 0);
+    GrDeviceClear(nullptr, DDI_CLEAR_DEPTH);
     const Card * selected = m_selected < m_cards.size() ? m_cards[m_selected].get() : nullptr;
     for (const Card * card : visibleCards) DrawCard(*card, card == selected);
 }

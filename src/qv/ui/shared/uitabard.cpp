@@ -124,7 +124,7 @@ void UiTabardDrawUpright(FrameId frame, const Rect2f & rect, HGrMaterial materia
     GrTransformPush(GR_TRANSFORM_TEXTURE);
     GrTransformIdentity(GR_TRANSFORM_TEXTURE);
     GrTransformMultiply(GR_TRANSFORM_TEXTURE, ROTATE_90);
-    GrModelSetTexTransform(model, 0);
+    GrModelSetTexTransform(model);
     GrTransformPop(GR_TRANSFORM_TEXTURE);
     HandleClose(model);
 }

@@ -54,7 +54,7 @@ StoreBackdrop::StoreBackdrop() {
     constexpr f32 WEIGHT_SMOOTH_SECONDS = 0.25f, COLOR_SMOOTH_SECONDS = 1, INTENSITY = 1;
     constexpr u32 LIGHT_COLOR = 0x505050;
     for (u32 i = 0; i < STORE_MODELS; ++i) {
-        m_models[i] = ModelLoad(FilePath(STORE_MODEL_FILES[i]), {0, 0, 0}, 0);
+        m_models[i] = ModelLoad(FilePath(STORE_MODEL_FILES[i]), {0, 0, 0});
         m_modelWeights[i] = {.smoothTime = WEIGHT_SMOOTH_SECONDS};
     }
     for (MathSpring & colorChannel : m_colorChannels) colorChannel = {.smoothTime = COLOR_SMOOTH_SECONDS};
@@ -129,7 +129,7 @@ void StoreBackdrop::Render(FrameId frame, f32 seconds) {
         ModelSetAlpha(m_models[i], alpha);
         m_modelParts.Clear();
         // Invisible models are animated, too, so that they do not jump when they reappear.
-        ModelAnimate(m_models[i], seconds, &m_modelParts, 0);
+        ModelAnimate(m_models[i], seconds, &m_modelParts);
         if (!alpha) continue;
         GrModelsCaptureTransform(m_modelParts.Count(), m_modelParts.Data());
         GrModelSetLightZone(m_modelParts.Count(), m_modelParts.Data(), m_zone);

@@ -156,7 +156,7 @@ TEST(GrLifetimes, NoOutdatedCopiesAndNoLeaks) {
                     GrDynasetSetIndices(set, 3, indices);
                     geosets.push_back(set);
                 } else {
-                    geosets.push_back(GrGeosetCreate({3, GR_FVF_POSITION, corners, 3, indices}, 0));
+                    geosets.push_back(GrGeosetCreate({3, GR_FVF_POSITION, corners, 3, indices}));
                 }
                 break;
             }

@@ -59,7 +59,7 @@ struct Scene {
         GrTransformPush(GR_TRANSFORM_MODEL);
         GrTransformTranslate(GR_TRANSFORM_MODEL, {x, 0, 0});
         GrTransformRotate(GR_TRANSFORM_MODEL, angle, {0, 0, 1});
-        GrModelSetTransform(model, 0);
+        GrModelSetTransform(model);
         GrTransformPop(GR_TRANSFORM_MODEL);
         HandleClose(box);
         HandleClose(material);

@@ -138,7 +138,7 @@ TEST_F(GrDx9Test, PassFieldsHaveTheirEffect) {
         HGrModel square = GrBuildQuad({0, 0, 1, 1}, 5, GR_BUILD_UV_COVER, material);
         EXPECT_TRUE(GrDeviceValidateMaterial(device, material)) << each.passes;
         GrModelResetTransform(square, 0);
-        GrModelSetTexTransform(square, 0);
+        GrModelSetTexTransform(square);
         GrModelSetColor(square, 0x80000000 | MODEL);
         GrModelCaptureTransform(square);
         GrDeviceSetFog(device, FOG, 0, each.air == CLEAR ? 0 : each.air == THICK_FOG ? 1 : 1e6f);

@@ -65,7 +65,7 @@ struct ClothScene {  // a sheet of SIDE x SIDE vertices that hangs from its uppe
         GrTransformTranslate(GR_TRANSFORM_MODEL, position);
         GrTransformRotate(GR_TRANSFORM_MODEL, angle, {0, 1, 0});
         if (scale != 1) GrTransformScaleUniform(GR_TRANSFORM_MODEL, scale);
-        GrModelSetTransform(model, 0);
+        GrModelSetTransform(model);
     }
 };
 

@@ -221,7 +221,7 @@ TEST_F(GrEffectsTest, ParticlesStartAtModelVertices) {
     const HGrMaterial material = GrMaterialCreateSolid(0xFFFFFFFF);
     HGrModel model = GrModelCreate(1, &box, &material, nullptr, nullptr);
     GrTransformTranslate(GR_TRANSFORM_MODEL, {100, 0, 0});
-    GrModelSetTransform(model, 0);
+    GrModelSetTransform(model);
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     HGrCloud cloud = Cloud(5);
     GrCloudEmitterDef emitter = Emitter(0.01f);

@@ -443,7 +443,7 @@ TEST(GrMaterials, MaterialsAreCompletedByLateFiles) {
         const Vertex corners[] = {{{0, 0, 5}, {0, 0}}, {{0, 1, 5}, {0, 1}}, {{1, 1, 5}, {1, 1}}};
         const u16 indices[] = {0, 1, 2};
         const HGrGeoset geoset =
-            GrGeosetCreate({3, GR_FVF_POSITION | GR_FVF_TEXCOORDS(1), corners, 3, indices}, 0);
+            GrGeosetCreate({3, GR_FVF_POSITION | GR_FVF_TEXCOORDS(1), corners, 3, indices});
         char16_t path[FILE_ID_MAX_PATH];
         FileIdToPath(FILE_ID, path);
         const auto create = [&](const char16_t * name) {
@@ -466,7 +466,7 @@ TEST(GrMaterials, MaterialsAreCompletedByLateFiles) {
         GrTransformLookAt(GR_TRANSFORM_VIEW, {0, 0, 0}, {0, 0, 1}, {0, 1, 0});
         GrTransformIdentity(GR_TRANSFORM_MODEL);
         for (HGrModel model : models) {
-            GrModelSetTransform(model, 0);
+            GrModelSetTransform(model);
             GrModelCaptureTransform(model);
             const GrSubmodel * submodel = GrModelFromHandle(model)->Submodel(0);
             EXPECT_TRUE(submodel->geoset->Data().fvf & GR_FVF_TEXCOORD_MASK);

@@ -128,8 +128,7 @@ struct Ceiling {
     }
     HGrGeoset CreateGeoset() const {
         return GrGeosetCreate({static_cast<u32>(vertices.size()), GR_FVF_POSITION, vertices.data(),
-                               static_cast<u32>(indices.size()), indices.data()},
-                              0);
+                               static_cast<u32>(indices.size()), indices.data()});
     }
     // The distance along a ray in double precision, from all triangles that face it. `margin` is how clear the result
     // is: close to 0 near an edge.
@@ -241,7 +240,7 @@ TEST(GrGeoset, CylindersHitLargeAndTinyTriangles) {
     };
     const u16 indices[] = {0, 1, 2};
     for (const auto & each : CASES) {
-        const HGrGeoset geoset = GrGeosetCreate({3, GR_FVF_POSITION, each.corners, 3, indices}, 0);
+        const HGrGeoset geoset = GrGeosetCreate({3, GR_FVF_POSITION, each.corners, 3, indices});
         f32 distance = MISSED;
         GrGeosetIntersectCylinder(geoset, {0, 0, 0}, {0, 0, 1}, 1, &distance);
         EXPECT_NEAR(distance, each.distance, 1e-3f) << each.what;
@@ -253,7 +252,7 @@ TEST(GrGeoset, CylindersHitLargeAndTinyTriangles) {
 TEST(GrGeoset, TrianglesBehindOriginAreNotHit) {
     static constexpr Coord3f FLOOR[] = {{-300, -300, -120}, {-300, 300, -120}, {300, -300, -120}};
     const u16 indices[] = {0, 1, 2};
-    const HGrGeoset geoset = GrGeosetCreate({3, GR_FVF_POSITION, FLOOR, 3, indices}, 0);
+    const HGrGeoset geoset = GrGeosetCreate({3, GR_FVF_POSITION, FLOOR, 3, indices});
     const Coord3f down = {0.6f, 0, 0.8f};
     f32 distance = 1000;
     EXPECT_TRUE(GrGeosetIntersectCone(geoset, {0, -200, -200}, down, 0, &distance));
@@ -283,19 +282,19 @@ TEST(GrGeoset, RejectsInvalidIndicesAndGroups) {
     HandleClose(handle);
 
     desc.indices = outside;
-    EXPECT_FALSE(GrGeosetCreate(desc, 0));
+    EXPECT_FALSE(GrGeosetCreate(desc));
     desc.indices = indices;
     vertices[2].group = 2;
-    EXPECT_FALSE(GrGeosetCreate(desc, 0));
+    EXPECT_FALSE(GrGeosetCreate(desc));
     vertices[2].group = 1;
     desc.transformIndexCount = 2;
-    EXPECT_FALSE(GrGeosetCreate(desc, 0));
+    EXPECT_FALSE(GrGeosetCreate(desc));
     const u32 five[] = {5, 1}, six[6] = {};
-    EXPECT_FALSE(GrGeosetCreate({3, desc.fvf, vertices, 3, indices, 2, five, 6, six}, 0));
+    EXPECT_FALSE(GrGeosetCreate({3, desc.fvf, vertices, 3, indices, 2, five, 6, six}));
     desc.transformIndexCount = 3;
     for (const u32 absurd : {0xFFFFFFFFu, 100000u}) {  // far above the limit
         transforms[1] = absurd;
-        EXPECT_FALSE(GrGeosetCreate(desc, 0));
+        EXPECT_FALSE(GrGeosetCreate(desc));
         EXPECT_VERIFY(HandleClose(GrDynasetCreate(GR_FVF_POSITION, absurd)));
     }
     EXPECT_EQ(IdMgrCountLive(DDI_ID_GEOSET), 0u);
@@ -332,7 +331,7 @@ TEST(GrGeoset, RemovesUnusedGroups) {
     HandleClose(handle);
 
     std::swap(vertices[3].group, vertices[29].group);  // vertices are no longer ordered by group
-    handle = GrGeosetCreate(desc, 0);
+    handle = GrGeosetCreate(desc);
     GrGeosetSetIndices(handle, 3, indices, 15, 0);
     EXPECT_EQ(GrIdDeref<GrGeoset>(handle)->Data().vertexCount, 30u);
     HandleClose(handle);

@@ -29,7 +29,7 @@ static HGrGeoset CreateBox(f32 size, u32 groupCount = 1, const std::vector<u32> 
         desc.transformIndexCount = static_cast<u32>(transforms.size());
         desc.transformIndices = transforms.data();
     }
-    return GrGeosetCreate(desc, 0);
+    return GrGeosetCreate(desc);
 }
 
 struct World {  // a device, a camera that looks along z, and materials of every sort group
@@ -66,7 +66,7 @@ struct World {  // a device, a camera that looks along z, and materials of every
         GrTransformPush(GR_TRANSFORM_MODEL);
         GrTransformIdentity(GR_TRANSFORM_MODEL);
         GrTransformTranslate(GR_TRANSFORM_MODEL, position);
-        GrModelSetTransform(model, 0);
+        GrModelSetTransform(model);
         GrTransformPop(GR_TRANSFORM_MODEL);
         GrModelCaptureTransform(model);
         return model;
@@ -357,7 +357,7 @@ TEST(GrModel, EqualDepthsKeepTheirOrder) {
     GrTransformPush(GR_TRANSFORM_MODEL);
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     GrTransformTranslate(GR_TRANSFORM_MODEL, {0, 0, 900});
-    GrModelSetTransform(models[2], 0);
+    GrModelSetTransform(models[2]);
     GrTransformPop(GR_TRANSFORM_MODEL);
     EXPECT_EQ(draw(GR_DRAW_KEEP_DEPTHS), order);
     EXPECT_NE(draw(0), order);
@@ -426,7 +426,7 @@ TEST(GrModel, RaysFindNearestVisibleSubmodel) {
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     GrTransformTranslate(GR_TRANSFORM_MODEL, {100, 0, 10});
     GrTransformScaleUniform(GR_TRANSFORM_MODEL, 2);
-    GrModelSetTransform(model, 0);
+    GrModelSetTransform(model);
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     struct Case {
         f32 x, slope, toBeat;
@@ -610,7 +610,7 @@ TEST(GrModel, InvalidTransformsAreRejected) {
         GrMatrix matrix = GR_MATRIX_IDENTITY;
         matrix.m[0][3] = bad;
         GrTransformLoad(GR_TRANSFORM_MODEL, matrix);
-        GrModelSetTransform(model, 0);
+        GrModelSetTransform(model);
         EXPECT_EQ(GrModelFromHandle(model)->UpdateCombiner().Matrices(0)->m[0][3], 0.0f);
     }
     GrTransformIdentity(GR_TRANSFORM_MODEL);

@@ -43,8 +43,7 @@ static HGrGeoset CreateSphere() {
         }
     }
     return GrGeosetCreate({static_cast<u32>(vertices.size()), FVF, vertices.data(),
-                           static_cast<u32>(indices.size()), indices.data()},
-                          0);
+                           static_cast<u32>(indices.size()), indices.data()});
 }
 
 TEST_F(GrMaterialRenderTest, LitSpheres) {
@@ -127,7 +126,7 @@ TEST_F(GrMaterialRenderTest, TextureOperationsGiveExpectedColors) {
                                   {{x + size, y, z}, VERTEX, {1, 0}}};
         const u16 indices[] = {0, 1, 2, 0, 2, 3};
         return GrGeosetCreate(
-            {4, GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1), corners, 6, indices}, 0);
+            {4, GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1), corners, 6, indices});
     };
     std::vector<HGrModel> models;
     const auto add = [&](HGrGeoset geoset, const Tile & tile) {
@@ -263,13 +262,13 @@ TEST_F(GrMaterialRenderTest, FlagsHaveTheirEffect) {
         const u16 front[] = {0, 1, 2, 0, 2, 3, 4, 5, 6, 4, 6, 7}, back[] = {2, 1, 0, 3, 2, 0};
         const u32 indices = square.behind ? 12 : 6;
         HGrGeoset geoset = GrGeosetCreate(
-            {8, GR_FVF_POSITION | GR_FVF_TEXCOORDS(1), corners, indices, square.isTurned ? back : front}, 0);
+            {8, GR_FVF_POSITION | GR_FVF_TEXCOORDS(1), corners, indices, square.isTurned ? back : front});
         HGrTexture texture = CreateHalvesTexture(square.color);
         HGrMaterial material = GrMaterialCreate(1, &texture, &square.op, &square.layerFlags, nullptr, nullptr,
                                                 square.flags, square.sortOrder);
         models.push_back(GrModelCreate(1, &geoset, &material, nullptr, &CONSTANT));
         GrModelResetTransform(models.back(), 0);
-        GrModelSetTexTransform(models.back(), 0);
+        GrModelSetTexTransform(models.back());
         GrModelCaptureTransform(models.back());
         HandleClose(material);
         HandleClose(texture);
@@ -339,8 +338,7 @@ protected:
         u8 * levels[] = {reinterpret_cast<u8 *>(texels), nullptr};
         stripes = Keep(GrTextureCreate(levels, GR_FORMAT_ARGB8888, {WIDTH, 4}, 1, GR_TEXTURE_NO_MIPS));
         const u32 counts[] = {1, 1}, transforms[] = {0, 1};
-        squares =
-            Keep(GrGeosetCreate({8, FVF, MakeCorners().data(), 12, INDICES, 2, counts, 2, transforms}, 0));
+        squares = Keep(GrGeosetCreate({8, FVF, MakeCorners().data(), 12, INDICES, 2, counts, 2, transforms}));
         GrTransformOrtho(GR_TRANSFORM_CAMERA, {0, 0, TILES, 1}, 10);
     }
     void TearDown() override {
@@ -398,12 +396,11 @@ TEST_F(GrCoordinateRenderTest, CoordinateSources) {
 
     load(GR_TRANSFORM_TEXTURE, {{1, 0, 0, 0.25f}, {0, 1, 0, 0}, {0, 0, 1, 0}});
     GrModelSetTexTransform(AddTile("the place, moved", STRIPES[3], squares,
-                                   Layer(stripes, GR_TEXFLAG_TRANSFORM, GR_COORDS_POSITION)),
-                           0);
+                                   Layer(stripes, GR_TEXFLAG_TRANSFORM, GR_COORDS_POSITION)));
     load(GR_TRANSFORM_TEXTURE, {{0, 0, 0.5f, 1}, {0, 1, 0, 0}, {0, 0, 0.8f, 0}});  // 3.5 by 4 at a depth of 5
     const u32 projected = GR_TEXFLAG_TRANSFORM | GR_TEXFLAG_PROCEDURAL_3D_COORDS;
     GrModelSetTexTransform(
-        AddTile("projected", STRIPES[3], squares, Layer(stripes, projected, GR_COORDS_POSITION)), 0);
+        AddTile("projected", STRIPES[3], squares, Layer(stripes, projected, GR_COORDS_POSITION)));
 
     std::vector<u32> dark(4 * 4, 0xFF101010), purple(4 * 4, 0xFFC060C0);
     u8 * others[] = {reinterpret_cast<u8 *>(dark.data()), nullptr};
@@ -426,7 +423,7 @@ TEST_F(GrCoordinateRenderTest, CoordinateSources) {
     const HGrMaterial bumpy = Keep(GrMaterialCreateMultipass(
         {1, &bufferOp, &stages, stages, args, textures, colorOps, alphaOps, flags}, 0, 0));
     load(GR_TRANSFORM_TEXTURE2, {{0, 1, 0, 0}, {0, 0, 0, 0}, {0, 0, 1, 0}});
-    GrModelSetTexTransform2(AddTile("bent by a bump map", STRIPES[2], squares, bumpy), 0);
+    GrModelSetTexTransform2(AddTile("bent by a bump map", STRIPES[2], squares, bumpy));
     ExpectTiles("coordinates");
 }
 
@@ -461,7 +458,6 @@ TEST_F(GrCoordinateRenderTest, SubmodelKinds) {
     const HGrGeoset centered = Keep(GrBuildQuadGeoset({0, 0, 1, 1}, 5, GR_BUILD_UV_CENTERED));
     GrTransformScale(GR_TRANSFORM_TEXTURE, {-0.5f, 1, 1});  // from -1 to 1: a quarter, so minus an eighth
     GrModelSetTexTransform(
-        AddTile("mirrored around its middle", STRIPES[3], centered, Layer(stripes, GR_TEXFLAG_TRANSFORM, 0)),
-        0);
+        AddTile("mirrored around its middle", STRIPES[3], centered, Layer(stripes, GR_TEXFLAG_TRANSFORM, 0)));
     ExpectTiles("parts");
 }

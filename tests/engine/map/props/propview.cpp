@@ -132,7 +132,7 @@ TEST_F(PropViewTest, PropsWithAnIdKeepFullDetail) {
     for (u32 i = 0; i < ArrayLength(CASES); ++i) {
         const HandleOwner<HModel> model = PropsGetModel(MapGetRecord()->props, i);
         TArray<HGrModel> parts;
-        ModelAnimate(model, 0, &parts, 0);
+        ModelAnimate(model, 0, &parts);
         ASSERT_EQ(parts.Count(), 1u) << i;
         EXPECT_EQ(GrModelFromHandle(parts[0])->Submodel(0)->TriangleCount(), CASES[i].triangles) << i;
     }

@@ -40,7 +40,7 @@ class ModelCollisionTest : public ModelTest {
 protected:
     ModelCollisionTest() {
         ModelFiles::Write(FILE_BRIDGE, MakeBridge().Bytes());
-        model = ModelLoad(ModelFiles::ToPath(FILE_BRIDGE).c_str(), {}, 0);
+        model = ModelLoad(ModelFiles::ToPath(FILE_BRIDGE).c_str(), {});
         // Tilted to the east, facing south-east and scaled by 2.
         const Coord3f forward = MathNormalizeCopy({0.6f, -0.8f, 0.1f});
         const Coord3f right = MathNormalizeCopy(MathVecCross(forward, {0.1f, 0, 1}));

@@ -93,7 +93,7 @@ TEST_F(PostProcRenderTest, SecondListCanShowFirstList) {
     GrTransformIdentity(GR_TRANSFORM_CAMERA);
     GrTransformIdentity(GR_TRANSFORM_VIEW);
     GrTransformIdentity(GR_TRANSFORM_MODEL);
-    GrModelSetTransform(pane, 0);
+    GrModelSetTransform(pane);
     GrModelCaptureTransform(pane);
     SetCamera({0, 230, -90}, {0, 0, -36});
     // Filtering softens sharp edges a little, but nothing may move.

@@ -63,7 +63,7 @@ void AtDrawScaledText(FrameId frame, const FrameText & text, f32 scale) {
     const GrTransformScope<GR_TRANSFORM_MODEL> scope;
     GrTransformScale(GR_TRANSFORM_MODEL, {scale, scale, 1});
     for (const HGrModel model : models) {
-        GrModelSetTransform(model, 0);  // stores the current transform in the model
+        GrModelSetTransform(model);  // stores the current transform in the model
         HandleClose(model);
     }
 }

@@ -184,7 +184,7 @@ void CompassMap::Update(const CompassView & view, f32 seconds) {
                     GrMatrixFromRows({{up.y * textureRadius, up.x * textureRadius, 0, u},
                                       {up.x * textureRadius, -up.y * textureRadius, 0, v},
                                       {0, 0, 1, 0}}));
-    GrModelSetTexTransform(m_disc, 0);
+    GrModelSetTexTransform(m_disc);
     GrTransformPop(GR_TRANSFORM_TEXTURE);
 
     const Coord2f centre = view.OffsetToFrame({});
@@ -192,7 +192,7 @@ void CompassMap::Update(const CompassView & view, f32 seconds) {
         const GrTransformScope<GR_TRANSFORM_MODEL> scope;
         GrTransformTranslate(GR_TRANSFORM_MODEL, {centre.x, centre.y, 0});
         GrTransformScaleUniform(GR_TRANSFORM_MODEL, std::max(view.Size(), 1.0f));
-        GrModelSetTransform(m_disc, 0);
+        GrModelSetTransform(m_disc);
     }
 
     constexpr u32 WHITE = 0xFFFFFFFF;

@@ -112,7 +112,7 @@ static HGrGeoset BuildChunkGeoset(Coord2u chunk, const GmMapExploredArea & explo
             for (const u16 corner : QUAD_INDICES) indices.Add(static_cast<u16>(firstVertex + corner));
         }
     static_assert(VERTICES < 0x10000);
-    return GrGeosetCreate({vertices.Count(), FORMAT, vertices.Data(), indices.Count(), indices.Data()}, 0);
+    return GrGeosetCreate({vertices.Count(), FORMAT, vertices.Data(), indices.Count(), indices.Data()});
 }
 
 // Draws the image with the opacity of the ramp, times the opacity of the model.

@@ -51,7 +51,7 @@ void MapQuads::Add(const Rect2f & rect, const Rect2f & textureRect) {
 HGrGeoset MapQuads::CreateGeoset() const {
     if (m_indices.IsEmpty()) return nullptr;
     return GrGeosetCreate(
-        {m_vertices.Count(), MAP_FVF, m_vertices.Data(), m_indices.Count(), m_indices.Data()}, 0);
+        {m_vertices.Count(), MAP_FVF, m_vertices.Data(), m_indices.Count(), m_indices.Data()});
 }
 
 HGrModel GmMapBuildTileGrid(const MapTileGrid & grid, const HGrMaterial * materials) {
@@ -125,7 +125,7 @@ static HGrGeoset CreateFadeGeoset(const Rect2f & rect, f32 fadeWidth, const Rect
     static constexpr u16 INDICES[] = {0, 1, 3,  0,  3,  2,  4, 5,  7,  4, 7,  6,  0,  5,  9,  0,
                                       9, 8, 10, 11, 7,  10, 7, 2,  12, 0, 2,  12, 2,  14, 13, 15,
                                       5, 5, 15, 7,  12, 13, 5, 12, 5,  0, 14, 2,  15, 2,  7,  15};
-    return GrGeosetCreate({ArrayLength(vertices), MAP_FVF, vertices, ArrayLength(INDICES), INDICES}, 0);
+    return GrGeosetCreate({ArrayLength(vertices), MAP_FVF, vertices, ArrayLength(INDICES), INDICES});
 }
 
 void MapEdgeFade::Build(const Rect2f & rect, f32 fadeWidth, const Rect2f & coveredRect) {

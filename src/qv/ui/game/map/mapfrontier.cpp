@@ -227,8 +227,7 @@ public:
         constexpr GrFvf FORMAT = GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1);
         return m_indices.IsEmpty() ? nullptr
                                    : GrGeosetCreate({m_vertices.Count(), FORMAT, m_vertices.Data(),
-                                                     m_indices.Count(), m_indices.Data()},
-                                                    0);
+                                                     m_indices.Count(), m_indices.Data()});
     }
 
 private:

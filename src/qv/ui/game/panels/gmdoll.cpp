@@ -132,12 +132,12 @@ void Background::DrawModel(FrameId frame, f32 seconds) {
     }
     GrTransformPop(GR_TRANSFORM_TEXTURE);
     GrTransformIdentity(GR_TRANSFORM_MODEL);
-    GrModelSetTransform(model, 0);
+    GrModelSetTransform(model);
     GrTransformIdentity(GR_TRANSFORM_VIEW);
     GrTransformLookAt(GR_TRANSFORM_VIEW, {0, 220.22021f, 0}, {0, 0, 0}, UP);
     FrameSetPerspective(frame, BODY_FOV, FAR_PLANE, GR_PERSPECTIVE_DIAGONAL);
     GrModelCaptureTransform(model);
-    GrDeviceClear(nullptr, DDI_CLEAR_DEPTH, 0);
+    GrDeviceClear(nullptr, DDI_CLEAR_DEPTH);
     GrDeviceDrawModels(nullptr, 1, &model);
     GrDeviceEndSubFrame(nullptr);
 }
@@ -355,7 +355,7 @@ bool CDoll::ComputeCameraGoal(u32 view, CameraGoal * goal) {
     constexpr f32 EYE_DISTANCE = 110, MIN_FOV = 0.17453294f, VISIBLE_FRACTION = 0.7f;
     constexpr u32 DEFAULT_FRAMING = 0, BODY_CYLINDER = 1;
     if (!m_model || view >= DOLL_VIEW_BODY || !ModelIsLoaded(m_model)) return false;
-    if (!ModelHasPose(m_model)) ModelAnimate(m_model, 0, nullptr, 0);
+    if (!ModelHasPose(m_model)) ModelAnimate(m_model, 0);
     const CameraView & viewData = VIEWS[view];
     f32 radius = 0;
     static TArray<Coord3f> points, directions;  // static, to avoid allocations in each frame
@@ -496,7 +496,7 @@ void CDoll::DrawModel(f32 seconds, const Coord3f & eye) {
     const Coord3f wind = ModelSetWind({});  // no wind in the interface
     m_visibleModels.Clear();
     if (m_hiddenParts != HIDE_COMPLETELY)
-        ModelAnimate(m_model, m_pauseSeconds > 0 ? 0 : seconds, &m_visibleModels, 0);
+        ModelAnimate(m_model, m_pauseSeconds > 0 ? 0 : seconds, &m_visibleModels);
     m_pauseSeconds = std::max(0.0f, m_pauseSeconds - seconds);
     ModelViewPop();
     ModelSetWind(wind);
@@ -504,7 +504,7 @@ void CDoll::DrawModel(f32 seconds, const Coord3f & eye) {
         GrModelsCaptureTransform(m_visibleModels.Count(), m_visibleModels.Data());
         GrModelSetLightZone(m_visibleModels.Count(), m_visibleModels.Data(), m_lightZone);
     }
-    GrDeviceClear(nullptr, DDI_CLEAR_DEPTH, 0);
+    GrDeviceClear(nullptr, DDI_CLEAR_DEPTH);
     GrDeviceDrawModels(nullptr, m_visibleModels.Count(), m_visibleModels.Data());
     GrDeviceEndSubFrame(nullptr);
     GrDevicePopFog(nullptr);

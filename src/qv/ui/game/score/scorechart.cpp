@@ -155,8 +155,7 @@ void CChartLines::DrawTeamLine(const Coord2f & size, u32 team) {
                                                           .fvf = GR_FVF_POSITION | GR_FVF_TEXCOORDS(1),
                                                           .vertices = vertices.data(),
                                                           .indexCount = static_cast<u32>(indices.size()),
-                                                          .indices = indices.data()},
-                                                         0);
+                                                          .indices = indices.data()});
     if (!geoset || !material) return;
     const HandleOwner<HGrModel> line = GrModelCreate(geoset, material);
     const HGrModel model = line;

@@ -81,8 +81,7 @@ static HGrGeoset BuildRings() {
                            .indices = indices,
                            .groupCount = RING_COUNT,
                            .transformIndexCount = RING_COUNT,
-                           .transformIndices = transforms},
-                          0);
+                           .transformIndices = transforms});
 }
 
 void CCaptureEffect::OnCreate(FrameParam) {
