@@ -506,6 +506,14 @@ static void OfferRunes(GamePlayer & player) {
                       {.def = GAME_ITEM_POMMEL}});
 }
 
+enum MerchantIndex : u32 {
+    GENERAL_MERCHANT,
+    SMITH,
+    COLLECTOR,
+    DYER,
+    MATERIAL_TRADER,
+    RUNE_TRADER
+};
 static constexpr GameMerchant MERCHANTS[] = {
     {PLACE_STALL_FRUIT, CLASS_TOWNSWOMAN, u"Marta Quillon", u"Merchant", OfferGoods},
     {PLACE_SMITHY, CLASS_TOWNSMAN, u"Orrin Slate", u"Smith", OfferSmithing},
@@ -517,13 +525,14 @@ static constexpr GameMerchant MERCHANTS[] = {
 void GameAddHiredMerchant(GameInstance & hall, u32 service) {
     // In the hall, a building stands at the dyer's usual place.
     static constexpr struct {
-        u32 service, merchantIndex;
+        u32 service;
+        MerchantIndex merchantIndex;
         TownPlaceId townPlace;
-    } HIRED_MERCHANTS[] = {{1, 0, PLACE_STALL_FRUIT},
-                           {4, 1, PLACE_SMITHY},
-                           {5, 3, PLACE_TAILOR},
-                           {6, 5, PLACE_GUILD_HOUSE},
-                           {8, 4, PLACE_STALL_IRON}};
+    } HIRED_MERCHANTS[] = {{1, GENERAL_MERCHANT, PLACE_STALL_FRUIT},
+                           {4, SMITH, PLACE_SMITHY},
+                           {5, DYER, PLACE_TAILOR},
+                           {6, RUNE_TRADER, PLACE_GUILD_HOUSE},
+                           {8, MATERIAL_TRADER, PLACE_STALL_IRON}};
     for (const auto & hiredMerchant : HIRED_MERCHANTS) {
         if (hiredMerchant.service != service) continue;
         GameMerchant merchant = MERCHANTS[hiredMerchant.merchantIndex];
@@ -537,7 +546,7 @@ static void OnInstanceCreated(GameInstance & instance) {
     if (GameIsTown(map))
         for (const GameMerchant & merchant : MERCHANTS) GameAddMerchant(instance, merchant);
     else if (GameIsOutpost(map) && GameGetMap(map).file == MAP_TARN)  // only the fruit stall
-        GameAddMerchant(instance, MERCHANTS[0]);
+        GameAddMerchant(instance, MERCHANTS[GENERAL_MERCHANT]);
     if (map != GAME_GUILD_HALL_MAP) return;
     // The district of a hall is the id of its guild.
     const auto & hiredByGuild = GetPeerGame()->states.Get<GameGuilds>().hiredServices;
