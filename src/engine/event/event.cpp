@@ -219,7 +219,9 @@ static void CheckTickResult(EventContext * context, const void * data) {
     results.live[0] = context->tick.check0;
     results.live[1] = context->tick.check1;
     if (!MemCmp(results.recorded, results.live, sizeof(results.live))) return;
-    DispatchEvent(context, {EVENT_OUT_OF_SYNC, sizeof(results), false, &results}, LIVE, nullptr);
+    DispatchEvent(context,
+                  {.id = EVENT_OUT_OF_SYNC, .bytes = sizeof(results), .isExternal = false, .data = &results},
+                  LIVE, nullptr);
 }
 
 static void HandleEvent(EventContext * context, const EventEntry & entry, bool isReplayed) {
@@ -256,10 +258,12 @@ static void HandleEvent(EventContext * context, const EventEntry & entry, bool i
 
 template <class T>
 static void HandleNewEvent(EventContext * context, u32 id, const T & data) {
-    HandleEvent(context, {id, sizeof(data), !context->IsPlayback(), &data}, LIVE);
+    HandleEvent(context,
+                {.id = id, .bytes = sizeof(data), .isExternal = !context->IsPlayback(), .data = &data}, LIVE);
 }
 static void HandleQuit(EventContext * context) {
-    HandleEvent(context, {EVENT_QUIT, 0, !context->IsPlayback(), nullptr}, LIVE);
+    HandleEvent(context,
+                {.id = EVENT_QUIT, .bytes = 0, .isExternal = !context->IsPlayback(), .data = nullptr}, LIVE);
 }
 
 static void HandleLiveEvents(EventContext * context) {
@@ -339,7 +343,8 @@ static void RunLiveStep(EventContext * context, u32 elapsedMs) {
     if (IsQuitting(context)) return;
     HandleNewEvent(context, EVENT_TICK, elapsedMs);
     const u32 result[2] = {context->tick.check0, context->tick.check1};
-    RecordEvent(context, {EVENT_TICK_RESULT, sizeof(result), true, result});
+    RecordEvent(context,
+                {.id = EVENT_TICK_RESULT, .bytes = sizeof(result), .isExternal = true, .data = result});
 }
 
 static void RunStep(EventContext * context) {

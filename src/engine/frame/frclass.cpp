@@ -68,7 +68,14 @@ static void SendToClass(Frame * frame, u32 index, M msg) {
 
 template <class M>
 static void SendToProc(FrameProc proc, M * msg) {  // sends a message that concerns no frame
-    proc({FRAME_NONE, M::ID, 0, 0, 0, nullptr, msg, &FRAME_MSG_TYPE<M>});
+    proc({.frame = FRAME_NONE,
+          .id = M::ID,
+          .styles = 0,
+          .classFlags = 0,
+          .classIndex = 0,
+          .param = nullptr,
+          .data = msg,
+          .type = &FRAME_MSG_TYPE<M>});
 }
 
 static void RegisterProc(FrameProc proc) {
@@ -245,7 +252,8 @@ FrameId FrameCreate(FrameId parentId, u32 styles, u32 childCode, FrameProc proc,
 }
 
 void FrameMakeRoot() {
-    s_root = CreateWithoutClasses(nullptr, 0, 0, nullptr);
+    constexpr u32 NO_STYLES = 0, NO_CHILD_CODE = 0;
+    s_root = CreateWithoutClasses(nullptr, NO_STYLES, NO_CHILD_CODE, nullptr);
     FrameSetStates(s_root, FRAME_STATE_CREATED);
 }
 

@@ -291,7 +291,11 @@ static Coord2f CalcNeededSize(const AnchorLayout & layout) {
 
 Coord2f FrameApplyAnchors(Frame * frame, const Coord2f & size, bool isMeasuring) {
     if (frame->anchors.empty()) return {};
-    AnchorLayout layout = {frame, size, isMeasuring, {}, {}};
+    AnchorLayout layout = {.frame = frame,
+                           .available = size,
+                           .isMeasuring = isMeasuring,
+                           .anchorPointRects = {},
+                           .placedChildren = {}};
     InitAnchorPointRects(&layout);
     for (usize index = 0; index < frame->anchors.size(); ++index) {  // measuring a child may add anchors
         const FrameLayoutAnchor anchor = frame->anchors[index];

@@ -463,9 +463,11 @@ static const char * ReadModelFile(u32 bytes, const void * data, bool isCollision
     return error;
 }
 
+static constexpr bool COMPLETE_FILE = false, COLLISION_FILE = true;
+
 const char * MdlFileRead(u32 bytes, const void * data, MdlFile * file) {
-    return ReadModelFile(bytes, data, false, file);
+    return ReadModelFile(bytes, data, COMPLETE_FILE, file);
 }
 const char * MdlFileReadCollision(u32 bytes, const void * data, MdlFile * file) {
-    return ReadModelFile(bytes, data, true, file);
+    return ReadModelFile(bytes, data, COLLISION_FILE, file);
 }

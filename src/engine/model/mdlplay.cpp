@@ -52,7 +52,15 @@ void MdlPlayer::PlayLayered(u32 sequenceIndex, f32 fadeInSeconds, f32 holdSecond
 }
 
 void MdlPlayer::AddLayer(u32 sequenceIndex, f32 weight, u32 flags) {
-    if (HasSequence(sequenceIndex)) m_layers.push_back({sequenceIndex, 0, weight, flags, false, 0, 0, 0});
+    if (HasSequence(sequenceIndex))
+        m_layers.push_back({.sequenceIndex = sequenceIndex,
+                            .seconds = 0,
+                            .weight = weight,
+                            .flags = flags,
+                            .isTimed = false,
+                            .fadeInSeconds = 0,
+                            .holdSeconds = 0,
+                            .fadeOutSeconds = 0});
     m_isDirty = true;
 }
 

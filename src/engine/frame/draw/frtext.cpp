@@ -134,7 +134,7 @@ static u32 FindLineEnd(const char16_t * text, u32 chars, u32 fittingChars) {
 // indent: width of the text before this one in the same line.
 static Line BreakLine(const TextFormat & format, const char16_t * text, u32 chars, f32 maxWidth, f32 indent,
                       bool isSingleLine) {
-    Line line = {text, 0, 0, 0};
+    Line line = {.text = text, .drawnChars = 0, .consumedChars = 0, .width = 0};
     const u32 fittingChars = MeasureLine(format, text, chars, maxWidth - indent, &line.width);
     line.drawnChars = line.consumedChars = fittingChars;
     if (isSingleLine) return line;

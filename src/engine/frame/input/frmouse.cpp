@@ -133,13 +133,13 @@ static Coord2f ToLocalPoint(const Frame * frame, const Coord2f & point) {
 }
 
 static FrameMouse MakeMouse(const Frame * frame, const EventMouse & event, bool isInside) {
-    return {event.button,
-            event.doubleClick != 0,
-            ToLocalPoint(frame, ToScreenPoint(event)),
-            isInside,
-            frame->mouse.buttons,
-            event.modifiers,
-            0};
+    return {.button = event.button,
+            .isDoubleClick = event.doubleClick != 0,
+            .point = ToLocalPoint(frame, ToScreenPoint(event)),
+            .isInside = isInside,
+            .buttons = frame->mouse.buttons,
+            .modifiers = event.modifiers,
+            .wheel = 0};
 }
 
 // Sends one message to each frame with a held button, unless a modal frame is above it.
@@ -176,12 +176,12 @@ static Frame * GetEnabledOrNull(Frame * frame) {
 // --- drag and drop
 
 static FrameDrag MakeDrag(const Frame * receiver) {
-    return {ToLocalPoint(receiver, FrameGetPointer()),
-            s_drag.type,
-            s_drag.data,
-            s_drag.result,
-            s_lastMouse.modifiers,
-            s_lastMouse.doubleClick != 0};
+    return {.point = ToLocalPoint(receiver, FrameGetPointer()),
+            .type = s_drag.type,
+            .data = s_drag.data,
+            .result = s_drag.result,
+            .modifiers = s_lastMouse.modifiers,
+            .isDoubleClick = s_lastMouse.doubleClick != 0};
 }
 
 static void QueryDropTarget() {

@@ -55,7 +55,7 @@ struct FormatBins {
 
 static void AddDraw(DxDeviceContext * context, const DdiCmdDraw * draw, const DdiCmdCollage * collage,
                     const DdiCmdShader * shader, FormatBins * bins) {
-    DrawEntry entry = {draw, collage, shader, {}, LIST_END};
+    DrawEntry entry = {.draw = draw, .collage = collage, .shader = shader, .geometry = {}, .next = LIST_END};
     if (draw->type == DDI_CMD_DRAW_DYNASET)
         BufferGetDynaset(context, *draw, &entry.geometry);
     else

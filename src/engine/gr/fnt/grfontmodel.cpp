@@ -164,7 +164,7 @@ static GrModel * CreateModel(const DrawnText & text, const FontBands & bands, co
         modelGeometry.Add(quads.back().Get());
         modelMaterials.Add(materials.back().Get());
     }
-    return new GrModel(bands.GetPageCount(), modelGeometry.Data(), modelMaterials.Data(), nullptr, nullptr);
+    return new GrModel(bands.GetPageCount(), modelGeometry.Data(), modelMaterials.Data());
 }
 
 HGrModel GrFontBuildModel(HGrFont handle, const char16_t * text, u32 charCount, f32 height,

@@ -81,7 +81,11 @@ constexpr bool ALIGNED = true, PERMUTED = false;
 // destWord: index of the destination word in lane 0, here and below.
 template <class Map>
 constexpr SourceLoad MakeLoad(i32 destWord, i32 firstLane, i32 firstSourceWord, bool isAligned) {
-    SourceLoad load = {firstSourceWord, firstLane, 0, isAligned, {}};
+    SourceLoad load = {.firstSourceWord = firstSourceWord,
+                       .endLane = firstLane,
+                       .zeroLaneMask = 0,
+                       .isAligned = isAligned,
+                       .sourceLanes = {}};
     for (; load.endLane < LANES; ++load.endLane) {
         const i32 word = Map::GetSourceWord(destWord + load.endLane), order = word - firstSourceWord;
         if (word == NO_SOURCE)

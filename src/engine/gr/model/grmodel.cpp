@@ -287,7 +287,7 @@ HGrModel GrModelCreateCombined(u32 count, const GrModelPart * parts, HGrMaterial
     if (!combinedGeoset) return nullptr;
     GrRef<GrIdObject> ownedGeoset(combinedGeoset);
     GrIdObject * geometry = combinedGeoset;
-    return GrModelMakeHandle(new GrModel(1, &geometry, &material, nullptr, nullptr));
+    return GrModelMakeHandle(new GrModel(1, &geometry, &material));
 }
 
 HGrModel GrModelClone(HGrModel handle) {

@@ -58,8 +58,8 @@ public:
     static constexpr u32 ACCESS_KEY = HandleKey("grmd");
 
     // geometry: geosets or dynamic geometry. visible, colors: may be null.
-    GrModel(u32 count, GrIdObject * const * geometry, GrMaterial * const * materials, const bool * visible,
-            const u32 * colors);
+    GrModel(u32 count, GrIdObject * const * geometry, GrMaterial * const * materials,
+            const bool * visible = nullptr, const u32 * colors = nullptr);
     GrModel(const GrModel & source);
     ~GrModel() override;
 

@@ -74,7 +74,7 @@ void GrStoredTexture::ReleaseDeviceCopies() {
 const u8 * GrStoredTexture::Placeholder() const { return m_flags & GR_TEXTURE_OPAQUE ? GREY : TRANSPARENT; }
 
 void GrStoredTexture::FinishRead() {
-    if (!m_ready && m_file && m_file->openFile) m_file->loader->Load(m_file, true);
+    if (!m_ready && m_file && m_file->openFile) m_file->loader->Load(m_file, GR_WAIT_FOR_FILE);
 }
 
 // --- Files ------------------------------------------------------------------------------------------

@@ -183,7 +183,8 @@ static void SetConstant(PostConstant constant, const GrFloat4 & value) {
 }
 
 static HGrTexture CreateTarget() {
-    return GrTextureCreateRenderTarget({BLOOM_DOWNSCALE, BLOOM_DOWNSCALE}, false);
+    constexpr bool WITH_ALPHA = false;
+    return GrTextureCreateRenderTarget({BLOOM_DOWNSCALE, BLOOM_DOWNSCALE}, WITH_ALPHA);
 }
 
 CPostChain::CPostChain()
