@@ -156,10 +156,10 @@ static void PaintKnob(const Brush & brush, const Gradient & rim, const Gradient 
     brush.FillPolygon({{x, 10.5}, {x + 3, 15.5}, {x, 20.5}, {x - 3, 15.5}}, Fade(OUTLINE, 0.8));
     brush.FillPolygon({{x, 12}, {x + 2, 15.5}, {x, 19}, {x - 2, 15.5}}, gem);
 }
-static void PaintSliderKnob(const Brush & brush, u32) {
+static void PaintSliderThumb(const Brush & brush, u32) {
     PaintKnob(brush, GOLD_RIM, {Hex(0x4C5767), Hex(0x2A313B)}, GOLD_RIM);
 }
-static void PaintSliderKnobDisabled(const Brush & brush, u32) {
+static void PaintSliderThumbDisabled(const Brush & brush, u32) {
     PaintKnob(brush, DISABLED_RIM, {Hex(0x36393E), Hex(0x2A2C30)}, {Hex(0x6B6E73), Hex(0x55585D)});
 }
 
@@ -234,8 +234,8 @@ void WriteInputControlSprites() {
     SpriteWrite(SKIN_ROW_HOVERED_SELECTED, PaintRowHoveredSelected);
     SpriteWrite(SKIN_SLIDER, PaintSlider);
     SpriteWrite(SKIN_SLIDER_DISABLED, PaintSliderDisabled);
-    SpriteWrite(SKIN_SLIDER_KNOB, PaintSliderKnob);
-    SpriteWrite(SKIN_SLIDER_KNOB_DISABLED, PaintSliderKnobDisabled);
+    SpriteWrite(SKIN_SLIDER_THUMB, PaintSliderThumb);
+    SpriteWrite(SKIN_SLIDER_THUMB_DISABLED, PaintSliderThumbDisabled);
     SpriteWrite(SKIN_SCROLL_ARROWS_VERTICAL, PaintScrollArrowsVertical);
     SpriteWrite(SKIN_SCROLL_ARROWS_HORIZONTAL, PaintScrollArrowsHorizontal);
     SpriteWrite(SKIN_SCROLL_TRACK_VERTICAL, PaintScrollTrackVertical);

@@ -126,7 +126,7 @@ void CtlBtn::Draw(const FrameMsgDraw & draw) {
         else if (hasCheckMark)
             FrameContentRequest(Id(), CTLBTN_PART_CHECK_MARK, FRAME_NO_VALUE, iconRect, FRAME_LAYER_FACE);
     }
-    if (!draw.Has(FRAME_LAYER_TEXT) || !m_caption.IsShown()) return;
+    if (!draw.Has(FRAME_LAYER_TEXT) || !m_caption.HasText()) return;
     const f32 left = iconRect.x1 + (hasCheckMark ? mark.gap : 0);
     const bool isSingleLine = draw.size.y < 2 * FrameGetFontHeight(Id());  // a second line would be cut off
     const FrameTextLayoutFlags layout = FRAME_TEXT_MIDDLE |
@@ -167,7 +167,7 @@ Coord2f CtlBtn::Measure(const Coord2f & limit) const {
     const f32 markWidth = hasCheckMark ? mark.size.x + mark.gap : 0;
     const f32 lineHeight = FrameGetFontHeight(Id());
     Coord2f size = m_imageList ? GetImageSize(m_imageList) : Coord2f{lineHeight, lineHeight};
-    if (m_caption.IsShown())
+    if (m_caption.HasText())
         size = FrameMeasureText(Id(), {.text = m_caption.Text(),
                                        .rect = {markWidth, 0, std::max(markWidth, limit.x), limit.y},
                                        .layout = hasCheckMark ? FRAME_TEXT_PLAIN : FRAME_TEXT_SINGLE_LINE,

@@ -10,7 +10,7 @@ void CtlCaption::CancelDecode(FrameId frame) {
 bool CtlCaption::SetCoded(FrameId frame, const CodedChar * text) {
     CancelDecode(frame);
     m_text.Clear();
-    m_isShown = false;
+    m_hasText = false;
     TextBufferSet(&m_coded, text);
     if (text) FrameDecodeText(frame, m_coded.Data(), m_captionId * PARAMS_PER_CAPTION);
     return !text;  // otherwise, the control is notified when the text is decoded
@@ -19,7 +19,7 @@ bool CtlCaption::SetCoded(FrameId frame, const CodedChar * text) {
 void CtlCaption::SetText(FrameId frame, const char16_t * text, u32 maxChars) {
     CancelDecode(frame);
     m_coded.Clear();
-    m_isShown = text != nullptr;
+    m_hasText = text != nullptr;
     if (text) StoreText(text, maxChars);
 }
 
@@ -33,7 +33,7 @@ void CtlCaption::StoreText(const char16_t * text, u32 maxChars) {
 bool CtlCaption::OnDecodedText(const FrameMsgDecodedText & msg) {
     if (msg.param / PARAMS_PER_CAPTION != m_captionId) return false;  // text of another caption
     StoreText(msg.text, ALL_CHARS);
-    return m_isShown = true;
+    return m_hasText = true;
 }
 
 // Keeps the old text until the new one is decoded.

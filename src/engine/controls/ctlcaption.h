@@ -29,9 +29,9 @@ public:
     void Rewrite(const char16_t * text) { StoreText(text, ALL_CHARS); }
     void OnLanguage(FrameId frame, const FrameMsgLanguage & msg);
 
-    bool IsShown() const { return m_isShown; }  // false until the text is decoded
-    const char16_t * Text() const { return m_isShown ? m_text.Data() : u""; }
-    u32 Chars() const { return m_isShown ? m_text.Count() - 1 : 0; }
+    bool HasText() const { return m_hasText; }  // false until the text is decoded
+    const char16_t * Text() const { return m_hasText ? m_text.Data() : u""; }
+    u32 Chars() const { return m_hasText ? m_text.Count() - 1 : 0; }
     const CodedChar * Coded() const { return m_coded.IsEmpty() ? nullptr : m_coded.Data(); }
 
     // For TextDecoded::isTemporary.
@@ -47,7 +47,7 @@ private:
     TextBuffer m_coded;
     TArray<char16_t> m_text;
     u32 m_captionId;
-    bool m_isShown = false;
+    bool m_hasText = false;
 };
 
 // Keeps the models of a text, so that its colour can change without a redraw.

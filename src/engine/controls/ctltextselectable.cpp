@@ -144,7 +144,7 @@ void CtlTextSelectable::SetCodedText(const CodedChar * codedText) {
 }
 
 void CtlTextSelectable::SetText(const char16_t * literal) {
-    if (literal && !m_caption.Coded() && m_caption.IsShown() && !StrCmp(literal, m_caption.Text())) return;
+    if (literal && !m_caption.Coded() && m_caption.HasText() && !StrCmp(literal, m_caption.Text())) return;
     m_caption.SetText(Id(), literal);
     Refresh();
 }

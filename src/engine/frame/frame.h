@@ -614,6 +614,7 @@ void FrameShowCursor(bool show);  // counted: each call with false needs one wit
 // --- Timers and tips ------------------------------------------------------------------------------
 
 // Sends FrameMsgTimer once. Replaces the frame's timer with the same code.
+constexpr f32 FRAME_NEXT_TICK = 0;
 void FrameSetTimer(FrameId frame, u32 timerCode, f32 seconds);
 void FrameKillTimer(FrameId frame, u32 timerCode);
 

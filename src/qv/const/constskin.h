@@ -167,8 +167,8 @@ constexpr SkinArt SKIN_ROW_HOVERED_SELECTED = SkinSlicedThirds(122683, {16, 16})
 
 constexpr SkinArt SKIN_SLIDER = SkinSlicedThirds(134729, {32, 16});
 constexpr SkinArt SKIN_SLIDER_DISABLED = SkinSlicedThirds(205451, {32, 16});
-constexpr SkinArt SKIN_SLIDER_KNOB = SkinStretched(134730, {32, 32});
-constexpr SkinArt SKIN_SLIDER_KNOB_DISABLED = SkinStretched(205452, {32, 32});
+constexpr SkinArt SKIN_SLIDER_THUMB = SkinStretched(134730, {32, 32});
+constexpr SkinArt SKIN_SLIDER_THUMB_DISABLED = SkinStretched(205452, {32, 32});
 
 enum SkinArrow : u32 {
     SKIN_ARROW_BACK,

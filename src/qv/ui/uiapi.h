@@ -89,7 +89,7 @@ void UiPlaySound(u32 fileId, bool isUnique = false);  // isUnique: does nothing 
 void UiApplyPlacement(FrameId frame, PrefWindow window);  // moves the frame to the player's saved placement
 // The edges that a window keeps its distance to: the nearest ones, or none in a direction where the centre is nearer.
 FrameAnchors UiCalcPlacementAnchor(const Coord2f & position, const Coord2f & size, const Coord2f & container,
-                                   bool neverCentred);
+                                   bool neverCentred = false);
 
 UiDistrict UiGetPreferredDistrict(u32 map);
 TextId UiTerritoryGetTextId(i32 territory);  // TEXT_NONE: the territory has no name

@@ -69,14 +69,18 @@ static struct {
     bool isSaved;
 } s_screenshot;
 
+static constexpr u32 LEVEL_COUNT = 1;  // no mip levels
+
 static u32 SaveScreenshot(void *) {
     auto & [path, dims, bits, thread, isDone, isSaved] = s_screenshot;
-    isSaved = !ParamGetFlag(PARAM_FLAG_BMP) && GrImageSave(path, bits, nullptr, GR_FORMAT_XRGB8888, dims, 1);
+    isSaved = !ParamGetFlag(PARAM_FLAG_BMP) &&
+              GrImageSave(path, bits, nullptr, GR_FORMAT_XRGB8888, dims, LEVEL_COUNT);
     if (!isSaved) {
-        const ImgBits rgbBits = GrImageAlloc(GR_FORMAT_RGB888, dims, 1);
-        GrImageBlt(rgbBits, nullptr, GR_FORMAT_RGB888, bits, nullptr, GR_FORMAT_ARGB8888, dims, 1, 0);
+        const ImgBits rgbBits = GrImageAlloc(GR_FORMAT_RGB888, dims, LEVEL_COUNT);
+        GrImageBlt(rgbBits, nullptr, GR_FORMAT_RGB888, bits, nullptr, GR_FORMAT_ARGB8888, dims, LEVEL_COUNT,
+                   0);
         PathSetExt(path, path, u".bmp", MAX_PATH);
-        isSaved = GrImageSave(path, rgbBits, nullptr, GR_FORMAT_RGB888, dims, 1);
+        isSaved = GrImageSave(path, rgbBits, nullptr, GR_FORMAT_RGB888, dims, LEVEL_COUNT);
         GrImageFree(rgbBits);
     }
     GrImageFree(bits);
@@ -98,7 +102,7 @@ static bool CaptureAndStartSaving() {
     s_screenshot.dims = {GrDeviceGetMetric(nullptr, GR_METRIC_CX), GrDeviceGetMetric(nullptr, GR_METRIC_CY)};
     const Coord2u dims = s_screenshot.dims;
     if (!dims.x || !dims.y || !UiScreenshotMakePath(s_screenshot.path)) return false;
-    s_screenshot.bits = GrImageAlloc(GR_FORMAT_ARGB8888, dims, 1);
+    s_screenshot.bits = GrImageAlloc(GR_FORMAT_ARGB8888, dims, LEVEL_COUNT);
     s_screenshot.isDone = false;
     if (GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, dims, s_screenshot.bits[0]))
         s_screenshot.thread = ThreadCreate(SaveScreenshot, nullptr, u"Screenshot");

@@ -27,7 +27,7 @@ private:
     std::vector<std::u16string> m_strings;
 };
 
-constexpr f32 ROW_GAP = 3, COLUMN_GAP = 2;
+constexpr f32 GAP_IN_ROW = 3, GAP_IN_COLUMN = 2;
 
 }  // namespace
 
@@ -38,7 +38,7 @@ void CtlImeReading::Refresh() {
 
 void CtlImeReading::SetReading(const ImeReadingString & reading) {
     constexpr u32 MAX_STRINGS = 20;
-    // The strings follow the header.
+    // The header is followed by one string per character.
     const auto * text = reinterpret_cast<const char16_t *>(&reading + 1);
     const auto * end = text + reading.bytes / sizeof(char16_t);
     m_isHorizontal = reading.isHorizontal;
@@ -71,10 +71,10 @@ Coord2f CtlImeReading::Measure() const {
         size = m_isHorizontal ? Coord2f{size.x + stringSize.x, std::max(size.y, stringSize.y)}
                               : Coord2f{std::max(size.x, stringSize.x), size.y + stringSize.y};
     }
-    if (m_isHorizontal) return {size.x + ROW_GAP * static_cast<f32>(count ? count - 1 : 0), size.y};
+    if (m_isHorizontal) return {size.x + GAP_IN_ROW * static_cast<f32>(count ? count - 1 : 0), size.y};
     const usize missingRows = MIN_ROWS - std::min(count, MIN_ROWS);
     return {size.x, size.y + lineHeight * static_cast<f32>(missingRows) +
-                        COLUMN_GAP * static_cast<f32>(std::max(count, MIN_ROWS) - 1)};
+                        GAP_IN_COLUMN * static_cast<f32>(std::max(count, MIN_ROWS) - 1)};
 }
 
 void CtlImeReading::DrawRow(const Coord2f & size) const {
@@ -83,7 +83,7 @@ void CtlImeReading::DrawRow(const Coord2f & size) const {
         FrameSend(Id(), CtlImeReadingMsgText{{.text = text.c_str(),
                                               .rect = {x, 0, size.x, size.y},
                                               .layout = FRAME_TEXT_SINGLE_LINE | FRAME_TEXT_MIDDLE}});
-        x += MeasureString(text).x + ROW_GAP;
+        x += MeasureString(text).x + GAP_IN_ROW;
     }
 }
 
@@ -97,7 +97,7 @@ void CtlImeReading::DrawColumn(const Coord2f & size, bool drawsError) const {
         FrameSend(Id(), CtlImeReadingMsgText{{.text = m_strings[i].c_str(),
                                               .rect = {0, bottom, size.x, top},
                                               .layout = FRAME_TEXT_SINGLE_LINE}});
-        top = bottom - COLUMN_GAP;
+        top = bottom - GAP_IN_COLUMN;
     }
 }
 

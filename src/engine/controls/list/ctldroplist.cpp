@@ -150,7 +150,7 @@ void CtlDropList::Sort() {
     std::vector<u32> indexes;
     std::vector<Item> items;
     for (u32 i = 0; i < Count(); ++i) {
-        if (!m_items[i].caption.IsShown()) continue;
+        if (!m_items[i].caption.HasText()) continue;
         indexes.push_back(i);
         items.push_back(std::move(m_items[i]));
     }
@@ -383,7 +383,7 @@ bool CtlDropList::OnContent(const FrameMsgContentRequest & request) {
 
 void CtlDropList::Draw(const FrameMsgDraw & draw) {
     const u32 selection = SelectedIndex();
-    if (!draw.Has(FRAME_LAYER_TEXT) || selection == CTLDROPLIST_NONE || !m_items[selection].caption.IsShown())
+    if (!draw.Has(FRAME_LAYER_TEXT) || selection == CTLDROPLIST_NONE || !m_items[selection].caption.HasText())
         return;
     FrameSend(Id(), CtlDropListMsgText{{.text = m_items[selection].caption.Text(),
                                         .rect = draw.clientRect,

@@ -3,7 +3,7 @@
 
 void CtlList::NotifyClick(u32 row, const Coord2f & point, FrameButton button) {
     CtlListHit hit;
-    hit.row = row == CTLLIST_NONE ? m_selection : row;
+    hit.row = row == CTLLIST_NONE ? m_selection : row;  // by default, the selected row
     hit.point = FrameMapPoint(Id(), point, FrameGetParent(Id()));
     if (hit.row < RowCount()) Notify(ListClicked{hit, button});
 }

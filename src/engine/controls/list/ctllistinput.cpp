@@ -28,6 +28,7 @@ void CtlList::OnKey(const FrameKey & key) {
     const bool isForward = key.key == OS_KEY_DOWN || key.key == OS_KEY_RIGHT;
     const bool isArrowKey = isForward || key.key == OS_KEY_UP || key.key == OS_KEY_LEFT;
     const u32 row = isArrowKey ? FindSelectableRow(m_selection, isForward) : CTLLIST_NONE;
+    // Select returns false if the list has been destroyed.
     if (Select(row == CTLLIST_NONE ? m_selection : row, CTL_NOTIFY) && !isArrowKey)
         FrameForwardKey(Id(), key);
 }
@@ -42,7 +43,7 @@ CtlListHit CtlList::HitTestMouse(const FrameMouse & mouse) {
 void CtlList::OnPress(const FrameMouse & mouse) {
     const CtlListHit hit = HitTestMouse(mouse);
     if (hit.row == CTLLIST_NONE || m_rows[hit.row].cells[hit.column].state & CTLLIST_STATE_DISABLED) return;
-    if (!Select(hit.row, CTL_NOTIFY)) return;
+    if (!Select(hit.row, CTL_NOTIFY)) return;  // the list was destroyed
     if (mouse.button == FRAME_BUTTON_LEFT &&
         (mouse.isDoubleClick || mouse.buttons == 1u << FRAME_BUTTON_LEFT))
         Notify(ListPressed{hit, mouse.isDoubleClick});

@@ -34,7 +34,7 @@ bool CtlList::Cell::Matches(CtlListFields fields, const CtlListCell & other) con
         (fields & CTLLIST_IMAGES && !startsWith(images, other.images, other.imageCount)) ||
         (fields & CTLLIST_DATA && !startsWith(data, static_cast<const u8 *>(other.data), other.dataBytes)) ||
         (fields & CTLLIST_TEXT_FORMAT && (color != other.color || fontFlags != other.fontFlags)) ||
-        (fields & CTLLIST_TEXT && !(caption.IsShown() && TextIsSame(caption.Coded(), other.text))));
+        (fields & CTLLIST_TEXT && !(caption.HasText() && TextIsSame(caption.Coded(), other.text))));
 }
 
 CtlListCell CtlList::Cell::ToListCell() const {

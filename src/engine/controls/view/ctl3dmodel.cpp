@@ -54,13 +54,13 @@ void Ctl3dModel::SetLight(const Ctl3dLight & light) {
     m_light = GrLightCreateInZone(m_lightZone, GR_LIGHT_DIRECTIONAL, light.color, light.intensity);
     GrLightSetDirection(m_light, MathNormalizeCopy(light.direction), GR_WORLD_SPACE);
     GrLightSetColorSecondary(m_light, light.ambientColor, light.ambientIntensity);
-    GrLightDisable(m_light);
+    GrLightDisable(m_light);  // only enabled while the model is drawn
 }
 
 void Ctl3dModel::Render(f32 elapsedSeconds) {
     constexpr f32 FOV_RADIANS = 0.5235988f, FAR_PLANE = 1000;
     constexpr Coord3f UP = {0, 0, -1};
-    // Parallel to the up vector.
+    // The view direction would be parallel to the up vector.
     const bool isLookingVertically = m_eye.x == m_target.x && m_eye.y == m_target.y;
     if (!m_model || !m_light || isLookingVertically) return;
     const GrSceneScope scope;

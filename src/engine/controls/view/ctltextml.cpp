@@ -23,7 +23,7 @@ public:
     const char16_t * Decoded() const { return m_caption.Text(); }
     void EnableRewriting(bool isOn) { m_isRewritingEnabled = isOn; }
     void Refresh() {
-        if (m_isRewritingEnabled && m_caption.IsShown()) m_caption.OnLanguage(Id(), {});
+        if (m_isRewritingEnabled && m_caption.HasText()) m_caption.OnLanguage(Id(), {});
     }
     void SetFormat(u32 CtlMarkupFormat::* member, u32 value) {
         if (CtlSetIfChanged(&(m_format.*member), value)) UpdateMarkup();

@@ -116,6 +116,7 @@ bool CAccountContent::AddOwnedContent(u32 list, ConstContentTable table) {
     const ConstContentAccount account = {static_cast<u32>(GcGetAccountTerritory()), GcGetAccountType(),
                                          GcGetAccessMask(), GcGetAccessMask2()};
     EnumParam enumParam = {this, list};
+    // True if the account owns any row of the table.
     return ConstContentFeatureEnum(
         table, account,
         [](const ConstContent & content, void * param) {
@@ -189,7 +190,9 @@ private:
         msg.size = {3 * GetGap() + EMBLEM_SIZE + NAME_WIDTH, -GetEmblemRect(m_campaignCount, 0).y1};
     }
     void OnSize(const FrameMsgSize & msg) override {
-        FrameSetRect(Child(CHILD_TITLE), {GetGap(), GetEmblemRect(0, msg.size.y).y1 + GetGap()}, {0, 0});
+        constexpr Coord2f MEASURED_SIZE = {0, 0};
+        FrameSetRect(Child(CHILD_TITLE), {GetGap(), GetEmblemRect(0, msg.size.y).y1 + GetGap()},
+                     MEASURED_SIZE);
         for (u32 i = 0; i < m_campaignCount; ++i) {
             const Rect2f emblemRect = GetEmblemRect(i, msg.size.y);
             FrameSetRect(Child(CHILD_NAMES + i), {emblemRect.x1 + GetGap(), emblemRect.y0},

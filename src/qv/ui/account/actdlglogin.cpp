@@ -158,7 +158,7 @@ void CDlgLogin::UpdateTerritoryList(i32 language) {
     constexpr i32 TERRITORY_NOT_CHINA = TERRITORIES;
     constexpr struct {
         TextId text;
-        ActLoginTerritory login;
+        ActLoginTerritory loginTerritory;
         i32 territory;
     } ROWS[] = {{TextId{47369}, ACT_LOGIN_WORLD, TERRITORY_NOT_CHINA},
                 {TextId{47368}, ACT_LOGIN_CHINA, TERRITORY_CHINA},
@@ -172,12 +172,12 @@ void CDlgLogin::UpdateTerritoryList(i32 language) {
     GcGetAuthTerritory(&territory);
     if (isChinese) territory = TERRITORY_CHINA;
     if (!CtlDropListGetCount(list))
-        for (const auto & row : ROWS) CtlDropListAddItem(list, TextEncode(row.text), row.login);
+        for (const auto & row : ROWS) CtlDropListAddItem(list, TextEncode(row.text), row.loginTerritory);
     u32 selectedIndex = 0;
     if (IsChina(territory))
         while (ROWS[selectedIndex].territory != territory) ++selectedIndex;
     CtlDropListSetSelection(list, selectedIndex);
-    ActFormSetTerritory(Child(CHILD_FORM), ROWS[selectedIndex].login);
+    ActFormSetTerritory(Child(CHILD_FORM), ROWS[selectedIndex].loginTerritory);
     const bool isShown = isChinese || IsChina(InGetTerritory());
     FrameShow(list, isShown);
     FrameShow(Child(CHILD_TERRITORY_LABEL), isShown);

@@ -40,7 +40,7 @@ private:
         GcGetLoginName(account, ArrayLength(account));
         CtlEditSetText(Child(CHILD_ADDRESS), account);
         HandleChild(CHILD_ADDRESS, &CResetPage::OnEnter);
-        FrameSubclass(Id(), ActDecorProc, ACT_DECOR_SECOND_IMAGE | ACT_DECOR_COLD);
+        FrameSubclass(Id(), ActDecorProc, ACT_DECOR_SECOND_IMAGE | ACT_DECOR_COLD_TINT);
     }
     void OnEnter(const EditEnter & enter) { Notify(enter); }
 };
@@ -65,7 +65,7 @@ private:
         CHILD_RESET,
         CHILD_CANCEL,
         CHILD_RESET_PAGE,
-        CHILD_EXPLAIN,
+        CHILD_EXPLANATION,
         CHILD_NAME,
         CHILD_PASSWORD,
         CHILD_ADDRESS,
@@ -100,7 +100,7 @@ void CAccountEdit::OnCreate(FrameParam) {
                   CONTENT = 1 << PAGE_CONTENT | 1 << PAGE_CONTENT_BILLED, ALL = ~0u;
     constexpr u32 CHOICE_STYLES = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_RADIO;
     static constexpr Child CHILDREN[] = {
-        {{CHILD_EXPLAIN, u"TypeExplainText", UiCtlLabelProc, TextId{136}, CTLTEXT_STYLE_CENTRE}, MENUS},
+        {{CHILD_EXPLANATION, u"TypeExplainText", UiCtlLabelProc, TextId{136}, CTLTEXT_STYLE_CENTRE}, MENUS},
         {{CHILD_NAME, u"TypeAccountNameBtn", UiCtlBtnProc, TextId{137}, CHOICE_STYLES | CTLBTN_STYLE_GROUP},
          MENU},
         {{CHILD_PASSWORD, u"TypePasswordBtn", UiCtlBtnProc, TextId{140}, CHOICE_STYLES}, MENUS},
@@ -130,8 +130,8 @@ void CAccountEdit::OnCreate(FrameParam) {
     HandleChild<StoreOpenRequested>(CHILD_CONTENT, &CAccountEdit::OpenStore);
     HandleChild<EditEnter>(CHILD_RESET_PAGE, &CAccountEdit::RequestPasswordReset);
     ShowFirstPage(CHILDREN, PAGE_ROWS, GetFirstPage());
-    if (const FrameId explain = this->Child(CHILD_EXPLAIN))
-        FrameSubclass(explain, ActDecorProc, ACT_DECOR_COLD);
+    if (const FrameId explanation = this->Child(CHILD_EXPLANATION))
+        FrameSubclass(explanation, ActDecorProc, ACT_DECOR_COLD_TINT);
 }
 
 u32 CAccountEdit::GetFirstPage() const {
@@ -139,6 +139,7 @@ u32 CAccountEdit::GetFirstPage() const {
                   TYPE_BILLED_BY_HOUR = 10, TYPE_BILLED_BY_HOUR_2 = 12;
     if (FrameTestStyles(Id(), ACT_EDIT_STYLE_CONTENT)) return PAGE_CONTENT;
     if (FrameTestStyles(Id(), ACT_EDIT_STYLE_PASSWORD)) return PAGE_RESET;
+    // Accounts that partners manage have menus of their own.
     switch (GcGetAccountType()) {
     case TYPE_COIN:
     case TYPE_COIN_3: return PAGE_MENU_COIN;

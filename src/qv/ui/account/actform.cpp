@@ -20,7 +20,7 @@
 
 static constexpr u32 NO_SUFFIX = PRODUCT_REGIONS;
 
-static u32 ChooseAccountSuffix(ActLoginTerritory loginTerritory) {
+static u32 ChooseSuffixRegion(ActLoginTerritory loginTerritory) {
     constexpr u32 LANGUAGE_KOREAN = 1, LANGUAGE_TRADITIONAL_CHINESE = 6, LANGUAGE_JAPANESE = 8;
     if (loginTerritory == ACT_LOGIN_CHINA) return PRODUCT_REGION_CHINA;
     if (loginTerritory == ACT_LOGIN_CHINA_2) return PRODUCT_REGION_CHINA_2;
@@ -106,7 +106,7 @@ private:
 
     std::u16string m_initialAccountName, m_initialCharacterName;  // the character belongs to this account
     ActLoginTerritory m_territory = ACT_LOGIN_TERRITORIES;
-    u32 m_suffix = NO_SUFFIX;
+    u32 m_suffixRegion = NO_SUFFIX;
 };
 
 constexpr u32 CHILD_SUFFIX = 0x100;  // child of the account's field
@@ -183,12 +183,13 @@ void CLoginForm::ClearCharacterOfOtherAccount(const char16_t * accountName) {
 void CLoginForm::UpdateSuffix() {
     constexpr u32 DIMMED_COLOR = 0x60FFFFFF;
     constexpr f32 GAP = 4;
+    constexpr Coord2f MEASURED_SIZE = {0, 0};
     const FrameId field = Child(CHILD_ACCOUNT);
     char16_t typedName[ACCOUNT_NAME_CHARS];
     CtlEditGetText(field, typedName, ArrayLength(typedName));
-    m_suffix = StrChr(typedName, u'@') ? NO_SUFFIX : ChooseAccountSuffix(m_territory);
+    m_suffixRegion = StrChr(typedName, u'@') ? NO_SUFFIX : ChooseSuffixRegion(m_territory);
     FrameId suffixLabel = FrameGetChild(field, CHILD_SUFFIX);
-    if (m_suffix == NO_SUFFIX) {
+    if (m_suffixRegion == NO_SUFFIX) {
         if (suffixLabel) FrameDestroy(suffixLabel);
         return;
     }
@@ -196,10 +197,10 @@ void CLoginForm::UpdateSuffix() {
         suffixLabel = FrameCreate(field, FRAME_STYLE_NONE, CHILD_SUFFIX, CtlTextProc);
         CtlTextSetColor(suffixLabel, DIMMED_COLOR);
     }
-    const char16_t * suffix = ProductGetAccountSuffix(static_cast<ProductRegion>(m_suffix));
+    const char16_t * suffix = ProductGetAccountSuffix(static_cast<ProductRegion>(m_suffixRegion));
     CtlTextSetCodedText(suffixLabel, TextEncode(TEXT_PLAIN, {{TEXT_STR1, suffix}}));
     const f32 nameWidth = *typedName ? FrameMeasureText(field, {.text = typedName}).x : 0;
-    FrameSetRect(suffixLabel, {nameWidth + GAP, 0}, {0, 0});
+    FrameSetRect(suffixLabel, {nameWidth + GAP, 0}, MEASURED_SIZE);
 }
 
 // --- functions for the window
@@ -207,8 +208,8 @@ void CLoginForm::UpdateSuffix() {
 void CLoginForm::ReadCredentials(ActCredentials * credentials) const {
     auto & [account, password, character] = *credentials;
     CtlEditGetText(Child(CHILD_ACCOUNT), account, ArrayLength(account));
-    if (m_suffix != NO_SUFFIX)
-        StrAppend(account, ProductGetAccountSuffix(static_cast<ProductRegion>(m_suffix)),
+    if (m_suffixRegion != NO_SUFFIX)
+        StrAppend(account, ProductGetAccountSuffix(static_cast<ProductRegion>(m_suffixRegion)),
                   ArrayLength(account));
     CtlEditGetText(Child(CHILD_PASSWORD), password, ArrayLength(password));
     CtlEditGetText(Child(CHILD_CHARACTER), character, ArrayLength(character));

@@ -172,7 +172,7 @@ private:
     void RefreshAnnouncements();
     void AddAnnouncement(const CodedChar * header, const CodedChar * body) {
         const Announcement announcement = {.header = header, .body = body, .isOpen = !m_announcementCount};
-        CtlFrameListAddItem(CtlViewGetPage(Child(CHILD_LIST)), 0, m_announcementCount++,
+        CtlFrameListAddItem(CtlViewGetPage(Child(CHILD_LIST)), FRAME_STYLE_NONE, m_announcementCount++,
                             UiCtlInstanceProc<CAnnouncement>, &announcement);
     }
     void AddAnnouncement(TextId header) {  // the body has the next text id

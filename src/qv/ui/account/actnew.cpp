@@ -34,9 +34,9 @@ void ActDecorProc(const FrameMsg & msg) {
                   IMAGES[msg.classFlags & ACT_DECOR_SECOND_IMAGE], FRAME_LAYER_BACKGROUND_3, UI_ART_COLORED,
                   &imageModel);
         if (imageModel) {
-            GrModelSetColor(imageModel, msg.classFlags & ACT_DECOR_WARM   ? WARM_COLOR
-                                        : msg.classFlags & ACT_DECOR_COLD ? COLD_COLOR
-                                                                          : DEFAULT_COLOR);
+            GrModelSetColor(imageModel, msg.classFlags & ACT_DECOR_WARM_TINT   ? WARM_COLOR
+                                        : msg.classFlags & ACT_DECOR_COLD_TINT ? COLD_COLOR
+                                                                               : DEFAULT_COLOR);
             HandleClose(imageModel);
         }
     }
@@ -147,7 +147,7 @@ void CEmailPage::OnCreate(FrameParam) {
                            rule < RULE_PASSWORD ? ACCOUNT_NAME_CHARS : ACT_PASSWORD_CHARS);
     }
     FrameSetForm(Id(), u"ActCrEmail");
-    FrameSubclass(Id(), ActDecorProc, ACT_DECOR_WARM);
+    FrameSubclass(Id(), ActDecorProc, ACT_DECOR_WARM_TINT);
 }
 
 void CEmailPage::OnNotify(const FrameNotifyMsg & notify) {
@@ -269,7 +269,7 @@ void CAddressPage::OnCreate(FrameParam) {
     AddRuleIcon(CHILD_ICON, u"ErrorAddressImg");
     EnableClicks(CHILD_ERROR);
     FrameSetForm(Id(), u"ActCrAddress");
-    FrameSubclass(Id(), ActDecorProc, ACT_DECOR_SECOND_IMAGE | ACT_DECOR_WARM);
+    FrameSubclass(Id(), ActDecorProc, ACT_DECOR_SECOND_IMAGE | ACT_DECOR_WARM_TINT);
 }
 
 void CAddressPage::OnNotify(const FrameNotifyMsg & notify) {

@@ -19,6 +19,6 @@ void ActCampaignsProc(const FrameMsg & msg);  // its campaigns with their emblem
 
 // Subclasses a page: draws an ornament in its background. Class flags:
 constexpr u32 ACT_DECOR_SECOND_IMAGE = 0x1;  // the second image instead of the first
-constexpr u32 ACT_DECOR_WARM = 0x4;          // a warm tint
-constexpr u32 ACT_DECOR_COLD = 0x8;          // a cold tint
+constexpr u32 ACT_DECOR_WARM_TINT = 0x4;
+constexpr u32 ACT_DECOR_COLD_TINT = 0x8;
 void ActDecorProc(const FrameMsg & msg);

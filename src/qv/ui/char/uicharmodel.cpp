@@ -92,6 +92,7 @@ void UiCharModelSetSlot(HComposite composite, HModel model, const u32 (&items)[C
     if (isHidden) return setItem(slot, 0);
     if (slot > CPS_SLOT_OFF_HAND) return setItem(slot, getItem(slot));
 
+    // The items of both hands are set together, because a two-handed weapon hides the other item.
     const u32 mainHand = getItem(CPS_SLOT_MAIN_HAND), offHand = getItem(CPS_SLOT_OFF_HAND);
     const bool isTwoHanded = mainHand && ItemCliGetData(mainHand).flags & ITEM_TWO_HANDED;
     setItem(CPS_SLOT_OFF_HAND, isTwoHanded ? 0 : offHand);

@@ -68,7 +68,7 @@ class CCharKind final : public UiCtlInstance {
 
 void CCharKind::OnCreate(FrameParam) {
     static constexpr UiCardSelectParams CARD_PARAMS = {
-        .cardSize = {0.6f, 0.6f}, .trackNear = -0.2f, .trackFar = 0, .visibleCards = 4};
+        .cardSize = {0.6f, 0.6f}, .trackEndZ = -0.2f, .trackCentreZ = 0, .visibleCards = 4};
     static constexpr UiChild CHILDREN[] = {
         {CHILD_TITLE, u"Title", UiCtlTitleProc, TextId{379}, CTLTEXT_STYLE_CENTRE},
         {CHILD_CARDS, u"Cards", UiCardSelectProc, TEXT_EMPTY, FRAME_STYLE_FILL_PARENT, 0, &CARD_PARAMS},

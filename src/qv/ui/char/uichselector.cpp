@@ -66,7 +66,7 @@ private:
 
 void CCharSelector::OnCreate(FrameParam) {
     static constexpr UiCardSelectParams CARD_PARAMS = {
-        .cardSize = {0.4f, 0.4f}, .trackNear = 0, .trackFar = 1, .visibleCards = PORTRAIT_COUNT};
+        .cardSize = {0.4f, 0.4f}, .trackEndZ = 0, .trackCentreZ = 1, .visibleCards = PORTRAIT_COUNT};
     FrameIgnoreMouse(Id());
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CARDS, UiCardSelectProc, &CARD_PARAMS, u"Cards");
     constexpr u32 PORTRAIT_SIDE = 256;

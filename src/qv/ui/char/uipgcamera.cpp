@@ -12,15 +12,11 @@ static constexpr u32 ALLOWED_MOVEMENTS[UI_PREGAME_VIEWS] = {0, CAN_TURN, CAN_ALL
 // --- view modes ---------------------------------------------------------------------------------------
 
 void UiPregameCamera::SetView(UiPregameView view) {
+    // Indexed by view.
     struct {
         f32 distance, fov;
-    } constexpr TARGETS[UI_PREGAME_VIEWS] = {// by view
-
-                                             {100, WIDE_FOV},
-                                             {120, WIDE_FOV},
-                                             {85, NARROW_FOV},
-                                             {100, WIDE_FOV},
-                                             {125, WIDE_FOV}};
+    } constexpr TARGETS[UI_PREGAME_VIEWS] = {
+        {100, WIDE_FOV}, {120, WIDE_FOV}, {85, NARROW_FOV}, {100, WIDE_FOV}, {125, WIDE_FOV}};
     if (!VERIFY(view < UI_PREGAME_VIEWS)) return;
     const bool keepsPosition = view == UI_PREGAME_VIEW_FULL_BODY && m_view != UI_PREGAME_VIEW_FAR;
     m_fov.target = TARGETS[view].fov;
@@ -34,6 +30,7 @@ void UiPregameCamera::SetView(UiPregameView view) {
 
 UiPregameCamera::Pose UiPregameCamera::CalcPose(f32 MathSpring::* springValue,
                                                 const Coord2f & targetOffset) const {
+    // springValue selects the current or the target value of each spring.
     const f32 yaw = m_yaw.*springValue, pitch = m_pitch.*springValue, distance = m_distance.*springValue;
     const Coord3f target = {m_focusPoint.x + targetOffset.x * std::sin(yaw),
                             m_focusPoint.y + targetOffset.x * std::cos(yaw), m_focusPoint.z - targetOffset.y};

@@ -23,9 +23,8 @@ static bool CanRefractWater() {
 
 void UiPregameStage::LoadProps() {
     constexpr u32 LAKE_FILE = 300852, REFRACTING_LAKE_FILE = 300851;
+    // Indexed by prop.
     const u32 modelFiles[PROP_COUNT] = {
-        // by prop
-
         301007, 301016, 301026, CanRefractWater() ? REFRACTING_LAKE_FILE : LAKE_FILE,
         164377, 301072, 229360, 301069};
     for (u32 i = 0; i < PROP_COUNT; ++i) m_props[i] = ModelLoad(FilePath(modelFiles[i]), {});

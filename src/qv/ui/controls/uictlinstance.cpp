@@ -13,7 +13,7 @@ bool UiCtlInstance::CallBase() {
     if (!VERIFY(current) || current->skipsBase) return true;
     current->skipsBase = true;
     FrameCallBaseProc(current->msg);
-    return !IsDestroyed();
+    return !IsDestroyed();  // false: the caller must not use its members any more
 }
 
 void UiCtlInstance::SkipBase() {

@@ -12,8 +12,8 @@ void UiCtlSliderProc(const FrameMsg & msg) {
         if (request.part != CTLSLIDER_PART_TRACK && request.part != CTLSLIDER_PART_THUMB) break;
         const SkinArt & art = request.part == CTLSLIDER_PART_TRACK
                                   ? isEnabled ? SKIN_SLIDER : SKIN_SLIDER_DISABLED
-                              : isEnabled ? SKIN_SLIDER_KNOB
-                                          : SKIN_SLIDER_KNOB_DISABLED;
+                              : isEnabled ? SKIN_SLIDER_THUMB
+                                          : SKIN_SLIDER_THUMB_DISABLED;
         UiArtDraw(msg.frame, request.rect, art, request.layer, UI_ART_BLEND, request.model);
         return;
     }

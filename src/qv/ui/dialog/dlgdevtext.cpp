@@ -61,10 +61,11 @@ public:
         *query.styles |= FRAME_STYLE_POPUP;
     }
     void OnCreate(FrameParam) override {
+        constexpr u32 CHILD_VIEW = 0;
         constexpr CtlViewPage LIST_PAGE = {.styles = FRAME_STYLE_NONE, .proc = CtlFrameListProc};
         const FrameId view =
             FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,
-                        0, UiCtlViewProc, &LIST_PAGE);
+                        CHILD_VIEW, UiCtlViewProc, &LIST_PAGE);
         FrameSetTitle(Id(), TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"DlgDevText"}}));
         const FrameId list = CtlViewGetPage(view);
         for (u32 style = 0; style < CONST_STYLES; ++style) AddStyle(list, style);

@@ -20,7 +20,7 @@ public:
     }
 
 private:
-    void ContinueCountdown(u32 remainingSeconds) {  // timer code: the remaining seconds
+    void ContinueCountdown(u32 remainingSeconds) {
         constexpr TextId TEXT_COUNTDOWN{1416};
         if (!remainingSeconds) {
             const FrameId frame = Id();
@@ -30,7 +30,8 @@ private:
         }
         DlgMsgSetText(Id(), TextEncode(TEXT_COUNTDOWN,
                                        {{TEXT_CODED1, m_question.Data()}, {TEXT_NUM1, remainingSeconds}}));
-        FrameSetTimer(Id(), remainingSeconds, 1);
+        constexpr f32 TICK_SECONDS = 1;
+        FrameSetTimer(Id(), remainingSeconds, TICK_SECONDS);  // OnTimer reads the time from the timer's code
     }
 
     TextBuffer m_question;

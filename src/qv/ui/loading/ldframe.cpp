@@ -37,8 +37,8 @@ constexpr f32 BAND_HEIGHT_FRACTION = 0.13020833f;  // fraction of the screen's h
 // --- background image ---------------------------------------------------------------------------------
 
 u32 GetRegionImageFile(u32 region) {
-    constexpr u32 FILES[] = {// by region
-                             134761, 134767, 134771, 134773, 134769, 134763, 134775, 134765, 164522,
+    // Indexed by region.
+    constexpr u32 FILES[] = {134761, 134767, 134771, 134773, 134769, 134763, 134775, 134765, 164522,
                              164516, 164520, 164518, 205497, 205495, 205491, 205493, 205499, 283969,
                              283975, 283971, 283973, 293929, 337363, 337357, 337361, 337359, 369352};
     return FILES[region < ArrayLength(FILES) ? region : 0];

@@ -148,8 +148,8 @@ void CardCarousel::Resize(const Coord2f & size) {
         const f32 angle =
             pointCount > 1 ? static_cast<f32>(i) / static_cast<f32>(pointCount - 1) * PI : PI / 2;
         m_trackPoints[i] = {-endX * std::cos(angle), 0,
-                            m_params.trackNear +
-                                endX * (m_params.trackFar - m_params.trackNear) * std::sin(angle)};
+                            m_params.trackEndZ +
+                                endX * (m_params.trackCentreZ - m_params.trackEndZ) * std::sin(angle)};
     }
     BuildLabels();
 }

@@ -7,8 +7,8 @@
 
 struct UiCardSelectParams {  // createParam; lengths in units of the view, which is at least 2 wide
     Coord2f cardSize;
-    f32 trackNear;     // z of the track's ends
-    f32 trackFar;      // z of its centre
+    f32 trackEndZ;     // z of the track's ends
+    f32 trackCentreZ;  // z of its centre
     u32 visibleCards;  // at least 2
 };
 void UiCardSelectProc(const FrameMsg & msg);

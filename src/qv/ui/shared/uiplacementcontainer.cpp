@@ -26,9 +26,7 @@ private:
 }  // namespace
 
 void Container::OnMoved(const FrameMsgMoved & moved) {
-    constexpr bool IS_NEVER_CENTRED = false;
-    const FrameAnchors anchors =
-        UiCalcPlacementAnchor(moved.position, moved.size, moved.parentSize, IS_NEVER_CENTRED);
+    const FrameAnchors anchors = UiCalcPlacementAnchor(moved.position, moved.size, moved.parentSize);
     if (CtlSetIfChanged(&m_anchors, anchors)) FrameInvalidateLayout(Id());
 }
 

@@ -39,7 +39,7 @@ void UiRequestWindow::OnAppEvent(const FrameMsgAppEvent & msg) {
 
 void UiRequestWindow::ShowText(const CodedChar * text) {
     FrameEnable(Id(), false);
-    UiMessageCreate(Id(), CHILD_TEXT, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE, text);
+    UiMessageCreate(Id(), CHILD_MESSAGE, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE, text);
 }
 
 void UiRequestWindow::ShowError(u32 event, const void * record) {
@@ -58,10 +58,9 @@ void UiRequestWindow::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.Is<ErrorRetry>()) m_isRetrying = true;
     // The message box keeps the keyboard until it is destroyed, so the window is enabled by a timer.
     constexpr u32 TIMER_ENABLE = 0;
-    constexpr f32 NEXT_TICK = 0;
-    const bool isMessageBox = notify.childCode == CHILD_ERROR || notify.childCode == CHILD_TEXT;
+    const bool isMessageBox = notify.childCode == CHILD_ERROR || notify.childCode == CHILD_MESSAGE;
     if (isMessageBox && notify.Is<ChildDestroying>() && !FrameIsDestroying(Id()))
-        FrameSetTimer(Id(), TIMER_ENABLE, NEXT_TICK);
+        FrameSetTimer(Id(), TIMER_ENABLE, FRAME_NEXT_TICK);
 }
 
 void UiRequestWindow::EnableAndResume() {

@@ -39,7 +39,7 @@ protected:
 private:
     enum OwnChild : u32 {  // above the codes of the derived window's children
         CHILD_WAIT = 0x10000,
-        CHILD_TEXT,
+        CHILD_MESSAGE,
         CHILD_ERROR,
     };
     void EnableAndResume();

@@ -50,8 +50,8 @@ UiArtList s_icons(SKIN_START_MENU);
 }  // namespace
 
 static u32 GetFirstCell(StartMenuItem item) {
-    static constexpr u8 ICON_INDICES[START_MENU_ITEMS] = {// by menu item
-                                                          2,  0,  3,  9,  8,  7,  17, 1, 6,
+    // Indexed by menu item.
+    static constexpr u8 ICON_INDICES[START_MENU_ITEMS] = {2,  0,  3,  9,  8,  7,  17, 1, 6,
                                                           12, 14, 15, 11, 13, 13, 5,  10};
     return ICON_INDICES[item] * CELLS_PER_ICON;
 }
@@ -96,7 +96,7 @@ void Icon::OnMouseMove(const FrameMouse & mouse) {
         return;
     const HandleOwner<HGrModel> model = CreateModel(SIZE, {0, 0});
     m_isDragged = true;
-    FrameDragImageCreate(0, CtlDragModelProc, model.Get(), SIZE, CENTRE);
+    FrameDragImageCreate(FRAME_STYLE_NONE, CtlDragModelProc, model.Get(), SIZE, CENTRE);
     FrameDragStart(Id(),
                    {.type = START_MENU_DRAG_ICON, .data = reinterpret_cast<const void *>(uptr{m_item})});
     FrameDragIgnoreWindows();

@@ -111,6 +111,8 @@ private:
         CHILD_HEADLINE,
     };
 
+    static constexpr i32 BACKGROUND_DEPTH = -1, IMAGE_DEPTH = 0, FOREGROUND_DEPTH = 1;
+
     void OnCreate(FrameParam bannerIndex) override;
     void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
@@ -126,10 +128,9 @@ private:
 
 void CBanner::OnCreate(FrameParam bannerIndex) {
     constexpr u32 WHITE = 0xFFFFFFFF, ORANGE = 0xFFFFBA00;
-    constexpr i32 NORMAL_DEPTH = 0, BACKGROUND_DEPTH = -1;
     if (!VERIFY(bannerIndex.Is<u32>() && *bannerIndex.As<u32>() < STORE_BANNERS)) return;
     m_bannerIndex = *bannerIndex.As<u32>();
-    AddImage(CHILD_IMAGE, STORE_BANNER_FILES[m_bannerIndex], STORE_BANNER_DIMS, NORMAL_DEPTH);
+    AddImage(CHILD_IMAGE, STORE_BANNER_FILES[m_bannerIndex], STORE_BANNER_DIMS, IMAGE_DEPTH);
     AddImage(CHILD_LEFT_SIDE, STORE_ART_BANNER_SIDE.file, STORE_ART_BANNER_SIDE.dims, BACKGROUND_DEPTH);
     AddImage(CHILD_RIGHT_SIDE, STORE_ART_BANNER_SIDE.file, STORE_ART_BANNER_SIDE.dims, BACKGROUND_DEPTH);
     AddText(CHILD_HEADLINE, GetBanner().headline,
@@ -137,7 +138,8 @@ void CBanner::OnCreate(FrameParam bannerIndex) {
             GetBanner().isHeadlineOrange ? ORANGE : WHITE);
     AddText(CHILD_SUBHEADING, GetBanner().subheading, CONST_STYLE_BANNER_SUB, WHITE);
     if (GetBanner().hasButton)
-        FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_BUTTON, UiCtlInstanceProc<CBannerBtn>), 1);
+        FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_BUTTON, UiCtlInstanceProc<CBannerBtn>),
+                      FOREGROUND_DEPTH);
 }
 
 void CBanner::AddImage(u32 childCode, u32 file, Coord2u dims, i32 depth) {
@@ -149,7 +151,7 @@ void CBanner::AddText(u32 childCode, TextId text, u32 style, u32 color) {
     if (text == TEXT_NONE) return;
     const FrameId frame = FrameCreate(Id(), CTLTEXT_STYLE_CENTRE, childCode, CtlTextProc, TextEncode(text));
     FrameSetTextStyle(frame, style);
-    FrameSetDepth(frame, 1);
+    FrameSetDepth(frame, FOREGROUND_DEPTH);
     CtlTextSetColor(frame, color);
     CtlTextSetTextFlags(frame, GR_FONT_SHADOW);
 }

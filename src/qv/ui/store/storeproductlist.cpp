@@ -68,7 +68,7 @@ private:
     void OnCategoryOpened(const StoreCategoryOpened & opened);
     void OnProductSelected(const StoreProductSelected & selected) {
         m_shownProduct = selected.product;
-        FrameSetTimer(Id(), TIMER_SCROLL, 0);
+        FrameSetTimer(Id(), TIMER_SCROLL, FRAME_NEXT_TICK);
     }
     void OnTimer(const FrameMsgTimer &) override;
     void FillList();
@@ -137,7 +137,7 @@ void CProductList::OnBeforeRender(const FrameMsgBeforeRender & render) {
         m_visibility.target = 1;
         FillList();
         CtlViewSetScrollPosV(Child(CHILD_VIEW), 0);
-        FrameSetTimer(Id(), TIMER_SCROLL, 0);
+        FrameSetTimer(Id(), TIMER_SCROLL, FRAME_NEXT_TICK);
         CtlCall(CtlViewGetHeader(Child(CHILD_VIEW)), &CListHeader::ShowCategory, m_category);
     }
     if (m_visibility.value == m_visibility.target) return;

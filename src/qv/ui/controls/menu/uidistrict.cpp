@@ -32,8 +32,8 @@ UiRegion UiTerritoryGetRegion(i32 territory) {
 }
 
 TextId UiRegionGetNameTextId(UiRegion region) {
-    static constexpr TextId NAMES[] = {// by region
-                                       TextId{68161}, TextId{68162}, TextId{68162},
+    // Indexed by region.
+    static constexpr TextId NAMES[] = {TextId{68161}, TextId{68162}, TextId{68162},
                                        TextId{68162}, TextId{68163}, TextId{68164}};
     return region < UI_REGIONS ? NAMES[region] : TEXT_EMPTY;
 }

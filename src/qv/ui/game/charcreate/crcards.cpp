@@ -108,7 +108,7 @@ class CChapterPage final : public CCardPage {
     }
     void CreateCards() override {
         static constexpr UiCardSelectParams CARD_PARAMS = {
-            .cardSize = {0.5f, 0.5f}, .trackNear = 0, .trackFar = 0.5f, .visibleCards = 5};
+            .cardSize = {0.5f, 0.5f}, .trackEndZ = 0, .trackCentreZ = 0.5f, .visibleCards = 5};
         const u32 ownedMask = m_context->IsPvp() ? MissionCliGetPvpChapters() : MissionCliGetPvmChapters();
         BeginCards(CARD_PARAMS);
         u32 newestOwnedChapter = 0;
@@ -160,8 +160,8 @@ class CProfessionPage final : public CCardPage {
         // The first campaign has no professions of its own.
         const u32 visibleCards = m_context->Chapter() == FIRST_CHAPTER ? 8 : 10;
         BeginCards({.cardSize = {0.332962f, 1.3f},
-                    .trackNear = 0,
-                    .trackFar = 0.988989f,
+                    .trackEndZ = 0,
+                    .trackCentreZ = 0.988989f,
                     .visibleCards = visibleCards});
         m_professions.clear();
         for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
@@ -228,7 +228,7 @@ private:
     void OnDestroy() override { UiCharModelReleaseLightRef(); }
     void CreateCards() override {
         static constexpr UiCardSelectParams CARD_PARAMS = {
-            .cardSize = {0.4f, 0.8f}, .trackNear = -0.2f, .trackFar = 0, .visibleCards = 4};
+            .cardSize = {0.4f, 0.8f}, .trackEndZ = -0.2f, .trackCentreZ = 0, .visibleCards = 4};
         constexpr TextId SEX_TEXTS[] = {TextId{421}, TextId{420}};
         BeginCards(CARD_PARAMS);
         for (u32 sex = 0; sex < CR_SEXES; ++sex) {

@@ -64,7 +64,7 @@ void VnGoodsTab::AddGoods(u32 count, const u32 * items) {
 }
 
 // A transaction sends an event per moved item. The timer combines them into one refresh.
-void VnGoodsTab::ScheduleRefresh() { FrameSetTimer(Id(), 0, 0); }
+void VnGoodsTab::ScheduleRefresh() { FrameSetTimer(Id(), 0, FRAME_NEXT_TICK); }
 void VnGoodsTab::OnTimer(const FrameMsgTimer &) {
     if (FrameIsShown(Id())) Refresh();
 }

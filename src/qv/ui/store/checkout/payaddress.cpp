@@ -58,9 +58,10 @@ void CAddressForm::UpdateRowsAndNotify() {
     ShowRow(CHILD_STATE, region.IsInUs());
     ShowRow(CHILD_OTHER_STATE, region.IsOtherStateSelected());
     ShowRow(CHILD_OTHER_REGION, !StrCmp(region.GetCountry(), PAY_REGION_OTHER));
-    const auto isFilled = [&](u32 field) { return !IsRowShown(field) || HasText(field); };
+    const auto isHiddenOrFilled = [&](u32 field) { return !IsRowShown(field) || HasText(field); };
     Notify(FormChanged{region.HasCountry() && HasText(CHILD_STREET) && HasText(CHILD_CITY) &&
-                       HasText(CHILD_POSTAL) && isFilled(CHILD_OTHER_STATE) && isFilled(CHILD_OTHER_REGION)});
+                       HasText(CHILD_POSTAL) && isHiddenOrFilled(CHILD_OTHER_STATE) &&
+                       isHiddenOrFilled(CHILD_OTHER_REGION)});
 }
 
 void CAddressForm::CopyInputToPayment(const PayRecordQuery<GcShopPayment> & query) {

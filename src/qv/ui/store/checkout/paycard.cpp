@@ -63,9 +63,11 @@ private:
     }
     u32 GetSelectedNumber(u32 list) const { return static_cast<u32>(PayGetSelectedData(Child(list), 0)); }
 
+    static constexpr u32 NO_CARD = SHOP_CARD_TYPES;
+
     ShopCard m_cards[SHOP_CARD_TYPES] = {};
     u32 m_cardCount = 0;
-    u32 m_selectedCardIndex = SHOP_CARD_TYPES;  // index into m_cards
+    u32 m_selectedCardIndex = NO_CARD;  // index into m_cards
 };
 
 }  // namespace
@@ -116,7 +118,7 @@ void CCardForm::Reset() {
     for (const u32 list : {CHILD_EXPIRY_MONTH, CHILD_EXPIRY_YEAR, CHILD_START_MONTH, CHILD_START_YEAR})
         CtlDropListSetSelection(Child(list), 0);
     m_cardCount = 0;
-    m_selectedCardIndex = SHOP_CARD_TYPES;
+    m_selectedCardIndex = NO_CARD;
     ShowRequiredRows();
 }
 
@@ -135,7 +137,7 @@ void CCardForm::SetAcceptedTypes(const GcShopSubtotal & subtotal) {
         const CodedChar * name = TextEncode(
             card.type == SHOP_CARD_CREDIT ? TEXT_CREDIT
                                           : TextId{static_cast<u32>(TEXT_FIRST_CARD_TYPE) + card.type - 1});
-        const bool wasLastUsed = card.value != NO_VALUE;  // only this card has one
+        const bool wasLastUsed = card.value != NO_VALUE;  // the server sends a value only for this card
         if (wasLastUsed) selectedIndex = CtlDropListGetCount(typeList);
         CtlDropListAddItem(typeList, wasLastUsed ? TextEncode(TEXT_LAST_USED, {{TEXT_CODED1, name}}) : name,
                            i);
@@ -146,7 +148,7 @@ void CCardForm::SetAcceptedTypes(const GcShopSubtotal & subtotal) {
     }
     CtlDropListSetSelection(typeList, selectedIndex);
     FrameEnable(typeList, true);
-    m_selectedCardIndex = static_cast<u32>(PayGetSelectedData(typeList, SHOP_CARD_TYPES));
+    m_selectedCardIndex = static_cast<u32>(PayGetSelectedData(typeList, NO_CARD));
     ShowRequiredRows();
 }
 
@@ -174,7 +176,7 @@ void CCardForm::ShowRequiredRows() {
 
 void CCardForm::OnFieldInput(u32 child) {
     if (child == CHILD_TYPE) {
-        m_selectedCardIndex = static_cast<u32>(PayGetSelectedData(Child(CHILD_TYPE), SHOP_CARD_TYPES));
+        m_selectedCardIndex = static_cast<u32>(PayGetSelectedData(Child(CHILD_TYPE), NO_CARD));
         ShowRequiredRows();
         if (IsRowShown(CHILD_NUMBER)) FrameSetFocus(Child(CHILD_NUMBER));
     } else if (child == CHILD_NO_START_DATE) {

@@ -75,7 +75,7 @@ bool FillShopCart(GcShopCart * shopCart) {
         shopCart->codes[shopCart->count] = StoreProductCode(entry.product);
         shopCart->counts[shopCart->count++] = entry.count;
     }
-    return hasAllCounts;
+    return hasAllCounts;  // false: the player has not entered an amount for each product
 }
 
 }  // namespace
@@ -93,7 +93,7 @@ void CCheckoutPage::OnCreate(FrameParam) {
     FrameSubclass(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_TOTALS, StoreTotalsProc, nullptr, u"Totals"),
                   StorePanelProc);
     FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_NOTE, CtlTextProc, TextEncode(TEXT_NOTE));
-    StartTimer(TIMER_SUBTOTAL, 0);
+    StartTimer(TIMER_SUBTOTAL, FRAME_NEXT_TICK);
 }
 
 void CCheckoutPage::OnSize(const FrameMsgSize & msg) {

@@ -40,8 +40,8 @@ private:
 }  // namespace
 
 void CLinkAccountPage::OnCreate(FrameParam) {
-    constexpr TextId TEXT_EXPLAIN{34850}, TEXT_EXISTING{34852}, TEXT_NEW{34851};
-    AddText(CHILD_TEXT, TEXT_EXPLAIN);
+    constexpr TextId TEXT_EXPLANATION{34850}, TEXT_EXISTING{34852}, TEXT_NEW{34851};
+    AddText(CHILD_TEXT, TEXT_EXPLANATION);
     // A group of radio buttons must be created without other children between them.
     FrameCreate(Id(), CTLBTN_STYLE_RADIO | CTLBTN_STYLE_GROUP, CHILD_USE_EXISTING, UiCtlBtnProc,
                 TextEncode(TEXT_EXISTING), u"HasOne");
