@@ -73,7 +73,7 @@ void ContentWrite(u32 fileId, const void * data, usize bytes, const SourceLocati
 }
 
 void ContentLink(u32 fileId, u32 toFileId, const SourceLocation & location) {
-    AddEntry({fileId, 0}, location).linkTo = toFileId;
+    AddEntry({fileId, 0}, location).linkTarget = toFileId;
 }
 
 std::string ContentSourceFolder() { return s_sourceFolder; }
@@ -106,8 +106,8 @@ void ContentPrepareOutput(const char * sourceFolder, const char * outputFolder,
 void ContentWriteList() {
     std::vector<ContentListEntry> entries;
     for (const auto & [id, entry] : s_entries) {
-        if (entry.linkTo && !s_entries.contains({entry.linkTo, 0}))
-            ContentFail(entry.location.c_str(), 0, "the topic writes no file %u", entry.linkTo);
+        if (entry.linkTarget && !s_entries.contains({entry.linkTarget, 0}))
+            ContentFail(entry.location.c_str(), 0, "the topic writes no file %u", entry.linkTarget);
         entries.push_back(entry);
     }
     ContentWriteIfChanged(s_outputFolder.string() + ".list", ContentListFormat(entries));

@@ -12,8 +12,8 @@ std::string ContentListFormat(const std::vector<ContentListEntry> & entries) {
     std::ostringstream text;
     for (const ContentListEntry & entry : entries) {
         text << ToText(entry.id) << ' ' << DOWNLOAD_TIME_NAMES[entry.downloadTime] << ' ';
-        if (entry.linkTo)
-            text << "= " << entry.linkTo;
+        if (entry.linkTarget)
+            text << "= " << entry.linkTarget;
         else
             text << entry.bytes << ' ' << entry.hash;
         text << ' ' << entry.location << '\n';
@@ -44,7 +44,7 @@ std::vector<ContentListEntry> ContentListRead(const std::filesystem::path & path
         for (u8 i = 0; i < std::size(DOWNLOAD_TIME_NAMES); ++i)
             if (timeName == DOWNLOAD_TIME_NAMES[i]) entry.downloadTime = DownloadTime{i};
         if (sizeText == "=")
-            words >> entry.linkTo;
+            words >> entry.linkTarget;
         else
             entry.bytes = std::stoull(sizeText), words >> entry.hash;
         std::getline(words >> std::ws, entry.location);

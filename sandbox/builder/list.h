@@ -20,7 +20,7 @@ std::string ToText(const StreamId & id);  // "7" for the main stream, "7.2" for 
 struct ContentListEntry {
     StreamId id = {};
     DownloadTime downloadTime = DOWNLOAD_AT_START;
-    u32 linkTo = 0;  // not 0: a second id of that file, without size and hash
+    u32 linkTarget = 0;  // not 0: a second id of that file, without size and hash
     usize bytes = 0;
     std::string hash;
     std::string location;

@@ -292,12 +292,12 @@ void MapFile::Write(u32 fileId, const SourceLocation & location) {
         TrnDataWrite(m_ground, &layer->data);
     });
     addLayer(MAP_CHUNK_MISSION,
-             [&](LayerWriter * layer) { WriteMission(starts, camera, cameraTarget, layer); });
+             [&](LayerWriter * layer) { WriteMission(walkableStarts, camera, cameraTarget, layer); });
     addLayer(MAP_CHUNK_WATER, [&](LayerWriter * layer) {
         layer->Put(1u, u8{1});
         for (const u32 fileId : rippleTextures) layer->AddFileOnce(fileId);
     });
-    addLayer(MAP_CHUNK_PATH, [&](LayerWriter * layer) { WritePath(starts, layer); });
+    addLayer(MAP_CHUNK_PATH, [&](LayerWriter * layer) { WritePath(walkableStarts, layer); });
     addLayer(MAP_CHUNK_ENVIRONMENT, [&](LayerWriter * layer) { MapWriteWeather(weather, regions, layer); });
     addLayer(MAP_CHUNK_LOCATIONS, [&](LayerWriter * layer) { layer->Put(0x090923F8u, 0u, u8{MS_TAG_END}); });
     if (!m_blockedAreas.empty())

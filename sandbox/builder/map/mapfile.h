@@ -5,7 +5,7 @@
 //     MapFile map({4, 4}, {{TILE_SAND, 0x18, 1}, {TILE_GRASS, 0x4, 5}});
 //     map.MakeGround([](f32 x, f32 y) { return 60 + ...; }, [](f32 x, f32 y) { return x < 0 ? 0u : 1u; });
 //     map.AddProp(PROP_HOUSE, {300, 200}, 90);
-//     map.starts = {{0, 0}};
+//     map.walkableStarts = {{0, 0}};
 //     map.Write(3200000);
 //
 // The file has the form that clients download. Make the ground first: props are placed on it.
@@ -26,17 +26,17 @@ struct MapGroundType {
 };
 
 struct MapWeather {
-    Color fog = {0.62f, 0.66f, 0.72f};
+    Color fogColor = {0.62f, 0.66f, 0.72f};
     f32 fogStart = 5000, fogEnd = 18000;
-    Color ambient = {0.78f, 0.80f, 1};  // alpha: intensity
-    Color sun = {1, 0.95f, 0.80f};
+    Color ambientColor = {0.78f, 0.80f, 1};  // alpha: intensity
+    Color sunColor = {1, 0.95f, 0.80f};
     f32 bloom = 0, saturation = 1;
     u32 sky = 0, clouds = 0, sunDisc = 0;  // files
     f32 cloudScale = 0.5f, cloudScroll = 0.02f, sunSize = 0.24f;
     u32 mist = 0;  // file of a layer of clouds below the sky
     f32 mistHeight = 1600, mistStrength = 0;
-    Color water = {0.09f, 0.21f, 0.27f, 0.80f};
-    Color waterSurface = {0.26f, 0.42f, 0.48f, 0.22f};
+    Color waterColor = {0.09f, 0.21f, 0.27f, 0.80f};
+    Color waterSurfaceColor = {0.26f, 0.42f, 0.48f, 0.22f};
     u32 waterPattern = 0, waterBumps = 0;  // files
     bool isStill = false;                  // no waves: the map's rippleTextures are shown instead
     f32 waveHeight = 1;
@@ -116,7 +116,7 @@ public:
     void AddShadow(const Coord2f & point, f32 radius, f32 height);
     void AddShadow(const Coord2f & point, const Coord2f & halfSize, f32 degrees, f32 height);
 
-    std::vector<Coord2f> starts;  // one per connected area of the ground
+    std::vector<Coord2f> walkableStarts;  // one per connected area of the ground
     MapWeather weather;
     std::vector<MapRegion> regions;
     std::vector<MapPlantZone> plantZones;
@@ -132,7 +132,7 @@ public:
     void Write(u32 fileId, const SourceLocation & location = SourceLocation::current());
 
     // Paints the map from above for the world map, one pixel per tile. colors: one per type of ground
-    void PaintWorldMap(Image * worldImage, Coord2u corner, const std::vector<Color> & colors) const;
+    void PaintWorldMap(Image * worldImage, Coord2u topLeft, const std::vector<Color> & colors) const;
 
 private:
     friend class MapRenderer;

@@ -75,12 +75,12 @@ void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & 
     });
     writeTable([&](const MapWeather & settings) {
         constexpr i32 HAZE_START = -1000, HAZE_END = -1000;
-        layer->Put(ColorBytes(settings.fog), static_cast<u32>(settings.fogStart),
+        layer->Put(ColorBytes(settings.fogColor), static_cast<u32>(settings.fogStart),
                    static_cast<u32>(settings.fogEnd), HAZE_START, HAZE_END);
     });
     writeTable([&](const MapWeather & settings) {
-        layer->Put(ColorBytes(settings.ambient), FractionByte(settings.ambient.a), ColorBytes(settings.sun),
-                   FractionByte(settings.sun.a));
+        layer->Put(ColorBytes(settings.ambientColor), FractionByte(settings.ambientColor.a),
+                   ColorBytes(settings.sunColor), FractionByte(settings.sunColor.a));
     });
     writeTable([&](const MapWeather &) { layer->Put(u16{0xFFFF}); });
     writeTable([&](const MapWeather & settings) {
@@ -103,7 +103,7 @@ void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & 
         } const waves = {settings.waveHeight}, still = {.wave = 0, .perturb = 0, .fresnel = 0, .specular = 0};
         const auto & params = settings.isStill ? still : waves;
         layer->Put(settings.isStill ? TYPE_STILL : TYPE_WAVES, REFLECT_ALL, WATER_HEIGHT, params,
-                   ColorAlphaBytes(settings.water), ColorAlphaBytes(settings.waterSurface),
+                   ColorAlphaBytes(settings.waterColor), ColorAlphaBytes(settings.waterSurfaceColor),
                    layer->AddFileOrNone(settings.waterPattern), layer->AddFileOrNone(settings.waterBumps));
     });
     writeTable([&](const MapWeather & settings) {

@@ -175,17 +175,17 @@ Image MapRenderer::Render(const RenderCamera & camera, u32 width, u32 height, co
     const RenderTexture sky = RenderTextureRead(weather.sky), clouds = RenderTextureRead(weather.clouds);
     RenderEnvironment environment = {
         .sunDirection = Normalize({-1, -0.35f, -0.9f}),
-        .sunColor = weather.sun * weather.sun.a,
-        .ambient = weather.ambient * weather.ambient.a,
+        .sunColor = weather.sunColor * weather.sunColor.a,
+        .ambient = weather.ambientColor * weather.ambientColor.a,
         .shadowDistance = 2400,
-        .fog = weather.fog,
+        .fog = weather.fogColor,
         .fogStart = weather.fogStart,
         .fogEnd = weather.fogEnd,
-        .waterColor = weather.water,
+        .waterColor = weather.waterColor,
         .skyColor =
             [&](const Coord3f & direction) {
                 const Color cloud = SampleSkyDome(clouds, direction);
-                return Mix(weather.fog, Mix(SampleSkyDome(sky, direction), cloud, cloud.a),
+                return Mix(weather.fogColor, Mix(SampleSkyDome(sky, direction), cloud, cloud.a),
                            SmoothStep(0, HAZE_HEIGHT, -direction.z));
             },
         .groundColor = [this](const Coord3f & position, f32 size) { return GetGroundColor(position, size); }};

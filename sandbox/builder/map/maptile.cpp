@@ -21,7 +21,7 @@ static f32 TileOpacity(u32 variant, f32 x, f32 y) {
     constexpr f32 TRANSITION = 0.16f;
     constexpr u32 NOISE_CELLS = 11, NOISE_OCTAVES = 2, NOISE_SEED = 77;
     const auto easeOut = [](f32 position) { return 1 - (1 - position) * (1 - position); };
-    // lower edge, upper right corner, left edge, lower right corner
+    // The variants cover the lower edge, the upper right corner, the left edge, and the lower right corner.
     const f32 coverage[] = {easeOut(y), easeOut(x) * easeOut(1 - y), easeOut(1 - x), easeOut(x) * easeOut(y)};
     const f32 tufts =
         SmoothStep(0.28f, 0.72f, MapTileNoise(x, y, variant, NOISE_CELLS, NOISE_OCTAVES, NOISE_SEED));

@@ -8,11 +8,11 @@ static u32 ToArgb(const Color & color) {
 }
 
 // Paints shaded ground, water that darkens with its depth, and dots for buildings and trees.
-void MapFile::PaintWorldMap(Image * worldImage, Coord2u corner, const std::vector<Color> & colors) const {
+void MapFile::PaintWorldMap(Image * worldImage, Coord2u topLeft, const std::vector<Color> & colors) const {
     const u32 columns = m_ground.dims.x, rows = m_ground.dims.y;
     const auto setPixel = [&](i32 x, i32 y, const Color & color) {
         if (x < 0 || y < 0 || x >= static_cast<i32>(columns) || y >= static_cast<i32>(rows)) return;
-        const u32 column = corner.x + static_cast<u32>(x), row = corner.y + static_cast<u32>(y);
+        const u32 column = topLeft.x + static_cast<u32>(x), row = topLeft.y + static_cast<u32>(y);
         if (column < worldImage->width && row < worldImage->height)
             worldImage->argb[usize{row} * worldImage->width + column] = ToArgb(color);
     };

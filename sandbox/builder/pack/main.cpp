@@ -29,25 +29,26 @@ static void ReadTopic(const fs::path & list, PackedFiles * files) {
 
 // Clients have side streams from the start, also those of linked files.
 static void LinkSideStreams(const fs::path & out, const PackedFiles & files, const PackedFile & link) {
-    const u32 target = link.entry.linkTo;
+    const u32 target = link.entry.linkTarget;
     for (auto stream = files.lower_bound({target, 1});
          stream != files.end() && stream->first.fileId == target; ++stream)
         fs::create_hard_link(stream->second.file, out / ToText({link.entry.id.fileId, stream->first.stream}));
 }
 
 static void LinkFilesIntoFolder(const fs::path & out, const PackedFiles & files,
-                                DownloadTime lastDownloadTime) {
+                                DownloadTime latestDownloadTime) {
     std::string links;
     fs::remove_all(out);
     fs::create_directories(out);
     for (const auto & [id, packed] : files) {
-        const bool isDownloadedLater = packed.entry.downloadTime > lastDownloadTime;
+        const bool isDownloadedLater = packed.entry.downloadTime > latestDownloadTime;
+        // Clients have all side streams from the start. Main streams (0) follow at their download time.
         if (isDownloadedLater && !id.stream) {
-            if (packed.entry.linkTo) LinkSideStreams(out, files, packed);
+            if (packed.entry.linkTarget) LinkSideStreams(out, files, packed);
             continue;
         }
-        if (packed.entry.linkTo)
-            links += ToText(id) + " " + std::to_string(packed.entry.linkTo) + "\n";
+        if (packed.entry.linkTarget)
+            links += ToText(id) + " " + std::to_string(packed.entry.linkTarget) + "\n";
         else
             fs::create_hard_link(packed.file, out / ToText(id));
     }

@@ -60,7 +60,7 @@ Wave WaveSustained(const WaveTone & tone, f32 hertz, f32 seconds) {
         WaveBandPass(&breath, hertz * 2, 0.8f);
         WaveAdd(&wave, breath, 0, tone.breath);
     }
-    WaveFade(&wave, tone.attack, tone.release);
+    WaveFadeInOut(&wave, tone.attack, tone.release);
     return wave;
 }
 
@@ -90,7 +90,7 @@ Wave WavePluck(f32 hertz, f32 seconds, f32 brightness, u32 seed) {
         previousIn = input;
     }
     WaveNormalize(&wave, 1);
-    WaveFade(&wave, 0.002f, std::min(0.3f, seconds / 2));
+    WaveFadeInOut(&wave, 0.002f, std::min(0.3f, seconds / 2));
     return wave;
 }
 
@@ -106,7 +106,7 @@ Wave WaveStrikeBody(const std::vector<f32> & hertz, f32 seconds) {
         }
     }
     WaveNormalize(&wave, 1);
-    WaveFade(&wave, 0.001f, seconds / 4);
+    WaveFadeInOut(&wave, 0.001f, seconds / 4);
     return wave;
 }
 Wave WaveBell(f32 hertz, f32 seconds) {
@@ -122,7 +122,7 @@ Wave WaveSweep(f32 fromHertz, f32 toHertz, f32 seconds) {
         phase += fromHertz * std::pow(toHertz / fromHertz, std::sqrt(fraction)) / WAVE_RATE;
         phase -= std::floor(phase);
     }
-    WaveFade(&wave, 0.002f, seconds / 4);
+    WaveFadeInOut(&wave, 0.002f, seconds / 4);
     return wave;
 }
 
@@ -153,7 +153,7 @@ Wave WaveVoice(f32 fromHertz, f32 toHertz, f32 seconds, const f32 (&formants)[3]
         WaveNormalize(&formant, LOUDNESS[k]);
         WaveAdd(&wave, formant);
     }
-    WaveFade(&wave, seconds * 0.12f, seconds * 0.5f);
+    WaveFadeInOut(&wave, seconds * 0.12f, seconds * 0.5f);
     WaveNormalize(&wave, 1);
     return wave;
 }
@@ -194,7 +194,7 @@ void WaveBandPass(Wave * wave, f32 centreHertz, f32 relativeWidth) {
     Biquad{alpha / a0, 0, -alpha / a0, -2 * angle.cosine / a0, (1 - alpha) / a0}.Filter(wave);
 }
 
-void WaveFade(Wave * wave, f32 inSeconds, f32 outSeconds) {
+void WaveFadeInOut(Wave * wave, f32 inSeconds, f32 outSeconds) {
     const usize fadeInSamples = std::min(WaveSamples(inSeconds), wave->size()),
                 fadeOutSamples = std::min(WaveSamples(outSeconds), wave->size());
     const auto fadeVolume = [](usize i, usize count) {

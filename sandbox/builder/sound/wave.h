@@ -40,7 +40,7 @@ Wave WaveVoice(f32 fromHertz, f32 toHertz, f32 seconds, const f32 (&formants)[3]
 
 void WaveLowPass(Wave * wave, f32 cutoffHertz);
 void WaveBandPass(Wave * wave, f32 centreHertz, f32 relativeWidth);  // width relative to the centre frequency
-void WaveFade(Wave * wave, f32 inSeconds, f32 outSeconds);           // seconds
+void WaveFadeInOut(Wave * wave, f32 inSeconds, f32 outSeconds);      // seconds
 void WaveDecay(Wave * wave, f32 seconds);                            // exponential, to 0.001 after `seconds`
 void WaveNormalize(Wave * wave, f32 volume);                         // volume: of the loudest sample
 void WaveAdd(Wave * target, const Wave & wave, f32 startSeconds = 0, f32 volume = 1);

@@ -9,7 +9,7 @@ void CreatureAddSounds(ModelFile * model, u32 voiceIndex) {
             for (const u32 foot : {0u, 1u})
                 model->AddSound(AvStepKey(tileType, stepClass, foot), AV_FILE_STEP_SOUNDS + tileType);
     for (u32 i = 0; i < PAIN_SOUNDS; ++i) model->AddSound(AV_SOUND_PAINS[i], firstSound + i);
-    model->AddSound(AV_SOUND_FIST, firstSound + PAIN_SOUNDS);  // a bite
+    model->AddSound(AV_SOUND_FIST, firstSound + PAIN_SOUNDS);  // creatures bite instead of punching
 }
 
 void ContentWriteAll() {

@@ -11,6 +11,7 @@ constexpr Coord3f COLLAR = ZUp(0, 25.4f, 44.1f), COLLAR_AXIS = ZUp(0, 0.84f, 0.5
 
 SdfModel MakeHoundBody() {
     SdfModel hound = WolfMakeTrunk();
+    // Arguments of Add: shape, blend radius, bone.
     // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     // Muzzle, nose, ears, lower jaw.
     hound.Add(SdfLoft(ZUp(0, 37, 49.8f), ZUp(0, 48.5f, 47), VEC_UP,

@@ -40,6 +40,7 @@ void WolfAddMirroredPair(SdfModel * model, const Sdf & shape, f32 blend, u8 bone
 
 SdfModel WolfMakeTrunk() {
     SdfModel wolf;
+    // Arguments of Add: shape, blend radius, bone.
     // Loft sections: position, half width, depth to the front and to the back, offset to the front.
     const auto trunk = SdfLoft(ZUp(0, -29, 37), ZUp(0, 24, 37.5f), VEC_UP,
                                {{0, 4, 3.5f, 4.5f, 1},

@@ -37,7 +37,7 @@ static void PaintCharge(cairo_t * cairo, const Charge & charge, f64 x, f64 y, f6
     cairo_save(cairo);
     cairo_translate(cairo, x, y);
     cairo_rotate(cairo, angle);
-    cairo_scale(cairo, size / 20, size / 20);
+    cairo_scale(cairo, size / 20, size / 20);  // paths use coordinates from -10 to 10
     cairo_new_path(cairo);
     AddPath(cairo, charge.path, 1);
     if (charge.isMirrored) AddPath(cairo, charge.path, -1);

@@ -12,12 +12,12 @@ constexpr Gradient LEATHER = {Hex(0xA87B4C), Hex(0x5E3D20)}, LEATHER_DARK = {Hex
                    STEEL = {Hex(0xD9E0E8), Hex(0x7C8793)},
                    GLASS = {Hex(0xCFE3EC, 0.75f), Hex(0x6F93A6, 0.75f)},
                    TIMBER = {Hex(0xC99A5E), Hex(0x7D5427)}, LINEN = {Hex(0xF2E7D0), Hex(0xB9A98A)},
-                   CRUST = {Hex(0xE0A95A), Hex(0x8F5420)}, DYED = {Hex(0xFF5040), Hex(0x8C1208)};
+                   CRUST = {Hex(0xE0A95A), Hex(0x8F5420)}, DYE_MASK = {Hex(0xFF5040), Hex(0x8C1208)};
 
-void PaintBag(const Brush & brush, const Gradient & face, f64 width, f64 top) {
+void PaintBag(const Brush & brush, const Gradient & fill, f64 width, f64 top) {
     const f64 x = 26 - width / 2;
     brush.Shadow({x, top + 6, width, 52 - top}, 4, 0.4, 8);
-    brush.FillRect({x, top + 6, width, 50 - top}, face, 9);
+    brush.FillRect({x, top + 6, width, 50 - top}, fill, 9);
     brush.StrokeRect({x, top + 6, width, 50 - top}, LEATHER_DARK, 9, 2);
     brush.FillRect({x - 1, top, width + 2, 16}, LEATHER_DARK, 6);
     brush.FillCircle({26, top + 17}, 3.4, GOLD_RIM);
@@ -194,7 +194,7 @@ void ContentWriteAll() {
         cairo_translate(canvas, ICON_SIDE, 0);
         const Brush dyedBrush(canvas, {0, 0, ICON_SIDE, ICON_SIDE});
         if (iconId == ITEM_ICON_DYE) {
-            dyedBrush.FillCircle({26, 41}, 13.5, DYED);
+            dyedBrush.FillCircle({26, 41}, 13.5, DYE_MASK);
             dyedBrush.FillGlow({20, 34}, 6, Hex(0xFFB0A0, 0.6f));
         }
         const TArray<u8> file = ImageEncode(canvas, IMAGE_SINGLE_LEVEL);

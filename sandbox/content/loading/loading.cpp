@@ -11,7 +11,7 @@ void ContentWriteAll() {
                                       .lakeHeight = 0.16f,
                                       .seed = 7});
     ImageWrite(LOADING_SCREEN_FILE, ImagePaint(1024, 512, landscape));
-    // background of characters whose last region is unknown
+    // Background of characters whose last region is unknown: the middle half of the landscape.
     ImageWrite(PREGAME_REGION_FILES[0],
                ImagePaint(128, 128, [&](f32 u, f32 v) { return landscape(0.25f + u / 2, v); }));
     // A dark gradient behind texts, so that they are legible on any image.

@@ -75,10 +75,10 @@ std::vector<MapPlant> MakeMeadowPlants(f32 flowerDensity) {
 MapWeather MakeNightWeather(const MapWeather & day) {
     MapWeather night = day;
     night.sky = SKY_NIGHT, night.clouds = SKY_STARS, night.sunDisc = 0;
-    night.fog = {0.15f, 0.18f, 0.29f};
+    night.fogColor = {0.15f, 0.18f, 0.29f};
     night.fogStart = 2000, night.fogEnd = 14000;  // distant hills fade into the dark
-    night.ambient = {0.58f, 0.66f, 0.95f, 0.72f};
-    night.sun = {0.74f, 0.82f, 1, 0.68f};
+    night.ambientColor = {0.58f, 0.66f, 0.95f, 0.72f};
+    night.sunColor = {0.74f, 0.82f, 1, 0.68f};
     return night;
 }
 

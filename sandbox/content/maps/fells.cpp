@@ -15,6 +15,7 @@ f32 HeightAt(f32 x, f32 y) {
     const f32 edgeRise =
         SmoothStep(9500, 14200, std::max(std::fabs(x), std::fabs(y)) + 900 * TerrainNoise(x, y, 2600, 2, 83));
     const f32 roadDistance = DistanceToPath({x, y}, ROAD), ringDistance = std::hypot(x - RING.x, y - RING.y);
+    // The road runs through a valley between ridges, and the ring of stones is on level ground.
     const f32 ridges =
         420 + 520 * std::fabs(TerrainNoise(x, 0.6f * y, 3000, 3, 85)) + 40 * TerrainNoise(x, y, 620, 3, 86);
     const f32 land =
@@ -27,6 +28,7 @@ u32 GroundTypeAt(f32 x, f32 y) {
     constexpr f32 ROAD_END_Y = -8900, WIND_HEIGHT_BONUS = 1500;
     const f32 roadDistance = std::hypot(DistanceToPath({x, y}, ROAD), std::max(ROAD_END_Y - y, 0.0f));
     if (roadDistance < MAP_TILE_SIZE || IsNearChest(x, y, MAP_FELLS)) return GROUND_DIRT;
+    // In the wind, the vegetation is as sparse as at greater heights.
     const u32 ground = NaturalGroundAt(
         x, y, HeightAt(x, y) + WIND_HEIGHT_BONUS * SmoothStep(-0.4f, 0.1f, TerrainNoise(x, y, 1500, 3, 88)),
         SlopeAt(x, y, HeightAt));
@@ -37,12 +39,12 @@ u32 GroundTypeAt(f32 x, f32 y) {
 
 void AddProps(MapFile * map) {
     constexpr u32 STONES = 15;
-    Settlement fells(map);
+    PropPlacer placer(map);
     for (u32 i = 0; i < STONES; ++i) {  // one stone has fallen
         const f32 angle = 6.2832f * static_cast<f32>(i) / STONES;
         const Coord2f position = {RING.x + 340 * std::sin(angle), RING.y + 340 * std::cos(angle)};
         if (i != 5 && DistanceToPath(position, ROAD) > 200)
-            fells.AddProp(PROP_STONE, position, angle * 57.3f, 1.2f + 0.5f * HashFraction(i, 1, 81), -8);
+            placer.AddProp(PROP_STONE, position, angle * 57.3f, 1.2f + 0.5f * HashFraction(i, 1, 81), -8);
     }
     for (i32 i = -26; i <= 26; ++i) {  // a frontier line across the hills
         const f32 distanceAlong = static_cast<f32>(i) * 330;
@@ -50,8 +52,8 @@ void AddProps(MapFile * map) {
             const Coord2f position = {distanceAlong,
                                       line + 420 * TerrainNoise(distanceAlong, line, 2400, 2, 82)};
             if (DistanceToPath(position, ROAD) > 130)
-                fells.AddProp(PROP_STONE, position, 4 * distanceAlong,
-                              0.9f + 0.7f * HashFraction(static_cast<u32>(i + 30), 2, 81), -10);
+                placer.AddProp(PROP_STONE, position, 4 * distanceAlong,
+                               0.9f + 0.7f * HashFraction(static_cast<u32>(i + 30), 2, 81), -10);
         }
     }
     for (u32 i = 0; i < 420; ++i) {
@@ -60,12 +62,12 @@ void AddProps(MapFile * map) {
         if (DistanceToPath(position, ROAD) < 170 ||
             std::hypot(position.x - RING.x, position.y - RING.y) < 700)
             continue;
-        fells.AddProp(PROP_ROCK, position, HashFraction(i, 5, 81) * 360, 0.6f + 1.5f * HashFraction(i, 6, 81),
-                      -6);
+        placer.AddProp(PROP_ROCK, position, HashFraction(i, 5, 81) * 360,
+                       0.6f + 1.5f * HashFraction(i, 6, 81), -6);
     }
     for (const Coord2f & position : {Coord2f{560, -4300}, {-700, 1500}})
-        fells.AddCampfire(position), fells.AddProp(PROP_CRATE, {position.x + 80, position.y + 30}, 30);
-    fells.AddProp(PROP_SIGNPOST, {240, -8760}, 315);  // points to the town
+        placer.AddCampfire(position), placer.AddProp(PROP_CRATE, {position.x + 80, position.y + 30}, 30);
+    placer.AddProp(PROP_SIGNPOST, {240, -8760}, 315);  // points to the town
 }
 
 }  // namespace
@@ -74,14 +76,14 @@ void WriteFellsMap(const std::function<void(const MapFile &)> & renderImages) {
     MapFile map({10, 10}, GROUNDS);
     map.MakeGround(HeightAt, GroundTypeAt);
     AddProps(&map);
-    map.starts = {{0, -3000}};
+    map.walkableStarts = {{0, -3000}};
     map.camera = {-1100, -9900, 800};
     map.cameraTarget = {0, -8100, 250};
     MapWeather & weather = map.weather;
-    weather.fog = {0.60f, 0.71f, 0.82f};
+    weather.fogColor = {0.60f, 0.71f, 0.82f};
     weather.fogStart = 2500, weather.fogEnd = 20000;
-    weather.ambient = {0.74f, 0.78f, 0.94f, 0.76f};
-    weather.sun = {1, 0.90f, 0.76f, 0.75f};
+    weather.ambientColor = {0.74f, 0.78f, 0.94f, 0.76f};
+    weather.sunColor = {1, 0.90f, 0.76f, 0.75f};
     weather.wind = 600;
     weather.sky = SKY_MORNING, weather.clouds = SKY_CLOUDS_EVENING, weather.cloudScroll = 0.05f;
     map.regions = {{.weather = MakeNightWeather(weather), .tag = MAP_WEATHER_DUSK},

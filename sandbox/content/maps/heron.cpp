@@ -8,8 +8,8 @@ TownPlan HeronPlan() {
     constexpr f32 BANK_Y = DECK_EDGE[0].y;  // the boardwalk to the deck begins here
     TownPlan plan = {.file = MAP_HERON};
     plan.groundHeight = DECK_HEIGHT, plan.quayHalfWidth = 0, plan.hasSurf = false;
-    plan.square = {0, -420}, plan.squareRadius = 520;
-    plan.road[0] = plan.square, plan.roadHalfWidth = 120, plan.pavedUntilY = BANK_Y - DECK_END / 2;
+    plan.squareCentre = {0, -420}, plan.squareRadius = 520;
+    plan.road[0] = plan.squareCentre, plan.roadHalfWidth = 120, plan.pavedUntilY = BANK_Y - DECK_END / 2;
     plan.adjustHeight = [=](f32 x, f32 y, f32 baseHeight) {
         if (IsOnDeck(x, y)) return plan.groundHeight;
         const f32 river = SmoothStep(760, 420, y + 160 * TerrainNoise(x, y, 600, 2, 72)) *
@@ -28,7 +28,7 @@ TownPlan HeronPlan() {
         map->AddProp(PROP_DECK, {0, 0});
         // Isolated half tiles of the deck, where NPCs stand.
         for (const Coord2f & position : {Coord2f{-240, -624}, {240, -624}, {-240, -240}, {240, -240}})
-            map->starts.push_back(position);
+            map->walkableStarts.push_back(position);
     };
     plan.hillHeightFactor = 0.5f, plan.paving = TILE_PLANKS;
     plan.groundReplacements = {{GROUND_SAND, GROUND_DRY_GRASS}};
@@ -37,13 +37,13 @@ TownPlan HeronPlan() {
         {.files = {PROP_GRASS}, .radius = 2, .density = 0.3f}};
     plan.tree = PROP_OAK, plan.treeCount = 30;
     MapWeather & weather = plan.weather;
-    weather.fog = {0.70f, 0.74f, 0.72f};
+    weather.fogColor = {0.70f, 0.74f, 0.72f};
     weather.fogStart = 300, weather.fogEnd = 4800;
-    weather.ambient = {0.76f, 0.84f, 0.88f, 0.80f};
-    weather.sun = {1, 0.96f, 0.84f, 0.55f};
+    weather.ambientColor = {0.76f, 0.84f, 0.88f, 0.80f};
+    weather.sunColor = {1, 0.96f, 0.84f, 0.55f};
     weather.sky = SKY_MARSH, weather.clouds = SKY_CLOUDS_MARSH;
     weather.isStill = true;
-    weather.waterPattern = WATER_PATTERN, weather.water = {0.12f, 0.20f, 0.17f, 0.80f};
+    weather.waterPattern = WATER_PATTERN, weather.waterColor = {0.12f, 0.20f, 0.17f, 0.80f};
     plan.reflection = MakeSkyReflection(REFLECTED_MARSH, {0.34f, 0.38f, 0.28f});
     return plan;
 }

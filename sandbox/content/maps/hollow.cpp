@@ -9,9 +9,9 @@ namespace {
 // on both sides of the gate, on a corner of the terrain's tiles
 constexpr f32 STATUE_X = 192, STATUE_Y = 1248;
 
-class Hollow : public Settlement {
+class Hollow : public PropPlacer {
 public:
-    using Settlement::Settlement;
+    using PropPlacer::PropPlacer;
     void Build() { AddWalls(), AddSquare(), AddHouses(), AddQuay(), AddTrees(); }
 
 private:
@@ -184,10 +184,10 @@ TownPlan HollowPlan() {
     };
     plan.addProps = [](MapFile * map) { Hollow(map).Build(); };
     MapWeather & weather = plan.weather;
-    weather.fog = {0.72f, 0.60f, 0.52f};
+    weather.fogColor = {0.72f, 0.60f, 0.52f};
     weather.fogStart = 2000, weather.fogEnd = 12000;
-    weather.ambient = {0.72f, 0.72f, 0.92f, 0.72f};
-    weather.sun = {1, 0.80f, 0.56f, 0.85f};
+    weather.ambientColor = {0.72f, 0.72f, 0.92f, 0.72f};
+    weather.sunColor = {1, 0.80f, 0.56f, 0.85f};
     weather.bloom = 0.25f;
     weather.sky = SKY_EVENING, weather.clouds = SKY_CLOUDS_EVENING, weather.sunDisc = SKY_SUN;
     weather.waterPattern = WATER_PATTERN;

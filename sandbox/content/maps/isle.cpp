@@ -34,21 +34,22 @@ u32 GroundTypeAt(f32 x, f32 y) {
 }
 
 void AddProps(MapFile * map) {
-    Settlement isle(map);
-    isle.AddProp(PROP_WELL, {0, 0});
-    isle.AddProp(PROP_HOUSE, {0, 640}, 180, 1.9f, -4);
+    PropPlacer placer(map);
+    // Arguments: prop, position, degrees, scale, height above the ground.
+    placer.AddProp(PROP_WELL, {0, 0});
+    placer.AddProp(PROP_HOUSE, {0, 640}, 180, 1.9f, -4);
     u16 bannerId = 0;
     for (const f32 side : {1.0f, -1.0f}) {
-        isle.AddHouse({side * 260, 600}, 180 + side * 24, 1.1f);
-        isle.AddHouse({side * 500, 30}, side > 0 ? 270.0f : 90.0f);
-        isle.AddTower({side * 210, -880}, 180);
+        placer.AddHouse({side * 260, 600}, 180 + side * 24, 1.1f);
+        placer.AddHouse({side * 500, 30}, side > 0 ? 270.0f : 90.0f);
+        placer.AddTower({side * 210, -880}, 180);
         for (const f32 y : {360.0f, 200.0f, -720.0f, -840.0f})
-            map->SetPropId(isle.AddProp(PROP_BANNER, {side * 130, y}, 180), ++bannerId);
+            map->SetPropId(placer.AddProp(PROP_BANNER, {side * 130, y}, 180), ++bannerId);
         for (u32 i = 0; i < 5; ++i)
-            isle.AddProp(PROP_FENCE, {side * (290 + 94 * static_cast<f32>(i)), -860}, 0);
+            placer.AddProp(PROP_FENCE, {side * (290 + 94 * static_cast<f32>(i)), -860}, 0);
     }
-    for (const f32 y : {290.0f, 130.0f, -670.0f, -780.0f}) isle.AddLanternPair({112, y}, {-112, y});
-    isle.AddCampfire({-230, 250});
+    for (const f32 y : {290.0f, 130.0f, -670.0f, -780.0f}) placer.AddLanternPair({112, y}, {-112, y});
+    placer.AddCampfire({-230, 250});
     for (u32 i = 0, remaining = 130; i < 4000 && remaining; ++i) {
         const Coord2f position = {(HashFraction(i, 1, 6) - 0.5f) * 3400,
                                   (HashFraction(i, 2, 6) - 0.5f) * 3400};
@@ -58,7 +59,7 @@ void AddProps(MapFile * map) {
             continue;
         if (height < GROUND_HEIGHT + 30 && i % 4) continue;  // only a few on the meadow
         --remaining;
-        isle.AddTree(i % 3 ? PROP_PINE : PROP_OAK, position, 0.8f + 0.5f * HashFraction(i, 3, 6));
+        placer.AddTree(i % 3 ? PROP_PINE : PROP_OAK, position, 0.8f + 0.5f * HashFraction(i, 3, 6));
     }
 }
 
@@ -68,15 +69,15 @@ void WriteIsleMap(const std::function<void(const MapFile &)> & renderImages) {
     MapFile map({4, 4}, GROUNDS);
     map.MakeGround(HeightAt, GroundTypeAt);
     AddProps(&map);
-    map.starts = {{0, -300}};
+    map.walkableStarts = {{0, -300}};
     map.camera = {-1100, -2300, 700};
     map.cameraTarget = {60, 200, 160};
 
     MapWeather & weather = map.weather;
-    weather.fog = {0.78f, 0.80f, 0.78f};
+    weather.fogColor = {0.78f, 0.80f, 0.78f};
     weather.fogStart = 2500, weather.fogEnd = 12000;
-    weather.ambient = {0.74f, 0.82f, 0.96f, 0.72f};
-    weather.sun = {1, 0.92f, 0.74f, 0.90f};
+    weather.ambientColor = {0.74f, 0.82f, 0.96f, 0.72f};
+    weather.sunColor = {1, 0.92f, 0.74f, 0.90f};
     weather.bloom = 0.15f;
     weather.sky = SKY_MORNING, weather.clouds = SKY_CLOUDS, weather.sunDisc = SKY_SUN;
     weather.waterPattern = WATER_PATTERN;

@@ -38,9 +38,9 @@ u32 GroundTypeAt(f32 x, f32 y) {
     return NaturalGroundAt(x, y, HeightAt(x, y) + WIND_HEIGHT_BONUS, SlopeAt(x, y, HeightAt));
 }
 
-class Mole : public Settlement {
+class Mole : public PropPlacer {
 public:
-    using Settlement::Settlement;
+    using PropPlacer::PropPlacer;
     void Build() { AddWalls(), AddYard(), AddRocksAndTrees(); }
 
 private:
@@ -99,27 +99,28 @@ void WriteMoleMap(const std::function<void(const MapFile &)> & renderImages) {
     MapFile map({4, 4}, GROUNDS);
     map.MakeGround(HeightAt, GroundTypeAt);
     Mole(&map).Build();
-    map.starts = {{0, -300}, {40, 1800}};  // on both sides of the wall, since there is no way around it
+    // on both sides of the wall, since there is no path around it
+    map.walkableStarts = {{0, -300}, {40, 1800}};
     map.camera = {-1300, -1500, 520};
     map.cameraTarget = {0, 200, 60};
 
     MapWeather & weather = map.weather;
-    weather.fog = {0.50f, 0.56f, 0.58f};
+    weather.fogColor = {0.50f, 0.56f, 0.58f};
     weather.fogStart = 900, weather.fogEnd = 7500;
-    weather.ambient = {0.70f, 0.80f, 0.90f, 0.78f};
-    weather.sun = {0.90f, 0.94f, 0.92f, 0.55f};
+    weather.ambientColor = {0.70f, 0.80f, 0.90f, 0.78f};
+    weather.sunColor = {0.90f, 0.94f, 0.92f, 0.55f};
     weather.saturation = 0.85f;
     weather.sky = SKY_MARSH, weather.clouds = SKY_CLOUDS_MARSH, weather.cloudScroll = 0.06f;
     weather.waterPattern = WATER_PATTERN;
-    weather.water = {0.10f, 0.19f, 0.21f, 0.88f};
+    weather.waterColor = {0.10f, 0.19f, 0.21f, 0.88f};
     weather.waveHeight = 2;
     weather.wind = 600;
     MapWeather night = weather;  // during the mission, with the last light above the sea
     night.sky = SKY_NIGHT, night.clouds = SKY_CLOUDS_EVENING;
-    night.fog = {0.20f, 0.22f, 0.30f};
+    night.fogColor = {0.20f, 0.22f, 0.30f};
     night.fogStart = 700, night.fogEnd = 6000;
-    night.ambient = {0.58f, 0.64f, 0.88f, 0.62f};
-    night.sun = {1, 0.72f, 0.52f, 0.55f};
+    night.ambientColor = {0.58f, 0.64f, 0.88f, 0.62f};
+    night.sunColor = {1, 0.72f, 0.52f, 0.55f};
     map.regions = {{.weather = night, .tag = MAP_WEATHER_DUSK}, {.weather = weather, .tag = MAP_WEATHER_DAY}};
 
     map.shores = {TraceShore({0, -50}, 40, 320, HeightAt)};

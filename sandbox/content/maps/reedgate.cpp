@@ -8,11 +8,11 @@ TownPlan ReedgatePlan() {
     plan.groundHeight = 32, plan.shoreY = -1150, plan.quayHalfWidth = 100;
     plan.road = {{0, -1100}, {-30, -600}, {40, 0},      {-90, 700},
                  {0, 1400},  {60, 2000},  {-120, 2600}, {40, 3300}};
-    plan.square = {0, -350}, plan.squareRadius = 280;
+    plan.squareCentre = {0, -350}, plan.squareRadius = 280;
     plan.adjustHeight = [=](f32 x, f32 y, f32 baseHeight) {  // pools, except around the camp and the road
         constexpr f32 MIN_HEIGHT = -24;
-        const f32 distance = std::min(std::hypot(x, y + 300) - 640, DistanceToPath({x, y}, plan.road) - 190),
-                  weight = SmoothStep(0, 260, distance) * SmoothStep(200, 600, y - plan.shoreY) *
+        const f32 clearance = std::min(std::hypot(x, y + 300) - 640, DistanceToPath({x, y}, plan.road) - 190),
+                  weight = SmoothStep(0, 260, clearance) * SmoothStep(200, 600, y - plan.shoreY) *
                            SmoothStep(2100, 1500, y);
         // The pools' beds continue to fall below the water's edge: otherwise interpolation between tiles would distort
         // it.
@@ -26,14 +26,14 @@ TownPlan ReedgatePlan() {
         {.files = {PROP_REEDS}, .radius = 4, .density = 0.36f, .pattern = 1, .flags = ZONE_AT_ANY_HEIGHT},
         {.files = {PROP_GRASS}, .radius = 2, .density = 0.30f}};
     MapWeather & weather = plan.weather;
-    weather.fog = {0.36f, 0.36f, 0.44f};
+    weather.fogColor = {0.36f, 0.36f, 0.44f};
     weather.fogStart = 700, weather.fogEnd = 8000;
-    weather.ambient = {0.60f, 0.66f, 0.90f, 0.70f};
-    weather.sun = {1, 0.64f, 0.42f, 0.65f};
+    weather.ambientColor = {0.60f, 0.66f, 0.90f, 0.70f};
+    weather.sunColor = {1, 0.64f, 0.42f, 0.65f};
     weather.bloom = 0.25f;
     weather.sky = SKY_EVENING, weather.clouds = SKY_CLOUDS_EVENING;
     weather.isStill = true;
-    weather.waterPattern = WATER_PATTERN, weather.water = {0.08f, 0.13f, 0.16f, 0.85f};
+    weather.waterPattern = WATER_PATTERN, weather.waterColor = {0.08f, 0.13f, 0.16f, 0.85f};
     plan.reflection = MakeSkyReflection({{0.24f, 0.32f, 0.50f}, {0.50f, 0.42f, 0.42f}, {1, 0.66f, 0.40f}},
                                         {0.24f, 0.24f, 0.20f});
     return plan;

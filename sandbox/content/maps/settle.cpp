@@ -33,7 +33,7 @@ static const struct {
     {PROP_BANNER_WAVE, {16, 6.1f}, 84},
 };
 
-u32 Settlement::AddProp(u32 fileId, const Coord2f & position, f32 degrees, f32 scale, f32 heightOffset) {
+u32 PropPlacer::AddProp(u32 fileId, const Coord2f & position, f32 degrees, f32 scale, f32 heightOffset) {
     const u32 prop = m_map->AddProp(fileId, position, degrees, scale, heightOffset);
     constexpr f32 MIN_BOULDER_SCALE = 0.85f;                  // smaller rocks can be among reeds
     if (fileId == PROP_ROCK && scale >= MIN_BOULDER_SCALE) {  // plants would grow through the rock
@@ -48,14 +48,14 @@ u32 Settlement::AddProp(u32 fileId, const Coord2f & position, f32 degrees, f32 s
     return prop;
 }
 
-void Settlement::AddPlannedProp(u32 fileId, const Coord2f & position, f32 degrees) {
+void PropPlacer::AddPlannedProp(u32 fileId, const Coord2f & position, f32 degrees) {
     f32 heightOffset = 0;
     switch (fileId) {
     case PROP_OAK:
     case PROP_PINE: return AddTree(fileId, position);
     case PROP_CAMPFIRE: return AddCampfire(position);
     case PROP_BOAT:
-    case PROP_HUT: heightOffset = -m_map->GroundHeight(position); break;
+    case PROP_HUT: heightOffset = -m_map->GroundHeight(position); break;  // at water level, which is 0
     case PROP_REED_LAMP: {  // at the edge of a deck the lamp stands on the deck
         constexpr f32 EDGE_OFFSET = 26;
         const f32 groundHeight = m_map->GroundHeight(position);
@@ -68,16 +68,16 @@ void Settlement::AddPlannedProp(u32 fileId, const Coord2f & position, f32 degree
     AddProp(fileId, position, degrees, 1, heightOffset);
 }
 
-void Settlement::AddHouse(const Coord2f & position, f32 degrees, f32 scale) {
+void PropPlacer::AddHouse(const Coord2f & position, f32 degrees, f32 scale) {
     AddProp(PROP_HOUSES[m_houseCount++ % std::size(PROP_HOUSES)], position, degrees, scale, -2);
 }
 
-void Settlement::AddTree(u32 fileId, const Coord2f & position, f32 scale) {
+void PropPlacer::AddTree(u32 fileId, const Coord2f & position, f32 scale) {
     m_map->AddProp(fileId, position, HashFractionAt(position, 1) * 360, scale, -3);
     m_map->AddShadow(position, (fileId == PROP_OAK ? 100 : 50) * scale, 330 * scale);
 }
 
-void Settlement::AddTower(const Coord2f & position, f32 degrees) {
+void PropPlacer::AddTower(const Coord2f & position, f32 degrees) {
     AddProp(PROP_TOWER, position, degrees, 1, -4);
 }
 
@@ -87,21 +87,21 @@ static void AddStreetLight(MapFile * map, const Coord2f & position) {
     map->AddLight(position, 110, {1, 0.72f, 0.38f}, 3.2f, 320);
 }
 
-void Settlement::AddLantern(const Coord2f & position, f32 degrees) {
+void PropPlacer::AddLantern(const Coord2f & position, f32 degrees) {
     AddProp(PROP_LANTERN, position, degrees), AddStreetLight(m_map, position);
 }
 
-void Settlement::AddLanternPair(const Coord2f & first, const Coord2f & second) {
+void PropPlacer::AddLanternPair(const Coord2f & first, const Coord2f & second) {
     for (const Coord2f & position : {first, second}) AddProp(PROP_LANTERN, position);
     AddStreetLight(m_map, {(first.x + second.x) / 2, (first.y + second.y) / 2});
 }
 
-void Settlement::AddCampfire(const Coord2f & position, f32 height, f32 scale) {
+void PropPlacer::AddCampfire(const Coord2f & position, f32 height, f32 scale) {
     m_map->AddProp(PROP_CAMPFIRE, position, 0, scale, height);
     m_map->AddLight(position, height + 30 * scale, {1, 0.55f, 0.22f}, 1.6f, 420 * scale);
 }
 
-void Settlement::AddGateWall(u32 segments) {
+void PropPlacer::AddGateWall(u32 segments) {
     m_map->SetPropId(m_map->AddProp(PROP_GATE, {0, TOWN_WALL_Y}), TOWN_GATE);
     for (const f32 side : {1.0f, -1.0f}) {
         constexpr f32 JAMB_HEIGHT = 148;

@@ -13,9 +13,9 @@ inline f32 LimitWadingDepth(f32 height) {
 // between tiles would distort the shoreline.
 constexpr f32 BeachHeight(f32 shoreDistance) { return 0.28f * shoreDistance; }
 
-class Settlement {
+class PropPlacer {
 public:
-    explicit Settlement(MapFile * map) : m_map(map) {}
+    explicit PropPlacer(MapFile * map) : m_map(map) {}
 
     // returns the prop's index
     u32 AddProp(u32 fileId, const Coord2f & position, f32 degrees = 0, f32 scale = 1, f32 heightOffset = 0);

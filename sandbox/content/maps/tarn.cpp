@@ -6,19 +6,19 @@ TownPlan TarnPlan() {
     TownPlan plan = {.file = MAP_TARN};
     plan.road[0] = {0, -1000};
     plan.groundHeight = 44, plan.shoreY = -1150, plan.quayHalfWidth = 130;
-    plan.square = {0, 420}, plan.terraces = {{0, 130}};
+    plan.squareCentre = {0, 420}, plan.terraces = {{.y = 0, .rise = 130}};
     plan.hillHeightFactor = 1.4f, plan.treeCount = 300;
     plan.otherTree = PROP_PINE, plan.bush = PROP_ROCK, plan.hasHedges = false;
     plan.groundReplacements = {{GROUND_GRASS, GROUND_SNOW},     {GROUND_MEADOW, GROUND_SNOW},
                                {GROUND_DRY_GRASS, GROUND_THAW}, {GROUND_HEATH, GROUND_THAW},
                                {GROUND_SCREE, GROUND_ROCK},     {GROUND_SAND, GROUND_ROCK}};
     MapWeather & weather = plan.weather;
-    weather.fog = {0.56f, 0.62f, 0.58f};
+    weather.fogColor = {0.56f, 0.62f, 0.58f};
     weather.fogStart = 900, weather.fogEnd = 8000;
-    weather.ambient = {0.74f, 0.82f, 0.96f, 0.80f};
-    weather.sun = {0.90f, 0.94f, 1, 0.60f};
+    weather.ambientColor = {0.74f, 0.82f, 0.96f, 0.80f};
+    weather.sunColor = {0.90f, 0.94f, 1, 0.60f};
     weather.sky = SKY_MARSH, weather.clouds = SKY_CLOUDS_MARSH;
-    weather.waterPattern = WATER_PATTERN, weather.water = {0.06f, 0.14f, 0.20f, 0.92f};
+    weather.waterPattern = WATER_PATTERN, weather.waterColor = {0.06f, 0.14f, 0.20f, 0.92f};
     plan.reflection = MakeSkyReflection(REFLECTED_MARSH, {0.50f, 0.52f, 0.54f});
     return plan;
 }

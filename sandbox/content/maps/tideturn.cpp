@@ -6,17 +6,17 @@ static void AddStands(MapFile * map) {
     constexpr u32 SECTIONS = 14;
     constexpr f32 STANDS_RADIUS = 520, BANNER_RADIUS = 455, ANGLE_STEP = 6.2832f / SECTIONS,
                   DEGREES_PER_RADIAN = 57.2958f;
-    Settlement yard(map);
+    PropPlacer placer(map);
     for (u32 i = 0; i < SECTIONS; ++i) {
         const f32 angle = ANGLE_STEP * static_cast<f32>(i), bannerAngle = angle + ANGLE_STEP / 2;
-        yard.AddProp(PROP_BANNER_WAVE,
-                     {BANNER_RADIUS * std::sin(bannerAngle), BANNER_RADIUS * std::cos(bannerAngle)},
-                     bannerAngle * DEGREES_PER_RADIAN + 180);
+        placer.AddProp(PROP_BANNER_WAVE,
+                       {BANNER_RADIUS * std::sin(bannerAngle), BANNER_RADIUS * std::cos(bannerAngle)},
+                       bannerAngle * DEGREES_PER_RADIAN + 180);
         if (i % (SECTIONS / 2))  // gaps in the north and in the south
-            yard.AddProp(PROP_STANDS, {STANDS_RADIUS * std::sin(angle), STANDS_RADIUS * std::cos(angle)},
-                         angle * DEGREES_PER_RADIAN + 180);
+            placer.AddProp(PROP_STANDS, {STANDS_RADIUS * std::sin(angle), STANDS_RADIUS * std::cos(angle)},
+                           angle * DEGREES_PER_RADIAN + 180);
     }
-    for (const f32 y : {650.0f, -650.0f}) yard.AddLanternPair({130, y}, {-130, y});
+    for (const f32 y : {650.0f, -650.0f}) placer.AddLanternPair({130, y}, {-130, y});
 }
 
 TownPlan TideturnPlan() {
@@ -40,13 +40,13 @@ TownPlan TideturnPlan() {
                                {GROUND_DIRT, GROUND_SAND}};
     plan.treeCount = 40, plan.addProps = AddStands;
     MapWeather & weather = plan.weather;
-    weather.fog = {0.70f, 0.78f, 0.84f};
+    weather.fogColor = {0.70f, 0.78f, 0.84f};
     weather.fogStart = 3000, weather.fogEnd = 16000;
-    weather.ambient = {0.76f, 0.84f, 0.96f, 0.76f};
-    weather.sun = {1, 0.93f, 0.80f, 0.95f};
+    weather.ambientColor = {0.76f, 0.84f, 0.96f, 0.76f};
+    weather.sunColor = {1, 0.93f, 0.80f, 0.95f};
     weather.wind = 500, weather.waveHeight = 2;
     weather.sky = SKY_MORNING, weather.clouds = SKY_CLOUDS, weather.sunDisc = SKY_SUN;
-    weather.waterPattern = WATER_PATTERN, weather.water = {0.08f, 0.30f, 0.36f, 0.80f};
+    weather.waterPattern = WATER_PATTERN, weather.waterColor = {0.08f, 0.30f, 0.36f, 0.80f};
     plan.reflection = MakeSkyReflection(REFLECTED_MORNING, {0.46f, 0.42f, 0.32f});
     return plan;
 }

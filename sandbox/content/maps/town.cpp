@@ -76,7 +76,7 @@ u32 Land::GroundTypeAt(f32 x, f32 y) const {
     }
     const f32 quayEnd = m_plan.terraces.empty() ? m_plan.shoreY + 330 : m_plan.terraces[0].y;
     const bool isQuay = std::fabs(x) < m_plan.quayHalfWidth && y > m_plan.shoreY - 20 && y < quayEnd;
-    if (isQuay || std::hypot(x - m_plan.square.x, y - m_plan.square.y) < m_plan.squareRadius ||
+    if (isQuay || std::hypot(x - m_plan.squareCentre.x, y - m_plan.squareCentre.y) < m_plan.squareRadius ||
         (isNear(m_plan.road, m_plan.roadHalfWidth) && y < m_plan.pavedUntilY))
         return GROUND_PAVING;
     if (height < 26) return GROUND_SAND;
@@ -89,10 +89,10 @@ u32 Land::GroundTypeAt(f32 x, f32 y) const {
     return NaturalGroundAt(x, y, height + m_plan.windHeightBonus, SlopeAt(x, y, heightAt));
 }
 
-class Town : public Settlement {
+class Town : public PropPlacer {
 public:
     Town(MapFile * map, const TownPlan & plan, const Land & land)
-        : Settlement(map), m_plan(plan), m_land(land) {}
+        : PropPlacer(map), m_plan(plan), m_land(land) {}
     void AddQuay();
     void AddTerraces();
     void AddWoods();
@@ -196,7 +196,7 @@ void WriteTownMap(const TownPlan & plan, const std::function<void(const MapFile 
                            plan.groundReplacements, type, [](const auto & pair) { return pair.first; });
                        return replacement == plan.groundReplacements.end() ? type : replacement->second;
                    });
-    map.starts = {{0, -300}};
+    map.walkableStarts = {{0, -300}};
     if (plan.addProps) plan.addProps(&map);
     Town town(&map, plan, land);
     for (const TownProp & prop : GetTownProps(plan.file))

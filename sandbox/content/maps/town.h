@@ -17,7 +17,7 @@ struct TownPlan {
     f32 roadHalfWidth = 100, pavedUntilY = TOWN_WALL_Y + 60;
     std::vector<std::vector<Coord2f>> lanes = {};
     f32 groundHeight = 72, shoreY = TOWN_SHORE, quayHalfWidth = 460;
-    Coord2f square = {0, 0};
+    Coord2f squareCentre = {0, 0};
     f32 squareRadius = 430;
     // changes the height of the land at a position
     std::function<f32(f32 x, f32 y, f32 land)> adjustHeight = {};

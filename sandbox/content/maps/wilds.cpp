@@ -111,7 +111,7 @@ u32 GroundTypeAt(f32 x, f32 y) {
 }
 
 void AddVegetation(MapFile * map) {
-    Settlement wilds(map);
+    PropPlacer placer(map);
     u32 remaining = 800;
     for (u32 i = 0; i < 30000 && remaining; ++i) {
         const Coord2f position = {(HashFraction(i, 1, 9) - 0.5f) * 24000,
@@ -127,7 +127,7 @@ void AddVegetation(MapFile * map) {
         --remaining;
         const bool isOak = height < 420 && i % 3;
         const f32 scale = 0.95f + 0.4f * HashFraction(i, 3, 9);
-        wilds.AddTree(isOak ? PROP_OAK : PROP_PINE, position, scale);
+        placer.AddTree(isOak ? PROP_OAK : PROP_PINE, position, scale);
     }
     // heaps of rocks in the river and on its banks
     for (u32 i = 0, remainingRocks = 70; i < 12000 && remainingRocks; ++i) {
@@ -138,9 +138,9 @@ void AddVegetation(MapFile * map) {
             TerrainNoise(position.x, position.y, 380, 1, 27) < 0.1f)
             continue;
         --remainingRocks;
-        wilds.AddProp(PROP_ROCK, position, HashFraction(i, 3, 11) * 360,
-                      0.25f + 0.6f * HashFraction(i, 4, 11),
-                      riverDistance < 0 ? std::max(0.0f, -10 - map->GroundHeight(position)) : -5);
+        placer.AddProp(PROP_ROCK, position, HashFraction(i, 3, 11) * 360,
+                       0.25f + 0.6f * HashFraction(i, 4, 11),
+                       riverDistance < 0 ? std::max(0.0f, -10 - map->GroundHeight(position)) : -5);
     }
     for (u32 i = 0; i < 260; ++i) {
         const Coord2f position = {(HashFraction(i, 5, 9) - 0.5f) * 21000,
@@ -148,29 +148,29 @@ void AddVegetation(MapFile * map) {
         if (map->GroundHeight(position) < 20 ||
             std::min(DistanceToPath(position, ROAD), DistanceToPath(position, SIDE_ROAD)) < 160)
             continue;
-        wilds.AddProp(i % 2 ? PROP_ROCK : PROP_BUSH, position, HashFraction(i, 7, 9) * 360,
-                      0.8f + 1.1f * HashFraction(i, 8, 9), -4);
+        placer.AddProp(i % 2 ? PROP_ROCK : PROP_BUSH, position, HashFraction(i, 7, 9) * 360,
+                       0.8f + 1.1f * HashFraction(i, 8, 9), -4);
     }
 }
 
 void AddLandmarks(MapFile * map) {  // a camp, a watch tower, a farm, a landmark
-    Settlement wilds(map);
+    PropPlacer placer(map);
     for (const Coord2f & fire : {Coord2f{520, -3700}, {-4300, 2050}, {2050, 5300}}) {
-        wilds.AddCampfire(fire);
-        wilds.AddProp(PROP_CRATE, {fire.x + 90, fire.y + 40}, 30),
-            wilds.AddProp(PROP_BARREL, {fire.x + 70, fire.y - 50}, 0);
+        placer.AddCampfire(fire);
+        placer.AddProp(PROP_CRATE, {fire.x + 90, fire.y + 40}, 30),
+            placer.AddProp(PROP_BARREL, {fire.x + 70, fire.y - 50}, 0);
     }
-    wilds.AddTower({420, -2820}, 90);
-    wilds.AddHouse({-4650, 2050}, 120);
-    wilds.AddProp(PROP_WELL, {-4450, 1900});
-    for (u32 i = 0; i < 6; ++i) wilds.AddProp(PROP_FENCE, {-4900 + 94 * static_cast<f32>(i), 2400}, 0);
-    wilds.AddProp(PROP_SIGNPOST, {240, -8760}, 315);  // points to the town
-    wilds.AddProp(PROP_STONE, {SISTERS.x + 20, SISTERS.y - 135}, 20, 1.7f);
-    wilds.AddProp(PROP_STONE, {SISTERS.x + 100, SISTERS.y - 40}, 340, 1.6f);
-    wilds.AddProp(PROP_STONE, {SISTERS.x, SISTERS.y + 90}, 75, 1.2f);  // the youngest of the three sisters
+    placer.AddTower({420, -2820}, 90);
+    placer.AddHouse({-4650, 2050}, 120);
+    placer.AddProp(PROP_WELL, {-4450, 1900});
+    for (u32 i = 0; i < 6; ++i) placer.AddProp(PROP_FENCE, {-4900 + 94 * static_cast<f32>(i), 2400}, 0);
+    placer.AddProp(PROP_SIGNPOST, {240, -8760}, 315);  // points to the town
+    placer.AddProp(PROP_STONE, {SISTERS.x + 20, SISTERS.y - 135}, 20, 1.7f);
+    placer.AddProp(PROP_STONE, {SISTERS.x + 100, SISTERS.y - 40}, 340, 1.6f);
+    placer.AddProp(PROP_STONE, {SISTERS.x, SISTERS.y + 90}, 75, 1.2f);  // the youngest of the three sisters
     for (u32 i = 0; i < 5; ++i) {
         const f32 lanternIndex = static_cast<f32>(i);
-        wilds.AddProp(PROP_LANTERN, {110, -9000 + 900 * lanternIndex});
+        placer.AddProp(PROP_LANTERN, {110, -9000 + 900 * lanternIndex});
     }
     // A row of lamps along the lake's western shore.
     for (const Coord2f & lamp : {Coord2f{6380, -4300},
@@ -180,7 +180,7 @@ void AddLandmarks(MapFile * map) {  // a camp, a watch tower, a farm, a landmark
                                  {5830, -6030},
                                  {6200, -6560},
                                  {6720, -7000}}) {
-        wilds.AddProp(PROP_REED_LAMP, lamp, lamp.y);
+        placer.AddProp(PROP_REED_LAMP, lamp, lamp.y);
         map->AddLight(lamp, 41, {0.45f, 0.72f, 1}, 2.4f, 280);
     }
 }
@@ -245,28 +245,28 @@ void WriteWildsMap(const std::function<void(const MapFile &)> & renderImages) {
     map.AddProp(PROP_BRIDGE, {0, BRIDGE_Y}, 0, 1,
                 map.GroundHeight({0, BRIDGE_Y + BRIDGE_HALF_LENGTH}) - map.GroundHeight({0, BRIDGE_Y}));
     AddVegetation(&map), AddLandmarks(&map);
-    map.starts = {{0, -3000}, {0, -1200}};  // on both banks of the river
+    map.walkableStarts = {{0, -3000}, {0, -1200}};  // on both banks of the river
     map.camera = {-1500, -4600, 900};
     map.cameraTarget = {300, -1500, 150};
 
     MapWeather & weather = map.weather;
-    weather.fog = {0.60f, 0.71f, 0.82f};
+    weather.fogColor = {0.60f, 0.71f, 0.82f};
     weather.fogStart = 4000, weather.fogEnd = 28000;
-    weather.ambient = {0.72f, 0.80f, 0.95f, 0.72f};
-    weather.sun = {1, 0.95f, 0.82f, 0.85f};
+    weather.ambientColor = {0.72f, 0.80f, 0.95f, 0.72f};
+    weather.sunColor = {1, 0.95f, 0.82f, 0.85f};
     weather.sky = SKY_MORNING, weather.clouds = SKY_CLOUDS, weather.sunDisc = SKY_SUN;
     weather.waterPattern = WATER_PATTERN;
     MapWeather marsh = weather;  // mist over the lake
     marsh.sky = SKY_MARSH, marsh.clouds = SKY_CLOUDS_MARSH;
-    marsh.fog = {0.56f, 0.62f, 0.58f};
+    marsh.fogColor = {0.56f, 0.62f, 0.58f};
     marsh.fogStart = 900, marsh.fogEnd = 9000;
     marsh.isStill = true;
     marsh.mist = SKY_MIST, marsh.mistHeight = 90, marsh.mistStrength = 0.7f;
     MapWeather shade = weather;  // in the woods in the north-east
-    shade.fog = {0.40f, 0.50f, 0.40f};
+    shade.fogColor = {0.40f, 0.50f, 0.40f};
     shade.fogStart = 1200, shade.fogEnd = 12000;
-    shade.ambient = {0.58f, 0.74f, 0.60f, 0.62f};
-    shade.sun = {0.90f, 0.95f, 0.70f, 0.60f};
+    shade.ambientColor = {0.58f, 0.74f, 0.60f, 0.62f};
+    shade.sunColor = {0.90f, 0.95f, 0.70f, 0.60f};
     map.regions = {{.weather = marsh,
                     .centre = LAKE,
                     .innerRadius = 1900,

@@ -5,7 +5,7 @@
 
 std::vector<MdlBone> PeopleMakeBones(Sex sex) {
     std::vector<MdlBone> bones;
-    for (u32 i = 0; i < BONE_COUNT; ++i)
+    for (u32 i = 0; i < BONE_COUNT; ++i)  // bone 0 is the root
         bones.push_back({i ? BONE_PARENTS[i] : MDL_NONE, RIGS[sex].joints[i]});
     return bones;
 }

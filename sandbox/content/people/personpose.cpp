@@ -21,10 +21,11 @@ public:
             SolveArm(side ? -1 : 1, pose.arms[side], static_cast<u8>(BONE_COLLAR_R + side * BONES_PER_SIDE));
             SolveLeg(side ? -1 : 1, pose.legs[side], static_cast<u8>(BONE_THIGH_R + side * BONES_PER_SIDE));
         }
-        SwingSkirtPanel(BONE_SKIRT_FRONT, BONE_SHIN_R, 1);
-        SwingSkirtPanel(BONE_SKIRT_FRONT_LOW, BONE_FOOT_R, 1);
-        SwingSkirtPanel(BONE_SKIRT_BACK, BONE_SHIN_R, -1);
-        SwingSkirtPanel(BONE_SKIRT_BACK_LOW, BONE_FOOT_R, -1);
+        constexpr f32 FORWARD = 1, BACKWARD = -1;
+        SwingSkirtPanel(BONE_SKIRT_FRONT, BONE_SHIN_R, FORWARD);
+        SwingSkirtPanel(BONE_SKIRT_FRONT_LOW, BONE_FOOT_R, FORWARD);
+        SwingSkirtPanel(BONE_SKIRT_BACK, BONE_SHIN_R, BACKWARD);
+        SwingSkirtPanel(BONE_SKIRT_BACK_LOW, BONE_FOOT_R, BACKWARD);
     }
 
 private:
@@ -75,19 +76,18 @@ private:
         SetRotation(toes, rotation * RotationAbout(VEC_RIGHT, -leg.toesBend));
     }
 
-    // sign: 1 in front, -1 at the back
-    void SwingSkirtPanel(u8 panel, u8 rightJoint, f32 sign) {
+    void SwingSkirtPanel(u8 panel, u8 rightJoint, f32 direction) {
         // Rotates the panel until it is clear of this joint of both legs.
         const Rotation pelvis = BoneRotation(BONE_PELVIS);
         SetRotation(panel, pelvis);
         const auto degrees = [](const Coord3f & v) { return std::atan2(v.y, v.z) / RADIANS_PER_DEGREE; };
         f32 swing = -180;
-        for (const u8 side : {u8{0}, BONES_PER_SIDE}) {
-            const Coord3f toJoint =
-                Inverse(pelvis) * (BonePosition(static_cast<u8>(rightJoint + side)) - BonePosition(panel));
-            swing = std::max(swing, sign * (degrees(toJoint) - degrees(RestOffset(panel, rightJoint))));
+        for (const u8 legOffset : {u8{0}, BONES_PER_SIDE}) {
+            const Coord3f toJoint = Inverse(pelvis) * (BonePosition(static_cast<u8>(rightJoint + legOffset)) -
+                                                       BonePosition(panel));
+            swing = std::max(swing, direction * (degrees(toJoint) - degrees(RestOffset(panel, rightJoint))));
         }
-        SetRotation(panel, pelvis * RotationAbout(VEC_RIGHT, -swing * sign));
+        SetRotation(panel, pelvis * RotationAbout(VEC_RIGHT, -swing * direction));
     }
 
     const Rig & m_rig;

@@ -44,6 +44,7 @@ struct Side {
     Coord3f collar, arm, forearm, hand, thigh, shin, foot, toes;
 };
 static constexpr Rig MakeRig(const Coord3f (&centralJoints)[8], const Side & right) {
+    // Central bones come first, then those of the right and of the left side, then the skirt.
     Rig rig = {};
     const Coord3f sideJoints[BONES_PER_SIDE] = {right.collar, right.arm,  right.forearm, right.hand,
                                                 right.thigh,  right.shin, right.foot,    right.toes};

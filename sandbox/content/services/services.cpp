@@ -140,15 +140,15 @@ static void PaintService(const Brush & brush, u32 cell) {
 // --- tiles for choosing an emblem
 
 static void PaintEmblemTile(const Brush & brush, u32 cell) {
-    constexpr f64 CORNER = 4;
+    constexpr f64 CORNER_RADIUS = 4;
     const Box tile = brush.Bounds().Inset(1);
     switch (cell) {
-    case VN_EMBLEM_RIM: brush.StrokeRect(tile, DISABLED_RIM, CORNER, 2); break;
+    case VN_EMBLEM_RIM: brush.StrokeRect(tile, DISABLED_RIM, CORNER_RADIUS, 2); break;
     case VN_EMBLEM_SELECTED:
-        brush.InnerGlow(tile.Inset(2), GOLD, 12, CORNER);
-        brush.StrokeRect(tile.Inset(2), GOLD_RIM, CORNER, 2);
+        brush.InnerGlow(tile.Inset(2), GOLD, 12, CORNER_RADIUS);
+        brush.StrokeRect(tile.Inset(2), GOLD_RIM, CORNER_RADIUS, 2);
         break;
-    case VN_EMBLEM_BACKGROUND: brush.FillRect(tile, RAISED_FACE, CORNER); break;
+    case VN_EMBLEM_BACKGROUND: brush.FillRect(tile, RAISED_FACE, CORNER_RADIUS); break;
     }
 }
 
@@ -162,7 +162,7 @@ static void PaintArrow(const Brush & brush, u32 cell) {
         LAST,
         SEARCH
     };
-    const f64 offsetY = cell % 2;
+    const f64 offsetY = cell % 2;  // a pressed button's icon moves down
     const u32 icon = cell / 2;
     const Color iconColor = Hex(0xFFF1CC);
     brush.DrawPanel(brush.Bounds(), {.face = offsetY ? PRESSED_FACE : RAISED_FACE, .rim = DISABLED_RIM});

@@ -18,6 +18,7 @@ static void PaintCardBorder(const Brush & brush, u32) {
 // The tabard is rotated: its upper edge is on the right. Half grey leaves the emblem's colours unchanged. The lower
 // edge has two tails.
 static void PaintTabardCloth(const Brush & brush, u32) {
+    // The texture shows the cloth sideways: x runs from its notched end to the pole.
     constexpr f64 LENGTH = 256, WIDTH = 128, NOTCH_DEPTH = 46;
     for (f64 y = 0; y < WIDTH; ++y) {
         const f64 position = (y + 0.5) / WIDTH,

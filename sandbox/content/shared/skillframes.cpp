@@ -32,12 +32,12 @@ static void PaintLock(const Brush & brush, u32) {
     const Box bounds = {0, 0, 56, 56};
     brush.FillRect(bounds, Gradient{Hex(0x20262F), Hex(0x0E1116)}, 4);
     cairo_t * cairo = brush.Cairo();
-    for (const auto & [colour, width] : {std::pair{OUTLINE, 7.5}, std::pair{BRONZE, 4.0}}) {
+    for (const auto & [color, width] : {std::pair{OUTLINE, 7.5}, std::pair{BRONZE, 4.0}}) {
         cairo_new_path(cairo);
         cairo_move_to(cairo, 20, 28);
         cairo_arc(cairo, 28, 21, 8, 3.14159, 6.28318);
         cairo_line_to(cairo, 36, 28);
-        cairo_set_source_rgba(cairo, colour.r, colour.g, colour.b, 1);
+        cairo_set_source_rgba(cairo, color.r, color.g, color.b, 1);
         cairo_set_line_width(cairo, width);
         cairo_stroke(cairo);
     }

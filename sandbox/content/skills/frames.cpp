@@ -20,19 +20,19 @@ static void PaintSkillFrame(const Brush & brush, const Gradient & rim, bool isEl
 }
 
 // The bar extends further at its ends than at its sides. Vertical bars are attached to the screen's left edge.
-static void PaintSkillBar(const Brush & brush, bool isVertical, bool isOpen) {
+static void PaintSkillBar(const Brush & brush, bool isVertical, bool isOutpost) {
     const Box bounds = brush.Bounds();
     const Box body = isVertical ? bounds.Inset(5, 4, 1, 4) : bounds.Inset(4, 1, 4, 5);
     brush.Shadow(body, 4, 0.5);
-    brush.DrawPanel(body, {.face = isOpen ? Gradient{Hex(0x3A3222), Hex(0x1E1A12)}
-                                          : Gradient{Hex(0x2A313B), Hex(0x14181E)},
-                           .rim = isOpen ? GOLD_RIM : BRONZE_RIM,
+    brush.DrawPanel(body, {.face = isOutpost ? Gradient{Hex(0x3A3222), Hex(0x1E1A12)}
+                                             : Gradient{Hex(0x2A313B), Hex(0x14181E)},
+                           .rim = isOutpost ? GOLD_RIM : BRONZE_RIM,
                            .cornerRadius = 7});
     brush.StrokeRect(body.Inset(3), Fade(BLACK, 0.5f), 5, 1);
     for (const f64 x : {body.x + 6, body.Right() - 6}) {  // a stud in each corner
         for (const f64 y : {body.y + 6, body.Bottom() - 6}) {
             brush.FillCircle({x, y}, 2.4, OUTLINE);
-            brush.FillCircle({x, y}, 1.6, isOpen ? GOLD_RIM : BRONZE_RIM);
+            brush.FillCircle({x, y}, 1.6, isOutpost ? GOLD_RIM : BRONZE_RIM);
         }
     }
 }
@@ -49,8 +49,8 @@ void WriteSkillFrames() {
     };
     SpriteWrite(SKILL_ART_FRAMES,
                 [](const Brush & brush, u32 cell) { PaintSkillFrame(brush, RIMS[cell / 2], cell % 2); });
-    for (const bool isOpen : {false, true})
+    for (const bool isOutpost : {false, true})
         for (const bool isVertical : {false, true})
-            SpriteWrite(SKILL_ART_BAR[isOpen][isVertical],
-                        [=](const Brush & brush, u32) { PaintSkillBar(brush, isVertical, isOpen); });
+            SpriteWrite(SKILL_ART_BAR[isOutpost][isVertical],
+                        [=](const Brush & brush, u32) { PaintSkillBar(brush, isVertical, isOutpost); });
 }

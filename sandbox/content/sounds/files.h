@@ -27,5 +27,5 @@ enum SoundOfDeed : u32 {  // ids that are built into the client, which plays mos
 // Sound files that only scripts play.
 constexpr u32 SOUND_MUSIC = 3901100;
 constexpr u32 SOUND_NATURE = 3901200;
-constexpr u32 SOUND_STEPS = 3901300;  // four variants per type of ground
-constexpr u32 SOUND_HITS = 3901500;   // three variants per kind, with ids ten apart
+constexpr u32 SOUND_STEPS = 3901300;                     // four variants per type of ground
+constexpr u32 SOUND_HITS = 3901500, HIT_ID_STRIDE = 10;  // three variants per kind

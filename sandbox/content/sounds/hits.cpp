@@ -9,7 +9,7 @@ static Wave MakeNoiseBurst(f32 centreHertz, f32 relativeWidth, f32 seconds, u32 
     Wave burst = WaveNoise(seconds, seed);
     WaveBandPass(&burst, centreHertz, relativeWidth);
     WaveDecay(&burst, seconds);
-    WaveFade(&burst, 0.002f, seconds / 3);
+    WaveFadeInOut(&burst, 0.002f, seconds / 3);
     WaveNormalize(&burst, 1);
     return burst;
 }
@@ -25,19 +25,19 @@ static Wave MakeNoiseSweep(f32 fromHertz, f32 toHertz, f32 seconds, u32 seed) {
         Wave segment = WaveNoise(segmentSeconds, seed + i);
         WaveBandPass(&segment, fromHertz + (toHertz - fromHertz) * progress, 0.5f);
         WaveNormalize(&segment, 4 * progress * (1 - progress));
-        WaveFade(&segment, segmentSeconds / 2, segmentSeconds / 2);
+        WaveFadeInOut(&segment, segmentSeconds / 2, segmentSeconds / 2);
         WaveAdd(&sweep, segment, std::min(seconds * progress, seconds - segmentSeconds));
     }
     return sweep;
 }
 
-static Wave MakeHitSound(HitSound kind, f32 variant, u32 seed) {
+static Wave MakeHitSound(HitSound hitSound, f32 variant, u32 seed) {
     const f32 pitch = 0.94f + 0.06f * variant;
     Wave sound;
     const auto add = [&](const Wave & wave, f32 volume, f32 seconds = 0) {
         WaveAdd(&sound, wave, seconds, volume);
     };
-    switch (kind) {
+    switch (hitSound) {
     case HIT_FLESH:
         add(MakeThud(62 * pitch, 0.14f), 1), add(MakeNoiseBurst(480 * pitch, 1.5f, 0.10f, seed), 0.55f);
         break;
@@ -105,17 +105,17 @@ static Wave MakeHitSound(HitSound kind, f32 variant, u32 seed) {
     // long sounds seem louder, so they are played more quietly
     static constexpr HitSound LONG_SOUNDS[] = {HIT_FIRE, HIT_COLD, HIT_LIGHT, HIT_DARK};
     const bool isLong =
-        std::find(std::begin(LONG_SOUNDS), std::end(LONG_SOUNDS), kind) != std::end(LONG_SOUNDS);
-    WaveNormalize(&sound, isLong ? 0.2f : kind == HIT_SWING || kind == HIT_CROWD ? 0.22f : 0.48f);
-    WaveFade(&sound, 0.001f, 0.04f);
+        std::find(std::begin(LONG_SOUNDS), std::end(LONG_SOUNDS), hitSound) != std::end(LONG_SOUNDS);
+    WaveNormalize(&sound, isLong ? 0.2f : hitSound == HIT_SWING || hitSound == HIT_CROWD ? 0.22f : 0.48f);
+    WaveFadeInOut(&sound, 0.001f, 0.04f);
     return sound;
 }
 
-static std::string FormatScriptFileList(const char * name, HitSound kind) {
+static std::string FormatScriptFileList(const char * name, HitSound hitSound) {
     std::string files;
     for (u32 variant = 0; variant < HIT_VARIANTS; ++variant)
         files += "file " + (name + std::to_string(variant)) + " " +
-                 std::to_string(SOUND_HITS + kind * 10 + variant) + "\n";
+                 std::to_string(SOUND_HITS + hitSound * HIT_ID_STRIDE + variant) + "\n";
     return files;
 }
 
@@ -138,15 +138,15 @@ static void WriteHitScripts() {
 }
 
 void WriteHitSounds() {
-    for (u32 kind = 0; kind < HIT_SOUND_COUNT; ++kind)
+    for (u32 hitSound = 0; hitSound < HIT_SOUND_COUNT; ++hitSound)
         for (u32 variant = 0; variant < HIT_VARIANTS; ++variant) {
-            const u32 id = SOUND_HITS + kind * 10 + variant;
-            SoundWrite(id, MakeHitSound(static_cast<HitSound>(kind), static_cast<f32>(variant), id * 40));
+            const u32 id = SOUND_HITS + hitSound * HIT_ID_STRIDE + variant;
+            SoundWrite(id, MakeHitSound(static_cast<HitSound>(hitSound), static_cast<f32>(variant), id * 40));
         }
     WriteHitScripts();
     static constexpr struct {
         u32 file;
-        HitSound kind;
+        HitSound hitSound;
     } SINGLE_SOUNDS[] = {{111858, HIT_LIGHT},
                          {SOUND_COLD, HIT_COLD},
                          {SOUND_EARTH, HIT_EARTH},
@@ -161,8 +161,8 @@ void WriteHitSounds() {
                          {175227, HIT_CROWD},
                          {205545, HIT_CROWD},
                          {35027, HIT_CROWD}};
-    for (const auto & [file, kind] : SINGLE_SOUNDS)
-        SoundWriteScript(file, FormatScriptFileList("one", kind) + ContentReadSource("one.script"));
+    for (const auto & [file, hitSound] : SINGLE_SOUNDS)
+        SoundWriteScript(file, FormatScriptFileList("one", hitSound) + ContentReadSource("one.script"));
     SoundWriteScript(301114, FormatScriptFileList("swing", HIT_SWING) + ContentReadSource("incoming.script"));
     SoundWriteScript(276806, FormatScriptFileList("blade", HIT_BLADE) +
                                  FormatScriptFileList("swing", HIT_SWING) +

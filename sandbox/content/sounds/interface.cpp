@@ -35,7 +35,7 @@ static Wave MakeRustle(f32 hertz, f32 seconds, u32 strokes) {  // cloth or paper
     for (u32 i = 0; i < strokes; ++i) {
         Wave stroke = WaveNoise(seconds, i + 77);
         WaveBandPass(&stroke, hertz * (1 + 0.15f * static_cast<f32>(i)), 1);
-        WaveFade(&stroke, seconds * 0.3f, seconds * 0.6f);
+        WaveFadeInOut(&stroke, seconds * 0.3f, seconds * 0.6f);
         WaveNormalize(&stroke, 1);
         WaveAdd(&rustle, stroke, seconds * 0.6f * static_cast<f32>(i));
     }
@@ -58,7 +58,7 @@ static Wave MakeKnock(f32 hertz) {  // a heavy object is put down
 
 static void WriteSoundAndLinks(f32 loudness, std::initializer_list<u32> fileIds, Wave wave) {
     WaveNormalize(&wave, loudness);
-    WaveFade(&wave, 0.001f, 0.03f);
+    WaveFadeInOut(&wave, 0.001f, 0.03f);
     SoundWrite(*fileIds.begin(), wave);
     for (const u32 fileId : fileIds)
         if (fileId != *fileIds.begin()) ContentLink(fileId, *fileIds.begin());

@@ -29,7 +29,7 @@ static Wave Drum(f32 hertz, f32 seconds) {
     WaveLowPass(&strike, 900);
     WaveDecay(&strike, 0.09f);
     WaveAdd(&drum, strike, 0, 0.5f);
-    WaveFade(&drum, 0.001f, std::min(seconds, 0.1f));
+    WaveFadeInOut(&drum, 0.001f, std::min(seconds, 0.1f));
     return drum;
 }
 
@@ -37,8 +37,8 @@ static Mix RenderPiece(f32 seconds, f32 reverbVolume, f32 volume, const std::fun
     Mix mix(seconds);
     play(&mix);
     mix.AddReverb(reverbVolume, 2.4f);
-    WaveFade(&mix.left, 0.01f, 1.5f);
-    WaveFade(&mix.right, 0.01f, 1.5f);
+    WaveFadeInOut(&mix.left, 0.01f, 1.5f);
+    WaveFadeInOut(&mix.right, 0.01f, 1.5f);
     mix.Normalize(volume);
     return mix;
 }

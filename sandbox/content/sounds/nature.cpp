@@ -117,7 +117,7 @@ static Wave MakeBird(f32 variation) {
     for (u32 i = 0; i < 4; ++i) {
         const f32 pitch = 2600 + 700 * variation + 240 * static_cast<f32>((i * 2) % 3);
         Wave note = WaveSweep(pitch, pitch * (i % 2 ? 0.82f : 1.18f), 0.13f + 0.05f * variation);
-        WaveFade(&note, 0.015f, 0.05f);
+        WaveFadeInOut(&note, 0.015f, 0.05f);
         WaveAdd(&bird, note, (0.16f + 0.03f * variation) * static_cast<f32>(i));
     }
     return bird;

@@ -45,13 +45,13 @@ static Wave MakeContact(const Ground & ground, f32 weight, u32 seed) {
             0, 0.20f * weight);
     Wave sole = WaveNoise(ground.noiseSeconds, seed);
     WaveBandPass(&sole, ground.noiseHertz * (0.85f + 0.3f * random(2)), ground.noiseWidth);
-    WaveFade(&sole, 0.004f, ground.noiseSeconds * 0.9f);
+    WaveFadeInOut(&sole, 0.004f, ground.noiseSeconds * 0.9f);
     WaveNormalize(&sole, 1);
     WaveAdd(&contact, sole, 0, ground.noiseVolume * weight * (ground.grainCount ? 0.5f : 1));
     for (u32 i = 0; i < ground.grainCount; ++i) {
         Wave grain = WaveNoise(0.012f + 0.01f * random(i + 3), seed * 31 + i);
         WaveBandPass(&grain, ground.noiseHertz * (0.7f + 0.9f * random(i + 40)), 0.7f);
-        WaveFade(&grain, 0.002f, 0.01f);
+        WaveFadeInOut(&grain, 0.002f, 0.01f);
         WaveNormalize(&grain, 1);
         WaveAdd(&contact, grain, ground.noiseSeconds * random(i + 80),
                 ground.noiseVolume * weight * 0.6f * random(i + 120));
@@ -66,7 +66,7 @@ static Wave MakeFootstep(const Ground & ground, u32 seed) {
             0.075f + 0.004f * static_cast<f32>(seed % VARIANTS));
     WaveLowPass(&step, 5200);
     WaveNormalize(&step, 0.42f);
-    WaveFade(&step, 0.001f, 0.05f);
+    WaveFadeInOut(&step, 0.001f, 0.05f);
     return step;
 }
 
@@ -80,7 +80,7 @@ static Wave MakeGearSound(f32 baseHertz, f32 relativeWidth, bool isMetal, u32 se
                                : WaveNoise(0.09f, seed + i);
         if (!isMetal) {
             WaveBandPass(&contact, pitchHertz, relativeWidth);
-            WaveFade(&contact, 0.02f, 0.05f);
+            WaveFadeInOut(&contact, 0.02f, 0.05f);
             WaveNormalize(&contact, 1);
         }
         WaveAdd(&gear, contact, 0.11f * (0.5f + 0.5f * randomness[i + 20]), 0.3f + 0.4f * random);

@@ -51,7 +51,7 @@ static Wave MakeSpeech(const char * vowels, f32 pitchHertz) {
                   syllableSeconds = SYLLABLE_SECONDS + 0.03f * static_cast<f32>(syllable % 3);
         Wave consonant = WaveNoise(0.05f, ++syllable + 60);
         WaveBandPass(&consonant, 2200 + 600 * static_cast<f32>(syllable % 4), 0.9f);
-        WaveFade(&consonant, 0.02f, 0.03f);
+        WaveFadeInOut(&consonant, 0.02f, 0.03f);
         WaveAdd(&line, consonant, seconds, 0.25f);
         WaveAdd(&line,
                 WaveVoice(syllablePitch, syllablePitch * 0.94f, syllableSeconds + 0.05f, vowel.formants,

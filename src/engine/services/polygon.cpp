@@ -15,8 +15,8 @@ bool MathPointInPolygon(const Coord2f & point, u32 count, const Coord2f * corner
     return isInside;
 }
 
-PolygonCentre MathPolygonCentre(u32 count, const Coord2f * corners) {
-    PolygonCentre circle = {};
+BoundingCircle MathPolygonCentre(u32 count, const Coord2f * corners) {
+    BoundingCircle circle = {};
     if (!count) return circle;
     for (u32 i = 0; i < count; ++i)
         circle.centre = {circle.centre.x + corners[i].x, circle.centre.y + corners[i].y};

@@ -4,8 +4,8 @@
 
 bool MathPointInPolygon(const Coord2f & point, u32 count, const Coord2f * corners);
 
-struct PolygonCentre {
+struct BoundingCircle {
     Coord2f centre;  // the mean of the corners
     f32 radiusSq;    // square of the largest distance to a corner
 };
-PolygonCentre MathPolygonCentre(u32 count, const Coord2f * corners);  // zero without corners
+BoundingCircle MathPolygonCentre(u32 count, const Coord2f * corners);  // zero without corners

@@ -13,16 +13,16 @@ u32 EffectRandom() {
     return static_cast<u32>(s_state >> 49);
 }
 
-static f32 GetRandomUpToMax() { return static_cast<f32>(EffectRandom()); }
+static f32 GetRandomInteger() { return static_cast<f32>(EffectRandom()); }
 
-f32 EffectRandomFraction() { return GetRandomUpToMax() / EFFECT_RANDOM_MAX; }
+f32 EffectRandomFraction() { return GetRandomInteger() / EFFECT_RANDOM_MAX; }
 
 GrRange::GrRange(const f32 (&minMax)[2]) : min(minMax[0]) {
     if (VERIFY(minMax[0] <= minMax[1])) span = minMax[1] - minMax[0];
 }
 
 f32 GrRangeRandom(const GrRange & range) {
-    return range.span ? range.min + GetRandomUpToMax() * range.span / EFFECT_RANDOM_MAX : range.min;
+    return range.span ? range.min + GetRandomInteger() * range.span / EFFECT_RANDOM_MAX : range.min;
 }
 
 Coord2f GrRangeRandomOnRing(const GrRange & range) {
@@ -34,9 +34,9 @@ Coord2f GrRangeRandomOnRing(const GrRange & range) {
 static Coord3f GetRandomInSphere(f32 radius) {
     const f32 scale = radius * 2 / EFFECT_RANDOM_MAX;
     for (;;) {  // draws points of a cube until one is inside of the sphere
-        const f32 x = GetRandomUpToMax() * scale - radius;
-        const f32 y = GetRandomUpToMax() * scale - radius;
-        const Coord3f point = {x, y, GetRandomUpToMax() * scale - radius};
+        const f32 x = GetRandomInteger() * scale - radius;
+        const f32 y = GetRandomInteger() * scale - radius;
+        const Coord3f point = {x, y, GetRandomInteger() * scale - radius};
         if (!(MathDot3(point, point) > radius * radius)) return point;
     }
 }

@@ -105,7 +105,7 @@ TEST(Polygon, ContainsPointsAndHasCentre) {
         EXPECT_EQ(MathPointInPolygon(each.point, 5, star), each.isInside)
             << each.point.x << ' ' << each.point.y;
     EXPECT_FALSE(MathPointInPolygon({0, 0}, 0, nullptr));
-    const PolygonCentre centre = MathPolygonCentre(4, star);
+    const BoundingCircle centre = MathPolygonCentre(4, star);
     EXPECT_FLOAT_EQ(centre.centre.x, 6.25f);
     EXPECT_FLOAT_EQ(centre.centre.y, 3.5f);
     EXPECT_FLOAT_EQ(centre.radiusSq, 3.75f * 3.75f + 6.5f * 6.5f);

@@ -189,7 +189,7 @@ void Reader::ReadCorners() {
         region->corners.push_back({x, m_data.GetFloat(-MAX_COORD, MAX_COORD)});
     }
     if (region->corners.empty()) return;
-    const PolygonCentre bounds =
+    const BoundingCircle bounds =
         MathPolygonCentre(static_cast<u32>(region->corners.size()), region->corners.data());
     region->centre = bounds.centre, region->outerRadiusSq = bounds.radiusSq;
 }

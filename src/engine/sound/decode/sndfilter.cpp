@@ -14,24 +14,24 @@ void SndFilter::Configure(const SndWaveFormat & format, u32 levelCount) {
     m_readIndex = READ_AHEAD_LEVELS;
     m_writeIndex = m_samplesInWindow = 0;
     m_windowPeak = 0;
-    m_level = m_velocity = 0;
+    m_level = m_levelChange = 0;
 }
 
 void SndFilter::Process(const void * data, u32 bytes) {
-    constexpr f32 PEAK_TO_LEVEL = 0.9f / 32768, MIN_VELOCITY_CHANGE = -0.00004f,
-                  MAX_VELOCITY_CHANGE = 0.00009f, MAX_LEVEL = 0.4f;
+    constexpr f32 PEAK_TO_LEVEL = 0.9f / 32768, MIN_ACCELERATION = -0.00004f, MAX_ACCELERATION = 0.00009f,
+                  MAX_LEVEL = 0.4f;
     const CritSectGuard guard(&m_lock);
     if (m_levels.empty()) return;
     for (u32 offset = 0; offset + 2 <= bytes; offset += 2) {
         if (m_samplesInWindow == m_samplesPerWindow) {
             const f32 targetLevel = static_cast<f32>(m_windowPeak) * PEAK_TO_LEVEL;
             // Follows the target level with a limited acceleration.
-            m_velocity +=
-                std::clamp(targetLevel - m_level - m_velocity, MIN_VELOCITY_CHANGE, MAX_VELOCITY_CHANGE);
-            m_level += m_velocity;
+            m_levelChange +=
+                std::clamp(targetLevel - m_level - m_levelChange, MIN_ACCELERATION, MAX_ACCELERATION);
+            m_level += m_levelChange;
             if (m_level < 0 || m_level > MAX_LEVEL) {
                 m_level = std::clamp(m_level, 0.0f, MAX_LEVEL);
-                m_velocity = 0;
+                m_levelChange = 0;
             }
             m_levels[m_writeIndex] = m_level;
             m_writeIndex = (m_writeIndex + 1) % static_cast<u32>(m_levels.size());

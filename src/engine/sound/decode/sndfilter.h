@@ -23,5 +23,5 @@ private:
     u32 m_samplesInWindow = 0;
     i32 m_windowPeak = 0;
     f32 m_level = 0;
-    f32 m_velocity = 0;
+    f32 m_levelChange = 0;  // per window
 };
