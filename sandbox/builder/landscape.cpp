@@ -32,21 +32,21 @@ static f32 FirHeight(f32 u, f32 treesPerWidth, u32 seed) {
 
 LandscapePainter::LandscapePainter(const Landscape & landscape)
     : m_landscape(landscape), m_sunX(0.25f + 0.5f * HashFraction(1, 0, landscape.seed)) {
-    constexpr f32 MAX_FIR_HEIGHT[RANGE_COUNT] = {0, 0, 0, 0.014f, 0.030f, 0.055f},
-                  FIRS_PER_WIDTH[RANGE_COUNT] = {1, 1, 1, 190, 96, 50};
-    for (u32 range = 0; range < RANGE_COUNT; ++range)
+    constexpr f32 MAX_FIR_HEIGHT[RIDGE_COUNT] = {0, 0, 0, 0.014f, 0.030f, 0.055f},
+                  FIRS_PER_WIDTH[RIDGE_COUNT] = {1, 1, 1, 190, 96, 50};
+    for (u32 ridge = 0; ridge < RIDGE_COUNT; ++ridge)
         for (u32 column = 0; column < COLUMN_COUNT; ++column) {
             const f32 u = static_cast<f32>(column) / COLUMN_COUNT,
-                      nearness = static_cast<f32>(range + 1) / RANGE_COUNT;
-            const u32 seed = landscape.seed + range * 31;
+                      nearness = static_cast<f32>(ridge + 1) / RIDGE_COUNT;
+            const u32 seed = landscape.seed + ridge * 31;
             const f32 hill = RidgeNoise(u * (2.2f + 2 * nearness), seed) - 0.45f;
             const f32 top =
                 0.60f - 0.46f * nearness + landscape.steepness * (0.30f - 0.18f * nearness) * hill;
             const f32 treeFraction = landscape.lakeHeight > 0 ? SmoothStep(landscape.lakeHeight,
                                                                            landscape.lakeHeight + 0.012f, top)
                                                               : 1;
-            m_ridgeHeights[range].push_back(top + treeFraction * MAX_FIR_HEIGHT[range] *
-                                                      FirHeight(u, FIRS_PER_WIDTH[range], seed));
+            m_ridgeHeights[ridge].push_back(top + treeFraction * MAX_FIR_HEIGHT[ridge] *
+                                                      FirHeight(u, FIRS_PER_WIDTH[ridge], seed));
         }
 }
 
@@ -70,19 +70,19 @@ Color LandscapePainter::GetLandColor(f32 u, f32 height) const {
     constexpr i32 SAMPLES = 4;  // columns averaged per texel, against aliasing
     Color color = GetSkyColor(u, height);
     const i32 column = static_cast<i32>(u * COLUMN_COUNT);
-    for (u32 range = 0; range < RANGE_COUNT; ++range) {
+    for (u32 ridge = 0; ridge < RIDGE_COUNT; ++ridge) {
         f32 coverage = 0;
         for (i32 i = 0; i < SAMPLES; ++i)
             coverage +=
-                Clamp((GetRidgeHeight(range, column + i - SAMPLES / 2) - height) * 512 + 0.5f) / SAMPLES;
+                Clamp((GetRidgeHeight(ridge, column + i - SAMPLES / 2) - height) * 512 + 0.5f) / SAMPLES;
         if (coverage <= 0) continue;
-        const f32 nearness = static_cast<f32>(range + 1) / RANGE_COUNT,
-                  depth = GetRidgeHeight(range, column) - height;
+        const f32 nearness = static_cast<f32>(ridge + 1) / RIDGE_COUNT,
+                  depth = GetRidgeHeight(ridge, column) - height;
         Color hill = Mix(Mix(m_landscape.horizon, m_landscape.ground, 0.25f + 0.75f * nearness),
                          m_landscape.horizon, std::clamp(depth * 2.5f, 0.0f, 0.3f) * (1 - nearness));
         hill = Mix(hill, Hex(0x05070A), nearness * nearness * 0.45f);
-        const f32 meadow = 0.6f * Noise(u * 34, height * 110, 128, m_landscape.seed + range) +
-                           0.4f * Noise(u * 90, height * 300, 512, m_landscape.seed + range);
+        const f32 meadow = 0.6f * Noise(u * 34, height * 110, 128, m_landscape.seed + ridge) +
+                           0.4f * Noise(u * 90, height * 300, 512, m_landscape.seed + ridge);
         color = Mix(color, hill * (1 + (0.04f + 0.14f * nearness) * (meadow - 0.5f)), coverage);
     }
     return color;

@@ -24,16 +24,16 @@ public:
     void Fill(const Brush & brush) const;  // Fills the brush's bounds. Crops the image around its centre.
 
 private:
-    static constexpr u32 RANGE_COUNT = 6, COLUMN_COUNT = 4096;
+    static constexpr u32 RIDGE_COUNT = 6, COLUMN_COUNT = 4096;
 
     Color GetSkyColor(f32 u, f32 height) const;
     Color GetLandColor(f32 u, f32 height) const;
-    f32 GetRidgeHeight(u32 range, i32 column) const {
-        return m_ridgeHeights[range]
+    f32 GetRidgeHeight(u32 ridge, i32 column) const {
+        return m_ridgeHeights[ridge]
                              [static_cast<usize>(std::clamp(column, 0, static_cast<i32>(COLUMN_COUNT) - 1))];
     }
 
     Landscape m_landscape;
     f32 m_sunX;                                                // horizontal position, 0 to 1
-    std::array<std::vector<f32>, RANGE_COUNT> m_ridgeHeights;  // heights of each range, farthest first
+    std::array<std::vector<f32>, RIDGE_COUNT> m_ridgeHeights;  // one height per column; farthest ridge first
 };

@@ -122,7 +122,7 @@ static void WriteProps(const auto & props, const auto & ids, LayerWriter * layer
     for (const auto & prop : props) {
         const i32 angle = static_cast<i32>(std::lround(prop.degrees * 256 / 360));
         const f32 scaleSteps = std::round((prop.scale - MIN_SCALE) / SCALE_STEP);
-        layer->Put(layer->AddFileOnce(prop.file), prop.position, UPRIGHT, static_cast<u8>(angle),
+        layer->Put(layer->FindOrAddFile(prop.file), prop.position, UPRIGHT, static_cast<u8>(angle),
                    static_cast<u8>(std::clamp(scaleSteps, 0.0f, 255.0f)), static_cast<u8>(prop.flags),
                    NO_CORNERS);
     }
@@ -200,7 +200,7 @@ static void WriteShores(const std::vector<MapShore> & shores, LayerWriter * laye
         layer->Put(u32{shore.isLoop}, HEIGHT, OPACITY, shore.wavesPerSecond,
                    static_cast<u32>(shore.points.size()));
         for (const Coord2f & point : shore.points) layer->Put(point);
-        layer->Put(u32{layer->AddFileOnce(shore.texture)});
+        layer->Put(u32{layer->FindOrAddFile(shore.texture)});
     }
     MsChunkWrite(&layer->data, MS_TAG_END, nullptr, 0);  // an empty chunk
 }
@@ -209,13 +209,14 @@ static void WriteSounds(const MapFile & map, LayerWriter * layer) {
     constexpr u32 MAGIC = 0x6D736E64, VERSION = 2;
     constexpr u16 UNUSED = 0xFFFF;
     constexpr u8 TAG_AMBIENCE = 0, TAG_ZONES = 1;
-    layer->Put(MAGIC, VERSION, TAG_AMBIENCE, layer->AddFileOrNone(map.ambience),
-               layer->AddFileOrNone(map.music));
+    layer->Put(MAGIC, VERSION, TAG_AMBIENCE, layer->FindOrAddFileOrNone(map.ambience),
+               layer->FindOrAddFileOrNone(map.music));
     layer->Put(TAG_ZONES, static_cast<u16>(map.sounds.size()));
     for (const MapSoundZone & zone : map.sounds) {
         const u32 innerRadius = static_cast<u32>(zone.innerRadius),
                   outerRadius = static_cast<u32>(zone.outerRadius);
-        layer->Put(layer->AddFileOnce(zone.file), UNUSED, zone.point, innerRadius, outerRadius, outerRadius);
+        layer->Put(layer->FindOrAddFile(zone.file), UNUSED, zone.point, innerRadius, outerRadius,
+                   outerRadius);
     }
     layer->Put(u8{MS_TAG_END});
 }
@@ -287,15 +288,15 @@ void MapFile::Write(u32 fileId, const SourceLocation & location) {
     m_ground.hasShine = wetness.file;
     m_ground.shine = {1, wetness.height, wetness.size, wetness.strength};
     addLayer(MAP_CHUNK_TERRAIN, [&](LayerWriter * layer) {
-        if (wetness.file) layer->AddFileOnce(wetness.file);
-        for (const MapGroundType & type : m_types) layer->AddFileOnce(type.file);
+        if (wetness.file) layer->FindOrAddFile(wetness.file);
+        for (const MapGroundType & type : m_types) layer->FindOrAddFile(type.file);
         TrnDataWrite(m_ground, &layer->data);
     });
     addLayer(MAP_CHUNK_MISSION,
              [&](LayerWriter * layer) { WriteMission(walkableStarts, camera, cameraTarget, layer); });
     addLayer(MAP_CHUNK_WATER, [&](LayerWriter * layer) {
         layer->Put(1u, u8{1});
-        for (const u32 fileId : rippleTextures) layer->AddFileOnce(fileId);
+        for (const u32 fileId : rippleTextures) layer->FindOrAddFile(fileId);
     });
     addLayer(MAP_CHUNK_PATH, [&](LayerWriter * layer) { WritePath(walkableStarts, layer); });
     addLayer(MAP_CHUNK_ENVIRONMENT, [&](LayerWriter * layer) { MapWriteWeather(weather, regions, layer); });

@@ -1,7 +1,7 @@
 #include "sandbox/builder/map/maplayers.h"
 #include <algorithm>
 
-u16 LayerWriter::AddFileOnce(u32 fileId) {
+u16 LayerWriter::FindOrAddFile(u32 fileId) {
     const auto found = std::find(m_fileIds.begin(), m_fileIds.end(), fileId);
     if (found != m_fileIds.end()) return static_cast<u16>(found - m_fileIds.begin());
     m_fileIds.push_back(fileId);
@@ -17,9 +17,10 @@ void LayerWriter::Store(HRiff file, MapChunkKind kind) const {
     writeChunk(MAP_CHUNK_DATA, data);
     if (m_fileIds.empty()) return;
     constexpr u32 FILE_NAMES_MAGIC = 0x29939830;
+    constexpr u8 VERSION = 1;
     TArray<u8> fileNames;
     MsWrite(&fileNames, FILE_NAMES_MAGIC);
-    MsWrite(&fileNames, u8{1});
+    MsWrite(&fileNames, VERSION);
     for (const u32 fileId : m_fileIds) {
         char16_t path[FILE_ID_MAX_PATH] = {};
         FileIdToPath(fileId, path);
@@ -67,7 +68,7 @@ void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & 
         constexpr u8 MIST_TILING = 64;  // a quarter of the maximum
         layer->Put(FractionByte(settings.mist ? settings.mistStrength : 0), FractionByte(MIST_FADE),
                    static_cast<u32>(settings.mistHeight), MIST_TILING, FractionByte(MIST_SPEED),
-                   layer->AddFileOrNone(settings.mist));
+                   layer->FindOrAddFileOrNone(settings.mist));
     });
     writeTable([&](const MapWeather & settings) {
         layer->Put(FractionByte(settings.bloom), FractionByte(settings.saturation), u8{0},
@@ -87,9 +88,9 @@ void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & 
         constexpr u16 NO_SECOND_CLOUDS = 0xFFFF;
         constexpr f32 HAZE = 0.15f;  // height of the fog in the sky, relative to the horizon
         const auto encodeScroll = [](f32 speed) { return static_cast<u16>((speed + 1) * 32768); };
-        layer->Put(FractionByte(settings.cloudScale), layer->AddFileOrNone(settings.sky),
-                   layer->AddFileOrNone(settings.clouds), NO_SECOND_CLOUDS,
-                   layer->AddFileOrNone(settings.sunDisc), FractionByte(HAZE),
+        layer->Put(FractionByte(settings.cloudScale), layer->FindOrAddFileOrNone(settings.sky),
+                   layer->FindOrAddFileOrNone(settings.clouds), NO_SECOND_CLOUDS,
+                   layer->FindOrAddFileOrNone(settings.sunDisc), FractionByte(HAZE),
                    encodeScroll(settings.cloudScroll), encodeScroll(0), FractionByte(settings.sunSize),
                    u8{0});
     });
@@ -104,7 +105,8 @@ void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & 
         const auto & params = settings.isStill ? still : waves;
         layer->Put(settings.isStill ? TYPE_STILL : TYPE_WAVES, REFLECT_ALL, WATER_HEIGHT, params,
                    ColorAlphaBytes(settings.waterColor), ColorAlphaBytes(settings.waterSurfaceColor),
-                   layer->AddFileOrNone(settings.waterPattern), layer->AddFileOrNone(settings.waterBumps));
+                   layer->FindOrAddFileOrNone(settings.waterPattern),
+                   layer->FindOrAddFileOrNone(settings.waterBumps));
     });
     writeTable([&](const MapWeather & settings) {
         constexpr f32 GUST_STRENGTH = 0.2f, MAX_WIND = 1000;

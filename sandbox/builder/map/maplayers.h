@@ -12,8 +12,8 @@ public:
         (MsWrite(&data, values), ...);
     }
     void AddFile(u32 fileId) { m_fileIds.push_back(fileId); }
-    u16 AddFileOnce(u32 fileId);  // index in the layer's list of file names; adds the file if necessary
-    u16 AddFileOrNone(u32 fileId) { return fileId ? AddFileOnce(fileId) : u16{0xFFFF}; }
+    u16 FindOrAddFile(u32 fileId);  // index in the layer's list of file names; adds the file if necessary
+    u16 FindOrAddFileOrNone(u32 fileId) { return fileId ? FindOrAddFile(fileId) : u16{0xFFFF}; }
     void Store(HRiff file, MapChunkKind kind) const;
 
     TArray<u8> data;

@@ -45,9 +45,9 @@ static Color BlendAdd(const Color & light, const Color & below) {  // additive b
 
 // Lights a texel from the upper left, with a specular highlight.
 static Color ApplyLight(Color color, const Coord3f & normal) {
-    const Coord3f light = Normalize({0.5f, 0.62f, -0.6f}), halfway = Normalize(light + VEC_FRONT);
-    const f32 specular = std::pow(std::max(MathDot3(normal, halfway), 0.0f), 24.0f) * 0.25f;
-    const f32 diffuse = 0.62f + 0.75f * std::max(MathDot3(normal, light), 0.0f);
+    const Coord3f toLight = Normalize({0.5f, 0.62f, -0.6f}), toHighlight = Normalize(toLight + VEC_FRONT);
+    const f32 specular = std::pow(std::max(MathDot3(normal, toHighlight), 0.0f), 24.0f) * 0.25f;
+    const f32 diffuse = 0.62f + 0.75f * std::max(MathDot3(normal, toLight), 0.0f);
     const f32 alpha = color.a;
     color = color * diffuse + Color{specular, specular, specular};
     return {Clamp(color.r), Clamp(color.g), Clamp(color.b), alpha};

@@ -34,6 +34,7 @@ Color MetalColor(const SurfacePoint & point, const Color & color) {
     const f32 sky = SmoothStep(-0.05f, 0.75f, upFacing),
               treeLine = SmoothBand(upFacing, -0.25f, 0.05f, 0.18f),
               ground = SmoothStep(-0.2f, -0.8f, upFacing);
+    // The metal reflects an imaginary landscape: a bright sky, dark trees on the horizon, and the ground.
     const Color shine = {0.55f + 0.72f * sky - 0.16f * treeLine + 0.12f * ground,
                          0.55f + 0.74f * sky - 0.16f * treeLine + 0.06f * ground,
                          0.57f + 0.80f * sky - 0.14f * treeLine};

@@ -44,7 +44,8 @@ public:
         while (!m_collapses.empty()) {
             const Collapse collapse = m_collapses.top();
             m_collapses.pop();
-            if (collapse.revisions != m_revisions[collapse.from] + m_revisions[collapse.to]) continue;
+            if (collapse.revisions != m_revisions[collapse.from] + m_revisions[collapse.to])
+                continue;  // outdated: one of the points has changed
             std::map<u32, u32> replacements;
             if (CanCollapse(collapse, &replacements)) ApplyCollapse(collapse, replacements);
         }

@@ -27,6 +27,7 @@ Rotation RotationFraction(const Rotation & rotation, f32 fraction) {
 
 Rotation RotationBetween(const Coord3f & fromForward, const Coord3f & fromSide, const Coord3f & toForward,
                          const Coord3f & toSide) {
+    // a, b, c: orthogonal axes before (0) and after (1) the rotation; m is the rotation's matrix.
     const Coord3f a0 = Normalize(fromForward), c0 = Normalize(Cross(a0, fromSide)), b0 = Cross(c0, a0);
     const Coord3f a1 = Normalize(toForward), c1 = Normalize(Cross(a1, toSide)), b1 = Cross(c1, a1);
     const f32(&m)[3][3] = {{a1.x * a0.x + b1.x * b0.x + c1.x * c0.x, a1.x * a0.y + b1.x * b0.y + c1.x * c0.y,
@@ -69,7 +70,7 @@ Coord3f SolveJoint(const Coord3f & from, Coord3f * end, f32 firstLength, f32 sec
 }
 
 void PoseBuilder::SetRotation(u8 bone, const Rotation & rotation) {
-    const u8 parent = m_parents[bone];
+    const u8 parent = m_parents[bone];  // its pose determines the bone's position
     m_positions[bone] =
         m_positions[parent] + m_rotations[parent] * (m_restPositions[bone] - m_restPositions[parent]);
     m_rotations[bone] = rotation;

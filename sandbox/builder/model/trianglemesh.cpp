@@ -202,6 +202,7 @@ public:
         while (triangleCount > maxTriangles && !m_edges.empty()) {
             const Edge edge = m_edges.top();
             m_edges.pop();
+            // Skips edges that are outdated, because a collapse has changed or removed one of their points.
             if (edge.revisions != m_revisions[edge.a] + m_revisions[edge.b] ||
                 m_trianglesOfPoint[edge.a].empty() || m_trianglesOfPoint[edge.b].empty())
                 continue;

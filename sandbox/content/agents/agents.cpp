@@ -65,6 +65,7 @@ static f32 FootprintHeight(f32 u, f32 v, f32 column, f32 row) {
     };
     const f32 sole = std::max(ellipse(0, -0.30f, 1, 0.46f), ellipse(0.16f, -0.46f, 0.76f, 0.42f)),
               heel = ellipse(0.02f, 0.56f, 0.74f, 0.30f);
+    // Of two variants, the second one has no print of the arch.
     const f32 arch = static_cast<u32>(column) & 1 ? -1 : ellipse(-0.12f, 0.14f, 0.5f, 0.5f) - 0.3f;
     const f32 depth = std::max({sole, heel, arch}), grain = Noise(u * 32, v * 32, 32, 3) - 0.5f;
     return 0.015f * SmoothStep(0.25f, 0, std::fabs(depth + 0.2f)) - 0.17f * SmoothStep(-0.1f, 0.85f, depth) +
@@ -79,7 +80,7 @@ static Color FootprintColor(f32 u, f32 v) {
 // A normal map: red and green are the slopes across and along the print, 0.5 if flat. Blue: depth, greatest in ash.
 static Color FootprintNormalColor(f32 u, f32 v) {
     constexpr f32 STEP = 1.0f / 256, MAX_SLOPE = 2.5f, CELL_U = 8, CELL_V = 4;
-    const f32 column = std::floor(u * 4), row = std::floor(v * 2);
+    const f32 column = std::floor(u * 4), row = std::floor(v * 2);  // row 1: soft ground
     const f32 riseAcross =
                   FootprintHeight(u + STEP, v, column, row) - FootprintHeight(u - STEP, v, column, row),
               riseAlong =

@@ -422,7 +422,6 @@ void WriteFloatingMarker(u32 fileId, const SdfModel & shape, const Coord3f & off
                  0.35f + 0.65f * SmoothStep(-0.5f, 0.8f, -point.normal.z * 0.7f + point.normal.x * 0.3f);
              return LayerColors{color * shine, color * (0.45f * shine)};
          }});
-    constexpr f32 UNROTATED = 0;
     constexpr u8 MARKER_BONE = 1;
     MeshTransform(&mesh, offset, UNROTATED, size, MARKER_BONE);
     model.AddTexturedMesh(mesh, FINISH_GLOWING);

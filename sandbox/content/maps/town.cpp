@@ -70,6 +70,7 @@ u32 Land::GroundTypeAt(f32 x, f32 y) const {
     for (const TownTerrace & terrace : m_plan.terraces) {
         const f32 tilesInland = (y - terrace.y) / MAP_TILE_SIZE, sideDistance = std::fabs(x);
         if (sideDistance <= STAIR_HALF_WIDTH && tilesInland >= -1 && tilesInland <= 1) return GROUND_PAVING;
+        // From the terrace's edge inland: the hedge's grass, a paved path, and dirt.
         if (sideDistance < TERRACE_END_X && tilesInland >= 0 && tilesInland <= 1) return GROUND_GRASS;
         if (sideDistance < TERRACE_END_X && tilesInland > 1 && tilesInland < 3.4f) return GROUND_PAVING;
         if (sideDistance < TERRACE_END_X && tilesInland > 1 && tilesInland < 5) return GROUND_DIRT;

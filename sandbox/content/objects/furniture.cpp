@@ -525,7 +525,6 @@ void AddHalo(ModelFile * model, const Coord3f & lamp, f32 size, const Color & co
     Mesh halo =
         MeshGrid(1, 1, [=](f32 u, f32 v) { return Coord3f{(0.5f - u) * size, 0, (v - 0.5f) * size}; });
     model->file.bones.Add({0, lamp});
-    constexpr f32 UNROTATED = 0, UNSCALED = 1;
     constexpr u8 LAMP_BONE = 1;
     MeshTransform(&halo, lamp, UNROTATED, UNSCALED, LAMP_BONE);
     const u32 glow = model->AddGlowMaterial(ImagePaint(32, 32, [=](f32 u, f32 v) {

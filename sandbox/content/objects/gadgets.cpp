@@ -10,8 +10,9 @@
 namespace {
 
 constexpr Color IRON = {0.27f, 0.27f, 0.30f};
+constexpr u8 MOVING_BONE = 1;  // of lids, levers and the like
 
-struct KeyFrame {  // key frame of the moving part, bone 1
+struct KeyFrame {  // key frame of MOVING_BONE
     f32 seconds;
     BonePose pose;
 };
@@ -66,7 +67,7 @@ void WriteChest() {
                   band = std::max(
                       {SmoothBand(x, 17.6f, 21), SmoothBand(x, 7.6f, 10),
                        SmoothBand(-point.position.z, -1, 1.8f) * (std::fabs(point.normal.z) < 0.5f ? 1 : 0)});
-        if (point.position.y > 12.7f && x < 3.3f && -point.position.z > 12)
+        if (point.position.y > 12.7f && x < 3.3f && -point.position.z > 12)  // the lock
             return LayerColors{MetalColor(point, GOLD)};
         return LayerColors{
             Mix(WoodColor(point, {0.40f, 0.24f, 0.14f}, VEC_RIGHT), MetalColor(point, IRON), band)};
@@ -77,7 +78,7 @@ void WriteChest() {
                           FINISH_PLAIN);
     Mesh top = MeshMakeRigid(lid, {{-23, -16, -33}, {23, 17, -10}},
                              {.cellSize = 1.2f, .maxTriangles = 200, .painter = paint});
-    MeshTransform(&top, {}, 0, 1, 1);
+    MeshTransform(&top, {}, UNROTATED, UNSCALED, MOVING_BONE);
     model.AddTexturedMesh(top, FINISH_PLAIN);
     model.AddAttachPoint(AV_ATTACH_CHEST, 0, ZUp(0, 0, 18));
     model.AddSound(AV_SOUND_IMPACT, SOUND_KNOCK);
@@ -125,7 +126,7 @@ void BuildGate(ModelFile * model, bool startsOpen) {
             return iron;
         },
         IMAGE_WITHOUT_NOISE);
-    MeshTransform(&bars, {}, 0, 1, 1);
+    MeshTransform(&bars, {}, UNROTATED, UNSCALED, MOVING_BONE);
     model->AddTexturedMesh(bars, FINISH_ALPHA_TEST);
     WriteOpeningSequences(model, {{}, ZUp(0, 0, -106)}, 2.6f, 1.3f, startsOpen);
     model->file.radii.Add({.key = 0, .radius = GATE_HALF_WIDTH + 2});
@@ -189,6 +190,7 @@ void WriteLever() {
     handle.Add(SdfRoundCone(hinge, ZUp(0, 0, 44), 1.5f, 1.2f));
     handle.Add(SdfSphere(ZUp(0, 0, 46), 2.7f), 0.2f);
     const auto paint = [](const SurfacePoint & point) {
+        // a red knob, an iron rod, and a stone base
         return LayerColors{-point.position.z > 42.5f   ? MetalColor(point, {0.62f, 0.22f, 0.16f})
                            : -point.position.z > 17.5f ? MetalColor(point, IRON)
                                                        : MasonryColor(point, STONE, 9)};
@@ -201,7 +203,7 @@ void WriteLever() {
     Mesh rod =
         MeshMakeRigid(handle, {{-4, -4, -50}, {4, 4, -13}},
                       {.cellSize = 0.7f, .maxTriangles = 70, .width = 32, .height = 64, .painter = paint});
-    MeshTransform(&rod, {}, 0, 1, 1);
+    MeshTransform(&rod, {}, UNROTATED, UNSCALED, MOVING_BONE);
     model.AddTexturedMesh(rod, FINISH_PLAIN);
     model.AddAttachPoint(AV_ATTACH_CHEST, 0, ZUp(0, 0, 30));
     model.AddSound(AV_SOUND_IMPACT, SOUND_KNOCK);
@@ -236,10 +238,10 @@ void WriteCatapult() {
     const auto paint = [](const SurfacePoint & point) {
         const f32 x = std::fabs(point.position.x),
                   radius = std::hypot(std::fabs(point.position.y) - 44, -point.position.z - 12);
-        if (x > 27.6f && radius < 14)
+        if (x > 27.6f && radius < 14)  // a wheel
             return LayerColors{Mix(WoodColor(point, WOOD * 0.8f, VEC_UP), MetalColor(point, IRON),
                                    std::max(SmoothStep(11.4f, 11.8f, radius), SmoothStep(3.4f, 3, radius)))};
-        if (x < 20 && std::hypot(point.position.y - 8, -point.position.z - 34) < 6.5f)
+        if (x < 20 && std::hypot(point.position.y - 8, -point.position.z - 34) < 6.5f)  // ropes on the axle
             return LayerColors{LINEN * (SurfaceLight(point) *
                                         (0.55f + 0.5f * std::fabs(std::sin(point.position.x * 2.4f))))};
         return LayerColors{
@@ -253,7 +255,7 @@ void WriteCatapult() {
     Mesh beam =
         MeshMakeRigid(arm, {{-11, -76, -45}, {11, 14, -28}},
                       {.cellSize = 1.5f, .maxTriangles = 150, .width = 64, .height = 128, .painter = paint});
-    MeshTransform(&beam, {}, 0, 1, 1);
+    MeshTransform(&beam, {}, UNROTATED, UNSCALED, MOVING_BONE);
     model.AddTexturedMesh(beam, FINISH_PLAIN);
     model.AddAttachPoint(AV_ATTACH_CHEST, 0, ZUp(0, 0, 40));
     model.AddSound(AV_SOUND_IMPACT, SOUND_EARTH);

@@ -155,7 +155,7 @@ void WriteProjectiles() {
                                    .width = 32,
                                    .height = 64,
                                    .painter =
-                                       [](const SurfacePoint & point) {
+                                       [](const SurfacePoint & point) {  // steel tip, feathers, wooden shaft
                                            return LayerColors{
                                                point.position.y > 11.6f ? MetalColor(point, STEEL)
                                                : point.position.y < -10.8f &&
@@ -173,7 +173,7 @@ void WriteProjectiles() {
                                    .width = 32,
                                    .height = 32,
                                    .painter =
-                                       [](const SurfacePoint & point) {
+                                       [](const SurfacePoint & point) {  // brightest at the front
                                            return LayerColors{{0.9f, 0.5f, 0.2f},
                                                               Mix(Color{1, 0.45f, 0.12f},
                                                                   Color{1, 0.9f, 0.6f},
@@ -189,7 +189,7 @@ void WriteProjectiles() {
                                    .width = 32,
                                    .height = 32,
                                    .painter =
-                                       [](const SurfacePoint & point) {
+                                       [](const SurfacePoint & point) {  // brightest at the front
                                            return LayerColors{{0.5f, 0.48f, 0.42f},
                                                               Color{0.85f, 0.80f, 0.62f} *
                                                                   SmoothStep(-10, 2, point.position.y)};

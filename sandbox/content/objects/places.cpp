@@ -82,7 +82,7 @@ void WriteStands() {  // benches under an awning
         constexpr Color RED = {0.46f, 0.15f, 0.12f}, LIME = {0.66f, 0.60f, 0.48f};
         const f32 height = -point.position.z, plank = std::fabs(std::remainder(point.position.x, 13.0f));
         if (std::fabs(point.normal.z) > 0.6f) return LayerColors{WoodColor(point, WOOD * 1.3f, VEC_RIGHT)};
-        if (height > ROW_HEIGHT * ROWS + 3 && point.position.y > BACK_Y + 5)
+        if (height > ROW_HEIGHT * ROWS + 3 && point.position.y > BACK_Y + 5)  // posts of the awning
             return LayerColors{WoodColor(point, WOOD, VEC_UP)};
         const bool isRed = static_cast<i32>(std::floor(height / ROW_HEIGHT)) % 2 == 0;
         return LayerColors{WoodColor(point, isRed ? RED : LIME, VEC_UP) *
@@ -149,7 +149,7 @@ void WriteHut() {
                                (0.62f + 0.4f * SmoothStep(0, 5, layer))};
         }
         if (point.position.y > HALF_DEPTH - 15 && point.position.y < HALF_DEPTH - 9 && across < 13.5f &&
-            height > FLOOR_HEIGHT && height < FLOOR_HEIGHT + 47)
+            height > FLOOR_HEIGHT && height < FLOOR_HEIGHT + 47)  // the dark doorway
             return LayerColors{{0.07f, 0.055f, 0.045f}};
         const f32 plank = std::fabs(std::remainder(
             point.normal.x * point.normal.x > 0.5f ? point.position.y : point.position.x, 9.0f));
@@ -214,9 +214,9 @@ void WriteTent() {
     tent.Add(SdfLoft(ZUp(26, -46, 5), ZUp(26, 36, 5), VEC_UP, {{0, 17, 5, 5}, {82, 17, 4, 4}}, 0.2f));
     const Painter paint = [](const SurfacePoint & point) {
         const f32 height = -point.position.z;
-        if (std::fabs(point.position.y) > HALF_LENGTH + 0.6f)
+        if (std::fabs(point.position.y) > HALF_LENGTH + 0.6f)  // tent poles
             return LayerColors{WoodColor(point, WOOD, VEC_UP)};
-        if (height < 12 && point.position.x > 8 && std::fabs(point.position.y) < HALF_LENGTH - 8)
+        if (height < 12 && point.position.x > 8 && std::fabs(point.position.y) < HALF_LENGTH - 8)  // the bed
             return LayerColors{ClothColor(point, {0.36f, 0.22f, 0.16f})};
         const f32 seam = std::fabs(std::remainder(point.position.y, 31.0f)),
                   wear = 0.84f + 0.26f * Grain(point.position * 0.07f);

@@ -228,9 +228,9 @@ static Mesh BeardMake(Sex sex, const Face & faceParams, const SdfModel & face) {
               0.8f);
     beard.Displace([=, &faceParams](const Coord3f & position) {
         const Coord3f p = head.ToHeadSpace(position);
-        const f32 full = Mix(0.35f, 1, SmoothStep(2.4f, 1, std::fabs(p.x))) * SmoothStep(4.2f, 2.0f, p.z) *
-                         faceParams.beard;
-        return 0.12f + (0.4f * full + 0.15f * (strand(p, 4) - 0.5f)) *
+        const f32 fullness = Mix(0.35f, 1, SmoothStep(2.4f, 1, std::fabs(p.x))) *
+                             SmoothStep(4.2f, 2.0f, p.z) * faceParams.beard;
+        return 0.12f + (0.4f * fullness + 0.15f * (strand(p, 4) - 0.5f)) *
                            SmoothStep(0, 0.9f, DistanceFromBeardEdge(p)) *
                            SmoothStep(0, 0.4f, DistanceFromLips(p));
     });
@@ -266,23 +266,24 @@ Mesh FaceMake(Sex sex, u32 face, Mesh * beard) {
     FaceAdd(&model, sex, faceParams);
     AddEars(&model, sex);
     if (faceParams.beard > 0) *beard = BeardMake(sex, faceParams, model);
-    const f32 neck = sex == MALE ? 59.8f : 57.8f;  // a collar hides the lower end
+    const f32 neckHeight = sex == MALE ? 59.8f : 57.8f;  // a collar hides the lower end
     const Coord3f ear = Head(sex).At(3.1f, -0.4f, 4.5f);
     const auto detailAt = [=](const Coord3f & p) {
-        return -p.z < neck                                                         ? 0.6f
+        return -p.z < neckHeight                                                   ? 0.6f
                : p.y > 2 || Length(Coord3f{std::fabs(p.x), p.y, p.z} - ear) < 1.8f ? 2.5f
                                                                                    : 1.0f;
     };
-    std::vector<MeshClipPlane> openings = {MESH_MIRROR_PLANE, {ZUp(0, 0, neck), {0, 0, 1}}};
+    std::vector<MeshClipPlane> openings = {MESH_MIRROR_PLANE, {ZUp(0, 0, neckHeight), {0, 0, 1}}};
     if (sex == FEMALE) {  // gowns show the upper breast; elsewhere this stays below the skin
-        model.Displace([=](const Coord3f & p) { return -0.15f * SmoothStep(neck + 1, neck - 2.5f, -p.z); });
+        model.Displace(
+            [=](const Coord3f & p) { return -0.15f * SmoothStep(neckHeight + 1, neckHeight - 2.5f, -p.z); });
         openings = {MESH_MIRROR_PLANE,
-                    {ZUp(0, -3.5f, neck), Normalize({0, -0.9f, 1})},
+                    {ZUp(0, -3.5f, neckHeight), Normalize({0, -0.9f, 1})},
                     {ZUp(3.6f, 1, 54.2f), {1, 0, 0}, 4.6f},
-                    {ZUp(0, 0, neck - 5.2f), {0, 0, 1}}};
+                    {ZUp(0, 0, neckHeight - 5.2f), {0, 0, 1}}};
     }
-    TriangleMesh surface =
-        TriangleMeshMake(model, {{-1, -9, -74}, {8, 8, -neck + (sex == FEMALE ? 7.5f : 1)}}, 0.22f, openings);
+    TriangleMesh surface = TriangleMeshMake(
+        model, {{-1, -9, -74}, {8, 8, -neckHeight + (sex == FEMALE ? 7.5f : 1)}}, 0.22f, openings);
     TriangleMeshSimplify(&surface, sex == FEMALE ? 360 : 330, detailAt);
     MeshParams params = {};
     params.model = params.boneModel = &model;

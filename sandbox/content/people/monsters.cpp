@@ -142,18 +142,19 @@ void WriteBrute() {
 void WriteSkeleton() {
     const Coord3f * joints = RIGS[MALE].joints;
     SdfModel bones;
-    const auto addBoth = [&](const Sdf & shape, f32 blend, u8 bone) {
+    const auto addMirroredPair = [&](const Sdf & shape, f32 blend, u8 bone) {
         AddMirroredPair(&bones, shape, blend, bone);
     };
     // With thick ends. spacing: between two parallel bones, or 0 for one
     const auto addBone = [&](u8 from, u8 to, f32 thickness, f32 spacing, u8 bone) {
         const Coord3f a = joints[from], b = joints[to];
-        addBoth(SdfSphere(a, thickness * 1.75f), 0.4f, bone),
-            addBoth(SdfSphere(Mix(a, b, 0.96f), thickness * 1.5f), 0.4f, bone);
+        addMirroredPair(SdfSphere(a, thickness * 1.75f), 0.4f, bone),
+            addMirroredPair(SdfSphere(Mix(a, b, 0.96f), thickness * 1.5f), 0.4f, bone);
         for (const f32 y : {spacing, -spacing})
             if (spacing > 0 || y == spacing)
-                addBoth(SdfRoundCone(a + ZUp(0, y, 0), b + ZUp(0, y * 0.7f, 0), thickness, thickness * 0.85f),
-                        0.5f, bone);
+                addMirroredPair(
+                    SdfRoundCone(a + ZUp(0, y, 0), b + ZUp(0, y * 0.7f, 0), thickness, thickness * 0.85f),
+                    0.5f, bone);
     };
     addBone(BONE_ARM_R, BONE_FOREARM_R, 0.78f, 0, BONE_ARM_R),
         addBone(BONE_FOREARM_R, BONE_HAND_R, 0.5f, 0.75f, BONE_FOREARM_R);
@@ -204,20 +205,22 @@ void WriteSkeleton() {
                   BONE_CHEST);
     }
     bones.Add(SdfBox(ZUp(0, 3.9f, 51.6f), {0.9f, 0.45f, 4.2f}, 0.4f, {0.16f, 0, 0}), 0.3f, BONE_CHEST);
-    addBoth(SdfRoundCone(ZUp(0.8f, 2.4f, 57.4f), joints[BONE_ARM_R] + ZUp(-0.6f, 0.6f, 0.9f), 0.5f, 0.6f),
-            0.3f, BONE_COLLAR_R);
-    addBoth(SdfEllipsoid(ZUp(4.4f, -4.2f, 53.6f), {2.3f, 0.5f, 3.4f}, {0, 0.2f, 0.3f}), 0.2f, BONE_COLLAR_R);
-    addBoth(SdfIntersect(SdfShell(SdfEllipsoid(ZUp(2.8f, -0.6f, 39), {3.4f, 3.3f, 3.6f}), 0.9f),
-                         SdfPlane(ZUp(0, 1.2f, 40), Normalize({0, 1, -0.4f}))),
-            0.4f, BONE_PELVIS);
+    addMirroredPair(
+        SdfRoundCone(ZUp(0.8f, 2.4f, 57.4f), joints[BONE_ARM_R] + ZUp(-0.6f, 0.6f, 0.9f), 0.5f, 0.6f), 0.3f,
+        BONE_COLLAR_R);
+    addMirroredPair(SdfEllipsoid(ZUp(4.4f, -4.2f, 53.6f), {2.3f, 0.5f, 3.4f}, {0, 0.2f, 0.3f}), 0.2f,
+                    BONE_COLLAR_R);
+    addMirroredPair(SdfIntersect(SdfShell(SdfEllipsoid(ZUp(2.8f, -0.6f, 39), {3.4f, 3.3f, 3.6f}), 0.9f),
+                                 SdfPlane(ZUp(0, 1.2f, 40), Normalize({0, 1, -0.4f}))),
+                    0.4f, BONE_PELVIS);
     // Skull
     bones.Add(SdfEllipsoid(ZUp(0, -0.4f, 68.2f), {3.2f, 4.1f, 3.8f}), 0, BONE_HEAD);
     bones.Add(SdfEllipsoid(ZUp(0, 2.2f, 65.8f), {2.2f, 1.7f, 2.4f}), 0.8f, BONE_HEAD);
-    addBoth(SdfRoundCone(ZUp(1.0f, 3.1f, 66.2f), ZUp(2.9f, 0.6f, 66), 0.5f, 0.4f), 0.5f, BONE_HEAD);
+    addMirroredPair(SdfRoundCone(ZUp(1.0f, 3.1f, 66.2f), ZUp(2.9f, 0.6f, 66), 0.5f, 0.4f), 0.5f, BONE_HEAD);
     for (const f32 side : {1.0f, -1.0f})
         bones.Subtract(SdfEllipsoid(ZUp(side * 1.35f, 3.9f, 67.4f), {0.95f, 1.9f, 0.85f}), 0.25f);
     bones.Subtract(SdfEllipsoid(ZUp(0, 4, 65.7f), {0.5f, 1.1f, 0.75f}), 0.2f);
-    addBoth(SdfRoundCone(ZUp(2.2f, 0.2f, 64.6f), ZUp(1, 3.2f, 62.9f), 0.5f, 0.6f), 0.3f, BONE_JAW);
+    addMirroredPair(SdfRoundCone(ZUp(2.2f, 0.2f, 64.6f), ZUp(1, 3.2f, 62.9f), 0.5f, 0.6f), 0.3f, BONE_JAW);
     bones.Add(SdfRoundCone(ZUp(-1, 3.2f, 62.9f), ZUp(1, 3.2f, 62.9f), 0.65f, 0.65f), 0.3f, BONE_JAW);
     bones.Add(SdfBox(ZUp(0, 3.2f, 63.7f), {1.3f, 0.5f, 0.4f}, 0.2f), 0.1f, BONE_JAW);
     // A rag at the hips

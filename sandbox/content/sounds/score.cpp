@@ -7,7 +7,7 @@
 
 // Returns the semitones above C of a note such as "F#", and moves the pointer behind it.
 static i32 ReadPitchClass(const char ** text) {
-    static constexpr i32 SEMITONES[] = {9, 11, 0, 2, 4, 5, 7};
+    static constexpr i32 SEMITONES[] = {9, 11, 0, 2, 4, 5, 7};  // of the notes A to G
     i32 semitone = SEMITONES[*(*text)++ - 'A'];
     for (; **text == '#' || **text == 'b'; ++*text) semitone += **text == '#' ? 1 : -1;
     return semitone;
@@ -81,7 +81,7 @@ void Score::HoldChords(const Instrument & instrument, const char * chords, f32 v
     u32 barIndex = 0;
     for (std::string word; words >> word; ++barIndex) {
         const Chord chord(word);
-        for (const u32 step : {2u, 4u, 6u})
+        for (const u32 step : {2u, 4u, 6u})  // root, fifth and the next octave's third, panned apart
             mix->Add(instrument(chord.NoteHertz(step), barSeconds), static_cast<f32>(barIndex) * barSeconds,
                      volume, 0.3f * (static_cast<f32>(step) - 4));
     }

@@ -122,7 +122,7 @@ void WritePrize(const Prize & prize) {
         const Coord3f centre = ZUp(0, 0, PRIZE_HEIGHT);
         model.file.bones.Add({0, centre});
         Mesh part = prize.meshes[i];
-        MeshTransform(&part, centre, 0, PRIZE_SIZE, static_cast<u8>(i + 1));
+        MeshTransform(&part, centre, UNROTATED, PRIZE_SIZE, static_cast<u8>(i + 1));
         model.AddTexturedMesh(part, FINISH_GLOWING);
     }
     model.AddCloud({.material = model.AddGlowMaterial(ImagePaint(
@@ -235,7 +235,7 @@ void WriteStoreBackdrops() {
             Mesh quad = MeshGrid(1, 1, [&](f32 u, f32 v) {
                 return centre + Coord3f{0, (u * 2 - 1) * size, (v * 2 - 1) * size};
             });
-            MeshTransform(&quad, {}, 0, 1, static_cast<u8>(wheel + 1));
+            MeshTransform(&quad, {}, UNROTATED, UNSCALED, static_cast<u8>(wheel + 1));
             model.AddMesh(quad, material);
         }
         constexpr u32 STEPS = 24;
@@ -277,7 +277,7 @@ void WriteScrollRollerModel() {
                                        (SurfaceLight(point) * (0.84f + 0.24f * Grain(point.position * 0.9f)) *
                                         (0.8f + 0.2f * SmoothStep(0.05f, 0.3f, std::fabs(angle - 1))))};
                                }});
-    MeshTransform(&mesh, {}, 0, SIZE, 1);
+    MeshTransform(&mesh, {}, UNROTATED, SIZE, 1);
     for (MeshVertex & v : mesh.vertices) {  // rotated upright
         v.position = {v.position.z, v.position.y, -v.position.x};
         v.normal = {v.normal.z, v.normal.y, -v.normal.x};

@@ -838,7 +838,7 @@ void WriteFires() {
     for (const Brazier & brazier : BRAZIERS) {
         file.bones.Add({0, brazier.position});
         Mesh next = halo;
-        MeshTransform(&next, brazier.position, 0, 1, static_cast<u8>(bone++));
+        MeshTransform(&next, brazier.position, UNROTATED, UNSCALED, static_cast<u8>(bone++));
         model.AddMesh(next, shine, MDL_MESH_BILLBOARD);
     }
     // A banner on a pole.

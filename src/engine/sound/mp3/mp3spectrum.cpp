@@ -119,13 +119,13 @@ static u32 DecodeValues(const Mp3Granule & granuleInfo, const Mp3Bands & bands, 
     const u32 pairLines = std::min(granuleInfo.pairCount * 2, MP3_LINES);
     u32 region1Start, region2Start = pairLines;
     if (!granuleInfo.hasWindowSwitching) {
-        region1Start = bands.longBand[std::min(granuleInfo.region0Count + 1, MP3_LONG_BANDS)];
-        region2Start =
-            bands.longBand[std::min(granuleInfo.region0Count + granuleInfo.region1Count + 2, MP3_LONG_BANDS)];
+        region1Start = bands.longBandStarts[std::min(granuleInfo.region0Count + 1, MP3_LONG_BANDS)];
+        region2Start = bands.longBandStarts[std::min(granuleInfo.region0Count + granuleInfo.region1Count + 2,
+                                                     MP3_LONG_BANDS)];
     } else if (granuleInfo.blockType == MP3_SHORT && !granuleInfo.isMixed)
-        region1Start = bands.shortBand[3] * 3u;
+        region1Start = bands.shortBandStarts[3] * 3u;
     else
-        region1Start = bands.longBand[8];
+        region1Start = bands.longBandStarts[8];
 
     const u32 starts[] = {0, std::min(region1Start, pairLines), std::min(region2Start, pairLines), pairLines};
     for (u32 region = 0; region < 3; ++region)
@@ -228,17 +228,19 @@ static void RequantizeBands(const Mp3Granule & granuleInfo, const Mp3ScaleFactor
               gainPerScale = granuleInfo.scaleShift ? 4 : 2;
     const bool isShort = granuleInfo.blockType == MP3_SHORT;
     const u32 longLines = !isShort ? lines : granuleInfo.isMixed ? std::min(lines, MP3_MIXED_LINES) : 0;
-    for (u32 band = 0; band < MP3_LONG_BANDS && bands.longBand[band] < longLines; ++band) {
+    for (u32 band = 0; band < MP3_LONG_BANDS && bands.longBandStarts[band] < longLines; ++band) {
         const i32 scale = scales.longBand[band] + (granuleInfo.hasPreemphasis ? MP3_PREEMPHASIS[band] : 0);
-        Requantize(values, bands.longBand[band], std::min<u32>(bands.longBand[band + 1], longLines),
-                   gain - gainPerScale * scale, spectrum);
+        Requantize(values, bands.longBandStarts[band],
+                   std::min<u32>(bands.longBandStarts[band + 1], longLines), gain - gainPerScale * scale,
+                   spectrum);
     }
     if (!isShort) return;
 
     u32 line = longLines;
     for (u32 band = granuleInfo.isMixed ? MP3_FIRST_MIXED_BAND : 0; band < MP3_SHORT_BANDS; ++band)
         for (u32 window = 0; window < 3; ++window) {
-            const u32 end = std::min<u32>(line + bands.shortBand[band + 1] - bands.shortBand[band], lines);
+            const u32 end =
+                std::min<u32>(line + bands.shortBandStarts[band + 1] - bands.shortBandStarts[band], lines);
             Requantize(values, line, end,
                        gain - 8 * static_cast<i32>(granuleInfo.windowGain[window]) -
                            gainPerScale * scales.shortBand[band][window],

@@ -5,8 +5,8 @@
 
 // Intensity stereo stores one spectrum for both channels and, for each band, a position between left and right. The
 // positions are stored instead of the right channel's scale factors, in the bands where that channel is silent.
-constexpr u8 NO_POSITION = 0xFF;
-constexpr bool SKIP_FIRST_BAND = false, USE_FIRST_BAND = true;  // for SetLongBlockPositions
+constexpr u8 NO_INTENSITY_POSITION = 0xFF;
+constexpr bool SKIP_FIRST_BAND = false, USE_FIRST_BAND = true;  // for SetLongIntensityPositions
 constexpr u32 POSITIONS_MPEG1 = 7, POSITIONS_MPEG2 = 32;
 
 struct Gains {
@@ -29,36 +29,37 @@ static bool IsSilent(const f32 * spectrum, u32 start, u32 end) {
 }
 
 // Sets the positions of the long bands after the last line of the right channel that is not silent.
-static void SetLongBlockPositions(const Mp3ScaleFactors & scales, const Mp3Bands & bands, const f32 * right,
-                                  u32 end, bool canStartAtFirstBand, u8 * positions) {
+static void SetLongIntensityPositions(const Mp3ScaleFactors & scales, const Mp3Bands & bands,
+                                      const f32 * right, u32 end, bool canStartAtFirstBand, u8 * positions) {
     // The positions begin in the band after the last audible line of the right channel.
     u32 lastLine = end - 1;
     while (lastLine && right[lastLine] == 0) --lastLine;
     u32 band = 0;
     if (!canStartAtFirstBand || right[lastLine] != 0)
-        while (bands.longBand[band] <= lastLine) ++band;
-    for (; band < MP3_LONG_BANDS && bands.longBand[band] < end; ++band) {
-        const u32 start = bands.longBand[band], bandEnd = std::min<u32>(bands.longBand[band + 1], end);
+        while (bands.longBandStarts[band] <= lastLine) ++band;
+    for (; band < MP3_LONG_BANDS && bands.longBandStarts[band] < end; ++band) {
+        const u32 start = bands.longBandStarts[band],
+                  bandEnd = std::min<u32>(bands.longBandStarts[band + 1], end);
         u8 position = scales.longBand[band];
         if (band == MP3_LONG_BANDS - 1)
             position = positions[start - 1];  // it has no scale factor, so the previous position applies
         else if (position >= scales.longInvalidPosition[band])
-            position = NO_POSITION;
+            position = NO_INTENSITY_POSITION;
         std::fill(positions + start, positions + bandEnd, position);
     }
 }
 
 // The same for short bands, separately for each window. Returns whether all windows are silent.
-static bool SetShortBlockPositions(const Mp3ScaleFactors & scales, const Mp3Bands & bands, const f32 * right,
-                                   u32 firstBand, u8 * positions) {
+static bool SetShortIntensityPositions(const Mp3ScaleFactors & scales, const Mp3Bands & bands,
+                                       const f32 * right, u32 firstBand, u8 * positions) {
     bool isSilent = true;
     for (u32 window = 0; window < 3; ++window) {
         const auto getStart = [&](u32 band) {
-            const u32 width = bands.shortBand[band + 1] - bands.shortBand[band];
-            return bands.shortBand[band] * 3 + width * window;
+            const u32 width = bands.shortBandStarts[band + 1] - bands.shortBandStarts[band];
+            return bands.shortBandStarts[band] * 3 + width * window;
         };
         const auto getEnd = [&](u32 band) {
-            return getStart(band) + bands.shortBand[band + 1] - bands.shortBand[band];
+            return getStart(band) + bands.shortBandStarts[band + 1] - bands.shortBandStarts[band];
         };
         // The positions begin in the band after the last audible one of the right channel.
         u32 band = MP3_SHORT_BANDS;
@@ -69,7 +70,7 @@ static bool SetShortBlockPositions(const Mp3ScaleFactors & scales, const Mp3Band
             if (band == MP3_SHORT_BANDS - 1)
                 position = positions[getStart(MP3_SHORT_BANDS - 2)];
             else if (position >= scales.shortInvalidPosition[band])
-                position = NO_POSITION;
+                position = NO_INTENSITY_POSITION;
             std::fill(positions + getStart(band), positions + getEnd(band), position);
         }
     }
@@ -77,16 +78,16 @@ static bool SetShortBlockPositions(const Mp3ScaleFactors & scales, const Mp3Band
 }
 
 static void FindIntensityPositions(const Mp3Stream & stream, u32 granule, const f32 * right, u8 * positions) {
-    std::fill_n(positions, MP3_LINES, NO_POSITION);
+    std::fill_n(positions, MP3_LINES, NO_INTENSITY_POSITION);
     const Mp3Granule & leftGranule = stream.granuleInfos[granule][0];
     const Mp3ScaleFactors & scales = stream.scales[granule][1];
     const Mp3Bands & bands = Mp3GetBands(stream.header);
     if (leftGranule.blockType != MP3_SHORT)
-        SetLongBlockPositions(scales, bands, right, MP3_LINES, SKIP_FIRST_BAND, positions);
+        SetLongIntensityPositions(scales, bands, right, MP3_LINES, SKIP_FIRST_BAND, positions);
     else if (!leftGranule.isMixed)
-        SetShortBlockPositions(scales, bands, right, 0, positions);
-    else if (SetShortBlockPositions(scales, bands, right, MP3_FIRST_MIXED_BAND, positions))
-        SetLongBlockPositions(scales, bands, right, MP3_MIXED_LINES, USE_FIRST_BAND, positions);
+        SetShortIntensityPositions(scales, bands, right, 0, positions);
+    else if (SetShortIntensityPositions(scales, bands, right, MP3_FIRST_MIXED_BAND, positions))
+        SetLongIntensityPositions(scales, bands, right, MP3_MIXED_LINES, USE_FIRST_BAND, positions);
 }
 
 void Mp3Stereo(const Mp3Stream & stream, u32 granule, f32 left[MP3_LINES], f32 right[MP3_LINES]) {
@@ -110,7 +111,7 @@ void Mp3Stereo(const Mp3Stream & stream, u32 granule, f32 left[MP3_LINES], f32 r
         for (u32 position = 0; position < count; ++position)
             gains[position] = GetIntensityGains(stream, position);
         for (u32 line = 0; line < MP3_LINES; ++line)
-            if (positions[line] != NO_POSITION) {
+            if (positions[line] != NO_INTENSITY_POSITION) {
                 left[line] = intensitySignal[line] * gains[positions[line]].left;
                 right[line] = intensitySignal[line] * gains[positions[line]].right;
             }

@@ -70,7 +70,7 @@ static void ReorderShortLines(const Mp3Bands & bands, bool isMixed, f32 spectrum
     u32 line = isMixed ? MP3_MIXED_LINES : 0;
     for (u32 band = isMixed ? MP3_FIRST_MIXED_BAND : 0; band < MP3_SHORT_BANDS; ++band)
         for (u32 window = 0; window < 3; ++window)
-            for (u32 i = bands.shortBand[band]; i < bands.shortBand[band + 1]; ++i)
+            for (u32 i = bands.shortBandStarts[band]; i < bands.shortBandStarts[band + 1]; ++i)
                 ordered[i / 6 * SUBBAND_LINES + window * 6 + i % 6] = spectrum[line++];
     std::copy_n(ordered, MP3_LINES, spectrum);
 }

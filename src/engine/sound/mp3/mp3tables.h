@@ -29,8 +29,8 @@ struct Mp3PairTable {  // a frame selects one for each region
 extern const Mp3PairTable MP3_PAIR_TABLES[32];
 
 struct Mp3Bands {  // start of each scale factor band
-    u16 longBand[23];
-    u16 shortBand[14];  // counted in lines of one window
+    u16 longBandStarts[23];
+    u16 shortBandStarts[14];  // counted in lines of one window
 };
 extern const Mp3Bands MP3_BANDS[3][3];  // MPEG-1, MPEG-2, MPEG-2.5; by rate
 

@@ -87,10 +87,11 @@ static void WriteSpectrum(const Mp3FrameShape & shape, u32 channel, TestRandom *
     }
     info.region0Count = random->Below(13);
     info.region1Count = random->Below(8);
-    u32 region1 = bands.longBand[info.region0Count + 1],
-        region2 = bands.longBand[info.region0Count + info.region1Count + 2];
+    u32 region1 = bands.longBandStarts[info.region0Count + 1],
+        region2 = bands.longBandStarts[info.region0Count + info.region1Count + 2];
     if (info.hasWindowSwitching) {
-        region1 = info.blockType == 2 && !info.isMixed ? bands.shortBand[3] * 3u : bands.longBand[8];
+        region1 =
+            info.blockType == 2 && !info.isMixed ? bands.shortBandStarts[3] * 3u : bands.longBandStarts[8];
         region2 = MP3_LINES;
     }
     // Intensity positions start above the last used band of the right channel, so leave space for them.
