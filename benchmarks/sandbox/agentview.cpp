@@ -45,7 +45,7 @@ static void MeasureViews() {
     MSCLI_MESSAGES.received[0].dispatch(&town, 0);
     char16_t path[FILE_ID_MAX_PATH];
     FileIdToPath(MAP_TOWN, path);
-    MapCreate(path, nullptr, 0);
+    MapCreate(path);
     CpsInitialize();
     AvInit();
     AvPrefSet(AV_PREF_SHADOWS, 1);

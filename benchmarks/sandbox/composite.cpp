@@ -14,7 +14,7 @@ BENCH(Composite) {
     TArray<HGrModel> renderables;
     const auto createCharacter = [&](u32 dye) {
         HModel model;
-        const HCompositePlayer character = CpsCreatePlayer(0, {}, &model, nullptr);
+        const HCompositePlayer character = CpsCreatePlayer(0, {}, &model);
         for (const u32 id : {6u, 7u, 8u, 9u, 127u}) CpsSetItem(character, id, dye, CPS_MATERIAL_DEFAULT);
         renderables.Clear();
         ModelAnimate(model, 0, &renderables);

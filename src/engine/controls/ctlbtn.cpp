@@ -48,7 +48,7 @@ public:
 private:
     void OnCreate(FrameParam codedText);
     void OnDecodedText(const FrameMsgDecodedText & msg);
-    bool OnContent(const FrameMsgContentRequest & request);
+    bool OnContentRequest(const FrameMsgContentRequest & request);
     void OnKey(const FrameKey & key);
     void OnMouse(const FrameMsg & msg);
     void OnMoved() {  // also sent if only the layout was invalidated
@@ -149,7 +149,7 @@ void CtlBtn::DrawCaption(const CtlBtnMsgText & caption) const {
     FrameContentAddText(Id(), text);
 }
 
-bool CtlBtn::OnContent(const FrameMsgContentRequest & request) {
+bool CtlBtn::OnContentRequest(const FrameMsgContentRequest & request) {
     constexpr u32 PRESSED_COLOR = 0xFF8080FF, HOVERED_COLOR = 0xFF808080, NORMAL_COLOR = 0xFF404040;
     constexpr f32 BORDER_WIDTH = 1;
     if (request.part != CTLBTN_PART_FACE) return false;
@@ -347,7 +347,7 @@ void CtlBtn::OnMessage(const FrameMsg & msg) {
     constexpr f32 INSET = 4;
     switch (msg.id) {
     case FrameMsgContentRequest::ID:
-        if (OnContent(msg.Data<FrameMsgContentRequest>())) return;
+        if (OnContentRequest(msg.Data<FrameMsgContentRequest>())) return;
         break;
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {INSET, INSET, INSET, INSET}; return;
     case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param); break;

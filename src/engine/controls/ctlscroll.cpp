@@ -39,7 +39,7 @@ public:
 
 private:
     void SetState(const CtlRange & range, u32 pageSize, i32 pos);
-    bool OnContent(const FrameMsgContentRequest & request) const;
+    bool OnContentRequest(const FrameMsgContentRequest & request) const;
     void OnKey(const FrameKey & key);
     void OnPress(const FrameMouse & mouse);
     void OnMove(const FrameMouse & mouse);
@@ -154,7 +154,7 @@ void CtlScroll::Draw(const FrameMsgDraw & draw) {
     DrawPart(CTLSCROLL_PART_FORWARD, trackEnd, geometry.length, FRAME_LAYER_FACE);
 }
 
-bool CtlScroll::OnContent(const FrameMsgContentRequest & request) const {
+bool CtlScroll::OnContentRequest(const FrameMsgContentRequest & request) const {
     // Indexed by CtlScrollPart.
     static constexpr u32 COLORS[] = {0, 0xFF606060, 0xFF606060, 0xFFC8C8C8, 0xFF808080};
     if (!request.part || request.part >= ArrayLength(COLORS)) return false;
@@ -275,7 +275,7 @@ void CtlScroll::Animate(i32 delta) {
 void CtlScroll::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgContentRequest::ID:
-        if (OnContent(msg.Data<FrameMsgContentRequest>())) return;
+        if (OnContentRequest(msg.Data<FrameMsgContentRequest>())) return;
         break;
     case FrameMsgDraw::ID: Draw(msg.Data<FrameMsgDraw>()); break;
     case FrameMsgMeasure::ID:

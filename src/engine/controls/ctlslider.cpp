@@ -26,7 +26,7 @@ public:
     }
 
 private:
-    bool OnContent(const FrameMsgContentRequest & request) const;
+    bool OnContentRequest(const FrameMsgContentRequest & request) const;
     void OnKey(const FrameKey & key);
     void OnPress(const Coord2f & point);
     void OnMove(const FrameMouse & mouse);
@@ -79,7 +79,7 @@ bool CtlSlider::SetFraction(f32 fraction, bool notify) {
     const i32 oldValue = Value();
     if (!CtlSetIfChanged(&m_fraction, std::clamp(fraction, 0.0f, 1.0f))) return true;
     UpdateThumb();
-    return !notify || Value() == oldValue || Notify(SliderChanged{Value()});
+    return !notify || Value() == oldValue || Notify(SliderChanged{Value()});  // false: it was destroyed
 }
 
 void CtlSlider::SetRange(const CtlRange & range) {
@@ -93,7 +93,8 @@ bool CtlSlider::StepToTarget() {
     if (!(StepCount() > 0)) return false;
     const f32 step = static_cast<f32>(1 / StepCount());
     const f32 next = m_fraction + (m_targetFraction > m_fraction ? step : -step);
-    if (std::abs(next - m_targetFraction) >= std::abs(m_fraction - m_targetFraction)) return false;
+    if (std::abs(next - m_targetFraction) >= std::abs(m_fraction - m_targetFraction))
+        return false;  // arrived
     return SetFraction(next, CTL_NOTIFY) && !IsDestroyed();
 }
 
@@ -133,7 +134,7 @@ void CtlSlider::Draw(const FrameMsgDraw & draw) {
     }
 }
 
-bool CtlSlider::OnContent(const FrameMsgContentRequest & request) const {
+bool CtlSlider::OnContentRequest(const FrameMsgContentRequest & request) const {
     constexpr u32 LIGHT_COLOR = 0xFFC8C8C8, DARK_COLOR = 0xFF808080;
     if (request.part != CTLSLIDER_PART_TRACK && request.part != CTLSLIDER_PART_THUMB) return false;
     const bool isLight = request.part == CTLSLIDER_PART_TRACK || !FrameIsEnabled(Id());
@@ -205,7 +206,7 @@ void CtlSlider::OnKey(const FrameKey & key) {
 void CtlSlider::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgContentRequest::ID:
-        if (OnContent(msg.Data<FrameMsgContentRequest>())) return;
+        if (OnContentRequest(msg.Data<FrameMsgContentRequest>())) return;
         break;
     case FrameMsgCreate::ID:
         if (const auto * range = msg.Data<FrameMsgCreate>().param.As<CtlRange>()) SetRange(*range);

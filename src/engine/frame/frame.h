@@ -75,7 +75,7 @@ void FrameCallBaseProc(const FrameMsg & msg);  // passes the message to the next
 u32 FrameSubclass(FrameId frame, FrameProc proc, u32 classFlags = 0);
 void FrameSetClassProc(FrameId frame, u32 classIndex, FrameProc proc, u32 classFlags = 0);
 void FrameUnsubclass(FrameId frame, u32 classIndex);  // the top class only; sends no FrameMsgDestroy
-void FrameSubclassFlags(FrameId frame, FrameProc proc, u32 set, u32 clear);
+void FrameSubclassFlags(FrameId frame, FrameProc proc, u32 set, u32 clear = 0);
 bool FrameHasClass(FrameId frame, FrameProc proc);
 
 // Reserved bit of the class flags: the class receives messages.

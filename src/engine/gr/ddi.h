@@ -170,6 +170,7 @@ struct DdiCmdHaze : GrCommand {  // fog by height
 enum GrImeCommand : u32 {  // commands to the input method. argument1 of the candidate commands: the list's index
     GR_IME_DISABLE,
     GR_IME_ENABLE,
+    // argument1 is the index of the candidate list.
     GR_IME_CLOSE_CANDIDATES,
     GR_IME_SELECT_CANDIDATE,  // argument2: the candidate's index
     GR_IME_SELECT_PAGE,       // argument2: index of the page's first candidate

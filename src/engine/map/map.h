@@ -4,7 +4,7 @@
 // view updates and renders it every frame, agents and the camera query altitudes, paths and lines of sight, and
 // cinematics change its props.
 //
-//     MapCreate(path, nullptr, 0);
+//     MapCreate(path);
 //     ...                                                    // each frame:
 //     MapUpdate(seconds, eye, target, up, &direction);
 //     MapRenderReflection(seconds, 0, nullptr);
@@ -39,7 +39,7 @@ using MapProgressProc = void (*)(uptr user, f32 fraction);  // fraction: 0 to 1
 
 // Replaces the current map. If the file is damaged, logs an error and creates an empty map. Returns
 // false only if file is null.
-bool MapCreate(const char16_t * file, MapProgressProc progress, uptr user);
+bool MapCreate(const char16_t * file, MapProgressProc progress = nullptr, uptr user = 0);
 void MapDestroy();  // fades out all sounds
 bool MapIsCreated();
 void MapSetId(u32 id);  // id in the game

@@ -199,7 +199,7 @@ void SndInit(u32 seed) {
     ActivateDevice(device);
     OsSetSoundDeviceInfo(s_device->GetDeviceName(), s_device->GetVendorName(), s_device->Get2dChannelCount(),
                          s_device->Get3dChannelCount(), s_device->GetEaxVersion());
-    SndSetMusic(0, 0);  // initial mode and track
+    SndSetMusic(0);  // initial mode and track
     SndSetMusicState(0);
 }
 

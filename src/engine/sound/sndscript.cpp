@@ -340,7 +340,7 @@ void SndInterpreter::ExecuteGlobalInstruction(u8 opcode) {
     case SND_OP_PUSH_MUSIC_TRACK: return Push(SndGetGlobalVar(SND_VAR_MUSIC_TRACK));
     case SND_OP_TEST_MUSIC_TRACK:
         return Push(static_cast<i32>(1u << (PopUnsigned() & 31)) & SndGetGlobalVar(SND_VAR_MUSIC_TRACK));
-    case SND_OP_SET_MUSIC_MODE: return SndSetMusic(Pop(), 0);
+    case SND_OP_SET_MUSIC_MODE: return SndSetMusic(Pop());
     case SND_OP_MUSIC: {
         const i32 stringIndex = Pop(), value1 = Pop(), value2 = Pop(), value3 = Pop();
         return PlayMusic(stringIndex, value1, value2, value3);

@@ -121,7 +121,7 @@ enum SndVar : u32 {  // global variables of scripts; 0 until set
 };
 i32 SndSetGlobalVar(u32 key, i32 value);
 i32 SndGetGlobalVar(u32 key);
-void SndSetMusic(i32 mode, i32 track);
+void SndSetMusic(i32 mode, i32 track = 0);
 i32 SndGetMusicMode();
 void SndSetMusicState(i32 state);
 

@@ -338,7 +338,7 @@ void AvMannequinSet(u32 index, u32 appearance, u32 count, const CpsSummaryItem *
     if (!VERIFY(index < AV_MANNEQUINS)) return;
     AvMannequinClear(index);
     Mannequin & mannequin = s_mannequins[index];
-    mannequin.composite = CpsCreatePlayer(appearance, mannequin.position, &mannequin.model, nullptr);
+    mannequin.composite = CpsCreatePlayer(appearance, mannequin.position, &mannequin.model);
     TArray<u32> compositeIds, files;
     for (u32 i = 0; i < count; ++i) {
         CpsSetItem(mannequin.composite, items[i].compositeId, items[i].color, items[i].material);

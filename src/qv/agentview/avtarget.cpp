@@ -32,7 +32,7 @@ static f32 IntersectRenderables(const CAvView & view, const AvRay & ray, f32 dis
     bool isHit = false;
     for (u32 i = 0; i < view.renderableCount; ++i)
         isHit |= GrModelIntersectRay(ManagerGetRenderable(view.firstRenderable + i), ray.origin,
-                                     ray.direction, SLOPE, &distance, 0);
+                                     ray.direction, SLOPE, &distance);
     return isHit ? distance : INFINITE;
 }
 

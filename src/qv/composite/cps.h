@@ -32,7 +32,8 @@ void CpsReleaseCaches();
 // --- Creation ---------------------------------------------------------------------------------------
 
 // model: a new handle. scale: already applied to the model; may be null.
-HCompositePlayer CpsCreatePlayer(u32 appearance, const Coord3f & position, HModel * model, f32 * scale);
+HCompositePlayer CpsCreatePlayer(u32 appearance, const Coord3f & position, HModel * model,
+                                 f32 * scale = nullptr);
 // Model and scale may be null. dyeTexture: replaces the model's own; 0: none.
 HComposite CpsCreateMonster(u32 modelFile, u32 dyeTexture, const Coord3f & position, HModel * model,
                             f32 * scale);
@@ -47,7 +48,7 @@ void CpsSetDefaultPlayer(HCompositePlayer composite);
 
 // Returns false if profession, race or sex differ: this needs a new composite. Always sets the scale, which may be
 // null.
-bool CpsUpdateAppearance(HCompositePlayer composite, u32 appearance, f32 * scale);
+bool CpsUpdateAppearance(HCompositePlayer composite, u32 appearance, f32 * scale = nullptr);
 
 // --- Equipment --------------------------------------------------------------------------------------
 

@@ -9,7 +9,7 @@
 
 struct PlayStateChanged {
     bool isPlaying;
-    u32 reserved;
+    u32 reserved = 0;
 };
 struct LeaveRequested {  // by the player
     bool toCharSelect;

@@ -374,7 +374,7 @@ void CGame::ReturnToPregame() {
     ObForgetWatchedMatches();
     if (EndTransition() == Transition::TO_LOGIN) return LogOutToPregame();
     FriendSetStatus(FRIEND_OFFLINE);
-    FrameBroadcast(PlayStateChanged{.isPlaying = false, .reserved = 0});
+    FrameBroadcast(PlayStateChanged{.isPlaying = false});
     if (LiveChild(CHILD_PREGAME) && !LiveChild(CHILD_CHAR_CREATE)) return;
     ScheduleDownloadMode(DN_MODE_PREGAME);
     FrameDestroyChildren(Id());
@@ -387,7 +387,7 @@ void CGame::LogOutToPregame() {
     PrefFlushNow();
     GcDisconnect();
     GcLogout();
-    FrameBroadcast(PlayStateChanged{.isPlaying = false, .reserved = 0});
+    FrameBroadcast(PlayStateChanged{.isPlaying = false});
     EnterPregame();
     ChatLogClearAll();  // last, because the closing chat window has stored its unsent text
 }
@@ -604,7 +604,7 @@ void CGame::SetActiveCharacter(const UiPlayerCharacter & player) {
     MissionCliSetAccountKey(m_loginReply.account);
     if (StrCmpI(player.name, MissionCliGetCharacterName())) ForgetActiveCharacter();
     MissionCliSetCharacterName(player.name);
-    FrameBroadcast(PlayStateChanged{.isPlaying = true, .reserved = 0});
+    FrameBroadcast(PlayStateChanged{.isPlaying = true});
     FriendSetStatus(player.friendStatus == FRIEND_STATUS_UNSET
                         ? FRIEND_ONLINE
                         : static_cast<FriendStatus>(player.friendStatus));
@@ -652,12 +652,12 @@ void CGame::OnMapLoad(MapLoad & load) {
     SndStopAll(FADE_MS);
     HostRunDeferred();  // shows the loading screen now, because loading the map blocks
     // The file is missing while a newer version of it is being downloaded.
-    load.isLoaded = FileExists(nullptr, load.file) && MapCreate(FilePath(load.file), nullptr, 0);
+    load.isLoaded = FileExists(nullptr, load.file) && MapCreate(FilePath(load.file));
     if (!load.isLoaded) return;
     m_connectFlags = load.connectFlags;
     MapSetId(load.map);
     SndSetGlobalVar(SND_VAR_MAP, static_cast<i32>(load.map));
-    SndSetMusic(load.kind == MISSION_MAP_OUTPOST ? MUSIC_MODE_OUTPOST : MUSIC_MODE_GAME, 0);
+    SndSetMusic(load.kind == MISSION_MAP_OUTPOST ? MUSIC_MODE_OUTPOST : MUSIC_MODE_GAME);
     AvInit();
     PreloadFirstView(load);
 }

@@ -153,6 +153,7 @@ static bool OpenWindow(HGrDevice device) {
     }
     GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS,
                      PrefGetValue(PREF_VALUE_SCREEN_BORDERLESS));
+    // Media centres only have a full screen.
     if ((ParamGetFlag(PARAM_FLAG_MCE) || !isWindowed) && OpenInMode(device, GR_MODE_FULL_SCREEN)) return true;
     return OpenInMode(device, GR_MODE_WINDOWED) || OpenWithFallbackMode(device);
 }

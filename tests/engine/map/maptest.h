@@ -21,7 +21,7 @@ protected:
         TArray<u8> bytes;
         bytes.AddArray(file.data(), static_cast<u32>(file.size()));
         ModelFiles::Write(MAP_FILE, bytes);
-        ASSERT_TRUE(MapCreate(path.c_str(), nullptr, 0));
+        ASSERT_TRUE(MapCreate(path.c_str()));
     }
     template <class F>
     static void WriteTexture(u32 fileId, const F & colorAt) {  // 64 x 64 texels

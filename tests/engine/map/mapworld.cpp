@@ -73,21 +73,21 @@ TEST_F(MapWorldTest, DownloadedMapIsConvertedOnceAndAgainIfDamaged) {
     EXPECT_TRUE(MapIsOnPath({-1000, -1000}));
     EXPECT_FALSE(MapIsOnPath({768, 1152})) << "a pond";
 
-    ASSERT_TRUE(MapCreate(m_path.c_str(), nullptr, 0));
+    ASSERT_TRUE(MapCreate(m_path.c_str()));
     EXPECT_EQ(log.Take(), "") << "it was prepared already";
     EXPECT_EQ(MapGetId(), 0u);
 
     std::vector<u8> broken = prepared;
     for (u32 i = 8; i < 60; ++i) broken[i] ^= 0x5A;
     WriteStream(1, broken);
-    ASSERT_TRUE(MapCreate(m_path.c_str(), nullptr, 0));
+    ASSERT_TRUE(MapCreate(m_path.c_str()));
     EXPECT_THAT(log.Take(), HasSubstr("Attempting to re-bloat"));
     EXPECT_EQ(ReadStream(1), prepared);
     EXPECT_TRUE(MapIsOnPath({-1000, -1000}));
 
     WriteStream(1, broken);
     WriteStream(0, broken);
-    ASSERT_TRUE(MapCreate(m_path.c_str(), nullptr, 0));
+    ASSERT_TRUE(MapCreate(m_path.c_str()));
     EXPECT_THAT(log.Take(), HasSubstr("Creating default map"));
     EXPECT_EQ(MapGetRect(), (Rect2f{-3072, -3072, 3072, 3072}));
     EXPECT_FALSE(MapIsOnPath({-1000, -1000}));
@@ -116,11 +116,11 @@ TEST_F(MapWorldTest, MapIsConvertedAgainWhenItsModelsChange) {
     for (const f32 half : {0.0f, 100.0f, 200.0f}) {
         SCOPED_TRACE(half);
         if (half > 0) build(half);
-        ASSERT_TRUE(MapCreate(m_path.c_str(), nullptr, 0));
+        ASSERT_TRUE(MapCreate(m_path.c_str()));
         EXPECT_EQ(MapIsOnPath({-500, -1000}), half < 50);
         EXPECT_EQ(MapIsOnPath({-500, -1150}), half < 150);
         log.Take();
-        ASSERT_TRUE(MapCreate(m_path.c_str(), nullptr, 0));
+        ASSERT_TRUE(MapCreate(m_path.c_str()));
         EXPECT_EQ(log.Take(), "") << "it was prepared already";
     }
 }
@@ -131,7 +131,7 @@ TEST_F(MapWorldTest, OverlaysFollowTheTerrain) {
     AddTerrainTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
     maker.tiles = {500, 501, 502, 503};
     WriteStream(0, maker.Make(m_path.c_str()));
-    ASSERT_TRUE(MapCreate(m_path.c_str(), nullptr, 0));
+    ASSERT_TRUE(MapCreate(m_path.c_str()));
 
     const ImgBits ring = GrImageAlloc(GR_FORMAT_ARGB8888, DIMS, 1, nullptr);
     for (u32 i = 0; i < DIMS.x * DIMS.y; ++i) {
@@ -180,7 +180,7 @@ TEST_F(MapWorldTest, VisibilityGridContainsAllVisibleTerrain) {
     AddTerrainTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
     maker.tiles = {500, 501, 502, 503};
     WriteStream(0, maker.Make(m_path.c_str()));
-    ASSERT_TRUE(MapCreate(m_path.c_str(), nullptr, 0));
+    ASSERT_TRUE(MapCreate(m_path.c_str()));
     u32 visible = 0, hidden = 0;
     for (u32 i = 0; i < 60; ++i) {
         const bool isOutside = i % 5 == 0;
@@ -242,7 +242,7 @@ TEST_F(MapWorldTest, QueriesAcceptAnyPosition) {
     AddTerrainTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
     maker.tiles = {500, 501, 502, 503};
     WriteStream(0, maker.Make(m_path.c_str()));
-    ASSERT_TRUE(MapCreate(m_path.c_str(), nullptr, 0));
+    ASSERT_TRUE(MapCreate(m_path.c_str()));
     constexpr u32 MAX_POINTS = 64;
     MapPos points[MAX_POINTS];
     u32 count;
@@ -318,7 +318,7 @@ TEST_F(MapWorldTest, RenderViewDrawsIntoTexture) {
     AddTerrainTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
     maker.tiles = {500, 501, 502, 503};
     WriteStream(0, maker.Make(m_path.c_str()));
-    ASSERT_TRUE(MapCreate(m_path.c_str(), nullptr, 0));
+    ASSERT_TRUE(MapCreate(m_path.c_str()));
     files->disk.Run();
     Coord3f position, direction;
     MapMissionGetCamera(&position, &direction);

@@ -387,7 +387,7 @@ TEST_F(SoundTest, InstalledPluginPlaysMusic) {
     SndMusicClose(music);
     EXPECT_EQ(SndGetPluginState(), SND_PLUGIN_READY);
     constexpr i32 SHORT = 3;
-    SndSetMusic(SHORT, 0);
+    SndSetMusic(SHORT);
     const u32 piece = SndMusicOpen(GetPath(FILE_TONE + 1).c_str(), request);
     EXPECT_TRUE(UpdateUntil([] { return SndGetPluginState() == SND_PLUGIN_PLAYING; }));
     EXPECT_TRUE(TestUntil([&] {

@@ -46,7 +46,7 @@ protected:
     }
     HCompositePlayer CreatePerson(u32 appearance, const Coord3f & position = {}) {
         HModel model;
-        const HCompositePlayer person = CpsCreatePlayer(appearance, position, &model, nullptr);
+        const HCompositePlayer person = CpsCreatePlayer(appearance, position, &model);
         Keep(model);
         m_composites.push_back(person);
         return person;

@@ -18,7 +18,7 @@ protected:
         const void * data = FileLock(stored, &bytes);
         ASSERT_TRUE(MapBloatFile(file, bytes, data, nullptr, nullptr, 0));
         FileUnlock(stored, data);
-        ASSERT_TRUE(MapCreate(ToPath(file).c_str(), nullptr, 0));
+        ASSERT_TRUE(MapCreate(ToPath(file).c_str()));
         // No walkable ground near the edges: the camera behind the player must not leave the map.
         constexpr f32 CAMERA_DISTANCE = 900;
         const Rect2f map = MapGetRect();

@@ -181,7 +181,7 @@ void CtlEdit::OnMessage(const FrameMsg & msg) {
     case FrameMsgFocus::ID: OnFocus(msg.Data<FrameMsgFocus>().hasFocus); break;
 
     case FrameMsgContentRequest::ID:
-        if (OnContent(msg.Data<FrameMsgContentRequest>())) return;
+        if (OnContentRequest(msg.Data<FrameMsgContentRequest>())) return;
         break;
     case FrameMsgDraw::ID: Draw(msg.Data<FrameMsgDraw>()); break;
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = INSETS; return;

@@ -26,7 +26,7 @@ Rect2f CtlEdit::TextArea() const {
 }
 
 const CtlEditLines & CtlEdit::UpdateLines() {
-    constexpr bool isAtLineEnd = false;
+    constexpr bool IS_AT_LINE_END = false;
     if (!m_areLinesValid) {
         const bool isMultiLine = Has(CTL_EDIT_STYLE_MULTILINE);
         const Rect2f area = TextArea();
@@ -34,7 +34,7 @@ const CtlEditLines & CtlEdit::UpdateLines() {
         const DisplayedText displayed = GetDisplayedText();
         m_lines.LayOutText(Id(), displayed.text, displayed.chars, area.x1 - area.x0, !isMultiLine);
         m_areLinesValid = true;
-        ScrollTo(static_cast<i32>(m_lines.FindLine(std::min(topIndex, displayed.chars), isAtLineEnd)));
+        ScrollTo(static_cast<i32>(m_lines.FindLine(std::min(topIndex, displayed.chars), IS_AT_LINE_END)));
     }
     if (std::exchange(m_isScrollToCaretPending, false)) ScrollToCaret();
     return m_lines;
@@ -229,7 +229,7 @@ void CtlEdit::Draw(const FrameMsgDraw & draw) {
     LayOutImeWindows();
 }
 
-bool CtlEdit::OnContent(const FrameMsgContentRequest & request) const {
+bool CtlEdit::OnContentRequest(const FrameMsgContentRequest & request) const {
     constexpr u32 FOCUSED_COLOR = 0xFF555555;
     // Indexed by CtlEditPart.
     static constexpr u32 COLORS[CTL_EDIT_PARTS] = {0xFF464646, 0xFFF0F0F0, 0,          0x80FA3232, 0,

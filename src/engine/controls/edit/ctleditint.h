@@ -103,7 +103,7 @@ private:
     void DrawHighlights(const FrameMsgDraw & draw);
     void DrawSelectionAndCaret(const FrameMsgDraw & draw);
     void DrawPart(u32 part, const Rect2f & rect, FrameLayer layer) const;
-    bool OnContent(const FrameMsgContentRequest & request) const;
+    bool OnContentRequest(const FrameMsgContentRequest & request) const;
 
     const CtlEditLines & UpdateLines();
     void ScrollToCaret();

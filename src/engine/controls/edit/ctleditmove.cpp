@@ -42,8 +42,8 @@ void CtlEdit::MoveRight(u32 modifiers) {
 void CtlEdit::MoveToLineStart(u32 modifiers) {
     FinishComposing();
     UpdateLines();
-    const bool isWholeText = modifiers & FRAME_MODIFIER_CTRL || IsHintShown();
-    MoveTo({isWholeText ? 0 : m_lines[CaretLine()].start}, IsExtendingSelection(modifiers));
+    const bool movesToTextStart = modifiers & FRAME_MODIFIER_CTRL || IsHintShown();
+    MoveTo({movesToTextStart ? 0 : m_lines[CaretLine()].start}, IsExtendingSelection(modifiers));
     m_targetX = 0;
 }
 
@@ -51,8 +51,8 @@ void CtlEdit::MoveToLineEnd(u32 modifiers) {
     constexpr f32 RIGHT_END = 1e6f;
     FinishComposing();
     UpdateLines();
-    const bool isWholeText = modifiers & FRAME_MODIFIER_CTRL || IsHintShown();
-    MoveTo(isWholeText ? Position{m_text.Length()} : PositionInLine(CaretLine(), RIGHT_END),
+    const bool movesToTextEnd = modifiers & FRAME_MODIFIER_CTRL || IsHintShown();
+    MoveTo(movesToTextEnd ? Position{m_text.Length()} : PositionInLine(CaretLine(), RIGHT_END),
            IsExtendingSelection(modifiers));
     m_targetX = RIGHT_END;
 }

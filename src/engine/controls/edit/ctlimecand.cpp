@@ -13,6 +13,7 @@
 namespace {
 
 constexpr u32 MAX_PAGE_SIZE = 10;
+constexpr u32 FIRST_LIST = 0;  // input methods can have several candidate lists
 
 enum Child : u32 {
     CHILD_NEXT,
@@ -157,14 +158,14 @@ void CtlImeCand::UpdatePageControls() {
 void CtlImeCand::RequestPage(i32 firstIndex) const {
     const FrameId scroll = GetChild(CHILD_SCROLL);
     CtlScrollSetPos(scroll, firstIndex);
-    GrDeviceImeCommand(nullptr, GR_IME_SELECT_PAGE, 0, static_cast<u32>(CtlScrollGetPos(scroll)));
+    GrDeviceImeCommand(nullptr, GR_IME_SELECT_PAGE, FIRST_LIST, static_cast<u32>(CtlScrollGetPos(scroll)));
 }
 
 void CtlImeCand::OnNotify(const FrameNotifyMsg & notify) {
     const i32 first = static_cast<i32>(m_list.firstIndex), pageStep = static_cast<i32>(m_list.pageSize) - 1;
     if (notify.Is<ItemActivated>()) {
         const u32 entry = notify.childCode - CHILD_ENTRIES;
-        GrDeviceImeCommand(nullptr, GR_IME_SELECT_CANDIDATE, 0, m_list.firstIndex + entry);
+        GrDeviceImeCommand(nullptr, GR_IME_SELECT_CANDIDATE, FIRST_LIST, m_list.firstIndex + entry);
         GrDeviceImeCommand(nullptr, GR_IME_CLOSE_CANDIDATES);
     }
     if (notify.Is<BtnClicked>()) notify.childCode == CHILD_NEXT ? OsSendPageDown() : OsSendPageUp();

@@ -84,7 +84,7 @@ private:
     void OnMouse(const FrameMsg & msg);
     void OnChildNotify(const FrameNotifyMsg & notify);
 
-    bool OnContent(const FrameMsgContentRequest & request);
+    bool OnContentRequest(const FrameMsgContentRequest & request);
     void Draw(const FrameMsgDraw & draw);
     Coord2f Measure(const Coord2f & limit) const;
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
@@ -137,10 +137,10 @@ void CtlDropList::SetSortHandler(CtlDropListSortProc handler) {
 
 void CtlDropList::OnCreate(const CodedChar * texts) {
     constexpr uptr NO_DATA = 0;
-    constexpr bool isDisabled = false;
+    constexpr bool IS_DISABLED = false;
     FrameSubscribe<FrameMsgLanguage>(Id());
     for (; texts && *texts != CodedChar{}; texts += TextCodedLen(texts) + 1)
-        AddItem(texts, NO_DATA, isDisabled);
+        AddItem(texts, NO_DATA, IS_DISABLED);
     if (Count()) m_selectedId = m_items[0].id;
 }
 
@@ -368,7 +368,7 @@ void CtlDropList::OnChildNotify(const FrameNotifyMsg & notify) {
 
 // --- appearance ---------------------------------------------------------------------------------------
 
-bool CtlDropList::OnContent(const FrameMsgContentRequest & request) {
+bool CtlDropList::OnContentRequest(const FrameMsgContentRequest & request) {
     constexpr u32 BOX_COLOR = 0xFF202020, BUTTON_COLOR = 0xFF404040, OPEN_BUTTON_COLOR = 0xFF8080FF;
     if (request.part != CTLDROPLIST_PART_BOX) return false;
     Rect2f rect = request.rect;
@@ -407,7 +407,7 @@ Coord2f CtlDropList::Measure(const Coord2f & limit) const {
 void CtlDropList::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgContentRequest::ID:
-        if (OnContent(msg.Data<FrameMsgContentRequest>())) return;
+        if (OnContentRequest(msg.Data<FrameMsgContentRequest>())) return;
         break;
     case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param.As<CodedChar>()); break;
     case FrameMsgDraw::ID: Draw(msg.Data<FrameMsgDraw>()); break;

@@ -139,7 +139,7 @@ private:
     bool ReadParam(Param param, Params * params);
     bool ReadValue(Param param, Params * params);
     bool ReadNumber(u32 * number);
-    bool ReadHex(u32 digits, u32 * number);
+    bool ReadHex(u32 maxDigits, u32 * number);
     bool ReadName(bool isColor, u32 * number);
     bool ReadPair(Coord2f * pair);
     void ReadText(std::u16string_view * text);
@@ -195,11 +195,11 @@ bool CtlMarkupReader::SkipIfNext(std::u16string_view word) {
 
 // --- values -------------------------------------------------------------------------------------------
 
-bool CtlMarkupReader::ReadHex(u32 digits, u32 * number) {  // returns false if there are fewer digits
-    u32 count = 0;
-    for (*number = 0; count < digits && GetHexDigit(CurrentChar()) >= 0; ++count, ++m_position)
+bool CtlMarkupReader::ReadHex(u32 maxDigits, u32 * number) {  // returns false if there are fewer digits
+    u32 digitCount = 0;
+    for (*number = 0; digitCount < maxDigits && GetHexDigit(CurrentChar()) >= 0; ++digitCount, ++m_position)
         *number = *number << 4 | static_cast<u32>(GetHexDigit(CurrentChar()));
-    return count == digits;
+    return digitCount == maxDigits;
 }
 
 // Reads the name of a colour or of a text style.

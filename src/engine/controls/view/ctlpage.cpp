@@ -98,7 +98,7 @@ void CtlPage::AddPage(const CodedChar * caption, u32 styles, i32 code, FrameProc
     if (!pageFrame) return;
     const FrameId tab = FrameCreate(Id(), TAB_STYLES, ToTabCode(code), CtlBtnProc, caption);
     if (!tab) return;
-    FrameSetDepth(tab, -1);
+    FrameSetDepth(tab, -1);  // below the page
     m_entries.push_back({.page = code, .pageSkin = {}, .tabSkin = {}});
     ApplySkin();
     if (m_currentPage == NO_PAGE) Select(code, CTL_SILENT);
@@ -110,7 +110,7 @@ void CtlPage::SetPageCurrent(i32 page, bool isCurrent) {
     if (const FrameId frame = PageFrame(page)) FrameShow(frame, isCurrent);
     if (const FrameId tab = TabFrame(page)) {
         CtlBtnSetChecked(tab, isCurrent);
-        FrameSetDepth(tab, isCurrent ? 1 : -1);
+        FrameSetDepth(tab, isCurrent ? 1 : -1);  // only the current tab is drawn over the page
     }
 }
 

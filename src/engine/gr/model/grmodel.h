@@ -71,7 +71,7 @@ void GrModelsReleaseCached(u32 count, const HGrModel * models);
 // Finds the first triangle along a ray (slope 0) or in a cone. Returns true if *distance was reduced.
 constexpr u32 GR_INTERSECT_OPAQUE_ONLY = 1;  // ignores translucent submodels
 bool GrModelIntersectRay(HGrModel model, const Coord3f & origin, const Coord3f & unitDirection, f32 slope,
-                         f32 * distance, u32 flags);
+                         f32 * distance, u32 flags = 0);
 
 // Horizontal radius of models around a centre, and their minimum and maximum z.
 struct GrModelsExtent {

@@ -154,7 +154,7 @@ bool PropsIntersectModels(const PropsLayer * props, u32 index, const Coord3f & o
     // A prop that was not drawn in the last pass has outdated parts.
     if (!prop || prop->renderPass != props->renderPass) return false;
     for (u32 i = 0; i < prop->partCount; ++i)
-        isHit |= GrModelIntersectRay(props->parts[prop->firstPart + i], origin, direction, 0, distance, 0);
+        isHit |= GrModelIntersectRay(props->parts[prop->firstPart + i], origin, direction, 0, distance);
     return isHit;
 }
 

@@ -46,7 +46,7 @@ bool ViewIsBlocked(const ViewLine & view, const ViewOccluder & occluder, const C
         const f32 length = std::sqrt(MathDot3(toTarget, toTarget));
         hiddenPoints += std::any_of(models, models + count, [&](HGrModel model) {
             f32 distance = length;
-            return GrModelIntersectRay(model, view.eye, toTarget * (1 / length), 0, &distance, 0);
+            return GrModelIntersectRay(model, view.eye, toTarget * (1 / length), 0, &distance);
         });
         if (hiddenPoints == MIN_HIDDEN_POINTS) return true;
     }

@@ -134,7 +134,7 @@ void CAvChar::Untransform() {
 
 void CAvChar::CreateDoll(HModel * model, HComposite * composite) {
     *composite = m_player && !m_transformClass
-                     ? CpsCreatePlayer(GetClass().appearance, {}, model, nullptr)
+                     ? CpsCreatePlayer(GetClass().appearance, {}, model)
                      : CpsCreateMonsterById(m_agent, m_transformClass ? m_transformClass : m_charClass, {},
                                             model, nullptr);
     for (u32 slot = 0; slot < CPS_SLOTS && !m_transformClass; ++slot)

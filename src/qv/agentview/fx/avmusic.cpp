@@ -24,7 +24,7 @@ static void OnCombatMusicEnd(void *) {  // called by the music script
     constexpr f32 MAX_INTENSITY = 0.2f;
     if (!s_music.isCombat || SndGetMusicMode() != MODE_COMBAT || s_music.intensity > MAX_INTENSITY) return;
     s_music.isCombat = false;
-    SndSetMusic(MODE_AMBIENT, 0);
+    SndSetMusic(MODE_AMBIENT);
 }
 
 void AvMusicInit() {
@@ -87,7 +87,7 @@ void AvMusicUpdate(f32 seconds) {
         // They select how the combat music ends, so they are only set when it does.
         SndSetGlobalVar(VAR_HAS_BOSS, !s_music.isCombat && hasBoss);
         SndSetGlobalVar(VAR_INTENSE, !s_music.isCombat && s_music.intensity >= INTENSE_MUSIC_THRESHOLD);
-        SndSetMusic(s_music.isCombat ? MODE_COMBAT : MODE_AMBIENT, 0);
+        SndSetMusic(s_music.isCombat ? MODE_COMBAT : MODE_AMBIENT);
     }
     SndSetGlobalVar(VAR_COMBAT, s_music.isCombat);
 }

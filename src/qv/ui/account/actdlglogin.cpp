@@ -199,6 +199,7 @@ void CDlgLogin::Submit() {
     ActFormReadCredentials(Child(CHILD_FORM), &credentials);
     const u32 addressError = GmValidateEmail(normalized, credentials.account, ArrayLength(normalized),
                                              GM_MAIL_DOT_OPTIONAL | GM_MAIL_BACKSLASH_AS_AT);
+    // With the length, so that the address is not parsed as markup.
     if (addressError)
         return ShowText(TextEncode(TEXT_INVALID_ADDRESS, {{TEXT_STR1, credentials.account},
                                                           {TEXT_NUM1, StrLen(credentials.account)}}));

@@ -163,6 +163,7 @@ void CAccountEdit::OnGranted(const FrameMsgAppEvent & answer) {
     constexpr TextId TEXT_SENT{341};
     const char16_t * address = static_cast<const GcPasswordReset *>(answer.data)->address;
     m_isMailSent = true;
+    // With the length, so that the address is not parsed as markup.
     ShowText(TextEncode(TEXT_SENT, {{TEXT_STR1, address}, {TEXT_NUM1, StrLen(address)}}));
 }
 

@@ -266,6 +266,7 @@ void CLoginScreen::OnLoggedIn(const ActLoginDone & done) {
 void CLoginScreen::OnMailSent() {
     constexpr TextId TEXT_MAIL_SENT{338};
     ReturnToLogin();
+    // With the length, so that the address is not parsed as markup.
     UiMessageCreate(Id(), CHILD_MAIL_SENT, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE,
                     TextEncode(TEXT_MAIL_SENT, {{TEXT_STR1, m_loginReply.accountName},
                                                 {TEXT_NUM1, StrLen(m_loginReply.accountName)}}));
@@ -276,6 +277,7 @@ void CLoginScreen::OnMailChanged(const GcEmailChanged & changed) {
     const GcEmailChanged copy = changed;  // LogOut destroys the dialog, and `changed` with it
     LogOut();
     ActDlgLoginSetAccount(GetLoginDialog(), copy.newAddress);
+    // With their lengths, so that the addresses are not parsed as markup.
     ActDlgLoginShowText(GetLoginDialog(), TextEncode(TEXT_CHANGED, {{TEXT_STR1, copy.oldAddress},
                                                                     {TEXT_NUM1, StrLen(copy.oldAddress)},
                                                                     {TEXT_STR2, copy.newAddress},

@@ -159,6 +159,7 @@ void CChangeMail::Submit() {
     CtlEditGetText(Child(CHILD_REPEATED_ADDRESS), repeatedAddress, ArrayLength(repeatedAddress));
     GcGetAccountName(currentAddress, ArrayLength(currentAddress));
     const u32 addressError = GmValidateEmail(normalized, address, ArrayLength(normalized), GM_MAIL_STRICT);
+    // With the length, so that the address is not parsed as markup.
     if (addressError)
         return ShowText(
             TextEncode(TEXT_INVALID_ADDRESS, {{TEXT_STR1, address}, {TEXT_NUM1, StrLen(address)}}));

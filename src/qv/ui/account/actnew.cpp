@@ -81,7 +81,7 @@ public:
 
 private:
     enum ChildCode : u32 {
-        CHILD_EXPLAIN,
+        CHILD_EXPLANATION,
         CHILD_POLICY,
         CHILD_ADDRESS_LABEL,
         CHILD_ADDRESS,
@@ -126,7 +126,7 @@ void CEmailPage::OnCreate(FrameParam) {
                             {u"ErrorPasswordVerify", u"ErrorPasswordVerifyImg", TextId{53}}};
     constexpr UiChild CHILDREN[] = {
         {CHILD_POLICY, u"EmailPolicyText", UiCtlLabelProc, TextId{54}},
-        {CHILD_EXPLAIN, u"EmailExplain", CtlTextProc, TextId{31429}},
+        {CHILD_EXPLANATION, u"EmailExplain", CtlTextProc, TextId{31429}},
         {CHILD_ADDRESS_LABEL, u"EmailText", UiCtlSmallLabelProc, TextId{55}, LABEL_STYLES},
         {CHILD_ADDRESS, u"EmailEdit", UiCtlEditProc, {}, ADDRESS_STYLES},
         {CHILD_REPEATED_ADDRESS_LABEL, u"EmailVerifyText", UiCtlSmallLabelProc, TextId{56}, LABEL_STYLES},
@@ -197,7 +197,7 @@ public:
 
 private:
     enum ChildCode : u32 {
-        CHILD_EXPLAIN,
+        CHILD_EXPLANATION,
         CHILD_COUNTRY_LABEL,
         CHILD_COUNTRY,
         CHILD_ICON,
@@ -249,7 +249,7 @@ void CAddressPage::OnCreate(FrameParam) {
     constexpr f32 LIST_HEIGHT = 160;
     constexpr u32 LABEL_STYLES = CTLTEXT_STYLE_MIDDLE;
     constexpr UiChild CHILDREN[] = {
-        {CHILD_EXPLAIN, u"AddressExplainText", UiCtlLabelProc, TextId{44}},
+        {CHILD_EXPLANATION, u"AddressExplainText", UiCtlLabelProc, TextId{44}},
         {CHILD_COUNTRY_LABEL, u"CountryText", UiCtlSmallLabelProc, TextId{51}, LABEL_STYLES},
         {CHILD_ERROR, u"ErrorAddress", CtlTextProc, TextId{43}, CTLTEXT_STYLE_MIDDLE},
     };

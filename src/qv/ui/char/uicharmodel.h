@@ -20,6 +20,6 @@ enum UiCharModelFlag : u32 {
 // Updates one slot, given the items of all slots, because a two-handed weapon hides the off-hand item. colors: one
 // per slot, or null.
 void UiCharModelSetSlot(HComposite composite, HModel model, const u32 (&items)[CPS_SLOTS], const u32 * colors,
-                        u32 slot, u32 flags);
+                        u32 slot, u32 flags = 0);
 // item = 0: unarmed. skipsBlend: without a transition.
 void UiCharModelPlayStance(HModel model, u32 item, bool skipsBlend);

@@ -27,11 +27,11 @@ void UiCharPreviewModel::ReleaseRenderables() {
 
 void UiCharPreviewModel::SetAppearance(u32 appearance) {
     m_appearance = appearance;
-    if (m_composite && CpsUpdateAppearance(m_composite, appearance, nullptr)) return;
+    if (m_composite && CpsUpdateAppearance(m_composite, appearance)) return;
     const bool isFirstModel = !m_model;
     const f32 previousElapsedSeconds = m_animationElapsedSeconds;
     HModel model = nullptr;
-    m_composite = CpsCreatePlayer(appearance, m_position, &model, nullptr);
+    m_composite = CpsCreatePlayer(appearance, m_position, &model);
     m_model = model;
     if (s_defaultPlayer == this) CpsSetDefaultPlayer(m_composite);
     ReleaseRenderables();
@@ -85,7 +85,7 @@ void UiCharPreviewModel::ClearItems() {
 void UiCharPreviewModel::SetSlotItem(u32 item, u32 slot) {
     if (!m_composite || !VERIFY(slot < CPS_SLOTS)) return;
     m_items[slot] = item;
-    UiCharModelSetSlot(m_composite, m_model, m_items, nullptr, slot, 0);
+    UiCharModelSetSlot(m_composite, m_model, m_items, nullptr, slot);
 }
 
 // --- animation ----------------------------------------------------------------------------------------

@@ -395,7 +395,7 @@ void CCharSelect::OnPlay() {
     CharacterSummary activeCharacter;
     if (GcGetCharacterByName(nullptr, &activeCharacter) && !StrCmp(activeCharacter.name, character.name))
         return EnterWorld();
-    FrameBroadcast(PlayStateChanged{.isPlaying = false, .reserved = 0});
+    FrameBroadcast(PlayStateChanged{.isPlaying = false});
     SendRequest(GC_EVENT_PLAY, character.name);
 }
 

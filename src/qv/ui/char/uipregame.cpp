@@ -127,7 +127,7 @@ private:
 void CPregame::OnCreate(FrameParam accountName) {
     constexpr u32 OPENING_SOUND = 96693, FADE_MS = 500;
     SndStopAll(FADE_MS);
-    SndSetMusic(0, 0);  // a canceled character creation leaves the music of the profession
+    SndSetMusic(0);  // a canceled character creation leaves the music of the profession
     FrameSetHideWithUi(Id(), false);
     FrameSetMouseFlags(Id(), FRAME_MOUSE_MIDDLE | FRAME_MOUSE_RIGHT | FRAME_MOUSE_WHEEL, FRAME_MOUSE_NONE);
     ModelSetMaterialMode(true);  // rich materials
@@ -392,7 +392,7 @@ void CPregame::BeginCharCreation() {
 }
 
 void CPregame::EndCharCreation() {
-    SndSetMusic(0, 0);  // ends the music of the profession
+    SndSetMusic(0);  // ends the music of the profession
     ShowCharModel(NO_SLOT);
     if (m_newCharModel) m_charModels[m_newCharSlot] = m_newCharModel = nullptr;
     m_newCharSlot = NO_SLOT;

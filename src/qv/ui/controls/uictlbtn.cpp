@@ -197,7 +197,7 @@ void UiCtlTipBtnProc(const FrameMsg & msg) {
         const u32 styles = (msg.styles & ~FRAME_STYLES) | FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT;
         const FrameId btn =
             FrameCreate(msg.frame, styles, CHILD_BTN, UiCtlBtnProc, msg.Data<FrameMsgCreate>().param);
-        if (btn) FrameSubclassFlags(btn, UiCtlBtnProc, UI_BTN_LIGHT, 0);
+        if (btn) FrameSubclassFlags(btn, UiCtlBtnProc, UI_BTN_LIGHT);
         return;
     }
     case FrameMsgEnable::ID: return EnableTipBtn(msg.frame, msg.Data<FrameMsgEnable>().isEnabled);

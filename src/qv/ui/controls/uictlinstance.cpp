@@ -8,7 +8,7 @@ void UiCtlInstance::OnMessage(const FrameMsg & msg) {
     m_handledMsg = current.outer;
 }
 
-bool UiCtlInstance::CallBase() {
+bool UiCtlInstance::CallBaseProc() {
     HandledMsg * current = m_handledMsg;
     if (!VERIFY(current) || current->skipsBase) return true;
     current->skipsBase = true;
@@ -16,7 +16,7 @@ bool UiCtlInstance::CallBase() {
     return !IsDestroyed();  // false: the caller must not use its members any more
 }
 
-void UiCtlInstance::SkipBase() {
+void UiCtlInstance::SkipBaseProc() {
     if (VERIFY(m_handledMsg)) m_handledMsg->skipsBase = true;
 }
 
@@ -63,7 +63,7 @@ void UiCtlInstance::DispatchMessage(const FrameMsg & msg) {
     case FrameMsgSize::ID: return OnSize(msg.Data<FrameMsgSize>());
     case FrameMsgMoved::ID: return OnMoved(msg.Data<FrameMsgMoved>());
     case FrameMsgDraw::ID: return OnDraw(msg.Data<FrameMsgDraw>());
-    case FrameMsgContentRequest::ID: return OnContent(msg.Data<FrameMsgContentRequest>());
+    case FrameMsgContentRequest::ID: return OnContentRequest(msg.Data<FrameMsgContentRequest>());
     case FrameMsgRender::ID: return OnRender(msg.Data<FrameMsgRender>());
     case FrameMsgDecodedText::ID: return OnDecodedText(msg.Data<FrameMsgDecodedText>());
     case FrameMsgKeyDown::ID: return OnKeyDown(msg.Data<FrameMsgKeyDown>());
@@ -97,7 +97,7 @@ bool UiCtlInstance::CreateChildren(const UiChild * children, usize count, const 
         const FrameParam param = child.text == TEXT_EMPTY ? child.param : TextEncode(child.text);
         const FrameId newChild = FrameCreate(frame, child.styles, child.code, child.proc, param, child.name);
         if (!FrameIsValid(frame)) return false;
-        if (newChild && child.classFlags) FrameSubclassFlags(newChild, child.proc, child.classFlags, 0);
+        if (newChild && child.classFlags) FrameSubclassFlags(newChild, child.proc, child.classFlags);
     }
     if (form) FrameSetForm(frame, form);
     return FrameIsValid(frame);

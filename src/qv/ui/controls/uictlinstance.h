@@ -27,8 +27,8 @@
 //     };
 //     FrameCreate(parent, FRAME_STYLE_NONE, CHILD_DROP_GOLD, UiCtlInstanceProc<CInvDropGold>);
 //
-// The window's function runs first, then the base class receives the message. CallBase calls the base class earlier,
-// SkipBase not at all.
+// The window's function runs first, then the base class receives the message. CallBaseProc calls the base class
+// earlier, SkipBaseProc not at all.
 //
 // Other code calls methods of the window by CtlCall (ctlinstance.h). Messages, structs with a number, are only for
 // what several classes of frames answer. The base class never receives those that the window has a handler for,
@@ -80,7 +80,7 @@ protected:
     virtual void OnMoved(const FrameMsgMoved &) {}
 
     virtual void OnDraw(const FrameMsgDraw &) {}
-    virtual void OnContent(const FrameMsgContentRequest &) {}
+    virtual void OnContentRequest(const FrameMsgContentRequest &) {}
     virtual void OnRender(const FrameMsgRender &) {}
     virtual void OnDecodedText(const FrameMsgDecodedText &) {}
 
@@ -107,8 +107,9 @@ protected:
 
     // --- While a message is handled
 
-    bool CallBase();  // calls the base class now instead of afterwards; false: the window has been destroyed
-    void SkipBase();  // the base class does not receive the message
+    // Calls the base class now instead of afterwards. False: the window has been destroyed.
+    bool CallBaseProc();
+    void SkipBaseProc();  // the base class does not receive the message
 
     // --- Services for windows
 

@@ -27,7 +27,7 @@ protected:
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 PADDING = 2;
         msg.size = {msg.limit.x, FrameGetFontHeight(Id()) + PADDING};
-        SkipBase();
+        SkipBaseProc();
     }
     void RedrawLayers(u32 layers) { FrameContentClearLayers(Id(), layers); }
     bool CanFitText(const Rect2f & client) const {
@@ -172,7 +172,7 @@ void CActionBar::DrawFill(const CtlProgressMsgDraw & bar, UiActionSkin skin, Fra
 
 void CActionBar::OnDrawBar(const CtlProgressMsgDraw & bar) {
     const Rect2f & client = bar.draw.clientRect;
-    const Rect2f rimRect = Enlarge(client, 3, 3, 4, 2);
+    const Rect2f rimRect = Enlarge(client, 3, 3, 4, 2);  // left, bottom, right, top
     const auto drawArt = [&](const SkinArt & art, UiArtMode mode, FrameLayer layer, UiModels * models) {
         HGrModel model;
         UiArtDraw(Id(), rimRect, art, layer, mode, &model);
@@ -278,6 +278,7 @@ void CMissionBar::OnDrawBar(const CtlProgressMsgDraw & bar) {
     if (bar.draw.Has(FRAME_LAYER_OVERLAY)) {
         HGrModel model;
         m_rim.Clear();
+        // Enlarged by: left, bottom, right, top
         UiArtDraw(Id(), Enlarge(client, 3, 3, 3, 3), SKIN_MISSION_RIM, FRAME_LAYER_OVERLAY, UI_ART_COLORED,
                   &model);
         m_rim.Add(model);
@@ -343,7 +344,7 @@ private:
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 HEIGHT_PIXELS = 3;
         msg.size = {msg.limit.x, HEIGHT_PIXELS * FrameGetPixelSize()};
-        SkipBase();
+        SkipBaseProc();
     }
     void OnSize(const FrameMsgSize & msg) override {
         m_size = msg.size;
@@ -587,6 +588,7 @@ void CStatBar::OnDrawBar(const CtlProgressMsgDraw & bar) {
         }
     }
     if (bar.draw.Has(FRAME_LAYER_TEXT)) {
+        // Enlarged by: left, bottom, right, top
         if (FrameTestStyles(Id(), UI_STAT_WIDE))
             DrawArt(Enlarge(client, 7, 2, 7, 2), SKIN_STAT_RIM_WIDE, FRAME_LAYER_TEXT, &otherModels);
         else

@@ -32,7 +32,7 @@ public:
         if (hasText &&
             (pressedKey == OS_KEY_ESCAPE || pressedKey == OS_KEY_ENTER || pressedKey == OS_KEY_TAB))
             return;
-        SkipBase();
+        SkipBaseProc();
         if (pressedKey == OS_KEY_UNKNOWN) return;
         if (hasText && pressedKey == OS_KEY_BACKSPACE) {
             CtlEditSetText(Id(), u"");
@@ -41,10 +41,10 @@ public:
         FrameDecodeText(Id(), ConstKeyGetName(pressedKey), TEXT_PARAM_KEY_NAME);
         Notify(KeyCaptured{pressedKey});
     }
-    void OnChar(const FrameMsgChar &) override { SkipBase(); }
+    void OnChar(const FrameMsgChar &) override { SkipBaseProc(); }
     void OnDecodedText(const FrameMsgDecodedText & msg) override {
         if (msg.param != TEXT_PARAM_KEY_NAME) return;
-        SkipBase();
+        SkipBaseProc();
         CtlEditSetText(Id(), msg.text);
     }
 

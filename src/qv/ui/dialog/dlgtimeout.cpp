@@ -12,7 +12,7 @@ public:
         // The timer's code is the number of seconds that remained when it was set.
         const u32 elapsedSeconds = std::min(static_cast<u32>(std::lround(timer.seconds)), timer.code);
         ContinueCountdown(timer.code - elapsedSeconds);
-        SkipBase();
+        SkipBaseProc();
     }
     void StartCountdown(const CodedChar * question, u32 seconds) {
         TextBufferSet(&m_question, question);

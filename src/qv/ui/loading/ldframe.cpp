@@ -64,19 +64,19 @@ void RenderMapView(const Coord2u & screenSize) {
 
 // Captures the current map from the camera position that the map defines. Null: not supported.
 HGrTexture CaptureMapImage(const Coord2u & screenSize) {
-    constexpr u32 CAN_CAPTURE_FLAG = 0x80000, MAX_SIDE = 1024;
+    constexpr u32 CAN_CAPTURE_FLAG = 0x80000, MAX_SIDE = 1024, LEVEL_COUNT = 1;
     if (!(GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & CAN_CAPTURE_FLAG) || !screenSize.x || !screenSize.y)
         return nullptr;
     RenderMapView(screenSize);
     const Coord2u textureDims = {std::min(std::bit_ceil(screenSize.x), MAX_SIDE),
                                  std::min(std::bit_ceil(screenSize.y), MAX_SIDE)};
-    const ImgBits capturedImage = GrImageAlloc(GR_FORMAT_ARGB8888, screenSize, 1);
-    const ImgBits scaledImage = GrImageAlloc(GR_FORMAT_ARGB8888, textureDims, 1);
+    const ImgBits capturedImage = GrImageAlloc(GR_FORMAT_ARGB8888, screenSize, LEVEL_COUNT);
+    const ImgBits scaledImage = GrImageAlloc(GR_FORMAT_ARGB8888, textureDims, LEVEL_COUNT);
     HGrTexture mapImage = nullptr;
     if (GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, screenSize, capturedImage[0])) {
         GrImageScale(scaledImage[0], nullptr, GR_FORMAT_ARGB8888, textureDims, capturedImage[0], nullptr,
                      GR_FORMAT_ARGB8888, screenSize, 0);
-        mapImage = GrTextureCreate(scaledImage, GR_FORMAT_ARGB8888, textureDims, 1,
+        mapImage = GrTextureCreate(scaledImage, GR_FORMAT_ARGB8888, textureDims, LEVEL_COUNT,
                                    GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
     }
     GrImageFree(scaledImage);
@@ -91,7 +91,7 @@ HGrMaterial CreateFadingMaterial(HGrTexture texture) {
 FrameId CreateBackgroundImage(FrameId parent, u32 childCode) {
     const FrameId image =
         FrameCreate(parent, FRAME_STYLE_FILL_PARENT | CTLIMG_STYLE_COVER, childCode, CtlImgProc);
-    FrameSetDepth(image, -1);
+    FrameSetDepth(image, -1);  // below all other children
     return image;
 }
 
@@ -206,6 +206,7 @@ void CLoading::CreateForeground(u32 map) {
     CtlTextSetColor(Child(CHILD_SERVER), ADDRESS_COLOR);
     FrameSetTextStyle(Child(CHILD_MISSION), CONST_STYLE_HEADER_2);
     CtlTextSetColor(Child(CHILD_MISSION), UI_WHITE);
+    // Above the band and the glow, which have depth 0.
     FrameSetDepth(Child(CHILD_SERVER), 2);
     for (const u32 child : {CHILD_MISSION, CHILD_PROGRESS, CHILD_STATUS, CHILD_FILES})
         FrameSetDepth(Child(child), 1);

@@ -106,7 +106,7 @@ static HGrTexture LoadTexture(const SkinArt & art) {
 
 // A round highlight. The curved rim shows it where its surface faces a certain direction.
 static HGrTexture CreateHighlightTexture() {
-    constexpr u32 SIDE = 32, MAX_GREY = 120;
+    constexpr u32 SIDE = 32, MAX_GREY = 120, LEVEL_COUNT = 1;
     u32 pixels[SIDE][SIDE];
     for (u32 y = 0; y < SIDE; ++y) {
         for (u32 x = 0; x < SIDE; ++x) {
@@ -118,7 +118,7 @@ static HGrTexture CreateHighlightTexture() {
         }
     }
     u8 * levels[] = {reinterpret_cast<u8 *>(pixels), nullptr};
-    return GrTextureCreate(levels, GR_FORMAT_ARGB8888, {SIDE, SIDE}, 1,
+    return GrTextureCreate(levels, GR_FORMAT_ARGB8888, {SIDE, SIDE}, LEVEL_COUNT,
                            GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
 }
 

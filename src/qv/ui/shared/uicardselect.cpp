@@ -210,7 +210,7 @@ void CardCarousel::OnCreate(FrameParam param) {
     m_glowGeoset = UiCardBuildGlow(m_params.cardSize);
     m_rimMaterial = UiCardCreateRimMaterial();
     m_glowMaterial = UiCardCreateGlowMaterial();
-    Resize({1, 1});
+    Resize({1, 1});  // until the first layout
     FrameSubscribe<FrameMsgLanguage>(Id());
     FrameSubscribe<FrameMsgBeforeRender>(Id());
     for (const u32 key : {OS_KEY_DOWN, OS_KEY_LEFT, OS_KEY_RIGHT, OS_KEY_UP})
@@ -222,8 +222,9 @@ static HGrModel CreateModel(HGrGeoset geoset, HGrMaterial material) {
 }
 
 void CardCarousel::AddCard(bool isEnabled, HGrMaterial material, const FrameUvRect & uvRect) {
+    constexpr u32 UV_SET_COUNT = 1;
     auto card = std::make_unique<Card>(static_cast<u32>(m_cards.size()), isEnabled);
-    const HandleOwner<HGrGeoset> quad = UiGeosetBuildQuad(m_params.cardSize, 1, &uvRect);
+    const HandleOwner<HGrGeoset> quad = UiGeosetBuildQuad(m_params.cardSize, UV_SET_COUNT, &uvRect);
     card->image = CreateModel(quad, material);
     card->rim = CreateModel(m_rimGeoset, m_rimMaterial);
     card->glow = CreateModel(m_glowGeoset, m_glowMaterial);
@@ -415,7 +416,7 @@ u32 CardCarousel::FindCardAt(const Coord2f & point) const {
     for (u32 i = 0; i < m_cards.size(); ++i) {
         const Card & card = *m_cards[i];
         if (card.isVisible && card.image &&
-            GrModelIntersectRay(card.image, EYE, direction, TOLERANCE, &nearestDistance, 0))
+            GrModelIntersectRay(card.image, EYE, direction, TOLERANCE, &nearestDistance))
             nearestCard = i;
     }
     return nearestCard;

@@ -65,7 +65,7 @@ void CMapThumb::SetMap(u32 map) {
 void CMapThumb::OnMeasure(FrameMsgMeasure & measure) {
     const f32 side = std::min(measure.limit.x, measure.limit.y);
     measure.size = {side, side};
-    SkipBase();
+    SkipBaseProc();
 }
 
 void UiCtlMapThumbProc(const FrameMsg & msg) { UiCtlInstanceProc<CMapThumb>(msg); }

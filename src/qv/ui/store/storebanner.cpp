@@ -83,7 +83,7 @@ private:
         const f32 fontHeight = FrameGetFontHeight(Id());
         const Coord2f textSize = FrameCalcSize(Child(CHILD_CAPTION), {});
         measure.size = {std::max(textSize.x, MIN_TEXT_WIDTH) + fontHeight, textSize.y + fontHeight};
-        SkipBase();
+        SkipBaseProc();
     }
     void OnMouseFocus(const FrameMsgMouseFocus &) override { FrameContentClear(Id()); }
     void OnDraw(const FrameMsgDraw & draw) override {
@@ -161,7 +161,7 @@ static constexpr f32 BANNER_WIDTH = static_cast<f32>(STORE_BANNER_DIMS.x),
 
 void CBanner::OnMeasure(FrameMsgMeasure & measure) {
     measure.size = {std::max(measure.limit.x, BANNER_WIDTH), BANNER_HEIGHT};
-    SkipBase();
+    SkipBaseProc();
 }
 
 void CBanner::OnSize(const FrameMsgSize & msg) {

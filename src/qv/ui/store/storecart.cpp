@@ -97,7 +97,7 @@ void StoreCart::Add(u32 product) {
 // Also removes products that required this one.
 void StoreCart::Remove(u32 product) {
     const auto entry = std::find_if(m_entries.begin(), m_entries.end(),
-                                    [=](const Entry & each) { return each.product == product; });
+                                    [=](const Entry & candidate) { return candidate.product == product; });
     if (!VERIFY(entry != m_entries.end())) return;
     *entry = m_entries.back();
     m_entries.pop_back();
@@ -106,13 +106,14 @@ void StoreCart::Remove(u32 product) {
     // Also removes products that could only be bought together with this one.
     for (const Entry & other : std::vector(m_entries)) {
         const StoreRefusal refusal = Has(other.product) ? GetAddRefusal(other.product) : STORE_NOT_AVAILABLE;
+        // The values between these two are for products that need a chapter.
         if (refusal > STORE_NOT_AVAILABLE && refusal != STORE_CART_FULL) Remove(other.product);
     }
 }
 
 void StoreCart::SetCount(u32 product, u32 count) {
     const auto entry = std::find_if(m_entries.begin(), m_entries.end(),
-                                    [=](const Entry & each) { return each.product == product; });
+                                    [=](const Entry & candidate) { return candidate.product == product; });
     if (!VERIFY(entry != m_entries.end())) return;
     count = std::min(count, GetMaxCount(product));
     entry->count = count;
@@ -137,8 +138,9 @@ void StoreCart::ApplyRegionVariants() {
             ++i;
             continue;
         }
-        const auto existing = std::find_if(m_entries.begin(), m_entries.end(),
-                                           [=](const Entry & each) { return each.product == newProduct; });
+        const auto existing = std::find_if(m_entries.begin(), m_entries.end(), [=](const Entry & candidate) {
+            return candidate.product == newProduct;
+        });
         if (oldProduct == m_fullPriceProduct) m_fullPriceProduct = newProduct;
         // The cart can contain two variants: merge them.
         if (newProduct != oldProduct && existing != m_entries.end()) {

@@ -53,11 +53,11 @@ void CCartEntry::OnCreate(FrameParam product) {
                 TextEncode(TEXT_REMOVE));
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextProc,
                 TextEncode(ConstStoreGet(m_product).nameText));
-    const FrameId count =
+    const FrameId countField =
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTL_EDIT_STYLE_NUMERIC, CHILD_COUNT, UiCtlEditProc);
-    FrameSubclass(count, StoreEditFilterProc);
-    CtlEditSetHintText(count, TextEncode(TEXT_HOW_MANY));
-    CtlEditSetMaxChars(count, MAX_CHARS);
+    FrameSubclass(countField, StoreEditFilterProc);
+    CtlEditSetHintText(countField, TextEncode(TEXT_HOW_MANY));
+    CtlEditSetMaxChars(countField, MAX_CHARS);
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PRICE, StorePriceTextProc);
     StoreImageCreate(Id(), CHILD_DIVIDER, STORE_ART_DIVIDER);
     BuildLayout();

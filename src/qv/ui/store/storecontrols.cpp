@@ -177,7 +177,7 @@ void CTabBtn::OnCreate(FrameParam text) {
 void CTabBtn::OnMeasure(FrameMsgMeasure & measure) {
     const Coord2f textSize = FrameCalcSize(Child(CHILD_TEXT), {});
     measure.size = {textSize.x + GAP + ICON_SIZE, std::max(ICON_SIZE, textSize.y)};
-    SkipBase();
+    SkipBaseProc();
 }
 
 void CTabBtn::OnSize(const FrameMsgSize & msg) {
@@ -265,7 +265,7 @@ private:
     }
     void OnMeasure(FrameMsgMeasure & measure) override {
         measure.size = {SIZE, SIZE};
-        SkipBase();
+        SkipBaseProc();
     }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 MARGIN = 5;
@@ -417,7 +417,7 @@ private:
         const f32 textWidth = measure.limit.x ? std::max(1.0f, measure.limit.x - GetTextLeft()) : 0;
         const Coord2f textSize = FrameCalcSize(Child(CHILD_TEXT), {.x = textWidth});
         measure.size = {GetTextLeft() + textSize.x, std::max(ICON_SIZE, textSize.y)};
-        SkipBase();
+        SkipBaseProc();
     }
     void OnSize(const FrameMsgSize & msg) override {
         FrameSetRect(Child(CHILD_ICON), {0, msg.size.y - ICON_SIZE}, {ICON_SIZE, ICON_SIZE});

@@ -58,7 +58,7 @@ void CCategoryTabs::OnMeasure(FrameMsgMeasure & measure) {
         const Coord2f size = FrameCalcSize(Child(tab), {});
         measure.size = {measure.size.x + size.x + TAB_GAP, std::max(measure.size.y, size.y)};
     }
-    SkipBase();
+    SkipBaseProc();
 }
 
 void CCategoryTabs::OnSize(const FrameMsgSize & msg) {
@@ -156,7 +156,7 @@ void CNavBar::OnMeasure(FrameMsgMeasure & measure) {
     for (u32 child = CHILD_CART; child <= CHILD_CLOSE; ++child)
         width += FrameCalcSize(Child(child), {.y = BAR_HEIGHT}).x;
     measure.size = {width, BAR_HEIGHT};
-    SkipBase();
+    SkipBaseProc();
 }
 
 void CNavBar::OnSize(const FrameMsgSize & msg) {

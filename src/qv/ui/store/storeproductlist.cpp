@@ -42,7 +42,7 @@ private:
     void OnMeasure(FrameMsgMeasure & measure) override {
         measure.size = {measure.limit.x,
                         FrameTextStyleGetFontHeight(CONST_STYLE_HEADER_2) + 2 * DIVIDER_HEIGHT};
-        SkipBase();
+        SkipBaseProc();
     }
     void OnSize(const FrameMsgSize & msg) override {
         const f32 gap = FrameGetFontHeight(Id()) / 2, width = std::max(1.0f, msg.size.x - gap);

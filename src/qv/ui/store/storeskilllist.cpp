@@ -53,7 +53,7 @@ private:
     void OnMeasure(FrameMsgMeasure & measure) override {
         measure.size = {measure.limit.x,
                         FrameCalcSize(Child(CHILD_NAME), {}).y + 2 * FrameGetFontHeight(Id())};
-        SkipBase();
+        SkipBaseProc();
     }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 DIVIDER_HEIGHT = 4;
@@ -158,7 +158,7 @@ void CSkillRow::OnDraw(const FrameMsgDraw & draw) {
 
 void CSkillRow::OnMeasure(FrameMsgMeasure & measure) {
     measure.size = {measure.limit.x, ICON_SIZE + FrameGetFontHeight(Id()) / 2};
-    SkipBase();
+    SkipBaseProc();
 }
 
 void CSkillRow::OnSize(const FrameMsgSize & msg) {

@@ -69,7 +69,7 @@ void CCategoryHeader::OnCreate(FrameParam category) {
 void CCategoryHeader::OnMeasure(FrameMsgMeasure & measure) {
     const f32 height = FrameCalcSize(Child(CHILD_NAME), {}).y + FrameGetFontHeight(Id());
     measure.size = {measure.limit.x, height};
-    SkipBase();
+    SkipBaseProc();
 }
 
 void CCategoryHeader::OnSize(const FrameMsgSize & msg) {
@@ -133,7 +133,8 @@ static Coord2f WrapTiles(u32 count, const FrameId * tiles, f32 width, T placeTil
 }
 
 static void LayOutRow(u32 count, const FrameId * tiles, const FrameMsgSize & row) {
-    WrapTiles(count, tiles, row.size.x + 1,
+    constexpr f32 ROUNDING_TOLERANCE = 1;
+    WrapTiles(count, tiles, row.size.x + ROUNDING_TOLERANCE,
               [&](FrameId tile, const Coord2f & position, const Coord2f & size) {
                   FrameSetRect(tile, {position.x, row.size.y - position.y - size.y}, size);
               });

@@ -451,19 +451,19 @@ TEST(GrModel, RaysFindNearestVisibleSubmodel) {
         EXPECT_EQ(isHit, each.expected < each.toBeat) << &each - cases;
     }
     f32 distance = 50;
-    EXPECT_FALSE(GrModelIntersectRay(model, {100.5f, 0.3f, 30}, {0, 0, -1}, 0, &distance, 0))
+    EXPECT_FALSE(GrModelIntersectRay(model, {100.5f, 0.3f, 30}, {0, 0, -1}, 0, &distance))
         << "back faces must not be hit";
     const HGrMaterial leaf = GrMaterialCreateSolid(0xFFFFFFFF, GR_MATERIAL_DISABLE_CULLING);
     GrModelSetSubmodelMaterial(model, 0, leaf);
     for (const f32 slope : {0.0f, 0.01f}) {
         distance = 50;
-        EXPECT_TRUE(GrModelIntersectRay(model, {100.5f, 0.3f, 30}, {0, 0, -1}, slope, &distance, 0));
+        EXPECT_TRUE(GrModelIntersectRay(model, {100.5f, 0.3f, 30}, {0, 0, -1}, slope, &distance));
         EXPECT_NEAR(distance, 18, 1e-3f) << "two-sided materials are hit from behind";
     }
     HandleClose(leaf);
     LogCapture log;
     distance = 50;
-    EXPECT_VERIFY(GrModelIntersectRay(model, {100, 0, 0}, {0, 0, 2}, 0, &distance, 0));
+    EXPECT_VERIFY(GrModelIntersectRay(model, {100, 0, 0}, {0, 0, 2}, 0, &distance));
     EXPECT_EQ(log.Take(), "(0, 0, 2) magnitude 2|");
     HandleClose(model);
     for (HGrGeoset part : parts) HandleClose(part);

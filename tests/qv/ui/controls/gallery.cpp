@@ -81,7 +81,7 @@ TEST(UiControlsGallery, Panels) {
 static FrameId CreateControl(FrameId parent, FrameProc proc, u32 styles, const Rect2f & rect,
                              FrameParam param = nullptr, u32 classFlags = 0) {
     const FrameId frame = FrameCreate(parent, styles, 0, proc, param);
-    if (classFlags) FrameSubclassFlags(frame, proc, classFlags, 0);
+    if (classFlags) FrameSubclassFlags(frame, proc, classFlags);
     FrameSetRect(frame, {rect.x0, rect.y0}, {rect.x1 - rect.x0, rect.y1 - rect.y0});
     return frame;
 }

@@ -53,12 +53,12 @@ public:
     }
     void OnDestroy() override { s_received += "destroyed, "; }
     void OnMeasure(FrameMsgMeasure & measure) override {
-        EXPECT_TRUE(CallBase());
+        EXPECT_TRUE(CallBaseProc());
         measure.size.x += 20;
     }
     void OnTimer(const FrameMsgTimer & timer) override {
         s_received += "timer, ";
-        if (timer.code) SkipBase();
+        if (timer.code) SkipBaseProc();
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (!notify.isFromSystem) s_received += "notified, ";

@@ -26,7 +26,7 @@ private:
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {static_cast<f32>(AGENT_ART_CLEAR.CellDims().x),
                     static_cast<f32>(AGENT_ART_CLEAR.CellDims().y)};
-        SkipBase();
+        SkipBaseProc();
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         const AgentClear cell = CtlBtnIsPushed(Id())       ? AGENT_CLEAR_PRESSED

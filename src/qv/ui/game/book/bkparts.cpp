@@ -76,10 +76,10 @@ private:
 
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {22, 22};
-        SkipBase();
+        SkipBaseProc();
     }
-    void OnContent(const FrameMsgContentRequest & request) override {
-        SkipBase();
+    void OnContentRequest(const FrameMsgContentRequest & request) override {
+        SkipBaseProc();
         if (request.part != CTLBTN_PART_FACE || m_icon >= BOOK_ICON_NONE) return;
         const u32 state = m_hasFixedState ? BOOK_BUTTON_PLAIN : GetButtonState(Id());
         constexpr Rect2f OUTER_MARGINS = {-5, -5, 6, 6};

@@ -266,7 +266,7 @@ void CCharCreate::OnCreated(const CharCreated & created) {
     constexpr u32 FRIEND_STATUS_UNSET = 4;
     m_character.friendStatus = FRIEND_STATUS_UNSET;
     m_map = created.map;
-    FrameBroadcast(PlayStateChanged{.isPlaying = false, .reserved = 0});
+    FrameBroadcast(PlayStateChanged{.isPlaying = false});
     EnterWorld();
 }
 

@@ -29,9 +29,9 @@ public:
 protected:
     void OnInsets(FrameMsgInsets & msg) override {
         msg.insets = {0, 0, 0, 0};
-        SkipBase();
+        SkipBaseProc();
     }
-    void OnContent(const FrameMsgContentRequest &) override { SkipBase(); }
+    void OnContentRequest(const FrameMsgContentRequest &) override { SkipBaseProc(); }
 };
 
 template <const SkinArt & ART>
@@ -88,10 +88,10 @@ protected:
 
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {static_cast<f32>(ART.CellDims().x), static_cast<f32>(ART.CellDims().y)};
-        SkipBase();
+        SkipBaseProc();
     }
-    void OnContent(const FrameMsgContentRequest & request) override {
-        SkipBase();
+    void OnContentRequest(const FrameMsgContentRequest & request) override {
+        SkipBaseProc();
         switch (request.part) {
         case UI_DROP_MENU_PART_BACKGROUND_OPEN:
             return s_background.Draw(Id(), request.rect, GM_MENU_BACKGROUND_OPEN, request.layer,

@@ -156,7 +156,7 @@ private:
 
     void OnCreate(FrameParam param) override;
     void OnMeasure(FrameMsgMeasure & msg) override {
-        if (CallBase()) msg.size = m_size;
+        if (CallBaseProc()) msg.size = m_size;
     }
     void OnSize(const FrameMsgSize & msg) override {
         if (Child(CHILD_DOWNLOADING)) FrameSetRect(Child(CHILD_DOWNLOADING), {0, 0}, msg.size);

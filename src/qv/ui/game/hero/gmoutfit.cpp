@@ -93,7 +93,7 @@ private:
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {84, 84};
-        SkipBase();
+        SkipBaseProc();
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 MARGIN = 4;
@@ -105,7 +105,7 @@ private:
             UiArtDraw(Id(), draw.outerRect, SKIN_PANEL_RIM, FRAME_LAYER_TOP);
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        SkipBase();
+        SkipBaseProc();
         if (mouse.button == FRAME_BUTTON_LEFT) Notify(ItemActivated{});
     }
 

@@ -293,11 +293,11 @@ private:
     void OnCreate(FrameParam) override;
     void OnInsets(FrameMsgInsets & msg) override {
         msg.insets = {0, 0, 0, 0};
-        SkipBase();
+        SkipBaseProc();
     }
     void OnMeasure(FrameMsgMeasure & measure) override {
         measure.size = {WIDTH, HEIGHT};
-        SkipBase();
+        SkipBaseProc();
     }
     void OnSize(const FrameMsgSize &) override { UpdateMenuPosition(); }
     void OnMoved(const FrameMsgMoved & moved) override {
@@ -306,7 +306,7 @@ private:
         m_isInRightHalf = isRight;
         FrameContentClear(Id());
     }
-    void OnContent(const FrameMsgContentRequest & request) override;
+    void OnContentRequest(const FrameMsgContentRequest & request) override;
     void OnNotifyParent(FrameMsgNotify & msg) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         m_pressPoint = mouse.point;
@@ -341,12 +341,12 @@ void CStartMenuBar::OnCreate(FrameParam) {
     HandleChild(CHILD_MENU, &CStartMenuBar::OnItemChosen);
 }
 
-void CStartMenuBar::OnContent(const FrameMsgContentRequest & request) {
+void CStartMenuBar::OnContentRequest(const FrameMsgContentRequest & request) {
     // The art has a border above and below the button.
     constexpr f32 BORDER = 3;
     constexpr u32 FIRST_PRESSED_CELL = 2;  // each followed by its hovered form
     if (request.part != CTLBTN_PART_FACE) return;
-    SkipBase();
+    SkipBaseProc();
     const f32 scale = (request.rect.y1 - request.rect.y0) / HEIGHT;
     const f32 width = static_cast<f32>(HUD_ART_START_BAR.CellDims().x) * scale;
     const bool isHovered = FrameHasMouseFocus(Id()) || FrameHasFocus(Id());
@@ -405,7 +405,7 @@ void CStartMenuBar::OnMouseMove(const FrameMsgMouseMove & mouse) {
 
 void CStartMenuBar::OnMouseUp(const FrameMsgMouseUp & mouse) {
     const bool wasDragged = std::exchange(m_isDragged, false);
-    if (!CallBase() || mouse.button != FRAME_BUTTON_LEFT || !wasDragged || !GetMenu()) return;
+    if (!CallBaseProc() || mouse.button != FRAME_BUTTON_LEFT || !wasDragged || !GetMenu()) return;
     CtlCall(GetMenu(), &CStartMenu::OnButtonDrag, FrameMapPoint(Id(), mouse.point, GetMenu()),
             BUTTON_RELEASED);
 }

@@ -177,7 +177,7 @@ void CInventory::OnBagHeldOver(const BagHeldOver & held) {
 void CInventory::OnKeyDown(const FrameMsgKeyDown & msg) {
     const u32 bag = msg.key.key - CONST_KEY_BAG1;
     if (bag >= BAG_KEYS) return;
-    SkipBase();
+    SkipBaseProc();
     if (ItemCliGetBagContainer(bag)) OpenRequestedBag(bag);
 }
 

@@ -67,11 +67,11 @@ private:
     u32 GetPage() const { return ~FrameGetChildId(Id()); }
     void OnInsets(FrameMsgInsets & msg) override {
         msg.insets = {0, 0, 0, 0};
-        SkipBase();
+        SkipBaseProc();
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = TAB_SIZE;
-        SkipBase();
+        SkipBaseProc();
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr u32 DIMMED_COLOR = 0x80FFFFFF;

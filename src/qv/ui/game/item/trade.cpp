@@ -191,7 +191,7 @@ void CTradeWindow::OnCreate(FrameParam param) {
     Listen<TradeAnswered>(&CTradeWindow::OnServerAnswer);
     Listen<ItemRemoved>(&CTradeWindow::OnItemRemoved);
     Listen<ItemChanged>(&CTradeWindow::OnItemChanged);
-    Handle<FrameMsgActivate>(&CTradeWindow::SkipBase);  // never takes the keyboard focus from the chat
+    Handle<FrameMsgActivate>(&CTradeWindow::SkipBaseProc);  // never takes the keyboard focus from the chat
     HandleChild(CHILD_CANCEL, &CTradeWindow::Close);
     HandleChild(CHILD_DECLINE, &CTradeWindow::Close);
     HandleChild(CHILD_VIEW, &CTradeWindow::ViewTrade);

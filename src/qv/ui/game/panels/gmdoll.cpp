@@ -257,7 +257,7 @@ void CDoll::OnCreate(FrameParam) {
 void CDoll::BuildPlayerModel() {
     if (m_composite) return;
     HModel model = nullptr;
-    m_player = CpsCreatePlayer(m_appearance, {}, &model, nullptr);
+    m_player = CpsCreatePlayer(m_appearance, {}, &model);
     m_model = model;
     if (!VERIFY(m_player && m_model)) return CloseModel();
     m_composite = HandleDuplicate<HComposite>(m_player);
@@ -299,7 +299,7 @@ void CDoll::ApplyItem(u32 slot, ItemChange change) {
 void CDoll::SetAppearance(u32 appearance) {
     const u32 changedBits = std::exchange(m_appearance, appearance) ^ appearance;
     if (m_composite && !m_player) return;
-    if (m_player && !CpsUpdateAppearance(m_player, m_appearance, nullptr)) CloseModel();
+    if (m_player && !CpsUpdateAppearance(m_player, m_appearance)) CloseModel();
     BuildPlayerModel();
     if (changedBits & CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ~0u) &&
         m_zoomView != DOLL_VIEW_BODY) {

@@ -49,7 +49,7 @@ private:
         FrameSetTimer(Id(), TIMER_HIDE, HOLD_SECONDS);
     }
     void OnInsets(FrameMsgInsets & msg) override {
-        if (CallBase()) msg.insets = {PADDING, PADDING, PADDING, PADDING};
+        if (CallBaseProc()) msg.insets = {PADDING, PADDING, PADDING, PADDING};
     }
     void OnMeasure(FrameMsgMeasure & msg) override;
     void OnSize(const FrameMsgSize & msg) override;

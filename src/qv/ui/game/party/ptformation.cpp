@@ -46,7 +46,7 @@ class CMembers final : public UiCtlInstance {
                                     CTL_EDIT_STYLE_ENABLE_IME;
         const FrameId nameField = FrameCreate(Id(), FRAME_STYLE_SIZED | CTL_STYLE_TAB_STOP | NAME_STYLES,
                                               CHILD_NAME, GmEditProc, nullptr, u"EdtInvite");
-        FrameSubclassFlags(nameField, GmEditProc, GM_EDIT_KEEP_FOCUS_ON_ENTER, 0);
+        FrameSubclassFlags(nameField, GmEditProc, GM_EDIT_KEEP_FOCUS_ON_ENTER);
         CtlEditSetMaxChars(nameField, NAME_CHARS);
         HandleChild(CHILD_LIST, &CMembers::OnMemberSelected);
         HandleChild<ViewChanged>(CHILD_LIST, &CMembers::OnListSizeChanged);
@@ -261,7 +261,7 @@ void CFormation::OnCreate(FrameParam) {
     Handle<PtListHeightQuery>(&CFormation::OnListHeightQuery);
     if (PtMapHasEnterButton()) {
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_ENTER, UiCtlBtnProc);
-        FrameSubclassFlags(Child(CHILD_ENTER), UiCtlBtnProc, UI_BTN_LIGHT | UI_BTN_WIDE, 0);
+        FrameSubclassFlags(Child(CHILD_ENTER), UiCtlBtnProc, UI_BTN_LIGHT | UI_BTN_WIDE);
         HandleChild(CHILD_ENTER, &CFormation::OnEnterClicked);
         HandleChild<DlgYes>(CHILD_CONFIRM_SIZE, &CFormation::ConfirmEnterRequest);
         HandleChild<DlgYes>(CHILD_CONFIRM_REFUSED, &CFormation::RetryEnterRequest);

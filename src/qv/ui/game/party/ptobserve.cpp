@@ -73,14 +73,14 @@ private:
         if (m_party) m_material = CreateTeamMaterial(m_party);
     }
     void OnInsets(FrameMsgInsets & msg) override {
-        SkipBase();
+        SkipBaseProc();
         const bool isPressed = CtlBtnIsPushed(Id()) || CtlBtnIsChecked(Id());
         msg.insets = !m_party    ? FrameInsets{0, 0, 0, 0}
                      : isPressed ? FrameInsets{2, 1, 2, 3}
                                  : FrameInsets{2, 2, 2, 2};
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        SkipBase();
+        SkipBaseProc();
         msg.size = {24, 24};
     }
     void OnDraw(const FrameMsgDraw & draw) override {

@@ -121,7 +121,7 @@ private:
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {32, 16};
-        SkipBase();
+        SkipBaseProc();
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 HOVER_GROWTH = 0.1f;

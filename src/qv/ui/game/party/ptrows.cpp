@@ -53,7 +53,7 @@ public:
 private:
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 EXTRA_HEIGHT = 4;  // on screens where a pixel is larger than a unit
-        if (!CallBase()) return;
+        if (!CallBaseProc()) return;
         msg.size.y = FrameRoundToPixel(msg.size.y + (FrameGetPixelSize() > 1 ? EXTRA_HEIGHT : 0));
     }
 };
@@ -70,16 +70,16 @@ public:
     static void OnClassShutdown() { s_icons.Close(); }
 
 private:
-    void OnInsets(FrameMsgInsets &) override { SkipBase(); }
+    void OnInsets(FrameMsgInsets &) override { SkipBaseProc(); }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {20, 20};
-        SkipBase();
+        SkipBaseProc();
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr u32 HOVERED_COLOR = 0xFFFFFF00, NORMAL_COLOR = 0xFFFFFFFF;
         constexpr Rect2f TEXT_INSETS = {0, 1, 0, -1};
         const bool isHovered = FrameHasMouseFocus(Id());
-        SkipBase();
+        SkipBaseProc();
         if (draw.Has(FRAME_LAYER_BACKGROUND))
             s_icons.Draw(Id(), draw.clientRect, CtlBtnIsChecked(Id()), FRAME_LAYER_BACKGROUND);
         if (draw.Has(FRAME_LAYER_BACKGROUND_3) && isHovered)

@@ -156,7 +156,7 @@ private:
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr Coord2f SIZE = {64, 12};
         msg.size = SIZE;
-        SkipBase();
+        SkipBaseProc();
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 HEIGHT_BELOW = 5, ART_HEIGHT = 16;

@@ -72,10 +72,10 @@ private:
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {18, 18};
-        SkipBase();
+        SkipBaseProc();
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        if (!CallBase() || mouse.button != FRAME_BUTTON_LEFT) return;
+        if (!CallBaseProc() || mouse.button != FRAME_BUTTON_LEFT) return;
         m_pressPoint = mouse.point;
         m_hoveredAction = CHAR_ACTIONS;
         m_isDragging = false;
@@ -98,7 +98,8 @@ private:
         SetHoveredEntry(FindActionAt(mouse.point));
     }
     void OnMouseUp(const FrameMsgMouseUp & mouse) override {
-        if (!CallBase() || mouse.button != FRAME_BUTTON_LEFT || !std::exchange(m_isDragging, false)) return;
+        if (!CallBaseProc() || mouse.button != FRAME_BUTTON_LEFT || !std::exchange(m_isDragging, false))
+            return;
         if (const u32 action = FindActionAt(mouse.point); action < CHAR_ACTIONS) SelectAction(action);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {

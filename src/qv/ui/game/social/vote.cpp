@@ -90,7 +90,7 @@ void CVote::OnCreate(FrameParam param) {
                 TextEncode(TEXT_CANCEL));
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_OK, UiCtlBtnProc, TextEncode(TEXT_VOTE));
     for (const u32 button : {CHILD_CANCEL, CHILD_OK})
-        FrameSubclassFlags(Child(button), UiCtlBtnProc, UI_BTN_WIDE, 0);
+        FrameSubclassFlags(Child(button), UiCtlBtnProc, UI_BTN_WIDE);
     HandleChild(CHILD_CANCEL, &CVote::CloseDialog);
     HandleChild(CHILD_OK, &CVote::SendVote);
 

@@ -250,7 +250,7 @@ void CGmView::OnServiceOffered(const ServiceOffered & offered) {
         FrameSetUserData(frame, isLargeWindow);
         FrameSetForm(Id(), isLargeWindow ? u"GmView-Vendor-Big" : u"GmView-Vendor");
         if (isLargeWindow)
-            FrameSubclassFlags(frame, UiCtlDlgProc, UI_DLG_NO_PLACEMENT_EVENT, 0);
+            FrameSubclassFlags(frame, UiCtlDlgProc, UI_DLG_NO_PLACEMENT_EVENT);
         else
             UiApplyPlacement(frame, PREF_WINDOW_VENDOR);
     }

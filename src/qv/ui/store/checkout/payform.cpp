@@ -169,7 +169,7 @@ void PayForm::OnMeasure(FrameMsgMeasure & measure) {
     constexpr f32 DEFAULT_WIDTH = 360;
     const f32 width = measure.limit.x ? measure.limit.x : DEFAULT_WIDTH;
     measure.size = {width, LayOut({width, 0}, MEASURE_ONLY)};
-    SkipBase();
+    SkipBaseProc();
 }
 
 void PayForm::OnSize(const FrameMsgSize & msg) { LayOut(msg.size, PLACE_CHILDREN); }

@@ -97,7 +97,7 @@ private:
     static constexpr f32 COLUMN_WIDTH = 150, ROW_HEIGHT = 142, IMAGE_HEIGHT = 60, BOTTOM_HEIGHT = 40, GAP = 8;
     void OnMeasure(FrameMsgMeasure & measure) override {
         measure.size = {3 * COLUMN_WIDTH + 4 * GAP, 2 * ROW_HEIGHT + BOTTOM_HEIGHT};
-        SkipBase();
+        SkipBaseProc();
     }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 IMAGE_WIDTH = 83, BTN_WIDTH = 100, BTN_HEIGHT = 28;
@@ -136,10 +136,10 @@ private:
         CHILD_PRICE,
         CHILD_NAME,
         CHILD_INSTRUCTION,
-        CHILD_EXPLAIN,
+        CHILD_EXPLANATION_LINK,
         CHILD_NOTES,  // two notes
         CHILD_LINKS = CHILD_NOTES + 2,
-        CHILD_EXPLANATION = 17,
+        CHILD_EXPLANATION_DIALOG = 17,
     };
     static constexpr u32 NOTE_COUNT = 2, LINK_COUNT = 3;
 
@@ -160,7 +160,7 @@ private:
 }  // namespace
 
 void CCountryPage::OnCreate(FrameParam country) {
-    constexpr TextId TEXT_PAY{31}, TEXT_EXPLAIN{63256},
+    constexpr TextId TEXT_PAY{31}, TEXT_EXPLANATION_LINK{63256},
         TEXT_NOTES[NOTE_COUNT] = {TextId{78153}, TextId{63046}},
         TEXT_LINKS[LINK_COUNT] = {TextId{63437}, TextId{68152}, TextId{63436}};
     constexpr u32 IMAGE_FILE = 329739, LOGO_FILE = 329737, LOGO_2_FILE = 329735;
@@ -176,7 +176,8 @@ void CCountryPage::OnCreate(FrameParam country) {
     FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_PRICE, StorePriceTextProc);
     for (const u32 text : {CHILD_NAME, CHILD_INSTRUCTION})
         FrameCreate(Id(), FRAME_STYLE_NONE, text, CtlTextMlProc);
-    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_EXPLAIN, CtlTextMlProc, TextEncode(TEXT_EXPLAIN));
+    FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_EXPLANATION_LINK, CtlTextMlProc,
+                TextEncode(TEXT_EXPLANATION_LINK));
     for (u32 i = 0; i < NOTE_COUNT; ++i)
         FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_NOTES + i, CtlTextMlProc, TextEncode(TEXT_NOTES[i]));
     for (u32 i = 0; i < LINK_COUNT; ++i)
@@ -185,7 +186,7 @@ void CCountryPage::OnCreate(FrameParam country) {
         FrameSetTextStyle(Child(text), CONST_STYLE_HEADER_1);
     HandleChild(CHILD_PAY, &CCountryPage::SubmitPhone);
     HandleChild<EditChanged>(CHILD_PHONE, &CCountryPage::EnablePayButton);
-    HandleChild<LinkClicked>(CHILD_EXPLAIN, &CCountryPage::ShowExplanation);
+    HandleChild<LinkClicked>(CHILD_EXPLANATION_LINK, &CCountryPage::ShowExplanation);
     Listen<StorePurchaseDone>(&CCountryPage::ResetPhoneField);
     ResetPhoneField();
 }
@@ -206,7 +207,7 @@ void CCountryPage::OnSize(const FrameMsgSize & msg) {
     addRow(CHILD_NAME, LINE_HEIGHT);
     addRow(CHILD_PRICE, LINE_HEIGHT);
     addRow(CHILD_INSTRUCTION, INSTRUCTION_HEIGHT);
-    addRow(CHILD_EXPLAIN, LINE_HEIGHT);
+    addRow(CHILD_EXPLANATION_LINK, LINE_HEIGHT);
     addRow(CHILD_NOTES, 2 * LINE_HEIGHT);
     top -= LINE_HEIGHT;
     FrameSetRect(Child(CHILD_PHONE), {left, top}, {width - BTN_WIDTH - MARGIN, LINE_HEIGHT});
@@ -238,7 +239,7 @@ void CCountryPage::ShowQuote(const GcShopPhoneQuote & quote) {
     m_instruction = std::u16string(prefix) + text;
     CtlTextMlSetCodedText(Child(CHILD_INSTRUCTION),
                           TextEncode(TEXT_INSTRUCTIONS[m_country], {{TEXT_STR1, m_instruction.c_str()}}));
-    FrameShow(Child(CHILD_EXPLAIN), m_country == COUNTRY_BRITAIN);
+    FrameShow(Child(CHILD_EXPLANATION_LINK), m_country == COUNTRY_BRITAIN);
     FrameShow(Child(CHILD_LOGO), m_country == COUNTRY_BRITAIN && m_quotedCountry == COUNTRY_BRITAIN);
     ResetPhoneField();
 }
@@ -262,9 +263,9 @@ void CCountryPage::SubmitPhone() {
 
 void CCountryPage::ShowExplanation() {
     constexpr f32 FADE_SECONDS = 0.25f;
-    if (Child(CHILD_EXPLANATION)) return;
+    if (Child(CHILD_EXPLANATION_DIALOG)) return;
     StorePlayClick();
-    FrameFadeOpacity(FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, CHILD_EXPLANATION,
+    FrameFadeOpacity(FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, CHILD_EXPLANATION_DIALOG,
                                  UiCtlInstanceProc<CPhoneExplanation>, m_instruction.c_str()),
                      0, 1, FADE_SECONDS, FRAME_FADE_FROM_SOURCE);
 }
@@ -281,14 +282,14 @@ void CCountryPage::OpenLink(u32 link) {
         PRODUCT_TRAVELLER_GOODS, PRODUCT_CHARACTER_SLOT, PRODUCT_ALL_UPGRADES, PRODUCT_SHARED_SKILLS,
         PRODUCT_FIRST_SKILLS,    PRODUCT_SECOND_SKILLS,  PRODUCT_THIRD_SKILLS, PRODUCT_EXPANSION_SKILLS};
     constexpr u32 PRODUCT_COUNT = ArrayLength(PRODUCTS);
-    constexpr u32 GERMAN_PAGES = 8, GERMAN_QUOTE_PAGES = 16;
+    constexpr u32 FIRST_GERMAN_PAGE = 8, FIRST_GERMAN_QUOTE_PAGE = 16;
     const StoreCart * cart = StoreGetCart();
     if (!cart) return;
     const u32 baseProduct = StoreGetBaseProduct(cart->GetPhoneProduct());
     const u32 productPage =
         static_cast<u32>(std::find(PRODUCTS, PRODUCTS + PRODUCT_COUNT, baseProduct) - PRODUCTS);
-    const u32 page = productPage + (m_quotedCountry == COUNTRY_GERMANY ? GERMAN_QUOTE_PAGES
-                                    : m_country == COUNTRY_GERMANY     ? GERMAN_PAGES
+    const u32 page = productPage + (m_quotedCountry == COUNTRY_GERMANY ? FIRST_GERMAN_QUOTE_PAGE
+                                    : m_country == COUNTRY_GERMANY     ? FIRST_GERMAN_PAGE
                                                                        : 0);
     char url[128];
     StrPrintfA(url, sizeof url, "%s/%s/%u", ProductGetSite(PRODUCT_SITE_PHONE_PAYMENT), SUBJECTS[link], page);

@@ -27,7 +27,7 @@ protected:
     ServicesTest()
         : VendorTest({TOPIC_CHCLI, TOPIC_CHCLISTAT, TOPIC_CHCLILEARN, TOPIC_ITCLI, TOPIC_ITCLIINV,
                       TOPIC_CHCLIVENDOR, TOPIC_CHCLISERVICE, TOPIC_CHCLIDIALOG, TOPIC_GLDCLI}) {
-        const HCompositePlayer ownModel = CpsCreatePlayer(0, {}, nullptr, nullptr);
+        const HCompositePlayer ownModel = CpsCreatePlayer(0, {}, nullptr);
         CpsSetDefaultPlayer(ownModel);
         HandleClose(ownModel);
         GmContextCreate();
