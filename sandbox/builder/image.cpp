@@ -78,20 +78,20 @@ Canvas::operator Image() const {
 
 // --- images computed by a function
 
-static u32 ToTexel(const Color & color, f32 noise) {
+static u32 ToTexel(const Color & color, f32 dither) {
     u32 argb = 0;
     for (const f32 channel : {color.a, color.r, color.g, color.b})
-        argb = argb << 8 | static_cast<u32>(Clamp(channel) * 254.99f + noise);
+        argb = argb << 8 | static_cast<u32>(Clamp(channel) * 254.99f + dither);
     return argb;
 }
 
-Image ImagePaint(u32 width, u32 height, const std::function<Color(f32 u, f32 v)> & paint, bool hasNoise) {
+Image ImagePaint(u32 width, u32 height, const std::function<Color(f32 u, f32 v)> & paint, bool isDithered) {
     Image image = {width, height, {}};
     for (u32 y = 0; y < height; ++y)
         for (u32 x = 0; x < width; ++x)
             image.argb.push_back(ToTexel(paint((static_cast<f32>(x) + 0.5f) / static_cast<f32>(width),
                                                (static_cast<f32>(y) + 0.5f) / static_cast<f32>(height)),
-                                         hasNoise ? HashFraction(x, y, 7) : 0.5f));
+                                         isDithered ? HashFraction(x, y, 7) : 0.5f));
     return image;
 }
 

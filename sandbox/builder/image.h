@@ -53,10 +53,10 @@ private:
     cairo_t * m_cairo;
 };
 
-constexpr bool IMAGE_WITHOUT_NOISE = false;  // hasNoise of ImagePaint
-// u, v: centre of a texel, 0 to 1 from the top left. hasNoise: dithers, to hide the steps of smooth gradients
+constexpr bool IMAGE_NOT_DITHERED = false;  // isDithered of ImagePaint
+// u, v: centre of a texel, 0 to 1 from the top left. isDithered: with noise, to hide the steps of smooth gradients
 Image ImagePaint(u32 width, u32 height, const std::function<Color(f32 u, f32 v)> & paint,
-                 bool hasNoise = true);
+                 bool isDithered = true);
 
 enum ImageKind : u8 {
     IMAGE_SINGLE_LEVEL,  // uncompressed, no mipmaps: interface

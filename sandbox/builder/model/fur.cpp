@@ -27,7 +27,7 @@ static Image PaintStrands(const std::vector<Color> & colors, const FurStrands & 
             }
             return texel;
         },
-        IMAGE_WITHOUT_NOISE);
+        IMAGE_NOT_DITHERED);
 }
 
 Fur::Fur(const SdfModel & model, const Mesh & coat, const std::vector<Color> & colors,

@@ -158,7 +158,7 @@ void IconWrite(u32 fileId, const Mesh & mesh, Finish finish, const Rotation & ro
             if (x >= SIDE) return AverageRays(rays, x - SIDE, y, &Ray::dyed);
             return BlendOver(undyed[y * VISIBLE_COLUMNS + x], GetOutlineColor(undyed, x, y));
         },
-        IMAGE_WITHOUT_NOISE);
+        IMAGE_NOT_DITHERED);
     const TArray<u8> file = ImageEncode(icon, IMAGE_SINGLE_LEVEL);
     ContentWriteStream(fileId, CPS_ICON_STREAM, file.Data(), file.Count(), location);
 }

@@ -380,7 +380,7 @@ Image RenderJob::ComposeImage() const {
             return Color{sum.r / sum.a, sum.g / sum.a, sum.b / sum.a,
                          sum.a / static_cast<f32>(raysPerSide * raysPerSide)};
         },
-        IMAGE_WITHOUT_NOISE);
+        IMAGE_NOT_DITHERED);
 }
 
 Image SoftwareRenderer::Render(const RenderEnvironment & environment) {

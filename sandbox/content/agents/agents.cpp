@@ -113,6 +113,6 @@ void ContentWriteAll() {
                ImagePaint(128, 64, [](f32 u, f32 v) { return WeaponTrailColor(u, v, FIRE); }),
                IMAGE_MIPMAPPED);
     ImageWrite(FOOTPRINT_FILE, ImagePaint(256, 256, FootprintColor), IMAGE_MIPMAPPED);
-    ImageWrite(FOOTPRINT_NORMAL_FILE, ImagePaint(256, 256, FootprintNormalColor, IMAGE_WITHOUT_NOISE),
+    ImageWrite(FOOTPRINT_NORMAL_FILE, ImagePaint(256, 256, FootprintNormalColor, IMAGE_NOT_DITHERED),
                IMAGE_MIPMAPPED);
 }

@@ -189,7 +189,7 @@ static void WriteMarker(u32 fileId, const std::function<void(const Brush &)> & p
 static void WriteIcons() {
     const auto writeIcon = [](const SkinArt & art, Color (*colorAt)(f32, f32),
                               ImageKind kind = IMAGE_SINGLE_LEVEL) {
-        ImageWrite(art.file, ImagePaint(art.dims.x, art.dims.y, colorAt, IMAGE_WITHOUT_NOISE), kind);
+        ImageWrite(art.file, ImagePaint(art.dims.x, art.dims.y, colorAt, IMAGE_NOT_DITHERED), kind);
     };
     writeIcon(COMPASS_ART_RIM, BorderColor, IMAGE_MIPMAPPED),
         writeIcon(COMPASS_ART_ROSE, CompassPointColor, IMAGE_MIPMAPPED);

@@ -124,6 +124,7 @@ void PaintSortIcon(const Brush & brush, u32 cell) {
         brush.FillRect({16, 14, 4, 6}, fill, 1);
         return;
     }
+    // two players whose lines meet, as in a tournament
     brush.FillRect({4, 4, 9, 5}, fill, 1);
     brush.FillRect({4, 15, 9, 5}, fill, 1);
     brush.StrokeLine({{13, 6.5}, {19, 6.5}, {19, 17.5}, {13, 17.5}}, fill.top, 2);

@@ -2,7 +2,7 @@
 #include "sandbox/builder/model/materials.h"
 #include <algorithm>
 
-Effect::Effect(u32 fileId, f32 seconds, u32 attachKey) : model(fileId), motion{AV_SEQ_FIRST, seconds} {
+Effect::Effect(u32 fileId, f32 seconds, u32 attachKey) : model(fileId), sequence{AV_SEQ_FIRST, seconds} {
     model.file.header.attachKey = attachKey;
     model.file.header.flags = MDL_FLAG_NO_SHADOW | MDL_FLAG_NEVER_FADES;
     model.file.header.fileFlags = MDL_FILE_FOLLOWS_AGENT;
@@ -13,7 +13,7 @@ Effect::Effect(u32 fileId, f32 seconds, u32 attachKey) : model(fileId), motion{A
 static Image PaintMask(const std::function<f32(f32, f32)> & alphaAt, u32 side = 64) {
     return ImagePaint(
         side, side, [&](f32 u, f32 v) { return Color{1, 1, 1, Clamp(alphaAt(u * 2 - 1, v * 2 - 1))}; },
-        IMAGE_WITHOUT_NOISE);
+        IMAGE_NOT_DITHERED);
 }
 
 u32 Effect::AddBone(const Coord3f & position) {
@@ -27,7 +27,7 @@ void Effect::AddFade(u32 meshIndex, f32 beginSeconds, f32 fullSeconds, f32 endSe
     keys.push_back({beginSeconds, 0});
     if (fullSeconds > beginSeconds + 0.001f) keys.push_back({fullSeconds, 1});
     if (endSeconds > fullSeconds + 0.001f) keys.push_back({endSeconds, 0});
-    motion.tracks.push_back({MDL_TRACK_ALPHA, meshIndex, keys});
+    sequence.tracks.push_back({MDL_TRACK_ALPHA, meshIndex, keys});
 }
 
 void Effect::AddSparks(const Glow & glow, const Sparks & sparks) {
@@ -63,8 +63,8 @@ void Effect::AddSparks(const Glow & glow, const Sparks & sparks) {
     std::vector<std::pair<f32, f32>> keys;
     if (sparks.firstSeconds > 0.001f) keys.push_back({0, 0});
     keys.push_back({sparks.firstSeconds, 1});
-    if (sparks.lastSeconds < motion.seconds) keys.push_back({sparks.lastSeconds, 0});
-    motion.tracks.push_back({MDL_TRACK_SWITCH, emitter, keys});
+    if (sparks.lastSeconds < sequence.seconds) keys.push_back({sparks.lastSeconds, 0});
+    sequence.tracks.push_back({MDL_TRACK_SWITCH, emitter, keys});
 }
 
 static Mesh MakeQuad(const Coord3f & position, const Coord3f & right, const Coord3f & down) {
@@ -99,11 +99,11 @@ void Effect::AddRing(u32 color, f32 fromRadius, f32 toRadius, f32 beginSeconds, 
     AddFade(model.file.meshes.Count(), beginSeconds, beginSeconds + (endSeconds - beginSeconds) * 0.2f,
             endSeconds);
     model.AddMesh(quad, material);
-    motion.tracks.push_back({MDL_TRACK_SCALE,
-                             bone,
-                             {{beginSeconds, std::max(fromRadius, 0.1f)},
-                              {Mix(beginSeconds, endSeconds, 0.45f), Mix(fromRadius, toRadius, 0.72f)},
-                              {endSeconds, toRadius}}});
+    sequence.tracks.push_back({MDL_TRACK_SCALE,
+                               bone,
+                               {{beginSeconds, std::max(fromRadius, 0.1f)},
+                                {Mix(beginSeconds, endSeconds, 0.45f), Mix(fromRadius, toRadius, 0.72f)},
+                                {endSeconds, toRadius}}});
 }
 
 void Effect::AddLight(u32 color, f32 size, f32 beginSeconds, f32 fullSeconds, f32 endSeconds,
@@ -144,17 +144,17 @@ void Effect::AddMesh(Mesh mesh, f32 beginSeconds, f32 endSeconds) {
     const u32 bone = AddBone({});
     AssignBone(&mesh, bone);
     model.AddTexturedMesh(mesh, FINISH_GLOWING);
-    motion.tracks.push_back({MDL_TRACK_SCALE,
-                             bone,
-                             {{beginSeconds, 0.05f},
-                              {beginSeconds + 0.12f, 1},
-                              {endSeconds - 0.3f, 0.94f},
-                              {endSeconds, 0.01f}}});
+    sequence.tracks.push_back({MDL_TRACK_SCALE,
+                               bone,
+                               {{beginSeconds, 0.05f},
+                                {beginSeconds + 0.12f, 1},
+                                {endSeconds - 0.3f, 0.94f},
+                                {endSeconds, 0.01f}}});
 }
 
 void Effect::Write(const SourceLocation & location) {
-    if (motion.keys.empty()) motion.keys.push_back(std::vector<BonePose>(model.file.bones.Count()));
-    motion.boneMask = motion.keys.size() > 1 ? ~0ull : 0;
-    SequencesWrite({motion}, &model.file);
+    if (sequence.keys.empty()) sequence.keys.push_back(std::vector<BonePose>(model.file.bones.Count()));
+    sequence.boneMask = sequence.keys.size() > 1 ? ~0ull : 0;
+    SequencesWrite({sequence}, &model.file);
     model.Write(location);
 }

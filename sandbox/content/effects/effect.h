@@ -43,7 +43,7 @@ public:
     void Write(const SourceLocation & location = SourceLocation::current());
 
     ModelFile model;
-    Sequence motion;
+    Sequence sequence;
 
 private:
     u32 AddBone(const Coord3f & position);

@@ -264,23 +264,24 @@ void WriteMagicEffects() {
                             .position = ZUp(0, 0, 3),
                             .isFlat = true});
     aura.AddRing(0xFFC860, 23, 23, -0.5f, 100);
-    aura.motion.tracks.erase(std::remove_if(aura.motion.tracks.begin(), aura.motion.tracks.end(),
-                                            [](const SequenceTrack & t) {
-                                                return t.type == MDL_TRACK_ALPHA || t.type == MDL_TRACK_SCALE;
-                                            }),
-                             aura.motion.tracks.end());
+    aura.sequence.tracks.erase(std::remove_if(aura.sequence.tracks.begin(), aura.sequence.tracks.end(),
+                                              [](const SequenceTrack & t) {
+                                                  return t.type == MDL_TRACK_ALPHA ||
+                                                         t.type == MDL_TRACK_SCALE;
+                                              }),
+                               aura.sequence.tracks.end());
     for (u32 i = 0; i <= 16; ++i) {
         std::vector<BonePose> key(aura.model.file.bones.Count());
         key[1].rotation = RotationAbout({0, 0, 1}, static_cast<f32>(i) * 22.5f);
-        aura.motion.keys.push_back(key);
+        aura.sequence.keys.push_back(key);
     }
-    aura.motion.tracks.push_back({MDL_TRACK_SCALE, 1, {{0, 24}, {2, 25.5f}, {4, 24}}});
+    aura.sequence.tracks.push_back({MDL_TRACK_SCALE, 1, {{0, 24}, {2, 25.5f}, {4, 24}}});
     aura.Write();
     ModelFile bolt(EFFECT_BOLT);
     const u32 light = bolt.AddGlowMaterial(ImagePaint(
         32, 32,
         [](f32, f32 v) { return Color{0.72f, 0.86f, 1, std::pow(Clamp(1 - std::fabs(v * 2 - 1)), 1.6f)}; },
-        IMAGE_WITHOUT_NOISE));
+        IMAGE_NOT_DITHERED));
     const auto end = MdlLightningEndpoint{MDL_NONE, {GR_LIGHTNING_EP_BALL, {0, 2}, {}}};
     // needed on both agents, otherwise the bolt connects nothing
     bolt.file.header.attachKey = AV_ATTACH_CHEST;
@@ -386,14 +387,14 @@ void WriteGroundEffects() {
                            .lastSeconds = 1.6f,
                            .isFlat = true});
     const u32 bones = wake.model.file.bones.Count();
-    Sequence still = wake.motion, moving = wake.motion;
+    Sequence still = wake.sequence, moving = wake.sequence;
     still.id = AV_SEQ_WAKE_STILL, moving.id = AV_SEQ_WAKE_MOVING, moving.seconds = 0.8f;
     still.tracks.back().keys = {{0, 0}};
     for (SequenceTrack & track : moving.tracks)
         for (auto & key : track.keys) key.first *= 0.5f;
-    for (Sequence * motion : {&wake.motion, &still, &moving})
-        motion->keys = {std::vector<BonePose>(bones)}, motion->boneMask = 0;
-    SequencesWrite({wake.motion, still, moving}, &wake.model.file);
+    for (Sequence * sequence : {&wake.sequence, &still, &moving})
+        sequence->keys = {std::vector<BonePose>(bones)}, sequence->boneMask = 0;
+    SequencesWrite({wake.sequence, still, moving}, &wake.model.file);
     wake.model.Write();
 }
 
@@ -598,17 +599,17 @@ void WriteArrowInHand() {
     SdfModel arrow;
     arrow.Add(SdfRoundCone({0, -4, 0}, {0, 30, 0}, 0.3f, 0.3f));
     arrow.Add(SdfRoundCone({0, 29.5f, 0}, {0, 33.5f, 0}, 0.95f, 0.1f));
-    Mesh mesh = MeshMakeRigid(arrow, {{-2, -6, -2}, {2, 35, 2}},
-                              {.cellSize = 0.3f,
-                               .maxTriangles = 50,
-                               .width = 32,
-                               .height = 32,
-                               .painter = [](const SurfacePoint & point) {
-                                   return LayerColors{point.position.y > 29 ? MetalColor(point, STEEL)
-                                                      : point.position.y < 1
-                                                          ? ClothColor(point, {0.74f, 0.70f, 0.62f})
-                                                          : WoodColor(point, WOOD * 1.2f, VEC_FRONT)};
-                               }});
+    Mesh mesh = MeshMakeRigid(
+        arrow, {{-2, -6, -2}, {2, 35, 2}},
+        {.cellSize = 0.3f,
+         .maxTriangles = 50,
+         .width = 32,
+         .height = 32,
+         .painter = [](const SurfacePoint & point) {  // steel tip, feathers, wooden shaft
+             return LayerColors{point.position.y > 29  ? MetalColor(point, STEEL)
+                                : point.position.y < 1 ? ClothColor(point, {0.74f, 0.70f, 0.62f})
+                                                       : WoodColor(point, WOOD * 1.2f, VEC_FRONT)};
+         }});
     // Points towards the bow, in the coordinates of the hand at rest.
     const Rotation rotation =
         RotationBetween(VEC_FRONT, {0, 0, 1}, Normalize({0.655f, -0.3f, 0.69f}), VEC_FRONT);

@@ -18,5 +18,5 @@ void ContentWriteAll() {
     ImageWrite(
         TEXT_BACKGROUND_FILE,
         ImagePaint(
-            8, 32, [](f32, f32 v) { return Color{0.02f, 0.03f, 0.04f, 0.9f * v}; }, IMAGE_WITHOUT_NOISE));
+            8, 32, [](f32, f32 v) { return Color{0.02f, 0.03f, 0.04f, 0.9f * v}; }, IMAGE_NOT_DITHERED));
 }

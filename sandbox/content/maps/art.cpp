@@ -210,7 +210,7 @@ void WriteWater() {
         const f32 holes = SmoothStep(0.30f, 0.55f, FractalNoise(u, v, 10, 3, 42) + 0.4f * foam);
         return Color{0.94f, 0.96f, 0.97f, foam * holes * SmoothStep(0, 0.04f, v)};
     };
-    ImageWrite(SHORE_SURF, ImagePaint(256, 128, surf, IMAGE_WITHOUT_NOISE), IMAGE_MIPMAPPED);
+    ImageWrite(SHORE_SURF, ImagePaint(256, 128, surf, IMAGE_NOT_DITHERED), IMAGE_MIPMAPPED);
     constexpr u32 RIPPLES = 32;
     for (u32 i = 0; i < RIPPLES; ++i) {  // an animated pattern that loops
         const f32 angle = static_cast<f32>(i) * 6.2831853f / RIPPLES;
@@ -255,7 +255,7 @@ void WriteFireworks() {
                            const f32 brightness = Clamp(body * Mix(1, FractalNoise(u, v, 4, 3, 8), smoke));
                            return Color{brightness, brightness, brightness, brightness};
                        },
-                       IMAGE_WITHOUT_NOISE),
+                       IMAGE_NOT_DITHERED),
                    IMAGE_MIPMAPPED);
     };
     // radius of the core, strength of the glow, rays, density of the smoke

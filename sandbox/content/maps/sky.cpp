@@ -73,7 +73,7 @@ void WriteClouds(u32 fileId, const CloudColors & colors, u32 seed) {
             colors.opacity * SmoothStep(0, 0.5f, thickness) * SmoothStep(0.02f, 0.15f, Elevation(point));
         return cloud;
     };
-    ImageWrite(fileId, ImagePaint(2048, 512, paint, IMAGE_WITHOUT_NOISE), IMAGE_COMPRESSED);
+    ImageWrite(fileId, ImagePaint(2048, 512, paint, IMAGE_NOT_DITHERED), IMAGE_COMPRESSED);
 }
 
 void WriteNightSky() {  // also used for fireworks on any map
@@ -96,7 +96,7 @@ void WriteNightSky() {  // also used for fireworks on any map
         return Color{0.85f + 0.15f * warmth, 0.9f, 1 - 0.2f * warmth,
                      brightness * SmoothStep(0.05f, 0.3f, Elevation(point))};
     };
-    ImageWrite(SKY_STARS, ImagePaint(1024, 512, stars, IMAGE_WITHOUT_NOISE), IMAGE_MIPMAPPED);
+    ImageWrite(SKY_STARS, ImagePaint(1024, 512, stars, IMAGE_NOT_DITHERED), IMAGE_MIPMAPPED);
 }
 
 void WriteSun() {
@@ -105,7 +105,7 @@ void WriteSun() {
         return Color{1, 0.97f - 0.12f * distance, 0.88f - 0.30f * distance,
                      Clamp(SmoothStep(0.12f, 0.09f, distance) + 0.9f * std::pow(Clamp(1 - distance), 3.2f))};
     };
-    ImageWrite(SKY_SUN, ImagePaint(256, 256, disc, IMAGE_WITHOUT_NOISE), IMAGE_MIPMAPPED);
+    ImageWrite(SKY_SUN, ImagePaint(256, 256, disc, IMAGE_NOT_DITHERED), IMAGE_MIPMAPPED);
 }
 
 }  // namespace
@@ -142,5 +142,5 @@ void WriteSkyTextures() {
     const auto mist = [](f32 u, f32 v) {
         return Color{1, 1, 1, SmoothStep(0.30f, 0.62f, FractalNoise(u, v, 4, 6, 12)) * 0.85f};
     };
-    ImageWrite(SKY_MIST, ImagePaint(256, 256, mist, IMAGE_WITHOUT_NOISE), IMAGE_MIPMAPPED);
+    ImageWrite(SKY_MIST, ImagePaint(256, 256, mist, IMAGE_NOT_DITHERED), IMAGE_MIPMAPPED);
 }

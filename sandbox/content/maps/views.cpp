@@ -62,7 +62,7 @@ static Image ShrinkToSquare(const Image & source, u32 blockWidth, u32 blockHeigh
                           (1 / static_cast<f32>(blockWidth * blockHeight));
             return sum;
         },
-        IMAGE_WITHOUT_NOISE);
+        IMAGE_NOT_DITHERED);
 }
 
 void RenderLocationViews(u32 mapFile, const MapFile & map, Views * views) {

@@ -163,10 +163,10 @@ private:
 // --- drawing
 
 static Image PaintImage(u32 width, u32 height, const std::function<Color(f32 x, f32 y)> & colorAt,
-                        bool hasNoise = true) {
+                        bool isDithered = true) {
     const f32 floatWidth = static_cast<f32>(width), floatHeight = static_cast<f32>(height);
     return ImagePaint(
-        width, height, [&](f32 u, f32 v) { return colorAt(u * floatWidth, v * floatHeight); }, hasNoise);
+        width, height, [&](f32 u, f32 v) { return colorAt(u * floatWidth, v * floatHeight); }, isDithered);
 }
 
 // Distance of each texel from the coast.
@@ -223,7 +223,7 @@ static Image DrawPaper(const WorldHeights & heights, u32 width, u32 height, f32 
             }
             return Mix(Hex(0x3A2612), paper, SmoothStep(0.8f, 2.4f, coastDistance[index]));
         },
-        IMAGE_WITHOUT_NOISE);
+        IMAGE_NOT_DITHERED);
 }
 
 // Details that a map adds to the paper: tints for hills and roads, and brooks in ink. Larger waters are part of the
@@ -358,7 +358,7 @@ void WorldDrawing::WriteChunk(Coord2u chunk) const {
     ImageWrite(ConstWorldMapGetChunkFile(m_world, chunk),
                PaintImage(
                    CHUNK_PIXELS, CHUNK_PIXELS, [&](f32 x, f32 y) { return ExploredColor(left + x, top + y); },
-                   IMAGE_WITHOUT_NOISE),
+                   IMAGE_NOT_DITHERED),
                IMAGE_COMPRESSED);
 }
 

@@ -271,7 +271,7 @@ void WriteStall(const Stall & params) {
             color.a = v > 0.93f + 0.06f * scallop ? 0 : 1;
             return color;
         },
-        IMAGE_WITHOUT_NOISE));
+        IMAGE_NOT_DITHERED));
     model.AddMesh(awning,
                   model.AddMaterial({.blend = GR_TEXOP_LOAD_IF_ALPHA,
                                      .flags = GR_MATERIAL_DISABLE_CULLING,

@@ -125,7 +125,7 @@ void BuildGate(ModelFile * model, bool startsOpen) {
             iron.a = x < barHalfWidth || (y < 1.6f && v < 0.94f) ? 1 : 0;
             return iron;
         },
-        IMAGE_WITHOUT_NOISE);
+        IMAGE_NOT_DITHERED);
     MeshTransform(&bars, {}, UNROTATED, UNSCALED, MOVING_BONE);
     model->AddTexturedMesh(bars, FINISH_ALPHA_TEST);
     WriteOpeningSequences(model, {{}, ZUp(0, 0, -106)}, 2.6f, 1.3f, startsOpen);

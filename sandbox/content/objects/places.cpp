@@ -112,7 +112,7 @@ void WriteStands() {  // benches under an awning
             cloth.a = v > 0.93f + 0.06f * std::fabs(std::sin(u * 40.84f)) ? 0 : 1;
             return cloth;
         },
-        IMAGE_WITHOUT_NOISE);
+        IMAGE_NOT_DITHERED);
     model.AddTexturedMesh(awning, FINISH_ALPHA_TEST);
     model.AddObstacle({{-HALF_WIDTH - 6, BACK_Y - 12},
                        {HALF_WIDTH + 6, BACK_Y - 12},

@@ -48,7 +48,7 @@ Image PaintTwig(const Color & color) {
             }
             return pixel;
         },
-        IMAGE_WITHOUT_NOISE);
+        IMAGE_NOT_DITHERED);
 }
 
 // A fir branch from above, with its root at the top.
@@ -73,7 +73,7 @@ Image PaintBranch(const Color & color) {
                     : 0;
             return pixel;
         },
-        IMAGE_WITHOUT_NOISE);
+        IMAGE_NOT_DITHERED);
 }
 
 struct CrownSphere {  // a sphere of the crown
@@ -407,7 +407,7 @@ Image PaintStalks(const TuftParams & params, const HeadPainter & paintHead) {
             }
             return pixel;
         },
-        IMAGE_WITHOUT_NOISE);
+        IMAGE_NOT_DITHERED);
 }
 
 HeadPainter MakeFlowers(const std::vector<Color> & petals) {

@@ -42,5 +42,5 @@ void PeopleSetUpModel(ModelFile * model, Sex sex, u32 firstPainSound, bool isMon
                 model->AddSound(AvStepKey(tile, step, foot), AV_FILE_STEP_SOUNDS + tile);
     model->AddSound(AV_SOUND_FIST, AV_FILE_FIST_SOUND);
     for (u32 i = 0; i < 4; ++i) model->AddSound(AV_SOUND_PAINS[i], firstPainSound + i);
-    SequencesWrite(PeopleSequences(sex, isMonster), &model->file);
+    SequencesWrite(PeopleMakeSequences(sex, isMonster), &model->file);
 }

@@ -84,7 +84,7 @@ PersonPose GetRelaxedPose(Sex sex) {
     return pose;
 }
 // The same with the weight on the left leg; the feet stay in place.
-PersonPose GetShiftedPose(Sex sex) {
+PersonPose GetShiftedWeightPose(Sex sex) {
     PersonPose pose = GetRelaxedPose(sex);
     pose.hipOffset = {-1.2f, 0.5f, -0.8f};
     for (Coord3f * part : {&pose.hips, &pose.chest, &pose.head}) part->y = -part->y;
@@ -257,7 +257,7 @@ public:
     // Idle sequences of one kind play in random order, so each begins and ends with the same pose. The right
     // hand needs space for the object it holds.
     void AddIdles() {
-        const PersonPose pose = GetRelaxedPose(m_sex), left = GetShiftedPose(m_sex);
+        const PersonPose pose = GetRelaxedPose(m_sex), left = GetShiftedWeightPose(m_sex);
         PersonPose lookAside = left;
         lookAside.head.z = 16, lookAside.head.x = 4;
         AddIdle(ANIM_UNARMED, 11, lookAside);
@@ -392,7 +392,7 @@ public:
     }
 
     void AddGaits() {
-        const auto addGait = [&](u32 base, Gait gait, f32 heading = 0, f32 twist = 0) {
+        const auto addGait = [&](u32 base, Gait gait, f32 heading = 0, f32 twist = 0) {  // degrees
             if (heading != 0) gait.heading = heading, gait.twist = twist;
             m_sequences.push_back(MakeGaitSequence(base, gait, m_sex));
         };
@@ -630,7 +630,7 @@ private:
 
 }  // namespace
 
-std::vector<Sequence> PeopleSequences(Sex sex, bool isMonster) {
+std::vector<Sequence> PeopleMakeSequences(Sex sex, bool isMonster) {
     std::vector<Sequence> sequences;
     SequenceMaker maker(sex, &sequences);
     maker.AddStanding();

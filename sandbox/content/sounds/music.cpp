@@ -52,7 +52,7 @@ static void WriteLoginMusic() {
         "D5:4 | Bb4:1 C5 D5:2 | A4:2 F5 | E5:2 C#5 | D5:4";
     SoundWrite(SOUND_MUSIC + MUSIC_LOGIN, RenderPiece(SECONDS, REVERB_VOLUME, VOLUME, [&](Mix * mix) {
                    const Score score = {.mix = mix, .beatSeconds = 60.0f / 76, .beatsPerBar = 4};
-                   // Numbers: volume, pan, then a chord's note length or a melody's first beat.
+                   // Digits: notes of the chord. Numbers: volume, pan, then note length or a melody's first beat.
                    score.PlayChords(Harp, CHORDS, "02345643", 0.30f, -0.25f, 1.2f);
                    score.HoldChords(Strings, CHORDS, 0.055f);
                    score.PlayMelody(Flute, MELODY, 0.13f, 0.2f, 16);
@@ -84,11 +84,12 @@ static void WriteCreationMusic(u32 moodIndex) {
          "0.345643", 78},
     };
     const auto & mood = MOODS[moodIndex];
+    // 12 bars of 4 beats, and 4 seconds until the last notes have faded
     SoundWrite(SOUND_MUSIC + MUSIC_CREATION + moodIndex,
                RenderPiece(12 * 4 * 60 / mood.beatsPerMinute + 4, REVERB_VOLUME, VOLUME, [&](Mix * mix) {
                    const Score score = {
                        .mix = mix, .beatSeconds = 60 / mood.beatsPerMinute, .beatsPerBar = 4};
-                   // Numbers: volume, pan, then a chord's note length or a melody's first beat.
+                   // Digits: notes of the chord. Numbers: volume, pan, then note length or a melody's first beat.
                    score.PlayChords(moodIndex == 1 ? Lute : Harp, mood.chords, mood.steps, 0.28f, -0.2f, 1);
                    score.HoldChords(Strings, mood.chords, 0.05f);
                    score.PlayMelody(moodIndex == 2 ? Bells : Flute, mood.melody,
@@ -103,15 +104,15 @@ static void WriteTownMusic() {
     constexpr const char * MELODY =
         "B4:2 D5:1 | A4:2 F#4:1 | G4 A4 B4 | C5:2 B4:1 | B4 G4 D5 | E5:2 C5:1 | A4 B4 C5 | B4:3 |"
         "E5:2 B4:1 | D5:2 F#4:1 | E5 D5 C5 | B4:2 G4:1 | C5 B4 A4 | E5:2 C5:1 | D5 C5 A4 | G4:3";
-    const std::string twice = std::string(CHORDS) + " " + CHORDS;
+    const std::string repeatedChords = std::string(CHORDS) + " " + CHORDS;
     SoundWrite(SOUND_MUSIC + MUSIC_TOWN, RenderPiece(SECONDS, REVERB_VOLUME, VOLUME, [&](Mix * mix) {
                    const Score score = {.mix = mix, .beatSeconds = 60.0f / 102, .beatsPerBar = 3};
-                   // Numbers: volume, pan, then a chord's note length or a melody's first beat.
-                   score.PlayChords(Lute, twice.c_str(), "0.4354", 0.26f, -0.3f, 0.7f);
+                   // Digits: notes of the chord. Numbers: volume, pan, then note length or a melody's first beat.
+                   score.PlayChords(Lute, repeatedChords.c_str(), "0.4354", 0.26f, -0.3f, 0.7f);
                    score.PlayMelody(Lute, MELODY, 0.30f, 0.15f);
                    score.PlayMelody(Flute, MELODY, 0.11f, 0.25f, 48);
                    score.PlayMelody(Harp, MELODY, 0.14f, -0.1f, 48);
-                   score.HoldChords(Strings, twice.c_str(), 0.022f);
+                   score.HoldChords(Strings, repeatedChords.c_str(), 0.022f);
                }));
 }
 
@@ -121,7 +122,7 @@ static void WriteWildsMusic() {
     constexpr const char * CHORDS = "Am F C G  Am F Dm Em  F G Am Am";
     SoundWrite(SOUND_MUSIC + MUSIC_WILDS, RenderPiece(SECONDS, REVERB_VOLUME, VOLUME, [&](Mix * mix) {
                    const Score score = {.mix = mix, .beatSeconds = 60.0f / 58, .beatsPerBar = 4};
-                   // Numbers: volume, pan, then a chord's note length or a melody's first beat.
+                   // Digits: notes of the chord. Numbers: volume, pan, then note length or a melody's first beat.
                    score.HoldChords(Strings, CHORDS, 0.10f);
                    score.PlayChords(Harp, CHORDS, "0..4..6.", 0.16f, -0.3f, 2);
                    score.PlayMelody(Flute,
@@ -137,7 +138,7 @@ static void WriteFightMusic() {
     constexpr const char * CHORDS = "Em Em C D  Em Em C Bm  Em G C D  Am C D Em";
     SoundWrite(SOUND_MUSIC + MUSIC_FIGHT, RenderPiece(SECONDS, REVERB_VOLUME, VOLUME, [&](Mix * mix) {
                    const Score score = {.mix = mix, .beatSeconds = 60.0f / 132, .beatsPerBar = 4};
-                   // Numbers: volume, pan, then a chord's note length or a melody's first beat.
+                   // Digits: notes of the chord. Numbers: volume, pan, then note length or a melody's first beat.
                    score.PlayChords(Cello, CHORDS, "22422423", 0.20f, -0.15f, 0.16f);
                    score.PlayChords(Drum, CHORDS, "0..0.00.", 0.34f, 0, 0.3f);
                    score.PlayChords(Drum, CHORDS, "....1...", 0.28f, 0.3f, 0.3f);

@@ -219,7 +219,7 @@ void WriteStoreBackdrops() {
                                           BACKGROUND * SmoothStep(0.98f, 0.3f, radius)) *
                                      SmoothStep(1.0f, 0.97f, radius)};
                 },
-                IMAGE_WITHOUT_NOISE);
+                IMAGE_NOT_DITHERED);
             const u32 texture = model.AddTexture(image, IMAGE_COMPRESSED),
                       flags = GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_NO_FOG;
             const u32 material = model.AddMaterial({.blend = GR_TEXOP_BLEND_ALPHA,

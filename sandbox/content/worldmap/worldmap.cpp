@@ -59,7 +59,7 @@ static void PaintHand(const Brush & brush) {  // a closed hand
 void ContentWriteAll() {
     const auto writeImage = [](const SkinArt & art, const std::function<Color(f32, f32)> & colorAt,
                                ImageKind kind = IMAGE_SINGLE_LEVEL) {
-        ImageWrite(art.file, ImagePaint(art.dims.x, art.dims.y, colorAt, IMAGE_WITHOUT_NOISE), kind);
+        ImageWrite(art.file, ImagePaint(art.dims.x, art.dims.y, colorAt, IMAGE_NOT_DITHERED), kind);
     };
     writeImage(MAP_ART_COVER, UnexploredColor);
     writeImage(MAP_ART_CLOUDS, [](f32 u, f32 v) { return CloudColor(u, v, 200); }, IMAGE_MIPMAPPED);

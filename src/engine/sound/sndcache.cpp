@@ -146,8 +146,8 @@ static bool IsWaitingForDownload(const SndCacheEntry & entry, const CSound & sou
 }
 
 // False: the sound still waits for its file. True: it has started, or was deleted because it cannot play.
-static bool TryStartSound(SndCacheEntry * entry, CSound * sound) {
-    if (IsWaitingForDownload(*entry, *sound)) return false;
+static bool StartOrDeleteSound(SndCacheEntry * entry, CSound * sound) {
+    if (IsWaitingForDownload(*entry, *sound)) return false;  // it remains pending
     if (entry->state == CacheState::SCRIPT) {
         if (sound->isHandleClosed)
             delete sound;
@@ -179,7 +179,7 @@ static void UpdateEntry(SndCacheEntry * entry) {
     remainingSounds.Splice(entry->sounds);
     while (CSound * const sound = remainingSounds.Head()) {
         entry->sounds.LinkTail(sound);
-        if (sound->IsWaiting()) isPending |= !TryStartSound(entry, sound);
+        if (sound->IsWaiting()) isPending |= !StartOrDeleteSound(entry, sound);
     }
     SetPending(entry, isPending);
 }

@@ -19,7 +19,8 @@ void Mp3Startup() {
 // Returns false if the data is not a header.
 static bool ReadHeader(const u8 * data, Mp3Header * header) {
     const u32 headerBits = static_cast<u32>(data[0]) << 24 | data[1] << 16 | data[2] << 8 | data[3];
-    if (headerBits >> 21 != 0x7FF) return false;
+    constexpr u32 SYNC_WORD = 0x7FF;
+    if (headerBits >> 21 != SYNC_WORD) return false;
     header->isMpeg25 = !(headerBits >> 20 & 1);
     header->isMpeg1 = headerBits >> 19 & 1;
     header->hasCrc = !(headerBits >> 16 & 1);
@@ -77,13 +78,13 @@ static bool ReadSideInfo(Mp3Stream * stream) {
     stream->sampleRate = MP3_RATES[Mp3Version(header)][header.rateIndex];
     const u32 frameBytes =
         MP3_BITRATES[isMpeg1][header.bitrateIndex] * 1000u * (isMpeg1 ? 144 : 72) / stream->sampleRate;
-    const u32 bytesBefore = 4 + (header.hasCrc ? 2 : 0) + infoBytes;
-    stream->frameBytes = std::max(frameBytes + header.padding, bytesBefore) - bytesBefore;
+    const u32 headerBytes = 4 + (header.hasCrc ? 2 : 0) + infoBytes;
+    stream->mainDataBytes = std::max(frameBytes + header.padding, headerBytes) - headerBytes;
     return true;
 }
 
 // Searches for the next frame of this stream, skipping other data, and moves to the frame's main data.
-static bool FindFrame(Mp3Stream * stream) {
+static bool ReadNextHeader(Mp3Stream * stream) {
     const u32 remaining = stream->sourceBytes - stream->position;
     const u32 end = stream->position + std::min(remaining, MAX_SKIPPED_BYTES + 1);
     for (u32 position = stream->position; position + 4 <= end; ++position) {
@@ -105,19 +106,19 @@ static bool FindFrame(Mp3Stream * stream) {
 
 // Adds the frame's main data to the stored data. Returns false if the frame begins in data that is missing.
 static bool AppendToReservoir(Mp3Stream * stream, Mp3Bits * bits) {
-    if (stream->reservoirBytes + stream->frameBytes >= RESERVOIR_BYTES - 4) {
+    if (stream->reservoirBytes + stream->mainDataBytes >= RESERVOIR_BYTES - 4) {
         std::memmove(stream->reservoir, stream->reservoir + RESERVOIR_SHIFT,
                      RESERVOIR_BYTES - RESERVOIR_SHIFT);
         stream->reservoirBytes -= RESERVOIR_SHIFT;
     }
     const u32 previousBytes = stream->reservoirBytes;
-    const u32 availableBytes = std::min(stream->frameBytes, stream->sourceBytes - stream->position);
+    const u32 availableBytes = std::min(stream->mainDataBytes, stream->sourceBytes - stream->position);
     std::memcpy(stream->reservoir + previousBytes, stream->source + stream->position, availableBytes);
     std::memset(stream->reservoir + previousBytes + availableBytes, 0,
-                stream->frameBytes - availableBytes + RESERVOIR_PADDING);
+                stream->mainDataBytes - availableBytes + RESERVOIR_PADDING);
     stream->position += availableBytes;
-    stream->reservoirBytes += stream->frameBytes;
-    if (previousBytes < stream->mainDataBegin) return false;
+    stream->reservoirBytes += stream->mainDataBytes;
+    if (previousBytes < stream->mainDataBegin) return false;  // the beginning of its data is missing
     *bits = {stream->reservoir, (previousBytes - stream->mainDataBegin) * 8};
     return true;
 }
@@ -154,18 +155,18 @@ bool Mp3Open(Mp3Stream * stream, const void * data, u32 bytes, SndWaveFormat * f
     std::memset(stream, 0, sizeof(*stream));
     stream->source = static_cast<const u8 *>(data);
     stream->sourceBytes = bytes;
-    if (!FindFrame(stream)) return false;
+    if (!ReadNextHeader(stream)) return false;
     stream->position = 0;
     stream->outputChannels = stream->channels;
     if (format) {
         const u16 blockAlign = static_cast<u16>(stream->channels * sizeof(i16));
-        *format = {SND_FORMAT_PCM,
-                   static_cast<u16>(stream->channels),
-                   stream->sampleRate,
-                   stream->sampleRate * blockAlign,
-                   blockAlign,
-                   16,
-                   0};
+        *format = {.formatTag = SND_FORMAT_PCM,
+                   .channels = static_cast<u16>(stream->channels),
+                   .samplesPerSecond = stream->sampleRate,
+                   .bytesPerSecond = stream->sampleRate * blockAlign,
+                   .blockAlign = blockAlign,
+                   .bitsPerSample = 16,
+                   .extraBytes = 0};
     }
     return true;
 }
@@ -173,7 +174,7 @@ bool Mp3Open(Mp3Stream * stream, const void * data, u32 bytes, SndWaveFormat * f
 Mp3Result Mp3Decode(Mp3Stream * stream, u8 ** output, u32 * outputBytes) {
     if (!VERIFY(s_isStarted) || !VERIFY(stream) || !VERIFY(output) || !VERIFY(outputBytes)) return MP3_END;
     Mp3Bits bits;
-    if (!FindFrame(stream) || !AppendToReservoir(stream, &bits)) return MP3_END;
+    if (!ReadNextHeader(stream) || !AppendToReservoir(stream, &bits)) return MP3_END;
     i16 samples[2][2 * MP3_LINES];
     for (u32 granule = 0; granule < stream->granules; ++granule)
         DecodeGranule(stream, granule, &bits, samples);

@@ -74,9 +74,9 @@ struct Mp3Stream {
     u32 channels;        // in this frame
     u32 outputChannels;  // in the first frame, and so in all decoded samples
     u32 granules;
-    u32 frameBytes;  // main data after the header
+    u32 mainDataBytes;  // in this frame, after the header
 
-    u32 mainDataBegin;
+    u32 mainDataBegin;  // bytes of this frame's data that are stored in earlier frames
     bool sharedScales[2][4];
     Mp3Granule granuleInfos[2][2];
     Mp3ScaleFactors scales[2][2];

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
-// Prefix codes are looked up in tables: first eight bits, then four bits at a time.
+// Huffman codes are looked up in tables: first eight bits, then four bits at a time.
 struct CodeEntry {
     u16 nextTable;  // table for the next bits of longer codes, or 0
     u8 usedBits;    // number of bits that this step uses
@@ -20,7 +20,7 @@ static u32 s_bookRoots[MP3_BOOKS];       // the first table of each code book
 static f32 s_powers[2 * MAX_VALUE + 1];  // value^(4/3), starting at -MAX_VALUE
 static f32 s_gains[512];
 
-static u32 AddCode(u32 root, const Mp3Code & code, u32 usedEntries) {
+static u32 AddHuffmanCode(u32 root, const Mp3Code & code, u32 usedEntries) {
     u32 table = root, width = ROOT_BITS, remainingBits = code.bitCount;
     while (remainingBits > width) {
         CodeEntry & entry =
@@ -46,7 +46,7 @@ void Mp3SpectrumStartup() {
         s_bookRoots[book] = usedEntries;
         usedEntries += 1u << ROOT_BITS;
         for (u32 i = 0; i < MP3_CODE_BOOKS[book].count; ++i)
-            usedEntries = AddCode(s_bookRoots[book], MP3_CODE_BOOKS[book].codes[i], usedEntries);
+            usedEntries = AddHuffmanCode(s_bookRoots[book], MP3_CODE_BOOKS[book].codes[i], usedEntries);
     }
     for (i32 i = -MAX_VALUE; i <= MAX_VALUE; ++i)
         s_powers[i + MAX_VALUE] = static_cast<f32>(i * std::cbrt(std::abs(static_cast<f64>(i))));
@@ -55,7 +55,7 @@ void Mp3SpectrumStartup() {
 }
 
 // Removes a code from the window, and returns its value. The longest code has 19 bits.
-static u32 DecodeCode(u32 root, u64 * window, u32 * usedBits) {
+static u32 DecodeHuffmanCode(u32 root, u64 * window, u32 * usedBits) {
     CodeEntry entry = s_codeEntries[root + (*window >> (64 - ROOT_BITS))];
     while (entry.nextTable) {
         *window <<= entry.usedBits;
@@ -68,7 +68,7 @@ static u32 DecodeCode(u32 root, u64 * window, u32 * usedBits) {
 }
 
 static i16 DecodeValue(u32 value, u32 extraBits, u64 * window, u32 * usedBits) {
-    if (value == 15 && extraBits) {
+    if (value == 15 && extraBits) {  // larger values store the difference in extra bits
         value += static_cast<u32>(*window >> (64 - extraBits));
         *window <<= extraBits;
         *usedBits += extraBits;
@@ -89,7 +89,7 @@ static void DecodePairs(const Mp3PairTable & table, Mp3Bits * bits, i16 * values
     for (u32 i = 0; i < count; i += 2) {
         u64 window = bits->Peek();
         u32 usedBits = 0;
-        const u32 pair = DecodeCode(root, &window, &usedBits);
+        const u32 pair = DecodeHuffmanCode(root, &window, &usedBits);
         values[i] = DecodeValue(pair >> 4, table.extraBits, &window, &usedBits);
         values[i + 1] = DecodeValue(pair & 15, table.extraBits, &window, &usedBits);
         bits->position += usedBits;
@@ -97,8 +97,8 @@ static void DecodePairs(const Mp3PairTable & table, Mp3Bits * bits, i16 * values
 }
 
 // Decodes groups of four values from -1 to 1, up to the end of the granule's bits. Returns the end of the lines.
-static u32 DecodeQuadruples(bool usesFixedCodes, Mp3Bits * bits, u32 end, i16 * values, u32 line) {
-    while (bits->position < end && line < MP3_LINES) {
+static u32 DecodeQuadruples(bool usesFixedCodes, Mp3Bits * bits, u32 endBit, i16 * values, u32 line) {
+    while (bits->position < endBit && line < MP3_LINES) {
         u64 window = bits->Peek();
         u32 usedBits = 0, nonZeroMask;
         if (usesFixedCodes) {
@@ -106,7 +106,7 @@ static u32 DecodeQuadruples(bool usesFixedCodes, Mp3Bits * bits, u32 end, i16 * 
             window <<= 4;
             usedBits = 4;
         } else
-            nonZeroMask = DecodeCode(s_bookRoots[MP3_BOOK_QUADRUPLES], &window, &usedBits);
+            nonZeroMask = DecodeHuffmanCode(s_bookRoots[MP3_BOOK_QUADRUPLES], &window, &usedBits);
         for (u32 bit = 8; bit; bit >>= 1)
             values[line++] = DecodeValue((nonZeroMask & bit) != 0, 0, &window, &usedBits);
         bits->position += usedBits;
@@ -114,7 +114,7 @@ static u32 DecodeQuadruples(bool usesFixedCodes, Mp3Bits * bits, u32 end, i16 * 
     return std::min(line, MP3_LINES);
 }
 
-static u32 DecodeValues(const Mp3Granule & granuleInfo, const Mp3Bands & bands, Mp3Bits * bits, u32 end,
+static u32 DecodeValues(const Mp3Granule & granuleInfo, const Mp3Bands & bands, Mp3Bits * bits, u32 endBit,
                         i16 values[MP3_LINES + 4]) {
     const u32 pairLines = std::min(granuleInfo.pairCount * 2, MP3_LINES);
     u32 region1Start, region2Start = pairLines;
@@ -131,16 +131,18 @@ static u32 DecodeValues(const Mp3Granule & granuleInfo, const Mp3Bands & bands, 
     for (u32 region = 0; region < 3; ++region)
         DecodePairs(MP3_PAIR_TABLES[granuleInfo.tables[region]], bits, values + starts[region],
                     starts[region + 1] - starts[region]);
-    return DecodeQuadruples(granuleInfo.quadrupleTable != 0, bits, end, values, pairLines);
+    return DecodeQuadruples(granuleInfo.quadrupleTable != 0, bits, endBit, values, pairLines);
 }
 
 static void ReadScales(const Mp3Stream & stream, u32 granule, u32 channel, Mp3Bits * bits,
                        Mp3ScaleFactors * scales) {
     const Mp3Granule & granuleInfo = stream.granuleInfos[granule][channel];
     const u8 * const scaleBits = MP3_SCALE_BITS[granuleInfo.scaleCompress];
-    std::memset(scales->longInvalidPosition, 7, sizeof(scales->longInvalidPosition));
-    std::memset(scales->shortInvalidPosition, 7, sizeof(scales->shortInvalidPosition));
+    constexpr u8 INVALID_POSITION = 7;
+    std::memset(scales->longInvalidPosition, INVALID_POSITION, sizeof(scales->longInvalidPosition));
+    std::memset(scales->shortInvalidPosition, INVALID_POSITION, sizeof(scales->shortInvalidPosition));
 
+    // The scale factors of lower bands have scaleBits[0] bits, those of higher bands scaleBits[1].
     if (granuleInfo.blockType == MP3_SHORT) {
         if (granuleInfo.isMixed)
             for (u32 band = 0; band < 8; ++band)
@@ -254,7 +256,7 @@ u32 Mp3ReadSpectrum(Mp3Stream * stream, u32 granule, u32 channel, Mp3Bits * bits
     const Mp3Granule & granuleInfo = stream->granuleInfos[granule][channel];
     const Mp3Bands & bands = Mp3GetBands(stream->header);
     Mp3ScaleFactors * scales = &stream->scales[granule][channel];
-    const u32 end = bits->position + granuleInfo.bitCount;
+    const u32 endBit = bits->position + granuleInfo.bitCount;
 
     *scales = {};
     if (stream->header.isMpeg1)
@@ -263,8 +265,8 @@ u32 Mp3ReadSpectrum(Mp3Stream * stream, u32 granule, u32 channel, Mp3Bits * bits
         ReadScalesMpeg2(stream, channel, bits, scales);
 
     i16 values[MP3_LINES + 4];  // the last group of four may extend past the spectrum
-    const u32 lines = DecodeValues(granuleInfo, bands, bits, end, values);
-    bits->position = end;
+    const u32 lines = DecodeValues(granuleInfo, bands, bits, endBit, values);
+    bits->position = endBit;
     RequantizeBands(granuleInfo, *scales, bands, values, lines, spectrum);
     std::fill(spectrum + lines, spectrum + MP3_LINES, 0.0f);
     return lines;

@@ -12,7 +12,7 @@ constexpr u32 PADDED_SLOTS = 20;   // slots, rounded up to complete vectors
 constexpr u32 HISTORY_SLOTS = 15;  // earlier slots that the window needs
 constexpr f64 PI = std::numbers::pi;
 
-static bool s_useVectors = true;
+static bool s_usesSimd = true;
 static f32 s_aliasOwnFactors[8], s_aliasCrossFactors[8];
 // Factors from the lines of a subband to its slots, followed by those to the part that is added to the next granule.
 // They include the window, and the alternating signs of odd subbands. Index: odd subband; block type.
@@ -20,21 +20,23 @@ static f32 s_mdctFactors[2][4][SUBBAND_LINES][2 * PADDED_SLOTS];
 static f32 s_cosineFactors[32];  // factors of the cosine transform; those for N values start at N / 2
 static f32 s_window[512];        // scaled so that the maximum signal is 32767
 
-static f64 GetBlockWindow(u32 blockType, u32 i) {
+static f64 GetBlockWindow(u32 blockType, u32 sample) {
     // Long blocks have 36 samples, short ones 12.
-    const f64 longWindow = std::sin((i + 0.5) * PI / 36), shortWindow = std::sin((i % 18 + 0.5) * PI / 12);
-    if (blockType == MP3_START && i >= 18) return i < 24 ? 1 : i < 30 ? shortWindow : 0;
-    if (blockType == MP3_STOP && i < 18) return i < 6 ? 0 : i < 12 ? std::sin((i - 6 + 0.5) * PI / 12) : 1;
+    const f64 longWindow = std::sin((sample + 0.5) * PI / 36),
+              shortWindow = std::sin((sample % 18 + 0.5) * PI / 12);
+    if (blockType == MP3_START && sample >= 18) return sample < 24 ? 1 : sample < 30 ? shortWindow : 0;
+    if (blockType == MP3_STOP && sample < 18)
+        return sample < 6 ? 0 : sample < 12 ? std::sin((sample - 6 + 0.5) * PI / 12) : 1;
     return longWindow;
 }
 
-static f64 GetMdctFactor(u32 blockType, u32 line, u32 i) {
+static f64 GetMdctFactor(u32 blockType, u32 line, u32 sample) {
     if (blockType != MP3_SHORT)
-        return std::cos(PI / 72 * (2 * i + 19) * (2 * line + 1)) * GetBlockWindow(blockType, i);
+        return std::cos(PI / 72 * (2 * sample + 19) * (2 * line + 1)) * GetBlockWindow(blockType, sample);
     const u32 start = 6 + line / 6 * 6;  // start of the line's short window
-    if (i < start || i >= start + 12) return 0;
-    i -= start;
-    return std::cos(PI / 24 * (2 * i + 7) * (2 * (line % 6) + 1)) * std::sin((i + 0.5) * PI / 12);
+    if (sample < start || sample >= start + 12) return 0;
+    sample -= start;
+    return std::cos(PI / 24 * (2 * sample + 7) * (2 * (line % 6) + 1)) * std::sin((sample + 0.5) * PI / 12);
 }
 
 void Mp3SynthStartup() {
@@ -60,7 +62,7 @@ void Mp3SynthStartup() {
     for (u32 i = 0; i < 512; ++i) s_window[i] = static_cast<f32>(MP3_WINDOW[i] * (32767.0 / 65536));
 }
 
-void Mp3SynthUseSimd(bool use) { s_useVectors = use; }
+void Mp3SynthUseSimd(bool use) { s_usesSimd = use; }
 
 // Reorders the lines of short blocks: from bands that contain the windows one after the other, to subbands with six
 // lines of each window.
@@ -216,7 +218,7 @@ void Mp3Synthesize(Mp3Stream * stream, u32 granule, u32 channel, f32 spectrum[MP
         subbands = std::min((lines + SUBBAND_LINES - 1) / SUBBAND_LINES + 1, MP3_SUBBANDS);
         ReduceAliases(spectrum, granuleInfo.isMixed ? 1 : subbands - 1);
     }
-    (s_useVectors ? Synthesize<__m128> : Synthesize<f32>)(granuleInfo, spectrum, subbands,
-                                                          stream->overlap[channel], stream->history[channel],
-                                                          samples);
+    (s_usesSimd ? Synthesize<__m128> : Synthesize<f32>)(granuleInfo, spectrum, subbands,
+                                                        stream->overlap[channel], stream->history[channel],
+                                                        samples);
 }

@@ -2,7 +2,7 @@
 #pragma once
 #include "host/types.h"
 
-// A prefix code for pairs of values (x << 4 | y) or for quadruples of bits (v << 3 | w << 2 | x << 1 | y).
+// A Huffman code for pairs of values (x << 4 | y) or for quadruples of bits (v << 3 | w << 2 | x << 1 | y).
 struct Mp3Code {
     u8 value;
     u8 bitCount;
