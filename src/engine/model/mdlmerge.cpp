@@ -91,10 +91,10 @@ static void ComposePartTexture(const MdlMergePart & part, const TextureSlot & sl
     const MdlSurface & surface = part.surface;
     const HandleOwner<HGrTexture> partTexture =
         GrTextureCreateBlank(GR_FORMAT_ARGB8888, slot.dims, 0, TEXTURE_FLAGS);
-    static constexpr GrRectu COMPLETE_LEVEL = {0, 0, ~0u, ~0u};
+    constexpr u32 TEXTURE_END = ~0u;  // clipped to the size of the level
     const auto blitLayer = [&](u32 layer) {
-        GrTextureBltRect(partTexture, {0, 0}, surface.textures[layer], COMPLETE_LEVEL, slot.mipLevels[layer],
-                         layer ? GR_BLT_ALPHA_BLEND : 0);
+        GrTextureBltRect(partTexture, {0, 0}, surface.textures[layer], {0, 0, TEXTURE_END, TEXTURE_END},
+                         slot.mipLevels[layer], layer ? GR_BLT_ALPHA_BLEND : 0);
     };
     const auto blitLayersWithFlags = [&](u32 flags) {
         for (u32 i = 1; i < surface.material->layerCount; ++i)
