@@ -76,8 +76,8 @@ private:
         SetRotation(toes, rotation * RotationAbout(VEC_RIGHT, -leg.toesBend));
     }
 
+    // Rotates the panel until it is clear of this joint of both legs.
     void SwingSkirtPanel(u8 panel, u8 rightJoint, f32 direction) {
-        // Rotates the panel until it is clear of this joint of both legs.
         const Rotation pelvis = BoneRotation(BONE_PELVIS);
         SetRotation(panel, pelvis);
         const auto degrees = [](const Coord3f & v) { return std::atan2(v.y, v.z) / RADIANS_PER_DEGREE; };

@@ -59,8 +59,8 @@ u64 PeerAccount::GetAccessMask() const {
     return ownedChapters | ownedChapters << PVP_SHIFT;
 }
 
+// All accounts own these skill packs, so that the store does not offer them.
 std::map<u32, u32> PeerAccount::GetFeatures() const {
-    // All accounts own these skill packs, so that the store does not offer them.
     std::map<u32, u32> result = features;
     for (const u32 skillPack : {17, 18, 28, 30, 31, 32}) result.try_emplace(skillPack, 1);
     return result;

@@ -29,10 +29,10 @@ bool ArchiveHasValidReservedEntries(const ArchiveStore * store, u64 offset, u32 
            header.offset == 0 && header.size == HEADER_SIZE && mft.offset == offset && mft.size == bytes;
 }
 
+// Each stream except a file's first one must be linked from exactly one other, and the links must not form a cycle.
+// Otherwise deleting a file could free an extent twice, which would then be assigned to two files. Also collects the
+// free entries.
 static bool CheckLinksAndListFreeEntries(ArchiveStore * store) {
-    // Each stream except a file's first one must be linked from exactly one other, and the links must not form a
-    // cycle. Otherwise deleting a file could free an extent twice, which would then be assigned to two files. Also
-    // collects the free entries.
     TArray<MftEntry> & entries = store->entries;
     const u32 count = entries.Count();
     TArray<u8> hasPredecessor;
@@ -129,9 +129,9 @@ static bool LoadMft(ArchiveStore * store, u64 offset, u32 bytes) {
 
 // --- the directory ---
 
+// Removes ids without a file, and files without an id, so that the next commit writes matching tables. Ids come
+// first: removing a file can shorten the entry table, and its ids would then be skipped.
 void ArchiveRemoveOrphans(ArchiveStore * store) {
-    // Removes ids without a file, and files without an id, so that the next commit writes matching tables. Ids come
-    // first: removing a file can shorten the entry table, and its ids would then be skipped.
     for (u32 i = INDEX_HEADER; i < store->entries.Count(); ++i) {
         if (ArchiveIsFile(store, i) || !ArchiveDirectoryHasFile(&store->directory, i)) continue;
         LogMsg(LOG_ERROR, "Entry %u exists in directory but not mft", i);
@@ -194,8 +194,8 @@ static bool WriteHeaderNow(ArchiveStore * store) {
     return store->io.writeNow(store->userData, 0, &store->header, HEADER_SIZE);
 }
 
+// The old content of the file is not overwritten immediately: it becomes free space.
 static bool CreateEmptyArchive(ArchiveStore * store) {
-    // The old content of the file is not overwritten immediately: it becomes free space.
     constexpr MftEntry RESERVED_ENTRY = {.flags = FLAGS_FILE_START};
     store->header = CreateHeader();
     store->header.flags = HEADER_FLAG_MODIFICATION_IN_PROGRESS;
@@ -249,9 +249,9 @@ static bool LoadOrCreateTables(ArchiveStore * store, bool writable) {
 
 // --- rolling back to the last commit ---
 
+// Tests whether the disk has free space again, with a few megabytes after the end of the archive, which are then cut
+// off: enough for more than the next few changes.
 static bool ProbeFreeSpace(ArchiveStore * store) {
-    // Tests whether the disk has free space again, with a few megabytes after the end of the archive, which are then
-    // cut off: enough for more than the next few changes.
     constexpr u32 PROBE_BYTES = 4 << 20;
     const u64 end = store->space.end;
     TArray<u8> zeros;
@@ -262,9 +262,9 @@ static bool ProbeFreeSpace(ArchiveStore * store) {
     return store->io.flushNow(store->userData, end) && isWritten;  // cuts off the written zeros
 }
 
+// The header that is read here may only be in the system's cache. So it is written and flushed again, before new data
+// overwrites what an older header on disk refers to.
 static bool LoadLastCommit(ArchiveStore * store) {
-    // The header that is read here may only be in the system's cache. So it is written and flushed again, before new
-    // data overwrites what an older header on disk refers to.
     return ArchiveReadNow(store, 0, &store->header, HEADER_SIZE) && IsValidHeader(store->header) &&
            ArchiveLoadTables(store, store->header.mftOffset, store->header.mftSize) &&
            WriteHeaderNow(store) && store->io.flushNow(store->userData, ARCHIVE_KEEP_SIZE);

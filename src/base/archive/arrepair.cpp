@@ -58,8 +58,8 @@ struct SearchResult {
 
 constexpr u32 TABLE_HEAD_BYTES = (INDEX_MFT + 1) * sizeof(MftEntry);
 
+// A table begins with its descriptor, and contains its own offset.
 static Candidate ReadCandidate(const u8 * head, u64 offset) {
-    // A table begins with its descriptor, and contains its own offset.
     const auto descriptor = MemLoad<MftDescriptor>(head);
     const auto mft = MemLoad<MftEntry>(head + INDEX_MFT * sizeof(MftEntry));
     const bool isTable = descriptor.signature == MFT_SIGNATURE && !descriptor.reserved &&
@@ -86,9 +86,9 @@ static void SearchTablesInChunk(ArchiveStore * store, u64 offset, const u8 * chu
     }
 }
 
+// Salvaging a damaged table is worthwhile if there is no intact one, or if the intact one is so old that it lacks
+// more streams than the salvage would lose with a damaged page.
 static bool IsWorthSalvage(const SearchResult & result) {
-    // Salvaging a damaged table is worthwhile if there is no intact one, or if the intact one is so old that it lacks
-    // more streams than the salvage would lose with a damaged page.
     constexpr u32 MAX_PAGE_LOSS_BYTES = 2 * ARCHIVE_PAGE_BYTES;
     if (!result.damaged.bytes || !result.damaged.IsNewerThan(result.intact)) return false;
     return !result.intact.bytes || result.damaged.bytes > u64{result.intact.bytes} + MAX_PAGE_LOSS_BYTES;
@@ -164,8 +164,8 @@ static TArray<u32> SortStreamsByOffset(const ArchiveStore * store) {  // in disk
     return streams;
 }
 
+// Unreadable streams count as intact: the data may still be there.
 TArray<u8> ArchiveFindDamagedStreams(const ArchiveStore * store, bool afterSearch) {
-    // Unreadable streams count as intact: the data may still be there.
     Progress progress(store, afterSearch, !IS_SEARCHING);
     const TArray<u32> streams = SortStreamsByOffset(store);
     const u64 count = streams.Count();

@@ -28,10 +28,10 @@ struct CrcByteChanges {  // how each byte value changes the CRC, if only zeros p
     }
 };
 
+// Corrects the single byte whose change explains the difference between the checksums. False: no byte among the
+// suspects explains it, or more than one.
 template <class T, class IsSuspect>
 static bool RepairSingleByte(TArray<T> * records, u32 crcDifference, const IsSuspect & isSuspect) {
-    // Corrects the single byte whose change explains the difference between the checksums. False: no byte among the
-    // suspects explains it, or more than one.
     const CrcByteChanges crcChanges;
     u8 * bytes = reinterpret_cast<u8 *>(records->Data());
     u8 * damagedByte = nullptr;
@@ -52,11 +52,10 @@ static bool RepairSingleByte(TArray<T> * records, u32 crcDifference, const IsSus
     return damagedByte;
 }
 
+// Clears all records, starting at firstRecord, that share a page with a damaged one. False: there is no damaged one.
 template <class T>
 static bool ClearDamagedPages(TArray<T> * records, u32 firstRecord, u64 offset,
                               const TArray<u8> & isDamaged) {
-    // Clears all records, starting at firstRecord, that share a page with a damaged one. False: there is no damaged
-    // one.
     const u64 tablePage = offset / ARCHIVE_PAGE_BYTES;
     const auto getPage = [&](u64 byteOffset) {
         return (offset + byteOffset) / ARCHIVE_PAGE_BYTES - tablePage;
@@ -81,9 +80,9 @@ static bool IsPlausibleEntry(const ArchiveStore * store, const MftEntry & entry)
            !(entry.offset % store->header.blockSize) && (entry.size || !entry.offset);
 }
 
+// Removes files with a missing or wrongly linked stream. Each pass can break further links. False: all files are
+// complete.
 static bool DropBrokenChains(ArchiveStore * store) {
-    // Removes files with a missing or wrongly linked stream. Each pass can break further links. False: all files are
-    // complete.
     TArray<MftEntry> & entries = store->entries;
     const u32 count = entries.Count();
     bool hasDropped = false;
@@ -121,8 +120,8 @@ static bool ReadEntries(ArchiveStore * store, u64 offset, u32 bytes, u32 * prese
            ArchiveHasValidReservedEntries(store, offset, bytes);
 }
 
+// Damaged sizes could make the streams cover the file many times. Allows them to cover it twice.
 static bool IsTotalStreamSizePlausible(const ArchiveStore * store) {
-    // Damaged sizes could make the streams cover the file many times. Allows them to cover it twice.
     u64 bytes = 0;
     for (const MftEntry & entry : store->entries)
         if (ArchiveIsInFile(store, entry.offset, entry.size)) bytes += entry.size;
@@ -188,9 +187,9 @@ static IdCounts CountIds(const ArchiveStore * store) {
     return ids;
 }
 
+// A single wrong byte either makes an unknown id, or moves an id away from its file: then the record refers to no
+// file, or to a file that has another id.
 static bool RepairId(ArchiveStore * store, const IdCounts & ids) {
-    // A single wrong byte either makes an unknown id, or moves an id away from its file: then the record refers to no
-    // file, or to a file that has another id.
     TArray<DirRecord> * records = &store->directory.records;
     const MftEntry & entry = store->entries[INDEX_DIRECTORY];
     if (ids.recordsWithoutFile > 1 || ids.filesWithoutId > 1) return false;
@@ -205,8 +204,8 @@ static bool RepairId(ArchiveStore * store, const IdCounts & ids) {
                             });
 }
 
+// If some files have lost their ids, those of files with several ids are not trusted either.
 static bool RepairOrDropIds(ArchiveStore * store) {
-    // If some files have lost their ids, those of files with several ids are not trusted either.
     const IdCounts ids = CountIds(store);
     if (RepairId(store, ids)) return true;
     if (!ids.recordsWithoutFile && !ids.filesWithoutId) return false;

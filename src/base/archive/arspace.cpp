@@ -35,8 +35,8 @@ static void RemoveFreeExtent(ArchiveSpace * space, ArchiveExtent extent) {
     BTreeRemove(&space->byOffset, &extent);
 }
 
+// No free extent touches the end of the used space: it is removed, and the end is lowered instead.
 static void ShrinkEnd(ArchiveSpace * space, u64 end) {
-    // No free extent touches the end of the used space: it is removed, and the end is lowered instead.
     space->end = end;
     BTreeIter iter;
     const auto last = static_cast<const ArchiveExtent *>(BTreeIterLast(&iter, &space->byOffset));

@@ -126,8 +126,8 @@ void ArchiveOnFailure(ArchiveStore * store) {
     LogMsg(LOG_ERROR, "Writing the data archive failed: changes are no longer saved");
 }
 
+// The next step of a commit begins when all requests of the previous one have finished.
 void ArchiveOnIoComplete(ArchiveStore * store, ArchiveIo io, bool success) {
-    // The next step of a commit begins when all requests of the previous one have finished.
     if (io == ARCHIVE_IO_FLUSH)
         --store->pendingFlushes;
     else

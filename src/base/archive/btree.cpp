@@ -35,9 +35,9 @@ static BTreeNode * NodeCreate() {
 static constexpr uptr NO_USER_DATA = 0;
 constexpr bool INCLUDE_EQUAL = true;
 
+// Returns the number of records in the node that come before the key; with includeEqual also those equal to it.
 static u32 NodeCountRecordsBefore(const BTreeNode * node, const void * key, BTreeCompare compare,
                                   uptr userData, bool includeEqual) {
-    // Returns the number of records in the node that come before the key; with includeEqual also those equal to it.
     u32 low = 0;
     for (u32 high = node->count; low < high;) {
         const u32 middle = (low + high) / 2;
@@ -52,9 +52,9 @@ static u32 NodeCountRecordsBefore(const BTreeNode * node, const void * key, BTre
 
 // --- inserting ---
 
+// Splits an overfull node into two equal halves. `median` receives the record between them, which moves to the
+// parent.
 static BTreeNode * NodeSplit(BTreeNode * node, void ** median) {
-    // Splits an overfull node into two equal halves. `median` receives the record between them, which moves to the
-    // parent.
     BTreeNode * right = NodeCreate();
     *median = node->records[MIN_NODE_RECORDS];
     right->count = MIN_NODE_RECORDS;
@@ -65,8 +65,8 @@ static BTreeNode * NodeSplit(BTreeNode * node, void ** median) {
     return right;
 }
 
+// Returns the new right half if the node was split, else null. `median` receives the record between the halves.
 static BTreeNode * NodeInsert(const BTree * tree, BTreeNode * node, void * record, void ** median) {
-    // Returns the new right half if the node was split, else null. `median` receives the record between the halves.
     const u32 index = NodeCountRecordsBefore(node, record, tree->compare, NO_USER_DATA, INCLUDE_EQUAL);
     BTreeNode * right = nullptr;
     if (node->IsLeaf()) {
@@ -138,8 +138,8 @@ static void RebalanceChild(BTreeNode * parent, u32 index) {
         MergeWithRight(parent, index ? index - 1 : 0);
 }
 
+// Removes and returns one record that equals the key. Without a key: the smallest record.
 static void * NodeRemove(const BTree * tree, BTreeNode * node, const void * key) {
-    // Removes and returns one record that equals the key. Without a key: the smallest record.
     u32 index = key ? NodeCountRecordsBefore(node, key, tree->compare, NO_USER_DATA, !INCLUDE_EQUAL) : 0;
     bool isMatch =
         index < node->count && (!key || tree->compare(key, node->records[index], NO_USER_DATA) == 0);

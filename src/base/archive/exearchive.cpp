@@ -54,9 +54,9 @@ static bool IsBatched(const ExeArchive * archive, u64 offset, u32 bytes) {
     return archive->m_store && offset >= HEADER_SIZE && bytes <= ExeWriteBatch::MAX_WRITE_BYTES;
 }
 
+// Large streams are written directly from their buffers. The store's tables may change before they are written, so
+// they are copied.
 static void StoreWrite(void * userData, u64 offset, const void * data, u32 bytes) {
-    // Large streams are written directly from their buffers. The store's tables may change before they are written,
-    // so they are copied.
     ExeArchive * archive = ToArchive(userData);
     if (IsBatched(archive, offset, bytes))
         return archive->m_writeBatch.Write(offset, data, bytes, archive->m_store->header.blockSize);
@@ -89,8 +89,8 @@ static i32 OnCommitDelayTimer(void *) {
     return isDelayed ? COMMIT_DELAY_MS : TIMER_NEVER;
 }
 
+// Archives that are still open when the worker threads end also save their last changes.
 static void CommitAtShutdown() {
-    // Archives that are still open when the worker threads end also save their last changes.
     ExeTimer * timer;
     {
         ExeLockGuard lock;
@@ -220,8 +220,8 @@ void ExeArchiveListIds(ExeArchive * archive, TArray<DirRecord> * ids) {
     ArchiveListIds(archive->m_store, ids);
 }
 
+// The store will reuse freed entries for other streams.
 static void DetachStreams(ExeArchive * archive, const TArray<u32> & freedEntries) {
-    // The store will reuse freed entries for other streams.
     for (const u32 entry : freedEntries) {
         ExeStream * stream = archive->m_streams.Find(entry);
         if (!stream) continue;
@@ -238,9 +238,9 @@ static void DetachAllStreams(ExeArchive * archive) {
     }
 }
 
+// Called before each change. After a failure, retries every few seconds, when no request is in flight. If the disk
+// works again, rolls the archive back to the last commit.
 static bool EnsureWritable(ExeArchive * archive) {
-    // Called before each change. After a failure, retries every few seconds, when no request is in flight. If the disk
-    // works again, rolls the archive back to the last commit.
     constexpr u32 RETRY_INTERVAL_MS = 2000;
     ArchiveStore * store = archive->m_store;
     if (!archive->IsWritable()) return false;
@@ -349,9 +349,9 @@ static bool CanReadImmediately(const ExeArchive * archive, u32 entry) {
     return entry && !archive->m_streams.Find(entry) && !archive->m_unwrittenEntries.Test(entry);
 }
 
+// Reads a stream synchronously if the operating system has it in its cache, which avoids waking a worker thread.
+// False: it must be read asynchronously, which also reports errors.
 static bool TryOpenCached(ExeArchive * archive, u32 fileId, u32 stream, ExeStream ** opened) {
-    // Reads a stream synchronously if the operating system has it in its cache, which avoids waking a worker thread.
-    // False: it must be read asynchronously, which also reports errors.
     constexpr u32 MAX_BYTES = 1 << 20;  // larger ones would block the caller for too long
     const ArchiveStore * store = archive->m_store;
     const u32 entry = ArchiveFindStream(store, fileId, stream);
@@ -426,10 +426,10 @@ static void ReportBadContent(const ExeStream * stream, BufferStatus status) {
     if (stream->archive->m_checkOnCorrupt) ArchiveRequestCheck(stream->archive->m_store);
 }
 
+// Two threads may unpack the same stream at the same time; the first result is used for both. If a stream with a
+// correct checksum cannot be unpacked, it was stored that way: a check would not find it, and would be repeated at
+// every start. So the stream is invalidated.
 static void UnpackStream(ExeStream * stream, ExeBuffer * stored) {
-    // Two threads may unpack the same stream at the same time; the first result is used for both. If a stream with a
-    // correct checksum cannot be unpacked, it was stored that way: a check would not find it, and would be repeated
-    // at every start. So the stream is invalidated.
     ExeBuffer * content;
     {
         ExeUnlockGuard unlocked;

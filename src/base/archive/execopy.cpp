@@ -24,8 +24,8 @@ static bool HasLowerOffset(const ArchiveListRecord & a, const ArchiveListRecord 
     return a.offset != b.offset ? a.offset < b.offset : HasLowerId(a, b);
 }
 
+// Removes the streams from the list that the target already has. Returns the files of the others, ordered by id.
 static TArray<FileCopy> PlanCopy(ExeArchive * target, TArray<ArchiveListRecord> * list) {
-    // Removes the streams from the list that the target already has. Returns the files of the others, ordered by id.
     TArray<FileCopy> files;
     std::sort(list->begin(), list->end(), HasLowerId);
     u32 count = 0;
@@ -59,8 +59,8 @@ static bool CopyStream(ExeArchive * source, u32 sourceId, ExeArchive * target, u
     return isCopied;
 }
 
+// Also copies the streams that exist only in the target, since the temporary file will replace the existing one.
 static bool CopyMissingStreams(ExeArchive * target, u32 fileId, const FileCopy & file) {
-    // Also copies the streams that exist only in the target, since the temporary file will replace the existing one.
     for (u32 stream = 0; stream < ARCHIVE_MAX_STREAMS; ++stream) {
         if (!ExeArchiveStreamExists(target, fileId, stream)) continue;
         if (ExeArchiveStreamExists(target, file.GetTemporaryId(), stream)) continue;

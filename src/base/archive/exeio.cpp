@@ -113,9 +113,9 @@ void ExeFileBase::EndRequest(u32 operation, const IoFileRequest * request) {
     Release();
 }
 
+// `userData` is the buffer for reads and writes, and the file object for flushes and markers. The checksum is
+// computed before taking the lock, since no other thread uses a buffer while its request is in flight.
 void ExeFileBase::OnIoNotify(IoFile *, u32 operation, IoFileRequest * request, void **) {
-    // `userData` is the buffer for reads and writes, and the file object for flushes and markers. The checksum is
-    // computed before taking the lock, since no other thread uses a buffer while its request is in flight.
     if (operation == NOTIFY_FILE_READ || operation == NOTIFY_FILE_WRITE) {
         auto * buffer = static_cast<ExeBuffer *>(request->userData);
         const BufferStatus status =

@@ -15,9 +15,9 @@ struct CompressedRecord {
 };
 static_assert(sizeof(CompressedRecord) == 8);
 
+// False: the trailer is damaged, or has an unknown required record. contentBytes is unchanged if the stream is not
+// compressed.
 static bool ParseTrailer(const u8 * trailer, u32 bytes, bool * isCompressed, u32 * contentBytes) {
-    // False: the trailer is damaged, or has an unknown required record. contentBytes is unchanged if the stream is
-    // not compressed.
     for (u32 offset = 0; offset < bytes;) {
         if (bytes - offset < sizeof(TrailerRecord)) return false;
         const auto record = MemLoad<TrailerRecord>(trailer + offset);

@@ -59,9 +59,9 @@ void ExeWriteBatch::Append(const u8 * data, u64 bytes) {
     }
 }
 
+// Zeros may fill the gap to the end of the previous block only while that block is still in the batch. Later it may
+// belong to another stream.
 void ExeWriteBatch::Write(u64 offset, const void * data, u32 bytes, u32 blockSize) {
-    // Zeros may fill the gap to the end of the previous block only while that block is still in the batch. Later it
-    // may belong to another stream.
     if (m_bytes && offset >= m_endOffset && offset - m_endOffset < blockSize) {
         Append(nullptr, offset - m_endOffset);  // the unused end of the previous block
     } else {

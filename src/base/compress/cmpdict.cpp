@@ -135,9 +135,9 @@ void Block::Flush(CmpBitWriter * writer) {
 
 // --- Finding matches
 
+// A rolling hash: the key is the sum of the bytes' weights, so the next position's key takes one addition and one
+// subtraction.
 constexpr auto HASH_WEIGHTS = [] {
-    // A rolling hash: the key is the sum of the bytes' weights, so the next position's key takes one addition and one
-    // subtraction.
     std::array<u32, 256> weights = {};
     u64 state = 0;
     for (u32 & weight : weights) {  // splitmix64
@@ -155,8 +155,8 @@ static u32 GetKeySum(const u8 * data, u32 bytes) {
     return sum;
 }
 
+// Returns the number of equal bytes at the start of both, up to `limit`.
 static inline u32 GetCommonLength(const u8 * a, const u8 * b, u32 limit) {
-    // Returns the number of equal bytes at the start of both, up to `limit`.
     u32 length = 0;
     for (; length + 8 <= limit; length += 8) {
         u64 wordA, wordB;

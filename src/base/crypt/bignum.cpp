@@ -65,8 +65,8 @@ static void StoreWords(BigNum * number, const Words & words) {
     Normalize(number);
 }
 
+// accumulator += digit * number. Returns the carry.
 static inline u64 AddProduct(u64 * accumulator, const u64 * number, u32 count, u64 digit) {
-    // accumulator += digit * number. Returns the carry.
     u64 carry = 0;
 #pragma GCC unroll 4
     for (u32 i = 0; i < count; ++i) {
@@ -77,8 +77,8 @@ static inline u64 AddProduct(u64 * accumulator, const u64 * number, u32 count, u
     return carry;
 }
 
+// accumulator -= digit * number. Returns the borrow.
 static inline u64 SubtractProduct(u64 * accumulator, const u64 * number, u32 count, u64 digit) {
-    // accumulator -= digit * number. Returns the borrow.
     u64 borrow = 0;
 #pragma GCC unroll 4
     for (u32 i = 0; i < count; ++i) {
@@ -147,17 +147,17 @@ static void ShiftWordsRight(Words * words, u32 bits) {
     words->Normalize(words->Count());
 }
 
+// The quotient must fit into one word: high is below the divisor. Uses the CPU instruction, since the compiler would
+// call a general 128-bit division.
 static inline u64 DivideTwoWords(u64 high, u64 low, u64 divisor) {
-    // The quotient must fit into one word: high is below the divisor. Uses the CPU instruction, since the compiler
-    // would call a general 128-bit division.
     u64 quotient, remainder;
     asm("divq %4" : "=a"(quotient), "=d"(remainder) : "a"(low), "d"(high), "r"(divisor) : "cc");
     return quotient;
 }
 
+// Long division (Knuth's algorithm D). The divisor's top bit must be set. `number` becomes the remainder, and needs a
+// spare word. Each quotient digit is estimated from the top words; the estimate is at most two too high.
 static void Divide(Words * number, const Words & divisor, Words * quotient) {
-    // Long division (Knuth's algorithm D). The divisor's top bit must be set. `number` becomes the remainder, and
-    // needs a spare word. Each quotient digit is estimated from the top words; the estimate is at most two too high.
     const u32 divisorWords = divisor.Count(), numberWords = number->Count();
     if (quotient) quotient->SetCount(numberWords < divisorWords ? 0 : numberWords - divisorWords + 1);
     if (numberWords < divisorWords) return;
@@ -363,8 +363,8 @@ static void ModExpEvenModulus(BigNum * result, const BigNum & base, const BigNum
     BigNumCopy(result, value);
 }
 
+// Processes four bits of the exponent per step, with precomputed powers of the base.
 void BigNumModExp(BigNum * result, const BigNum & base, const BigNum & exponent, const BigNum & modulus) {
-    // Processes four bits of the exponent per step, with precomputed powers of the base.
     constexpr u32 STEP_BITS = 4;
     ASSERT(modulus.limbs.Count());
     if (exponent.limbs.IsEmpty()) return BigNumSetValue(result, 1);

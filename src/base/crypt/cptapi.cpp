@@ -51,8 +51,8 @@ void CryptProcess(HCryptKey key, TArray<u8> * output, u32 bytes, const void * in
     object->Crypt(output->Data(), static_cast<const u8 *>(input), bytes);
 }
 
+// Repeats or XORs the material to get exactly 20 bytes, then mixes them.
 void CryptKeyFold(u32 algorithm, u32 flags, u32 bytes, const void * material, TArray<u8> * output) {
-    // Repeats or XORs the material to get exactly 20 bytes, then mixes them.
     if (algorithm != CRYPT_RC4) ASSERT_NO_CASE(algorithm);
     ASSERT(bytes);
     ASSERT(material);

@@ -191,8 +191,8 @@ static void ShaUpdate(ShaBuffer * buffer, u32 * state, ShaBlocksProc hashBlocks,
     MemCopy(buffer->block, data + bytes / SHA_BLOCK_BYTES * SHA_BLOCK_BYTES, bytes % SHA_BLOCK_BYTES);
 }
 
+// Appends the padding: a set bit, zeros, and the message length in bits at the end of a block.
 static void ShaFinish(ShaBuffer * buffer, u32 * state, ShaBlocksProc hashBlocks) {
-    // Appends the padding: a set bit, zeros, and the message length in bits at the end of a block.
     const u64 bigEndianBitCount = __builtin_bswap64(buffer->bytes * 8);
     const u32 bufferedBytes = buffer->bytes % SHA_BLOCK_BYTES;
     u8 padding[SHA_BLOCK_BYTES + sizeof(bigEndianBitCount)] = {0x80};

@@ -43,8 +43,8 @@ void BitArray::Or(const BitArray & other) {
     for (u32 i = 0; i < other.m_words.Count(); ++i) m_words[i] |= other.m_words[i];
 }
 
+// Returns the index of the lowest set bit, starting at firstBit. An invertMask of ~0u finds clear bits instead.
 static u32 FindBit(const TArray<u32> & words, u32 firstBit, u32 invertMask) {
-    // Returns the index of the lowest set bit, starting at firstBit. An invertMask of ~0u finds clear bits instead.
     for (u32 wordIndex = firstBit / 32, mask = ~0u << firstBit % 32; wordIndex < words.Count();
          ++wordIndex, mask = ~0u)
         if (const u32 bits = (words[wordIndex] ^ invertMask) & mask)

@@ -26,8 +26,8 @@ static constexpr auto CRC_TABLES = [] {
     return tables;
 }();
 
+// `crc` and the result are the inverted form of the public CRC.
 static u32 CalcCrcByTable(u32 crc, const u8 * data, usize bytes) {
-    // `crc` and the result are the inverted form of the public CRC.
     for (; bytes >= SLICES; bytes -= SLICES, data += SLICES) {
         u64 word;
         std::memcpy(&word, data, sizeof(word));

@@ -87,9 +87,8 @@ static void ReleaseThreadCache() {
     *link = t_cache.next;
 }
 
+// At most once per thread, since thread_local destructors that run after ReleaseThreadCache may still use handles.
 static void RegisterThread() {
-    // At most once per thread, since thread_local destructors that run after ReleaseThreadCache may still use
-    // handles.
     if (t_cache.isRegistered) return;
     struct ExitHandler {
         ~ExitHandler() { ReleaseThreadCache(); }

@@ -12,9 +12,9 @@ void IdCacheInit(IdCache * cache, u32 expected) {
     if (!cache->count) ResizeAndClear(cache, expected);
 }
 
+// Returns the slot that holds the id or the free one where it belongs. If the cache is full of other ids, returns the
+// start slot.
 static u32 FindSlot(const IdCache * cache, u32 id) {
-    // Returns the slot that holds the id or the free one where it belongs. If the cache is full of other ids, returns
-    // the start slot.
     const u32 start = id & cache->mask;
     const u32 * slots = cache->slots.Data();
     u32 index = start;

@@ -32,8 +32,8 @@ static constexpr f64 ExactSqrt(f64 value) {  // Newton's method, for values from
 
 static constexpr u32 ToFloatBits(f64 value) { return std::bit_cast<u32>(static_cast<f32>(value)); }
 
+// Each reciprocal is exact for the middle of the range that its entry covers, each root for the upper end.
 static constexpr MathTables MakeTables() {
-    // Each reciprocal is exact for the middle of the range that its entry covers, each root for the upper end.
     constexpr u32 MANTISSA = 0x007FFFFF, ODD_EXPONENT = 0x80, ROOT_STEPS = 128;
     MathTables tables{};
     for (u32 i = 0; i < 256; ++i) {

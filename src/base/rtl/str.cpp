@@ -163,9 +163,9 @@ u32 StrHash(const char16_t * text, u32 chars) { return HashText<KeepCase>(text, 
 u32 StrHashA(const char * text, u32 bytes) { return HashText<KeepCase>(text, bytes); }
 u32 StrHashI(const char16_t * text, u32 chars) { return HashText<UpperCase>(text, chars); }
 
+// Passes each character of the next token to `sink`.
 template <class Sink>
 static bool ParseToken(const char16_t ** cursor, const char16_t * separators, Sink sink) {
-    // Passes each character of the next token to `sink`.
     const char16_t * position = *cursor;
     bool isQuoted = false;
     bool isFound = false;
@@ -269,9 +269,9 @@ struct CharRange {
 };
 }  // namespace
 
+// Returns the index of the range that contains the character, or -1. The ranges must be sorted.
 template <usize N>
 static i32 CharFindRange(const CharRange (&ranges)[N], char16_t character) {
-    // Returns the index of the range that contains the character, or -1. The ranges must be sorted.
     u32 low = 0;
     u32 high = N;
     while (low < high) {

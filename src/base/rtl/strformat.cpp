@@ -24,8 +24,8 @@ static void ToUpperCase(Digits digits) {
         if (*cursor >= 'a' && *cursor <= 'z') *cursor = static_cast<char>(*cursor - ('a' - 'A'));
 }
 
+// The '#' flag prints a decimal point even if no digits follow.
 static void EnsureDecimalPoint(Digits * digits) {
-    // The '#' flag prints a decimal point even if no digits follow.
     char * cursor = digits->begin;
     while (cursor != digits->end && *cursor != 'e' && *cursor != '.') ++cursor;
     if (cursor != digits->end && *cursor == '.') return;
@@ -37,8 +37,8 @@ static char * FormatScientific(char * buffer, f64 value, i32 precision) {
     return std::to_chars(buffer, buffer + FLOAT_CHARS, value, std::chars_format::scientific, precision).ptr;
 }
 
+// "%#g" keeps trailing zeros, which std::chars_format::general removes.
 static char * FormatGeneralPadded(char * buffer, f64 value, i32 precision) {
-    // "%#g" keeps trailing zeros, which std::chars_format::general removes.
     const i32 digits = precision ? precision : 1;
     char * end = FormatScientific(buffer, value, digits - 1);
     char * exponentMark = end;
@@ -152,8 +152,8 @@ private:
         m_length += static_cast<u64>(count);
     }
 
+    // A fast path for the most common conversions, without flags, width or precision.
     bool PutSimpleConversion(F type) {
-        // A fast path for the most common conversions, without flags, width or precision.
         char buffer[INTEGER_CHARS];
         if (type == 'u') {
             const char * end = std::to_chars(buffer, buffer + INTEGER_CHARS, va_arg(m_args, u32)).ptr;
@@ -201,9 +201,9 @@ private:
         return negative ? '-' : conversion.plusSign ? '+' : conversion.spaceSign ? ' ' : 0;
     }
 
+    // In the order: padding, prefix, zeros, digits, padding.
     void PutNumber(const StrConversion & conversion, const char * prefix, u32 prefixChars, i64 zeros,
                    Digits digits, bool zeroPadded) {
-        // In the order: padding, prefix, zeros, digits, padding.
         const i64 padding = conversion.width - (prefixChars + zeros + digits.Count());
         if (zeroPadded && padding > 0) zeros += padding;
         if (!conversion.leftAligned && !zeroPadded) Fill(' ', padding);

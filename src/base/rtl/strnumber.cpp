@@ -60,8 +60,8 @@ static i32 ToInt(ParsedInteger value) {
     return static_cast<i32>(std::clamp(exact, MIN, MAX));
 }
 
+// "-1" becomes 2^32 - 1, as with strtoul.
 static u32 ToUnsigned(ParsedInteger value) {
-    // "-1" becomes 2^32 - 1, as with strtoul.
     constexpr u32 MAX = std::numeric_limits<u32>::max();
     if (value.magnitude > MAX) return MAX;
     return value.isNegative ? 0 - static_cast<u32>(value.magnitude) : static_cast<u32>(value.magnitude);

@@ -199,9 +199,9 @@ Arg * CCmdParser::MatchSwitch(const char16_t ** name, const Arg * previous) {
     }
 }
 
+// Prefers the first switch that matches the whole name; otherwise the longest match, and the last one of equal
+// length.
 Arg * CCmdParser::MatchAfterPrefix(const char16_t * name, const Arg * previous, u32 sharedLength) {
-    // Prefers the first switch that matches the whole name; otherwise the longest match, and the last one of equal
-    // length.
     Arg * bestMatch = nullptr;
     for (Arg & arg : m_args) {
         if (arg.GetKind() != CMD_KIND_SWITCH || arg.nameLength <= sharedLength) continue;

@@ -87,8 +87,8 @@ public:
         return FindOrAdd<ProfileKey>(&section->keys, name);
     }
 
+    // Old texts and arrays that are too small stay allocated until the profile is destroyed.
     void StoreValue(ProfileKey * key, u32 index, const char16_t * text, u32 length) {
-        // Old texts and arrays that are too small stay allocated until the profile is destroyed.
         if (index >= key->values.size()) AddValues(key, usize{index} + 1);
         ProfileValue & value = key->values[index];
         if (value.capacity <= length) value = {m_arena.Alloc<char16_t>(length + 1), length + 1};
@@ -269,9 +269,9 @@ void ProfileParse(HProfile profile, const char16_t * text, u32 chars) {
 
 // --- Writing text
 
+// Adds quotes if the value contains special characters. Double quotes and carriage returns cannot be represented, and
+// are dropped.
 static void AppendValue(TArray<char16_t> * text, const char16_t * value) {
-    // Adds quotes if the value contains special characters. Double quotes and carriage returns cannot be represented,
-    // and are dropped.
     const u32 start = text->Count();
     bool needsQuotes = false;
     for (; *value; ++value) {

@@ -57,8 +57,8 @@ private:
     THash<Chunk, &Chunk::link, &Chunk::id> m_chunks;  // in the order in which they were added
 };
 
+// Ignores an incomplete chunk at the end; all chunks before it are intact.
 void CRiff::Parse(const u8 * data, u32 bytes) {
-    // Ignores an incomplete chunk at the end; all chunks before it are intact.
     for (u32 offset = 0; bytes - offset >= sizeof(ChunkHdr);) {
         const auto header = MemLoad<ChunkHdr>(data + offset);
         offset += sizeof(ChunkHdr);

@@ -26,9 +26,9 @@ void TokenTableBuild(TokenTable * table, u32 count, const Token * tokens) {
 
 static constexpr bool WHOLE_WORD = true;
 
+// Returns the first keyword that matches the beginning of the text; with isWholeWord, only one that matches all of
+// it.
 static const TokenTable::Slot * FindSlot(const TokenTable & table, const char16_t * text, bool isWholeWord) {
-    // Returns the first keyword that matches the beginning of the text; with isWholeWord, only one that matches all
-    // of it.
     const u32 mask = table.textSlots.Count() - 1;
     const u32 hash = StrHashI(text, table.hashLength);
     for (u32 slotIndex = hash & mask; table.textSlots[slotIndex].text; slotIndex = (slotIndex + 1) & mask) {

@@ -261,8 +261,8 @@ u32 SndGetVoiceCount(SndStat stat) {
     return stat == SND_STAT_STREAMS ? streams : s_voiceQueue.Count() - streams;
 }
 
+// Deletes sounds that have ended, until it finds one that still plays. The next frame continues after it.
 void SndCheckOneShots() {
-    // Deletes sounds that have ended, until it finds one that still plays. The next frame continues after it.
     while (CSound * const sound = s_oneShots.Head()) {
         if (sound->IsAlive()) return s_oneShots.LinkTail(sound);
         delete sound;

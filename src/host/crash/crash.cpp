@@ -134,9 +134,9 @@ struct ThreadStart {
 };
 }  // namespace
 
+// Unblocks the signals of crash handling: graphics drivers block all signals on their threads, and a fault there
+// would end the process without a report.
 static void * ThreadBegin(void * param) {
-    // Unblocks the signals of crash handling: graphics drivers block all signals on their threads, and a fault there
-    // would end the process without a report.
     const ThreadStart start = *static_cast<ThreadStart *>(param);
     std::free(param);
     sigset_t unblocked;
@@ -279,8 +279,8 @@ static void OnFreeze(int, siginfo_t *, void * context) {
     errno = savedErrno;
 }
 
+// Some threads block all signals: those of some graphics drivers, and all threads while they start.
 static bool BlocksFreezeSignal(u32 id) {
-    // Some threads block all signals: those of some graphics drivers, and all threads while they start.
     static constexpr char MASK_LABEL[] = "\nSigBlk:";
     char text[4096];
     std::snprintf(text, sizeof(text), "/proc/self/task/%u/status", id);

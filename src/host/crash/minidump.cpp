@@ -182,8 +182,8 @@ static void AddStream(Dump * dump, u32 stream, DumpLocation location) {
     dump->streams[dump->streamCount++] = {stream, location};
 }
 
+// A list stream has the count, then the elements.
 static void AddListStream(Dump * dump, u32 stream, u32 count, const void * elements, u32 elementBytes) {
-    // A list stream has the count, then the elements.
     const u32 bytes = count * elementBytes;
     const u64 start = dump->end;
     dump->isComplete &= HostCrashFileWriteAt(dump->file, start, &count, sizeof(count)) &&
@@ -232,9 +232,8 @@ struct Range {
     u64 end;
 };
 
+// The readable part of a stack from this address on. After a stack overflow, the address itself is below the stack.
 static Range FindStack(const Dump * dump, u64 address) {
-    // The readable part of a stack from this address on. After a stack overflow, the address itself is below the
-    // stack.
     Mapping mapping;
     for (const char * cursor = dump->maps; ParseNextMapping(&cursor, &mapping);) {
         if (!mapping.isReadable || mapping.end <= address) continue;

@@ -287,8 +287,8 @@ private:
         return source->file < SHADER_REGISTER_FILE_COUNT && source->number < m_limits->read[source->file];
     }
 
+    // From version 2 on, a separate token selects the address register.
     bool DecodeAddressRegister(ShaderOperand * source) {
-        // From version 2 on, a separate token selects the address register.
         if (m_program->isPixelShader || source->file != SHADER_CONST) return false;
         if (m_program->major == 1) return true;
         u32 token;

@@ -94,8 +94,8 @@ void GlDevice::InitContext() {
     m_applied.stencilWriteMask = 0xFF;
 }
 
+// After the context was lost: clears all names of its objects, and marks all data for another upload.
 void GlDevice::DiscardNativeObjects() {
-    // After the context was lost: clears all names of its objects, and marks all data for another upload.
     m_present = {.usesGammaRamp = m_present.usesGammaRamp};
     m_resolved = {};
     m_applied = {};

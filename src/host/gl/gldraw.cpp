@@ -134,9 +134,8 @@ void GlDevice::BindTexture(u32 sampler, bool cube, GLuint textureId) {
     glBindTexture(cube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, textureId);
 }
 
+// Each unit gets a 2D texture and a cube map, so that a shader that samples the kind that is not bound reads white.
 void GlDevice::ApplyTextures() {
-    // Each unit gets a 2D texture and a cube map, so that a shader that samples the kind that is not bound reads
-    // white.
     u32 cubeMask = 0;
     for (u32 i = 0; i < DEVICE_SAMPLERS; ++i) {
         DeviceTexture * texture = m_textures[i].Get();
@@ -348,9 +347,9 @@ static u32 GetFvfElements(u32 fvf, D3DVERTEXELEMENT9 * elements) {
     return count;
 }
 
+// Points the attributes to the bound array buffer. Returns the bits of those in use.
 static u32 SetVertexAttributes(const D3DVERTEXELEMENT9 * elements, u32 count, u32 offset, u32 stride,
                                u32 enabledMask) {
-    // Points the attributes to the bound array buffer. Returns the bits of those in use.
     u32 usedMask = 0;
     for (u32 i = 0; i < count; ++i) {
         const D3DVERTEXELEMENT9 & element = elements[i];
@@ -374,8 +373,8 @@ static u32 SetVertexAttributes(const D3DVERTEXELEMENT9 * elements, u32 count, u3
     return usedMask;
 }
 
+// Appends the vertices to a buffer that starts over when it is full.
 u32 GlDevice::StreamVertices(const void * data, u32 bytes) {
-    // Appends the vertices to a buffer that starts over when it is full.
     constexpr u32 ALIGN_MASK = 15;
     glBindBuffer(GL_ARRAY_BUFFER, m_streamBuffer);
     if (bytes > STREAM_BYTES) {
@@ -434,9 +433,9 @@ void GlDevice::ApplyChanges(const DeviceDraw & draw) {
     m_changed = 0;
 }
 
+// A GPU starts drawing immediately. Software rendering starts at the end of the frame, at a change of the render
+// target, or here.
 void GlDevice::FlushEarly(u32 vertices) {
-    // A GPU starts drawing immediately. Software rendering starts at the end of the frame, at a change of the render
-    // target, or here.
     m_unflushedVertices += vertices;
     if (m_hasGpu || m_unflushedVertices < GL_FLUSH_VERTICES || m_target.Get() != m_backBuffer.Get()) return;
     m_unflushedVertices = 0;

@@ -44,9 +44,8 @@ HRESULT GlDevice::DoPresent() {
     return D3D_OK;
 }
 
+// Shows the frame of the last Present, if that is still pending. In software rendering, waits until it is complete.
 void GlDevice::ShowPendingFrame() {
-    // Shows the frame of the last Present, if that is still pending. In software rendering, waits until it is
-    // complete.
     if (!std::exchange(m_present.isFramePending, false)) return;
     HostDefer(nullptr, nullptr);  // cancels the call that DoPresent has deferred
     if (!m_window) return;

@@ -89,9 +89,9 @@ vec4 lit(vec4 s) {
 
 namespace {
 
+// Decimal digits that convert back to the same float, in any locale. Not uintBitsToFloat: some compilers refuse it in
+// constants. NaN becomes 0, infinity the largest finite number.
 std::string FormatFloatLiteral(u32 bits) {
-    // Decimal digits that convert back to the same float, in any locale. Not uintBitsToFloat: some compilers refuse
-    // it in constants. NaN becomes 0, infinity the largest finite number.
     const f32 value = std::bit_cast<f32>(bits);
     const f32 finite = std::isnan(value) ? 0 : std::clamp(value, -FLT_MAX, FLT_MAX);
     char text[32];

@@ -74,8 +74,8 @@ std::string GlslWriter::FormatRegister(const ShaderOperand & operand, u32 row) c
     }
 }
 
+// A constant that the shader defines hides the device's value of that register.
 std::string GlslWriter::FormatConstant(const ShaderOperand & operand, u32 row) const {
-    // A constant that the shader defines hides the device's value of that register.
     const u32 number = operand.number + row;
     if (operand.relative) {
         static constexpr const char * INDEX_REGISTERS[] = {"a0.x", "a0.y", "a0.z", "a0.w", "aL"};
@@ -127,8 +127,8 @@ void GlslWriter::WriteMatrix(const ShaderInstruction & instruction, const char *
     WriteAssignment(instruction, value);
 }
 
+// MOV rounds down, MOVA to the nearest.
 void GlslWriter::WriteAddress(const ShaderInstruction & instruction) {
-    // MOV rounds down, MOVA to the nearest.
     const std::string mask = FormatMask(instruction.dest.mask);
     const std::string rounded =
         "floor(" + FormatSource(instruction.source[0]) + (instruction.op == SHADER_MOVA ? " + 0.5)" : ")");

@@ -51,8 +51,8 @@ bool GlDevice::SupportsMultisampling(u32 multiSample, u32 quality) {
     return GetSampleCount(multiSample, quality) <= GlGetInfo().maxSamples;
 }
 
+// Only running out of memory is a failure. Any other error can come from an earlier call.
 HRESULT GlDevice::GetCreationResult() {
-    // Only running out of memory is a failure. Any other error can come from an earlier call.
     const GLenum error = glGetError();
     if (error == GL_OUT_OF_MEMORY) return D3DERR_OUTOFVIDEOMEMORY;
     VERIFY(error == GL_NO_ERROR || m_context.IsLost());
@@ -199,9 +199,9 @@ void GlDevice::AttachSurface(GLenum framebuffer, GLenum attachmentPoint, const D
     }
 }
 
+// Resolves the multisampled surface that is bound for reading, and binds the result instead. A separate copy, because
+// OpenGL resolves only without scaling and into the same format.
 void GlDevice::ResolveSamples(const DeviceSurface & source) {
-    // Resolves the multisampled surface that is bound for reading, and binds the result instead. A separate copy,
-    // because OpenGL resolves only without scaling and into the same format.
     const GLenum format = GetRenderTargetFormat(source.format->format);
     const Coord2u size = {source.width, source.height};
     const GLint width = static_cast<GLint>(source.width);
@@ -220,8 +220,8 @@ void GlDevice::ResolveSamples(const DeviceSurface & source) {
     glBindFramebuffer(GL_READ_FRAMEBUFFER, m_resolveFramebuffer);
 }
 
+// Copies to a framebuffer object or, flipped and scaled, to the window (0).
 void GlDevice::CopyPixels(const DeviceSurface & source, GLuint destFramebuffer, u32 width, u32 height) {
-    // Copies to a framebuffer object or, flipped and scaled, to the window (0).
     const GLint glWidth = static_cast<GLint>(width);
     const GLint glHeight = static_cast<GLint>(height);
     const bool isFlipped = !destFramebuffer;  // the window (framebuffer 0) stores its lowest row first

@@ -26,9 +26,9 @@ static u32 MixColors(u32 a, u32 b, u32 weightA, u32 weightB) {
     return mixed;
 }
 
+// A block has two colours and a 2-bit index per pixel. In DXT1, if the first colour is not the greater one, index 3
+// is transparent.
 static void DecodeColors(const u8 * block, bool canBeTransparent, u32 * pixels) {
-    // A block has two colours and a 2-bit index per pixel. In DXT1, if the first colour is not the greater one, index
-    // 3 is transparent.
     const u32 firstPacked = LoadWord<u16>(block), secondPacked = LoadWord<u16>(block + 2),
               first = ExpandRgb565(firstPacked), second = ExpandRgb565(secondPacked);
     const bool hasFourColors = firstPacked > secondPacked || !canBeTransparent;
@@ -47,9 +47,9 @@ static void DecodeExplicitAlpha(const u8 * block, u32 * pixels) {
     for (u32 i = 0; i < BLOCK_SIZE * BLOCK_SIZE; ++i) SetAlpha(&pixels[i], (alphas >> i * 4 & 15) * 0x11);
 }
 
+// A block has two values and a 3-bit index per pixel, into these and the steps between them. With five steps, the
+// last two indices are transparent and opaque.
 static void DecodeInterpolatedAlpha(const u8 * block, u32 * pixels) {
-    // A block has two values and a 3-bit index per pixel, into these and the steps between them. With five steps, the
-    // last two indices are transparent and opaque.
     const u32 first = block[0], second = block[1], steps = first > second ? 7 : 5;
     u32 alphas[8] = {first, second, 0, 0, 0, 0, 0, 0xFF};
     for (u32 i = 1; i < steps; ++i) alphas[i + 1] = (first * (steps - i) + second * i) / steps;

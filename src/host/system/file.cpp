@@ -153,8 +153,8 @@ u32 HostPathFromSystem(char16_t * dest, u32 chars, const char * systemPath) {
     return 0;
 }
 
+// If the folder is missing, too, the error is "path not found" instead of "file not found".
 static bool CheckPathResult(const char * path, int result) {
-    // If the folder is missing, too, the error is "path not found" instead of "file not found".
     if (CheckResult(result)) return true;
     const char * const name = std::strrchr(path, '/');
     if (s_error == HOST_ERROR_FILE_NOT_FOUND && name && name != path) {
@@ -224,9 +224,9 @@ static bool TakeLocks(int fd, u32 flags) {
     return hasLocks;
 }
 
+// A child process that another thread is starting may have inherited the descriptor. Closing ours would then not
+// release the locks, and the next open would fail. So they are released explicitly.
 static void CloseShared(int fd) {
-    // A child process that another thread is starting may have inherited the descriptor. Closing ours would then not
-    // release the locks, and the next open would fail. So they are released explicitly.
     struct flock allLocks = MakeLock(0, F_UNLCK, SHARE_LOCKS);
     fcntl(fd, F_OFD_SETLK, &allLocks);
     close(fd);
@@ -242,9 +242,9 @@ struct HostFile {
 
 static u64 TimeFromSystem(const timespec & time) { return HostUtcFromSystem(time.tv_sec, time.tv_nsec); }
 
+// Rejects what the system allows, but the rules of HostFileOpen do not: folders, and write access to read-only files,
+// which root has. Returns the error, or 0.
 static u32 CheckOpenedFile(int fd, u32 flags) {
-    // Rejects what the system allows, but the rules of HostFileOpen do not: folders, and write access to read-only
-    // files, which root has. Returns the error, or 0.
     struct stat info;
     if (fstat(fd, &info) != 0) return HostErrorFromSystem(errno);
     if (S_ISDIR(info.st_mode)) return HOST_ERROR_ACCESS_DENIED;
@@ -316,8 +316,8 @@ bool HostFileReadCached(HostFile * file, u64 offset, void * buffer, usize bytes)
            static_cast<ssize_t>(bytes);
 }
 
+// Starts write-back early. Otherwise the system may delay all of it until the next flush, which then takes long.
 static void StartWriteBack(HostFile * file, usize written) {
-    // Starts write-back early. Otherwise the system may delay all of it until the next flush, which then takes long.
     constexpr usize MAX_PENDING_BYTES = 4 << 20;
     if (file->pendingBytes.fetch_add(written) + written < MAX_PENDING_BYTES) return;
     file->pendingBytes = 0;
@@ -432,8 +432,8 @@ bool HostPathDelete(const char16_t * path) {
            CheckPathResult(systemPath, unlink(systemPath));
 }
 
+// Some file systems, such as network file systems, do not support RENAME_NOREPLACE.
 static int MoveWithoutReplacing(const char * from, const char * to) {
-    // Some file systems, such as network file systems, do not support RENAME_NOREPLACE.
     const int result = renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE);
     if (!result || errno != EINVAL) return result;
     if (faccessat(AT_FDCWD, to, F_OK, AT_SYMLINK_NOFOLLOW) != 0) return std::rename(from, to);

@@ -31,9 +31,8 @@ static std::string GetDataFolder() {
     return GetFolderVariable("XDG_DATA_HOME", GetHomeFolder() + "/.local/share");
 }
 
+// Returns the folder that the user has chosen in user-dirs.dirs, by a line such as XDG_DESKTOP_DIR="$HOME/Desktop".
 static std::string GetUserFolder(const char * name, const char * defaultFolder) {
-    // Returns the folder that the user has chosen in user-dirs.dirs, by a line such as
-    // XDG_DESKTOP_DIR="$HOME/Desktop".
     static constexpr char HOME_PREFIX[] = "$HOME";
     std::string folder = GetHomeFolder() + defaultFolder;
     FILE * file = std::fopen((GetSettingsFolder() + "/user-dirs.dirs").c_str(), "re");

@@ -16,8 +16,8 @@ static constexpr char ANSWER_NO_WINDOW = '0';
 static int s_listener = -1;
 static char s_windowTitle[1024];
 
+// Prefers the window with this title. Before it exists, a dialog may be open.
 static bool ShowWindow() {
-    // Prefers the window with this title. Before it exists, a dialog may be open.
     HWindow windowToShow = nullptr;
     WindowThreadRun([&] {
         WindowForEach([&](Window & window) {

@@ -37,8 +37,8 @@ HostMemory HostGetMemory() {
     return memory;
 }
 
+// Applies to the complete pages inside the block. Systems that do not support the advice ignore it.
 static void AdvisePages(void * block, usize bytes, uptr pageBytes, int advice) {
-    // Applies to the complete pages inside the block. Systems that do not support the advice ignore it.
     const uptr start = (reinterpret_cast<uptr>(block) + pageBytes - 1) & ~(pageBytes - 1);
     const uptr end = (reinterpret_cast<uptr>(block) + bytes) & ~(pageBytes - 1);
     if (start < end) madvise(reinterpret_cast<void *>(start), end - start, advice);

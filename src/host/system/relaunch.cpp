@@ -76,8 +76,8 @@ void HostProcessHideArg(const char * text) {
             }
 }
 
+// An incomplete download has a valid header, but lacks segments.
 static bool HasAllSegments(const Elf64_Ehdr & header, const u8 * data, usize bytes) {
-    // An incomplete download has a valid header, but lacks segments.
     const u64 tableBytes = u64{header.e_phnum} * sizeof(Elf64_Phdr);
     if (header.e_phentsize != sizeof(Elf64_Phdr) || tableBytes > bytes || header.e_phoff > bytes - tableBytes)
         return false;
@@ -104,9 +104,9 @@ static std::string ReadFile(const char * path) {
     return {std::istreambuf_iterator(file), {}};
 }
 
+// Compares contents, not inodes: on file systems with unstable inode numbers, the program would restart itself
+// forever.
 bool HostExecutableIsReplaced(const char16_t * path) {
-    // Compares contents, not inodes: on file systems with unstable inode numbers, the program would restart itself
-    // forever.
     static constexpr char RUNNING_PATH[] = "/proc/self/exe";
     char installedPath[4096];
     struct stat runningFile, installedFile;

@@ -67,8 +67,8 @@ u32 HostGetCpuMhz() {
     return static_cast<u32>(cpuMhz);
 }
 
+// The numbers of GPUs depend on the load order of drivers, and may not start with 0.
 HostDisplayAdapter HostGetDisplayAdapter() {
-    // The numbers of GPUs depend on the load order of drivers, and may not start with 0.
     constexpr u32 MAX_GPUS = 8;
     HostDisplayAdapter adapter{};
     for (u32 gpu = 0; gpu < MAX_GPUS && !adapter.vendor; ++gpu) {

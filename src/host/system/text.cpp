@@ -55,9 +55,9 @@ char32_t TextToLower(char32_t codePoint) {
     return TextWriteCodePoint(encoded, lower) == TextWriteCodePoint(encoded, codePoint) ? lower : codePoint;
 }
 
+// Reads eight characters at a time from addresses that are multiples of 16. Such a read may go beyond the text, but
+// never into another memory page.
 __attribute__((no_sanitize("address", "thread"))) usize TextLength(const char16_t * text) {
-    // Reads eight characters at a time from addresses that are multiples of 16. Such a read may go beyond the text,
-    // but never into another memory page.
     const uptr address = reinterpret_cast<uptr>(text);
     if (address & 1) {  // unaligned text
         usize length = 0;

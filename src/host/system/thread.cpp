@@ -126,10 +126,10 @@ void HostEvent::Set() {
         CallFutex(&m_state, FUTEX_WAKE, 1, nullptr);
 }
 
+// Spins briefly before sleeping: most replies arrive within microseconds, but sleeping and waking takes longer, above
+// all on virtual machines. Only one thread spins, and Set then wakes no sleeper. After giving up, the thread checks
+// once more by trying to sleep.
 bool HostEvent::TrySpinning() {
-    // Spins briefly before sleeping: most replies arrive within microseconds, but sleeping and waking takes longer,
-    // above all on virtual machines. Only one thread spins, and Set then wakes no sleeper. After giving up, the
-    // thread checks once more by trying to sleep.
     static constexpr u32 SPIN_COUNT = 200;  // about ten microseconds
     if (m_state.fetch_or(EVENT_SPINNER) & EVENT_SPINNER) return false;
     for (u32 i = 0; i < SPIN_COUNT; ++i) {

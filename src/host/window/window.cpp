@@ -24,9 +24,9 @@ static u64 GetNowMs() {
     return static_cast<u64>(std::chrono::duration_cast<std::chrono::milliseconds>(time).count());
 }
 
+// Merges mouse movements that wait in the queue: a busy thread needs only the last position, or the total relative
+// movement.
 static bool MergeMouseMoves(HostMessage & queued, const HostMessage & next) {
-    // Merges mouse movements that wait in the queue: a busy thread needs only the last position, or the total
-    // relative movement.
     if (queued.message != next.message || queued.window != next.window) return false;
     if (next.message == WM_MOUSEMOVE) {
         queued = next;
@@ -47,8 +47,8 @@ void MessageQueue::Post(const HostMessage & message) {
     wake.notify_one();
 }
 
+// The timer that is overdue longest, or null. The queue's lock must be held.
 static MessageTimer * FindDueTimer(MessageQueue & queue) {
-    // The timer that is overdue longest, or null. The queue's lock must be held.
     const u64 now = GetNowMs();
     MessageTimer * dueTimer = nullptr;
     for (MessageTimer & timer : queue.timers) {
@@ -101,8 +101,8 @@ void HostMessageWait(HostMessage * message) {
     }
 }
 
+// A queued WM_MOVE or WM_SIZE may be older than one that was already delivered directly: pass the current bounds.
 static iptr GetCurrentBoundsLParam(const HostMessage & message) {
-    // A queued WM_MOVE or WM_SIZE may be older than one that was already delivered directly: pass the current bounds.
     const bool isSize = message.message == WM_SIZE && message.wparam == SIZE_RESTORED;
     if (!isSize && message.message != WM_MOVE) return message.lparam;
     const HostRect client = HostWindowGetClient(message.window);
@@ -202,9 +202,9 @@ void WindowNotifyPlacement(Window & window, const WindowPlacement & oldPlacement
     }
 }
 
+// Runs the change on the window thread, and notifies the owner of the result.
 template <class Change>
 static void ChangeWindow(HWindow handle, Change change) {
-    // Runs the change on the window thread, and notifies the owner of the result.
     const WindowRef window = WindowFind(handle);
     if (!window) return;
     WindowPlacement oldPlacement = {};
@@ -255,9 +255,9 @@ static WindowBorders GetBorders(const Window & window) {
     return WindowHasFrame(window) ? window.placement.borders : WindowBorders{};
 }
 
+// Requests only differences, because window managers respond slowly. While a window is being restored from its icon,
+// they also report a wrong position.
 static void ApplyFrame(Window & window, const HostRect & frame) {
-    // Requests only differences, because window managers respond slowly. While a window is being restored from its
-    // icon, they also report a wrong position.
     const WindowBorders borders = GetBorders(window);
     const HostRect currentClient = WindowReadPlacement(window).client;
     const HostRect client = {frame.left + borders.left, frame.top + borders.top, frame.right - borders.right,
@@ -271,9 +271,9 @@ static void ApplyFrame(Window & window, const HostRect & frame) {
         SDL_SetWindowSize(window.sdl, width, height);
 }
 
+// When a window gets its frame, the window manager places the corner of the frame where the client area was. Without
+// this correction, a window with a saved position would move down with each start.
 void WindowApplyPendingPosition(Window & window) {
-    // When a window gets its frame, the window manager places the corner of the frame where the client area was.
-    // Without this correction, a window with a saved position would move down with each start.
     if (!window.pendingPosition || !window.visible || window.style != HOST_WINDOW_FRAMED) return;
     const WindowBorders borders = WindowReadPlacement(window).borders;
     if (!borders.top) return;
@@ -427,9 +427,9 @@ void HostWindowMove(HWindow handle, const HostRect & frame) {
     });
 }
 
+// Waits until the window manager has carried out a request, or the timeout: some never do. The next request must not
+// overtake it.
 static void WaitForWindowManager(u64 timeoutMs, const std::function<bool()> & isDone) {
-    // Waits until the window manager has carried out a request, or the timeout: some never do. The next request must
-    // not overtake it.
     if (!WindowThreadHasEvents()) return;
     for (const u64 end = GetNowMs() + timeoutMs; GetNowMs() < end; SDL_Delay(1)) {
         SDL_PumpEvents();
@@ -437,9 +437,9 @@ static void WaitForWindowManager(u64 timeoutMs, const std::function<bool()> & is
     }
 }
 
+// SDL positions a window using the frame widths that were last reported. So wait until a frame that is being added or
+// removed has been reported. Window managers without frames never report one.
 static void WaitForFrame(const Window & window) {
-    // SDL positions a window using the frame widths that were last reported. So wait until a frame that is being
-    // added or removed has been reported. Window managers without frames never report one.
     constexpr u64 TIMEOUT_MS = 3000;
     if (!window.visible || !window.placement.borders.top || window.style == HOST_WINDOW_FULLSCREEN) return;
     WaitForWindowManager(TIMEOUT_MS, [&] {

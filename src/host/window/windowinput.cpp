@@ -42,8 +42,8 @@ bool IsSystemKey(u32 modifiers) { return (modifiers & KMOD_LALT) && !(modifiers 
 // Ctrl without Alt makes a command. The windowing system still reports text for it in non-Latin layouts.
 bool IsCommandKey(u32 modifiers) { return (modifiers & KMOD_CTRL) && !(modifiers & (KMOD_ALT | KMOD_MODE)); }
 
+// The character of a key without a text event: control characters, and Alt with a letter.
 char16_t GetCharacter(u32 key, const SDL_Keysym & symbol) {
-    // The character of a key without a text event: control characters, and Alt with a letter.
     if (const char16_t control = KeyGetControlCharacter(key, symbol.mod & KMOD_CTRL)) return control;
     const bool isPrintable = IsSystemKey(symbol.mod) && symbol.sym >= ' ' && symbol.sym < 0x7F;
     return isPrintable ? static_cast<char16_t>(symbol.sym) : 0;
@@ -85,8 +85,8 @@ void ReleaseStickyKeys(const Window & window) {
     }
 }
 
+// Shift, Ctrl and Alt exist twice: the released one may still be held on the other side.
 bool IsOtherSideHeld(u32 key, u32 modifiers) {
-    // Shift, Ctrl and Alt exist twice: the released one may still be held on the other side.
     switch (key) {
     case VK_SHIFT: return modifiers & KMOD_SHIFT;
     case VK_CONTROL: return modifiers & KMOD_CTRL;
@@ -148,8 +148,8 @@ bool IsComposing(const Window & window) {
     return window.isComposing;
 }
 
+// Some input methods still type the text of a cancelled composition. This detects it.
 bool IsEndedComposition(const char * text) {
-    // Some input methods still type the text of a cancelled composition. This detects it.
     char16_t textUtf16[ArrayLength(s_endedComposition.text)];
     const u32 length = TextFromUtf8(textUtf16, ArrayLength(textUtf16), text);
     return length && std::equal(textUtf16, textUtf16 + length, s_endedComposition.text,
@@ -174,8 +174,8 @@ void OnText(Window & window, const char * text) {
     EndComposition(window);
 }
 
+// Converts a count of code points, as used by SDL, to UTF-16 units.
 u32 CountUtf16Units(const char * text, i32 codePoints) {
-    // Converts a count of code points, as used by SDL, to UTF-16 units.
     const char * end = text + std::strlen(text);
     u32 units = 0;
     for (; codePoints > 0 && text < end; --codePoints)
@@ -183,9 +183,9 @@ u32 CountUtf16Units(const char * text, i32 codePoints) {
     return units;
 }
 
+// start, length: the clause being converted. Without one, length is negative, and start is the cursor position; if
+// that is negative, too, the cursor is at the end.
 void OnComposition(Window & window, const char * text, i32 start, i32 length) {
-    // start, length: the clause being converted. Without one, length is negative, and start is the cursor position;
-    // if that is negative, too, the cursor is at the end.
     if (!*text) {
         EndComposition(window);
         return;
@@ -212,9 +212,9 @@ bool TakeEvent(SDL_Event * event, u32 first, u32 last) {
     return SDL_PeepEvents(event, 1, SDL_GETEVENT, first, last) == 1;
 }
 
+// Space or Enter ends the composition, and is typed, too. The composed text arrives after the key event, but must be
+// handled first: otherwise Enter would send a chat message without its last syllable.
 void OnKeyWhileComposing(Window & window, const SDL_KeyboardEvent & key) {
-    // Space or Enter ends the composition, and is typed, too. The composed text arrives after the key event, but must
-    // be handled first: otherwise Enter would send a chat message without its last syllable.
     SDL_Event typedText, event;
     const bool hasText = ProducesText(key.keysym) && TakeEvent(&typedText, SDL_TEXTINPUT, SDL_TEXTINPUT);
     while (IsComposing(window) && (TakeEvent(&event, SDL_TEXTINPUT, SDL_TEXTINPUT) ||

@@ -205,9 +205,9 @@ u32 KeyGetVirtual(const SDL_Keysym & key) {
     return characterKey ? characterKey : VirtualFromUsLayout(key.scancode);
 }
 
+// The label as printed on keys. Accented letters stay lower case, because on many keyboards they share keys with
+// digits.
 static char16_t ToUpperLabel(char16_t letter) {
-    // The label as printed on keys. Accented letters stay lower case, because on many keyboards they share keys with
-    // digits.
     constexpr std::u16string_view LETTERS_WITH_OWN_KEY = u"\u00E4\u00E5\u00E6\u00F1\u00F6\u00F8\u00FC";
     constexpr char16_t CASE_DISTANCE = 32;  // also valid for Greek and Cyrillic
     const auto isInRange = [&](char16_t first, char16_t last) { return letter >= first && letter <= last; };
@@ -238,8 +238,8 @@ char16_t HostKeyChar(u32 scanCode) {
     return scanCode < std::size(US_LAYOUT) ? static_cast<char16_t>(US_LAYOUT[scanCode]) : u'\0';
 }
 
+// Combines dead keys with the next letter, by the rules of the player's locale.
 static xkb_compose_state * CreateComposer() {
-    // Combines dead keys with the next letter, by the rules of the player's locale.
     xkb_context * context = xkb_context_new(XKB_CONTEXT_NO_DEFAULT_INCLUDES);
     for (const char * name : {"LC_ALL", "LC_CTYPE", "LANG", ""}) {
         const char * locale = *name ? std::getenv(name) : "C.UTF-8";
@@ -251,9 +251,9 @@ static xkb_compose_state * CreateComposer() {
     return nullptr;
 }
 
+// Converts to the X server's key number, which differs from the scan code for keys that the first PC keyboards did
+// not have.
 static u32 ToX11ScanCode(SDL_Scancode code) {
-    // Converts to the X server's key number, which differs from the scan code for keys that the first PC keyboards
-    // did not have.
     switch (code) {
     // Left of the right Shift on Japanese and Brazilian keyboards.
     case SDL_SCANCODE_INTERNATIONAL1: return 89;

@@ -124,8 +124,8 @@ void OnEvent(const SDL_Event & event) {
     }
 }
 
+// Notifies windows of changes after all pending events were handled.
 void NotifyChanges() {
-    // Notifies windows of changes after all pending events were handled.
     if (std::exchange(GetWindowThread().haveMonitorsChanged, false)) OnMonitorsChanged();
     SDL_Window * focused = SDL_GetKeyboardFocus();
     const WindowRef window = focused ? WindowFindBySdl(SDL_GetWindowID(focused)) : nullptr;

@@ -57,8 +57,8 @@ static std::vector<Output> ReadOutputs(Display * display) {
     return outputs;
 }
 
+// Puts an event in front of SDL's queue, so SDL handles events in reverse order of the calls.
 static void SendOutputEvent(Display * display, int eventType, RROutput output, Connection connection) {
-    // Puts an event in front of SDL's queue, so SDL handles events in reverse order of the calls.
     XEvent xEvent = {};
     XRROutputChangeNotifyEvent change = {};
     change.type = eventType;
@@ -98,10 +98,9 @@ static void WatchMonitors(const XEvent & event) {
     s_knownOutputs = std::move(outputs);
 }
 
+// If a key is released and pressed again immediately, as by password managers, SDL sees one held key, and would apply
+// Shift to the characters in between. The server reports the modifiers that are really held with each key press.
 static void ClearReleasedModifiers(u32 state) {
-    // If a key is released and pressed again immediately, as by password managers, SDL sees one held key, and would
-    // apply Shift to the characters in between. The server reports the modifiers that are really held with each key
-    // press.
     const u32 releasedModifiers = (state & ShiftMask ? 0 : u32{KMOD_SHIFT}) |
                                   (state & ControlMask ? 0 : u32{KMOD_CTRL}) |
                                   (state & (Mod1Mask | Mod3Mask | Mod5Mask) ? 0 : u32{KMOD_ALT | KMOD_MODE});
@@ -167,8 +166,8 @@ static u32 ReadDesktopSetting(const char * name) {
     return number;
 }
 
+// Xlib would call exit() while other threads are running. This function must not return.
 static int OnConnectionLost(Display *) {
-    // Xlib would call exit() while other threads are running. This function must not return.
     static std::once_flag s_isReported;
     std::call_once(s_isReported, HostProcessWriteError, "The connection to the display was lost.");
     HostTerminateGracefully();
@@ -188,9 +187,8 @@ void WindowX11Start() {
 
 // Keys.
 
+// Uses its own connection: start-up reads keys before SDL runs, and the watchdog while the window thread may hang.
 static Display * OpenKeyConnection() {
-    // Uses its own connection: start-up reads keys before SDL runs, and the watchdog while the window thread may
-    // hang.
     const char * driver = std::getenv("SDL_VIDEODRIVER");
     XSetIOErrorHandler(OnConnectionLost);
     return !driver || !*driver || std::strstr(driver, "x11") ? XOpenDisplay(nullptr) : nullptr;
@@ -264,8 +262,8 @@ static bool IsStickyShortcutEnabled(Display * display) {
     return isEnabled;
 }
 
+// The change belongs to its own connection: the server reverts it when the connection ends, even after a crash.
 void HostStickyKeysSuspend(bool suspend) {
-    // The change belongs to its own connection: the server reverts it when the connection ends, even after a crash.
     static std::mutex s_lock;
     static Display * s_suspendingConnection;
     const std::lock_guard guard(s_lock);

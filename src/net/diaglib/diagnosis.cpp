@@ -231,8 +231,8 @@ void Diagnosis::TestLoginServer() {
     SetResult(DIAG_LOGIN, DiagState::PASSED, "Identity verified in %u ms.", ExeTimeGetMs() - startMs);
 }
 
+// Requests a file that does not exist: no request has a shorter reply.
 void Diagnosis::TestRoundTrips() {
-    // Requests a file that does not exist: no request has a shorter reply.
     constexpr u32 REQUEST_COUNT = 10;
     if (!m_isIndexValid)
         return SetResult(DIAG_ROUND_TRIPS, DiagState::FAILED, "Not tested: an earlier test failed.");

@@ -5,9 +5,9 @@
 
 // --- the index ---------------------------------------------------------------------------------------
 
+// Keeps open requests. A file that was unavailable stays so while its hash is the same: it is not requested again
+// immediately.
 void DownloadQueue::SetIndex(FileIndex && index, const std::vector<FileState> & initialStates, u32 nowMs) {
-    // Keeps open requests. A file that was unavailable stays so while its hash is the same: it is not requested again
-    // immediately.
     std::vector<File> files(index.Count());
     for (u32 i = 0; i < files.size(); ++i) files[i].state = initialStates[i];
     for (u32 i = 0; i < m_files.size(); ++i) {
@@ -61,8 +61,8 @@ bool DownloadQueue::RequestEntry(u32 entryIndex, FilePriority priority, u32 nowM
     return true;
 }
 
+// Requests small files first, so that most files are present soon.
 void DownloadQueue::RequestSet(FileSet set, FilePriority priority, u32 nowMs) {
-    // Requests small files first, so that most files are present soon.
     std::vector<u32> entries;
     m_setPriorities[set] = std::max(m_setPriorities[set], priority);
     for (u32 i = 0; i < m_files.size(); ++i)
@@ -166,9 +166,9 @@ void DownloadQueue::AddReceivedBytes(u64 bytes, u32 nowMs) {
     m_secondStartMs = nowMs;
 }
 
+// The server sends all requested files, in that order. So background files are requested only about one second ahead:
+// an urgent request may follow.
 bool DownloadQueue::CanRequestMore(u32 priority) const {
-    // The server sends all requested files, in that order. So background files are requested only about one second
-    // ahead: an urgent request may follow.
     constexpr u64 MAX_BYTES = 4 << 20, MIN_BYTES = 64 << 10;
     constexpr u32 MAX_FILES = 256;
     if (priority == FILE_PRIORITY_BACKGROUND && !m_isBackgroundFast) return m_inFlight.empty();
@@ -231,8 +231,8 @@ u32 DownloadQueue::PopInFlight() {
     return entryIndex;
 }
 
+// An old version stays recorded: the index is then not saved, and the next start requests the file again.
 void DownloadQueue::OnOutcome(u32 entryIndex, FileOutcome outcome, u32 nowMs) {
-    // An old version stays recorded: the index is then not saved, and the next start requests the file again.
     constexpr u8 MAX_DAMAGED_DOWNLOADS = 2;
     File result = m_files[entryIndex];
     result.state = FileState::ABSENT;

@@ -24,8 +24,8 @@ static bool IsStored(u32 publishedId) {
 
 constexpr u32 FILE_ID_OF_INDEX_NUMBER = 11;  // not stored with the index, which its successor replaces
 
+// Files that belong to the player or to this client. Downloads never write to them.
 static bool IsLocalFile(u32 publishedId) {
-    // Files that belong to the player or to this client. Downloads never write to them.
     constexpr u32 PREFERENCES = 3;
     const u32 fileId = ToFileId(publishedId);
     return !fileId || fileId == PREFERENCES || fileId == FILE_ID_OF_INDEX_NUMBER ||
@@ -54,18 +54,17 @@ static std::vector<u8> ReadContent(u32 publishedId) {
     return content;
 }
 
+// Files that the server sends unpacked are stored unpacked: packing would take ten times as long as all other steps.
 static bool WriteStream(u32 publishedId, const std::vector<u8> & data, FilePacking packing) {
-    // Files that the server sends unpacked are stored unpacked: packing would take ten times as long as all other
-    // steps.
     const u32 flags = FILE_OPEN_WRITE | (packing == FILE_PACKING_RAW ? FILE_OPEN_RAW : 0);
     const HandleOwner<HFile> file(
         FileOpenArchiveId(DEFAULT_ARCHIVE, ToFileId(publishedId), ToStream(publishedId), flags));
     return file && FileWrite(file, data.data(), static_cast<u32>(data.size()));
 }
 
+// In the archive that is installed with the program, duplicates share their streams. A file that gets a side stream
+// of its own no longer shares them.
 static bool SeparateFromDuplicates(u32 fileId) {
-    // In the archive that is installed with the program, duplicates share their streams. A file that gets a side
-    // stream of its own no longer shares them.
     u32 lowestId, highestId;
     if (!FileGetIdRange(DEFAULT_ARCHIVE, fileId, &lowestId, &highestId) || lowestId == highestId) return true;
     std::map<u32, std::vector<u8>> streams;
@@ -170,8 +169,8 @@ void FileClient::OnGameStarted() {
     m_wake.Set();
 }
 
+// Handles a program that is complete when the client stops: otherwise the next start would download it again.
 u32 FileClient::Run(void * client) {
-    // Handles a program that is complete when the client stops: otherwise the next start would download it again.
     auto * self = static_cast<FileClient *>(client);
     FileServerEvent event;
     while (!self->m_isStopping) self->m_wake.Wait(self->Update());
@@ -218,8 +217,8 @@ u32 FileClient::Update() {
     return isBusy ? NOW_MS : IDLE_MS;
 }
 
+// After a full disk, the archive may have rolled back the last writes: verify its files again.
 bool FileClient::UpdateDiskState() {
-    // After a full disk, the archive may have rolled back the last writes: verify its files again.
     const bool isWriteBlocked = FileIsWriteBlocked(DEFAULT_ARCHIVE);
     const u32 rollbackCount = FileGetRollbackCount(DEFAULT_ARCHIVE);
     if (std::exchange(m_rollbackCount, rollbackCount) != rollbackCount) {
@@ -294,8 +293,8 @@ void FileClient::Disconnect() {
     if (m_queue.HasIndex()) m_hasUrgentRequests = m_queue.HasUrgentRequests();
 }
 
+// A server sends its index once per connection, so this reconnects.
 void FileClient::DropIndex() {
-    // A server sends its index once per connection, so this reconnects.
     if (m_session) Disconnect();
     m_failedConnections = 0;
     m_retryAtMs = ExeTimeGetMs();
@@ -308,9 +307,9 @@ void FileClient::RefreshIndex() {
     m_wake.Set();
 }
 
+// Compares the hash, too: if a publisher offers this very program under a higher build number, it would be downloaded
+// forever.
 static bool IsNewProgram(const FileIndexHeader & offered) {
-    // Compares the hash, too: if a publisher offers this very program under a higher build number, it would be
-    // downloaded forever.
     char16_t path[MAX_PATH];
     TArray<u8> runningProgram;
     if (!offered.programBytes || offered.build <= ProductGetBuild()) return false;
@@ -321,9 +320,9 @@ static bool IsNewProgram(const FileIndexHeader & offered) {
 
 // --- verification -----------------------------------------------------------------------------------
 
+// Files that changed since the saved index may be replaced from now on, so its hashes no longer vouch for them, even
+// if the publisher reverts the change before all downloads are complete.
 std::vector<FileState> FileClient::GetInitialStates(const FileIndex & index) {
-    // Files that changed since the saved index may be replaced from now on, so its hashes no longer vouch for them,
-    // even if the publisher reverts the change before all downloads are complete.
     std::vector<FileState> states(index.Count());
     const usize oldUntrustedCount = m_untrustedFiles.size();
     for (u32 i = 0; i < index.Count(); ++i) {
@@ -519,9 +518,9 @@ void FileClient::OnReply(const FileServerEvent & event) {
     if (isOtherVersion && nowMs - m_session->indexReceivedMs > MIN_INDEX_AGE_MS) m_isIndexStale = true;
 }
 
+// Requests the newer program, unless the running game needs other files first. The server replies in the order of
+// requests, so interrupting the download of the program takes a new connection.
 void FileClient::UpdateProgramRequest() {
-    // Requests the newer program, unless the running game needs other files first. The server replies in the order of
-    // requests, so interrupting the download of the program takes a new connection.
     bool mustWait;
     {
         CritSectGuard guard(&m_lock);
@@ -604,8 +603,8 @@ void FileClient::SetBackgroundFast(bool isFast) {
     m_queue.SetBackgroundFast(isFast);
 }
 
+// An unavailable file counts as present if its previous version is.
 FileStatus FileClient::GetStatus(u32 fileId) {
-    // An unavailable file counts as present if its previous version is.
     CritSectGuard guard(&m_lock);
     if (!fileId) return FileStatus::PRESENT;
     const bool hasIndex = m_queue.HasIndex() && !m_isIndexStale;
@@ -644,8 +643,8 @@ bool FileClient::HasIndex() {
     return m_queue.HasIndex() && !m_isIndexStale;
 }
 
+// Missing side streams are harmless.
 bool FileClient::HasStartFiles() const {
-    // Missing side streams are harmless.
     const FileIndex & index = m_queue.HasIndex() ? m_queue.Index() : m_previousIndex;
     if (!index.Count()) return IsStored(m_param.startFileId);
     for (u32 i = 0; i < index.Count(); ++i) {

@@ -172,8 +172,8 @@ bool Connection::OnPacket() {
     }
 }
 
+// Accepts only the file that was requested next, in the requested size.
 bool Connection::OnFileHeader() {
-    // Accepts only the file that was requested next, in the requested size.
     m_partialFile = {FileServerEvent::FILE, {}, {}};
     if (m_isReceivingFile || !ReadBody(&m_partialFile.header) || m_requests.empty()) return false;
     const FileRequest request = m_requests.front();

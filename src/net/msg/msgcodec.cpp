@@ -8,8 +8,8 @@ static u32 PadToWord(u32 bytes) { return (bytes + 3) / 4 * 4; }
 
 // --- decoding ---
 
+// The size of a received field in bytes, or LENGTH_BYTES while its length is still missing.
 static inline u32 MeasureField(u32 fieldDef, const u8 * field, u32 availableBytes) {
-    // The size of a received field in bytes, or LENGTH_BYTES while its length is still missing.
     const u32 count = MsgFieldCount(fieldDef);
     switch (MsgFieldType(fieldDef)) {
     case MSG_FIELD_NUMBER:
@@ -32,8 +32,8 @@ static void CopyPadded(u8 * dest, const u8 * source, u32 bytes, u32 paddedBytes)
     MemZero(dest + bytes, paddedBytes - bytes);
 }
 
+// Writes a complete field into the record, and returns its size there.
 static inline u32 DecodeField(u32 fieldDef, const u8 * field, u8 * dest) {
-    // Writes a complete field into the record, and returns its size there.
     const u32 count = MsgFieldCount(fieldDef), elementShift = MsgFieldElementShift(fieldDef);
     switch (MsgFieldType(fieldDef)) {
     case MSG_FIELD_NUMBER:

@@ -46,8 +46,8 @@ HandshakeStep Handshake::Fail(u32 error) {
     return HandshakeStep::FAILED;
 }
 
+// Consumes only the expected record: the bytes after it belong to the encrypted connection.
 HandshakeStep Handshake::Receive(u32 bytes, const void * data, u32 * consumed, TArray<u8> * output) {
-    // Consumes only the expected record: the bytes after it belong to the encrypted connection.
     const auto * source = static_cast<const u8 *>(data);
     *consumed = 0;
     for (;;) {

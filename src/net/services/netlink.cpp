@@ -23,8 +23,8 @@ void NetLink::OnLookup(void * userData, const char16_t *, u32 count, const NetAd
     if (!isConnecting) link->EndAndRelease();
 }
 
+// Must be called with m_lock held: the socket thread then cannot report the socket before its id is known.
 bool NetLink::ConnectToNextAddr() {
-    // Must be called with m_lock held: the socket thread then cannot report the socket before its id is known.
     m_socketId = 0;
     if (m_isClosed || m_addrs.IsEmpty()) return false;
     m_addr = m_addrs.Pop();

@@ -50,8 +50,8 @@ static void ApplyPublicKey(const RsaKey & key, const u8 (&source)[RSA_BYTES], u8
     MemWipe(number.limbs.Data(), usize{number.limbs.Count()} * sizeof(u32));
 }
 
+// XORs the data with a mask generated from the seed (MGF1).
 static void ApplyMask(u8 * data, u32 bytes, const u8 * seed, u32 seedBytes) {
-    // XORs the data with a mask generated from the seed (MGF1).
     for (u32 block = 0; block * DIGEST_BYTES < bytes; ++block) {
         const u8 counter[4] = {0, 0, 0, static_cast<u8>(block)};
         const u32 sizes[] = {seedBytes, sizeof(counter)};

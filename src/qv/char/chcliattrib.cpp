@@ -86,12 +86,12 @@ static void UpdateRecords(u32 agent) {
             FrameBroadcast(AttribRemoved{agent, record.attribute});
     for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute) {
         const AttribRecord * record = CharCliAttribGet(agent, attribute);
+        // Listeners may request further changes during an event, so each event contains the state at the time it is
+        // sent.
         const auto previousRecord =
             std::find_if(previousRecords.begin(), previousRecords.end(),
                          [=](const AttribRecord & entry) { return entry.attribute == attribute; });
         if (record && (previousRecord == previousRecords.end() || !IsSame(*previousRecord, *record))) {
-            // Listeners may request further changes during an event, so each event contains the state at the time it
-            // is sent.
             const AttribRecord recordCopy = *record;
             FrameBroadcast(AttribChanged{agent, &recordCopy});
         }

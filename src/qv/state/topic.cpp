@@ -37,8 +37,8 @@ struct GameState {
         DestroyAll(CONNECTION_STATES);
         DestroyAll(PERSISTENT_STATES);
     }
+    // Destroyed in reverse order, because the destructors of later topics may read earlier ones.
     void DestroyAll(bool isPersistent) {
-        // Destroyed in reverse order, because the destructors of later topics may read earlier ones.
         for (u32 i = TOPICS; i--;)
             if (const TopicSlot slot = std::exchange(slots[isPersistent][i], {}); slot.state)
                 slot.destroy(slot.state);

@@ -86,8 +86,8 @@ private:
     Change m_lastChange = Change::NONE;
 };
 
+// Removes characters that a field does not accept. A single-line field takes only the first line.
 void FilterText(const char16_t * text, u32 chars, bool isMultiline, TArray<char16_t> * filtered) {
-    // Removes characters that a field does not accept. A single-line field takes only the first line.
     constexpr char16_t DELETE_CHARACTER = 0x7F;
     for (const char16_t * end = text + chars; text < end && *text; ++text) {
         if (*text == '\n' && !isMultiline) return;

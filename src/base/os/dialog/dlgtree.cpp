@@ -50,9 +50,9 @@ private:
     ScrollBar m_scrollBar;
 };
 
+// Inserts after the parent's existing children and their descendants, so children keep the order in which they were
+// added.
 DialogTreeItem * CTree::Add(DialogTreeItem * parent, const char16_t * text, uptr value, bool hasChildren) {
-    // Inserts after the parent's existing children and their descendants, so children keep the order in which they
-    // were added.
     const u32 level = parent ? parent->level + 1 : 0;
     auto position = m_items.begin();
     while (parent && position->get() != parent) ++position;
@@ -146,8 +146,8 @@ bool CTree::OnKey(u32 key, u32 modifiers) {
     }
 }
 
+// Typing a letter selects the next item that begins with it.
 void CTree::OnChar(char16_t character) {
-    // Typing a letter selects the next item that begins with it.
     const i64 count = m_scrollBar.lineCount, row = GetRow(m_selected);
     for (i64 i = 1; i <= count; ++i) {
         DialogTreeItem * item = m_rows[static_cast<u32>((row + i) % count)];

@@ -163,8 +163,8 @@ void OsDialog::PressControl(u32 id) {
     if (id == DIALOG_CANCEL) EndWithResult(0);
 }
 
+// Handles Alt with a letter: presses the button with that mnemonic, or focuses the field after the label.
 bool OsDialog::OnMnemonic(u32 key) {
-    // Handles Alt with a letter: presses the button with that mnemonic, or focuses the field after the label.
     const char16_t letter = CharToLower(OsKeyToChar(key));
     for (u32 i = 0; letter && i < m_controls.size(); ++i) {
         const LabelText label(m_controls[i]->m_desc.type == DIALOG_EDIT ? u"" : m_controls[i]->Text());
@@ -228,9 +228,8 @@ u32 OsDialog::HitTest(Coord2i point) const {
     return NONE;
 }
 
+// A composition belongs to the field in which it was typed, so it is inserted there before a click moves the focus.
 void OsDialog::CommitComposition() {
-    // A composition belongs to the field in which it was typed, so it is inserted there before a click moves the
-    // focus.
     HostComposition composition;
     HostImeGetComposition(OsWindowGetHandle(this), &composition);
     if (!composition.length || m_focus == NONE) return;
@@ -301,8 +300,8 @@ void OsDialog::OnIdle() {
     UpdateImeCaret();
 }
 
+// Tells the input method where the caret is, since it shows its candidates there.
 void OsDialog::UpdateImeCaret() {
-    // Tells the input method where the caret is, since it shows its candidates there.
     const HostRect caret = m_focus == NONE ? HostRect{} : m_controls[m_focus]->GetCaretRect();
     if (caret == m_caret) return;
     m_caret = caret;

@@ -84,9 +84,9 @@ u32 OsDrawText(const OsBitmap & bitmap, const HostFont & font, i32 x, i32 top, c
     return width;
 }
 
+// Whether a line can break between two characters without a space, as in East Asian scripts. Applies only if the
+// user's language uses such a script.
 static bool CanBreakBetween(char16_t before, char16_t after) {
-    // Whether a line can break between two characters without a space, as in East Asian scripts. Applies only if the
-    // user's language uses such a script.
     constexpr char16_t FIRST_EAST_ASIAN = 0x2E80;
     static const bool s_usesEastAsianScript = ImeGetUserLanguage() != IME_LANG_NONE;
     return s_usesEastAsianScript && (before >= FIRST_EAST_ASIAN || after >= FIRST_EAST_ASIAN);

@@ -254,8 +254,8 @@ u32 OsWindowGetLineGap(OsWindow * window, u32 font) {
     return height < SMALL_FONT_HEIGHT ? 1 : height < MEDIUM_FONT_HEIGHT ? 2 : 3;
 }
 
+// Returns the position in the UTF-8 text after the code points that `wideText` contains.
 static const char * SkipCodePoints(const char * text, const char16_t * wideText, u32 chars) {
-    // Returns the position in the UTF-8 text after the code points that `wideText` contains.
     const char * end = text + StrLenA(text);
     const char16_t * const wideEnd = wideText + chars;
     while (wideText < wideEnd) {

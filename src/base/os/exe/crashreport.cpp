@@ -27,8 +27,8 @@ void CrashReportDestroy(CrashReport * report) { HostPagesFree(report, sizeof(Cra
 
 // --- writing ---
 
+// Adds the bytes that were written after the end of the report.
 void CrashCommitWritten(CrashReport * report, u32 bytes) {
-    // Adds the bytes that were written after the end of the report.
     char * const text = report->text + report->usedBytes;
     // Single line feeds become spaces, so that foreign text cannot imitate a section of the report.
     for (u32 i = 0; i < bytes; ++i)
@@ -203,8 +203,8 @@ void CrashWriteThread(CrashReport * report, const char16_t * name, u32 id, const
 
 // --- the log ---
 
+// Skips a line that equals one of the last four.
 void CrashWriteLogLines(CrashReport * report, LogReader * reader) {
-    // Skips a line that equals one of the last four.
     static constexpr u32 MAX_RECENT_LINES = 4;
     char16_t recentLines[MAX_RECENT_LINES][LOG_CHARS] = {};
     u32 oldest = 0;

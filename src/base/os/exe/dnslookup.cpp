@@ -55,8 +55,8 @@ static u32 QueryMain(void * param) {
     return 0;
 }
 
+// Returns null if the name is invalid. Names that are too long must not be shortened: that would be another host.
 static DnsQuery * StartQuery(const char16_t * name, u32 * port) {
-    // Returns null if the name is invalid. Names that are too long must not be shortened: that would be another host.
     const char16_t * const colon = StrChr(name, ':');
     const u32 length = colon ? static_cast<u32>(colon - name) : StrLen(name);
     char16_t host[MAX_HOST_NAME_CHARS + 2];

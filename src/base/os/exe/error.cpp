@@ -176,8 +176,8 @@ HOST_WITHOUT_ASAN static void SaveAndExit() {  // saves the report as far as it 
     HostProcessEnd(1);
 }
 
+// Returns only on the first thread that fails. Other threads stop here forever.
 HOST_WITHOUT_ASAN static void EnterFailure() {
-    // Returns only on the first thread that fails. Other threads stop here forever.
     const u32 currentThreadId = HostThreadCurrentId();
     u32 failedThreadId = 0;
     HostDefer(nullptr, nullptr);  // the report waits at times; deferred work must not run during those waits
@@ -207,9 +207,9 @@ HOST_WITHOUT_ASAN void ErrorAssert(const char * expression, const char * file, u
     RunRemainingSteps();
 }
 
+// A breakpoint followed by a return or another breakpoint is a deliberate call to a break function, and is left to
+// the caller's own handler. Others are skipped.
 ErrorFilterResult ErrorSkipBreakpoint(const HostFault & fault, const HostCpuState & state) {
-    // A breakpoint followed by a return or another breakpoint is a deliberate call to a break function, and is left
-    // to the caller's own handler. Others are skipped.
     static constexpr u8 RETURN_OPCODE = 0xC3;
     static constexpr u8 BREAKPOINT_OPCODE = 0xCC;
     u8 nextOpcode = 0;

@@ -167,8 +167,8 @@ void ExeIdleProcRemove(ExeIdleProc proc) {
 
 u32 ExeIdleProcCount() { return s_idleCount; }
 
+// Works on a copy, so that procedures can be added and removed during a pass without waiting for it.
 u32 ExeRunIdleProcs(u32 nowMs, u32 worker) {
-    // Works on a copy, so that procedures can be added and removed during a pass without waiting for it.
     ExeIdleProc procs[MAX_IDLE_PROCS];
     u32 count;
     u32 addCount;

@@ -71,8 +71,8 @@ static u32 WriteNow(IoFile * file, u64 offset, const void * buffer, u32 bytes) {
     return error;
 }
 
+// Sets the size and flushes even after a write error, to save as much as possible. Returns the earliest error.
 static u32 FlushNow(IoFile * file, u64 size) {
-    // Sets the size and flushes even after a write error, to save as much as possible. Returns the earliest error.
     const u32 sizeError =
         size == IO_FILE_DONT_TRUNCATE || HostFileSetSize(file->host, size) ? IO_SUCCESS : ExeErrorFromWin32();
     const u32 flushError = HostFileFlush(file->host) ? IO_SUCCESS : ExeErrorFromWin32();

@@ -70,8 +70,8 @@ static void SetShuttingDown(bool isShuttingDown) {
     s_isShuttingDown = isShuttingDown;
 }
 
+// The order matters: requests may set timers, and both may start lookups.
 void ExeIoShutdown() {
-    // The order matters: requests may set timers, and both may start lookups.
     SetShuttingDown(true);
     if (const auto shutdownProc = s_shutdownProc.exchange(nullptr)) shutdownProc();
     ExeOpsGet().destroy(EXE_FOREVER);

@@ -114,8 +114,8 @@ static void QueueUnsent(IoSocket * socket, const u8 * data, u32 bytes) {
     socket->unsent.AddArray(data, bytes);
 }
 
+// Errors are ignored here: the socket thread gets them when it receives.
 static void SendUnsent(IoSocket * socket) {
-    // Errors are ignored here: the socket thread gets them when it receives.
     CritSectGuard guard(&socket->lock);
     const u32 unsentBytes = socket->unsent.Count() - socket->sentBytes;
     const i32 sent =
@@ -177,8 +177,8 @@ static void NotifyWritesDone(IoSocket * socket) {
     }
 }
 
+// False: already disconnected, or there are still writes to report.
 static bool TrySetDisconnected(IoSocket * socket) {
-    // False: already disconnected, or there are still writes to report.
     CritSectGuard guard(&socket->lock);
     if (socket->isDisconnected || !socket->completedWrites.IsEmpty()) return false;
     socket->isDisconnected = true;

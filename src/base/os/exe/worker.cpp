@@ -79,8 +79,8 @@ static void ListAdd(WorkList * list, WorkItem * item) {
     list->last = item;
 }
 
+// Takes the item after `previous`; null: the first one.
 static WorkItem * ListTakeNext(WorkList * list, WorkItem * previous = nullptr) {
-    // Takes the item after `previous`; null: the first one.
     WorkItem ** const link = previous ? &previous->next : &list->first;
     WorkItem * const item = *link;
     *link = item->next;
@@ -95,8 +95,8 @@ static bool QueueCanBeginNext(const WorkQueue * queue) {
                         : next->isShared || queue->activeSharedCount == queue->activeSlowCount;
 }
 
+// Returns true if a worker can now begin the first item, and could not before.
 static bool QueueMakeReady(WorkQueue * queue) {
-    // Returns true if a worker can now begin the first item, and could not before.
     if (queue->isReady || !QueueCanBeginNext(queue)) return false;
     queue->isReady = true;
     queue->nextReady = nullptr;
@@ -115,8 +115,8 @@ static WorkQueue * QueueTakeReady() {
     return nullptr;
 }
 
+// The queue may still be in the list, although it has no items.
 static void QueueRemoveFromReadyList(const WorkQueue * queue) {
-    // The queue may still be in the list, although it has no items.
     WorkQueue * previous = nullptr;
     for (WorkQueue * other = s_firstReady; other != queue; other = other->nextReady) previous = other;
     (previous ? previous->nextReady : s_firstReady) = queue->nextReady;
@@ -139,17 +139,17 @@ static void QueueOnItemEnd(WorkQueue * queue, const WorkItem * item) {
     queue->isNotifying = false;
 }
 
+// Lets a thread that waits for the item perform it, if all earlier items are done. The item runs exclusively,
+// otherwise the thread would also have to send the notifications of items that run in parallel.
 static bool QueueBeginExclusive(WorkQueue * queue, WorkItem * item) {
-    // Lets a thread that waits for the item perform it, if all earlier items are done. The item runs exclusively,
-    // otherwise the thread would also have to send the notifications of items that run in parallel.
     if (queue->pending.first != item || queue->isExclusive || queue->activeSharedCount) return false;
     item->isShared = item->isSlow = false;
     QueueBeginNextItem(queue);
     return true;
 }
 
+// Returns the item whose notification the caller must send now, or null.
 static WorkItem * QueueTakePerformed(WorkQueue * queue) {
-    // Returns the item whose notification the caller must send now, or null.
     WorkItem * previous = nullptr;
     const WorkItem * item = queue->inProgress.first;
     if (queue->isNotifying) return nullptr;
@@ -161,8 +161,8 @@ static WorkItem * QueueTakePerformed(WorkQueue * queue) {
     return ListTakeNext(&queue->inProgress, previous);
 }
 
+// True: the caller must destroy the queue, outside the lock.
 static bool QueueDropReference(WorkQueue * queue) {
-    // True: the caller must destroy the queue, outside the lock.
     ASSERT(queue->references);
     if (--queue->references) return false;
     if (queue->isReady) QueueRemoveFromReadyList(queue);
@@ -210,8 +210,8 @@ struct FinishResult {
     bool isQueueReady;  // a worker can begin the queue's next item
 };
 
+// Threads that wait for the item are woken after its notification, so that they see its effects.
 static FinishResult FinishItem(WorkItem * item) {
-    // Threads that wait for the item are woken after its notification, so that they see its effects.
     WorkQueue * const queue = item->queue;
     FinishResult result;
     bool isLast;
@@ -234,9 +234,8 @@ static WorkItem * MarkPerformed(WorkItem * item) {
     return QueueTakePerformed(item->queue);
 }
 
+// Performs an item that is in progress. True: its queue became ready, and the caller must wake a worker if necessary.
 static bool PerformItem(WorkItem * item) {
-    // Performs an item that is in progress. True: its queue became ready, and the caller must wake a worker if
-    // necessary.
     item->queue->perform(item->queue, item);
     FinishResult result = {MarkPerformed(item), false};
     while (WorkItem * const performed = result.next) {
@@ -330,9 +329,9 @@ static bool TryTakeIdleToken() {
     return true;
 }
 
+// A worker that is woken while another one runs the idle procedures may have been woken for a procedure that this
+// pass has already called. So it requests one more pass. Returns true if the idle token is free again.
 static bool RequestIdlePass() {
-    // A worker that is woken while another one runs the idle procedures may have been woken for a procedure that this
-    // pass has already called. So it requests one more pass. Returns true if the idle token is free again.
     if (!ExeIdleProcCount()) return false;
     s_isIdlePassRequested = true;
     return !s_isIdleTokenTaken;

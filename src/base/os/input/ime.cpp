@@ -35,8 +35,8 @@ Ime & GetIme() {
 
 // --- composing on the host's text ---
 
+// Detects the language from the script, since players may use another language than that of their desktop.
 ImeLanguage DetectLanguage(const HostComposition & composition, ImeLanguage previous) {
-    // Detects the language from the script, since players may use another language than that of their desktop.
     static constexpr struct {
         char16_t first, last;
         ImeLanguage language;
@@ -58,8 +58,8 @@ ImeLanguage DetectLanguage(const HostComposition & composition, ImeLanguage prev
 
 void PostStatus() { ImePostStatus(GetIme().isOpen, GetIme().language); }
 
+// Whether the input method is on is derived from what the player types, since the host does not report it.
 void SetStatus(bool isOpen, ImeLanguage language) {
-    // Whether the input method is on is derived from what the player types, since the host does not report it.
     Ime & ime = GetIme();
     if (ime.isOpen == isOpen && ime.language == language) return;
     ime.isOpen = isOpen;
@@ -75,15 +75,15 @@ void PostComposition() {
                         field.runs.Data(), field.runs.Count()});
 }
 
+// Replaces the composition, or the selection if there is none.
 void ReplaceActiveRange(const char16_t * text, u32 chars) {
-    // Replaces the composition, or the selection if there is none.
     FieldState & field = GetIme().field;
     ArraySplice(&field.text, field.start, field.end - field.start, text, chars);
     field.end = field.start + chars;
 }
 
+// Adds attribute runs for the clause being converted, and for the text before and after it.
 void AddClauseRuns(const HostComposition & composition) {
-    // Adds attribute runs for the clause being converted, and for the text before and after it.
     FieldState & field = GetIme().field;
     const u32 targetStart = std::min(composition.targetStart, composition.length);
     const u32 targetEnd = targetStart + std::min(composition.targetLength, composition.length - targetStart);
@@ -132,8 +132,8 @@ bool IsLetter(uptr character) {
     return (character | LOWERCASE_BIT) >= 'a' && (character | LOWERCASE_BIT) <= 'z';
 }
 
+// Characters of a composition's result are inserted here, and not sent to the field a second time.
 void HandleCharacter(HostMessage * message) {
-    // Characters of a composition's result are inserted here, and not sent to the field a second time.
     Ime & ime = GetIme();
     if (!ime.isReceivingResult) {
         constexpr bool IS_OPEN = false;

@@ -235,9 +235,9 @@ void OsInputCompact(HWindow window) {
     if (isClosing) HostWindowDestroy(window);
 }
 
+// A composition is inserted into the text that the field has last reported. If typed characters are still in the
+// queue, the field must process them first and report its new text.
 static bool MustDeferMessage(const HostMessage & message) {
-    // A composition is inserted into the text that the field has last reported. If typed characters are still in the
-    // queue, the field must process them first and report its new text.
     if (message.message != WM_IME_STARTCOMPOSITION) return false;
     const InputQueue & queue = GetInputQueue();
     return std::any_of(

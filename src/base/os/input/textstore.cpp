@@ -3,9 +3,9 @@
 
 // --- updates from the field ---
 
+// While a processor holds a lock, the field's updates are outdated and ignored. The field also reports back changes
+// made by the processor: only real changes are forwarded, which prevents an endless exchange.
 void CTextStore::SetFieldText(const char16_t * text, u32 chars) {
-    // While a processor holds a lock, the field's updates are outdated and ignored. The field also reports back
-    // changes made by the processor: only real changes are forwarded, which prevents an endless exchange.
     const bool isSame = chars == m_text.Count() && std::equal(text, text + chars, m_text.begin());
     if (m_grantedLock || isSame) return;
     const TextChange change = {0, Length(), static_cast<i32>(chars)};
@@ -253,8 +253,8 @@ u32 CTextStore::GetScreenExtent(HostRect * rect) const {
     return TEXT_SUCCESS;
 }
 
+// The field reports a single rectangle for all of its text.
 u32 CTextStore::GetTextExtent(i32, i32, HostRect * rect, bool * isClipped) const {
-    // The field reports a single rectangle for all of its text.
     if (!rect || !isClipped) return TEXT_E_ARGUMENT;
     HostRect client;
     if (const u32 error = GetScreenExtent(&client)) return error;

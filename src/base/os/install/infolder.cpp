@@ -176,8 +176,8 @@ public:
         if (InFolderValidate(MAX_PATH, path)) EndWithResult(CHOSEN);
     }
 
+    // The computer's own entry has no path, and restores the initial one.
     void OnSelect(u32, uptr value) override {
-        // The computer's own entry has no path, and restores the initial one.
         char16_t chosenPath[MAX_PATH];
         if (value) PathCombine(chosenPath, GetPath(value), IInStrGetLocalizedGameName(), MAX_PATH);
         SetText(LOCATION_EDIT, PathGetNative(value ? chosenPath : m_initialPath).Data());

@@ -87,8 +87,8 @@ i32 InGetTerritory() {
     return -1;
 }
 
+// Opens the key of the existing installation for writing; null: there is none, or it is not writable.
 static HRegKey OpenInstallationKey() {
-    // Opens the key of the existing installation for writing; null: there is none, or it is not writable.
     char16_t path[MAX_PATH];
     const InScope scope = ReadString(u"Path", MAX_PATH, path);
     for (const ScopeRoot & entry : ROOTS)
@@ -134,9 +134,9 @@ static constexpr char UNINSTALL_ACTION[] = "Actions=uninstall;\n"
                                            "Name[zh_CN]=\u5378\u8f7d\n"
                                            "Name[zh_TW]=\u89e3\u9664\u5b89\u88dd\n";
 
+// In a quoted argument of Exec, some characters are escaped with a backslash, and '%' is doubled. Each backslash must
+// then be doubled again for the file format.
 static std::string QuoteForEntry(const char * argument) {
-    // In a quoted argument of Exec, some characters are escaped with a backslash, and '%' is doubled. Each backslash
-    // must then be doubled again for the file format.
     std::string quoted = "\"";
     for (const char * cursor = argument; *cursor; ++cursor) {
         if (StrChrA("\"`$\\", *cursor)) quoted += "\\\\";
@@ -214,9 +214,9 @@ static void AddRegistry(InSteps * steps, const std::u16string & key, const std::
         steps->push_back(std::make_unique<CInRegistry>(scope, key, valueName, valueText));
 }
 
+// Returns the highest folder that the installation creates. Uninstalling deletes empty folders up to this one, since
+// those above existed before.
 static std::u16string FindHighestNewFolder(const char16_t * folder) {
-    // Returns the highest folder that the installation creates. Uninstalling deletes empty folders up to this one,
-    // since those above existed before.
     HostFileInfo info;
     std::u16string highestNewFolder, level = folder;
     for (; !level.empty() && !HostPathGetInfo(level.c_str(), &info); level = InGetParentFolder(level))
@@ -230,9 +230,9 @@ static std::u16string FindHighestNewFolder(const char16_t * folder) {
     return isAbove ? storedFolder : folder;
 }
 
+// Adds all existing menu entries, because their names may differ from the current ones, for instance in another
+// language.
 static void AddLeftoverEntries(InSteps * steps, const Menu & menu) {
-    // Adds all existing menu entries, because their names may differ from the current ones, for instance in another
-    // language.
     char16_t pattern[MAX_PATH];
     TArray<PathFindResult> leftovers;
     if (menu.isDesktop || !HostFolderGetKnown(menu.folder, pattern, MAX_PATH)) return;
@@ -249,9 +249,9 @@ static void AddLeftoverFile(InSteps * steps, const char16_t * folder, const char
     steps->push_back(std::make_unique<CInLeftoverFile>(path));
 }
 
+// Adds files that the program writes itself, next to the executable and in the folder for reports. Screenshots there
+// belong to the player and are kept.
 static void AddLeftoverFiles(InSteps * steps, const char16_t * program) {
-    // Adds files that the program writes itself, next to the executable and in the folder for reports. Screenshots
-    // there belong to the player and are kept.
     char16_t folder[MAX_PATH], reportFolder[MAX_PATH], name[MAX_PATH];
     PathGetDir(folder, program, MAX_PATH);
     OsGetDataFolder(reportFolder, MAX_PATH);
@@ -266,10 +266,10 @@ static void AddLeftoverFiles(InSteps * steps, const char16_t * program) {
             AddLeftoverFile(steps, location, report);
 }
 
+// Copies the configuration file next to the installer, which may contain the publisher's keys
+// (net/services/netconfig.h). If the keys are built in, the file is ignored: it might be from someone else, for
+// instance in a downloads folder.
 static void AddConfig(InSteps * steps, const char16_t * program) {
-    // Copies the configuration file next to the installer, which may contain the publisher's keys
-    // (net/services/netconfig.h). If the keys are built in, the file is ignored: it might be from someone else, for
-    // instance in a downloads folder.
     char16_t path[MAX_PATH];
     TArray<u8> config;
     PathGetProgramDir(path, MAX_PATH);

@@ -48,15 +48,15 @@ bool OsRelaunch(const char16_t * program, bool passImageArg) {
     AssertFail(text, __FILE__, __LINE__);
 }
 
+// Images and leftover files are numbered: ".000", ".001" and so on.
 static void SetNumberedExt(char16_t * path, u32 number) {
-    // Images and leftover files are numbered: ".000", ".001" and so on.
     char16_t ext[8];
     StrPrintf(ext, ArrayLength(ext), u".%03u", number);
     PathSetExt(path, path, ext, MAX_PATH);
 }
 
+// Writes the image next to `path`, under the first name that is writable, and changes `path` to that name.
 static void WriteImage(char16_t * path, const void * image, u32 bytes) {
-    // Writes the image next to `path`, under the first name that is writable, and changes `path` to that name.
     constexpr u32 MAX_IMAGES = 1000;
     PathSetExt(path, path, u".tmp", MAX_PATH);
     for (u32 i = 0; !OsPatchWrite(path, image, bytes); ++i) {

@@ -7,8 +7,8 @@ static bool IsWhitespace(char16_t character) {
     return character == ' ' || (character >= '\t' && character <= '\r');
 }
 
+// Parses one to four numbers below 256; missing ones are 0. Octal and hexadecimal numbers are allowed.
 static bool ParseAddress(const char16_t ** text, u32 * address) {
-    // Parses one to four numbers below 256; missing ones are 0. Octal and hexadecimal numbers are allowed.
     const char16_t * cursor = *text;
     for (u32 shift = 24;; shift -= 8) {
         if (*cursor < '0' || *cursor > '9') return false;

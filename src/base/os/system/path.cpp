@@ -266,8 +266,8 @@ bool PathFromStringRelative(char16_t * dest, const char16_t * source, u32 chars,
 
 // --- relative paths ---
 
+// Returns the length of the leading components that both paths share, in characters.
 static u32 GetCommonPrefix(const char16_t * a, const char16_t * b) {
-    // Returns the length of the leading components that both paths share, in characters.
     u32 prefix = 0;
     for (u32 componentStart = 0;; ++componentStart) {
         const u32 end = static_cast<u32>(FindComponentEnd(a + componentStart) - a);

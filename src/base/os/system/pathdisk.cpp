@@ -74,8 +74,8 @@ bool FileSetAttributes(const char16_t * path, u32 attributes) {
     return HostPathSetReadOnly(path, attributes & FILE_ATTRIBUTE_READONLY);
 }
 
+// Removes the last component and the separators before it. False: only the root is left.
 static bool RemoveLastComponent(char16_t * path) {
-    // Removes the last component and the separators before it. False: only the root is left.
     char16_t drive[MAX_PATH];
     PathSplit(path, drive, nullptr, nullptr, nullptr);
     const u32 root = StrLen(drive) + 1;
@@ -133,9 +133,9 @@ void PathRemoveDirectories(const char16_t * path, u32 flags) {
 
 // --- searches ---
 
+// '*' matches any text, '?' any character. After a mismatch, the text matched by the last '*' is extended by one
+// character.
 static bool MatchesPattern(const char16_t * name, const char16_t * pattern) {
-    // '*' matches any text, '?' any character. After a mismatch, the text matched by the last '*' is extended by one
-    // character.
     const char16_t * afterStar = nullptr;
     const char16_t * resumeName = nullptr;
     while (*name) {
@@ -234,9 +234,9 @@ u64 OsGetDiskFree(const char16_t * path) {
     return HostFolderGetFreeBytes(path);
 }
 
+// Puts each argument in quotes, to preserve spaces. Quotes inside an argument are dropped, since they cannot be
+// escaped.
 static void BuildCommandLine(TArray<char16_t> * line) {
-    // Puts each argument in quotes, to preserve spaces. Quotes inside an argument are dropped, since they cannot be
-    // escaped.
     for (u32 i = 0; i < HostProcessArgCount(); ++i) {
         const char * arg = HostProcessArg(i);
         const u32 bytes = StrBytesA(arg);

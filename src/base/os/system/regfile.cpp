@@ -25,8 +25,8 @@ static void AppendUtf8(std::string * dest, const std::u16string & text) {
     }
 }
 
+// Parses and removes a quoted string at the start of the line. False: there is none.
 static bool ParseQuoted(std::string_view * line, std::u16string * text) {
-    // Parses and removes a quoted string at the start of the line. False: there is none.
     if (line->empty() || line->front() != '"') return false;
     std::string unescaped;
     for (usize i = 1; i < line->size(); ++i) {

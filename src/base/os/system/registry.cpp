@@ -32,8 +32,8 @@ static bool GetFilePath(HostKnownFolder folder, const char16_t * name, char16_t 
     return true;
 }
 
+// False: the file exists, but cannot be read.
 static bool LoadRoot(HostKnownFolder folder, RegFile * content) {
-    // False: the file exists, but cannot be read.
     char16_t path[MAX_PATH];
     *content = {};
     if (!GetFilePath(folder, u"registry.txt", path)) return false;
@@ -105,9 +105,9 @@ static bool SaveRoot(HostKnownFolder folder, const RegFile & content) {
     return HostFileReplace(path, text.data(), text.size());
 }
 
+// Applies `change` to the root's content and saves it. False: `change` returned false, or saving failed.
 template <class Change>
 static bool ChangeRoot(HostKnownFolder folder, Change change) {
-    // Applies `change` to the root's content and saves it. False: `change` returned false, or saving failed.
     const CWriteLock lock(folder);
     if (!lock) return false;
     RegFile file;

@@ -299,8 +299,8 @@ private:
 
 constexpr u32 MAX_RUN = 18;
 
+// 1: one block; 01: MAX_RUN; 00 and 4 bits: MAX_RUN - 1 minus their value.
 u32 ReadRunLength(BitReader * stream) {
-    // 1: one block; 01: MAX_RUN; 00 and 4 bits: MAX_RUN - 1 minus their value.
     u32 code = stream->PeekBits(6);
     if (code >= 32) {
         stream->SkipBits(1);

@@ -351,8 +351,8 @@ void CAgentStatus::SetSelected(bool isSelected) {
     if (isSelected && IsInOutpost()) Notify(AgentPicked{});
 }
 
+// The player's agent may have been out of range when this bar was created, and may return with another id.
 void CAgentStatus::OnViewCreated(const AgentViewCreated & event) {
-    // The player's agent may have been out of range when this bar was created, and may return with another id.
     const bool isOtherAgent = event.agent != m_agent;
     if (isOtherAgent && m_player && m_isEnabled && event.agent == CharCliPlayerGetAgent(m_player))
         return ShowAgent(event.agent, m_player);

@@ -97,9 +97,8 @@ void CBubble::ApplyPlacement() {
     FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_BACKGROUND));
 }
 
+// The art is cut into five columns and three rows, so that only the parts beside and between the tail are stretched.
 void CBubble::OnDraw(const FrameMsgDraw & draw) {
-    // The art is cut into five columns and three rows, so that only the parts beside and between the tail are
-    // stretched.
     constexpr u32 COLUMN_EDGES[] = {0, 4, 28, 36, 60, 64},
                   ROW_EDGES[] = {0, 4, 54, 64};  // texels, from the top left
     constexpr u32 WHITE = 0xFFFFFFFF, ROWS = 3, COLUMNS = 5;

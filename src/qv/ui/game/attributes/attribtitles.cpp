@@ -139,8 +139,8 @@ void CTitleRow::Refresh() {
 
 // --- page
 
+// Order: completed titles, then by rank with unranked ones last, then by progress to the next tier.
 bool IsTitleAfter(FrameId a, FrameId b) {
-    // Order: completed titles, then by rank with unranked ones last, then by progress to the next tier.
     struct SortKey {
         bool isIncomplete;
         u32 category;

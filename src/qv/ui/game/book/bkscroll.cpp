@@ -321,8 +321,8 @@ void CScrollBook::ShowChoiceOrPage() {
     LayOutParts();
 }
 
+// Entries of the choice send INSERT from their icon and GO_TO from their title; both insert the page.
 void CScrollBook::OnRequest(const BkRequest & request) {
-    // Entries of the choice send INSERT from their icon and GO_TO from their title; both insert the page.
     const bool isInsert = request.kind == BkRequest::INSERT || request.kind == BkRequest::GO_TO;
     if (!isInsert && request.kind != BkRequest::TAKE_OUT) return Notify(request);
     if (!m_isOpen) return;  // a request is pending

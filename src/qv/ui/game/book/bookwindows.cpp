@@ -75,8 +75,8 @@ private:
     }
 };
 
+// Opening the open book again closes it.
 void CBookWindow::ToggleBook(u32 item, u32 sound) {
-    // Opening the open book again closes it.
     if (item == BkGetBook().item || ItemCliGetBook(item) == BK_NO_BOOK) return Close();
     PlaySound(sound);
     ShowBook(item, BkChange::OPENED);

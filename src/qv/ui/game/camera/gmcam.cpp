@@ -185,8 +185,8 @@ bool HasEffect(u32 skill) {
     return false;
 }
 
+// Effects on three maps with a huge enemy: the camera frames both.
 bool IsPairViewEffect(u32 skill) {
-    // Effects on three maps with a huge enemy: the camera frames both.
     constexpr u32 FIRST_MAP = 686, LAST_MAP = 688, FIRST_SKILL = 2310, LAST_SKILL = 2327,
                   FIRST_LATER_SKILL = 2401, LAST_LATER_SKILL = 2408, SINGLE_SKILL = 2410;
     const u32 map = MissionCliGetMapId();

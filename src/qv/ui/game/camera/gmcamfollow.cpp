@@ -398,8 +398,8 @@ public:
     }
 
 private:
+    // Prefers a neutral agent without a team.
     u32 FindEnemy() {
-        // Prefers a neutral agent without a team.
         m_agents.Clear();
         AvEnumAgents(AvAllegianceMask(CHAR_NEUTRAL), &m_agents);
         for (const u32 agent : m_agents)

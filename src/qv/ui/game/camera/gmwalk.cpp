@@ -554,8 +554,8 @@ bool GmWalkKeyDown(u32 action) {
     return true;
 }
 
+// Does not wait for the next update, because the key may be pressed again before it.
 void GmWalkKeyUp(u32 action) {
-    // Does not wait for the next update, because the key may be pressed again before it.
     for (KeyAxis & axis : s_walk.axes)
         for (MoveKey & key : axis.keys)
             if (key.action == action) key.isEnabled &= FrameOwnsKeyPress(s_viewFrame, action);

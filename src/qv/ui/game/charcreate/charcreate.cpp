@@ -277,9 +277,9 @@ void CCharCreate::EnterWorld() {
 
 void CCharCreate::OnGranted(const FrameMsgAppEvent &) { Notify(CharCreateFinished{m_character, m_map}); }
 
+// The player has stopped waiting for the server. The request cannot be withdrawn: a character that was created after
+// all appears in the character selection.
 void CCharCreate::OnResume() {
-    // The player has stopped waiting for the server. The request cannot be withdrawn: a character that was created
-    // after all appears in the character selection.
     if (m_isCreated)
         Notify(CharSelectRequested{});
     else

@@ -126,8 +126,8 @@ void CAppearancePicker::SetExpanded(bool isExpanded) {
     FrameContentClear(Id());
 }
 
+// The number of options depends on the character's sex.
 void CAppearancePicker::RecreateHeads() {
-    // The number of options depends on the character's sex.
     m_createdHeadCount = 0;
     for (u32 i = CountOptions(); i < MAX_HEADS; ++i)
         if (Child(CHILD_HEADS + i)) FrameShow(Child(CHILD_HEADS + i), false);

@@ -220,8 +220,8 @@ void CChatLog::UpdateVisibility(const Line & line) {
     if (isShown != FrameIsShown(line.frame)) FrameShow(line.frame, isShown);
 }
 
+// Called twice: after the display time, and after the fade-out.
 void CChatLog::OnTimer(const FrameMsgTimer & timer) {
-    // Called twice: after the display time, and after the fade-out.
     constexpr f32 FADE_SECONDS = 2.5f;
     if (timer.code >= m_lines.size()) return;
     Line & line = m_lines[timer.code];

@@ -170,8 +170,8 @@ void CompassCanvas::AddLine(const CompassView & view, const Line & line) {
         const Coord2f &p0 = points[i ? i - 1 : 0].offset, &p1 = points[i].offset,
                       &p2 = points[std::min(i + 1, count - 1)].offset,
                       &p3 = points[std::min(i + 2, count - 1)].offset;
+        // Catmull-Rom spline from p1 (t = 0) to p2 (t = 1)
         const auto curve = [&](f32 Coord2f::* coordinate, f32 t, f32 * slope) {
-            // Catmull-Rom spline from p1 (t = 0) to p2 (t = 1)
             const f32 a = (3 * p1.*coordinate - p0.*coordinate - 3 * p2.*coordinate + p3.*coordinate) / 2,
                       b = p0.*coordinate - 2.5f * p1.*coordinate + 2 * p2.*coordinate - p3.*coordinate / 2,
                       d = (p2.*coordinate - p0.*coordinate) / 2;

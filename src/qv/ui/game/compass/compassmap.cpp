@@ -109,8 +109,8 @@ static const u8 * GetBlock(ImgBits bits, const Coord2u & dims, u32 x, u32 y) {
     return bits[0] + ((y / BLOCK_SIZE % rows) * columns + x / BLOCK_SIZE % columns) * BLOCK_BYTES;
 }
 
+// x, y: pixels of the map, from its top left corner. Null: unknown area.
 const u8 * CompassMap::FindBlock(i32 x, i32 y) {
-    // x, y: pixels of the map, from its top left corner. Null: unknown area.
     const i32 width = MathRoundToInt((m_mapRect.x1 - m_mapRect.x0) / UNITS_PER_PIXEL),
               height = MathRoundToInt((m_mapRect.y1 - m_mapRect.y0) / UNITS_PER_PIXEL);
     if (x < 0 || y < 0 || x >= width || y >= height) return nullptr;
@@ -128,8 +128,8 @@ const u8 * CompassMap::FindBlock(i32 x, i32 y) {
                     static_cast<u32>(worldY) % CHUNK_SIZE);
 }
 
+// Copies compressed blocks, which is cheaper than the creation of the texture.
 void CompassMap::RebuildTexture(const Coord2i & corner) {
-    // Copies compressed blocks, which is cheaper than the creation of the texture.
     constexpr Coord2u DIMENSIONS = {TEXTURE_SIZE, TEXTURE_SIZE};
     constexpr u64 TRANSPARENT_BLOCK = 0xFFFFFFFF00000000;  // a DXT1 block of transparent pixels
     const ImgBits bits = GrImageAlloc(GR_FORMAT_DXT1, DIMENSIONS, 1);

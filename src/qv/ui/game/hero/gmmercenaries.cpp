@@ -222,8 +222,8 @@ void CMercenaryWindow::OnCreate(FrameParam) {
     Refresh();
 }
 
+// Mercenaries are registered without weapons, and with a costume only if it is visible outside of towns.
 static u32 GetSlotMaskForMercenary() {
-    // Mercenaries are registered without weapons, and with a costume only if it is visible outside of towns.
     constexpr u32 ARMOUR_SLOT_MASK = 0x7C;
     const auto getVisibleSlot = [](DisplayPiece piece, u32 slot) {
         return CharCliGetDisplayFlags() & DisplayBits(piece, DISPLAY_OUTSIDE) ? 1u << slot : 0;

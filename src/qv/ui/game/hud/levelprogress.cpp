@@ -95,8 +95,8 @@ void CLevelProgress::SetButtonVisible(bool isShown) {
                 CHILD_SPEND_BUTTON, UiCtlBtnProc, TextEncode(TEXT_SPEND_POINTS));
 }
 
+// Like a health bar, it selects the character; with the call key it announces the level.
 void CLevelProgress::OnBarPressed(const ChildPressed & pressed) {
-    // Like a health bar, it selects the character; with the call key it announces the level.
     const u32 player = CharCliAgentGetControlled();
     if (pressed.mouse.button != FRAME_BUTTON_LEFT || !player || !AvValidate(player)) return;
     AvSelectSetTarget(player);

@@ -210,8 +210,8 @@ void CStartMenu::OnCreate(FrameParam) {
     Handle<FrameMsgHitTest>(&CStartMenu::OnHitTest);
 }
 
+// The menu's shadow overlaps the button, which must still receive clicks.
 void CStartMenu::OnHitTest(FrameMsgHitTest & hit) {
-    // The menu's shadow overlaps the button, which must still receive clicks.
     constexpr f32 SHADOW_HEIGHT = 17;
     const f32 distance = GetQuadrant().isUpper ? hit.size.y - hit.point.y : hit.point.y;
     if (distance < SHADOW_HEIGHT) hit.element = FRAME_ELEMENT_NONE;
@@ -341,8 +341,8 @@ void CStartMenuBar::OnCreate(FrameParam) {
     HandleChild(CHILD_MENU, &CStartMenuBar::OnItemChosen);
 }
 
+// The art has a border above and below the button.
 void CStartMenuBar::OnContentRequest(const FrameMsgContentRequest & request) {
-    // The art has a border above and below the button.
     constexpr f32 BORDER = 3;
     constexpr u32 FIRST_PRESSED_CELL = 2;  // each followed by its hovered form
     if (request.part != CTLBTN_PART_FACE) return;
@@ -381,8 +381,8 @@ void CStartMenuBar::OnNotifyParent(FrameMsgNotify & msg) {
     UpdateMenuPosition();
 }
 
+// Above the button, or below it in the upper half of the screen. They overlap, so that they look connected.
 void CStartMenuBar::UpdateMenuPosition() const {
-    // Above the button, or below it in the upper half of the screen. They overlap, so that they look connected.
     constexpr f32 OVERLAP = 15;
     if (!GetMenu()) return;
     const FrameGeometry button = FrameGetGeometry(Id());
