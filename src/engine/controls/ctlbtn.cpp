@@ -40,7 +40,7 @@ public:
     void SetImageList(HFrameImageList imageList);
     void SetImageIndex(u32 image) {
         m_imageIndex = image;
-        FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_FACE));
+        FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_FACE));  // causes a redraw
     }
     void SetBlinkInterval(f32 intervalSeconds);
     void RestartEarlyClickTimer() { m_stableSinceMs = TimeGetMs(); }
@@ -184,7 +184,7 @@ void CtlBtn::SetImageList(HFrameImageList imageList) {
     const HFrameImageList oldList = m_imageList;
     m_imageList = imageList ? HandleDuplicate(imageList) : nullptr;
     HandleCloseSafe(oldList);
-    FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_FACE));
+    FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_FACE));  // causes a redraw
     FrameRecalcSize(Id());
 }
 
@@ -194,13 +194,13 @@ void CtlBtn::SetBlinkInterval(f32 intervalSeconds) {
     if (wasBlinking != isBlinking) m_isCaptionHidden = isBlinking;
     if (isBlinking && !wasBlinking) FrameSetTimer(Id(), BLINK_TIMER, intervalSeconds);
     if (wasBlinking && !isBlinking) FrameKillTimer(Id(), BLINK_TIMER);
-    FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_TEXT));
+    FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_TEXT));  // causes a redraw
 }
 
 void CtlBtn::ToggleBlinkingCaption() {
     m_isCaptionHidden = !m_isCaptionHidden;
     FrameSetTimer(Id(), BLINK_TIMER, m_blinkIntervalSeconds);
-    FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_TEXT));
+    FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_TEXT));  // causes a redraw
 }
 
 // --- activation ---------------------------------------------------------------------------------------

@@ -12,6 +12,7 @@ bool CtlCaption::SetCoded(FrameId frame, const CodedChar * text) {
     m_text.Clear();
     m_hasText = false;
     TextBufferSet(&m_coded, text);
+    // The parameter is returned with the decoded text, and tells which caption it is for.
     if (text) FrameDecodeText(frame, m_coded.Data(), m_captionId * PARAMS_PER_CAPTION);
     return !text;  // otherwise, the control is notified when the text is decoded
 }
@@ -40,7 +41,7 @@ bool CtlCaption::OnDecodedText(const FrameMsgDecodedText & msg) {
 void CtlCaption::OnLanguage(FrameId frame, const FrameMsgLanguage & msg) {
     if (m_coded.IsEmpty()) return;
     CancelDecode(frame);
-    // The parameter is returned with the decoded text.
+    // The parameter is returned with the decoded text. An odd one marks a temporary language.
     FrameDecodeText(frame, m_coded.Data(), m_captionId * PARAMS_PER_CAPTION + msg.isTemporary);
 }
 

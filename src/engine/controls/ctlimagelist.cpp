@@ -24,13 +24,13 @@ void CtlImageList::SetImage(const CtlListImage & image) {
     const HFrameImageList list = image.list ? HandleDuplicate(image.list) : nullptr;
     HandleCloseSafe(m_image.list);
     m_image = {list, image.imageIndex};
-    FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_IMAGE));
+    FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_IMAGE));  // causes a redraw
 }
 
 void CtlImageList::SetIndex(u32 index) {
     if (!VERIFY(m_image.list)) return;
     m_image.imageIndex = index;
-    FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_IMAGE));
+    FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_IMAGE));  // causes a redraw
 }
 
 void CtlImageList::OnMessage(const FrameMsg & msg) {

@@ -16,7 +16,7 @@ public:
     void SetTransforms(u32 count, const CtlImgTransform * transforms) {
         m_transforms.Clear();
         m_transforms.AddArray(transforms, count);
-        FrameContentClear(Id());
+        FrameContentClear(Id());  // causes a redraw
     }
     Coord2f ImageToFramePoint(const Coord2f & uv) const {
         return {m_imageRect.x0 + uv.x * (m_imageRect.x1 - m_imageRect.x0),
@@ -44,7 +44,7 @@ void CtlImg::SetImage(const CtlImage & image) {
     HandleCloseSafe(m_image.material);
     m_image = image;
     m_image.material = material;
-    FrameContentClear(Id());
+    FrameContentClear(Id());  // causes a redraw
     FrameRecalcSize(Id());
 }
 

@@ -198,7 +198,7 @@ void CtlScroll::OnPress(const FrameMouse & mouse) {
     const CtlScrollElement element = FindElementAt(m_mouseOffset);
     m_grabOffset = m_mouseOffset - CalcGeometry().thumbStart;
     m_pressedElement = element;
-    FrameContentClear(Id());
+    FrameContentClear(Id());  // causes a redraw
     RepeatStep(FIRST_REPEAT_SECONDS);
 }
 
@@ -214,7 +214,7 @@ void CtlScroll::OnMove(const FrameMouse & mouse) {
 
 void CtlScroll::OnRelease() {
     m_pressedElement = CTLSCROLL_ELEMENT_NONE;
-    FrameContentClear(Id());
+    FrameContentClear(Id());  // causes a redraw
     FrameKillTimer(Id(), REPEAT_TIMER);
 }
 

@@ -85,7 +85,7 @@ bool CtlSlider::SetFraction(f32 fraction, bool notify) {
 void CtlSlider::SetRange(const CtlRange & range) {
     if (!VERIFY(range.min <= range.max)) return;
     m_range = range;
-    FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_IMAGE));
+    FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_IMAGE));  // causes a redraw
     FrameRecalcSize(Id());
 }
 

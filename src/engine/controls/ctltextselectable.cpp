@@ -110,17 +110,17 @@ Coord2f CtlTextSelectable::Measure(const Coord2f & limit) const {
 void CtlTextSelectable::SetSelected(bool isSelected) {
     if (!VERIFY(m_isSelected != isSelected) || !VERIFY(!isSelected || m_isSelectable)) return;
     m_isSelected = isSelected;
-    FrameContentClear(Id());
+    FrameContentClear(Id());  // causes a redraw
 }
 
 void CtlTextSelectable::SetSelectable(bool isSelectable) {
     if (!CtlSetIfChanged(&m_isSelectable, isSelectable)) return;
-    FrameContentClear(Id());
+    FrameContentClear(Id());  // causes a redraw
     if (m_isSelected && !isSelectable) Notify(ItemDeselecting{});
 }
 
 void CtlTextSelectable::OnEnable(bool isEnabled) {
-    FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_TEXT));
+    FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_TEXT));  // causes a redraw
     if (m_isSelected && !isEnabled) Notify(ItemDeselecting{});
 }
 

@@ -27,5 +27,6 @@ void UiContextSetSession(const NetKey & account) {
     DistrictCountsReset();
     GmContextReset();
     const u32 nowMs = TimeGetMs();
-    *s_context = {.account = account, .playStartMs = nowMs, .lastNoticeMs = nowMs, .lastStopMs = nowMs};
+    *s_context = {
+        .account = account, .playStartMs = nowMs, .lastPlayNoticeMs = nowMs, .lastPlayEndMs = nowMs};
 }

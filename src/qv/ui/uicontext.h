@@ -7,8 +7,8 @@ struct UiContext {
     // TimeGetMs, which does not run while the machine sleeps. Time outside of the game does not count as played: it
     // is added to the first two.
     u32 playStartMs = 0;
-    u32 lastNoticeMs = 0;  // last notice about the play time
-    u32 lastStopMs = 0;    // when the player last left the game, or logged in
+    u32 lastPlayNoticeMs = 0;  // last notice about the play time
+    u32 lastPlayEndMs = 0;     // when the player last left the game, or logged in
 };
 
 void UiContextCreate();

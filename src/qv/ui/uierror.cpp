@@ -22,7 +22,7 @@ protected:
         Notify(Notification{});
         if (FrameIsValid(frame)) FrameDestroy(frame);
     }
-    void CloseAsDone() { NotifyAndClose<ErrorDone>(); }
+    void CloseAsDismissed() { NotifyAndClose<ErrorDismissed>(); }
     void CloseForRetry() { NotifyAndClose<ErrorRetry>(); }
     void ActivateBox(FrameMsgActivate & msg) {
         if (msg.isActive && Child(CHILD_BOX)) FrameActivate(Child(CHILD_BOX));
@@ -36,7 +36,7 @@ public:
         if (!FrameTestStyles(Id(), DIALOG_STYLE_LINKS)) styles |= DLGMSG_STYLE_NOTICE;
         if (FrameTestStyles(Id(), DIALOG_STYLE_WIDE)) styles |= DLGMSG_STYLE_WIDE;
         HandleChild(CHILD_BOX, &CErrorDialog::OpenLink);
-        HandleChild<DlgOk>(CHILD_BOX, &CErrorDialog::CloseAsDone);
+        HandleChild<DlgOk>(CHILD_BOX, &CErrorDialog::CloseAsDismissed);
         Handle<FrameMsgActivate>(&CErrorDialog::ActivateBox);
         UiMessageCreate(Id(), CHILD_BOX, styles, text.As<CodedChar>());
     }
@@ -55,7 +55,7 @@ class CErrorQuestion : public CErrorFrame {
 public:
     void OnCreate(FrameParam text) override {
         HandleChild<DlgOk>(CHILD_BOX, &CErrorQuestion::CloseForRetry);
-        HandleChild<DlgCancel>(CHILD_BOX, &CErrorQuestion::CloseAsDone);
+        HandleChild<DlgCancel>(CHILD_BOX, &CErrorQuestion::CloseAsDismissed);
         Handle<FrameMsgActivate>(&CErrorQuestion::ActivateBox);
         UiMessageCreate(Id(), CHILD_BOX, DLGMSG_STYLE_OK | DLGMSG_STYLE_CANCEL | DLGMSG_STYLE_QUESTION,
                         text.As<CodedChar>());
@@ -66,7 +66,7 @@ class CAuthFrame : public CErrorFrame {
 public:
     void OnCreate(FrameParam) override {
         HandleChild<AccountScreenDone>(CHILD_BOX, &CAuthFrame::CloseForRetry);
-        HandleChild<DlgCancel>(CHILD_BOX, &CAuthFrame::CloseAsDone);
+        HandleChild<DlgCancel>(CHILD_BOX, &CAuthFrame::CloseAsDismissed);
         const FrameId box =
             FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, CHILD_BOX, ActDlgAuthProc);
         if (box) FrameSubclass(box, UiCtlDlgProc);

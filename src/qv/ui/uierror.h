@@ -3,7 +3,7 @@
 //     void OnAppEvent(const FrameMsgAppEvent & msg) { ... UiErrorShowEvent(Id(), CHILD_ERROR, msg); ... }
 //
 // The dialog is a child of the given frame and covers all its other children. When the player closes it, it notifies
-// its parent with ErrorDone or ErrorRetry. A parent that has disabled something meanwhile enables it on any
+// its parent with ErrorDismissed or ErrorRetry. A parent that has disabled something meanwhile enables it on any
 // notification of this child, including ChildDestroying.
 #pragma once
 #include "engine/frame/frame.h"
@@ -11,8 +11,8 @@
 #include "qv/mission/mscli.h"
 #include "qv/net/cli/gcevent.h"
 
-struct ErrorDone {};   // the player has read the message, or refuses to retry or to log in again
-struct ErrorRetry {};  // the player wants to retry, or has logged in again
+struct ErrorDismissed {};  // the player has read the message, or refuses to retry or to log in again
+struct ErrorRetry {};      // the player wants to retry, or has logged in again
 
 // --- Dialogs: the functions return the frame, or FRAME_NONE on failure
 

@@ -294,7 +294,7 @@ void CGame::OnCreate(FrameParam) {
     HandleChild<DlgNo>(CHILD_PARTY_TEXT, &CGame::StayWithParty);
     HandleChild<DlgCancel>(CHILD_TRAVEL_WAIT, &CGame::CancelTravel);
     HandleChild<ChildDestroying>(CHILD_TRAVEL_WAIT, &CGame::OnTravelWaitClosed);
-    HandleChild<ErrorDone>(CHILD_TRAVEL_ERROR, &CGame::OnTravelErrorClosed);
+    HandleChild<ErrorDismissed>(CHILD_TRAVEL_ERROR, &CGame::OnTravelErrorClosed);
     HandleChild<ErrorRetry>(CHILD_TRAVEL_ERROR, &CGame::RetryTravel);
     Listen<SkillIconsRequested>(&CGame::LoadSkillIcons);
     Listen<UiStateQuery>(&CGame::OnStateQuery);

@@ -245,10 +245,10 @@ void CRoot::OnPlayStateChanged(const PlayStateChanged & change) {
     FrameKillTimer(Id(), TIMER_PLAY_TIME);
     const bool isPlaying = change.isPlaying || change.reserved;  // no sender sets `reserved` yet
     if (UiContext * context = UiContextGet(); context && isPlaying != m_isPlaying) {
-        const u32 nowMs = TimeGetMs(), pauseMs = isPlaying ? nowMs - context->lastStopMs : 0;
+        const u32 nowMs = TimeGetMs(), pauseMs = isPlaying ? nowMs - context->lastPlayEndMs : 0;
         context->playStartMs += pauseMs;
-        context->lastNoticeMs += pauseMs;
-        context->lastStopMs = nowMs;
+        context->lastPlayNoticeMs += pauseMs;
+        context->lastPlayEndMs = nowMs;
     }
     m_isPlaying = isPlaying;
     if (!m_isPlaying) return;
@@ -362,8 +362,8 @@ void CRoot::PostPlayTime() {
     FrameSetTimer(Id(), TIMER_PLAY_TIME, CHECK_SECONDS);
     UiContext * context = UiContextGet();
     const u32 nowMs = TimeGetMs();
-    if (!context || nowMs - context->lastNoticeMs < NOTICE_MINUTES * MINUTE_MS) return;
-    context->lastNoticeMs = nowMs;
+    if (!context || nowMs - context->lastPlayNoticeMs < NOTICE_MINUTES * MINUTE_MS) return;
+    context->lastPlayNoticeMs = nowMs;
     const u32 playedMinutes = (nowMs - context->playStartMs) / MINUTE_MS;
     CommPostCodedText(CHAT_SERVER,
                       TextEncode(playedMinutes > LONG_PLAY_MINUTES ? TEXT_PLAYED_LONG : TEXT_PLAYED,

@@ -50,7 +50,7 @@ u32 CtlEdit::CountVisibleLines() const {
 void CtlEdit::ScrollTo(i32 line) {
     const i32 maxFirstLine = static_cast<i32>(m_lines.Count()) - static_cast<i32>(CountVisibleLines());
     const u32 firstLine = static_cast<u32>(std::clamp(line, 0, std::max(0, maxFirstLine)));
-    if (CtlSetIfChanged(&m_firstVisibleLine, firstLine)) FrameContentClear(Id());
+    if (CtlSetIfChanged(&m_firstVisibleLine, firstLine)) FrameContentClear(Id());  // causes a redraw
     UpdateScrollBar();
 }
 

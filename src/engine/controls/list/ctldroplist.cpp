@@ -180,7 +180,7 @@ void CtlDropList::OnLanguage(const FrameMsgLanguage & msg) {
 void CtlDropList::SelectItem(u32 index, bool notifies) {
     if (index == SelectedIndex() || index >= Count()) return;
     m_selectedId = m_items[index].id;
-    FrameContentClear(Id());
+    FrameContentClear(Id());  // causes a redraw
     if (Popup()) CtlListSetSelection(Popup(), index);
     if (notifies) Notify(ListSelected{index});
 }
@@ -359,7 +359,7 @@ void CtlDropList::OnChildNotify(const FrameNotifyMsg & notify) {
     if (const auto * clicked = notify.As<ListClicked>()) return SelectAndClose(clicked->row);
     const bool isClosing = notify.Is<ChildDestroying>();
     if (!isClosing && !notify.Is<ChildCreated>()) return;
-    FrameContentClear(Id());
+    FrameContentClear(Id());  // causes a redraw
     FrameInvalidateLayout(Id());
     if (!isClosing) return;
     if (Has(CTL_STYLE_TAB_STOP)) FrameUnregisterChars(Id());

@@ -22,7 +22,7 @@ public:
         const HGrModel oldModel = m_model;
         m_model = model ? HandleDuplicate(model) : nullptr;
         HandleCloseSafe(oldModel);
-        FrameContentClear(Id());
+        FrameContentClear(Id());  // causes a redraw
     }
 
 private:

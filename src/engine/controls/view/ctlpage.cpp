@@ -120,7 +120,7 @@ void CtlPage::Select(i32 page, bool notifies) {
     m_currentPage = page;
     SetPageCurrent(page, true);
     if (IsDestroyed()) return;
-    FrameContentClear(Id());
+    FrameContentClear(Id());  // causes a redraw
     FrameInvalidateLayout(Id());
     if (Has(CTLPAGE_STYLE_OWN_HEIGHT | CTLPAGE_STYLE_OWN_WIDTH)) FrameRecalcSize(Id());
     if (!IsDestroyed()) FrameActivate(Id());

@@ -91,7 +91,7 @@ void CtlTextMl::UpdateMarkup() {
     ClearMarkup();
     m_markup.Read({m_caption.Text(), m_caption.Chars()}, m_format, m_images);
     FrameRelayout(Id());
-    if (!IsDestroyed()) FrameContentClear(Id());
+    if (!IsDestroyed()) FrameContentClear(Id());  // causes a redraw
 }
 
 void CtlTextMl::CalcLayout(const Coord2f & size, CtlMarkupLayout * layout) const {

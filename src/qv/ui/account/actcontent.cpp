@@ -190,9 +190,8 @@ private:
         msg.size = {3 * GetGap() + EMBLEM_SIZE + NAME_WIDTH, -GetEmblemRect(m_campaignCount, 0).y1};
     }
     void OnSize(const FrameMsgSize & msg) override {
-        constexpr Coord2f MEASURED_SIZE = {0, 0};
         FrameSetRect(Child(CHILD_TITLE), {GetGap(), GetEmblemRect(0, msg.size.y).y1 + GetGap()},
-                     MEASURED_SIZE);
+                     {0, 0});  // the size of its text
         for (u32 i = 0; i < m_campaignCount; ++i) {
             const Rect2f emblemRect = GetEmblemRect(i, msg.size.y);
             FrameSetRect(Child(CHILD_NAMES + i), {emblemRect.x1 + GetGap(), emblemRect.y0},

@@ -183,7 +183,6 @@ void CLoginForm::ClearCharacterOfOtherAccount(const char16_t * accountName) {
 void CLoginForm::UpdateSuffix() {
     constexpr u32 DIMMED_COLOR = 0x60FFFFFF;
     constexpr f32 GAP = 4;
-    constexpr Coord2f MEASURED_SIZE = {0, 0};
     const FrameId field = Child(CHILD_ACCOUNT);
     char16_t typedName[ACCOUNT_NAME_CHARS];
     CtlEditGetText(field, typedName, ArrayLength(typedName));
@@ -200,7 +199,7 @@ void CLoginForm::UpdateSuffix() {
     const char16_t * suffix = ProductGetAccountSuffix(static_cast<ProductRegion>(m_suffixRegion));
     CtlTextSetCodedText(suffixLabel, TextEncode(TEXT_PLAIN, {{TEXT_STR1, suffix}}));
     const f32 nameWidth = *typedName ? FrameMeasureText(field, {.text = typedName}).x : 0;
-    FrameSetRect(suffixLabel, {nameWidth + GAP, 0}, MEASURED_SIZE);
+    FrameSetRect(suffixLabel, {nameWidth + GAP, 0}, {0, 0});  // the size of its text
 }
 
 // --- functions for the window

@@ -152,7 +152,7 @@ public:
     void SetCondition(bool isFulfilled, TextId text) {
         m_isFulfilled = isFulfilled;
         CtlTextSetCodedText(Child(CHILD_TEXT), TextEncode(text));
-        FrameContentClear(Id());
+        FrameContentClear(Id());  // causes a redraw
     }
 
 private:

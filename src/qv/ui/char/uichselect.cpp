@@ -359,7 +359,7 @@ void CCharSelect::OnAccountChanged() {
 // --- input --------------------------------------------------------------------------------------------
 
 void CCharSelect::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.Is<ListSelected>() || notify.Is<ErrorDone>()) PlayPressSound();
+    if (notify.Is<ListSelected>() || notify.Is<ErrorDismissed>()) PlayPressSound();
     UiRequestWindow::OnNotify(notify);
 }
 

@@ -325,7 +325,7 @@ static bool AreFilesLoaded(const CharSummary & summary, bool requestsMissing) {
 static void EquipFromSummary(UiCharPreviewModel * charModel, const CharSummary & summary) {
     for (u32 i = 0; i < summary.itemCount; ++i) {
         CpsCompositeInfo info;
-        if (!CpsCompositeId(summary.items[i].compositeId, &info)) continue;
+        if (!CpsCompositeId(summary.items[i].compositeId, &info)) continue;  // unknown item
         const bool isHeadgear = info.kind == COMPOSITE_HEADGEAR || info.kind == COMPOSITE_COSTUME_HEAD;
         if (!isHeadgear || summary.isCostumeShown) charModel->EquipItem(summary.items[i]);
     }

@@ -30,7 +30,7 @@ void UiCtlHandleTintMsg(const FrameMsg & msg) {
     const auto * tint = msg.As<UiMsgSetTint>();
     if (!tint || *msg.param == tint->color) return;  // the frame's parameter stores its tint
     *msg.param = tint->color;
-    FrameContentClear(msg.frame);
+    FrameContentClear(msg.frame);  // causes a redraw
 }
 
 // --- art

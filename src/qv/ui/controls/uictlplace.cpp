@@ -193,7 +193,7 @@ void CPlacementHandle::OnElementState(const FrameMsgElementState & state) {
         PrefSetWindowVisible(m_param.pref, isShown);
     }
     m_pressedElement = state.pressedElement;
-    FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_BACKGROUND));
+    FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_BACKGROUND));  // causes a redraw
 }
 
 // --- drawing

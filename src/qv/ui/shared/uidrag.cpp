@@ -15,5 +15,6 @@ void UiDragSetDropCursor(FrameId source, u32 isDropAccepted) {
     constexpr Coord2u HOT_SPOT = {0, 0};
     if (isDropAccepted) return SetCursor(source, SKIN_CURSOR_DROP, HOT_SPOT);
     SetCursor(source, SKIN_CURSORS[FRAME_CURSOR_ARROW].art, HOT_SPOT);
+    // The icon for refused drops is drawn over the arrow.
     FrameCursorBlendFile(source, FilePath(SKIN_CURSOR_REFUSED.file));
 }

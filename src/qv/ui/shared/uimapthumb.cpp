@@ -50,7 +50,7 @@ void CMapThumb::OnCreate(FrameParam param) {
 
 void CMapThumb::SetMap(u32 map) {
     constexpr u32 WORLD_MAP_FILE = 164483, MISSING_IMAGE_COLOR = 0xFFFF00FF, SIDE = 256;
-    if (!VERIFY(map < MISSIONS)) return;
+    if (!VERIFY(map < MISSIONS)) return;  // maps have the numbers of missions
     const u32 file = map ? ConstMissionGet(map).thumbnailFile : WORLD_MAP_FILE;  // map 0: the world map
     HandleOwner<HGrMaterial> material;
     if (file) {

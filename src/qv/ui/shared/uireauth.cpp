@@ -23,7 +23,7 @@ private:
     void OnCreate(FrameParam) override {
         CreateChildren(CHILDREN);
         HandleChild(CHILD_LOGIN, &CReauthPanel::OpenLoginDialog);
-        HandleChild<ErrorDone>(CHILD_DIALOG, &CReauthPanel::OnLoginDeclined);
+        HandleChild<ErrorDismissed>(CHILD_DIALOG, &CReauthPanel::OnLoginDeclined);
     }
     void OpenLoginDialog() {
         FrameEnable(Child(CHILD_LOGIN), false);

@@ -28,7 +28,7 @@ public:
     HGrModel CreateModel(const Coord2f & size, const Coord2f & offset) const;
     void SetOpen(bool isOpen) {
         m_isOpen = isOpen;
-        FrameContentClear(Id());
+        FrameContentClear(Id());  // causes a redraw
     }
 
 private:
@@ -112,7 +112,7 @@ void Icon::OnDragEnd(const FrameDrag & drag) {
 }
 
 void Icon::OnHoverChanged(bool isHovered) {
-    FrameContentClear(Id());
+    FrameContentClear(Id());  // causes a redraw
     if (FrameTestStyles(Id(), START_MENU_ICON_MOVABLE)) UiDragSetHoverCursor(Id(), isHovered);
     Notify(HoverChanged{isHovered});
 }

@@ -97,7 +97,7 @@ void TabardFrame::SetTabard(const UiTabard & source) {
                      .tabard = {}};
     if (source.tabard) key.tabard = *source.tabard;
     m_sharedMaterial = GetSharedMaterial(key);
-    FrameContentClear(Id());
+    FrameContentClear(Id());  // causes a redraw
 }
 
 void TabardFrame::ShowOwnGuild() {

@@ -245,13 +245,13 @@ void CStore::ListenToChildren() {
     HandleChild(CHILD_LINK_PAGE, &CStore::OnLinkFormChanged);
     HandleChild(CHILD_PHONE_PAGE, &CStore::OnPhoneQuoteFailed);
     HandleChild<DlgCancel>(CHILD_CONNECTING, &CStore::CloseStore);
-    HandleChild<ErrorDone>(CHILD_ERROR_ACCOUNT, &CStore::ResumeOrClose);
+    HandleChild<ErrorDismissed>(CHILD_ERROR_ACCOUNT, &CStore::ResumeOrClose);
     HandleChild<ErrorRetry>(CHILD_ERROR_ACCOUNT, &CStore::RetryAccountRequest);
-    HandleChild<ErrorDone>(CHILD_ERROR_CATALOG, &CStore::CloseStore);
+    HandleChild<ErrorDismissed>(CHILD_ERROR_CATALOG, &CStore::CloseStore);
     HandleChild<ErrorRetry>(CHILD_ERROR_CATALOG, &CStore::RequestCatalog);
-    HandleChild<ErrorDone>(CHILD_ERROR_PURCHASE, &CStore::ResumeOrClose);
+    HandleChild<ErrorDismissed>(CHILD_ERROR_PURCHASE, &CStore::ResumeOrClose);
     HandleChild<ErrorRetry>(CHILD_ERROR_PURCHASE, &CStore::RetryPurchase);
-    HandleChild<ErrorDone>(CHILD_ERROR_LOGIN, &CStore::ResumeOrClose);
+    HandleChild<ErrorDismissed>(CHILD_ERROR_LOGIN, &CStore::ResumeOrClose);
 }
 
 void CStore::EnsureLanguageIsAllowed() {

@@ -82,7 +82,7 @@ void StorePanelProc(const FrameMsg & msg) {
 
 void StoreHoverFrameProc(const FrameMsg & msg) {
     constexpr f32 MARGIN = 4;
-    if (msg.id == FrameMsgMouseFocus::ID) FrameContentClear(msg.frame);
+    if (msg.id == FrameMsgMouseFocus::ID) FrameContentClear(msg.frame);  // causes a redraw
     FrameCallBaseProc(msg);
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_OVERLAY) &&
         FrameHasMouseFocus(msg.frame))
@@ -212,12 +212,12 @@ void CTabBtn::UpdateAppearance() {
     CtlTextSetColor(Child(CHILD_TEXT), !FrameIsEnabled(Id())      ? DISABLED_COLOR
                                        : FrameHasMouseFocus(Id()) ? HOVERED_COLOR
                                                                   : NORMAL_COLOR);
-    FrameContentClear(Id());
+    FrameContentClear(Id());  // causes a redraw
 }
 
 void CTabBtn::Click() {
     m_isChecked = true;
-    FrameContentClear(Id());
+    FrameContentClear(Id());  // causes a redraw
     StorePlayClick();
     Notify(BtnClicked{});
 }
@@ -232,7 +232,7 @@ void CTabBtn::SetGlow(bool isGlowing) {
         FrameUnsubscribe<FrameMsgBeforeRender>(Id());
         m_glowModel.Close();
     }
-    FrameContentClear(Id());
+    FrameContentClear(Id());  // causes a redraw
 }
 
 void CTabBtn::OnBeforeRender(const FrameMsgBeforeRender & render) {

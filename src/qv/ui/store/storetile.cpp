@@ -115,7 +115,7 @@ void CProductTile::SetSelectedProduct(u32 product) {
     } else if (!selection) {
         FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_SELECTION, UiCtlAnimSelectionProc), 1);
     }
-    FrameContentClear(Id());
+    FrameContentClear(Id());  // causes a redraw
 }
 
 void StoreTileProc(const FrameMsg & msg) { UiCtlInstanceProc<CProductTile>(msg); }

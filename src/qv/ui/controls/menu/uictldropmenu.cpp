@@ -122,7 +122,7 @@ void CDropMenuEntry::UpdateContent() {
     if (const FrameId label = Child(CHILD_LABEL))
         CtlTextSetColor(label, !isEnabled ? UI_GREY : isHovered ? UI_CREAM : UI_OFF_WHITE);
     if (const FrameId icon = Child(CHILD_ICON)) CtlCall(icon, &CDropMenuBtn::SetHovered, isHovered);
-    FrameContentClear(Id());
+    FrameContentClear(Id());  // causes a redraw
 }
 
 void CDropMenuEntry::OnSize(const FrameMsgSize & msg) {
