@@ -67,7 +67,7 @@ BENCH(Cloth) {
     const GrTexOp op = GR_TEXOP_LOAD;
     const HGrMaterial material = GrMaterialCreate(1, &texture, &op, nullptr, nullptr, nullptr, 0, 0);
     const HGrModel model = GrModelCreate(1, &geometry, &material, nullptr, nullptr);
-    GrModelResetTransform(model, 0);
+    GrModelResetTransform(model);
     GrClothSetConstraints(cloth, 0, static_cast<u32>(constraints.size()), constraints.data());
     const f64 seconds =
         MeasureBest(2000, [&] { GrClothSimulate(cloth, 1.0f / 30, PASSES, model, 0, {1, -10, 3}, 1); });

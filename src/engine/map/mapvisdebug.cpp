@@ -76,7 +76,7 @@ void MapVisAddDebugBoxes(TArray<HGrModel> * models) {
     HandleCloseSafe(std::exchange(s_boxModel, nullptr));
     if (geosets.IsEmpty()) return;
     s_boxModel = GrModelCreate(geosets.Count(), geosets.Data(), materials.Data());
-    GrModelResetTransform(s_boxModel, 0);
+    GrModelResetTransform(s_boxModel);
     for (const HGrGeoset geoset : geosets) HandleClose(geoset);
     for (const HGrMaterial material : materials) HandleClose(material);
     models->Add(s_boxModel);
@@ -130,7 +130,7 @@ void MapVisAddDebugImage(TArray<HGrModel> * models) {
                                                       GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_NO_FOG);
     HandleCloseSafe(s_imageModel);
     s_imageModel = GrBuildQuad(SCREEN_RECT, 0.5f, GR_BUILD_UV_COVER, material);
-    GrModelResetTransform(s_imageModel, 0);
+    GrModelResetTransform(s_imageModel);
     HandleClose(material);
     HandleClose(texture);
 

@@ -45,7 +45,7 @@ CComposite::CComposite(u32 modelFile, u32 dyeTexture, f32 scale, const Coord3f &
     : m_isPerson(false), m_model(ModelLoad(FilePath(modelFile), position)) {
     ModelSetScale(m_model, scale);
     if (!dyeTexture) return;
-    const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(FilePath(dyeTexture), 0);
+    const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(FilePath(dyeTexture));
     ModelSetBlitTexture(m_model, MODEL_BLIT_DYE, texture);
 }
 

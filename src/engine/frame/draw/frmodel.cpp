@@ -96,7 +96,7 @@ static HGrModel CreateModel(u32 vertexCount, const Vertex * vertices, u32 indexC
     if (!model) return nullptr;
     GrModelSetTag(model, TAG);
     GrModelSetRenderGroup(model, RENDER_GROUP);
-    GrModelResetTransform(model, 0);
+    GrModelResetTransform(model);
     return model;
 }
 

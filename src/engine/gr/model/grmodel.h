@@ -41,7 +41,7 @@ HGrModel GrModelClone(HGrModel model);  // the copy shares geometry and material
 // Copy the current model and texture transforms into the model.
 void GrModelSetTransform(HGrModel model, u32 index = 0);
 void GrModelLoadTransform(HGrModel model, u32 index);  // sets the current model transform from the model
-void GrModelResetTransform(HGrModel model, u32 index);
+void GrModelResetTransform(HGrModel model, u32 index = 0);
 void GrModelSetTexTransform(HGrModel model, u32 index = 0);
 void GrModelSetTexTransform2(HGrModel model, u32 index = 0);  // sets a texture transform of the bump maps
 void GrModelCaptureTransform(HGrModel model);                 // captures the current camera and view

@@ -19,7 +19,7 @@
 // With GR_TEXTURE_TRANSFER_OWNERSHIP, the texture takes over the image block instead of copying it.
 HGrTexture GrTextureCreate(ImgBits bits, GrFormat format, Coord2u dims, u32 levels, u32 flags);
 HGrTexture GrTextureCreateBlank(GrFormat format, Coord2u dims, u32 levels, u32 flags);  // modifiable
-HGrTexture GrTextureCreateFromFile(const char16_t * filename, u32 flags);
+HGrTexture GrTextureCreateFromFile(const char16_t * filename, u32 flags = 0);
 HGrTexture GrTextureCreateRenderTarget(Coord2u dims, bool withAlpha);
 HGrTexture GrTextureCreateRenderTargetFormat(Coord2u dims, GrFormat format, bool preload);
 // Creates a render target that is only worth updating while it is visible. GrTextureIsVisible returns false if the

@@ -45,7 +45,7 @@ EnvFireworks::EnvFireworks(const MapFireworks & params)
     MaterialOwner materialOwners[PARTICLE_KINDS];
     for (u32 kind = 0; kind < PARTICLE_KINDS; ++kind) {
         const char16_t * name = params.textures[kind];
-        const TextureOwner texture = GrTextureCreateFromFile(name ? name : u"", 0);
+        const TextureOwner texture = GrTextureCreateFromFile(name ? name : u"");
         const HGrTexture textures[] = {texture};
         const GrTexOp op = kind == KIND_SMOKE ? GR_TEXOP_BLEND_ALPHA : GR_TEXOP_ADD_BY_ALPHA;
         m_dynasets[kind] = GrDynasetCreate(ENV_VERTEX_FVF, 0);

@@ -98,7 +98,7 @@ void EnvPlane::RebuildModels() {
         HGrTexture mask = nullptr;
         for (u32 j = 0; j < m_maskCount; ++j)
             if (m_masks[j].height == settings->planeHeight) mask = m_masks[j].texture;
-        const TextureOwner clouds = GrTextureCreateFromFile(settings->planeTexture, 0);
+        const TextureOwner clouds = GrTextureCreateFromFile(settings->planeTexture);
         const MaterialOwner material = CreateMaterial(clouds, mask);
         if (!material) continue;
         m_models[i] = GrModelCreate(m_disc, material);

@@ -82,7 +82,7 @@ void EnvSky::PreloadTextures(const EnvSettings & settings) {
         const u32 fileId = GetFileId(file);
         bool isLoaded = !fileId;
         for (const CachedTexture & entry : m_textures) isLoaded |= entry.fileId == fileId;
-        if (!isLoaded) m_textures.Add({fileId, GrTextureCreateFromFile(file, 0)});
+        if (!isLoaded) m_textures.Add({fileId, GrTextureCreateFromFile(file)});
     }
 }
 

@@ -101,13 +101,13 @@ static bool ResizeReflectionIfNeeded(MapWater * water) {
 static void CreateModel(MapWater * water) {
     constexpr u32 WHITE = 0xFFFFFFFF, GREY = 0xFF808080, RENDER_GROUP = 7;
     const auto &pattern = water->pattern.path, &perturb = water->perturb.path;
-    const TextureOwner perturbTexture = perturb[0] ? GrTextureCreateFromFile(perturb, 0) : WaterCreateWaves();
+    const TextureOwner perturbTexture = perturb[0] ? GrTextureCreateFromFile(perturb) : WaterCreateWaves();
     const TextureOwner patternTexture =
-        pattern[0] ? GrTextureCreateFromFile(pattern, 0) : GrTextureCreateSolid(WHITE);
+        pattern[0] ? GrTextureCreateFromFile(pattern) : GrTextureCreateSolid(WHITE);
     for (u32 i = 0; i <= NOISE_LAYERS; ++i) {
         if (i < NOISE_LAYERS && !water->noiseNames.Count()) continue;
         const TextureOwner noise =
-            i < NOISE_LAYERS ? GrTextureCreateFromFile(water->noiseNames[i], 0) : GrTextureCreateSolid(GREY);
+            i < NOISE_LAYERS ? GrTextureCreateFromFile(water->noiseNames[i]) : GrTextureCreateSolid(GREY);
         const HGrTexture textures[] = {perturbTexture, water->reflection, patternTexture, noise};
         constexpr i32 TRANSFORMS[] = {0, 1, 2, 3};
         water->materials[i] = GrMaterialCreateFromData(

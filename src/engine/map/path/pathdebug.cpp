@@ -79,7 +79,7 @@ void PathToggleDebugModel(PathState * path, u32 color) {
     path->debugModel = GrModelCreate(walls.geosets.Count(), walls.geosets.Data(), materials.Data());
     HandleClose(material);
     for (const HGrGeoset geoset : walls.geosets) HandleClose(geoset);
-    GrModelResetTransform(path->debugModel, 0);
+    GrModelResetTransform(path->debugModel);
 }
 
 void PathAddDebugModel(PathState * path, TArray<HGrModel> * models) {

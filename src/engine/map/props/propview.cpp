@@ -52,7 +52,7 @@ static void LoadModel(const PropsLayer & props, Prop * prop) {
     HandleOwner<HGrTexture> texture;
     HGrTexture textures[MODEL_BLITS] = {};
     if (prop->texture) {
-        texture = GrTextureCreateFromFile(prop->texture->path, 0);
+        texture = GrTextureCreateFromFile(prop->texture->path);
         textures[MODEL_BLIT_PROP] = texture;
     }
     if (prop->flags & PROP_FLAG_CUBE_MAP) textures[MODEL_BLIT_CUBE] = MapCubeMapFind(prop->position);

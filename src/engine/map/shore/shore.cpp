@@ -103,7 +103,7 @@ static HGrMaterial CreateMaterial(const ShoreChain & chain, u32 transformIndex) 
     constexpr u32 TEXTURE_FLAGS = GR_TEXFLAG_CLAMP_V | GR_TEXFLAG_TRANSFORM | GR_TEXFLAG_ANISOTROPIC;
     const i32 transform = static_cast<i32>(transformIndex);
 
-    const TextureOwner texture = GrTextureCreateFromFile(chain.texture.path, 0);
+    const TextureOwner texture = GrTextureCreateFromFile(chain.texture.path);
     // Texture times vertex alpha, then times the light's colour and the wave's alpha.
     const GrMaterialStage stages[] = {
         {GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA | GR_STAGE_VERTEX_ALPHA, texture, GR_TEXOP_MODULATE,

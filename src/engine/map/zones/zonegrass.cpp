@@ -168,7 +168,7 @@ void ZoneGrass::BuildCluster(Cluster * cluster, ZoneField * field) {
     const HandleOwner<HGrMaterial> material = CreateMaterial(m_atlas, noShadow);
     cluster->model = GrModelCreateCombined(parts.Count(), parts.Data(), material, TEX_SET_MODES);
     if (!cluster->model) return;
-    GrModelResetTransform(cluster->model, 0);
+    GrModelResetTransform(cluster->model);
     GrModelSetRenderGroup(cluster->model, MODEL_CATEGORY_ZONE);
 }
 

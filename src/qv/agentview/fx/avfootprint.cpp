@@ -198,7 +198,7 @@ static Cell * CreateCell(i32 x, i32 y) {
     ++s_cellCount;
     auto * cell = new Cell{.x = x, .y = y, .vertexSet = GrDynasetCreate(FVF, 0)};
     cell->model = GrModelCreate(cell->vertexSet, s_material);
-    GrModelResetTransform(cell->model, 0);
+    GrModelResetTransform(cell->model);
     GrModelSetRenderGroup(cell->model, RENDER_GROUP);
     s_cells.LinkTail(cell);
     return cell;

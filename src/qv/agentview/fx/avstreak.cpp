@@ -100,7 +100,7 @@ CStreak::CStreak(const ConstStreak & params, HModel model, f32 seconds, const Ed
     constexpr u32 RENDER_GROUP = 2;
     const HandleOwner<HGrMaterial> material = CreateMaterial(params);
     m_renderModel = GrModelCreate(m_vertices, material);
-    GrModelResetTransform(m_renderModel, 0);
+    GrModelResetTransform(m_renderModel);
     GrModelSetRenderGroup(m_renderModel, RENDER_GROUP);
 }
 

@@ -173,7 +173,7 @@ TEST(GrLifetimes, NoOutdatedCopiesAndNoLeaks) {
                 const HGrGeoset parts[] = {Any(random, geosets), Any(random, geosets)};
                 const HGrMaterial surfaces[] = {Any(random, materials), Any(random, materials)};
                 models.push_back(GrModelCreate(2, parts, surfaces, nullptr, nullptr));
-                GrModelResetTransform(models.back(), 0);
+                GrModelResetTransform(models.back());
                 GrModelCaptureTransform(models.back());
                 break;
             }

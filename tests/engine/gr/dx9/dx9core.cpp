@@ -37,7 +37,7 @@ TEST_F(GrDx9Test, ChangedTextureAreasReachTheDevice) {
     GrTransformOrtho(GR_TRANSFORM_CAMERA, {0, 0, 1, 1}, 10);
     HGrModel quad = GrBuildQuad({0, 0, 1, 1}, 5, GR_BUILD_UV_COVER, material);
     auto draw = [&](const char * name) {
-        GrModelResetTransform(quad, 0);
+        GrModelResetTransform(quad);
         GrModelCaptureTransform(quad);
         GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF0000FF);
         GrDeviceDrawModels(device, 1, &quad, 0);
@@ -89,7 +89,7 @@ TEST_F(GrDx9Test, RenderTargetsKeepTheImage) {
     const auto differences = [&](const char * name) {
         GrTransformIdentity(GR_TRANSFORM_CAMERA);
         GrTransformOrtho(GR_TRANSFORM_CAMERA, {0, 0, 1, 1}, 10);
-        GrModelResetTransform(screen, 0);
+        GrModelResetTransform(screen);
         GrModelCaptureTransform(screen);
         GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0);
         GrDeviceDrawModels(device, 1, &screen, 0);

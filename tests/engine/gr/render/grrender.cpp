@@ -138,7 +138,7 @@ TEST_F(GrMaterialRenderTest, TextureOperationsGiveExpectedColors) {
             GrMaterialCreate(static_cast<u32>(ops.size()), textures.data(), ops.data(), tile.flags.data(),
                              nullptr, nullptr, tile.materialFlags, 0);
         models.push_back(GrModelCreate(1, &geoset, &material, nullptr, &CONSTANT));
-        GrModelResetTransform(models.back(), 0);
+        GrModelResetTransform(models.back());
         GrModelCaptureTransform(models.back());
         HandleClose(material);
         HandleClose(geoset);

@@ -157,7 +157,7 @@ TEST_F(GrTextureFileTest, LateFilesGiveTheSameResult) {
         };
         std::vector<TexturePair> all;
         for (u32 i = 0; i < 8; ++i) all.push_back(open(i));
-        HGrTexture untouched = GrTextureCreateFromFile(ToPath(fileId).c_str(), 0);
+        HGrTexture untouched = GrTextureCreateFromFile(ToPath(fileId).c_str());
         u32 missing = 0xFF;
         for (u32 step = 0; missing || step < 100; ++step) {
             ChangeAtRandom(all, &random);
@@ -195,8 +195,7 @@ TEST_F(GrTextureFileTest, DecodingIsSpreadOverFrames) {
     const TestImage large(&random, {128, 128});
     for (const char16_t * path : {u"c:\\a", u"c:\\b"})
         m_disk.File(path).SetContent(large.file.Data(), large.file.Count());
-    const HGrTexture textures[] = {GrTextureCreateFromFile(u"C:\\a", 0),
-                                   GrTextureCreateFromFile(u"C:\\b", 0)};
+    const HGrTexture textures[] = {GrTextureCreateFromFile(u"C:\\a"), GrTextureCreateFromFile(u"C:\\b")};
     for (u32 frame = 1; frame <= 11; ++frame) {
         RunFrames(1);
         EXPECT_EQ(DataOf(textures[0])->IsReady(), frame >= 10);
@@ -211,7 +210,7 @@ TEST_F(GrTextureFileTest, DiscardedPixelsAreReloaded) {
     const TestImage image(&random);
     StoreFile(1, image.file);
     HGrTexture original = image.CreateTexture(0);
-    HGrTexture texture = GrTextureCreateFromFile(ToPath(1).c_str(), 0);
+    HGrTexture texture = GrTextureCreateFromFile(ToPath(1).c_str());
     HGrTexture copy = GrTextureCreateBlank(GR_FORMAT_ARGB8888, {SIDE, SIDE}, 0, 0);
     u32 levels, flags;
     Coord2u dims;
@@ -299,7 +298,7 @@ TEST_F(GrTextureFileTest, MissingFilesAreLoggedOnce) {
     const TestImage image(&random);
     s_isDownloading = true;
     GrTextureRegisterDownloads([] { return s_isDownloading; });
-    HGrTexture original = image.CreateTexture(0), texture = GrTextureCreateFromFile(ToPath(0x12F).c_str(), 0);
+    HGrTexture original = image.CreateTexture(0), texture = GrTextureCreateFromFile(ToPath(0x12F).c_str());
     const auto read = [&] {
         std::vector<u32> pixels(16);
         DdiTextureBlt(IdOf(texture), pixels.data(), GR_FORMAT_ARGB8888, 16, 0);

@@ -20,7 +20,7 @@ constexpr i32 MATERIAL_COST = 150;
 TrnTex::TrnTex(const TrnData & terrain, u32 mapFlags, const MapFileNames & names) {
     // The first name may be that of the normal map.
     const u32 firstTileName = mapFlags & MAP_FLAG_SHINE && names.Count() ? 1 : 0;
-    if (firstTileName) m_normalMap = GrTextureCreateFromFile(names[0], 0);
+    if (firstTileName) m_normalMap = GrTextureCreateFromFile(names[0]);
 
     const u32 typeCount = terrain.priorities.Count(),
               namedTypes = std::min(names.Count() - firstTileName, typeCount);

@@ -172,7 +172,7 @@ static void SetPictureTexture(FrameId picture, HGrTexture texture, BkPictureSize
 }
 
 void BkPictureSetFile(FrameId picture, u32 file, BkPictureSize size) {
-    const HandleOwner<HGrTexture> texture(file ? GrTextureCreateFromFile(FilePath(file), 0) : nullptr);
+    const HandleOwner<HGrTexture> texture(file ? GrTextureCreateFromFile(FilePath(file)) : nullptr);
     SetPictureTexture(picture, texture, size);
 }
 

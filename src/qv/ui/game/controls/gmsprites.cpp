@@ -22,7 +22,7 @@ GmSprites::GmSprites(u32 file, GrTexOp op, u32 teamColor, u32 textureFlags)
                             GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR | GR_TEXFLAG_VERTEX_ALPHA |
                                 GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V);
     m_model = GrModelCreate(m_dynaset.Get(), material);
-    GrModelResetTransform(m_model, 0);
+    GrModelResetTransform(m_model);
     UpdateModel();
 }
 

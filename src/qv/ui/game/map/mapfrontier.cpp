@@ -294,7 +294,7 @@ static HGrMaterial CreateBandMaterial(u32 faction) {
     constexpr u32 FALLBACK_FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_ALPHA | GR_TEXFLAG_CLAMP_V;
     constexpr u32 STAGE_ARGS = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA | GR_STAGE_VERTEX_ALPHA_2;
 
-    const MapTexture texture = GrTextureCreateFromFile(FilePath(MAP_ART_FRONTIER[faction].file), 0);
+    const MapTexture texture = GrTextureCreateFromFile(FilePath(MAP_ART_FRONTIER[faction].file));
     const GrMaterialStage stages[] = {
         {STAGE_ARGS, texture, GR_TEXOP_LOAD, GR_TEXOP_MODULATE, GR_TEXFLAG_CLAMP_V},
         {GR_STAGE_CONSTANT_ALPHA, nullptr, GR_TEXOP_KEEP, GR_TEXOP_MODULATE}};

@@ -94,7 +94,7 @@ void Background::CreateModel() {
     constexpr f32 RADIUS = 184.36874f, HALF_HEIGHT = 131.26253f;
     constexpr u32 SEGMENTS = 32;
     HandleOwner<HGrTexture> textures[2];
-    for (u32 i = 0; i < 2; ++i) textures[i] = GrTextureCreateFromFile(FilePath(TEXTURE_FILES[i]), 0);
+    for (u32 i = 0; i < 2; ++i) textures[i] = GrTextureCreateFromFile(FilePath(TEXTURE_FILES[i]));
     const HGrTexture textureHandles[] = {textures[0], textures[1]};
     const HandleOwner<HGrMaterial> material = GrMaterialCreate(
         2, textureHandles, OPS, FLAGS, nullptr, TRANSFORMS,

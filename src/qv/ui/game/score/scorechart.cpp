@@ -160,7 +160,7 @@ void CChartLines::DrawTeamLine(const Coord2f & size, u32 team) {
     const HandleOwner<HGrModel> line = GrModelCreate(geoset, material);
     const HGrModel model = line;
     if (!model) return;
-    GrModelResetTransform(model, 0);
+    GrModelResetTransform(model);
     FrameContentAddModels(Id(), 1, &model, FRAME_LAYER_FACE);
 }
 

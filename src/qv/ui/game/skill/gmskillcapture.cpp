@@ -85,7 +85,7 @@ static HGrGeoset BuildRings() {
 }
 
 void CCaptureEffect::OnCreate(FrameParam) {
-    const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(FilePath(SKILL_ART_CAPTURE.file), 0);
+    const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(FilePath(SKILL_ART_CAPTURE.file));
     const HandleOwner<HGrMaterial> material = FrameMaterialCreate(
         texture, GR_TEXOP_ADD_BY_ALPHA, FRAME_TEXFLAGS_TINTED | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V);
     const HandleOwner<HGrGeoset> rings = BuildRings();
