@@ -46,11 +46,11 @@ static u32 ToArgb(const Color & color) {
     return channel(color.a) << 24 | channel(color.r) << 16 | channel(color.g) << 8 | channel(color.b);
 }
 
-Color RenderTexture::Sample(const Coord3f & position, u32 level) const {
+Color RenderTexture::Sample(const Coord3f & uv, u32 level) const {
     level = std::min(level, static_cast<u32>(levels.size()) - 1);
     const Coord2u levelDims = ImgCalcLevelDims(dims, level);
-    const f32 x = position.x * static_cast<f32>(levelDims.x) - 0.5f,
-              y = position.y * static_cast<f32>(levelDims.y) - 0.5f;
+    const f32 x = uv.x * static_cast<f32>(levelDims.x) - 0.5f,
+              y = uv.y * static_cast<f32>(levelDims.y) - 0.5f;
     const f32 column = std::floor(x), row = std::floor(y), u = x - column, v = y - row;
     const u32 left = static_cast<u32>(static_cast<i32>(column)),
               top = static_cast<u32>(static_cast<i32>(row));

@@ -10,7 +10,7 @@ struct RenderTexture {  // with all mipmaps; repeats in both directions
     Coord2u dims = {};
     std::vector<std::vector<u32>> levels;  // ARGB, largest first
 
-    Color Sample(const Coord3f & position, u32 level) const;  // x, y: 0 to 1
+    Color Sample(const Coord3f & uv, u32 level) const;  // x, y: 0 to 1
 };
 RenderTexture RenderTextureFromImage(u8 ** image, GrFormat format, Coord2u dims, u32 levels);
 RenderTexture RenderTextureRead(u32 fileId);

@@ -108,7 +108,7 @@ bool IsInWindow(f32 x, f32 height, f32 halfWidth) {
 LayerColors House::GroundFloorColor(const SurfacePoint & point, f32 facadeX, bool isFront) const {
     constexpr Color NO_GLOW = {0, 0, 0};
     const f32 height = -point.position.z, doorDistance = std::fabs(point.position.x - m_doorX);
-    if (point.position.y > HALF_DEPTH - 4 && doorDistance < 13.6f && height < 53) {
+    if (point.position.y > HALF_DEPTH - 4 && doorDistance < 13.6f && height < 53) {  // the door
         const f32 plank = std::fabs(std::fmod(point.position.x + 100, 5.4f) - 2.7f),
                   iron = std::max(EdgeMask(height - 14, 1.3f), EdgeMask(height - 42, 1.3f));
         return {Mix(WoodColor(point, {0.36f, 0.22f, 0.13f}, VEC_UP) *
@@ -116,7 +116,7 @@ LayerColors House::GroundFloorColor(const SurfacePoint & point, f32 facadeX, boo
                     MetalColor(point, {0.25f, 0.25f, 0.27f}), iron),
                 NO_GLOW};
     }
-    if (point.position.y > HALF_DEPTH && height < 60 && doorDistance < 18)
+    if (point.position.y > HALF_DEPTH && height < 60 && doorDistance < 18)  // its frame
         return {WoodColor(point, BEAM * 1.2f, VEC_UP), NO_GLOW};
     const f32 windowX = isFront && point.position.y > 0 ? facadeX - m_windowX : facadeX,
               windowY = height - 33;
@@ -169,9 +169,9 @@ LayerColors House::ColorAt(const SurfacePoint & point) const {
     const f32 height = -point.position.z;
     const bool isFront = std::fabs(point.normal.y) > std::fabs(point.normal.x);
     if (std::fabs(point.position.x - m_chimneyX) < 11 && std::fabs(point.position.y + 20) < 11 &&
-        height > m_eavesHeight + 38)
+        height > m_eavesHeight + 38)  // the chimney
         return {MasonryColor(point, m_style.stone * 0.9f, 9)};
-    if (point.normal.z < -0.3f && height > m_eavesHeight - 12)
+    if (point.normal.z < -0.3f && height > m_eavesHeight - 12)  // the roof
         return {m_style.hasStraw ? ThatchColor(point, m_style.tiles)
                                  : RoofTileColor(point, m_style.tiles, point.position.x)};
     const bool isRoofEdge =
@@ -232,13 +232,13 @@ void WriteTower(u32 fileId, const Color & stone) {
         const f32 height = -point.position.z, angle = std::atan2(point.position.x, point.position.y),
                   slitDistance = std::fabs(std::remainder(angle + 0.5f, 1.5708f)) * 40;
         if (point.position.y > 42 && std::fabs(point.position.x) < 13.5f && height < 57 &&
-            point.normal.y > 0.4f)
+            point.normal.y > 0.4f)  // the door
             return LayerColors{
                 WoodColor(point, BEAM * 1.3f, VEC_UP) *
                 (0.6f +
                  0.4f * SmoothStep(0.3f, 0.7f, std::fabs(std::fmod(point.position.x + 50, 5.0f) - 2.5f)))};
         if (slitDistance < 1.8f && std::fabs(std::remainder(height - 100, 56)) < 9 && height > 80 &&
-            height < 175)
+            height < 175)  // arrow slits
             return LayerColors{{0.05f, 0.05f, 0.06f}};
         return LayerColors{MasonryColor(point, stone, 17, ROUND_MASONRY)};
     };
@@ -260,7 +260,7 @@ void WriteWall(u32 fileId, const Color & stone) {
     wall.Add(SdfBox(ZUp(0, 0, 86), {96, 14, 4}, 0.5f));
     for (i32 i = -2; i <= 2; ++i)
         wall.Add(SdfBox(ZUp(static_cast<f32>(i) * 38.4f, 9, 97), {10.5f, 4.6f, 10}, 0.5f));
-    // Segments are placed 190 units apart (Settlement::WALL_LENGTH). Overlapping faces would flicker.
+    // Segments are placed 190 units apart (PropPlacer::WALL_LENGTH). Overlapping faces would flicker.
     for (const f32 side : {1.0f, -1.0f}) wall.Intersect(SdfPlane(ZUp(side * 95.05f, 0, 0), VEC_RIGHT * side));
     Mesh mesh = MeshMakeRigid(
         wall, {{-2, -17, -108}, {98, 17, 11}},
@@ -346,7 +346,7 @@ void WriteStatue() {
         const f32 height = -point.position.z, x = std::fabs(point.position.x - LAMP_X),
                   y = std::fabs(point.position.y - LAMP_Y);
         if (std::fabs(height - LAMP_HEIGHT) < 5 && std::max(x, y) > 4.6f && std::min(x, y) < 3.4f &&
-            std::max(x, y) < 5.6f)
+            std::max(x, y) < 5.6f)  // the lamp's panes
             return LayerColors{{0.9f, 0.6f, 0.25f}, {0.9f, 0.58f, 0.22f}};
         const f32 moss = SmoothStep(0.55f, 0.75f, Grain(point.position * 0.11f)) * SmoothStep(70, 0, height),
                   hoodShadow =
@@ -379,7 +379,7 @@ void WriteQuay(u32 fileId, const Color & stone) {
     const auto paint = [&](const SurfacePoint & point) {
         if (point.position.y > HALF_THICKNESS + 0.3f ||
             (point.position.y > HALF_THICKNESS - 1.7f && -point.position.z < 0 &&
-             std::fabs(point.normal.x) > 0.7f))
+             std::fabs(point.normal.x) > 0.7f))  // mooring posts
             return LayerColors{WoodColor(point, BEAM * 1.2f, VEC_UP)};
         const f32 weed = SmoothStep(-50, -64, -point.position.z);  // seaweed below the high-water line
         return LayerColors{Mix(MasonryColor(point, stone, 20),
@@ -411,7 +411,7 @@ void WriteSignpost() {
     addBoard(1, 72), addBoard(-1, 54);
     const Painter paint = [](const SurfacePoint & point) {
         const f32 height = -point.position.z, x = std::fabs(point.position.x);
-        if (point.position.y < 2.1f) return LayerColors{WoodColor(point, WOOD * 0.8f, VEC_UP)};
+        if (point.position.y < 2.1f) return LayerColors{WoodColor(point, WOOD * 0.8f, VEC_UP)};  // the post
         const Color plank = WoodColor(point, {0.46f, 0.33f, 0.20f}, VEC_RIGHT);
         if (point.normal.y < 0.7f) return LayerColors{plank * 0.7f};
         const f32 gateY = point.position.x < 0 ? height - 54 : 99,

@@ -33,7 +33,7 @@ public:
             ToSpeakerMode(m_device->GetSpeakers());  // the system's setting, even if stereo is forced
         if (m_forceStereo) m_device->SetSpeakers(AUDIO_SPEAKERS_STEREO);
         DsDevice::GetName(DS_PLAYBACK, 0, m_name, sizeof(m_name), nullptr);
-        Set3dSettings(m_rolloff, m_minFactor, m_maxFactor, m_defaultScale);
+        Set3dSettings(m_rolloff, m_minDistanceFactor, m_maxDistanceFactor, m_defaultScale);
         InitEax();
         SndDeviceReport(*this, DsDevice::GetCount(DS_PLAYBACK), m_name);
         return true;
@@ -116,8 +116,8 @@ public:
             const f32 scale = params.flags & SND_FLAG_SCALE ? params.distanceScale : m_defaultScale;
             DsBuffer3D buffer3d;
             buffer3d.position = params.position;
-            buffer3d.minDistance = m_minFactor * scale;
-            buffer3d.maxDistance = m_maxFactor * scale;
+            buffer3d.minDistance = m_minDistanceFactor * scale;
+            buffer3d.maxDistance = m_maxDistanceFactor * scale;
             ToDirectSound(sound).buffer->Set3DParameters(buffer3d, APPLY_NOW);
         }
         CheckResult(ToDirectSound(sound).buffer->SetPosition(0));
@@ -143,7 +143,7 @@ public:
     void SetPosition(SndDeviceSound * sound, const Coord3f & position) override {
         DsBuffer3D buffer3d;
         if (!ToDirectSound(sound).HasCaps(DS_CAPS_3D) ||
-            ToDirectSound(sound).buffer->Get3DParameters(&buffer3d))
+            ToDirectSound(sound).buffer->Get3DParameters(&buffer3d) != DS_OK)
             return;
         buffer3d.position = position;
         ToDirectSound(sound).buffer->Set3DParameters(buffer3d, APPLY_NOW);
@@ -157,10 +157,10 @@ public:
         listener.up = {0, 0, -1};
         CheckResult(m_device->SetListener(listener, APPLY_NOW));
     }
-    void Set3dSettings(f32 rolloff, f32 minFactor, f32 maxFactor, f32 defaultScale) override {
+    void Set3dSettings(f32 rolloff, f32 minDistanceFactor, f32 maxDistanceFactor, f32 defaultScale) override {
         m_rolloff = rolloff;
-        m_minFactor = minFactor;
-        m_maxFactor = maxFactor;
+        m_minDistanceFactor = minDistanceFactor;
+        m_maxDistanceFactor = maxDistanceFactor;
         m_defaultScale = defaultScale;
         DsListener listener;
         m_device->GetListener(&listener);
@@ -239,8 +239,8 @@ private:
     u32 m_eaxVersion = 0;
     u32 m_usedEaxVersion = 0;  // 0, 2 or 3
     f32 m_rolloff = 1;
-    f32 m_minFactor = 0.15f;
-    f32 m_maxFactor = 15;
+    f32 m_minDistanceFactor = 0.15f;
+    f32 m_maxDistanceFactor = 15;
     f32 m_defaultScale = 600;
 };
 
@@ -258,7 +258,7 @@ void DirectDevice::InitEax() {
     m_eaxVersion = m_usedEaxVersion = 0;
     const DsBufferDescription description = {
         DS_CAPS_3D | DS_CAPS_HARDWARE, PROBE_BYTES, {AUDIO_FORMAT_PCM16, 1, RATE, 0}};
-    if (m_device->CreateBuffer(description, &m_reverbBuffer)) return;
+    if (m_device->CreateBuffer(description, &m_reverbBuffer) != DS_OK) return;
     if (hasProperty(EAX5_CONTEXT) && hasSlots(EAX5_SLOTS) && hasProperty(EAX5_SOURCE))
         m_eaxVersion = 5;
     else if (hasProperty(EAX4_CONTEXT) && hasSlots(EAX4_SLOTS) && hasProperty(EAX4_SOURCE))

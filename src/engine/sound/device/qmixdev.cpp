@@ -61,7 +61,8 @@ public:
                          (flags & SND_FLAG_3D ? AUDIO_3D : AUDIO_2D) |
                          (flags & SND_LOOPING_MASK ? AUDIO_LOOP_NORMAL : AUDIO_LOOP_OFF);
         AudioSound * samples = nullptr;
-        if (AudioSystemCreateSound(m_system, data ? data : silence.data(), mode, &info, &samples))
+        if (AudioSystemCreateSound(m_system, data ? data : silence.data(), mode, &info, &samples) !=
+            RESULT_OK)
             return nullptr;
         MixerSound * const sound = new MixerSound;
         sound->samples.reset(samples, AudioSoundRelease);
@@ -101,7 +102,7 @@ public:
         if (!m_system) return;
         if (channel) AudioChannelStop(channel);
         if (AudioSystemPlaySound(m_system, AUDIO_ANY_CHANNEL, ToMixerSound(sound).samples.get(), IS_PAUSED,
-                                 &channel))
+                                 &channel) != RESULT_OK)
             return;
         SetVolume(sound, params.effectiveVolume);
         if (params.flags & SND_LOOPING_MASK) AudioChannelSetLoopCount(channel, AUDIO_LOOP_FOREVER);
@@ -110,7 +111,8 @@ public:
             AudioChannelSetFrequency(channel, static_cast<f32>(format.samplesPerSecond) * params.pitchScale);
         if (params.flags & SND_FLAG_3D) {
             const f32 scale = params.flags & SND_FLAG_SCALE ? params.distanceScale : m_defaultScale;
-            AudioChannelSet3DMinMaxDistance(channel, m_minFactor * scale, m_maxFactor * scale);
+            AudioChannelSet3DMinMaxDistance(channel, m_minDistanceFactor * scale,
+                                            m_maxDistanceFactor * scale);
             SetPosition(sound, params.position);
         }
         AudioChannelSetPaused(channel, !IS_PAUSED);
@@ -120,12 +122,13 @@ public:
         const CritSectGuard guard(&m_lock);
         bool isPlaying = false;
         return ToMixerSound(sound).channel &&
-               !AudioChannelIsPlaying(ToMixerSound(sound).channel, &isPlaying) && isPlaying;
+               AudioChannelIsPlaying(ToMixerSound(sound).channel, &isPlaying) == RESULT_OK && isPlaying;
     }
     bool GetPlayPosition(SndDeviceSound * sound, u32 * positionBytes) override {
         const CritSectGuard guard(&m_lock);
         return ToMixerSound(sound).channel &&
-               !AudioChannelGetPosition(ToMixerSound(sound).channel, positionBytes, AUDIO_UNIT_PCM_BYTES);
+               AudioChannelGetPosition(ToMixerSound(sound).channel, positionBytes, AUDIO_UNIT_PCM_BYTES) ==
+                   RESULT_OK;
     }
     void StopLooping(SndDeviceSound * sound) override {
         const CritSectGuard guard(&m_lock);
@@ -133,7 +136,7 @@ public:
     }
     void SetVolume(SndDeviceSound * sound, i32 volume) override {
         const CritSectGuard guard(&m_lock);
-        volume = std::clamp(volume, SND_SILENT, 0);
+        volume = std::clamp(volume, SND_SILENT, 0);  // millibels
         AudioChannelSetVolume(ToMixerSound(sound).channel,
                               volume > SND_SILENT ? std::pow(10.0f, static_cast<f32>(volume) / 2000) : 0);
     }
@@ -158,11 +161,11 @@ public:
         if (m_system)
             AudioSystemSet3DListener(m_system, ONLY_LISTENER, &position, &noVelocity, &forward, &up);
     }
-    void Set3dSettings(f32 rolloff, f32 minFactor, f32 maxFactor, f32 defaultScale) override {
+    void Set3dSettings(f32 rolloff, f32 minDistanceFactor, f32 maxDistanceFactor, f32 defaultScale) override {
         const CritSectGuard guard(&m_lock);
         constexpr f32 DOPPLER_SCALE = 1;
-        m_minFactor = minFactor;
-        m_maxFactor = maxFactor;
+        m_minDistanceFactor = minDistanceFactor;
+        m_maxDistanceFactor = maxDistanceFactor;
         m_defaultScale = defaultScale;
         if (m_system) AudioSystemSet3DSettings(m_system, DOPPLER_SCALE, UNITS_PER_METRE, rolloff);
     }
@@ -182,7 +185,8 @@ private:
             AudioSystemSelectOutput(m_system, AUDIO_OUTPUT_WINMM);  // the default is the system output
         else if (SndGetGlobalVar(SND_VAR_ASIO))
             AudioSystemSelectOutput(m_system, AUDIO_OUTPUT_ASIO);
-        if (AudioSystemGetDriverCaps(m_system, DEFAULT_DRIVER, &caps, nullptr, nullptr, &speakers))
+        if (AudioSystemGetDriverCaps(m_system, DEFAULT_DRIVER, &caps, nullptr, nullptr, &speakers) !=
+            RESULT_OK)
             return false;
         m_speakerMode = speakers >= AUDIO_SPEAKERS_SURROUND && speakers <= AUDIO_SPEAKERS_7POINT1
                             ? speakers - MODE_OFFSET
@@ -197,14 +201,15 @@ private:
         if (caps & AUDIO_CAPS_EMULATED || SndGetGlobalVar(SND_VAR_WINMM)) blocks = SAFE_BLOCK_COUNT;
         AudioSystemSetMixBuffer(m_system, BLOCK_SAMPLES, blocks);
         // This device uses no streams of the mixer, so a thread for them would only wake the CPU needlessly.
-        if (AudioSystemInit(m_system, MAX_CHANNELS, AUDIO_INIT_STREAMS_BY_UPDATE, nullptr)) return false;
+        if (AudioSystemInit(m_system, MAX_CHANNELS, AUDIO_INIT_STREAMS_BY_UPDATE, nullptr) != RESULT_OK)
+            return false;
         return AudioSystemGetHardwareChannels(m_system, &m_channels2d, &m_channels3d, nullptr) == RESULT_OK;
     }
 
     CritSect m_lock;
     AudioSystem * m_system = nullptr;
-    f32 m_minFactor = 0.15f;
-    f32 m_maxFactor = 15;
+    f32 m_minDistanceFactor = 0.15f;
+    f32 m_maxDistanceFactor = 15;
     f32 m_defaultScale = 600;
     bool m_isLost = false;
     bool m_isErrorLogged = false;

@@ -109,7 +109,7 @@ public:
 
     virtual void UpdateListener(const Coord3f & position, const Coord3f & forward) {}  // up is -z
     virtual void SetEnvironment(const SndRoomEnvironment & environment) {}
-    virtual void Set3dSettings(f32 rolloff, f32 minFactor, f32 maxFactor, f32 defaultScale) {}
+    virtual void Set3dSettings(f32 rolloff, f32 minDistanceFactor, f32 maxDistanceFactor, f32 defaultScale) {}
 
     virtual void SetForceStereo(bool isOn) {}  // takes effect at the next Init
     virtual u32 GetHardwareSoundCount() { return 0; }
