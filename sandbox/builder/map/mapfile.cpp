@@ -47,8 +47,8 @@ void MapFile::MakeGround(const HeightAt & heightAt, const TypeAt & typeAt) {
 }
 
 // A tile can blend three types if no type has two opposite corners, but never four.
-void MapFile::SeparateTypes() {
-    const auto separateTile = [&](u32 x, u32 y) {
+void MapFile::LimitTypesPerTile() {
+    const auto limitTypes = [&](u32 x, u32 y) {
         auto & types = m_ground.tileTypes;
         u8 * corners[] = {&types.At(x, y), &types.At(x + 1, y), &types.At(x + 1, y + 1), &types.At(x, y + 1)};
         u32 typeMask = 0;
@@ -62,7 +62,7 @@ void MapFile::SeparateTypes() {
     for (bool hasChanged = true; hasChanged;) {
         hasChanged = false;
         for (u32 y = 0; y + 1 < m_ground.dims.y; ++y)
-            for (u32 x = 0; x + 1 < m_ground.dims.x; ++x) hasChanged |= separateTile(x, y);
+            for (u32 x = 0; x + 1 < m_ground.dims.x; ++x) hasChanged |= limitTypes(x, y);
     }
 }
 
@@ -255,7 +255,7 @@ static void WriteVisibility(u32 chunks, LayerWriter * layer) {
 // --- file
 
 void MapFile::Write(u32 fileId, const SourceLocation & location) {
-    SeparateTypes();
+    LimitTypesPerTile();
     m_ground.tileTypes.FillLastRowAndColumn();
     GroundShadows shadows(m_ground);
     for (const Shadow & shadow : m_shadows) {

@@ -162,7 +162,7 @@ private:
     Coord2f ToTile(const Coord2f & point) const {
         return {(point.x - m_rect.x0) / MAP_TILE_SIZE, (m_rect.y1 - point.y) / MAP_TILE_SIZE};
     }
-    void SeparateTypes();
+    void LimitTypesPerTile();
 
     Rect2f m_rect;
     u32 m_flags;

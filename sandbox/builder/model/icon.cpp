@@ -4,10 +4,10 @@
 #include <limits>
 
 constexpr u32 SIDE = 64, VISIBLE_COLUMNS = 52;  // visible columns in each half of the image
-constexpr u32 RAYS_PER_SIDE = 4;                // rays per texel, in each direction
-constexpr u32 RAY_COLUMNS = VISIBLE_COLUMNS * RAYS_PER_SIDE, RAY_ROWS = SIDE * RAYS_PER_SIDE;
+constexpr u32 SAMPLES_PER_SIDE = 4;             // supersampling: samples per texel, in each direction
+constexpr u32 SAMPLE_COLUMNS = VISIBLE_COLUMNS * SAMPLES_PER_SIDE, SAMPLE_ROWS = SIDE * SAMPLES_PER_SIDE;
 
-struct Ray {
+struct IconSample {
     f32 depth = -std::numeric_limits<f32>::infinity();
     Color undyed = {0, 0, 0, 0};
     Color dyed = {0, 0, 0, 0};
@@ -54,7 +54,7 @@ static Color ApplyLight(Color color, const Coord3f & normal) {
 }
 
 static void RasterizeTriangle(const Corner (&t)[3], const Mesh & mesh, Finish finish,
-                              std::vector<Ray> * rays) {
+                              std::vector<IconSample> * samples) {
     constexpr Color SKIN_COLOR = {0.87f, 0.68f, 0.55f, 1};
     const f32 area = (t[1].x - t[0].x) * (t[2].y - t[0].y) - (t[2].x - t[0].x) * (t[1].y - t[0].y);
     if (std::fabs(area) < 1e-6f) return;
@@ -64,17 +64,17 @@ static void RasterizeTriangle(const Corner (&t)[3], const Mesh & mesh, Finish fi
     const auto endPixel = [](f32 a, f32 b, f32 c, u32 end) {
         return std::min(static_cast<u32>(std::max(std::ceil(std::max({a, b, c})), 0.0f)), end);
     };
-    for (u32 y = firstPixel(t[0].y, t[1].y, t[2].y); y < endPixel(t[0].y, t[1].y, t[2].y, RAY_ROWS); ++y)
-        for (u32 x = firstPixel(t[0].x, t[1].x, t[2].x); x < endPixel(t[0].x, t[1].x, t[2].x, RAY_COLUMNS);
+    for (u32 y = firstPixel(t[0].y, t[1].y, t[2].y); y < endPixel(t[0].y, t[1].y, t[2].y, SAMPLE_ROWS); ++y)
+        for (u32 x = firstPixel(t[0].x, t[1].x, t[2].x); x < endPixel(t[0].x, t[1].x, t[2].x, SAMPLE_COLUMNS);
              ++x) {
             const f32 px = static_cast<f32>(x) + 0.5f, py = static_cast<f32>(y) + 0.5f;
             const f32 b = ((px - t[0].x) * (t[2].y - t[0].y) - (t[2].x - t[0].x) * (py - t[0].y)) / area;
             const f32 c = ((t[1].x - t[0].x) * (py - t[0].y) - (px - t[0].x) * (t[1].y - t[0].y)) / area;
             const f32 a = 1 - b - c;
             if (a < 0 || b < 0 || c < 0) continue;
-            Ray & ray = (*rays)[y * RAY_COLUMNS + x];
+            IconSample & sample = (*samples)[y * SAMPLE_COLUMNS + x];
             const f32 depth = t[0].depth * a + t[1].depth * b + t[2].depth * c;
-            if (depth <= ray.depth) continue;
+            if (depth <= sample.depth) continue;
             const Coord3f normal = Normalize(t[0].normal * a + t[1].normal * b + t[2].normal * c);
             const Coord2f uv = {t[0].uv.x * a + t[1].uv.x * b + t[2].uv.x * c,
                                 t[0].uv.y * a + t[1].uv.y * b + t[2].uv.y * c};
@@ -86,25 +86,26 @@ static void RasterizeTriangle(const Corner (&t)[3], const Mesh & mesh, Finish fi
             if (mesh.overlayImage.width) overlay = SampleTexel(mesh.overlayImage, uv);
             base = ApplyLight(base, normal);
             if (finish == FINISH_DYED)
-                ray = {depth, base, ApplyLight(overlay, normal)};
+                sample = {depth, base, ApplyLight(overlay, normal)};
             else
-                ray = {depth, finish == FINISH_GLOWING ? BlendAdd(overlay, base)
-                                                       : BlendOver(ApplyLight(overlay, normal), base)};
+                sample = {depth, finish == FINISH_GLOWING ? BlendAdd(overlay, base)
+                                                          : BlendOver(ApplyLight(overlay, normal), base)};
         }
 }
 
-// Averages the rays of a texel.
-static Color AverageRays(const std::vector<Ray> & rays, u32 x, u32 y, Color Ray::* layer) {
+// Averages the samples of a texel.
+static Color AverageSamples(const std::vector<IconSample> & samples, u32 x, u32 y,
+                            Color IconSample::* layer) {
     Color sum = {0, 0, 0, 0};
-    for (u32 i = 0; i < RAYS_PER_SIDE * RAYS_PER_SIDE; ++i) {
-        const Color & color = rays[(y * RAYS_PER_SIDE + i / RAYS_PER_SIDE) * RAY_COLUMNS + x * RAYS_PER_SIDE +
-                                   i % RAYS_PER_SIDE].*
+    for (u32 i = 0; i < SAMPLES_PER_SIDE * SAMPLES_PER_SIDE; ++i) {
+        const Color & color = samples[(y * SAMPLES_PER_SIDE + i / SAMPLES_PER_SIDE) * SAMPLE_COLUMNS +
+                                      x * SAMPLES_PER_SIDE + i % SAMPLES_PER_SIDE].*
                               layer;
         sum = {sum.r + color.r * color.a, sum.g + color.g * color.a, sum.b + color.b * color.a,
                sum.a + color.a};
     }
     if (sum.a <= 0) return {0, 0, 0, 0};
-    return {sum.r / sum.a, sum.g / sum.a, sum.b / sum.a, sum.a / (RAYS_PER_SIDE * RAYS_PER_SIDE)};
+    return {sum.r / sum.a, sum.g / sum.a, sum.b / sum.a, sum.a / (SAMPLES_PER_SIDE * SAMPLES_PER_SIDE)};
 }
 
 // Returns a dark outline, to separate the item from any background.
@@ -124,7 +125,7 @@ static Color GetOutlineColor(const std::vector<Color> & undyed, u32 x, u32 y) {
 
 void IconWrite(u32 fileId, const Mesh & mesh, Finish finish, const Rotation & rotation,
                const SourceLocation & location) {
-    constexpr f32 MARGIN = 3.5f * RAYS_PER_SIDE;
+    constexpr f32 MARGIN = 3.5f * SAMPLES_PER_SIDE;
     std::vector<Corner> corners;
     f32 x0 = 1e9f, x1 = -1e9f, y0 = 1e9f, y1 = -1e9f;
     for (const MeshVertex & vertex : mesh.vertices) {
@@ -136,26 +137,28 @@ void IconWrite(u32 fileId, const Mesh & mesh, Finish finish, const Rotation & ro
         x0 = std::min(x0, position.x), x1 = std::max(x1, position.x), y0 = std::min(y0, position.y),
         y1 = std::max(y1, position.y);
     }
-    const f32 scale = std::min((RAY_COLUMNS - 2 * MARGIN) / (x1 - x0), (RAY_ROWS - 2 * MARGIN) / (y1 - y0));
+    const f32 scale =
+        std::min((SAMPLE_COLUMNS - 2 * MARGIN) / (x1 - x0), (SAMPLE_ROWS - 2 * MARGIN) / (y1 - y0));
     for (Corner & corner : corners) {
-        corner.x = (corner.x - (x0 + x1) / 2) * scale + RAY_COLUMNS / 2.0f;
-        corner.y = (corner.y - (y0 + y1) / 2) * scale + RAY_ROWS / 2.0f;
+        corner.x = (corner.x - (x0 + x1) / 2) * scale + SAMPLE_COLUMNS / 2.0f;
+        corner.y = (corner.y - (y0 + y1) / 2) * scale + SAMPLE_ROWS / 2.0f;
     }
-    std::vector<Ray> rays(RAY_COLUMNS * RAY_ROWS);
+    std::vector<IconSample> samples(SAMPLE_COLUMNS * SAMPLE_ROWS);
     for (usize i = 0; i + 2 < mesh.indices.size(); i += 3)
         RasterizeTriangle(
             {corners[mesh.indices[i]], corners[mesh.indices[i + 1]], corners[mesh.indices[i + 2]]}, mesh,
-            finish, &rays);
+            finish, &samples);
 
     std::vector<Color> undyed;
     for (u32 i = 0; i < VISIBLE_COLUMNS * SIDE; ++i)
-        undyed.push_back(AverageRays(rays, i % VISIBLE_COLUMNS, i / VISIBLE_COLUMNS, &Ray::undyed));
+        undyed.push_back(
+            AverageSamples(samples, i % VISIBLE_COLUMNS, i / VISIBLE_COLUMNS, &IconSample::undyed));
     const Image icon = ImagePaint(
         SIDE * 2, SIDE,
         [&](f32 u, f32 v) {
             const u32 x = static_cast<u32>(u * SIDE * 2), y = static_cast<u32>(v * SIDE);
             if (x % SIDE >= VISIBLE_COLUMNS) return Color{0, 0, 0, 0};
-            if (x >= SIDE) return AverageRays(rays, x - SIDE, y, &Ray::dyed);
+            if (x >= SIDE) return AverageSamples(samples, x - SIDE, y, &IconSample::dyed);
             return BlendOver(undyed[y * VISIBLE_COLUMNS + x], GetOutlineColor(undyed, x, y));
         },
         IMAGE_NOT_DITHERED);

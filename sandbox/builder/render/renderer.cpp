@@ -66,8 +66,8 @@ void SoftwareRenderer::AddGround(RenderMesh && ground) {
 
 namespace {
 
-struct Ray {
-    f32 depth = 0;                    // greater is nearer; 0: the ray hits nothing
+struct PixelSample {
+    f32 depth = 0;                    // greater is nearer; 0: nothing is drawn here
     const RenderMaterial * material;  // null: the ground
     Coord3f normal;
     Color color;
@@ -96,7 +96,7 @@ struct View {
         const Coord3f offset = Unmirror(p) - eye;
         return {MathDot3(offset, right), MathDot3(offset, up), MathDot3(offset, forward)};
     }
-    Coord3f RayDirection(u32 x, u32 y) const {  // with a forward component of 1
+    Coord3f ViewDirection(u32 x, u32 y) const {  // with a forward component of 1
         return forward + right * ((static_cast<f32>(x) + 0.5f - static_cast<f32>(dims.x) / 2) / scale.x) -
                up * ((static_cast<f32>(y) + 0.5f - static_cast<f32>(dims.y) / 2) / scale.y);
     }
@@ -113,8 +113,8 @@ f32 SignedDoubleArea(const auto & a, const auto & b, const auto & c) {
     return (b.x - a.x) * (c.y - a.y) - (c.x - a.x) * (b.y - a.y);
 }
 
-// Rasterizes a triangle. Calls each(x, y, depth, interpolate) for each ray where it is nearer than depthAt(x, y).
-// interpolate(member) returns the value of a corner's member at that ray.
+// Rasterizes a triangle. Calls each(x, y, depth, interpolate) for each sample where it is nearer than depthAt(x, y).
+// interpolate(member) returns the value of a corner's member at that sample.
 template <class N, class F>
 void RasterizeTriangle(const View & view, const Vertex (&corners)[3], bool isTwoSided, const N & depthAt,
                        const F & each) {
@@ -154,13 +154,14 @@ void RasterizeTriangle(const View & view, const Vertex (&corners)[3], bool isTwo
         }
 }
 
-// Returns the mipmap level with about one texel per ray.
+// Returns the mipmap level with about one texel per sample.
 u32 ChooseMipLevel(const RenderTexture & texture, const View & view, const Vertex (&c)[3]) {
     const f32 texels = std::fabs(SignedDoubleArea(c[0].uv, c[1].uv, c[2].uv)) *
                        static_cast<f32>(texture.dims.x * texture.dims.y);
-    const f32 rays = std::fabs(SignedDoubleArea(view.ToScreen(c[0].position), view.ToScreen(c[1].position),
-                                                view.ToScreen(c[2].position)));
-    return texels > rays ? static_cast<u32>(0.5f * std::log2(texels / std::max(rays, 1e-3f)) + 0.3f) : 0;
+    const f32 samples = std::fabs(SignedDoubleArea(view.ToScreen(c[0].position), view.ToScreen(c[1].position),
+                                                   view.ToScreen(c[2].position)));
+    return texels > samples ? static_cast<u32>(0.5f * std::log2(texels / std::max(samples, 1e-3f)) + 0.3f)
+                            : 0;
 }
 
 Color Multiply(const Color & a, const Color & b) { return {a.r * b.r, a.g * b.g, a.b * b.b, a.a}; }
@@ -173,42 +174,43 @@ public:
     Image ComposeImage() const;
 
 private:
-    using RayBuffer = std::vector<Ray>;
+    using SampleBuffer = std::vector<PixelSample>;
 
     // Calls draw(material, corners) for each triangle in front of the camera.
     template <class F>
     void ForEachTriangle(const View & view, const F & draw) const;
-    RayBuffer TraceView(const View & view) const;
+    SampleBuffer RasterizeView(const View & view) const;
     void RenderShadowMap();
     f32 GetSunVisibility(const Coord3f & position) const;  // 0: in the shadow
-    Color ShadeRay(const Ray & ray, const Coord3f & position, const Coord3f & direction) const;
-    Color GetRayColor(const View & view, const RayBuffer & rays, u32 x, u32 y) const;
+    Color ShadeSample(const PixelSample & sample, const Coord3f & position, const Coord3f & direction) const;
+    Color GetSampleColor(const View & view, const SampleBuffer & samples, u32 x, u32 y) const;
     Color GetWaterColor(const Coord3f & position, const Coord3f & direction, f32 depth, const Color & below,
                         u32 x, u32 y) const;
 
     const SoftwareRenderer & m_renderer;
     const RenderEnvironment & m_environment;
     View m_view, m_sunView, m_mirrorView;
-    RayBuffer m_rays;
+    SampleBuffer m_samples;
     std::vector<f32> m_shadowMap;     // depths as seen from the sun
     std::vector<Color> m_reflection;  // one per texel
 };
 
 RenderJob::RenderJob(const SoftwareRenderer & renderer, const RenderEnvironment & environment)
     : m_renderer(renderer), m_environment(environment) {
-    const u32 raysPerSide = renderer.m_camera.raysPerSide;
+    const u32 samplesPerSide = renderer.m_camera.samplesPerSide;
     m_mirrorView = {renderer.m_camera.eye, renderer.m_right, renderer.m_up,
                     renderer.m_forward,    renderer.m_dims,  renderer.m_scale};
     m_view = m_mirrorView, m_mirrorView.isMirrored = true;
-    m_view.dims = {renderer.m_dims.x * raysPerSide, renderer.m_dims.y * raysPerSide};
-    m_view.scale = {renderer.m_scale.x * static_cast<f32>(raysPerSide),
-                    renderer.m_scale.y * static_cast<f32>(raysPerSide)};
+    m_view.dims = {renderer.m_dims.x * samplesPerSide, renderer.m_dims.y * samplesPerSide};
+    m_view.scale = {renderer.m_scale.x * static_cast<f32>(samplesPerSide),
+                    renderer.m_scale.y * static_cast<f32>(samplesPerSide)};
     RenderShadowMap();
-    m_rays = TraceView(m_view);
+    m_samples = RasterizeView(m_view);
     if (environment.waterColor.a <= 0) return;
-    const RayBuffer rays = TraceView(m_mirrorView);
-    for (u32 i = 0; i < rays.size(); ++i)
-        m_reflection.push_back(GetRayColor(m_mirrorView, rays, i % renderer.m_dims.x, i / renderer.m_dims.x));
+    const SampleBuffer samples = RasterizeView(m_mirrorView);
+    for (u32 i = 0; i < samples.size(); ++i)
+        m_reflection.push_back(
+            GetSampleColor(m_mirrorView, samples, i % renderer.m_dims.x, i / renderer.m_dims.x));
 }
 
 template <class F>
@@ -234,28 +236,29 @@ void RenderJob::ForEachTriangle(const View & view, const F & draw) const {
     }
 }
 
-RenderJob::RayBuffer RenderJob::TraceView(const View & view) const {
-    RayBuffer rays(usize{view.dims.x} * view.dims.y);
-    const auto rayAt = [&](u32 x, u32 y) -> Ray & { return rays[usize{y} * view.dims.x + x]; };
+RenderJob::SampleBuffer RenderJob::RasterizeView(const View & view) const {
+    SampleBuffer samples(usize{view.dims.x} * view.dims.y);
+    const auto sampleAt = [&](u32 x, u32 y) -> PixelSample & { return samples[usize{y} * view.dims.x + x]; };
     ForEachTriangle(view, [&](const RenderMaterial * material, const Vertex(&corners)[3]) {
         const u32 level = material ? ChooseMipLevel(material->texture, view, corners) : 0;
-        const auto depthAt = [&](u32 x, u32 y) { return rayAt(x, y).depth; };
+        const auto depthAt = [&](u32 x, u32 y) { return sampleAt(x, y).depth; };
         RasterizeTriangle(view, corners, material && material->isAlphaTested, depthAt,
                           [&](u32 x, u32 y, f32 depth, const auto & interpolate) {
-                              if (view.isMirrored && view.eye.z + view.RayDirection(x, y).z / depth < 0)
+                              if (view.isMirrored && view.eye.z + view.ViewDirection(x, y).z / depth < 0)
                                   return;  // below the water
-                              Ray ray = {depth, material, interpolate(&Vertex::normal), {}, {0, 0, 0}};
+                              PixelSample sample = {
+                                  depth, material, interpolate(&Vertex::normal), {}, {0, 0, 0}};
                               if (material) {
                                   const Coord3f uv = interpolate(&Vertex::uv);
-                                  ray.color = material->texture.Sample(uv, level);
-                                  if (material->isAlphaTested && ray.color.a < 0.5f) return;
+                                  sample.color = material->texture.Sample(uv, level);
+                                  if (material->isAlphaTested && sample.color.a < 0.5f) return;
                                   if (material->emissive.dims.x)
-                                      ray.emissive = material->emissive.Sample(uv, level);
+                                      sample.emissive = material->emissive.Sample(uv, level);
                               }
-                              rayAt(x, y) = ray;
+                              sampleAt(x, y) = sample;
                           });
     });
-    return rays;
+    return samples;
 }
 
 void RenderJob::RenderShadowMap() {
@@ -297,27 +300,29 @@ f32 RenderJob::GetSunVisibility(const Coord3f & position) const {
     return static_cast<f32>(litSamples) / (FILTER_SIZE * FILTER_SIZE);
 }
 
-Color RenderJob::ShadeRay(const Ray & ray, const Coord3f & position, const Coord3f & direction) const {
-    if (ray.material && !ray.material->isLit) return ray.color + ray.emissive;
-    const f32 facing = MathDot3(ray.normal, m_environment.sunDirection);
+Color RenderJob::ShadeSample(const PixelSample & sample, const Coord3f & position,
+                             const Coord3f & direction) const {
+    if (sample.material && !sample.material->isLit) return sample.color + sample.emissive;
+    const f32 facing = MathDot3(sample.normal, m_environment.sunDirection);
     const f32 sun =
-        facing > 0 ? facing * GetSunVisibility(position + ray.normal * (2.5f / m_sunView.scale.x)) : 0;
-    Color light = m_environment.ambient * (0.68f - 0.32f * ray.normal.z) + m_environment.sunColor * sun;
+        facing > 0 ? facing * GetSunVisibility(position + sample.normal * (2.5f / m_sunView.scale.x)) : 0;
+    Color light = m_environment.ambient * (0.68f - 0.32f * sample.normal.z) + m_environment.sunColor * sun;
     for (const RenderPointLight & pointLight : m_environment.pointLights) {
         const Coord3f toLight = pointLight.position - position;
         const f32 distance = Length(toLight), attenuation = 1 - distance / pointLight.range;
         if (attenuation > 0)
-            light =
-                light + pointLight.color * (Clamp(0.35f + 0.65f * MathDot3(ray.normal, toLight) / distance) *
-                                            attenuation * attenuation);
+            light = light +
+                    pointLight.color * (Clamp(0.35f + 0.65f * MathDot3(sample.normal, toLight) / distance) *
+                                        attenuation * attenuation);
     }
-    const f32 edge = std::pow(1 - std::fabs(MathDot3(ray.normal, direction)), 3.0f);
-    const Color color =
-        ray.material ? ray.color : m_environment.groundColor(position, 1 / (ray.depth * m_view.scale.y));
-    return Multiply(color, light) + m_environment.rimLight * edge + ray.emissive;
+    const f32 edge = std::pow(1 - std::fabs(MathDot3(sample.normal, direction)), 3.0f);
+    const Color color = sample.material
+                            ? sample.color
+                            : m_environment.groundColor(position, 1 / (sample.depth * m_view.scale.y));
+    return Multiply(color, light) + m_environment.rimLight * edge + sample.emissive;
 }
 
-// x, y: the ray's texel; depth: of the ground below the water
+// x, y: position of the sample; depth: of the ground below the water
 Color RenderJob::GetWaterColor(const Coord3f & position, const Coord3f & direction, f32 depth,
                                const Color & below, u32 x, u32 y) const {
     const auto noise = [&](f32 size, u32 seed) {
@@ -325,8 +330,8 @@ Color RenderJob::GetWaterColor(const Coord3f & position, const Coord3f & directi
     };
     const f32 ripple = noise(22, 4), distance = Length(position - m_view.eye),
               slope = (noise(90, 3) + 0.7f * ripple) / (1 + distance * 0.0012f);
-    const auto shiftTexel = [&](u32 ray, f32 texels, u32 side) {
-        const f32 texel = static_cast<f32>(ray / m_renderer.m_camera.raysPerSide) + texels;
+    const auto shiftTexel = [&](u32 sample, f32 texels, u32 side) {
+        const f32 texel = static_cast<f32>(sample / m_renderer.m_camera.samplesPerSide) + texels;
         return static_cast<usize>(Clamp(texel, 0, static_cast<f32>(side) - 1));
     };
     const Color & mirrored =
@@ -340,21 +345,21 @@ Color RenderJob::GetWaterColor(const Coord3f & position, const Coord3f & directi
     return Mix(water, Color{0.80f, 0.82f, 0.82f} * day, 0.7f * SmoothStep(17, 5, depth + 7 * ripple));
 }
 
-Color RenderJob::GetRayColor(const View & view, const RayBuffer & rays, u32 x, u32 y) const {
-    const Ray & ray = rays[usize{y} * view.dims.x + x];
-    const bool hasHit = ray.depth > 0;
-    if (!hasHit && !m_environment.skyColor) return {0, 0, 0, 0};
-    const Coord3f unscaledDirection = view.RayDirection(x, y),
+Color RenderJob::GetSampleColor(const View & view, const SampleBuffer & samples, u32 x, u32 y) const {
+    const PixelSample & sample = samples[usize{y} * view.dims.x + x];
+    const bool hasSurface = sample.depth > 0;
+    if (!hasSurface && !m_environment.skyColor) return {0, 0, 0, 0};
+    const Coord3f unscaledDirection = view.ViewDirection(x, y),
                   direction = view.Unmirror(Normalize(unscaledDirection));
-    f32 distance = Length(unscaledDirection) * (hasHit ? 1 / ray.depth : FAR_PLANE);
+    f32 distance = Length(unscaledDirection) * (hasSurface ? 1 / sample.depth : FAR_PLANE);
     const Coord3f position = view.Unmirror(view.eye) + direction * distance;
-    Color color = hasHit ? ShadeRay(ray, position, direction) : m_environment.skyColor(direction);
+    Color color = hasSurface ? ShadeSample(sample, position, direction) : m_environment.skyColor(direction);
     const bool isWater = m_environment.waterColor.a > 0 && !view.isMirrored && position.z > 0;
     if (isWater) {
         distance -= position.z / direction.z;
         color = GetWaterColor(view.eye + direction * distance, direction, position.z, color, x, y);
     }
-    if (hasHit || isWater)
+    if (hasSurface || isWater)
         color =
             Mix(color, m_environment.fog,
                 Clamp((distance - m_environment.fogStart) / (m_environment.fogEnd - m_environment.fogStart)));
@@ -363,22 +368,22 @@ Color RenderJob::GetRayColor(const View & view, const RayBuffer & rays, u32 x, u
 }
 
 Image RenderJob::ComposeImage() const {
-    const u32 raysPerSide = m_renderer.m_camera.raysPerSide;
+    const u32 samplesPerSide = m_renderer.m_camera.samplesPerSide;
     return ImagePaint(
         m_renderer.m_dims.x, m_renderer.m_dims.y,
         [&](f32 u, f32 v) {
-            const u32 left = static_cast<u32>(u * static_cast<f32>(m_renderer.m_dims.x)) * raysPerSide,
-                      top = static_cast<u32>(v * static_cast<f32>(m_renderer.m_dims.y)) * raysPerSide;
+            const u32 left = static_cast<u32>(u * static_cast<f32>(m_renderer.m_dims.x)) * samplesPerSide,
+                      top = static_cast<u32>(v * static_cast<f32>(m_renderer.m_dims.y)) * samplesPerSide;
             Color sum = {0, 0, 0, 0};
-            for (u32 i = 0; i < raysPerSide * raysPerSide; ++i) {
+            for (u32 i = 0; i < samplesPerSide * samplesPerSide; ++i) {
                 const Color color =
-                    GetRayColor(m_view, m_rays, left + i % raysPerSide, top + i / raysPerSide);
+                    GetSampleColor(m_view, m_samples, left + i % samplesPerSide, top + i / samplesPerSide);
                 sum = {sum.r + Clamp(color.r) * color.a, sum.g + Clamp(color.g) * color.a,
                        sum.b + Clamp(color.b) * color.a, sum.a + color.a};
             }
             if (sum.a <= 0) return sum;
             return Color{sum.r / sum.a, sum.g / sum.a, sum.b / sum.a,
-                         sum.a / static_cast<f32>(raysPerSide * raysPerSide)};
+                         sum.a / static_cast<f32>(samplesPerSide * samplesPerSide)};
         },
         IMAGE_NOT_DITHERED);
 }

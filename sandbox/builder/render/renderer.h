@@ -14,9 +14,9 @@
 struct RenderCamera {
     Coord3f eye;
     Coord3f target;
-    f32 fovDegrees = 40;  // vertical field of view
-    f32 aspectRatio = 0;  // width to height, as displayed; 0: texels are square
-    u32 raysPerSide = 2;  // per texel, in each direction
+    f32 fovDegrees = 40;     // vertical field of view
+    f32 aspectRatio = 0;     // width to height, as displayed; 0: texels are square
+    u32 samplesPerSide = 2;  // supersampling: per texel, in each direction
 };
 
 struct RenderPointLight {
@@ -36,7 +36,7 @@ struct RenderEnvironment {
     Color waterColor = {0, 0, 0, 0};                                // at height 0; alpha 0: no water
     std::function<Color(const Coord3f & direction)> skyColor = {};  // by direction; null: transparent
     std::function<Color(const Coord3f & position, f32 size)> groundColor =
-        {};  // size: units covered by a ray
+        {};  // size: units covered by a sample
 };
 
 class SoftwareRenderer {

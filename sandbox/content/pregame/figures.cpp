@@ -95,7 +95,7 @@ Image RenderFigure(const FigureParams & params, u32 width, u32 height, const Coo
     SoftwareRenderer renderer({.eye = ZUp(-centre.x, CAMERA_DISTANCE, centre.y + 24),
                                .target = ZUp(-centre.x, 0, centre.y),
                                .fovDegrees = 2 * std::atan(visibleHeight / 2 / CAMERA_DISTANCE) * 57.29578f,
-                               .raysPerSide = 4},
+                               .samplesPerSide = 4},
                               width, height);
     const Figure figure(&renderer, params);
     return renderer.Render({.sunDirection = Normalize(ZUp(0.75f, 0.9f, 0.8f)),

@@ -155,13 +155,14 @@ private:
         const bool isFilled = WriteSamples(bytes);
         if (!isFilled) SndGetDevice()->ReleaseSound(std::exchange(sound, nullptr));
         m_isReady = true;
-        return isFilled;
+        return isFilled ? TASK_CONTINUES : TASK_ENDED;
     }
 
     bool RefillBuffer() {
         u32 playPosition = 0;
         if (!SndGetDevice()->IsPlaying(sound))
-            return !m_hasStartedPlaying;  // true: the owner has not started it yet
+            return m_hasStartedPlaying ? TASK_ENDED
+                                       : TASK_CONTINUES;  // the owner may not have started it yet
         m_hasStartedPlaying = true;
         if (!SndGetDevice()->GetPlayPosition(sound, &playPosition)) return TASK_CONTINUES;
         const u32 writePosition = static_cast<u32>(m_writtenBytes % bytes);
