@@ -170,16 +170,16 @@ static Image PaintImage(u32 width, u32 height, const std::function<Color(f32 x, 
 }
 
 // Distance of each texel from the coast.
-static std::vector<f32> CoastDistances(const std::vector<f32> & heights, u32 width) {
+static std::vector<f32> ComputeCoastDistances(const std::vector<f32> & heights, u32 width) {
     constexpr f32 DIAGONAL = 1.4142f;
     const u32 height = static_cast<u32>(heights.size()) / width;
-    std::vector<f32> coastDistance(heights.size(), 1e6f);
+    std::vector<f32> coastDistances(heights.size(), 1e6f);
     const auto updateDistance = [&](usize index, usize neighbour, f32 step) {
         // the coast is between the two texels
         const bool isAcross = (heights[index] < 0) != (heights[neighbour] < 0);
-        coastDistance[index] = std::min(
-            coastDistance[index], isAcross ? step * heights[index] / (heights[index] - heights[neighbour])
-                                           : coastDistance[neighbour] + step);
+        coastDistances[index] = std::min(
+            coastDistances[index], isAcross ? step * heights[index] / (heights[index] - heights[neighbour])
+                                            : coastDistances[neighbour] + step);
     };
     for (u32 y = 1; y < height; ++y)
         for (u32 x = 1; x + 1 < width; ++x) {
@@ -195,7 +195,7 @@ static std::vector<f32> CoastDistances(const std::vector<f32> & heights, u32 wid
                 updateDistance(index, index + width + 1, DIAGONAL),
                 updateDistance(index, index + width - 1, DIAGONAL);
         }
-    return coastDistance;
+    return coastDistances;
 }
 
 // Draws paper with tinted land and sea, and an ink line along the coast. InkDraw adds the rest.
@@ -204,24 +204,24 @@ static Image DrawPaper(const WorldHeights & heights, u32 width, u32 height, f32 
     for (u32 y = 0; y < height; ++y)
         for (u32 x = 0; x < width; ++x)
             texelHeights.push_back(heights.HeightAt(static_cast<f32>(x) * step, static_cast<f32>(y) * step));
-    const std::vector<f32> coastDistance = CoastDistances(texelHeights, width);
+    const std::vector<f32> coastDistances = ComputeCoastDistances(texelHeights, width);
     return PaintImage(
         width, height,
         [&](f32 x, f32 y) {
             const usize index = static_cast<usize>(y) * width + static_cast<usize>(x);
             Color paper = Mix(Hex(0xDFCFA4), Hex(0xCBB585), Noise(x / 90, y / 90, 1024, 9));
             if (texelHeights[index] < 0) {
-                paper = Mix(paper, Hex(0x7F9C98), 0.30f + 0.30f * SmoothStep(46, 0, coastDistance[index]));
+                paper = Mix(paper, Hex(0x7F9C98), 0.30f + 0.30f * SmoothStep(46, 0, coastDistances[index]));
                 for (f32 line = 1; line < 5; ++line)  // lines along the coast, which fade out
                     paper = Mix(paper, Hex(0x3F5A58),
                                 SmoothStep(1.2f, 0.3f,
-                                           std::fabs(coastDistance[index] - (5.5f + 0.5f * line) * line)) *
+                                           std::fabs(coastDistances[index] - (5.5f + 0.5f * line) * line)) *
                                     (0.60f - 0.12f * line));
             } else {
-                paper = Mix(paper, Hex(0xB08A50), 0.45f * SmoothStep(26, 0, coastDistance[index]));
+                paper = Mix(paper, Hex(0xB08A50), 0.45f * SmoothStep(26, 0, coastDistances[index]));
                 paper = Mix(paper, Hex(0xA9A368), 0.22f * Noise(x / 150, y / 130, 1024, 12));
             }
-            return Mix(Hex(0x3A2612), paper, SmoothStep(0.8f, 2.4f, coastDistance[index]));
+            return Mix(Hex(0x3A2612), paper, SmoothStep(0.8f, 2.4f, coastDistances[index]));
         },
         IMAGE_NOT_DITHERED);
 }
@@ -241,7 +241,7 @@ struct MapTints {
                       y = static_cast<f32>(map.rect.y0) + static_cast<f32>(i / width);
             heights.push_back(map.Height(x, y) < 0 ? 1 : overview.heights[i]);
         }
-        const std::vector<f32> coastDistance = CoastDistances(heights, width);
+        const std::vector<f32> coastDistances = ComputeCoastDistances(heights, width);
         for (usize i = 0; i < heights.size(); ++i) {
             constexpr Color WATER_TINT = {0.66f, 0.80f, 0.96f};
             const Color groundColor = Hex(overview.tintImage.argb[i]) * 1.2f;
@@ -249,7 +249,7 @@ struct MapTints {
             const auto tint = [](f32 weight) { return std::clamp(weight, 0.6f, 1.12f); };
             Color color = {tint(groundColor.r), tint(groundColor.g), tint(groundColor.b)};
             if (overview.heights[i] < 0) color = heights[i] < 0 ? WATER_TINT : Color{1, 1, 1};
-            color.a = 0.7f * SmoothStep(1.1f, 0.3f, coastDistance[i]);
+            color.a = 0.7f * SmoothStep(1.1f, 0.3f, coastDistances[i]);
             tints.push_back(color);
         }
     }

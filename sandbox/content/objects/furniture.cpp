@@ -89,18 +89,18 @@ void WriteWell() {
                  [](const SurfacePoint & point) {
                      const f32 height = -point.position.z,
                                radius = std::hypot(point.position.x, point.position.y);
-                     if (height < 26 && radius > 19)
+                     if (height < 26 && radius > 19)  // the wall
                          return LayerColors{MasonryColor(point, STONE, 11, ROUND_MASONRY)};
-                     if (height < 13 && radius < 20.5f) return LayerColors{{0.05f, 0.10f, 0.13f}};
-                     if (height > 71)
+                     if (height < 13 && radius < 20.5f) return LayerColors{{0.05f, 0.10f, 0.13f}};  // water
+                     if (height > 71)  // the roof
                          return LayerColors{
                              WoodColor(point, {0.42f, 0.25f, 0.17f}, VEC_FRONT) *
                              (0.6f +
                               0.4f * SmoothStep(0.2f, 0.7f,
                                                 std::fabs(std::fmod(point.position.x + 100, 5.6f) - 2.8f)))};
-                     if (radius < 2.4f && height > 41 && height < 59)
+                     if (radius < 2.4f && height > 41 && height < 59)  // the rope
                          return LayerColors{ClothColor(point, {0.62f, 0.54f, 0.38f})};
-                     if (radius < 7.5f && height < 42)
+                     if (radius < 7.5f && height < 42)  // the bucket
                          return LayerColors{Mix(WoodColor(point, WOOD, VEC_UP), MetalColor(point, IRON),
                                                 SmoothBand(height, 32, 34) + SmoothBand(height, 38, 40))};
                      return LayerColors{WoodColor(point, WOOD * 0.9f,
@@ -640,12 +640,12 @@ void WriteBoat() {  // with one mast and a furled sail
                  [](const SurfacePoint & point) {
                      const f32 height = -point.position.z, plank = std::fabs(std::remainder(height, 5.2f));
                      if (const f32 belowYard = YARD_HEIGHT - 10 + 0.354f * point.position.y - height;
-                         belowYard > 1 && belowYard < 14 && point.position.x > -2.5f)
+                         belowYard > 1 && belowYard < 14 && point.position.x > -2.5f)  // the furled sail
                          return LayerColors{
                              ClothColor(point, {0.80f, 0.73f, 0.60f}) *
                              (std::fabs(std::remainder(point.position.y, 13.0f)) < 1 ? 0.55f : 1.0f)};
-                     if (height > 24) return LayerColors{WoodColor(point, WOOD * 1.05f, VEC_UP)};
-                     if (height > 11.5f && std::fabs(point.normal.z) < 0.6f)
+                     if (height > 24) return LayerColors{WoodColor(point, WOOD * 1.05f, VEC_UP)};  // the mast
+                     if (height > 11.5f && std::fabs(point.normal.z) < 0.6f)  // a painted strip below the rim
                          return LayerColors{WoodColor(point, {0.20f, 0.33f, 0.40f}, VEC_FRONT)};
                      return LayerColors{WoodColor(point, WOOD * (height < 2 ? 0.55f : 0.95f), VEC_FRONT) *
                                         (0.6f + 0.4f * SmoothStep(0.1f, 0.7f, plank))};

@@ -13,9 +13,9 @@ using SymbolPainter = void (*)(const Brush & brush, const Gradient & fill);
 
 constexpr f64 PI = 3.14159265;
 
-// Fills a smooth closed curve through these points. A repeated point is a corner.
+// Fills a smooth closed curve (a Catmull-Rom spline) through these points.
 void FillCurve(const Brush & brush, const std::vector<Point> & points, const Gradient & gradient) {
-    const auto point = [&](usize i) { return points[i % points.size()]; };
+    const auto point = [&](usize i) { return points[i % points.size()]; };  // a repeated point is a corner
     cairo_t * const cairo = brush.Cairo();
     cairo_new_path(cairo);
     cairo_move_to(cairo, points[0].x, points[0].y);

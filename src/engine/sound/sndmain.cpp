@@ -188,7 +188,7 @@ void SndInit(u32 seed) {
     s_frame.nowMs = ExeTimeGetMs();
     SndScriptsSeedRandom(seed ? seed : RandomUnsigned());
     SndCacheInit();
-    for (SndLevelFade & fade : s_typeFades) fade.FadeTo(1, 0);
+    for (SndLevelFade & fade : s_typeFades) fade.FadeTo(1, 0);  // full volume, without a fade
     SndDevice * const device = SelectDevice();
     if (device == SndNullDevice()) return;
     if (!InitDevice(device)) {

@@ -134,8 +134,8 @@ bool CSound::PrepareStream() {
         request.flags |= SND_FLAG_STREAMING;
         return !streamTask;  // without a file it has already failed
     }
-    if (!streamTask->IsReady()) return false;
-    if (!streamTask->sound) return true;
+    if (!streamTask->IsReady()) return false;  // not finished yet
+    if (!streamTask->sound) return true;       // finished, but failed
     voice = streamTask->sound;
     SndGetDevice()->AddRefSound(voice);
     SndCacheSetFormat(entry, streamTask->format);

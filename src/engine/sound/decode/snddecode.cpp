@@ -282,7 +282,7 @@ private:
         const f32 gain =
             elapsedMs < m_durationMs ? 1 - static_cast<f32>(elapsedMs) / static_cast<f32>(m_durationMs) : 0;
         SndGetDevice()->SetVolume(sound, m_startVolume + SndGainToMillibels(gain));
-        return gain > 0;
+        return gain > 0 ? TASK_CONTINUES : TASK_ENDED;
     }
 
     u32 m_startMs;
@@ -313,9 +313,9 @@ struct DecodeTaskQueue {
     }
 
     static bool RunTask(const DecodeTaskRef & task) {
-        if (task->m_isReferenced && task->Run()) return true;
+        if (task->m_isReferenced && task->Run() == TASK_CONTINUES) return TASK_CONTINUES;
         task->m_isReady = true;
-        return false;
+        return TASK_ENDED;
     }
 
     u32 RunPass() {
@@ -327,7 +327,7 @@ struct DecodeTaskQueue {
         }
         for (DecodeTaskRef & task : currentTasks) {
             if (!isRunning) break;
-            if (RunTask(task)) {
+            if (RunTask(task) == TASK_CONTINUES) {
                 timeoutMs = std::min(timeoutMs, task->GetIntervalMs());
                 continue;
             }
