@@ -160,7 +160,7 @@ void Brush::FillGlow(const Point & centre, f64 radius, const Color & color) cons
 // --- files
 
 static void RepeatEdges(Image * image, Coord2u topLeft, Coord2u dims) {
-    u32 * const firstTexel = image->argb.data() + corner.y * image->width + corner.x;
+    u32 * const firstTexel = image->argb.data() + topLeft.y * image->width + topLeft.x;
     for (u32 y = 0; y + 1 < dims.y; ++y) {
         u32 * const row = firstTexel + y * image->width;
         row[dims.x - 1] = row[dims.x - 2];
