@@ -90,7 +90,7 @@ void WriteImages() {
     SpriteWrite(SkinStretched(SIGNAL_FILE, {128, 64}), [](const Brush & brush, u32) {
         brush.FillRect({4, 4, 120, 36}, Gradient{Hex(0x39424F), Hex(0x1B2028)}, 6);
         brush.StrokeRect({4, 4, 120, 36}, GOLD_RIM, 6, 2);
-        for (u32 i = 0; i < 4; ++i)
+        for (u32 i = 0; i < 4; ++i)  // bars that grow to the right
             brush.FillRect({40.0 + 13 * i, 30.0 - 5 * i, 8, 5.0 + 5 * i}, GOLD_RIM, 1);
     });
     WritePaymentSteps();

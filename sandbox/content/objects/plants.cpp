@@ -410,6 +410,7 @@ Image PaintStalks(const TuftParams & params, const HeadPainter & paintHead) {
         IMAGE_NOT_DITHERED);
 }
 
+// A flower with a yellow centre on every fourth stalk; the petals' colours take turns.
 HeadPainter MakeFlowers(const std::vector<Color> & petals) {
     return [=](const Stalk & stalk) {
         if (stalk.index % 4 != 1 || stalk.tipDistance >= 0.085f) return Color{0, 0, 0, 0};

@@ -55,7 +55,7 @@ void MakeHood(const Wearer & wearer, Garment * garment) {  // open around the fa
     const Sdf opening = head.Ellipsoid(0, 3.6f, 3.9f, 2.75f, 3.6f, 4.0f);
     garment->model.Subtract(opening, 0.3f);
     garment->model.Subtract(head.Ellipsoid(0, -0.4f, 4.6f, 3.45f, 4.4f, 4.6f));
-    garment->model.Displace([](const Coord3f & q) { return WrinkleDisplacement(q, 0.35f); });
+    garment->model.Displace([](const Coord3f & p) { return WrinkleDisplacement(p, 0.35f); });
     garment->paint = [=](const SurfacePoint & point) {
         Color overlay = ClothColor(point, DYE);
         overlay.a = 1 - SmoothStep(0.65f, 0.5f, std::fabs(opening.distance(point.position)));
@@ -123,19 +123,19 @@ void MakeGlassFan(const Wearer & wearer, Garment * garment) {
     constexpr f32 FAN_FOOT_HEIGHT = 6.6f;
     const Head head = wearer.head;
     AddBand(head, FAN_FOOT_HEIGHT, 7.5f, garment);
-    const auto angleAt = [=](const Coord3f & q) {
-        return std::atan2(std::fabs(q.x), (head.Height(q) - FAN_FOOT_HEIGHT) * head.scale);
+    const auto angleAt = [=](const Coord3f & p) {
+        return std::atan2(std::fabs(p.x), (head.Height(p) - FAN_FOOT_HEIGHT) * head.scale);
     };
-    const auto radiusAt = [=](const Coord3f & q) {
-        return std::hypot(q.x / head.scale, head.Height(q) - FAN_FOOT_HEIGHT);
+    const auto radiusAt = [=](const Coord3f & p) {
+        return std::hypot(p.x / head.scale, head.Height(p) - FAN_FOOT_HEIGHT);
     };
     garment->model.Add(
-        {[=](const Coord3f & q) {
-             const f32 rim = 7.9f - 0.8f * angleAt(q) + 0.55f * std::fabs(std::cos(angleAt(q) * 4.2f));
+        {[=](const Coord3f & p) {
+             const f32 rim = 7.9f - 0.8f * angleAt(p) + 0.55f * std::fabs(std::cos(angleAt(p) * 4.2f));
              const f32 planeDistance =
-                 std::fabs(q.y - 1.4f * head.scale + 0.18f * (head.Height(q) - FAN_FOOT_HEIGHT)) - 0.32f;
-             return std::max({0.8f * (radiusAt(q) - rim) * head.scale, planeDistance,
-                              (7.2f - head.Height(q)) * head.scale});
+                 std::fabs(p.y - 1.4f * head.scale + 0.18f * (head.Height(p) - FAN_FOOT_HEIGHT)) - 0.32f;
+             return std::max({0.8f * (radiusAt(p) - rim) * head.scale, planeDistance,
+                              (7.2f - head.Height(p)) * head.scale});
          },
          head.At(0, 0, 10), 12},
         0.05f);
@@ -168,7 +168,7 @@ void MakeWeatherHat(const Wearer & wearer, Garment * garment) {  // with a point
         garment->model.Add(head.Cone(path[i], path[i + 1], RADII[i], RADII[i + 1]), 0.5f);
     garment->model.Subtract(head.Ellipsoid(0, -0.4f, 5.6f, 3.9f, 4.9f, 5.0f));
     garment->model.Displace(
-        [=](const Coord3f & q) { return head.Height(q) > 9 ? WrinkleDisplacement(q, 0.4f) : 0; });
+        [=](const Coord3f & p) { return head.Height(p) > 9 ? WrinkleDisplacement(p, 0.4f) : 0; });
     garment->paint = [=](const SurfacePoint & point) {
         const f32 height = head.Height(point.position),
                   radius = std::hypot(point.position.x, point.position.y + 0.5f) / head.scale;
@@ -198,14 +198,14 @@ void MakeStrawHat(const Wearer & wearer, Garment * garment) {
 void MakeMask(const Wearer & wearer, Garment * garment) {  // a cloth over nose and mouth, tied at the back
     const Head head = wearer.head;                         // its ellipsoids: x, y, height, three radii
     const f32 scale = head.scale;
-    const auto topAt = [=](const Coord3f & q) {
-        return 4.3f + 0.12f * (q.y / scale - 2);
+    const auto topAt = [=](const Coord3f & p) {
+        return 4.3f + 0.12f * (p.y / scale - 2);
     };  // above the nose, below the ears
     garment->model.Add(head.Ellipsoid(0, -0.2f, 3.0f, 3.55f, 4.55f, 4.6f));
     garment->model.Add(head.Cone(head.At(0, 3.6f, 3.6f), head.At(0, 3.0f, 0.4f), 1.1f, 1.3f), 1);
-    garment->model.Displace([](const Coord3f & q) { return WrinkleDisplacement(q, 0.18f); });
+    garment->model.Displace([](const Coord3f & p) { return WrinkleDisplacement(p, 0.18f); });
     garment->model.Intersect(
-        {[=](const Coord3f & q) { return (head.Height(q) - topAt(q)) * scale; }, head.At(0, 0, 4), 20});
+        {[=](const Coord3f & p) { return (head.Height(p) - topAt(p)) * scale; }, head.At(0, 0, 4), 20});
     garment->model.Subtract(SdfPlane(head.At(0, 0, -1.2f), Normalize(ZUp(0, 0.5f, 1))));
     garment->model.Subtract(head.Ellipsoid(0, -0.4f, 2.6f, 3.1f, 4.1f, 5.2f));
     garment->model.Add(head.Ellipsoid(0, -5.2f, 3.4f, 1.3f, 0.8f, 0.9f), 0.4f);
@@ -228,7 +228,7 @@ void MakeVeil(const Wearer & wearer, Garment * garment) {  // from a band of coi
                                 {11.5f * scale, 4.1f * scale, 4.0f * scale, 4.2f * scale}},
                                0.1f),
                        0.6f);
-    garment->model.Displace([](const Coord3f & q) { return FoldDisplacement(q, 12, 0.22f); });
+    garment->model.Displace([](const Coord3f & p) { return FoldDisplacement(p, 12, 0.22f); });
     garment->model.Subtract(SdfIntersect(SdfPlane(head.At(0, 1.4f, 0), {0, -1, 0}),
                                          SdfPlane(head.At(0, 0, 7.2f), Normalize(ZUp(0, 0.2f, 1)))));
     garment->model.Subtract(head.Ellipsoid(0, -0.5f, 4.6f, 3.85f, 4.75f, 5.4f));
@@ -308,8 +308,8 @@ void MakeBeret(const Wearer & wearer, Garment * garment) {  // wide and soft, on
 void MakeLinenCap(const Wearer & wearer, Garment * garment) {
     const Head head = wearer.head;  // its ellipsoids: x, y, height, three radii
     garment->model.Add(head.Ellipsoid(0, -0.7f, 6.2f, 4.6f, 5.6f, 5.5f));
-    garment->model.Displace([=](const Coord3f & q) {
-        return 0.3f * std::sin(std::atan2(q.x, q.y) * 11) * SmoothStep(6, 9, head.Height(q));
+    garment->model.Displace([=](const Coord3f & p) {
+        return 0.3f * std::sin(std::atan2(p.x, p.y) * 11) * SmoothStep(6, 9, head.Height(p));
     });
     garment->model.Subtract(SdfPlane(head.At(0, 3.6f, 7.9f), Normalize(ZUp(0, -0.9f, 1))));
     garment->model.Subtract(head.Skull(1.1f));

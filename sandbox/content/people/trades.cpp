@@ -22,17 +22,18 @@ void MakeLanternsTorso(const Wearer & wearer, Garment * garment) {
     for (u32 i = 0; i < 3; ++i)
         garment->Attach(SdfRoundCone(hook[i], hook[i + 1], 0.42f, 0.36f), 0.1f, BONE_CHEST, gold);
     const Coord3f lanternCentre = positionAt(11.2f, -4.8f, 3.4f);
-    garment->Attach(SdfBox(lanternCentre, Coord3f{1.35f, 1.35f, 2.0f} * scale, 0.4f), 0, BONE_CHEST,
-                    [=](const SurfacePoint & point) {
-                        const Coord3f q =
-                            (Coord3f{std::fabs(point.position.x), point.position.y, point.position.z} -
-                             lanternCentre) *
-                            (1 / scale);
-                        const f32 pane = SmoothStep(0.95f, 0.8f, std::min(std::fabs(q.x), std::fabs(q.y))) *
-                                         SmoothStep(1.7f, 1.5f, std::fabs(q.z));
-                        return LayerColors{
-                            Mix(MetalColor(point, GOLD * 0.8f), GLOW * (1 - 0.12f * std::fabs(q.z)), pane)};
-                    });
+    garment->Attach(
+        SdfBox(lanternCentre, Coord3f{1.35f, 1.35f, 2.0f} * scale, 0.4f), 0, BONE_CHEST,
+        [=](const SurfacePoint & point) {
+            const Coord3f fromCentre =
+                (Coord3f{std::fabs(point.position.x), point.position.y, point.position.z} - lanternCentre) *
+                (1 / scale);
+            const f32 pane =
+                SmoothStep(0.95f, 0.8f, std::min(std::fabs(fromCentre.x), std::fabs(fromCentre.y))) *
+                SmoothStep(1.7f, 1.5f, std::fabs(fromCentre.z));
+            return LayerColors{
+                Mix(MetalColor(point, GOLD * 0.8f), GLOW * (1 - 0.12f * std::fabs(fromCentre.z)), pane)};
+        });
     garment->Attach(SdfRoundCone(lanternCentre + ZUp(0, 0, 2.2f * scale),
                                  lanternCentre + ZUp(0, 0, 4.0f * scale), 1.5f * scale, 0.25f),
                     0, BONE_CHEST, gold);

@@ -61,10 +61,10 @@ Color StoneColor(const Coord3f & p, f32 seed = 0) {
     return Mix(Color{0.50f, 0.48f, 0.46f}, Color{0.26f, 0.33f, 0.20f}, moss * 0.6f) * (0.62f + 0.7f * grain);
 }
 
-constexpr bool MIRRORED = true;  // isMirrored of MakeCarvedMesh
+constexpr bool MIRRORED = true;  // isMirrored of MakeSolidMesh
 
-Mesh MakeCarvedMesh(const SdfModel & solid, const MeshBounds & bounds, f32 cellSize, u32 maxTriangles,
-                    u32 width, u32 height, const Painter & paint, bool isMirrored = false) {
+Mesh MakeSolidMesh(const SdfModel & solid, const MeshBounds & bounds, f32 cellSize, u32 maxTriangles,
+                   u32 width, u32 height, const Painter & paint, bool isMirrored = false) {
     TriangleMesh triangleMesh = TriangleMeshMake(solid, bounds, cellSize,
                                                  isMirrored ? std::vector<MeshClipPlane>{MESH_MIRROR_PLANE}
                                                             : std::vector<MeshClipPlane>{});
@@ -98,7 +98,7 @@ Mesh MakeFloor() {
                    3);  // a corner has broken off
     constexpr f32 CELL_SIZE = 9;
     constexpr u32 MAX_TRIANGLES = 420, TEXTURE_WIDTH = 1024, TEXTURE_HEIGHT = 1024;
-    return MakeCarvedMesh(
+    return MakeSolidMesh(
         solid, {{-270, -270, -FLOOR - 6}, {270, 270, -FLOOR + 30}}, CELL_SIZE, MAX_TRIANGLES, TEXTURE_WIDTH,
         TEXTURE_HEIGHT, [](const SurfacePoint & point) {
             const f32 radius = std::hypot(point.position.x, point.position.y), ring = RingIndex(radius),
@@ -153,7 +153,7 @@ Mesh MakeArch(f32 collapseX, f32 seed) {
     });
     constexpr f32 CELL_SIZE = 2.4f;
     constexpr u32 MAX_TRIANGLES = 560, TEXTURE_WIDTH = 256, TEXTURE_HEIGHT = 256;
-    return MakeCarvedMesh(
+    return MakeSolidMesh(
         solid, {{-62, -20, -156}, {62, 20, 4}}, CELL_SIZE, MAX_TRIANGLES, TEXTURE_WIDTH, TEXTURE_HEIGHT,
         [seed](const SurfacePoint & point) {
             const f32 height = -point.position.z, course = std::fabs(std::fmod(height + 200, 11.5f) - 5.75f);
@@ -182,7 +182,7 @@ Mesh MakeBrazier() {
     solid.Subtract(SdfEllipsoid(ZUp(0, 0, 42), {9.3f, 9.3f, 8}));
     constexpr f32 CELL_SIZE = 0.9f;
     constexpr u32 MAX_TRIANGLES = 130, TEXTURE_WIDTH = 64, TEXTURE_HEIGHT = 64;
-    return MakeCarvedMesh(
+    return MakeSolidMesh(
         solid, {{-1, -13, -42}, {13, 13, 2}}, CELL_SIZE, MAX_TRIANGLES, TEXTURE_WIDTH, TEXTURE_HEIGHT,
         [](const SurfacePoint & point) {
             const f32 inside = std::hypot(point.position.x, point.position.y) < 9.6f && -point.position.z > 33
@@ -209,11 +209,11 @@ void WriteTerrace() {
                        solid.Displace([](const Coord3f & p) { return 1.2f * (Grain(p * 0.16f) - 0.5f); });
                        constexpr f32 CELL_SIZE = 1.6f;
                        constexpr u32 MAX_TRIANGLES = 190, TEXTURE_WIDTH = 128, TEXTURE_HEIGHT = 128;
-                       rubble = MakeCarvedMesh(
-                           solid, {{-26, -14, -13}, {30, 22, 3}}, CELL_SIZE, MAX_TRIANGLES, TEXTURE_WIDTH,
-                           TEXTURE_HEIGHT, [](const SurfacePoint & point) {
-                               return LayerColors{StoneColor(point.position, 9) * SurfaceLight(point)};
-                           });
+                       rubble = MakeSolidMesh(solid, {{-26, -14, -13}, {30, 22, 3}}, CELL_SIZE, MAX_TRIANGLES,
+                                              TEXTURE_WIDTH, TEXTURE_HEIGHT, [](const SurfacePoint & point) {
+                                                  return LayerColors{StoneColor(point.position, 9) *
+                                                                     SurfaceLight(point)};
+                                              });
                    }});
     model.AddTexturedMesh(floor, FINISH_GLOWING);
     // The arches are beyond the braziers' light.
@@ -258,22 +258,22 @@ void WritePedestal() {
     constexpr f32 CELL_SIZE = 1.1f;
     constexpr u32 MAX_TRIANGLES = 240, TEXTURE_WIDTH = 256, TEXTURE_HEIGHT = 256;
     const Mesh mesh =
-        MakeCarvedMesh(solid, {{-29, -29, -2}, {29, 29, 6}}, CELL_SIZE, MAX_TRIANGLES, TEXTURE_WIDTH,
-                       TEXTURE_HEIGHT, [](const SurfacePoint & point) {
-                           const f32 radius = std::hypot(point.position.x, point.position.y),
-                                     angle = std::atan2(point.position.y, point.position.x);
-                           const f32 rune = SmoothBand(radius, 15, 20, 0.2f) *
-                                            (Noise({angle * 9.5f, radius * 0.7f, 3}) > 0.56f ? 1.0f : 0.0f);
-                           const f32 rim = std::max(SmoothBand(radius, 13.6f, 14.2f, 0.2f),
-                                                    SmoothBand(radius, 20.8f, 21.4f, 0.2f));
-                           Color color = Mix(StoneColor(point.position, 2) * 1.05f,
-                                             Color{0.62f, 0.47f, 0.24f}, std::max(rim, rune * 0.8f));
-                           LayerColors colors = LightByBraziers(point, color);
-                           const f32 glow = rune * 0.35f;
-                           colors.overlay = {colors.overlay.r + 0.20f * glow, colors.overlay.g + 0.55f * glow,
-                                             colors.overlay.b + 0.85f * glow, 1};
-                           return colors;
-                       });
+        MakeSolidMesh(solid, {{-29, -29, -2}, {29, 29, 6}}, CELL_SIZE, MAX_TRIANGLES, TEXTURE_WIDTH,
+                      TEXTURE_HEIGHT, [](const SurfacePoint & point) {
+                          const f32 radius = std::hypot(point.position.x, point.position.y),
+                                    angle = std::atan2(point.position.y, point.position.x);
+                          const f32 rune = SmoothBand(radius, 15, 20, 0.2f) *
+                                           (Noise({angle * 9.5f, radius * 0.7f, 3}) > 0.56f ? 1.0f : 0.0f);
+                          const f32 rim = std::max(SmoothBand(radius, 13.6f, 14.2f, 0.2f),
+                                                   SmoothBand(radius, 20.8f, 21.4f, 0.2f));
+                          Color color = Mix(StoneColor(point.position, 2) * 1.05f, Color{0.62f, 0.47f, 0.24f},
+                                            std::max(rim, rune * 0.8f));
+                          LayerColors colors = LightByBraziers(point, color);
+                          const f32 glow = rune * 0.35f;
+                          colors.overlay = {colors.overlay.r + 0.20f * glow, colors.overlay.g + 0.55f * glow,
+                                            colors.overlay.b + 0.85f * glow, 1};
+                          return colors;
+                      });
     ModelFile model(FILE_PEDESTAL);
     model.AddTexturedMesh(mesh, FINISH_GLOWING);
     model.Write();
@@ -431,16 +431,16 @@ Mesh MakePine() {
     });
     constexpr f32 CELL_SIZE = 3.4f;
     constexpr u32 MAX_TRIANGLES = 110, TEXTURE_WIDTH = 64, TEXTURE_HEIGHT = 64;
-    return MakeCarvedMesh(solid, {{-32, -32, -126}, {32, 32, 8}}, CELL_SIZE, MAX_TRIANGLES, TEXTURE_WIDTH,
-                          TEXTURE_HEIGHT, [](const SurfacePoint & point) {
-                              const f32 upFacing = std::max(0.0f, -point.normal.z),
-                                        backFacing = std::max(0.0f, -point.normal.y);
-                              return LayerColors{Color{0.050f + 0.05f * backFacing,
-                                                       0.085f + 0.05f * upFacing + 0.02f * backFacing,
-                                                       0.085f + 0.06f * upFacing} *
-                                                 (0.5f + 0.8f * point.ambientOcclusion) *
-                                                 (0.7f + 0.6f * Noise(point.position * 0.5f))};
-                          });
+    return MakeSolidMesh(solid, {{-32, -32, -126}, {32, 32, 8}}, CELL_SIZE, MAX_TRIANGLES, TEXTURE_WIDTH,
+                         TEXTURE_HEIGHT, [](const SurfacePoint & point) {
+                             const f32 upFacing = std::max(0.0f, -point.normal.z),
+                                       backFacing = std::max(0.0f, -point.normal.y);
+                             return LayerColors{Color{0.050f + 0.05f * backFacing,
+                                                      0.085f + 0.05f * upFacing + 0.02f * backFacing,
+                                                      0.085f + 0.06f * upFacing} *
+                                                (0.5f + 0.8f * point.ambientOcclusion) *
+                                                (0.7f + 0.6f * Noise(point.position * 0.5f))};
+                         });
 }
 
 struct Tower {
@@ -850,13 +850,13 @@ void WriteFires() {
     pole.Add(SdfBox(ZUp(0, 0, 2), {6, 6, 3}, 1));
     constexpr f32 CELL_SIZE = 1.3f;
     constexpr u32 MAX_TRIANGLES = 150, TEXTURE_WIDTH = 64, TEXTURE_HEIGHT = 128;
-    Mesh wood = MakeCarvedMesh(pole, {{-9, -9, -162}, {50, 9, 2}}, CELL_SIZE, MAX_TRIANGLES, TEXTURE_WIDTH,
-                               TEXTURE_HEIGHT, [](const SurfacePoint & point) {
-                                   return LayerColors{-point.position.z > 148.5f ? MetalColor(point, GOLD)
-                                                      : -point.position.z < 5
-                                                          ? StoneColor(point.position) * SurfaceLight(point)
-                                                          : WoodColor(point, WOOD * 0.8f, VEC_UP)};
-                               });
+    Mesh wood = MakeSolidMesh(pole, {{-9, -9, -162}, {50, 9, 2}}, CELL_SIZE, MAX_TRIANGLES, TEXTURE_WIDTH,
+                              TEXTURE_HEIGHT, [](const SurfacePoint & point) {
+                                  return LayerColors{-point.position.z > 148.5f ? MetalColor(point, GOLD)
+                                                     : -point.position.z < 5
+                                                         ? StoneColor(point.position) * SurfaceLight(point)
+                                                         : WoodColor(point, WOOD * 0.8f, VEC_UP)};
+                              });
     MeshTransform(&wood, foot);
     model.AddTexturedMesh(wood, FINISH_PLAIN);
     const u32 cloth = model.AddTexture(
@@ -903,7 +903,7 @@ void WritePool() {
                          {{0, 20, 20, 20}, {12, 20.5f, 20.5f, 20.5f}}, 0.001f));
     constexpr f32 CELL_SIZE = 1.3f;
     constexpr u32 MAX_TRIANGLES = 150, TEXTURE_WIDTH = 128, TEXTURE_HEIGHT = 128;
-    Mesh stone = MakeCarvedMesh(
+    Mesh stone = MakeSolidMesh(
         rim, {{-1, -28, -19}, {28, 28, 2}}, CELL_SIZE, MAX_TRIANGLES, TEXTURE_WIDTH, TEXTURE_HEIGHT,
         [&](const SurfacePoint & point) {
             const f32 height = -point.position.z;
