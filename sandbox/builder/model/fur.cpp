@@ -31,8 +31,8 @@ static Image PaintStrands(const std::vector<Color> & colors, const FurStrands & 
 }
 
 Fur::Fur(const SdfModel & model, const Mesh & coat, const std::vector<Color> & colors,
-         const SdfModel * ground, const FurStrands & strands)
-    : m_model(model), m_ground(ground ? *ground : model), m_coat(coat),
+         const SdfModel * strandSurface, const FurStrands & strands)
+    : m_model(model), m_strandSurface(strandSurface ? *strandSurface : model), m_coat(coat),
       m_colorCount(static_cast<f32>(colors.size())) {
     mesh.baseImage = PaintStrands(colors, strands);
 }
@@ -51,13 +51,14 @@ void Fur::AddTuft(const Tuft & tuft) {
     const Coord3f strandDirection =
         Normalize(tuft.strandDirection - tuft.normal * MathDot3(tuft.strandDirection, tuft.normal));
     const Coord3f side = Cross(strandDirection, tuft.normal) * (tuft.length * tuft.width / 2);
-    // The strands follow the ground and rise towards their tips.
+    // The strands follow the surface and rise towards their tips.
     Coord3f spine[3] = {root - tuft.normal * (tuft.length * 0.06f)};
     for (u32 i = 1; i < 3; ++i) {
         const Coord3f previous = i == 1 ? root : spine[1],
                       direction = i == 1 ? strandDirection : Normalize(spine[1] - root);
-        const Coord3f next = previous + direction * (tuft.length / 2), up = m_ground.Normal(next);
-        const f32 height = m_ground.Distance(next) - tuft.tipHeight * tuft.length * (i == 1 ? 0.3f : 1);
+        const Coord3f next = previous + direction * (tuft.length / 2), up = m_strandSurface.Normal(next);
+        const f32 height =
+            m_strandSurface.Distance(next) - tuft.tipHeight * tuft.length * (i == 1 ? 0.3f : 1);
         spine[i] = next - up * Clamp(height, -tuft.length * 0.4f, tuft.length * 0.4f);
     }
     Mesh quad = MeshGrid(

@@ -10,17 +10,17 @@ struct FurStrands {
 
 class Fur {
 public:
-    // colors: available tuft colours; coat: the model's mesh, for bone weights; ground: the surface that strands lie on
-    // beyond the model, if different
+    // colors: available tuft colours; coat: the model's mesh, for bone weights;
+    // strandSurface: what the strands lie on, if this is not the model
     Fur(const SdfModel & model, const Mesh & coat, const std::vector<Color> & colors,
-        const SdfModel * ground = nullptr, const FurStrands & strands = {});
+        const SdfModel * strandSurface = nullptr, const FurStrands & strands = {});
 
     struct Tuft {
         Coord3f origin;  // the tuft grows where a ray from here along `normal` leaves the model
         Coord3f normal;  // unit vector
         Coord3f strandDirection;
         f32 length;
-        f32 tipHeight = 0.24f;  // height of the tips above the ground, relative to the length
+        f32 tipHeight = 0.24f;  // height of the tips above the surface, relative to the length
         u32 colorIndex = 0;
         f32 width = 0.84f;  // relative to the length
     };
@@ -32,7 +32,7 @@ public:
 
 private:
     const SdfModel & m_model;
-    const SdfModel & m_ground;
+    const SdfModel & m_strandSurface;
     const Mesh & m_coat;
     const f32 m_colorCount;
 };

@@ -5,8 +5,9 @@ f32 Noise(const Coord3f & p) {
     const i32 x = static_cast<i32>(fx), y = static_cast<i32>(fy), z = static_cast<i32>(fz);
     const f32 u = SmoothStep(0, 1, p.x - fx), v = SmoothStep(0, 1, p.y - fy), w = SmoothStep(0, 1, p.z - fz);
     const auto row = [&](i32 dy, i32 dz) {
-        const u32 a = static_cast<u32>(y + dy), b = static_cast<u32>(z + dz);
-        return Mix(HashFraction(static_cast<u32>(x), a, b), HashFraction(static_cast<u32>(x + 1), a, b), u);
+        const u32 rowY = static_cast<u32>(y + dy), rowZ = static_cast<u32>(z + dz);
+        return Mix(HashFraction(static_cast<u32>(x), rowY, rowZ),
+                   HashFraction(static_cast<u32>(x + 1), rowY, rowZ), u);
     };
     return Mix(Mix(row(0, 0), row(1, 0), v), Mix(row(0, 1), row(1, 1), v), w);
 }

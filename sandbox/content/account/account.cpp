@@ -108,9 +108,9 @@ static void WriteOrnaments() {
         for (u32 i = 0; i < 26; ++i) {
             const f64 angle = -1.2 + i * 0.215, x = std::cos(angle), y = std::sin(angle);
             for (const f64 leafAngle : {0.45, -0.45}) {
-                const f64 leafX = 128 + 92 * x, leafY = 128 + 92 * y;  // where it grows from the ring
-                const f64 dx = std::cos(angle + 1.5708 + leafAngle),   // its direction
+                const f64 dx = std::cos(angle + 1.5708 + leafAngle),  // direction of the leaf
                     dy = std::sin(angle + 1.5708 + leafAngle);
+                const f64 leafX = 128 + 92 * x, leafY = 128 + 92 * y;  // where it grows from the ring
                 brush.FillPolygon({{leafX, leafY},
                                    {leafX + 14 * dx - 4 * dy, leafY + 14 * dy + 4 * dx},
                                    {leafX + 28 * dx, leafY + 28 * dy},

@@ -62,7 +62,7 @@ void PaintPetCombatMode(const Brush & brush, u32 cell) {  // the hero's icon wit
 void PaintFlagButton(const Brush & brush, u32 cell) {
     PaintButtonBackground(brush, cell == HERO_FLAG_LOCKED, cell == HERO_FLAG_DISABLED);
     const Color color = cell == HERO_FLAG_DISABLED ? GREY : cell == HERO_FLAG_LOCKED ? RED : PALE;
-    if (cell == HERO_FLAG_BUNDLE) {
+    if (cell == HERO_FLAG_BUNDLE) {  // a bundle that is dropped
         brush.FillRect({9, 8, 13, 9}, PALE, 2);
         brush.StrokeLine({{15.5, 18}, {15.5, 24}}, PALE, 3);
         brush.FillPolygon({{10, 21}, {21, 21}, {15.5, 27}}, {PALE, PALE});

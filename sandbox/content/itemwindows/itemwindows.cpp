@@ -27,7 +27,7 @@ void PaintStorageTab(const Brush & brush, u32 cell) {
                   TABS_PER_SET = 8;
     const auto * const icon = std::ranges::find(STORAGE_TAB_ICONS, cell);
     const u32 tabIndex = static_cast<u32>(icon - STORAGE_TAB_ICONS);
-    if (tabIndex == MATERIALS_TAB) {
+    if (tabIndex == MATERIALS_TAB) {  // metal bars and timber
         brush.FillPolygon({{3, 16}, {9, 8}, {17, 8}, {11, 16}}, {Hex(0xB7C4D4), Hex(0x66788C)});
         brush.FillPolygon({{9, 22}, {15, 14}, {24, 14}, {18, 22}}, {Hex(0xFFE08A), Hex(0xB57B1C)});
         brush.FillRect({2, 17, 9, 6}, TIMBER, 1);
@@ -81,7 +81,7 @@ void ContentWriteAll() {
     SpriteWrite(ITEM_ART_WEAPONS, PaintWeaponSlot);
     SpriteWrite(ITEM_ART_TABS, PaintStorageTab);
     SpriteWrite(ITEM_ART_MATERIALS, PaintMaterial);
-    SpriteWrite(ITEM_ART_SALVAGE, [](const Brush & brush, u32) {
+    SpriteWrite(ITEM_ART_SALVAGE, [](const Brush & brush, u32) {  // metal, timber and a stone
         brush.FillPolygon({{6, 46}, {18, 26}, {40, 26}, {30, 46}}, {Hex(0xB7C4D4), Hex(0x66788C)});
         brush.FillRect({28, 36, 30, 8}, {Hex(0xC99A5E), Hex(0x7D5427)}, 2);
         brush.FillRect({22, 46, 32, 8}, {Hex(0xB58A50), Hex(0x6D451F)}, 2);

@@ -14,8 +14,7 @@ TownPlan ReedgatePlan() {
         const f32 clearance = std::min(std::hypot(x, y + 300) - 640, DistanceToPath({x, y}, plan.road) - 190),
                   weight = SmoothStep(0, 260, clearance) * SmoothStep(200, 600, y - plan.shoreY) *
                            SmoothStep(2100, 1500, y);
-        // The pools' beds continue to fall below the water's edge: otherwise interpolation between tiles would distort
-        // it.
+        // The beds continue to fall below the water's edge, so that interpolation between tiles keeps its shape.
         const f32 pool =
             baseHeight - 300 * weight * std::max(0.0f, RotatedTerrainNoise(x, y, 520, 1, 73) + 0.02f);
         return std::max(pool, std::min(baseHeight, MIN_HEIGHT));

@@ -102,11 +102,11 @@ void WriteLocationViews(const Views & views) {
                                             164522, 164516, 164520, 164518, 205497, 205495, 205491,
                                             205493, 205499, 283969, 283975, 283971, 283973, 293929,
                                             337363, 337357, 337361, 337359, 369352};
-    constexpr u32 PVE_CARD_MAP = 5, FIRST_CHAPTER_MAPS[] = {27, 29, 40};
+    constexpr u32 PVE_CARD_MAP = 5, CHAPTER_CARD_MAPS[] = {27, 29, 40};
     ContentSetDownloadTime(DOWNLOAD_AT_START);  // needed without a request: for cards, and behind portraits
     ImageWrite(PREGAME_CARD_PVE.file, views.at(PVE_CARD_MAP).square, IMAGE_COMPRESSED);
-    for (u32 i = 0; i < std::size(FIRST_CHAPTER_MAPS); ++i)
-        ImageWrite(PREGAME_CHAPTER_CARDS[i].file, views.at(FIRST_CHAPTER_MAPS[i]).square, IMAGE_COMPRESSED);
+    for (u32 i = 0; i < std::size(CHAPTER_CARD_MAPS); ++i)
+        ImageWrite(PREGAME_CHAPTER_CARDS[i].file, views.at(CHAPTER_CARD_MAPS[i]).square, IMAGE_COMPRESSED);
     std::map<u32, u32> backgroundMaps = {{PREGAME_REGION_FILES[0], 0}};  // by file; the first one has no map
     for (u32 i = 1; i < std::size(PREGAME_REGION_FILES); ++i) {
         const u32 mapId = LOADING_SCREEN_MAPS[(i - 1) % std::size(LOADING_SCREEN_MAPS)];

@@ -46,7 +46,7 @@ void WriteOpeningSequences(ModelFile * model, const BonePose & open, f32 seconds
     const BonePose closed = {};
     SequencesWrite(
         {MakeSequence(AV_SEQ_FIRST, 1, {{0, startsOpen ? open : closed}}),
-         MakeSequence(AV_SEQ_GADGET_IDLE, seconds, {{0, open}, {seconds * 0.8f, closed}}),
+         MakeSequence(AV_SEQ_GADGET_IDLE, seconds, {{0, open}, {seconds * 0.8f, closed}}),  // closes again
          MakeSequence(AV_SEQ_GADGET_ACTIVATE, seconds,
                       {{0, closed}, {seconds * 0.15f, closed}, {seconds * 0.9f, open}}, executeSeconds)},
         &model->file);

@@ -65,7 +65,7 @@ void PaintReady(const Brush & brush, u32 isReady) {
     brush.FillCircle({10.5, 10.5}, 7.5,
                      isReady ? Gradient{Hex(0x6FBF58), Hex(0x2C6A25)}
                              : Gradient{Hex(0x5A626C), Hex(0x33393F)});
-    if (isReady)
+    if (isReady)  // a tick, otherwise a clock's hands
         brush.StrokeLine({{6.5, 10.5}, {9.5, 14}, {15, 7}}, Hex(0xFFFFFF), 2.2);
     else
         brush.StrokeLine({{10.5, 6}, {10.5, 10.8}, {14, 12.5}}, Hex(0xD5D9DE), 1.8);

@@ -47,6 +47,7 @@ void PaintBattle(const Brush & brush, u32 cell) {
         if (cell == PS_BATTLE_RANDOM) brush.FillCircle({31.5, 29}, 8, {Hex(0xF0D890), Hex(0xA07A30)});
         return;
     }
+    // a trophy with two handles
     brush.FillPolygon({{18, 12}, {45, 12}, {42, 32}, {34, 38}, {29, 38}, {21, 32}},
                       {Hex(0xF0D890), Hex(0xA07A30)});
     brush.StrokeCircle({17, 21}, 6, GOLD_RIM, 3);

@@ -150,7 +150,7 @@ void WriteSkeleton() {
         const Coord3f a = joints[from], b = joints[to];
         addMirroredPair(SdfSphere(a, thickness * 1.75f), 0.4f, bone),
             addMirroredPair(SdfSphere(Mix(a, b, 0.96f), thickness * 1.5f), 0.4f, bone);
-        for (const f32 y : {spacing, -spacing})
+        for (const f32 y : {spacing, -spacing})  // with spacing: two parallel bones
             if (spacing > 0 || y == spacing)
                 addMirroredPair(
                     SdfRoundCone(a + ZUp(0, y, 0), b + ZUp(0, y * 0.7f, 0), thickness, thickness * 0.85f),

@@ -67,7 +67,8 @@ static void WriteCape(Sex sex) {
 
 static void WriteBody(Sex sex) {
     ModelFile body(BodyFileId(sex), PeopleMakeBones(sex));
-    PeopleSetUpModel(&body, sex, AV_FILE_PAIN_SOUNDS + sex * 10);
+    constexpr u32 SOUNDS_PER_VOICE = 10;
+    PeopleSetUpModel(&body, sex, AV_FILE_PAIN_SOUNDS + sex * SOUNDS_PER_VOICE);
     body.Write();
 }
 

@@ -154,7 +154,7 @@ static void PaintEmblemTile(const Brush & brush, u32 cell) {
 
 // --- arrows (first, previous, next, last) and a magnifying glass
 
-static void PaintArrow(const Brush & brush, u32 cell) {
+static void PaintNavigationButton(const Brush & brush, u32 cell) {
     enum Icon : u32 {
         FIRST,
         PREVIOUS,
@@ -166,10 +166,10 @@ static void PaintArrow(const Brush & brush, u32 cell) {
     const u32 icon = cell / 2;
     const Color iconColor = Hex(0xFFF1CC);
     brush.DrawPanel(brush.Bounds(), {.face = offsetY ? PRESSED_FACE : RAISED_FACE, .rim = DISABLED_RIM});
-    const auto paintChevron = [&](f64 x, f64 direction) {
-        brush.StrokeLine({{x + 2 * direction, 5 + offsetY},
-                          {x - 2 * direction, 10 + offsetY},
-                          {x + 2 * direction, 15 + offsetY}},
+    const auto paintChevron = [&](f64 x, f64 leftward) {
+        brush.StrokeLine({{x + 2 * leftward, 5 + offsetY},
+                          {x - 2 * leftward, 10 + offsetY},
+                          {x + 2 * leftward, 15 + offsetY}},
                          iconColor, 2);
     };
     if (icon == SEARCH) {
@@ -177,15 +177,15 @@ static void PaintArrow(const Brush & brush, u32 cell) {
         brush.StrokeLine({{12, 12 + offsetY}, {16, 16 + offsetY}}, iconColor, 2.5);
         return;
     }
-    const f64 direction = icon < NEXT ? 1 : -1;
-    if (icon == PREVIOUS || icon == NEXT) return paintChevron(10, direction);
-    paintChevron(7, direction);
-    paintChevron(13, direction);
+    const f64 leftward = icon < NEXT ? 1 : -1;
+    if (icon == PREVIOUS || icon == NEXT) return paintChevron(10, leftward);
+    paintChevron(7, leftward);
+    paintChevron(13, leftward);
 }
 
 void ContentWriteAll() {
     SpriteWrite(VN_ART_UPGRADES, PaintUpgrade);
     SpriteWrite(VN_ART_GUILD_SERVICES, PaintService);
     SpriteWrite(VN_ART_EMBLEM_TILE, PaintEmblemTile);
-    SpriteWrite(VN_ART_ARROWS, PaintArrow);
+    SpriteWrite(VN_ART_ARROWS, PaintNavigationButton);
 }

@@ -41,7 +41,7 @@ static void PaintPending(const Brush & brush, u32 cell) {
 
 // Marks the position of a hit in a combo: an arrow per hit so far.
 static void PaintHitNumber(const Brush & brush, u32 hitNumber, const Gradient & fill) {
-    for (u32 i = 0; i < hitNumber; ++i) {
+    for (u32 i = 0; i < hitNumber; ++i) {  // one chevron for each hit
         const f64 x = 16 - 4.5 * (hitNumber - 1) + 9 * i;
         brush.FillPolygon({{x - 4, 8}, {x + 1, 8}, {x + 5, 16}, {x + 1, 24}, {x - 4, 24}, {x, 16}}, fill);
     }
@@ -186,7 +186,7 @@ void WriteSkillOverlays() {
         brush.StrokeLine({{14, 13}, {42, 13}}, BRONZE, 3);
         brush.StrokeLine({{14, 43}, {42, 43}}, BRONZE, 3);
     });
-    SpriteWrite(SKILL_ART_CAPTURE, [](const Brush & brush, u32) {
+    SpriteWrite(SKILL_ART_CAPTURE, [](const Brush & brush, u32) {  // two rings of lights
         struct Ring {
             f64 x, y, radius;
         };

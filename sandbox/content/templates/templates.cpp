@@ -21,7 +21,7 @@ void PaintArrow(const Brush & brush, const Point & tip, f64 length, const Gradie
 
 void PaintListIcon(const Brush & brush, u32 cell) {
     if (cell == TMPL_ICON_TEMPLATE) return PaintSheet(brush, {3.5, 2, 9, 12}, PAPER);
-    constexpr Gradient LEATHER = {Hex(0xC99A5E), Hex(0x7D5427)};
+    constexpr Gradient LEATHER = {Hex(0xC99A5E), Hex(0x7D5427)};  // of a folder
     brush.FillRect({1, 4, 6, 4}, OUTLINE, 1);
     brush.FillRect({1, 5, 14, 9.5}, OUTLINE, 1);
     brush.FillRect({2, 5, 4, 3}, LEATHER);
