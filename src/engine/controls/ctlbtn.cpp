@@ -223,7 +223,7 @@ void CtlBtn::Activate(bool isDoubleClick) {
     } else if (Has(CTLBTN_STYLE_RADIO)) {
         if (!m_isChecked) {
             SetChecked(true);
-            if (!Notify(BtnChecked{true})) return;  // the control was destroyed
+            if (!Notify(BtnChecked{.isChecked = true})) return;  // the control was destroyed
         }
         UncheckOthersInGroup();
         if (IsDestroyed()) return;

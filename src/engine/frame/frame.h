@@ -571,7 +571,7 @@ enum FrameMouseBits : u32 {
 };
 FRAME_BITS(FrameMouseBits)
 
-void FrameSetMouseFlags(FrameId frame, FrameMouseBits set, FrameMouseBits clear);
+void FrameSetMouseFlags(FrameId frame, FrameMouseBits set, FrameMouseBits clear = FRAME_MOUSE_NONE);
 void FrameIgnoreMouse(FrameId frame);  // clears all flags: input goes to the frames below
 FrameId FrameGetMouseFocus();
 bool FrameHasMouseFocus(FrameId frame);

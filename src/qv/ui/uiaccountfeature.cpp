@@ -16,6 +16,7 @@ TextId UiAccountFeatureGetText(UiUnlockType type) {
 u32 UiAccountFeatureGetCount(UiUnlockType type) {
     if (!VERIFY(type < UI_UNLOCK_TYPES)) return 0;
     const Unlock & unlock = UNLOCKS[type];
+    // The store has replaced some features by newer ones.
     return AcctCliFeatureGetAvailable(unlock.featureId) +
            (unlock.successorId ? AcctCliFeatureGetAvailable(unlock.successorId) : 0);
 }

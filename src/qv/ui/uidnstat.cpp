@@ -50,7 +50,7 @@ public:
                                              CHILD_DOWNLOAD, UiCtlInstanceProc<CDownloadIcon>);
         FrameIgnoreMouse(download);
         FrameSetTipPlacement(Id(), FRAME_TIP_BOTTOM | FRAME_TIP_LEFT, FRAME_TIP_TOP | FRAME_TIP_LEFT,
-                             {0, -12});
+                             {0, -12});  // the owner's corner, the tip's, and the offset between them
         FrameSetTimer(Id(), TIMER_UPDATE, UPDATE_SECONDS);
         UpdateTipAndIcon();
     }

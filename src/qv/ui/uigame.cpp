@@ -450,7 +450,7 @@ void CGame::OpenAccountEdit(u32 styles) {
 
 void CGame::OpenStore(const StoreRequest & request) {
     DnCancelAll();
-    ScheduleDownloadMode(DN_MODE_CREATION);
+    ScheduleDownloadMode(DN_MODE_CREATION);  // the store has no mode of its own
     FrameEnable(Child(CHILD_PREGAME), false);
     UiPregameShowScreen(Child(CHILD_PREGAME), false);
     FrameCreate(Id(), FRAME_STYLE_VIEWPORT | FRAME_STYLE_FILL_PARENT, CHILD_STORE, StoreProc, &request);

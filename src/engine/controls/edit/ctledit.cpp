@@ -33,7 +33,7 @@ void CtlEdit::OnCreated() {
     FrameAnchorChild(Id(), CHILD_SCROLL,
                      FRAME_LAYOUT_ANCHORED | FRAME_LAYOUT_RIGHT | FRAME_LAYOUT_FILL_HEIGHT |
                          FRAME_LAYOUT_NO_MEASURE_HEIGHT | FRAME_LAYOUT_NO_MEASURE_WIDTH);
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_WHEEL, FRAME_MOUSE_NONE);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_WHEEL);
 }
 
 void CtlEdit::Refresh(Change change) {
@@ -132,6 +132,7 @@ void CtlEdit::SetHint(const CodedChar * text) {
 }
 
 void CtlEdit::SetHighlights(u32 count, const u32 * highlights) {
+    // There is one highlight per character; 0: none.
     if (!VERIFY(!count || highlights)) return;
     if (count == m_highlights.Count() && std::equal(highlights, highlights + count, m_highlights.begin()))
         return;

@@ -372,11 +372,11 @@ bool CtlDropList::OnContentRequest(const FrameMsgContentRequest & request) {
     constexpr u32 BOX_COLOR = 0xFF202020, BUTTON_COLOR = 0xFF404040, OPEN_BUTTON_COLOR = 0xFF8080FF;
     if (request.part != CTLDROPLIST_PART_BOX) return false;
     Rect2f rect = request.rect;
-    const f32 left = rect.x1 - (rect.y1 - rect.y0);
-    if (left > rect.x0)
-        FrameContentAddColor(Id(), {rect.x0, rect.y0, left, rect.y1}, BOX_COLOR, request.layer,
+    const f32 buttonLeft = rect.x1 - (rect.y1 - rect.y0);
+    if (buttonLeft > rect.x0)
+        FrameContentAddColor(Id(), {rect.x0, rect.y0, buttonLeft, rect.y1}, BOX_COLOR, request.layer,
                              request.model);
-    rect.x0 = std::max(rect.x0, left);
+    rect.x0 = std::max(rect.x0, buttonLeft);
     FrameContentAddColor(Id(), rect, Popup() ? OPEN_BUTTON_COLOR : BUTTON_COLOR, request.layer);
     return true;
 }

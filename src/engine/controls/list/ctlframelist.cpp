@@ -65,14 +65,14 @@ std::vector<FrameId> CtlFrameList::GetLaidOutItems() const {
     return items;
 }
 
-void CtlFrameList::LayOut(const FrameMsgSize & size) {
+void CtlFrameList::LayOut(const FrameMsgSize & msg) {
     const std::vector<FrameId> items = GetLaidOutItems();
-    if (m_layoutHandler) return m_layoutHandler(static_cast<u32>(items.size()), items.data(), size);
-    f32 y = size.size.y;
+    if (m_layoutHandler) return m_layoutHandler(static_cast<u32>(items.size()), items.data(), msg);
+    f32 y = msg.size.y;
     for (const FrameId item : items) {
-        const f32 height = FrameCalcSize(item, {.x = size.size.x}).y;
+        const f32 height = FrameCalcSize(item, {.x = msg.size.x}).y;
         y -= height;
-        FrameSetRect(item, {0, y}, {size.size.x, height});
+        FrameSetRect(item, {0, y}, {msg.size.x, height});
     }
 }
 

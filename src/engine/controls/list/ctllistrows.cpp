@@ -73,7 +73,7 @@ void CtlList::Refresh() {
 }
 
 void CtlList::OnCreate(const CtlListCreate * params) {
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_RIGHT | FRAME_MOUSE_WHEEL, FRAME_MOUSE_NONE);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_RIGHT | FRAME_MOUSE_WHEEL);
     FrameSubscribe<FrameMsgLanguage>(Id());
     FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_SCROLL, CtlScrollProc);
     f32 remainingWidth = 1;

@@ -186,7 +186,7 @@ void CtlTextMl::CreateLinks() {
             format->isLink ? CreateLinkFrame(FRAME_STYLE_NONE, CHILD_IMAGE, CtlImgProc, *format) : FRAME_NONE;
         if (!linkFrame) continue;
         const Rect2f rect = ToFrameRect(layoutRect, height);
-        FrameSetMouseFlags(linkFrame, FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
+        FrameSetMouseFlags(linkFrame, FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER);
         FrameSetCursor(linkFrame, FRAME_CURSOR_HAND);
         CtlImgSetImage(linkFrame, {image.material, MathRectGetSize(rect), image.uvRect});
         FrameSetRect(linkFrame, {rect.x0, rect.y0}, MathRectGetSize(rect));

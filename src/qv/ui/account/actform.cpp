@@ -89,7 +89,7 @@ private:
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnLanguage(const FrameMsgLanguage &) override { UpdateSuffix(); }
 
-    void NotifyChange() { Notify(FormChanged{IsComplete()}); }
+    void NotifyChange() { Notify(FormChanged{.isComplete = IsComplete()}); }
     void OnAccountChanged();
     void ClearCharacterOfOtherAccount(const char16_t * accountName);
     void UpdateSuffix();

@@ -95,7 +95,7 @@ private:
         FrameSetTextStyle(Child(CHILD_HEADER), usesPlainHeader ? CONST_STYLE_EMPHASIS : CONST_STYLE_HEADER_1);
         CtlTextMlSetColor(Child(CHILD_HEADER), usesPlainHeader ? WHITE : UI_OFF_WHITE);
         CtlTextMlSetTextFlags(Child(CHILD_HEADER), GR_FONT_UNDERLINE | GR_FONT_SHADOW);
-        FrameSetMouseFlags(Child(CHILD_HEADER), FRAME_MOUSE_LEFT, FRAME_MOUSE_NONE);
+        FrameSetMouseFlags(Child(CHILD_HEADER), FRAME_MOUSE_LEFT);
         for (const u32 child : {CHILD_HEADER, CHILD_ARROW}) FrameSetCursor(Child(child), FRAME_CURSOR_HAND);
         CtlBtnSetChecked(Child(CHILD_ARROW), announcement.isOpen);
         HandleChild(CHILD_ARROW, &CAnnouncement::OnArrowToggled);

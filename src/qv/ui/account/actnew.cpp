@@ -61,7 +61,7 @@ protected:
     void SetRuleIcon(u32 child, bool isFulfilled) {
         CtlImageListSetIndex(Child(child), isFulfilled ? SKIN_MARK_TICK : SKIN_MARK_CROSS);
     }
-    void EnableClicks(u32 line) { FrameSetMouseFlags(Child(line), FRAME_MOUSE_LEFT, FRAME_MOUSE_NONE); }
+    void EnableClicks(u32 line) { FrameSetMouseFlags(Child(line), FRAME_MOUSE_LEFT); }
 
 private:
     CFormPage() = default;
@@ -163,7 +163,7 @@ void CEmailPage::OnNotify(const FrameNotifyMsg & notify) {
 }
 
 void CEmailPage::UpdateRuleIcons() {
-    struct Input {
+    struct Input {  // wipes itself, because it contains passwords
         char16_t text[RULE_COUNT][ACT_PASSWORD_CHARS];
         ~Input() { MemWipe(this, sizeof *this); }
     } input;
@@ -178,7 +178,7 @@ void CEmailPage::UpdateRuleIcons() {
         isAddressValid, isAddressValid && HasSameText(RULE_ADDRESS, RULE_REPEATED_ADDRESS), isPasswordValid,
         isPasswordValid && HasSameText(RULE_PASSWORD, RULE_REPEATED_PASSWORD)};
     for (u32 i = 0; i < RULE_COUNT; ++i) SetRuleIcon(CHILD_ICONS + i, isFulfilled[i]);
-    Notify(FormChanged{std::count(isFulfilled, isFulfilled + RULE_COUNT, true) == RULE_COUNT});
+    Notify(FormChanged{.isComplete = std::count(isFulfilled, isFulfilled + RULE_COUNT, true) == RULE_COUNT});
 }
 
 void ActEmailProc(const FrameMsg & msg) { UiCtlInstanceProc<CEmailPage>(msg); }
@@ -287,7 +287,7 @@ void CAddressPage::UpdateCompleteness(bool isChangedByPlayer) {
     for (u32 i = 0; i < ArrayLength(FIELDS); ++i)
         isComplete = isComplete && (HasText(i) || !FIELDS[i].isRequired);
     SetRuleIcon(CHILD_ICON, isComplete);
-    Notify(FormChanged{isComplete && isChangedByPlayer});
+    Notify(FormChanged{.isComplete = isComplete && isChangedByPlayer});
 }
 
 void CAddressPage::ReadAddress(GcAddress * address) const {

@@ -90,7 +90,7 @@ void UiCharModelSetSlot(HComposite composite, HModel model, const u32 (&items)[C
                           (slot == CPS_SLOT_COSTUME && flags & UI_CHAR_MODEL_NO_COSTUME) ||
                           (slot == CPS_SLOT_COSTUME_HEAD && flags & UI_CHAR_MODEL_NO_COSTUME_HEAD);
     if (isHidden) return setItem(slot, 0);
-    if (slot > CPS_SLOT_OFF_HAND) return setItem(slot, getItem(slot));
+    if (slot > CPS_SLOT_OFF_HAND) return setItem(slot, getItem(slot));  // not a hand
 
     // The items of both hands are set together, because a two-handed weapon hides the other item.
     const u32 mainHand = getItem(CPS_SLOT_MAIN_HAND), offHand = getItem(CPS_SLOT_OFF_HAND);

@@ -140,6 +140,7 @@ constexpr u32 EXPANSION_PROMOTION_INDEX = 5;  // only for accounts that do not o
 
 const Promotion * FindServerPromotion(u32 flags) {
     for (u32 i = 0; i < ArrayLength(SERVER_PROMOTIONS); ++i)
+        // Those who own the expansion do not see its promotion.
         if (flags & SERVER_PROMOTIONS[i].flags &&
             !(i == EXPANSION_PROMOTION_INDEX && GcGetAccessMask2() & STORE_EXPANSION))
             return &SERVER_PROMOTIONS[i];

@@ -129,7 +129,7 @@ void CPregame::OnCreate(FrameParam accountName) {
     SndStopAll(FADE_MS);
     SndSetMusic(0);  // a canceled character creation leaves the music of the profession
     FrameSetHideWithUi(Id(), false);
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_MIDDLE | FRAME_MOUSE_RIGHT | FRAME_MOUSE_WHEEL, FRAME_MOUSE_NONE);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_MIDDLE | FRAME_MOUSE_RIGHT | FRAME_MOUSE_WHEEL);
     ModelSetMaterialMode(true);  // rich materials
     m_stage.Open(Id());
     m_stage.SetView(UI_PREGAME_VIEW_FAR);

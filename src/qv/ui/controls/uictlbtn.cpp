@@ -184,7 +184,7 @@ static void EnableTipBtn(FrameId panel, bool isEnabled) {
     FrameEnable(btn, isEnabled);
     for (const FrameId frame : {panel, btn})
         if (isEnabled)
-            FrameSetMouseFlags(frame, FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
+            FrameSetMouseFlags(frame, FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER);
         else
             FrameIgnoreMouse(frame);
 }

@@ -123,12 +123,14 @@ static HGrTexture CreateHighlightTexture() {
 }
 
 HGrMaterial UiCardCreateRimMaterial() {
+    constexpr u32 LAYER_COUNT = 2;
     constexpr GrTexOp OPS[] = {GR_TEXOP_BLEND_ALPHA, GR_TEXOP_ADD};
     constexpr u32 FLAGS[] = {0, GR_TEXFLAG_TRANSFORM | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V};
     constexpr i32 UV_SETS[] = {0, 1};
     const HandleOwner<HGrTexture> rim = LoadTexture(SKIN_CARD_RIM), highlight = CreateHighlightTexture();
     const HGrTexture textures[] = {rim, highlight};
-    return GrMaterialCreate(2, textures, OPS, FLAGS, UV_SETS, nullptr, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
+    return GrMaterialCreate(LAYER_COUNT, textures, OPS, FLAGS, UV_SETS, nullptr, FRAME_MATERIAL_FLAGS,
+                            GR_SORT_DEFAULT);
 }
 
 // The upper half of the texture repeats horizontally.

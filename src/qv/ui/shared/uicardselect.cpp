@@ -428,7 +428,7 @@ void CardCarousel::UpdateHover() {
         const bool isHovered = i == cardUnderMouse || i == m_selected;
         if (!CtlSetIfChanged(&m_cards[i]->isHovered, isHovered)) continue;
         if (m_framesShown > LOADING_FRAMES) UiPlaySound(UI_SOUND_CARD_HOVER);
-        if (!Notify(CardHovered{i, i == cardUnderMouse})) return;
+        if (!Notify(CardHovered{.card = i, .isHovered = i == cardUnderMouse})) return;
     }
 }
 

@@ -59,7 +59,7 @@ static u32 GetFirstCell(StartMenuItem item) {
 void Icon::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<StartMenuItem>())) return;
     m_item = *param.As<StartMenuItem>();
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP);
     if (!FrameTestStyles(Id(), START_MENU_ICON_NO_TIP)) UiTipSet(Id(), StartMenuItemGetText(m_item));
 }
 

@@ -90,13 +90,13 @@ void StoreBackdrop::Update(f32 seconds) {
     for (MathSpring & weight : m_modelWeights) MathSmoothDamp(&weight, seconds);
 }
 
-// The catalogue shows only the upper part of the paper.
 void StoreBackdrop::DrawPaper(FrameId frame, const FrameMsgDraw & draw) const {
     constexpr f32 CATALOG_CROP_HEIGHT = 105;
     constexpr Coord2u TEXTURE_DIMS = {256, 256};
     if (m_storeState == STORE_STATE_PROMO || m_storeState == STORE_STATE_START ||
         draw.size.y <= CATALOG_CROP_HEIGHT)
         return;
+    // The catalogue shows only the upper part of the paper.
     const bool isCatalog = m_storeState == STORE_STATE_CHAPTERS || m_storeState == STORE_STATE_EXTRAS;
     const f32 visibleFraction = 1 - (isCatalog ? CATALOG_CROP_HEIGHT : 0) / draw.size.y;
     UiArtDrawPart(

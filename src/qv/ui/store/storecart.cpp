@@ -85,7 +85,7 @@ void StoreCart::Add(u32 product) {
         return FrameBroadcast(StoreCartChanged{product, count});
     }
     m_entries.push_back({product, 1});
-    if (IsChapter(product)) {
+    if (IsChapter(product)) {  // one chapter costs its full price, and makes the others cheaper
         if (m_fullPriceProduct == STORE_PRODUCT_NONE)
             m_fullPriceProduct = product;
         else

@@ -217,7 +217,7 @@ void CCartList::UpdateCheckoutButton(bool notifiesParent) {
     const StoreCart * cart = StoreGetCart();
     if (IsCompact() || !cart) return;
     FrameEnable(Child(CHILD_CHECKOUT), cart->CanCheckout());
-    if (notifiesParent) Notify(StoreCartStatus{!cart->Entries().empty()});
+    if (notifiesParent) Notify(StoreCartStatus{.hasEntries = !cart->Entries().empty()});
 }
 
 void CCartList::OnProductAdded(const StoreCartAdded & added) {

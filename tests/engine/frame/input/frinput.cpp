@@ -273,7 +273,7 @@ TEST_F(FrameInputTest, PressedFrameCapturesMouse) {
     EXPECT_EQ(TakeLog(), "B down 0, B up 0, B down 0 twice, B up 0");
 
     harness.Wheel(2);
-    FrameSetMouseFlags(b, FRAME_MOUSE_WHEEL, FRAME_MOUSE_NONE);
+    FrameSetMouseFlags(b, FRAME_MOUSE_WHEEL);
     harness.Wheel(-1);
     EXPECT_EQ(TakeLog(), "B wheel -120");
     const FrameId window = CreateFrame(FRAME_ROOT, 'W', {200, 0, 300, 100}, FRAME_STYLE_POPUP);
@@ -302,7 +302,7 @@ TEST_F(FrameInputTest, PressedFrameReceivesFurtherButtons) {
         harness.ReleaseMouse();
         return TakeLog();
     };
-    FrameSetMouseFlags(a, FRAME_MOUSE_RIGHT, FRAME_MOUSE_NONE);
+    FrameSetMouseFlags(a, FRAME_MOUSE_RIGHT);
     harness.MoveMouse({50, 50});
     harness.PressMouse(FRAME_BUTTON_RIGHT);
     const FrameId modal =
@@ -351,7 +351,7 @@ TEST_F(FrameInputTest, MenuClosesOnClickElsewhere) {
 TEST_F(FrameInputTest, MenuClosesWhenPageIsScrolled) {
     const FrameId page = CreateFrame(FRAME_ROOT, 'P', {400, 0, 500, 100}),
                   modal = CreateFrame(page, 'X', {0, 0, 100, 20});
-    FrameSetMouseFlags(page, FRAME_MOUSE_WHEEL, FRAME_MOUSE_NONE);
+    FrameSetMouseFlags(page, FRAME_MOUSE_WHEEL);
     const FrameId menu = CreateFrame(modal, 'M', {0, 20, 100, 60}, FRAME_STYLE_EPHEMERAL | FRAME_STYLE_POPUP);
     harness.Step();
     const auto isOpenAfterWheelAt = [&](const Coord2f & point) {
@@ -398,7 +398,7 @@ TEST_F(FrameInputTest, HoverIsUpdatedAfterScrolling) {
 }
 
 TEST_F(FrameInputTest, DragAndDrop) {
-    FrameSetMouseFlags(b, FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+    FrameSetMouseFlags(b, FRAME_MOUSE_DROP);
     const auto start = [&](bool dropsAtPress) {
         FrameDragStart(a, {.type = 1, .data = "gold", .bytes = 5, .dropsAtPress = dropsAtPress});
         FrameDragImageCreate(0, LogProc, nullptr, {10, 10}, {5, 5});

@@ -74,7 +74,7 @@ static void ChangeRandomFrame(TestRandom & random) {
         s_frames.push_back(created);
         if (styles & FRAME_STYLE_MODAL) s_modals.push_back(created);
         FrameSetRect(created, {random.Unit() * 500, random.Unit() * 400}, {300, 300});
-        FrameSetMouseFlags(created, FRAME_MOUSE_ALL, FRAME_MOUSE_NONE);
+        FrameSetMouseFlags(created, FRAME_MOUSE_ALL);
         return;
     }
     switch (random.Below(6)) {

@@ -33,7 +33,7 @@ private:
         const FrameId points = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_POINTS, UiCtlStatProc);
         const CodedChar * tip = TextEncode(TEXT_POINTS_TIP);
         UiCtlStatSetName(points, TextEncode(TEXT_POINTS));
-        FrameSetMouseFlags(points, FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
+        FrameSetMouseFlags(points, FRAME_MOUSE_HOVER);
         UiTipSet(points, tip, UI_TIP_NARROW);
         Listen<AccountNameCreated>(&CAccountPage::RefreshAccount);
         Listen<AccountNameChanged>(&CAccountPage::RefreshAccount);

@@ -195,8 +195,7 @@ void CAttribRow::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<AttribKey>())) return;
     m_key = *param.As<AttribKey>();
     if (!CreateChildren(CHILDREN, u"Attributes-ListItem")) return;
-    for (const u32 child : {CHILD_LEVEL, CHILD_NAME})
-        FrameSetMouseFlags(Child(child), FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
+    for (const u32 child : {CHILD_LEVEL, CHILD_NAME}) FrameSetMouseFlags(Child(child), FRAME_MOUSE_HOVER);
     CtlTextSetColor(Child(CHILD_NAME), UI_CREAM);
     CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(ConstAttribGetName(m_key.attribute)));
     SetTip(Child(CHILD_NAME), TIP_NAME, m_key, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM, 0);

@@ -50,7 +50,7 @@ void SetStatTip(FrameId owner, CharStat stat, FrameTipAnchor anchor) {
     const UiTipSource source = {
         [](uptr tipStat) -> std::unique_ptr<UiTipContent> { return std::make_unique<CStatTip>(tipStat); },
         stat};
-    FrameSetMouseFlags(owner, FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
+    FrameSetMouseFlags(owner, FRAME_MOUSE_HOVER);
     FrameSetTip(owner, FRAME_STYLE_NONE, UiTipFactoryProc, &source, sizeof source);
     FrameSetTipPlacement(owner, anchor, FRAME_TIP_BOTTOM);
 }

@@ -86,7 +86,7 @@ class CColumnHeaders final : public UiCtlInstance {
                 CtlTextProc, TextEncode(TextId{texts.text}));
             const CodedChar * const tip = TextEncode(TextId{texts.tip});
             FrameSetTextStyle(cell, CONST_STYLE_LABEL);
-            FrameSetMouseFlags(cell, FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
+            FrameSetMouseFlags(cell, FRAME_MOUSE_HOVER);
             UiTipSet(cell, tip, UI_TIP_NARROW);
         }
         FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_SEPARATOR, UiCtlSeparatorProc);

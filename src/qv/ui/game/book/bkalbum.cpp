@@ -33,7 +33,7 @@ class CTile final : public UiCtlInstance {
 
     void OnCreate(FrameParam) override {
         FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PICTURE, BkPictureProc), 1);
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER);
         Handle<BkSetPage>(&CTile::OnSetPage);
         Handle<FrameMsgDragMove>(&CTile::OnDragMove);
         Handle<FrameMsgDragEnd>(&CTile::OnDragEnd);
@@ -120,7 +120,7 @@ private:
         const FrameId tiles = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_TILES, CtlFrameListProc);
         CtlFrameListSetLayoutHandler(tiles, LayOutTiles);
         CtlFrameListSetMeasureHandler(tiles, MeasureTiles);
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP);
         Handle<FrameMsgDragOver>(&CAlbum::OnDragOver);
         Handle<FrameMsgDrop>(&CAlbum::OnDrop);
     }

@@ -290,7 +290,7 @@ void CScrollBook::OnCreate(FrameParam param) {
     Handle<FrameMsgDrop>(&CScrollBook::OnDrop);
     Listen<ItemRemoved>(&CScrollBook::OnItemRemoved);
     FrameSubscribe<FrameMsgTime>(Id());
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP);
     FrameFadeOpacity(Id(), 0, 1, FADE_IN_SECONDS, FRAME_FADE_FROM_SOURCE);
 }
 

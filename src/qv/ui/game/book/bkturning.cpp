@@ -183,7 +183,7 @@ void CTurningBook::OnCreate(FrameParam param) {
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_CONTENTS, BkContentsBtnProc), 1);
     HandleChild(CHILD_CLOSE, &CTurningBook::OnCloseBtn);
     HandleChild(CHILD_CONTENTS, &CTurningBook::OnContentsBtn);
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT, FRAME_MOUSE_NONE);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT);
     FrameSetCursorFile(
         Id(), FilePath(SKIN_CURSOR_GRAB.art.file),
         {static_cast<i32>(SKIN_CURSOR_GRAB.hotSpot.x), static_cast<i32>(SKIN_CURSOR_GRAB.hotSpot.y)});

@@ -262,7 +262,7 @@ void CGmChat::OnCreate(FrameParam) {
     FrameSetDepth(Child(CHILD_LOG), -1);
     for (const u32 edit : {CHILD_MESSAGE, CHILD_NAME}) {
         FrameSubclass(Child(edit), EditProc);
-        FrameSetMouseFlags(Child(edit), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+        FrameSetMouseFlags(Child(edit), FRAME_MOUSE_DROP);
     }
     CtlEditSetMaxChars(Child(CHILD_NAME), NAME_CHARS + 1);
     CtlEditSetHintText(Child(CHILD_NAME), TextEncode(TEXT_NAME_HINT));

@@ -133,7 +133,7 @@ void CCompass::OnCreate(FrameParam) {
     m_canvas = std::make_unique<CompassCanvas>(Id());
     m_agents = std::make_unique<CompassAgents>();
     m_flags = std::make_unique<CompassFlags>();
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP);
     FrameSubscribe<FrameMsgTick>(Id());
     FrameSubscribe<FrameMsgBeforeRender>(Id());
 

@@ -128,7 +128,7 @@ void CAgentDoll::OnCreate(FrameParam) {
     FrameShow(Child(CHILD_DOLL), FrameTestStyles(Id(), GM_AGENT_DOLL_BACKGROUND));
     if (FrameTestStyles(Id(), GM_AGENT_DOLL_BUTTON))
         FrameSubclass(Child(CHILD_DOLL), UiCtlPanelSkinProc, UI_PANEL_RIM);
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP);
     Handle<FrameMsgDragOver>(&CAgentDoll::OnDragOver);
     Handle<FrameMsgDrop>(&CAgentDoll::OnDrop);
     Listen<AgentViewCreated>(&CAgentDoll::OnViewCreated);

@@ -50,7 +50,7 @@ void CLevelProgress::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
     const FrameId bar =
         FrameCreate(Id(), UI_STAT_WIDE | FRAME_STYLE_FILL_PARENT, CHILD_BAR, UiCtlProgressStatProc);
-    FrameSetMouseFlags(bar, FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
+    FrameSetMouseFlags(bar, FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER);
     UiCtlProgressStatSetSkin(bar, UI_STAT_EXPERIENCE);
     SetButtonVisible(PrefGetFlag(PREF_FLAG_POINTS_TO_SPEND) != 0);
     RefreshExperience();

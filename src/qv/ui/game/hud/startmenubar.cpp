@@ -198,7 +198,7 @@ private:
 
 void CStartMenu::OnCreate(FrameParam) {
     // A drag that ends within the menu is cancelled.
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP);
     u32 separatorCode = FIRST_SEPARATOR;
     for (const u8 row : ROWS) {
         const StartMenuItem item = static_cast<StartMenuItem>(row);
@@ -333,7 +333,7 @@ private:
 };
 
 void CStartMenuBar::OnCreate(FrameParam) {
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP);
     Handle<CtlBtnMsgText>(&CStartMenuBar::DrawCaption);
     Handle<FrameMsgDragOver>(&CStartMenuBar::OnDragOver);
     HandleChild<ChildDestroying>(CHILD_MENU, &CStartMenuBar::OnMenuDestroying);

@@ -50,7 +50,7 @@ class CInvAllBags final : public UiCtlInstance {
             LayOutBags(layout, count, bags);
         });
         // Accepts drops between the slots, which would otherwise reach the world.
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP);
         FrameSetMinSize(Id(), MIN_SIZE);
         FrameSetMaxSize(Id(), MAX_SIZE);
         Listen<BagPlaced>(&CInvAllBags::CreateBags);

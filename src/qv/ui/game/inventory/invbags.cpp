@@ -24,7 +24,7 @@ class CTrashSlot final : public UiCtlInstance {
     };
 
     void OnCreate(FrameParam) override {
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP);
         Handle<FrameMsgDragOver>(&CTrashSlot::OnDragOver);
         Handle<FrameMsgDrop>(&CTrashSlot::OnDrop);
         HandleChild<DlgYes>(CHILD_CONFIRM, &CTrashSlot::DestroyItem);

@@ -92,7 +92,7 @@ private:
 };
 
 void CInventory::OnCreate(FrameParam) {
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT | FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT | FRAME_MOUSE_DROP);
     if (!CreateChildren(CHILDREN)) return;
     HandleChild(CHILD_BAGS, &CInventory::OnBagChosen);
     HandleChild(CHILD_BAGS, &CInventory::OnBagHeldOver);

@@ -123,7 +123,7 @@ private:
 };
 
 void CInvSlot::OnCreate(FrameParam) {
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER | FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER | FRAME_MOUSE_DROP);
     Handle<FrameMsgDragMove>(&CInvSlot::OnDragMove);
     Handle<FrameMsgDragEnd>(&CInvSlot::OnDragEnd);
     Handle<FrameMsgDragTarget>(&CInvSlot::OnDragTarget);

@@ -54,7 +54,7 @@ private:
     void OnCreate(FrameParam) override {
         GmItemImageSetFlags(Id(), GM_ITEM_IMAGE_NO_TIP);
         GmItemImageSetSize(Id(), ICON_SIZE);
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP);
         constexpr Coord2f TIP_OFFSET = {-20, -20};
         FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_RIGHT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT,
                              TIP_OFFSET);
@@ -149,7 +149,7 @@ private:
         CpsSummary summary;
         CpsGetSummary(nullptr, &summary);
         GmDollSetAppearance(Id(), summary.appearance);
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP);
         Handle<FrameMsgDragOver>(&CDyePreview::OnDragOver);
         Handle<FrameMsgDrop>(&CDyePreview::OnDrop);
         Listen<ItemRemoved>(&CDyePreview::OnItemRemoved);
@@ -194,7 +194,7 @@ void CDyePreview::SetItem(u32 item, u32 colorMix) {
         GmDollSetItem(Id(), m_item, slot, colorMix);
         GmDollSetCamera(Id(), CAN_TURN, HAS_CURSOR, DOLL_VIEWS[slot]);
         GmDollSetView(Id(), DOLL_VIEWS[slot], IS_IMMEDIATE);
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);  // GmDollSetCamera has cleared it
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP);  // GmDollSetCamera has cleared it
     }
     GmDollSetBackgroundColor(Id(), GetMixedColor(colorMix), IS_IMMEDIATE);
 }

@@ -123,7 +123,7 @@ class CMaterials final : public UiCtlInstance {
     static constexpr f32 MARGIN = 4;
 
     void OnCreate(FrameParam) override {
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP);
         for (u32 element = 0; element < ITEM_ELEMENTS; ++element)
             if (CanBeStored(element)) {
                 FrameCreate(Id(), FRAME_STYLE_NONE, element, UiCtlInstanceProc<CMaterialSlot>, &element);

@@ -58,7 +58,7 @@ public:
 
 private:
     void OnCreate(FrameParam) override {
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP);
         FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT);
         Handle<FrameMsgDragOver>(&CStorageTab::OnDragOver);
         Handle<FrameMsgDragTarget>(&CStorageTab::OnDragTarget);
@@ -203,7 +203,7 @@ void CStorageWindow::OnCreate(FrameParam param) {
     Listen<StorageGoldChanged>(&CStorageWindow::RefreshGold);
     Handle<FrameMsgDragOver>(&CStorageWindow::OnDragOver);
     Handle<FrameMsgDrop>(&CStorageWindow::OnDrop);
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP);
     RefreshGold();
 }
 

@@ -46,7 +46,7 @@ public:
 private:
     void OnCreate(FrameParam) override {
         GmItemImageSetSize(Id(), SLOT_SIZE);
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP);
         UpdateFlags();
         Handle<FrameMsgDragOver>(&CTradeCartSlot::OnDragOver);
         Handle<FrameMsgDragTarget>(&CTradeCartSlot::OnDragTarget);

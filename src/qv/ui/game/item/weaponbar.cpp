@@ -113,7 +113,7 @@ void CWeaponSet::OnCreate(FrameParam param) {
     m_isActive = ItemCliGetActiveWeaponSet() == m_set;
     m_scale = m_isActive ? 1 : INACTIVE_SCALE;
     FrameSetDepth(Id(), m_isActive);
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP);
     FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT);
     Handle<WeaponSetActivated>(&CWeaponSet::OnActivated);  // sent by the bar
     Listen<WeaponSetChanged>(&CWeaponSet::OnSetChanged);

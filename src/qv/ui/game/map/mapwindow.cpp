@@ -114,7 +114,7 @@ void CMapWindow::OnCreate(FrameParam) {
     m_arrow = std::make_unique<MapModel>(CreateArrow());
     AddLayers();
     ShowTitle();
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_MIDDLE | FRAME_MOUSE_WHEEL | FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_MIDDLE | FRAME_MOUSE_WHEEL | FRAME_MOUSE_DROP);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
     Handle<FrameMsgMouseWheel>(&CMapWindow::OnWheel);
     Handle<FrameMsgDragOver>(&CMapWindow::OnDragOver);

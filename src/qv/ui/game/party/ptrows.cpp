@@ -242,7 +242,7 @@ class CPartyEntry final : public UiCtlInstance {
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param.Is<PtRow>())) return;
         m_party = param.As<PtRow>()->id;
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER);
         if (!CreateChildren(CHILDREN)) return;
         FrameSetDepth(Child(CHILD_SELECTION), -1);
         Handle<PtSelect>(&CPartyEntry::ShowSelection);

@@ -124,7 +124,7 @@ void CSkillSlot::OnCreate(FrameParam slot) {
     const FrameId image = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | GM_SKILL_IMAGE_ONLY_FAILED_REQUIREMENTS,
                                       CHILD_IMAGE, GmSkillImageProc);
     FrameIgnoreMouse(image);
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP);
     Handle<FrameMsgDragMove>(&CSkillSlot::OnDragMove);
     Handle<FrameMsgDragEnd>(&CSkillSlot::OnDragEnd);
     Handle<FrameMsgDragTarget>(&CSkillSlot::OnDragTarget);

@@ -136,7 +136,7 @@ void CDeckBuilder::OnCreate(FrameParam param) {
     constexpr TextId TEXT_PROFESSION{44161};
     constexpr u32 RELAYOUT_STYLE = FRAME_STYLE_RELAYOUT_PARENT;
     const u32 editStyles = MissionCliIsChapter5Map() ? FRAME_STYLE_HIDDEN : 0;  // Chapter 5 has fixed bars.
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP);
     FrameSubclass(
         FrameCreate(Id(), RELAYOUT_STYLE | editStyles, CHILD_ATTRIBUTES, UiCtlInstanceProc<CAttributes>),
         UiCtlPanelSkinProc);

@@ -252,7 +252,7 @@ void CGmView::OnCreate(FrameParam connectFlags) {
     const InterfaceLayout & layout = GmGetInterfaceLayout(m_isObserver);
     for (u32 i = 0; i < layout.count; ++i) ApplyWindowPrefs(layout.windows[i]);
     RegisterKeys();
-    FrameSetMouseFlags(Id(), FRAME_MOUSE_ALL, FRAME_MOUSE_NONE);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_ALL);
 
     m_isWorldHidden = m_isMapNameDelayed = connectFlags.ValueOr(0u) & CONNECT_WITH_CINEMATIC;
     if (m_isWorldHidden) SetAllChildrenVisible(false, GM_HIDE_CINEMATIC);

@@ -292,7 +292,7 @@ void CLocationTag::OnCreate(FrameParam param) {
         FrameSetDepth(name, 1);
         if (!(flags & GM_MAP_TRAVEL_FLAG_IMAGE)) {  // the player cannot travel there from the map
             constexpr TextId TEXT_ON_FOOT{27370};
-            FrameSetMouseFlags(name, FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
+            FrameSetMouseFlags(name, FRAME_MOUSE_HOVER);
             UiTipSet(name, TextEncode(TEXT_ON_FOOT));
         }
     }

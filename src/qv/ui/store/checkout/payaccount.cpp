@@ -246,7 +246,7 @@ void CNewLoginForm::OnFieldInput(u32) {
     const bool isFulfilled[RULE_COUNT] = {IsLoginValid(), IsPasswordValid(), hasQuestion};
     for (u32 rule = 0; rule < RULE_COUNT; ++rule)
         StoreErrorLineSetError(Child(CHILD_RULES + rule), !isFulfilled[rule]);
-    Notify(FormChanged{isFulfilled[0] && isFulfilled[1] && isFulfilled[2]});
+    Notify(FormChanged{.isComplete = isFulfilled[0] && isFulfilled[1] && isFulfilled[2]});
 }
 
 bool CNewLoginForm::IsLoginValid() const {

@@ -59,9 +59,9 @@ void CAddressForm::UpdateRowsAndNotify() {
     ShowRow(CHILD_OTHER_STATE, region.IsOtherStateSelected());
     ShowRow(CHILD_OTHER_REGION, !StrCmp(region.GetCountry(), PAY_REGION_OTHER));
     const auto isHiddenOrFilled = [&](u32 field) { return !IsRowShown(field) || HasText(field); };
-    Notify(FormChanged{region.HasCountry() && HasText(CHILD_STREET) && HasText(CHILD_CITY) &&
-                       HasText(CHILD_POSTAL) && isHiddenOrFilled(CHILD_OTHER_STATE) &&
-                       isHiddenOrFilled(CHILD_OTHER_REGION)});
+    Notify(FormChanged{.isComplete = region.HasCountry() && HasText(CHILD_STREET) && HasText(CHILD_CITY) &&
+                                     HasText(CHILD_POSTAL) && isHiddenOrFilled(CHILD_OTHER_STATE) &&
+                                     isHiddenOrFilled(CHILD_OTHER_REGION)});
 }
 
 void CAddressForm::CopyInputToPayment(const PayRecordQuery<GcShopPayment> & query) {

@@ -186,7 +186,7 @@ void CCardForm::OnFieldInput(u32 child) {
     }
 }
 
-void CCardForm::NotifyCompleteness() { Notify(FormChanged{IsComplete()}); }
+void CCardForm::NotifyCompleteness() { Notify(FormChanged{.isComplete = IsComplete()}); }
 
 bool CCardForm::IsStartBeforeExpiry() const {
     const u32 startYear = GetSelectedNumber(CHILD_START_YEAR),

@@ -116,7 +116,8 @@ void CCheckoutPage::OnSize(const FrameMsgSize & msg) {
 
 void CCheckoutPage::SetReadyFlags(u32 flags, bool isReady) {
     const u32 newFlags = isReady ? m_readyFlags | flags : m_readyFlags & ~flags;
-    if (std::exchange(m_readyFlags, newFlags) != newFlags) Notify(FormChanged{newFlags == READY_ALL});
+    if (std::exchange(m_readyFlags, newFlags) != newFlags)
+        Notify(FormChanged{.isComplete = newFlags == READY_ALL});
 }
 
 // --- totals

@@ -30,7 +30,9 @@ private:
     void EnableFields(bool isEnabled) {
         for (const u32 field : {CHILD_LOGIN, CHILD_PASSWORD}) FrameEnable(Child(field), isEnabled);
     }
-    void NotifyCompleteness() { Notify(FormChanged{HasText(CHILD_LOGIN) && HasText(CHILD_PASSWORD)}); }
+    void NotifyCompleteness() {
+        Notify(FormChanged{.isComplete = HasText(CHILD_LOGIN) && HasText(CHILD_PASSWORD)});
+    }
     void CopyInputToLogin(const PayRecordQuery<GcShopLogin> & query) {
         ReadField(CHILD_LOGIN, query.record.login);
         ReadField(CHILD_PASSWORD, query.record.password);
