@@ -11,8 +11,8 @@ static constexpr f32 PLANT_DISTANCE[ZONE_LEVEL_COUNT] = {2200, 4400, 7300, 12300
 static constexpr u32 CellsPerSide(u32 level) {
     return 2 * (static_cast<u32>(PLANT_DISTANCE[level] / ZoneCellSize(level)) + 1);
 }
-static constexpr u32 WINDOWS[ZONE_LEVEL_COUNT] = {0, CellsPerSide(1), CellsPerSide(2), CellsPerSide(3),
-                                                  CellsPerSide(4)};
+static constexpr u32 WINDOW_CELLS_PER_SIDE[ZONE_LEVEL_COUNT] = {0, CellsPerSide(1), CellsPerSide(2),
+                                                                CellsPerSide(3), CellsPerSide(4)};
 
 static RenderTexture ReadGroundTexture(u32 fileId) {
     const std::string content = ContentReadOutput(fileId);
@@ -26,7 +26,8 @@ static RenderTexture ReadGroundTexture(u32 fileId) {
     return texture;
 }
 
-MapRenderer::MapRenderer(const MapFile & map) : m_map(map), m_field(map.m_rect, m_zones, WINDOWS) {
+MapRenderer::MapRenderer(const MapFile & map)
+    : m_map(map), m_field(map.m_rect, m_zones, WINDOW_CELLS_PER_SIDE) {
     for (const MapGroundType & type : map.m_types) m_tiles.push_back(ReadGroundTexture(type.file));
     MapProgress progress;
     MapFileNames names;

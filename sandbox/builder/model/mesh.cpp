@@ -344,8 +344,9 @@ Mesh MeshGrid(u32 columns, u32 rows, const std::function<Coord3f(f32, f32)> & po
     }
     for (u32 row = 0; row < rows; ++row)
         for (u32 column = 0; column < columns; ++column) {
-            const u32 a = row * (columns + 1) + column, c = a + columns + 1;
-            for (const u32 corner : {a, a + 1, c, a + 1, c + 1, c})
+            const u32 topLeft = row * (columns + 1) + column, bottomLeft = topLeft + columns + 1;
+            for (const u32 corner :
+                 {topLeft, topLeft + 1, bottomLeft, topLeft + 1, bottomLeft + 1, bottomLeft})
                 mesh.indices.push_back(static_cast<u16>(corner));
         }
     return mesh;

@@ -16,7 +16,7 @@ void PaintEffectIcon(const Brush & brush, u32 cell) {
         brush.FillPolygon({{8, 13}, {13, 8}, {10, 8}, {10, 2}, {6, 2}, {6, 8}, {3, 8}},
                           {Hex(0xF2B58A), Hex(0xA8532A)});
         break;
-    case AGENT_ICON_BANE:
+    case AGENT_ICON_BANE:  // an arrow down
         brush.FillPolygon({{8, 15}, {15, 7}, {11, 7}, {11, 1}, {5, 1}, {5, 7}, {1, 7}}, OUTLINE);
         brush.FillPolygon({{8, 13}, {13, 8}, {10, 8}, {10, 2}, {6, 2}, {6, 8}, {3, 8}},
                           {Hex(0xF79AE6), Hex(0x9A2A86)});

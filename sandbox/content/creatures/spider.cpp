@@ -219,7 +219,8 @@ std::vector<Sequence> MakeSequences() {
         return pose;
     }));
     sequences.back().boneMask = 1u << ABDOMEN | 1u << JAWS;  // other bones continue to run or attack
-    const auto fallingPose = [&](f32 t) {                    // falls onto its back and draws in its legs
+
+    const auto fallingPose = [&](f32 t) {  // falls onto its back and draws in its legs
         SpiderPose pose = combatPose(0);
         const f32 leap = Pulse(t, 0.05f, 0.3f, 0.6f), flip = SmoothStep(0.15f, 0.6f, t);
         pose.body = {0, -2 * (1 - flip), Mix(1.0f, -5.0f, flip) + 14 * leap}, pose.roll = 178 * flip,

@@ -105,12 +105,12 @@ void PaintVisibility(const Brush & brush, u32 cell) {
     const u32 visibility = cell / 2;
     const bool isMenuOpen = cell % 2;
     const Color color = isMenuOpen ? GOLD : Hex(0xE9DCC0);
-    const f64 y = visibility == OUTSIDE_TOWNS || visibility == IN_TOWNS ? 9 : 12;
+    const f64 y = visibility == OUTSIDE_TOWNS || visibility == IN_TOWNS ? 9 : 12;  // centre of an eye
     brush.FillPolygon({{3, y}, {8, y - 4}, {16, y - 4}, {21, y}, {16, y + 4}, {8, y + 4}}, color);
     brush.FillCircle({12, y}, 3, Hex(0x1B2733));
-    if (visibility == OUTSIDE_TOWNS)
+    if (visibility == OUTSIDE_TOWNS)  // hills
         brush.FillPolygon({{2, 21}, {8, 14.5}, {12, 18}, {16, 15}, {22, 21}}, GREEN);
-    if (visibility == IN_TOWNS)
+    if (visibility == IN_TOWNS)  // houses
         brush.FillPolygon({{4, 21}, {4, 18}, {9, 14.5}, {13, 18}, {17, 15}, {21, 18}, {21, 21}}, ORANGE);
     if (visibility == NOWHERE) brush.StrokeLine({{4, 20}, {20, 4}}, RED, 3);
 }
@@ -130,11 +130,11 @@ void WriteCursors() {
                 [](const Brush & brush, u32) { PaintArrow(brush), PaintHammer(brush, STEEL); });
     SpriteWrite(INV_CURSOR_SALVAGE_PARTS,
                 [](const Brush & brush, u32) { PaintArrow(brush), PaintHammer(brush, GOLD_RIM); });
-    SpriteWrite(INV_CURSOR_UPGRADE, [](const Brush & brush, u32) {
+    SpriteWrite(INV_CURSOR_UPGRADE, [](const Brush & brush, u32) {  // a gem
         brush.FillCircle({21, 21}, 9, GOLD_RIM);
         brush.FillCircle({21, 21}, 5.5, {Hex(0x4F9BE0), Hex(0x1D3F73)});
     });
-    SpriteWrite(INV_CURSOR_DYE, [](const Brush & brush, u32) {
+    SpriteWrite(INV_CURSOR_DYE, [](const Brush & brush, u32) {  // a bottle
         brush.FillRect({18, 10, 6, 8}, STEEL, 1);
         brush.FillCircle({21, 23}, 7.5, {Hex(0xFF5040), Hex(0x8C1208)});
     });

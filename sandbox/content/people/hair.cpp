@@ -14,11 +14,11 @@ namespace {
 // Hair is the surface of the head, grown by its thickness, plus hanging parts. At its edge it thins out
 // strand by strand, by transparent texels. All positions are relative to the head.
 struct Style {
-    f32 top, side, back;   // thickness
-    f32 hairlineHeight;    // height of the forehead
-    bool isHanging;        // on both sides of the face, from a parting
-    f32 nape;              // lower end at the back
-    f32 tieBack, tieHigh;  // where it is combed to; 0: away from a parting, or from the crown
+    f32 top, side, back;  // thickness
+    f32 hairlineHeight;   // height of the forehead
+    bool isHanging;       // on both sides of the face, from a parting
+    f32 nape;             // lower end at the back
+    f32 tieY, tieHeight;  // where it is combed to; 0: away from a parting, or from the crown
     bool showsEars = false;
     f32 quiff = 0;     // additional thickness above the forehead
     f32 ringlets = 0;  // width of one ringlet
@@ -219,8 +219,8 @@ f32 Hair::CoordAcrossStrands(const Coord3f & position) const {
     const Coord3f local = m_head.ToHeadSpace(position);
     if (m_cut == CREST)
         return 2 * std::atan2(local.y + 0.6f, local.z - 5.6f) + 2.5f * local.x;  // upright strands
-    if (m_style.tieBack < 0)
-        return local.y < m_style.tieBack ? local.x : 9 * std::atan2(local.x, local.z - m_style.tieHigh);
+    if (m_style.tieY < 0)
+        return local.y < m_style.tieY ? local.x : 9 * std::atan2(local.x, local.z - m_style.tieHeight);
     const f32 x = DistanceFromParting(local), y = local.y + 1.8f;
     if (y < 0) return 60 + 3.2f * std::atan2(y, x);
     if (!HasHangingHair()) return 20 + 3.2f * std::atan2(x, y);
