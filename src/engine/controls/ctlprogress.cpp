@@ -78,6 +78,7 @@ void CtlProgress::DrawBar(const CtlProgressMsgDraw & bar) const {
     if (bar.draw.Has(FRAME_LAYER_FACE)) {
         const f32 fraction =
             bar.max ? std::min(1.0f, static_cast<f32>(bar.value) / static_cast<f32>(bar.max)) : 0;
+        // A vertical bar is drawn as a horizontal one and then turned.
         Rect2f rect = isVertical ? CtlProgressTurnRect(client) : client;
         rect.x1 = rect.x0 + (rect.x1 - rect.x0) * fraction;
         HGrModel model = nullptr;

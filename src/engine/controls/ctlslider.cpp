@@ -144,6 +144,7 @@ bool CtlSlider::OnContentRequest(const FrameMsgContentRequest & request) const {
 }
 
 Coord2f CtlSlider::Measure() const {
+    // Each step takes half the slider's thickness.
     const CtlSliderMsgMetrics metrics = QueryMetrics(Id());
     const f32 steps = static_cast<f32>(StepCount());
     if (IsVertical()) {

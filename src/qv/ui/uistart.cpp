@@ -175,6 +175,7 @@ static bool IsGpuInRanges(const GpuRange * ranges, usize count, u32 vendorId, u3
 // Whether to warn the player: always for GPUs that cannot draw the game, only once for each slow or unknown card.
 static bool CheckNewGpuNeedsWarning(u32 vendorId, u32 gpuId) {
     constexpr u32 ATI = 0x1002, NVIDIA = 0x10DE, INTEL = 0x8086, S3 = 0x5333;
+    // vendor, first and last GPU
     constexpr GpuRange UNSUPPORTED[] = {{NVIDIA, 0x0020, 0x0020}, {NVIDIA, 0x0028, 0x002D},
                                         {NVIDIA, 0x002E, 0x002F}, {NVIDIA, 0x00A0, 0x00A0},
                                         {S3, 0x8A26, 0x8A26},     {S3, 0x8D04, 0x8D04}};
@@ -359,6 +360,7 @@ u32 UiCalcFrameRate(u32 requestedRate) {
     const u32 reportedRate = hasDevice ? GrDeviceGetMetric(nullptr, GR_METRIC_DESKTOP_REFRESH_RATE) : 0;
     const u32 refreshRate = reportedRate ? reportedRate : DEFAULT_REFRESH_RATE;
     const bool isMinimized = hasDevice && HostWindowIsMinimized(GrDeviceGetWindow(nullptr));
+    // Only an inactive window requests a rate.
     u32 rate = isMinimized ? MIN_RATE : requestedRate ? requestedRate : MAX_RATE;
     // An inactive window must not occupy the CPU completely.
     if (requestedRate && hasDevice && IsSoftwareRenderer()) rate = std::min(rate, SOFTWARE_INACTIVE_RATE);
@@ -369,7 +371,7 @@ u32 UiCalcFrameRate(u32 requestedRate) {
     rate = std::clamp(rate, MIN_RATE, MAX_RATE);
     const bool isLimitedBySync =
         hasDevice && GrDeviceGetMetric(nullptr, GR_METRIC_VERTICAL_SYNC) && rate >= refreshRate;
-    return isLimitedBySync ? 0 : rate;
+    return isLimitedBySync ? 0 : rate;  // 0: no limit
 }
 
 void UiSetFrameRateLimit(u32 framesPerSecond) { EventSetFrameRateLimit(UiCalcFrameRate(framesPerSecond)); }

@@ -76,8 +76,9 @@ void Ctl3dModel::Render(f32 elapsedSeconds) {
     GrDeviceClear(nullptr, DDI_CLEAR_DEPTH);
     GrLightEnable(m_light);
     GrDevicePushFog(nullptr);
+    // neither fog nor haze
     GrDeviceSetFog(nullptr, 0, 0, 0);
-    GrDeviceSetHaze(nullptr, 0, 0);  // neither fog nor haze
+    GrDeviceSetHaze(nullptr, 0, 0);
     GrDeviceDrawModels(nullptr, m_drawnModels.Count(), m_drawnModels.Data());
     GrDevicePopFog(nullptr);
     GrLightDisable(m_light);

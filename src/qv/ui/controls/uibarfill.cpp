@@ -137,7 +137,7 @@ bool UiFadingColor::FadeTo(u32 color) {
 }
 
 bool UiFadingColor::Advance(f32 seconds) {
-    if (m_remainingSeconds <= 0) return false;
+    if (m_remainingSeconds <= 0) return false;  // The colour has not changed.
     m_remainingSeconds = std::max(0.0f, m_remainingSeconds - seconds);
     return true;
 }

@@ -65,6 +65,7 @@ void RenderMapView(const Coord2u & screenSize) {
 // Captures the current map from the camera position that the map defines. Null: not supported.
 HGrTexture CaptureMapImage(const Coord2u & screenSize) {
     constexpr u32 CAN_CAPTURE_FLAG = 0x80000, MAX_SIDE = 1024, LEVEL_COUNT = 1;
+    constexpr f32 SHARPNESS = 0;
     if (!(GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & CAN_CAPTURE_FLAG) || !screenSize.x || !screenSize.y)
         return nullptr;
     RenderMapView(screenSize);
@@ -75,7 +76,7 @@ HGrTexture CaptureMapImage(const Coord2u & screenSize) {
     HGrTexture mapImage = nullptr;
     if (GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, screenSize, capturedImage[0])) {
         GrImageScale(scaledImage[0], nullptr, GR_FORMAT_ARGB8888, textureDims, capturedImage[0], nullptr,
-                     GR_FORMAT_ARGB8888, screenSize, 0);
+                     GR_FORMAT_ARGB8888, screenSize, SHARPNESS);
         mapImage = GrTextureCreate(scaledImage, GR_FORMAT_ARGB8888, textureDims, LEVEL_COUNT,
                                    GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
     }

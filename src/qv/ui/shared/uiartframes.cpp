@@ -31,14 +31,14 @@ void UiBulletProc(const FrameMsg & msg) {
 
 // --- age rating
 
-static void HandleRatingMsg(const FrameMsg & msg, const SkinArt & art) {
+static void HandleAgeRatingMsg(const FrameMsg & msg, const SkinArt & art) {
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_FACE))
         UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().clientRect, art, FRAME_LAYER_FACE);
     FrameCallBaseProc(msg);
 }
 
-void UiRatingProc(const FrameMsg & msg) { HandleRatingMsg(msg, PREGAME_AGE_RATING); }
-void UiRatingReasonProc(const FrameMsg & msg) { HandleRatingMsg(msg, PREGAME_AGE_RATING_REASON); }
+void UiRatingProc(const FrameMsg & msg) { HandleAgeRatingMsg(msg, PREGAME_AGE_RATING); }
+void UiRatingReasonProc(const FrameMsg & msg) { HandleAgeRatingMsg(msg, PREGAME_AGE_RATING_REASON); }
 
 // --- buttons ------------------------------------------------------------------------------------------
 

@@ -58,6 +58,7 @@ static HGrMaterial CreateMaterial(const TabardKey & key) {
     constexpr u32 FILE_FLAGS = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS;
     constexpr u32 TEXTURE_INPUTS = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA;
 
+    // Small tabards need only the low resolution.
     const HandleOwner<HGrTexture> emblem = CpsCreateEmblemTexture(!key.isSmall);
     CpsPaintEmblem(emblem, !key.isSmall, key.team, key.hasTabard ? &key.tabard : nullptr);
     HandleOwner<HGrTexture> cloth;

@@ -84,6 +84,7 @@ void CCatalogPage::OnCategoryOpened(const StoreCategoryOpened & opened) {
 void CCatalogPage::ShowProduct(const StoreProductSelected & selected) {
     constexpr f32 FADE_SECONDS = 0.25f;
     if (std::exchange(m_shownProduct, selected.product) == selected.product) return;
+    // Two panes take turns, so that one fades out while the other fades in.
     const u32 previousPane = std::exchange(m_activePane, 1 - m_activePane);
     StoreDetailsHideSkills(Child(CHILD_PANE + previousPane));
     m_paneVisibility[previousPane].target = 0;

@@ -165,7 +165,7 @@ UiArtList CTabBtn::s_icons[STORE_ICONS] = {
 }  // namespace
 
 void CTabBtn::OnCreate(FrameParam text) {
-    for (u32 icon = 0; icon < STORE_ICONS; ++icon)
+    for (u32 icon = 0; icon < STORE_ICONS; ++icon)  // Each icon has its own style bit.
         if (FrameTestStyles(Id(), FIRST_ICON_STYLE << icon)) m_iconIndex = icon;
     const u32 styles = FRAME_STYLE_SIZED | CTLTEXT_STYLE_MIDDLE | (IsIconLeft() ? 0 : CTLTEXT_STYLE_RIGHT);
     const FrameId caption = FrameCreate(Id(), styles, CHILD_TEXT, CtlTextProc, text);

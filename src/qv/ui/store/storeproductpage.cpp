@@ -197,6 +197,7 @@ void CProductDetails::ShowProduct(u32 product) {
 }
 
 void CProductDetails::ShowText() {
+    // The descriptions embed these images by their file numbers.
     const u32(&imageFiles)[4] = GetProductRow().files;
     const CodedChar * name = TextEncode(GetProductRow().shortNameText);
     const CodedChar * text = nullptr;
