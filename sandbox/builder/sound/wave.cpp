@@ -94,7 +94,7 @@ Wave WavePluck(f32 hertz, f32 seconds, f32 brightness, u32 seed) {
     return wave;
 }
 
-Wave WaveStrikeBody(const std::vector<f32> & hertz, f32 seconds) {
+Wave WaveImpact(const std::vector<f32> & hertz, f32 seconds) {
     Wave wave(WaveSamples(seconds));
     for (usize k = 0; k < hertz.size(); ++k) {
         const f32 decaySeconds = seconds / (1 + 0.7f * static_cast<f32>(k)),
@@ -110,7 +110,7 @@ Wave WaveStrikeBody(const std::vector<f32> & hertz, f32 seconds) {
     return wave;
 }
 Wave WaveBell(f32 hertz, f32 seconds) {
-    return WaveStrikeBody({hertz, hertz * 2.004f, hertz * 3.01f, hertz * 4.17f, hertz * 5.43f}, seconds);
+    return WaveImpact({hertz, hertz * 2.004f, hertz * 3.01f, hertz * 4.17f, hertz * 5.43f}, seconds);
 }
 
 Wave WaveSweep(f32 fromHertz, f32 toHertz, f32 seconds) {

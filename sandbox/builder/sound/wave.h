@@ -31,8 +31,8 @@ Wave WaveSustained(const WaveTone & tone, f32 hertz, f32 seconds);
 // plucked string; brightness: 0 to 1
 Wave WavePluck(f32 hertz, f32 seconds, f32 brightness, u32 seed = 1);
 Wave WaveBell(f32 hertz, f32 seconds);
-Wave WaveStrikeBody(const std::vector<f32> & hertz, f32 seconds);  // a stiff body with these resonances
-Wave WaveSweep(f32 fromHertz, f32 toHertz, f32 seconds);           // fades out
+Wave WaveImpact(const std::vector<f32> & hertz, f32 seconds);  // a stiff body with these resonances
+Wave WaveSweep(f32 fromHertz, f32 toHertz, f32 seconds);       // fades out
 Wave WaveNoise(f32 seconds, u32 seed);
 Wave WaveVoice(f32 fromHertz, f32 toHertz, f32 seconds, const f32 (&formants)[3], f32 breath, u32 seed);
 

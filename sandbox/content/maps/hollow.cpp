@@ -29,7 +29,7 @@ void Hollow::AddWalls() {
     for (const f32 side : {1.0f, -1.0f}) {
         m_map->AddOccluder({side * WALL_LENGTH * 0.5f, TOWN_WALL_Y}, {side * WALL_END_X, TOWN_WALL_Y}, 80);
         AddTower({side * (WALL_END_X + 30), TOWN_WALL_Y + 8}, side * 90);
-        m_map->AddProp(PROP_BLOCK, {side * STATUE_X, STATUE_Y});
+        m_map->AddProp(PROP_PLINTH, {side * STATUE_X, STATUE_Y});
         AddProp(PROP_STATUE, {side * STATUE_X, STATUE_Y}, 180);
         // A hedge continues the wall.
         constexpr f32 HEDGE_START_X = WALL_END_X + 80, HEDGE_END_X = HEDGE_START_X + 420, HALF_DEPTH = 26;
@@ -178,7 +178,7 @@ TownPlan HollowPlan() {
                   {{420, 20}, {860, -120}, {1260, -420}},
                   {{0, -900}, {-600, -1040}, {-1150, -1080}},
                   {{0, -900}, {640, -1010}, {1150, -1060}}};
-    // the paving rises to the statues' blocks
+    // the paving rises to the statues' plinths
     plan.adjustHeight = [groundHeight = plan.groundHeight](f32 x, f32 y, f32 baseHeight) {
         return std::fabs(x) == STATUE_X && y == STATUE_Y ? groundHeight + 14 : baseHeight;
     };

@@ -282,14 +282,14 @@ void WriteWall(u32 fileId, const Color & stone) {
 }
 
 // The base of a statue. It is completely below the ground level, on which the statue is placed.
-void WriteBlock() {
+void WritePlinth() {
     constexpr f32 HALF_WIDTH = 31, DEPTH = 60, LEDGE = 4;
-    SdfModel block;
-    block.Add(SdfBox(ZUp(0, 0, -DEPTH / 2), {HALF_WIDTH - 3, HALF_WIDTH - 3, DEPTH / 2}, 0.4f));
-    block.Add(SdfBox(ZUp(0, 0, 1 - LEDGE), {HALF_WIDTH, HALF_WIDTH, LEDGE}, 0.8f));
-    block.Add(SdfBox(ZUp(0, 0, -34), {HALF_WIDTH + 2, HALF_WIDTH + 2, LEDGE}, 0.8f));
-    ModelFile model(PROP_BLOCK);
-    model.AddTexturedMesh(MeshMakeRigid(block, {{-36, -36, -4}, {36, 36, DEPTH + 2}},
+    SdfModel plinth;
+    plinth.Add(SdfBox(ZUp(0, 0, -DEPTH / 2), {HALF_WIDTH - 3, HALF_WIDTH - 3, DEPTH / 2}, 0.4f));
+    plinth.Add(SdfBox(ZUp(0, 0, 1 - LEDGE), {HALF_WIDTH, HALF_WIDTH, LEDGE}, 0.8f));
+    plinth.Add(SdfBox(ZUp(0, 0, -34), {HALF_WIDTH + 2, HALF_WIDTH + 2, LEDGE}, 0.8f));
+    ModelFile model(PROP_PLINTH);
+    model.AddTexturedMesh(MeshMakeRigid(plinth, {{-36, -36, -4}, {36, 36, DEPTH + 2}},
                                         {.cellSize = 1.6f,
                                          .maxTriangles = 160,
                                          .width = 256,
@@ -553,6 +553,6 @@ void WriteBuildingModels() {
         .Write();
     WriteTower(PROP_TOWER, STONE), WriteTower(PROP_TOWER_GOLD, SANDSTONE);
     WriteWall(PROP_WALL, STONE), WriteWall(PROP_WALL_GOLD, SANDSTONE);
-    WriteBridge(), WriteBlock(), WriteStatue(), WriteSignpost();
+    WriteBridge(), WritePlinth(), WriteStatue(), WriteSignpost();
     WriteQuay(PROP_QUAY, STONE), WriteQuay(PROP_QUAY_GOLD, SANDSTONE);
 }

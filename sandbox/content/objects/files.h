@@ -24,7 +24,7 @@ enum PropFile : u32 {  // fronts face +y
     PROP_GATE = 3100180,  // a wall segment with a gate that opens, 192 long, along x
     PROP_HOUSE_OCHRE = 3100190,
     PROP_HOUSE_GREY = 3100200,  // with an additional floor
-    PROP_BLOCK = 3100210,       // for a statue; its top is level with the ground
+    PROP_PLINTH = 3100210,      // for a statue; its top is level with the ground
     PROP_SIGNPOST = 3100220,
     PROP_STONE = 3100230,  // a standing stone
     PROP_REED_LAMP = 3100240,

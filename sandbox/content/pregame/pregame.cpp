@@ -47,14 +47,14 @@ static void DrawImage(const Brush & brush, const Image & image) {
 static void PaintArena(const Brush & brush, u32) {
     brush.FillRect({0, 0, 257, 257}, Gradient{Hex(0x2A1216), Hex(0x7E2B22)});
     brush.FillGlow({128, 110}, 130, Hex(0xFFB060, 0.65f));
-    for (u32 i = 0; i < 5; ++i) {
+    for (u32 i = 0; i < 5; ++i) {  // arches
         const f64 x = 8 + 50.0 * i;
         brush.FillRect({x, 20, 40, 46}, Gradient{Hex(0x150A0C), Hex(0x35181A)}, 18);
         brush.FillRect({x, 44, 40, 26}, Hex(0x35181A));
     }
     brush.FillRect({0, 70, 257, 5}, BRONZE_RIM);
     brush.FillRect({0, 176, 257, 81}, Gradient{Hex(0x8A6A45), Hex(0x3F2D1C)});
-    for (const f64 x : {70.0, 186.0}) {
+    for (const f64 x : {70.0, 186.0}) {  // the fighters' shadows
         cairo_save(brush.Cairo());
         cairo_translate(brush.Cairo(), x, 212), cairo_scale(brush.Cairo(), 1, 0.22);
         brush.FillGlow({0, 0}, 46, Hex(0x05070A, 0.9f));
@@ -75,6 +75,7 @@ static void PaintOffer(const Brush & brush, u32 fileId) {
     const Color color = OFFER_COLORS[fileId / 2 % std::size(OFFER_COLORS)];
     brush.FillRect({0, 0, width + 1, height + 1}, Gradient{color, Hex(0x0C0E13)});
     brush.FillGlow({x, y}, 80, Hex(0xFFD890, 0.55f));
+    // a gem
     brush.FillPolygon({{x, y - 32}, {x + 16, y}, {x, y + 32}, {x - 16, y}}, GOLD_RIM);
     brush.FillPolygon({{x, y - 22}, {x + 10, y}, {x, y + 22}, {x - 10, y}}, Gradient{Hex(0xFFF4D0), color});
 }
@@ -186,7 +187,7 @@ static void PaintMouse(const Brush & brush, u32) {
     const Gradient body = {Hex(0xD8DEE6), Hex(0x76818F)}, highlighted = {Hex(0xFFE9A8), Hex(0xD79A35)};
     brush.FillRect({6, 14, 52, 100}, OUTLINE, 25);
     brush.FillRect({9, 17, 46, 94}, body, 22);
-    brush.FillRect({33, 17, 22, 42}, highlighted, 18);
+    brush.FillRect({33, 17, 22, 42}, highlighted, 18);  // the right button
     brush.FillRect({33, 35, 22, 24}, highlighted);
     brush.FillRect({9, 59, 46, 3}, OUTLINE);
     brush.FillRect({31, 17, 2, 43}, OUTLINE);

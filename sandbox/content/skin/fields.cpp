@@ -87,7 +87,7 @@ static void PaintInputMethod(const Brush & brush, u32 cell) {
                           : isSimplified ? Gradient{Hex(0x7E3530), Hex(0x4D1E1B)}
                                          : RAISED_FACE;
     brush.DrawPanel(brush.Bounds(), {.face = face, .cornerRadius = 2, .highlight = 0.1});
-    const auto strokeLine = [&](std::initializer_list<Point> points) {
+    const auto strokeLine = [&](std::initializer_list<Point> points) {  // of the language's character
         brush.StrokeLine(points, Hex(0xF6E9C8), 1.3);
     };
     if (isTraditional || isSimplified) {

@@ -45,25 +45,25 @@ static Wave MakeHitSound(HitSound hitSound, f32 variant, u32 seed) {
         add(MakeThud(78 * pitch, 0.12f), 0.9f), add(MakeNoiseBurst(950 * pitch, 1.2f, 0.07f, seed), 0.6f);
         break;
     case HIT_METAL:
-        add(WaveStrikeBody({710 * pitch, 1660 * pitch, 2480 * pitch, 3910 * pitch}, 0.45f), 0.45f);
+        add(WaveImpact({710 * pitch, 1660 * pitch, 2480 * pitch, 3910 * pitch}, 0.45f), 0.45f);
         add(MakeThud(90 * pitch, 0.10f), 0.6f), add(MakeNoiseBurst(3200, 0.9f, 0.04f, seed), 0.4f);
         break;
     case HIT_WOOD:
-        add(WaveStrikeBody({240 * pitch, 610 * pitch}, 0.12f), 0.9f),
+        add(WaveImpact({240 * pitch, 610 * pitch}, 0.12f), 0.9f),
             add(MakeNoiseBurst(1200, 1, 0.04f, seed), 0.5f);
         break;
     case HIT_STONE:
-        add(WaveStrikeBody({1150 * pitch, 2730 * pitch}, 0.06f), 0.4f),
+        add(WaveImpact({1150 * pitch, 2730 * pitch}, 0.06f), 0.4f),
             add(MakeNoiseBurst(1700 * pitch, 1.2f, 0.10f, seed), 0.8f), add(MakeThud(85, 0.1f), 0.6f);
         break;
     case HIT_BLADE:
-        add(WaveStrikeBody({2350 * pitch, 3810 * pitch, 5230 * pitch}, 0.30f), 0.25f),
+        add(WaveImpact({2350 * pitch, 3810 * pitch, 5230 * pitch}, 0.30f), 0.25f),
             add(MakeNoiseBurst(4200, 0.8f, 0.08f, seed), 0.5f);
         break;
     case HIT_SWING: add(MakeNoiseSweep(500 * pitch, 1500 * pitch, 0.26f, seed), 1); break;
     case HIT_ARROW:
         add(MakeNoiseSweep(2400, 1300, 0.12f, seed), 0.35f), add(MakeThud(120 * pitch, 0.08f), 0.9f, 0.09f),
-            add(WaveStrikeBody({330 * pitch, 470 * pitch}, 0.18f), 0.3f, 0.09f);
+            add(WaveImpact({330 * pitch, 470 * pitch}, 0.18f), 0.3f, 0.09f);
         break;
     case HIT_FIRE:
         add(MakeNoiseSweep(300, 900 * pitch, 0.5f, seed), 0.9f),
@@ -71,7 +71,7 @@ static Wave MakeHitSound(HitSound hitSound, f32 variant, u32 seed) {
         break;
     case HIT_COLD:
         for (u32 i = 0; i < 7; ++i)
-            add(WaveStrikeBody({(2100 + 370 * static_cast<f32>((i * 3) % 7)) * pitch}, 0.22f), 0.22f,
+            add(WaveImpact({(2100 + 370 * static_cast<f32>((i * 3) % 7)) * pitch}, 0.22f), 0.22f,
                 0.035f * static_cast<f32>(i));
         add(MakeNoiseBurst(3600, 1, 0.25f, seed), 0.3f);
         break;

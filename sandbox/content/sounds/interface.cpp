@@ -24,7 +24,7 @@ static Wave MakePlucks(std::initializer_list<f32> noteHertz, f32 intervalSeconds
     return plucks;
 }
 static Wave MakeTick(f32 hertz) {  // a fingertip on wood
-    Wave tick = WaveStrikeBody({hertz, hertz * 2.7f}, 0.05f), touch = WaveNoise(0.015f, 3);
+    Wave tick = WaveImpact({hertz, hertz * 2.7f}, 0.05f), touch = WaveNoise(0.015f, 3);
     WaveBandPass(&touch, hertz * 3, 0.8f);
     WaveDecay(&touch, 0.015f);
     WaveAdd(&tick, touch, 0, 0.35f);
@@ -45,7 +45,7 @@ static Wave MakeClink(f32 hertz, u32 pieces) {  // coins, buckles or glass
     Wave clink;
     for (u32 i = 0; i < pieces; ++i) {
         const f32 toneHertz = hertz * (1 + 0.17f * static_cast<f32>((i * 2) % 3));
-        WaveAdd(&clink, WaveStrikeBody({toneHertz, toneHertz * 1.48f, toneHertz * 2.31f}, 0.16f),
+        WaveAdd(&clink, WaveImpact({toneHertz, toneHertz * 1.48f, toneHertz * 2.31f}, 0.16f),
                 0.055f * static_cast<f32>(i), 1 - 0.12f * static_cast<f32>(i));
     }
     return clink;

@@ -132,7 +132,7 @@ static Wave MakeCreak(f32 variation) {  // a boat's ropes and planks
 static Wave MakeHammer(f32 variation) {
     Wave hammer;
     for (u32 i = 0; i < 3; ++i)
-        WaveAdd(&hammer, WaveStrikeBody({1240 + 30 * variation, 2710, 4390, 5980}, 0.5f),
+        WaveAdd(&hammer, WaveImpact({1240 + 30 * variation, 2710, 4390, 5980}, 0.5f),
                 (0.44f + 0.04f * variation) * static_cast<f32>(i), i == 0 ? 1.0f : 0.7f);
     WaveLowPass(&hammer, 4200);
     return hammer;

@@ -40,8 +40,8 @@ static Wave MakeContact(const Ground & ground, f32 weight, u32 seed) {
     if (ground.resonanceHertz > 0)
         WaveAdd(
             &contact,
-            WaveStrikeBody(
-                {ground.resonanceHertz * (0.92f + 0.16f * random(1)), ground.resonanceHertz * 2.3f}, 0.09f),
+            WaveImpact({ground.resonanceHertz * (0.92f + 0.16f * random(1)), ground.resonanceHertz * 2.3f},
+                       0.09f),
             0, 0.20f * weight);
     Wave sole = WaveNoise(ground.noiseSeconds, seed);
     WaveBandPass(&sole, ground.noiseHertz * (0.85f + 0.3f * random(2)), ground.noiseWidth);
@@ -76,7 +76,7 @@ static Wave MakeGearSound(f32 baseHertz, f32 relativeWidth, bool isMetal, u32 se
     const Wave randomness = WaveNoise(0.01f, seed);
     for (u32 i = 0; i < (isMetal ? 7u : 3u); ++i) {
         const f32 random = 0.5f + 0.5f * randomness[i], pitchHertz = baseHertz * (0.8f + 0.5f * random);
-        Wave contact = isMetal ? WaveStrikeBody({pitchHertz, pitchHertz * 1.51f, pitchHertz * 2.27f}, 0.07f)
+        Wave contact = isMetal ? WaveImpact({pitchHertz, pitchHertz * 1.51f, pitchHertz * 2.27f}, 0.07f)
                                : WaveNoise(0.09f, seed + i);
         if (!isMetal) {
             WaveBandPass(&contact, pitchHertz, relativeWidth);

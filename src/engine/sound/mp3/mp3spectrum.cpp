@@ -152,22 +152,22 @@ static void ReadScales(const Mp3Stream & stream, u32 granule, u32 channel, Mp3Bi
                 scale = static_cast<u8>(bits->Read(scaleBits[band >= 6]));
         return;
     }
-    static constexpr u32 PART_STARTS[] = {0, 6, 11, 16, 21};
-    for (u32 part = 0; part < 4; ++part)
-        for (u32 band = PART_STARTS[part]; band < PART_STARTS[part + 1]; ++band)
-            scales->longBand[band] = granule && stream.sharedScales[channel][part]
+    static constexpr u32 GROUP_STARTS[] = {0, 6, 11, 16, 21};
+    for (u32 group = 0; group < 4; ++group)
+        for (u32 band = GROUP_STARTS[group]; band < GROUP_STARTS[group + 1]; ++band)
+            scales->longBand[band] = granule && stream.sharedScales[channel][group]
                                          ? stream.scales[0][channel].longBand[band]
-                                         : static_cast<u8>(bits->Read(scaleBits[part >= 2]));
+                                         : static_cast<u8>(bits->Read(scaleBits[group >= 2]));
 }
 
-// MPEG-2: size of the scale factors in each of the four parts.
+// MPEG-2: size of the scale factors in each of the four groups.
 struct ScaleLayout {
     u32 countsRow;  // index in MP3_SCALE_COUNTS
     u32 bits[4];
 };
 
 static ScaleLayout GetScaleLayout(u32 scaleCompress) {
-    // The code combines the sizes of the four parts as the digits of a number. Results: row of MP3_SCALE_COUNTS, sizes.
+    // The code combines the sizes of the four groups as digits of a number. Results: row of MP3_SCALE_COUNTS, sizes.
     if (scaleCompress < 400)
         return {
             0,
@@ -180,7 +180,7 @@ static ScaleLayout GetScaleLayout(u32 scaleCompress) {
 }
 
 static ScaleLayout GetIntensityLayout(u32 scaleCompress) {
-    // The code combines the sizes of the parts as the digits of a number. Results: row of MP3_SCALE_COUNTS, sizes.
+    // The code combines the sizes of the groups as digits of a number. Results: row of MP3_SCALE_COUNTS, sizes.
     if (scaleCompress < 180) return {3, {scaleCompress / 36, scaleCompress % 36 / 6, scaleCompress % 6, 0}};
     scaleCompress -= 180;
     if (scaleCompress < 64) return {4, {scaleCompress >> 4, scaleCompress % 16 >> 2, scaleCompress % 4, 0}};
@@ -202,10 +202,10 @@ static void ReadScalesMpeg2(Mp3Stream * stream, u32 channel, Mp3Bits * bits, Mp3
     const u8 * const counts = MP3_SCALE_COUNTS[layout.countsRow][!isShort ? 0 : granuleInfo.isMixed ? 2 : 1];
     u32 longBands = !isShort ? 21 : granuleInfo.isMixed ? 6 : 0, longBand = 0;
     u32 shortBand = granuleInfo.isMixed ? MP3_FIRST_MIXED_BAND : 0, window = 0;
-    for (u32 part = 0; part < 4; ++part) {
-        const u32 size = layout.bits[part];
+    for (u32 group = 0; group < 4; ++group) {
+        const u32 size = layout.bits[group];
         const u8 invalidPosition = static_cast<u8>((1u << size) - 1);
-        for (u32 i = 0; i < counts[part]; ++i) {
+        for (u32 i = 0; i < counts[group]; ++i) {
             const u8 scale = static_cast<u8>(bits->Read(size));
             if (longBand < longBands) {
                 scales->longBand[longBand] = scale;

@@ -38,5 +38,5 @@ extern const u16 MP3_RATES[3][3];
 extern const u16 MP3_BITRATES[2][15];  // kbit/s; MPEG-2, MPEG-1
 extern const u8 MP3_SCALE_BITS[16][2];
 extern const u8 MP3_PREEMPHASIS[22];
-// Number of scale factors in the four parts of an MPEG-2 granule. Index: layout; long, short or mixed block; part.
+// Number of scale factors in the four groups of an MPEG-2 granule. Index: layout; long, short or mixed block; group.
 extern const u8 MP3_SCALE_COUNTS[6][3][4];
