@@ -51,6 +51,7 @@ Sdf SdfRoundCone(const Coord3f & a, const Coord3f & b, f32 radiusA, f32 radiusB)
                 const f32 acrossSq = MathDot3(across, across), alongSq = alongA * alongA * lengthSq,
                           beyondSq = alongB * alongB * lengthSq;
                 const f32 slopeTerm = (difference > 0 ? 1.0f : -1.0f) * difference * difference * acrossSq;
+                // beyond an end, the distance from its sphere; otherwise from the cone
                 if ((alongB > 0 ? 1.0f : -1.0f) * sideLengthSq * beyondSq > slopeTerm)
                     return std::sqrt(acrossSq + beyondSq) * inverseLengthSq - radiusB;
                 if ((alongA > 0 ? 1.0f : -1.0f) * sideLengthSq * alongSq < slopeTerm)
@@ -125,7 +126,7 @@ static f32 InterpolateMonotone(const std::vector<LoftSection> & sections, f32 Lo
     };
     const f32 width = sections[i + 1].position - sections[i].position,
               t = (position - sections[i].position) / width;
-    const f32 t2 = t * t, t3 = t2 * t;
+    const f32 t2 = t * t, t3 = t2 * t;  // cubic Hermite interpolation
     return (2 * t3 - 3 * t2 + 1) * sections[i].*field + (t3 - 2 * t2 + t) * width * tangent(i) +
            (3 * t2 - 2 * t3) * sections[i + 1].*field + (t3 - t2) * width * tangent(i + 1);
 }
@@ -242,7 +243,7 @@ f32 SdfModel::Distance(const Coord3f & p) const {
 }
 
 Coord3f SdfModel::Normal(const Coord3f & p, f32 step) const {
-    constexpr Coord3f CORNERS[4] = {{1, -1, -1}, {-1, -1, 1}, {-1, 1, -1}, {1, 1, 1}};
+    constexpr Coord3f CORNERS[4] = {{1, -1, -1}, {-1, -1, 1}, {-1, 1, -1}, {1, 1, 1}};  // tetrahedron
     Coord3f sum = {};
     for (const Coord3f & corner : CORNERS) sum = sum + corner * Distance(p + corner * step);
     return Normalize(sum);

@@ -155,11 +155,12 @@ void RasterizeTriangle(const View & view, const Vertex (&corners)[3], bool isTwo
 }
 
 // Returns the mipmap level with about one texel per sample.
-u32 ChooseMipLevel(const RenderTexture & texture, const View & view, const Vertex (&c)[3]) {
-    const f32 texels = std::fabs(SignedDoubleArea(c[0].uv, c[1].uv, c[2].uv)) *
+u32 ChooseMipLevel(const RenderTexture & texture, const View & view, const Vertex (&corners)[3]) {
+    const f32 texels = std::fabs(SignedDoubleArea(corners[0].uv, corners[1].uv, corners[2].uv)) *
                        static_cast<f32>(texture.dims.x * texture.dims.y);
-    const f32 samples = std::fabs(SignedDoubleArea(view.ToScreen(c[0].position), view.ToScreen(c[1].position),
-                                                   view.ToScreen(c[2].position)));
+    const f32 samples =
+        std::fabs(SignedDoubleArea(view.ToScreen(corners[0].position), view.ToScreen(corners[1].position),
+                                   view.ToScreen(corners[2].position)));
     return texels > samples ? static_cast<u32>(0.5f * std::log2(texels / std::max(samples, 1e-3f)) + 0.3f)
                             : 0;
 }

@@ -25,7 +25,7 @@ void PaintPaper(const Brush & brush, const Box & box, i32 spineSide, u32 seed) {
             f32 shade = SmoothStep(14, 0, static_cast<f32>(edgeDistance) + 6 * stains);
             Color color = Mix(Mix(PAPER_COLOR, STAIN_COLOR, SmoothStep(0.35f, 0.85f, stains)), EDGE_COLOR,
                               0.6f * shade);
-            if (spineSide >= SPINE_LEFT) {
+            if (spineSide >= SPINE_LEFT) {  // darker towards the spine
                 const f32 depth = static_cast<f32>(spineSide != SPINE_LEFT ? box.w - x : x);
                 color = color * (0.55f + 0.45f * SmoothStep(0, 34, depth));
             }
@@ -293,7 +293,7 @@ void WritePages() {
         brush.FillCircle({200, 462}, 16, Gradient{Hex(0xC4453A), Hex(0x7C1D16)});
         brush.StrokeCircle({200, 462}, 10, Gradient{Hex(0x8C261E)}, 2);
     });
-    SpriteWrite(BOOK_ART_CORNER, [](const Brush & brush, u32) {
+    SpriteWrite(BOOK_ART_CORNER, [](const Brush & brush, u32) {  // turned up
         brush.FillPolygon({{64, 22}, {22, 64}, {30, 40}, {46, 30}}, Gradient{Hex(0xF7EBCB), Hex(0xB0925C)});
         brush.StrokeLine({{64, 22}, {22, 64}}, Fade(SEPIA, 0.6f), 1.4);
         brush.FillPolygon({{64, 22}, {64, 64}, {22, 64}}, Gradient{Fade(BLACK, 0.28f)});

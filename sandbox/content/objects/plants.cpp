@@ -168,8 +168,9 @@ void WriteTree(u32 fileId, const Mesh & trunk, const SdfModel & crown, const Mes
     };
     Mesh distantMesh = simplify(leaves, 4);  // fewer than would be visible with the twigs
     MeshAppendWithTextures(&distantMesh, simplify(trunk, 2)), MeshAppendWithTextures(&leaves, trunk);
-    model.AddTexturedMesh(leaves, FINISH_PLAIN, 0, distantMesh);
-    model.AddTexturedMesh(twigs, FINISH_ALPHA_TEST, 0, smallTwigs);
+    constexpr u32 NO_FLAGS = 0;
+    model.AddTexturedMesh(leaves, FINISH_PLAIN, NO_FLAGS, distantMesh);
+    model.AddTexturedMesh(twigs, FINISH_ALPHA_TEST, NO_FLAGS, smallTwigs);
     model.AddRoundObstacle(trunkRadius + 4, 6);
     model.AddSilhouette(radius, height);
     model.AddTrunk(trunkRadius, height * 0.5f);
@@ -194,6 +195,7 @@ void WriteOak() {
     for (const CrownSphere & sphere : spheres) crown.Add(SdfEllipsoid(sphere.centre, sphere.radii), 6);
     crown.Displace(
         [](const Coord3f & p) { return 6 * (Noise(p * 0.075f) - 0.5f) + 2.5f * (Noise(p * 0.2f) - 0.5f); });
+    // Numbers: twigs per sphere, their size, and a seed.
     Mesh twigs = MakeTwigs(crown, spheres, 8, 66, 1);
     twigs.baseImage = PaintTwig(LEAF * 0.95f);
     const Mesh smallTwigs = MakeTwigs(crown, spheres, 4, 88, 1);
@@ -264,9 +266,11 @@ void WriteBush() {
         MeshMakeRigid(crown, {{-38, -38, -40}, {38, 38, 4}},
                       {.cellSize = 3.6f, .maxTriangles = 130, .painter = MakeFoliage(color * 0.8f)}),
         FINISH_PLAIN);
+    // Numbers: twigs per bulge, their size, and a seed.
     Mesh twigs = MakeTwigs(crown, BULGES, 18, 24, 3);
     twigs.baseImage = PaintTwig(color);
-    model.AddTexturedMesh(twigs, FINISH_ALPHA_TEST, 0, MakeTwigs(crown, BULGES, 8, 33, 3));
+    constexpr u32 NO_FLAGS = 0;
+    model.AddTexturedMesh(twigs, FINISH_ALPHA_TEST, NO_FLAGS, MakeTwigs(crown, BULGES, 8, 33, 3));
     model.AddSilhouette(30, 34);
     model.Write();
 }

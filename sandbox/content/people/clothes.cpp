@@ -408,15 +408,15 @@ void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
         // The front and back panels have their own bones, and the sides are bound to both.
         garment->jointSoftness = 0.6f;
         garment->boneModel.AddBoneInfluence(SdfSlab(hip - 1, hip + 9), BONE_PELVIS);
-        const auto panel = [=](u8 bone, f32 front, f32 upper) {  // 1, or -1 for the other half
+        const auto addPanel = [=](u8 bone, f32 front, f32 upper) {  // 1, or -1 for the other half
             const auto distance = [=](const Coord3f & p) {
                 return 1.86f - 0.12f * front * Clamp(p.y, -8, 8) -
                        0.15f * upper * Clamp(Wearer::Height(p) - knee, -6, 6);
             };
             garment->boneModel.AddBoneInfluence({distance, ZUp(0, 0, knee), 60}, bone);
         };
-        panel(BONE_SKIRT_FRONT, 1, 1), panel(BONE_SKIRT_FRONT_LOW, 1, -1);
-        panel(BONE_SKIRT_BACK, -1, 1), panel(BONE_SKIRT_BACK_LOW, -1, -1);
+        addPanel(BONE_SKIRT_FRONT, 1, 1), addPanel(BONE_SKIRT_FRONT_LOW, 1, -1);
+        addPanel(BONE_SKIRT_BACK, -1, 1), addPanel(BONE_SKIRT_BACK_LOW, -1, -1);
         garment->paint = [=](const SurfacePoint & point) {
             const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
                       around = 6 * std::atan2(x, point.position.y);
@@ -539,10 +539,9 @@ static void MakeFeet(const Wearer & wearer, Outfit outfit, Garment * garment) {
         const f32 height = Wearer::Height(point.position), cuff = SmoothStep(top - 2.3f, top - 2.15f, height),
                   sole = SmoothStep(0.6f, 0.45f, height);
         const f32 strap = SmoothBand(height, ankle + 0.6f, ankle + 1.5f, 0.08f);
-        // distance from the edge of a plate
-        const f32 between = std::fabs(std::fmod(point.position.y + 20, 1.5f) - 0.75f);
-        const Color steel =
-            ForgedMetalColor(point, STEEL * 0.85f) * (0.6f + 0.4f * SmoothStep(0.05f, 0.3f, between));
+        const f32 plateEdgeDistance = std::fabs(std::fmod(point.position.y + 20, 1.5f) - 0.75f);
+        const Color steel = ForgedMetalColor(point, STEEL * 0.85f) *
+                            (0.6f + 0.4f * SmoothStep(0.05f, 0.3f, plateEdgeDistance));
         const Color boot = outfit == PLATE
                                ? GoldTrimmedColor(point, steel, height, top - 0.6f, 0.3f)
                                : LeatherColor(point, outfit == ROBE ? Mix(DARK_HIDE, HIDE, 0.3f)

@@ -125,10 +125,12 @@ void ContentWriteAll() {
         ModelFile model(job.fileId, PeopleMakeBones(job.sex));
         // Meshes close to another one keep their distance in low levels of detail, too.
         constexpr f32 CLOSE = 0.4f;
-        model.AddTexturedMesh(job.mesh, job.finish, 0,
+        constexpr u32 NO_FLAGS = 0;
+        model.AddTexturedMesh(job.mesh, job.finish, NO_FLAGS,
                               job.piece == PIECES ? MeshSimplify(job.mesh, CLOSE) : Mesh());
         if (!job.beard.vertices.empty())
-            model.AddTexturedMesh(job.beard, FINISH_HAIR_ALPHA_TEST, 0, MeshSimplify(job.beard, CLOSE));
+            model.AddTexturedMesh(job.beard, FINISH_HAIR_ALPHA_TEST, NO_FLAGS,
+                                  MeshSimplify(job.beard, CLOSE));
         model.Write();
         if (job.piece != PIECES && job.isForPlayers)
             IconWrite(job.fileId, job.piece == HANDS ? KeepRightHalf(job.mesh) : job.mesh, job.finish,
