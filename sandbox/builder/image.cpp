@@ -134,7 +134,7 @@ TArray<u8> ImageEncode(const Image & image, ImageKind kind) {
     constexpr f32 SHARPNESS = 1;
     const Coord2u dims = {image.width, image.height};
     const u32 levels = kind == IMAGE_SINGLE_LEVEL ? 1 : ImgCalcLevelCount(dims);
-    const ImgBits levelPixels = GrImageAlloc(UNCOMPRESSED, dims, ALL_LEVELS, nullptr);
+    const ImgBits levelPixels = GrImageAlloc(UNCOMPRESSED, dims, ALL_LEVELS);
     TArray<u8> file;
     std::memcpy(levelPixels[0], image.argb.data(), image.argb.size() * sizeof(u32));
     if (levels > 1)
@@ -142,7 +142,7 @@ TArray<u8> ImageEncode(const Image & image, ImageKind kind) {
     if (kind == IMAGE_COMPRESSED) {
         const GrFormat format = ChooseBlockFormat(image);
         if (format == GR_FORMAT_DXT1) PreserveAlphaCoverage(image, levelPixels, levels);
-        const ImgBits blocks = GrImageAlloc(format, dims, ALL_LEVELS, nullptr);
+        const ImgBits blocks = GrImageAlloc(format, dims, ALL_LEVELS);
         GrImageBlt(blocks, NO_PALETTE, format, levelPixels, NO_PALETTE, UNCOMPRESSED, dims, levels, NO_FLAGS);
         GrImageEncode(&file, u"ytex", blocks, NO_PALETTE, format, dims, levels);
         GrImageFree(blocks);

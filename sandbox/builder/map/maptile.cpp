@@ -31,22 +31,22 @@ static f32 TileOpacity(u32 variant, f32 x, f32 y) {
 void MapTileWrite(u32 fileId, const std::function<Color(f32 u, f32 v, u32 variant)> & painter,
                   const SourceLocation & location) {
     constexpr Coord2u DIMS = {256, 256};
-    constexpr u32 LEVELS = 9, HALF = 128;
+    constexpr u32 ALL_LEVELS = 0, LEVELS = 9, HALF = 128;
     constexpr f32 BORDER = 8, VARIANT_SIDE = 112;
-    ImgBits pixels = GrImageAlloc(GR_FORMAT_ARGB8888, DIMS, 0, nullptr);
-    ImgBits blocks = GrImageAlloc(GR_FORMAT_DXT3, DIMS, 0, nullptr);
+    ImgBits pixels = GrImageAlloc(GR_FORMAT_ARGB8888, DIMS, ALL_LEVELS);
+    ImgBits blocks = GrImageAlloc(GR_FORMAT_DXT3, DIMS, ALL_LEVELS);
     for (u32 y = 0; y < DIMS.y; ++y)
         for (u32 x = 0; x < DIMS.x; ++x) {
             const u32 variant = x / HALF + y / HALF * 2;
-            const auto at = [](u32 texel) {
+            const auto toTilePosition = [](u32 texel) {
                 return (static_cast<f32>(texel % HALF) + 0.5f - BORDER) / VARIANT_SIDE;
             };
-            const f32 u = at(x), v = at(y);
+            const f32 u = toTilePosition(x), v = toTilePosition(y);
             const Color color = painter(u - std::floor(u), v - std::floor(v), variant);
-            const auto byte = [](f32 fraction) { return static_cast<u32>(Clamp(fraction) * 255 + 0.5f); };
-            MemStore(pixels[0] + 4 * (y * DIMS.x + x), byte(TileOpacity(variant, Clamp(u), Clamp(v))) << 24 |
-                                                           byte(color.r) << 16 | byte(color.g) << 8 |
-                                                           byte(color.b));
+            const auto toByte = [](f32 fraction) { return static_cast<u32>(Clamp(fraction) * 255 + 0.5f); };
+            MemStore(pixels[0] + 4 * (y * DIMS.x + x),
+                     toByte(TileOpacity(variant, Clamp(u), Clamp(v))) << 24 | toByte(color.r) << 16 |
+                         toByte(color.g) << 8 | toByte(color.b));
         }
     // The mipmaps average colours without regard to alpha, which only cuts the type's outline.
     for (u32 level = 1; level < LEVELS; ++level) {

@@ -23,7 +23,8 @@ static bool IsUtf8(const std::string & text) {
 }
 
 static std::string UnescapeLineFeeds(std::string text) {
-    for (usize at = 0; (at = text.find("\\n", at)) != std::string::npos; ++at) text.replace(at, 2, "\n");
+    for (usize start = 0; (start = text.find("\\n", start)) != std::string::npos; ++start)
+        text.replace(start, 2, "\n");
     return text;
 }
 

@@ -175,11 +175,12 @@ public:
         };
         for (i32 y = low(min.y); y <= high(max.y, m_params.height); ++y)
             for (i32 x = low(min.x); x <= high(max.x, m_params.width); ++x) {
-                const Coord2f at = {static_cast<f32>(x) + 0.5f, static_cast<f32>(y) + 0.5f};
+                const Coord2f texelCentre = {static_cast<f32>(x) + 0.5f, static_cast<f32>(y) + 0.5f};
                 f32 weights[3], distance = 0;
                 for (u32 i = 0; i < 3; ++i) {
                     const Coord2f &a = p[(i + 1) % 3], &b = p[(i + 2) % 3];
-                    const f32 cross = (a.x - at.x) * (b.y - at.y) - (b.x - at.x) * (a.y - at.y);
+                    const f32 cross = (a.x - texelCentre.x) * (b.y - texelCentre.y) -
+                                      (b.x - texelCentre.x) * (a.y - texelCentre.y);
                     weights[i] = cross / area;
                     const f32 edge = std::sqrt((b.x - a.x) * (b.x - a.x) + (b.y - a.y) * (b.y - a.y));
                     distance = std::max(distance, -weights[i] * std::fabs(area) / std::max(edge, 1e-6f));
@@ -188,8 +189,8 @@ public:
                 if (distance > MARGIN || distance >= m_distances[texel]) continue;
                 m_distances[texel] = distance;
                 f32 total = 0;
-                for (f32 & part : weights) total += part = std::max(part, 0.0f);
-                for (f32 & part : weights) part /= total;
+                for (f32 & weight : weights) total += weight = std::max(weight, 0.0f);
+                for (f32 & weight : weights) weight /= total;
                 Coord3f position = {}, normal = {};
                 for (u32 i = 0; i < 3; ++i)
                     position = position + corners[i].position * weights[i],

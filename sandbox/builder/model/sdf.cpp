@@ -141,11 +141,11 @@ Sdf SdfLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
     f32 maxWidth = 0;
     for (u32 i = 0; i <= SAMPLES; ++i) {
         LoftSection s = {};
-        const f32 at = start + length * static_cast<f32>(i) / SAMPLES;
+        const f32 position = start + length * static_cast<f32>(i) / SAMPLES;
         for (f32 LoftSection::* field :
              {&LoftSection::halfWidth, &LoftSection::frontDepth, &LoftSection::backDepth,
               &LoftSection::frontOffset, &LoftSection::exponent, &LoftSection::sideOffset})
-            s.*field = InterpolateMonotone(sections, field, at);
+            s.*field = InterpolateMonotone(sections, field, position);
         table.push_back(s);
         maxWidth =
             std::max({maxWidth, s.halfWidth + std::fabs(s.sideOffset),

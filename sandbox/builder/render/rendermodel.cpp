@@ -11,7 +11,7 @@
 
 RenderTexture RenderTextureFromImage(u8 ** image, GrFormat format, Coord2u dims, u32 levels) {
     RenderTexture texture = {dims, {}};
-    const ImgBits argb = GrImageAlloc(GR_FORMAT_ARGB8888, dims, levels, nullptr);
+    const ImgBits argb = GrImageAlloc(GR_FORMAT_ARGB8888, dims, levels);
     constexpr u32 NO_FLAGS = 0;
     constexpr u32 * NO_PALETTE = nullptr;
     GrImageBlt(argb, NO_PALETTE, GR_FORMAT_ARGB8888, image, NO_PALETTE, format, dims, levels, NO_FLAGS);

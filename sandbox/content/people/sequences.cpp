@@ -87,7 +87,7 @@ PersonPose GetRelaxedPose(Sex sex) {
 PersonPose GetShiftedWeightPose(Sex sex) {
     PersonPose pose = GetRelaxedPose(sex);
     pose.hipOffset = {-1.2f, 0.5f, -0.8f};
-    for (Coord3f * part : {&pose.hips, &pose.chest, &pose.head}) part->y = -part->y;
+    for (Coord3f * angles : {&pose.hips, &pose.chest, &pose.head}) angles->y = -angles->y;
     pose.hips.z = -4, pose.chest.z = 3, pose.head.z = -9;
     return pose;
 }

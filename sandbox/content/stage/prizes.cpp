@@ -85,21 +85,21 @@ Mesh MakeMedal(const Color & metal, const Color & ribbon, u32 points, u32 gemCou
 // The visible height is 194 units there. The medal is between notices at the top and the characters in the centre.
 constexpr f32 PRIZE_SIZE = 0.42f, PRIZE_HEIGHT = 42;
 
-// Makes a part appear, rotate and disappear.
-Sequence MakeAppearSequence(u32 id, u32 partCount, u32 visiblePart) {
+// Makes the mesh of one bone appear, rotate and disappear.
+Sequence MakeAppearSequence(u32 id, u32 boneCount, u32 visibleBone) {
     constexpr f32 SECONDS = 3.6f, KEYS_PER_SECOND = 10;
     Sequence sequence = {id, SECONDS};  // its tracks have keys of {seconds, value}
     for (u32 i = 0; i <= static_cast<u32>(SECONDS * KEYS_PER_SECOND); ++i) {
         const f32 keyTime = static_cast<f32>(i) / KEYS_PER_SECOND, progress = SmoothStep(0, 1.1f, keyTime);
-        std::vector<BonePose> key(partCount + 1);
-        for (u32 part = 1; part <= partCount; ++part)
-            key[part] = {RotationAbout({0, 0, 1}, (1 - progress) * 540 + 26 * std::sin(keyTime * 1.4f)),
+        std::vector<BonePose> key(boneCount + 1);
+        for (u32 bone = 1; bone <= boneCount; ++bone)
+            key[bone] = {RotationAbout({0, 0, 1}, (1 - progress) * 540 + 26 * std::sin(keyTime * 1.4f)),
                          ZUp(0, 0, -12 * (1 - progress) + std::sin(keyTime * 2))};
         sequence.keys.push_back(key);
     }
-    for (u32 part = 1; part <= partCount; ++part)
-        sequence.tracks.push_back({MDL_TRACK_SCALE, part,
-                                   part == visiblePart ? std::vector<std::pair<f32, f32>>{{0, 0.05f},
+    for (u32 bone = 1; bone <= boneCount; ++bone)
+        sequence.tracks.push_back({MDL_TRACK_SCALE, bone,
+                                   bone == visibleBone ? std::vector<std::pair<f32, f32>>{{0, 0.05f},
                                                                                           {0.7f, 1.12f},
                                                                                           {1, 1},
                                                                                           {SECONDS - 0.5f, 1},
@@ -112,7 +112,7 @@ Sequence MakeAppearSequence(u32 id, u32 partCount, u32 visiblePart) {
 struct Prize {
     u32 file;
     std::vector<Mesh> meshes;
-    std::vector<std::pair<u32, u32>> visibleParts;  // sequence, visible part (from 1)
+    std::vector<std::pair<u32, u32>> visibleMeshes;  // sequence, number of the visible mesh (from 1)
 };
 
 void WritePrize(const Prize & prize) {
@@ -121,9 +121,9 @@ void WritePrize(const Prize & prize) {
     for (u32 i = 0; i < prize.meshes.size(); ++i) {
         const Coord3f centre = ZUp(0, 0, PRIZE_HEIGHT);
         model.file.bones.Add({0, centre});
-        Mesh part = prize.meshes[i];
-        MeshTransform(&part, centre, UNROTATED, PRIZE_SIZE, static_cast<u8>(i + 1));
-        model.AddTexturedMesh(part, FINISH_GLOWING);
+        Mesh mesh = prize.meshes[i];
+        MeshTransform(&mesh, centre, UNROTATED, PRIZE_SIZE, static_cast<u8>(i + 1));
+        model.AddTexturedMesh(mesh, FINISH_GLOWING);
     }
     model.AddCloud({.material = model.AddGlowMaterial(ImagePaint(
                         32, 32,
@@ -147,8 +147,8 @@ void WritePrize(const Prize & prize) {
                              .mass = {1, 1}}}},
                    {{0, 0xFFFFF0C0}, {0.6f, 0xD0FFC050}, {1.7f, 0x00A05010}}, {{0, 2.4f}, {1.7f, 0.8f}});
     std::vector<Sequence> sequences;
-    for (const auto & [id, part] : prize.visibleParts)
-        sequences.push_back(MakeAppearSequence(id, static_cast<u32>(prize.meshes.size()), part));
+    for (const auto & [id, visibleMesh] : prize.visibleMeshes)
+        sequences.push_back(MakeAppearSequence(id, static_cast<u32>(prize.meshes.size()), visibleMesh));
     SequencesWrite(sequences, &model.file);
     model.Write();
 }
@@ -165,28 +165,29 @@ void WriteMedalModels() {
                    [&] { gold = MakeMedal(BRIGHT_GOLD, RED, 12, 3); },
                    [&] { laurel = MakeMedal(BRIGHT_GOLD, GREEN, 8, 1); },
                    [&] { gemmed = MakeMedal(SILVER, RED, 6, 5); }});
-    WritePrize({.file = TROPHY_FILE, .meshes = {laurel}, .visibleParts = {{0, 1}, {PRIZE_SIMPLE, 1}}});
-    WritePrize({.file = LOGGED_TROPHY_FILE, .meshes = {gemmed}, .visibleParts = {{0, 1}, {PRIZE_SIMPLE, 1}}});
+    WritePrize({.file = TROPHY_FILE, .meshes = {laurel}, .visibleMeshes = {{0, 1}, {PRIZE_SIMPLE, 1}}});
+    WritePrize(
+        {.file = LOGGED_TROPHY_FILE, .meshes = {gemmed}, .visibleMeshes = {{0, 1}, {PRIZE_SIMPLE, 1}}});
     const std::vector<Mesh> medals = {bronze, silver, gold};
     for (const u32 fileId : MISSION_FILES)
         WritePrize({.file = fileId,
                     .meshes = medals,
-                    .visibleParts = {{0, 3}, {PRIZE_FIRST_MEDAL, 1}, {PRIZE_SECOND, 2}, {PRIZE_THIRD, 3}}});
+                    .visibleMeshes = {{0, 3}, {PRIZE_FIRST_MEDAL, 1}, {PRIZE_SECOND, 2}, {PRIZE_THIRD, 3}}});
     WritePrize({.file = HARD_MODE_FILE,
                 .meshes = {bronze, silver, gold, laurel},
-                .visibleParts = {{0, 3},
-                                 {PRIZE_HARD, 3},
-                                 {PRIZE_FIRST, 1},
-                                 {PRIZE_SECOND, 2},
-                                 {PRIZE_THIRD, 3},
-                                 {PRIZE_OTHER, 4}}});
+                .visibleMeshes = {{0, 3},
+                                  {PRIZE_HARD, 3},
+                                  {PRIZE_FIRST, 1},
+                                  {PRIZE_SECOND, 2},
+                                  {PRIZE_THIRD, 3},
+                                  {PRIZE_OTHER, 4}}});
     WritePrize({.file = NORMAL_MODE_FILE,
                 .meshes = {silver, laurel, gold},
-                .visibleParts = {{0, 1},
-                                 {PRIZE_FIRST, 1},
-                                 {PRIZE_OTHER, 2},
-                                 {PRIZE_FIRST_OF_BOTH, 3},
-                                 {PRIZE_OTHER_OF_BOTH, 3}}});
+                .visibleMeshes = {{0, 1},
+                                  {PRIZE_FIRST, 1},
+                                  {PRIZE_OTHER, 2},
+                                  {PRIZE_FIRST_OF_BOTH, 3},
+                                  {PRIZE_OTHER_OF_BOTH, 3}}});
 }
 
 // Large ornamental wheels that rotate in opposite directions. The camera looks along x.
