@@ -3,8 +3,8 @@
 #include <algorithm>
 
 static u32 ToArgb(const Color & color) {
-    const auto byte = [](f32 fraction) { return static_cast<u32>(Clamp(fraction) * 255 + 0.5f); };
-    return 0xFF000000 | byte(color.r) << 16 | byte(color.g) << 8 | byte(color.b);
+    const auto toByte = [](f32 fraction) { return static_cast<u32>(Clamp(fraction) * 255 + 0.5f); };
+    return 0xFF000000 | toByte(color.r) << 16 | toByte(color.g) << 8 | toByte(color.b);
 }
 
 // Paints shaded ground, water that darkens with its depth, and dots for buildings and trees.
@@ -12,9 +12,9 @@ void MapFile::PaintWorldMap(Image * worldImage, Coord2u topLeft, const std::vect
     const u32 columns = m_ground.dims.x, rows = m_ground.dims.y;
     const auto setPixel = [&](i32 x, i32 y, const Color & color) {
         if (x < 0 || y < 0 || x >= static_cast<i32>(columns) || y >= static_cast<i32>(rows)) return;
-        const u32 column = topLeft.x + static_cast<u32>(x), row = topLeft.y + static_cast<u32>(y);
-        if (column < worldImage->width && row < worldImage->height)
-            worldImage->argb[usize{row} * worldImage->width + column] = ToArgb(color);
+        const u32 imageX = topLeft.x + static_cast<u32>(x), imageY = topLeft.y + static_cast<u32>(y);
+        if (imageX < worldImage->width && imageY < worldImage->height)
+            worldImage->argb[usize{imageY} * worldImage->width + imageX] = ToArgb(color);
     };
     const auto heightAt = [&](u32 x, u32 y) {
         return -m_ground.heights.At(std::min(x, columns - 1), std::min(y, rows - 1));

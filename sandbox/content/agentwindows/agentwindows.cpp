@@ -95,7 +95,7 @@ void ContentWriteAll() {
     SpriteWrite(AGENT_ART_READY, PaintReadyFlag);
     SpriteWrite(AGENT_ART_CLEAR, PaintClearButton);
     SpriteWrite(AGENT_ART_MISSION, PaintMissionIcon);
-    SpriteWrite(AGENT_ART_COUNTER, [](const Brush & brush, u32) {
+    SpriteWrite(AGENT_ART_COUNTER, [](const Brush & brush, u32) {  // three beads
         PaintIconBackground(brush, {Hex(0x23405A), Hex(0x101D2B)});
         for (const Point & position : {Point{20, 24}, Point{34, 22}, Point{27, 36}})
             brush.FillCircle(position, 7, {Hex(0x9FE0F2), Hex(0x2F7A9A)});

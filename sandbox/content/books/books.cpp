@@ -290,7 +290,7 @@ void WritePages() {
         PaintPaper(brush, {0, 0, 400, 500}, NO_SPINE, 6);
         brush.StrokeLine({{0, 166}, {400, 168}}, Fade(FAINT_INK, 0.5f), 1.5);  // creases from folding
         brush.StrokeLine({{0, 334}, {400, 333}}, Fade(FAINT_INK, 0.5f), 1.5);
-        brush.FillCircle({200, 462}, 16, Gradient{Hex(0xC4453A), Hex(0x7C1D16)});
+        brush.FillCircle({200, 462}, 16, Gradient{Hex(0xC4453A), Hex(0x7C1D16)});  // a wax seal
         brush.StrokeCircle({200, 462}, 10, Gradient{Hex(0x8C261E)}, 2);
     });
     SpriteWrite(BOOK_ART_CORNER, [](const Brush & brush, u32) {  // turned up
@@ -300,7 +300,7 @@ void WritePages() {
     });
     SpriteWrite(BOOK_ART_FOLD, [](const Brush & brush, u32) { PaintFold(brush, LEFT_PAGE); });
     SpriteWrite(BOOK_ART_BENEATH, [](const Brush & brush, u32) { PaintFold(brush, RIGHT_PAGE); });
-    SpriteWrite(BOOK_ART_PORTRAIT, [](const Brush & brush, u32) {
+    SpriteWrite(BOOK_ART_PORTRAIT, [](const Brush & brush, u32) {  // a frame
         brush.FillRect({4, 4, 93, 95}, Fade(SEPIA, 0.12f), 4);
         brush.StrokeRect({4, 4, 93, 95}, Gradient{FAINT_INK}, 4, 2);
         brush.StrokeRect({9, 9, 83, 85}, Gradient{Fade(FAINT_INK, 0.6f)}, 2, 1);

@@ -46,15 +46,14 @@ void PaintCard(const Brush & brush, const Box & box) {
 
 void WriteCards() {
     const Gradient paper = {Hex(0xF0E6CC), Hex(0xCFC3A2)}, highlight = {Hex(0xD8563A), Hex(0xA6361F)};
-    SpriteWrite(STORE_ART_ACCOUNT, [&](const Brush & brush, u32) {
+    SpriteWrite(STORE_ART_ACCOUNT, [&](const Brush & brush, u32) {  // a card with chip, number and name
         brush.FillGlow({128, 64}, 62, Hex(0xFFC766, 0.4f));
         PaintCard(brush, {70, 28, 116, 74});
         brush.FillRect({82, 42, 22, 16}, GOLD_RIM, 3);
         for (u32 i = 0; i < 4; ++i) brush.FillRect({82.0 + 24 * i, 70, 18, 6}, paper, 2);
         brush.FillRect({82, 84, 54, 5}, paper, 2);
     });
-    // security code on the back, and on the front
-    SpriteWrite(STORE_ART_CARD_CODE, [&](const Brush & brush, u32) {
+    SpriteWrite(STORE_ART_CARD_CODE, [&](const Brush & brush, u32) {  // on a card's back, and on its front
         PaintCard(brush, {8, 3, 42, 26});
         brush.FillRect({8, 7, 42, 6}, Gradient{Hex(0x14181E), Hex(0x0B0E13)});
         brush.FillRect({12, 17, 22, 7}, paper, 1);
@@ -63,7 +62,7 @@ void WriteCards() {
         brush.FillRect({75, 18, 30, 4}, paper, 1);
         brush.FillRect({95, 8, 12, 7}, highlight, 1);
     });
-    SpriteWrite(STORE_ART_CARD_ISSUE, [&](const Brush & brush, u32) {
+    SpriteWrite(STORE_ART_CARD_ISSUE, [&](const Brush & brush, u32) {  // highlights the issue number
         PaintCard(brush, {3, 2, 42, 25});
         brush.FillRect({8, 8, 30, 4}, paper, 1);
         brush.FillRect({8, 17, 9, 6}, highlight, 1);

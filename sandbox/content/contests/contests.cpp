@@ -140,8 +140,7 @@ void ContentWriteAll() {
     });
     SpriteWrite(FEAT_ART_MEDALS, PaintMedal);
     SpriteWrite(ATN_ART_SORTS, PaintSortIcon);
-    // a bracket on the left, with crossed swords at its centre
-    SpriteWrite(ATN_ART_PAIR, [](const Brush & brush, u32) {
+    SpriteWrite(ATN_ART_PAIR, [](const Brush & brush, u32) {  // a bracket with crossed swords at its centre
         constexpr Color LINE = Hex(0xC9A55E);
         brush.StrokeLine({{16, 12}, {8, 12}, {8, 52}, {16, 52}}, LINE, 2);
         brush.FillCircle({8, 32}, 5, Gradient{Hex(0xFFE9A8), Hex(0x8A5A1C)});

@@ -49,7 +49,7 @@ void ContentWriteAll() {
     constexpr Color COLORS[] = {GREEN, ORANGE, RED};
     SpriteWrite(SkinCells(SIGNAL_BARS_FILE, {64, 16}, {16, 16}, 3),
                 [&](const Brush & brush, u32 cell) { PaintSignalBars(brush, 3 - cell, COLORS[cell]); });
-    SpriteWrite(SkinStretched(DOWNLOAD_ICON_FILE, {16, 16}), [](const Brush & brush, u32) {
+    SpriteWrite(SkinStretched(DOWNLOAD_ICON_FILE, {16, 16}), [](const Brush & brush, u32) {  // an arrow down
         brush.FillPolygon({{6, 2}, {10, 2}, {10, 7}, {13, 7}, {8, 12}, {3, 7}, {6, 7}}, ICON_GOLD);
         brush.FillRect({3, 13, 10, 2}, ICON_GOLD);
     });

@@ -298,8 +298,7 @@ static void WriteLandmarks() {
         });
     }
     const LocationIcon & areaIcon = LOCATION_ICONS[LOCATION_EXPLORABLE];
-    // a ribbon behind the name of an explorable area
-    SpriteWrite(areaIcon.Art(), [](const Brush & brush, u32 cell) {
+    SpriteWrite(areaIcon.Art(), [](const Brush & brush, u32 cell) {  // a ribbon behind the area's name
         brush.FillPolygon({{66, 40}, {190, 40}, {181, 50}, {190, 60}, {66, 60}, {75, 50}},
                           cell ? DISABLED_RIM : GOLD_RIM);
         brush.FillPolygon({{69, 41.5}, {187, 41.5}, {179, 50}, {187, 58.5}, {69, 58.5}, {77, 50}},
