@@ -162,8 +162,10 @@ FrameId FrameGetRelative(FrameId parent, FrameRelative relative, FrameId child =
 u32 FrameGetChildId(FrameId frame);                       // returns the child code
 std::vector<FrameId> FrameGetChildren(FrameId parent);    // in sibling order
 bool FrameIsDescendant(FrameId ancestor, FrameId frame);  // true if both are the same
-void FrameSetDepth(FrameId frame, i32 depth);             // siblings with a higher depth are drawn above
-void FrameActivate(FrameId frame);                        // brings its popup to the front
+// Siblings with a higher depth are drawn above. The constants are relative to those whose depth was never set.
+constexpr i32 FRAME_DEPTH_BELOW = -1, FRAME_DEPTH_ABOVE = 1;
+void FrameSetDepth(FrameId frame, i32 depth);
+void FrameActivate(FrameId frame);  // brings its popup to the front
 // Sets the order of the children in lists. The drawing order depends on the depth alone.
 void FrameSetSiblingOrder(FrameId frame, FrameOrder order, FrameId sibling);
 

@@ -470,7 +470,8 @@ void CGame::OnCharCreateReady() {
     ScheduleDownloadMode(DN_MODE_CREATION);
     UiPregameBeginCreation(Child(CHILD_PREGAME));
     const CharCreateParam param = {m_travelTarget.IsPvpCharacter(), Child(CHILD_PREGAME)};
-    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CHAR_CREATE, CharCreateProc, &param), 1);
+    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CHAR_CREATE, CharCreateProc, &param),
+                  FRAME_DEPTH_ABOVE);
 }
 
 void CGame::CloseCharCreate() {
@@ -684,7 +685,8 @@ void CGame::OpenGameView() {
     EndTransition();
     // All except the loading screen, which fades out.
     for (u32 child = CHILD_ACCOUNT_CREATE; child <= CHILD_REGION; ++child) DestroyChild(child);
-    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_VIEW, GmViewProc, &m_connectFlags), -1);
+    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_VIEW, GmViewProc, &m_connectFlags),
+                  FRAME_DEPTH_BELOW);
     if (!(m_connectFlags & CONNECT_CINEMATIC)) {
         if (LiveChild(CHILD_LOADING))
             LdFrameFadeOut(Child(CHILD_LOADING));

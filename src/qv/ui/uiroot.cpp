@@ -193,7 +193,7 @@ void CRoot::OnCreate(FrameParam) {
     RegisterHandlers();
     ListenToChat();
     if (!CreateChildren(CHILDREN)) return;
-    FrameSetDepth(Child(CHILD_GAME), -1);
+    FrameSetDepth(Child(CHILD_GAME), FRAME_DEPTH_BELOW);
     FrameSubclass(Id(), UiRootKeysProc);
     FrameSetForm(Id(), u"UiRoot");
     UpdateTextSize();
@@ -350,7 +350,7 @@ void CRoot::ShowAgeRating() {
     if (!Child(CHILD_RATING))
         FrameCreate(Id(), FRAME_STYLE_POPUP, CHILD_RATING, UiCtlInstanceProc<CRatingOverlay>, nullptr,
                     u"RatingKorea");
-    FrameSetDepth(Child(CHILD_RATING), 1);
+    FrameSetDepth(Child(CHILD_RATING), FRAME_DEPTH_ABOVE);
     FrameFadeOpacity(Child(CHILD_RATING), 0, 1, RATING_FADE_SECONDS, FRAME_FADE_FROM_SOURCE);
     FrameSetForm(Id(), u"UiRoot");
 }
@@ -425,7 +425,8 @@ void CRoot::ShowNotice(const AccountNoticeSet & notice) {
 }
 
 void CRoot::AcceptNotice() {
-    m_noticeId = 1;
+    constexpr u32 ACCEPTED_NOTICE = 1;
+    m_noticeId = ACCEPTED_NOTICE;
     MissionCliResetChapterMasks();
     FrameBroadcast(LeaveRequested{.toCharSelect = true});
 }

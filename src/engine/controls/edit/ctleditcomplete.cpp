@@ -104,7 +104,7 @@ void CtlEditComplete::OpenList() {
     if (!VERIFY(!GetList())) return;
     const FrameId list = FrameCreate(Id(), STYLES, CHILD_LIST, QueryListParams().list, &PAGE);
     if (!list) return;
-    FrameSetDepth(list, -1);  // below the other children
+    FrameSetDepth(list, FRAME_DEPTH_BELOW);
     CtlFrameListSetSortHandler(list, CtlTextSelectableSortProc);
     for (const auto & candidate : m_candidates) AddItem(candidate);
 }

@@ -98,7 +98,7 @@ void CtlPage::AddPage(const CodedChar * caption, u32 styles, i32 code, FrameProc
     if (!pageFrame) return;
     const FrameId tab = FrameCreate(Id(), TAB_STYLES, ToTabCode(code), CtlBtnProc, caption);
     if (!tab) return;
-    FrameSetDepth(tab, -1);  // below the page
+    FrameSetDepth(tab, FRAME_DEPTH_BELOW);  // below the page
     m_entries.push_back({.page = code, .pageSkin = {}, .tabSkin = {}});
     ApplySkin();
     if (m_currentPage == NO_PAGE) Select(code, CTL_SILENT);

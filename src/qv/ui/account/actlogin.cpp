@@ -165,7 +165,7 @@ void CLoginScreen::OnCreate(FrameParam) {
         HandleChild<DlgCancel>(CHILD_STEPS + step, &CLoginScreen::LogOut);
     if (!CreateChildren(children)) return;
     FrameSubclass(GetLoginDialog(), UiPanelProc);
-    FrameSetDepth(Child(CHILD_BOTTOM_BAR), -1);
+    FrameSetDepth(Child(CHILD_BOTTOM_BAR), FRAME_DEPTH_BELOW);
     FrameIgnoreMouse(Child(CHILD_BOTTOM_BAR));
     if (PrefGetFlag(PREF_FLAG_AUTO_HIDE_UI)) UiCtlHideUiSetActive(Child(CHILD_HIDE_UI), true);
     FrameSubscribe<FrameMsgAppEvent>(Id());

@@ -82,8 +82,8 @@ void CCharKind::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
     CreateChildren(CHILDREN, u"CharCreate-PvpPvm");
     const FrameId cards = Child(CHILD_CARDS);
-    FrameSetDepth(cards, -1);
-    FrameSetDepth(Child(CHILD_TITLE), 1);
+    FrameSetDepth(cards, FRAME_DEPTH_BELOW);
+    FrameSetDepth(Child(CHILD_TITLE), FRAME_DEPTH_ABOVE);
     FrameSetTextStyle(cards, CONST_STYLE_BANNER_SUB);
     for (u32 kind = 0; kind < KIND_COUNT; ++kind) {
         UiCardSelectAddImage(cards, m_isKindAvailable[kind], CARDS[kind].art.file);

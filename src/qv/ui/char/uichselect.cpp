@@ -224,7 +224,7 @@ void CCharSelect::OnCreate(FrameParam) {
     };
     FrameIgnoreMouse(Id());  // mouse input is for the scene below
     if (!CreateChildren(CHILDREN)) return;
-    FrameSetDepth(Child(CHILD_SELECTOR), -1);
+    FrameSetDepth(Child(CHILD_SELECTOR), FRAME_DEPTH_BELOW);
     FrameSetTextStyle(Child(CHILD_SORT_LABEL), CONST_STYLE_HEADER_2);
     for (const u32 restriction : {CHILD_ACCOUNT_RESTRICTED, CHILD_CHARACTER_RESTRICTED})
         FrameSubclass(Child(restriction), UiCtlHintProc, UI_HINT_WARNING);

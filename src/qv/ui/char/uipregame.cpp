@@ -147,7 +147,7 @@ void CPregame::OnCreate(FrameParam accountName) {
     FrameSubscribe<FrameMsgBeforeRender>(Id());
 
     FrameCreate(Id(), FRAME_STYLE_NONE, UI_PREGAME_DOWNLOAD_STATUS, DnStatProc, nullptr, u"DnStat");
-    FrameSetDepth(Child(UI_PREGAME_DOWNLOAD_STATUS), 1);
+    FrameSetDepth(Child(UI_PREGAME_DOWNLOAD_STATUS), FRAME_DEPTH_ABOVE);
     FrameSetForm(Id(), u"UiPregame");
     SndPlay(FilePath(OPENING_SOUND), SND_TYPE_EFFECT | SND_FLAG_NO_HANDLE);
     PlayMusic();

@@ -23,6 +23,7 @@ void UiCtlInstance::SkipBaseProc() {
 // --- registered handlers
 
 void UiCtlInstance::AddHandler(Handler handler, const void * method, usize methodSize) {
+    // Each class's pointers to methods have their own type, so that only the bytes can be stored.
     std::memcpy(handler.methodBytes, method, methodSize);
     for (Handler & existing : m_handlers)
         if (existing.messageId == handler.messageId && existing.childCode == handler.childCode &&

@@ -92,7 +92,7 @@ HGrMaterial CreateFadingMaterial(HGrTexture texture) {
 FrameId CreateBackgroundImage(FrameId parent, u32 childCode) {
     const FrameId image =
         FrameCreate(parent, FRAME_STYLE_FILL_PARENT | CTLIMG_STYLE_COVER, childCode, CtlImgProc);
-    FrameSetDepth(image, -1);  // below all other children
+    FrameSetDepth(image, FRAME_DEPTH_BELOW);
     return image;
 }
 

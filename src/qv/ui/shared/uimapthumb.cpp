@@ -38,7 +38,7 @@ void CMapThumb::OnCreate(FrameParam param) {
     FrameIgnoreMouse(Id());
     const FrameId image = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_IMAGE, CtlImgProc);
     FrameIgnoreMouse(image);
-    FrameSetDepth(image, 1);  // covers the text when the image has loaded
+    FrameSetDepth(image, FRAME_DEPTH_ABOVE);  // covers the text when the image has loaded
     FrameSubclass(image, UiCtlPanelSkinProc, UI_PANEL_RIM);
     const FrameId text =
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, CHILD_TEXT,

@@ -232,15 +232,19 @@ bool StoreCart::IsInCatalog(u32 product) const {
     return product < STORE_ENTRIES && m_prices[product].isInCatalog;
 }
 
+static constexpr u32 CURRENCY_UNKNOWN = 0, CURRENCY_DOLLARS = 1, CURRENCY_EUROS = 2, CURRENCY_POUNDS = 3;
+
 // Returns the price before the discount, or 0. The catalogue has only the discounted price.
 f32 StoreCart::GetRegularPrice(f32 discountedPrice) const {
     static constexpr struct {
-        u32 currency;  // 0: unknown, 1: dollars, 2: euros, 3: pounds
+        u32 currency;
         f32 discountedPrice;
         f32 regularPrice;
     } PRICES[] = {
-        {0, 4.95f, 9.95f}, {0, 4.99f, 9.99f}, {0, 7.49f, 9.99f}, {1, 4.95f, 9.95f}, {1, 4.99f, 9.99f},
-        {1, 7.49f, 9.99f}, {2, 4.49f, 8.99f}, {2, 6.74f, 8.99f}, {3, 2.99f, 5.99f}, {3, 4.49f, 5.99f},
+        {CURRENCY_UNKNOWN, 4.95f, 9.95f}, {CURRENCY_UNKNOWN, 4.99f, 9.99f}, {CURRENCY_UNKNOWN, 7.49f, 9.99f},
+        {CURRENCY_DOLLARS, 4.95f, 9.95f}, {CURRENCY_DOLLARS, 4.99f, 9.99f}, {CURRENCY_DOLLARS, 7.49f, 9.99f},
+        {CURRENCY_EUROS, 4.49f, 8.99f},   {CURRENCY_EUROS, 6.74f, 8.99f},   {CURRENCY_POUNDS, 2.99f, 5.99f},
+        {CURRENCY_POUNDS, 4.49f, 5.99f},
     };
     for (const auto & entry : PRICES)
         if (entry.currency == m_currency && entry.discountedPrice == discountedPrice)
@@ -278,8 +282,6 @@ StorePrice StoreCart::GetDetailsPrice(u32 product) const {
     price.regularPrice = GetRegularPrice(price.amounts[m_currency]);
     return price;
 }
-
-static constexpr u32 CURRENCY_UNKNOWN = 0, CURRENCY_EUROS = 2, CURRENCY_POUNDS = 3;
 
 const CodedChar * StorePriceFormat(u32 currency, f32 amount) {
     constexpr TextId TEXT_DOLLARS{33142}, TEXT_EUROS{34889}, TEXT_POUNDS{34891};

@@ -126,8 +126,9 @@ void CNavBar::OnCreate(FrameParam) {
     FrameCreate(Id(), FRAME_STYLE_SIZED | STORE_TAB_CLOSE, CHILD_CLOSE, StoreTabBtnProc,
                 TextEncode(TEXT_CLOSE));
     const FrameId list = FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_CART_LIST, StoreCartListProc);
+    constexpr i32 LIST_DEPTH = 2;
     FrameSetOpacity(list, 0);
-    FrameSetDepth(list, 2);
+    FrameSetDepth(list, LIST_DEPTH);
     FrameIgnoreMouse(Id());
     HandleChild(CHILD_CART, &CNavBar::ToggleCartList);
     HandleChild(CHILD_CHECKOUT, &CNavBar::Checkout);

@@ -104,7 +104,7 @@ void CProductDetails::OnCreate(FrameParam) {
     const FrameId skills =
         FrameCreate(Id(), FRAME_STYLE_HIDDEN | FRAME_STYLE_POPUP, CHILD_SKILLS, StoreSkillListProc);
     FrameSubclass(skills, UiCtlDlgProc, UI_DLG_CLOSE);
-    FrameSetDepth(skills, 1);
+    FrameSetDepth(skills, FRAME_DEPTH_ABOVE);
     BuildLayout(LAYOUT_PLAIN);
 
     HandleChild(CHILD_ADD_TO_CART, &CProductDetails::AddToCart);

@@ -113,7 +113,8 @@ void CProductTile::SetSelectedProduct(u32 product) {
     if (product != m_product) {
         if (selection) FrameDestroy(selection);
     } else if (!selection) {
-        FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_SELECTION, UiCtlAnimSelectionProc), 1);
+        FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_SELECTION, UiCtlAnimSelectionProc),
+                      FRAME_DEPTH_ABOVE);
     }
     FrameContentClear(Id());  // causes a redraw
 }

@@ -156,7 +156,7 @@ void CAgentStatus::OnCreate(FrameParam agent) {
                                         child, UiCtlProgressStatProc);
         CtlProgressSetMax(bar, MAX_BAR_VALUE);
         FrameIgnoreMouse(bar);
-        FrameSetDepth(bar, -1);
+        FrameSetDepth(bar, FRAME_DEPTH_BELOW);
     };
     if (HasStyle(GM_AGENT_STATUS_ACTIONS))
         FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_ACTIONS, GmAgentActionProc);
@@ -328,7 +328,7 @@ void CAgentStatus::RefreshReadyIcon() {
     if (!icon) {
         icon = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_READY, UiCtlInstanceProc<CReadyIcon>);
         FrameIgnoreMouse(icon);
-        FrameSetDepth(icon, 1);
+        FrameSetDepth(icon, FRAME_DEPTH_ABOVE);
         Listen<PartyPlayerReady>(&CAgentStatus::OnPlayerReady);
     }
     const PartyPlayer * player = PartyCliGetPlayer(OWN_PARTY, index);

@@ -62,7 +62,7 @@ protected:
     void AddText(u32 styles) {
         FrameCreate(Id(), styles | CTLTEXT_STYLE_SINGLE_LINE, CHILD_TEXT, CtlTextProc);
         CtlTextSetTextFlags(Child(CHILD_TEXT), GR_FONT_SHADOW);
-        FrameSetDepth(Child(CHILD_TEXT), 1);
+        FrameSetDepth(Child(CHILD_TEXT), FRAME_DEPTH_ABOVE);
     }
     void SetTip(const CodedChar * text) {
         UiTipSet(Id(), PrefGetFlag(PREF_FLAG_NO_EFFECT_TIPS) ? nullptr : text);
@@ -373,7 +373,7 @@ private:
         AddText(CTLTEXT_STYLE_RIGHT);
         CtlImageListSetImage(Child(CHILD_IMAGE), s_art.Get(), 0);
         FrameIgnoreMouse(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_PROGRESS, UiCtlProgressSmoothProc));
-        FrameSetDepth(Child(CHILD_PROGRESS), 1);
+        FrameSetDepth(Child(CHILD_PROGRESS), FRAME_DEPTH_ABOVE);
     }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 WIDTH_FRACTION = 0.85f, BOTTOM_FRACTION = 0.04f, TEXT_RIGHT_FRACTION = 0.89f;

@@ -126,7 +126,7 @@ void CSkillProgress::OnCreate(FrameParam param) {
     FrameIgnoreMouse(Id());
     if (HasIcon()) {
         const FrameId icon = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_ICON, GmSkillImageProc);
-        FrameSetDepth(icon, 1);
+        FrameSetDepth(icon, FRAME_DEPTH_ABOVE);
         GmSkillImageSetSkill(icon, skill);
         const GmSkillTip tip = {.skill = skill, .rankMode = GmSkillTip::ALL_RANKS};
         if (skill) FrameSetTip(icon, FRAME_STYLE_NONE, GmSkillTipProc, &tip, sizeof(tip));

@@ -81,9 +81,9 @@ void CTarget::OnCreate(FrameParam) {
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | GM_AGENT_STATUS_HEALTH, CHILD_STATUS, GmAgentStatusProc);
     const FrameId background = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_BACKGROUND, UiCtlTipProc);
     FrameIgnoreMouse(background);
-    FrameSetDepth(background, -1);
+    FrameSetDepth(background, FRAME_DEPTH_BELOW);
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_CLEAR, UiCtlInstanceProc<CClearBtn>),
-                  1);
+                  FRAME_DEPTH_ABOVE);
     HandleChild(CHILD_CLEAR, &CTarget::ClearTarget);
     Listen<TargetChanged>(&CTarget::OnTargetChanged);
     Refresh();

@@ -32,7 +32,8 @@ class CTile final : public UiCtlInstance {
     static constexpr u32 CHILD_PICTURE = 0;
 
     void OnCreate(FrameParam) override {
-        FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PICTURE, BkPictureProc), 1);
+        FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PICTURE, BkPictureProc),
+                      FRAME_DEPTH_ABOVE);
         FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER);
         Handle<BkSetPage>(&CTile::OnSetPage);
         Handle<FrameMsgDragMove>(&CTile::OnDragMove);

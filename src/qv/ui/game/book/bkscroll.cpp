@@ -90,7 +90,7 @@ private:
         const FrameId picture = FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_PICTURE, BkPictureProc);
         constexpr Coord2f PICTURE_POSITION = {6, 0}, PICTURE_SIZE = {52, 64};
         FrameSetRect(picture, PICTURE_POSITION, PICTURE_SIZE);
-        FrameSetDepth(picture, -1);
+        FrameSetDepth(picture, FRAME_DEPTH_BELOW);
         Handle<BkSetPage>(&COfferedItem::OnSetPage);
         Handle<FrameMsgDragMove>(&COfferedItem::OnDragMove);
         Handle<FrameMsgDragEnd>(&COfferedItem::OnDragEnd);

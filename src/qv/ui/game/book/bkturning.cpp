@@ -73,7 +73,7 @@ void CSheet::OnCreate(FrameParam) {
                 &BOOK_ART_BENEATH);
     for (const u32 shadow : {CHILD_FOLD_SHADOW, CHILD_BENEATH_SHADOW}) {
         FrameIgnoreMouse(Child(shadow));
-        FrameSetDepth(Child(shadow), 1);
+        FrameSetDepth(Child(shadow), FRAME_DEPTH_ABOVE);
     }
     Handle<BkSetPage>(&CSheet::OnSetPage);
 }
@@ -179,8 +179,8 @@ void CTurningBook::OnCreate(FrameParam param) {
     BkView::OnCreate(param);
     FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_FIRST_SHEET, UiCtlInstanceProc<CSheet>);
     FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_SECOND_SHEET, UiCtlInstanceProc<CSheet>);
-    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_CLOSE, BkCloseBtnProc), 1);
-    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_CONTENTS, BkContentsBtnProc), 1);
+    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_CLOSE, BkCloseBtnProc), FRAME_DEPTH_ABOVE);
+    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_CONTENTS, BkContentsBtnProc), FRAME_DEPTH_ABOVE);
     HandleChild(CHILD_CLOSE, &CTurningBook::OnCloseBtn);
     HandleChild(CHILD_CONTENTS, &CTurningBook::OnContentsBtn);
     FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT);

@@ -44,7 +44,7 @@ protected:
         DestroyChild(CHILD_CARDS);
         m_cardCount = 0;
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CARDS, UiCardSelectProc, &params, u"Cards");
-        FrameSetDepth(Child(CHILD_CARDS), -1);
+        FrameSetDepth(Child(CHILD_CARDS), FRAME_DEPTH_BELOW);
         FrameSetTextStyle(Child(CHILD_CARDS), CONST_STYLE_BANNER_SUB);
     }
     void AddCard(const SkinArt & art, bool isEnabled, TextId label, bool isVertical = false) {
@@ -178,34 +178,35 @@ class CProfessionPage final : public CCardPage {
         if (currentCard != m_professions.end())
             UiCardSelectSelect(Child(CHILD_CARDS), static_cast<u32>(currentCard - m_professions.begin()));
     }
-    // The cards' vertical labels are hard to read in these languages.
     void OnLanguage(const FrameMsgLanguage & msg) override { RefreshNameVisibility(msg.language); }
-    // The cards' vertical labels are hard to read in these languages.
-    constexpr u32 HARD_TO_READ_LANGUAGE_MASK = 1u << TEXT_KOREAN | 1u << TEXT_CHINESE_TRADITIONAL |
-                                               1u << TEXT_CHINESE_SIMPLIFIED | 1u << TEXT_JAPANESE;
-    FrameShow(Child(CHILD_NAME), HARD_TO_READ_LANGUAGE_MASK >> language & 1);
-} void ApplySelectedCard(u32 card) override {
-    if (VERIFY(card < m_professions.size())) m_context->RequestProfession(m_professions[card]);
-}
-void OnProfessionChanged() {
-    SelectCurrentCard();
-    RefreshDescription();
-}
-void OnSexChanged() {  // Some languages have different profession names for women.
-    CreateCards();
-    RefreshDescription();
-}
-void RefreshDescription() {
-    constexpr u32 DESCRIPTION_TEXTS[CHAR_PROFESSIONS] = {0,   425, 428, 429,   430,  431,
-                                                         432, 426, 427, 31546, 31547};
-    const u32 profession = m_context->Profession();
-    const CodedChar * name = TextEncode(ConstCharGetProfessionName(profession));
-    CtlTextSetCodedText(Child(CHILD_NAME), name);
-    CtlTextSetCodedText(Child(CHILD_DESCRIPTION),
-                        TextEncode(TextId{DESCRIPTION_TEXTS[profession]}, {{TEXT_CODED1, name}}));
-}
+    void RefreshNameVisibility(u32 language) {
+        // The cards' vertical labels are hard to read in these languages.
+        constexpr u32 HARD_TO_READ_LANGUAGE_MASK = 1u << TEXT_KOREAN | 1u << TEXT_CHINESE_TRADITIONAL |
+                                                   1u << TEXT_CHINESE_SIMPLIFIED | 1u << TEXT_JAPANESE;
+        FrameShow(Child(CHILD_NAME), HARD_TO_READ_LANGUAGE_MASK >> language & 1);
+    }
+    void ApplySelectedCard(u32 card) override {
+        if (VERIFY(card < m_professions.size())) m_context->RequestProfession(m_professions[card]);
+    }
+    void OnProfessionChanged() {
+        SelectCurrentCard();
+        RefreshDescription();
+    }
+    void OnSexChanged() {  // Some languages have different profession names for women.
+        CreateCards();
+        RefreshDescription();
+    }
+    void RefreshDescription() {
+        constexpr u32 DESCRIPTION_TEXTS[CHAR_PROFESSIONS] = {0,   425, 428, 429,   430,  431,
+                                                             432, 426, 427, 31546, 31547};
+        const u32 profession = m_context->Profession();
+        const CodedChar * name = TextEncode(ConstCharGetProfessionName(profession));
+        CtlTextSetCodedText(Child(CHILD_NAME), name);
+        CtlTextSetCodedText(Child(CHILD_DESCRIPTION),
+                            TextEncode(TextId{DESCRIPTION_TEXTS[profession]}, {{TEXT_CODED1, name}}));
+    }
 
-std::vector<u32> m_professions;  // indexed by card
+    std::vector<u32> m_professions;  // indexed by card
 };
 
 // --- sex

@@ -259,7 +259,7 @@ void CGmChat::OnCreate(FrameParam) {
         {CHILD_TABS, u"Tabs", TabsProc},
     };
     if (!CreateChildren(CHILDREN, u"GmChat")) return;
-    FrameSetDepth(Child(CHILD_LOG), -1);
+    FrameSetDepth(Child(CHILD_LOG), FRAME_DEPTH_BELOW);
     for (const u32 edit : {CHILD_MESSAGE, CHILD_NAME}) {
         FrameSubclass(Child(edit), EditProc);
         FrameSetMouseFlags(Child(edit), FRAME_MOUSE_DROP);
@@ -474,7 +474,7 @@ void CGmChat::ShowWarning(TextId text) {
     const FrameGeometry tabs = FrameGetGeometry(Child(CHILD_TABS));
     const FrameId tip = FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_WARNING, UiTipTextProc, TextEncode(text));
     FrameIgnoreMouse(tip);
-    FrameSetDepth(tip, 1);
+    FrameSetDepth(tip, FRAME_DEPTH_ABOVE);
     FrameMove(tip, {tabs.position.x, tabs.position.y + tabs.size.y + SPACING});
 }
 

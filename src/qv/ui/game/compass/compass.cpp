@@ -241,7 +241,7 @@ void CCompass::ShowQuest(const QuestMarker & marker, QuestEffect effect) {
     DestroyChild(CHILD_QUEST_EFFECT);
     const FrameId questEffect =
         FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_QUEST_EFFECT, CompassQuestEffectProc, &EFFECT_SIZE);
-    FrameSetDepth(questEffect, 1);
+    FrameSetDepth(questEffect, FRAME_DEPTH_ABOVE);
     FrameSetSize(questEffect, {EFFECT_SIZE, EFFECT_SIZE});
     SndPlay(FilePath(COMPASS_SOUND_QUEST), SND_TYPE_UI | SND_FLAG_NO_HANDLE);
 }

@@ -56,7 +56,7 @@ private:
         if (const FrameId previous = Child(CHILD_SELECTION)) return FrameDestroy(previous);
         const FrameId selection =
             FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_SELECTION, UiCtlAnimSelectionProc);
-        FrameSetDepth(selection, 1);
+        FrameSetDepth(selection, FRAME_DEPTH_ABOVE);
         FrameIgnoreMouse(selection);
     }
     void OnDraw(const FrameMsgDraw & draw) override {

@@ -243,7 +243,7 @@ void CItemImage::OnDraw(const FrameMsgDraw & draw) {
     if (Child(CHILD_DOWNLOADING) || IsIconDownloaded(m_image)) return;
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_DOWNLOADING,
                               UiCtlInstanceProc<CDownloading>, &m_image),
-                  1);
+                  FRAME_DEPTH_ABOVE);
 }
 
 void CItemImage::DrawBackground(const Rect2f & rect) {

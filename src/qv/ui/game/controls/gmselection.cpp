@@ -50,7 +50,8 @@ GmRow::GmRow() {
 }
 
 void GmRow::OnCreate(FrameParam) {
-    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, GM_ROW_SELECTION, GmSelectionProc), -1);
+    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, GM_ROW_SELECTION, GmSelectionProc),
+                  FRAME_DEPTH_BELOW);
 }
 
 void GmRow::OnMouseDown(const FrameMsgMouseDown & mouse) {

@@ -322,7 +322,7 @@ void CRosterPage::OnCreate(FrameParam) {
                                 {CHILD_TABARD, u"Tabard", UiCtlTabardProc, TEXT_EMPTY,
                                  UI_TABARD_OWN | UI_TABARD_SMALL | UI_TABARD_CLOTH}};
     if (!CreateChildren(CHILDREN, u"GuildRoster")) return;
-    FrameSetDepth(Child(CHILD_TABARD), -1);
+    FrameSetDepth(Child(CHILD_TABARD), FRAME_DEPTH_BELOW);
     HandleChild(CHILD_MEMBERS, &CRosterPage::OnGroupOpened);
     Listen<GuildMemberAdded>(&CRosterPage::OnMemberAdded);
     Listen<GuildMemberRemoved>(&CRosterPage::OnMemberRemoved);

@@ -90,7 +90,8 @@ void CMenuEntry::OnCreate(FrameParam param) {
                                      StartMenuIconProc, param);
     FrameSetMouseFlags(icon, FRAME_MOUSE_NONE, FRAME_MOUSE_LEFT);  // the entry handles clicks
     HandleChild(CHILD_ICON, &CMenuEntry::OnIconHovered);
-    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_SELECTION, GmSelectionProc), -1);
+    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_SELECTION, GmSelectionProc),
+                  FRAME_DEPTH_BELOW);
     AddText(CHILD_NAME, StartMenuItemGetText(m_item));
     const u32 key = GmGetActionKey(StartMenuItemGetAction(m_item));
     if (key < OS_KEYS) AddText(CHILD_KEY, ConstKeyGetName(key));

@@ -104,7 +104,8 @@ void CInvEquipment::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
     // The last child is the button that creates PvP items.
     if (!CreateChildren(CHILDREN, ArrayLength(CHILDREN) - !canCreatePvpItems, u"Inventory-Equipment")) return;
-    FrameSetDepth(Child(CHILD_DOLL), -1);  // else it would take mouse input from the slots in front of it
+    // Above the slots, it would take their mouse input.
+    FrameSetDepth(Child(CHILD_DOLL), FRAME_DEPTH_BELOW);
     Listen<InventoryAgentQuery>(&CInvEquipment::OnAgentQuery);
     Listen<ItemEquipped>(&CInvEquipment::OnItemEquipped);
     Listen<ItemUnequipped>(&CInvEquipment::OnItemUnequipped);

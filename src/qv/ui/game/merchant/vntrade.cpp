@@ -107,7 +107,7 @@ void CTrader::OnCreate(FrameParam param) {
         FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_BACKGROUND, CtlDefProc, nullptr, u"QuoteBackground");
     FrameSubclass(background, UiCtlPanelSkinProc, UI_PANEL_RAISED);
     FrameIgnoreMouse(background);
-    FrameSetDepth(background, -1);
+    FrameSetDepth(background, FRAME_DEPTH_BELOW);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_REQUEST_QUOTE, UiCtlBtnProc, TextEncode(m_requestText),
                 u"BtnRequestQuote");
     FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_QUOTE_HELP, CtlTextProc,

@@ -180,7 +180,7 @@ void CTeamSelect::SelectParty(u32 party) {
     }
     m_party = party;
     CtlBtnSetChecked(Child(CHILD_TEAMS + party), true);
-    FrameSetDepth(Child(CHILD_TEAMS + party), 1);
+    FrameSetDepth(Child(CHILD_TEAMS + party), FRAME_DEPTH_ABOVE);
     Notify(PtPartyShown{party});
 }
 

@@ -244,7 +244,7 @@ class CPartyEntry final : public UiCtlInstance {
         m_party = param.As<PtRow>()->id;
         FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER);
         if (!CreateChildren(CHILDREN)) return;
-        FrameSetDepth(Child(CHILD_SELECTION), -1);
+        FrameSetDepth(Child(CHILD_SELECTION), FRAME_DEPTH_BELOW);
         Handle<PtSelect>(&CPartyEntry::ShowSelection);
         Listen<TargetChanged>(&CPartyEntry::OnTargetChanged);
         ListenToParty(PT_SIZE_EVENTS);

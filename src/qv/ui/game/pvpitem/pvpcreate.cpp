@@ -218,7 +218,7 @@ void CPvpCreate::OnCreate(FrameParam) {
     constexpr TextId TAB_NAMES[PVP_PAGES] = {TextId{54107}, TextId{54108}, TextId{50509}, TextId{54109},
                                              TextId{54110}, TextId{54111}, TextId{54112}, TextId{54113}};
     if (!CharCliPlayerIsPvp()) return;
-    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_POSSE, GmPosseProc), 1);
+    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_POSSE, GmPosseProc), FRAME_DEPTH_ABOVE);
     FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_PAGES, UiCtlPageProc);
     for (u32 page = 0; page < PVP_PAGES; ++page) {
         const PageParam params = {page, GetAgent()};

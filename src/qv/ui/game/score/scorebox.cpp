@@ -124,7 +124,7 @@ void CScoreBox::RefreshValue(const ScoreDisplay & display, Highlight highlight) 
     const f32 size = 2 * FrameGetFontHeight(text);
     DestroyChild(CHILD_BURST);
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_BURST, CompassQuestEffectProc, &size),
-                  1);
+                  FRAME_DEPTH_ABOVE);
 }
 
 void CScoreBox::RefreshIcon(u32 icon, u32 team) {

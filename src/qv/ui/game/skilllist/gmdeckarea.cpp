@@ -265,7 +265,8 @@ void CDeckArea::OnCreate(FrameParam) {
     constexpr TextId TEXT_SEALED_DECK{82871}, TEXT_ONLY_IN_OUTPOSTS{43669}, TEXT_FIXED_BAR{78941};
     constexpr u32 RELAYOUT_STYLE = FRAME_STYLE_RELAYOUT_PARENT;
     static const CtlViewPage VIEW = {FRAME_STYLE_NONE, UiCtlInstanceProc<CDeckView>};
-    FrameSetDepth(FrameCreate(Id(), RELAYOUT_STYLE, CHILD_TOGGLE, UiCtlInstanceProc<CViewToggle>), 1);
+    FrameSetDepth(FrameCreate(Id(), RELAYOUT_STYLE, CHILD_TOGGLE, UiCtlInstanceProc<CViewToggle>),
+                  FRAME_DEPTH_ABOVE);
     CtlBtnSetChecked(Child(CHILD_TOGGLE), !PrefGetFlag(PREF_FLAG_DECK_SHOWS_LIST));
     FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_VIEW, UiCtlViewProc, &VIEW);
     FrameCreate(Id(), RELAYOUT_STYLE | GM_SKILL_BAR_ALWAYS_TIPS | GM_SKILL_BAR_ONE_ROW, CHILD_BAR,
@@ -284,7 +285,7 @@ void CDeckArea::OnCreate(FrameParam) {
             FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, CHILD_NOTICE, UiCtlTextShyProc,
                         TextEncode(MissionCliIsChapter5Map() ? TEXT_FIXED_BAR : TEXT_ONLY_IN_OUTPOSTS));
         FrameSubclass(notice, UiCtlTipProc);
-        FrameSetDepth(notice, 1);
+        FrameSetDepth(notice, FRAME_DEPTH_ABOVE);
         UiCtlTextShySetWatched(notice, CHILD_BAR);
     }
     HandleChild(CHILD_TOGGLE, &CDeckArea::SwitchView);
@@ -403,7 +404,7 @@ void CDeckArea::RefreshEmptyNotice() {
         const FrameId newNotice = FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE,
                                               CHILD_NO_SKILLS, CtlTextProc, TextEncode(TEXT_NO_SKILLS));
         FrameSubclass(newNotice, UiCtlTipProc);
-        FrameSetDepth(newNotice, 1);
+        FrameSetDepth(newNotice, FRAME_DEPTH_ABOVE);
     } else {
         FrameDestroy(notice);
     }

@@ -125,7 +125,8 @@ void CEntry::CreateRowChildren() {
     constexpr u32 ELITE_COLOR = 0xFFE6B932, SPECIAL_COLOR = 0xFFB932E6;
     const GmSkillEntry entry = m_params.entry;
     const u32 flags = ConstSkillGet(entry.skill).flags;
-    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_SELECTION, GmSelectionProc), -1);
+    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_SELECTION, GmSelectionProc),
+                  FRAME_DEPTH_BELOW);
     FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc);
     CtlTextSetColor(Child(CHILD_NAME), flags & SKILL_NOT_FOR_HEROES ? SPECIAL_COLOR
                                        : flags & SKILL_ELITE        ? ELITE_COLOR

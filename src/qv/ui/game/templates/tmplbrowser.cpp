@@ -57,7 +57,7 @@ void CTmplBrowser::ShowNotice(const CodedChar * text) {
                     CtlTextProc, text);
     FrameSubclass(notice, UiCtlTipProc);
     CtlTextSetColor(notice, UI_RED);
-    FrameSetDepth(notice, 1);
+    FrameSetDepth(notice, FRAME_DEPTH_ABOVE);
 }
 
 void CTmplBrowser::LayOutButtons(GmDockLayout & layout, std::initializer_list<u32> buttons,

@@ -196,7 +196,7 @@ void CGmView::OnScreenFlash(const ScreenFlash & flash) {
     const FrameId flashFrame =
         CreateChild(HudFlashProc, GM_CHILD_FLASH, FRAME_STYLE_FILL_PARENT | FRAME_STYLE_POPUP, &flash);
     if (!flashFrame) return;
-    FrameSetDepth(flashFrame, 1);
+    FrameSetDepth(flashFrame, FRAME_DEPTH_ABOVE);
     FrameFadeOpacity(flashFrame, START_OPACITY, 0, FADE_SECONDS, FRAME_FADE_DESTROY | FRAME_FADE_FROM_SOURCE);
 }
 
@@ -532,7 +532,7 @@ void CGmView::OnChatNotice(const ChatNotice & notice) {
         FrameCreate(Id(), FRAME_STYLES, GM_CHILD_ERROR, CtlTextProc, notice.text, u"TxtError");
     if (!errorText) return;
     FrameIgnoreMouse(errorText);
-    FrameSetDepth(errorText, 1);
+    FrameSetDepth(errorText, FRAME_DEPTH_ABOVE);
     FrameSetTextStyle(errorText, CONST_STYLE_HEADER_2);
     CtlTextSetColor(errorText, UI_RED);
     CtlTextSetTextFlags(errorText, GR_FONT_OUTLINE);

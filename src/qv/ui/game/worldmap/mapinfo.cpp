@@ -116,7 +116,7 @@ bool CMapInfo::CreateControls(u32 map) {
         return false;
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
     FrameSubclass(Child(CHILD_TABARD), UiCtlPanelSkinProc, UI_PANEL_RIM);
-    FrameSetDepth(Child(CHILD_TABARD), 1);
+    FrameSetDepth(Child(CHILD_TABARD), FRAME_DEPTH_ABOVE);
     FrameSetForm(Id(), isGuildHall ? u"GmMapInfo-GuildHall"
                        : hasPorts  ? u"GmMapInfo-UsingPortList"
                                    : u"GmMapInfo");

@@ -224,7 +224,7 @@ void CWorldMap::CreateControls() {
     FrameSubclass(Child(CHILD_TITLE), UiCtlTipProc);
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
     CtlTextSetCodedText(Child(CHILD_TITLE), TextAppend(TextAppend(title, TEXT_LINE_BREAK), TEXT_HELP));
-    FrameSetDepth(Child(CHILD_ARROW), 1);
+    FrameSetDepth(Child(CHILD_ARROW), FRAME_DEPTH_ABOVE);
     for (const u32 child : {CHILD_CLOSE, CHILD_LEAVE_HALL, CHILD_LOCAL_BUTTON, CHILD_TITLE})
         if (const FrameId control = Child(child)) FrameSetDepth(control, 2);
 }
@@ -512,7 +512,7 @@ void CWorldMap::OpenLocalMap() {
     constexpr u32 DIALOG_FLAGS = UI_DLG_CLOSE | UI_DLG_NO_ESCAPE | UI_DLG_NO_PLACEMENT_EVENT;
     const FrameId localMap = FrameCreate(Id(), STYLES, CHILD_LOCAL_MAP, GmMapWindowProc);
     FrameSubclass(localMap, UiCtlDlgProc, DIALOG_FLAGS);
-    FrameSetDepth(localMap, 1);
+    FrameSetDepth(localMap, FRAME_DEPTH_ABOVE);
     UpdateLocalMapPosition();
     PrefSetFlag(PREF_FLAG_WORLD_MAP_LOCAL, true);
     const Rect2f rect = GetLocalMapRect(), view = m_camera->ViewRect();

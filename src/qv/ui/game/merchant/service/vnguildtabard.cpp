@@ -119,7 +119,7 @@ void CGuildTabard::CreateChildrenForGuild() {
         EXIT};
     if (!CreateChildren(children, u"VnGuildTabard-Full")) return;
     FrameSetTextStyle(Child(CHILD_HELP), CONST_STYLE_HEADER_2);
-    FrameSetDepth(Child(CHILD_DOLL), -1);
+    FrameSetDepth(Child(CHILD_DOLL), FRAME_DEPTH_BELOW);
     GmAgentDollSetAgent(Child(CHILD_DOLL), CharCliAgentGetControlled());
     constexpr bool IS_PORTRAIT = false;
     GmAgentDollSetView(Child(CHILD_DOLL), CAMERA_BODY, IS_PORTRAIT);
