@@ -170,8 +170,9 @@ struct StoreReply {
 const CodedChar * FindStoreText(const StoreReply & reply, u32 * shownCode) {
     constexpr u32 STORE_LOCKED = 173, STORE_PENDING = 174, STORE_REFUSED = 175, STORE_FAILED = 179;
     constexpr u32 DETAIL_RANGE = 10000;
-    if (reply.result == STORE_LOCKED) return TextEncode(TextId{40825});
-    if (reply.result == STORE_PENDING) return TextEncode(TextId{41252});
+    constexpr TextId TEXT_LOCKED{40825}, TEXT_PENDING{41252};
+    if (reply.result == STORE_LOCKED) return TextEncode(TEXT_LOCKED);
+    if (reply.result == STORE_PENDING) return TextEncode(TEXT_PENDING);
     if (reply.result == STORE_REFUSED || reply.result == STORE_FAILED) {
         *shownCode = reply.result * DETAIL_RANGE + reply.detail % DETAIL_RANGE;
         for (const auto & range : STORE_CODE_RANGES)

@@ -134,7 +134,7 @@ void UiLanguageResetToDefault() {
 
 // --- alternate language -------------------------------------------------------------------------------
 
-static void SetTextLanguageTemporarily(u32 language, u32 fontFlags) {
+static void SetTextLanguageTemporarily(u32 language, u32 fontFlags = 0) {
     TextSetLanguage(static_cast<TextLanguage>(language));
     FrameSetLanguage(language, FRAME_LANGUAGE_TEMPORARY | fontFlags);
 }
@@ -170,7 +170,7 @@ void UiLanguageAlternateKeyUp() {
         const u32 primary = static_cast<u32>(choice.primary);
         if (choice.alternate == UI_LANGUAGE_NONE || !UiLanguageIsAllowed(primary, use)) continue;
         choice.alternate = UI_LANGUAGE_NONE;
-        if (use == UI_LANGUAGE_TEXT) SetTextLanguageTemporarily(primary, 0);
+        if (use == UI_LANGUAGE_TEXT) SetTextLanguageTemporarily(primary);
     }
 }
 

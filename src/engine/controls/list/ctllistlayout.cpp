@@ -53,6 +53,7 @@ u32 CtlList::CountPageRows() {
     f32 available = m_area.y1 - m_area.y0 + TOLERANCE;
     if (HeaderRowCount() && RowCount()) available -= GetRowHeight(0) + m_metrics.rowSpacing;
     u32 count = 0;
+    // Measuring a row may remove rows.
     for (u32 row = RowCount(); row-- > HeaderRowCount() && row < RowCount(); ++count) {
         available -= GetRowHeight(row);
         if (available < 0) break;

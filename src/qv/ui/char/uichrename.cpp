@@ -76,14 +76,14 @@ private:
 void CRenameBase::OnCreate(FrameParam createParam) {
     static constexpr GmNameKind KIND = NAME_KIND_CHARACTER;
     constexpr f32 PADDING = 12, GAP = 8, BTN_WIDTH = 100;
-    constexpr TextId TEXT_RENAME{445};
+    constexpr TextId TEXT_CANCEL_RENAME{444}, TEXT_RENAME{445};
     if (!VERIFY(createParam.Is<char16_t>())) return;
     StrCopy(m_currentName, createParam.As<char16_t>(), CHARACTER_NAME_CHARS);
     CreateTexts();
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NEW_NAME, UiNameCreatorProc, &KIND, u"NewName");
     constexpr u32 BTN_STYLES = FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN;
-    FrameCreate(Id(), BTN_STYLES | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TextId{444}),
-                u"BtnCancel");
+    FrameCreate(Id(), BTN_STYLES | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc,
+                TextEncode(TEXT_CANCEL_RENAME), u"BtnCancel");
     FrameCreate(Id(), BTN_STYLES | CTLBTN_STYLE_DEFAULT, CHILD_RENAME, UiCtlBtnProc, TextEncode(TEXT_RENAME),
                 u"BtnRename");
 

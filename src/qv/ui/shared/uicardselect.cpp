@@ -193,6 +193,7 @@ void CardCarousel::ScrollIntoView(u32 index) {
     u32 firstVisible = 0;
     while (firstVisible + 1 < m_cards.size() && CalcTrackPosition(firstVisible) < 0) ++firstVisible;
     const f32 firstPosition = CalcTrackPosition(firstVisible);
+    // Moves the card to the second place from its end, so that its neighbour is visible too.
     if (position > 1 - EDGE_FRACTION)
         m_scroll.target = m_scroll.value - (position - firstPosition -
                                             (static_cast<f32>(m_params.visibleCards) - 3) * cardSpacing);
@@ -336,6 +337,7 @@ void CardCarousel::UpdateScrolling(f32 seconds) {
         m_scroll.value += m_mousePoint.x < 0 ? scrollDelta : -scrollDelta;
         m_scroll.target = m_scroll.value;
     }
+    // The outermost card can move one and a half places inwards from its end of the track.
     const f32 maxScroll =
         cardCount <= visibleCards - 2
             ? 0

@@ -34,7 +34,7 @@ void StoreFilePrefetchCategory(u32 category) {
     const u32 region = StoreGetRegion();
     for (const u32 product : StoreGetCategory(category)) {
         const ConstStore & productRow = ConstStoreGet(product);
-        if (productRow.region && productRow.region != region) continue;
+        if (productRow.region && productRow.region != region) continue;  // sold elsewhere
         for (const u32 fileId : productRow.files) StoreFileRequest(fileId);
     }
 }
