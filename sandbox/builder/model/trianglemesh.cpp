@@ -151,9 +151,9 @@ static void RemoveUnusedPoints(TriangleMesh * mesh) {
 }
 
 void TriangleMeshRemoveHidden(TriangleMesh * mesh, const std::function<bool(const Coord3f &)> & isHidden) {
-    std::erase_if(mesh->triangles, [&](const auto & t) {
-        const auto & p = mesh->points;
-        return isHidden((p[t[0]] + p[t[1]] + p[t[2]]) * (1.0f / 3));
+    std::erase_if(mesh->triangles, [&](const auto & triangle) {
+        const auto & points = mesh->points;
+        return isHidden((points[triangle[0]] + points[triangle[1]] + points[triangle[2]]) * (1.0f / 3));
     });
     RemoveUnusedPoints(mesh);
 }

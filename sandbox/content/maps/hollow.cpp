@@ -128,6 +128,7 @@ void Hollow::AddHouses() {
 }
 
 void Hollow::AddQuay() {
+    // Arguments of AddProp: prop, position, degrees, scale, height above the ground.
     for (const f32 side : {1.0f, -1.0f}) {  // rocks where the beach begins
         AddProp(PROP_ROCK, {side * 432, -1468}, side * 70, 1.5f, -14);
         AddProp(PROP_ROCK, {side * 446, -1412}, side * 200, 1.1f, -10);

@@ -355,7 +355,8 @@ private:
             StrokePath(Fade(SEPIA, 0.9f), inset == 56 ? 3 : 1.5);
         }
         const auto fillTicks = [&](f64 length, auto addTick) {
-            const u32 count = static_cast<u32>(length / 64);
+            constexpr f64 TICK_LENGTH = 64;
+            const u32 count = static_cast<u32>(length / TICK_LENGTH);
             for (u32 i = 0; i < count; i += 2) addTick(length * i / count, length / count);
             FillPath(Fade(SEPIA, 0.8f));
         };

@@ -53,8 +53,9 @@ void Mole::AddWalls() {
     AddGateWall(3);  // three segments on each side of the gate, so that the wall ends in the sea
     for (const f32 side : {1.0f, -1.0f}) {
         for (u32 i = 0; i < 4; ++i) {  // parapets along the narrow land
+            constexpr f32 SCALE = 1, HEIGHT_OFFSET = -44;
             const Coord2f position = {side * 350, 520 + WALL_LENGTH * static_cast<f32>(i)};
-            AddProp(PROP_WALL, position, side > 0 ? 90 : 270, 1, -44);
+            AddProp(PROP_WALL, position, side > 0 ? 90 : 270, SCALE, HEIGHT_OFFSET);
         }
         AddTower({side * 350, 1230}, side * 90);
     }

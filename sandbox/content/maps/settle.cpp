@@ -108,7 +108,8 @@ void PropPlacer::AddGateWall(u32 segments) {
         m_map->AddShadow({side * 70, TOWN_WALL_Y}, {26, 14}, 0, JAMB_HEIGHT);  // not rotated
         for (u32 i = 0; i < segments; ++i) {
             const Coord2f position = {side * WALL_LENGTH * (static_cast<f32>(i) + 1), TOWN_WALL_Y};
-            AddProp(PROP_WALL, position, side > 0 ? 0 : 180, 1, -4);
+            constexpr f32 SCALE = 1, HEIGHT_OFFSET = -4;
+            AddProp(PROP_WALL, position, side > 0 ? 0 : 180, SCALE, HEIGHT_OFFSET);
         }
         AddTower({side * (WALL_LENGTH * 0.5f + 48), TOWN_WALL_Y + 8}, side * 90);
     }

@@ -210,10 +210,11 @@ std::vector<MapPlantZone> MakeReedZones(const MapFile & map) {
             const Coord2f from = RIVER[i], direction = {RIVER[i + 1].x - from.x, RIVER[i + 1].y - from.y};
             const f32 length = std::hypot(direction.x, direction.y);
             for (f32 distanceAlong = 0; distanceAlong < length; distanceAlong += SPACING) {
-                const auto pointAt = [&](f32 distance) {
+                const auto pointAt = [&](f32 distanceAcross) {
                     return Coord2f{
-                        from.x + (direction.x * distanceAlong - direction.y * distance * side) / length,
-                        from.y + (direction.y * distanceAlong + direction.x * distance * side) / length};
+                        from.x + (direction.x * distanceAlong - direction.y * distanceAcross * side) / length,
+                        from.y +
+                            (direction.y * distanceAlong + direction.x * distanceAcross * side) / length};
                 };
                 const auto findBankPoint = [&](f32 height) {
                     f32 distance = 0;

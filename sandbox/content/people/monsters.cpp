@@ -87,7 +87,7 @@ void WriteBrute() {
                 shoulder + ZUp(-1.2f + 3.4f * static_cast<f32>(i), 0, 8.4f - 1.3f * static_cast<f32>(i)),
                 0.8f, 0.1f),
             0.2f, BONE_ARM_R);
-    body.Displace([=](const Coord3f & p) {
+    body.Displace([=](const Coord3f & p) {  // a belt, and folds below it
         const f32 height = -p.z;
         return 0.5f * SmoothBand(height, waist - 1.2f, waist + 1, 0.12f) * (std::fabs(p.x) < 9.5f ? 1 : 0) +
                (height < 36 && height > 24 && std::fabs(p.x) < 9.6f
@@ -231,7 +231,7 @@ void WriteSkeleton() {
                                     0.7f),
                            SdfSlab(26.5f, 40.6f)),
               0);
-    bones.Displace([](const Coord3f & p) {
+    bones.Displace([](const Coord3f & p) {  // folds of the loincloth
         return -p.z < 40.4f && -p.z > 26 && std::fabs(p.x) < 7.4f
                    ? 0.35f * std::sin(std::atan2(std::fabs(p.x), p.y) * 11) * SmoothStep(40, 34, -p.z)
                    : 0;

@@ -110,8 +110,12 @@ Image RenderFigure(const FigureParams & params, u32 width, u32 height, const Coo
 Image FigurePaint(u32 profession) { return RenderFigure(FIGURES[profession - 1], 128, 512, {-4, 50}, 124); }
 
 std::vector<Image> RenderDuelFighters() {
+    constexpr char SPEAR_ANIMATIONS = 'a';
+    constexpr u32 SIDE = 256;
+    constexpr f32 VISIBLE_HEIGHT = 100;
     FigureParams left = FIGURES[PROFESSION_SHIELDSWORN - 1], right = FIGURES[PROFESSION_BANNERLING - 1];
     left.turnDegrees = -60, right.turnDegrees = 60;
-    left.sequenceSeconds = 0.3f, right.sequence = AvSeqKey(IDLE, 'a');
-    return {RenderFigure(left, 256, 256, {24, 40}, 100), RenderFigure(right, 256, 256, {-24, 40}, 100)};
+    left.sequenceSeconds = 0.3f, right.sequence = AvSeqKey(IDLE, SPEAR_ANIMATIONS);
+    return {RenderFigure(left, SIDE, SIDE, {24, 40}, VISIBLE_HEIGHT),
+            RenderFigure(right, SIDE, SIDE, {-24, 40}, VISIBLE_HEIGHT)};
 }

@@ -5,6 +5,7 @@
 // From outside to inside: a dark edge, a bronze band with a diamond, a dark seam.
 static void PaintCardBorder(const Brush & brush, u32) {
     const f64 width = brush.Bounds().w + 1;
+    // stripes along the border, and a diamond on them
     brush.FillRect({0, 0, width, 32}, Gradient{Hex(0x6B5934), Hex(0x3A2F1A)});
     brush.FillRect({0, 0, width, 4}, Gradient{Hex(0x14110B), Hex(0x4A3E25)});
     brush.FillRect({0, 8, width, 9}, Gradient{Hex(0xD9BE7C), Hex(0x7A6539)});

@@ -17,14 +17,14 @@ static u32 CountCells(f32 from, f32 to, f32 cellSize) {
 }
 
 // Reduces the interval of the line to the part between two borders.
-static void ClipToRange(f64 start, f64 step, f64 low, f64 high, f64 * entry, f64 * exit) {
+static void ClipToRange(f64 start, f64 step, f64 low, f64 high, f64 * entryDistance, f64 * exitDistance) {
     if (!step) {
-        if (!(start >= low && start <= high)) *exit = -INF;
+        if (!(start >= low && start <= high)) *exitDistance = -INF;
         return;
     }
     const f64 lowDistance = (low - start) / step, highDistance = (high - start) / step;
-    *entry = std::max(*entry, std::min(lowDistance, highDistance));
-    *exit = std::min(*exit, std::max(lowDistance, highDistance));
+    *entryDistance = std::max(*entryDistance, std::min(lowDistance, highDistance));
+    *exitDistance = std::min(*exitDistance, std::max(lowDistance, highDistance));
 }
 
 static void SetPoint(GridWalk * walk, f64 distance) {
