@@ -206,9 +206,9 @@ void WaveFadeInOut(Wave * wave, f32 inSeconds, f32 outSeconds) {
 }
 
 void WaveDecay(Wave * wave, f32 seconds) {
-    const f32 step = std::pow(0.001f, 1 / (seconds * WAVE_RATE));
+    const f32 decayPerSample = std::pow(0.001f, 1 / (seconds * WAVE_RATE));  // by 60 dB in total
     f32 volume = 1;
-    for (f32 & sample : *wave) sample *= volume, volume *= step;
+    for (f32 & sample : *wave) sample *= volume, volume *= decayPerSample;
 }
 
 static f32 PeakVolume(const Wave & wave) {

@@ -41,8 +41,8 @@ struct Skeleton {
             feet[i] = restPositions[firstBone + 2] + outwards * 4 + ZUp(0, 0, -12);
             parents[firstBone] = BODY, parents[firstBone + 1] = firstBone,
             parents[firstBone + 2] = static_cast<u8>(firstBone + 1);
-            for (u8 part = 0; part < 3; ++part)
-                mirrorBones[firstBone + part] = static_cast<u8>(LegBone((i + 4) % 8) + part);
+            for (u8 segment = 0; segment < 3; ++segment)
+                mirrorBones[firstBone + segment] = static_cast<u8>(LegBone((i + 4) % 8) + segment);
         }
     }
 };

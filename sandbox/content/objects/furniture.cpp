@@ -555,6 +555,7 @@ void WriteLantern() {
              .painter =
                  [](const SurfacePoint & point) {
                      const f32 height = -point.position.z;
+                     // the panes of the lamp
                      if (height > 67.5f && height < 78.5f && point.position.y > 9 &&
                          std::fabs(point.position.x) < 3.3f + (std::fabs(point.normal.x) > 0.5f ? 9 : 0) &&
                          (std::fabs(point.normal.y) > 0.5f || std::fabs(point.position.y - 14) < 3.3f))

@@ -143,13 +143,14 @@ Mesh MakeTrunk(const std::vector<TrunkRing> & rings) {
 
 void AddBranch(Mesh * trunk, const Coord3f & from, const Coord3f & to, f32 radius) {
     const Coord3f side = Normalize(Cross(to - from, VEC_FRONT)), front = Normalize(Cross(side, to - from));
-    Mesh bough = MeshGrid(3, 1, [&](f32 u, f32 v) {
+    Mesh branch = MeshGrid(3, 1, [&](f32 u, f32 v) {
         const f32 angle = u * TWO_PI;
         return Mix(to, from, v) +
                (side * std::sin(angle) + front * std::cos(angle)) * (radius * Mix(0.35f, 1, v));
     });
-    for (MeshVertex & vertex : bough.vertices) vertex.uv = {Mix(0.1f, 0.6f, vertex.uv.x), vertex.uv.y * 0.3f};
-    MeshAppend(trunk, bough);
+    for (MeshVertex & vertex : branch.vertices)
+        vertex.uv = {Mix(0.1f, 0.6f, vertex.uv.x), vertex.uv.y * 0.3f};
+    MeshAppend(trunk, branch);
 }
 
 // A wood has hundreds of trees, so they have few triangles, and a single texture for trunk and crown. Crowns
@@ -182,9 +183,10 @@ void WriteOak() {
     constexpr f32 CROWN_RADIUS = 104, TRUNK_RADIUS = 13, HEIGHT = 348;
     // rings of the trunk: height, radius, relative size of the roots
     Mesh trunk = MakeTrunk({{180, 9}, {50, 11}, {16, 17, 0.12f}, {-8, 32, 0.25f}});
-    constexpr Coord3f BOUGHS[] = {
+    constexpr Coord3f BRANCHES[] = {
         {56, 14, 222}, {-50, 30, 218}, {-22, -54, 224}, {32, -40, 240}, {4, 34, 254}};
-    for (const Coord3f & bough : BOUGHS) AddBranch(&trunk, ZUp(0, 0, 164), ZUp(bough.x, bough.y, bough.z), 7);
+    for (const Coord3f & branch : BRANCHES)
+        AddBranch(&trunk, ZUp(0, 0, 164), ZUp(branch.x, branch.y, branch.z), 7);
     SdfModel crown;
     constexpr f32 CROWN_SPHERES[][4] = {{66, 16, 236, 42},  {-60, 36, 230, 42}, {-26, -66, 238, 42},
                                         {42, -50, 258, 42}, {4, 38, 286, 46},   {-18, -12, 306, 42},
@@ -209,7 +211,7 @@ void WriteOak() {
 constexpr f32 FIR_LOWEST_BRANCH = 200, FIR_HIGHEST_BRANCH = 405;
 // The lower branches hang, the highest ones point upwards.
 Mesh MakeBranches(u32 tiers, f32 relativeWidth) {
-    Mesh boughs;
+    Mesh branches;
     for (u32 tier = 0; tier < tiers; ++tier) {
         const f32 fractionAbove = 1 - static_cast<f32>(tier) / static_cast<f32>(tiers - 1),
                   heightFraction = 1 - std::pow(fractionAbove, 1.35f),
@@ -225,16 +227,16 @@ Mesh MakeBranches(u32 tiers, f32 relativeWidth) {
                                        1.6f * heightFraction * heightFraction * heightFraction);
             const Coord3f direction = {std::sin(angle), std::cos(angle), 0},
                           side = {std::cos(angle), -std::sin(angle), 0};
-            Mesh bough = MeshGrid(1, 1, [&](f32 u, f32 v) {
+            Mesh branch = MeshGrid(1, 1, [&](f32 u, f32 v) {
                 return ZUp(0, 0, height + 5 - drop * v * v - 4 * v) + direction * (length * v) +
                        side * ((u * 2 - 1) * (length * relativeWidth + 3)) +
                        VEC_UP * (-std::fabs(u * 2 - 1) * length * 0.08f);
             });
-            for (MeshVertex & vertex : bough.vertices) vertex.normal = Normalize(direction * 0.7f + VEC_UP);
-            MeshAppend(&boughs, bough);
+            for (MeshVertex & vertex : branch.vertices) vertex.normal = Normalize(direction * 0.7f + VEC_UP);
+            MeshAppend(&branches, branch);
         }
     }
-    return boughs;
+    return branches;
 }
 
 void WritePine() {
@@ -246,11 +248,11 @@ void WritePine() {
     crown.Displace([](const Coord3f & p) {  // not at the tip, where it would form a knob
         return 8 * (Noise(p * 0.12f) - 0.6f) * SmoothStep(-410, -290, p.z);
     });
-    Mesh boughs = MakeBranches(13, 0.38f);
-    boughs.baseImage = PaintBranch(NEEDLE * 1.45f);
+    Mesh branches = MakeBranches(13, 0.38f);
+    branches.baseImage = PaintBranch(NEEDLE * 1.45f);
     WriteTree(PROP_PINE, MakeTrunk({{230, 7}, {45, 10}, {14, 13, 0.1f}, {-8, 24, 0.22f}}), crown,
-              {{-34, -34, -424}, {34, 34, -180}}, boughs, MakeBranches(7, 0.55f), NEEDLE * 1.3f, CROWN_RADIUS,
-              TRUNK_RADIUS, HEIGHT);
+              {{-34, -34, -424}, {34, 34, -180}}, branches, MakeBranches(7, 0.55f), NEEDLE * 1.3f,
+              CROWN_RADIUS, TRUNK_RADIUS, HEIGHT);
 }
 
 void WriteBush() {

@@ -47,9 +47,11 @@ static void PaintGrabCursor(const Brush & brush, u32) {
                    {6.4, 19}});
 }
 
-// A closed hand next to the arrow.
+// A closed hand next to an arrow.
 static void PaintDropCursor(const Brush & brush, u32) {
+    // the arrow
     PaintOutlined(brush, {{0, 0}, {11, 11}, {4.8, 11.4}, {0, 16}}, {{1.2, 3}, {8, 9.8}, {4, 10}, {1.2, 13}});
+    // the hand
     PaintOutlined(brush, {{12, 15}, {15, 12}, {25, 12}, {28, 16}, {27, 24}, {24, 29}, {16, 29}, {12, 22}},
                   {{13.4, 16},
                    {16, 13.4},

@@ -44,12 +44,12 @@ static void PaintActionRim(const Brush & brush, u32) {
     brush.FillRect({box.Right() - 4, 4, 1, box.h - 8}, OUTLINE);
 }
 static void PaintFlash(const Brush & brush, const Color & color) {
-    const Box line = brush.Bounds().Inset(2);
+    const Box frame = brush.Bounds().Inset(2);
     brush.FillRect(brush.Bounds(), BLACK);
-    brush.FillRect(line.Inset(1), Fade(color, 0.30), 2);
-    brush.InnerGlow(line, Fade(color, 0.8), 6, 3);
-    brush.StrokeRect(line, Fade(Mix(color, WHITE, 0.35), 0.9), 3);
-    brush.Glow(line, Fade(color, 0.6), 2, 3);
+    brush.FillRect(frame.Inset(1), Fade(color, 0.30), 2);
+    brush.InnerGlow(frame, Fade(color, 0.8), 6, 3);
+    brush.StrokeRect(frame, Fade(Mix(color, WHITE, 0.35), 0.9), 3);
+    brush.Glow(frame, Fade(color, 0.6), 2, 3);
 }
 static void PaintFlashInterrupted(const Brush & brush, u32) { PaintFlash(brush, RED); }
 static void PaintFlashDone(const Brush & brush, u32) { PaintFlash(brush, GOLD); }

@@ -14,9 +14,10 @@ void PaintSheet(const Brush & brush, const Box & box, const Gradient & paper) {
 }
 // negative length: points down
 void PaintArrow(const Brush & brush, const Point & tip, f64 length, const Gradient & color) {
-    const f64 step = length > 0 ? 4 : -4;
-    brush.StrokeLine({{tip.x, tip.y + step}, {tip.x, tip.y + length}}, color.top, 2.5);
-    brush.FillPolygon({{tip.x, tip.y}, {tip.x + 4, tip.y + step}, {tip.x - 4, tip.y + step}}, color);
+    const f64 headLength = length > 0 ? 4 : -4;
+    brush.StrokeLine({{tip.x, tip.y + headLength}, {tip.x, tip.y + length}}, color.top, 2.5);
+    brush.FillPolygon({{tip.x, tip.y}, {tip.x + 4, tip.y + headLength}, {tip.x - 4, tip.y + headLength}},
+                      color);
 }
 
 void PaintListIcon(const Brush & brush, u32 cell) {
