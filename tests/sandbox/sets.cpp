@@ -26,7 +26,7 @@ TEST(FileSets, StartSetHasSkillOverlaysAndFaces) {
 TEST(FileSets, EachMapHasItsOwnThumbnail) {
     const auto sets = ReadSets();
     std::map<u32, u32> mapsByThumbnail;
-    for (u32 map = 0; map < MISSIONS; ++map)
+    for (u32 map = 0; map < MAP_COUNT; ++map)
         if (const ConstMission & row = ConstMissionGet(map); row.nameText != TEXT_NONE) {
             EXPECT_TRUE(sets.contains(row.thumbnailFile)) << map;
             EXPECT_TRUE(mapsByThumbnail.emplace(row.thumbnailFile, map).second)

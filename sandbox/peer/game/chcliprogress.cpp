@@ -51,7 +51,7 @@ static void OnMapLoaded(GamePlayer & player) {
     if (savedData.size() == sizeof(progress.sets)) {
         std::memcpy(progress.sets, savedData.data(), sizeof(progress.sets));
         // Older versions set only one of the two, for all maps: remove such entries.
-        for (u32 map = 0; map < MISSIONS; ++map)
+        for (u32 map = 0; map < MAP_COUNT; ++map)
             if (!progress.GetValue(PROGRESS_PRIMARY, map, BITS_PER_FLAG) ||
                 !progress.GetValue(PROGRESS_MEDALS, map, BITS_PER_MEDAL)) {
                 progress.SetValue(PROGRESS_PRIMARY, map, BITS_PER_FLAG, 0);
@@ -62,7 +62,7 @@ static void OnMapLoaded(GamePlayer & player) {
         if (medal && !progress.GetValue(PROGRESS_MEDALS, GAME_BREAKWATER_OUTPOST, BITS_PER_MEDAL))
             GameCompleteMission(player, GAME_BREAKWATER_OUTPOST, medal);
     } else {
-        for (u32 map = 0; map < MISSIONS; ++map)
+        for (u32 map = 0; map < MAP_COUNT; ++map)
             progress.SetValue(PROGRESS_UNLOCKED, map, BITS_PER_FLAG,
                               ConstMissionGet(map).type != MISSION_TYPE_HIDDEN &&
                                   !std::ranges::count(MAPS_WITHOUT_TRAVEL, map));
@@ -77,7 +77,7 @@ static void OnMapLoaded(GamePlayer & player) {
 
 static void RunUnlockMapCommand(GamePlayer & player, const std::string & arguments) {
     const u32 map = static_cast<u32>(std::strtoul(arguments.c_str(), nullptr, 10));
-    if (map >= MISSIONS) return;
+    if (map >= MAP_COUNT) return;
     player.states.Get<Progress>().SetValue(PROGRESS_UNLOCKED, map, BITS_PER_FLAG, 1);
     SaveProgress(player);
     SendProgressSet(player, PROGRESS_UNLOCKED);
@@ -121,7 +121,7 @@ static void RunCompleteCommand(GamePlayer & player, const std::string & argument
     constexpr u32 BEST_MEDAL = 3;
     u32 map = 0, medal = 1;
     sscanf(arguments.c_str(), "%u %u", &map, &medal);
-    if (map < MISSIONS && medal <= BEST_MEDAL) GameCompleteMission(player, map, medal);
+    if (map < MAP_COUNT && medal <= BEST_MEDAL) GameCompleteMission(player, map, medal);
 }
 
 static const GameCommand COMMANDS[] = {

@@ -102,9 +102,7 @@ static void OnReady(GamePlayer & player, const MissionReady &) {
 
 static void OnLanguages(GamePlayer &, const MissionSetLanguages &) {}  // all texts are sent as codes
 
-static void OnWorldSent(GamePlayer & player) {
-    player.Send(MissionSummaryMsg{.map = MISSION_NO_MAP, .location = 0});
-}
+static void OnWorldSent(GamePlayer & player) { player.Send(MissionSummaryMsg{.map = NO_MAP, .location = 0}); }
 
 // Players who log out in an explorable area keep their place in the party, as after a lost connection.
 static void OnLeave(GamePlayer & player, const MissionLeave &) {

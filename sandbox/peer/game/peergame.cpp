@@ -146,11 +146,11 @@ bool GameIsTown(u32 map) {
 }
 
 bool GameIsExplorable(u32 map) {
-    return map < MISSIONS && ConstMissionGet(map).type == MISSION_TYPE_EXPLORABLE && map != MAP_BREAKWATER;
+    return map < MAP_COUNT && ConstMissionGet(map).type == MISSION_TYPE_EXPLORABLE && map != MAP_BREAKWATER;
 }
 
 bool GameIsPartyInstance(u32 map) {
-    return map == MAP_BREAKWATER || (map < MISSIONS && ConstMissionGet(map).type == MISSION_TYPE_MATCH);
+    return map == MAP_BREAKWATER || (map < MAP_COUNT && ConstMissionGet(map).type == MISSION_TYPE_MATCH);
 }
 
 TravelRequest GameMakeTravelRequest(u32 map, u32 district) {

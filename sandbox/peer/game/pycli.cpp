@@ -1144,8 +1144,7 @@ bool GameCheckMatchPartySize(GameParty & party) {
     GameShowPartyError(*party.players[0], u"Only four can take part.");
     return false;
 }
-constexpr u32 NO_MISSION = MISSIONS;
-// Returns the arena for all outposts of matches, and NO_MISSION if the outpost leads nowhere.
+// Returns the arena for all outposts of matches, and NO_MAP if the outpost leads nowhere.
 static u32 GetMissionMap(u32 map) {
     switch (ConstMissionGet(map).type) {
     case MISSION_TYPE_ARENA:
@@ -1154,7 +1153,7 @@ static u32 GetMissionMap(u32 map) {
     case MISSION_TYPE_COMPETITION: return MAP_ARENA;
     }
     const auto found = std::ranges::find(GAME_MISSIONS, map, &GameMissionMaps::outpost);
-    return found == std::end(GAME_MISSIONS) ? NO_MISSION : found->missionMap;
+    return found == std::end(GAME_MISSIONS) ? NO_MAP : found->missionMap;
 }
 static void SendMissionChoice(GamePlayer & player) {
     constexpr TextId TEXT_SLOW_FOES{26930}, TEXT_FIERCE_FOES{26931}, TEXT_SLOW_DESCRIPTION{26932},
@@ -1178,8 +1177,8 @@ static void OnEnterMap(GamePlayer & player, const PartyEnterMap & request) {
     if (player.instance->key.map == MAP_WITH_MISSION_CHOICE) return SendMissionChoice(player);
     const u32 map = GetMissionMap(player.instance->key.map);
     if (map == MAP_ARENA && !GameCheckMatchPartySize(*party)) return;
-    map < MISSIONS ? TravelToMap(*party, map)
-                   : GameShowPartyError(player, u"There is no mission to enter here.");
+    map < MAP_COUNT ? TravelToMap(*party, map)
+                    : GameShowPartyError(player, u"There is no mission to enter here.");
 }
 static void OnRequestParty(GamePlayer & player, const PartyRequestParty &) {
     if (FindLedParty(player)) SendMissionChoice(player);

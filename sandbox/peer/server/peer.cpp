@@ -141,7 +141,7 @@ void Peer::EndSession(const NetKey & token) {
 }
 
 // Also false for maps without a row: no map, and the one for character creation.
-static bool IsMapOfType(u32 map, u32 type) { return map < MISSIONS && ConstMissionGet(map).type == type; }
+static bool IsMapOfType(u32 map, u32 type) { return map < MAP_COUNT && ConstMissionGet(map).type == type; }
 
 u32 Peer::FindFreeDistrict(u32 map) {
     const auto isTaken = [&](u32 district) {
@@ -200,7 +200,7 @@ u32 Peer::FindDestination(const PeerAccount & account, const GameCharacter & cha
                                                                                : 0,
               map = hallGuildId ? GAME_GUILD_HALL_MAP : target.map;
     if (!hallGuildId && (hasKey || map == GAME_GUILD_HALL_MAP)) return NET_NO_GUILD_HALL;
-    if (map >= MISSIONS) return NET_DESTINATION_UNAVAILABLE;
+    if (map >= MAP_COUNT) return NET_DESTINATION_UNAVAILABLE;
     if (map) instanceKey->map = map;
     // Return to where the character came from.
     else if (!HasMapFile(instanceKey->map) || IsMapOfType(instanceKey->map, MISSION_TYPE_GUILD_HALL) ||
@@ -510,7 +510,7 @@ void Peer::OnEnterRequest(PeerClient & client, const GameEnterRequest & request)
     player.previousMap = ticket->character->lastInstanceKey.map;
     player.arrivalPortalMap = ticket->arrivalPortalMap;
     ticket->wasUsed = true;
-    if (player.previousMap && player.previousMap < MISSIONS &&
+    if (player.previousMap && player.previousMap < MAP_COUNT &&
         !IsMapOfType(player.previousMap, MISSION_TYPE_GUILD_HALL) && !GameIsPartyInstance(player.previousMap))
         player.character->saveData[SAVE_KEY_HOME_MAP] = std::to_string(player.previousMap);
     if (!GameIsPartyInstance(ticket->instanceKey.map))

@@ -38,7 +38,7 @@ static void OnAllUnlocks(const AllUnlocksMsg & message) {
 }
 
 static void OnUnlock(const UnlockMsg & message) {
-    constexpr u32 ID_LIMITS[UNLOCKS] = {ITEM_PVP_UNLOCKS, HEROES, SKILLS, MISSIONS};
+    constexpr u32 ID_LIMITS[UNLOCKS] = {ITEM_PVP_UNLOCKS, HEROES, SKILLS, MAP_COUNT};
     if (!TOPIC_CHECK(message.kind < UNLOCKS) || !TOPIC_CHECK(message.unlockId < ID_LIMITS[message.kind]))
         return;
     const u32 id = message.unlockId;

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <vector>
 
-static_assert(PROGRESS_WORDS * 32 >= 2 * MISSIONS && PROGRESS_WORDS * 32 >= QUESTS);
+static_assert(PROGRESS_WORDS * 32 >= 2 * MAP_COUNT && PROGRESS_WORDS * 32 >= QUESTS);
 
 namespace {
 
@@ -40,20 +40,20 @@ static constexpr MsgDef RECEIVED[] = {MsgReceived<OnSet>(), MsgReceived<OnPartyM
 const TopicMessages CHCLIPROGRESS_MESSAGES = {{}, RECEIVED};
 
 bool CharCliMapIsUnlocked(u32 map) {
-    return map < MISSIONS && TopicState<Progress>().GetBits(PROGRESS_UNLOCKED, map);
+    return map < MAP_COUNT && TopicState<Progress>().GetBits(PROGRESS_UNLOCKED, map);
 }
 bool CharCliMapIsCleared(u32 map) {
-    return map < MISSIONS && TopicState<Progress>().GetBits(PROGRESS_CLEARED, map);
+    return map < MAP_COUNT && TopicState<Progress>().GetBits(PROGRESS_CLEARED, map);
 }
 
 u32 CharCliMissionGetProgress(u32 map, bool isHard) {
     constexpr u32 BITS_PER_MEDAL = 2;
     const ProgressSet medals = isHard ? PROGRESS_HARD_MEDALS : PROGRESS_MEDALS;
-    return map < MISSIONS ? TopicState<Progress>().GetBits(medals, map, BITS_PER_MEDAL) : 0;
+    return map < MAP_COUNT ? TopicState<Progress>().GetBits(medals, map, BITS_PER_MEDAL) : 0;
 }
 bool CharCliMissionGoalWasDone(u32 map, MissionGoal goal, bool isHard) {
     const u32 set = (isHard ? u32{PROGRESS_HARD_PRIMARY} : u32{PROGRESS_PRIMARY}) + goal;
-    return map < MISSIONS && TopicState<Progress>().GetBits(static_cast<ProgressSet>(set), map);
+    return map < MAP_COUNT && TopicState<Progress>().GetBits(static_cast<ProgressSet>(set), map);
 }
 bool CharCliMissionWasDone(u32 map) {
     constexpr bool NORMAL_MODE = false, HARD_MODE = true;

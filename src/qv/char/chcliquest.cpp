@@ -15,7 +15,7 @@ struct Quest {
     u32 flags = 0;
     QuestMarker marker = {};
     std::u16string description, objectives, giverLocation;  // details
-    u32 giverMap = MISSIONS;                                // of the quest giver
+    u32 giverMap = NO_MAP;                                  // of the quest giver
 };
 struct ObjectiveRecord {
     u32 id;
@@ -48,7 +48,7 @@ static ObjectiveRecord * FindObjective(u32 objective) {
 
 static bool IsValidPosition(const QuestPosition & position) {
     const Coord2f & point = position.point;
-    return position.map <= MISSIONS &&
+    return position.map <= MAP_COUNT &&
            (TopicIsValidPoint(point) || (std::isinf(point.x) && std::isinf(point.y)));
 }
 static QuestMarker MakeMarker(u32 quest, const QuestPosition & position, u32 flags) {
@@ -72,7 +72,7 @@ static void OnQuest(const QuestMsg & message) {
 
 static void OnQuestDetail(const QuestDetailMsg & message) {
     Quest * quest = FindQuest(message.quest);
-    if (!TOPIC_CHECK(quest && message.giverMap <= MISSIONS) ||
+    if (!TOPIC_CHECK(quest && message.giverMap <= MAP_COUNT) ||
         !TOPIC_CHECK(TopicIsValidText(message.giverLocation) && TopicIsValidText(message.objectives) &&
                      TopicIsValidText(message.description)))
         return;

@@ -24,7 +24,7 @@ struct QuestDetail {
     const CodedChar * description;
     const CodedChar * objectives;     // each begins with "{s}", or with "{sc}" if it is complete
     const CodedChar * giverLocation;  // of the NPC who gave the quest
-    u32 giverMap;                     // MISSIONS: none
+    u32 giverMap;                     // or NO_MAP
 };
 
 struct QuestMarker {

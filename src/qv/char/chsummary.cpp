@@ -123,7 +123,7 @@ bool CharSummaryUpdate(CharSummary * summary, const CharSummary & current, bool 
     newSummary.itemCount = std::min(current.itemCount, CpsSummary::ITEMS);
     if (current.isPvp && current.chapter == 1) newSummary.chapter = 0;  // none
     const bool isRemembered =
-        current.lastMap >= MISSIONS || !(ConstMissionGet(current.lastMap).flags & MISSION_NOT_REMEMBERED);
+        current.lastMap >= MAP_COUNT || !(ConstMissionGet(current.lastMap).flags & MISSION_NOT_REMEMBERED);
     if (!hasLocation || !isRemembered) {
         newSummary.hall = summary->hall;
         newSummary.lastMap = summary->lastMap;

@@ -1,6 +1,6 @@
 #include "qv/const/constmission.h"
 
-static constexpr ConstMission MISSION_ROWS[MISSIONS] = {
+static constexpr ConstMission MISSION_ROWS[MAP_COUNT] = {
 #include <table/mission.inc>
 };
 static constexpr ConstWorld WORLD_ROWS[WORLDS] = {
@@ -12,7 +12,7 @@ const ConstWorld & ConstWorldGet(u32 world) { return ConstGetRow(WORLD_ROWS, wor
 
 // --- worlds ---
 
-static constexpr ConstGroups<WORLDS, MISSIONS> VISIBLE_MISSIONS([](u32 map) {
+static constexpr ConstGroups<WORLDS, MAP_COUNT> VISIBLE_MISSIONS([](u32 map) {
     const ConstMission & row = MISSION_ROWS[map];
     const bool hasLocation = row.location.x || row.location.y || row.outpostRect.x1 || row.gameRect.x1;
     return hasLocation && row.nameText != TEXT_NONE ? row.world : WORLDS;  // WORLDS: not visible
@@ -52,7 +52,7 @@ static constexpr struct ConstChapter {
     TextId name = TEXT_UNKNOWN;
     TextId label = TEXT_UNKNOWN;
     TextId campaign = TEXT_UNKNOWN;
-    u32 port = MISSIONS;
+    u32 port = NO_MAP;
 } CHAPTER_ROWS[CHAPTERS] = {
     {TextId{2154}, TextId{25435}, TextId{25441}, 5},   {TextId{40923}, TextId{25436}, TextId{25442}, 5},
     {TextId{40925}, TextId{25437}, TextId{25443}, 40}, {TextId{40927}, TextId{25438}, TextId{25444}},

@@ -2,7 +2,7 @@
 #pragma once
 #include "qv/const/const.h"
 
-constexpr u32 MISSIONS = 877;  // as a map: none
+constexpr u32 MAP_COUNT = 877, NO_MAP = MAP_COUNT;
 constexpr u32 WORLDS = 9;
 constexpr u32 CHAPTERS = 6;   // 0: common to all chapters
 constexpr u32 QUESTS = 1440;  // as an id: none
@@ -79,7 +79,7 @@ struct ConstMission {
     u32 faction = MISSION_FACTION_BY_BALANCE;
     u32 eliteRule = 20;  // 20: elite skills also work on missions
     u32 quest = QUESTS;
-    u32 successor = MISSIONS;
+    u32 successor = NO_MAP;
     u32 observeIcon = 0;
 
     u32 partySize = 8;
@@ -111,7 +111,7 @@ u32 ConstWorldMapGetSatelliteFile(u32 world, Coord2u tile);
 TextId ConstChapterGetName(u32 chapter);
 TextId ConstChapterGetLabel(u32 chapter);         // heading for content of this chapter
 TextId ConstChapterGetCampaignName(u32 chapter);  // on the selection card
-u32 ConstChapterGetPort(u32 chapter);             // the map where ships arrive, or MISSIONS
+u32 ConstChapterGetPort(u32 chapter);             // the map where ships arrive, or NO_MAP
 
 // --- texts for missions and observable matches ---
 

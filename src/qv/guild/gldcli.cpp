@@ -79,7 +79,7 @@ static void OnOwnGuild(const OwnGuildMsg & message) {
     Guilds & state = State();
     const GuildRecord * record = FindInMap(state.guilds, message.guild);
     if (!TOPIC_CHECK(!message.guild || record) || !TOPIC_CHECK(message.rank < GUILD_RANKS) ||
-        !TOPIC_CHECK(message.faction <= GUILD_NO_FACTION && message.hallMap <= MISSIONS))
+        !TOPIC_CHECK(message.faction <= GUILD_NO_FACTION && message.hallMap <= MAP_COUNT))
         return;
     const u32 previousHall = GuildCliGetHallMap();
     const u32 previousGuild = std::exchange(state.ownGuild, message.guild),
@@ -273,7 +273,7 @@ bool GuildCliGetHallKey(u8 (*key)[16]) {
     return true;
 }
 u32 GuildCliGetHallMap() {
-    return GuildCliGetStatus(OWN_GUILD) >= GUILD_STATUS_HALL ? State().summary.hallMap : MISSIONS;
+    return GuildCliGetStatus(OWN_GUILD) >= GUILD_STATUS_HALL ? State().summary.hallMap : NO_MAP;
 }
 GuildSummary GuildCliGetSummary() { return State().summary; }
 

@@ -68,7 +68,7 @@ const char16_t * GuildCliGetTag(u32 guild);        // null: unknown
 const GuildTabard * GuildCliGetTabard(u32 guild);  // null: none yet
 u32 GuildCliGetStatus(u32 guild);
 bool GuildCliGetHallKey(u8 (*key)[16]);  // false: the player's guild has no hall
-u32 GuildCliGetHallMap();                // MISSIONS: no hall
+u32 GuildCliGetHallMap();                // NO_MAP: no hall
 GuildSummary GuildCliGetSummary();
 
 const GuildRecord * GuildCliNextAllianceGuild(u32 * cursor);  // start with cursor 0; null: no more

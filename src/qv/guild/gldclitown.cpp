@@ -23,7 +23,7 @@ static void OnBalance(const TownBalanceMsg & message) {
     FrameBroadcast(TownControlChanged{});
 }
 static void OnOwner(const TownOwnerMsg & message) {
-    if (!TOPIC_CHECK(message.map < MISSIONS) || !TOPIC_CHECK(GuildTabardIsValid(message.tabard))) return;
+    if (!TOPIC_CHECK(message.map < MAP_COUNT) || !TOPIC_CHECK(GuildTabardIsValid(message.tabard))) return;
     auto & owners = TopicState<Towns>().owners;
     if (message.name[0]) {
         TownOwner & owner = owners[message.map];

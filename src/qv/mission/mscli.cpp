@@ -25,7 +25,7 @@ struct Instance {
     static constexpr Topic TOPIC = TOPIC_MSCLI;
 
     bool hasDescription = false;
-    MissionInstanceMsg description = {.map = MISSION_NO_MAP, .ownMap = MISSION_NO_MAP, .kind = MISSION_MAPS};
+    MissionInstanceMsg description = {.map = NO_MAP, .ownMap = NO_MAP, .kind = MISSION_MAPS};
     i64 serverTimeOffset = 0;  // server time minus local time
     std::map<std::u16string, f32> values;
     std::vector<u32> files;
@@ -67,8 +67,8 @@ static void OnFilesReady(void *, bool isComplete) {
 
 static bool IsValidInstance(const MissionInstanceMsg & message) {
     const i32 territory = static_cast<i32>(message.territory);
-    // MISSIONS and MISSION_MAPS are valid, too: they stand for no map.
-    return message.map <= MISSIONS && message.ownMap <= MISSIONS && message.kind <= MISSION_MAPS &&
+    // NO_MAP and MISSION_MAPS are valid, too.
+    return message.map <= MAP_COUNT && message.ownMap <= MAP_COUNT && message.kind <= MISSION_MAPS &&
            (territory == TERRITORY_INTERNATIONAL || static_cast<u32>(territory) < TERRITORIES) &&
            message.language < DISTRICT_LANGUAGES && message.player < AGENT_IDS &&
            TopicIsValidPoint(message.spawn) && std::isfinite(message.facing);
@@ -154,11 +154,12 @@ static void OnText(const MissionTextMsg & message) {
 static void OnNotice(const MissionNoticeMsg &) { FrameBroadcast(NoticeRequested{}); }
 
 static void OnSummaryRequest(const MissionSummaryMsg & message) {
-    if (TOPIC_CHECK(message.map <= MISSIONS)) FrameBroadcast(SummaryRequested{message.map, message.location});
+    if (TOPIC_CHECK(message.map <= MAP_COUNT))
+        FrameBroadcast(SummaryRequested{message.map, message.location});
 }
 
 static void OnTravel(const MissionTravelMsg & message) {
-    if (!TOPIC_CHECK(message.map <= MISSIONS)) return;  // MISSIONS: no map
+    if (!TOPIC_CHECK(message.map <= MAP_COUNT)) return;
     MissionTravelHandleResult(message.result, {message.server, message.tokenA, message.tokenB, message.map});
 }
 
@@ -175,7 +176,7 @@ const TopicMessages MSCLI_MESSAGES = {SENT, RECEIVED};
 
 static const ConstMission & GetMissionRow() {
     static constexpr ConstMission NO_MISSION = {};
-    return GetDescription().map < MISSIONS ? ConstMissionGet(GetDescription().map) : NO_MISSION;
+    return GetDescription().map < MAP_COUNT ? ConstMissionGet(GetDescription().map) : NO_MISSION;
 }
 
 u32 MissionCliGetGameType(u32 map) {

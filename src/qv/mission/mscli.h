@@ -18,6 +18,7 @@
 // 5. Agents arrive. When the player gains control, PlayerControlGained creates the game view.
 #pragma once
 #include "net/const/loginmsg.h"
+#include "qv/const/constmission.h"
 #include "qv/state/topictypes.h"
 
 enum MissionMap : u32 {
@@ -25,7 +26,6 @@ enum MissionMap : u32 {
     MISSION_MAP_GAME,
     MISSION_MAPS,  // none
 };
-constexpr u32 MISSION_NO_MAP = 877;
 constexpr u32 MISSION_NO_LANGUAGE = 18;
 
 enum MissionGameType : u32 {  // part of requests to the login server

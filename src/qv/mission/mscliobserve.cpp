@@ -56,7 +56,7 @@ static void OnGame(const ObserveGameMsg & message) {
     if (!TOPIC_CHECK(state.remainingGames)) return;
     --state.remainingGames;
     constexpr u32 MAX_TEAMS = 2;
-    if (TOPIC_CHECK(message.key && message.map < MISSIONS && message.teamCount <= MAX_TEAMS))
+    if (TOPIC_CHECK(message.key && message.map < MAP_COUNT && message.teamCount <= MAX_TEAMS))
         state.incomingGames.push_back(
             {message.key,
              message.map,

@@ -106,7 +106,7 @@ static void SaveReconnectRecord() {
 static bool LoadReconnectRecord(ReconnectRecord * record) {
     const HostFileOwner file = HostFileOpen(ReconnectPath(), HOST_FILE_READ | HOST_FILE_SHARE_READ);
     return file && HostFileRead(file, 0, record, sizeof(*record)) == sizeof(*record) && record->isUsed &&
-           record->crc == Crc32(0, record, offsetof(ReconnectRecord, crc)) && record->map <= MISSION_NO_MAP &&
+           record->crc == Crc32(0, record, offsetof(ReconnectRecord, crc)) && record->map <= NO_MAP &&
            static_cast<u32>(std::abs(static_cast<i32>(NowSeconds() - record->time))) <=
                MAX_RECORD_AGE_SECONDS;  // in either direction, because the clock may have been adjusted
 }

@@ -287,7 +287,7 @@ static void OnMissions(const PartyMissionsMsg & message) {
     const u32 foeCount = message.foes.count;
     if (!TOPIC_CHECK(message.missions.count && foeCount && message.foeNames.count == foeCount &&
                      message.foeDescriptions.count == foeCount &&
-                     std::ranges::all_of(message.missions, [](u32 map) { return map < MISSIONS; })))
+                     std::ranges::all_of(message.missions, [](u32 map) { return map < MAP_COUNT; })))
         return;
     MissionOpponent offeredFoes[PartyMissionsMsg::MAX_MISSIONS];
     for (u32 i = 0; i < foeCount; ++i)
@@ -457,7 +457,8 @@ bool PartyCliEnterMap(bool needsConfirmation) {
     return SendTravelRequest(PartyEnterMap{.needsConfirmation = needsConfirmation});
 }
 bool PartyCliEnterMission(u32 mission, u32 foe) {
-    return VERIFY(mission < MISSIONS) && SendTravelRequest(PartyEnterMission{.mission = mission, .foe = foe});
+    return VERIFY(mission < MAP_COUNT) &&
+           SendTravelRequest(PartyEnterMission{.mission = mission, .foe = foe});
 }
 bool PartyCliFollowRedirect() {
     if (!PartyCliIsRedirectPending() || PartyCliHasState() || IsTravelPending()) return false;

@@ -96,7 +96,7 @@ FrameAnchors UiCalcPlacementAnchor(const Coord2f & position, const Coord2f & siz
 // --- districts
 
 UiDistrict UiGetPreferredDistrict(u32 map) {
-    if (!VERIFY(map < MISSIONS)) return {};
+    if (!VERIFY(map < MAP_COUNT)) return {};
     i32 territory = static_cast<i32>(PrefGetValue(PREF_VALUE_DISTRICT_TERRITORY));
     u32 language = PrefGetValue(PREF_VALUE_DISTRICT_LANGUAGE);
     if (territory >= TERRITORIES) territory = GcGetTerritory();

@@ -76,7 +76,7 @@ struct UiTravelTarget {
     NetKey key = {};
     u32 districtOrIsPvp = 0;  // TO_MAP: the district; CHAR_CREATE: 1 for a PvP character
     u32 language = ~0u;       // of the district; ~0: any
-    u32 map = MISSIONS;
+    u32 map = NO_MAP;
     i32 territory = -3;  // -3: the current one
     Kind kind = NONE;
     bool isFromSummary = false;  // from the stored summary of the character: it may no longer exist
@@ -227,8 +227,8 @@ private:
     void StayWithParty() { FrameBroadcast(TravelAborted{}); }
 
     static constexpr u32 PVP_CREATION_MAP = 549;
-    static constexpr u32 LAST_LOCATION = MISSIONS;  // for EnterWorld: where the character was last
-    static constexpr u32 CURRENT_MAP = MISSIONS;    // for SendSummary
+    static constexpr u32 LAST_LOCATION = NO_MAP;  // for EnterWorld: where the character was last
+    static constexpr u32 CURRENT_MAP = NO_MAP;    // for SendSummary
     static constexpr bool WITH_COUNTDOWN = true, WITHOUT_COUNTDOWN = false;
     static constexpr u32 SERVER_CHOSEN_MAP = 0;  // where the character was last, or their home
     static constexpr u32 NO_TRAVEL_FLAGS = 0;
@@ -523,12 +523,12 @@ void CGame::OnTravelToGuildHall(const TravelToGuildHall & travel) {
 }
 
 void CGame::OnTravelToOwnMap() {
-    if (const u32 map = MissionCliGetOwnMapId(); map < MISSIONS)
+    if (const u32 map = MissionCliGetOwnMapId(); map < MAP_COUNT)
         Travel(UiTravelTarget::ToMap(map), NO_TRAVEL_FLAGS);
 }
 
 void CGame::OnTravelToDistrict(const TravelToDistrict & travel) {
-    if (!VERIFY(travel.map < MISSIONS)) return;
+    if (!VERIFY(travel.map < MAP_COUNT)) return;
     UiTravelTarget target = UiTravelTarget::ToMap(travel.map);
     target.territory = static_cast<i32>(travel.territory);
     target.language = travel.language;
@@ -618,9 +618,9 @@ void CGame::EnterWorld(const UiPlayerCharacter & player, u32 map) {
     SetActiveCharacter(player);
     UiTravelTarget target = GetEntryTarget(map);
     if (target.kind == UiTravelTarget::TO_MAP &&
-        (target.map >= MISSIONS || ConstMissionGet(target.map).type == MAP_TYPE_NO_ENTRY))
+        (target.map >= MAP_COUNT || ConstMissionGet(target.map).type == MAP_TYPE_NO_ENTRY))
         target = UiTravelTarget::ToMap(SERVER_CHOSEN_MAP);
-    target.isFromSummary = map >= MISSIONS;
+    target.isFromSummary = map >= MAP_COUNT;
     Travel(target, NO_TRAVEL_FLAGS);
 }
 
@@ -633,10 +633,10 @@ void CGame::EnterWorldByStartRecord() {
 
 // The character's last location, unless `map` or a command-line switch requests another one.
 UiTravelTarget CGame::GetEntryTarget(u32 map) const {
-    if (map < MISSIONS) return UiTravelTarget::ToMap(map);
+    if (map < MAP_COUNT) return UiTravelTarget::ToMap(map);
     if (ParamGetFlag(PARAM_FLAG_RESET_MAP)) return UiTravelTarget::ToMap(SERVER_CHOSEN_MAP);
     if (m_summary.IsInGuildHall()) return {.key = m_summary.hall, .kind = UiTravelTarget::BY_KEY};
-    if (!m_summary.lastMap || m_summary.lastMap >= MISSIONS) return UiTravelTarget::ToMap(SERVER_CHOSEN_MAP);
+    if (!m_summary.lastMap || m_summary.lastMap >= MAP_COUNT) return UiTravelTarget::ToMap(SERVER_CHOSEN_MAP);
     UiTravelTarget target = UiTravelTarget::ToMap(m_summary.lastMap);
     const UiDistrict district = UiGetPreferredDistrict(m_summary.lastMap);
     if (GmTerritoryMatch(GcGetAccountTerritory(), district.territory)) {
@@ -774,7 +774,7 @@ void CGame::SendSummary(u32 map, u32 location) {
     now.isCostumeShown = true;  // hidden parts are not among the items
     now.secondaryProfession = CharCliAgentGetProfessionSecondary(agent);
     if (const u32 level = CharCliStatGet(CHAR_STAT_LEVEL)) now.level = level;
-    const bool isCurrentMap = map >= MISSIONS;
+    const bool isCurrentMap = map >= MAP_COUNT;
     now.lastMap = isCurrentMap ? MissionCliGetMapId() : map;
     now.location = isCurrentMap ? CharSummary::LOCATION_NONE : location;
     now.hall = {};
@@ -783,7 +783,7 @@ void CGame::SendSummary(u32 map, u32 location) {
     const bool isGuest =
         isInHall && (static_cast<u32>(MissionCliGetDistrict()) != GuildCliGetPlayerGuildId() ||
                      !GuildCliGetHallKey(&now.hall.bytes));
-    if (!CharSummaryUpdate(&m_summary, now, now.lastMap < MISSIONS && !isGuest)) return;
+    if (!CharSummaryUpdate(&m_summary, now, now.lastMap < MAP_COUNT && !isGuest)) return;
     CharacterSummary stored;
     u8 bytes[CHARACTER_SUMMARY_BYTES];
     if (GcGetCharacterByName(nullptr, &stored))

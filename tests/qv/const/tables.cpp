@@ -40,7 +40,7 @@ TEST(Const, EveryNameHasAnEnglishText) {
         const ConstSkill & skill = ConstSkillGet(i);
         check("skill", i, {skill.nameText, skill.conciseText, skill.fullText});
     }
-    for (u32 i = 0; i < MISSIONS; ++i)
+    for (u32 i = 0; i < MAP_COUNT; ++i)
         check("mission", i, {ConstMissionGet(i).nameText, ConstMissionGet(i).descriptionText});
     for (u32 i = 0; i < CHAR_PROFESSIONS; ++i)
         check("profession", i, {ConstCharGetProfessionName(i), ConstCharGetProfessionAbbrev(i)});
@@ -161,7 +161,7 @@ TEST(Const, RowsAreGroupedByCategory) {
     const ConstSpan visible = ConstWorldGetMissions(0);
     EXPECT_TRUE(std::find(visible.begin(), visible.end(), ConstChapterGetPort(1)) != visible.end());
     for (u32 chapter = 0; chapter < CHAPTERS; ++chapter)
-        if (const u32 port = ConstChapterGetPort(chapter); port != MISSIONS)
+        if (const u32 port = ConstChapterGetPort(chapter); port != NO_MAP)
             EXPECT_NE(ConstMissionGet(port).nameText, TEXT_NONE) << chapter;
     u32 entries = 0, cursor = 0, creditLines = 0, skill = 0;
     for (u32 category = 0; category < STORE_CATEGORIES; ++category)
@@ -177,7 +177,7 @@ TEST(Const, RowsAreGroupedByCategory) {
     EXPECT_TRUE(ConstContentFeatureEnum(CONTENT_MAJOR, {0, 0, 0x6, 0}, countLine, &lineCount));
     EXPECT_EQ(lineCount, 2u);
     EXPECT_VERIFY(EXPECT_EQ(ConstSkillGet(SKILLS).nameText, TEXT_NONE));
-    EXPECT_VERIFY(EXPECT_EQ(ConstMissionGet(MISSIONS).successor, MISSIONS));
+    EXPECT_VERIFY(EXPECT_EQ(ConstMissionGet(NO_MAP).successor, NO_MAP));
 }
 
 TEST(Const, ShopProductsAppearOnTheAccountPage) {

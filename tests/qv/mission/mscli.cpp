@@ -152,7 +152,7 @@ TEST_F(MissionTest, TravelLeadsFromGameToGame) {
     };
     harness.Step();
     EXPECT_EQ(gameLeft.TakeCount(), 1u);
-    EXPECT_EQ(MissionCliGetMapId(), MISSION_NO_MAP);
+    EXPECT_EQ(MissionCliGetMapId(), NO_MAP);
     EXPECT_EQ(s_fake.leaves, 0u);
     ReceiveInstance();
     s_fake.manifest(nullptr, true);
@@ -303,7 +303,7 @@ TEST_F(MissionTest, InvalidInstancesAreIgnored) {
     harness.Receive(MissionInstanceMsg{.map = 878});
     harness.Receive(MissionInstanceMsg{.map = 5, .language = 11});
     harness.Receive(MissionInstanceMsg{.map = 5, .facing = NAN});
-    EXPECT_EQ(MissionCliGetMapId(), MISSION_NO_MAP);
+    EXPECT_EQ(MissionCliGetMapId(), NO_MAP);
     harness.Receive(MissionFilesMsg{.isLast = 1});
     EXPECT_FALSE(s_fake.manifest);
     harness.Receive(MissionFlagsMsg{.flags = MISSION_IS_GAME_MASTER});

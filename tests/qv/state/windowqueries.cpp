@@ -151,9 +151,9 @@ static void ReadOwnCharacter(u32 id) {
         ReadText(detail.description);
         ReadText(detail.objectives);
         ReadText(detail.giverLocation);
-        if (detail.giverMap != MISSIONS) ConstMissionGet(detail.giverMap);
+        if (detail.giverMap != NO_MAP) ConstMissionGet(detail.giverMap);
     }
-    if (CharCliQuestGetActive(&active) && active.map != MISSIONS) ConstMissionGet(active.map);
+    if (CharCliQuestGetActive(&active) && active.map != NO_MAP) ConstMissionGet(active.map);
     Objective objective;
     cursor = 0;
     for (i32 number, count = 0; count < 50 && (number = CharCliObjectiveEnum(&cursor)) >= 0; ++count)
@@ -162,7 +162,7 @@ static void ReadOwnCharacter(u32 id) {
     cursor = 0;
     for (u32 count = 0; count < 50 && CharCliNoticeEnum(&cursor, &notice); ++count) ReadText(notice.text);
 
-    const u32 map = id % MISSIONS;
+    const u32 map = id % MAP_COUNT;
     CharCliMapIsUnlocked(map);
     for (const bool isHard : {false, true}) CharCliMissionGetProgress(map, isHard);
     CharCliQuestWasDone(id);
@@ -234,7 +234,7 @@ static void ReadBags() {
 
 static void ReadMission(u32 id) {
     for (const u32 map : {MissionCliGetMapId(), MissionCliGetOwnMapId()})
-        if (map != MISSION_NO_MAP) ConstMissionGet(map);
+        if (map != NO_MAP) ConstMissionGet(map);
     ConstWorldGet(MissionCliGetMapWorld());
     MissionCliGetMapType();
     MissionCliGetDistrict();
@@ -326,8 +326,8 @@ static void ReadGuild(u32 guild) {
     GuildCliGetMotd();
     u64 time;
     for (u32 i = 0; const CodedChar * const entry = GuildCliGetHistoryEntry(i, &time); ++i) ReadText(entry);
-    if (GuildCliGetHallMap() != MISSIONS) ConstMissionGet(GuildCliGetHallMap());
-    GuildCliGetMapOwner(guild % MISSIONS);
+    if (GuildCliGetHallMap() != NO_MAP) ConstMissionGet(GuildCliGetHallMap());
+    GuildCliGetMapOwner(guild % MAP_COUNT);
     GuildCliGetFactionBalance();
     cursor = 0;
     while (const FriendRecord * const record = FriendEnum(&cursor)) {

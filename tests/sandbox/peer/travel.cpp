@@ -103,7 +103,7 @@ TEST(ServerTravel, EveryTravelRequestEnds) {
             hasEnded = leftCount && !MissionCliIsConnecting();
             return arrivalCount || hasEnded || travelFailed.TakeCount();
         })) << i;
-        if (MissionCliGetMapId() != MISSION_NO_MAP && !hasEnded && random.OneIn(4)) {
+        if (MissionCliGetMapId() != NO_MAP && !hasEnded && random.OneIn(4)) {
             const bool isInCinematic = random.OneIn(2) && CommSendChat(u"/scene", 0);
             if (isInCinematic)
                 ASSERT_TRUE(player.StepUntil([&] { return cinematicBegan.TakeCount() != 0; })) << i;

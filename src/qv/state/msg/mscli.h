@@ -62,7 +62,7 @@ struct MissionNoticeMsg {
 };
 struct MissionSummaryMsg {
     MSG_ID(TopicMsgId(TOPIC_MSCLI, 7));
-    MSG_U16(map);  // MISSION_NO_MAP: the current one
+    MSG_U16(map);  // NO_MAP: the current one
     MSG_U32(location);
 };
 // Travel to another server, by a portal or with the party. Result NET_LOGGED_IN_ELSEWHERE announces that this server

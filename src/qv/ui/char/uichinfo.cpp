@@ -101,7 +101,7 @@ void CCharInfo::ShowSummary() {
         SetLineText(CHILD_CHAPTER, TextEncode(ConstChapterGetLabel(summary.chapter)));
     if (summary.level) SetLineText(CHILD_LEVEL, TextEncode(TEXT_LEVEL, {{TEXT_NUM1, summary.level}}));
     const TextId location = summary.IsInGuildHall() ? TEXT_GUILD_HALL
-                            : summary.lastMap && summary.lastMap < MISSIONS
+                            : summary.lastMap && summary.lastMap < MAP_COUNT
                                 ? ConstMissionGet(summary.lastMap).nameText
                                 : TEXT_NONE;
     if (location != TEXT_NONE)

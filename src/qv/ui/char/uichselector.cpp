@@ -24,7 +24,7 @@ struct Card {
 HGrModel CreateBackground(const CharacterSummary & character) {
     CharSummary summary;
     u32 region = PREGAME_REGION_UNKNOWN;
-    if (CharSummaryRead(character.summaryBytes, character.summary, &summary) && summary.lastMap < MISSIONS)
+    if (CharSummaryRead(character.summaryBytes, character.summary, &summary) && summary.lastMap < MAP_COUNT)
         region = ConstMissionGet(summary.lastMap).region;
     if (region >= ArrayLength(PREGAME_REGION_FILES)) region = PREGAME_REGION_UNKNOWN;
     return UiCharPortraitCreateBackground(PREGAME_REGION_FILES[region]);

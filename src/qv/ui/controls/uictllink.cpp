@@ -140,7 +140,7 @@ void UiCtlWebLinkSetQuest(FrameId link, u32 quest) {
     if (VERIFY(quest < QUESTS)) SetWikiPage(link, "Game_link:Quest_", quest);
 }
 void UiCtlWebLinkSetMission(FrameId link, u32 mission, bool isOutpost) {
-    if (!VERIFY(mission < MISSIONS)) return;
+    if (!VERIFY(mission < MAP_COUNT)) return;
     const bool isExplorable = ConstMissionGet(mission).type == MISSION_TYPE_EXPLORABLE;
     SetWikiPage(link,
                 isOutpost      ? "Game_link:Outpost_"

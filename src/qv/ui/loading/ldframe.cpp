@@ -100,7 +100,7 @@ void ShowRegionImage(FrameId image, u32 map) {
     // The files have 1024 x 512 texels, but show an image with this aspect ratio. Half a texel is cut off at the
     // edges, where filtering would blend with the opposite edge.
     constexpr Coord2f DISPLAY_SIZE = {1024, 768}, TEXEL = {1.0f / 1024, 1.0f / 512};
-    const u32 region = map < MISSIONS ? ConstMissionGet(map).region : 0;
+    const u32 region = map < MAP_COUNT ? ConstMissionGet(map).region : 0;
     const u32 availableRegion = FileExists(nullptr, GetRegionImageFile(region)) ? region : 0;
     const HandleOwner<HGrMaterial> material =
         CtlMarkupOpenImage(FilePath(GetRegionImageFile(availableRegion)));
@@ -186,7 +186,7 @@ void CLoading::CreateBackground(const LdFrameParam & param) {
 void CLoading::CreateForeground(u32 map) {
     constexpr TextId TEXT_WAITING{680};
     constexpr u32 ADDRESS_COLOR = 0xFF7F7F7F;
-    const TextId name = map < MISSIONS ? ConstMissionGet(map).nameText : TEXT_EMPTY;
+    const TextId name = map < MAP_COUNT ? ConstMissionGet(map).nameText : TEXT_EMPTY;
     const UiChild CHILDREN[] = {
         {CHILD_SERVER, u"ServerIp", CtlTextProc, TEXT_EMPTY, FRAME_STYLE_HIDDEN},
         {CHILD_MISSION, u"Mission", CtlTextProc, name, CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE},

@@ -33,7 +33,7 @@ private:
 }  // namespace
 
 void CMapThumb::OnCreate(FrameParam param) {
-    constexpr u32 TEXT_COLOR = 0xFFE6E6E6, NO_MAP = MISSIONS;
+    constexpr u32 TEXT_COLOR = 0xFFE6E6E6;
     constexpr TextId TEXT_LOADING{691};
     FrameIgnoreMouse(Id());
     const FrameId image = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_IMAGE, CtlImgProc);
@@ -50,7 +50,7 @@ void CMapThumb::OnCreate(FrameParam param) {
 
 void CMapThumb::SetMap(u32 map) {
     constexpr u32 WORLD_MAP_FILE = 164483, MISSING_IMAGE_COLOR = 0xFFFF00FF, SIDE = 256;
-    if (!VERIFY(map < MISSIONS)) return;  // maps have the numbers of missions
+    if (!VERIFY(map < MAP_COUNT)) return;  // maps have the numbers of missions
     const u32 file = map ? ConstMissionGet(map).thumbnailFile : WORLD_MAP_FILE;  // map 0: the world map
     HandleOwner<HGrMaterial> material;
     if (file) {

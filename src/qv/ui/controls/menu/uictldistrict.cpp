@@ -159,7 +159,7 @@ void CDistrictControl::AddOtherLanguages() {
 // From an international district, offers the one where the player was before; else the international one.
 void CDistrictControl::AddOtherTerritories() {
     const bool isCapital =
-        m_district.map < MISSIONS && ConstMissionGet(m_district.map).type == MISSION_TYPE_CAPITAL;
+        m_district.map < MAP_COUNT && ConstMissionGet(m_district.map).type == MISSION_TYPE_CAPITAL;
     const bool isInternationalAllowed = UiTerritoryIsAllowed(TERRITORY_INTERNATIONAL);
     if (isCapital && isInternationalAllowed) return;  // capitals only have international districts
     const auto hasOtherDistricts = [&](i32 territory) {
@@ -197,7 +197,7 @@ void CDistrictControl::FillList() {
     for (i32 number = 1; number <= count; ++number)
         AddEntry({Entry::DISTRICT, m_district.territory, m_district.language, number});
     AddEntry(ToEntry(m_district));
-    if (m_selectedDistrict.map != UI_NO_MAP) AddEntry(ToEntry(m_selectedDistrict));
+    if (m_selectedDistrict.map != NO_MAP) AddEntry(ToEntry(m_selectedDistrict));
     AddOtherLanguages();
     AddOtherTerritories();
     SelectEntry(HasEntry(previousEntry) ? previousEntry : ToEntry(m_district));

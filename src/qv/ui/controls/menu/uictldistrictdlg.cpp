@@ -55,7 +55,7 @@ private:
     void Accept();
     void Cancel();
 
-    u32 m_map = UI_NO_MAP;
+    u32 m_map = NO_MAP;
     bool m_isWaitingForCounts = false;
     f32 m_listWidths[CHILD_COUNT] = {};  // by child code; lists never get narrower
 };

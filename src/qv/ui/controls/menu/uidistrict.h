@@ -4,11 +4,11 @@
 #include "net/gamelib/gmterritory.h"
 #include "qv/const/constmission.h"
 
-constexpr u32 UI_NO_MAP = MISSIONS, UI_NO_LANGUAGE = TEXT_LANGUAGE_COUNT;
+constexpr u32 UI_NO_LANGUAGE = TEXT_LANGUAGE_COUNT;
 constexpr i32 UI_NO_TERRITORY = TERRITORIES;
 
 struct UiDistrict {
-    u32 map = UI_NO_MAP;
+    u32 map = NO_MAP;
     i32 territory = UI_NO_TERRITORY;
     u32 language = UI_NO_LANGUAGE;
     i32 number = -1;  // -1: none, 0: any

@@ -349,7 +349,7 @@ enum MissionState {
 MissionState GetMissionState(u32 map) {
     constexpr bool NORMAL_MODE = false;
     constexpr u32 WORLD_WITHOUT_MEDALS = 0, ALL_MEDALS = 3;
-    if (map >= MISSIONS) return MISSION_ENDLESS;
+    if (map >= MAP_COUNT) return MISSION_ENDLESS;
     const ConstMission & mission = ConstMissionGet(map);
     if (mission.type != MISSION_TYPE_MISSION && mission.type != MISSION_TYPE_CHALLENGE)
         return MISSION_ENDLESS;

@@ -54,7 +54,7 @@ CompassMap::CompassMap()
     m_disc = GrBuildDisc({}, COMPASS_RADIUS, SEGMENTS, GR_BUILD_UV_CENTERED, black);
     m_mapRect = MapIsCreated() ? MapGetRect() : Rect2f{};
     const u32 map = MissionCliGetMapId();
-    if (map < MISSIONS)
+    if (map < MAP_COUNT)
         m_missionImage =
             LoadOrRequestImage(ConstMissionGet(map).imageFile);  // none before a mission is entered
 }

@@ -154,7 +154,7 @@ void CGuildPages::UpdateSummary() {
 }
 
 void CGuildPages::UpdateTravelButton() {
-    const u32 world = ConstMissionGet(std::min(MissionCliGetOwnMapId(), MISSIONS - 1)).world;
+    const u32 world = ConstMissionGet(std::min(MissionCliGetOwnMapId(), MAP_COUNT - 1)).world;
     const FrameId button = Child(CHILD_TRAVEL);
     CtlBtnSetCodedText(button, TextEncode(GuildIsInHall() ? TEXT_LEAVE_HALL : TEXT_VISIT_HALL));
     FrameShow(button,

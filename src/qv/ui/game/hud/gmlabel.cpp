@@ -148,7 +148,7 @@ void LabelShowMapName(FrameId view, u32 childCode) {
     constexpr f32 DELAY_SECONDS = 3, HOLD_SECONDS = 6;
     constexpr TextId TEXT_OWNED_BY{33061};
     const u32 map = MissionCliGetMapId();
-    if (map >= MISSIONS || map == UNNAMED_MAP) return;
+    if (map >= MAP_COUNT || map == UNNAMED_MAP) return;
     const u32 type = GmMapGetMissionKind(map);
     if (!std::ranges::count(TYPES_SHOWN_IN_MISSIONS, type) && MissionCliGetMap() != MISSION_MAP_OUTPOST)
         return;

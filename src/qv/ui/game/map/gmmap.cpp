@@ -13,7 +13,7 @@ static Rect2f GetCurrentMapBounds() { return MapIsCreated() ? MapGetRect() : Rec
 static const ConstMission & GetCurrentMission() {
     static constexpr ConstMission NO_MISSION = {};
     const u32 map = MissionCliGetMapId();
-    return map < MISSIONS ? ConstMissionGet(map) : NO_MISSION;
+    return map < MAP_COUNT ? ConstMissionGet(map) : NO_MISSION;
 }
 
 // --- Locations --------------------------------------------------------------------------------------
@@ -27,7 +27,7 @@ static const ConstRect & GetOutpostOrGameRect(const ConstMission & mission) {
 }
 
 ConstRect GmMapGetMissionRect(u32 map) {
-    if (map >= MISSIONS) return {};
+    if (map >= MAP_COUNT) return {};
     const ConstMission & mission = ConstMissionGet(map);
     const ConstRect & rect = GetOutpostOrGameRect(mission);
     const ConstPoint & iconPoint = mission.location;
@@ -35,7 +35,7 @@ ConstRect GmMapGetMissionRect(u32 map) {
 }
 
 Coord2f GmMapGetMissionPoint(u32 map) {
-    if (map >= MISSIONS) return {};
+    if (map >= MAP_COUNT) return {};
     const ConstPoint & iconPoint = ConstMissionGet(map).location;
     return iconPoint.x || iconPoint.y ? Coord2f{static_cast<f32>(iconPoint.x), static_cast<f32>(iconPoint.y)}
                                       : GmMapRectCentre(GmMapGetMissionRect(map));
@@ -61,7 +61,7 @@ bool GmMapIsOnCurrentMap(const Coord2f & position) {
 
 Coord2f GmMapGetMissionIconPoint(const ConstRect & currentMapRect, u32 map) {
     constexpr f32 ICON_OFFSET_Y = 35;
-    if (map >= MISSIONS || !GmMapIsValidRect(currentMapRect)) return GM_MAP_NOWHERE;
+    if (map >= MAP_COUNT || !GmMapIsValidRect(currentMapRect)) return GM_MAP_NOWHERE;
     const ConstMission & mission = ConstMissionGet(map);
     if (mission.world != MissionCliGetMapWorld()) return GM_MAP_NOWHERE;
     if (mission.location.x || mission.location.y)
@@ -74,7 +74,7 @@ Coord2f GmMapGetMissionIconPoint(const ConstRect & currentMapRect, u32 map) {
 
 u32 GmMapGetActiveQuestMap() {
     QuestMarker marker;
-    return CharCliQuestGetActive(&marker) ? marker.map : MISSIONS;
+    return CharCliQuestGetActive(&marker) ? marker.map : NO_MAP;
 }
 
 bool GmMapShowsTrail() {
@@ -96,8 +96,8 @@ bool GmMapIsExplored(const Coord2f & point) {
 
 u32 GmMapGetTravelTarget(u32 map) {
     const ConstMission & mission = ConstMissionGet(map);
-    return mission.flags & MISSION_HAS_SUCCESSOR && VERIFY(mission.successor < MISSIONS) ? mission.successor
-                                                                                         : map;
+    return mission.flags & MISSION_HAS_SUCCESSOR && VERIFY(mission.successor < MAP_COUNT) ? mission.successor
+                                                                                          : map;
 }
 
 static u32 GetTravelFlagsByType(u32 missionType) {
@@ -111,7 +111,7 @@ static u32 GetTravelFlagsByType(u32 missionType) {
 }
 
 u32 GmMapGetTravelFlags(u32 map) {
-    if (!VERIFY(map < MISSIONS)) return 0;
+    if (!VERIFY(map < MAP_COUNT)) return 0;
     const u32 target = GmMapGetTravelTarget(map);
     const ConstMission & mission = ConstMissionGet(target);
     const u32 flags = GetTravelFlagsByType(mission.type);
@@ -128,15 +128,15 @@ std::vector<u32> GmMapGetPortList(u32 sourceWorld) {
     std::vector<u32> ports;
     if (!VERIFY(sourceWorld < WORLDS) || MissionCliIsObserver()) return ports;
     const u32 commonPort = ConstChapterGetPort(0);
-    const auto isUnlocked = [](u32 port) { return port < MISSIONS && CharCliMapIsUnlocked(port); };
+    const auto isUnlocked = [](u32 port) { return port < MAP_COUNT && CharCliMapIsUnlocked(port); };
     if (!CharCliPlayerIsPvp()) {
         const u32 chapterMask = MissionCliGetPvmChapters();
         for (u32 chapter = CHAPTERS - 1; chapter; --chapter)
             if (const u32 port = ConstChapterGetPort(chapter); chapterMask >> chapter & 1 && isUnlocked(port))
                 ports.push_back(port);
-        if (!ports.empty() && commonPort < MISSIONS && !std::ranges::count(ports, commonPort))
+        if (!ports.empty() && commonPort < MAP_COUNT && !std::ranges::count(ports, commonPort))
             ports.push_back(commonPort);
-    } else if (sourceWorld != PVP_WORLD && commonPort < MISSIONS) {
+    } else if (sourceWorld != PVP_WORLD && commonPort < MAP_COUNT) {
         ports.push_back(commonPort);
     }
     const u32 extraPortWorld = ConstMissionGet(EXTRA_PORT).world;

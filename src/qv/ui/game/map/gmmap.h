@@ -33,7 +33,7 @@ bool GmMapIsOnCurrentMap(const Coord2f & position);
 // GM_MAP_NOWHERE: the map is in another world
 Coord2f GmMapGetMissionIconPoint(const ConstRect & currentMapRect, u32 map);
 
-u32 GmMapGetActiveQuestMap();  // MISSIONS: no active quest
+u32 GmMapGetActiveQuestMap();  // NO_MAP: no active quest
 bool GmMapShowsTrail();        // the player's footprints are shown on the current map
 bool GmMapUsesMissionImage();  // the current map has its own image, completely explored
 bool GmMapIsExplored(const Coord2f & point);

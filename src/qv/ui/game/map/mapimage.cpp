@@ -76,7 +76,7 @@ static HGrModel LoadTiledImage(u32 file) {
 }
 
 CGmMapImageLayer::CGmMapImageLayer(CGmMapCamera * camera) : CGmMapLayer(camera) {
-    const u32 map = MissionCliGetMapId(), file = map < MISSIONS ? ConstMissionGet(map).imageFile : 0;
+    const u32 map = MissionCliGetMapId(), file = map < MAP_COUNT ? ConstMissionGet(map).imageFile : 0;
     if (!file || FileExists(nullptr, file)) {
         m_tiles = LoadTiledImage(file);
         return;

@@ -74,7 +74,7 @@ private:
 
 void CMapWindow::ShowTitle() {
     const u32 map = MissionCliGetMapId();
-    const TextId name = map < MISSIONS ? ConstMissionGet(map).nameText : TEXT_NONE;
+    const TextId name = map < MAP_COUNT ? ConstMissionGet(map).nameText : TEXT_NONE;
     FrameSetTitle(Id(), name == TEXT_NONE ? TextEncode(TEXT_MAP)
                                           : TextEncode(TEXT_MAP_OF, {{TEXT_CODED1, TextEncode(TEXT_MAP)},
                                                                      {TEXT_CODED2, TextEncode(name)}}));

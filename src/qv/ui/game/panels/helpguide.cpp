@@ -65,7 +65,7 @@ void HelpGuideDestroy() { s_recent.reset(); }
 void HelpGuideReset() { s_recent.emplace(); }
 
 void HelpGuideNoteMission(u32 map, MissionMap mapKind) {
-    if (!VERIFY(s_recent && map < MISSIONS)) return;
+    if (!VERIFY(s_recent && map < MAP_COUNT)) return;
     s_recent->maps.MoveToFront({map, mapKind});
     FrameBroadcast(RecentMissionsChanged{});
 }

@@ -74,7 +74,7 @@ private:
 };
 
 bool IsValid(const GmUnlock & unlock) {
-    constexpr u32 ID_COUNTS[] = {ITEM_PVP_UNLOCKS, HEROES, SKILLS, MISSIONS};  // by GmUnlock::Kind
+    constexpr u32 ID_COUNTS[] = {ITEM_PVP_UNLOCKS, HEROES, SKILLS, MAP_COUNT};  // by GmUnlock::Kind
     return unlock.kind < ArrayLength(ID_COUNTS) && unlock.id < ID_COUNTS[unlock.kind];
 }
 

@@ -97,7 +97,7 @@ void CQuestPage::OnCreate(FrameParam param) {
 const CodedChar * FormatLocation(const QuestDetail & detail) {
     constexpr TextId TEXT_LOCATION_AND_MAP{1127}, TEXT_LOCATION{1126};  // %str1%, %str2%
     const CodedChar * map =
-        detail.giverMap < MISSIONS ? TextEncode(ConstMissionGet(detail.giverMap).nameText) : nullptr;
+        detail.giverMap < MAP_COUNT ? TextEncode(ConstMissionGet(detail.giverMap).nameText) : nullptr;
     if (map && detail.giverLocation)
         return TextEncode(TEXT_LOCATION_AND_MAP, {{TEXT_CODED1, detail.giverLocation}, {TEXT_CODED2, map}});
     const CodedChar * knownText = map ? map : detail.giverLocation;

@@ -236,7 +236,7 @@ static bool IsInSealedDeck(u32 skill, u32 seed) {
 bool GmSkillIsAvailable(u32 skill) {
     constexpr u32 FORBIDS_LIMITED_SKILLS = 0x40000, ELITES_ALLOWED = 20;
     const u32 mapId = MissionCliGetMapId();
-    if (!skill || mapId >= MISSIONS) return true;
+    if (!skill || mapId >= MAP_COUNT) return true;
     const ConstSkill & skillData = ConstSkillGet(skill);
     const ConstMission & map = ConstMissionGet(mapId);
     if (map.flags & FORBIDS_LIMITED_SKILLS &&

@@ -123,7 +123,7 @@ const CodedChar * FormatFriendName(const FriendRecord & record) {
     if (record.characterName[0] && StrCmp(record.accountName, record.characterName))
         name = TextEncode(TEXT_WITH_CHARACTER,
                           {{TEXT_STR1, record.accountName}, {TEXT_STR2, record.characterName}});
-    if (record.map && record.map < MISSIONS)
+    if (record.map && record.map < MAP_COUNT)
         name =
             TextAppend(name, TEXT_WITH_MAP,
                        {{TEXT_STR1, u""}, {TEXT_CODED2, TextEncode(ConstMissionGet(record.map).nameText)}});

@@ -231,6 +231,6 @@ std::vector<LocationImage> LocationImageChooser::ChooseImages() {
 }
 
 std::vector<LocationImage> LocationGetImages(u32 map, const LocationImageParams & params) {
-    return VERIFY(map < MISSIONS) ? LocationImageChooser(map, params).ChooseImages()
-                                  : std::vector<LocationImage>();
+    return VERIFY(map < MAP_COUNT) ? LocationImageChooser(map, params).ChooseImages()
+                                   : std::vector<LocationImage>();
 }

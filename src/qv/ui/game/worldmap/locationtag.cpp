@@ -152,7 +152,7 @@ static void DrawImage(FrameId frame, u32 map, const LocationImage & image, const
 
 // Draws the pulsing images of its parent. The frame's user data points to the parent's images.
 static void PulsingIconsProc(const FrameMsg & msg) {
-    constexpr u32 NO_MAP = 0;  // only needed for the image of a faction
+    constexpr u32 UNUSED_MAP = 0;  // only needed for the image of a faction
     if (msg.Is<FrameMsgCreate>()) FrameIgnoreMouse(msg.frame);
     if (msg.Is<FrameMsgDraw>() && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_IMAGE)) {
         const Coord2f size = msg.Data<FrameMsgDraw>().size;
@@ -160,7 +160,7 @@ static void PulsingIconsProc(const FrameMsg & msg) {
             reinterpret_cast<const std::vector<LocationImage> *>(FrameGetUserData(msg.frame));
         for (usize i = 0; images && i < images->size(); ++i)
             if ((*images)[i].isPulsing)
-                DrawImage(msg.frame, NO_MAP, (*images)[i], {size.x / 2, size.y / 2}, FRAME_LAYER_IMAGE);
+                DrawImage(msg.frame, UNUSED_MAP, (*images)[i], {size.x / 2, size.y / 2}, FRAME_LAYER_IMAGE);
     }
     FrameCallBaseProc(msg);
 }

@@ -135,7 +135,7 @@ void CMapInfo::OnCreate(FrameParam param) {
     HandleChild(CHILD_PORTS, &CMapInfo::OnPortActivated);
     Listen<TownControlChanged>(&CMapInfo::Refresh);
     Listen<PartyLeaderChanged>(&CMapInfo::Refresh);
-    u32 selectedPort = MISSIONS;
+    u32 selectedPort = NO_MAP;
     const FrameId portList = Child(CHILD_PORTS);
     const bool hasTarget =
         !portList || CtlFrameListGetSelection(portList, &selectedPort);  // ships need a destination
@@ -164,7 +164,7 @@ static const CodedChar * FormatDescription(u32 map, const TownOwner * owner) {
 }
 
 void CMapInfo::SetTargetMap(u32 map) {
-    if (map >= MISSIONS) return;
+    if (map >= MAP_COUNT) return;
     m_target = UiGetPreferredDistrict(map);
     m_target.number = UI_DISTRICT_ANY;
     Refresh();

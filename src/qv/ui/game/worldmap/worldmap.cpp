@@ -186,7 +186,7 @@ Coord2f s_lastPlayerPoint = {0, 0};  // used while the character has no agent, f
 // --- Creation ---------------------------------------------------------------------------------------
 
 void CWorldMap::ReadMapInfo() {
-    m_map = MissionCliGetMapId() < MISSIONS ? MissionCliGetMapId() : 0;
+    m_map = MissionCliGetMapId() < MAP_COUNT ? MissionCliGetMapId() : 0;
     const ConstRect & worldBounds = ConstWorldGet(m_world).bounds;
     m_canZoom = static_cast<f32>(worldBounds.x1 - worldBounds.x0) > MIN_ZOOMABLE_SIZE ||
                 static_cast<f32>(worldBounds.y1 - worldBounds.y0) > MIN_ZOOMABLE_SIZE;
@@ -542,7 +542,7 @@ void CWorldMap::OnNotify(const FrameNotifyMsg & notify) {
     if (!clicked) return;
     if (childCode == CHILD_CLOSE) return Notify(*clicked);
     if (childCode == CHILD_LEAVE_HALL) return FrameBroadcast(TravelFromGuildHall{});
-    if (childCode < WORLD_CHILD_TAGS || childCode >= WORLD_CHILD_TAGS + MISSIONS) return;
+    if (childCode < WORLD_CHILD_TAGS || childCode >= WORLD_CHILD_TAGS + MAP_COUNT) return;
     const u32 map = childCode - WORLD_CHILD_TAGS;
     if (!(GmMapGetTravelFlags(map) & GM_MAP_TRAVEL_FLAG_TRAVEL)) return;
     if (!clicked->isDoubleClick) return OpenMapInfo(map);
@@ -574,7 +574,7 @@ void CWorldMap::OpenMapInfo(u32 map) {
 // The broadcasts come last, because their receivers may close the map.
 void CWorldMap::TravelTo(const UiDistrict & target) {
     constexpr f32 CLOSE_DELAY_SECONDS = 0.5f;
-    if (target.map >= MISSIONS) return;
+    if (target.map >= MAP_COUNT) return;
     const u32 map = GmMapGetTravelTarget(target.map);
     const ConstMission & mission = ConstMissionGet(map);
     if (mission.flags & MISSION_USES_PORTS) return;
@@ -594,7 +594,7 @@ void CWorldMap::ShowQuestMarker(const QuestMarker & marker) {
     const Coord2f mapPoint =
         GmMapIsValidPoint(worldPosition) ? GmMapWorldToMapPoint(m_mapRect, worldPosition) : GM_MAP_NOWHERE;
     // On this map, a star marks the position. Otherwise an arrow marks the way out, and the star the other map.
-    if (marker.map >= MISSIONS || marker.map == MissionCliGetMapId())
+    if (marker.map >= MAP_COUNT || marker.map == MissionCliGetMapId())
         m_view->SetMarkers(marker.quest, GM_MAP_NOWHERE, mapPoint);
     else
         m_view->SetMarkers(marker.quest, mapPoint, GmMapGetMissionIconPoint(m_mapRect, marker.map));

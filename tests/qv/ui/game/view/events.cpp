@@ -228,7 +228,7 @@ TEST(GameView, SurvivesRandomEvents) {
         }
     };
     CpsSetDefaultPlayer(nullptr);  // a server may request the appearance before the character's model exists
-    FrameBroadcast(SummaryRequested{MISSIONS, 0});
+    FrameBroadcast(SummaryRequested{NO_MAP, 0});
     FrameSetTitle(FindFrame(DnStatProc), TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Post"}}));
     for (u32 i = 0; i < 20; ++i) player.StepFrame();
     const u32 gadget = AvTargetNearest(AV_TYPE_GADGET);  // unlike characters, it has no name for the title
