@@ -36,7 +36,7 @@ bool Convert(const Image & from, GrFormat format, Image * to) {
     to->levels = from.levels;
     to->bits = GrImageAlloc(format, from.dims, 0, nullptr);
     if (!to->bits) return false;
-    GrImageBlt(to->bits, nullptr, format, from.bits, from.palette, from.format, from.dims, from.levels, 0);
+    GrImageBlt(to->bits, nullptr, format, from.bits, from.palette, from.format, from.dims, from.levels);
     return true;
 }
 

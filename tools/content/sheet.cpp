@@ -31,7 +31,7 @@ static bool ReadImage(const std::filesystem::path & path, SheetImage * image) {
     image->surface = cairo_image_surface_create(CAIRO_FORMAT_ARGB32, static_cast<i32>(image->dims.x),
                                                 static_cast<i32>(image->dims.y));
     const ImgBits pixels = GrImageAlloc(GR_FORMAT_ARGB8888, image->dims, 0, nullptr);
-    GrImageBlt(pixels, nullptr, GR_FORMAT_ARGB8888, bits, palette, format, image->dims, 1, 0);
+    GrImageBlt(pixels, nullptr, GR_FORMAT_ARGB8888, bits, palette, format, image->dims, 1);
     const usize count = usize{image->dims.x} * image->dims.y;
     for (usize i = 0; i < count; ++i) {
         u8 * const pixel = pixels[0] + i * 4;

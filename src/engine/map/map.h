@@ -7,7 +7,7 @@
 //     MapCreate(path);
 //     ...                                                    // each frame:
 //     MapUpdate(seconds, eye, target, up, &direction);
-//     MapRenderReflection(seconds, 0, nullptr);
+//     MapRenderReflection(seconds);
 //     MapRender(seconds, &models, nullptr, &isCleared, &clearColor);
 //
 // Coordinates: x is right, y forward, z down. Higher points have a smaller z, and the up vector is (0, 0, -1).
@@ -62,7 +62,7 @@ void MapUpdate(f32 seconds, const Coord3f & eye, const Coord3f & target, const C
 void MapRender(f32 seconds, TArray<HGrModel> * models, TArray<HGrModel> * extraModels, bool * isCleared,
                u32 * clearColor);
 // Call it before MapRender.
-void MapRenderReflection(f32 seconds, u32 extraCount, const HGrModel * extraModels);
+void MapRenderReflection(f32 seconds, u32 extraCount = 0, const HGrModel * extraModels = nullptr);
 // Renders the map from another camera, into a texture, or into the current frame if texture is null.
 void MapRenderView(const Coord3f & eye, const Coord3f & target, const Coord3f & up, HGrTexture texture);
 

@@ -241,7 +241,7 @@ const CodedChar * EncodeLoginError(const LoginReply & reply) {
     return TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_PLAIN, {{TEXT_STR1, report}});
 }
 
-const CodedChar * FindTravelText(u32 code, bool wasDistrictChosen) {
+const CodedChar * FindTravelText(u32 code, bool wasDistrictChosen = false) {
     constexpr TextId TEXT_LOCATION_FULL{1289}, TEXT_DISTRICT_FULL{1290}, TEXT_NO_TRAVEL_YET{1291};
     if (code == NET_DESTINATION_UNAVAILABLE)
         return TextEncode(wasDistrictChosen ? TEXT_DISTRICT_FULL : TEXT_LOCATION_FULL);
@@ -282,7 +282,7 @@ const CodedChar * UiErrorGetEventText(u32 event, const void * record, u32 * code
         return BuildErrorText(result, specificText ? specificText : FindEncodedText(RESET_CODES, result));
     }
     case GC_EVENT_TRAVEL:
-        return BuildErrorText(result, FindTravelText(result, false), ReadAs<GcTravelReply>(record).server);
+        return BuildErrorText(result, FindTravelText(result), ReadAs<GcTravelReply>(record).server);
     case GC_EVENT_GAME_CONNECTED:
     case GC_EVENT_GAME_ENDED: return BuildErrorText(result, nullptr, ReadAs<GcGameConnection>(record).server);
     case GC_EVENT_PLAY: {

@@ -503,14 +503,20 @@ void CGame::Travel(const UiTravelTarget & target, u32 flags) {
                                                                : Transition::TO_WORLD);
     if (!Child(CHILD_TRAVEL_WAIT)) FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_TRAVEL_WAIT, DlgNetCancelProc);
     EnableScreens(false);
-    constexpr u32 GAME_TYPE_BACK = 1;
+    constexpr u32 GAME_TYPE_UNKNOWN = 0, GAME_TYPE_BACK = 1, ANY_LANGUAGE = ~0u;
     switch (target.kind) {
-    case UiTravelTarget::BY_KEY: MissionCliTravelByKey(0, target.key); return;
+    case UiTravelTarget::BY_KEY: MissionCliTravelByKey(GAME_TYPE_UNKNOWN, target.key); return;
     case UiTravelTarget::TO_MAP:
         MissionCliTravel({MissionCliGetGameType(target.map), target.map, target.territory, target.District(),
                           target.language});
         return;
-    case UiTravelTarget::BACK: MissionCliTravel({GAME_TYPE_BACK, 0, target.territory, 0, ~0u}); return;
+    case UiTravelTarget::BACK:
+        MissionCliTravel({.gameType = GAME_TYPE_BACK,
+                          .map = 0,
+                          .territory = target.territory,
+                          .data = 0,
+                          .language = ANY_LANGUAGE});
+        return;
     case UiTravelTarget::CHAR_CREATE: MissionCliRequestCharCreate(target.IsPvpCharacter()); return;
     case UiTravelTarget::NONE: return;
     }
@@ -674,7 +680,7 @@ void CGame::PreloadFirstView(const MapLoad & load) {
     CamPreviewView(load.spawn, load.facing, &eye, &target);
     ModelSuppressAsyncLoad(true);  // so that this frame, which is never shown, loads all that it needs
     MapUpdate(NO_TIME, eye, target, up, &direction);
-    MapRenderReflection(NO_TIME, 0, nullptr);
+    MapRenderReflection(NO_TIME);
     MapRender(NO_TIME, &models, nullptr, &isCleared, &clearColor);
     GrDeviceEndSubFrame(nullptr);
     ModelSuppressAsyncLoad(false);

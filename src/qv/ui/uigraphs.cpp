@@ -43,7 +43,7 @@ static void CreateGraphs() {
         s_pingGraph = CreateGraph(u"Ping (ms)", {u"Current", u"Average"}, {CYAN, YELLOW}, 1000);
     if (GcGetAccountType() == ACCOUNT_TYPE_DEVELOPER)
         s_serverCpuGraph = CreateGraph(u"Srv Context Cpu", {u"Last CPU"}, {BLUE}, 100);
-    EventSetTimer(0, AddSamples, nullptr);
+    EventSetTimer(0, AddSamples, nullptr);  // at once; the later calls follow in AddSamples
 }
 
 void UiGraphsToggle() {

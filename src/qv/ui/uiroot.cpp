@@ -119,7 +119,10 @@ private:
     void CaptureScreenshot();
     void UpdateTextSize() { UiTextFitScreen(); }
 
-    void StartRatingTimer() { FrameSetTimer(Id(), TIMER_RATING, 1); }
+    void StartRatingTimer() {
+        constexpr f32 DELAY_SECONDS = 1;
+        FrameSetTimer(Id(), TIMER_RATING, DELAY_SECONDS);
+    }
     void StopRatingTimer() { FrameKillTimer(Id(), TIMER_RATING); }
     void ShowAgeRating();
     void PostPlayTime();

@@ -77,8 +77,7 @@ static u32 SaveScreenshot(void *) {
               GrImageSave(path, bits, nullptr, GR_FORMAT_XRGB8888, dims, LEVEL_COUNT);
     if (!isSaved) {
         const ImgBits rgbBits = GrImageAlloc(GR_FORMAT_RGB888, dims, LEVEL_COUNT);
-        GrImageBlt(rgbBits, nullptr, GR_FORMAT_RGB888, bits, nullptr, GR_FORMAT_ARGB8888, dims, LEVEL_COUNT,
-                   0);
+        GrImageBlt(rgbBits, nullptr, GR_FORMAT_RGB888, bits, nullptr, GR_FORMAT_ARGB8888, dims, LEVEL_COUNT);
         PathSetExt(path, path, u".bmp", MAX_PATH);
         isSaved = GrImageSave(path, rgbBits, nullptr, GR_FORMAT_RGB888, dims, LEVEL_COUNT);
         GrImageFree(rgbBits);

@@ -49,13 +49,15 @@ static u32 GetUsableHeight() {
                     GrDeviceGetMetric(nullptr, GR_METRIC_CX) * 3 / 4);
 }
 
+static constexpr u32 BODY_FONT = 0, SMALLEST_SCALE = 0;
+
 static u32 GetScreenFontScale() {
-    constexpr u32 HEIGHT_AT_SCALE_0 = 1200, BODY_FONT = 0;
+    constexpr u32 HEIGHT_AT_SMALLEST_SCALE = 1200;
     u32 scale = 0;
     // Leaves larger scales for the text size that the player chooses.
     while (scale + CONST_FONT_SIZE_OPTIONS < CONST_FONT_SCALES &&
-           ConstFontHeight(BODY_FONT, scale + 1) * HEIGHT_AT_SCALE_0 <=
-               ConstFontHeight(BODY_FONT, 0) * GetUsableHeight())
+           ConstFontHeight(BODY_FONT, scale + 1) * HEIGHT_AT_SMALLEST_SCALE <=
+               ConstFontHeight(BODY_FONT, SMALLEST_SCALE) * GetUsableHeight())
         ++scale;
     return scale;
 }
@@ -84,6 +86,6 @@ void UiTextFitScreen() {
 }
 
 f32 UiTextGetScreenScale() {
-    return static_cast<f32>(ConstFontHeight(0, GetScreenFontScale())) /
-           static_cast<f32>(ConstFontHeight(0, 0));
+    return static_cast<f32>(ConstFontHeight(BODY_FONT, GetScreenFontScale())) /
+           static_cast<f32>(ConstFontHeight(BODY_FONT, SMALLEST_SCALE));
 }

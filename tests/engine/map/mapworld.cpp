@@ -39,7 +39,7 @@ protected:
             bool isCleared;
             u32 color;
             MapUpdate(0.25f, eye, target, {0, 0, -1}, &direction);
-            MapRenderReflection(0.25f, 0, nullptr);
+            MapRenderReflection(0.25f);
             MapRender(0.25f, &models, nullptr, &isCleared, &color);
             files->disk.Run();
             GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF9DB8D8);

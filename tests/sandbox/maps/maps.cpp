@@ -49,7 +49,7 @@ protected:
             ModelViewSet(eye, MathNormalizeCopy(target - eye));
             MapUpdate(0.2f, eye, target, {0, 0, -1}, &direction);
             renderables.Clear();
-            MapRenderReflection(0.05f, 0, nullptr);
+            MapRenderReflection(0.05f);
             MapRender(0.05f, &renderables, nullptr, &isCleared, &color);
             GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, color | 0xFF000000);
             GrDeviceDrawModels(device, renderables.Count(), renderables.Data(), 0);

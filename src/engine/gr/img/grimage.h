@@ -58,7 +58,8 @@ void GrImageReportSlowBlt(const char * operation, u32 passCount, GrFormat destFo
 
 // Converts complete levels. Both images have the same size.
 void GrImageBlt(ImgBits dest, const u32 * destPalette, GrFormat destFormat, ImgBits source,
-                const u32 * sourcePalette, GrFormat sourceFormat, Coord2u dims, u32 levelCount, u32 bltFlags);
+                const u32 * sourcePalette, GrFormat sourceFormat, Coord2u dims, u32 levelCount,
+                u32 bltFlags = 0);
 
 // Copies a rectangle on every level. All image sides must be powers of two; all edges must be multiples of the
 // destination's block size.

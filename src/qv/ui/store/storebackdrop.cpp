@@ -121,6 +121,7 @@ void StoreBackdrop::Render(FrameId frame, f32 seconds) {
     ModelViewSet(EYE, {1, 0, 0});
     GrLightEnable(m_light);
     GrDevicePushFog(nullptr);
+    // neither fog nor haze
     GrDeviceSetFog(nullptr, 0, 0, 0);
     GrDeviceSetHaze(nullptr, 0, 0);
     for (u32 i = 0; i < STORE_MODELS; ++i) {

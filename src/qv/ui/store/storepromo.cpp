@@ -32,7 +32,7 @@ private:
 };
 
 struct Line {
-    TextId texts[SHOP_CURRENCIES];
+    TextId texts[SHOP_CURRENCIES];  // unknown currency, dollars, euros, pounds
     u32 styles = 0;
     u32 textStyle = CONST_STYLE_BODY;
     bool isHighlighted = false;
@@ -49,6 +49,7 @@ constexpr Line LineForAllCurrencies(u32 textId, u32 textStyle = CONST_STYLE_BODY
 }  // namespace
 
 static constexpr u32 CHILD_FIRST_TEXT = 5;  // the child code of LINES[0]
+static constexpr bool IS_HIGHLIGHTED = true;
 static constexpr Line LINES[] = {
     LineForAllCurrencies(63737, CONST_STYLE_HEADER_2, CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE),
     LineForAllCurrencies(75236, CONST_STYLE_BANNER_SUB, CTLTEXT_STYLE_CENTRE),
@@ -61,9 +62,9 @@ static constexpr Line LINES[] = {
     LineForAllCurrencies(63729),
     LineForAllCurrencies(63438, CONST_STYLE_HEADER_1),
     {{MakeTextId(63731), MakeTextId(63731), MakeTextId(63732), MakeTextId(63733)}},
-    LineForAllCurrencies(63730, CONST_STYLE_HEADER_1, 0, true),
+    LineForAllCurrencies(63730, CONST_STYLE_HEADER_1, FRAME_STYLE_NONE, IS_HIGHLIGHTED),
     LineForAllCurrencies(63736),
-    LineForAllCurrencies(63735, CONST_STYLE_HEADER_1, 0, true),
+    LineForAllCurrencies(63735, CONST_STYLE_HEADER_1, FRAME_STYLE_NONE, IS_HIGHLIGHTED),
 };
 
 static void HighlightProc(const FrameMsg & msg) {

@@ -530,9 +530,9 @@ TEST(GrImage, SlowConversionsAreLogged) {
     Convert({{4, 4}, std::vector<u32>(16, 0xFF808080)}, GR_FORMAT_RGB565, 1, &thin);
     Convert({{4, 4}, std::vector<u32>(16)}, ARGB, 1, &fat);
     Convert({{4, 4}, std::vector<u32>(16)}, GR_FORMAT_DXT5, 1, &blocks);
-    GrImageBlt(fat.bits, nullptr, ARGB, thin.bits, nullptr, GR_FORMAT_RGB565, {4, 4}, 1, 0);
+    GrImageBlt(fat.bits, nullptr, ARGB, thin.bits, nullptr, GR_FORMAT_RGB565, {4, 4}, 1);
     EXPECT_EQ(s_lines, "");
-    GrImageBlt(blocks.bits, nullptr, GR_FORMAT_DXT5, thin.bits, nullptr, GR_FORMAT_RGB565, {4, 4}, 1, 0);
+    GrImageBlt(blocks.bits, nullptr, GR_FORMAT_DXT5, thin.bits, nullptr, GR_FORMAT_RGB565, {4, 4}, 1);
     LogRemoveHandler(handler);
     EXPECT_NE(s_lines.find("GrImageBlt(): slow conversion from RGB 565 to DXT5"), std::string::npos)
         << s_lines;

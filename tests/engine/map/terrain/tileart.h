@@ -34,7 +34,7 @@ inline std::vector<u8> MakeTileFile(u32 color, f32 grain) {
                 << shift;
         MemStore(pixels[0] + 4 * i, pixel);
     }
-    GrImageBlt(blocks, nullptr, GR_FORMAT_DXT3, pixels, nullptr, GR_FORMAT_ARGB8888, DIMS, 1, 0);
+    GrImageBlt(blocks, nullptr, GR_FORMAT_DXT3, pixels, nullptr, GR_FORMAT_ARGB8888, DIMS, 1);
     GrImageBuildMips(blocks, nullptr, GR_FORMAT_DXT3, DIMS, 1, 0, 1);
     TArray<u8> file;
     EXPECT_TRUE(GrImageEncode(&file, u"yttx", blocks, nullptr, GR_FORMAT_DXT3, DIMS, 9));

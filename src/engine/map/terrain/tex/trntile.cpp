@@ -159,7 +159,7 @@ static ImageOwner BuildPieces(ImgBits image) {
     const ImgBits source = image + PIECE_SOURCE_LEVEL;
     const ImageOwner rotated = ImgAlloc(GR_FORMAT_DXT3, SOURCE_DIMS, TRN_PIECE_MIP_LEVELS);
     GrImageBlt(rotated, nullptr, GR_FORMAT_DXT3, source, nullptr, GR_FORMAT_DXT3, SOURCE_DIMS,
-               TRN_PIECE_MIP_LEVELS, 0);
+               TRN_PIECE_MIP_LEVELS);
     // Flipped in both directions, the image is rotated by 180 degrees.
     ImgFlip(rotated, GR_FORMAT_DXT3, SOURCE_DIMS, TRN_PIECE_MIP_LEVELS, true, true);
     ImageOwner sheet = ImgAlloc(GR_FORMAT_DXT3, SHEET_DIMS, TRN_PIECE_MIP_LEVELS);
@@ -184,7 +184,7 @@ static ImageOwner BuildPieces(ImgBits image) {
 // Transparent texels count fully, because the lowest layer of a tile ignores alpha.
 static void BuildMipLevels(ImgBits image) {
     const ImageOwner argb = ImgAlloc(GR_FORMAT_ARGB8888, IMAGE_DIMS, 1);
-    GrImageBlt(argb, nullptr, GR_FORMAT_ARGB8888, image, nullptr, GR_FORMAT_DXT3, IMAGE_DIMS, 1, 0);
+    GrImageBlt(argb, nullptr, GR_FORMAT_ARGB8888, image, nullptr, GR_FORMAT_DXT3, IMAGE_DIMS, 1);
     u8 * data = argb[0];
     for (u32 level = 1; level < TRN_TILE_MIP_LEVELS; ++level) {
         const u32 side = TRN_TILE_TEX_SIDE >> level, rowBytes = 2 * side * 4;
@@ -193,8 +193,8 @@ static void BuildMipLevels(ImgBits image) {
             data[i] =
                 static_cast<u8>((source[0] + source[4] + source[rowBytes] + source[rowBytes + 4] + 2) / 4);
         }
-        GrImageBlt(image + level, nullptr, GR_FORMAT_DXT3, argb, nullptr, GR_FORMAT_ARGB8888, {side, side}, 1,
-                   0);
+        GrImageBlt(image + level, nullptr, GR_FORMAT_DXT3, argb, nullptr, GR_FORMAT_ARGB8888, {side, side},
+                   1);
     }
 }
 

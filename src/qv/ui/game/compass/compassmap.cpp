@@ -39,7 +39,7 @@ CompassMap::Image CompassMap::LoadOrRequestImage(u32 file) {
     if (format != GR_FORMAT_DXT1) {
         LogMsg(LOG_NOTICE, "Converting world minimap texture to DXT1.\n");
         const ImgBits compressed = GrImageAlloc(GR_FORMAT_DXT1, image.dims, 1);
-        GrImageBlt(compressed, nullptr, GR_FORMAT_DXT1, bits, nullptr, format, image.dims, 1, 0);
+        GrImageBlt(compressed, nullptr, GR_FORMAT_DXT1, bits, nullptr, format, image.dims, 1);
         GrImageFree(std::exchange(bits, compressed));
     }
     image.bits = bits;

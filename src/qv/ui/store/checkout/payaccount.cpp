@@ -48,7 +48,7 @@ class CPersonForm final : public PayForm {
     void OnCreate(FrameParam) override;
     void OnFieldInput(u32 child) override;
     PayRegionLists RegionLists() const { return {Child(CHILD_COUNTRY), Child(CHILD_STATE)}; }
-    i32 GetSelectedNumber(u32 list) const { return static_cast<i32>(PayGetSelectedData(Child(list), 0)); }
+    i32 GetSelectedNumber(u32 list) const { return static_cast<i32>(PayGetSelectedData(Child(list))); }
     void UpdateRowsAndNotify();
     bool HasMinAge() const;
     bool HasCompleteAddress() const;

@@ -61,7 +61,7 @@ private:
     bool HasNoStartDate() const {
         return GetCardType() == SHOP_CARD_ISSUE_OR_START && CtlBtnIsChecked(Child(CHILD_NO_START_DATE));
     }
-    u32 GetSelectedNumber(u32 list) const { return static_cast<u32>(PayGetSelectedData(Child(list), 0)); }
+    u32 GetSelectedNumber(u32 list) const { return static_cast<u32>(PayGetSelectedData(Child(list))); }
 
     static constexpr u32 NO_CARD = SHOP_CARD_TYPES;
 

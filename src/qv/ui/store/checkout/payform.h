@@ -80,7 +80,7 @@ void PayFillMonths(FrameId list);
 void PayFillNumbers(FrameId list, u32 first, u32 last);
 
 // Returns the data of the selected item (month or number), or `noSelection`.
-uptr PayGetSelectedData(FrameId list, uptr noSelection);
+uptr PayGetSelectedData(FrameId list, uptr noSelection = 0);
 
 constexpr const char16_t * PAY_REGION_OTHER = u"Ot";  // code of the items "other"
 

@@ -8,7 +8,7 @@ static std::vector<u32> GetDarkness(const TrnData & ground, Coord2u chunk, u32 l
     const u32 side = TrnLightSide(level);
     const ImgBits image = TrnBakeLight(ground, chunk, level),
                   texels = ImgAlloc(GR_FORMAT_ARGB8888, {side, side}, 1, nullptr);
-    GrImageBlt(texels, nullptr, GR_FORMAT_ARGB8888, image, nullptr, GR_FORMAT_DXT5, {side, side}, 1, 0);
+    GrImageBlt(texels, nullptr, GR_FORMAT_ARGB8888, image, nullptr, GR_FORMAT_DXT5, {side, side}, 1);
     std::vector<u32> darkness(side * side);
     for (u32 i = 0; i < side * side; ++i) darkness[i] = texels[0][4 * i + 3];
     GrImageFree(image);
