@@ -26,7 +26,7 @@ void AgentGrid::ForEachCell(const AgentCells & cells, const F & visitCell) const
 void AgentGrid::SetBounds(const AgentCells & bounds) {
     m_bounds = bounds;
     const u32 cellCount = static_cast<u32>((bounds.x1 - bounds.x0) * (bounds.y1 - bounds.y0));
-    for (std::vector<BitArray> & cells : m_cells) cells = std::vector<BitArray>(cellCount);
+    for (std::vector<BitArray> & layerCells : m_cells) layerCells = std::vector<BitArray>(cellCount);
 }
 
 bool AgentGrid::Move(u32 layer, u32 agent, AgentCells * currentCells, AgentCells newCells) {

@@ -38,7 +38,7 @@ u32 AgentTimerQueue::Advance(u32 ms, void (*beforeEachTimer)(), bool (*applyNext
     u32 callCount = 0;  // at the current time
     if (!VERIFY(!m_isAdvancing && static_cast<i32>(ms) >= 0)) return NO_TIMER;
     if (ms > MAX_INTERVAL_MS) {
-        SetTime(m_time + ms - MAX_INTERVAL_MS);
+        SetTime(m_time + ms - MAX_INTERVAL_MS);  // no timer fires in the skipped time
         ms = MAX_INTERVAL_MS;
     }
     m_isAdvancing = true;

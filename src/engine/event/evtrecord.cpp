@@ -60,14 +60,14 @@ static constexpr auto PAYLOAD_SIZES = [] {
 bool EventRecorder::Append(u32 id, bool isExternal, const void * data, u32 bytes) {
     if (!VERIFY(id < EVENT_IDS && (PAYLOAD_SIZES[id] == VARIABLE_SIZE ? bytes < RECORDED_SIZE_LIMIT
                                                                       : PAYLOAD_SIZES[id] == bytes)))
-        return true;
+        return true;  // skips this event, but continues the recording
     const bool isVariable = PAYLOAD_SIZES[id] == VARIABLE_SIZE;
     // An entry is the id, the number of bytes if it varies, and the data.
     const u32 size = 1 + (isVariable ? 2 : 0) + bytes;
-    if (u64{m_entries.Count()} + size > m_limit) {
+    if (u64{m_entries.Count()} + size > m_maxBytes) {
         // Frees the incomplete recording and stops.
         m_entries.SetCapacity(0);
-        m_limit = 0;
+        m_maxBytes = 0;
         return false;
     }
     u8 * dest = m_entries.AddUninit(size);

@@ -11,7 +11,7 @@ constexpr u32 EVENT_RECORD_LIMIT = 5242880;  // bytes
 
 class EventRecorder {
 public:
-    explicit EventRecorder(u32 limit = EVENT_RECORD_LIMIT) : m_limit(limit) {}
+    explicit EventRecorder(u32 maxBytes = EVENT_RECORD_LIMIT) : m_maxBytes(maxBytes) {}
     // False: the limit is exceeded, and the whole recording was discarded.
     bool Append(u32 id, bool isExternal, const void * data, u32 bytes);
     bool Save(const char16_t * path) const;  // only its owner can read the file
@@ -19,7 +19,7 @@ public:
 
 private:
     TArray<u8> m_entries;
-    u32 m_limit;
+    u32 m_maxBytes;
 };
 
 enum class EventRecordResult {

@@ -25,7 +25,7 @@ void FrameNotifyParent(Frame * frame, FrameNotifyMsg notify) {
     if (!parent) return;
     notify.frame = frame->id;
     notify.childCode = frame->childCode;
-    const bool isHandled = FrameSend<FrameMsgNotify>(frame, {notify, false}).isHandled;
+    const bool isHandled = FrameSend<FrameMsgNotify>(frame, {.notify = notify, .isHandled = false}).isHandled;
     if (!isHandled && !frame->IsDestroyed()) FrameSend<FrameMsgChildNotify>(parent, {notify});
 }
 

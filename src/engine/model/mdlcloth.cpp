@@ -28,6 +28,7 @@ static HGrCloth CreateCloth(const MdlCloth & cloth, const MdlClothVertex * verti
     TArray<Vertex> clothVertices;
     for (u32 i = 0; i < cloth.vertexCount; ++i)
         clothVertices.Add({vertices[i].position, vertices[i].texCoords});
+    // Only the first vertices are attached to bones.
     const ClothGroups groups(vertices, cloth.lockedCount);
     GrClothDef def = {};
     def.texSets = 1;

@@ -118,4 +118,4 @@ struct ModelWorld {
     u32 impostorsSuppressed = 0;  // distant models have full detail, too
 };
 extern ModelWorld g_modelWorld;
-void ModelCountSuppression(u32 * suppressCount, bool isSuppressed);
+void ModelUpdateSuppressCount(u32 * suppressCount, bool isSuppressed);

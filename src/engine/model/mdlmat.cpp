@@ -80,13 +80,14 @@ HGrMaterial MdlMaterialCreate(const MdlSurface & surface, MdlMaterialMode mode) 
     u32 layersBelowLight = 0;
     for (u32 i = 0; i < material.layerCount; ++i)
         layersBelowLight += !(surface.layers[i].flags & MDL_LAYER_EMISSIVE);
+    constexpr u32 NO_EXTRA_ARGS = 0, NO_LAYER_FLAGS = 0;
     const auto addUpperLayersWithFlags = [&](u32 flags) {
         for (u32 i = 1; i < material.layerCount; ++i)
             if (surface.layers[i].flags == flags)
-                stages.AddLayer(surface, i, 0, surface.layers[i].op, GR_TEXOP_KEEP);
+                stages.AddLayer(surface, i, NO_EXTRA_ARGS, surface.layers[i].op, GR_TEXOP_KEEP);
     };
     AddLowestLayer(surface, mode, isLit && layersBelowLight == 1, &stages);
-    addUpperLayersWithFlags(0);
+    addUpperLayersWithFlags(NO_LAYER_FLAGS);
     if (surface.isTinted) stages.Add(GR_STAGE_CONSTANT_COLOR, GR_TEXOP_MODULATE, GR_TEXOP_KEEP);
     addUpperLayersWithFlags(MDL_LAYER_UNTINTED);
     if (isLit && layersBelowLight > 1) stages.Add(GR_STAGE_VERTEX_COLOR, GR_TEXOP_MODULATE, GR_TEXOP_KEEP);
@@ -112,6 +113,7 @@ HGrTexture MdlTextureCreateNeutral(const MdlLayer & layer) {
     u32 color = 0;  // has no effect with the operation of the layer
     if (layer.op == GR_TEXOP_LOAD || layer.op == GR_TEXOP_MODULATE) color = 0xFFFFFFFF;
     if (layer.op == GR_TEXOP_MODULATE_2X) color = 0xFF808080;
-    return layer.coords == GR_COORDS_REFLECT ? GrTextureCubeCreateSolid(color, 0)
+    constexpr u32 TEXTURE_FLAGS = 0;
+    return layer.coords == GR_COORDS_REFLECT ? GrTextureCubeCreateSolid(color, TEXTURE_FLAGS)
                                              : GrTextureCreateSolid(color);
 }

@@ -3,7 +3,7 @@
 
 ModelWorld g_modelWorld;
 
-void ModelCountSuppression(u32 * suppressCount, bool isSuppressed) {
+void ModelUpdateSuppressCount(u32 * suppressCount, bool isSuppressed) {
     if (isSuppressed)
         ++*suppressCount;
     else if (VERIFY(*suppressCount))
@@ -12,10 +12,10 @@ void ModelCountSuppression(u32 * suppressCount, bool isSuppressed) {
 
 void ModelSetCacheRetain(bool isRetained) { ModelDataRetain(isRetained); }
 void ModelSuppressAnimLod(bool isSuppressed) {
-    ModelCountSuppression(&g_modelWorld.animLodSuppressed, isSuppressed);
+    ModelUpdateSuppressCount(&g_modelWorld.animLodSuppressed, isSuppressed);
 }
 void ModelSuppressImpostors(bool isSuppressed) {
-    ModelCountSuppression(&g_modelWorld.impostorsSuppressed, isSuppressed);
+    ModelUpdateSuppressCount(&g_modelWorld.impostorsSuppressed, isSuppressed);
 }
 
 void ModelShutdown() {

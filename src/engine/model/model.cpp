@@ -406,6 +406,6 @@ void ModelSetMaterialMode(bool usesRichMaterials) { s_usesRichMaterials = usesRi
 bool ModelGetMaterialMode() { return s_usesRichMaterials; }
 
 void ModelSuppressAsyncLoad(bool isSuppressed) {
-    ModelCountSuppression(&g_modelWorld.asyncLoadSuppressed, isSuppressed);
+    ModelUpdateSuppressCount(&g_modelWorld.asyncLoadSuppressed, isSuppressed);
 }
 void ModelToggleDebug() { g_modelWorld.isFrozen = !g_modelWorld.isFrozen; }

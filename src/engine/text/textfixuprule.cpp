@@ -67,7 +67,7 @@ static constexpr TextFixupRule s_rules[] = {
     {0xF86832CC, 2, TEXT_FIXUP_PLURAL, TEXT_FIXUP_ATTACHED, FIX_X},
 };
 
-static bool Matches(u32 a, u32 b, u32 any) { return a == b || a == any || b == any; }
+static bool IsEqualOrAny(u32 a, u32 b, u32 any) { return a == b || a == any || b == any; }
 
 const TextFixupRule * TextFixupFindRule(u32 nameHash, u32 language, u32 position) {
     const auto * rule =
@@ -75,8 +75,8 @@ const TextFixupRule * TextFixupFindRule(u32 nameHash, u32 language, u32 position
                          [](const TextFixupRule & candidate, u32 hash) { return candidate.nameHash < hash; });
     for (; rule != std::end(s_rules) && rule->nameHash == nameHash; ++rule) {
         // The position tells whether the rule directly follows a word.
-        if (Matches(rule->language, language, ANY_LANGUAGE) &&
-            Matches(rule->position, position, TEXT_FIXUP_EITHER))
+        if (IsEqualOrAny(rule->language, language, ANY_LANGUAGE) &&
+            IsEqualOrAny(rule->position, position, TEXT_FIXUP_EITHER))
             return rule;
     }
     return nullptr;

@@ -65,7 +65,7 @@ HGrPerfGraph GrPerfGraphCreate(const GrPerfGraphDef & def) {
     VERIFY(PropIsInteractive());
     GrRef<GrPerfGraph> graph(IGrPerfGraphCreate(def));
     if (!graph) return nullptr;
-    graph->Release();
+    graph->Release();  // IGrPerfGraphCreate has added a reference for its caller
     return HandleCreate<HGrPerfGraph>(graph.Get(), GrPerfGraph::ACCESS_KEY);
 }
 

@@ -7,9 +7,9 @@ static DdiExecuteProc s_executeDx9 = Dx9DdiExecute;
 
 DdiExecuteProc DdiSetBackEnd(DdiExecuteProc proc) { return std::exchange(s_executeDx9, proc); }
 
-static DdiResult ExecuteOnBackEnd(GrInterface interfaceId, u32 deviceId, u32 bytes, const void * records) {
+static DdiResult ExecuteOnBackEnd(GrInterface interfaceId, u32 deviceId, u32 bytes, const void * commands) {
     switch (interfaceId) {
-    case GR_INTERFACE_DX9: return s_executeDx9(deviceId, bytes, records);
+    case GR_INTERFACE_DX9: return s_executeDx9(deviceId, bytes, commands);
     case GR_INTERFACE_STUB: return DDI_NOT_POSSIBLE;
     default: ASSERT_NO_CASE(interfaceId);
     }

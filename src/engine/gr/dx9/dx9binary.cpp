@@ -194,13 +194,13 @@ static bool ReadTechnique(const Dx9sReader & reader, i64 offset, Dx9sFile * file
 
 using ReadProc = bool (*)(const Dx9sReader & reader, i64 offset, Dx9sFile * file);
 
-// Reads a table. At linkOffset is the count, followed by the link to the table.
-static bool ReadTable(const Dx9sReader & reader, i64 linkOffset, u32 maxCount, ReadProc readEntry,
+// Reads a table. At countOffset is the count, followed by the link to the table.
+static bool ReadTable(const Dx9sReader & reader, i64 countOffset, u32 maxCount, ReadProc readEntry,
                       Dx9sFile * file) {
-    const u32 count = file->data[static_cast<usize>(linkOffset / 4)];
+    const u32 count = file->data[static_cast<usize>(countOffset / 4)];
     if (!count) return true;
-    if (count > maxCount || !reader.GetLinkedWords(linkOffset + 4, count)) return false;
-    const i64 tableOffset = reader.FollowLink(linkOffset + 4);
+    if (count > maxCount || !reader.GetLinkedWords(countOffset + 4, count)) return false;
+    const i64 tableOffset = reader.FollowLink(countOffset + 4);
     for (u32 i = 0; i < count; i++)
         if (!readEntry(reader, reader.FollowLink(tableOffset + i * 4), file)) return false;
     return true;

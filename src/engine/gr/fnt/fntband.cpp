@@ -14,12 +14,13 @@ FontBands::FontBands(const FontRect & visibleRect) : m_visibleRect(visibleRect) 
     const u32 width = static_cast<u32>(visibleRect.right - visibleRect.left);
     const u32 height = static_cast<u32>(visibleRect.bottom - visibleRect.top);
     m_bandDims = {RoundUpToTextureSide(width + 2 * BORDER), RoundUpToTextureSide(height + 1)};
+    // Text that is wider than a texture is cut into bands, which are stacked in pages.
     m_bandsPerPage = FONT_MAX_CY / m_bandDims.y;
     // Neighbouring bands share a column.
     m_bandCount = (width + FONT_MAX_CX - 1) / (FONT_MAX_CX - BORDER);
 }
 
-FontRect FontBands::GetFullRect() const {
+FontRect FontBands::GetBorderedRect() const {
     static constexpr i32 BORDER_COLUMNS = static_cast<i32>(BORDER);
     return {m_visibleRect.left - BORDER_COLUMNS, m_visibleRect.top, m_visibleRect.right + BORDER_COLUMNS,
             m_visibleRect.bottom};

@@ -38,7 +38,7 @@ public:
     Coord2u GetPageDims(u32 page) const;
     FontBand GetBand(u32 index) const;
     u32 FirstBand(u32 page) const { return page < GetPageCount() ? page * m_bandsPerPage : m_bandCount; }
-    FontRect GetFullRect() const;  // all bands, including the columns on both sides of the text
+    FontRect GetBorderedRect() const;  // all bands, including the columns on both sides of the text
 
 private:
     FontRect m_visibleRect;

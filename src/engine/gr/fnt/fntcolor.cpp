@@ -37,10 +37,10 @@ static RampTable & GetRamps() {
 }
 
 // Interpolates linearly: a at `first`, b at `last`. Integer arithmetic.
-static u32 Interpolate(u32 a, u32 b, u32 value, u32 first, u32 last) {
-    const i32 difference = static_cast<i32>(b) - static_cast<i32>(a);
-    return static_cast<u32>(static_cast<i32>(a) +
-                            difference * static_cast<i32>(value - first) / static_cast<i32>(last - first));
+static u32 Interpolate(u32 firstColor, u32 lastColor, u32 grey, u32 firstGrey, u32 lastGrey) {
+    const i32 difference = static_cast<i32>(lastColor) - static_cast<i32>(firstColor);
+    return static_cast<u32>(static_cast<i32>(firstColor) + difference * static_cast<i32>(grey - firstGrey) /
+                                                               static_cast<i32>(lastGrey - firstGrey));
 }
 
 static Color ShadeGrey(u32 grey, u32 color, const u8 (&thresholds)[4]) {
@@ -66,8 +66,8 @@ static Color ShadeGrey(u32 grey, u32 color, const u8 (&thresholds)[4]) {
     return result;
 }
 
-static Color BlendOverBlack(Color color, u32 blackLevel) {
-    const u32 alpha = 255 - (255 - blackLevel) * (255 - color.alpha) / 255;
+static Color BlendOverBlack(Color color, u32 blackAlpha) {
+    const u32 alpha = 255 - (255 - blackAlpha) * (255 - color.alpha) / 255;
     for (u32 & channel : color.channels) channel = alpha ? channel * color.alpha / alpha : channel;
     color.alpha = alpha;
     return color;

@@ -131,8 +131,8 @@ static ConvertProc FindConverter(u32 effect, u32 bytesPerPixel) {
     return nullptr;
 }
 
-void FontConvert(const FontGreyImage * greys, i32 left, i32 columns, u32 flags, const u32 * ramp,
-                 const FontPage & page, Coord2u position) {
+void FontConvert(const FontGreyImage * greyLevels, i32 sourceColumn, i32 columnCount, u32 flags,
+                 const u32 * ramp, const FontPage & page, Coord2u position) {
     static constexpr u32 EFFECTS = GR_FONT_BOLD | GR_FONT_INVERSE | GR_FONT_OUTLINE | GR_FONT_SHADOW |
                                    GR_FONT_SHADOW_ABOVE | GR_FONT_GLOW;
     const u32 effect = flags & EFFECTS;
@@ -144,12 +144,12 @@ void FontConvert(const FontGreyImage * greys, i32 left, i32 columns, u32 flags, 
     }
     if (!VERIFY(convert)) return;
     for (u32 i = 0; i < page.levelCount; ++i) {
-        const i32 firstColumn = left >> i, columnCount = std::max(1, columns >> i);
-        const u32 width = std::max(1u, page.width >> i), column = position.x >> i;
-        if (!VERIFY(firstColumn >= 0 && firstColumn + columnCount <= greys[i].Width()) ||
-            !VERIFY(column + static_cast<u32>(columnCount) <= width))
+        const i32 levelColumn = sourceColumn >> i, levelColumnCount = std::max(1, columnCount >> i);
+        const u32 destWidth = std::max(1u, page.width >> i), destColumn = position.x >> i;
+        if (!VERIFY(levelColumn >= 0 && levelColumn + levelColumnCount <= greyLevels[i].Width()) ||
+            !VERIFY(destColumn + static_cast<u32>(levelColumnCount) <= destWidth))
             return;
-        u8 * dest = page.levels[i] + (usize{position.y >> i} * width + column) * page.bytesPerPixel;
-        convert({greys[i], firstColumn, columnCount, ramp, dest, width});
+        u8 * dest = page.levels[i] + (usize{position.y >> i} * destWidth + destColumn) * page.bytesPerPixel;
+        convert({greyLevels[i], levelColumn, levelColumnCount, ramp, dest, destWidth});
     }
 }

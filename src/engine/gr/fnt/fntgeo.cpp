@@ -8,7 +8,7 @@ FontProfile FontMakeCellProfile(u32 width) {
 }
 
 FontProfile FontMakeLetterProfile(const u8 * pixels, u32 top, u32 width, u32 height, u32 cellHeight,
-                                  u32 threshold) {
+                                  u32 inkThreshold) {
     FontProfile profile = {};
     profile.isLetter = true;
     for (u32 zone = 0, y = 0; zone < FONT_ZONES; ++zone) {
@@ -16,7 +16,7 @@ FontProfile FontMakeLetterProfile(const u8 * pixels, u32 top, u32 width, u32 hei
         for (; y < height && FONT_ZONES * (top + y) / cellHeight == zone; ++y) {
             const u8 * row = pixels + y * width;
             for (u32 x = 0; x < width; ++x) {
-                if (row[x] < threshold) continue;
+                if (row[x] < inkThreshold) continue;
                 firstInk = std::min(firstInk, x);
                 lastInk = std::max(lastInk, x);
             }

@@ -59,7 +59,7 @@ void GrFont::CalcThresholds() {
                          static_cast<u8>(std::max(highlightGrey, bodyGrey))}};
 }
 
-void GrFont::UpdateMeasures() {
+void GrFont::UpdateProfiles() {
     if (!m_isDirty) return;
     m_isDirty = false;
     if (m_hasAutoThresholds) CalcThresholds();
@@ -273,7 +273,7 @@ void GrFontPurgeRanges() {
 // Logs when too many texts are built in successive frames. Callers should keep a model until its text changes.
 static u32 s_buildsThisFrame;
 
-void GrFontCountBuild() { ++s_buildsThisFrame; }
+void GrFontAddToBuildCount() { ++s_buildsThisFrame; }
 
 static void ReportFrequentBuilds(u32 nowMs) {
     static constexpr u32 BUSY_FRAME_BUILDS = 50;

@@ -59,7 +59,7 @@ public:
     const u8 * Data(const GrGlyph & glyph) const { return m_ranges[glyph.range].data.Data(); }
     // The encoded glyph, with its position and size scaled to the font's line height.
     FontGlyph GetScaledGlyph(const GrGlyph & glyph) const;
-    void UpdateMeasures();                      // recalculates thresholds and profiles if glyphs were added
+    void UpdateProfiles();                      // recalculates thresholds and profiles if glyphs were added
     bool IsDirty() const { return m_isDirty; }  // true if glyphs were added
 
     Coord2u Cell() const { return m_cell; }
@@ -114,7 +114,7 @@ void GrFontDrawLine(const GrFont & font, const TArray<GrFontItem> & items, u32 f
 
 void GrFontClearPixelCache();  // the cache's keys are addresses, so clear it when glyph data changes
 
-void GrFontCountBuild();  // counts built text models, to report excessive use
+void GrFontAddToBuildCount();  // counts built text models, to report excessive use
 
 // Texture sheets that all texts share.
 void GrFontReleaseSheets();  // call after the last font was destroyed

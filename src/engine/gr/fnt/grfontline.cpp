@@ -45,8 +45,8 @@ GrFontExtent GrFontLayout(GrFont * font, const char16_t * text, u32 count, i32 m
                           TArray<GrFontItem> * items) {
     GrFontExtent extent;
     do {
-        // The layout may load glyphs, which change the font's measures.
-        font->UpdateMeasures();
+        // The layout may load glyphs, which change the font's profiles.
+        font->UpdateProfiles();
         if (items) items->Clear();
         extent = LayOutLine(font, text, count, std::min(maxWidth, GR_FONT_MAX_WIDTH), flags, items);
     } while (font->IsDirty());
@@ -89,18 +89,18 @@ void GrFontClearPixelCache() {
     for (CachedGlyph & glyph : s_glyphCache) glyph.key = 0;
 }
 
-static const u8 * GetGlyphPixels(const u8 * data, const FontGlyph & glyph) {
+static const u8 * GetGlyphPixels(const u8 * encodedPixels, const FontGlyph & glyph) {
     static u8 s_pixels[FONT_GLYPH_MAX_SIDE * FONT_GLYPH_MAX_SIDE + FONT_GLYPH_SLACK];
     if (u32{glyph.width} * glyph.height > CachedGlyph::MAX_PIXELS) {
-        FontRleDecode(data, glyph, s_pixels);
+        FontRleDecode(encodedPixels, glyph, s_pixels);
         return s_pixels;
     }
     constexpr u64 HASH_FACTOR = 0x9E3779B97F4A7C15;
-    const uptr key = reinterpret_cast<uptr>(data) * 2 + glyph.firstNibble;  // two nibbles per byte
+    const uptr key = reinterpret_cast<uptr>(encodedPixels) * 2 + glyph.firstNibble;  // two nibbles per byte
     CachedGlyph & cached = s_glyphCache[key * HASH_FACTOR >> 32 & (ArrayLength(s_glyphCache) - 1)];
     if (cached.key != key) {
         cached.key = key;
-        FontRleDecode(data, glyph, cached.pixels);
+        FontRleDecode(encodedPixels, glyph, cached.pixels);
     }
     return cached.pixels;
 }

@@ -19,14 +19,14 @@ void GrFontReleaseSheets() { GetSheets().clear(); }
 u32 GrFontSheetCount() { return static_cast<u32>(GetSheets().size()); }
 
 // Copies the top left part of an image into the first sheet with enough space.
-static GrRef<GrTexture> AddToSheets(Coord2u dims, ImgBits image, Coord2u imageDims, GrRectu * rect) {
+static GrRef<GrTexture> AddToSheets(Coord2u usedDims, ImgBits image, Coord2u imageDims, GrRectu * rect) {
     for (const auto & sheet : GetSheets()) {
-        if (GrTexture * texture = sheet->AllocBits(dims, image, FORMAT, imageDims, 1, rect))
+        if (GrTexture * texture = sheet->AllocBits(usedDims, image, FORMAT, imageDims, 1, rect))
             return GrRef<GrTexture>(texture);
     }
     static constexpr Coord2u SHEET_DIMS = {FONT_MAX_CX, FONT_MAX_CY};
     GetSheets().push_back(std::make_unique<GrTextureSheet>(SHEET_DIMS, FORMAT, GR_TEXTURE_NO_MIPS));
-    return GrRef<GrTexture>(GetSheets().back()->AllocBits(dims, image, FORMAT, imageDims, 1, rect));
+    return GrRef<GrTexture>(GetSheets().back()->AllocBits(usedDims, image, FORMAT, imageDims, 1, rect));
 }
 
 // --- Building ----------------------------------------------------------------------------------------
@@ -77,12 +77,13 @@ static FontRect ClipText(i32 columns, i32 rows, const LinePlacement & placement)
 
 // The texture coordinates are half a texel inside, so that filtering does not read neighbouring texts of the sheet.
 static void WriteQuad(const FontBand & band, f32 left, const LinePlacement & placement, f32 pixelsPerUnit,
-                      const GrRectu & rect, Vertex * quad) {
+                      const GrRectu & textureRect, Vertex * quad) {
     static constexpr f32 TEXEL = 1.0f / FONT_MAX_CX;
     const f32 columns = static_cast<f32>(band.Columns()), rows = static_cast<f32>(band.Rows());
     const f32 x[] = {left, left + pixelsPerUnit * (columns - 1)};
     const f32 y[] = {placement.Bottom() + pixelsPerUnit * rows, placement.Bottom()};
-    const f32 u = static_cast<f32>(rect.x0) + 0.5f, v = static_cast<f32>(rect.y0 + band.pageRow) + 0.5f;
+    const f32 u = static_cast<f32>(textureRect.x0) + 0.5f,
+              v = static_cast<f32>(textureRect.y0 + band.pageRow) + 0.5f;
     for (u32 i = 0; i < QUAD_VERTICES; ++i) {
         const u32 column = i % 2, row = i / 2;
         quad[i] = {x[column], y[row], placement.position.z, (column ? u + columns - 1 : u) * TEXEL,
@@ -172,12 +173,12 @@ HGrModel GrFontBuildModel(HGrFont handle, const char16_t * text, u32 charCount, 
     static constexpr u32 RENDER_GROUP = 6;
     auto * font = HandleGetObject<GrFont>(handle, GrFont::ACCESS_KEY);
     if (!VERIFY(font) || !VERIFY(text) || !VERIFY(height > 0)) return nullptr;
-    GrFontCountBuild();
+    GrFontAddToBuildCount();
     TArray<GrFontItem> items;
     const GrFontExtent extent = GrFontLayout(font, text, charCount, GR_FONT_MAX_WIDTH, flags, &items);
     const LinePlacement placement = {height, position, clip};
     const FontBands bands(ClipText(extent.width, font->Height(), placement));
-    const FontRect rect = bands.GetFullRect();
+    const FontRect rect = bands.GetBorderedRect();
     DrawnText drawnText = {{rect.right - rect.left, rect.bottom - rect.top + 1},
                            flags,
                            FontGetRamp(FORMAT, color, font->Thresholds())};

@@ -11,17 +11,17 @@ static constexpr u32 MAX_FLIPBOOK_FRAMES = 1u << 24;  // floats cannot represent
 
 u32 GrCloud::UpdateRampSampleRate() {
     static constexpr f32 MAX_SAMPLES = 256;
-    const f32 count = GrEffectSampleCount(GetMaxLifetime(), MAX_SAMPLES);
-    m_rampSamplesPerSecond = (count - 1) / GetMaxLifetime();
-    return static_cast<u32>(count);
+    const f32 sampleCount = GrEffectSampleCount(GetMaxLifetime(), MAX_SAMPLES);
+    m_rampSamplesPerSecond = (sampleCount - 1) / GetMaxLifetime();
+    return static_cast<u32>(sampleCount);
 }
 
 void GrCloud::SetColorRamp(u32 keyCount, const f32 * times, const u32 * colors) {
     const bool isSingleColor = keyCount == 1 && m_scales.IsEmpty();
-    const u32 count = isSingleColor ? 1 : UpdateRampSampleRate();
-    m_colors.SetCount(count);
+    const u32 sampleCount = isSingleColor ? 1 : UpdateRampSampleRate();
+    m_colors.SetCount(sampleCount);
     if (isSingleColor) m_rampSamplesPerSecond = 0;
-    if (count == 1)
+    if (sampleCount == 1)
         m_colors[0] = colors[0];
     else
         GrEffectSampleKeys(keyCount, times, colors, m_rampSamplesPerSecond, &m_colors);
@@ -31,14 +31,14 @@ void GrCloud::SetScaleRamp(u32 keyCount, const f32 * times, const f32 * scales) 
     m_scales.Clear();
     m_size = keyCount == 1 ? scales[0] : std::max(0.0f, *std::max_element(scales, scales + keyCount));
     if (keyCount == 1) return;
-    const u32 count = UpdateRampSampleRate();
-    if (m_colors.Count() != count) {  // colours and scales are read by the same index
+    const u32 sampleCount = UpdateRampSampleRate();
+    if (m_colors.Count() != sampleCount) {  // colours and scales are read by the same index
         const u32 color = m_colors[0];
-        m_colors.SetCount(count);
+        m_colors.SetCount(sampleCount);
         std::fill(m_colors.begin(), m_colors.end(), color);
     }
-    m_scales.SetCount(count);
-    if (count == 1)
+    m_scales.SetCount(sampleCount);
+    if (sampleCount == 1)
         m_scales[0] = scales[0];
     else
         GrEffectSampleKeys(keyCount, times, scales, m_rampSamplesPerSecond, &m_scales);

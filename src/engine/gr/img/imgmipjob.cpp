@@ -26,6 +26,7 @@ enum class Step {
 
 Step DecodeFile(ImgMipJob * job, const void * data, usize bytes) {
     u32 fileLevels;
+    // Without outputs for the pixels, this only reads the header.
     if (!GrImageDecode(data, bytes, nullptr, nullptr, &job->format, &job->dims, &fileLevels))
         return Step::FAILED;
     // ARGB needs up to 8 times the memory of the blocks.

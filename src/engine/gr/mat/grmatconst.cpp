@@ -7,7 +7,7 @@ static GrInternTable<GrMaterialProgram> s_programs;
 
 GrMaterialProgram::GrMaterialProgram(u32 kind, u32 bytes, const void * code, u32 constantCount,
                                      const char * const * constants)
-    : m_kind(kind != GR_PROGRAM_PIXEL) {  // all other kinds are vertex programs
+    : m_kind(kind != GR_PROGRAM_PIXEL) {  // 0: pixel program, 1: vertex program
     m_code.AddArray(static_cast<const u8 *>(code), bytes);
     for (u32 i = 0; i < constantCount; ++i) m_constants.Add(StrDupA(constants[i]));
 }

@@ -31,7 +31,7 @@ bool GrDeviceCaptureFrame(HGrDevice handle, GrFormat format, const Coord2u & dim
     GrDevice * device = GrDeviceFromHandle(handle);
     if (!device) return false;
     if (device->m_inSubFrame) GrDeviceCloseSubFrame(device);
-    FrameCapture capture = {bits, false};
+    FrameCapture capture = {.bits = bits, .isDone = false};
     auto * command = GrDeviceAllocCommand<DdiCmdCaptureFrame>(device);
     command->proc = ConvertCapture;
     // ConvertCapture receives this pointer.

@@ -70,7 +70,9 @@ void GrTextureCubeData::SetPlaceholder() {
     MemCopy(block, Placeholder(), sizeof(block));
     u8 * levels[] = {block, nullptr};
     u8 ** faces[] = {levels, levels, levels, levels, levels, levels};
-    SetBits(faces, GR_PLACEHOLDER_FORMAT, GR_PLACEHOLDER_DIMS, 1, 0, GR_COPY_PIXELS);
+    constexpr u32 SOURCE_LEVELS = 1, REQUESTED_LEVELS = 0;
+    SetBits(faces, GR_PLACEHOLDER_FORMAT, GR_PLACEHOLDER_DIMS, SOURCE_LEVELS, REQUESTED_LEVELS,
+            GR_COPY_PIXELS);
 }
 
 void GrTextureCubeData::GetDescription(Coord2u * dims, u32 * levels, u32 * flags) {

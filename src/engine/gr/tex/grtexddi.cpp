@@ -22,7 +22,8 @@ static void WriteLevel(const char * operation, GrStoredTexture * data, const u8 
     const GrFormat sourceFormat = pixels ? data->GetFormat() : GR_PLACEHOLDER_FORMAT;
     const u32 passCount = ImgBlt({.bits = destLevels, .format = format, .pitches = &pitch},
                                  {.bits = sourceLevels, .format = sourceFormat}, dims);
-    GrImageReportSlowBlt(operation, passCount, format, sourceFormat, 0);
+    constexpr u32 BLT_FLAGS = 0;
+    GrImageReportSlowBlt(operation, passCount, format, sourceFormat, BLT_FLAGS);
 }
 
 void DdiTextureBlt(u32 texture, void * dest, GrFormat format, u32 pitch, u32 level) {

@@ -7,6 +7,7 @@
 bool GrCullSphere(const GrSphere & sphere) {
     f32 unusedDepth;
     const f32 radius = sphere.radius;
+    // False if the sphere is outside the view or hidden.
     return GrBoundCull({sphere.center, radius, {radius, radius, radius}},
                        GrTransformCurrentState()->Frustum(), &unusedDepth);
 }
@@ -110,7 +111,7 @@ void GrCullGrid(const Coord2f & gridStep, const GrCullSpan & range, GrCullSpan *
 
     GrCullCorner hull[MAX_CORNERS + 2];
     const u32 hullCount = BuildConvexHull(cornerCount, corners, hull);
-    const f64 minX = corners[0].x;
+    const f64 minX = corners[0].x;  // BuildConvexHull has sorted the corners by x
     const f64 maxX = corners[cornerCount - 1].x;
     const auto [minY, maxY] =
         std::minmax_element(corners, corners + cornerCount,

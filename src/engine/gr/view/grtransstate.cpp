@@ -10,7 +10,7 @@ GrTransformState * GrTransformStateCreate() {
         s_spareStates = std::exchange(state->m_nextSpare, nullptr);
     } else {
         state = new GrTransformState;
-        state->AddRef();
+        state->AddRef();  // remains while the state is spare
     }
     return state;
 }

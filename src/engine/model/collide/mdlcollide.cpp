@@ -106,15 +106,16 @@ bool ModelIntersectLayers(HModel model, const Coord3f & origin, const Coord3f & 
 static constexpr f32 MAX_HEIGHT = 12000;  // higher than any floor
 static constexpr Coord3f DOWN = {0, 0, 1};
 
-bool ModelQueryAltitude(HModel model, const Coord3f & point, u32 layer, f32 radius, f32 * height) {
+bool ModelQueryAltitude(HModel model, const Coord3f & point, u32 layer, f32 radius, f32 * altitude) {
     const CModelTransformScope scope(model);
     const HGrGeoset floor = scope.Floor(layer);
     const Coord3f origin = {point.x, point.y, point.z - MAX_HEIGHT};  // z points down
     f32 distance = 2 * MAX_HEIGHT;
+    // A gap in the floor has the altitude of the floor around it.
     if (!floor || (!GrGeosetIntersectCylinder(floor, origin, DOWN, 0, &distance) &&
                    !GrGeosetIntersectCylinder(floor, origin, DOWN, radius, &distance)))
         return false;
-    *height = origin.z + distance;
+    *altitude = origin.z + distance;
     return true;
 }
 
@@ -127,7 +128,7 @@ bool ModelQueryGeometryCircle(HModel model, const Coord3f & point, u32 layer, f3
         GrGeosetCollectTriangles(floor, {point.x, point.y, point.z - MAX_STEP_UP}, DOWN, radius, &corners);
     GrTransformPoints(GR_TRANSFORM_MODEL, GR_FORWARD, corners.Count(), corners.Data());
     const u32 newHash = HashBytes(corners.Data(), corners.Count() * sizeof(Coord3f)) ^ corners.Count();
-    if (std::exchange(*geosetHash, newHash) == newHash) return false;
+    if (std::exchange(*geosetHash, newHash) == newHash) return false;  // *geoset is up to date
     HandleCloseSafe(*geoset);
     TArray<u16> indices;
     for (u32 i = 0; i < corners.Count(); ++i) indices.Add(static_cast<u16>(i));

@@ -38,7 +38,7 @@ bool ModelIntersectLayers(HModel model, const Coord3f & origin, const Coord3f & 
                           f32 * distance, u32 * layer);
 // Height of a floor at a point, which may be above or below it. Gaps are bridged if there is floor within the radius,
 // so that nobody falls between two planks.
-bool ModelQueryAltitude(HModel model, const Coord3f & point, u32 layer, f32 radius, f32 * height);
+bool ModelQueryAltitude(HModel model, const Coord3f & point, u32 layer, f32 radius, f32 * altitude);
 // Collects the triangles of a floor below a circle, in world space, for decals such as rings and shadows. If
 // their hash differs from *geosetHash, both outputs are replaced (*geoset is null if there are no triangles), and the
 // result is true.
