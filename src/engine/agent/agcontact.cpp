@@ -71,6 +71,7 @@ Rect2f CAgent::CollisionRect() const {
 bool CAgent::CheckObstacles(u32 time, const AgentPoint & point) {
     bool hasChanged = false;
     m_timeObstacleEvent = 0;
+    // Each detour may meet another obstacle.
     while ((m_flags & AGENT_FLAG_COLLIDE) && (m_velocity.x != 0 || m_velocity.y != 0)) {
         Coord2f obstacleCentre = {};
         f32 obstacleRadius = 0;
@@ -187,6 +188,7 @@ void CAgent::UpdateNeighbours(u32 time, const AgentPoint & point, bool recalcula
     AgentContext & context = AgentGetContext();
     AgentWorld & agentWorld = context.worlds[world];
     if ((m_flags & AGENT_FLAG_INVISIBLE) && !recalculates) return;
+    // Moving agents that will touch this one must handle the contact when it happens.
     agentWorld.grid.Query(&context.nearbyAgents, AGENT_GRID_SIGHT, m_cells[AGENT_GRID_COLLISION]);
     for (u32 agent = context.nearbyAgents.FindSet(); agent != BIT_NONE;
          agent = context.nearbyAgents.FindSet(agent + 1)) {

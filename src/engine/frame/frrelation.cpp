@@ -141,10 +141,10 @@ static bool MoveToFront(Frame * frame) {
 }
 
 static void ActivatePopup(Frame * frame) {
-    if (!s_popups.IsEmpty()) FrameSend<FrameMsgActivate>(s_popups.Tail(), {false});
+    if (!s_popups.IsEmpty()) FrameSend<FrameMsgActivate>(s_popups.Tail(), {.isActive = false});
     if (!frame->popupLink.IsLinked()) return;
     if (MoveToFront(frame)) FrameCacheInvalidate();
-    FrameSend<FrameMsgActivate>(frame, {true});
+    FrameSend<FrameMsgActivate>(frame, {.isActive = true});
 }
 
 void FrameActivate(Frame * frame) {

@@ -218,5 +218,5 @@ void FrameCacheDraw(f32 seconds) {
         const Command command = s_commands[i];
         ExecuteCommand(command, seconds);
     }
-    GrDeviceSetViewport(nullptr, {0, 0, 1, 1});
+    GrDeviceSetViewport(nullptr, {0, 0, 1, 1});  // the complete screen
 }

@@ -130,8 +130,11 @@ static void RequestContent(Frame * frame, u32 layerMask) {
     const Rect2f & client = frame->client;
     const Rect2f outer = MathRectAdd(frame->outer, {-client.x0, -client.y0, -client.x0, -client.y0});
     if (layerMask & FrameLayerBit(FRAME_LAYER_BACKGROUND)) {
-        FrameSend<FrameMsgContentRequest>(
-            frame, {BACKGROUND_PART, FRAME_NO_VALUE, outer, FRAME_LAYER_BACKGROUND, nullptr});
+        FrameSend<FrameMsgContentRequest>(frame, {.part = BACKGROUND_PART,
+                                                  .value = FRAME_NO_VALUE,
+                                                  .rect = outer,
+                                                  .layer = FRAME_LAYER_BACKGROUND,
+                                                  .model = nullptr});
         if (frame->IsDestroyed()) return;
     }
     const Coord2f size = {client.x1 - client.x0, client.y1 - client.y0};

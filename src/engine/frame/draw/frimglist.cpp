@@ -73,6 +73,7 @@ private:
 
 }  // namespace
 
+static constexpr u32 DEFAULT_LEVELS = 0, FIRST_LAYER = 0, FIRST_LEVEL = 0;
 static constexpr u32 PAGE_TEXTURE_FLAGS =
     GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS | GR_TEXTURE_ENABLE_MODIFICATION;
 
@@ -86,14 +87,15 @@ HGrTexture ImageList::GetOrCreateTexture(u32 image, u32 layer) {
     if (!VERIFY(layer < m_layerCount)) return nullptr;
     Page & page = GetPageWithImage(image);
     if (!page.textures[layer]) {
-        page.textures[layer] = GrTextureCreateBlank(m_kinds[layer].format, m_pageDims, 0, PAGE_TEXTURE_FLAGS);
+        page.textures[layer] =
+            GrTextureCreateBlank(m_kinds[layer].format, m_pageDims, DEFAULT_LEVELS, PAGE_TEXTURE_FLAGS);
         HandleCloseSafe(std::exchange(page.material, nullptr));
     }
     return page.textures[layer];
 }
 
 HGrMaterial ImageList::GetMaterial(u32 image) {
-    GetOrCreateTexture(image, 0);  // images without content are transparent
+    GetOrCreateTexture(image, FIRST_LAYER);  // images without content are transparent
     Page & page = GetPageWithImage(image);
     if (page.material) return page.material;
     HGrTexture textures[MAX_LAYERS];
@@ -189,10 +191,11 @@ HGrTexture FrameImageListCopyToTexture(HFrameImageList handle, u32 image, FrameU
     ImageList * list = FindListWithImage(handle, image);
     if (!list || !VERIFY(uvRect)) return nullptr;
     const Coord2u size = list->ImageDims(), textureDims = {GetTextureSide(size.x), GetTextureSide(size.y)};
-    const HGrTexture copy = GrTextureCreateBlank(GR_FORMAT_ARGB8888, textureDims, 0, PAGE_TEXTURE_FLAGS);
+    const HGrTexture copy =
+        GrTextureCreateBlank(GR_FORMAT_ARGB8888, textureDims, DEFAULT_LEVELS, PAGE_TEXTURE_FLAGS);
     for (u32 layer = 0; layer < MAX_LAYERS; ++layer) {
         if (const HGrTexture pageTexture = list->FindTexture(image, layer))
-            GrTextureBltRect(copy, {0, 0}, pageTexture, list->GetImageRect(image), 0,
+            GrTextureBltRect(copy, {0, 0}, pageTexture, list->GetImageRect(image), FIRST_LEVEL,
                              layer ? GR_BLT_ALPHA_BLEND : 0);
     }
     *uvRect = GetUvRect({0, 0}, size, textureDims);
@@ -229,6 +232,6 @@ void FrameImageListCopy(HFrameImageList destHandle, u32 destImage, HFrameImageLi
     ImageList * dest = FindListWithImage(destHandle, destImage);
     if (!source || !dest || !VERIFY(source->ImageDims() == dest->ImageDims())) return;
     const GrRectu rect = source->GetImageRect(sourceImage);
-    if (const HGrTexture pageTexture = source->GetOrCreateTexture(sourceImage, 0))
-        FrameImageListBlt(destHandle, destImage, pageTexture, {rect.x0, rect.y0}, flags, 0);
+    if (const HGrTexture pageTexture = source->GetOrCreateTexture(sourceImage, FIRST_LAYER))
+        FrameImageListBlt(destHandle, destImage, pageTexture, {rect.x0, rect.y0}, flags, FIRST_LEVEL);
 }

@@ -88,7 +88,8 @@ void FrameContentAddText(FrameId id, const FrameText & text, FrameLayer layer, T
     Frame * frame = FrameFromId(id);
     if (!frame || !VERIFY(text.text) || !IsFinite(text.rect)) return;
     TArray<HGrModel> lineModels;
-    FrameTextLayout(id, text, nullptr, &lineModels);
+    constexpr FrameTextLayoutParams * NO_PARAMS = nullptr;
+    FrameTextLayout(id, text, NO_PARAMS, &lineModels);
     // With `models`, the frame gets handles of its own, and the caller keeps the first ones.
     if (models) FrameContentAddModels(id, lineModels.Count(), lineModels.Data(), layer);
     for (const HGrModel model : lineModels) {
@@ -113,9 +114,9 @@ void FrameDefProc(const FrameMsg & msg) {
                                                          0xFF808080, 0xFF808080, 0xFFFFFFFF, 0xFFFFFFFF,
                                                          0x20000000, 0x20000000};
     if (msg.id != FrameMsgContentRequest::ID) return FrameCallBaseProc(msg);
-    const auto & part = msg.Data<FrameMsgContentRequest>();
-    if (VERIFY(part.layer < FRAME_CONTENT_LAYERS))
-        FrameContentAddColor(msg.frame, part.rect, COLORS[part.layer], part.layer, part.model);
+    const auto & request = msg.Data<FrameMsgContentRequest>();
+    if (VERIFY(request.layer < FRAME_CONTENT_LAYERS))
+        FrameContentAddColor(msg.frame, request.rect, COLORS[request.layer], request.layer, request.model);
 }
 
 void FrameDrawShutdown() {

@@ -139,15 +139,19 @@ void FrameClearCursor(FrameId id) {
 // --- display
 
 void FrameShowCursor(bool show) {
+    constexpr HGrDevice DEFAULT_DEVICE = nullptr;
+    constexpr HGrTexture NO_TEXTURE = nullptr;
     const bool wasShown = s_cursorShowCount >= 0;
     s_cursorShowCount += show ? 1 : -1;
     if (wasShown == (s_cursorShowCount >= 0)) return;
     s_isCursorDirty = true;
-    if (wasShown && !s_softwareCursor && GrDeviceIsCreated()) GrDeviceSetCursor(nullptr, nullptr, {});
+    if (wasShown && !s_softwareCursor && GrDeviceIsCreated())
+        GrDeviceSetCursor(DEFAULT_DEVICE, NO_TEXTURE, {});
 }
 
 static HGrModel CreateCursorModel(const FrameCursorArt & art) {
-    const HGrMaterial material = FrameMaterialCreate(art.texture, GR_TEXOP_BLEND_ALPHA, 0);
+    constexpr u32 TEX_FLAGS = 0;
+    const HGrMaterial material = FrameMaterialCreate(art.texture, GR_TEXOP_BLEND_ALPHA, TEX_FLAGS);
     const f32 pixelSize = FrameGetPixelSize(), size = CURSOR_SIZE * pixelSize;
     const f32 x = -(static_cast<f32>(art.hotSpot.x) + 0.5f) * pixelSize;
     const f32 y = -(CURSOR_SIZE - 0.5f - static_cast<f32>(art.hotSpot.y)) * pixelSize;

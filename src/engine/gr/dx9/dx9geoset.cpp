@@ -4,7 +4,8 @@
 #include "engine/gr/dx9/dx9fvf.h"
 #include <bit>
 
-static TArray<u16> s_sortedIndices;  // both are temporary buffers
+static constexpr u32 INDEX_BUFFER_FVF = 0;  // index buffers have no vertex format
+static TArray<u16> s_sortedIndices;         // both are temporary buffers
 static TArray<f32> s_depths;
 
 //===== Depth sorting of triangles =====
@@ -133,7 +134,7 @@ static void BuildVertices(DxDeviceContext * context, const DdiCmdDraw & draw, u3
 
 static DxBufferAlloc * WriteIndices(DxDeviceContext * context, const u16 * indices, u32 count,
                                     bool isDynamic) {
-    DxBufferAlloc * alloc = BufferAllocate(context, 0, sizeof(u16), count, isDynamic);
+    DxBufferAlloc * alloc = BufferAllocate(context, INDEX_BUFFER_FVF, sizeof(u16), count, isDynamic);
     void * dest = alloc ? BufferLock(context, alloc) : nullptr;
     if (!dest) {
         if (!isDynamic) BufferRelease(context, alloc);
@@ -220,7 +221,7 @@ void BufferGetDynaset(DxDeviceContext * context, const DdiCmdDraw & draw, DxGeom
     DxBufferAlloc * vertices =
         BufferAllocate(context, DxFvfFromGr(fvf), GrFvfGetStride(fvf), vertexCount, DX_DYNAMIC);
     DxBufferAlloc * indices =
-        indexCount ? BufferAllocate(context, 0, sizeof(u16), indexCount, DX_DYNAMIC) : nullptr;
+        indexCount ? BufferAllocate(context, INDEX_BUFFER_FVF, sizeof(u16), indexCount, DX_DYNAMIC) : nullptr;
     if (!vertices || (indexCount && !indices)) return;
 
     void * vertexData = BufferLock(context, vertices);

@@ -218,7 +218,7 @@ static void LayOutToggles(PerfGraph * graph, f32 left, f32 top) {
     for (u32 i = 0; i < graph->toggleCount; i++) {
         const f32 x = left + 2, y = top + 2 + static_cast<f32>(TOGGLE_ROW_HEIGHT * i);
         const bool isEnabled = graph->toggles >> i & 1;
-        AddBox(graph, x, y, x + 16, y + 16);
+        AddBox(graph, x, y, x + 16, y + 16);  // a check box; the two lines below are its check mark
         if (isEnabled) {
             AddLine(graph, x + 3, y + 8, x + 7, y + 12, WHITE);
             AddLine(graph, x + 7, y + 12, x + 13, y + 3, WHITE);

@@ -100,7 +100,7 @@ static const ArgFlags ALPHA_ARGS = {
 class DxStageShader final : public DxShader {
 public:
     DxStageShader(DxDeviceContext * context, u32 shaderId);
-    ~DxStageShader() override { m_context->states.passBlocks = nullptr; }
+    ~DxStageShader() override { m_context->states.appliedPassBlocks = nullptr; }
     bool IsValid() override { return m_passCount; }
     void SetPassStates(u32 passIndex) override;
 
@@ -137,6 +137,7 @@ DxStageShader::DxStageShader(DxDeviceContext * context, u32 shaderId) : DxShader
 bool DxStageShader::BuildPass(u32 pass, bool * isLastPass) {
     const u32 deviceStageCount = m_context->desc.textureStages;
     const u32 offset = m_states.Count();
+    // Tries fewer and fewer stages, until the device can draw the pass.
     for (u32 maxStageCount = std::min(deviceStageCount + 1, SHADER_MAX_STAGES); maxStageCount >= 2;
          maxStageCount = m_stageCount[pass] - 1) {
         GrStageDef stages[SHADER_MAX_STAGES];
@@ -227,6 +228,7 @@ static void SetArguments(DxBlockWriter * block, u32 stage, u32 firstState, const
         secondArg = D3DTA_TFACTOR;
     if (args & flags.complement2) secondArg |= D3DTA_COMPLEMENT;
 
+    // The states of both arguments follow that of the operation.
     block->Set(firstState, op.d3dOp);
     block->Set(firstState + 1, op.swapsArgs ? secondArg : firstArg);
     block->Set(firstState + 2, op.swapsArgs ? firstArg : secondArg);
@@ -319,7 +321,7 @@ void DxStageShader::ApplyStateBlocks(u32 pass) {
     // A block begins with a mask, or two for render states, and has a word for each set bit.
     const u32 * const blocks = m_states.Data() + m_stateOffset[pass];
     const u32 * block = blocks;
-    if (m_context->states.passBlocks == blocks) return;
+    if (m_context->states.appliedPassBlocks == blocks) return;
     for (u32 i = 0; i < m_stageCount[pass]; i++) {
         const u32 stageWords = 1 + std::popcount(block[0]);
         ApplyStageStates(m_context, i, stageWords, block);
@@ -329,7 +331,7 @@ void DxStageShader::ApplyStateBlocks(u32 pass) {
         block += samplerWords;
     }
     ApplyRenderStates(m_context, 2 + std::popcount(block[0]) + std::popcount(block[1]), block);
-    m_context->states.passBlocks = blocks;
+    m_context->states.appliedPassBlocks = blocks;
 }
 
 void DxStageShader::SetPassStates(u32 passIndex) {

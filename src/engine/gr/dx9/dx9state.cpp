@@ -105,7 +105,7 @@ static void SetBankState(DxDeviceContext * context, EDxStateKind kind, u32 stage
 static void ApplyStateBlock(DxDeviceContext * context, EDxStateKind kind, u32 stage, DxStateBank * banks,
                             u32 wordCount, const u32 * block) {
     const u32 maskCount = GetMaskCount(kind);
-    context->states.passBlocks = nullptr;
+    context->states.appliedPassBlocks = nullptr;
     if (!VERIFY(wordCount >= maskCount)) return;
     for (u32 i = 0; i < maskCount; i++) {
         for (u32 statesToReset = banks[i].changedMask & ~block[i]; statesToReset;
@@ -143,7 +143,7 @@ void ApplyStageStates(DxDeviceContext * context, u32 stage, u32 wordCount, const
 
 static void SetCachedState(DxDeviceContext * context, EDxStateKind kind, u32 stage, DxStateBank * banks,
                            u32 state, u32 value) {
-    context->states.passBlocks = nullptr;
+    context->states.appliedPassBlocks = nullptr;
     DxStateBank * bank = &banks[state / 32];
     const u32 mask = 1u << (state % 32);
     if (value == DxGetStateDefault(kind, stage, state))

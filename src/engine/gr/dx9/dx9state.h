@@ -27,7 +27,8 @@ struct DxStates {
     DxStateBank render[2];
     DxStateBank samplers[SHADER_MAX_STAGES];
     DxStateBank stages[SHADER_MAX_STAGES];
-    const u32 * passBlocks;  // blocks of the stage shader's pass that set all of these states; null: none
+    const u32 *
+        appliedPassBlocks;  // blocks of the stage shader's pass that set all of these states; null: none
 };
 
 enum EDxStateKind : u32 {

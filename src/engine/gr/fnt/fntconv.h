@@ -38,7 +38,7 @@ struct FontPage {
     u32 bytesPerPixel;
 };
 
-// Converts the columns from `sourceColumn` on, in full height, and writes them to `position` in the page. greyLevels: one image
-// per level of the page.
+// Converts the columns from `sourceColumn` on, in full height, and writes them to `position` in the page. greyLevels:
+// one image per level of the page.
 void FontConvert(const FontGreyImage * greyLevels, i32 sourceColumn, i32 columnCount, u32 flags,
                  const u32 * ramp, const FontPage & page, Coord2u position);

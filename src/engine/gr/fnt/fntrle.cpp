@@ -61,7 +61,7 @@ struct GreySkipTable {
                     pixels += state ? nibble : 1;
                     state = (state ? nibble == MAX_NIBBLE : IsRun(nibble)) ? IN_RUN : 0;
                 }
-                bytes[i] |= (pixels << 8 | state) << start;
+                bytes[i] |= (pixels << 8 | state) << start;  // each start has 16 bits
             }
         }
     }
@@ -83,7 +83,7 @@ bool NibbleReader::SkipGreyPixels(u32 * pixels) {
     }
     m_nibbleIndex = byteIndex * 2;
     *pixels = remaining;
-    return state;
+    return state;  // not 0: in the middle of a run
 }
 
 }  // namespace

@@ -19,14 +19,14 @@ void GrFontReleaseSheets() { GetSheets().clear(); }
 u32 GrFontSheetCount() { return static_cast<u32>(GetSheets().size()); }
 
 // Copies the top left part of an image into the first sheet with enough space.
-static GrRef<GrTexture> AddToSheets(Coord2u usedDims, ImgBits image, Coord2u imageDims, GrRectu * rect) {
+static GrRef<GrTexture> AddToSheets(Coord2u regionDims, ImgBits image, Coord2u imageDims, GrRectu * rect) {
     for (const auto & sheet : GetSheets()) {
-        if (GrTexture * texture = sheet->AllocBits(usedDims, image, FORMAT, imageDims, 1, rect))
+        if (GrTexture * texture = sheet->AllocBits(regionDims, image, FORMAT, imageDims, 1, rect))
             return GrRef<GrTexture>(texture);
     }
     static constexpr Coord2u SHEET_DIMS = {FONT_MAX_CX, FONT_MAX_CY};
     GetSheets().push_back(std::make_unique<GrTextureSheet>(SHEET_DIMS, FORMAT, GR_TEXTURE_NO_MIPS));
-    return GrRef<GrTexture>(GetSheets().back()->AllocBits(usedDims, image, FORMAT, imageDims, 1, rect));
+    return GrRef<GrTexture>(GetSheets().back()->AllocBits(regionDims, image, FORMAT, imageDims, 1, rect));
 }
 
 // --- Building ----------------------------------------------------------------------------------------

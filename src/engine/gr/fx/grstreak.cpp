@@ -82,6 +82,7 @@ void GrStreakEmitter::Update(f32 seconds, const GrStreakEnds & ends) {
     box = {};
     if (std::exchange(m_isFirstUpdate, false)) m_previousEnds[0] = m_previousEnds[1] = ends;
     if (m_count > 1) --m_count;  // remove the head, which is added again below
+    // Sections are added at intervals of distance or of time.
     const f32 step = m_flags & GR_STREAK_BY_DISTANCE ? std::sqrt(MathLengthSq3(ends.a - m_previousEnds[0].a))
                                                      : std::max(0.0f, seconds);
     AgeSections(step);

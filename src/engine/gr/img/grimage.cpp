@@ -44,8 +44,9 @@ bool ClampAndValidateInfo(ImgFileInfo * info, u32 faceCount) {
 }
 
 const Reader * FindReader(const ImgFileData & file, ImgFileInfo * info) {
+    constexpr u32 FACE_COUNT = 1;
     for (const Reader & reader : READERS)
-        if (reader.probe(file, info)) return ClampAndValidateInfo(info, 1) ? &reader : nullptr;
+        if (reader.probe(file, info)) return ClampAndValidateInfo(info, FACE_COUNT) ? &reader : nullptr;
     return nullptr;
 }
 
@@ -55,7 +56,8 @@ ImgBits RemovePalette(ImgBits image, const u32 * palette, const ImgFileInfo & in
     u32 passCount =
         ImgBlt({.bits = result, .format = info.format},
                {.bits = image, .palette = palette, .format = GR_FORMAT_P8}, info.dims, info.levels);
-    GrImageReportSlowBlt("Depalettize()", passCount, info.format, GR_FORMAT_P8, 0);
+    constexpr u32 BLT_FLAGS = 0;
+    GrImageReportSlowBlt("Depalettize()", passCount, info.format, GR_FORMAT_P8, BLT_FLAGS);
     return result;
 }
 

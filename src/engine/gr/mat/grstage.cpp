@@ -124,11 +124,11 @@ public:
                 AddArgumentStage();
                 // If no stage was added, the remaining parts need a new pass.
                 const bool isStuck = m_stageIndex == previousStage;
-                if (isStuck && !m_stageIndex) return false;
+                if (isStuck && !m_stageIndex) return false;  // the layer does not fit into an empty pass
                 if (!isStuck && !IsPassFull()) continue;
                 EndPass();
                 *isLastPass = m_group.IsDone() && first + m_group.count == m_layers.count;
-                if (m_passIndex > m_targetPass) return true;
+                if (m_passIndex > m_targetPass) return true;  // the target pass is complete
                 if (m_passIndex >= GR_MAX_PASSES) return false;
             }
         }
@@ -221,7 +221,8 @@ private:
     }
 
     void EndPass() {
-        WriteStage(m_blendOp, GR_TEXOPS, 0, GR_STAGE_NO_TEXTURE);
+        constexpr u32 NO_FLAGS = 0;
+        WriteStage(m_blendOp, GR_TEXOPS, NO_FLAGS, GR_STAGE_NO_TEXTURE);  // the terminator of the pass
         m_group.pendingIdentityMask &= ~1u;
         if (m_passIndex == m_targetPass) m_stageCount[m_passIndex] = m_stageIndex;
         ++m_passIndex;

@@ -43,7 +43,7 @@ private:
 // attributes are written in order, so the next one overwrites it.
 template <bool IS_LAST>
 static __m128 LoadVector(const u8 * source) {
-    if constexpr (!IS_LAST) return MemLoad<__m128>(source);
+    if constexpr (!IS_LAST) return MemLoad<__m128>(source);  // the fourth lane is not used
     const __m128i xy = _mm_loadl_epi64(reinterpret_cast<const __m128i *>(source));
     return _mm_castsi128_ps(_mm_insert_epi32(xy, MemLoad<i32>(source + 8), 2));
 }

@@ -110,10 +110,10 @@ constexpr SourceLoad FindBestLoad(i32 destWord, i32 firstLane) {
     return aligned.endLane >= permuted.endLane ? aligned : permuted;
 }
 
-// Assembles a destination vector from lane LANE on. The lanes before it are undefined.
-template <class Map, i32 FIRST, i32 LANE = 0>
+// Assembles a destination vector from FIRST_LANE on. The lanes before it are undefined.
+template <class Map, i32 FIRST_DEST_WORD, i32 FIRST_LANE = 0>
 AVX2_INLINE __m256i AssembleVector(const u8 * source) {
-    static constexpr SourceLoad LOAD = FindBestLoad<Map>(FIRST, LANE);
+    static constexpr SourceLoad LOAD = FindBestLoad<Map>(FIRST_DEST_WORD, FIRST_LANE);
     constexpr auto & ORDER = LOAD.sourceLanes;
     constexpr i32 BYTES = WORD_BYTES;
     __m256i words =
@@ -124,7 +124,7 @@ AVX2_INLINE __m256i AssembleVector(const u8 * source) {
     if constexpr (LOAD.zeroLaneMask)
         words = _mm256_blend_epi32(words, _mm256_setzero_si256(), LOAD.zeroLaneMask);
     if constexpr (LOAD.endLane < LANES) {
-        const __m256i remainingWords = AssembleVector<Map, FIRST, LOAD.endLane>(source);
+        const __m256i remainingWords = AssembleVector<Map, FIRST_DEST_WORD, LOAD.endLane>(source);
         words = _mm256_blend_epi32(words, remainingWords, 0xFF & 0xFF << LOAD.endLane);
     }
     return words;

@@ -92,9 +92,10 @@ GrTextureSheet::~GrTextureSheet() {
 }
 
 GrTexture * GrTextureSheet::GetTexture() {
+    constexpr u32 DEFAULT_LEVELS = 0;
     if (!m_texture) {
         auto * data = new GrTexture2dData(m_flags | GR_TEXTURE_ENABLE_MODIFICATION);
-        data->SetBlank(m_format, m_dims, 0);
+        data->SetBlank(m_format, m_dims, DEFAULT_LEVELS);
         m_texture.Set(new GrTexture(data, GR_MODIFIABLE));
     }
     return m_texture.Get();
@@ -118,8 +119,8 @@ GrTexture * GrTextureSheet::Alloc(Coord2u dims, GrRectu * rect) {
 }
 
 GrTexture * GrTextureSheet::AllocBits(Coord2u regionDims, const u8 * const * bits, GrFormat format,
-                                      Coord2u dims, u32 levels, GrRectu * rect) {
-    if (!VERIFY(bits && regionDims.x <= dims.x && regionDims.y <= dims.y)) return nullptr;
+                                      Coord2u imageDims, u32 levels, GrRectu * rect) {
+    if (!VERIFY(bits && regionDims.x <= imageDims.x && regionDims.y <= imageDims.y)) return nullptr;
     if (!VERIFY(!(m_flags & GR_TEXTURE_NO_MIPS) || levels == 1)) return nullptr;
     GrTexture * texture = Alloc(regionDims, rect);
     if (!texture) return nullptr;
@@ -128,8 +129,9 @@ GrTexture * GrTextureSheet::AllocBits(Coord2u regionDims, const u8 * const * bit
     if (isFirstAllocation && !data->AllocBits(MEM_FLAG_ZERO)) return texture;
     const u32 passCount = ImgBltRect({.bits = data->Bits(), .format = m_format}, {rect->x0, rect->y0}, m_dims,
                                      {.bits = bits, .format = format}, {0, 0, regionDims.x, regionDims.y},
-                                     dims, std::min(levels, data->Levels()));
-    GrImageReportSlowBlt("ProcessBlt()", passCount, m_format, format, 0);
+                                     imageDims, std::min(levels, data->Levels()));
+    constexpr u32 BLT_FLAGS = 0;
+    GrImageReportSlowBlt("ProcessBlt()", passCount, m_format, format, BLT_FLAGS);
     if (isFirstAllocation)
         data->ReleaseDeviceCopies();
     else

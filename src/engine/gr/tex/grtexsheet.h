@@ -48,8 +48,8 @@ public:
     ~GrTextureSheet() override;
 
     GrTexture * Alloc(Coord2u dims, GrRectu * rect);  // reference count 0; null: no space
-    // Allocates a rectangle of regionDims, and copies the top left corner of an image of dims into it.
-    GrTexture * AllocBits(Coord2u regionDims, const u8 * const * bits, GrFormat format, Coord2u dims,
+    // Allocates a rectangle of regionDims, and copies the top left corner of an image into it.
+    GrTexture * AllocBits(Coord2u regionDims, const u8 * const * bits, GrFormat format, Coord2u imageDims,
                           u32 levels, GrRectu * rect);
     GrTexture * GetTexture();
     GrRectangleSheet & Allocator() { return m_allocator; }
