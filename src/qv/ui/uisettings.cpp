@@ -16,8 +16,7 @@ void UiSetDeviceMetric(GrMetric metric, u32 value) {
 }
 
 // With vertical sync, caps the frame rate as well, because a software renderer does not wait for the display and
-// would use the CPU completely. The cap is above the refresh rate: it counts in whole milliseconds, so at exactly
-// that rate frames would miss the display's refresh.
+// would use the CPU completely.
 static void UpdateFrameRateCap(bool hasVerticalSync) {
     constexpr u32 DEFAULT_REFRESH_RATE = 60;
     const u32 reportedRate = HostMonitorFromWindow(GrDeviceGetWindow(nullptr)).refreshRate;

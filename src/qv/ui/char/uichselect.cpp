@@ -5,6 +5,7 @@
 #include "engine/controls/list/ctldroplist.h"
 #include "engine/text/text.h"
 #include "net/gamelib/gmname.h"
+#include "net/gamelib/gmterritory.h"
 #include "qv/account/acctcli.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constmission.h"
@@ -249,7 +250,9 @@ void CCharSelect::OnCreate(FrameParam) {
     HandleChild(CHILD_OFFER, &CCharSelect::OpenStorePage);
 
     RefreshSlots();
-    if (GcGetAccountTerritory() >= 0 && GcGetAccountTerritory() <= 3) GcShopGetOffer();
+    // The other territories have no store.
+    if (GcGetAccountTerritory() >= TERRITORY_AMERICA && GcGetAccountTerritory() <= TERRITORY_TAIWAN)
+        GcShopGetOffer();
     FrameFadeOpacity(Id(), 0, 1, FADE_SECONDS, FRAME_FADE_FROM_SOURCE);
 }
 

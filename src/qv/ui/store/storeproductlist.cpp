@@ -133,6 +133,7 @@ void CProductList::OnTimer(const FrameMsgTimer &) {  // after the layout of the 
 
 void CProductList::OnBeforeRender(const FrameMsgBeforeRender & render) {
     constexpr f32 MIN_DISTANCE = 0.01f;
+    // When the previous products have disappeared, shows those of the new category.
     if (m_visibility.target == 0 && m_visibility.value < MIN_DISTANCE && m_category < STORE_CATEGORIES) {
         m_visibility.target = 1;
         FillList();
