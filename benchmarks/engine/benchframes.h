@@ -8,7 +8,7 @@
 inline void BenchFramesStart() {
     if (!PropIsInteractive()) PropContextSet(PropContextCreate(PROP_CONTEXT_INTERACTIVE));
     DdiSetBackEnd([](u32, u32, const void *) { return DDI_OK; });
-    GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    GrDeviceCreate(GR_INTERFACE_DX9);
     FrameSetScreenSize({1920, 1080});
     FrameMakeRoot();
 }

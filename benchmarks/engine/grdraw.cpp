@@ -17,7 +17,7 @@ struct BenchWorld {
     BenchWorld() {
         PropContextSet(PropContextCreate(PROP_CONTEXT_INTERACTIVE));
         DdiSetBackEnd([](u32, u32, const void *) { return DDI_OK; });
-        GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+        GrDeviceCreate(GR_INTERFACE_DX9);
         GrTransformPerspective(GR_TRANSFORM_CAMERA, 1.2f, 48000, 1.6f, GR_PERSPECTIVE_DIAGONAL);
         GrTransformLookAt(GR_TRANSFORM_VIEW, {0, 0, 0}, {0, 0, 1}, {0, 1, 0});
         const Coord3f corners[] = {{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {0, 10, 0}};

@@ -217,7 +217,7 @@ BENCH(MapVisibility) {  // each step leads to another cell, so that all rays are
     MapRecord map;
     PropContextSet(context);
     DdiSetBackEnd([](u32, u32, const void *) { return DDI_OK; });
-    const HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);  // needed by the camera
+    const HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9);  // needed by the camera
     map.params = AREA;
     map.terrain = terrain;
     PropSet(PROP_MAP, reinterpret_cast<uptr>(&map));
@@ -243,7 +243,7 @@ BENCH(MapFrames) {  // the camera crosses the map; nothing is drawn
     PropContext * context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
     PropContextSet(context);
     DdiSetBackEnd([](u32, u32, const void *) { return DDI_OK; });
-    GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    GrDeviceCreate(GR_INTERFACE_DX9);
     GrTransformPerspective(GR_TRANSFORM_CAMERA, 1.2f, 48000, 1.6f, GR_PERSPECTIVE_DIAGONAL);
 
     MapMaker maker;

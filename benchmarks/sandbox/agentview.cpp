@@ -39,7 +39,7 @@ static void MeasureViews() {
     constexpr f32 SECONDS = FRAME_MS / 1000.0f;
     constexpr f64 TARGET_SECONDS = 0.25 * 0.016;
     DdiSetBackEnd([](u32, u32, const void *) { return DDI_OK; });
-    GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    GrDeviceCreate(GR_INTERFACE_DX9);
     ModelSuppressAsyncLoad(true);
     const MissionInstanceMsg town = {.kind = MISSION_MAP_OUTPOST};
     MSCLI_MESSAGES.received[0].dispatch(&town, 0);

@@ -39,7 +39,7 @@ BENCH(WildFrames) {  // the camera follows the road; nothing is drawn
     constexpr u32 FRAMES = 3000;
     DdiSetBackEnd([](u32, u32, const void *) { return DDI_OK; });
     const Wilds wilds;
-    GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    GrDeviceCreate(GR_INTERFACE_DX9);
     GrTransformPerspective(GR_TRANSFORM_CAMERA, 1.2f, 48000, 1.6f, GR_PERSPECTIVE_DIAGONAL);
     MapProgress progress;
     MapRecord * map = MapDataLoad(u"x", wilds.bloated.Count(), wilds.bloated.Data(), &progress);

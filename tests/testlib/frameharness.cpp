@@ -20,7 +20,7 @@ static PropContext * s_context;  // the event context's properties, which the te
 
 static void OnCreate(const EventHdr *, const void *) {
     s_context = PropContextGet();
-    const HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    const HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9);
     GrDeviceSetParam(device, GR_MODE_HIDDEN, GR_METRIC_CX, s_screen.x);
     GrDeviceSetParam(device, GR_MODE_HIDDEN, GR_METRIC_CY, s_screen.y);
     GrDeviceSetMode(device, GR_MODE_HIDDEN);

@@ -14,7 +14,7 @@ protected:
         if (!std::getenv("SDL_VIDEODRIVER")) setenv("SDL_VIDEODRIVER", "offscreen", 1);
         PropContextSet(m_context);
         s_realBackEnd = DdiSetBackEnd(CheckAndDraw);
-        device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+        device = GrDeviceCreate(GR_INTERFACE_DX9);
         ASSERT_NE(device, nullptr);
         GrDeviceSetParam(device, GR_MODE_HIDDEN, GR_METRIC_CX, m_dims.x);
         GrDeviceSetParam(device, GR_MODE_HIDDEN, GR_METRIC_CY, m_dims.y);

@@ -295,7 +295,7 @@ bool UiInitialize(const StartRecord & record) {
         return false;
     }
     if (!HasDisplay()) return false;
-    const HandleOwner<HGrDevice> device = GrDeviceCreate(GR_INTERFACE_BEST, 0, nullptr);
+    const HandleOwner<HGrDevice> device = GrDeviceCreate(GR_INTERFACE_BEST);
     if (device) GrDeviceSetDefault(device);
     if (!device || !OpenWindow(device)) return FailWithoutDriver();
     if (!ConfirmGpu(device)) {

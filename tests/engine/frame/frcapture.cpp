@@ -43,7 +43,7 @@ static void RedProc(const FrameMsg & msg) {
 static bool s_hasEnded;
 
 static void OnCreate(const EventHdr *, const void *) {
-    const HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    const HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9);
     FrameInit(device);
     HandleClose(device);
     FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 0, RedProc);

@@ -27,7 +27,7 @@ enum GrInterface : u32 {
 };
 
 // Copies the settings of `source`, if not null.
-HGrDevice GrDeviceCreate(GrInterface interfaceId, u32 adapter, HGrDevice source);
+HGrDevice GrDeviceCreate(GrInterface interfaceId, u32 adapter = 0, HGrDevice source = nullptr);
 void GrDeviceSetDefault(HGrDevice device);
 bool GrDeviceIsCreated();
 u32 IGrDeviceGetCount();

@@ -47,6 +47,7 @@ void CMailProblem::OnCreate(FrameParam param) {
     constexpr u32 HOVER_COLOR = 0xFFFFF5DF;
     if (!VERIFY(param.Is<ActMailProblem>())) return;
     const LoginReply & reply = *param.As<ActMailProblem>()->reply;
+    // With the name's length, so that it is not parsed as markup.
     const CodedChar * text =
         TextEncode(TextId{334}, {{TEXT_STR1, reply.accountName}, {TEXT_NUM1, StrLen(reply.accountName)}});
     const UiChild children[] = {

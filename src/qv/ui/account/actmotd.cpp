@@ -236,7 +236,7 @@ void CMotd::AddActiveYearlyEvents() {
         TextId header;
         i32 endYearOffset = 0;
     } EVENTS[] = {
-        // start and end as {month, day, hour}, header
+        // start and end as {month, day, hour}, header. The event at the turn of the year has two entries.
         {{1, 24, 20}, {2, 7, 20}, TextId{99835}},   {{6, 20, 19}, {7, 4, 19}, TextId{99845}},
         {{10, 11, 19}, {11, 2, 20}, TextId{99855}}, {{12, 12, 20}, {1, 2, 20}, TextId{99859}, 1},
         {{1, 1, 0}, {1, 2, 20}, TextId{99859}},     {{3, 7, 19}, {3, 21, 19}, TextId{99837}},

@@ -91,6 +91,7 @@ void CCharKind::OnCreate(FrameParam) {
         FrameSubclass(Child(CHILD_RESTRICTIONS + kind), UiCtlHintProc, UI_HINT_MINOR);
         FrameSetOpacity(Child(CHILD_RESTRICTIONS + kind), 0);
     }
+    // Selects the first available kind.
     for (u32 kind = KIND_COUNT; kind--;)
         if (m_isKindAvailable[kind]) UiCardSelectSelect(cards, kind);
     HandleChild(CHILD_CARDS, &CCharKind::OnCardHovered);

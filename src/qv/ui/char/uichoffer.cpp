@@ -16,9 +16,21 @@
 
 namespace {
 
-enum Feature : u32 {
+constexpr u32 FEATURE_ANY_CAMPAIGN = 27;  // in the account's numbering
+
+enum Feature : u32 {  // in the store's numbering
     FEATURE_SLOTS = 1,
-    FEATURE_ANY_CAMPAIGN = 27,
+    FEATURE_FIRST_SKILLS_OLD = 15,
+    FEATURE_SECOND_SKILLS_OLD = 17,
+    FEATURE_THIRD_SKILLS_OLD,
+    FEATURE_SHARED_SKILLS = 28,
+    FEATURE_FIRST_SKILLS,
+    FEATURE_SECOND_SKILLS,
+    FEATURE_THIRD_SKILLS,
+    FEATURE_EXPANSION_SKILLS,
+    FEATURE_MERCENARY = 90,
+    FEATURE_NAME_CHANGE,
+    FEATURE_FULL_MAKEOVER = 93,
 };
 
 struct FeatureLimit {  // excludes accounts that have this many of a feature
@@ -35,28 +47,53 @@ struct OfferRule {  // the account must own, or not own, any of the bits of each
     FeatureLimit limits[4] = {};
 };
 
-constexpr u64 ANY_CAMPAIGN = 0x7;  // of the first three
+// bits of the account's first mask
+constexpr u64 FIRST_CHAPTER = 0x1, SECOND_CHAPTER = 0x2, THIRD_CHAPTER = 0x4,
+              ANY_CAMPAIGN = FIRST_CHAPTER | SECOND_CHAPTER | THIRD_CHAPTER;
 constexpr OfferRule OFFER_RULES[] = {
-    {.product = 31, .missingAccess = 0x1, .missingAccess2 = STORE_TRAVELLER_GOODS},
-    {.product = 14, .missingAccess = 0x4},
-    {.product = 7, .missingAccess = 0x2},
-    {.product = 17, .requiredAccess = ANY_CAMPAIGN, .missingAccess2 = STORE_EXPANSION},
-    {.product = 87, .requiredAccess = ANY_CAMPAIGN, .limits = {{91, 2}}},
-    {.product = 61, .requiredAccess = ANY_CAMPAIGN, .limits = {{90, 2}}},
-    {.product = 62, .requiredAccess = ANY_CAMPAIGN, .limits = {{93}}},
-    {.product = 19, .requiredAccess = ANY_CAMPAIGN, .limits = {{FEATURE_SLOTS, 5}}},
-    {.product = 56, .requiredAccess = ANY_CAMPAIGN, .missingAccess2 = STORE_TALES},
-    {.product = 49, .requiredAccess = ANY_CAMPAIGN, .limits = {{28}, {15}, {17}, {18}}},
-    {.product = 50, .requiredAccess = 0x1, .limits = {{29}, {15}}},
-    {.product = 50, .requiredFeature = FEATURE_ANY_CAMPAIGN, .limits = {{29}, {15}}},
-    {.product = 51, .requiredAccess = 0x2, .limits = {{30}, {17}}},
-    {.product = 51, .requiredFeature = FEATURE_ANY_CAMPAIGN, .limits = {{30}, {17}}},
-    {.product = 52, .requiredAccess = 0x4, .limits = {{31}, {18}}},
-    {.product = 52, .requiredFeature = FEATURE_ANY_CAMPAIGN, .limits = {{31}, {18}}},
-    {.product = 53, .requiredAccess2 = STORE_EXPANSION, .limits = {{32}}},
-    {.product = 53, .requiredFeature = FEATURE_ANY_CAMPAIGN, .limits = {{32}}},
+    {.product = PRODUCT_TRAVELLER_EDITION,
+     .missingAccess = FIRST_CHAPTER,
+     .missingAccess2 = STORE_TRAVELLER_GOODS},
+    {.product = PRODUCT_THIRD_CHAPTER, .missingAccess = THIRD_CHAPTER},
+    {.product = PRODUCT_SECOND_CHAPTER, .missingAccess = SECOND_CHAPTER},
+    {.product = PRODUCT_EXPANSION, .requiredAccess = ANY_CAMPAIGN, .missingAccess2 = STORE_EXPANSION},
+    {.product = PRODUCT_STORAGE_PANE, .requiredAccess = ANY_CAMPAIGN, .limits = {{FEATURE_NAME_CHANGE, 2}}},
+    {.product = PRODUCT_MERCENARY, .requiredAccess = ANY_CAMPAIGN, .limits = {{FEATURE_MERCENARY, 2}}},
+    {.product = PRODUCT_FULL_MAKEOVER, .requiredAccess = ANY_CAMPAIGN, .limits = {{FEATURE_FULL_MAKEOVER}}},
+    {.product = PRODUCT_CHARACTER_SLOT, .requiredAccess = ANY_CAMPAIGN, .limits = {{FEATURE_SLOTS, 5}}},
+    {.product = PRODUCT_TALES, .requiredAccess = ANY_CAMPAIGN, .missingAccess2 = STORE_TALES},
+    {.product = PRODUCT_SHARED_SKILLS,
+     .requiredAccess = ANY_CAMPAIGN,
+     .limits = {{FEATURE_SHARED_SKILLS},
+                {FEATURE_FIRST_SKILLS_OLD},
+                {FEATURE_SECOND_SKILLS_OLD},
+                {FEATURE_THIRD_SKILLS_OLD}}},
+    {.product = PRODUCT_FIRST_SKILLS,
+     .requiredAccess = FIRST_CHAPTER,
+     .limits = {{FEATURE_FIRST_SKILLS}, {FEATURE_FIRST_SKILLS_OLD}}},
+    {.product = PRODUCT_FIRST_SKILLS,
+     .requiredFeature = FEATURE_ANY_CAMPAIGN,
+     .limits = {{FEATURE_FIRST_SKILLS}, {FEATURE_FIRST_SKILLS_OLD}}},
+    {.product = PRODUCT_SECOND_SKILLS,
+     .requiredAccess = SECOND_CHAPTER,
+     .limits = {{FEATURE_SECOND_SKILLS}, {FEATURE_SECOND_SKILLS_OLD}}},
+    {.product = PRODUCT_SECOND_SKILLS,
+     .requiredFeature = FEATURE_ANY_CAMPAIGN,
+     .limits = {{FEATURE_SECOND_SKILLS}, {FEATURE_SECOND_SKILLS_OLD}}},
+    {.product = PRODUCT_THIRD_SKILLS,
+     .requiredAccess = THIRD_CHAPTER,
+     .limits = {{FEATURE_THIRD_SKILLS}, {FEATURE_THIRD_SKILLS_OLD}}},
+    {.product = PRODUCT_THIRD_SKILLS,
+     .requiredFeature = FEATURE_ANY_CAMPAIGN,
+     .limits = {{FEATURE_THIRD_SKILLS}, {FEATURE_THIRD_SKILLS_OLD}}},
+    {.product = PRODUCT_EXPANSION_SKILLS,
+     .requiredAccess2 = STORE_EXPANSION,
+     .limits = {{FEATURE_EXPANSION_SKILLS}}},
+    {.product = PRODUCT_EXPANSION_SKILLS,
+     .requiredFeature = FEATURE_ANY_CAMPAIGN,
+     .limits = {{FEATURE_EXPANSION_SKILLS}}},
 };
-constexpr u32 NO_PRODUCT = 100, HERO_SLOT_PRODUCT = 87;
+constexpr u32 NO_PRODUCT = STORE_ENTRIES;
 
 bool IsRuleFulfilled(const OfferRule & rule) {
     const u64 access = GcGetAccessMask(), access2 = GcGetAccessMask2();
@@ -95,20 +132,20 @@ struct ProductPromotion : Promotion {
     u32 product;
 };
 constexpr ProductPromotion PRODUCT_PROMOTIONS[] = {
-    {{344374, NARROW, 81805}, 7},
-    {{344376, NARROW, 81805}, 14},
-    {{344378, NARROW, 82399}, 17},
-    {{344382, NARROW, 82394, 82397}, 19},
-    {{344372, NARROW, 82398}, 31},
-    {{SKILLS_FILE, NARROW, 82393, 82396}, 49},
-    {{SKILLS_FILE, NARROW, 82393, 82396}, 50},
-    {{SKILLS_FILE, NARROW, 82393, 82396}, 51},
-    {{SKILLS_FILE, NARROW, 82393, 82396}, 52},
-    {{SKILLS_FILE, NARROW, 82393, 82396}, 53},
-    {{344370, NARROW, 82392, 82395}, 56},
-    {{350610, NARROW, 87712, 82396}, 61},
-    {{350612, NARROW, 87711, 82396}, 62},
-    {{369091, WIDE, 82397, 94065}, 87},
+    {{344374, NARROW, 81805}, PRODUCT_SECOND_CHAPTER},
+    {{344376, NARROW, 81805}, PRODUCT_THIRD_CHAPTER},
+    {{344378, NARROW, 82399}, PRODUCT_EXPANSION},
+    {{344382, NARROW, 82394, 82397}, PRODUCT_CHARACTER_SLOT},
+    {{344372, NARROW, 82398}, PRODUCT_TRAVELLER_EDITION},
+    {{SKILLS_FILE, NARROW, 82393, 82396}, PRODUCT_SHARED_SKILLS},
+    {{SKILLS_FILE, NARROW, 82393, 82396}, PRODUCT_FIRST_SKILLS},
+    {{SKILLS_FILE, NARROW, 82393, 82396}, PRODUCT_SECOND_SKILLS},
+    {{SKILLS_FILE, NARROW, 82393, 82396}, PRODUCT_THIRD_SKILLS},
+    {{SKILLS_FILE, NARROW, 82393, 82396}, PRODUCT_EXPANSION_SKILLS},
+    {{344370, NARROW, 82392, 82395}, PRODUCT_TALES},
+    {{350610, NARROW, 87712, 82396}, PRODUCT_MERCENARY},
+    {{350612, NARROW, 87711, 82396}, PRODUCT_FULL_MAKEOVER},
+    {{369091, WIDE, 82397, 94065}, PRODUCT_STORAGE_PANE},
     {{344384, MEDIUM, 33141}, NO_PRODUCT},
 };
 
@@ -213,11 +250,12 @@ void CStoreOffer::BuildLayout() {
 }
 
 void CStoreOffer::ShowPromotion(u32 promotionFlags) {
-    constexpr u32 HEADLINE_WITH_PRODUCT = 81805;
+    constexpr u32 HEADLINE_WITH_PRODUCT = 81805, DEFAULT_COLOR = 0, WHITE = 0xFFFFFFFF;
     const ProductPromotion * productPromotion =
         std::find_if(std::begin(PRODUCT_PROMOTIONS), std::end(PRODUCT_PROMOTIONS),
                      [&](const ProductPromotion & promotion) { return promotion.product == m_product; });
     m_promotion = FindServerPromotion(promotionFlags);
+    // The last promotion is for all products that have none of their own.
     if (!m_promotion)
         m_promotion = productPromotion == std::end(PRODUCT_PROMOTIONS)
                           ? &PRODUCT_PROMOTIONS[ArrayLength(PRODUCT_PROMOTIONS) - 1]
@@ -232,8 +270,8 @@ void CStoreOffer::ShowPromotion(u32 promotionFlags) {
             ? encode(headlineId, {{TEXT_CODED1, TextEncode(ConstStoreGet(m_product).nameText)}})
             : encode(headlineId));
     CtlTextSetCodedText(Child(CHILD_SECOND_LINE), encode(m_promotion->secondLineText));
-    const bool isSecondLineLarger = m_product == HERO_SLOT_PRODUCT;
-    CtlTextSetColor(Child(CHILD_SECOND_LINE), isSecondLineLarger ? 0 : 0xFFFFFFFF);
+    const bool isSecondLineLarger = m_product == PRODUCT_STORAGE_PANE;
+    CtlTextSetColor(Child(CHILD_SECOND_LINE), isSecondLineLarger ? DEFAULT_COLOR : WHITE);
     CtlTextSetTextFlags(Child(CHILD_SECOND_LINE), isSecondLineLarger ? 0 : GR_FONT_OUTLINE);
     FrameSetTextStyle(Child(CHILD_HEADLINE),
                       isSecondLineLarger ? CONST_STYLE_HEADER_1 : CONST_STYLE_BANNER_SUB);

@@ -175,7 +175,9 @@ void UiPregameStage::Render(f32 seconds) {
 
     // Set in every frame, because the options may have restarted the post-processing.
     PostProcSetBloom(BLOOM, POST_BLOOM_SMOOTH);
-    PostProcRender(m_models.Count(), m_models.Data(), m_mirrors.Count(), m_mirrors.Data(), true, FOG_COLOR);
+    constexpr bool CLEARS_COLOR = true;
+    PostProcRender(m_models.Count(), m_models.Data(), m_mirrors.Count(), m_mirrors.Data(), CLEARS_COLOR,
+                   FOG_COLOR);
     for (const GrTransform transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL})
         GrTransformPop(transform);
     m_models.Clear();

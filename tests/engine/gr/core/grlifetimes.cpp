@@ -109,7 +109,7 @@ static H Any(TestRandom & random, const std::vector<H> & all) {
 TEST(GrLifetimes, NoOutdatedCopiesAndNoLeaks) {
     TestRandom random;
     FakeDdi ddi;
-    HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9);
     u32 draws = 0;
     {
         CachingDevice holder(&ddi);

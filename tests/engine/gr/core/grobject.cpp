@@ -62,8 +62,7 @@ TEST(GrIdObjects, InvalidCallsAreReportedAndIgnored) {
 // Two devices have a copy of an object. When it is destroyed, both free it before the id is reused.
 TEST(GrIdObjects, ReleaseReachesAllDevicesWithCopies) {
     FakeDdi ddi;
-    HGrDevice devices[] = {GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr),
-                           GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr)};
+    HGrDevice devices[] = {GrDeviceCreate(GR_INTERFACE_DX9), GrDeviceCreate(GR_INTERFACE_DX9)};
     auto object = std::make_unique<TestObject>();
     const u32 id = object->Id();
     for (HGrDevice device : devices)
@@ -85,7 +84,7 @@ TEST(GrIdObjects, ReleaseReachesAllDevicesWithCopies) {
 
 TEST(GrIdObjects, UsedTexturesAreSentWithEveryFlush) {
     FakeDdi ddi;
-    HGrDevice handle = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    HGrDevice handle = GrDeviceCreate(GR_INTERFACE_DX9);
     GrDevice * device = GrIdDeref<GrDevice>(handle);
     const u32 textures[] = {3, 70, DDI_INVALID_ID, 5};
     DdiTextureMarkUsed(device, 3, textures, 0b101);

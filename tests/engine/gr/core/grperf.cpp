@@ -34,7 +34,7 @@ TEST(GrPerf, CountersByPeriod) {
 
 TEST(GrPerf, GraphValuesReachTheBackEnd) {
     FakeDdi ddi;
-    HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9);
     const char16_t * const names[] = {u"Sent", u"Received"};
     const u32 colors[] = {1, 2};
     GrPerfGraphDef def = {u"Network", 2, names, colors, 0, 10, 1, names};

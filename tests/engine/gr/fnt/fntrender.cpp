@@ -190,7 +190,7 @@ TEST(FontRecording, TheSameScenes) {
         ddi.onCommand = [&](u32, const GrCommand * command) {
             if (command->type == DDI_CMD_BATCH) reader.Read(static_cast<const DdiCmdBatch *>(command));
         };
-        const HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+        const HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9);
         {
             TextScene scene;
             (scene.*add)();

@@ -179,7 +179,7 @@ TEST(GrEffectRecording, TheSameScene) {
     ddi.onCommand = [&](u32, const GrCommand * command) {
         if (command->type == DDI_CMD_BATCH) reader.Read(static_cast<const DdiCmdBatch *>(command));
     };
-    const HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    const HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9);
     {
         EffectScene scene;
         scene.Draw(device);

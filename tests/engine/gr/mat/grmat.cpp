@@ -429,7 +429,7 @@ TEST(GrMaterials, MaterialsAreCompletedByLateFiles) {
     FileSetDefaultArchive(archive);
     {
         FakeDdi ddi;
-        HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+        HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9);
         Textures textures;
         const i32 transforms[] = {6};
         auto image = MakeMaterialFile({{0, 0, 0, 0x400, 1}});

@@ -371,7 +371,7 @@ TEST(GrDynaset, DeviceReadsLastState) {
 // Devices do not check indices, so invalid ones must not reach them.
 TEST(GrDynaset, InvalidIndicesAreNotDrawn) {
     const FakeDdi ddi;
-    const HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    const HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9);
     const HGrDynaset set = GrDynasetCreate(GR_FVF_POSITION, 0);
     GrDynasetLockVertices(set, 3);
     GrDynasetUnlockVertices(set, {0, 0, 0}, {1, 1, 1});

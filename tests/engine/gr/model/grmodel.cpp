@@ -34,7 +34,7 @@ static HGrGeoset CreateBox(f32 size, u32 groupCount = 1, const std::vector<u32> 
 
 struct World {  // a device, a camera that looks along z, and materials of every sort group
     FakeDdi ddi;
-    HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9);
     std::vector<HGrMaterial> materials;
     std::vector<HGrTexture> textures;
 
@@ -398,7 +398,7 @@ TEST(GrModel, QueuedModelSurvivesEarlyClose) {
 // Closing a device in mid-frame still draws its queued models. Each device gets its own copy of the lights.
 TEST(GrModel, EachDeviceReceivesItsLights) {
     World world;
-    const HGrDevice second = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    const HGrDevice second = GrDeviceCreate(GR_INTERFACE_DX9);
     const HGrLight light = GrLightCreate(GR_LIGHT_DIRECTIONAL, ~0u, 1);
     const HGrGeoset geoset = CreateBox(1);
     const HGrModel model = world.CreateModel({0, 0, 10}, 2, geoset);

@@ -39,7 +39,7 @@ struct DeviceModel {
 
 TEST(GrDevices, CommandsFollowFrameRules) {
     FakeDdi ddi;
-    HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9);
     TestRandom random;
     DeviceModel model;
     ddi.log.clear();
@@ -144,7 +144,7 @@ TEST(GrDevices, CommandsFollowFrameRules) {
 TEST(GrDevices, SettingsReachTheBackEnd) {
     FakeDdi ddi;
     // The stub interface fails, so interface 1 is selected.
-    HGrDevice device = GrDeviceCreate(GR_INTERFACE_BEST, 0, nullptr);
+    HGrDevice device = GrDeviceCreate(GR_INTERFACE_BEST);
     EXPECT_EQ(GrDeviceGetInterface(nullptr), u32{GR_INTERFACE_DX9});
     EXPECT_EQ(GrDeviceGetMode(nullptr), u32{GR_MODES});
     EXPECT_EQ(GrDeviceGetMetric(nullptr, GR_METRIC_SHADER_LEVEL), 0u);  // no mode has been set yet
@@ -186,13 +186,13 @@ TEST(GrDevices, SettingsReachTheBackEnd) {
     EXPECT_FALSE(GrDeviceIsCreated());
 
     ddi.results[DDI_CMD_CREATE_DEVICE] = DDI_NO_DEVICE;
-    EXPECT_EQ(GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr), nullptr);
+    EXPECT_EQ(GrDeviceCreate(GR_INTERFACE_DX9), nullptr);
     EXPECT_EQ(IGrDeviceGetCount(), 0u);
 }
 
 TEST(GrDevices, PopRestoresFog) {
     FakeDdi ddi;
-    HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9);
     GrDeviceSetFog(nullptr, 0xFF112233, 10, 20);
     GrDevicePushFog(nullptr);
     GrDeviceSetFog(nullptr, 0xFF000000, 1, 2);
@@ -209,7 +209,7 @@ TEST(GrDevices, PopRestoresFog) {
 // The back end frees an object while a queue is being sent. The command must go into the next queue.
 TEST(GrDevices, CommandsDuringFlushGoToTheNextQueue) {
     FakeDdi ddi;
-    HGrDevice handle = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    HGrDevice handle = GrDeviceCreate(GR_INTERFACE_DX9);
     GrDevice * device = GrIdDeref<GrDevice>(handle);
     ddi.log.clear();
     const auto causes = [&](u32 type, GrQueue queue) {
@@ -241,7 +241,7 @@ TEST(GrDevices, CommandsDuringFlushGoToTheNextQueue) {
 
 TEST(GrDevices, RenderTargets) {
     FakeDdi ddi;
-    HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9);
     const HGrTexture texture = FakeTextureCreate();
     const u32 id = GrTextureFromHandle(texture)->Id();
     GrDeviceSetRenderTarget(nullptr, texture, false);
@@ -262,7 +262,7 @@ TEST(GrDevices, RenderTargets) {
 
 TEST(GrDevices, CaptureWithoutPixelsIsBlack) {
     FakeDdi ddi;
-    HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9);
     // Without pixels, the capture is black, and nothing is written beyond the image's size.
     std::vector<u8> bits(4 * 3 * 2 + 1, 0xAA);
     ddi.onCommand = [](u32, const GrCommand * command) {
@@ -281,7 +281,7 @@ TEST(GrDevices, CaptureWithoutPixelsIsBlack) {
 
 TEST(GrDevices, DebugModes) {
     FakeDdi ddi;
-    HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9);
     struct Case {
         GrDebugMode mode;
         u32 display, flags, color;

@@ -163,7 +163,7 @@ static DdiResult CopyingBackEnd(u32, u32 bytes, const void * records) {
 
 TEST(GrTexture, DeviceCopiesStayUpToDate) {
     DdiSetBackEnd(CopyingBackEnd);
-    HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9);
     TestRandom random;
     std::vector<HGrTexture> textures;
     for (u32 i = 0; i < 6; ++i) {

@@ -9,7 +9,7 @@ protected:
 
 private:
     FakeDdi m_ddi;
-    HGrDevice m_device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);  // frees the transform states
+    HGrDevice m_device = GrDeviceCreate(GR_INTERFACE_DX9);  // frees the transform states
 };
 
 // Reference implementation in double precision.
