@@ -7,6 +7,7 @@
 #include "engine/gr/img/grimage.h"
 
 static constexpr Coord2u IMAGE_SIZE = {640, 480};
+static constexpr u32 LEVEL_COUNT = 1;
 
 static ImgBits s_image;
 static u32 s_savedImageCount;
@@ -19,7 +20,7 @@ void FrameCaptureBegin(HGrDevice device) {
     GrDeviceSetParam(device, GR_MODE_HIDDEN, GR_METRIC_CX, IMAGE_SIZE.x);
     GrDeviceSetParam(device, GR_MODE_HIDDEN, GR_METRIC_CY, IMAGE_SIZE.y);
     GrDeviceSetMode(device, GR_MODE_HIDDEN);
-    s_image = GrImageAlloc(GR_FORMAT_RGB888, IMAGE_SIZE, 1);
+    s_image = GrImageAlloc(GR_FORMAT_RGB888, IMAGE_SIZE, LEVEL_COUNT);
     s_savedImageCount = 0;
 }
 
@@ -28,8 +29,9 @@ void FrameCaptureSaveImage() {
     char16_t path[MAX_PATH];
     StrPrintf(path, ArrayLength(path), u"Capture\\%08u.bmp", s_savedImageCount++);
     constexpr HGrDevice DEFAULT_DEVICE = nullptr;
+    constexpr const u32 * NO_PALETTE = nullptr;
     if (GrDeviceCaptureFrame(DEFAULT_DEVICE, GR_FORMAT_RGB888, IMAGE_SIZE, s_image[0]))
-        GrImageSave(path, s_image, nullptr, GR_FORMAT_RGB888, IMAGE_SIZE, 1);
+        GrImageSave(path, s_image, NO_PALETTE, GR_FORMAT_RGB888, IMAGE_SIZE, LEVEL_COUNT);
 }
 
 void FrameCaptureEnd() {

@@ -191,7 +191,7 @@ void FrameRemovePopup(Frame * frame) {
         if (below)
             ActivatePopup(below);
         else
-            FrameSend<FrameMsgActivate>(frame, {false});
+            FrameSend<FrameMsgActivate>(frame, {.isActive = false});
     }
     frame->popupLink.Unlink();
     frame->overlayLink.Unlink();

@@ -2,7 +2,7 @@
 #include "engine/gr/view/grtrans.h"
 
 // Each lightning has one source and one target.
-static constexpr u32 FIRST_SOURCE = 0, FIRST_TARGET = 0, FIRST_TARGET_MASK = 1;
+static constexpr u32 FIRST_SOURCE = 0, FIRST_TARGET = 0, FIRST_TARGET_MASK = 1, FIRST_EMITTER = 0;
 
 MdlEmission::~MdlEmission() { Clear(); }
 
@@ -104,7 +104,7 @@ void MdlEmission::Create(const ModelData & data, f32 scale) {
     for (const MdlTrail & trail : file.trails) {
         const HGrStreak handle = GrStreakCreate(worldTransform);
         GrStreakAddEmitter(handle, trail.lifeTime, trail.period, trail.textureScale, trail.flags);
-        GrStreakSetEmitterColor(handle, 0, trail.color);
+        GrStreakSetEmitterColor(handle, FIRST_EMITTER, trail.color);
         m_parts.Add({handle, trail.material});
     }
 }
@@ -180,7 +180,8 @@ void MdlEmission::UpdateTrails(const Frame & frame) {
         const Coord3f end = IsEmitting(trail.switchIndex, frame)
                                 ? GrMatrixTransformPoint(frame.boneMatrices[trail.bone], trail.edgeEnd)
                                 : start;  // no width: invisible
-        GrStreakUpdateEmitter(handle, 0, frame.seconds, {start, {}, end, {}});
+        GrStreakUpdateEmitter(handle, FIRST_EMITTER, frame.seconds,
+                              {.a = start, .velocityA = {}, .b = end, .velocityB = {}});
         GrStreakUpdateBounds(handle);
     }
 }

@@ -11,6 +11,8 @@ static constexpr u32 SORT_SOLID = 1, SORT_DETAILED = 3;
 static constexpr u32 SORT_FADED_DEPTH = 12;
 static constexpr u32 SORT_FADED = 15;
 
+static constexpr u32 LOWEST_LAYER = 0;
+
 class CMaterialStages {
 public:
     void Add(u32 stageArgs, GrTexOp colorOp, GrTexOp alphaOp) {
@@ -66,7 +68,7 @@ static void AddLowestLayer(const MdlSurface & surface, MdlMaterialMode mode, boo
         alphaOp = GR_TEXOP_MODULATE;
     }
     if (isLit) stageArgs |= GR_STAGE_VERTEX_COLOR_2;
-    stages->AddLayer(surface, 0, stageArgs, isLit ? GR_TEXOP_MODULATE : GR_TEXOP_LOAD, alphaOp);
+    stages->AddLayer(surface, LOWEST_LAYER, stageArgs, isLit ? GR_TEXOP_MODULATE : GR_TEXOP_LOAD, alphaOp);
 }
 
 HGrMaterial MdlMaterialCreate(const MdlSurface & surface, MdlMaterialMode mode) {
@@ -74,7 +76,7 @@ HGrMaterial MdlMaterialCreate(const MdlSurface & surface, MdlMaterialMode mode) 
     const bool isLit = material.isLit || mode == MDL_MATERIAL_PARTICLES;
     CMaterialStages stages;
     if (mode == MDL_MATERIAL_DEPTH) {
-        stages.AddLayer(surface, 0, GR_STAGE_TEXTURE_ALPHA, GR_TEXOP_LOAD, GR_TEXOP_LOAD);
+        stages.AddLayer(surface, LOWEST_LAYER, GR_STAGE_TEXTURE_ALPHA, GR_TEXOP_LOAD, GR_TEXOP_LOAD);
         return stages.Create(material.blend, material.flags | GR_MATERIAL_NO_COLOR, SORT_FADED_DEPTH);
     }
     u32 layersBelowLight = 0;

@@ -124,7 +124,7 @@ static void SetCaretVisible(const Frame * frame, bool isVisible) {
 void FrameCaretOnFocus(Frame * frame) {
     const bool hasFocus = frame->Is(FRAME_STATE_FOCUS);
     if (hasFocus)
-        s_caret = {frame, true, 0};
+        s_caret = {.frame = frame, .isVisible = true, .seconds = 0};
     else
         FrameCaretRelease(frame);
     SetCaretVisible(frame, hasFocus);
@@ -133,7 +133,7 @@ void FrameCaretOnFocus(Frame * frame) {
 void FrameShowCaret(FrameId id) {
     const Frame * frame = FrameFromId(id);
     if (!frame || s_caret.frame != frame) return;
-    s_caret = {frame, true, 0};
+    s_caret = {.frame = frame, .isVisible = true, .seconds = 0};
     SetCaretVisible(frame, true);
 }
 
@@ -146,7 +146,7 @@ void FrameCaretUpdate(f32 seconds) {
     if (!s_caret.frame) return;
     s_caret.seconds += seconds;
     if (s_caret.seconds <= BLINK_SECONDS) return;
-    s_caret = {s_caret.frame, !s_caret.isVisible, 0};
+    s_caret = {.frame = s_caret.frame, .isVisible = !s_caret.isVisible, .seconds = 0};
     SetCaretVisible(s_caret.frame, s_caret.isVisible);
 }
 
@@ -176,7 +176,7 @@ static HGrModel CreateBackdropModel() {
 
 void FrameBackdropCreate(Frame * frame) {
     frame->content.backdrop = std::make_unique<FrameBackdrop>(FrameBackdrop{CreateBackdropModel(), 0});
-    GrModelSetAlpha(frame->content.backdrop->model, GetBackdropAlpha(0));
+    GrModelSetAlpha(frame->content.backdrop->model, GetBackdropAlpha(0));  // the fade begins
     s_fadingBackdrops.LinkTail(&frame->content);
 }
 

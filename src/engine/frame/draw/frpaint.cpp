@@ -73,7 +73,8 @@ void FrameContentAddColor(FrameId frame, const Rect2f & rect, u32 color, FrameLa
 }
 
 void FrameContentAddOutline(FrameId frame, const Rect2f & rect, u32 color, u32 dashes, FrameLayer layer) {
-    AddModel(frame, rect, layer, nullptr, [&](const Rect2f & alignedRect) {
+    constexpr HGrModel * NO_RESULT = nullptr;
+    AddModel(frame, rect, layer, NO_RESULT, [&](const Rect2f & alignedRect) {
         return FrameModelCreateOutline(alignedRect, FrameGetPixelSize(), color, dashes);
     });
 }

@@ -7,6 +7,7 @@
 
 static constexpr GrFormat FORMAT = GR_FORMAT_ARGB4444;
 static constexpr u32 PIXEL_BYTES = 2;
+static constexpr u32 LEVELS = 1;
 
 // --- Sheets ------------------------------------------------------------------------------------------
 
@@ -21,12 +22,13 @@ u32 GrFontSheetCount() { return static_cast<u32>(GetSheets().size()); }
 // Copies the top left part of an image into the first sheet with enough space.
 static GrRef<GrTexture> AddToSheets(Coord2u regionDims, ImgBits image, Coord2u imageDims, GrRectu * rect) {
     for (const auto & sheet : GetSheets()) {
-        if (GrTexture * texture = sheet->AllocBits(regionDims, image, FORMAT, imageDims, 1, rect))
+        if (GrTexture * texture = sheet->AllocBits(regionDims, image, FORMAT, imageDims, LEVELS, rect))
             return GrRef<GrTexture>(texture);
     }
     static constexpr Coord2u SHEET_DIMS = {FONT_MAX_CX, FONT_MAX_CY};
     GetSheets().push_back(std::make_unique<GrTextureSheet>(SHEET_DIMS, FORMAT, GR_TEXTURE_NO_MIPS));
-    return GrRef<GrTexture>(GetSheets().back()->AllocBits(regionDims, image, FORMAT, imageDims, 1, rect));
+    return GrRef<GrTexture>(
+        GetSheets().back()->AllocBits(regionDims, image, FORMAT, imageDims, LEVELS, rect));
 }
 
 // --- Building ----------------------------------------------------------------------------------------
@@ -108,8 +110,9 @@ static GrRef<GrMaterial> CreateMaterial(GrTexture * texture) {
     static constexpr u32 MATERIAL_FLAGS = GR_MATERIAL_NO_DEPTH_TEST | GR_MATERIAL_NO_DEPTH_WRITE |
                                           GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_FOG |
                                           GR_MATERIAL_NO_MULTISAMPLE;
-    return GrMaterialCreateLayered(1, &texture, &TEXTURE_OP, &TEXTURE_FLAGS, nullptr, nullptr, MATERIAL_FLAGS,
-                                   GR_SORT_DEFAULT);
+    static constexpr const i32 *DEFAULT_TEX_COORDS = nullptr, *NO_TEX_TRANSFORM = nullptr;
+    return GrMaterialCreateLayered(1, &texture, &TEXTURE_OP, &TEXTURE_FLAGS, DEFAULT_TEX_COORDS,
+                                   NO_TEX_TRANSFORM, MATERIAL_FLAGS, GR_SORT_DEFAULT);
 }
 
 namespace {
@@ -127,12 +130,13 @@ struct DrawnText {
 static GrRef<GrTexture> CreatePageTexture(const DrawnText & text, const FontBands & bands, u32 page,
                                           GrRectu * rect) {
     const Coord2u dims = bands.GetPageDims(page);
-    const ImgBits image = ImgAlloc(FORMAT, dims, 1, nullptr, MEM_FLAG_ZERO);
+    constexpr u32 ** NO_PALETTE = nullptr;
+    const ImgBits image = ImgAlloc(FORMAT, dims, LEVELS, NO_PALETTE, MEM_FLAG_ZERO);
     for (u32 i = bands.FirstBand(page); i < bands.FirstBand(page + 1); ++i) {
         const FontBand band = bands.GetBand(i);
         FontConvert(&text.greys, band.rect.left - bands.GetBand(0).rect.left, band.Columns(), text.flags,
                     text.ramp,
-                    {.levels = image, .levelCount = 1, .width = dims.x, .bytesPerPixel = PIXEL_BYTES},
+                    {.levels = image, .levelCount = LEVELS, .width = dims.x, .bytesPerPixel = PIXEL_BYTES},
                     {0, band.pageRow});
     }
     // A single band only takes the rows that it needs, plus one for effects.

@@ -8,6 +8,7 @@
 namespace {
 
 constexpr GrFormat ARGB = GR_FORMAT_ARGB8888;
+constexpr u32 NO_BLT_FLAGS = 0;
 
 ImgConvertProc FindConverter(GrFormat destFormat, GrFormat sourceFormat, u32 bltFlags) {
     ImgConvertProc converter = ImgFindRowConverter(destFormat, sourceFormat, bltFlags);
@@ -31,7 +32,7 @@ public:
         m_firstPass = canConvertDirectly ? FindConverter(dest.format, source.format, bltFlags) : nullptr;
         if (!m_firstPass) {
             m_secondPass = FindConverter(dest.format, ARGB, bltFlags);
-            m_firstPass = m_secondPass ? FindConverter(ARGB, source.format, 0) : nullptr;
+            m_firstPass = m_secondPass ? FindConverter(ARGB, source.format, NO_BLT_FLAGS) : nullptr;
         }
         bool writesColors = m_secondPass || dest.format != source.format || bltFlags;
         if (m_firstPass && m_destPalette && writesColors)

@@ -11,6 +11,7 @@ enum Compression : u32 {
     BIT_FIELDS = 3
 };
 
+constexpr u32 ESCAPE = 0;      // RLE 8: instead of a run's length, before a command or a literal
 constexpr u16 MAGIC = 0x4D42;  // "BM"
 constexpr u32 FILE_HEADER_BYTES = 14;
 constexpr u32 MIN_INFO_BYTES = 16;  // smallest info header, which ends after the bit count
@@ -210,7 +211,7 @@ private:
             for (u32 i = 0; i < count; i++) WritePair(1, bytes[i]);
             return;
         }
-        WritePair(0, count);
+        WritePair(ESCAPE, count);
         for (u32 i = 0; i < count; i++) WriteByte(bytes[i]);
         if (count % 2) WriteByte(0);
     }
@@ -276,7 +277,7 @@ u64 WriteRleRows(const ImgFileImage & image, const Layout & layout, u8 * out, u6
     RleWriter rle(out, maxBytes);
     for (u32 y = 0; y < image.dims.y && rle.HasSpace(); y++) {
         rle.WriteRow(GetRowFromBottom(image, layout, y), image.dims.x);
-        rle.WritePair(0, y + 1 < image.dims.y ? END_OF_LINE : END_OF_BITMAP);
+        rle.WritePair(ESCAPE, y + 1 < image.dims.y ? END_OF_LINE : END_OF_BITMAP);
     }
     if (rle.HasSpace()) return static_cast<u64>(rle.End() - out);
     MemZero(out, maxBytes);

@@ -193,8 +193,10 @@ void GrGeoset::Append(void * vertices, GrFvf fvf, u16 * indices, u32 * vertexBas
     // Without a world matrix, the vertices are not transformed.
     ConvertFvf(vertices, *vertexBase, fvf, m_data.vertices.Data(), m_data.fvf, m_data.storedVertexCount,
                world, world);
+    constexpr u32 FIRST_TEX_SET = 0;
     if (fvf & GR_FVF_TEXCOORD_MASK)
-        GrFvfTransformTexCoords(vertices, *vertexBase, fvf, 0, m_data.storedVertexCount, texMatrix);
+        GrFvfTransformTexCoords(vertices, *vertexBase, fvf, FIRST_TEX_SET, m_data.storedVertexCount,
+                                texMatrix);
     for (const u16 index : m_data.indices) indices[(*indexBase)++] = static_cast<u16>(index + *vertexBase);
     *vertexBase += m_data.storedVertexCount;
 }

@@ -49,8 +49,9 @@ void GrTextureCubeData::SetBits(ImgCubeBits faces, GrFormat format, Coord2u dims
         m_bits = CopyFaces(faces, format, dims, sourceLevels, m_levels);
         if (takesOwnership) MemFree(faces);
     }
+    constexpr const u32 * NO_ROW_PADDING = nullptr;
     for (u32 face = 0; m_bits && sourceLevels < m_levels && face < IMG_CUBE_FACES; ++face)
-        ImgMipGenerate(m_bits[face], format, dims, nullptr, sourceLevels, m_levels);
+        ImgMipGenerate(m_bits[face], format, dims, NO_ROW_PADDING, sourceLevels, m_levels);
     m_ready = true;
     ReleaseDeviceCopies();
 }

@@ -153,7 +153,7 @@ void ModelLoadGroundCover(u32 count, const char16_t * const * files, TArray<Mode
             geoset ? file.layers[data->FirstLayer(file.meshes[0].material)].texture : MDL_NONE;
         if (texture == MDL_NONE) {
             fileIds.Add(FILE_ID_UNUSED);
-            covers->Add({nullptr, textures->Add(nullptr), 0});
+            covers->Add({.geoset = nullptr, .texture = textures->Add(nullptr), .flags = 0});
             continue;
         }
         const u32 fileId = file.textures[texture];
