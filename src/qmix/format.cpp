@@ -61,6 +61,7 @@ AudioResult SamplesToUnit(u32 samples, AudioUnit unit, f32 frequency, u32 channe
 // Reads a signed integer of BYTES bytes.
 template <u32 BYTES>
 static i32 ReadInteger(const u8 * from) {
+    // Little-endian. The shift extends the sign.
     u32 value = 0;
     std::memcpy(reinterpret_cast<u8 *>(&value) + 4 - BYTES, from, BYTES);
     return static_cast<i32>(value) >> (32 - 8 * BYTES);

@@ -94,11 +94,11 @@ public:
 
     SystemI * system = nullptr;
     ChannelPool * pool2d = nullptr;
-    ChannelPool * pool3d = nullptr;  // may equal pool2d
-    u32 extraBlocks = 0;             // ring blocks in addition to the requested number
-    SoundI * recording = nullptr;    // recorded into; changed under DspGraph::lock
-    u32 recordRate = 0;              // sample rate of the device's ring buffer, which contains floats
-    u32 recordFrames = 0;            // length of that ring buffer
+    ChannelPool * pool3d = nullptr;    // may equal pool2d
+    u32 extraBlocks = 0;               // ring blocks in addition to the requested number
+    SoundI * recordedSound = nullptr;  // recorded into; changed under DspGraph::lock
+    u32 recordRate = 0;                // sample rate of the device's ring buffer, which contains floats
+    u32 recordFrames = 0;              // length of that ring buffer
 
 protected:
     const OutputDescription * m_description;

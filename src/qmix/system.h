@@ -194,9 +194,9 @@ private:
     struct Recording {  // guarded by DspGraph::lock
         bool loops = false;
         bool hasStarted = false;
-        u32 deviceFrame = 0;  // next frame to read from the device's ring buffer
-        u32 soundFrame = 0;   // next frame to write to the sound
-        u64 position = 0;     // between lastFrame and the next one, 32.32 fixed point
+        u32 nextRingFrame = 0;  // next frame to read from the device's ring buffer
+        u32 soundFrame = 0;     // next frame to write to the sound
+        u64 position = 0;       // between lastFrame and the next one, 32.32 fixed point
         i64 step = 0;
         std::vector<f32> lastFrame;
     };

@@ -14,7 +14,7 @@ static GameAgent * PrepareWalk(GamePlayer & player, const Coord2f & point) {
     if (!agent || agent->IsDead() || !std::isfinite(point.x) || !std::isfinite(point.y)) return nullptr;
     agent->order = {};
     agent->lastOrderMs = GameGetWorld(*player.instance).nowMs;
-    return agent->IsDown(agent->lastOrderMs) ? nullptr : agent;
+    return agent->IsKnockedDown(agent->lastOrderMs) ? nullptr : agent;
 }
 
 // Accepts the client's position, which is ahead of the server's, up to the distance of a short connection problem.

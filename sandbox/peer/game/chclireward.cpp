@@ -21,10 +21,10 @@ void GameGiveReward(GamePlayer & player, const std::u16string & reason, u32 expe
 }
 
 void GameGiveMissionReward(GamePlayer & player, const std::u16string & reason, u32 experience) {
-    constexpr u32 ALL_OBJECTIVE_BITS = 3;
+    constexpr u32 BOTH_GOALS_MASK = 3;
     // Each line: a medal, experience, skill points, gold.
     RewardMsg msg = {.kind = REWARD_MISSION,
-                     .newGoals = ALL_OBJECTIVE_BITS,
+                     .newGoals = BOTH_GOALS_MASK,
                      .notes = {},
                      .lines = {1, {{REWARD_NO_MEDAL, {experience, 0, 0}}}}};
     GameCopyText(msg.notes, EncodePlain(reason.c_str()));
@@ -33,7 +33,7 @@ void GameGiveMissionReward(GamePlayer & player, const std::u16string & reason, u
 }
 
 static void RunRewardCommand(GamePlayer & player, const std::string & kind) {
-    constexpr u32 ALL_OBJECTIVE_BITS = 3;
+    constexpr u32 BOTH_GOALS_MASK = 3;
     RewardMsg msg = {.kind = REWARD_EARNED_LOGGED,
                      .notes = {},
                      .lines = {1, {{REWARD_NO_MEDAL, {500, 2, 0}}}}};  // experience, skill points, gold
@@ -41,10 +41,10 @@ static void RunRewardCommand(GamePlayer & player, const std::string & kind) {
     if (kind == "medal") {
         msg.kind = REWARD_MEDAL;
         msg.medal = 2;
-        msg.lines = {2, {{1, {1000, 1, 0}}, {2, {1500, 1, 200}}}};  // each with its medal
+        msg.lines = {2, {{1, {1000, 1, 0}}, {2, {1500, 1, 200}}}};  // two medals
     } else if (kind == "mission") {
         msg.kind = REWARD_MISSION;
-        msg.newGoals = ALL_OBJECTIVE_BITS;
+        msg.newGoals = BOTH_GOALS_MASK;
     } else if (kind == "progress") {
         msg.kind = REWARD_PROGRESS;
     }

@@ -1,4 +1,5 @@
 // Using skills, by players and by the AI.
+#include "base/rtl/time.h"
 #include "qv/char/chcli.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chcliskill.h"
@@ -219,7 +220,7 @@ static void FinishCast(GameInstance & instance, GameAgent & agent);
 // Begins to cast immediately if the target is in range; otherwise the order makes the agent walk there first.
 GameRefusal GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u32 targetId) {
     const bool isCastComplete =
-        agent.cast.skill && static_cast<i32>(GameGetWorld(instance).nowMs - agent.cast.endMs) >= 0;
+        agent.cast.skill && !TimeIsBefore(GameGetWorld(instance).nowMs, agent.cast.endMs);
     if (isCastComplete) FinishCast(instance, agent);  // until the next tick it would block this skill
     if (const GameRefusal refusal = CheckSkillUse(instance, agent, slot, targetId)) return refusal;
     if (ConstSkillGet(agent.skillBar->slots[slot].skill).target == SKILL_TARGET_NONE) targetId = agent.id;
@@ -229,7 +230,7 @@ GameRefusal GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u
         agent.order.next = {oldOrder.kind, oldOrder.targetId};  // the AI only resumes attacks
     const bool isInRange = GameGetDistance(instance, agent, *GameFindAgent(instance, targetId)) <=
                            GameGetSkillRange(agent, slot);
-    const bool canCastNow = isInRange && !agent.IsDown(GameGetWorld(instance).nowMs);
+    const bool canCastNow = isInRange && !agent.IsKnockedDown(GameGetWorld(instance).nowMs);
     const bool hasCastTime =
         GetActivationSeconds(agent, ConstSkillGet(agent.skillBar->slots[slot].skill)) > 0;
     if (!canCastNow || hasCastTime) SetPendingSkillSlot(agent, slot);
@@ -303,7 +304,7 @@ void GameBeginCast(GameInstance & instance, GameAgent & agent) {
     const u32 skill = agent.skillBar->slots[agent.order.slot].skill;
     const ConstSkill & skillData = ConstSkillGet(skill);
     const bool isAttack = skillData.type == SKILL_TYPE_ATTACK;
-    if (isAttack && static_cast<i32>(GameGetWorld(instance).nowMs - agent.shotReleaseMs) < 0) return;
+    if (isAttack && TimeIsBefore(GameGetWorld(instance).nowMs, agent.shotReleaseMs)) return;
     const GameOrder skillOrder = std::exchange(agent.order, {});
     const u32 targetId = skillOrder.targetId;
     // Keep attacking the target of an attack skill. After other skills, resume the previous order.
@@ -390,7 +391,7 @@ static void UseBestAiSkill(GameInstance & instance, GameAgent & agent) {
     };
     const u32 nowMs = GameGetWorld(instance).nowMs;
     const bool isBusy =
-        agent.cast.skill || agent.IsDown(nowMs) || static_cast<i32>(nowMs - agent.nextAiSkillMs) < 0;
+        agent.cast.skill || agent.IsKnockedDown(nowMs) || TimeIsBefore(nowMs, agent.nextAiSkillMs);
     if (isBusy || agent.IsDead()) return;
     if (agent.order.kind == GameOrder::SKILL)
         agent.order = {agent.order.next.kind, agent.order.next.targetId};
@@ -474,7 +475,7 @@ void GameSkillTick(GameInstance & instance, u32 elapsedMs) {
         agent->energy =
             std::clamp(agent->energy + 0.001f * static_cast<f32>(elapsedMs) * energyRate, 0.0f, 1.0f);
         if (agent->order.kind != GameOrder::SKILL) SetPendingSkillSlot(*agent, NO_SLOT);
-        if (agent->cast.skill && static_cast<i32>(nowMs - agent->cast.endMs) >= 0)
+        if (agent->cast.skill && !TimeIsBefore(nowMs, agent->cast.endMs))
             FinishCast(instance, *agent);
         else if (agent->cast.skill &&
                  (GameIsWalking(instance, *agent) || IsTargetAlreadyResurrected(instance, *agent)))

@@ -8,7 +8,7 @@
 #include <algorithm>
 
 static constexpr struct {
-    ItemType type;
+    ItemType itemType;
     u32 intervalMs;
     f32 range;       // 0: melee
     u32 projectile;  // GameEffect
@@ -55,7 +55,7 @@ static GameWeapon MakeWeapon(u32 itemType, u32 * attribute) {
     GameWeapon weapon = {.type = ConstSkillWeaponFromItemType(itemType)};
     *attribute = ATTRIBUTES;  // none
     for (const auto & weaponData : WEAPONS)
-        if (weaponData.type == itemType) {
+        if (weaponData.itemType == itemType) {
             *attribute = weaponData.attribute;
             weapon.intervalMs = weaponData.intervalMs;
             weapon.projectile = weaponData.projectile;

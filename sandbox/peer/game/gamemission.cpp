@@ -1,4 +1,5 @@
 #include "sandbox/peer/game/gamemission.h"
+#include "base/rtl/time.h"
 #include "qv/mission/mscli.h"
 #include "qv/state/msg/chcliquest.h"
 #include "qv/state/msg/msclistatus.h"
@@ -160,7 +161,7 @@ void GameMissionTick(GameInstance & instance, u32) {
         SendObjectiveHint(instance, mission);
     }
     const u32 monstersLeft = CountMonsters(instance);
-    if (!mission.isGateClosed && static_cast<i32>(nowMs - mission.nextWaveMs) >= 0) {
+    if (!mission.isGateClosed && !TimeIsBefore(nowMs, mission.nextWaveMs)) {
         mission.nextWaveMs = nowMs + WAVE_INTERVAL_MS;
         if (monstersLeft < MAX_MONSTERS) SpawnWave(instance, *GameGetParty(**player), WAVE_SIZE);
     }

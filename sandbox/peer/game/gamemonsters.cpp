@@ -54,7 +54,7 @@ constexpr MonsterMap MONSTER_MAPS[] = {{MAP_WILDS, MOOR}, {MAP_FELLS, FELLS}};
 }  // namespace
 
 // Players who fight or loot there could enter the portal by accident.
-static bool IsOnPortalSide(const GameMap & map, const Coord2f & point) {
+static bool IsTowardsAnyPortal(const GameMap & map, const Coord2f & point) {
     const auto isTowardsPortal = [&](const GamePortal & portal) {
         // The dot product is positive if the two directions from the spawn point are less than 90 degrees apart.
         return (point.x - map.spawn.x) * (portal.point.x - map.spawn.x) +
@@ -81,7 +81,7 @@ void GameAddMonsters(GameInstance & instance) {
                                        area.center.y + radius * std::sin(angle)};
                 {
                     const PropContextScope scope(GameGetWorld(instance).context);
-                    if (!GameIsWalkable({point.x, point.y}) || IsOnPortalSide(map, point)) continue;
+                    if (!GameIsWalkable({point.x, point.y}) || IsTowardsAnyPortal(map, point)) continue;
                 }
                 const auto isNear = [&](const auto & pointAndMinDistance) {
                     return std::hypot(pointAndMinDistance.first.x - point.x,

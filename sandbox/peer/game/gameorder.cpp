@@ -1,4 +1,5 @@
 // Orders of agents: they approach the target, then act. The AI of monsters is here, too.
+#include "base/rtl/time.h"
 #include "qv/char/chcli.h"
 #include "qv/state/msg/chcli.h"
 #include "sandbox/peer/game/gamemission.h"
@@ -23,7 +24,7 @@ static f32 GetOrderRange(const GameAgent & agent) {
 
 // The last attack has not ended yet.
 static bool IsAttackPending(GameInstance & instance, const GameAgent & agent) {
-    return static_cast<i32>(GameGetWorld(instance).nowMs - agent.nextAttackMs) < 0;
+    return TimeIsBefore(GameGetWorld(instance).nowMs, agent.nextAttackMs);
 }
 
 static void PerformAttack(GameInstance & instance, GameAgent & agent, GameAgent & target) {
@@ -283,8 +284,8 @@ void GameOrderTick(GameInstance & instance) {
     }
     for (const u32 id : busyIds) {
         GameAgent * const agent = GameFindAgent(instance, id);
-        const bool canAct =
-            agent && agent->order.kind && !agent->IsDead() && !agent->cast.skill && !agent->IsDown(nowMs);
+        const bool canAct = agent && agent->order.kind && !agent->IsDead() && !agent->cast.skill &&
+                            !agent->IsKnockedDown(nowMs);
         if (canAct) CarryOutOrder(instance, *agent);
     }
 }

@@ -1,4 +1,5 @@
 #include "sandbox/peer/game/gamepeople.h"
+#include "base/rtl/time.h"
 #include "qv/char/chcli.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constcomposite.h"
@@ -455,7 +456,7 @@ void GameTownBotTick(GameInstance & instance) {
     if (!GameIsPublicOutpost(instance.key.map)) return;
     TownBot & bot = instance.states.Get<TownBot>();
     const u32 nowMs = GameGetWorld(instance).nowMs;
-    if (static_cast<i32>(nowMs - bot.nextWalkMs) < 0) return;
+    if (TimeIsBefore(nowMs, bot.nextWalkMs)) return;
     bot.nextWalkMs = nowMs + WALK_INTERVAL_MS;
     if (!bot.player.instance)
         return GameAddBot(instance, bot, u"Wren Hallow",
@@ -464,7 +465,7 @@ void GameTownBotTick(GameInstance & instance) {
     GetPeerGame()->Receive(
         &bot.player, ToPeerMessage(CharMoveTo{
                          .position = FindStrollerPosition(instance, MAX_OFFSET, GAME_AHEAD_OF_ARRIVALS)}));
-    if (bot.lineCount == ArrayLength(LINES) || static_cast<i32>(nowMs - bot.nextLineMs) < 0) return;
+    if (bot.lineCount == ArrayLength(LINES) || TimeIsBefore(nowMs, bot.nextLineMs)) return;
     bot.nextLineMs = nowMs + LINE_INTERVAL_MS;
     ChatSay request = {};
     GameCopyText(request.text, LINES[bot.lineCount++]);

@@ -1,4 +1,5 @@
 // Movement along paths. The agents themselves are moved by engine/agent, the same way here and in the clients.
+#include "base/rtl/time.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include <cmath>
 #include <numbers>
@@ -179,7 +180,7 @@ static void StopIfStuck(GameInstance & instance, GameAgent & agent) {
     constexpr f32 MIN_PROGRESS = 40;  // half a second's walk
     const u32 nowMs = GameGetWorld(instance).nowMs;
     const bool hasPath = !agent.waypoints.empty();
-    if (hasPath && static_cast<i32>(nowMs - agent.nextProgressCheckMs) < 0) return;
+    if (hasPath && TimeIsBefore(nowMs, agent.nextProgressCheckMs)) return;
     const Coord2f position = GameGetPosition(instance, agent), lastPosition = agent.lastProgressPosition;
     if (hasPath && std::hypot(position.x - lastPosition.x, position.y - lastPosition.y) < MIN_PROGRESS) {
         GameHalt(instance, agent);

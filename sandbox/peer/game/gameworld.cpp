@@ -144,7 +144,7 @@ void GameSendAgent(GamePlayer & player, const GameAgent & agent) {
         CharUpdateFloatMsg{.kind = CHAR_UPDATE_CURRENT_HEALTH, .agent = agent.id, .value = agent.health});
     player.Send(
         CharUpdateFloatMsg{.kind = CHAR_UPDATE_HEALTH_RATE, .agent = agent.id, .value = agent.healthRate});
-    if (agent.IsDown(GameGetWorld(*player.instance).nowMs) && !agent.IsDead())
+    if (agent.IsKnockedDown(GameGetWorld(*player.instance).nowMs) && !agent.IsDead())
         player.Send(CharUpdateFloatMsg{
             .kind = CHAR_UPDATE_KNOCK_DOWN,
             .agent = agent.id,

@@ -11,6 +11,7 @@
 //
 // Times are milliseconds of the instance's own clock, which advances in ticks.
 #pragma once
+#include "base/rtl/time.h"
 #include "engine/agent/agmsg.h"
 #include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/peergame.h"
@@ -152,7 +153,7 @@ struct GameAgent {
 
     bool IsDead() const;
     bool IsDancing() const { return danceStartMs && danceStartMs >= std::max(lastOrderMs, downUntilMs); }
-    bool IsDown(u32 nowMs) const { return downUntilMs && static_cast<i32>(nowMs - downUntilMs) < 0; }
+    bool IsKnockedDown(u32 nowMs) const { return downUntilMs && TimeIsBefore(nowMs, downUntilMs); }
 };
 
 struct GameWorld {

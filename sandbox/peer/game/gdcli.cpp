@@ -1,5 +1,6 @@
 // GameGadgets: chests, gates, levers and catapults. Weather and other effects of the map are here, too.
 #include "qv/gadget/gdcli.h"
+#include "base/rtl/time.h"
 #include "engine/model/model.h"
 #include "qv/agentview/avobject.h"
 #include "qv/const/constmission.h"
@@ -165,8 +166,7 @@ static void OpenGadget(GameInstance & instance, u32 agentId, u32 durationMs = 80
 
 // Informs the player if the catapult is not ready.
 static bool CheckCatapultReloaded(GamePlayer & player, const GameAgent & catapult) {
-    const bool isReloaded =
-        static_cast<i32>(GameGetWorld(*player.instance).nowMs - catapult.nextAttackMs) >= 0;
+    const bool isReloaded = !TimeIsBefore(GameGetWorld(*player.instance).nowMs, catapult.nextAttackMs);
     if (!isReloaded) GameSendRefusal(player, REFUSED_RELOADING);
     return isReloaded;
 }

@@ -12,8 +12,9 @@ static u32 GetHeroId(u32 inventoryId) {  // 0: the player
     return inventoryId > GAME_HERO_INVENTORY_BASE_ID ? inventoryId - GAME_HERO_INVENTORY_BASE_ID : 0;
 }
 
-static u16 GetPvpItemId(const GameItem & item) {  // older versions did not save it
+static u16 GetPvpItemId(const GameItem & item) {
     u32 pvpItemId = item.pvpItem;
+    // Older versions did not save the id: find the PvP item that looks the same.
     const u32 composite = GameItemComposite(item.def);
     for (u32 i = 1; !pvpItemId && composite && i < ITEM_PVP_ITEMS; ++i)
         if (ConstItemPvpGetItem(i).file == composite) pvpItemId = i;
@@ -30,7 +31,7 @@ static void SendPvpEquipment(GamePlayer & player, u32 inventoryId) {
         constexpr u32 DYE_MASK = 0xF;  // templates have only one colour per item
         piece = {.slot = static_cast<u8>(item.equipSlot),
                  .dye = static_cast<u8>(item.color & DYE_MASK),
-                 .item = GetPvpItemId(item)};
+                 .pvpItem = GetPvpItemId(item)};
         std::ranges::copy(item.unlocks, piece.unlocks);
     }
     player.Send(msg);
@@ -53,12 +54,12 @@ static bool ReplaceEquipped(GamePlayer & player, const GameItem & newItem, u32 h
 
 static void CreatePvpItem(GamePlayer & player, const PvpCreateItem & request) {
     const u32 heroId = GetHeroId(request.inventory);
-    GameItem item = {.color = request.dye, .isPvp = true, .pvpItem = static_cast<u16>(request.item)};
+    GameItem item = {.color = request.dye, .isPvp = true, .pvpItem = static_cast<u16>(request.pvpItem)};
     for (u32 i = 0; i < request.unlocks.count; ++i)
         if (request.unlocks.items[i] < ITEM_PVP_UNLOCKS &&
             GameHasUnlocked(player, UNLOCK_ITEM, request.unlocks.items[i]))
             item.unlocks[i] = static_cast<u16>(request.unlocks.items[i]);
-    if (!request.item) {  // changes the upgrades of the equipped item
+    if (!request.pvpItem) {  // changes the upgrades of the equipped item
         GameItem * const equippedItem = GameGetInventory(player).FindEquipped(request.slot, heroId);
         // Heroes' armour is no PvP item, but can be changed here.
         if (!equippedItem || request.slot >= ITEM_EQUIP_SLOTS || !(equippedItem->isPvp || heroId))
@@ -66,7 +67,7 @@ static void CreatePvpItem(GamePlayer & player, const PvpCreateItem & request) {
         std::ranges::copy(item.unlocks, equippedItem->unlocks);
         return GameOnItemChanged(player, *equippedItem);
     }
-    item.def = GameFindItemDef(ConstItemPvpGetItem(request.item).file);
+    item.def = GameFindItemDef(ConstItemPvpGetItem(request.pvpItem).file);
     if (!item.def) return;
     const bool equipsItem = request.slot < ITEM_EQUIP_SLOTS || request.mode == PVP_ITEM_EQUIP;
     if (equipsItem && ReplaceEquipped(player, item, heroId)) return;
@@ -75,7 +76,7 @@ static void CreatePvpItem(GamePlayer & player, const PvpCreateItem & request) {
 
 static void OnCreateItem(GamePlayer & player, const PvpCreateItem & request) {
     const u32 heroId = GetHeroId(request.inventory);
-    if (request.item < ITEM_PVP_ITEMS && !player.simulatedError &&
+    if (request.pvpItem < ITEM_PVP_ITEMS && !player.simulatedError &&
         (!heroId || GameGetHeroAgentId(player, heroId)))
         CreatePvpItem(player, request);
     SendPvpEquipment(player, request.inventory);

@@ -52,9 +52,9 @@ static void EquipComposite(GamePlayer & player, u32 composite) {
 }
 
 static void OnSetProfession(GamePlayer & player, const CreateSetProfession & request) {
-    if (!request.profession || request.profession >= CHAR_PROFESSIONS || request.campaign >= CHAPTERS) return;
+    if (!request.profession || request.profession >= CHAR_PROFESSIONS || request.chapter >= CHAPTERS) return;
     CharacterDraft & draft = player.states.Get<CharacterDraft>();
-    draft.chapter = request.campaign ? request.campaign : 1;
+    draft.chapter = request.chapter ? request.chapter : 1;
     for (ItemMsg & equipped : draft.equipped) {
         if (equipped.item) player.Send(ItemRemovedMsg{.item = equipped.item});
         equipped = {};

@@ -15,8 +15,8 @@ static void OnListRequest(GamePlayer & player, const FeatListRequest & request) 
     if (request.board >= FEAT_BOARDS || request.list >= FEAT_LISTS) return;
     constexpr u32 ENTRY_COUNT = ArrayLength(PLAYER_NAMES), DAY_SECONDS = 24 * 3600,
                   WEEK_SECONDS = 7 * DAY_SECONDS;
-    // The rankings are invented: the names move on by one each day, or each week.
-    const u32 seconds = static_cast<u32>(TimeGetSeconds());  // since a Monday
+    // The rankings are invented: the names move on by one each day (list 0) or each week (list 1).
+    const u32 seconds = static_cast<u32>(TimeGetSeconds());  // since Monday, 2001-01-01
     const u32 nameOffsets[FEAT_LISTS] = {seconds / DAY_SECONDS, seconds / WEEK_SECONDS};
     for (u32 rank = 0; rank < ENTRY_COUNT; ++rank) {
         FeatEntryMsg msg = {.board = request.board,

@@ -136,6 +136,7 @@ static bool CanObserve(GamePlayer & player, u32 agentId) {
     const GameAgent * const playerAgent = GameFindPlayerAgent(player);
     const GameParty * const party = GameGetParty(player);
     if (player.isObserver || !playerAgent || !playerAgent->IsDead() || !party) return player.isObserver;
+    // A dead player can observe the party.
     return std::ranges::count(party->players, agentId, &GamePlayer::agentId) ||
            std::ranges::count(party->henchmen, agentId, &GameParty::Henchman::agentId) ||
            std::ranges::count(party->heroes, agentId, &PartyHero::agent);
@@ -171,13 +172,13 @@ void GameUpdateObserver(GamePlayer & player) {
 }
 
 // Returns a random living opponent, or 0.
-static u32 FindRandomFoe(GameInstance & instance, u32 team) {
-    std::vector<u32> foes;
+static u32 ChooseRandomFoeId(GameInstance & instance, u32 team) {
+    std::vector<u32> foeIds;
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
         if (agent.type == GAME_AGENT_CHARACTER && agent.team != team && agent.team <= GAME_TEAM_MONSTERS &&
             !agent.IsDead())
-            foes.push_back(id);
-    return foes.empty() ? 0 : foes[GameRandomBelow(instance, static_cast<u32>(foes.size()))];
+            foeIds.push_back(id);
+    return foeIds.empty() ? 0 : foeIds[GameRandomBelow(instance, static_cast<u32>(foeIds.size()))];
 }
 
 // Ends the observation when the player was resurrected, or when the observed agent has left.
@@ -233,7 +234,7 @@ static void OnTick(GameInstance & instance, u32) {
         if (fighterAgent && isOver) fighterAgent->order = {};
         if (!fighterAgent || fighterAgent->IsDead() || fighterAgent->order.kind || isOver || isWaiting)
             continue;
-        if (const u32 foeId = FindRandomFoe(instance, fighterAgent->team))
+        if (const u32 foeId = ChooseRandomFoeId(instance, fighterAgent->team))
             fighterAgent->order = {GameOrder::ATTACK, foeId};
     }
 }

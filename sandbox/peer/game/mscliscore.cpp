@@ -1,5 +1,6 @@
 // Scores of a match: each team's kills. The match ends at the required score, or after its time.
 #include "qv/state/msg/mscliscore.h"
+#include "base/rtl/time.h"
 #include "qv/char/chclistat.h"
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
@@ -95,7 +96,7 @@ bool GameUpdateMatchEnding(GameInstance & instance, GameMatchEnding & ending, u3
             hasNotified = true;
         }
     if (hasNotified) ending.returnMs = nowMs + returnDelayMs;
-    if (static_cast<i32>(nowMs - ending.returnMs) < 0) return hasNotified;
+    if (TimeIsBefore(nowMs, ending.returnMs)) return hasNotified;
     ending.returnMs = nowMs + returnDelayMs;  // try again later if the party cannot travel
     for (GamePlayer * player : std::list<GamePlayer *>(instance.players)) {
         GameParty * const party = GameIsActivePlayer(*player) ? GameGetParty(*player) : nullptr;
@@ -197,7 +198,7 @@ static void OnTick(GameInstance & instance, u32) {
         match.lastSampleMs += SAMPLE_INTERVAL_MS;
         AddScoreSample(instance, match);
     }
-    if (static_cast<i32>(nowMs - match.endMs) >= 0) EndMatch(instance, match);
+    if (!TimeIsBefore(nowMs, match.endMs)) EndMatch(instance, match);
 }
 
 // Shows example scores with different curves for the teams.

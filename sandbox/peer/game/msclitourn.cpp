@@ -77,7 +77,9 @@ static void OnPartiesRequest(GamePlayer & player, const TournamentPartiesRequest
         ownParty && ownParty->tournamentStartMs && request.tournament == TOURNAMENT_SINGLE_MATCH;
     const GameGuild * const guild = takesPart ? GameGetPartyGuild(*ownParty) : nullptr;
     for (u32 i = 0; i < count; ++i) {
-        const u32 wins = 3 - i / 3;  // the scores: won, lost, drawn, byes, points, rating
+        // Two neighbours play each other. The last party is out, the one before it has no opponent.
+        // Scores: won, lost, drawn, byes, points, rating.
+        const u32 wins = 3 - i / 3;
         TournamentPartyMsg msg = {.tournament = request.tournament,
                                   .instance = request.instance,
                                   .index = i,

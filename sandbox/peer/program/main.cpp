@@ -49,11 +49,11 @@ static int PrintPort(int port) {
 
 // Returns true when this process has the lock, and false if other servers are running. Waits while their port is
 // unknown, and while they save and end.
-static bool LockFolderOrReadPort(int file, char (&otherPort)[16]) {
+static bool LockFolderOrReadPort(int lockFile, char (&otherPort)[16]) {
     constexpr u32 RETRY_US = 10000;
     // The running servers write their port into the file, and "-" before it when they are about to end.
-    for (; flock(file, LOCK_EX | LOCK_NB); usleep(RETRY_US))
-        if (pread(file, otherPort, sizeof(otherPort) - 1, 0) > 0 && *otherPort != '-') return false;
+    for (; flock(lockFile, LOCK_EX | LOCK_NB); usleep(RETRY_US))
+        if (pread(lockFile, otherPort, sizeof(otherPort) - 1, 0) > 0 && *otherPort != '-') return false;
     return true;
 }
 
@@ -68,10 +68,11 @@ static void RequestEnd(int) {
 
 static void WaitForProcess(pid_t process) {
     constexpr u32 POLL_INTERVAL_US = 200000;
-    const int handle = static_cast<int>(syscall(SYS_pidfd_open, process, 0));
-    pollfd processEnd = {handle, POLLIN, 0};
-    if (handle >= 0)
+    const int processFd = static_cast<int>(syscall(SYS_pidfd_open, process, 0));
+    pollfd processEnd = {processFd, POLLIN, 0};
+    if (processFd >= 0)
         while (!s_wasEndRequested && poll(&processEnd, 1, -1) < 0) {
+            // A signal has interrupted the wait.
         }
     // Kernels without pidfd_open.
     else
@@ -136,19 +137,19 @@ int main(int count, char ** arguments) {
 
     const std::string folder = arguments[ARGUMENT_FOLDER];
     if (mkdir(folder.c_str(), 0700) && errno != EEXIST) return Fail(folder);
-    const int lock = open((folder + "/port").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-    if (lock < 0) return Fail(folder);
+    const int lockFile = open((folder + "/port").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    if (lockFile < 0) return Fail(folder);
     // All users of the folder hold a shared lock. The servers wait for an exclusive one, so they end last.
     const int folderUsers = open(folder.c_str(), O_RDONLY | O_CLOEXEC);
     flock(folderUsers, LOCK_SH);
     char otherPort[16] = {};
     std::unique_ptr<Peer> peer;
-    if (LockFolderOrReadPort(lock, otherPort) ? !(peer = StartServers(arguments, lock))
-                                              : PrintPort(ParsePort(otherPort)) != 0)
+    if (LockFolderOrReadPort(lockFile, otherPort) ? !(peer = StartServers(arguments, lockFile))
+                                                  : PrintPort(ParsePort(otherPort)) != 0)
         return 1;
     WaitForProcess(atoi(arguments[ARGUMENT_CLIENT]));
     if (!peer) return 0;
     if (!s_wasEndRequested) flock(folderUsers, LOCK_EX);
     // "-" before the port tells new processes that these servers are about to end.
-    return pwrite(lock, "-", 1, 0) == 1 ? 0 : Fail(folder);
+    return pwrite(lockFile, "-", 1, 0) == 1 ? 0 : Fail(folder);
 }

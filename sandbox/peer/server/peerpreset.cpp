@@ -25,13 +25,13 @@ static u32 MakeAppearance(Profession profession, Sex sex, u32 variant) {
 
 // Account preferences with one flag, which makes the client offer short skill texts.
 static std::vector<u8> MakeConciseTextPrefs() {
-    constexpr u8 VERSION = 8, FLAG_INDEX = 79, MASK_BYTES = 12;
+    constexpr u8 VERSION = 8, CONCISE_TEXT_FLAG = 79, MASK_BYTES = 12;
     // A header, then the record 'f' with its length: a mask of changed flags, and one of their values. Bit n of a
     // mask stands for flag n.
     std::vector<u8> prefs = {VERSION, 0, 'f', 1 + 2 * MASK_BYTES, 0, MASK_BYTES};
     for (u32 mask = 0; mask < 2; ++mask) {
         prefs.resize(prefs.size() + MASK_BYTES);
-        prefs[prefs.size() - MASK_BYTES + FLAG_INDEX / 8] = 1 << FLAG_INDEX % 8;
+        prefs[prefs.size() - MASK_BYTES + CONCISE_TEXT_FLAG / 8] = 1 << CONCISE_TEXT_FLAG % 8;
     }
     return prefs;
 }

@@ -7,7 +7,7 @@ bool DSPCodec::IsLooping(u32 loopsAhead) const {
            (m_play.loopCount < 0 || static_cast<u32>(m_play.loopCount) > loopsAhead);
 }
 
-u32 DSPCodec::GetEnd(u32 loopsAhead) const {
+u32 DSPCodec::GetPlaybackEnd(u32 loopsAhead) const {
     return IsLooping(loopsAhead) ? m_play.loopStart + m_play.loopLength : m_play.sample->length;
 }
 
@@ -44,7 +44,7 @@ AudioResult DSPCodec::ReadSource(DSPBlock * block, u32, AudioSpeakerMode) {
     block->channels = channels;
     u32 framesDone = 0;
     for (;;) {
-        const u32 end = GetEnd(m_decodedLoopsAhead);
+        const u32 end = GetPlaybackEnd(m_decodedLoopsAhead);
         if (m_nextSample >= end) {
             if (!IsLooping(m_decodedLoopsAhead)) break;
             ++m_decodedLoopsAhead;
@@ -77,12 +77,12 @@ AudioResult DSPCodec::ReadSource(DSPBlock * block, u32, AudioSpeakerMode) {
 AudioResult DSPCodec::Read(DSPBlock * block, u32 requestedChannels, AudioSpeakerMode speakers) {
     constexpr u32 NO_LOOPS_AHEAD = 0;  // for the position that is played, not the decoder's
     const u64 clock = m_system->graph.GetClock();
-    const u32 start = m_play.GetStart(clock, block->frames),
-              end = std::max(start, m_play.GetEnd(clock, block->frames));
+    const u32 start = m_play.GetFirstFrame(clock, block->frames),
+              end = std::max(start, m_play.GetEndFrame(clock, block->frames));
     const AudioResult result = DSPResampler::Read(block, requestedChannels, speakers);
     // Positions and steps are in samples, 32.32 fixed point.
     m_play.position += m_play.step * (end - start);
-    while (m_play.position >> FRACTION_BITS >= GetEnd(NO_LOOPS_AHEAD)) {
+    while (m_play.position >> FRACTION_BITS >= GetPlaybackEnd(NO_LOOPS_AHEAD)) {
         if (!IsLooping(NO_LOOPS_AHEAD)) {
             m_play.position = i64{m_play.sample->length} << FRACTION_BITS;
             SetIdle(true);

@@ -18,7 +18,7 @@ protected:
 
 private:
     bool IsLooping(u32 loopsAhead) const;
-    u32 GetEnd(u32 loopsAhead) const;
+    u32 GetPlaybackEnd(u32 loopsAhead) const;
     bool OpenSubsound();
 
     // The data that m_codec reads, kept alive in case the sentence changes.

@@ -9,28 +9,28 @@ static bool s_useSimd = true;
 void ResampleUseSimd(bool use) { s_useSimd = use; }
 
 template <AudioFormat FORMAT>
-static f32 ReadSample(const u8 * sourceBytes, i64 sample) {
+static f32 ReadSample(const u8 * sourceBytes, i64 index) {
     if constexpr (FORMAT == AUDIO_FORMAT_PCM8)
-        return static_cast<f32>(static_cast<i8>(sourceBytes[sample])) * 0x1p-7f;
+        return static_cast<f32>(static_cast<i8>(sourceBytes[index])) * 0x1p-7f;
     if constexpr (FORMAT == AUDIO_FORMAT_PCM16) {
         i16 value;
-        std::memcpy(&value, sourceBytes + sample * 2, 2);
+        std::memcpy(&value, sourceBytes + index * 2, 2);
         return static_cast<f32>(value) * 0x1p-15f;
     }
     if constexpr (FORMAT == AUDIO_FORMAT_PCM24) {
-        const u8 * const bytes = sourceBytes + sample * 3;
+        const u8 * const bytes = sourceBytes + index * 3;
         const u32 value = static_cast<u32>(bytes[0]) << 8 | static_cast<u32>(bytes[1]) << 16 |
                           static_cast<u32>(bytes[2]) << 24;
         return static_cast<f32>(static_cast<i32>(value) >> 8) * 0x1p-23f;
     }
     if constexpr (FORMAT == AUDIO_FORMAT_PCM32) {
         i32 value;
-        std::memcpy(&value, sourceBytes + sample * 4, 4);
+        std::memcpy(&value, sourceBytes + index * 4, 4);
         return static_cast<f32>(value) * 0x1p-31f;
     }
     if constexpr (FORMAT == AUDIO_FORMAT_FLOAT) {
         f32 value;
-        std::memcpy(&value, sourceBytes + sample * 4, 4);
+        std::memcpy(&value, sourceBytes + index * 4, 4);
         return value;
     }
 }
@@ -73,8 +73,8 @@ static void ResampleFrames(f32 * dest, u32 frames, const u8 * sourceBytes, u32 c
         const f32 weight = GetWeight(framePosition);
         for (u32 channel = 0; channel < channels; ++channel)
             *dest++ = Interpolate<METHOD>(
-                [&](i32 n) {
-                    return ReadSample<FORMAT>(sourceBytes, (sourceFrame + n) * channels + channel);
+                [&](i32 neighbour) {
+                    return ReadSample<FORMAT>(sourceBytes, (sourceFrame + neighbour) * channels + channel);
                 },
                 weight);
     }

@@ -208,7 +208,7 @@ AudioResult DSPWaveTable::Read(DSPBlock * block, u32, AudioSpeakerMode) {
     }
     const u32 channels = play.sample->channels;
     const u64 clock = m_system->graph.GetClock();
-    u32 frame = play.GetStart(clock, block->frames), end = play.GetEnd(clock, block->frames);
+    u32 frame = play.GetFirstFrame(clock, block->frames), end = play.GetEndFrame(clock, block->frames);
     if (end < block->frames) SetIdle(true);
     end = std::max(frame, end);
     block->channels = channels;

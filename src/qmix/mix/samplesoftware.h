@@ -84,10 +84,10 @@ public:
         i64 available = -1;
 
         // The range of frames in a block that plays. clock: at the start of the block.
-        u32 GetStart(u64 clock, u32 frames) const {
+        u32 GetFirstFrame(u64 clock, u32 frames) const {
             return startClock > clock ? static_cast<u32>(std::min<u64>(startClock - clock, frames)) : 0;
         }
-        u32 GetEnd(u64 clock, u32 frames) const {
+        u32 GetEndFrame(u64 clock, u32 frames) const {
             if (!endClock) return frames;
             return endClock > clock ? static_cast<u32>(std::min<u64>(endClock - clock, frames)) : 0;
         }

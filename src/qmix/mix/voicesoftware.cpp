@@ -397,7 +397,8 @@ AudioResult VoiceSoftware::GetSpectrum(f32 * values, u32 count, u32 soundChannel
 
 AudioResult DSPResampler::Read(DSPBlock * block, u32 requestedChannels, AudioSpeakerMode speakers) {
     const u64 clock = m_system->graph.GetClock();
-    const u32 start = m_play.GetStart(clock, block->frames), end = m_play.GetEnd(clock, block->frames);
+    const u32 start = m_play.GetFirstFrame(clock, block->frames),
+              end = m_play.GetEndFrame(clock, block->frames);
     const u32 frames = end - std::min(start, end);
     if (end < block->frames) SetIdle(true);
     if (!frames) {

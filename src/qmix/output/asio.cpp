@@ -147,7 +147,7 @@ AudioResult OutputAsio::Close() {
 
 void OutputAsio::RecordBuffer(u32 bufferIndex) {
     const CritSectGuard guard(&system->graph.lock);
-    if (!recording || !m_inputs) return;
+    if (!recordedSound || !m_inputs) return;
     m_recorded.assign(usize{m_frames} * m_inputs, 0);
     for (u32 i = 0; i < m_inputs; ++i) {
         const AsioSampleType type = m_channels[i].type;

@@ -53,9 +53,9 @@ void RecordRing::Create(u32 frames, u32 channels) {
     m_writeFrame = 0;
 }
 
-void RecordRing::Write(const f32 * values, u32 count, u32 valueChannels) {
+void RecordRing::Write(const f32 * values, u32 frames, u32 valueChannels) {
     u32 writeFrame = m_writeFrame;
-    for (u32 i = 0; i < count; ++i, writeFrame = writeFrame + 1 == m_frames ? 0 : writeFrame + 1)
+    for (u32 i = 0; i < frames; ++i, writeFrame = writeFrame + 1 == m_frames ? 0 : writeFrame + 1)
         for (u32 channel = 0; channel < m_channels; ++channel)
             m_values[writeFrame * m_channels + channel] =
                 channel < valueChannels ? values[i * valueChannels + channel] : 0;

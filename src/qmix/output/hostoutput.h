@@ -29,7 +29,7 @@ class RecordRing {  // for one writer and one reader thread
 public:
     void Create(u32 frames, u32 channels);
     // Drops channels that the ring does not have.
-    void Write(const f32 * values, u32 count, u32 valueChannels);
+    void Write(const f32 * values, u32 frames, u32 valueChannels);
     u32 GetPosition() const { return m_writeFrame; }
     u32 GetFrames() const { return m_frames; }
     AudioResult Lock(u32 offset, u32 length, RingPieces * pieces) {

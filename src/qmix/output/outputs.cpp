@@ -65,7 +65,7 @@ private:
         const u64 dueFrames = elapsedMs * self.system->settings.rate / 1000;
         for (; self.m_mixedFrames + self.system->settings.blockSamples <= dueFrames;
              self.m_mixedFrames += self.system->settings.blockSamples)
-            self.OutputStepped::Update();
+            self.OutputStepped::Update();  // mixes one block
     }
 
     u64 m_startTicks = 0;

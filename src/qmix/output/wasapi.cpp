@@ -16,9 +16,9 @@ public:
     AudioResult Init(u32 driver, u32, OutputFormat * format, void *) override {
         HostAudioDevice device;
         if (!m_playback.Find(driver, &m_device, &device)) return RESULT_OUTPUT_START_FAILED;
-        const bool isSmaller = device.format.channels > 1 && device.format.channels < format->channels;
+        const bool hasFewerChannels = device.format.channels > 1 && device.format.channels < format->channels;
         // Only reduces the number of speakers. If the device has more, the host converts.
-        if (format->speakers != AUDIO_SPEAKERS_RAW && isSmaller)
+        if (format->speakers != AUDIO_SPEAKERS_RAW && hasFewerChannels)
             format->speakers = SpeakersFromChannels(device.format.channels, format->speakers);
         format->format = AUDIO_FORMAT_FLOAT;
         return RESULT_OK;

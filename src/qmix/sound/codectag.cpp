@@ -111,6 +111,7 @@ void CodecTags::ReadTagsAtEnd() {
             end -= ID3V1_BYTES;
             continue;
         }
+        // An ID3v2 tag at the end of a file has a footer, a copy of its header with another name.
         if (end < 2 * HEADER_BYTES || file->Seek(end - HEADER_BYTES) || !ReadAll(tagHeader, HEADER_BYTES) ||
             std::memcmp(tagHeader, "3DI", 3))
             return;

@@ -31,7 +31,7 @@ AudioResult SoundI::Release() {
         system->StopLoading(this);
         if (codec && codec->file) codec->file->Cancel();
         system->StopSound(this);
-        if (system->output && system->output->recording == this) system->StopRecording();
+        if (system->output && system->output->recordedSound == this) system->StopRecording();
         while (activeReads) HostSleep(2);
         const CritSectGuard guard(&system->soundListLock);
         link.Unlink();

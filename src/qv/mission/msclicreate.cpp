@@ -72,9 +72,9 @@ bool MissionCliCreateCharacter(const char16_t * name, u32 appearance) {
 
 u32 CharCliGetCreationAgent() { return State().agent; }
 
-bool CharCliRequestProfession(u32 campaign, u32 profession) {
+bool CharCliRequestProfession(u32 chapter, u32 profession) {
     return VERIFY(profession && profession < CHAR_PROFESSIONS) && State().agent &&
-           TopicSend(CreateSetProfession{.campaign = campaign, .profession = profession});
+           TopicSend(CreateSetProfession{.chapter = chapter, .profession = profession});
 }
 
 bool ItemCliRequestColor(u32 slot, u32 color) {

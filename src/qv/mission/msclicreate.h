@@ -6,7 +6,7 @@
 void MissionCliRequestCharCreate(bool isPvp);
 bool MissionCliCreateCharacter(const char16_t * name, u32 appearance);
 u32 CharCliGetCreationAgent();  // the preview figure
-bool CharCliRequestProfession(u32 campaign, u32 profession);
+bool CharCliRequestProfession(u32 chapter, u32 profession);
 bool ItemCliRequestColor(u32 slot, u32 color);
 
 // --- events ---

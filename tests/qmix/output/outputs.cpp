@@ -101,7 +101,7 @@ TEST_P(OutputTest, RecordsOnceAndLooped) {
         u32 fed = 0, ended = 0;
         const auto ready = [&] {
             const CritSectGuard guard(&system->graph.lock);
-            return !system->output->recording;
+            return !system->output->recordedSound;
         };
         EXPECT_TRUE(TestUntil([&] {
             f32 frames[64 * 2], output[64 * 2];

@@ -676,7 +676,7 @@ TEST(ServerItems, WeaponSetsWorkWithFullBags) {
         EXPECT_EQ(getActiveDef(EQUIP_OFF_HAND), u32{set == BOW_SET ? GAME_ITEM_NONE : GAME_ITEM_SHIELD});
     }
     client.Send(PvpCreateItem{
-        .inventory = GAME_INVENTORY_ID, .slot = ITEM_EQUIP_SLOTS, .mode = PVP_ITEM_EQUIP, .item = SWORD});
+        .inventory = GAME_INVENTORY_ID, .slot = ITEM_EQUIP_SLOTS, .mode = PVP_ITEM_EQUIP, .pvpItem = SWORD});
     EXPECT_TRUE(client.GetInventory().FindEquipped(EQUIP_MAIN_HAND)->isPvp);
     EXPECT_EQ(getActiveDef(EQUIP_OFF_HAND), u32{GAME_ITEM_SHIELD}) << "the second hand is free again";
     EXPECT_EQ(client.refusalCount, 0u);
@@ -802,7 +802,7 @@ TEST(ServerItems, PvpItemsHaveUnlockedUpgradesOnly) {
     ItemClient & client = *servers.clients[0];
     const auto createSpear = [&] {
         client.Send(PvpCreateItem{
-            .inventory = GAME_INVENTORY_ID, .mode = 1, .item = SPEAR, .unlocks = {1, {UPGRADE}}});
+            .inventory = GAME_INVENTORY_ID, .mode = 1, .pvpItem = SPEAR, .unlocks = {1, {UPGRADE}}});
         return client.GetInventory().FindEquipped(EQUIP_MAIN_HAND)->unlocks[0];
     };
     EXPECT_EQ(createSpear(), 0);
@@ -812,7 +812,7 @@ TEST(ServerItems, PvpItemsHaveUnlockedUpgradesOnly) {
     servers.game->Run([&] { GameUnlock(client.player, UNLOCK_ITEM, KEEN); });
     const auto getDamageFactorWith = [&](u32 upgrade) {
         client.Send(PvpCreateItem{
-            .inventory = GAME_INVENTORY_ID, .mode = 1, .item = SWORD, .unlocks = {1, {upgrade}}});
+            .inventory = GAME_INVENTORY_ID, .mode = 1, .pvpItem = SWORD, .unlocks = {1, {upgrade}}});
         return GameFindPlayerAgent(client.player)->weapon.damageFactor;
     };
     const f32 normalFactor = getDamageFactorWith(BITING);

@@ -916,7 +916,7 @@ TEST(ServerWorld, NewCharacterHoldsWeaponOfCorrectType) {
     TestPlayer client(game, u"", GAME_CREATION_MAP);
     for (const auto & [profession, weapon] :
          {std::pair{PROFESSION_SHIELDSWORN, ITEM_TYPE_SWORD}, {PROFESSION_KITHSINGER, ITEM_TYPE_STAFF}}) {
-        const CreateSetProfession request = {.campaign = 2, .profession = static_cast<u8>(profession)};
+        const CreateSetProfession request = {.chapter = 2, .profession = static_cast<u8>(profession)};
         u32 heldType = ITEM_TYPES;
         for (const ItemMsg & received : CollectMessages<ItemMsg>(game, client, [&] { client.Send(request); }))
             if (ItemCliTypeGetEquipSlot(received.type) == EQUIP_MAIN_HAND) heldType = received.type;

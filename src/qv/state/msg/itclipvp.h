@@ -6,7 +6,7 @@
 struct PvpPiece {
     u8 slot;
     u8 dye;
-    u16 item;        // 0: no PvP item
+    u16 pvpItem;     // 0: no PvP item
     u16 unlocks[3];  // 0: none
     u16 reserved[3];
     bool operator==(const PvpPiece &) const = default;
@@ -28,7 +28,7 @@ struct PvpCreateItem {
     MSG_U32(inventory);
     MSG_U8(slot);
     MSG_U8(mode);
-    MSG_U16(item);
+    MSG_U16(pvpItem);
     MSG_U8(dye);
     MSG_ARRAY(u32, unlocks, 3);
 };

@@ -28,7 +28,7 @@ constexpr u32 CREATE_SLOTS = 7;  // the ItemEquipSlots that have a colour
 
 struct CreateSetProfession {
     MSG_ID(TopicMsgId(TOPIC_MSCLICREATE, 0));
-    MSG_U8(campaign);  // 0: PvP only
+    MSG_U8(chapter);  // 0: PvP only
     MSG_U8(profession);
 };
 struct CreateSetColor {  // the server answers with the changed item
