@@ -83,7 +83,7 @@ bool ArchiveDirectoryBuildIndex(ArchiveDirectory * directory, u32 entryCount) {
         }
         if (!record.fileId) directory->freeRecords.Add(i);
         if (!RefersToFile(record)) continue;
-        if (FindRecordLink(directory, record.fileId)) return false;
+        if (FindRecordLink(directory, record.fileId)) return false;  // two records have the same id
         LinkIntoHashSlot(directory, i);
         LinkToOtherIdsOfFile(directory, i);
     }

@@ -88,7 +88,7 @@ static void SearchTablesInChunk(ArchiveStore * store, u64 offset, const u8 * chu
 
 // Salvaging a damaged table is worthwhile if there is no intact one, or if the intact one is so old that it lacks
 // more streams than the salvage would lose with a damaged page.
-static bool IsWorthSalvage(const SearchResult & result) {
+static bool IsWorthSalvaging(const SearchResult & result) {
     constexpr u32 MAX_PAGE_LOSS_BYTES = 2 * ARCHIVE_PAGE_BYTES;
     if (!result.damaged.bytes || !result.damaged.IsNewerThan(result.intact)) return false;
     return !result.intact.bytes || result.damaged.bytes > u64{result.intact.bytes} + MAX_PAGE_LOSS_BYTES;
@@ -108,7 +108,7 @@ bool ArchiveRecoverTable(ArchiveStore * store) {
     store->commitCounter = result.newest.commitCounter;
     const Candidate & intact = result.intact;
     const Candidate & damaged = result.damaged;
-    if (IsWorthSalvage(result) && ArchiveSalvageTables(store, damaged.offset, damaged.bytes)) {
+    if (IsWorthSalvaging(result) && ArchiveSalvageTables(store, damaged.offset, damaged.bytes)) {
         store->header.mftOffset = damaged.offset;
         store->header.mftSize = damaged.bytes;
         return true;

@@ -86,6 +86,7 @@ void ExeFileBase::Flush(u64 size) {
 
 void ExeFileBase::PostMarker() {
     AddRef();
+    // The notification arrives after all earlier requests have finished.
     constexpr bool NOTIFY = true;
     m_lastNotificationId = IoFileNotify(m_file, NOTIFY, this);
 }
@@ -139,9 +140,9 @@ static OpenFiles & GetOpenFiles() {  // never destroyed: files may be closed dur
     return *files;
 }
 
-ExeFileBase::ExeFileBase(const OpenResult & opened, bool isArchive)
-    : m_path(StrDup(opened.path)), m_file(opened.file), m_openError(opened.openError), m_time(opened.time),
-      m_isArchive(isArchive) {
+ExeFileBase::ExeFileBase(const OpenResult & openResult, bool isArchive)
+    : m_path(StrDup(openResult.path)), m_file(openResult.file), m_openError(openResult.openError),
+      m_time(openResult.time), m_isArchive(isArchive) {
     GetOpenFiles().Add(this);
 }
 
@@ -154,7 +155,7 @@ ExeFileBase::~ExeFileBase() {
 bool ExeFileBase::IsOpen(const char16_t * path) { return GetOpenFiles().Find(path); }
 
 bool ExeFileBase::FindOrOpen(const char16_t * path, u32 flags, bool isArchive, ExeFileBase ** found,
-                             OpenResult * opened, u32 * error) {
+                             OpenResult * openResult, u32 * error) {
     *found = GetOpenFiles().Find(path);
     if (*found) {
         *error = FILE_SUCCESS;
@@ -172,9 +173,10 @@ bool ExeFileBase::FindOrOpen(const char16_t * path, u32 flags, bool isArchive, E
     else if (flags & FILE_OPEN_SHARED_READ)
         ioFlags = IO_OPEN_SHARED_READ;
     if (flags & FILE_OPEN_PRIVATE) ioFlags |= IO_OPEN_PRIVATE;
-    opened->path = path;
-    opened->file = IoFileOpen(path, OnIoNotify, error, ioFlags, nullptr, &opened->size, &opened->time);
-    opened->openError = *error;
-    if (opened->file) *error = FILE_SUCCESS;
-    return opened->file;
+    openResult->path = path;
+    openResult->file =
+        IoFileOpen(path, OnIoNotify, error, ioFlags, nullptr, &openResult->size, &openResult->time);
+    openResult->openError = *error;
+    if (openResult->file) *error = FILE_SUCCESS;
+    return openResult->file;
 }

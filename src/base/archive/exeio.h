@@ -97,7 +97,7 @@ public:
         u64 size;
         u64 time;
     };
-    ExeFileBase(const OpenResult & opened, bool isArchive);
+    ExeFileBase(const OpenResult & openResult, bool isArchive);
     ~ExeFileBase() override;
 
     bool IsWritable() const { return m_openError == IO_SUCCESS; }
@@ -118,7 +118,7 @@ public:
     // Returns the object if the path is already open, with a reference for the caller; else the data for creating
     // one. False: it could not be opened.
     static bool FindOrOpen(const char16_t * path, u32 flags, bool isArchive, ExeFileBase ** found,
-                           OpenResult * opened, u32 * error);
+                           OpenResult * openResult, u32 * error);
     static bool IsOpen(const char16_t * path);
 
     THashLink m_link;

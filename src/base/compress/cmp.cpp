@@ -26,7 +26,9 @@ void CmpCompress(void * output, u32 * outputBytes, const void * source, u32 sour
         CmpEncodeDict(&writer, newData, sourceBytes);
     }
     *outputBytes = writer.Finish();
-    if (u64{*outputBytes} + 4 > sourceBytes) {  // compression saves too little, or the output buffer is full
+    constexpr u32 MIN_SAVED_BYTES = 4;
+    // Compression saves too little, or the output buffer is full.
+    if (u64{*outputBytes} + MIN_SAVED_BYTES > sourceBytes) {
         if (sourceBytes) std::memcpy(output, source, sourceBytes);
         *outputBytes = sourceBytes;
     }

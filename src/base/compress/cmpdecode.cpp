@@ -76,7 +76,7 @@ static constexpr u32 COPY_SLACK = 16;
 
 // Copies from `distance` bytes back in the output. If there is enough space after the match, it copies whole words,
 // and may write past its end: later output overwrites that.
-static inline void CopyWindow(u8 * dest, u32 distance, u32 length, u8 * outputEnd) {
+static inline void CopyFromWindow(u8 * dest, u32 distance, u32 length, u8 * outputEnd) {
     const u8 * source = dest - distance;
     u8 * const copyEnd = dest + length;
     if (static_cast<usize>(outputEnd - copyEnd) < COPY_SLACK) {  // the faster loops write beyond copyEnd
@@ -144,7 +144,7 @@ static bool DecodeBlock(const DecodeTables & tables, CmpBitReader * input, Outpu
         } else {
             const u32 distance = HuffValue(entry) + extra + 1;
             if (distance > static_cast<usize>(dest - output->start)) return false;
-            CopyWindow(dest, distance, length, end);
+            CopyFromWindow(dest, distance, length, end);
             if constexpr (METHOD == CMP_METHOD_DELTA) deltaSource->track.Advance(length);
         }
         dest += length;

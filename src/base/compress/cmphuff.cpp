@@ -5,8 +5,8 @@
 // The code lengths are stored as runs, from the last symbol to the first. A run symbol has the length in its low five
 // bits, and the repeat count minus one above them. Run symbols have a fixed code, optimised for typical tables. These
 // are its code lengths.
-static constexpr u32 MAX_RUN = 8;
-static constexpr u32 RUN_SYMBOLS = MAX_RUN * 32;
+static constexpr u32 MAX_RUN = 8, CODE_LENGTHS = 32;
+static constexpr u32 RUN_SYMBOLS = MAX_RUN * CODE_LENGTHS;
 static constexpr u8 RUN_CODE_BITS[RUN_SYMBOLS] = {
     4,  10, 10, 7,  6,  6,  5,  4,  3,  3,  3,  4,  4,  7,  11, 15,  // once
     15, 15, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,  //
@@ -25,6 +25,8 @@ static constexpr u8 RUN_CODE_BITS[RUN_SYMBOLS] = {
     5,  16, 16, 16, 13, 11, 13, 12, 9,  10, 15, 16, 14, 16, 16, 16,  // eight
     16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,
 };
+
+static constexpr u32 SYMBOL_COUNT_BITS = 16;  // size of the field before the code lengths
 
 // --- Writing
 
@@ -97,13 +99,13 @@ static void LimitLengths(u32 (&codesPerLength)[TREE_MAX_BITS + 1]) {
 }
 
 static void HuffWriteLengths(const HuffCode * codes, u32 symbolCount, CmpBitWriter * writer) {
-    writer->Write(symbolCount, 16);
+    writer->Write(symbolCount, SYMBOL_COUNT_BITS);
     // Successive symbols with codes of the same length, from the last symbol to the first.
     for (u32 remaining = symbolCount; remaining;) {
         const u32 bits = codes[remaining - 1].bitCount;
         u32 run = 1;
         while (run < MAX_RUN && run < remaining && codes[remaining - 1 - run].bitCount == bits) ++run;
-        const HuffCode & code = RUN_CODES[(run - 1) * 32 + bits];
+        const HuffCode & code = RUN_CODES[(run - 1) * CODE_LENGTHS + bits];
         writer->Write(code.value, code.bitCount);
         remaining -= run;
     }
@@ -192,7 +194,7 @@ static constexpr auto RUN_TABLE = [] {
 }();
 
 bool HuffReadTable(HuffDecodeTable * table, CmpBitReader * reader, const u32 * entries, u32 symbolCount) {
-    const u32 count = reader->Read(16);
+    const u32 count = reader->Read(SYMBOL_COUNT_BITS);
     if (count > symbolCount) return false;
 
     u8 lengths[HUFF_MAX_SYMBOLS];
@@ -202,7 +204,7 @@ bool HuffReadTable(HuffDecodeTable * table, CmpBitReader * reader, const u32 * e
         const u32 entry = HuffDecodeSymbol(RUN_TABLE, reader->Peek());
         reader->Skip(entry & HUFF_SKIP_MASK);
         // Successive symbols with codes of the same length, from the last symbol to the first.
-        const u32 runLength = HuffValue(entry) / 32 + 1, codeBits = HuffValue(entry) % 32;
+        const u32 runLength = HuffValue(entry) / CODE_LENGTHS + 1, codeBits = HuffValue(entry) % CODE_LENGTHS;
         if (runLength > remaining) return false;
         remaining -= runLength;
         std::fill_n(lengths + remaining, runLength, static_cast<u8>(codeBits));

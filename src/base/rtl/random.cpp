@@ -2,9 +2,9 @@
 #include "base/rtl/prop.h"
 
 static RandomState * GetThreadState() {
-    auto * context = PropGetPtr<RandomState>(PROP_RANDOM);
-    ASSERT(context);
-    return context;
+    auto * state = PropGetPtr<RandomState>(PROP_RANDOM);
+    ASSERT(state);
+    return state;
 }
 
 void RandomSeed(u32 z, u32 w) {

@@ -5,13 +5,13 @@
 
 HRESULT GlDevice::Create(D3DPRESENT_PARAMETERS * parameters, const D3DDISPLAYMODE & display,
                          IDirect3DDevice9 ** device) {
-    auto * created = new GlDevice;
-    created->m_displayMode = display;
-    HRESULT result = created->Start() ? created->Reset(parameters) : D3DERR_NOTAVAILABLE;
+    auto * newDevice = new GlDevice;
+    newDevice->m_displayMode = display;
+    HRESULT result = newDevice->Start() ? newDevice->Reset(parameters) : D3DERR_NOTAVAILABLE;
     if (FAILED(result)) {
-        created->Shutdown();
+        newDevice->Shutdown();
     } else {
-        *device = created;
+        *device = newDevice;
     }
     return result;
 }
@@ -22,12 +22,12 @@ HRESULT GlDevice::Create(D3DPRESENT_PARAMETERS * parameters, const D3DDISPLAYMOD
 static f32 ChoosePixelShift(GLuint framebuffer) {
     constexpr f32 HALF_PIXEL = 1.0f, ALMOST_HALF_PIXEL = 127 / 128.0f;  // in half pixels
     // Draw a triangle whose top left corner is the centre of pixel (1, 1), and read that pixel.
-    const GLuint program = GlLink(GlCompile(GL_VERTEX_SHADER, R"(#version 330 core
+    const GLuint program = GlLinkProgram(GlCompileShader(GL_VERTEX_SHADER, R"(#version 330 core
         void main() {
             vec2 corner = vec2(gl_VertexID & 1, gl_VertexID >> 1) * 4.0;
             gl_Position = vec4(corner - 0.25, 0.0, 1.0);
         })"),
-                                  GlCompile(GL_FRAGMENT_SHADER, R"(#version 330 core
+                                         GlCompileShader(GL_FRAGMENT_SHADER, R"(#version 330 core
         out vec4 result;
         void main() { result = vec4(1.0); })"));
     GLuint renderbuffer = 0;

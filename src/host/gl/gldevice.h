@@ -93,8 +93,8 @@ const GlFormat & GlGetFormat(u32 format);
 // Decompresses DXT blocks to ARGB pixels. The blocks must be contiguous.
 void GlDecompress(D3DFORMAT format, const u8 * blocks, u32 width, u32 height, u32 * pixels);
 
-GLuint GlCompile(GLenum kind, const std::string & text);  // 0: failed
-GLuint GlLink(GLuint vertex, GLuint pixel);               // the caller still owns both shaders; 0: failed
+GLuint GlCompileShader(GLenum type, const std::string & text);  // 0: failed
+GLuint GlLinkProgram(GLuint vertex, GLuint pixel);  // the caller still owns both shaders; 0: failed
 
 // A linked program: locations of its uniforms (-1: unused), and the values or revisions that were last uploaded.
 struct GlProgram {

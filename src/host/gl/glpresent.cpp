@@ -99,8 +99,8 @@ static void InitTexture(GLuint texture, GLint filter) {
 void GlDevice::PrepareGammaPass() {
     glActiveTexture(GL_EDIT_UNIT);
     if (!m_present.program) {
-        m_present.program =
-            GlLink(GlCompile(GL_VERTEX_SHADER, s_vertexText), GlCompile(GL_FRAGMENT_SHADER, s_pixelText));
+        m_present.program = GlLinkProgram(GlCompileShader(GL_VERTEX_SHADER, s_vertexText),
+                                          GlCompileShader(GL_FRAGMENT_SHADER, s_pixelText));
         glUseProgram(m_present.program);
         glUniform1i(glGetUniformLocation(m_present.program, "frame"), FRAME_TEXTURE);
         glUniform1i(glGetUniformLocation(m_present.program, "ramp"), RAMP_TEXTURE);

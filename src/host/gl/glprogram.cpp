@@ -25,8 +25,8 @@ static void ReportInfoLog(GLuint objectId, PFNGLGETSHADERINFOLOGPROC getInfoLog)
     if (*log) VerifyReport(log, __FILE__, __LINE__);
 }
 
-GLuint GlCompile(GLenum kind, const std::string & text) {
-    const GLuint shader = glCreateShader(kind);
+GLuint GlCompileShader(GLenum type, const std::string & text) {
+    const GLuint shader = glCreateShader(type);
     const char * source = text.c_str();
     glShaderSource(shader, 1, &source, nullptr);
     glCompileShader(shader);
@@ -38,7 +38,7 @@ GLuint GlCompile(GLenum kind, const std::string & text) {
     return 0;
 }
 
-GLuint GlLink(GLuint vertex, GLuint pixel) {
+GLuint GlLinkProgram(GLuint vertex, GLuint pixel) {
     if (!vertex || !pixel) return 0;
     const GLuint program = glCreateProgram();
     glAttachShader(program, vertex);
@@ -59,14 +59,14 @@ GLuint GlDevice::GetVertexShader(u64 shaderId, const DeviceVertexShader * shader
         shaderId & PASSTHROUGH_SCREEN ? GlslPositionSpace::Screen : GlslPositionSpace::Clip;
     const std::string text = shader ? GlslVertexShader(shader->code)
                                     : GlslPassthroughVertexShader(space, shaderId & PASSTHROUGH_COLOR);
-    return cached->second = GlCompile(GL_VERTEX_SHADER, text);
+    return cached->second = GlCompileShader(GL_VERTEX_SHADER, text);
 }
 
 GLuint GlDevice::GetPixelShader(const GlslPixelKey & key, const DevicePixelShader * shader) {
     const auto [cached, isNew] = m_pixelShaders.try_emplace(key, 0);
     if (!isNew) return cached->second;
     return cached->second =
-               GlCompile(GL_FRAGMENT_SHADER, GlslPixelShader(key, shader ? &shader->code : nullptr));
+               GlCompileShader(GL_FRAGMENT_SHADER, GlslPixelShader(key, shader ? &shader->code : nullptr));
 }
 
 // Compiles the shader immediately, so that its creation fails and not its first draw.
@@ -108,7 +108,7 @@ GlProgram * GlDevice::GetProgram(const GlProgramKey & key) {
     if (program) return program.get();
     program = std::make_unique<GlProgram>();
     const GLuint vertex = GetVertexShader(key.vertexShaderId, m_vertexShader.Get());
-    program->id = GlLink(vertex, GetPixelShader(key.pixel, m_pixelShader.Get()));
+    program->id = GlLinkProgram(vertex, GetPixelShader(key.pixel, m_pixelShader.Get()));
     if (!VERIFY(program->id || m_context.IsLost())) return program.get();
     if (!(key.vertexShaderId & PASSTHROUGH))
         program->vertexConstantCount = GlslCountVertexConstants(m_vertexShader->code);

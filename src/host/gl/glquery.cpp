@@ -16,13 +16,13 @@ public:
         if (flags & D3DISSUE_END) glEndQuery(GL_SAMPLES_PASSED);
         return D3D_OK;
     }
-    HRESULT GetData(u32 * pixels) override {
+    HRESULT GetData(u32 * visiblePixelCount) override {
         if (!native[NATIVE_OBJECT_ID]) return D3DERR_DEVICELOST;
         m_device->m_context.EnsureCurrent();
         GLuint isAvailable = 0;
         glGetQueryObjectuiv(native[NATIVE_OBJECT_ID], GL_QUERY_RESULT_AVAILABLE, &isAvailable);
         if (!isAvailable) return S_FALSE;
-        glGetQueryObjectuiv(native[NATIVE_OBJECT_ID], GL_QUERY_RESULT, pixels);
+        glGetQueryObjectuiv(native[NATIVE_OBJECT_ID], GL_QUERY_RESULT, visiblePixelCount);
         return D3D_OK;
     }
 

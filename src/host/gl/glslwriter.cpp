@@ -15,7 +15,7 @@ std::string GlslWriter::FormatDeclarations() const {
     std::string text;
     constexpr u32 MAX_TEMPS = 32;
     for (u32 i = 0; i < MAX_TEMPS; ++i) {
-        if (UsesTemp(i) || (IsPs1() && !i)) text += GlslFormat("    vec4 r%u = vec4(0.0);\n", i);
+        if (UsesTempRegister(i) || (IsPs1() && !i)) text += GlslFormat("    vec4 r%u = vec4(0.0);\n", i);
     }
     // Shaders of version 1 may write to their texture coordinates, so they get copies.
     if (IsPs1()) text += "    vec4 t0 = T0, t1 = T1, t2 = T2, t3 = T3;\n    vec3 row = vec3(0.0);\n";
@@ -40,7 +40,7 @@ std::string GlslWriter::WriteStatements() {
     return std::move(m_text);
 }
 
-bool GlslWriter::UsesTemp(u32 number) const {
+bool GlslWriter::UsesTempRegister(u32 number) const {
     for (const ShaderInstruction & instruction : m_program.instructions) {
         if (instruction.hasDest && instruction.dest.file == SHADER_TEMP && instruction.dest.number == number)
             return true;
@@ -114,12 +114,12 @@ void GlslWriter::WriteAssignment(const ShaderInstruction & instruction, const st
     m_text += "    " + FormatRegister(instruction.dest) + "." + mask + " = (" + result + ")." + mask + ";\n";
 }
 
-void GlslWriter::WriteMatrix(const ShaderInstruction & instruction, const char * product) {
+void GlslWriter::WriteMatrixProduct(const ShaderInstruction & instruction, const char * dotFunction) {
     const u32 rows = ShaderMatrixRows(instruction.op);
     const std::string vector = FormatSource(instruction.source[0]);
     std::string value = "vec4(";
     for (u32 row = 0; row < 4; ++row) {
-        value += row < rows ? std::string(product) + "(" + vector + ", " +
+        value += row < rows ? std::string(dotFunction) + "(" + vector + ", " +
                                   FormatSource(instruction.source[1], row) + ")"
                             : "0.0";
         value += row < 3 ? ", " : ")";
@@ -128,7 +128,7 @@ void GlslWriter::WriteMatrix(const ShaderInstruction & instruction, const char *
 }
 
 // MOV rounds down, MOVA to the nearest.
-void GlslWriter::WriteAddress(const ShaderInstruction & instruction) {
+void GlslWriter::WriteAddressRegister(const ShaderInstruction & instruction) {
     const std::string mask = FormatMask(instruction.dest.mask);
     const std::string rounded =
         "floor(" + FormatSource(instruction.source[0]) + (instruction.op == SHADER_MOVA ? " + 0.5)" : ")");
@@ -174,7 +174,7 @@ void GlslWriter::WriteKill(const std::string & coordinates) {
 
 // Scalar operands use the last component, w, unless the swizzle selects another.
 void GlslWriter::WriteInstruction(const ShaderInstruction & instruction) {
-    if (IsPs1() ? WritePs1Texture(instruction) : WriteFlow(instruction)) return;
+    if (IsPs1() ? WritePs1Texture(instruction) : WriteIfFlowControl(instruction)) return;
     const std::string a = instruction.sourceCount > 0 ? FormatSource(instruction.source[0]) : "";
     const std::string b = instruction.sourceCount > 1 ? FormatSource(instruction.source[1]) : "";
     const std::string c = instruction.sourceCount > 2 ? FormatSource(instruction.source[2]) : "";
@@ -183,7 +183,7 @@ void GlslWriter::WriteInstruction(const ShaderInstruction & instruction) {
     case SHADER_MOV:
     case SHADER_MOVA:
         if (!m_program.isPixelShader && instruction.dest.file == SHADER_ADDRESS) {
-            WriteAddress(instruction);
+            WriteAddressRegister(instruction);
         } else {
             WriteAssignment(instruction, a);
         }
@@ -215,10 +215,10 @@ void GlslWriter::WriteInstruction(const ShaderInstruction & instruction) {
     case SHADER_LRP: WriteAssignment(instruction, a + " * (" + b + " - " + c + ") + " + c); break;
     case SHADER_FRC: WriteAssignment(instruction, "fract(" + a + ")"); break;
     case SHADER_M4X4:
-    case SHADER_M4X3: WriteMatrix(instruction, "dp4"); break;
+    case SHADER_M4X3: WriteMatrixProduct(instruction, "dp4"); break;
     case SHADER_M3X4:
     case SHADER_M3X3:
-    case SHADER_M3X2: WriteMatrix(instruction, "dp3"); break;
+    case SHADER_M3X2: WriteMatrixProduct(instruction, "dp3"); break;
     case SHADER_POW: WriteAssignment(instruction, "vec4(finitePow(" + a + ".w, " + b + ".w))"); break;
     case SHADER_CRS: WriteAssignment(instruction, "vec4(cross(" + a + ".xyz, " + b + ".xyz), 0.0)"); break;
     case SHADER_SGN: WriteAssignment(instruction, "sign(" + a + ")"); break;

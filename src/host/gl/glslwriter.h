@@ -25,7 +25,7 @@ public:
 
 private:
     bool IsPs1() const { return m_program.isPixelShader && m_program.major == 1; }
-    bool UsesTemp(u32 number) const;
+    bool UsesTempRegister(u32 number) const;
     std::string FormatRegister(const ShaderOperand & operand, u32 row = 0) const;
     std::string FormatConstant(const ShaderOperand & operand, u32 row) const;
     std::string FormatSource(const ShaderOperand & source, u32 row = 0) const;
@@ -35,15 +35,15 @@ private:
     void WriteInstruction(const ShaderInstruction & instruction);
     // value: an expression with four components. The target's mask selects from them.
     void WriteAssignment(const ShaderInstruction & instruction, const std::string & value);
-    void WriteMatrix(const ShaderInstruction & instruction, const char * product);
-    void WriteAddress(const ShaderInstruction & instruction);
+    void WriteMatrixProduct(const ShaderInstruction & instruction, const char * dotFunction);
+    void WriteAddressRegister(const ShaderInstruction & instruction);
     void WriteSample(const ShaderInstruction & instruction);
     void WriteKill(const std::string & coordinates);
 
     // Flow control (glslwriterflow.cpp).
     bool DefinesRegister(ShaderOp op, u32 number) const;
     std::string FormatCondition(const ShaderOperand & flag) const;
-    bool WriteFlow(const ShaderInstruction & instruction);  // false: another instruction
+    bool WriteIfFlowControl(const ShaderInstruction & instruction);  // false: another instruction
 
     // Pixel shaders 1.x (glslwriterps1.cpp).
     std::string FormatCoordinates(u32 stage) const;

@@ -13,7 +13,7 @@ std::string GlslWriter::FormatCondition(const ShaderOperand & flag) const {
     return flag.modifier == SHADER_NOT ? "!" + text : text;
 }
 
-bool GlslWriter::WriteFlow(const ShaderInstruction & instruction) {
+bool GlslWriter::WriteIfFlowControl(const ShaderInstruction & instruction) {
     switch (instruction.op) {
     case SHADER_IF: m_text += "    if (" + FormatCondition(instruction.source[0]) + ") {\n"; return true;
     case SHADER_ELSE: m_text += "    } else {\n"; return true;

@@ -17,19 +17,19 @@ struct Failure {
     std::jmp_buf returnPoint;
 };
 
-void StartBuffer(Output * output) {
+void ResetBuffer(Output * output) {
     output->manager.next_output_byte = output->buffer;
     output->manager.free_in_buffer = sizeof output->buffer;
 }
 
 Output * GetOutput(j_compress_ptr jpeg) { return reinterpret_cast<Output *>(jpeg->dest); }
 
-void BeginOutput(j_compress_ptr jpeg) { StartBuffer(GetOutput(jpeg)); }
+void BeginOutput(j_compress_ptr jpeg) { ResetBuffer(GetOutput(jpeg)); }
 
 boolean FlushOutput(j_compress_ptr jpeg) {
     Output * output = GetOutput(jpeg);
     output->write(output->userData, output->buffer, sizeof output->buffer);
-    StartBuffer(output);
+    ResetBuffer(output);
     return TRUE;  // the library continues immediately
 }
 

@@ -21,8 +21,8 @@ static bool ShowWindow() {
     HWindow windowToShow = nullptr;
     WindowThreadRun([&] {
         WindowForEach([&](Window & window) {
-            const bool hasTitle = !std::strcmp(SDL_GetWindowTitle(window.sdl), s_windowTitle);
-            if (window.visible && (hasTitle || !windowToShow)) windowToShow = window.handle;
+            const bool hasExpectedTitle = !std::strcmp(SDL_GetWindowTitle(window.sdl), s_windowTitle);
+            if (window.visible && (hasExpectedTitle || !windowToShow)) windowToShow = window.handle;
         });
     });
     if (!windowToShow) return false;

@@ -162,9 +162,9 @@ bool HostExecutableTestRun(const char16_t * path, const char * arg) {
         return false;
     int status = 0;
     for (u32 ms = 0; ms < TIMEOUT_MS; ms += POLL_INTERVAL_MS) {
-        const pid_t exited = waitpid(process, &status, WNOHANG);
+        const pid_t exitedProcess = waitpid(process, &status, WNOHANG);
         // -1: SIGCHLD is ignored, so there is no exit status; assume success.
-        if (exited) return exited != process || !status;
+        if (exitedProcess) return exitedProcess != process || !status;
         usleep(POLL_INTERVAL_MS * 1000);
     }
     kill(process, SIGKILL);

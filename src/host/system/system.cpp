@@ -49,9 +49,9 @@ static u64 ReadNumber(const char * path, int base) {
 u32 HostGetCpuMhz() {
     constexpr u32 CLOCK_LEAF = 0x15;
     constexpr u32 FREQUENCY_LEAF = 0x16;
-    u32 denominator, numerator, crystal, unused;
-    if (__get_cpuid(CLOCK_LEAF, &denominator, &numerator, &crystal, &unused) && denominator && crystal)
-        return static_cast<u32>(u64{crystal} * numerator / denominator / 1000000);
+    u32 denominator, numerator, crystalHz, unused;
+    if (__get_cpuid(CLOCK_LEAF, &denominator, &numerator, &crystalHz, &unused) && denominator && crystalHz)
+        return static_cast<u32>(u64{crystalHz} * numerator / denominator / 1000000);
     u32 mhz;
     if (__get_cpuid(FREQUENCY_LEAF, &mhz, &unused, &unused, &unused) && mhz) return mhz & 0xFFFF;
     if (const u64 khz = ReadNumber("/sys/devices/system/cpu/cpu0/cpufreq/cpuinfo_max_freq", 10))

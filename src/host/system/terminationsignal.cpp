@@ -6,7 +6,7 @@
 
 // A desktop session that ends sends two signals in a row. The second must not end the program before it has saved its
 // data.
-static constexpr u32 SAME_REQUEST_MS = 2000;
+static constexpr u32 GRACE_PERIOD_MS = 2000;
 
 static sigset_t GetUnignoredSignals() {
     sigset_t signals;
@@ -35,7 +35,7 @@ void HostWatchTerminationSignals(void (*proc)()) {
         int signal;
         sigwait(&signals, &signal);
         proc();
-        HostSleep(SAME_REQUEST_MS);
+        HostSleep(GRACE_PERIOD_MS);
         DiscardPending(signals);     // repeated signals of the same request
         sigwait(&signals, &signal);  // a second request ends the process immediately
         _exit(1);
@@ -44,6 +44,6 @@ void HostWatchTerminationSignals(void (*proc)()) {
 
 void HostTerminateGracefully() {
     kill(getpid(), SIGTERM);
-    HostSleep(SAME_REQUEST_MS);  // normally, the process ends meanwhile
+    HostSleep(GRACE_PERIOD_MS);  // normally, the process ends meanwhile
     _exit(1);
 }

@@ -129,7 +129,7 @@ void HostEvent::Set() {
 // Spins briefly before sleeping: most replies arrive within microseconds, but sleeping and waking takes longer, above
 // all on virtual machines. Only one thread spins, and Set then wakes no sleeper. After giving up, the thread checks
 // once more by trying to sleep.
-bool HostEvent::TrySpinning() {
+bool HostEvent::TryTakeBySpinning() {
     static constexpr u32 SPIN_COUNT = 200;  // about ten microseconds
     if (m_state.fetch_or(EVENT_SPINNER) & EVENT_SPINNER) return false;
     for (u32 i = 0; i < SPIN_COUNT; ++i) {
@@ -145,7 +145,7 @@ bool HostEvent::TrySpinning() {
 }
 
 bool HostEvent::Wait(u32 ms) {
-    if (ms && TrySpinning()) return true;
+    if (ms && TryTakeBySpinning()) return true;
     const timespec deadline = GetDeadline(CLOCK_MONOTONIC, ms == HOST_INFINITE ? 0 : ms);
     bool hasTimedOut = ms == 0;
     u32 state = m_state.fetch_add(EVENT_SLEEPER) + EVENT_SLEEPER;

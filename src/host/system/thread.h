@@ -28,6 +28,6 @@ public:
     bool Wait(u32 ms);  // false: timeout
 
 private:
-    bool TrySpinning();
+    bool TryTakeBySpinning();
     std::atomic<u32> m_state{0};
 };

@@ -53,7 +53,7 @@ u32 GmChatTextSanitize(char16_t * dest, const char16_t * source, u32 chars, i32 
     }
     dest[i] = 0;
     if (source[i]) *failures |= GM_CHAT_TOO_LONG;
-    return *failures ? u32{NET_TEXT_REFUSED} : 0;
+    return *failures ? u32{NET_TEXT_REFUSED} : u32{NET_SUCCESS};
 }
 
 // --- words ---

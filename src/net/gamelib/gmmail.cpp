@@ -17,23 +17,24 @@ u32 GmValidateEmail(char16_t * dest, const char16_t * source, u32 chars, u32 fla
     };
     // An optional dot counts as present.
     bool hasAtSign = false, hasDot = flags & GM_MAIL_DOT_OPTIONAL, hasInvalid = false;
-    char16_t previous = 0;
+    char16_t lastCharacter = 0;
     u32 i = 0;
     for (; source[i] && i + 1 < chars; ++i) {
         const char16_t character = CharToLowerAscii(source[i]);
         const bool isSeparator = character == '.' || isAtSign(character);
         const bool isInvalid = !GmIsEmailChar(character, flags) ||
                                (hasAtSign && (isAtSign(character) || character == '+')) ||
-                               (isSeparator && (previous == '.' || isAtSign(previous)));
+                               (isSeparator && (lastCharacter == '.' || isAtSign(lastCharacter)));
         dest[i] = isInvalid ? u'#' : character;
         hasInvalid |= isInvalid;
         hasDot |= hasAtSign && character == '.';
         hasAtSign |= isAtSign(character);
-        previous = character;
+        lastCharacter = character;
     }
     dest[i] = 0;
     if (source[i]) return NET_NAME_TOO_LONG;
     if (hasInvalid) return NET_NAME_BAD_CHARACTER;
-    return hasAtSign && hasDot && !isAtSign(dest[0]) && IsLetterOrDigit(previous) ? 0
-                                                                                  : u32{NET_NAME_INCOMPLETE};
+    return hasAtSign && hasDot && !isAtSign(dest[0]) && IsLetterOrDigit(lastCharacter)
+               ? u32{NET_SUCCESS}
+               : u32{NET_NAME_INCOMPLETE};
 }

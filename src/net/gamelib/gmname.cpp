@@ -29,7 +29,7 @@ u32 GmNameNormalize(char16_t * name) {
         isWordStart = false;
     }
     *end = 0;
-    return letterCount < 2 ? u32{NET_NAME_INCOMPLETE} : 0;
+    return letterCount < 2 ? u32{NET_NAME_INCOMPLETE} : u32{NET_SUCCESS};
 }
 
 // --- rules of each mode ---
@@ -100,24 +100,24 @@ static u32 FindBrokenRule(char16_t character, u32 mode) {
 
 u32 GmNameCheck(u32 kind, u32 mode, const char16_t * name, char16_t * sanitized, u32 chars, u32 * charsLeft) {
     u32 minChars, maxChars;
-    const u32 rules = GmNameGetRuleFlags(kind, mode);
+    const u32 appliedRules = GmNameGetRuleFlags(kind, mode);
     GmNameGetLengthLimits(kind, mode, &minChars, &maxChars);
     const u32 length = StrLen(name), sanitizedLength = std::min({length, maxChars, std::max(1u, chars) - 1});
 
-    bool hasScript = false;
+    bool hasScriptLetter = false;
     u32 wordCount = 0, brokenRules = 0;
     for (u32 i = 0; i < length; ++i) {
-        const u32 rule = FindBrokenRule(name[i], mode) & rules;
-        brokenRules |= rule;
-        hasScript |= IsInScript(name[i], mode);
+        const u32 brokenRule = FindBrokenRule(name[i], mode) & appliedRules;
+        brokenRules |= brokenRule;
+        hasScriptLetter |= IsInScript(name[i], mode);
         wordCount += name[i] != ' ' && (!i || name[i - 1] == ' ');
-        if (i < sanitizedLength) sanitized[i] = rule ? u'#' : name[i];
+        if (i < sanitizedLength) sanitized[i] = brokenRule ? u'#' : name[i];
     }
     if (chars) sanitized[sanitizedLength] = 0;
     if (length > maxChars) brokenRules |= NAME_RULE_TOO_LONG;
     if (length < minChars) brokenRules |= NAME_RULE_TOO_SHORT;
-    if (!hasScript) brokenRules |= NAME_RULE_NO_SCRIPT;
+    if (!hasScriptLetter) brokenRules |= NAME_RULE_NO_SCRIPT;
     if (wordCount < 2) brokenRules |= NAME_RULE_SINGLE_WORD;
     *charsLeft = maxChars - std::min(length, maxChars);
-    return brokenRules & rules;
+    return brokenRules & appliedRules;
 }

@@ -13,17 +13,17 @@ enum KeyPurpose : u8 {
     PURPOSE_RECEIVE_MAC = 4,
 };
 
-static void DeriveKey(const u8 * sessionSecret, KeyPurpose purpose, u8 (&digest)[32]) {
+static void DeriveKey(const u8 * sessionSecret, KeyPurpose purpose, u8 (&key)[32]) {
     const u32 sizes[] = {HANDSHAKE_SESSION_BYTES, sizeof(purpose)};
     const void * parts[] = {sessionSecret, &purpose};
-    CryptHashBuffers(CRYPT_SHA256, digest, ArrayLength(parts), sizes, parts);
+    CryptHashBuffers(CRYPT_SHA256, key, ArrayLength(parts), sizes, parts);
 }
 
-static std::unique_ptr<ConnectionCipher> CreateCipher(const u8 * session, KeyPurpose cipherPurpose,
+static std::unique_ptr<ConnectionCipher> CreateCipher(const u8 * sessionSecret, KeyPurpose cipherPurpose,
                                                       KeyPurpose macPurpose) {
     u8 cipherKey[CIPHER_KEY_BYTES], macKey[CIPHER_KEY_BYTES];
-    DeriveKey(session, cipherPurpose, cipherKey);
-    DeriveKey(session, macPurpose, macKey);
+    DeriveKey(sessionSecret, cipherPurpose, cipherKey);
+    DeriveKey(sessionSecret, macPurpose, macKey);
     auto cipher = std::make_unique<ConnectionCipher>(cipherKey, macKey);
     MemWipe(cipherKey, sizeof(cipherKey));
     MemWipe(macKey, sizeof(macKey));
@@ -88,7 +88,7 @@ static bool IsZeroOrOne(const BigNum & number) {
 
 // Rejects values that would make the shared number predictable, or that the arithmetic cannot handle.
 static bool IsValidOffer(const HandshakeOffer & offer, const BigNum & prime, const BigNum & serverValue) {
-    // It must be odd and have its highest bit set.
+    // The prime must be odd and have its highest bit set.
     const bool isPrimePlausible = offer.prime[HANDSHAKE_PRIME_BYTES - 1] & 0x80 && offer.prime[0] & 1;
     if (!isPrimePlausible || offer.generator < 2 || IsZeroOrOne(serverValue)) return false;
     BigNum primeMinusOne;  // prime - 1: the prime is odd, so this clears its lowest bit

@@ -53,7 +53,7 @@ void DnWindow::OnPaint(u8 * bits, u32 width) {
     m_hasFont = true;
     OsWindowDrawText(this, FONT, TEXT_COLOR, {MARGIN, MARGIN, WIDTH - MARGIN, MARGIN + LINE_HEIGHT}, NO_FLAGS,
                      m_text, nullptr);
-    OsDrawFrame(bitmap, barFrame, FRAME_COLOR);
+    OsDrawOutline(bitmap, barFrame, FRAME_COLOR);
     OsDrawFill(bitmap, bar, BAR_COLOR);
 }
 

@@ -593,7 +593,7 @@ TEST(DeviceRendering, HardwareAndSoftwareRenderingMatch) {
 TEST(DeviceRendering, DriverErrorsAreReported) {
     Scene scene(2, 2);
     IDirect3DTexture9 * texture = nullptr;
-    EXPECT_VERIFY(EXPECT_FALSE(GlCompile(GL_VERTEX_SHADER, "no program")));
+    EXPECT_VERIFY(EXPECT_FALSE(GlCompileShader(GL_VERTEX_SHADER, "no program")));
     glEnable(GL_NONE);
     EXPECT_VERIFY(texture = scene.Texture(1, 1, {RED}));
     scene->SetTexture(0, texture);

@@ -137,7 +137,7 @@ public:
                                            : style::FIELD;
         OsDrawRoundedRect(bitmap, m_rect, m_isEnabled ? fill : style::FIELD_DISABLED,
                           m_isEnabled && isHighlighted ? style::ACCENT : style::FRAME);
-        if (state.isFocused) OsDrawFrame(bitmap, RectInset(m_rect, 1), style::ACCENT);
+        if (state.isFocused) OsDrawOutline(bitmap, RectInset(m_rect, 1), style::ACCENT);
         // Labels that are too wide, as in some languages, use a smaller font.
         constexpr i32 MARGIN = 3;
         constexpr u32 MIN_FONT_SIZE = 8;

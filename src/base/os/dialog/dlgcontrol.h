@@ -32,7 +32,7 @@ enum DialogModifier : u32 {
 
 enum class DialogMouse {
     DOWN,
-    DOUBLE,
+    DOUBLE_CLICK,
     DRAG,  // the mouse was moved while the button is pressed
     UP,
 };

@@ -237,7 +237,7 @@ void CEdit::OnMouse(DialogMouse action, Coord2i point, u32 modifiers) {
     if (m_isMultiline && m_scrollBar.OnMouse(action, point, m_rect)) return;
     if (action == DialogMouse::UP) return;
     MoveCaret(HitTest(point), action == DialogMouse::DRAG || modifiers & DIALOG_SHIFT);
-    if (action != DialogMouse::DOUBLE) return;
+    if (action != DialogMouse::DOUBLE_CLICK) return;
     while (m_anchor && IsWordChar(m_text[m_anchor - 1])) --m_anchor;
     while (m_caret < GetLength() && IsWordChar(m_text[m_caret])) ++m_caret;
 }

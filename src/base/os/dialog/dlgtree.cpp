@@ -164,7 +164,7 @@ void CTree::OnMouse(DialogMouse action, Coord2i point, u32) {
     const i32 arrowX = m_rect.left + ARROW_LEFT - 2 + static_cast<i32>(item->level) * INDENT;
     const bool isOnArrow = item->hasChildren && point.x >= arrowX && point.x < arrowX + INDENT;
     if (!isOnArrow) Select(item);
-    if (isOnArrow || action == DialogMouse::DOUBLE) SetExpanded(item, !item->isExpanded);
+    if (isOnArrow || action == DialogMouse::DOUBLE_CLICK) SetExpanded(item, !item->isExpanded);
 }
 
 void PaintFolder(const OsBitmap & bitmap, i32 x, i32 y, bool isOpen) {

@@ -7,6 +7,7 @@
 #include <atomic>
 
 static constexpr u32 STANDARD_PORT = 25;
+static constexpr u32 BASE_FROM_PREFIX = 0;  // of numbers: "0x" or "0" selects the base
 static constexpr u32 MAX_ADDRESSES = 16;
 static constexpr u32 REPLY_BYTES = 1460;
 static constexpr u32 SOCKET_KEY = 1;  // in events of the poller
@@ -78,10 +79,11 @@ static void AddRecipients(TArray<char> * commands, const char * recipients) {
 // --- SMTP session ---
 
 static bool WaitForSocket(MailSend * mail, u32 flags) {  // false: MailStop was called
+    constexpr u32 MAX_EVENTS = 1;
     HostPollEvent event;
     HostPollerChange(mail->poller, mail->socket, SOCKET_KEY, flags);
     while (!mail->isStopped)
-        if (HostPollerWait(mail->poller, &event, 1)) return !mail->isStopped;
+        if (HostPollerWait(mail->poller, &event, MAX_EVENTS)) return !mail->isStopped;
     return false;
 }
 
@@ -139,6 +141,7 @@ static bool SendCommands(MailSend * mail) {
 }
 
 static bool SendMessage(MailSend * mail) {
+    // On other ports, the server expects this byte before the first command.
     static constexpr char OTHER_PORT_FIRST_BYTE = 8;
     static constexpr char QUIT[] = "quit\r\n";
     if (mail->port != STANDARD_PORT && !SendText(mail, &OTHER_PORT_FIRST_BYTE, 1)) return false;
@@ -188,7 +191,7 @@ MailSend * MailStart(const MailText & text) {
     const char * const colon = StrChrA(text.relay, ':');
     const u32 hostBytes = colon ? static_cast<u32>(colon - text.relay) + 1 : sizeof(mail->host);
     StrCopyA(mail->host, text.relay, std::min<u32>(hostBytes, sizeof(mail->host)));
-    if (colon) mail->port = StrToUnsignedA(colon + 1, nullptr, 0) & 0xFFFF;
+    if (colon) mail->port = StrToUnsignedA(colon + 1, nullptr, BASE_FROM_PREFIX) & 0xFFFF;
 
     AddLine(&mail->commands, "helo ", text.domain, "");
     AddLine(&mail->commands, "mail from:<", text.sender, ">");

@@ -254,7 +254,8 @@ void OsDialog::OnMouse(const OsInputEvent & event) {
     CommitComposition();
     m_pressed = m_hovered;
     SetFocus(m_hovered);
-    m_controls[m_pressed]->OnMouse(event.flag ? DialogMouse::DOUBLE : DialogMouse::DOWN, point, m_modifiers);
+    m_controls[m_pressed]->OnMouse(event.flag ? DialogMouse::DOUBLE_CLICK : DialogMouse::DOWN, point,
+                                   m_modifiers);
 }
 
 // --- events and painting ---

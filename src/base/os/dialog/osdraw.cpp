@@ -32,7 +32,7 @@ void OsDrawFill(const OsBitmap & bitmap, const HostRect & rect, u32 color) {
         for (i32 x = area.left; x < area.right; ++x) BlendPixel(GetPixel(bitmap, x, y), color, FULL_COVERAGE);
 }
 
-void OsDrawFrame(const OsBitmap & bitmap, const HostRect & rect, u32 color) {
+void OsDrawOutline(const OsBitmap & bitmap, const HostRect & rect, u32 color) {
     OsDrawFill(bitmap, {rect.left, rect.top, rect.right, rect.top + 1}, color);
     OsDrawFill(bitmap, {rect.left, rect.bottom - 1, rect.right, rect.bottom}, color);
     OsDrawFill(bitmap, {rect.left, rect.top, rect.left + 1, rect.bottom}, color);

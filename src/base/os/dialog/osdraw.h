@@ -20,7 +20,7 @@ inline bool RectContains(const HostRect & rect, i32 x, i32 y) {
 
 void OsDrawFill(const OsBitmap & bitmap, const HostRect & rect, u32 color);
 // One pixel wide, inside the rectangle.
-void OsDrawFrame(const OsBitmap & bitmap, const HostRect & rect, u32 color);
+void OsDrawOutline(const OsBitmap & bitmap, const HostRect & rect, u32 color);
 // With rounded corners.
 void OsDrawRoundedRect(const OsBitmap & bitmap, const HostRect & rect, u32 fillColor, u32 frameColor);
 

@@ -105,20 +105,20 @@ void ExeWatchdogStart(u32 setFlags, u32 clearFlags) {
     if (!s_watchdog) ExeFatalPrintf("ThreadCreate %#x", HostError());
 }
 
-static void WatchdogStop(u32 ms) {
+static void WatchdogStop(u32 timeoutMs) {
     if (!s_watchdog) return;
     s_isWatchdogEnding = true;
     s_watchdogEvent.Set();
-    ExeThreadWaitAndClose(s_watchdog, ms);
+    ExeThreadWaitAndClose(s_watchdog, timeoutMs);
     s_watchdog = nullptr;
 }
 
-void ExeShutdownThreads(u32 ms) {
+void ExeShutdownThreads(u32 watchdogTimeoutMs) {
     static constexpr u32 POLL_INTERVAL_MS = 10;
     static constexpr u32 TIMEOUT_MS = 10000;
     // Number of threads already reported by an earlier call, which are not waited for again.
     static i32 s_stuckThreads;
-    WatchdogStop(ms);
+    WatchdogStop(watchdogTimeoutMs);
     for (u32 waitedMs = 0; ExeIoPerfGet(IOPERF_THREADS) > s_stuckThreads && waitedMs < TIMEOUT_MS;
          waitedMs += POLL_INTERVAL_MS)
         ExeSleep(POLL_INTERVAL_MS);
@@ -171,11 +171,11 @@ u32 ExeIdleProcCount() { return s_idleCount; }
 u32 ExeRunIdleProcs(u32 nowMs, u32 worker) {
     ExeIdleProc procs[MAX_IDLE_PROCS];
     u32 count;
-    u32 addCount;
+    u32 previousAddCount;
     {
         CritSectGuard guard(&s_idleLock);
         count = s_idleCount;
-        addCount = s_idleAddCount;
+        previousAddCount = s_idleAddCount;
         std::copy_n(s_idleProcs, count, procs);
     }
     const PropContextScope scope(nullptr);
@@ -185,5 +185,5 @@ u32 ExeRunIdleProcs(u32 nowMs, u32 worker) {
         PropContextSet(nullptr);
     }
     CritSectGuard guard(&s_idleLock);
-    return addCount == s_idleAddCount ? waitMs : 0;  // 0: another procedure was added meanwhile
+    return previousAddCount == s_idleAddCount ? waitMs : 0;  // 0: another procedure was added meanwhile
 }

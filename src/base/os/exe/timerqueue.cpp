@@ -28,7 +28,7 @@ bool CTimerQueue::Set(ExeTimer * timer, i32 delayMs, u32 flags) {
         m_queue.Insert(timer, dueMs);
     else if (!(flags & TIMER_ONLY_EARLIER) || ExeTimeDiff(m_queue.GetKey(timer), dueMs) > 0)
         m_queue.Update(timer, dueMs);
-    return m_queue.Head() == timer;
+    return m_queue.Head() == timer;  // true: the timer thread must wake up for it
 }
 
 void CTimerQueue::Destroy(ExeTimer * timer, bool waitForRun) {

@@ -75,7 +75,7 @@ private:
         const u32 chars = std::min(reading.text.Count(), MAX_READING_CHARS);
         ImePostReading(reading.text.Data(), chars, reading.error, !reading.isVertical);
     }
-    bool IsVertical(u32 element);
+    bool IsElementVertical(u32 element);
 
     static constexpr u32 MAX_READING_CHARS = 255;
 
@@ -116,7 +116,7 @@ void CTextClient::OnProfile(const TextProfile & profile) {
 
 // --- candidates and readings ---
 
-bool CTextClient::IsVertical(u32 element) {
+bool CTextClient::IsElementVertical(u32 element) {
     u32 language;
     if (!m_services->GetLanguage(&language)) return false;
     const ImeLanguage imeLanguage = ToImeLanguage(language);
@@ -129,7 +129,7 @@ bool CTextClient::OnBeginElement(u32 element) {
     if (m_services->GetCandidates(element)) {
         m_candidateElement = element;
         ++m_openElements;
-        m_isVertical = IsVertical(element);
+        m_isVertical = IsElementVertical(element);
         return false;
     }
     TextReading reading;

@@ -61,8 +61,8 @@ bool CInFolder::Apply() {
 }
 
 void CInFolder::Revert() {
-    for (const std::u16string & level : m_createdFolders)
-        PathRemoveDirectories(level.c_str(), ONLY_LAST_FOLDER);
+    for (const std::u16string & folder : m_createdFolders)
+        PathRemoveDirectories(folder.c_str(), ONLY_LAST_FOLDER);
     m_createdFolders.clear();
 }
 
@@ -79,7 +79,7 @@ void CInFolder::Remove() {
 
 bool CInFile::Apply() {
     m_fileExisted = PathIsFile(m_path.c_str());
-    if (m_fileExisted && !OsPatchRead(m_path.c_str(), &m_previous)) return false;
+    if (m_fileExisted && !OsPatchRead(m_path.c_str(), &m_previousContent)) return false;
     m_applied = OsPatchWrite(m_path.c_str(), m_data, m_bytes);
     return m_applied;
 }
@@ -87,7 +87,7 @@ bool CInFile::Apply() {
 void CInFile::Revert() {
     if (!m_applied) return;
     if (m_fileExisted)
-        OsPatchWrite(m_path.c_str(), m_previous.Data(), m_previous.Count());
+        OsPatchWrite(m_path.c_str(), m_previousContent.Data(), m_previousContent.Count());
     else
         Remove();
 }

@@ -69,7 +69,7 @@ private:
     std::string m_text;
     const void * m_data;
     u32 m_bytes;
-    TArray<u8> m_previous;
+    TArray<u8> m_previousContent;
     bool m_applied = false;
     bool m_fileExisted = false;
 };

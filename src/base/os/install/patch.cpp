@@ -55,18 +55,19 @@ static void SetNumberedExt(char16_t * path, u32 number) {
     PathSetExt(path, path, ext, MAX_PATH);
 }
 
-// Writes the image next to `path`, under the first name that is writable, and changes `path` to that name.
-static void WriteImage(char16_t * path, const void * image, u32 bytes) {
-    constexpr u32 MAX_IMAGES = 1000;
+// Writes the executable next to `path`, under the first name that is writable, and changes `path` to that name.
+static void WriteTemporaryProgram(char16_t * path, const void * executable, u32 bytes) {
+    constexpr u32 MAX_TEMPORARY_PROGRAMS = 1000;
     PathSetExt(path, path, u".tmp", MAX_PATH);
-    for (u32 i = 0; !OsPatchWrite(path, image, bytes); ++i) {
-        if (i == MAX_IMAGES || !PathIsFile(path)) FailPatch("Unable to write patch file '%S'", path);
+    for (u32 i = 0; !OsPatchWrite(path, executable, bytes); ++i) {
+        if (i == MAX_TEMPORARY_PROGRAMS || !PathIsFile(path))
+            FailPatch("Unable to write patch file '%S'", path);
         SetNumberedExt(path, i);
     }
 }
 
-bool OsPatchAndRelaunch(const void * image, u32 bytes, const char16_t * target, bool passImageArg) {
-    if (bytes && !HostIsExecutable(image, bytes)) {
+bool OsPatchAndRelaunch(const void * executable, u32 bytes, const char16_t * target, bool passImageArg) {
+    if (bytes && !HostIsExecutable(executable, bytes)) {
         LogMsg(LOG_ERROR, "OsPatch: the image is not an executable for this system");
         return false;
     }
@@ -76,24 +77,24 @@ bool OsPatchAndRelaunch(const void * image, u32 bytes, const char16_t * target, 
         StrCopy(path, target, MAX_PATH);
     else
         PathGetModuleFile(path, MAX_PATH);
-    if (bytes) WriteImage(path, image, bytes);
+    if (bytes) WriteTemporaryProgram(path, executable, bytes);
     if (!OsRelaunch(path, passImageArg)) FailPatch("Unable to execute patch file '%S'", path);
     return true;
 }
 
-bool OsPatchCanRun(const void * image, u32 bytes) {
-    constexpr u64 COPY_COUNT = 2;  // the image, and the copy that replaces the program
+bool OsPatchCanRun(const void * executable, u32 bytes) {
+    constexpr u64 COPY_COUNT = 2;  // the executable, and the copy that replaces the program
     char16_t path[MAX_PATH], folder[MAX_PATH];
     PathGetModuleFile(path, MAX_PATH);
     PathGetDir(folder, path, MAX_PATH);
     const u64 freeBytes = OsGetDiskFree(folder);
     const char * reason = nullptr;
     PathSetExt(path, path, u".try", MAX_PATH);
-    if (!HostIsExecutable(image, bytes))
+    if (!HostIsExecutable(executable, bytes))
         reason = "is not an executable for this system";
     else if (freeBytes && freeBytes < COPY_COUNT * bytes)
         reason = "does not fit on the disk";
-    else if (!OsPatchWrite(path, image, bytes) || !HostExecutableTestRun(path, "-exit"))
+    else if (!OsPatchWrite(path, executable, bytes) || !HostExecutableTestRun(path, "-exit"))
         reason = "does not run on this system";
     PathDeleteFile(path);
     if (reason) LogMsg(LOG_ERROR, "OsPatch: the new version %s; keeping the current one", reason);
@@ -109,23 +110,23 @@ bool OsPatchRead(const char16_t * path, TArray<u8> * data) {
     return isSizeValid && HostFileRead(file, 0, data->Data(), bytes) == bytes;
 }
 
-static bool ReplaceProgram(const char16_t * image) {
+static bool ReplaceProgram(const char16_t * temporaryProgram) {
     char16_t program[MAX_PATH];
-    PathSetExt(program, image, u".exe", MAX_PATH);
+    PathSetExt(program, temporaryProgram, u".exe", MAX_PATH);
     TArray<u8> data;
-    if (!OsPatchRead(image, &data)) return false;
-    // Another start of the previous program has already cleared the image. That program is running, and will download
+    if (!OsPatchRead(temporaryProgram, &data)) return false;
+    // Another start of the previous program has already cleared this file. That program is running, and will download
     // the update again.
     if (!HostIsExecutable(data.Data(), data.Count())) return true;
     return OsPatchWrite(program, data.Data(), data.Count()) && OsRelaunch(program, !PASS_IMAGE_ARG);
 }
 
-static void ClearImages(const char16_t * program) {
-    constexpr u32 MAX_LEFTOVERS = 100;
+static void DeleteTemporaryPrograms(const char16_t * program) {
+    constexpr u32 MAX_TEMPORARY_PROGRAMS = 100;
     char16_t path[MAX_PATH];
     PathSetExt(path, program, u".tmp", MAX_PATH);
     OsPatchWrite(path, nullptr, 0);  // leaves an empty file
-    for (u32 i = 0; i < MAX_LEFTOVERS; ++i) {
+    for (u32 i = 0; i < MAX_TEMPORARY_PROGRAMS; ++i) {
         SetNumberedExt(path, i);
         if (!PathDeleteFile(path)) break;
     }
@@ -139,7 +140,7 @@ bool OsPatchApply() {
         // Keeps the lock until this process has ended: the program that starts next waits for it.
         if (ReplaceProgram(program)) return false;
     } else {
-        ClearImages(program);
+        DeleteTemporaryPrograms(program);
     }
     if (s_lock) NamedLockLeave(s_lock);
     s_lock = nullptr;

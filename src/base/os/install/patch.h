@@ -21,14 +21,14 @@ bool OsPatchApply();
 // version. True: it was started, and this process must exit.
 bool OsPatchRelaunchIfReplaced();
 
-// Writes the image and starts it. Without an image, starts `target`, or this program if `target` is null or does not
-// exist. Then the caller must exit. False: the image is not an executable for this system, and nothing was changed.
+// Writes the executable and starts it. Without one, starts `target`, or this program if `target` is null or does not
+// exist. Then the caller must exit. False: it is no executable for this system, and nothing was changed.
 // passImageArg: adds the argument "-image".
-bool OsPatchAndRelaunch(const void * image, u32 bytes, const char16_t * target, bool passImageArg);
+bool OsPatchAndRelaunch(const void * executable, u32 bytes, const char16_t * target, bool passImageArg);
 
-// Tests whether the image runs on this system, for instance whether it finds its libraries, and whether there is
+// Tests whether the executable runs on this system, for instance whether it finds its libraries, and whether there is
 // enough disk space to install it.
-bool OsPatchCanRun(const void * image, u32 bytes);
+bool OsPatchCanRun(const void * executable, u32 bytes);
 
 bool OsPatchRead(const char16_t * path, TArray<u8> * data);
 // Replaces or creates an executable.

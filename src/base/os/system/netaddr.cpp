@@ -1,7 +1,9 @@
 #include "base/os/system/netaddr.h"
 #include "base/rtl/str.h"
 
-static u16 SwapPort(u32 port) { return static_cast<u16>((port << 8) | ((port >> 8) & 0xFF)); }
+static constexpr u32 BASE_FROM_PREFIX = 0;  // of numbers: "0x" or "0" selects the base
+
+static u16 SwapPortBytes(u32 port) { return static_cast<u16>((port << 8) | ((port >> 8) & 0xFF)); }
 
 static bool IsWhitespace(char16_t character) {
     return character == ' ' || (character >= '\t' && character <= '\r');
@@ -12,7 +14,7 @@ static bool ParseAddress(const char16_t ** text, u32 * address) {
     const char16_t * cursor = *text;
     for (u32 shift = 24;; shift -= 8) {
         if (*cursor < '0' || *cursor > '9') return false;
-        const u32 octet = StrToUnsigned(cursor, &cursor, 0);
+        const u32 octet = StrToUnsigned(cursor, &cursor, BASE_FROM_PREFIX);
         if (octet > 255) return false;
         *address |= octet << shift;
         *text = cursor;
@@ -26,10 +28,10 @@ bool AddrFromString(NetAddr * addr, const char16_t * text, u32 defaultPort) {
     u32 address = 0;
     while (IsWhitespace(*text)) ++text;
     if (!ParseAddress(&text, &address)) return false;
-    const u32 port = *text == ':' ? StrToUnsigned(text + 1, nullptr, 0) : defaultPort;
+    const u32 port = *text == ':' ? StrToUnsigned(text + 1, nullptr, BASE_FROM_PREFIX) : defaultPort;
     if (port < 1 || port > 65535) return false;
     addr->family = NET_ADDR_IPV4;
-    addr->port = SwapPort(port);
+    addr->port = SwapPortBytes(port);
     addr->address = __builtin_bswap32(address);
     return true;
 }
@@ -49,5 +51,5 @@ i32 AddrCompare(const NetAddr & a, const NetAddr & b) {
 }
 
 bool AddrEqual(const NetAddr & a, const NetAddr & b) { return a.address == b.address; }
-u32 AddrGetPort(const NetAddr & addr) { return SwapPort(addr.port); }
-void AddrSetPort(u32 port, NetAddr * addr) { addr->port = SwapPort(port); }
+u32 AddrGetPort(const NetAddr & addr) { return SwapPortBytes(addr.port); }
+void AddrSetPort(u32 port, NetAddr * addr) { addr->port = SwapPortBytes(port); }

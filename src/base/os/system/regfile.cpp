@@ -62,7 +62,7 @@ static void AppendQuoted(std::string * dest, const std::u16string & text) {
     *dest += '"';
 }
 
-static void ParseValue(std::string_view line, RegFileKey * key) {
+static void ParseAndAddValue(std::string_view line, RegFileKey * key) {
     RegFileValue value{};
     if (!ParseQuoted(&line, &value.name) || line.empty() || line.front() != '=') return;
     line.remove_prefix(1);
@@ -87,7 +87,7 @@ RegFile RegFileParse(const char * text, usize bytes) {
         if (line.size() > 2 && line.front() == '[' && line.back() == ']')
             file.keys.push_back({ToWide(line.substr(1, line.size() - 2)), {}});
         else if (!file.keys.empty())
-            ParseValue(line, &file.keys.back());
+            ParseAndAddValue(line, &file.keys.back());
     }
     return file;
 }

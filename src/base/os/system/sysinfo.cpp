@@ -85,12 +85,14 @@ bool OsHasDvdDrive(bool * hasDrive) { return HostHasDvdDrive(hasDrive); }
 bool OsGetInternetConnected(bool * isModem) { return HostIsDialedUp(isModem); }
 
 static u32 GetMachineFlags() {
-    bool isDvd = false, isModem = false;
-    const u32 dvd = !OsHasDvdDrive(&isDvd) ? SYSTEM_INFO_NO_DVD_DETECTION : isDvd ? SYSTEM_INFO_DVD : 0;
-    const u32 modem = !OsGetInternetConnected(&isModem) ? SYSTEM_INFO_NO_CONNECTION_STATE
-                      : isModem                         ? SYSTEM_INFO_MODEM
-                                                        : 0;
-    return dvd | modem;
+    bool hasDvdDrive = false, isModem = false;
+    const u32 dvdFlag = !OsHasDvdDrive(&hasDvdDrive) ? SYSTEM_INFO_NO_DVD_DETECTION
+                        : hasDvdDrive                ? SYSTEM_INFO_DVD
+                                                     : 0;
+    const u32 modemFlag = !OsGetInternetConnected(&isModem) ? SYSTEM_INFO_NO_CONNECTION_STATE
+                          : isModem                         ? SYSTEM_INFO_MODEM
+                                                            : 0;
+    return dvdFlag | modemFlag;
 }
 
 OsFileVersion OsGetFileVersion(const char *) { return {}; }
