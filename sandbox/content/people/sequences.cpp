@@ -235,8 +235,8 @@ public:
         return Add(id, seconds, IS_LOOP, keys);
     }
     Sequence & AddOneShot(u32 id, f32 seconds, const std::vector<Key> & keys) {
-        constexpr bool IS_LOOP = false;
-        return Add(id, seconds, IS_LOOP, keys);
+        constexpr bool PLAYS_ONCE = false;
+        return Add(id, seconds, PLAYS_ONCE, keys);
     }
 
     void AddStanding() {

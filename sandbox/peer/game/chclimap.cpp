@@ -166,11 +166,11 @@ static void OnTick(GameInstance & instance, u32) {
 // --- drawings
 
 static void OnDrawOnCompass(GamePlayer & player, const MapDraw & request) {
-    constexpr bool INCLUDES_SPEAKER = false;
+    constexpr bool WITHOUT_SPEAKER = false;
     MapDrawingMsg msg = {.agent = player.agentId, .lineNumber = request.lineNumber};
     msg.knots.count = std::min(request.knots.count, MAX_DRAW_KNOTS);
     std::copy_n(request.knots.items, msg.knots.count, msg.knots.items);
-    GameSendToTeam(player, msg, INCLUDES_SPEAKER);
+    GameSendToTeam(player, msg, WITHOUT_SPEAKER);
 }
 
 static u32 PackMapPosition(const Coord2f & position) {

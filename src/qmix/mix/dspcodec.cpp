@@ -19,7 +19,7 @@ void DSPCodec::OnSetPosition(u32 position) {
 }
 
 bool DSPCodec::OpenSubsound() {
-    constexpr bool IS_WIDE_NAME = false;
+    constexpr bool NOT_WIDE_NAME = false;
     u32 offset = m_nextSample;
     for (const CompressedSubsound & subsound : m_play.sample->GetCompressedSubsounds()) {
         if (offset >= subsound.length) {
@@ -30,7 +30,7 @@ bool DSPCodec::OpenSubsound() {
         m_codec.reset(subsound.codec->create());
         m_codec->file.reset(FileCreateMemory(!COPY_DATA));
         m_subsoundData = subsound.file;
-        if (!m_codec->file->Open(m_subsoundData->Get(), m_subsoundData->bytes, IS_WIDE_NAME) &&
+        if (!m_codec->file->Open(m_subsoundData->Get(), m_subsoundData->bytes, NOT_WIDE_NAME) &&
             !m_codec->Open(m_play.sample->mode, nullptr) && !m_codec->SetPosition(offset))
             return true;
         m_codec.reset();

@@ -89,7 +89,7 @@ FrameId UiAuthDialogCreate(FrameId parent, u32 childCode) {
 // Depending on the error, the player can log in again, retry, or only read the message.
 static FrameId CreateDialogForCode(FrameId parent, u32 childCode, const CodedChar * text, u32 errorCode) {
     constexpr u32 CODE_WITH_LONG_TEXT = 227;
-    constexpr bool HAS_LINKS = false;
+    constexpr bool WITHOUT_LINKS = false;
     constexpr TextId TEXT_WITH_CODE{1240};
     char16_t codeText[16];
     if (errorCode == NET_SESSION_EXPIRED) return UiAuthDialogCreate(parent, childCode);
@@ -98,7 +98,7 @@ static FrameId CreateDialogForCode(FrameId parent, u32 childCode, const CodedCha
     StrPrintf(codeText, ArrayLength(codeText), u"%03u", errorCode);
     return UiErrorCreateDialog(parent, childCode,
                                TextEncode(TEXT_WITH_CODE, {{TEXT_CODED1, text}, {TEXT_STR2, codeText}}),
-                               HAS_LINKS, errorCode == CODE_WITH_LONG_TEXT);
+                               WITHOUT_LINKS, errorCode == CODE_WITH_LONG_TEXT);
 }
 
 FrameId UiErrorShowCode(FrameId parent, u32 childCode, u32 errorCode) {

@@ -88,7 +88,7 @@ static HostMonitor s_monitor;  // the one that shows the window
 
 // The player's full-screen resolution belongs to the primary monitor. Other monitors use their own.
 void UiAdaptToMonitor() {
-    constexpr bool USES_SAFE_SIZE = false;
+    constexpr bool PREFERRED_SIZE = false;
     const HostMonitor monitor = HostMonitorFromWindow(GrDeviceGetWindow(nullptr));
     const HostMonitor previous = std::exchange(s_monitor, monitor);
     // The same id may now belong to another monitor.
@@ -98,7 +98,7 @@ void UiAdaptToMonitor() {
     const Coord2u monitorSize = {static_cast<u32>(monitor.rect.Width()),
                                  static_cast<u32>(monitor.rect.Height())};
     const Coord2u size =
-        monitor.id == HostMonitorPrimary().id ? GetFullScreenSize(USES_SAFE_SIZE) : monitorSize;
+        monitor.id == HostMonitorPrimary().id ? GetFullScreenSize(PREFERRED_SIZE) : monitorSize;
     GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CX, size.x);
     GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_CY, size.y);
     UiUpdateFrameRateCap();

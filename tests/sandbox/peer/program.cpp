@@ -137,9 +137,8 @@ protected:
         }
         const std::string address = "127.0.0.1:" + std::to_string(ntohs(m_slowConnection.Address().port));
         EXPECT_TRUE(GcSetAuthServer(std::u16string(address.begin(), address.end()).c_str()));
-        constexpr bool NEEDS_INSTALL = false, IS_IMAGE = false, IS_REPAIR = false,
-                       USES_ABSOLUTE_NAMES = false;
-        ASSERT_TRUE(DnStart(NEEDS_INSTALL, IS_IMAGE, IS_REPAIR, USES_ABSOLUTE_NAMES));
+        constexpr bool NO_INSTALLATION = false, NOT_IMAGE = false, NOT_REPAIR = false, RELATIVE_NAMES = false;
+        ASSERT_TRUE(DnStart(NO_INSTALLATION, NOT_IMAGE, NOT_REPAIR, RELATIVE_NAMES));
     }
     void RequestFiles() {
         DnRequestManifest(

@@ -158,8 +158,8 @@ public:
         const LabelText label(Text());
         const i32 underlineY = m_rect.top + style::LINE_HEIGHT;
         const i32 right = m_rect.left + static_cast<i32>(label.Width());
-        constexpr bool IS_MNEMONIC_UNDERLINED = false;
-        label.Draw(bitmap, m_rect.left, m_rect.top, style::ACCENT, IS_MNEMONIC_UNDERLINED);
+        constexpr bool WITHOUT_UNDERLINE = false;
+        label.Draw(bitmap, m_rect.left, m_rect.top, style::ACCENT, WITHOUT_UNDERLINE);
         OsDrawFill(bitmap, {m_rect.left, underlineY, right, underlineY + (state.isFocused ? 2 : 1)},
                    state.isFocused || state.isHovered ? style::ACCENT : style::SELECTION);
     }

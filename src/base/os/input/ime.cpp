@@ -136,8 +136,8 @@ bool IsLetter(uptr character) {
 void HandleCharacter(HostMessage * message) {
     Ime & ime = GetIme();
     if (!ime.isReceivingResult) {
-        constexpr bool IS_OPEN = false;
-        if (IsLetter(message->wparam)) SetStatus(IS_OPEN, ime.language);
+        constexpr bool IS_CLOSED = false;
+        if (IsLetter(message->wparam)) SetStatus(IS_CLOSED, ime.language);
         return;
     }
     const char16_t character = static_cast<char16_t>(std::exchange(message->wparam, 0));

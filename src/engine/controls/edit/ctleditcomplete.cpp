@@ -197,7 +197,7 @@ void CtlEditComplete::MoveSelection(bool isForward) {
 
 void CtlEditComplete::AcceptCandidate(const char16_t * text) {
     CtlEditSetText(Id(), text);
-    CtlEditSetSelection(Id(), CtlEditGetTextLength(Id()), 0);
+    CtlEditSetSelection(Id(), CtlEditGetTextLength(Id()), 0);  // all
     m_typedText = GetText();
     CloseList();
     m_isAcceptingCandidate = true;

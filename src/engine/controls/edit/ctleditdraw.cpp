@@ -26,7 +26,7 @@ Rect2f CtlEdit::TextArea() const {
 }
 
 const CtlEditLines & CtlEdit::UpdateLines() {
-    constexpr bool IS_AT_LINE_END = false;
+    constexpr bool NOT_AT_LINE_END = false;
     if (!m_areLinesValid) {
         const bool isMultiLine = Has(CTL_EDIT_STYLE_MULTILINE);
         const Rect2f area = TextArea();
@@ -34,7 +34,7 @@ const CtlEditLines & CtlEdit::UpdateLines() {
         const DisplayedText displayed = GetDisplayedText();
         m_lines.LayOutText(Id(), displayed.text, displayed.chars, area.x1 - area.x0, !isMultiLine);
         m_areLinesValid = true;
-        ScrollTo(static_cast<i32>(m_lines.FindLine(std::min(topIndex, displayed.chars), IS_AT_LINE_END)));
+        ScrollTo(static_cast<i32>(m_lines.FindLine(std::min(topIndex, displayed.chars), NOT_AT_LINE_END)));
     }
     if (std::exchange(m_isScrollToCaretPending, false)) ScrollToCaret();
     return m_lines;

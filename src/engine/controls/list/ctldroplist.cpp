@@ -137,10 +137,10 @@ void CtlDropList::SetSortHandler(CtlDropListSortProc handler) {
 
 void CtlDropList::OnCreate(const CodedChar * texts) {
     constexpr uptr NO_DATA = 0;
-    constexpr bool IS_DISABLED = false;
+    constexpr bool NOT_DISABLED = false;
     FrameSubscribe<FrameMsgLanguage>(Id());
     for (; texts && *texts != CodedChar{}; texts += TextCodedLen(texts) + 1)
-        AddItem(texts, NO_DATA, IS_DISABLED);
+        AddItem(texts, NO_DATA, NOT_DISABLED);
     if (Count()) m_selectedId = m_items[0].id;
 }
 

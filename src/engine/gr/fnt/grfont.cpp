@@ -234,9 +234,9 @@ HGrFont GrFontCreate(bool hasAutoThresholds, Coord2u cell) {
 }
 
 HGrFont GrFontCreateDefault() {
-    constexpr bool HAS_AUTO_THRESHOLDS = false;
+    constexpr bool NO_AUTO_THRESHOLDS = false;
     const HGrFont handle =
-        GrFontCreate(HAS_AUTO_THRESHOLDS, {g_fontBuiltIn.cellWidth, g_fontBuiltIn.cellHeight});
+        GrFontCreate(NO_AUTO_THRESHOLDS, {g_fontBuiltIn.cellWidth, g_fontBuiltIn.cellHeight});
     if (GrFont * font = FontFromHandle(handle))
         font->AddBuiltInRange(g_fontBuiltIn.first, g_fontBuiltIn.data, g_fontBuiltIn.bytes);
     return handle;

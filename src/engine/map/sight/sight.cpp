@@ -249,8 +249,8 @@ bool SightQueryLine(const StSight * sight, const Coord3f & from, const Coord3f &
     ++sight->lastQuery;
     Query query(*sight, from, to, (mask ? mask : MODEL_SOLID_BLOCKS_SHOTS) & BLOCKING_FLAGS, radius);
     constexpr u32 ROOT = 0;
-    constexpr bool SPLITS_Y = false;  // the root splits x
-    query.VisitNode(ROOT, SPLITS_Y, 0, 1);
+    constexpr bool SPLITS_X = false;  // the root splits x
+    query.VisitNode(ROOT, SPLITS_X, 0, 1);
     *fraction = query.Fraction();
     return *fraction < 1;
 }

@@ -183,8 +183,8 @@ static void SetConstant(PostConstant constant, const GrFloat4 & value) {
 }
 
 static HGrTexture CreateTarget() {
-    constexpr bool WITH_ALPHA = false;
-    return GrTextureCreateRenderTarget({BLOOM_DOWNSCALE, BLOOM_DOWNSCALE}, WITH_ALPHA);
+    constexpr bool WITHOUT_ALPHA = false;
+    return GrTextureCreateRenderTarget({BLOOM_DOWNSCALE, BLOOM_DOWNSCALE}, WITHOUT_ALPHA);
 }
 
 CPostChain::CPostChain()

@@ -34,9 +34,9 @@ HGrModel UiCharPortraitCreateBackground(u32 file) {
 static constexpr bool USES_DEPTH_BUFFER = true;
 
 bool UiCharPortrait::Create(Coord2u dims) {
-    constexpr bool HAS_ALPHA = false;
+    constexpr bool WITHOUT_ALPHA = false;
     m_dims = dims;
-    m_texture = GrTextureCreateRenderTarget(dims, HAS_ALPHA);
+    m_texture = GrTextureCreateRenderTarget(dims, WITHOUT_ALPHA);
     // An empty frame tests whether the device can render into the texture.
     GrDeviceSetRenderTarget(nullptr, m_texture, USES_DEPTH_BUFFER);
     const bool isSuccess = GrDeviceEndSubFrame(nullptr);

@@ -14,10 +14,10 @@ void UiCtlListProc(const FrameMsg & msg) {
     case FrameMsgContentRequest::ID: {
         const auto & request = msg.Data<FrameMsgContentRequest>();
         if (request.part != CTLLIST_PART_SELECTION) break;
-        constexpr bool IS_SELECTED = true, IS_HOVERED = false;
+        constexpr bool IS_SELECTED = true, NOT_HOVERED = false;
         constexpr Rect2f OVERHANG = {-3, -1, 5, 1};  // beyond the row
         UiArtDrawHighlight(msg.frame, MathRectAdd(request.rect, OVERHANG), request.layer, IS_SELECTED,
-                           IS_HOVERED, request.model);
+                           NOT_HOVERED, request.model);
         return;
     }
     }

@@ -68,6 +68,7 @@ static constexpr Line LINES[] = {
 };
 
 static void HighlightProc(const FrameMsg & msg) {
+    // Without the image's transparent edges: 3 rows above, 3 below.
     constexpr FrameUvRect MIRRORED = {{1, 3.0f / 64}, {-1, 58.0f / 64}};
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND)) {
         const f32 margin = FrameGetFontHeight(msg.frame) / 4;
@@ -114,6 +115,7 @@ void CPromoPage::OnSize(const FrameMsgSize & msg) {
     const auto setRect = [&](u32 child, f32 x, f32 y, f32 width, f32 height) {
         FrameSetRect(Child(child), {x * unit, y * unit}, {width * unit, height * unit});
     };
+    // x, y, width and height in units
     setRect(CHILD_ENTER, 720, 179, 220, 34);
     const f32 headlineHeight = FrameCalcSize(Child(CHILD_HEADLINE), {.x = HEADLINE_WIDTH * unit}).y / unit;
     setRect(CHILD_HEADLINE, MARGIN, 150, HEADLINE_WIDTH, headlineHeight);

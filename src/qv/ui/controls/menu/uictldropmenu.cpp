@@ -85,9 +85,9 @@ class CDropMenuEntry final : public UiCtlInstance {
         if (mouse.button == FRAME_BUTTON_LEFT && mouse.isInside) Notify(BtnClicked{});
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        constexpr bool IS_SELECTED = false;
+        constexpr bool NOT_SELECTED = false;
         if (draw.Has(FRAME_LAYER_BACKGROUND))
-            UiArtDrawHighlight(Id(), draw.clientRect, FRAME_LAYER_BACKGROUND, IS_SELECTED,
+            UiArtDrawHighlight(Id(), draw.clientRect, FRAME_LAYER_BACKGROUND, NOT_SELECTED,
                                FrameHasMouseFocus(Id()));
     }
     void OnInsets(FrameMsgInsets & insets) override { insets.insets = {.bottom = 2, .top = 2}; }

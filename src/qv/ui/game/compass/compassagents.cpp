@@ -37,7 +37,7 @@ static constexpr DotKind DOT_KINDS[] = {{0xFC0008, DOT_DIM}, {0x140900, DOT_DIM}
 void CompassAgents::AddDots(const CompassView & view, bool isRotationLocked) {
     constexpr f32 HALF_SIZE = 6, TARGET_HALF_SIZE = 9, DOT_UV_HEIGHT = 0.484375f;
     constexpr u32 YELLOW = 0xFFFFFF00, OPAQUE = 0xFF000000, HALF_RGB_MASK = 0x7F7F7F;
-    constexpr bool USE_LIGHT_COLOR = false;
+    constexpr bool NORMAL_COLOR = false;
     const u32 focusAgent = AvGetFocusAgent();
     const u32 target = MissionCliIsObserver() ? focusAgent : AvSelectGetTarget();
     for (const DotKind & dotKind : DOT_KINDS) {
@@ -52,7 +52,7 @@ void CompassAgents::AddDots(const CompassView & view, bool isRotationLocked) {
             const Coord2f framePoint = view.OffsetToFrame(offset);
             // The texture has the dot on the left, and the ring on the right.
             const f32 u = dotKind.style == DOT_RING ? 0.5f : 0;
-            u32 color = AvGetNameColor(agent, USE_LIGHT_COLOR) | OPAQUE;
+            u32 color = AvGetNameColor(agent, NORMAL_COLOR) | OPAQUE;
             if (dotKind.style == DOT_DIM) color = OPAQUE | (color >> 1 & HALF_RGB_MASK);
             m_dots.Add(framePoint, view.ToFrameSize(HALF_SIZE), color, {u, 0, u + 0.5f, DOT_UV_HEIGHT});
             if (agent == target) m_target.Add(framePoint, view.ToFrameSize(TARGET_HALF_SIZE), YELLOW);

@@ -146,8 +146,8 @@ void CTrader::OnRefresh() {
 void CTrader::RequestQuote() {
     if (m_state != IDLE || !GetSelectedItem()) return;
     m_quotedItem = GetSelectedItem();
-    constexpr bool IS_FOR_LIST = false;
-    const bool wasSent = CharCliTransactQuote(m_service, IS_FOR_LIST, GetGivenItems(m_quotedItem),
+    constexpr bool FOR_SINGLE_ITEM = false;
+    const bool wasSent = CharCliTransactQuote(m_service, FOR_SINGLE_ITEM, GetGivenItems(m_quotedItem),
                                               GetReceivedItems(m_quotedItem));
     TrackRequestIfSent(wasSent);
     if (wasSent) m_state = QUOTE_REQUESTED;

@@ -244,8 +244,8 @@ private:
 void CDoll::OnCreate(FrameParam) {
     m_lightZone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
     for (auto & light : m_lights) light = GrLightCreateInZone(m_lightZone, GR_LIGHT_DIRECTIONAL, 0, 0);
-    constexpr bool CAN_TURN = true, HAS_CURSOR = false;
-    SetCamera(CAN_TURN, HAS_CURSOR, DOLL_VIEW_BODY);
+    constexpr bool CAN_TURN = true, NO_CURSOR = false;
+    SetCamera(CAN_TURN, NO_CURSOR, DOLL_VIEW_BODY);
     if (HasStyle(DOLL_STYLE_BACKGROUND)) m_background.CreateModel();
     m_cameraTarget.value = m_cameraTarget.target = GetBodyCenter();
     Handle<FrameMsgMouseDrag>(&CDoll::OnDrag);
@@ -467,7 +467,6 @@ void CDoll::UpdateLights(f32 yaw) const {
         f32 heading, pitch;
     } constexpr LIGHTS[] = {{0xFFD1A486, 0.347f, 0xFF626270, 0.25386599f, 0.50773197f},
                             {0xFF7DCDFF, 0.323232f, 0xFF000000, 0, 0}};
-    constexpr bool THROUGH_MODEL_TRANSFORM = false;
     for (u32 i = 0; i < ArrayLength(LIGHTS); ++i) {
         const f32 heading = yaw + LIGHTS[i].heading, horizontal = std::cos(LIGHTS[i].pitch);
         GrLightSetColor(m_lights[i], LIGHTS[i].color, LIGHTS[i].intensity * 1.5f);
@@ -475,7 +474,7 @@ void CDoll::UpdateLights(f32 yaw) const {
         GrLightSetDirection(
             m_lights[i],
             {-std::cos(heading) * horizontal, -std::sin(heading) * horizontal, std::sin(LIGHTS[i].pitch)},
-            THROUGH_MODEL_TRANSFORM);
+            GR_WORLD_SPACE);
     }
 }
 

@@ -117,7 +117,7 @@ void CUnlockBlurb::AddText(u32 childCode, u32 textStyle, const CodedChar * text)
 
 CUnlockBlurb::Content CUnlockBlurb::CreateHeroContent(const GmUnlock & unlock) {
     constexpr u32 WHITE = 0xFFFFFFFF, NO_AGENT = 0;
-    constexpr bool CAN_TURN = false, HAS_CURSOR = false, IS_IMMEDIATE = true;
+    constexpr bool NO_TURNING = false, NO_CURSOR = false, IS_IMMEDIATE = true;
     const HandleOwner<HComposite> hero =
         CpsCreateMonsterById(NO_AGENT, AcctCliGetHeroClass(unlock.id), {}, nullptr, nullptr);
     const FrameId doll =
@@ -127,7 +127,7 @@ CUnlockBlurb::Content CUnlockBlurb::CreateHeroContent(const GmUnlock & unlock) {
     GmDollSetComposite(doll, hero);
     GmDollSetAlpha(doll, 0);
     GmDollSetBackgroundColor(doll, WHITE, IS_IMMEDIATE);
-    GmDollSetCamera(doll, CAN_TURN, HAS_CURSOR, DOLL_VIEW_BODY);
+    GmDollSetCamera(doll, NO_TURNING, NO_CURSOR, DOLL_VIEW_BODY);
     GmDollSetView(doll, DOLL_VIEW_FITTED, IS_IMMEDIATE);
     FrameSubscribe<FrameMsgTick>(Id());
     const ConstHero & heroData = ConstHeroGet(unlock.id);

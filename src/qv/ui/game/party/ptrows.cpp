@@ -249,8 +249,8 @@ class CPartyEntry final : public UiCtlInstance {
         Listen<TargetChanged>(&CPartyEntry::OnTargetChanged);
         ListenToParty(PT_SIZE_EVENTS);
         Refresh();
-        constexpr bool IS_SELECTED = false;
-        SetColor(IS_SELECTED);
+        constexpr bool NOT_SELECTED = false;
+        SetColor(NOT_SELECTED);
     }
     template <class... Events>
     void ListenToParty(UiEvents<Events...>) {

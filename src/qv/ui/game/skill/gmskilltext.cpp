@@ -169,8 +169,8 @@ const CodedChar * GmSkillGetDescription(u32 skill, u32 lowRank, u32 highRank, bo
     const CodedChar * body = TextEncode(
         isConcise ? skillData.conciseText : skillData.fullText,
         {{TEXT_CODED1, formatValue(0)}, {TEXT_CODED2, formatValue(1)}, {TEXT_CODED3, formatValue(2)}});
-    constexpr bool IS_FOR_GROUPING = false;
-    const TextId typeText = GmSkillGetTypeText(skill, IS_FOR_GROUPING);
+    constexpr bool FOR_DESCRIPTION = false;
+    const TextId typeText = GmSkillGetTypeText(skill, FOR_DESCRIPTION);
     if (typeText == SKILL_TEXT_NONE)
         return TextEncode(TEXT_UNTYPED, {{TEXT_CODED1, body}, {TEXT_CODED2, FormatSourceLine(skill)}});
     return TextEncode(

@@ -96,8 +96,8 @@ void CEntry::OnCreate(FrameParam param) {
     Handle<FrameMsgDragEnd>(&CEntry::OnDragEnd);
     FrameSubscribe<FrameMsgLanguage>(Id());
     RefreshTip();
-    constexpr bool IS_TEMPORARY = false;
-    DecodeName(IS_TEMPORARY);
+    constexpr bool NOT_TEMPORARY = false;
+    DecodeName(NOT_TEMPORARY);
 }
 
 // --- display

@@ -121,8 +121,8 @@ void CSpeech::CreatePortrait() {
     if (!composite) return;
     const FrameId portrait = FrameCreate(Id(), DOLL_STYLE_RICH_BACKGROUND, CHILD_PORTRAIT, GmDollProc);
     FrameSubclass(portrait, UiCtlPanelSkinProc, UI_PANEL_RIM);
-    constexpr bool CAN_TURN = false, HAS_CURSOR = false, IS_IMMEDIATE = true;
-    GmDollSetCamera(portrait, CAN_TURN, HAS_CURSOR, DOLL_VIEW_BODY);
+    constexpr bool NO_TURNING = false, NO_CURSOR = false, IS_IMMEDIATE = true;
+    GmDollSetCamera(portrait, NO_TURNING, NO_CURSOR, DOLL_VIEW_BODY);
     FrameIgnoreMouse(portrait);
     if (const CharModelOverride * const disguise = CharCliAgentGetModelOverride(m_agent)) {
         GmDollSetAppearance(portrait, disguise->appearance);

@@ -157,9 +157,9 @@ void CGmMaster::ShowNextPostEffect() {
 }
 
 void CGmMaster::LogPropUnderCursor() {
-    constexpr bool IS_FAR_PLANE = false;
+    constexpr bool NEAR_PLANE = false;
     const Coord2f cursor = GmViewPrepareCursorRay(GetView());
-    const Coord3f rayOrigin = GrTransformViewToWorldPoint(cursor.x, cursor.y, IS_FAR_PLANE);
+    const Coord3f rayOrigin = GrTransformViewToWorldPoint(cursor.x, cursor.y, NEAR_PLANE);
     f32 distance = 25000;  // maximum distance
     u32 propIndex = 0;
     if (!MapQueryPropRay(rayOrigin, GrTransformViewToWorld(cursor.x, cursor.y), &distance, &propIndex))

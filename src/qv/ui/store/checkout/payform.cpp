@@ -190,9 +190,9 @@ void PayFillUsStates(FrameId list) {
 
 void PayFillMonths(FrameId list) {
     constexpr u32 MONTHS = 12;
-    constexpr bool IS_FULL_NAME = false;
+    constexpr bool FULL_NAME = false;
     for (u32 month = 1; month <= MONTHS; ++month)
-        CtlDropListAddItem(list, TextEncode(ConstMonthGetName(month, IS_FULL_NAME)), month);
+        CtlDropListAddItem(list, TextEncode(ConstMonthGetName(month, FULL_NAME)), month);
 }
 
 void PayFillNumbers(FrameId list, u32 first, u32 last) {

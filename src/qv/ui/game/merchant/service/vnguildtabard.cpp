@@ -75,9 +75,9 @@ private:
     }
     void ToggleZoom() {
         constexpr u32 CAMERA_CAPE = 6, CAMERA_BODY = 1;
-        constexpr bool IS_PORTRAIT = false;
+        constexpr bool NOT_PORTRAIT = false;
         m_isZoomedIn = !m_isZoomedIn;
-        GmAgentDollSetView(Child(CHILD_DOLL), m_isZoomedIn ? CAMERA_CAPE : CAMERA_BODY, IS_PORTRAIT);
+        GmAgentDollSetView(Child(CHILD_DOLL), m_isZoomedIn ? CAMERA_CAPE : CAMERA_BODY, NOT_PORTRAIT);
     }
     void OnBuyClicked() {
         TrackRequestIfSent(CharCliGuildSetTabard(m_price, m_tabard));
@@ -121,8 +121,8 @@ void CGuildTabard::CreateChildrenForGuild() {
     FrameSetTextStyle(Child(CHILD_HELP), CONST_STYLE_HEADER_2);
     FrameSetDepth(Child(CHILD_DOLL), FRAME_DEPTH_BELOW);
     GmAgentDollSetAgent(Child(CHILD_DOLL), CharCliAgentGetControlled());
-    constexpr bool IS_PORTRAIT = false;
-    GmAgentDollSetView(Child(CHILD_DOLL), CAMERA_BODY, IS_PORTRAIT);
+    constexpr bool NOT_PORTRAIT = false;
+    GmAgentDollSetView(Child(CHILD_DOLL), CAMERA_BODY, NOT_PORTRAIT);
     GmGoldSetAmount(Child(CHILD_PRICE), m_price);
     currentTabard ? UpdatePreview() : ShuffleTabard();
 }
