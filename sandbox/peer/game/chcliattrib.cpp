@@ -184,10 +184,10 @@ static void OnSetAllAttributes(GamePlayer & player, const AttribSetAll & request
     std::ranges::fill(attribs->baseRanks, 0u);
     std::ranges::fill(attribs->targetRanks, 0u);
     const GameProfessions professions = GameGetProfessions(player, charRef);
-    for (u32 i = 0; i < std::min(request.attributes.count, request.bases.count); ++i)
+    for (u32 i = 0; i < std::min(request.attributes.count, request.baseLevels.count); ++i)
         if (const u32 attribute = request.attributes.items[i];
             attribute < ATTRIBUTES && CanRaiseAttribute(professions, attribute))
-            attribs->targetRanks[attribute] = std::min<u32>(request.bases.items[i], ATTRIB_MAX_BASE);
+            attribs->targetRanks[attribute] = std::min<u32>(request.baseLevels.items[i], ATTRIB_MAX_BASE);
     RaiseToTargets(*attribs, professions, GetTotalPoints(player));
     SaveAndSendAttributes(player, charRef, NO_SEQUENCE);
 }

@@ -82,7 +82,8 @@ void MapSetPropPlaneEnabled(u32 id, u32 layer, bool isEnabled) {
     u32 prop;
     if (!FindPropIndex(id, &prop)) return;
     PathState * path = MapGetRecord()->path;
-    if (const u32 plane = PathFindPropMap(path, prop, layer)) PathSetPlaneEnabled(path, plane, isEnabled);
+    const u32 plane = PathFindPropMap(path, prop, layer);  // 0: the prop has no such plane
+    if (plane) PathSetPlaneEnabled(path, plane, isEnabled);
 }
 void MapSetSightState(u32 id, u32 state) {
     if (MapGetRecord()) SightSetPlacementState(MapGetRecord()->sight, id, state);
@@ -153,16 +154,17 @@ void MapReportOcclusionPlanes() {
 
 static HGrTexture CreatePathTexture(PathState * path) {
     constexpr u16 WALL = 0x7800;  // red, 5:6:5
-    Coord2u tiles;
-    const u8 * isWalkable = PathQueryTileMap(path, &tiles);
+    Coord2u tileCounts;
+    const u8 * isWalkable = PathQueryTileMap(path, &tileCounts);
     if (!isWalkable) return nullptr;
     // All devices support powers of two.
-    const Coord2u dims = {std::bit_ceil(tiles.x), std::bit_ceil(tiles.y)};
+    const Coord2u dims = {std::bit_ceil(tileCounts.x), std::bit_ceil(tileCounts.y)};
     const ImgBits image = GrImageAlloc(GR_FORMAT_RGB565, dims, 1);
     u16 * pixel = reinterpret_cast<u16 *>(image[0]);
     for (u32 y = 0; y < dims.y; ++y)
         for (u32 x = 0; x < dims.x; ++x)
-            *pixel++ = isWalkable[y * tiles.y / dims.y * tiles.x + x * tiles.x / dims.x] ? 0 : WALL;
+            *pixel++ =
+                isWalkable[y * tileCounts.y / dims.y * tileCounts.x + x * tileCounts.x / dims.x] ? 0 : WALL;
     return GrTextureCreate(image, GR_FORMAT_RGB565, dims, 1, GR_TEXTURE_TRANSFER_OWNERSHIP);
 }
 

@@ -176,7 +176,7 @@ void MapRenderReflection(f32 seconds, u32 extraCount, const HGrModel * extraMode
 
 static void DrawModels(const TArray<HGrModel> & models, HGrTexture targetTexture, bool clearsColor,
                        u32 clearColor) {
-    if (!targetTexture)
+    if (!targetTexture)  // to the screen, with post-processing, and without a second list of models
         return PostProcRender(models.Count(), models.Data(), 0, nullptr, clearsColor, clearColor);
     GrDeviceSetRenderTarget(nullptr, targetTexture, GR_WITH_DEPTH_BUFFER);
     GrDeviceClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, clearColor);

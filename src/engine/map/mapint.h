@@ -133,7 +133,7 @@ private:
 
     MapProgressProc m_proc;
     uptr m_user;
-    f32 m_nextStart = 0;  // start of the next task
+    f32 m_completedFraction = 0;  // start of the next task
     f32 m_reported = 0;
     TArray<Task> m_tasks;
 };

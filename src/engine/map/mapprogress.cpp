@@ -7,13 +7,13 @@ MapProgress::MapProgress(MapProgressProc proc, uptr user) : m_proc(proc), m_user
 void MapProgress::BeginTask(f32 fractionOfParent) {
     if (!VERIFY(fractionOfParent <= 1)) fractionOfParent = 1;
     const Task parent = m_tasks.Top();
-    m_tasks.Add({m_nextStart, m_nextStart + fractionOfParent * (parent.end - parent.start)});
+    m_tasks.Add({m_completedFraction, m_completedFraction + fractionOfParent * (parent.end - parent.start)});
 }
 
 void MapProgress::EndTask() {
     if (!VERIFY(m_tasks.Count() > 1)) return;  // the root task never ends
-    m_nextStart = m_tasks.Pop().end;
-    Report(m_nextStart);
+    m_completedFraction = m_tasks.Pop().end;
+    Report(m_completedFraction);
 }
 
 void MapProgress::Set(f32 fraction) {

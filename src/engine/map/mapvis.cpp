@@ -138,7 +138,7 @@ private:
     f32 m_stopZ = std::min(m_vis.rayStartZ, m_vis.highestZ - 1);
     f32 m_lineZ = INF;
     f32 m_slope = INF;
-    u32 m_steps = 0;
+    u32 m_step = 0;
     u32 m_firstHiddenStep = NEVER;
     bool m_isBelowWater = false;
 };
@@ -155,7 +155,7 @@ bool Ray::VisitCell(i32 x, i32 y) {
         return true;
     }
     if (m_lineZ <= cell.top) {
-        m_firstHiddenStep = std::min(m_firstHiddenStep, m_steps);
+        m_firstHiddenStep = std::min(m_firstHiddenStep, m_step);
         return true;
     }
     if (m_lineZ > cell.bottom) {  // the complete cell is above the line of sight
@@ -165,7 +165,7 @@ bool Ray::VisitCell(i32 x, i32 y) {
                 m_vis.unobstructed[MAP_VIEW_REFLECTION][word] |= bit;
             return false;  // the ray ends here
         }
-        m_slope = (cell.bottom - m_vis.rayStartZ) / static_cast<f32>(m_steps);
+        m_slope = (cell.bottom - m_vis.rayStartZ) / static_cast<f32>(m_step);
         m_lineZ = cell.bottom;
     }
     m_isBelowWater |= m_lineZ >= m_vis.waterZ;
@@ -192,7 +192,7 @@ u32 Ray::Cast() {
               minor = isAlongX ? std::abs(delta.y) : std::abs(delta.x);
     const i32 stepX = delta.x < 0 ? -1 : 1, stepY = delta.y < 0 ? -1 : 1;
     for (i32 i = 0, error = 0; i < major; ++i) {
-        ++m_steps;
+        ++m_step;
         m_lineZ += m_slope;
         if (m_lineZ <= m_stopZ) break;
         (isAlongX ? m_corner.x : m_corner.y) += isAlongX ? stepX : stepY;

@@ -119,6 +119,7 @@ static void DrawImage(const Coord2u & dims, u16 * pixels) {
 }
 
 void MapVisAddDebugImage(TArray<HGrModel> * models) {
+    constexpr f32 DEPTH = 0.5f;
     constexpr Coord2u DIMS = {256, 256};
     constexpr Rect2f SCREEN_RECT = {0.45f, 0.1f, 0.95f, 0.9f};  // in screen coordinates from -1 to 1
     const ImgBits image = GrImageAlloc(GR_FORMAT_RGB565, DIMS, 1);
@@ -129,7 +130,7 @@ void MapVisAddDebugImage(TArray<HGrModel> * models) {
                                                   GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_TEST |
                                                       GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_NO_FOG);
     HandleCloseSafe(s_imageModel);
-    s_imageModel = GrBuildQuad(SCREEN_RECT, 0.5f, GR_BUILD_UV_COVER, material);
+    s_imageModel = GrBuildQuad(SCREEN_RECT, DEPTH, GR_BUILD_UV_COVER, material);
     GrModelResetTransform(s_imageModel);
     HandleClose(material);
     HandleClose(texture);

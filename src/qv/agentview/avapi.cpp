@@ -123,11 +123,13 @@ void AvCinematicEnd() {
     ManagerSetForceOpaque(false);
     AvShow();
     constexpr bool isReset = false;
+    constexpr f32 OPAQUE = 1;
+    constexpr u32 IMMEDIATELY = 0;
     TArray<u32> agents;
     ManagerEnumChars(&agents);
     for (const u32 agent : agents) {
         AvCharEndSpecial(agent);
-        AvCharFadeTo(agent, 1, 0);  // a skipped cinematic may leave characters invisible
+        AvCharFadeTo(agent, OPAQUE, IMMEDIATELY);  // a skipped cinematic may leave characters invisible
         AvCharRefreshCostume(agent, isReset);
     }
     AvShadowSetDetail(s_state.savedShadowDetail);
@@ -197,14 +199,16 @@ void AvSetBaseAlpha(u32 agent, u32 alpha) {
 
 void AvSetFocus(u32 agent) {
     const bool isObservingOther = agent != CharCliPlayerGetAgent(MissionCliGetPlayerId());
-    ManagerSetFocus(agent, 0, isObservingOther);
+    constexpr u32 NO_MARKER = 0;
+    ManagerSetFocus(agent, NO_MARKER, isObservingOther);
     FrameBroadcast(FocusChanged{agent});
 }
 void AvSetFocusMarker(u32 marker) {
     constexpr bool IS_OBSERVING_OTHER = true;
+    constexpr u32 NO_AGENT = 0;
     MapMarker mapMarker;
     if (!CharCliMarkerGet(marker, &mapMarker)) return;
-    ManagerSetFocus(0, marker, IS_OBSERVING_OTHER);
+    ManagerSetFocus(NO_AGENT, marker, IS_OBSERVING_OTHER);
     ManagerSetFocusPoint(AvMapPoint({mapMarker.point.x, mapMarker.point.y, mapMarker.point.plane}));
     FrameBroadcast(MarkerFocused{marker, mapMarker.point, mapMarker.color});
 }

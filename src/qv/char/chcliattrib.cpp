@@ -73,7 +73,7 @@ static void UpdateRecords(u32 agent) {
     Attribs * attribs = FindAttribs(agent);
     std::vector<AttribRecord> newRecords;
     for (const AttribEntry & entry : attribs->serverEntries)
-        newRecords.push_back(MakeRecord(entry, entry.base));
+        newRecords.push_back(MakeRecord(entry, entry.baseLevel));
     u32 availablePoints = attribs->serverAvailablePoints;
     for (const PendingChange & change : attribs->pendingChanges)
         ApplyPendingChange(change, *attribs, newRecords, &availablePoints);
@@ -103,7 +103,7 @@ static void UpdateRecords(u32 agent) {
 static bool IsValid(const AllAttribsMsg & message) {
     u64 attributeBits = 0;
     for (const AttribEntry & entry : message.entries) {
-        if (entry.attribute >= ATTRIBUTES || entry.base > ATTRIB_MAX_BASE ||
+        if (entry.attribute >= ATTRIBUTES || entry.baseLevel > ATTRIB_MAX_BASE ||
             attributeBits >> entry.attribute & 1)
             return false;
         attributeBits |= u64{1} << entry.attribute;
@@ -178,11 +178,11 @@ bool CharCliAttribDecrease(u32 agent, u32 attribute) {
     return ChangeByOneLevel<AttribDecrease>(agent, attribute, DECREASE);
 }
 
-bool CharCliAgentSetAttribs(u32 agent, u32 count, const u32 * attributes, const u32 * bases) {
+bool CharCliAgentSetAttribs(u32 agent, u32 count, const u32 * attributes, const u32 * baseLevels) {
     AttribSetAll request = {.agent = agent};
-    if (!VERIFY(count <= ArrayLength(request.bases.items))) return false;
-    request.attributes.count = request.bases.count = count;
+    if (!VERIFY(count <= ArrayLength(request.baseLevels.items))) return false;
+    request.attributes.count = request.baseLevels.count = count;
     std::copy_n(attributes, count, request.attributes.items);
-    std::copy_n(bases, count, request.bases.items);
+    std::copy_n(baseLevels, count, request.baseLevels.items);
     return TopicSend(request);
 }

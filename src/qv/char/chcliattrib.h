@@ -32,7 +32,7 @@ u32 CharCliAttribGetTotal(u32 agent);  // spent and unspent points
 bool CharCliAttribIncrease(u32 agent, u32 attribute);
 bool CharCliAttribDecrease(u32 agent, u32 attribute);
 // Sets all attributes at once; the server decides whether that is possible.
-bool CharCliAgentSetAttribs(u32 agent, u32 count, const u32 * attributes, const u32 * bases);
+bool CharCliAgentSetAttribs(u32 agent, u32 count, const u32 * attributes, const u32 * baseLevels);
 
 void CharCliForgetAttribs(u32 agent);  // when a character is removed
 

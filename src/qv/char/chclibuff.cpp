@@ -47,7 +47,7 @@ static bool IsValidDuration(f32 seconds) { return std::isfinite(seconds) && seco
 
 template <class T>
 static auto FindBuff(std::vector<T> & buffs, u32 buff) {
-    return std::find_if(buffs.begin(), buffs.end(), [=](const T & entry) { return entry.buff == buff; });
+    return std::find_if(buffs.begin(), buffs.end(), [=](const T & entry) { return entry.buffId == buff; });
 }
 
 static void OnBuff(const BuffMsg & message) {
@@ -60,12 +60,12 @@ static void OnBuff(const BuffMsg & message) {
         return;
     const ActiveBuff buff = {.skill = message.skill,
                              .level = message.level,
-                             .buff = message.buff,
+                             .buffId = message.buff,
                              .source = message.source,
                              .durationSeconds = message.remainingSeconds,
                              .startMs = ExeTimeGetMs()};
     effects->buffs.push_back(buff);
-    State().agentsByBuff[buff.buff] = message.agent;
+    State().agentsByBuff[buff.buffId] = message.agent;
     FrameBroadcast(BuffAdded{message.agent, &buff});
 }
 
@@ -162,7 +162,7 @@ u32 CharCliMissionGetObjectiveDone() { return State().doneObjectives; }
 u32 CharCliMissionGetObjectiveLeft() { return State().remainingObjectives; }
 
 void CharCliForgetEffects(u32 agent) {
-    for (const ActiveBuff & buff : CharCliAgentGetBuffs(agent)) State().agentsByBuff.erase(buff.buff);
+    for (const ActiveBuff & buff : CharCliAgentGetBuffs(agent)) State().agentsByBuff.erase(buff.buffId);
     State().effectsByAgent.erase(agent);
 }
 

@@ -9,7 +9,7 @@
 struct ActiveBuff {  // an effect on its target
     u32 skill;
     u32 level;  // 100 added: this one's level counts, if the target has several buffs of the same skill
-    u32 buff;
+    u32 buffId;
     u32 source;           // the agent that caused it
     f32 durationSeconds;  // 0: unlimited
     u32 startMs;
@@ -17,7 +17,7 @@ struct ActiveBuff {  // an effect on its target
 struct ActiveUpkeep {  // an effect that an agent maintains
     u32 skill;
     u32 level;
-    u32 buff;
+    u32 buffId;
     u32 target;
 };
 constexpr u32 MORALE_NEUTRAL = 100;
@@ -46,18 +46,18 @@ struct BuffAdded {
     const ActiveBuff * buff;
 };
 struct BuffRenewed {
-    u32 buff, level;
+    u32 buffId, level;
     f32 seconds;
 };
 struct BuffRemoved {
-    u32 buff;
+    u32 buffId;
 };
 struct UpkeepStarted {
     u32 agent;
     const ActiveUpkeep * buff;
 };
 struct UpkeepEnded {
-    u32 agent, buff;
+    u32 agent, buffId;
 };
 struct ObjectiveCountChanged {
     u32 doneCount, remainingCount;

@@ -48,13 +48,13 @@ static void OnSkillChanged(const LearnedSkillChangedMsg & message) {
     if (message.isLearned) {
         if (!TOPIC_CHECK(count < MAX_COPIES)) return;
         copiesBySkill[message.skill] = count + 1;
-        FrameBroadcast(SkillLearned{message.skill, count});
+        FrameBroadcast(SkillLearned{.skill = message.skill, .copyIndex = count});
     } else if (TOPIC_CHECK(count)) {
         if (count == 1)
             copiesBySkill.erase(it);
         else
             it->second = count - 1;
-        FrameBroadcast(SkillForgotten{message.skill, count - 1});
+        FrameBroadcast(SkillForgotten{.skill = message.skill, .copyIndex = count - 1});
     }
 }
 
@@ -86,7 +86,7 @@ static void OnSealedDeck(const SealedDeckMsg & message) {
     if (PrefGetValue(PREF_VALUE_SEALED_SEED) == message.seed) return;
     PrefSetValue(PREF_VALUE_SEALED_SEED, message.seed);
     PrefSetValue(PREF_VALUE_SEALED_COUNT, SEALED_DECK_COUNT);
-    for (u32 i = 0; i < SEALED_DECK_CHAPTERS; ++i) PrefSetFlag(PrefFlagNth(PREF_FLAG_SEALED_C0, i), 1);
+    for (u32 i = 0; i < SEALED_DECK_CHAPTERS; ++i) PrefSetFlag(PrefFlagNth(PREF_FLAG_SEALED_C0, i), true);
     FrameBroadcast(SealedDeckChanged{message.seed});
     FrameBroadcast(SkillBarChanged{CharCliAgentGetControlled()});
 }

@@ -26,7 +26,7 @@ struct Progress {
 
 }  // namespace
 
-static void OnSet(const ProgressSetMsg & message) {
+static void OnProgressSet(const ProgressSetMsg & message) {
     if (!TOPIC_CHECK(message.set < PROGRESS_SETS)) return;
     const u32 * words = message.words.items;
     TopicState<Progress>().sets[message.set].assign(words, words + message.words.count);
@@ -36,7 +36,7 @@ static void OnPartyModes(const ProgressModesMsg & message) {
     FrameBroadcast(PartyModesChanged{});
 }
 
-static constexpr MsgDef RECEIVED[] = {MsgReceived<OnSet>(), MsgReceived<OnPartyModes>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnProgressSet>(), MsgReceived<OnPartyModes>()};
 const TopicMessages CHCLIPROGRESS_MESSAGES = {{}, RECEIVED};
 
 bool CharCliMapIsUnlocked(u32 map) {

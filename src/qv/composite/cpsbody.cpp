@@ -171,7 +171,7 @@ static void ApplyDye(HModel model, u32 skin, u32 modelFile, u32 color, u32 itemF
 
 void CComposite::SetPart(CpsPart part, const DyedFile & dyedFile) {
     if (std::exchange(m_parts[part], dyedFile) == dyedFile) return;
-    if (!dyedFile.file) return ModelSetSkin(m_model, part, nullptr, 0, nullptr);
+    if (!dyedFile.file) return ModelSetSkin(m_model, part, nullptr, 0, nullptr);  // removes it
     const u32 colors[] = {GetBodyColor(CHAR_APPEARANCE_SKIN_COLOR, m_appearance, ConstColorSkinGetChoices),
                           GetBodyColor(CHAR_APPEARANCE_HAIR_COLOR, m_appearance, ConstColorHairGetChoices)};
     ModelSetSkin(m_model, part, FilePath(dyedFile.file), ArrayLength(colors), colors);

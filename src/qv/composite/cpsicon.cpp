@@ -8,6 +8,7 @@
 #include "qv/item/itcli.h"
 
 static HGrTexture CreateIcon(u32 modelFile, u32 color, u32 itemFlags) {
+    constexpr u32 LARGEST_LEVEL = 0, NO_BLENDING = 0;
     constexpr u32 ICON_SIZE = 64, TEXTURE_FLAGS = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS;
     char16_t path[FILE_ID_MAX_PATH];
     FileIdStreamToPath(modelFile, CPS_ICON_STREAM, path);
@@ -17,10 +18,11 @@ static HGrTexture CreateIcon(u32 modelFile, u32 color, u32 itemFlags) {
     const HandleOwner<HGrTexture> baseImage = GrTextureCreateFromFile(path, TEXTURE_FLAGS);
     const HandleOwner<HGrTexture> dyeLayer =
         GrTextureCreateFromFile(path, TEXTURE_FLAGS | GR_TEXTURE_ENABLE_MODIFICATION);
-    GrTextureBltRect(icon, {0, 0}, baseImage, {0, 0, ICON_SIZE, ICON_SIZE}, 0, 0);
+    GrTextureBltRect(icon, {0, 0}, baseImage, {0, 0, ICON_SIZE, ICON_SIZE}, LARGEST_LEVEL, NO_BLENDING);
     if (color && !ConstItemColorIsIdentity(color, itemFlags))
         GrTextureAdjustColor(dyeLayer, ConstItemColorGetShift(color, itemFlags));
-    GrTextureBltRect(icon, {0, 0}, dyeLayer, {ICON_SIZE, 0, ICON_SIZE * 2, ICON_SIZE}, 0, GR_BLT_ALPHA_BLEND);
+    GrTextureBltRect(icon, {0, 0}, dyeLayer, {ICON_SIZE, 0, ICON_SIZE * 2, ICON_SIZE}, LARGEST_LEVEL,
+                     GR_BLT_ALPHA_BLEND);
     return icon;
 }
 

@@ -14,16 +14,18 @@ const ConstComposite & ConstCompositeGet(u32 compositeId) {
 }
 
 const ConstBody & ConstBodyGet(bool isWoman) {
-    // Ids of model files, first for men, then for women: body, cape, faces, hair styles, skins.
-    static constexpr ConstBody BODIES[] = {{3000000,
-                                            3004000,
-                                            {3001000, 3001010, 3001020, 3001030, 3001040},
-                                            {3002000, 3002010, 3002020, 3002030, 3002040},
-                                            {{3003000, 3003010, 3003020, 3003030}}},
-                                           {3000010,
-                                            3004010,
-                                            {3001500, 3001510, 3001520, 3001530, 3001540},
-                                            {3002500, 3002510, 3002520, 3002530, 3002540},
-                                            {{3003500, 3003510, 3003520, 3003530}}}};
+    // Ids of model files, first for men, then for women.
+    static constexpr ConstBody BODIES[] = {
+        {.file = 3000000,
+         .cape = 3004000,
+         .faces = {3001000, 3001010, 3001020, 3001030, 3001040},
+         .hairStyles = {3002000, 3002010, 3002020, 3002030, 3002040},
+         .skin = {{3003000, 3003010, 3003020, 3003030}}},
+        {.file = 3000010,
+         .cape = 3004010,
+         .faces = {3001500, 3001510, 3001520, 3001530, 3001540},
+         .hairStyles = {3002500, 3002510, 3002520, 3002530, 3002540},
+         .skin = {{3003500, 3003510, 3003520, 3003530}}},
+    };
     return BODIES[isWoman];
 }

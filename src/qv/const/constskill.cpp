@@ -53,8 +53,8 @@ u32 SkillScaleValue(u32 rank, u32 low, u32 high) {
     constexpr u32 MAX_RANK = 15;  // "low" is the value at rank 0, "high" at this rank; both are signed
     const f32 lowValue = static_cast<f32>(static_cast<i32>(low)),
               highValue = static_cast<f32>(static_cast<i32>(high));
-    const f32 step = (highValue - lowValue) * static_cast<f32>(rank) / MAX_RANK;
-    return MathRoundToUnsigned(std::max(lowValue + static_cast<f32>(MathRoundToInt(step)), 0.0f));
+    const f32 increase = (highValue - lowValue) * static_cast<f32>(rank) / MAX_RANK;
+    return MathRoundToUnsigned(std::max(lowValue + static_cast<f32>(MathRoundToInt(increase)), 0.0f));
 }
 
 u32 ConstSkillGetHotKeyConflicts(u32 skill, u32 newSlot, const u32 (&bar)[SKILL_HOTKEYS]) {

@@ -55,7 +55,12 @@ static constexpr auto FONTS = [] {
         for (u32 scale = 0; scale < CONST_FONT_SCALES; ++scale)
             for (u32 font = 0; font < CONST_FONTS; ++font, ++next) {
                 const u32 height = HEIGHTS[font][scale];
-                *next = {set, scale, font, 0, {height, height}, {}};
+                *next = {.set = set,
+                         .scale = scale,
+                         .font = font,
+                         .flags = 0,
+                         .cell = {height, height},
+                         .files = {}};
                 for (u32 rangeIndex = 0; rangeIndex < CONST_FONT_RANGES; ++rangeIndex)
                     next->files[rangeIndex] =
                         rangeIndex < CONST_FONT_OWN_RANGES

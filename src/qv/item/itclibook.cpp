@@ -23,10 +23,10 @@ u32 ItemCliGetBook(u32 item) {
     return book < ITEM_BOOKS && ItemBookDefGet(book).type < BOOK_TYPES ? book : ITEM_BOOKS;
 }
 u32 ItemCliGetBookPages(u32 item) {
-    constexpr u32 PAGES_PER_MODIFIER = 16, ALL_PAGES_MASK = (1u << ITEM_BOOK_PAGES) - 1;
+    constexpr u32 NO_PAGES = 0, PAGES_PER_MODIFIER = 16, ALL_PAGES_MASK = (1u << ITEM_BOOK_PAGES) - 1;
     // Two modifiers have a bit per page that is filled in.
-    return (ItemCliGetModifier(item, MODIFIER_LOW_PAGE_BITS, 0) |
-            ItemCliGetModifier(item, MODIFIER_HIGH_PAGE_BITS, 0) << PAGES_PER_MODIFIER) &
+    return (ItemCliGetModifier(item, MODIFIER_LOW_PAGE_BITS, NO_PAGES) |
+            ItemCliGetModifier(item, MODIFIER_HIGH_PAGE_BITS, NO_PAGES) << PAGES_PER_MODIFIER) &
            ALL_PAGES_MASK;
 }
 

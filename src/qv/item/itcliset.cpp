@@ -12,7 +12,7 @@ struct WeaponSets {
 };
 static WeaponSets & State() { return TopicState<WeaponSets>(); }
 
-static void OnSetChanged(const WeaponSetMsg & message) {
+static void OnWeaponSetChanged(const WeaponSetMsg & message) {
     const auto isItemOrNone = [](u32 item) { return !item || ItemCliValidate(item); };
     if (!TOPIC_CHECK(message.set < ITEM_WEAPON_SETS && isItemOrNone(message.mainHand) &&
                      isItemOrNone(message.offHand)))
@@ -20,7 +20,7 @@ static void OnSetChanged(const WeaponSetMsg & message) {
     State().sets[message.set] = {message.mainHand, message.offHand};
     FrameBroadcast(WeaponSetChanged{ItemCliInventoryGetPlayer(), message.set});
 }
-static void OnSetActivated(const WeaponSetActivatedMsg & message) {
+static void OnWeaponSetActivated(const WeaponSetActivatedMsg & message) {
     if (!TOPIC_CHECK(message.set < ITEM_WEAPON_SETS)) return;
     State().activeSet = message.set;
     FrameBroadcast(WeaponSetActivated{ItemCliInventoryGetPlayer(), message.set});
@@ -30,7 +30,7 @@ static void OnRefused(const WeaponSetRefusedMsg & message) {
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<WeaponSetActivate>()};
-static constexpr MsgDef RECEIVED[] = {MsgReceived<OnSetChanged>(), MsgReceived<OnSetActivated>(),
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnWeaponSetChanged>(), MsgReceived<OnWeaponSetActivated>(),
                                       MsgReceived<OnRefused>()};
 const TopicMessages ITCLISET_MESSAGES = {SENT, RECEIVED};
 

@@ -26,7 +26,8 @@ static bool MainRunInstallDialog(const char16_t * installPath, bool isUninstalli
     switch (DnInstallDialog(installPath, isUninstalling, downloadsAll)) {
     case DN_INSTALL_USE_INSTALLED:
         if (!PathIsFile(installPath)) return CONTINUE_START;
-        OsPatchAndRelaunch(nullptr, 0, installPath, downloadsAll);
+        OsPatchAndRelaunch(nullptr, 0, installPath,
+                           downloadsAll);  // without a patch: only starts the program
         return END_PROGRAM;
     case DN_INSTALL_CONTINUE: s_installed = false; return CONTINUE_START;
     case DN_INSTALL_UNINSTALL: InUninstall(); return END_PROGRAM;

@@ -108,7 +108,8 @@ static void AddCharacterFiles(std::vector<u32> * files) {
         files->push_back(body.file);
         files->insert(files->end(), std::begin(body.skin.pieces), std::end(body.skin.pieces));
     }
-    if (!GcGetCharacterByName(nullptr, &characterRecord) ||
+    constexpr const char16_t * CURRENT_CHARACTER = nullptr;
+    if (!GcGetCharacterByName(CURRENT_CHARACTER, &characterRecord) ||
         !CharSummaryRead(characterRecord.summaryBytes, characterRecord.summary, &summary))
         return;
     for (u32 i = 0; i < summary.itemCount; ++i)

@@ -119,8 +119,10 @@ void CharCliObserverUpdateTeams() {
     u32 count = 0;
     const u32 * const allTeams = MissionCliGetTeams(&count);
     std::vector<u32> teams(allTeams, allTeams + count);
-    std::ranges::stable_sort(
-        teams, {}, [&](u32 team) { return DistanceToParty(MissionCliGetTeamPartyId(team, 0), position); });
+    constexpr u32 FIRST_PARTY = 0;
+    std::ranges::stable_sort(teams, {}, [&](u32 team) {
+        return DistanceToParty(MissionCliGetTeamPartyId(team, FIRST_PARTY), position);
+    });
     FrameBroadcast(ObserveTeamsChanged{count, teams.data()});
 }
 

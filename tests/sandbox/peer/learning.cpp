@@ -251,7 +251,7 @@ TEST(ServerSkills, SecondaryProfessionKeepsRanks) {
                 client.Send(LearnSetSecondary{.agent = agentId, .profession = profession});
             });
             for (const auto & entry : received.back().entries)
-                if (entry.attribute == attribute) return u32{entry.base};
+                if (entry.attribute == attribute) return u32{entry.baseLevel};
             return 0u;
         };
         setSecondary(PROFESSION_LAMPBEARER);
@@ -267,7 +267,7 @@ TEST(ServerSkills, SecondaryProfessionKeepsRanks) {
 static std::map<u32, u32> GetAttributeBases(const std::vector<AllAttribsMsg> & received) {
     std::map<u32, u32> bases;
     if (!received.empty())
-        for (const auto & entry : received.back().entries) bases[entry.attribute] = entry.base;
+        for (const auto & entry : received.back().entries) bases[entry.attribute] = entry.baseLevel;
     return bases;
 }
 
@@ -296,7 +296,7 @@ TEST(ServerSkills, HeroPointsSuitTheSkillBar) {
     const auto templateBases =
         getBasesAfter(AttribSetAll{.agent = heroId,
                                    .attributes = {3, {BOWCRAFT, THORNS, MENDING}},
-                                   .bases = {3, {ATTRIB_MAX_BASE, ATTRIB_MAX_BASE, ATTRIB_MAX_BASE}}});
+                                   .baseLevels = {3, {ATTRIB_MAX_BASE, ATTRIB_MAX_BASE, ATTRIB_MAX_BASE}}});
     EXPECT_GT(templateBases.at(MENDING), 0u);
     EXPECT_GT(setSecondary(PROFESSION_SHIELDSWORN)[BOWCRAFT], templateBases.at(BOWCRAFT));
     EXPECT_EQ(setSecondary(PROFESSION_LAMPBEARER), templateBases);

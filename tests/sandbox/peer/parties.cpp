@@ -1043,7 +1043,7 @@ TEST(ServerParties, HeroesKeepOrdersOnNextMap) {
     while (ConstAttribGet(attribute).profession != secondary || ConstAttribGet(attribute).isPrimary)
         ++attribute;
     owner->Send(LearnSetSecondary{.agent = agentId, .profession = secondary});  // like a template
-    owner->Send(AttribSetAll{.agent = agentId, .attributes = {1, {attribute}}, .bases = {1, {RANK}}});
+    owner->Send(AttribSetAll{.agent = agentId, .attributes = {1, {attribute}}, .baseLevels = {1, {RANK}}});
     EXPECT_EQ(sumRanks(HERO), RANK);
     owner->Send(AttribIncrease{.agent = agentId, .sequence = 7, .attribute = attribute});
     const AllAttribsMsg received = owner->GetReceived<AllAttribsMsg>().back();
@@ -1059,7 +1059,7 @@ TEST(ServerParties, HeroesKeepOrdersOnNextMap) {
     EXPECT_GT(sumRanks(OTHER_HERO), RANK + 1);
 
     owner->Send(
-        AttribSetAll{.agent = hero.id, .attributes = {1, {attribute}}, .bases = {1, {ATTRIB_MAX_BASE}}});
+        AttribSetAll{.agent = hero.id, .attributes = {1, {attribute}}, .baseLevels = {1, {ATTRIB_MAX_BASE}}});
     const u32 lowLevelRanks = sumRanks(HERO);
     EXPECT_LT(lowLevelRanks, u32{ATTRIB_MAX_BASE}) << "not enough points yet";
     game.Run([&] { GameGainExperience(owner->player, 20000); });

@@ -41,8 +41,9 @@ static HGrTextureCube CreateCubeTexture(MsReader image) {
 }
 
 static bool ImportSamples(MsReader data, CubeMapLayer * cubeMaps) {
-    constexpr u32 MAGIC = 0x45425543, VERSION = 2;
-    if (data.Get<u32>() != MAGIC || data.Get<u32>() != VERSION || !MsTagRead(&data, 0)) return false;
+    constexpr u32 MAGIC = 0x45425543, VERSION = 2, TAG_SAMPLES = 0;
+    if (data.Get<u32>() != MAGIC || data.Get<u32>() != VERSION || !MsTagRead(&data, TAG_SAMPLES))
+        return false;
     for (u32 remaining = data.Get<u16>(); remaining; --remaining) {
         CubeMapSample sample;
         const u32 imageBytes = data.Get<u32>();

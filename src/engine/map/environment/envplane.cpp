@@ -52,7 +52,8 @@ static HGrTexture CreateMaskTexture(const TerrainRecord * terrain, f32 height, f
             bits[0][y * dims.x + x] = static_cast<u8>(std::clamp(opacity, 0.0f, 1.0f) * 255);
         }
     }
-    GrImageBuildMips(bits, nullptr, GR_FORMAT_A8, dims, 1, levels, 0);
+    constexpr u32 FILLED_LEVELS = 1, NO_FLAGS = 0;
+    GrImageBuildMips(bits, nullptr, GR_FORMAT_A8, dims, FILLED_LEVELS, levels, NO_FLAGS);
     return GrTextureCreate(bits, GR_FORMAT_A8, dims, levels, GR_TEXTURE_TRANSFER_OWNERSHIP);
 }
 

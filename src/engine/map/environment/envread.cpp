@@ -196,7 +196,7 @@ void Reader::ReadCorners() {
 
 bool Reader::Read() {
     if (m_data.Get<u32>() != MAGIC || m_data.Get<u16>() != VERSION) return false;
-    const u32 skyRowBytes = m_data.Get<u16>() ? 16 : 15;
+    const u32 skyRowBytes = m_data.Get<u16>() ? 16 : 15;  // older files have one value less
     const u32 rowBytes[TABLES] = {10, 6, 19, 8, 2, skyRowBytes, 57, 4};
     const auto readList = [this](u32 tag, const auto & read) {
         if (!MsTagRead(&m_data, tag)) return m_data.Fail();

@@ -24,5 +24,5 @@ bool EnvSelection::KeepHeaviestLayers() {
     for (u32 i = 0; i < count; ++i)
         isSame &= std::exchange(m_previousSettings[i], m_layers[i].settings) == m_layers[i].settings;
     m_previousCount = count;
-    return !isSame;
+    return !isSame;  // whether the selection has changed
 }

@@ -232,13 +232,13 @@ static void SetConstants(const MapWater & water, const Coord3f & eye) {
 void MapWaterAddModel(MapWater * water, const Coord3f & eye, TArray<HGrModel> * models) {
     constexpr f32 PERTURB_SCALE = 0.00025f, PATTERN_SCALE = 0.0005f;
     if (!water->isVisible || !VERIFY(water->model)) return;
-    // The transforms are those of the textures for waves, reflection, pattern and noise.
+    constexpr u32 WAVES = 0, REFLECTION = 1, PATTERN = 2, NOISE = 3;  // textures, each with its transform
     const HGrModel model = water->model;
-    SetTexTransform(model, 0, eye, water->params.perturbScale * PERTURB_SCALE, water->perturbScroll);
-    SetReflectionTransform(model, 1);
-    for (const u32 index : {2, 3})
+    SetTexTransform(model, WAVES, eye, water->params.perturbScale * PERTURB_SCALE, water->perturbScroll);
+    SetReflectionTransform(model, REFLECTION);
+    for (const u32 index : {PATTERN, NOISE})
         SetTexTransform(model, index, eye, water->params.patternScale * PATTERN_SCALE, water->patternScroll,
-                        index == 3);
+                        index == NOISE);
     SetConstants(*water, eye);
     GrModelSetColor(model, water->params.absorptionColor);
     EnvSetModelTransform(model, {0, 0, water->surfaceZ});
@@ -254,5 +254,5 @@ void MapWaterRenderReflection(MapWater * water, const TArray<HGrModel> & models)
     GrDeviceClear(nullptr, DDI_CLEAR_DEPTH);
     GrDeviceDrawModels(nullptr, models.Count(), models.Data());
     GrDeviceSetRenderTarget(nullptr, nullptr, GR_WITH_DEPTH_BUFFER);
-    GrDeviceSetClipPlanes(nullptr, 0, nullptr);
+    GrDeviceSetClipPlanes(nullptr, 0, nullptr);  // removes the plane
 }

@@ -15,8 +15,9 @@ OccluderLayer * OccludersCreate() { return new OccluderLayer; }
 void OccludersDestroy(OccluderLayer * occluders) { delete occluders; }
 
 static bool ImportOccluders(MsReader data, OccluderLayer * occluders) {
-    constexpr u32 MAGIC = 0x46554342, VERSION = 1;
-    if (data.Get<u32>() != MAGIC || data.Get<u32>() != VERSION || !MsTagRead(&data, 0)) return false;
+    constexpr u32 MAGIC = 0x46554342, VERSION = 1, TAG_OCCLUDERS = 0;
+    if (data.Get<u32>() != MAGIC || data.Get<u32>() != VERSION || !MsTagRead(&data, TAG_OCCLUDERS))
+        return false;
     for (u32 remaining = data.Get<u16>(); remaining && data.IsGood(); --remaining) {
         TArray<Coord3f> points;
         const u32 count = data.Get<u8>();

@@ -23,7 +23,7 @@ u32 PathFindPropMap(const PathState * path, u32 prop, u32 layer) {
     const auto found =
         std::lower_bound(path->propPlanes.begin(), path->propPlanes.end(), key,
                          [](const PathPropPlane & entry, u32 value) { return entry.key < value; });
-    return found != path->propPlanes.end() && found->key == key ? found->plane : 0;
+    return found != path->propPlanes.end() && found->key == key ? found->plane : 0;  // 0: no such plane
 }
 
 bool PathGetProp(const PathState * path, u32 plane, u32 * prop, u32 * layer) {
@@ -78,6 +78,7 @@ bool PathIsPositionNear(PathState * path, const MapPos & pos) {
 // Marks the tiles under a trapezoid, row by row.
 static void FillTrapezoid(const PathTrapezoid & trapezoid, const Rect2f & rect, const Coord2u & dims,
                           u8 * tiles) {
+    constexpr u8 WALKABLE = 1;
     const f32 height = trapezoid.top - trapezoid.bottom;
     if (!(height > 0) || trapezoid.top > rect.y1) return;
     const auto toColumn = [&](f32 x) {
@@ -89,7 +90,7 @@ static void FillTrapezoid(const PathTrapezoid & trapezoid, const Rect2f & rect, 
         const f32 fraction = (trapezoid.top - y) / height;
         const f32 left = trapezoid.topLeft + (trapezoid.bottomLeft - trapezoid.topLeft) * fraction;
         const f32 right = trapezoid.topRight + (trapezoid.bottomRight - trapezoid.topRight) * fraction;
-        for (u32 x = toColumn(left); x <= toColumn(right); ++x) tiles[row * dims.x + x] = 1;
+        for (u32 x = toColumn(left); x <= toColumn(right); ++x) tiles[row * dims.x + x] = WALKABLE;
     }
 }
 

@@ -9,6 +9,7 @@ constexpr u32 MAX_VISITS = 49999;  // prevents endless loops in damaged trees
 bool PathContains(const PathTrapezoid & trapezoid, const Coord2f & point) {
     if (!(point.y > trapezoid.bottom && point.y < trapezoid.top)) return false;
     const f32 deltaY = trapezoid.bottom - trapezoid.top, y = point.y - trapezoid.top;
+    // Cross products with the left and the right edge: is the point between them?
     return y * (trapezoid.bottomLeft - trapezoid.topLeft) - (point.x - trapezoid.topLeft) * deltaY >= 0 &&
            y * (trapezoid.bottomRight - trapezoid.topRight) - (point.x - trapezoid.topRight) * deltaY <= 0;
 }

@@ -124,14 +124,15 @@ bool PathObstaclesContain(const PathObstacleGrid & grid, const Rect2f & mapRect,
 // Seconds until the distance between two centres is `radius`; infinity: never.
 static f32 GetCollisionTime(const Coord2f & relativePosition, const Coord2f & velocity, f32 radius) {
     constexpr f32 INF = std::numeric_limits<f32>::infinity();
-    const f32 approach = relativePosition.x * velocity.x + relativePosition.y * velocity.y;
+    const f32 positionDotVelocity = relativePosition.x * velocity.x + relativePosition.y * velocity.y;
     const f32 gapSq =
         relativePosition.x * relativePosition.x + relativePosition.y * relativePosition.y - radius * radius;
-    if (approach >= 0) return INF;  // moving away
-    if (gapSq < 0) return 0;        // already overlapping
+    if (positionDotVelocity >= 0) return INF;  // moving away
+    if (gapSq < 0) return 0;                   // already overlapping
     const f32 speedSq = velocity.x * velocity.x + velocity.y * velocity.y;
-    const f32 discriminant = approach * approach - speedSq * gapSq;
-    return discriminant > 0 ? std::max(0.0f, (-approach - std::sqrt(discriminant)) / speedSq) : INF;
+    const f32 discriminant = positionDotVelocity * positionDotVelocity - speedSq * gapSq;
+    return discriminant > 0 ? std::max(0.0f, (-positionDotVelocity - std::sqrt(discriminant)) / speedSq)
+                            : INF;
 }
 
 f32 PathQueryObstacle(const PathState * path, const MapPos & from, const Coord2f & velocity, f32 radius,

@@ -206,7 +206,7 @@ static void WritePathData(const PropOutlines & outlines, TArray<u8> * output) {
     WriteArray(output, outlines.PlaneOwners());
     MsChunkWriteEnd(output, chunkBegin);
     TArray<Coord2f> portalLines;
-    outlines.GetPortalLines(&portalLines);
+    outlines.AppendPortalLines(&portalLines);
     chunkBegin = MsChunkWriteBegin(output, PROP_CHUNK_PORTALS);
     MsWrite(output, portalLines.Count());
     WriteArray(output, portalLines);

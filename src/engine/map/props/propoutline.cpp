@@ -98,7 +98,7 @@ bool PropOutlines::Add(u32 prop, const PropTransform & transform) {
     return true;
 }
 
-void PropOutlines::GetPortalLines(TArray<Coord2f> * portalLines) const {
+void PropOutlines::AppendPortalLines(TArray<Coord2f> * portalLines) const {
     for (u32 i = 0; i + 1 < m_groundOutlines.Count(); ++i) {
         if (!(m_groundOutlines[i].flags & PATH_POINT_PORTAL)) continue;
         portalLines->Add({m_groundOutlines[i].x, m_groundOutlines[i].y});

@@ -28,7 +28,7 @@ public:
     // Prop per plane; entry 0 is the ground.
     const TArray<u16> & PlaneOwners() const { return m_planeOwners; }
     // Portal edges on the ground, two points each.
-    void GetPortalLines(TArray<Coord2f> * portalLines) const;
+    void AppendPortalLines(TArray<Coord2f> * portalLines) const;
 
 private:
     struct Model {

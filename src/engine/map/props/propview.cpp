@@ -72,7 +72,7 @@ static void LoadModel(const PropsLayer & props, Prop * prop) {
 static void OnModelLoaded(PropsLayer * props, Prop * prop) {
     PropFile * file = prop->file;
     prop->isReady = true;
-    ViewOccluderRead(prop->model, &file->occluder);
+    ViewOccluderReadModel(prop->model, &file->occluder);
     if (prop->team || prop->isTinted) PropApplyColors(*prop);
     if (prop->entry.partition)
         PartitionUpdateCircle(&props->partition, &prop->entry, {prop->position.x, prop->position.y},
@@ -80,11 +80,11 @@ static void OnModelLoaded(PropsLayer * props, Prop * prop) {
 }
 
 static void LoadAndAnimateProp(PropsLayer * props, Prop * prop, f32 seconds, u32 frame,
-                               TArray<HGrModel> * parts, u32 flags) {
+                               TArray<HGrModel> * parts, u32 animateFlags = 0) {
     if (!prop->model) LoadModel(*props, prop);
     if (!prop->isReady && ModelIsLoaded(prop->model)) OnModelLoaded(props, prop);
     // A prop can be visible in both views, but must only advance once per frame.
-    ModelAnimate(prop->model, prop->lastAnimatedFrame == frame ? 0 : seconds, parts, flags);
+    ModelAnimate(prop->model, prop->lastAnimatedFrame == frame ? 0 : seconds, parts, animateFlags);
     prop->lastAnimatedFrame = frame;
 }
 
@@ -124,8 +124,7 @@ void PropsAnimate(PropsLayer * props, MapView view, f32 seconds, u32 frame, TArr
     for (Prop * prop : props->visible[view]) {
         const usize index = static_cast<usize>(prop - props->props.data());
         prop->firstPart = props->parts.Count();
-        LoadAndAnimateProp(props, prop, seconds * SPEEDS[index % ArrayLength(SPEEDS)], frame, &props->parts,
-                           0);
+        LoadAndAnimateProp(props, prop, seconds * SPEEDS[index % ArrayLength(SPEEDS)], frame, &props->parts);
         prop->partCount = props->parts.Count() - prop->firstPart;
         prop->renderPass = props->renderPass;
         UpdateFade(*props, prop, seconds);

@@ -12,10 +12,11 @@ ViewLine ViewGetLine(const Coord3f & eye, const Coord3f & target) {
     return {eye, toTarget, std::sqrt(MathDot3(toTarget, toTarget))};
 }
 
-void ViewOccluderRead(HModel model, ViewOccluder * occluder) {
-    if (occluder->isRead || !ModelIsLoaded(model)) return;
-    occluder->isRead = true;
-    occluder->bounds = ModelGetAxisBounds(model, 0);
+void ViewOccluderReadModel(HModel model, ViewOccluder * occluder) {
+    if (occluder->isModelRead || !ModelIsLoaded(model)) return;
+    constexpr u32 VISIBLE_CYLINDER = 0;  // contains everything visible
+    occluder->isModelRead = true;
+    occluder->bounds = ModelGetAxisBounds(model, VISIBLE_CYLINDER);
     occluder->neverFades = ModelGetFlags(model) & MDL_FLAG_NEVER_FADES;
 }
 

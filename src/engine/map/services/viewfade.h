@@ -14,9 +14,9 @@ ViewLine ViewGetLine(const Coord3f & eye, const Coord3f & target);
 struct ViewOccluder {  // shared by all objects with the same model
     ModelCylinder bounds = {};
     bool neverFades = false;
-    bool isRead = false;
+    bool isModelRead = false;
 };
-void ViewOccluderRead(HModel model, ViewOccluder * occluder);  // has no effect until the model is loaded
+void ViewOccluderReadModel(HModel model, ViewOccluder * occluder);  // has no effect until the model is loaded
 
 // models: what was last drawn of the object.
 bool ViewIsBlocked(const ViewLine & view, const ViewOccluder & occluder, const Coord3f & position, f32 scale,

@@ -89,7 +89,7 @@ ShoreLayer * ShoreImport(const Rect2f & mapRect, MsReader data, const MapFileNam
 
 static void LoadTextureDims(ShoreChain * chain) {
     constexpr Coord2u DEFAULT_DIMS = {128, 128};
-    if (chain->textureDims.x) return;
+    if (chain->textureDims.x) return;  // already loaded
     if (GrImageLoad(chain->texture.path, nullptr, nullptr, nullptr, &chain->textureDims, nullptr) &&
         chain->textureDims.x)
         return;

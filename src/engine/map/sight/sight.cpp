@@ -30,8 +30,8 @@ struct Placement {
 struct Node {
     u32 children[2];  // indices of nodes; NONE
     f32 split;
-    u32 firstIndex;  // in StSight::indices
-    u32 indexCount;
+    u32 firstPlacementIndex;  // in StSight::indices
+    u32 placementCount;
 };
 struct Key {
     u32 key;
@@ -41,7 +41,7 @@ struct Key {
 
 struct StSight {
     TArray<Node> nodes;
-    TArray<u32> indices;
+    TArray<u32> placementIndices;
     mutable TArray<Placement> placements;
     TArray<Solid> solids;
     TArray<GrPlane> planes;
@@ -58,13 +58,17 @@ static bool ReadModels(MsReader data, StSight * sight, TArray<Model> * models) {
     const u8 * begin = data.Data();
     TArray<u32> offsets;
     while (data.IsGood() && !data.IsAtEnd()) {
-        Model model = {static_cast<u32>(data.Data() - begin), sight->solids.Count(), data.Get<u32>()};
+        Model model = {.offset = static_cast<u32>(data.Data() - begin),
+                       .firstSolid = sight->solids.Count(),
+                       .solidCount = data.Get<u32>()};
         offsets.Clear();
         if (!data.GetArray(&offsets, model.solidCount)) return false;
         for (const u32 offset : offsets) {
             if (offset != static_cast<u32>(data.Data() - begin)) return false;
             const auto header = data.Get<SightSolidHeader>();
-            sight->solids.Add({header.flags, sight->planes.Count(), header.planeCount});
+            sight->solids.Add({.flags = header.flags,
+                               .firstPlane = sight->planes.Count(),
+                               .planeCount = header.planeCount});
             if (!data.GetArray(&sight->planes, header.planeCount)) return false;
         }
         models->Add(model);
@@ -78,8 +82,8 @@ static bool ReadPlacements(MsReader data, TArray<Model> * models, StSight * sigh
     if (data.RemainingBytes() % sizeof(SightPlacement)) return false;
     while (!data.IsAtEnd()) {
         const auto storedPlacement = data.Get<SightPlacement>();
-        u32 position;
-        const Model * model = ArrayFindSorted(*models, &Model::offset, storedPlacement.model, &position);
+        u32 modelIndex;
+        const Model * model = ArrayFindSorted(*models, &Model::offset, storedPlacement.model, &modelIndex);
         Placement placement = {};
         if (!model) return false;
         for (u32 i = 0; i < 12; ++i) {
@@ -109,12 +113,15 @@ static bool ReadNodes(MsReader data, StSight * sight) {
     while (data.IsGood() && !data.IsAtEnd()) {
         const u32 offset = static_cast<u32>(data.Data() - begin);
         const auto header = data.Get<SightNodeHeader>();
-        sight->nodes.Add(
-            {{header.children[0], header.children[1]}, header.split, sight->indices.Count(), header.count});
-        if (!std::isfinite(header.split) || !data.GetArray(&sight->indices, header.count)) return false;
+        sight->nodes.Add({{header.children[0], header.children[1]},
+                          header.split,
+                          sight->placementIndices.Count(),
+                          header.count});
+        if (!std::isfinite(header.split) || !data.GetArray(&sight->placementIndices, header.count))
+            return false;
         entries.Add({offset, offset ? 0u : 1u});
     }
-    for (const u32 index : sight->indices)
+    for (const u32 index : sight->placementIndices)
         if (index >= sight->placements.Count()) return false;
     for (u32 i = 0; i < sight->nodes.Count(); ++i) {
         for (u32 & child : sight->nodes[i].children) {
@@ -177,8 +184,8 @@ void Query::VisitNode(u32 index, bool splitsY, f32 entryFraction, f32 exitFracti
     constexpr f32 ROUNDING = 1;  // units; the solids are tested exactly
     if (index == NONE || entryFraction > exitFraction || entryFraction >= m_fraction) return;
     const Node & node = m_sight.nodes[index];
-    for (u32 i = 0; i < node.indexCount; ++i) {
-        Placement & placement = m_sight.placements[m_sight.indices[node.firstIndex + i]];
+    for (u32 i = 0; i < node.placementCount; ++i) {
+        Placement & placement = m_sight.placements[m_sight.placementIndices[node.firstPlacementIndex + i]];
         if (std::exchange(placement.lastQuery, m_sight.lastQuery) != m_sight.lastQuery)
             IntersectPlacement(placement);
     }
@@ -256,8 +263,8 @@ bool SightQueryLine(const StSight * sight, const Coord3f & from, const Coord3f &
 }
 
 void SightSetPlacementState(StSight * sight, u32 key, u32 state) {
-    u32 position;
+    u32 keyIndex;
     if (!VERIFY(sight)) return;
-    if (const Key * found = ArrayFindSorted(sight->keys, &Key::key, key, &position))
+    if (const Key * found = ArrayFindSorted(sight->keys, &Key::key, key, &keyIndex))
         sight->placements[found->placement].state = state;
 }

@@ -44,7 +44,7 @@ struct MapSoundLayer {
 
 MapSoundLayer * MapSoundCreate() { return new MapSoundLayer; }
 
-static void StopSound(const Request & request, u32 fadeMs) {
+static void StopAndCloseSound(const Request & request, u32 fadeMs) {
     if (!request.sound) return;
     SndSoundStop(request.sound, fadeMs);
     SndSoundDetach(request.sound);
@@ -59,9 +59,10 @@ void MapSoundDestroy(MapSoundLayer * layer) {
 }
 
 static bool Import(MsReader data, const MapFileNames & names, MapSoundLayer * layer) {
-    constexpr u32 MAGIC = 0x6D736E64, VERSION = 2;
+    constexpr u32 MAGIC = 0x6D736E64, VERSION = 2, TAG_DEFAULTS = 0, TAG_EMITTERS = 1;
     constexpr f32 MAX_COORD = 1e6f;
-    if (data.Get<u32>() != MAGIC || data.Get<u32>() != VERSION || !MsTagRead(&data, 0)) return false;
+    if (data.Get<u32>() != MAGIC || data.Get<u32>() != VERSION || !MsTagRead(&data, TAG_DEFAULTS))
+        return false;
     for (u32 i = 0; i < names.Count(); ++i)
         StrCopy(layer->names.AddUninit()->path, names[i], FILE_ID_MAX_PATH);
     const auto readNameIndex = [&] {
@@ -71,7 +72,7 @@ static bool Import(MsReader data, const MapFileNames & names, MapSoundLayer * la
     };
     layer->defaultBlendedNameIndex = readNameIndex();
     layer->defaultExclusiveNameIndex = readNameIndex();
-    if (!MsTagRead(&data, 1)) return false;
+    if (!MsTagRead(&data, TAG_EMITTERS)) return false;
     for (u32 remaining = data.Get<u16>(); remaining && data.IsGood(); --remaining) {
         Emitter emitter;
         emitter.blendedNameIndex = readNameIndex();
@@ -139,7 +140,7 @@ static void UpdatePlayback(const MapSoundLayer & layer, Mixer * mixer, u32 flags
         totalVolume += request.volume;
         StartSound(&request, layer.names[request.nameIndex], flags);
     }
-    for (u32 i = playingCount; i < requests.Count(); ++i) StopSound(requests[i], FADE_MS);
+    for (u32 i = playingCount; i < requests.Count(); ++i) StopAndCloseSound(requests[i], FADE_MS);
     requests.SetCount(playingCount);
     for (const Request & request : requests)
         if (request.sound) SndSoundSetVolume(request.sound, request.volume / std::max(totalVolume, 1.0f));
@@ -200,7 +201,7 @@ void MapSoundEnable(MapSoundLayer * layer, bool enablesExclusive, bool enablesBl
     const auto enable = [](Mixer * mixer, bool isEnabled) {
         mixer->isEnabled = isEnabled;
         if (isEnabled) return;
-        for (const Request & request : mixer->requests) StopSound(request, FADE_MS);
+        for (const Request & request : mixer->requests) StopAndCloseSound(request, FADE_MS);
         mixer->requests.Clear();
     };
     enable(&layer->exclusiveMixer, enablesExclusive);

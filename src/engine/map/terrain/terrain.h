@@ -68,7 +68,7 @@ const u16 * TrnTexGetTileColors(const TerrainRecord * terrain, u32 * count);
 
 // Returns a new handle to the light texture of a tile's chunk, or null. Its alpha is the darkness; its side is 256 >>
 // level texels.
-HGrTexture TrnGetChunkTexture(const TerrainRecord * terrain, Coord2u tile, u32 * level);
+HGrTexture TrnGetChunkTexture(const TerrainRecord * terrain, Coord2u tile, u32 * level = nullptr);
 // Whether the point is in full shadow.
 bool TrnQueryTexelOpaque(const TerrainRecord * terrain, const Coord2f & point);
 

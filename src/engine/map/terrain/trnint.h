@@ -40,5 +40,5 @@ bool TrnFindTiles(const TerrainRecord & terrain, const Rect2f & rect, GrRectu * 
 // Tests a triangle against a circle around the origin; its vertices are clockwise from above. Lowers *altitude to the
 // highest common point (smallest z), and adds the triangle's normal to *normalSum; either may be null. Returns false
 // if they do not overlap.
-bool TrnTriangleCircle(const Coord3f & a, const Coord3f & b, const Coord3f & c, f32 radius, f32 * altitude,
-                       Coord3f * normalSum);
+bool TrnTriangleCircle(const Coord3f & a, const Coord3f & b, const Coord3f & c, f32 radius,
+                       f32 * altitude = nullptr, Coord3f * normalSum = nullptr);

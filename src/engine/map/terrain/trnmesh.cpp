@@ -151,23 +151,23 @@ struct Splitter {
         return 1u << MathHighBitPos(2 * std::min(weight, MAP_CHUNK_TILES) + 1);
     }
     // Enlarges the target size as long as merging four boxes hardly changes the surface.
-    u32 GetMergedBoxSize(u32 box, u32 size, u32 target) const {
+    u32 GetMergedBoxSize(u32 box, u32 size, u32 targetSize) const {
         u32 descendant = box;
-        for (u32 descendantSize = size; descendantSize > target; descendantSize /= 2)
+        for (u32 descendantSize = size; descendantSize > targetSize; descendantSize /= 2)
             descendant = TrnBoxChild(descendant, 0);
-        for (; target < size; target *= 2) {
+        for (; targetSize < size; targetSize *= 2) {
             const u32 parent = (descendant - 1) / 4;
             for (u32 i = 0; i < 4; ++i)
-                if (GetError(parent) > GetError(TrnBoxChild(parent, i)) + MERGE_TOLERANCE) return target;
+                if (GetError(parent) > GetError(TrnBoxChild(parent, i)) + MERGE_TOLERANCE) return targetSize;
             descendant = parent;
         }
-        return target;
+        return targetSize;
     }
     void Split(u32 box, u32 x, u32 y, u32 size) const {
         if (box >= TRN_BOXES) return;
-        u32 target = GetTargetBoxSize(x, y);
-        if (target < size) target = GetMergedBoxSize(box, size, target);
-        if (target > size || (target == size && GetError(box) <= MAX_ERROR)) return;
+        u32 targetSize = GetTargetBoxSize(x, y);
+        if (targetSize < size) targetSize = GetMergedBoxSize(box, size, targetSize);
+        if (targetSize > size || (targetSize == size && GetError(box) <= MAX_ERROR)) return;
         mesh->Split(box);
         const u32 half = size / 2;
         for (u32 i = 0; i < 4; ++i) Split(TrnBoxChild(box, i), x + i % 2 * half, y + i / 2 * half, half);

@@ -64,7 +64,7 @@ bool TrnQueryMeshAltitude(const TerrainRecord * terrain, const Circle2f & circle
     VisitMeshTriangles(
         *terrain, GetBoundingRect(area), [&](const Coord3f & a, const Coord3f & b, const Coord3f & c) {
             isFound |= TrnTriangleCircle(RelativeTo(area.centre, a), RelativeTo(area.centre, b),
-                                         RelativeTo(area.centre, c), area.radius, &highest, nullptr);
+                                         RelativeTo(area.centre, c), area.radius, &highest);
         });
     if (isFound) *altitude = terrain->flags & MAP_FLAG_FLOODED ? std::min(highest, 0.0f) : highest;
     return isFound;
@@ -95,7 +95,7 @@ bool TrnQueryGeometryCircle(const TerrainRecord * terrain, const Circle2f & circ
             *terrain, GetBoundingRect(circle), [&](const Coord3f & a, const Coord3f & b, const Coord3f & c) {
                 const Coord3f triangle[] = {a, b, c};
                 if (TrnTriangleCircle(RelativeTo(circle.centre, a), RelativeTo(circle.centre, b),
-                                      RelativeTo(circle.centre, c), circle.radius, nullptr, nullptr))
+                                      RelativeTo(circle.centre, c), circle.radius))
                     vertices.AddArray(triangle, 3);
             });
     return UpdateGeoset(vertices, geoset, geosetHash);

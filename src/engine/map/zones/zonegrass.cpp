@@ -174,12 +174,12 @@ void ZoneGrass::BuildCluster(Cluster * cluster, ZoneField * field) {
 
 bool ZoneGrass::ApplyTerrainLight(Cluster * cluster, const TerrainRecord * terrain) const {
     const Rect2f rect = GetRect(cluster->coord);
-    const Coord2f middle = {(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2};
+    const Coord2f centre = {(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2};
     const Coord2u dims = TrnGetDims(terrain);
-    const Coord2u tile = {MathFloorToUnsigned((middle.x - m_mapRect.x0) / MAP_TILE_SIZE),
-                          MathFloorToUnsigned((m_mapRect.y1 - middle.y) / MAP_TILE_SIZE)};
+    const Coord2u tile = {MathFloorToUnsigned((centre.x - m_mapRect.x0) / MAP_TILE_SIZE),
+                          MathFloorToUnsigned((m_mapRect.y1 - centre.y) / MAP_TILE_SIZE)};
     if (tile.x >= dims.x || tile.y >= dims.y) return false;
-    const HandleOwner<HGrTexture> light = TrnGetChunkTexture(terrain, tile, nullptr);
+    const HandleOwner<HGrTexture> light = TrnGetChunkTexture(terrain, tile);
     if (!light) return false;
     const HandleOwner<HGrMaterial> material = CreateMaterial(m_atlas, light);
     GrModelSetMaterial(cluster->model, material);

@@ -106,7 +106,7 @@ static void UpdateFade(ZonesLayer * zones, ZonePlant * plant, f32 distance, f32 
         opacity = std::clamp((maxDistance - distance) / (maxDistance - fadeStart), 0.0f, 1.0f);
     } else if (plant->layer->level > 1) {
         ZoneModel & model = zones->data.models[plant->entry->model];
-        ViewOccluderRead(plant->model, &model.occluder);
+        ViewOccluderReadModel(plant->model, &model.occluder);
         plant->fade.Update(
             zones->isFadingEnabled &&
                 ViewIsBlocked(zones->view, model.occluder, plant->position, plant->scale, modelCount, models),

@@ -44,9 +44,17 @@ void AvStatBlock::SetMax(u32 points) {
 
 AvStatValues AvCharData::GetStatValues(AvStat stat) const {
     const AvStatBlock & block = stats[stat];
-    if (IsDead()) return {0, block.max, 0, std::max(block.serverValue, 0.0f), status};
-    return {std::clamp(block.DisplayedValue(), 0.0f, 1.0f), block.max, block.shownRate,
-            std::max(block.serverValue, 0.0f), status};
+    if (IsDead())
+        return {.fraction = 0,
+                .maxPoints = block.max,
+                .rate = 0,
+                .serverValue = std::max(block.serverValue, 0.0f),
+                .status = status};
+    return {.fraction = std::clamp(block.DisplayedValue(), 0.0f, 1.0f),
+            .maxPoints = block.max,
+            .rate = block.shownRate,
+            .serverValue = std::max(block.serverValue, 0.0f),
+            .status = status};
 }
 
 void AvCharData::Reset() {

@@ -143,7 +143,7 @@ void AvModelSetTeamColor(HModel model, u32 teamColor) {
 
 // --- Animation ----------------------------------------------------------------------------------------
 
-static Coord3f GetAttachPointOrMiddle(const CAvView & view, u32 key) {
+static Coord3f GetAttachPointOrCentre(const CAvView & view, u32 key) {
     Coord3f point;
     return AvGetAttachPoint(view.Model(), key, &point) ? point : view.Middle();
 }
@@ -157,8 +157,8 @@ static void FollowAgent(AvGhost * ghost) {
         const CAvView * const beamTargetView =
             ghost->beamTarget ? ManagerFindAgent(ghost->beamTarget) : nullptr;
         if (beamTargetView && beamTargetView->IsPosed()) {
-            const Coord3f beamStart = GetAttachPointOrMiddle(*view, ghost->attachKey),
-                          beamEnd = GetAttachPointOrMiddle(*beamTargetView, ghost->attachKey);
+            const Coord3f beamStart = GetAttachPointOrCentre(*view, ghost->attachKey),
+                          beamEnd = GetAttachPointOrCentre(*beamTargetView, ghost->attachKey);
             ModelSetParam(ghost->model, MODEL_PARAM_BEAM_START, {{beamStart.x, beamStart.y, beamStart.z, 0}});
             ModelSetParam(ghost->model, MODEL_PARAM_BEAM_END, {{beamEnd.x, beamEnd.y, beamEnd.z, 0}});
             ghost->position = view->Position();

@@ -73,14 +73,14 @@ AvProjectile * AvProjCreate(u32 fileId, const Coord3f & start, const Coord3f & e
     if (!(flightSeconds > 0 && distance >= MIN_DISTANCE && distance <= MAX_DISTANCE) ||
         !std::isfinite(start.z + end.z) || s_projectileCount >= MAX_PROJECTILES || !ModelPreload(path))
         return nullptr;
-    AvProjectile arc = {.start = start, .flightSeconds = flightSeconds, .isBackwards = isBackwards};
-    if (!PlanArc(&arc, end)) return nullptr;
+    AvProjectile trajectory = {.start = start, .flightSeconds = flightSeconds, .isBackwards = isBackwards};
+    if (!PlanArc(&trajectory, end)) return nullptr;
     auto * projectile = new AvProjectile{.model = ModelLoad(path, start),
                                          .start = start,
                                          .flightSeconds = flightSeconds,
-                                         .velocity = arc.velocity,
-                                         .initialSpeedZ = arc.initialSpeedZ,
-                                         .gravity = arc.gravity,
+                                         .velocity = trajectory.velocity,
+                                         .initialSpeedZ = trajectory.initialSpeedZ,
+                                         .gravity = trajectory.gravity,
                                          .isBackwards = isBackwards};
     ModelSeqPlay(projectile->model, AV_SEQ_PROJECTILE, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
     s_projectiles.LinkTail(projectile);
@@ -117,7 +117,7 @@ static void UpdateTransform(const AvProjectile & projectile) {
 void AvProjAnimateAll(f32 seconds, TArray<HGrModel> * renderables) {
     constexpr f32 MAX_SOUND_DELAY = 1;  // seconds; after a long frame, a late sound would only confuse
     for (AvProjectile * projectile : s_projectiles) {
-        const bool isFirst = projectile->elapsedSeconds == 0;
+        const bool isFirstFrame = projectile->elapsedSeconds == 0;
         projectile->elapsedSeconds += seconds;
         if (projectile->elapsedSeconds > projectile->flightSeconds) {
             if (projectile->elapsedSeconds - projectile->flightSeconds < MAX_SOUND_DELAY)
@@ -128,7 +128,7 @@ void AvProjAnimateAll(f32 seconds, TArray<HGrModel> * renderables) {
         }
         UpdateTransform(*projectile);
         ModelAnimate(projectile->model, seconds, renderables);
-        if (isFirst && projectile->streakClass)
+        if (isFirstFrame && projectile->streakClass)
             AvStreakCreate(projectile->streakClass, projectile->model,
                            projectile->flightSeconds - projectile->elapsedSeconds);
     }

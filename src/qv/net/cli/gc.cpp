@@ -123,7 +123,7 @@ static void SetLoginServer(u16 clientPort) {
 bool GcInitialize(u16 clientPort) {
     if (!VERIFY(!s_context)) return true;
     s_context = EventContextGetActive();
-    if (!ParamGetFlag(PARAM_FLAG_NO_FQDN)) ParamSetFlag(PARAM_FLAG_FQDN, 1);
+    if (!ParamGetFlag(PARAM_FLAG_NO_FQDN)) ParamSetFlag(PARAM_FLAG_FQDN, true);
     GcSessionRegisterMessages();
     GcCharactersRegisterMessages();
     GcShopRegisterMessages();

@@ -6,7 +6,7 @@
 
 struct AttribEntry {
     u8 attribute;
-    u8 base;
+    u8 baseLevel;
     i8 bonus;
     u8 canSpendPoints;  // points can be spent, because the attribute belongs to one of the character's professions
 };
@@ -40,5 +40,5 @@ struct AttribSetAll {
     MSG_ID(16);
     MSG_U32(agent);
     MSG_ARRAY(u32, attributes, 64);
-    MSG_ARRAY(u32, bases, 64);
+    MSG_ARRAY(u32, baseLevels, 64);
 };

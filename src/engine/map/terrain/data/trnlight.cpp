@@ -25,10 +25,10 @@ static u8 CalcVertexLight(const TrnGrid<f32> & heights, u32 x, u32 y, f32 cosSun
     return static_cast<u8>(MathRoundToUnsigned(255 * (1 - shade * shade * shade * shade)));
 }
 
-void TrnCalcVertexLight(const TrnGrid<f32> & heights, f32 sunAngle, const GrRectu & vertices,
+void TrnCalcVertexLight(const TrnGrid<f32> & heights, f32 sunAngle, const GrRectu & vertexRect,
                         TrnGrid<u8> * light) {
     const f32 cosSun = std::cos(sunAngle), sinSun = std::sin(sunAngle);
-    for (u32 y = vertices.y0; y < vertices.y1; ++y)
-        for (u32 x = vertices.x0; x < vertices.x1; ++x)
+    for (u32 y = vertexRect.y0; y < vertexRect.y1; ++y)
+        for (u32 x = vertexRect.x0; x < vertexRect.x1; ++x)
             light->At(x, y) = CalcVertexLight(heights, x, y, cosSun, sinSun);
 }

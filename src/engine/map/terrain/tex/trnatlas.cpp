@@ -36,8 +36,8 @@ void TrnAtlas::Create(u32 count, TrnTileArt * const * arts) {
                                     GR_TEXTURE_FORCE_MIP_LEVELS);
 }
 
-void TrnAtlas::GetQuadrantCoords(u32 cell, const TrnQuadrant & quadrant,
-                                 Coord2f (&coords)[TRN_CORNERS]) const {
+void TrnAtlas::GetQuadrantTexCoords(u32 cell, const TrnQuadrant & quadrant,
+                                    Coord2f (&coords)[TRN_CORNERS]) const {
     constexpr f32 SPAN = 0.5f - 2 * INSET;
     for (u32 i = 0; i < TRN_CORNERS; ++i) {
         const u32 corner = quadrant.isRotated ? TRN_CORNERS - 1 - i : i;
@@ -51,14 +51,14 @@ void TrnAtlas::GetQuadrantCoords(u32 cell, const TrnQuadrant & quadrant,
 }
 
 void TrnAtlas::GetTexCoords(const TrnTileBlend & blend, Coords * coords) const {
+    constexpr u32 EMPTY_CELL = 0;
     u32 count = 0;
-    GetQuadrantCoords(GetCell(blend.layers[0].type), {static_cast<i8>(blend.variant), false},
-                      (*coords)[count++]);
+    GetQuadrantTexCoords(GetCell(blend.layers[0].type),
+                         {.index = static_cast<i8>(blend.variant), .isRotated = false}, (*coords)[count++]);
     // A type with two opposite corners uses two layers.
     for (u32 i = 1; i < blend.layerCount; ++i)
-        for (const TrnQuadrant & quadrant : g_trnPieceQuadrants[blend.layers[i].corners])
+        for (const TrnQuadrant & quadrant : g_trnPieceQuadrants[blend.layers[i].cornerMask])
             if (quadrant.index >= 0 && count < TRN_BLOCK_LAYERS)
-                GetQuadrantCoords(GetCell(blend.layers[i].type), quadrant, (*coords)[count++]);
-    // The other layers use the empty cell.
-    while (count < TRN_BLOCK_LAYERS) GetQuadrantCoords(0, {0, false}, (*coords)[count++]);
+                GetQuadrantTexCoords(GetCell(blend.layers[i].type), quadrant, (*coords)[count++]);
+    while (count < TRN_BLOCK_LAYERS) GetQuadrantTexCoords(EMPTY_CELL, {}, (*coords)[count++]);
 }

@@ -24,7 +24,7 @@ public:
     void GetTexCoords(const TrnTileBlend & blend, Coords * coords) const;
 
 private:
-    void GetQuadrantCoords(u32 cell, const TrnQuadrant & quadrant, Coord2f (&coords)[TRN_CORNERS]) const;
+    void GetQuadrantTexCoords(u32 cell, const TrnQuadrant & quadrant, Coord2f (&coords)[TRN_CORNERS]) const;
 
     HGrTexture m_texture = nullptr;
     u32 m_count = 0;

@@ -21,8 +21,8 @@ void TrnColorBaker::BakeTile(const TrnTileBlend & blend, TrnTileArt * const * ar
     for (u32 i = 0; i < TRN_BLOCK_LAYERS; ++i) {
         const TrnTileBlend::Layer & layer = blend.layers[i];
         strides[i] = i < blend.layerCount;
-        layers[i] = strides[i] ? arts[layer.type]->Piece(i ? layer.corners : FULL_TILE_PIECES[blend.variant],
-                                                         m_pieceLevel)
+        layers[i] = strides[i] ? arts[layer.type]->Piece(
+                                     i ? layer.cornerMask : FULL_TILE_PIECES[blend.variant], m_pieceLevel)
                                : &g_trnClearBlock;
     }
     const u32 blocksPerSide = TRN_PIECE_BLOCKS >> m_pieceLevel, stride = blocksPerSide * MAP_CHUNK_TILES;

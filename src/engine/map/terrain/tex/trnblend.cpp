@@ -8,19 +8,19 @@ static void FindLayers(const TrnData & terrain, const u8 (&types)[TRN_CORNERS], 
     blend->layerCount = 1;
     if (types[0] == types[1] && types[0] == types[2] && types[0] == types[3]) return;
 
-    u8 corners[TRN_CORNERS] = {0, 1, 2, 3};
-    std::stable_sort(corners, corners + TRN_CORNERS,
+    u8 sortedCorners[TRN_CORNERS] = {0, 1, 2, 3};
+    std::stable_sort(sortedCorners, sortedCorners + TRN_CORNERS,
                      [&](u8 a, u8 b) { return terrain.priorities[types[a]] < terrain.priorities[types[b]]; });
-    u32 previousPriority = terrain.priorities[types[corners[0]]];
-    blend->layers[0].type = types[corners[0]];
-    for (const u8 corner : corners) {
+    u32 previousPriority = terrain.priorities[types[sortedCorners[0]]];
+    blend->layers[0].type = types[sortedCorners[0]];
+    for (const u8 corner : sortedCorners) {
         const u32 priority = terrain.priorities[types[corner]];
         if (priority != previousPriority) {
             if (blend->layerCount == TRN_BLOCK_LAYERS) return;
             blend->layers[blend->layerCount++] = {types[corner], 0};
             previousPriority = priority;
         }
-        blend->layers[blend->layerCount - 1].corners |= static_cast<u8>(1 << corner);
+        blend->layers[blend->layerCount - 1].cornerMask |= static_cast<u8>(1 << corner);
     }
 }
 

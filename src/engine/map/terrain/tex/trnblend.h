@@ -10,7 +10,7 @@
 struct TrnTileBlend {
     struct Layer {
         u8 type;
-        u8 corners;  // a bit per TrnCorner
+        u8 cornerMask;  // a bit per TrnCorner
     };
     Layer layers[TRN_BLOCK_LAYERS];  // lowest first
     u8 layerCount;

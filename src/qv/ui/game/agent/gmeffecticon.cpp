@@ -233,7 +233,7 @@ class CUpkeepEffect final : public CEffectIcon {
     }
     const ActiveUpkeep * FindUpkeep() const {
         const std::span<const ActiveUpkeep> upkeeps = CharCliAgentGetUpkeeps(m_effect.agent);
-        const auto upkeep = std::ranges::find(upkeeps, m_effect.id, &ActiveUpkeep::buff);
+        const auto upkeep = std::ranges::find(upkeeps, m_effect.id, &ActiveUpkeep::buffId);
         return upkeep == upkeeps.end() ? nullptr : &*upkeep;
     }
     GmEffectUpdate Update() override { return {.hasEnded = !FindUpkeep()}; }
@@ -254,11 +254,11 @@ class CUpkeepEffect final : public CEffectIcon {
     }
     void OnPressed(bool isDoubleClick) override {
         if (isDoubleClick)
-            CharCliBuffDrop(m_upkeep.buff);
+            CharCliBuffDrop(m_upkeep.buffId);
         else if (AvValidate(m_upkeep.target))
             AvSelectSetTarget(m_upkeep.target);
     }
-    void Announce() override { CharCliCallUpkeep(m_effect.agent, m_upkeep.buff); }
+    void Announce() override { CharCliCallUpkeep(m_effect.agent, m_upkeep.buffId); }
 
     ActiveUpkeep m_upkeep = {};
 };

@@ -59,7 +59,7 @@ private:
         UpdateIconsOfKind(GmEffect::MISSION);
     }
     void OnUpkeepStarted(const UpkeepStarted & event) {
-        if (event.agent == m_agent) AddOrUpdateEffect(GmEffect::UPKEEP, event.buff->buff);
+        if (event.agent == m_agent) AddOrUpdateEffect(GmEffect::UPKEEP, event.buff->buffId);
     }
     void OnUpkeepEnded(const UpkeepEnded & event) {
         if (event.agent == m_agent) UpdateIconsOfKind(GmEffect::UPKEEP);
@@ -123,7 +123,7 @@ void CEffects::SetAgent(const GmSetAgent & msg) {
     if (!m_agent) return;
     if (HasStyle(GM_EFFECTS_UPKEEP)) {
         for (const ActiveUpkeep & upkeep : CharCliAgentGetUpkeeps(m_agent))
-            AddOrUpdateEffect(GmEffect::UPKEEP, upkeep.buff);
+            AddOrUpdateEffect(GmEffect::UPKEEP, upkeep.buffId);
         return;
     }
     AddOrUpdateEffect(GmEffect::COUNTER);

@@ -64,9 +64,9 @@ class CCamEvents final : public UiCtlInstance {
 
     void OnBuffAdded(const BuffAdded & added) {
         if (added.buff && added.agent == CharCliAgentGetControlled())
-            CamAddEffect(added.buff->skill, added.buff->buff);
+            CamAddEffect(added.buff->skill, added.buff->buffId);
     }
-    void OnBuffRemoved(const BuffRemoved & removed) { CamRemoveEffect(removed.buff); }
+    void OnBuffRemoved(const BuffRemoved & removed) { CamRemoveEffect(removed.buffId); }
     void OnControlledPlayerChanged(const ControlledPlayerChanged & changed) {
         if (MissionCliIsObserver()) return;
         GmWalkSetPlayer(changed.player);
@@ -74,7 +74,7 @@ class CCamEvents final : public UiCtlInstance {
         GmWalkApplyHeldKeys(IGNORE_BACKWARD);  // the player may have held them since the previous map
         CamClearEffects();
         for (const ActiveBuff & effect : CharCliAgentGetBuffs(CharCliAgentGetControlled()))
-            CamAddEffect(effect.skill, effect.buff);
+            CamAddEffect(effect.skill, effect.buffId);
     }
 };
 

@@ -60,7 +60,8 @@ TEST(TrnBake, TileTypesAreLayeredByPriority) {
         std::string text;
         const auto & tile = blend[4 * 32 + 4];
         for (u32 i = 0; i < tile.layerCount; ++i)
-            text += std::to_string(tile.layers[i].type) + ":" + std::to_string(tile.layers[i].corners) + " ";
+            text +=
+                std::to_string(tile.layers[i].type) + ":" + std::to_string(tile.layers[i].cornerMask) + " ";
         return text;
     };
     EXPECT_EQ(describeLayers(2, 2, 2, 2), "2:15 ");
