@@ -45,7 +45,7 @@ void CtlLayout::AddButtons(std::initializer_list<u32> childCodes, f32 width, f32
 
 void CtlLayout::End() {
     VERIFY(!m_nodes.empty());
-    m_nodes.emplace_back();
+    m_nodes.emplace_back();  // of type END
 }
 
 // True if there is one row or column at the top, and each row and column has its End.

@@ -7,7 +7,7 @@
 #include "qv/net/cli/gc.h"
 #include <utility>
 
-static constexpr u32 CYAN = 0xFF00CDCD, YELLOW = 0xFFFFFF00, BLUE = 0xFFCDCD00;
+static constexpr u32 CYAN = 0xFF00CDCD, YELLOW = 0xFFFFFF00, DARK_YELLOW = 0xFFCDCD00;
 
 static HGrPerfGraph s_trafficGraph, s_pingGraph, s_serverCpuGraph;
 static bool s_isShown;
@@ -15,7 +15,14 @@ static bool s_isShown;
 template <u32 N>
 static HGrPerfGraph CreateGraph(const char16_t * title, const char16_t * const (&names)[N],
                                 const u32 (&colors)[N], f32 maximum) {
-    return GrPerfGraphCreate({title, N, names, colors, 0, maximum, 0, nullptr});
+    return GrPerfGraphCreate({.title = title,
+                              .seriesCount = N,
+                              .seriesNames = names,
+                              .seriesColors = colors,
+                              .minimum = 0,
+                              .maximum = maximum,
+                              .toggleCount = 0,
+                              .toggleNames = nullptr});
 }
 
 static void AddSamples(const EventHdr *, const void *) {
@@ -38,11 +45,11 @@ static void AddSamples(const EventHdr *, const void *) {
 static void CreateGraphs() {
     constexpr u32 ACCOUNT_TYPE_DEVELOPER = 1;
     // The last argument is the top of the scale.
-    s_trafficGraph = CreateGraph(u"Network Traffic", {u"Bytes in", u"Bytes out"}, {BLUE, CYAN}, 2000);
+    s_trafficGraph = CreateGraph(u"Network Traffic", {u"Bytes in", u"Bytes out"}, {DARK_YELLOW, CYAN}, 2000);
     if (MissionCliIsGameMaster())
         s_pingGraph = CreateGraph(u"Ping (ms)", {u"Current", u"Average"}, {CYAN, YELLOW}, 1000);
     if (GcGetAccountType() == ACCOUNT_TYPE_DEVELOPER)
-        s_serverCpuGraph = CreateGraph(u"Srv Context Cpu", {u"Last CPU"}, {BLUE}, 100);
+        s_serverCpuGraph = CreateGraph(u"Srv Context Cpu", {u"Last CPU"}, {DARK_YELLOW}, 100);
     EventSetTimer(0, AddSamples, nullptr);  // at once; the later calls follow in AddSamples
 }
 

@@ -334,8 +334,9 @@ void CRoot::OnSize(const FrameMsgSize &) {
 }
 
 void CRoot::RestoreWindow() {
+    constexpr u32 WITH_BORDER = 0;
     if (GrDeviceGetMode(nullptr) == GR_MODE_WINDOWED)
-        GrDeviceSetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS, 0);
+        GrDeviceSetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS, WITH_BORDER);
     else
         GrDeviceSetMode(nullptr, GR_MODE_WINDOWED);
 }

@@ -110,7 +110,8 @@ void CtlPage::SetPageCurrent(i32 page, bool isCurrent) {
     if (const FrameId frame = PageFrame(page)) FrameShow(frame, isCurrent);
     if (const FrameId tab = TabFrame(page)) {
         CtlBtnSetChecked(tab, isCurrent);
-        FrameSetDepth(tab, isCurrent ? 1 : -1);  // only the current tab is drawn over the page
+        // Only the current tab is drawn over the page.
+        FrameSetDepth(tab, isCurrent ? FRAME_DEPTH_ABOVE : FRAME_DEPTH_BELOW);
     }
 }
 
