@@ -175,7 +175,7 @@ void AgentResyncAll() {
         if (agent) context.tracker.ReturnControlToServer(agent->id);
 }
 
-void AgentSuppressSyncWarnings() { AgentGetContext().isOtherMap = true; }
+void AgentSuppressSyncWarnings() { AgentGetContext().isServerMapDifferent = true; }
 
 // --- queries
 

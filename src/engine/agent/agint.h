@@ -59,12 +59,12 @@ struct AgentContext {
     AgentNotifyQueue notifications;
     AgentTracker tracker;
     AgentClassFactoryFunc factories[AGENT_DEFS] = {};
-    Rect2f bounds = {};       // agents are clamped to them
-    i32 syncLagMs = 0;        // how far the predicted clock is behind the server's
-    u32 syncIdleMs = 0;       // since the last clock message
-    u32 previousIdleMs = 0;   // at the previous update
-    u32 rateRemainder = 0;    // in 1/32 ms
-    bool isOtherMap = false;  // the server has another map
+    Rect2f bounds = {};                 // agents are clamped to them
+    i32 syncLagMs = 0;                  // how far the predicted clock is behind the server's
+    u32 syncIdleMs = 0;                 // since the last clock message
+    u32 previousIdleMs = 0;             // at the previous update
+    u32 rateRemainder = 0;              // in 1/32 ms
+    bool isServerMapDifferent = false;  // the server has another map
     MsgConn * conn = nullptr;
     BitArray nearbyAgents;  // result of the last grid query
 

@@ -5,6 +5,9 @@
 
 // --- validation
 
+static constexpr const char * NO_ERROR = nullptr;
+static constexpr u32 NO_AGENT = 0;
+
 static bool LogInvalidMessage(const char * error, u32 agent) {
     LogMsg(LOG_ERROR, "Ignored an invalid message about agent %u: %s", agent, error);
     return true;
@@ -58,7 +61,7 @@ bool AgentApply(const AgentClockAdvanceMsg & msg) {
     constexpr i32 MIN_LAG_MS = -10000, MAX_LAG_MS = 1000;
     constexpr u32 MAX_ADVANCE_MS = 0x7FFFFFFF;
     AgentContext & context = AgentGetContext();
-    if (static_cast<i32>(msg.time) < 0) return LogInvalidMessage("negative time", 0);
+    if (static_cast<i32>(msg.time) < 0) return LogInvalidMessage("negative time", NO_AGENT);
     AgentTimerQueue &sync = context.worlds[WORLD_SYNC].timers, &async = context.worlds[WORLD_ASYNC].timers;
     AgentAdvance(WORLD_SYNC, msg.time);
     context.syncIdleMs = 0;
@@ -135,7 +138,7 @@ bool AgentApply(const AgentAddMsg & msg) {
 }
 
 bool AgentApply(const AgentRemoveMsg & msg) {
-    return ChangeAgent(msg.agent, nullptr,
+    return ChangeAgent(msg.agent, NO_ERROR,
                        [](const AgentPair & pair) { pair.ForBoth([](CAgent & agent) { agent.Remove(); }); });
 }
 
@@ -163,7 +166,7 @@ bool AgentApply(const AgentServerEventMsg & msg) {
 bool AgentApply(const AgentPositionCheckMsg & msg) {
     const CAgent * agent = AgentFind(WORLD_SYNC, msg.agent);
     if (!agent) return LogInvalidMessage("unknown agent", msg.agent);
-    if (agent->PositionChecksum() != msg.checksum && !AgentGetContext().isOtherMap)
+    if (agent->PositionChecksum() != msg.checksum && !AgentGetContext().isServerMapDifferent)
         LogMsg(LOG_ERROR, "Agent %u position out of sync with server", msg.agent);
     return true;
 }
@@ -171,22 +174,22 @@ bool AgentApply(const AgentPositionCheckMsg & msg) {
 // --- properties
 
 bool AgentApply(const AgentOwnerDataMsg & msg) {
-    return ChangeAgent(msg.agent, nullptr, [&](const AgentPair & pair) {
+    return ChangeAgent(msg.agent, NO_ERROR, [&](const AgentPair & pair) {
         pair.ForBoth([&](CAgent & agent) { agent.ownerData = msg.ownerData; });
     });
 }
 bool AgentApply(const AgentFlagsMsg & msg) {
-    return ChangeAgent(msg.agent, nullptr, [&](const AgentPair & pair) {
+    return ChangeAgent(msg.agent, NO_ERROR, [&](const AgentPair & pair) {
         pair.ForBoth([&](CAgent & agent) { agent.SetFlags(msg.flags); });
     });
 }
 bool AgentApply(const AgentTeamTokenMsg & msg) {
-    return ChangeAgent(msg.agent, nullptr, [&](const AgentPair & pair) {
+    return ChangeAgent(msg.agent, NO_ERROR, [&](const AgentPair & pair) {
         pair.ForBoth([&](CAgent & agent) { agent.SetTeamToken(msg.teamToken); });
     });
 }
 bool AgentApply(const AgentMaxSpeedMsg & msg) {
-    return ChangeAgent(msg.agent, IsValidSpeed(msg.maxSpeed) ? nullptr : "invalid speed",
+    return ChangeAgent(msg.agent, IsValidSpeed(msg.maxSpeed) ? NO_ERROR : "invalid speed",
                        [&](const AgentPair & pair) {
                            pair.ForBoth([&](CAgent & agent) { agent.SetMaxSpeed(msg.maxSpeed); });
                        });
@@ -196,7 +199,7 @@ bool AgentApply(const AgentMaxSpeedMsg & msg) {
 
 static bool MoveServerAgent(u32 agent, const AgentPoint & target, u32 targetAgent, u32 currentPlane) {
     return ChangeAgent(
-        agent, IsInBounds({target.x, target.y}) ? nullptr : "target outside of the map",
+        agent, IsInBounds({target.x, target.y}) ? NO_ERROR : "target outside of the map",
         [&](const AgentPair & pair) { pair.server->MoveTo(target, targetAgent, currentPlane); });
 }
 bool AgentApply(const AgentMoveToPointMsg & msg) {
@@ -208,11 +211,11 @@ bool AgentApply(const AgentMoveToAgentMsg & msg) {
 }
 bool AgentApply(const AgentMoveSpeedMsg & msg) {
     const bool isValid = IsValidMoveSpeed(msg.moveSpeed) && msg.facing <= AGENT_FACING_MASK;
-    return ChangeAgent(msg.agent, isValid ? nullptr : "invalid speed",
+    return ChangeAgent(msg.agent, isValid ? NO_ERROR : "invalid speed",
                        [&](const AgentPair & pair) { pair.server->SetMoveSpeed(msg.moveSpeed, msg.facing); });
 }
 bool AgentApply(const AgentStopMsg & msg) {
-    return ChangeAgent(msg.agent, nullptr, [&](const AgentPair & pair) {
+    return ChangeAgent(msg.agent, NO_ERROR, [&](const AgentPair & pair) {
         // The message ends an earlier movement, not that of the player.
         const bool isOutdated = AgentGetContext().tracker.HasPlayerJustTakenControl(msg.agent);
         pair.server->Stop();
@@ -221,7 +224,7 @@ bool AgentApply(const AgentStopMsg & msg) {
 }
 bool AgentApply(const AgentTeleportMsg & msg) {
     const AgentPoint point = {msg.position.x, msg.position.y, msg.plane};
-    return ChangeAgent(msg.agent, IsInBounds(msg.position) ? nullptr : "position outside of the map",
+    return ChangeAgent(msg.agent, IsInBounds(msg.position) ? NO_ERROR : "position outside of the map",
                        [&](const AgentPair & pair) {
                            pair.ForBoth([&](CAgent & agent) { agent.Place(point); });
                            AgentTrackRelease(msg.agent);  // this also deletes the recorded path
@@ -238,15 +241,15 @@ static bool ChangeDirection(u32 id, const char * error, const F & change) {
     });
 }
 bool AgentApply(const AgentFacingMsg & msg) {
-    return ChangeDirection(msg.agent, IsValidDirection(msg.direction) ? nullptr : "invalid direction",
+    return ChangeDirection(msg.agent, IsValidDirection(msg.direction) ? NO_ERROR : "invalid direction",
                            [&](CAgent & agent) { agent.SetFacing(msg.direction, msg.facing); });
 }
 bool AgentApply(const AgentRotationStopMsg & msg) {
-    return ChangeDirection(msg.agent, nullptr, [](CAgent & agent) { agent.StopRotation(); });
+    return ChangeDirection(msg.agent, NO_ERROR, [](CAgent & agent) { agent.StopRotation(); });
 }
 bool AgentApply(const AgentRotateMsg & msg) {
     const bool isValid = !std::isnan(msg.targetAngle) && msg.rotationRate > 0;
-    return ChangeDirection(msg.agent, isValid ? nullptr : "invalid rotation", [&](CAgent & agent) {
+    return ChangeDirection(msg.agent, isValid ? NO_ERROR : "invalid rotation", [&](CAgent & agent) {
         agent.Rotate(msg.targetAngle, AgentClampRate(msg.rotationRate));
     });
 }

@@ -4,7 +4,7 @@
 #include <utility>
 
 static constexpr u32 MODIFIER_KEYS = 3;  // Alt, Ctrl and Shift are keys 0, 1 and 2
-static constexpr u32 NO_BUTTON = OS_BUTTONS;
+static constexpr u32 NO_BUTTON = OS_BUTTONS, NO_DOUBLE_CLICK = 0, NO_REPEAT = 0, NO_MODIFIERS = 0;
 static constexpr u32 CAPTURE_STARTED = 0, CAPTURE_RELEASED = 1;  // data of EVENT_MOUSE_CAPTURE
 
 struct InputState {  // the current state
@@ -59,9 +59,9 @@ static Coord2f ToRelativePosition(const OsInputEvent & input) {
             size.y ? 1 - static_cast<f32>(input.y + 1) / static_cast<f32>(size.y) : 0};
 }
 
-static void PostMouse(EventQueue * queue, u32 id, u32 button, u32 doubleClick, f32 x, f32 y) {
+static void PostMouse(EventQueue * queue, u32 id, u32 button, u32 clickState, f32 x, f32 y) {
     PostEvent(queue, id,
-              EventMouse{button, doubleClick, x, y, GetInputState().buttons, GetInputState().modifiers});
+              EventMouse{button, clickState, x, y, GetInputState().buttons, GetInputState().modifiers});
 }
 
 static void StorePointerPosition(const OsInputEvent & input) {
@@ -93,7 +93,7 @@ static void HandleButtonUp(const OsInputEvent & input, EventQueue * queue) {
         StorePointerPosition(input);
     }
     state.buttons &= ~bit;
-    PostMouse(queue, EVENT_MOUSE_UP, input.code, 0, state.x, state.y);
+    PostMouse(queue, EVENT_MOUSE_UP, input.code, NO_DOUBLE_CLICK, state.x, state.y);
 }
 
 static void HandleMouseMove(const OsInputEvent & input, EventQueue * queue) {
@@ -101,20 +101,20 @@ static void HandleMouseMove(const OsInputEvent & input, EventQueue * queue) {
     if (state.capturingButtons) {
         const f32 dx = state.size.x ? static_cast<f32>(input.x) / static_cast<f32>(state.size.x) : 0;
         const f32 dy = state.size.y ? -static_cast<f32>(input.y) / static_cast<f32>(state.size.y) : 0;
-        PostMouse(queue, EVENT_MOUSE_DRAG, NO_BUTTON, 0, dx, dy);
+        PostMouse(queue, EVENT_MOUSE_DRAG, NO_BUTTON, NO_DOUBLE_CLICK, dx, dy);
         return;
     }
     const Coord2f position = ToRelativePosition(input);
     if (position.x == state.x && position.y == state.y) return;
     state.x = position.x;
     state.y = position.y;
-    PostMouse(queue, EVENT_MOUSE_MOVE, NO_BUTTON, 0, position.x, position.y);
+    PostMouse(queue, EVENT_MOUSE_MOVE, NO_BUTTON, NO_DOUBLE_CLICK, position.x, position.y);
 }
 
 static void HandleWheel(const OsInputEvent & input, EventQueue * queue) {
     if (GetInputState().capturingButtons) return;
     StorePointerPosition(input);
-    PostMouse(queue, EVENT_MOUSE_WHEEL, input.code, 0, GetInputState().x, GetInputState().y);
+    PostMouse(queue, EVENT_MOUSE_WHEEL, input.code, NO_DOUBLE_CLICK, GetInputState().x, GetInputState().y);
 }
 
 static void HandleCaptureLost(EventQueue * queue) {
@@ -151,7 +151,7 @@ static void ReleaseKey(u32 key, u32 repeatCount, EventQueue * queue) {
     InputState & state = GetInputState();
     if (!state.keys.Test(key)) {
         if (key != OS_KEY_PRINT_SCREEN) return;  // only its release is reported
-        PressKey(key, 0, queue);
+        PressKey(key, NO_REPEAT, queue);
     }
     StoreKeyState(key, false);
     PostEvent(queue, EVENT_KEY_UP, EventKey{key, repeatCount, state.modifiers});
@@ -160,7 +160,7 @@ static void ReleaseKey(u32 key, u32 repeatCount, EventQueue * queue) {
 static void ReleaseAllKeys(EventQueue * queue) {
     InputState & state = GetInputState();
     for (u32 key = 0; (key = state.keys.FindSet(key)) != BIT_NONE; ++key)
-        PostEvent(queue, EVENT_KEY_UP, EventKey{key, 0, 0});
+        PostEvent(queue, EVENT_KEY_UP, EventKey{key, NO_REPEAT, NO_MODIFIERS});
     state.keys.Clear();
     state.modifiers = 0;
 }

@@ -26,7 +26,7 @@ public:
         const u8 * cursor = static_cast<const u8 *>(m_data);
         const u8 * end = cursor + bytes;
         u32 fileBuild;
-        if (EventRecordCheckHeader(&cursor, end, &fileBuild)) {
+        if (EventRecordReadHeader(&cursor, end, &fileBuild)) {
             m_entries = cursor;
             m_bytes = static_cast<u32>(end - cursor);
         } else if (fileBuild) {

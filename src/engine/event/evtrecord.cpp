@@ -89,7 +89,7 @@ bool EventRecorder::Save(const char16_t * path) const {
            HostFileWrite(file, sizeof(header), m_entries.Data(), m_entries.Count());
 }
 
-bool EventRecordCheckHeader(const u8 ** cursor, const u8 * end, u32 * build) {
+bool EventRecordReadHeader(const u8 ** cursor, const u8 * end, u32 * build) {
     *build = 0;
     if (end - *cursor < HEADER_BYTES) return false;
     const u32 magic = MemLoad<u32>(*cursor);

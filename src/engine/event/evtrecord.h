@@ -28,6 +28,6 @@ enum class EventRecordResult {
     INVALID,     // the rest of the data cannot be read
 };
 
-bool EventRecordCheckHeader(const u8 ** cursor, const u8 * end, u32 * build);
+bool EventRecordReadHeader(const u8 ** cursor, const u8 * end, u32 * build);
 // Moves the cursor to the end of the entry. Its data is not aligned.
 EventRecordResult EventRecordParse(const u8 ** cursor, const u8 * end, EventEntry * entry);

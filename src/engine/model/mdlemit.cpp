@@ -140,7 +140,7 @@ void MdlEmission::UpdateClouds(const Frame & frame) {
             else
                 GrTransformIdentity(GR_TRANSFORM_MODEL);
             GrTransformTranslate(GR_TRANSFORM_MODEL, emitter->position);
-            GrCloudSetEmitterTransform(handle, i);
+            GrCloudSetEmitterTransform(handle, i);  // uses the current transform
             areEmittersEnabled.Add(IsEmitting(emitter->switchIndex, frame));
         }
         m_hasParticles |=

@@ -30,7 +30,7 @@ static u64 SumCounts(const TArray<T> & owners, u32 T::* count) {
     return sum;
 }
 
-static bool IsOptionalIndex(u32 index, u32 count) { return index == MDL_NONE || index < count; }
+static bool IsIndexOrNone(u32 index, u32 count) { return index == MDL_NONE || index < count; }
 
 // --- Validation --------------------------------------------------------------------------------------
 
@@ -50,7 +50,7 @@ static const char * CheckSkeleton(const MdlFile & file) {
     const u32 boneCount = file.bones.Count();
     if (!boneCount || boneCount > MDL_MAX_BONES) return "it has no or too many bones";
     for (u32 i = 0; i < boneCount; ++i) {
-        if (!IsOptionalIndex(file.bones[i].parent, i)) return "a bone precedes its parent";
+        if (!IsIndexOrNone(file.bones[i].parent, i)) return "a bone precedes its parent";
         if (!IsValidNumber(file.bones[i].position)) return "the position of a bone is invalid";
     }
     for (const MdlAttachPoint & point : file.attachPoints) {
@@ -110,9 +110,8 @@ static const char * CheckMaterials(const MdlFile & file) {
             if (layer == first ? layer->op != GR_TEXOP_LOAD || layer->flags
                                : layer->op >= 32 || !(OPS >> layer->op & 1))
                 return "the operation of a layer is invalid";
-            if (layer->flags > MDL_LAYER_UNTINTED ||
-                !IsOptionalIndex(layer->texture, file.textures.Count()) ||
-                !IsOptionalIndex(layer->blit, MODEL_BLITS) || layer->texFlags & ~TEX_FLAGS ||
+            if (layer->flags > MDL_LAYER_UNTINTED || !IsIndexOrNone(layer->texture, file.textures.Count()) ||
+                !IsIndexOrNone(layer->blit, MODEL_BLITS) || layer->texFlags & ~TEX_FLAGS ||
                 !IsValidNumber(layer->scroll))
                 return "a layer is invalid";
         }
@@ -250,8 +249,8 @@ static bool AreKeysValid(const T * keys, u32 count) {
 
 static bool IsValidEmitter(const MdlEmitter & emitter, u32 boneCount) {
     const GrCloudEmitterDef & def = emitter.def;
-    return IsOptionalIndex(emitter.bone, boneCount) && IsValidNumber(emitter.position) &&
-           IsOptionalIndex(emitter.switchIndex, MDL_MAX_SWITCHES) && def.shape < GR_CLOUD_SHAPES &&
+    return IsIndexOrNone(emitter.bone, boneCount) && IsValidNumber(emitter.position) &&
+           IsIndexOrNone(emitter.switchIndex, MDL_MAX_SWITCHES) && def.shape < GR_CLOUD_SHAPES &&
            IsPositive(def.period) && IsValidNumber(def.velocity) && IsValidRange(def.extent) &&
            IsValidRange(def.inherit) && IsValidRange(def.offsetSpeed) && IsValidRange(def.randomVelocity) &&
            IsValidRange(def.mass) && IsPositive(def.mass[0]);
@@ -260,7 +259,7 @@ static bool IsValidEmitter(const MdlEmitter & emitter, u32 boneCount) {
 static bool IsValidCloud(const MdlCloud & cloud, const MdlFile & file) {
     static constexpr u32 MAX_FLIPBOOK_SIDE = 64;  // most images per row or column of a flipbook texture
     const bool hasFlipbook = cloud.flipbookFrameCount != 0;
-    return cloud.material < file.materials.Count() && IsOptionalIndex(cloud.bone, file.bones.Count()) &&
+    return cloud.material < file.materials.Count() && IsIndexOrNone(cloud.bone, file.bones.Count()) &&
            IsPositive(cloud.size) && IsValidNumber(cloud.force) && IsValidNumber(cloud.acceleration) &&
            IsValidNumber(cloud.drag) && IsValidRange(cloud.lifetime) && IsPositive(cloud.lifetime[0]) &&
            !(cloud.flags & ~(GR_CLOUD_QUAD_GEOMETRY | GR_CLOUD_FLAT_QUADS)) &&
@@ -308,7 +307,7 @@ static const char * CheckClouds(const MdlFile & file) {
 }
 
 static bool IsValidEndpoint(const MdlLightningEndpoint & endpoint, u32 bones) {
-    return IsOptionalIndex(endpoint.bone, bones) && endpoint.endpoint.shape < GR_LIGHTNING_EP_SHAPES &&
+    return IsIndexOrNone(endpoint.bone, bones) && endpoint.endpoint.shape < GR_LIGHTNING_EP_SHAPES &&
            IsValidRange(endpoint.endpoint.range) && IsValidNumber(endpoint.endpoint.position);
 }
 
@@ -318,7 +317,7 @@ static const char * CheckLightnings(const MdlFile & file) {
     for (const MdlLightning & lightning : file.lightnings) {
         const GrLightningDef & def = lightning.def;
         if (lightning.material >= file.materials.Count() ||
-            !IsOptionalIndex(lightning.switchIndex, MDL_MAX_SWITCHES) || !IsPositive(lightning.period) ||
+            !IsIndexOrNone(lightning.switchIndex, MDL_MAX_SWITCHES) || !IsPositive(lightning.period) ||
             !IsValidEndpoint(lightning.source, file.bones.Count()) ||
             !IsValidEndpoint(lightning.target, file.bones.Count()))
             return "a lightning effect is invalid";
@@ -336,11 +335,10 @@ static const char * CheckLightnings(const MdlFile & file) {
 static const char * CheckTrails(const MdlFile & file) {
     static constexpr f32 MAX_SECTIONS = 1000;
     for (const MdlTrail & trail : file.trails) {
-        if (trail.material >= file.materials.Count() ||
-            !IsOptionalIndex(trail.switchIndex, MDL_MAX_SWITCHES) || trail.bone >= file.bones.Count() ||
-            !IsValidNumber(trail.edgeStart) || !IsValidNumber(trail.edgeEnd) || !IsPositive(trail.lifeTime) ||
-            !IsPositive(trail.period) || trail.lifeTime > trail.period * MAX_SECTIONS ||
-            !IsValidNumber(trail.textureScale) ||
+        if (trail.material >= file.materials.Count() || !IsIndexOrNone(trail.switchIndex, MDL_MAX_SWITCHES) ||
+            trail.bone >= file.bones.Count() || !IsValidNumber(trail.edgeStart) ||
+            !IsValidNumber(trail.edgeEnd) || !IsPositive(trail.lifeTime) || !IsPositive(trail.period) ||
+            trail.lifeTime > trail.period * MAX_SECTIONS || !IsValidNumber(trail.textureScale) ||
             trail.flags & ~(GR_STREAK_OPAQUE | GR_STREAK_TEXTURE_FIXED | GR_STREAK_BY_DISTANCE))
             return "a trail is invalid";
     }

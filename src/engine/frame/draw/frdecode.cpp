@@ -11,7 +11,7 @@ static void DeleteRequest(FrameDecode * request) {
 static const FrameDecode * s_currentRequest;  // inside of TextDecode, which may return the text immediately
 
 // Updates the layout up to the window: it may have been laid out without this text.
-static void InvalidateWindowLayout(const Frame * frame) {
+static void InvalidateLayoutUpToWindow(const Frame * frame) {
     const Frame * window = frame;
     while (window && !window->IsPopupOrOverlay()) window = window->parent;
     if (!window) return;
@@ -25,7 +25,7 @@ static void OnTextDecoded(void * param, const char16_t * text) {
     const uptr frameParam = request->param;
     DeleteRequest(request);
     FrameSend<FrameMsgDecodedText>(frame, {frameParam, text});
-    if (isDelayed && !frame->IsDestroyed()) InvalidateWindowLayout(frame);
+    if (isDelayed && !frame->IsDestroyed()) InvalidateLayoutUpToWindow(frame);
 }
 
 static void CancelRequest(FrameDecode * request) {

@@ -38,7 +38,7 @@ static ArtTextures & GetArtTextures() {
     return s_textures;
 }
 
-static HGrTexture GetArtTexture(const char16_t * filename) {
+static HGrTexture GetOrLoadArtTexture(const char16_t * filename) {
     ArtTexture * entry = GetArtTextures().Find(filename);
     if (!entry) {
         entry = new ArtTexture(filename);
@@ -49,7 +49,7 @@ static HGrTexture GetArtTexture(const char16_t * filename) {
 
 HGrMaterial FrameArtMaterial(const FrameArt & art) {
     constexpr u32 SORT_MODULATED = 12;  // after materials that cover or add
-    const HGrTexture texture = GetArtTexture(art.filename);
+    const HGrTexture texture = GetOrLoadArtTexture(art.filename);
     const u32 texFlags = art.texFlags | (art.texFlags & GR_TEXFLAG_DXTL ? 0 : FRAME_TEXFLAGS_FADES);
     return FrameMaterialCreate(texture, art.texOp, texFlags,
                                art.texOp < GR_TEXOP_MODULATE ? GR_SORT_DEFAULT : SORT_MODULATED);
@@ -177,7 +177,7 @@ HGrModel FrameModelCreateArtSliced(const Rect2f & rect, const FrameArt & art, co
 // White materials, one per alpha value. The model's colour tints them; its alpha is left for fading the frame.
 static HGrMaterial s_whiteMaterials[256];
 
-static HGrMaterial GetWhiteMaterial(u32 alpha) {
+static HGrMaterial GetOrCreateWhiteMaterial(u32 alpha) {
     constexpr u32 WHITE = 0xFFFFFF;
     if (s_whiteMaterials[alpha]) return s_whiteMaterials[alpha];
     const HGrTexture texture = GrTextureCreateSolid(alpha << 24 | WHITE);
@@ -188,7 +188,7 @@ static HGrMaterial GetWhiteMaterial(u32 alpha) {
 
 HGrModel FrameModelCreateColor(const Rect2f & rect, u32 color) {
     constexpr u32 OPAQUE = 0xFF000000;
-    const HGrModel model = FrameModelCreateQuad(rect, {}, GetWhiteMaterial(color >> 24));
+    const HGrModel model = FrameModelCreateQuad(rect, {}, GetOrCreateWhiteMaterial(color >> 24));
     if (model) GrModelSetColor(model, color | OPAQUE);
     return model;
 }

@@ -46,7 +46,8 @@ static void BuildConstantTable(const DxProgram & program, DxConstantTable * cons
 //===== Table of vertex programs =====
 
 void DxVertexShaderTable::Add(DxVertexShader * shader) {
-    if (m_count * 4 >= m_slots.Count()) Rebuild(m_slots.Count() * 2, nullptr);
+    constexpr const DxVertexShader * NO_REMOVED_SHADER = nullptr;
+    if (m_count * 4 >= m_slots.Count()) Rebuild(m_slots.Count() * 2, NO_REMOVED_SHADER);
     m_count++;
     u32 i = HashKey(shader->key);
     while (m_slots[i & (m_slots.Count() - 1)].shader) i++;

@@ -40,16 +40,16 @@ bool Dx9shadergen::Generate(u32 coordCount, const u32 * coordWords) {
 
 //===== Registers and instructions =====
 
-u32 Dx9shadergen::GetConstReg(u32 constant, u32 count) {
+u32 Dx9shadergen::GetConstReg(u32 constant, u32 rowCount) {
     u32 & reg = m_constRegs[constant];
     if (reg != REG_NONE) return reg;
     u32 first = SHADER_MAX_VS_CONST;  // for the bones
     if (constant != DX_CONST_BONES) {
         first = m_constRegIndex;
-        m_constRegIndex += count;
+        m_constRegIndex += rowCount;
         if (m_constRegIndex > SHADER_MAX_VS_CONST) m_failed = true;
     }
-    m_constants->Add({constant, count << 16 | first});
+    m_constants->Add({constant, rowCount << 16 | first});
     return reg = Reg(SHADER_CONST, first);
 }
 
@@ -177,10 +177,11 @@ void Dx9shadergen::WritePosition(bool keepsClipPosition) {
     const u32 dest = keepsClipPosition ? m_temp.clip = AllocTemp() : REG_POSITION_OUT;
     if (m_skinned) {
         const u32 worldPosition = GetVectorReg(VS_VECTOR_POSITION, VS_SPACE_WORLD);
-        Emit(SHADER_M4X4, Dest(dest), Source(worldPosition), Source(GetConstReg(DX_CONST_VIEW_PROJ, 4)));
+        Emit(SHADER_M4X4, Dest(dest), Source(worldPosition),
+             Source(GetConstReg(DX_CONST_VIEW_PROJ, PROJECTION_ROWS)));
     } else {
         Emit(SHADER_M4X4, Dest(dest), Source(VS_INPUT_POSITION),
-             Source(GetConstReg(DX_CONST_WORLD_VIEW_PROJ, 4)));
+             Source(GetConstReg(DX_CONST_WORLD_VIEW_PROJ, PROJECTION_ROWS)));
     }
     if (keepsClipPosition) Emit(SHADER_MOV, Dest(REG_POSITION_OUT), Source(dest));
 }
@@ -203,7 +204,7 @@ void Dx9shadergen::WriteLitColors(u32 features) {
     const bool hasColor = features & VS_FEATURE_COLOR;
     const bool isDual = features & VS_FEATURE_DUAL_LIGHTING;
     if (!hasColor && !isDual) return;
-    const u32 ambient = GetConstReg(DX_CONST_LIGHT_AMBIENT, 1);
+    const u32 ambient = GetConstReg(DX_CONST_LIGHT_AMBIENT, VECTOR_ROWS);
     const u32 sum = AllocTemp();
     const u32 otherLightsSum = isDual ? AllocTemp() : sum;
     if (isDual && hasColor) Emit(SHADER_MOV, Dest(sum), Source(GetLiteralReg(0)));
@@ -233,7 +234,7 @@ void Dx9shadergen::ClampOrFadeLight(u32 intensity, u32 features) {
 
 void Dx9shadergen::AddDirLight(u32 lightIndex, u32 features, u32 sum) {
     const u32 normal = GetVectorReg(VS_VECTOR_NORMAL, VS_SPACE_WORLD);
-    const u32 direction = GetConstReg(DX_CONST_LIGHT_DIR_DIR + lightIndex, 1);
+    const u32 direction = GetConstReg(DX_CONST_LIGHT_DIR_DIR + lightIndex, VECTOR_ROWS);
     const u32 intensity = AllocTemp();
     Emit(SHADER_DP3, Dest(intensity, MASK_X), Source(normal), Negate(Source(direction)));
     if (features & VS_FEATURE_WRAPPED) {
@@ -242,7 +243,7 @@ void Dx9shadergen::AddDirLight(u32 lightIndex, u32 features, u32 sum) {
         Emit(SHADER_MUL, Dest(intensity, MASK_X), Source(intensity, SWZ_X), Source(intensity, SWZ_X));
     }
     ClampOrFadeLight(intensity, features);
-    const u32 diffuse = GetConstReg(DX_CONST_LIGHT_DIR_DIFFUSE + lightIndex, 1);
+    const u32 diffuse = GetConstReg(DX_CONST_LIGHT_DIR_DIFFUSE + lightIndex, VECTOR_ROWS);
     Emit(SHADER_MAD, Dest(sum, MASK_XYZ), Source(intensity, SWZ_X), Source(diffuse), Source(sum));
     FreeTemp(intensity);
 }
@@ -250,8 +251,8 @@ void Dx9shadergen::AddDirLight(u32 lightIndex, u32 features, u32 sum) {
 // Attenuation is range / (32 * distance), and 0 beyond the range.
 void Dx9shadergen::AddOmniLight(u32 lightIndex, u32 features, u32 sum) {
     const u32 normal = GetVectorReg(VS_VECTOR_NORMAL, VS_SPACE_WORLD);
-    const u32 position = GetConstReg(DX_CONST_LIGHT_PT_POS + lightIndex, 1);
-    const u32 diffuse = GetConstReg(DX_CONST_LIGHT_PT_DIFFUSE + lightIndex, 1);
+    const u32 position = GetConstReg(DX_CONST_LIGHT_PT_POS + lightIndex, VECTOR_ROWS);
+    const u32 diffuse = GetConstReg(DX_CONST_LIGHT_PT_DIFFUSE + lightIndex, VECTOR_ROWS);
     const u32 toLight = AllocTemp();  // w: first 1 / distance, later the distance
     const u32 intensity = AllocTemp();
     Emit(SHADER_ADD, Dest(toLight, MASK_XYZ), Source(position),
@@ -301,7 +302,7 @@ void Dx9shadergen::WriteFog() {
 
 // (end - depth) / (end - start)
 void Dx9shadergen::WriteDistanceFog(u32 dest) {
-    const u32 params = GetConstReg(DX_CONST_HAZE_PARAMS, 1);
+    const u32 params = GetConstReg(DX_CONST_HAZE_PARAMS, VECTOR_ROWS);
     Emit(SHADER_MAD, dest, Negate(Source(GetViewDepthReg(), SWZ_Z)), Source(params, SWZ_Z),
          Source(params, SWZ_W));
 }
@@ -309,7 +310,7 @@ void Dx9shadergen::WriteDistanceFog(u32 dest) {
 // Haze decreases with height, but distant points are hazy at any height.
 void Dx9shadergen::WriteHeightFog() {
     const u32 worldPosition = GetVectorReg(VS_VECTOR_POSITION, VS_SPACE_WORLD);
-    const u32 heightParams = GetConstReg(DX_CONST_HAZE_HEIGHT, 1);
+    const u32 heightParams = GetConstReg(DX_CONST_HAZE_HEIGHT, VECTOR_ROWS);
     const u32 fog = AllocTemp();
     WriteDistanceFog(Dest(fog, MASK_X));
     Emit(SHADER_MAD, Dest(fog, MASK_Y), Negate(Source(worldPosition, SWZ_Z)), Source(heightParams, SWZ_Z),

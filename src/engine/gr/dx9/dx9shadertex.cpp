@@ -83,7 +83,7 @@ void Dx9shadergen::MapToUnitSquare(Coords * coords) {
 // Applies the stage's texture matrix to (x, y, 1, 1) or (x, y, z, 1).
 void Dx9shadergen::EmitTexTransform(Coords * coords, u32 stage, u32 texWord) {
     const bool is2d = texWord & VS_TEX_MATRIX_2D;
-    const u32 matrix = GetConstReg(DX_CONST_TEX_TRANS + stage, 3);
+    const u32 matrix = GetConstReg(DX_CONST_TEX_TRANS + stage, MATRIX_ROWS);
     const u32 input = AllocTemp();
     const u32 result = coords->ownTemp == REG_NONE ? AllocTemp() : coords->ownTemp;
     Emit(SHADER_MOV, Dest(input, is2d ? MASK_XY : MASK_XYZ), Source(coords->reg));
@@ -129,7 +129,7 @@ u32 Dx9shadergen::ComputeEyeVector(EVsSpace space) {
         break;
     case VS_SPACE_WORLD: {
         const u32 position = GetVectorReg(VS_VECTOR_POSITION, VS_SPACE_WORLD);
-        Emit(SHADER_ADD, Dest(result, MASK_XYZ), Source(GetConstReg(DX_CONST_CAMERA_POSITION, 1)),
+        Emit(SHADER_ADD, Dest(result, MASK_XYZ), Source(GetConstReg(DX_CONST_CAMERA_POSITION, VECTOR_ROWS)),
              Negate(Source(position)));
         break;
     }
@@ -145,13 +145,14 @@ u32 Dx9shadergen::ComputeHalfAngleVector(EVsSpace space) {
     if (space == VS_SPACE_WORLD) {
         const u32 eye = GetVectorReg(VS_VECTOR_EYE, VS_SPACE_WORLD);
         Emit(SHADER_ADD, Dest(result, MASK_XYZ), Source(eye),
-             Negate(Source(GetConstReg(DX_CONST_LIGHT_DIR_DIR, 1))));
+             Negate(Source(GetConstReg(DX_CONST_LIGHT_DIR_DIR, VECTOR_ROWS))));
         EmitNormalize(result);
         return result;
     }
     const u32 world = GetVectorReg(VS_VECTOR_HALF_ANGLE, VS_SPACE_WORLD);
     if (space == VS_SPACE_VIEW) {
-        Emit(SHADER_M3X3, Dest(result, MASK_XYZ), Source(world), Source(GetConstReg(DX_CONST_VIEW, 3)));
+        Emit(SHADER_M3X3, Dest(result, MASK_XYZ), Source(world),
+             Source(GetConstReg(DX_CONST_VIEW, MATRIX_ROWS)));
     } else {
         EmitToObjectSpace(result, world);
         EmitToTangentSpace(result);
@@ -164,7 +165,8 @@ u32 Dx9shadergen::ComputeToLightVector(EVsSpace space) {
     if (space == VS_SPACE_VIEW) return ReportUnhandledVector(VS_VECTOR_TO_LIGHT, space);
     const u32 result = AllocTemp();
     if (space == VS_SPACE_WORLD) {
-        Emit(SHADER_MOV, Dest(result, MASK_XYZ), Negate(Source(GetConstReg(DX_CONST_LIGHT_DIR_DIR, 1))));
+        Emit(SHADER_MOV, Dest(result, MASK_XYZ),
+             Negate(Source(GetConstReg(DX_CONST_LIGHT_DIR_DIR, VECTOR_ROWS))));
         return result;
     }
     EmitToObjectSpace(result, GetVectorReg(VS_VECTOR_TO_LIGHT, VS_SPACE_WORLD));
@@ -186,10 +188,10 @@ u32 Dx9shadergen::ComputeNormal(EVsSpace space) {
     case VS_SPACE_VIEW:
         if (m_skinned)
             Emit(SHADER_M3X3, Dest(result, MASK_XYZ), Source(GetVectorReg(VS_VECTOR_NORMAL, VS_SPACE_WORLD)),
-                 Source(GetConstReg(DX_CONST_VIEW, 3)));
+                 Source(GetConstReg(DX_CONST_VIEW, MATRIX_ROWS)));
         else
             Emit(SHADER_M3X3, Dest(result, MASK_XYZ), Source(RegOrZero(m_temp.normal)),
-                 Source(GetConstReg(DX_CONST_WORLD_VIEW, 3)));
+                 Source(GetConstReg(DX_CONST_WORLD_VIEW, MATRIX_ROWS)));
         break;
     case VS_SPACE_WORLD:
         Emit(SHADER_M3X3, Dest(result, MASK_XYZ), Source(RegOrZero(m_temp.normal)),
@@ -208,10 +210,10 @@ u32 Dx9shadergen::ComputePosition(EVsSpace space) {
         Emit(SHADER_M4X3, Dest(result, MASK_XYZ), Source(VS_INPUT_POSITION), Source(GetWorldMatrixReg()));
     else if (m_skinned)
         Emit(SHADER_M4X3, Dest(result, MASK_XYZ), Source(GetVectorReg(VS_VECTOR_POSITION, VS_SPACE_WORLD)),
-             Source(GetConstReg(DX_CONST_VIEW, 3)));
+             Source(GetConstReg(DX_CONST_VIEW, MATRIX_ROWS)));
     else
         Emit(SHADER_M4X3, Dest(result, MASK_XYZ), Source(VS_INPUT_POSITION),
-             Source(GetConstReg(DX_CONST_WORLD_VIEW, 3)));
+             Source(GetConstReg(DX_CONST_WORLD_VIEW, MATRIX_ROWS)));
     Emit(SHADER_MOV, Dest(result, MASK_W), Source(GetLiteralReg(1)));
     return result;
 }
@@ -231,8 +233,8 @@ u32 (Dx9shadergen::* const Dx9shadergen::COMPUTE[])(EVsSpace space) = {
 
 // Returns the first of three registers with the matrix from object to world space.
 u32 Dx9shadergen::GetWorldMatrixReg() {
-    if (m_skinned) return GetConstReg(DX_CONST_BONES, m_boneLimit * 3) | SHADER_RELATIVE;
-    return GetConstReg(DX_CONST_WORLD, 3);
+    if (m_skinned) return GetConstReg(DX_CONST_BONES, m_boneLimit * MATRIX_ROWS) | SHADER_RELATIVE;
+    return GetConstReg(DX_CONST_WORLD, MATRIX_ROWS);
 }
 
 // Transforms a vector from world to object space, by the transpose of the model's rotation.
@@ -282,10 +284,10 @@ u32 Dx9shadergen::GetViewDepthReg() {
         const u32 result = m_temp.depth = AllocTemp();
         if (worldPosition != REG_NONE)
             Emit(SHADER_DP4, Dest(result, MASK_Z), Source(worldPosition),
-                 Source(GetConstReg(DX_CONST_VIEW, 3) + 2));
+                 Source(GetConstReg(DX_CONST_VIEW, MATRIX_ROWS) + 2));
         else
             Emit(SHADER_DP4, Dest(result, MASK_Z), Source(VS_INPUT_POSITION),
-                 Source(GetConstReg(DX_CONST_WORLD_VIEW, 3) + 2));
+                 Source(GetConstReg(DX_CONST_WORLD_VIEW, MATRIX_ROWS) + 2));
     }
     return m_temp.depth;
 }

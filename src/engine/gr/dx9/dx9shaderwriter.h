@@ -10,7 +10,8 @@
 
 const u32 REG_NONE = 0xFFFFFFFF;
 const u32 LITERAL_FIRST = 512;
-const u32 REGISTER_NUMBER_MASK = 0x7FF;  // in an operand token
+const u32 REGISTER_NUMBER_MASK = 0x7FF;                           // in an operand token
+const u32 VECTOR_ROWS = 1, MATRIX_ROWS = 3, PROJECTION_ROWS = 4;  // a constant has a register per row
 
 constexpr u32 Reg(ShaderRegisterFile type, u32 number) { return type << 28 | number; }
 const u32 REG_POSITION_OUT = Reg(SHADER_RASTER_OUT, 0);
@@ -60,7 +61,7 @@ public:
 
 private:
     // Registers and instructions
-    u32 GetConstReg(u32 constant, u32 count);
+    u32 GetConstReg(u32 constant, u32 rowCount);
     u32 GetLiteralReg(f32 value);
     u32 AllocTemp();
     void FreeTemp(u32 reg);

@@ -110,7 +110,8 @@ static GrRef<GrMaterial> CreateMaterial(GrTexture * texture) {
     static constexpr u32 MATERIAL_FLAGS = GR_MATERIAL_NO_DEPTH_TEST | GR_MATERIAL_NO_DEPTH_WRITE |
                                           GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_FOG |
                                           GR_MATERIAL_NO_MULTISAMPLE;
-    static constexpr const i32 *DEFAULT_TEX_COORDS = nullptr, *NO_TEX_TRANSFORM = nullptr;
+    static constexpr const i32 * DEFAULT_TEX_COORDS = nullptr;
+    static constexpr const i32 * NO_TEX_TRANSFORM = nullptr;
     return GrMaterialCreateLayered(1, &texture, &TEXTURE_OP, &TEXTURE_FLAGS, DEFAULT_TEX_COORDS,
                                    NO_TEX_TRANSFORM, MATERIAL_FLAGS, GR_SORT_DEFAULT);
 }

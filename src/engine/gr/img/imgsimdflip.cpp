@@ -258,9 +258,10 @@ IMG_AVX2 usize SwapRgb(u8 * first, u8 * last, usize count) {
 
 template <HalfLayout FIRST, HalfLayout SECOND, usize BYTES>
 ImgSwapProc FindBlockSwap(bool flipX, bool flipY) {
-    if (!flipX) return SwapMirroredRuns<MirrorBlocks<FIRST, SECOND, BYTES, false, true>>;
-    return flipY ? SwapMirroredRuns<MirrorBlocks<FIRST, SECOND, BYTES, true, true>>
-                 : SwapMirroredRuns<MirrorBlocks<FIRST, SECOND, BYTES, true, false>>;
+    constexpr bool KEEP = false, FLIP = true;  // for x and y
+    if (!flipX) return SwapMirroredRuns<MirrorBlocks<FIRST, SECOND, BYTES, KEEP, FLIP>>;
+    return flipY ? SwapMirroredRuns<MirrorBlocks<FIRST, SECOND, BYTES, FLIP, FLIP>>
+                 : SwapMirroredRuns<MirrorBlocks<FIRST, SECOND, BYTES, FLIP, KEEP>>;
 }
 
 }  // namespace

@@ -188,8 +188,8 @@ void GrGeoset::CalcGroupBounds(GrBound * bounds) const {
     }
 }
 
-void GrGeoset::Append(void * vertices, GrFvf fvf, u16 * indices, u32 * vertexBase, u32 * indexBase,
-                      const GrMatrix * world, const GrMatrix & texMatrix) const {
+void GrGeoset::AppendTo(void * vertices, GrFvf fvf, u16 * indices, u32 * vertexBase, u32 * indexBase,
+                        const GrMatrix * world, const GrMatrix & texMatrix) const {
     // Without a world matrix, the vertices are not transformed.
     ConvertFvf(vertices, *vertexBase, fvf, m_data.vertices.Data(), m_data.fvf, m_data.storedVertexCount,
                world, world);

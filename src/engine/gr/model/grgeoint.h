@@ -60,8 +60,8 @@ public:
     void CalcGroupBounds(GrBound * bounds) const;  // writes one bound per group
 
     // Appends the set to a combined set, and advances vertexBase and indexBase.
-    void Append(void * vertices, GrFvf fvf, u16 * indices, u32 * vertexBase, u32 * indexBase,
-                const GrMatrix * world, const GrMatrix & texture) const;
+    void AppendTo(void * vertices, GrFvf fvf, u16 * indices, u32 * vertexBase, u32 * indexBase,
+                  const GrMatrix * world, const GrMatrix & texture) const;
     // In a combined set, fills a texture set that this geometry does not have.
     void FillTexCoords(void * vertices, GrFvf fvf, const Coord2f & uv, u32 texSet) const;
 

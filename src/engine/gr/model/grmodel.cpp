@@ -278,8 +278,8 @@ HGrModel GrModelCreateCombined(u32 count, const GrModelPart * parts, HGrMaterial
     for (u32 i = 0; i < count; ++i) {
         const GrMatrix world = GrMatrixFromRows(parts[i].world);
         u8 * const firstVertex = vertices.Data() + usize{vertexBase} * stride;
-        geosets[i]->Append(vertices.Data(), fvf, indices.Data(), &vertexBase, &indexBase, &world,
-                           GrMatrixFromTexAxes(parts[i].textureU, parts[i].textureV));
+        geosets[i]->AppendTo(vertices.Data(), fvf, indices.Data(), &vertexBase, &indexBase, &world,
+                             GrMatrixFromTexAxes(parts[i].textureU, parts[i].textureV));
         FillMissingTexCoords(*geosets[i], world, texSetModes, firstVertex, fvf);
     }
     GrGeosetDesc desc = {vertexBase, fvf, vertices.Detach(), indexBase, indices.Detach()};

@@ -178,7 +178,8 @@ static void SetConstant(PostConstant constant, const GrFloat4 & value) {
                                                            "postTint", "postParams"};
     static u32 s_indexes[CONSTANT_COUNT];  // indices of the shader constants; 0 until registered
     u32 & index = s_indexes[constant];
-    if (!index) index = GrMaterialConstantRegister(NAMES[constant], 1);
+    constexpr u32 REGISTER_COUNT = 1;
+    if (!index) index = GrMaterialConstantRegister(NAMES[constant], REGISTER_COUNT);
     GrDeviceSetMaterialConstant(nullptr, index, value);
 }
 
@@ -236,7 +237,7 @@ static GrFloat4 GetTexelSize(const Coord2u & dims) {
 void CPostChain::DrawPass(HGrModel quad, HGrTexture target) {
     const GrFloat4 texelSize = GetTexelSize(target ? m_bloomDims : m_dims);
     SetConstant(CONSTANT_HALF_TEXEL, {{texelSize.v[0] / 2, texelSize.v[1] / 2}});
-    GrDeviceSetRenderTarget(nullptr, target, !target);
+    GrDeviceSetRenderTarget(nullptr, target, !target);  // only the screen has a depth buffer
     GrDeviceDrawModels(nullptr, 1, &quad);
     GrDeviceEndSubFrame(nullptr);
 }
