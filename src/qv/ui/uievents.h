@@ -47,7 +47,7 @@ struct AccountNoticeQuery {
 
 constexpr u32 SELECT_DOUBLE_CLICK = 0x1;  // only together with SELECT_BY_CLICK
 constexpr u32 SELECT_BY_CLICK = 0x2;
-constexpr u32 SELECT_NO_ACTION = 0x4;
+constexpr u32 SELECT_NO_INTERACTION = 0x4;
 struct AgentSelect {
     u32 flags, agent;
 };

@@ -33,7 +33,7 @@ public:
     void OnCreate(FrameParam createParam) override {
         if (!VERIFY(createParam.Is<InterfaceLayout>())) return;
         const auto & layout = *createParam.As<InterfaceLayout>();
-        for (u32 i = 0; i < layout.count; ++i) AddCheckBox(layout.parent, layout.windows[i]);
+        for (u32 i = 0; i < layout.windowCount; ++i) AddCheckBox(layout.parent, layout.windows[i]);
         Listen<PrefMsgWindow>(&CWindowList::OnPlacementChanged);
         Listen<UiPlacementShowHandles>(&CWindowList::UpdateNames);
     }
@@ -54,7 +54,7 @@ private:
     // Called whenever the page is selected, because the language may have changed.
     void UpdateNames(const UiPlacementShowHandles &) {
         const InterfaceLayout * layout = FrameQueryAll<InterfaceLayoutQuery>().layout;
-        for (u32 i = 0; layout && i < layout->count; ++i) {
+        for (u32 i = 0; layout && i < layout->windowCount; ++i) {
             const FrameId checkBox = Child(layout->windows[i].pref);
             const FrameId window = FrameGetChild(layout->parent, layout->windows[i].childCode);
             if (checkBox && window && *FrameGetTitle(window)) CtlBtnSetText(checkBox, FrameGetTitle(window));
@@ -158,11 +158,12 @@ void CCustomizePage::BuildLayout() {
 }
 
 void CCustomizePage::CreateHandles(const InterfaceLayout & layout) {
-    for (u32 i = 0; i < layout.count; ++i) {
+    for (u32 i = 0; i < layout.windowCount; ++i) {
         const InterfaceWindow & window = layout.windows[i];
         const UiPlacementParam handleParam = {window.childCode, window.pref};
         m_managedWindows.push_back({window.pref, GetPlacement(window.pref)});
-        FrameCreate(layout.parent, FRAME_STYLE_HIDDEN, layout.firstHandle + i, UiCtlPlaceProc, &handleParam);
+        FrameCreate(layout.parent, FRAME_STYLE_HIDDEN, layout.firstDragHandle + i, UiCtlPlaceProc,
+                    &handleParam);
     }
 }
 

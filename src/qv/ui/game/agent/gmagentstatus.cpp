@@ -381,7 +381,7 @@ void CAgentStatus::OnMouseDown(const FrameMsgMouseDown & mouse) {
                                                              : CHAR_CALL_ENERGY,
                           m_agent);
     const u32 clickFlags =
-        hasNumbers || !mouse.isDoubleClick ? SELECT_BY_CLICK | SELECT_NO_ACTION : SELECT_BY_CLICK;
+        hasNumbers || !mouse.isDoubleClick ? SELECT_BY_CLICK | SELECT_NO_INTERACTION : SELECT_BY_CLICK;
     const u32 selectFlags = mouse.isDoubleClick ? clickFlags | SELECT_DOUBLE_CLICK : clickFlags;
     if (m_player)
         FrameBroadcast(PlayerSelect{selectFlags, m_player});

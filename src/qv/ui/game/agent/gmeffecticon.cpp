@@ -200,7 +200,7 @@ void CSkillEffect::RefreshTip() {
 }
 
 void CSkillEffect::OnPressed(bool isDoubleClick) {
-    constexpr u32 SELECT_FLAGS = SELECT_BY_CLICK | SELECT_NO_ACTION;
+    constexpr u32 SELECT_FLAGS = SELECT_BY_CLICK | SELECT_NO_INTERACTION;
     const ActiveBuff * strongestBuff = nullptr;  // the buff with the highest level whose caster exists
     for (const ActiveBuff & buff : CharCliAgentGetBuffs(m_effect.agent))
         if (buff.skill == m_effect.id && AvValidate(buff.source) &&

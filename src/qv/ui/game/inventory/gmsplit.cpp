@@ -29,7 +29,7 @@ public:
 private:
     enum ChildCode : u32 {
         CHILD_PROMPT,
-        CHILD_VALUE,
+        CHILD_FIELD,
         CHILD_ARROWS,
         CHILD_OK,
         CHILD_MAX,
@@ -37,7 +37,7 @@ private:
     };
     static constexpr UiChild CHILDREN[] = {
         {CHILD_PROMPT, u"TxtPrompt", CtlTextMlProc},
-        {CHILD_VALUE, u"EditValue", UiCtlEditProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_NUMERIC},
+        {CHILD_FIELD, u"EditValue", UiCtlEditProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_NUMERIC},
         {CHILD_ARROWS, u"Spinner", UiCtlScrollProc, TEXT_EMPTY, CTLSCROLL_STYLE_ARROWS_ONLY},
         {CHILD_OK, u"BtnOk", UiCtlBtnProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
         {CHILD_MAX, u"BtnMax", UiCtlBtnProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN},
@@ -53,7 +53,7 @@ private:
     void ConfirmInput();
     void SetToMax() {
         SetQuantity(m_maxQuantity);
-        FrameSetFocus(Child(CHILD_VALUE));
+        FrameSetFocus(Child(CHILD_FIELD));
     }
     void Destroy() { FrameDestroy(Id()); }
 
@@ -80,19 +80,19 @@ void CItemSplit::OnCreate(FrameParam param) {
     if (!CreateChildren(CHILDREN, u"GmItemSplit")) return;
     CtlTextMlSetCodedText(Child(CHILD_PROMPT), split.title);
     CtlBtnSetCodedText(Child(CHILD_OK), split.button);
-    CtlEditSetMaxChars(Child(CHILD_VALUE), MAX_DIGITS + TERMINATOR_CHARS);
+    CtlEditSetMaxChars(Child(CHILD_FIELD), MAX_DIGITS + TERMINATOR_CHARS);
     CtlScrollSetRange(Child(CHILD_ARROWS), {0, 1});  // any range: only the arrows are used
     Listen<ItemRemoved>(&CItemSplit::OnItemRemoved);
     Listen<ItemChanged>(&CItemSplit::OnItemChanged);
-    HandleChild<EditChanged>(CHILD_VALUE, &CItemSplit::OnTyped);
-    HandleChild<EditEnter>(CHILD_VALUE, &CItemSplit::ConfirmInput);
+    HandleChild<EditChanged>(CHILD_FIELD, &CItemSplit::OnTyped);
+    HandleChild<EditEnter>(CHILD_FIELD, &CItemSplit::ConfirmInput);
     HandleChild(CHILD_ARROWS, &CItemSplit::OnArrowClicked);
     HandleChild(CHILD_OK, &CItemSplit::ConfirmInput);
     HandleChild(CHILD_MAX, &CItemSplit::SetToMax);
     HandleChild(CHILD_CANCEL, &CItemSplit::Destroy);
     UpdateMaxQuantity();
     SetQuantity(1);
-    FrameSetFocus(Child(CHILD_VALUE));
+    FrameSetFocus(Child(CHILD_FIELD));
 }
 
 void CItemSplit::UpdateMaxQuantity() {
@@ -106,19 +106,19 @@ void CItemSplit::UpdateMaxQuantity() {
 void CItemSplit::SetQuantity(u32 quantity) {
     char16_t text[16];
     m_quantity = quantity;
-    CtlEditGetText(Child(CHILD_VALUE), text, ArrayLength(text));
+    CtlEditGetText(Child(CHILD_FIELD), text, ArrayLength(text));
     // Writing the same text would move the caret.
     if (StrToUnsigned(text) != quantity || (!quantity && *text)) {
         text[0] = 0;
         if (quantity) StrPrintf(text, ArrayLength(text), u"%u", quantity);
-        CtlEditSetText(Child(CHILD_VALUE), text);
+        CtlEditSetText(Child(CHILD_FIELD), text);
     }
     FrameEnable(Child(CHILD_OK), quantity != 0);
 }
 
 void CItemSplit::OnTyped() {
     char16_t text[16];
-    CtlEditGetText(Child(CHILD_VALUE), text, ArrayLength(text));
+    CtlEditGetText(Child(CHILD_FIELD), text, ArrayLength(text));
     const u32 typedQuantity = StrToUnsigned(text);
     SetQuantity(typedQuantity > m_maxQuantity ? m_quantity : typedQuantity);
 }
@@ -170,6 +170,7 @@ void CGoldSplit::OnCreate(FrameParam param) {
     const auto & split = *param.As<GmSplit>();
     const u32 styles = FrameTestStyles(Id(), GM_GOLD_SPLIT_DEPOSIT | GM_GOLD_SPLIT_WITHDRAW);
     const UiChild children[] = {
+        // child, name in the form, proc, text, styles
         {CHILD_PROMPT, u"TxtPrompt", CtlTextMlProc},
         {CHILD_GOLD, u"GoldEdit", GmGoldEditProc, TEXT_EMPTY,
          styles & GM_GOLD_SPLIT_DEPOSIT    ? GM_GOLD_EDIT_DEPOSIT

@@ -99,7 +99,7 @@ class CInvExtraBag final : public UiCtlInstance {
             const FrameId slot = FrameCreate(
                 Id(), FRAME_STYLE_NONE, CHILD_FIRST_SLOT + static_cast<u32>(m_slots.size()), InvSlotProc);
             InvSlotSetItem(slot, item);
-            InvSlotSetFlags(slot, INV_SLOT_COUNT);
+            InvSlotSetFlags(slot, INV_SLOT_SHOWS_COUNT);
             m_slots.push_back(slot);
             if (item) ++m_itemCount;
         }

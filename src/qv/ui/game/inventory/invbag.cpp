@@ -150,7 +150,7 @@ void CInvBag::UpdateSlotCount() {
 
 void CInvBag::RefreshSlot(u32 slotIndex) {
     constexpr InvSlotFlags FLAGS =
-        INV_SLOT_TAKES_EMPTY_BAGS | INV_SLOT_TAKES_ITEMS | INV_SLOT_REFUSES_EQUIPPED | INV_SLOT_COUNT;
+        INV_SLOT_TAKES_EMPTY_BAGS | INV_SLOT_TAKES_ITEMS | INV_SLOT_REFUSES_EQUIPPED | INV_SLOT_SHOWS_COUNT;
     if (slotIndex >= m_slots.size() || slotIndex >= GetItems().size()) return;
     const u32 item = GetItems()[slotIndex];
     InvSlotSetItem(m_slots[slotIndex], item);

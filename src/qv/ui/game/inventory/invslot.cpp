@@ -149,7 +149,7 @@ void CInvSlot::Refresh() {
     constexpr struct {
         InvSlotFlags slot;
         GmItemImageFlags image;
-    } IMAGE_FLAGS[] = {{INV_SLOT_COUNT, GM_ITEM_IMAGE_COUNT},
+    } IMAGE_FLAGS[] = {{INV_SLOT_SHOWS_COUNT, GM_ITEM_IMAGE_COUNT},
                        {INV_SLOT_BADGE, GM_ITEM_IMAGE_BADGE},
                        {INV_SLOT_LARGE_BADGE, GM_ITEM_IMAGE_LARGE_BADGE},
                        {INV_SLOT_TIP_BESIDE, GM_ITEM_IMAGE_TIP_BESIDE},

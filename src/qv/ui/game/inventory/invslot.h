@@ -20,7 +20,7 @@ enum InvSlotFlags : u32 {
     INV_SLOT_NO_DRAG = 0x100,
     INV_SLOT_REFUSES_EQUIPPED = 0x200,  // equipped items cannot be swapped with this slot's item
     INV_SLOT_HIGHLIGHT = 0x400,
-    INV_SLOT_COUNT = 0x800,
+    INV_SLOT_SHOWS_COUNT = 0x800,
 };
 FRAME_BITS(InvSlotFlags)
 

@@ -212,6 +212,7 @@ void CTradeWindow::CreateOffers() {
     constexpr TextId TEXT_ACCEPT{35}, TEXT_PARTNER_OFFER{1104}, TEXT_OWN_OFFER{1106},
         TEXT_OFFER_CHANGED{40466};
     const UiChild children[] = {
+        // child, name in the form, proc, text, styles
         {CHILD_SUBMIT, u"BtnModify", UiCtlBtnProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN},
         {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN},
         {CHILD_ACCEPT, u"BtnAccept", UiCtlBtnProc, TEXT_ACCEPT, CTLBTN_STYLE_PLAIN},

@@ -100,8 +100,8 @@ bool CGmMapAgentLayer::OnMouseDown(const FrameMouse & mouse) {
     const u32 agent = FindAgentAt(mouse.point);
     if (!agent) return false;
     m_ignoresNextFocusChange = true;
-    FrameBroadcast(
-        AgentSelect{SELECT_BY_CLICK | (mouse.isDoubleClick ? SELECT_DOUBLE_CLICK : SELECT_NO_ACTION), agent});
+    FrameBroadcast(AgentSelect{
+        SELECT_BY_CLICK | (mouse.isDoubleClick ? SELECT_DOUBLE_CLICK : SELECT_NO_INTERACTION), agent});
     return true;
 }
 

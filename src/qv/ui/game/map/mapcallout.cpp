@@ -28,8 +28,11 @@ void GmMapDrawCallout(FrameId frame, const FrameMsgDraw & draw, const Coord2f & 
     }
     if (vertices.IsEmpty()) return;
     static constexpr u16 INDICES[] = {0, 1, 2, 3, 4, 5};
-    const HandleOwner<HGrGeoset> geoset =
-        GrGeosetCreate({vertices.Count(), MAP_FVF, vertices.Data(), vertices.Count(), INDICES});
+    const HandleOwner<HGrGeoset> geoset = GrGeosetCreate({.vertexCount = vertices.Count(),
+                                                          .fvf = MAP_FVF,
+                                                          .vertices = vertices.Data(),
+                                                          .indexCount = vertices.Count(),
+                                                          .indices = INDICES});
     const MapTexture texture = GrTextureCreateSolid(SHADOW_COLOR);
     const MapMaterial material = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, 0);
     const MapModel model = MapCreateModel(geoset, material);

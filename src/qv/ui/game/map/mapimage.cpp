@@ -76,13 +76,14 @@ static HGrModel LoadTiledImage(u32 file) {
 }
 
 CGmMapImageLayer::CGmMapImageLayer(CGmMapCamera * camera) : CGmMapLayer(camera) {
+    constexpr u32 NO_REQUEST_FLAGS = 0;
     const u32 map = MissionCliGetMapId(), file = map < MAP_COUNT ? ConstMissionGet(map).imageFile : 0;
     if (!file || FileExists(nullptr, file)) {
         m_tiles = LoadTiledImage(file);
         return;
     }
     m_pendingFile = file;
-    DnRequestFiles(1, &file, 0);
+    DnRequestFiles(1, &file, NO_REQUEST_FLAGS);
 }
 
 void CGmMapImageLayer::Update(f32 seconds) {

@@ -9,19 +9,19 @@ namespace {
 
 constexpr VnItemKind ITEM = {u"VnBuy-Item", u"VnBuy-Item-Detail",
                              VN_ITEM_PRICE | VN_ITEM_BOUGHT | VN_ITEM_PANE_QUANTITY};
-constexpr VnGoodsNames NAMES = {.form = u"VnBuy",
-                                .help = {u"TxtHelp", TextId{965}},
-                                .gold = {u"GoldInv"},
-                                .goldLabel = {u"TxtGold", TextId{1043}},
-                                .list = u"ListItems",
-                                .inventory = nullptr,
-                                .pane = u"Detail",
-                                .transact = {u"BtnBuy", TextId{964}},
-                                .itemKind = &ITEM};
+constexpr VnGoodsLayout LAYOUT = {.form = u"VnBuy",
+                                  .help = {u"TxtHelp", TextId{965}},
+                                  .gold = {u"GoldInv"},
+                                  .goldLabel = {u"TxtGold", TextId{1043}},
+                                  .listName = u"ListItems",
+                                  .inventoryName = nullptr,
+                                  .paneName = u"Detail",
+                                  .transactButton = {u"BtnBuy", TextId{964}},
+                                  .itemKind = &ITEM};
 
 class CBuy final : public VnGoodsTab {
 public:
-    CBuy() : VnGoodsTab(SERVICE_BUY, VN_SOUND_BUY, NAMES) {}
+    CBuy() : VnGoodsTab(SERVICE_BUY, VN_SOUND_BUY, LAYOUT) {}
 
 private:
     void OnCreate(FrameParam param) override {

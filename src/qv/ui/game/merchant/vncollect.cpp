@@ -13,15 +13,15 @@
 namespace {
 
 constexpr VnItemKind ITEM = {u"VnItem", u"VnItem-Detail", 0};
-constexpr VnGoodsNames NAMES = {.form = nullptr,
-                                .help = {nullptr},
-                                .gold = {nullptr},
-                                .goldLabel = {nullptr},
-                                .list = u"ListItems",
-                                .inventory = nullptr,
-                                .pane = u"Detail",
-                                .transact = {u"BtnCollect", TextId{970}},
-                                .itemKind = &ITEM};
+constexpr VnGoodsLayout LAYOUT = {.form = nullptr,
+                                  .help = {nullptr},
+                                  .gold = {nullptr},
+                                  .goldLabel = {nullptr},
+                                  .listName = u"ListItems",
+                                  .inventoryName = nullptr,
+                                  .paneName = u"Detail",
+                                  .transactButton = {u"BtnCollect", TextId{970}},
+                                  .itemKind = &ITEM};
 
 constexpr Coord2u FORM_SIZE = {380, 456};
 constexpr char16_t FORM_NAME[] = u"VnCollect";
@@ -32,7 +32,7 @@ constexpr FrameFormBits BOTTOM_RIGHT = FRAME_FORM_BOTTOM | FRAME_FORM_RIGHT,
 
 class CCollect final : public VnGoodsTab {
 public:
-    CCollect() : VnGoodsTab(SERVICE_COLLECT, VN_SOUND_MAKE, NAMES) {}
+    CCollect() : VnGoodsTab(SERVICE_COLLECT, VN_SOUND_MAKE, LAYOUT) {}
 
 private:
     enum : u32 {

@@ -11,19 +11,19 @@ namespace {
 
 constexpr VnItemKind ITEM = {.parts =
                                  VN_ITEM_PRICE | VN_ITEM_BOUGHT | VN_ITEM_FORMULA | VN_ITEM_PANE_QUANTITY};
-constexpr VnGoodsNames NAMES = {.form = u"VnCraft",
-                                .help = {u"TxtHelp", TextId{975}},
-                                .gold = {u"GoldInv"},
-                                .goldLabel = {u"TxtGold", TextId{1043}},
-                                .list = u"ListItems",
-                                .inventory = nullptr,
-                                .pane = u"Detail",
-                                .transact = {u"BtnCraft", TextId{972}},
-                                .itemKind = &ITEM};
+constexpr VnGoodsLayout LAYOUT = {.form = u"VnCraft",
+                                  .help = {u"TxtHelp", TextId{975}},
+                                  .gold = {u"GoldInv"},
+                                  .goldLabel = {u"TxtGold", TextId{1043}},
+                                  .listName = u"ListItems",
+                                  .inventoryName = nullptr,
+                                  .paneName = u"Detail",
+                                  .transactButton = {u"BtnCraft", TextId{972}},
+                                  .itemKind = &ITEM};
 
 class CCraft final : public VnGoodsTab {
 public:
-    CCraft() : VnGoodsTab(SERVICE_CRAFT, VN_SOUND_MAKE, NAMES) {}
+    CCraft() : VnGoodsTab(SERVICE_CRAFT, VN_SOUND_MAKE, LAYOUT) {}
 
 private:
     void OnCreate(FrameParam param) override {

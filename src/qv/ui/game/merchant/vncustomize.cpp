@@ -8,20 +8,20 @@ namespace {
 
 constexpr VnItemKind ITEM = {u"VnCustomize-Item", u"VnCustomize-Item-Detail",
                              VN_ITEM_PANE_PRICE | VN_ITEM_BOUGHT | VN_ITEM_CUSTOMIZED};
-constexpr VnGoodsNames NAMES = {.form = u"VnCustomize",
-                                .help = {u"TxtHelp", TextId{978}},
-                                .gold = {nullptr},
-                                .goldLabel = {nullptr},
-                                .list = nullptr,
-                                .inventory = u"PlayerInventory",
-                                .pane = u"ItemDetail",
-                                .transact = {u"BtnCustomize", TextId{977}},
-                                .itemKind = &ITEM,
-                                .showsEquipment = true};
+constexpr VnGoodsLayout LAYOUT = {.form = u"VnCustomize",
+                                  .help = {u"TxtHelp", TextId{978}},
+                                  .gold = {nullptr},
+                                  .goldLabel = {nullptr},
+                                  .listName = nullptr,
+                                  .inventoryName = u"PlayerInventory",
+                                  .paneName = u"ItemDetail",
+                                  .transactButton = {u"BtnCustomize", TextId{977}},
+                                  .itemKind = &ITEM,
+                                  .showsEquipment = true};
 
 class CCustomize final : public VnGoodsTab {
 public:
-    CCustomize() : VnGoodsTab(SERVICE_CUSTOMIZE, VN_SOUND_CUSTOMIZE, NAMES) {}
+    CCustomize() : VnGoodsTab(SERVICE_CUSTOMIZE, VN_SOUND_CUSTOMIZE, LAYOUT) {}
 
 private:
     void OnCreate(FrameParam param) override {
@@ -38,7 +38,7 @@ private:
     const CodedChar * GetRefusalText(u32 item, u32) override {
         constexpr TextId TEXT_CUSTOMIZED{979};
         const bool canCustomize = !IsWaiting() && ItemCliIsPlainSingle(item);
-        return canCustomize ? GetTooExpensiveText(TextEncode(NAMES.transact.text), m_price)
+        return canCustomize ? GetTooExpensiveText(TextEncode(LAYOUT.transactButton.text), m_price)
                             : TextEncode(TEXT_CUSTOMIZED);
     }
     void RequestTransaction(u32 item, u32) override {

@@ -20,30 +20,36 @@ void VnGoodsTab::OnCreate(FrameParam offer) {
     constexpr TextId TEXT_EXIT{967};
     static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT,
                                          CtlFrameListSelProc};
-    const VnInventory inventory = {m_childNames.itemKind, m_childNames.showsEquipment};
+    const VnInventory inventory = {m_layout.itemKind, m_layout.showsEquipment};
     std::vector<UiChild> children;
     const auto addIfNamed = [&](const char16_t * name, UiChild child) {
         child.name = name;
         if (name) children.push_back(child);
     };
     VnTab::OnCreate(offer);
-    addIfNamed(m_childNames.help.name, {CHILD_HELP, nullptr, CtlTextProc, m_childNames.help.text});
-    addIfNamed(m_childNames.gold.name,
+    addIfNamed(m_layout.help.name, {CHILD_HELP, nullptr, CtlTextProc, m_layout.help.text});
+    addIfNamed(m_layout.gold.name,
                {CHILD_GOLD, nullptr, GmGoldProc, TEXT_EMPTY, GM_GOLD_OF_CHARACTER | GM_GOLD_NO_DRAG});
-    addIfNamed(m_childNames.goldLabel.name,
-               {CHILD_GOLD_LABEL, nullptr, CtlTextProc, m_childNames.goldLabel.text,
-                CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE});
-    addIfNamed(m_childNames.pane,
-               {CHILD_DETAILS_PANE, nullptr, VnItemProc, TEXT_EMPTY, VN_ITEM_PANE, 0, m_childNames.itemKind});
-    addIfNamed(m_childNames.transact.name, {CHILD_TRANSACT, nullptr, UiCtlBtnProc, m_childNames.transact.text,
-                                            CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED});
+    addIfNamed(m_layout.goldLabel.name, {CHILD_GOLD_LABEL, nullptr, CtlTextProc, m_layout.goldLabel.text,
+                                         CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE});
+    addIfNamed(m_layout.paneName, {.code = CHILD_DETAILS_PANE,
+                                   .name = nullptr,
+                                   .proc = VnItemProc,
+                                   .styles = VN_ITEM_PANE,
+                                   .param = m_layout.itemKind});
+    addIfNamed(m_layout.transactButton.name,
+               {CHILD_TRANSACT, nullptr, UiCtlBtnProc, m_layout.transactButton.text,
+                CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED});
     addIfNamed(u"BtnExit", {CHILD_EXIT, nullptr, UiCtlBtnProc, TEXT_EXIT, CTLBTN_STYLE_PLAIN});
-    addIfNamed(m_childNames.list,
-               {CHILD_ITEMS, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ROWS});
-    addIfNamed(m_childNames.inventory,
+    addIfNamed(m_layout.listName, {.code = CHILD_ITEMS,
+                                   .name = nullptr,
+                                   .proc = UiCtlViewProc,
+                                   .styles = CTLVIEW_STYLE_SCROLL_RIGHT,
+                                   .param = &ROWS});
+    addIfNamed(m_layout.inventoryName,
                {.code = CHILD_ITEMS, .name = nullptr, .proc = VnInventoryProc, .param = &inventory});
-    if (!CreateChildren(children.data(), children.size(), m_childNames.form)) return;
-    if (m_childNames.list) FrameSubclass(Child(CHILD_ITEMS), UiCtlPanelSkinProc);
+    if (!CreateChildren(children.data(), children.size(), m_layout.form)) return;
+    if (m_layout.listName) FrameSubclass(Child(CHILD_ITEMS), UiCtlPanelSkinProc);
     if (Child(CHILD_GOLD_LABEL)) CtlTextSetColor(Child(CHILD_GOLD_LABEL), UI_CREAM);
     Listen<GoldChanged>(&VnGoodsTab::ScheduleRefresh);
     Listen<ItemPlaced>(&VnGoodsTab::ScheduleRefresh);
@@ -58,7 +64,7 @@ void VnGoodsTab::AddGoods(u32 count, const u32 * items) {
     for (u32 i = 0; i < count; ++i) {
         if (CtlFrameListGetItemFrameId(Child(CHILD_ITEMS), items[i])) continue;
         VnItemSetGoods(CtlFrameListAddItem(Child(CHILD_ITEMS), FRAME_STYLE_NONE, items[i], VnItemProc,
-                                           m_childNames.itemKind),
+                                           m_layout.itemKind),
                        GetGoods(items[i], LISTED_QUANTITY));
     }
 }
@@ -75,10 +81,10 @@ void VnGoodsTab::OnShow(const FrameMsgShow & show) {
 void VnGoodsTab::Refresh() {
     const FrameId itemsFrame = Child(CHILD_ITEMS);
     const CtlFrameListItem firstRow =
-        m_childNames.inventory ? CtlFrameListItem{} : CtlFrameListGetItem(itemsFrame, CTLFRAMELIST_FIRST);
+        m_layout.inventoryName ? CtlFrameListItem{} : CtlFrameListGetItem(itemsFrame, CTLFRAMELIST_FIRST);
     // The merchant's goods have been replaced.
     if (firstRow.frame && !ItemCliValidate(firstRow.code)) return CloseVendor();
-    if (m_childNames.inventory) {  // shows the inventory instead of a list of goods
+    if (m_layout.inventoryName) {  // shows the inventory instead of a list of goods
         VnInventoryRefresh(itemsFrame);
     } else {
         for (CtlFrameListItem row = CtlFrameListGetItem(itemsFrame, CTLFRAMELIST_FIRST); row.frame;

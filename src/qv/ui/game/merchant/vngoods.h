@@ -11,15 +11,15 @@ struct VnGoodsChild {
     const char16_t * name;
     TextId text = TEXT_EMPTY;
 };
-struct VnGoodsNames {  // names of the children in the tab's form. Children without a name are not created
+struct VnGoodsLayout {  // names of the children in the tab's form. Children without a name are not created
     const char16_t * form;
     VnGoodsChild help;
     VnGoodsChild gold;
     VnGoodsChild goldLabel;
-    const char16_t * list;
-    const char16_t * inventory;
-    const char16_t * pane;
-    VnGoodsChild transact;
+    const char16_t * listName;
+    const char16_t * inventoryName;
+    const char16_t * paneName;
+    VnGoodsChild transactButton;
     const VnItemKind * itemKind;
     bool showsEquipment = false;  // initially shows equipped items in the inventory
 };
@@ -37,8 +37,8 @@ protected:
         CHILD_EX,
     };
 
-    VnGoodsTab(CharService service, u32 successSound, const VnGoodsNames & names)
-        : VnTab(service, successSound), m_childNames(names) {}
+    VnGoodsTab(CharService service, u32 successSound, const VnGoodsLayout & layout)
+        : VnTab(service, successSound), m_layout(layout) {}
     void OnCreate(FrameParam offer) override;  // call AddGoods afterwards
 
     // Returns what to show for an item. With VnGoods::item 0, the item is hidden.
@@ -74,6 +74,6 @@ private:
     void SelectItem(u32 item);
     void OnTransactClicked();
 
-    const VnGoodsNames & m_childNames;
+    const VnGoodsLayout & m_layout;
     u32 m_selectedItem = 0;
 };

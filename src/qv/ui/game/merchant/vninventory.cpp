@@ -58,11 +58,16 @@ void CVnInventory::OnCreate(FrameParam param) {
     const auto & inventory = *param.As<VnInventory>();
     m_kind = inventory.kind;
     const UiChild children[] = {
+        // child, name in the form, proc, text, styles
         {CHILD_GOLD_LABEL, u"TxtGold", CtlTextProc, TEXT_GOLD, CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE},
         {CHILD_GOLD, u"GoldInv", GmGoldProc, TEXT_EMPTY, GM_GOLD_OF_CHARACTER | GM_GOLD_NO_DRAG},
         {CHILD_BAGS, u"BagSelect", VnBagSelectProc, TEXT_EMPTY,
          inventory.showsEquipment ? VN_BAGS_SHOW_EQUIPPED : 0},
-        {CHILD_LIST, u"ListItems", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &LIST}};
+        {.code = CHILD_LIST,
+         .name = u"ListItems",
+         .proc = UiCtlViewProc,
+         .styles = CTLVIEW_STYLE_SCROLL_RIGHT,
+         .param = &LIST}};
     if (!CreateChildren(children, u"VnPlayerInventory")) return;
     FrameSubclass(Child(CHILD_LIST), UiCtlPanelSkinProc);
     CtlTextSetColor(Child(CHILD_GOLD_LABEL), UI_CREAM);

@@ -83,8 +83,11 @@ void CVnItem::OnCreate(FrameParam param) {
     };
     const auto hasPart = [&](u32 part) { return (kind.parts & part) != 0; };
     if (!IsDetailsPane()) GmRow::OnCreate(param);
-    addIf(IsDetailsPane(),
-          {CHILD_TEXT, u"TxtDesc", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &TEXT});
+    addIf(IsDetailsPane(), {.code = CHILD_TEXT,
+                            .name = u"TxtDesc",
+                            .proc = UiCtlViewProc,
+                            .styles = CTLVIEW_STYLE_SCROLL_RIGHT,
+                            .param = &TEXT});
     const bool isPaidByPlayer = hasPart(VN_ITEM_BOUGHT) && (IsDetailsPane() || !hasPart(VN_ITEM_LAST_PRICE));
     addIf(hasPart(VN_ITEM_PRICE) || (IsDetailsPane() && hasPart(VN_ITEM_PANE_PRICE)),
           {CHILD_GOLD, u"Gold", GmGoldProc, TEXT_EMPTY,

@@ -108,12 +108,15 @@ public:
         u32 childCode = 0;
         for (const ConstFormulaPart & part : formula.parts)
             if (part.count)
-                AddCost(childCode++,
-                        {part.element, part.count * elementScale, VnMaterialsGetCount(part.element),
-                         ConstItemGetElement(part.element).nameText});
+                AddCost(childCode++, {.element = part.element,
+                                      .needed = part.count * elementScale,
+                                      .owned = VnMaterialsGetCount(part.element),
+                                      .name = ConstItemGetElement(part.element).nameText});
         if (formula.skillPoints)
-            AddCost(childCode, {SKILL_POINT, formula.skillPoints * quantity,
-                                CharCliStatGet(CHAR_STAT_SKILL_POINTS), TEXT_SKILL_POINTS});
+            AddCost(childCode, {.element = SKILL_POINT,
+                                .needed = formula.skillPoints * quantity,
+                                .owned = CharCliStatGet(CHAR_STAT_SKILL_POINTS),
+                                .name = TEXT_SKILL_POINTS});
     }
 
 private:

@@ -15,8 +15,8 @@ namespace {
 struct FilterIcon {
     UiArtList * art;
     const SkinArt * hoverArt;
-    u32 kind;  // profession, or item type
-    u32 cell;  // normal state; the next cell is the pressed state
+    u32 professionOrItemType;  // profession, or item type
+    u32 cell;                  // normal state; the next cell is the pressed state
 };
 const FilterIcon PROFESSION_ICONS[VN_PROFESSION_BTNS] = {
     {&s_professionIcons, &VN_ART_PROFESSION_HOVERED, 1, 0},
@@ -85,9 +85,10 @@ void FilterButtonProc(const FrameMsg & msg) {  // createParam: a static FilterIc
         const auto & newIcon = *msg.Data<FrameMsgCreate>().param.As<FilterIcon>();
         *msg.param = reinterpret_cast<uptr>(&newIcon);
         constexpr TextId TEXT_FOR_ALL{25451};
-        const CodedChar * tip = newIcon.art == &s_upgradeIcons ? GetUpgradeTip(newIcon.kind)
-                                : newIcon.kind ? TextEncode(ConstCharGetProfessionName(newIcon.kind))
-                                               : TextEncode(TEXT_FOR_ALL);
+        const CodedChar * tip = newIcon.art == &s_upgradeIcons ? GetUpgradeTip(newIcon.professionOrItemType)
+                                : newIcon.professionOrItemType
+                                    ? TextEncode(ConstCharGetProfessionName(newIcon.professionOrItemType))
+                                    : TextEncode(TEXT_FOR_ALL);
         UiTipSet(msg.frame, tip);
         FrameSetTipPlacement(msg.frame, FRAME_TIP_TOP, FRAME_TIP_BOTTOM);
         return;
@@ -135,12 +136,14 @@ void VnUpgradeBtnsAdd(std::vector<UiChild> * children, u32 firstChildCode) {
 }
 
 u32 VnProfessionBtnGetProfession(u32 btn) {
-    return VERIFY(btn < VN_PROFESSION_BTNS) ? PROFESSION_ICONS[btn].kind : 0;
+    return VERIFY(btn < VN_PROFESSION_BTNS) ? PROFESSION_ICONS[btn].professionOrItemType : 0;
 }
-u32 VnUpgradeBtnGetItemType(u32 btn) { return VERIFY(btn < VN_UPGRADE_BTNS) ? UPGRADE_ICONS[btn].kind : 0; }
+u32 VnUpgradeBtnGetItemType(u32 btn) {
+    return VERIFY(btn < VN_UPGRADE_BTNS) ? UPGRADE_ICONS[btn].professionOrItemType : 0;
+}
 
-void VnProfessionBtnCheck(FrameId window, u32 firstChildCode, u32 profession) {
+void VnProfessionBtnSelect(FrameId window, u32 firstChildCode, u32 profession) {
     for (u32 i = 0; i < VN_PROFESSION_BTNS; ++i)
         if (const FrameId btn = FrameGetChild(window, firstChildCode + i))
-            CtlBtnSetChecked(btn, PROFESSION_ICONS[i].kind == profession);
+            CtlBtnSetChecked(btn, PROFESSION_ICONS[i].professionOrItemType == profession);
 }

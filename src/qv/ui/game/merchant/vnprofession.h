@@ -8,7 +8,7 @@
 constexpr u32 VN_PROFESSION_BTNS = 11;
 void VnProfessionBtnsAdd(std::vector<UiChild> * children, u32 firstChildCode, u32 count = VN_PROFESSION_BTNS);
 u32 VnProfessionBtnGetProfession(u32 btn);  // btn: 0 to 10. Returns the profession; 0: items for all
-void VnProfessionBtnCheck(FrameId window, u32 firstChildCode, u32 profession);
+void VnProfessionBtnSelect(FrameId window, u32 firstChildCode, u32 profession);
 
 constexpr u32 VN_UPGRADE_BTNS = 12;
 void VnUpgradeBtnsAdd(std::vector<UiChild> * children, u32 firstChildCode);

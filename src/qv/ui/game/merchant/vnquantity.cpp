@@ -25,23 +25,23 @@ private:
         UPDATE_TEXT
     };
     enum : u32 {
-        CHILD_VALUE,
+        CHILD_FIELD,
         CHILD_ARROWS,
         CHILD_LABEL,
     };
     static constexpr TextId TEXT_LABEL{1044};
     static constexpr UiChild CHILDREN[] = {
         {CHILD_LABEL, u"TxtLabel", CtlTextProc, TEXT_LABEL, CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE},
-        {CHILD_VALUE, u"Edit", GmEditProc, TEXT_EMPTY, CTL_EDIT_STYLE_NUMERIC},
+        {CHILD_FIELD, u"Edit", GmEditProc, TEXT_EMPTY, CTL_EDIT_STYLE_NUMERIC},
         {CHILD_ARROWS, u"Spinner", UiCtlScrollProc, TEXT_EMPTY, CTLSCROLL_STYLE_ARROWS_ONLY}};
 
     void OnCreate(FrameParam) override {
         constexpr u32 MAX_DIGITS = 9, TERMINATOR_CHARS = 1;
         if (!CreateChildren(CHILDREN, u"VnQuantity")) return;
-        CtlEditSetMaxChars(Child(CHILD_VALUE), MAX_DIGITS + TERMINATOR_CHARS);
+        CtlEditSetMaxChars(Child(CHILD_FIELD), MAX_DIGITS + TERMINATOR_CHARS);
         CtlScrollSetRange(Child(CHILD_ARROWS), {0, 1});  // any range: only the arrows are used
-        HandleChild<EditChanged>(CHILD_VALUE, &CQuantity::OnQuantityEdited);
-        HandleChild(CHILD_VALUE, &CQuantity::OnFocusChanged);
+        HandleChild<EditChanged>(CHILD_FIELD, &CQuantity::OnQuantityEdited);
+        HandleChild(CHILD_FIELD, &CQuantity::OnFocusChanged);
         HandleChild(CHILD_ARROWS, &CQuantity::OnArrowClicked);
         ShowQuantity();
     }
@@ -54,7 +54,7 @@ private:
     // The typed text is not corrected before the field loses the focus.
     void OnQuantityEdited() {
         char16_t text[16];
-        CtlEditGetText(Child(CHILD_VALUE), text, ArrayLength(text));
+        CtlEditGetText(Child(CHILD_FIELD), text, ArrayLength(text));
         if (ChangeQuantity(StrToUnsigned(text), KEEP_TEXT)) Notify(VnQuantityChanged{});
     }
     void OnFocusChanged(const EditFocusChanged & edit) {
@@ -67,7 +67,7 @@ private:
     void ShowQuantity() {
         char16_t text[16];
         StrPrintf(text, ArrayLength(text), u"%u", m_quantity);
-        CtlEditSetText(Child(CHILD_VALUE), text);
+        CtlEditSetText(Child(CHILD_FIELD), text);
     }
 
     u32 m_quantity = 1;

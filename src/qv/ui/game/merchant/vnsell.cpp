@@ -10,19 +10,19 @@ namespace {
 
 constexpr VnItemKind ITEM = {u"VnSell-Item", u"VnSell-Item-Detail",
                              VN_ITEM_PRICE | VN_ITEM_COUNT | VN_ITEM_PANE_QUANTITY};
-constexpr VnGoodsNames NAMES = {.form = u"VnSell",
-                                .help = {u"TxtHelp", TextId{1046}},
-                                .gold = {nullptr},
-                                .goldLabel = {nullptr},
-                                .list = nullptr,
-                                .inventory = u"PlayerInventory",
-                                .pane = u"ItemDetail",
-                                .transact = {u"BtnSell", TextId{1045}},
-                                .itemKind = &ITEM};
+constexpr VnGoodsLayout LAYOUT = {.form = u"VnSell",
+                                  .help = {u"TxtHelp", TextId{1046}},
+                                  .gold = {nullptr},
+                                  .goldLabel = {nullptr},
+                                  .listName = nullptr,
+                                  .inventoryName = u"PlayerInventory",
+                                  .paneName = u"ItemDetail",
+                                  .transactButton = {u"BtnSell", TextId{1045}},
+                                  .itemKind = &ITEM};
 
 class CSell final : public VnGoodsTab {
 public:
-    CSell() : VnGoodsTab(SERVICE_SELL, VN_SOUND_SELL, NAMES) {}
+    CSell() : VnGoodsTab(SERVICE_SELL, VN_SOUND_SELL, LAYOUT) {}
 
 private:
     static constexpr u32 CHILD_CONFIRM = CHILD_EX;

@@ -34,8 +34,8 @@ protected:
         TRANSACTION_REQUESTED,
     };
 
-    CTrader(CharService service, const VnGoodsNames & names, TextId requestText)
-        : VnGoodsTab(service, VN_SOUND_BUY, names), m_service(service), m_requestText(requestText) {}
+    CTrader(CharService service, const VnGoodsLayout & layout, TextId requestText)
+        : VnGoodsTab(service, VN_SOUND_BUY, layout), m_service(service), m_requestText(requestText) {}
     void OnCreate(FrameParam param) override;
     void OnDestroy() override { CancelQuote(); }
 
@@ -178,19 +178,19 @@ void CTrader::RequestTransaction(u32 item, u32) {
 constexpr VnItemKind BOUGHT_KIND = {u"VnTradeBuy-Item", u"VnTradeBuy-Item-Detail",
                                     VN_ITEM_PRICE | VN_ITEM_BOUGHT | VN_ITEM_LAST_PRICE, TextId{1053},
                                     TextId{1054}};
-constexpr VnGoodsNames BUY_NAMES = {.form = u"VnTradeBuy",
-                                    .help = {u"TxtHelp", TextId{1051}},
-                                    .gold = {u"GoldInv"},
-                                    .goldLabel = {u"TxtGoldLabel", TextId{1043}},
-                                    .list = u"ListItems",
-                                    .inventory = nullptr,
-                                    .pane = u"ItemDetail",
-                                    .transact = {u"BtnBuy", TextId{964}},
-                                    .itemKind = &BOUGHT_KIND};
+constexpr VnGoodsLayout BUY_LAYOUT = {.form = u"VnTradeBuy",
+                                      .help = {u"TxtHelp", TextId{1051}},
+                                      .gold = {u"GoldInv"},
+                                      .goldLabel = {u"TxtGoldLabel", TextId{1043}},
+                                      .listName = u"ListItems",
+                                      .inventoryName = nullptr,
+                                      .paneName = u"ItemDetail",
+                                      .transactButton = {u"BtnBuy", TextId{964}},
+                                      .itemKind = &BOUGHT_KIND};
 
 class CTradeBuy final : public CTrader {
 public:
-    CTradeBuy() : CTrader(SERVICE_TRADE_BUY, BUY_NAMES, TextId{1050}) {}
+    CTradeBuy() : CTrader(SERVICE_TRADE_BUY, BUY_LAYOUT, TextId{1050}) {}
 
 private:
     void OnCreate(FrameParam param) override {
@@ -212,7 +212,7 @@ private:
         AddGoods(goods.count, goods.items);
         if (!m_hasProfessions) return;
         const u32 profession = CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled());
-        VnProfessionBtnCheck(Id(), CHILD_PROFESSIONS, profession);
+        VnProfessionBtnSelect(Id(), CHILD_PROFESSIONS, profession);
         ShowItemsOfProfession(profession);
     }
     static u32 GetItemProfession(u32 item) {
@@ -266,15 +266,15 @@ constexpr VnItemKind SOLD_KIND = {.parts = VN_ITEM_PRICE | VN_ITEM_LAST_PRICE | 
                                   .priceLabel = TextId{1062},
                                   .priceUnknown = TextId{1063},
                                   .getForm = GetSoldItemForm};
-constexpr VnGoodsNames SELL_NAMES = {.form = u"VnTradeSell",
-                                     .help = {u"TxtHelp", TextId{1058}},
-                                     .gold = {nullptr},
-                                     .goldLabel = {nullptr},
-                                     .list = nullptr,
-                                     .inventory = u"PlayerInventory",
-                                     .pane = u"ItemDetail",
-                                     .transact = {u"BtnSell", TextId{1045}},
-                                     .itemKind = &SOLD_KIND};
+constexpr VnGoodsLayout SELL_LAYOUT = {.form = u"VnTradeSell",
+                                       .help = {u"TxtHelp", TextId{1058}},
+                                       .gold = {nullptr},
+                                       .goldLabel = {nullptr},
+                                       .listName = nullptr,
+                                       .inventoryName = u"PlayerInventory",
+                                       .paneName = u"ItemDetail",
+                                       .transactButton = {u"BtnSell", TextId{1045}},
+                                       .itemKind = &SOLD_KIND};
 
 bool TraderBuysItem(u32 trader, u32 item) {
     constexpr u32 UNDYED = 0, GREY = 1;
@@ -301,7 +301,7 @@ bool TraderBuysItem(u32 trader, u32 item) {
 
 class CTradeSell final : public CTrader {
 public:
-    CTradeSell() : CTrader(SERVICE_TRADE_SELL, SELL_NAMES, TextId{1057}) {}
+    CTradeSell() : CTrader(SERVICE_TRADE_SELL, SELL_LAYOUT, TextId{1057}) {}
 
 private:
     void OnCreate(FrameParam param) override {

@@ -181,6 +181,7 @@ class CObOptions final : public GmDockPanel {
 
 void CObSelect::OnCreate(FrameParam) {
     constexpr UiChild CHILDREN[] = {
+        // child, name in the form, proc, text, styles
         {CHILD_INTRODUCTION, u"TxtHead", CtlTextMlProc, TextId{831}},
         {CHILD_AUTO_WATCH, u"ChkAuto", UiCtlBtnProc, TextId{50512}, CTLBTN_STYLE_TOGGLE},
         {CHILD_COUNTDOWN, u"TxtNext", CtlTextProc, TEXT_EMPTY, FRAME_STYLE_HIDDEN | CTLTEXT_STYLE_CENTRE},

@@ -174,6 +174,7 @@ void CHelpLinks::OnCreate(FrameParam) {
                   {HELP_RECENT_MAPS, TextId{70160}},
                   {HELP_GUILDS, TextId{70159}}};
     static constexpr UiChild CHILDREN[] = {
+        // child, name in the form, proc, text, styles
         {CHILD_GENERAL_TITLE, nullptr, CtlTextProc, TEXT_GENERAL,
          FRAME_STYLE_SIZED | CTLTEXT_STYLE_SINGLE_LINE},
         {CHILD_GROUPS_TITLE, nullptr, CtlTextProc, TEXT_GAME, FRAME_STYLE_SIZED | CTLTEXT_STYLE_SINGLE_LINE},

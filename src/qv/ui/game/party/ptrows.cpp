@@ -293,7 +293,7 @@ class CPartyEntry final : public UiCtlInstance {
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT) return;
-        const u32 action = mouse.isDoubleClick ? SELECT_DOUBLE_CLICK : SELECT_NO_ACTION;
+        const u32 action = mouse.isDoubleClick ? SELECT_DOUBLE_CLICK : SELECT_NO_INTERACTION;
         if (GetLeader()) FrameBroadcast(PlayerSelect{SELECT_BY_CLICK | action, GetLeader()});
         if (!IsDestroyed()) NotifySelected();
     }

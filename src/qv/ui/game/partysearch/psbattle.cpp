@@ -223,6 +223,7 @@ void CBattleGuide::OnCreate(FrameParam) {
     constexpr TextId TEXT_TITLE_IN_HALL{61770}, TEXT_TITLE{61771};
     constexpr u32 HALL_NAME_CHARS = 32, NAME_CHARS = 20, BTN_STYLE = CTLBTN_STYLE_PLAIN;
     constexpr UiChild CHILDREN[] = {
+        // child, name in the form, proc, text, styles
         {CHILD_START, u"BtnStart", UiCtlBtnProc, TEXT_SELECT, BTN_STYLE},
         {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, BTN_STYLE},
         {CHILD_DETAILS, u"BtnDetails", UiCtlBtnProc, TextId{63141}, BTN_STYLE},

@@ -146,6 +146,7 @@ void EmptyPageProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
 void CSearch::OnCreate(FrameParam) {
     constexpr u32 BTN_STYLES = CTLBTN_STYLE_PLAIN;
     constexpr UiChild CHILDREN[] = {
+        // child, name in the form, proc, text, styles
         {CHILD_HEADING, u"TxtHead", CtlTextMlProc},
         {CHILD_ALL_LANGUAGES, u"ChkLanguages", UiCtlBtnProc, TextId{57829}, CTLBTN_STYLE_TOGGLE},
         {CHILD_LIST_US, u"ChkList", UiCtlBtnProc, TextId{53637}, CTLBTN_STYLE_TOGGLE},

@@ -40,7 +40,7 @@ private:
     }
     void OnSize(const FrameMsgSize & msg) override;
 
-    void SetChildText(u32 childCode, const CodedChar * text, u32 styles, u32 textStyle, u32 color);
+    void SetChildText(u32 childCode, const CodedChar * text, u32 frameStyles, u32 textStyle, u32 color);
     void PlayChangeEffect(u32 teamIndex);
     f32 CalcTextHeight(u32 childCode, f32 width) const {
         return Child(childCode) ? FrameCalcSize(Child(childCode), {std::max(width, 1.0f), 0}).y : 0;
@@ -52,11 +52,11 @@ private:
     std::u16string m_texts[TEAMS];
 };
 
-void CScoreSummary::SetChildText(u32 childCode, const CodedChar * text, u32 styles, u32 textStyle,
+void CScoreSummary::SetChildText(u32 childCode, const CodedChar * text, u32 frameStyles, u32 textStyle,
                                  u32 color) {
     FrameId child = Child(childCode);
     if (!child) {
-        child = FrameCreate(Id(), FRAME_STYLE_SIZED | styles, childCode, CtlTextProc);
+        child = FrameCreate(Id(), FRAME_STYLE_SIZED | frameStyles, childCode, CtlTextProc);
         FrameSetTextStyle(child, textStyle);
         CtlTextSetTextFlags(child, GR_FONT_OUTLINE);
     }
@@ -74,12 +74,12 @@ void CScoreSummary::Refresh(const ScoreSummary & summary, ChangeEffect effect) {
     const struct {
         u32 team;
         const CodedChar * text;
-        u32 styles;
+        u32 frameStyles;
     } TEAM_TEXTS[TEAMS] = {{summary.teamA, summary.textA, 0},
                            {summary.teamB, summary.textB, CTLTEXT_STYLE_RIGHT}};
     for (u32 teamIndex = 0; teamIndex < TEAMS; ++teamIndex) {
         const auto & teamText = TEAM_TEXTS[teamIndex];
-        SetChildText(CHILD_TEXT_A + teamIndex, teamText.text, teamText.styles | CTLTEXT_STYLE_MIDDLE,
+        SetChildText(CHILD_TEXT_A + teamIndex, teamText.text, teamText.frameStyles | CTLTEXT_STYLE_MIDDLE,
                      CONST_STYLE_BANNER, teamText.team ? ConstColorGetTeamColorLight(teamText.team) : 0);
         if (!teamText.text) continue;
         const std::u16string text(reinterpret_cast<const char16_t *>(teamText.text),

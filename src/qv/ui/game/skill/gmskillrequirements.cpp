@@ -33,7 +33,7 @@ struct TargetCondition {
     u32 requirement;  // a bit of ConstSkill::combo
     u32 comboStage;   // expected from AvGetCombo, if statusFlag is 0
     u32 statusFlag;   // expected in AvGetCharFlags
-    u32 combo;        // SkillCombo
+    u32 icon;         // SkillCombo
 };
 static constexpr TargetCondition CONDITIONS[] = {
     // By priority: only the first that applies is shown.
@@ -54,27 +54,27 @@ static u32 GetRequiredComboIcon(const ConstSkill & skillData, u32 agent, bool * 
     const u32 target = AvSelectGetTarget();
     const CharAllegiance allegiance = AvValidate(target) ? AvGetAllegiance(target) : CHAR_SELF;
     const bool isFoe = allegiance == CHAR_ANIMAL || allegiance == CHAR_ENEMY;
-    u32 combo = NO_ICON;
+    u32 icon = NO_ICON;
     for (const TargetCondition & condition : CONDITIONS) {
         if (!(skillData.requiredConditions & condition.requirement)) continue;
-        if (combo == NO_ICON) combo = condition.combo;
+        if (icon == NO_ICON) icon = condition.icon;
         *hasFailed |= !isFoe || !TargetMeetsCondition(target, condition);
     }
-    return combo;
+    return icon;
 }
 
 // --- weapon
 
 static constexpr struct {
-    u32 weaponTypes;
-    u32 cell;  // SKILL_ART_WEAPONS
+    u32 typeMask;
+    u32 icon;  // SKILL_ART_WEAPONS
 } WEAPONS[] = {
     {SKILL_WEAPONS_MELEE, 5}, {SKILL_WEAPONS_RANGED, 7}, {SKILL_WEAPON_AXE, 3},
     {SKILL_WEAPON_BOW, 0},    {SKILL_WEAPON_DAGGERS, 4}, {SKILL_WEAPON_HAMMER, 2},
     {SKILL_WEAPON_SCYTHE, 8}, {SKILL_WEAPON_SPEAR, 6},   {SKILL_WEAPON_SWORD, 1},
 };
 
-static u32 GetEquippedWeaponType(u32 agent) {
+static u32 GetEquippedWeaponFlag(u32 agent) {
     bool isActive = false;
     const u32 item = ItemCliInventoryGetEquipped(GmItemAgentGetInventory(agent), EQUIP_MAIN_HAND, &isActive);
     return item && isActive ? ConstSkillWeaponFromItemType(ItemCliGetData(item).type) : 0;
@@ -83,9 +83,9 @@ static u32 GetEquippedWeaponType(u32 agent) {
 static u32 GetRequiredWeaponIcon(const ConstSkill & skillData, u32 agent, bool * hasFailed) {
     if (!agent || !skillData.weapons) return NO_ICON;
     for (const auto & weapon : WEAPONS) {
-        if ((skillData.weapons & weapon.weaponTypes) != weapon.weaponTypes) continue;
-        if (!MissionCliIsObserver()) *hasFailed |= !(skillData.weapons & GetEquippedWeaponType(agent));
-        return weapon.cell;
+        if ((skillData.weapons & weapon.typeMask) != weapon.typeMask) continue;
+        if (!MissionCliIsObserver()) *hasFailed |= !(skillData.weapons & GetEquippedWeaponFlag(agent));
+        return weapon.icon;
     }
     return NO_ICON;
 }

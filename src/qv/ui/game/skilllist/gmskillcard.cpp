@@ -82,8 +82,13 @@ void CCard::OnCreate(FrameParam) {
     constexpr u32 SINGLE_LINE = CTLTEXT_STYLE_SINGLE_LINE;
     static const CtlViewPage TEXT_PAGE = {FRAME_STYLE_NONE, CtlTextMlProc};
     const UiChild children[] = {
+        // child, name in the form, proc, text, styles
         {CHILD_ICON, u"ImgIcon", GmSkillImageProc},
-        {CHILD_TEXT, u"TxtDesc", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &TEXT_PAGE},
+        {.code = CHILD_TEXT,
+         .name = u"TxtDesc",
+         .proc = UiCtlViewProc,
+         .styles = CTLVIEW_STYLE_SCROLL_RIGHT,
+         .param = &TEXT_PAGE},
         {CHILD_NAME, u"TxtName", CtlTextProc, TEXT_EMPTY, SINGLE_LINE},
         {CHILD_TAG, u"TxtTag", CtlTextProc, TEXT_EMPTY, SINGLE_LINE | CTLTEXT_STYLE_RIGHT},
     };

@@ -64,6 +64,7 @@ void CCapture::OnCreate(FrameParam param) {
         TEXT_ALL_KNOWN{866}, TEXT_NOTHING{867};
     constexpr u32 BUTTON_STYLES = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER;
     const UiChild children[] = {
+        // child, name in the form, proc, text, styles
         {CHILD_CAPTURE, u"BtnCapture", UiCtlBtnProc, TEXT_CAPTURE, BUTTON_STYLES},
         {CHILD_DECLINE, u"BtnDecline", UiCtlBtnProc, TEXT_DECLINE, BUTTON_STYLES},
         {CHILD_BOSSES, u"LstBosses", CtlFrameListProc},

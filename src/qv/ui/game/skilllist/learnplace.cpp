@@ -39,15 +39,15 @@ class CSlotChooser final : public UiCtlInstance {
         CHILD_EQUIP,
         CHILD_CANCEL,
         CHILD_BORDER,
-        CHILD_NEW_SKILL,  // the new skill's icon, above the selected slot
-        CHILD_SLOT,       // SKILL_SLOTS codes
+        CHILD_NEW_SKILL,   // the new skill's icon, above the selected slot
+        CHILD_FIRST_SLOT,  // SKILL_SLOTS codes
     };
 
     void OnCreate(FrameParam param) override;
     void OnClose(FrameMsgClose &) override { CharCliSkillPlaceLearned(SKILL_PLACE_LATER); }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.Is<ChildPressed>() && notify.childCode >= CHILD_SLOT)
-            SelectSlot(notify.childCode - CHILD_SLOT);
+        if (notify.Is<ChildPressed>() && notify.childCode >= CHILD_FIRST_SLOT)
+            SelectSlot(notify.childCode - CHILD_FIRST_SLOT);
     }
     void SelectSlot(u32 slot);
     void EquipInSelectedSlot() {
@@ -73,6 +73,7 @@ void CSlotChooser::OnCreate(FrameParam param) {
     const bool isOwned = offered.isOwned;  // false: the skill is only borrowed
     const auto chooseText = [=](u32 owned, u32 borrowed) { return TextId{isOwned ? owned : borrowed}; };
     const UiChild children[] = {
+        // child, name in the form, proc, text, styles
         {CHILD_TITLE, u"TxtTitle", CtlTextProc, TextId{870}},
         {CHILD_LEARNED, u"TxtLearned", CtlTextProc, chooseText(871, 56176)},
         {CHILD_CARD, u"SkillInfo", GmSkillCardProc},
@@ -88,8 +89,8 @@ void CSlotChooser::OnCreate(FrameParam param) {
         FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_LATER, CtlTextProc, TextEncode(TextId{873}), u"TxtLater");
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
         const std::u16string name = u"SkillIcon" + std::u16string(1, static_cast<char16_t>(u'1' + slot));
-        const FrameId icon =
-            FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_SLOT + slot, GmSkillImageProc, nullptr, name.c_str());
+        const FrameId icon = FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_FIRST_SLOT + slot, GmSkillImageProc,
+                                         nullptr, name.c_str());
         FrameSubclass(icon, SlotIconProc);
         FrameSetTipPlacement(icon, FRAME_TIP_TOP | FRAME_TIP_RIGHT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT,
                              {-4, -4});
@@ -113,7 +114,7 @@ void CSlotChooser::RefreshSlots() {
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
         u32 skill = 0, copyIndex = 0;
         CharCliSkillGetHotKey(player, slot, &skill, &copyIndex);
-        const FrameId icon = Child(CHILD_SLOT + slot);
+        const FrameId icon = Child(CHILD_FIRST_SLOT + slot);
         GmSkillImageSetSkill(icon, skill);
         const GmSkillTip tip = {.skill = skill, .agent = player};
         if (skill)
@@ -126,9 +127,9 @@ void CSlotChooser::RefreshSlots() {
 void CSlotChooser::SelectSlot(u32 slot) {
     constexpr f32 GAP = 2;
     if (slot == m_selectedSlot) return;
-    if (m_selectedSlot < SKILL_SLOTS) GmSkillImageSetOutline(Child(CHILD_SLOT + m_selectedSlot), false);
+    if (m_selectedSlot < SKILL_SLOTS) GmSkillImageSetOutline(Child(CHILD_FIRST_SLOT + m_selectedSlot), false);
     m_selectedSlot = slot;
-    const FrameId icon = Child(CHILD_SLOT + slot);
+    const FrameId icon = Child(CHILD_FIRST_SLOT + slot);
     const FrameGeometry geometry = FrameGetGeometry(icon);
     GmSkillImageSetOutline(icon, true);
     FrameSetRect(Child(CHILD_NEW_SKILL), {geometry.position.x, geometry.position.y + geometry.size.y + GAP},

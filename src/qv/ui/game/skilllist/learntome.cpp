@@ -59,6 +59,7 @@ void CTome::OnCreate(FrameParam param) {
     constexpr TextId TEXT_LEARN{58763}, TEXT_EXPLANATION{58764}, TEXT_ELITE{58898}, TEXT_NORMAL{58899};
     constexpr u32 BUTTON_STYLES = CTLBTN_STYLE_PLAIN | FRAME_STYLE_RELAYOUT_PARENT;
     const UiChild children[] = {
+        // child, name in the form, proc, text, styles
         {CHILD_LEARN, u"BtnLearn", UiCtlBtnProc, TEXT_LEARN, BUTTON_STYLES},
         {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, BUTTON_STYLES},
         {CHILD_SKILLS, u"LstSkills", GmSkillListProc},

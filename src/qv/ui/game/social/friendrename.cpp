@@ -73,6 +73,7 @@ void CFriendRename::OnCreate(FrameParam param) {
     m_account = record.account;
     FrameSubclass(Id(), UiCtlDlgProc);
     const UiChild children[] = {
+        // child, name in the form, proc, text, styles
         {CHILD_OLD_LABEL, nullptr, CtlTextProc, TEXT_OLD},
         {CHILD_OLD_NAME, nullptr, UiCtlEditProc},
         {CHILD_NEW_LABEL, nullptr, CtlTextProc, TEXT_NEW},

@@ -26,7 +26,11 @@ Notice & FindOrAddNotice(bool hasLoggedIn, const char16_t * characterName) {
     for (Notice & notice : s_notices)
         if (notice.hasLoggedIn == hasLoggedIn && !StrCmpI(notice.characterName.c_str(), characterName))
             return notice;
-    return s_notices.emplace_back(Notice{hasLoggedIn, MERGE_SECONDS, characterName, {}, {}});
+    return s_notices.emplace_back(Notice{.hasLoggedIn = hasLoggedIn,
+                                         .secondsLeft = MERGE_SECONDS,
+                                         .characterName = characterName,
+                                         .friendName = {},
+                                         .memberName = {}});
 }
 
 class CPersonEvents final : public UiCtlInstance {

@@ -37,7 +37,7 @@ private:
         CHILD_PORTRAIT,
     };
     static constexpr u32 TIMER_HIDE = 0;
-    static constexpr f32 MIN_SECONDS = 4;  // if another speech is waiting
+    static constexpr f32 MIN_DISPLAY_SECONDS = 4;  // if another speech is waiting
 
     void OnCreate(FrameParam param) override;
     void CreatePortrait();
@@ -147,8 +147,9 @@ void CSpeech::OnQueueStart() {
     CreatePortrait();
     FrameFadeOpacity(Id(), 0, 1, FADE_SECONDS);
     const bool isNextWaiting = SendQuery<IsNextQueueItemWaiting>().isWaiting;
-    m_displaySeconds =
-        isNextWaiting && m_displaySeconds > MIN_SECONDS ? MIN_SECONDS : m_displaySeconds + FADE_SECONDS;
+    m_displaySeconds = isNextWaiting && m_displaySeconds > MIN_DISPLAY_SECONDS
+                           ? MIN_DISPLAY_SECONDS
+                           : m_displaySeconds + FADE_SECONDS;
     FrameSetTimer(Id(), TIMER_HIDE, m_displaySeconds);
     m_shownSinceMs = TimeGetMs();
     UiPlaySound(SPEECH_SOUND);
@@ -163,10 +164,10 @@ void CSpeech::OnQueueStart() {
 // Another speech is waiting: reduce the time of this one to the minimum.
 void CSpeech::OnNextWaiting() {
     constexpr f32 MS_PER_SECOND = 1000, MIN_TIMER_SECONDS = 0.01f;
-    if (!m_isShown || m_displaySeconds <= MIN_SECONDS) return;
+    if (!m_isShown || m_displaySeconds <= MIN_DISPLAY_SECONDS) return;
     const f32 shownSeconds = static_cast<f32>(TimeGetMs() - m_shownSinceMs) / MS_PER_SECOND;
-    m_displaySeconds = MIN_SECONDS;
-    FrameSetTimer(Id(), TIMER_HIDE, std::max(MIN_SECONDS - shownSeconds, MIN_TIMER_SECONDS));
+    m_displaySeconds = MIN_DISPLAY_SECONDS;
+    FrameSetTimer(Id(), TIMER_HIDE, std::max(MIN_DISPLAY_SECONDS - shownSeconds, MIN_TIMER_SECONDS));
 }
 
 }  // namespace

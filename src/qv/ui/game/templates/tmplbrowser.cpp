@@ -11,6 +11,7 @@ constexpr TextId TEXT_UP{27}, TEXT_OPEN{59775}, TEXT_REFRESH{59046};
 void CTmplBrowser::CreateBrowser(TemplateType type, TextId actionText) {
     constexpr u32 BUTTON_STYLES = CTLBTN_STYLE_PLAIN;
     const UiChild children[] = {
+        // child, name in the form, proc, text, styles
         {CHILD_CLOSE, u"BtnClose", UiCtlBtnProc, TEXT_CANCEL, BUTTON_STYLES},
         {CHILD_ACTION, u"BtnAct", UiCtlBtnProc, actionText, BUTTON_STYLES},
         {CHILD_OPEN_FOLDER, u"BtnEnter", UiCtlBtnProc, TEXT_OPEN, BUTTON_STYLES | FRAME_STYLE_HIDDEN},

@@ -72,6 +72,7 @@ void CCode::OnCreate(FrameParam param) {
     constexpr TextId TEXT_LOAD{50491}, TEXT_SAVE{50492}, TEXT_LINK{59954}, TEXT_CODE{59956}, TEXT_NAME{50801};
     constexpr u32 BUTTON_STYLES = CTLBTN_STYLE_PLAIN, SINGLE_LINE = CTLTEXT_STYLE_SINGLE_LINE;
     const UiChild children[] = {
+        // child, name in the form, proc, text, styles
         {CHILD_CLOSE, u"BtnClose", UiCtlBtnProc, TEXT_CANCEL, BUTTON_STYLES},
         {CHILD_LOAD, u"BtnLoad", UiCtlBtnProc, TEXT_LOAD, BUTTON_STYLES},
         {CHILD_SAVE, u"BtnSave", UiCtlBtnProc, TEXT_SAVE, BUTTON_STYLES},

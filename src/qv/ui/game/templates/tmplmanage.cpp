@@ -43,6 +43,7 @@ class CRename final : public UiCtlLayoutPanel {
         m_id = params.id;
         m_folder = params.folder;
         const UiChild children[] = {
+            // child, name in the form, proc, text, styles
             {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
             {CHILD_RENAME, u"BtnRename", UiCtlBtnProc, TEXT_RENAME,
              CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED},

@@ -58,13 +58,13 @@ const GmWindowRow & GmWindowGetRow(GmWindow window) {
 const InterfaceLayout & GmGetInterfaceLayout(bool isObserving) {
     static constexpr InterfaceLayout LAYOUTS[] = {
         {.parent = FRAME_NONE,
-         .count = ArrayLength(PLAYER_WINDOWS),
+         .windowCount = ArrayLength(PLAYER_WINDOWS),
          .windows = PLAYER_WINDOWS,
-         .firstHandle = GM_CHILD_DRAG_HANDLES},
+         .firstDragHandle = GM_CHILD_DRAG_HANDLES},
         {.parent = FRAME_NONE,
-         .count = ArrayLength(OBSERVER_WINDOWS),
+         .windowCount = ArrayLength(OBSERVER_WINDOWS),
          .windows = OBSERVER_WINDOWS,
-         .firstHandle = GM_CHILD_DRAG_HANDLES},
+         .firstDragHandle = GM_CHILD_DRAG_HANDLES},
     };
     return LAYOUTS[isObserving];
 }

@@ -111,9 +111,9 @@ void CGmTargets::UpdateDetailMask() {
 
 static void SelectPartyMember(const PartySlot & member) {
     if (member.isPlayer)
-        FrameBroadcast(PlayerSelect{SELECT_NO_ACTION, PlayerId{member.id}});
+        FrameBroadcast(PlayerSelect{SELECT_NO_INTERACTION, PlayerId{member.id}});
     else
-        FrameBroadcast(AgentSelect{SELECT_NO_ACTION, member.id});
+        FrameBroadcast(AgentSelect{SELECT_NO_INTERACTION, member.id});
 }
 
 static void SelectPartySlot(u32 slot) {
@@ -177,7 +177,7 @@ bool CGmTargets::HandleKey(const FrameKey & key) {
     case CONST_KEY_TARGET_PREVIOUS_ITEM: selectNext(ITEMS, !isForward); return true;
     case CONST_KEY_TARGET_CALLED:
         if (const u32 calledTarget = PartyCliGetCalledTarget())
-            FrameBroadcast(AgentSelect{SELECT_NO_ACTION, calledTarget});
+            FrameBroadcast(AgentSelect{SELECT_NO_INTERACTION, calledTarget});
         return true;
     case CONST_KEY_TARGET_SELF: AvSelectSetTarget(CharCliAgentGetControlled()); return true;
     case CONST_KEY_TARGET_CLEAR: AvSelectSetTarget(0); return true;
@@ -220,7 +220,7 @@ void CGmTargets::SelectTarget(u32 agent, PlayerId player, u32 flags) {
         FrameSetFocus(FRAME_NONE);  // keys go to the game view again, not to a text field
         CamResetSelectTimer();
     }
-    if (!(flags & SELECT_NO_ACTION)) InteractWith(agent, WITHOUT_CALL, flags);
+    if (!(flags & SELECT_NO_INTERACTION)) InteractWith(agent, WITHOUT_CALL, flags);
 }
 
 // A single click only selects these agents.
@@ -230,7 +230,7 @@ static bool IsFriendlyCharacter(u32 agent) {
 }
 
 void CGmTargets::InteractWith(u32 agent, CallMode callMode, u32 flags) {
-    if (!VERIFY(!(flags & SELECT_NO_ACTION)) || !AvValidate(agent) || m_isObserver) return;
+    if (!VERIFY(!(flags & SELECT_NO_INTERACTION)) || !AvValidate(agent) || m_isObserver) return;
     const u32 ownAgent = CharCliAgentGetControlled();
     const bool isSingleClick = (flags & (SELECT_BY_CLICK | SELECT_DOUBLE_CLICK)) == SELECT_BY_CLICK;
     const bool canOnlyCall =

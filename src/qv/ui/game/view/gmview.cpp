@@ -250,7 +250,7 @@ void CGmView::OnCreate(FrameParam connectFlags) {
     ReopenWindows();
     FrameSetForm(Id(), u"GmView");
     const InterfaceLayout & layout = GmGetInterfaceLayout(m_isObserver);
-    for (u32 i = 0; i < layout.count; ++i) ApplyWindowPrefs(layout.windows[i]);
+    for (u32 i = 0; i < layout.windowCount; ++i) ApplyWindowPrefs(layout.windows[i]);
     RegisterKeys();
     FrameSetMouseFlags(Id(), FRAME_MOUSE_ALL);
 

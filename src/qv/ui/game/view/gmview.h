@@ -32,9 +32,9 @@ struct InterfaceWindow {
 };
 struct InterfaceLayout {
     FrameId parent;
-    u32 count;
+    u32 windowCount;
     const InterfaceWindow * windows;
-    u32 firstHandle;  // child code of the first window's drag handle; the others follow
+    u32 firstDragHandle;  // child code of the first window's drag handle; the others follow
 };
 
 // --- Events

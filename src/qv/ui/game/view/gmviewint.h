@@ -89,7 +89,7 @@ enum GmChild : u32 {  // codes of the view's children
     GM_CHILD_HINT,
     GM_CHILD_LABEL,
     GM_CHILD_MATCH,
-    GM_CHILD_DRAG_HANDLES,  // first of one code per movable window (InterfaceLayout::firstHandle)
+    GM_CHILD_DRAG_HANDLES,  // first of one code per movable window (InterfaceLayout::firstDragHandle)
 };
 
 constexpr u32 GmWindowCode(GmWindow window) { return u32{GM_CHILD_WINDOWS} + window; }

@@ -135,7 +135,7 @@ void CGmView::OnInterfaceLayoutQuery(InterfaceLayoutQuery & query) {
 
 void CGmView::OnWindowPrefChanged(const PrefMsgWindow & pref) {
     const InterfaceLayout & layout = GmGetInterfaceLayout(m_isObserver);
-    for (u32 i = layout.count; i--;)
+    for (u32 i = layout.windowCount; i--;)
         if (layout.windows[i].pref == pref.pref) return ApplyWindowPrefs(layout.windows[i]);
 }
 

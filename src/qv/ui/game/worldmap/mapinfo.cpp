@@ -79,10 +79,13 @@ private:
 bool CMapInfo::CreatePortList(u32 world) {
     constexpr u32 LIST_STYLES = CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT;
     static constexpr CtlViewPage LIST_PAGE = {LIST_STYLES, CtlFrameListSelProc};
-    const UiChild PORT_CONTROLS[] = {
-        {CHILD_PORTS_GAP, u"GapPorts", UiCtlSeparatorProc},
-        {CHILD_PORTS_TITLE, u"TxtPorts", CtlTextProc, TEXT_PORTS},
-        {CHILD_PORTS, u"ListPorts", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &LIST_PAGE}};
+    const UiChild PORT_CONTROLS[] = {{CHILD_PORTS_GAP, u"GapPorts", UiCtlSeparatorProc},
+                                     {CHILD_PORTS_TITLE, u"TxtPorts", CtlTextProc, TEXT_PORTS},
+                                     {.code = CHILD_PORTS,
+                                      .name = u"ListPorts",
+                                      .proc = UiCtlViewProc,
+                                      .styles = CTLVIEW_STYLE_SCROLL_RIGHT,
+                                      .param = &LIST_PAGE}};
     if (!CreateChildren(PORT_CONTROLS)) return false;
     FrameSubclass(Child(CHILD_PORTS), UiCtlPanelSkinProc);
     FrameSetTextStyle(Child(CHILD_PORTS_TITLE), CONST_STYLE_HEADER_2);
@@ -101,15 +104,20 @@ bool CMapInfo::CreateControls(u32 map) {
     const bool isGuildHall = mission.type == MISSION_TYPE_GUILD_HALL;
     const bool hasPorts = mission.flags & MISSION_USES_PORTS && !isGuildHall;
     const UiChild COMMON_CONTROLS[] = {
+        // child, name in the form, proc, text, styles
         {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
         {CHILD_TRAVEL, u"BtnTravel", UiCtlBtnProc, TEXT_TRAVEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
         {.code = CHILD_THUMB, .name = u"ImgThumb", .proc = UiCtlMapThumbProc, .param = &map},
-        {CHILD_DESCRIPTION, u"TxtDesc", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0,
-         &DESCRIPTION_PAGE},
+        {.code = CHILD_DESCRIPTION,
+         .name = u"TxtDesc",
+         .proc = UiCtlViewProc,
+         .styles = CTLVIEW_STYLE_SCROLL_RIGHT,
+         .param = &DESCRIPTION_PAGE},
         {CHILD_TITLE, u"TxtTitle", CtlTextProc, mission.nameText,
          CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE},
         {CHILD_TABARD, u"TabardAlliance", UiCtlTabardProc}};
     const UiChild DISTRICT_SELECTOR[] = {
+        // child, name in the form, proc, text, styles
         {CHILD_DISTRICT, u"District", UiCtlDistrictProc, TEXT_EMPTY, UI_DISTRICT_FULL_WIDTH}};
     if (!CreateChildren(COMMON_CONTROLS) || (!isGuildHall && !CreateChildren(DISTRICT_SELECTOR)) ||
         (hasPorts && !CreatePortList(mission.world)))

@@ -210,11 +210,13 @@ void CWorldMap::CreateControls() {
     const TextId mapName = ConstMissionGet(m_map).nameText;
     const bool hasMapName = !MissionCliIsObserver() && mapName != TEXT_NONE;
     const UiChild COMMON_CONTROLS[] = {
+        // child, name in the form, proc, text, styles
         {CHILD_ARROW, nullptr, UiCtlInstanceProc<CWorldArrow>},
         {CHILD_TITLE, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_CENTRE},
         {CHILD_CLOSE, nullptr, UiCtlBtnProc, TEXT_CLOSE, BUTTON_STYLE | CTLBTN_STYLE_CANCEL}};
     const UiChild LEAVE_BUTTON[] = {{CHILD_LEAVE_HALL, nullptr, UiCtlBtnProc, TEXT_LEAVE_HALL, BUTTON_STYLE}};
     const UiChild LOCAL_MAP_BUTTON[] = {
+        // child, name in the form, proc, text, styles
         {CHILD_LOCAL_BUTTON, nullptr, UiCtlBtnProc, TEXT_LOCAL_MAP, BUTTON_STYLE}};
     const CodedChar * title =
         hasMapName ? TextEncode(TEXT_WORLD_OF, {{TEXT_CODED1, TextEncode(mapName)}}) : TextEncode(TEXT_WORLD);

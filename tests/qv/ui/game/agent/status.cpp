@@ -104,7 +104,8 @@ TEST(AgentStatus, ClickSelectsAgentAndNotifiesOnce) {
     EventSpy<AgentSelect> selectSpy;
     harness.Click({150, 60});
     EXPECT_EQ(selectSpy.TakeCount(), 1u);
-    EXPECT_TRUE(selectSpy.last.agent == 5 && selectSpy.last.flags == (SELECT_BY_CLICK | SELECT_NO_ACTION));
+    EXPECT_TRUE(selectSpy.last.agent == 5 &&
+                selectSpy.last.flags == (SELECT_BY_CLICK | SELECT_NO_INTERACTION));
     EXPECT_EQ(s_pickedCount, 1u);
     FrameBroadcast(TargetChanged{.manualTarget = 5});
     EXPECT_EQ(s_pickedCount, 2u);

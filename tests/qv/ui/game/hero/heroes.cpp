@@ -151,7 +151,7 @@ TEST(Heroes, CommanderWindowsControlHeroesAndPets) {
     player.WaitUntil([=] { return CharCliAgentIsDead(ownAgent) && CamGetMode(CAM_MODE_DEAD); });
     constexpr AvMask DIM_ON_COMPASS = 0x40001;
     player.WaitUntil([=] { return AvFilter(ownAgent, DIM_ON_COMPASS); });
-    FrameBroadcast(AgentSelect{SELECT_NO_ACTION, GetFirstHero()->agent});
+    FrameBroadcast(AgentSelect{SELECT_NO_INTERACTION, GetFirstHero()->agent});
     player.WaitUntil([] { return AvGetFocusAgent() == GetFirstHero()->agent; });
     EXPECT_EQ(CharCliAgentGetControlled(), ownAgent);
     EXPECT_TRUE(CamGetMode(CAM_MODE_DEAD));

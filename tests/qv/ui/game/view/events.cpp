@@ -217,7 +217,8 @@ TEST(GameView, SurvivesRandomEvents) {
         case 34: return FrameBroadcast(TradeStart{getId()});
         case 35: return FrameBroadcast(TradeRequested{random.Below(2), PlayerId{getId() & 0xFF}});
         case 36:
-            return FrameBroadcast(AgentSelect{random.OneIn(2) ? SELECT_NO_ACTION : SELECT_BY_CLICK, getId()});
+            return FrameBroadcast(
+                AgentSelect{random.OneIn(2) ? SELECT_NO_INTERACTION : SELECT_BY_CLICK, getId()});
         case 37: return FrameBroadcast(HeroCommanderToggle{getId()});
         case 38: return FrameBroadcast(PetCommanderToggle{getId()});
         case 39: return FrameBroadcast(TemplateLoad{random.Below(2), getId()});

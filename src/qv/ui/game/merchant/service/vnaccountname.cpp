@@ -187,10 +187,15 @@ void CAccountName::OnCreate(FrameParam param) {
         {CHILD_EXIT, 280, 426, 94, 28, BOTTOM_RIGHT}};
     static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_KEEP_SELECTION, CtlFrameListSelProc};
     static constexpr UiChild CHILDREN[] = {
+        // child, name in the form, proc, text, styles
         {CHILD_HELP, nullptr, CtlTextMlProc, TextId{58767}},
         {CHILD_SET_BUTTON, nullptr, UiCtlBtnProc, TEXT_SET, CTLBTN_STYLE_PLAIN},
         {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
-        {CHILD_NAMES, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ROWS}};
+        {.code = CHILD_NAMES,
+         .name = nullptr,
+         .proc = UiCtlViewProc,
+         .styles = CTLVIEW_STYLE_SCROLL_RIGHT,
+         .param = &ROWS}};
     VnTab::OnCreate(param);
     if (!CreateChildren(CHILDREN)) return;
     FrameSetFormFromTable(Id(), u"VnAccountName", FORM_SIZE, static_cast<u32>(std::size(FORM)), FORM);

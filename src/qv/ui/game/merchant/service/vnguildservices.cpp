@@ -173,6 +173,7 @@ void CGuildServices::OnCreate(FrameParam param) {
                                          CtlFrameListSelProc};
     static constexpr CtlViewPage DESCRIPTION = {FRAME_STYLE_NONE, CtlTextMlProc};
     static constexpr UiChild CHILDREN[] = {
+        // child, name in the form, proc, text, styles
         {CHILD_HELP, nullptr, CtlTextProc, TextId{985}},
         {CHILD_BUY, nullptr, UiCtlBtnProc, TextId{982}, CTLBTN_STYLE_PLAIN},
         {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
@@ -180,8 +181,16 @@ void CGuildServices::OnCreate(FrameParam param) {
         {CHILD_NAME, nullptr, CtlTextProc},
         {CHILD_PRICE, nullptr, GmGoldProc, TEXT_EMPTY, GM_GOLD_NO_DRAG | GM_GOLD_AFFORDABLE},
         {CHILD_OWNED, nullptr, CtlTextProc, TEXT_OWNED, CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE},
-        {CHILD_DESCRIPTION, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &DESCRIPTION},
-        {CHILD_SERVICES, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ROWS}};
+        {.code = CHILD_DESCRIPTION,
+         .name = nullptr,
+         .proc = UiCtlViewProc,
+         .styles = CTLVIEW_STYLE_SCROLL_RIGHT,
+         .param = &DESCRIPTION},
+        {.code = CHILD_SERVICES,
+         .name = nullptr,
+         .proc = UiCtlViewProc,
+         .styles = CTLVIEW_STYLE_SCROLL_RIGHT,
+         .param = &ROWS}};
     if (!VERIFY(param.Is<ServiceOffer>())) return;
     const auto & offer = *param.As<ServiceOffer>();
     m_ownedServices = offer.ownedGuildServices;

@@ -58,7 +58,7 @@ private:
     }
     void UpdatePreview() {
         for (const u32 picker : {CHILD_COLORS, CHILD_EMBLEM, CHILD_PATTERN})
-            VnTabardCopyChoice(Child(picker), &m_tabard);
+            VnTabardReadChoice(Child(picker), &m_tabard);
         GmAgentDollSetTabard(Child(CHILD_DOLL), &m_tabard);
         UpdateBuyButton();
     }
@@ -104,6 +104,7 @@ void CGuildTabard::CreateChildrenForGuild() {
     constexpr u32 OWN_GUILD = 0;
     const GuildTabard * currentTabard = GuildCliGetTabard(OWN_GUILD);
     const UiChild children[] = {
+        // child, name in the form, proc, text, styles, class flags
         {CHILD_HELP, u"TxtHelp", CtlTextProc, TextId{1027}},
         {CHILD_DOLL, u"Doll", GmAgentDollProc},
         {CHILD_ZOOM, u"BtnZoom", VnArrowBtnProc, TEXT_EMPTY, BTN_STYLES, VN_ARROW_ZOOM},

@@ -87,6 +87,7 @@ class CColors final : public CPicker {
         const GmColorPick pick = {
             .colors = palette, .count = COLOR_COUNT_GUILD, .rows = 4, .areGuildColors = true};
         const UiChild children[] = {
+            // child, name in the form, proc, text, styles
             {EMBLEM, u"BtnEmblem", UiCtlBtnProc, TextId{1029}, BTN_STYLES | CTLBTN_STYLE_GROUP},
             {BACKGROUND, u"BtnBackground", UiCtlBtnProc, TextId{1030}, BTN_STYLES},
             {PATTERN, u"BtnPattern", UiCtlBtnProc, TextId{1031}, BTN_STYLES},
@@ -189,8 +190,11 @@ class CEmblems final : public CPicker {
 
     void CreateControls() override {
         static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_NATURAL_WIDTH, CtlFrameListSelProc};
-        static constexpr UiChild CHILDREN[] = {
-            {CHILD_EMBLEMS, u"Emblems", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_BOTTOM, 0, &ROWS}};
+        static constexpr UiChild CHILDREN[] = {{.code = CHILD_EMBLEMS,
+                                                .name = u"Emblems",
+                                                .proc = UiCtlViewProc,
+                                                .styles = CTLVIEW_STYLE_SCROLL_BOTTOM,
+                                                .param = &ROWS}};
         if (!CreateChildren(CHILDREN, u"VnGuildTabardEmblem")) return;
         FrameSubclass(Child(CHILD_EMBLEMS), UiCtlPanelSkinProc);
         CtlViewSetLineStep(Child(CHILD_EMBLEMS), 2 * static_cast<i32>(TILE_SIZE));
@@ -291,4 +295,4 @@ void VnTabardColorProc(const FrameMsg & msg) { UiCtlInstanceProc<CColors>(msg); 
 void VnTabardEmblemProc(const FrameMsg & msg) { UiCtlInstanceProc<CEmblems>(msg); }
 void VnTabardPatternProc(const FrameMsg & msg) { UiCtlInstanceProc<CPatterns>(msg); }
 void VnTabardShuffle(FrameId picker) { CtlCall(picker, &CPicker::Shuffle); }
-void VnTabardCopyChoice(FrameId picker, GuildTabard * tabard) { CtlCall(picker, &CPicker::WriteTo, tabard); }
+void VnTabardReadChoice(FrameId picker, GuildTabard * tabard) { CtlCall(picker, &CPicker::WriteTo, tabard); }

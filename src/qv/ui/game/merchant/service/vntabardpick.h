@@ -11,7 +11,7 @@ void VnTabardPatternProc(const FrameMsg & msg);
 struct VnTabardChanged {};  // notification of all three, only for the player's changes
 
 void VnTabardShuffle(FrameId picker);
-void VnTabardCopyChoice(FrameId picker, GuildTabard * tabard);  // writes only what this control edits
+void VnTabardReadChoice(FrameId picker, GuildTabard * tabard);  // writes only what this control edits
 
 // A button with an arrow. Class flags: its direction; 0: left.
 constexpr u32 VN_ARROW_FAR_LEFT = 0x1;

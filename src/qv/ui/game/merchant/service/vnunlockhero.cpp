@@ -129,6 +129,7 @@ void CUnlockHero::OnCreate(FrameParam param) {
                                          CtlFrameListSelProc};
     static constexpr CtlViewPage STORY = {FRAME_STYLE_NONE, CtlTextMlProc};
     static constexpr UiChild CHILDREN[] = {
+        // child, name in the form, proc, text, styles
         {CHILD_HELP, nullptr, CtlTextMlProc, TextId{54517}},
         {CHILD_POINTS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
         {CHILD_COST, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
@@ -137,8 +138,16 @@ void CUnlockHero::OnCreate(FrameParam param) {
         {CHILD_DOLL, nullptr, GmDollProc, TEXT_EMPTY, DOLL_STYLE_SAME_HEIGHT},
         {CHILD_NAME, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_CENTRE},
         {CHILD_PROFESSION, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_CENTRE},
-        {CHILD_STORY, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &STORY},
-        {CHILD_HEROES, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ROWS}};
+        {.code = CHILD_STORY,
+         .name = nullptr,
+         .proc = UiCtlViewProc,
+         .styles = CTLVIEW_STYLE_SCROLL_RIGHT,
+         .param = &STORY},
+        {.code = CHILD_HEROES,
+         .name = nullptr,
+         .proc = UiCtlViewProc,
+         .styles = CTLVIEW_STYLE_SCROLL_RIGHT,
+         .param = &ROWS}};
     VnTab::OnCreate(param);
     if (!CreateChildren(CHILDREN)) return;
     FrameSetFormFromTable(Id(), u"VnUnlockHero", FORM_SIZE, static_cast<u32>(std::size(FORM)), FORM);

@@ -110,10 +110,18 @@ void CUnlockItem::OnCreate(FrameParam param) {
         {CHILD_POINTS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
         {CHILD_UNUSED_UNLOCKS, nullptr, CtlTextMlProc, TEXT_EMPTY, FRAME_STYLE_RELAYOUT_PARENT},
         {CHILD_COST, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
-        {CHILD_DETAILS_PANE, nullptr, VnItemProc, TEXT_EMPTY, VN_ITEM_PANE, 0, &ITEM_KIND},
+        {.code = CHILD_DETAILS_PANE,
+         .name = nullptr,
+         .proc = VnItemProc,
+         .styles = VN_ITEM_PANE,
+         .param = &ITEM_KIND},
         {CHILD_UNLOCK, nullptr, UiCtlBtnProc, TextId{1072}, CTLBTN_STYLE_PLAIN},
         {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
-        {CHILD_ITEMS, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &GROUPS}};
+        {.code = CHILD_ITEMS,
+         .name = nullptr,
+         .proc = UiCtlViewProc,
+         .styles = CTLVIEW_STYLE_SCROLL_RIGHT,
+         .param = &GROUPS}};
     VnUpgradeBtnsAdd(&children, CHILD_TYPES);
     VnTab::OnCreate(param);
     if (!CreateChildren(children.data(), children.size(), nullptr)) return;

@@ -102,7 +102,7 @@ void CUnlockSkill::OnCreate(FrameParam param) {
     Listen<AccountFeatureChanged>(&CUnlockSkill::Refresh);
     const u32 profession = CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled());
     // The server sends the skills of this one first.
-    VnProfessionBtnCheck(Id(), CHILD_PROFESSIONS, profession);
+    VnProfessionBtnSelect(Id(), CHILD_PROFESSIONS, profession);
     ShowTitle(profession);
     Refresh();
 }
