@@ -174,7 +174,8 @@ class CMaterials final : public UiCtlInstance {
     void OnDrop(const FrameMsgDrop & drop) {
         HighlightSlot(NO_ELEMENT);
         if (drop.type == GM_DRAG_ITEM)
-            OnAddItem({static_cast<u32>(drop.data), (drop.modifiers & FRAME_MODIFIER_CTRL) != 0});
+            OnAddItem({.item = static_cast<u32>(drop.data),
+                       .isSplit = (drop.modifiers & FRAME_MODIFIER_CTRL) != 0});
     }
 
     void OnDraw(const FrameMsgDraw & draw) override {

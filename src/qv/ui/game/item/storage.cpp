@@ -31,9 +31,9 @@ constexpr u32 PAGES = ITEM_BAGS - BAG_STORAGE;  // item panes; also the page num
 
 // One pane per campaign, up to four, and those that the account has bought.
 u32 CountOwnPages() {
-    constexpr u32 NO_CAMPAIGN_BIT = 1, MAX_FREE_PAGES = 4, FEATURE_EXTRA_PAGES = 100, MAX_BOUGHT_PAGES = 9;
-    const u32 campaignMask = MissionCliGetChapterMask() & ~NO_CAMPAIGN_BIT;
-    return std::min(static_cast<u32>(std::popcount(campaignMask)) + 1, MAX_FREE_PAGES) +
+    constexpr u32 NO_CHAPTER_BIT = 1, MAX_FREE_PAGES = 4, FEATURE_EXTRA_PAGES = 100, MAX_BOUGHT_PAGES = 9;
+    const u32 chapterMask = MissionCliGetChapterMask() & ~NO_CHAPTER_BIT;
+    return std::min(static_cast<u32>(std::popcount(chapterMask)) + 1, MAX_FREE_PAGES) +
            std::min(AcctCliGetFeatureCount(FEATURE_EXTRA_PAGES), MAX_BOUGHT_PAGES);
 }
 
@@ -100,8 +100,8 @@ private:
     void OnTimer(const FrameMsgTimer &) override { CtlBtnClick(Id()); }
     void OnDrop(const FrameMsgDrop & drop) {
         if (!CanAcceptDrop(drop)) return;
-        const InvBagAddItem request = {static_cast<u32>(drop.data),
-                                       (drop.modifiers & FRAME_MODIFIER_CTRL) != 0};
+        const InvBagAddItem request = {.item = static_cast<u32>(drop.data),
+                                       .isSplit = (drop.modifiers & FRAME_MODIFIER_CTRL) != 0};
         if (request.isSplit) CtlBtnClick(Id());  // shows the pane that will receive the items
         if (const FrameId page = CtlPageGetPageFrame(FrameGetParent(Id()), static_cast<i32>(GetPage())))
             FrameSend(page, request);

@@ -183,7 +183,8 @@ void CTradeCart::OfferItem(u32 item) {
     constexpr TextId TEXT_HOW_MANY{1097}, TEXT_OFFER{1098};
     if (ItemCliGetQuantity(item) < 2) return Notify(TradeCartAdd{.item = item, .quantity = 1});
     DestroyChild(CHILD_PROMPT_QUANTITY);
-    const GmSplit split = {item, TextEncode(TEXT_HOW_MANY), TextEncode(TEXT_OFFER)};
+    const GmSplit split = {
+        .item = item, .title = TextEncode(TEXT_HOW_MANY), .button = TextEncode(TEXT_OFFER)};
     FrameSubclass(FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, CHILD_PROMPT_QUANTITY,
                               GmItemSplitProc, &split),
                   UiCtlDlgProc);

@@ -112,7 +112,11 @@ static HGrGeoset BuildChunkGeoset(Coord2u chunk, const GmMapExploredArea & explo
             for (const u16 corner : QUAD_INDICES) indices.Add(static_cast<u16>(firstVertex + corner));
         }
     static_assert(VERTICES < 0x10000);
-    return GrGeosetCreate({vertices.Count(), FORMAT, vertices.Data(), indices.Count(), indices.Data()});
+    return GrGeosetCreate({.vertexCount = vertices.Count(),
+                           .fvf = FORMAT,
+                           .vertices = vertices.Data(),
+                           .indexCount = indices.Count(),
+                           .indices = indices.Data()});
 }
 
 // Draws the image with the opacity of the ramp, times the opacity of the model.
@@ -120,9 +124,17 @@ static HGrMaterial CreateChunkMaterial(HGrTexture opacityRamp, HGrTexture image)
     constexpr u32 TEXTURE_INPUTS = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA;
     constexpr u32 CLAMP_FLAGS = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
     constexpr i32 EXPLORED_FRACTION_COORDS = 1;  // the second texture coordinate
-    const GrMaterialStage stages[] = {{TEXTURE_INPUTS | GR_STAGE_CONSTANT_ALPHA_2, opacityRamp, GR_TEXOP_LOAD,
-                                       GR_TEXOP_MODULATE, CLAMP_FLAGS, EXPLORED_FRACTION_COORDS},
-                                      {TEXTURE_INPUTS, image, GR_TEXOP_LOAD, GR_TEXOP_KEEP, CLAMP_FLAGS}};
+    const GrMaterialStage stages[] = {{.texArg = TEXTURE_INPUTS | GR_STAGE_CONSTANT_ALPHA_2,
+                                       .texture = opacityRamp,
+                                       .texColorOp = GR_TEXOP_LOAD,
+                                       .texAlphaOp = GR_TEXOP_MODULATE,
+                                       .texFlags = CLAMP_FLAGS,
+                                       .texArray = EXPLORED_FRACTION_COORDS},
+                                      {.texArg = TEXTURE_INPUTS,
+                                       .texture = image,
+                                       .texColorOp = GR_TEXOP_LOAD,
+                                       .texAlphaOp = GR_TEXOP_KEEP,
+                                       .texFlags = CLAMP_FLAGS}};
     return GrMaterialCreateStages(stages, GR_TEXOP_BLEND_ALPHA, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
 }
 
@@ -141,7 +153,7 @@ static MapTexture DecodeChunkTexture(HFile file) {
 
 bool GmMapChunks::BuildChunk(u32 index, FileWait wait) {
     Chunk & chunk = m_chunks[index];
-    if (wait == ONLY_IF_LOADED && !FileIsLoaded(chunk.file)) return false;
+    if (wait == ONLY_IF_LOADED && !FileIsLoaded(chunk.file)) return false;  // try again later
     const HandleOwner<HFile> file = std::move(chunk.file);
     if (!m_isMaterialSupported) return true;
     const MapTexture image = DecodeChunkTexture(file);

@@ -50,8 +50,11 @@ void MapQuads::Add(const Rect2f & rect, const Rect2f & textureRect) {
 }
 HGrGeoset MapQuads::CreateGeoset() const {
     if (m_indices.IsEmpty()) return nullptr;
-    return GrGeosetCreate(
-        {m_vertices.Count(), MAP_FVF, m_vertices.Data(), m_indices.Count(), m_indices.Data()});
+    return GrGeosetCreate({.vertexCount = m_vertices.Count(),
+                           .fvf = MAP_FVF,
+                           .vertices = m_vertices.Data(),
+                           .indexCount = m_indices.Count(),
+                           .indices = m_indices.Data()});
 }
 
 HGrModel GmMapBuildTileGrid(const MapTileGrid & grid, const HGrMaterial * materials) {
@@ -91,11 +94,12 @@ constexpr u32 RAMP_TEXELS = 32;  // from hidden to visible
 
 static HGrMaterial CreateFadeMaterial() {
     constexpr u32 SORT_LAST = 15;  // drawn on top
+    constexpr u32 BYTES_PER_TEXEL = 4, BLACK = 0xFF000000, GREY_STEP = 0x010101;
     const ImgBits bits = GrImageAlloc(GR_FORMAT_ARGB8888, {RAMP_TEXELS, RAMP_TEXELS}, 1);
     // Each row has one grey, from white at the top to black at the bottom.
     for (u32 texel = 0; texel < RAMP_TEXELS * RAMP_TEXELS; ++texel)
-        MemStore(bits[0] + usize{texel} * 4,
-                 0xFF000000 | (255 - 255 * (texel / RAMP_TEXELS) / (RAMP_TEXELS - 1)) * 0x010101);
+        MemStore(bits[0] + usize{texel} * BYTES_PER_TEXEL,
+                 BLACK | (255 - 255 * (texel / RAMP_TEXELS) / (RAMP_TEXELS - 1)) * GREY_STEP);
     const MapTexture texture =
         GrTextureCreate(bits, GR_FORMAT_ARGB8888, {RAMP_TEXELS, RAMP_TEXELS}, 1,
                         GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
@@ -125,7 +129,11 @@ static HGrGeoset CreateFadeGeoset(const Rect2f & rect, f32 fadeWidth, const Rect
     static constexpr u16 INDICES[] = {0, 1, 3,  0,  3,  2,  4, 5,  7,  4, 7,  6,  0,  5,  9,  0,
                                       9, 8, 10, 11, 7,  10, 7, 2,  12, 0, 2,  12, 2,  14, 13, 15,
                                       5, 5, 15, 7,  12, 13, 5, 12, 5,  0, 14, 2,  15, 2,  7,  15};
-    return GrGeosetCreate({ArrayLength(vertices), MAP_FVF, vertices, ArrayLength(INDICES), INDICES});
+    return GrGeosetCreate({.vertexCount = ArrayLength(vertices),
+                           .fvf = MAP_FVF,
+                           .vertices = vertices,
+                           .indexCount = ArrayLength(INDICES),
+                           .indices = INDICES});
 }
 
 void MapEdgeFade::Build(const Rect2f & rect, f32 fadeWidth, const Rect2f & coveredRect) {

@@ -41,7 +41,7 @@ private:
         if (m_isEmbedded) GmMapDrawCallout(Id(), draw, m_calloutTip);
     }
     void OnSize(const FrameMsgSize & msg) override { m_camera->SetSize(msg.size); }
-    void OnBeforeRender(const FrameMsgBeforeRender & frame) override;
+    void OnBeforeRender(const FrameMsgBeforeRender & render) override;
     void OnRender(const FrameMsgRender & render) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
     void OnMouseMove(const FrameMsgMouseMove & mouse) override;
@@ -147,10 +147,10 @@ void CMapWindow::FollowPlayer(f32 seconds) {
     }
 }
 
-void CMapWindow::OnBeforeRender(const FrameMsgBeforeRender & frame) {
-    m_camera->AnimateCentre(frame.seconds);
-    FollowPlayer(frame.seconds);
-    for (const GmMapLayerOwner & layer : m_layers) layer->Update(frame.seconds);
+void CMapWindow::OnBeforeRender(const FrameMsgBeforeRender & render) {
+    m_camera->AnimateCentre(render.seconds);
+    FollowPlayer(render.seconds);
+    for (const GmMapLayerOwner & layer : m_layers) layer->Update(render.seconds);
 }
 
 // --- Drawing ----------------------------------------------------------------------------------------

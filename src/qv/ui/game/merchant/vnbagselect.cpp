@@ -13,7 +13,7 @@ namespace {
 constexpr Coord2f BTN_SIZE = {32, 32};
 UiArtList s_bagIcons(VN_ART_BAGS);
 
-u32 GetFirstBagCell(u32 bag) {  // index into VN_ART_BAGS
+u32 GetFirstIconCell(u32 bag) {  // index into VN_ART_BAGS
     constexpr u32 CELLS_PER_BAG = 4, EQUIPPED_ROW = 4;
     return CELLS_PER_BAG * (bag == VN_BAG_EQUIPPED ? EQUIPPED_ROW
                             : bag == BAG_EQUIPMENT ? u32{BAG_BACKPACK}  // looks like a backpack
@@ -33,7 +33,7 @@ void BagButtonProc(const FrameMsg & msg) {
         // 0: normal, 1: pushed or disabled, 2: checked, 3: checked and pushed
         const u32 stateCell =
             !FrameIsEnabled(msg.frame) ? 1 : 2 * CtlBtnIsChecked(msg.frame) + CtlBtnIsPushed(msg.frame);
-        s_bagIcons.Draw(msg.frame, request.rect, GetFirstBagCell(FrameGetChildId(msg.frame)) + stateCell,
+        s_bagIcons.Draw(msg.frame, request.rect, GetFirstIconCell(FrameGetChildId(msg.frame)) + stateCell,
                         request.layer, request.model);
         if (FrameHasMouseFocus(msg.frame))
             UiArtDraw(msg.frame, request.rect, SKIN_HOVER, request.layer, UI_ART_MODULATE);

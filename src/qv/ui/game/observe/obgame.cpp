@@ -87,8 +87,8 @@ private:
 
 class CCard final : public UiCtlInstance {
 public:
-    void SetGame(u32 key) {
-        const ObserveGame * const game = MissionCliObserveFind(key);
+    void SetGame(u32 gameKey) {
+        const ObserveGame * const game = MissionCliObserveFind(gameKey);
         for (const UiChild & child : CHILDREN) FrameShow(Child(child.code), game != nullptr);
         FrameKillTimer(Id(), TIMER_REFRESH);
         if (!game) return;

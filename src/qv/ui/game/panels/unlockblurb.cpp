@@ -83,6 +83,7 @@ bool IsValid(const GmUnlock & unlock) {
 void UnlockBlurbProc(const FrameMsg & msg) { UiCtlInstanceProc<CUnlockBlurb>(msg); }
 
 void CUnlockBlurb::OnCreate(FrameParam param) {
+    constexpr f32 MIN_DISPLAY_SECONDS = 6;
     GmQueuedText::OnCreate(param);
     if (!VERIFY(param.Is<GmUnlock>())) return;
     const auto & unlock = *param.As<GmUnlock>();
@@ -94,7 +95,7 @@ void CUnlockBlurb::OnCreate(FrameParam param) {
     case GmUnlock::SKILL: content = CreateSkillContent(unlock); break;
     case GmUnlock::MISSION: content = CreateMapContent(unlock); break;
     }
-    m_minSeconds = 6;
+    m_minSeconds = MIN_DISPLAY_SECONDS;
     m_chatLine = content.chatLine;
     m_hasText = content.text != nullptr;
     if (!m_hasText) SetSeconds(m_minSeconds);
@@ -118,6 +119,7 @@ void CUnlockBlurb::AddText(u32 childCode, u32 textStyle, const CodedChar * text)
 CUnlockBlurb::Content CUnlockBlurb::CreateHeroContent(const GmUnlock & unlock) {
     constexpr u32 WHITE = 0xFFFFFFFF, NO_AGENT = 0;
     constexpr bool NO_TURNING = false, NO_CURSOR = false, IS_IMMEDIATE = true;
+    // At the origin. The model and its scale are not needed.
     const HandleOwner<HComposite> hero =
         CpsCreateMonsterById(NO_AGENT, AcctCliGetHeroClass(unlock.id), {}, nullptr, nullptr);
     const FrameId doll =

@@ -129,6 +129,7 @@ void CQuestPage::ShowObjectives(std::u16string_view text) {
         if (hasPrefix) text.remove_prefix(prefix.size());
         return hasPrefix;
     };
+    constexpr u32 ANY_CODE = 0;  // the rows are never looked up
     // Each objective begins with a tag: {sc} if it is done, else {s}.
     CtlFrameListClear(Child(CHILD_OBJECTIVES));
     while (!text.empty()) {
@@ -137,8 +138,8 @@ void CQuestPage::ShowObjectives(std::u16string_view text) {
         if (text.empty()) break;
         const std::u16string objectiveText(text.substr(0, text.find(u'{', 1)));
         const ObjectiveParams params = {TextEncode(TEXT_PLAIN, {{TEXT_STR1, objectiveText.c_str()}}), isDone};
-        CtlFrameListAddItem(Child(CHILD_OBJECTIVES), FRAME_STYLE_NONE, 0, UiCtlInstanceProc<CObjectiveRow>,
-                            &params);
+        CtlFrameListAddItem(Child(CHILD_OBJECTIVES), FRAME_STYLE_NONE, ANY_CODE,
+                            UiCtlInstanceProc<CObjectiveRow>, &params);
         text.remove_prefix(objectiveText.size());
     }
 }

@@ -60,7 +60,7 @@ class CScoreBox final : public UiCtlInstance {
     void RefreshValue(const ScoreDisplay & display, Highlight highlight);
     void RefreshIcon(u32 icon, u32 team);
     void RefreshTimer();
-    FrameId SetChildText(u32 childCode, const CodedChar * text, u32 color, u32 style);
+    FrameId SetChildText(u32 childCode, const CodedChar * text, u32 color, u32 textStyle);
     FrameId GetValueFrame() const { return Child(CHILD_VALUE) ? Child(CHILD_VALUE) : Child(CHILD_TIMER); }
     f32 GetIconWidth() const { return Child(CHILD_ICON) ? ICON_SIZE : 0; }
     Coord2f CalcValueSize(f32 boxWidth) const;
@@ -94,10 +94,10 @@ void CScoreBox::Refresh(const ScoreDisplayChanged & changed, Highlight highlight
     FrameRelayout(Id());
 }
 
-FrameId CScoreBox::SetChildText(u32 childCode, const CodedChar * text, u32 color, u32 style) {
+FrameId CScoreBox::SetChildText(u32 childCode, const CodedChar * text, u32 color, u32 textStyle) {
     FrameId child = Child(childCode);
     if (!child) child = FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_CENTRE, childCode, CtlTextProc);
-    FrameSetTextStyle(child, style);
+    FrameSetTextStyle(child, textStyle);
     CtlTextSetTextFlags(child, GR_FONT_OUTLINE);
     CtlTextSetColor(child, color);
     if (text) CtlTextSetCodedText(child, text);

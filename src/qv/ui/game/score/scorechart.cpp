@@ -128,10 +128,10 @@ void CChartLines::DrawTeamLine(const Coord2f & size, u32 team) {
     struct Vertex {
         f32 x, y, z, u, v;
     };
-    const auto getNormal = [&](usize from) {
-        const Coord2f a = points[from], b = points[from + 1];
-        const f32 length = std::hypot(b.x - a.x, b.y - a.y);
-        return Coord2f{(a.y - b.y) / length, (b.x - a.x) / length};
+    const auto getNormal = [&](usize segment) {
+        const Coord2f start = points[segment], end = points[segment + 1];
+        const f32 length = std::hypot(end.x - start.x, end.y - start.y);
+        return Coord2f{(start.y - end.y) / length, (end.x - start.x) / length};
     };
     std::vector<Vertex> vertices;
     std::vector<u16> indices;

@@ -176,7 +176,7 @@ void CCode::InsertLink() {
 }
 
 void CCode::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 MIN_BUTTON_WIDTH = 100, GAP = 4, MAX_SKILLS_WIDTH = 300, EDIT_WIDTH = 300;
+    constexpr f32 MIN_BUTTON_WIDTH = 100, GAP = 4, MAX_SKILLS_WIDTH = 300, FIELD_WIDTH = 300;
     const f32 halfLine = FrameGetFontHeight(Id()) / 2;
     f32 x = msg.size.x, height = 0;
     for (const u32 button : {CHILD_CLOSE, CHILD_SAVE, CHILD_LOAD, CHILD_LINK}) {
@@ -189,10 +189,10 @@ void CCode::OnSize(const FrameMsgSize & msg) {
     f32 y = height + halfLine;
     const f32 labelWidth =
         std::max(FrameCalcSize(Child(CHILD_CODE_LABEL)).x, FrameCalcSize(Child(CHILD_NAME_LABEL)).x);
-    const auto addRow = [&](u32 label, u32 edit) {
-        const Coord2f labelSize = FrameCalcSize(Child(label)), fieldSize = FrameCalcSize(Child(edit));
+    const auto addRow = [&](u32 label, u32 field) {
+        const Coord2f labelSize = FrameCalcSize(Child(label)), fieldSize = FrameCalcSize(Child(field));
         FrameSetRect(Child(label), {0, y + (fieldSize.y - labelSize.y) / 2}, labelSize);
-        FrameSetRect(Child(edit), {labelWidth + GAP, y}, {EDIT_WIDTH, fieldSize.y});
+        FrameSetRect(Child(field), {labelWidth + GAP, y}, {FIELD_WIDTH, fieldSize.y});
         y += fieldSize.y + halfLine;
     };
     addRow(CHILD_CODE_LABEL, CHILD_CODE);

@@ -171,7 +171,8 @@ void CGmItemActions::OnItemMove(const ItemMove & move) {
     constexpr TextId TEXT_HOW_MANY{32942}, TEXT_MOVE{32945};
     if (!move.promptsAmount)
         return GmItemMoveToBag(move.item, ItemCliGetQuantity(move.item), move.bag, move.slot);
-    const GmSplit split = {move.item, TextEncode(TEXT_HOW_MANY), TextEncode(TEXT_MOVE)};
+    const GmSplit split = {
+        .item = move.item, .title = TextEncode(TEXT_HOW_MANY), .button = TextEncode(TEXT_MOVE)};
     if (const FrameId amountDialog = OpenAmountDialog(CHILD_MOVE_AMOUNT, GmItemSplitProc, split))
         GmSplitSetTarget(amountDialog, {move.bag, move.slot});
 }
@@ -181,7 +182,8 @@ void CGmItemActions::DropItem(u32 item) {
     constexpr u32 SINGLE_ITEM = 1;
     if (!ItemCliValidate(item)) return;
     if (ItemCliGetQuantity(item) > 1) {
-        const GmSplit split = {item, TextEncode(TEXT_HOW_MANY), TextEncode(TEXT_DROP)};
+        const GmSplit split = {
+            .item = item, .title = TextEncode(TEXT_HOW_MANY), .button = TextEncode(TEXT_DROP)};
         OpenAmountDialog(CHILD_DROP_AMOUNT, GmItemSplitProc, split);
         return;
     }
@@ -251,7 +253,10 @@ void CGmItemActions::OnSalvageOffered(const SalvageOffered & offered) {
 
 void CGmItemActions::OnUpgradeReady() {
     const ItemOperation & operation = ItemCliGetOperation();
-    const GmUpgrade upgrade = {operation.item, operation.tool, operation.currentUpgrade, operation.kind};
+    const GmUpgrade upgrade = {.item = operation.item,
+                               .component = operation.tool,
+                               .currentUpgrade = operation.currentUpgrade,
+                               .kind = operation.kind};
     if (!OpenWindow(GM_WINDOW_UPGRADE, &upgrade)) ItemCliUpgradeCancel();
 }
 

@@ -172,19 +172,21 @@ void CGmMaster::LogPropUnderCursor() {
 }
 
 void CGmMaster::ExamineSelectedAgent() {
+    constexpr bool IS_MONITORED = true;
     char command[32];
     char16_t wideCommand[ArrayLength(command)];
     std::snprintf(command, sizeof command, "/.examine %u", AvSelectGetTarget());
     std::copy(std::begin(command), std::end(command), wideCommand);
     SendChatCommand(wideCommand);
-    AvCharMonitor(AvSelectGetTarget(), true);
+    AvCharMonitor(AvSelectGetTarget(), IS_MONITORED);
 }
 
 void CGmMaster::ToggleExamineMode() {
+    constexpr bool IS_MONITORED = false;
     m_isExamining = !m_isExamining;
     TArray<u32> characters;
     if (!m_isExamining) AvEnumAgents(AV_TYPE_CHAR, &characters);
-    for (const u32 agent : characters) AvCharMonitor(agent, false);
+    for (const u32 agent : characters) AvCharMonitor(agent, IS_MONITORED);
     CommPostCodedText(CHAT_NOTICE,
                       TextEncode(TEXT_PLAIN, {{TEXT_STR1, m_isExamining ? u"Examine mode enabled."
                                                                         : u"Examine mode disabled."}}));

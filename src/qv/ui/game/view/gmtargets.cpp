@@ -89,7 +89,12 @@ void CGmTargets::OnPrefFlag(const PrefMsgFlag & pref) {
 
 // The options decide which names are visible; holding a key inverts them.
 void CGmTargets::UpdateNameMask() {
-    constexpr AvMask OTHERS_IN_OUTPOST = 0x6A0, OTHERS_IN_MISSION = 0x693 | AV_MASK_NEUTRAL_LAST;
+    constexpr AvMask ITEMS_AND_GADGETS = AV_TYPE_ITEM | AV_TYPE_GADGET;
+    constexpr AvMask OTHERS_IN_OUTPOST =
+        ITEMS_AND_GADGETS | AvAllegianceMask(CHAR_NEUTRAL) | AV_MASK_HENCHMEN;
+    constexpr AvMask OTHERS_IN_MISSION = ITEMS_AND_GADGETS | AvAllegianceMask(CHAR_SELF) |
+                                         AvAllegianceMask(CHAR_ANIMAL) | AvAllegianceMask(CHAR_ALLY) |
+                                         AvAllegianceMask(CHAR_NEUTRAL) | AV_MASK_NEUTRAL_LAST;
     const auto isKeyHeld = [this](u32 action) { return FrameOwnsKeyPress(FrameGetParent(Id()), action); };
     const auto areNamesShown = [&](PrefFlag namesPref, u32 action) {
         return isKeyHeld(CONST_KEY_SHOW_ALL) || isKeyHeld(action) != (PrefGetFlag(namesPref) != 0);
@@ -101,7 +106,11 @@ void CGmTargets::UpdateNameMask() {
 }
 
 void CGmTargets::UpdateDetailMask() {
-    constexpr AvMask DEFAULT_MASK = 0x404, MATCH_MASK = 0x249F | AV_MASK_NEUTRAL_LAST;
+    constexpr AvMask DEFAULT_MASK = AV_TYPE_ITEM | AV_MASK_MARKED;
+    constexpr AvMask MATCH_MASK = DEFAULT_MASK | AvAllegianceMask(CHAR_SELF) | AvAllegianceMask(CHAR_ANIMAL) |
+                                  AvAllegianceMask(CHAR_ENEMY) | AvAllegianceMask(CHAR_ALLY) |
+                                  AvAllegianceMask(CHAR_NEUTRAL) | AvMaskExcludeDead(CHAR_ENEMY) |
+                                  AV_MASK_NEUTRAL_LAST;
     const bool highlightsMatch = m_isInMission && MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP &&
                                  PrefGetFlag(PREF_FLAG_TARGET_HIGHLIGHT);
     AvSetDetailMask(highlightsMatch ? MATCH_MASK | GetSelfExclusionMask() : DEFAULT_MASK);

@@ -131,7 +131,8 @@ void LocationImageChooser::AddSealIcon() {
     struct SealRange {
         u32 type, first, end;
     };
-    constexpr SealRange SEAL_RANGES[] = {{MISSION_TYPE_ARENA, 10, 15},
+    constexpr SealRange SEAL_RANGES[] = {// map type, first seal, end of the range
+                                         {MISSION_TYPE_ARENA, 10, 15},
                                          {MISSION_TYPE_MATCH_OF_PARTIES, 10, 15},
                                          {MISSION_TYPE_BATTLE_OUTPOST, 10, 15},
                                          {MISSION_TYPE_GUILD_HALL, 15, 16},
@@ -165,7 +166,8 @@ void LocationImageChooser::AddCommonIcons() {
     if (m_params.isZoomedOut) return AddSealIcon();
     switch (m_type) {
     case MISSION_TYPE_EXPLORABLE:
-        if (m_params.isHardMode) AddIcon(LOCATION_EXPLORABLE, !CharCliMapIsCleared(m_map));
+        if (m_params.isHardMode)
+            AddIcon(LOCATION_EXPLORABLE, !CharCliMapIsCleared(m_map));  // image 0: cleared
         return;
     case MISSION_TYPE_MISSION: return AddCommonMissionIcons();
     case MISSION_TYPE_LANDMARK: return AddLandmarkIcon(LOCATION_LANDMARK, LOCATION_HARD_LANDMARK);

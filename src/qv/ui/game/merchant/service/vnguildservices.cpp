@@ -234,9 +234,9 @@ void CGuildServices::Refresh() {
 
 void CGuildServices::UpdateBuyButton(u32 service) {
     constexpr TextId TEXT_ALREADY_OWNED{984};
-    constexpr bool IS_READY = true;
+    constexpr bool NOT_READY = false, IS_READY = true;
     if (m_requestedService < GUILD_SERVICES || service >= GUILD_SERVICES)
-        return SetButtonState(CHILD_BUY, !IS_READY, nullptr);
+        return SetButtonState(CHILD_BUY, NOT_READY, nullptr);
     const CodedChar * name = TextEncode(SERVICES[service].name);
     SetButtonState(CHILD_BUY, IS_READY,
                    IsOwned(service) ? TextEncode(TEXT_ALREADY_OWNED, {{TEXT_CODED1, name}})

@@ -218,6 +218,7 @@ void CUnlockHero::SelectHero(u32 hero) {
         const ConstHero & heroData = ConstHeroGet(hero);
         constexpr u32 NO_AGENT = 0;
         const auto & [modelFile, dyeOrClass] = heroOffer.model;  // without a file: a character class
+        // At the origin. The model and its scale are not needed.
         const HandleOwner<HComposite> body(
             modelFile ? CpsCreateMonster(modelFile, dyeOrClass, {}, nullptr, nullptr)
                       : CpsCreateMonsterById(NO_AGENT, dyeOrClass, {}, nullptr, nullptr));

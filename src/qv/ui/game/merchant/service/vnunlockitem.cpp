@@ -158,7 +158,7 @@ FrameId CUnlockItem::AddGroup(u32 group) {
     const bool isOpen =
         group == GROUP_FOR_ALL || group == CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled());
     const TextId name = group != GROUP_FOR_ALL ? ConstCharGetProfessionName(group) : TEXT_FOR_ALL;
-    const GmGroup groupParams = {TextEncode(name), isOpen, nullptr, CtlFrameListSelProc};
+    const GmGroup groupParams = {.name = TextEncode(name), .isOpen = isOpen, .listProc = CtlFrameListSelProc};
     return CtlFrameListAddItem(Child(CHILD_ITEMS), GM_GROUP_NO_INDENT, group, GmGroupProc, &groupParams);
 }
 
