@@ -50,10 +50,11 @@ CAgent::~CAgent() {
 }
 
 void CAgent::EnterOrLeaveGrid() {
+    constexpr u32 NO_DELAY = 0;
     const u32 now = Now();
     const AgentPoint point = PointAt(now);
     UpdateGrid(now, point);
-    if (IsMoving()) m_timeObstacleEvent = m_timeRadiusEvent = AddDelay(now, 0);
+    if (IsMoving()) m_timeObstacleEvent = m_timeRadiusEvent = AddDelay(now, NO_DELAY);
     UpdateNeighbours(now, point, RECALCULATE);
     Schedule(now);
 }

@@ -252,8 +252,10 @@ FrameId FrameCreate(FrameId parentId, u32 styles, u32 childCode, FrameProc proc,
 }
 
 void FrameMakeRoot() {
+    constexpr Frame * NO_PARENT = nullptr;
+    constexpr const char16_t * NO_NAME = nullptr;
     constexpr u32 NO_STYLES = 0, NO_CHILD_CODE = 0;
-    s_root = CreateWithoutClasses(nullptr, NO_STYLES, NO_CHILD_CODE, nullptr);
+    s_root = CreateWithoutClasses(NO_PARENT, NO_STYLES, NO_CHILD_CODE, NO_NAME);
     FrameSetStates(s_root, FRAME_STATE_CREATED);
 }
 

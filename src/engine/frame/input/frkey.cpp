@@ -252,7 +252,8 @@ void FramePressKey(const EventKey & event) {
 void FrameForwardKey(FrameId id, const FrameKey & key) {
     if (!id || id != FrameGetFocus() || key.key >= OS_KEYS || key.key == OS_KEY_TAB) return;
     const EventKey event = {key.key, key.isRepeat, key.modifiers};
-    const KeyTarget target = FindKeyTarget(event, nullptr);
+    constexpr Frame * NO_FOCUS = nullptr;
+    const KeyTarget target = FindKeyTarget(event, NO_FOCUS);
     if (target.frame && target.frame != s_focus) SendKeyDown(event, target);
 }
 
@@ -294,7 +295,8 @@ static bool WasKeySentElsewhere() {
 
 static void OnChar(const EventHdr *, const void * data) {
     const auto & event = *static_cast<const EventChar *>(data);
-    const KeyTarget target = FindRegisteredTarget(KEY_ANY_CHAR, KEY_ANY_CHAR, 0);
+    constexpr u32 NO_MODIFIERS = 0;
+    const KeyTarget target = FindRegisteredTarget(KEY_ANY_CHAR, KEY_ANY_CHAR, NO_MODIFIERS);
     if (target.frame) {
         if (!event.repeat || (target.flags & FRAME_KEY_REPEAT)) SendTypedChar(target.frame, event);
         return;

@@ -15,8 +15,8 @@ static DdiResult ExecuteOnBackEnd(GrInterface interfaceId, u32 deviceId, u32 byt
     }
 }
 
-DdiResult DdiExecute(GrInterface interfaceId, u32 deviceId, const GrCommand * record) {
-    return ExecuteOnBackEnd(interfaceId, deviceId, record->size, record);
+DdiResult DdiExecute(GrInterface interfaceId, u32 deviceId, const GrCommand * command) {
+    return ExecuteOnBackEnd(interfaceId, deviceId, command->size, command);
 }
 
 GrQueues::GrQueues() {

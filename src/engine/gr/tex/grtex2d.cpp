@@ -6,12 +6,14 @@
 #include "engine/gr/tex/grtex2dint.h"
 
 static constexpr u32 CURSOR_SIDE = 32;
+static constexpr const u32 * NO_ROW_PADDING = nullptr;  // instead of the pitches of the levels
 static constexpr u32 RENDER_TARGET_FLAGS =
     DDI_TEXTURE_RENDER_TARGET | GR_TEXTURE_FORCE_MIP_LEVELS | GR_TEXTURE_NO_DETAIL_REDUCTION;
 
 static void DecodeFileImage(const void * data, u32 bytes, GrFileImage * image) {
+    constexpr u32 ** NO_PALETTE = nullptr;
     ImgBits bits;
-    GrImageDecode(data, bytes, &bits, nullptr, &image->format, &image->dims, &image->levels);
+    GrImageDecode(data, bytes, &bits, NO_PALETTE, &image->format, &image->dims, &image->levels);
     image->bits = bits;
 }
 
@@ -40,7 +42,7 @@ void GrTexture2dData::CopyBits(ImgBits source, u32 levels) {
     if (!AllocBits(0)) return;
     levels = std::min(levels, m_levels);
     ImgBlt({.bits = m_bits, .format = m_format}, {.bits = source, .format = m_format}, m_dims, levels);
-    if (levels < m_levels) ImgMipGenerate(m_bits, m_format, m_dims, nullptr, levels, m_levels);
+    if (levels < m_levels) ImgMipGenerate(m_bits, m_format, m_dims, NO_ROW_PADDING, levels, m_levels);
 }
 
 static bool IsCursorOfWrongSize(u32 flags, Coord2u dims) {
@@ -65,7 +67,8 @@ void GrTexture2dData::SetBits(ImgBits bits, GrFormat format, Coord2u dims, u32 s
     if (takesOwnership && IsUsableBlock(bits, format, dims, sourceLevels, m_levels)) {
         m_bits = bits;
         m_bits[m_levels] = nullptr;  // further levels of the block are uninitialised
-        if (sourceLevels < m_levels) ImgMipGenerate(m_bits, format, dims, nullptr, sourceLevels, m_levels);
+        if (sourceLevels < m_levels)
+            ImgMipGenerate(m_bits, format, dims, NO_ROW_PADDING, sourceLevels, m_levels);
     } else {
         CopyBits(bits, sourceLevels);
         if (takesOwnership) MemFree(bits);
@@ -97,7 +100,9 @@ void GrTexture2dData::SetPlaceholder() {
     u8 block[8];
     MemCopy(block, Placeholder(), sizeof(block));
     u8 * levels[] = {block, nullptr};
-    SetBits(levels, GR_PLACEHOLDER_FORMAT, GR_PLACEHOLDER_DIMS, 1, 0, GR_COPY_PIXELS);
+    constexpr u32 SOURCE_LEVELS = 1, REQUESTED_LEVELS = 0;
+    SetBits(levels, GR_PLACEHOLDER_FORMAT, GR_PLACEHOLDER_DIMS, SOURCE_LEVELS, REQUESTED_LEVELS,
+            GR_COPY_PIXELS);
 }
 
 void GrTexture2dData::EnsureBits(bool wait) {
