@@ -14,7 +14,12 @@ void EventTimers::AddTimer(u32 nowMs, f32 seconds, EventHandlerProc handler, voi
     const i32 delay = ms > -MAX_DELAY_MS && ms < MAX_DELAY_MS ? static_cast<i32>(ms)
                       : ms > 0                                ? MAX_DELAY_MS
                                                               : 0;
-    m_timers.Insert(new Timer{handler, param, nowMs, m_runNumber, m_chainLength, {}},
+    m_timers.Insert(new Timer{.handler = handler,
+                              .param = param,
+                              .startMs = nowMs,
+                              .runNumber = m_runNumber,
+                              .chainLength = m_chainLength,
+                              .link = {}},
                     nowMs + static_cast<u32>(delay));
 }
 

@@ -51,10 +51,12 @@ void FrameSubscribeType(FrameId id, const void * type) {
     if (!frame || frame->isTearingDown || FindSubscription(frame, type)) return;
     Subscribers * subscribers = s_subscribersByType.Find(type);
     if (!subscribers) {
-        subscribers = s_allSubscribers.emplace_back(new Subscribers{type, {}, {}}).get();
+        subscribers =
+            s_allSubscribers.emplace_back(new Subscribers{.type = type, .link = {}, .list = {}}).get();
         s_subscribersByType.Add(subscribers);
     }
-    auto * subscription = new FrameSubscription{frame, type, {}, {}};
+    auto * subscription =
+        new FrameSubscription{.frame = frame, .type = type, .typeLink = {}, .frameLink = {}};
     subscribers->list.LinkTail(subscription);
     frame->subscriptions.LinkTail(subscription);
 }

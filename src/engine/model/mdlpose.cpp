@@ -57,9 +57,9 @@ struct KeyPosition {
 
 static KeyPosition FindKeyPosition(const f32 * times, u32 count, f32 time) {
     const u32 next = static_cast<u32>(std::upper_bound(times, times + count, time) - times);
-    if (!next) return {0, 0};
-    if (next == count) return {count - 1, 0};
-    return {next - 1, (time - times[next - 1]) / (times[next] - times[next - 1])};
+    if (!next) return {.key = 0, .weight = 0};
+    if (next == count) return {.key = count - 1, .weight = 0};
+    return {.key = next - 1, .weight = (time - times[next - 1]) / (times[next] - times[next - 1])};
 }
 
 void MdlPoseReset(u32 boneCount, u32 meshCount, MdlPose * pose) {

@@ -112,14 +112,16 @@ void CTextDecoder::DecodeParam(Params * params) {
         const char16_t * textStart = m_cursor;
         const char16_t * textEnd = TextReadLiteral(&m_cursor);
         if (!std::exchange(params->hasText[type - TEXT_STR1], true))
-            params->texts[type - TEXT_STR1] = {textStart, 0, static_cast<u32>(textEnd - textStart)};
+            params->texts[type - TEXT_STR1] = {
+                .coded = textStart, .start = 0, .count = static_cast<u32>(textEnd - textStart)};
         return;
     }
     case TEXT_PARAM_CODED: {
         const u32 outputStart = OutputLength();
         DecodeString(WORD_CLOSE);
         if (!std::exchange(params->hasText[type - TEXT_CODED1], true))
-            params->texts[type - TEXT_CODED1] = {nullptr, outputStart, OutputLength() - outputStart};
+            params->texts[type - TEXT_CODED1] = {
+                .coded = nullptr, .start = outputStart, .count = OutputLength() - outputStart};
         return;
     }
     default: {

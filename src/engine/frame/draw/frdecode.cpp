@@ -45,7 +45,7 @@ void FrameDecodeText(FrameId id, const CodedChar * codedText, uptr param) {
     Frame * frame = FrameFromId(id);
     if (!frame) return;
     FrameCancelDecode(id, param);
-    auto * request = new FrameDecode{frame, param, {}};
+    auto * request = new FrameDecode{.frame = frame, .param = param, .link = {}};
     frame->text.decodes.LinkTail(request);
     const FrameDecode * const previousRequest = std::exchange(s_currentRequest, request);
     TextDecode(codedText, OnTextDecoded, request);

@@ -71,7 +71,8 @@ void FrameFadeOpacity(FrameId id, f32 source, f32 target, f32 seconds, FrameFade
     if (flags & FRAME_FADE_FROM_SOURCE) FrameSetOpacity(id, source);
     if (frame->IsDestroyed()) return;
     FrameContentPart & content = frame->content;
-    FrameFadeState fade = {source, target, seconds, 0, flags};
+    FrameFadeState fade = {
+        .source = source, .target = target, .durationSeconds = seconds, .elapsedSeconds = 0, .flags = flags};
     fade.elapsedSeconds = GetFadeTimeAtOpacity(fade, content.opacity);
     content.fade = std::make_unique<FrameFadeState>(fade);
     content.fadeLink.Unlink();

@@ -120,9 +120,12 @@ static const LoadedFont & GetLoadedFont(u32 fontIndex) {
     LoadedFont & loaded = GetOrAddElement(s_fonts.loadedFonts, registeredIndex);
     if (!loaded.handle)
         loaded =
-            registeredFont ? LoadFont(*registeredFont) : LoadedFont{GrFontCreateDefault(), DEFAULT_HEIGHT, 0};
+            registeredFont
+                ? LoadFont(*registeredFont)
+                : LoadedFont{.handle = GrFontCreateDefault(), .lineHeight = DEFAULT_HEIGHT, .fontFlags = 0};
     if (registeredIndex == fontIndex || fontIndex >= MAX_INDEX) return loaded;
-    const LoadedFont sharedFont = {HandleDuplicate(loaded.handle), loaded.lineHeight, 0};
+    const LoadedFont sharedFont = {
+        .handle = HandleDuplicate(loaded.handle), .lineHeight = loaded.lineHeight, .fontFlags = 0};
     return GetOrAddElement(s_fonts.loadedFonts, fontIndex) = sharedFont;
 }
 

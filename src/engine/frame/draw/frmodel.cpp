@@ -104,6 +104,7 @@ HGrModel FrameModelCreateQuad(const Rect2f & rect, const FrameUvRect & uvRect, H
     static constexpr GridIndices<2> s_grid;
     const Coord2f uvStart = uvRect.position;
     const Coord2f uvEnd = {uvStart.x + uvRect.size.x, uvStart.y + uvRect.size.y};
+    // x, y, z, u, v
     const Vertex vertices[] = {{rect.x0, rect.y0, 0, uvStart.x, uvEnd.y},
                                {rect.x1, rect.y0, 0, uvEnd.x, uvEnd.y},
                                {rect.x0, rect.y1, 0, uvStart.x, uvStart.y},
@@ -164,7 +165,11 @@ HGrModel FrameModelCreateArtSliced(const Rect2f & rect, const FrameArt & art, co
     Vertex vertices[GRID_LINES * GRID_LINES];
     for (u32 i = 0; i < ArrayLength(vertices); ++i) {
         const u32 column = i % GRID_LINES, row = i / GRID_LINES;
-        vertices[i] = {x.positions[column], y.positions[row], 0, x.texCoords[column], 1 - y.texCoords[row]};
+        vertices[i] = {.x = x.positions[column],
+                       .y = y.positions[row],
+                       .z = 0,
+                       .u = x.texCoords[column],
+                       .v = 1 - y.texCoords[row]};
     }
     const HGrModel model =
         CreateModel(ArrayLength(vertices), vertices, s_grid.COUNT, s_grid.indices, material);
@@ -243,6 +248,7 @@ HGrModel FrameModelCreateOutline(const Rect2f & rect, f32 thickness, u32 color, 
         const bool isHorizontal = i < 2;
         const f32 u = (isHorizontal ? width : height) / DASH_BITS;
         const u32 first = QUAD_VERTICES * i;
+        // x, y, z, u, v
         vertices[first] = {edge.x0, edge.y0, 0, 0, 0};
         vertices[first + 1] = {edge.x1, edge.y0, 0, isHorizontal ? u : 0, 0};
         vertices[first + 2] = {edge.x0, edge.y1, 0, isHorizontal ? 0 : u, 0};

@@ -20,7 +20,10 @@ void FrameSetTimer(FrameId id, u32 timerCode, f32 seconds) {
     if (!frame || frame->isTearingDown || !VERIFY(seconds >= 0 && std::isfinite(seconds))) return;
     FrameKillTimer(id, timerCode);
     // Starts below 0, because the current tick does not count.
-    s_timers.push_back({frame, timerCode, seconds, -s_pendingTickSeconds});
+    s_timers.push_back({.frame = frame,
+                        .code = timerCode,
+                        .delaySeconds = seconds,
+                        .elapsedSeconds = -s_pendingTickSeconds});
 }
 
 void FrameKillTimer(FrameId id, u32 timerCode) {

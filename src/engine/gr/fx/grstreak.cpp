@@ -93,13 +93,15 @@ void GrStreakEmitter::Update(f32 seconds, const GrStreakEnds & ends) {
         m_sinceLastSection -= m_period;
         const f32 t = (step - m_sinceLastSection) / step;
         GrStreakSection & section = GetSection(m_count++);
-        section = {ends, std::max(0.0f, 1 - m_sinceLastSection / m_lifeTime), m_lastSectionTime};
+        section = {.ends = ends,
+                   .opacity = std::max(0.0f, 1 - m_sinceLastSection / m_lifeTime),
+                   .time = m_lastSectionTime};
         section.ends.a = EvaluateCurve(t, m_previousEnds[1].a, m_previousEnds[0].a, ends.a);
         section.ends.b = EvaluateCurve(t, m_previousEnds[1].b, m_previousEnds[0].b, ends.b);
         section.MoveEnds(m_sinceLastSection);
     }
     m_previousEnds[1] = std::exchange(m_previousEnds[0], ends);
-    GetSection(m_count++) = {ends, 1, m_lastSectionTime + m_sinceLastSection};
+    GetSection(m_count++) = {.ends = ends, .opacity = 1, .time = m_lastSectionTime + m_sinceLastSection};
     box.Add(ends.a);
     box.Add(ends.b);
 }

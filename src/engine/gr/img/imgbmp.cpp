@@ -332,7 +332,7 @@ bool WriteBmp(const ImgFileImage & image, bool isCompressed, TArray<u8> * file) 
 bool ImgBmpProbe(const ImgFileData & file, ImgFileInfo * info) {
     const Header header = ReadHeader(file);
     if (!IsValid(header, file.Size())) return false;
-    *info = {GetFormat(file, header), {header.width, header.height}, 1};
+    *info = {.format = GetFormat(file, header), .dims = {header.width, header.height}, .levels = 1};
     if (info->format == GR_FORMATS) return false;
     if (info->format == GR_FORMAT_P8) {
         bool hasFullPalette = header.pixelOffset - header.GetPaletteOffset() >= u64{header.colorsUsed} * 4;

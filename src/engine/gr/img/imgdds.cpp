@@ -73,7 +73,7 @@ bool ProbeHeader(const ImgFileData & file, bool mustBeCube, ImgFileInfo * info) 
     if ((isCube && (header.caps2 & CAPS2_ALL_FACES) != CAPS2_ALL_FACES) || (mustBeCube && !isCube))
         return false;
 
-    *info = {GetFormat(header), {header.width, header.height}, 0};
+    *info = {.format = GetFormat(header), .dims = {header.width, header.height}, .levels = 0};
     if (info->format == GR_FORMATS || !info->dims.x || !info->dims.y) return false;
     u64 pixelOffset = u64{header.headerBytes} + sizeof header.magic;
     u64 availableBytes = file.Size() > pixelOffset ? file.Size() - pixelOffset : 0;

@@ -57,8 +57,8 @@ constexpr ImgMasks MasksFromWidths(GrFormat format) {
 
 constexpr ImgMasks GetMasks(GrFormat format) {
     switch (format) {
-    case GR_FORMAT_AL8: return {0, 0, 0xFF, 0xFF};
-    case GR_FORMAT_VU88: return {0, 0xFF00, 0xFF, 0};
+    case GR_FORMAT_AL8: return {.blue = 0, .green = 0, .red = 0xFF, .alpha = 0xFF};
+    case GR_FORMAT_VU88: return {.blue = 0, .green = 0xFF00, .red = 0xFF, .alpha = 0};
     default: return MasksFromWidths(format);
     }
 }

@@ -83,7 +83,7 @@ bool ImgPcxProbe(const ImgFileData & file, ImgFileInfo * info) {
     if (header.rowBytes != dims.x || (header.paletteInfo != COLORS && header.paletteInfo != GREYS))
         return false;
 
-    *info = {GetFormat(file, header), dims, 1};
+    *info = {.format = GetFormat(file, header), .dims = dims, .levels = 1};
     u64 minBytes =
         sizeof header + u64{header.planes} * dims.y + (info->format == GR_FORMAT_P8 ? PALETTE_BYTES : 0);
     return info->format != GR_FORMATS && file.Size() >= minBytes;

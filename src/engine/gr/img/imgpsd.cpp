@@ -109,7 +109,9 @@ bool ImgPsdProbe(const ImgFileData & file, ImgFileInfo * info) {
     if (header.signature != SIGNATURE || header.version != VERSION || header.depth != DEPTH) return false;
     if (header.mode == INDEXED && file.Get<Big32>(sizeof header) != PALETTE_BYTES) return false;
     if (file.Get<Big16>(FindCompressionOffset(file)) > PACK_BITS) return false;
-    *info = {GetFormat(header.mode, header.channels), {header.width, header.height}, 1};
+    *info = {.format = GetFormat(header.mode, header.channels),
+             .dims = {header.width, header.height},
+             .levels = 1};
     return info->format != GR_FORMATS;
 }
 

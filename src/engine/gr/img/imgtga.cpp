@@ -191,7 +191,7 @@ bool CanWrite(GrFormat format) {
 bool ImgTgaProbe(const ImgFileData & file, ImgFileInfo * info) {
     if (file.Size() < sizeof(Header)) return false;
     Header header = file.Get<Header>(0);
-    *info = {GetFormat(header), {header.width, header.height}, 1};
+    *info = {.format = GetFormat(header), .dims = {header.width, header.height}, .levels = 1};
     if (info->format == GR_FORMATS) return false;
     bool isPaletteValid = header.entries && header.firstEntry + header.entries <= i32{IMG_PALETTE_ENTRIES} &&
                           IsValidDepth(header.entryBits);

@@ -416,7 +416,7 @@ bool ImgYtexProbe(const ImgFileData & file, ImgFileInfo * info) {
     FileHeader first = file.Get<FileHeader>(0);
     if (first.magic != MAGIC && first.magic != MAGIC_TERRAIN) return false;
     if (!file.Has(sizeof first, sizeof(LevelHeader))) return false;
-    *info = {ImgFourCcToFormat(first.fourCc), {first.width, first.height}, 0};
+    *info = {.format = ImgFourCcToFormat(first.fourCc), .dims = {first.width, first.height}, .levels = 0};
     if (info->format == GR_FORMATS || !info->dims.x || !info->dims.y) return false;
 
     u64 offset = sizeof(FileHeader);

@@ -86,7 +86,10 @@ u32 GrMaterialConstantRegister(const char * name, u32 registerCount) {
     GrMaterialConstants & registry = GetConstantRegistry();
     GrMaterialConstant * constant = registry.byName.Find(GrConstantKey{name});
     if (!constant) {
-        constant = new GrMaterialConstant{{StrDupA(name)}, registry.byIndex.Count(), registerCount, {}};
+        constant = new GrMaterialConstant{.key = {StrDupA(name)},
+                                          .index = registry.byIndex.Count(),
+                                          .registerCount = registerCount,
+                                          .link = {}};
         registry.byName.Add(constant);
         registry.byIndex.Add(constant);
     } else if (constant->registerCount != registerCount) {

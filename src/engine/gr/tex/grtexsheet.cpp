@@ -112,7 +112,7 @@ GrTexture * GrTextureSheet::Alloc(Coord2u dims, GrRectu * rect) {
     if (!node) return nullptr;
     *rect = node->rect;
     auto * texture = new GrTexture(GetTexture()->Data(), GR_MODIFIABLE);
-    auto * allocation = new Allocation{this, node, {}};
+    auto * allocation = new Allocation{.sheet = this, .node = node, .link = {}};
     m_allocations.LinkTail(allocation);
     texture->SetReleaseProc(Release, reinterpret_cast<uptr>(allocation));
     return texture;
