@@ -34,6 +34,8 @@ static BTreeNode * NodeCreate() {
 
 static constexpr uptr NO_USER_DATA = 0;
 constexpr bool INCLUDE_EQUAL = true;
+constexpr BTreeNode * NO_CHILD = nullptr;
+constexpr const void * FIRST_RECORD = nullptr;  // instead of a key, for NodeRemove
 
 // Returns the number of records in the node that come before the key; with includeEqual also those equal to it.
 static u32 NodeCountRecordsBefore(const BTreeNode * node, const void * key, BTreeCompare compare,
@@ -70,7 +72,7 @@ static BTreeNode * NodeInsert(const BTree * tree, BTreeNode * node, void * recor
     const u32 index = NodeCountRecordsBefore(node, record, tree->compare, NO_USER_DATA, INCLUDE_EQUAL);
     BTreeNode * right = nullptr;
     if (node->IsLeaf()) {
-        node->Insert(index, record, nullptr);
+        node->Insert(index, record, NO_CHILD);
     } else {
         right = NodeInsert(tree, node->children[index], record, median);
         if (!right) return nullptr;
@@ -152,7 +154,7 @@ static void * NodeRemove(const BTree * tree, BTreeNode * node, const void * key)
     void * record;
     if (key && isMatch) {  // replaced by its successor
         record = node->records[index];
-        node->records[index] = NodeRemove(tree, node->children[index + 1], nullptr);
+        node->records[index] = NodeRemove(tree, node->children[index + 1], FIRST_RECORD);
         ++index;
     } else {
         record = NodeRemove(tree, node->children[index], key);

@@ -19,7 +19,7 @@ struct ExeStream : ExeObject {
 
 class ExeArchive : public ExeFileBase {
 public:
-    explicit ExeArchive(const OpenResult & opened) : ExeFileBase(opened, IS_ARCHIVE) {}
+    explicit ExeArchive(const OpenResult & openedStream) : ExeFileBase(openedStream, IS_ARCHIVE) {}
     ~ExeArchive() override;
     bool OpenStore(u64 fileSize, bool writable, FileProgressProc progress);
     void OnIoComplete(u32 operation, bool success) override;
@@ -41,12 +41,12 @@ public:
 
 static ExeArchive * ToArchive(void * userData) { return static_cast<ExeArchive *>(userData); }
 
-static void StoreFlush(void * userData) {
+static void OnStoreFlush(void * userData) {
     ToArchive(userData)->m_writeBatch.Post();
     ToArchive(userData)->Flush();
 }
 
-static void StoreMarker(void * userData) { ToArchive(userData)->PostMarker(); }
+static void OnStoreMarker(void * userData) { ToArchive(userData)->PostMarker(); }
 
 // The header is rewritten in place, so it is never batched. While the archive opens, there is no store yet, and
 // little to write.
@@ -56,7 +56,7 @@ static bool IsBatched(const ExeArchive * archive, u64 offset, u32 bytes) {
 
 // Large streams are written directly from their buffers. The store's tables may change before they are written, so
 // they are copied.
-static void StoreWrite(void * userData, u64 offset, const void * data, u32 bytes) {
+static void OnStoreWrite(void * userData, u64 offset, const void * data, u32 bytes) {
     ExeArchive * archive = ToArchive(userData);
     if (IsBatched(archive, offset, bytes))
         return archive->m_writeBatch.Write(offset, data, bytes, archive->m_store->header.blockSize);
@@ -105,7 +105,7 @@ static void CommitAtShutdown() {
     }
 }
 
-static void StoreDelayCommits(void *) {
+static void OnStoreDelayCommits(void *) {
     if (s_isShuttingDown) return;
     if (s_commitDelayTimer) return ExeTimerSet(s_commitDelayTimer, COMMIT_DELAY_MS, TIMER_ONLY_EARLIER);
     constexpr void * NO_PARAM = nullptr;
@@ -113,15 +113,15 @@ static void StoreDelayCommits(void *) {
     ExeTimerCreate(&s_commitDelayTimer, OnCommitDelayTimer, COMMIT_DELAY_MS, NO_PARAM, NO_CONTEXT);
 }
 
-static bool StoreReadNow(void * userData, u64 offset, void * data, u32 bytes) {
+static bool OnStoreReadNow(void * userData, u64 offset, void * data, u32 bytes) {
     return IoFileRead(ToArchive(userData)->File(), data, offset, bytes, IO_SYNCHRONOUS, nullptr);
 }
 
-static bool StoreWriteNow(void * userData, u64 offset, const void * data, u32 bytes) {
+static bool OnStoreWriteNow(void * userData, u64 offset, const void * data, u32 bytes) {
     return IoFileWrite(ToArchive(userData)->File(), data, offset, bytes, IO_SYNCHRONOUS, nullptr);
 }
 
-static bool StoreFlushNow(void * userData, u64 size) {
+static bool OnStoreFlushNow(void * userData, u64 size) {
     static_assert(ARCHIVE_KEEP_SIZE == IO_FILE_DONT_TRUNCATE);
     return IoFileFlush(ToArchive(userData)->File(), IO_SYNCHRONOUS, size, nullptr);
 }
@@ -130,14 +130,14 @@ static bool StoreFlushNow(void * userData, u64 size) {
 
 bool ExeArchive::OpenStore(u64 fileSize, bool writable, FileProgressProc progress) {
     ExeIoSetShutdownProc(CommitAtShutdown);
-    ArchiveCallbacks io = {.readNow = StoreReadNow, .progress = progress};
+    ArchiveCallbacks io = {.readNow = OnStoreReadNow, .progress = progress};
     if (IsWritable()) {
-        io.flush = StoreFlush;
-        io.marker = StoreMarker;
-        io.write = StoreWrite;
-        io.delayCommits = StoreDelayCommits;
-        io.writeNow = StoreWriteNow;
-        io.flushNow = StoreFlushNow;
+        io.flush = OnStoreFlush;
+        io.marker = OnStoreMarker;
+        io.write = OnStoreWrite;
+        io.delayCommits = OnStoreDelayCommits;
+        io.writeNow = OnStoreWriteNow;
+        io.flushNow = OnStoreFlushNow;
     }
     m_checkOnCorrupt = writable;
     m_store = ArchiveStoreOpen(fileSize, writable, io, this);
@@ -351,7 +351,7 @@ static bool CanReadImmediately(const ExeArchive * archive, u32 entry) {
 
 // Reads a stream synchronously if the operating system has it in its cache, which avoids waking a worker thread.
 // False: it must be read asynchronously, which also reports errors.
-static bool TryOpenCached(ExeArchive * archive, u32 fileId, u32 stream, ExeStream ** opened) {
+static bool TryOpenCached(ExeArchive * archive, u32 fileId, u32 stream, ExeStream ** openedStream) {
     constexpr u32 MAX_BYTES = 1 << 20;  // larger ones would block the caller for too long
     const ArchiveStore * store = archive->m_store;
     const u32 entry = ArchiveFindStream(store, fileId, stream);
@@ -371,33 +371,34 @@ static bool TryOpenCached(ExeArchive * archive, u32 fileId, u32 stream, ExeStrea
         BufferRelease(buffer);
         return false;
     }
-    *opened = new ExeStream(archive, entry, fileId, stream);
-    (*opened)->buffer = buffer;
+    *openedStream = new ExeStream(archive, entry, fileId, stream);
+    (*openedStream)->buffer = buffer;
     return true;
 }
 
-bool ExeArchiveOpenStream(ExeArchive * archive, u32 fileId, u32 stream, u32 flags, ExeStream ** opened) {
-    ASSERT(!*opened);
+bool ExeArchiveOpenStream(ExeArchive * archive, u32 fileId, u32 stream, u32 flags,
+                          ExeStream ** openedStream) {
+    ASSERT(!*openedStream);
     ExeLockGuard lock;
     if (flags & FILE_OPEN_READ) ExeThrottle();
-    if ((flags & FILE_OPEN_READ) && TryOpenCached(archive, fileId, stream, opened)) return true;
+    if ((flags & FILE_OPEN_READ) && TryOpenCached(archive, fileId, stream, openedStream)) return true;
     const u32 entry = ArchiveFindStream(archive->m_store, fileId, stream);
     if (!entry) return flags & FILE_OPEN_WRITE;  // the first write creates the stream
     if (!(flags & FILE_OPEN_READ)) return true;
     if (ExeStream * openStream = archive->m_streams.Find(entry)) {
         openStream->AddRef();
-        *opened = openStream;
+        *openedStream = openStream;
     } else {
-        *opened = new ExeStream(archive, entry, fileId, stream);
-        StartReadingStream(*opened);
+        *openedStream = new ExeStream(archive, entry, fileId, stream);
+        StartReadingStream(*openedStream);
     }
     return true;
 }
 
-void ExeArchiveCloseStream(ExeStream ** opened) {
-    if (!*opened) return;
+void ExeArchiveCloseStream(ExeStream ** openedStream) {
+    if (!*openedStream) return;
     ExeLockGuard lock;
-    std::exchange(*opened, nullptr)->Release();
+    std::exchange(*openedStream, nullptr)->Release();
 }
 
 bool ExeArchiveIsLoaded(ExeStream * stream) {
@@ -464,7 +465,7 @@ const void * ExeArchiveLock(ExeStream * stream, u32 * bytes, bool * isDamaged) {
 
 // Takes over the caller's reference to the buffer. Call it without the lock.
 static bool StoreStream(ExeArchive * archive, u32 fileId, u32 stream, ExeBuffer * buffer,
-                        ExeStream ** opened) {
+                        ExeStream ** openedStream) {
     const u32 crc = Crc32(0, buffer->Data(), buffer->bytes);
     ExeLockGuard lock;
     ExeThrottle();
@@ -487,31 +488,31 @@ static bool StoreStream(ExeArchive * archive, u32 fileId, u32 stream, ExeBuffer 
     else
         writtenStream = new ExeStream(archive, entry, fileId, stream);
     BufferReplace(&writtenStream->buffer, buffer);
-    ExeArchiveCloseStream(opened);  // a different stream if the file was deleted and created again
-    *opened = writtenStream;
+    ExeArchiveCloseStream(openedStream);  // a different stream if the file was deleted and created again
+    *openedStream = writtenStream;
     archive->m_writeBatch.WaitForFreeChunk();
     return true;
 }
 
 bool ExeArchiveWrite(ExeArchive * archive, u32 fileId, u32 stream, const void * data, u32 bytes, u32 flags,
-                     ExeStream ** opened) {
+                     ExeStream ** openedStream) {
     ExeBuffer * buffer = flags & EXE_WRITE_RAW ? BufferCopy(data, bytes) : BufferPack(data, bytes);
-    return StoreStream(archive, fileId, stream, buffer, opened);
+    return StoreStream(archive, fileId, stream, buffer, openedStream);
 }
 
 // --- copying stored streams ---
 
 ExeBuffer * ExeArchiveReadStored(ExeArchive * archive, u32 fileId, u32 stream) {
-    ExeStream * opened = nullptr;
-    if (!ExeArchiveOpenStream(archive, fileId, stream, FILE_OPEN_READ, &opened)) return nullptr;
+    ExeStream * openedStream = nullptr;
+    if (!ExeArchiveOpenStream(archive, fileId, stream, FILE_OPEN_READ, &openedStream)) return nullptr;
     ExeBuffer * buffer;
     {
         ExeLockGuard lock;
-        buffer = opened->buffer;
+        buffer = openedStream->buffer;
         BufferAddRef(buffer);
         BufferWait(buffer);
     }
-    ExeArchiveCloseStream(&opened);
+    ExeArchiveCloseStream(&openedStream);
     if (buffer->status == BufferStatus::VALID && buffer->extraBytes <= buffer->bytes) return buffer;
     BufferRelease(buffer);
     return nullptr;
@@ -520,9 +521,9 @@ ExeBuffer * ExeArchiveReadStored(ExeArchive * archive, u32 fileId, u32 stream) {
 bool ExeArchiveWriteStored(ExeArchive * archive, u32 fileId, u32 stream, ExeBuffer * stored) {
     ExeBuffer * buffer = BufferCopy(stored->Data(), stored->bytes);
     buffer->extraBytes = stored->extraBytes;
-    ExeStream * opened = nullptr;
-    const bool isWritten = StoreStream(archive, fileId, stream, buffer, &opened);
-    ExeArchiveCloseStream(&opened);
+    ExeStream * openedStream = nullptr;
+    const bool isWritten = StoreStream(archive, fileId, stream, buffer, &openedStream);
+    ExeArchiveCloseStream(&openedStream);
     return isWritten;
 }
 

@@ -28,7 +28,7 @@ static bool HasLowerOffset(const ArchiveListRecord & a, const ArchiveListRecord 
 static TArray<FileCopy> PlanCopy(ExeArchive * target, TArray<ArchiveListRecord> * list) {
     TArray<FileCopy> files;
     std::sort(list->begin(), list->end(), HasLowerId);
-    u32 count = 0;
+    u32 keptCount = 0;
     for (const ArchiveListRecord & record : *list) {
         if (record.highestId & FILE_ID_RESERVED_BIT) continue;  // incomplete copies in the source itself
         if (ExeArchiveStreamExists(target, record.lowestId, record.stream)) continue;
@@ -39,9 +39,9 @@ static TArray<FileCopy> PlanCopy(ExeArchive * target, TArray<ArchiveListRecord> 
                        .hasStarted = false,
                        .hasFailed = false});
         ++files.Top().remainingStreams;
-        (*list)[count++] = record;
+        (*list)[keptCount++] = record;
     }
-    list->SetCount(count);
+    list->SetCount(keptCount);
     std::sort(list->begin(), list->end(), HasLowerOffset);
     return files;
 }

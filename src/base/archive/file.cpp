@@ -119,15 +119,15 @@ HFile FileOpenArchiveId(HArchive archive, u32 fileId, u32 stream, u32 flags, u32
     const CFile * source = FindArchive(archive);
     if (!source) return SetError(error, FILE_ERROR_NO_ARCHIVE);
     ASSERT(!(flags & (FILE_OPEN_READ | FILE_OPEN_WRITE) & ~source->m_flags));
-    ExeStream * opened = nullptr;
-    if (!fileId || !ExeArchiveOpenStream(source->m_archive, fileId, stream, flags, &opened)) {
+    ExeStream * openedStream = nullptr;
+    if (!fileId || !ExeArchiveOpenStream(source->m_archive, fileId, stream, flags, &openedStream)) {
         const FileAbsentProc notifyAbsent = s_absentProc;
         if (notifyAbsent && fileId && !archive && !stream) notifyAbsent(fileId, !IS_DAMAGED);
         return SetError(error, FILE_ERROR_NOT_FOUND);
     }
     auto * filePtr = new CFile(flags);
     filePtr->m_archive = source->m_archive;
-    filePtr->m_openStream = opened;
+    filePtr->m_openStream = openedStream;
     filePtr->m_fileId = fileId;
     filePtr->m_stream = stream;
     ExeArchiveAddRef(filePtr->m_archive);

@@ -190,10 +190,10 @@ bool StrToken(const char16_t ** cursor, char16_t * dest, u32 chars, const char16
     return isFound;
 }
 
-bool StrTokenArray(const char16_t ** cursor, TArray<char16_t> * dest, const char16_t * separators) {
-    ASSERT(!dest->Count());
-    const bool isFound = ParseToken(cursor, separators, [&](char16_t character) { dest->Add(character); });
-    dest->Add(0);
+bool StrTokenArray(const char16_t ** cursor, TArray<char16_t> * token, const char16_t * separators) {
+    ASSERT(!token->Count());
+    const bool isFound = ParseToken(cursor, separators, [&](char16_t character) { token->Add(character); });
+    token->Add(0);
     return isFound;
 }
 

@@ -8,6 +8,7 @@
 #include <span>
 
 static constexpr char16_t BYTE_ORDER_MARK = 0xFEFF;
+static constexpr u32 BASE_FROM_PREFIX = 0;  // of numbers: "0x" or "0" selects the base
 
 // Allocates all memory of a profile from a few blocks, which are freed together. This makes loading and releasing
 // large files fast.
@@ -75,7 +76,7 @@ public:
     }
 
     void AddFile(HFile file) { m_pendingFiles.Add(file); }
-    void LoadPending();
+    void LoadPendingFiles();
 
     const auto & GetSections() const { return m_sections; }
     ProfileSection * FindSection(const char16_t * name) const { return m_sections.Find(name); }
@@ -129,7 +130,7 @@ private:
 static CProfile * GetProfile(HProfile profile) {  // loads pending files first
     ASSERT(profile);
     auto * object = HandleGetObject<CProfile>(profile, HANDLE_KEY_ANY);
-    object->LoadPending();
+    object->LoadPendingFiles();
     return object;
 }
 
@@ -250,7 +251,7 @@ static void ParseText(CProfile * profile, const char16_t * text, u32 chars) {
     ProfileParser(profile, text + 1, end).ParseText();
 }
 
-void CProfile::LoadPending() {
+void CProfile::LoadPendingFiles() {
     if (m_pendingFiles.IsEmpty()) return;
     TArray<HFile> files;
     files.Swap(m_pendingFiles);
@@ -431,15 +432,17 @@ static T GetNumber(HProfile profile, const char16_t * section, const char16_t * 
 
 i32 ProfileGetInt(HProfile profile, const char16_t * section, const char16_t * key, i32 defaultValue,
                   u32 index) {
-    return GetNumber(profile, section, key, defaultValue, index, u"integer",
-                     [](const char16_t * text, const char16_t ** end) { return StrToInt(text, end, 0); });
+    return GetNumber(
+        profile, section, key, defaultValue, index, u"integer",
+        [](const char16_t * text, const char16_t ** end) { return StrToInt(text, end, BASE_FROM_PREFIX); });
 }
 
 u32 ProfileGetUnsigned(HProfile profile, const char16_t * section, const char16_t * key, u32 defaultValue,
                        u32 index) {
-    return GetNumber(
-        profile, section, key, defaultValue, index, u"unsigned integer",
-        [](const char16_t * text, const char16_t ** end) { return StrToUnsigned(text, end, 0); });
+    return GetNumber(profile, section, key, defaultValue, index, u"unsigned integer",
+                     [](const char16_t * text, const char16_t ** end) {
+                         return StrToUnsigned(text, end, BASE_FROM_PREFIX);
+                     });
 }
 
 f32 ProfileGetFloat(HProfile profile, const char16_t * section, const char16_t * key, f32 defaultValue,

@@ -32,8 +32,8 @@ static bool InitAudio() {
 }
 
 // Number of devices, plus one for the user's default device, which SDL does not list.
-static u32 CountSystemDevices(bool capture) {
-    const int count = SDL_GetNumAudioDevices(capture);
+static u32 CountSystemDevices(bool isCapture) {
+    const int count = SDL_GetNumAudioDevices(isCapture);
     return count ? static_cast<u32>(std::max(count, 0)) + 1 : 0;  // negative: SDL cannot list them
 }
 
@@ -44,15 +44,15 @@ u32 HostAudioGetDeviceCount(HostAudioDirection direction) {
     return count;
 }
 
-static void ReadSystemDevice(bool capture, u32 index, HostAudioDevice * device) {
+static void ReadSystemDevice(bool isCapture, u32 index, HostAudioDevice * device) {
     SDL_AudioSpec spec = {};
     char * defaultName = nullptr;
     const char * name = nullptr;
     if (index) {  // 0: the default device
-        name = SDL_GetAudioDeviceName(static_cast<int>(index) - 1, capture);
-        SDL_GetAudioDeviceSpec(static_cast<int>(index) - 1, capture, &spec);
+        name = SDL_GetAudioDeviceName(static_cast<int>(index) - 1, isCapture);
+        SDL_GetAudioDeviceSpec(static_cast<int>(index) - 1, isCapture, &spec);
     } else {
-        SDL_GetDefaultAudioInfo(&defaultName, &spec, capture);
+        SDL_GetDefaultAudioInfo(&defaultName, &spec, isCapture);
         name = defaultName;
     }
     std::snprintf(device->name, sizeof(device->name), "%s", name ? name : "Default device");

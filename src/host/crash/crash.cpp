@@ -95,7 +95,7 @@ static void OnFault(int signal, siginfo_t * info, void * system) {
     s_faultProc(fault, state);
 }
 
-static void SetHandler(int signal, void (*handler)(int, siginfo_t *, void *)) {
+static void SetSignalHandler(int signal, void (*handler)(int, siginfo_t *, void *)) {
     struct sigaction action = {};
     action.sa_sigaction = handler;
     action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_RESTART | SA_NODEFER;
@@ -187,18 +187,18 @@ static void LoadStackWalk() {
 
 u32 HostStackWalk(const HostCpuState & state, HostStackFrame * frames, u32 capacity) {
     unw_cursor_t cursor;
-    unw_word_t code = state.registers[HOST_REG_IP];
+    unw_word_t codeAddress = state.registers[HOST_REG_IP];
     u32 count = 0;
     if (!s_walkStart || !s_walkStep || !s_walkGet) return 0;
     if (s_walkStart(&cursor, static_cast<unw_context_t *>(state.system), UNW_INIT_SIGNAL_FRAME) < 0) return 0;
     while (count < capacity) {
         unw_word_t returnAddress = 0;
-        unw_word_t stack = 0;
+        unw_word_t stackPointer = 0;
         if (s_walkStep(&cursor) <= 0) break;
         s_walkGet(&cursor, UNW_REG_IP, &returnAddress);
-        s_walkGet(&cursor, UNW_REG_SP, &stack);
-        frames[count++] = {code, stack - 2 * sizeof(uptr), returnAddress};
-        code = returnAddress;
+        s_walkGet(&cursor, UNW_REG_SP, &stackPointer);
+        frames[count++] = {codeAddress, stackPointer - 2 * sizeof(uptr), returnAddress};
+        codeAddress = returnAddress;
     }
     return count;
 }
@@ -207,7 +207,7 @@ void HostFaultSetHandler(HostFaultProc proc) {
     static FaultStack s_mainStack;
     s_faultProc = proc;
     LoadStackWalk();
-    for (const auto & entry : FAULT_SIGNALS) SetHandler(entry.signal, OnFault);
+    for (const auto & entry : FAULT_SIGNALS) SetSignalHandler(entry.signal, OnFault);
     // The failed call returns an error instead, which its caller handles.
     for (const int ignoredSignal : {SIGPIPE, SIGXFSZ}) signal(ignoredSignal, SIG_IGN);
 }
@@ -298,7 +298,7 @@ bool HostThreadSuspend(u32 id, HostCpuState * state) {
     thread.context = nullptr;
     thread.id = id;
     ++s_frozenCount;
-    SetHandler(GetFreezeSignal(), OnFreeze);
+    SetSignalHandler(GetFreezeSignal(), OnFreeze);
     if (syscall(SYS_tgkill, getpid(), id, GetFreezeSignal()) != 0) return false;
     const bool isSignalBlocked = BlocksFreezeSignal(id);
     // Each thread that does not respond halves the time limit for the next ones.
@@ -356,7 +356,7 @@ static void (*s_deadlineProc)();
 
 void HostDeadlineSet(u32 ms, void (*proc)()) {
     s_deadlineProc = proc;
-    SetHandler(SIGALRM, [](int, siginfo_t *, void *) { s_deadlineProc(); });
+    SetSignalHandler(SIGALRM, [](int, siginfo_t *, void *) { s_deadlineProc(); });
     const itimerval timer = {{},
                              {static_cast<time_t>(ms / 1000), static_cast<suseconds_t>(ms % 1000 * 1000)}};
     setitimer(ITIMER_REAL, &timer, nullptr);
@@ -370,7 +370,7 @@ void HostAlarmSet(u32 ms, void (*proc)()) {
     s_timer.reset();
     if (!ms) return;
     s_alarmProc = proc;
-    SetHandler(GetAlarmSignal(), [](int, siginfo_t *, void *) { s_alarmProc(); });
+    SetSignalHandler(GetAlarmSignal(), [](int, siginfo_t *, void *) { s_alarmProc(); });
     sigevent event = {};
     event.sigev_notify = SIGEV_THREAD_ID;
     event.sigev_signo = GetAlarmSignal();

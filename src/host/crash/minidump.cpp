@@ -116,7 +116,7 @@ struct DumpRegisters {
     u32 eflags;
     u64 debug[6];
     u64 general[16];  // ax, cx, dx, bx, stack, frame, source, dest, r8 to r15
-    u64 code;
+    u64 instructionPointer;
     u8 floats[512];
     u8 vectors[464];
 };
@@ -291,7 +291,7 @@ static DumpLocation AddRegisters(Dump * dump, const HostCpuState & state) {
     registers.fs = state.fs;
     registers.gs = state.gs;
     registers.eflags = static_cast<u32>(state.registers[HOST_REG_FLAGS]);
-    registers.code = state.registers[HOST_REG_IP];
+    registers.instructionPointer = state.registers[HOST_REG_IP];
     for (u32 i = 0; i < 16; ++i) registers.general[i] = state.registers[REGISTER_ORDER[i]];
     if (const void * floats = static_cast<const ucontext_t *>(state.system)->uc_mcontext.fpregs)
         std::memcpy(registers.floats, floats, sizeof(registers.floats));

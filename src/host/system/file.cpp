@@ -226,7 +226,7 @@ static bool TakeLocks(int fd, u32 flags) {
 
 // A child process that another thread is starting may have inherited the descriptor. Closing ours would then not
 // release the locks, and the next open would fail. So they are released explicitly.
-static void CloseShared(int fd) {
+static void UnlockAndClose(int fd) {
     struct flock allLocks = MakeLock(0, F_UNLCK, SHARE_LOCKS);
     fcntl(fd, F_OFD_SETLK, &allLocks);
     close(fd);
@@ -244,7 +244,7 @@ static u64 TimeFromSystem(const timespec & time) { return HostUtcFromSystem(time
 
 // Rejects what the system allows, but the rules of HostFileOpen do not: folders, and write access to read-only files,
 // which root has. Returns the error, or 0.
-static u32 CheckOpenedFile(int fd, u32 flags) {
+static u32 PrepareOpenedFile(int fd, u32 flags) {
     struct stat info;
     if (fstat(fd, &info) != 0) return HostErrorFromSystem(errno);
     if (S_ISDIR(info.st_mode)) return HOST_ERROR_ACCESS_DENIED;
@@ -275,13 +275,13 @@ HostFile * HostFileOpen(const char16_t * path, u32 flags) {
         if (s_error == HOST_ERROR_ALREADY_EXISTS) s_error = HOST_ERROR_FILE_EXISTS;
         return nullptr;
     }
-    if (const u32 error = CheckOpenedFile(fd, flags)) {
-        CloseShared(fd);
+    if (const u32 error = PrepareOpenedFile(fd, flags)) {
+        UnlockAndClose(fd);
         s_error = error;
         return nullptr;
     }
     if ((flags & HOST_FILE_CREATE) && IsDeleted(fd)) {
-        CloseShared(fd);
+        UnlockAndClose(fd);
         return HostFileOpen(path, flags);
     }
     return new HostFile{fd, (flags & HOST_FILE_DELETE_ON_CLOSE) ? strdup(systemPath) : nullptr};
@@ -290,7 +290,7 @@ HostFile * HostFileOpen(const char16_t * path, u32 flags) {
 void HostFileClose(HostFile * file) {
     if (file->deletePath) unlink(file->deletePath);
     std::free(file->deletePath);
-    CloseShared(file->fd);
+    UnlockAndClose(file->fd);
     delete file;
 }
 
@@ -321,7 +321,7 @@ static void StartWriteBack(HostFile * file, usize written) {
     constexpr usize MAX_PENDING_BYTES = 4 << 20;
     if (file->pendingBytes.fetch_add(written) + written < MAX_PENDING_BYTES) return;
     file->pendingBytes = 0;
-    sync_file_range(file->fd, 0, 0, SYNC_FILE_RANGE_WRITE);  // 0, 0: the whole file
+    sync_file_range(file->fd, 0, 0, SYNC_FILE_RANGE_WRITE);  // 0, 0: the entire file
 }
 
 bool HostFileWrite(HostFile * file, u64 offset, const void * buffer, usize bytes) {

@@ -77,7 +77,7 @@ __attribute__((no_sanitize("address", "thread"))) usize TextLength(const char16_
 }
 
 // Fast path: most text is ASCII. Converts 16 characters, or returns false if one of them is not ASCII.
-static bool ConvertAscii(char16_t * dest, const char * source) {
+static bool TryConvertAscii(char16_t * dest, const char * source) {
     const __m128i text = _mm_loadu_si128(reinterpret_cast<const __m128i *>(source));
     if (_mm_movemask_epi8(text)) return false;
     const __m128i zero = _mm_setzero_si128();
@@ -85,7 +85,7 @@ static bool ConvertAscii(char16_t * dest, const char * source) {
     _mm_storeu_si128(reinterpret_cast<__m128i *>(dest + 8), _mm_unpackhi_epi8(text, zero));
     return true;
 }
-static bool ConvertAscii(char * dest, const char16_t * source) {
+static bool TryConvertAscii(char * dest, const char16_t * source) {
     const __m128i low = _mm_loadu_si128(reinterpret_cast<const __m128i *>(source));
     const __m128i high = _mm_loadu_si128(reinterpret_cast<const __m128i *>(source + 8));
     const __m128i nonAsciiBits =
@@ -103,7 +103,7 @@ static u32 ConvertText(To * dest, u32 capacity, const From * source, const From 
     u32 length = 0;
     while (source != end && length != maxLength) {
         if (end - source >= BLOCK_CHARS && maxLength - length >= BLOCK_CHARS &&
-            ConvertAscii(dest + length, source)) {
+            TryConvertAscii(dest + length, source)) {
             source += BLOCK_CHARS;
             length += BLOCK_CHARS;
         } else if (static_cast<char16_t>(*source) < 0x80) {

@@ -121,9 +121,10 @@ static bool CallFutex(std::atomic<u32> * word, int operation, u32 value, const t
 void HostEvent::Set() {
     // After this line the event may be destroyed. The futex call only uses its address.
     const u32 previous = m_state.fetch_or(EVENT_SET, std::memory_order_acq_rel);
+    constexpr u32 WOKEN_THREADS = 1;
     // Wake a sleeping thread, unless a spinning one takes the event.
     if (previous >= EVENT_SLEEPER && !(previous & (EVENT_SET | EVENT_SPINNER)))
-        CallFutex(&m_state, FUTEX_WAKE, 1, nullptr);
+        CallFutex(&m_state, FUTEX_WAKE, WOKEN_THREADS, nullptr);
 }
 
 // Spins briefly before sleeping: most replies arrive within microseconds, but sleeping and waking takes longer, above

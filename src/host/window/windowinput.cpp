@@ -13,7 +13,7 @@ constexpr i32 WHEEL_STEP = 120;
 // Modifiers and buttons at the time of the event, not at the time of its handling: fast input may be ahead. Used by
 // the window thread only.
 static u32 s_modifiers;             // KMOD_... after the last key event
-static u32 s_buttons;               // MK_... of the held mouse buttons
+static u32 s_heldButtons;           // MK_... of the held mouse buttons
 static iptr s_lastKeyLParam = 1;    // lparam of the last key press; its characters get the same
 static bool s_isImeEnabled = true;  // the input method is enabled
 static u32 s_stickyModifiers;       // KMOD_... of sticky keys, for the next press
@@ -33,7 +33,8 @@ void EndComposition(Window & window) {
 }
 
 u32 GetHeldKeyFlags() {
-    return s_buttons | (s_modifiers & KMOD_SHIFT ? MK_SHIFT : 0) | (s_modifiers & KMOD_CTRL ? MK_CONTROL : 0);
+    return s_heldButtons | (s_modifiers & KMOD_SHIFT ? MK_SHIFT : 0) |
+           (s_modifiers & KMOD_CTRL ? MK_CONTROL : 0);
 }
 
 // Left Alt without Ctrl makes a system key. Right Alt types characters on many layouts.
@@ -244,7 +245,7 @@ void OnButton(Window & window, const SDL_MouseButtonEvent & event) {
     const MouseButton & button = BUTTONS[index];
     const bool isDown = event.state == SDL_PRESSED;
     const bool isDoubleClick = isDown && event.clicks && event.clicks % 2 == 0;
-    s_buttons = isDown ? s_buttons | button.heldFlag : s_buttons & ~button.heldFlag;
+    s_heldButtons = isDown ? s_heldButtons | button.heldFlag : s_heldButtons & ~button.heldFlag;
     if (const u32 stickyModifiers = TakeStickyModifiers(isDown)) PressStickyKeys(window, stickyModifiers);
     if (isDown) KeyClearDeadKey();  // the next letter may be typed into another field
     const u32 message = !isDown ? button.up : isDoubleClick ? button.doubleClick : button.down;
@@ -338,7 +339,7 @@ void HostImeGetComposition(HWindow handle, HostComposition * composition) {
     *composition = window ? window->composition : HostComposition{};
 }
 
-void HostImeFinish(HWindow handle, bool keep) {
+void HostImeFinish(HWindow handle, bool keepText) {
     WindowThreadPost([=] {
         const WindowRef window = WindowFind(handle);
         if (!window) return;
@@ -348,7 +349,7 @@ void HostImeFinish(HWindow handle, bool keep) {
         s_endedComposition = composition;
         SDL_StopTextInput();  // also resets the input method
         SetTextInput(s_isImeEnabled);
-        if (keep && composition.length) {
+        if (keepText && composition.length) {
             window->Post(WM_IME_COMPOSITION, 0, GCS_RESULTSTR);
             // An lparam of 1 is a repeat count of 1, without a key.
             for (u32 i = 0; i < composition.length; ++i) window->Post(WM_CHAR, composition.text[i], 1);

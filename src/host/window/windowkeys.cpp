@@ -155,7 +155,7 @@ SDL_Scancode KeyFromVirtual(u32 key) {
 }
 
 // Virtual key for the character that the key types without Shift.
-static u32 VirtualFromCharacter(SDL_Keycode character) {
+static u32 VirtualKeyFromCharacter(SDL_Keycode character) {
     if (character >= 'a' && character <= 'z') return character - 'a' + 'A';
     switch (character) {
     case ';': return VK_OEM_1;
@@ -174,7 +174,7 @@ static u32 VirtualFromCharacter(SDL_Keycode character) {
 }
 
 // In layouts without the characters above, the key has its virtual key of the US layout.
-static u32 VirtualFromUsLayout(SDL_Scancode code) {
+static u32 VirtualKeyFromUsLayout(SDL_Scancode code) {
     if (code >= SDL_SCANCODE_A && code <= SDL_SCANCODE_Z) return code - SDL_SCANCODE_A + 'A';
     switch (code) {
     case SDL_SCANCODE_SEMICOLON: return VK_OEM_1;
@@ -201,13 +201,13 @@ u32 KeyGetVirtual(const SDL_Keysym & key) {
     const KeyEntry * entry = FindKey(key.scancode);
     if (!entry) return 0;
     if (entry->virtualKey) return entry->virtualKey;
-    const u32 characterKey = VirtualFromCharacter(key.sym);
-    return characterKey ? characterKey : VirtualFromUsLayout(key.scancode);
+    const u32 characterKey = VirtualKeyFromCharacter(key.sym);
+    return characterKey ? characterKey : VirtualKeyFromUsLayout(key.scancode);
 }
 
 // The label as printed on keys. Accented letters stay lower case, because on many keyboards they share keys with
 // digits.
-static char16_t ToUpperLabel(char16_t letter) {
+static char16_t ToUpperKeyLabel(char16_t letter) {
     constexpr std::u16string_view LETTERS_WITH_OWN_KEY = u"\u00E4\u00E5\u00E6\u00F1\u00F6\u00F8\u00FC";
     constexpr char16_t CASE_DISTANCE = 32;  // also valid for Greek and Cyrillic
     const auto isInRange = [&](char16_t first, char16_t last) { return letter >= first && letter <= last; };
@@ -233,7 +233,7 @@ char16_t HostKeyChar(u32 scanCode) {
     case SDLK_KP_MINUS: return '-';
     case SDLK_KP_PLUS: return '+';
     }
-    if (key > 0 && key <= UINT16_MAX) return ToUpperLabel(static_cast<char16_t>(key));
+    if (key > 0 && key <= UINT16_MAX) return ToUpperKeyLabel(static_cast<char16_t>(key));
     if (const char16_t accent = WindowX11GetDeadKey(scanCode)) return accent;
     return scanCode < std::size(US_LAYOUT) ? static_cast<char16_t>(US_LAYOUT[scanCode]) : u'\0';
 }

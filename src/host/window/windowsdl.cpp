@@ -59,7 +59,8 @@ void SetFocus(HWindow focus) {
     if (previous) previous->Post(WM_KILLFOCUS);
     if (current) {
         KeySetToggles(SDL_GetModState());
-        current->Post(WM_ACTIVATE, 1, 0);
+        constexpr uptr IS_ACTIVE = 1;
+        current->Post(WM_ACTIVATE, IS_ACTIVE, 0);
         current->Post(WM_SETFOCUS);
     }
     WindowPointerUpdateConfinement();

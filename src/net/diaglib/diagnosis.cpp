@@ -262,14 +262,14 @@ void Diagnosis::TestDownload() {
     constexpr u32 MEASURE_MS = 4000, MAX_BYTES = 16 << 20, MAX_FILE_BYTES = 64 << 10;
     if (GetResult(DIAG_ROUND_TRIPS).state != DiagState::PASSED)
         return SetResult(DIAG_DOWNLOAD, DiagState::FAILED, "Not tested: an earlier test failed.");
-    u32 requested = 0, received = 0;
+    u32 requestedFiles = 0, receivedFiles = 0;
     u64 bytes = 0;
     for (u32 entryIndex = 0, expectedBytes = 0; entryIndex < m_index.Count() && expectedBytes < MAX_BYTES;
          ++entryIndex) {
         if (!m_index[entryIndex].bytes || m_index[entryIndex].bytes > MAX_FILE_BYTES) continue;
         expectedBytes += m_index[entryIndex].bytes;
         m_connection->Request(m_index[entryIndex].id, 0, m_index[entryIndex].bytes);
-        ++requested;
+        ++requestedFiles;
     }
     const u32 startMs = ExeTimeGetMs();
     bool isDisconnected = false;
@@ -278,9 +278,9 @@ void Diagnosis::TestDownload() {
         while (!isDisconnected && m_connection->TakeEvent(&event)) {
             isDisconnected = event.kind == FileServerEvent::DISCONNECTED;
             bytes += event.data.size();
-            ++received;
+            ++receivedFiles;
         }
-        return isDisconnected || received == requested;
+        return isDisconnected || receivedFiles == requestedFiles;
     });
     const u64 ms = std::max(ExeTimeGetMs() - startMs, 1u);
     if (isDisconnected || !bytes)

@@ -237,7 +237,7 @@ void DownloadQueue::OnOutcome(u32 entryIndex, FileOutcome outcome, u32 nowMs) {
     File result = m_files[entryIndex];
     result.state = FileState::ABSENT;
     result.hasCopyFailed |= outcome == FileOutcome::COPY_FAILED;
-    if (outcome == FileOutcome::GOOD) return FinishRequest(entryIndex, {.state = FileState::PRESENT});
+    if (outcome == FileOutcome::STORED) return FinishRequest(entryIndex, {.state = FileState::PRESENT});
     const bool isGivenUp =
         outcome == FileOutcome::DAMAGED && ++result.damagedDownloads >= MAX_DAMAGED_DOWNLOADS;
     if (!isGivenUp && outcome != FileOutcome::MISSING) return FinishRequest(entryIndex, result);
@@ -247,15 +247,17 @@ void DownloadQueue::OnOutcome(u32 entryIndex, FileOutcome outcome, u32 nowMs) {
 }
 
 bool DownloadQueue::OnConnectionBroken(u32 partialBytes, u32 nowMs) {
-    constexpr u32 MAX_BREAKS = 4;
+    constexpr u32 MAX_INTERRUPTIONS = 4;
     if (m_inFlight.empty()) return false;
     const u32 entryIndex = m_inFlight.front();
     // Any repeated failure defers the program to the next start.
     const u32 position = entryIndex == PROGRAM ? 0 : partialBytes;
-    Break & lastBreak = m_breaks[entryIndex == PROGRAM ? FILE_ID_OF_PROGRAM : u32{m_index[entryIndex].id}];
-    const u32 distance = std::max(position, lastBreak.position) - std::min(position, lastBreak.position);
-    lastBreak = {position, distance <= FILE_WINDOW_BYTES ? lastBreak.count + 1 : 1};
-    if (lastBreak.count < MAX_BREAKS) return false;
+    Interruption & lastInterruption =
+        m_interruptions[entryIndex == PROGRAM ? FILE_ID_OF_PROGRAM : u32{m_index[entryIndex].id}];
+    const u32 distance =
+        std::max(position, lastInterruption.position) - std::min(position, lastInterruption.position);
+    lastInterruption = {position, distance <= FILE_WINDOW_BYTES ? lastInterruption.count + 1 : 1};
+    if (lastInterruption.count < MAX_INTERRUPTIONS) return false;
     PopInFlight();
     if (entryIndex != PROGRAM) OnOutcome(entryIndex, FileOutcome::MISSING, nowMs);
     return entryIndex == PROGRAM;

@@ -31,7 +31,7 @@ enum class FileState : u8 {
     FAILED,
 };
 enum class FileOutcome : u8 {  // result of a download or a copy
-    GOOD,
+    STORED,
     DAMAGED,  // damaged, or not the expected version
     MISSING,  // the server does not have the file
     DISK_FULL,
@@ -97,7 +97,7 @@ private:
         u32 oldVersion = 0;          // version of the outdated file in the archive; 0: none
         u32 failedMs = 0;
     };
-    struct Break {         // the last loss of a connection within a file
+    struct Interruption {  // the last loss of a connection within a file
         u32 position = 0;  // bytes from the start of the file
         u32 count = 0;     // in a row at about this position
     };
@@ -122,7 +122,7 @@ private:
 
     std::deque<u32> m_inFlight;  // entries, in the order of their requests
     u64 m_inFlightBytes = 0;
-    std::map<u32, Break> m_breaks;  // by file id
+    std::map<u32, Interruption> m_interruptions;  // by file id
     u64 m_bytesThisSecond = 0;
     u64 m_bytesPerSecond = 0;
     u32 m_secondStartMs = 0;

@@ -26,9 +26,9 @@ constexpr u32 FILE_ID_OF_INDEX_NUMBER = 11;  // not stored with the index, which
 
 // Files that belong to the player or to this client. Downloads never write to them.
 static bool IsLocalFile(u32 publishedId) {
-    constexpr u32 PREFERENCES = 3;
+    constexpr u32 PREFERENCES_FILE_ID = 3;
     const u32 fileId = ToFileId(publishedId);
-    return !fileId || fileId == PREFERENCES || fileId == FILE_ID_OF_INDEX_NUMBER ||
+    return !fileId || fileId == PREFERENCES_FILE_ID || fileId == FILE_ID_OF_INDEX_NUMBER ||
            fileId == FILE_ID_OF_INDEX || (publishedId & FILE_ID_RESERVED_BIT);
 }
 
@@ -173,7 +173,8 @@ void FileClient::OnGameStarted() {
 u32 FileClient::Run(void * client) {
     auto * self = static_cast<FileClient *>(client);
     FileServerEvent event;
-    while (!self->m_isStopping) self->m_wake.Wait(self->Update());
+    while (!self->m_isStopping)
+        self->m_wake.Wait(self->Update());  // Update returns the milliseconds until its next call
     const std::optional<Session> & session = self->m_session;
     while (session && session->isProgramRequested && session->connection->TakeEvent(&event) &&
            event.kind != FileServerEvent::DISCONNECTED)
@@ -188,7 +189,7 @@ u32 FileClient::Update() {
     bool isBusy = false;
     const bool canWrite = UpdateDiskState();
     if (m_isIndexStale) DropIndex();
-    if (!m_session && m_hasUrgentRequests) RetrySoon();
+    if (!m_session && m_hasUrgentRequests) LimitRetryDelay();
     if (!m_session && ExeTimeDiff(ExeTimeGetMs(), m_retryAtMs) >= 0) Connect();
     for (u32 i = 0; i < 64 && !m_isStopping && m_session && m_session->connection->TakeEvent(&event); ++i) {
         isBusy = true;
@@ -257,7 +258,7 @@ void DownloadCommitBatch::Commit() {
     if (std::exchange(*this, {}).m_isOpen) FileSetAutoCommit(DEFAULT_ARCHIVE, true);
 }
 
-void FileClient::RetrySoon() {
+void FileClient::LimitRetryDelay() {
     constexpr u32 MAX_DELAY_MS = 2000;
     const u32 latestMs = ExeTimeGetMs() + MAX_DELAY_MS;
     if (ExeTimeDiff(m_retryAtMs, latestMs) > 0) m_retryAtMs = latestMs;
@@ -472,7 +473,7 @@ void FileClient::RequestNextFiles() {
         }
         const bool isCopied = CopyContent(file.id, duplicate.id);
         CritSectGuard guard(&m_lock);
-        m_queue.OnOutcome(task.entryIndex, isCopied ? FileOutcome::GOOD : FileOutcome::COPY_FAILED,
+        m_queue.OnOutcome(task.entryIndex, isCopied ? FileOutcome::STORED : FileOutcome::COPY_FAILED,
                           ExeTimeGetMs());
         if (isCopied) RestoreSideStreams(file.id);
     }
@@ -499,7 +500,7 @@ FileOutcome FileClient::StoreFile(u32 entryIndex, const FileServerEvent & event)
         return FileOutcome::DAMAGED;
     m_commitBatch.AddBytes(data.size());
     const auto packing = static_cast<FilePacking>(event.header.packing);
-    return WriteContent(file.id, data, packing) ? FileOutcome::GOOD : FileOutcome::DISK_FULL;
+    return WriteContent(file.id, data, packing) ? FileOutcome::STORED : FileOutcome::DISK_FULL;
 }
 
 void FileClient::OnReply(const FileServerEvent & event) {
@@ -507,11 +508,11 @@ void FileClient::OnReply(const FileServerEvent & event) {
     const u32 entryIndex = m_queue.PopInFlight();
     if (entryIndex == DownloadQueue::PROGRAM) return OnProgram(event);
     const FileOutcome outcome = StoreFile(entryIndex, event);
-    if (outcome == FileOutcome::GOOD) m_failedConnections = 0;
+    if (outcome == FileOutcome::STORED) m_failedConnections = 0;
     const u32 nowMs = ExeTimeGetMs();
     CritSectGuard guard(&m_lock);
     m_queue.OnOutcome(entryIndex, outcome, nowMs);
-    if (outcome == FileOutcome::GOOD) RestoreSideStreams(m_queue.Index()[entryIndex].id);
+    if (outcome == FileOutcome::STORED) RestoreSideStreams(m_queue.Index()[entryIndex].id);
     // Usually the file is newer than the index, because the publisher has released another version meanwhile.
     const bool isOtherVersion =
         m_queue.GetState(entryIndex) == FileState::FAILED && outcome == FileOutcome::DAMAGED;

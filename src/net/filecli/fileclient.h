@@ -111,7 +111,7 @@ private:
     static u32 Run(void * client);
     u32 Update();  // returns the milliseconds until the next call
     void Connect();
-    void RetrySoon();
+    void LimitRetryDelay();
     bool HasSessionIndex() const { return m_session && m_session->stage != Session::AWAITING_INDEX; }
     // The last index received or saved. A server does not send it again.
     const FileIndex & GetLastIndex() const {

@@ -168,7 +168,7 @@ struct MsgConn {
 static TList<MsgConn, &MsgConn::link> s_conns;
 static u32 s_lastKey;
 
-static void SetEnded(MsgConn * conn, u32 result) {
+static void EndConnection(MsgConn * conn, u32 result) {
     conn->mode = MSGCONN_MODE_ENDED;
     conn->result = result;
     conn->decoder.Stop();
@@ -197,7 +197,7 @@ void MsgConnClose(MsgConn * conn) {
     if (!conn) return;
     if (!conn->isClosed) {
         MsgConnFlush(conn);
-        SetEnded(conn, NET_SUCCESS);
+        EndConnection(conn, NET_SUCCESS);
         if (conn->msgLink) std::exchange(conn->msgLink, nullptr)->Close();
         conn->isClosed = true;
         conn->link.Unlink();
@@ -222,7 +222,7 @@ static void HandleReceived(MsgConn * conn, const u8 * data, u32 bytes) {
     conn->isHandling = true;
     if (!conn->decoder.Receive(*conn->channel, bytes, data, conn->userData)) {
         LogMsg(LOG_ERROR, "Malformed or unknown message %u from a server", conn->decoder.GetMessageNumber());
-        SetEnded(conn, NET_CONNECTION_LOST);
+        EndConnection(conn, NET_CONNECTION_LOST);
     }
     conn->isHandling = false;
 }
@@ -246,7 +246,7 @@ MsgConn * MsgConnHandleEvent(u32 code, const void * data, u32 bytes) {
     if (code == MSGCONN_CONNECTED)
         conn->mode = MSGCONN_MODE_ENCRYPTED;
     else
-        SetEnded(conn, event.result);
+        EndConnection(conn, event.result);
     return conn;
 }
 
@@ -278,7 +278,7 @@ void MsgConnSend(MsgConn * conn, u32 bytes, const void * record) {
         if (conn->sendBufferBytes == SEND_BUFFER_BYTES) MsgConnFlush(conn);
     }
     MemWipe(wireData, wireBytes);
-    if (conn->bytesSinceReply > MAX_BYTES_WITHOUT_REPLY) SetEnded(conn, NET_CONNECTION_LOST);
+    if (conn->bytesSinceReply > MAX_BYTES_WITHOUT_REPLY) EndConnection(conn, NET_CONNECTION_LOST);
 }
 
 bool MsgConnSeal(MsgConn * conn, const void * data, u32 bytes, TArray<u8> * blocks) {

@@ -49,7 +49,7 @@ public:
                 for (u32 id = FIRST; id < END; ++id) m_queue.Request(id, FILE_PRIORITY_URGENT, m_nowMs);
             }
             ProcessDownloads(step < MAX_STEPS / 4 && m_random.OneIn(4) ? FileOutcome::DAMAGED
-                                                                       : FileOutcome::GOOD);
+                                                                       : FileOutcome::STORED);
         }
         for (u32 entry = 0; entry < m_queue.Index().Count(); ++entry)
             ASSERT_EQ(isPresent(entry), IdOf(entry) != FILE_ID_OF_INDEX) << IdOf(entry);
@@ -116,7 +116,7 @@ private:
             }
             ASSERT_EQ(HashOf(task.duplicateIndex), HashOf(task.entryIndex));
             ASSERT_TRUE(IsValid(task.duplicateIndex));
-            Write(task.entryIndex, m_random.OneIn(8) ? FileOutcome::COPY_FAILED : FileOutcome::GOOD);
+            Write(task.entryIndex, m_random.OneIn(8) ? FileOutcome::COPY_FAILED : FileOutcome::STORED);
         }
         if (m_flight.empty()) return;
         const u32 entry = m_queue.PopInFlight();
@@ -127,8 +127,8 @@ private:
         Write(entry, isOutdated ? FileOutcome::DAMAGED : outcomeForNext);
     }
     void Write(u32 entry, FileOutcome outcome) {
-        if (outcome == FileOutcome::GOOD && m_isFull) outcome = FileOutcome::DISK_FULL;
-        if (outcome == FileOutcome::GOOD)
+        if (outcome == FileOutcome::STORED && m_isFull) outcome = FileOutcome::DISK_FULL;
+        if (outcome == FileOutcome::STORED)
             m_disk[IdOf(entry)] = HashOf(entry);
         else
             --m_downloadCounts[HashOf(entry)];

@@ -173,11 +173,11 @@ u32 CEdit::HitTest(Coord2i point) const {
 
 u32 CEdit::StepIndex(u32 charIndex, i32 direction, bool byWord) const {
     const u32 length = GetLength();
-    const auto getPrevious = [&](u32 i) { return m_text[i - 1]; };
+    const auto getPreviousChar = [&](u32 i) { return m_text[i - 1]; };
     if (direction < 0) {
         if (byWord) {
-            while (charIndex && !IsWordChar(getPrevious(charIndex))) --charIndex;
-            while (charIndex && IsWordChar(getPrevious(charIndex))) --charIndex;
+            while (charIndex && !IsWordChar(getPreviousChar(charIndex))) --charIndex;
+            while (charIndex && IsWordChar(getPreviousChar(charIndex))) --charIndex;
             return charIndex;
         }
         if (charIndex) --charIndex;
@@ -303,12 +303,12 @@ void CEdit::Undo() {
 void CEdit::ReplaceSelection(const char16_t * text, u32 chars, Change change) {
     TArray<char16_t> filtered;
     FilterText(text, chars, m_isMultiline, &filtered);
-    const u32 start = GetSelectionStart(), selected = GetSelectionEnd() - start;
-    const u32 freeChars = m_maxChars - std::min(m_maxChars, GetLength() - selected);
-    if (m_isReadOnly || (filtered.IsEmpty() && !selected)) return;
+    const u32 start = GetSelectionStart(), selectedChars = GetSelectionEnd() - start;
+    const u32 freeChars = m_maxChars - std::min(m_maxChars, GetLength() - selectedChars);
+    if (m_isReadOnly || (filtered.IsEmpty() && !selectedChars)) return;
     SaveUndoState(change);
     const u32 count = std::min(filtered.Count(), freeChars);
-    ArraySplice(&m_text, start, selected, filtered.Data(), count);
+    ArraySplice(&m_text, start, selectedChars, filtered.Data(), count);
     BreakLines();
     m_caret = m_anchor = start + count;
     m_targetX = -1;

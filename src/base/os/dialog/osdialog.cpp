@@ -160,7 +160,8 @@ void OsDialog::PressControl(u32 id) {
         if (control->IsUsable()) control->OnPress();
         return;
     }
-    if (id == DIALOG_CANCEL) EndWithResult(0);
+    constexpr u32 CANCELLED = 0;
+    if (id == DIALOG_CANCEL) EndWithResult(CANCELLED);
 }
 
 // Handles Alt with a letter: presses the button with that mnemonic, or focuses the field after the label.
@@ -309,10 +310,10 @@ void OsDialog::UpdateImeCaret() {
     HostImeSetCaret(OsWindowGetHandle(this), caret);
 }
 
-void OsDialog::OnPaint(u8 * bits, u32 width) {
+void OsDialog::OnPaint(u8 * pixels, u32 width) {
     const HostRect clientRect = {0, 0, ConvertUnitsToPixelsX(static_cast<i32>(m_size.x)),
                                  ConvertUnitsToPixelsY(static_cast<i32>(m_size.y))};
-    const OsBitmap bitmap = {bits, width, clientRect};
+    const OsBitmap bitmap = {pixels, width, clientRect};
     HostComposition composition;
     HostImeGetComposition(OsWindowGetHandle(this), &composition);
     const bool isButtonFocused = m_focus != NONE && m_controls[m_focus]->IsPushButton();

@@ -25,7 +25,7 @@ struct OsWindowData {
     u32 height;
     i32 scale;  // pixels of the screen per pixel of the bitmap, for high-resolution screens
     bool isPainting = false;
-    TArray<u8> bits;
+    TArray<u8> pixels;
     TArray<WindowFont> fonts;
     TLink link;
 };
@@ -55,10 +55,10 @@ static OsWindowData * GetData(OsWindow * window) {
 static void PaintWindow(OsWindowData * data) {
     if (data->isPainting || !data->window) return;
     data->isPainting = true;
-    data->bits.SetCount(data->width * data->height * PIXEL_BYTES);
-    MemSet(data->bits.Data(), BACKGROUND & 0xFF, data->bits.Count());  // grey: all channels are equal
-    data->owner->OnPaint(data->bits.Data(), data->width);
-    HostWindowDraw(data->window, data->bits.Data(), data->width, data->height, data->width * PIXEL_BYTES);
+    data->pixels.SetCount(data->width * data->height * PIXEL_BYTES);
+    MemSet(data->pixels.Data(), BACKGROUND & 0xFF, data->pixels.Count());  // grey: all channels are equal
+    data->owner->OnPaint(data->pixels.Data(), data->width);
+    HostWindowDraw(data->window, data->pixels.Data(), data->width, data->height, data->width * PIXEL_BYTES);
     data->isPainting = false;
 }
 
@@ -300,7 +300,7 @@ void OsWindowDrawText(OsWindow * window, u32 font, u32 color, const HostRect & r
     const i32 width = static_cast<i32>(HostFontGetWidth(windowFont.font, wideText.Data(), chars));
     const Coord2i position = AlignText(windowFont, rect, flags, width);
     const HostRect clientRect = {0, 0, static_cast<i32>(data->width), static_cast<i32>(data->height)};
-    const OsBitmap bitmap = {data->bits.Data(), data->width,
+    const OsBitmap bitmap = {data->pixels.Data(), data->width,
                              isWrapped ? clientRect : RectIntersect(clientRect, rect)};
     OsDrawText(bitmap, windowFont.font, position.x, position.y, wideText.Data(), chars, color);
     if (windowFont.isUnderlined) {

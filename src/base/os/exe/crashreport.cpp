@@ -138,10 +138,11 @@ static void WriteRegisters(CrashReport * report, const HostCpuState & state) {
                state.ss, state.ds, state.es, state.fs, state.gs, state.registers[HOST_REG_FLAGS]);
 }
 
-static void WriteCode(CrashReport * report, u64 code) {
+static void WriteCode(CrashReport * report, u64 codeAddress) {
     static constexpr u32 BYTES_BEFORE = 32, BYTES_AFTER = 64;
     WriteHeading(report, "Code");
-    for (u64 address = code - BYTES_BEFORE; address != code + BYTES_AFTER; address += ROW_BYTES) {
+    for (u64 address = codeAddress - BYTES_BEFORE; address != codeAddress + BYTES_AFTER;
+         address += ROW_BYTES) {
         u8 codeBytes[ROW_BYTES] = {};
         if (!HostMemoryRead(reinterpret_cast<const void *>(address), codeBytes, sizeof(codeBytes))) continue;
         CrashPrint(report, "%p  %02x%02x%02x%02x %02x%02x%02x%02x %02x%02x%02x%02x %02x%02x%02x%02x ",
@@ -169,11 +170,11 @@ static void WriteTrace(CrashReport * report, const HostCpuState & state) {
     CrashPrint(report, "\r\n");
 }
 
-static void WriteStack(CrashReport * report, u64 stack) {
+static void WriteStack(CrashReport * report, u64 stackPointer) {
     static constexpr u32 STACK_BYTES = 1024;
     u32 words[4] = {};
     WriteHeading(report, "Stack");
-    for (u64 address = stack; address != stack + STACK_BYTES && ReadMemoryRow(address, words);
+    for (u64 address = stackPointer; address != stackPointer + STACK_BYTES && ReadMemoryRow(address, words);
          address += ROW_BYTES) {
         CrashPrint(report, "%p  %08x %08x %08x %08x ", reinterpret_cast<void *>(address), words[0], words[1],
                    words[2], words[3]);

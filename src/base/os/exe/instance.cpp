@@ -33,6 +33,7 @@ OsInstance OsSingleInstance(const char16_t * windowTitle) {
         }
         const HostInstanceResult otherResult = HostInstanceActivate(socketPath);
         if (otherResult == HOST_INSTANCE_OTHER_DESKTOP) return OS_INSTANCE_OTHER_DESKTOP;
+        // After a quit request, this process must end, too.
         if (otherResult == HOST_INSTANCE_SHOWN || ExeIsQuitRequested()) return OS_INSTANCE_SHOWN;
     }
     return OS_INSTANCE_HANGS;

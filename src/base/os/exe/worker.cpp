@@ -294,7 +294,7 @@ static bool WaiterUnlink(u32 id, const WorkWaiter * waiter) {
     return false;
 }
 
-bool WorkWait(u32 id, u32 ms) {
+bool WorkWait(u32 id, u32 timeoutMs) {
     WorkWaiter waiter = {};
     WorkItem * item;
     bool isPerformedHere;
@@ -302,15 +302,15 @@ bool WorkWait(u32 id, u32 ms) {
         CritSectGuard guard(&s_lock);
         item = ItemTableFind(id);
         if (!item) return true;
-        if (!ms) return false;
+        if (!timeoutMs) return false;
         AssertCanWait();  // waiting in a notification would block the later items of its queue
-        isPerformedHere = ms == HOST_INFINITE && QueueBeginExclusive(item->queue, item);
+        isPerformedHere = timeoutMs == HOST_INFINITE && QueueBeginExclusive(item->queue, item);
         if (!isPerformedHere) {
             waiter.next = item->waiters;
             item->waiters = &waiter;
         }
     }
-    if (!isPerformedHere) return waiter.event.Wait(ms) || !WaiterUnlink(id, &waiter);
+    if (!isPerformedHere) return waiter.event.Wait(timeoutMs) || !WaiterUnlink(id, &waiter);
     if (PerformItem(item)) WorkerWake();
     return true;
 }
@@ -406,13 +406,13 @@ static bool UpdateIsDrained() {
     return s_isDrained;
 }
 
-void WorkerDestroy(u32 ms) {
+void WorkerDestroy(u32 timeoutMs) {
     if (!s_workers[0].thread) return;
     while (!UpdateIsDrained()) HostSleep(DRAIN_POLL_MS);
     s_isShuttingDown = true;
     for (Worker & worker : s_workers) worker.wake.Set();
     for (Worker & worker : s_workers) {
-        ExeThreadWaitAndClose(worker.thread, ms);
+        ExeThreadWaitAndClose(worker.thread, timeoutMs);
         worker.thread = nullptr;
     }
     s_sleepers = nullptr;

@@ -38,17 +38,18 @@ void ImePostReading(const char16_t * text, u32 chars, i32 error, bool isHorizont
 void ImePage::Add(const char16_t * candidate, u32 chars) {
     constexpr u32 MAX_CANDIDATE_CHARS = 255;
     for (u32 i = 0; i < std::min(chars, MAX_CANDIDATE_CHARS); ++i)
-        if (candidate[i] > ' ') strings.Add(candidate[i]);
-    strings.Add(0);
-    ++count;
+        if (candidate[i] > ' ') candidateTexts.Add(candidate[i]);
+    candidateTexts.Add(0);
+    ++candidateCount;
 }
 
 void ImePostCandidates(OsInputType type, const ImePage & page) {
-    const u32 bytes = page.strings.Count() * static_cast<u32>(sizeof(char16_t));
-    const ImeCandidateList record = {page.isVertical, page.total,    page.isPlainLayout, page.selected,
-                                     page.first,      page.pageSize, page.count,         bytes};
+    const u32 bytes = page.candidateTexts.Count() * static_cast<u32>(sizeof(char16_t));
+    const ImeCandidateList record = {
+        page.isVertical,     page.totalCandidates, page.isPlainLayout,  page.selected,
+        page.firstCandidate, page.pageSize,        page.candidateCount, bytes};
     auto * block = static_cast<u8 *>(MemAlloc(sizeof(record) + bytes));
     MemCopy(block, &record, sizeof(record));
-    MemCopy(block + sizeof(record), page.strings.Data(), bytes);
+    MemCopy(block + sizeof(record), page.candidateTexts.Data(), bytes);
     OsInputPostEvent({.type = type, .extra = block});
 }

@@ -32,12 +32,12 @@ constexpr u32 IME_MAX_PAGE_SIZE = 10;
 struct ImePage {
     bool isVertical;
     bool isPlainLayout;
-    u32 total;
+    u32 totalCandidates;
     i32 selected;  // -1: none
-    u32 first;
-    u32 pageSize;              // distance to the next page; the last page may have fewer candidates
-    TArray<char16_t> strings;  // zero-terminated, consecutive
-    u32 count = 0;
+    u32 firstCandidate;
+    u32 pageSize;                     // distance to the next page; the last page may have fewer candidates
+    TArray<char16_t> candidateTexts;  // zero-terminated, consecutive
+    u32 candidateCount = 0;           // on this page
 
     void Add(const char16_t * candidate, u32 chars);
 };

@@ -113,7 +113,7 @@ static constexpr u8 US_LAYOUT[] = {
 
 static bool IsLetterOrDigit(u32 key) { return (key >= 'A' && key <= 'Z') || (key >= '0' && key <= '9'); }
 
-static u32 KeyFromVirtual(u32 virtualKey) {
+static u32 KeyFromVirtualKey(u32 virtualKey) {
     if (IsLetterOrDigit(virtualKey)) return virtualKey;
     for (const KeyRow & row : KEY_TABLE)
         if (row.virtualKey == virtualKey) return row.code;
@@ -126,7 +126,7 @@ static u32 KeyFromMessage(const HostMessage & message) {
     const u32 extendedFlag = message.lparam & KEY_EXTENDED ? EXTENDED_KEY : 0;
     const u32 virtualKey = scanCode < ArrayLength(US_LAYOUT) ? US_LAYOUT[scanCode] : 0;
     // The Korean keys do not exist on the US layout.
-    return KeyFromVirtual((virtualKey ? virtualKey : static_cast<u32>(message.wparam)) | extendedFlag);
+    return KeyFromVirtualKey((virtualKey ? virtualKey : static_cast<u32>(message.wparam)) | extendedFlag);
 }
 
 char16_t OsKeyToChar(u32 key) {

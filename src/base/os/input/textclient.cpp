@@ -169,18 +169,18 @@ void CTextClient::PostCandidates(ICandidates * candidates) {
     u32 selected;
     ImePage page = {.isVertical = m_isVertical,
                     .isPlainLayout = m_isPlainLayout,
-                    .total = count,
+                    .totalCandidates = count,
                     .selected = -1,
-                    .first = firstCandidate,
+                    .firstCandidate = firstCandidate,
                     .pageSize = 0,
-                    .strings = {}};
+                    .candidateTexts = {}};
     if (candidates->GetSelection(&selected) && selected < count) page.selected = static_cast<i32>(selected);
-    for (u32 i = firstCandidate; i < nextPageStart && page.count < IME_MAX_PAGE_SIZE; ++i) {
+    for (u32 i = firstCandidate; i < nextPageStart && page.candidateCount < IME_MAX_PAGE_SIZE; ++i) {
         TArray<char16_t> text;
         candidates->GetString(i, &text);
         page.Add(text.Data(), text.Count());
     }
-    page.pageSize = std::max(page.count, MIN_PAGE_SIZE);
+    page.pageSize = std::max(page.candidateCount, MIN_PAGE_SIZE);
     ImePostCandidates(m_isListOpen ? OS_INPUT_IME_CANDIDATES_CHANGE : OS_INPUT_IME_CANDIDATES_OPEN, page);
     m_isListOpen = true;
 }

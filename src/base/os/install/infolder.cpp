@@ -163,9 +163,10 @@ public:
 
         char16_t computer[64];
         OsGetComputerName(ArrayLength(computer), computer);
+        constexpr DialogTreeItem * NO_PARENT = nullptr;
         constexpr uptr NO_PATH = 0;
         constexpr bool HAS_CHILDREN = true;
-        Expand(FOLDERS_TREE, AddItem(FOLDERS_TREE, nullptr, computer, NO_PATH, HAS_CHILDREN));
+        Expand(FOLDERS_TREE, AddItem(FOLDERS_TREE, NO_PARENT, computer, NO_PATH, HAS_CHILDREN));
     }
 
     void OnCommand(u32 id) override {
@@ -177,10 +178,10 @@ public:
     }
 
     // The computer's own entry has no path, and restores the initial one.
-    void OnSelect(u32, uptr value) override {
+    void OnSelect(u32, uptr pathNumber) override {
         char16_t chosenPath[MAX_PATH];
-        if (value) PathCombine(chosenPath, GetPath(value), IInStrGetLocalizedGameName(), MAX_PATH);
-        SetText(LOCATION_EDIT, PathGetNative(value ? chosenPath : m_initialPath).Data());
+        if (pathNumber) PathCombine(chosenPath, GetPath(pathNumber), IInStrGetLocalizedGameName(), MAX_PATH);
+        SetText(LOCATION_EDIT, PathGetNative(pathNumber ? chosenPath : m_initialPath).Data());
     }
 
     void OnExpand(u32, DialogTreeItem * item, uptr value) override {

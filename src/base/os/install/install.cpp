@@ -208,8 +208,8 @@ static void AddMenu(InSteps * steps, const Menu & menu, const char16_t * program
 
 // --- installation steps ---
 
-static void AddRegistry(InSteps * steps, const std::u16string & key, const std::u16string & valueName = {},
-                        const std::u16string & valueText = {}) {
+static void AddRegistrySteps(InSteps * steps, const std::u16string & key,
+                             const std::u16string & valueName = {}, const std::u16string & valueText = {}) {
     for (const InScope scope : {IN_SCOPE_ALL_USERS, IN_SCOPE_CURRENT_USER})
         steps->push_back(std::make_unique<CInRegistry>(scope, key, valueName, valueText));
 }
@@ -218,9 +218,10 @@ static void AddRegistry(InSteps * steps, const std::u16string & key, const std::
 // those above existed before.
 static std::u16string FindHighestNewFolder(const char16_t * folder) {
     HostFileInfo info;
-    std::u16string highestNewFolder, level = folder;
-    for (; !level.empty() && !HostPathGetInfo(level.c_str(), &info); level = InGetParentFolder(level))
-        highestNewFolder = level;
+    std::u16string highestNewFolder, ancestor = folder;
+    for (; !ancestor.empty() && !HostPathGetInfo(ancestor.c_str(), &info);
+         ancestor = InGetParentFolder(ancestor))
+        highestNewFolder = ancestor;
     if (!highestNewFolder.empty()) return highestNewFolder;
 
     char16_t storedFolder[MAX_PATH];  // already installed: use the folder that was stored then
@@ -281,33 +282,35 @@ static void AddConfig(InSteps * steps, const char16_t * program) {
                                                !IN_OPTIONAL));
 }
 
-InSteps InBuildSteps(const char16_t * program, const char16_t * writePath, const void * image, u32 bytes) {
+InSteps InBuildSteps(const char16_t * program, const char16_t * writePath, const void * executable,
+                     u32 bytes) {
     InSteps steps;
     char16_t path[MAX_PATH];
     PathGetDir(path, program, MAX_PATH);
     const std::u16string highestNewFolder = FindHighestNewFolder(path);
     steps.push_back(std::make_unique<CInFolder>(path, highestNewFolder));
-    steps.push_back(std::make_unique<CInFile>(writePath, image, bytes));
-    if (image) AddConfig(&steps, program);
-    AddRegistry(&steps, DEVELOPER_KEY);
-    AddRegistry(&steps, s_key, u"Path", program);
-    AddRegistry(&steps, s_key, u"Folder", highestNewFolder);
+    steps.push_back(std::make_unique<CInFile>(writePath, executable, bytes));
+    if (executable) AddConfig(&steps, program);
+    AddRegistrySteps(&steps, DEVELOPER_KEY);
+    AddRegistrySteps(&steps, s_key, u"Path", program);
+    AddRegistrySteps(&steps, s_key, u"Folder", highestNewFolder);
     PathGetModuleFile(path, MAX_PATH);
-    AddRegistry(&steps, s_key, u"Src", path);
+    AddRegistrySteps(&steps, s_key, u"Src", path);
     for (const Menu & menu : MENUS) AddMenu(&steps, menu, program);
 
     const std::u16string uninstallKey = std::u16string(UNINSTALL_KEY) + ProductGetName();
-    AddRegistry(&steps, uninstallKey);
-    AddRegistry(&steps, uninstallKey, u"DisplayName", s_productName);
-    AddRegistry(&steps, uninstallKey, u"UninstallString", std::u16string(u"\"") + program + u"\" -uninstall");
-    if (image) return steps;
+    AddRegistrySteps(&steps, uninstallKey);
+    AddRegistrySteps(&steps, uninstallKey, u"DisplayName", s_productName);
+    AddRegistrySteps(&steps, uninstallKey, u"UninstallString",
+                     std::u16string(u"\"") + program + u"\" -uninstall");
+    if (executable) return steps;
     for (const Menu & menu : MENUS) AddLeftoverEntries(&steps, menu);
     AddLeftoverFiles(&steps, program);
     return steps;
 }
 
-bool InInstall(const void * image, u32 bytes, const char16_t * target, bool passImageArg) {
-    if (!HostIsExecutable(image, bytes)) {
+bool InInstall(const void * executable, u32 bytes, const char16_t * target, bool passImageArg) {
+    if (!HostIsExecutable(executable, bytes)) {
         LogMsg(LOG_ERROR, "Install: the image is not an executable for this system");
         return false;
     }
@@ -316,8 +319,8 @@ bool InInstall(const void * image, u32 bytes, const char16_t * target, bool pass
     PathGetModuleFile(runningProgram, MAX_PATH);
     StrCopy(writePath, target, MAX_PATH);
     if (!StrCmpI(runningProgram, target)) PathSetExt(writePath, target, u".tmp", MAX_PATH);
-    if (!InApplySteps(InBuildSteps(target, writePath, image, bytes))) return false;
-    return OsPatchAndRelaunch(image, bytes, writePath, passImageArg);
+    if (!InApplySteps(InBuildSteps(target, writePath, executable, bytes))) return false;
+    return OsPatchAndRelaunch(executable, bytes, writePath, passImageArg);
 }
 
 void InUninstall() {
@@ -328,8 +331,9 @@ void InUninstall() {
     const bool canUninstall = key;  // an installation for all users can only be removed by an administrator
     OsRegCloseKey(key);
     if (canUninstall) {
-        constexpr u32 IMAGE_BYTES = 0;
-        InRemoveSteps(InBuildSteps(program, program, nullptr, IMAGE_BYTES), scope);
+        constexpr const void * NO_EXECUTABLE = nullptr;
+        constexpr u32 EXECUTABLE_BYTES = 0;
+        InRemoveSteps(InBuildSteps(program, program, NO_EXECUTABLE, EXECUTABLE_BYTES), scope);
         for (const ScopeRoot & entry : ROOTS) OsRegDeleteKey(entry.root, s_key);
     }
     char16_t accessDenied[256];

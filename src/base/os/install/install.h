@@ -54,6 +54,6 @@ void InSetChapterInstalled(u32 chapter);
 // Folder for logs and screenshots; empty if there is none.
 void InGetUserDataPath(char16_t * dest, u32 chars);
 
-// Installs the image at `target` and starts it; then the caller must exit. False: nothing was changed.
-bool InInstall(const void * image, u32 bytes, const char16_t * target, bool passImageArg);
+// Installs the executable at `target` and starts it; then the caller must exit. False: nothing was changed.
+bool InInstall(const void * executable, u32 bytes, const char16_t * target, bool passImageArg);
 void InUninstall();

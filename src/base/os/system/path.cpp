@@ -28,7 +28,7 @@ static const char16_t * FindComponentEnd(const char16_t * text) {
 }
 
 static const char16_t * FindDriveEnd(const char16_t * path) {
-    if (IsSlash(path[0]) && IsSlash(path[1])) {
+    if (IsSlash(path[0]) && IsSlash(path[1])) {  // a network path begins with its server and share
         const char16_t * server = FindComponentEnd(path + 2);
         return *server ? FindComponentEnd(server + 1) : server;
     }

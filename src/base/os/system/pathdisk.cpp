@@ -42,7 +42,8 @@ void PathGetTempDir(char16_t * dest, u32 chars) {
     char16_t folder[MAX_PATH];
     if (!HostFolderGetKnown(HOST_FOLDER_TEMP, folder, MAX_PATH)) StrCopy(folder, u"C:\\temp", MAX_PATH);
     // Without a file name, the path gets a slash at its end.
-    PathMake(dest, chars, nullptr, folder, nullptr, nullptr);
+    constexpr const char16_t *NO_DRIVE = nullptr, *NO_NAME = nullptr, *NO_EXT = nullptr;
+    PathMake(dest, chars, NO_DRIVE, folder, NO_NAME, NO_EXT);
 }
 
 void PathSetCurrentToProgramDir() {
@@ -77,14 +78,14 @@ bool FileSetAttributes(const char16_t * path, u32 attributes) {
 // Removes the last component and the separators before it. False: only the root is left.
 static bool RemoveLastComponent(char16_t * path) {
     char16_t drive[MAX_PATH];
-    PathSplit(path, drive, nullptr, nullptr, nullptr);
-    const u32 root = StrLen(drive) + 1;
+    PathSplit(path, drive, nullptr, nullptr, nullptr);  // only the drive is needed
+    const u32 rootLength = StrLen(drive) + 1;
     u32 length = StrLen(path);
-    while (length > root && path[length - 1] == '\\') --length;
-    while (length > root && path[length - 1] != '\\') --length;
-    while (length > root && path[length - 1] == '\\') --length;
+    while (length > rootLength && path[length - 1] == '\\') --length;
+    while (length > rootLength && path[length - 1] != '\\') --length;
+    while (length > rootLength && path[length - 1] == '\\') --length;
     path[length] = 0;
-    return length > root;
+    return length > rootLength;
 }
 
 // Also creates missing parent folders if withParents is set.
@@ -184,7 +185,7 @@ static bool AddMatchingEntry(const HostFileInfo & entry, void * param) {
     if (search->flags & kindFlag && MatchesPattern(entry.name, search->pattern) &&
         JoinName(result.path, search->folder, entry.name))
         search->found->Add(result);
-    return true;
+    return true;  // continues with the next entry
 }
 
 static void SearchFolder(TArray<PathFindResult> * found, const char16_t * folder, const char16_t * pattern,
