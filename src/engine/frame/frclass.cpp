@@ -102,7 +102,7 @@ static void BuildClassStack(Frame * frame, FrameProc proc, FrameParam createPara
     u32 flags = 0;
     while (proc && VERIFY(stack.size() < MAX_CLASSES)) {
         RegisterProc(proc);
-        stack.push_back({proc, 0, flags});
+        stack.push_back({.proc = proc, .param = 0, .flags = flags, .isDestroying = false});
         params->push_back(createParam);
         FrameMsgClassQuery query = {.parent = frame->parent ? frame->parent->id : FRAME_NONE,
                                     .styles = &frame->styles,
@@ -136,7 +136,7 @@ static void DestroyClass(Frame * frame, u32 index) {
     if (!frameClass.proc || frameClass.isDestroying) return;
     frameClass.isDestroying = true;
     SendToClass(frame, index, FrameMsgDestroy{});
-    frameClass = {nullptr, frameClass.param, 0, false};
+    frameClass = {.proc = nullptr, .param = frameClass.param, .flags = 0, .isDestroying = false};
 }
 
 static void InstallClass(Frame * frame, u32 index, FrameProc proc, u32 flags) {

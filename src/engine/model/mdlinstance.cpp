@@ -123,7 +123,8 @@ static GrMatrix RotateFromYAxis(const Coord3f & direction) {
 
 GrMatrix CModel::CalcAttachMatrix(u32 attachKey) {
     if (!GetLoadedData()) return CalcWorldMatrix();
-    UpdateMatrices(0);
+    constexpr u32 NO_FLAGS = 0;
+    UpdateMatrices(NO_FLAGS);
     const TArray<MdlAttachPoint> & points = m_data->File().attachPoints;
     const auto findPoint = [&](u32 requestedKey) {
         return std::find_if(points.begin(), points.end(),

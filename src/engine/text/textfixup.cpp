@@ -136,6 +136,7 @@ bool CTextFixup::IsPluralAfter(u32 index) const {
     ForEachRuleAfter(index, [&](TextFixupToken token, u32 tokenIndex) {
         isPlural = (token >= FIX_PLURAL_MASCULINE && token <= FIX_PLURAL) ||
                    (token == FIX_NUMBER_PLURAL && !HasWordBetween(index, tokenIndex));
+        // True: continues with the next rule.
         return !isPlural && token != FIX_NUMBER_PLURAL && token != FIX_NUMBER_SINGULAR;
     });
     return isPlural;
@@ -152,7 +153,7 @@ CTextFixup::Noun CTextFixup::FindNoun(u32 index) const {
         if (token == FIX_PLURAL || (token == FIX_NUMBER_PLURAL && !HasWordBetween(index, tokenIndex)))
             isPlural = true;
         if (token == FIX_NUMBER_SINGULAR) isPlural = false;
-        return true;
+        return true;  // continues with the next rule
     });
     if (isPlural && noun.gender < PLURAL_MASCULINE)
         noun.gender = static_cast<Gender>(noun.gender + PLURAL_MASCULINE);

@@ -39,7 +39,8 @@ bool GrTexture2dData::AllocBits(u32 memFlags) {
 }
 
 void GrTexture2dData::CopyBits(ImgBits source, u32 levels) {
-    if (!AllocBits(0)) return;
+    constexpr u32 NO_MEM_FLAGS = 0;
+    if (!AllocBits(NO_MEM_FLAGS)) return;
     levels = std::min(levels, m_levels);
     ImgBlt({.bits = m_bits, .format = m_format}, {.bits = source, .format = m_format}, m_dims, levels);
     if (levels < m_levels) ImgMipGenerate(m_bits, m_format, m_dims, NO_ROW_PADDING, levels, m_levels);
@@ -238,9 +239,10 @@ HGrTexture GrTextureCreateBlank(GrFormat format, Coord2u dims, u32 levels, u32 f
 }
 
 static HGrTexture CreateTarget(Coord2u dims, GrFormat format, u32 flags) {
+    constexpr u32 LEVELS = 1;
     auto * data = new GrTexture2dData(RENDER_TARGET_FLAGS | flags);
     if (VERIFY(IsUsableFormat(format)) && VERIFY(GrStoredTexture::CheckDims(dims)))
-        data->SetBlank(format, dims, 1);
+        data->SetBlank(format, dims, LEVELS);
     return MakeModifiable(data);
 }
 
