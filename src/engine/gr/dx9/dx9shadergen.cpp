@@ -271,10 +271,10 @@ void Dx9shadergen::AddOmniLight(u32 lightIndex, u32 features, u32 sum) {
 }
 
 // Lights with negative colours in the second sum also darken the first one.
-void Dx9shadergen::WriteDualColors(u32 features, u32 sum, u32 dualSum) {
+void Dx9shadergen::WriteDualColors(u32 features, u32 sum, u32 otherLightsSum) {
     if (VsKeyDirLights(m_keyWord) + VsKeyOmniLights(m_keyWord) != 1) {
         const u32 temp = AllocTemp();
-        Emit(SHADER_MIN, Dest(temp, MASK_XYZ), Source(dualSum), Source(GetLiteralReg(0)));
+        Emit(SHADER_MIN, Dest(temp, MASK_XYZ), Source(otherLightsSum), Source(GetLiteralReg(0)));
         Emit(SHADER_ADD, Dest(sum, MASK_XYZ), Source(sum), Source(temp));
         FreeTemp(temp);
     }

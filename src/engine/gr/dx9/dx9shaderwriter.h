@@ -83,7 +83,7 @@ private:
     void AddDirLight(u32 lightIndex, u32 features, u32 sum);
     void AddOmniLight(u32 lightIndex, u32 features, u32 sum);
     void ClampOrFadeLight(u32 intensity, u32 features);
-    void WriteDualColors(u32 features, u32 sum, u32 dualSum);
+    void WriteDualColors(u32 features, u32 sum, u32 otherLightsSum);
     void WriteLightSum(u32 colorOut, u32 sum, u32 features);
     void WriteFog();
     void WriteDistanceFog(u32 dest);

@@ -188,7 +188,8 @@ static void OnSize(DxDeviceContext * context, uptr sizeType, i32 width, i32 heig
                     reportedRect.top + height};
     if (DeviceIsUpdating() || sizeType != SIZE_RESTORED) return;
     if (context->deferredDirtyFlags) {  // settings that changed while the window was minimised
-        DeviceApplyParameters(context, 0);
+        constexpr u32 NO_FURTHER_FLAGS = 0;
+        DeviceApplyParameters(context, NO_FURTHER_FLAGS);
         return;
     }
     if (context->devMode != GR_MODE_WINDOWED) return;

@@ -7,6 +7,7 @@
 namespace {
 
 constexpr u32 BLOCK_TEXELS = 16;
+constexpr const u32 * NO_PALETTE = nullptr;
 constexpr u32 ALL_INDICES_3 = 0xFFFFFFFF;
 constexpr u64 ALPHA4_OPAQUE = 0xFFFFFFFFFFFFFFFF;
 constexpr u64 ALPHA8_OPAQUE = 0xFFFFFFFFFFFFFFFF;  // both endpoints 255, every index 7
@@ -104,7 +105,8 @@ void ReadBlockPixels(u32 pixels[BLOCK_TEXELS], const u8 * source, usize pitch, C
     for (u32 y = 0; y < 4; y++)
         for (u32 x = 0; x < 4; x++) {
             if (x < area.x && y < area.y)
-                lastPixel = ImgPixel<SOURCE>::Read(source + y * pitch + x * ImgPixel<SOURCE>::BYTES, nullptr);
+                lastPixel =
+                    ImgPixel<SOURCE>::Read(source + y * pitch + x * ImgPixel<SOURCE>::BYTES, NO_PALETTE);
             pixels[4 * y + x] = lastPixel;
         }
 }
@@ -146,7 +148,7 @@ void CombinePixels(const ImgConversion & conversion) {
                                  source + y * conversion.sourcePitch + x * ImgPixel<SOURCE>::BYTES;
                              u32 & destColor = pixels[4 * y + x];
                              destColor =
-                                 CombineColors<FLAGS>(ImgPixel<SOURCE>::Read(pixel, nullptr), destColor);
+                                 CombineColors<FLAGS>(ImgPixel<SOURCE>::Read(pixel, NO_PALETTE), destColor);
                          }
                      EncodeFromArgb<DEST>(dest, pixels);
                  });

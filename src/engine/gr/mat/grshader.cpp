@@ -354,7 +354,8 @@ public:
             for (u32 i = 0; i < defs.textureCount[pass]; ++i, ++textureIndex) AddStage(defs, textureIndex);
             const u32 pixelProgramId = AddProgram(defs.pixelProgram[pass]);
             const u32 vertexProgramId = AddProgram(defs.vertexProgram ? defs.vertexProgram[pass] : nullptr);
-            EndPass(defs.frameBlend[pass], 0, pixelProgramId, vertexProgramId);
+            constexpr u32 NO_FLAGS = 0;
+            EndPass(defs.frameBlend[pass], NO_FLAGS, pixelProgramId, vertexProgramId);
         }
         const auto isCommutative = [](GrTexOp op) { return g_grTexOps[op].isCommutative; };
         if (GrTexOpIsLoad(defs.frameBlend[0])) return;
