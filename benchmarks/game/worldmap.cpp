@@ -90,9 +90,9 @@ BENCH(MapMarkers) {
     player.Wait(1000);
     const f64 idleSeconds = Percentile(MeasureFrames(player, FRAMES), 50);
     MapExploredMsg explored = {};
-    explored.words.count = MAP_EXPLORED_WORDS;
+    explored.words.count = MAP_MAX_EXPLORED_WORDS;
     const auto explore = [&](u32 frame) {  // as if the player had explored a little more
-        explored.words.items[frame % MAP_EXPLORED_WORDS] = ~0u;
+        explored.words.items[frame % MAP_MAX_EXPLORED_WORDS] = ~0u;
         TopicHarness::Receive(explored);
     };
     const f64 exploreSeconds = Percentile(MeasureFrames(player, FRAMES, explore), 50);

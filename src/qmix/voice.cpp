@@ -173,6 +173,7 @@ Voice3DPosition VoiceGet3DPosition(const Voice & voice) {
     if (!VoiceHasSoftwareRolloff(voice)) return {channel.position, channel.minDistance, channel.maxDistance};
     const Coord3f listenerPosition =
         voice.mode & AUDIO_HEAD_RELATIVE ? Coord3f() : system.listeners[0].position;
+    // The volume already includes the rolloff: at the minimum distance, the device does not reduce it again.
     const Coord3f direction = MathNormalizeCopy(MathSub3(channel.position, listenerPosition));
     return {{listenerPosition.x + direction.x, listenerPosition.y + direction.y,
              listenerPosition.z + direction.z},

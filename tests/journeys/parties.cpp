@@ -252,7 +252,8 @@ TEST(Guild, LogoutInLostHallLeadsToTown) {
     TravelToGuildHall ownHall = {}, otherHall = {};
     player.WaitUntil([&] { return GuildCliGetHallKey(&ownHall.key); });
     player.Servers().Run([&] {
-        const GameGuild * const guild = player.Servers().Game().states.Get<GameGuilds>().Find(GAME_BOT_GUILD);
+        const GameGuild * const guild =
+            player.Servers().Game().states.Get<GameGuildRegistry>().Find(GAME_BOT_GUILD);
         std::ranges::copy(guild->hallKey.bytes, otherHall.key);
     });
     VisitHall(player, otherHall);

@@ -55,7 +55,7 @@ static bool IsSavedPositionOffPaths(GameInstance & instance, const SavedPosition
     const PropContextScope scope(GameGetWorld(instance).context);
     return MapIsInPathArea({spawnPoint.x, spawnPoint.y}) &&  // false on maps without any paths
            !MapIsInPathArea(
-               GameSnapToFloor({savedPosition.point.x, savedPosition.point.y, savedPosition.plane}));
+               GameSnapToPlane({savedPosition.point.x, savedPosition.point.y, savedPosition.plane}));
 }
 static SavedPosition FindStartPosition(GamePlayer & player) {
     GameInstance & instance = *player.instance;

@@ -35,27 +35,29 @@ static bool CanRaiseAttribute(const GameProfessions & professions, u32 attribute
 
 // --- distributing points
 
-static u32 CountSpentPoints(const GameAttributes & attribs) {
+static u32 CountSpentPoints(const GameAttributes & attributes) {
     u32 points = 0;
-    for (const u32 rank : attribs.baseRanks)
+    for (const u32 rank : attributes.baseRanks)
         for (u32 lowerRank = 0; lowerRank < rank; ++lowerRank) points += CharAttribGetCost(lowerRank);
     return points;
 }
 // Returns false if there are not enough points.
-static bool TryRaiseRank(GameAttributes & attribs, u32 attribute, u32 totalPoints) {
-    u32 & rank = attribs.baseRanks[attribute];
-    if (rank >= ATTRIB_MAX_BASE || CountSpentPoints(attribs) + CharAttribGetCost(rank) > totalPoints)
+static bool TryRaiseRank(GameAttributes & attributes, u32 attribute, u32 totalPoints) {
+    u32 & rank = attributes.baseRanks[attribute];
+    if (rank >= ATTRIB_MAX_BASE || CountSpentPoints(attributes) + CharAttribGetCost(rank) > totalPoints)
         return false;
     return ++rank;  // at least 1: true
 }
 
 // Raises one attribute after the other by one rank, so that a template also makes sense with few points.
-static void RaiseToTargets(GameAttributes & attribs, const GameProfessions & professions, u32 totalPoints) {
+static void RaiseToTargets(GameAttributes & attributes, const GameProfessions & professions,
+                           u32 totalPoints) {
     for (bool isRaised = true; isRaised;) {
         isRaised = false;
         for (u32 i = 0; i < ATTRIBUTES; ++i)
-            isRaised |= CanRaiseAttribute(professions, i) && attribs.baseRanks[i] < attribs.targetRanks[i] &&
-                        TryRaiseRank(attribs, i, totalPoints);
+            isRaised |= CanRaiseAttribute(professions, i) &&
+                        attributes.baseRanks[i] < attributes.targetRanks[i] &&
+                        TryRaiseRank(attributes, i, totalPoints);
     }
 }
 
@@ -93,27 +95,27 @@ const GameAttributes * GameFindAttributes(const GameAgent & agent) {
 }
 
 // Frees the points of attributes that the current professions cannot raise.
-static void ResetUnavailableAttributes(GameAttributes & attribs, const GameProfessions & professions) {
+static void ResetUnavailableAttributes(GameAttributes & attributes, const GameProfessions & professions) {
     for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute)
-        if (!CanRaiseAttribute(professions, attribute)) attribs.baseRanks[attribute] = 0;
+        if (!CanRaiseAttribute(professions, attribute)) attributes.baseRanks[attribute] = 0;
 }
 static void SendAttributes(GamePlayer & player, const GameCharRef & charRef, u32 sequence) {
     const GameProfessions professions = GameGetProfessions(player, charRef);
-    GameAttributes & attribs = *FindAttributes(player, charRef);
+    GameAttributes & attributes = *FindAttributes(player, charRef);
     AllAttribsMsg msg = {.agent =
                              charRef.heroId ? GameGetHeroAgentId(player, charRef.heroId) : player.agentId,
                          .sequence = sequence,
                          .totalPoints = GetTotalPoints(player)};
     constexpr u8 CAN_SPEND_POINTS = 1;
-    ResetUnavailableAttributes(attribs, professions);
+    ResetUnavailableAttributes(attributes, professions);
     for (const bool isPrimary : {true, false})  // the order in the client's windows
         for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute)
             if (CanRaiseAttribute(professions, attribute) &&
                 (ConstAttribGet(attribute).profession == professions.primary) == isPrimary)
                 msg.entries.items[msg.entries.count++] = {static_cast<u8>(attribute),
-                                                          static_cast<u8>(attribs.baseRanks[attribute]),
-                                                          attribs.bonus, CAN_SPEND_POINTS};
-    msg.availablePoints = msg.totalPoints - std::min(CountSpentPoints(attribs), msg.totalPoints);
+                                                          static_cast<u8>(attributes.baseRanks[attribute]),
+                                                          attributes.bonus, CAN_SPEND_POINTS};
+    msg.availablePoints = msg.totalPoints - std::min(CountSpentPoints(attributes), msg.totalPoints);
     if (msg.agent) player.Send(msg);
     // The equipment's effects depend on the attributes.
     if (GameAgent * const agent = GameFindAgent(*player.instance, msg.agent))
@@ -134,40 +136,42 @@ static void SpendPointsAutomatically(GamePlayer & player, u32 heroId) {
         if (const u32 attribute = ConstSkillGet(slot.skill).attribute;
             attribute < ATTRIBUTES && CanRaiseAttribute(professions, attribute))
             neededAttributes.insert(attribute);
-    GameAttributes & attribs = GameGetHeroAttributes(player, heroId) = {};
+    GameAttributes & attributes = GameGetHeroAttributes(player, heroId) = {};
     for (u32 rank = 0; rank < ATTRIB_MAX_BASE; ++rank)
-        for (const u32 attribute : neededAttributes) TryRaiseRank(attribs, attribute, GetTotalPoints(player));
+        for (const u32 attribute : neededAttributes)
+            TryRaiseRank(attributes, attribute, GetTotalPoints(player));
 }
 void GameSendHeroAttributes(GamePlayer & player, u32 heroId) {
-    GameAttributes & attribs = GameGetHeroAttributes(player, heroId);
-    if (!attribs.isSetByPlayer) SpendPointsAutomatically(player, heroId);
+    GameAttributes & attributes = GameGetHeroAttributes(player, heroId);
+    if (!attributes.isSetByPlayer) SpendPointsAutomatically(player, heroId);
     const GameProfessions professions = GameGetProfessions(player, {GameCharRef::HERO, heroId});
-    ResetUnavailableAttributes(attribs, professions);
-    RaiseToTargets(attribs, professions, GetTotalPoints(player));
+    ResetUnavailableAttributes(attributes, professions);
+    RaiseToTargets(attributes, professions, GetTotalPoints(player));
     SendAttributes(player, {GameCharRef::HERO, heroId}, NO_SEQUENCE);
 }
 
 // --- requests; the reply has all current ranks
 
 static void SaveAndSendAttributes(GamePlayer & player, const GameCharRef & charRef, u32 sequence) {
-    GameAttributes & attribs = *FindAttributes(player, charRef);
-    attribs.isSetByPlayer = true;
+    GameAttributes & attributes = *FindAttributes(player, charRef);
+    attributes.isSetByPlayer = true;
     if (charRef.kind == GameCharRef::SELF)
-        player.character->saveData[SAVE_KEY_ATTRIBUTES] = attribs.ToSavedData();
+        player.character->saveData[SAVE_KEY_ATTRIBUTES] = attributes.ToSavedData();
     SendAttributes(player, charRef, sequence);
 }
 static constexpr bool IS_INCREASE = true;
 static void ChangeRank(GamePlayer & player, u32 agentId, u32 attribute, bool isIncrease, u32 sequence) {
     const GameCharRef charRef = GameGetCharRef(player, agentId);
-    GameAttributes * const attribs = FindAttributes(player, charRef);
-    if (!attribs) return;
+    GameAttributes * const attributes = FindAttributes(player, charRef);
+    if (!attributes) return;
     if (attribute < ATTRIBUTES && CanRaiseAttribute(GameGetProfessions(player, charRef), attribute)) {
-        u32 & rank = attribs->baseRanks[attribute];
+        u32 & rank = attributes->baseRanks[attribute];
         if (isIncrease)
-            TryRaiseRank(*attribs, attribute, GetTotalPoints(player));
+            TryRaiseRank(*attributes, attribute, GetTotalPoints(player));
         else if (rank)
             --rank;
-        attribs->targetRanks[attribute] = isIncrease ? std::max(attribs->targetRanks[attribute], rank) : rank;
+        attributes->targetRanks[attribute] =
+            isIncrease ? std::max(attributes->targetRanks[attribute], rank) : rank;
     }
     SaveAndSendAttributes(player, charRef, sequence);
 }
@@ -179,16 +183,16 @@ static void OnIncrease(GamePlayer & player, const AttribIncrease & request) {
 }
 static void OnSetAllAttributes(GamePlayer & player, const AttribSetAll & request) {
     const GameCharRef charRef = GameGetCharRef(player, request.agent);
-    GameAttributes * const attribs = FindAttributes(player, charRef);
-    if (!attribs) return;
-    std::ranges::fill(attribs->baseRanks, 0u);
-    std::ranges::fill(attribs->targetRanks, 0u);
+    GameAttributes * const attributes = FindAttributes(player, charRef);
+    if (!attributes) return;
+    std::ranges::fill(attributes->baseRanks, 0u);
+    std::ranges::fill(attributes->targetRanks, 0u);
     const GameProfessions professions = GameGetProfessions(player, charRef);
     for (u32 i = 0; i < std::min(request.attributes.count, request.baseLevels.count); ++i)
         if (const u32 attribute = request.attributes.items[i];
             attribute < ATTRIBUTES && CanRaiseAttribute(professions, attribute))
-            attribs->targetRanks[attribute] = std::min<u32>(request.baseLevels.items[i], ATTRIB_MAX_BASE);
-    RaiseToTargets(*attribs, professions, GetTotalPoints(player));
+            attributes->targetRanks[attribute] = std::min<u32>(request.baseLevels.items[i], ATTRIB_MAX_BASE);
+    RaiseToTargets(*attributes, professions, GetTotalPoints(player));
     SaveAndSendAttributes(player, charRef, NO_SEQUENCE);
 }
 

@@ -47,7 +47,7 @@ struct HeroSettings {  // saved with the character, like GameSkillBar::disabledS
     u32 petMode = GAME_FOLLOW_GUARD;
     u32 secondary = PROFESSION_NONE;
 };
-struct Heroes {
+struct HeroRoster {
     static constexpr Topic TOPIC = TOPIC_CHCLIHERO;
 
     std::map<u32, Hero> heroes;
@@ -58,9 +58,9 @@ struct Heroes {
 
 }  // namespace
 
-static Heroes & GetHeroes(GamePlayer & player) { return player.states.Get<Heroes>(); }
+static HeroRoster & GetHeroRoster(GamePlayer & player) { return player.states.Get<HeroRoster>(); }
 static std::pair<const u32, Hero> * FindHeroEntry(GamePlayer & player, u32 agentId) {
-    for (auto & heroEntry : GetHeroes(player).heroes)
+    for (auto & heroEntry : GetHeroRoster(player).heroes)
         if (agentId && heroEntry.second.agentId == agentId) return &heroEntry;
     return nullptr;
 }
@@ -68,27 +68,27 @@ static std::pair<const u32, Hero> * FindHeroEntry(GamePlayer & player, u32 agent
 GameCharRef GameGetCharRef(GamePlayer & player, u32 agentId) {
     if (agentId == player.agentId) return {GameCharRef::SELF};
     if (const auto * heroEntry = FindHeroEntry(player, agentId)) return {GameCharRef::HERO, heroEntry->first};
-    const bool isPet = player.instance && std::ranges::count(GetHeroes(player).petIds, agentId);
+    const bool isPet = player.instance && std::ranges::count(GetHeroRoster(player).petIds, agentId);
     const GameFollower * const pet = isPet ? GameFindFollower(*player.instance, agentId) : nullptr;
     return pet ? GameCharRef{GameCharRef::PET, GameGetCharRef(player, pet->leaderId).heroId} : GameCharRef{};
 }
 u32 GameGetHeroAgentId(GamePlayer & player, u32 heroId) {
-    const auto found = GetHeroes(player).heroes.find(heroId);
-    return found == GetHeroes(player).heroes.end() ? 0 : found->second.agentId;
+    const auto found = GetHeroRoster(player).heroes.find(heroId);
+    return found == GetHeroRoster(player).heroes.end() ? 0 : found->second.agentId;
 }
 GameSkillBar & GameGetHeroSkillBar(GamePlayer & player, u32 heroId) {
-    return *GetHeroes(player).heroes.at(heroId).skillBar;
+    return *GetHeroRoster(player).heroes.at(heroId).skillBar;
 }
 
 GameAttributes & GameGetHeroAttributes(GamePlayer & player, u32 heroId) {
-    return GetHeroes(player).heroes.at(heroId).attributes;
+    return GetHeroRoster(player).heroes.at(heroId).attributes;
 }
 
 GameProfessions GameGetProfessions(GamePlayer & player, const GameCharRef & charRef) {
     if (charRef.kind != GameCharRef::HERO) return GameGetProfessions(player);
     return {CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION,
-                                     GetHeroes(player).heroes.at(charRef.heroId).appearance),
-            GetHeroes(player).settings[charRef.heroId].secondary};
+                                     GetHeroRoster(player).heroes.at(charRef.heroId).appearance),
+            GetHeroRoster(player).settings[charRef.heroId].secondary};
 }
 
 static u32 MakeHeroAppearance(u32 heroId) {
@@ -113,15 +113,16 @@ static const CodedChar * EncodeHeroName(u32 heroId, const Hero & hero) {
                              : TextEncode(TEXT_PLAIN, {{TEXT_STR1, hero.name.c_str()}});
 }
 const CodedChar * GameGetHeroName(GamePlayer & player, u32 heroId) {
-    return EncodeHeroName(heroId, GetHeroes(player).heroes.at(heroId));
+    return EncodeHeroName(heroId, GetHeroRoster(player).heroes.at(heroId));
 }
 static void SendHeroClass(GamePlayer & receiver, GamePlayer & owner, u32 heroId, const Hero & hero) {
     CharClassMsg msg = {.classId = GetClassId(owner, heroId),
                         .appearance = hero.appearance,
                         .flags = CHAR_CLASS_HERO | CHAR_CLASS_TARGET_WHEN_DEAD,
                         .profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.appearance),
-                        .secondary = GameHasHero(owner, heroId) ? GetHeroes(owner).settings[heroId].secondary
-                                                                : u32{PROFESSION_NONE},
+                        .secondary = GameHasHero(owner, heroId)
+                                         ? GetHeroRoster(owner).settings[heroId].secondary
+                                         : u32{PROFESSION_NONE},
                         .level = GameGetLevel(owner),
                         .scale = 1};
     GameCopyText(msg.name, EncodeHeroName(heroId, hero));
@@ -132,11 +133,11 @@ static bool IsHiddenByCostume(const GameOutfit & outfit, const GameItem & item) 
     return item.equipSlot < EQUIP_COSTUME && std::ranges::count(outfit, coveringSlot, &GameItem::equipSlot);
 }
 static void SendHeroPoolEntry(GamePlayer & player, u32 heroId) {
-    const Hero & hero = GetHeroes(player).heroes.at(heroId);
+    const Hero & hero = GetHeroRoster(player).heroes.at(heroId);
     HeroPoolMsg msg = {.hero = heroId,
                        .level = GameGetLevel(player),
                        .primary = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.appearance),
-                       .secondary = GetHeroes(player).settings[heroId].secondary,
+                       .secondary = GetHeroRoster(player).settings[heroId].secondary,
                        .appearance = hero.appearance,
                        .flags = heroId % 2};  // clients store them, but do not use them
     GameCopyText(msg.name, hero.name.c_str());
@@ -197,20 +198,20 @@ static void SaveHero(GamePlayer & player, u32 heroId, const Hero & hero) {
     if (IsMercenary(heroId)) GetSavedHeroData(player, KEY_REGISTRATION, heroId) = FormatRegistration(hero);
 }
 static void SaveHeroSettings(GamePlayer & player, u32 heroId, const HeroSettings & settings) {
-    const auto & heroes = GetHeroes(player).heroes;
+    const auto & heroes = GetHeroRoster(player).heroes;
     const u32 disabledSlotBits = heroes.contains(heroId) ? heroes.at(heroId).skillBar->disabledSlots : 0;
     GetSavedHeroData(player, KEY_SETTINGS, heroId) =
         std::to_string(settings.mode) + " " + std::to_string(settings.petMode) + " " +
         std::to_string(disabledSlotBits) + " " + std::to_string(settings.secondary);
 }
 static void LoadHeroSettings(GamePlayer & player, u32 heroId) {
-    HeroSettings & settings = GetHeroes(player).settings[heroId] = {};
+    HeroSettings & settings = GetHeroRoster(player).settings[heroId] = {};
     u32 disabledSlotBits = 0;
     std::sscanf(GetSavedHeroData(player, KEY_SETTINGS, heroId).c_str(), "%u %u %u %u", &settings.mode,
                 &settings.petMode, &disabledSlotBits, &settings.secondary);
     if (settings.petMode == GAME_FOLLOW_FIGHT)
         settings.petMode = GAME_FOLLOW_GUARD;  // saved by older versions
-    if (heroId) GetHeroes(player).heroes.at(heroId).skillBar->disabledSlots = disabledSlotBits;
+    if (heroId) GetHeroRoster(player).heroes.at(heroId).skillBar->disabledSlots = disabledSlotBits;
 }
 
 static GameOutfit LoadEquipment(GamePlayer & player, u32 heroId) {
@@ -252,7 +253,7 @@ static void DeleteMercenary(GamePlayer & player, u32 heroId) {
 }
 
 static void AddHero(GamePlayer & player, u32 heroId, const Hero & newHero, GameOutfit starterEquipment) {
-    Hero & hero = GetHeroes(player).heroes[heroId] = newHero;
+    Hero & hero = GetHeroRoster(player).heroes[heroId] = newHero;
     // Missing in older versions.
     if (IsMercenary(heroId) && !GetSavedHeroData(player, KEY_REGISTRATION, heroId).empty() &&
         GetSavedHeroData(player, KEY_REGISTRATION, heroId) != FormatRegistration(hero))
@@ -295,21 +296,21 @@ static void AddMercenary(GamePlayer & player, u32 slot, const GameMercenary & me
              .name = mercenary.name,
              .registrationId = mercenary.registrationId},
             starterEquipment);
-    SendHeroClass(player, player, heroId, GetHeroes(player).heroes.at(heroId));
+    SendHeroClass(player, player, heroId, GetHeroRoster(player).heroes.at(heroId));
     SendHeroPoolEntry(player, heroId);
 }
 
-bool GameHasHero(GamePlayer & player, u32 heroId) { return GetHeroes(player).heroes.contains(heroId); }
+bool GameHasHero(GamePlayer & player, u32 heroId) { return GetHeroRoster(player).heroes.contains(heroId); }
 void GameGainHero(GamePlayer & player, u32 heroId) {
     AddHero(player, heroId, {.appearance = MakeHeroAppearance(heroId)},
             GameGetStarterEquipment(ConstHeroGet(heroId).profession));
-    SendHeroClass(player, player, heroId, GetHeroes(player).heroes.at(heroId));
+    SendHeroClass(player, player, heroId, GetHeroRoster(player).heroes.at(heroId));
     SendHeroPoolEntry(player, heroId);
 }
 
 static void OnMapLoaded(GamePlayer & player) {
     GameLoadInventory(player);
-    GetHeroes(player) = {};
+    GetHeroRoster(player) = {};
     for (u32 heroId = 1; heroId < ConstCharMercenaryHero(0); ++heroId) {
         // With older versions, every character knew all heroes.
         const auto & saveData = player.character->saveData;
@@ -357,7 +358,7 @@ void GameUpdatePetStats(GamePlayer & player) {
     constexpr u32 ATTRIBUTE_COMPANIONSHIP = 8;
     constexpr f32 BONUS_PER_RANK = 0.04f;
     const u32 level = GameGetLevel(player);
-    for (const u32 petId : GetHeroes(player).petIds) {
+    for (const u32 petId : GetHeroRoster(player).petIds) {
         GameAgent * const pet = GameFindAgent(*player.instance, petId);
         const GameFollower * const follower = GameFindFollower(*player.instance, petId);
         const GameAgent * const owner =
@@ -382,7 +383,7 @@ static const char16_t * ChoosePetName(GamePlayer & player, u32 heroId) {
         const GameAgent * const other = GameFindAgent(*player.instance, petId);
         return other && other->name == NAMES[index % ArrayLength(NAMES)];
     };
-    while (std::ranges::any_of(GetHeroes(player).petIds, isNameTaken)) ++index;
+    while (std::ranges::any_of(GetHeroRoster(player).petIds, isNameTaken)) ++index;
     return NAMES[index % ArrayLength(NAMES)];
 }
 
@@ -392,9 +393,9 @@ static void AddPet(GamePlayer & player, u32 heroId) {
     pet.name = ChoosePetName(player, heroId);
     pet.controller = &player;
     const u32 petId = GameAddFollower(player, pet, ownerId).id,
-              mode = GetHeroes(player).settings[heroId].petMode;
+              mode = GetHeroRoster(player).settings[heroId].petMode;
     GameFindFollower(*player.instance, petId)->mode = mode;
-    GetHeroes(player).petIds.push_back(petId);
+    GetHeroRoster(player).petIds.push_back(petId);
     PetMsg msg = {
         .agent = petId, .owner = ownerId, .aiMode = mode, .modelFile = GameGetModelFile(CLASS_HOUND)};
     GameCopyText(msg.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, pet.name.c_str()}}));
@@ -403,7 +404,7 @@ static void AddPet(GamePlayer & player, u32 heroId) {
     GameUpdatePetStats(player);
 }
 static void RemovePets(GamePlayer & player, u32 ownerId) {
-    std::erase_if(GetHeroes(player).petIds, [&](u32 petId) {
+    std::erase_if(GetHeroRoster(player).petIds, [&](u32 petId) {
         const GameFollower * const follower = GameFindFollower(*player.instance, petId);
         if (follower && follower->leaderId != ownerId) return false;
         GamePartyRemoveTeamAgent(player, petId);
@@ -417,7 +418,7 @@ static void RemovePets(GamePlayer & player, u32 ownerId) {
 void GameUpdatePet(GamePlayer & player, const GameCharRef & charRef) {
     const u32 ownerId = charRef.heroId ? GameGetHeroAgentId(player, charRef.heroId) : player.agentId;
     const GameProfessions professions = GameGetProfessions(player, charRef);
-    const bool hasPet = std::ranges::any_of(GetHeroes(player).petIds, [&](u32 petId) {
+    const bool hasPet = std::ranges::any_of(GetHeroRoster(player).petIds, [&](u32 petId) {
         const GameFollower * const follower = GameFindFollower(*player.instance, petId);
         return follower && follower->leaderId == ownerId;
     });
@@ -429,11 +430,11 @@ void GameUpdatePet(GamePlayer & player, const GameCharRef & charRef) {
 
 static void SaveActiveHeroes(GamePlayer & player) {
     std::string & savedData = player.character->saveData["heroes"] = "";
-    for (const u32 heroId : GetHeroes(player).activeHeroes) savedData += static_cast<char>('A' + heroId);
+    for (const u32 heroId : GetHeroRoster(player).activeHeroes) savedData += static_cast<char>('A' + heroId);
 }
 static void ActivateHero(GamePlayer & player, u32 heroId) {
-    Hero & hero = GetHeroes(player).heroes[heroId];
-    const u32 mode = GetHeroes(player).settings[heroId].mode;
+    Hero & hero = GetHeroRoster(player).heroes[heroId];
+    const u32 mode = GetHeroRoster(player).settings[heroId].mode;
     GameAgent agent = GameMakeNpc(CLASS_GUARD, u"", {});
     agent.ownerData = GetClassId(player, heroId);
     agent.level = GameGetLevel(player);
@@ -441,11 +442,11 @@ static void ActivateHero(GamePlayer & player, u32 heroId) {
     agent.controller = &player;
     if (IsMercenary(heroId))
         agent.onBeforeSend = [&player, heroId](GamePlayer & viewer, GameAgent &) {
-            SendHeroClass(viewer, player, heroId, GetHeroes(player).heroes.at(heroId));
+            SendHeroClass(viewer, player, heroId, GetHeroRoster(player).heroes.at(heroId));
         };
     hero.agentId = GameAddFollower(player, agent).id;
     GameFindFollower(*player.instance, hero.agentId)->mode = mode;
-    GetHeroes(player).activeHeroes.push_back(heroId);
+    GetHeroRoster(player).activeHeroes.push_back(heroId);
     SendHeroInventory(player, heroId);
     GameRefreshOutfit(player, heroId);
     GameSendSkillBar(player, hero.agentId, *hero.skillBar, !GAME_IS_ANSWER);
@@ -461,8 +462,8 @@ static void ActivateHero(GamePlayer & player, u32 heroId) {
 }
 static void DeactivateHero(GamePlayer & player, u32 heroId) {
     if (!GameGetHeroAgentId(player, heroId)) return;
-    const u32 agentId = std::exchange(GetHeroes(player).heroes.at(heroId).agentId, 0);
-    std::erase(GetHeroes(player).activeHeroes, heroId);
+    const u32 agentId = std::exchange(GetHeroRoster(player).heroes.at(heroId).agentId, 0);
+    std::erase(GetHeroRoster(player).activeHeroes, heroId);
     RemovePets(player, agentId);
     GamePartyRemoveHero(player, agentId);
     player.Send(HeroInactiveMsg{.hero = heroId});
@@ -476,7 +477,7 @@ static void OnWorldSent(GamePlayer & player) {
     const std::string savedData = player.character->saveData["heroes"];
     for (const char heroLetter : savedData) {
         const u32 heroId = static_cast<u32>(heroLetter - 'A');
-        if (GetHeroes(player).heroes.contains(heroId)) ActivateHero(player, heroId);
+        if (GetHeroRoster(player).heroes.contains(heroId)) ActivateHero(player, heroId);
     }
 }
 
@@ -490,21 +491,21 @@ static void OnAgentSent(GamePlayer & viewer, const GameAgent & agent) {
 // Heroes always have the level of their player.
 void GameLevelUpHeroes(GamePlayer & player) {
     const u32 level = GameGetLevel(player);
-    for (const u32 heroId : GetHeroes(player).activeHeroes) {
+    for (const u32 heroId : GetHeroRoster(player).activeHeroes) {
         GameAgent & agent = *GameFindAgent(*player.instance, GameGetHeroAgentId(player, heroId));
         agent.level = level;
         GameSendUpdate(*player.instance, CHAR_UPDATE_LEVEL, agent.id, GAME_NO_OTHER, level);
         GameApplyEquipment(*player.instance, agent, GameGetOutfit(player, heroId));
         GameSendHeroAttributes(player, heroId);
     }
-    for (const auto & [heroId, hero] : GetHeroes(player).heroes) SendHeroPoolEntry(player, heroId);
+    for (const auto & [heroId, hero] : GetHeroRoster(player).heroes) SendHeroPoolEntry(player, heroId);
 }
 
 // --- requests
 
 static void OnAddHero(GamePlayer & player, const HeroAdd & request) {
     const GameParty * const party = GameGetParty(player);
-    auto & heroes = GetHeroes(player).heroes;
+    auto & heroes = GetHeroRoster(player).heroes;
     const auto isActive = [](const auto & idAndHero) { return idAndHero.second.agentId != 0; };
     if (!party || player.simulatedError || !heroes.contains(request.hero) || heroes[request.hero].agentId)
         return;
@@ -518,7 +519,7 @@ static void OnAddHero(GamePlayer & player, const HeroAdd & request) {
 static void OnKickHero(GamePlayer & player, const HeroKick & request) {
     constexpr u32 ALL_HEROES = HEROES;
     if (!GameIsOutpost(player.instance->key.map)) return;
-    for (const auto & [heroId, hero] : GetHeroes(player).heroes)
+    for (const auto & [heroId, hero] : GetHeroRoster(player).heroes)
         if (request.hero == ALL_HEROES || request.hero == heroId) DeactivateHero(player, heroId);
     SaveActiveHeroes(player);
 }
@@ -543,7 +544,7 @@ static void OnSetMode(GamePlayer & player, const HeroSetMode & request) {
     const GameCharRef charRef = GameGetCharRef(player, request.agent);
     // Pets attack only the target that they are locked on. Then they return to guarding.
     if (charRef.kind == GameCharRef::PET && request.aiMode == GAME_FOLLOW_FIGHT) return;
-    HeroSettings & settings = GetHeroes(player).settings[charRef.heroId];
+    HeroSettings & settings = GetHeroRoster(player).settings[charRef.heroId];
     (charRef.kind == GameCharRef::PET ? settings.petMode : settings.mode) = follower->mode = request.aiMode;
     player.Send(HeroModeMsg{.agent = request.agent, .aiMode = request.aiMode});
 }
@@ -594,7 +595,7 @@ static void OnPartyFlag(GamePlayer & player, const MapPartyFlag & request) {
 // --- skills
 
 void GameSetHeroSecondary(GamePlayer & player, u32 heroId, u32 profession) {
-    GetHeroes(player).settings[heroId].secondary = profession;
+    GetHeroRoster(player).settings[heroId].secondary = profession;
     SendHeroPoolEntry(player, heroId);
 }
 static void OnToggleSkill(GamePlayer & player, const HeroToggleSkill & request) {
@@ -649,21 +650,22 @@ static bool HasMercenarySlot(const GamePlayer & player, u32 slot) {
 // Registers the character as a mercenary, or removes one. A replaced mercenary leaves the party, and returns its
 // items.
 static void OnSetMercenary(GamePlayer & player, const HeroSetMercenary & request) {
+    // Voice 0 dismisses the mercenary.
     const u32 slot = request.hero - ConstCharMercenaryHero(0);
     if (slot >= MERCENARIES || player.simulatedError || (request.voice && !HasMercenarySlot(player, slot)))
         return;
-    Heroes & heroes = GetHeroes(player);
+    HeroRoster & roster = GetHeroRoster(player);
     DeactivateHero(player, request.hero);
-    if (heroes.heroes.contains(request.hero)) {
-        SaveHero(player, request.hero, heroes.heroes.at(request.hero));
+    if (roster.heroes.contains(request.hero)) {
+        SaveHero(player, request.hero, roster.heroes.at(request.hero));
         std::erase_if(GameGetInventory(player).items,
                       [&](const GameItem & item) { return item.heroId == request.hero; });
-        heroes.heroes.erase(request.hero);
-        heroes.settings.erase(request.hero);
+        roster.heroes.erase(request.hero);
+        roster.settings.erase(request.hero);
         DeleteMercenary(player, request.hero);
     }
     GameSetMercenary(player, slot, request.voice != 0);
-    if (request.voice)  // 0 dismisses the mercenary
+    if (request.voice)
         AddMercenary(player, slot, GameGetMercenaries(player).at(slot));
     else
         player.Send(HeroPoolRemovedMsg{.hero = request.hero});
@@ -671,8 +673,8 @@ static void OnSetMercenary(GamePlayer & player, const HeroSetMercenary & request
     GameGivePendingItems(player);
 }
 static void OnSave(GamePlayer & player) {
-    for (const auto & [heroId, hero] : GetHeroes(player).heroes) SaveHero(player, heroId, hero);
-    for (const auto & [heroId, settings] : GetHeroes(player).settings)
+    for (const auto & [heroId, hero] : GetHeroRoster(player).heroes) SaveHero(player, heroId, hero);
+    for (const auto & [heroId, settings] : GetHeroRoster(player).settings)
         SaveHeroSettings(player, heroId, settings);
 }
 

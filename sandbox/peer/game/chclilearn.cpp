@@ -235,11 +235,11 @@ static void OnSetSecondary(GamePlayer & player, const LearnSetSecondary & reques
     if (canChange && request.profession < CHAR_PROFESSIONS && choiceBits >> request.profession & 1) {
         if (isHero) {
             GameSetHeroSecondary(player, charRef.heroId, request.profession);
-            GameAttributes & attribs = GameGetHeroAttributes(player, charRef.heroId);
+            GameAttributes & attributes = GameGetHeroAttributes(player, charRef.heroId);
             // The new skills may need all attributes that were raised so far.
             for (u32 i = 0; i < ATTRIBUTES; ++i)
-                attribs.targetRanks[i] =
-                    std::max(attribs.targetRanks[i], std::exchange(attribs.baseRanks[i], 0u));
+                attributes.targetRanks[i] =
+                    std::max(attributes.targetRanks[i], std::exchange(attributes.baseRanks[i], 0u));
         } else {
             player.states.Get<SkillLearner>().saved.secondary = request.profession;
             SaveSkills(player);

@@ -39,9 +39,9 @@ static Coord2u GetWorldSizeInBlocks(const GamePlayer & player) {
 
 static void SendExploredBlocks(GamePlayer & player, u32 firstWord, u32 wordCount) {
     const ExploredBlocks & explored = player.states.Get<ExploredBlocks>();
-    for (const u32 end = firstWord + wordCount; firstWord < end; firstWord += MAP_EXPLORED_WORDS) {
+    for (const u32 end = firstWord + wordCount; firstWord < end; firstWord += MAP_MAX_EXPLORED_WORDS) {
         MapExploredMsg msg = {.firstWord = firstWord};
-        msg.words.count = std::min(end - firstWord, MAP_EXPLORED_WORDS);
+        msg.words.count = std::min(end - firstWord, MAP_MAX_EXPLORED_WORDS);
         std::copy_n(explored.bits.begin() + firstWord, msg.words.count, msg.words.items);
         player.Send(msg);
     }
@@ -53,7 +53,7 @@ namespace {
 
 struct Marker {
     Coord2f point;
-    u32 image, flags;
+    u32 imageFile, flags;
     const CodedChar * name;
 };
 
@@ -63,7 +63,7 @@ constexpr u32 ALWAYS_SHOWN = MAP_MARKER_SHOWN | MAP_MARKER_SHOWN_UNEXPLORED;
 static constexpr struct {
     u32 map;
     Coord2f point;
-    u32 image, flags;
+    u32 imageFile, flags;
     const char16_t * name;
 } MARKERS[] = {
     {5, {0, 40}, MARKER_SQUARE, ALWAYS_SHOWN, u"Market square"},
@@ -78,7 +78,7 @@ static std::vector<Marker> GetMarkers(u32 map) {
     std::vector<Marker> markers;
     for (const auto & marker : MARKERS)
         if (marker.map == map)
-            markers.push_back({marker.point, marker.image, marker.flags,
+            markers.push_back({marker.point, marker.imageFile, marker.flags,
                                TextEncode(TEXT_PLAIN, {{TEXT_STR1, marker.name}})});
     for (const GamePortal & portal : GameGetMap(map).portals)
         if (portal.radius > 0)
@@ -90,8 +90,10 @@ static std::vector<Marker> GetMarkers(u32 map) {
 static void SetMarkersVisible(GamePlayer & player, bool areVisible) {
     u32 markerId = 0;
     for (const Marker & marker : GetMarkers(player.instance->key.map)) {
-        MapMarkerMsg msg = {
-            .marker = ++markerId, .point = marker.point, .flags = marker.flags, .imageFile = marker.image};
+        MapMarkerMsg msg = {.marker = ++markerId,
+                            .point = marker.point,
+                            .flags = marker.flags,
+                            .imageFile = marker.imageFile};
         GameCopyText(msg.name, marker.name);
         areVisible ? player.Send(msg) : player.Send(MapMarkerRemovedMsg{.marker = markerId});
     }

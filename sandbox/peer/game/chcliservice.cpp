@@ -292,7 +292,7 @@ static void OnBuyGuildService(GamePlayer & player, const GuildBuyService & reque
         for (GameInstance & hall : GetPeerGame()->Instances())
             // The district of a hall is the id of its guild.
             if (hall.key.map == GAME_GUILD_HALL_MAP &&
-                &GetPeerGame()->states.Get<GameGuilds>().hiredServices[hall.key.district] ==
+                &GetPeerGame()->states.Get<GameGuildRegistry>().hiredServices[hall.key.district] ==
                     &hiredServiceBits)
                 GameAddHiredMerchant(hall, request.service);
         return VENDOR_SUCCESS;

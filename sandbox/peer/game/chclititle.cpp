@@ -106,10 +106,10 @@ u32 GameGetTitleRank(const GamePlayer & player, u32 title) {
 static u32 ComputeVisitedPermille(const std::string & visitedMaps) {
     constexpr u32 PERMILLE = 1000;
     u32 mapCount = 0, visitedCount = 0;
-    for (const MapToFile & map : MAP_TO_FILE) {
-        if (std::ranges::count(MAPS_WITHOUT_TRAVEL, map.map)) continue;
+    for (const MapToFile & mapEntry : MAP_TO_FILE) {
+        if (std::ranges::count(MAPS_WITHOUT_TRAVEL, mapEntry.map)) continue;
         ++mapCount;
-        visitedCount += visitedMaps.find("," + std::to_string(map.map) + ",") != visitedMaps.npos;
+        visitedCount += visitedMaps.find("," + std::to_string(mapEntry.map) + ",") != visitedMaps.npos;
     }
     return PERMILLE * visitedCount / mapCount;
 }

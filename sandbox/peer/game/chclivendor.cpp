@@ -549,7 +549,7 @@ static void OnInstanceCreated(GameInstance & instance) {
         GameAddMerchant(instance, MERCHANTS[GENERAL_MERCHANT]);
     if (map != GAME_GUILD_HALL_MAP) return;
     // The district of a hall is the id of its guild.
-    const auto & hiredByGuild = GetPeerGame()->states.Get<GameGuilds>().hiredServices;
+    const auto & hiredByGuild = GetPeerGame()->states.Get<GameGuildRegistry>().hiredServices;
     const auto hiredServices = hiredByGuild.find(instance.key.district);
     for (u32 service = 0; service < GUILD_SERVICES && hiredServices != hiredByGuild.end(); ++service)
         if (hiredServices->second >> service & 1) GameAddHiredMerchant(instance, service);

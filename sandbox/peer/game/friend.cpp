@@ -69,7 +69,7 @@ std::u16string GameFindBotName(const std::u16string & name, bool includesOffline
         if ((includesOffline || friendEntry.status != FRIEND_OFFLINE) &&
             (GameIsSameName(name, friendEntry.name) || GameIsSameName(name, friendEntry.character)))
             return friendEntry.character[0] ? friendEntry.character : friendEntry.name;
-    for (const GameGuild & guild : GetPeerGame()->states.Get<GameGuilds>().guilds)
+    for (const GameGuild & guild : GetPeerGame()->states.Get<GameGuildRegistry>().guilds)
         for (const GameGuildMember & member : guild.members)
             if ((includesOffline || member.status != FRIEND_OFFLINE) && member.account.empty() &&
                 (GameIsSameName(name, member.displayName) || GameIsSameName(name, member.characterName)))
@@ -351,7 +351,7 @@ void PeerReplaceReusedName(Peer & peer, const PeerAccount & newOwner, const char
         }
     }
     peer.Game().Run([&] {
-        for (GameGuild & guild : GetPeerGame()->states.Get<GameGuilds>().guilds)
+        for (GameGuild & guild : GetPeerGame()->states.Get<GameGuildRegistry>().guilds)
             for (GameGuildMember & member : guild.members) {
                 const std::u16string newName =
                     findReplacement(peer.Accounts().Find(member.account), member.displayName);

@@ -191,6 +191,7 @@ static const GameAgent * FindNeediestAlly(GameInstance & instance, const GameAge
 static u32 ChooseAiSkillTarget(GameInstance & instance, const GameAgent & agent, u32 skill) {
     const ConstSkill & skillData = ConstSkillGet(skill);
     const u32 foeId = agent.order.kind == GameOrder::ATTACK ? agent.order.targetId : 0;
+    // Outside of a fight, the AI only resurrects and heals.
     if (!foeId && GameGetSkillPurpose(skill) > SKILL_PURPOSE_HEAL) return 0;
     const auto isUseful = [&](const GameAgent & target) {
         return IsValidTarget(skillData, agent, &target) && GameIsSkillUseful(instance, target, skill) &&

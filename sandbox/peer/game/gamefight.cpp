@@ -278,9 +278,9 @@ void GameKnockDown(GameInstance & instance, GameAgent & agent) {
     agent.player->Send(CharControlMsg{.isLocked = 1});
     GameRunAfter(instance, KNOCK_DOWN_MS, [&instance, id = agent.id] {
         const GameAgent * agent = GameFindAgent(instance, id);
-        const bool isDownAgain =
+        const bool isKnockedDownAgain =
             agent && !agent->IsDead() && agent->IsKnockedDown(GameGetWorld(instance).nowMs);
-        if (agent && agent->player && !isDownAgain) agent->player->Send(CharControlMsg{.isLocked = 0});
+        if (agent && agent->player && !isKnockedDownAgain) agent->player->Send(CharControlMsg{.isLocked = 0});
     });
 }
 
@@ -310,7 +310,8 @@ static void TryRespawnMonster(GameInstance & instance, const GameAgent & monster
 static void RemoveCorpseWhenDue(GameInstance & instance, u32 agentId) {  // at downUntilMs
     const GameAgent * const corpse = GameFindAgent(instance, agentId);
     const u32 nowMs = GameGetWorld(instance).nowMs;
-    if (!corpse || !corpse->IsKnockedDown(nowMs)) return GameRemoveAgent(instance, agentId);
+    if (!corpse || !corpse->downUntilMs || !TimeIsBefore(nowMs, corpse->downUntilMs))
+        return GameRemoveAgent(instance, agentId);
     GameRunAfter(instance, corpse->downUntilMs - nowMs,
                  [=, &instance] { RemoveCorpseWhenDue(instance, agentId); });
 }

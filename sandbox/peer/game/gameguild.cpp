@@ -30,13 +30,13 @@ const GameAllianceInvitation * GameGuild::FindAllianceInvitation(u32 guildId) co
                   [=](const GameAllianceInvitation & candidate) { return candidate.guildId == guildId; });
 }
 
-GameGuild * GameGuilds::Find(u32 id) {
+GameGuild * GameGuildRegistry::Find(u32 id) {
     return FindIn(guilds, [=](const GameGuild & candidate) { return candidate.id == id; });
 }
-GameGuild * GameGuilds::Find(const std::u16string & name) {
+GameGuild * GameGuildRegistry::Find(const std::u16string & name) {
     return FindIn(guilds, [&](const GameGuild & candidate) { return GameIsSameName(candidate.name, name); });
 }
-GameGuild * GameGuilds::FindByMember(const std::string & account) {
+GameGuild * GameGuildRegistry::FindByMember(const std::string & account) {
     return FindIn(guilds, [&](GameGuild & guild) {
         const GameGuildMember * const member = guild.FindMember(account);
         return member && member->rank >= GUILD_MEMBER;  // lower ranks are not members yet
@@ -48,7 +48,7 @@ static NetKey CreateHallKey() {
     std::copy_n(PeerRandomBytes(sizeof(key.bytes)).data(), sizeof(key.bytes), key.bytes);
     return key;
 }
-GameGuild & GameGuilds::Create(const std::u16string & name, const std::u16string & tag) {
+GameGuild & GameGuildRegistry::Create(const std::u16string & name, const std::u16string & tag) {
     const u32 id = ++lastGuildId;
     return guilds.emplace_back(
         GameGuild{.id = id, .hallKey = CreateHallKey(), .name = name, .tag = tag, .allianceLeaderId = id});
@@ -97,7 +97,7 @@ static void AddBotMembers(GameGuild & guild, u32 * lastEntryId) {
                      {now - 12 * GAME_DAY, u"The guild won a battle against Ash and Cinder."}};
 }
 
-GameGuilds::GameGuilds() {
+GameGuildRegistry::GameGuildRegistry() {
     static constexpr struct {
         const char16_t *name, *tag;
         u32 status, factionPoints, allianceLeaderId, daysInAlliance;
@@ -149,7 +149,7 @@ GameGuilds::GameGuilds() {
 
 u32 GameGuildFindByHallKey(PeerGame & game, const NetKey & key) {
     const GameGuild * const guild =
-        FindIn(game.states.Get<GameGuilds>().guilds, [&](const GameGuild & candidate) {
+        FindIn(game.states.Get<GameGuildRegistry>().guilds, [&](const GameGuild & candidate) {
             return candidate.status >= GUILD_STATUS_HALL && candidate.hallKey == key;
         });
     return guild ? guild->id : 0;
@@ -160,7 +160,7 @@ u32 GameGuildFindByHallKey(PeerGame & game, const NetKey & key) {
 static constexpr char SAVE_KEY_GUILDS[] = "guilds", SAVE_KEY_HALLS[] = "guild halls";
 
 // Older versions saved the guild with the account, or even with its characters. Creates the member from that data.
-static void ImportOldMembership(GameGuilds & guilds, PeerAccount & account) {
+static void ImportOldMembership(GameGuildRegistry & registry, PeerAccount & account) {
     constexpr char KEY_RANK[] = "guild", KEY_FOUNDED_GUILD[] = "guild founded", KEY_TABARD[] = "guild cape",
                    KEY_CHARACTER_NAME[] = "guild as";
     const GameSaveData * saveData = &account.saveData;
@@ -179,8 +179,8 @@ static void ImportOldMembership(GameGuilds & guilds, PeerAccount & account) {
     if (rank < GUILD_MEMBER || rank >= GUILD_RANKS) return;
     const std::u16string foundedText = getText(KEY_FOUNDED_GUILD);  // name, line break, tag
     const std::u16string name = foundedText.substr(0, foundedText.find(u'\n'));
-    GameGuild * guild = name.empty() ? &guilds.guilds.front() : guilds.Find(name);
-    if (!guild) guild = &guilds.Create(name, foundedText.substr(name.size() + 1));
+    GameGuild * guild = name.empty() ? &registry.guilds.front() : registry.Find(name);
+    if (!guild) guild = &registry.Create(name, foundedText.substr(name.size() + 1));
     if (rank == GUILD_LEADER && guild->FindLeader()) rank = GUILD_OFFICER;
     if (const auto savedTabard = saveData->find(KEY_TABARD);
         savedTabard != saveData->end() && savedTabard->second.size() == sizeof(GuildTabard)) {
@@ -189,7 +189,7 @@ static void ImportOldMembership(GameGuilds & guilds, PeerAccount & account) {
     }
     const u64 now = TimeGetRealTime();
     const std::u16string characterName = getText(KEY_CHARACTER_NAME);
-    guild->members.push_back({.id = ++guilds.lastEntryId,
+    guild->members.push_back({.id = ++registry.lastEntryId,
                               .account = account.email,
                               .displayName = characterName,
                               .characterName = characterName,
@@ -211,31 +211,31 @@ static void EnsureLeader(GameGuild & guild) {
 }
 
 void GameLoadGuilds(PeerGame & game, PeerAccounts & accounts) {
-    GameGuilds & guilds = game.states.Get<GameGuilds>();
+    GameGuildRegistry & registry = game.states.Get<GameGuildRegistry>();
     Serializer guildSerializer(accounts.saveData[SAVE_KEY_GUILDS]);
-    GameGuilds loadedGuilds;
-    guildSerializer(loadedGuilds);
+    GameGuildRegistry loadedRegistry;
+    guildSerializer(loadedRegistry);
     Serializer hallSerializer(accounts.saveData[SAVE_KEY_HALLS]);
-    hallSerializer(loadedGuilds.hiredServices);
-    if (hallSerializer.HasFailed()) loadedGuilds.hiredServices.clear();  // not saved by older versions
+    hallSerializer(loadedRegistry.hiredServices);
+    if (hallSerializer.HasFailed()) loadedRegistry.hiredServices.clear();  // not saved by older versions
     if (!guildSerializer.HasFailed()) {
         const u64 now = TimeGetRealTime();
         // Bots have been online in the meantime, each a different number of hours ago.
-        for (GameGuild & guild : loadedGuilds.guilds)
+        for (GameGuild & guild : loadedRegistry.guilds)
             for (GameGuildMember & member : guild.members)
                 if (member.account.empty())
                     member.lastSeenTime =
                         std::max(member.lastSeenTime, now - member.id % 24 * 60 * GAME_MINUTE);
-        return void(guilds = std::move(loadedGuilds));
+        return void(registry = std::move(loadedRegistry));
     }
-    for (PeerAccount & account : accounts.All()) ImportOldMembership(guilds, account);
-    for (GameGuild & guild : guilds.guilds) EnsureLeader(guild);
+    for (PeerAccount & account : accounts.All()) ImportOldMembership(registry, account);
+    for (GameGuild & guild : registry.guilds) EnsureLeader(guild);
 }
 void GameSaveGuilds(PeerGame & game, PeerAccounts & accounts) {
     Serializer guildSerializer;
-    guildSerializer(game.states.Get<GameGuilds>());
+    guildSerializer(game.states.Get<GameGuildRegistry>());
     accounts.saveData[SAVE_KEY_GUILDS] = guildSerializer.Data();
     Serializer hallSerializer;
-    hallSerializer(game.states.Get<GameGuilds>().hiredServices);
+    hallSerializer(game.states.Get<GameGuildRegistry>().hiredServices);
     accounts.saveData[SAVE_KEY_HALLS] = hallSerializer.Data();
 }

@@ -80,10 +80,10 @@ struct GameGuild {
         serializer(allianceLeaderId, allianceTime, members, allianceInvitations, history);
     }
 };
-struct GameGuilds {  // of the complete game
+struct GameGuildRegistry {  // of the complete game
     static constexpr Topic TOPIC = TOPIC_GLDCLI;
 
-    GameGuilds();  // creates the default guilds
+    GameGuildRegistry();  // creates the default guilds
     GameGuild * Find(u32 id);
     GameGuild * Find(const std::u16string & name);          // case-insensitive
     GameGuild * FindByMember(const std::string & account);  // the account's guild
@@ -133,4 +133,5 @@ bool GameGuildCanChooseFaction(GamePlayer & player);  // the player leads an all
 void GameGuildChooseFaction(GamePlayer & player, u32 faction);
 void GameGuildAddFactionPoints(GamePlayer & player, u32 points);
 bool GameIsGuildMember(GamePlayer & player);
-u32 * GameGetHiredServices(GamePlayer & player);  // GameGuilds::hiredServices; null if the guild has no hall
+u32 * GameGetHiredServices(
+    GamePlayer & player);  // GameGuildRegistry::hiredServices; null if the guild has no hall

@@ -162,12 +162,13 @@ std::deque<MapPos> GameFindSlidingPath(const MapPos & from, const Coord2f & delt
 f32 GameGetMapGroundZ(const Coord2f & point) {
     return MapGetRecord()->terrain ? MapQueryTerrainAltitude(point, 0) : 0;
 }
-void GameSetFloorOpen(const Coord2f & point, bool isOpen) {
+void GameSetPlanesEnabled(const Coord2f & point, bool isEnabled) {
     PathState * path = MapGetRecord()->path;
     for (u32 plane = 1; plane < path->planes.Count(); ++plane)
-        if (PathIsPositionOpen(path, {point.x, point.y, plane})) PathSetPlaneEnabled(path, plane, isOpen);
+        // "Open": the plane exists at this position.
+        if (PathIsPositionOpen(path, {point.x, point.y, plane})) PathSetPlaneEnabled(path, plane, isEnabled);
 }
-MapPos GameSnapToFloor(const MapPos & point) {
+MapPos GameSnapToPlane(const MapPos & point) {
     PathState * const path = MapGetRecord()->path;
     if (PathIsPositionNear(path, point)) return point;
     for (u32 plane = 0; plane < path->planes.Count(); ++plane)

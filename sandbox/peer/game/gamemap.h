@@ -52,9 +52,9 @@ void GameFreeMap(MapRecord * map);
 // Both return at least one waypoint. A sliding path follows walls, and is as long as `delta`.
 std::deque<MapPos> GameFindPath(const MapPos & from, const MapPos & to);
 std::deque<MapPos> GameFindSlidingPath(const MapPos & from, const Coord2f & delta);
-// Opens or closes a movable floor, such as a gateway.
-void GameSetFloorOpen(const Coord2f & point, bool isOpen);
+// Opens or closes a way, such as a gate: enables or disables all planes at the point except the ground.
+void GameSetPlanesEnabled(const Coord2f & point, bool isEnabled);
 // Moves the point to an existing plane, if its own does not exist there.
-MapPos GameSnapToFloor(const MapPos & point);
+MapPos GameSnapToPlane(const MapPos & point);
 bool GameIsWalkable(const MapPos & point);
 f32 GameGetMapGroundZ(const Coord2f & point);

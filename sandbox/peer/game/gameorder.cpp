@@ -31,7 +31,7 @@ static void PerformAttack(GameInstance & instance, GameAgent & agent, GameAgent 
     constexpr u32 SLOW_ACTIONS_FACTOR = 2;
     if (IsAttackPending(instance, agent)) return;
     const GameWeapon weapon = agent.weapon;
-    // As in the client's animation.
+    // Projectiles leave halfway through the client's animation.
     const u32 nowMs = GameGetWorld(instance).nowMs, releaseDelayMs = weapon.intervalMs / 2;
     const auto onImpact = [=, instancePointer = &instance](GameAgent & attacker, GameAgent & victim) {
         GameResolveAttack(*instancePointer, attacker, victim, weapon);
@@ -210,7 +210,7 @@ static void AttackNextFoe(GameInstance & instance, GameAgent & monster) {
     const GameAgent * nextFoe = FindVisibleFoe(instance, monster);
     if (!nextFoe)
         nextFoe = GameFindNearestAgent(instance, monster, MAX_CHASE_DISTANCE, [&](const GameAgent & other) {
-            // Agents that only use skills have no order between them.
+            // Agents that only use skills have no order between two skills.
             const bool hasJustCast =
                 other.id == monster.lastProvokerId && nowMs - other.lastCombatMs < MAX_SPELL_PAUSE_MS;
             const bool isAttacking =

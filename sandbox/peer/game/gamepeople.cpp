@@ -352,7 +352,7 @@ GameAgent GameMakeMonster(GameClass monsterClass, const Coord2f & point, u32 ext
     return agent;
 }
 
-bool GameCanStrollerStandAt(GameInstance & instance, const Coord2f & point) {
+bool GameCanWandererStandAt(GameInstance & instance, const Coord2f & point) {
     constexpr f32 MIN_DISTANCE = 45, MIN_PLAYER_DISTANCE = 180;
     const auto isNear = [&](const Coord2f & other, f32 maxDistance) {
         return std::hypot(other.x - point.x, other.y - point.y) < maxDistance;
@@ -371,7 +371,7 @@ bool GameCanStrollerStandAt(GameInstance & instance, const Coord2f & point) {
 }
 
 // Returns a position near the arrival point. People ahead of arriving players must not be directly in front of them.
-static Coord2f FindStrollerPosition(GameInstance & instance, u32 maxOffset, bool mustBeAhead) {
+static Coord2f FindWandererPosition(GameInstance & instance, u32 maxOffset, bool mustBeAhead) {
     constexpr u32 MAX_TRIES = 400;  // much of the area may be water
     constexpr f32 MIN_DISTANCE_AHEAD = 200;
     const GameMap & map = GameGetMap(instance.key.map);
@@ -384,7 +384,7 @@ static Coord2f FindStrollerPosition(GameInstance & instance, u32 maxOffset, bool
         const f32 distanceAhead =
             (point.x - center.x) * viewDirection.x + (point.y - center.y) * viewDirection.y;
         if (mustBeAhead && distanceAhead < MIN_DISTANCE_AHEAD) continue;
-        if (GameCanStrollerStandAt(instance, point)) return point;
+        if (GameCanWandererStandAt(instance, point)) return point;
     }
     return center;
 }
@@ -398,24 +398,24 @@ void GameAddCrowd(GameInstance & instance, u32 count, bool areAheadOfArrivals) {
     constexpr u32 MAX_OFFSET = 1000;
     for (u32 i = 0; i < count; ++i) {
         const GameClass npcClass = i % 2 ? CLASS_TOWNSWOMAN : CLASS_TOWNSMAN;
-        GameAgent agent = GameMakeNpc(npcClass, GameGetStrollerName(instance, i),
-                                      FindStrollerPosition(instance, MAX_OFFSET, areAheadOfArrivals));
+        GameAgent agent = GameMakeNpc(npcClass, GameGetWandererName(instance, i),
+                                      FindWandererPosition(instance, MAX_OFFSET, areAheadOfArrivals));
         ChooseUniqueVariant(instance, &agent);
         agent.canWander = true;
         agent.onTalk = GreetPlayer;
-        GameAgent & stroller = GameAddAgent(instance, std::move(agent));
-        const Coord2f position = GameGetPosition(instance, stroller);
+        GameAgent & wanderer = GameAddAgent(instance, std::move(agent));
+        const Coord2f position = GameGetPosition(instance, wanderer);
         const f32 angle = static_cast<f32>(i);  // in different directions
-        GameTurnToward(instance, stroller,
+        GameTurnToward(instance, wanderer,
                        {position.x + 100 * std::cos(angle), position.y + 100 * std::sin(angle)});
     }
 }
 
 void GamePopulate(GameInstance & instance) {
-    constexpr u32 STROLLERS = 8;
+    constexpr u32 WANDERERS = 8;
     if (GameIsOutpost(instance.key.map)) {
         GameAddTownNpcs(instance);
-        return GameAddCrowd(instance, STROLLERS, GAME_AHEAD_OF_ARRIVALS);
+        return GameAddCrowd(instance, WANDERERS, GAME_AHEAD_OF_ARRIVALS);
     }
     if (GameIsExplorable(instance.key.map)) GameAddMonsters(instance);
 }
@@ -464,7 +464,7 @@ void GameTownBotTick(GameInstance & instance) {
                               CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, 2));
     GetPeerGame()->Receive(
         &bot.player, ToPeerMessage(CharMoveTo{
-                         .position = FindStrollerPosition(instance, MAX_OFFSET, GAME_AHEAD_OF_ARRIVALS)}));
+                         .position = FindWandererPosition(instance, MAX_OFFSET, GAME_AHEAD_OF_ARRIVALS)}));
     if (bot.lineCount == ArrayLength(LINES) || TimeIsBefore(nowMs, bot.nextLineMs)) return;
     bot.nextLineMs = nowMs + LINE_INTERVAL_MS;
     ChatSay request = {};

@@ -43,7 +43,7 @@ bool GameIsIgnored(const GamePlayer & player, const std::u16string & name, const
 std::u16string GameGetAgentName(const GameAgent & agent);
 
 // For people who walk around. False in water, at the places of other townspeople, and close to players.
-bool GameCanStrollerStandAt(GameInstance & instance, const Coord2f & point);
+bool GameCanWandererStandAt(GameInstance & instance, const Coord2f & point);
 void GamePopulate(GameInstance & instance);     // people who walk around in towns, monsters elsewhere
 void GameAddMonsters(GameInstance & instance);  // gamemonsters.cpp
 constexpr bool GAME_AHEAD_OF_ARRIVALS = true;   // only in front of arriving players

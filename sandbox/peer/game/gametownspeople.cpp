@@ -142,10 +142,10 @@ u32 GameGetNpcStyleIndex(const GameInstance & instance) {
 const GameNpcStyle & GameGetNpcStyle(const GameInstance & instance) {
     return NPC_STYLES[GameGetNpcStyleIndex(instance)];
 }
-const char16_t * GameGetStrollerName(const GameInstance & instance, u32 index) {
-    constexpr u32 NAMES_PER_STYLE = ArrayLength(NPC_STYLES[0].strollerNames);
+const char16_t * GameGetWandererName(const GameInstance & instance, u32 index) {
+    constexpr u32 NAMES_PER_STYLE = ArrayLength(NPC_STYLES[0].wandererNames);
     return NPC_STYLES[(GameGetNpcStyleIndex(instance) + index / NAMES_PER_STYLE) % ArrayLength(NPC_STYLES)]
-        .strollerNames[index % NAMES_PER_STYLE];
+        .wandererNames[index % NAMES_PER_STYLE];
 }
 const char16_t * GameGetLocalNpcName(const GameInstance & instance, u32 townPlace,
                                      const char16_t * defaultName) {

@@ -12,13 +12,13 @@ struct GameNpcStyle {
     u32 torsoComposite, hatComposite;
     u32 guardDye;                       // dye of their tabards, as on the town's banners
     u32 dyes[8], brightDyes[4];         // two colours each; bright ones are for merchants
-    const char16_t * strollerNames[8];  // alternately male and female
+    const char16_t * wandererNames[8];  // alternately male and female
     const char * greetings[4];          // of the people who walk around
 };
 const GameNpcStyle & GameGetNpcStyle(const GameInstance & instance);
 u32 GameGetNpcStyleIndex(const GameInstance & instance);  // row in NPC_STYLES
 // After this town's names come those of other towns, because crowds may need more.
-const char16_t * GameGetStrollerName(const GameInstance & instance, u32 index);
+const char16_t * GameGetWandererName(const GameInstance & instance, u32 index);
 // Returns the name of the person who has the same job in this town as `defaultName` in Hollow Quay.
 const char16_t * GameGetLocalNpcName(const GameInstance & instance, u32 townPlace,
                                      const char16_t * defaultName);

@@ -53,7 +53,7 @@ static void StartPath(GameInstance & instance, GameAgent & agent, MapPos start, 
     {
         const PropContextScope scope(GameGetWorld(instance).context);
         // The agent's plane only changes at waypoints, and may be out of date.
-        start = GameSnapToFloor(start);
+        start = GameSnapToPlane(start);
         agent.waypoints = findPath(start);
     }
     if (agent.moveSpeed != moveSpeed || agent.facingCode != facingCode)
@@ -83,6 +83,7 @@ void GameHalt(GameInstance & instance, GameAgent & agent) {
 
 void GameTurnToward(GameInstance & instance, GameAgent & agent, const Coord2f & point) {
     constexpr f32 ALIGNED_COSINE = 0.99f;  // smaller turns are skipped
+    constexpr u32 FORWARD_CODE = 1;
     AgentAddMsg agentState;
     {
         const PropContextScope scope(GameGetWorld(instance).context);
@@ -93,9 +94,9 @@ void GameTurnToward(GameInstance & instance, GameAgent & agent, const Coord2f & 
     if (distance < 1 ||
         (dx * agentState.direction.x + dy * agentState.direction.y) / distance > ALIGNED_COSINE)
         return;
-    GameApplyAndBroadcast(
-        instance,
-        AgentFacingMsg{.agent = agent.id, .direction = {dx / distance, dy / distance}, .facing = 1});
+    GameApplyAndBroadcast(instance, AgentFacingMsg{.agent = agent.id,
+                                                   .direction = {dx / distance, dy / distance},
+                                                   .facing = FORWARD_CODE});
 }
 
 void GameTeleport(GameInstance & instance, GameAgent & agent, const MapPos & point) {
@@ -158,7 +159,7 @@ static void Wander(GameInstance & instance, GameAgent & agent) {
         return static_cast<f32>(GameRandomBelow(instance, 2 * MAX_WANDER_DISTANCE)) - MAX_WANDER_DISTANCE;
     };
     const Coord2f destination = {agent.spawnPoint.x + randomOffset(), agent.spawnPoint.y + randomOffset()};
-    if (!isTownsperson || GameCanStrollerStandAt(instance, destination))
+    if (!isTownsperson || GameCanWandererStandAt(instance, destination))
         GameWalkTo(instance, agent, {destination.x, destination.y}, WALK_SPEED_FRACTION);
 }
 

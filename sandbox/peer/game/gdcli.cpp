@@ -80,7 +80,7 @@ static void SetGateClosed(GameInstance & instance, bool isClosed) {
     GetGate(instance).isClosed = isClosed;
     for (const MapPropMsg & msg : MakeGateMsgs(isClosed, NO_PLAY_FLAGS)) instance.Broadcast(msg);
     const PropContextScope scope(GameGetWorld(instance).context);
-    GameSetFloorOpen({0, TOWN_WALL_Y}, !isClosed);
+    GameSetPlanesEnabled({0, TOWN_WALL_Y}, !isClosed);
 }
 bool GameIsGateClosed(GameInstance & instance) { return GetGate(instance).isClosed; }
 static bool HasGate(const GameInstance & instance) {
@@ -250,6 +250,7 @@ static void OnInstanceCreated(GameInstance & instance) {
         GameInstance & playerInstance = *player.instance;
         OpenGadget(playerInstance, self.id);
         const u32 nowMs = GameGetWorld(playerInstance).nowMs;
+        // Chests don't attack: here, nextAttackMs is the time of the next refill.
         if (nowMs < self.nextAttackMs) return GameSendSystemText(player, "The chest is empty.");
         self.nextAttackMs = nowMs + REFILL_MS;
         // Items come in a fixed order: some pages are only found here, and players should not wait for the last one.

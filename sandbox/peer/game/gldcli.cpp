@@ -22,9 +22,9 @@
 
 static constexpr u64 GUEST_DURATION = 480 * GAME_MINUTE;
 
-static GameGuilds & GetGuilds() { return GetPeerGame()->states.Get<GameGuilds>(); }
+static GameGuildRegistry & GetGuildRegistry() { return GetPeerGame()->states.Get<GameGuildRegistry>(); }
 // Returns null if all members have left it.
-static GameGuild * FindFirstGuild() { return GetGuilds().Find(GAME_FIRST_GUILD_ID); }
+static GameGuild * FindFirstGuild() { return GetGuildRegistry().Find(GAME_FIRST_GUILD_ID); }
 
 // Tests have players without an account: the character's name replaces it.
 static std::string GetAccountName(const GamePlayer & player) {
@@ -32,7 +32,7 @@ static std::string GetAccountName(const GamePlayer & player) {
     return player.account ? player.account->email : std::string(name.begin(), name.end());
 }
 static GameGuild * FindGuild(const GamePlayer & player) {  // null if the player has none
-    return player.isBot ? nullptr : GetGuilds().FindByMember(GetAccountName(player));
+    return player.isBot ? nullptr : GetGuildRegistry().FindByMember(GetAccountName(player));
 }
 static u32 GetRank(const GamePlayer & player) {  // 0 if the player has none
     GameGuild * const guild = FindGuild(player);
@@ -104,7 +104,7 @@ static void SendOwnGuild(GamePlayer & player) {
         msg.wins = guild->wins;
         msg.rating = guild->rating;
         msg.ladderRank = guild->ladderRank;
-        for (const GameGuild & ally : GetGuilds().guilds) {
+        for (const GameGuild & ally : GetGuildRegistry().guilds) {
             if (ally.allianceLeaderId != guild->allianceLeaderId) continue;
             msg.factionPoints += ally.factionPoints;
             if (ally.id == ally.allianceLeaderId) msg.faction = ally.faction;
@@ -173,7 +173,7 @@ static void BroadcastAlliances() {
     ForEachPlayer([](GamePlayer & player) {
         GameSendTownOwners(player);
         if (!FindGuild(player)) return;
-        for (const GameGuild & guild : GetGuilds().guilds) SendGuild(player, guild);
+        for (const GameGuild & guild : GetGuildRegistry().guilds) SendGuild(player, guild);
         SendOwnGuild(player);
     });
 }
@@ -201,7 +201,7 @@ static void SendInvitation(GamePlayer & player, const GameGuild & invitingGuild,
                    invited.joinTime);
 }
 static void SendInvitation(GamePlayer & player, const GameAllianceInvitation & invitation) {
-    if (const GameGuild * const invitingGuild = GetGuilds().Find(invitation.guildId))
+    if (const GameGuild * const invitingGuild = GetGuildRegistry().Find(invitation.guildId))
         SendInvitation(player, *invitingGuild, invitation.id, GUILD_INVITE_ALLIANCE, invitation.inviter,
                        invitation.time);
 }
@@ -214,7 +214,7 @@ static bool HasPlayedBefore(const GamePlayer & player) {
 static void SendGuildState(GamePlayer & player) {
     const GameGuild * const guild = FindGuild(player);
     if (!guild) return SendOwnGuild(player);
-    for (const GameGuild & knownGuild : GetGuilds().guilds) SendGuild(player, knownGuild);
+    for (const GameGuild & knownGuild : GetGuildRegistry().guilds) SendGuild(player, knownGuild);
     SendOwnGuild(player);
     for (const GameGuildMember & member : guild->members)
         if (!member.isAutomaticInvite) SendGuildMember(player, member);
@@ -247,7 +247,7 @@ static void RemoveMember(GameGuild & guild, u32 memberId) {
     const GameGuildMember removedMember = *found;
     guild.members.erase(found);
     if (removedMember.rank >= GUILD_MEMBER && &guild != FindFirstGuild())
-        GetGuilds().autoInvitedAccounts.erase(removedMember.account);
+        GetGuildRegistry().autoInvitedAccounts.erase(removedMember.account);
     if (!removedMember.isAutomaticInvite)
         ForEachOnlineMember(
             guild, [=](GamePlayer & player) { player.Send(GuildMemberRemovedMsg{.member = memberId}); });
@@ -296,7 +296,7 @@ static GameGuildMember & AddMember(GameGuild & guild, const std::string & accoun
                                    const std::u16string & name, u32 rank,
                                    const std::u16string & inviter = {}) {
     const u64 now = TimeGetRealTime();
-    return guild.members.emplace_back(GameGuildMember{.id = ++GetGuilds().lastEntryId,
+    return guild.members.emplace_back(GameGuildMember{.id = ++GetGuildRegistry().lastEntryId,
                                                       .account = account,
                                                       .displayName = name,
                                                       .characterName = name,
@@ -309,7 +309,7 @@ static GameGuildMember & AddMember(GameGuild & guild, const std::string & accoun
 // Removes the player's other memberships and invitations.
 static void JoinGuild(GamePlayer & player, GameGuild & guild, u32 rank, const std::u16string & inviter = {}) {
     const std::string account = GetAccountName(player);
-    for (GameGuild & other : GetGuilds().guilds) {
+    for (GameGuild & other : GetGuildRegistry().guilds) {
         const GameGuildMember * const oldMember = other.FindMember(account);
         if (oldMember && &other == &guild)
             RemoveMember(other, oldMember->id);
@@ -343,14 +343,14 @@ static void SendAutomaticInvites(GamePlayer & player) {
         if (!guild.FindMember(account))
             AddMember(guild, account, player.character->name, rank, inviter).isAutomaticInvite = true;
     };
-    if (!GetGuilds().autoInvitedAccounts.insert(account).second) return;
+    if (!GetGuildRegistry().autoInvitedAccounts.insert(account).second) return;
     if (GameGuild * const firstGuild = FindFirstGuild(); firstGuild && !FindGuild(player) && !hasDeclined)
         invite(*firstGuild, GUILD_INVITED, u"Halle Wick");
-    if (GameGuild * const botGuild = GetGuilds().Find(GAME_BOT_GUILD))
+    if (GameGuild * const botGuild = GetGuildRegistry().Find(GAME_BOT_GUILD))
         invite(*botGuild, GUILD_GUEST, GAME_BOT_GUILD_LEADER);
 }
 static void EndExpiredVisits() {
-    for (GameGuild & guild : GetGuilds().guilds)
+    for (GameGuild & guild : GetGuildRegistry().guilds)
         for (const GameGuildMember & member : std::vector(guild.members))
             if (member.rank == GUILD_GUEST && !member.account.empty() &&
                 GetAge(member.joinTime) >= GUEST_DURATION)
@@ -385,7 +385,7 @@ static void SendTextIfRankChanged(GamePlayer & player) {
 static void SendBanners(GamePlayer & player) {
     const GameInstanceKey & instanceKey = player.instance->key;
     const GameGuild * const guild =
-        instanceKey.map == GAME_GUILD_HALL_MAP ? GetGuilds().Find(instanceKey.district) : nullptr;
+        instanceKey.map == GAME_GUILD_HALL_MAP ? GetGuildRegistry().Find(instanceKey.district) : nullptr;
     if (!guild) return;
     TeamPartyMsg msg = {
         .team = GAME_TEAM_NEUTRAL, .party = guild->id, .hasTabard = true, .tabard = guild->tabard};
@@ -405,7 +405,7 @@ static void OnMapLoaded(GamePlayer & player) {
     SendGuildState(player);
     SendTextIfRankChanged(player);
     SendBanners(player);
-    for (GameGuild & guild : GetGuilds().guilds)
+    for (GameGuild & guild : GetGuildRegistry().guilds)
         if (GameGuildMember * const member = guild.FindMember(GetAccountName(player))) {
             UpdateMemberName(*member, player);
             if (member->rank < GUILD_MEMBER && (!member->isAutomaticInvite || HasPlayedBefore(player)))
@@ -414,7 +414,7 @@ static void OnMapLoaded(GamePlayer & player) {
 }
 // Notifies the guild, and those that have invited the player.
 void GameGuildSendMemberStatus(const std::string & account) {
-    for (GameGuild & guild : GetGuilds().guilds)
+    for (GameGuild & guild : GetGuildRegistry().guilds)
         if (const GameGuildMember * const member = guild.FindMember(account)) BroadcastMember(guild, *member);
 }
 static void OnEnter(GamePlayer & player) {
@@ -442,7 +442,7 @@ static void OnLeave(GamePlayer & player) {
 // --- services of merchants
 
 void GameGuildRenameMember(GamePlayer & player) {
-    for (GameGuild & guild : GetGuilds().guilds)
+    for (GameGuild & guild : GetGuildRegistry().guilds)
         if (GameGuildMember * const member = guild.FindMember(GetAccountName(player))) {
             UpdateMemberName(*member, player);
             BroadcastMember(guild, *member);
@@ -459,10 +459,10 @@ static bool IsValidName(GmNameKind kind, const char16_t * name) {  // in any scr
 u32 GameGuildCreate(GamePlayer & player, const char16_t * name, const char16_t * tag) {
     const auto hasSameTag = [=](const GameGuild & guild) { return GameIsSameName(guild.tag, tag); };
     if (FindGuild(player)) return VENDOR_NOT_FOR_SALE;
-    if (GetGuilds().Find(name)) return VENDOR_NAME_TAKEN;
-    if (std::ranges::any_of(GetGuilds().guilds, hasSameTag)) return VENDOR_TAG_TAKEN;
+    if (GetGuildRegistry().Find(name)) return VENDOR_NAME_TAKEN;
+    if (std::ranges::any_of(GetGuildRegistry().guilds, hasSameTag)) return VENDOR_TAG_TAKEN;
     if (!IsValidName(NAME_KIND_GUILD, name) || !IsValidName(NAME_KIND_TAG, tag)) return VENDOR_BAD_NAME;
-    JoinGuild(player, GetGuilds().Create(name, tag), GUILD_LEADER);
+    JoinGuild(player, GetGuildRegistry().Create(name, tag), GUILD_LEADER);
     return VENDOR_SUCCESS;
 }
 
@@ -474,9 +474,9 @@ u32 GameGuildSetTabard(GamePlayer & player, const GuildTabard & tabard) {
     guild->tabard = tabard;
     if (guild->status < GUILD_STATUS_HALL) {
         guild->status = GUILD_STATUS_HALL;
-        if (const GameGuild * const botGuild = GetGuilds().Find(GAME_BOT_GUILD)) {
+        if (const GameGuild * const botGuild = GetGuildRegistry().Find(GAME_BOT_GUILD)) {
             guild->allianceInvitations.push_back(
-                {++GetGuilds().lastEntryId, botGuild->id, GAME_BOT_GUILD_LEADER, TimeGetRealTime()});
+                {++GetGuildRegistry().lastEntryId, botGuild->id, GAME_BOT_GUILD_LEADER, TimeGetRealTime()});
             ForEachOnlineMember(*guild, [&](GamePlayer & member) {
                 SendInvitation(member, guild->allianceInvitations.back());
             });
@@ -513,7 +513,8 @@ void GameGuildAddFactionPoints(GamePlayer & player, u32 points) {
 bool GameIsGuildMember(GamePlayer & player) { return FindGuild(player) != nullptr; }
 u32 * GameGetHiredServices(GamePlayer & player) {
     const GameGuild * const guild = FindGuild(player);
-    return guild && guild->status >= GUILD_STATUS_HALL ? &GetGuilds().hiredServices[guild->id] : nullptr;
+    return guild && guild->status >= GUILD_STATUS_HALL ? &GetGuildRegistry().hiredServices[guild->id]
+                                                       : nullptr;
 }
 
 // --- requests
@@ -616,7 +617,7 @@ static u32 InvitePlayer(GamePlayer & player, GameGuild & guild, const char16_t *
     const Invitee invited = FindInvitee(player, name);
     if (invited.name.empty()) return GUILD_RESULT_UNKNOWN_PLAYER;
     if (invited.account.empty()) return GUILD_RESULT_REFUSES_INVITES;
-    const GameGuild * const currentGuild = GetGuilds().FindByMember(invited.account);
+    const GameGuild * const currentGuild = GetGuildRegistry().FindByMember(invited.account);
     if (currentGuild == &guild) return GUILD_RESULT_ALREADY_MEMBER;
     if (currentGuild && rank != GUILD_GUEST) return GUILD_RESULT_IN_OTHER_GUILD;
     if (rank == GUILD_GUEST && guild.status < GUILD_STATUS_HALL) return GUILD_RESULT_TOO_SMALL;
@@ -634,12 +635,12 @@ static u32 InvitePlayer(GamePlayer & player, GameGuild & guild, const char16_t *
 }
 
 static bool HasAllies(const GameGuild & guild) {
-    return std::ranges::any_of(GetGuilds().guilds, [&](const GameGuild & other) {
+    return std::ranges::any_of(GetGuildRegistry().guilds, [&](const GameGuild & other) {
         return other.allianceLeaderId == guild.id && other.id != guild.id;
     });
 }
 static u32 InviteGuild(GamePlayer & player, GameGuild & ownGuild, const char16_t * name) {
-    GameGuild * const other = GetGuilds().Find(name);
+    GameGuild * const other = GetGuildRegistry().Find(name);
     if (!other) return GUILD_RESULT_UNKNOWN_GUILD;
     if (other->allianceLeaderId == ownGuild.allianceLeaderId) return GUILD_RESULT_ALLIED;
     if (GetRank(player) != GUILD_LEADER || ownGuild.allianceLeaderId != ownGuild.id)
@@ -650,7 +651,7 @@ static u32 InviteGuild(GamePlayer & player, GameGuild & ownGuild, const char16_t
     const GameGuildMember * const leader = other->FindLeader();
     if (!leader || leader->account.empty()) return GUILD_RESULT_NO_LEADER;
     other->allianceInvitations.push_back(
-        {++GetGuilds().lastEntryId, ownGuild.id, player.character->name, TimeGetRealTime()});
+        {++GetGuildRegistry().lastEntryId, ownGuild.id, player.character->name, TimeGetRealTime()});
     ForEachOnlineMember(
         *other, [&](GamePlayer & member) { SendInvitation(member, other->allianceInvitations.back()); });
     BroadcastAlliances();
@@ -690,14 +691,14 @@ static void RemoveAllianceInvitation(GameGuild & guild, u32 id) {
 // A guild that leads an alliance brings its allies along.
 static void JoinAlliance(GameGuild & guild, u32 leaderId, const std::u16string & inviter) {
     const u64 now = TimeGetRealTime();
-    for (GameGuild & other : GetGuilds().guilds) {
+    for (GameGuild & other : GetGuildRegistry().guilds) {
         if (other.id == leaderId && !other.allianceTime) other.allianceTime = now;
         if (other.id != guild.id && other.allianceLeaderId != guild.id) continue;
         other.allianceLeaderId = leaderId;
         other.allianceTime = now;
     }
     const std::u16string newsText = guild.name + u" joined the alliance.";
-    for (GameGuild & other : GetGuilds().guilds)
+    for (GameGuild & other : GetGuildRegistry().guilds)
         if (other.allianceLeaderId == leaderId)
             other.id == leaderId ? AnnounceToGuildAndInviter(other, inviter, newsText)
                                  : AddHistoryEntry(other, newsText);
@@ -705,7 +706,7 @@ static void JoinAlliance(GameGuild & guild, u32 leaderId, const std::u16string &
 
 static u32 ReplyToGuildInvitation(GamePlayer & player, u32 invitationId, bool isAccepted) {
     const std::string account = GetAccountName(player);
-    for (GameGuild & guild : GetGuilds().guilds) {
+    for (GameGuild & guild : GetGuildRegistry().guilds) {
         const GameGuildMember * const invited = guild.FindMember(account);
         if (!invited || invited->id != invitationId || invited->rank != GUILD_INVITED) continue;
         const std::u16string inviter = invited->inviter;
@@ -720,7 +721,7 @@ static u32 ReplyToGuildInvitation(GamePlayer & player, u32 invitationId, bool is
 }
 static u32 ReplyToAllianceInvitation(GamePlayer & player, GameGuild & ownGuild,
                                      const GameAllianceInvitation & invitation, bool isAccepted) {
-    GameGuild * const invitingGuild = GetGuilds().Find(invitation.guildId);
+    GameGuild * const invitingGuild = GetGuildRegistry().Find(invitation.guildId);
     if (GetRank(player) != GUILD_LEADER) return GUILD_RESULT_RANK_TOO_LOW;
     RemoveAllianceInvitation(ownGuild, invitation.id);
     // The inviting guild may have joined another alliance since.
@@ -754,7 +755,7 @@ static void OnDecline(GamePlayer & player, const GuildDeclineRequest & request) 
 // --- leaving
 
 static void LeaveAlliance(GameGuild & guild, const char16_t * newsText = u" left the alliance.") {
-    for (GameGuild & other : GetGuilds().guilds)
+    for (GameGuild & other : GetGuildRegistry().guilds)
         if (guild.allianceLeaderId != guild.id && other.allianceLeaderId == guild.allianceLeaderId)
             AddHistoryEntry(other, guild.name + newsText);
     guild.allianceLeaderId = guild.id;
@@ -764,18 +765,18 @@ static void LeaveAlliance(GameGuild & guild, const char16_t * newsText = u" left
 static void DisbandGuild(GameGuild & guild) {
     const u32 id = guild.id;
     for (const GameGuildMember & invited : std::vector(guild.members)) RemoveMember(guild, invited.id);
-    for (GameGuild & other : GetGuilds().guilds)
+    for (GameGuild & other : GetGuildRegistry().guilds)
         if (const GameAllianceInvitation * const invitation = other.FindAllianceInvitation(id))
             RemoveAllianceInvitation(other, invitation->id);
     guild.allianceInvitations.clear();
     LeaveAlliance(guild);  // while clients still know the guild
-    GetGuilds().guilds.remove_if([=](const GameGuild & candidate) { return candidate.id == id; });
-    GetGuilds().hiredServices.erase(id);
+    GetGuildRegistry().guilds.remove_if([=](const GameGuild & candidate) { return candidate.id == id; });
+    GetGuildRegistry().hiredServices.erase(id);
     BroadcastAlliances();
 }
 static void OnRemoveGuild(GamePlayer & player, const GuildRemoveGuildRequest & request) {
     GameGuild * const ownGuild = FindGuild(player);
-    GameGuild * const other = GetGuilds().Find(request.guild);
+    GameGuild * const other = GetGuildRegistry().Find(request.guild);
     if (GetRank(player) != GUILD_LEADER || ownGuild->allianceLeaderId != ownGuild->id ||
         player.simulatedError)
         return SendResult(player, request.transaction, GUILD_RESULT_RANK_TOO_LOW);
@@ -797,9 +798,10 @@ static void OnLeaveAlliance(GamePlayer & player, const GuildLeaveAllianceRequest
     SendResult(player, request.transaction, GUILD_RESULT_DONE);
 }
 static void OnCancelInvite(GamePlayer & player, const GuildCancelInviteRequest & request) {
+    // Invited players are members without a rank. Kind 0 is a guild.
     if (request.kind) return ExpelMember(player, request.transaction, request.name);
     GameGuild * const ownGuild = FindGuild(player);
-    GameGuild * const other = GetGuilds().Find(request.name);
+    GameGuild * const other = GetGuildRegistry().Find(request.name);
     if (GetRank(player) < GUILD_OFFICER || player.simulatedError)
         return SendResult(player, request.transaction, GUILD_RESULT_RANK_TOO_LOW);
     const GameAllianceInvitation * const invitation =

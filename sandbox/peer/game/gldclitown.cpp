@@ -7,11 +7,11 @@
 static constexpr i32 INITIAL_BALANCE = 300;  // three towns for each faction
 
 static void SendTownOwner(GamePlayer & player, u32 map, const char16_t * guildName) {
-    GameGuilds & guilds = GetPeerGame()->states.Get<GameGuilds>();
-    const GameGuild * const guild = guilds.Find(guildName);
+    GameGuildRegistry & registry = GetPeerGame()->states.Get<GameGuildRegistry>();
+    const GameGuild * const guild = registry.Find(guildName);
     if (!guild) return;
     TownOwnerMsg msg = {.map = map, .tabard = guild->tabard};
-    for (const GameGuild & ally : guilds.guilds)
+    for (const GameGuild & ally : registry.guilds)
         if (ally.allianceLeaderId == guild->allianceLeaderId) msg.factionPoints += ally.factionPoints;
     GameCopyText(msg.name, guild->name.c_str());
     GameCopyText(msg.tag, guild->tag.c_str());

@@ -23,6 +23,7 @@ static const CodedChar * EncodePlain(const char16_t * text) {
 static void SendScoreHistory(GamePlayer & player, u32 team, std::span<const u8> samples) {
     constexpr u32 SCORE_DEATHS = 1;
     if (samples.empty()) return;
+    // The deaths of a team are the score of the other one.
     for (u32 type = 0; type < CHAR_SCORES_TEAM; ++type) {
         ScoreSamplesMsg msg = {.team = type == SCORE_DEATHS ? GetOtherTeam(team) : team, .type = type};
         msg.samples.count = static_cast<u32>(std::min<usize>(samples.size(), SCORE_SAMPLES));
@@ -34,6 +35,7 @@ static void SendClock(GamePlayer & player, u32 remainingMs) {
     player.Send(ScoreTimerMsg{.display = TIME_DISPLAY, .isCountdown = 1, .ms = remainingMs});
 }
 static void SendScores(GamePlayer & player, const char16_t * caption, const u32 * scores) {  // by team
+    // From left to right: the first team's score, the time, the second team's score.
     for (u32 display = 0; display < DISPLAY_COUNT; ++display) {
         const bool isTime = display == TIME_DISPLAY;
         ScoreDisplayMsg msg = {.display = display,
@@ -209,6 +211,7 @@ static void RunScoresCommand(GamePlayer & player, const std::string & argument) 
             player.Send(ScoreDisplayRemovedMsg{.display = display});
         return;
     }
+    // An invented match: both scores rise steadily, with a jump now and then.
     u32 scores[3] = {};
     for (const u32 team : TEAMS) {
         std::vector<u8> samples;

@@ -111,7 +111,7 @@ constexpr const CharacterData & GetHenchman(u32 henchmanId) {
 }
 constexpr u32 HENCHMAN_CLASS = CHAR_OWNER_CLASS + 200;
 
-struct Parties {
+struct PartyRegistry {
     static constexpr Topic TOPIC = TOPIC_PYCLI;
 
     std::map<u32, GameParty> parties;
@@ -134,12 +134,14 @@ static u32 GetLocalCharactersIndex(const GameInstance & instance) {
         std::ranges::find(LOCAL_CHARACTERS, GameGetMap(instance.key.map).file, &LocalCharacters::mapFile);
     return found == std::end(LOCAL_CHARACTERS) ? 0 : static_cast<u32>(found - LOCAL_CHARACTERS);
 }
-static Parties & GetParties(GameInstance & instance) { return instance.states.Get<Parties>(); }
+static PartyRegistry & GetPartyRegistry(GameInstance & instance) {
+    return instance.states.Get<PartyRegistry>();
+}
 static GamePartyMember & GetPartyMember(GamePlayer & player) { return player.states.Get<GamePartyMember>(); }
 
 GameParty * GameFindParty(GameInstance & instance, u32 id) {
-    const auto found = GetParties(instance).parties.find(id);
-    return found == GetParties(instance).parties.end() ? nullptr : &found->second;
+    const auto found = GetPartyRegistry(instance).parties.find(id);
+    return found == GetPartyRegistry(instance).parties.end() ? nullptr : &found->second;
 }
 GameParty * GameGetParty(const GamePlayer & player) {
     return GetPartyMember(const_cast<GamePlayer &>(player)).party;
@@ -183,7 +185,7 @@ template <class Record>
 static void SendToPartyAndWatchers(const GameParty & party, const Record & record) {
     GameInstance & instance = *party.instance;
     GameSendToParty(party, record);
-    for (const auto & [fromId, toId] : GetParties(instance).invites)
+    for (const auto & [fromId, toId] : GetPartyRegistry(instance).invites)
         if (fromId == party.id || toId == party.id)
             if (const GameParty * const other = GameFindParty(instance, fromId == party.id ? toId : fromId))
                 GameSendToParty(*other, record);
@@ -227,7 +229,7 @@ static void SendOwnParty(GamePlayer & player) {  // after the player has arrived
     for (GamePlayer * other : party.players)
         if (const u32 calledTargetId = GetPartyMember(*other).calledTargetId)
             player.Send(PartyCalledTargetMsg{.player = other->id, .agent = calledTargetId});
-    for (const auto & [fromId, toId] : GetParties(*player.instance).invites) {
+    for (const auto & [fromId, toId] : GetPartyRegistry(*player.instance).invites) {
         const GameParty * const other = GameFindParty(*player.instance, fromId == party.id ? toId : fromId);
         if ((fromId != party.id && toId != party.id) || !other) continue;
         SendPartyMembers(player, *other);
@@ -346,21 +348,21 @@ u32 GameGetLastTravelId(PeerGame & game) { return GetPartyGroups(game).lastTrave
 // --- members
 
 static GameParty & CreateParty(GameInstance & instance, std::shared_ptr<GamePartyGroup> group = nullptr) {
-    Parties & parties = GetParties(instance);
-    GameParty & party = parties.parties[++parties.lastPartyId];
-    party.id = parties.lastPartyId;
+    PartyRegistry & registry = GetPartyRegistry(instance);
+    GameParty & party = registry.parties[++registry.lastPartyId];
+    party.id = registry.lastPartyId;
     party.instance = &instance;
     party.partyGroup = group ? group : CreateGroup({.instanceKey = instance.key});
     party.state = party.partyGroup->mode;
     return party;
 }
 static GameParty * FindParty(GameInstance & instance, const GamePartyGroup & group) {
-    for (auto & [id, party] : GetParties(instance).parties)
+    for (auto & [id, party] : GetPartyRegistry(instance).parties)
         if (party.partyGroup.get() == &group) return &party;
     return nullptr;
 }
 bool GameHasPartyWithMember(GameInstance & instance, const std::u16string & name) {
-    return std::ranges::any_of(GetParties(instance).parties, [&](const auto & idAndParty) {
+    return std::ranges::any_of(GetPartyRegistry(instance).parties, [&](const auto & idAndParty) {
         return std::ranges::count(idAndParty.second.partyGroup->members, name,
                                   &GamePartyGroup::Member::name) != 0;
     });
@@ -370,8 +372,8 @@ static void SendInvite(const GameParty & party, u32 otherId, PartyInvite invite,
     GameSendToParty(party, PartyInviteMsg{.party = otherId, .direction = invite, .isRemoved = isRemoved});
 }
 static void RemoveInvite(GameInstance & instance, u32 fromId, u32 toId) {
-    if (!GetParties(instance).invites.erase({fromId, toId})) return;
-    const bool isInvitedBack = GetParties(instance).invites.contains({toId, fromId});
+    if (!GetPartyRegistry(instance).invites.erase({fromId, toId})) return;
+    const bool isInvitedBack = GetPartyRegistry(instance).invites.contains({toId, fromId});
     const auto notify = [&](u32 partyId, u32 otherId, PartyInvite invite) {
         const GameParty * const party = GameFindParty(instance, partyId);
         if (!party) return;
@@ -384,7 +386,7 @@ static void RemoveInvite(GameInstance & instance, u32 fromId, u32 toId) {
 // The strangers only invite lone players: withdraws their invitation when the party has another member.
 static void RemoveStrangersInvite(const GameParty & party) {
     if (const GameParty * const strangersParty =
-            GameGetParty(GetParties(*party.instance).strangers[0].player))
+            GameGetParty(GetPartyRegistry(*party.instance).strangers[0].player))
         RemoveInvite(*party.instance, strangersParty->id, party.id);
 }
 // Henchmen who live in this town stay here; all others are removed from the map.
@@ -396,12 +398,12 @@ static void RemoveHenchmen(GameParty & party) {
 static void RemoveParty(GameParty & party) {
     GameInstance & instance = *party.instance;
     RemoveHenchmen(party);
-    const auto invites = GetParties(instance).invites;
+    const auto invites = GetPartyRegistry(instance).invites;
     for (const auto & [fromId, toId] : invites)
         if (fromId == party.id || toId == party.id) RemoveInvite(instance, fromId, toId);
     SendToPartyAndWatchers(party, PartyRemovedMsg{.party = party.id});
     const u32 id = party.id;
-    GetParties(instance).parties.erase(id);
+    GetPartyRegistry(instance).parties.erase(id);
     GameUpdateListing(instance, id);
 }
 
@@ -441,7 +443,7 @@ static GameParty RemovePlayer(GameParty & party, GamePlayer & player) {
     const bool wasLeader = party.players[0] == &player;
     if (wasLeader) {  // the flag and the invitations were the leader's
         GameSetPartyFlag(player, {INFINITY, INFINITY}, 0);
-        const auto invites = GetParties(*player.instance).invites;
+        const auto invites = GetPartyRegistry(*player.instance).invites;
         for (const auto & [fromId, toId] : invites)
             if (fromId == party.id) RemoveInvite(*player.instance, fromId, toId);
     }
@@ -497,7 +499,7 @@ static void MoveToParty(GamePlayer & player, GameParty & newParty) {
     const bool wasSubscribed = std::exchange(GetPartyMember(player).isSubscribed, false);
     const bool wasLeader = oldParty.players[0] == &player;
     // The client no longer needs parties that invited the old one.
-    for (const auto & [fromId, toId] : GetParties(instance).invites)
+    for (const auto & [fromId, toId] : GetPartyRegistry(instance).invites)
         if (wasSubscribed && (fromId == oldParty.id || toId == oldParty.id)) {
             const u32 otherId = fromId == oldParty.id ? toId : fromId;
             player.Send(
@@ -816,7 +818,7 @@ static void OnSendAgents(GamePlayer & player) {
 // Observers belong to no party, and see all of them. Waits for the first party, since bots only come when there are
 // observers.
 static void SubscribeObservers(GameInstance & instance) {
-    const auto & parties = GetParties(instance).parties;
+    const auto & parties = GetPartyRegistry(instance).parties;
     for (GamePlayer * player : instance.players) {
         if (!player->isObserver || !player->hasLoadedMap || parties.empty()) continue;
         if (std::exchange(GetPartyMember(*player).isSubscribed, true)) continue;
@@ -938,7 +940,8 @@ static void ReplyAsBot(GamePlayer & guest, u32 fromId, bool isAccepted) {
     GameRunAfter(*guest.instance, REPLY_DELAY_MS, [&guest, fromId, isAccepted] {
         GameParty * const party = GameGetParty(guest);
         GameParty * const invitingParty = GameFindParty(*guest.instance, fromId);
-        if (!party || !invitingParty || !GetParties(*guest.instance).invites.contains({fromId, party->id}))
+        if (!party || !invitingParty ||
+            !GetPartyRegistry(*guest.instance).invites.contains({fromId, party->id}))
             return;
         RemoveInvite(*guest.instance, fromId, party->id);
         if (!isAccepted) return SendDeclined(*invitingParty, guest);
@@ -957,7 +960,7 @@ static void InvitePlayer(GamePlayer & leader, GamePlayer & guest) {
     if (GamePartyIsFull(*party, instance, guestParty->CountPlayersAndHeroes()))
         return GameShowPartyError(leader, u"Your party has no room for all of them.");
     // Again, because the client may have ignored the first invitation.
-    if (!GetParties(instance).invites.insert({party->id, guestParty->id}).second)
+    if (!GetPartyRegistry(instance).invites.insert({party->id, guestParty->id}).second)
         return SendInvite(*guestParty, party->id, PARTY_INVITE_IN, !IS_REMOVED);
     for (GamePlayer * player : party->players)
         if (GetPartyMember(*player).isSubscribed) SendPartyMembers(*player, *guestParty);
@@ -969,8 +972,9 @@ static void InvitePlayer(GamePlayer & leader, GamePlayer & guest) {
     if (GameIsIgnored(guestLeader, leader)) return;  // the client ignores the invitation
     GameSendSystemText(guestLeader, leader.character->name + u" invites you to a party.");
     if (!leader.isBot) RemoveStrangersInvite(*guestParty);
-    const bool isStranger = std::ranges::any_of(
-        GetParties(instance).strangers, [&](const GameBot & bot) { return &bot.player == &guestLeader; });
+    const bool isStranger =
+        std::ranges::any_of(GetPartyRegistry(instance).strangers,
+                            [&](const GameBot & bot) { return &bot.player == &guestLeader; });
     if (guestLeader.isBot) ReplyAsBot(guestLeader, party->id, !isStranger);
 }
 
@@ -1012,8 +1016,8 @@ static void OnInviteAgent(GamePlayer & player, const PartyInviteAgent & request)
 }
 // The two strangers leave the player's party together.
 static void RemoveStrangersFromParty(GameInstance & instance) {
-    GamePlayer &firstStranger = GetParties(instance).strangers[0].player,
-               &secondStranger = GetParties(instance).strangers[1].player;
+    GamePlayer &firstStranger = GetPartyRegistry(instance).strangers[0].player,
+               &secondStranger = GetPartyRegistry(instance).strangers[1].player;
     const GameParty * const party = GameGetParty(firstStranger);
     if (!party || party->players.size() <= STRANGER_COUNT) return;
     SayToTeam(firstStranger, u"We are expected elsewhere. Farewell, and mind the wolves!");
@@ -1024,7 +1028,7 @@ static void OnAcceptInvite(GamePlayer & player, const PartyAcceptInvite & reques
     GameParty * const ownParty = FindLedParty(player);
     GameParty * const otherParty = GameFindParty(*player.instance, request.party);
     if (!ownParty || !otherParty ||
-        !GetParties(*player.instance).invites.contains({request.party, ownParty->id}))
+        !GetPartyRegistry(*player.instance).invites.contains({request.party, ownParty->id}))
         return;
     RemoveInvite(*player.instance, request.party, ownParty->id);
     if (GamePartyIsFull(*otherParty, *player.instance, ownParty->CountPlayersAndHeroes())) {
@@ -1034,19 +1038,19 @@ static void OnAcceptInvite(GamePlayer & player, const PartyAcceptInvite & reques
     constexpr u32 STRANGERS_STAY_MS = 60000;
     GameInstance & instance = *player.instance;
     GamePartyMerge(*ownParty, *otherParty);
-    if (GameGetParty(GetParties(instance).strangers[0].player) == otherParty)
+    if (GameGetParty(GetPartyRegistry(instance).strangers[0].player) == otherParty)
         GameRunAfter(instance, STRANGERS_STAY_MS, [&instance] { RemoveStrangersFromParty(instance); });
 }
 static void DeclineInvite(GamePlayer & guest, u32 fromId) {
     const GameParty * const ownParty = GameGetParty(guest);
     const GameParty * const otherParty = GameFindParty(*guest.instance, fromId);
-    if (!GetParties(*guest.instance).invites.contains({fromId, ownParty->id})) return;
+    if (!GetPartyRegistry(*guest.instance).invites.contains({fromId, ownParty->id})) return;
     RemoveInvite(*guest.instance, fromId, ownParty->id);
     if (otherParty) SendDeclined(*otherParty, guest);
 }
 static void OnDeclineInvite(GamePlayer & player, const PartyDeclineInvite & request) {
     if (!FindLedParty(player)) return;
-    const GamePlayer & stranger = GetParties(*player.instance).strangers[0].player;
+    const GamePlayer & stranger = GetPartyRegistry(*player.instance).strangers[0].player;
     if (stranger.instance && GameGetParty(stranger)->id == request.party)
         player.character->saveData[SAVE_KEY_DECLINES_STRANGERS] = "1";
     DeclineInvite(player, request.party);
@@ -1228,19 +1232,19 @@ static void InviteLonePlayers(GameInstance & instance) {
     constexpr u32 HOLLOW_QUAY_DELAY_MS = 20000,
                   DEFAULT_DELAY_MS = 240000;  // travellers are left alone for a while
     const u32 delayMs = instance.key.map == MAP_HOLLOW_QUAY ? HOLLOW_QUAY_DELAY_MS : DEFAULT_DELAY_MS;
-    Parties & parties = GetParties(instance);
+    PartyRegistry & registry = GetPartyRegistry(instance);
     if (!GameIsPublicOutpost(instance.key.map)) return;
-    if (!parties.strangers[0].player.instance) {
+    if (!registry.strangers[0].player.instance) {
         for (u32 i = 0; i < STRANGER_COUNT; ++i) {
             const CharacterData & stranger = LOCAL_CHARACTERS[GetLocalCharactersIndex(instance)].strangers[i];
-            GameAddBot(instance, parties.strangers[i], stranger.name, stranger.MakeAppearance());
+            GameAddBot(instance, registry.strangers[i], stranger.name, stranger.MakeAppearance());
         }
-        MoveToParty(parties.strangers[1].player, *GameGetParty(parties.strangers[0].player));
+        MoveToParty(registry.strangers[1].player, *GameGetParty(registry.strangers[0].player));
         return;
     }
     for (GamePlayer * player : std::list<GamePlayer *>(instance.players)) {
         const GameParty * const party = GameGetParty(*player);
-        const bool isInvited = party && std::ranges::any_of(parties.invites, [&](const auto & fromAndToId) {
+        const bool isInvited = party && std::ranges::any_of(registry.invites, [&](const auto & fromAndToId) {
                                    return fromAndToId.second == party->id;
                                });
         const bool isAlone = party && party->Size() == 1 && !player->isBot &&
@@ -1250,7 +1254,7 @@ static void InviteLonePlayers(GameInstance & instance) {
             GameGetWorld(instance).nowMs - GetPartyMember(*player).enteredMs < delayMs)
             continue;
         GetPartyMember(*player).wasInvitedByStrangers = true;
-        InvitePlayer(parties.strangers[0].player, *player);
+        InvitePlayer(registry.strangers[0].player, *player);
     }
 }
 // Removes dead agents from the players' called targets.
@@ -1271,7 +1275,7 @@ static void RunInviteCommand(GamePlayer & player, const std::string & name) {
     PartyInviteByName request = {};
     GameCopyText(request.name, std::u16string(name.begin(), name.end()).c_str());
     if (!name.empty()) return OnInviteByName(player, request);
-    GameBot & stranger = GetParties(*player.instance).strangers[0];
+    GameBot & stranger = GetPartyRegistry(*player.instance).strangers[0];
     if (stranger.player.instance) InvitePlayer(stranger.player, player);
 }
 static void RunRedirectCommand(GamePlayer & player, const std::string &) {

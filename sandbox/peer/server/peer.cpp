@@ -196,8 +196,8 @@ u32 Peer::FindDestination(const PeerAccount & account, const GameCharacter & cha
                isReturn = !hasKey && (!target.map || target.map == GAME_GUILD_HALL_MAP);
     const u32 lastHallId = isReturn ? GameGetSavedNumber(character.saveData, SAVE_KEY_GUILD_HALL) : 0,
               hallGuildId = hasKey ? GameGuildFindByHallKey(m_game, target.key)
-                            : m_game.states.Get<GameGuilds>().Find(lastHallId) ? lastHallId
-                                                                               : 0,
+                            : m_game.states.Get<GameGuildRegistry>().Find(lastHallId) ? lastHallId
+                                                                                      : 0,
               map = hallGuildId ? GAME_GUILD_HALL_MAP : target.map;
     if (!hallGuildId && (hasKey || map == GAME_GUILD_HALL_MAP)) return NET_NO_GUILD_HALL;
     if (map >= MAP_COUNT) return NET_DESTINATION_UNAVAILABLE;

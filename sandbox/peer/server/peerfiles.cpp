@@ -132,8 +132,8 @@ std::vector<u8> PeerFiles::GetIndex() {
     std::map<u32, FileIndexEntry> entries = {
         {FILE_ID_OF_INDEX, {FILE_ID_OF_INDEX, 0, {}, FILE_SET_ON_DEMAND}}};
     // The index's own entry has the number of the release instead of a hash.
-    const u64 numberToWrite = indexNumber ? indexNumber : static_cast<u64>(m_listTime);
-    std::memcpy(entries[FILE_ID_OF_INDEX].hash, &numberToWrite, sizeof(numberToWrite));
+    const u64 releaseNumber = indexNumber ? indexNumber : static_cast<u64>(m_listTime);
+    std::memcpy(entries[FILE_ID_OF_INDEX].hash, &releaseNumber, sizeof(releaseNumber));
     for (const auto & [id, file] : m_files) {
         FileIndexEntry & entry = entries[id] = {id, file.bytes, {}, file.set};
         std::copy(file.hash.begin(), file.hash.end(), entry.hash);

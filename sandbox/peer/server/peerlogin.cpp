@@ -233,7 +233,7 @@ static void OnChangeEmail(LoginSession & session, const ChangeEmailRequest & req
             credentials.name + (credentials.hasColon ? ":" : "") + credentials.password;
         if (!session.account->HasPassword(password)) return NET_WRONG_PASSWORD;
         if (const u32 error = CheckEmail(session, Utf16ToUtf8(request.address), &name)) return error;
-        for (GameGuild & guild : session.peer.Game().states.Get<GameGuilds>().guilds)
+        for (GameGuild & guild : session.peer.Game().states.Get<GameGuildRegistry>().guilds)
             if (GameGuildMember * const member = guild.FindMember(session.account->email))
                 member->account = name;
         session.account->email = name;

@@ -124,6 +124,7 @@ bool GeometryObject::ApplyWalls(const Coord3f & worldFrom, const Coord3f & world
                                 f32 * reverbGain) const {
     const Coord3f from = ToObjectSpace(worldFrom), to = ToObjectSpace(worldTo);
     return m_tree.VisitCrossedItems(from, to, [&](u32 index) {
+        // Returns true to continue with the next wall, false when nothing is audible any more.
         const Wall & wall = m_walls[index];
         const f32 fromSide = MathDot3(wall.normal, from) - wall.distance,
                   toSide = MathDot3(wall.normal, to) - wall.distance;

@@ -37,6 +37,7 @@ AudioResult SystemI::AllocateVoices(SoundI * sound, u32 mode, Voice ** voices, u
         voices[0] = &stream;
         *count = 1;
     }
+    // If no voice is free, an emulated one keeps the position of the inaudible sound.
     return result && !includeReserved ? emulated->GetPool(mode)->Allocate(voices, 1, !INCLUDE_RESERVED, count)
                                       : result;
 }
@@ -44,7 +45,7 @@ AudioResult SystemI::AllocateVoices(SoundI * sound, u32 mode, Voice ** voices, u
 AudioResult SystemI::AllocateChannel(i32 channelIndex, ChannelSlot ** channel) {
     if (channelIndex == AUDIO_ANY_CHANNEL) {
         *channel = freeChannels.Head();
-        if (!*channel) *channel = channelsByImportance.Tail();
+        if (!*channel) *channel = channelsByImportance.Tail();  // replaces the least important sound
         if (!*channel) return RESULT_NO_FREE_CHANNEL;
     } else {
         if (channelIndex < 0 || static_cast<u32>(channelIndex) >= channelCount) return RESULT_BAD_ARGUMENT;
@@ -146,6 +147,7 @@ void SystemI::UpdateVirtualChannels() {
         u32 count = 0;
         if (AllocateVoices(sound, mode, voices, &count, INCLUDE_RESERVED)) {
             const ChannelPool * const pool = GetVoicePool(sound, mode);
+            // The least important audible channel gives up its voices.
             ChannelSlot * leastImportant = channelsByImportance.Tail();
             while (leastImportant != channel && !leastImportant->IsFromPool(pool))
                 leastImportant = channelsByImportance.Prev(leastImportant);

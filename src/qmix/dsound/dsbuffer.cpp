@@ -66,7 +66,7 @@ u32 DsBuffer::Release() {
     const CritSectGuard guard(&device->lock);
     if (--m_data->references) return m_data->references;
     std::erase(device->buffers, m_data);
-    std::erase(device->playing, m_data);
+    std::erase(device->playingBuffers, m_data);
     if (m_data->description.caps & DS_CAPS_HARDWARE)
         --(m_data->description.caps & DS_CAPS_3D ? device->usedBuffers3d : device->usedBuffers2d);
     delete this;
@@ -134,14 +134,14 @@ DsResult DsBuffer::Play(u32 flags) {
     if (m_data->playing || m_data->description.caps & DS_CAPS_PRIMARY) return DS_OK;
     m_data->playing = true;
     m_data->hasLevels = false;
-    m_data->device->playing.push_back(m_data);
+    m_data->device->playingBuffers.push_back(m_data);
     return DS_OK;
 }
 
 DsResult DsBuffer::Stop() {
     const CritSectGuard guard(&m_data->device->lock);
     m_data->playing = false;
-    std::erase(m_data->device->playing, m_data);
+    std::erase(m_data->device->playingBuffers, m_data);
     return GetLossResult(*m_data);
 }
 

@@ -89,7 +89,7 @@ struct DsDeviceState {
     u32 usedBuffers2d = 0;  // hardware buffers in use
     u32 usedBuffers3d = 0;
     std::vector<DsBufferState *> buffers;
-    std::vector<DsBufferState *> playing;
+    std::vector<DsBufferState *> playingBuffers;
     DsListener listener;
     DsListener nextListener;
     std::vector<DsProperty> properties;

@@ -277,8 +277,8 @@ void DsDeviceState::OnAudioCallback(void * param, f32 * output, u32 frames) {
     const CritSectGuard guard(&device.lock);
     for (u32 speaker = 0; speaker < channels; ++speaker) device.m_mixBuffer[speaker].assign(frames, 0);
     if (device.m_isReverbAudible) device.m_reverbInput.assign(frames, 0);
-    for (DsBufferState * const buffer : device.playing) device.Mix(*buffer, frames);
-    std::erase_if(device.playing, [](const DsBufferState * buffer) { return !buffer->playing; });
+    for (DsBufferState * const buffer : device.playingBuffers) device.Mix(*buffer, frames);
+    std::erase_if(device.playingBuffers, [](const DsBufferState * buffer) { return !buffer->playing; });
     if (device.m_isReverbAudible) device.MixReverb(frames);
     for (u32 speaker = 0; speaker < channels; ++speaker)
         for (u32 i = 0; i < frames; ++i)
@@ -294,7 +294,7 @@ void DsDeviceState::SetReverb(const ReverbProperties & properties) {
     values[ROOM_DENSITY] = 100;
     const CritSectGuard guard(&lock);
     if (!m_reverb) m_reverb = std::make_unique<RoomReverb>(rate);
-    m_reverb->Set(values);
+    m_reverb->SetParameters(values);
     if (!m_isReverbAudible) m_reverb->Clear();
     m_isReverbAudible = properties.room > SILENCE_MILLIBELS;
 }

@@ -197,6 +197,7 @@ AudioResult OutputDSound::SetReverb(const ReverbProperties & properties) {
         result = m_probe->SetProperty(EAX2_LISTENER, EAX_ALL, &record, sizeof(record));
     } else {
         const EaxReverb record = EaxToReverb(adjusted);
+        // Slot 0 always has a reverb, slot 1 another effect.
         const u32 slot = m_eaxVersion == EAX_3    ? 0
                          : adjusted.instance == 1 ? 2
                          : adjusted.instance == 2 ? 3

@@ -12,7 +12,7 @@ class EffectSfxReverb : public Effect {
 public:
     explicit EffectSfxReverb(SystemI * system)
         : Effect(system, &EFFECT_SFX_REVERB), m_reverb(system->settings.rate) {
-        m_reverb.Set(m_values);
+        m_reverb.SetParameters(m_values);
         m_reverb.Clear();
     }
     AudioResult Reset() override {
@@ -28,7 +28,7 @@ public:
         return RESULT_OK;
     }
     void Process(const DSPBlock & in, const DSPBlock & out) override {
-        if (m_changed) m_reverb.Set(m_values);
+        if (m_changed) m_reverb.SetParameters(m_values);
         m_changed = false;
         m_reverb.Process(in.samples, out.samples, in.frames, in.channels);
     }

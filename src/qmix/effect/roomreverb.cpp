@@ -7,11 +7,12 @@
 namespace qmix {
 
 constexpr f32 PI = std::numbers::pi_v<f32>;
-constexpr f32 MAX_REFLECTIONS_DELAY = 0.4f;                     // seconds
-constexpr f32 TAIL_TAP_STEP = 0.0187f, TAIL_TAP_RATIO = 1.29f;  // taps of the input line that feed the tail
-constexpr f32 EARLY_STEP = 0.005f, EARLY_RATIO = 1.59f;         // taps of the early reflections
-constexpr f32 LINE_STEP = 0.061f, LINE_RATIO = 1.32f;           // lengths of the tail's delay lines
-constexpr f32 OUTPUT_STEP = 0.0015f, OUTPUT_RATIO = 1.47f;      // output taps of these lines
+constexpr f32 MAX_REFLECTIONS_DELAY = 0.4f;  // seconds
+constexpr f32 FIRST_TAIL_TAP_SECONDS = 0.0187f,
+              TAIL_TAP_RATIO = 1.29f;                             // taps of the input line that feed the tail
+constexpr f32 FIRST_EARLY_SECONDS = 0.005f, EARLY_RATIO = 1.59f;  // taps of the early reflections
+constexpr f32 FIRST_LINE_SECONDS = 0.061f, LINE_RATIO = 1.32f;    // lengths of the tail's delay lines
+constexpr f32 FIRST_OUTPUT_SECONDS = 0.0015f, OUTPUT_RATIO = 1.47f;  // output taps of these lines
 constexpr f32 DIFFUSER_SECONDS[] = {0.0059f, 0.0077f}, DIFFUSER_GAIN = 0.63f;
 constexpr f32 LINE_GAIN = 0.35355339f;   // 1 / sqrt(8): eight lines with constant power
 constexpr f32 DENORMAL_OFFSET = 1e-15f;  // added to the signal, as denormal numbers are slow
@@ -46,19 +47,20 @@ void RoomReverb::DelayLine::Create(u32 frames) {
 RoomReverb::RoomReverb(u32 rate) : m_rate(static_cast<f32>(rate)) {
     const auto toFrames = [&](f32 seconds) { return static_cast<u32>(seconds * m_rate); };
     m_inputLine.Create(
-        toFrames(MAX_REFLECTIONS_DELAY + TAIL_TAP_STEP * std::pow(TAIL_TAP_RATIO, f32{LINES - 2})) + 1);
+        toFrames(MAX_REFLECTIONS_DELAY + FIRST_TAIL_TAP_SECONDS * std::pow(TAIL_TAP_RATIO, f32{LINES - 2})) +
+        1);
     for (u32 i = 0; i < 2; ++i) {
         m_diffuserLengths[i] = toFrames(DIFFUSER_SECONDS[i]);
         m_diffusers[i].Create(m_diffuserLengths[i]);
     }
     for (u32 i = 0; i < TAPS; ++i)
-        m_earlyTaps[i] = toFrames(EARLY_STEP * std::pow(EARLY_RATIO, static_cast<f32>(i)));
+        m_earlyTaps[i] = toFrames(FIRST_EARLY_SECONDS * std::pow(EARLY_RATIO, static_cast<f32>(i)));
     m_early.Create(m_earlyTaps[TAPS - 1]);
     for (u32 i = 0; i < LINES; ++i) {
         const f32 exponent = static_cast<f32>(i);
-        m_tailLines[i].Create(toFrames(LINE_STEP * std::pow(LINE_RATIO, exponent)) + 1);
+        m_tailLines[i].Create(toFrames(FIRST_LINE_SECONDS * std::pow(LINE_RATIO, exponent)) + 1);
         m_outputTaps[i] =
-            std::max(toFrames(OUTPUT_STEP * std::pow(OUTPUT_RATIO, exponent) + 0.5f / m_rate), 1u);
+            std::max(toFrames(FIRST_OUTPUT_SECONDS * std::pow(OUTPUT_RATIO, exponent) + 0.5f / m_rate), 1u);
     }
 }
 
@@ -68,7 +70,7 @@ void RoomReverb::Clear() {
     for (DelayLine & line : m_tailLines) std::ranges::fill(line.data, 0.0f);
     std::ranges::fill(m_dampedOutputs, 0.0f);
     m_inputLowpass[0] = m_inputLowpass[1] = m_shelfState[0] = m_shelfState[1] = 0;
-    m_previous = m_settings;
+    m_previousSettings = m_settings;
     m_changed = false;
 }
 
@@ -103,7 +105,7 @@ void RoomReverb::SetTailLines(const f32 values[ROOM_VALUE_COUNT], Settings * set
     const f32 decaySeconds = values[ROOM_DECAY_TIME];
     f32 power = 0;
     for (u32 i = 0; i < LINES; ++i) {
-        const f32 seconds = LINE_STEP * density * std::pow(LINE_RATIO, static_cast<f32>(i));
+        const f32 seconds = FIRST_LINE_SECONDS * density * std::pow(LINE_RATIO, static_cast<f32>(i));
         const f32 lossDb = -60 / decaySeconds * seconds;
         const f32 extraHfLossDb = -60 / (decaySeconds * values[ROOM_DECAY_HF_RATIO]) * seconds - lossDb;
         settings->lengths[i] = std::max(static_cast<u32>(m_rate * seconds + 0.5f), 1u);
@@ -116,16 +118,18 @@ void RoomReverb::SetTailLines(const f32 values[ROOM_VALUE_COUNT], Settings * set
                          (power < 1 ? std::sqrt(1 - power) : 1);
 }
 
-void RoomReverb::Set(const f32 values[ROOM_VALUE_COUNT]) {
+void RoomReverb::SetParameters(const f32 values[ROOM_VALUE_COUNT]) {
     Settings & settings = m_settings;
     settings.dryGain = values[ROOM_DRY] <= -10000 ? 0 : DecibelsToGain(values[ROOM_DRY] * 0.01f);
+    // Half the decibels, because two lowpasses follow each other.
     settings.inputWeight = 1 - GetPole(DecibelsToGain(values[ROOM_HF] * 0.005f), values[ROOM_HF_REFERENCE]);
     settings.reflectionsGain =
         LINE_GAIN * DecibelsToGain((values[ROOM_LEVEL] + values[ROOM_REFLECTIONS]) * 0.01f);
     settings.reflectionsTap = std::max(static_cast<u32>(values[ROOM_REFLECTIONS_DELAY] * m_rate), 1u) - 1;
     const f32 tailStart = values[ROOM_REFLECTIONS_DELAY] + values[ROOM_REVERB_DELAY];
     for (u32 i = 0; i < LINES; ++i) {
-        const f32 tapDelay = i ? TAIL_TAP_STEP * std::pow(TAIL_TAP_RATIO, static_cast<f32>(i - 1)) : 0;
+        const f32 tapDelay =
+            i ? FIRST_TAIL_TAP_SECONDS * std::pow(TAIL_TAP_RATIO, static_cast<f32>(i - 1)) : 0;
         settings.tailTaps[i] = std::max(static_cast<u32>((tailStart + tapDelay) * m_rate), 1u) - 1;
     }
     const f32 angle = values[ROOM_DIFFUSION] * 0.01f * PI / 4;
@@ -139,7 +143,7 @@ void RoomReverb::Set(const f32 values[ROOM_VALUE_COUNT]) {
 template <bool IS_RAMPING>
 void RoomReverb::ProcessBlock(const f32 * in, f32 * out, u32 frames, u32 channels) {
     const Settings & next = m_settings;
-    const Settings & previous = m_previous;
+    const Settings & previous = m_previousSettings;
     const u32 linesPerChannel = LINES / channels;  // tail lines whose output each channel gets
     const f32 step = 1 / static_cast<f32>(frames);
     for (u32 frame = 0; frame < frames; ++frame, in += channels, out += channels) {
@@ -212,7 +216,7 @@ void RoomReverb::Process(const f32 * in, f32 * out, u32 frames, u32 channels) {
         ProcessBlock<true>(in, out, frames, channels);
     else
         ProcessBlock<false>(in, out, frames, channels);
-    m_previous = m_settings;
+    m_previousSettings = m_settings;
     m_changed = false;
 }
 

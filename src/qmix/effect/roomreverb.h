@@ -36,7 +36,7 @@ f32 LowpassPole(f32 gain, f32 referenceHz, f32 rate);
 class RoomReverb {
 public:
     explicit RoomReverb(u32 rate);
-    void Set(const f32 values[ROOM_VALUE_COUNT]);
+    void SetParameters(const f32 values[ROOM_VALUE_COUNT]);
     void Clear();
     // Writes the reverb of all channels, plus the dry signal of each. in and out: different buffers.
     void Process(const f32 * in, f32 * out, u32 frames, u32 channels);
@@ -73,7 +73,7 @@ private:
 
     const f32 m_rate;
     Settings m_settings;
-    Settings m_previous;  // at the end of the last block
+    Settings m_previousSettings;  // at the end of the last block
     bool m_changed = false;
     DelayLine m_inputLine;
     DelayLine m_diffusers[2];

@@ -38,9 +38,9 @@ void VoiceSoftware::SetLowpass(f32 directGain) {
         const f32 fraction = std::clamp((m_angle - inside) / std::max(outside - inside, 1.0f), 0.0f, 1.0f);
         cutoff += channel->level3D * fraction * (settings.rearCutoff - MAX_CUTOFF);
     }
-    const bool isOpen = directGain >= 1 && cutoff >= MAX_CUTOFF;
-    m_lowpass->SetBypass(isOpen);
-    if (!isOpen)
+    const bool hasNoEffect = directGain >= 1 && cutoff >= MAX_CUTOFF;
+    m_lowpass->SetBypass(hasNoEffect);
+    if (!hasNoEffect)
         m_lowpass->SetParameter(CUTOFF_PARAMETER, std::min(cutoff, directGain * directGain * MAX_CUTOFF));
 }
 

@@ -64,12 +64,14 @@ public:
     void * GetHandle() override { return m_driver.get(); }
 
     // All inputs of the card form one device.
-    AudioResult RecordGetDriverCount(u32 * count) override { return *count = m_inputs ? 1 : 0, RESULT_OK; }
+    AudioResult RecordGetDriverCount(u32 * count) override {
+        return *count = m_inputCount ? 1 : 0, RESULT_OK;
+    }
     AudioResult RecordGetDriverInfo(u32 driver, char * name, u32 nameBytes, AudioGuid * guid) override {
         return driver ? RESULT_BAD_ARGUMENT : GetDriverInfo(0, name, nameBytes, guid);
     }
     AudioResult RecordStart(u32, SoundI * sound, bool) override {
-        if (!sound || !m_inputs) return RESULT_BAD_ARGUMENT;
+        if (!sound || !m_inputCount) return RESULT_BAD_ARGUMENT;
         const CritSectGuard guard(&system->graph.lock);
         recordRate = system->settings.rate;
         m_ring.Create(std::max(recordRate / 2, m_frames * 2), sound->channels);
@@ -93,7 +95,7 @@ private:
 
     std::unique_ptr<AsioDriverList> m_list;
     std::unique_ptr<AsioDriver> m_driver;
-    u32 m_inputs = 0;
+    u32 m_inputCount = 0;
     u32 m_frames = 0;                       // per buffer
     std::vector<AsioBufferInfo> m_buffers;  // inputs first
     std::vector<AsioChannelInfo> m_channels;
@@ -104,16 +106,16 @@ private:
 
 AudioResult OutputAsio::Init(u32 driver, u32, OutputFormat * format, void * driverData) {
     f64 rate = 0;
-    u32 outputs = 0;
+    u32 outputCount = 0;
     if (GetList().Open(driver, &m_driver) || !m_driver->Init(driverData) ||
         m_driver->GetBufferSize(&m_frames) || m_driver->GetSampleRate(&rate) ||
-        m_driver->GetChannels(&m_inputs, &outputs) || rate < 1 || !m_frames)
+        m_driver->GetChannels(&m_inputCount, &outputCount) || rate < 1 || !m_frames)
         return RESULT_OUTPUT_START_FAILED;
     format->format = AUDIO_FORMAT_FLOAT;
     format->rate = static_cast<u32>(rate);
-    for (u32 i = 0; i < m_inputs + outputs; ++i) {
-        const bool isInput = i < m_inputs;
-        const u32 channel = isInput ? i : i - m_inputs;
+    for (u32 i = 0; i < m_inputCount + outputCount; ++i) {
+        const bool isInput = i < m_inputCount;
+        const u32 channel = isInput ? i : i - m_inputCount;
         m_buffers.push_back({isInput, channel, {}});
         m_channels.push_back({channel, isInput, ASIO_FLOAT32, {}});
         if (m_driver->GetChannelInfo(&m_channels.back())) return RESULT_OUTPUT_START_FAILED;
@@ -141,15 +143,15 @@ AudioResult OutputAsio::Close() {
     m_list.reset();
     m_buffers.clear();
     m_channels.clear();
-    m_inputs = 0;
+    m_inputCount = 0;
     return RESULT_OK;
 }
 
 void OutputAsio::RecordBuffer(u32 bufferIndex) {
     const CritSectGuard guard(&system->graph.lock);
-    if (!recordedSound || !m_inputs) return;
-    m_recorded.assign(usize{m_frames} * m_inputs, 0);
-    for (u32 i = 0; i < m_inputs; ++i) {
+    if (!recordedSound || !m_inputCount) return;
+    m_recorded.assign(usize{m_frames} * m_inputCount, 0);
+    for (u32 i = 0; i < m_inputCount; ++i) {
         const AsioSampleType type = m_channels[i].type;
         const AsioSampleFormat sampleFormat = GetSampleFormat(type);
         void * const source = m_buffers[i].buffers[bufferIndex];
@@ -157,19 +159,19 @@ void OutputAsio::RecordBuffer(u32 bufferIndex) {
         const bool isBigEndian = type <= ASIO_FLOAT64_BIG;
         if (isBigEndian) ReverseBytes(source, sampleFormat, m_frames);
         if (sampleFormat.format)
-            FormatConvert(dest, AUDIO_FORMAT_FLOAT, m_inputs, source, sampleFormat.format, CONTIGUOUS,
+            FormatConvert(dest, AUDIO_FORMAT_FLOAT, m_inputCount, source, sampleFormat.format, CONTIGUOUS,
                           m_frames);
         else if (sampleFormat.bytes == 8)
             for (u32 frame = 0; frame < m_frames; ++frame)
-                dest[usize{frame} * m_inputs] = static_cast<f32>(static_cast<const f64 *>(source)[frame]);
+                dest[usize{frame} * m_inputCount] = static_cast<f32>(static_cast<const f64 *>(source)[frame]);
     }
-    m_ring.Write(m_recorded.data(), m_frames, m_inputs);
+    m_ring.Write(m_recorded.data(), m_frames, m_inputCount);
 }
 
 void OutputAsio::PlayBuffer(u32 bufferIndex) {
     const u32 channels = system->settings.outputChannels;
     const bool isMixed = !system->graph.Mix(m_mixBuffer.data(), m_frames);
-    for (u32 i = m_inputs; i < m_buffers.size(); ++i) {
+    for (u32 i = m_inputCount; i < m_buffers.size(); ++i) {
         const AsioSampleFormat sampleFormat = GetSampleFormat(m_channels[i].type);
         void * const dest = m_buffers[i].buffers[bufferIndex];
         const u32 channel = m_buffers[i].channel;

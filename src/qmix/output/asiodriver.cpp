@@ -44,12 +44,12 @@ public:
                       info->channel + 1);
         return ASIO_OK;
     }
-    AsioResult CreateBuffers(AsioBufferInfo * infos, u32 count, u32 frames, BufferSwitch proc,
+    AsioResult CreateBuffers(AsioBufferInfo * bufferInfos, u32 count, u32 frames, BufferSwitch proc,
                              void * param) override;
     AsioResult DisposeBuffers() override {
         HostAudioClose(std::exchange(m_output, nullptr));
         HostAudioClose(std::exchange(m_input, nullptr));
-        m_infos.clear();
+        m_bufferInfos.clear();
         return ASIO_OK;
     }
 
@@ -88,33 +88,33 @@ private:
     u32 m_frames = 0;
     u32 m_bufferIndex = 1;
     u32 m_playFrame = 0;
-    std::vector<AsioBufferInfo> m_infos;
+    std::vector<AsioBufferInfo> m_bufferInfos;
     std::vector<f32> m_samples;
     f32 ** m_outputs[CHANNELS] = {};
-    std::vector<f32 *> m_pointers;
+    std::vector<f32 *> m_bufferPointers;
     CritSect m_lock;
     std::vector<f32> m_recorded;  // waiting for the next switch
 };
 
-AsioResult AsioHostDriver::CreateBuffers(AsioBufferInfo * infos, u32 count, u32 frames, BufferSwitch proc,
-                                         void * param) {
+AsioResult AsioHostDriver::CreateBuffers(AsioBufferInfo * bufferInfos, u32 count, u32 frames,
+                                         BufferSwitch proc, void * param) {
     DisposeBuffers();
     m_frames = m_playFrame = frames;
     m_onBufferSwitch = proc;
     m_param = param;
     m_samples.assign(usize{frames} * count * 2, 0);
-    m_pointers.resize(usize{count} * 2);
+    m_bufferPointers.resize(usize{count} * 2);
     for (u32 i = 0; i < count; ++i) {
         for (u32 bufferIndex = 0; bufferIndex < 2; ++bufferIndex)
-            infos[i].buffers[bufferIndex] = m_pointers[i * 2 + bufferIndex] =
+            bufferInfos[i].buffers[bufferIndex] = m_bufferPointers[i * 2 + bufferIndex] =
                 m_samples.data() + usize{i * 2 + bufferIndex} * frames;
-        if (!infos[i].isInput && infos[i].channel < CHANNELS)
-            m_outputs[infos[i].channel] = &m_pointers[i * 2];
+        if (!bufferInfos[i].isInput && bufferInfos[i].channel < CHANNELS)
+            m_outputs[bufferInfos[i].channel] = &m_bufferPointers[i * 2];
     }
-    m_infos.assign(infos, infos + count);
+    m_bufferInfos.assign(bufferInfos, bufferInfos + count);
     const HostAudioFormat format = {m_device.format.rate, CHANNELS};
-    const bool hasInputs =
-        std::any_of(infos, infos + count, [](const AsioBufferInfo & info) { return info.isInput; });
+    const bool hasInputs = std::any_of(bufferInfos, bufferInfos + count,
+                                       [](const AsioBufferInfo & info) { return info.isInput; });
     m_output = HostAudioOpen(HOST_AUDIO_PLAYBACK, 0, format, OnOutput, this);
     if (hasInputs) m_input = HostAudioOpen(HOST_AUDIO_CAPTURE, 0, format, OnInput, this);
     return m_output ? ASIO_OK : ASIO_NO_DRIVER;
@@ -128,7 +128,7 @@ void AsioHostDriver::SwitchBuffers() {
         const usize bufferValues = usize{m_frames} * CHANNELS;
         // Silence until a complete buffer was recorded.
         const usize availableFrames = m_recorded.size() < bufferValues ? 0 : m_frames;
-        for (const AsioBufferInfo & info : m_infos) {
+        for (const AsioBufferInfo & info : m_bufferInfos) {
             if (!info.isInput) continue;
             f32 * const dest = static_cast<f32 *>(info.buffers[m_bufferIndex]);
             for (usize i = 0; i < m_frames; ++i)

@@ -3,9 +3,9 @@
 #include "sandbox/peer/game/gamemap.h"
 #include "tests/sandbox/peer/testplayer.h"
 
-// Includes strollers, which walk anywhere, and the players that the server simulates.
+// Includes wanderers, which walk anywhere, and the players that the server simulates.
 TEST(Npcs, AreReachableAndLiveInOneMap) {
-    constexpr u32 STROLLERS = 200, SECONDS = 3;
+    constexpr u32 WANDERERS = 200, SECONDS = 3;
     GameSetMapFolder("build/release/topics/prepared");
     PeerGame game;
     std::map<std::u16string, u32> homes;
@@ -26,7 +26,7 @@ TEST(Npcs, AreReachableAndLiveInOneMap) {
         for (const GamePlayer * bot : instance.players)
             if (bot->isBot && bot->character->name != u"Wren Hallow")  // follows the player to each map
                 addHome(bot->character->name);
-        if (!isExplorable) GameAddCrowd(instance, STROLLERS);
+        if (!isExplorable) GameAddCrowd(instance, WANDERERS);
         const GameMap & map = GameGetMap(entry.map);
         const std::vector<u32> henchmen = GameGetAvailableHenchmen(instance);
         const PropContextScope scope(GameGetWorld(instance).context);

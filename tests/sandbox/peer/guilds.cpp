@@ -117,7 +117,7 @@ protected:
         return std::make_unique<GuildClient>(*m_game, *m_accounts, account, character);
     }
     std::u16string GetLastNews(u32 guild) {
-        return m_game->states.Get<GameGuilds>().Find(guild)->history.back().text;
+        return m_game->states.Get<GameGuildRegistry>().Find(guild)->history.back().text;
     }
     u32 FoundGuild(GuildClient & member, const char16_t * name) {
         u32 error = 0;
@@ -302,14 +302,15 @@ TEST_F(GuildServerTest, ServersRunWithoutGuilds) {
     });
     EXPECT_EQ(leader->ownGuild.rank, u32{GUILD_LEADER}) << "leadership is kept";
     EXPECT_EQ(other->ownGuild.guild, 0u);
-    const std::vector<GameGuildMember> members = m_game->states.Get<GameGuilds>().guilds.front().members;
+    const std::vector<GameGuildMember> members =
+        m_game->states.Get<GameGuildRegistry>().guilds.front().members;
     for (const GameGuildMember & member : members) leader->Request(GuildKickRequest{}, member.displayName);
     leader->Request(
-        GuildRemoveGuildRequest{.guild = m_game->states.Get<GameGuilds>().Find(u"The Long Tide")->id});
+        GuildRemoveGuildRequest{.guild = m_game->states.Get<GameGuildRegistry>().Find(u"The Long Tide")->id});
     EXPECT_EQ(leader->Request(GuildLeaveRequest{}), 0u);
-    EXPECT_FALSE(m_game->states.Get<GameGuilds>().Find(GAME_FIRST_GUILD_ID));
+    EXPECT_FALSE(m_game->states.Get<GameGuildRegistry>().Find(GAME_FIRST_GUILD_ID));
     for (const bool areAllRemoved : {false, true}) {
-        if (areAllRemoved) m_game->states.Get<GameGuilds>().guilds.clear();
+        if (areAllRemoved) m_game->states.Get<GameGuildRegistry>().guilds.clear();
         leader.reset(), other.reset();
         Restart();
         leader = EnterMap("player"), other = EnterMap("friend");
@@ -439,7 +440,7 @@ TEST(GuildServer, HiddenMemberAppearsOffline) {
     EXPECT_EQ(login.RequestResult(FriendSetStatusRequest{.status = FRIEND_OFFLINE}), 0u);
     EXPECT_EQ(getStatus(), u32{FRIEND_OFFLINE});
     peer.Run([&] {
-        GameGuild & guild = peer.Game().states.Get<GameGuilds>().guilds.front();
+        GameGuild & guild = peer.Game().states.Get<GameGuildRegistry>().guilds.front();
         const u64 lastSeenTime = guild.FindMember("friend@sandbox.invalid")->lastSeenTime;
         peer.Game().SavePlayers();
         EXPECT_EQ(guild.FindMember("friend@sandbox.invalid")->lastSeenTime, lastSeenTime)

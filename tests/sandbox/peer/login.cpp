@@ -264,7 +264,8 @@ TEST_F(LoginServerTest, MatchFromGuildHallReturnsThere) {
     TestClient login(*m_peer, MSG_PROTOCOL_LOGIN);
     login.Login("player");
     TravelRequest hallRequest = GameMakeTravelRequest(GAME_RETURN_MAP);
-    m_peer->Run([&] { hallRequest.key = m_peer->Game().states.Get<GameGuilds>().guilds.front().hallKey; });
+    m_peer->Run(
+        [&] { hallRequest.key = m_peer->Game().states.Get<GameGuildRegistry>().guilds.front().hallKey; });
     const auto travelTo = [&](const TravelRequest & destination) {  // returns the map
         const auto travel = login.Request<TravelMsg>(destination);
         EXPECT_EQ(travel.result, NET_SUCCESS);
@@ -292,7 +293,7 @@ TEST_F(LoginServerTest, BotsCanBeFriendsOrIgnored) {
     EXPECT_NE(addToList(u"Nobody Atall", FRIEND_FRIEND), NET_SUCCESS);
     std::u16string memberName;
     m_peer->Run([&] {
-        for (const GameGuild & guild : m_peer->Game().states.Get<GameGuilds>().guilds)
+        for (const GameGuild & guild : m_peer->Game().states.Get<GameGuildRegistry>().guilds)
             for (const GameGuildMember & guildMember : guild.members)
                 if (guildMember.account.empty() && guildMember.status != FRIEND_OFFLINE)
                     memberName = guildMember.displayName;
@@ -418,7 +419,8 @@ TEST_F(LoginServerTest, GuildsSurviveRestart) {
     const auto getGuildName = [&](const char * account) {
         std::u16string name;
         m_peer->Run([&] {
-            const GameGuild * const guild = m_peer->Game().states.Get<GameGuilds>().FindByMember(account);
+            const GameGuild * const guild =
+                m_peer->Game().states.Get<GameGuildRegistry>().FindByMember(account);
             if (guild) name = guild->name;
         });
         return name;

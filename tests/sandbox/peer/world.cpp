@@ -1181,7 +1181,7 @@ TEST(ServerWorld, OpenChestIsNotOpenedAgain) {
 TEST(ServerWorld, GuildHallShowsItsBanners) {
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", 5);
-    const GuildTabard expectedTabard = game.states.Get<GameGuilds>().Find(GAME_FIRST_GUILD_ID)->tabard;
+    const GuildTabard expectedTabard = game.states.Get<GameGuildRegistry>().Find(GAME_FIRST_GUILD_ID)->tabard;
     u32 team = 0;
     const auto arrive = [&](u32 map, u32 district) {
         game.Leave(&client.player);

@@ -4,13 +4,13 @@
 #include "qv/char/chclimap.h"
 #include "qv/state/topics.h"
 
-constexpr u32 MAP_EXPLORED_WORDS = 128;  // per message
+constexpr u32 MAP_MAX_EXPLORED_WORDS = 128;  // per message
 constexpr u32 MAP_NAME_CHARS = 64;
 
 struct MapExploredMsg {  // a part of the explored area, one bit per block of the world
     MSG_ID(TopicMsgId(TOPIC_CHCLIMAP, 0));
     MSG_U16(firstWord);
-    MSG_ARRAY(u32, words, MAP_EXPLORED_WORDS);
+    MSG_ARRAY(u32, words, MAP_MAX_EXPLORED_WORDS);
 };
 struct MapMarkerMsg {  // a new or changed marker
     MSG_ID(TopicMsgId(TOPIC_CHCLIMAP, 1));

@@ -127,7 +127,7 @@ TEST_F(CompassTest, ConvertsPositionsInBothDirections) {
 
 TEST_F(CompassTest, ShowsAgentsDrawingsAndQuest) {
     MapExploredMsg exploredMap = {};
-    exploredMap.words.count = MAP_EXPLORED_WORDS;  // 64 x 64 blocks
+    exploredMap.words.count = MAP_MAX_EXPLORED_WORDS;  // 64 x 64 blocks
     std::fill_n(exploredMap.words.items, exploredMap.words.count, ~0u);
     TopicHarness::Receive(exploredMap);
     MapMarker bridgeMarker;
@@ -372,7 +372,7 @@ TEST_F(CompassTest, InvalidMessagesAreRejected) {
     TopicHarness::Receive(MapMarkerMsg{.marker = 7, .point = {INFINITY, 0}});
     TopicHarness::Receive(MapMarkerMsg{.marker = 60000});
     MapExploredMsg exploredMap = {.firstWord = 60000};
-    exploredMap.words.count = MAP_EXPLORED_WORDS;
+    exploredMap.words.count = MAP_MAX_EXPLORED_WORDS;
     TopicHarness::Receive(exploredMap);
     MapMarker marker;
     EXPECT_FALSE(CharCliMarkerGet(7, &marker));

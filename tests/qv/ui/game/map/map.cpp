@@ -91,8 +91,8 @@ protected:
     }
     static void ExploreQuarters(u32 quarters) {  // of the world
         MapExploredMsg explored = {};
-        explored.words.count = MAP_EXPLORED_WORDS;
-        std::fill_n(explored.words.items, MAP_EXPLORED_WORDS * quarters / 4, ~0u);
+        explored.words.count = MAP_MAX_EXPLORED_WORDS;
+        std::fill_n(explored.words.items, MAP_MAX_EXPLORED_WORDS * quarters / 4, ~0u);
         TopicHarness::Receive(explored);
     }
     // Converts a position in the world to a point on the screen.
@@ -177,7 +177,7 @@ TEST_F(MapWindowTest, ExploredBlockHasSoftEdge) {
     OpenMap(WILDS);
     EXPECT_TRUE(GmMapExploredArea().Dims().x);
     MapExploredMsg explored = {};
-    explored.words.count = MAP_EXPLORED_WORDS;
+    explored.words.count = MAP_MAX_EXPLORED_WORDS;
     explored.words.items[2 * 10] = 1u << 5;  // only block {5, 10}; a row has 64 blocks
     TopicHarness::Receive(explored);
     const GmMapExploredArea exploredMap;
