@@ -5,6 +5,8 @@
 #include "base/rtl/product.h"
 #include <bit>
 
+static constexpr u64 HEADER_OFFSET = 0;
+
 bool ArchiveReadNow(ArchiveStore * store, u64 offset, void * data, u32 bytes) {
     if (!store->unreadable && !store->io.readNow(store->userData, offset, data, bytes))
         store->unreadable = true;
@@ -191,7 +193,7 @@ static bool IsValidHeader(const ArchiveHeader & header) {
 }
 
 static bool WriteHeaderNow(ArchiveStore * store) {
-    return store->io.writeNow(store->userData, 0, &store->header, HEADER_SIZE);
+    return store->io.writeNow(store->userData, HEADER_OFFSET, &store->header, HEADER_SIZE);
 }
 
 // The old content of the file is not overwritten immediately: it becomes free space.
@@ -228,7 +230,7 @@ static bool CommitRepair(ArchiveStore * store, bool isHeaderValid) {
 
 static bool LoadOrCreateTables(ArchiveStore * store, bool writable) {
     const bool hasHeader = store->fileSize >= HEADER_SIZE;
-    if (hasHeader && !ArchiveReadNow(store, 0, &store->header, HEADER_SIZE)) return false;
+    if (hasHeader && !ArchiveReadNow(store, HEADER_OFFSET, &store->header, HEADER_SIZE)) return false;
     const bool isHeaderValid = hasHeader && IsValidHeader(store->header);
     if (!isHeaderValid) store->header = CreateHeader();
     const bool needsCheck = store->header.flags & HEADER_FLAG_CHECK_REQUESTED;
@@ -265,7 +267,8 @@ static bool ProbeFreeSpace(ArchiveStore * store) {
 // The header that is read here may only be in the system's cache. So it is written and flushed again, before new data
 // overwrites what an older header on disk refers to.
 static bool LoadLastCommit(ArchiveStore * store) {
-    return ArchiveReadNow(store, 0, &store->header, HEADER_SIZE) && IsValidHeader(store->header) &&
+    return ArchiveReadNow(store, HEADER_OFFSET, &store->header, HEADER_SIZE) &&
+           IsValidHeader(store->header) &&
            ArchiveLoadTables(store, store->header.mftOffset, store->header.mftSize) &&
            WriteHeaderNow(store) && store->io.flushNow(store->userData, ARCHIVE_KEEP_SIZE);
 }

@@ -37,42 +37,42 @@ struct Progress {  // counts one step per chunk of the search, and at least as m
 // --- finding a table ---
 
 namespace {
-struct Candidate {
+struct TableCandidate {
     u64 offset = 0;
     u32 bytes = 0;  // 0: no table found
     u32 commitCounter = 0;
 
     // Counters wrap around: a newer one is ahead by less than half their range.
-    bool IsNewerThan(const Candidate & other) const {
+    bool IsNewerThan(const TableCandidate & other) const {
         return !other.bytes || static_cast<i32>(commitCounter - other.commitCounter) > 0;
     }
 };
 
 struct SearchResult {
-    Candidate intact;  // the newest table that can be loaded
+    TableCandidate intact;  // the newest table that can be loaded
     // The table of the last commit, if the header names it; otherwise the newest damaged one.
-    Candidate damaged;
-    Candidate newest;  // the newest of all, intact or not
+    TableCandidate damaged;
+    TableCandidate newest;  // the newest of all, intact or not
 };
 }  // namespace
 
 constexpr u32 TABLE_HEAD_BYTES = (INDEX_MFT + 1) * sizeof(MftEntry);
 
 // A table begins with its descriptor, and contains its own offset.
-static Candidate ReadCandidate(const u8 * head, u64 offset) {
+static TableCandidate ReadTableCandidate(const u8 * head, u64 offset) {
     const auto descriptor = MemLoad<MftDescriptor>(head);
     const auto mft = MemLoad<MftEntry>(head + INDEX_MFT * sizeof(MftEntry));
     const bool isTable = descriptor.signature == MFT_SIGNATURE && !descriptor.reserved &&
                          descriptor.entryCount >= INDEX_FIRST_FILE && mft.offset == offset &&
                          mft.size == u64{descriptor.entryCount} * sizeof(MftEntry);
-    return isTable ? Candidate{offset, mft.size, descriptor.commitCounter} : Candidate{};
+    return isTable ? TableCandidate{offset, mft.size, descriptor.commitCounter} : TableCandidate{};
 }
 
 static void SearchTablesInChunk(ArchiveStore * store, u64 offset, const u8 * chunk, u32 bytes,
                                 SearchResult * result) {
     for (u32 chunkOffset = 0; chunkOffset + TABLE_HEAD_BYTES <= bytes;
          chunkOffset += store->header.blockSize) {
-        const Candidate candidate = ReadCandidate(chunk + chunkOffset, offset + chunkOffset);
+        const TableCandidate candidate = ReadTableCandidate(chunk + chunkOffset, offset + chunkOffset);
         if (!candidate.bytes) continue;
         if (candidate.IsNewerThan(result->newest)) result->newest = candidate;
         if (!candidate.IsNewerThan(result->intact)) continue;
@@ -106,8 +106,8 @@ bool ArchiveRecoverTable(ArchiveStore * store) {
         SearchTablesInChunk(store, offset, chunk.Data(), bytes, &result);
     }
     store->commitCounter = result.newest.commitCounter;
-    const Candidate & intact = result.intact;
-    const Candidate & damaged = result.damaged;
+    const TableCandidate & intact = result.intact;
+    const TableCandidate & damaged = result.damaged;
     if (IsWorthSalvaging(result) && ArchiveSalvageTables(store, damaged.offset, damaged.bytes)) {
         store->header.mftOffset = damaged.offset;
         store->header.mftSize = damaged.bytes;

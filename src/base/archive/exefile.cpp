@@ -4,6 +4,8 @@
 #include "base/os/system/path.h"
 #include "base/rtl/log.h"
 
+static constexpr u64 FILE_START = 0;
+
 class ExeFile : public ExeFileBase {
 public:
     explicit ExeFile(const OpenResult & opened)
@@ -57,7 +59,7 @@ ExeFile * ExeFileOpen(const char16_t * fullPath, u32 flags, u32 * error) {
         return nullptr;
     }
     file->m_buffer = BufferCreate(static_cast<u32>(file->m_logicalSize));
-    if (file->m_buffer->bytes) file->Read(file->m_buffer, 0);
+    if (file->m_buffer->bytes) file->Read(file->m_buffer, FILE_START);
     return file;
 }
 
@@ -88,7 +90,7 @@ static void WriteOrdered(ExeFile * file, ExeBuffer * buffer) {
     const u64 previousBytes = file->m_logicalSize;
     const u32 bytes = buffer->bytes;
     if (bytes <= previousBytes) {
-        file->WriteAt(buffer, 0, bytes);
+        file->WriteAt(buffer, FILE_START, bytes);
         if (bytes < previousBytes) file->Truncate(bytes);
         return;
     }
@@ -99,7 +101,7 @@ static void WriteOrdered(ExeFile * file, ExeBuffer * buffer) {
     BufferRelease(tail);
     if (!overwrittenBytes) return;
     file->Truncate(bytes);  // a flush with a new size also waits for all writes
-    file->WriteAt(buffer, 0, overwrittenBytes);
+    file->WriteAt(buffer, FILE_START, overwrittenBytes);
 }
 
 bool ExeFileWrite(ExeFile * file, const void * data, u32 bytes, bool ordered) {
@@ -114,7 +116,7 @@ bool ExeFileWrite(ExeFile * file, const void * data, u32 bytes, bool ordered) {
     if (ordered)
         WriteOrdered(file, buffer);
     else
-        file->WriteAt(buffer, 0, bytes);
+        file->WriteAt(buffer, FILE_START, bytes);
     file->m_logicalSize = bytes;
     return true;
 }

@@ -41,6 +41,7 @@ ExeBuffer * BufferCreateCorrupt() {
 }
 
 ExeBuffer * BufferUnpack(ExeBuffer * stored) {
+    // The last `extraBytes` bytes are the trailer, which describes the payload before it.
     if (stored->extraBytes > stored->bytes) return BufferCreateCorrupt();
     const u32 payloadBytes = stored->bytes - stored->extraBytes;
     u32 contentBytes = payloadBytes;

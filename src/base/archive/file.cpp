@@ -90,7 +90,7 @@ void FileRefGetName(const char16_t * path, char16_t * name, u32 chars) {
 
 // --- opening ---
 
-static HFile OpenOrdinary(const char16_t * path, u32 flags, u32 * error) {
+static HFile OpenOrdinaryFile(const char16_t * path, u32 flags, u32 * error) {
     char16_t fullPath[MAX_PATH];
     u32 errorCode = FILE_ERROR_BAD_PATH;
     ExeFile * ordinaryFile =
@@ -107,7 +107,7 @@ HFile FileOpen(const char16_t * path, u32 flags, u32 * error) {
     u32 stream;
     const u32 fileId = ExtractArchiveFileId(path, &stream);
     return fileId ? FileOpenArchiveId(nullptr, fileId, stream, flags, error)
-                  : OpenOrdinary(path, flags, error);
+                  : OpenOrdinaryFile(path, flags, error);
 }
 
 HFile FileOpenId(u32 fileId, u32 flags, u32 * error) {

@@ -15,15 +15,15 @@ void CmpCompress(void * output, u32 * outputBytes, const void * source, u32 sour
     ASSERT(AreDisjoint(output, sourceBytes, source, sourceBytes));
     ASSERT(!oldData || AreDisjoint(output, sourceBytes, oldData, oldBytes));
 
-    const u8 * newData = static_cast<const u8 *>(source);
+    const u8 * sourceData = static_cast<const u8 *>(source);
     CmpBitWriter writer(output, sourceBytes);
     // Old data of a very different size would not help.
     if (oldData && 2 * u64{oldBytes} >= sourceBytes && 2 * u64{sourceBytes} >= oldBytes) {
         writer.Write(CMP_METHOD_DELTA, CMP_HEADER_FIELD_BITS);
-        CmpEncodeDelta(&writer, newData, sourceBytes, static_cast<const u8 *>(oldData), oldBytes);
+        CmpEncodeDelta(&writer, sourceData, sourceBytes, static_cast<const u8 *>(oldData), oldBytes);
     } else {
         writer.Write(CMP_METHOD_DICT, CMP_HEADER_FIELD_BITS);
-        CmpEncodeDict(&writer, newData, sourceBytes);
+        CmpEncodeDict(&writer, sourceData, sourceBytes);
     }
     *outputBytes = writer.Finish();
     constexpr u32 MIN_SAVED_BYTES = 4;

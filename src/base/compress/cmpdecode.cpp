@@ -60,15 +60,15 @@ struct DeltaSource {
 // Skips the code and its extra bits, and returns the extra bits.
 static inline u32 ReadExtraBits(CmpBitReader * reader, u32 entry) {
     const u32 extraBits = HuffExtraBits(entry);
-    u32 skip = entry & HUFF_SKIP_MASK;
-    if (skip > 32) [[unlikely]] {  // Refill guarantees only 32 bits
-        reader->Skip(skip - extraBits);
+    u32 skipBits = entry & HUFF_SKIP_MASK;
+    if (skipBits > 32) [[unlikely]] {  // Refill guarantees only 32 bits
+        reader->Skip(skipBits - extraBits);
         reader->Refill();
-        skip = extraBits;
+        skipBits = extraBits;
     }
     // Two shifts to the right, because a single one by 64 bits would be undefined.
-    const u64 extra = (reader->Peek() << (skip - extraBits)) >> 1 >> (63 - extraBits);
-    reader->Skip(skip);
+    const u64 extra = (reader->Peek() << (skipBits - extraBits)) >> 1 >> (63 - extraBits);
+    reader->Skip(skipBits);
     return static_cast<u32>(extra);
 }
 

@@ -195,7 +195,7 @@ public:
     Match Find(u32 position, u32 lengthToBeat) const;
 
     // Adds the next `count` positions.
-    void Insert(u32 count) {
+    void InsertPositions(u32 count) {
         const u32 last = m_bytes < MIN_WINDOW_LENGTH ? 0 : m_bytes - MIN_WINDOW_LENGTH;
         for (const u32 end = std::min(m_next + count, last); m_next < end; ++m_next) {
             const u32 slot = m_next % CMP_WINDOW_SIZE;
@@ -352,7 +352,7 @@ void CmpEncodeDict(CmpBitWriter * writer, const u8 * source, u32 bytes) {
         const Match match = window->Find(position, pending.length);
         if (pending.length && pending.length >= match.length) {
             block->AddWindowMatch(writer, pending.length, pending.origin);
-            window->Insert(pending.length - 1);
+            window->InsertPositions(pending.length - 1);
             position += pending.length - 1;
             pending = {0, 0};
             continue;
@@ -361,7 +361,7 @@ void CmpEncodeDict(CmpBitWriter * writer, const u8 * source, u32 bytes) {
             block->AddLiteral(writer, source[position - 1]);
         else if (!match.length)
             block->AddLiteral(writer, source[position]);
-        window->Insert(1);
+        window->InsertPositions(1);
         pending = match;
         ++position;
     }
@@ -391,7 +391,7 @@ void CmpEncodeDelta(CmpBitWriter * writer, const u8 * source, u32 bytes, const u
                 block->AddDeltaMatch(writer, length, pending.offset);
             else
                 block->AddWindowMatch(writer, length, pending.match.origin);
-            window->Insert(length - 1);
+            window->InsertPositions(length - 1);
             position += length - 1;
             track = pending.trackAfter;
             pending.match = {0, 0};
@@ -401,7 +401,7 @@ void CmpEncodeDelta(CmpBitWriter * writer, const u8 * source, u32 bytes, const u
             block->AddLiteral(writer, source[position - 1]);
         else if (!deltaMatch.length && !match.length)
             block->AddLiteral(writer, source[position]);
-        window->Insert(1);
+        window->InsertPositions(1);
 
         pending.isDelta = deltaMatch.length > match.length;
         pending.match = pending.isDelta ? deltaMatch : match;

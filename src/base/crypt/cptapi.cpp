@@ -15,7 +15,7 @@ public:
             std::swap(m_permutation[i], m_permutation[j]);
         }
     }
-    void Crypt(u8 * output, const u8 * input, u32 bytes) {
+    void ApplyKeyStream(u8 * output, const u8 * input, u32 bytes) {
         u32 i = m_i, j = m_j;
         for (u32 offset = 0; offset < bytes; ++offset) {
             i = (i + 1) % 256;
@@ -48,7 +48,7 @@ void CryptProcess(HCryptKey key, TArray<u8> * output, u32 bytes, const void * in
     ASSERT(object);
     ASSERT(input || !bytes);
     output->SetCount(bytes);
-    object->Crypt(output->Data(), static_cast<const u8 *>(input), bytes);
+    object->ApplyKeyStream(output->Data(), static_cast<const u8 *>(input), bytes);
 }
 
 // Repeats or XORs the material to get exactly 20 bytes, then mixes them.

@@ -14,7 +14,7 @@ u32 BitReaderRead(BitReader * reader, u32 bitCount) {
     for (; reader->bufferedBitCount < bitCount; reader->bufferedBitCount += 8) {
         if (reader->cursor == reader->end) {
             reader->error = 1;
-            reader->bufferedBitCount = bitCount;
+            reader->bufferedBitCount = bitCount;  // the missing bits are 0
             break;
         }
         reader->bufferedBits |= u64{*reader->cursor++} << reader->bufferedBitCount;

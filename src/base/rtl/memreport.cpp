@@ -29,9 +29,9 @@ void MemReportBlock(void * context, u32 line, const char * file, usize bytes, co
     if (report->showLine && !report->showLine(text)) report->showLine = nullptr;  // it needs no more lines
 }
 
-void MemReportLeaks(MemShowProc show) {
+void MemReportLeaks(MemShowProc showLine) {
     if (s_skipLeakReport) return;
-    MemReport report(u"MemLeak.log", show);
+    MemReport report(u"MemLeak.log", showLine);
     MemHeapWalk(MemReportBlock, &report);
 }
 

@@ -32,5 +32,5 @@ struct MemReport {
     MemReport(const MemReport &) = delete;
 };
 
-void MemReportLeaks(MemShowProc show);  // call it last in a regular shutdown
+void MemReportLeaks(MemShowProc showLine);  // call it last in a regular shutdown
 void MemSkipLeakReport();

@@ -9,6 +9,7 @@ static RandomState * GetThreadState() {
 
 void RandomSeed(u32 z, u32 w) {
     RandomState * state = GetThreadState();
+    // The state of the generator has two halves, z and w. A seed of 0 selects the default.
     state->z = state->seedZ = z ? z : RANDOM_SEED_Z;
     state->w = state->seedW = w ? w : RANDOM_SEED_W;
 }

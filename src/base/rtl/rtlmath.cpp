@@ -60,11 +60,11 @@ Coord3f MathRotateAxis(const Coord3f & vector, const Coord3f & unitAxis, f32 ang
     // Rodrigues' rotation formula.
     const f32 cosine = std::cos(angle);
     const f32 sine = std::sin(angle);
-    const f32 along = MathDot3(unitAxis, vector) * (1 - cosine);
-    const Coord3f across = MathVecCross(unitAxis, vector);
-    return {vector.x * cosine + across.x * sine + unitAxis.x * along,
-            vector.y * cosine + across.y * sine + unitAxis.y * along,
-            vector.z * cosine + across.z * sine + unitAxis.z * along};
+    const f32 axisFactor = MathDot3(unitAxis, vector) * (1 - cosine);
+    const Coord3f crossProduct = MathVecCross(unitAxis, vector);
+    return {vector.x * cosine + crossProduct.x * sine + unitAxis.x * axisFactor,
+            vector.y * cosine + crossProduct.y * sine + unitAxis.y * axisFactor,
+            vector.z * cosine + crossProduct.z * sine + unitAxis.z * axisFactor};
 }
 
 Coord3f MathNormalizeCopy(const Coord3f & vector) {

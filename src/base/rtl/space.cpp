@@ -5,7 +5,7 @@
 
 static constexpr u32 MAX_REUSED_BYTES = 65536;
 
-struct Space {
+struct ReusableBuffer {
     void * buffer;
     u32 bytes;
     PriQLink freeLink;
@@ -13,8 +13,9 @@ struct Space {
 };
 
 struct SpaceAllocator {
-    THash<Space, &Space::tableLink, &Space::buffer> table;  // all buffers, free or in use
-    PriQ<Space, &Space::freeLink, PriQMaxU32>
+    THash<ReusableBuffer, &ReusableBuffer::tableLink, &ReusableBuffer::buffer>
+        table;  // all buffers, free or in use
+    PriQ<ReusableBuffer, &ReusableBuffer::freeLink, PriQMaxU32>
         freeQueue;  // largest first: it fits most requests without growing
 };
 
@@ -25,55 +26,55 @@ static SpaceAllocator & GetAllocator() {  // never destroyed: other modules retu
     return *s_spaces;
 }
 
-static void ResizeBuffer(Space * space, u32 bytes) {
+static void ResizeBuffer(ReusableBuffer * entry, u32 bytes) {
     // Freeing first avoids copying the old content.
-    if (!MemRealloc(space->buffer, bytes, MEM_FLAG_IN_PLACE)) {
-        MemFree(space->buffer);
-        space->buffer = MemAlloc(bytes);
+    if (!MemRealloc(entry->buffer, bytes, MEM_FLAG_IN_PLACE)) {
+        MemFree(entry->buffer);
+        entry->buffer = MemAlloc(bytes);
     }
-    space->bytes = bytes;
+    entry->bytes = bytes;
 }
 
 void * SpaceAlloc(u32 bytes, bool isZeroed) {
     ASSERT(bytes > 0);
-    Space * space = nullptr;
+    ReusableBuffer * entry = nullptr;
     {
         const CritSectGuard guard(&s_lock);
         SpaceAllocator & allocator = GetAllocator();
-        if (bytes <= MAX_REUSED_BYTES) space = allocator.freeQueue.PopHead();
-        if (!space) {
-            space = new Space{MemAlloc(bytes), bytes, {}, {}};
-            allocator.table.Add(space);
-        } else if (space->bytes < bytes) {
-            allocator.table.Remove(space);
-            ResizeBuffer(space, bytes);
-            allocator.table.Add(space);
+        if (bytes <= MAX_REUSED_BYTES) entry = allocator.freeQueue.PopHead();
+        if (!entry) {
+            entry = new ReusableBuffer{MemAlloc(bytes), bytes, {}, {}};
+            allocator.table.Add(entry);
+        } else if (entry->bytes < bytes) {
+            allocator.table.Remove(entry);
+            ResizeBuffer(entry, bytes);
+            allocator.table.Add(entry);
         }
     }
-    if (isZeroed) MemZero(space->buffer, bytes);
-    return space->buffer;
+    if (isZeroed) MemZero(entry->buffer, bytes);
+    return entry->buffer;
 }
 
 void SpaceFree(void * buffer) {
     const CritSectGuard guard(&s_lock);
     SpaceAllocator & allocator = GetAllocator();
-    Space * space = allocator.table.Find(buffer);
-    ASSERT(space);
-    if (space->bytes <= MAX_REUSED_BYTES) return allocator.freeQueue.Insert(space, space->bytes);
-    allocator.table.Remove(space);
-    MemFree(space->buffer);
-    delete space;
+    ReusableBuffer * entry = allocator.table.Find(buffer);
+    ASSERT(entry);
+    if (entry->bytes <= MAX_REUSED_BYTES) return allocator.freeQueue.Insert(entry, entry->bytes);
+    allocator.table.Remove(entry);
+    MemFree(entry->buffer);
+    delete entry;
 }
 
 void SpaceShutdown() {
     const CritSectGuard guard(&s_lock);
     SpaceAllocator & allocator = GetAllocator();
-    for (Space * space : allocator.table) {
-        const bool isFreed = space->freeLink.IsLinked();
+    for (ReusableBuffer * entry : allocator.table) {
+        const bool isFreed = entry->freeLink.IsLinked();
         ASSERT(isFreed);
-        allocator.freeQueue.Remove(space);
-        allocator.table.Remove(space);
-        MemFree(space->buffer);
-        delete space;
+        allocator.freeQueue.Remove(entry);
+        allocator.table.Remove(entry);
+        MemFree(entry->buffer);
+        delete entry;
     }
 }

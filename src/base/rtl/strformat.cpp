@@ -144,7 +144,7 @@ private:
         m_cursor = cursor;
         m_length += count;
     }
-    void Fill(C character, i64 count) {
+    void PutRepeated(C character, i64 count) {
         if (count <= 0) return;
         const usize fitCount = std::min(static_cast<usize>(count), static_cast<usize>(m_lastChar - m_cursor));
         for (usize i = 0; i < fitCount; ++i) m_cursor[i] = character;
@@ -206,11 +206,11 @@ private:
                    Digits digits, bool zeroPadded) {
         const i64 padding = conversion.width - (prefixChars + zeros + digits.Count());
         if (zeroPadded && padding > 0) zeros += padding;
-        if (!conversion.leftAligned && !zeroPadded) Fill(' ', padding);
+        if (!conversion.leftAligned && !zeroPadded) PutRepeated(' ', padding);
         PutText(prefix, prefixChars);
-        Fill('0', zeros);
+        PutRepeated('0', zeros);
         PutText(digits.begin, digits.Count());
-        if (conversion.leftAligned) Fill(' ', padding);
+        if (conversion.leftAligned) PutRepeated(' ', padding);
     }
 
     void PutSigned(const StrConversion & conversion, i64 value) {
@@ -256,14 +256,14 @@ private:
 
     void PutCharConversion(const StrConversion & conversion, u32 character) {
         const bool isNarrow = (sizeof(F) == 1) == (conversion.type == 'c');
-        if (!conversion.leftAligned) Fill(' ', conversion.width - 1);
+        if (!conversion.leftAligned) PutRepeated(' ', conversion.width - 1);
         if (isNarrow || sizeof(C) == 2) {
             PutChar(static_cast<C>(isNarrow ? character & 0xFF : character));
         } else {
             char encodedCharacter[4];
             PutText(encodedCharacter, TextWriteCodePoint(encodedCharacter, character & 0xFFFF));
         }
-        if (conversion.leftAligned) Fill(' ', conversion.width - 1);
+        if (conversion.leftAligned) PutRepeated(' ', conversion.width - 1);
     }
 
     // For a string of the same character type as the destination.
@@ -276,9 +276,9 @@ private:
         else
             while (count < static_cast<usize>(conversion.precision) && text[count]) ++count;
         const i64 padding = conversion.width - static_cast<i64>(count);
-        if (!conversion.leftAligned) Fill(' ', padding);
+        if (!conversion.leftAligned) PutRepeated(' ', padding);
         PutText(text, count);
-        if (conversion.leftAligned) Fill(' ', padding);
+        if (conversion.leftAligned) PutRepeated(' ', padding);
     }
 
     // For a string of the other character type. The precision limits both the characters read and those written.
@@ -290,9 +290,10 @@ private:
         const From * end = text;
         while (static_cast<usize>(end - text) < maxLength && *end) ++end;
         if (!conversion.leftAligned && conversion.width)
-            Fill(' ', conversion.width - static_cast<i64>(ConvertString(text, end, maxLength, !WRITE)));
+            PutRepeated(' ',
+                        conversion.width - static_cast<i64>(ConvertString(text, end, maxLength, !WRITE)));
         const usize count = ConvertString(text, end, maxLength, WRITE);
-        if (conversion.leftAligned) Fill(' ', conversion.width - static_cast<i64>(count));
+        if (conversion.leftAligned) PutRepeated(' ', conversion.width - static_cast<i64>(count));
     }
     template <class From>
     usize ConvertString(const From * text, const From * end, usize maxLength, bool write) {

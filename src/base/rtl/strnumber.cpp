@@ -119,7 +119,7 @@ static i64 ParseExponent(const char16_t ** cursor, char16_t letter) {
     if ((**cursor | LOWERCASE_BIT) != letter) return 0;
     const bool isNegative = SkipSign(&position);
     if (!IsDigit(*position)) return 0;
-    const i64 exponent = StrToInt(position, cursor);
+    const i64 exponent = StrToInt(position, cursor);  // also moves the cursor after the number
     return isNegative ? -exponent : exponent;
 }
 

@@ -45,7 +45,7 @@ public:
     ~CCmdParser() override {
         for (const Arg & arg : m_args) MemFree(arg.text);
     }
-    const Arg * Find(u32 id) const {
+    const Arg * FindArg(u32 id) const {
         for (const Arg & arg : m_args)
             if (arg.def.id == id) return &arg;
         return nullptr;
@@ -125,7 +125,7 @@ bool CCmdParser::ParseTokens(ParseState * state, const char16_t * text) {
     return true;
 }
 
-static bool ReadText(const char16_t * name, TArray<char16_t> * text) {
+static bool ReadTextFile(const char16_t * name, TArray<char16_t> * text) {
     char16_t path[MAX_PATH];  // a full path, because a short name could be an encoded file id
     if (!PathFromString(path, name, ArrayLength(path))) return false;
     const HandleOwner<HFile> file = FileOpen(path, FILE_OPEN_READ);
@@ -140,7 +140,7 @@ static bool ReadText(const char16_t * name, TArray<char16_t> * text) {
 
 bool CCmdParser::ParseFile(ParseState * state, const char16_t * name) {
     TArray<char16_t> text;
-    if (state->fileDepth == MAX_FILE_DEPTH || !ReadText(name, &text)) {
+    if (state->fileDepth == MAX_FILE_DEPTH || !ReadTextFile(name, &text)) {
         state->ReportError(CMD_ERROR_INVALID_FILE, name);
         return false;
     }
@@ -262,7 +262,7 @@ bool CmdParserParse(HCmdParser parser, CmdExtraProc extraProc, CmdErrorProc erro
 }
 
 uptr CmdParserGetValue(HCmdParser parser, u32 id) {
-    const Arg * arg = GetParser(parser)->Find(id);
+    const Arg * arg = GetParser(parser)->FindArg(id);
     ASSERT(arg);
     return arg->value;
 }

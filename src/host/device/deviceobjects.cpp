@@ -1,7 +1,8 @@
 #include "host/device/deviceobjects.h"
 #include <algorithm>
 
-constexpr usize MAX_DIRTY_RECTS = 16;  // more are merged into one
+constexpr usize MAX_DIRTY_RECTS = 16;         // more are merged into one
+constexpr u32 ONLY_FACE = 0, ONLY_LEVEL = 0;  // of a surface and of a texture that is no cube
 
 u64 DeviceOwner::Add(DeviceObject & object) {
     object.ownerIndex = static_cast<u32>(m_objects.size());
@@ -52,7 +53,7 @@ HRESULT DeviceSurface::GetDesc(D3DSURFACE_DESC * desc) {
 }
 
 HRESULT DeviceSurface::LockRect(D3DLOCKED_RECT * lockedRect, const HostRect * rect, u32 flags) {
-    if (texture) return texture->Lock(0, level, lockedRect, rect, flags);
+    if (texture) return texture->Lock(ONLY_FACE, level, lockedRect, rect, flags);
     *lockedRect = {};
     if (const HRESULT result = container->CheckCall("LockRect"); FAILED(result)) return result;
     HostRect area;
@@ -60,12 +61,13 @@ HRESULT DeviceSurface::LockRect(D3DLOCKED_RECT * lockedRect, const HostRect * re
         return D3DERR_INVALIDCALL;
     }
     locked = true;
-    *lockedRect = {static_cast<i32>(memory.Pitch(0)), memory.Pixel(0, 0, area.left, area.top)};
+    *lockedRect = {static_cast<i32>(memory.Pitch(ONLY_LEVEL)),
+                   memory.Pixel(ONLY_FACE, ONLY_LEVEL, area.left, area.top)};
     return D3D_OK;
 }
 
 HRESULT DeviceSurface::UnlockRect() {
-    if (texture) return texture->Unlock(0, level);
+    if (texture) return texture->Unlock(ONLY_FACE, level);
     if (!locked) return D3DERR_INVALIDCALL;
     locked = false;
     return D3D_OK;

@@ -237,11 +237,14 @@ private:
     }
 
     bool DecodeOperands(ShaderInstruction * instruction) {
+        constexpr u32 VECTOR_WORDS = 4, BOOL_WORDS = 1;
         switch (instruction->op) {
         case SHADER_DCL: return DecodeDeclaration(instruction);
-        case SHADER_DEF: return DecodeDefinition(instruction, m_limits->read, SHADER_CONST, 4);
-        case SHADER_DEFI: return DecodeDefinition(instruction, s_flowLimits.data(), SHADER_CONST_INT, 4);
-        case SHADER_DEFB: return DecodeDefinition(instruction, s_flowLimits.data(), SHADER_CONST_BOOL, 1);
+        case SHADER_DEF: return DecodeDefinition(instruction, m_limits->read, SHADER_CONST, VECTOR_WORDS);
+        case SHADER_DEFI:
+            return DecodeDefinition(instruction, s_flowLimits.data(), SHADER_CONST_INT, VECTOR_WORDS);
+        case SHADER_DEFB:
+            return DecodeDefinition(instruction, s_flowLimits.data(), SHADER_CONST_BOOL, BOOL_WORDS);
         case SHADER_IF: return DecodeFlowOperands(instruction, {SHADER_CONST_BOOL});
         case SHADER_REP: return DecodeFlowOperands(instruction, {SHADER_CONST_INT});
         case SHADER_LOOP: return DecodeFlowOperands(instruction, {SHADER_LOOP_COUNTER, SHADER_CONST_INT});

@@ -50,7 +50,7 @@ private:
     std::string FormatStageSample(u32 stage, const std::string & coordinates) const;
     std::string ApplyModifier(std::string text, ShaderModifier modifier) const;
     bool WritePs1Texture(const ShaderInstruction & instruction);  // false: another instruction
-    void WritePs1Matrix(const ShaderInstruction & instruction);
+    void WritePs1MatrixRow(const ShaderInstruction & instruction);
 
     const ShaderProgram & m_program;
     const GlslStage * m_stages;

@@ -33,7 +33,7 @@ static std::string FormatBumpOffset(u32 stage, const std::string & texel) {
 }
 
 // A texture matrix takes one instruction per row. The last one uses the complete product.
-void GlslWriter::WritePs1Matrix(const ShaderInstruction & instruction) {
+void GlslWriter::WritePs1MatrixRow(const ShaderInstruction & instruction) {
     const u32 stage = instruction.dest.number;
     // Two or three instructions compute a row each. The last one also uses the result.
     const u32 rowIndex = std::min(m_matrixRowCount++, 2u);
@@ -109,7 +109,7 @@ bool GlslWriter::WritePs1Texture(const ShaderInstruction & instruction) {
     case SHADER_TEXM3X3TEX:
     case SHADER_TEXM3X3SPEC:
     case SHADER_TEXM3X3VSPEC:
-    case SHADER_TEXM3X3: WritePs1Matrix(instruction); return true;
+    case SHADER_TEXM3X3: WritePs1MatrixRow(instruction); return true;
     default: return false;
     }
 }

@@ -32,6 +32,7 @@ static void DecodeColors(const u8 * block, bool canBeTransparent, u32 * pixels) 
     const u32 firstPacked = LoadWord<u16>(block), secondPacked = LoadWord<u16>(block + 2),
               first = ExpandRgb565(firstPacked), second = ExpandRgb565(secondPacked);
     const bool hasFourColors = firstPacked > secondPacked || !canBeTransparent;
+    // The block stores two colours. The other two are mixtures, with these weights.
     const u32 colors[4] = {
         OPAQUE_ALPHA | first, OPAQUE_ALPHA | second,
         OPAQUE_ALPHA | (hasFourColors ? MixColors(first, second, 2, 1) : MixColors(first, second, 1, 1)),

@@ -30,11 +30,11 @@ static void DiscardPending(const sigset_t & signals) {
     }
 }
 
-void HostWatchTerminationSignals(void (*proc)()) {
-    std::thread([signals = GetUnignoredSignals(), proc] {
+void HostWatchTerminationSignals(void (*onRequest)()) {
+    std::thread([signals = GetUnignoredSignals(), onRequest] {
         int signal;
         sigwait(&signals, &signal);
-        proc();
+        onRequest();
         HostSleep(GRACE_PERIOD_MS);
         DiscardPending(signals);     // repeated signals of the same request
         sigwait(&signals, &signal);  // a second request ends the process immediately

@@ -11,7 +11,7 @@ void HostBlockTerminationSignals();
 
 // Calls the procedure at the first request, on a separate thread. Requests within the next two seconds count as the
 // same one; a later one ends the process immediately.
-void HostWatchTerminationSignals(void (*proc)());
+void HostWatchTerminationSignals(void (*onRequest)());
 
 // For a thread that cannot continue. Requests the normal end of the program, and after two seconds ends the process
 // with exit code 1, even if other threads have unsaved data.

@@ -74,9 +74,10 @@ void NetDiagRun(const char16_t * logPath, const char16_t * authServer) {
         isReportRequested = CDiagWindow(&diagnosis).Run();
     else
         while (!diagnosis.IsDone()) HostSleep(10);
+    constexpr u64 FILE_START = 0;
     const std::string report = diagnosis.GetReport();
     const HostFileOwner file = HostFileOpen(logPath, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_TRUNCATE);
-    if (!file || !HostFileWrite(file, 0, report.data(), report.size()))
+    if (!file || !HostFileWrite(file, FILE_START, report.data(), report.size()))
         LogMsg(LOG_ERROR, "The network diagnostics report cannot be written");
     else if (isReportRequested)
         UrlOpenOwnFile(logPath);

@@ -41,6 +41,7 @@ bool DownloadQueue::Request(u32 fileId, FilePriority priority, u32 nowMs) {
         const u32 entryIndex = m_index.Find(fileId);
         return entryIndex != NONE && RequestEntry(entryIndex, priority, nowMs);
     }
+    // Returns true if the request is new, or more urgent than before.
     FilePriority & earlyPriority = m_earlyRequests[fileId];
     return std::exchange(earlyPriority, std::max(earlyPriority, priority)) < priority;
 }
@@ -260,7 +261,7 @@ bool DownloadQueue::OnConnectionBroken(u32 partialBytes, u32 nowMs) {
     if (lastInterruption.count < MAX_INTERRUPTIONS) return false;
     PopInFlight();
     if (entryIndex != PROGRAM) OnOutcome(entryIndex, FileOutcome::MISSING, nowMs);
-    return entryIndex == PROGRAM;
+    return entryIndex == PROGRAM;  // true: the download of the program was given up
 }
 
 void DownloadQueue::RequeueInFlight() {  // the file that was interrupted comes last

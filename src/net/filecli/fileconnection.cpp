@@ -113,7 +113,7 @@ bool Connection::ParseBytes(u32 bytes, const u8 * data) {
             if (m_packetHeader.sequence != m_receiveSequence++ ||
                 m_packetHeader.length < sizeof(m_packetHeader) ||
                 m_packetHeader.length > FILE_PACKET_MAX_BYTES)
-                return false;
+                return false;  // malformed: the connection is closed
             m_bodyBytesLeft = m_packetHeader.length - static_cast<u32>(sizeof(m_packetHeader));
             m_body.clear();
         }
@@ -181,7 +181,7 @@ bool Connection::OnFileHeader() {
     const FileMsgHeader & header = m_partialFile.header;
     if (header.id != request.fileId || header.unpackedBytes != request.unpackedBytes ||
         header.storedBytes > request.unpackedBytes)
-        return false;
+        return false;  // not the requested file: the connection is closed
     m_partialFile.data.reserve(header.storedBytes);
     m_isReceivingFile = header.storedBytes != 0;
     if (!m_isReceivingFile && header.id != FILE_ID_OF_INDEX) PushEvent(std::exchange(m_partialFile, {}));

@@ -23,7 +23,7 @@ u32 MsgDefValidate(const u32 * words, u32 count, u32 fieldLimit) {
         const u32 fieldBytes = MsgFieldRecordBytes(words[i]);
         const u32 lengthBytes =
             MsgFieldType(words[i]) == MSG_FIELD_BYTES || MsgFieldType(words[i]) == MSG_FIELD_ARRAY ? 4 : 0;
-        if (!VERIFY(fieldBytes) || !VERIFY(fieldBytes - lengthBytes <= fieldLimit)) return 0;
+        if (!VERIFY(fieldBytes) || !VERIFY(fieldBytes - lengthBytes <= fieldLimit)) return 0;  // invalid
         recordBytes += fieldBytes;
     }
     return recordBytes;

@@ -90,7 +90,7 @@ bool MsgLink::OnReceived(u32 bytes, const u8 * data) {
     {
         CritSectGuard guard(&m_lock);
         if (answer.Count()) Write(answer.Data(), answer.Count());
-        if (step != HandshakeStep::DONE) return step == HandshakeStep::NEEDS_DATA;
+        if (step != HandshakeStep::DONE) return step == HandshakeStep::NEEDS_DATA;  // false: disconnects
         m_sender = m_handshake->TakeSender();
         MemCopy(m_sessionSecret, m_handshake->GetSessionSecret(), sizeof(m_sessionSecret));
     }

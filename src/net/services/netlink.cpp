@@ -95,7 +95,7 @@ void NetLink::Close() {
         if (m_socket)
             IoSocketDisconnect(m_socket);
         else if (m_socketId)
-            IoSocketFlushConnect(OnSocket, m_socketId);
+            IoSocketFlushConnect(OnSocket, m_socketId);  // cancels the attempt to connect
     }
     if (lookupId) ExeLookupCancel(OnLookup, lookupId);
     Release();

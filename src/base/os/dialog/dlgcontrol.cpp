@@ -177,6 +177,7 @@ public:
     }
     void Paint(const OsBitmap & bitmap, const State & state) override {
         constexpr i32 BOX_SIZE = 15, GAP = 6;
+        constexpr u32 CHECK_MARK_FONT_SIZE = 13;
         const i32 top = m_rect.top + (m_rect.Height() - BOX_SIZE) / 2;
         const HostRect box = {m_rect.left, top, m_rect.left + BOX_SIZE, top + BOX_SIZE};
         const u32 accent = m_isEnabled ? style::ACCENT : style::TEXT_DISABLED;
@@ -184,7 +185,8 @@ public:
         OsDrawRoundedRect(bitmap, box, m_isChecked ? accent : empty,
                           m_isChecked || state.isFocused ? accent : style::FRAME);
         if (m_isChecked)
-            OsDrawText(bitmap, {HOST_FONT_SANS, 13}, box.left + 2, top, u"\u2713", 1, style::FIELD);
+            OsDrawText(bitmap, {HOST_FONT_SANS, CHECK_MARK_FONT_SIZE}, box.left + 2, top, u"\u2713", 1,
+                       style::FIELD);
         const LabelText label(Text());
         const i32 x = box.right + GAP, y = m_rect.top + (m_rect.Height() - style::LINE_HEIGHT) / 2;
         label.Draw(bitmap, x, y, m_isEnabled ? style::TEXT : style::TEXT_DISABLED, state.isAltHeld);

@@ -19,6 +19,8 @@ struct Line {
 };
 
 constexpr bool BY_WORD = true;
+constexpr i32 FORWARD = 1, BACKWARD = -1;  // directions of StepIndex
+constexpr u32 NO_CHARS = 0;
 
 bool IsLowSurrogate(char16_t unit) { return (unit & 0xFC00) == 0xDC00; }
 
@@ -152,7 +154,7 @@ i32 CEdit::IndexToX(const Line & line, u32 charIndex) const {
 u32 CEdit::FindIndexAtX(const Line & line, i32 x) const {
     i32 left = 0;
     for (u32 charIndex = line.start; charIndex < line.end;) {
-        const u32 next = StepIndex(charIndex, 1, !BY_WORD);
+        const u32 next = StepIndex(charIndex, FORWARD, !BY_WORD);
         const i32 right =
             left + static_cast<i32>(HostFontGetWidth(m_font, m_text.Data() + charIndex, next - charIndex));
         if (x < (left + right) / 2) return charIndex;
@@ -248,11 +250,12 @@ bool CEdit::OnKey(u32 key, u32 modifiers) {
     const i32 page = static_cast<i32>(m_scrollBar.visibleLines);
     switch (key) {
     case OS_KEY_LEFT:
-        MoveCaret(m_caret != m_anchor && !hasShift ? GetSelectionStart() : StepIndex(m_caret, -1, hasCtrl),
+        MoveCaret(m_caret != m_anchor && !hasShift ? GetSelectionStart()
+                                                   : StepIndex(m_caret, BACKWARD, hasCtrl),
                   hasShift);
         return true;
     case OS_KEY_RIGHT:
-        MoveCaret(m_caret != m_anchor && !hasShift ? GetSelectionEnd() : StepIndex(m_caret, 1, hasCtrl),
+        MoveCaret(m_caret != m_anchor && !hasShift ? GetSelectionEnd() : StepIndex(m_caret, FORWARD, hasCtrl),
                   hasShift);
         return true;
     case OS_KEY_HOME: MoveCaret(hasCtrl ? 0 : line.start, hasShift); return true;
@@ -261,10 +264,10 @@ bool CEdit::OnKey(u32 key, u32 modifiers) {
     case OS_KEY_DOWN: MoveCaretByLines(1, hasShift); return true;
     case OS_KEY_PAGE_UP: MoveCaretByLines(-page, hasShift); return true;
     case OS_KEY_PAGE_DOWN: MoveCaretByLines(page, hasShift); return true;
-    case OS_KEY_BACKSPACE: Delete(-1, hasCtrl); return true;
+    case OS_KEY_BACKSPACE: Delete(BACKWARD, hasCtrl); return true;
     case OS_KEY_DELETE:
         if (hasShift) CopySelection();
-        Delete(1, hasCtrl);
+        Delete(FORWARD, hasCtrl);
         return true;
     case OS_KEY_INSERT: return (hasCtrl && OnShortcut('C')) || (hasShift && OnShortcut('V'));
     case OS_KEY_ENTER:
@@ -317,7 +320,7 @@ void CEdit::ReplaceSelection(const char16_t * text, u32 chars, Change change) {
 
 void CEdit::Delete(i32 direction, bool byWord) {
     if (m_caret == m_anchor) m_anchor = StepIndex(m_caret, direction, byWord);
-    ReplaceSelection(u"", 0, Change::DELETING);
+    ReplaceSelection(u"", NO_CHARS, Change::DELETING);
     if (m_isReadOnly) m_anchor = m_caret;
 }
 
@@ -340,7 +343,7 @@ bool CEdit::OnShortcut(u32 key) {
     case 'C': CopySelection(); return true;
     case 'X':
         CopySelection();
-        ReplaceSelection(u"", 0, Change::OTHER);
+        ReplaceSelection(u"", NO_CHARS, Change::OTHER);
         return true;
     case 'V':
         OsClipboardGetText(MAX_PASTE_CHARS, &pasted);

@@ -9,6 +9,7 @@
 #include <atomic>
 
 static constexpr u32 NONE = ~0u;
+static constexpr i32 FORWARD = 1, BACKWARD = -1;  // directions of MoveFocus
 static constexpr u32 TICK_MS = 50;
 static constexpr u32 BLINK_MS = 530;
 static constexpr bool ONLY_BUTTONS = true, CLOSABLE = true, WAIT_FOR_MESSAGE = true, KEEP_TEXT = true;
@@ -54,7 +55,7 @@ void OsDialog::Create(const char * title, Coord2u units, const DialogControl * c
                              : desc.type == DIALOG_TREE ? DialogCreateTree(this, desc, rect)
                                                         : DialogCreateSimple(this, desc, rect));
     }
-    MoveFocus(1, !ONLY_BUTTONS);
+    MoveFocus(FORWARD, !ONLY_BUTTONS);
     OsWindowCreate(this, title, static_cast<u32>(ConvertUnitsToPixelsX(static_cast<i32>(units.x))),
                    static_cast<u32>(ConvertUnitsToPixelsY(static_cast<i32>(units.y))), CLOSABLE);
 }
@@ -104,12 +105,12 @@ void OsDialog::SetMaxChars(u32 id, u32 chars) { DialogEditSetMaxChars(FindContro
 
 void OsDialog::SetVisible(u32 id, bool isVisible) {
     FindControl(id)->m_isHidden = !isVisible;
-    if (m_focus != NONE && !m_controls[m_focus]->IsUsable()) MoveFocus(1, !ONLY_BUTTONS);
+    if (m_focus != NONE && !m_controls[m_focus]->IsUsable()) MoveFocus(FORWARD, !ONLY_BUTTONS);
     m_isDirty = true;
 }
 void OsDialog::SetEnabled(u32 id, bool isEnabled) {
     FindControl(id)->m_isEnabled = isEnabled;
-    if (m_focus != NONE && !m_controls[m_focus]->IsUsable()) MoveFocus(1, !ONLY_BUTTONS);
+    if (m_focus != NONE && !m_controls[m_focus]->IsUsable()) MoveFocus(FORWARD, !ONLY_BUTTONS);
     m_isDirty = true;
 }
 void OsDialog::SetChecked(u32 id, bool isChecked) { FindControl(id)->m_isChecked = isChecked; }
@@ -175,7 +176,7 @@ bool OsDialog::OnMnemonic(u32 key) {
         if (m_controls[i]->IsButton())
             m_controls[i]->OnPress();
         else
-            MoveFocus(1, !ONLY_BUTTONS);
+            MoveFocus(FORWARD, !ONLY_BUTTONS);
         return true;
     }
     return false;
@@ -187,14 +188,14 @@ void OsDialog::OnKey(u32 key) {
     if (key != OS_KEY_TAB && focus && focus->OnKey(key, m_modifiers)) return;
     const bool isButton = focus && focus->IsButton();
     switch (key) {
-    case OS_KEY_TAB: MoveFocus(m_modifiers & DIALOG_SHIFT ? -1 : 1, !ONLY_BUTTONS); break;
+    case OS_KEY_TAB: MoveFocus(m_modifiers & DIALOG_SHIFT ? BACKWARD : FORWARD, !ONLY_BUTTONS); break;
     case OS_KEY_LEFT:
     case OS_KEY_UP:
-        if (isButton) MoveFocus(-1, ONLY_BUTTONS);
+        if (isButton) MoveFocus(BACKWARD, ONLY_BUTTONS);
         break;
     case OS_KEY_RIGHT:
     case OS_KEY_DOWN:
-        if (isButton) MoveFocus(1, ONLY_BUTTONS);
+        if (isButton) MoveFocus(FORWARD, ONLY_BUTTONS);
         break;
     case OS_KEY_SPACE:
         if (isButton) focus->OnPress();

@@ -156,7 +156,7 @@ void ExeLookupStart(u32 * cancelId, ExeLookupProc proc, const char16_t * name, u
 void ExeLookupCancel(ExeLookupProc proc, u32 cancelId) {
     {
         CritSectGuard guard(&s_lock);
-        for (Lookup * lookup : s_lookups)
+        for (Lookup * lookup : s_lookups)  // cancelId 0: all lookups of this callback
             if (lookup->proc == proc && (!cancelId || lookup->cancelId == cancelId))
                 lookup->isCancelled = true;
     }

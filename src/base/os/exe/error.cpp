@@ -185,8 +185,8 @@ HOST_WITHOUT_ASAN static void EnterFailure() {
         HostDeadlineSet(EXIT_DEADLINE_MS, SaveAndExit);
         return;
     }
-    if (failedThreadId == currentThreadId) RunRemainingSteps();
-    for (;;) HostSleep(HOST_INFINITE);
+    if (failedThreadId == currentThreadId) RunRemainingSteps();  // a step of the report has failed
+    for (;;) HostSleep(HOST_INFINITE);                           // another thread ends the process
 }
 
 static void BeginReport(const Failure & failure) {

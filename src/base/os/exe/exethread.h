@@ -21,7 +21,7 @@ using ExeThreadProc = u32 (*)(void * param);  // returns the thread's exit code
 HostThread * ThreadCreate(ExeThreadProc proc, void * param, const char16_t * name);
 void ExeThreadWaitAndClose(HostThread * thread, u32 ms = HOST_INFINITE);
 // During process exit: waits up to ten seconds, then reports the threads that are still running.
-void ExeShutdownThreads(u32 ms);
+void ExeShutdownThreads(u32 watchdogTimeoutMs);
 
 constexpr u32 WATCHDOG_HOTKEY = 1;  // enables the key combination for deadlock reports
 void ExeWatchdogStart(u32 setFlags, u32 clearFlags);

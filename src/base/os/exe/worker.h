@@ -59,12 +59,12 @@ struct WorkQueue {
 };
 
 u32 WorkPost(WorkQueue * queue, WorkItem * item);  // returns the item's id, which is never 0
-bool WorkWait(u32 id, u32 ms);                     // true: done, or the id is unknown
+bool WorkWait(u32 id, u32 timeoutMs);              // true: done, or the id is unknown
 void WorkRelease(WorkQueue * queue);               // releases the owner's reference
 
-void WorkerInitialize();     // starts the threads if they are not running
-void WorkerDestroy(u32 ms);  // performs all queued items, then ends the threads
-void WorkerWake();           // wakes one idle worker
-void WorkerRun();            // waits for WorkerQuit, which may also have been called before
+void WorkerInitialize();            // starts the threads if they are not running
+void WorkerDestroy(u32 timeoutMs);  // performs all queued items, then ends the threads
+void WorkerWake();                  // wakes one idle worker
+void WorkerRun();                   // waits for WorkerQuit, which may also have been called before
 void WorkerQuit();
 bool WorkerIsQuitRequested();

@@ -8,6 +8,8 @@
 
 namespace {
 
+constexpr u32 NO_CHARS = 0;
+
 // A copy of the focused edit field's text, including the current composition.
 struct FieldState {
     TArray<char16_t> text;
@@ -120,7 +122,7 @@ void EndComposition() {
     // The composition of another field, which has already ended it.
     if (!field.isComposing && !GetIme().isReceivingResult) return;
     // Without a result the composition is removed. Typed characters may follow, which the field inserts itself.
-    if (field.isComposing && !GetIme().isReceivingResult) ReplaceActiveRange(u"", 0);
+    if (field.isComposing && !GetIme().isReceivingResult) ReplaceActiveRange(u"", NO_CHARS);
     field.start = field.caret = field.end;
     field.isComposing = GetIme().isReceivingResult = false;
     field.runs.Clear();
@@ -157,7 +159,7 @@ bool FilterMessage(HostMessage * message) {
         if (!(message->lparam & GCS_RESULTSTR)) {
             ShowComposition();
         } else if (ime.field.isComposing) {
-            ReplaceActiveRange(u"", 0);
+            ReplaceActiveRange(u"", NO_CHARS);
             ime.isReceivingResult = true;
         }
         return true;
@@ -246,7 +248,7 @@ void ImeDisable(HWindow window) {
 
 void ImeSetText(const char16_t * text, u32 chars) {
     FieldState & field = GetIme().field;
-    const auto * end = StrChr(text, 0, chars);
+    const auto * end = StrChr(text, u'\0', chars);
     const u32 length = end ? static_cast<u32>(end - text) : chars;
     if (GetIme().usesTextServices) return TextClientSetText(text, length);
     field.text.Clear();

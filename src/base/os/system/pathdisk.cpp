@@ -159,7 +159,7 @@ static bool MatchesPattern(const char16_t * name, const char16_t * pattern) {
 
 namespace {
 struct Search {
-    TArray<PathFindResult> * found;
+    TArray<PathFindResult> * results;
     TArray<HostFileInfo> * folders;  // receives the subfolders to search next; null: not recursive
     const char16_t * folder;
     const char16_t * pattern;
@@ -184,14 +184,14 @@ static bool AddMatchingEntry(const HostFileInfo & entry, void * param) {
     const u32 kindFlag = isFolder ? PATH_FIND_FOLDERS : PATH_FIND_FILES;
     if (search->flags & kindFlag && MatchesPattern(entry.name, search->pattern) &&
         JoinName(result.path, search->folder, entry.name))
-        search->found->Add(result);
+        search->results->Add(result);
     return true;  // continues with the next entry
 }
 
-static void SearchFolder(TArray<PathFindResult> * found, const char16_t * folder, const char16_t * pattern,
+static void SearchFolder(TArray<PathFindResult> * results, const char16_t * folder, const char16_t * pattern,
                          u32 flags) {
     TArray<HostFileInfo> folders;
-    Search search{found, flags & PATH_FIND_RECURSE ? &folders : nullptr, folder, pattern, flags};
+    Search search{results, flags & PATH_FIND_RECURSE ? &folders : nullptr, folder, pattern, flags};
     if (!HostFolderList(*folder ? folder : u".", AddMatchingEntry, &search)) {
         const u32 error = HostError();
         if (error == HOST_ERROR_FILE_NOT_FOUND || error == HOST_ERROR_PATH_NOT_FOUND) return;
@@ -202,21 +202,21 @@ static void SearchFolder(TArray<PathFindResult> * found, const char16_t * folder
     }
     for (const HostFileInfo & entry : folders) {
         char16_t subfolder[MAX_PATH];
-        if (JoinName(subfolder, folder, entry.name)) SearchFolder(found, subfolder, pattern, flags);
+        if (JoinName(subfolder, folder, entry.name)) SearchFolder(results, subfolder, pattern, flags);
     }
 }
 
-void PathFindFiles(TArray<PathFindResult> * found, const char16_t * pattern, u32 flags) {
+void PathFindFiles(TArray<PathFindResult> * results, const char16_t * pattern, u32 flags) {
     constexpr u32 RESULTS_PER_CHUNK = 64;
-    ASSERT(found && pattern);
+    ASSERT(results && pattern);
     char16_t folder[MAX_PATH];
     char16_t name[MAX_PATH];
     PathGetDir(folder, pattern, MAX_PATH);
     PathCopyFileName(name, pattern, MAX_PATH);
     if (StrStr(name, u"**")) flags |= PATH_FIND_RECURSE;
     if (!StrCmp(name, u"*.*")) StrCopy(name, u"*", MAX_PATH);  // matches names without a dot, too
-    found->SetChunk(RESULTS_PER_CHUNK);
-    SearchFolder(found, folder, name, flags);
+    results->SetChunk(RESULTS_PER_CHUNK);
+    SearchFolder(results, folder, name, flags);
 }
 
 // --- the system ---
