@@ -88,14 +88,14 @@ void ArchiveCommitPending(ArchiveStore * store) {
     if (store->dirty && store->state == STATE_READY && !store->failed) ArchiveCommit(store);
 }
 
-static void AutoCommit(ArchiveStore * store) {
+static void StartAutoCommit(ArchiveStore * store) {
     if (store->commitDelayed && store->changedBytes < GetTableBytes(store)) return;
     if (store->autoCommit) ArchiveCommitPending(store);
 }
 
 void ArchiveOnCommitDelayEnd(ArchiveStore * store) {
     store->commitDelayed = false;
-    AutoCommit(store);
+    StartAutoCommit(store);
 }
 
 static void WriteHeader(ArchiveStore * store) {
@@ -116,7 +116,7 @@ static void EndCommit(ArchiveStore * store) {
     ArchiveSpaceEndCommit(&store->space);
     store->state = STATE_READY;
     ++store->durableCommits;
-    if (store->dirty) return AutoCommit(store);
+    if (store->dirty) return StartAutoCommit(store);
     store->header.flags &= ~HEADER_FLAG_MODIFICATION_IN_PROGRESS;
     WriteHeaderTail(store);
 }
@@ -158,7 +158,7 @@ void ArchiveInvalidateStream(ArchiveStore * store, u32 entry) {
     ArchiveMarkDirty(store);
     // With a wrong checksum, the stream is found damaged wherever it is checked.
     store->entries[entry].crc = ~store->entries[entry].crc;
-    AutoCommit(store);
+    StartAutoCommit(store);
 }
 
 // --- entries ---
@@ -255,7 +255,7 @@ u32 ArchiveWriteStream(ArchiveStore * store, u32 fileId, u32 stream, const void 
     ArchiveReplaceExtent(store, index, bytes, extraBytes, crc);
     if (bytes) store->io.write(store->userData, store->entries[index].offset, data, bytes);
     store->changedBytes += bytes;
-    AutoCommit(store);
+    StartAutoCommit(store);
     return index;
 }
 
@@ -272,7 +272,7 @@ bool ArchiveLinkFile(ArchiveStore * store, u32 linkId, u32 fileId, TArray<u32> *
     ArchiveMarkDirty(store);
     RemoveId(store, linkId, freed);
     ArchiveDirectoryAdd(&store->directory, linkId, firstEntry);
-    AutoCommit(store);
+    StartAutoCommit(store);
     return true;
 }
 
@@ -280,6 +280,6 @@ bool ArchiveDeleteFile(ArchiveStore * store, u32 fileId, TArray<u32> * freed) {
     if (!ArchiveDirectoryFindEntry(&store->directory, fileId) || store->failed) return false;
     ArchiveMarkDirty(store);
     RemoveId(store, fileId, freed);
-    AutoCommit(store);
+    StartAutoCommit(store);
     return true;
 }

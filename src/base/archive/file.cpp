@@ -24,6 +24,7 @@ public:
 static std::atomic<CFile *> s_defaultArchive;
 static std::atomic<FileAbsentProc> s_absentProc;
 static constexpr bool IS_DAMAGED = true;  // for FileAbsentProc
+static constexpr HArchive DEFAULT_ARCHIVE = nullptr;
 
 CFile::~CFile() {
     VERIFY(!m_lockCount);
@@ -106,12 +107,13 @@ HFile FileOpen(const char16_t * path, u32 flags, u32 * error) {
     if (!path) return SetError(error, FILE_ERROR_NO_ARCHIVE);
     u32 stream;
     const u32 fileId = ExtractArchiveFileId(path, &stream);
-    return fileId ? FileOpenArchiveId(nullptr, fileId, stream, flags, error)
+    return fileId ? FileOpenArchiveId(DEFAULT_ARCHIVE, fileId, stream, flags, error)
                   : OpenOrdinaryFile(path, flags, error);
 }
 
 HFile FileOpenId(u32 fileId, u32 flags, u32 * error) {
-    return FileOpenArchiveId(nullptr, fileId, 0, flags, error);
+    constexpr u32 MAIN_STREAM = 0;
+    return FileOpenArchiveId(DEFAULT_ARCHIVE, fileId, MAIN_STREAM, flags, error);
 }
 
 HFile FileOpenArchiveId(HArchive archive, u32 fileId, u32 stream, u32 flags, u32 * error) {
@@ -238,7 +240,7 @@ bool FileDeletePath(const char16_t * path, u32 * error) {
     if (!path) {
         errorCode = FILE_ERROR_NO_ARCHIVE;
     } else if (const u32 fileId = ExtractArchiveFileId(path)) {
-        const CFile * archive = FindArchive(nullptr);
+        const CFile * archive = FindArchive(DEFAULT_ARCHIVE);
         if (!archive)
             errorCode = FILE_ERROR_NO_ARCHIVE;
         else if (!ExeArchiveDelete(archive->m_archive, fileId))

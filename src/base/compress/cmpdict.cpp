@@ -149,7 +149,7 @@ constexpr auto HASH_WEIGHTS = [] {
     return weights;
 }();
 
-static u32 GetKeySum(const u8 * data, u32 bytes) {
+static u32 GetHashSum(const u8 * data, u32 bytes) {
     u32 sum = 0;
     for (u32 i = 0; i < bytes; ++i) sum += HASH_WEIGHTS[data[i]];
     return sum;
@@ -217,7 +217,7 @@ private:
         u32 count;     // positions ever added to the chain
     };
 
-    u32 GetKey(u32 position) const { return GetKeySum(m_source + position, MIN_WINDOW_LENGTH) % KEY_COUNT; }
+    u32 GetKey(u32 position) const { return GetHashSum(m_source + position, MIN_WINDOW_LENGTH) % KEY_COUNT; }
     static u32 LoadWord(const u8 * data) {
         u32 word;
         std::memcpy(&word, data, sizeof(word));
@@ -289,7 +289,7 @@ public:
         std::fill(m_heads.begin(), m_heads.end(), NONE);
         m_links.SetCount(bytes);
         if (bytes <= MIN_DELTA_LENGTH) return;
-        u32 sum = GetKeySum(data, MIN_DELTA_LENGTH);
+        u32 sum = GetHashSum(data, MIN_DELTA_LENGTH);
         for (u32 position = 0; position < bytes - MIN_DELTA_LENGTH; ++position) {
             m_links[position] = m_heads[sum % KEY_COUNT];
             m_heads[sum % KEY_COUNT] = position;
@@ -317,7 +317,7 @@ Match OldDataIndex::Find(const u8 * source, u32 bytes, u32 position) const {
     if (threshold >= remaining) return bestMatch;
 
     const u8 * current = source + position;
-    u32 candidate = m_heads[GetKeySum(current, MIN_DELTA_LENGTH) % KEY_COUNT];
+    u32 candidate = m_heads[GetHashSum(current, MIN_DELTA_LENGTH) % KEY_COUNT];
     for (u32 count = 1; candidate != NONE; ++count) {
         if (count % CANDIDATES_PER_STEP == 0 && (threshold > GOOD_LENGTH || count == MAX_CANDIDATES)) break;
         const u8 * candidateData = m_data + candidate;

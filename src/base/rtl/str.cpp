@@ -29,25 +29,25 @@ struct LowerCase {
 };
 
 template <class CasePolicy, class C>
-static C * CopyText(C * dest, const C * source, u32 bound) {  // returns a pointer to the terminator
-    if (!bound) return dest;
-    for (; --bound && *source; ++source) *dest++ = CasePolicy::Fold(*source);
+static C * CopyText(C * dest, const C * source, u32 capacity) {  // returns a pointer to the terminator
+    if (!capacity) return dest;
+    for (; --capacity && *source; ++source) *dest++ = CasePolicy::Fold(*source);
     *dest = 0;
     return dest;
 }
 
 template <class C>
-static void AppendText(C * dest, const C * source, u32 bound) {
-    while (bound > 1 && *dest) {
+static void AppendText(C * dest, const C * source, u32 capacity) {
+    while (capacity > 1 && *dest) {
         ++dest;
-        --bound;
+        --capacity;
     }
-    CopyText<KeepCase>(dest, source, bound);
+    CopyText<KeepCase>(dest, source, capacity);
 }
 
 template <class CasePolicy, class C>
-static i32 CompareText(const C * a, const C * b, u32 bound) {
-    for (; bound; ++a, ++b, --bound) {
+static i32 CompareText(const C * a, const C * b, u32 maxChars) {
+    for (; maxChars; ++a, ++b, --maxChars) {
         const i32 left = static_cast<i32>(ToCharValue(CasePolicy::Fold(*a)));
         const i32 right = static_cast<i32>(ToCharValue(CasePolicy::Fold(*b)));
         if (left != right) return left > right ? 1 : -1;
@@ -57,8 +57,8 @@ static i32 CompareText(const C * a, const C * b, u32 bound) {
 }
 
 template <class C>
-static const C * FindCharacter(const C * text, C character, u32 bound) {
-    for (; bound; ++text, --bound) {
+static const C * FindCharacter(const C * text, C character, u32 maxChars) {
+    for (; maxChars; ++text, --maxChars) {
         if (*text == character) return text;
         if (!*text) break;
     }
@@ -147,11 +147,11 @@ struct UpperCase {
 };
 
 template <class CasePolicy, class C>
-static u32 HashText(const C * text, u32 bound) {
+static u32 HashText(const C * text, u32 maxChars) {
     u32 state = 0xE2C15C9D;
     u32 sum = 0x2170A28A;
     u32 result = 0x325D1EAE;
-    for (; bound && *text; ++text, --bound) {
+    for (; maxChars && *text; ++text, --maxChars) {
         state = (state << 3) ^ ToCharValue(CasePolicy::Fold(*text));
         sum += HASH_MIX[state & 15];
         result ^= sum + state;
@@ -168,17 +168,17 @@ template <class Sink>
 static bool ParseToken(const char16_t ** cursor, const char16_t * separators, Sink sink) {
     const char16_t * position = *cursor;
     bool isQuoted = false;
-    bool isFound = false;
+    bool hasCharacters = false;
     // Quotes have a meaning only if they are among the separators.
     while (!isQuoted && *position && StrChr(separators, *position)) isQuoted = *position++ == '"';
     for (; *position; ++position) {
         if ((!isQuoted || *position == '"') && StrChr(separators, *position)) break;
         sink(*position);
-        isFound = true;
+        hasCharacters = true;
     }
     if (isQuoted && *position == '"') ++position;
     *cursor = position;
-    return isFound || isQuoted;
+    return hasCharacters || isQuoted;
 }
 
 bool StrToken(const char16_t ** cursor, char16_t * dest, u32 chars, const char16_t * separators) {

@@ -311,7 +311,7 @@ static void AddThread(Dump * dump, u32 id, const HostCpuState & state) {
     dump->threads[dump->threadCount++] = thread;
 }
 
-static void AddReferencedByThread(Dump * dump, const HostCpuState & state) {
+static void AddMemoryReferencedByThread(Dump * dump, const HostCpuState & state) {
     for (const u64 value : state.registers) AddReferencedMemory(dump, value);
     for (u64 stackAddress = state.registers[HOST_REG_SP] & ~u64{7}, end = stackAddress + SEARCHED_BYTES;
          stackAddress < end; stackAddress += sizeof(u64)) {
@@ -446,7 +446,7 @@ bool HostMinidumpWrite(HostCrashFile file, const HostFault * fault, const HostCp
     dump->mapsBytes = ReadFile("/proc/self/maps", dump->maps, sizeof(dump->maps) - 1);
     AddThreads(dump, state);  // stops all other threads
     AddModules(dump);
-    AddReferencedByThread(dump, state);
+    AddMemoryReferencedByThread(dump, state);
     AddSystemStreams(dump);
     if (fault) AddException(dump, *fault, state);
     AddListStream(dump, STREAM_THREADS, dump->threadCount, dump->threads, sizeof(DumpThread));

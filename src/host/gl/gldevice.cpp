@@ -131,7 +131,7 @@ void GlDevice::OnWindowDestroyed(void * device) {
 
 void GlDevice::WatchWindow(HWindow window) {
     if (m_window == window) return;
-    if (m_window) WindowSetOnDestroy(m_window, nullptr, nullptr);
+    if (m_window) WindowSetOnDestroy(m_window, nullptr, nullptr);  // removes the callback
     m_window = window;
     if (m_window) WindowSetOnDestroy(m_window, OnWindowDestroyed, this);
 }

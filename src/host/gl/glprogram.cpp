@@ -83,7 +83,7 @@ bool GlDevice::SupportsShader(const DevicePixelShader & shader) {
     return GetPixelShader(key, &shader) || m_context.IsLost();
 }
 
-static void FindUniforms(GlProgram * program) {
+static void FindUniformLocations(GlProgram * program) {
     const GLuint programId = program->id;
     program->positionOffset = glGetUniformLocation(programId, "positionOffset");
     program->viewport = glGetUniformLocation(programId, "viewport");
@@ -112,7 +112,7 @@ GlProgram * GlDevice::GetProgram(const GlProgramKey & key) {
     if (!VERIFY(program->id || m_context.IsLost())) return program.get();
     if (!(key.vertexShaderId & PASSTHROUGH))
         program->vertexConstantCount = GlslCountVertexConstants(m_vertexShader->code);
-    FindUniforms(program.get());
+    FindUniformLocations(program.get());
     return program.get();
 }
 

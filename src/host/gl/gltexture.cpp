@@ -167,7 +167,7 @@ void GlDevice::UploadLevel(const DeviceTexture & texture, u32 face, u32 level, c
 }
 
 void GlDevice::UploadTexture(DeviceTexture & texture) {
-    // A texture that was lost in a reset. Out of memory: the next change of bound textures tries again.
+    // A reset has discarded the texture. Without enough memory, the next change of bound textures tries again.
     if (!texture.native[NATIVE_OBJECT_ID] && FAILED(DoCreate(texture))) {
         glDeleteTextures(1, &texture.native[NATIVE_OBJECT_ID]);
         texture.native[NATIVE_OBJECT_ID] = 0;

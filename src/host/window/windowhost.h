@@ -127,8 +127,8 @@ struct KeyScanCode {
 };
 KeyScanCode ToKeyScanCode(SDL_Scancode code);
 SDL_Scancode KeyFromScanCode(u32 scanCode);
-u32 KeyGetVirtual(const SDL_Keysym & key);  // VK_...
-SDL_Scancode KeyFromVirtual(u32 key);
+u32 KeyGetVirtualKey(const SDL_Keysym & key);  // VK_...
+SDL_Scancode KeyFromVirtualKey(u32 key);
 std::string KeyGetTypedText(const SDL_Keysym & key);  // text typed by the key while SDL's text input is off
 void KeyClearDeadKey();                               // discards a dead key that waits for its letter
 char16_t KeyGetControlCharacter(u32 key, bool ctrl);  // control character typed by the key; 0: none

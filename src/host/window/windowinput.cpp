@@ -67,7 +67,7 @@ constexpr struct {
 std::vector<u32> s_heldStickyKeys;  // modifiers reported as held
 
 iptr ToKeyLParam(u32 key) {
-    const KeyScanCode pcKey = ToKeyScanCode(KeyFromVirtual(key));
+    const KeyScanCode pcKey = ToKeyScanCode(KeyFromVirtualKey(key));
     return 1 | iptr{pcKey.scanCode} << KEY_SCAN_SHIFT | (pcKey.extended ? KEY_EXTENDED : 0);
 }
 
@@ -110,7 +110,7 @@ void TypeWithoutTextInput(Window & window, const SDL_Keysym & key) {
 void OnKey(Window & window, SDL_KeyboardEvent event) {
     const bool isDown = event.type == SDL_KEYDOWN;
     event.keysym.mod |= static_cast<u16>(TakeStickyModifiers(isDown));
-    const u32 key = KeyGetVirtual(event.keysym);
+    const u32 key = KeyGetVirtualKey(event.keysym);
     const KeyScanCode pcKey = ToKeyScanCode(event.keysym.scancode);
     if (isDown) s_endedComposition.length = 0;
     const u32 modifiers = event.keysym.mod;

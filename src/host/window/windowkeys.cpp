@@ -145,7 +145,7 @@ SDL_Scancode KeyFromScanCode(u32 scanCode) {
     return SDL_SCANCODE_UNKNOWN;
 }
 
-SDL_Scancode KeyFromVirtual(u32 key) {
+SDL_Scancode KeyFromVirtualKey(u32 key) {
     for (const KeyEntry & entry : s_keys) {
         // Prefers the navigation keys over the same keys on the number pad.
         if (entry.virtualKey == key && (entry.extended || key < VK_PRIOR || key > VK_DELETE))
@@ -191,7 +191,7 @@ static u32 VirtualKeyFromUsLayout(SDL_Scancode code) {
     }
 }
 
-u32 KeyGetVirtual(const SDL_Keysym & key) {
+u32 KeyGetVirtualKey(const SDL_Keysym & key) {
     const bool hasNumLock = key.mod & KMOD_NUM;
     if (hasNumLock && key.scancode == SDL_SCANCODE_KP_0) return VK_NUMPAD0;
     if (hasNumLock && key.scancode == SDL_SCANCODE_KP_PERIOD) return VK_DECIMAL;

@@ -240,7 +240,7 @@ void RunWindowThread() {
     }
 }
 
-bool EnsureStarted(std::unique_lock<std::mutex> & guard) {
+bool EnsureThreadStarted(std::unique_lock<std::mutex> & guard) {
     WindowThread & thread = GetWindowThread();
     if (!thread.isStarted) {
         thread.isStarted = true;
@@ -289,7 +289,7 @@ bool WindowThreadRun(const std::function<void()> & work) {
         return true;
     }
     std::unique_lock guard(thread.lock);
-    if (!EnsureStarted(guard)) return false;
+    if (!EnsureThreadStarted(guard)) return false;
     bool isDone = false;
     thread.workQueue.push_back({work, &isDone});
     thread.stateChanged.notify_all();
@@ -303,7 +303,7 @@ bool WindowThreadRun(const std::function<void()> & work) {
 void WindowThreadPost(std::function<void()> work) {
     WindowThread & thread = GetWindowThread();
     std::unique_lock guard(thread.lock);
-    if (!EnsureStarted(guard)) return;
+    if (!EnsureThreadStarted(guard)) return;
     thread.workQueue.push_back({std::move(work), nullptr});
     thread.stateChanged.notify_all();
     guard.unlock();

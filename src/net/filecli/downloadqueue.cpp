@@ -13,7 +13,7 @@ void DownloadQueue::SetIndex(FileIndex && index, const std::vector<FileState> & 
     for (u32 i = 0; i < m_files.size(); ++i) {
         const File & oldFile = m_files[i];
         if (oldFile.priority)
-            m_earlyRequests[u32{m_index[i].id}] = static_cast<FilePriority>(oldFile.priority);
+            m_requestsBeforeIndex[u32{m_index[i].id}] = static_cast<FilePriority>(oldFile.priority);
         const u32 entryIndex = oldFile.state == FileState::FAILED ? index.Find(m_index[i].id) : NONE;
         if (entryIndex != NONE && files[entryIndex].state != FileState::PRESENT &&
             std::ranges::equal(index[entryIndex].hash, m_index[i].hash))
@@ -27,7 +27,7 @@ void DownloadQueue::SetIndex(FileIndex && index, const std::vector<FileState> & 
     m_hasIndex = true;
     for (u32 set = 0; set < FILE_SETS; ++set)
         RequestSet(static_cast<FileSet>(set), m_setPriorities[set], nowMs);
-    for (const auto & [id, priority] : std::exchange(m_earlyRequests, {})) Request(id, priority, nowMs);
+    for (const auto & [id, priority] : std::exchange(m_requestsBeforeIndex, {})) Request(id, priority, nowMs);
 }
 
 bool DownloadQueue::HasOldVersions() const {
@@ -42,8 +42,8 @@ bool DownloadQueue::Request(u32 fileId, FilePriority priority, u32 nowMs) {
         return entryIndex != NONE && RequestEntry(entryIndex, priority, nowMs);
     }
     // Returns true if the request is new, or more urgent than before.
-    FilePriority & earlyPriority = m_earlyRequests[fileId];
-    return std::exchange(earlyPriority, std::max(earlyPriority, priority)) < priority;
+    FilePriority & requestedPriority = m_requestsBeforeIndex[fileId];
+    return std::exchange(requestedPriority, std::max(requestedPriority, priority)) < priority;
 }
 
 bool DownloadQueue::RequestEntry(u32 entryIndex, FilePriority priority, u32 nowMs) {
@@ -74,7 +74,7 @@ void DownloadQueue::RequestSet(FileSet set, FilePriority priority, u32 nowMs) {
 }
 
 void DownloadQueue::CancelNonUrgent() {
-    std::erase_if(m_earlyRequests, [](const auto & request) {
+    std::erase_if(m_requestsBeforeIndex, [](const auto & request) {
         const auto & [fileId, priority] = request;
         return priority < FILE_PRIORITY_URGENT;
     });

@@ -117,7 +117,7 @@ private:
     bool m_hasIndex = false;
     bool m_isBackgroundFast = true;
 
-    std::map<u32, FilePriority> m_earlyRequests;  // by file id, made before there was an index
+    std::map<u32, FilePriority> m_requestsBeforeIndex;  // by file id, made before there was an index
     FilePriority m_setPriorities[FILE_SETS] = {FILE_PRIORITY_URGENT};
 
     std::deque<u32> m_inFlight;  // entries, in the order of their requests

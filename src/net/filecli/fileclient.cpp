@@ -231,14 +231,14 @@ bool FileClient::UpdateDiskState() {
 
 void FileClient::UpdateReceivedBytes() {
     if (!m_session) return;
-    const u64 received = m_session->connection->receivedBytes.exchange(0);
+    const u64 newBytes = m_session->connection->receivedBytes.exchange(0);
     const bool isReplyDue = !HasSessionIndex() || m_queue.HasInFlight();
-    if (received || !isReplyDue) m_session->lastReceiveMs = ExeTimeGetMs();
+    if (newBytes || !isReplyDue) m_session->lastReceiveMs = ExeTimeGetMs();
     CritSectGuard guard(&m_lock);
-    m_queue.AddReceivedBytes(received, ExeTimeGetMs());
+    m_queue.AddReceivedBytes(newBytes, ExeTimeGetMs());
     m_partialFileBytes = m_session->connection->partialFileBytes;
-    m_bytesReceived += received;
-    if (received && !m_isIndexRejected) m_lastProgressMs = ExeTimeGetMs();
+    m_bytesReceived += newBytes;
+    if (newBytes && !m_isIndexRejected) m_lastProgressMs = ExeTimeGetMs();
 }
 
 void DownloadCommitBatch::Update(bool isBusy, bool hasInFlight) {

@@ -180,7 +180,7 @@ MsgConn * MsgConnOpen(u32 protocol, u32 owner, const char16_t * host, const NetA
     if (!VERIFY(channel)) return nullptr;
     auto * conn = new MsgConn{.key = ++s_lastKey, .channel = channel, .userData = userData};
     s_conns.LinkTail(conn);
-    if (!post) return conn;
+    if (!post) return conn;  // plays back a recorded session, without a network connection
 
     RsaKey serverKey;
     if (NetConfigGetServerKey(&serverKey)) {

@@ -108,25 +108,25 @@ HandshakeStep Handshake::OnOffer(TArray<u8> * output) {
         return Fail(NET_NO_CONNECTION);
 
     u8 seedBytes[20];
-    BigNum seed, exponent, clientValue, shared;
+    BigNum seed, exponent, clientValue, sharedSecret;
     HostRandomBytes(seedBytes, sizeof(seedBytes));
     BigNumFromBytes(&seed, sizeof(seedBytes), seedBytes);
     BigNumRandom(&exponent, 8 * HANDSHAKE_PRIME_BYTES, &seed);
     BigNumModExp(&clientValue, generator, exponent, prime);
-    BigNumModExp(&shared, serverValue, exponent, prime);
+    BigNumModExp(&sharedSecret, serverValue, exponent, prime);
 
-    u8 secret[HANDSHAKE_SECRET_BYTES], sharedBytes[HANDSHAKE_SHARED_BYTES];
+    u8 clientSecret[HANDSHAKE_SECRET_BYTES], sharedSecretBytes[HANDSHAKE_SHARED_BYTES];
     HandshakeAnswer answer = {{HANDSHAKE_ANSWER, sizeof(answer) - sizeof(HandshakeHeader)}, {}, {}};
-    HostRandomBytes(secret, sizeof(secret));
+    HostRandomBytes(clientSecret, sizeof(clientSecret));
     StoreNumber(clientValue, answer.publicValue, sizeof(answer.publicValue));
-    StoreNumber(shared, sharedBytes, sizeof(sharedBytes));
-    SealBlock(m_serverKey, 0, "", sizeof(secret), secret, answer.seal);
+    StoreNumber(sharedSecret, sharedSecretBytes, sizeof(sharedSecretBytes));
+    SealBlock(m_serverKey, 0, "", sizeof(clientSecret), clientSecret, answer.seal);
     m_transcript.AddArray(reinterpret_cast<const u8 *>(&answer), sizeof(answer));
     output->AddArray(reinterpret_cast<const u8 *>(&answer), sizeof(answer));
 
-    DeriveSessionKeys(sharedBytes, secret);
-    MemWipe(secret, sizeof(secret));
-    MemWipe(sharedBytes, sizeof(sharedBytes));
+    DeriveSessionKeys(sharedSecretBytes, clientSecret);
+    MemWipe(clientSecret, sizeof(clientSecret));
+    MemWipe(sharedSecretBytes, sizeof(sharedSecretBytes));
     MemWipe(seedBytes, sizeof(seedBytes));
     MemWipe(exponent.limbs.Data(), usize{exponent.limbs.Count()} * sizeof(u32));
     m_recordStart = m_transcript.Count();
@@ -134,9 +134,9 @@ HandshakeStep Handshake::OnOffer(TArray<u8> * output) {
     return HandshakeStep::NEEDS_DATA;
 }
 
-void Handshake::DeriveSessionKeys(const u8 * shared, const u8 * secret) {
+void Handshake::DeriveSessionKeys(const u8 * sharedSecret, const u8 * clientSecret) {
     const u32 sizes[] = {m_transcript.Count(), HANDSHAKE_SHARED_BYTES, HANDSHAKE_SECRET_BYTES};
-    const void * parts[] = {m_transcript.Data(), shared, secret};
+    const void * parts[] = {m_transcript.Data(), sharedSecret, clientSecret};
     CryptHashBuffers(CRYPT_SHA256, m_sessionSecret, ArrayLength(parts), sizes, parts);
     m_sender = CreateCipher(m_sessionSecret, PURPOSE_SEND_CIPHER, PURPOSE_SEND_MAC);
     m_receiver = CreateCipher(m_sessionSecret, PURPOSE_RECEIVE_CIPHER, PURPOSE_RECEIVE_MAC);

@@ -39,7 +39,7 @@ private:
     HandshakeStep Fail(u32 error);
     HandshakeStep OnOffer(TArray<u8> * output);
     HandshakeStep OnProof();
-    void DeriveSessionKeys(const u8 * shared, const u8 * secret);
+    void DeriveSessionKeys(const u8 * sharedSecret, const u8 * clientSecret);
 
     RsaKey m_serverKey;
     TArray<u8> m_transcript;  // all records so far; the last may be incomplete

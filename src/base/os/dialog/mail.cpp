@@ -10,7 +10,8 @@ static constexpr u32 STANDARD_PORT = 25;
 static constexpr u32 BASE_FROM_PREFIX = 0;  // of numbers: "0x" or "0" selects the base
 static constexpr u32 MAX_ADDRESSES = 16;
 static constexpr u32 REPLY_BYTES = 1460;
-static constexpr u32 SOCKET_KEY = 1;  // in events of the poller
+static constexpr u32 REPLY_START_CHARS = 5;  // code, '-' or blank, terminator
+static constexpr u32 SOCKET_KEY = 1;         // in events of the poller
 
 // Shared by the sending thread and the caller of MailStart. The last one that releases it frees it.
 struct MailSend {
@@ -103,7 +104,7 @@ static bool ReadReplyLine(MailSend * mail, char * line) {  // returns the first 
         const char * const end = StrChrA(mail->reply, '\n', mail->replyBytes);
         if (end) {
             const u32 length = static_cast<u32>(end - mail->reply) + 1;
-            StrCopyA(line, mail->reply, std::min(length, 5u));
+            StrCopyA(line, mail->reply, std::min(length, REPLY_START_CHARS));
             mail->replyBytes -= length;
             MemMove(mail->reply, mail->reply + length, mail->replyBytes);
             return true;
@@ -120,7 +121,7 @@ static bool ReadReplyLine(MailSend * mail, char * line) {  // returns the first 
 // Waits for a reply that begins with the expected digit. Only the last line of a reply counts; the others have a
 // hyphen after the code. Other replies are ignored, except errors.
 static bool ExpectReply(MailSend * mail, char expectedDigit) {
-    char line[5];
+    char line[REPLY_START_CHARS];
     while (ReadReplyLine(mail, line)) {
         // A '-' after the code means that more lines follow.
         const bool isLast = StrLenA(line) == 4 && line[3] != '-';

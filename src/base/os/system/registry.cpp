@@ -33,7 +33,7 @@ static bool GetFilePath(HostKnownFolder folder, const char16_t * name, char16_t 
 }
 
 // False: the file exists, but cannot be read.
-static bool LoadRoot(HostKnownFolder folder, RegFile * content) {
+static bool LoadRegistryFile(HostKnownFolder folder, RegFile * content) {
     char16_t path[MAX_PATH];
     *content = {};
     if (!GetFilePath(folder, u"registry.txt", path)) return false;
@@ -51,9 +51,9 @@ static bool LoadRoot(HostKnownFolder folder, RegFile * content) {
     return isRead;
 }
 
-static RegFile LoadRoot(HostKnownFolder folder) {
+static RegFile LoadRegistryFile(HostKnownFolder folder) {
     RegFile content;
-    LoadRoot(folder, &content);
+    LoadRegistryFile(folder, &content);
     return content;
 }
 
@@ -92,7 +92,7 @@ private:
     HostFile * m_file = nullptr;
 };
 
-static bool SaveRoot(HostKnownFolder folder, const RegFile & content) {
+static bool SaveRegistryFile(HostKnownFolder folder, const RegFile & content) {
     char16_t path[MAX_PATH];
     GetFilePath(folder, u"registry.txt", path);
     if (content.keys.empty()) {
@@ -107,13 +107,14 @@ static bool SaveRoot(HostKnownFolder folder, const RegFile & content) {
 
 // Applies `change` to the root's content and saves it. False: `change` returned false, or saving failed.
 template <class Change>
-static bool ChangeRoot(HostKnownFolder folder, Change change) {
+static bool ChangeRegistryFile(HostKnownFolder folder, Change change) {
     const CWriteLock lock(folder);
     if (!lock) return false;
     RegFile file;
-    const bool isRead = LoadRoot(folder, &file);  // if it cannot be read, saving would lose its content
+    const bool isRead =
+        LoadRegistryFile(folder, &file);  // if it cannot be read, saving would lose its content
     if (isRead && !change(&file)) return false;
-    if (isRead && SaveRoot(folder, file)) return true;
+    if (isRead && SaveRegistryFile(folder, file)) return true;
     LogMsg(LOG_ERROR, "Registry: writing failed %#x", HostError());
     return false;
 }
@@ -162,7 +163,7 @@ HRegKey OsRegOpenKey(HRegKey key, const char16_t * name, RegAccess access) {
     ASSERT(key);
     ASSERT(name);
     const std::u16string path = JoinKeyPath(key, name);
-    RegFile file = LoadRoot(key->folder);
+    RegFile file = LoadRegistryFile(key->folder);
     const auto isKeyOrSubkey = [&](const RegFileKey & candidate) {
         return EqualsIgnoreCase(candidate.path, path) || IsSubkey(candidate.path, path);
     };
@@ -177,7 +178,7 @@ HRegKey OsRegCreateKey(HRegKey key, const char16_t * name) {
     const std::u16string path = JoinKeyPath(key, name);
     if (!IsStorablePath(path)) return nullptr;
     if (HRegKey existingKey = OsRegOpenKey(key, name, REG_WRITE)) return existingKey;
-    const bool isCreated = ChangeRoot(key->folder, [&](RegFile * file) {
+    const bool isCreated = ChangeRegistryFile(key->folder, [&](RegFile * file) {
         if (!FindKey(file, path)) file->keys.push_back({path, {}});
         return true;
     });
@@ -191,7 +192,7 @@ void OsRegCloseKey(HRegKey key) {
 std::vector<std::u16string> OsRegEnumKeys(HRegKey key) {
     std::vector<std::u16string> names;
     if (!key) return names;
-    for (const RegFileKey & candidate : LoadRoot(key->folder).keys) {
+    for (const RegFileKey & candidate : LoadRegistryFile(key->folder).keys) {
         if (!key->path.empty() && !IsSubkey(candidate.path, key->path)) continue;
         const usize start = key->path.empty() ? 0 : key->path.size() + 1;
         const std::u16string name = candidate.path.substr(start, candidate.path.find(u'\\', start) - start);
@@ -206,7 +207,7 @@ bool OsRegDeleteKey(HRegKey key, const char16_t * name) {
     ASSERT(name);
     if (!key) return false;
     const std::u16string path = JoinKeyPath(key, name);
-    return ChangeRoot(key->folder, [&](RegFile * file) {
+    return ChangeRegistryFile(key->folder, [&](RegFile * file) {
         const RegFileKey * storedKey = FindKey(file, path);
         const auto isSubkey = [&](const RegFileKey & candidate) { return IsSubkey(candidate.path, path); };
         if (!storedKey || std::any_of(file->keys.begin(), file->keys.end(), isSubkey)) return false;
@@ -220,7 +221,7 @@ bool OsRegDeleteKey(HRegKey key, const char16_t * name) {
 void OsRegDeleteValue(HRegKey key, const char16_t * valueName) {
     ASSERT(valueName);
     if (!key) return;
-    ChangeRoot(key->folder, [&](RegFile * file) {
+    ChangeRegistryFile(key->folder, [&](RegFile * file) {
         RegFileKey * storedKey = FindKey(file, key->path);
         const RegFileValue * storedValue = FindValue(storedKey, valueName);
         if (!storedValue) return false;
@@ -235,7 +236,7 @@ void OsRegGetString(HRegKey key, const char16_t * valueName, u32 chars, char16_t
     ASSERT(dest);
     *dest = 0;
     if (!key) return;
-    RegFile file = LoadRoot(key->folder);
+    RegFile file = LoadRegistryFile(key->folder);
     const RegFileValue * storedValue = FindValue(FindKey(&file, key->path), valueName);
     if (storedValue && !storedValue->isNumber && storedValue->text.size() < chars)
         StrCopy(dest, storedValue->text.c_str(), chars);
@@ -246,7 +247,7 @@ bool OsRegGetDword(HRegKey key, const char16_t * valueName, u32 * result) {
     ASSERT(result);
     *result = 0;
     if (!key) return false;
-    RegFile file = LoadRoot(key->folder);
+    RegFile file = LoadRegistryFile(key->folder);
     const RegFileValue * storedValue = FindValue(FindKey(&file, key->path), valueName);
     if (!storedValue || !storedValue->isNumber) return false;
     *result = storedValue->number;
@@ -255,7 +256,7 @@ bool OsRegGetDword(HRegKey key, const char16_t * valueName, u32 * result) {
 
 static bool SetValue(HRegKey key, const RegFileValue & value) {
     if (!key || !IsStorablePath(key->path)) return false;
-    return ChangeRoot(key->folder, [&](RegFile * file) {
+    return ChangeRegistryFile(key->folder, [&](RegFile * file) {
         RegFileKey * storedKey = FindKey(file, key->path);
         // The key exists only implicitly, through its subkeys.
         if (!storedKey) storedKey = &file->keys.emplace_back(RegFileKey{key->path, {}});
