@@ -77,14 +77,14 @@ void DevicePixels::Create(const DeviceFormat & format, u32 width, u32 height, u3
     m_levelOffsets.resize(levels);
     for (u32 level = 0; level < levels; ++level) {
         m_levelOffsets[level] = m_faceBytes;
-        m_faceBytes += Bytes(level);
+        m_faceBytes += LevelBytes(level);
     }
     // calloc gets large blocks as zeroed pages from the system, which is faster than clearing them.
-    m_bytes.reset(static_cast<u8 *>(std::calloc(m_faceBytes, faces)));
-    if (!m_bytes) throw std::bad_alloc();
+    m_pixels.reset(static_cast<u8 *>(std::calloc(m_faceBytes, faces)));
+    if (!m_pixels) throw std::bad_alloc();
 }
 
-u64 DevicePixels::Bytes(u32 level) const {
+u64 DevicePixels::LevelBytes(u32 level) const {
     return DeviceLevelBytes(*m_format, DeviceLevelSize(m_width, level), DeviceLevelSize(m_height, level));
 }
 

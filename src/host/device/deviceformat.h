@@ -40,12 +40,12 @@ bool DeviceRectResolve(const DeviceFormat & format, u32 width, u32 height, const
 class DevicePixels {
 public:
     void Create(const DeviceFormat & format, u32 width, u32 height, u32 levels, u32 faces);
-    bool Exists() const { return m_bytes != nullptr; }
+    bool Exists() const { return m_pixels != nullptr; }
     u32 Pitch(u32 level) const { return DeviceLevelPitch(*m_format, DeviceLevelSize(m_width, level)); }
-    u64 Bytes(u32 level) const;
+    u64 LevelBytes(u32 level) const;
     u64 TotalBytes() const { return m_faceBytes * m_faces; }
     u8 * Level(u32 face, u32 level) const {
-        return m_bytes.get() + m_faceBytes * face + m_levelOffsets[level];
+        return m_pixels.get() + m_faceBytes * face + m_levelOffsets[level];
     }
     u8 * Pixel(u32 face, u32 level, i32 x, i32 y) const;  // the block that contains the pixel
 
@@ -60,5 +60,5 @@ private:
     u32 m_faces = 0;
     u64 m_faceBytes = 0;
     std::vector<u64> m_levelOffsets;
-    std::unique_ptr<u8[], Free> m_bytes;
+    std::unique_ptr<u8[], Free> m_pixels;
 };

@@ -3,7 +3,7 @@
 #include "base/crypt/cptsha.h"
 #include <algorithm>
 
-static bool IsValid(const TArray<FileIndexEntry> & entries) {
+static bool AreEntriesValid(const TArray<FileIndexEntry> & entries) {
     constexpr u32 MAX_FILE_BYTES = 256 << 20;
     for (u32 i = 0; i < entries.Count(); ++i)
         if (entries[i].set > FILE_SET_ON_DEMAND || entries[i].bytes > MAX_FILE_BYTES ||
@@ -51,7 +51,7 @@ bool FileIndex::Load(u32 bytes, const void * data, const RsaKey & releaseKey) {
     TArray<FileIndexEntry> entries;
     entries.SetCount(header.entryCount);
     MemCopy(entries.Data(), source + sizeof(header), contentBytes - sizeof(header));
-    if (!IsValid(entries)) return false;
+    if (!AreEntriesValid(entries)) return false;
     m_header = header;
     m_entries.Swap(entries);
     LinkDuplicates(m_entries, &m_nextDuplicates);
