@@ -87,7 +87,7 @@ struct ChatFilterChanged {};  // PrefGetChatFilter returns the new one
 struct NotifyText {
     const CodedChar * text;
 };
-struct HintPointsAt {
+struct HintDisplayed {
     u32 hintKind;  // 6 to 13: slots of the skill bar
 };
 struct HelpOpen {};
@@ -116,7 +116,7 @@ struct CommanderClosed {
 struct CommanderRenumbered {
     u32 agent;
 };
-struct IsCommanderOpen {
+struct CommanderOpenQuery {
     u32 agent;
     bool isOpen = false;
 };
@@ -135,7 +135,7 @@ struct PetCommanderOpened {
 struct PetCommanderClosed {
     u32 pet;
 };
-struct IsPetCommanderOpen {
+struct PetCommanderOpenQuery {
     u32 pet;
     bool isOpen = false;
 };
@@ -164,7 +164,7 @@ struct TournamentToggle {};
 struct TournamentWindowChanged {
     bool isOpen;
 };
-struct IsTournamentOpen {
+struct TournamentOpenQuery {
     bool isOpen = false;
 };
 

@@ -151,7 +151,7 @@ void GmAgentStatusSetProfessions(FrameId status, u32 primary, u32 secondary, u32
 void CAgentStatus::OnCreate(FrameParam agent) {
     const auto addBar = [&](u32 child) {
         const u32 barStyles = (HasStyle(GM_AGENT_STATUS_SLIM) ? UI_STAT_WIDE : 0) |
-                              (HasStyle(GM_AGENT_STATUS_GHOST_BARS) ? UI_STAT_TRANSPARENT : 0);
+                              (HasStyle(GM_AGENT_STATUS_TRANSPARENT_BARS) ? UI_STAT_TRANSPARENT : 0);
         const FrameId bar = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | UI_STAT_TEXT_ALWAYS | barStyles,
                                         child, UiCtlProgressStatProc);
         CtlProgressSetMax(bar, MAX_BAR_VALUE);
@@ -164,7 +164,7 @@ void CAgentStatus::OnCreate(FrameParam agent) {
     if (HasStyle(GM_AGENT_STATUS_ENERGY)) addBar(CHILD_ENERGY);
     if (!HasStyle(GM_AGENT_STATUS_NUMBERS)) {
         const u32 styles = (HasStyle(GM_AGENT_STATUS_NO_DOT) ? GM_AGENT_NAME_NO_LEVEL : 0) |
-                           (HasStyle(GM_AGENT_STATUS_GHOST_BARS) ? GM_AGENT_NAME_DIMMED : 0) |
+                           (HasStyle(GM_AGENT_STATUS_TRANSPARENT_BARS) ? GM_AGENT_NAME_DIMMED : 0) |
                            (HasStyle(GM_AGENT_STATUS_FULL_IF_UNKNOWN) ? GM_AGENT_NAME_CHARACTER : 0);
         FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | styles, CHILD_NAME, GmAgentNameProc);
         CallChild(CHILD_NAME, GmAgentNameSetTextFlags, GR_FONT_SHADOW);

@@ -17,7 +17,7 @@ constexpr u32 GM_AGENT_STATUS_HEALTH = 0x20000;
 constexpr u32 GM_AGENT_STATUS_DIM_IF_ABSENT = 0x40000;
 constexpr u32 GM_AGENT_STATUS_NUMBERS = 0x80000;      // shows numbers instead of the name
 constexpr u32 GM_AGENT_STATUS_TEAM_COLOR = 0x100000;  // health bar in the team's colour
-constexpr u32 GM_AGENT_STATUS_GHOST_BARS = 0x200000;
+constexpr u32 GM_AGENT_STATUS_TRANSPARENT_BARS = 0x200000;
 // shows full health until the agent's state is known
 constexpr u32 GM_AGENT_STATUS_FULL_IF_UNKNOWN = 0x400000;
 

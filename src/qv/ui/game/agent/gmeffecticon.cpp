@@ -27,6 +27,8 @@
 
 namespace {
 
+constexpr u32 FIRST_CELL = 0;  // of an image list
+
 class CEffectIcon : public UiCtlInstance {
 public:
     virtual GmEffectUpdate Update() = 0;
@@ -290,7 +292,7 @@ private:
     }
     void RefreshMorale() {
         const bool isBoost = m_morale > MORALE_NEUTRAL;
-        CtlImageListSetImage(Child(CHILD_IMAGE), (isBoost ? s_boostArt : s_penaltyArt).Get(), 0);
+        CtlImageListSetImage(Child(CHILD_IMAGE), (isBoost ? s_boostArt : s_penaltyArt).Get(), FIRST_CELL);
         char16_t text[16];
         StrPrintf(text, ArrayLength(text), u"%+i%%",
                   static_cast<i32>(m_morale) - static_cast<i32>(MORALE_NEUTRAL));
@@ -319,7 +321,7 @@ public:
 private:
     void OnCreate(FrameParam param) override {
         CNumberEffect::OnCreate(param);
-        CtlImageListSetImage(Child(CHILD_IMAGE), s_art.Get(), 0);
+        CtlImageListSetImage(Child(CHILD_IMAGE), s_art.Get(), FIRST_CELL);
     }
     GmEffectUpdate Update() override {
         const bool exists = CharCliAgentGetCounter(m_effect.agent, &m_value);
@@ -371,7 +373,7 @@ private:
         CEffectIcon::OnCreate(param);
         AddImage(CtlImageListProc);
         AddText(CTLTEXT_STYLE_RIGHT);
-        CtlImageListSetImage(Child(CHILD_IMAGE), s_art.Get(), 0);
+        CtlImageListSetImage(Child(CHILD_IMAGE), s_art.Get(), FIRST_CELL);
         FrameIgnoreMouse(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_PROGRESS, UiCtlProgressSmoothProc));
         FrameSetDepth(Child(CHILD_PROGRESS), FRAME_DEPTH_ABOVE);
     }

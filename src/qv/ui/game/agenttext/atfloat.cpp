@@ -220,6 +220,7 @@ private:
                                                       UiArtList(AT_ART_DAMAGE_BY_FOE),
                                                       UiArtList(AT_ART_DAMAGE), UiArtList(AT_ART_PLAIN)};
     static constexpr f32 DIGIT_ADVANCE = 16, DIGIT_SIZE = 32, ICON_SIZE = 32, ICON_GAP = 2;
+    static constexpr u32 ICON_COUNT = 1, ICON_INDEX = 0;  // in m_icon
 
     void OnCreate(FrameParam param) override;
     Coord2f GetUnscaledSize() override {
@@ -253,8 +254,8 @@ void CFloatNumber::OnCreate(FrameParam param) {
     if (event.number) m_digits.insert(m_digits.begin(), event.number < 0 ? AT_DIGIT_MINUS : AT_DIGIT_PLUS);
 
     if (event.skill && event.shownParts == SHOW_ICON) {
-        m_icon = UiIconCreate(1);
-        UiIconDrawSkill(m_icon, 0, event.skill);
+        m_icon = UiIconCreate(ICON_COUNT);
+        UiIconDrawSkill(m_icon, ICON_INDEX, event.skill);
     }
     StartMotion(event.agent, event.number > 0 ? AT_MOTION_GAIN : AT_MOTION_LOSS, SPACING, AT_CHEST,
                 DOWNWARD_OFFSET);
@@ -275,7 +276,7 @@ void CFloatNumber::DrawContent(const FrameMsgDraw & draw, f32 scale) {
             m_digits[i], FRAME_LAYER_IMAGE);
     x += CalcDigitsWidth() + ICON_GAP;
     if (m_icon && draw.Has(FRAME_LAYER_FACE))
-        FrameContentAddImage(Id(), getSquare(x), m_icon, 0, FRAME_LAYER_FACE);
+        FrameContentAddImage(Id(), getSquare(x), m_icon, ICON_INDEX, FRAME_LAYER_FACE);
     if (!m_text.empty() && draw.Has(FRAME_LAYER_TEXT)) DrawText({(width - m_size.x) / 2, 0}, scale);
 }
 

@@ -193,6 +193,7 @@ public:
 private:
     static inline UiArtList s_icons{AT_ART_PARTY};
     static constexpr f32 ICON_SIZE = 16, ICON_GAP = 1, PADDING = 2;
+    static constexpr u32 PARTY_ICON = 0;  // in s_icons
 
     void OnCreate(FrameParam param) override;
     void OnNotify(const FrameNotifyMsg &) override { m_size = {0, 0}; }
@@ -258,7 +259,8 @@ void CPartyText::OnDraw(const FrameMsgDraw & draw) {
     text.layout = text.layout | FRAME_TEXT_MIDDLE;
     if (draw.Has(FRAME_LAYER_TEXT)) FrameContentAddText(Id(), text);
     if (draw.Has(FRAME_LAYER_IMAGE))
-        s_icons.Draw(Id(), {iconX, iconY, iconX + ICON_SIZE, iconY + ICON_SIZE}, 0, FRAME_LAYER_IMAGE);
+        s_icons.Draw(Id(), {iconX, iconY, iconX + ICON_SIZE, iconY + ICON_SIZE}, PARTY_ICON,
+                     FRAME_LAYER_IMAGE);
 }
 
 void AtNamePlateProc(const FrameMsg & msg) { UiCtlInstanceProc<CNamePlate>(msg); }

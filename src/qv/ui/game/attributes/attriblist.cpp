@@ -123,6 +123,7 @@ void DrawStepIcon(const FrameMsg & msg, const FrameMsgContentRequest & request) 
                                   : CtlBtnIsPushed(msg.frame) ? ATTRIB_STEP_PRESSED
                                   : IsHighlighted(msg.frame)  ? ATTRIB_STEP_HOVERED
                                                               : ATTRIB_STEP;
+    // In the image, the cells of increase buttons follow those of decrease buttons.
     s_stepIcons.Draw(msg.frame, {x, y, x + ICON_SIZE.x, y + ICON_SIZE.y},
                      (msg.classFlags & IS_INCREASE_BUTTON ? u32{ATTRIB_STEP_STATES} : 0) + state,
                      request.layer, request.model);

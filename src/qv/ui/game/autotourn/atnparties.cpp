@@ -408,7 +408,8 @@ void CPartiesPage::UpdateParties(const Tournament & tournament) {
     CtlTextSetCodedText(CtlViewGetPage(Child(CHILD_NO_PARTIES)),
                         TextEncode(stage == STAGE_REGISTRATION ? TEXT_NO_PARTIES_YET : TEXT_NO_PARTIES));
     if (!hasParties) return;
-    CtlViewSetHeader(Child(CHILD_PARTIES), 0, UiCtlInstanceProc<CColumnHeaders>, &tournament.isForGuilds);
+    CtlViewSetHeader(Child(CHILD_PARTIES), FRAME_STYLE_NONE, UiCtlInstanceProc<CColumnHeaders>,
+                     &tournament.isForGuilds);
     CtlViewShowHeader(Child(CHILD_PARTIES), stage != STAGE_REGISTRATION);
     if (stage == STAGE_REGISTRATION) return AddPartiesByRank(GROUP_ALL, stage);
     const Group group = stage == STAGE_ENDED ? GROUP_FINAL : GROUP_ACTIVE;

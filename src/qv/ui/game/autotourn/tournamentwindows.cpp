@@ -37,7 +37,7 @@ private:
     void OnPartiesReady(const TournamentPartiesReady & ready) {
         if (ready.tournament == m_tournament && ready.instance == m_instance) RefreshVisiblePage();
     }
-    void OnIsOpenQuery(IsTournamentOpen & query) { query.isOpen = true; }
+    void OnIsOpenQuery(TournamentOpenQuery & query) { query.isOpen = true; }
 
     void ShowTournament(u32 tournament, u32 instance = 0);
     void RequestParties();
@@ -59,7 +59,7 @@ void CTournaments::OnCreate(FrameParam param) {
     Listen<BattlesChanged>(&CTournaments::RefreshVisiblePage);
     Listen<TournamentChanged>(&CTournaments::RefreshVisiblePage);
     Listen<TournamentPartiesReady>(&CTournaments::OnPartiesReady);
-    Listen<IsTournamentOpen>(&CTournaments::OnIsOpenQuery);
+    Listen<TournamentOpenQuery>(&CTournaments::OnIsOpenQuery);
     FrameBroadcast(TournamentWindowChanged{.isOpen = true});
     ShowTournament(opened ? opened->tournament : 0);
 }

@@ -22,7 +22,8 @@ constexpr f32 TILE_SIZE = 64;
 
 class CDragImage final : public UiCtlInstance {  // createParam: const u32 *, the page
     void OnCreate(FrameParam param) override {
-        const FrameId picture = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, 0, BkPictureProc);
+        constexpr u32 CHILD_PICTURE = 0;
+        const FrameId picture = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PICTURE, BkPictureProc);
         if (!VERIFY(param.Is<u32>())) return;
         BkPictureSet(picture, BkGetPage(*param.As<u32>()), BK_PICTURE_SMALL);
     }
@@ -76,7 +77,7 @@ void CTile::OnSetPage(const BkSetPage & msg) {
     constexpr f32 DIMMED_OPACITY = 0.5f;
     m_page = msg.page;
     const BkPage page = BkGetPage(m_page);
-    BkPictureSet(Child(CHILD_PICTURE), page, BK_PICTURE_SMALL, !page.isFound);
+    BkPictureSet(Child(CHILD_PICTURE), page, BK_PICTURE_SMALL, !page.isFound);  // grey if not found
     FrameSetOpacity(Child(CHILD_PICTURE), page.isFound ? 1 : DIMMED_OPACITY);
     RefreshTip(page);
 }

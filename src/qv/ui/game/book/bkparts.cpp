@@ -234,11 +234,11 @@ void BkHolderProc(const FrameMsg & msg) {
 }
 
 FrameId BkHolderSetPage(FrameId holder, FrameProc proc) {
-    FrameId page = FrameGetChild(holder, 0);
+    FrameId page = FrameGetChild(holder, BK_HOLDER_PAGE);
     if (page && proc && FrameHasClass(page, proc)) return page;
     if (page) FrameDestroy(page);
     if (!proc) return FRAME_NONE;
-    page = FrameCreate(holder, FRAME_STYLE_NONE, 0, proc);
+    page = FrameCreate(holder, FRAME_STYLE_NONE, BK_HOLDER_PAGE, proc);
     FrameSetRect(page, {0, 0}, PAGE_SIZE);
     return page;
 }

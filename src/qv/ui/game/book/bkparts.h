@@ -63,6 +63,7 @@ private:
 
 // Clips a page at its right edge if the holder is narrower. FrameSetScrollOffset moves the page.
 void BkHolderProc(const FrameMsg & msg);
+constexpr u32 BK_HOLDER_PAGE = 0;  // child code
 // null: no page. An existing page of the same class is reused.
 FrameId BkHolderSetPage(FrameId holder, FrameProc proc);
 

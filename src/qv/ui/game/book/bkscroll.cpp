@@ -312,7 +312,8 @@ void CScrollBook::OnBookChanged(BkChange change) {
         ShowChoiceOrPage();
     }
     SetOfferedItem(m_offeredItem);
-    if (GetInsertedPage()) FrameSend(FrameGetChild(Child(CHILD_PAGE), 0), BkSetPage{GetInsertedPage()});
+    if (GetInsertedPage())
+        FrameSend(FrameGetChild(Child(CHILD_PAGE), BK_HOLDER_PAGE), BkSetPage{GetInsertedPage()});
 }
 
 void CScrollBook::ShowChoiceOrPage() {

@@ -41,7 +41,7 @@ private:
 
 struct Fold {
     f32 edgeX;
-    bool isFront;
+    bool isFlat;  // the lower sheet, which is not folded
     BkTurner::Direction direction;
 };
 
@@ -105,18 +105,18 @@ void CSheet::SetFold(const Fold & fold) {
     const f32 edgeX = fold.edgeX;
     const bool isForward = fold.direction == BkTurner::FORWARD;
     // The visible width of each half, and their left edges.
-    const f32 width = fold.isFront ? PAGE_SIZE.x : (isForward ? BkTurner::BOOK_SIZE.x - edgeX : edgeX) / 2;
-    const f32 left = fold.isFront || !isForward ? 0 : edgeX, right = left + width;
-    const bool isVisible = fold.isFront || (fold.direction != BkTurner::NO_DIRECTION &&
-                                            m_page != BK_NO_PAGE && width > MIN_WIDTH);
+    const f32 width = fold.isFlat ? PAGE_SIZE.x : (isForward ? BkTurner::BOOK_SIZE.x - edgeX : edgeX) / 2;
+    const f32 left = fold.isFlat || !isForward ? 0 : edgeX, right = left + width;
+    const bool isVisible = fold.isFlat || (fold.direction != BkTurner::NO_DIRECTION && m_page != BK_NO_PAGE &&
+                                           width > MIN_WIDTH);
     for (const u32 code : {CHILD_LEFT, CHILD_RIGHT}) FrameShow(Child(code), isVisible);
     for (const u32 code : {CHILD_FOLD_SHADOW, CHILD_BENEATH_SHADOW})
-        FrameShow(Child(code), isVisible && !fold.isFront);
+        FrameShow(Child(code), isVisible && !fold.isFlat);
     if (!isVisible) return;
     FrameSetRect(Child(CHILD_LEFT), {std::round(left) + 0.5f, 0}, {std::round(width), PAGE_SIZE.y});
     FrameSetRect(Child(CHILD_RIGHT), {std::round(right), 0}, {std::round(width), PAGE_SIZE.y});
     FrameSetScrollOffset(Child(CHILD_RIGHT), {width - PAGE_SIZE.x, 0});
-    if (!fold.isFront) LayOutShadows(fold, right, width);
+    if (!fold.isFlat) LayOutShadows(fold, right, width);
 }
 
 // The shadows fade out as the sheet becomes flat.
@@ -219,19 +219,18 @@ void CTurningBook::OnTime(const FrameMsgTime & time) {
 
 void CTurningBook::AssignPages() {
     const u32 currentPage = m_turner.CurrentPage(), turningPage = m_turner.TurningPage();
-    // the sheet with the front page
-    u32 frontSheet = m_pageBySheet[1] == currentPage ||
-                     (m_pageBySheet[0] == turningPage && m_pageBySheet[0] != currentPage);
-    const u32 sheetPages[SHEETS] = {frontSheet ? turningPage : currentPage,
-                                    frontSheet ? currentPage : turningPage};
+    // The flat sheet shows the current page. The other one turns above it.
+    u32 flatSheet = m_pageBySheet[1] == currentPage ||
+                    (m_pageBySheet[0] == turningPage && m_pageBySheet[0] != currentPage);
+    const u32 sheetPages[SHEETS] = {flatSheet ? turningPage : currentPage,
+                                    flatSheet ? currentPage : turningPage};
     for (u32 i = 0; i < SHEETS; ++i) {
         if (std::exchange(m_pageBySheet[i], sheetPages[i]) != sheetPages[i])
             FrameSend(Child(i), BkSetPage{sheetPages[i]});
-        FrameSetDepth(Child(i), i == frontSheet ? -1 : 0);
-        CtlCall(Child(i), &CSheet::SetFold,
-                Fold{.edgeX = m_turner.EdgeX(),
-                     .isFront = i == frontSheet,
-                     .direction = m_turner.GetDirection()});
+        FrameSetDepth(Child(i), i == flatSheet ? -1 : 0);
+        CtlCall(
+            Child(i), &CSheet::SetFold,
+            Fold{.edgeX = m_turner.EdgeX(), .isFlat = i == flatSheet, .direction = m_turner.GetDirection()});
     }
 }
 

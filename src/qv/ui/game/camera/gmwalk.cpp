@@ -459,7 +459,8 @@ void GmWalkSetDoubleTap(bool isOn) { s_walk.isDoubleTapEnabled = isOn; }
 
 static void EndKeyMovement() {
     s_walk.isAutoRunning = false;
-    GmWalkUpdate(0);
+    constexpr f32 NO_ELAPSED_SECONDS = 0;
+    GmWalkUpdate(NO_ELAPSED_SECONDS);
     SetTurnRate(0);
 }
 
@@ -483,9 +484,9 @@ void GmWalkMoveToScreenPoint(const Coord2f & point) {
 }
 
 void GmWalkMoveToLocation(u32 index) {
-    constexpr u32 START_TYPE = 1;
+    constexpr u32 START_TYPE = 1, GROUND_PLANE = 0;
     const MapStartPoint * start = s_walk.player ? MapMissionGetStart(START_TYPE, index) : nullptr;
-    if (start) CharCliMoveToPoint({start->x, start->y, 0});
+    if (start) CharCliMoveToPoint({start->x, start->y, GROUND_PLANE});
 }
 
 // --- keys ---------------------------------------------------------------------------------------------

@@ -1,4 +1,4 @@
-// Pages with cards: campaign, profession and sex.
+// Pages with cards: chapter, profession and sex.
 #include "engine/controls/ctltext.h"
 #include "engine/text/text.h"
 #include "qv/account/acctcli.h"
@@ -58,10 +58,10 @@ protected:
     u32 m_cardCount = 0;
 };
 
-// --- campaigns
+// --- chapters
 
-// Shown when the player selects a campaign that the account does not own.
-class CCampaignOffer final : public UiCtlInstance {
+// Shown when the player selects a chapter that the account does not own.
+class CChapterOffer final : public UiCtlInstance {
     enum ChildCode : u32 {
         CHILD_TEXT,
         CHILD_SITE,
@@ -79,7 +79,7 @@ class CCampaignOffer final : public UiCtlInstance {
         };
         if (!VERIFY(art.Is<SkinArt>())) return;
         m_art = *art.As<SkinArt>();
-        HandleChild(CHILD_OK, &CCampaignOffer::CloseOffer);
+        HandleChild(CHILD_OK, &CChapterOffer::CloseOffer);
         CreateChildren(CHILDREN, u"CharCreate-AdDravelin");
         CtlTextSetColor(Child(CHILD_TEXT), WHITE);
         for (const u32 text : {CHILD_TEXT, CHILD_SITE}) FrameSetTextStyle(Child(text), CONST_STYLE_HEADER_2);
@@ -125,7 +125,7 @@ class CChapterPage final : public CCardPage {
     void ShowOffer(const CardRefused & refused) {
         DestroyChild(CHILD_OFFER);
         FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, CHILD_OFFER,
-                    UiCtlInstanceProc<CCampaignOffer>, &PREGAME_CHAPTER_CARDS[refused.card], u"Offer");
+                    UiCtlInstanceProc<CChapterOffer>, &PREGAME_CHAPTER_CARDS[refused.card], u"Offer");
         FrameSetForm(Id(), u"CharCreate-Chapter");
     }
 };
@@ -157,7 +157,7 @@ class CProfessionPage final : public CCardPage {
         FrameSetRect(Child(CHILD_DESCRIPTION), {(msg.size.x - size.x) / 2, BOTTOM_Y}, size);
     }
     void CreateCards() override {
-        // The first campaign has no professions of its own.
+        // The first chapter has no professions of its own.
         const u32 visibleCards = m_context->Chapter() == FIRST_CHAPTER ? 8 : 10;
         BeginCards({.cardSize = {0.332962f, 1.3f},
                     .trackEndZ = 0,

@@ -118,7 +118,7 @@ void CrContext::SetChapter(u32 chapter) {
     if (!VERIFY(chapter && chapter <= CONST_RACES)) return;
     m_chapter = chapter;
     m_race = chapter - 1;
-    // Professions of other campaigns are not available: falls back to the default one.
+    // Professions of other chapters are not available: falls back to the default one.
     const u32 homeChapter = ConstCharGetProfessionChapter(m_profession);
     RequestProfession(homeChapter == FIRST_CHAPTER || homeChapter == chapter ? m_profession
                                                                              : u32{PROFESSION_SHIELDSWORN});

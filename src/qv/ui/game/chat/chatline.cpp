@@ -70,7 +70,7 @@ static bool ShowWiki(const CommandArgs & args) {
     UiOpenUrl(url);
     return true;
 }
-static bool OpenReportDialog(const CommandArgs & args) {
+static bool OpenKickVoteDialog(const CommandArgs & args) {
     if (args.tab != CHAT_TAB_WHISPER || *args.text || !*args.name) return false;
     FrameBroadcast(VoteOpened{.canReportLeech = false, .player = args.name});
     return true;
@@ -91,7 +91,7 @@ bool ChatRunCommand(ChatTab tab, const char16_t * name, const char16_t * text) {
         {u".examine", ExamineSelected, true},
         {u".toggleexamine", ToggleExamine, true},
         {u"wiki", ShowWiki},
-        {u"report", OpenReportDialog},
+        {u"report", OpenKickVoteDialog},
         {u"help", OpenHelp},
         {u"도움", OpenHelp},
         {u"도움줘", OpenHelp},

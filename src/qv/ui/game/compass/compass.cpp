@@ -176,7 +176,8 @@ void CCompass::OnDraw(const FrameMsgDraw & draw) {
     const f32 discSize = std::min(draw.size.y / HEIGHT_PER_WIDTH, draw.size.x);
     m_view.disc = {0, draw.size.y - discSize, discSize, draw.size.y};
     if (draw.layers != FRAME_LAYERS_ALL) return Redraw();
-    UpdateLayers(0);  // Must be first, because new markers create new models.
+    constexpr f32 NO_ELAPSED_SECONDS = 0;
+    UpdateLayers(NO_ELAPSED_SECONDS);  // Must be first, because new markers create new models.
     m_map->AddContent(Id());
     m_canvas->AddContent();
     m_agents->AddContent(Id());
@@ -409,7 +410,8 @@ void CCompass::OnDrop(FrameMsgDrop & drop) {
         return PlaceActiveFlag(marker.point);
     if (!m_view.Contains(drop.point)) return SetActiveFlag(COMPASS_NO_FLAG);
     const Coord2f position = m_view.FrameToWorld(drop.point);
-    PlaceActiveFlag({position.x, position.y, 0});
+    constexpr u32 GROUND_PLANE = 0;
+    PlaceActiveFlag({position.x, position.y, GROUND_PLANE});
 }
 
 void CompassProc(const FrameMsg & msg) { UiCtlInstanceProc<CCompass>(msg); }

@@ -54,9 +54,9 @@ void CompassCanvas::SendQueuedKnots() {
 
 void CompassCanvas::BeginLine(const Coord2f & position) {
     // Large enough that a number's previous line has expired when it is reused.
-    constexpr u32 LINE_NUMBERS = 64;
+    constexpr u32 MAX_LINE_NUMBER = 64;
     if (m_isDrawing || !m_unsentKnots.empty() || !HasSpaceForPoints()) return;
-    m_playerLineNumber = m_playerLineNumber % LINE_NUMBERS + 1;
+    m_playerLineNumber = m_playerLineNumber % MAX_LINE_NUMBER + 1;
     m_isDrawing = true;
     m_secondsSincePoint = 0;
     // the start, and the point that follows the pointer
@@ -171,18 +171,19 @@ void CompassCanvas::AddLine(const CompassView & view, const Line & line) {
                       &p2 = points[std::min(i + 1, count - 1)].offset,
                       &p3 = points[std::min(i + 2, count - 1)].offset;
         // Catmull-Rom spline from p1 (t = 0) to p2 (t = 1)
-        const auto curve = [&](f32 Coord2f::* coordinate, f32 t, f32 * slope) {
+        const auto evaluateSpline = [&](f32 Coord2f::* coordinate, f32 t, f32 * slope) {
             const f32 a = (3 * p1.*coordinate - p0.*coordinate - 3 * p2.*coordinate + p3.*coordinate) / 2,
                       b = p0.*coordinate - 2.5f * p1.*coordinate + 2 * p2.*coordinate - p3.*coordinate / 2,
-                      d = (p2.*coordinate - p0.*coordinate) / 2;
-            *slope = (3 * a * t + 2 * b) * t + d;
-            return ((a * t + b) * t + d) * t + p1.*coordinate;
+                      c = (p2.*coordinate - p0.*coordinate) / 2;
+            *slope = (3 * a * t + 2 * b) * t + c;
+            return ((a * t + b) * t + c) * t + p1.*coordinate;
         };
         const bool isLast = i + 1 == count;
         for (u32 step = 0; step < (isLast ? 1 : STEPS); ++step) {
             const f32 t = static_cast<f32>(step) / STEPS;
             Coord2f direction;
-            const f32 x = curve(&Coord2f::x, t, &direction.x), y = curve(&Coord2f::y, t, &direction.y);
+            const f32 x = evaluateSpline(&Coord2f::x, t, &direction.x),
+                      y = evaluateSpline(&Coord2f::y, t, &direction.y);
             const f32 nextOpacity = points[std::min(i + 1, count - 1)].opacity;
             addVertexPair({x, y}, direction, points[i].opacity + t * (nextOpacity - points[i].opacity),
                           isLast      ? 0.5f

@@ -22,7 +22,7 @@ public:
         constexpr u32 ORANGE = 0xFF8019;
         constexpr Rect2f FULL_UV_RECT = {0, 0, 1, 1};
         constexpr f32 PI = 3.14159265f, LIFETIME_SECONDS = 1, FADE_FRACTION = 0.1f, MAX_OPACITY = 0.85f,
-                      MIN_SCALE = 1e-4f, HALF_TURNS[] = {-0.9f, 1.5f}, SCALES[] = {1, 1.65f};
+                      MIN_SCALE = 1e-4f, SPRITE_HALF_TURNS[] = {-0.9f, 1.5f}, SPRITE_SCALES[] = {1, 1.65f};
         m_elapsedSeconds += msg.seconds;
         const f32 progress = MathMin(m_elapsedSeconds / LIFETIME_SECONDS, 1);
         m_scale.target = progress < 0.5f ? 1 : MIN_SCALE;
@@ -31,9 +31,9 @@ public:
             MathMax(MathMin(MathMin(progress / FADE_FRACTION, (1 - progress) / FADE_FRACTION), 1), 0);
         const u32 color = ORANGE | static_cast<u32>(fadeFactor * MAX_OPACITY * 255) << 24;
         const Coord2f size = FrameGetGeometry(Id()).size;
-        for (u32 i = 0; i < 2; ++i)
-            m_sprites->Add({size.x / 2, size.y / 2}, m_halfSize * m_scale.value * SCALES[i], color,
-                           FULL_UV_RECT, -HALF_TURNS[i] * PI * progress);
+        for (u32 i = 0; i < ArrayLength(SPRITE_SCALES); ++i)
+            m_sprites->Add({size.x / 2, size.y / 2}, m_halfSize * m_scale.value * SPRITE_SCALES[i], color,
+                           FULL_UV_RECT, -SPRITE_HALF_TURNS[i] * PI * progress);
         m_sprites->UpdateModel();
         if (m_elapsedSeconds > LIFETIME_SECONDS) FrameDestroy(Id());
     }

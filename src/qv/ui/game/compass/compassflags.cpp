@@ -171,13 +171,13 @@ void CompassFlags::AddFlags(FrameId frame) const {
 
 void CompassFlags::Update(const CompassView & view, const CompassMarkers & markers) {
     constexpr f32 HALF_SIZE = 16, CELL_WIDTH = 0.25f;
-    constexpr u32 WHITE = 0xFFFFFFFF, IMAGES = 4,
+    constexpr u32 WHITE = 0xFFFFFFFF, IMAGE_COUNT = 4,
                   FIRST_HERO = 1;  // later heroes share the first hero's image
     for (u32 flag = 0; flag < COMPASS_FLAG_COUNT; ++flag) {
         if (!CompassFlagIsPlaced(flag)) continue;
         const MapPoint point = CompassFlagGetPoint(flag);
         const Coord2f position = {point.x, point.y};
-        const f32 u = CELL_WIDTH * static_cast<f32>(flag < IMAGES ? flag : FIRST_HERO);
+        const f32 u = CELL_WIDTH * static_cast<f32>(flag < IMAGE_COUNT ? flag : FIRST_HERO);
         const f32 v = markers.FindAtPosition(position) ? 0.5f : 0;  // with a ring, if the flag is at a marker
         // With a ring, the image is centred. Without, the foot of the pole is at the position.
         const f32 pixelSize = v ? 0 : view.ToFrameSize(1);

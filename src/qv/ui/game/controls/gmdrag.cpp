@@ -7,8 +7,8 @@ void GmDragSource::Press(const FrameMouse & mouse) {
 
 bool GmDragSource::TryBeginDrag(const FrameMouse & mouse) {
     constexpr f32 MAX_CLICK_DISTANCE = 3;  // movement during a normal click
-    const f32 x = mouse.point.x - m_pressPoint.x, y = mouse.point.y - m_pressPoint.y;
-    if (!m_isPressed || x * x + y * y < MAX_CLICK_DISTANCE * MAX_CLICK_DISTANCE) return false;
+    const f32 dx = mouse.point.x - m_pressPoint.x, dy = mouse.point.y - m_pressPoint.y;
+    if (!m_isPressed || dx * dx + dy * dy < MAX_CLICK_DISTANCE * MAX_CLICK_DISTANCE) return false;
     m_isPressed = false;
     return true;
 }

@@ -86,7 +86,7 @@ CtlFrameListItem FindGroupOfItem(FrameId list, u32 code) {
     CtlFrameListItem result;
     ForEachGroup(list, [&](const CtlFrameListItem & group) {
         if (CtlFrameListGetItemFrameId(GmGroupGetList(group.frame), code)) result = group;
-        return !result.frame;
+        return !result.frame;  // continues until the item is found
     });
     return result;
 }
@@ -152,7 +152,7 @@ void GmGroupListForEach(FrameId list, void (*proc)(u32 group, u32 code, FrameId 
         for (CtlFrameListItem item = CtlFrameListGetItem(items, CTLFRAMELIST_FIRST); item.frame;
              item = CtlFrameListGetItem(items, CTLFRAMELIST_AFTER, item.code))
             proc(group.code, item.code, item.frame, param);
-        return true;
+        return true;  // continues with the next group
     });
 }
 
@@ -163,7 +163,7 @@ void GmGroupListSelectFirst(FrameId list) {
     ForEachGroup(list, [&](const CtlFrameListItem & group) {
         if (FrameIsShown(group.frame))
             first = CtlFrameListGetShownItem(GmGroupGetList(group.frame), CTLFRAMELIST_FIRST);
-        return !first.frame;
+        return !first.frame;  // continues until an item is found
     });
     GmGroupListSelect(list, first.code);
 }

@@ -26,6 +26,7 @@ struct ItemIcon {
 
 ItemIcon GetItemIcon(const GmItemImage & image) {
     ItemIcon icon;
+    // For the PvP types, image.item is the number of a row in their table.
     switch (image.type) {
     case GM_ITEM_IMAGE_ITEM: {
         const ItemData itemData = ItemCliGetData(image.item);

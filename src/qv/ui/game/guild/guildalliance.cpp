@@ -129,7 +129,7 @@ private:
     void OnGuildTabardChanged(const GuildTabardChanged & changed) { RefreshGuild(changed.guild); }
     void OnGuildRankChanged() { UpdateInviteRow(), UpdateButtons(); }
     void OnRequestCompleted(const GuildRequestCompleted & completed) {
-        if (completed.transaction == m_pendingRequest) m_pendingRequest = 0, UpdateButtons();
+        if (completed.transaction == m_pendingTransaction) m_pendingTransaction = 0, UpdateButtons();
     }
 
     void ConfirmRequest(GuildRequest request);
@@ -143,7 +143,7 @@ private:
     }
     void LeaveHall() { FrameBroadcast(TravelFromGuildHall{}); }
 
-    u32 m_selectedGuild = 0, m_pendingRequest = 0, m_unconfirmedRequest = 0;
+    u32 m_selectedGuild = 0, m_pendingTransaction = 0, m_unconfirmedRequest = 0;
 };
 
 // Child codes are roles: the leader has the highest, and is shown first.
@@ -152,6 +152,7 @@ bool IsGuildAfter(FrameId a, FrameId b) {
     const u32 idA = FrameGetChildId(a), idB = FrameGetChildId(b);
     const GuildRecord * guildA = idA < GUILD_FIRST_RESERVED_ID ? GuildCliGet(idA) : nullptr;
     const GuildRecord * guildB = idB < GUILD_FIRST_RESERVED_ID ? GuildCliGet(idB) : nullptr;
+    // Reserved ids belong to the hint and the text field for invitations.
     if (!guildA || !guildB) return !guildA && (guildB || idA > idB);
     return std::u16string_view(guildA->name) > guildB->name;
 }
@@ -319,7 +320,7 @@ void CAlliancePage::UpdateInvitations() {
 void CAlliancePage::UpdateButtons() {
     const GuildRecord * guild = m_selectedGuild ? GuildCliGet(m_selectedGuild) : nullptr;
     const bool isOwnGuild = guild && guild->guildId == GuildCliGetPlayerGuildId();
-    const bool canSendRequest = guild && !m_pendingRequest, leadsAlliance = GuildCliIsAllianceLeader();
+    const bool canSendRequest = guild && !m_pendingTransaction, leadsAlliance = GuildCliIsAllianceLeader();
     const bool isInvited = guild && guild->role == GUILD_ALLY_INVITED;
     const bool isLeader = GuildCliGetPlayerRank() == GUILD_LEADER, isInOwnHall = GuildIsInHall();
     const auto updateButton = [this](u32 code, bool isVisible, bool isEnabled) {
@@ -337,7 +338,7 @@ void CAlliancePage::UpdateButtons() {
 
 void CAlliancePage::ConfirmRequest(GuildRequest request) {
     const GuildRecord * guild = m_selectedGuild ? GuildCliGet(m_selectedGuild) : nullptr;
-    if (!guild || m_pendingRequest || Child(CHILD_CONFIRM)) return;
+    if (!guild || m_pendingTransaction || Child(CHILD_CONFIRM)) return;
     constexpr u32 TEXT_REMOVE_GUILD = 612, TEXT_LEAVE_ALLIANCE = 597, TEXT_CANCEL_INVITE = 1850;
     const u32 question = request == GUILD_REMOVE_GUILD     ? TEXT_REMOVE_GUILD
                          : request == GUILD_LEAVE_ALLIANCE ? TEXT_LEAVE_ALLIANCE
@@ -353,9 +354,9 @@ void CAlliancePage::OnConfirmed() {
     const auto request = static_cast<GuildRequest>(std::exchange(m_unconfirmedRequest, 0));
     if (!request || !guild) return;
     const GuildRecord targetGuild = request == GUILD_LEAVE_ALLIANCE && leader ? *leader : *guild;
-    const u32 newRequest = GuildRequestStart(request, targetGuild.name, targetGuild.guildId);
+    const u32 newTransaction = GuildRequestStart(request, targetGuild.name, targetGuild.guildId);
     if (IsDestroyed()) return;
-    m_pendingRequest = newRequest;
+    m_pendingTransaction = newTransaction;
     UpdateButtons();
 }
 

@@ -117,12 +117,12 @@ private:
         UpdateButtons();
     }
     void OnInviteRemoved(const GuildInviteRemoved & removed) {
-        if (removed.index == m_pendingIndex) m_pendingRequest = 0;
+        if (removed.index == m_pendingIndex) m_pendingTransaction = 0;
         RemoveInvitation(removed.index);
         UpdateButtons();
     }
     void OnRequestCompleted(const GuildRequestCompleted & completed) {
-        if (completed.transaction == m_pendingRequest) m_pendingRequest = 0;
+        if (completed.transaction == m_pendingTransaction) m_pendingTransaction = 0;
         UpdateButtons();
     }
     void AcceptIfEnabled() {
@@ -140,7 +140,7 @@ private:
     void SendAnswer(GuildRequest request);
 
     u32 m_kind = GUILD_INVITE_ALLIANCE;
-    u32 m_pendingRequest = 0, m_pendingIndex = 0;
+    u32 m_pendingTransaction = 0, m_pendingIndex = 0;
     const char16_t * m_formName = nullptr;
 };
 
@@ -192,7 +192,7 @@ void CInviteList::UpdateButtons() {
                                ? MissionCliGetMapWorld() != WORLD_WITHOUT_HALL_TRAVEL
                                : true;
     const bool canDecline = m_kind == GUILD_INVITE_ALLIANCE ? isLeader : m_kind == GUILD_INVITE_MEMBER;
-    const bool isEnabled = GetSelectedInvitation() && !m_pendingRequest;
+    const bool isEnabled = GetSelectedInvitation() && !m_pendingTransaction;
     FrameShow(Child(CHILD_ACCEPT), canAccept), FrameShow(Child(CHILD_DECLINE), canDecline);
     FrameEnable(Child(CHILD_ACCEPT), canAccept && isEnabled),
         FrameEnable(Child(CHILD_DECLINE), canDecline && isEnabled);
@@ -204,19 +204,20 @@ void CInviteList::UpdateButtons() {
 
 void CInviteList::AcceptInvitation() {
     const GuildInvitation * invitation = GetSelectedInvitation();
-    if (!invitation || m_pendingRequest) return;
+    if (!invitation || m_pendingTransaction) return;
     if (invitation->isForGuest) return GuildTravelToHall(invitation->hallKey.bytes);
     SendAnswer(m_kind == GUILD_INVITE_MEMBER ? GUILD_ACCEPT_MEMBERSHIP : GUILD_ACCEPT_ALLIANCE);
 }
 
 void CInviteList::SendAnswer(GuildRequest request) {
     const GuildInvitation * invitation = GetSelectedInvitation();
-    if (!invitation || m_pendingRequest) return;
+    if (!invitation || m_pendingTransaction) return;
     const GuildInvitation answeredInvitation = *invitation;
     m_pendingIndex = answeredInvitation.index;
-    const u32 newRequest = GuildRequestStart(request, answeredInvitation.guildName, answeredInvitation.index);
+    const u32 newTransaction =
+        GuildRequestStart(request, answeredInvitation.guildName, answeredInvitation.index);
     if (IsDestroyed()) return;
-    m_pendingRequest = newRequest;
+    m_pendingTransaction = newTransaction;
     UpdateButtons();
 }
 

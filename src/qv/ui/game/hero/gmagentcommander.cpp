@@ -182,7 +182,7 @@ class CHeroCommander final : public CCommander {
                     CHILD_SKILLS, GmSkillBarProc);
         FrameCreate(Id(), GM_AGENT_STATUS_ENERGY | GM_AGENT_STATUS_NUMBERS, CHILD_ENERGY, GmAgentStatusProc);
         Handle<GmSetAgent>(&CHeroCommander::OnSetAgent);
-        Listen<IsCommanderOpen>(&CHeroCommander::OnIsOpenQuery);
+        Listen<CommanderOpenQuery>(&CHeroCommander::OnIsOpenQuery);
         Listen<AgentLevelChanged>(&CHeroCommander::OnAgentChanged<AgentLevelChanged>);
         Listen<AgentProfessionsShown>(&CHeroCommander::OnAgentChanged<AgentProfessionsShown>);
         Listen<AgentNameChanged>(&CHeroCommander::OnAgentChanged<AgentNameChanged>);
@@ -201,7 +201,7 @@ class CHeroCommander final : public CCommander {
         UpdateTitle();
         FrameBroadcast(CommanderOpened{m_agent});
     }
-    void OnIsOpenQuery(IsCommanderOpen & query) {
+    void OnIsOpenQuery(CommanderOpenQuery & query) {
         if (query.agent == m_agent) query.isOpen = true;
     }
     template <class Event>
@@ -312,7 +312,7 @@ private:
         SetAgentOfCommonChildren(m_pet);
         for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode)
             CtlCall(Child(CHILD_MODES + mode), &CPetModeBtn::SetPet, m_pet);
-        Listen<IsPetCommanderOpen>(&CPetCommander::OnIsOpenQuery);
+        Listen<PetCommanderOpenQuery>(&CPetCommander::OnIsOpenQuery);
         Listen<PetChanged>(&CPetCommander::OnPetChanged);
         Listen<PetRemoved>(&CPetCommander::OnPetRemoved);
         // The pet's number can change.
@@ -321,7 +321,7 @@ private:
         FrameBroadcast(PetCommanderOpened{m_pet});
     }
     void OnDestroy() override { FrameBroadcast(PetCommanderClosed{m_pet}); }
-    void OnIsOpenQuery(IsPetCommanderOpen & query) {
+    void OnIsOpenQuery(PetCommanderOpenQuery & query) {
         if (query.pet == m_pet) query.isOpen = true;
     }
     void OnPetRemoved(const PetRemoved & removed) {

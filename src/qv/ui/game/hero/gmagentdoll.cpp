@@ -182,7 +182,7 @@ void CAgentDoll::ShowEquipment() {
 
 void CAgentDoll::ShowAppearance() {
     // The second value is a dye texture, or without a model file, the appearance of a person.
-    constexpr u32 TALL_HERO = 16, MODEL_FILE = 0, MODEL_APPEARANCE = 1, MODEL_DYE = 1;
+    constexpr u32 HERO_SCALED_BY_BODY = 16, MODEL_FILE = 0, MODEL_APPEARANCE = 1, MODEL_DYE = 1;
     GmDollSetHiddenParts(Child(CHILD_DOLL), m_hiddenParts);
     if (const CharModelOverride * const disguise = CharCliAgentGetModelOverride(m_agent))
         return ShowCharacter(disguise->appearance);
@@ -195,7 +195,7 @@ void CAgentDoll::ShowAppearance() {
     if (!model || !model[MODEL_FILE]) return ShowComposite();
     const HandleOwner<HComposite> body(
         CpsCreateMonster(model[MODEL_FILE], model[MODEL_DYE], {}, nullptr, nullptr));
-    GmDollSetComposite(Child(CHILD_DOLL), body, hero && hero->heroId == TALL_HERO);
+    GmDollSetComposite(Child(CHILD_DOLL), body, hero && hero->heroId == HERO_SCALED_BY_BODY);
 }
 
 void CAgentDoll::ShowCharacter(u32 appearance) {
@@ -220,11 +220,10 @@ void CAgentDoll::ShowTabard() {
                                                   : nullptr);
 }
 void CAgentDoll::UpdateVisibility() {
+    constexpr u32 HIDE_COSTUME = DOLL_FLAG_HIDE_COSTUME | DOLL_FLAG_HIDE_COSTUME_HEAD;
     GmOutfitApplyVisibility(Child(CHILD_DOLL), IsSelf());
-    if (m_tabard)
-        GmDollSetFlags(Child(CHILD_DOLL),
-                       DOLL_FLAG_OWN_COLORS | DOLL_FLAG_HIDE_COSTUME | DOLL_FLAG_HIDE_COSTUME_HEAD,
-                       DOLL_FLAG_HIDE_COSTUME | DOLL_FLAG_HIDE_COSTUME_HEAD);
+    if (m_tabard)  // hides the costume, and clears the flag for the character's own colours
+        GmDollSetFlags(Child(CHILD_DOLL), HIDE_COSTUME | DOLL_FLAG_OWN_COLORS, HIDE_COSTUME);
 }
 
 // --- drops ----------------------------------------------------------------------------------------------

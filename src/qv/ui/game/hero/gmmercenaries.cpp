@@ -97,7 +97,7 @@ class CMercenaryWindow final : public UiCtlInstance {
     enum ChildCode : u32 {
         CHILD_RELEASE,
         CHILD_CANCEL,
-        CHILD_CREATE,
+        CHILD_REGISTER,
         CHILD_PREVIEW,
         CHILD_PREVIOUS_VOICE,
         CHILD_VOICE,
@@ -113,7 +113,7 @@ class CMercenaryWindow final : public UiCtlInstance {
     static constexpr UiChild CHILDREN[] = {
         {CHILD_RELEASE, u"Apply", UiCtlBtnProc, TextId{93651}, PLAIN},
         {CHILD_CANCEL, u"Cancel", UiCtlBtnProc, TEXT_CANCEL, PLAIN},
-        {CHILD_CREATE, u"Random", UiCtlBtnProc, TextId{93650}, PLAIN},
+        {CHILD_REGISTER, u"Random", UiCtlBtnProc, TextId{93650}, PLAIN},
         {CHILD_PREVIEW, u"Preview", GmDollProc, TEXT_EMPTY, DOLL_STYLE_BACKGROUND},
         {CHILD_PREVIOUS_VOICE, u"BtnVoiceBack", UiCtlBtnProc, TextId{26960}, PLAIN, UI_BTN_LIGHT},
         {CHILD_NEXT_VOICE, u"BtnVoiceOn", UiCtlBtnProc, TextId{26961}, PLAIN, UI_BTN_LIGHT},
@@ -173,7 +173,7 @@ class CMercenaryWindow final : public UiCtlInstance {
 
     // The button stays disabled, because IsCharacterRegistered is false until the server has answered.
     void RegisterMercenary() {
-        FrameEnable(Child(CHILD_CREATE), false);
+        FrameEnable(Child(CHILD_REGISTER), false);
         CharCliMercenaryCreate(ConstCharMercenaryHero(m_selectedSlot), m_voice);
     }
     void ConfirmRelease() {
@@ -208,7 +208,7 @@ void CMercenaryWindow::OnCreate(FrameParam) {
     HandleChild(CHILD_PICKER, &CMercenaryWindow::OnSelected);
     HandleChild(CHILD_RELEASE, &CMercenaryWindow::ConfirmRelease);
     HandleChild(CHILD_CANCEL, &CMercenaryWindow::Cancel);
-    HandleChild(CHILD_CREATE, &CMercenaryWindow::RegisterMercenary);
+    HandleChild(CHILD_REGISTER, &CMercenaryWindow::RegisterMercenary);
     HandleChild(CHILD_PREVIOUS_VOICE, &CMercenaryWindow::SelectPreviousVoice);
     HandleChild(CHILD_NEXT_VOICE, &CMercenaryWindow::SelectNextVoice);
     HandleChild(CHILD_CONFIRM, &CMercenaryWindow::ReleaseMercenary);
@@ -225,11 +225,11 @@ void CMercenaryWindow::OnCreate(FrameParam) {
 // Mercenaries are registered without weapons, and with a costume only if it is visible outside of towns.
 static u32 GetSlotMaskForMercenary() {
     constexpr u32 ARMOUR_SLOT_MASK = 0x7C;
-    const auto getVisibleSlot = [](DisplayPiece piece, u32 slot) {
+    const auto getVisibleSlotMask = [](DisplayPiece piece, u32 slot) {
         return CharCliGetDisplayFlags() & DisplayBits(piece, DISPLAY_OUTSIDE) ? 1u << slot : 0;
     };
-    return ARMOUR_SLOT_MASK | getVisibleSlot(DISPLAY_COSTUME, EQUIP_COSTUME) |
-           getVisibleSlot(DISPLAY_COSTUME_HEAD, EQUIP_COSTUME_HEAD);
+    return ARMOUR_SLOT_MASK | getVisibleSlotMask(DISPLAY_COSTUME, EQUIP_COSTUME) |
+           getVisibleSlotMask(DISPLAY_COSTUME_HEAD, EQUIP_COSTUME_HEAD);
 }
 void CMercenaryWindow::ShowPreview() {
     const FrameId preview = Child(CHILD_PREVIEW);
@@ -247,7 +247,7 @@ void CMercenaryWindow::SelectSlot(u32 slot) {
     constexpr TextId TEXT_IS_REGISTERED{93733}, TEXT_CAN_REGISTER{93734}, TEXT_NO_SLOTS{93656};
     m_selectedSlot = slot;
     const HeroData * const mercenary = GetMercenary(slot);
-    const bool canCreate = !mercenary && m_slotCount && !IsCharacterRegistered();
+    const bool canRegister = !mercenary && m_slotCount && !IsCharacterRegistered();
     GmPortraitsSelect(Child(CHILD_PICKER), slot);
     ShowPreview();
     CtlTextMlSetCodedText(Child(CHILD_INFO), mercenary
@@ -256,8 +256,8 @@ void CMercenaryWindow::SelectSlot(u32 slot) {
                                                               : IsCharacterRegistered() ? TEXT_IS_REGISTERED
                                                                                         : TEXT_CAN_REGISTER));
     for (const u32 child : {CHILD_PREVIOUS_VOICE, CHILD_VOICE, CHILD_NEXT_VOICE})
-        FrameShow(Child(child), canCreate);
-    FrameEnable(Child(CHILD_CREATE), canCreate);
+        FrameShow(Child(child), canRegister);
+    FrameEnable(Child(CHILD_REGISTER), canRegister);
     FrameEnable(Child(CHILD_RELEASE), mercenary != nullptr);
 }
 

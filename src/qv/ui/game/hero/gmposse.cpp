@@ -11,7 +11,7 @@
 namespace {
 
 // All rows share one selection, which is reset when the last row is destroyed.
-u32 s_selectedAgent, s_posseCount;
+u32 s_sharedSelectedAgent, s_posseCount;
 
 class CPosseRow final : public UiCtlInstance {
 public:
@@ -22,8 +22,8 @@ public:
         m_selectedAgent = agent;
         SetDollSelected(m_selectedAgent, true);
         Notify(AgentChosen{agent});
-        if (IsDestroyed() || s_selectedAgent == agent) return;
-        s_selectedAgent = agent;
+        if (IsDestroyed() || s_sharedSelectedAgent == agent) return;
+        s_sharedSelectedAgent = agent;
         FrameBroadcast(AgentSelectionChanged{});
     }
 
@@ -32,8 +32,8 @@ private:
     static constexpr u32 MAX_DOLLS = 8, CHILD_FIRST_AGENT = 0x1000000;
 
     void OnCreate(FrameParam) override {
-        if (!s_posseCount++) s_selectedAgent = CharCliAgentGetControlled();
-        m_selectedAgent = s_selectedAgent;
+        if (!s_posseCount++) s_sharedSelectedAgent = CharCliAgentGetControlled();
+        m_selectedAgent = s_sharedSelectedAgent;
         Listen<OwnPartyChanged>(&CPosseRow::UpdateDolls);
         Listen<PartyHeroAdded>(&CPosseRow::UpdateDolls);
         Listen<PartyHeroRemoved>(&CPosseRow::OnHeroRemoved);
@@ -41,7 +41,7 @@ private:
         UpdateDolls();
     }
     void OnDestroy() override {
-        if (VERIFY(s_posseCount) && !--s_posseCount) s_selectedAgent = 0;
+        if (VERIFY(s_posseCount) && !--s_posseCount) s_sharedSelectedAgent = 0;
     }
 
     FrameId FindDoll(u32 agent) const { return agent ? Child(CHILD_FIRST_AGENT + agent) : FRAME_NONE; }
@@ -93,7 +93,7 @@ private:
         if (!IsDestroyed()) UpdateDolls();
     }
 
-    void OnSelectionChanged() { SelectAgent(s_selectedAgent); }
+    void OnSelectionChanged() { SelectAgent(s_sharedSelectedAgent); }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (notify.childCode < CHILD_FIRST_AGENT) return;
         if (const auto * hover = notify.As<HoverChanged>())

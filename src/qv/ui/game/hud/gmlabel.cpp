@@ -129,6 +129,7 @@ static const CodedChar * FormatGuild(const char16_t * name, const char16_t * tag
 }
 
 static const CodedChar * FormatMapType(u32 type) {
+    // indexed by mission type
     static constexpr u32 TYPE_TEXTS[] = {819,   23682, 23681, 0,     0,     31435, 31435, 818, 1213,  820,
                                          32240, 31434, 23682, 32241, 23681, 23682, 0,     0,   71287, 77605};
     if (type == MISSION_TYPE_GUILD_HALL) {

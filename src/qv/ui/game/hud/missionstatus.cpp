@@ -103,7 +103,7 @@ void CStatusPanel::OnCreate(FrameParam param) {
     if (m_params.isFramed && m_params.isAlert) UiCtlSetTint(Id(), RED);
     if (text && *text != CodedChar{}) AddText(CHILD_TEXT, CTLTEXT_STYLE_CENTRE, text);
     if (m_params.hasTournamentButton) {
-        IsTournamentOpen query;
+        TournamentOpenQuery query;
         AddButton(CHILD_TOURNAMENT, TEXT_TOURNAMENT);
         FrameBroadcast(query);
         FrameEnable(Child(CHILD_TOURNAMENT), !query.isOpen);
@@ -147,7 +147,7 @@ Coord2f CStatusPanel::CalcChildSize(u32 code) const {
     const FrameId child = Child(code);
     if (!child) return {0, 0};
     Coord2f size = FrameCalcSize(child, {code == CHILD_TEXT ? MAX_TEXT_WIDTH : 0, 0});
-    if (code < CHILD_CLOCK) size.x = std::max(size.x, MIN_BUTTON_WIDTH);
+    if (code < CHILD_CLOCK) size.x = std::max(size.x, MIN_BUTTON_WIDTH);  // a button
     return size;
 }
 

@@ -125,7 +125,7 @@ void CHintBox::OnCreate(FrameParam param) {
 
 f32 CHintBox::OnShown(f32 seconds) {
     FrameActivate(Id());
-    FrameBroadcast(HintPointsAt{m_kind});
+    FrameBroadcast(HintDisplayed{m_kind});
     return seconds;
 }
 

@@ -148,7 +148,7 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_VIEWPORT; }
 
     void SetAppearance(u32 appearance);
-    void SetComposite(HComposite composite, bool isLying);
+    void SetComposite(HComposite composite, bool scalesByBody);
     void SetHiddenParts(u32 mask);
     void SetItem(u32 item, u32 slot, u32 dye);
     void SetCostume(u32 composite, u32 material, u32 dye);
@@ -221,7 +221,7 @@ private:
     u32 m_flags = 0;
     u32 m_teamColor = 0;
     std::optional<GuildTabard> m_tabard;
-    bool m_isLying = false;
+    bool m_scalesByBody = false;
     bool m_isLoaded = false;
 
     Background m_background;  // only created with DOLL_STYLE_BACKGROUND
@@ -283,7 +283,7 @@ void CDoll::ApplyItems() {
 void CDoll::ScaleToCommonHeight() {
     constexpr f32 HEIGHT = 72;
     if (!HasStyle(DOLL_STYLE_SAME_HEIGHT) || !m_model) return;
-    const ModelCylinder bounds = ModelGetAxisBounds(m_model, m_isLying);
+    const ModelCylinder bounds = ModelGetAxisBounds(m_model, m_scalesByBody);
     if (bounds.top != bounds.bottom) ModelSetScale(m_model, HEIGHT / std::abs(bounds.top - bounds.bottom));
 }
 
@@ -315,11 +315,11 @@ void CDoll::SetHiddenParts(u32 mask) {
     ApplyHiddenParts();
 }
 
-void CDoll::SetComposite(HComposite composite, bool isLying) {
+void CDoll::SetComposite(HComposite composite, bool scalesByBody) {
     const bool hadComposite = m_composite && !m_player;
     if (!composite && !hadComposite) return;
     CloseModel();
-    m_isLying = isLying;
+    m_scalesByBody = scalesByBody;
     if (!composite) return BuildPlayerModel();
     m_composite = HandleDuplicate(composite);
     m_model = CpsGetModel(composite);
@@ -539,8 +539,8 @@ void CDoll::OnRender(const FrameMsgRender & msg) {
 void GmDollProc(const FrameMsg & msg) { UiCtlInstanceProc<CDoll>(msg); }
 
 void GmDollSetAppearance(FrameId doll, u32 appearance) { CtlCall(doll, &CDoll::SetAppearance, appearance); }
-void GmDollSetComposite(FrameId doll, HComposite composite, bool isLying) {
-    CtlCall(doll, &CDoll::SetComposite, composite, isLying);
+void GmDollSetComposite(FrameId doll, HComposite composite, bool scalesByBody) {
+    CtlCall(doll, &CDoll::SetComposite, composite, scalesByBody);
 }
 void GmDollSetHiddenParts(FrameId doll, u32 mask) { CtlCall(doll, &CDoll::SetHiddenParts, mask); }
 void GmDollSetItem(FrameId doll, u32 item, u32 slot, u32 dye) {

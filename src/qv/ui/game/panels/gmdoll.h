@@ -29,7 +29,7 @@ void GmDollProc(const FrameMsg & msg);  // notifies its parent with MousePressed
 void GmDollSetAppearance(FrameId doll, u32 appearance);
 void GmDollSetHiddenParts(FrameId doll, u32 mask);  // ~0: hides the complete model
 // Shows a composite instead of the character. The doll duplicates the handle. Null: back to the character.
-void GmDollSetComposite(FrameId doll, HComposite composite, bool isLying = false);
+void GmDollSetComposite(FrameId doll, HComposite composite, bool scalesByBody = false);
 
 // item: 0 removes the item from the slot. slot: below DOLL_SLOTS.
 void GmDollSetItem(FrameId doll, u32 item, u32 slot, u32 dye);

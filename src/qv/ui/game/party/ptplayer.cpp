@@ -60,7 +60,7 @@ private:
         HandleChild(CHILD_COMMANDER, &CHero::ToggleCommander);
         Listen<CommanderOpened>(&CHero::OnCommanderOpened);
         Listen<CommanderClosed>(&CHero::OnCommanderClosed);
-        CtlBtnSetChecked(btn, FrameQueryAll(IsCommanderOpen{m_agent}).isOpen);
+        CtlBtnSetChecked(btn, FrameQueryAll(CommanderOpenQuery{m_agent}).isOpen);
     }
     void ToggleCommander(const BtnChecked & button) {
         button.isChecked ? FrameBroadcast(HeroCommanderOpen{m_hero})

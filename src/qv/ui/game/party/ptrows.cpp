@@ -36,7 +36,7 @@ u32 PtGetStatusStyles(FrameId rowFrame) {
         u32 rowStyle, statusStyle;
     } STYLES[] = {{PT_ROSTER_FEWER_AGENTS, GM_AGENT_STATUS_NO_DOT},
                   {PT_ROSTER_OWN_COLORS, GM_AGENT_STATUS_TEAM_COLOR},
-                  {PT_ROSTER_OTHER_BARS, GM_AGENT_STATUS_GHOST_BARS}};
+                  {PT_ROSTER_OTHER_BARS, GM_AGENT_STATUS_TRANSPARENT_BARS}};
     u32 styles = FRAME_STYLE_SIZED | GM_AGENT_STATUS_HIGHLIGHT | GM_AGENT_STATUS_HEALTH |
                  GM_AGENT_STATUS_DIM_IF_ABSENT | GM_AGENT_STATUS_FULL_IF_UNKNOWN;
     for (const auto & style : STYLES)
@@ -159,7 +159,7 @@ class CTeamAgent final : public GmDockPanel {
         FrameShow(Child(CHILD_COMMANDER), number != 0);
         if (!number) return false;
         PtAgentCommanderBtnSetNumber(Child(CHILD_COMMANDER), number);
-        CtlBtnSetChecked(Child(CHILD_COMMANDER), FrameQueryAll(IsPetCommanderOpen{m_agent}).isOpen);
+        CtlBtnSetChecked(Child(CHILD_COMMANDER), FrameQueryAll(PetCommanderOpenQuery{m_agent}).isOpen);
         return true;
     }
     void OnNumbersChanged() { UpdateCommanderBtn(); }

@@ -94,7 +94,7 @@ private:
         if (event.pref == PREF_FLAG_NO_SKILL_BAR_TIPS) RefreshTip();
     }
     void OnDeckBuilderAgentChanged(const DeckBuilderAgentChanged & event) { SetShaded(event.agent); }
-    void OnHintShown(const HintPointsAt & event) {
+    void OnHintShown(const HintDisplayed & event) {
         constexpr u32 FIRST_SLOT_HINT = 6;
         if (event.hintKind == FIRST_SLOT_HINT + m_slot && IsPlayerSlot()) GmSkillImagePlayCapture(GetImage());
     }
@@ -142,7 +142,7 @@ void CSkillSlot::OnCreate(FrameParam slot) {
     Listen<SkillRecharging>(&CSkillSlot::OnRecharging);
     Listen<PrefMsgFlag>(&CSkillSlot::OnPrefFlag);
     Listen<DeckBuilderAgentChanged>(&CSkillSlot::OnDeckBuilderAgentChanged);
-    Listen<HintPointsAt>(&CSkillSlot::OnHintShown);
+    Listen<HintDisplayed>(&CSkillSlot::OnHintShown);
     Refresh();
     RefreshKey();
 }

@@ -484,7 +484,7 @@ void CGmView::OnPetCommanderOpen(const PetCommanderOpen & open) {
 }
 
 void CGmView::OnPetCommanderToggle(const PetCommanderToggle & toggle) {
-    if (FrameQueryAll(IsPetCommanderOpen{toggle.pet}).isOpen)
+    if (FrameQueryAll(PetCommanderOpenQuery{toggle.pet}).isOpen)
         OnPetCommanderClose({toggle.pet});
     else
         OnPetCommanderOpen({toggle.pet});

@@ -257,7 +257,7 @@ TEST_F(SkillsTest, BarSurvivesRandomEvents) {
             FrameBroadcast(SkillRecharging{getAgent(), skill, 0, getExtremeValue(), getExtremeValue()});
             break;
         case 7: FrameBroadcast(DeckBuilderAgentChanged{random.Below(3)}); break;
-        case 8: FrameBroadcast(HintPointsAt{random.Below(20)}); break;
+        case 8: FrameBroadcast(HintDisplayed{random.Below(20)}); break;
         case 9: FrameBroadcast(AgentComboChanged{getAgent(), random.Below(9)}); break;
         case 10: s_map = random.OneIn(2) ? MISSION_MAP_GAME : MISSION_MAP_OUTPOST; break;
         case 11: m_harness.MoveMouse(GetSlotMiddle(bar, slot)), m_harness.PressMouse(); break;
