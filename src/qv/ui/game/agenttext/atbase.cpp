@@ -28,6 +28,7 @@ bool CAgentText::ProjectAnchor() {
     if (!AvValidate(m_agent) || CameraDistanceSquared() > MAX_DISTANCE * MAX_DISTANCE) return false;
     Coord3f point = AvGetPosition(m_agent);
     const f32 height = AvGetHeight(m_agent);
+    // Negative z is up.
     point.z += m_anchorHeight == AT_ABOVE_HEAD ? -(height + OFFSET_ABOVE)
                : m_anchorHeight == AT_CHEST    ? -(CHEST_FRACTION * height + OFFSET_ABOVE)
                                                : OFFSET_BELOW;

@@ -31,7 +31,7 @@ bool IsTeleport(const Coord3f & from, const Coord3f & to) {
 Coord3f CalcEyePosition(const Coord3f & target, f32 distance, const Coord2f & direction, f32 pitch) {
     const f32 horizontal = distance * std::cos(pitch);
     return {target.x - direction.x * horizontal, target.y - direction.y * horizontal,
-            target.z - distance * std::sin(pitch)};
+            target.z - distance * std::sin(pitch)};  // negative z is up
 }
 
 }  // namespace

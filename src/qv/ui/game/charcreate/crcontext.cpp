@@ -92,7 +92,7 @@ void CrContext::SetStep(CrStep step) {
 static constexpr u32 PROFESSION_DELAY_MS = 50, COLOR_DELAY_MS = 500;
 
 bool CrContext::IsReady() const {
-    return m_isNameAccepted && !m_isCreated && !m_isRequestPending && !m_pendingColorSlots &&
+    return m_isNameAccepted && !m_isCreated && !m_isRequestPending && !m_pendingColorSlotMask &&
            !m_pendingProfession;
 }
 
@@ -133,8 +133,9 @@ void CrContext::RequestProfession(u32 profession) {
 
 void CrContext::SetColor(u32 slot, u32 color) {
     if (!VERIFY(slot < ITEM_EQUIP_SLOTS) || std::exchange(m_colors[slot], color) == color) return;
-    if (m_isPvp && !GetEquippedItem(slot)) return ApplyChange([&] { m_pendingColorSlots &= ~(1u << slot); });
-    ApplyChange([&] { m_pendingColorSlots |= 1u << slot; });
+    if (m_isPvp && !GetEquippedItem(slot))
+        return ApplyChange([&] { m_pendingColorSlotMask &= ~(1u << slot); });
+    ApplyChange([&] { m_pendingColorSlotMask |= 1u << slot; });
     RestartRunningDelay(&m_colorDelayStartMs, COLOR_DELAY_MS);
 }
 
@@ -158,8 +159,8 @@ void CrContext::SendProfessionRequest() {
 }
 
 void CrContext::SendColorRequest() {
-    const u32 slot = static_cast<u32>(std::countr_zero(m_pendingColorSlots));
-    m_pendingColorSlots &= ~(1u << slot);
+    const u32 slot = static_cast<u32>(std::countr_zero(m_pendingColorSlotMask));
+    m_pendingColorSlotMask &= ~(1u << slot);
     m_colorDelayStartMs = TimeGetMs();
     // The server does not answer for an empty slot.
     m_isRequestPending = ItemCliRequestColor(slot, m_colors[slot]) && GetEquippedItem(slot);
@@ -170,7 +171,7 @@ void CrContext::SendDueRequest() {
     const u32 nowMs = TimeGetMs();
     if (m_pendingProfession && nowMs - m_professionDelayStartMs >= PROFESSION_DELAY_MS)
         ApplyChange([&] { SendProfessionRequest(); });
-    else if (m_pendingColorSlots && nowMs - m_colorDelayStartMs >= COLOR_DELAY_MS)
+    else if (m_pendingColorSlotMask && nowMs - m_colorDelayStartMs >= COLOR_DELAY_MS)
         ApplyChange([&] { SendColorRequest(); });
 }
 

@@ -56,7 +56,7 @@ public:
     u32 GetAppearance(u32 sex) const { return m_appearances[m_race][sex][m_profession]; }
     u32 GetColor(u32 slot) const { return m_colors[slot]; }
     u32 GetEquippedItem(u32 slot) const;  // 0: none
-    bool IsColorPending(u32 slot) const { return (m_pendingColorSlots >> slot & 1) != 0; }
+    bool IsColorPending(u32 slot) const { return (m_pendingColorSlotMask >> slot & 1) != 0; }
     bool IsReady() const;  // the character can be created
 
     void SetStep(CrStep step);
@@ -94,8 +94,8 @@ private:
     u32 m_race = 0;
     u32 m_profession = PROFESSION_SHIELDSWORN;
     u32 m_sex;
-    u32 m_pendingProfession = PROFESSION_NONE;                  // not requested yet
-    u32 m_pendingColorSlots = 0;                                // a bit for each equipment slot
+    u32 m_pendingProfession = PROFESSION_NONE;  // not requested yet
+    u32 m_pendingColorSlotMask = 0;
     u32 m_professionDelayStartMs = 0, m_colorDelayStartMs = 0;  // when the delay of the next request started
     u32 m_colors[ITEM_EQUIP_SLOTS];
     u32 m_appearances[CONST_RACES][CR_SEXES][CHAR_PROFESSIONS];

@@ -27,6 +27,7 @@ void StepBtnProc(const FrameMsg & msg) {
     case FrameMsgClassInit::ID: s_tickArt.Open(); return;
     case FrameMsgClassShutdown::ID: s_tickArt.Close(); return;
     case FrameMsgDraw::ID:
+        // The user data tells whether the step has been completed.
         if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_FACE) && FrameGetUserData(msg.frame))
             s_tickArt.Draw(msg.frame, msg.Data<FrameMsgDraw>().outerRect, SKIN_MARK_TICK, FRAME_LAYER_FACE);
         break;

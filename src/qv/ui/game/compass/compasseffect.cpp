@@ -25,7 +25,7 @@ public:
                       MIN_SCALE = 1e-4f, SPRITE_HALF_TURNS[] = {-0.9f, 1.5f}, SPRITE_SCALES[] = {1, 1.65f};
         m_elapsedSeconds += msg.seconds;
         const f32 progress = MathMin(m_elapsedSeconds / LIFETIME_SECONDS, 1);
-        m_scale.target = progress < 0.5f ? 1 : MIN_SCALE;
+        m_scale.target = progress < 0.5f ? 1 : MIN_SCALE;  // grows, then shrinks
         MathSmoothDamp(&m_scale, msg.seconds);
         const f32 fadeFactor =
             MathMax(MathMin(MathMin(progress / FADE_FRACTION, (1 - progress) / FADE_FRACTION), 1), 0);

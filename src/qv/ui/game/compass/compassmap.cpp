@@ -95,6 +95,7 @@ void CompassMap::LoadDownloadedImages(f32 seconds) {
     const auto isDownloaded = [](const Image & image) {
         return image.pendingFile && FileExists(nullptr, image.pendingFile);
     };
+    // Without a corner, the texture is rebuilt.
     for (Image * image : {&m_unknownAreaImage, &m_missionImage})
         if (isDownloaded(*image))
             *image = LoadOrRequestImage(image->pendingFile), m_textureCorner = NO_TEXTURE_CORNER;

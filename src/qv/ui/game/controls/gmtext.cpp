@@ -23,6 +23,7 @@ void GmEditProc(const FrameMsg & msg) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlEditProc; return;
     case FrameMsgCreate::ID: FrameSubscribe<BtnClicked>(msg.frame); return;
     case FRAME_MSG_EVENT:
+        // A click on any button ends typing.
         if (msg.Is<BtnClicked>() && FrameHasFocus(msg.frame)) FrameSetFocus(FRAME_NONE);
         break;
     case FrameMsgNotify::ID: {

@@ -62,7 +62,7 @@ bool GmOutfitFade::OnTimer(FrameId owner, u32 timer, f32 seconds) {
     if (m_alpha >= 1) return false;
     m_alpha = std::min(1.0f, m_alpha + seconds / FADE_SECONDS);
     if (m_alpha < 1) FrameSetTimer(owner, timer, FADE_STEP_SECONDS);
-    return true;
+    return true;  // the caller has to apply the new alpha
 }
 
 // --- portraits ------------------------------------------------------------------------------------------
@@ -81,7 +81,7 @@ public:
     void SetSelected(bool isSelected) {
         if (!CtlSetIfChanged(&m_isSelected, isSelected)) return;
         GmDollSetBackgroundColor(Id(), m_isSelected ? PORTRAIT_COLOR_SELECTED : PORTRAIT_COLOR, IS_GRADUAL);
-        FrameSetDepth(Id(), m_isSelected);
+        FrameSetDepth(Id(), m_isSelected);  // the selected one above the others
         FrameContentClear(Id());
     }
 

@@ -81,6 +81,7 @@ private:
         }
         for (const FrameId doll : removedDolls) FrameDestroy(doll);
         for (const u32 agent : agents) AddDoll(agent);
+        // empty dolls in the remaining slots
         for (u32 slot = static_cast<u32>(agents.size()); slot < MAX_DOLLS; ++slot)
             GmAgentDollSetBackgroundColor(CreateDoll(slot), PORTRAIT_COLOR_EMPTY);
         FrameRecalcSize(Id());

@@ -12,12 +12,12 @@
 namespace {
 
 enum Requirement : u32 {
-    // required to exist
-    NEEDS_GAME_MAP = 0x10,
-    NEEDS_OUTPOST_MAP = 0x200,
-    NEEDS_OBSERVER = 0x100,
-    NEEDS_PLAYER = 0x80,
-    // required to be enabled
+    // conditions for the item to exist
+    EXISTS_IN_GAME = 0x10,
+    EXISTS_IN_OUTPOST = 0x200,
+    EXISTS_FOR_OBSERVER = 0x100,
+    EXISTS_FOR_PLAYER = 0x80,
+    // conditions for the item to be enabled
     NEEDS_OUTPOST = 0x400,
     NEEDS_CHARACTER = 0x40,
     NEEDS_WORLD = 0x4,  // not in a guild hall, which has no position in the world
@@ -42,11 +42,11 @@ constexpr ItemData ITEMS[START_MENU_ITEMS] = {
     {849, CONST_KEY_OPEN_INVENTORY, PREF_WINDOW_ICON_INVENTORY, NEEDS_CHARACTER | NEEDS_BAGS},
     {850, CONST_KEY_OPEN_WORLD_MAP, PREF_WINDOW_ICON_WORLD_MAP, 0},
     {851, CONST_KEY_OPEN_MAP, PREF_WINDOW_ICON_MAP, NEEDS_WORLD},
-    {852, CONST_KEY_OPEN_OBSERVE, PREF_WINDOW_ICON_OBSERVE, NEEDS_PLAYER | NEEDS_OUTPOST},
-    {853, CONST_KEY_OPEN_OBSERVE, PREF_WINDOW_ICON_OBSERVE, NEEDS_OBSERVER},
+    {852, CONST_KEY_OPEN_OBSERVE, PREF_WINDOW_ICON_OBSERVE, EXISTS_FOR_PLAYER | NEEDS_OUTPOST},
+    {853, CONST_KEY_OPEN_OBSERVE, PREF_WINDOW_ICON_OBSERVE, EXISTS_FOR_OBSERVER},
     {854, CONST_KEY_OPEN_OPTIONS, PREF_WINDOW_ICON_OPTIONS, 0},
-    {855, CONST_KEY_OPEN_PARTY, PREF_WINDOW_ICON_PARTY, NEEDS_GAME_MAP},
-    {47732, CONST_KEY_OPEN_PARTY, PREF_WINDOW_ICON_PARTY, NEEDS_OUTPOST_MAP | NEEDS_SEVERAL_PARTIES},
+    {855, CONST_KEY_OPEN_PARTY, PREF_WINDOW_ICON_PARTY, EXISTS_IN_GAME},
+    {47732, CONST_KEY_OPEN_PARTY, PREF_WINDOW_ICON_PARTY, EXISTS_IN_OUTPOST | NEEDS_SEVERAL_PARTIES},
     {856, CONST_KEY_OPEN_QUESTS, PREF_WINDOW_ICON_QUESTS, NEEDS_CHARACTER},
     {1151, CONST_KEY_OPEN_SCORE, PREF_WINDOW_ICON_SCORES, NEEDS_SCORES},
 };
@@ -75,9 +75,10 @@ bool StartMenuItemExists(StartMenuItem item) {
     const u32 requirements = ITEMS[item].requirements;
     const MissionMap map = MissionCliGetMap();
     const bool isObserver = MissionCliIsObserver();
-    return !((requirements & NEEDS_GAME_MAP && map != MISSION_MAP_GAME) ||
-             (requirements & NEEDS_OUTPOST_MAP && map != MISSION_MAP_OUTPOST) ||
-             (requirements & NEEDS_OBSERVER && !isObserver) || (requirements & NEEDS_PLAYER && isObserver));
+    return !((requirements & EXISTS_IN_GAME && map != MISSION_MAP_GAME) ||
+             (requirements & EXISTS_IN_OUTPOST && map != MISSION_MAP_OUTPOST) ||
+             (requirements & EXISTS_FOR_OBSERVER && !isObserver) ||
+             (requirements & EXISTS_FOR_PLAYER && isObserver));
 }
 
 bool StartMenuItemIsEnabled(StartMenuItem item) {
@@ -149,5 +150,6 @@ void StartMenuIconDrop(StartMenuItem item, FrameId view, u32 childCode, const Co
 void StartMenuIconRemove(StartMenuItem item, FrameId view, u32 childCode) {
     if (!VERIFY(item < START_MENU_ITEMS)) return;
     if (const FrameId icon = FrameGetChild(view, childCode)) FrameDestroy(icon);
+    // An icon exists only while its placement is not the default.
     PrefSetWindow(ITEMS[item].pref, {.flags = PREF_PLACEMENT_SHOWN | PREF_PLACEMENT_DEFAULT});
 }
