@@ -101,7 +101,7 @@ void CNamePlate::OnCreate(FrameParam param) {
 }
 
 void CNamePlate::SetPlate(const NamePlate & plate) {
-    constexpr u32 OPAQUE = 0xFF000000;
+    constexpr u32 OPAQUE = 0xFF000000, NO_FONT_FLAGS = 0;
     if (!VERIFY(plate.agent == m_agent && plate.text)) return;
     const auto setText = [&](u32 child, const CodedChar * text, u32 color, u32 style, u32 fontFlags) {
         FrameSetTextStyle(Child(child), style);
@@ -114,8 +114,9 @@ void CNamePlate::SetPlate(const NamePlate & plate) {
     // do not block clicks.
     m_isClickable = plate.isAlwaysShown || AvGetAllegiance(m_agent) == CHAR_NEUTRAL;
     FrameShow(Child(CHILD_SECOND_TEXT), plate.text2 != nullptr);
-    setText(CHILD_NAME, plate.text, plate.color, plate.textStyle, plate.isHovered ? GR_FONT_UNDERLINE : 0);
-    setText(CHILD_SECOND_TEXT, plate.text2, plate.color2, plate.textStyle2, 0);
+    setText(CHILD_NAME, plate.text, plate.color, plate.textStyle,
+            plate.isHovered ? GR_FONT_UNDERLINE : NO_FONT_FLAGS);
+    setText(CHILD_SECOND_TEXT, plate.text2, plate.color2, plate.textStyle2, NO_FONT_FLAGS);
     FrameSetDepth(Id(), plate.depth);
     FrameRelayout(Id());
     FrameContentClear(Id());

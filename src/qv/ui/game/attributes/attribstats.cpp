@@ -94,17 +94,20 @@ class CStatsPanel final : public UiCtlInstance {
                            static_cast<i32>(CharCliStatGet(CHAR_STAT_SKILL_POINTS)));
     }
 
-    Coord2f CalcChildSize(u32 child, f32 width) const { return FrameCalcSize(Child(child), {width, 0}); }
+    static constexpr f32 NO_MAX_WIDTH = 0;
+    Coord2f CalcChildSize(u32 child, f32 maxWidth) const {
+        return FrameCalcSize(Child(child), {maxWidth, 0});
+    }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        msg.size = {msg.limit.x,
-                    CalcChildSize(CHILD_EXPERIENCE, msg.limit.x).y + GAP +
-                        std::max(CalcChildSize(CHILD_LEVEL, 0).y, CalcChildSize(CHILD_SKILL_POINTS, 0).y)};
+        msg.size = {msg.limit.x, CalcChildSize(CHILD_EXPERIENCE, msg.limit.x).y + GAP +
+                                     std::max(CalcChildSize(CHILD_LEVEL, NO_MAX_WIDTH).y,
+                                              CalcChildSize(CHILD_SKILL_POINTS, NO_MAX_WIDTH).y)};
     }
     void OnSize(const FrameMsgSize & msg) override {
         const f32 barHeight = CalcChildSize(CHILD_EXPERIENCE, msg.size.x).y,
                   top = msg.size.y - barHeight - GAP;
-        const Coord2f levelSize = CalcChildSize(CHILD_LEVEL, 0),
-                      pointsSize = CalcChildSize(CHILD_SKILL_POINTS, 0);
+        const Coord2f levelSize = CalcChildSize(CHILD_LEVEL, NO_MAX_WIDTH),
+                      pointsSize = CalcChildSize(CHILD_SKILL_POINTS, NO_MAX_WIDTH);
         FrameSetRect(Child(CHILD_EXPERIENCE), {0, msg.size.y - barHeight}, {msg.size.x, barHeight});
         FrameSetRect(Child(CHILD_LEVEL), {0, top - levelSize.y}, levelSize);
         FrameSetRect(Child(CHILD_SKILL_POINTS), {msg.size.x - pointsSize.x, top - pointsSize.y}, pointsSize);

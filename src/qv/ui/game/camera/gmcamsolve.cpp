@@ -341,8 +341,9 @@ void CamSolve(CamState * state, f32 seconds, f32 tension, const Coord3f & lookAt
     if (state->yaw == CAM_UNSET) state->yaw = state->yawGoal;
     if (state->persistentYaw == CAM_UNSET) state->persistentYaw = state->yawGoal;
     // The default tension returns gradually. Others apply immediately.
+    constexpr f32 TENSION_RETURN_RATE = 1;
     if (tension == DEFAULT_TENSION)
-        state->tension += CamLerpWeight(1, seconds) * (DEFAULT_TENSION - state->tension);
+        state->tension += CamLerpWeight(TENSION_RETURN_RATE, seconds) * (DEFAULT_TENSION - state->tension);
     else
         state->tension = tension;
 

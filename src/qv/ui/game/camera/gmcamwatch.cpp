@@ -219,7 +219,8 @@ public:
         TurnCharacterToYawGoal(*state);
     }
     void Detach(CamState * state) override {
-        MapSetTerrainBudget(0);
+        constexpr u32 NORMAL_BUDGET = 0;
+        MapSetTerrainBudget(NORMAL_BUDGET);
         state->flags &= ~u32{CAM_FLAG_IGNORE_WALLS | CAM_FLAG_IGNORE_TERRAIN};
     }
 

@@ -84,7 +84,8 @@ class CDownloadStatus final : public UiCtlInstance {
             if (const f32 targetX = GetTargetX(slot); targetX != position.targetX)
                 position = {.startX = position.GetX(), .targetX = targetX, .elapsedSeconds = 0};
             position.elapsedSeconds = std::min(1.0f, position.elapsedSeconds + seconds);
-            FrameSetRect(Child(slot), {position.GetX() + (SLOT_WIDTH - ICON_SIZE.x) / 2, 0}, ICON_SIZE);
+            FrameSetRect(Child(slot), {position.GetX() + (SLOT_WIDTH - ICON_WIDTH) / 2, 0},
+                         {ICON_WIDTH, ICON_HEIGHT});
         }
     }
     void OnSize(const FrameMsgSize & msg) override {
@@ -97,8 +98,7 @@ class CDownloadStatus final : public UiCtlInstance {
         f32 elapsedSeconds = 1;  // since the movement started; it takes 1 s
         f32 GetX() const { return std::lerp(startX, targetX, elapsedSeconds); }
     };
-    static constexpr f32 SLOT_WIDTH = 24;
-    static constexpr Coord2f ICON_SIZE = {19.5f, 24};  // each icon is centred in its slot
+    static constexpr f32 SLOT_WIDTH = 24, ICON_WIDTH = 19.5f, ICON_HEIGHT = 24;  // icons are centred in slots
     const CrContext * m_context = nullptr;
     u32 m_shownItems[ITEM_EQUIP_SLOTS] = {};  // items whose icons are shown
     SlidingPosition m_positions[ITEM_EQUIP_SLOTS];

@@ -21,6 +21,7 @@
 constexpr u32 BLOCK_SIZE = 4;  // pixels a side
 constexpr u32 BLOCK_BYTES = 8;
 constexpr u32 CHUNK_SIZE = 512;
+constexpr u32 LEVEL_COUNT = 1;  // images without mipmaps
 constexpr f32 UNITS_PER_PIXEL = 96;
 
 // --- images
@@ -38,8 +39,9 @@ CompassMap::Image CompassMap::LoadOrRequestImage(u32 file) {
     if (!file || !GrImageLoad(FilePath(file), &bits, nullptr, &format, &image.dims, &levels)) return {};
     if (format != GR_FORMAT_DXT1) {
         LogMsg(LOG_NOTICE, "Converting world minimap texture to DXT1.\n");
-        const ImgBits compressed = GrImageAlloc(GR_FORMAT_DXT1, image.dims, 1);
-        GrImageBlt(compressed, nullptr, GR_FORMAT_DXT1, bits, nullptr, format, image.dims, 1);
+        constexpr u32 * NO_PALETTE = nullptr;
+        const ImgBits compressed = GrImageAlloc(GR_FORMAT_DXT1, image.dims, LEVEL_COUNT);
+        GrImageBlt(compressed, NO_PALETTE, GR_FORMAT_DXT1, bits, NO_PALETTE, format, image.dims, LEVEL_COUNT);
         GrImageFree(std::exchange(bits, compressed));
     }
     image.bits = bits;
@@ -132,8 +134,9 @@ const u8 * CompassMap::FindBlock(i32 x, i32 y) {
 // Copies compressed blocks, which is cheaper than the creation of the texture.
 void CompassMap::RebuildTexture(const Coord2i & corner) {
     constexpr Coord2u DIMENSIONS = {TEXTURE_SIZE, TEXTURE_SIZE};
+    constexpr u32 SUBMODEL = 0;
     constexpr u64 TRANSPARENT_BLOCK = 0xFFFFFFFF00000000;  // a DXT1 block of transparent pixels
-    const ImgBits bits = GrImageAlloc(GR_FORMAT_DXT1, DIMENSIONS, 1);
+    const ImgBits bits = GrImageAlloc(GR_FORMAT_DXT1, DIMENSIONS, LEVEL_COUNT);
     u8 * destination = bits[0];
     for (i32 y = 0; y < static_cast<i32>(TEXTURE_SIZE); y += BLOCK_SIZE)
         for (i32 x = 0; x < static_cast<i32>(TEXTURE_SIZE); x += BLOCK_SIZE, destination += BLOCK_BYTES) {
@@ -146,11 +149,12 @@ void CompassMap::RebuildTexture(const Coord2i & corner) {
             else
                 MemStore(destination, TRANSPARENT_BLOCK);
         }
-    const HandleOwner<HGrTexture> texture = GrTextureCreate(
-        bits, GR_FORMAT_DXT1, DIMENSIONS, 1, GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_NO_DETAIL_REDUCTION);
+    const HandleOwner<HGrTexture> texture =
+        GrTextureCreate(bits, GR_FORMAT_DXT1, DIMENSIONS, LEVEL_COUNT,
+                        GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_NO_DETAIL_REDUCTION);
     const HandleOwner<HGrMaterial> material =
         FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, GR_TEXFLAG_TRANSFORM);
-    GrModelSetSubmodelMaterial(m_disc, 0, material);
+    GrModelSetSubmodelMaterial(m_disc, SUBMODEL, material);
     m_textureCorner = corner;
 }
 

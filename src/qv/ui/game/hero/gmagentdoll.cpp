@@ -183,6 +183,8 @@ void CAgentDoll::ShowEquipment() {
 void CAgentDoll::ShowAppearance() {
     // The second value is a dye texture, or without a model file, the appearance of a person.
     constexpr u32 HERO_SCALED_BY_BODY = 16, MODEL_FILE = 0, MODEL_APPEARANCE = 1, MODEL_DYE = 1;
+    constexpr HModel * NO_MODEL = nullptr;
+    constexpr f32 * NO_SCALE = nullptr;
     GmDollSetHiddenParts(Child(CHILD_DOLL), m_hiddenParts);
     if (const CharModelOverride * const disguise = CharCliAgentGetModelOverride(m_agent))
         return ShowCharacter(disguise->appearance);
@@ -194,7 +196,7 @@ void CAgentDoll::ShowAppearance() {
     const u32 * const model = heroData ? heroData->model : pet ? pet->model : nullptr;
     if (!model || !model[MODEL_FILE]) return ShowComposite();
     const HandleOwner<HComposite> body(
-        CpsCreateMonster(model[MODEL_FILE], model[MODEL_DYE], {}, nullptr, nullptr));
+        CpsCreateMonster(model[MODEL_FILE], model[MODEL_DYE], {}, NO_MODEL, NO_SCALE));
     GmDollSetComposite(Child(CHILD_DOLL), body, hero && hero->heroId == HERO_SCALED_BY_BODY);
 }
 

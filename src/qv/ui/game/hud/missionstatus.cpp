@@ -118,7 +118,8 @@ void CStatusPanel::OnCreate(FrameParam param) {
     if (m_params.timer == Timer::NONE) return;
     AddText(CHILD_CLOCK, CTLTEXT_STYLE_SINGLE_LINE, nullptr);
     m_seconds = m_params.seconds;
-    UpdateClock(0);
+    constexpr f32 NO_ELAPSED_SECONDS = 0;
+    UpdateClock(NO_ELAPSED_SECONDS);
     RefreshClock();
 }
 
