@@ -56,8 +56,8 @@ private:
         Handle<AtnSetTournament>(&CTournamentDetails::OnSetTournament);
         Handle<AtnRefresh>(&CTournamentDetails::Refresh);
     }
-    void OnSetTournament(const AtnSetTournament & set) {
-        m_tournament = set.tournament;
+    void OnSetTournament(const AtnSetTournament & msg) {
+        m_tournament = msg.tournament;
         Refresh();
     }
     void Refresh();

@@ -267,7 +267,7 @@ private:
 
     void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & msg) override;
-    void OnSetTournament(const AtnSetTournament & set);
+    void OnSetTournament(const AtnSetTournament & msg);
     void Refresh();
     void UpdateStateText(const Tournament & tournament);
     void UpdateInstances(const Tournament & tournament);
@@ -332,9 +332,9 @@ void CPartiesPage::OnCreate(FrameParam) {
     UpdateSortMenu();
 }
 
-void CPartiesPage::OnSetTournament(const AtnSetTournament & set) {
-    m_tournament = set.tournament;
-    m_instance = set.instance;
+void CPartiesPage::OnSetTournament(const AtnSetTournament & msg) {
+    m_tournament = msg.tournament;
+    m_instance = msg.instance;
     FrameSend(Child(CHILD_DETAIL), AtnSetTournament{m_tournament});
     Refresh();
 }

@@ -32,11 +32,11 @@ constexpr struct {
 constexpr u32 BOARD_TEXTS[FEAT_BOARDS] = {100298, 27470, 27471, 27472, 27473, 27474, 27475,
                                           27476,  27477, 27478, 27479, 27480, 27481};
 
-struct FeatPosition {  // createParam of an entry and of its tip
+struct FeatEntryKey {  // createParam of an entry and of its tip
     u32 board, list, rank;
 };
-const FeatEntry * FindEntry(const FeatPosition & position) {
-    return MissionCliFeatGetEntry(position.board, position.list, position.rank);
+const FeatEntry * FindEntry(const FeatEntryKey & entryKey) {
+    return MissionCliFeatGetEntry(entryKey.board, entryKey.list, entryKey.rank);
 }
 
 const CodedChar * FormatRank(u32 rank) {
@@ -99,15 +99,15 @@ private:
 
 void CFeatTip::OnCreate(FrameParam param) {
     constexpr TextId TEXT_RANK_AND_SCORE{34034};
-    if (!VERIFY(param.Is<FeatPosition>())) return;
-    const FeatPosition & position = *param.As<FeatPosition>();
-    const FeatEntry * const entry = FindEntry(position);
+    if (!VERIFY(param.Is<FeatEntryKey>())) return;
+    const FeatEntryKey & entryKey = *param.As<FeatEntryKey>();
+    const FeatEntry * const entry = FindEntry(entryKey);
     if (!entry) return;
-    m_rank = position.rank;
+    m_rank = entryKey.rank;
     AddText(CHILD_MAP, TextEncode(ConstMissionGet(MissionCliGetMapId()).nameText), CONST_STYLE_HEADER_2);
     AddText(CHILD_RANK_AND_SCORE,
-            TextEncode(TEXT_RANK_AND_SCORE, {{TEXT_CODED1, TextEncode(LIST_TEXTS[position.list].tab)},
-                                             {TEXT_CODED2, FormatRank(position.rank)},
+            TextEncode(TEXT_RANK_AND_SCORE, {{TEXT_CODED1, TextEncode(LIST_TEXTS[entryKey.list].tab)},
+                                             {TEXT_CODED2, FormatRank(entryKey.rank)},
                                              {TEXT_NUM1, entry->score}}),
             CONST_STYLE_HEADER_1);
     constexpr bool NOT_DONE = false;  // a plain bullet
@@ -174,8 +174,8 @@ private:
     void AddText(u32 code, const CodedChar * text) {
         constexpr u32 STYLES = CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_CENTRE;
         const FrameId child = FrameCreate(Id(), STYLES, code, CtlTextProc, text);
-        FrameSetTextStyle(child, !m_position.rank                    ? CONST_STYLE_HEADER_2
-                                 : m_position.rank < RANKS_WITH_ICON ? CONST_STYLE_HEADER_1
+        FrameSetTextStyle(child, !m_entryKey.rank                    ? CONST_STYLE_HEADER_2
+                                 : m_entryKey.rank < RANKS_WITH_ICON ? CONST_STYLE_HEADER_1
                                                                      : CONST_STYLE_BODY);
         CtlTextSetColor(child, UI_OFF_WHITE);
         FrameIgnoreMouse(child);
@@ -194,30 +194,30 @@ private:
         FrameSetRect(Child(CHILD_NAME), {nameX, 0}, {std::max(msg.size.x - nameX, 1.0f), height});
     }
 
-    FeatPosition m_position = {};
+    FeatEntryKey m_entryKey = {};
 };
 
 void CFeatEntry::OnCreate(FrameParam param) {
-    if (!VERIFY(param.Is<FeatPosition>())) return;
-    m_position = *param.As<FeatPosition>();
-    const FeatEntry * const entry = FindEntry(m_position);
+    if (!VERIFY(param.Is<FeatEntryKey>())) return;
+    m_entryKey = *param.As<FeatEntryKey>();
+    const FeatEntry * const entry = FindEntry(m_entryKey);
     if (!entry) return;
-    if (m_position.rank >= RANKS_WITH_ICON) AddText(CHILD_RANK, FormatRank(m_position.rank));
+    if (m_entryKey.rank >= RANKS_WITH_ICON) AddText(CHILD_RANK, FormatRank(m_entryKey.rank));
     AddText(CHILD_SCORE, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, entry->score}}));
     AddText(CHILD_NAME, EncodeLiteral(entry->name));
     if (!entry->otherPlayers.empty())
-        FrameSetTip(Id(), FRAME_STYLE_NONE, UiCtlInstanceProc<CFeatTip>, &m_position, sizeof m_position);
+        FrameSetTip(Id(), FRAME_STYLE_NONE, UiCtlInstanceProc<CFeatTip>, &m_entryKey, sizeof m_entryKey);
 }
 
 void CFeatEntry::OnDraw(const FrameMsgDraw & draw) {
     constexpr u32 STRIPE_COLOR = 0x20FFFFFF;
     constexpr f32 FIRST_ICON_SIZE = 32, ICON_SIZE = 24;
-    if (draw.Has(FRAME_LAYER_BACKGROUND) && !(m_position.rank & 1))
+    if (draw.Has(FRAME_LAYER_BACKGROUND) && !(m_entryKey.rank & 1))
         FrameContentAddColor(Id(), draw.outerRect, STRIPE_COLOR, FRAME_LAYER_BACKGROUND);
-    if (!draw.Has(FRAME_LAYER_IMAGE) || m_position.rank >= RANKS_WITH_ICON) return;
-    const f32 iconSize = m_position.rank ? ICON_SIZE : FIRST_ICON_SIZE, x = (RANK_WIDTH - iconSize) / 2,
+    if (!draw.Has(FRAME_LAYER_IMAGE) || m_entryKey.rank >= RANKS_WITH_ICON) return;
+    const f32 iconSize = m_entryKey.rank ? ICON_SIZE : FIRST_ICON_SIZE, x = (RANK_WIDTH - iconSize) / 2,
               y = (draw.size.y - iconSize) / 2;
-    s_icons.Draw(Id(), {x, y, x + iconSize, y + iconSize}, m_position.rank, FRAME_LAYER_IMAGE);
+    s_icons.Draw(Id(), {x, y, x + iconSize, y + iconSize}, m_entryKey.rank, FRAME_LAYER_IMAGE);
 }
 
 // --- list
@@ -228,17 +228,17 @@ public:
 
     void Refresh(u32 board) {
         std::vector<FeatEntry> entries;
-        for (FeatPosition position = {.board = board, .list = m_list, .rank = 0};
-             const FeatEntry * entry = FindEntry(position); ++position.rank)
+        for (FeatEntryKey entryKey = {.board = board, .list = m_list, .rank = 0};
+             const FeatEntry * entry = FindEntry(entryKey); ++entryKey.rank)
             entries.push_back(*entry);
         const bool isOtherBoard = CtlSetIfChanged(&m_board, board);
         if (!CtlSetIfChanged(&m_entries, entries) && !isOtherBoard)
             return;  // keeps the list and its open tips
         CtlFrameListClear(Child(CHILD_ENTRIES));
-        for (FeatPosition position = {.board = board, .list = m_list, .rank = 0}; FindEntry(position);
-             ++position.rank)
-            CtlFrameListAddItem(Child(CHILD_ENTRIES), FRAME_STYLE_NONE, position.rank,
-                                UiCtlInstanceProc<CFeatEntry>, &position);
+        for (FeatEntryKey entryKey = {.board = board, .list = m_list, .rank = 0}; FindEntry(entryKey);
+             ++entryKey.rank)
+            CtlFrameListAddItem(Child(CHILD_ENTRIES), FRAME_STYLE_NONE, entryKey.rank,
+                                UiCtlInstanceProc<CFeatEntry>, &entryKey);
     }
 
 private:

@@ -54,7 +54,7 @@ class CModeBtn final : public GmIconBtn<HERO_ART_MODES> {
         Handle<GmSetAgent>(&CModeBtn::OnSetAgent);
         Listen<HeroModeChanged>(&CModeBtn::OnModeChanged);
     }
-    void OnSetAgent(const GmSetAgent & set) { m_agent = set.agent, Refresh(); }
+    void OnSetAgent(const GmSetAgent & msg) { m_agent = msg.agent, Refresh(); }
     void OnModeChanged(const HeroModeChanged & changed) {
         if (changed.agent == m_agent) Refresh();
     }
@@ -79,7 +79,7 @@ class CTargetLockBtn final : public GmIconBtn<HERO_ART_FLAG> {
         Listen<BundleDropped>(&CTargetLockBtn::UpdateState);
         Listen<HeroTargetLocked>(&CTargetLockBtn::UpdateState);
     }
-    void OnSetAgent(const GmSetAgent & set) { m_agent = set.agent, UpdateState(); }
+    void OnSetAgent(const GmSetAgent & msg) { m_agent = msg.agent, UpdateState(); }
 
     u32 GetLockedTarget() const {
         const ActiveHero * const hero = CharCliHeroGetByAgent(m_agent);
@@ -191,11 +191,11 @@ class CHeroCommander final : public CCommander {
     void OnDestroy() override {
         if (m_agent) FrameBroadcast(CommanderClosed{m_agent});
     }
-    void OnSetAgent(const GmSetAgent & set) {
-        if (std::exchange(m_agent, set.agent) == set.agent) return;
+    void OnSetAgent(const GmSetAgent & msg) {
+        if (std::exchange(m_agent, msg.agent) == msg.agent) return;
         SetAgentOfCommonChildren(m_agent);
-        for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode) FrameSend(Child(CHILD_MODES + mode), set);
-        FrameSend(Child(CHILD_TARGET_LOCK), set);
+        for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode) FrameSend(Child(CHILD_MODES + mode), msg);
+        FrameSend(Child(CHILD_TARGET_LOCK), msg);
         GmSkillBarSetAgent(Child(CHILD_SKILLS), m_agent);
         GmAgentStatusSetAgent(Child(CHILD_ENERGY), m_agent);
         UpdateTitle();
