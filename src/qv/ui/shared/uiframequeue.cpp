@@ -151,8 +151,8 @@ void Queue::OnItemNotify(const FrameNotifyMsg & notify) {
     const FrameId item = notify.frame;
     const bool isActive = item == s_queueState.activeItem;
     if (notify.Is<ChildDestroying>()) return OnItemDestroyed(item);
-    if (auto * query = notify.As<IsQueueItemActive>()) query->isActive = isActive;
-    if (auto * query = notify.As<IsNextQueueItemWaiting>()) query->isWaiting = HasQueuedSuccessor(item);
+    if (auto * query = notify.As<QueueItemActiveQuery>()) query->isActive = isActive;
+    if (auto * query = notify.As<NextQueueItemWaitingQuery>()) query->isWaiting = HasQueuedSuccessor(item);
     if (notify.Is<QueueHide>()) HideItem(item);
     if (const auto * leave = notify.As<QueueLeave>()) {
         RemoveFromQueue(item);

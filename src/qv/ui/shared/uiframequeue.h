@@ -24,10 +24,10 @@ struct QueueLeave {
 };
 struct QueueHide {};    // the item stays in the queue
 struct QueueRejoin {};  // at the end of the queue
-struct IsQueueItemActive {
+struct QueueItemActiveQuery {
     bool isActive = false;
 };
-struct IsNextQueueItemWaiting {  // in this queue
+struct NextQueueItemWaitingQuery {  // in this queue
     bool isWaiting = false;
 };
 

@@ -25,8 +25,8 @@ TEST(UiFrameQueue, ShowsOneItemAtATime) {
     EXPECT_EQ(TakeLog(), "s1 b b ");
     EXPECT_FALSE(FrameIsShown(UiFrameQueueAdd(queue, {0, 9, UnqueuedProc})));
     UiFrameQueueDismiss(queue, 9);
-    IsQueueItemActive shown;
-    IsNextQueueItemWaiting next;
+    QueueItemActiveQuery shown;
+    NextQueueItemWaitingQuery next;
     FrameNotify(items[1], shown);
     FrameNotify(items[1], next);
     EXPECT_TRUE(shown.isActive && next.isWaiting);

@@ -20,7 +20,7 @@ void GmQueuedText::OnTimer(const FrameMsgTimer &) {
 void GmQueuedText::OnDecoded(const char16_t * text) {
     if (m_displaySeconds > 0) return;
     m_displaySeconds = std::max(GmTextDisplaySeconds(text), m_minSeconds);
-    IsQueueItemActive query;
+    QueueItemActiveQuery query;
     Notify(query);
     if (query.isActive) StartDisplay();
 }

@@ -94,7 +94,7 @@ private:
     }
     void OnNoticeAdded(const NoticeAdded & added) {
         AddNotice({added.text, added.isTitle, added.replacesOthers});
-        IsQueueItemActive queue;
+        QueueItemActiveQuery queue;
         Notify(queue);
         if (queue.isActive) return ShowNotices();
         m_needsSound = true;

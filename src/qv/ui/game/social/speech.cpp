@@ -138,7 +138,7 @@ void CSpeech::CreatePortrait() {
 void CSpeech::OnTextDecoded() {
     if (m_displaySeconds > 0) return;
     m_displaySeconds = GmTextDisplaySeconds(CtlTextMlGetDecodedText(Child(CHILD_TEXT)));
-    if (SendQuery<IsQueueItemActive>().isActive) OnQueueStart();
+    if (SendQuery<QueueItemActiveQuery>().isActive) OnQueueStart();
 }
 
 void CSpeech::OnQueueStart() {
@@ -146,7 +146,7 @@ void CSpeech::OnQueueStart() {
     if (m_displaySeconds <= 0 || std::exchange(m_isShown, true)) return;
     CreatePortrait();
     FrameFadeOpacity(Id(), 0, 1, FADE_SECONDS);
-    const bool isNextWaiting = SendQuery<IsNextQueueItemWaiting>().isWaiting;
+    const bool isNextWaiting = SendQuery<NextQueueItemWaitingQuery>().isWaiting;
     m_displaySeconds = isNextWaiting && m_displaySeconds > MIN_DISPLAY_SECONDS
                            ? MIN_DISPLAY_SECONDS
                            : m_displaySeconds + FADE_SECONDS;
