@@ -455,10 +455,11 @@ void CPartiesPage::AddPartiesByMatch(Group group, Stage stage) {
 }
 
 void CPartiesPage::AddParty(const PartyRow & row) {
+    constexpr u32 FIRST_PARTY = 0;
     const FrameId list = GetOrCreateList(row.group, row.stage);
     CtlFrameListAddItem(
         list, FRAME_STYLE_NONE,
-        static_cast<u32>(row.party - MissionCliGetTournamentParty(m_tournament, m_instance, 0)),
+        static_cast<u32>(row.party - MissionCliGetTournamentParty(m_tournament, m_instance, FIRST_PARTY)),
         UiCtlInstanceProc<CPartyRow>, &row);
 }
 

@@ -22,12 +22,12 @@ void BkSetOpenItem(u32 item) {
 BkPage BkGetPage(u32 page) {
     if (page == BK_CONTENTS || !VERIFY(page < s_book.pageCount))
         return {.index = BK_CONTENTS, .isFound = true, .insertableItem = 0, .def = nullptr};
-    const ConstBookPage * const def = ItemBookPageGet(s_book.bookId, page - 1);
-    constexpr u32 NO_ITEM_DEF = ~0u;
+    const ConstBookPage * const def = ItemBookPageGet(s_book.bookId, page - 1);  // page 0: the contents
+    constexpr u32 NO_ITEM_DEF = ~0u, NO_PREVIOUS_ITEM = 0;
     const bool isItem = def && def->itemDef != NO_ITEM_DEF;
     return {.index = page,
             .isFound = (s_book.foundPageMask >> (page - 1) & 1) != 0,
-            .insertableItem = isItem ? ItemCliFindNextItemOfDef(def->itemDef, 0) : 0,
+            .insertableItem = isItem ? ItemCliFindNextItemOfDef(def->itemDef, NO_PREVIOUS_ITEM) : 0,
             .def = def};
 }
 

@@ -75,12 +75,13 @@ private:
 };
 
 void CSwatch::SetTint(const GrColorAdjustment * tint) {
+    constexpr u32 NO_TEXTURE_FLAGS = 0;
     m_material.Close();
     if (tint) {
         const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(
             FilePath(GM_SWATCH.file), GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION);
         GrTextureAdjustColor(texture, *tint);
-        m_material = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, 0);
+        m_material = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, NO_TEXTURE_FLAGS);
     }
     FrameContentClear(Id());
 }

@@ -5,10 +5,10 @@
 #include <string_view>
 
 const CodedChar * GmEscapeMarkup(const char16_t * text) {
-    constexpr TextId TEXT_QUOTE{26200};  // escapes the next %num1% characters
+    constexpr TextId TEXT_ESCAPE{26200};  // escapes the next %num1% characters
     const std::u16string_view textView = text ? text : u"";
     const auto charCount = std::ranges::count_if(textView, [](char16_t c) { return c >= ' ' || c == '\n'; });
-    return charCount ? TextEncode(TEXT_QUOTE, {{TEXT_NUM1, static_cast<u32>(charCount)}, {TEXT_STR1, text}})
+    return charCount ? TextEncode(TEXT_ESCAPE, {{TEXT_NUM1, static_cast<u32>(charCount)}, {TEXT_STR1, text}})
                      : nullptr;
 }
 
