@@ -11,13 +11,13 @@
 [[gnu::section(".preinit_array"), gnu::used]] static void (*const FIRST_STEP)() = HostBlockTerminationSignals;
 
 static void OpenStoreAfterLogin(const EventHdr *, const void *) {
-    constexpr u32 SUMMER_OFFER = 0x400;
+    constexpr u32 SUMMER_OFFER = 0x400;  // bit flag, as in StoreOffer
     static bool s_hasOpenedStore;
     if (UiGetState() == UI_STATE_LOGIN) s_hasOpenedStore = false;
-    if (UiGetState() != UI_STATE_CHAR_SELECT || s_hasOpenedStore || !ShopFindPregameView()) return;
+    if (UiGetState() != UI_STATE_CHAR_SELECT || s_hasOpenedStore || !FindCharSelectFrame()) return;
     s_hasOpenedStore = true;
     StoreSetOfferRule([](u32 product) { return ConstStoreGet(product).isForSale; });
-    ShopOpen({.offers = STORE_OFFER_SKILLS | SUMMER_OFFER | STORE_OFFER_SLOTS, .opensPromo = 1});
+    OpenStore({.offers = STORE_OFFER_SKILLS | SUMMER_OFFER | STORE_OFFER_SLOTS, .opensPromo = 1});
 }
 
 int main() {
@@ -26,7 +26,7 @@ int main() {
     constexpr i32 AFTER_OTHERS = -1;  // priority among the handlers of the event
     PropRegisterCreate(LAST_SLOT, [] {
         if (PropIsInteractive()) EventSetHandler(EVENT_TICK, OpenStoreAfterLogin, AFTER_OTHERS);
-        return uptr{0};
+        return uptr{0};  // stores nothing in the slot
     });
     return MainRun();
 }

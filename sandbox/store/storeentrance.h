@@ -5,15 +5,15 @@
 #include "qv/ui/store/store.h"
 
 // Returns the frame of the character selection scene, or none.
-inline FrameId ShopFindPregameView(FrameId parent = FRAME_ROOT) {
+inline FrameId FindCharSelectFrame(FrameId parent = FRAME_ROOT) {
     for (FrameId child = FrameGetRelative(parent, FRAME_FIRST); child;
          child = FrameGetRelative(parent, FRAME_NEXT, child)) {
         if (FrameHasClass(child, UiPregameProc)) return child;
-        if (const FrameId found = ShopFindPregameView(child)) return found;
+        if (const FrameId found = FindCharSelectFrame(child)) return found;
     }
     return FRAME_NONE;
 }
 
-inline void ShopOpen(const StoreRequest & request) {
-    if (const FrameId pregame = ShopFindPregameView()) FrameNotify(pregame, request);
+inline void OpenStore(const StoreRequest & request) {
+    if (const FrameId charSelect = FindCharSelectFrame()) FrameNotify(charSelect, request);
 }

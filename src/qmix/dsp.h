@@ -141,7 +141,7 @@ public:
     virtual AudioResult OnSetParameter(u32 index, f32 value) { return RESULT_NO_CALLBACK; }
     virtual AudioResult OnGetParameter(u32 index, f32 * value, char text[32]) { return RESULT_NO_CALLBACK; }
 
-    void SetPosition(u32 position, bool inputsToo);
+    void SetPosition(u32 position, bool includeInputs);
     AudioResult SetParameter(u32 index, f32 value);  // clamps the value to the parameter's range
     AudioResult GetParameter(u32 index, f32 * value, char * text, u32 textBytes);
 

@@ -177,7 +177,7 @@ public:
     AudioResult Decode(void * buffer, u32 samples, u32 * decoded, u32 * position);
     AudioResult Seek(u32 position);
     u32 GetNextPosition() const { return m_nextPosition; }
-    u32 GetEnd(i32 loops) const;  // end of the loop if loops are left, else of the stream
+    u32 GetPlaybackEnd(i32 loops) const;  // end of the loop if loops are left, else of the stream
 
     std::unique_ptr<StreamVoice> voice;
     std::unique_ptr<SampleSound> ring;

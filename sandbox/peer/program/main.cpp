@@ -144,6 +144,7 @@ int main(int count, char ** arguments) {
     flock(folderUsers, LOCK_SH);
     char otherPort[16] = {};
     std::unique_ptr<Peer> peer;
+    // Starts the servers, or prints the port of those that are already running.
     if (LockFolderOrReadPort(lockFile, otherPort) ? !(peer = StartServers(arguments, lockFile))
                                                   : PrintPort(ParsePort(otherPort)) != 0)
         return 1;

@@ -11,9 +11,9 @@ DSPI::DSPI(SystemI * system, const DSPDescription * description)
     : m_system(system), m_description(description), m_id(++s_lastId),
       m_name(description ? description->name : "QMIX Mixer unit") {}
 
-void DSPI::SetPosition(u32 position, bool inputsToo) {
+void DSPI::SetPosition(u32 position, bool includeInputs) {
     const CritSectGuard guard(&m_system->graph.lock);
-    if (inputsToo)
+    if (includeInputs)
         for (DSPConnection * const input : m_inputs) input->source->SetPosition(position, WITH_INPUTS);
     OnSetPosition(position);
 }

@@ -39,7 +39,9 @@ AudioResult StreamSound::Init(SystemI * newSystem, u32 newMode, const AudioExtra
 
 bool StreamSound::IsLooping(i32 loops) const { return mode & AUDIO_LOOP_NORMAL && loops && loopLength; }
 
-u32 StreamSound::GetEnd(i32 loops) const { return IsLooping(loops) ? loopStart + loopLength : length; }
+u32 StreamSound::GetPlaybackEnd(i32 loops) const {
+    return IsLooping(loops) ? loopStart + loopLength : length;
+}
 
 AudioResult StreamSound::SetMode(u32 newMode) {
     const CritSectGuard guard(&system->streamUpdateLock);
@@ -83,7 +85,7 @@ AudioResult StreamSound::Seek(u32 position) {
 AudioResult StreamSound::Decode(void * buffer, u32 samples, u32 * decoded, u32 * position) {
     *decoded = 0;
     while (!m_hasEnded && samples) {
-        const u32 end = GetEnd(m_loopsLeft);
+        const u32 end = GetPlaybackEnd(m_loopsLeft);
         u32 offset = 0, remaining = 0;
         SoundI * subsound =
             m_nextPosition < end ? FindSubsoundAt(m_nextPosition, &offset, &remaining) : nullptr;
@@ -306,7 +308,8 @@ AudioResult StreamVoice::SetPosition(u32 newPosition, AudioUnit unit) {
     } else if (const AudioResult result = UnitToSamples(newPosition, unit, sound->defaults.frequency,
                                                         sound->channels, sound->format, &targetPosition))
         return result;
-    if (targetPosition && targetPosition >= m_stream->GetEnd(m_stream->loopCount)) return RESULT_BAD_ARGUMENT;
+    if (targetPosition && targetPosition >= m_stream->GetPlaybackEnd(m_stream->loopCount))
+        return RESULT_BAD_ARGUMENT;
     UpdatePosition();
     if (m_isUnplayed && targetPosition == m_jumps.front().position) return RESULT_OK;
     return SeekTo(targetPosition);

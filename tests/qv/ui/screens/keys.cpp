@@ -34,7 +34,7 @@ TEST(Keys, HaveIntendedEffectInEachWindow) {
         player.Click("Back");
         player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
         StoreSetOfferRule([](u32) { return true; });
-        ShopOpen({.offers = OFFERS});
+        OpenStore({.offers = OFFERS});
         player.WaitForFrame("StartPage");
         player.Wait(1000);
         StoreGetCart()->SelectPhoneProduct(BY_PHONE);

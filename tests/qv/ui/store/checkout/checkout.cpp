@@ -21,7 +21,7 @@ static void LogIn(Player & player, const char * account) {
 }
 
 static void OpenStore(Player & player, bool opensPromo = false) {
-    ShopOpen({.offers = OFFERS, .opensPromo = opensPromo});
+    OpenStore({.offers = OFFERS, .opensPromo = opensPromo});
     player.WaitForFrame(opensPromo ? "Promo" : "StartPage");
     player.Wait(1000);
 }
@@ -220,7 +220,7 @@ TEST(Checkout, ServerErrorsNeverCauseDoublePurchase) {
         player.Servers().Fail(
             {.messageId = ShopOpenRequest::ID, .kind = PeerFault::REFUSE, .value = NET_WRONG_PASSWORD});
     });
-    ShopOpen({.offers = OFFERS});
+    OpenStore({.offers = OFFERS});
     player.Click("OK");  // closes the store, because there is no catalogue
     player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
 
