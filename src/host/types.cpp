@@ -20,9 +20,9 @@ static bool AddVerifyLocation(const char * file, u32 line) {
     const u64 locationHash = (reinterpret_cast<uptr>(file) * 0x9E3779B97F4A7C15u) ^ (u64{line} << 1) ^ 1;
     for (u32 i = 0; i < MAX_VERIFY_LOCATIONS; ++i) {
         std::atomic<u64> & slot = s_verifyLocations[(locationHash + i) % MAX_VERIFY_LOCATIONS];
-        u64 stored = 0;
-        if (slot.compare_exchange_strong(stored, locationHash)) return true;
-        if (stored == locationHash) return false;
+        u64 storedHash = 0;
+        if (slot.compare_exchange_strong(storedHash, locationHash)) return true;
+        if (storedHash == locationHash) return false;
     }
     return false;
 }

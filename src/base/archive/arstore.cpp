@@ -190,11 +190,11 @@ static void FreeEntry(ArchiveStore * store, u32 index) {
         store->freeEntries.Add(index);
 }
 
-void ArchiveFreeFile(ArchiveStore * store, u32 firstEntry, TArray<u32> * freed) {
+void ArchiveFreeFile(ArchiveStore * store, u32 firstEntry, TArray<u32> * deletedEntries) {
     for (u32 index = firstEntry; index;) {
         const u32 next = store->entries[index].nextStream;
         FreeEntry(store, index);
-        if (freed) freed->Add(index);
+        if (deletedEntries) deletedEntries->Add(index);
         index = next;
     }
 }
@@ -259,27 +259,27 @@ u32 ArchiveWriteStream(ArchiveStore * store, u32 fileId, u32 stream, const void 
     return index;
 }
 
-static void RemoveId(ArchiveStore * store, u32 fileId, TArray<u32> * freed) {
+static void RemoveId(ArchiveStore * store, u32 fileId, TArray<u32> * deletedEntries) {
     if (const u32 firstEntry = ArchiveDirectoryRemove(&store->directory, fileId))
-        ArchiveFreeFile(store, firstEntry, freed);
+        ArchiveFreeFile(store, firstEntry, deletedEntries);
 }
 
-bool ArchiveLinkFile(ArchiveStore * store, u32 linkId, u32 fileId, TArray<u32> * freed) {
+bool ArchiveLinkFile(ArchiveStore * store, u32 linkId, u32 fileId, TArray<u32> * deletedEntries) {
     ASSERT(linkId && fileId);
     const u32 firstEntry = ArchiveDirectoryFindEntry(&store->directory, fileId);
     if (!firstEntry || store->failed) return false;
     if (linkId == fileId) return true;
     ArchiveMarkDirty(store);
-    RemoveId(store, linkId, freed);
+    RemoveId(store, linkId, deletedEntries);
     ArchiveDirectoryAdd(&store->directory, linkId, firstEntry);
     StartAutoCommit(store);
     return true;
 }
 
-bool ArchiveDeleteFile(ArchiveStore * store, u32 fileId, TArray<u32> * freed) {
+bool ArchiveDeleteFile(ArchiveStore * store, u32 fileId, TArray<u32> * deletedEntries) {
     if (!ArchiveDirectoryFindEntry(&store->directory, fileId) || store->failed) return false;
     ArchiveMarkDirty(store);
-    RemoveId(store, fileId, freed);
+    RemoveId(store, fileId, deletedEntries);
     StartAutoCommit(store);
     return true;
 }

@@ -112,12 +112,12 @@ void ArchiveListFiles(const ArchiveStore * store, TArray<ArchiveListRecord> * re
 void ArchiveListIds(const ArchiveStore * store, TArray<DirRecord> * ids);
 
 // Changes. They return 0 or false if the archive has failed. A link is an additional id of a file; a file is deleted
-// with its last id. The indices of deleted entries are added to `freed`, so that the owner can drop its references to
-// them.
+// with its last id. The indices of deleted entries are added to `deletedEntries`, so that the owner can drop its
+// references to them.
 u32 ArchiveWriteStream(ArchiveStore * store, u32 fileId, u32 stream, const void * data, u32 bytes,
                        u32 extraBytes, u32 crc);
-bool ArchiveLinkFile(ArchiveStore * store, u32 linkId, u32 fileId, TArray<u32> * freed);
-bool ArchiveDeleteFile(ArchiveStore * store, u32 fileId, TArray<u32> * freed);
+bool ArchiveLinkFile(ArchiveStore * store, u32 linkId, u32 fileId, TArray<u32> * deletedEntries);
+bool ArchiveDeleteFile(ArchiveStore * store, u32 fileId, TArray<u32> * deletedEntries);
 
 void ArchiveSetAutoCommit(ArchiveStore * store, bool isEnabled);  // enabling it commits pending changes
 void ArchiveCommitPending(ArchiveStore * store);                  // immediately, unless a commit is in flight
@@ -136,7 +136,7 @@ void ArchiveMarkDirty(ArchiveStore * store);
 void ArchiveCommit(ArchiveStore * store);  // needs uncommitted changes, and no commit in flight
 void ArchiveReplaceExtent(ArchiveStore * store, u32 index, u32 bytes, u32 extraBytes, u32 crc);
 // All ids of the file must have been removed from the directory.
-void ArchiveFreeFile(ArchiveStore * store, u32 firstEntry, TArray<u32> * freed = nullptr);
+void ArchiveFreeFile(ArchiveStore * store, u32 firstEntry, TArray<u32> * deletedEntries = nullptr);
 u32 ArchiveMftCrc(const TArray<MftEntry> & entries);
 
 bool ArchiveReadNow(ArchiveStore * store, u64 offset, void * data, u32 bytes);

@@ -196,8 +196,8 @@ public:
 
     // Adds the next `count` positions.
     void InsertPositions(u32 count) {
-        const u32 last = m_bytes < MIN_WINDOW_LENGTH ? 0 : m_bytes - MIN_WINDOW_LENGTH;
-        for (const u32 end = std::min(m_next + count, last); m_next < end; ++m_next) {
+        const u32 maxEnd = m_bytes < MIN_WINDOW_LENGTH ? 0 : m_bytes - MIN_WINDOW_LENGTH;
+        for (const u32 end = std::min(m_next + count, maxEnd); m_next < end; ++m_next) {
             const u32 slot = m_next % CMP_WINDOW_SIZE;
             Head & head = m_heads[GetKey(m_next)];
             m_links[slot] = head.position;

@@ -72,9 +72,11 @@ static bool s_hasLoadedWords;
 
 static void AddFilterWord(HProfile profile, const char16_t * word) {
     static constexpr char16_t SECTION[] = u"ChatFilter";
+    constexpr u32 LEVEL_INDEX = 0, MATCH_INDEX = 1;
     // For example `flint = Suppress, Word`. Both values are optional.
-    const bool isSuppressed = !StrCmpI(ProfileGetString(profile, SECTION, word, u"", 0), u"Suppress");
-    const bool isWholeWord = !StrCmpI(ProfileGetString(profile, SECTION, word, u"", 1), u"Word");
+    const bool isSuppressed =
+        !StrCmpI(ProfileGetString(profile, SECTION, word, u"", LEVEL_INDEX), u"Suppress");
+    const bool isWholeWord = !StrCmpI(ProfileGetString(profile, SECTION, word, u"", MATCH_INDEX), u"Word");
     s_words.push_back({word, isSuppressed ? LEVEL_SUPPRESS : LEVEL_CENSOR, isWholeWord});
     for (char16_t & character : s_words.back().text) character = CharToLower(character);
 }

@@ -228,7 +228,7 @@ static FinishResult FinishItem(WorkItem * item) {
     return result;
 }
 
-static WorkItem * MarkPerformed(WorkItem * item) {
+static WorkItem * MarkAndTakePerformed(WorkItem * item) {
     CritSectGuard guard(&s_lock);
     item->isPerformed = true;
     return QueueTakePerformed(item->queue);
@@ -237,7 +237,7 @@ static WorkItem * MarkPerformed(WorkItem * item) {
 // Performs an item that is in progress. True: its queue became ready, and the caller must wake a worker if necessary.
 static bool PerformItem(WorkItem * item) {
     item->queue->perform(item->queue, item);
-    FinishResult result = {MarkPerformed(item), false};
+    FinishResult result = {MarkAndTakePerformed(item), false};
     while (WorkItem * const performed = result.next) {
         performed->queue->notify(performed->queue, performed);
         result = FinishItem(performed);
