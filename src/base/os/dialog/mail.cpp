@@ -99,12 +99,12 @@ static bool SendText(MailSend * mail, const char * text, u32 bytes) {
     return true;
 }
 
-static bool ReadReplyLine(MailSend * mail, char * line) {  // returns the first four characters
+static bool ReadReplyLine(MailSend * mail, char * lineStart) {  // returns the first four characters
     for (;;) {
         const char * const end = StrChrA(mail->reply, '\n', mail->replyBytes);
         if (end) {
             const u32 length = static_cast<u32>(end - mail->reply) + 1;
-            StrCopyA(line, mail->reply, std::min(length, REPLY_START_CHARS));
+            StrCopyA(lineStart, mail->reply, std::min(length, REPLY_START_CHARS));
             mail->replyBytes -= length;
             MemMove(mail->reply, mail->reply + length, mail->replyBytes);
             return true;
@@ -121,12 +121,12 @@ static bool ReadReplyLine(MailSend * mail, char * line) {  // returns the first 
 // Waits for a reply that begins with the expected digit. Only the last line of a reply counts; the others have a
 // hyphen after the code. Other replies are ignored, except errors.
 static bool ExpectReply(MailSend * mail, char expectedDigit) {
-    char line[REPLY_START_CHARS];
-    while (ReadReplyLine(mail, line)) {
+    char lineStart[REPLY_START_CHARS];
+    while (ReadReplyLine(mail, lineStart)) {
         // A '-' after the code means that more lines follow.
-        const bool isLast = StrLenA(line) == 4 && line[3] != '-';
-        if (isLast && line[0] == expectedDigit) return true;
-        if (isLast && (line[0] == '4' || line[0] == '5')) return false;
+        const bool isLast = StrLenA(lineStart) == 4 && lineStart[3] != '-';
+        if (isLast && lineStart[0] == expectedDigit) return true;
+        if (isLast && (lineStart[0] == '4' || lineStart[0] == '5')) return false;
     }
     return false;
 }
