@@ -50,7 +50,7 @@ class CTile final : public UiCtlInstance {
 
     bool CanTakeOutPage() const {
         const BkPage page = BkGetPage(m_page);
-        return page.isFound && page.def && page.def->flags & BOOK_PAGE_IS_REMOVABLE;
+        return page.isFound && page.definition && page.definition->flags & BOOK_PAGE_IS_REMOVABLE;
     }
     void OnMouseFocus(const FrameMsgMouseFocus & msg) override {
         UiDragSetHoverCursor(Id(), msg.hasFocus && CanTakeOutPage());

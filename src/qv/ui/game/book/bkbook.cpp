@@ -11,9 +11,10 @@ void BkSetOpenItem(u32 item) {
     const FrameId view = s_book.view;
     s_book = {.view = view, .item = item, .bookId = item ? ItemCliGetBook(item) : BK_NO_BOOK};
     if (s_book.bookId == BK_NO_BOOK) return;
-    const ConstBook & def = ItemBookDefGet(s_book.bookId);
-    s_book.type = static_cast<BookType>(def.type);
-    s_book.pageCount = std::min<u32>(def.endPage - def.firstPage, ITEM_BOOK_PAGES) + 1;  // and the contents
+    const ConstBook & definition = ItemBookDefGet(s_book.bookId);
+    s_book.type = static_cast<BookType>(definition.type);
+    // Page 0 is the contents.
+    s_book.pageCount = std::min<u32>(definition.endPage - definition.firstPage, ITEM_BOOK_PAGES) + 1;
     s_book.foundPageMask = ItemCliGetBookPages(item) & ((1u << (s_book.pageCount - 1)) - 1);
 }
 
@@ -21,14 +22,15 @@ void BkSetOpenItem(u32 item) {
 
 BkPage BkGetPage(u32 page) {
     if (page == BK_CONTENTS || !VERIFY(page < s_book.pageCount))
-        return {.index = BK_CONTENTS, .isFound = true, .insertableItem = 0, .def = nullptr};
-    const ConstBookPage * const def = ItemBookPageGet(s_book.bookId, page - 1);  // page 0: the contents
+        return {.index = BK_CONTENTS, .isFound = true, .insertableItem = 0, .definition = nullptr};
+    // Page 0 is the contents.
+    const ConstBookPage * const definition = ItemBookPageGet(s_book.bookId, page - 1);
     constexpr u32 NO_ITEM_DEF = ~0u, NO_PREVIOUS_ITEM = 0;
-    const bool isItem = def && def->itemDef != NO_ITEM_DEF;
+    const bool isItem = definition && definition->itemDef != NO_ITEM_DEF;
     return {.index = page,
             .isFound = (s_book.foundPageMask >> (page - 1) & 1) != 0,
-            .insertableItem = isItem ? ItemCliFindNextItemOfDef(def->itemDef, NO_PREVIOUS_ITEM) : 0,
-            .def = def};
+            .insertableItem = isItem ? ItemCliFindNextItemOfDef(definition->itemDef, NO_PREVIOUS_ITEM) : 0,
+            .definition = definition};
 }
 
 static const CodedChar * EncodeOrNull(TextId text) { return text == TEXT_EMPTY ? nullptr : TextEncode(text); }
@@ -36,15 +38,15 @@ static const CodedChar * EncodeOrNull(TextId text) { return text == TEXT_EMPTY ?
 const CodedChar * BkGetTitle(const BkPage & page) {
     constexpr TextId TEXT_CONTENTS{71972};
     if (page.index == BK_CONTENTS) return TextEncode(TEXT_CONTENTS);
-    if (!page.def) return nullptr;
-    const bool isMissing = !page.isFound && page.def->missingTitleText != TEXT_EMPTY;
-    return EncodeOrNull(isMissing ? page.def->missingTitleText : page.def->titleText);
+    if (!page.definition) return nullptr;
+    const bool isMissing = !page.isFound && page.definition->missingTitleText != TEXT_EMPTY;
+    return EncodeOrNull(isMissing ? page.definition->missingTitleText : page.definition->titleText);
 }
 const CodedChar * BkGetBody(const BkPage & page) {
-    return page.def ? EncodeOrNull(page.def->bodyText) : nullptr;
+    return page.definition ? EncodeOrNull(page.definition->bodyText) : nullptr;
 }
 const CodedChar * BkGetNote(const BkPage & page) {
-    return page.def ? EncodeOrNull(page.def->noteText) : nullptr;
+    return page.definition ? EncodeOrNull(page.definition->noteText) : nullptr;
 }
 const CodedChar * BkGetName() { return ItemCliGetName(s_book.item); }
 
@@ -52,8 +54,8 @@ const CodedChar * BkGetName() { return ItemCliGetName(s_book.item); }
 u32 BkFindPageForItem(u32 item) {
     const u32 itemDef = ItemCliGetItemDef(item);
     for (u32 page = 1; itemDef && page < s_book.pageCount; ++page) {
-        const ConstBookPage * const pageData = ItemBookPageGet(s_book.bookId, page - 1);
-        if (pageData && pageData->itemDef == itemDef) return page;
+        const ConstBookPage * const definition = ItemBookPageGet(s_book.bookId, page - 1);
+        if (definition && definition->itemDef == itemDef) return page;
     }
     return BK_NO_PAGE;
 }

@@ -26,8 +26,8 @@ void BkSetView(FrameId view);
 struct BkPage {
     u32 index;
     bool isFound;
-    u32 insertableItem;         // an item of the player that can be inserted as this page; 0: none
-    const ConstBookPage * def;  // null: the contents
+    u32 insertableItem;                // an item of the player that can be inserted as this page; 0: none
+    const ConstBookPage * definition;  // null: the contents
 };
 BkPage BkGetPage(u32 page);
 const CodedChar * BkGetTitle(const BkPage & page);  // may be null

@@ -150,7 +150,7 @@ private:
 };
 
 void CContents::SetRange(u32 firstPage, u32 endPage, bool isRight) {
-    const ConstBook & def = ItemBookDefGet(BkGetBook().bookId);
+    const ConstBook & definition = ItemBookDefGet(BkGetBook().bookId);
     const bool isEmpty = firstPage >= endPage;
     m_isRight = isRight;
     SetPaper(m_isRight ? BkPaper::RIGHT : BkPaper::LEFT);
@@ -159,10 +159,12 @@ void CContents::SetRange(u32 firstPage, u32 endPage, bool isRight) {
         FrameSend(CtlFrameListAddItem(Child(CHILD_ROWS), FRAME_STYLE_NONE, page, BkContentsRowProc),
                   BkSetPage{page});
     FrameShow(Child(CHILD_ROWS), !isEmpty);
-    FrameShow(Child(CHILD_COVER), isEmpty && def.coverFile);
-    if (isEmpty && def.coverFile) BkPictureSetFile(Child(CHILD_COVER), def.coverFile, BK_PICTURE_LARGE);
-    SetTextOrHide(Child(CHILD_DESCRIPTION),
-                  isEmpty && def.contentsText != TEXT_NONE ? TextEncode(def.contentsText) : nullptr);
+    FrameShow(Child(CHILD_COVER), isEmpty && definition.coverFile);
+    if (isEmpty && definition.coverFile)
+        BkPictureSetFile(Child(CHILD_COVER), definition.coverFile, BK_PICTURE_LARGE);
+    SetTextOrHide(Child(CHILD_DESCRIPTION), isEmpty && definition.contentsText != TEXT_NONE
+                                                ? TextEncode(definition.contentsText)
+                                                : nullptr);
     CtlTextSetCodedText(Child(CHILD_NAME), BkGetName());
     Refresh();
 }
@@ -214,14 +216,15 @@ private:
 void CLeftPage::OnSetPage(const BkSetPage & msg) {
     m_page = msg.page;
     const BkPage page = BkGetPage(m_page);
-    const bool hasPicture = page.isFound && page.def && page.def->file;
+    const bool hasPicture = page.isFound && page.definition && page.definition->file;
     CtlTextSetCodedText(Child(CHILD_NAME), BkGetName());
     FrameShow(Child(CHILD_PICTURE), hasPicture);
     if (hasPicture)
         BkPictureSet(Child(CHILD_PICTURE), page,
-                     page.def->flags & BOOK_PAGE_IS_SMALL ? BK_PICTURE_SMALL : BK_PICTURE_LARGE);
+                     page.definition->flags & BOOK_PAGE_IS_SMALL ? BK_PICTURE_SMALL : BK_PICTURE_LARGE);
     SetPaper(hasPicture ? BkPaper::LEFT_PICTURE : BkPaper::LEFT);
-    FrameShow(Child(CHILD_TAKE_OUT), page.isFound && page.def && page.def->flags & BOOK_PAGE_IS_REMOVABLE);
+    FrameShow(Child(CHILD_TAKE_OUT),
+              page.isFound && page.definition && page.definition->flags & BOOK_PAGE_IS_REMOVABLE);
     FrameShow(Child(CHILD_ACTION), (ItemBookDefGet(BkGetBook().bookId).flags & BOOK_HAS_ACTION) != 0);
     FrameEnable(Child(CHILD_ACTION), MissionCliGetMap() == MISSION_MAP_OUTPOST);
     Refresh();

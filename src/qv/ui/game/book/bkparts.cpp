@@ -178,12 +178,12 @@ void BkPictureSetFile(FrameId picture, u32 file, BkPictureSize size) {
 
 void BkPictureSet(FrameId picture, const BkPage & page, BkPictureSize size, bool isGrey) {
     constexpr GrColorAdjustment GREY = {.saturation = 0.3f, .value = 0.8f};
-    if (!page.def || !page.def->file) return SetPictureTexture(picture, nullptr, size);
-    const bool isComposite = page.def->flags & BOOK_PAGE_IS_COMPOSITE;
+    if (!page.definition || !page.definition->file) return SetPictureTexture(picture, nullptr, size);
+    const bool isComposite = page.definition->flags & BOOK_PAGE_IS_COMPOSITE;
     const HandleOwner<HGrTexture> texture(
-        isComposite
-            ? CpsLoadUiTexture(page.def->file)
-            : GrTextureCreateFromFile(FilePath(page.def->file), isGrey ? GR_TEXTURE_ENABLE_MODIFICATION : 0));
+        isComposite ? CpsLoadUiTexture(page.definition->file)
+                    : GrTextureCreateFromFile(FilePath(page.definition->file),
+                                              isGrey ? GR_TEXTURE_ENABLE_MODIFICATION : 0));
     if (texture && isGrey) GrTextureAdjustColor(texture, GREY);
     SetPictureTexture(picture, texture, size);
 }

@@ -183,8 +183,8 @@ void CPageChoice::SetOfferedItem(u32 item) {
     u32 lastPage = std::min(1u, BkGetBook().pageCount - 1);
     CtlFrameListClear(Child(CHILD_ROWS));
     for (u32 page = 1; itemDef && page < BkGetBook().pageCount; ++page) {
-        const ConstBookPage * const pageData = BkGetPage(page).def;
-        if (!pageData || pageData->itemDef != itemDef) continue;
+        const ConstBookPage * const definition = BkGetPage(page).definition;
+        if (!definition || definition->itemDef != itemDef) continue;
         FrameSend(CtlFrameListAddItem(Child(CHILD_ROWS), FRAME_STYLE_NONE, page, BkContentsRowProc),
                   BkSetPage{page});
         lastPage = page;
