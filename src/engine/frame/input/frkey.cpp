@@ -412,8 +412,9 @@ void FrameKeyOnClassStackBuilt(Frame * frame) {
 void FrameKeyOnStateChange(Frame * frame, u32 changedStates) {
     if ((changedStates & FRAME_STATES_INVISIBLE) && s_focus && !FrameIsVisible(s_focus))
         FrameSetFocus(nullptr);
+    constexpr u32 NO_MODIFIERS = 0;
     if ((changedStates & FRAME_STATE_DISABLED) && frame->Is(FRAME_STATE_DISABLED))
-        ReleaseKeys([&](const KeyPress & held) { return held.frame == frame; }, 0);
+        ReleaseKeys([&](const KeyPress & held) { return held.frame == frame; }, NO_MODIFIERS);
 }
 
 // Restores the previous focus, unless a handler has set another one. If another modal frame is above this one, that

@@ -239,7 +239,8 @@ static GrColorBgr ToColor(u32 color, f32 intensity) {
 
 static GrLightZone * GetDefaultZone() {
     if (!s_defaultZone) {
-        s_defaultZone = new GrLightZone(0);
+        constexpr u32 NO_FLAGS = 0;
+        s_defaultZone = new GrLightZone(NO_FLAGS);
         s_defaultZone->AddRef();
         if (!s_currentZone) s_currentZone = s_defaultZone;
     }
@@ -274,7 +275,7 @@ static void SetLightColor(HGrLight handle, GrColorBgr GrLightValues::* colorMemb
                           f32 intensity) {
     ModifyLight(handle, [=](GrLight & light) {
         light.values.*colorMember = ToColor(color, intensity);
-        return true;
+        return true;  // changed
     });
 }
 void GrLightSetColor(HGrLight handle, u32 color, f32 intensity) {
@@ -287,19 +288,19 @@ void GrLightSetColorSecondary(HGrLight handle, u32 color, f32 intensity) {
 void GrLightSetDirection(HGrLight handle, const Coord3f & direction, bool throughModelTransform) {
     ModifyLight(handle, [&](GrLight & light) {
         if (!VERIFY(!light.IsOmni())) return false;
-        Coord3f value = direction;
-        if (throughModelTransform) GrTransformVectors(GR_TRANSFORM_MODEL, GR_FORWARD, 1, &value);
-        light.values.positionOrDirection = MathNormalizeCopy(value);
-        return true;
+        Coord3f worldDirection = direction;
+        if (throughModelTransform) GrTransformVectors(GR_TRANSFORM_MODEL, GR_FORWARD, 1, &worldDirection);
+        light.values.positionOrDirection = MathNormalizeCopy(worldDirection);
+        return true;  // changed
     });
 }
 
 void GrLightSetPosition(HGrLight handle, const Coord3f & position, bool throughModelTransform) {
     ModifyLight(handle, [&](GrLight & light) {
         if (!VERIFY(light.IsOmni())) return false;
-        Coord3f value = position;
-        if (throughModelTransform) GrTransformPoints(GR_TRANSFORM_MODEL, GR_FORWARD, 1, &value);
-        return !(std::exchange(light.values.positionOrDirection, value) == value);
+        Coord3f worldPosition = position;
+        if (throughModelTransform) GrTransformPoints(GR_TRANSFORM_MODEL, GR_FORWARD, 1, &worldPosition);
+        return !(std::exchange(light.values.positionOrDirection, worldPosition) == worldPosition);
     });
 }
 
