@@ -71,7 +71,7 @@ void FrameFontRegister(const FrameFontDesc & desc) {
     RegisteredFont & registeredFont = GetOrAddElement(
         GetOrAddElement(GetOrAddElement(s_fonts.languages, desc.language), desc.sizeClass), desc.font);
     if (!VERIFY(!registeredFont.cellSize.y)) return;
-    registeredFont = {desc.flags, desc.cell, {}};
+    registeredFont = {.fontFlags = desc.flags, .cellSize = desc.cell, .files = {}};
     for (u32 i = 0; i < desc.fileCount; ++i) {
         const char16_t * filename = desc.filenames[i];
         if (filename && *filename) registeredFont.files.push_back({desc.ranges[i], filename});
@@ -81,11 +81,13 @@ void FrameFontRegister(const FrameFontDesc & desc) {
 
 // --- choosing -----------------------------------------------------------------------------------------
 
+static constexpr u32 DEFAULT_LANGUAGE = 0;
+
 static const FontsByIndex & FindFontsOfSize(u32 language, i32 sizeClass) {
     static const FontsByIndex s_noFonts;
     if (s_fonts.languages.empty()) return s_noFonts;
     const bool hasOwnFonts = language < s_fonts.languages.size() && !s_fonts.languages[language].empty();
-    const FontsBySize & sizes = s_fonts.languages[hasOwnFonts ? language : 0];
+    const FontsBySize & sizes = s_fonts.languages[hasOwnFonts ? language : DEFAULT_LANGUAGE];
     if (sizes.empty()) return s_noFonts;
     return sizes[static_cast<u32>(std::clamp(sizeClass, 0, static_cast<i32>(sizes.size()) - 1))];
 }
@@ -136,7 +138,7 @@ FrameFont FrameFontGet(u32 font) {
 
 f32 FrameFontGetScale() {
     constexpr f32 SCALE_STEP = 0.1f;
-    constexpr u32 DEFAULT_LANGUAGE = 0, FIRST_FONT = 0;
+    constexpr u32 FIRST_FONT = 0;
     constexpr i32 DEFAULT_SIZE_CLASS = 0;
     // Each class below 0 reduces the default size by a tenth.
     if (s_fonts.sizeClass < 0) return 1 + SCALE_STEP * static_cast<f32>(s_fonts.sizeClass);

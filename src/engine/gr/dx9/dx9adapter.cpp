@@ -6,7 +6,7 @@ static struct {
     IDirect3D9 * direct3D = nullptr;
     u32 refCount = 0;
     TArray<DxDeviceDesc> descs;
-} s_binding;
+} s_shared;
 
 const u32 MAX_VIDEO_MEMORY_MB = 4095;  // the byte count has 32 bits
 
@@ -115,34 +115,34 @@ static void AddAdapterDesc(IDirect3D9 * direct3D, u32 adapter) {
         desc.vertexConstants = std::clamp(caps.MaxVertexShaderConst, 96u, 256u);
         desc.vertexInstructions = 128;
     }
-    s_binding.descs.Add(desc);
+    s_shared.descs.Add(desc);
 }
 
 IDirect3D9 * DxGetDirect3D() {
-    if (s_binding.direct3D) return s_binding.direct3D;
-    s_binding.direct3D = Direct3DCreate9(D3D_SDK_VERSION);
-    if (!s_binding.direct3D) return nullptr;
-    s_binding.descs.Clear();
-    const u32 adapterCount = s_binding.direct3D->GetAdapterCount();
-    for (u32 i = 0; i < adapterCount; i++) AddAdapterDesc(s_binding.direct3D, i);
-    return s_binding.direct3D;
+    if (s_shared.direct3D) return s_shared.direct3D;
+    s_shared.direct3D = Direct3DCreate9(D3D_SDK_VERSION);
+    if (!s_shared.direct3D) return nullptr;
+    s_shared.descs.Clear();
+    const u32 adapterCount = s_shared.direct3D->GetAdapterCount();
+    for (u32 i = 0; i < adapterCount; i++) AddAdapterDesc(s_shared.direct3D, i);
+    return s_shared.direct3D;
 }
 
-bool DxBindingAcquire() {
+bool DxAcquireDirect3D() {
     if (!DxGetDirect3D()) return false;
-    s_binding.refCount++;
+    s_shared.refCount++;
     return true;
 }
 
-void DxBindingRelease() {
-    if (!VERIFY(s_binding.refCount) || --s_binding.refCount) return;
-    s_binding.descs.SetCapacity(0);
-    s_binding.direct3D->Release();
-    s_binding.direct3D = nullptr;
+void DxReleaseDirect3D() {
+    if (!VERIFY(s_shared.refCount) || --s_shared.refCount) return;
+    s_shared.descs.SetCapacity(0);
+    s_shared.direct3D->Release();
+    s_shared.direct3D = nullptr;
 }
 
 bool DxAdapterGetDesc(u32 index, DxDeviceDesc * desc) {
-    if (index >= s_binding.descs.Count()) return false;
-    *desc = s_binding.descs[index];
+    if (index >= s_shared.descs.Count()) return false;
+    *desc = s_shared.descs[index];
     return true;
 }

@@ -90,9 +90,9 @@ struct DxDeviceDesc {
     char16_t vendorName[32];
 };
 
-// Initialises Direct3D and describes the adapters. Each success needs a DxBindingRelease.
-bool DxBindingAcquire();
-void DxBindingRelease();
+// Initialises Direct3D and describes the adapters. Each success needs a DxReleaseDirect3D.
+bool DxAcquireDirect3D();
+void DxReleaseDirect3D();
 IDirect3D9 * DxGetDirect3D();  // initialises if needed, without adding a reference; null: no Direct3D
 bool DxAdapterGetDesc(u32 index, DxDeviceDesc * desc);
 

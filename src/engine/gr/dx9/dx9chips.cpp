@@ -2,7 +2,7 @@
 #include "engine/gr/dx9/dx9adapter.h"
 
 enum EVendor : u8 {
-    VENDOR_ANY,
+    VENDOR_UNKNOWN,
     VENDOR_3DFX,
     VENDOR_3DLABS,
     VENDOR_ATI,
@@ -251,7 +251,7 @@ DxChip DxChipFind(u32 vendorId, u32 deviceId, u64 driverVersion) {
                      .pixelClass = 2,
                      .hasExtraQualityLevel = false,
                      .vendorName = u""};
-    EVendor vendor = VENDOR_ANY;
+    EVendor vendor = VENDOR_UNKNOWN;
     const u32 family = FindChipFamily(vendorId, deviceId);
     for (const auto & row : VENDORS) {
         if (row.vendorId != vendorId) continue;

@@ -33,7 +33,7 @@ struct DxDeviceContext {
     u32 deviceId = 0;
     DxDeviceDesc desc = {};
     IDirect3DDevice9 * device = nullptr;
-    bool hasBinding = false;  // DxBindingAcquire has succeeded
+    bool hasDirect3D = false;  // DxAcquireDirect3D has succeeded
     bool devLost = false;
     bool resetPending = false;  // driver error: the end of the frame will request a reset
     bool inScene = false;

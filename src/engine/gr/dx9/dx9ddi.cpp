@@ -67,7 +67,7 @@ static DdiResult DescribeDevice(DxDeviceContext * context, const DdiCmdDescripti
 
 static DdiResult GetWindow(DxDeviceContext * context, const DdiCmdGetWindow & command) {
     if (command.window) *command.window = context->devWindow;
-    return context->hasBinding ? DDI_OK : DDI_NO_DIRECT3D;
+    return context->hasDirect3D ? DDI_OK : DDI_NO_DIRECT3D;
 }
 
 static DdiResult FreeObject(DxDeviceContext * context, const DdiCmdFree & command) {

@@ -314,8 +314,8 @@ DdiResult DeviceReset(DxDeviceContext * context) {
 //===== Contexts =====
 
 DdiResult DeviceCreate(DxDeviceContext * context, u32 adapter) {
-    context->hasBinding = DxBindingAcquire();
-    if (!context->hasBinding) return DDI_NO_DIRECT3D;
+    context->hasDirect3D = DxAcquireDirect3D();
+    if (!context->hasDirect3D) return DDI_NO_DIRECT3D;
     if (!DxAdapterGetDesc(adapter, &context->desc)) return DDI_NO_DEVICE;
     if (!WindowCreate(context)) return DDI_NO_DEVICE;
     WindowAddVisibleCount(1);
@@ -339,5 +339,5 @@ void DeviceDestroy(DxDeviceContext * context) {
     }
     if (context->devWindow) HostWindowDestroy(context->devWindow);
     s_isUpdating = false;
-    if (context->hasBinding) DxBindingRelease();
+    if (context->hasDirect3D) DxReleaseDirect3D();
 }

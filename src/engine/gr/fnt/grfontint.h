@@ -108,9 +108,9 @@ constexpr i32 GR_FONT_MAX_WIDTH = 1 << 22;  // largest line width in font pixels
 GrFontExtent GrFontLayout(GrFont * font, const char16_t * text, u32 count, i32 maxWidth, u32 flags,
                           TArray<GrFontItem> * items);
 
-// Draws the part of a line that is inside the rectangle. The image has the rectangle's size.
-void GrFontDrawLine(const GrFont & font, const TArray<GrFontItem> & items, u32 flags, const FontRect & rect,
-                    FontGreyImage * greys);
+// Draws the part of a line that is inside drawnRect. The image has the same size.
+void GrFontDrawLine(const GrFont & font, const TArray<GrFontItem> & items, u32 flags,
+                    const FontRect & drawnRect, FontGreyImage * greys);
 
 void GrFontClearPixelCache();  // the cache's keys are addresses, so clear it when glyph data changes
 

@@ -133,37 +133,40 @@ static const u8 * ScaleGlyph(const u8 * pixels, const FontGlyph & from, const Fo
     return s_pixels;
 }
 
-static void DrawGlyph(const u8 * pixels, const FontGlyph & glyph, i32 x, const FontRect & rect,
+static void DrawGlyph(const u8 * pixels, const FontGlyph & glyph, i32 x, const FontRect & drawnRect,
                       FontGreyImage * greys) {
-    const i32 left = std::max(x, rect.left), right = std::min(x + glyph.width, rect.right);
-    const i32 top = std::max<i32>(glyph.top, rect.top);
-    const i32 bottom = std::min(glyph.top + glyph.height, rect.bottom);
+    const i32 left = std::max(x, drawnRect.left), right = std::min(x + glyph.width, drawnRect.right);
+    const i32 top = std::max<i32>(glyph.top, drawnRect.top);
+    const i32 bottom = std::min(glyph.top + glyph.height, drawnRect.bottom);
     for (i32 y = top; y < bottom; ++y)
-        BlendMax(greys->At(left - rect.left, y - rect.top), pixels + (y - glyph.top) * glyph.width + left - x,
-                 right - left);
+        BlendMax(greys->At(left - drawnRect.left, y - drawnRect.top),
+                 pixels + (y - glyph.top) * glyph.width + left - x, right - left);
 }
 
-static void DrawHorizontalLine(i32 from, i32 to, i32 row, const FontRect & rect, FontGreyImage * greys) {
-    from = std::max(from, rect.left);
-    to = std::min(to, rect.right);
-    if (from < to) MemSet(greys->At(from - rect.left, row), 0xFF, static_cast<usize>(to - from));
+static void DrawHorizontalLine(i32 from, i32 to, i32 row, const FontRect & drawnRect, FontGreyImage * greys) {
+    from = std::max(from, drawnRect.left);
+    to = std::min(to, drawnRect.right);
+    if (from < to) MemSet(greys->At(from - drawnRect.left, row), 0xFF, static_cast<usize>(to - from));
 }
 
-void GrFontDrawLine(const GrFont & font, const TArray<GrFontItem> & items, u32 flags, const FontRect & rect,
-                    FontGreyImage * greys) {
-    const i32 rows = rect.bottom - rect.top;
+void GrFontDrawLine(const GrFont & font, const TArray<GrFontItem> & items, u32 flags,
+                    const FontRect & drawnRect, FontGreyImage * greys) {
+    const i32 rows = drawnRect.bottom - drawnRect.top;
     if (!rows) return;
     for (const GrFontItem & item : items) {
         const FontGlyph & storedGlyph = item.glyph->encoded;
         const FontGlyph glyph = font.GetScaledGlyph(*item.glyph);
-        if (item.x + glyph.width <= rect.left) continue;
-        if (item.x >= rect.right) break;
+        if (item.x + glyph.width <= drawnRect.left) continue;
+        if (item.x >= drawnRect.right) break;
         const u8 * pixels = GetGlyphPixels(font.Data(*item.glyph), storedGlyph);
         const bool isScaled = glyph.width != storedGlyph.width || glyph.height != storedGlyph.height;
-        DrawGlyph(isScaled ? ScaleGlyph(pixels, storedGlyph, glyph) : pixels, glyph, item.x, rect, greys);
+        DrawGlyph(isScaled ? ScaleGlyph(pixels, storedGlyph, glyph) : pixels, glyph, item.x, drawnRect,
+                  greys);
         if (item.isAccelerator && !(flags & GR_FONT_UNDERLINE))
-            DrawHorizontalLine(item.x, item.x + glyph.width, rows - 1, rect, greys);
+            DrawHorizontalLine(item.x, item.x + glyph.width, rows - 1, drawnRect, greys);
     }
-    if (flags & GR_FONT_UNDERLINE) DrawHorizontalLine(rect.left, rect.right, rows - 1, rect, greys);
-    if (flags & GR_FONT_STRIKE) DrawHorizontalLine(rect.left, rect.right, rows / 2, rect, greys);
+    if (flags & GR_FONT_UNDERLINE)
+        DrawHorizontalLine(drawnRect.left, drawnRect.right, rows - 1, drawnRect, greys);
+    if (flags & GR_FONT_STRIKE)
+        DrawHorizontalLine(drawnRect.left, drawnRect.right, rows / 2, drawnRect, greys);
 }

@@ -20,7 +20,7 @@ public:
         };
         notify = [](WorkQueue *, WorkItem *) {};
         destroy = [](WorkQueue * queue) { delete static_cast<GrFileDecodeTask *>(queue); };
-        m_item = WorkPost(this, new (MemAlloc(sizeof(WorkItem), 0)) WorkItem);
+        m_item = WorkPost(this, new (MemAlloc(sizeof(WorkItem))) WorkItem);
     }
 
     GrFileImage WaitForImageAndRelease() {

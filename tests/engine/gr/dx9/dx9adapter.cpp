@@ -78,9 +78,9 @@ TEST(Dx9Adapters, CapabilitiesMatchTheAdaptersReport) {
         u32 reported = 0;
         DdiCmdAdapter * adapter = commands.Add<DdiCmdAdapter>();
         adapter->caps = &reported;
-        EXPECT_TRUE(DxBindingAcquire());  // the last release has deleted the descriptions
+        EXPECT_TRUE(DxAcquireDirect3D());  // the last release has deleted the descriptions
         EXPECT_EQ(core.Execute(&commands), DDI_OK);
-        DxBindingRelease();
+        DxReleaseDirect3D();
         DeviceRecordStop();
         return reported;
     };
