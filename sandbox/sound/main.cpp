@@ -82,7 +82,8 @@ static DSPI * AddEffect(AudioSystem * system, AudioChannel channel, const Option
     ChannelSlot * slot = nullptr;
     for (const DSPDescription * const * description = EFFECTS; *description; ++description)
         if (!std::strcmp((*description)->name, options.effectName)) effect = (*description)->create(system);
-    if (!effect || ChannelFromHandle(channel, &slot)) return effect;
+    if (!effect || ChannelFromHandle(channel, &slot))
+        return effect;  // unknown effect, or the channel has ended
     for (u32 i = 0; i < MAX_PARAMETERS; ++i)
         if (options.hasParameter[i]) effect->SetParameter(i, options.parameters[i]);
     constexpr u32 TAIL_MS = 3000;  // the effect fades out after the sound has ended

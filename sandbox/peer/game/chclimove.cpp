@@ -37,7 +37,7 @@ static void OnMoveDirection(GamePlayer & player, const CharMoveDirection & reque
     GameAgent * const agent =
         PrepareWalk(player, {start.x + request.direction.x, start.y + request.direction.y});
     if (agent) start = ChooseTrustedPosition(player, *agent, start);
-    if (agent)
+    if (agent)  // unknown codes count as forward
         GameWalkBy(*player.instance, *agent, start, request.direction, speed,
                    request.moveCode - FORWARD_CODE < MOVE_CODE_COUNT ? request.moveCode : FORWARD_CODE);
 }

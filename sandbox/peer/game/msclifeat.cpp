@@ -26,7 +26,7 @@ static void OnListRequest(GamePlayer & player, const FeatListRequest & request) 
                                 BEST_SCORE * (request.list + 1) - rank * SCORE_STEP * (request.list + 1)};
         const u32 nameIndex = rank + 3 * request.list + request.board + nameOffsets[request.list];
         GameCopyText(msg.name, PLAYER_NAMES[nameIndex % ENTRY_COUNT]);
-        std::u16string otherMembers;
+        std::u16string otherMembers;  // only the first ranks belong to parties
         for (u32 i = 1; rank < RANKS_WITH_PARTY && i < PARTY_SIZE; ++i)
             otherMembers += (otherMembers.empty() ? u"" : u"\n") +
                             std::u16string(PLAYER_NAMES[(nameIndex + 2 * i) % ENTRY_COUNT]);

@@ -60,12 +60,12 @@ static void OnWorldSent(GamePlayer & player) {
     if (player.isBot || player.isObserver ||
         ConstMissionGet(player.instance->key.map).type != MISSION_TYPE_MATCH)
         return;
-    for (GamePlayer * viewer : player.instance->players) {
-        if (!viewer->isObserver || !viewer->hasLoadedMap) continue;
+    for (GamePlayer * observer : player.instance->players) {
+        if (!observer->isObserver || !observer->hasLoadedMap) continue;
         // Both teams are replaced, because clients keep the order of arrival.
         for (const u32 team : {GAME_TEAM_PLAYERS, GAME_TEAM_MONSTERS}) {
-            viewer->Send(TeamRemovedMsg{.team = team});
-            viewer->Send(GameMakeTeamMsg(player.instance, team));
+            observer->Send(TeamRemovedMsg{.team = team});
+            observer->Send(GameMakeTeamMsg(player.instance, team));
         }
     }
 }

@@ -46,6 +46,7 @@ static const char * FindError(const FileIndex & index) {
     bool hasStartFile = false;
     for (u32 i = 0; i < index.Count(); ++i) {
         hasStartFile |= index[i].set == FILE_SET_START;
+        // A hash of zeros belongs to no file.
         if (index[i].id != FILE_ID_OF_INDEX && !std::ranges::any_of(index[i].hash, std::identity()))
             return "gives another id to a file that it does not name";
     }

@@ -39,12 +39,13 @@ static std::vector<u8> MakeConciseTextPrefs() {
 void PeerAddPresets(PeerAccounts * accounts) {
     PeerAccount passwordSource;
     passwordSource.SetPassword("sandbox");
-    const auto addAccount = [&](const char * name, const char16_t * character) -> PeerAccount & {
+    const auto addAccount = [&](const char * name, const char16_t * characterName) -> PeerAccount & {
         PeerAccount & account = accounts->Add(std::string(name) + "@sandbox.invalid", "");
         account.passwordSalt = passwordSource.passwordSalt;
         account.passwordHash = passwordSource.passwordHash;
         account.eulaVersion = ConstEulaGet(account.territory).version;
-        if (character) account.AddCharacter(character, MakeAppearance(PROFESSION_LAMPBEARER, WOMAN, 1));
+        if (characterName)
+            account.AddCharacter(characterName, MakeAppearance(PROFESSION_LAMPBEARER, WOMAN, 1));
         return account;
     };
     PeerAccount & player = addAccount("player", nullptr);
