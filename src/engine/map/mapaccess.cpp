@@ -25,10 +25,10 @@ Coord2f MapGetElementSize(MapElement element) {
 static const TerrainRecord * GetTerrain() { return MapGetRecord() ? MapGetRecord()->terrain : nullptr; }
 
 GrRectu MapGetTerrainVertexRect() { return GetTerrain() ? TrnGetVertexRect(GetTerrain()) : GrRectu{}; }
-bool MapQueryTerrainVertexRect(const Rect2f & rect, u32 alignment, GrRectu * vertices, Coord2u * centre,
+bool MapQueryTerrainVertexRect(const Rect2f & rect, u32 alignment, GrRectu * vertexRect, Coord2u * centre,
                                Coord2u * size) {
-    return VERIFY(vertices) && GetTerrain() &&
-           TrnQueryVertexRect(GetTerrain(), rect, alignment, vertices, centre, size);
+    return VERIFY(vertexRect) && GetTerrain() &&
+           TrnQueryVertexRect(GetTerrain(), rect, alignment, vertexRect, centre, size);
 }
 
 // Without a map, the grid has a single cell.

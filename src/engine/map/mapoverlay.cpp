@@ -213,12 +213,12 @@ void COverlay::UpdateTexTransform(u32 index, f64 seconds) {
                                         params[MAP_OVERLAY_SIZE_PHASE], params[MAP_OVERLAY_SIZE_FREQUENCY]));
     const f32 scaleX = scale / (m_rect.x1 - m_rect.x0), scaleY = scale / (m_rect.y1 - m_rect.y0);
     const f32 rows[3][4] = {{rotation.y, -rotation.x, 0, 0}, {rotation.x, rotation.y, 0, 0}, {0, 0, 1, 0}};
-    const auto middle = [](f32 a, f32 b) { return a + (b - a) / 2; };
+    const auto midpoint = [](f32 a, f32 b) { return a + (b - a) / 2; };
     const GrTransformScope<GR_TRANSFORM_TEXTURE> scope;
     GrTransformScaleTranslate(GR_TRANSFORM_TEXTURE, {scaleX, m_isCircle ? scaleY : -scaleY, 1},
                               {0.5f, 0.5f, 0});
     GrTransformTranslate(GR_TRANSFORM_TEXTURE,
-                         {-middle(m_rect.x0, m_rect.x1), -middle(m_rect.y0, m_rect.y1), 0});
+                         {-midpoint(m_rect.x0, m_rect.x1), -midpoint(m_rect.y0, m_rect.y1), 0});
     GrTransformMultiply(GR_TRANSFORM_TEXTURE, rows);
     GrTransformTranslate(GR_TRANSFORM_TEXTURE, {-m_pos.x, -m_pos.y, 0});
     GrTransformMultiplyInverseView(GR_TRANSFORM_TEXTURE);

@@ -17,7 +17,7 @@ MapVisData * MapVisDataLoad(const Rect2f & mapRect, MsReader data) {
     visData->chunkCounts = {MathRoundToUnsigned((mapRect.x1 - mapRect.x0) / MAP_CHUNK_SIZE),
                             MathRoundToUnsigned((mapRect.y1 - mapRect.y0) / MAP_CHUNK_SIZE)};
     visData->chunkData.Swap(chunkData);
-    MapVisSetMargin(defaultObjectHeight);
+    MapVisSetMargin(defaultObjectHeight);  // above the terrain
     return visData;
 }
 
@@ -29,10 +29,10 @@ void MapVisDataApply(const MapVisData * visData, Coord2u chunk,
     if (chunk.x >= visData->chunkCounts.x || chunk.y >= visData->chunkCounts.y) return;
     const u32 index = chunk.x + chunk.y * visData->chunkCounts.x;
     MsReader offsets(visData->chunkData.Data(), visData->chunkData.Count());
-    offsets.Take(u64{index} * sizeof(u32));
+    offsets.ReadBytes(u64{index} * sizeof(u32));  // skips the previous chunks
     const u32 offset = offsets.Get<u32>();
     MsReader data(visData->chunkData.Data(), visData->chunkData.Count());
-    if (!offsets.IsGood() || !data.Take(offset)) return;
+    if (!offsets.IsGood() || !data.ReadBytes(offset)) return;
     const f32 baseZ = data.Get<f32>(), stepHeight = data.Get<f32>();
     u32 previousStep = ~0u;
     for (u32 cell = 0; cell < ArrayLength(cells) && data.IsGood();) {

@@ -136,7 +136,8 @@ void AvGadgetSetTeamColor(u32 agent, u32 teamColor) {
 }
 void AvGadgetSetTeam(u32 agent, u32 team) {
     CAvGadget * const view = FindGadget(agent);
-    const u32 party = MissionCliGetTeamPartyId(team, 0);
+    constexpr u32 FIRST_PARTY = 0;
+    const u32 party = MissionCliGetTeamPartyId(team, FIRST_PARTY);
     if (view && party) view->SetTeam(party, MissionCliGetPartyTeamColor(party));
 }
 

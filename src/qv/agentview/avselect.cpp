@@ -226,7 +226,7 @@ static void UpdateAutoTarget() {
     if (AvIsShown() && !newTarget && s_select.isObjectSearchEnabled) newTarget = FindNearestObject();
     if (newTarget == s_select.targets.autoTarget) return;
     s_select.stickySeconds = STICKY_SECONDS;
-    SetTargets({s_select.targets.manualTarget, newTarget});
+    SetTargets({.manualTarget = s_select.targets.manualTarget, .autoTarget = newTarget});
 }
 
 void AvSelectUpdate(f32 seconds) {
@@ -247,8 +247,9 @@ void AvSelectSetCursor(const MapPos * point) {
     if (s_select.cursorGhost) AvGhostDestroy(s_select.cursorGhost);
     f32 altitude;
     if (!point || !AvIsShown() || !MapQueryAltitude(*point, 0, &altitude)) return;
+    constexpr f32 UNTIL_SEQUENCE_ENDS = 0;
     AvGhost * ghost =
-        AvGhostCreateFromFile(AV_FILE_TARGET_CURSOR, AV_SEQ_FIRST, 0, {point->x, point->y, altitude},
-                              AV_GHOST_LOAD_SYNC | AV_GHOST_INDICATOR);
+        AvGhostCreateFromFile(AV_FILE_TARGET_CURSOR, AV_SEQ_FIRST, UNTIL_SEQUENCE_ENDS,
+                              {point->x, point->y, altitude}, AV_GHOST_LOAD_SYNC | AV_GHOST_INDICATOR);
     if (ghost) AvGhostSetWeakPointer(ghost, &s_select.cursorGhost);
 }

@@ -175,7 +175,7 @@ static u32 CycleTarget(AvMask mask, bool isForward) {
 static bool ProjectToScreen(const CAvView & view, Coord2f * screen) {  // false: behind the camera
     const Coord3f point = GrMatrixTransformPoint(
         GrTransformGetMatrix(GR_TRANSFORM_CAMERA),
-        GrMatrixTransformPoint(GrTransformGetMatrix(GR_TRANSFORM_VIEW), view.Middle()));
+        GrMatrixTransformPoint(GrTransformGetMatrix(GR_TRANSFORM_VIEW), view.Centre()));
     if (!(point.z > 0)) return false;
     *screen = {point.x / point.z, point.y / point.z};
     return true;

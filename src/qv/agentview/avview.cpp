@@ -99,7 +99,7 @@ Coord3f CAvView::GetVelocity() {
 
 Coord3f CAvView::GetActionPoint(u32 key) {
     Coord3f point;
-    return IsPosed() && AvGetAttachPoint(m_model, key, &point) ? point : Middle();
+    return IsPosed() && AvGetAttachPoint(m_model, key, &point) ? point : Centre();
 }
 
 void CAvView::UpdateFacing(f32 seconds) {

@@ -81,7 +81,7 @@ public:
     u32 FadeAlpha() const { return m_fadeAlpha; }
     bool IsPosed() const { return m_flags & AV_FLAG_POSED; }
     MapPos MapPosition() const { return {m_position.x, m_position.y, m_plane}; }
-    Coord3f Middle() const { return {m_position.x, m_position.y, m_position.z - Height() * 0.5f}; }
+    Coord3f Centre() const { return {m_position.x, m_position.y, m_position.z - Height() * 0.5f}; }
     Coord3f GetVelocity();
     // Position of an attach point, or the middle of the body if there is none.
     Coord3f GetActionPoint(u32 key);

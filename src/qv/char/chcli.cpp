@@ -68,9 +68,10 @@ static void CreateView(u32 agent) {
     const u32 ownAgent = GetOwnAgent();
     if (agent == ownAgent) return OnTeamChanged(agent);
     if (!ownAgent) return;  // was already there when the player arrived: no fade
-    constexpr u32 FADE_MS = 500;
-    AvCharFadeTo(agent, 0, 0);  // invisible immediately, then fades in
-    AvCharFadeTo(agent, 1, FADE_MS);
+    constexpr f32 INVISIBLE = 0, OPAQUE = 1;
+    constexpr u32 IMMEDIATELY = 0, FADE_MS = 500;
+    AvCharFadeTo(agent, INVISIBLE, IMMEDIATELY);
+    AvCharFadeTo(agent, OPAQUE, FADE_MS);
 }
 
 static void RemoveChar(u32 agent) {
@@ -195,7 +196,8 @@ static void OnStatus(const CharStatusMsg & message) {
     record->status = message.status;
     if (message.agent == State().controlledAgent && message.status & CHAR_STATUS_DEAD) {
         // Stops a movement that the server may not know about.
-        if (AgentValidate(message.agent)) AgentStop(message.agent, 0);
+        constexpr u32 NO_NOTIFY_PARAM = 0;
+        if (AgentValidate(message.agent)) AgentStop(message.agent, NO_NOTIFY_PARAM);
         CharMoveYieldToServer();
     }
     // Characters that were dead before they became visible show no death animation. Others die when the attack hits.

@@ -229,10 +229,11 @@ void CharCliSetRotation(f32 rotation) {
     if (!AgentValidate(agent) || !VERIFY(std::fabs(rotation) <= 1)) return;
     const f32 rate = std::fabs(rotation),
               endlessAngle = std::copysign(std::numeric_limits<f32>::infinity(), rotation);
+    constexpr u32 NO_NOTIFY_PARAM = 0;
     if (rate > 0)
-        AgentRotate(agent, endlessAngle, rate * MAX_TURN_RATE, 0);
+        AgentRotate(agent, endlessAngle, rate * MAX_TURN_RATE, NO_NOTIFY_PARAM);
     else
-        AgentStopRotation(agent, 0);
+        AgentStopRotation(agent, NO_NOTIFY_PARAM);
     if (!IsMoving(agent))
         SendTurn(rate > 0 ? endlessAngle : GetFacingAngle(agent), rate > 0 ? rate : FULL_TURN_RATE);
     else if (!(rate > 0))

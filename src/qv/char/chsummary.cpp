@@ -22,7 +22,7 @@ struct StoredItem {
 struct StoredSummary {
     u32 version;
     u32 appearance;
-    NetKey hall;
+    NetKey hallKey;
     u32 map;
     u32 location;
     u32 flags;  // IS_PVP_FLAG, COSTUME_SHOWN_FLAG and the shifted values below
@@ -50,7 +50,7 @@ static bool DecodeSummary(const u8 * data, u32 bytes, CharSummary * summary) {
         bytes < sizeof stored + stored.itemCount * sizeof(StoredItem))
         return false;
     summary->appearance = stored.appearance;
-    summary->hall = stored.hall;
+    summary->hallKey = stored.hallKey;
     summary->lastMap = stored.map;
     summary->location = stored.location;
     summary->isPvp = (stored.flags & IS_PVP_FLAG) != 0;
@@ -90,7 +90,7 @@ u32 CharSummaryWrite(const CharSummary & summary, u8 (&data)[CHARACTER_SUMMARY_B
     const StoredSummary stored = {
         .version = VERSION,
         .appearance = summary.appearance,
-        .hall = summary.hall,
+        .hallKey = summary.hallKey,
         .map = summary.lastMap,
         .location = summary.location,
         .flags = (summary.isPvp ? IS_PVP_FLAG : 0) | (summary.isCostumeShown ? COSTUME_SHOWN_FLAG : 0) |
@@ -125,7 +125,7 @@ bool CharSummaryUpdate(CharSummary * summary, const CharSummary & current, bool 
     const bool isRemembered =
         current.lastMap >= MAP_COUNT || !(ConstMissionGet(current.lastMap).flags & MISSION_NOT_REMEMBERED);
     if (!hasLocation || !isRemembered) {
-        newSummary.hall = summary->hall;
+        newSummary.hallKey = summary->hallKey;
         newSummary.lastMap = summary->lastMap;
         newSummary.location = summary->location;
     }
@@ -133,7 +133,7 @@ bool CharSummaryUpdate(CharSummary * summary, const CharSummary & current, bool 
         return std::tuple(s.appearance, s.chapter, s.level, s.isPvp, s.secondaryProfession, s.isCostumeShown,
                           s.lastMap, s.location);
     };
-    if (toTuple(*summary) == toTuple(newSummary) && summary->hall == newSummary.hall &&
+    if (toTuple(*summary) == toTuple(newSummary) && summary->hallKey == newSummary.hallKey &&
         HasSameItems(*summary, newSummary))
         return false;
     *summary = newSummary;

@@ -9,9 +9,9 @@
 struct CharSummary {
     static constexpr u32 LOCATION_NONE = 0x6E657762;
 
-    u32 appearance = 0;  // CharAppearance
-    u32 chapter = 1;     // 0: none
-    NetKey hall = {};    // the guild hall where the character was last; all zero: elsewhere
+    u32 appearance = 0;   // CharAppearance
+    u32 chapter = 1;      // 0: none
+    NetKey hallKey = {};  // the guild hall where the character was last; all zero: elsewhere
     u32 itemCount = 0;
     CpsSummaryItem items[CpsSummary::ITEMS] = {};
     u32 level = 0;
@@ -21,7 +21,7 @@ struct CharSummary {
     u32 secondaryProfession = 0;  // profession; 0: none
     bool isCostumeShown = false;
 
-    bool IsInGuildHall() const { return hall != NetKey{}; }
+    bool IsInGuildHall() const { return hallKey != NetKey{}; }
 };
 
 // False: invalid; *summary has the default values.

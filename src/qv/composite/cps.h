@@ -55,7 +55,7 @@ bool CpsUpdateAppearance(HCompositePlayer composite, u32 appearance, f32 * scale
 // Equips an item in the slot of its composite id. color: up to four packed dyes, as for dyeable items.
 void CpsSetItem(HCompositePlayer composite, u32 compositeId, u32 color, u32 material);
 // item: an id of qv/item; 0: none. color 0: the item's own. Monsters only have the two hand slots.
-void CpsSetSlotItem(HComposite composite, u32 slot, u32 item, u32 color);
+void CpsSetSlotItem(HComposite composite, u32 slot, u32 item, u32 color = 0);
 u32 CpsGetSlotItem(HComposite composite, u32 slot);
 HModel CpsGetSlotModel(HComposite composite, u32 slot);  // of a hand item; a new handle, or null
 u32 CpsGetSlotFlags(HComposite composite, u32 slot);     // MDL_FLAG_..., for the sound of its material

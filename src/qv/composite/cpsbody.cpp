@@ -209,7 +209,8 @@ void CComposite::UpdateAttachedModel(u32 slot) {
     attached.model = ModelLoad(FilePath(dyedFile.file), {});
     attached.attachKey = ModelGetAttachKey(attached.model);
     ApplyDye(attached.model, MODEL_NO_SKIN, dyedFile.file, dyedFile.color, dyedFile.flags);
-    ModelLink(m_model, attached.attachKey, attached.model, 0);
+    constexpr u32 NO_LINK_FLAGS = 0;
+    ModelLink(m_model, attached.attachKey, attached.model, NO_LINK_FLAGS);
 }
 
 void CComposite::Refresh() {

@@ -5,17 +5,17 @@
 
 constexpr u32 UPGRADE_TARGET_ARMOUR = 0;  // instead of an item type: all pieces of armour
 
-inline bool ConstUpgradeFits(u32 target, u32 type) {
-    const u32 slot = ItemCliTypeGetEquipSlot(type);
+inline bool ConstUpgradeFits(u32 target, u32 itemType) {
+    const u32 slot = ItemCliTypeGetEquipSlot(itemType);
     return target == UPGRADE_TARGET_ARMOUR ? slot >= EQUIP_CHEST && slot <= EQUIP_HANDS
-                                           : target < ITEM_TYPES && target == type;
+                                           : target < ITEM_TYPES && target == itemType;
 }
 
-// PvP upgrades can also target groups of item types. type ITEM_TYPES: any upgrade fits; UPGRADE_TARGET_ARMOUR:
+// PvP upgrades can also target groups of item types. itemType ITEM_TYPES: any upgrade fits; UPGRADE_TARGET_ARMOUR:
 // upgrades for armour.
-inline bool ConstUpgradeFitsPvp(u32 target, u32 type) {
+inline bool ConstUpgradeFitsPvp(u32 target, u32 itemType) {
     constexpr struct {
-        u8 items[7];
+        u8 itemTypes[7];
         u8 targets[3];  // in addition to the item's own type
     } GROUPS[] = {
         {{ITEM_TYPE_AXE, ITEM_TYPE_BOW, ITEM_TYPE_HAMMER, ITEM_TYPE_SWORD, ITEM_TYPE_DAGGERS,
@@ -26,9 +26,9 @@ inline bool ConstUpgradeFitsPvp(u32 target, u32 type) {
         {{ITEM_TYPE_WAND, ITEM_TYPE_STAFF}, {37, 40, 41}},
     };
     constexpr u32 ARMOUR = 1;  // index of the group that target 0 belongs to
-    if (type == ITEM_TYPES || type == target) return true;
+    if (itemType == ITEM_TYPES || itemType == target) return true;
     for (u32 i = 0; i < ArrayLength(GROUPS); ++i)
-        if (type && std::ranges::count(GROUPS[i].items, type))
+        if (itemType && std::ranges::count(GROUPS[i].itemTypes, itemType))
             return target ? std::ranges::count(GROUPS[i].targets, target) != 0 : i == ARMOUR;
     return false;
 }

@@ -129,7 +129,8 @@ static void MainStartSound() {
     SndLoadCategories(path);
     FileIdToPath(SOUND_ENVIRONMENTS_FILE, path);
     SndLoadEnvironments(path);
-    SndInit(0);
+    constexpr u32 RANDOM_SEED = 0;
+    SndInit(RANDOM_SEED);
     SndSetAppActive(s_appActive);  // a window that opens in the background gets no focus event
 }
 
@@ -249,8 +250,9 @@ static bool MainSetAuthServer() {
 static bool MainInitialize() {
     PathSetCurrentToProgramDir();
     UrlSetLanguage(static_cast<i32>(OsGetUserLanguage()));
-    s_logQueue = LogQueueOpen(0);
-    ExeWatchdogStart(WATCHDOG_HOTKEY, 0);
+    constexpr u32 NO_FLAGS = 0;
+    s_logQueue = LogQueueOpen(NO_FLAGS);
+    ExeWatchdogStart(WATCHDOG_HOTKEY, NO_FLAGS);
     ParamParse();
     MainHidePasswordArgument();
     if (ParamGetFlag(PARAM_FLAG_EXIT) || !MainCheckPath()) return false;

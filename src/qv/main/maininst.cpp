@@ -14,7 +14,7 @@ static constexpr bool CONTINUE_START = true, END_PROGRAM = false;  // results of
 
 bool MainIsInstalled() { return s_installed; }
 
-static bool HasContentBeside(const char16_t * programPath) {
+static bool HasContentInSameFolder(const char16_t * programPath) {
     char16_t folder[MAX_PATH], contentPath[MAX_PATH];
     PathGetDir(folder, programPath, ArrayLength(folder));
     PathCombine(contentPath, folder, ProductGetShortName(), ArrayLength(contentPath));
@@ -43,7 +43,7 @@ bool MainInstallCheck(bool downloadsAll) {
     if (StrCmpI(PathGetExt(programPath), u".exe"))
         return CONTINUE_START;  // a patched copy that is still to be renamed
     const bool isUninstalling = ParamGetFlag(PARAM_FLAG_UNINSTALL);
-    if (!isUninstalling && (!StrCmpI(programPath, installPath) || HasContentBeside(programPath))) {
+    if (!isUninstalling && (!StrCmpI(programPath, installPath) || HasContentInSameFolder(programPath))) {
         s_installed = true;
         return CONTINUE_START;
     }

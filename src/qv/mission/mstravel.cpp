@@ -333,8 +333,10 @@ void MissionCliSetAudioLanguage(u32 language) {
 static void UpdateChapterMasks() {
     Travel & state = State();
     if (std::exchange(state.areChaptersKnown, true)) return;
-    constexpr u32 COMMON_CHAPTER = 1;
-    const auto addCommonChapter = [](u32 campaigns) { return campaigns ? campaigns | COMMON_CHAPTER : 0; };
+    constexpr u32 COMMON_CHAPTER = 1;  // a chapter is a campaign, except this one
+    const auto addCommonChapter = [](u32 chapterMask) {
+        return chapterMask ? chapterMask | COMMON_CHAPTER : 0;
+    };
     state.pvmChapterMask = addCommonChapter(GcGetCampaignMask());
     state.pvpChapterMask = addCommonChapter(GcGetMatchCampaignMask());
 }

@@ -237,7 +237,8 @@ static void OnInvite(const PartyInviteMsg & message) {
         return;
     }
     if (!TOPIC_CHECK(invites.size() < MAX_PARTIES && FindParty(message.party))) return;
-    const PartyPlayer * const leader = PartyCliGetPlayer(message.party, 0);
+    constexpr u32 LEADER_INDEX = 0;
+    const PartyPlayer * const leader = PartyCliGetPlayer(message.party, LEADER_INDEX);
     if (message.direction == PARTY_INVITE_IN && leader &&
         CommIsIgnored(CharCliPlayerGetCharName(leader->player)))
         return;

@@ -185,16 +185,16 @@ bool PrefStoreKeyMap(const u32 * keyMap) {
 
 u32 PrefGetValueStored(PrefValue pref) {
     const u32 value = PrefGetValue(pref);
-    return PrefInfo(pref).flags & PREF_VALUE_MAPPED ? ValueMapping(pref).Find(value).stored : value;
+    return PrefInfo(pref).flags & PREF_VALUE_MAPPED ? ValueMapping(pref).Find(value).storedValue : value;
 }
 
-void PrefLoadValue(PrefValue pref, u32 stored) {
-    u32 value = stored;
+void PrefLoadValue(PrefValue pref, u32 storedValue) {
+    u32 value = storedValue;
     if (PrefInfo(pref).flags & PREF_VALUE_MAPPED) {
         const ValueMapping mapping(pref);
         value = mapping.entries[0].value;
         for (u32 i = 0; i < mapping.count; ++i)
-            if (mapping.entries[i].stored == stored) value = mapping.entries[i].value;
+            if (mapping.entries[i].storedValue == storedValue) value = mapping.entries[i].value;
     }
     StoreValue(pref, value);
 }
@@ -361,7 +361,11 @@ void PrefWindowFromPlacement(PrefWindow pref, const FramePlacement & framePlacem
 }
 
 void PrefWindowToPlacement(const PrefPlacement & placement, FramePlacement * framePlacement) {
-    *framePlacement = {0, placement.x1, placement.y2, placement.x2, placement.y1};  // y0: the lower edge
+    *framePlacement = {.anchors = 0,
+                       .x0 = placement.x1,
+                       .y0 = placement.y2,  // the lower edge
+                       .x1 = placement.x2,
+                       .y1 = placement.y1};
     for (u32 bit = 0; bit < ArrayLength(PLACEMENT_FLAGS); ++bit)
         if (placement.flags & PLACEMENT_FLAGS[bit]) framePlacement->anchors |= 1u << bit;
 }
@@ -378,7 +382,8 @@ void PrefDetectGraphicsDefaults(bool fromDevice, PrefGraphics * graphics) {
         pixelClass = GrDeviceGetMetric(nullptr, GR_METRIC_CLASS_PIXEL);
         videoBytes = GrDeviceGetMetric(nullptr, GR_METRIC_VIDEO_MEMORY);
     } else {
-        GrDeviceGetAdapter(GR_INTERFACE_BEST, 0, 0, nullptr, &caps, &videoBytes);
+        constexpr u32 FIRST_ADAPTER = 0;
+        GrDeviceGetAdapter(GR_INTERFACE_BEST, FIRST_ADAPTER, 0, nullptr, &caps, &videoBytes);  // no name
     }
     constexpr u64 BYTES_PER_MIB = 1 << 20;
     const u64 videoMiB = (videoBytes + BYTES_PER_MIB / 2) / BYTES_PER_MIB;

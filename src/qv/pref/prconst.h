@@ -106,7 +106,7 @@ u32 PrefClampLanguageAudio(u32 language);
 // Some values are indexes in a list that may change between versions. They are stored as fixed ids instead.
 struct PrefMapping {  // a value in memory, and its stored form
     u32 value;
-    u32 stored;
+    u32 storedValue;
 };
 // table null, count 0: the value is stored unchanged.
 void UiPrefGetValueMap(PrefValue pref, const PrefMapping ** table, u32 * count);

@@ -9,7 +9,8 @@ static void SetMapping(const PrefMapping (&entries)[N], const PrefMapping ** tab
 
 void UiPrefGetValueMap(PrefValue pref, const PrefMapping ** table, u32 * count) {
     // The first value of each map is the default.
-    static constexpr PrefMapping PARTY_SORT_MAP[] = {{.value = 1, .stored = 0}, {.value = 0, .stored = 1}};
+    static constexpr PrefMapping PARTY_SORT_MAP[] = {{.value = 1, .storedValue = 0},
+                                                     {.value = 0, .storedValue = 1}};
     static constexpr PrefMapping THREE_OPTIONS_MAP[] = {{2, 2}, {0, 0}, {1, 1}};
     static constexpr PrefMapping SKILL_SORT_MAP[] = {{0, 0}, {1, 1}, {2, 2}, {3, 7},
                                                      {4, 3}, {5, 4}, {6, 5}, {7, 6}};

@@ -641,7 +641,7 @@ void CGame::EnterWorldByStartRecord() {
 UiTravelTarget CGame::GetEntryTarget(u32 map) const {
     if (map < MAP_COUNT) return UiTravelTarget::ToMap(map);
     if (ParamGetFlag(PARAM_FLAG_RESET_MAP)) return UiTravelTarget::ToMap(SERVER_CHOSEN_MAP);
-    if (m_summary.IsInGuildHall()) return {.key = m_summary.hall, .kind = UiTravelTarget::BY_KEY};
+    if (m_summary.IsInGuildHall()) return {.key = m_summary.hallKey, .kind = UiTravelTarget::BY_KEY};
     if (!m_summary.lastMap || m_summary.lastMap >= MAP_COUNT) return UiTravelTarget::ToMap(SERVER_CHOSEN_MAP);
     UiTravelTarget target = UiTravelTarget::ToMap(m_summary.lastMap);
     const UiDistrict district = UiGetPreferredDistrict(m_summary.lastMap);
@@ -783,12 +783,12 @@ void CGame::SendSummary(u32 map, u32 location) {
     const bool isCurrentMap = map >= MAP_COUNT;
     now.lastMap = isCurrentMap ? MissionCliGetMapId() : map;
     now.location = isCurrentMap ? CharSummary::LOCATION_NONE : location;
-    now.hall = {};
+    now.hallKey = {};
     // Only members have the key of a guild hall. A guest returns to their previous location instead.
     const bool isInHall = isCurrentMap && MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL;
     const bool isGuest =
         isInHall && (static_cast<u32>(MissionCliGetDistrict()) != GuildCliGetPlayerGuildId() ||
-                     !GuildCliGetHallKey(&now.hall.bytes));
+                     !GuildCliGetHallKey(&now.hallKey.bytes));
     if (!CharSummaryUpdate(&m_summary, now, now.lastMap < MAP_COUNT && !isGuest)) return;
     CharacterSummary stored;
     u8 bytes[CHARACTER_SUMMARY_BYTES];

@@ -64,7 +64,7 @@ Environment * EnvLoad(const Rect2f & mapRect, MsReader data, const MapFileNames 
 void EnvDestroy(Environment * environment) {
     if (!environment) return;
     delete environment;
-    GrDeviceSetFog(nullptr, 0, 0, 0);
+    GrDeviceSetFog(nullptr, 0, 0, 0);  // no fog
     GrDeviceSetHaze(nullptr, 0, 0);
     PostProcReset();
 }

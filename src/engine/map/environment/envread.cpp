@@ -206,7 +206,7 @@ bool Reader::Read() {
     for (u32 table = 0; table < TABLES; ++table) {
         if (!MsTagRead(&m_data, table)) return false;
         const u32 count = m_data.Get<u16>();
-        m_tables[table] = {m_data.Take(u64{count} * rowBytes[table]), count, rowBytes[table]};
+        m_tables[table] = {m_data.ReadBytes(u64{count} * rowBytes[table]), count, rowBytes[table]};
     }
     if (!MsTagRead(&m_data, TAG_GLOBAL)) return false;
     ReadSettings(&m_envData->global);

@@ -22,8 +22,8 @@ inline Coord2f EnvRingDirection(u32 index) {  // on the unit circle
 }
 
 // Adds the triangles between two consecutive rings of vertices.
-inline void EnvAddRingTriangles(TArray<u16> * indices, u32 first) {
-    for (u32 i = first; i + 1 < first + ENV_RING_VERTICES; ++i)
+inline void EnvAddRingTriangles(TArray<u16> * indices, u32 firstVertex) {
+    for (u32 i = firstVertex; i + 1 < firstVertex + ENV_RING_VERTICES; ++i)
         for (const u32 index :
              {i, i + 1 + ENV_RING_VERTICES, i + 1, i, i + ENV_RING_VERTICES, i + 1 + ENV_RING_VERTICES})
             indices->Add(static_cast<u16>(index));

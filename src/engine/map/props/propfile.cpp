@@ -60,7 +60,8 @@ static void ReadProp(MsReader * data, PropsLayer * props, Prop * prop) {
     prop->scale = data->GetFloat(1 / MAX_SCALE, MAX_SCALE);
     const f32 radius = data->GetFloat(0, MAX_COORD);
     prop->flags = data->Get<u8>();
-    data->Take(data->Get<u8>() * sizeof(Coord2f));  // skips the footprint, which is part of the path planes
+    data->ReadBytes(data->Get<u8>() *
+                    sizeof(Coord2f));  // skips the footprint, which is part of the path planes
     if (!data->IsGood()) return;
     prop->file = &props->files[file];
     if (prop->flags & PROP_FLAG_ALWAYS_LISTED)
@@ -75,7 +76,7 @@ static bool ReadPathData(MsReader * data, u32 tag, bool isNeeded, TArray<T> * ar
     MsReader body;
     if (!MsChunkRead(data, tag, &body)) return false;
     const u32 count = body.Get<C>();
-    return isNeeded ? body.GetArray(array, count) : body.Take(u64{count} * sizeof(T)) || !count;
+    return isNeeded ? body.GetArray(array, count) : body.ReadBytes(u64{count} * sizeof(T)) || !count;
 }
 
 static bool ReadIds(MsReader * data, PropsLayer * props) {
@@ -216,7 +217,7 @@ static void WritePathData(const PropOutlines & outlines, TArray<u8> * output) {
 // Copies a count and its pairs of numbers unchanged.
 static bool CopyPropPairs(MsReader * data, TArray<u8> * output) {
     const u16 count = data->Get<u16>();
-    const u8 * pairs = data->Take(count * sizeof(IdPair));
+    const u8 * pairs = data->ReadBytes(count * sizeof(IdPair));
     if (!data->IsGood()) return false;
     MsWrite(output, count);
     output->AddArray(pairs, static_cast<u32>(count * sizeof(IdPair)));

@@ -26,10 +26,10 @@ void PropsSetLodFactor(u32 factor) { s_lodFactor = std::max(1u, factor); }
 // --- Single props -----------------------------------------------------------------------------------
 
 u32 PropsFindById(const PropsLayer * props, u32 id) {
-    u32 position;
+    u32 idIndex;
     if (!VERIFY(props)) return PROP_NONE;
     const PropId * entry =
-        ArrayFindSorted(const_cast<TArray<PropId> &>(props->ids), &PropId::id, id, &position);
+        ArrayFindSorted(const_cast<TArray<PropId> &>(props->ids), &PropId::id, id, &idIndex);
     return entry ? entry->prop : PROP_NONE;
 }
 u32 PropsGetCount(const PropsLayer * props) {
@@ -149,22 +149,26 @@ bool PropsIntersectBounds(const PropsLayer * props, u32 index, const Coord3f & o
 
 bool PropsIntersectModels(const PropsLayer * props, u32 index, const Coord3f & origin,
                           const Coord3f & direction, f32 * distance) {
+    constexpr f32 CONE_SLOPE = 0;  // an exact ray
     const Prop * prop = GetPropByIndex(props, index);
     bool isHit = false;
     // A prop that was not drawn in the last pass has outdated parts.
     if (!prop || prop->renderPass != props->renderPass) return false;
     for (u32 i = 0; i < prop->partCount; ++i)
-        isHit |= GrModelIntersectRay(props->parts[prop->firstPart + i], origin, direction, 0, distance);
+        isHit |=
+            GrModelIntersectRay(props->parts[prop->firstPart + i], origin, direction, CONE_SLOPE, distance);
     return isHit;
 }
 
 bool PropsPickLayer(const PropsLayer * props, const Coord3f & origin, const Coord3f & direction,
                     f32 * distance, u32 * index, u32 * layer) {
+    constexpr f32 RAY_RADIUS = 0;
     *index = *layer = 0;
     if (!VERIFY(props)) return false;
     bool isHit = false;
     for (const Prop * prop : props->visible[MAP_VIEW_NORMAL]) {
-        if (!prop->model || !ModelIntersectLayers(prop->model, origin, direction, 0, distance, layer))
+        if (!prop->model ||
+            !ModelIntersectLayers(prop->model, origin, direction, RAY_RADIUS, distance, layer))
             continue;
         *index = static_cast<u32>(prop - props->props.data());
         isHit = true;
@@ -178,8 +182,14 @@ void PropsGetPlacements(const PropsLayer * props, TArray<PropPlacement> * placem
     if (!VERIFY(props)) return;
     for (u32 i = 0; i < props->props.size(); ++i) {
         const Prop & prop = props->props[i];
-        placements->Add(
-            {prop.file->name.path, prop.position, prop.forward, prop.up, prop.scale, prop.id, prop.flags, i});
+        placements->Add({.file = prop.file->name.path,
+                         .position = prop.position,
+                         .forward = prop.forward,
+                         .up = prop.up,
+                         .scale = prop.scale,
+                         .id = prop.id,
+                         .flags = prop.flags,
+                         .prop = i});
     }
 }
 void PropsGetModelFiles(const PropsLayer * props, TArray<u32> * files) {

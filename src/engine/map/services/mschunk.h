@@ -32,12 +32,12 @@ public:
     }
 
     // Returns a pointer to the next bytes, and skips them; null if there are fewer.
-    const u8 * Take(u64 bytes) {
+    const u8 * ReadBytes(u64 bytes) {
         if (bytes > RemainingBytes()) Fail();
         return m_isGood ? std::exchange(m_position, m_position + bytes) : nullptr;
     }
     MsReader TakeReader(u64 bytes) {  // returns a reader for the next bytes, and skips them
-        const u8 * data = Take(bytes);
+        const u8 * data = ReadBytes(bytes);
         MsReader part(data, data ? static_cast<u32>(bytes) : 0);
         part.m_isGood = m_isGood;
         return part;
@@ -45,7 +45,7 @@ public:
 
     template <class T>
     T Get() {  // T must match the stored layout, without padding
-        const u8 * data = Take(sizeof(T));
+        const u8 * data = ReadBytes(sizeof(T));
         return data ? MemLoad<T>(data) : T{};
     }
     // Fails if the value is NaN or out of range.
@@ -64,7 +64,7 @@ public:
     template <class T>
     bool GetArray(TArray<T> * array, u64 count) {  // appends
         if (count > RemainingBytes() / sizeof(T)) return Fail();
-        const u8 * data = Take(count * sizeof(T));
+        const u8 * data = ReadBytes(count * sizeof(T));
         if (!data || !count) return m_isGood;
         MemCopy(array->AddUninit(static_cast<u32>(count)), data, count * sizeof(T));
         return true;

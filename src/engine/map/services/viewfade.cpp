@@ -46,8 +46,9 @@ bool ViewIsBlocked(const ViewLine & view, const ViewOccluder & occluder, const C
                                                          sideDirection.y * point.offsetX, point.offsetZ};
         const f32 length = std::sqrt(MathDot3(toTarget, toTarget));
         hiddenPoints += std::any_of(models, models + count, [&](HGrModel model) {
+            constexpr f32 CONE_SLOPE = 0;  // an exact ray
             f32 distance = length;
-            return GrModelIntersectRay(model, view.eye, toTarget * (1 / length), 0, &distance);
+            return GrModelIntersectRay(model, view.eye, toTarget * (1 / length), CONE_SLOPE, &distance);
         });
         if (hiddenPoints == MIN_HIDDEN_POINTS) return true;
     }

@@ -182,7 +182,8 @@ void MapSoundUpdate(MapSoundLayer * layer, const Coord3f & listener) {
     if (blendedVolume < 1)
         RequestSound(&blended, DEFAULT_EMITTER, layer->defaultBlendedNameIndex, 1 - blendedVolume);
     if (bestEmitter == DEFAULT_EMITTER) {
-        RequestSound(&exclusive, DEFAULT_EMITTER, layer->defaultExclusiveNameIndex, 1);
+        constexpr f32 FULL_VOLUME = 1;
+        RequestSound(&exclusive, DEFAULT_EMITTER, layer->defaultExclusiveNameIndex, FULL_VOLUME);
     } else {
         const Emitter & emitter = layer->emitters[bestEmitter];
         if (bestDistanceSq > emitter.middleRadiusSq)

@@ -21,6 +21,7 @@ void TrnSetUpdatesEnabled(TerrainRecord * terrain, bool isEnabled) {
 void TrnSetDetailFactor(u32 factor) { g_trnSettings.detailFactor = std::max(1u, factor); }
 void TrnSetLodDistance(TerrainRecord * terrain, f32 distanceFactor) {
     constexpr f32 MIN_FACTOR = 0.1f;
+    // Tiles count as nearer than they are, and so keep more detail.
     g_trnSettings.distanceScale = 1 / std::max(distanceFactor, MIN_FACTOR);
     if (terrain && terrain->view) terrain->view->InvalidateDetail();
 }

@@ -69,8 +69,8 @@ void TrnVisitTriangles(const TrnMesh & mesh, const Filter & includes, const F & 
         return;
     }
     outline[count] = outline[0];
-    const TrnCornerCoord middle = {x + size / 2, y + size / 2};
-    for (u32 i = 0; i < count; ++i) visit(outline[i], outline[i + 1], middle);
+    const TrnCornerCoord centre = {x + size / 2, y + size / 2};
+    for (u32 i = 0; i < count; ++i) visit(outline[i], outline[i + 1], centre);
 }
 
 // Order of a chunk's vertices: those of coarse meshes first, so that the GPU processes few vertices for them.

@@ -183,8 +183,8 @@ bool TrnQueryLine(const TerrainRecord * terrain, const Coord2f & from, const Coo
             [&](const Coord3f & a, const Coord3f & b, const Coord3f & c) {
                 ClipLineToTriangle(from, delta, {a, b, c}, &found);
             },
-            [&](const Coord2f & middle, f32 radius) {
-                const f32 cross = (middle.x - from.x) * delta.y - (middle.y - from.y) * delta.x;
+            [&](const Coord2f & centre, f32 radius) {
+                const f32 cross = (centre.x - from.x) * delta.y - (centre.y - from.y) * delta.x;
                 return cross * cross <= radius * radius * (delta.x * delta.x + delta.y * delta.y);
             });
     points->Clear();

@@ -148,18 +148,18 @@ Coord3f TrnQueryNormal(const TerrainRecord * terrain, const Circle2f & circle) {
     if (!VERIFY(terrain)) return UP;
     const Coord2f & centre = circle.centre;
     const f32 radius = circle.radius;
-    GrRectu vertices;
+    GrRectu vertexRect;
     if (!(radius >= MAP_TILE_SIZE) ||
         !TrnFindTiles(*terrain, {centre.x - radius, centre.y - radius, centre.x + radius, centre.y + radius},
-                      &vertices))
+                      &vertexRect))
         return TrnQueryPointNormal(terrain, centre);
 
     // Vertices on the edge of the terrain lack neighbours.
     const Coord2u & dims = terrain->data.dims;
     const auto & heights = terrain->data.heights;
     Coord3f sum = {};
-    for (u32 y = std::max(vertices.y0, 1u); y < std::min(vertices.y1, dims.y - 1); ++y) {
-        for (u32 x = std::max(vertices.x0, 1u); x < std::min(vertices.x1, dims.x - 1); ++x) {
+    for (u32 y = std::max(vertexRect.y0, 1u); y < std::min(vertexRect.y1, dims.y - 1); ++y) {
+        for (u32 x = std::max(vertexRect.x0, 1u); x < std::min(vertexRect.x1, dims.x - 1); ++x) {
             const Coord2f vertex = terrain->CornerPosition(x, y);
             const f32 distanceSq =
                 (vertex.x - centre.x) * (vertex.x - centre.x) + (vertex.y - centre.y) * (vertex.y - centre.y);

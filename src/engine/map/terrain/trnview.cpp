@@ -39,7 +39,7 @@ TrnChunk::~TrnChunk() {
 
 TrnView::TrnView(const TerrainRecord & terrain, const MapFileNames & names)
     : m_terrain(terrain), m_tex(terrain.data, terrain.flags, names), m_dims(terrain.data.Chunks()),
-      m_eye{-50000, 50000, 0}, m_halfChunk{INT32_MIN, INT32_MIN} {
+      m_eye{-50000, 50000, 0}, m_halfChunk{INT32_MIN, INT32_MIN} {  // no camera yet
     m_chunks.SetCountZero(m_dims.x * m_dims.y);
     if (terrain.data.hasShine) TrnSetShineConstants(terrain.data.shine);
 }
@@ -298,7 +298,7 @@ bool TrnView::BuildMaterials(TrnChunk * chunk, i32 * budget) {
 
 template <class H, usize COUNT>
 static bool ReplaceHandles(H (&current)[COUNT], H (&next)[COUNT]) {
-    if (std::none_of(next, next + COUNT, [](H each) { return each; })) return false;
+    if (std::none_of(next, next + COUNT, [](H handle) { return handle; })) return false;
     for (u32 i = 0; i < COUNT; ++i) {
         HandleCloseSafe(current[i]);
         current[i] = std::exchange(next[i], nullptr);

@@ -152,7 +152,7 @@ bool Reader::ReadArea() {
     if (area.cornerCount < MIN_CORNERS) return false;
     if (area.cornerCount > MAX_CORNERS) {
         LogMsg(LOG_ERROR, "Zone vertex count exceeded %u", MAX_CORNERS);
-        return m_data.Take(u64{area.cornerCount} * sizeof(Coord2f));
+        return m_data.ReadBytes(u64{area.cornerCount} * sizeof(Coord2f));
     }
     area.bounds = {MAX_COORD, MAX_COORD, -MAX_COORD, -MAX_COORD};
     for (u32 i = 0; i < area.cornerCount; ++i) {

@@ -20,9 +20,9 @@ public:
     void AddModels(ZoneField * field, const TerrainRecord * terrain, const Coord3f & eye, const F & isVisible,
                    TArray<HGrModel> * models) {
         if (!m_hasPlants) return;
-        const Coord2i middle = ToCluster({eye.x, eye.y});
-        for (i32 y = middle.y - m_radius; y <= middle.y + m_radius; ++y)
-            for (i32 x = middle.x - m_radius; x <= middle.x + m_radius; ++x)
+        const Coord2i centre = ToCluster({eye.x, eye.y});
+        for (i32 y = centre.y - m_radius; y <= centre.y + m_radius; ++y)
+            for (i32 x = centre.x - m_radius; x <= centre.x + m_radius; ++x)
                 if (GetAlpha({x, y}, eye) && isVisible(GetRect({x, y})))
                     AddClusterModel({x, y}, field, terrain, eye, models);
     }

@@ -164,10 +164,12 @@ void CAvChar::ShowCastEffects(u32 skill, f32 seconds) {
 // Software renderers stall when they compile a new shader. The first frame, which the loading screen still covers,
 // therefore draws everything that the player's first fight will show, too small to be visible.
 void CAvChar::WarmUpCombatShaders(TArray<HGrModel> * renderables) {
+    constexpr u32 FIRST_SEQUENCE = 0;
     constexpr f32 SECONDS = 1, SCALE = 0.001f;
     const auto createTinyGhost = [this](u32 file) {
         if (file && FileExists(nullptr, file))
-            AvGhostSetScale(AvGhostCreateFromFile(file, 0, SECONDS, m_position, AV_GHOST_LOAD_SYNC), SCALE);
+            AvGhostSetScale(
+                AvGhostCreateFromFile(file, FIRST_SEQUENCE, SECONDS, m_position, AV_GHOST_LOAD_SYNC), SCALE);
     };
     for (const u32 file : {AV_FILE_HIT, AV_FILE_HIT_HEAVY, AV_FILE_HIT_PARRIED, AV_FILE_DAMAGE, AV_FILE_HEAL})
         createTinyGhost(file);

@@ -9,8 +9,9 @@
 #include "qv/mission/mscli.h"
 #include <algorithm>
 
-// --- Attached models ----------------------------------------------------------------------------------
+constexpr u32 NO_LINK_FLAGS = 0;
 
+// --- Attached models ----------------------------------------------------------------------------------
 static u32 CountModels(AvLinkKind kind) { return kind == AV_LINK_PROP || kind == AV_LINK_PAIR ? 2 : 1; }
 
 u32 CAvChar::GetLinkAttachKey(AvLinkKind kind, u32 index, HModel model) const {
@@ -47,7 +48,7 @@ void CAvChar::AttachLinked(AvLinkKind kind, u32 key, u32 file, f32 scale) {
         if (scale > 0 && scale != 1) ModelSetScale(model, scale);
         ModelSetCategory(model, MODEL_CATEGORY_AGENT);
         link.attachKeys[i] = GetLinkAttachKey(kind, i, model);
-        ModelLink(m_model, link.attachKeys[i], model, 0);
+        ModelLink(m_model, link.attachKeys[i], model, NO_LINK_FLAGS);
     }
     m_linked.Add(link);
 }
@@ -60,7 +61,7 @@ void CAvChar::UpdateAttachPoints() {
             const u32 previous = std::exchange(link.attachKeys[i], attachKey);
             if (previous == attachKey) continue;
             ModelUnlink(m_model, previous, link.models[i]);
-            ModelLink(m_model, attachKey, link.models[i], 0);
+            ModelLink(m_model, attachKey, link.models[i], NO_LINK_FLAGS);
         }
 }
 
@@ -231,18 +232,22 @@ void CAvChar::PlayVoice(const char16_t * file, u32 soundFlags) {
     if (m_voice && SndSoundIsPlaying(m_voice)) return;
     HandleCloseSafe(m_voice);
     soundFlags = (soundFlags & ~SND_FLAG_NO_HANDLE) | SND_FLAG_MOVING | (m_player ? SND_FLAG_IMPORTANT : 0);
-    m_voice = SndPlay3d(file, soundFlags, m_position, 0);
+    constexpr f32 DEFAULT_DISTANCE_SCALE = 0;
+    m_voice = SndPlay3d(file, soundFlags, m_position, DEFAULT_DISTANCE_SCALE);
     if (m_voice && soundFlags & SND_FLAG_AMPLITUDE) StartLipSync(m_voice);
 }
 
 void CAvChar::StartLipSync(HSound sound) {
     StopLipSync();
     m_lipSync = HandleDuplicate(sound);
-    ModelSeqLayerAdd(m_model, AV_SEQ_LIP_SYNC, 1, 0);
+    constexpr f32 FULL_WEIGHT = 1;
+    constexpr u32 NO_FLAGS = 0;
+    ModelSeqLayerAdd(m_model, AV_SEQ_LIP_SYNC, FULL_WEIGHT, NO_FLAGS);
 }
 void CAvChar::StopLipSync() {
+    constexpr u32 FADE_MS = 0;
     if (!m_lipSync) return;
-    if (SndSoundIsPlaying(m_lipSync)) SndSoundStop(m_lipSync, 0);
+    if (SndSoundIsPlaying(m_lipSync)) SndSoundStop(m_lipSync, FADE_MS);
     HandleClose(std::exchange(m_lipSync, nullptr));
     ModelSeqLayerRemove(m_model, AV_SEQ_LIP_SYNC);
 }
@@ -280,7 +285,8 @@ void CAvChar::Footstep(u32 foot) {
         QueueGhost(request);
     }
     if (!surface) surface = m_plane ? SURFACE_WOOD : SURFACE_GROUND;
-    AvSoundPlayFootstep(m_model, foot, Profession(), surface / 4, m_position, m_isFocus);
+    constexpr u32 SURFACES_PER_TILE_TYPE = 4;
+    AvSoundPlayFootstep(m_model, foot, Profession(), surface / SURFACES_PER_TILE_TYPE, m_position, m_isFocus);
     AvSoundPlayGear(foot, GetMaterialFlags(CPS_SLOT_LEGS) | GetMaterialFlags(CPS_SLOT_TORSO), m_position,
                     m_isFocus);
 

@@ -55,7 +55,8 @@ static bool AttachDisguiseModel(HModel body, u32 file) {
     const FilePath path(file);
     const HandleOwner<HModel> model = ModelLoad(path, {});
     if (!ModelIsLoaded(model)) return false;
-    ModelLink(body, ModelGetAttachKey(model), model, 0);
+    constexpr u32 NO_LINK_FLAGS = 0;
+    ModelLink(body, ModelGetAttachKey(model), model, NO_LINK_FLAGS);
     return true;
 }
 
@@ -115,7 +116,7 @@ void CAvChar::Transform(u32 charClass) {
     SetBodyModel(model, scale);
     HandleClose(model);
     for (u32 hand = 0; hand < 2; ++hand)
-        if (m_handItems[hand]) CpsSetSlotItem(m_transformComposite, hand, m_handItems[hand], 0);
+        if (m_handItems[hand]) CpsSetSlotItem(m_transformComposite, hand, m_handItems[hand]);
     const bool hasAnimation = !m_isDead && FindSequence(ANIM_TRANSFORM).index != SEQ_INDEX_UNDEFINED;
     PlayAnimation(hasAnimation ? u32{ANIM_TRANSFORM} : GetIdleAnimation());
     RefreshHandItems();
@@ -138,7 +139,7 @@ void CAvChar::CreateDoll(HModel * model, HComposite * composite) {
                      : CpsCreateMonsterById(m_agent, m_transformClass ? m_transformClass : m_charClass, {},
                                             model, nullptr);
     for (u32 slot = 0; slot < CPS_SLOTS && !m_transformClass; ++slot)
-        if (const u32 item = CpsGetSlotItem(m_composite, slot)) CpsSetSlotItem(*composite, slot, item, 0);
+        if (const u32 item = CpsGetSlotItem(m_composite, slot)) CpsSetSlotItem(*composite, slot, item);
     ModelSeqPlay(*model, AV_SEQ_KEY_IDLE, 0);
 }
 
@@ -147,9 +148,8 @@ void CAvChar::CreateDoll(HModel * model, HComposite * composite) {
 void CAvChar::SetSlotItem(u32 slot, u32 item) {
     if (slot > CPS_SLOT_OFF_HAND && CharCliAgentGetModelOverride(m_agent))
         return;  // the disguise replaces the clothes
-    CpsSetSlotItem(m_composite, slot, item, 0);
-    if (m_transformComposite && slot <= CPS_SLOT_OFF_HAND)
-        CpsSetSlotItem(m_transformComposite, slot, item, 0);
+    CpsSetSlotItem(m_composite, slot, item);
+    if (m_transformComposite && slot <= CPS_SLOT_OFF_HAND) CpsSetSlotItem(m_transformComposite, slot, item);
 }
 
 void CAvChar::SetEquipment(u32 mainItem, u32 offItem) {

@@ -95,7 +95,8 @@ static void RunCallbacks() {
 
 void AvCharPushCallback(void (*callback)()) {
     if (s_globalQueue.IsEmpty()) return callback();
-    AvAction * action = AvActionAlloc(AV_ACTION_CALLBACK, 0);
+    constexpr u32 NO_AGENT = 0;
+    AvAction * action = AvActionAlloc(AV_ACTION_CALLBACK, NO_AGENT);
     action->callback = callback;
     s_globalQueue.LinkTail(action);
 }

@@ -28,7 +28,8 @@ CAvChar::CAvChar(u32 agent, u32 charClass, CharAllegiance allegiance, PlayerId p
     m_shownData = *data;
     m_isDead = m_shownData.IsDead();
     RebuildComposite();
-    SetEquipment(0, 0);
+    constexpr u32 NO_ITEM = 0;
+    SetEquipment(NO_ITEM, NO_ITEM);
     ScheduleFidget();
     m_bar.Create(NameColor(NORMAL_TONE));
 
@@ -142,8 +143,8 @@ const CodedChar * CAvChar::GetName() const {
 AvSelectInfo CAvChar::GetSelectInfo(bool isTarget) {
     constexpr u32 TARGET_ALPHA = 192, HOVER_ALPHA = 96, RGB_MASK = 0xFFFFFF;
     const bool isFoe = AvGetMapFlags() & MISSION_IS_TEAM_MAP && m_allegiance == CHAR_ENEMY;
-    return {(NameColor(NORMAL_TONE) & RGB_MASK) | (isTarget ? TARGET_ALPHA : HOVER_ALPHA) << 24,
-            isFoe ? AV_RING_DASHED : AV_RING_PULSING};
+    return {.color = (NameColor(NORMAL_TONE) & RGB_MASK) | (isTarget ? TARGET_ALPHA : HOVER_ALPHA) << 24,
+            .style = isFoe ? AV_RING_DASHED : AV_RING_PULSING};
 }
 
 void CAvChar::GetLabels(AvLabel * first, AvLabel * second) {

@@ -81,7 +81,7 @@ AvGhost * AvGhostCreate(HModel model, u32 sequence, f32 seconds, const Coord3f &
 }
 
 static Coord3f GetAnchor(const CAvView & view, u32 flags) {
-    return flags & AV_GHOST_CENTERED ? view.Middle() : view.Position();
+    return flags & AV_GHOST_CENTERED ? view.Centre() : view.Position();
 }
 
 AvGhost * AvGhostCreateAtAgent(HModel model, u32 sequence, f32 seconds, u32 agent, u32 flags) {
@@ -145,7 +145,7 @@ void AvModelSetTeamColor(HModel model, u32 teamColor) {
 
 static Coord3f GetAttachPointOrCentre(const CAvView & view, u32 key) {
     Coord3f point;
-    return AvGetAttachPoint(view.Model(), key, &point) ? point : view.Middle();
+    return AvGetAttachPoint(view.Model(), key, &point) ? point : view.Centre();
 }
 
 static void FollowAgent(AvGhost * ghost) {

@@ -12,7 +12,7 @@
 #include <cmath>
 #include <utility>
 
-constexpr u32 OVERLAY_FLAGS = MAP_OVERLAY_TINTED | MAP_OVERLAY_DARKENS;
+constexpr u32 OVERLAY_FLAGS = MAP_OVERLAY_TINTED | MAP_OVERLAY_DARKENS, LAYER_COUNT = 1, FIRST_LAYER = 0;
 constexpr u32 NO_TEXTURE = ~0u;
 constexpr f32 MAX_RADIUS = 150, MAX_HEIGHT = 200;  // larger models always have blobs
 
@@ -93,9 +93,10 @@ static void CreateTextures() {
 }
 
 static void FreeTextures() {
+    constexpr f32 NO_FADE = 0;
     for (CShadow * shadow : s_pool.shadows) {
         shadow->ReleaseTexture();
-        if (std::exchange(shadow->isInTransition, false)) shadow->StartFade(0);
+        if (std::exchange(shadow->isInTransition, false)) shadow->StartFade(NO_FADE);
     }
     for (const HGrTexture texture : s_pool.textures) HandleClose(texture);
     s_pool.textures.SetCapacity(0);
@@ -164,13 +165,13 @@ void CShadow::ReleaseTexture() {
     if (m_textureIndex == NO_TEXTURE) return;
     s_pool.freeTextureIndices.Add(std::exchange(m_textureIndex, NO_TEXTURE));
     m_needsRebuild = true;
-    if (m_overlay) MapOverlaySetLayerTexture(m_overlay, 0, s_pool.blobTexture);
+    if (m_overlay) MapOverlaySetLayerTexture(m_overlay, FIRST_LAYER, s_pool.blobTexture);
 }
 
 void CShadow::AssignTexture(u32 textureIndex) {
     m_textureIndex = textureIndex;
     m_needsRebuild = true;
-    if (m_overlay) MapOverlaySetLayerTexture(m_overlay, 0, s_pool.textures[textureIndex]);
+    if (m_overlay) MapOverlaySetLayerTexture(m_overlay, FIRST_LAYER, s_pool.textures[textureIndex]);
 }
 
 void CShadow::UpdateBlobOverlay(HModel model) {
@@ -180,7 +181,7 @@ void CShadow::UpdateBlobOverlay(HModel model) {
     if (m_overlay)
         MapOverlaySetRadius(m_overlay, radius);
     else
-        m_overlay = MapOverlayCreate(radius, 1, &s_pool.blobTexture, &OVERLAY_FLAGS);
+        m_overlay = MapOverlayCreate(radius, LAYER_COUNT, &s_pool.blobTexture, &OVERLAY_FLAGS);
 }
 
 void CShadow::FitToModel() {
@@ -210,7 +211,7 @@ void CShadow::FitToModel() {
     if (m_overlay)
         MapOverlaySetRect(m_overlay, rect);
     else if (m_projection.radius > 0)
-        m_overlay = MapOverlayCreateRect(rect, 1, &s_pool.textures[m_textureIndex], &OVERLAY_FLAGS);
+        m_overlay = MapOverlayCreateRect(rect, LAYER_COUNT, &s_pool.textures[m_textureIndex], &OVERLAY_FLAGS);
 }
 
 // The stronger the sun, the darker the shadow. What remains has the colour of the ambient light.

@@ -17,7 +17,7 @@ TEST(MsChunk, NestedChunksRoundTrip) {
     ASSERT_TRUE(MsChunkRead(&reader, 7, &body)) << "the failed reading moved on";
     EXPECT_EQ(body.Get<u16>(), 5);
     ASSERT_TRUE(MsChunkRead(&body, 9, &inner));
-    EXPECT_EQ(MemCmp(inner.Take(3), "abc", 3), 0);
+    EXPECT_EQ(MemCmp(inner.ReadBytes(3), "abc", 3), 0);
     EXPECT_TRUE(body.IsAtEnd() && inner.IsAtEnd());
     u32 tag = 0;
     EXPECT_TRUE(MsChunkReadNext(&reader, &tag, &body));

@@ -133,12 +133,13 @@ void Flood::ClassifyTriangles() {
         return Coord3f{MAP_TILE_SIZE * static_cast<f32>(x), -MAP_TILE_SIZE * static_cast<f32>(y),
                        m_input.heights[y * m_input.tiles.x + x]};
     };
+    constexpr u32 UPPER = 0, LOWER = 1;
     // The last row and column lack height samples, and copy their neighbours.
     const u32 lastX = m_input.tiles.x - 1, lastY = m_input.tiles.y - 1;
     for (u32 y = 0; y < lastY; ++y) {
         for (u32 x = 0; x < lastX; ++x) {
             const Coord3f right = corner(x + 1, y), below = corner(x, y + 1);
-            Triangle &upper = TriangleAt(x + 1, y + 1, 0), &lower = TriangleAt(x + 1, y + 1, 1);
+            Triangle &upper = TriangleAt(x + 1, y + 1, UPPER), &lower = TriangleAt(x + 1, y + 1, LOWER);
             upper.flags = ClassifySlope({corner(x, y), right, below}, &upper.slope);
             lower.flags = ClassifySlope({right, corner(x + 1, y + 1), below}, &lower.slope);
         }
@@ -402,7 +403,8 @@ void Flood::BuildSegments() {
     }
     // Shuffle the segments, so that the search tree stays balanced.
     RandomStream random;
-    RandomStreamInit(&random, 0);
+    constexpr u32 SEED = 0;  // the same result each time
+    RandomStreamInit(&random, SEED);
     for (u32 i = m_segments->Count(); i--;)
         std::swap((*m_segments)[i], (*m_segments)[RandomStreamNext(&random) % m_segments->Count()]);
 }

@@ -78,7 +78,7 @@ template <class T>
 bool ReadGrid(MsReader data, const TrnData & terrain, TrnGrid<T> * grid) {
     if (data.RemainingBytes() < u64{terrain.dims.x} * terrain.dims.y * sizeof(T)) return false;
     ForEachChunk(terrain, [&](u32 x, u32 y) {
-        MemCopy(grid->ChunkValues(x, y), data.Take(TRN_CHUNK_VERTICES * sizeof(T)),
+        MemCopy(grid->ChunkValues(x, y), data.ReadBytes(TRN_CHUNK_VERTICES * sizeof(T)),
                 TRN_CHUNK_VERTICES * sizeof(T));
     });
     grid->FillLastRowAndColumn();
@@ -89,7 +89,7 @@ bool ReadShadows(MsReader * data, TrnData * terrain) {
     terrain->shadows.Clear();
     ForEachChunk(*terrain, [&](u32, u32) {
         const u32 bytes = data->Get<u32>();
-        const u8 * compressed = data->Take(bytes);
+        const u8 * compressed = data->ReadBytes(bytes);
         const auto mask = data->Get<TrnShadowMask>();
         if (data->IsGood()) terrain->shadows.Add(bytes, compressed, mask);
     });
@@ -150,7 +150,7 @@ bool TrnDataRead(const Rect2f & mapRect, MsReader data, MapProgress * progress, 
             MemCopy(
                 &terrain->variants[(y * MAP_CHUNK_TILES + row) * (terrain->dims.x / TRN_VARIANTS_PER_BYTE) +
                                    x * VARIANT_ROW_BYTES],
-                body.Take(VARIANT_ROW_BYTES), VARIANT_ROW_BYTES);
+                body.ReadBytes(VARIANT_ROW_BYTES), VARIANT_ROW_BYTES);
     });
     if (!MsChunkRead(&data, TAG_LIGHT, &body) || !ReadGrid(body, *terrain, &terrain->light)) return false;
     progress->Set(0.8f);
@@ -181,7 +181,7 @@ bool BloatList(MsReader * data, u32 tag, TArray<u8> * output) {
     list.Add(static_cast<u8>(count));
     for (u32 i = 0; i < count; ++i) list.Add(static_cast<u8>(bits.Read(bitWidth)));
     MsChunkWrite(output, tag, list.Data(), list.Count());
-    return data->Take(bits.BytesRead());
+    return data->ReadBytes(bits.BytesRead());
 }
 template <class T>
 void WriteList(const TArray<T> & values, u32 tag, TArray<u8> * output) {
@@ -239,7 +239,7 @@ bool BloatHeights(MsReader * data, MapProgress * progress, TrnData * terrain, TA
     }
     MsChunkWriteEnd(output, chunkBegin);
     terrain->heights.FillLastRowAndColumn();
-    return data->Take(bits.BytesRead());
+    return data->ReadBytes(bits.BytesRead());
 }
 
 void BloatLight(TrnData * terrain, TArray<u8> * output) {
@@ -254,7 +254,7 @@ void BloatLight(TrnData * terrain, TArray<u8> * output) {
 }
 
 bool CopyBody(MsReader * data, u32 tag, u64 bytes, TArray<u8> * output) {
-    const u8 * body = MsTagRead(data, tag) ? data->Take(bytes) : nullptr;
+    const u8 * body = MsTagRead(data, tag) ? data->ReadBytes(bytes) : nullptr;
     if (body) MsChunkWrite(output, tag, body, static_cast<u32>(bytes));
     return body;
 }

@@ -107,7 +107,7 @@ static CharSummary CreateTestSummary() {
                            .location = 7,
                            .secondaryProfession = 10,
                            .isCostumeShown = true};
-    summary.hall.bytes[3] = 9;
+    summary.hallKey.bytes[3] = 9;
     return summary;
 }
 
