@@ -281,18 +281,19 @@ static void OnSetCategory(GamePlayer & player, const PartySetSearchMode & reques
 static constexpr struct {
     PartyBattleType type;
     const char16_t * name;
-    u32 value, tournament;
+    u32 opponentWins, tournament;
 } BATTLES[] = {{PARTY_BATTLE_RANDOM, u"", 0, 0},
                {PARTY_BATTLE_CHALLENGE, u"", 0, 0},
-               {PARTY_BATTLE_CHAMPION, u"Wardens of the Reed", 4, 0},  // number of victories
+               {PARTY_BATTLE_CHAMPION, u"Wardens of the Reed", 4, 0},
                {PARTY_BATTLE_TOURNAMENT_JOIN, u"", 0, 2}};
 
 void GameSendBattles(GamePlayer & player) {
     player.Send(PartyBattleListMsg{.count = ArrayLength(BATTLES)});
     for (u32 id = 0; const auto & battle : BATTLES) {
-        PartyBattleMsg msg = {
-            .battle = {
-                .id = ++id, .type = battle.type, .value = battle.value, .tournament = battle.tournament}};
+        PartyBattleMsg msg = {.battle = {.id = ++id,
+                                         .type = battle.type,
+                                         .opponentWins = battle.opponentWins,
+                                         .tournament = battle.tournament}};
         GameCopyText(msg.battle.name, battle.name);
         player.Send(msg);
     }

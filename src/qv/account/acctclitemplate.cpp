@@ -63,7 +63,7 @@ void Serialize(CodeSerializer & serializer, TemplateEquipment * equipment) {
     for (u32 i = 0; i < equipment->count; ++i) {
         TemplatePiece & piece = equipment->pieces[i];
         serializer.SerializeField(&piece.slot, SLOT_BITS, ITEM_EQUIP_SLOTS);
-        serializer.SerializeField(&piece.item, ITEM_BITS, ITEM_PVP_ITEMS);
+        serializer.SerializeField(&piece.pvpItem, ITEM_BITS, ITEM_PVP_ITEMS);
         serializer.SerializeField(&piece.unlockCount, UNLOCK_COUNT_BITS, TEMPLATE_UNLOCKS + 1);
         for (u32 unlock = 0; unlock < piece.unlockCount; ++unlock)
             serializer.SerializeField(&piece.unlocks[unlock], UNLOCK_BITS, ITEM_PVP_UNLOCKS);

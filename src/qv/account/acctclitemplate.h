@@ -36,8 +36,8 @@ struct TemplateSkills {
 constexpr u32 TEMPLATE_PIECES = 7;
 constexpr u32 TEMPLATE_UNLOCKS = 3;
 struct TemplatePiece {
-    u32 slot = 0;  // equipment slot
-    u32 item = 0;  // a PvP item; 0: the item that is already equipped, with other upgrades
+    u32 slot = 0;     // equipment slot
+    u32 pvpItem = 0;  // 0: the item that is already equipped, with other upgrades
     u32 unlockCount = 0;
     u32 unlocks[TEMPLATE_UNLOCKS] = {};
     u32 dye = 0;

@@ -31,7 +31,7 @@ static void OnEquipment(const PvpEquipmentMsg & message) {
     TemplateEquipment & equipment = equipmentByInventory[message.inventory] = {};
     for (const PvpPiece & receivedPiece : message.pieces) {
         TemplatePiece & piece = equipment.pieces[equipment.count++];
-        piece = {.slot = receivedPiece.slot, .item = receivedPiece.pvpItem, .dye = receivedPiece.dye};
+        piece = {.slot = receivedPiece.slot, .pvpItem = receivedPiece.pvpItem, .dye = receivedPiece.dye};
         for (const u16 unlock : receivedPiece.unlocks)
             if (unlock) piece.unlocks[piece.unlockCount++] = unlock;
     }
@@ -67,11 +67,11 @@ const TemplateEquipment * ItemCliPvpGetEquipment(u32 inventory) {
 
 bool ItemCliPvpCreate(u32 inventory, const TemplatePiece & piece, u32 mode) {
     PvpCreateItem request = {
-        .inventory = inventory, .slot = piece.slot, .mode = mode, .pvpItem = piece.item, .dye = piece.dye};
+        .inventory = inventory, .slot = piece.slot, .mode = mode, .pvpItem = piece.pvpItem, .dye = piece.dye};
     for (u32 i = 0; i < piece.unlockCount && i < TEMPLATE_UNLOCKS; ++i)
         if (VERIFY(piece.unlocks[i] < ITEM_PVP_UNLOCKS))
             request.unlocks.items[request.unlocks.count++] = piece.unlocks[i];
-    return inventory && VERIFY(piece.item < ITEM_PVP_ITEMS) && TopicSend(request);
+    return inventory && VERIFY(piece.pvpItem < ITEM_PVP_ITEMS) && TopicSend(request);
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<PvpEquipmentRequest>(), MsgSent<PvpCreateItem>()};

@@ -57,8 +57,8 @@ struct PartyBattle {
     u32 id;
     u32 type;
     char16_t name[32];
-    u32 value;
-    u32 tournament;  // 0: none
+    u32 opponentWins;  // of PARTY_BATTLE_CHAMPION
+    u32 tournament;    // 0: none
 };
 const PartyBattle * PartyCliEnumBattles(u32 * cursor);
 const PartyBattle * PartyCliGetBattle(u32 battle);

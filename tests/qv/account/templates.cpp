@@ -30,7 +30,7 @@ static TemplateBuild MakeRandomBuild(TestRandom & random) {
     for (u32 i = 0; i < build.equipment.count; ++i) {
         TemplatePiece & piece = build.equipment.pieces[i];
         piece = {.slot = random.Below(ITEM_EQUIP_SLOTS),
-                 .item = random.Below(ITEM_PVP_ITEMS),
+                 .pvpItem = random.Below(ITEM_PVP_ITEMS),
                  .dye = random.Below(16)};
         piece.unlockCount = random.Below(TEMPLATE_UNLOCKS + 1);
         for (u32 k = 0; k < piece.unlockCount; ++k) piece.unlocks[k] = random.Below(ITEM_PVP_UNLOCKS);

@@ -211,7 +211,7 @@ static void ReadItem(u32 item) {
             ItemCliInventoryGetEquipped(inventory, slot, &isActive);
         ItemCliInventoryListItems(inventory, 100);
         if (const TemplateEquipment * const equipment = ItemCliPvpGetEquipment(inventory))
-            for (u32 i = 0; i < equipment->count; ++i) ConstItemPvpGetItem(equipment->pieces[i].item);
+            for (u32 i = 0; i < equipment->count; ++i) ConstItemPvpGetItem(equipment->pieces[i].pvpItem);
     }
 }
 

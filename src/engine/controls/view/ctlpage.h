@@ -15,7 +15,7 @@ struct PageSelected {  // the player selected a page
 };
 struct PageNotified {  // passes on a notification from a page
     i32 page;
-    const FrameNotifyMsg & what;
+    const FrameNotifyMsg & notification;
 };
 void CtlPageProc(const FrameMsg & msg);
 

@@ -179,7 +179,7 @@ TEST_F(CtlPageTest, OnlySelectedPageIsShown) {
     u32 item = 0;
     harness.onNotify = [&](const FrameNotifyMsg & notify) {
         const auto * notified = notify.As<PageNotified>();
-        const auto * selected = notified ? notified->what.As<ListSelected>() : nullptr;
+        const auto * selected = notified ? notified->notification.As<ListSelected>() : nullptr;
         if (selected) page = notified->page, item = selected->item;
     };
     FrameSend(CtlPageGetPageFrame(pages, 5), ForwardedMsg{});

@@ -185,15 +185,16 @@ void CSalvageWindow::OnCreate(FrameParam param) {
     const CtlListImage materialsIcon = {s_materialsIcon.Get(), 0};
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_MATERIALS_ICON, CtlImageListProc, &materialsIcon);
     const FrameId options = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_OPTIONS, CtlFrameListSelProc);
-    const auto addOption = [&](u32 option, u32 item) {
-        CtlFrameListAddItem(options, FRAME_STYLE_NONE, option, UiCtlInstanceProc<CSalvageOption>, &item);
+    constexpr u32 NO_COMPONENT = 0;
+    const auto addOption = [&](u32 option, u32 component) {
+        CtlFrameListAddItem(options, FRAME_STYLE_NONE, option, UiCtlInstanceProc<CSalvageOption>, &component);
         if (m_option == OPTION_MATERIALS) m_option = option;
     };
     for (u32 i = 0; i < OPTION_MATERIALS; ++i)
         if (m_salvage.components[i]) addOption(i, m_salvage.components[i]);
     if (ItemCliHasMaterials(m_salvage.item) &&
         ItemCliGetUsageKind(m_salvage.tool) != ITEM_USAGE_SALVAGE_UPGRADES)
-        addOption(OPTION_MATERIALS, 0);
+        addOption(OPTION_MATERIALS, NO_COMPONENT);
     HandleChild(CHILD_OPTIONS, &CSalvageWindow::OnSelected);
     HandleChild(CHILD_CANCEL, &CSalvageWindow::Close);
     HandleChild(CHILD_SALVAGE, &CSalvageWindow::SalvageSelectedOption);

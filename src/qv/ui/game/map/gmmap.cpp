@@ -124,10 +124,10 @@ u32 GmMapGetTravelFlags(u32 map) {
 }
 
 std::vector<u32> GmMapGetPortList(u32 sourceWorld) {
-    constexpr u32 PVP_WORLD = 3, EXTRA_PORT = 857;
+    constexpr u32 PVP_WORLD = 3, EXTRA_PORT = 857, NO_CHAPTER = 0;
     std::vector<u32> ports;
     if (!VERIFY(sourceWorld < WORLDS) || MissionCliIsObserver()) return ports;
-    const u32 commonPort = ConstChapterGetPort(0);
+    const u32 commonPort = ConstChapterGetPort(NO_CHAPTER);
     const auto isUnlocked = [](u32 port) { return port < MAP_COUNT && CharCliMapIsUnlocked(port); };
     if (!CharCliPlayerIsPvp()) {
         const u32 chapterMask = MissionCliGetPvmChapters();

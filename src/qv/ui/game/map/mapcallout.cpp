@@ -11,8 +11,9 @@ static void AddTriangle(TArray<MapVertex> * vertices, const Coord2f & tip, const
 }
 
 void GmMapDrawCallout(FrameId frame, const FrameMsgDraw & draw, const Coord2f & anchor) {
-    constexpr u32 SHADOW_COLOR = 0x60000000;
+    constexpr u32 SHADOW_COLOR = 0x60000000, NO_TEXFLAGS = 0;
     if (!draw.Has(FRAME_LAYER_BACKGROUND) || !GmMapIsValidPoint(anchor)) return;
+    // From the parent's coordinates to those of the frame.
     const Coord2f tip = FrameMapPoint(FrameGetParent(frame), anchor, frame);
     const Rect2f & outer = draw.outerRect;
     // The visible edges of the window's skin, without its transparent borders.
@@ -34,7 +35,7 @@ void GmMapDrawCallout(FrameId frame, const FrameMsgDraw & draw, const Coord2f & 
                                                           .indexCount = vertices.Count(),
                                                           .indices = INDICES});
     const MapTexture texture = GrTextureCreateSolid(SHADOW_COLOR);
-    const MapMaterial material = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, 0);
+    const MapMaterial material = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, NO_TEXFLAGS);
     const MapModel model = MapCreateModel(geoset, material);
     const HGrModel models[] = {model};
     FrameContentAddModels(frame, 1, models, FRAME_LAYER_BACKGROUND);

@@ -34,7 +34,8 @@ GmMapChunks::ChunkRange GmMapChunks::ToChunkRange(const Rect2f & rect, f32 margi
 // --- Loading ----------------------------------------------------------------------------------------
 
 void GmMapChunks::SetWindow(const Rect2f & rect) {
-    m_chunkWindow = ToChunkRange(rect, 0);
+    constexpr f32 NO_MARGIN = 0;
+    m_chunkWindow = ToChunkRange(rect, NO_MARGIN);
     RequestVisibleChunks();
 }
 
@@ -146,12 +147,13 @@ static MapTexture DecodeChunkTexture(HFile file) {
     const void * data = FileLock(file, &bytes);
     const bool isValid = data && GrImageDecode(data, bytes, &bits, nullptr, &format, &dims, &levels);
     FileUnlock(file, data);
-    return isValid
-               ? GrTextureCreate(bits, format, dims, 1, GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_NO_MIPS)
-               : nullptr;
+    return isValid ? GrTextureCreate(bits, format, dims, MAP_IMAGE_LEVELS,
+                                     GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_NO_MIPS)
+                   : nullptr;
 }
 
 bool GmMapChunks::BuildChunk(u32 index, FileWait wait) {
+    constexpr HGrDevice DEFAULT_DEVICE = nullptr;
     Chunk & chunk = m_chunks[index];
     if (wait == ONLY_IF_LOADED && !FileIsLoaded(chunk.file)) return false;  // try again later
     const HandleOwner<HFile> file = std::move(chunk.file);
@@ -160,7 +162,7 @@ bool GmMapChunks::BuildChunk(u32 index, FileWait wait) {
     if (!image)
         return true;  // an invalid file leaves the chunk empty, and is not read again while it is visible
     const MapMaterial material = CreateChunkMaterial(m_opacityRamp, image);
-    m_isMaterialSupported = material && GrDeviceValidateMaterial(nullptr, material);
+    m_isMaterialSupported = material && GrDeviceValidateMaterial(DEFAULT_DEVICE, material);
     if (!m_isMaterialSupported) return true;
     const HandleOwner<HGrGeoset> geoset = BuildChunkGeoset(
         {index % m_world.chunks.x, index / m_world.chunks.x}, GmMapExploredArea(MapGetWorldBlocks(m_world)));

@@ -17,9 +17,10 @@ MapScene::MapScene(const Rect2f & visibleRect) {
     GrTransformTranslate(GR_TRANSFORM_VIEW, {-visibleRect.x0, visibleRect.y1, 0});
 }
 void MapScene::Draw(u32 count, const HGrModel * models) const {
+    constexpr HGrDevice DEFAULT_DEVICE = nullptr;
     if (!count) return;
     GrModelsCaptureTransform(count, models);
-    GrDeviceDrawModels(nullptr, count, models);
+    GrDeviceDrawModels(DEFAULT_DEVICE, count, models);
 }
 
 HGrModel MapCreateModel(HGrGeoset geoset, HGrMaterial material) {
@@ -95,13 +96,13 @@ constexpr u32 RAMP_TEXELS = 32;  // from hidden to visible
 static HGrMaterial CreateFadeMaterial() {
     constexpr u32 SORT_LAST = 15;  // drawn on top
     constexpr u32 BYTES_PER_TEXEL = 4, BLACK = 0xFF000000, GREY_STEP = 0x010101;
-    const ImgBits bits = GrImageAlloc(GR_FORMAT_ARGB8888, {RAMP_TEXELS, RAMP_TEXELS}, 1);
+    const ImgBits bits = GrImageAlloc(GR_FORMAT_ARGB8888, {RAMP_TEXELS, RAMP_TEXELS}, MAP_IMAGE_LEVELS);
     // Each row has one grey, from white at the top to black at the bottom.
     for (u32 texel = 0; texel < RAMP_TEXELS * RAMP_TEXELS; ++texel)
         MemStore(bits[0] + usize{texel} * BYTES_PER_TEXEL,
                  BLACK | (255 - 255 * (texel / RAMP_TEXELS) / (RAMP_TEXELS - 1)) * GREY_STEP);
     const MapTexture texture =
-        GrTextureCreate(bits, GR_FORMAT_ARGB8888, {RAMP_TEXELS, RAMP_TEXELS}, 1,
+        GrTextureCreate(bits, GR_FORMAT_ARGB8888, {RAMP_TEXELS, RAMP_TEXELS}, MAP_IMAGE_LEVELS,
                         GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
     return FrameMaterialCreate(texture, GR_TEXOP_MODULATE_INV, MAP_TEXFLAGS, SORT_LAST);
 }

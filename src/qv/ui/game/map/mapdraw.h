@@ -37,6 +37,7 @@ HGrModel MapCreateModel(HGrGeoset geoset, HGrMaterial material);
 // Places a model of size 1 on the map. angle: counterclockwise.
 void MapSetModelTransform(HGrModel model, const Coord2f & point, f32 size, f32 angle = 0);
 
+constexpr u32 MAP_IMAGE_LEVELS = 1;  // full size only
 constexpr u32 MAP_TEXFLAGS = FRAME_TEXFLAGS_TINTED | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
 
 // --- Shapes

@@ -185,7 +185,7 @@ void Tracer::ConnectCrossings() {
 std::vector<FrontierLine> Tracer::CollectLines() {
     std::vector<FrontierLine> lines;
     const auto addLineFrom = [&](u32 first, bool isClosed) {
-        FrontierLine line = {{}, isClosed};
+        FrontierLine line = {.knots = {}, .isClosed = isClosed};
         for (u32 current = first; current != NONE;) {
             Crossing & crossing = m_crossings[current];
             crossing.isVisited = true;
@@ -197,11 +197,11 @@ std::vector<FrontierLine> Tracer::CollectLines() {
         }
         lines.push_back(std::move(line));
     };
-    constexpr bool IS_CLOSED = true;
+    constexpr bool OPEN_LINE = false, CLOSED_LINE = true;
     for (u32 i = 0; i < m_crossings.size(); ++i)
-        if (!m_crossings[i].isVisited && m_crossings[i].links[1] == NONE) addLineFrom(i, !IS_CLOSED);
+        if (!m_crossings[i].isVisited && m_crossings[i].links[1] == NONE) addLineFrom(i, OPEN_LINE);
     for (u32 i = 0; i < m_crossings.size(); ++i)
-        if (!m_crossings[i].isVisited) addLineFrom(i, IS_CLOSED);
+        if (!m_crossings[i].isVisited) addLineFrom(i, CLOSED_LINE);
     return lines;
 }
 
@@ -226,8 +226,11 @@ public:
     HGrGeoset CreateGeoset() const {
         constexpr GrFvf FORMAT = GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1);
         return m_indices.IsEmpty() ? nullptr
-                                   : GrGeosetCreate({m_vertices.Count(), FORMAT, m_vertices.Data(),
-                                                     m_indices.Count(), m_indices.Data()});
+                                   : GrGeosetCreate({.vertexCount = m_vertices.Count(),
+                                                     .fvf = FORMAT,
+                                                     .vertices = m_vertices.Data(),
+                                                     .indexCount = m_indices.Count(),
+                                                     .indices = m_indices.Data()});
     }
 
 private:

@@ -59,7 +59,8 @@ void GmMapGround::BuildSatellite() {
     std::vector<MapMaterial> materials;
     for (u32 y = 0; y < m_world.satellites.y; ++y)
         for (u32 x = 0; x < m_world.satellites.x; ++x) {
-            MapTexture tile = GrTextureCreateBlank(GR_FORMAT_DXT3, {m_tileTexels, m_tileTexels}, 1, FLAGS);
+            MapTexture tile =
+                GrTextureCreateBlank(GR_FORMAT_DXT3, {m_tileTexels, m_tileTexels}, MAP_IMAGE_LEVELS, FLAGS);
             if (const u32 file = ConstWorldMapGetSatelliteFile(m_worldIndex, {x, y})) {
                 const MapTexture image = GrTextureCreateFromFile(FilePath(file), GR_TEXTURE_BLIT_SOURCE);
                 GrTextureBlt(tile, {0, 0}, image, 0);
@@ -125,7 +126,7 @@ void GmMapGround::UpdateAlpha(const GrRectu & changedTexels) {
             continue;
         const GrRectu updateRect = GetUpdateRect(changedBlocks, tile, m_satelliteTexels);
         const Coord2u dims = {updateRect.x1 - updateRect.x0, updateRect.y1 - updateRect.y0};
-        const ImgBits bits = GrImageAlloc(GR_FORMAT_DXT3, dims, 1);
+        const ImgBits bits = GrImageAlloc(GR_FORMAT_DXT3, dims, MAP_IMAGE_LEVELS);
         u8 * target = bits[0];
         for (u32 y = updateRect.y0; y < updateRect.y1; y += BLOCK_TEXELS)
             for (u32 x = updateRect.x0; x < updateRect.x1; x += BLOCK_TEXELS, target += BLOCK_BYTES) {
@@ -134,7 +135,7 @@ void GmMapGround::UpdateAlpha(const GrRectu & changedTexels) {
                 MemStore(target, PackAlpha(explored.GetCornerFractions(column, row)));
                 MemStore(target + BLOCK_BYTES / 2, u64{0});
             }
-        const MapTexture alpha = GrTextureCreate(bits, GR_FORMAT_DXT3, dims, 1, FLAGS);
+        const MapTexture alpha = GrTextureCreate(bits, GR_FORMAT_DXT3, dims, MAP_IMAGE_LEVELS, FLAGS);
         GrTextureBlt(m_satelliteTiles[i], {updateRect.x0 - tile.x0, updateRect.y0 - tile.y0}, alpha,
                      GR_BLT_PRESERVE_DEST_RGB);
     }

@@ -32,11 +32,12 @@ static HGrModel BuildCloudLayer(const ConstWorld & world) {
     constexpr GrTexOp OPS[] = {GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA};
     constexpr u32 FLAGS[] = {OVERLAY_TEXFLAGS, OVERLAY_TEXFLAGS};
     constexpr i32 TRANSFORMS[] = {0, 1};
+    constexpr const i32 * SAME_TEX_COORDS = nullptr;
     const MapTexture firstClouds = LoadArtTexture(MAP_ART_CLOUDS),
                      secondClouds = LoadArtTexture(MAP_ART_CLOUDS_2);
     const HGrTexture textures[] = {firstClouds, secondClouds};
-    const MapMaterial material = GrMaterialCreate(ArrayLength(OPS), textures, OPS, FLAGS, nullptr, TRANSFORMS,
-                                                  FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
+    const MapMaterial material = GrMaterialCreate(ArrayLength(OPS), textures, OPS, FLAGS, SAME_TEX_COORDS,
+                                                  TRANSFORMS, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
     return GmMapBuildQuad(world.chunks, material);
 }
 
@@ -121,11 +122,11 @@ void CGmMapView::SetDetailAmount(f32 amount) { m_detailAmount = std::clamp(amoun
 // --- Edges ------------------------------------------------------------------------------------------
 
 void CGmMapView::BuildEdgeFade() {
-    constexpr f32 WIDE_FADE = 85, NARROW_FADE = 16;
+    constexpr f32 WIDE_FADE = 85, NARROW_FADE = 16, OVERLAP_PER_TILE = 4;
     const auto & worldBounds = m_world.bounds;
     // The parchment's tiles overlap, so that it ends before the bounds.
     const f32 edgeInset =
-        4 * (static_cast<f32>(std::max({m_world.parchments.x, m_world.parchments.y, 1u})) - 1);
+        OVERLAP_PER_TILE * (static_cast<f32>(std::max({m_world.parchments.x, m_world.parchments.y, 1u})) - 1);
     const Rect2f rect = {m_bounds.x0 + edgeInset, m_bounds.y0 + edgeInset, m_bounds.x1 - edgeInset,
                          m_bounds.y1 - edgeInset};
     const bool overlapsWorld =

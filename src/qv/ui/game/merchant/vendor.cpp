@@ -48,7 +48,7 @@ private:
             CtlCall(CtlPageGetPageFrame(Child(CHILD_PAGES), page), &VnTab::OnTabLeft);
     }
     void OnTabNotified(const PageNotified & notify) {
-        if (notify.what.Is<VnCloseVendor>()) FrameDestroy(Id());
+        if (notify.notification.Is<VnCloseVendor>()) FrameDestroy(Id());
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = FrameCalcSize(Child(CHILD_PAGES), msg.limit);

@@ -30,8 +30,8 @@ private:
             TextId{78775},        TEXT_CONTINUE_ANYWAY, TextId{79421},        TextId{78776},
             TextId{78777},        TextId{78778},        TEXT_CONTINUE_ANYWAY, TEXT_CONTINUE_ANYWAY,
             TEXT_CONTINUE_ANYWAY, TEXT_CONTINUE_ANYWAY};
-        if (!VERIFY(param.Is<VnRemoval>())) return;
-        const VnRemoval & removal = *param.As<VnRemoval>();
+        if (!VERIFY(param.Is<VnMarketRemoval>())) return;
+        const VnMarketRemoval & removal = *param.As<VnMarketRemoval>();
         if (!VERIFY(removal.item && removal.reason < VN_REMOVAL_REASONS)) return;
         m_item = removal.item;
         const CodedChar * name = ItemCliGetName(removal.shownItem ? removal.shownItem : m_item);

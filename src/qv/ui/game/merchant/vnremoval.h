@@ -1,6 +1,6 @@
 // vnremoval.h - asks for confirmation before an item that is for sale on the market is used, which cancels the sale.
 //
-//     const VnRemoval removal = {.item = item, .reason = VN_REMOVAL_SOLD};
+//     const VnMarketRemoval removal = {.item = item, .reason = VN_REMOVAL_SOLD};
 //     FrameCreate(Id(), FRAME_STYLE_POPUP, CHILD_ASKS, VnRemovalProc, &removal);
 //     HandleChild<DlgYes>(CHILD_ASKS, &CWindow::OnRemoval);
 //
@@ -17,7 +17,7 @@ enum VnRemovalReason : u32 {
     VN_REMOVAL_MOVED,
     VN_REMOVAL_REASONS = 10,
 };
-struct VnRemoval {  // createParam
+struct VnMarketRemoval {  // createParam
     u32 item;
     u32 shownItem = 0;  // named in the text; 0: `item`
     VnRemovalReason reason = VN_REMOVAL_USED;

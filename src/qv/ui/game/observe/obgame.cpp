@@ -169,4 +169,4 @@ private:
 
 void ObGameProc(const FrameMsg & msg) { UiCtlInstanceProc<CGameRow>(msg); }
 void ObCardProc(const FrameMsg & msg) { UiCtlInstanceProc<CCard>(msg); }
-void ObCardSetGame(FrameId card, u32 key) { CtlCall(card, &CCard::SetGame, key); }
+void ObCardSetGame(FrameId card, u32 gameKey) { CtlCall(card, &CCard::SetGame, gameKey); }

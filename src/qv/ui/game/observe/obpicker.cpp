@@ -26,18 +26,18 @@ void ObPicker::UpdateListedGames(const std::vector<u32> & listedGames) {
     Shuffle(m_unwatchedGames);
 }
 
-bool ObPicker::CanPick(u32 game) const { return game != m_current && !Contains(m_excludedGames, game); }
+bool ObPicker::CanPick(u32 game) const { return game != m_currentGame && !Contains(m_excludedGames, game); }
 
 u32 ObPicker::PickNext() {
     const auto next =
         std::ranges::find_if(m_unwatchedGames, [&](u32 game) { return !Contains(m_excludedGames, game); });
     if (next == m_unwatchedGames.end()) return PickWatchedGame();
-    m_current = *next;
+    m_currentGame = *next;
     std::swap(*next, m_unwatchedGames.back());
     m_unwatchedGames.pop_back();
-    m_watchedGames.push_back(m_current);
+    m_watchedGames.push_back(m_currentGame);
     m_repeatIndex = m_watchedGames.size() - 1;
-    return m_current;
+    return m_currentGame;
 }
 
 // Goes back to the first match that was watched, then once more through all of them in a new order.
@@ -52,8 +52,8 @@ u32 ObPicker::PickWatchedGame() {
         } else {
             break;
         }
-        if (CanPick(m_watchedGames[m_repeatIndex])) return m_current = m_watchedGames[m_repeatIndex];
+        if (CanPick(m_watchedGames[m_repeatIndex])) return m_currentGame = m_watchedGames[m_repeatIndex];
     }
     // No other game is left.
-    return !m_watchedGames.empty() && CanPick(m_watchedGames[0]) ? m_current = m_watchedGames[0] : 0;
+    return !m_watchedGames.empty() && CanPick(m_watchedGames[0]) ? m_currentGame = m_watchedGames[0] : 0;
 }

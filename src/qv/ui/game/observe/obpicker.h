@@ -13,12 +13,12 @@ public:
     u32 PickNext();
 
 private:
-    bool CanPick(u32 key) const;
+    bool CanPick(u32 game) const;
     u32 PickWatchedGame();
 
     std::vector<u32> m_unwatchedGames;
     std::vector<u32> m_watchedGames;  // in the order in which they were picked
     std::vector<u32> m_excludedGames;
     usize m_repeatIndex = 0;  // index in m_watchedGames of the match that was repeated last
-    u32 m_current = 0;
+    u32 m_currentGame = 0;
 };

@@ -77,10 +77,10 @@ class CObSelect final : public UiCtlInstance {
     void RefreshPicker();
 
     void OnSelected(const ListSelected & selected) { SelectGame(selected.item); }
-    void SelectGame(u32 key) {
-        m_selectedKey = key;
-        ObCardSetGame(Child(CHILD_CARD), key);
-        FrameEnable(Child(CHILD_WATCH), key && !m_isRequestPending);
+    void SelectGame(u32 gameKey) {
+        m_selectedGame = gameKey;
+        ObCardSetGame(Child(CHILD_CARD), gameKey);
+        FrameEnable(Child(CHILD_WATCH), gameKey && !m_isRequestPending);
     }
     void OnGroupOpened(const ListGroupOpened & opened) {
         if (opened.group < REMEMBERED_GROUPS)
@@ -91,16 +91,16 @@ class CObSelect final : public UiCtlInstance {
         if (FrameIsEnabled(Child(CHILD_WATCH))) CtlBtnClick(Child(CHILD_WATCH));
     }
     void WatchSelectedGame() {
-        if (!m_selectedKey || m_isRequestPending) return;
+        if (!m_selectedGame || m_isRequestPending) return;
         m_isRequestPending = true;
         FrameEnable(Child(CHILD_WATCH), false);
-        MissionCliObserveGame(m_selectedKey);
+        MissionCliObserveGame(m_selectedGame);
     }
     void OnWatchAnswered(const ObserveAnswered & answer) {
         constexpr TextId TEXT_MATCH_ENDED{1302};
         if (answer.error) CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_MATCH_ENDED));
         m_isRequestPending = false;
-        SelectGame(m_selectedKey);
+        SelectGame(m_selectedGame);
         if (PrefGetFlag(PREF_FLAG_OBSERVE_AUTO))
             SetAutoWatch(true);  // the next match, if this one was refused
     }
@@ -124,10 +124,10 @@ class CObSelect final : public UiCtlInstance {
     }
     void OnAutoChecked(const BtnChecked & checked) { SetAutoWatch(checked.isChecked); }
     void WatchNextGame() {
-        const u32 key = s_picker.PickNext();
-        if (!MissionCliObserveFind(key)) return SetAutoWatch(true);  // restarts the countdown
-        GmGroupListSelect(Child(CHILD_LIST), key);
-        SelectGame(key);
+        const u32 gameKey = s_picker.PickNext();
+        if (!MissionCliObserveFind(gameKey)) return SetAutoWatch(true);  // restarts the countdown
+        GmGroupListSelect(Child(CHILD_LIST), gameKey);
+        SelectGame(gameKey);
         WatchSelectedGame();
     }
     void OnTimer(const FrameMsgTimer & timer) override {
@@ -137,7 +137,7 @@ class CObSelect final : public UiCtlInstance {
 
     void OnSize(const FrameMsgSize & msg) override;
 
-    u32 m_selectedKey = 0;
+    u32 m_selectedGame = 0;
     u32 m_secondsLeft = 0;
     bool m_isRequestPending = false;
 };
@@ -217,23 +217,23 @@ void CObSelect::RefreshList() {
     std::vector<u32> endedGames;
     GmGroupListForEach(
         list,
-        [](u32, u32 key, FrameId, void * param) {
-            if (!MissionCliObserveFind(key)) static_cast<std::vector<u32> *>(param)->push_back(key);
+        [](u32, u32 gameKey, FrameId, void * param) {
+            if (!MissionCliObserveFind(gameKey)) static_cast<std::vector<u32> *>(param)->push_back(gameKey);
         },
         &endedGames);
-    for (const u32 key : endedGames) GmGroupListRemoveItem(list, key);
+    for (const u32 gameKey : endedGames) GmGroupListRemoveItem(list, gameKey);
     for (u32 i = 0; const ObserveGame * const game = MissionCliObserveGetByIndex(i); ++i) {
-        const u32 key = game->key, group = GetListGroup(*game);
-        const GmGroup groupParams = {FormatGroupName(*game),
-                                     group >= REMEMBERED_GROUPS ||
-                                         !PrefGetFlag(PrefFlagNth(PREF_FLAG_OBSERVE_CLOSED0, group)),
-                                     IsGameAfter};
-        if (!GmGroupListGetItem(list, key))
-            GmGroupListAddItem(list, {group, groupParams}, key, ObGameProc, &key);
+        const u32 gameKey = game->key, group = GetListGroup(*game);
+        const GmGroup groupParams = {.name = FormatGroupName(*game),
+                                     .isOpen = group >= REMEMBERED_GROUPS ||
+                                               !PrefGetFlag(PrefFlagNth(PREF_FLAG_OBSERVE_CLOSED0, group)),
+                                     .sortProc = IsGameAfter};
+        if (!GmGroupListGetItem(list, gameKey))
+            GmGroupListAddItem(list, {group, groupParams}, gameKey, ObGameProc, &gameKey);
     }
     RefreshPicker();
     if (!GmGroupListGetSelection(list)) GmGroupListSelectFirst(list);
-    if (const u32 key = GmGroupListGetSelection(list); key != m_selectedKey) SelectGame(key);
+    if (const u32 gameKey = GmGroupListGetSelection(list); gameKey != m_selectedGame) SelectGame(gameKey);
     FrameShow(list, MissionCliObserveGetCount() != 0);
     FrameShow(Child(CHILD_EMPTY_NOTE), !MissionCliObserveGetCount());
     FrameInvalidateLayout(Id());
@@ -241,21 +241,21 @@ void CObSelect::RefreshList() {
 
 // Matches of closed groups are not picked.
 void CObSelect::RefreshPicker() {
-    struct Keys {
+    struct ListedGames {
         FrameId list;
         std::vector<u32> listedGames, closedGroupGames;
-    } keys = {Child(CHILD_LIST), {}, {}};
+    } games = {Child(CHILD_LIST), {}, {}};
     GmGroupListForEach(
-        keys.list,
-        [](u32 group, u32 key, FrameId, void * param) {
-            auto & result = *static_cast<Keys *>(param);
-            result.listedGames.push_back(key);
+        games.list,
+        [](u32 group, u32 gameKey, FrameId, void * param) {
+            auto & result = *static_cast<ListedGames *>(param);
+            result.listedGames.push_back(gameKey);
             if (!GmGroupIsOpen(GmGroupListGetGroup(result.list, group)))
-                result.closedGroupGames.push_back(key);
+                result.closedGroupGames.push_back(gameKey);
         },
-        &keys);
-    s_picker.UpdateListedGames(keys.listedGames);
-    s_picker.ExcludeGames(std::move(keys.closedGroupGames));
+        &games);
+    s_picker.UpdateListedGames(games.listedGames);
+    s_picker.ExcludeGames(std::move(games.closedGroupGames));
 }
 
 void CObSelect::OnSize(const FrameMsgSize & msg) {

@@ -7,7 +7,7 @@
 
 void ObGameProc(const FrameMsg & msg);  // a row of the list; createParam: const u32 *, the match's key
 void ObCardProc(const FrameMsg & msg);
-void ObCardSetGame(FrameId card, u32 key);  // 0: empty
+void ObCardSetGame(FrameId card, u32 gameKey);  // 0: empty
 
 void ObOptionsProc(const FrameMsg & msg);  // options shown while the player watches a match
 

@@ -9,9 +9,11 @@ namespace {
 
 class CAnnouncement final : public UiCtlInstance {
     void OnCreate(FrameParam text) override {
+        constexpr u32 CHILD_VIEW = 0;
         if (!VERIFY(text)) return;
         const CtlViewPage page = {FRAME_STYLE_NONE, CtlTextMlProc, text};
-        FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT, 0, UiCtlViewProc, &page);
+        FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_VIEW, UiCtlViewProc,
+                    &page);
     }
 };
 

@@ -25,6 +25,7 @@ namespace {
 constexpr f32 PI = 3.1415927f, BODY_FOV = 0.9075712f;
 constexpr Coord3f UP = {0, 0, -1};
 constexpr u32 HIDE_COMPLETELY = ~0u;
+constexpr HGrDevice DEFAULT_DEVICE = nullptr;
 
 struct CameraView {
     u32 attachKey;  // attach point that the camera looks at
@@ -91,13 +92,14 @@ void Background::CreateModel() {
     constexpr u32 FLAGS[] = {GR_TEXFLAG_TRANSFORM | GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR,
                              GR_TEXFLAG_TRANSFORM};
     constexpr i32 TRANSFORMS[] = {0, 1};
+    constexpr const i32 * SAME_TEX_COORDS = nullptr;
     constexpr f32 RADIUS = 184.36874f, HALF_HEIGHT = 131.26253f;
     constexpr u32 SEGMENTS = 32;
     HandleOwner<HGrTexture> textures[2];
     for (u32 i = 0; i < 2; ++i) textures[i] = GrTextureCreateFromFile(FilePath(TEXTURE_FILES[i]));
     const HGrTexture textureHandles[] = {textures[0], textures[1]};
     const HandleOwner<HGrMaterial> material = GrMaterialCreate(
-        2, textureHandles, OPS, FLAGS, nullptr, TRANSFORMS,
+        ArrayLength(OPS), textureHandles, OPS, FLAGS, SAME_TEX_COORDS, TRANSFORMS,
         GR_MATERIAL_NO_FOG | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_DISABLE_CULLING, GR_SORT_DEFAULT);
     m_model = GrBuildCylinder({0, 0}, RADIUS, HALF_HEIGHT, -HALF_HEIGHT, SEGMENTS, material);
 }
@@ -137,9 +139,9 @@ void Background::DrawModel(FrameId frame, f32 seconds) {
     GrTransformLookAt(GR_TRANSFORM_VIEW, {0, 220.22021f, 0}, {0, 0, 0}, UP);
     FrameSetPerspective(frame, BODY_FOV, FAR_PLANE, GR_PERSPECTIVE_DIAGONAL);
     GrModelCaptureTransform(model);
-    GrDeviceClear(nullptr, DDI_CLEAR_DEPTH);
-    GrDeviceDrawModels(nullptr, 1, &model);
-    GrDeviceEndSubFrame(nullptr);
+    GrDeviceClear(DEFAULT_DEVICE, DDI_CLEAR_DEPTH);
+    GrDeviceDrawModels(DEFAULT_DEVICE, 1, &model);
+    GrDeviceEndSubFrame(DEFAULT_DEVICE);
 }
 
 class CDoll final : public UiCtlInstance {
@@ -481,11 +483,12 @@ void CDoll::UpdateLights(f32 yaw) const {
 void CDoll::DrawModel(f32 seconds, const Coord3f & eye) {
     constexpr f32 FAR_PLANE = 250;
     const GrSceneScope scope;
-    GrDevicePushFog(nullptr);
+    GrDevicePushFog(DEFAULT_DEVICE);
     // no fog and no haze
-    GrDeviceSetFog(nullptr, 0, 0, 0);
-    GrDeviceSetHaze(nullptr, 0, 0);
-    if (m_background.IsCreated() && !GrDeviceGetRenderTarget(nullptr)) m_background.DrawModel(Id(), seconds);
+    GrDeviceSetFog(DEFAULT_DEVICE, 0, 0, 0);
+    GrDeviceSetHaze(DEFAULT_DEVICE, 0, 0);
+    if (m_background.IsCreated() && !GrDeviceGetRenderTarget(DEFAULT_DEVICE))
+        m_background.DrawModel(Id(), seconds);
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     GrTransformIdentity(GR_TRANSFORM_VIEW);
     GrTransformLookAt(GR_TRANSFORM_VIEW, eye, m_cameraTarget.value, UP);
@@ -503,10 +506,10 @@ void CDoll::DrawModel(f32 seconds, const Coord3f & eye) {
         GrModelsCaptureTransform(m_visibleModels.Count(), m_visibleModels.Data());
         GrModelSetLightZone(m_visibleModels.Count(), m_visibleModels.Data(), m_lightZone);
     }
-    GrDeviceClear(nullptr, DDI_CLEAR_DEPTH);
-    GrDeviceDrawModels(nullptr, m_visibleModels.Count(), m_visibleModels.Data());
-    GrDeviceEndSubFrame(nullptr);
-    GrDevicePopFog(nullptr);
+    GrDeviceClear(DEFAULT_DEVICE, DDI_CLEAR_DEPTH);
+    GrDeviceDrawModels(DEFAULT_DEVICE, m_visibleModels.Count(), m_visibleModels.Data());
+    GrDeviceEndSubFrame(DEFAULT_DEVICE);
+    GrDevicePopFog(DEFAULT_DEVICE);
 }
 
 void CDoll::OnRender(const FrameMsgRender & msg) {

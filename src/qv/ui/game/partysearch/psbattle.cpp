@@ -67,7 +67,8 @@ const CodedChar * FormatBattleText(const PartyBattle & battle, TextId text) {
     switch (battle.type) {
     case PARTY_BATTLE_NAMED_OPPONENT:
     case PARTY_BATTLE_CHAMPION:
-        return TextEncode(text, {{TEXT_CODED1, GmEscapeMarkup(battle.name)}, {TEXT_NUM1, battle.value}});
+        return TextEncode(text,
+                          {{TEXT_CODED1, GmEscapeMarkup(battle.name)}, {TEXT_NUM1, battle.opponentWins}});
     case PARTY_BATTLE_TOURNAMENT:
     case PARTY_BATTLE_TOURNAMENT_JOIN:
         if (!tournament) return TextEncode(TEXT_EMPTY);

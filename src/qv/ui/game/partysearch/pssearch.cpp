@@ -254,8 +254,8 @@ void CSearch::SelectPage(PsPage page) {
 
 void CSearch::OnPageNotified(const PageNotified & notify) {
     if (!VERIFY(notify.page >= 0 && notify.page < PS_PAGES)) return;
-    if (notify.what.Is<ListSelected>() && notify.page == m_page) RefreshCommands();
-    if (!notify.what.Is<ListActivated>() || notify.page != m_page) return;
+    if (notify.notification.Is<ListSelected>() && notify.page == m_page) RefreshCommands();
+    if (!notify.notification.Is<ListActivated>() || notify.page != m_page) return;
     switch (m_page) {
     case PS_PAGE_PARTIES: return ClickFirstEnabled({CHILD_REQUEST, CHILD_ACCEPT});
     case PS_PAGE_HEROES: return ClickFirstEnabled({CHILD_ADD_HERO, CHILD_KICK});

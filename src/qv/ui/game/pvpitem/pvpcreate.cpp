@@ -96,16 +96,16 @@ void CPage::SelectCurrentEquipment() {
     const TemplatePiece * currentPiece = nullptr;
     for (u32 i = 0; i < equipment->count && !currentPiece; ++i)
         if (equipment->pieces[i].slot == slot &&
-            (!equipment->pieces[i].item ||
-             PvpPageHasType(m_page, ConstItemPvpGetItem(equipment->pieces[i].item).itemType)))
+            (!equipment->pieces[i].pvpItem ||
+             PvpPageHasType(m_page, ConstItemPvpGetItem(equipment->pieces[i].pvpItem).itemType)))
             currentPiece = &equipment->pieces[i];
     const bool hasFixedItem = PvpListHasFixedItem(pieces);
-    PvpListSelect(pieces, currentPiece && !hasFixedItem ? currentPiece->item : 0);
+    PvpListSelect(pieces, currentPiece && !hasFixedItem ? currentPiece->pvpItem : 0);
     const u32 item = PvpListGetSelected(pieces);  // 0: the current piece
     bool isActive = false;
     const u32 itemType = item ? ConstItemPvpGetItem(item).itemType
                               : ItemCliGetData(ItemCliInventoryGetEquipped(inventory, slot, &isActive)).type;
-    const bool isFound = currentPiece && (hasFixedItem || currentPiece->item == item);
+    const bool isFound = currentPiece && (hasFixedItem || currentPiece->pvpItem == item);
     ShowUpgrades(itemType ? itemType : u32{ITEM_TYPES}, isFound ? *currentPiece : TemplatePiece());
 }
 
@@ -123,7 +123,8 @@ void CPage::ShowUpgrades(u32 itemType, const TemplatePiece & selectedPiece) {
 
 TemplatePiece CPage::GetSelectedPiece() const {
     const u32 color = GmColorPickGetSelected(Child(CHILD_COLORS));
-    TemplatePiece piece = {.slot = PvpPageGetSlot(m_page), .item = PvpListGetSelected(Child(CHILD_PIECES))};
+    TemplatePiece piece = {.slot = PvpPageGetSlot(m_page),
+                           .pvpItem = PvpListGetSelected(Child(CHILD_PIECES))};
     for (u32 i = 0; i < ArrayLength(UPGRADE_KINDS); ++i)
         if (const FrameId list = Child(CHILD_UPGRADES + i); FrameIsShown(list))
             if (const u32 unlock = PvpListGetSelected(list)) piece.unlocks[piece.unlockCount++] = unlock;
@@ -259,7 +260,7 @@ void CPvpCreate::SelectWeaponPage() {  // the page of the current weapon's type
 }
 
 void CPvpCreate::OnPageNotified(const PageNotified & notify) {
-    const auto * picked = notify.what.As<ColorPicked>();
+    const auto * picked = notify.notification.As<ColorPicked>();
     if (!picked) return ShowButtons();
     if (notify.page != CtlPageGetCurrent(Child(CHILD_PAGES))) return;
     for (u32 page = 0; page < PVP_PAGES; ++page)  // all pages use the same colour
@@ -268,7 +269,7 @@ void CPvpCreate::OnPageNotified(const PageNotified & notify) {
 
 void CPvpCreate::ShowButtons() {
     const u32 agent = GetAgent();
-    const bool canEquip = agent == CharCliAgentGetControlled() && GetSelectedPiece().item;
+    const bool canEquip = agent == CharCliAgentGetControlled() && GetSelectedPiece().pvpItem;
     FrameShow(Child(CHILD_EQUIP), canEquip);
     FrameShow(Child(CHILD_HINT), !canEquip);
     FrameEnable(Child(CHILD_CREATE), !m_isWaiting && AcctCliPvpUnlocksReady() &&
@@ -292,7 +293,7 @@ void CPvpCreate::ConfirmAndCreateItem() {
                             TextEncode(TEXT_CONFIRM_REPLACE));
         return DlgMsgSetBtnText(confirmDialog, DLGMSG_BTN_YES, TextEncode(TEXT_CREATE));
     }
-    if ((flags & ITEM_IS_PROTECTED) && piece.item)
+    if ((flags & ITEM_IS_PROTECTED) && piece.pvpItem)
         UiMessageCreate(Id(), CHILD_PROTECTED, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE,
                         TextEncode(TEXT_PROTECTED));
     else

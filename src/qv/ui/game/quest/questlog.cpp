@@ -232,8 +232,10 @@ void CQuestLog::AddEntry(Entry entry) {
     if (previousGroup != NO_GROUP) RemoveEntry(entry);  // Its category has changed.
     if (!FindGroupList(groupCode)) {
         const std::u16string title = s_groups[groupCode].title;
-        const GmGroup group = {TextValidateCoded(title.c_str()), s_groups[groupCode].isOpen, IsQuestAfter,
-                               CtlFrameListSelProc};
+        const GmGroup group = {.name = TextValidateCoded(title.c_str()),
+                               .isOpen = s_groups[groupCode].isOpen,
+                               .sortProc = IsQuestAfter,
+                               .listProc = CtlFrameListSelProc};
         CtlFrameListAddItem(Child(CHILD_LIST), FRAME_STYLE_NONE, groupCode, GmGroupProc, &group);
     }
     CtlFrameListAddItem(FindGroupList(groupCode), FRAME_STYLE_NONE, entry, UiCtlInstanceProc<CQuestRow>);

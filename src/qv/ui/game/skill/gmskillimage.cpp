@@ -58,11 +58,12 @@ static HGrMaterial BuildIconMaterial(u32 file, bool isGrey) {
     constexpr GrTexOp OPS[] = {GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA};
     constexpr u32 FLAGS[] = {LAYER_FLAGS, LAYER_FLAGS};
     constexpr i32 TEX_COORDS[] = {0, 1};
+    constexpr const i32 * NO_TRANSFORMS = nullptr;
     const HandleOwner<HGrTexture> icon = GmSkillIconGet(file, isGrey);
     const HGrTexture textures[] = {icon, s_frameTexture};
     if (!textures[0] || !textures[1]) return nullptr;
-    return GrMaterialCreate(ArrayLength(OPS), textures, OPS, FLAGS, TEX_COORDS, nullptr, FRAME_MATERIAL_FLAGS,
-                            GR_SORT_DEFAULT);
+    return GrMaterialCreate(ArrayLength(OPS), textures, OPS, FLAGS, TEX_COORDS, NO_TRANSFORMS,
+                            FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
 }
 
 constexpr u32 ELITE_FRAME_BIT = 1;

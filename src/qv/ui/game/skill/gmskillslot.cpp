@@ -93,7 +93,7 @@ private:
     void OnPrefFlag(const PrefMsgFlag & event) {
         if (event.pref == PREF_FLAG_NO_SKILL_BAR_TIPS) RefreshTip();
     }
-    void OnDeckBuilderAgentChanged(const DeckBuilderAgentChanged & event) { SetShaded(event.agent); }
+    void OnDeckBuilderAgentChanged(const DeckBuilderAgentChanged & event) { SetShaded(event.agent != 0); }
     void OnHintShown(const HintDisplayed & event) {
         constexpr u32 FIRST_SLOT_HINT = 6;
         if (event.hintKind == FIRST_SLOT_HINT + m_slot && IsPlayerSlot()) GmSkillImagePlayCapture(GetImage());
@@ -156,7 +156,7 @@ void CSkillSlot::SetAgent(u32 agent) {
     Refresh();
     RefreshKey();
     const auto query = FrameQueryAll<DeckBuilderQuery>();
-    if (!IsDestroyed()) SetShaded(query.agent);
+    if (!IsDestroyed()) SetShaded(query.agent != 0);
 }
 
 void CSkillSlot::OnBarChanged(const SkillBarChanged & event) {

@@ -179,9 +179,11 @@ const CodedChar * GmSkillGetDescription(u32 skill, u32 lowRank, u32 highRank, bo
 }
 
 const CodedChar * GmSkillGetDescriptionFullConcise(u32 skill, bool isConcise) {
+    constexpr u32 MIN_RANK = 0;
     constexpr u32 MAX_BOUGHT_RANK = 12;  // the highest rank that attribute points can buy
     const bool dependsOnTitle = ConstSkillGet(skill).title < CONST_TITLES;
-    return GmSkillGetDescription(skill, 0, dependsOnTitle ? SKILL_MAX_RANK : MAX_BOUGHT_RANK, isConcise);
+    return GmSkillGetDescription(skill, MIN_RANK, dependsOnTitle ? SKILL_MAX_RANK : MAX_BOUGHT_RANK,
+                                 isConcise);
 }
 const CodedChar * GmSkillGetDescriptionFull(u32 skill) {
     return GmSkillGetDescriptionFullConcise(skill, PrefGetFlag(PREF_FLAG_CONCISE_SKILLS));
@@ -253,6 +255,7 @@ bool GmSkillIsAvailable(u32 skill) {
 }
 
 bool GmSkillUseHotKey(u32 agent, u32 hotKey) {
+    constexpr u32 NO_TARGET = 0;
     u32 skill = 0, copyIndex = 0;
     if (!VERIFY(hotKey < SKILL_SLOTS) || !agent || agent != CharCliAgentGetControlled()) return false;
     CharCliSkillGetHotKey(agent, hotKey, &skill, &copyIndex);
@@ -260,7 +263,7 @@ bool GmSkillUseHotKey(u32 agent, u32 hotKey) {
     const bool isCalled = GmChatIsCallKeyDown();
     const u32 targetType = ConstSkillGet(skill).target;
     const auto useOn = [&](u32 target) { return CharCliSkillUseHotKey(agent, hotKey, target, isCalled); };
-    if (targetType == SKILL_TARGET_NONE) return useOn(0);
+    if (targetType == SKILL_TARGET_NONE) return useOn(NO_TARGET);
     const u32 manualTarget = AvValidate(AvSelectGetManualTarget()) ? AvSelectGetManualTarget() : 0;
     if (CharCliSkillCanTarget(targetType, manualTarget)) return useOn(manualTarget);
     if (CharCliSkillCanTarget(targetType, agent)) return useOn(agent);

@@ -39,11 +39,11 @@ class CCreditsEntry final : public GmDockPanel {  // createParam: a ConstCredits
         FrameSubscribe<FrameMsgLanguage>(Id());
         DecodeNames();
     }
-    void AddHeading(u32 childCode, TextId text, u32 style) {
+    void AddHeading(u32 childCode, TextId text, u32 textStyle) {
         if (text == TEXT_NONE) return;
         const FrameId heading =
             FrameCreate(Id(), FRAME_STYLE_SIZED, childCode, CtlTextProc, TextEncode(text));
-        FrameSetTextStyle(heading, style);
+        FrameSetTextStyle(heading, textStyle);
         CtlTextSetTextFlags(heading, GR_FONT_GLOW);
     }
     void OnLanguage(const FrameMsgLanguage &) override { DecodeNames(); }

@@ -16,7 +16,7 @@
 namespace {
 
 struct Reason {
-    u32 vote;
+    u32 reasonId;
     TextId name;
     TextId description;
 };
@@ -53,7 +53,7 @@ class CVote final : public UiCtlInstance {  // createParam: a VoteOpened
     void OnCreate(FrameParam param) override;
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (notify.childCode >= CHAR_VOTES || !notify.Is<BtnClicked>()) return;
-        PrefSetValue(PREF_VALUE_VOTE, REASONS[notify.childCode].vote);
+        PrefSetValue(PREF_VALUE_VOTE, REASONS[notify.childCode].reasonId);
         ShowReason(notify.childCode);
     }
     void ShowReason(u32 reason) {
@@ -62,7 +62,7 @@ class CVote final : public UiCtlInstance {  // createParam: a VoteOpened
         FrameInvalidateLayout(Id());
     }
     void SendVote() {
-        CharCliVoteKick(m_player.c_str(), REASONS[m_reason].vote);
+        CharCliVoteKick(m_player.c_str(), REASONS[m_reason].reasonId);
         FrameDestroy(Id());
     }
     void CloseDialog() { FrameDestroy(Id()); }
@@ -95,7 +95,7 @@ void CVote::OnCreate(FrameParam param) {
     HandleChild(CHILD_OK, &CVote::SendVote);
 
     const auto isSavedReason = [](const Reason & reason) {
-        return reason.vote == PrefGetValue(PREF_VALUE_VOTE);
+        return reason.reasonId == PrefGetValue(PREF_VALUE_VOTE);
     };
     u32 selectedReason = static_cast<u32>(std::ranges::find_if(REASONS, isSavedReason) - REASONS);
     if (!opened.canReportLeech) {

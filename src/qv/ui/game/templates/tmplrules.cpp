@@ -38,7 +38,7 @@ static u32 GetSecondaryProblems(u32 agent, u32 secondary) {
 
 // Returns CHAR_PROFESSIONS if every profession can wear it.
 static u32 GetPieceProfession(const TemplatePiece & piece) {
-    if (piece.item) return ConstItemPvpGetItem(piece.item).profession;
+    if (piece.pvpItem) return ConstItemPvpGetItem(piece.pvpItem).profession;
     u32 profession = CHAR_PROFESSIONS;
     for (u32 i = piece.unlockCount; i--;) {
         const u32 upgradeProfession = ConstItemPvpGetUnlock(piece.unlocks[i]).profession;
@@ -49,7 +49,7 @@ static u32 GetPieceProfession(const TemplatePiece & piece) {
 
 static TmplCheckResult CheckEquipment(u32 agent, const TemplateEquipment & equipment) {
     TmplCheckResult result;
-    if (IsPlayer(agent) && !CharCliPlayerIsPvp()) return {TMPL_WRONG_CHARACTER};
+    if (IsPlayer(agent) && !CharCliPlayerIsPvp()) return {.problemFlags = TMPL_WRONG_CHARACTER};
     for (u32 i = 0; i < equipment.count; ++i) {
         const TemplatePiece & piece = equipment.pieces[i];
         const u32 profession =
@@ -63,12 +63,14 @@ static TmplCheckResult CheckEquipment(u32 agent, const TemplateEquipment & equip
 }
 
 TmplCheckResult TmplCheckBuild(u32 agent, const TemplateBuild & build) {
-    if (MissionCliIsObserver() || !agent) return {TMPL_NOT_ON_THIS_MAP};
+    if (MissionCliIsObserver() || !agent) return {.problemFlags = TMPL_NOT_ON_THIS_MAP};
     TmplCheckResult result;
     if (build.type == TEMPLATE_EQUIPMENT) {
         result = CheckEquipment(agent, build.equipment);
     } else {
-        result = {TMPL_NO_PROBLEM, build.skills.primary, build.skills.secondary};
+        result = {.problemFlags = TMPL_NO_PROBLEM,
+                  .primary = build.skills.primary,
+                  .secondary = build.skills.secondary};
         if (CharCliAgentGetProfessionPrimary(agent) != result.primary)
             result.problemFlags |= TMPL_OTHER_PROFESSION;
         if (IsPlayer(agent) && AcctCliTemplateUsesSecondary(build.skills))
@@ -132,12 +134,13 @@ static bool ApplySkills(u32 agent, const TemplateSkills & skills) {
 
 // Returns the row of an equipped item in the table of PvP items. 0: the server's last record does not contain the
 // item.
-static u32 FindPvpItemId(u32 inventory, u32 slot, u32 item) {
+static u32 FindPvpItemId(u32 inventory, u32 slot, u32 equippedItem) {
     if (const TemplateEquipment * equipment = ItemCliPvpGetEquipment(inventory))
         for (u32 i = 0; i < equipment->count; ++i)
+            // Both have the same model file.
             if (equipment->pieces[i].slot == slot &&
-                ConstItemPvpGetItem(equipment->pieces[i].item).file == ItemCliGetData(item).file)
-                return equipment->pieces[i].item;
+                ConstItemPvpGetItem(equipment->pieces[i].pvpItem).file == ItemCliGetData(equippedItem).file)
+                return equipment->pieces[i].pvpItem;
     return 0;
 }
 
@@ -164,9 +167,9 @@ static bool ApplyEquipment(u32 agent, const TemplateEquipment & equipment) {
         bool isActive = false;
         const u32 equippedItem = ItemCliInventoryGetEquipped(inventory, piece.slot, &isActive);
         if (equippedItem && !(ItemCliGetData(equippedItem).flags & ITEM_IS_PVP)) continue;
-        if (!piece.item && equippedItem && isPlayer)
-            piece.item = FindPvpItemId(inventory, piece.slot, equippedItem);
-        if (piece.item || !isPlayer) wasRequested |= ItemCliPvpCreate(inventory, piece, PVP_ITEM_STORE);
+        if (!piece.pvpItem && equippedItem && isPlayer)
+            piece.pvpItem = FindPvpItemId(inventory, piece.slot, equippedItem);
+        if (piece.pvpItem || !isPlayer) wasRequested |= ItemCliPvpCreate(inventory, piece, PVP_ITEM_STORE);
     }
     return wasRequested;
 }

@@ -235,7 +235,7 @@ void CSummary::RefreshPieces() {
     if (!CtlSetIfChanged(&m_shownPieces, equipment)) return;  // New icons would close an open tip.
     for (u32 i = 0; i < TEMPLATE_PIECES; ++i) {
         const TemplatePiece & piece = equipment.pieces[i];
-        const bool isShown = i < equipment.count && piece.item && piece.slot < EQUIP_COSTUME;
+        const bool isShown = i < equipment.count && piece.pvpItem && piece.slot < EQUIP_COSTUME;
         for (u32 iconIndex = 0; iconIndex < CHILDREN_PER_PIECE; ++iconIndex) {
             const u32 childCode = CHILD_PIECE + i * CHILDREN_PER_PIECE + iconIndex;
             DestroyChild(childCode);
@@ -244,7 +244,7 @@ void CSummary::RefreshPieces() {
             if (iconIndex)
                 GmItemImageSetItem(image, piece.unlocks[iconIndex - 1], GM_ITEM_IMAGE_PVP_UNLOCK);
             else
-                GmItemImageSetItem(image, piece.item, GM_ITEM_IMAGE_PVP_ITEM, piece.dye);
+                GmItemImageSetItem(image, piece.pvpItem, GM_ITEM_IMAGE_PVP_ITEM, piece.dye);
         }
     }
 }
@@ -309,10 +309,11 @@ private:
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param.Is<TmplTip>())) return;
         constexpr f32 EQUIPMENT_WIDTH = 400, SKILLS_WIDTH = 270;
+        constexpr u32 CHILD_SUMMARY = 0;
         const auto & tip = *param.As<TmplTip>();
         m_width = AcctCliTemplateGetType(tip.id) == TEMPLATE_EQUIPMENT ? EQUIPMENT_WIDTH : SKILLS_WIDTH;
-        const FrameId summary =
-            FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | TMPL_SUMMARY_READ_ONLY, 0, TmplSummaryProc);
+        const FrameId summary = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | TMPL_SUMMARY_READ_ONLY,
+                                            CHILD_SUMMARY, TmplSummaryProc);
         TmplSummarySetAgent(summary, tip.agent);
         TmplSummarySetTemplate(summary, tip.id);
     }

@@ -330,8 +330,8 @@ TEST_F(DealsTest, RemovalDialogIsOnlyClosedByItsButtons) {
         NO_BUTTON,
         DIALOG = 50
     };
-    const VnRemoval removal = {.item = GameGetInventory(harness.ServerPlayer()).items.front().id,
-                               .reason = VN_REMOVAL_SOLD};
+    const VnMarketRemoval removal = {.item = GameGetInventory(harness.ServerPlayer()).items.front().id,
+                                     .reason = VN_REMOVAL_SOLD};
     const FrameId dialog = FrameCreate(view, FRAME_STYLE_POPUP, DIALOG, VnRemovalProc, &removal);
     VnRemovalSetContext(dialog, {.agent = 7, .slot = 3});
     harness.WaitUntilStill();

@@ -41,7 +41,7 @@ TEST(PvpItems, CreatedItemsAreEquippedWithChosenUpgrades) {
     const u32 slot = ItemCliTypeGetEquipSlot(ConstItemPvpGetItem(JERKIN).itemType),
               previousItem = getEquipped(slot);
     EXPECT_TRUE(TmplApplyBuild(
-        ownAgent, {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {{.slot = slot, .item = JERKIN}}}}));
+        ownAgent, {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {{.slot = slot, .pvpItem = JERKIN}}}}));
     player.WaitUntil([=] { return getEquipped(slot) != previousItem; });
 
     constexpr u32 FIRST_COLOR = 9;
@@ -71,7 +71,7 @@ TEST(PvpItems, CreatedItemsAreEquippedWithChosenUpgrades) {
     // The same for a weapon from the bags, which is missing in the server's last list of PvP equipment.
     constexpr u32 BANNER_SPEAR = 7;
     EXPECT_TRUE(
-        ItemCliPvpCreate(inventory, {.slot = ITEM_EQUIP_SLOTS, .item = BANNER_SPEAR}, PVP_ITEM_STORE));
+        ItemCliPvpCreate(inventory, {.slot = ITEM_EQUIP_SLOTS, .pvpItem = BANNER_SPEAR}, PVP_ITEM_STORE));
     player.WaitUntil([] { return FindItem(ITEM_TYPE_SPEAR) != 0; });
     player.Wait(200);
     const u32 upgradedWeapon = getEquipped();

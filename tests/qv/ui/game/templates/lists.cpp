@@ -22,7 +22,7 @@ static u32 CountRows(FrameId list) {
 static TemplateBuild MakeFullEquipment() {
     TemplateBuild build = {.type = TEMPLATE_EQUIPMENT, .equipment = {.count = TEMPLATE_PIECES}};
     for (u32 i = 0; i < TEMPLATE_PIECES; ++i)
-        build.equipment.pieces[i] = {.slot = i, .item = 8 + i, .unlockCount = 1, .unlocks = {2 + i}};
+        build.equipment.pieces[i] = {.slot = i, .pvpItem = 8 + i, .unlockCount = 1, .unlocks = {2 + i}};
     return build;
 }
 

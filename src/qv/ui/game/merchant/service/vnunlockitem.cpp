@@ -96,7 +96,8 @@ void CUnlockItem::OnCreate(FrameParam param) {
                             BOTTOM_FULL_WIDTH = BOTTOM_RIGHT | FRAME_FORM_LEFT;
     constexpr u32 BTN_SIZE = 28, BTN_SPACING = 31;
     constexpr Coord2u FORM_SIZE = {376, 456};
-    std::vector<FrameFormControl> form = {{CHILD_HELP, 4, 2, 368, 40, TOP_FULL_WIDTH},
+    std::vector<FrameFormControl> form = {// child, x, y, width, height, anchored edges
+                                          {CHILD_HELP, 4, 2, 368, 40, TOP_FULL_WIDTH},
                                           {CHILD_POINTS, 4, 44, 368, 20, TOP_FULL_WIDTH},
                                           {CHILD_COST, 4, 398, 368, 22, BOTTOM_FULL_WIDTH},
                                           {CHILD_UNLOCK, 170, 426, 104, 28, BOTTOM_RIGHT},
@@ -106,6 +107,7 @@ void CUnlockItem::OnCreate(FrameParam param) {
                         FRAME_FORM_LEFT | FRAME_FORM_TOP});
     static constexpr CtlViewPage GROUPS = {FRAME_STYLE_NONE, CtlFrameListProc};
     std::vector<UiChild> children = {
+        // child, name in the form, proc, text, styles
         {CHILD_HELP, nullptr, CtlTextMlProc, TextId{1073}},
         {CHILD_POINTS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
         {CHILD_UNUSED_UNLOCKS, nullptr, CtlTextMlProc, TEXT_EMPTY, FRAME_STYLE_RELAYOUT_PARENT},
