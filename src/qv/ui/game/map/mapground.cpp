@@ -82,8 +82,8 @@ void GmMapGround::BuildSatellite() {
 static u64 PackAlpha(const GmMapCorners & corners) {
     constexpr u32 BITS_PER_TEXEL = 4;
     constexpr f32 MAX_ALPHA = 15;
-    const auto interpolate = [](f32 a, f32 b, u32 step) {
-        return a + (b - a) * static_cast<f32>(step) / BLOCK_TEXELS;
+    const auto interpolate = [](f32 start, f32 end, u32 step) {
+        return start + (end - start) * static_cast<f32>(step) / BLOCK_TEXELS;
     };
     u64 packed = 0;
     for (u32 y = 0; y < BLOCK_TEXELS; ++y)

@@ -106,12 +106,12 @@ public:
         const ConstFormula & formula = ConstItemGetFormula(formulaId);
         const u32 elementScale = ItemCliGetFormulaScale(item) * quantity;
         u32 childCode = 0;
-        for (const ConstFormulaPart & part : formula.parts)
-            if (part.count)
-                AddCost(childCode++, {.element = part.element,
-                                      .needed = part.count * elementScale,
-                                      .owned = VnMaterialsGetCount(part.element),
-                                      .name = ConstItemGetElement(part.element).nameText});
+        for (const ConstFormulaPart & formulaPart : formula.parts)
+            if (formulaPart.count)
+                AddCost(childCode++, {.element = formulaPart.element,
+                                      .needed = formulaPart.count * elementScale,
+                                      .owned = VnMaterialsGetCount(formulaPart.element),
+                                      .name = ConstItemGetElement(formulaPart.element).nameText});
         if (formula.skillPoints)
             AddCost(childCode, {.element = SKILL_POINT,
                                 .needed = formula.skillPoints * quantity,

@@ -275,10 +275,10 @@ void CHelpLinks::AddMapLink(const RecentMap & recentMap) {
 
 void CHelpLinks::AddQuestLinks() {
     u32 cursor = 0;
-    QuestInfo info = {};
+    QuestInfo questInfo = {};
     for (i32 quest; (quest = CharCliQuestEnum(&cursor)) >= 0;)
-        if (CharCliQuestGetInfo(static_cast<u32>(quest), &info))
-            UiCtlWebLinkSetQuest(AddLink(info.name), static_cast<u32>(quest));
+        if (CharCliQuestGetInfo(static_cast<u32>(quest), &questInfo))
+            UiCtlWebLinkSetQuest(AddLink(questInfo.name), static_cast<u32>(quest));
     cursor = 0;
     if (CharCliObjectiveEnum(&cursor) >= 0) AddMapLink({MissionCliGetMapId(), MissionCliGetMap()});
 }

@@ -100,10 +100,10 @@ private:
         const PartyBattle * const battle =
             VERIFY(param.Is<u32>()) ? PartyCliGetBattle(*param.As<u32>()) : nullptr;
         if (!battle) return;
-        const BattleInfo & info = GetBattleInfo(*battle);
+        const BattleInfo & battleInfo = GetBattleInfo(*battle);
         const bool isInOutpost = !IsInGuildHall();
-        const BattleInfo::Texts & texts = info.texts[isInOutpost];
-        m_icon = info.icon;
+        const BattleInfo::Texts & texts = battleInfo.texts[isInOutpost];
+        m_icon = battleInfo.icon;
         FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_NAME, CtlTextMlProc,
                                       FormatBattleText(*battle, texts.name)),
                           CONST_STYLE_HEADER_2);

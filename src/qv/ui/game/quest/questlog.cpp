@@ -28,9 +28,9 @@ constexpr Entry ToEntry(u32 quest) { return quest + 1; }
 constexpr u32 ToQuest(Entry entry) { return entry - 1; }
 
 QuestInfo GetQuestInfo(Entry entry) {
-    QuestInfo info = {.category = nullptr, .name = nullptr, .flags = QUEST_IS_MAP_BOUND};
-    if (entry != ENTRY_MISSION) CharCliQuestGetInfo(ToQuest(entry), &info);
-    return info;
+    QuestInfo questInfo = {.category = nullptr, .name = nullptr, .flags = QUEST_IS_MAP_BOUND};
+    if (entry != ENTRY_MISSION) CharCliQuestGetInfo(ToQuest(entry), &questInfo);
+    return questInfo;
 }
 
 // --- groups: one for the current map, one for the storyline, and one per category. They outlive the window.
@@ -51,19 +51,20 @@ std::vector<Group> s_groups;  // indexed by group code
 u32 GetOrCreateGroup(Entry entry) {
     // %str1%: the map or category
     constexpr TextId TEXT_MAP{1123}, TEXT_STORY{1124}, TEXT_REGION{71288}, TEXT_OTHER{1125};
-    const QuestInfo info = GetQuestInfo(entry);
+    const QuestInfo questInfo = GetQuestInfo(entry);
     const CodedChar * title;
     GroupOrder order;
-    if (info.flags & QUEST_IS_MAP_BOUND) {
+    if (questInfo.flags & QUEST_IS_MAP_BOUND) {
         order = GROUP_MAP;
         const TextId map = ConstMissionGet(MissionCliGetMapId()).nameText;
         title = TextEncode(TEXT_MAP, {{TEXT_CODED1, TextEncode(map)}});
-    } else if (info.flags & QUEST_IS_STORY) {
+    } else if (questInfo.flags & QUEST_IS_STORY) {
         order = GROUP_STORY;
         title = TextEncode(TEXT_STORY);
     } else {
-        order = info.flags & QUEST_IS_REGIONAL ? GROUP_REGION : GROUP_OTHER;
-        title = TextEncode(order == GROUP_REGION ? TEXT_REGION : TEXT_OTHER, {{TEXT_CODED1, info.category}});
+        order = questInfo.flags & QUEST_IS_REGIONAL ? GROUP_REGION : GROUP_OTHER;
+        title =
+            TextEncode(order == GROUP_REGION ? TEXT_REGION : TEXT_OTHER, {{TEXT_CODED1, questInfo.category}});
     }
     const std::u16string key(reinterpret_cast<const char16_t *>(title));
     const auto existingGroup = std::find_if(s_groups.begin(), s_groups.end(),
@@ -105,11 +106,12 @@ class CQuestRow final : public GmRow {
     void RefreshName() {
         constexpr TextId TEXT_MISSION_OBJECTIVES{1122}, TEXT_QUEST_DONE{1121};  // %str1%: the quest
         const Entry entry = FrameGetChildId(Id());
-        const QuestInfo info = GetQuestInfo(entry);
-        CtlTextMlSetCodedText(Child(CHILD_NAME), entry == ENTRY_MISSION ? TextEncode(TEXT_MISSION_OBJECTIVES)
-                                                 : info.flags & QUEST_IS_DONE
-                                                     ? TextEncode(TEXT_QUEST_DONE, {{TEXT_CODED1, info.name}})
-                                                     : info.name);
+        const QuestInfo questInfo = GetQuestInfo(entry);
+        CtlTextMlSetCodedText(Child(CHILD_NAME),
+                              entry == ENTRY_MISSION ? TextEncode(TEXT_MISSION_OBJECTIVES)
+                              : questInfo.flags & QUEST_IS_DONE
+                                  ? TextEncode(TEXT_QUEST_DONE, {{TEXT_CODED1, questInfo.name}})
+                                  : questInfo.name);
     }
     void OnSelected(bool isSelected) override {
         CtlTextMlSetColor(Child(CHILD_NAME), isSelected ? UI_CREAM : UI_OFF_WHITE);

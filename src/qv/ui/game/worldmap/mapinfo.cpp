@@ -133,9 +133,9 @@ bool CMapInfo::CreateControls(u32 map) {
 
 void CMapInfo::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<MapInfoParam>())) return;
-    const MapInfoParam & info = *param.As<MapInfoParam>();
-    m_anchor = info.anchor;
-    if (!CreateControls(info.map)) return;
+    const MapInfoParam & params = *param.As<MapInfoParam>();
+    m_anchor = params.anchor;
+    if (!CreateControls(params.map)) return;
     HandleChild(CHILD_CANCEL, &CMapInfo::OnCancelClicked);
     HandleChild(CHILD_TRAVEL, &CMapInfo::OnTravelClicked);
     HandleChild(CHILD_DISTRICT, &CMapInfo::OnDistrictChosen);
@@ -148,7 +148,7 @@ void CMapInfo::OnCreate(FrameParam param) {
     const bool hasTarget =
         !portList || CtlFrameListGetSelection(portList, &selectedPort);  // ships need a destination
     FrameEnable(Child(CHILD_TRAVEL), hasTarget);
-    SetTargetMap(portList && hasTarget ? selectedPort : info.map);
+    SetTargetMap(portList && hasTarget ? selectedPort : params.map);
 }
 
 // --- Content ----------------------------------------------------------------------------------------

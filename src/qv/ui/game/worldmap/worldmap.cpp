@@ -392,9 +392,9 @@ void CWorldMap::ZoomOut() {
     m_tags->UpdateTags(WorldTags::WHOLE_WORLD);
     m_tags->Fade(1, 0, FADE_SECONDS);
     m_areTagsHidden = true;
-    if (const FrameId info = Child(CHILD_MAP_INFO)) {
-        FrameEnable(info, false);
-        FrameFadeOpacity(info, 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
+    if (const FrameId infoDialog = Child(CHILD_MAP_INFO)) {
+        FrameEnable(infoDialog, false);
+        FrameFadeOpacity(infoDialog, 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
     }
 }
 
@@ -558,17 +558,17 @@ void CWorldMap::OpenMapInfo(u32 map) {
     const Coord2f anchor = m_camera->MapToFrame(GmMapGetMissionPoint(map)), mapSize = m_camera->Size();
     const MapInfoParam param = {map, anchor};
     DestroyChild(CHILD_MAP_INFO);
-    const FrameId info = FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_MAP_INFO, MapInfoProc, &param);
-    if (!info) return;
-    FrameSetDepth(info, 3);
-    const Coord2f dialogSize = FrameCalcSize(info);
+    const FrameId infoDialog = FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_MAP_INFO, MapInfoProc, &param);
+    if (!infoDialog) return;
+    FrameSetDepth(infoDialog, 3);
+    const Coord2f dialogSize = FrameCalcSize(infoDialog);
     const auto placeBeside = [](f32 coordinate, f32 dialogExtent, f32 frameExtent) {
         const f32 position =
             coordinate < frameExtent / 2 ? coordinate + DISTANCE : coordinate - dialogExtent - DISTANCE;
         return std::max(std::min(position, frameExtent - dialogExtent), 0.0f);
     };
     FrameSetRect(
-        info,
+        infoDialog,
         {placeBeside(anchor.x, dialogSize.x, mapSize.x), placeBeside(anchor.y, dialogSize.y, mapSize.y)},
         dialogSize);
 }
