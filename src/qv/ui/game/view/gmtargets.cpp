@@ -162,7 +162,10 @@ void CGmTargets::CyclePartyMembers(bool isForward) {
 }
 
 bool CGmTargets::HandleKey(const FrameKey & key) {
-    constexpr AvMask FRIENDS_IN_OUTPOST = 0xA0, FRIENDS_IN_MISSION = 0x93 | AV_MASK_NEUTRAL_LAST;
+    constexpr AvMask FRIENDS_IN_OUTPOST = AvAllegianceMask(CHAR_NEUTRAL) | AV_MASK_HENCHMEN;
+    constexpr AvMask FRIENDS_IN_MISSION = AvAllegianceMask(CHAR_SELF) | AvAllegianceMask(CHAR_ANIMAL) |
+                                          AvAllegianceMask(CHAR_ALLY) | AvAllegianceMask(CHAR_NEUTRAL) |
+                                          AV_MASK_NEUTRAL_LAST;
     constexpr AvMask ITEMS = AV_TYPE_GADGET | AV_TYPE_ITEM | AV_MASK_NO_FOREIGN_ITEMS;
     const bool isForward = !(key.modifiers & FRAME_MODIFIER_SHIFT);
     const auto selectNext = [](AvMask mask, bool isNext) {

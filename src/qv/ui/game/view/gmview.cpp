@@ -363,7 +363,8 @@ void CGmView::OnTime(const FrameMsgTime & time) {
 // Highlights the agent under the cursor, and sets the cursor for it.
 void CGmView::UpdateHoveredAgent(f32 seconds) {
     constexpr f32 INTERVAL_SECONDS = 0.06f;
-    constexpr AvMask PICKABLE_AGENTS = 0x26DB | AV_MASK_DEAD_LAST;
+    constexpr AvMask PICKABLE_AGENTS =
+        AV_TYPE_CHAR | AV_TYPE_GADGET | AV_TYPE_ITEM | AvMaskExcludeDead(CHAR_ENEMY) | AV_MASK_DEAD_LAST;
     if (CinematicCliIsRunning()) {
         m_cursorFile = 0;
         return FrameClearCursor(Id());
@@ -413,7 +414,8 @@ void CGmView::OnBeforeRender(const FrameMsgBeforeRender & render) {
         ModelViewPop();
     }
     MapRender(render.seconds, &m_models, &m_extraModels, &m_isCleared, &m_clearColor);
-    GrDeviceEndSubFrame(nullptr);
+    constexpr HGrDevice DEFAULT_DEVICE = nullptr;
+    GrDeviceEndSubFrame(DEFAULT_DEVICE);
 }
 
 void CGmView::OnRender(const FrameMsgRender &) {
@@ -431,7 +433,8 @@ void CGmView::OnSize(const FrameMsgSize & msg) {
         const Coord2f summarySize = FrameCalcSize(summary, {SUMMARY_WIDTH_FRACTION * msg.size.x, msg.size.y});
         FrameSetRect(summary, {(msg.size.x - summarySize.x) / 2, top - summarySize.y}, summarySize);
     }
-    const bool isWindowed = GrDeviceGetMode(nullptr) == GR_MODE_WINDOWED;
+    constexpr HGrDevice DEFAULT_DEVICE = nullptr;
+    const bool isWindowed = GrDeviceGetMode(DEFAULT_DEVICE) == GR_MODE_WINDOWED;
     FrameSetForm(Id(), isWindowed ? u"GmView-Windowed" : u"GmView-FullScreen");
 }
 

@@ -323,7 +323,8 @@ void CGmView::OnMouseDown(const FrameMsgMouseDown & mouse) {
 }
 
 void CGmView::ClickWorld(const FrameMouse & mouse) {
-    constexpr AvMask PICKABLE_AGENTS = 0x26DB | AV_MASK_DEAD_LAST;
+    constexpr AvMask PICKABLE_AGENTS =
+        AV_TYPE_CHAR | AV_TYPE_GADGET | AV_TYPE_ITEM | AvMaskExcludeDead(CHAR_ENEMY) | AV_MASK_DEAD_LAST;
     constexpr u32 CREDITS_MAP = 467,
                   ALL_MODIFIERS = FRAME_MODIFIER_ALT | FRAME_MODIFIER_CTRL | FRAME_MODIFIER_SHIFT;
     if (!std::isfinite(mouse.point.x) || !std::isfinite(mouse.point.y)) return;
