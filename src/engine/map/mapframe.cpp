@@ -82,13 +82,14 @@ static void SetSkyView(const Coord3f & eye, const Coord3f & target, const Coord3
     GrTransformLookAt(GR_TRANSFORM_VIEW, {0, 0, eye.z}, {target.x - eye.x, target.y - eye.y, target.z}, up);
 }
 
-static void CaptureTransforms(const TArray<HGrModel> & models, u32 first) {
-    if (models.Count() > first) GrModelsCaptureTransform(models.Count() - first, models.Data() + first);
+static void CaptureTransforms(const TArray<HGrModel> & models, u32 firstModel = 0) {
+    if (models.Count() > firstModel)
+        GrModelsCaptureTransform(models.Count() - firstModel, models.Data() + firstModel);
 }
 
 void MapRender(f32 seconds, TArray<HGrModel> * models, TArray<HGrModel> * extraModels, bool * isCleared,
                u32 * clearColor) {
-    constexpr u32 LIGHT_ZONE_SKY = 2;
+    constexpr u32 NO_LIGHT_ZONE = 0, LIGHT_ZONE_SKY = 2;
     MapRecord * map = MapGetRecord();
     if (!VERIFY(map && models && (!isCleared || clearColor))) return;
     PropsAnimate(map->props, MAP_VIEW_NORMAL, seconds, map->frameCount, models, extraModels);
@@ -101,8 +102,8 @@ void MapRender(f32 seconds, TArray<HGrModel> * models, TArray<HGrModel> * extraM
     if (showsVisibility) MapVisAddDebugBoxes(models);
     PathAddDebugModel(map->path, models);
     SetOccluders(*map);
-    CaptureTransforms(*models, 0);
-    if (extraModels) CaptureTransforms(*extraModels, 0);
+    CaptureTransforms(*models);
+    if (extraModels) CaptureTransforms(*extraModels);
 
     const u32 firstSkyModel = models->Count();
     GrTransformPush(GR_TRANSFORM_VIEW);
@@ -113,7 +114,7 @@ void MapRender(f32 seconds, TArray<HGrModel> * models, TArray<HGrModel> * extraM
     EnvSelectLightZone(map->environment, LIGHT_ZONE_SKY);
     if (models->Count() > firstSkyModel)
         GrModelsSetCurrentLightZone(models->Count() - firstSkyModel, models->Data() + firstSkyModel);
-    EnvSelectLightZone(map->environment, 0);
+    EnvSelectLightZone(map->environment, NO_LIGHT_ZONE);
     GrTransformPop(GR_TRANSFORM_VIEW);
     if (showsVisibility) MapVisAddDebugImage(models);
 
@@ -156,7 +157,7 @@ static void RenderReflection(f32 seconds, u32 extraCount, const HGrModel * extra
     }
     if (isReflected(1, REFLECTS_TERRAIN)) TrnRender(map->terrain, MAP_VIEW_REFLECTION, &models);
     SetOccluders(*map);
-    CaptureTransforms(models, 0);
+    CaptureTransforms(models);
     const u32 firstSkyModel = models.Count();
     SetSkyView(eye, target, UP);
     EnvRender(map->environment, eye, &models);

@@ -198,7 +198,8 @@ const MapLayer s_mapLayers[MAP_CHUNK_KINDS] = {
     {u"Props", [](MapRecord * map, const Coord2f &) { map->props = PropsCreate(map->params.rect); },
      Free<&MapRecord::props, PropsDestroy>,
      [](MapRecord * map, const MapChunk & chunk) {
-         map->props = PropsImport(map->params.rect, chunk.data, chunk.names, false);
+         constexpr bool IS_FOR_BLOAT = false;
+         map->props = PropsImport(map->params.rect, chunk.data, chunk.names, IS_FOR_BLOAT);
          return map->props != nullptr;
      },
      PropsBloatLayer},

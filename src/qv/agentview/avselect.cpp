@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cmath>
 
+constexpr u32 NO_AGENT = 0;
 constexpr f32 STICKY_SECONDS = 0.2f;  // an automatic target is preferred for this long
 
 struct Targets {
@@ -131,7 +132,7 @@ void AvSelectOnViewRemoved(u32 agent, bool isRemembered) {
     const bool wasManualTarget = agent == current.manualTarget || agent == s_select.savedManualTarget;
     SetTargets({agent == current.manualTarget ? 0 : current.manualTarget,
                 agent == current.autoTarget ? 0 : current.autoTarget});
-    if (agent == s_select.hoveredAgent) AvSelectSetHover(0);
+    if (agent == s_select.hoveredAgent) AvSelectSetHover(NO_AGENT);
     if (agent == s_select.savedManualTarget) s_select.savedManualTarget = 0;
     if (agent == s_select.savedHoveredAgent) s_select.savedHoveredAgent = 0;
     if (wasManualTarget && isRemembered) s_select.lostManualTarget = agent;
@@ -145,7 +146,7 @@ void AvSelectRefresh(u32 agent) {
                 agent == current.autoTarget ? 0 : current.autoTarget});
     SetTargets(current);  // highlights it again, with its new colour
     if (!isHovered) return;
-    AvSelectSetHover(0);
+    AvSelectSetHover(NO_AGENT);
     AvSelectSetHover(agent);
 }
 
@@ -154,7 +155,7 @@ void AvSelectSuspend(bool isSuspended) {
         s_select.savedManualTarget = s_select.targets.manualTarget;
         s_select.savedHoveredAgent = s_select.hoveredAgent;
         SetTargets({});
-        AvSelectSetHover(0);
+        AvSelectSetHover(NO_AGENT);
         return;
     }
     const u32 manualTarget = std::exchange(s_select.savedManualTarget, 0),

@@ -8,6 +8,7 @@
 #include <limits>
 #include <numbers>
 
+constexpr u32 NO_AGENT = 0;
 constexpr f32 INFINITE = std::numeric_limits<f32>::infinity();
 
 // --- Agent under the mouse ----------------------------------------------------------------------------
@@ -247,6 +248,6 @@ u32 AvTargetRight(AvMask mask) { return SelectTarget(CycleSideways(mask, RIGHT))
 u32 AvTargetLeft(AvMask mask) { return SelectTarget(CycleSideways(mask, LEFT)); }
 void AvTargetClear() {
     AvTargetReset();
-    AvSelectSetTarget(0);
-    AvSelectSetHover(0);
+    AvSelectSetTarget(NO_AGENT);
+    AvSelectSetHover(NO_AGENT);
 }

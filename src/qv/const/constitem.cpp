@@ -51,7 +51,7 @@ u32 ConstItemGetStarter(u32 chapter, u32 profession, ConstStarterType type, u32 
     if (!VERIFY(chapter && chapter <= LAST_CHAPTER && profession < CHAR_PROFESSIONS && type < STARTERS))
         return 0;
     for (const ConstStarter & row : STARTER_ROWS)
-        if (row.profession == profession && profession) {
+        if (row.profession == profession && profession) {  // profession 0: none
             *color = row.color;
             return row.items[type];
         }

@@ -23,10 +23,10 @@ static Coord2f GetSmoothedNormal(const ShoreLine & line, u32 index) {
 
 namespace {
 
-class Strip {
+class StripBuilder {
 public:
-    Strip(const ShoreLine & line, const Coord2u & textureDims, ShoreStrip * out)
-        : m_line(line), m_width(static_cast<f32>(textureDims.y) / TEXELS_PER_UNIT), m_strip(out) {}
+    StripBuilder(const ShoreLine & line, const Coord2u & textureDims, ShoreStrip * strip)
+        : m_line(line), m_width(static_cast<f32>(textureDims.y) / TEXELS_PER_UNIT), m_strip(strip) {}
 
     void AddVertexPair(u32 index, f32 u) {
         const u32 last = static_cast<u32>(m_line.points.size()) - 1;
@@ -59,7 +59,7 @@ private:
 }  // namespace
 
 void ShoreStripBuild(const ShoreLine & line, const Rect2f & cellRect, const Coord2u & textureDims,
-                     ShoreStrip * out) {
+                     ShoreStrip * strip) {
     constexpr u32 MAX_VERTICES = 0x10000 - 4;
     const u32 pointCount = static_cast<u32>(line.points.size());
     if (pointCount < 2) return;
@@ -67,18 +67,18 @@ void ShoreStripBuild(const ShoreLine & line, const Rect2f & cellRect, const Coor
         return point.x >= cellRect.x0 && point.x < cellRect.x1 && point.y >= cellRect.y0 &&
                point.y < cellRect.y1;
     };
-    Strip strip(line, textureDims, out);
+    StripBuilder builder(line, textureDims, strip);
     bool isPointAdded = false;  // the previous segment already added this point
     f32 u = 0;
     const u32 segmentCount = line.isLoop ? pointCount : pointCount - 1;
-    for (u32 i = 0; i < segmentCount && out->vertices.Count() < MAX_VERTICES; ++i) {
+    for (u32 i = 0; i < segmentCount && strip->vertices.Count() < MAX_VERTICES; ++i) {
         const u32 next = (i + 1) % pointCount;
         const Coord2f delta = Delta(line.points[i], line.points[next]);
         const f32 length = std::hypot(delta.x, delta.y) * TEXELS_PER_UNIT / static_cast<f32>(textureDims.x);
         if (isInside(line.points[i])) {
-            if (!isPointAdded) strip.AddVertexPair(i, u);
-            strip.AddVertexPair(next, u + length);
-            strip.AddSegment();
+            if (!isPointAdded) builder.AddVertexPair(i, u);
+            builder.AddVertexPair(next, u + length);
+            builder.AddSegment();
             isPointAdded = isInside(line.points[next]);
         }
         u += length;

@@ -16,6 +16,8 @@
 #include "qv/mission/mscli.h"
 #include <algorithm>
 
+constexpr u32 NO_ITEM = 0;
+
 // --- Body ---------------------------------------------------------------------------------------------
 
 static GrFloat4 ToFloatColor(u32 argb) {
@@ -210,15 +212,15 @@ void CAvChar::Equip(u32 slot, u32 item) {
 
 void CAvChar::Unequip(u32 slot) {
     if (slot >= CPS_SLOTS) return;
-    if (slot == CPS_SLOT_MAIN_HAND) SetEquipment(0, m_handItems[OFF_HAND]);
-    if (slot == CPS_SLOT_OFF_HAND) SetEquipment(m_handItems[MAIN_HAND], 0);
-    SetSlotItem(slot, 0);
+    if (slot == CPS_SLOT_MAIN_HAND) SetEquipment(NO_ITEM, m_handItems[OFF_HAND]);
+    if (slot == CPS_SLOT_OFF_HAND) SetEquipment(m_handItems[MAIN_HAND], NO_ITEM);
+    SetSlotItem(slot, NO_ITEM);
     if (slot <= CPS_SLOT_OFF_HAND) RefreshHandItems();
 }
 
 void CAvChar::ClearHandItems() {
-    SetEquipment(0, 0);
-    for (const u32 hand : {CPS_SLOT_MAIN_HAND, CPS_SLOT_OFF_HAND}) SetSlotItem(hand, 0);
+    SetEquipment(NO_ITEM, NO_ITEM);
+    for (const u32 hand : {CPS_SLOT_MAIN_HAND, CPS_SLOT_OFF_HAND}) SetSlotItem(hand, NO_ITEM);
 }
 void CAvChar::RestoreHandItems() {
     for (const u32 hand : {CPS_SLOT_MAIN_HAND, CPS_SLOT_OFF_HAND})
@@ -251,7 +253,7 @@ void CAvChar::ShowCarriedObjects() {
     for (const AvLinkKind kind : {AV_LINK_PAIR, AV_LINK_LEFT, AV_LINK_RIGHT, AV_LINK_SHIELD})
         DetachLinked(kind);
     if (!m_handItems[MAIN_HAND] && !m_handItems[OFF_HAND] && carried != WITHOUT_WEAPON)
-        return SetEquipment(0, 0);
+        return SetEquipment(NO_ITEM, NO_ITEM);
     if (m_handItemTypes[MAIN_HAND] == ITEM_TYPE_BUNDLE || !(status & CHAR_STATUS_CARRIED_MASK)) {
         for (const u32 hand : {CPS_SLOT_MAIN_HAND, CPS_SLOT_OFF_HAND}) SetSlotItem(hand, m_handItems[hand]);
         return SetEquipment(m_handItems[MAIN_HAND], m_handItems[OFF_HAND]);
@@ -264,8 +266,8 @@ void CAvChar::ShowCarriedObjects() {
     if (AvCharCarriedOffHandObject(status) == 1) object.off = 175885, object.offKind = AV_LINK_LEFT;
     if (AvCharCarriedOffHandObject(status) == 2 && m_handItemTypes[MAIN_HAND] == ITEM_TYPE_AXE)
         object.off = 230701, object.offKind = AV_LINK_LEFT, object.animClass = ANIM_CLASS_DAGGERS;
-    SetSlotItem(CPS_SLOT_MAIN_HAND, object.main ? 0 : m_handItems[MAIN_HAND]);
-    SetSlotItem(CPS_SLOT_OFF_HAND, object.off ? 0 : m_handItems[OFF_HAND]);
+    SetSlotItem(CPS_SLOT_MAIN_HAND, object.main ? NO_ITEM : m_handItems[MAIN_HAND]);
+    SetSlotItem(CPS_SLOT_OFF_HAND, object.off ? NO_ITEM : m_handItems[OFF_HAND]);
     if (object.main) AttachLinked(AV_LINK_RIGHT, NO_KEY, object.main);
     if (object.off) AttachLinked(object.offKind, NO_KEY, object.off);
     if (object.animClass == ANIM_CLASSES) return;
@@ -290,7 +292,7 @@ void CAvChar::ShowEnchantedWeapon() {
     if (m_shownData.status & CHAR_STATUS_EDGE && m_handItems[MAIN_HAND])
         for (const auto & weapon : WEAPONS)
             if (weapon.type == m_handItemTypes[MAIN_HAND]) {
-                SetSlotItem(CPS_SLOT_MAIN_HAND, 0);
+                SetSlotItem(CPS_SLOT_MAIN_HAND, NO_ITEM);
                 return AttachLinked(weapon.kind, NO_KEY, weapon.file);
             }
     SetSlotItem(CPS_SLOT_MAIN_HAND, m_handItems[MAIN_HAND]);

@@ -25,6 +25,7 @@ static void FindLayers(const TrnData & terrain, const u8 (&types)[TRN_CORNERS], 
 }
 
 void TrnCalcChunkBlend(const TrnData & terrain, Coord2u chunk, TrnChunkBlend * blend) {
+    constexpr u32 VARIANT_MASK = 3;
     RandomStream random;
     RandomStreamInit(&random, chunk.x << 16 ^ chunk.y);
     const u32 x0 = chunk.x * MAP_CHUNK_TILES, y0 = chunk.y * MAP_CHUNK_TILES;
@@ -33,7 +34,8 @@ void TrnCalcChunkBlend(const TrnData & terrain, Coord2u chunk, TrnChunkBlend * b
         const u8 types[] = {terrain.tileTypes.At(x, y), terrain.tileTypes.At(x + 1, y),
                             terrain.tileTypes.At(x, y + 1), terrain.tileTypes.At(x + 1, y + 1)};
         FindLayers(terrain, types, &(*blend)[i]);
-        const u32 randomVariant = RandomStreamNext(&random) & 3, storedVariant = terrain.Variant(x, y);
+        const u32 randomVariant = RandomStreamNext(&random) & VARIANT_MASK,
+                  storedVariant = terrain.Variant(x, y);
         (*blend)[i].variant = static_cast<u8>(storedVariant ? storedVariant : randomVariant);
     }
 }
