@@ -55,8 +55,9 @@ HGrMaterial CreateTeamMaterial(u32 party) {
     const HGrTexture textures[] = {background, emblem};
     constexpr GrTexOp OPS[] = {GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA};
     constexpr u32 TEX_FLAGS[] = {FRAME_TEXFLAGS_FADES, FRAME_TEXFLAGS_FADES | GR_TEXFLAG_TRANSFORM};
-    return GrMaterialCreate(emblem ? 2 : 1, textures, OPS, TEX_FLAGS, nullptr, nullptr, FRAME_MATERIAL_FLAGS,
-                            GR_SORT_DEFAULT);
+    constexpr const i32 *SAME_TEX_COORDS = nullptr, *SAME_TRANSFORMS = nullptr;
+    return GrMaterialCreate(emblem ? 2 : 1, textures, OPS, TEX_FLAGS, SAME_TEX_COORDS, SAME_TRANSFORMS,
+                            FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
 }
 
 class CTeamBtn final : public GmBareBtn {  // createParam: const u32 *, its party; 0: opens another window

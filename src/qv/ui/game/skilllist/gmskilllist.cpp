@@ -306,8 +306,9 @@ Group & CSkillList::GetOrCreateGroup(u32 skill) {
     Group & group = m_groups[GmSkillGetGroup(m_sort, skill)];
     if (group.frame) return group;
     const GmSkillGroup description = GmSkillDescribeGroup(m_sort, skill, m_agent);
-    const GmGroup createParam = {
-        description.name, GmSkillGroupIsOpen(m_agent, m_kind, m_sort, description.value), IsEntryAfter};
+    const GmGroup createParam = {.name = description.name,
+                                 .isOpen = GmSkillGroupIsOpen(m_agent, m_kind, m_sort, description.value),
+                                 .sortProc = IsEntryAfter};
     group.frame = CtlFrameListAddItem(Child(CHILD_GROUPS), FRAME_STYLE_NONE, description.value, GmGroupProc,
                                       &createParam);
     FrameSetUserData(group.frame, description.order);

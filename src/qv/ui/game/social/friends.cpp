@@ -316,7 +316,9 @@ void CFriends::OnCreate(FrameParam) {
                                      UiCtlViewProc, &PAGE);
     CtlFrameListAddItem(view, FRAME_STYLE_SIZED, ITEM_STATUS, UiCtlInstanceProc<COwnStatus>);
     for (u32 i = 0; i < GROUPS; ++i) {
-        const GmGroup group = {TextEncode(GROUP_INFOS[i].name), !(s_closedGroupMask >> i & 1), IsSortedAfter};
+        const GmGroup group = {.name = TextEncode(GROUP_INFOS[i].name),
+                               .isOpen = !(s_closedGroupMask >> i & 1),
+                               .sortProc = IsSortedAfter};
         CtlFrameListAddItem(view, FRAME_STYLE_NONE, i, GmGroupProc, &group);
         if (!GROUP_INFOS[i].maxEntries) continue;
         const FrameId edit = CtlFrameListAddItem(GetList(i), EDIT_STYLES, ITEM_ADD_FIELD, GmEditProc);

@@ -169,7 +169,8 @@ private:
 void CTalkChoice::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<DialogButtonAdded>())) return;
     const auto & choice = *param.As<DialogButtonAdded>();
-    m_choice = {choice.kind, nullptr, choice.answer, choice.skillOrUrlId};
+    m_choice = {
+        .kind = choice.kind, .text = nullptr, .answer = choice.answer, .skillOrUrlId = choice.skillOrUrlId};
     m_isSkill = choice.kind == DIALOG_SKILL;
     if (m_isSkill) {
         const FrameId image = FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_ICON, GmSkillImageProc);
