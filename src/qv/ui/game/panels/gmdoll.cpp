@@ -62,7 +62,10 @@ struct Spring3 {
     void Update(f32 seconds) {
         constexpr f32 SMOOTH_SECONDS = 0.25f;
         for (f32 Coord3f::* axis : {&Coord3f::x, &Coord3f::y, &Coord3f::z}) {
-            MathSpring spring = {SMOOTH_SECONDS, value.*axis, target.*axis, velocity.*axis};
+            MathSpring spring = {.smoothTime = SMOOTH_SECONDS,
+                                 .value = value.*axis,
+                                 .target = target.*axis,
+                                 .velocity = velocity.*axis};
             MathSmoothDamp(&spring, seconds);
             value.*axis = spring.value;
             velocity.*axis = spring.velocity;

@@ -93,6 +93,7 @@ void CScoreSummary::Refresh(const ScoreSummary & summary, ChangeEffect effect) {
 // Plays the effect at the number, which is near the outer edge.
 void CScoreSummary::PlayChangeEffect(u32 teamIndex) {
     constexpr f32 MIN_SIZE = 24, EFFECT_INSET = 12;
+    constexpr Coord2f CENTRE_DOT_SIZE = {1, 1};  // the effect spreads around its frame
     const FrameGeometry textGeometry = FrameGetGeometry(Child(CHILD_TEXT_A + teamIndex));
     const f32 size = 2 * std::max(MIN_SIZE, textGeometry.size.y);
     const u32 childCode = CHILD_BURST_A + teamIndex;
@@ -102,7 +103,7 @@ void CScoreSummary::PlayChangeEffect(u32 teamIndex) {
                  {teamIndex ? textGeometry.position.x + textGeometry.size.x - EFFECT_INSET
                             : textGeometry.position.x + EFFECT_INSET,
                   textGeometry.position.y + textGeometry.size.y / 2},
-                 {1, 1});
+                 CENTRE_DOT_SIZE);
 }
 
 void CScoreSummary::OnSize(const FrameMsgSize & msg) {

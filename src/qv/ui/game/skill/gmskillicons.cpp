@@ -18,9 +18,11 @@ struct Icon {
 class IconCache {
 public:
     Icon & FindOrLoadIcon(u32 file) {
+        constexpr u32 NO_EXTRA_FLAGS = 0;
         const auto cachedIcon = m_iconByFile.find(file);
         if (cachedIcon != m_iconByFile.end()) return *cachedIcon->second;
-        m_icons.push_back({.file = file, .texture = HandleOwner<HGrTexture>(LoadTexture(file, 0))});
+        m_icons.push_back(
+            {.file = file, .texture = HandleOwner<HGrTexture>(LoadTexture(file, NO_EXTRA_FLAGS))});
         m_iconByFile[file] = std::prev(m_icons.end());
         return m_icons.back();
     }
@@ -35,9 +37,9 @@ public:
             icon = next;
         }
     }
-    static HGrTexture LoadTexture(u32 file, u32 flags) {
+    static HGrTexture LoadTexture(u32 file, u32 extraFlags) {
         return GrTextureCreateFromFile(FilePath(file),
-                                       GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS | flags);
+                                       GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS | extraFlags);
     }
 
 private:

@@ -102,7 +102,8 @@ void CSlotChooser::OnCreate(FrameParam param) {
     GmSkillCardSetEntry(Child(CHILD_CARD), {offered.skill});
     for (const u32 child : {CHILD_BORDER, CHILD_NEW_SKILL}) FrameIgnoreMouse(Child(child));
     GmSkillImageSetSkill(Child(CHILD_NEW_SKILL), offered.skill);
-    FrameSetDepth(Child(CHILD_NEW_SKILL), 2);
+    constexpr i32 ABOVE_HOVERED_ICONS = 2;
+    FrameSetDepth(Child(CHILD_NEW_SKILL), ABOVE_HOVERED_ICONS);
     HandleChild(CHILD_EQUIP, &CSlotChooser::EquipInSelectedSlot);
     HandleChild(CHILD_CANCEL, &CSlotChooser::Cancel);
     Listen<SkillBarChanged>(&CSlotChooser::OnBarChanged);

@@ -226,9 +226,10 @@ void CWorldMap::CreateControls() {
     FrameSubclass(Child(CHILD_TITLE), UiCtlTipProc);
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
     CtlTextSetCodedText(Child(CHILD_TITLE), TextAppend(TextAppend(title, TEXT_LINE_BREAK), TEXT_HELP));
+    constexpr i32 CONTROLS_DEPTH = 2;  // above the arrow
     FrameSetDepth(Child(CHILD_ARROW), FRAME_DEPTH_ABOVE);
     for (const u32 child : {CHILD_CLOSE, CHILD_LEAVE_HALL, CHILD_LOCAL_BUTTON, CHILD_TITLE})
-        if (const FrameId control = Child(child)) FrameSetDepth(control, 2);
+        if (const FrameId control = Child(child)) FrameSetDepth(control, CONTROLS_DEPTH);
 }
 
 void CWorldMap::OnCreate(FrameParam param) {
@@ -555,12 +556,13 @@ void CWorldMap::OnNotify(const FrameNotifyMsg & notify) {
 
 void CWorldMap::OpenMapInfo(u32 map) {
     constexpr f32 DISTANCE = 28;
+    constexpr i32 DIALOG_DEPTH = 3;  // above the buttons
     const Coord2f anchor = m_camera->MapToFrame(GmMapGetMissionPoint(map)), mapSize = m_camera->Size();
     const MapInfoParam param = {map, anchor};
     DestroyChild(CHILD_MAP_INFO);
     const FrameId infoDialog = FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_MAP_INFO, MapInfoProc, &param);
     if (!infoDialog) return;
-    FrameSetDepth(infoDialog, 3);
+    FrameSetDepth(infoDialog, DIALOG_DEPTH);
     const Coord2f dialogSize = FrameCalcSize(infoDialog);
     const auto placeBeside = [](f32 coordinate, f32 dialogExtent, f32 frameExtent) {
         const f32 position =
