@@ -17,11 +17,12 @@ u32 GmMapExploredArea::GetNeighbourMask(i32 x, i32 y) const {
 }
 
 GmMapCorners GmMapExploredArea::GetCornerFractions(i32 x, i32 y) const {
+    constexpr f32 BLOCKS_AT_CORNER = 4;
     const u32 exploredMask = GetNeighbourMask(x, y);
     // The four blocks around each corner, as returned by GetNeighbourMask.
     constexpr u32 TOP_LEFT = 0x1B, TOP_RIGHT = 0x36, BOTTOM_LEFT = 0xD8, BOTTOM_RIGHT = 0x1B0;
     const auto getExploredFraction = [=](u32 cornerMask) {
-        return static_cast<f32>(__builtin_popcount(exploredMask & cornerMask)) / 4;
+        return static_cast<f32>(__builtin_popcount(exploredMask & cornerMask)) / BLOCKS_AT_CORNER;
     };
     return {getExploredFraction(TOP_LEFT), getExploredFraction(TOP_RIGHT), getExploredFraction(BOTTOM_LEFT),
             getExploredFraction(BOTTOM_RIGHT)};

@@ -171,7 +171,7 @@ void CVnItem::ShowItem() {
     SetChildShown(CHILD_UNLOCKED, !ItemCliGetUnlockCost(m_goods.item));
     if (IsDetailsPane()) return;
     const GmTipItem itemTip = {m_goods.item};
-    const GmTipItemValue lotTip = {m_goods.item, m_goods.lotSize};
+    const GmTipItemValue lotTip = {.item = m_goods.item, .value = m_goods.lotSize};
     if (m_goods.lotSize > 1 && Child(CHILD_COUNT))
         FrameSetTip(Id(), FRAME_STYLE_NONE, GmTipItemStackProc, &lotTip, sizeof lotTip);
     else

@@ -169,11 +169,11 @@ void CSkillSlot::OnBarChanged(const SkillBarChanged & event) {
 }
 
 static GmSkillImageTimes GetRechargeTimes(u32 agent, u32 slot, u32 skill) {
-    constexpr f32 ENDLESS_SECONDS = std::numeric_limits<f32>::infinity();
+    constexpr f32 ENDLESS_SECONDS = std::numeric_limits<f32>::infinity(), MS_PER_SECOND = 1000;
     const u32 remainingMs = CharCliSkillGetRechargeMs(agent, slot),
               defaultSeconds = ConstSkillGet(skill).recharge;
     if (remainingMs == SKILL_RECHARGE_ENDLESS) return {ENDLESS_SECONDS, ENDLESS_SECONDS};
-    const f32 remainingSeconds = static_cast<f32>(remainingMs) / 1000;
+    const f32 remainingSeconds = static_cast<f32>(remainingMs) / MS_PER_SECOND;
     return {remainingSeconds, defaultSeconds == SKILL_RECHARGE_NEVER
                                   ? remainingSeconds
                                   : std::max(remainingSeconds, static_cast<f32>(defaultSeconds))};

@@ -41,6 +41,7 @@ static u32 GetCostGroup(const ConstSkill & skillData) {
 }
 
 u32 GmSkillGetGroup(GmSkillSort sort, u32 skill) {
+    constexpr f32 MS_PER_SECOND = 1000;
     const ConstSkill & skillData = ConstSkillGet(skill);
     switch (sort) {
     case GM_SKILL_SORT_ATTRIBUTE:
@@ -53,7 +54,7 @@ u32 GmSkillGetGroup(GmSkillSort sort, u32 skill) {
     case GM_SKILL_SORT_PROFESSION: return skillData.profession;
     case GM_SKILL_SORT_RECHARGE: return skillData.recharge;
     case GM_SKILL_SORT_TYPE: return GetTypeGroup(skillData);
-    case GM_SKILL_SORT_ACTIVATION: return MathRoundToUnsigned(skillData.activation * 1000);
+    case GM_SKILL_SORT_ACTIVATION: return MathRoundToUnsigned(skillData.activation * MS_PER_SECOND);
     case GM_SKILL_SORTS: break;
     }
     return 0;

@@ -211,11 +211,14 @@ bool CGmView::HandlePlayerKey(u32 action, bool isBackward) {
             CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_NO_COMBAT_HERE));
         return true;
     }
-    if (IsBetween(action, CONST_KEY_HERO1_SKILL1, CONST_KEY_HERO3_SKILL1 + 7))
-        return UseHeroSkill((action - CONST_KEY_HERO1_SKILL1) / 8, (action - CONST_KEY_HERO1_SKILL1) % 8),
+    if (IsBetween(action, CONST_KEY_HERO1_SKILL1, CONST_KEY_HERO3_SKILL1 + SKILL_SLOTS - 1))
+        return UseHeroSkill((action - CONST_KEY_HERO1_SKILL1) / SKILL_SLOTS,
+                            (action - CONST_KEY_HERO1_SKILL1) % SKILL_SLOTS),
                true;
-    if (IsBetween(action, CONST_KEY_HERO4_SKILL1, CONST_KEY_HERO7_SKILL1 + 7))
-        return UseHeroSkill(3 + (action - CONST_KEY_HERO4_SKILL1) / 8, (action - CONST_KEY_HERO4_SKILL1) % 8),
+    constexpr u32 HERO4_POSITION = 3;
+    if (IsBetween(action, CONST_KEY_HERO4_SKILL1, CONST_KEY_HERO7_SKILL1 + SKILL_SLOTS - 1))
+        return UseHeroSkill(HERO4_POSITION + (action - CONST_KEY_HERO4_SKILL1) / SKILL_SLOTS,
+                            (action - CONST_KEY_HERO4_SKILL1) % SKILL_SLOTS),
                true;
     if (IsBetween(action, CONST_KEY_WEAPON_SET1, CONST_KEY_WEAPON_SET4))
         return CallChild(GM_CHILD_WEAPON_BAR, GmWeaponBarSelect, action - CONST_KEY_WEAPON_SET1), true;
