@@ -241,7 +241,8 @@ void CAvGadget::AddProjectile(u32 projectileId, f32 seconds, u32 effect, const M
     AvTrigger * launch = nullptr;
     for (AvTrigger * trigger : m_triggers)
         if (trigger->type == AV_TRIGGER_GADGET_PROJECTILE) launch = trigger;
-    if (!launch) launch = AddTrigger(AV_TRIGGER_GADGET_PROJECTILE, 0);
+    constexpr f32 NO_DELAY = 0;
+    if (!launch) launch = AddTrigger(AV_TRIGGER_GADGET_PROJECTILE, NO_DELAY);
     AvAction * projectile = AvActionAlloc(AV_ACTION_PROJECTILE, m_agent);
     projectile->id = projectileId;
     projectile->seconds = seconds > 0 ? seconds : 0;

@@ -21,6 +21,7 @@ struct Vertex {  // x: towards the camera, y: to the right, z: up
     Coord2f uv;
 };
 }  // namespace
+constexpr u32 TRANSFORM_INDEX = 0;
 constexpr GrFvf FVF = GR_FVF_POSITION | GR_FVF_TEXCOORDS(1);
 
 static HGrMaterial s_barMaterial;
@@ -61,7 +62,7 @@ void AvCharBarStartup() {
                                {{0, -HALF_SIZE, -HALF_SIZE}, {0, 1}},
                                {{0, HALF_SIZE, -HALF_SIZE}, {1, 1}}};
     const HandleOwner<HGrMaterial> material = CreateMaterial(FILE_POINTER);
-    const HandleOwner<HGrDynaset> vertexSet = GrDynasetCreate(FVF, 0);
+    const HandleOwner<HGrDynaset> vertexSet = GrDynasetCreate(FVF, TRANSFORM_INDEX);
     WriteQuads(vertexSet, 1, QUAD);
     s_barMaterial = CreateMaterial(FILE_BAR);
     s_pointer = GrModelCreate(vertexSet, material);
@@ -88,7 +89,7 @@ CAvCharBar::~CAvCharBar() {
 
 void CAvCharBar::Create(u32 color) {
     if (!s_barMaterial) return;
-    m_vertexSet = GrDynasetCreate(FVF, 0);
+    m_vertexSet = GrDynasetCreate(FVF, TRANSFORM_INDEX);
     m_bar = GrModelCreate(m_vertexSet, s_barMaterial);
     m_pointer = GrModelClone(s_pointer);
     UpdateVertices();

@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <cmath>
 
+constexpr f32 NO_DELAY = 0;
+
 // Actions of all characters, in the order in which the server reported them.
 static TList<AvAction, &AvAction::sequenceLink> s_globalQueue;
 
@@ -153,7 +155,7 @@ AvTrigger * CAvChar::FindTrigger(AvTriggerType type) const {
 }
 AvTrigger * CAvChar::GetOrAddTrigger(AvTriggerType type) {
     AvTrigger * trigger = FindTrigger(type);
-    return trigger ? trigger : AddTrigger(type, 0);
+    return trigger ? trigger : AddTrigger(type, NO_DELAY);
 }
 void CAvChar::CancelTriggers(AvTriggerType type) {
     for (AvTrigger * trigger : m_triggers)
@@ -323,7 +325,7 @@ void CAvChar::Dispatch(AvAction * action) {
         for (AvTrigger * trigger : m_triggers)
             if (trigger->type == AV_TRIGGER_LANDING && trigger->param == projectileId)
                 return trigger->actions.LinkTail(action);
-        AvTrigger * trigger = AddTrigger(AV_TRIGGER_LANDING, 0);
+        AvTrigger * trigger = AddTrigger(AV_TRIGGER_LANDING, NO_DELAY);
         trigger->param = projectileId;
         return trigger->actions.LinkTail(action);
     }
