@@ -94,7 +94,8 @@ void CComposite::ClearTabard() {
 CComposite::DyedFile CComposite::FindOrRequestFile(const CpsItem & item, u32 file) {
     if (!file) return {};
     if (FileExists(nullptr, file)) return {file, item.color, item.flags};
-    DnRequestFiles(1, &file, 0);
+    constexpr u32 NO_FLAGS = 0;
+    DnRequestFiles(1, &file, NO_FLAGS);
     if (!waitingLink.IsLinked()) s_awaitingFiles.LinkTail(this);
     return {};
 }
@@ -145,9 +146,10 @@ CComposite::DyedFile CComposite::FindPartFile(CpsPart part) {
     }
     for (u32 i = 0; i < ArrayLength(CLOTHES); ++i) {
         if (CLOTHES[i].part != part) continue;
-        const u32 index = i < COMPOSITE_PIECES ? i : 0;
+        constexpr u32 FIRST_PIECE = 0;
+        const u32 index = i < COMPOSITE_PIECES ? i : FIRST_PIECE;
         if (const DyedFile piece = FindClothingFile(CLOTHES[i].costume, index); piece.file) return piece;
-        if (const DyedFile piece = FindClothingFile(CLOTHES[i].slot, 0); piece.file) return piece;
+        if (const DyedFile piece = FindClothingFile(CLOTHES[i].slot, FIRST_PIECE); piece.file) return piece;
         if (part != CPS_PART_HEADGEAR) return {body.skin.pieces[index]};
     }
     return {};

@@ -7,6 +7,8 @@
 #include "qv/const/constitem.h"
 #include "qv/item/itcli.h"
 
+constexpr u32 NOT_DYED = 0;
+
 static HGrTexture CreateIcon(u32 modelFile, u32 color, u32 itemFlags) {
     constexpr u32 LARGEST_LEVEL = 0, NO_BLENDING = 0;
     constexpr u32 ICON_SIZE = 64, TEXTURE_FLAGS = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS;
@@ -38,8 +40,10 @@ HGrTexture CpsCreatePvpItemIcon(const ConstPvpItem & row, u32 color) {
     return CreateIcon(GetModelFile(row.file, row.flags), color, row.flags);
 }
 HGrTexture CpsCreateUnlockIcon(const ConstPvpUnlock & row) {
-    return CreateIcon(GetModelFile(row.file, row.flags), 0, row.flags);
+    return CreateIcon(GetModelFile(row.file, row.flags), NOT_DYED, row.flags);
 }
 HGrTexture CpsLoadUiTexture(u32 fileId) {
-    return CreateIcon(GetModelFile(fileId, fileId < CPS_COMPOSITES ? ITEM_COMPOSITE : 0), 0, 0);
+    constexpr u32 NO_ITEM_FLAGS = 0;
+    return CreateIcon(GetModelFile(fileId, fileId < CPS_COMPOSITES ? ITEM_COMPOSITE : NO_ITEM_FLAGS),
+                      NOT_DYED, NO_ITEM_FLAGS);
 }
