@@ -324,8 +324,9 @@ class CParties final : public UiCtlInstance {
     }
     void AddListing(const PartyListing & listing) {
         const u32 id = listing.id, category = listing.category;
-        const GmGroup group = {TextEncode(PtGetSearchCategoryText(category)),
-                               !PrefGetFlag(CLOSED_PREFS[category]), IsListingSortedAfter};
+        const GmGroup group = {.name = TextEncode(PtGetSearchCategoryText(category)),
+                               .isOpen = !PrefGetFlag(CLOSED_PREFS[category]),
+                               .sortProc = IsListingSortedAfter};
         GmGroupListAddItem(Child(CHILD_LIST), {category, group}, id, UiCtlInstanceProc<CListing>, &id);
         UpdateListingVisibility(listing);
     }

@@ -295,7 +295,8 @@ void CSkillList::Remove(u32 skill) {
 
 void CSkillList::CreateEntryFrame(const Entry & entry) {
     Group & group = GetOrCreateGroup(entry.skillEntry.skill);
-    const GmSkillListEntry createParam = {entry.skillEntry, Id(), m_agent, m_view};
+    const GmSkillListEntry createParam = {
+        .entry = entry.skillEntry, .list = Id(), .agent = m_agent, .view = m_view};
     CtlFrameListAddItem(GmGroupGetList(group.frame), FRAME_STYLE_NONE, GetItemCode(entry), GmSkillEntryProc,
                         &createParam);
     ++group.count;

@@ -357,13 +357,14 @@ void CGmView::OnBattleGuideShow(const BattleGuideShow & show) {
 }
 
 void CGmView::OnRedirectChanged() {
+    constexpr i32 DEPTH = 2;
     DestroyChild(GM_CHILD_REDIRECT);
     if (!PartyCliIsRedirectPending()) return;
     const FrameId redirectDialog =
         CreateChild(PtRedirectProc, GM_CHILD_REDIRECT, FRAME_STYLE_NONE, nullptr, u"DlgRedirect");
     if (!redirectDialog) return;
     FrameSubclass(redirectDialog, UiCtlTipProc);
-    FrameSetDepth(redirectDialog, 2);
+    FrameSetDepth(redirectDialog, DEPTH);
     FrameSetForm(Id(), u"GmView-Popup");
 }
 
@@ -421,8 +422,10 @@ void CGmView::OnAnimMonitorAdd(const AnimMonitorAdd & add) {
 void CGmView::UpdateDistrictSelector() {
     const FrameId selector = LiveChild(GM_CHILD_DISTRICT);
     if (selector)
-        UiCtlDistrictSet(selector, {MissionCliGetMapId(), GcGetTerritory(), MissionCliGetDistrictLanguage(),
-                                    MissionCliGetDistrict()});
+        UiCtlDistrictSet(selector, {.map = MissionCliGetMapId(),
+                                    .territory = GcGetTerritory(),
+                                    .language = MissionCliGetDistrictLanguage(),
+                                    .number = MissionCliGetDistrict()});
 }
 
 // --- commander windows of heroes and pets ---------------------------------------------------------------

@@ -585,8 +585,10 @@ void CWorldMap::TravelTo(const UiDistrict & target) {
     FrameSetTimer(Id(), TIMER_CLOSE, CLOSE_DELAY_SECONDS);
     TravelToGuildHall hallTravel;
     if (mission.type != MISSION_TYPE_GUILD_HALL)
-        FrameBroadcast(TravelToDistrict{map, static_cast<u32>(target.territory), target.language,
-                                        static_cast<u32>(std::max(target.number, 0))});
+        FrameBroadcast(TravelToDistrict{.map = map,
+                                        .territory = static_cast<u32>(target.territory),
+                                        .language = target.language,
+                                        .district = static_cast<u32>(std::max(target.number, 0))});
     else if (GuildCliGetHallKey(&hallTravel.key))
         FrameBroadcast(hallTravel);
 }
