@@ -26,7 +26,7 @@ void WorldCamera::SetCentre(const Coord2f & point, Motion motion) {
 bool WorldCamera::Advance(f32 seconds) {
     constexpr f32 SNAP_DISTANCE = 0.01f;
     const f32 deltaX = m_centre.target.x - m_centre.value.x, deltaY = m_centre.target.y - m_centre.value.y;
-    if (deltaX == 0 && deltaY == 0) return false;
+    if (deltaX == 0 && deltaY == 0) return false;  // the view does not change
     if (deltaX * deltaX + deltaY * deltaY < SNAP_DISTANCE * SNAP_DISTANCE)
         m_centre.value = m_centre.target, m_centre.velocity = {0, 0};
     else
