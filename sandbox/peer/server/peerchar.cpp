@@ -88,13 +88,13 @@ static void OnSaveSummary(LoginSession & session, const SaveSummaryRequest & req
 
 static void OnGetDistrictCounts(LoginSession & session, const GetDistrictCountsRequest & request) {
     DistrictCountsMsg msg = {.transactionId = request.transactionId, .map = request.map, .key = request.key};
-    msg.players.count = DISTRICT_LANGUAGES;
+    msg.counts.count = DISTRICT_LANGUAGES;
     msg.result = session.Try([&] {
         for (const GameInstance & instance : session.peer.Game().Instances()) {
             // The client offers the districts from 1 to this count, for each language.
             const GameInstanceKey & instanceKey = instance.key;
             if (instanceKey.map != request.map || instanceKey.language >= DISTRICT_LANGUAGES) continue;
-            u32 & count = msg.players.items[instanceKey.language];
+            u32 & count = msg.counts.items[instanceKey.language];
             count = std::max(count, instanceKey.district);
         }
         return NET_SUCCESS;

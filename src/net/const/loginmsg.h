@@ -192,7 +192,7 @@ struct DistrictCountsMsg {
     MSG_U32(result);
     MSG_U32(map);
     MSG_U32(key);
-    MSG_ARRAY(u32, players, DISTRICT_LANGUAGES);  // players per district language
+    MSG_ARRAY(u32, counts, DISTRICT_LANGUAGES);  // districts per language
 };
 struct TravelRequest {
     MSG_ID(19);

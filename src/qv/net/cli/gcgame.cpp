@@ -64,7 +64,7 @@ static void ApplyDistrictCountsReply(const void * reply, void * event) {
     auto * districtCounts = static_cast<GcDistrictCounts *>(event);
     districtCounts->map = message->map;
     districtCounts->territory = message->key;  // the server returns the key of the request
-    MemCopy(districtCounts->counts, message->players.items, sizeof(districtCounts->counts));
+    MemCopy(districtCounts->counts, message->counts.items, sizeof(districtCounts->counts));
 }
 
 void GcQueueDistrictCounts(u32 gameType, u32 map, u32 key) {
