@@ -499,7 +499,7 @@ TEST_F(LoginServerTest, TravelEntersInstance) {
     EXPECT_EQ(instance.map, travel.map);
     EXPECT_EQ(instance.language, 2u);
     EXPECT_EQ(countPlayers(), 1u);
-    EXPECT_EQ(login.Request<DistrictCountsMsg>(GetDistrictCountsRequest{.map = travel.map}).players.count,
+    EXPECT_EQ(login.Request<DistrictCountsMsg>(GetDistrictCountsRequest{.map = travel.map}).counts.count,
               DISTRICT_LANGUAGES);
     {
         // Returns to the same instance, and ends the previous connection.
