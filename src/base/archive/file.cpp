@@ -49,9 +49,9 @@ static CFile * FindArchive(HArchive archive) {  // null: no default archive is s
 }
 
 static ExeArchive * GetArchive(HArchive archive) {
-    const CFile * archiveFile = FindArchive(archive);
-    ASSERT(archiveFile);
-    return archiveFile->m_archive;
+    const CFile * archivePtr = FindArchive(archive);
+    ASSERT(archivePtr);
+    return archivePtr->m_archive;
 }
 
 static std::nullptr_t SetError(u32 * error, u32 errorCode) {
@@ -145,9 +145,9 @@ HArchive FileOpenArchive(const char16_t * path, u32 flags, u32 * error, FileProg
                                ? ExeArchiveOpen(fullPath, flags, &errorCode, progress)
                                : nullptr;
     if (!archive) return SetError(error, errorCode);
-    auto * archiveFile = new CFile(flags);
-    archiveFile->m_archive = archive;
-    return HandleCreate<HArchive>(archiveFile, FILE_KEY);
+    auto * archivePtr = new CFile(flags);
+    archivePtr->m_archive = archive;
+    return HandleCreate<HArchive>(archivePtr, FILE_KEY);
 }
 
 void FileSetDefaultArchive(HArchive archive) {
@@ -265,8 +265,8 @@ void FileSetAutoCommit(HArchive archive, bool isEnabled) {
 
 bool FileIsWriteBlocked(HArchive archive) { return ExeArchiveIsWriteBlocked(GetArchive(archive)); }
 u32 FileGetRollbackCount(HArchive archive) {
-    const CFile * archiveFile = FindArchive(archive);
-    return archiveFile ? ExeArchiveGetRollbackCount(archiveFile->m_archive) : 0;
+    const CFile * archivePtr = FindArchive(archive);
+    return archivePtr ? ExeArchiveGetRollbackCount(archivePtr->m_archive) : 0;
 }
 
 ExeArchive * FileGetObject(HArchive archive) { return GetArchive(archive); }

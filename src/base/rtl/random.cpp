@@ -2,9 +2,9 @@
 #include "base/rtl/prop.h"
 
 static RandomState * GetThreadState() {
-    auto * state = PropGetPtr<RandomState>(PROP_RANDOM);
-    ASSERT(state);
-    return state;
+    auto * context = PropGetPtr<RandomState>(PROP_RANDOM);
+    ASSERT(context);
+    return context;
 }
 
 void RandomSeed(u32 z, u32 w) {

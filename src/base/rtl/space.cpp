@@ -26,55 +26,55 @@ static SpaceAllocator & GetAllocator() {  // never destroyed: other modules retu
     return *s_spaces;
 }
 
-static void ResizeBuffer(ReusableBuffer * entry, u32 bytes) {
+static void ResizeBuffer(ReusableBuffer * space, u32 bytes) {
     // Freeing first avoids copying the old content.
-    if (!MemRealloc(entry->buffer, bytes, MEM_FLAG_IN_PLACE)) {
-        MemFree(entry->buffer);
-        entry->buffer = MemAlloc(bytes);
+    if (!MemRealloc(space->buffer, bytes, MEM_FLAG_IN_PLACE)) {
+        MemFree(space->buffer);
+        space->buffer = MemAlloc(bytes);
     }
-    entry->bytes = bytes;
+    space->bytes = bytes;
 }
 
 void * SpaceAlloc(u32 bytes, bool isZeroed) {
     ASSERT(bytes > 0);
-    ReusableBuffer * entry = nullptr;
+    ReusableBuffer * space = nullptr;
     {
         const CritSectGuard guard(&s_lock);
         SpaceAllocator & allocator = GetAllocator();
-        if (bytes <= MAX_REUSED_BYTES) entry = allocator.freeQueue.PopHead();
-        if (!entry) {
-            entry = new ReusableBuffer{MemAlloc(bytes), bytes, {}, {}};
-            allocator.table.Add(entry);
-        } else if (entry->bytes < bytes) {
-            allocator.table.Remove(entry);
-            ResizeBuffer(entry, bytes);
-            allocator.table.Add(entry);
+        if (bytes <= MAX_REUSED_BYTES) space = allocator.freeQueue.PopHead();
+        if (!space) {
+            space = new ReusableBuffer{MemAlloc(bytes), bytes, {}, {}};
+            allocator.table.Add(space);
+        } else if (space->bytes < bytes) {
+            allocator.table.Remove(space);
+            ResizeBuffer(space, bytes);
+            allocator.table.Add(space);
         }
     }
-    if (isZeroed) MemZero(entry->buffer, bytes);
-    return entry->buffer;
+    if (isZeroed) MemZero(space->buffer, bytes);
+    return space->buffer;
 }
 
 void SpaceFree(void * buffer) {
     const CritSectGuard guard(&s_lock);
     SpaceAllocator & allocator = GetAllocator();
-    ReusableBuffer * entry = allocator.table.Find(buffer);
-    ASSERT(entry);
-    if (entry->bytes <= MAX_REUSED_BYTES) return allocator.freeQueue.Insert(entry, entry->bytes);
-    allocator.table.Remove(entry);
-    MemFree(entry->buffer);
-    delete entry;
+    ReusableBuffer * space = allocator.table.Find(buffer);
+    ASSERT(space);
+    if (space->bytes <= MAX_REUSED_BYTES) return allocator.freeQueue.Insert(space, space->bytes);
+    allocator.table.Remove(space);
+    MemFree(space->buffer);
+    delete space;
 }
 
 void SpaceShutdown() {
     const CritSectGuard guard(&s_lock);
     SpaceAllocator & allocator = GetAllocator();
-    for (ReusableBuffer * entry : allocator.table) {
-        const bool isFreed = entry->freeLink.IsLinked();
-        ASSERT(isFreed);
-        allocator.freeQueue.Remove(entry);
-        allocator.table.Remove(entry);
-        MemFree(entry->buffer);
-        delete entry;
+    for (ReusableBuffer * space : allocator.table) {
+        const bool spaceReleased = space->freeLink.IsLinked();
+        ASSERT(spaceReleased);
+        allocator.freeQueue.Remove(space);
+        allocator.table.Remove(space);
+        MemFree(space->buffer);
+        delete space;
     }
 }

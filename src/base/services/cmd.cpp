@@ -242,9 +242,9 @@ void CCmdParser::SetValue(const ParseState & state, Arg * arg, const char16_t * 
 // --- The public functions
 
 static CCmdParser * GetParser(HCmdParser parser) {
-    auto * object = HandleGetObject<CCmdParser>(parser, ACCESS_KEY);
-    ASSERT(object);
-    return object;
+    auto * ptr = HandleGetObject<CCmdParser>(parser, ACCESS_KEY);
+    ASSERT(ptr);
+    return ptr;
 }
 
 HCmdParser CmdParserCreate(const CmdDef * defs, u32 count) {

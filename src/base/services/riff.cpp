@@ -19,7 +19,7 @@ static constexpr u32 RIFF_SIGNATURE = 'f' | 'f' << 8 | 'l' << 16 | 'v' << 24;
 namespace {
 struct Chunk {
     u32 id;
-    u32 readLocks = 0;
+    u32 readLock = 0;
     bool writeLock = false;
     u32 bytes = 0;
     const void * data = nullptr;  // points into the opened block, or to writtenData
@@ -133,15 +133,15 @@ const void * RiffLockChunk(HRiff riff, u32 id, u32 * bytes) {
     const bool isReadable = chunk && chunk->bytes && !chunk->writeLock;
     if (bytes) *bytes = isReadable ? chunk->bytes : 0;
     if (!isReadable) return nullptr;
-    ++chunk->readLocks;
+    ++chunk->readLock;
     return chunk->data;
 }
 
 void RiffUnlockChunk(HRiff riff, u32 id) {
     Chunk * chunk = GetRiff(riff)->Find(id);
     ASSERT(chunk);
-    ASSERT(chunk->readLocks);
-    --chunk->readLocks;
+    ASSERT(chunk->readLock);
+    --chunk->readLock;
 }
 
 TArray<u8> * RiffWriteChunkBegin(HRiff riff, u32 id) {
@@ -150,7 +150,7 @@ TArray<u8> * RiffWriteChunkBegin(HRiff riff, u32 id) {
     ASSERT(object->CanReplace() || !object->Find(id));
     Chunk * chunk = object->FindOrCreateChunk(id);
     ASSERT(!chunk->writeLock);
-    ASSERT(!chunk->readLocks);
+    ASSERT(!chunk->readLock);
     chunk->writeLock = true;
     chunk->writtenData.Clear();
     return &chunk->writtenData;

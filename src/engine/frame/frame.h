@@ -254,7 +254,7 @@ void FrameSetPerspective(FrameId frame, f32 fov, f32 zFar, u32 type);
 
 // --- Margins: laying out children one by one ---------------------------------------------------------
 
-// freeRect: the free space inside of the margins. Each child can take its width or height away from it.
+// margins: the free space inside of the margins. Each child can take its width or height away from it.
 enum FrameMargins : u32 {
     FRAME_MARGIN_BOTTOM = 0x1,
     FRAME_MARGIN_CENTRE = 0x2,  // on each axis without another position flag
@@ -286,13 +286,13 @@ struct FrameMarginsParams {
     Coord2f size = {};
 };
 
-void FrameMarginsPlace(FrameId frame, FrameMargins flags, Rect2f * freeRect,
+void FrameMarginsPlace(FrameId frame, FrameMargins flags, Rect2f * margins,
                        FrameMarginsParams * params = nullptr);
 // Like FrameMarginsPlace, but does not move the frame. Adds its size to `occupied`.
-void FrameMarginsMeasure(FrameId frame, FrameMargins flags, Rect2f * freeRect, Coord2f * occupied,
+void FrameMarginsMeasure(FrameId frame, FrameMargins flags, Rect2f * margins, Coord2f * occupied,
                          FrameMarginsParams * params = nullptr);
-void FrameMarginsInset(f32 distance, FrameMargins edges, Rect2f * freeRect);
-void FrameMarginsAddSpace(f32 distance, FrameMargins edges, Rect2f * freeRect, Coord2f * occupied);
+void FrameMarginsInset(f32 distance, FrameMargins edges, Rect2f * margins);
+void FrameMarginsAddSpace(f32 distance, FrameMargins edges, Rect2f * margins, Coord2f * occupied);
 
 // --- Anchored children: laid out by the frame itself ----------------------------------------------------
 //

@@ -13,14 +13,14 @@ const u32 RESET_DIRTY_FLAGS = DDI_DIRTY_COLOR_DEPTH | DDI_DIRTY_RESET | DDI_DIRT
 // Changes after which materials must be compiled again.
 const u32 SHADER_DIRTY_FLAGS = DDI_DIRTY_SHADER_LEVEL | DDI_DIRTY_ANISOTROPIC | DDI_DIRTY_MIP_LINEAR;
 
-static bool s_isUpdating;  // prevents recursive updates by window messages
+static bool s_updating;  // prevents recursive updates by window messages
 
 u32 DeviceGetMetric(const DxDeviceContext * context, GrMetric metric, u32 fallback) {
     u32 value = 0;
     return g_ddi.deviceGetMetric(context->deviceId, metric, &value) ? value : fallback;
 }
 
-bool DeviceIsUpdating() { return s_isUpdating; }
+bool DeviceIsUpdating() { return s_updating; }
 
 void DeviceSetMetric(const DxDeviceContext * context, GrMetric metric, u32 value, bool setsDirtyFlag) {
     GrMode mode = GR_MODES;  // not set while the window is being created
@@ -293,13 +293,13 @@ static bool ApplyDirtySettings(DxDeviceContext * context, u32 dirtyFlags) {
 DdiResult DeviceApplyParameters(DxDeviceContext * context, u32 dirtyFlags) {
     if (!DxGetDirect3D()) return DDI_NO_DIRECT3D;
     if (!context->devWindow) return DDI_OK;
-    if (!VERIFY(!s_isUpdating)) return DDI_NOT_APPLIED;
+    if (!VERIFY(!s_updating)) return DDI_NOT_APPLIED;
     DeviceEndScene(context);
     const HostRect previousRect = HostWindowGetClient(context->devWindow);
-    s_isUpdating = true;
+    s_updating = true;
     const bool succeeded =
         ApplyDirtySettings(context, dirtyFlags | std::exchange(context->deferredDirtyFlags, 0));
-    s_isUpdating = false;
+    s_updating = false;
     if (succeeded) WindowSyncSize(context, previousRect);
     return succeeded ? DDI_OK : DDI_NOT_APPLIED;
 }
@@ -326,8 +326,8 @@ DdiResult DeviceCreate(DxDeviceContext * context, u32 adapter) {
 }
 
 void DeviceDestroy(DxDeviceContext * context) {
-    VERIFY(!s_isUpdating);
-    s_isUpdating = true;
+    VERIFY(!s_updating);
+    s_updating = true;
     if (context->device) {
         DeviceEndScene(context);
         context->devRenderTarget = DDI_INVALID_ID;
@@ -338,6 +338,6 @@ void DeviceDestroy(DxDeviceContext * context) {
         DxRelease(&context->device);
     }
     if (context->devWindow) HostWindowDestroy(context->devWindow);
-    s_isUpdating = false;
+    s_updating = false;
     if (context->hasDirect3D) DxReleaseDirect3D();
 }

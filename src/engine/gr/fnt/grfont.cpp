@@ -253,16 +253,16 @@ Coord2u GrFontGetMetrics(HGrFont handle) {
 }
 
 void GrFontMeasure(HGrFont handle, const char16_t * text, u32 charCount, f32 maxWidth, f32 height, u32 flags,
-                   u32 * fittingChars, f32 * width) {
+                   u32 * chars, f32 * width) {
     GrFont * font = FontFromHandle(handle);
-    if (!font || !VERIFY(text) || !VERIFY(height > 0) || !VERIFY(fittingChars || width)) return;
+    if (!font || !VERIFY(text) || !VERIFY(height > 0) || !VERIFY(chars || width)) return;
     const f32 lineHeight = static_cast<f32>(font->Height());
     const f32 requestedPixels = (lineHeight * maxWidth + 0.5f * height) / height;
     const i32 maxPixels = !(requestedPixels > 0)                ? 0
                           : requestedPixels < GR_FONT_MAX_WIDTH ? static_cast<i32>(requestedPixels)
                                                                 : GR_FONT_MAX_WIDTH;
     const GrFontExtent extent = GrFontLayout(font, text, charCount, maxPixels, flags, nullptr);
-    if (fittingChars) *fittingChars = extent.chars;
+    if (chars) *chars = extent.chars;
     if (width) *width = static_cast<f32>(extent.width) * height / lineHeight;
 }
 

@@ -44,7 +44,7 @@ Coord2u GrFontGetMetrics(HGrFont font);  // returns the cell size
 // Returns how many characters fit into maxWidth, and their width; either output may be null. The text ends at its
 // first 0 character, or after charCount.
 void GrFontMeasure(HGrFont font, const char16_t * text, u32 charCount, f32 maxWidth, f32 height, u32 flags,
-                   u32 * fittingChars, f32 * width);
+                   u32 * chars, f32 * width);
 
 // position: the lower left corner. clip: nothing is drawn outside of this rectangle. color: ARGB.
 HGrModel GrFontBuildModel(HGrFont font, const char16_t * text, u32 charCount, f32 height,

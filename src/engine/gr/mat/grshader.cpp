@@ -18,8 +18,8 @@ static bool HasAtMostOneBit(u32 bits) { return !(bits & (bits - 1)); }
 
 // Reports contradictory combinations of flags.
 static void VerifyLayerFlags(const GrLayerDefs & layers) {
-    bool usesDxtl = false;
-    bool usesConstant = false;
+    bool anyDxtl = false;
+    bool anyConstant = false;
     for (u32 i = 0; layers.texFlags && i < layers.count; ++i) {
         const u32 flags = layers.texFlags[i];
         const u32 opArg = flags & GR_TEXFLAG_OP_ARG_MASK;
@@ -29,10 +29,10 @@ static void VerifyLayerFlags(const GrLayerDefs & layers) {
         VERIFY(HasAtMostOneBit(flags & GR_TEXFLAG_ARG_COLOR_MASK) &&
                HasAtMostOneBit(flags & GR_TEXFLAG_ARG_ALPHA_MASK));
         VERIFY(!(flags & GR_TEXFLAG_DXTL) || !opArg);
-        usesDxtl |= (flags & GR_TEXFLAG_DXTL) != 0;
-        usesConstant |= (flags & (GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA)) != 0;
+        anyDxtl |= (flags & GR_TEXFLAG_DXTL) != 0;
+        anyConstant |= (flags & (GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA)) != 0;
     }
-    VERIFY(!usesDxtl || !usesConstant);
+    VERIFY(!anyDxtl || !anyConstant);
 }
 
 static bool DependsOnTextureAlpha(GrTexOp op) {  // GR_TEXFLAG_HARD_ALPHA has no effect on other operations

@@ -192,21 +192,20 @@ static constexpr Converter CONVERTERS[] = {
 };
 
 void ConvertFvf(void * dest, u32 destFirst, GrFvf destFvf, const void * source, GrFvf sourceFvf, u32 count,
-                const GrMatrix * matrices, bool needsTransform) {
+                const GrMatrix * matrices, bool transform) {
     const u32 stride = GrFvfGetStride(destFvf);
     u8 * out = static_cast<u8 *>(dest) + usize{destFirst} * stride;
     const u8 * in = static_cast<const u8 *>(source);
-    if (destFvf == sourceFvf && !needsTransform) return MemCopy(out, in, usize{count} * stride);
-    needsTransform |= sourceFvf & GR_FVF_GROUP && !(destFvf & GR_FVF_GROUP);
-    if (!VERIFY(!needsTransform || !(destFvf & GR_FVF_GROUP))) return;  // the device would transform it again
-    if (!needsTransform && !PacksTangentFrame(destFvf, sourceFvf))
+    if (destFvf == sourceFvf && !transform) return MemCopy(out, in, usize{count} * stride);
+    transform |= sourceFvf & GR_FVF_GROUP && !(destFvf & GR_FVF_GROUP);
+    if (!VERIFY(!transform || !(destFvf & GR_FVF_GROUP))) return;  // the device would transform it again
+    if (!transform && !PacksTangentFrame(destFvf, sourceFvf))
         return GrFvfCopy(out, destFvf, in, sourceFvf, count);
 
     for (const Converter & converter : CONVERTERS)
-        if (converter.dest == destFvf && converter.source == sourceFvf &&
-            converter.transform == needsTransform)
+        if (converter.dest == destFvf && converter.source == sourceFvf && converter.transform == transform)
             return converter.convert(out, in, count, matrices);
-    ConvertVertexArray(destFvf, sourceFvf, needsTransform, out, in, count, matrices);
+    ConvertVertexArray(destFvf, sourceFvf, transform, out, in, count, matrices);
 }
 
 void DdiConvertVertices(void * dest, GrFvf destFvf, const void * source, GrFvf sourceFvf, u32 count,

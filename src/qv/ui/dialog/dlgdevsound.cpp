@@ -45,7 +45,7 @@ public:
         *query.styles |= FRAME_STYLE_POPUP;
     }
     void OnCreate(FrameParam) override;
-    void OnDestroy() override { VERIFY(!--s_instanceCount); }
+    void OnDestroy() override { VERIFY(!--s_count); }
     void OnMeasure(FrameMsgMeasure & msg) override {
         m_layout.Clear();
         BuildLayout();
@@ -54,7 +54,7 @@ public:
     void OnNotify(const FrameNotifyMsg & notify) override;
 
 private:
-    static inline u32 s_instanceCount;
+    static inline u32 s_count;
 
     void BuildLayout() override;
     void AddSlider(u32 child, const char16_t * name, const CtlRange & range, i32 value);
@@ -69,7 +69,7 @@ private:
 
 void CDevSound::OnCreate(FrameParam) {
     constexpr CtlRange GAIN_RANGE = {-4000, 0};
-    VERIFY(!s_instanceCount++);
+    VERIFY(!s_count++);
     FrameSetTitle(Id(), TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"DlgDevSound"}}));
     for (u32 i = 0; i < SETTING_COUNT; ++i)
         AddSlider(CHILD_SETTINGS + i * CHILDREN_PER_SLIDER, s_settings[i].name, s_settings[i].range,

@@ -145,12 +145,12 @@ private:
     bool m_isFading = false;
 };
 
-u32 s_instanceCount;
+u32 s_count;
 
 void CLoading::OnCreate(FrameParam createParam) {
     constexpr u32 MAX_FRAME_RATE = 60;  // leaves CPU time for loading
     if (!VERIFY(createParam.Is<LdFrameParam>())) return;
-    VERIFY(!s_instanceCount++);
+    VERIFY(!s_count++);
     const auto & param = *createParam.As<LdFrameParam>();
     FrameIgnoreMouse(Id());
     UiSetDeviceMetric(GR_METRIC_FRAME_RATE_CAP, MAX_FRAME_RATE);
@@ -163,7 +163,7 @@ void CLoading::OnCreate(FrameParam createParam) {
 }
 
 void CLoading::OnDestroy() {
-    VERIFY(!--s_instanceCount);
+    VERIFY(!--s_count);
     UiUpdateFrameRateCap();
     DnTrackEnd();
 }
