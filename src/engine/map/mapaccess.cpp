@@ -155,16 +155,17 @@ void MapReportOcclusionPlanes() {
 static HGrTexture CreatePathTexture(PathState * path) {
     constexpr u16 WALL = 0x7800;  // red, 5:6:5
     Coord2u tileCounts;
-    const u8 * isWalkable = PathQueryTileMap(path, &tileCounts);
-    if (!isWalkable) return nullptr;
+    const u8 * walkableTiles = PathQueryTileMap(path, &tileCounts);
+    if (!walkableTiles) return nullptr;
     // All devices support powers of two.
     const Coord2u dims = {std::bit_ceil(tileCounts.x), std::bit_ceil(tileCounts.y)};
     const ImgBits image = GrImageAlloc(GR_FORMAT_RGB565, dims, 1);
     u16 * pixel = reinterpret_cast<u16 *>(image[0]);
     for (u32 y = 0; y < dims.y; ++y)
         for (u32 x = 0; x < dims.x; ++x)
-            *pixel++ =
-                isWalkable[y * tileCounts.y / dims.y * tileCounts.x + x * tileCounts.x / dims.x] ? 0 : WALL;
+            *pixel++ = walkableTiles[y * tileCounts.y / dims.y * tileCounts.x + x * tileCounts.x / dims.x]
+                           ? 0
+                           : WALL;
     return GrTextureCreate(image, GR_FORMAT_RGB565, dims, 1, GR_TEXTURE_TRANSFER_OWNERSHIP);
 }
 

@@ -32,12 +32,13 @@ static bool AddGround(const MapBloatState & state, const TArray<Coord2f> & start
     return false;
 }
 
-// Converts the one-way flags of a portal to the side from which it can be crossed, relative to its upper end.
-static u32 GetOneWaySide(const PathPoint & point, bool isNextAbove) {
-    // 1: PATH_ONE_WAY_FROM_LEFT, 2: PATH_ONE_WAY_FROM_RIGHT. Upward segments have them the other way round.
-    const u32 upwardOffset = isNextAbove ? 1 : 0;
-    return (point.flags & PATH_POINT_ONE_WAY ? upwardOffset + 1 : 0) |
-           (point.flags & PATH_POINT_ONE_WAY_REVERSE ? 2 - upwardOffset : 0);
+// Returns the sides from which a portal can be crossed. Its own flags are relative to the direction of its line, the
+// result to the line from the upper end to the lower one.
+static u32 GetOneWaySides(const PathPoint & point, bool isNextAbove) {
+    constexpr u32 LEFT = PATH_ONE_WAY_FROM_LEFT, RIGHT = PATH_ONE_WAY_FROM_RIGHT;
+    const u32 forwardSide = isNextAbove ? RIGHT : LEFT, reverseSide = isNextAbove ? LEFT : RIGHT;
+    return (point.flags & PATH_POINT_ONE_WAY ? forwardSide : 0) |
+           (point.flags & PATH_POINT_ONE_WAY_REVERSE ? reverseSide : 0);
 }
 
 static bool AddOutlines(const TArray<PathPoint> & outlines, u32 * index, PathPlaneInput * input) {
@@ -62,7 +63,7 @@ static bool AddOutlines(const TArray<PathPoint> & outlines, u32 * index, PathPla
         u32 portal = PATH_ABSENT;
         if (point.flags & PATH_POINT_PORTAL)
             portal = input->portals.Add(
-                {point.farPlane, point.portal, GetOneWaySide(point, IsAbove(nextPosition, position))});
+                {point.farPlane, point.portal, GetOneWaySides(point, IsAbove(nextPosition, position))});
         input->segments.Add(PathMakeSegment(position, nextPosition, portal));
     }
     return true;
