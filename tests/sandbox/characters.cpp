@@ -20,7 +20,7 @@ protected:
     void AttachWeapon(HModel character, u32 itemType) {
         const HModel weapon = ModelLoad(ToPath(WeaponFileId(itemType)).c_str(), {});
         EXPECT_TRUE(ModelIsLoaded(weapon)) << itemType;
-        ModelLink(character, ModelGetAttachKey(weapon), weapon, 0);
+        ModelLink(character, ModelGetAttachKey(weapon), weapon);
         HandleClose(weapon);
     }
 };

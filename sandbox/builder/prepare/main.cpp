@@ -20,7 +20,6 @@ static void PrintLog(u32, const char16_t * text) {
 
 static std::set<u32> FindNeededFiles(u32 mapFileId, const TArray<u8> & bloated) {
     const HandleOwner<HRiff> riff(RiffOpen(RIFF_OPEN_NO_COPY, bloated.Count(), bloated.Data()));
-    constexpr HArchive DEFAULT_ARCHIVE = nullptr;
     std::set<u32> fileIds = {mapFileId};
     for (u32 kind = 0; kind < MAP_CHUNK_KINDS; ++kind) {
         u32 bytes = 0;

@@ -26,7 +26,7 @@ void PaintRequest(const Brush & brush, u32 cell) {
 }
 
 void PaintSword(const Brush & brush, Point tip, Point hilt) {
-    const f64 unitX = (hilt.x - tip.x) / 8, unitY = (hilt.y - tip.y) / 8;  // an eighth of the sword's length
+    const f64 unitX = (hilt.x - tip.x) / 8, unitY = (hilt.y - tip.y) / 8;
     brush.StrokeLine({tip, hilt}, OUTLINE, 8);
     brush.StrokeLine({tip, hilt}, Hex(0xCBD3DC), 5);
     brush.StrokeLine(

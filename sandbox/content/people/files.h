@@ -61,7 +61,7 @@ constexpr u32 CapeFileId(Sex sex) { return FILE_PEOPLE + 4000 + sex * 10; }
 constexpr u32 WeaponFileId(u32 itemType) { return FILE_PEOPLE + 5000 + itemType * 10; }
 constexpr u32 BodyFileId(Sex sex) { return FILE_PEOPLE + sex * 10; }
 
-// Complete models with the sequences of people
+// Complete models that use the animations of people.
 enum MonsterFile : u32 {
     MONSTER_BRUTE = FILE_PEOPLE + 6000,
     MONSTER_SKELETON = FILE_PEOPLE + 6010

@@ -24,7 +24,6 @@ public:
 static std::atomic<CFile *> s_defaultArchive;
 static std::atomic<FileAbsentProc> s_absentProc;
 static constexpr bool IS_DAMAGED = true;  // for FileAbsentProc
-static constexpr HArchive DEFAULT_ARCHIVE = nullptr;
 
 CFile::~CFile() {
     VERIFY(!m_lockCount);

@@ -29,6 +29,7 @@
 
 HANDLE_TYPE(HFile);
 HANDLE_TYPE(HArchive);
+constexpr HArchive DEFAULT_ARCHIVE = nullptr;
 
 enum FileError : u32 {
     FILE_SUCCESS = 0,

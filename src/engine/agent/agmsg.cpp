@@ -6,7 +6,6 @@
 // --- validation
 
 static constexpr const char * NO_ERROR = nullptr;
-static constexpr u32 NO_AGENT = 0;
 
 static bool LogInvalidMessage(const char * error, u32 agent) {
     LogMsg(LOG_ERROR, "Ignored an invalid message about agent %u: %s", agent, error);

@@ -6,7 +6,8 @@
 #pragma once
 #include "net/msg/msgrecord.h"
 
-constexpr u32 AGENT_IDS = 65536;  // ids of agents and players are smaller; 0: none
+constexpr u32 AGENT_IDS = 65536;  // ids of agents and players are smaller
+constexpr u32 NO_AGENT = 0;
 
 // Floats that are defined as integers, and positions and speeds with a special type code. The transmitted data is the
 // same.

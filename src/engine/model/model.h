@@ -148,7 +148,7 @@ bool ModelGetFramingPoint(HModel model, u32 kind, Coord3f * point, f32 * radius)
 
 // Unlinks automatically when its sequence and particles have ended.
 constexpr u32 MODEL_LINK_AUTO_UNLINK = 0x1;
-void ModelLink(HModel parent, u32 key, HModel child, u32 flags);
+void ModelLink(HModel parent, u32 key, HModel child, u32 flags = 0);
 void ModelUnlink(HModel parent, u32 key, HModel child);
 
 // Sequences are sorted by id, and several can have the same id. A new instance repeats the one with id 0, or the

@@ -14,8 +14,6 @@
 #include <algorithm>
 #include <utility>
 
-static constexpr HArchive DEFAULT_ARCHIVE = nullptr;
-
 static u32 ToFileId(u32 publishedId) { return publishedId % FILE_SIDE_ID_STRIDE; }
 static u32 ToStream(u32 publishedId) { return publishedId / FILE_SIDE_ID_STRIDE; }
 static bool IsStored(u32 publishedId) {

@@ -2,6 +2,7 @@
 #include "base/os/system/ansi.h"
 #include "base/rtl/log.h"
 #include "engine/agent/agent.h"
+#include "engine/agent/agrecord.h"
 #include "engine/frame/frame.h"
 #include "engine/gr/math/grvec.h"
 #include "engine/gr/model/grmodel.h"
@@ -205,7 +206,6 @@ void AvSetFocus(u32 agent) {
 }
 void AvSetFocusMarker(u32 marker) {
     constexpr bool IS_OBSERVING_OTHER = true;
-    constexpr u32 NO_AGENT = 0;
     MapMarker mapMarker;
     if (!CharCliMarkerGet(marker, &mapMarker)) return;
     ManagerSetFocus(NO_AGENT, marker, IS_OBSERVING_OTHER);

@@ -1,6 +1,7 @@
 // Target selection: the manual target, the automatic one, and the agent under the mouse.
 #include "base/archive/filepath.h"
 #include "base/rtl/owner.h"
+#include "engine/agent/agrecord.h"
 #include "engine/frame/frame.h"
 #include "engine/gr/math/grvec.h"
 #include "engine/gr/tex/grtex2d.h"
@@ -10,7 +11,6 @@
 #include <algorithm>
 #include <cmath>
 
-constexpr u32 NO_AGENT = 0;
 constexpr f32 STICKY_SECONDS = 0.2f;  // an automatic target is preferred for this long
 
 struct Targets {

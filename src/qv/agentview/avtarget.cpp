@@ -1,4 +1,5 @@
 // Finds the agent under the mouse, and the next target when the player cycles through them.
+#include "engine/agent/agrecord.h"
 #include "engine/gr/math/grvec.h"
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/view/grtrans.h"
@@ -8,7 +9,6 @@
 #include <limits>
 #include <numbers>
 
-constexpr u32 NO_AGENT = 0;
 constexpr f32 INFINITE = std::numeric_limits<f32>::infinity();
 
 // --- Agent under the mouse ----------------------------------------------------------------------------

@@ -211,8 +211,7 @@ void CComposite::UpdateAttachedModel(u32 slot) {
     attached.model = ModelLoad(FilePath(dyedFile.file), {});
     attached.attachKey = ModelGetAttachKey(attached.model);
     ApplyDye(attached.model, MODEL_NO_SKIN, dyedFile.file, dyedFile.color, dyedFile.flags);
-    constexpr u32 NO_LINK_FLAGS = 0;
-    ModelLink(m_model, attached.attachKey, attached.model, NO_LINK_FLAGS);
+    ModelLink(m_model, attached.attachKey, attached.model);
 }
 
 void CComposite::Refresh() {

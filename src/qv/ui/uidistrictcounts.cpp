@@ -81,7 +81,7 @@ void DistrictCountsRequest(u32 map, i32 territory) {
 
 DistrictCountsStatus DistrictCountsGetStatus(u32 map, i32 territory) {
     const MapCounts * cached = FindCached(map, territory);
-    // Also while the answer is pending, because it will be recent.
+    // A pending answer will be recent, too.
     if (cached && (cached->isPending || IsFresh(*cached))) return DISTRICT_COUNTS_RECENT;
     return cached && cached->isAnswered ? DISTRICT_COUNTS_OUTDATED : DISTRICT_COUNTS_NONE;
 }

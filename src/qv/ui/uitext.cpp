@@ -69,7 +69,7 @@ bool UiTextHasSizeChoice() {
 }
 
 static bool IsScreenTooSmall() {
-    constexpr Coord2f MIN_SIZE = {792, 536};  // of the largest windows
+    constexpr Coord2f MIN_SIZE = {792, 536};  // the largest windows need that much
     const auto getSize = [](GrMetric side) {
         return static_cast<f32>(GrDeviceGetMetric(nullptr, side)) * FrameGetPixelSize();
     };

@@ -236,8 +236,8 @@ TEST_F(ModelDrawTest, Effects) {
     ModelSeqPlay(fencer, SEQ_STRIKE, MODEL_PLAY_NO_BLEND);
     const HModel blade = ModelLoad(ToPath(FILE_SWORD).c_str(), {});
     const HModel sparks = ModelLoad(ToPath(FILE_AURA).c_str(), {});
-    ModelLink(fencer, 0x5F19EA9B, blade, 0);
-    ModelLink(fencer, MODEL_ATTACH_CHEST, sparks, 0);
+    ModelLink(fencer, 0x5F19EA9B, blade);
+    ModelLink(fencer, MODEL_ATTACH_CHEST, sparks);
     HandleClose(blade);
     HandleClose(sparks);
     const HModel thunder = Load(FILE_BEAM);

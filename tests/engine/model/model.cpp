@@ -177,12 +177,12 @@ TEST_F(ModelInstanceTest, PlaysFallbackForMissingSequence) {
 
 TEST_F(ModelInstanceTest, UpdatesLinkedModels) {
     const HModel parent = Load({100, 0, 0}), child = Load(), grandchild = Load();
-    ModelLink(parent, KEY_HAND, child, 0);
-    ModelLink(child, KEY_HAND, grandchild, 0);
+    ModelLink(parent, KEY_HAND, child);
+    ModelLink(child, KEY_HAND, grandchild);
     LogCapture log;
-    ModelLink(parent, KEY_HAND, child, 0);
+    ModelLink(parent, KEY_HAND, child);
     EXPECT_NE(log.Take().find("already linked"), std::string::npos);
-    ModelLink(grandchild, KEY_HAND, parent, 0);
+    ModelLink(grandchild, KEY_HAND, parent);
     EXPECT_NE(log.Take().find("below itself"), std::string::npos);
 
     // The linked model's y axis follows the direction of the attach point: upwards from the hand, so its feet are at
@@ -208,10 +208,10 @@ TEST_F(ModelInstanceTest, UpdatesLinkedModels) {
     ModelLink(bearer, KEY_HAND, child, MODEL_LINK_AUTO_UNLINK);
     ModelAnimate(bearer, 1.9f);
     log.Take();
-    ModelLink(bearer, KEY_HAND, child, 0);
+    ModelLink(bearer, KEY_HAND, child);
     EXPECT_NE(log.Take(), "");
     ModelAnimate(bearer, 0.2f);
-    ModelLink(bearer, KEY_HAND, child, 0);
+    ModelLink(bearer, KEY_HAND, child);
     EXPECT_EQ(log.Take(), "");
     // Their number stays limited even if the parent is not drawn.
     for (u32 i = 0; i < 100; ++i) {
@@ -241,7 +241,7 @@ static Figure Smoke(GrCloudShape shape) {
 TEST_F(ModelInstanceTest, StopsParticlesAfterTheirLifetime) {
     ModelFiles::Write(FILE_FIGURE + 3, Smoke(GR_CLOUD_SHAPE_BALL).Bytes());
     const HModel smoke = ModelLoad(ModelFiles::ToPath(FILE_FIGURE + 3).c_str(), {}), parent = Load();
-    ModelLink(parent, KEY_HAND, smoke, 0);
+    ModelLink(parent, KEY_HAND, smoke);
     TArray<HGrModel> renderables;
     EXPECT_EQ(ModelStopEmitters(parent, false), 0);
     for (u32 i = 0; i < 10; ++i) ModelAnimate(parent, 0.05f, &renderables);
@@ -283,7 +283,7 @@ TEST_F(ModelInstanceTest, MovesParticles) {
     figure.file.layers[0].scroll = {1, 0};
     ModelFiles::Write(FILE_FIGURE + 3, figure.Bytes());
     const HModel smoke = ModelLoad(ModelFiles::ToPath(FILE_FIGURE + 3).c_str(), {}), parent = Load();
-    ModelLink(parent, KEY_HAND, smoke, 0);
+    ModelLink(parent, KEY_HAND, smoke);
     TArray<HGrModel> renderables;
     ModelAnimate(parent, 0.1f, &renderables);
     ModelSetAlpha(parent, 100);

@@ -172,7 +172,7 @@ TEST_F(CharacterModelTest, RendersOutfitsAndWeapons) {
                 if (i > 3) {
                     static constexpr u32 WEAPONS[] = {27, 15, 26, 5};
                     const HModel weapon = Load(WeaponFileId(WEAPONS[i - 4]));
-                    ModelLink(person, ModelGetAttachKey(weapon), weapon, 0);
+                    ModelLink(person, ModelGetAttachKey(weapon), weapon);
                     HandleClose(weapon);
                     ModelSeqPlay(person, AvSeqKey(AV_SEQ_COMBAT_IDLE, "whcb"[i - 4]), MODEL_PLAY_NO_BLEND);
                 }
@@ -262,8 +262,8 @@ TEST_F(CharacterModelTest, ArrowPointsForwards) {
     for (const bool hasArrow : {true, false}) {
         const HModel archer = LoadDressed(FEMALE, LEATHER, 1, 2), bow = Load(WeaponFileId(BOW)),
                      arrow = Load(AV_FILE_ARROW_IN_HAND);
-        ModelLink(archer, ModelGetAttachKey(bow), bow, 0);
-        if (hasArrow) ModelLink(archer, ModelGetAttachKey(arrow), arrow, 0);
+        ModelLink(archer, ModelGetAttachKey(bow), bow);
+        if (hasArrow) ModelLink(archer, ModelGetAttachKey(arrow), arrow);
         const u32 shot = GetSequenceIndex(archer, AvSeqKey(AV_SEQ_ATTACK, 'b'));
         for (u32 i = 0; i < TIMES_PER_SEQUENCE; ++i) {
             ModelSeqPlayIndex(archer, shot, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);

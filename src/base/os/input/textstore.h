@@ -54,9 +54,9 @@ private:
     void Unlock();
 
     HWindow m_window;
-    HostRect m_rect = {};      // in client coordinates
-    TArray<char16_t> m_text;   // without a terminator
-    i32 m_selectionStart = 0;  // start of the selection
+    HostRect m_rect = {};     // in client coordinates
+    TArray<char16_t> m_text;  // without a terminator
+    i32 m_selectionStart = 0;
     i32 m_selectionEnd = 0;
     i32 m_caret = 0;
     bool m_isInterim = false;

@@ -1,7 +1,7 @@
 // infolder.h - selects and validates the installation folder.
 //
 // A folder is tested by creating it and writing a file there. Everything that the test has created is deleted again.
-// The texts are those of install.h.
+// Its messages are declared in install.h.
 #pragma once
 #include "host/types.h"
 

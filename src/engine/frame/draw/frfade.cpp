@@ -17,7 +17,7 @@ u8 FrameOpacityToAlpha(f32 opacity) {
     return static_cast<u8>(std::lround(std::clamp(opacity, 0.0f, 1.0f) * 255));
 }
 
-// opacity: multiplied by the parents' opacity.
+// opacity: already includes the parents' opacity.
 static void ApplyEffectiveOpacity(Frame * frame, f32 opacity) {
     const u8 alpha = FrameOpacityToAlpha(opacity);
     frame->content.effectiveOpacity = opacity;

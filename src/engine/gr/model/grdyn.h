@@ -8,7 +8,7 @@
 #include "engine/gr/grtypes.h"
 
 // transform: index of the model's transform for the set.
-HGrDynaset GrDynasetCreate(GrFvf fvf, u32 transform);
+HGrDynaset GrDynasetCreate(GrFvf fvf, u32 transform = 0);
 
 void * GrDynasetLockVertices(HGrDynaset set, u32 vertexCount);  // the previous vertices are kept
 void GrDynasetUnlockVertices(HGrDynaset set, const Coord3f & min, const Coord3f & max);

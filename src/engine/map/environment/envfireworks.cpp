@@ -9,7 +9,6 @@
 #include <algorithm>
 #include <cmath>
 
-constexpr u32 TRANSFORM_INDEX = 0;
 constexpr f32 PI = 3.14159265f;
 constexpr u32 WHITE = 0xFFFFFFFF;
 constexpr u32 MAX_SHELLS = 19;
@@ -49,7 +48,7 @@ EnvFireworks::EnvFireworks(const MapFireworks & params)
         const TextureOwner texture = GrTextureCreateFromFile(name ? name : u"");
         const HGrTexture textures[] = {texture};
         const GrTexOp op = kind == KIND_SMOKE ? GR_TEXOP_BLEND_ALPHA : GR_TEXOP_ADD_BY_ALPHA;
-        m_dynasets[kind] = GrDynasetCreate(ENV_VERTEX_FVF, TRANSFORM_INDEX);
+        m_dynasets[kind] = GrDynasetCreate(ENV_VERTEX_FVF);
         materialOwners[kind] =
             GrMaterialCreate(1, textures, &op, &TEXTURE_FLAGS, nullptr, nullptr, MATERIAL_FLAGS,
                              kind == KIND_SMOKE ? SMOKE_SORT_ORDER : SPARK_SORT_ORDER);

@@ -21,7 +21,6 @@ struct Vertex {  // x: towards the camera, y: to the right, z: up
     Coord2f uv;
 };
 }  // namespace
-constexpr u32 TRANSFORM_INDEX = 0;
 constexpr GrFvf FVF = GR_FVF_POSITION | GR_FVF_TEXCOORDS(1);
 
 static HGrMaterial s_barMaterial;
@@ -62,7 +61,7 @@ void AvCharBarStartup() {
                                {{0, -HALF_SIZE, -HALF_SIZE}, {0, 1}},
                                {{0, HALF_SIZE, -HALF_SIZE}, {1, 1}}};
     const HandleOwner<HGrMaterial> material = CreateMaterial(FILE_POINTER);
-    const HandleOwner<HGrDynaset> vertexSet = GrDynasetCreate(FVF, TRANSFORM_INDEX);
+    const HandleOwner<HGrDynaset> vertexSet = GrDynasetCreate(FVF);
     WriteQuads(vertexSet, 1, QUAD);
     s_barMaterial = CreateMaterial(FILE_BAR);
     s_pointer = GrModelCreate(vertexSet, material);
@@ -89,7 +88,7 @@ CAvCharBar::~CAvCharBar() {
 
 void CAvCharBar::Create(u32 color) {
     if (!s_barMaterial) return;
-    m_vertexSet = GrDynasetCreate(FVF, TRANSFORM_INDEX);
+    m_vertexSet = GrDynasetCreate(FVF);
     m_bar = GrModelCreate(m_vertexSet, s_barMaterial);
     m_pointer = GrModelClone(s_pointer);
     UpdateVertices();

@@ -9,8 +9,6 @@
 #include "qv/mission/mscli.h"
 #include <algorithm>
 
-constexpr u32 NO_LINK_FLAGS = 0;
-
 // --- Attached models ----------------------------------------------------------------------------------
 static u32 CountModels(AvLinkKind kind) { return kind == AV_LINK_PROP || kind == AV_LINK_PAIR ? 2 : 1; }
 
@@ -48,7 +46,7 @@ void CAvChar::AttachLinked(AvLinkKind kind, u32 key, u32 file, f32 scale) {
         if (scale > 0 && scale != 1) ModelSetScale(model, scale);
         ModelSetCategory(model, MODEL_CATEGORY_AGENT);
         link.attachKeys[i] = GetLinkAttachKey(kind, i, model);
-        ModelLink(m_model, link.attachKeys[i], model, NO_LINK_FLAGS);
+        ModelLink(m_model, link.attachKeys[i], model);
     }
     m_linked.Add(link);
 }
@@ -61,7 +59,7 @@ void CAvChar::UpdateAttachPoints() {
             const u32 previous = std::exchange(link.attachKeys[i], attachKey);
             if (previous == attachKey) continue;
             ModelUnlink(m_model, previous, link.models[i]);
-            ModelLink(m_model, attachKey, link.models[i], NO_LINK_FLAGS);
+            ModelLink(m_model, attachKey, link.models[i]);
         }
 }
 

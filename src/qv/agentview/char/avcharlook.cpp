@@ -57,8 +57,7 @@ static bool AttachDisguiseModel(HModel body, u32 file) {
     const FilePath path(file);
     const HandleOwner<HModel> model = ModelLoad(path, {});
     if (!ModelIsLoaded(model)) return false;
-    constexpr u32 NO_LINK_FLAGS = 0;
-    ModelLink(body, ModelGetAttachKey(model), model, NO_LINK_FLAGS);
+    ModelLink(body, ModelGetAttachKey(model), model);
     return true;
 }
 

@@ -1,5 +1,6 @@
 // The queues of actions and effects, and the triggers that release them.
 #include "base/rtl/log.h"
+#include "engine/agent/agrecord.h"
 #include "engine/frame/frame.h"
 #include "qv/agentview/char/avcharview.h"
 #include "qv/const/consteffect.h"
@@ -97,7 +98,6 @@ static void RunCallbacks() {
 
 void AvCharPushCallback(void (*callback)()) {
     if (s_globalQueue.IsEmpty()) return callback();
-    constexpr u32 NO_AGENT = 0;
     AvAction * action = AvActionAlloc(AV_ACTION_CALLBACK, NO_AGENT);
     action->callback = callback;
     s_globalQueue.LinkTail(action);

@@ -27,7 +27,6 @@ struct Vertex {
     Coord2f uv;
 };
 }  // namespace
-constexpr u32 TRANSFORM_INDEX = 0;
 constexpr GrFvf FVF =
     GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BITANGENT | GR_FVF_TEXCOORDS(1);
 
@@ -197,7 +196,7 @@ static Cell * CreateCell(i32 x, i32 y) {
     constexpr u32 RENDER_GROUP = 2;
     if (s_cellCount == MAX_CELLS) DestroyCell(s_cells.Head());
     ++s_cellCount;
-    auto * cell = new Cell{.x = x, .y = y, .vertexSet = GrDynasetCreate(FVF, TRANSFORM_INDEX)};
+    auto * cell = new Cell{.x = x, .y = y, .vertexSet = GrDynasetCreate(FVF)};
     cell->model = GrModelCreate(cell->vertexSet, s_material);
     GrModelResetTransform(cell->model);
     GrModelSetRenderGroup(cell->model, RENDER_GROUP);

@@ -15,8 +15,6 @@
 #include <algorithm>
 #include <cmath>
 
-constexpr u32 TRANSFORM_INDEX = 0;
-
 namespace {
 struct Vertex {
     Coord3f position;
@@ -97,7 +95,7 @@ static HGrMaterial CreateMaterial(const ConstStreak & params) {
 
 CStreak::CStreak(const ConstStreak & params, HModel model, f32 seconds, const Edge & edge)
     : m_params(params), m_model(HandleDuplicate(model)),
-      m_vertices(GrDynasetCreate(GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1), TRANSFORM_INDEX)),
+      m_vertices(GrDynasetCreate(GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1))),
       m_nodesPerSecond(static_cast<f32>(params.nodes) / seconds), m_previousEdge(edge), m_currentEdge(edge) {
     constexpr u32 RENDER_GROUP = 2;
     const HandleOwner<HGrMaterial> material = CreateMaterial(params);

@@ -21,7 +21,7 @@ struct RewardMsg {
     // REWARD_MISSION: the objectives that had been completed before (1 primary, 2 secondary)
     MSG_U8(previousGoals);
     MSG_U8(newGoals);                     // REWARD_MISSION: the objectives completed now
-    MSG_TEXT(notes, REWARD_NOTES_CHARS);  // coded
+    MSG_TEXT(notes, REWARD_NOTES_CHARS);  // coded text
     MSG_ARRAY(RewardLine, lines, REWARD_LINES);
 };
 struct AnnouncementMsg {

@@ -40,7 +40,7 @@ enum ChildCode : u32 {
     CHILD_CHECK_BOXES,  // the first of CHECK_BOXES
 };
 
-struct CheckBox {  // switches a preference
+struct CheckBox {
     const char16_t * name;
     PrefFlag pref;
     TextId text;

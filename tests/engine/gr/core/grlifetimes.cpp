@@ -150,7 +150,7 @@ TEST(GrLifetimes, NoOutdatedCopiesAndNoLeaks) {
                 const Coord3f corners[] = {{static_cast<f32>(step), 0, 0}, {10, 0, 0}, {10, 10, 0}};
                 const u16 indices[] = {0, 1, 2};
                 if (random.OneIn(3)) {
-                    const HGrDynaset set = GrDynasetCreate(GR_FVF_POSITION, 0);
+                    const HGrDynaset set = GrDynasetCreate(GR_FVF_POSITION);
                     MemCopy(GrDynasetLockVertices(set, 3), corners, sizeof(corners));
                     GrDynasetUnlockVertices(set, {0, 0, 0}, {10, 10, 0});
                     GrDynasetSetIndices(set, 3, indices);

@@ -338,7 +338,7 @@ TEST(GrGeoset, RemovesUnusedGroups) {
 }
 
 TEST(GrDynaset, DeviceReadsLastState) {
-    HGrDynaset set = GrDynasetCreate(0x109, 0);
+    HGrDynaset set = GrDynasetCreate(0x109);
     struct Vertex {
         Coord3f position;
         u32 color;
@@ -372,7 +372,7 @@ TEST(GrDynaset, DeviceReadsLastState) {
 TEST(GrDynaset, InvalidIndicesAreNotDrawn) {
     const FakeDdi ddi;
     const HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9);
-    const HGrDynaset set = GrDynasetCreate(GR_FVF_POSITION, 0);
+    const HGrDynaset set = GrDynasetCreate(GR_FVF_POSITION);
     GrDynasetLockVertices(set, 3);
     GrDynasetUnlockVertices(set, {0, 0, 0}, {1, 1, 1});
     const auto draws = [&](u16 last) {

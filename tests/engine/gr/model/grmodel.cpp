@@ -236,7 +236,7 @@ TEST(GrModel, DrawnSubmodelsGetTexturesAndLights) {
     World world;
     const HGrLight light = GrLightCreate(GR_LIGHT_DIRECTIONAL, ~0u, 1);
     for (const Case & each : cases) {
-        const HGrDynaset set = GrDynasetCreate(each.fvf, 0);
+        const HGrDynaset set = GrDynasetCreate(each.fvf);
         GrDynasetLockVertices(set, 3);
         GrDynasetUnlockVertices(set, {0, 0, 0}, {1, 1, 1});
         const HGrModel models[] = {world.CreateModel({0, 0, 10}, each.material, set),
@@ -418,7 +418,7 @@ TEST(GrModel, EachDeviceReceivesItsLights) {
 // Three quads behind each other along z, and a dynamic geometry in front, which rays ignore.
 TEST(GrModel, RaysFindNearestVisibleSubmodel) {
     World world;
-    const HGrDynaset set = GrDynasetCreate(GR_FVF_POSITION, 0);
+    const HGrDynaset set = GrDynasetCreate(GR_FVF_POSITION);
     const auto wall = [](f32 z) { return GrBuildQuadGeoset({-1, -1, 1, 1}, z, GR_BUILD_UV_COVER); };
     const HGrGeoset parts[] = {wall(1), wall(3), wall(2), set};
     const HGrMaterial opaque = world.materials[0], materials[] = {world.materials[1], opaque, opaque, opaque};

@@ -446,7 +446,7 @@ TEST_F(GrCoordinateRenderTest, SubmodelKinds) {
         GrModelSetAlpha(AddTile("faded away", BACK, squares, fading), 0);
     }
 
-    const HGrDynaset set = Keep(GrDynasetCreate(FVF, 0));
+    const HGrDynaset set = Keep(GrDynasetCreate(FVF));
     std::vector<Corner> corners = MakeCorners();
     for (Corner & corner : corners) corner.group = 0;
     MemCopy(GrDynasetLockVertices(set, 8), corners.data(), 8 * sizeof(Corner));

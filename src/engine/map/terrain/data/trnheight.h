@@ -8,7 +8,7 @@
 // Vertices of a chunk, without the last row and column, which belong to the next chunks.
 constexpr u32 TRN_CHUNK_VERTICES = MAP_CHUNK_TILES * MAP_CHUNK_TILES;
 
-constexpr f32 TRN_MAX_CODED_HEIGHT = 16000;  // higher and lower heights are clamped
+constexpr f32 TRN_MAX_CODED_HEIGHT = 16000;  // heights are clamped to -16000 to 16000
 
 // Row by row. Returns false if the data is truncated or invalid.
 bool TrnHeightDecodeChunk(TrnBitReader * reader, f32 (&heights)[TRN_CHUNK_VERTICES]);

@@ -83,7 +83,6 @@ private:
         m_canvas->AddKnots(line.agent, line.lineNumber, line.count, line.knots);
     }
     void OnPinged(const MinimapPinged & ping) {
-        constexpr f32 KNOT_GRID_SIZE = 96;  // as in the messages for lines
         m_canvas->AddPing(
             {static_cast<f32>(ping.x) * KNOT_GRID_SIZE, static_cast<f32>(ping.y) * KNOT_GRID_SIZE},
             ping.color);

@@ -12,7 +12,6 @@
 constexpr u32 WHITE = 0xFFFFFFFF, RED = 0xFFFF0000, PALE_YELLOW = 0xFFFFFF20;
 constexpr u32 ROUTE_LINE = ~0u;
 constexpr u32 RGB_MASK = 0xFFFFFF;
-constexpr f32 KNOT_GRID_SIZE = 96;  // A knot is a point of a line in network messages.
 constexpr f32 SECONDS_PER_KNOT = 0.025f;
 constexpr f32 SEND_INTERVAL_SECONDS = 0.25f;
 constexpr f32 LINE_SECONDS = 5, PING_SECONDS = 3;

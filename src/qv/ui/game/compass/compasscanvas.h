@@ -8,6 +8,8 @@
 #include <map>
 #include <vector>
 
+constexpr f32 KNOT_GRID_SIZE = 96;  // network messages contain points in this unit
+
 class CompassCanvas {
 public:
     explicit CompassCanvas(FrameId frame);

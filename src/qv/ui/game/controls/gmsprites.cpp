@@ -10,11 +10,10 @@
 #include <cmath>
 
 constexpr GrFvf VERTEX_FORMAT = GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1);
-constexpr u32 TRANSFORM_INDEX = 0;
 constexpr u32 MAX_VERTICES = 0xFFFF;
 
 GmSprites::GmSprites(u32 file, GrTexOp op, u32 teamColor, u32 textureFlags)
-    : m_dynaset(GrDynasetCreate(VERTEX_FORMAT, TRANSFORM_INDEX)) {
+    : m_dynaset(GrDynasetCreate(VERTEX_FORMAT)) {
     const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(
         FilePath(file), textureFlags | (teamColor ? GR_TEXTURE_ENABLE_MODIFICATION : 0));
     if (teamColor) GrTextureAdjustColor(texture, ConstColorGetTeamShift(teamColor));

@@ -7,8 +7,8 @@ void HudMissionStatusProc(const FrameMsg & msg);  // the panels at the top of th
 void HudMissionProgressProc(const FrameMsg & msg);
 // notifies its parent with BtnClicked when the player wants to spend attribute points
 void HudLevelProgressProc(const FrameMsg & msg);
-void HudCinematicProc(const FrameMsg & msg);  // overlay of cinematics
-void HudNoticeProc(const FrameMsg & msg);     // createParam: const NotifyText *
-void HudHintProc(const FrameMsg & msg);       // createParam: const HintShow *
-void HudFlashProc(const FrameMsg & msg);      // createParam: const ScreenFlash *
+void HudCinematicProc(const FrameMsg & msg);
+void HudNoticeProc(const FrameMsg & msg);  // createParam: const NotifyText *
+void HudHintProc(const FrameMsg & msg);    // createParam: const HintShow *
+void HudFlashProc(const FrameMsg & msg);   // createParam: const ScreenFlash *
 void HudPerformanceProc(const FrameMsg & msg);

@@ -83,7 +83,7 @@ CGmMapView::CGmMapView(u32 world, Clouds clouds)
     SetTextureRepeat(m_grain, FIRST_TEXTURE, GetShorterSide(m_world) / GRAIN_REPEAT, {0, 0});
     BuildEdgeFade();
 
-    m_trailGeometry = GrDynasetCreate(MAP_FVF, 0);
+    m_trailGeometry = GrDynasetCreate(MAP_FVF);
     const MapTexture footprint = LoadArtTexture(MAP_ART_STEP);
     const MapMaterial material = FrameMaterialCreate(footprint, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS);
     m_trail = MapCreateModel(m_trailGeometry.Get(), material);

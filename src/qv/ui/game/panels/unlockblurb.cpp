@@ -1,5 +1,6 @@
 // Shows what the account has just unlocked: a hero, an item, a skill or a map.
 #include "base/rtl/owner.h"
+#include "engine/agent/agrecord.h"
 #include "engine/controls/ctlimg.h"
 #include "engine/controls/view/ctltextml.h"
 #include "engine/frame/draw/frmodel.h"
@@ -117,7 +118,7 @@ void CUnlockBlurb::AddText(u32 childCode, u32 textStyle, const CodedChar * text)
 // --- content
 
 CUnlockBlurb::Content CUnlockBlurb::CreateHeroContent(const GmUnlock & unlock) {
-    constexpr u32 WHITE = 0xFFFFFFFF, NO_AGENT = 0;
+    constexpr u32 WHITE = 0xFFFFFFFF;
     constexpr bool NO_TURNING = false, NO_CURSOR = false, IS_IMMEDIATE = true;
     // At the origin. The model and its scale are not needed.
     const HandleOwner<HComposite> hero =

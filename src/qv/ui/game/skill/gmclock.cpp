@@ -10,7 +10,7 @@
 
 constexpr f32 PI = 3.14159265f;
 
-GmClock::GmClock() : m_fan(GrDynasetCreate(GR_FVF_POSITION | GR_FVF_TEXCOORDS(1), 0)) {}
+GmClock::GmClock() : m_fan(GrDynasetCreate(GR_FVF_POSITION | GR_FVF_TEXCOORDS(1))) {}
 
 HGrModel GmClock::CreateModel(const Rect2f & rect) {
     constexpr u32 SHADE_COLOR = 0xA0000000;

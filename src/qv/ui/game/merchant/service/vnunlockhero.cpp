@@ -1,5 +1,6 @@
 // Unlocks heroes for all characters of the account, for reward points.
 #include "base/rtl/owner.h"
+#include "engine/agent/agrecord.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/ctltextselectable.h"
 #include "engine/controls/list/ctlframelist.h"
@@ -216,7 +217,6 @@ void CUnlockHero::SelectHero(u32 hero) {
     if (const auto foundOffer = m_offers.find(hero); foundOffer != m_offers.end()) {
         const HeroOffer & heroOffer = foundOffer->second;
         const ConstHero & heroData = ConstHeroGet(hero);
-        constexpr u32 NO_AGENT = 0;
         const auto & [modelFile, dyeOrClass] = heroOffer.model;  // without a file: a character class
         // At the origin. The model and its scale are not needed.
         const HandleOwner<HComposite> body(
