@@ -18,8 +18,8 @@ f32 MapTileNoise(f32 u, f32 v, u32 variant, u32 cells, u32 octaves, u32 seed) {
 // of adjacent tiles, also rotated ones. The type covers slightly more than half of the way, so that two variants
 // together cover three corners without a gap.
 static f32 TileOpacity(u32 variant, f32 x, f32 y) {
-    constexpr f32 TRANSITION = 0.16f;
-    constexpr u32 NOISE_CELLS = 11, NOISE_OCTAVES = 2, NOISE_SEED = 77;
+    constexpr f32 TRANSITION = 0.35f;
+    constexpr u32 NOISE_CELLS = 24, NOISE_OCTAVES = 2, NOISE_SEED = 77;
     const auto easeOut = [](f32 position) { return 1 - (1 - position) * (1 - position); };
     // The variants cover the lower edge, the upper right corner, the left edge, and the lower right corner.
     const f32 coverage[] = {easeOut(y), easeOut(x) * easeOut(1 - y), easeOut(1 - x), easeOut(x) * easeOut(y)};

@@ -114,9 +114,9 @@ std::function<Color(const Coord3f &)> MakeSkyReflection(const ReflectedSky & sky
 namespace {
 
 Color GrassColor(f32 u, f32 v, u32 variant, const Color & dark, const Color & bright, u32 seed) {
-    const f32 blades = MapTileNoise(u, v, variant, 28, 2, seed),
+    const f32 blades = MapTileNoise(u, v, variant, 44, 1, seed),
               tufts = MapTileNoise(u, v, variant, 13, 2, seed + 9);
-    return Mix(dark, bright, Clamp(0.15f + 0.65f * blades + 0.6f * (tufts - 0.45f)));
+    return Mix(dark, bright, Clamp(0.5f + 1.1f * (blades - 0.5f) + 0.5f * (tufts - 0.5f)));
 }
 
 Color PavingColor(f32 u, f32 v, u32 variant) {  // in rows, each stone with its own shade
@@ -165,9 +165,9 @@ void WriteTiles() {
         return GrassColor(u, v, variant, {0.29f, 0.29f, 0.14f}, {0.52f, 0.50f, 0.27f}, 81);
     };
     const auto heath = [](f32 u, f32 v, u32 variant) {  // with some flowers
-        const Color twigs = GrassColor(u, v, variant, {0.25f, 0.23f, 0.13f}, {0.46f, 0.40f, 0.24f}, 131);
-        return Mix(twigs, {0.42f, 0.30f, 0.36f},
-                   0.7f * SmoothStep(0.54f, 0.74f, MapTileNoise(u, v, variant, 48, 1, 132)));
+        const Color twigs = GrassColor(u, v, variant, {0.26f, 0.23f, 0.15f}, {0.46f, 0.39f, 0.27f}, 131);
+        return Mix(twigs, {0.44f, 0.30f, 0.38f},
+                   0.65f * SmoothStep(0.34f, 0.62f, MapTileNoise(u, v, variant, 48, 1, 132)));
     };
     const auto snow = [](f32 u, f32 v, u32 variant) {  // bluish in the hollows
         const f32 drifts = MapTileNoise(u, v, variant, 11, 3, 111),

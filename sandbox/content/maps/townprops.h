@@ -35,7 +35,8 @@ constexpr TownProp AMBER_PROPS[] = {
     {PROP_HOUSE_GOLD, {-560, -1380}, 90, PLACE_STORAGE},
     {PROP_HOUSE_GOLD, {560, -1380}, 270, PLACE_INN},
     {PROP_CRATE, {-300, -1690}, 20, PLACE_QUAY_MASTER},
-    {PROP_BARREL, {300, -1690}, 340, PLACE_FERRY},
+    {PROP_BARREL, {250, -1260}, 225, PLACE_FERRY},  // her quest is the first one: new players must see her
+    {PROP_BARREL, {300, -1690}, 340},
     {PROP_CRATE, {-330, -1670}, 50},
     {PROP_CRATE, {-318, -1703}, 5},
     {PROP_BARREL, {-270, -1705}, 0},

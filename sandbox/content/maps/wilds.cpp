@@ -57,13 +57,18 @@ f32 DistanceFromRiver(f32 x, f32 y) {
            70 * TerrainNoise(x, y, 620, 2, 14) * SmoothStep(110, 420, std::hypot(x, y - BRIDGE_Y));
 }
 
+// distance from the middle of the cliff in the north, positive above it; with buttresses
+f32 DistanceAboveCliff(f32 x, f32 y) {
+    return x * 0.3f + y - 6100 + 500 * TerrainNoise(x, y, 1900, 2, 9) + 180 * TerrainNoise(x, y, 420, 2, 10);
+}
+
 f32 HeightAt(f32 x, f32 y) {
     const Coord2f position = {x, y};
     const f32 edgeRise =
         SmoothStep(9500, 14200, std::max(std::fabs(x), std::fabs(y)) + 900 * TerrainNoise(x, y, 2600, 2, 3));
     const f32 hills = 330 + 360 * TerrainNoise(x, y, 3600, 3, 5) + 36 * TerrainNoise(x, y, 620, 3, 6);
     f32 height = hills + edgeRise * (1500 + 900 * TerrainNoise(x, y, 2800, 4, 7));
-    const f32 cliff = SmoothStep(-120, 60, x * 0.3f + y - 6100 + 500 * TerrainNoise(x, y, 1900, 2, 9)) * 620;
+    const f32 cliff = SmoothStep(-380, 300, DistanceAboveCliff(x, y)) * 560;
     height += cliff * SmoothStep(400, 2000, DistanceToPath(position, ROAD)) +
               180 * edgeRise * (GullyFactor(x, y) - 1);
     const f32 roadDistance = std::min(DistanceToPath(position, ROAD), DistanceToPath(position, SIDE_ROAD));
@@ -110,6 +115,66 @@ u32 GroundTypeAt(f32 x, f32 y) {
                : ground;
 }
 
+// --- small places beside the roads and at the lake
+
+struct PlacePart {
+    u32 file;  // PropFile
+    Coord2f offset;
+    f32 degrees = 0, scale = 1, height = 0;  // above the ground
+};
+using PlaceParts = std::vector<PlacePart>;
+const PlaceParts RUIN = {{PROP_WALL, {0, 100}, 0, 1, -30},      {PROP_WALL, {-105, -10}, 90, 1, -58},
+                         {PROP_WALL, {120, 20}, 78, 0.8f, -52}, {PROP_TOWER, {-105, 115}, 200, 1, -118},
+                         {PROP_ROCK, {40, 45}, 30, 0.6f, -4},   {PROP_ROCK, {165, -90}, 200, 0.9f, -6},
+                         {PROP_BUSH, {-50, 60}, 0, 0.9f, -3},   {PROP_BUSH, {75, 140}, 90, 1.2f, -3}},
+                 CAMP = {{PROP_TENT, {-125, 60}, 125}, {PROP_TENT, {105, 110}, 220},
+                         {PROP_CAMPFIRE, {0, 0}},      {PROP_CRATE, {-45, 105}, 20},
+                         {PROP_BARREL, {-15, 118}},    {PROP_CRATE, {150, 5}, 50}},
+                 FOLD = {{PROP_FENCE, {-48, 96}},     {PROP_FENCE, {48, 96}},
+                         {PROP_FENCE, {-96, 48}, 90}, {PROP_FENCE, {-96, -48}, 90},
+                         {PROP_FENCE, {96, 48}, 90},  {PROP_FENCE, {96, -48}, 90},
+                         {PROP_FENCE, {-48, -96}},    {PROP_HOUSE_LOW, {-70, 215}, 180, 1, -3},
+                         {PROP_BARREL, {45, 150}},    {PROP_BUSH, {145, 130}, 0, 1.1f, -3}},
+                 STONES = {{PROP_STONE, {0, 130}, 0, 1.5f, -8},     {PROP_STONE, {124, 40}, 72, 1.1f, -8},
+                           {PROP_STONE, {76, -105}, 144, 1.3f, -8}, {PROP_STONE, {-76, -105}, 216, 0.8f, -8},
+                           {PROP_STONE, {-124, 40}, 288, 1.2f, -8}, {PROP_ROCK, {0, 0}, 40, 0.7f, -9}},
+                 SHRINE = {{PROP_STATUE, {0, 0}, 0, 0.8f, -2},
+                           {PROP_LANTERN, {-48, 18}},
+                           {PROP_LANTERN, {48, 18}, 180},
+                           {PROP_BUSH, {-62, -42}, 0, 1, -3},
+                           {PROP_BUSH, {64, -46}, 70, 1.2f, -3}};
+const struct {
+    const PlaceParts & parts;
+    Coord2f position;
+    f32 degrees;
+} PLACES[] = {{RUIN, {-640, -7150}, 110},  {CAMP, {260, -5450}, 250},   {SHRINE, {-300, -4350}, 90},
+              {STONES, {-420, -620}, 0},   {SHRINE, {690, 130}, 325},   {FOLD, {930, 1750}, 60},
+              {CAMP, {2120, 3500}, 270},   {RUIN, {2680, 6250}, 290},   {STONES, {-900, 1480}, 30},
+              {FOLD, {-2950, 1230}, 0},    {RUIN, {-5350, 3150}, 140},  {CAMP, {5480, -4420}, 90},
+              {SHRINE, {6150, -7150}, 45}, {STONES, {7300, -8350}, 10}, {RUIN, {6950, -2650}, 160}};
+
+bool IsNearPlace(const Coord2f & position) {
+    constexpr f32 RADIUS = 330;
+    return std::ranges::any_of(PLACES, [&](const auto & place) {
+        return std::hypot(position.x - place.position.x, position.y - place.position.y) < RADIUS;
+    });
+}
+
+void AddPlaces(MapFile * map) {
+    PropPlacer placer(map);
+    for (const auto & [parts, centre, degrees] : PLACES) {
+        const f32 angle = degrees * 3.1415927f / 180, sine = std::sin(angle), cosine = std::cos(angle);
+        for (const PlacePart & part : parts) {
+            const Coord2f position = {centre.x + part.offset.x * cosine + part.offset.y * sine,
+                                      centre.y - part.offset.x * sine + part.offset.y * cosine};
+            if (part.file == PROP_CAMPFIRE)
+                placer.AddCampfire(position);
+            else
+                placer.AddProp(part.file, position, part.degrees + degrees, part.scale, part.height);
+        }
+    }
+}
+
 void AddVegetation(MapFile * map) {
     PropPlacer placer(map);
     u32 remaining = 800;
@@ -120,7 +185,8 @@ void AddVegetation(MapFile * map) {
         const f32 roadDistance =
             std::min(DistanceToPath(position, ROAD), DistanceToPath(position, SIDE_ROAD));
         if (std::hypot(position.x - ARRIVAL.x, position.y - ARRIVAL.y) < 700) continue;
-        if (std::hypot(position.x - SISTERS.x, position.y - SISTERS.y) < 260) continue;
+        if (std::hypot(position.x - SISTERS.x, position.y - SISTERS.y) < 260 || IsNearPlace(position))
+            continue;
         if (height < 60 || height > 1500 || roadDistance < 230 ||
             TerrainNoise(position.x, position.y, 2200, 2, 25) < 0.12f)
             continue;
@@ -142,10 +208,22 @@ void AddVegetation(MapFile * map) {
                        0.25f + 0.6f * HashFraction(i, 4, 11),
                        riverDistance < 0 ? std::max(0.0f, -10 - map->GroundHeight(position)) : -5);
     }
+    // boulders at the foot of the cliff
+    for (u32 i = 0, boulders = 90; i < 12000 && boulders; ++i) {
+        const Coord2f position = {(HashFraction(i, 1, 12) - 0.5f) * 19000,
+                                  2800 + HashFraction(i, 2, 12) * 6400};
+        const f32 cliffDistance = DistanceAboveCliff(position.x, position.y);
+        if (cliffDistance < -460 || cliffDistance > -300 || DistanceToPath(position, ROAD) < 1100) continue;
+        --boulders;
+        const f32 scale = 1 + 2.4f * HashFraction(i, 4, 12) * HashFraction(i, 5, 12);
+        placer.AddProp(PROP_ROCK, position, HashFraction(i, 3, 12) * 360, scale, -14 * scale);
+    }
     for (u32 i = 0; i < 260; ++i) {
         const Coord2f position = {(HashFraction(i, 5, 9) - 0.5f) * 21000,
                                   (HashFraction(i, 6, 9) - 0.5f) * 21000};
-        if (map->GroundHeight(position) < 20 ||
+        constexpr f32 MAX_SLOPE = 0.7f;  // on steeper ground they would float
+        if (map->GroundHeight(position) < 20 || IsNearPlace(position) ||
+            SlopeAt(position.x, position.y, HeightAt) > MAX_SLOPE ||
             std::min(DistanceToPath(position, ROAD), DistanceToPath(position, SIDE_ROAD)) < 160)
             continue;
         placer.AddProp(i % 2 ? PROP_ROCK : PROP_BUSH, position, HashFraction(i, 7, 9) * 360,
@@ -245,7 +323,7 @@ void WriteWildsMap(const std::function<void(const MapFile &)> & renderImages) {
     map.MakeGround(HeightAt, GroundTypeAt);
     map.AddProp(PROP_BRIDGE, {0, BRIDGE_Y}, 0, 1,
                 map.GroundHeight({0, BRIDGE_Y + BRIDGE_HALF_LENGTH}) - map.GroundHeight({0, BRIDGE_Y}));
-    AddVegetation(&map), AddLandmarks(&map);
+    AddVegetation(&map), AddLandmarks(&map), AddPlaces(&map);
     map.walkableStarts = {{0, -3000}, {0, -1200}};  // on both banks of the river
     map.camera = {-1500, -4600, 900};
     map.cameraTarget = {300, -1500, 150};
@@ -303,8 +381,8 @@ void WriteWildsMap(const std::function<void(const MapFile &)> & renderImages) {
     map.plantZones = MakeReedZones(map);
     for (const MapPlantZone & zone :
          {MapPlantZone{meadow, {{-EDGE, EDGE}, {EDGE, EDGE}, {EDGE, -1500}, {-EDGE, -1500}}},
-          {banks, {{-EDGE, -1500}, {EDGE, -1500}, {6000, -2500}, {-EDGE, -2500}}},
-          {meadow, {{-EDGE, -2500}, {6000, -2500}, {6000, -EDGE}, {-EDGE, -EDGE}}},
+          {banks, {{-EDGE, -1500}, {EDGE, -1500}, {EDGE, -2500}, {-EDGE, -2500}}},
+          {meadow, {{-EDGE, -2500}, {EDGE, -2500}, {EDGE, -EDGE}, {-EDGE, -EDGE}}},
           {woods, WOODS},
           {woods, {{-9000, -4200}, {-1800, -4200}, {-1800, -8800}, {-9000, -8800}}}})
         map.plantZones.push_back(zone);

@@ -58,7 +58,8 @@ public:
     void Write() const;
 
 private:
-    static constexpr f32 HALF_WIDTH = 78, HALF_DEPTH = 54, GROUND_FLOOR_HEIGHT = 58, FLOOR_HEIGHT = 54;
+    static constexpr f32 HALF_WIDTH = 78, HALF_DEPTH = 54, GROUND_FLOOR_HEIGHT = 88, FLOOR_HEIGHT = 62,
+                         DOOR_HEIGHT = 79, DOOR_HALF_WIDTH = 17;  // people are up to 73 high
 
     SdfModel Build() const;
     LayerColors ColorAt(const SurfacePoint & point) const;
@@ -90,9 +91,11 @@ SdfModel House::Build() const {
     }
     house.Add(SdfBox(ZUp(m_chimneyX, -20, m_eavesHeight + 64), {9, 9, 34}, 0.5f));
     house.Subtract(SdfBox(ZUp(m_chimneyX, -20, m_eavesHeight + 102), {5.5f, 5.5f, 8}, 0.3f));
-    house.Add(SdfBox(ZUp(m_doorX, HALF_DEPTH + 1, 26), {17, 2, 31}, 0.5f));  // door frame
-    house.Subtract(SdfBox(ZUp(m_doorX, HALF_DEPTH + 3, 24), {13.5f, 3.5f, 28}, 0.3f));
-    house.Add(SdfBox(ZUp(m_doorX, HALF_DEPTH + 9, -2.5f), {19, 9, 6}, 0.5f));
+    house.Add(SdfBox(ZUp(m_doorX, HALF_DEPTH + 1, DOOR_HEIGHT / 2),
+                     {DOOR_HALF_WIDTH + 3.5f, 2, DOOR_HEIGHT / 2 + 4}, 0.5f));  // door frame
+    house.Subtract(SdfBox(ZUp(m_doorX, HALF_DEPTH + 3, DOOR_HEIGHT / 2),
+                          {DOOR_HALF_WIDTH, 3.5f, DOOR_HEIGHT / 2}, 0.3f));
+    house.Add(SdfBox(ZUp(m_doorX, HALF_DEPTH + 9, -2.5f), {DOOR_HALF_WIDTH + 5, 9, 6}, 0.5f));
     return house;
 }
 
@@ -108,21 +111,23 @@ bool IsInWindow(f32 x, f32 height, f32 halfWidth) {
 LayerColors House::GroundFloorColor(const SurfacePoint & point, f32 facadeX, bool isFront) const {
     constexpr Color NO_GLOW = {0, 0, 0};
     const f32 height = -point.position.z, doorDistance = std::fabs(point.position.x - m_doorX);
-    if (point.position.y > HALF_DEPTH - 4 && doorDistance < 13.6f && height < 53) {  // the door
+    if (point.position.y > HALF_DEPTH - 4 && doorDistance < DOOR_HALF_WIDTH + 0.1f &&
+        height < DOOR_HEIGHT + 0.5f) {  // the door
         const f32 plank = std::fabs(std::fmod(point.position.x + 100, 5.4f) - 2.7f),
-                  iron = std::max(EdgeMask(height - 14, 1.3f), EdgeMask(height - 42, 1.3f));
+                  iron = std::max(EdgeMask(height - 14, 1.3f), EdgeMask(height - DOOR_HEIGHT + 13, 1.3f));
         return {Mix(WoodColor(point, {0.36f, 0.22f, 0.13f}, VEC_UP) *
                         (0.5f + 0.5f * SmoothStep(2.7f, 2.3f, plank)),
                     MetalColor(point, {0.25f, 0.25f, 0.27f}), iron),
                 NO_GLOW};
     }
-    if (point.position.y > HALF_DEPTH && height < 60 && doorDistance < 18)  // its frame
+    if (point.position.y > HALF_DEPTH && height < DOOR_HEIGHT + 5 &&
+        doorDistance < DOOR_HALF_WIDTH + 4.5f)  // its frame
         return {WoodColor(point, BEAM * 1.2f, VEC_UP), NO_GLOW};
     const f32 windowX = isFront && point.position.y > 0 ? facadeX - m_windowX : facadeX,
-              windowY = height - 33;
-    if (IsInWindow(windowX, windowY, 9)) return WindowColors(windowX, windowY, {0.55f, 0.36f, 0.13f});
-    return {IsInWindow(windowX, windowY, 11.5f) ? WoodColor(point, BEAM, VEC_UP)
-                                                : MasonryColor(point, m_style.stone, 15),
+              windowY = height - 50;
+    if (IsInWindow(windowX, windowY, 12)) return WindowColors(windowX, windowY, {0.55f, 0.36f, 0.13f});
+    return {IsInWindow(windowX, windowY, 15) ? WoodColor(point, BEAM, VEC_UP)
+                                             : MasonryColor(point, m_style.stone, 15),
             NO_GLOW};
 }
 
@@ -145,8 +150,8 @@ LayerColors House::UpperFloorColor(const SurfacePoint & point, f32 facadeX, bool
     const f32 x = isFront ? std::fabs(facadeX) - 30 : facadeX,
               windowH = height - (isGable ? 16 : MIDDLE_H + 1);
     if (!isGable || !isFront) {
-        if (IsInWindow(x, windowH, 8)) return WindowColors(x, windowH, {0.60f, 0.40f, 0.15f});
-        if (IsInWindow(x, windowH, 10.5f)) beam = 1;
+        if (IsInWindow(x, windowH, 9)) return WindowColors(x, windowH, {0.60f, 0.40f, 0.15f});
+        if (IsInWindow(x, windowH, 11.5f)) beam = 1;
     }
     Color wall =
         m_style.plaster *
@@ -193,8 +198,7 @@ void House::Write() const {
                        .height = 1024,
                        .painter = [this](const SurfacePoint & point) { return ColorAt(point); }}),
         FINISH_GLOWING);
-    // Characters keep a distance of half their width, so that heads stay in front of the projecting floor and
-    // the camera's collision boxes stay behind them.
+    // Characters keep a distance of half their width, so that the camera's collision boxes stay behind heads.
     constexpr f32 CLEARANCE = 14, RADIUS = 112;
     model.AddObstacle({{-HALF_WIDTH - CLEARANCE, -HALF_DEPTH - CLEARANCE},
                        {HALF_WIDTH + CLEARANCE, -HALF_DEPTH - CLEARANCE},
@@ -226,12 +230,12 @@ void WriteTower(u32 fileId, const Color & stone) {
     for (u32 i = 0; i < 6; ++i)
         tower.Subtract(SdfBox(ZUp(0, 0, 214), {60, 6.5f, 8}, 0.3f, {0, 0, static_cast<f32>(i) * 0.5236f}));
     tower.Intersect(SdfInfiniteCylinder({}, VEC_UP, 53));
-    tower.Add(SdfBox(ZUp(0, 44, 30), {18, 7, 34}, 1));
-    tower.Subtract(SdfBox(ZUp(0, 50, 27), {13, 6, 30}, 6));
+    tower.Add(SdfBox(ZUp(0, 44, 41), {21, 7, 45}, 1));
+    tower.Subtract(SdfBox(ZUp(0, 50, 38), {16, 6, 41}, 6));
     const Painter paint = [=](const SurfacePoint & point) {
         const f32 height = -point.position.z, angle = std::atan2(point.position.x, point.position.y),
                   slitDistance = std::fabs(std::remainder(angle + 0.5f, 1.5708f)) * 40;
-        if (point.position.y > 42 && std::fabs(point.position.x) < 13.5f && height < 57 &&
+        if (point.position.y > 42 && std::fabs(point.position.x) < 16.5f && height < 79 &&
             point.normal.y > 0.4f)  // the door
             return LayerColors{
                 WoodColor(point, BEAM * 1.3f, VEC_UP) *

@@ -126,8 +126,8 @@ void WriteStands() {  // benches under an awning
 
 // A hut of planks and reeds on eight posts. Its floor is as high above the water as the deck.
 void WriteHut() {
-    constexpr f32 FLOOR_HEIGHT = DECK_HEIGHT, EAVES_HEIGHT = FLOOR_HEIGHT + 50,
-                  RIDGE_HEIGHT = FLOOR_HEIGHT + 114, HALF_WIDTH = 52, HALF_DEPTH = 60, PORCH_END_Y = 106;
+    constexpr f32 FLOOR_HEIGHT = DECK_HEIGHT, EAVES_HEIGHT = FLOOR_HEIGHT + 80,
+                  RIDGE_HEIGHT = FLOOR_HEIGHT + 144, HALF_WIDTH = 52, HALF_DEPTH = 60, PORCH_END_Y = 106;
     SdfModel hut;
     hut.Add(SdfRidgeRoof(HALF_WIDTH + 22, HALF_DEPTH + 18, EAVES_HEIGHT - 16, RIDGE_HEIGHT));
     hut.Subtract(SdfRidgeRoof(HALF_WIDTH + 12, HALF_DEPTH + 30, EAVES_HEIGHT - 30, RIDGE_HEIGHT - 14));
@@ -137,7 +137,7 @@ void WriteHut() {
     hut.Add(SdfBox(ZUp(0, (PORCH_END_Y - 76) / 2, FLOOR_HEIGHT - 3), {70, (PORCH_END_Y + 76) / 2, 3}, 0.3f));
     hut.Add(SdfBox(ZUp(0, -8, (FLOOR_HEIGHT + EAVES_HEIGHT) / 2),
                    {HALF_WIDTH, HALF_DEPTH, (EAVES_HEIGHT - FLOOR_HEIGHT) / 2 + 2}, 0.4f));
-    hut.Subtract(SdfBox(ZUp(0, HALF_DEPTH - 8, FLOOR_HEIGHT + 24), {13, 5, 23}, 0.3f));
+    hut.Subtract(SdfBox(ZUp(0, HALF_DEPTH - 8, FLOOR_HEIGHT + 40), {17, 5, 39}, 0.3f));
     hut.Add(SdfRidgeRoof(HALF_WIDTH, HALF_DEPTH - 6, EAVES_HEIGHT - 2, RIDGE_HEIGHT - 12));
     const Painter paint = [](const SurfacePoint & point) {
         const f32 height = -point.position.z, across = std::fabs(point.position.x);
@@ -148,8 +148,8 @@ void WriteHut() {
             return LayerColors{WoodColor(point, {0.58f, 0.49f, 0.29f}, {0.7f, 0, 0.7f}) *
                                (0.62f + 0.4f * SmoothStep(0, 5, layer))};
         }
-        if (point.position.y > HALF_DEPTH - 15 && point.position.y < HALF_DEPTH - 9 && across < 13.5f &&
-            height > FLOOR_HEIGHT && height < FLOOR_HEIGHT + 47)  // the dark doorway
+        if (point.position.y > HALF_DEPTH - 15 && point.position.y < HALF_DEPTH - 9 && across < 17.5f &&
+            height > FLOOR_HEIGHT && height < FLOOR_HEIGHT + 79)  // the dark doorway
             return LayerColors{{0.07f, 0.055f, 0.045f}};
         const f32 plank = std::fabs(std::remainder(
             point.normal.x * point.normal.x > 0.5f ? point.position.y : point.position.x, 9.0f));
@@ -195,7 +195,7 @@ void WriteHut() {
     model.AddObstacle({{-84, -88}, {84, -88}, {84, 108}, {-84, 108}});
     model.file.radii.Add({.key = 0, .radius = 130});
     model.AddSilhouette(80, RIDGE_HEIGHT);
-    model.AddCollisionBox(ZUp(0, -8, FLOOR_HEIGHT + 48), {72, 70, 56});
+    model.AddCollisionBox(ZUp(0, -8, FLOOR_HEIGHT + 63), {72, 70, 71});
     model.Write();
 }
 

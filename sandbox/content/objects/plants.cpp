@@ -31,10 +31,10 @@ Painter MakeFoliage(const Color & color) {
 // A twig with leaves on a transparent background.
 Image PaintTwig(const Color & color) {
     return ImagePaint(
-        128, 128,
+        256, 256,
         [=](f32 u, f32 v) {
             Color pixel = {color.r * 0.6f, color.g * 0.6f, color.b * 0.6f, 0};
-            for (u32 i = 0; i < 96; ++i) {
+            for (u32 i = 0; i < 220; ++i) {
                 const f32 angle = HashFraction(i, 1, 5) * 6.283f,
                           distance = 0.43f * std::sqrt(HashFraction(i, 2, 5)),
                           x = u - 0.5f - std::sin(angle) * distance,
@@ -42,7 +42,7 @@ Image PaintTwig(const Color & color) {
                 const f32 tilt = angle + (HashFraction(i, 3, 5) - 0.5f),
                           leafX = x * std::cos(tilt) - y * std::sin(tilt),
                           leafY = x * std::sin(tilt) + y * std::cos(tilt);
-                if (std::hypot(leafX / 0.027f, leafY / 0.052f) < 1)
+                if (std::hypot(leafX / 0.018f, leafY / 0.035f) < 1)
                     pixel = color * (0.62f + 0.75f * HashFraction(i, 4, 5) + 0.15f * (leafX > 0 ? 1 : -1)),
                     pixel.a = 1;
             }
@@ -54,21 +54,21 @@ Image PaintTwig(const Color & color) {
 // A fir branch from above, with its root at the top.
 Image PaintBranch(const Color & color) {
     return ImagePaint(
-        64, 128,
+        128, 256,
         [=](f32 u, f32 v) {
             const f32 x = std::fabs(u - 0.5f) * 2,
                       halfWidth = 0.95f * std::sqrt(Clamp(1.02f - v)) * SmoothStep(-0.15f, 0.3f, v);
-            const f32 needle = (v - x * 0.22f) * 26 + (u > 0.5f ? 0.5f : 0.0f),
+            const f32 needle = (v - x * 0.22f) * 52 + (u > 0.5f ? 0.5f : 0.0f),
                       needleDistance = std::fabs(needle - std::round(needle));
             const f32 radius =
                 halfWidth *
                 (0.72f + 0.28f * HashFraction(static_cast<u32>(std::round(needle) + 40), u > 0.5f, 3));
             Color pixel = color * (0.62f + 0.55f * x +
                                    0.35f * HashFraction(static_cast<u32>(std::round(needle) + 40), 7, 3));
-            if (x < 0.05f * (1.1f - v)) pixel = BARK * 0.7f;
+            if (x < 0.04f * (1.1f - v)) pixel = BARK * 0.7f;
             pixel.a =
-                x < 0.05f * (1.1f - v) ||
-                        (x < radius && needleDistance < 0.42f * (1.05f - 0.5f * x / std::max(radius, 0.01f)))
+                x < 0.04f * (1.1f - v) ||
+                        (x < radius && needleDistance < 0.46f * (1.05f - 0.38f * x / std::max(radius, 0.01f)))
                     ? 1
                     : 0;
             return pixel;
@@ -208,7 +208,7 @@ void WriteOak() {
 }
 
 // heights at which the lowest and the highest branches begin
-constexpr f32 FIR_LOWEST_BRANCH = 200, FIR_HIGHEST_BRANCH = 405;
+constexpr f32 FIR_LOWEST_BRANCH = 225, FIR_HIGHEST_BRANCH = 465;
 // The lower branches hang, the highest ones point upwards.
 Mesh MakeBranches(u32 tiers, f32 relativeWidth) {
     Mesh branches;
@@ -240,18 +240,18 @@ Mesh MakeBranches(u32 tiers, f32 relativeWidth) {
 }
 
 void WritePine() {
-    constexpr f32 CROWN_RADIUS = 52, TRUNK_RADIUS = 10, HEIGHT = 420;
+    constexpr f32 CROWN_RADIUS = 52, TRUNK_RADIUS = 10, HEIGHT = 480;
     SdfModel crown;
     // Loft sections: position along the axis, half width, depth to the front, depth to the back.
-    crown.Add(SdfLoft(ZUp(0, 0, 190), ZUp(0, 0, 418), VEC_FRONT,
-                      {{0, 9, 9, 9}, {50, 19, 19, 19}, {228, 0.5f, 0.5f, 0.5f}}, 0.02f));
+    crown.Add(SdfLoft(ZUp(0, 0, 215), ZUp(0, 0, 478), VEC_FRONT,
+                      {{0, 9, 9, 9}, {50, 19, 19, 19}, {263, 0.5f, 0.5f, 0.5f}}, 0.02f));
     crown.Displace([](const Coord3f & p) {  // not at the tip, where it would form a knob
-        return 8 * (Noise(p * 0.12f) - 0.6f) * SmoothStep(-410, -290, p.z);
+        return 8 * (Noise(p * 0.12f) - 0.6f) * SmoothStep(-470, -350, p.z);
     });
     Mesh branches = MakeBranches(13, 0.38f);
     branches.baseImage = PaintBranch(NEEDLE * 1.45f);
-    WriteTree(PROP_PINE, MakeTrunk({{230, 7}, {45, 10}, {14, 13, 0.1f}, {-8, 24, 0.22f}}), crown,
-              {{-34, -34, -424}, {34, 34, -180}}, branches, MakeBranches(7, 0.55f), NEEDLE * 1.3f,
+    WriteTree(PROP_PINE, MakeTrunk({{255, 7}, {45, 10}, {14, 13, 0.1f}, {-8, 24, 0.22f}}), crown,
+              {{-34, -34, -484}, {34, 34, -205}}, branches, MakeBranches(7, 0.55f), NEEDLE * 1.3f,
               CROWN_RADIUS, TRUNK_RADIUS, HEIGHT);
 }
 
@@ -473,7 +473,7 @@ void WritePlantModels() {
         PaintStalks({.leaf = {0.42f, 0.42f, 0.20f}, .minHeight = 0.5f, .sideDrop = 0.45f, .lean = 0.2f},
                     MakeWool({0.80f, 0.79f, 0.72f}, 4)));
     WriteGroundCover(
-        PROP_HEATHER, {.cards = 3, .width = 34, .height = 15, .radius = 18},
-        PaintStalks({.leaf = {0.29f, 0.28f, 0.16f}, .minHeight = 0.4f, .sideDrop = 0.25f, .lean = 0.2f},
+        PROP_HEATHER, {.cards = 7, .width = 19, .height = 15, .radius = 22},
+        PaintStalks({.leaf = {0.29f, 0.28f, 0.16f}, .minHeight = 0.35f, .sideDrop = 0.55f, .lean = 0.24f},
                     MakeSpikes({0.40f, 0.27f, 0.35f}, 1, 0.52f, 0.020f)));
 }
