@@ -91,12 +91,49 @@ static f32 StubbleAt(const Coord3f & p) {  // the area of stubble around the bea
            SmoothStep(1.0f, 2.4f, p.y);
 }
 
+static f32 BrowHeightAt(f32 x, f32 softness) {
+    const f32 fraction = Clamp((x - 0.55f) / 1.75f);
+    return 5.62f + 0.32f * std::sin(fraction * 2.3f) - 0.16f * fraction + 0.1f * softness;
+}
+
+// Light and shadow on shapes that are too fine for the mesh, about 1.
+static f32 ReliefLight(const Coord3f & p, const Face & face, f32 softness) {
+    const f32 x = std::fabs(p.x), tip = face.noseTip;
+    const auto spot = [&](f32 centerX, f32 centerZ, f32 width, f32 height) {
+        return SmoothStep(1, 0, std::hypot((x - centerX) / width, (p.z - centerZ) / height));
+    };
+    const f32 fold = x - 0.8f - 0.6f * (3.3f - p.z);  // from the nose to the corner of the mouth
+    const f32 nose = SmoothBand(p.z, 3.3f + tip, 5.3f, 0.4f);
+    const f32 light = 0.10f * nose * SmoothStep(0.4f, 0.1f, x) + 0.14f * spot(0, 3.45f + tip, 0.4f, 0.4f) +
+                      0.09f * spot(1.9f, 3.75f, 1.0f, 0.6f) + 0.07f * spot(0.7f, 6.7f, 1.3f, 0.9f) +
+                      0.08f * spot(0, 0.7f, 0.8f, 0.5f) + 0.10f * spot(1.5f, 5.42f, 0.9f, 0.2f);
+    const f32 shadow = 0.13f * nose * SmoothBand(x, 0.5f, 0.8f, 0.3f) +  // sides and wings of the nose
+                       0.18f * spot(0.62f, 5.0f, 0.5f, 0.7f) + 0.12f * spot(1.35f, 5.2f, 1.2f, 0.4f) +
+                       0.09f * spot(1.2f, 4.2f, 0.9f, 0.3f) + 0.20f * spot(0.72f, 3.1f + tip, 0.25f, 0.35f) +
+                       0.10f * spot(0, 2.6f, 0.16f, 0.4f) + 0.18f * spot(0, 1.3f, 0.9f, 0.28f) +
+                       0.12f * SmoothStep(0.4f, 0, std::fabs(fold)) * SmoothBand(p.z, 2.3f, 3.1f, 0.4f) +
+                       0.10f * spot(2.9f, 5.9f, 0.9f, 1.3f) +
+                       0.10f * (1 - softness) * spot(2.5f, 2.4f, 0.9f, 1.2f);
+    f32 wrinkles = 0;
+    for (const f32 height : {6.2f, 6.65f, 7.1f})  // on the forehead
+        wrinkles += SmoothStep(0.12f, 0.02f, std::fabs(p.z - height - 0.07f * std::sin(x * 4 + height))) *
+                    SmoothStep(2.0f, 1.2f, x);
+    for (const f32 slope : {-0.5f, 0.0f, 0.5f})  // beside the eyes
+        wrinkles += SmoothStep(0.1f, 0.02f, std::fabs(p.z - EYE_H - slope * (x - 2.0f))) *
+                    SmoothBand(x, 2.35f, 2.9f, 0.1f);
+    return 1 + light - shadow * (1 - 0.5f * softness + 0.5f * face.age) - 0.16f * face.age * wrinkles;
+}
+
 LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
     const Coord3f p = Head(sex).ToHeadSpace(point.position);
-    // Soft shading with some light from above: dark folds would look like bruises at close range.
-    const f32 x = std::fabs(p.x), light = (0.78f + 0.22f * point.ambientOcclusion) *
-                                          Mix(1, point.detailLight, 0.25f) * (1 - 0.13f * point.normal.z);
-    f32 skin = 0.86f * light, blush = 0;
+    const f32 x = std::fabs(p.x),
+              relief = p.y > 1 && p.z > -0.5f ? ReliefLight(p, face, sex == MALE ? 0 : 1) : 1,
+              light = relief * (0.72f + 0.28f * point.ambientOcclusion) * Mix(1, point.detailLight, 0.4f) *
+                      (1 - 0.13f * point.normal.z);
+    const f32 roughness = sex == MALE ? 1 : 0.6f;
+    const f32 grain = 0.09f * (Noise(p * 0.9f) - 0.5f) + 0.08f * (Noise(p * 3.1f) - 0.5f) +
+                      0.10f * (Noise(p * 9) - 0.5f);  // blotches and pores
+    f32 skin = 0.92f * light * (1 + roughness * grain), blush = 0;
     Color overlay = {0, 0, 0, 0};
     const auto blend = [&](const Color & color, f32 opacity) {
         opacity = Clamp(opacity);
@@ -139,7 +176,7 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
         // Eyes: the opening between the lids has the shape of an almond
         const f32 fromEyeX = x - EYE_X, fromEyeZ = p.z - EYE_H,
                   cornerFraction = fromEyeX / (0.82f * face.eyes);
-        const f32 openWeight = Clamp(1 - cornerFraction * cornerFraction), tilt = 0.06f * fromEyeX;
+        const f32 openWeight = Clamp(1 - cornerFraction * cornerFraction), tilt = face.eyeTilt * fromEyeX;
         const f32 upperLidZ = tilt + 0.32f * face.eyes * std::pow(openWeight, 0.6f),
                   lowerLidZ = tilt - 0.24f * face.eyes * std::pow(openWeight, 0.8f);
         const f32 eyeWeight = std::fabs(cornerFraction) < 1
@@ -153,7 +190,7 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
             if (eyeWeight > 0) {
                 const f32 radius = std::hypot(fromEyeX - 0.02f, fromEyeZ - 0.05f),
                           ball = 0.42f + 0.5f * SmoothStep(upperLidZ, upperLidZ - 0.35f, fromEyeZ);
-                Color eye = Mix(Color{0.88f, 0.86f, 0.83f}, Color{0.7f, 0.5f, 0.46f},
+                Color eye = Mix(Color{0.80f, 0.77f, 0.73f}, Color{0.66f, 0.45f, 0.40f},
                                 0.35f * SmoothStep(0.5f, 1, std::fabs(cornerFraction))) *
                             ball;
                 eye = Mix(eye,
@@ -174,18 +211,8 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
             skin *= 1 - 0.25f * SmoothStep(0.07f, 0.02f, std::fabs(fromEyeZ - upperLidZ - 0.26f)) *
                             SmoothStep(1.2f, 0.9f, std::fabs(cornerFraction));
         }
-        // Brows
-        const f32 browFraction = Clamp((x - 0.55f) / 1.75f),
-                  browHeight =
-                      5.62f + 0.32f * std::sin(browFraction * 2.3f) - 0.16f * browFraction + 0.1f * softness;
-        const f32 browThickness = (0.20f - 0.13f * browFraction) * face.browWidth * (1 - 0.35f * softness);
-        if (x > 0.45f && x < 2.4f) {
-            const f32 hairs = 0.86f + 0.14f * Noise({x * 9 + p.z * 5, p.z * 2, 0});
-            blend({0.15f, 0.105f, 0.08f},
-                  0.88f * hairs *
-                      SmoothStep(browThickness + 0.1f, browThickness - 0.08f, std::fabs(p.z - browHeight)) *
-                      SmoothStep(0.42f, 0.75f, x) * SmoothStep(2.4f, 2.0f, x));
-        }
+        skin *= 1 - 0.28f * SmoothStep(0.3f, 0.05f, std::fabs(p.z - BrowHeightAt(x, softness))) *
+                        SmoothStep(0.4f, 0.8f, x) * SmoothStep(2.4f, 1.9f, x);  // below the brows
         // Nostrils
         blend({0.14f, 0.06f, 0.05f},
               0.8f *
@@ -201,15 +228,15 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
 
 static const Face FACE_PARAMS[SEXES][FACES] = {
     {{},
-     {1.08f, 0.05f, 0.1f, 1.12f, -0.05f, 1.25f, 0.95f, 0.85f, 1.4f, {0.32f, 0.22f, 0.12f}, 0.75f},
-     {0.94f, -0.05f, 0, 0.92f, 0.12f, 0.85f, 1.06f, 1.05f, 0.9f, {0.30f, 0.42f, 0.28f}},
-     {1.04f, 0.1f, -0.05f, 1.05f, -0.1f, 1.1f, 0.92f, 0.9f, 1.2f, {0.25f, 0.18f, 0.12f}, 0.4f},
-     {1.0f, 0, 0.15f, 1.15f, 0, 1.0f, 1.0f, 1.3f, 1.1f, {0.20f, 0.14f, 0.09f}}},
+     {1.16f, 0.1f, 0.2f, 1.24f, -0.1f, 1.5f, 0.9f, 0.75f, 1.6f, {0.32f, 0.22f, 0.12f}, 0.75f, -0.04f},
+     {0.84f, -0.1f, 0, 0.84f, 0.22f, 0.7f, 1.1f, 1.1f, 0.8f, {0.30f, 0.42f, 0.28f}, 0, 0.14f},
+     {1.08f, 0.2f, -0.1f, 1.1f, -0.2f, 1.2f, 0.86f, 0.8f, 1.2f, {0.25f, 0.18f, 0.12f}, 0.4f, -0.08f, 1},
+     {1.0f, 0, 0.25f, 1.3f, 0, 1.0f, 1.0f, 1.5f, 1.1f, {0.20f, 0.14f, 0.09f}, 0, 0.1f}},
     {{.iris = {0.25f, 0.45f, 0.3f}},
-     {0.86f, -0.20f, 0.0f, 0.80f, 0.30f, 0.6f, 1.12f, 1.10f, 0.75f, {0.34f, 0.24f, 0.14f}},
-     {1.05f, 0.05f, 0.08f, 1.05f, -0.05f, 1.0f, 1.0f, 1.05f, 1.15f, {0.32f, 0.45f, 0.6f}},
-     {1.00f, 0.00f, 0.15f, 1.05f, 0.05f, 0.9f, 1.02f, 1.40f, 1.15f, {0.20f, 0.14f, 0.09f}},
-     {0.92f, 0.10f, 0.12f, 0.90f, 0.18f, 0.5f, 1.05f, 0.80f, 0.55f, {0.42f, 0.38f, 0.55f}}}};
+     {0.78f, -0.25f, 0.0f, 0.76f, 0.3f, 0.5f, 1.14f, 1.15f, 0.7f, {0.34f, 0.24f, 0.14f}, 0, 0.16f},
+     {1.06f, 0.1f, 0.16f, 1.12f, -0.1f, 1.1f, 0.95f, 1.0f, 1.3f, {0.32f, 0.45f, 0.6f}, 0, 0},
+     {1.00f, 0.00f, 0.18f, 1.2f, 0.1f, 0.9f, 1.02f, 1.5f, 1.2f, {0.20f, 0.14f, 0.09f}, 0, 0.1f},
+     {0.90f, 0.2f, 0.12f, 0.95f, 0.1f, 0.4f, 0.92f, 0.7f, 0.55f, {0.42f, 0.38f, 0.55f}, 0, -0.06f, 0.5f}}};
 
 // Closely above the skin, in grey, because it gets the colour of the hair. Strands of different length thin
 // out its edge.
@@ -260,12 +287,47 @@ static Mesh BeardMake(Sex sex, const Face & faceParams, const SdfModel & face) {
     return MeshMake(surface, params);
 }
 
-Mesh FaceMake(Sex sex, u32 face, Mesh * beard) {
+// Strips of single hairs closely above the skin.
+static Mesh BrowsMake(Sex sex, const Face & faceParams, const SdfModel & face) {
+    constexpr f32 INNER_X = 0.4f, OUTER_X = 2.5f, HALF_HEIGHT = 0.5f;
+    const Head head(sex);
+    const f32 softness = sex == MALE ? 0 : 1;
+    Mesh brows;
+    for (const f32 side : {1.0f, -1.0f})
+        MeshAppend(&brows, MeshGrid(6, 2, [&](f32 u, f32 v) {
+            const f32 x = Mix(INNER_X, OUTER_X, u);
+            Coord3f p = head.At(side * x, 6, BrowHeightAt(x, softness) + HALF_HEIGHT * (1 - 2 * v));
+            for (u32 step = 0; step < 24; ++step) p.y -= face.Distance(p);
+            return p + face.Normal(p) * 0.12f;
+        }));
+    for (MeshVertex & vertex : brows.vertices) {
+        vertex.normal = face.Normal(vertex.position, 0.9f);
+        std::fill(vertex.bones, vertex.bones + 4, u8{BONE_HEAD});
+    }
+    brows.baseImage = ImagePaint(
+        128, 64,
+        [&](f32 u, f32 v) {
+            const f32 x = u * (OUTER_X - INNER_X), height = HALF_HEIGHT * (1 - 2 * v);
+            const f32 angle = Mix(1.2f, -0.1f, SmoothStep(0, 0.5f, u));  // upright at the nose, then outwards
+            const f32 across = height * std::cos(angle) - x * std::sin(angle),
+                      strand = Noise({across * 22, x * 2.5f, 0});
+            const f32 thickness = (0.21f - 0.14f * u) * (0.4f + 0.6f * faceParams.browWidth) *
+                                  (1 - 0.3f * softness) * SmoothStep(0, 0.25f, u) * SmoothStep(1, 0.8f, u);
+            Color color = HairColor(0.42f + 0.4f * strand);
+            if (std::fabs(height) > thickness * (0.3f + 1.2f * strand)) color.a = HAIR_MIN_ALPHA;
+            return color;
+        },
+        IMAGE_NOT_DITHERED);
+    return brows;
+}
+
+Mesh FaceMake(Sex sex, u32 face, FacialHair * facialHair) {
     const Face & faceParams = FACE_PARAMS[sex][face];
     SdfModel model = BodyModel(sex);
     FaceAdd(&model, sex, faceParams);
     AddEars(&model, sex);
-    if (faceParams.beard > 0) *beard = BeardMake(sex, faceParams, model);
+    facialHair->brows = BrowsMake(sex, faceParams, model);
+    if (faceParams.beard > 0) facialHair->beard = BeardMake(sex, faceParams, model);
     const f32 neckHeight = sex == MALE ? 59.8f : 57.8f;  // a collar hides the lower end
     const Coord3f ear = Head(sex).At(3.1f, -0.4f, 4.5f);
     const auto detailAt = [=](const Coord3f & p) {
@@ -284,7 +346,7 @@ Mesh FaceMake(Sex sex, u32 face, Mesh * beard) {
     }
     TriangleMesh surface = TriangleMeshMake(
         model, {{-1, -9, -74}, {8, 8, -neckHeight + (sex == FEMALE ? 7.5f : 1)}}, 0.22f, openings);
-    TriangleMeshSimplify(&surface, sex == FEMALE ? 360 : 330, detailAt);
+    TriangleMeshSimplify(&surface, sex == FEMALE ? 450 : 420, detailAt);
     MeshParams params = {};
     params.model = params.boneModel = &model;
     params.normalStep = 0.9f, params.creaseCosine = -1;  // no sharp edges

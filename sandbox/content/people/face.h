@@ -14,10 +14,16 @@ struct Face {  // factors and offsets relative to an average face
     f32 lips = 1;
     f32 browWidth = 1;
     Color iris = {0.30f, 0.42f, 0.55f};
-    f32 beard = 0;  // from 0, shaven, to 1, full
+    f32 beard = 0;        // from 0, shaven, to 1, full
+    f32 eyeTilt = 0.06f;  // positive: the outer corners are higher
+    f32 age = 0;          // 1: with wrinkles
 };
 
-Mesh FaceMake(Sex sex, u32 face, Mesh * beard);  // `beard` stays empty if there is none
+struct FacialHair {  // in grey, because it gets the colour of the hair
+    Mesh brows;
+    Mesh beard;  // empty if there is none
+};
+Mesh FaceMake(Sex sex, u32 face, FacialHair * facialHair);
 
 // without ears, which hair would collide with
 void FaceAdd(SdfModel * model, Sex sex, const Face & face);

@@ -268,18 +268,22 @@ Mesh Hair::Make() {
     params.isMirrored = isEven;
     params.width = 512, params.height = isEven ? 256 : 512;
     params.jointSoftness = 0.7f;
+    params.normalStep = 0.9f, params.creaseCosine = -1;  // no sharp edges
     params.painter = [this](const SurfacePoint & point) {
         const f32 streak = 0.2f * StrandNoise(point.position, 2.3f) +
                            0.35f * StrandNoise(point.position, 6.7f) +
                            0.45f * StrandNoise(point.position, m_cut == LONG ? 9.1f : 14.3f);
-        const f32 ring = SmoothBand(-point.normal.z + 0.25f * (streak - 0.5f), 0.40f, 0.68f, 0.3f);
+        // Without relief at the edge, which would look like the rim of a helmet.
+        const f32 relief = 0.5f * SmoothStep(0.8f, 2.2f, DistanceFromEdge(point.position));
+        const f32 elevation = -Normalize(point.position - m_head.At(0, -0.6f, 5)).z;
+        const f32 ring = SmoothBand(elevation + 0.25f * (streak - 0.5f), 0.55f, 0.78f, 0.25f);
         const f32 light =
-            (0.56f + 0.30f * SmoothStep(0.22f, 0.78f, streak) + 0.10f * ring * (0.4f + streak)) *
-            (0.55f + 0.45f * point.ambientOcclusion) * Mix(1, point.detailLight, 0.5f) *
+            (0.56f + 0.30f * SmoothStep(0.22f, 0.78f, streak) + 0.16f * ring * (0.4f + streak)) *
+            (0.55f + 0.45f * point.ambientOcclusion) * Mix(1, point.detailLight, relief) *
             (0.64f + 0.6f * RingletBrightness(point.position)) * (1 - 0.5f * PartingWeight(point.position));
         Color color = HairColor(light);
         const f32 jaggedness =
-            0.6f * StrandNoise(point.position, 4.3f) + 0.4f * StrandNoise(point.position, 12.7f) - 0.5f;
+            0.4f * StrandNoise(point.position, 6.1f) + 0.6f * StrandNoise(point.position, 17.3f) - 0.5f;
         bool hasHair = DistanceFromEdge(point.position) > (m_cut == CROP ? 1.3f : 0.35f) * jaggedness;
         if (HasHangingHair())
             hasHair =
