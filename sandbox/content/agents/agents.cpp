@@ -31,7 +31,7 @@ static Color PointerColor(f32 u, f32 v) {  // points downwards
 
 // A blurred shadow for agents without a real one. Shifted to the east, away from the sun.
 static Color ShadowColor(f32 u, f32 v) {
-    return GreyColor(SmoothStep(1, 0.66f, std::hypot((u - 0.52f) / 0.47f, (v - 0.5f) / 0.47f)));
+    return GreyColor(SmoothStep(1, 0.74f, std::hypot((u - 0.51f) / 0.485f, (v - 0.5f) / 0.485f)));
 }
 
 static Color TargetRingColor(f32 u, f32 v, bool isHostile) {
@@ -44,14 +44,15 @@ static Color TargetRingColor(f32 u, f32 v, bool isHostile) {
     return GreyColor(1, std::min(std::max({band, halo * SmoothStep(1, 0.95f, distance), teeth}), 1.0f));
 }
 
-// The trail of a weapon. u: along the movement; v: from the weapon's tip to its hilt.
+// The trail of a weapon: a bright edge at the tip, and thin streaks that fade towards the hilt. u: along the
+// movement; v: from the tip to the hilt.
 static Color WeaponTrailColor(f32 u, f32 v, bool isFire) {
-    const f32 body = SmoothStep(0, 0.08f, v) * SmoothStep(1, 0.15f, v);
-    const f32 strands = 0.55f + 0.45f * FractalNoise(u, v * (isFire ? 0.5f : 0.12f), 4, 3, isFire ? 5 : 9);
-    const f32 heat = body * strands;
-    if (!isFire)
-        return {0.8f + 0.2f * heat, 0.28f + 0.3f * heat * heat, 0.25f + 0.3f * heat * heat,
-                heat * 0.9f};  // red, so that it can be tinted to any hue
+    const f32 streaks =
+        SmoothStep(0.4f, 0.75f, FractalNoise(u, v * (isFire ? 0.6f : 2), 4, 3, isFire ? 5 : 9));
+    const f32 edge = SmoothStep(0, 0.05f, v) * SmoothStep(0.25f, 0.08f, v),
+              heat = std::max(edge, (1 - v) * (1 - v) * SmoothStep(0, 0.05f, v) * (0.3f + 0.7f * streaks));
+    // Skills turn the hue of the plain trail by 126 degrees: from blue to gold.
+    if (!isFire) return {0.6f + 0.3f * heat * heat, 0.55f + 0.35f * heat * heat, 1, heat};
     return {1, 0.35f + 0.6f * heat * heat, 0.1f + 0.5f * heat * heat * heat, heat};
 }
 

@@ -14,5 +14,5 @@ void CreatureAddSounds(ModelFile * model, u32 voiceIndex) {
 
 void ContentWriteAll() {
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
-    WriteWolfModel(), WriteSpiderModel(), WriteHoundModel();
+    WriteWolfModels(), WriteSpiderModels(), WriteHoundModel();
 }

@@ -2,8 +2,8 @@
 #pragma once
 #include "sandbox/builder/model/modelfile.h"
 
-void WriteWolfModel();
-void WriteSpiderModel();
+void WriteWolfModels();
+void WriteSpiderModels();
 void WriteHoundModel();
 
 // Adds footsteps and cries.

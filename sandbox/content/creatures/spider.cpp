@@ -1,4 +1,4 @@
-// A giant spider.
+// Giant spiders.
 #include "qv/agentview/avkeys.h"
 #include "sandbox/builder/model/materials.h"
 #include "sandbox/builder/model/modelfile.h"
@@ -82,23 +82,45 @@ SdfModel MakeSpiderBody() {
     return spider;
 }
 
-LayerColors PaintShell(const SurfacePoint & point) {
+struct Shell {
+    u32 fileId;
+    Color light, dark, pattern, legStripes, eyes;
+};
+constexpr Shell SHELLS[] = {{CREATURE_SPIDER,
+                             {0.46f, 0.35f, 0.26f},
+                             {0.27f, 0.20f, 0.16f},
+                             {0.72f, 0.34f, 0.12f},
+                             {0.58f, 0.38f, 0.20f},
+                             {0.75f, 0.10f, 0.06f}},
+                            {CREATURE_BLUE_SPIDER,
+                             {0.17f, 0.22f, 0.31f},
+                             {0.08f, 0.10f, 0.16f},
+                             {0.62f, 0.72f, 0.80f},
+                             {0.42f, 0.52f, 0.62f},
+                             {0.15f, 0.60f, 0.75f}},
+                            {CREATURE_PALE_SPIDER,
+                             {0.74f, 0.68f, 0.46f},
+                             {0.55f, 0.50f, 0.28f},
+                             {0.24f, 0.30f, 0.12f},
+                             {0.30f, 0.28f, 0.14f},
+                             {0.70f, 0.45f, 0.05f}}};
+
+LayerColors PaintShell(const Shell & shell, const SurfacePoint & point) {
     const Coord3f & p = point.position;
     const f32 height = -p.z, x = std::fabs(p.x), hair = 0.75f + 0.5f * Noise(p * 1.7f);
-    Color color =
-        Mix(Color{0.46f, 0.35f, 0.26f}, Color{0.27f, 0.20f, 0.16f}, SmoothStep(0.4f, 0.6f, Noise(p * 0.22f)));
+    Color color = Mix(shell.light, shell.dark, SmoothStep(0.4f, 0.6f, Noise(p * 0.22f)));
     Color overlay = {0, 0, 0, 1};
     if (p.y < -2 && x < 13 && height > 10) {  // a pattern on the back
         const f32 lineDistance = std::fabs(x - 2.6f - 2 * std::sin(p.y * 0.42f)),
                   bandDistance = std::fabs(std::remainder(p.y + 3, 7.5f));
         color =
-            Mix(color, {0.72f, 0.34f, 0.12f},
+            Mix(color, shell.pattern,
                 point.normal.z < -0.2f ? std::max(SmoothStep(1.3f, 0.7f, lineDistance),
                                                   SmoothStep(0.9f, 0.4f, bandDistance) * SmoothStep(7, 5, x))
                                        : 0);
     } else if (x > 12) {  // stripes on the legs
         color =
-            Mix(color, {0.58f, 0.38f, 0.20f},
+            Mix(color, shell.legStripes,
                 SmoothStep(1.6f, 0.9f, std::fabs(std::remainder(Length(p - ZUp(0, 5, 17)), 11.0f))) * 0.8f);
     }
     if (p.y > 11.3f && height > 17.8f) {
@@ -106,8 +128,7 @@ LayerColors PaintShell(const SurfacePoint & point) {
                                  Length(Coord3f{x, p.y, p.z} - ZUp(3.4f, 12.6f, 19.2f)) + 0.3f);
         if (eye < 1.3f)
             color = {0.07f, 0.02f, 0.02f},
-            overlay =
-                Color{0.75f, 0.10f, 0.06f} * SmoothStep(-0.3f, 0.8f, point.normal.y - point.normal.z * 0.6f);
+            overlay = shell.eyes * SmoothStep(-0.3f, 0.8f, point.normal.y - point.normal.z * 0.6f);
     }
     if (p.y > 15.5f && height < 10.6f && x < 4) color = {0.09f, 0.07f, 0.07f};
     return {color * (hair * (0.45f + 0.55f * point.ambientOcclusion) * point.detailLight), overlay};
@@ -237,7 +258,7 @@ std::vector<Sequence> MakeSequences() {
 
 }  // namespace
 
-void WriteSpiderModel() {
+static void WriteSpider(const Shell & shell) {
     const Skeleton & skeleton = GetSkeleton();
     const SdfModel body = MakeSpiderBody();
     TriangleMesh triangleMesh =
@@ -247,14 +268,14 @@ void WriteSpiderModel() {
     MeshParams params = {};
     params.model = params.boneModel = &body, params.mirrorBones = skeleton.mirrorBones,
     params.jointSoftness = 0.5f, params.normalStep = 0.35f, params.occlusionRange = 4,
-    params.painter = PaintShell;
+    params.painter = [&](const SurfacePoint & point) { return PaintShell(shell, point); };
     std::vector<MdlBone> bones;
     for (u32 i = 0; i < SPIDER_BONES; ++i)
         bones.push_back({i ? skeleton.parents[i] : MDL_NONE, skeleton.restPositions[i]});
-    ModelFile model(CREATURE_SPIDER, bones);
+    ModelFile model(shell.fileId, bones);
     model.AddTexturedMesh(MeshMake(triangleMesh, params), FINISH_GLOWING);
     model.file.header.fileFlags = MDL_FILE_PITCHES_ON_SLOPES;
-    model.file.header.cylinders[1] = {.radius = 18, .top = 32};
+    model.file.header.cylinders[1] = {.radius = 44, .top = 32};
     model.file.header.framingRadius = 22;
     model.AddAttachPoint(AV_ATTACH_CHEST, BODY, ZUp(0, 0, 20)),
         model.AddAttachPoint(AV_ATTACH_HEAD, BODY, ZUp(0, 12, 18));
@@ -267,4 +288,8 @@ void WriteSpiderModel() {
     CreatureAddSounds(&model, 1);
     SequencesWrite(MakeSequences(), &model.file);
     model.Write();
+}
+
+void WriteSpiderModels() {
+    for (const Shell & shell : SHELLS) WriteSpider(shell);
 }

@@ -1,4 +1,4 @@
-// A grey wolf, and the body that it shares with hounds.
+// Wolves, and the body that they share with hounds.
 #include "sandbox/content/creatures/wolf.h"
 #include "qv/agentview/avkeys.h"
 #include "sandbox/builder/model/fur.h"
@@ -135,13 +135,35 @@ SdfModel MakeWolfBody() {
     return wolf;
 }
 
-Color CoatColor(f32 downwards) {  // -1 on the back, 1 on the belly
-    const Color color = Mix(Color{0.54f, 0.48f, 0.40f}, Color{0.27f, 0.25f, 0.23f},
-                            0.8f * SmoothStep(0.25f, -0.7f, downwards));
-    return Mix(color, {0.72f, 0.66f, 0.56f}, 0.8f * SmoothStep(0.2f, 0.8f, downwards));
-}
+struct Pelt {
+    u32 fileId;
+    Color flank, back, belly, legs, iris;
 
-LayerColors PaintPelt(const SurfacePoint & point) {
+    Color ColorAt(f32 downwards) const {  // -1 on the back, 1 on the belly
+        return Mix(Mix(flank, back, 0.8f * SmoothStep(0.25f, -0.7f, downwards)), belly,
+                   0.8f * SmoothStep(0.2f, 0.8f, downwards));
+    }
+};
+constexpr Pelt PELTS[] = {{CREATURE_WOLF,
+                           {0.54f, 0.48f, 0.40f},
+                           {0.27f, 0.25f, 0.23f},
+                           {0.72f, 0.66f, 0.56f},
+                           {0.72f, 0.66f, 0.56f},
+                           {0.86f, 0.60f, 0.16f}},
+                          {CREATURE_DARK_WOLF,
+                           {0.21f, 0.19f, 0.19f},
+                           {0.09f, 0.08f, 0.09f},
+                           {0.36f, 0.32f, 0.30f},
+                           {0.12f, 0.11f, 0.11f},
+                           {0.62f, 0.80f, 0.30f}},
+                          {CREATURE_RED_WOLF,
+                           {0.53f, 0.35f, 0.22f},
+                           {0.31f, 0.18f, 0.12f},
+                           {0.80f, 0.69f, 0.53f},
+                           {0.20f, 0.12f, 0.09f},
+                           {0.90f, 0.72f, 0.22f}}};
+
+LayerColors PaintPelt(const Pelt & pelt, const SurfacePoint & point) {
     const Coord3f & p = point.position;
     // 1 on the legs, where fur points down
     const f32 height = -p.z, legWeight = SmoothStep(27, 20, height);
@@ -151,24 +173,24 @@ LayerColors PaintPelt(const SurfacePoint & point) {
                    Noise({p.x * frequency, p.y * frequency, p.z * 0.22f}), legWeight);
     };
     const f32 hair = 0.66f + 0.14f * strands(0.5f) + 0.26f * strands(1.7f) + 0.36f * strands(4.1f);
-    Color color = Mix(CoatColor(point.normal.z), {0.72f, 0.66f, 0.56f}, SmoothStep(16, 8, height) * 0.45f);
+    Color color = Mix(pelt.ColorAt(point.normal.z), pelt.legs, SmoothStep(16, 8, height) * 0.45f);
     Color overlay = {0, 0, 0, 1};
     if (p.y > 34) {  // face
-        color = Mix(color, {0.74f, 0.68f, 0.58f}, SmoothStep(49.5f, 47, height) * 0.85f);
-        WolfPaintFace(p, {0.86f, 0.60f, 0.16f}, &color);
-        if (WolfIsIris(p)) overlay = {0.16f, 0.10f, 0.02f};
+        color = Mix(color, pelt.belly, SmoothStep(49.5f, 47, height) * 0.85f);
+        WolfPaintFace(p, pelt.iris, &color);
+        if (WolfIsIris(p)) overlay = pelt.iris * 0.18f;
         if (height > 54 && point.normal.y > 0.45f) color = Mix(color, {0.58f, 0.42f, 0.36f}, 0.7f);
     }
     return {color * (hair * (0.45f + 0.55f * point.ambientOcclusion) * point.detailLight), overlay};
 }
 
 // Tufts of fur on the back, the mane, the tail and the cheeks.
-Mesh MakeTufts(const SdfModel & wolf, const Mesh & coat) {
+Mesh MakeTufts(const SdfModel & wolf, const Pelt & pelt, const Mesh & coat) {
     constexpr u32 COLORS = 8;
     std::vector<Color> colors;  // from back to belly, as the coat at the tuft's position
     for (u32 i = 0; i < COLORS; ++i) {
         const f32 downwards = -1 + 2 * static_cast<f32>(i) / (COLORS - 1);
-        colors.push_back(CoatColor(downwards) * (0.94f - 0.1f * SmoothStep(-0.2f, 0.8f, downwards)));
+        colors.push_back(pelt.ColorAt(downwards) * (0.94f - 0.1f * SmoothStep(-0.2f, 0.8f, downwards)));
     }
     const auto colorAt = [](f32 downwards) {
         return static_cast<u32>(std::lround((Clamp(downwards, -1, 1) + 1) / 2 * (COLORS - 1)));
@@ -383,7 +405,7 @@ void WriteWolfBody(u32 fileId, const SdfModel & body, const Painter & painter,
     model.AddTexturedMesh(coat, FINISH_GLOWING);
     if (makeTufts) model.AddTexturedMesh(makeTufts(coat), FINISH_ALPHA_TEST, MDL_MESH_NEAR_ONLY);
     model.file.header.fileFlags = MDL_FILE_PITCHES_ON_SLOPES;
-    model.file.header.cylinders[1] = {.radius = 16, .top = 52};
+    model.file.header.cylinders[1] = {.radius = 42, .top = 52};
     model.file.header.framingRadius = 20;
     model.AddAttachPoint(AV_ATTACH_CHEST, CHEST, ZUp(0, 12, 38)),
         model.AddAttachPoint(AV_ATTACH_HEAD, HEAD, ZUp(0, 38, 50));
@@ -398,7 +420,10 @@ void WriteWolfBody(u32 fileId, const SdfModel & body, const Painter & painter,
     model.Write();
 }
 
-void WriteWolfModel() {
+void WriteWolfModels() {
     const SdfModel body = MakeWolfBody();
-    WriteWolfBody(CREATURE_WOLF, body, PaintPelt, [&](const Mesh & coat) { return MakeTufts(body, coat); });
+    for (const Pelt & pelt : PELTS)
+        WriteWolfBody(
+            pelt.fileId, body, [&](const SurfacePoint & point) { return PaintPelt(pelt, point); },
+            [&](const Mesh & coat) { return MakeTufts(body, pelt, coat); });
 }

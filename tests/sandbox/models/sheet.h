@@ -84,7 +84,7 @@ protected:
         const Coord3f center = {0, 0, -height * 0.42f},
                       eyePosition = center + MathNormalizeCopy(eye) * (height * 2.3f);
         GrTransformIdentity(GR_TRANSFORM_CAMERA);
-        GrTransformPerspectiveDevice(GR_TRANSFORM_CAMERA, 0.46f, 5000, GR_PERSPECTIVE_VERTICAL);
+        GrTransformPerspectiveDevice(GR_TRANSFORM_CAMERA, 0.46f, 6000, GR_PERSPECTIVE_VERTICAL);
         GrTransformIdentity(GR_TRANSFORM_VIEW);
         GrTransformLookAt(GR_TRANSFORM_VIEW, eyePosition, center, {0, 0, -1});
         ModelViewSet(eyePosition * distanceFactor, MathNormalizeCopy(center - eyePosition));
