@@ -1,8 +1,8 @@
 // Weapon slots, tabs of the storage, and small icons of materials.
 #include "qv/ui/game/item/itemart.h"
+#include "qv/ui/game/merchant/vnart.h"
 #include "sandbox/builder/brush.h"
 #include <algorithm>
-#include <cmath>
 #include <iterator>
 
 namespace {
@@ -43,34 +43,207 @@ void PaintStorageTab(const Brush & brush, u32 cell) {
     if (tabIndex >= TABS_PER_SET && tabIndex < TEMPORARY_TAB) brush.StrokeRect({1, 5, 24, 17}, GOLD_RIM, 3);
 }
 
-// Icons in four shapes. Adjacent ones differ in colour.
-void PaintMaterial(const Brush & brush, u32 cell) {
-    constexpr f32 GOLDEN_RATIO = 0.618034f;
-    const f32 hue = std::fmod(static_cast<f32>(cell) * GOLDEN_RATIO, 1.0f) * 6;
-    const auto channel = [&](f32 channelHue) {
-        const f32 distance = std::fabs(std::fmod(hue + 6 - channelHue, 6.0f) - 3);
-        return 0.35f + 0.6f * std::min(std::max(distance - 1, 0.0f), 1.0f);
+enum MaterialShape : u8 {
+    BAR,
+    ROLL,
+    BOARDS,
+    SPOOL,
+    PELT,
+    BONE,
+    HORN,
+    SHELL,
+    FEATHER,
+    BLOCK,
+    DROP,
+    LUMP,
+    SLABS,
+    HEAP,
+    PANE,
+    REEDS,
+    SHEET,
+    BOTTLE,
+    CANDLE,
+    GEM,
+    BALL,
+    CRYSTAL,
+    WINGS,
+    COIN,
+};
+struct MaterialIcon {
+    MaterialShape shape;
+    u32 color;
+};
+constexpr MaterialIcon MATERIALS[] = {
+    // by material id
+    {BAR, 0x9AA0A8},      // iron
+    {ROLL, 0xC9B48C},     // cloth
+    {BOARDS, 0xA06C38},   // planks
+    {BOARDS, 0xE3BE7C},   // pine
+    {BAR, 0xC4DAF2},      // steel
+    {SPOOL, 0xE07A3A},    // copper wire
+    {PELT, 0xB08A5E},     // hide
+    {PELT, 0x7A4420},     // leather
+    {ROLL, 0x8E8C96},     // wool
+    {ROLL, 0xF0EAD8},     // linen
+    {ROLL, 0xB04A86},     // silk
+    {BONE, 0xEFE6CC},     // bone
+    {HORN, 0xC0A070},     // horn
+    {SHELL, 0xF0B8A0},    // shell
+    {FEATHER, 0xDDE4EC},  // feather
+    {BLOCK, 0xF0CE62},    // wax
+    {DROP, 0xD8801E},     // resin
+    {LUMP, 0xB4684A},     // clay
+    {SLABS, 0x66727E},    // slate
+    {HEAP, 0xF4F4F6},     // salt
+    {PANE, 0xA8D8E4},     // glass
+    {REEDS, 0x9AA848},    // reeds
+    {SHEET, 0xEAD8A8},    // parchment
+    {BOTTLE, 0x2A2C48},   // ink
+    {CANDLE, 0xF0D890},   // candle
+    {LUMP, 0x4E3A28},     // peat
+    {GEM, 0xF29A20},      // amber
+    {GEM, 0xC02038},      // garnet
+    {GEM, 0x3A3A46},      // jet
+    {GEM, 0xC8D4F4},      // moonstone
+    {BALL, 0xF4ECEC},     // pearl
+    {SPOOL, 0xF4CC48},    // gold thread
+    {CRYSTAL, 0x8ED8F8},  // ice
+    {LUMP, 0x56627C},     // lodestone
+    {BAR, 0x62586E},      // meteor iron
+    {BOARDS, 0x8A3422},   // heartwood
+    {WINGS, 0x9CE0D4},    // dragonfly wing
+    {COIN, 0xD8A83C},     // coin
+    {SHEET, 0x30487E},    // star chart
+    {BAR, 0xC89048},      // bell metal
+    {BOTTLE, 0xC8D0DA},   // quicksilver
+};
+static_assert(std::size(MATERIALS) == ITEM_ELEMENTS);
+
+void PaintMaterial(const Brush & brush, u32 material) {
+    const Color color = Hex(MATERIALS[material].color), light = Mix(color, WHITE, 0.5f),
+                dark = {color.r * 0.5f, color.g * 0.5f, color.b * 0.5f}, rim = {0.06f, 0.05f, 0.04f};
+    const Gradient fill = {Mix(color, WHITE, 0.15f), Mix(color, dark, 0.7f)};
+    const auto polygon = [&](std::initializer_list<Point> corners) {
+        brush.StrokeLine(corners, rim, 2, CLOSED_LINE);
+        brush.FillPolygon(corners, fill);
     };
-    const Color color = {channel(3), channel(5), channel(1)};
-    const Gradient fill = {color, {color.r * 0.5f, color.g * 0.5f, color.b * 0.5f}};
-    switch (cell % 4) {
-    case 0:
-        brush.FillPolygon({{1, 12}, {5, 5}, {14, 5}, {10, 12}}, OUTLINE);
-        brush.FillPolygon({{2.5, 11}, {5.6, 6}, {12.5, 6}, {9.5, 11}}, fill);
+    const auto rect = [&](const Box & box, f64 cornerRadius = 0) {
+        brush.FillRect(box.Inset(-1), rim, cornerRadius + 1);
+        brush.FillRect(box, fill, cornerRadius);
+    };
+    const auto circle = [&](const Point & centre, f64 radius) {
+        brush.FillCircle(centre, radius + 1, rim);
+        brush.FillCircle(centre, radius, fill);
+    };
+    switch (MATERIALS[material].shape) {
+    case BAR:
+        polygon({{4, 5}, {11, 5}, {14, 12}, {1, 12}});
+        brush.FillPolygon({{4, 5}, {11, 5}, {11.7, 7}, {3.3, 7}}, light);
         break;
-    case 1:
-        brush.FillCircle({5.5, 10}, 4, fill);
-        brush.FillCircle({10.5, 10}, 4, fill);
-        brush.FillCircle({8, 5.5}, 3.8, fill);
+    case ROLL:
+        rect({1, 4, 12, 7}, 3);
+        brush.FillCircle({4, 7.5}, 3, light);
+        brush.StrokeCircle({4, 7.5}, 2, dark, 1);
         break;
-    case 2:
-        brush.FillRect({2, 3, 12, 3.5}, fill, 1);
-        brush.FillRect({3, 7, 11, 3.5}, fill, 1);
-        brush.FillRect({1.5, 11, 12, 3.5}, fill, 1);
+    case BOARDS:
+        for (const f64 y : {2.0, 6.5, 11.0}) {
+            rect({1, y, 13, 2.5});
+            brush.FillRect({11.5, y, 2.5, 2.5}, light);
+        }
         break;
-    case 3:
-        brush.FillPolygon({{8, 1}, {13, 8}, {8, 15}, {3, 8}}, fill);
-        brush.StrokeLine({{8, 3}, {8, 13}}, Fade(WHITE, 0.4f), 1);
+    case SPOOL:
+        rect({3, 1, 9, 2}), rect({3, 12, 9, 2}), rect({4.5, 4, 6, 7}, 1);
+        for (const f64 y : {5.0, 7.0, 9.0}) brush.StrokeLine({{4, y + 1}, {11, y}}, light, 1);
+        break;
+    case PELT:
+        polygon({{2, 2},
+                 {5, 3},
+                 {7.5, 1},
+                 {10, 3},
+                 {13, 2},
+                 {11.5, 7},
+                 {14, 13},
+                 {10, 11},
+                 {7.5, 14},
+                 {5, 11},
+                 {1, 13},
+                 {3.5, 7}});
+        break;
+    case BONE:
+        brush.StrokeLine({{4, 11}, {11, 4}}, rim, 5);
+        for (const Point & end : {Point{2.5, 10}, {5, 12.5}, {10, 2.5}, {12.5, 5}}) circle(end, 1.7);
+        brush.StrokeLine({{4, 11}, {11, 4}}, color, 3);
+        break;
+    case HORN: polygon({{1, 4}, {5, 2}, {7, 7}, {13.5, 13}, {7, 12.5}, {2.5, 9}}); break;
+    case SHELL:
+        polygon({{7.5, 14}, {1, 7}, {3, 3}, {7.5, 1}, {12, 3}, {14, 7}});
+        for (const f64 x : {3.0, 7.5, 12.0}) brush.StrokeLine({{7.5, 13}, {x, 4}}, dark, 1);
+        break;
+    case FEATHER:
+        polygon({{14, 1}, {7, 3}, {3, 8}, {4, 11}, {8, 11}, {12, 7}});
+        brush.StrokeLine({{1, 14}, {12, 3}}, dark, 1);
+        break;
+    case BLOCK:
+        rect({2, 5, 11, 8}, 1);
+        brush.FillRect({2, 5, 11, 2.5}, light, 1);
+        break;
+    case DROP:
+        polygon({{7.5, 1}, {11, 7}, {11.5, 10.5}, {9.5, 13.5}, {5.5, 13.5}, {3.5, 10.5}, {4, 7}});
+        brush.FillCircle({6, 10}, 1.2, light);
+        break;
+    case LUMP:
+        polygon({{2, 9}, {4, 4}, {9, 2.5}, {13, 6}, {13.5, 11}, {9, 13}, {4, 13}});
+        brush.FillPolygon({{4.5, 5}, {8.5, 3.5}, {10, 6}, {6, 7.5}}, light);
+        break;
+    case SLABS:
+        for (const f64 y : {9.5, 6.0, 2.5}) polygon({{4, y}, {14, y}, {11, y + 3}, {1, y + 3}});
+        break;
+    case HEAP:
+        polygon({{1, 13}, {5, 6}, {7.5, 3}, {10, 6}, {14, 13}});
+        for (const Point & grain : {Point{6, 9}, {9, 7}, {10, 11}}) brush.FillCircle(grain, 0.8, dark);
+        break;
+    case PANE:
+        rect({2, 2, 11, 11});
+        brush.StrokeLine({{4, 9}, {9, 4}}, WHITE, 1.5);
+        break;
+    case REEDS:
+        for (const f64 x : {3.0, 6.0, 9.0, 12.0}) rect({x - 1, 1 + x / 4, 2, 12 - x / 4});
+        brush.FillRect({1, 7, 13, 2.5}, Hex(0x8A5A2C));
+        break;
+    case SHEET:
+        rect({3, 1, 9, 13}, 1);
+        for (const Point & mark : {Point{5, 4}, {8, 6.5}, {5.5, 9}, {9, 11}})
+            brush.FillRect({mark.x, mark.y, 2, 1}, color.r < 0.5f ? WHITE : dark);
+        break;
+    case BOTTLE:
+        rect({5.5, 1, 4, 4}), circle({7.5, 9.5}, 4.2);
+        brush.FillRect({5.5, 1, 4, 2}, Hex(0xA87B4C));
+        brush.FillCircle({6, 8}, 1.2, light);
+        break;
+    case CANDLE:
+        rect({5, 6, 5, 8}, 1);
+        brush.FillPolygon({{7.5, 0}, {9.5, 4}, {7.5, 6}, {5.5, 4}}, Hex(0xFF9A20));
+        break;
+    case GEM:
+        polygon({{4, 3}, {11, 3}, {14, 7}, {7.5, 14}, {1, 7}});
+        brush.FillPolygon({{4, 3}, {11, 3}, {9.5, 7}, {5.5, 7}}, light);
+        break;
+    case BALL:
+        circle({7.5, 7.5}, 5.5);
+        brush.FillCircle({5.5, 5.5}, 1.6, WHITE);
+        break;
+    case CRYSTAL:
+        polygon({{7.5, 0.5}, {11, 5}, {9.5, 14}, {5.5, 14}, {4, 5}});
+        brush.FillPolygon({{7.5, 1}, {7.5, 14}, {5.5, 14}, {4, 5}}, light);
+        break;
+    case WINGS:
+        polygon({{2, 13}, {5, 5}, {11, 1}, {13, 3}, {9, 9}});
+        brush.StrokeLine({{2, 13}, {11.5, 2.5}}, dark, 1);
+        break;
+    case COIN:
+        circle({7.5, 7.5}, 5.8);
+        brush.StrokeCircle({7.5, 7.5}, 4.2, light, 1);
+        brush.FillRect({6.5, 5, 2, 5}, dark);
         break;
     }
 }
@@ -81,6 +254,9 @@ void ContentWriteAll() {
     SpriteWrite(ITEM_ART_WEAPONS, PaintWeaponSlot);
     SpriteWrite(ITEM_ART_TABS, PaintStorageTab);
     SpriteWrite(ITEM_ART_MATERIALS, PaintMaterial);
+    SpriteWrite(VN_ART_MATERIALS, [](const Brush & brush, u32 cell) {
+        PaintMaterial(brush, VnGetElementCell(cell));  // the order is its own inverse
+    });
     SpriteWrite(ITEM_ART_SALVAGE, [](const Brush & brush, u32) {  // metal, timber and a stone
         brush.FillPolygon({{6, 46}, {18, 26}, {40, 26}, {30, 46}}, {Hex(0xB7C4D4), Hex(0x66788C)});
         brush.FillRect({28, 36, 30, 8}, {Hex(0xC99A5E), Hex(0x7D5427)}, 2);

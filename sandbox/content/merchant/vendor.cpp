@@ -1,43 +1,7 @@
-// Merchants: materials, buttons for bags, and emblems of professions.
+// Merchants: buttons for bags, and emblems of professions. The materials are in the topic itemwindows.
 #include "qv/const/constchar.h"
 #include "qv/ui/game/merchant/vnart.h"
 #include "sandbox/builder/brush.h"
-
-// --- materials, in five shapes and various colours
-
-static void PaintMaterial(const Brush & brush, u32 cell) {
-    static constexpr u32 COLORS[] = {0x9AA4B0, 0xD9D2BE, 0x9C6B3C, 0xE0D8C0, 0x6D5A43, 0xB84B3A, 0x5E8F4E,
-                                     0x3E72B8, 0xD9BE7C, 0x8A5FA8, 0x4C8F8B, 0xC7772E, 0xA9B7C6, 0x7A2F3D};
-    const Color color = Hex(COLORS[cell % ArrayLength(COLORS)]);
-    const Gradient face = {color, {color.r * 0.5f, color.g * 0.5f, color.b * 0.5f}};
-    switch (cell % 5) {
-    case 0:  // an ingot
-        brush.FillPolygon({{3, 5}, {12, 5}, {14, 12}, {1, 12}}, OUTLINE);
-        brush.FillPolygon({{4, 6}, {11, 6}, {13, 11}, {2, 11}}, face);
-        break;
-    case 1:  // a bolt of cloth
-        brush.FillRect({1, 4, 13, 8}, OUTLINE, 3);
-        brush.FillRect({2, 5, 11, 6}, face, 2);
-        brush.StrokeLine({{5, 5}, {5, 11}}, Fade(OUTLINE, 0.6f), 1);
-        break;
-    case 2:  // planks
-        for (const f64 y : {2.0, 6.0, 10.0}) {
-            brush.FillRect({1, y, 13, 4}, OUTLINE, 1);
-            brush.FillRect({2, y + 1, 11, 2}, face);
-        }
-        break;
-    case 3:  // a shard
-        brush.FillPolygon({{7, 0}, {13, 6}, {9, 14}, {3, 10}}, OUTLINE);
-        brush.FillPolygon({{7, 2}, {11, 6}, {8, 12}, {4, 9}}, face);
-        break;
-    case 4:  // a vial
-        brush.FillRect({5, 1, 5, 4}, OUTLINE, 1);
-        brush.FillCircle({7.5, 9.5}, 5, OUTLINE);
-        brush.FillCircle({7.5, 9.5}, 4, face);
-        brush.FillRect({6, 2, 3, 3}, Hex(0xE8E4DA));
-        break;
-    }
-}
 
 static void PaintSkillPoint(const Brush & brush, u32) {
     brush.FillGlow({7.5, 7.5}, 7.5, Fade(GOLD, 0.7f));
@@ -145,7 +109,6 @@ static void PaintProfession(const Brush & brush, u32 cell) {
 }
 
 void ContentWriteAll() {
-    SpriteWrite(VN_ART_MATERIALS, PaintMaterial);
     SpriteWrite(VN_ART_SKILL_POINT, PaintSkillPoint);
     SpriteWrite(VN_ART_BAGS, PaintBag);
     SpriteWrite(VN_ART_PROFESSIONS, PaintProfession);
