@@ -20,6 +20,7 @@
 #include "qv/ui/game/skilllist/gmskillentry.h"
 #include "qv/ui/game/templates/tmplmenu.h"
 #include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/shared/uicardselect.h"
 #include "qv/ui/uiapi.h"
 #include <algorithm>
 
@@ -130,6 +131,8 @@ void PlaySession::CreateCharacter() {
     m_player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_CREATE_PREPARE; });
     m_player.Click("Next");
     m_player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
+    // The first chapter begins in Hollow Quay.
+    FrameNotify(m_player.WaitForFrame("Cards"), CardChosen{0, false});
     for (u32 step = 0; step < 5; ++step) m_player.Click("StateNext");
     m_player.Type("EdtNewName", "Maren Holt");
     m_player.Click("StateCreate");

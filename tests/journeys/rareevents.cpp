@@ -138,7 +138,7 @@ TEST(News, UpdatesOnTheLoginScreen) {
     const std::string news = "[Tide]\nheader = \"High water\"\ntext = \"The quay is closed until noon.\"\n"
                              "[ChatFilter]\nherring = Censor\n";
     Player player;
-    player.WaitUntil([&] { return player.CanSee("Welcome to the sandbox"); });
+    player.WaitUntil([&] { return player.CanSee("Welcome to Thalvenar"); });
     player.WaitUntil([&] {  // the servers notify connected clients only
         bool isConnected = false;
         player.Servers().Run([&] {
@@ -154,7 +154,7 @@ TEST(News, UpdatesOnTheLoginScreen) {
     player.Servers().Run(
         [&] { player.Servers().Files().Put(NEWS_FILE, {news.begin(), news.end()}, FILE_SET_START); });
     player.WaitUntil([&] { return player.CanSee("High water"); });
-    EXPECT_FALSE(player.CanSee("Welcome to the sandbox"));
+    EXPECT_FALSE(player.CanSee("Welcome to Thalvenar"));
     ChatFilterApply(word, LEVEL);
     EXPECT_STRNE(ToUtf8(word).c_str(), "herring");
     player.Wait(500);

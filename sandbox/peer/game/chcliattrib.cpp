@@ -207,5 +207,5 @@ static void RunBlessCommand(GamePlayer & player, const std::string & bonus) {
 static const GameHandler HANDLERS[] = {GameHandles<OnDecrease>(), GameHandles<OnIncrease>(),
                                        GameHandles<OnSetAllAttributes>()};
 static const GameCommand COMMANDS[] = {
-    {"bless", "STEPS: raises or lowers all your attributes for a while", RunBlessCommand}};
+    {"bless", "RANKS: raises or lowers all your attributes until you leave this location", RunBlessCommand}};
 const PeerTopic PEER_CHCLIATTRIB = {.handlers = HANDLERS, .commands = COMMANDS, .onSendAgents = OnSendAgents};

@@ -75,8 +75,8 @@ static void OnGadgetAnswer(GamePlayer & player, const DialogAnswerGadget & reque
 
 static void OnVote(GamePlayer & player, const DialogVote &) {
     GameSendSystemText(
-        player, "Votes are not counted here. The party leader can remove a member, and everyone can leave "
-                "the party. To stop receiving messages from a player, ignore them in the friends window.");
+        player, "Votes are not counted here. The party leader can remove members, and you can leave the "
+                "party. To stop receiving messages from a player, ignore them in the friends window.");
 }
 
 // --- commands

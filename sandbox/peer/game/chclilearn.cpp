@@ -193,7 +193,7 @@ static void OfferSkillCapture(GamePlayer & player, u32 bossId) {
     LearnCaptureOfferMsg msg = {.bosses = {1, {bossId}}};
     learner.offeredSkills = GetCapturableSkills(player);
     if (learner.offeredSkills.empty())
-        return GameSendSystemText(player, "You already know all skills of this boss.");
+        return GameSendSystemText(player, "You already know all of this boss's skills.");
     for (const u32 skill : learner.offeredSkills) msg.skills.items[msg.skills.count++] = skill;
     player.Send(msg);
 }

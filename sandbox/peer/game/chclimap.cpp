@@ -70,7 +70,7 @@ static constexpr struct {
     {5, {160, -1240}, MARKER_QUAY, ALWAYS_SHOWN, u"Ferry to Reedgate Camp"},
     {6, {0, -2000}, MARKER_BRIDGE, MAP_MARKER_SHOWN, u"Reed bridge"},
     {6, {5200, -5400}, MARKER_LAKE, MAP_MARKER_SHOWN, u"Still lake"},
-    {MAP_BREAKWATER, GATE_LEVER, MARKER_GATE, ALWAYS_SHOWN, u"Lever of the sea gate"},
+    {MAP_BREAKWATER, GATE_LEVER, MARKER_GATE, ALWAYS_SHOWN, u"Sea gate lever"},
 };
 
 // All portals have a marker, so that players in danger find the way back.

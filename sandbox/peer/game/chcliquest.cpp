@@ -1,4 +1,4 @@
-// Quests. New characters start with the first one.
+// Quests. New characters start with the first one of their town.
 //
 // QUEST_DATA lists all quests. The player must talk to an NPC or defeat monsters, then return to the giver for the
 // reward.
@@ -8,7 +8,6 @@
 #include "qv/const/constmission.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/comm.h"
-#include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemission.h"
@@ -21,7 +20,7 @@
 
 namespace {
 
-constexpr u32 TOWN = 5, WILDS = 6;  // destinations when no portal leads there
+constexpr u32 HOLLOW_QUAY = 5, AMBER_STAIR = 40;
 
 struct QuestData {
     const char16_t * name;
@@ -39,48 +38,76 @@ struct QuestData {
     u32 requiredCount;
     u32 gold;
     u32 experience;
+    u32 town = HOLLOW_QUAY;  // of the giver and the contact
 };
 constexpr QuestData QUEST_DATA[] = {
     {u"A Stranger at the Well", u"The First Days", QUEST_IS_GUIDE | QUEST_IS_STORY | QUEST_NOT_ABANDONABLE,
      u"Old Temmy Fenn", nullptr,
-     u"So you have met him. Then you know as much as we do. Here, for a warm meal.",
+     u"So you've met him. Now you know as much as we do. Here, buy yourself a warm meal.",
      u"Find Bram Oddly, who tells stories on the market square.",
      u"You have come to a town that the sea has forgotten. Old Temmy Fenn, at the well, says that one man "
-     u"here "
-     u"knows how the marsh got its lights. He tells it as a story, to anybody who stands still long enough.",
+     u"here knows how the marsh got its lights. He tells the story to anyone who stands still long enough.",
      u"Bram Oddly",
-     u"A lamplighter lost her way out there, and her lamps still wait for her. Tell Temmy that I said so.",
+     u"A lamplighter lost her way out there, and her lamps are still waiting for her. Tell Temmy I said so.",
      CLASSES, "", 1, 60, 250},
     {u"Teeth in the Reeds", u"Beyond the Gate", 0, u"Warden Holt",
-     u"The wolves come closer each night. Defeat three, and the town will reward you. Click a wolf to attack "
-     u"it: your skills are at the bottom of the screen, each with its key.",
+     u"The wolves come closer every night. Go through the gate and defeat three of them, and the town will "
+     u"reward you. Click a wolf to attack it. To use a skill, click it at the bottom of the screen, or press "
+     u"its key.",
      u"I counted fewer howls tonight. Well done. Breakwater could use your help, too: you can travel there "
      u"from your world map.",
-     u"Defeat marsh wolves beyond the gate.",
-     u"Warden Holt keeps the western side of the gate. He has counted the howls for a week, and does not "
-     u"like the sum. "
-     u"Three wolves fewer would let him sleep.",
-     nullptr, nullptr, CLASS_WOLF, "Marsh wolves", 3, 120, 700},
-    {u"Threads for the Sailmaker", u"Beyond the Gate", 0, u"Harbour Master Quill",
-     u"No ship without sails, no sails without thread. The loom spiders outside have plenty. They will not "
-     u"give it away.",
-     u"Strong as rope, light as breath. When a ship comes, she will have sails. If you would rather fight "
-     u"people, travel to Tideturn Yard from your world map.",
-     u"Defeat loom spiders, so that their thread can be gathered.",
-     u"Harbour Master Quill still orders new sails each spring, for the ships that will come back one day. "
-     u"The best thread is spun by loom spiders, among the stones beyond the gate.",
-     nullptr, nullptr, CLASS_SPIDER, "Loom spiders", 2, 90, 500},
+     u"Defeat wolves on Gannet Moor, beyond the gate.",
+     u"Warden Holt guards the western side of the gate. He has counted the howls for a week, and does not "
+     u"like the total. With three wolves fewer, he could sleep.",
+     nullptr, nullptr, CLASS_WOLF, "Wolves", 3, 120, 700},
+    {u"Thread for the Sailmaker", u"Beyond the Gate", 0, u"Harbour Master Quill",
+     u"No ships without sails, and no sails without thread. The spiders on the moor have plenty, but they "
+     u"won't give it away. Will you deal with two of them?",
+     u"Strong as rope, light as breath. When a ship comes, she'll have sails. If you'd rather fight people, "
+     u"travel to Tideturn Yard from your world map.",
+     u"Defeat spiders on Gannet Moor for their thread.",
+     u"Harbour Master Quill still orders new sails every spring, for the ships that will come back one day. "
+     u"The best thread is spun by the spiders on Gannet Moor, a little farther out than the first wolves.",
+     nullptr, nullptr, CLASS_SPIDER, "Spiders", 2, 90, 500},
     {u"A Light for the Gate", u"Errands in Town", 0, u"Sanna Wick",
-     u"I have one lantern left, and it is for the wardens. Would you tell Ines Marrow at the gate that it is "
-     u"ready?",
-     u"Thank you. Forty lanterns to go.", u"Tell Warden Ines Marrow at the gate about the lantern.",
-     u"Sanna Wick lights every lantern in town, each evening, alone. She has no time to walk to the gate and "
-     u"back.",
-     u"Warden Ines Marrow", u"At last! It is hard to guard what you cannot see.", CLASSES, "", 1, 40, 150},
+     u"I have one lantern to spare, and it's for the wardens. Would you tell Ines Marrow at the gate that "
+     u"it's ready?",
+     u"Thank you. Only forty more to light.",
+     u"Tell Warden Ines Marrow at the gate that her lantern is ready.",
+     u"Every evening, Sanna Wick lights all the lanterns in town by herself. She has no time to walk to the "
+     u"gate and back.",
+     u"Warden Ines Marrow", u"At last! It's hard to guard what you can't see.", CLASSES, "", 1, 40, 150},
+    {u"Up the Stair", u"The First Days", QUEST_IS_GUIDE | QUEST_IS_STORY | QUEST_NOT_ABANDONABLE,
+     u"Grandmother Issa", nullptr,
+     u"Still wet, and the size of a thumb. She keeps her word. Here, for climbing all those steps.",
+     u"Fetch a piece of amber from Netmaker Alba on the quay.",
+     u"You have come to a town that is mostly stairs. Grandmother Issa, at the well on the highest terrace, "
+     u"is waiting for a piece of amber from the nets. Netmaker Alba has it, down on the quay, where you "
+     u"stepped ashore.",
+     u"Netmaker Alba",
+     u"For Issa? Here. She's at the well, at the top of the stair. Everything is at the top of the stair.",
+     CLASSES, "", 1, 60, 250, AMBER_STAIR},
+    {u"Thinner Each Year", u"Beyond the Gate", 0, u"Warden Rasco",
+     u"No caravan will cross the fells while the wolves are this hungry. Take the road behind me and defeat "
+     u"three of them, and the town will reward you. Click a wolf to attack it. To use a skill, click it at "
+     u"the bottom of the screen, or press its key.",
+     u"Three fewer. Tomorrow someone will try the road, and blame me for the rest.",
+     u"Defeat wolves in the Sedge Fells, behind the town.",
+     u"Warden Rasco guards the upper end of Amber Stair, where the road to the Sedge Fells begins. The "
+     u"wolves there have had a bad year, and make up for it with carters.",
+     nullptr, nullptr, CLASS_WOLF, "Wolves", 3, 120, 700, AMBER_STAIR},
 };
 constexpr u32 FIRST_QUEST_ID = 101;
 constexpr u32 QUEST_COUNT = ArrayLength(QUEST_DATA), NO_QUEST = QUEST_COUNT;
-constexpr u32 INITIAL_QUEST = 0, WOLF_QUEST = 1;
+
+struct FirstQuest {  // of characters who begin in this town
+    u32 town;
+    u32 quest, nextQuest;
+    const char16_t * nextQuestHint;  // follows the reward text while the next quest is offered
+};
+constexpr FirstQuest FIRST_QUESTS[] = {
+    {HOLLOW_QUAY, 0, 1, u" Warden Holt at the gate has work for you, if wolves don't frighten you."},
+    {AMBER_STAIR, 4, 5, u" Warden Rasco, behind me, has work for someone who doesn't mind wolves."}};
 
 struct QuestState {
     static constexpr Topic TOPIC = TOPIC_CHCLIQUEST;
@@ -95,6 +122,10 @@ constexpr Coord2f NO_POSITION = {INFINITY, INFINITY};
 }  // namespace
 
 static QuestState & GetQuests(GamePlayer & player) { return player.states.Get<QuestState>(); }
+static u32 GetFirstQuest(const GamePlayer & player) {
+    const auto found = std::ranges::find(FIRST_QUESTS, player.instance->key.map, &FirstQuest::town);
+    return (found == std::end(FIRST_QUESTS) ? FIRST_QUESTS : found)->quest;
+}
 static bool IsQuestDone(const QuestState & quests, u32 questIndex) {
     const auto progress = quests.progressByQuest.find(questIndex);
     return progress != quests.progressByQuest.end() &&
@@ -117,8 +148,8 @@ static bool LoadQuests(GamePlayer & player) {  // returns false for new characte
     QuestState & quests = GetQuests(player);
     if (saved == player.character->saveData.end()) {
         if (!GameIsPvpCharacter(player)) {
-            quests.progressByQuest = {{INITIAL_QUEST, 0}};
-            quests.activeQuest = INITIAL_QUEST;
+            quests.activeQuest = GetFirstQuest(player);
+            quests.progressByQuest = {{quests.activeQuest, 0}};
         }
         return false;
     }
@@ -146,9 +177,10 @@ static void ShowFinalDialog(GamePlayer & player, const GameAgent & speaker, cons
     GameShowDialog(player, speaker, ToUtf8(text.c_str()), {{DIALOG_BYE, "Farewell."}});
 }
 
-// Finds an NPC, or monsters if npcName is null: their position on this map, or the portal that leads to them. Each
-// town with the map of Hollow Quay has the same people, and all explorable areas have the same monsters.
-static QuestPosition FindTargetPosition(GamePlayer & player, const char16_t * npcName) {
+// Finds an NPC of the quest, or monsters if npcName is null: their position on this map, or the portal that leads to
+// them. Each town with the same map file has the same people, and all explorable areas have the same monsters.
+static QuestPosition FindTargetPosition(GamePlayer & player, const QuestData & quest,
+                                        const char16_t * npcName) {
     const u32 currentMap = player.instance->key.map;
     for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
         if (npcName && agent.name == npcName)
@@ -159,21 +191,18 @@ static QuestPosition FindTargetPosition(GamePlayer & player, const char16_t * np
     const auto mission = std::ranges::find(GAME_MISSIONS, currentMap, &GameMissionMaps::outpost);
     if (!npcName && mission != std::end(GAME_MISSIONS) && GameIsExplorable(mission->missionMap))
         return {.point = NO_POSITION, .plane = 0, .map = mission->missionMap};
-    const GameRoute route = GameFindRouteToNearest(
-        currentMap, npcName ? [](u32 map) { return GameIsTown(map) && GameGetMap(map).file == MAP_TOWN; }
-                            : GameIsExplorable);
-    return {.point = route.firstPortal ? route.firstPortal->point : NO_POSITION,
-            .plane = 0,
-            .map = route.firstPortal ? route.map
-                   : npcName         ? TOWN
-                                     : WILDS};
+    const GameRoute route = GameFindRouteToNearest(currentMap, npcName ? GameIsTown : GameIsExplorable);
+    const GameMap & town = GameGetMap(quest.town);
+    if (route.firstPortal && (!npcName || GameGetMap(route.map).file == town.file))
+        return {.point = route.firstPortal->point, .plane = 0, .map = route.map};
+    return {.point = NO_POSITION, .plane = 0, .map = npcName ? quest.town : town.portals[0].map};
 }
 
 // Returns the position of the contact, the monsters, or the giver.
 static QuestPosition GetNextTargetPosition(GamePlayer & player, u32 questIndex) {
-    return FindTargetPosition(player, IsQuestDone(GetQuests(player), questIndex)
-                                          ? QUEST_DATA[questIndex].giverName
-                                          : QUEST_DATA[questIndex].contactName);
+    const QuestData & quest = QUEST_DATA[questIndex];
+    return FindTargetPosition(
+        player, quest, IsQuestDone(GetQuests(player), questIndex) ? quest.giverName : quest.contactName);
 }
 
 static void SendQuest(GamePlayer & player, u32 questIndex) {
@@ -188,11 +217,11 @@ static void SendQuest(GamePlayer & player, u32 questIndex) {
 
 static std::u16string DescribeTask(GamePlayer & player, u32 questIndex) {  // with the progress
     const QuestData & quest = QUEST_DATA[questIndex];
+    const std::string progress = " (" + std::to_string(GetQuests(player).progressByQuest[questIndex]) +
+                                 " of " + std::to_string(quest.requiredCount) + ")";
     std::u16string task = quest.task;
-    if (quest.requiredCount > 1)
-        for (const char c : " (" + std::to_string(GetQuests(player).progressByQuest[questIndex]) + " of " +
-                                std::to_string(quest.requiredCount) + ")")
-            task += static_cast<char16_t>(c);
+    if (quest.requiredCount > 1)  // before the full stop
+        task.insert(task.size() - 1, std::u16string(progress.begin(), progress.end()));
     return task;
 }
 
@@ -201,7 +230,7 @@ static void SendQuestDetails(GamePlayer & player, u32 questIndex) {
     std::u16string tasks = IsQuestDone(GetQuests(player), questIndex) ? u"{sc}" : u"{s}";
     tasks += DescribeTask(player, questIndex) + u"{s}Return to " + quest.giverName + u".";
     QuestDetailMsg msg = {.quest = FIRST_QUEST_ID + questIndex,
-                          .giverMap = FindTargetPosition(player, quest.giverName).map};
+                          .giverMap = FindTargetPosition(player, quest, quest.giverName).map};
     GameCopyText(msg.giverLocation, EncodePlain(quest.giverName));
     GameCopyText(msg.objectives, EncodePlain(tasks));
     GameCopyText(msg.description, EncodePlain(quest.description));
@@ -259,8 +288,8 @@ static void AdvanceQuest(GamePlayer & player, u32 questIndex) {
     if (IsQuestDone(GetQuests(player), questIndex)) {
         player.Send(QuestDoneMsg{.quest = FIRST_QUEST_ID + questIndex,
                                  .position = GetNextTargetPosition(player, questIndex)});
-        GameSendSystemText(player,
-                           ToUtf8(quest.name) + " is complete. Return to " + ToUtf8(quest.giverName) + ".");
+        GameSendSystemText(player, ToUtf8(quest.name) + ": return to " + ToUtf8(quest.giverName) +
+                                       " for your reward.");
     }
     SendQuestDetails(player, questIndex);
     SaveQuests(player);
@@ -294,15 +323,16 @@ static bool TalkAboutQuests(GamePlayer & player, const GameAgent & npc, const Ga
             return true;
         }
         if (npc.name == quest.giverName && isRunning && isDone) {
+            const auto first = std::ranges::find(FIRST_QUESTS, questIndex, &FirstQuest::quest);
             const bool offersNextQuest =
-                questIndex == INITIAL_QUEST && IsQuestOffered(GetQuests(player), WOLF_QUEST);
-            constexpr char16_t NEXT_QUEST_HINT[] =
-                u" Warden Holt at the gate has work, if wolves do not frighten you.";
+                first != std::end(FIRST_QUESTS) && IsQuestOffered(GetQuests(player), first->nextQuest);
             ShowFinalDialog(player, npc,
-                            std::u16string(quest.rewardText) + (offersNextQuest ? NEXT_QUEST_HINT : u""));
+                            std::u16string(quest.rewardText) +
+                                (offersNextQuest ? first->nextQuestHint : u""));
             GetQuests(player).completedQuests.insert(questIndex);
             RemoveQuest(player, questIndex);
-            GameGiveReward(player, std::u16string(quest.name) + u": done", quest.experience, quest.gold);
+            GameGiveReward(player, u"Quest complete: " + std::u16string(quest.name), quest.experience,
+                           quest.gold);
             GameGainTitlePoints(player, TITLE_OATHS, 1);
             return true;
         }
@@ -321,8 +351,9 @@ static bool TalkAboutQuests(GamePlayer & player, const GameAgent & npc, const Ga
     // The giver of an unfinished quest repeats the task.
     for (const auto & [questIndex, progress] : GetQuests(player).progressByQuest)
         if (npc.name == QUEST_DATA[questIndex].giverName) {
-            GameShowDialog(player, npc, ToUtf8(QUEST_DATA[questIndex].task),
-                           {{DIALOG_ASK, "Something else.", defaultTalk}, {DIALOG_BYE, "Farewell."}});
+            GameShowDialog(
+                player, npc, ToUtf8(QUEST_DATA[questIndex].task),
+                {{DIALOG_ASK, "Let's talk about something else.", defaultTalk}, {DIALOG_BYE, "Farewell."}});
             return true;
         }
     return false;
@@ -346,15 +377,16 @@ static void SendWelcome(GamePlayer & player) {
     const std::u16string task =
         GameIsPvpCharacter(player)
             ? u"Your opponents are waiting in Tideturn Yard. Travel there from the world map."
-            : std::u16string(QUEST_DATA[INITIAL_QUEST].task) + u" See your quest log for details.";
+            : std::u16string(QUEST_DATA[GetFirstQuest(player)].task) + u" See your quest log for details.";
     GameCopyText(msg.text, TextEncode(TEXT_SAYS, {{TEXT_CODED1, TextEncode(mapName)},
                                                   {TEXT_CODED2, EncodePlain(task)}}));
     player.Send(msg);
     GameSendSystemText(player,
-                       "Click on people to talk to them. A golden marker shows who has something for you.");
+                       "Click people to talk to them. A golden marker shows who you need for a quest.");
     const bool hasSpentPoints = !player.character->saveData["attributes"].empty();
     if (!hasSpentPoints)
-        GameSendSystemText(player, "You have attribute points to spend: open Skills and attributes.");
+        GameSendSystemText(player,
+                           "You have attribute points to spend. Open \"Skills and attributes\" in the menu.");
 }
 
 // Sent before the windows exist, which would announce each quest as new. New players should also read the welcome
@@ -376,7 +408,7 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
     for (GamePlayer * player : GameGetRewardedPlayers(instance, agent)) {
         for (u32 questIndex = 0; questIndex < QUEST_COUNT; ++questIndex)
             if (QUEST_DATA[questIndex].monsterClass < CLASSES &&
-                agent.ownerData == CHAR_OWNER_CLASS + QUEST_DATA[questIndex].monsterClass)
+                GameGetSpecies(agent.ownerData - CHAR_OWNER_CLASS) == QUEST_DATA[questIndex].monsterClass)
                 AdvanceQuest(*player, questIndex);
         GameGainTitlePoints(*player, TITLE_MONSTERS, 1);
     }
@@ -431,7 +463,7 @@ static void RunObjectiveDoneCommand(GamePlayer & player, const std::string &) {
 static const GameHandler HANDLERS[] = {GameHandles<OnDetailRequest>(), GameHandles<OnAbandon>(),
                                        GameHandles<OnSetActive>(), GameHandles<OnClearActive>()};
 static const GameCommand COMMANDS[] = {
-    {"quest", "NUMBER: gives you this quest, 0 to 3", RunQuestCommand},
+    {"quest", "NUMBER: gives you this quest, 0 to 5", RunQuestCommand},
     {"questgoeson", "NUMBER: advances this quest by one step", RunAdvanceCommand},
     {"objective", "TEXT: adds a mission objective", RunObjectiveCommand},
     {"objectivetext", "TEXT: changes the last mission objective", RunObjectiveTextCommand},

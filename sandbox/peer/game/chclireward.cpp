@@ -37,7 +37,7 @@ static void RunRewardCommand(GamePlayer & player, const std::string & kind) {
     RewardMsg msg = {.kind = REWARD_EARNED_LOGGED,
                      .notes = {},
                      .lines = {1, {{REWARD_NO_MEDAL, {500, 2, 0}}}}};  // experience, skill points, gold
-    GameCopyText(msg.notes, EncodePlain(u"The lanterns of the north quay burn again."));
+    GameCopyText(msg.notes, EncodePlain(u"The lanterns on the north quay are burning again."));
     if (kind == "medal") {
         msg.kind = REWARD_MEDAL;
         msg.medal = 2;
@@ -53,14 +53,12 @@ static void RunRewardCommand(GamePlayer & player, const std::string & kind) {
 
 static void RunAnnounceCommand(GamePlayer & player, const std::string &) {
     AnnouncementMsg msg = {};
-    GameCopyText(
-        msg.text,
-        EncodePlain(
-            u"The Lantern Fair begins tonight at the well. Bring a candle, and somebody to hold it.\n\n"
-            u"There will be cider, a race across the roofs, and Bram Oddly with the long version of his "
-            u"story. The wardens ask everybody to keep the north gate shut after dark: the wolves like the "
-            u"smell of honey cake as much as we do.\n\nWho finds the harbour master's hat may keep what is "
-            u"under it."));
+    GameCopyText(msg.text,
+                 EncodePlain(u"The Lantern Fair begins tonight at the well. Bring a candle, and someone to "
+                             u"hold it.\n\nThere will be cider, a race across the roofs, and Bram Oddly with "
+                             u"the long version of his story. The wardens ask everyone to keep the north "
+                             u"gate shut after dark: the wolves like the smell of honey cake as much as we "
+                             u"do.\n\nWhoever finds the harbour master's hat may keep what is under it."));
     player.Send(msg);
 }
 

@@ -51,7 +51,7 @@ static void OfferTraining(GamePlayer & player) {
     const std::vector<u32> skills = GameGetLearnableSkills(player);
     const GameAgent * const trainer = FindByJobTitle(player, TRAINER_TITLE);
     if (skills.empty() && trainer)
-        return GameShowDialog(player, *trainer, "You already know everything that I can teach you.",
+        return GameShowDialog(player, *trainer, "You already know everything I can teach you.",
                               {{DIALOG_BYE, "Farewell."}});
     for (const u32 skill : skills) {
         if (offer.items.count == SERVICE_ITEMS) break;
@@ -139,14 +139,15 @@ static void OfferFactionServices(GamePlayer & player) {
     if (!envoy || !GameGuildCanChooseFaction(player))
         return GameOfferService(
             player, {.service = SERVICE_GUILD_FACTION, .lotSize = 1, .faction = FACTION_SALT_COURT});
-    GameShowDialog(player, *envoy,
-                   "Your guild does not support a faction yet. The Salt Court keeps its friends for life.",
-                   {{DIALOG_ASK, "We want to support the Salt Court.",
-                     [](GamePlayer & leader, GameAgent &) {
-                         GameCloseDialog(leader);
-                         GameGuildChooseFaction(leader, FACTION_SALT_COURT);
-                     }},
-                    {DIALOG_BYE, "Not yet."}});
+    GameShowDialog(
+        player, *envoy,
+        "Your guild does not support a faction yet. If you choose the Salt Court, you choose it for life.",
+        {{DIALOG_ASK, "We want to support the Salt Court.",
+          [](GamePlayer & leader, GameAgent &) {
+              GameCloseDialog(leader);
+              GameGuildChooseFaction(leader, FACTION_SALT_COURT);
+          }},
+         {DIALOG_BYE, "Not yet."}});
 }
 static void OfferNameAndScrolls(GamePlayer & player) {
     GameOfferService(player, {.service = SERVICE_ACCOUNT_NAME, .lotSize = 1});
@@ -164,8 +165,8 @@ static u32 BuySkill(GamePlayer & player, u32 skill) {
     if (!GameSpendPoints(player, CHAR_STAT_SKILL_POINTS, 1)) return VENDOR_NO_POINTS;
     GameSetGold(player, gold - price);
     GameLearnSkill(player, skill);
-    GameSendSystemText(
-        player, "To use it, open your skills window and drag it onto your skill bar before you leave town.");
+    GameSendSystemText(player, "To use your new skill, open the skills window and drag it onto your skill "
+                               "bar before you leave town.");
     return VENDOR_SUCCESS;
 }
 

@@ -174,7 +174,7 @@ static void OnLoadSkillBar(GamePlayer & player, const SkillLoadBar & request) {
     }
     SendChangedBar(player, request.agent, *skillBar);
     if (missingCount)
-        GameSendSystemText(player, "Skills missing from this template: " + std::to_string(missingCount) +
+        GameSendSystemText(player, "Skills that could not be equipped: " + std::to_string(missingCount) +
                                        " (not learned yet, or not compatible with the others).");
 }
 

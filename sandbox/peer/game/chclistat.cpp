@@ -110,8 +110,8 @@ void GameGainExperience(GamePlayer & player, u32 amount) {
     const bool isNewLevel = oldUncappedLevel < CHAR_MAX_LEVEL;
     if (isNewLevel) player.Send(StatMsg{.stat = CHAR_STAT_LEVEL, .value = level});
     if (isNewLevel && level == CHAR_MAX_LEVEL)
-        GameSendSystemText(
-            player, "You can now play Breakwater on hard difficulty: select it there in the party window.");
+        GameSendSystemText(player, "You can now play Breakwater on hard difficulty. Travel there, then "
+                                   "select \"Hard\" in the party window.");
     SendPoints(player, CHAR_STAT_SKILL_POINTS);
     if (!isNewLevel) GameSendSystemText(player, "You have gained a skill point.");
     GameAgent * agent = isNewLevel ? GameFindPlayerAgent(player) : nullptr;

@@ -25,7 +25,7 @@ constexpr TitleData TITLES[GAME_TITLES] = {
     {TitleFlag{},
      TextId{25759},
      TextId{25945},
-     {{0, u"Stranger"}, {1, u"True to a Word"}, {3, u"Bound by Oaths"}, {6, u"Voice of the Town"}}},
+     {{0, u"Stranger"}, {1, u"Trusted"}, {3, u"Bound by Oaths"}, {6, u"Voice of the Town"}}},
     {TITLE_SHOWS_NEXT,
      TextId{25946},
      TextId{25947},

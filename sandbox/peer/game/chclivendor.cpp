@@ -465,9 +465,10 @@ static void OfferCollection(GamePlayer & player) {
                                               {.def = GAME_ITEM_WAND}});
     offer.trophyItem = GetVendor(player).trophyId =
         GameAddGoods(player, {.def = GAME_ITEM_KEY, .quantity = 6});
-    GameCopyText(offer.text,
-                 TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Keys! Every key opens a story. Bring me some that "
-                                                     u"nobody needs any more, and choose from my shelf."}}));
+    GameCopyText(
+        offer.text,
+        TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Keys! Every key opens a story. Bring me the ones that nobody "
+                                            u"needs any more, and take your pick from my shelf."}}));
     GameOfferService(player, offer);
     GameOfferTrading(
         player, TRADER_COLLECTIBLES, GAME_SOLD_SINGLY,

@@ -81,7 +81,7 @@ static void SayToGuild(GamePlayer & player, ChatChannel channel, const char16_t 
                 hasReader |= other != &player;
             }
     }
-    if (!hasReader) GameSendSystemText(player, "Nobody can read your message at the moment.");
+    if (!hasReader) GameSendSystemText(player, "No other player can read this at the moment.");
 }
 
 static void SendWhisper(GamePlayer & player, const char16_t * text) {  // "name,text"
@@ -108,7 +108,7 @@ static void SendWhisper(GamePlayer & player, const char16_t * text) {  // "name,
     if (GameIsIgnored(player, receiverName, receiver ? receiver->account : nullptr))
         return GameSendSystemText(player,
                                   u"You are ignoring " + receiverName + u": you will not see any reply.");
-    if (!receiver) sendLine(player, botName, u"I have my hands full. Later!");
+    if (!receiver) sendLine(player, botName, u"I've got my hands full. Later!");
 }
 
 // --- commands

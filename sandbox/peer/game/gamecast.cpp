@@ -308,8 +308,10 @@ void GameBeginCast(GameInstance & instance, GameAgent & agent) {
     if (isAttack && TimeIsBefore(GameGetWorld(instance).nowMs, agent.shotReleaseMs)) return;
     const GameOrder skillOrder = std::exchange(agent.order, {});
     const u32 targetId = skillOrder.targetId;
-    // Keep attacking the target of an attack skill. After other skills, resume the previous order.
-    const GameAgent * const attackTarget = isAttack ? GameFindAgent(instance, targetId) : nullptr;
+    // Keep attacking the target of an attack skill. After other skills, resume the previous order. Players without one
+    // attack, too: new ones only press the keys of their skills, and would be defenceless without energy.
+    const bool beginsAttack = isAttack || (!skillOrder.next.kind && GameIsRealPlayer(agent));
+    const GameAgent * const attackTarget = beginsAttack ? GameFindAgent(instance, targetId) : nullptr;
     const bool keepsAttacking = attackTarget && GameIsFoe(agent, *attackTarget);
     const GameOrder::FollowUp nextOrder =
         keepsAttacking ? GameOrder::FollowUp{GameOrder::ATTACK, targetId} : skillOrder.next;

@@ -468,16 +468,16 @@ static void SendDeathMessage(GameInstance & instance, const GameAgent & deadAgen
     const GameAgent * const killer =
         GameFindAgent(instance, instance.states.Get<AttackLog>().lastAttackerByVictim[deadAgent.id]);
     const std::string killerLevel = killer ? std::to_string(killer->level) : "";
-    const std::u16string deathText = killer ? DescribeKiller(instance, *killer) + u", level " +
+    const std::u16string deathText = killer ? DescribeKiller(instance, *killer) + u" (level " +
                                                   std::u16string(killerLevel.begin(), killerLevel.end()) +
-                                                  u", killed you."
+                                                  u") killed you."
                                             : u"You died.";
     GameSendSystemText(
         player,
         deathText + (deadAgent.canBeResurrected
                          ? u" An ally can resurrect you. Otherwise you will be resurrected within 30 seconds."
                      : IsExplorableArea(instance)
-                         ? u" In a moment, you will be resurrected where you entered."
+                         ? u" In a moment, you will be resurrected where you entered this area."
                          : u" In a moment, you will be resurrected."));
     const GameParty * const party = GameGetParty(player);
     const u32 hintsShown = GameGetSavedNumber(player.character->saveData, SAVE_KEY_HINT_COUNT);

@@ -53,6 +53,11 @@ const GameMap & GameGetMap(u32 map) {
     return found == MAPS.end() ? NONE : *found;
 }
 
+u32 GameGetFirstTown(u32 chapter) {
+    constexpr u32 HOLLOW_QUAY = 5, AMBER_STAIR = 40, THE_AMBER_ROAD = 3;
+    return chapter == THE_AMBER_ROAD ? AMBER_STAIR : HOLLOW_QUAY;
+}
+
 GameSpawn GameGetSpawn(u32 map, u32 arrivalPortalMap) {
     // Players arrive at a distance from the portal, so that a wrong click does not lead back through it.
     constexpr f32 PORTAL_MARGIN = 250;

@@ -24,6 +24,8 @@ struct GameMap {
     std::vector<GamePortal> portals;
 };
 const GameMap & GameGetMap(u32 map);
+// The town where characters of this chapter begin. Chapters without a town of their own share Hollow Quay.
+u32 GameGetFirstTown(u32 chapter);
 
 // Players who came through a portal arrive in front of that portal, and face away from it. Others (0) arrive at the
 // centre of the town.

@@ -32,15 +32,15 @@ struct Mission {
 constexpr GameCinematic OPENING_SCENE = {
     .title = u"Breakwater",
     .subtitle = u"The old sea wall is giving way",
-    .lines = {u"The gate is open. Who left the gate open?", u"Shut it first. Then we talk."}};
+    .lines = {u"The gate is open. Who left the gate open?", u"Shut it first. We can talk later."}};
 
 constexpr const char *CLOSE_GATE_TEXT = "Close the sea gate with the lever beside it.",
-                     *DEFEAT_MONSTERS_TEXT = "Defeat the monsters that have come in.";
+                     *DEFEAT_MONSTERS_TEXT = "Defeat the monsters that got in.";
 
 const CodedChar * EncodeObjective(Objective objective, const Mission & mission) {
     std::string text = objective == CLOSE_GATE ? CLOSE_GATE_TEXT : DEFEAT_MONSTERS_TEXT;
-    if (objective == DEFEAT_MONSTERS && mission.hasBegun)
-        text += " (" + std::to_string(mission.monstersLeft) + " left)";
+    if (objective == DEFEAT_MONSTERS && mission.hasBegun)  // before the full stop
+        text.insert(text.size() - 1, " (" + std::to_string(mission.monstersLeft) + " left)");
     return TextEncode(TEXT_PLAIN, {{TEXT_STR1, std::u16string(text.begin(), text.end()).c_str()}});
 }
 void SendObjectives(GamePlayer & player, const Mission & mission) {
@@ -116,7 +116,7 @@ void GiveMissionReward(GamePlayer & player) {
     GameCompleteMission(player, GAME_BREAKWATER_OUTPOST, BEST_MEDAL);
     // The world map only has hard mode for players who can select it.
     if (IsHardMode(player)) GameCompleteMission(player, GAME_BREAKWATER_OUTPOST, BEST_MEDAL, HARD_MODE);
-    GameGiveMissionReward(player, u"The wall will stand for another winter. You will return soon.",
+    GameGiveMissionReward(player, u"The wall will stand for another winter. You will return to town shortly.",
                           EXPERIENCE);
 }
 

@@ -24,19 +24,20 @@ constexpr f32 GROUP_DISTANCE = 600;
 // The level increases with the distance.
 constexpr Coord2f ARRIVAL_POINT = {0, -8500};
 
-// Gannet Moor, and areas with the same map: wolves near the road, brutes beyond the river.
-constexpr GameClass MOOR_FIRST[] = {CLASS_WOLF},
-                    MOOR_NEAR[] = {CLASS_WOLF, CLASS_SKELETON, CLASS_SPIDER, CLASS_WOLF},
-                    MOOR_FAR[] = {CLASS_SPIDER, CLASS_WOLF,   CLASS_WOLF, CLASS_SKELETON,
-                                  CLASS_BRUTE,  CLASS_SPIDER, CLASS_WOLF, CLASS_WOLF};
+// Gannet Moor, and areas with the same map: wolves and spiders near the road, skeletons and brutes beyond the river.
+constexpr GameClass MOOR_FIRST[] = {CLASS_WOLF, CLASS_RED_WOLF},
+                    MOOR_NEAR[] = {CLASS_RED_WOLF, CLASS_SPIDER, CLASS_WOLF, CLASS_PALE_SPIDER,
+                                   CLASS_DARK_WOLF},
+                    MOOR_FAR[] = {CLASS_SPIDER, CLASS_DARK_WOLF,   CLASS_WOLF,      CLASS_SKELETON,
+                                  CLASS_BRUTE,  CLASS_BLUE_SPIDER, CLASS_DARK_WOLF, CLASS_RED_WOLF};
 constexpr SpawnArea MOOR[] = {{ARRIVAL_POINT, 950, 1712.5f, 6, SOLITARY_DISTANCE, 0, 0, MOOR_FIRST},
                               {ARRIVAL_POINT, 1712.5f, 4000, 18, GROUP_DISTANCE, 2, 6, MOOR_NEAR},
                               {ARRIVAL_POINT, 7000, 15000, 32, GROUP_DISTANCE, 8, 3, MOOR_FAR}};
 
 // Sedge Fells: skeletons on both borders, spiders between the stones, brutes on the heights.
 constexpr GameClass FELLS_DEAD[] = {CLASS_SKELETON}, FELLS_FIRST[] = {CLASS_WOLF, CLASS_SPIDER},
-                    FELLS_STONES[] = {CLASS_SPIDER, CLASS_WOLF, CLASS_SPIDER, CLASS_BRUTE},
-                    FELLS_HEIGHTS[] = {CLASS_BRUTE, CLASS_WOLF, CLASS_SKELETON};
+                    FELLS_STONES[] = {CLASS_SPIDER, CLASS_WOLF, CLASS_BLUE_SPIDER, CLASS_BRUTE},
+                    FELLS_HEIGHTS[] = {CLASS_BRUTE, CLASS_DARK_WOLF, CLASS_SKELETON};
 constexpr SpawnArea FELLS[] = {{{-2300, -4900}, 0, 1500, 4, GROUP_DISTANCE, 2, 1, FELLS_DEAD},
                                {{2300, -4900}, 0, 1500, 4, GROUP_DISTANCE, 2, 1, FELLS_DEAD},
                                {{-2600, 900}, 0, 2200, 6, GROUP_DISTANCE, 8, 2, FELLS_DEAD},

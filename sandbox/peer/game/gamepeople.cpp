@@ -43,7 +43,21 @@ static constexpr ClassData CLASS_DATA[CLASSES] = {
     {u"Bone Sentry", PROFESSION_NONE, 0, MONSTER_SKELETON, 3, 1, 200, 5, 9, 0.7f, 7},
     {u"Guard", PROFESSION_SHIELDSWORN, 1, 0, 15, 1, 235},
     {u"Hound", PROFESSION_NONE, 0, CREATURE_HOUND, 1, 0.75f, 250, 4, 7, 0.5f},
+    {u"Peat Wolf", PROFESSION_NONE, 0, CREATURE_DARK_WOLF, 1, 1, 250, 4, 7, 0.5f},
+    {u"Heather Wolf", PROFESSION_NONE, 0, CREATURE_RED_WOLF, 1, 0.72f, 250, 4, 7, 0.5f},
+    {u"Tarn Spider", PROFESSION_NONE, 0, CREATURE_BLUE_SPIDER, 2, 1.25f, 200, 4, 8, 0.5f, 8},
+    {u"Straw Spider", PROFESSION_NONE, 0, CREATURE_PALE_SPIDER, 2, 0.8f, 200, 4, 8, 0.5f, 8},
 };
+
+GameClass GameGetSpecies(u32 npcClass) {
+    switch (npcClass) {
+    case CLASS_DARK_WOLF:
+    case CLASS_RED_WOLF: return CLASS_WOLF;
+    case CLASS_BLUE_SPIDER:
+    case CLASS_PALE_SPIDER: return CLASS_SPIDER;
+    default: return static_cast<GameClass>(npcClass);
+    }
+}
 
 // Variants of the appearance of townspeople, one male and one female each. They differ between towns.
 struct VariantRange {
@@ -67,8 +81,13 @@ static void SendVariantClass(GamePlayer & player, u32 variant, u32 sex) {
     constexpr u32 FACES = 5, HAIR_STYLES = 5, HAIR_COLORS = 6, GREY_HAIR = HAIR_COLORS, STEP = 13,
                   HEIGHTS = 9;
     const GameNpcStyle & style = GameGetNpcStyle(*player.instance);
-    const u32 combination = (GameGetNpcStyleIndex(*player.instance) * VARIANT_COUNT + variant) * STEP %
-                            (FACES * HAIR_STYLES * HAIR_COLORS);
+    const u32 town = GameGetNpcStyleIndex(*player.instance),
+              combination = (town * VARIANT_COUNT + variant) * STEP % (FACES * HAIR_STYLES * HAIR_COLORS);
+    u32 face = combination % FACES, hairColor = combination / (FACES * HAIR_STYLES);
+    if (ELDERLY_VARIANTS.Contains(variant)) {
+        constexpr u32 OLD_FACES[] = {3, 4};  // of men and women: sandbox/content/people/face.cpp
+        face = OLD_FACES[sex], hairColor = GREY_HAIR + town % 2;  // grey or white
+    }
     const bool isGuard = GUARD_VARIANTS.Contains(variant);
     // Shown in portraits, and until the clothes have loaded.
     const Profession profession = isGuard ? PROFESSION_SHIELDSWORN : PROFESSION_REEDKEEPER;
@@ -77,11 +96,9 @@ static void SendVariantClass(GamePlayer & player, u32 variant, u32 sex) {
         .appearance =
             CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession) |
             CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, sex) |
-            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, combination % FACES) |
+            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, face) |
             CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, combination / FACES % HAIR_STYLES) |
-            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_COLOR, ELDERLY_VARIANTS.Contains(variant)
-                                                                      ? GREY_HAIR
-                                                                      : combination / (FACES * HAIR_STYLES)) |
+            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_COLOR, hairColor) |
             CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, variant * 7 % HEIGHTS - HEIGHTS / 2) |
             CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SKIN_COLOR,
                                       style.firstSkinColor + variant % style.skinColorCount),
@@ -450,8 +467,8 @@ void GameAddBot(GameInstance & instance, GameBot & bot, const char16_t * name, u
 
 void GameTownBotTick(GameInstance & instance) {
     static constexpr const char16_t * LINES[] = {
-        u"!Has anybody seen my other boot?", u"!Outside there are wolves again. Mind your heels.",
-        u"!Does anybody know a good place for supper?", u"$Selling a lantern, hardly used."};
+        u"!Has anyone seen my other boot?", u"!There are wolves outside again. Mind your heels.",
+        u"!Does anyone know a good place for supper?", u"$Selling a lantern, hardly used."};
     constexpr u32 WALK_INTERVAL_MS = 45000, LINE_INTERVAL_MS = 300000, MAX_OFFSET = 600;
     if (!GameIsPublicOutpost(instance.key.map)) return;
     TownBot & bot = instance.states.Get<TownBot>();

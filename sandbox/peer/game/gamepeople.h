@@ -13,8 +13,13 @@ enum GameClass : u32 {
     CLASS_SKELETON,
     CLASS_GUARDSWOMAN,
     CLASS_HOUND,  // pets
+    CLASS_DARK_WOLF,
+    CLASS_RED_WOLF,
+    CLASS_BLUE_SPIDER,
+    CLASS_PALE_SPIDER,
     CLASSES,
 };
+GameClass GameGetSpecies(u32 npcClass);  // CLASS_WOLF for all wolves, CLASS_SPIDER for all spiders
 void GameSendClasses(GamePlayer & player);
 // Townspeople wear clothes that suit their job.
 void GameSendNpcOutfit(GamePlayer & viewer, const GameAgent & agent);

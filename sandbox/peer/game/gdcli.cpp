@@ -296,8 +296,8 @@ static void OnInstanceCreated(GameInstance & instance) {
             if (!catapult || !CheckCatapultReloaded(player, *catapult)) return;
             OpenGadget(*player.instance, self.id, LEVER_MS);
             if (!FireCatapult(*player.instance, *catapult, player.agentId, GAME_EFFECT_STONE))
-                GameSendSystemText(player,
-                                   "The catapult only fires at attacking monsters. There are none now.");
+                GameSendSystemText(
+                    player, "The catapult only hits monsters that are attacking. There are none in range.");
         };
 }
 

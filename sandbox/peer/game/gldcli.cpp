@@ -846,8 +846,8 @@ static void RunRankCommand(GamePlayer & player, const std::string & arguments) {
     const u32 rank = static_cast<u32>(std::strtoul(arguments.c_str(), nullptr, 10));
     GameGuild * const firstGuild = FindFirstGuild();
     if (arguments.empty())
-        return GameSendSystemText(player,
-                                  "Enter your rank among the Lamplighters: 3 to 5, or 0 to leave them.");
+        return GameSendSystemText(player, "To join the Lamplighters, type /rank 3 (member), 4 (officer) or 5 "
+                                          "(leader). To leave them, type /rank 0");
     if (GetRank(player) == GUILD_LEADER && FindGuild(player) != firstGuild)
         return GameSendSystemText(
             player, "You lead a guild of your own. Make another member the leader or disband it first.");
@@ -888,10 +888,11 @@ static const GameHandler HANDLERS[] = {
     GameHandles<OnCancelInvite>()};
 static const GameCommand COMMANDS[] = {
     {"rank",
-     "RANK: your rank among the Lamplighters, 3 to 5, for whom you leave any other guild; 0: leaves them",
+     "RANK: moves you to the Lamplighters, as a member (3), an officer (4) or their leader (5); 0: leaves "
+     "them",
      RunRankCommand},
     {"hall", "gives your guild a hall; 0: removes it", RunHallCommand},
-    {"comrade", "adds or removes a member of the Lamplighters", RunComradeCommand}};
+    {"comrade", "logs a member of the Lamplighters in or out", RunComradeCommand}};
 const PeerTopic PEER_GLDCLI = {.handlers = HANDLERS,
                                .commands = COMMANDS,
                                .onEnter = OnEnter,

@@ -30,5 +30,5 @@ static void RunBalanceCommand(GamePlayer & player, const std::string & arguments
 }
 
 static const GameCommand COMMANDS[] = {
-    {"balance", "NUMBER: moves the frontier; it starts at 300", RunBalanceCommand}};
+    {"balance", "NUMBER: moves the frontier between the factions, which starts at 300", RunBalanceCommand}};
 const PeerTopic PEER_GLDCLITOWN = {.commands = COMMANDS, .onMapLoaded = OnMapLoaded};

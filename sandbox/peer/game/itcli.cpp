@@ -785,7 +785,7 @@ void GameReturnDroppedItems(GameInstance & instance) {
     for (GamePlayer * player : owners) {
         GameSendSystemText(
             *player,
-            "Your party has left the location, so you get back the items that you had dropped there.");
+            "Your party has left the location, so the items that you dropped there were returned to you.");
         GameGivePendingItems(*player);
     }
 }

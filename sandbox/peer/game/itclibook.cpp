@@ -49,7 +49,7 @@ static void OnMovePage(GamePlayer & player, const ItemMovePage & request) {
 static void OnBookAction(GamePlayer & player, const BookAction & request) {
     const GameItem * const book = GameFindItem(player, request.item);
     if (book && GameItemBook(book->def) != GAME_NO_BOOK)
-        GameSendSystemText(player, "Bram Oddly: A fine book. It is nearly as good as the way I tell it.");
+        GameSendSystemText(player, "Bram Oddly: A fine book. It's nearly as good as the way I tell it.");
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnInsert>(), GameHandles<OnMovePage>(),
@@ -97,12 +97,13 @@ static void OnInstanceCreated(GameInstance & instance) {
             std::ranges::find_if(GIFTS, [&](const Gift & candidate) { return !HasGift(player, candidate); });
         if (gift == std::end(GIFTS))
             return GameShowDialog(player, self,
-                                  "You have everything that was on my shelf. Which one did you like best?");
+                                  "You have everything from my shelf now. Which book did you like best?");
         if (!GiveIfMissing(player, *gift)) return GameSendRefusal(player, REFUSED_BAGS_FULL);
-        GameShowDialog(player, self,
-                       GameItemBookPageId(gift->def)
-                           ? "Here is a page that was missing from your book. Open the book to insert it."
-                           : "Here, this is for you. Look into it when you have time: it is in your bag.");
+        GameShowDialog(
+            player, self,
+            GameItemBookPageId(gift->def)
+                ? "Here is a page that was missing from your book. Open the book to insert it."
+                : "Here, this is for you. I've put it in your bag. Have a look when you have time.");
     };
 }
 

@@ -10,6 +10,7 @@
 #include "qv/state/msg/itcliinv.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/server/peer.h"
 #include "sandbox/peer/server/peerlogin.h"
 #include <algorithm>
@@ -24,7 +25,7 @@ struct CharacterDraft {
     u32 colors[ITEM_EQUIP_SLOTS] = {};
     ItemMsg equipped[ITEM_EQUIP_SLOTS] = {};  // by equipment slot; item 0: none
 };
-constexpr u32 AGENT_ID = 1, INVENTORY_ID = 1, FIRST_MAP = 5;
+constexpr u32 AGENT_ID = 1, INVENTORY_ID = 1;
 constexpr u32 NO_CHARACTER_SLOT = 17;  // NetResult
 
 }  // namespace
@@ -99,9 +100,11 @@ static void OnCreateCharacter(GamePlayer & player, const CreateCharacter & reque
     PeerCharacter & newCharacter = player.account->AddCharacter(
         name, request.appearance, draft.colors, draft.chapter, player.account->characterInCreation.isPvp);
     for (const u32 color : draft.colors) newCharacter.saveData["dyes"] += static_cast<char>('a' + color);
+    const u32 firstTown = GameGetFirstTown(draft.chapter);
+    newCharacter.saveData[SAVE_KEY_HOME_MAP] = std::to_string(firstTown);
     player.peer->Accounts().MarkChanged();
     player.peer->SendNewCharacter(*player.account, newCharacter);
-    CreateDoneMsg msg = {.key = newCharacter.key, .map = FIRST_MAP};
+    CreateDoneMsg msg = {.key = newCharacter.key, .map = firstTown};
     GameCopyText(msg.name, name);
     msg.summary.count = static_cast<u32>(newCharacter.summary.size());
     std::copy(newCharacter.summary.begin(), newCharacter.summary.end(), msg.summary.items);

@@ -42,13 +42,13 @@ static void RunFeatsCommand(GamePlayer & player, const std::string &) {
 
 static void OnInstanceCreated(GameInstance & instance) {
     if (!GameIsTown(instance.key.map)) return;
-    GameAddNpc(instance, PLACE_ARENA, CLASS_GUARD, u"Herald Ash", u"Feats").onTalk = [](GamePlayer & player,
-                                                                                        GameAgent & self) {
-        player.Send(FeatBoardMsg{.agent = self.id, .board = HERALD_BOARD});
-    };
+    GameAddNpc(instance, PLACE_ARENA, CLASS_GUARD, u"Herald Ash", u"Rankings").onTalk =
+        [](GamePlayer & player, GameAgent & self) {
+            player.Send(FeatBoardMsg{.agent = self.id, .board = HERALD_BOARD});
+        };
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnListRequest>()};
-static const GameCommand COMMANDS[] = {{"feats", "shows the best players", RunFeatsCommand}};
+static const GameCommand COMMANDS[] = {{"feats", "shows the rankings", RunFeatsCommand}};
 const PeerTopic PEER_MSCLIFEAT = {
     .handlers = HANDLERS, .commands = COMMANDS, .onInstanceCreated = OnInstanceCreated};

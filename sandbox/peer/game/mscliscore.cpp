@@ -126,7 +126,7 @@ static void SendWinner(GamePlayer & player, const GameMatch & match) {  // for o
     const std::u16string title =
         playerScore == opponentScore
             ? u"Draw"
-            : std::u16string(u"Won by ") + GameMakeTeamMsg(player.instance, winner).name;
+            : std::u16string(u"Winner: ") + GameMakeTeamMsg(player.instance, winner).name;
     SendMatchEndTitle(player, title, FormatScore(match, winner) + ". You will return in a moment.");
 }
 static void GiveMatchReward(GamePlayer & player, const GameMatch & match) {

@@ -105,7 +105,7 @@ static const GameCommand COMMANDS[] = {
     {"hint", "SLOT: shows a hint about this skill; without a slot, another hint", RunHintCommand},
     {"hintend", "SLOT: removes this hint", RunHintEndCommand},
     {"popup", "PLACE: shows a hint; 0 in the middle, 1 and 2 in the corner", RunPopupCommand},
-    {"screen", "EFFECT PART: applies a screen effect, 0 to 8; part 0: removes it", RunScreenCommand},
+    {"screen", "EFFECT AMOUNT: applies a screen effect, 0 to 8; amount 0: removes it", RunScreenCommand},
     {"title", "shows a large title", RunTitleCommand},
     {"shake", "shakes the camera", RunShakeCommand},
     {"wait", "SECONDS: shows a countdown to a match; 0: removes it", RunWaitCommand}};

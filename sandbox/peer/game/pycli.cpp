@@ -683,11 +683,11 @@ static void AddHenchman(GamePlayer & leader, u32 henchmanId, u32 agentId);
 static void TalkToHenchman(GamePlayer & player, GameAgent & self, u32 henchmanId) {
     const GameParty * const party = GameGetParty(player);
     if (party && std::ranges::count(party->henchmen, henchmanId, &GameParty::Henchman::henchmanId))
-        return GameShowDialog(player, self, "I am ready. Lead on, I will follow.");
+        return GameShowDialog(player, self, "I'm ready. Lead on, and I'll follow.");
     if (!FindLedParty(player))
-        return GameShowDialog(player, self, "I would join you, but your party leader has to ask me.");
+        return GameShowDialog(player, self, "I'd join you, but your party leader has to ask me.");
     if (GamePartyIsFull(*party, *player.instance))
-        return GameShowDialog(player, self, "Your party is full. If somebody leaves it, I will join you.");
+        return GameShowDialog(player, self, "Your party is full. If someone leaves, I'll join you.");
     GameShowDialog(player, self, "Do you want me to join your party?",
                    {{DIALOG_YES, "Yes, join us.",
                      [henchmanId](GamePlayer & leader, GameAgent & speaker) {
@@ -712,8 +712,8 @@ static void OnInstanceCreated(GameInstance & instance) {
     GameAddNpc(instance, PLACE_FERRY, CLASS_TOWNSWOMAN, u"Ferrywoman Dell", u"Ferry").onTalk =
         [](GamePlayer & player, GameAgent & self) {
             if (!FindLedParty(player))
-                return GameShowDialog(player, self, "Your party leader has to tell me when to leave.");
-            GameShowDialog(player, self, "The ferry takes your whole party to Reedgate Camp. Shall we leave?",
+                return GameShowDialog(player, self, "Only your party leader can tell me when to leave.");
+            GameShowDialog(player, self, "The ferry takes your whole party to Reedgate Camp. Ready to leave?",
                            {{DIALOG_TRAVEL, "Cast off.",
                              [](GamePlayer & leader, GameAgent &) {
                                  GameCloseDialog(leader);
@@ -848,7 +848,8 @@ static void OnLeaveInstance(GamePlayer & player) {
 
 // How long the first player waits for the others.
 static constexpr u32 MAX_WAIT_MS = 20000;
-static constexpr char16_t START_TEXT[] = u" It starts when everyone is here, or in 20 seconds at the latest.";
+static constexpr char16_t START_TEXT[] =
+    u" The fight starts when everyone is here, or in 20 seconds at the latest.";
 
 // Names the members who are loading, travelling or disconnected. Empty if there are none.
 static std::u16string DescribeAbsentMembers(const GameParty & party) {
@@ -908,7 +909,7 @@ void GamePartyTravel(GameParty & party, const TravelRequest & target, u32 arriva
     }
     for (GamePlayer * player : players) {
         if (player->isBot) {
-            SayToTeam(*player, u"Go without me: I have something to do here.");
+            SayToTeam(*player, u"Go without me. I have something to do here.");
             continue;
         }
         if (!player->peer || (!player->hasLoadedMap && isMissionOver)) continue;
@@ -958,7 +959,7 @@ static void InvitePlayer(GamePlayer & leader, GamePlayer & guest) {
     if (!GameIsOutpost(instance.key.map))  // only clients in towns can accept invitations
         return GameShowPartyError(leader, u"You can only form a party in towns.");
     if (GamePartyIsFull(*party, instance, guestParty->CountPlayersAndHeroes()))
-        return GameShowPartyError(leader, u"Your party has no room for all of them.");
+        return GameShowPartyError(leader, u"Not enough room in your party.");
     // Again, because the client may have ignored the first invitation.
     if (!GetPartyRegistry(instance).invites.insert({party->id, guestParty->id}).second)
         return SendInvite(*guestParty, party->id, PARTY_INVITE_IN, !IS_REMOVED);
@@ -970,7 +971,7 @@ static void InvitePlayer(GamePlayer & leader, GamePlayer & guest) {
     SendInvite(*guestParty, party->id, PARTY_INVITE_IN, !IS_REMOVED);
     GamePlayer & guestLeader = *guestParty->players[0];
     if (GameIsIgnored(guestLeader, leader)) return;  // the client ignores the invitation
-    GameSendSystemText(guestLeader, leader.character->name + u" invites you to a party.");
+    GameSendSystemText(guestLeader, leader.character->name + u" invites you to join their party.");
     if (!leader.isBot) RemoveStrangersInvite(*guestParty);
     const bool isStranger =
         std::ranges::any_of(GetPartyRegistry(instance).strangers,
@@ -1006,7 +1007,7 @@ static void OnInviteByName(GamePlayer & player, const PartyInviteByName & reques
         otherPlayer->instance->key.map == ownKey.map && GameGetFriendStatus(*otherPlayer) != FRIEND_OFFLINE)
         return GameSendSystemText(player, otherPlayer->character->name + u" is in " +
                                               DescribeDistrict(ownKey, otherPlayer->instance->key) +
-                                              u": see the list above your party.");
+                                              u". Use the district list above your party to go there.");
     GameShowPartyError(player, (u"Nobody here is called " + std::u16string(request.name) + u".").c_str());
 }
 static void OnInviteAgent(GamePlayer & player, const PartyInviteAgent & request) {
@@ -1020,7 +1021,7 @@ static void RemoveStrangersFromParty(GameInstance & instance) {
                &secondStranger = GetPartyRegistry(instance).strangers[1].player;
     const GameParty * const party = GameGetParty(firstStranger);
     if (!party || party->players.size() <= STRANGER_COUNT) return;
-    SayToTeam(firstStranger, u"We are expected elsewhere. Farewell, and mind the wolves!");
+    SayToTeam(firstStranger, u"We're expected elsewhere. Farewell, and mind the wolves!");
     MoveToParty(firstStranger, CreateParty(instance));
     if (GameGetParty(secondStranger) == party) MoveToParty(secondStranger, *GameGetParty(firstStranger));
 }
@@ -1033,7 +1034,7 @@ static void OnAcceptInvite(GamePlayer & player, const PartyAcceptInvite & reques
     RemoveInvite(*player.instance, request.party, ownParty->id);
     if (GamePartyIsFull(*otherParty, *player.instance, ownParty->CountPlayersAndHeroes())) {
         SendPartyFull(*otherParty, player);
-        return GameShowPartyError(player, u"The party has no room for all of you.");
+        return GameShowPartyError(player, u"Not enough room in that party.");
     }
     constexpr u32 STRANGERS_STAY_MS = 60000;
     GameInstance & instance = *player.instance;
@@ -1145,7 +1146,7 @@ static void TravelToMap(GameParty & party, u32 map) { GamePartyTravel(party, Gam
 bool GameCheckMatchPartySize(GameParty & party) {
     if (party.CountPlayersAndHeroes() <= ConstMissionGet(MAP_ARENA).partySize) return true;
     UnlockParty(party);  // so that the leader can remove members
-    GameShowPartyError(*party.players[0], u"Only four can take part.");
+    GameShowPartyError(*party.players[0], u"Only four party members can fight.");
     return false;
 }
 // Returns the arena for all outposts of matches, and NO_MAP if the outpost leads nowhere.
@@ -1175,7 +1176,7 @@ static void OnEnterMap(GamePlayer & player, const PartyEnterMap & request) {
         !reason.empty()) {
         constexpr u32 MEMBERS_MISSING = 2;
         PartyFormationRefusedMsg msg = {.code = MEMBERS_MISSING};
-        GameCopyText(msg.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, (reason + u" Go anyway?").c_str()}}));
+        GameCopyText(msg.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, (reason + u" Enter anyway?").c_str()}}));
         return player.Send(msg);
     }
     if (player.instance->key.map == MAP_WITH_MISSION_CHOICE) return SendMissionChoice(player);
@@ -1322,11 +1323,12 @@ static const GameHandler HANDLERS[] = {
 };
 static const GameCommand COMMANDS[] = {
     {"invite", "invites you to another party; NAME: invites this player to yours", RunInviteCommand},
-    {"redirect", "lets your party follow others, or not", RunRedirectCommand},
-    {"partynotice", "SECONDS: shows how long others wait for your party; 0: ends it", RunPartyNoticeCommand},
+    {"redirect", "shows or hides the offer to follow another party", RunRedirectCommand},
+    {"partynotice", "SECONDS: shows how long another party will wait for yours; 0: hides it",
+     RunPartyNoticeCommand},
     {"partywaits", "makes your party wait for the server; 0: ends it", RunPartyWaitsCommand},
     {"partymessage", "asks your party a question", RunPartyMessageCommand},
-    {"partyothers", "COUNT: adds party members whom you cannot see", RunOthersCommand},
+    {"partyothers", "COUNT: adds party members that you cannot see", RunOthersCommand},
 };
 const PeerTopic PEER_PYCLI = {.handlers = HANDLERS,
                               .commands = COMMANDS,

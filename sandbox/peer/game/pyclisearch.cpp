@@ -39,7 +39,7 @@ constexpr struct {
      REPLY_DECLINE},
     {u"Jutta Kerbel", u"Abendrunde am Kai", 1, LANGUAGE_GERMAN, 1, 2, 0, 15, PROFESSION_ASHREADER,
      PROFESSION_MIRRORWRIGHT, 0, REPLY_JOIN},
-    {u"Hob Larkin", u"hard way to the mill!", 2, LANGUAGE_ENGLISH, 1, 4, 1, 20, PROFESSION_STORMCALLER,
+    {u"Hob Larkin", u"a hard fight on the moor!", 2, LANGUAGE_ENGLISH, 1, 4, 1, 20, PROFESSION_STORMCALLER,
      PROFESSION_DUSKHAND, PARTY_LISTING_HARD, REPLY_DECLINE},
     {u"Ysolde Penn", u"a walk round the market", 2, LANGUAGE_ENGLISH, 1, 1, 0, 7, PROFESSION_LAMPBEARER,
      PROFESSION_NONE, 0, REPLY_ASK},
@@ -182,14 +182,14 @@ static void JoinParties(GameInstance & instance, u32 fromId, u32 toId) {
     if (!targetParty || joiningParty == targetParty || (!joiningParty && !isBotListing)) return;
     // Don't replace a henchman by a bot, who stays in town.
     if (!joiningParty && GamePartyIsFull(*targetParty, instance))
-        return GameShowPartyError(*targetParty->players[0], (std::u16string(u"There is no room for ") +
-                                                             BOT_LISTINGS[fromId - FIRST_BOT_LISTING].leader +
-                                                             u", who would have to stay behind.")
-                                                                .c_str());
+        return GameShowPartyError(*targetParty->players[0],
+                                  (std::u16string(u"Your party is full. Remove a member to make room for ") +
+                                   BOT_LISTINGS[fromId - FIRST_BOT_LISTING].leader + u".")
+                                      .c_str());
     if (!joiningParty || GamePartyTryMakeRoom(*targetParty, joiningParty->CountPlayersAndHeroes()))
         return GamePartyMerge(joiningParty ? *joiningParty : AddBotParty(instance, fromId), *targetParty);
     for (const GameParty * party : {joiningParty, targetParty})
-        if (party) GameShowPartyError(*party->players[0], u"Your party has no room for everyone.");
+        if (party) GameShowPartyError(*party->players[0], u"Both parties together are too large.");
 }
 static void AddRequest(GameInstance & instance, u32 fromId, u32 toId) {
     SearchState & search = GetSearchState(instance);

@@ -189,7 +189,10 @@ u32 Peer::FindDestination(const PeerAccount & account, const GameCharacter & cha
         *instanceKey = departedGroup->instanceKey;
         return NET_SUCCESS;
     }
-    *instanceKey = isNew ? GameInstanceKey{START_MAP, static_cast<i32>(account.territory), 1, 0}
+    // Older versions also saved missions.
+    const u32 savedHome = GameGetSavedNumber(character.saveData, SAVE_KEY_HOME_MAP),
+              homeMap = savedHome && !GameIsPartyInstance(savedHome) ? savedHome : START_MAP;
+    *instanceKey = isNew ? GameInstanceKey{homeMap, static_cast<i32>(account.territory), 1, 0}
                          : character.lastInstanceKey;
     // Guild halls are reached by the guild's key, or when a match or mission ends that began there.
     const bool hasKey = !(target.key == NetKey{}),
@@ -204,11 +207,8 @@ u32 Peer::FindDestination(const PeerAccount & account, const GameCharacter & cha
     if (map) instanceKey->map = map;
     // Return to where the character came from.
     else if (!HasMapFile(instanceKey->map) || IsMapOfType(instanceKey->map, MISSION_TYPE_GUILD_HALL) ||
-             GameIsPartyInstance(instanceKey->map)) {
-        const u32 homeMap = GameGetSavedNumber(character.saveData, SAVE_KEY_HOME_MAP);
-        // Older versions also saved missions.
-        instanceKey->map = homeMap && !GameIsPartyInstance(homeMap) ? homeMap : START_MAP;
-    }
+             GameIsPartyInstance(instanceKey->map))
+        instanceKey->map = homeMap;
     if (!HasMapFile(instanceKey->map)) return NET_DESTINATION_UNAVAILABLE;
     if (targetTerritory != TERRITORY_UNCHANGED &&
         !GmTerritoryMatch(static_cast<i32>(account.territory), targetTerritory))

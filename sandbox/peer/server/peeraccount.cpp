@@ -254,9 +254,9 @@ bool PeerAccounts::Load() {
     if (ParseFile(current)) return true;
     const std::string backupPath = MoveToBackup(m_path, current);
     m_isChanged = !isOtherVersion && ParseFile(spareCopy);
-    fprintf(stderr, "%s is %s, and kept as %s\n", m_path.c_str(),
-            m_isChanged ? "damaged: up to an hour of play is lost"
-                        : "damaged or of another version: begun anew",
+    fprintf(stderr, "%s is damaged%s The old file was kept as %s\n", m_path.c_str(),
+            m_isChanged ? ": up to an hour of play is lost."
+                        : " or has another version: all accounts start anew.",
             backupPath.c_str());
     return m_isChanged;
 }

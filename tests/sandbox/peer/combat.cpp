@@ -732,8 +732,9 @@ TEST(ServerCombat, StartingBarsHaveAttackSkills) {
     }
 }
 
-// The player uses any skill that is ready, on the foe or on themselves.
+// New players may only press the keys of their first skills.
 TEST(ServerCombat, NewPlayerWinsFirstFight) {
+    constexpr u32 USED_SLOTS = 3;
     for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
         PeerGame game;
         game.areMonstersPassive = true;
@@ -746,18 +747,14 @@ TEST(ServerCombat, NewPlayerWinsFirstFight) {
         const u32 wolfId = AddWolf(client, 300).id;
         std::set<u32> usedSkills;
         u32 ms = 0;
-        client.Send(CharAttack{.agent = wolfId});
         for (; ms < 60000 && !GameFindAgent(instance, wolfId)->IsDead() && !client.GetAgent().IsDead();
              ms += 500) {
-            for (const GameSkillBar::Slot & slot : client.GetAgent().skillBar->slots) {
-                const bool isForFoes = ConstSkillGet(slot.skill).target == SKILL_TARGET_FOE;
-                if (!isForFoes && GameGetSkillPurpose(slot.skill) < SKILL_PURPOSE_FIGHT &&
-                    client.GetAgent().health > 0.6f)
-                    continue;
+            for (u32 i = 0; i < USED_SLOTS; ++i) {
+                const GameSkillBar::Slot & slot = client.GetAgent().skillBar->slots[i];
                 client.Send(SkillUse{.agent = client.player.agentId,
                                      .skill = slot.skill,
                                      .copyIndex = slot.copyIndex,
-                                     .target = isForFoes ? wolfId : client.player.agentId});
+                                     .target = wolfId});
                 if (client.GetAgent().cast.skill) usedSkills.insert(client.GetAgent().cast.skill);
             }
             PassTime(game, 500);
@@ -839,7 +836,7 @@ TEST_F(ServerCombatTest, DeathMessageNamesKillerAndHelp) {
     };
     for (u32 deathCount = 1; deathCount <= 4; ++deathCount) {
         const std::u16string text = getDeathText([&] { GameDamageOrHeal(instance, playerAgent, 1, wolfId); });
-        EXPECT_TRUE(contains(text, u"A Marsh Wolf, level 1, killed you."));
+        EXPECT_TRUE(contains(text, u"A Marsh Wolf (level 1) killed you."));
         EXPECT_EQ(contains(text, u"Henchmen"), deathCount < 4) << deathCount;
     }
     const std::u16string text = getDeathText([&] {
@@ -853,7 +850,7 @@ TEST_F(ServerCombatTest, DeathMessageNamesKillerAndHelp) {
     GameAgent & hero = *GameFindAgent(instance, GameGetHeroAgentId(other.player, HERO));
     hero.team = GAME_TEAM_MONSTERS;  // as in a match
     EXPECT_TRUE(contains(getDeathText([&] { GameDamageOrHeal(instance, playerAgent, 1, hero.id); }),
-                         u"A companion of Oda Fen, level"));
+                         u"A companion of Oda Fen (level"));
     EXPECT_TRUE(contains(getDeathText([&] { GameDamageOrHeal(instance, playerAgent, 1, playerAgent.id); }),
                          u"You died."));
 }
@@ -1608,8 +1605,10 @@ TEST_F(ServerCombatTest, MonsterAttacksAllAttackersInTurn) {
     client.Send(CharCancelAction{});
     playerAgent.skillBar->SetSlot(0, FIRE_BOLT);
     client.Send(SkillUse{.agent = playerAgent.id, .skill = FIRE_BOLT, .target = wolf.id});
-    PassTime(game, 4000);
-    ASSERT_FALSE(playerAgent.order.kind) << "still attacked by a caster";
+    PassTime(game, 2000);
+    client.Send(CharCancelAction{});  // instead of arrows after the spell
+    PassTime(game, 2000);
+    ASSERT_LT(wolf.health, 1) << "attacked by a caster";
     GameKill(instance, other);
     PassTime(game, 200);
     EXPECT_EQ(wolf.order.targetId, playerAgent.id);

@@ -376,6 +376,40 @@ TEST_F(LoginServerTest, CharacterSlotsAreLimited) {
     EXPECT_EQ(errors, std::vector{NO_FREE_SLOT});
 }
 
+TEST_F(LoginServerTest, NewCharacterBeginsInTownOfItsChapter) {
+    constexpr struct {
+        u8 chapter;
+        const char16_t * name;
+        u32 town;
+    } CHARACTERS[] = {{1, u"Anka Tull", 5}, {2, u"Berta Tull", 5}, {3, u"Cilla Tull", 40}};
+    m_peer->Run([&] {
+        PeerAccount & account = *m_peer->Accounts().Find("player@sandbox.invalid");
+        GamePlayer player;
+        player.sendBytes = [](const std::vector<u8> &) {};
+        player.peer = m_peer.get(), player.account = &account,
+        player.character = &account.characterInCreation;
+        m_peer->Game().Enter(&player, {.map = GAME_CREATION_MAP});
+        const auto send = [&](const auto & request) {
+            PeerMessage message = {.id = request.ID, .record = {}};
+            message.record.resize((sizeof(request) + 3) / 4);
+            std::memcpy(message.record.data(), &request, sizeof(request));
+            m_peer->Game().Receive(&player, message);
+        };
+        for (const auto & [chapter, name, town] : CHARACTERS) {
+            send(CreateSetProfession{.chapter = chapter, .profession = 1});
+            CreateCharacter request = {};
+            SetText(request.name, name);
+            send(request);
+            ASSERT_TRUE(account.characters.back().name == name);
+            GameInstanceKey start;
+            m_peer->FindDestination(account, account.characters.back(),
+                                    GameMakeTravelRequest(GAME_RETURN_MAP), &start);
+            EXPECT_EQ(start.map, town) << u32{chapter};
+        }
+        m_peer->Game().Leave(&player);
+    });
+}
+
 TEST_F(LoginServerTest, BotFriendIsOnTheMapWhereMet) {
     constexpr u32 CAPITAL = 31;
     TestClient client(*m_peer, MSG_PROTOCOL_LOGIN);

@@ -326,7 +326,7 @@ TEST(ServerParties, GetDroppedItemsBackAfterLeaving) {
     party.oda->Send(MissionLeave{});
     party.Leave(party.oda);
     EXPECT_EQ(party.CountGoldAndBread(party.maren), ALL_ITEMS) << "already in the game";
-    EXPECT_TRUE(party.maren->HasSeenNotice(u"you get back"));
+    EXPECT_TRUE(party.maren->HasSeenNotice(u"were returned to you"));
 
     party.Reconnect(party.oda);
     party.DropEverything(party.oda);

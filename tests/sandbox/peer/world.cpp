@@ -925,18 +925,24 @@ TEST(ServerWorld, NewCharacterHoldsWeaponOfCorrectType) {
 }
 
 TEST(ServerWorld, QuestDetailsNameTheGiversTown) {
-    constexpr u32 TOWN = 5, WILDS = 6, WOLF_QUEST = 1, FIRST_QUEST_ID = 101;
-    PeerGame game;
-    GameCharacter savedCharacter;
-    for (const u32 map : {TOWN, WILDS}) {
-        TestPlayer client(game, u"Maren Tal", map, savedCharacter);
-        if (map == TOWN) client.Say(u"/quest 1");
-        const auto received = CollectMessages<QuestDetailMsg>(
-            game, client, [&] { client.Send(QuestDetailRequest{.quest = FIRST_QUEST_ID + WOLF_QUEST}); });
-        ASSERT_EQ(received.size(), 1u);
-        EXPECT_EQ(received[0].giverMap, TOWN) << map;
-        game.Leave(&client.player);
-        savedCharacter = client.character;
+    constexpr u32 FIRST_QUEST_ID = 101;
+    constexpr struct {
+        u32 town, wilds, firstQuest;
+    } STARTS[] = {{5, 6, 0}, {40, 49, 4}};
+    for (const auto & start : STARTS) {
+        PeerGame game;
+        GameCharacter savedCharacter;
+        for (const u32 map : {start.town, start.wilds}) {
+            TestPlayer client(game, u"Maren Tal", map, savedCharacter);
+            EXPECT_EQ(client.activeQuestId, FIRST_QUEST_ID + start.firstQuest);
+            const auto received = CollectMessages<QuestDetailMsg>(game, client, [&] {
+                client.Send(QuestDetailRequest{.quest = FIRST_QUEST_ID + start.firstQuest});
+            });
+            ASSERT_EQ(received.size(), 1u);
+            EXPECT_EQ(received[0].giverMap, start.town) << map;
+            game.Leave(&client.player);
+            savedCharacter = client.character;
+        }
     }
 }
 

@@ -212,7 +212,7 @@ TEST_F(MapWindowTest, TravelNeedsUnlockedMap) {
     EXPECT_EQ(GmMapGetTravelFlags(FERRY), ALL_FLAGS);
     EXPECT_EQ(GmMapGetTravelFlags(LOCKED_MAP), 0u);
     EXPECT_EQ(GmMapGetTravelFlags(CAVE), 0u) << "caves are not on the world map";
-    for (const u32 chapters : {0x6, 0x4}) {  // the port that all chapters share is always listed
+    for (const u32 chapters : {0xA, 0x8}) {  // the port that all chapters share is always listed
         s_chapters = chapters;
         EXPECT_EQ(GmMapGetPortList(0), (std::vector<u32>{PORT_OF_SOUTH, TOWN}));
     }

@@ -58,7 +58,7 @@ TEST(GamePanels, RewardIsReplacedByNextOneThenCloses) {
     const FrameId rewardPanel = panels.OpenPanel(QuestDoneProc, {800, 600});
     panels.SendCommand("reward");
     panels.Advance(1800);
-    EXPECT_TRUE(panels.Find("The lanterns of the north quay"));
+    EXPECT_TRUE(panels.Find("The lanterns on the north quay"));
     EXPECT_TRUE(panels.Find("500 experience and 2 skill points"));
     panels.SendCommand("reward medal");
     panels.Advance(1800);

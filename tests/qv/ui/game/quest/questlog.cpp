@@ -33,7 +33,7 @@ TEST(QuestLog, QuestsCanBeActivatedAndAbandoned) {
 
     // A new quest is shown immediately and becomes the active one.
     sendCommand(u"/quest 1");
-    player.WaitUntil([&] { return player.CanSee("Defeat marsh wolves"); });
+    player.WaitUntil([&] { return player.CanSee("Defeat wolves"); });
     EXPECT_EQ(GetActiveQuest(), WOLF_QUEST);
     sendCommand(u"/quest 3");
     sendCommand(u"/questgoeson 1");
