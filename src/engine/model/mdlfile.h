@@ -74,7 +74,7 @@ struct MdlSound {
 // A material consists of texture layers, lowest first. The order of blending is: normal layers, the tint, untinted
 // layers, lighting, emissive layers. The result is blended with the background.
 
-constexpr u32 MDL_LAYER_EMISSIVE = 0x1;  // the layer is not drawn while the model is faded
+constexpr u32 MDL_LAYER_EMISSIVE = 0x1;
 constexpr u32 MDL_LAYER_UNTINTED = 0x2;  // keeps its colours, like eyes and lips on tinted skin
 
 struct MdlLayer {

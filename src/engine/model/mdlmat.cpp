@@ -84,17 +84,21 @@ HGrMaterial MdlMaterialCreate(const MdlSurface & surface, MdlMaterialMode mode) 
         layersBelowLight += !(surface.layers[i].flags & MDL_LAYER_EMISSIVE);
     constexpr u32 NO_EXTRA_ARGS = 0, NO_LAYER_FLAGS = 0;
     const auto addUpperLayersWithFlags = [&](u32 flags) {
-        for (u32 i = 1; i < material.layerCount; ++i)
-            if (surface.layers[i].flags == flags)
-                stages.AddLayer(surface, i, NO_EXTRA_ARGS, surface.layers[i].op, GR_TEXOP_KEEP);
+        for (u32 i = 1; i < material.layerCount; ++i) {
+            if (surface.layers[i].flags != flags) continue;
+            GrTexOp op = surface.layers[i].op;
+            // Light dims faster than its surface: a faded lamp in front of the camera must not leave a bright rectangle.
+            if (mode == MDL_MATERIAL_FADED && flags == MDL_LAYER_EMISSIVE && op == GR_TEXOP_ADD)
+                op = GR_TEXOP_ADD_CURRENT_BY_ALPHA_REV;
+            stages.AddLayer(surface, i, NO_EXTRA_ARGS, op, GR_TEXOP_KEEP);
+        }
     };
     AddLowestLayer(surface, mode, isLit && layersBelowLight == 1, &stages);
     addUpperLayersWithFlags(NO_LAYER_FLAGS);
     if (surface.isTinted) stages.Add(GR_STAGE_CONSTANT_COLOR, GR_TEXOP_MODULATE, GR_TEXOP_KEEP);
     addUpperLayersWithFlags(MDL_LAYER_UNTINTED);
     if (isLit && layersBelowLight > 1) stages.Add(GR_STAGE_VERTEX_COLOR, GR_TEXOP_MODULATE, GR_TEXOP_KEEP);
-    // Faded models have no emissive layers: a lamp in front of the camera would leave a bright rectangle.
-    if (mode != MDL_MATERIAL_FADED) addUpperLayersWithFlags(MDL_LAYER_EMISSIVE);
+    addUpperLayersWithFlags(MDL_LAYER_EMISSIVE);
     if (mode == MDL_MATERIAL_PARTICLES) stages.Add(GR_STAGE_CONSTANT_ALPHA, GR_TEXOP_KEEP, GR_TEXOP_MODULATE);
     const bool isFaded = mode == MDL_MATERIAL_FADED;
     u32 sortOrder = material.sortOrder;

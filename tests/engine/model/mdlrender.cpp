@@ -89,6 +89,37 @@ TEST_F(ModelDrawTest, Looks) {
     RenderImage("model_dyed");
 }
 
+// A lamp keeps its light while another mesh is translucent. When the whole lamp fades, the light dims gradually, and
+// faster than its surface.
+TEST_F(ModelDrawTest, LightFadesWithItsModel) {
+    static constexpr u32 FILE_LAMP = 103, FILE_LIGHT = 202, BLACK = 0xFF000000;
+    WriteTexture(FILE_CHECKERS, [](f32, f32) { return 0xFF404040; });
+    WriteTexture(FILE_LIGHT, [](f32, f32) { return 0xFF808080; });
+    Figure lamp;
+    const u32 root = lamp.Bone(MDL_NONE, {});
+    lamp.file.textures.Add(FILE_CHECKERS);
+    lamp.file.textures.Add(FILE_LIGHT);
+    const u32 shade = lamp.Material(GR_TEXOP_LOAD, 0, MDL_NONE, false);
+    lamp.file.layers.Add({1, MDL_NONE, GR_TEXOP_ADD, MDL_LAYER_EMISSIVE, 0, 0, {}});
+    ++lamp.file.materials[shade].layerCount;
+    lamp.Box({-20, -5, -40}, {20, 5, 0}, root, root, shade);
+    const u32 glass = lamp.Box({-20, -5, -60}, {20, 5, -45}, root, root, lamp.Material(GR_TEXOP_LOAD, 0));
+    lamp.Sequence(0, 1);
+    lamp.Track(MDL_TRACK_ALPHA, glass, {{0, {{0.5f}}}});
+    Write(FILE_LAMP, lamp.Bytes());
+    const HModel model = Load(FILE_LAMP);
+    SetCamera({0, 190, -20}, {0, 0, -20});
+    const struct {
+        u32 alpha, brightness;
+    } CASES[] = {{255, 192}, {240, 173}, {128, 64}, {51, 18}};
+    for (const auto & testCase : CASES) {
+        ModelSetAlpha(model, testCase.alpha);
+        Animate(0.1f);
+        RenderImage("model_lamp", BLACK);
+        EXPECT_NEAR(PixelAt(0.5f, 0.5f) & 0xFF, testCase.brightness, 4) << "alpha " << testCase.alpha;
+    }
+}
+
 // A distant character's skins are merged into one mesh with one texture, and keep the colours they have up close.
 TEST_F(ModelDrawTest, DistantSkinsAreMerged) {
     static constexpr u32 FILE_BODY = 120, FILE_COAT = 121, FILE_HAT = 122, FILE_SCARF = 123, FILE_BADGE = 220;
