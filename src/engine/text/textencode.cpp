@@ -225,7 +225,7 @@ static void SubstituteString(const TextSubstitution & substitution, const char16
 
 const CodedChar * TextSubstituteParams(const CodedChar * text, TextNumber first, TextNumber last,
                                        TextParamProc proc) {
-    constexpr u32 MAX_PARAMS = 3;
+    constexpr i32 MAX_PARAMS = 3;
     if (IsNullOrEmpty(text)) return nullptr;
     if (!VERIFY(first <= last && last - first < MAX_PARAMS)) return text;
     CTextBuilder builder(nullptr);
