@@ -184,6 +184,17 @@ static void AddEntry(InSteps * steps, const char16_t * folder, InText name, std:
     steps->push_back(std::make_unique<CInFile>(path, std::move(text), scope, IN_OPTIONAL));
 }
 
+// Removes all existing entries from the product's folder, because their names may differ from the new ones, for
+// instance in another language.
+static void AddLeftoverEntries(InSteps * steps, const char16_t * folder, InScope scope) {
+    char16_t pattern[MAX_PATH];
+    TArray<PathFindResult> leftovers;
+    PathCombine(pattern, folder, u"*.desktop", MAX_PATH);
+    PathFindFiles(&leftovers, pattern, PATH_FIND_FILES);
+    for (const PathFindResult & entry : leftovers)
+        steps->push_back(std::make_unique<CInLeftoverFile>(entry.path, scope));
+}
+
 static void AddMenu(InSteps * steps, const Menu & menu, const char16_t * program) {
     char16_t folder[MAX_PATH];
     if (!HostFolderGetKnown(menu.folder, folder, MAX_PATH)) return;
@@ -192,6 +203,7 @@ static void AddMenu(InSteps * steps, const Menu & menu, const char16_t * program
     if (!menu.isDesktop) {
         PathCombine(folder, folder, s_productName, MAX_PATH);
         steps->push_back(std::make_unique<CInFolder>(folder, folder, menu.scope, IN_OPTIONAL));
+        AddLeftoverEntries(steps, folder, menu.scope);
     }
     AddEntry(steps, folder, IN_TEXT_PRODUCT, FormatProgramEntry(InStrGet(IN_TEXT_PRODUCT), program),
              menu.scope);
@@ -229,19 +241,6 @@ static std::u16string FindHighestNewFolder(const char16_t * folder) {
     const u32 length = StrLen(storedFolder);
     const bool isAbove = length && !StrCmpI(folder, storedFolder, length) && folder[length] == '\\';
     return isAbove ? storedFolder : folder;
-}
-
-// Adds all existing menu entries, because their names may differ from the current ones, for instance in another
-// language.
-static void AddLeftoverEntries(InSteps * steps, const Menu & menu) {
-    char16_t pattern[MAX_PATH];
-    TArray<PathFindResult> leftovers;
-    if (menu.isDesktop || !HostFolderGetKnown(menu.folder, pattern, MAX_PATH)) return;
-    PathCombine(pattern, pattern, s_productName, MAX_PATH);
-    PathCombine(pattern, pattern, u"*.desktop", MAX_PATH);
-    PathFindFiles(&leftovers, pattern, PATH_FIND_FILES);
-    for (const PathFindResult & entry : leftovers)
-        steps->push_back(std::make_unique<CInLeftoverFile>(entry.path, menu.scope));
 }
 
 static void AddLeftoverFile(InSteps * steps, const char16_t * folder, const char16_t * name) {
@@ -304,7 +303,6 @@ InSteps InBuildSteps(const char16_t * program, const char16_t * writePath, const
     AddRegistrySteps(&steps, uninstallKey, u"UninstallString",
                      std::u16string(u"\"") + program + u"\" -uninstall");
     if (executable) return steps;
-    for (const Menu & menu : MENUS) AddLeftoverEntries(&steps, menu);
     AddLeftoverFiles(&steps, program);
     return steps;
 }

@@ -94,6 +94,15 @@ void CInFile::Revert() {
 
 void CInFile::Remove() { PathDeleteFile(m_path.c_str()); }
 
+bool CInLeftoverFile::Apply() {
+    m_applied = OsPatchRead(m_path.c_str(), &m_content) && PathDeleteFile(m_path.c_str());
+    return m_applied;
+}
+
+void CInLeftoverFile::Revert() {
+    if (m_applied) OsPatchWrite(m_path.c_str(), m_content.Data(), m_content.Count());
+}
+
 void CInLeftoverFile::Remove() { PathDeleteFile(m_path.c_str()); }
 
 // --- the registry ---

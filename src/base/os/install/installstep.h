@@ -95,15 +95,17 @@ private:
     bool m_keyExisted = false;
 };
 
-// A file that the program has written: only deleted when uninstalling.
+// A file from an earlier installation, or one that the program has written. Both Apply and Remove delete it.
 class CInLeftoverFile : public CInStep {
 public:
     explicit CInLeftoverFile(const char16_t * path, InScope scope = IN_SCOPE_NONE)
-        : CInStep(scope, !IN_OPTIONAL), m_path(path) {}
-    bool Apply() override { return true; }
-    void Revert() override {}
+        : CInStep(scope, IN_OPTIONAL), m_path(path) {}
+    bool Apply() override;
+    void Revert() override;
     void Remove() override;
 
 private:
     std::u16string m_path;
+    TArray<u8> m_content;
+    bool m_applied = false;
 };

@@ -77,6 +77,8 @@ protected:
         return files;
     }
 
+    void WriteFile(const std::string & path) const { TestWriteFile(m_folder.Path() + path, "content", 7); }
+
     bool Apply(const char * image, usize failAt = ~usize{0}) {
         InSteps steps =
             InBuildSteps(m_program.c_str(), m_program.c_str(), image, static_cast<u32>(std::strlen(image)));
@@ -96,6 +98,7 @@ TEST_F(InstallTest, FailureRevertsAllSteps) {
         if (older) {
             CloseMachineFolders();
             ASSERT_TRUE(Apply("the older program"));
+            WriteFile("/home/data/applications/Thalvenar/Thalvenar im Netz.desktop");
         }
         const auto oldFiles = Snapshot();
         usize step = 0;
@@ -125,10 +128,12 @@ TEST_F(InstallTest, UninstallRemovesEverything) {
         EXPECT_EQ(installed.count(menu + "Thalvenar.desktop"), 1u);
         EXPECT_EQ(installed.count(menu + "Thalvenar Web Site.desktop"), 1u);
         EXPECT_EQ(installed.count("/home/Desktop/Thalvenar.desktop"), machine ? 0u : 1u);
+        WriteFile(menu + "Thalvenar im Netz.desktop");  // from an installation in another language
         ASSERT_TRUE(
             Apply("the program again"));  // keeps the list of folders that the first installation created
-        TestWriteFile(m_folder.File("games/My $Games \"100%\"/Thalvenar/Thalvenar.dat"), "content", 7);
-        TestWriteFile(m_folder.Path() + menu + "Thalvenar im Netz.desktop", "an older text", 13);
+        EXPECT_EQ(Snapshot().size(), installed.size()) << "replaces the menu entries";
+        WriteFile("/games/My $Games \"100%\"/Thalvenar/Thalvenar.dat");
+        WriteFile(menu + "Thalvenar im Netz.desktop");
         InUninstall();
         EXPECT_EQ(Snapshot(), oldFiles);
         EXPECT_FALSE(InGetInstallPath(MAX_PATH, path));
