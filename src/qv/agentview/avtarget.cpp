@@ -53,7 +53,8 @@ u32 AvPick(AvMask mask, const Coord2f & screen) {
     if (const CAvView * focus = ManagerFindAgent(AvGetFocusAgent())) {
         const Coord3f toFocus = focus->Position() - origin;
         minDistance = FOCUS_FRACTION * std::sqrt(MathDot3(toFocus, toFocus));
-        if (!focus->FadeAlpha()) minDistance = minShapeDistance = 0;
+        // The body of an attacker can reach behind the near plane, where the ray begins.
+        if (!focus->FadeAlpha()) minDistance = minShapeDistance = -INFINITE;
     }
     u32 best = 0, bestShape = 0;
     f32 bestScore = length, bestShapeScore = length;

@@ -177,14 +177,17 @@ void CAvView::Update(f32 seconds) {
 void CAvView::SetBaseAlpha(u32 alpha) { m_baseAlpha = static_cast<u8>(std::min(alpha, 255u)); }
 void CAvView::SetGroundAlign(bool isOn) { SetFlags(AV_FLAG_GROUND_ALIGN, isOn); }
 
-// The near clipping plane would cut an agent open, so the agent fades out before it gets there.
+// The near clipping plane would cut an agent open, so the agent fades out before it gets there. An attacker stays
+// visible in first person, wherever it is on the screen. The size of its model has no influence: the snout of a wolf
+// reaches the near plane from there.
 f32 CAvView::OpacityNearCamera() const {
-    constexpr f32 NEAR_PLANE = 47, FADE_RANGE = 15;
+    constexpr f32 NEAR_PLANE = 47, BODY_RADIUS = 14, FADE_RANGE = 15, ATTACK_DISTANCE = 84, ATTACK_FADE_RANGE = 12;
     const Coord3f & forward = AvGetCameraForward();
-    const f32 feetDistance = MathDot3(m_position - AvGetCameraEye(), forward),
-              headDistance = feetDistance - forward.z * Height();
-    return std::clamp((std::min(feetDistance, headDistance) - m_outline.radius - NEAR_PLANE) / FADE_RANGE,
-                      0.0f, 1.0f);
+    const Coord3f offset = m_position - AvGetCameraEye();
+    const f32 feetDepth = MathDot3(offset, forward), headDepth = feetDepth - forward.z * Height(),
+              bodyDepth = std::min(feetDepth, headDepth) - BODY_RADIUS,
+              closeness = ATTACK_DISTANCE - std::hypot(offset.x, offset.y);
+    return std::clamp(std::max((bodyDepth - NEAR_PLANE) / FADE_RANGE, 1 - closeness / ATTACK_FADE_RANGE), 0.0f, 1.0f);
 }
 
 void CAvView::UpdateFade(f32 opacity) {
@@ -363,7 +366,7 @@ bool AvRayCylinder(const Coord2f & center, f32 radius, f32 top, f32 bottom, cons
     if (!(lengthSq > 0) || discriminant < 0) return false;
     const f32 t1 = (-halfB - std::sqrt(discriminant)) / lengthSq,
               t2 = (-halfB + std::sqrt(discriminant)) / lengthSq;
-    if (t1 > *distance && t2 > *distance) return false;
+    if (t2 < 0 || t1 > *distance) return false;
     const f32 z1 = ray.origin.z + t1 * ray.direction.z, z2 = ray.origin.z + t2 * ray.direction.z;
     if ((z1 <= top && z2 <= top) || (z1 >= bottom && z2 >= bottom)) return false;
     *distance = t1;

@@ -173,7 +173,8 @@ private:
 bool AvGetAttachPoint(HModel model, u32 key, Coord3f * point);
 bool AvGetActionPoints(HModel model, u32 key, u32 count, Coord3f * points);
 f32 AvWrapAngle(f32 angle);  // to -pi to pi; the angle may be one turn off
-// An upright cylinder; up is -z. distance: in: the maximum, out: the distance to the hit.
+// An upright cylinder; up is -z. distance: in: the maximum, out: the distance to the hit, negative if the ray begins
+// inside.
 bool AvRayCylinder(const Coord2f & center, f32 radius, f32 top, f32 bottom, const AvRay & ray,
                    f32 * distance);
 

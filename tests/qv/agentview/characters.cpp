@@ -758,6 +758,35 @@ TEST_F(CharacterViewTest, FadesBeforeNearPlaneCutsIt) {
     }
 }
 
+// A wolf's body reaches the near plane from there. Its name and the mouse must still find it, also at the edge of a wide
+// screen, and in front of other foes.
+TEST_F(CharacterViewTest, AttackersStayVisibleInFirstPerson) {
+    constexpr u32 FOCUS = 1, WOLF = 100, DISTANT_WOLF = 101;
+    constexpr f32 EYE_Z = -60, DEGREE = 0.017453292f, GAME_FAR_PLANE = 48000;
+    AddCharacter(FOCUS, 1, {0, 0}, {0, 1}, 1);
+    AvSetFocus(FOCUS);
+    AvCharFadeTo(FOCUS, 0, 0);
+    const Coord3f eye = {0, -2, EYE_Z}, target = {0, 300, EYE_Z};
+    for (const f32 distance : {84.0f, 100.0f})
+        for (const f32 angle : {-39 * DEGREE, 0.0f, 25 * DEGREE}) {
+            const Coord2f direction = {std::sin(angle), std::cos(angle)};
+            AddCharacter(WOLF, 3, {direction.x * distance, direction.y * distance}, {-direction.x, -direction.y});
+            AddCharacter(DISTANT_WOLF, 3, {direction.x * 400, direction.y * 400});
+            AvSetCamera(eye, target);
+            SetCamera(eye, target);
+            RunSeconds(0.1f);
+            const CAvView & wolf = *ManagerFindAgent(WOLF);
+            EXPECT_EQ(wolf.FadeAlpha(), 255u) << distance << " units away, angle " << angle;
+            EXPECT_FALSE(wolf.Flags() & AV_FLAG_HIDDEN) << "its name is shown";
+            const Coord3f chest = {direction.x * distance, direction.y * distance, -25};
+            SetCamera(eye, chest);
+            GrTransformIdentity(GR_TRANSFORM_CAMERA);
+            GrTransformPerspectiveDevice(GR_TRANSFORM_CAMERA, 0.8f, GAME_FAR_PLANE, GR_PERSPECTIVE_VERTICAL);
+            EXPECT_EQ(AvPick(AvAllegianceMask(CHAR_ENEMY), {0, 0}), WOLF) << distance << ' ' << angle;
+            for (const u32 agent : {WOLF, DISTANT_WOLF}) AvDestroyChar(agent);
+        }
+}
+
 // An ally runs past, close to the camera and under the mouse.
 TEST_F(CharacterViewTest, HealthBarStaysSmallNearCamera) {
     CAvCharBar bar;
