@@ -526,10 +526,10 @@ void CDoll::OnRender(const FrameMsgRender & msg) {
         if (m_pendingView != DOLL_VIEW_BODY) SetView(m_pendingView, m_isPendingViewImmediate);
     }
     CameraGoal goal;
+    const bool isPortrait = m_currentView == DOLL_VIEW_HEAD || m_currentView == DOLL_VIEW_FITTED;
     if (m_zoomView != DOLL_VIEW_BODY)
         FollowZoomView();
-    else if (m_currentView == DOLL_VIEW_FITTED &&
-             ComputeCameraGoal(m_currentView, &goal)) {  // follows the animated head
+    else if (isPortrait && ComputeCameraGoal(m_currentView, &goal)) {  // follows the animated head
         m_cameraTarget.target = goal.point;
         m_cameraTarget.SnapToTarget();
     }
