@@ -27,13 +27,13 @@ static bool IsNearRay(const CAvView & view, const AvRay & ray, f32 maxDistance, 
            z >= view.Position().z - view.Height() - tolerance && z <= view.Position().z + tolerance;
 }
 
-static f32 IntersectRenderables(const CAvView & view, const AvRay & ray, f32 distance) {
-    constexpr f32 SLOPE = 0.01f;
+// slope: of the cone around the ray that counts as a hit.
+static f32 IntersectRenderables(const CAvView & view, const AvRay & ray, f32 distance, f32 slope) {
     if (!view.FadeAlpha() || !view.IsPosed()) return INFINITE;
     bool isHit = false;
     for (u32 i = 0; i < view.renderableCount; ++i)
         isHit |= GrModelIntersectRay(ManagerGetRenderable(view.firstRenderable + i), ray.origin,
-                                     ray.direction, SLOPE, &distance);
+                                     ray.direction, slope, &distance);
     return isHit ? distance : INFINITE;
 }
 
@@ -41,6 +41,7 @@ u32 AvPick(AvMask mask, const Coord2f & screen) {
     constexpr f32 MAX_DISTANCE = 5000, MIN_DISTANCE = 500, FOCUS_FRACTION = 0.9f, PENALTY_DISTANCE = 200;
     // Tolerance of the mouse per unit of distance, before and while the agent is under it
     constexpr f32 ENTER_SPREAD = 0.025f, LEAVE_SPREAD = 0.125f;
+    constexpr f32 EXACT = 0, TOLERANT = 0.01f;  // slopes for IntersectRenderables
     const Coord3f origin = GrTransformViewToWorldPoint(screen.x, screen.y, false);
     const AvRay ray = {origin,
                        MathNormalizeCopy(GrTransformViewToWorldPoint(screen.x, screen.y, true) - origin)};
@@ -56,8 +57,15 @@ u32 AvPick(AvMask mask, const Coord2f & screen) {
         // The body of an attacker can reach behind the near plane, where the ray begins.
         if (!focus->FadeAlpha()) minDistance = minShapeDistance = -INFINITE;
     }
-    u32 best = 0, bestShape = 0;
-    f32 bestScore = length, bestShapeScore = length;
+    // What the mouse points at precedes bodies, which are wider than what is visible. In a crowd, a click on one person
+    // would often select another.
+    struct {
+        u32 agent = 0;
+        f32 score;
+    } visible{.score = length}, body = visible, near = visible;
+    const auto addHit = [](auto * best, u32 agent, f32 score, f32 minScore) {
+        if (score > minScore && score <= best->score) *best = {agent, score};
+    };
     for (u32 agent = 0; agent < ManagerGetAgentEnd(); ++agent) {
         CAvView * const view = ManagerFindAgent(agent);
         if (!view) continue;
@@ -65,26 +73,22 @@ u32 AvPick(AvMask mask, const Coord2f & screen) {
         // Agents behind a wall can be selected by their name plates.
         const bool isCandidate = (view->isVisible || view->HasNamePlate()) && view->Filter(mask, &penalty);
         const f32 spread = view->Flags() & AV_FLAG_UNDER_CURSOR ? LEAVE_SPREAD : ENTER_SPREAD;
-        view->SetFlags(AV_FLAG_UNDER_CURSOR,
-                       isCandidate && AvIsShown() && IsNearRay(*view, ray, length, spread));
+        const bool isUnderCursor = isCandidate && IsNearRay(*view, ray, length, spread);
+        view->SetFlags(AV_FLAG_UNDER_CURSOR, isUnderCursor && AvIsShown());
         if (!isCandidate || !view->isVisible) continue;
+        const auto getScore = [&](f32 distance) {
+            return std::min(penalty * PENALTY_DISTANCE + distance, length);
+        };
         f32 distance = length;
-        if (view->Intersect(ray, &distance)) {
-            const f32 score = std::min(penalty * PENALTY_DISTANCE + distance, length);
-            if (score > minDistance && score <= bestScore) {
-                best = agent;
-                bestScore = score;
-            }
-        }
-        if (best) continue;
-        const f32 shapeDistance = IntersectRenderables(*view, ray, length);
-        if (shapeDistance == INFINITE) continue;
-        const f32 score = std::min(penalty * PENALTY_DISTANCE + shapeDistance, length);
-        if (score <= minShapeDistance || score > bestShapeScore) continue;
-        bestShape = agent;
-        bestShapeScore = score;
+        if (view->Intersect(ray, &distance)) addHit(&body, agent, getScore(distance), minDistance);
+        const f32 visibleDistance =
+            isUnderCursor ? IntersectRenderables(*view, ray, length, EXACT) : INFINITE;
+        if (visibleDistance < INFINITE) addHit(&visible, agent, getScore(visibleDistance), minDistance);
+        if (visible.agent || body.agent) continue;
+        const f32 nearDistance = IntersectRenderables(*view, ray, length, TOLERANT);
+        if (nearDistance < INFINITE) addHit(&near, agent, getScore(nearDistance), minShapeDistance);
     }
-    return best ? best : bestShape;
+    return visible.agent ? visible.agent : body.agent ? body.agent : near.agent;
 }
 
 // --- Cycling through targets --------------------------------------------------------------------------

@@ -181,13 +181,15 @@ void CAvView::SetGroundAlign(bool isOn) { SetFlags(AV_FLAG_GROUND_ALIGN, isOn); 
 // visible in first person, wherever it is on the screen. The size of its model has no influence: the snout of a wolf
 // reaches the near plane from there.
 f32 CAvView::OpacityNearCamera() const {
-    constexpr f32 NEAR_PLANE = 47, BODY_RADIUS = 14, FADE_RANGE = 15, ATTACK_DISTANCE = 84, ATTACK_FADE_RANGE = 12;
+    constexpr f32 NEAR_PLANE = 47, BODY_RADIUS = 14, FADE_RANGE = 15, HIDDEN_DISTANCE = 72,
+                  ATTACK_DISTANCE = 84;
     const Coord3f & forward = AvGetCameraForward();
     const Coord3f offset = m_position - AvGetCameraEye();
     const f32 feetDepth = MathDot3(offset, forward), headDepth = feetDepth - forward.z * Height(),
-              bodyDepth = std::min(feetDepth, headDepth) - BODY_RADIUS,
-              closeness = ATTACK_DISTANCE - std::hypot(offset.x, offset.y);
-    return std::clamp(std::max((bodyDepth - NEAR_PLANE) / FADE_RANGE, 1 - closeness / ATTACK_FADE_RANGE), 0.0f, 1.0f);
+              depthOpacity = (std::min(feetDepth, headDepth) - BODY_RADIUS - NEAR_PLANE) / FADE_RANGE,
+              distanceOpacity =
+                  (std::hypot(offset.x, offset.y) - HIDDEN_DISTANCE) / (ATTACK_DISTANCE - HIDDEN_DISTANCE);
+    return std::clamp(std::max(depthOpacity, distanceOpacity), 0.0f, 1.0f);
 }
 
 void CAvView::UpdateFade(f32 opacity) {

@@ -770,7 +770,8 @@ TEST_F(CharacterViewTest, AttackersStayVisibleInFirstPerson) {
     for (const f32 distance : {84.0f, 100.0f})
         for (const f32 angle : {-39 * DEGREE, 0.0f, 25 * DEGREE}) {
             const Coord2f direction = {std::sin(angle), std::cos(angle)};
-            AddCharacter(WOLF, 3, {direction.x * distance, direction.y * distance}, {-direction.x, -direction.y});
+            AddCharacter(WOLF, 3, {direction.x * distance, direction.y * distance},
+                         {-direction.x, -direction.y});
             AddCharacter(DISTANT_WOLF, 3, {direction.x * 400, direction.y * 400});
             AvSetCamera(eye, target);
             SetCamera(eye, target);
@@ -803,6 +804,21 @@ TEST_F(CharacterViewTest, HealthBarStaysSmallNearCamera) {
     };
     EXPECT_LT(getScreenWidth(110), 1.1f * getScreenWidth(300));
     EXPECT_GT(getScreenWidth(300), 1.9f * getScreenWidth(600)) << "distant bars are smaller";
+}
+
+// The body of the person in front is wider than what is visible of it.
+TEST_F(CharacterViewTest, MouseFindsVisiblePersonInCrowd) {
+    constexpr u32 IN_FRONT = 1, BEHIND = 2;
+    AddCharacter(IN_FRONT, 1, {0, 600});
+    AddCharacter(BEHIND, 1, {25, 800});
+    const Coord3f eye = {0, 0, -50}, chest = {25, 800, -45};
+    AvSetCamera(eye, chest);
+    SetCamera(eye, chest);
+    RunSeconds(0.2f);
+    EXPECT_EQ(AvPick(AV_TYPE_CHAR, {0, 0}), BEHIND);
+    AvDestroyChar(BEHIND);
+    RunFrame();
+    EXPECT_EQ(AvPick(AV_TYPE_CHAR, {0, 0}), IN_FRONT) << "nearly hit";
 }
 
 TEST_F(CharacterViewTest, MouseAndTargetCycleFindAllFoes) {
