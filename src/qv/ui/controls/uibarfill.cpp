@@ -106,9 +106,13 @@ void UiBarDrawRateArrows(FrameId frame, const Rect2f & client, const UiArtList &
     // Limited, because the server may send any rate.
     const f32 maxArrows = std::max(0.0f, std::floor((client.x1 - client.x0) / arrowWidth) - 1);
     const f32 arrowCount = std::min(std::abs(static_cast<f32>(rate)), maxArrows);
-    // Distance of the next arrow from the middle
-    f32 distance = std::min((client.x1 - client.x0) / 2 - arrowWidth * (arrowCount + 1), textOffset);
-    for (f32 i = 0; i < arrowCount; ++i, distance += arrowWidth) {
+    // Distance of the next arrow from the middle. In narrow bars, the arrows overlap each other instead of the text.
+    const f32 halfWidth = (client.x1 - client.x0) / 2;
+    f32 distance = std::max(std::min(halfWidth - arrowWidth * (arrowCount + 1), textOffset), textWidth / 2);
+    const f32 step =
+        arrowCount > 1 ? std::clamp((halfWidth - distance - arrowWidth) / (arrowCount - 1), 1.0f, arrowWidth)
+                       : arrowWidth;
+    for (f32 i = 0; i < arrowCount; ++i, distance += step) {
         const f32 innerX = centreX + direction * distance, outerX = innerX + direction * arrowWidth;
         HGrModel model = nullptr;
         if (std::min(innerX, outerX) < client.x0 || std::max(innerX, outerX) > client.x1) return;
