@@ -83,11 +83,21 @@ protected:
 private:
     void UpdateImageRect() {
         const Coord2f size = FrameGetGeometry(Id()).size;
-        const f32 scale = IsAnimating() ? m_popAnimation.CalcScale(m_popSeconds) : 1,
-                  marginFraction = (1 - scale) / 2;
-        FrameSetRect(Child(CHILD_IMAGE), {size.x * marginFraction, size.y * marginFraction},
-                     {size.x * scale, size.y * scale});
+        const f32 scale = IsAnimating() ? m_popAnimation.CalcScale(m_popSeconds) : 1;
+        const Coord2f imageSize = {size.x * scale, size.y * scale};
+        Coord2f position = {(size.x - imageSize.x) / 2, (size.y - imageSize.y) / 2};
+        if (scale > 1) position = KeepOnScreen(position, imageSize);
+        FrameSetRect(Child(CHILD_IMAGE), position, imageSize);
         FrameSetOpacity(Child(CHILD_IMAGE), IsAnimating() ? m_popAnimation.CalcOpacity(m_popSeconds) : 1);
+    }
+    Coord2f KeepOnScreen(const Coord2f & position, const Coord2f & size) const {
+        const Coord2f screenSize = FrameGetGeometry(FRAME_ROOT).size,
+                      screenPosition = FrameMapPoint(Id(), position, FRAME_ROOT);
+        const auto getOffset = [](f32 start, f32 length, f32 screenLength) {
+            return std::clamp(start, 0.0f, std::max(screenLength - length, 0.0f)) - start;
+        };
+        return {position.x + getOffset(screenPosition.x, size.x, screenSize.x),
+                position.y + getOffset(screenPosition.y, size.y, screenSize.y)};
     }
     void OnPrefFlag(const PrefMsgFlag & changed) {
         if (changed.pref == PREF_FLAG_NO_EFFECT_TIPS) RefreshTip();

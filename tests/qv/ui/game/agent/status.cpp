@@ -215,6 +215,24 @@ TEST_F(EffectsTest, IconsWrapAtLimitedSide) {
     EXPECT_EQ(FrameCalcSize(window, {0, 290}), (Coord2f{32, 96}));
 }
 
+// In the corner of the screen, the image of a new icon would be partly outside while it is enlarged.
+TEST_F(EffectsTest, NewIconGrowsWithinScreen) {
+    const FrameId window = FrameCreate(FRAME_ROOT, GM_EFFECTS_FILL, 1, GmEffectsProc);
+    FrameSetRect(window, {0, FrameGetGeometry(FRAME_ROOT).size.y - 120}, {220, 120});
+    FrameSend(window, GmSetAgent{5});
+    TopicHarness::Receive(BuffMsg{.agent = 5, .skill = 6, .buff = 1});
+    f32 maxWidth = 0;
+    for (u32 i = 0; i < 30; ++i) {
+        m_harness.Advance(20);
+        const FrameId image = FrameGetChild(FrameGetRelative(window, FRAME_FIRST), 0);
+        const Coord2f size = FrameGetGeometry(image).size, start = FrameMapPoint(image, {0, 0}, FRAME_ROOT);
+        EXPECT_GT(start.x, -1);
+        EXPECT_LT(start.y + size.y, FrameGetGeometry(FRAME_ROOT).size.y + 1);
+        maxWidth = std::max(maxWidth, size.x);
+    }
+    EXPECT_GT(maxWidth, 150);
+}
+
 TEST_F(EffectsTest, UpkeepTipNamesTargetOnceItIsKnown) {
     constexpr u32 TARGET = 8;
     const FrameId window = FrameCreate(FRAME_ROOT, GM_EFFECTS_UPKEEP | GM_EFFECTS_FILL, 1, GmEffectsProc);
