@@ -1,5 +1,6 @@
 // The mercenary roster: registers a copy of the current character as a hero for all other characters of the account.
 #include "base/rtl/str.h"
+#include "engine/controls/ctltext.h"
 #include "engine/controls/view/ctltextml.h"
 #include "net/gamelib/gmname.h"
 #include "qv/account/acctcli.h"
@@ -139,9 +140,19 @@ class CMercenaryWindow final : public UiCtlInstance {
                                  hero.dyes[i]);
     }
     static void SetPortraitAppearance(FrameId doll, u32 slot, uptr) {
+        constexpr TextId TEXT_FREE_SLOT{93657};
+        constexpr u32 CHILD_FREE_SLOT = 0;
         const HeroData * const mercenary = GetMercenary(slot);
         if (mercenary) SetAppearance(doll, *mercenary);
         GmDollSetHiddenParts(doll, mercenary ? 0 : ALL_DOLL_PARTS);
+        FrameId freeSlot = FrameGetChild(doll, CHILD_FREE_SLOT);
+        if (!freeSlot) {
+            freeSlot =
+                FrameCreate(doll, FRAME_STYLE_FILL_PARENT | CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE,
+                            CHILD_FREE_SLOT, CtlTextProc, TextEncode(TEXT_FREE_SLOT));
+            FrameIgnoreMouse(freeSlot);
+        }
+        FrameShow(freeSlot, !mercenary);
     }
     bool IsCharacterRegistered() const {  // the current character
         const char16_t * const characterName = CharCliPlayerGetCharName(MissionCliGetPlayerId());
