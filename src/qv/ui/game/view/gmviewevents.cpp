@@ -4,6 +4,7 @@
 #include "engine/controls/view/ctltextml.h"
 #include "engine/frame/frstack.h"
 #include "engine/gr/fnt/grfont.h"
+#include "engine/gr/math/grvec.h"
 #include "engine/model/post/postproc.h"
 #include "engine/sound/sound.h"
 #include "qv/agentview/avchar.h"
@@ -24,6 +25,7 @@
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictltip.h"
 #include "qv/ui/game/book/bkbook.h"
+#include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/camera/gmwalk.h"
 #include "qv/ui/game/hero/gmcommander.h"
 #include "qv/ui/game/hud/gmlabel.h"
@@ -332,10 +334,20 @@ void CGmView::OnSkillPlacementOffered(const SkillPlacementOffered & offered) {
     m_npcAgent = offered.agent;
 }
 
+static bool IsOnLeftSide(u32 agent) {  // of the screen
+    if (!AvValidate(agent)) return false;
+    const Coord3f lookDir = CamGetLookDir(), toAgent = AvGetPosition(agent) - CamGetView().eye;
+    return toAgent.x * lookDir.y < toAgent.y * lookDir.x;
+}
+
 void CGmView::OnDialogOpened(const DialogOpened & dialog) {
     if (!TextCodedLen(dialog.text)) return CloseWindow(GM_WINDOW_TALK);
+    // At close range, the speaker's face is as high as the dialogue. All pages of a dialogue stay on one side.
+    if (dialog.agent != m_npcAgent || !GetWindow(GM_WINDOW_TALK))
+        m_isSpeakerLeft = IsOnLeftSide(dialog.agent);
     CloseNpcWindows();
     OpenWindow(GM_WINDOW_TALK, &dialog);
+    if (m_isSpeakerLeft) FrameSetForm(Id(), u"GmView-Talk-Right");
     m_npcAgent = dialog.agent;
 }
 

@@ -370,7 +370,8 @@ private:
     bool m_hasMatchDisplayStarted = false;
     bool m_isCoveredByWorldMap = false;
 
-    u32 m_npcAgent = 0;  // whose dialog or merchant window is open
+    u32 m_npcAgent = 0;            // whose dialog or merchant window is open
+    bool m_isSpeakerLeft = false;  // on the screen, when the dialogue began
     u32 m_extraPartyWindowCount = 0;
     FrameId m_chatFocusToRestore = FRAME_NONE;  // regains the focus after a cinematic
 };

@@ -47,6 +47,22 @@ TEST(Social, DialogNoticesVoteAndCreditsWork) {
     player.WaitUntil([&] { return player.CanSee("Have you heard how the marsh got its lights?"); });
     player.Wait(500);
     player.TakeScreenshot("talk");
+    constexpr i32 CLOSE_STEPS = 5;
+    TurnWheel(player, CLOSE_STEPS);
+    player.Wait(1000);
+    player.TakeScreenshot("talk_close");
+    const FrameGeometry dialogue = FrameGetGeometry(GmViewGetWindow(view, GM_WINDOW_TALK));
+    bool isSpeakerCovered = false;
+    for (f32 x = 0; x <= 1; x += 0.1f)
+        for (f32 y = 0; y <= 1; y += 0.1f) {
+            const Coord2f point = {dialogue.position.x + x * dialogue.size.x,
+                                   dialogue.position.y + y * dialogue.size.y};
+            isSpeakerCovered |=
+                AvPick(AV_TYPE_CHAR, {2 * point.x / dialogue.parentSize.x - 1,
+                                      2 * point.y / dialogue.parentSize.y - 1}) == storyteller;
+        }
+    EXPECT_FALSE(isSpeakerCovered);
+    TurnWheel(player, -CLOSE_STEPS);
     player.Click("Tell me.");
     player.WaitUntil([&] { return !GmViewGetWindow(view, GM_WINDOW_TALK); });
     player.WaitUntil([&] { return player.CanSee("hung her lamps on the reeds"); });
