@@ -197,18 +197,15 @@ void CQuestDone::OnTimer(const FrameMsgTimer & timer) {
     FrameSetTimer(Id(), TIMER_CLOSE_IF_EMPTY, CHECK_INTERVAL_SECONDS);
 }
 
+// Both panels are in the lower half, because a dialogue often is in the upper one when a quest ends.
 void CQuestDone::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 UPPER_BAR_SPACING = 70, LOWER_BAR_SPACING = 60, WIDTH_FRACTION = 0.6f;
-    const Rect2f bars = CinematicGetBarMargins();
-    constexpr bool UPPER_HALF = true, LOWER_HALF = false;
-    const auto placePanel = [&](u32 childCode, bool isUpper) {
-        if (!Child(childCode)) return;
-        const Coord2f size = FrameCalcSize(Child(childCode), {msg.size.x * WIDTH_FRACTION, 0});
-        FrameSetRect(Child(childCode),
-                     {(msg.size.x - size.x) / 2, isUpper ? msg.size.y - bars.y1 - UPPER_BAR_SPACING - size.y
-                                                         : bars.y0 + LOWER_BAR_SPACING},
-                     size);
-    };
-    placePanel(CHILD_NOTES, UPPER_HALF);
-    placePanel(CHILD_REWARDS, LOWER_HALF);
+    constexpr f32 LOWER_BAR_SPACING = 60, PANEL_SPACING = 6, WIDTH_FRACTION = 0.6f;
+    f32 y = CinematicGetBarMargins().y0 + LOWER_BAR_SPACING;
+    for (const u32 childCode : {CHILD_REWARDS, CHILD_NOTES}) {
+        const FrameId panel = Child(childCode);
+        if (!panel) continue;
+        const Coord2f size = FrameCalcSize(panel, {msg.size.x * WIDTH_FRACTION, 0});
+        FrameSetRect(panel, {(msg.size.x - size.x) / 2, y}, size);
+        y += size.y + PANEL_SPACING;
+    }
 }
