@@ -201,19 +201,23 @@ public:
             }
     }
 
-    void FillUnusedTexels() {  // Fills unused texels with the mean colour, for the mipmaps.
+    // Fills unused texels with the mean colour and the lowest alpha, for the mipmaps. Opaque ones would show triangles at
+    // the ends of hair.
+    void FillUnusedTexels() {
         for (Image * image : {&m_baseImage, &m_overlayImage}) {
             u64 sum[4] = {}, count = 0;
+            u32 lowestAlpha = 0xFF;
             for (const u32 pixel : image->argb) {
                 if (!(pixel >> 24)) continue;
                 ++count;
+                lowestAlpha = std::min(lowestAlpha, pixel >> 24);
                 for (u32 i = 0; i < 3; ++i) sum[i] += pixel >> 8 * i & 0xFF;
             }
             if (!count) {
                 *image = {};
                 continue;
             }
-            u32 mean = image == &m_baseImage ? 0xFF000000 : 0;
+            u32 mean = image == &m_baseImage ? lowestAlpha << 24 : 0;
             for (u32 i = 0; i < 3; ++i) mean |= static_cast<u32>(sum[i] / count) << 8 * i;
             for (usize i = 0; i < image->argb.size(); ++i)
                 if (m_distances[i] > MARGIN)

@@ -39,7 +39,7 @@ enum Cut : u8 {
     CURLS
 };
 constexpr Style STYLES[] = {
-    {0.75f, 0.38f, 0.50f, 7.2f, false, 1.3f, 0, 0, true},
+    {0.60f, 0.13f, 0.20f, 7.75f, false, 2.1f, 0, 0, true, 0.25f, 0, 0.14f},
     {0.75f, 0.42f, 0.55f, 7.7f, false, 1.0f, -7.5f, 3.0f, true, 0.45f},
     {0.65f, 0.70f, 0.80f, 8.2f, true, -2.6f, 0, 0, false, 0, 0, 0.08f, 320},
     {0.50f, 0.30f, 0.35f, 7.8f, false, 1.4f, -5.2f, 6.6f, true},
@@ -55,7 +55,7 @@ class Hair {
 public:
     Hair(Sex sex, u32 style)
         : m_sex(sex), m_cut(static_cast<Cut>(style + (sex == MALE ? CROP : BOB))), m_style(STYLES[m_cut]),
-          m_head(sex), m_ears(sex == MALE ? m_head.Ellipsoid(3.0f, 0.6f, 3.7f, 1.5f, 1.7f, 2.1f)
+          m_head(sex), m_ears(sex == MALE ? m_head.Ellipsoid(3.0f, -0.3f, 3.7f, 1.5f, 1.05f, 2.0f)
                                           : m_head.Ellipsoid(3.0f, 0.1f, 4.0f, 1.5f, 1.6f, 1.9f)) {
         m_face = BodyModel(sex);
         FaceAdd(&m_face, sex, {});
@@ -70,7 +70,8 @@ public:
                     (m_style.ringlets > 0 ? 0.15f * RingletBrightness(p) + 0.7f * Noise(p * 0.6f) - 0.4f
                                           : 0) -
                     0.3f * PartingWeight(p)) *
-                   SmoothStep(0.3f, 1.5f, DistanceFromHairline(p));
+                   SmoothStep(0.3f, 1.5f, DistanceFromHairline(p)) *
+                   SmoothStep(0, 2.5f, CoordAlongStrands(p));
         });
     }
     Mesh Make();
@@ -107,13 +108,15 @@ f32 Hair::DistanceFromHairline(const Coord3f & p) const {
     const f32 angle = std::atan2(x, local.y + 0.9f);  // 0 at the nose, 0.8 at the temples, 1.4 at the ears
     const f32 fall = HasHangingHair() ? 3.2f * std::pow(angle, 1.5f)
                                       : 3.2f * std::pow(std::max(angle - 0.35f, 0.0f), 1.6f);
-    const f32 heightAbove = local.z - m_style.hairlineHeight + fall, distanceBehind = 3.2f * (angle - 1.02f);
+    const f32 recess = m_sex == MALE && !HasHangingHair() ? 0.55f * SmoothBand(angle, 0.45f, 0.6f, 0.25f) : 0;
+    const f32 heightAbove = local.z - m_style.hairlineHeight + fall - recess,
+              distanceBehind = 3.2f * (angle - (m_sex == MALE ? 0.96f : 1.02f));
     const f32 blend = std::max(1.8f - std::fabs(heightAbove - distanceBehind), 0.0f);
     return std::max(heightAbove, distanceBehind) + blend * blend / 7;
 }
 f32 Hair::DistanceFromSkinHairline(const Coord3f & p) const {
     const Coord3f local = m_head.ToHeadSpace(p);
-    const f32 minHeight = HasHangingHair() ? 0.5f : Mix(m_style.nape, 3.1f, SmoothStep(-2, 0, local.y));
+    const f32 minHeight = HasHangingHair() ? 0.5f : Mix(m_style.nape, 3.7f, SmoothStep(-2, 0, local.y));
     const f32 distance = std::min(DistanceFromHairline(p), local.z - minHeight);
     return m_style.showsEars ? std::min(distance, m_ears.distance({std::fabs(p.x), p.y, p.z})) : distance;
 }
@@ -210,7 +213,7 @@ f32 Hair::DistanceFromParting(const Coord3f & local) const { return m_cut == BOB
 f32 Hair::PartingWeight(const Coord3f & position) const {
     const Coord3f local = m_head.ToHeadSpace(position);
     if (!HasHangingHair()) return 0;
-    return SmoothStep(0.35f, 0.05f, std::fabs(DistanceFromParting(local))) * SmoothStep(-1.5f, 0, local.y) *
+    return SmoothStep(0.25f, 0.05f, std::fabs(DistanceFromParting(local))) * SmoothStep(-1.5f, 0, local.y) *
            SmoothStep(6.5f, 7.5f, local.z);
 }
 
@@ -233,7 +236,8 @@ f32 Hair::CoordAlongStrands(const Coord3f & position) const {
     return Length(position - m_head.At(0, -1.8f, 9.5f));
 }
 f32 Hair::StrandNoise(const Coord3f & position, f32 fine) const {
-    return Noise({CoordAcrossStrands(position) * fine, CoordAlongStrands(position) * 0.16f,
+    const f32 strandsPerUnit = m_cut == CROP ? 0.55f : 0.16f;  // along their direction
+    return Noise({CoordAcrossStrands(position) * fine, CoordAlongStrands(position) * strandsPerUnit,
                   fine + 7.0f * static_cast<f32>(m_cut)});
 }
 f32 Hair::RingletBrightness(const Coord3f & position) const {
@@ -255,11 +259,11 @@ Mesh Hair::Make() {
                                                    : std::vector<MeshClipPlane>{});
     // Skips transparent texels; their neighbours would be visible as specks.
     TriangleMeshRemoveHidden(&surface, [&](const Coord3f & p) {
-        return m_face.Distance(p) < 0 || DistanceFromEdge(p) < (m_cut == CROP ? -0.55f : -0.3f) ||
+        return m_face.Distance(p) < 0 || DistanceFromEdge(p) < -0.3f ||
                (HasHangingHair() && m_head.Height(p) - m_style.nape < -1.1f);
     });
     TriangleMeshSimplify(&surface, isEven ? m_style.triangles : m_style.triangles * 2,
-                         [&](const Coord3f & p) { return DistanceFromEdge(p) < 0.8f ? 2.5f : 1.0f; });
+                         [&](const Coord3f & p) { return DistanceFromEdge(p) < 0.8f ? 1.5f : 1.0f; });
 
     SdfModel boneModel = BodyModel(m_sex);
     boneModel.Add(m_head.Ellipsoid(0, -0.6f, 5, 3.8f, 4.6f, 5.2f), 0, BONE_HEAD);
@@ -284,7 +288,7 @@ Mesh Hair::Make() {
         Color color = HairColor(light);
         const f32 jaggedness =
             0.4f * StrandNoise(point.position, 6.1f) + 0.6f * StrandNoise(point.position, 17.3f) - 0.5f;
-        bool hasHair = DistanceFromEdge(point.position) > (m_cut == CROP ? 1.3f : 0.35f) * jaggedness;
+        bool hasHair = DistanceFromEdge(point.position) > 0.35f * jaggedness;
         if (HasHangingHair())
             hasHair =
                 hasHair && m_head.Height(point.position) - m_style.nape > 3.2f * std::max(jaggedness, -0.3f);
