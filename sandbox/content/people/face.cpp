@@ -4,7 +4,7 @@
 #include "sandbox/content/people/head.h"
 #include <algorithm>
 
-constexpr f32 EYE_X = 1.34f, EYE_Y = 2.42f, EYE_H = 4.8f, EYE_RADIUS = 0.8f;
+constexpr f32 EYE_X = 1.34f, EYE_Y = 2.42f, EYE_H = 4.8f, EYE_RADIUS = 0.8f, EYE_HALF_WIDTH = 0.76f;
 
 void FaceAdd(SdfModel * model, Sex sex, const Face & face) {
     const Head head(sex);
@@ -16,8 +16,8 @@ void FaceAdd(SdfModel * model, Sex sex, const Face & face) {
     const f32 jaw = face.jaw * (1 - 0.14f * softness);
     model->Add(
         SdfLoft(head.chin, head.At(0, 0, 9), VEC_FRONT,
-                {section(0.75f, 1.15f * jaw, 3.1f, 0.6f, 2.1f), section(1.6f, 1.95f * jaw, 3.5f, 1.2f, 2),
-                 section(2.9f, 2.5f * jaw, 3.65f, 2.0f, 2), section(4.2f, 2.75f, 3.6f, 2.0f, 2.1f),
+                {section(0.75f, 1.1f * jaw, 3.1f, 0.6f, 2.1f), section(1.6f, 1.85f * jaw, 3.45f, 1.2f, 2.2f),
+                 section(2.9f, 2.5f * jaw, 3.55f, 2.0f, 2.4f), section(4.2f, 2.75f, 3.6f, 2.0f, 2.2f),
                  section(6.0f, 2.75f, 3.5f, 2.0f, 2.2f), section(7.4f, 2.2f, 2.7f, 1.8f, 2.1f)},
                 0.5f),
         0.8f, BONE_HEAD);
@@ -30,9 +30,9 @@ void FaceAdd(SdfModel * model, Sex sex, const Face & face) {
         SdfIntersect(head.Cone(head.At(-1.6f, 1.6f, 0.9f), head.At(1.6f, 1.6f, 0.9f), 2.2f, 2.2f),
                      SdfSlab(50, -head.chin.z + 1.85f * scale)),
         BONE_JAW);
-    AddMirroredPair(model, head.Ellipsoid(1.85f * jaw, 1.5f, 2.6f, 0.75f, 1.2f, 1.3f), 1.0f,
+    AddMirroredPair(model, head.Ellipsoid(1.8f * jaw, 1.7f, 2.65f, 0.8f, 1.2f, 1.3f), 1.0f,
                     BONE_HEAD);  // cheeks
-    AddMirroredPair(model, head.Ellipsoid(1.95f, 2.2f, 3.75f, 0.75f + face.cheek, 0.8f, 0.6f, {0, -0.4f, 0}),
+    AddMirroredPair(model, head.Ellipsoid(1.9f, 2.0f, 3.75f, 0.75f + face.cheek, 0.8f, 0.6f, {0, -0.4f, 0}),
                     0.9f, BONE_HEAD);
     // Brow, eye sockets, eyes
     const f32 brow = face.brow * (1 - 0.45f * softness);
@@ -106,7 +106,7 @@ static f32 ReliefLight(const Coord3f & p, const Face & face, f32 softness) {
     const f32 nose = SmoothBand(p.z, 3.3f + tip, 5.3f, 0.4f);
     const f32 light = 0.10f * nose * SmoothStep(0.4f, 0.1f, x) + 0.14f * spot(0, 3.45f + tip, 0.4f, 0.4f) +
                       0.09f * spot(1.9f, 3.75f, 1.0f, 0.6f) + 0.07f * spot(0.7f, 6.7f, 1.3f, 0.9f) +
-                      0.08f * spot(0, 0.7f, 0.8f, 0.5f) + 0.10f * spot(1.5f, 5.42f, 0.9f, 0.2f);
+                      0.05f * spot(0, 0.7f, 0.8f, 0.5f) + 0.10f * spot(1.5f, 5.42f, 0.9f, 0.2f);
     const f32 shadow = 0.13f * nose * SmoothBand(x, 0.5f, 0.8f, 0.3f) +  // sides and wings of the nose
                        0.18f * spot(0.62f, 5.0f, 0.5f, 0.7f) + 0.12f * spot(1.35f, 5.2f, 1.2f, 0.4f) +
                        0.09f * spot(1.2f, 4.2f, 0.9f, 0.3f) + 0.20f * spot(0.72f, 3.1f + tip, 0.25f, 0.35f) +
@@ -128,10 +128,10 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
     const Coord3f p = Head(sex).ToHeadSpace(point.position);
     const f32 x = std::fabs(p.x),
               relief = p.y > 1 && p.z > -0.5f ? ReliefLight(p, face, sex == MALE ? 0 : 1) : 1,
-              light = relief * (0.72f + 0.28f * point.ambientOcclusion) * Mix(1, point.detailLight, 0.4f) *
-                      (1 - 0.13f * point.normal.z);
+              light = relief * (0.72f + 0.28f * point.ambientOcclusion) *
+                      Mix(1, std::max(point.detailLight, 0.8f), 0.4f) * (1 - 0.13f * point.normal.z);
     const f32 roughness = sex == MALE ? 1 : 0.6f;
-    const f32 grain = 0.09f * (Noise(p * 0.9f) - 0.5f) + 0.08f * (Noise(p * 3.1f) - 0.5f) +
+    const f32 grain = 0.05f * (Noise(p * 0.9f) - 0.5f) + 0.05f * (Noise(p * 3.1f) - 0.5f) +
                       0.10f * (Noise(p * 9) - 0.5f);  // blotches and pores
     f32 skin = 0.92f * light * (1 + roughness * grain), blush = 0;
     Color overlay = {0, 0, 0, 0};
@@ -175,7 +175,7 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
         blend({0.20f, 0.14f, 0.11f}, (sex == MALE ? 0.07f + 0.2f * face.beard : 0) * StubbleAt(p));
         // Eyes: the opening between the lids has the shape of an almond
         const f32 fromEyeX = x - EYE_X, fromEyeZ = p.z - EYE_H,
-                  cornerFraction = fromEyeX / (0.82f * face.eyes);
+                  cornerFraction = fromEyeX / (EYE_HALF_WIDTH * face.eyes);
         const f32 openWeight = Clamp(1 - cornerFraction * cornerFraction), tilt = face.eyeTilt * fromEyeX;
         const f32 upperLidZ = tilt + 0.32f * face.eyes * std::pow(openWeight, 0.6f),
                   lowerLidZ = tilt - 0.24f * face.eyes * std::pow(openWeight, 0.8f);
@@ -184,13 +184,14 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
                                         SmoothStep(-0.04f, 0.04f, fromEyeZ - lowerLidZ)
                                   : 0;
         if (std::fabs(cornerFraction) < 1.25f && std::fabs(fromEyeZ) < 1) {
-            const f32 lid = std::fabs(cornerFraction) < 1
-                                ? std::fabs(fromEyeZ - upperLidZ - 0.02f)
-                                : std::hypot(std::fabs(fromEyeX) - 0.82f * face.eyes, fromEyeZ - tilt);
+            const f32 lid =
+                std::fabs(cornerFraction) < 1
+                    ? std::fabs(fromEyeZ - upperLidZ - 0.02f)
+                    : std::hypot(std::fabs(fromEyeX) - EYE_HALF_WIDTH * face.eyes, fromEyeZ - tilt);
             if (eyeWeight > 0) {
-                const f32 radius = std::hypot(fromEyeX - 0.02f, fromEyeZ - 0.05f),
+                const f32 radius = std::hypot(fromEyeX + 0.03f, fromEyeZ - 0.08f),
                           ball = 0.42f + 0.5f * SmoothStep(upperLidZ, upperLidZ - 0.35f, fromEyeZ);
-                Color eye = Mix(Color{0.80f, 0.77f, 0.73f}, Color{0.66f, 0.45f, 0.40f},
+                Color eye = Mix(Color{0.74f, 0.71f, 0.67f}, Color{0.66f, 0.45f, 0.40f},
                                 0.35f * SmoothStep(0.5f, 1, std::fabs(cornerFraction))) *
                             ball;
                 eye = Mix(eye,
@@ -201,7 +202,7 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
                           SmoothStep(0.05f, 0.02f, std::fabs(radius - 0.32f)) * 0.7f);
                 eye = Mix(eye, {0.02f, 0.02f, 0.03f}, SmoothStep(0.17f, 0.13f, radius));
                 eye = Mix(eye, {1, 1, 1},
-                          SmoothStep(0.09f, 0.05f, std::hypot(fromEyeX + 0.1f, fromEyeZ - 0.16f)));
+                          SmoothStep(0.08f, 0.04f, std::hypot(fromEyeX + 0.03f, fromEyeZ - 0.17f)));
                 blend(eye, eyeWeight);
             }
             blend({0.07f, 0.05f, 0.04f},
@@ -308,13 +309,13 @@ static Mesh BrowsMake(Sex sex, const Face & faceParams, const SdfModel & face) {
         128, 64,
         [&](f32 u, f32 v) {
             const f32 x = u * (OUTER_X - INNER_X), height = HALF_HEIGHT * (1 - 2 * v);
-            const f32 angle = Mix(1.2f, -0.1f, SmoothStep(0, 0.5f, u));  // upright at the nose, then outwards
+            const f32 angle = Mix(0.8f, 0.1f, u);  // steeper at the nose
             const f32 across = height * std::cos(angle) - x * std::sin(angle),
                       strand = Noise({across * 22, x * 2.5f, 0});
             const f32 thickness = (0.21f - 0.14f * u) * (0.4f + 0.6f * faceParams.browWidth) *
                                   (1 - 0.3f * softness) * SmoothStep(0, 0.25f, u) * SmoothStep(1, 0.8f, u);
             Color color = HairColor(0.42f + 0.4f * strand);
-            if (std::fabs(height) > thickness * (0.3f + 1.2f * strand)) color.a = HAIR_MIN_ALPHA;
+            if (std::fabs(height) > thickness * (0.65f + 0.7f * strand)) color.a = HAIR_MIN_ALPHA;
             return color;
         },
         IMAGE_NOT_DITHERED);
@@ -331,7 +332,7 @@ Mesh FaceMake(Sex sex, u32 face, FacialHair * facialHair) {
     const f32 neckHeight = sex == MALE ? 59.8f : 57.8f;  // a collar hides the lower end
     const Coord3f ear = Head(sex).At(3.1f, -0.4f, 4.5f);
     const auto detailAt = [=](const Coord3f & p) {
-        return -p.z < neckHeight                                                   ? 0.6f
+        return -p.z < neckHeight || (p.y < 0.5f && p.z < ear.z - 1.5f)             ? 0.6f
                : p.y > 2 || Length(Coord3f{std::fabs(p.x), p.y, p.z} - ear) < 1.8f ? 2.5f
                                                                                    : 1.0f;
     };
