@@ -366,7 +366,9 @@ void ClothesMakeCoat(const Wearer & wearer, Outfit outfit, f32 skirt, Garment * 
         MakePlateCoat(wearer, skirt, garment);
     else
         MakeRobe(wearer, garment);
-    garment->model.Intersect(SdfPlane(ZUp(0, 0, hip - skirt + 2), {0, 0, 1}));
+    // A robe ends above the hips, below the sash, where it would pierce the skirt.
+    const f32 hem = outfit == ROBE ? hip + 2.5f : hip - skirt + 2;
+    garment->model.Intersect(SdfPlane(ZUp(0, 0, hem), {0, 0, 1}));
     AddNeckOpening(wearer, wearer.IsWoman() && outfit != PLATE && !garment->isClosed, garment);
 }
 
@@ -389,8 +391,8 @@ void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
         // Loft sections: position along the axis, half width, depth to the front, depth to the back.
         garment->model.Add(isWoman ? SdfLoft(ZUp(0, -0.2f, HEM), ZUp(0, -0.1f, hip + 8), VEC_FRONT,
                                              {{0, 11.0f, 8.6f, 9.6f},
-                                              {hip * 0.5f, 9.0f, 6.5f, 7.4f},
-                                              {hip - HEM, 6.8f, 4.2f, 5.6f},
+                                              {hip * 0.5f, 8.4f, 6.3f, 7.4f},
+                                              {hip - HEM, 6.6f, 4.2f, 5.6f},
                                               {hip + 3.5f - HEM, 5.7f, 3.4f, 4.1f},
                                               {hip + 6.3f - HEM, 3.9f, 2.7f, 2.6f}},
                                              0.1f)
@@ -405,18 +407,21 @@ void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
             return FoldDisplacement(p, 9, 0.12f + 0.7f * SmoothStep(hip, 0, Wearer::Height(p)));
         });
         garment->model.Intersect(SdfPlane(ZUp(0, 0, HEM), {0, 0, 1}));
-        // The front and back panels have their own bones, and the sides are bound to both.
+        // Each quarter has its own bones, and the parts between them are bound to both.
         garment->jointSoftness = 0.6f;
         garment->boneModel.AddBoneInfluence(SdfSlab(hip - 1, hip + 9), BONE_PELVIS);
-        const auto addPanel = [=](u8 bone, f32 front, f32 upper) {  // 1, or -1 for the other half
-            const auto distance = [=](const Coord3f & p) {
-                return 1.86f - 0.12f * front * Clamp(p.y, -8, 8) -
-                       0.15f * upper * Clamp(Wearer::Height(p) - knee, -6, 6);
-            };
-            garment->boneModel.AddBoneInfluence({distance, ZUp(0, 0, knee), 60}, bone);
+        const auto addPanel = [=](u8 rightBone, f32 front, f32 upper) {  // 1, or -1 for the other half
+            for (const f32 side : {1.0f, -1.0f}) {
+                const auto distance = [=](const Coord3f & p) {
+                    return 1.86f - 0.2f * side * Clamp(p.x, -5, 5) - 0.12f * front * Clamp(p.y, -8, 8) -
+                           0.15f * upper * Clamp(Wearer::Height(p) - knee, -6, 6);
+                };
+                garment->boneModel.AddBoneInfluence({distance, ZUp(0, 0, knee), 60},
+                                                    side > 0 ? rightBone : MIRROR_BONES[rightBone]);
+            }
         };
-        addPanel(BONE_SKIRT_FRONT, 1, 1), addPanel(BONE_SKIRT_FRONT_LOW, 1, -1);
-        addPanel(BONE_SKIRT_BACK, -1, 1), addPanel(BONE_SKIRT_BACK_LOW, -1, -1);
+        addPanel(BONE_SKIRT_FRONT_R, 1, 1), addPanel(BONE_SKIRT_FRONT_LOW_R, 1, -1);
+        addPanel(BONE_SKIRT_BACK_R, -1, 1), addPanel(BONE_SKIRT_BACK_LOW_R, -1, -1);
         garment->paint = [=](const SurfacePoint & point) {
             const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
                       around = 6 * std::atan2(x, point.position.y);
@@ -593,7 +598,7 @@ static void MakeHands(const Wearer & wearer, Outfit outfit, Garment * garment) {
         if (outfit == PLATE)
             return LayerColors{Mix(Mix(LeatherColor(point, DARK_HIDE), MetalColor(point, STEEL),
                                        std::max(cuff, SmoothBand(handPosition, 0.2f, 3.4f, 0.06f))),
-                                   MetalColor(point, GOLD), rim),
+                                   MetalColor(point, GOLD * 0.75f), rim),
                                overlay};
         return LayerColors{LeatherColor(point, Mix(Mix(HIDE * 0.8f, HIDE * 1.2f, cuff), DARK_HIDE, rim)),
                            overlay};

@@ -22,10 +22,10 @@ public:
             SolveLeg(side ? -1 : 1, pose.legs[side], static_cast<u8>(BONE_THIGH_R + side * BONES_PER_SIDE));
         }
         constexpr f32 FORWARD = 1, BACKWARD = -1;
-        SwingSkirtPanel(BONE_SKIRT_FRONT, BONE_SHIN_R, FORWARD);
-        SwingSkirtPanel(BONE_SKIRT_FRONT_LOW, BONE_FOOT_R, FORWARD);
-        SwingSkirtPanel(BONE_SKIRT_BACK, BONE_SHIN_R, BACKWARD);
-        SwingSkirtPanel(BONE_SKIRT_BACK_LOW, BONE_FOOT_R, BACKWARD);
+        SwingSkirtPanels(BONE_SKIRT_FRONT_R, BONE_SHIN_R, FORWARD);
+        SwingSkirtPanels(BONE_SKIRT_FRONT_LOW_R, BONE_FOOT_R, FORWARD);
+        SwingSkirtPanels(BONE_SKIRT_BACK_R, BONE_SHIN_R, BACKWARD);
+        SwingSkirtPanels(BONE_SKIRT_BACK_LOW_R, BONE_FOOT_R, BACKWARD);
     }
 
 private:
@@ -76,18 +76,25 @@ private:
         SetRotation(toes, rotation * RotationAbout(VEC_RIGHT, -leg.toesBend));
     }
 
-    // Rotates the panel until it is clear of this joint of both legs.
-    void SwingSkirtPanel(u8 panel, u8 rightJoint, f32 direction) {
+    // Rotates the panels of both sides until each is clear of this joint of its leg. The other leg pulls it along halfway.
+    void SwingSkirtPanels(u8 rightPanel, u8 rightJoint, f32 direction) {
+        constexpr f32 PULL = 0.5f;
         const Rotation pelvis = BoneRotation(BONE_PELVIS);
-        SetRotation(panel, pelvis);
         const auto degrees = [](const Coord3f & v) { return std::atan2(v.y, v.z) / RADIANS_PER_DEGREE; };
-        f32 swing = -180;
-        for (const u8 legOffset : {u8{0}, BONES_PER_SIDE}) {
-            const Coord3f toJoint = Inverse(pelvis) * (BonePosition(static_cast<u8>(rightJoint + legOffset)) -
-                                                       BonePosition(panel));
-            swing = std::max(swing, direction * (degrees(toJoint) - degrees(RestOffset(panel, rightJoint))));
+        f32 swings[2];  // right, left
+        for (u8 side = 0; side < 2; ++side) {
+            const u8 panel = static_cast<u8>(rightPanel + side * SKIRT_BONES_PER_SIDE);
+            SetRotation(panel, pelvis);
+            const Coord3f toJoint =
+                Inverse(pelvis) *
+                (BonePosition(static_cast<u8>(rightJoint + side * BONES_PER_SIDE)) - BonePosition(panel));
+            swings[side] = direction * (degrees(toJoint) - degrees(RestOffset(panel, rightJoint)));
         }
-        SetRotation(panel, pelvis * RotationAbout(VEC_RIGHT, -swing * direction));
+        for (u8 side = 0; side < 2; ++side) {
+            const f32 swing = std::max(swings[side], Mix(swings[side], swings[1 - side], PULL));
+            SetRotation(static_cast<u8>(rightPanel + side * SKIRT_BONES_PER_SIDE),
+                        pelvis * RotationAbout(VEC_RIGHT, -swing * direction));
+        }
     }
 
     const Rig & m_rig;

@@ -1,44 +1,29 @@
 #include "sandbox/content/people/rig.h"
 
 const u8 BONE_PARENTS[BONE_COUNT] = {
-    BONE_ROOT,   BONE_ROOT,        BONE_PELVIS, BONE_SPINE,     BONE_CHEST,  BONE_NECK,
-    BONE_HEAD,   BONE_CHEST,       BONE_CHEST,  BONE_COLLAR_R,  BONE_ARM_R,  BONE_FOREARM_R,
-    BONE_PELVIS, BONE_THIGH_R,     BONE_SHIN_R, BONE_FOOT_R,    BONE_CHEST,  BONE_COLLAR_L,
-    BONE_ARM_L,  BONE_FOREARM_L,   BONE_PELVIS, BONE_THIGH_L,   BONE_SHIN_L, BONE_FOOT_L,
-    BONE_PELVIS, BONE_SKIRT_FRONT, BONE_PELVIS, BONE_SKIRT_BACK};
+    BONE_ROOT,   BONE_ROOT,          BONE_PELVIS, BONE_SPINE,        BONE_CHEST,  BONE_NECK,
+    BONE_HEAD,   BONE_CHEST,         BONE_CHEST,  BONE_COLLAR_R,     BONE_ARM_R,  BONE_FOREARM_R,
+    BONE_PELVIS, BONE_THIGH_R,       BONE_SHIN_R, BONE_FOOT_R,       BONE_CHEST,  BONE_COLLAR_L,
+    BONE_ARM_L,  BONE_FOREARM_L,     BONE_PELVIS, BONE_THIGH_L,      BONE_SHIN_L, BONE_FOOT_L,
+    BONE_PELVIS, BONE_SKIRT_FRONT_R, BONE_PELVIS, BONE_SKIRT_BACK_R, BONE_PELVIS, BONE_SKIRT_FRONT_L,
+    BONE_PELVIS, BONE_SKIRT_BACK_L};
 
-const u8 MIRROR_BONES[32] = {BONE_ROOT,
-                             BONE_PELVIS,
-                             BONE_SPINE,
-                             BONE_CHEST,
-                             BONE_NECK,
-                             BONE_HEAD,
-                             BONE_JAW,
-                             BONE_CAPE,
-                             BONE_COLLAR_L,
-                             BONE_ARM_L,
-                             BONE_FOREARM_L,
-                             BONE_HAND_L,
-                             BONE_THIGH_L,
-                             BONE_SHIN_L,
-                             BONE_FOOT_L,
-                             BONE_TOES_L,
-                             BONE_COLLAR_R,
-                             BONE_ARM_R,
-                             BONE_FOREARM_R,
-                             BONE_HAND_R,
-                             BONE_THIGH_R,
-                             BONE_SHIN_R,
-                             BONE_FOOT_R,
-                             BONE_TOES_R,
-                             BONE_SKIRT_FRONT,
-                             BONE_SKIRT_FRONT_LOW,
-                             BONE_SKIRT_BACK,
-                             BONE_SKIRT_BACK_LOW,
-                             28,
-                             29,
-                             30,
-                             31};
+const u8 MIRROR_BONES[32] = {BONE_ROOT,          BONE_PELVIS,
+                             BONE_SPINE,         BONE_CHEST,
+                             BONE_NECK,          BONE_HEAD,
+                             BONE_JAW,           BONE_CAPE,
+                             BONE_COLLAR_L,      BONE_ARM_L,
+                             BONE_FOREARM_L,     BONE_HAND_L,
+                             BONE_THIGH_L,       BONE_SHIN_L,
+                             BONE_FOOT_L,        BONE_TOES_L,
+                             BONE_COLLAR_R,      BONE_ARM_R,
+                             BONE_FOREARM_R,     BONE_HAND_R,
+                             BONE_THIGH_R,       BONE_SHIN_R,
+                             BONE_FOOT_R,        BONE_TOES_R,
+                             BONE_SKIRT_FRONT_L, BONE_SKIRT_FRONT_LOW_L,
+                             BONE_SKIRT_BACK_L,  BONE_SKIRT_BACK_LOW_L,
+                             BONE_SKIRT_FRONT_R, BONE_SKIRT_FRONT_LOW_R,
+                             BONE_SKIRT_BACK_R,  BONE_SKIRT_BACK_LOW_R};
 
 struct Side {
     Coord3f collar, arm, forearm, hand, thigh, shin, foot, toes;
@@ -53,8 +38,9 @@ static constexpr Rig MakeRig(const Coord3f (&centralJoints)[8], const Side & rig
         rig.joints[BONE_COLLAR_R + i] = sideJoints[i];
         rig.joints[BONE_COLLAR_L + i] = {-sideJoints[i].x, sideJoints[i].y, sideJoints[i].z};
     }
-    rig.joints[BONE_SKIRT_FRONT] = rig.joints[BONE_SKIRT_BACK] = {0, right.thigh.y, right.thigh.z};
-    rig.joints[BONE_SKIRT_FRONT_LOW] = rig.joints[BONE_SKIRT_BACK_LOW] = {0, right.shin.y, right.shin.z};
+    for (u32 i = BONE_SKIRT_FRONT_R; i < BONE_COUNT; i += 2)
+        rig.joints[i] = {0, right.thigh.y, right.thigh.z},
+        rig.joints[i + 1] = {0, right.shin.y, right.shin.z};
     return rig;
 }
 

@@ -30,13 +30,18 @@ enum Bone : u8 {
     BONE_SHIN_L,
     BONE_FOOT_L,
     BONE_TOES_L,
-    BONE_SKIRT_FRONT,  // of long skirts: the part down to the knees, and the part below
-    BONE_SKIRT_FRONT_LOW,
-    BONE_SKIRT_BACK,
-    BONE_SKIRT_BACK_LOW,
+    BONE_SKIRT_FRONT_R,  // of long skirts: the part down to the knees, and the part below
+    BONE_SKIRT_FRONT_LOW_R,
+    BONE_SKIRT_BACK_R,
+    BONE_SKIRT_BACK_LOW_R,
+    BONE_SKIRT_FRONT_L,
+    BONE_SKIRT_FRONT_LOW_L,
+    BONE_SKIRT_BACK_L,
+    BONE_SKIRT_BACK_LOW_L,
     BONE_COUNT,
 };
-constexpr u8 BONES_PER_SIDE = BONE_COLLAR_L - BONE_COLLAR_R;
+constexpr u8 BONES_PER_SIDE = BONE_COLLAR_L - BONE_COLLAR_R,
+             SKIRT_BONES_PER_SIDE = BONE_SKIRT_FRONT_L - BONE_SKIRT_FRONT_R;
 
 extern const u8 BONE_PARENTS[BONE_COUNT];
 extern const u8 MIRROR_BONES[32];  // the corresponding bone of the other side

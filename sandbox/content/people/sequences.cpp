@@ -75,7 +75,7 @@ PersonPose GetRelaxedPose(Sex sex) {
     pose.hips = {-1, isMan ? -2.5f : -4.5f, 6};
     pose.chest = {2, isMan ? 4.0f : 7.0f, -9};
     pose.head = {2, -2.5f, 4};
-    const f32 hipDistance = isMan ? 0.09f : 0.13f;  // of the hands
+    const f32 hipDistance = isMan ? 0.16f : 0.24f;  // of the hands, which must clear long skirts
     pose.arms[0].hand = {hipDistance, 0.10f, -0.955f}, pose.arms[1].hand = {hipDistance, 0.15f, -0.93f};
     for (ArmPose & arm : pose.arms) arm.elbow = {0.45f, -1, 0}, arm.thumb = {-0.35f, 1, -0.1f};
     pose.legs[0].foot = {isMan ? -1.4f : -2.4f, -0.8f, 0},
@@ -201,9 +201,10 @@ PersonPose CalcGaitPose(const Gait & gait, Sex sex, f32 phase) {
         // Arms swing opposite to the legs
         const f32 forth = -hand * stride * sign;
         ArmPose & arm = pose.arms[side];
-        const Coord3f hang = {0.17f, 0.06f + gait.swing * 1.25f * forth, -0.93f + 0.10f * std::fabs(forth)};
-        const Coord3f tucked = {0.12f - 0.16f * std::max(forth, 0.0f), 0.16f + gait.swing * 1.05f * forth,
-                                -0.56f + 0.18f * forth};
+        const Coord3f hang = {sex == MALE ? 0.18f : 0.25f, 0.06f + gait.swing * 1.25f * forth,
+                              -0.93f + 0.10f * std::fabs(forth)};
+        const Coord3f tucked = {(sex == MALE ? 0.14f : 0.20f) - 0.16f * std::max(forth, 0.0f),
+                                0.16f + gait.swing * 1.05f * forth, -0.56f + 0.18f * forth};
         arm.hand = Mix(hang, tucked, gait.bent);
         arm.elbow = {0.5f, -1, -0.1f};
         arm.thumb = Mix(Coord3f{-0.1f, 1, 0}, Coord3f{-0.3f, 0.6f, 0.8f}, gait.bent);
@@ -266,8 +267,8 @@ public:
         hip.head.z = -8;
         AddIdle(ANIM_UNARMED, 13, hip);
         PersonPose fold = left;  // the hands crossed in front of the body
-        fold.arms[0] = {{-0.28f, 0.30f, -0.88f}, {1, -0.5f, 0}, {-0.9f, 0.1f, 0.4f}};
-        fold.arms[1] = {{-0.26f, 0.39f, -0.85f}, {1, -0.5f, 0}, {-0.9f, 0.1f, 0.4f}};
+        fold.arms[0] = {{-0.28f, 0.38f, -0.84f}, {1, -0.5f, 0}, {-0.9f, 0.1f, 0.4f}};
+        fold.arms[1] = {{-0.26f, 0.46f, -0.81f}, {1, -0.5f, 0}, {-0.9f, 0.1f, 0.4f}};
         fold.chest.x = 4, fold.head = {5, 2, 6};
         AddIdle(ANIM_UNARMED, 12, fold);
 
