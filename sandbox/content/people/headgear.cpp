@@ -43,19 +43,19 @@ void MakeHelm(const Wearer & wearer, Garment * garment) {
 void MakeHood(const Wearer & wearer, Garment * garment) {  // open around the face
     const Head head = wearer.head;                         // its ellipsoids: x, y, height, three radii
     const f32 scale = head.scale;
-    garment->model.Add(head.Ellipsoid(0, -0.8f, 5.4f, 4.0f, 5.0f, 5.0f));
+    garment->model.Add(head.Ellipsoid(0, -0.7f, 5.4f, 4.3f, 5.4f, 5.1f));
     garment->model.Add(head.Cone(head.At(0, -2.4f, 6.6f), head.At(0, -5.4f, 6.9f), 2.8f, 0.6f), 1.5f);
     // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     garment->model.Add(SdfLoft(head.At(0, -1.2f, -3.0f), head.At(0, -0.8f, 3), VEC_FRONT,
                                {{0, 5.6f * scale, 3.8f * scale, 4.4f * scale},
                                 {2.4f * scale, 3.7f * scale, 3.4f * scale, 3.9f * scale},
-                                {6 * scale, 3.7f * scale, 4.0f * scale, 4.4f * scale}},
+                                {6 * scale, 4.1f * scale, 4.7f * scale, 4.6f * scale}},
                                0.1f),
                        1);
+    garment->model.Displace([](const Coord3f & p) { return 0.25f + WrinkleDisplacement(p, 0.3f); });
     const Sdf opening = head.Ellipsoid(0, 3.6f, 3.9f, 2.75f, 3.6f, 4.0f);
     garment->model.Subtract(opening, 0.3f);
-    garment->model.Subtract(head.Ellipsoid(0, -0.4f, 4.6f, 3.45f, 4.4f, 4.6f));
-    garment->model.Displace([](const Coord3f & p) { return WrinkleDisplacement(p, 0.35f); });
+    garment->model.Subtract(head.Ellipsoid(0, -0.5f, 4.6f, 3.5f, 4.2f, 4.9f));
     garment->paint = [=](const SurfacePoint & point) {
         Color overlay = ClothColor(point, DYE);
         overlay.a = 1 - SmoothStep(0.65f, 0.5f, std::fabs(opening.distance(point.position)));
@@ -220,7 +220,8 @@ void MakeMask(const Wearer & wearer, Garment * garment) {  // a cloth over nose 
 void MakeVeil(const Wearer & wearer, Garment * garment) {  // from a band of coins down to the shoulders
     const Head head = wearer.head;                         // its ellipsoids: x, y, height, three radii
     const f32 scale = head.scale;
-    garment->model.Add(head.Ellipsoid(0, -0.8f, 6.0f, 4.2f, 5.1f, 4.9f));
+    garment->maxTriangles = 250;
+    garment->model.Add(head.Ellipsoid(0, -0.8f, 5.9f, 4.4f, 5.4f, 5.2f));
     // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     garment->model.Add(SdfLoft(head.At(0, -2.4f, -5.5f), head.At(0, -1.2f, 6), VEC_FRONT,
                                {{0, 7.4f * scale, 1.6f * scale, 4.0f * scale},
@@ -228,7 +229,7 @@ void MakeVeil(const Wearer & wearer, Garment * garment) {  // from a band of coi
                                 {11.5f * scale, 4.1f * scale, 4.0f * scale, 4.2f * scale}},
                                0.1f),
                        0.6f);
-    garment->model.Displace([](const Coord3f & p) { return FoldDisplacement(p, 12, 0.22f); });
+    garment->model.Displace([](const Coord3f & p) { return 0.1f + FoldDisplacement(p, 12, 0.22f); });
     garment->model.Subtract(SdfIntersect(SdfPlane(head.At(0, 1.4f, 0), {0, -1, 0}),
                                          SdfPlane(head.At(0, 0, 7.2f), Normalize(ZUp(0, 0.2f, 1)))));
     garment->model.Subtract(head.Ellipsoid(0, -0.5f, 4.6f, 3.85f, 4.75f, 5.4f));
@@ -307,7 +308,7 @@ void MakeBeret(const Wearer & wearer, Garment * garment) {  // wide and soft, on
 
 void MakeLinenCap(const Wearer & wearer, Garment * garment) {
     const Head head = wearer.head;  // its ellipsoids: x, y, height, three radii
-    garment->model.Add(head.Ellipsoid(0, -0.7f, 6.2f, 4.6f, 5.6f, 5.5f));
+    garment->model.Add(head.Ellipsoid(0, -0.7f, 6.2f, 4.8f, 5.8f, 5.6f));
     garment->model.Displace([=](const Coord3f & p) {
         return 0.3f * std::sin(std::atan2(p.x, p.y) * 11) * SmoothStep(6, 9, head.Height(p));
     });
