@@ -1,5 +1,6 @@
 // Giant spiders.
 #include "qv/agentview/avkeys.h"
+#include "sandbox/builder/model/fur.h"
 #include "sandbox/builder/model/materials.h"
 #include "sandbox/builder/model/modelfile.h"
 #include "sandbox/content/creatures/creatures.h"
@@ -75,7 +76,7 @@ SdfModel MakeSpiderBody() {
         spider.Add(SdfRoundCone(skeleton.restPositions[firstBone + 1], skeleton.restPositions[firstBone + 2],
                                 1.9f, 1.25f),
                    0.3f, static_cast<u8>(firstBone + 1));
-        spider.Add(SdfRoundCone(skeleton.restPositions[firstBone + 2], skeleton.feet[i], 1.25f, 0.4f), 0.3f,
+        spider.Add(SdfRoundCone(skeleton.restPositions[firstBone + 2], skeleton.feet[i], 1.25f, 0.6f), 0.3f,
                    static_cast<u8>(firstBone + 2));
     }
     spider.Displace([](const Coord3f & p) { return 0.5f * (Noise(p * 0.55f) - 0.4f); });
@@ -107,8 +108,15 @@ constexpr Shell SHELLS[] = {{CREATURE_SPIDER,
 
 LayerColors PaintShell(const Shell & shell, const SurfacePoint & point) {
     const Coord3f & p = point.position;
-    const f32 height = -p.z, x = std::fabs(p.x), hair = 0.75f + 0.5f * Noise(p * 1.7f);
-    Color color = Mix(shell.light, shell.dark, SmoothStep(0.4f, 0.6f, Noise(p * 0.22f)));
+    const f32 height = -p.z, x = std::fabs(p.x), distance = Length(p - ZUp(0, 5, 17));
+    const bool isLeg = x > 12;
+    // Bristles point away from the body, on the abdomen to the back.
+    const f32 along = isLeg ? distance : p.y,
+              around = isLeg ? std::atan2(p.y - 5, x) * 40 : std::atan2(x, height - 21) * 14;
+    const f32 bristles =
+        0.5f * Noise({around * 1.1f, along * 0.35f, 0}) + 0.5f * Noise({around * 2.7f, along * 0.6f, 5});
+    const f32 hair = 0.55f + 0.9f * bristles;
+    Color color = Mix(shell.light, shell.dark, SmoothStep(0.35f, 0.65f, Noise(p * 0.22f)));
     Color overlay = {0, 0, 0, 1};
     if (p.y < -2 && x < 13 && height > 10) {  // a pattern on the back
         const f32 lineDistance = std::fabs(x - 2.6f - 2 * std::sin(p.y * 0.42f)),
@@ -118,10 +126,9 @@ LayerColors PaintShell(const Shell & shell, const SurfacePoint & point) {
                 point.normal.z < -0.2f ? std::max(SmoothStep(1.3f, 0.7f, lineDistance),
                                                   SmoothStep(0.9f, 0.4f, bandDistance) * SmoothStep(7, 5, x))
                                        : 0);
-    } else if (x > 12) {  // stripes on the legs
-        color =
-            Mix(color, shell.legStripes,
-                SmoothStep(1.6f, 0.9f, std::fabs(std::remainder(Length(p - ZUp(0, 5, 17)), 11.0f))) * 0.8f);
+    } else if (isLeg) {  // stripes
+        color = Mix(color, shell.legStripes,
+                    SmoothStep(2.6f, 1.6f, std::fabs(std::remainder(distance, 11.0f))) * 0.9f);
     }
     if (p.y > 11.3f && height > 17.8f) {
         const f32 eye = std::min(Length(Coord3f{x, p.y, p.z} - ZUp(1.3f, 13.35f, 19.7f)),
@@ -132,6 +139,35 @@ LayerColors PaintShell(const Shell & shell, const SurfacePoint & point) {
     }
     if (p.y > 15.5f && height < 10.6f && x < 4) color = {0.09f, 0.07f, 0.07f};
     return {color * (hair * (0.45f + 0.55f * point.ambientOcclusion) * point.detailLight), overlay};
+}
+
+// Bristles that stand out from the legs and the abdomen.
+Mesh MakeBristles(const SdfModel & spider, const Shell & shell, const Mesh & body) {
+    constexpr SdfModel * NO_OTHER_SURFACE = nullptr;
+    Fur fur(spider, body, {shell.dark * 0.9f, shell.light * 0.9f}, NO_OTHER_SURFACE,
+            {.contrast = 0.3f, .tipBrightness = 0.1f, .taper = 0.95f});
+    const Skeleton & skeleton = GetSkeleton();
+    for (u32 leg = 0; leg < LEGS; ++leg) {
+        const Coord3f *joints = &skeleton.restPositions[LegBone(leg)],
+                      ends[] = {joints[1], joints[2], skeleton.feet[leg]};
+        for (u32 i = 0; i < 6; ++i) {
+            const Coord3f &from = ends[i / 3], &to = ends[i / 3 + 1], along = Normalize(to - from);
+            const Coord3f upper = Normalize(VEC_UP - along * MathDot3(VEC_UP, along));
+            fur.AddTuft(
+                {Mix(from, to, 0.1f + 0.3f * static_cast<f32>(i % 3)), upper, along, 6, 0.4f, i % 2, 0.6f});
+        }
+    }
+    for (u32 i = 0; i < 24; ++i) {  // below the pattern of the abdomen
+        const f32 row = static_cast<f32>(i / 4), side = i % 2 ? 1.0f : -1.0f,
+                  angle = side * (i % 4 < 2 ? 0.95f : 1.5f);
+        fur.AddTuft({ZUp(0, -5 - 3.6f * row, 22),
+                     {std::sin(angle), 0, -std::cos(angle)},
+                     ZUp(0, -1, 0),
+                     6,
+                     0.35f,
+                     i / 2 % 2});
+    }
+    return fur.mesh;
 }
 
 struct SpiderPose {
@@ -267,13 +303,15 @@ static void WriteSpider(const Shell & shell) {
                          [](const Coord3f & p) { return p.y > 9 && p.x < 6 ? 2.5f : 1.0f; });
     MeshParams params = {};
     params.model = params.boneModel = &body, params.mirrorBones = skeleton.mirrorBones,
-    params.jointSoftness = 0.5f, params.normalStep = 0.35f, params.occlusionRange = 4,
+    params.jointSoftness = 0.5f, params.normalStep = 0.35f, params.occlusionRange = 4, params.width = 512,
     params.painter = [&](const SurfacePoint & point) { return PaintShell(shell, point); };
     std::vector<MdlBone> bones;
     for (u32 i = 0; i < SPIDER_BONES; ++i)
         bones.push_back({i ? skeleton.parents[i] : MDL_NONE, skeleton.restPositions[i]});
     ModelFile model(shell.fileId, bones);
-    model.AddTexturedMesh(MeshMake(triangleMesh, params), FINISH_GLOWING);
+    const Mesh shellMesh = MeshMake(triangleMesh, params);
+    model.AddTexturedMesh(shellMesh, FINISH_GLOWING);
+    model.AddTexturedMesh(MakeBristles(body, shell, shellMesh), FINISH_ALPHA_TEST, MDL_MESH_NEAR_ONLY);
     model.file.header.fileFlags = MDL_FILE_PITCHES_ON_SLOPES;
     model.file.header.cylinders[1] = {.radius = 44, .top = 32};
     model.file.header.framingRadius = 22;

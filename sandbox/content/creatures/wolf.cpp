@@ -175,11 +175,17 @@ LayerColors PaintPelt(const Pelt & pelt, const SurfacePoint & point) {
     const f32 hair = 0.66f + 0.14f * strands(0.5f) + 0.26f * strands(1.7f) + 0.36f * strands(4.1f);
     Color color = Mix(pelt.ColorAt(point.normal.z), pelt.legs, SmoothStep(16, 8, height) * 0.45f);
     Color overlay = {0, 0, 0, 1};
+    if (height < 2.6f && point.normal.y > 0.1f) {  // gaps between the toes, and claws
+        const f32 across = std::fabs(std::fabs(p.x) - 6.2f);
+        color = color * (1 - 0.7f * SmoothStep(0.35f, 0.1f, std::fabs(std::remainder(across, 1.1f))));
+        color = Mix(color, {0.08f, 0.07f, 0.07f}, SmoothStep(0.9f, 0.4f, height));
+    }
     if (p.y > 34) {  // face
         color = Mix(color, pelt.belly, SmoothStep(49.5f, 47, height) * 0.85f);
         WolfPaintFace(p, pelt.iris, &color);
         if (WolfIsIris(p)) overlay = pelt.iris * 0.18f;
-        if (height > 54 && point.normal.y > 0.45f) color = Mix(color, {0.58f, 0.42f, 0.36f}, 0.7f);
+        if (height > 54 && std::fabs(p.x) > 2 && point.normal.y > 0.45f)
+            color = Mix(color, {0.58f, 0.42f, 0.36f}, 0.7f);
     }
     return {color * (hair * (0.45f + 0.55f * point.ambientOcclusion) * point.detailLight), overlay};
 }
