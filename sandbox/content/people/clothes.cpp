@@ -226,7 +226,7 @@ void MakeRobe(const Wearer & wearer, Garment * garment) {
         if (armPosition > 0.3f)
             return 0.3f + mantleThickness + WrinkleDisplacement(p, isWoman ? 0.15f : 0.25f);
         const f32 sash = SmoothBand(sashAt(p), -girdle, girdle, 0.3f);
-        return (height < waist - 1.5f ? -0.3f : 0.4f) + mantleThickness + (isWoman ? 0.3f : 0.45f) * sash +
+        return (height < waist - 1.5f ? -0.5f : 0.4f) + mantleThickness + (isWoman ? 0.3f : 0.45f) * sash +
                (isWoman && height > waist ? 0 : FoldDisplacement(p, 10, 0.1f));
     });
     garment->model.Subtract(
@@ -392,16 +392,16 @@ void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
         garment->model.Add(isWoman ? SdfLoft(ZUp(0, -0.2f, HEM), ZUp(0, -0.1f, hip + 8), VEC_FRONT,
                                              {{0, 11.0f, 8.6f, 9.6f},
                                               {hip * 0.5f, 8.4f, 6.3f, 7.4f},
-                                              {hip - HEM, 6.6f, 4.2f, 5.6f},
-                                              {hip + 3.5f - HEM, 5.7f, 3.4f, 4.1f},
-                                              {hip + 6.3f - HEM, 3.9f, 2.7f, 2.6f}},
+                                              {hip - HEM, 7.0f, 4.3f, 6.2f},
+                                              {hip + 3.5f - HEM, 6.3f, 3.8f, 5.0f},
+                                              {hip + 6.3f - HEM, 5.0f, 3.3f, 3.5f}},
                                              0.1f)
                                    : SdfLoft(ZUp(0, -0.2f, HEM), ZUp(0, -0.1f, hip + 8), VEC_FRONT,
                                              {{0, 9.4f, 7.2f, 8.0f},
                                               {hip * 0.5f, 8.3f, 6.0f, 6.6f},
-                                              {hip - HEM, 6.7f, 4.2f, 5.5f},
-                                              {hip + 3.5f - HEM, 5.9f, 3.8f, 3.9f},
-                                              {hip + 6.3f - HEM, 5.2f, 3.2f, 2.9f}},
+                                              {hip - HEM, 6.9f, 4.4f, 6.1f},
+                                              {hip + 3.5f - HEM, 6.4f, 4.1f, 4.7f},
+                                              {hip + 6.3f - HEM, 5.7f, 3.8f, 3.6f}},
                                              0.1f));
         garment->model.Displace([=](const Coord3f & p) {
             return FoldDisplacement(p, 9, 0.12f + 0.7f * SmoothStep(hip, 0, Wearer::Height(p)));
