@@ -168,8 +168,11 @@ LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
         const f32 mouthWeight = SmoothStep(1.05f, 0.8f, x);
         const f32 lip = p.z > mouthHeight ? SmoothStep(upper + 0.08f, upper - 0.05f, p.z - mouthHeight)
                                           : SmoothStep(lower + 0.08f, lower - 0.05f, mouthHeight - p.z);
-        blend(Mix(Color{0.58f, 0.30f, 0.26f}, Color{0.66f, 0.27f, 0.26f}, softness) * light,
-              mouthWeight * lip * (0.5f + 0.25f * softness));
+        blend(Mix(Color{0.58f, 0.30f, 0.26f}, Color{0.64f, 0.32f, 0.29f}, softness) * light *
+                  (p.z > mouthHeight
+                       ? 0.88f
+                       : 1 + 0.18f * SmoothStep(0.6f, 0, std::hypot(x, (mouthHeight - p.z - 0.2f) * 3))),
+              mouthWeight * lip * (0.5f + 0.2f * softness));
         blend({0.16f, 0.06f, 0.05f}, 0.85f * SmoothStep(1.12f, 0.85f, x) *
                                          SmoothStep(0.10f - 0.03f * x, 0.03f, std::fabs(p.z - mouthHeight)));
         blend({0.20f, 0.14f, 0.11f}, (sex == MALE ? 0.07f + 0.2f * face.beard : 0) * StubbleAt(p));

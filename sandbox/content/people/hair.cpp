@@ -39,7 +39,7 @@ enum Cut : u8 {
     CURLS
 };
 constexpr Style STYLES[] = {
-    {0.60f, 0.13f, 0.20f, 7.75f, false, 2.1f, 0, 0, true, 0.25f, 0, 0.14f},
+    {0.60f, 0.12f, 0.18f, 7.95f, false, 2.3f, 0, 0, true, 0.3f, 0, 0.14f},
     {0.75f, 0.42f, 0.55f, 7.7f, false, 1.0f, -7.5f, 3.0f, true, 0.45f},
     {0.65f, 0.70f, 0.80f, 8.2f, true, -2.6f, 0, 0, false, 0, 0, 0.08f, 320},
     {0.50f, 0.30f, 0.35f, 7.8f, false, 1.4f, -5.2f, 6.6f, true},
@@ -108,7 +108,7 @@ f32 Hair::DistanceFromHairline(const Coord3f & p) const {
     const f32 angle = std::atan2(x, local.y + 0.9f);  // 0 at the nose, 0.8 at the temples, 1.4 at the ears
     const f32 fall = HasHangingHair() ? 3.2f * std::pow(angle, 1.5f)
                                       : 3.2f * std::pow(std::max(angle - 0.35f, 0.0f), 1.6f);
-    const f32 recess = m_sex == MALE && !HasHangingHair() ? 0.55f * SmoothBand(angle, 0.45f, 0.6f, 0.25f) : 0;
+    const f32 recess = m_sex == MALE && !HasHangingHair() ? 0.7f * SmoothBand(angle, 0.45f, 0.6f, 0.25f) : 0;
     const f32 heightAbove = local.z - m_style.hairlineHeight + fall - recess,
               distanceBehind = 3.2f * (angle - (m_sex == MALE ? 0.96f : 1.02f));
     const f32 blend = std::max(1.8f - std::fabs(heightAbove - distanceBehind), 0.0f);
@@ -284,7 +284,9 @@ Mesh Hair::Make() {
         const f32 light =
             (0.56f + 0.30f * SmoothStep(0.22f, 0.78f, streak) + 0.16f * ring * (0.4f + streak)) *
             (0.55f + 0.45f * point.ambientOcclusion) * Mix(1, point.detailLight, relief) *
-            (0.64f + 0.6f * RingletBrightness(point.position)) * (1 - 0.5f * PartingWeight(point.position));
+            (0.64f + 0.6f * RingletBrightness(point.position)) * (1 - 0.5f * PartingWeight(point.position)) *
+            (m_cut == CROP ? Mix(0.72f, 1, SmoothStep(4.5f, 7.5f, m_head.Height(point.position)))
+                           : 1);  // shaved sides
         Color color = HairColor(light);
         const f32 jaggedness =
             0.4f * StrandNoise(point.position, 6.1f) + 0.6f * StrandNoise(point.position, 17.3f) - 0.5f;
