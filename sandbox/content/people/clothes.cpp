@@ -511,7 +511,7 @@ void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {
 static void MakeFeet(const Wearer & wearer, Outfit outfit, Garment * garment) {
     const f32 knee = wearer.KneeHeight(), ankle = wearer.AnkleHeight(),
               top = outfit == BARE    ? ankle + 1.2f
-                    : outfit == ROBE  ? ankle + 5
+                    : outfit == ROBE  ? ankle + 3.8f  // below the hem of a robe
                     : outfit == PLATE ? ankle + 3.5f
                                       : knee - 5.5f;
     garment->model = wearer.body;

@@ -48,7 +48,7 @@ constexpr Style STYLES[] = {
     {0.70f, 0.70f, 0.80f, 8.2f, true, -9.5f, 0, 0, false, 0, 0, 0.12f, 360},
     {0.60f, 0.40f, 0.45f, 7.8f, false, 1.5f, -5.6f, 4.6f, true, 0.2f},
     {0.60f, 0.60f, 0.50f, 7.8f, false, 0.8f, -5.0f, 2.8f, true, 0.2f, 0, 0.08f, 320},
-    {1.10f, 1.20f, 1.20f, 7.9f, true, -1.0f, 0, 0, false, 0, 0.95f, 0.08f, 380},
+    {0.75f, 1.20f, 1.20f, 7.9f, true, -1.0f, 0, 0, false, 0, 0.95f, 0.08f, 380},
 };
 
 class Hair {
@@ -281,12 +281,13 @@ Mesh Hair::Make() {
         const f32 relief = 0.5f * SmoothStep(0.8f, 2.2f, DistanceFromEdge(point.position));
         const f32 elevation = -Normalize(point.position - m_head.At(0, -0.6f, 5)).z;
         const f32 ring = SmoothBand(elevation + 0.25f * (streak - 0.5f), 0.55f, 0.78f, 0.25f);
+        const f32 sides =  // short hair shows the skin there
+            m_cut == CROP ? Mix(0.72f, 1, SmoothStep(4.5f, 7.5f, m_head.Height(point.position))) : 1;
         const f32 light =
             (0.56f + 0.30f * SmoothStep(0.22f, 0.78f, streak) + 0.16f * ring * (0.4f + streak)) *
             (0.55f + 0.45f * point.ambientOcclusion) * Mix(1, point.detailLight, relief) *
             (0.64f + 0.6f * RingletBrightness(point.position)) * (1 - 0.5f * PartingWeight(point.position)) *
-            (m_cut == CROP ? Mix(0.72f, 1, SmoothStep(4.5f, 7.5f, m_head.Height(point.position)))
-                           : 1);  // shaved sides
+            sides;
         Color color = HairColor(light);
         const f32 jaggedness =
             0.4f * StrandNoise(point.position, 6.1f) + 0.6f * StrandNoise(point.position, 17.3f) - 0.5f;

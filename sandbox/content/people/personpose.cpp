@@ -76,9 +76,9 @@ private:
         SetRotation(toes, rotation * RotationAbout(VEC_RIGHT, -leg.toesBend));
     }
 
-    // Rotates the panels of both sides until each is clear of this joint of its leg. The other leg pulls it along halfway.
+    // Rotates the panels of both sides until each is clear of this joint of its leg. The other leg pulls it along.
     void SwingSkirtPanels(u8 rightPanel, u8 rightJoint, f32 direction) {
-        constexpr f32 PULL = 0.5f;
+        constexpr f32 PULL = 0.75f;  // less, and boots would pierce the middle of the hem
         const Rotation pelvis = BoneRotation(BONE_PELVIS);
         const auto degrees = [](const Coord3f & v) { return std::atan2(v.y, v.z) / RADIANS_PER_DEGREE; };
         f32 swings[2];  // right, left
