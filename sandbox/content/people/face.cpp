@@ -127,9 +127,13 @@ static f32 ReliefLight(const Coord3f & p, const Face & face, f32 softness) {
 LayerColors FacePaint(Sex sex, const Face & face, const SurfacePoint & point) {
     const Coord3f p = Head(sex).ToHeadSpace(point.position);
     const f32 x = std::fabs(p.x),
-              relief = p.y > 1 && p.z > -0.5f ? ReliefLight(p, face, sex == MALE ? 0 : 1) : 1,
-              light = relief * (0.72f + 0.28f * point.ambientOcclusion) *
-                      Mix(1, std::max(point.detailLight, 0.8f), 0.4f) * (1 - 0.13f * point.normal.z);
+              relief = p.y > 1 && p.z > -0.5f ? ReliefLight(p, face, sex == MALE ? 0 : 1) : 1;
+    const f32 shadedLight = relief * (0.72f + 0.28f * point.ambientOcclusion) *
+                            Mix(1, std::max(point.detailLight, 0.8f), 0.4f) * (1 - 0.13f * point.normal.z);
+    // Shadows on the jaw of a woman would look like stubble.
+    const f32 light =
+        Mix(shadedLight, 1,
+            sex == MALE || p.y < 0 ? 0 : 0.6f * SmoothStep(2.4f, 1, p.z) * SmoothStep(-0.8f, 0, p.z));
     const f32 roughness = sex == MALE ? 1 : 0.6f;
     const f32 grain = 0.05f * (Noise(p * 0.9f) - 0.5f) + 0.05f * (Noise(p * 3.1f) - 0.5f) +
                       0.10f * (Noise(p * 9) - 0.5f);  // blotches and pores

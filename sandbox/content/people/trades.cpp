@@ -509,7 +509,8 @@ void MakeLettersTorso(const Wearer & wearer, Garment * garment) {
         overlay.a = 1 - button;
         return LayerColors{MetalColor(point, GOLD * 1.1f), overlay};
     };
-    const Coord3f axis = Normalize(ZUp(0, 0.22f, 1)), centre = ZUp(0, -0.6f, neck + 0.9f);
+    const Coord3f axis = Normalize(ZUp(0, 0.22f, 1)),
+                  centre = ZUp(0, -0.6f, neck + (wearer.IsWoman() ? 0.9f : 1.8f));
     garment->Attach(SdfIntersect(SdfTorus(centre, axis, 4.5f * scale, 2.1f * scale),
                                  SdfIntersect(SdfPlane(centre + axis * 0.7f, axis),
                                               SdfPlane(centre - axis * 0.7f, axis * -1.0f))),
