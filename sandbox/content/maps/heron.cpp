@@ -9,7 +9,7 @@ TownPlan HeronPlan() {
     TownPlan plan = {.file = MAP_HERON};
     plan.groundHeight = DECK_HEIGHT, plan.quayHalfWidth = 0, plan.hasSurf = false;
     plan.squareCentre = {0, -420}, plan.squareRadius = 520;
-    plan.road[0] = plan.squareCentre, plan.roadHalfWidth = 120, plan.pavedUntilY = BANK_Y - DECK_END / 2;
+    plan.road[0] = plan.squareCentre, plan.roadHalfWidth = 120, plan.pavedUntilY = BANK_Y - MAP_TILE_SIZE;
     plan.adjustHeight = [=](f32 x, f32 y, f32 baseHeight) {
         if (IsOnDeck(x, y)) return plan.groundHeight;
         const f32 river = SmoothStep(760, 420, y + 160 * TerrainNoise(x, y, 600, 2, 72)) *

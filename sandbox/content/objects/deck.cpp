@@ -1,6 +1,5 @@
-// The edge of Heron Weir's deck: a beam on boards and piles. The model also has planks where the terrain
-// cannot show them: on tiles that the edge cuts diagonally, and at the land, where the terrain would blend
-// into earth.
+// Heron Weir's deck: planks, and around them a beam on boards and piles. The planks cover the terrain, which would be lit
+// like a slope next to the edge.
 #include "sandbox/content/objects/deck.h"
 #include "sandbox/builder/model/materials.h"
 #include "sandbox/builder/model/modelfile.h"
@@ -97,19 +96,16 @@ void Deck::AddPile(const Coord2f & position, const Coord2f & outwards) {  // thr
 }
 
 // Corners are clockwise. Triangles overlap slightly, so that no gaps are visible, and are below the
-// characters' shadows. In the east they get darker towards the edge, as the terrain next to them does.
+// characters' shadows.
 void Deck::AddPlankTriangle(const Coord2f & a, const Coord2f & b, const Coord2f & c) {
     constexpr f32 OVERLAP = 0.08f / 3, HEIGHT = 0.25f;
-    const Coord3f easternNormal = Normalize({0.5f, 0, -1});
     const f32 top = std::max({a.y, b.y, c.y});
     for (const Coord2f & p : {a, b, c}) {
         const Coord2f position = {p.x + OVERLAP * (3 * p.x - a.x - b.x - c.x),
                                   p.y + OVERLAP * (3 * p.y - a.y - b.y - c.y)};
         const Coord2f uv = {position.x / MAP_TILE_SIZE, PlankV((top - position.y) / MAP_TILE_SIZE)};
         mesh.indices.push_back(static_cast<u16>(mesh.vertices.size()));
-        const bool isEastern = !IsOnDeck(p.x + MAP_TILE_SIZE / 2, p.y);
-        mesh.vertices.push_back(
-            {ZUp(position.x, position.y, HEIGHT), isEastern ? easternNormal : VEC_UP, uv, position, {}});
+        mesh.vertices.push_back({ZUp(position.x, position.y, HEIGHT), VEC_UP, uv, position, {}});
     }
 }
 
@@ -134,11 +130,17 @@ Deck::Deck() : m_corners(std::begin(DECK_EDGE), std::end(DECK_EDGE)) {
                                                              : Coord2f{edgeEnd.x, edgeStart.y});
         }
     }
-    const auto [halfWidth, endY] = DECK_EDGE[0];
-    for (f32 x = -halfWidth; x < halfWidth; x += MAP_TILE_SIZE)
-        for (f32 y = endY; y > endY - DECK_END; y -= MAP_TILE_SIZE) {
-            const Coord2f right = {x + MAP_TILE_SIZE, y}, below = {x, y - MAP_TILE_SIZE};
-            AddPlankTriangle({x, y}, right, below), AddPlankTriangle(right, {right.x, below.y}, below);
+    constexpr f32 HALF_WIDTH = DECK_EDGE[2].x, LAND_Y = DECK_EDGE[0].y,
+                  RIVER_Y = DECK_EDGE[std::size(DECK_EDGE) - 1].y;
+    for (f32 x = -HALF_WIDTH; x < HALF_WIDTH; x += MAP_TILE_SIZE)
+        for (f32 y = LAND_Y; y > RIVER_Y; y -= MAP_TILE_SIZE) {
+            const Coord2f corners[] = {{x, y},
+                                       {x + MAP_TILE_SIZE, y},
+                                       {x + MAP_TILE_SIZE, y - MAP_TILE_SIZE},
+                                       {x, y - MAP_TILE_SIZE}};
+            if (!std::ranges::all_of(corners, [](const Coord2f & p) { return IsOnDeck(p.x, p.y); })) continue;
+            AddPlankTriangle(corners[0], corners[1], corners[2]),
+                AddPlankTriangle(corners[0], corners[2], corners[3]);
         }
     mesh.baseImage = ImagePaint(128, 256, PaintDeck);
 }

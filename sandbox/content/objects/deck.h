@@ -1,5 +1,4 @@
-// deck.h - the shape and the planks of Heron Weir's deck. The terrain is its floor, and the model PROP_DECK
-// its edge.
+// deck.h - the shape and the planks of Heron Weir's deck: the model PROP_DECK on flat terrain.
 #pragma once
 #include "sandbox/builder/color.h"
 #include "sandbox/builder/map/mapfile.h"
@@ -10,8 +9,6 @@ constexpr f32 DECK_HEIGHT = 36;  // above the water
 // Outline of the eastern half, from the land to the river; the western half is mirrored. Edges are parallel
 // to tiles or diagonal.
 constexpr Coord2f DECK_EDGE[] = {{96, 576}, {96, 0}, {384, -288}, {384, -576}, {192, -768}};
-// up to this distance from the land all planks are part of the model
-constexpr f32 DECK_END = 2 * MAP_TILE_SIZE;
 
 constexpr bool IsOnDeck(f32 x, f32 y) {
     constexpr f32 TOLERANCE = 1;  // includes the outline itself
