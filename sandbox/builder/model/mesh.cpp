@@ -363,26 +363,6 @@ void MeshAppend(Mesh * mesh, const Mesh & other) {
     for (const u16 index : other.indices) mesh->indices.push_back(static_cast<u16>(index + firstVertex));
 }
 
-void MeshAppendWithTextures(Mesh * mesh, const Mesh & other) {
-    const Image left = mesh->baseImage, &right = other.baseImage;
-    const u32 width = left.width + right.width;
-    mesh->baseImage = {width, left.height, {}};
-    for (u32 y = 0; y < left.height; ++y) {
-        const auto appendRow = [&](const Image & from) {
-            const auto row = from.argb.begin() + y * from.width;
-            mesh->baseImage.argb.insert(mesh->baseImage.argb.end(), row, row + from.width);
-        };
-        appendRow(left), appendRow(right);
-    }
-    const f32 leftFraction = static_cast<f32>(left.width) / static_cast<f32>(width);
-    const usize firstVertex = mesh->vertices.size();
-    MeshAppend(mesh, other);
-    for (usize i = 0; i < mesh->vertices.size(); ++i) {
-        f32 & u = mesh->vertices[i].uv.x;
-        u = i < firstVertex ? u * leftFraction : leftFraction + u * (1 - leftFraction);
-    }
-}
-
 void MeshTransform(Mesh * mesh, const Coord3f & offset, f32 degrees, f32 scale, u8 bone) {
     const f32 cosine = std::cos(degrees * RADIANS_PER_DEGREE), sine = std::sin(degrees * RADIANS_PER_DEGREE);
     for (MeshVertex & v : mesh->vertices) {

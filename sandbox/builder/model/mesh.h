@@ -55,8 +55,6 @@ Mesh MeshGrid(u32 columns, u32 rows, const std::function<Coord3f(f32 u, f32 v)> 
 // Removes triangles, with errors of about `maxError` units at most. The result has no textures.
 Mesh MeshSimplify(const Mesh & mesh, f32 maxError);
 void MeshAppend(Mesh * mesh, const Mesh & other);  // keeps the first mesh's textures
-// Puts both base textures side by side. They must be equally high.
-void MeshAppendWithTextures(Mesh * mesh, const Mesh & other);
 constexpr f32 UNROTATED = 0, UNSCALED = 1;
 // degrees: clockwise from above
 void MeshTransform(Mesh * mesh, const Coord3f & offset, f32 degrees = 0, f32 scale = 1, u8 bone = 0);

@@ -17,34 +17,28 @@ Color BarkColor(const SurfacePoint & point) {
     return BARK * (SurfaceLight(point) * (0.55f + 0.9f * ridge));
 }
 
-Painter MakeFoliage(const Color & color) {
-    return [color](const SurfacePoint & point) {
-        const f32 leaf = Noise(point.position * 0.42f), clump = Noise(point.position * 0.09f),
-                  upWeight = SmoothStep(0.6f, -1, point.normal.z);
-        const Color warm =
-            Mix(color, Color{color.r * 1.55f, color.g * 1.22f, color.b * 0.95f}, upWeight * clump);
-        return LayerColors{warm * ((0.30f + 0.70f * point.ambientOcclusion) * point.detailLight *
-                                   (0.48f + 0.52f * upWeight) * (0.62f + 0.85f * leaf))};
-    };
-}
-
-// A twig with leaves on a transparent background.
-Image PaintTwig(const Color & color) {
+// A twig with leaves on a transparent background. Upper leaves are in front and get more light.
+Image PaintTwig(const Color & color, u32 leafCount, f32 leafLength) {
     return ImagePaint(
         256, 256,
         [=](f32 u, f32 v) {
             Color pixel = {color.r * 0.6f, color.g * 0.6f, color.b * 0.6f, 0};
-            for (u32 i = 0; i < 220; ++i) {
-                const f32 angle = HashFraction(i, 1, 5) * 6.283f,
-                          distance = 0.43f * std::sqrt(HashFraction(i, 2, 5)),
+            for (u32 i = 0; i < leafCount; ++i) {
+                // Bunches of leaves leave an irregular outline.
+                const f32 angle = HashFraction(i, 1, 5) * TWO_PI,
+                          bunch = 0.75f + 0.25f * std::sin(5 * angle + 1) * std::sin(3 * angle),
+                          distance = 0.45f * bunch * std::sqrt(HashFraction(i, 2, 5)),
                           x = u - 0.5f - std::sin(angle) * distance,
                           y = v - 0.5f - std::cos(angle) * distance;
-                const f32 tilt = angle + (HashFraction(i, 3, 5) - 0.5f),
+                if (std::max(std::fabs(x), std::fabs(y)) > leafLength) continue;
+                const f32 tilt = angle + 1.6f * (HashFraction(i, 3, 5) - 0.5f),
                           leafX = x * std::cos(tilt) - y * std::sin(tilt),
                           leafY = x * std::sin(tilt) + y * std::cos(tilt);
-                if (std::hypot(leafX / 0.018f, leafY / 0.035f) < 1)
-                    pixel = color * (0.62f + 0.75f * HashFraction(i, 4, 5) + 0.15f * (leafX > 0 ? 1 : -1)),
-                    pixel.a = 1;
+                if (std::hypot(leafX / (0.5f * leafLength), leafY / leafLength) >= 1) continue;
+                const f32 depth = static_cast<f32>(i) / static_cast<f32>(leafCount);
+                pixel = color * (0.50f + 0.45f * depth + 0.40f * HashFraction(i, 4, 5) +
+                                 (leafX > 0 ? 0.1f : -0.1f) - 0.3f * (v - 0.5f));
+                pixel.a = 1;
             }
             return pixel;
         },
@@ -113,6 +107,22 @@ Mesh MakeTwigs(const SdfModel & crown, std::span<const CrownSphere> spheres, u32
     return twigs;
 }
 
+// Leaves inside the crown, in the shade of the others: one flat quad per sphere, visible from below, and an upright one
+// that closes gaps.
+void AddInnerTwigs(Mesh * twigs, std::span<const CrownSphere> spheres) {
+    for (u32 i = 0; i < spheres.size(); ++i)
+        for (const bool isUpright : {false, true}) {
+            const f32 angle = HashFraction(i, isUpright, 17) * TWO_PI, halfSize = spheres[i].radii.x * 1.1f;
+            const Coord3f side = {std::sin(angle), std::cos(angle), 0},
+                          down = isUpright ? Coord3f{0, 0, 1} : Coord3f{-side.y, side.x, 0.25f};
+            Mesh card = MeshGrid(1, 1, [&](f32 u, f32 v) {
+                return spheres[i].centre + side * ((u * 2 - 1) * halfSize) + down * ((v * 2 - 1) * halfSize);
+            });
+            for (MeshVertex & vertex : card.vertices) vertex.normal = {0, 0, 1};
+            MeshAppend(twigs, card);
+        }
+}
+
 struct TrunkRing {
     f32 height;
     f32 radius;
@@ -121,7 +131,7 @@ struct TrunkRing {
 
 // Rings from top to bottom. Five roots spread at the ground.
 Mesh MakeTrunk(const std::vector<TrunkRing> & rings) {
-    constexpr f32 ROOTS = 5, MARGIN = 0.05f;  // of the texture, whose neighbouring part is green
+    constexpr f32 ROOTS = 5;
     const auto pointAt = [&](f32 u, f32 v) {
         const f32 row = v * static_cast<f32>(rings.size() - 1), angle = u * -TWO_PI,
                   root = std::cos(angle * ROOTS);
@@ -133,9 +143,8 @@ Mesh MakeTrunk(const std::vector<TrunkRing> & rings) {
         return ZUp(std::sin(angle) * radius, std::cos(angle) * radius, Mix(from.height, to.height, fraction));
     };
     Mesh trunk = MeshGrid(2 * static_cast<u32>(ROOTS), static_cast<u32>(rings.size() - 1), pointAt);
-    for (MeshVertex & vertex : trunk.vertices) vertex.uv.x = Mix(MARGIN, 1 - MARGIN, vertex.uv.x);
     trunk.baseImage = ImagePaint(64, 128, [&](f32 u, f32 v) {
-        const Coord3f position = pointAt((u - MARGIN) / (1 - 2 * MARGIN), v);
+        const Coord3f position = pointAt(u, v);
         return BarkColor({position, {}, SmoothStep(-10, 30, -position.z), 1});
     });
     return trunk;
@@ -153,25 +162,16 @@ void AddBranch(Mesh * trunk, const Coord3f & from, const Coord3f & to, f32 radiu
     MeshAppend(trunk, branch);
 }
 
-// A wood has hundreds of trees, so they have few triangles, and a single texture for trunk and crown. Crowns
-// begin above the camera, which is 160 units above the ground behind a character.
-void WriteTree(u32 fileId, const Mesh & trunk, const SdfModel & crown, const MeshBounds & crownBox,
-               const Mesh & twigs, const Mesh & smallTwigs, const Color & color, f32 radius, f32 trunkRadius,
-               f32 height) {
+// A wood has hundreds of trees, so they have few triangles: a trunk, and quads with leaves. Crowns begin above the camera,
+// which is 160 units above the ground behind a character.
+void WriteTree(u32 fileId, const Mesh & trunk, const Mesh & leaves, const Mesh & distantLeaves, f32 radius,
+               f32 trunkRadius, f32 height) {
     ModelFile model(fileId);
-    Mesh leaves = MeshMakeRigid(
-        crown, crownBox,
-        {.cellSize = 7, .maxTriangles = 122, .width = 192, .height = 128, .painter = MakeFoliage(color)});
-    const auto simplify = [](const Mesh & mesh, f32 maxError) {
-        Mesh simplified = MeshSimplify(mesh, maxError);
-        simplified.baseImage = mesh.baseImage;
-        return simplified;
-    };
-    Mesh distantMesh = simplify(leaves, 4);  // fewer than would be visible with the twigs
-    MeshAppendWithTextures(&distantMesh, simplify(trunk, 2)), MeshAppendWithTextures(&leaves, trunk);
+    Mesh distantTrunk = MeshSimplify(trunk, 2);
+    distantTrunk.baseImage = trunk.baseImage;
     constexpr u32 NO_FLAGS = 0;
-    model.AddTexturedMesh(leaves, FINISH_PLAIN, NO_FLAGS, distantMesh);
-    model.AddTexturedMesh(twigs, FINISH_ALPHA_TEST, NO_FLAGS, smallTwigs);
+    model.AddTexturedMesh(trunk, FINISH_PLAIN, NO_FLAGS, distantTrunk);
+    model.AddTexturedMesh(leaves, FINISH_ALPHA_TEST, NO_FLAGS, distantLeaves);
     model.AddRoundObstacle(trunkRadius + 4, 6);
     model.AddSilhouette(radius, height);
     model.AddTrunk(trunkRadius, height * 0.5f);
@@ -195,20 +195,15 @@ void WriteOak() {
     for (const auto & sphere : CROWN_SPHERES)
         spheres.push_back({ZUp(sphere[0], sphere[1], sphere[2]), {sphere[3], sphere[3], sphere[3] * 0.82f}});
     for (const CrownSphere & sphere : spheres) crown.Add(SdfEllipsoid(sphere.centre, sphere.radii), 6);
-    crown.Displace(
-        [](const Coord3f & p) { return 6 * (Noise(p * 0.075f) - 0.5f) + 2.5f * (Noise(p * 0.2f) - 0.5f); });
     // Numbers: twigs per sphere, their size, and a seed.
-    Mesh twigs = MakeTwigs(crown, spheres, 8, 66, 1);
-    twigs.baseImage = PaintTwig(LEAF * 0.95f);
-    const Mesh smallTwigs = MakeTwigs(crown, spheres, 4, 88, 1);
-    // only visible between the twigs
-    crown.Displace([](const Coord3f &) { return -4.0f; });
-    WriteTree(PROP_OAK, trunk, crown, {{-112, -116, -354}, {116, 112, -184}}, twigs, smallTwigs, LEAF,
-              CROWN_RADIUS, TRUNK_RADIUS, HEIGHT);
+    Mesh twigs = MakeTwigs(crown, spheres, 12, 70, 1), distantTwigs = MakeTwigs(crown, spheres, 6, 90, 1);
+    twigs.baseImage = PaintTwig(LEAF * 0.95f, 520, 0.027f);
+    AddInnerTwigs(&twigs, spheres), AddInnerTwigs(&distantTwigs, spheres);
+    WriteTree(PROP_OAK, trunk, twigs, distantTwigs, CROWN_RADIUS, TRUNK_RADIUS, HEIGHT);
 }
 
 // heights at which the lowest and the highest branches begin
-constexpr f32 FIR_LOWEST_BRANCH = 225, FIR_HIGHEST_BRANCH = 465;
+constexpr f32 FIR_LOWEST_BRANCH = 200, FIR_HIGHEST_BRANCH = 465;
 // The lower branches hang, the highest ones point upwards.
 Mesh MakeBranches(u32 tiers, f32 relativeWidth) {
     Mesh branches;
@@ -241,18 +236,10 @@ Mesh MakeBranches(u32 tiers, f32 relativeWidth) {
 
 void WritePine() {
     constexpr f32 CROWN_RADIUS = 52, TRUNK_RADIUS = 10, HEIGHT = 480;
-    SdfModel crown;
-    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
-    crown.Add(SdfLoft(ZUp(0, 0, 215), ZUp(0, 0, 478), VEC_FRONT,
-                      {{0, 9, 9, 9}, {50, 19, 19, 19}, {263, 0.5f, 0.5f, 0.5f}}, 0.02f));
-    crown.Displace([](const Coord3f & p) {  // not at the tip, where it would form a knob
-        return 8 * (Noise(p * 0.12f) - 0.6f) * SmoothStep(-470, -350, p.z);
-    });
     Mesh branches = MakeBranches(13, 0.38f);
     branches.baseImage = PaintBranch(NEEDLE * 1.45f);
-    WriteTree(PROP_PINE, MakeTrunk({{255, 7}, {45, 10}, {14, 13, 0.1f}, {-8, 24, 0.22f}}), crown,
-              {{-34, -34, -484}, {34, 34, -205}}, branches, MakeBranches(7, 0.55f), NEEDLE * 1.3f,
-              CROWN_RADIUS, TRUNK_RADIUS, HEIGHT);
+    WriteTree(PROP_PINE, MakeTrunk({{470, 0.7f}, {200, 8}, {45, 10}, {14, 13, 0.1f}, {-8, 24, 0.22f}}),
+              branches, MakeBranches(7, 0.55f), CROWN_RADIUS, TRUNK_RADIUS, HEIGHT);
 }
 
 void WriteBush() {
@@ -261,18 +248,14 @@ void WriteBush() {
     constexpr CrownSphere BULGES[] = {
         {{0, 0, -17}, SIZE}, {{15, 6, -13}, SIZE}, {{-14, 8, -14}, SIZE}, {{3, -14, -12}, SIZE}};
     for (const CrownSphere & bulge : BULGES) crown.Add(SdfEllipsoid(bulge.centre, bulge.radii), 4);
-    crown.Displace([](const Coord3f & p) { return 3.5f * (Noise(p * 0.16f) - 0.5f); });
     ModelFile model(PROP_BUSH);
-    const Color color = {0.30f, 0.39f, 0.17f};
-    model.AddTexturedMesh(
-        MeshMakeRigid(crown, {{-38, -38, -40}, {38, 38, 4}},
-                      {.cellSize = 3.6f, .maxTriangles = 130, .painter = MakeFoliage(color * 0.8f)}),
-        FINISH_PLAIN);
     // Numbers: twigs per bulge, their size, and a seed.
-    Mesh twigs = MakeTwigs(crown, BULGES, 18, 24, 3);
-    twigs.baseImage = PaintTwig(color);
+    Mesh twigs = MakeTwigs(crown, BULGES, 18, 25, 3), distantTwigs = MakeTwigs(crown, BULGES, 8, 34, 3);
+    twigs.baseImage = PaintTwig({0.30f, 0.39f, 0.17f}, 260, 0.038f);
+    AddInnerTwigs(&twigs, BULGES), AddInnerTwigs(&distantTwigs, BULGES);
     constexpr u32 NO_FLAGS = 0;
-    model.AddTexturedMesh(twigs, FINISH_ALPHA_TEST, NO_FLAGS, MakeTwigs(crown, BULGES, 8, 33, 3));
+    model.AddTexturedMesh(twigs, FINISH_ALPHA_TEST, NO_FLAGS, distantTwigs);
+    model.AddRoundObstacle(30, 6);
     model.AddSilhouette(30, 34);
     model.Write();
 }
