@@ -201,8 +201,9 @@ void WriteHut() {
 
 void WriteTent() {
     constexpr f32 HALF_WIDTH = 54, HALF_LENGTH = 62, HEIGHT = 92, THICKNESS = 4;
+    const Sdf outside = SdfRidgeRoof(HALF_WIDTH, HALF_LENGTH, -8, HEIGHT);
     SdfModel tent;
-    tent.Add(SdfRidgeRoof(HALF_WIDTH, HALF_LENGTH, -8, HEIGHT));
+    tent.Add(outside);
     tent.Subtract(SdfRidgeRoof(HALF_WIDTH - THICKNESS, HALF_LENGTH - THICKNESS, -20, HEIGHT - THICKNESS));
     // the entrance
     tent.Subtract(
@@ -212,11 +213,12 @@ void WriteTent() {
     // Loft sections: position along the axis, half width, depth to the front, depth to the back.
     // a bed
     tent.Add(SdfLoft(ZUp(26, -46, 5), ZUp(26, 36, 5), VEC_UP, {{0, 17, 5, 5}, {82, 17, 4, 4}}, 0.2f));
-    const Painter paint = [](const SurfacePoint & point) {
+    const Painter paint = [outside](const SurfacePoint & point) {
         const f32 height = -point.position.z;
         if (std::fabs(point.position.y) > HALF_LENGTH + 0.6f)  // tent poles
             return LayerColors{WoodColor(point, WOOD, VEC_UP)};
-        if (height < 12 && point.position.x > 8 && std::fabs(point.position.y) < HALF_LENGTH - 8)  // the bed
+        if (height < 12 && point.position.x > 8 &&
+            outside.distance(point.position) < -THICKNESS / 2)  // the bed
             return LayerColors{ClothColor(point, {0.36f, 0.22f, 0.16f})};
         const f32 seam = std::fabs(std::remainder(point.position.y, 31.0f)),
                   wear = 0.84f + 0.26f * Grain(point.position * 0.07f);
