@@ -123,10 +123,10 @@ struct PlacePart {
     f32 degrees = 0, scale = 1, height = 0;  // above the ground
 };
 using PlaceParts = std::vector<PlacePart>;
-const PlaceParts RUIN = {{PROP_WALL, {0, 100}, 0, 1, -30},      {PROP_WALL, {-105, -10}, 90, 1, -58},
-                         {PROP_WALL, {120, 20}, 78, 0.8f, -52}, {PROP_TOWER, {-105, 115}, 200, 1, -118},
-                         {PROP_ROCK, {40, 45}, 30, 0.6f, -4},   {PROP_ROCK, {165, -90}, 200, 0.9f, -6},
-                         {PROP_BUSH, {-50, 60}, 0, 0.9f, -3},   {PROP_BUSH, {75, 140}, 90, 1.2f, -3}},
+const PlaceParts RUIN = {{PROP_RUIN, {-20, 95}, 0, 1.15f, -6},   {PROP_RUIN, {-118, 0}, 270, 0.95f, -6},
+                         {PROP_RUIN, {150, -50}, 75, 0.8f, -24}, {PROP_ROCK, {45, 30}, 30, 0.6f, -4},
+                         {PROP_ROCK, {95, -120}, 200, 0.5f, -4}, {PROP_BUSH, {-60, 40}, 0, 0.9f, -3},
+                         {PROP_BUSH, {70, 150}, 90, 1.2f, -3}},
                  CAMP = {{PROP_TENT, {-125, 60}, 125}, {PROP_TENT, {105, 110}, 220},
                          {PROP_CAMPFIRE, {0, 0}},      {PROP_CRATE, {-45, 105}, 20},
                          {PROP_BARREL, {-15, 118}},    {PROP_CRATE, {150, 5}, 50}},
@@ -147,11 +147,11 @@ const struct {
     const PlaceParts & parts;
     Coord2f position;
     f32 degrees;
-} PLACES[] = {{RUIN, {-640, -7150}, 110},  {CAMP, {260, -5450}, 250},   {SHRINE, {-300, -4350}, 90},
+} PLACES[] = {{RUIN, {-640, -7150}, 110},  {CAMP, {360, -5450}, 250},   {SHRINE, {-300, -4350}, 90},
               {STONES, {-420, -620}, 0},   {SHRINE, {690, 130}, 325},   {FOLD, {930, 1750}, 60},
               {CAMP, {2120, 3500}, 270},   {RUIN, {2680, 6250}, 290},   {STONES, {-900, 1480}, 30},
               {FOLD, {-2950, 1230}, 0},    {RUIN, {-5350, 3150}, 140},  {CAMP, {5480, -4420}, 90},
-              {SHRINE, {6150, -7150}, 45}, {STONES, {7300, -8350}, 10}, {RUIN, {6950, -2650}, 160}};
+              {SHRINE, {6150, -7150}, 45}, {STONES, {7300, -8350}, 10}, {RUIN, {7150, -2350}, 160}};
 
 bool IsNearPlace(const Coord2f & position) {
     constexpr f32 RADIUS = 330;

@@ -35,14 +35,23 @@ f32 EdgeMask(f32 value, f32 halfWidth) {
     return SmoothStep(halfWidth + 0.35f, halfWidth - 0.35f, std::fabs(value));
 }
 
+// Fine grain for walls that players see from close by. Half grey on average.
+Image PaintWallGrain() {
+    return ImagePaint(256, 256, [](f32 u, f32 v) {
+        const f32 brightness = 0.5f + 0.20f * (FractalNoise(u, v, 32, 3, 171) - 0.5f);
+        return Color{brightness, brightness, brightness};
+    });
+}
+
 // A ground floor of stone, upper floors of timber and plaster that project, and a steep roof along x.
 class House {
 public:
     struct Style {
         PropFile file;
         Color plaster, tiles;
-        u32 floors;  // above the ground floor
-        f32 side;    // of the door: 1 or -1. The chimney is on the opposite side
+        u32 floors;   // above the ground floor
+        f32 side;     // of the door: 1 or -1. The chimney is on the opposite side
+        Color paint;  // of the door and the shutters
         Color stone = STONE;
         enum : u8 {
             BEAMS,
@@ -50,25 +59,62 @@ public:
             BOARDS
         } wall = BEAMS;
         bool hasStraw = false;  // instead of tiles
+        bool hasShutters = false;
     };
-    explicit House(const Style & style)
-        : m_style(style), m_eavesHeight(GROUND_FLOOR_HEIGHT + FLOOR_HEIGHT * static_cast<f32>(style.floors)),
-          m_ridgeHeight(m_eavesHeight + 76), m_doorX(style.side * 26), m_windowX(style.side * -34),
-          m_chimneyX(style.side * -44) {}
+    explicit House(const Style & style);
     void Write() const;
 
 private:
     static constexpr f32 HALF_WIDTH = 78, HALF_DEPTH = 54, GROUND_FLOOR_HEIGHT = 88, FLOOR_HEIGHT = 62,
                          DOOR_HEIGHT = 79, DOOR_HALF_WIDTH = 17;  // people are up to 73 high
+    static constexpr f32 DOOR_RECESS = 6, WINDOW_FRAME = 2.5f;
 
+    struct Window {
+        Coord3f centre;    // on the wall
+        Coord3f outwards;  // horizontal
+        f32 halfWidth;     // of the panes
+        bool isLit;
+
+        f32 HalfHeight() const { return halfWidth * 1.15f; }
+        f32 ShutterHalfWidth() const { return halfWidth * 0.5f; }
+    };
+
+    void AddWindow(const Coord3f & centre, const Coord3f & outwards, f32 halfWidth);
     SdfModel Build() const;
-    LayerColors ColorAt(const SurfacePoint & point) const;
-    LayerColors GroundFloorColor(const SurfacePoint & point, f32 facadeX, bool isFront) const;
-    LayerColors UpperFloorColor(const SurfacePoint & point, f32 facadeX, bool isFront) const;
+    Mesh BuildOpenings() const;
+    Image PaintOpenings(bool isGlow) const;
+    Color ColorAt(const SurfacePoint & point) const;
+    Color GroundFloorColor(const SurfacePoint & point) const;
+    Color UpperFloorColor(const SurfacePoint & point, f32 facadeX, bool isFront) const;
 
     const Style m_style;
-    const f32 m_eavesHeight, m_ridgeHeight, m_doorX, m_windowX, m_chimneyX;
+    const f32 m_eavesHeight, m_ridgeHeight, m_doorX, m_chimneyX;
+    std::vector<Window> m_windows;
 };
+
+House::House(const Style & style)
+    : m_style(style), m_eavesHeight(GROUND_FLOOR_HEIGHT + FLOOR_HEIGHT * static_cast<f32>(style.floors)),
+      m_ridgeHeight(m_eavesHeight + 76), m_doorX(style.side * 26), m_chimneyX(style.side * -44) {
+    constexpr f32 GROUND_FLOOR_WINDOW = 12, UPPER_WINDOW = 9, PROJECTION = 5, GABLE_PROJECTION = 3;
+    for (const f32 side : {1.0f, -1.0f}) {
+        const Coord3f front = VEC_FRONT * side, right = VEC_RIGHT * side;
+        AddWindow(ZUp(side > 0 ? style.side * -34 : 0, side * HALF_DEPTH, 50), front, GROUND_FLOOR_WINDOW);
+        AddWindow(ZUp(side * HALF_WIDTH, 0, 50), right, GROUND_FLOOR_WINDOW);
+        for (f32 floor = GROUND_FLOOR_HEIGHT; floor < m_eavesHeight; floor += FLOOR_HEIGHT) {
+            const f32 height = floor + FLOOR_HEIGHT / 2 + 1;
+            for (const f32 x : {-30.0f, 30.0f})
+                AddWindow(ZUp(x, side * (HALF_DEPTH + PROJECTION), height), front, UPPER_WINDOW);
+            AddWindow(ZUp(side * (HALF_WIDTH + PROJECTION), 0, height), right, UPPER_WINDOW);
+        }
+        AddWindow(ZUp(side * (HALF_WIDTH + GABLE_PROJECTION), 0, m_eavesHeight + 16), right, UPPER_WINDOW);
+    }
+}
+
+void House::AddWindow(const Coord3f & centre, const Coord3f & outwards, f32 halfWidth) {
+    constexpr f32 LIT_FRACTION = 0.25f;
+    const bool isLit = HashFraction(static_cast<u32>(m_windows.size()), m_style.file, 12) < LIT_FRACTION;
+    m_windows.push_back({centre, outwards, halfWidth, isLit});
+}
 
 SdfModel House::Build() const {
     const f32 pitch = std::atan2(m_ridgeHeight - m_eavesHeight + 6, HALF_DEPTH + 12.0f),
@@ -93,46 +139,152 @@ SdfModel House::Build() const {
     house.Subtract(SdfBox(ZUp(m_chimneyX, -20, m_eavesHeight + 102), {5.5f, 5.5f, 8}, 0.3f));
     house.Add(SdfBox(ZUp(m_doorX, HALF_DEPTH + 1, DOOR_HEIGHT / 2),
                      {DOOR_HALF_WIDTH + 3.5f, 2, DOOR_HEIGHT / 2 + 4}, 0.5f));  // door frame
-    house.Subtract(SdfBox(ZUp(m_doorX, HALF_DEPTH + 3, DOOR_HEIGHT / 2),
-                          {DOOR_HALF_WIDTH, 3.5f, DOOR_HEIGHT / 2}, 0.3f));
+    house.Subtract(SdfBox(ZUp(m_doorX, HALF_DEPTH, DOOR_HEIGHT / 2),
+                          {DOOR_HALF_WIDTH, DOOR_RECESS, DOOR_HEIGHT / 2}, 0.3f));
     house.Add(SdfBox(ZUp(m_doorX, HALF_DEPTH + 9, -2.5f), {DOOR_HALF_WIDTH + 5, 9, 6}, 0.5f));
     return house;
 }
 
-// A lit window with a cross. x, height: relative to its centre
-LayerColors WindowColors(f32 x, f32 height, const Color & light) {
-    return {{0.16f, 0.17f, 0.20f},
-            EdgeMask(x, 0.9f) + EdgeMask(height, 0.9f) > 0.3f ? Color{0, 0, 0} : light};
-}
-bool IsInWindow(f32 x, f32 height, f32 halfWidth) {
-    return std::fabs(x) < halfWidth && std::fabs(height) < halfWidth * 1.15f;
+// The texture of BuildOpenings has a door on the left, and a dark and a lit window on the right.
+struct TexturePart {
+    f32 left, top, right, bottom;
+};
+constexpr TexturePart DOOR_PART = {0, 0, 0.5f, 1}, DARK_WINDOW_PART = {0.5f, 0, 1, 0.5f},
+                      LIT_WINDOW_PART = {0.5f, 0.5f, 1, 1},
+                      SHUTTER_PART = {0.02f, 0.28f, 0.3f, 0.72f},  // between the door's hinges and its ring
+    SILL_PART = {0.52f, 0.47f, 0.98f, 0.5f};
+
+// x, height: from the centre, in units. Each pane reflects a slightly different part of the sky.
+Color WindowPaneColor(f32 x, f32 height, f32 halfWidth, bool isLit) {
+    const u32 pane = (x > 0) + 2 * (height > 0);
+    const f32 up = 0.5f + height / (2.3f * halfWidth), tilt = HashFraction(pane, isLit, 14) - 0.5f;
+    if (isLit) {
+        const f32 distance = std::hypot(x, height + 0.2f * halfWidth) / halfWidth;
+        return Mix(Color{0.52f, 0.38f, 0.21f}, {0.30f, 0.20f, 0.11f},
+                   SmoothStep(0.1f, 1.3f, distance + 0.2f * tilt));
+    }
+    const f32 reflection =
+        SmoothStep(0.1f, 0.12f, std::fabs(up - 0.55f + 0.35f * x / halfWidth + 0.2f * tilt));
+    return Mix(Color{0.30f, 0.35f, 0.40f}, {0.12f, 0.14f, 0.17f}, Clamp(1.1f - up + 0.5f * tilt)) *
+           (1.25f - 0.25f * reflection);
 }
 
-LayerColors House::GroundFloorColor(const SurfacePoint & point, f32 facadeX, bool isFront) const {
-    constexpr Color NO_GLOW = {0, 0, 0};
-    const f32 height = -point.position.z, doorDistance = std::fabs(point.position.x - m_doorX);
-    if (point.position.y > HALF_DEPTH - 4 && doorDistance < DOOR_HALF_WIDTH + 0.1f &&
-        height < DOOR_HEIGHT + 0.5f) {  // the door
-        const f32 plank = std::fabs(std::fmod(point.position.x + 100, 5.4f) - 2.7f),
-                  iron = std::max(EdgeMask(height - 14, 1.3f), EdgeMask(height - DOOR_HEIGHT + 13, 1.3f));
-        return {Mix(WoodColor(point, {0.36f, 0.22f, 0.13f}, VEC_UP) *
-                        (0.5f + 0.5f * SmoothStep(2.7f, 2.3f, plank)),
-                    MetalColor(point, {0.25f, 0.25f, 0.27f}), iron),
-                NO_GLOW};
+Image House::PaintOpenings(bool isGlow) const {
+    constexpr Color DARK = {0, 0, 0}, IRON = {0.17f, 0.17f, 0.18f};
+    const auto paintWindow = [=](f32 u, f32 v, bool isLit) {
+        constexpr f32 HALF_WIDTH = 10, BAR = 0.75f;  // of an average window
+        const f32 x = (2 * u - 1) * (HALF_WIDTH + WINDOW_FRAME),
+                  height = (1 - 2 * v) * (HALF_WIDTH * 1.15f + WINDOW_FRAME);
+        const f32 frameDistance = std::max(std::fabs(x) - HALF_WIDTH, std::fabs(height) - HALF_WIDTH * 1.15f),
+                  barDistance = std::min(std::fabs(x), std::fabs(height)) - BAR;
+        const Color pane = WindowPaneColor(x, height, HALF_WIDTH, isLit);
+        if (isGlow) return frameDistance < 0 && barDistance > 0 && isLit ? pane * 0.6f : DARK;
+        const f32 grain = Noise(Coord3f{x * (std::fabs(x) > HALF_WIDTH ? 4 : 0.4f),
+                                        height * (std::fabs(x) > HALF_WIDTH ? 0.4f : 4), 3});
+        const Color wood = BEAM * (0.95f + 0.5f * grain);
+        if (frameDistance > 0)  // the outer edges are bevelled
+            return wood * (frameDistance > WINDOW_FRAME - 0.5f ? 0.65f : height > 0 ? 1.0f : 1.2f);
+        if (barDistance < 0) return wood * 0.9f;
+        // The frame casts a shadow on the panes.
+        const f32 shadow =
+            SmoothStep(0, 3.5f, HALF_WIDTH * 1.15f - height) * SmoothStep(0, 1.5f, x + HALF_WIDTH);
+        return pane * (0.45f + 0.55f * shadow * SmoothStep(0, 0.6f, barDistance));
+    };
+    const auto paintDoor = [=, this](f32 u, f32 v) {
+        constexpr f32 PLANK_WIDTH = 2 * DOOR_HALF_WIDTH / 6;
+        const f32 x = (2 * u - 1) * DOOR_HALF_WIDTH, height = (1 - v) * DOOR_HEIGHT,
+                  plank = (x + DOOR_HALF_WIDTH) / PLANK_WIDTH,
+                  gap = std::fabs(std::remainder(plank, 1.0f)) * PLANK_WIDTH;
+        const f32 grain = Noise(Coord3f{x * 3.2f, height * 0.12f, 0}) * 0.6f +
+                          Noise(Coord3f{x * 7, height * 0.3f, 5}) * 0.4f,
+                  wear = SmoothStep(22, 0, height) * Noise(Coord3f{x * 0.5f, height * 0.3f, 9});
+        Color color = Mix(m_style.paint, Color{0.42f, 0.36f, 0.29f}, 0.6f * wear) *
+                      ((0.66f + 0.45f * grain) *
+                       (0.88f + 0.24f * HashFraction(static_cast<u32>(plank), m_style.file, 15)) *
+                       (0.35f + 0.65f * SmoothStep(0.1f, 0.75f, gap)));
+        // Two hinges that taper, with nails, and a ring.
+        for (const f32 hingeHeight : {14.0f, DOOR_HEIGHT - 13}) {
+            const f32 along = x + DOOR_HALF_WIDTH, across = std::fabs(height - hingeHeight),
+                      halfWidth = 1.9f - 0.035f * along;
+            if (along > 27) continue;
+            if (across < halfWidth)
+                color = IRON * (std::hypot(std::remainder(along, 7.0f), across) < 0.7f
+                                    ? 2.2f
+                                    : 1.1f + 0.5f * (height - hingeHeight) / halfWidth);
+            else if (height < hingeHeight)
+                color = color * (0.55f + 0.45f * SmoothStep(0, 1.3f, across - halfWidth));
+        }
+        const f32 ring = std::fabs(std::hypot(x - 12.3f, height - 38) - 2.3f);
+        if (ring < 0.55f || std::hypot(x - 12.3f, height - 40.6f) < 1.1f) color = IRON * 1.8f;
+        // The lintel and the left jamb cast a shadow.
+        return color * (0.5f + 0.5f * SmoothStep(0, 9, DOOR_HEIGHT - height)) *
+               (0.75f + 0.25f * SmoothStep(0, 4, x + DOOR_HALF_WIDTH));
+    };
+    return ImagePaint(256, 256, [=](f32 u, f32 v) {
+        if (u > 0.5f) return paintWindow(2 * u - 1, v < 0.5f ? 2 * v : 2 * v - 1, v > 0.5f);
+        return isGlow ? DARK : paintDoor(2 * u, v);
+    });
+}
+
+// Windows and the door in detail, in front of those painted on the walls.
+Mesh House::BuildOpenings() const {
+    constexpr f32 OFFSET = 0.5f;  // from the wall
+    Mesh mesh;
+    // profile: distance from the wall and height of each row
+    const auto addStrip = [&](const Coord3f & centre, const Coord3f & outwards, f32 halfWidth,
+                              const std::vector<Coord2f> & profile, const TexturePart & part) {
+        constexpr f32 BORDER = 1.0f / 256;  // keeps out the neighbouring part of the texture
+        const Coord3f right = {-outwards.y, outwards.x, 0};
+        Mesh strip = MeshGrid(1, static_cast<u32>(profile.size() - 1), [&](f32 u, f32 v) {
+            const f32 row = v * static_cast<f32>(profile.size() - 1);
+            const usize index = std::min(static_cast<usize>(row), profile.size() - 2);
+            const f32 fraction = row - static_cast<f32>(index);
+            return centre + right * ((2 * u - 1) * halfWidth) +
+                   outwards * Mix(profile[index].x, profile[index + 1].x, fraction) +
+                   VEC_UP * Mix(profile[index].y, profile[index + 1].y, fraction);
+        });
+        for (MeshVertex & vertex : strip.vertices)
+            vertex.uv = {Mix(part.left + BORDER, part.right - BORDER, vertex.uv.x),
+                         Mix(part.top + BORDER, part.bottom - BORDER, vertex.uv.y)};
+        MeshAppend(&mesh, strip);
+    };
+    for (const Window & window : m_windows) {
+        const f32 halfWidth = window.halfWidth + WINDOW_FRAME,
+                  halfHeight = window.HalfHeight() + WINDOW_FRAME;
+        addStrip(window.centre, window.outwards, halfWidth, {{OFFSET, halfHeight}, {OFFSET, -halfHeight}},
+                 window.isLit ? LIT_WINDOW_PART : DARK_WINDOW_PART);
+        constexpr f32 SILL_DEPTH = 4, SILL_HEIGHT = 3;
+        addStrip(window.centre, window.outwards, halfWidth + 1.5f,
+                 {{0, -halfHeight + 1},
+                  {SILL_DEPTH, -halfHeight + 1},
+                  {SILL_DEPTH, -halfHeight + 1 - SILL_HEIGHT}},
+                 SILL_PART);
+        if (!m_style.hasShutters) continue;
+        const Coord3f right = {-window.outwards.y, window.outwards.x, 0};
+        for (const f32 side : {1.0f, -1.0f})
+            addStrip(window.centre + right * (side * (halfWidth + window.ShutterHalfWidth())),
+                     window.outwards, window.ShutterHalfWidth(),
+                     {{2 * OFFSET, halfHeight}, {2 * OFFSET, -halfHeight}}, SHUTTER_PART);
     }
-    if (point.position.y > HALF_DEPTH && height < DOOR_HEIGHT + 5 &&
-        doorDistance < DOOR_HALF_WIDTH + 4.5f)  // its frame
-        return {WoodColor(point, BEAM * 1.2f, VEC_UP), NO_GLOW};
-    const f32 windowX = isFront && point.position.y > 0 ? facadeX - m_windowX : facadeX,
-              windowY = height - 50;
-    if (IsInWindow(windowX, windowY, 12)) return WindowColors(windowX, windowY, {0.55f, 0.36f, 0.13f});
-    return {IsInWindow(windowX, windowY, 15) ? WoodColor(point, BEAM, VEC_UP)
-                                             : MasonryColor(point, m_style.stone, 15),
-            NO_GLOW};
+    addStrip(ZUp(m_doorX, HALF_DEPTH - DOOR_RECESS, 0), VEC_FRONT, DOOR_HALF_WIDTH,
+             {{OFFSET, DOOR_HEIGHT}, {OFFSET, 0}}, DOOR_PART);
+    mesh.baseImage = PaintOpenings(false), mesh.overlayImage = PaintOpenings(true);
+    return mesh;
+}
+
+Color House::GroundFloorColor(const SurfacePoint & point) const {
+    const f32 height = -point.position.z, doorDistance = std::fabs(point.position.x - m_doorX);
+    if (point.position.y > HALF_DEPTH - DOOR_RECESS - 1 && doorDistance < DOOR_HALF_WIDTH + 4.5f &&
+        height < DOOR_HEIGHT + 5 &&
+        (doorDistance < DOOR_HALF_WIDTH + 0.2f || point.position.y > HALF_DEPTH)) {
+        const bool isDoor = point.position.y < HALF_DEPTH - DOOR_RECESS + 1 && point.normal.y > 0.7f;
+        return WoodColor(point, isDoor ? m_style.paint : BEAM * 1.2f, VEC_UP);
+    }
+    return MasonryColor(point, m_style.stone, 15);
 }
 
 // Sills, posts and braces, equal on all floors, and the gable above.
-LayerColors House::UpperFloorColor(const SurfacePoint & point, f32 facadeX, bool isFront) const {
+Color House::UpperFloorColor(const SurfacePoint & point, f32 facadeX, bool isFront) const {
     constexpr f32 POST_SPACING = 30, SILL = 2, MIDDLE_H = FLOOR_HEIGHT / 2;
     const bool isGable = -point.position.z >= m_eavesHeight;
     const f32 height = isGable
@@ -147,12 +299,6 @@ LayerColors House::UpperFloorColor(const SurfacePoint & point, f32 facadeX, bool
          isGable ? EdgeMask(height - 34, 2.4f)
                  : std::max(EdgeMask(height - FLOOR_HEIGHT + SILL, 3), EdgeMask(braceDistance, 2.1f))});
     if (m_style.wall != Style::BEAMS) beam = 0.6f * EdgeMask(height - SILL, 3);
-    const f32 x = isFront ? std::fabs(facadeX) - 30 : facadeX,
-              windowH = height - (isGable ? 16 : MIDDLE_H + 1);
-    if (!isGable || !isFront) {
-        if (IsInWindow(x, windowH, 9)) return WindowColors(x, windowH, {0.60f, 0.40f, 0.15f});
-        if (IsInWindow(x, windowH, 11.5f)) beam = 1;
-    }
     Color wall =
         m_style.plaster *
         (SurfaceLight(point) * (0.80f + 0.28f * Grain(point.position * 0.09f)) *
@@ -167,37 +313,52 @@ LayerColors House::UpperFloorColor(const SurfacePoint & point, f32 facadeX, bool
                       VEC_UP) *
             (0.5f + 0.5f * SmoothStep(3.7f, 3.1f, gap));
     }
-    return {Mix(wall, WoodColor(point, BEAM, VEC_UP), beam), {0, 0, 0}};
+    return Mix(wall, WoodColor(point, BEAM, VEC_UP), beam);
 }
 
-LayerColors House::ColorAt(const SurfacePoint & point) const {
+Color House::ColorAt(const SurfacePoint & point) const {
     const f32 height = -point.position.z;
     const bool isFront = std::fabs(point.normal.y) > std::fabs(point.normal.x);
     if (std::fabs(point.position.x - m_chimneyX) < 11 && std::fabs(point.position.y + 20) < 11 &&
         height > m_eavesHeight + 38)  // the chimney
-        return {MasonryColor(point, m_style.stone * 0.9f, 9)};
+        return MasonryColor(point, m_style.stone * 0.9f, 9);
     if (point.normal.z < -0.3f && height > m_eavesHeight - 12)  // the roof
-        return {m_style.hasStraw ? ThatchColor(point, m_style.tiles)
-                                 : RoofTileColor(point, m_style.tiles, point.position.x)};
+        return m_style.hasStraw ? ThatchColor(point, m_style.tiles)
+                                : RoofTileColor(point, m_style.tiles, point.position.x);
     const bool isRoofEdge =
         height > GROUND_FLOOR_HEIGHT &&
         (std::fabs(point.position.x) > HALF_WIDTH + 5.6f || std::fabs(point.position.y) > HALF_DEPTH + 5.6f);
-    if (point.normal.z > 0.35f || isRoofEdge) return {WoodColor(point, BEAM, VEC_RIGHT)};
+    if (point.normal.z > 0.35f || isRoofEdge) return WoodColor(point, BEAM, VEC_RIGHT);
+    for (const Window & window : m_windows) {
+        const Coord3f offset = point.position - window.centre;
+        if (MathDot3(point.normal, window.outwards) < 0.7f ||
+            std::fabs(MathDot3(offset, window.outwards)) > 4)
+            continue;
+        const f32 x = offset.y * window.outwards.x - offset.x * window.outwards.y,
+                  across = std::fabs(x) - window.halfWidth, up = std::fabs(offset.z) - window.HalfHeight();
+        if (std::max(across, up) < 0) return WindowPaneColor(x, -offset.z, window.halfWidth, window.isLit);
+        if (std::max(across, up) < WINDOW_FRAME) return WoodColor(point, BEAM, VEC_UP);
+        if (m_style.hasShutters && up < WINDOW_FRAME && across < WINDOW_FRAME + 2 * window.ShutterHalfWidth())
+            return WoodColor(point, m_style.paint, VEC_UP);
+    }
     const f32 facadeX = isFront ? point.position.x : point.position.y;
-    return height < GROUND_FLOOR_HEIGHT - 1 ? GroundFloorColor(point, facadeX, isFront)
+    return height < GROUND_FLOOR_HEIGHT - 1 ? GroundFloorColor(point)
                                             : UpperFloorColor(point, facadeX, isFront);
 }
 
 void House::Write() const {
     ModelFile model(m_style.file);
+    model.AddTexturedMesh(BuildOpenings(), FINISH_GLOWING, MDL_MESH_NEAR_ONLY);
+    model.SetDetailTexture(PaintWallGrain(), 40);
     model.AddTexturedMesh(
-        MeshMakeRigid(Build(), {{-97, -76, -m_ridgeHeight - 26}, {97, 76, 14}},
-                      {.cellSize = 3.4f,
-                       .maxTriangles = 900,
-                       .width = 1024,
-                       .height = 1024,
-                       .painter = [this](const SurfacePoint & point) { return ColorAt(point); }}),
-        FINISH_GLOWING);
+        MeshMakeRigid(
+            Build(), {{-97, -76, -m_ridgeHeight - 26}, {97, 76, 14}},
+            {.cellSize = 3.4f,
+             .maxTriangles = 900,
+             .width = 1024,
+             .height = 1024,
+             .painter = [this](const SurfacePoint & point) { return LayerColors{ColorAt(point)}; }}),
+        FINISH_PLAIN);
     // Characters keep a distance of half their width, so that the camera's collision boxes stay behind heads.
     constexpr f32 CLEARANCE = 14, RADIUS = 112;
     model.AddObstacle({{-HALF_WIDTH - CLEARANCE, -HALF_DEPTH - CLEARANCE},
@@ -282,6 +443,48 @@ void WriteWall(u32 fileId, const Color & stone) {
     model.file.radii.Add({.key = 0, .radius = 98});
     model.AddSilhouette(96, 100);
     model.AddCollisionBox(ZUp(0, 0, 45), {96, 12, 45});
+    model.Write();
+}
+
+// A piece of an old wall with a window, high at one end and broken down to a few stones at the other.
+void WriteRuin() {
+    constexpr f32 HALF_LENGTH = 80, HALF_THICKNESS = 13, FOUNDATION = 40;
+    constexpr struct {
+        f32 end, height;  // distance from the high end
+    } COLUMNS[] = {{17, 131}, {48, 152}, {62, 139}, {71, 108}, {91, 97},
+                   {104, 61}, {127, 52}, {143, 31}, {160, 13}};
+    SdfModel ruin;
+    for (f32 start = 0; const auto & [end, height] : COLUMNS) {
+        const f32 x = (start + end) / 2 - HALF_LENGTH;
+        ruin.Add(SdfBox(ZUp(x, 0, (height - FOUNDATION) / 2),
+                        {(end - start) / 2 + 0.5f, HALF_THICKNESS, (height + FOUNDATION) / 2}, 1));
+        start = end;
+    }
+    ruin.Displace([](const Coord3f & p) {  // weathered, most of all at the top
+        return 4 * (Noise(p * 0.09f) - 0.7f) * SmoothStep(10, -60, p.z);
+    });
+    constexpr f32 WINDOW_X = 33 - HALF_LENGTH, WINDOW_HALF_WIDTH = 11;
+    ruin.Subtract(SdfBox(ZUp(WINDOW_X, 0, 70), {WINDOW_HALF_WIDTH, 30, 26}, 1));
+    ruin.Subtract(SdfInfiniteCylinder(ZUp(WINDOW_X, 0, 96), VEC_FRONT, WINDOW_HALF_WIDTH));
+    for (const Coord3f & stone : {ZUp(66, 22, 3), ZUp(34, -25, 4), ZUp(88, -6, 2)})  // have fallen off
+        ruin.Add(SdfBox(stone, {9, 7, 6}, 1.5f, {0.3f, 0.2f, stone.x}));
+    const auto paint = [](const SurfacePoint & point) {
+        const f32 lichen = SmoothStep(0.58f, 0.7f, Grain(point.position * 0.06f));
+        return LayerColors{Mix(MasonryColor(point, STONE, 17),
+                               Color{0.55f, 0.54f, 0.42f} * SurfaceLight(point), 0.35f * lichen)};
+    };
+    ModelFile model(PROP_RUIN);
+    model.AddTexturedMesh(
+        MeshMakeRigid(ruin, {{-HALF_LENGTH - 4, -36, -158}, {HALF_LENGTH + 22, 36, FOUNDATION + 4}},
+                      {.cellSize = 3.4f, .maxTriangles = 420, .width = 512, .height = 256, .painter = paint}),
+        FINISH_PLAIN);
+    model.AddObstacle({{-HALF_LENGTH - 10, -HALF_THICKNESS - 10},
+                       {HALF_LENGTH + 10, -HALF_THICKNESS - 10},
+                       {HALF_LENGTH + 10, HALF_THICKNESS + 10},
+                       {-HALF_LENGTH - 10, HALF_THICKNESS + 10}});
+    model.file.radii.Add({.key = 0, .radius = HALF_LENGTH + 10});
+    model.AddSilhouette(HALF_LENGTH, 130);
+    model.AddCollisionBox(ZUp(-30, 0, 60), {HALF_LENGTH - 30, HALF_THICKNESS, 60});
     model.Write();
 }
 
@@ -524,39 +727,60 @@ void WriteBridge() {
 }  // namespace
 
 void WriteBuildingModels() {
-    House({PROP_HOUSE, {0.72f, 0.66f, 0.54f}, {0.48f, 0.23f, 0.15f}, 1, -1}).Write();
-    House({PROP_HOUSE_OCHRE, {0.62f, 0.48f, 0.31f}, {0.36f, 0.22f, 0.15f}, 1, 1}).Write();
-    House({PROP_HOUSE_GREY, {0.66f, 0.64f, 0.58f}, {0.28f, 0.31f, 0.37f}, 2, 1}).Write();
-    House({PROP_HOUSE_GOLD,
-           {0.86f, 0.66f, 0.38f},
-           {0.62f, 0.32f, 0.18f},
-           1,
-           1,
-           SANDSTONE,
-           House::Style::PLASTER})
-        .Write();
-    House({PROP_HOUSE_WHITE,
-           {0.88f, 0.84f, 0.74f},
-           {0.66f, 0.37f, 0.20f},
-           2,
-           -1,
-           SANDSTONE,
-           House::Style::PLASTER})
-        .Write();
-    House({PROP_HOUSE_LOW,
-           {0.50f, 0.42f, 0.31f},
-           {0.56f, 0.46f, 0.28f},
-           0,
-           1,
-           STONE,
-           House::Style::PLASTER,
-           true})
-        .Write();
-    House(
-        {PROP_HOUSE_BOARDS, {0.36f, 0.27f, 0.19f}, {0.36f, 0.33f, 0.30f}, 2, -1, STONE, House::Style::BOARDS})
-        .Write();
+    const House::Style houses[] = {{.file = PROP_HOUSE,
+                                    .plaster = {0.72f, 0.66f, 0.54f},
+                                    .tiles = {0.48f, 0.23f, 0.15f},
+                                    .floors = 1,
+                                    .side = -1,
+                                    .paint = {0.40f, 0.25f, 0.15f}},
+                                   {.file = PROP_HOUSE_OCHRE,
+                                    .plaster = {0.62f, 0.48f, 0.31f},
+                                    .tiles = {0.36f, 0.22f, 0.15f},
+                                    .floors = 1,
+                                    .side = 1,
+                                    .paint = {0.24f, 0.33f, 0.27f}},
+                                   {.file = PROP_HOUSE_GREY,
+                                    .plaster = {0.66f, 0.64f, 0.58f},
+                                    .tiles = {0.28f, 0.31f, 0.37f},
+                                    .floors = 2,
+                                    .side = 1,
+                                    .paint = {0.44f, 0.19f, 0.14f}},
+                                   {.file = PROP_HOUSE_GOLD,
+                                    .plaster = {0.86f, 0.66f, 0.38f},
+                                    .tiles = {0.62f, 0.32f, 0.18f},
+                                    .floors = 1,
+                                    .side = 1,
+                                    .paint = {0.24f, 0.42f, 0.42f},
+                                    .stone = SANDSTONE,
+                                    .wall = House::Style::PLASTER,
+                                    .hasShutters = true},
+                                   {.file = PROP_HOUSE_WHITE,
+                                    .plaster = {0.88f, 0.84f, 0.74f},
+                                    .tiles = {0.66f, 0.37f, 0.20f},
+                                    .floors = 2,
+                                    .side = -1,
+                                    .paint = {0.28f, 0.38f, 0.54f},
+                                    .stone = SANDSTONE,
+                                    .wall = House::Style::PLASTER,
+                                    .hasShutters = true},
+                                   {.file = PROP_HOUSE_LOW,
+                                    .plaster = {0.50f, 0.42f, 0.31f},
+                                    .tiles = {0.56f, 0.46f, 0.28f},
+                                    .floors = 0,
+                                    .side = 1,
+                                    .paint = {0.36f, 0.27f, 0.19f},
+                                    .wall = House::Style::PLASTER,
+                                    .hasStraw = true},
+                                   {.file = PROP_HOUSE_BOARDS,
+                                    .plaster = {0.36f, 0.27f, 0.19f},
+                                    .tiles = {0.36f, 0.33f, 0.30f},
+                                    .floors = 2,
+                                    .side = -1,
+                                    .paint = {0.46f, 0.36f, 0.22f},
+                                    .wall = House::Style::BOARDS}};
+    for (const House::Style & style : houses) House(style).Write();
     WriteTower(PROP_TOWER, STONE), WriteTower(PROP_TOWER_GOLD, SANDSTONE);
     WriteWall(PROP_WALL, STONE), WriteWall(PROP_WALL_GOLD, SANDSTONE);
-    WriteBridge(), WritePlinth(), WriteStatue(), WriteSignpost();
+    WriteRuin(), WriteBridge(), WritePlinth(), WriteStatue(), WriteSignpost();
     WriteQuay(PROP_QUAY, STONE), WriteQuay(PROP_QUAY_GOLD, SANDSTONE);
 }

@@ -50,13 +50,14 @@ enum PropFile : u32 {  // fronts face +y
     PROP_STANDS = 3100420,  // 208 wide
     PROP_HUT = 3100430,     // on stilts; the origin is on the water
     PROP_TENT = 3100440,
-    PROP_DECK = 3100450,  // the complete edge of Heron Weir's deck
+    PROP_DECK = 3100450,  // Heron Weir's deck
     PROP_QUAY_GOLD = 3100470,
     PROP_BANNER_SUN = 3100480,   // madder red
     PROP_BANNER_PEAK = 3100490,  // white
     PROP_BANNER_REED = 3100500,  // moss green
     PROP_BANNER_WAVE = 3100510,  // amber
     PROP_COTTON = 3100520,       // cotton grass, ground cover
+    PROP_RUIN = 3100530,         // a piece of a broken wall, 160 long, along x; higher in the west
 };
 constexpr PropFile PROP_HOUSES[] = {PROP_HOUSE, PROP_HOUSE_OCHRE, PROP_HOUSE_GREY, PROP_HOUSE_LOW,
                                     PROP_HOUSE_BOARDS};
