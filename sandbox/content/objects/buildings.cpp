@@ -111,8 +111,9 @@ House::House(const Style & style)
 }
 
 void House::AddWindow(const Coord3f & centre, const Coord3f & outwards, f32 halfWidth) {
-    constexpr f32 LIT_FRACTION = 0.25f;
-    const bool isLit = HashFraction(static_cast<u32>(m_windows.size()), m_style.file, 12) < LIT_FRACTION;
+    constexpr f32 LIT_FRACTION = 0.25f;  // in the north; lamps would look odd in the southern sun
+    const bool isLit = !m_style.hasShutters &&
+                       HashFraction(static_cast<u32>(m_windows.size()), m_style.file, 12) < LIT_FRACTION;
     m_windows.push_back({centre, outwards, halfWidth, isLit});
 }
 
@@ -410,7 +411,7 @@ void WriteTower(u32 fileId, const Color & stone) {
     ModelFile model(fileId);
     model.AddTexturedMesh(
         MeshMakeRigid(tower, {{-54, -54, -220}, {54, 56, 12}},
-                      {.cellSize = 3.6f, .maxTriangles = 620, .width = 512, .height = 256, .painter = paint}),
+                      {.cellSize = 3.6f, .maxTriangles = 620, .width = 512, .height = 512, .painter = paint}),
         FINISH_PLAIN);
     model.AddRoundObstacle(50, 12);
     model.AddSilhouette(48, 216);
@@ -431,7 +432,7 @@ void WriteWall(u32 fileId, const Color & stone) {
         wall, {{-2, -17, -108}, {98, 17, 11}},
         {.cellSize = 2.8f,
          .maxTriangles = 130,
-         .width = 256,
+         .width = 512,
          .height = 256,
          .isMirrored = true,
          .painter = [=](const SurfacePoint & point) { return LayerColors{MasonryColor(point, stone, 16)}; }});

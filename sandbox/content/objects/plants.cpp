@@ -236,10 +236,10 @@ Mesh MakeBranches(u32 tiers, f32 relativeWidth) {
 
 void WritePine() {
     constexpr f32 CROWN_RADIUS = 52, TRUNK_RADIUS = 10, HEIGHT = 480;
-    Mesh branches = MakeBranches(13, 0.38f);
+    Mesh branches = MakeBranches(15, 0.38f);
     branches.baseImage = PaintBranch(NEEDLE * 1.45f);
     WriteTree(PROP_PINE, MakeTrunk({{470, 0.7f}, {200, 8}, {45, 10}, {14, 13, 0.1f}, {-8, 24, 0.22f}}),
-              branches, MakeBranches(7, 0.55f), CROWN_RADIUS, TRUNK_RADIUS, HEIGHT);
+              branches, MakeBranches(9, 0.55f), CROWN_RADIUS, TRUNK_RADIUS, HEIGHT);
 }
 
 void WriteBush() {

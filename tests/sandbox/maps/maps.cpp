@@ -74,6 +74,8 @@ TEST_F(MapTest, TownLooksTheSameAfterReload) {
     EXPECT_NEAR(measureGateBrightness(), brightness, 3) << "other lanterns light the street";
     for (const TownPlace & place : DEFAULT_TOWN_PLACES)
         EXPECT_TRUE(MapIsOnPath({place.point.x, place.point.y})) << place.point.x << " " << place.point.y;
+    constexpr Coord2f BUSH = {-558, 599};
+    EXPECT_FALSE(MapIsOnPath({BUSH.x, BUSH.y})) << "townspeople can stand inside a bush";
 }
 
 TEST_F(MapTest, RendersOtherTowns) {

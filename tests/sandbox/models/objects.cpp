@@ -139,14 +139,14 @@ TEST_F(ObjectModelTest, EffectsAttachToCharacters) {
 }
 
 TEST_F(ObjectModelTest, RendersProps) {
-    DrawModels("models_things", 7,
-               {PROP_OAK,         PROP_PINE,        PROP_BUSH,        PROP_ROCK,      PROP_HOUSE,
-                PROP_TOWER,       PROP_WALL,        PROP_FENCE,       PROP_WELL,      PROP_STALL,
-                PROP_BANNER,      PROP_CAMPFIRE,    PROP_BRIDGE,      PROP_BARREL,    PROP_CRATE,
-                PROP_LANTERN,     PROP_GRASS,       PROP_FLOWERS,     GADGET_CHEST,   GADGET_GATE,
-                GADGET_LEVER,     GADGET_CATAPULT,  ITEM_POUCH,       ITEM_COINS,     ITEM_BOTTLE,
-                PROJECTILE_ARROW, PROJECTILE_FIRE,  PROJECTILE_STONE, PROP_STONE,     PROP_BANNER_SUN,
-                PROP_BANNER_PEAK, PROP_BANNER_REED, PROP_BANNER_WAVE, PROP_QUAY_GOLD, PROP_COTTON});
+    DrawModels(
+        "models_things", 7,
+        {PROP_OAK,         PROP_PINE,        PROP_BUSH,        PROP_ROCK,        PROP_HOUSE,  PROP_TOWER,
+         PROP_WALL,        PROP_FENCE,       PROP_WELL,        PROP_STALL,       PROP_BANNER, PROP_CAMPFIRE,
+         PROP_BRIDGE,      PROP_BARREL,      PROP_CRATE,       PROP_LANTERN,     PROP_GRASS,  PROP_FLOWERS,
+         GADGET_CHEST,     GADGET_GATE,      GADGET_LEVER,     GADGET_CATAPULT,  ITEM_POUCH,  ITEM_COINS,
+         ITEM_BOTTLE,      PROJECTILE_ARROW, PROJECTILE_FIRE,  PROJECTILE_STONE, PROP_STONE,  PROP_BANNER_SUN,
+         PROP_BANNER_PEAK, PROP_BANNER_REED, PROP_BANNER_WAVE, PROP_QUAY_GOLD,   PROP_COTTON, PROP_RUIN});
 }
 
 // Renders each model in full detail and in a lower level of detail, at a larger size than in the game.
