@@ -99,13 +99,13 @@ void BuildGate(ModelFile * model, bool startsOpen) {
     frame.Add(SdfBox(ZUp(0, 0, 62), {96, 15, 74}, 0.4f));
     frame.Subtract(SdfIntersect(SdfInfiniteCylinder(ZUp(0, 0, 62), VEC_FRONT, 44), SdfSlab(60, 140)));
     frame.Subtract(SdfBox(ZUp(0, 0, 20), {44, 40, 42}, 0.2f));
-    for (i32 i = -2; i <= 2; ++i)
-        frame.Add(SdfBox(ZUp(static_cast<f32>(i) * 38.4f, 0, 141), {10.5f, 14, 8}, 0.5f));
-    model->AddTexturedMesh(MeshMakeRigid(frame, {{-98, -17, -152}, {98, 17, 13}},
+    // No battlements: while the gate fades in front of the camera, they would look like boxes in the grass behind it.
+    frame.Add(SdfBox(ZUp(0, 0, 139), {96, 18, 4}, 0.5f));
+    model->AddTexturedMesh(MeshMakeRigid(frame, {{-98, -20, -146}, {98, 20, 13}},
                                          {.cellSize = 3,
-                                          .maxTriangles = 330,
+                                          .maxTriangles = 260,
                                           .width = 512,
-                                          .height = 256,
+                                          .height = 512,
                                           .painter =
                                               [](const SurfacePoint & point) {
                                                   return LayerColors{MasonryColor(point, STONE, 16)};
