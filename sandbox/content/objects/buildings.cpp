@@ -35,14 +35,6 @@ f32 EdgeMask(f32 value, f32 halfWidth) {
     return SmoothStep(halfWidth + 0.35f, halfWidth - 0.35f, std::fabs(value));
 }
 
-// Fine grain for walls that players see from close by. Half grey on average.
-Image PaintWallGrain() {
-    return ImagePaint(256, 256, [](f32 u, f32 v) {
-        const f32 brightness = 0.5f + 0.20f * (FractalNoise(u, v, 32, 3, 171) - 0.5f);
-        return Color{brightness, brightness, brightness};
-    });
-}
-
 // A ground floor of stone, upper floors of timber and plaster that project, and a steep roof along x.
 class House {
 public:
@@ -302,7 +294,8 @@ Color House::UpperFloorColor(const SurfacePoint & point, f32 facadeX, bool isFro
     if (m_style.wall != Style::BEAMS) beam = 0.6f * EdgeMask(height - SILL, 3);
     Color wall =
         m_style.plaster *
-        (SurfaceLight(point) * (0.80f + 0.28f * Grain(point.position * 0.09f)) *
+        (SurfaceLight(point) *
+         (0.74f + 0.28f * Grain(point.position * 0.09f) + 0.12f * Noise(point.position * 0.8f)) *
          (0.82f + 0.18f * SmoothStep(GROUND_FLOOR_HEIGHT, GROUND_FLOOR_HEIGHT + 14, -point.position.z)));
     if (m_style.wall == Style::BOARDS) {
         constexpr f32 BOARD_WIDTH = 7.5f;
@@ -350,7 +343,6 @@ Color House::ColorAt(const SurfacePoint & point) const {
 void House::Write() const {
     ModelFile model(m_style.file);
     model.AddTexturedMesh(BuildOpenings(), FINISH_GLOWING, MDL_MESH_NEAR_ONLY);
-    model.SetDetailTexture(PaintWallGrain(), 40);
     model.AddTexturedMesh(
         MeshMakeRigid(
             Build(), {{-97, -76, -m_ridgeHeight - 26}, {97, 76, 14}},

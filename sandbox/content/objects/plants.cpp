@@ -107,21 +107,21 @@ Mesh MakeTwigs(const SdfModel & crown, std::span<const CrownSphere> spheres, u32
     return twigs;
 }
 
-// Leaves inside the crown, in the shade of the others: one flat quad per sphere, visible from below, and an upright one
-// that closes gaps.
-void AddInnerTwigs(Mesh * twigs, std::span<const CrownSphere> spheres) {
-    for (u32 i = 0; i < spheres.size(); ++i)
-        for (const bool isUpright : {false, true}) {
-            const f32 angle = HashFraction(i, isUpright, 17) * TWO_PI, halfSize = spheres[i].radii.x * 1.1f;
-            const Coord3f side = {std::sin(angle), std::cos(angle), 0},
-                          down = isUpright ? Coord3f{0, 0, 1} : Coord3f{-side.y, side.x, 0.25f};
-            Mesh card = MeshGrid(1, 1, [&](f32 u, f32 v) {
-                return spheres[i].centre + side * ((u * 2 - 1) * halfSize) + down * ((v * 2 - 1) * halfSize);
-            });
-            for (MeshVertex & vertex : card.vertices) vertex.normal = {0, 0, 1};
-            MeshAppend(twigs, card);
-        }
+// Leaves inside the crown, in the shade of the others: one quad per sphere. Upright ones close gaps, flat ones are visible
+// from below.
+void AddInnerTwigs(Mesh * twigs, std::span<const CrownSphere> spheres, bool isUpright) {
+    for (u32 i = 0; i < spheres.size(); ++i) {
+        const f32 angle = HashFraction(i, isUpright, 17) * TWO_PI, halfSize = spheres[i].radii.x * 1.1f;
+        const Coord3f side = {std::sin(angle), std::cos(angle), 0},
+                      down = isUpright ? Coord3f{0, 0, 1} : Coord3f{-side.y, side.x, 0.25f};
+        Mesh card = MeshGrid(1, 1, [&](f32 u, f32 v) {
+            return spheres[i].centre + side * ((u * 2 - 1) * halfSize) + down * ((v * 2 - 1) * halfSize);
+        });
+        for (MeshVertex & vertex : card.vertices) vertex.normal = {0, 0, 1};
+        MeshAppend(twigs, card);
+    }
 }
+constexpr bool INNER_TWIGS_FLAT = false, INNER_TWIGS_UPRIGHT = true;
 
 struct TrunkRing {
     f32 height;
@@ -196,9 +196,10 @@ void WriteOak() {
         spheres.push_back({ZUp(sphere[0], sphere[1], sphere[2]), {sphere[3], sphere[3], sphere[3] * 0.82f}});
     for (const CrownSphere & sphere : spheres) crown.Add(SdfEllipsoid(sphere.centre, sphere.radii), 6);
     // Numbers: twigs per sphere, their size, and a seed.
-    Mesh twigs = MakeTwigs(crown, spheres, 12, 70, 1), distantTwigs = MakeTwigs(crown, spheres, 6, 90, 1);
+    Mesh twigs = MakeTwigs(crown, spheres, 11, 72, 1), distantTwigs = MakeTwigs(crown, spheres, 6, 90, 1);
     twigs.baseImage = PaintTwig(LEAF * 0.95f, 520, 0.027f);
-    AddInnerTwigs(&twigs, spheres), AddInnerTwigs(&distantTwigs, spheres);
+    AddInnerTwigs(&twigs, spheres, INNER_TWIGS_FLAT);
+    for (Mesh * mesh : {&twigs, &distantTwigs}) AddInnerTwigs(mesh, spheres, INNER_TWIGS_UPRIGHT);
     WriteTree(PROP_OAK, trunk, twigs, distantTwigs, CROWN_RADIUS, TRUNK_RADIUS, HEIGHT);
 }
 
@@ -236,10 +237,10 @@ Mesh MakeBranches(u32 tiers, f32 relativeWidth) {
 
 void WritePine() {
     constexpr f32 CROWN_RADIUS = 52, TRUNK_RADIUS = 10, HEIGHT = 480;
-    Mesh branches = MakeBranches(15, 0.38f);
+    Mesh branches = MakeBranches(14, 0.38f);
     branches.baseImage = PaintBranch(NEEDLE * 1.45f);
     WriteTree(PROP_PINE, MakeTrunk({{470, 0.7f}, {200, 8}, {45, 10}, {14, 13, 0.1f}, {-8, 24, 0.22f}}),
-              branches, MakeBranches(9, 0.55f), CROWN_RADIUS, TRUNK_RADIUS, HEIGHT);
+              branches, MakeBranches(8, 0.55f), CROWN_RADIUS, TRUNK_RADIUS, HEIGHT);
 }
 
 void WriteBush() {
@@ -252,7 +253,7 @@ void WriteBush() {
     // Numbers: twigs per bulge, their size, and a seed.
     Mesh twigs = MakeTwigs(crown, BULGES, 18, 25, 3), distantTwigs = MakeTwigs(crown, BULGES, 8, 34, 3);
     twigs.baseImage = PaintTwig({0.30f, 0.39f, 0.17f}, 260, 0.038f);
-    AddInnerTwigs(&twigs, BULGES), AddInnerTwigs(&distantTwigs, BULGES);
+    AddInnerTwigs(&twigs, BULGES, INNER_TWIGS_UPRIGHT);
     constexpr u32 NO_FLAGS = 0;
     model.AddTexturedMesh(twigs, FINISH_ALPHA_TEST, NO_FLAGS, distantTwigs);
     model.AddRoundObstacle(30, 6);
