@@ -74,6 +74,8 @@ private:
     void AddWindow(const Coord3f & centre, const Coord3f & outwards, f32 halfWidth);
     SdfModel Build() const;
     Mesh BuildOpenings() const;
+    static Color WindowTexel(f32 u, f32 v, bool isLit, bool isGlow);
+    Color DoorTexel(f32 u, f32 v) const;
     Image PaintOpenings(bool isGlow) const;
     Color ColorAt(const SurfacePoint & point) const;
     Color GroundFloorColor(const SurfacePoint & point) const;
@@ -138,14 +140,15 @@ SdfModel House::Build() const {
     return house;
 }
 
-// The texture of BuildOpenings has a door on the left, and a dark and a lit window on the right.
+// The texture of BuildOpenings has a door on the left, and a dark and a lit window on the right. Shutters show the
+// door's planks between its hinges and its ring.
 struct TexturePart {
     f32 left, top, right, bottom;
 };
 constexpr TexturePart DOOR_PART = {0, 0, 0.5f, 1}, DARK_WINDOW_PART = {0.5f, 0, 1, 0.5f},
-                      LIT_WINDOW_PART = {0.5f, 0.5f, 1, 1},
-                      SHUTTER_PART = {0.02f, 0.28f, 0.3f, 0.72f},  // between the door's hinges and its ring
-    SILL_PART = {0.52f, 0.47f, 0.98f, 0.5f};
+                      LIT_WINDOW_PART = {0.5f, 0.5f, 1, 1}, SHUTTER_PART = {0.02f, 0.28f, 0.3f, 0.72f},
+                      SILL_PART = {0.52f, 0.47f, 0.98f, 0.5f};
+constexpr bool BASE_LAYER = false, GLOW_LAYER = true;
 
 // x, height: from the centre, in units. Each pane reflects a slightly different part of the sky.
 Color WindowPaneColor(f32 x, f32 height, f32 halfWidth, bool isLit) {
@@ -162,60 +165,64 @@ Color WindowPaneColor(f32 x, f32 height, f32 halfWidth, bool isLit) {
            (1.25f - 0.25f * reflection);
 }
 
+// u, v: 0 to 1 across the window with its frame
+Color House::WindowTexel(f32 u, f32 v, bool isLit, bool isGlow) {
+    constexpr f32 PANES_HALF_WIDTH = 10, BAR = 0.75f;  // of an average window
+    const f32 x = (2 * u - 1) * (PANES_HALF_WIDTH + WINDOW_FRAME),
+              height = (1 - 2 * v) * (PANES_HALF_WIDTH * 1.15f + WINDOW_FRAME);
+    const f32 frameDistance =
+                  std::max(std::fabs(x) - PANES_HALF_WIDTH, std::fabs(height) - PANES_HALF_WIDTH * 1.15f),
+              barDistance = std::min(std::fabs(x), std::fabs(height)) - BAR;
+    const Color pane = WindowPaneColor(x, height, PANES_HALF_WIDTH, isLit);
+    if (isGlow) return frameDistance < 0 && barDistance > 0 && isLit ? pane * 0.6f : Color{0, 0, 0};
+    const f32 grain = Noise(Coord3f{x * (std::fabs(x) > PANES_HALF_WIDTH ? 4 : 0.4f),
+                                    height * (std::fabs(x) > PANES_HALF_WIDTH ? 0.4f : 4), 3});
+    const Color wood = BEAM * (0.95f + 0.5f * grain);
+    if (frameDistance > 0)  // the outer edges are bevelled
+        return wood * (frameDistance > WINDOW_FRAME - 0.5f ? 0.65f : height > 0 ? 1.0f : 1.2f);
+    if (barDistance < 0) return wood * 0.9f;
+    // The frame casts a shadow on the panes.
+    const f32 shadow =
+        SmoothStep(0, 3.5f, PANES_HALF_WIDTH * 1.15f - height) * SmoothStep(0, 1.5f, x + PANES_HALF_WIDTH);
+    return pane * (0.45f + 0.55f * shadow * SmoothStep(0, 0.6f, barDistance));
+}
+
+Color House::DoorTexel(f32 u, f32 v) const {
+    constexpr Color IRON = {0.17f, 0.17f, 0.18f};
+    constexpr f32 PLANK_WIDTH = 2 * DOOR_HALF_WIDTH / 6;
+    const f32 x = (2 * u - 1) * DOOR_HALF_WIDTH, height = (1 - v) * DOOR_HEIGHT,
+              plank = (x + DOOR_HALF_WIDTH) / PLANK_WIDTH,
+              gap = std::fabs(std::remainder(plank, 1.0f)) * PLANK_WIDTH;
+    const f32 grain = Noise(Coord3f{x * 3.2f, height * 0.12f, 0}) * 0.6f +
+                      Noise(Coord3f{x * 7, height * 0.3f, 5}) * 0.4f,
+              wear = SmoothStep(22, 0, height) * Noise(Coord3f{x * 0.5f, height * 0.3f, 9});
+    Color color =
+        Mix(m_style.paint, Color{0.42f, 0.36f, 0.29f}, 0.6f * wear) *
+        ((0.66f + 0.45f * grain) * (0.88f + 0.24f * HashFraction(static_cast<u32>(plank), m_style.file, 15)) *
+         (0.35f + 0.65f * SmoothStep(0.1f, 0.75f, gap)));
+    // Two hinges that taper, with nails, and a ring.
+    for (const f32 hingeHeight : {14.0f, DOOR_HEIGHT - 13}) {
+        const f32 along = x + DOOR_HALF_WIDTH, across = std::fabs(height - hingeHeight),
+                  halfWidth = 1.9f - 0.035f * along;
+        if (along > 27) continue;
+        if (across < halfWidth)
+            color = IRON * (std::hypot(std::remainder(along, 7.0f), across) < 0.7f
+                                ? 2.2f
+                                : 1.1f + 0.5f * (height - hingeHeight) / halfWidth);
+        else if (height < hingeHeight)
+            color = color * (0.55f + 0.45f * SmoothStep(0, 1.3f, across - halfWidth));
+    }
+    const f32 ring = std::fabs(std::hypot(x - 12.3f, height - 38) - 2.3f);
+    if (ring < 0.55f || std::hypot(x - 12.3f, height - 40.6f) < 1.1f) color = IRON * 1.8f;
+    // The lintel and the left jamb cast a shadow.
+    return color * (0.5f + 0.5f * SmoothStep(0, 9, DOOR_HEIGHT - height)) *
+           (0.75f + 0.25f * SmoothStep(0, 4, x + DOOR_HALF_WIDTH));
+}
+
 Image House::PaintOpenings(bool isGlow) const {
-    constexpr Color DARK = {0, 0, 0}, IRON = {0.17f, 0.17f, 0.18f};
-    const auto paintWindow = [=](f32 u, f32 v, bool isLit) {
-        constexpr f32 HALF_WIDTH = 10, BAR = 0.75f;  // of an average window
-        const f32 x = (2 * u - 1) * (HALF_WIDTH + WINDOW_FRAME),
-                  height = (1 - 2 * v) * (HALF_WIDTH * 1.15f + WINDOW_FRAME);
-        const f32 frameDistance = std::max(std::fabs(x) - HALF_WIDTH, std::fabs(height) - HALF_WIDTH * 1.15f),
-                  barDistance = std::min(std::fabs(x), std::fabs(height)) - BAR;
-        const Color pane = WindowPaneColor(x, height, HALF_WIDTH, isLit);
-        if (isGlow) return frameDistance < 0 && barDistance > 0 && isLit ? pane * 0.6f : DARK;
-        const f32 grain = Noise(Coord3f{x * (std::fabs(x) > HALF_WIDTH ? 4 : 0.4f),
-                                        height * (std::fabs(x) > HALF_WIDTH ? 0.4f : 4), 3});
-        const Color wood = BEAM * (0.95f + 0.5f * grain);
-        if (frameDistance > 0)  // the outer edges are bevelled
-            return wood * (frameDistance > WINDOW_FRAME - 0.5f ? 0.65f : height > 0 ? 1.0f : 1.2f);
-        if (barDistance < 0) return wood * 0.9f;
-        // The frame casts a shadow on the panes.
-        const f32 shadow =
-            SmoothStep(0, 3.5f, HALF_WIDTH * 1.15f - height) * SmoothStep(0, 1.5f, x + HALF_WIDTH);
-        return pane * (0.45f + 0.55f * shadow * SmoothStep(0, 0.6f, barDistance));
-    };
-    const auto paintDoor = [=, this](f32 u, f32 v) {
-        constexpr f32 PLANK_WIDTH = 2 * DOOR_HALF_WIDTH / 6;
-        const f32 x = (2 * u - 1) * DOOR_HALF_WIDTH, height = (1 - v) * DOOR_HEIGHT,
-                  plank = (x + DOOR_HALF_WIDTH) / PLANK_WIDTH,
-                  gap = std::fabs(std::remainder(plank, 1.0f)) * PLANK_WIDTH;
-        const f32 grain = Noise(Coord3f{x * 3.2f, height * 0.12f, 0}) * 0.6f +
-                          Noise(Coord3f{x * 7, height * 0.3f, 5}) * 0.4f,
-                  wear = SmoothStep(22, 0, height) * Noise(Coord3f{x * 0.5f, height * 0.3f, 9});
-        Color color = Mix(m_style.paint, Color{0.42f, 0.36f, 0.29f}, 0.6f * wear) *
-                      ((0.66f + 0.45f * grain) *
-                       (0.88f + 0.24f * HashFraction(static_cast<u32>(plank), m_style.file, 15)) *
-                       (0.35f + 0.65f * SmoothStep(0.1f, 0.75f, gap)));
-        // Two hinges that taper, with nails, and a ring.
-        for (const f32 hingeHeight : {14.0f, DOOR_HEIGHT - 13}) {
-            const f32 along = x + DOOR_HALF_WIDTH, across = std::fabs(height - hingeHeight),
-                      halfWidth = 1.9f - 0.035f * along;
-            if (along > 27) continue;
-            if (across < halfWidth)
-                color = IRON * (std::hypot(std::remainder(along, 7.0f), across) < 0.7f
-                                    ? 2.2f
-                                    : 1.1f + 0.5f * (height - hingeHeight) / halfWidth);
-            else if (height < hingeHeight)
-                color = color * (0.55f + 0.45f * SmoothStep(0, 1.3f, across - halfWidth));
-        }
-        const f32 ring = std::fabs(std::hypot(x - 12.3f, height - 38) - 2.3f);
-        if (ring < 0.55f || std::hypot(x - 12.3f, height - 40.6f) < 1.1f) color = IRON * 1.8f;
-        // The lintel and the left jamb cast a shadow.
-        return color * (0.5f + 0.5f * SmoothStep(0, 9, DOOR_HEIGHT - height)) *
-               (0.75f + 0.25f * SmoothStep(0, 4, x + DOOR_HALF_WIDTH));
-    };
-    return ImagePaint(256, 256, [=](f32 u, f32 v) {
-        if (u > 0.5f) return paintWindow(2 * u - 1, v < 0.5f ? 2 * v : 2 * v - 1, v > 0.5f);
-        return isGlow ? DARK : paintDoor(2 * u, v);
+    return ImagePaint(256, 256, [=, this](f32 u, f32 v) {
+        if (u > 0.5f) return WindowTexel(2 * u - 1, v < 0.5f ? 2 * v : 2 * v - 1, v > 0.5f, isGlow);
+        return isGlow ? Color{0, 0, 0} : DoorTexel(2 * u, v);
     });
 }
 
@@ -261,7 +268,7 @@ Mesh House::BuildOpenings() const {
     }
     addStrip(ZUp(m_doorX, HALF_DEPTH - DOOR_RECESS, 0), VEC_FRONT, DOOR_HALF_WIDTH,
              {{OFFSET, DOOR_HEIGHT}, {OFFSET, 0}}, DOOR_PART);
-    mesh.baseImage = PaintOpenings(false), mesh.overlayImage = PaintOpenings(true);
+    mesh.baseImage = PaintOpenings(BASE_LAYER), mesh.overlayImage = PaintOpenings(GLOW_LAYER);
     return mesh;
 }
 
@@ -443,7 +450,8 @@ void WriteWall(u32 fileId, const Color & stone) {
 void WriteRuin() {
     constexpr f32 HALF_LENGTH = 80, HALF_THICKNESS = 13, FOUNDATION = 40;
     constexpr struct {
-        f32 end, height;  // distance from the high end
+        f32 end;  // distance from the high end
+        f32 height;
     } COLUMNS[] = {{17, 131}, {48, 152}, {62, 139}, {71, 108}, {91, 97},
                    {104, 61}, {127, 52}, {143, 31}, {160, 13}};
     SdfModel ruin;

@@ -1,5 +1,5 @@
-// Heron Weir's deck: planks, and around them a beam on boards and piles. The planks cover the terrain, which would be lit
-// like a slope next to the edge.
+// Heron Weir's deck: planks, and around them a beam on boards and piles. The planks cover the terrain, which would be
+// lit like a slope next to the edge.
 #include "sandbox/content/objects/deck.h"
 #include "sandbox/builder/model/materials.h"
 #include "sandbox/builder/model/modelfile.h"

@@ -107,8 +107,8 @@ Mesh MakeTwigs(const SdfModel & crown, std::span<const CrownSphere> spheres, u32
     return twigs;
 }
 
-// Leaves inside the crown, in the shade of the others: one quad per sphere. Upright ones close gaps, flat ones are visible
-// from below.
+// Leaves inside the crown, in the shade of the others: one quad per sphere. Upright ones close gaps, flat ones are
+// visible from below.
 void AddInnerTwigs(Mesh * twigs, std::span<const CrownSphere> spheres, bool isUpright) {
     for (u32 i = 0; i < spheres.size(); ++i) {
         const f32 angle = HashFraction(i, isUpright, 17) * TWO_PI, halfSize = spheres[i].radii.x * 1.1f;
@@ -162,8 +162,8 @@ void AddBranch(Mesh * trunk, const Coord3f & from, const Coord3f & to, f32 radiu
     MeshAppend(trunk, branch);
 }
 
-// A wood has hundreds of trees, so they have few triangles: a trunk, and quads with leaves. Crowns begin above the camera,
-// which is 160 units above the ground behind a character.
+// A wood has hundreds of trees, so they have few triangles: a trunk, and quads with leaves. Crowns begin above the
+// camera, which is 160 units above the ground behind a character.
 void WriteTree(u32 fileId, const Mesh & trunk, const Mesh & leaves, const Mesh & distantLeaves, f32 radius,
                f32 trunkRadius, f32 height) {
     ModelFile model(fileId);
