@@ -208,6 +208,8 @@ void GameGivePendingItems(GamePlayer & player);
 
 const CodedChar * GameGetItemName(const GameItem & item);
 void GameSendItem(GamePlayer & player, const GameItem & item);
+// For items that are no GameItem. The sender adds a name, if players can see it.
+ItemMsg GameMakeItemMsg(u32 itemId, u32 file, ItemType type, u32 flags = 0);
 // Call it when properties have changed: updates all clients that know the item, the equipment's effects, and trade
 // offers.
 void GameOnItemChanged(GamePlayer & player, const GameItem & item);

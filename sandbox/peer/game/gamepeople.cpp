@@ -12,6 +12,7 @@
 #include "sandbox/content/creatures/files.h"
 #include "sandbox/content/maps/townprops.h"
 #include "sandbox/content/people/files.h"
+#include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gameskills.h"
 #include "sandbox/peer/game/gametalk.h"
 #include "sandbox/peer/game/gametownspeople.h"
@@ -146,18 +147,10 @@ static void SendEquippedItem(GamePlayer & viewer, u32 agentId, u32 composite, u3
     constexpr u32 FIRST_ITEM_ID = 100000, DYE_CODES = 256;
     const u32 slot = composite == BARE_HEAD ? u32{EQUIP_HEAD} : ConstCompositeGet(composite).slot,
               itemId = FIRST_ITEM_ID + composite * DYE_CODES + dyes;
-    viewer.Send(ItemMsg{.item = itemId,
-                        .file = composite,
-                        .type = type,
-                        .material = CPS_MATERIAL_DEFAULT,
-                        .color = dyes,
-                        .flags = ITEM_COMPOSITE | ITEM_DYEABLE,
-                        .quantity = 1,
-                        .profession = CHAR_PROFESSIONS,
-                        .formula = ITEM_NO_FORMULA,
-                        .element = ITEM_ELEMENTS,
-                        .usage = ITEM_USAGE_NONE,
-                        .targetType = ITEM_TYPES});
+    ItemMsg msg = GameMakeItemMsg(itemId, composite, type, ITEM_COMPOSITE | ITEM_DYEABLE);
+    msg.material = CPS_MATERIAL_DEFAULT;
+    msg.color = dyes;
+    viewer.Send(msg);
     viewer.Send(CharEquippedMsg{.agent = agentId, .slot = slot, .item = itemId});
 }
 

@@ -546,6 +546,18 @@ static void AddModifier(ItemMsg * msg, const ItemModifier & modifier) {
         msg->modifiers.items[msg->modifiers.count++] = modifier;
 }
 
+ItemMsg GameMakeItemMsg(u32 itemId, u32 file, ItemType type, u32 flags) {
+    return {.item = itemId,
+            .file = file,
+            .type = type,
+            .flags = flags,
+            .quantity = 1,
+            .profession = CHAR_PROFESSIONS,
+            .formula = ITEM_NO_FORMULA,
+            .element = ITEM_ELEMENTS,
+            .usage = ITEM_USAGE_NONE,
+            .targetType = ITEM_TYPES};
+}
 void GameSendItem(GamePlayer & player, const GameItem & item) {
     const ItemDef & def = ITEM_DEFS[item.def < GAME_ITEM_DEFS ? item.def : 0];
     constexpr u16 MODIFIER_UNLOCK_COST = 614;
@@ -738,16 +750,8 @@ static void OnDropGold(GamePlayer & player, const ItemDropGold & request) {
     itemAgent.droppedBy = player.character->name;
     itemAgent.returnToOwner = [=](GameCharacter & owner) { GameAddPendingGold(owner, gold); };
     itemAgent.onBeforeSend = [=](GamePlayer & viewer, GameAgent & self) {
-        ItemMsg msg = {.item = self.ownerData,
-                       .file = ITEM_ICON_BELT_POUCH,
-                       .type = ITEM_TYPE_COIN,
-                       .value = gold,
-                       .quantity = 1,
-                       .profession = CHAR_PROFESSIONS,
-                       .formula = ITEM_NO_FORMULA,
-                       .element = ITEM_ELEMENTS,
-                       .usage = ITEM_USAGE_NONE,
-                       .targetType = ITEM_TYPES};
+        ItemMsg msg = GameMakeItemMsg(self.ownerData, ITEM_ICON_BELT_POUCH, ITEM_TYPE_COIN);
+        msg.value = gold;
         GameCopyText(msg.name, TextEncode(TEXT_GOLD, {{TEXT_NUM1, gold}}));
         viewer.Send(msg);
         viewer.Send(ItemOnGroundMsg{.agent = self.id});

@@ -36,18 +36,10 @@ static void EquipComposite(GamePlayer & player, u32 composite) {
     if (slot >= ITEM_EQUIP_SLOTS) return;
     const u32 def = GameFindItemDef(composite);
     ItemMsg & msg = draft.equipped[slot];
-    msg = {.item = ++draft.lastItemId,
-           .file = composite,
-           .type = GameItemType(def),
-           .material = CPS_MATERIAL_DEFAULT,
-           .color = draft.colors[slot],
-           .flags = ITEM_COMPOSITE | ITEM_DYEABLE | (GameItemFlags(def) & ITEM_NO_DYE),
-           .quantity = 1,
-           .profession = CHAR_PROFESSIONS,
-           .formula = ITEM_NO_FORMULA,
-           .element = ITEM_ELEMENTS,
-           .usage = ITEM_USAGE_NONE,
-           .targetType = ITEM_TYPES};
+    msg = GameMakeItemMsg(++draft.lastItemId, composite, static_cast<ItemType>(GameItemType(def)),
+                          ITEM_COMPOSITE | ITEM_DYEABLE | (GameItemFlags(def) & ITEM_NO_DYE));
+    msg.material = CPS_MATERIAL_DEFAULT;
+    msg.color = draft.colors[slot];
     player.Send(msg);
     player.Send(ItemEquippedMsg{.inventory = INVENTORY_ID, .item = msg.item, .slot = slot, .isActive = 1});
 }
