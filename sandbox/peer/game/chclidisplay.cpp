@@ -4,14 +4,21 @@
 #include "qv/state/msg/chclidisplay.h"
 #include "sandbox/peer/game/gameitems.h"
 
+static constexpr char SAVE_KEY_DISPLAY[] = "display";
+static constexpr u32 ALL_FLAGS = DisplayBits(DISPLAY_PIECES, 1) - 1,
+                     CAPE_FLAGS = DisplayBits(DISPLAY_CAPE, DISPLAY_IN_OUTPOSTS | DISPLAY_OUTSIDE);
+
+static void SaveDisplayFlags(GameCharacter & character, u32 flags) {
+    character.saveData[SAVE_KEY_DISPLAY].assign(1, static_cast<char>(flags));
+}
 static u32 GetDisplayFlags(const GamePlayer & player) {
-    // A new character shows all but the guild's cape, which would cover the clothes that the player has just chosen.
-    constexpr u32 DEFAULT_FLAGS = 0xFF & ~DisplayBits(DISPLAY_CAPE, DISPLAY_IN_OUTPOSTS | DISPLAY_OUTSIDE);
-    const auto savedData = player.character->saveData.find("display");
+    const auto savedData = player.character->saveData.find(SAVE_KEY_DISPLAY);
     return savedData == player.character->saveData.end() || savedData->second.empty()
-               ? DEFAULT_FLAGS
+               ? ALL_FLAGS
                : static_cast<u8>(savedData->second[0]);
 }
+void GameHideCape(GameCharacter & newCharacter) { SaveDisplayFlags(newCharacter, ALL_FLAGS & ~CAPE_FLAGS); }
+
 static bool IsVisible(const GamePlayer & player, DisplayPiece piece, bool isTown) {
     return GetDisplayFlags(player) & DisplayBits(piece, isTown ? DISPLAY_IN_OUTPOSTS : DISPLAY_OUTSIDE);
 }
@@ -39,10 +46,13 @@ static void SendCapeVisibility(GamePlayer & viewer, const GameAgent & agent) {
 
 static void OnSetDisplayFlags(GamePlayer & player, const DisplaySetFlags & request) {
     const u32 flags = (GetDisplayFlags(player) & ~request.mask) | (request.flags & request.mask);
-    player.character->saveData["display"].assign(1, static_cast<char>(flags));
+    SaveDisplayFlags(*player.character, flags);
     SendDisplayFlags(player);
     GameBroadcastProperty(player, SendCapeVisibility);
     GameRefreshOutfit(player);
+}
+void GameShowCape(GamePlayer & player) {
+    OnSetDisplayFlags(player, {.flags = CAPE_FLAGS, .mask = CAPE_FLAGS});
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnSetDisplayFlags>()};

@@ -121,7 +121,7 @@ static u32 GetHiredServiceBits(GamePlayer & player) {
            static_cast<u32>(std::atoi(std::exchange(GetSavedData(player, SAVE_KEY_HIRED), "").c_str()));
 }
 static void OfferGuildServices(GamePlayer & player) {
-    if (!GameIsGuildMember(player))
+    if (!GameHasGuild(player))
         return GameOfferService(player,
                                 {.service = SERVICE_GUILD_REGISTER, .price = GUILD_PRICE, .lotSize = 1});
     GameOfferService(player, {.service = SERVICE_GUILD_TABARD, .price = TABARD_PRICE, .lotSize = 1});

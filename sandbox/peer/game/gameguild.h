@@ -115,8 +115,8 @@ bool GameIsSameName(const std::u16string & a, const std::u16string & b);  // ign
 
 // --- queries
 
-// Also true if both are the same player.
 bool GameHasGuild(const GamePlayer & player);
+// Also true if both are the same player.
 bool GameSharesGuild(const GamePlayer & player, const GamePlayer & other);
 bool GameSharesAlliance(const GamePlayer & player, const GamePlayer & other);
 void GameGuildRenameMember(GamePlayer & player);  // call it when the account has another display name
@@ -132,6 +132,5 @@ u32 GameGuildSetTabard(GamePlayer & player, const GuildTabard & tabard);
 bool GameGuildCanChooseFaction(GamePlayer & player);  // the player leads an alliance that supports no faction
 void GameGuildChooseFaction(GamePlayer & player, u32 faction);
 void GameGuildAddFactionPoints(GamePlayer & player, u32 points);
-bool GameIsGuildMember(GamePlayer & player);
 u32 * GameGetHiredServices(
     GamePlayer & player);  // GameGuildRegistry::hiredServices; null if the guild has no hall

@@ -228,6 +228,8 @@ void GameSendOutfit(GamePlayer & viewer, u32 agentId, const GameOutfit & outfit)
 void GameRefreshOutfit(GamePlayer & player, u32 heroId = 0);
 // According to the player's display settings, for towns and elsewhere (chclidisplay.cpp).
 bool GameIsEquipmentShown(const GamePlayer & player, u32 slot, bool isTown);
+void GameShowCape(GamePlayer & player);  // of the guild; the default
+void GameHideCape(GameCharacter & newCharacter);
 // Sets the weapon, armour, health and energy that result from the equipment.
 void GameApplyEquipment(GameInstance & instance, GameAgent & agent, const GameOutfit & outfit);
 u32 GameAttacksPerMinute(u32 itemType);  // of a weapon

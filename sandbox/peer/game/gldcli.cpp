@@ -490,6 +490,7 @@ u32 GameGuildSetTabard(GamePlayer & player, const GuildTabard & tabard) {
     ForEachOnlineMember(*guild, [&](GamePlayer & member) {
         GameSendUpdate(*member.instance, CHAR_UPDATE_GUILD_TABARD, member.agentId, GAME_NO_OTHER, guild->id);
     });
+    GameShowCape(player);  // the buyer may have hidden an earlier design
     return VENDOR_SUCCESS;
 }
 
@@ -510,7 +511,6 @@ void GameGuildAddFactionPoints(GamePlayer & player, u32 points) {
     BroadcastAlliances();
 }
 
-bool GameIsGuildMember(GamePlayer & player) { return FindGuild(player) != nullptr; }
 u32 * GameGetHiredServices(GamePlayer & player) {
     const GameGuild * const guild = FindGuild(player);
     return guild && guild->status >= GUILD_STATUS_HALL ? &GetGuildRegistry().hiredServices[guild->id]

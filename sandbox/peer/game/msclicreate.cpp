@@ -9,6 +9,7 @@
 #include "qv/state/msg/itcli.h"
 #include "qv/state/msg/itcliinv.h"
 #include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/server/peer.h"
@@ -94,6 +95,7 @@ static void OnCreateCharacter(GamePlayer & player, const CreateCharacter & reque
     for (const u32 color : draft.colors) newCharacter.saveData["dyes"] += static_cast<char>('a' + color);
     const u32 firstTown = GameGetFirstTown(draft.chapter);
     newCharacter.saveData[SAVE_KEY_HOME_MAP] = std::to_string(firstTown);
+    if (GameHasGuild(player)) GameHideCape(newCharacter);  // it would cover the clothes just chosen
     player.peer->Accounts().MarkChanged();
     player.peer->SendNewCharacter(*player.account, newCharacter);
     CreateDoneMsg msg = {.key = newCharacter.key, .map = firstTown};

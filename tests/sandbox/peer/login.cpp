@@ -1,7 +1,10 @@
 // The login server, tested through real connections.
 #include "host/system/thread.h"
+#include "qv/char/chclidisplay.h"
 #include "qv/const/conststore.h"
 #include "qv/mission/mscli.h"
+#include "qv/state/msg/chcli.h"
+#include "qv/state/msg/chclidisplay.h"
 #include "qv/state/msg/msclicreate.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/people/files.h"
@@ -36,6 +39,14 @@ protected:
     TestFolder m_folder;
     std::unique_ptr<Peer> m_peer;
 };
+
+template <class Request>
+static void SendToGame(PeerGame & game, GamePlayer & player, const Request & request) {
+    PeerMessage message = {.id = Request::ID, .record = {}};
+    message.record.resize((sizeof(request) + 3) / 4);
+    std::memcpy(message.record.data(), &request, sizeof(request));
+    game.Receive(&player, message);
+}
 
 TEST_F(LoginServerTest, PresetAccountsShowTheirLoginCase) {
     const struct {
@@ -365,10 +376,7 @@ TEST_F(LoginServerTest, CharacterSlotsAreLimited) {
             if (!errors.empty()) account.characters.front().deletionSeconds = 3600;  // frees a slot
             CreateCharacter request = {};
             SetText(request.name, name);
-            PeerMessage message = {.id = CreateCharacter::ID, .record = {}};
-            message.record.resize((sizeof(request) + 3) / 4);
-            std::memcpy(message.record.data(), &request, sizeof(request));
-            m_peer->Game().Receive(&player, message);
+            SendToGame(m_peer->Game(), player, request);
         }
         EXPECT_EQ(account.characters.size(), TOTAL_SLOTS) << "deleted character was removed";
         m_peer->Game().Leave(&player);
@@ -389,17 +397,11 @@ TEST_F(LoginServerTest, NewCharacterBeginsInTownOfItsChapter) {
         player.peer = m_peer.get(), player.account = &account,
         player.character = &account.characterInCreation;
         m_peer->Game().Enter(&player, {.map = GAME_CREATION_MAP});
-        const auto send = [&](const auto & request) {
-            PeerMessage message = {.id = request.ID, .record = {}};
-            message.record.resize((sizeof(request) + 3) / 4);
-            std::memcpy(message.record.data(), &request, sizeof(request));
-            m_peer->Game().Receive(&player, message);
-        };
         for (const auto & [chapter, name, town] : CHARACTERS) {
-            send(CreateSetProfession{.chapter = chapter, .profession = 1});
+            SendToGame(m_peer->Game(), player, CreateSetProfession{.chapter = chapter, .profession = 1});
             CreateCharacter request = {};
             SetText(request.name, name);
-            send(request);
+            SendToGame(m_peer->Game(), player, request);
             ASSERT_TRUE(account.characters.back().name == name);
             GameInstanceKey start;
             m_peer->FindDestination(account, account.characters.back(),
@@ -407,6 +409,52 @@ TEST_F(LoginServerTest, NewCharacterBeginsInTownOfItsChapter) {
             EXPECT_EQ(start.map, town) << u32{chapter};
         }
         m_peer->Game().Leave(&player);
+    });
+}
+
+// The cape is hidden only if it would cover the clothes of a new character.
+TEST_F(LoginServerTest, PaidGuildCapeIsShown) {
+    constexpr u32 CAPE_FLAGS = DisplayBits(DISPLAY_CAPE, DISPLAY_IN_OUTPOSTS | DISPLAY_OUTSIDE),
+                  ALL_FLAGS = DisplayBits(DISPLAY_PIECES, 1) - 1, TOWN = 5;
+    u32 displayFlags = 0;
+    std::map<u32, u32> capeVisibilities;  // by agent
+    const auto enter = [&](GamePlayer & player, PeerAccount & account, PeerCharacter & character, u32 map) {
+        player.peer = m_peer.get(), player.account = &account, player.character = &character;
+        player.sendBytes = [&](const std::vector<u8> & wire) {
+            static const PeerMessageTable TABLE = [] {
+                PeerMessageTable table;
+                table.Add<DisplayFlagsMsg>(), table.Add<CharUpdateMsg>();
+                return table;
+            }();
+            PeerMessage message;
+            if (PeerDecode(TABLE, wire, &message) <= 0) return;
+            if (const auto * msg = message.As<DisplayFlagsMsg>()) displayFlags = msg->flags;
+            if (const auto * msg = message.As<CharUpdateMsg>(); msg && msg->kind == CHAR_UPDATE_COLORS)
+                capeVisibilities[msg->agent] = msg->value;
+        };
+        m_peer->Game().Enter(&player, {.map = map});
+        m_peer->Game().SendWorld(&player);
+    };
+    m_peer->Run([&] {
+        PeerAccount & account = *m_peer->Accounts().Find("player@sandbox.invalid");  // leads a guild
+        PeerAccount & memberAccount = *m_peer->Accounts().Find("friend@sandbox.invalid");
+        GamePlayer creator, leader, member;
+        enter(creator, account, account.characterInCreation, GAME_CREATION_MAP);
+        CreateCharacter request = {};
+        SetText(request.name, u"Anka Tull");
+        SendToGame(m_peer->Game(), creator, request);
+        m_peer->Game().Leave(&creator);
+
+        enter(leader, account, *account.FindCharacter(u"Anka Tull"), TOWN);
+        EXPECT_EQ(displayFlags, ALL_FLAGS & ~CAPE_FLAGS);
+        EXPECT_EQ(capeVisibilities[leader.agentId], 0u);
+        enter(member, memberAccount, memberAccount.characters.front(), TOWN);
+        EXPECT_EQ(displayFlags, ALL_FLAGS);
+        EXPECT_EQ(capeVisibilities[member.agentId], 1u);
+        m_peer->Game().Run([&] { EXPECT_EQ(GameGuildSetTabard(leader, {.emblem = 7}), 0u); });
+        EXPECT_EQ(capeVisibilities[leader.agentId], 1u);
+        m_peer->Game().Leave(&leader);
+        m_peer->Game().Leave(&member);
     });
 }
 
