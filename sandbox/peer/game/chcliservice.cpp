@@ -26,7 +26,7 @@ namespace {
 struct Services {
     static constexpr Topic TOPIC = TOPIC_CHCLISERVICE;
 
-    std::map<u32, GameItem> offeredUpgrades;  // PvP upgrades
+    std::map<u32, u32> offeredUpgrades;  // rows of ConstItemPvpGetUnlock, by item
 };
 constexpr u32 GUILD_PRICE = 100, TABARD_PRICE = 2000, UPGRADE_UNLOCK_COST = 250;
 constexpr char SAVE_KEY_HIRED[] = "hall", SAVE_KEY_NAME[] = "name";
@@ -71,27 +71,21 @@ static void SendUnlockableHeroes(GamePlayer & player) {
                                                     .model = {0, GameGetHeroClassId(heroId)}};
     player.Send(msg);
 }
-// Returns the PvP upgrades for this type of item that the account has not unlocked.
-static std::vector<u32> GetLockedPvpUpgrades(GamePlayer & player, u32 itemType) {
-    std::vector<u32> unlockIds;
-    for (u32 unlockId = 1; unlockId < ITEM_PVP_UNLOCKS; ++unlockId)
-        if (const ConstPvpUnlock & unlock = ConstItemPvpGetUnlock(unlockId);
-            unlock.file && ConstUpgradeFitsPvp(unlock.itemType, itemType) &&
-            !GameHasUnlocked(player, UNLOCK_ITEM, unlockId))
-            unlockIds.push_back(unlockId);
-    return unlockIds;
+// Clients show upgrades without a cost as unlocked.
+static u32 AddUpgradeSample(GamePlayer & player, u32 unlockId) {
+    const u32 cost = GameHasUnlocked(player, UNLOCK_ITEM, unlockId) ? 0 : UPGRADE_UNLOCK_COST;
+    const u32 itemId = GameAddGoods(player, {.unlockCost = cost, .unlocks = {static_cast<u16>(unlockId)}});
+    player.states.Get<Services>().offeredUpgrades[itemId] = unlockId;
+    return itemId;
 }
-// Each upgrade unlocks everything for its type. When nothing is left, its cost is 0, which clients show as unlocked.
-static void SendLockedUpgrades(GamePlayer & player, u32 itemType) {
+static void SendPvpUpgrades(GamePlayer & player, u32 itemType) {
     ServiceItemsMsg msg = {};
-    auto & upgrades = player.states.Get<Services>().offeredUpgrades;
-    const u32 cost = GetLockedPvpUpgrades(player, itemType).empty() ? 0 : UPGRADE_UNLOCK_COST;
-    for (u32 def = 1; def < GAME_ITEM_DEFS; ++def) {
-        if (GameItemType(def) != ITEM_TYPE_UPGRADE || GameItemUpgradeTarget(def) != itemType) continue;
-        const GameItem item = {.def = def, .unlockCost = cost};
-        const u32 itemId = GameAddGoods(player, item);
-        upgrades[itemId] = item;
-        msg.items.items[msg.items.count++] = itemId;
+    for (u32 unlockId = 1; unlockId < ITEM_PVP_UNLOCKS; ++unlockId) {
+        const ConstPvpUnlock & unlock = ConstItemPvpGetUnlock(unlockId);
+        // Inscriptions fit all weapons, and have a page of their own.
+        const bool isOnPage = unlock.kind == PVP_INSCRIPTION ? unlock.itemType == itemType
+                                                             : ConstUpgradeFitsPvp(unlock.itemType, itemType);
+        if (unlock.file && isOnPage) msg.items.items[msg.items.count++] = AddUpgradeSample(player, unlockId);
     }
     player.Send(msg);
 }
@@ -110,7 +104,7 @@ static void OfferUnlocks(GamePlayer & player) {
     SendUnlockableSkills(player, GameGetProfessions(player).primary);
     SendUnlockableHeroes(player);
     constexpr u32 FIRST_ITEM_TYPE = 0;
-    SendLockedUpgrades(player, FIRST_ITEM_TYPE);
+    SendPvpUpgrades(player, FIRST_ITEM_TYPE);
 }
 
 static u32 GetHiredServiceBits(GamePlayer & player) {
@@ -218,7 +212,7 @@ static void OnAnswer(GamePlayer & player, const DialogAnswer & request) {
                                  selectedId < HEROES ? ConstHeroGet(selectedId).cost : 0));
         return;
     case SERVICE_ANSWER_LIST_ITEMS:
-        if (checkServiceInRange(SERVICE_UNLOCK_ITEM)) SendLockedUpgrades(player, selectedId);
+        if (checkServiceInRange(SERVICE_UNLOCK_ITEM)) SendPvpUpgrades(player, selectedId);
         return;
     case SERVICE_ANSWER_UNLOCK_SKILL: {
         constexpr u32 LIST_FLAG = 0x1000;
@@ -237,24 +231,13 @@ static void OnUnlockUpgrade(GamePlayer & player, const ServiceTransact & request
     const auto upgrade =
         request.requestedItems.count ? upgrades.find(request.requestedItems.items[0]) : upgrades.end();
     if (request.service != SERVICE_UNLOCK_ITEM || !GameIsServiceAvailable(player, request.service)) return;
-    const bool isOffered = upgrade != upgrades.end();
-    const u32 itemType = isOffered ? GameItemUpgradeTarget(upgrade->second.def) : 0;
-    const std::vector<u32> lockedIds =
-        isOffered ? GetLockedPvpUpgrades(player, itemType) : std::vector<u32>();
-    const u32 error = !isOffered ? u32{VENDOR_SOLD_OUT}
-                      : lockedIds.empty()
-                          ? u32{VENDOR_ALREADY_OWNED}
-                          : BuyUnlock(player, UNLOCK_ITEM, lockedIds[0], upgrade->second.unlockCost);
+    const u32 error = upgrade == upgrades.end()
+                          ? u32{VENDOR_SOLD_OUT}
+                          : BuyUnlock(player, UNLOCK_ITEM, upgrade->second, UPGRADE_UNLOCK_COST);
     if (!error) {
-        for (const u32 unlockId : GetLockedPvpUpgrades(player, itemType))
-            GameUnlock(player, UNLOCK_ITEM, unlockId);
-        std::erase_if(upgrades, [&](const auto & idAndUpgrade) {  // update the cost of the other upgrades
-            const GameItem newItem = {.def = idAndUpgrade.second.def};
-            if (GameItemUpgradeTarget(newItem.def) != itemType) return false;
-            player.Send(
-                ServiceItemReplacedMsg{.item = idAndUpgrade.first, .newItem = GameAddGoods(player, newItem)});
-            return true;
-        });
+        player.Send(ServiceItemReplacedMsg{.item = upgrade->first,
+                                           .newItem = AddUpgradeSample(player, upgrade->second)});
+        upgrades.erase(upgrade);
     }
     SendResult(player, request.service, error);
 }

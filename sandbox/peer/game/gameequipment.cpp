@@ -50,6 +50,9 @@ static constexpr ItemModifier PVP_UPGRADES[] = {
     {GAME_MODIFIER_ARMOUR, 5},
     {GAME_MODIFIER_ENERGY, 2},
 };
+ItemModifier GameGetPvpUpgradeEffect(u32 unlockId) {
+    return unlockId < ArrayLength(PVP_UPGRADES) ? PVP_UPGRADES[unlockId] : ItemModifier{};
+}
 
 static GameWeapon MakeWeapon(u32 itemType, u32 * attribute) {
     GameWeapon weapon = {.type = ConstSkillWeaponFromItemType(itemType)};
@@ -109,8 +112,7 @@ void GameApplyEquipment(GameInstance & instance, GameAgent & agent, const GameOu
     for (const GameItem & item : outfit) {
         for (const u32 def : {item.def, item.upgradeDef})
             for (const ItemModifier & modifier : GameItemModifiers(def)) addModifier(modifier);
-        for (const u16 unlock : item.unlocks)
-            if (unlock < ArrayLength(PVP_UPGRADES)) addModifier(PVP_UPGRADES[unlock]);
+        for (const u16 unlock : item.unlocks) addModifier(GameGetPvpUpgradeEffect(unlock));
         if (item.equipSlot == EQUIP_MAIN_HAND && agent.player && GameIsCustomizedFor(*agent.player, item))
             bonusDamagePercent += CUSTOMIZED_DAMAGE_PERCENT;
     }

@@ -119,8 +119,9 @@ struct GameItem {
     u8 customerMark = 0;  // GameGetCustomerMark of the character for whom the item is customised; 0: none
     bool isPvp = false;   // PvP equipment
     u16 pvpItem = 0;      // row of ConstItemPvpGetItem
-    u32 unlockCost = 0;   // of samples that unlock PvP upgrades
-    u16 unlocks[3] = {};  // PvP upgrades; 0: none
+    u32 unlockCost = 0;   // of samples
+    u16 unlocks[3] =
+        {};  // PvP upgrades; 0: none. An item with only the first one is a sample of this upgrade.
 };
 struct GameBag {
     u32 size = 0;    // 0: no bag in this slot
@@ -233,6 +234,7 @@ void GameHideCape(GameCharacter & newCharacter);
 // Sets the weapon, armour, health and energy that result from the equipment.
 void GameApplyEquipment(GameInstance & instance, GameAgent & agent, const GameOutfit & outfit);
 u32 GameAttacksPerMinute(u32 itemType);  // of a weapon
+ItemModifier GameGetPvpUpgradeEffect(u32 unlockId);
 
 // Drops an item on the ground and returns its agent. reservedForId: who may pick it up at first, or 0.
 u32 GameDropItem(GameInstance & instance, u32 def, const Coord2f & position, u32 sourceAgentId,

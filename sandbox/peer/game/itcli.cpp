@@ -520,8 +520,13 @@ u32 GameItemFormula(const GameItem & item) {
     return GameIsHeroArmour(item) || item.isPvp ? ITEM_NO_FORMULA : GameItemFormula(item.def);
 }
 
+static const ConstPvpUnlock * FindSampledUpgrade(const GameItem & item) {  // null if the item is no sample
+    return item.def || !item.unlocks[0] ? nullptr : &ConstItemPvpGetUnlock(item.unlocks[0]);
+}
+
 const CodedChar * GameGetItemName(const GameItem & item) {
     constexpr TextId TEXT_DYE_OF{26850};
+    if (const ConstPvpUnlock * upgrade = FindSampledUpgrade(item)) return TextEncode(upgrade->nameText);
     const ItemDef & def = ITEM_DEFS[item.def < GAME_ITEM_DEFS ? item.def : 0];
     if (def.element < ITEM_ELEMENTS) return TextEncode(ConstItemGetElement(def.element).nameText);
     if (def.type != ITEM_TYPE_DYE || !item.color) return TextEncode(def.name);
@@ -589,8 +594,16 @@ void GameSendItem(GamePlayer & player, const GameItem & item) {
     if (item.unlockCost)
         msg.modifiers.items[msg.modifiers.count++] = {MODIFIER_UNLOCK_COST,
                                                       static_cast<u16>(item.unlockCost)};
-    for (const u16 unlock : item.unlocks)
-        if (unlock) msg.modifiers.items[msg.modifiers.count++] = {MODIFIER_PVP_UNLOCK, unlock};
+    if (const ConstPvpUnlock * upgrade = FindSampledUpgrade(item)) {
+        msg.file = upgrade->file;
+        msg.type = ITEM_TYPE_UPGRADE;
+        msg.flags = upgrade->flags;
+        msg.profession = static_cast<u8>(upgrade->profession);
+        msg.targetType = static_cast<u8>(upgrade->itemType);
+        AddModifier(&msg, GameGetPvpUpgradeEffect(item.unlocks[0]));
+    } else
+        for (const u16 unlock : item.unlocks)
+            if (unlock) msg.modifiers.items[msg.modifiers.count++] = {MODIFIER_PVP_UNLOCK, unlock};
     if (GameIsCustomizedFor(player, item)) msg.modifiers.items[msg.modifiers.count++] = MODIFIER_CUSTOMIZED;
     if (def.book != GAME_NO_BOOK)
         for (const ItemModifier & modifier : {ItemModifier{MODIFIER_BOOK, static_cast<u16>(def.book)},

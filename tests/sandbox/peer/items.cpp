@@ -837,23 +837,37 @@ TEST(ServerItems, UselessItemUseIsRefused) {
     EXPECT_EQ(dye.color, 9u);
 }
 
-TEST(ServerItems, AllPvpUpgradesCanBeUnlocked) {
+TEST(ServerItems, ArchiveUnlocksEachPvpUpgradeByItself) {
     constexpr u32 POINTS = 5000;
     Servers servers;
     ItemClient & client = *servers.clients[0];
+    const auto findLockedUpgrades = [&] {
+        std::set<u32> unlockIds;
+        for (u32 unlockId = 1; unlockId < ITEM_PVP_UNLOCKS; ++unlockId)
+            if (ConstItemPvpGetUnlock(unlockId).file &&
+                !GameHasUnlocked(client.player, UNLOCK_ITEM, unlockId))
+                unlockIds.insert(unlockId);
+        return unlockIds;
+    };
     GameEarnPoints(client.player, CHAR_STAT_REWARD_POINTS, POINTS);
     client.Say(u"/service 1");
+    std::set<u32> lockedIds = findLockedUpgrades();
+    ASSERT_FALSE(lockedIds.empty());
     for (u32 type = 0; type < ITEM_TYPES; ++type) {
         client.Send(DialogAnswer{.answer = SERVICE_ANSWER_LIST_ITEMS | type});
         for (const u32 itemId : std::vector(client.offeredItemIds)) {
+            const ItemMsg sample = client.itemMessages.at(itemId);
             ServiceTransact purchase = {.service = SERVICE_UNLOCK_ITEM};
             purchase.requestedItems = {1, {itemId}};
             client.Send(purchase);
+            std::erase_if(lockedIds, [&](u32 unlockId) {
+                return TextIsSame(reinterpret_cast<const CodedChar *>(sample.name),
+                                  TextEncode(ConstItemPvpGetUnlock(unlockId).nameText));
+            });
+            ASSERT_EQ(findLockedUpgrades(), lockedIds);
         }
     }
-    for (u32 unlockId = 1; unlockId < ITEM_PVP_UNLOCKS; ++unlockId)
-        if (ConstItemPvpGetUnlock(unlockId).file)
-            EXPECT_TRUE(GameHasUnlocked(client.player, UNLOCK_ITEM, unlockId)) << unlockId;
+    EXPECT_TRUE(lockedIds.empty());
 }
 
 // The number of items on the ground is limited, without losing any.
