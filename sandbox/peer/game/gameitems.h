@@ -97,9 +97,8 @@ enum GameModifier : u16 {  // properties of items, which clients show as text
     GAME_MODIFIER_ENERGY,
     GAME_MODIFIER_MORE_DAMAGE,  // percent
     GAME_MODIFIER_BAG_SIZE,
-    GAME_MODIFIER_HEALS,  // points, when the item is consumed
-    GAME_MODIFIER_USES,
-    GAME_MODIFIER_ATTACKS,  // per minute
+    GAME_MODIFIER_HEALS,        // points, when the item is consumed
+    GAME_MODIFIER_ATTACKS = 9,  // per minute
 };
 
 constexpr u32 GAME_NO_BAG = ITEM_BAGS;  // the item is equipped, or a bag in use

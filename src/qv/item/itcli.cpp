@@ -225,11 +225,10 @@ constexpr struct {
     u32 kind;
     TextId text;
     bool hasTwoValues;
-} MODIFIER_TEXTS[] = {{1, TextId{26210}, false}, {2, TextId{26211}, true},
-                      {3, TextId{26212}, false}, {4, TextId{26213}, false},
-                      {5, TextId{26214}, false}, {6, TextId{26215}, false},
-                      {7, TextId{26216}, false}, {8, TextId{26217}, false},
-                      {9, TextId{26224}, false}, {MODIFIER_OWNED, TextId{26290}, false}};
+} MODIFIER_TEXTS[] = {
+    {1, TextId{26210}, false}, {2, TextId{26211}, true},  {3, TextId{26212}, false},
+    {4, TextId{26213}, false}, {5, TextId{26214}, false}, {6, TextId{26215}, false},
+    {7, TextId{26216}, false}, {9, TextId{26224}, false}, {MODIFIER_OWNED, TextId{26290}, false}};
 
 const CodedChar * FormatModifier(const ItemModifier & modifier) {
     constexpr u32 VALUE_BITS = 8, VALUE_MASK = 0xFF;
