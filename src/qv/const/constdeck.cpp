@@ -12,8 +12,8 @@ static u32 DrawRandom(u32 * state, u32 limit) {
 }
 
 static bool IsAvailable(const ConstSkill & row, u32 chapterMask, u32 profession, bool isElite) {
-    return row.nameText != TEXT_NONE && row.profession == profession && !(row.flags & SKILL_IS_PVP_VERSION) &&
-           !!(row.flags & SKILL_ELITE) == isElite &&
+    return row.nameText != TEXT_NONE && row.isUnlockable && row.profession == profession &&
+           !(row.flags & SKILL_IS_PVP_VERSION) && !!(row.flags & SKILL_ELITE) == isElite &&
            (!chapterMask || !row.chapter || chapterMask >> (row.chapter - 1) & 1);
 }
 
