@@ -297,17 +297,22 @@ TEST_F(DealsTest, EachTraderOnlyBuysItsOwnGoods) {
     }
 }
 
-TEST_F(DealsTest, RunesAreFilteredByProfession) {
-    constexpr u32 ALL_PROFESSIONS = 20;  // child code of the checkbox
-    CharGetState().chars[1] = {.ownerData = 0, .professions = {PROFESSION_THORNWALKER, PROFESSION_NONE}};
-    OpenMerchant(PEER_CHCLIVENDOR, "5");
-    const auto isAnyRuneShown = [&] {
-        return CtlFrameListGetShownItem(FrameGetChild(GetTab(0), ITEM_LIST), CTLFRAMELIST_FIRST).frame !=
-               FRAME_NONE;
-    };
-    EXPECT_FALSE(isAnyRuneShown()) << "no rune is for this profession";
-    CtlBtnClick(FrameGetChild(GetTab(0), ALL_PROFESSIONS));
-    EXPECT_TRUE(isAnyRuneShown());
+// The trader has runes of a few professions, and some for all.
+TEST_F(DealsTest, RuneTraderOpensWithUsableRunes) {
+    constexpr u32 ALL_PROFESSIONS = 20;  // child code of the button
+    for (const auto & [profession, hasOwnRunes] :
+         {std::pair(PROFESSION_LAMPBEARER, true), {PROFESSION_THORNWALKER, false}}) {
+        CharGetState().chars[1] = {.ownerData = 0, .professions = {profession, PROFESSION_NONE}};
+        OpenMerchant(PEER_CHCLIVENDOR, "5");
+        const auto getShownProfession = [&] {
+            return ItemCliGetProfession(
+                CtlFrameListGetShownItem(FrameGetChild(GetTab(0), ITEM_LIST), CTLFRAMELIST_FIRST).code);
+        };
+        EXPECT_EQ(getShownProfession(), hasOwnRunes ? u32{profession} : u32{CHAR_PROFESSIONS});
+        EXPECT_NE(CtlBtnIsChecked(FrameGetChild(GetTab(0), ALL_PROFESSIONS)), hasOwnRunes);
+        CtlBtnClick(FrameGetChild(GetTab(0), ALL_PROFESSIONS));
+        EXPECT_EQ(getShownProfession(), u32{CHAR_PROFESSIONS});
+    }
 }
 
 TEST_F(DealsTest, QuantityFieldTakesSpaceOnlyForStacks) {
