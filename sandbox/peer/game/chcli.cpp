@@ -57,6 +57,12 @@ static bool IsSavedPositionOffPaths(GameInstance & instance, const SavedPosition
            !MapIsInPathArea(
                GameSnapToPlane({savedPosition.point.x, savedPosition.point.y, savedPosition.plane}));
 }
+static GameSpawn GetSpawn(const GamePlayer & player) {
+    GameSpawn spawn = GameGetSpawn(player.instance->key.map, player.arrivalPortalMap);
+    if (player.team != GAME_TEAM_MONSTERS) return spawn;
+    constexpr f32 HALF_TURN = 3.1415927f;
+    return {{spawn.point.x, spawn.point.y + GAME_TEAM_DISTANCE}, spawn.facing + HALF_TURN};
+}
 static SavedPosition FindStartPosition(GamePlayer & player) {
     GameInstance & instance = *player.instance;
     const u32 map = instance.key.map;
@@ -67,7 +73,7 @@ static SavedPosition FindStartPosition(GamePlayer & player) {
                     std::min(savedData->second.size(), sizeof(savedPosition)));
     const bool isReturning =  // also from a match that the character only observed
         map == savedPosition.map && (map == player.previousMap || GameIsPartyInstance(player.previousMap));
-    const Coord2f spawnPoint = GameGetSpawn(map, player.arrivalPortalMap).point;
+    const Coord2f spawnPoint = GetSpawn(player).point;
     if (isReturning && !IsSavedPositionOffPaths(instance, savedPosition, spawnPoint)) {
         GameAgent self;
         self.player = &player;
@@ -101,7 +107,7 @@ static void OnSendAgents(GamePlayer & player) {
         player.agentId = addedAgent.id;
         if (start.plane)  // on a bridge
             GameTeleport(instance, addedAgent, {start.point.x, start.point.y, start.plane});
-        const f32 angle = GameGetSpawn(instance.key.map, player.arrivalPortalMap).facing;
+        const f32 angle = GetSpawn(player).facing;
         const Coord2f direction =
             start.facing == Coord2f{} ? Coord2f{std::cos(angle), std::sin(angle)} : start.facing;
         GameTurnToward(instance, addedAgent,

@@ -104,7 +104,7 @@ void GameReachLandmark(GamePlayer & player, u32 map) {
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
     constexpr u32 KILLS_TO_CLEAR = 40;
     const u32 map = instance.key.map;
-    if (agent.team != GAME_TEAM_MONSTERS || agent.player || !GameIsExplorable(map)) return;
+    if (!GameIsMonster(agent) || !GameIsExplorable(map)) return;
     for (GamePlayer * player : GameGetRewardedPlayers(instance, agent)) {
         const std::string saveKey = "felled" + std::to_string(map);
         const u32 kills = GameGetSavedNumber(player->character->saveData, saveKey) + 1;

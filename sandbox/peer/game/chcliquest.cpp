@@ -403,8 +403,7 @@ static void OnMapLoaded(GamePlayer & player) {
 }
 
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
-    if (agent.team != GAME_TEAM_MONSTERS || agent.player)
-        return;  // opponents in matches belong to this team, too
+    if (!GameIsMonster(agent)) return;
     for (GamePlayer * player : GameGetRewardedPlayers(instance, agent)) {
         for (u32 questIndex = 0; questIndex < QUEST_COUNT; ++questIndex)
             if (QUEST_DATA[questIndex].monsterClass < CLASSES &&

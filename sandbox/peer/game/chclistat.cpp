@@ -126,7 +126,7 @@ void GameGainExperience(GamePlayer & player, u32 amount) {
 
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
     constexpr u32 EXPERIENCE_PER_LEVEL = 120, POINTS_PER_LEVEL = 50;
-    if (agent.team != GAME_TEAM_MONSTERS || agent.player) return;  // matches have their own rewards
+    if (!GameIsMonster(agent)) return;  // matches have their own rewards
     const bool givesFactionPoints = ConstMissionGet(instance.key.map).flags & MISSION_SHOWS_FACTION;
     for (GamePlayer * player : GameGetRewardedPlayers(instance, agent)) {
         GameGainExperience(*player, EXPERIENCE_PER_LEVEL * agent.level);

@@ -40,6 +40,9 @@ bool GameIsFoe(const GameAgent & agent, const GameAgent & other) {
            other.team != agent.team && agent.team != GAME_TEAM_NEUTRAL && other.team != GAME_TEAM_NEUTRAL;
 }
 bool GameIsRealPlayer(const GameAgent & agent) { return agent.player && !agent.player->isBot; }
+bool GameIsMonster(const GameAgent & agent) {
+    return agent.team == GAME_TEAM_MONSTERS && !agent.player && !agent.isFollower;
+}
 f32 GameGetDistance(GameInstance & instance, const GameAgent & agent, const GameAgent & other) {
     const Coord2f from = GameGetPosition(instance, agent), to = GameGetPosition(instance, other);
     return std::hypot(to.x - from.x, to.y - from.y);
@@ -501,7 +504,7 @@ void GameKill(GameInstance & instance, GameAgent & agent) {
     GameApplyAndBroadcast(instance, AgentFlagsMsg{.agent = agent.id, .flags = GameGetAgentFlags(agent)});
     for (const PeerTopic * topic : PEER_TOPICS)
         if (topic->onDeath) topic->onDeath(instance, agent);
-    if (agent.team == GAME_TEAM_MONSTERS && !agent.player) return ScheduleMonsterRespawn(instance, agent);
+    if (GameIsMonster(agent)) return ScheduleMonsterRespawn(instance, agent);
     agent.canBeResurrected = GameIsRealPlayer(agent);  // makes IsResurrectionExpected look for healers
     agent.canBeResurrected = IsResurrectionExpected(instance, agent);
     if (GameIsRealPlayer(agent)) SendDeathMessage(instance, agent);

@@ -20,6 +20,7 @@ GameAgent & GameAddFollower(GamePlayer & player, GameAgent agent, u32 leaderId) 
     GameInstance & instance = *player.instance;
     auto & followers = instance.states.Get<Followers>().followers;
     agent.team = GameFindPlayerAgent(player)->team;
+    agent.isFollower = true;
     agent.canWander = false;
     const MapPos freePosition =
         GameFindFreePosition(instance, GameGetMapPos(instance, *GameFindPlayerAgent(player)));

@@ -41,6 +41,8 @@ void GameUpdateObserver(GamePlayer & player);  // gives an observer another agen
 TeamPartyMsg GameMakeTeamMsg(GameInstance * instance, u32 team);
 std::u16string GameGetTeamName(const GameParty & party);  // the leader's guild, or the leader's name
 
+constexpr f32 GAME_TEAM_DISTANCE = 1000;  // the second team starts north of the first
+
 constexpr u32 TOURNAMENT_PARTY_SIZE = 4;
 constexpr u32 TOURNAMENT_WAIT_SECONDS = 60;     // from registration to start
 void GameSendTournaments(GamePlayer & player);  // also whether the party is registered

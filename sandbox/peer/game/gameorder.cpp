@@ -8,7 +8,6 @@
 #include <cmath>
 
 static f32 GetDistance(const Coord2f & a, const Coord2f & b) { return std::hypot(b.x - a.x, b.y - a.y); }
-static bool IsMonster(const GameAgent & agent) { return agent.team == GAME_TEAM_MONSTERS && !agent.player; }
 
 static f32 GetOrderRange(const GameAgent & agent) {
     constexpr f32 FOLLOW_RANGE = 160, TOUCH_RANGE = 110;
@@ -243,10 +242,10 @@ static void CarryOutOrder(GameInstance & instance, GameAgent & agent) {
     if (!target || (agent.order.kind == GameOrder::ATTACK && !GameIsFoe(agent, *target))) {
         agent.order = {};
         GameHalt(instance, agent);
-        if (IsMonster(agent)) AttackNextFoe(instance, agent);
+        if (GameIsMonster(agent)) AttackNextFoe(instance, agent);
         return;
     }
-    if (IsMonster(agent) &&
+    if (GameIsMonster(agent) &&
         GetDistance(GameGetPosition(instance, agent), agent.spawnPoint) > MAX_CHASE_DISTANCE)
         return ReturnToSpawn(instance, agent);
     if (GameGetDistance(instance, agent, *target) > GetOrderRange(agent) &&
@@ -279,7 +278,7 @@ void GameOrderTick(GameInstance & instance) {
     std::vector<u32> busyIds;  // actions can add and remove agents
     const u32 nowMs = GameGetWorld(instance).nowMs;
     for (auto & [id, agent] : GameGetWorld(instance).agents) {
-        if (IsMonster(agent) && !agent.order.kind) AttackVisibleFoe(instance, agent);
+        if (GameIsMonster(agent) && !agent.order.kind) AttackVisibleFoe(instance, agent);
         if (agent.order.kind) busyIds.push_back(id);
     }
     for (const u32 id : busyIds) {

@@ -44,7 +44,8 @@ struct GameParty {
     std::vector<u32> teamAgents;
     u32 state = 0;  // PartyState
     Flag flag;
-    u32 tournamentStartMs = 0;  // 0: not registered for a tournament
+    u32 tournamentStartMs = 0;       // 0: not registered for a tournament
+    std::u16string challengedParty;  // its leader or guild; empty: none
 
     // All who move along when the party joins another; includes heroes who have not arrived yet.
     u32 CountPlayersAndHeroes() const;

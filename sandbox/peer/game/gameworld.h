@@ -138,6 +138,7 @@ struct GameAgent {
     u32 downUntilMs = 0;     // end of a knock-down, or of the minimum time before respawning
     u32 comboStep = 0;       // last step of a skill combo that hit this agent, 1 to 3
     bool isBlocked = false;
+    bool isFollower = false;          // a companion, pet or minion of a player
     bool canPassThrough = false;      // no collision with others while it does not fight
     bool isReturningToSpawn = false;  // back to its spawn point; immune until it arrives
     bool canRespawn = true;           // monsters only
@@ -240,6 +241,7 @@ void GameSendUpdateFloat(GameInstance & instance, u32 kind, u32 agentId, u32 oth
 
 bool GameIsFoe(const GameAgent & agent, const GameAgent & other);  // `other` can be attacked by `agent`
 bool GameIsRealPlayer(const GameAgent & agent);                    // neither a monster or NPC, nor a bot
+bool GameIsMonster(const GameAgent & agent);                       // excludes the second team of a match
 bool GameIsInCombat(GamePlayer & player);  // also shortly after it, and if only allies fight
 // The agent's player has not moved since arriving, and may still see the loading screen: monsters don't attack yet.
 bool GameHasSpawnProtection(GameInstance & instance, const GameAgent & agent);

@@ -708,7 +708,7 @@ static Coord2f FindLootPosition(GameInstance & instance, const GameAgent & deadM
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
     constexpr u32 LOOT[] = {GAME_ITEM_BREAD,   GAME_ITEM_IRON, GAME_ITEM_CLOTH, GAME_ITEM_PLANK,
                             GAME_ITEM_DRAUGHT, GAME_ITEM_DYE,  GAME_ITEM_KEY};
-    if (agent.team != GAME_TEAM_MONSTERS || agent.player) return;
+    if (!GameIsMonster(agent)) return;
     GameDropItem(instance, LOOT[GameRandomBelow(instance, ArrayLength(LOOT))],
                  FindLootPosition(instance, agent), agent.id, ChooseLooter(instance, agent));
 }

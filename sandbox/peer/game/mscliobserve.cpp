@@ -102,7 +102,6 @@ static void OnObserveMatch(GamePlayer & player, const ObserveGameRequest & reque
 // opponentCount: size of the second team, with the level of the players' leader. 0: adds both teams.
 static void AddFighters(GameInstance & instance, u32 opponentCount, u32 level) {
     BotMatch & botMatch = instance.states.Get<BotMatch>();
-    botMatch.hasBegun = true;
     // With players against bots, only bots of the second team take part.
     const auto takesPart = [=](u32 i) { return !opponentCount || i - TEAM_SIZE < opponentCount; };
     // Alternately from both teams, so that their parties get the numbers 1 and 2.
@@ -117,13 +116,13 @@ static void AddFighters(GameInstance & instance, u32 opponentCount, u32 level) {
                        CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, i % 2));
     }
     for (u32 i = 0; i < ArrayLength(FIGHTERS); ++i) {  // in two rows, facing each other
-        constexpr f32 SPACING = 120, TEAM_DISTANCE = 500;
+        constexpr f32 SPACING = 120;
         if (!takesPart(i)) continue;
         GameAgent & agent = *GameFindPlayerAgent(botMatch.fighters[i].player);
         const Coord2f & start = GameGetMap(instance.key.map).spawn;
         GameTeleport(instance, agent,
                      {start.x + SPACING * static_cast<f32>(i % TEAM_SIZE),
-                      start.y + (i < TEAM_SIZE ? TEAM_DISTANCE : 2 * TEAM_DISTANCE), 0});
+                      start.y + (i < TEAM_SIZE ? GAME_TEAM_DISTANCE / 2 : GAME_TEAM_DISTANCE), 0});
     }
     for (u32 i = 0; i < ArrayLength(FIGHTERS); ++i)
         if (i % TEAM_SIZE && takesPart(i))
@@ -211,11 +210,20 @@ static void OnTick(GameInstance & instance, u32) {
         return;
     if (!botMatch.hasBegun) {
         if (hasPlayers && !GameIsPartyReadyToStart(instance)) return;
-        const GameParty * const party = hasPlayers ? GameGetParty(**activePlayer) : nullptr;
-        const u32 opponents = party ? std::min(party->Size(), TEAM_SIZE) : 0;
-        AddFighters(instance, opponents, party ? GameGetLevel(*party->players[0]) : CHAR_MAX_LEVEL);
+        u32 teamSize = 0;
+        bool hasTwoParties = false;
+        for (const GamePlayer * player : instance.players)
+            if (GameIsActivePlayer(*player)) {
+                teamSize = std::max(teamSize, std::min(GameGetParty(*player)->Size(), TEAM_SIZE));
+                hasTwoParties |= player->team != (*activePlayer)->team;
+            }
+        if (!hasTwoParties)
+            AddFighters(instance, teamSize,
+                        hasPlayers ? GameGetLevel(*GameGetParty(**activePlayer)->players[0])
+                                   : CHAR_MAX_LEVEL);
+        botMatch.hasBegun = true;
         updateObservers();  // clients need an agent to observe before they can show scores
-        GameBeginMatch(instance, opponents);
+        GameBeginMatch(instance, teamSize);
     }
     constexpr u32 DEMO_PAUSE_MS = 15000;  // then the next match of bots begins
     const GameMatch & match = instance.states.Get<GameMatch>();

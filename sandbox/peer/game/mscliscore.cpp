@@ -131,8 +131,8 @@ static void SendWinner(GamePlayer & player, const GameMatch & match) {  // for o
 }
 static void GiveMatchReward(GamePlayer & player, const GameMatch & match) {
     constexpr u32 EXPERIENCE = 400, GOLD = 100, REWARD_POINTS = 500;
-    const u32 ownScore = match.scores[GAME_TEAM_PLAYERS], otherScore = match.scores[GAME_TEAM_MONSTERS];
-    const std::string score = FormatScore(match, GAME_TEAM_PLAYERS);
+    const u32 ownScore = match.scores[player.team], otherScore = match.scores[GetOtherTeam(player.team)];
+    const std::string score = FormatScore(match, player.team);
     if (ownScore <= otherScore) {
         SendMatchEndTitle(player, ownScore < otherScore ? u"Your team has lost" : u"Draw", score);
         return GameSendSystemText(player,

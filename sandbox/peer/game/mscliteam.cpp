@@ -55,13 +55,14 @@ static void OnMapLoaded(GamePlayer & player) {
         player.Send(GameMakeTeamMsg(player.instance, team));
 }
 
-// Observers identify teams by their party, which is a new one after all players of a team have reconnected.
+// Opponents and observers identify a team by its party, which is a new one after all players of a team have
+// reconnected.
 static void OnWorldSent(GamePlayer & player) {
     if (player.isBot || player.isObserver ||
         ConstMissionGet(player.instance->key.map).type != MISSION_TYPE_MATCH)
         return;
     for (GamePlayer * observer : player.instance->players) {
-        if (!observer->isObserver || !observer->hasLoadedMap) continue;
+        if (!observer->hasLoadedMap || (!observer->isObserver && observer->team == player.team)) continue;
         // Both teams are replaced, because clients keep the order of arrival.
         for (const u32 team : {GAME_TEAM_PLAYERS, GAME_TEAM_MONSTERS}) {
             observer->Send(TeamRemovedMsg{.team = team});

@@ -777,11 +777,26 @@ static GameParty & FindOrCreateParty(GamePlayer & player) {
     return party ? *party : CreateParty(instance, ownGroup);
 }
 
+// In matches, the second party that travels there is the other team.
+static u32 ChooseTeam(const GameInstance & instance, const GameParty & party) {
+    const bool isMatch = ConstMissionGet(instance.key.map).type == MISSION_TYPE_MATCH;
+    for (const GamePlayer * other : instance.players) {
+        const GameParty * const otherParty = isMatch && !other->isBot ? GameGetParty(*other) : nullptr;
+        if (!otherParty || !otherParty->partyGroup->travelId) continue;
+        return otherParty == &party               ? other->team
+               : other->team == GAME_TEAM_PLAYERS ? u32{GAME_TEAM_MONSTERS}
+                                                  : u32{GAME_TEAM_PLAYERS};
+    }
+    return GAME_TEAM_PLAYERS;
+}
+
 // The player joins the party before the client has loaded the map.
 static void OnEnter(GamePlayer & player) {
     if (player.isObserver) return;
     GetPartyMember(player) = {};
-    AddPlayer(FindOrCreateParty(player), player);
+    GameParty & party = FindOrCreateParty(player);
+    if (!player.isBot) player.team = ChooseTeam(*player.instance, party);
+    AddPlayer(party, player);
 }
 
 static void OnSendAgents(GamePlayer & player) {
@@ -870,16 +885,25 @@ bool GameIsPartyReadyToStart(GameInstance & instance) {
         const GameParty * const party = GameGetParty(*player);
         return !party || DescribeAbsentMembers(*party).empty();
     };
-    return std::ranges::all_of(instance.players, isPartyComplete) ||
+    // A second party, of which nobody has arrived yet.
+    const auto isTravellingHere = [&](const std::shared_ptr<GamePartyGroup> & group) {
+        const auto isFollowing = [](const GamePartyGroup::Member & member) {
+            return member.presence == GamePartyGroup::FOLLOWING && CanReturn(member);
+        };
+        return group->instanceKey == instance.key && !FindParty(instance, *group) &&
+               std::ranges::any_of(group->members, isFollowing);
+    };
+    return (std::ranges::all_of(instance.players, isPartyComplete) &&
+            std::ranges::none_of(GetPartyGroups(*GetPeerGame()).groups, isTravellingHere)) ||
            std::ranges::any_of(instance.players, hasWaited);
 }
 static void OnWorldSent(GamePlayer & player) {
     if (player.isObserver) return;
     SendOwnParty(player);
     const std::u16string missing = DescribeAbsentMembers(*GameGetParty(player));
-    const bool isWaiting =
-        GameIsPartyInstance(player.instance->key.map) && !GameIsPartyReadyToStart(*player.instance);
-    if (isWaiting && !missing.empty()) GameSendSystemText(player, missing + START_TEXT);
+    if (GameIsPartyInstance(player.instance->key.map) && !GameIsPartyReadyToStart(*player.instance))
+        GameSendSystemText(player, (missing.empty() ? u"Your opponents are still on the way." : missing) +
+                                       START_TEXT);
 }
 
 static void SayToTeam(GamePlayer & player, const char16_t * text) {

@@ -315,18 +315,65 @@ static void RegisterForTournament(GameInstance & instance, GameParty & party) {
             GamePartyTravel(*registeredParty, GameMakeTravelRequest(MAP_ARENA));
     });
 }
+
+static bool HasTeamName(const GameParty & party, const std::u16string & name) {
+    return GameIsSameName(name, party.players[0]->character->name) ||
+           GameIsSameName(name, GameGetTeamName(party));
+}
+// On the same map, in any district. Prefers a party that has challenged this one. Returns null if there is none.
+static GameParty * FindChallengedParty(const GameParty & challenger) {
+    GameParty * found = nullptr;
+    for (GameInstance & instance : GetPeerGame()->Instances())
+        for (const GamePlayer * player : instance.players) {
+            GameParty * const party = GameIsActivePlayer(*player) ? GameGetParty(*player) : nullptr;
+            if (!party || party == &challenger || instance.key.map != challenger.instance->key.map ||
+                player->isTravelling || !HasTeamName(*party, challenger.challengedParty))
+                continue;
+            if (HasTeamName(challenger, party->challengedParty)) return party;
+            found = party;
+        }
+    return found;
+}
+static void StartMatch(GameParty & firstParty, GameParty & secondParty) {
+    GamePartyTravel(firstParty, GameMakeTravelRequest(MAP_ARENA));
+    const GamePartyGroup * const firstGroup =
+        GameFindDepartedGroup(*GetPeerGame(), *firstParty.players[0]->character);
+    if (!firstGroup) return;  // the journey was refused
+    const GameInstanceKey & match = firstGroup->instanceKey;
+    GamePartyTravel(secondParty, {.map = match.map,
+                                  .territory = static_cast<u32>(match.territory),
+                                  .district = match.district,
+                                  .language = match.language});
+}
+// The match begins when both parties have selected each other.
+static void ChallengeParty(GameParty & party, const std::u16string & name) {
+    GamePlayer & leader = *party.players[0];
+    party.challengedParty = name;
+    GameParty * const opponent = FindChallengedParty(party);
+    if (!opponent) return GameShowPartyError(leader, u"No other party here has this name.");
+    if (HasTeamName(party, opponent->challengedParty) && GameCheckMatchPartySize(*opponent))
+        return StartMatch(*opponent, party);
+    GameSendSystemText(leader, u"The match begins when " + GameGetTeamName(*opponent) + u" accepts.");
+    if (!GameIsIgnored(*opponent->players[0], leader))
+        GameSendSystemText(*opponent->players[0],
+                           leader.character->name +
+                               u" challenges your party. To accept, select a battle against this name.");
+}
 static void OnStartBattle(GamePlayer & player, const PartyStartBattle & request) {
     GameParty * const party = FindLedParty(player);
     const u32 battleIndex = request.battle - 1;
     if (!party || !(party->state & PARTY_IS_LOCKED) || battleIndex >= ArrayLength(BATTLES) ||
         !GameCheckMatchPartySize(*party))
         return;
+    const PartyBattleType type = BATTLES[battleIndex].type;
     const std::u16string reason = GameRemindUnreadyPlayers(*party);
-    if (reason.empty() && BATTLES[battleIndex].type != PARTY_BATTLE_TOURNAMENT_JOIN)
+    party->challengedParty.clear();
+    if (reason.empty() && type != PARTY_BATTLE_TOURNAMENT_JOIN && type != PARTY_BATTLE_CHALLENGE)
         return GamePartyTravel(*party, GameMakeTravelRequest(MAP_ARENA));
     GamePartySetState(*party, party->state & ~u32{PARTY_IS_LOCKED});
-    reason.empty() ? RegisterForTournament(*player.instance, *party)
-                   : GameShowPartyError(player, reason.c_str());
+    if (!reason.empty()) return GameShowPartyError(player, reason.c_str());
+    type == PARTY_BATTLE_CHALLENGE ? ChallengeParty(*party, request.name)
+                                   : RegisterForTournament(*player.instance, *party);
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnStartBattle>(),   GameHandles<OnPostListing>(),

@@ -259,6 +259,44 @@ TEST(ServerMatches, BattlesAreSelectedByCurrentLeader) {
             << "battles are sent again";
 }
 
+TEST(ServerMatches, PartiesMeetThatChallengeEachOther) {
+    constexpr u32 CHALLENGE_BATTLE = 2;
+    PeerGame game;
+    auto first = EnterMap(game, {.name = u"Maren Tal"}, TIDETURN),
+         second = EnterMap(game, {.name = u"Oda Fen"}, TIDETURN);
+    const auto challenge = [](TestPartyMember & leader, const char16_t * name) {
+        PartyStartBattle request = {.battle = CHALLENGE_BATTLE};
+        GameCopyText(request.name, name);
+        leader.Send(PartyLock{});
+        leader.Send(request);
+    };
+    const auto hasDeparted = [&](const TestPartyMember & player) {
+        return GameFindDepartedGroup(game, player.character) != nullptr;
+    };
+    challenge(*first, u"Josk Tarrow");
+    EXPECT_EQ(first->GetReceived<PartyRefusedMsg>().size(), 1u) << "unknown leader";
+    challenge(*first, u"Oda Fen");
+    EXPECT_TRUE(second->HasSeenNotice(u"Maren Tal challenges your party."));
+    EXPECT_FALSE(hasDeparted(*first));
+    challenge(*second, u"maren tal");
+    EXPECT_TRUE(hasDeparted(*first) && hasDeparted(*second));
+
+    const GameCharacter firstCharacter = first->Leave(), secondCharacter = second->Leave();
+    first = EnterMap(game, firstCharacter, ARENA, TIDETURN);
+    const GameMatch & match = first->player.instance->states.Get<GameMatch>();
+    PassTime(game, 1000);
+    EXPECT_FALSE(match.isRunning) << "waits for the opponents";
+    second = EnterMap(game, secondCharacter, ARENA, TIDETURN);
+    PassTime(game, 100);
+    ASSERT_TRUE(match.isRunning);
+    EXPECT_EQ(first->player.instance->players.size(), 2u) << "no bots take part";
+    EXPECT_EQ(std::u16string_view(first->GetReceived<TeamPartyMsg>().back().name), u"Oda Fen");
+    WinMatch(game, *first);
+    PassTime(game, 100);
+    EXPECT_EQ(first->GetReceived<RewardMsg>().size(), 1u);
+    EXPECT_TRUE(second->HasSeenNotice(u"Your team has lost"));
+}
+
 TEST(ServerMatches, MissionStartsWithoutSlowLoader) {
     constexpr u32 MAX_WAIT_MS = 20000;
     PeerGame game;

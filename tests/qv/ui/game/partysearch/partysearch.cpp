@@ -100,6 +100,9 @@ TEST(PartySearch, ListingFindsMembersAndBattleStarts) {
     player.WaitForFrame("La3 Sister Oona");
 
     player.Click("Select a match");
+    player.WaitForFrame("PartyBattle");
+    for (u32 step = 0; step < WHEEL_STEPS; ++step) TurnWheel(player, 1, LIST_POINT);
+    player.Click("Any opponent");
     player.Click("PartyBattle/BtnStart");
     player.WaitUntil([] { return MissionCliGetMapId() != HALL; });
 }
