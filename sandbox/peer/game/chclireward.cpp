@@ -21,10 +21,10 @@ void GameGiveReward(GamePlayer & player, const std::u16string & reason, u32 expe
 }
 
 void GameGiveMissionReward(GamePlayer & player, const std::u16string & reason, u32 experience) {
-    constexpr u32 BOTH_GOALS_MASK = 3;
+    constexpr u32 PRIMARY_GOAL = 1;
     // Each line: a medal, experience, skill points, gold.
     RewardMsg msg = {.kind = REWARD_MISSION,
-                     .newGoals = BOTH_GOALS_MASK,
+                     .newGoals = PRIMARY_GOAL,
                      .notes = {},
                      .lines = {1, {{REWARD_NO_MEDAL, {experience, 0, 0}}}}};
     GameCopyText(msg.notes, EncodePlain(reason.c_str()));

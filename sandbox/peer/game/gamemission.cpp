@@ -22,12 +22,15 @@ struct Mission {
     static constexpr Topic TOPIC = TOPIC_MSCLISTATUS;
 
     bool hasBegun = false;
+    bool isSceneOver = false;  // the opening scene
     bool isGateClosed = false;
     bool isComplete = false;
     u32 nextWaveMs = 0;
     u32 monstersLeft = 0;  // as last sent to the clients
     GameMatchEnding ending;
 };
+
+constexpr u32 MEDAL_WITHOUT_BONUS = 1;  // no mission has a bonus objective
 
 constexpr GameCinematic OPENING_SCENE = {
     .title = u"Breakwater",
@@ -37,11 +40,17 @@ constexpr GameCinematic OPENING_SCENE = {
 constexpr const char *CLOSE_GATE_TEXT = "Close the sea gate with the lever beside it.",
                      *DEFEAT_MONSTERS_TEXT = "Defeat the monsters that got in.";
 
-const CodedChar * EncodeObjective(Objective objective, const Mission & mission) {
-    std::string text = objective == CLOSE_GATE ? CLOSE_GATE_TEXT : DEFEAT_MONSTERS_TEXT;
-    if (objective == DEFEAT_MONSTERS && mission.hasBegun)  // before the full stop
-        text.insert(text.size() - 1, " (" + std::to_string(mission.monstersLeft) + " left)");
+const CodedChar * EncodePlain(const std::string & text) {
     return TextEncode(TEXT_PLAIN, {{TEXT_STR1, std::u16string(text.begin(), text.end()).c_str()}});
+}
+const CodedChar * EncodeWithMonstersLeft(std::string text, u32 monstersLeft) {
+    text.insert(text.size() - 1, " (" + std::to_string(monstersLeft) + " left)");  // before the full stop
+    return EncodePlain(text);
+}
+const CodedChar * EncodeObjective(Objective objective, const Mission & mission) {
+    if (objective == CLOSE_GATE) return EncodePlain(CLOSE_GATE_TEXT);
+    return mission.hasBegun ? EncodeWithMonstersLeft(DEFEAT_MONSTERS_TEXT, mission.monstersLeft)
+                            : EncodePlain(DEFEAT_MONSTERS_TEXT);
 }
 void SendObjectives(GamePlayer & player, const Mission & mission) {
     for (const Objective objective : {CLOSE_GATE, DEFEAT_MONSTERS}) {
@@ -110,19 +119,59 @@ u32 GetReturnDelayMs(GameInstance & instance) {
 }
 
 void GiveMissionReward(GamePlayer & player) {
-    constexpr u32 EXPERIENCE = 900, BEST_MEDAL = 3;
+    constexpr u32 EXPERIENCE = 900, HARD_MODE_EXPERIENCE = 10000;  // some five times that of a monster
     constexpr bool HARD_MODE = true;
     if (player.isObserver) return;
-    GameCompleteMission(player, GAME_BREAKWATER_OUTPOST, BEST_MEDAL);
+    GameCompleteMission(player, GAME_BREAKWATER_OUTPOST, MEDAL_WITHOUT_BONUS);
     // The world map only has hard mode for players who can select it.
-    if (IsHardMode(player)) GameCompleteMission(player, GAME_BREAKWATER_OUTPOST, BEST_MEDAL, HARD_MODE);
+    if (IsHardMode(player))
+        GameCompleteMission(player, GAME_BREAKWATER_OUTPOST, MEDAL_WITHOUT_BONUS, HARD_MODE);
     GameGiveMissionReward(player, u"The wall will stand for another winter. You will return to town shortly.",
-                          EXPERIENCE);
+                          IsHardMode(player) ? HARD_MODE_EXPERIENCE : EXPERIENCE);
+}
+
+// --- the mission of Reedgate Camp
+
+constexpr u32 HUNT_OBJECTIVE = 1;
+constexpr const char * HUNT_TEXT = "Defeat monsters on Gannet Moor.";
+// Save data: how many monsters the character has to defeat. Other parties may be on the moor, with a count of their own.
+constexpr char SAVE_KEY_HUNT[] = "hunt";
+
+void BeginOrResumeHunt(GamePlayer & player) {
+    constexpr char MONSTERS[] = "10";
+    const bool isFromCamp = player.previousMap == GAME_REEDGATE_CAMP && !player.arrivalPortalMap;
+    GameSaveData & saveData = player.character->saveData;
+    if (player.instance->key.map == GAME_REEDGATE_MISSION && isFromCamp)
+        saveData[SAVE_KEY_HUNT] = MONSTERS;
+    else if (player.instance->key.map != player.previousMap)  // otherwise, the player was disconnected
+        saveData.erase(SAVE_KEY_HUNT);
+    const u32 monstersLeft = GameGetSavedNumber(saveData, SAVE_KEY_HUNT);
+    if (!monstersLeft) return;
+    ObjectiveMsg msg = {.objective = HUNT_OBJECTIVE, .flags = OBJECTIVE_HAS_BULLET};
+    GameCopyText(msg.text, EncodeWithMonstersLeft(HUNT_TEXT, monstersLeft));
+    player.Send(msg);
+    GameSendSystemText(player, HUNT_TEXT);
+}
+void AdvanceHunt(GamePlayer & player) {
+    constexpr u32 EXPERIENCE = 900;
+    GameSaveData & saveData = player.character->saveData;
+    u32 monstersLeft = GameGetSavedNumber(saveData, SAVE_KEY_HUNT);
+    if (!monstersLeft) return;
+    saveData[SAVE_KEY_HUNT] = std::to_string(--monstersLeft);
+    ObjectiveTextMsg msg = {.objective = HUNT_OBJECTIVE};
+    GameCopyText(msg.text, EncodeWithMonstersLeft(HUNT_TEXT, monstersLeft));
+    player.Send(msg);
+    if (monstersLeft) return;
+    player.Send(ObjectiveDoneMsg{.objective = HUNT_OBJECTIVE});
+    GameCompleteMission(player, GAME_REEDGATE_CAMP, MEDAL_WITHOUT_BONUS);
+    GameGiveMissionReward(
+        player, u"Reedgate Camp can sleep tonight. You can stay on the moor, or travel back.", EXPERIENCE);
 }
 
 }  // namespace
 
 void GameSendMission(GamePlayer & player) {
+    if (GameIsActivePlayer(player)) BeginOrResumeHunt(player);
     if (player.instance->key.map != MAP_BREAKWATER) return;
     const Mission & mission = player.instance->states.Get<Mission>();
     SendObjectives(player, mission);
@@ -153,6 +202,10 @@ void GameMissionTick(GameInstance & instance, u32) {
         mission.nextWaveMs = nowMs + WAVE_INTERVAL_MS;
         if (const GameAgent * playerAgent = GameFindPlayerAgent(**player))
             GamePlayCinematic(instance, *playerAgent, OPENING_SCENE);
+    }
+    // The chat is hidden during the scene.
+    if (!mission.isSceneOver && !GameIsInCinematic(instance)) {
+        mission.isSceneOver = true;
         SendObjectiveHint(instance, mission);
     }
     if (!mission.isGateClosed && GameIsGateClosed(instance)) {
@@ -170,4 +223,9 @@ void GameMissionTick(GameInstance & instance, u32) {
     if (!mission.isGateClosed || monstersLeft) return;
     mission.isComplete = true;
     instance.Broadcast(ObjectiveDoneMsg{.objective = DEFEAT_MONSTERS});
+}
+
+void GameOnMissionDeath(GameInstance & instance, GameAgent & agent) {
+    if (GameIsMonster(agent) && instance.key.map == GAME_REEDGATE_MISSION)
+        for (GamePlayer * player : GameGetRewardedPlayers(instance, agent)) AdvanceHunt(*player);
 }

@@ -1,5 +1,7 @@
-// gamemission.h - the mission of Breakwater: players close a gate through which monsters come in, and defeat those
-// inside. Then they return to the outpost.
+// gamemission.h - missions.
+//
+// Breakwater: players close a gate through which monsters come in, and defeat those inside. Then they return to the
+// outpost. Reedgate Camp: they defeat some monsters on the moor.
 #pragma once
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gameworld.h"
@@ -8,8 +10,9 @@
 struct GameMissionMaps {
     u32 outpost, missionMap;
 };
-constexpr u32 GAME_BREAKWATER_OUTPOST = 22;
-constexpr GameMissionMaps GAME_MISSIONS[] = {{GAME_BREAKWATER_OUTPOST, MAP_BREAKWATER}, {60, 6}};
+constexpr u32 GAME_BREAKWATER_OUTPOST = 22, GAME_REEDGATE_CAMP = 60, GAME_REEDGATE_MISSION = 6;
+constexpr GameMissionMaps GAME_MISSIONS[] = {{GAME_BREAKWATER_OUTPOST, MAP_BREAKWATER},
+                                             {GAME_REEDGATE_CAMP, GAME_REEDGATE_MISSION}};
 
 struct GameCinematic {
     const char16_t *title, *subtitle;
@@ -24,6 +27,7 @@ struct StatusClockMsg GameMakeStatusClock(const char16_t * text, u32 ms);
 
 void GameSendMission(GamePlayer & player);
 void GameMissionTick(GameInstance & instance, u32 ms);
+void GameOnMissionDeath(GameInstance & instance, GameAgent & agent);
 
 bool GameIsGateClosed(GameInstance & instance);             // gdcli.cpp
 void GameMoveGate(GameInstance & instance, bool isClosed);  // also moves its lever

@@ -1,4 +1,4 @@
-// Commands for everything that missions can show on the screen. The only playable mission is in gamemission.h.
+// Commands for everything that missions can show on the screen. The playable missions are in gamemission.h.
 #include "qv/state/msg/msclistatus.h"
 #include "sandbox/peer/game/gamemission.h"
 #include <algorithm>
@@ -109,5 +109,7 @@ static const GameCommand COMMANDS[] = {
     {"title", "shows a large title", RunTitleCommand},
     {"shake", "shakes the camera", RunShakeCommand},
     {"wait", "SECONDS: shows a countdown to a match; 0: removes it", RunWaitCommand}};
-const PeerTopic PEER_MSCLISTATUS = {
-    .commands = COMMANDS, .onWorldSent = GameSendMission, .onTick = GameMissionTick};
+const PeerTopic PEER_MSCLISTATUS = {.commands = COMMANDS,
+                                    .onWorldSent = GameSendMission,
+                                    .onDeath = GameOnMissionDeath,
+                                    .onTick = GameMissionTick};

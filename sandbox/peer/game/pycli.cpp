@@ -33,7 +33,7 @@
 
 namespace {
 
-constexpr u32 MAP_HOLLOW_QUAY = 5, MAP_GANNET_MOOR = 6, MAP_ARENA = 7, MAP_REEDGATE_CAMP = 60,
+constexpr u32 MAP_HOLLOW_QUAY = 5, MAP_GANNET_MOOR = 6, MAP_ARENA = 7,
               MAP_WITH_MISSION_CHOICE = 63;  // numbers in src/qv/const/mission
 
 struct CharacterData {
@@ -718,7 +718,7 @@ static void OnInstanceCreated(GameInstance & instance) {
                              [](GamePlayer & leader, GameAgent &) {
                                  GameCloseDialog(leader);
                                  if (GameParty * const party = FindLedParty(leader))
-                                     TravelToMap(*party, MAP_REEDGATE_CAMP);
+                                     TravelToMap(*party, GAME_REEDGATE_CAMP);
                              }},
                             {DIALOG_BYE, "Not now."}});
         };
@@ -1187,7 +1187,7 @@ static u32 GetMissionMap(u32 map) {
 static void SendMissionChoice(GamePlayer & player) {
     constexpr TextId TEXT_SLOW_FOES{26930}, TEXT_FIERCE_FOES{26931}, TEXT_SLOW_DESCRIPTION{26932},
         TEXT_FIERCE_DESCRIPTION{26933};
-    PartyMissionsMsg msg = {.missions = {2, {MAP_GANNET_MOOR, MAP_REEDGATE_CAMP}},
+    PartyMissionsMsg msg = {.missions = {2, {MAP_GANNET_MOOR, GAME_REEDGATE_CAMP}},
                             .foes = {2, {1, 2}},
                             .foeNames = {2, {TEXT_SLOW_FOES, TEXT_FIERCE_FOES}},
                             .foeDescriptions = {2, {TEXT_SLOW_DESCRIPTION, TEXT_FIERCE_DESCRIPTION}}};

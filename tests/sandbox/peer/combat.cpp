@@ -535,6 +535,9 @@ TEST(ServerCombat, MissionIsCompleteAfterGateAndMonsters) {
             EXPECT_TRUE(std::ranges::any_of(
                 received, [&](const auto & message) { return isMissionComplete(message, progressSet); }))
                 << progressSet << hasOldSaveData;
+        EXPECT_TRUE(std::ranges::none_of(received, [&](const auto & message) {
+            return isMissionComplete(message, PROGRESS_SECONDARY);
+        })) << "there is no bonus objective";
     }
     EXPECT_EQ(client.reachedObjectives, (Objectives{1, 2}));
     PassTime(game, NEXT_WAVE_MS);

@@ -308,12 +308,14 @@ TEST(ServerMatches, MissionStartsWithoutSlowLoader) {
     game.Run([&] { GameMoveGate(*leader->player.instance, true); });
     PassTime(game, MAX_WAIT_MS + 1000);
     EXPECT_FALSE(GameIsGateClosed(*leader->player.instance)) << "the gate opens again";
-    EXPECT_TRUE(leader->HasSeenNotice(u"Close the sea gate")) << "objective is also shown in the chat";
     leader->Send(CinematicSkip{});
     EXPECT_TRUE(leader->GetReceived<CinematicStopMsg>().empty());
+    leader->ClearReceived();
     member->Send(CinematicSkip{});
     EXPECT_EQ(leader->GetReceived<CinematicStopMsg>().size(), 1u)
         << "arrived after the cinematic had started";
+    PassTime(game, 100);
+    EXPECT_TRUE(leader->HasSeenNotice(u"Close the sea gate")) << "the chat is visible again";
     slowMember.FinishLoading();
     EXPECT_TRUE(slowMember.HasSeenNotice(u"Close the sea gate"));
     EXPECT_NE(std::u16string(slowMember.GetReceived<ObjectiveMsg>().back().text).find(u"(4 left)"),
@@ -331,6 +333,36 @@ TEST(ServerMatches, MissionStartsWithoutSlowLoader) {
     PassTime(game, 200);
     ASSERT_EQ(slowMember.GetReceived<StatusClockMsg>().size(), 1u) << "time to collect items";
     EXPECT_GT(slowMember.GetReceived<StatusClockMsg>()[0].ms, 0u);
+}
+
+TEST(ServerMatches, CampMissionCountsDefeatedMonsters) {
+    PeerGame game;
+    game.areMonstersPassive = true;
+    auto player = EnterMap(game, {.name = u"Maren Tal"}, GAME_REEDGATE_MISSION, GAME_REEDGATE_CAMP);
+    const auto hasObjective = [&](const char16_t * part) {
+        const auto objectives = player->GetReceived<ObjectiveMsg>();
+        return !objectives.empty() &&
+               std::u16string_view(objectives.back().text).find(part) != std::u16string_view::npos;
+    };
+    const auto killMonsters = [&](u32 count) {
+        GameInstance & instance = *player->player.instance;
+        const Coord2f position = GameGetPosition(instance, *GameFindPlayerAgent(player->player));
+        for (u32 i = 0; i < count; ++i)
+            GameDamageOrHeal(instance, GameAddAgent(instance, GameMakeMonster(CLASS_WOLF, position)), 1,
+                             player->player.agentId);
+    };
+    EXPECT_TRUE(hasObjective(u"(10 left)"));
+    game.Run([&] { killMonsters(4); });
+    const GameCharacter disconnectedCharacter = player->Leave();
+    player = EnterMap(game, disconnectedCharacter, GAME_REEDGATE_MISSION, GAME_REEDGATE_MISSION);
+    EXPECT_TRUE(hasObjective(u"(6 left)"));
+    game.Run([&] { killMonsters(5); });
+    EXPECT_TRUE(player->GetReceived<RewardMsg>().empty());
+    game.Run([&] { killMonsters(2); });
+    EXPECT_EQ(player->GetReceived<RewardMsg>().size(), 1u);
+    const GameCharacter character = player->Leave();
+    player = EnterMap(game, character, GAME_REEDGATE_MISSION, TOWN);
+    EXPECT_FALSE(hasObjective(u"")) << "not from the camp";
 }
 
 TEST(ServerMatches, FirstPlayerSeesMissingMembers) {
