@@ -216,7 +216,7 @@ static constexpr TalkingNpc TALKING_NPCS[] = {
     {MAP_TOWN,
      PLACE_STORYTELLER,
      CLASS_TOWNSMAN,
-     u"Bram Oddly",
+     GAME_STORYTELLER,
      "Have you heard how the marsh got its lights?",
      {{DIALOG_ASK, "Tell me.", ""}, {}}},
     {MAP_AMBER,

@@ -23,4 +23,5 @@ const char16_t * GameGetWandererName(const GameInstance & instance, u32 index);
 const char16_t * GameGetLocalNpcName(const GameInstance & instance, u32 townPlace,
                                      const char16_t * defaultName);
 
-void GameAddTownNpcs(GameInstance & instance);  // those with a conversation
+constexpr const char16_t * GAME_STORYTELLER = u"Bram Oddly";  // in Hollow Quay
+void GameAddTownNpcs(GameInstance & instance);                // those with a conversation

@@ -7,6 +7,7 @@
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gamerefusal.h"
 #include "sandbox/peer/game/gametalk.h"
+#include "sandbox/peer/game/gametownspeople.h"
 #include <algorithm>
 
 static GameItem * FindBook(GamePlayer & player, u32 itemId, u32 pageIndex, const ConstBookPage ** pageDef) {
@@ -48,8 +49,15 @@ static void OnMovePage(GamePlayer & player, const ItemMovePage & request) {
 
 static void OnBookAction(GamePlayer & player, const BookAction & request) {
     const GameItem * const book = GameFindItem(player, request.item);
-    if (book && GameItemBook(book->def) != GAME_NO_BOOK)
-        GameSendSystemText(player, "Bram Oddly: A fine book. It's nearly as good as the way I tell it.");
+    if (!book || GameItemBook(book->def) == GAME_NO_BOOK) return;
+    constexpr f32 HEARING_DISTANCE = 400;
+    const GameAgent * const playerAgent = GameFindPlayerAgent(player);
+    for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
+        if (agent.name == GAME_STORYTELLER && playerAgent &&
+            GameGetDistance(*player.instance, *playerAgent, agent) < HEARING_DISTANCE)
+            return GameSendSpeech(player, agent, "A fine book. It's nearly as good as the way I tell it.");
+    GameSendSystemText(player,
+                       "The storyteller cannot hear you. Bram Oddly is on the market square of Hollow Quay.");
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnInsert>(), GameHandles<OnMovePage>(),

@@ -14,6 +14,7 @@
 #include "qv/state/msg/chcliskill.h"
 #include "qv/state/msg/gdcli.h"
 #include "qv/state/msg/itcli.h"
+#include "qv/state/msg/itclibook.h"
 #include "qv/state/msg/itcliinv.h"
 #include "qv/state/msg/itcliset.h"
 #include "qv/state/msg/msclicreate.h"
@@ -28,6 +29,7 @@
 #include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gameskills.h"
+#include "sandbox/peer/game/gametownspeople.h"
 #include "testlib/logcapture.h"
 #include "tests/sandbox/peer/testpartymember.h"
 #include "tests/sandbox/peer/testplayer.h"
@@ -451,6 +453,24 @@ TEST(ServerWorld, DroppedGoldCanBePickedUp) {
     PassTime(game, 10000);
     EXPECT_FALSE(client.seenAgentIds.contains(coinsId));
     EXPECT_EQ(inventory.gold + GameGetInventory(finder.player).gold, initialGold + otherGold);
+}
+
+TEST(ServerWorld, StorytellerMustHearTheQuestion) {
+    PeerGame game;
+    TestPlayer client(game, u"Maren Tal", 5);
+    GameInstance & instance = *client.player.instance;
+    const u32 bookId = GameGiveItem(client.player, {.def = GAME_ITEM_ALMANAC})->id;
+    const GameAgent * storyteller = nullptr;
+    for (const auto & [id, agent] : GameGetWorld(instance).agents)
+        if (agent.name == GAME_STORYTELLER) storyteller = &agent;
+    ASSERT_TRUE(storyteller);
+    for (const f32 distance : {100.0f, 900.0f}) {
+        GameTeleport(instance, client.GetAgent(),
+                     {storyteller->spawnPoint.x + distance, storyteller->spawnPoint.y});
+        const auto answers =
+            CollectMessages<DialogSpeechMsg>(game, client, [&] { client.Send(BookAction{.item = bookId}); });
+        EXPECT_EQ(answers.size(), distance < 500 ? 1u : 0u);
+    }
 }
 
 TEST(ServerWorld, FirePotFiresCatapult) {
@@ -1119,9 +1139,10 @@ TEST(ServerWorld, ChestItemsComeInTurn) {
         });
         ASSERT_NE(chest, agents.end());
         const auto openChest = [&] { chest->second.onUse(client.player, chest->second); };
+        const u32 lastAgentId = agents.rbegin()->first;
         EXPECT_TRUE(CollectMessages<ChatNoticeMsg>(game, client, openChest).empty());
         for (const auto & [id, agent] : agents)
-            if (agent.type == GAME_AGENT_ITEM) foundItemIds.insert(agent.ownerData);
+            if (id > lastAgentId) foundItemIds.insert(agent.ownerData);
         EXPECT_EQ(CollectMessages<ChatNoticeMsg>(game, client, openChest).size(), 1u)
             << "message about the empty chest";
         game.Leave(&client.player);
