@@ -125,6 +125,7 @@ enum TownPlaceId : u32 {
     PLACE_CATAPULT_LEVER,
     PLACE_LONE_GATE,
     PLACE_TEACHER,  // teaches skills to players who have defeated a boss
+    PLACE_BUNDLE,   // that players can carry
 };
 constexpr TownPlace DEFAULT_TOWN_PLACES[TOWN_PLACE_COUNT] = {
     {{0, -260}, 0},     {{-110, 1230}, 180}, {{110, 1230}, 180}, {{60, 40}, 120},    {{-201, 122}, 165},

@@ -153,6 +153,7 @@ static void OnSave(GamePlayer & player) {
 }
 static void OnLeave(GamePlayer & player) {
     player.hasLoadedMap = false;
+    GameDropBundle(player);
     GameRemoveAgent(*player.instance, player.agentId);
     if (!player.isObserver) player.instance->Broadcast(CharPlayerRemovedMsg{.player = player.id});
 }
@@ -248,7 +249,7 @@ static void OnFollow(GamePlayer & player, const CharFollow & request) {
     const GameAgent * const playerAgent = GameFindPlayerAgent(player);
     const GameAgent * const other = GameFindAgent(*player.instance, request.agent);
     if (playerAgent && other && !playerAgent->IsDead() && !other->IsDead() &&
-        GameIsFoe(*playerAgent, *other) && !GameGetInventory(player).FindEquipped(EQUIP_MAIN_HAND))
+        GameIsFoe(*playerAgent, *other) && !playerAgent->weapon.type)
         GameSendRefusal(player, REFUSED_NO_WEAPON);
 }
 // An order to talk, pick up or use. Can be announced on the party's compasses.
@@ -267,8 +268,9 @@ static void OnCancelAction(GamePlayer & player, const CharCancelAction &) {
     GameSendUpdate(*player.instance, CHAR_UPDATE_ACTION_STOP, agent->id);
 }
 
-static void OnDropBundle(GamePlayer & player, const CharDropBundle &) {
-    if (player.agentId) player.instance->Broadcast(CharBundleMsg{.agent = player.agentId});
+static void OnDropBundle(GamePlayer & player, const CharDropBundle &) { GameDropBundle(player); }
+static void OnDeath(GameInstance &, GameAgent & agent) {
+    if (agent.player) GameDropBundle(*agent.player);
 }
 
 static void OnSavePrefs(GamePlayer & player, const CharSavePrefs & request) {
@@ -456,6 +458,7 @@ const PeerTopic PEER_CHCLI = {.handlers = HANDLERS,
                               .onSendAgents = OnSendAgents,
                               .onWorldSent = OnWorldSent,
                               .onAgentSent = SendDance,
+                              .onDeath = OnDeath,
                               .onSave = OnSave,
                               .onLeave = OnLeave,
                               .onTick = OnTick};

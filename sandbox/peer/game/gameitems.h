@@ -235,6 +235,14 @@ void GameApplyEquipment(GameInstance & instance, GameAgent & agent, const GameOu
 u32 GameAttacksPerMinute(u32 itemType);  // of a weapon
 ItemModifier GameGetPvpUpgradeEffect(u32 unlockId);
 
+// --- bundles (gamebundle.cpp)
+
+void GamePlaceBundle(GameInstance & instance, const Coord2f & position);  // on the ground, for any player
+void GameDropBundle(GamePlayer & player);                                 // if the player carries one
+void GameSendBundle(GamePlayer & viewer, const GameAgent & carrier);      // in place of the weapons
+
+// --- items on the ground
+
 // Drops an item on the ground and returns its agent. reservedForId: who may pick it up at first, or 0.
 u32 GameDropItem(GameInstance & instance, u32 def, const Coord2f & position, u32 sourceAgentId,
                  u32 reservedForId);

@@ -135,6 +135,7 @@ struct GameAgent {
     u32 arrivedMs = 0;       // players only: when they entered the instance
     u32 lastOrderMs = 0;     // players only: when they last gave an order
     u32 danceStartMs = 0;    // 0: never danced
+    u32 bundleItemId = 0;    // players only: what they carry instead of their weapons; 0: nothing
     u32 downUntilMs = 0;     // end of a knock-down, or of the minimum time before respawning
     u32 comboStep = 0;       // last step of a skill combo that hit this agent, 1 to 3
     bool isBlocked = false;

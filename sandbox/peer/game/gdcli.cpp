@@ -284,6 +284,7 @@ static void OnInstanceCreated(GameInstance & instance) {
         };
     }
     if (!GameIsExplorable(instance.key.map)) return;
+    GamePlaceBundle(instance, getPosition(PLACE_BUNDLE));
     GameAddAgentAtTownPlace(instance, PLACE_LONE_GATE, MakeGadget(GADGET_KIND_GATE)).onUse = openGadget;
     const u32 catapultId = AddGadget(instance, GADGET_KIND_CATAPULT, getPosition(PLACE_CATAPULT)).id;
     GameFindAgent(instance, catapultId)->onUse = [](GamePlayer & player, GameAgent &) {

@@ -250,8 +250,11 @@ bool GameIsItemActive(GamePlayer & player, const GameItem & item) {
 }
 GameOutfit GameGetOutfit(GamePlayer & player, u32 heroId) {
     GameOutfit outfit;
+    const GameAgent * const agent = GameFindPlayerAgent(player);
+    const bool hasFreeHands = heroId || !agent || !agent->bundleItemId;
     for (const GameItem & item : GameGetInventory(player).items)
-        if (item.equipSlot < ITEM_EQUIP_SLOTS && item.heroId == heroId && GameIsItemActive(player, item))
+        if (item.equipSlot < ITEM_EQUIP_SLOTS && item.heroId == heroId && GameIsItemActive(player, item) &&
+            (hasFreeHands || item.equipSlot > EQUIP_OFF_HAND))
             outfit.push_back(item);
     return outfit;
 }
@@ -283,12 +286,13 @@ void GameSendOutfit(GamePlayer & viewer, u32 agentId, const GameOutfit & outfit)
         viewer.Send(CharEquippedMsg{.agent = agentId, .slot = slot, .item = isVisible ? item->id : 0});
     }
 }
-static void SendOwnOutfit(GamePlayer & viewer, GamePlayer & player, u32 agentId) {
+static void SendOwnOutfit(GamePlayer & viewer, GamePlayer & player, const GameAgent & agent) {
     GameOutfit outfit = GameGetOutfit(player);
     const bool isTown = GameIsOutpost(player.instance->key.map);
     std::erase_if(
         outfit, [&](const GameItem & item) { return !GameIsEquipmentShown(player, item.equipSlot, isTown); });
-    GameSendOutfit(viewer, agentId, outfit);
+    GameSendOutfit(viewer, agent.id, outfit);
+    GameSendBundle(viewer, agent);
 }
 void GameRefreshOutfit(GamePlayer & player, u32 heroId) {
     const u32 agentId = heroId ? GameGetHeroAgentId(player, heroId) : player.agentId;
@@ -297,7 +301,7 @@ void GameRefreshOutfit(GamePlayer & player, u32 heroId) {
     for (GamePlayer * viewer : player.instance->players)
         if (viewer->hasLoadedMap)
             heroId ? GameSendOutfit(*viewer, agentId, GameGetOutfit(player, heroId))
-                   : SendOwnOutfit(*viewer, player, agentId);
+                   : SendOwnOutfit(*viewer, player, *agent);
     GameApplyEquipment(*player.instance, *agent, GameGetOutfit(player, heroId));
 }
 
@@ -314,7 +318,7 @@ static void OnMapLoaded(GamePlayer & player) {
 }
 
 static void OnAgentSent(GamePlayer & viewer, const GameAgent & agent) {
-    if (agent.player && agent.player->character) return SendOwnOutfit(viewer, *agent.player, agent.id);
+    if (agent.player && agent.player->character) return SendOwnOutfit(viewer, *agent.player, agent);
     GameSendNpcOutfit(viewer, agent);
 }
 

@@ -455,6 +455,39 @@ TEST(ServerWorld, DroppedGoldCanBePickedUp) {
     EXPECT_EQ(inventory.gold + GameGetInventory(finder.player).gold, initialGold + otherGold);
 }
 
+TEST(ServerWorld, BundleReplacesWeapons) {
+    PeerGame game;
+    game.areMonstersPassive = true;
+    TestPlayer client(game, u"Maren Tal", 6);
+    GameInstance & instance = *client.player.instance;
+    GameEquip(client.player, GameGiveItem(client.player, {.def = GAME_ITEM_SWORD})->id);
+    const auto findBundle = [&]() -> const GameAgent * {  // on the ground
+        for (const auto & [id, agent] : GameGetWorld(instance).agents)
+            if (agent.type == GAME_AGENT_ITEM) return &agent;
+        return nullptr;
+    };
+    const auto countBundlesOfOthers = [&] {  // as a new client sees them
+        TestPlayer viewer(game, u"Oda Fen", 6);
+        const auto refreshOutfit = [&] { game.Run([&] { GameRefreshOutfit(client.player); }); };
+        return CollectMessages<CharBundleMsg>(game, viewer, refreshOutfit).size();
+    };
+    ASSERT_TRUE(findBundle());
+    for (const bool diesWithBundle : {false, true}) {
+        const Coord2f position = findBundle()->spawnPoint;
+        GameTeleport(instance, client.GetAgent(), {position.x + 20, position.y});
+        client.Send(CharPickUp{.agent = findBundle()->id});
+        PassTime(game, 3000);
+        ASSERT_FALSE(findBundle());
+        EXPECT_FALSE(client.GetAgent().weapon.type) << "sword in the same hands";
+        EXPECT_EQ(countBundlesOfOthers(), 1u);
+        diesWithBundle ? game.Run([&] { GameKill(instance, client.GetAgent()); })
+                       : client.Send(CharDropBundle{});
+        EXPECT_TRUE(findBundle()) << "anyone can take it again";
+        EXPECT_TRUE(client.GetAgent().weapon.type);
+        EXPECT_EQ(countBundlesOfOthers(), 0u);
+    }
+}
+
 TEST(ServerWorld, StorytellerMustHearTheQuestion) {
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", 5);
