@@ -215,9 +215,10 @@ constexpr TownProp REEDGATE_PROPS[] = {
 
 // Breakwater: NPCs are around the well in the yard.
 constexpr TownProp MOLE_PROPS[] = {
-    {0, {0, -260}, 330, PLACE_ARRIVAL},     {0, {-330, -60}, 120, PLACE_CHEST},
-    {0, {-75, 35}, 110, PLACE_HENCHMEN},    {0, {15, 85}, 190, PLACE_HENCHMEN + 1},
-    {0, {88, 20}, 260, PLACE_HENCHMEN + 2}, {0, {-175, 215}, 300, PLACE_HENCHMEN + 3, true},
+    {0, {0, -260}, 330, PLACE_ARRIVAL},      {0, {-330, -60}, 120, PLACE_CHEST},
+    {0, {-75, 35}, 110, PLACE_HENCHMEN},     {0, {15, 85}, 190, PLACE_HENCHMEN + 1},
+    {0, {88, 20}, 260, PLACE_HENCHMEN + 2},  {0, {-175, 215}, 300, PLACE_HENCHMEN + 3, true},
+    {0, {-130, -150}, 130, PLACE_GATE_WEST},
 };
 
 // Guild halls.
