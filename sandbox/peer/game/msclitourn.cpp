@@ -23,15 +23,18 @@ enum : u32 {
 static Tournament MakeTournament(u32 id, TournamentPeriod period, i32 secondsUntilStart, u32 round = 0) {
     constexpr u32 NAME_TEXT_BASE = 27460, DEFAULT_DESCRIPTION = 27460, SINGLE_MATCH_DESCRIPTION = 27464,
                   REGISTRATION_END_SECONDS = 300;  // before the start
+    constexpr u32 DAY_SECONDS = 86400;
+    // Parties can register for a single match all day, and play it at once.
     const bool isSingleMatch = id == TOURNAMENT_SINGLE_MATCH;
-    const u32 startSeconds = static_cast<u32>(TimeGetSeconds()) + static_cast<u32>(secondsUntilStart);
+    const u32 startSeconds = static_cast<u32>(TimeGetSeconds()) + static_cast<u32>(secondsUntilStart),
+              endSeconds = startSeconds + (isSingleMatch ? DAY_SECONDS : DURATION_SECONDS);
     return {.id = id,
             .isForGuilds = id == TOURNAMENT_EVENING,
             .name = TextId{NAME_TEXT_BASE + id},
             .description = TextId{isSingleMatch ? SINGLE_MATCH_DESCRIPTION : DEFAULT_DESCRIPTION},
             .startTime = startSeconds,
-            .endTime = startSeconds + DURATION_SECONDS,
-            .registrationEnd = startSeconds - REGISTRATION_END_SECONDS,
+            .endTime = endSeconds,
+            .registrationEnd = isSingleMatch ? endSeconds : startSeconds - REGISTRATION_END_SECONDS,
             .roundCount = isSingleMatch ? 1 : ROUNDS,
             .roundKind = round,
             .currentRound = round,
@@ -45,7 +48,7 @@ static std::array<Tournament, 3> MakeTournaments() {
     constexpr i32 HOUR = 3600;  // seconds
     constexpr u32 CURRENT_ROUND = 2;
     return {MakeTournament(TOURNAMENT_DAILY, TOURNAMENT_RUNNING, -HOUR, CURRENT_ROUND),
-            MakeTournament(TOURNAMENT_SINGLE_MATCH, TOURNAMENT_REGISTRATION, 24 * HOUR),
+            MakeTournament(TOURNAMENT_SINGLE_MATCH, TOURNAMENT_REGISTRATION, TOURNAMENT_WAIT_SECONDS),
             MakeTournament(TOURNAMENT_EVENING, TOURNAMENT_UPCOMING, 5 * HOUR)};
 }
 
@@ -79,13 +82,13 @@ static void OnPartiesRequest(GamePlayer & player, const TournamentPartiesRequest
     for (u32 i = 0; i < count; ++i) {
         // Two neighbours play each other. The last party is out, the one before it has no opponent.
         // Scores: won, lost, drawn, byes, points, rating.
-        const u32 wins = 3 - i / 3;
+        const u32 wins = 3 - i / 3, points = 40 * wins + 7 * (count - i);
         TournamentPartyMsg msg = {.tournament = request.tournament,
                                   .instance = request.instance,
                                   .index = i,
                                   .opponent = i + 2 < count ? i ^ 1 : NO_OPPONENT,
-                                  .finalScore = {wins, 3 - wins, 0, 0, 40 * wins + 7 * i, 1000 + 20 * wins},
-                                  .roundsScore = {wins, 3 - wins, 0, 0, 40 * wins + 7 * i, 1000 + 20 * wins},
+                                  .finalScore = {wins, 3 - wins, 0, 0, points, 1000 + 20 * wins},
+                                  .roundsScore = {wins, 3 - wins, 0, 0, points, 1000 + 20 * wins},
                                   .isActive = i + 1 < count,
                                   .rank = request.tournament == TOURNAMENT_SINGLE_MATCH ? 0 : i + 1,
                                   .status = i + 1 < count ? STATUS_READY : STATUS_OUT};

@@ -39,7 +39,7 @@ constexpr struct {
      REPLY_DECLINE},
     {u"Jutta Kerbel", u"Abendrunde am Kai", 1, LANGUAGE_GERMAN, 1, 2, 0, 15, PROFESSION_ASHREADER,
      PROFESSION_MIRRORWRIGHT, 0, REPLY_JOIN},
-    {u"Hob Larkin", u"a hard fight on the moor!", 2, LANGUAGE_ENGLISH, 1, 4, 1, 20, PROFESSION_STORMCALLER,
+    {u"Hob Larkin", u"a hard fight on the moor!", 2, LANGUAGE_ENGLISH, 1, 2, 1, 20, PROFESSION_STORMCALLER,
      PROFESSION_DUSKHAND, PARTY_LISTING_HARD, REPLY_DECLINE},
     {u"Ysolde Penn", u"a walk round the market", 2, LANGUAGE_ENGLISH, 1, 1, 0, 7, PROFESSION_LAMPBEARER,
      PROFESSION_NONE, 0, REPLY_ASK},
@@ -51,8 +51,10 @@ constexpr struct {
      PROFESSION_NONE, 0, REPLY_DECLINE},
 };
 static_assert(std::ranges::all_of(BOT_LISTINGS, [](const auto & botListing) {
+    constexpr u32 MAX_PARTY_SIZE = 4;  // in most outposts
     return std::char_traits<char16_t>::length(botListing.description) <
-           ArrayLength(PartyListing{}.description);
+               ArrayLength(PartyListing{}.description) &&
+           botListing.size + botListing.henchmen <= MAX_PARTY_SIZE;
 }));
 
 struct SearchState {

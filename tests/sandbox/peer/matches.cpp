@@ -1,4 +1,5 @@
 // Matches, tournaments and missions, for late players, observers, and players who were disconnected.
+#include "base/rtl/time.h"
 #include "qv/char/chclibuff.h"
 #include "qv/char/chclistat.h"
 #include "sandbox/content/maps/files.h"
@@ -229,8 +230,13 @@ TEST(ServerMatches, NewMemberSeesTournamentRegistration) {
     EXPECT_TRUE(isRegistered(*leader));
     EXPECT_GT(leader->GetReceived<StatusWaitMsg>().back().seconds, 0u);
     leader->Send(TournamentPartiesRequest{.tournament = 2, .instance = 1});
-    EXPECT_EQ(std::u16string_view(leader->GetReceived<TournamentPartyMsg>().at(0).name), u"Lamplighters")
-        << "the leader's guild";
+    const auto tournamentParties = leader->GetReceived<TournamentPartyMsg>();
+    EXPECT_EQ(std::u16string_view(tournamentParties.at(0).name), u"Lamplighters") << "the leader's guild";
+    EXPECT_TRUE(std::ranges::is_sorted(tournamentParties, std::ranges::greater{},
+                                       [](const auto & party) { return party.finalScore.points; }));
+    EXPECT_LE(leader->GetReceived<TournamentMsg>().end()[-2].tournament.startTime,
+              TimeGetSeconds() + TOURNAMENT_WAIT_SECONDS)
+        << "announced for another day";
     leader->Send(PartyKickHenchman{.agent = henchmen[0]});
     member->Join(*leader);
     EXPECT_TRUE(isRegistered(*member));
