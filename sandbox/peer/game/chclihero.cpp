@@ -513,6 +513,8 @@ static void OnAddHero(GamePlayer & player, const HeroAdd & request) {
         std::ranges::count_if(heroes, isActive) >= MAX_ACTIVE_HEROES ||
         GamePartyIsFull(*party, *player.instance))
         return GameShowPartyError(player, u"Your party has no room for another hero.");
+    if (heroes[request.hero].name == player.character->name)
+        return GameShowPartyError(player, u"A mercenary cannot join its own original.");
     ActivateHero(player, request.hero);
     SaveActiveHeroes(player);
 }

@@ -357,7 +357,9 @@ TEST(ServerItems, AccountSharesMercenaries) {
     servers.clients[0]->Send(HeroSetMercenary{.hero = heroId + 1, .voice = 1});
     EXPECT_TRUE(GameGetMercenaries(servers.clients[0]->player).empty()) << "slot was not bought";
     servers.clients[0]->Send(HeroSetMercenary{.hero = heroId, .voice = 1});
-    for (u32 journey : {0, 1}) servers.Travel(1), (void)journey;  // the hero pool is sent on arrival
+    for (const u32 clientIndex : {0, 0, 1, 1}) servers.Travel(clientIndex);  // loads the hero pool
+    servers.clients[0]->Send(HeroAdd{.hero = heroId});
+    EXPECT_TRUE(GameGetParty(servers.clients[0]->player)->heroes.empty()) << "own double";
     ItemClient & other = *servers.clients[1];
     other.Send(HeroAdd{.hero = heroId});
     const GameParty & party = *GameGetParty(other.player);
