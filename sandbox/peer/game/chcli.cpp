@@ -436,7 +436,7 @@ static const GameCommand COMMANDS[] = {
     {"effect", "EFFECT: plays this effect between you and the nearest monster",
      RunUpdateCommand<CHAR_UPDATE_BEAM_EFFECT>},
     {"emote", "ANIMATION: plays this animation", RunUpdateCommand<CHAR_UPDATE_EMOTE>},
-    {"transform", "CLASS: changes your appearance, 1 to 9; 0: restores your own", RunTransformCommand},
+    {"transform", "CLASS: changes your appearance, 1 to 14; 0: restores your own", RunTransformCommand},
     {"disguise", "PROFESSION: dresses you as this profession, 1 to 10; 0: as yourself", RunDisguiseCommand},
     {"wound", "PERCENT: limits your health for a while", RunWoundCommand},
     {"status", "NUMBER: sets your conditions; 1 poison, 32 deep wound, 64 bleeding, or a sum of these",

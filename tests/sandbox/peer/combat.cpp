@@ -735,36 +735,39 @@ TEST(ServerCombat, StartingBarsHaveAttackSkills) {
     }
 }
 
-// New players may only press the keys of their first skills.
-TEST(ServerCombat, NewPlayerWinsFirstFight) {
-    constexpr u32 USED_SLOTS = 3;
+// Presses the keys of the first skills, as new players do, until one of the two is dead. Returns the used skills.
+static std::set<u32> FightWithFirstSkills(PeerGame & game, TestPlayer & client, u32 foeId) {
+    constexpr u32 USED_SLOTS = 3, MAX_MS = 60000, INTERVAL_MS = 500;
+    const GameAgent & foe = *GameFindAgent(*client.player.instance, foeId);
+    std::set<u32> usedSkills;
+    for (u32 ms = 0; ms < MAX_MS && !foe.IsDead() && !client.GetAgent().IsDead(); ms += INTERVAL_MS) {
+        for (u32 i = 0; i < USED_SLOTS; ++i) {
+            const GameSkillBar::Slot & slot = client.GetAgent().skillBar->slots[i];
+            client.Send(SkillUse{.agent = client.player.agentId,
+                                 .skill = slot.skill,
+                                 .copyIndex = slot.copyIndex,
+                                 .target = foeId});
+            if (client.GetAgent().cast.skill) usedSkills.insert(client.GetAgent().cast.skill);
+        }
+        PassTime(game, INTERVAL_MS);
+    }
+    return usedSkills;
+}
+TEST(ServerCombat, NewPlayerWinsFirstFights) {
     for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
         PeerGame game;
         game.areMonstersPassive = true;
         GameCharacter savedCharacter;
         savedCharacter.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession);
         TestPlayer client(game, u"Maren Tal", 6, savedCharacter);
-        GameInstance & instance = *client.player.instance;
         for (const GameItem & item : GameGetStarterEquipment(profession))
             GameEquip(client.player, GameGiveItem(client.player, item)->id);
-        const u32 wolfId = AddWolf(client, 300).id;
-        std::set<u32> usedSkills;
-        u32 ms = 0;
-        for (; ms < 60000 && !GameFindAgent(instance, wolfId)->IsDead() && !client.GetAgent().IsDead();
-             ms += 500) {
-            for (u32 i = 0; i < USED_SLOTS; ++i) {
-                const GameSkillBar::Slot & slot = client.GetAgent().skillBar->slots[i];
-                client.Send(SkillUse{.agent = client.player.agentId,
-                                     .skill = slot.skill,
-                                     .copyIndex = slot.copyIndex,
-                                     .target = wolfId});
-                if (client.GetAgent().cast.skill) usedSkills.insert(client.GetAgent().cast.skill);
-            }
-            PassTime(game, 500);
+        for (u32 fight = 0; fight < 2; ++fight) {
+            const u32 wolfId = AddWolf(client, 300).id;
+            EXPECT_FALSE(FightWithFirstSkills(game, client, wolfId).empty()) << profession;
+            EXPECT_TRUE(GameFindAgent(*client.player.instance, wolfId)->IsDead()) << profession;
+            EXPECT_FALSE(client.GetAgent().IsDead()) << profession;
         }
-        EXPECT_TRUE(GameFindAgent(instance, wolfId)->IsDead()) << profession;
-        EXPECT_FALSE(client.GetAgent().IsDead()) << profession;
-        EXPECT_FALSE(usedSkills.empty()) << profession;
     }
 }
 
