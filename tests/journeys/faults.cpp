@@ -62,7 +62,7 @@ protected:
     }
     void Reconnect() {
         player.WaitForFrame("Yes");
-        EXPECT_TRUE(player.CanSee("Reconnect and continue where you were?")) << player.DumpFrames();
+        EXPECT_TRUE(player.CanSee("Reconnect and continue where you left off?")) << player.DumpFrames();
         player.Click("Yes");
         WaitForArrival(player);
         player.WaitUntil([] { return ItemCliInventoryGetPlayer() != 0; });
@@ -331,7 +331,7 @@ TEST_F(FullDiskTest, DownloadContinuesWhenSpaceIsFree) {
     player.WaitUntil([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
     player.Wait(600);
     player.Click("Play");
-    CloseNotice("The disk is full,");
+    CloseNotice("Your disk is full,");
     EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
     SetFileSizeLimit(RLIM_INFINITY);
     player.Click("Play");

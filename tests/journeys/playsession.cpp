@@ -221,7 +221,7 @@ void PlaySession::SaveSkillTemplate() {
     m_player.Click("SkillBar");
     m_player.WaitForFrame("DeckBuilder");
     m_player.Click(FindFrame(TmplMenuProc));
-    m_player.Click("Save as a template");
+    m_player.Click("Save as template");
     m_player.Type("EdtName", "First lantern");
     m_player.Click("Save");
     m_player.WaitUntil([] { return SavedProgress::Capture().templates.contains("First lantern"); });

@@ -53,25 +53,25 @@ TEST(Login, RequestsFurtherInput) {
         std::function<void()> enterInput;
     } CASES[] = {
         {"licence", "The agreement of the sandbox", "I do not accept", [&] { player.Click("I accept"); }},
-        {"mail", "We could not send an e-mail", "Cancel", [&] { player.Click("Continue and decide later"); }},
+        {"mail", "We could not send an e-mail", "Cancel", [&] { player.Click("Skip for now"); }},
         {"mail", "We could not send an e-mail", "Cancel",
          [&] {
-             player.Click("Send again");
+             player.Click("Resend e-mail");
              player.WaitUntil([&] { return player.CanSee("We have sent an e-mail"); });
              player.TakeScreenshot("login_mail_sent");
              player.Click("OK");
          }},
-        {"card", "marked cells", "Cancel",
+        {"card", "highlighted cells", "Cancel",
          [&] {
              for (const char digit : std::string("245518")) player.Click(std::string(1, digit));
              player.Click("Send");
          }},
-        {"code", "Enter the code that we have sent", "Cancel",
+        {"code", "Enter the code that we sent", "Cancel",
          [&] {
              player.Type("EditCode", "123456");
              player.PressKey(OS_KEY_ENTER);
          }},
-        {"two", "several accounts", "Cancel", [&] { player.DoubleClick("lantern"); }},
+        {"two", "several game accounts", "Cancel", [&] { player.DoubleClick("lantern"); }},
     };
     for (const auto & each : CASES) {
         for (const bool entersInput : {false, true}) {
@@ -127,7 +127,7 @@ TEST(Login, CodeDialogStaysOpenUntilResult) {
     player.Servers().Run([&] { player.Servers().Fail({.messageId = VerifySecurityCodeRequest::ID}); });
     player.PressKey(OS_KEY_ENTER);
     player.Wait(500);
-    EXPECT_TRUE(player.CanSee("Enter the code that we have sent"));
+    EXPECT_TRUE(player.CanSee("Enter the code that we sent"));
     EXPECT_FALSE(FrameIsEnabled(player.Find("EditCode")));
     player.TakeScreenshot("login_code_sent");
     player.PressKey(OS_KEY_ESCAPE);
@@ -141,11 +141,11 @@ TEST(Login, LostConnectionClosesCodeDialog) {
     Player player;
     ScreenHarness harness(ActFrLoginProc);
     LogIn(player, "code");
-    player.WaitUntil([&] { return player.CanSee("Enter the code that we have sent"); });
+    player.WaitUntil([&] { return player.CanSee("Enter the code that we sent"); });
     player.Servers().Run([&] { player.Servers().Listener().Clients().back().Reset(); });
     player.Click("OK");
     player.WaitForFrame("EditPassword");
-    EXPECT_FALSE(player.CanSee("Enter the code that we have sent"));
+    EXPECT_FALSE(player.CanSee("Enter the code that we sent"));
     LogIn(player, "player");
     player.WaitUntil([&] { return harness.HasReceived<LoggedIn>(); });
 }

@@ -32,7 +32,7 @@ TEST(Options, ShowsAllPages) {
     FrameBroadcast(OptionsOpen{});
     player.Click("Graphics");
     player.Click(player.Find("DropScale"));
-    EXPECT_TRUE(player.CanSee("Enlarge the window to change this"));
+    EXPECT_TRUE(player.CanSee("Enlarge the game window"));
     player.TakeScreenshot("options_small");
     FrameBroadcast(OptionsOpen{});
     player.Resize({3840, 2160});

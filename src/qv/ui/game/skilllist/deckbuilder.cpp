@@ -167,7 +167,7 @@ void CDeckBuilder::OnCreate(FrameParam param) {
 }
 
 void CDeckBuilder::SetAgent(u32 agent) {
-    // %str1% of %str2%
+    // %str1%: %str2%
     constexpr TextId TEXT_TITLE{35886}, TEXT_TITLE_FIXED{78942}, TEXT_TITLE_WITH_NAME{51772};
     if (std::exchange(m_agent, agent) == agent) return;
     CtlCall(Child(CHILD_ATTRIBUTES), &CAttributes::SetAgent, agent);

@@ -58,7 +58,7 @@ static void LockPetTarget(Player & player, u32 pet) {
     AvSelectSetTarget(enemies[0]);
     player.Click(attackButton);
     player.WaitUntil([&] { return CharCliPetGet(pet)->target == enemies[0]; });
-    player.WaitUntil([&] { return player.CanSee("Click again to unlock the target"); });
+    player.WaitUntil([&] { return player.CanSee("Click to unlock the target"); });
     AvSelectSetTarget(enemies[1]);
     player.WaitUntil([&] { return player.CanSee("Lock target"); });
     player.Click(attackButton);

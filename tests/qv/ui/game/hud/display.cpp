@@ -24,7 +24,7 @@ TEST(Hud, ShowsLevelUpTimersHintsAndCinematic) {
     // Experience and skill points.
     sendCommand(u"/experience 700");
     EXPECT_EQ(CharCliStatGet(CHAR_STAT_EXPERIENCE), 700u);
-    EXPECT_FALSE(player.CanSee("Unspent points"));
+    EXPECT_FALSE(player.CanSee("Spend points"));
     sendCommand(u"/experience 1000");
     EXPECT_EQ(CharCliStatGet(CHAR_STAT_LEVEL), 2u);
     EXPECT_TRUE(GmViewGetWindow(view, GM_WINDOW_DECK_BUILDER)) << "for the player's first skill points";
@@ -51,7 +51,7 @@ TEST(Hud, ShowsLevelUpTimersHintsAndCinematic) {
     player.Wait(500);
     EXPECT_FALSE(player.CanSee("This skill is ready")) << "the repeated hint must not be queued";
     sendCommand(u"/experience 4000");
-    player.Click("Unspent points");
+    player.Click("Spend points");
     player.Wait(100);
     EXPECT_FALSE(PrefGetFlag(PREF_FLAG_POINTS_TO_SPEND));
     sendCommand(u"/progressend");

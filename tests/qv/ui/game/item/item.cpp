@@ -129,7 +129,7 @@ TEST(PlayerTrade, CompletesWithOfferThatBothHaveSeen) {
     player.TakeScreenshot("trade_changed");
     player.Click("Accept");
     player.WaitForFrame("Yes");
-    EXPECT_TRUE(player.CanSee("Customised for another player"));
+    EXPECT_TRUE(player.CanSee("customised for another player"));
     player.TakeScreenshot("trade_asked");
     player.Click("Yes");
     player.Wait(1500);

@@ -217,7 +217,7 @@ TEST_F(ServicesTest, AccountNameNeedsTypedConfirmation) {
     harness.AnswerRequests();
     EXPECT_FALSE(GetVendorWindow());
     OpenMerchant(PEER_CHCLISERVICE, "3");
-    EXPECT_TRUE(harness.Find("(now)"));
+    EXPECT_TRUE(harness.Find("(current)"));
     EXPECT_FALSE(FrameIsEnabled(FrameGetChild(GetTab(0), SET_BUTTON)));
     harness.TakeScreenshot("service-name");
 }

@@ -13,8 +13,8 @@ TEST(Vendors, EachMerchantOpensItsWindow) {
                      {u"/merchant 3", "Items for sale", {"Sell"}},
                      {u"/service 0", "Skills for"},
                      {u"/service 1", "can use unlocked skills", {"Unlock upgrades", "Unlock heroes"}},
-                     {u"/service 2", "Design the cape of your guild", {"Guild hall"}},
-                     {u"/service 3", "Other players see the name"},
+                     {u"/service 2", "Design your guild cape", {"Guild hall"}},
+                     {u"/service 3", "see your account name"},
                      {u"/service 4", "Salt Court points"}};
     Player player;
     const FrameId view = EnterTown(player);

@@ -86,8 +86,8 @@ TEST(Tournaments, EachPeriodHasItsTexts) {
         {TOURNAMENT_UPCOMING, 0, "Starts at", "Registration closed", nullptr},
         {TOURNAMENT_REGISTRATION, 0, "Registration closes at", "Registration open", nullptr},
         {TOURNAMENT_RUNNING, 0, "In progress: Opening round", "Opening round", "Still competing"},
-        {TOURNAMENT_PAUSED, 3, "In progress: Semi-final", "Semi-final", "Current ranks"},
-        {TOURNAMENT_ENDED, 5, "Ending: Final", "Final", "Final ranks"},
+        {TOURNAMENT_PAUSED, 3, "In progress: Semi-final", "Semi-final", "Current standings"},
+        {TOURNAMENT_ENDED, 5, "Ending: Final", "Final", "Final standings"},
         {TOURNAMENT_CANCELED, 0, "This tournament was cancelled.", "Registration closed", nullptr}};
     GameHarness harness({TOPIC_MSCLITOURN});
     OpenWindow(harness, TournamentsProc, {640, 600});

@@ -63,7 +63,7 @@ TEST(Checkout, PromotionPageOpensStartPage) {
     LogIn(player, PLAYER);
     OpenStore(player, true);
     player.TakeScreenshot("store_promo_window");
-    player.Click("What each chapter includes");
+    player.Click("Each chapter includes:");
     player.Wait(500);
     EXPECT_TRUE(player.Find("Promo")) << "only the enter button closes the page";
     player.Click("Enter the store");
@@ -113,7 +113,8 @@ TEST(Checkout, PaymentByCardSucceedsAfterDeclinedCard) {
     player.Type("CardNumber", VALID_CARD);
     FrameTimersUpdate(500);
     player.Wait(300);
-    EXPECT_FALSE(player.CanSee("Nothing was bought")) << "typing restarts the idle timer of ten minutes";
+    EXPECT_FALSE(player.CanSee("This purchase was cancelled"))
+        << "typing restarts the idle timer of ten minutes";
     player.Click("CheckoutNext");
     player.WaitUntil([&] { return player.CanSee("Your order number is 30000000"); });
     player.Wait(500);
@@ -131,7 +132,7 @@ TEST(Checkout, PaymentByCardSucceedsAfterDeclinedCard) {
     EXPECT_EQ(GetFieldText(player, "CardName"), "Mira Holt");
     EXPECT_EQ(GetFieldText(player, "CardNumber"), "");
     FrameTimersUpdate(700);  // seconds
-    player.WaitUntil([&] { return player.CanSee("Nothing was bought"); });
+    player.WaitUntil([&] { return player.CanSee("This purchase was cancelled"); });
     EXPECT_EQ(GetFieldText(player, "CardName"), "") << "cleared when the player is idle";
 }
 
