@@ -1,6 +1,7 @@
 // A player in a town: walking, camera, targets and windows, operated by keyboard and mouse.
 #include "testlib/player/town.h"
 #include "engine/agent/agent.h"
+#include "engine/frame/frameint.h"
 #include "engine/gr/view/grtrans.h"
 #include "engine/map/map.h"
 #include "qv/agentview/avapi.h"
@@ -86,6 +87,17 @@ TEST_F(TownTest, KeysMoveAndTurnCharacter) {
     startPosition = GetPosition();
     m_player.Wait(500);
     EXPECT_LT(GetDistanceFrom(startPosition), 5) << "switching to another application releases the keys";
+}
+
+TEST_F(TownTest, TargetIsBelowMatchScores) {
+    EXPECT_TRUE(CommSendChat(u"/scores", 0));
+    m_player.WaitUntil([&] { return m_player.CanSee("Lanterns"); });
+    m_player.PressKey(GmGetActionKey(CONST_KEY_TARGET_NEAREST_FRIEND));
+    const FrameId target = m_player.WaitForFrame("Target");
+    m_player.Wait(300);
+    m_player.TakeScreenshot("town_scores");
+    const FrameId scoreBox = FrameGetParent(m_player.Find("Lanterns"));
+    EXPECT_LE(FrameFind(target)->outer.y1, FrameFind(scoreBox)->outer.y0);
 }
 
 static void PressKeyDown(u32 key) { OsInputPostEvent({OS_INPUT_KEY_DOWN, 0, 0, key, 0, nullptr}); }
