@@ -33,8 +33,10 @@ private:
 
     void OnCreate(FrameParam createParam) override;
     void OnDraw(const FrameMsgDraw & draw) override {
+        constexpr f32 OVERHANG_BOTTOM = 36;
         if (draw.Has(FRAME_LAYER_BACKGROUND))
-            UiArtDraw(Id(), draw.outerRect, PREGAME_INFO_BACKGROUND, FRAME_LAYER_BACKGROUND);
+            UiArtDraw(Id(), MathRectAdd(draw.outerRect, {0, -OVERHANG_BOTTOM, 0, 0}), PREGAME_INFO_BACKGROUND,
+                      FRAME_LAYER_BACKGROUND);
     }
     void ShowSummary();
     // Appends the character's sex, which changes the grammar in some languages. text = null: hides the line.
