@@ -39,6 +39,12 @@ public:
         if (VERIFY(m_layerCount < MAX_LAYERS)) m_kinds[m_layerCount++] = kind;
     }
 
+    void AdjustColor(const GrColorAdjustment & adjustment) {
+        for (const Page & page : m_pages)
+            for (const HGrTexture texture : page.textures)
+                if (texture) GrTextureAdjustColor(texture, adjustment);
+    }
+
     u32 AllocImage() { return m_freeIndexes.IsEmpty() ? m_count++ : m_freeIndexes.Pop(); }
     bool HasImage(u32 image) const {
         return image < m_count &&
@@ -153,6 +159,10 @@ HFrameImageList FrameImageListCreateFromArt(const FrameImageKind & kind, Coord2u
 
 void FrameImageListAddLayer(HFrameImageList handle, const FrameImageKind & kind) {
     if (ImageList * list = GetImageList(handle)) list->AddLayer(kind);
+}
+
+void FrameImageListAdjustColor(HFrameImageList handle, const GrColorAdjustment & adjustment) {
+    if (ImageList * list = GetImageList(handle)) list->AdjustColor(adjustment);
 }
 
 Coord2u FrameImageListGetDims(HFrameImageList handle) {

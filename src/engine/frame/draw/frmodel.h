@@ -25,6 +25,8 @@ inline HGrMaterial FrameMaterialCreate(HGrTexture texture, GrTexOp texOp, u32 te
     return GrMaterialCreate(texture, texOp, texFlags, FRAME_MATERIAL_FLAGS, sortOrder);
 }
 HGrMaterial FrameArtMaterial(const FrameArt & art);
+struct GrColorAdjustment;
+void FrameImageListAdjustColor(HFrameImageList list, const GrColorAdjustment & adjustment);  // of all images
 
 HGrModel FrameModelCreateQuad(const Rect2f & rect, const FrameUvRect & uvRect, HGrMaterial material);
 HGrModel FrameModelCreateArt(const Rect2f & rect, const FrameArt & art, const FrameArtRegion & region);

@@ -1,5 +1,4 @@
 // The storage pane for materials: an icon and a number for each.
-#include "base/rtl/owner.h"
 #include "engine/controls/ctltext.h"
 #include "engine/frame/draw/frmodel.h"
 #include "engine/gr/tex/grtex2d.h"
@@ -36,8 +35,14 @@ u32 GetStoredItem(u32 element) {
 
 class CMaterialSlot final : public UiCtlInstance {  // createParam: const u32 *, the material
 public:
-    static void OnClassInit() { s_icons.Open(); }
-    static void OnClassShutdown() { s_icons.Close(); }
+    static void OnClassInit() {
+        for (UiArtList * icons : {&s_icons, &s_dimIcons, &s_brightIcons}) icons->Open();
+        FrameImageListAdjustColor(s_dimIcons.Get(), {.saturation = 0.3f, .value = 0.8f});
+        FrameImageListAdjustColor(s_brightIcons.Get(), {.value = 1.25f});
+    }
+    static void OnClassShutdown() {
+        for (UiArtList * icons : {&s_icons, &s_dimIcons, &s_brightIcons}) icons->Close();
+    }
 
     void Refresh() {
         constexpr u32 HIGHLIGHTED_COLOR = 0xFFFFFFFF;
@@ -74,19 +79,12 @@ private:
         FrameSetRect(Child(CHILD_COUNT), {0, -3}, {msg.size.x - 23, msg.size.y + 3});
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        constexpr GrColorAdjustment BRIGHTENED = {.value = 1.25f},
-                                    GREYED_OUT = {.saturation = 0.3f, .value = 0.8f};
         if (!draw.Has(FRAME_LAYER_IMAGE)) return;
-        const Rect2f rect = {draw.size.x - draw.size.y, 0, draw.size.x, draw.size.y};
-        if (!m_isHighlighted && GetStoredItem(m_element))
-            return s_icons.Draw(Id(), rect, m_element, FRAME_LAYER_IMAGE);
-        FrameUvRect texels;
-        const HandleOwner<HGrTexture> icon(FrameImageListCopyToTexture(s_icons.Get(), m_element, &texels));
-        if (!icon) return;
-        GrTextureAdjustColor(icon, m_isHighlighted ? BRIGHTENED : GREYED_OUT);
-        const HandleOwner<HGrMaterial> material(
-            FrameMaterialCreate(icon, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES));
-        FrameContentAddMaterial(Id(), rect, material, texels, FRAME_LAYER_IMAGE);
+        const UiArtList & icons = m_isHighlighted            ? s_brightIcons
+                                  : GetStoredItem(m_element) ? s_icons
+                                                             : s_dimIcons;
+        icons.Draw(Id(), {draw.size.x - draw.size.y, 0, draw.size.x, draw.size.y}, m_element,
+                   FRAME_LAYER_IMAGE);
     }
 
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
@@ -107,7 +105,8 @@ private:
     void OnDragMove(const FrameMsgDragMove & drag) { UiDragSetDropCursor(Id(), drag.result); }
     void OnDragEnd() { GmDragEnd(Id()); }
 
-    static inline UiArtList s_icons{ITEM_ART_MATERIALS};
+    static inline UiArtList s_icons{ITEM_ART_MATERIALS}, s_dimIcons{ITEM_ART_MATERIALS},
+        s_brightIcons{ITEM_ART_MATERIALS};
 
     GmDragSource m_drag;
     u32 m_element = 0;
