@@ -1,5 +1,6 @@
 #include "qv/item/itclipvp.h"
 #include "qv/const/constchar.h"
+#include "qv/item/itcli.h"
 #include "qv/state/msg/itclipvp.h"
 #include "qv/state/topic.h"
 #include <unordered_map>
@@ -51,6 +52,14 @@ bool ItemCliPvpGetRequirement(u32 pvpItem, u32 * attribute, u32 * rank) {
     *attribute = row.attribute;
     *rank = row.attributeRank;
     return row.attribute < ATTRIBUTES;
+}
+
+u32 ItemCliGetPvpItemIndex(u32 item) {
+    const ItemData data = ItemCliGetData(item);
+    if (!(data.flags & ITEM_IS_PVP)) return 0;
+    for (u32 i = 1; i < ITEM_PVP_ITEMS; ++i)  // each has a model of its own
+        if (ConstItemPvpGetItem(i).isUsed && ConstItemPvpGetItem(i).file == data.file) return i;
+    return 0;
 }
 
 bool ItemCliPvpRequest(u32 inventory) {

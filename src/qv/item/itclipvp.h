@@ -9,6 +9,7 @@
 bool ItemCliGetPvpDescription(u32 pvpItem, const CodedChar ** title, const CodedChar ** text);
 // Returns false if the item requires no attribute.
 bool ItemCliPvpGetRequirement(u32 pvpItem, u32 * attribute, u32 * rank);
+u32 ItemCliGetPvpItemIndex(u32 item);  // row in the table of PvP items; 0 for other items
 
 bool ItemCliPvpRequest(u32 inventory);
 const TemplateEquipment * ItemCliPvpGetEquipment(u32 inventory);  // null: not received yet

@@ -191,12 +191,8 @@ class CPvpCreate final : public UiCtlInstance {
         return CtlCall(GetPage(static_cast<u32>(CtlPageGetCurrent(Child(CHILD_PAGES)))),
                        &CPage::GetSelectedPiece);
     }
-    void OnDataReady() {
-        if (!AcctCliPvpUnlocksReady() || !ItemCliPvpGetEquipment(GmItemAgentGetInventory(GetAgent()))) return;
-        for (u32 page = 0; page < PVP_PAGES; ++page) CtlCall(GetPage(page), &CPage::SelectCurrentEquipment);
-        m_isWaiting = false;
-        ShowButtons();
-    }
+    void SelectCurrentEquipment();
+    void OnEquipmentReady(const PvpItemsReady & ready);
     void OnAgentChosen();
     void OnPageNotified(const PageNotified & notify);
     void SelectWeaponPage();
@@ -208,6 +204,7 @@ class CPvpCreate final : public UiCtlInstance {
     }
 
     bool m_isWaiting = false;  // for the answer to the last request
+    TemplateEquipment m_selectedEquipment;
 };
 
 }  // namespace
@@ -236,14 +233,30 @@ void CPvpCreate::OnCreate(FrameParam) {
     HandleChild(CHILD_PAGES, &CPvpCreate::OnPageNotified);
     HandleChild(CHILD_CREATE, &CPvpCreate::ConfirmAndCreateItem);
     HandleChild<DlgYes>(CHILD_CONFIRM, &CPvpCreate::SendCreateRequest);
-    Listen<PvpUnlocksReady>(&CPvpCreate::OnDataReady);
-    Listen<PvpItemsReady>(&CPvpCreate::OnDataReady);
+    Listen<PvpUnlocksReady>(&CPvpCreate::SelectCurrentEquipment);
+    Listen<PvpItemsReady>(&CPvpCreate::OnEquipmentReady);
     OnAgentChosen();
+}
+
+void CPvpCreate::SelectCurrentEquipment() {
+    const TemplateEquipment * equipment = ItemCliPvpGetEquipment(GmItemAgentGetInventory(GetAgent()));
+    if (!AcctCliPvpUnlocksReady() || !equipment) return;
+    m_selectedEquipment = *equipment;
+    for (u32 page = 0; page < PVP_PAGES; ++page) CtlCall(GetPage(page), &CPage::SelectCurrentEquipment);
+    m_isWaiting = false;
+    ShowButtons();
+}
+
+// Template windows request the equipment, too. While it stays the same, the player's choices must not be lost.
+void CPvpCreate::OnEquipmentReady(const PvpItemsReady & ready) {
+    const TemplateEquipment * equipment = ItemCliPvpGetEquipment(ready.inventory);
+    if (ready.inventory != GmItemAgentGetInventory(GetAgent()) || !equipment) return;
+    m_isWaiting || *equipment != m_selectedEquipment ? SelectCurrentEquipment() : ShowButtons();
 }
 
 void CPvpCreate::OnAgentChosen() {
     const u32 agent = GetAgent();
-    ItemCliPvpRequest(GmItemAgentGetInventory(agent));
+    m_isWaiting = ItemCliPvpRequest(GmItemAgentGetInventory(agent));
     for (u32 page = 0; page < PVP_PAGES; ++page) CtlCall(GetPage(page), &CPage::SetAgent, agent);
     SelectWeaponPage();
     ShowButtons();

@@ -101,8 +101,6 @@ void CCode::OnCreate(FrameParam param) {
     Listen<PvpItemsReady>(&CCode::OnEquipmentReady);
     Listen<PartyMembersLocked>(&CCode::OnTextEdited);
     TmplSummarySetAgent(Child(CHILD_SUMMARY), m_agent);
-    const u32 player = CharCliAgentGetControlled();
-    if (m_type == TEMPLATE_EQUIPMENT && m_agent != player) TmplRequestEquippedItems(player);
     if (m_agent && m_type == TEMPLATE_EQUIPMENT) {
         m_isEquipmentPending = ItemCliPvpRequest(GmItemAgentGetInventory(m_agent));
         return RefreshButtons();

@@ -51,7 +51,6 @@ void CLoad::OnCreate(FrameParam param) {
     FrameCreate(Id(), TMPL_SUMMARY_CODE, CHILD_SUMMARY, TmplSummaryProc);
     TmplListSetAgent(GetList(), m_agent);
     TmplSummarySetAgent(Child(CHILD_SUMMARY), m_agent);
-    if (m_type == TEMPLATE_EQUIPMENT) TmplRequestEquippedItems(m_agent);
     Listen<HeroDeactivated>(&CLoad::OnHeroLeft);
     Listen<PartyMembersLocked>(&CLoad::OnMembersLocked);
     RefreshButtons();

@@ -132,31 +132,6 @@ static bool ApplySkills(u32 agent, const TemplateSkills & skills) {
     return true;
 }
 
-// Returns the row of an equipped item in the table of PvP items. 0: the server's last record does not contain the
-// item.
-static u32 FindPvpItemId(u32 inventory, u32 slot, u32 equippedItem) {
-    if (const TemplateEquipment * equipment = ItemCliPvpGetEquipment(inventory))
-        for (u32 i = 0; i < equipment->count; ++i)
-            // Both have the same model file.
-            if (equipment->pieces[i].slot == slot &&
-                ConstItemPvpGetItem(equipment->pieces[i].pvpItem).file == ItemCliGetData(equippedItem).file)
-                return equipment->pieces[i].pvpItem;
-    return 0;
-}
-
-void TmplRequestEquippedItems(u32 agent) {
-    const u32 inventory = GmItemAgentGetInventory(agent);
-    if (!IsPlayer(agent)) return;
-    bool isComplete = ItemCliPvpGetEquipment(inventory) != nullptr;
-    for (u32 slot = 0; slot < EQUIP_COSTUME; ++slot) {
-        bool isActive = false;
-        const u32 item = ItemCliInventoryGetEquipped(inventory, slot, &isActive);
-        if (item && ItemCliGetData(item).flags & ITEM_IS_PVP)
-            isComplete &= FindPvpItemId(inventory, slot, item) != 0;
-    }
-    if (!isComplete) ItemCliPvpRequest(inventory);
-}
-
 // Keeps items that the character has found or bought.
 static bool ApplyEquipment(u32 agent, const TemplateEquipment & equipment) {
     const u32 inventory = GmItemAgentGetInventory(agent);
@@ -167,8 +142,7 @@ static bool ApplyEquipment(u32 agent, const TemplateEquipment & equipment) {
         bool isActive = false;
         const u32 equippedItem = ItemCliInventoryGetEquipped(inventory, piece.slot, &isActive);
         if (equippedItem && !(ItemCliGetData(equippedItem).flags & ITEM_IS_PVP)) continue;
-        if (!piece.pvpItem && equippedItem && isPlayer)
-            piece.pvpItem = FindPvpItemId(inventory, piece.slot, equippedItem);
+        if (!piece.pvpItem && equippedItem && isPlayer) piece.pvpItem = ItemCliGetPvpItemIndex(equippedItem);
         if (piece.pvpItem || !isPlayer) wasRequested |= ItemCliPvpCreate(inventory, piece, PVP_ITEM_STORE);
     }
     return wasRequested;

@@ -25,9 +25,6 @@ const CodedChar * TmplGetTypeName(TemplateType type);
 // for notices: relative to the templates' root folder, with slashes
 const CodedChar * TmplFormatPath(std::u16string path);
 
-// The server's record of the PvP equipment is needed to apply templates that only change upgrades. Requests it, if it
-// is missing or lacks an equipped item.
-void TmplRequestEquippedItems(u32 agent);
 // False: nothing was changed, because the template does not fit, or all equipped items are the character's own finds.
 bool TmplApplyBuild(u32 agent, const TemplateBuild & build);
 TemplateBuild TmplGetCurrentSkills(u32 agent);  // the character's current skills

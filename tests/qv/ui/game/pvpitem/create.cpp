@@ -29,6 +29,9 @@ TEST(PvpItems, CreatedItemsAreEquippedWithChosenUpgrades) {
     player.Click("One-handed");
     player.Click("Banner Spear");
     player.Click("of the Long Watch");
+    ItemCliPvpRequest(inventory);  // as windows of templates do
+    player.WaitUntil([=] { return ItemCliPvpGetEquipment(inventory); });
+    player.Wait(100);
     player.TakeScreenshot("pvp_items");
     player.Click("Create");
     player.WaitUntil([=] { return getEquipped() != firstWeapon; });
@@ -68,7 +71,7 @@ TEST(PvpItems, CreatedItemsAreEquippedWithChosenUpgrades) {
     EXPECT_EQ(ItemCliGetData(getEquipped()).file, modelFile);
     EXPECT_EQ(ItemCliGetModifier(getEquipped(), UPGRADE_MODIFIER, 0), LONG_WATCH);
 
-    // The same for a weapon from the bags, which is missing in the server's last list of PvP equipment.
+    // The same for a weapon from the bags.
     constexpr u32 BANNER_SPEAR = 7;
     EXPECT_TRUE(
         ItemCliPvpCreate(inventory, {.slot = ITEM_EQUIP_SLOTS, .pvpItem = BANNER_SPEAR}, PVP_ITEM_STORE));
@@ -77,8 +80,6 @@ TEST(PvpItems, CreatedItemsAreEquippedWithChosenUpgrades) {
     const u32 upgradedWeapon = getEquipped();
     ASSERT_TRUE(CharCliEquipItem(FindItem(ITEM_TYPE_SPEAR)));
     player.WaitUntil([=] { return getEquipped() != upgradedWeapon; });
-    TmplRequestEquippedItems(ownAgent);
-    player.WaitUntil([=] { return ItemCliPvpGetEquipment(inventory); });
     EXPECT_TRUE(TmplApplyBuild(ownAgent, {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {bladeOnly}}}));
     player.WaitUntil([=] { return ItemCliGetModifier(getEquipped(), UPGRADE_MODIFIER, 0) == LONG_WATCH; });
 }
