@@ -153,7 +153,7 @@ class CObOptions final : public GmDockPanel {
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_DIRECTOR{828};
         FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_DIRECTOR, UiCtlBtnProc, TextEncode(TEXT_DIRECTOR));
-        FrameCreate(Id(), FRAME_STYLE_NONE, CHILD_HIDE_UI, UiCtlHideUiProc);
+        FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_HIDE_UI, UiCtlHideUiProc);
         CtlBtnSetChecked(Child(CHILD_DIRECTOR),
                          CamGetMode(CAM_MODE_DIRECTOR) && PrefGetFlag(PREF_FLAG_OBSERVE_DIRECTOR));
         UiCtlHideUiSetActive(Child(CHILD_HIDE_UI), PrefGetFlag(PREF_FLAG_OBSERVE_HIDES_UI));

@@ -49,6 +49,13 @@ TEST(Observe, ObserverWatchesMatchAndReturnsToOwnMap) {
         << "the map must not cover the skill monitor";
     player.Resize({1024, 768});
 
+    const FrameId hideBox = player.Find("Hide interface");
+    player.Click(hideBox);
+    player.Wait(2000);
+    player.TakeScreenshot("observe_countdown");
+    EXPECT_GE(FrameGetGeometry(hideBox).size.x, FrameCalcSize(hideBox).x) << "the countdown is cut off";
+    player.Click(hideBox);
+
     // An observer has no agent, and can follow any player.
     EXPECT_FALSE(CharCliPlayerGetAgent(MissionCliGetPlayerId()));
     u32 teamCount = 0;
