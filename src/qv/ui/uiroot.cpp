@@ -128,6 +128,7 @@ private:
     void PostPlayTime();
 
     void OnOpenUrlRequest(const UiOpenUrlRequest & request);
+    void ShowMissingPageNotice();
     void OnUrlConfirmed();
     void OnUrlRefused() { FrameBroadcast(UrlRefused{m_url.c_str()}); }
     void LaunchUrl(const char * url);
@@ -383,20 +384,25 @@ bool IsPlaceholderUrl(std::string_view url) {
 }
 
 void CRoot::OnOpenUrlRequest(const UiOpenUrlRequest & request) {
-    constexpr TextId TEXT_CONFIRM{68604}, TEXT_WIKI{69099}, TEXT_PLACEHOLDER{68607},
-        TEXT_DO_NOT_ASK_AGAIN{68605};
+    constexpr TextId TEXT_CONFIRM{68604}, TEXT_WIKI{69099}, TEXT_DO_NOT_ASK_AGAIN{68605};
     if (!VERIFY(request.url && *request.url)) return;
     m_url = request.url;
+    if (IsPlaceholderUrl(request.url)) return ShowMissingPageNotice();
     if (!PrefGetFlag(GetUrlWarningPref())) return LaunchUrl(m_url.c_str());
     const CodedChar * text = TextEncode(TEXT_CONFIRM);
-    if (IsPlaceholderUrl(request.url))
-        text = TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_PLACEHOLDER);
-    else if (UiUrlIsWiki(request.url))
-        text = TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_WIKI);
+    if (UiUrlIsWiki(request.url)) text = TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_WIKI);
     const FrameId box = UiMessageCreate(
         Id(), CHILD_URL, DLGMSG_STYLE_OK | DLGMSG_STYLE_CANCEL | DLGMSG_STYLE_CHECK | DLGMSG_STYLE_WARNING,
         text);
     DlgMsgSetBtnText(box, DLGMSG_BTN_CHECK, TextEncode(TEXT_DO_NOT_ASK_AGAIN));
+}
+
+void CRoot::ShowMissingPageNotice() {
+    constexpr TextId TEXT_NO_PAGE{68607}, TEXT_HELP_IN_GAME{68608};
+    const CodedChar * text = TextEncode(TEXT_NO_PAGE);
+    if (UiUrlIsWiki(m_url.c_str())) text = TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_HELP_IN_GAME);
+    UiMessageCreate(Id(), CHILD_URL_TEXT, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE, text);
+    OnUrlRefused();
 }
 
 void CRoot::OnUrlConfirmed() {

@@ -7,6 +7,7 @@
 #include "qv/ui/account/actpages.h"
 #include "qv/ui/account/actwizard.h"
 #include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/store/storebtn.h"
 #include "qv/ui/uiapi.h"
@@ -130,8 +131,11 @@ void CAccountEdit::OnCreate(FrameParam) {
     HandleChild<StoreOpenRequested>(CHILD_CONTENT, &CAccountEdit::OpenStore);
     HandleChild<EditEnter>(CHILD_RESET_PAGE, &CAccountEdit::RequestPasswordReset);
     ShowFirstPage(CHILDREN, PAGE_ROWS, GetFirstPage());
-    if (const FrameId explanation = this->Child(CHILD_EXPLANATION))
-        FrameSubclass(explanation, ActDecorProc, ACT_DECOR_COLD_TINT);
+    const FrameId menuPanel = this->Child(CHILD_EXPLANATION);
+    if (!menuPanel) return;
+    FrameSubclass(menuPanel, ActDecorProc, ACT_DECOR_COLD_TINT);
+    FrameSubclass(menuPanel, UiCtlDlgProc);
+    FrameSetDepth(menuPanel, FRAME_DEPTH_BELOW);
 }
 
 u32 CAccountEdit::GetFirstPage() const {

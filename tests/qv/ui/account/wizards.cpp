@@ -67,8 +67,8 @@ TEST(EditAccount, OpensWebPageStoreAndReset) {
     player.Click("Password");
     player.TakeScreenshot("account_edit");
     player.Click("Next");
-    EXPECT_TRUE(player.CanSee("Open this page in your browser?"));
-    player.PressKey(OS_KEY_ESCAPE);
+    EXPECT_TRUE(player.CanSee("This page does not exist yet."));
+    player.Click("OK");
     EXPECT_TRUE(player.CanSee("Select what to change."));
     player.Click("Cancel");
     player.WaitUntil([&] { return !FrameIsValid(harness.screen); });

@@ -210,10 +210,11 @@ TEST(Screenshot, IsReportedInGameIfTakenInPregame) {
 // --- web pages
 
 TEST(WebPages, OpenAfterConfirmation) {
+    constexpr char REAL_PAGE[] = "https://wiki.example.org/search?for=www.thalvenar.invalid";
+    constexpr u32 URL_ACCOUNT = 17, URL_WIKI = 20;
     Player player;
-    UiOpenUrlId(17);
+    UiOpenUrl(REAL_PAGE);
     player.WaitForFrame("Do not ask again");
-    EXPECT_TRUE(player.CanSee("This page does not exist yet"));
     player.TakeScreenshot("page");
     player.Click("Do not ask again");
     player.Click("Cancel");
@@ -222,7 +223,16 @@ TEST(WebPages, OpenAfterConfirmation) {
     EXPECT_TRUE(UiUrlIsWiki("https://wiki.thalvenar.invalid/Main_Page"));
     EXPECT_FALSE(UiUrlIsWiki("https://example.invalid/wiki.html"));
     EXPECT_FALSE(UiUrlIsWiki("https://evil.invalid/?wiki.thalvenar.invalid"));
-    UiOpenUrl("https://wiki.example.org/search?for=www.thalvenar.invalid");
-    player.WaitForFrame("Do not ask again");
-    EXPECT_FALSE(player.CanSee("This page does not exist yet"));
+
+    // Pages that the publisher has not set up yet cannot be opened.
+    PrefSetFlag(PREF_FLAG_WARN_ON_URL_LAUNCH_GENERIC, 0);
+    for (const u32 urlId : {URL_ACCOUNT, URL_WIKI}) {
+        UiOpenUrlId(urlId);
+        player.WaitForFrame("OK");
+        player.TakeScreenshot("page_missing");
+        EXPECT_TRUE(player.CanSee("This page does not exist yet."));
+        EXPECT_FALSE(player.Find("Do not ask again"));
+        EXPECT_EQ(player.CanSee("explains how to fight"), urlId == URL_WIKI);
+        player.Click("OK");
+    }
 }
