@@ -431,7 +431,8 @@ bool CtlMarkupReader::FindImage(const Params & params, HGrMaterial * material) {
         return false;
     }
     const u32 fileId = params.numbers[PARAM_FILE];
-    if (!fileId || fileId > FILE_ID_MAX || !FileExists(nullptr, fileId)) {
+    if (!fileId) return false;  // not available yet
+    if (fileId > FILE_ID_MAX || !FileExists(nullptr, fileId)) {
         LogError<MARKUP_IMAGE_FILE>(fileId);
         return false;
     }

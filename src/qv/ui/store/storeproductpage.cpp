@@ -197,8 +197,10 @@ void CProductDetails::ShowProduct(u32 product) {
 }
 
 void CProductDetails::ShowText() {
-    // The descriptions embed these images by their file numbers.
-    const u32(&imageFiles)[4] = GetProductRow().files;
+    // The descriptions embed these images by their file numbers. Until an image is downloaded, its number is 0.
+    u32 imageFiles[4] = {};
+    for (u32 i = 0; i < ArrayLength(imageFiles); ++i)
+        if (m_availableFileBits & 1u << i) imageFiles[i] = GetProductRow().files[i];
     const CodedChar * name = TextEncode(GetProductRow().shortNameText);
     const CodedChar * text = nullptr;
     if (GetProductRow().layout == LAYOUT_SKILLS)

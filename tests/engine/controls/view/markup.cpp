@@ -154,6 +154,12 @@ TEST_F(CtlMarkupTest, InvalidTagsAreLogged) {
     }
 }
 
+TEST_F(CtlMarkupTest, ImageWithoutFileIsSkipped) {
+    LogCapture log;
+    EXPECT_EQ(Lines(u"one<img fileId=0 size=(9,9)> two"), "one two");
+    EXPECT_EQ(log.Take(), "");
+}
+
 // Any text must give a finite layout that contains no character twice.
 FUZZ_TARGET(MarkupPlace) {
     static ControlHarness s_harness(CtlTextMlProc);

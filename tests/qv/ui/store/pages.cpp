@@ -9,6 +9,7 @@
 #include "qv/ui/store/storedetails.h"
 #include "qv/ui/store/storepromo.h"
 #include "qv/ui/store/storestart.h"
+#include "testlib/logcapture.h"
 #include "testlib/uiharness.h"
 
 namespace {
@@ -165,6 +166,17 @@ TEST_F(StorePagesTest, BannerOpensProductThatCanBeAddedToCart) {
     EXPECT_TRUE(Cart().Entries().empty());
     harness.Advance(1500);
     EXPECT_FALSE(FrameIsShown(list));
+}
+
+TEST_F(StorePagesTest, ProductPageOpensBeforeImageIsDownloaded) {
+    constexpr u32 OFFER_STORAGE = 0x400, BANNER = 0;
+    ASSERT_TRUE(FileDelete(nullptr, ConstStoreGet(PRODUCT_STORAGE_PANE).files[0]));
+    OpenStore(OFFER_STORAGE);
+    LogCapture log;
+    ClickChild(Child(CTestStore::START), BANNER);
+    harness.Advance(1500);
+    harness.TakeScreenshot("store-product-loading");
+    EXPECT_EQ(log.Take().find("image file"), std::string::npos);
 }
 
 TEST_F(StorePagesTest, ListsOfferedProducts) {
