@@ -4,6 +4,7 @@
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
+#include <algorithm>
 
 namespace {
 
@@ -22,7 +23,8 @@ class CChatFilters final : public UiCtlInstance {
         for (u32 i = 0; i < ArrayLength(FILTERS); ++i) {
             const CodedChar * text =
                 TextEncode(MissionCliIsObserver() ? FILTERS[i].observerText : FILTERS[i].text);
-            const FrameId btn = FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, i, UiCtlBtnProc, text);
+            const FrameId btn =
+                FrameCreate(Id(), CTLBTN_STYLE_TOGGLE | FRAME_STYLE_RELAYOUT_PARENT, i, UiCtlBtnProc, text);
             CtlBtnSetChecked(btn, !ChatLogIsFiltered(FILTERS[i].channel));
         }
         Listen<PrefMsgFlag>(&CChatFilters::Refresh);
@@ -31,10 +33,17 @@ class CChatFilters final : public UiCtlInstance {
         for (u32 i = 0; i < ArrayLength(FILTERS); ++i)
             CtlBtnSetChecked(Child(i), !ChatLogIsFiltered(FILTERS[i].channel));
     }
-    void OnSize(const FrameMsgSize & msg) override {
-        const f32 width = msg.size.x / static_cast<f32>(ArrayLength(FILTERS));
-        for (u32 i = 0; i < ArrayLength(FILTERS); ++i)
-            FrameSetRect(Child(i), {width * static_cast<f32>(i), 0}, {width, msg.size.y});
+    void OnSize(const FrameMsgSize & msg) override {  // the free space is shared equally
+        f32 widths[ArrayLength(FILTERS)], freeWidth = msg.size.x, x = 0;
+        for (u32 i = 0; i < ArrayLength(FILTERS); ++i) {
+            widths[i] = FrameCalcSize(Child(i)).x;
+            freeWidth -= widths[i];
+        }
+        for (u32 i = 0; i < ArrayLength(FILTERS); ++i) {
+            const f32 width = std::max(widths[i] + freeWidth / static_cast<f32>(ArrayLength(FILTERS)), 1.0f);
+            FrameSetRect(Child(i), {x, 0}, {width, msg.size.y});
+            x += width;
+        }
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (const auto * checked = notify.As<BtnChecked>())

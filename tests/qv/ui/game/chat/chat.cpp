@@ -168,6 +168,9 @@ TEST_F(ChatTest, Renders) {
     m_harness.Type(u"Good evening");
     m_harness.WaitUntilStill();
     m_harness.TakeScreenshot("chat-open");
+    constexpr u32 CHILD_FILTERS = 3;
+    for (const FrameId filter : FrameGetChildren(FrameGetChild(m_chat, CHILD_FILTERS)))
+        EXPECT_GE(FrameGetGeometry(filter).size.x, FrameCalcSize(filter).x) << "its name is cut off";
     PrefSetFlag(PREF_FLAG_CHAT_TIMES, true);
     GmChatWhisper(m_chat, u"Maren Tal [Owl]");
     m_harness.WaitUntilStill();
