@@ -37,7 +37,7 @@
 #include <memory>
 
 constexpr TextId TEXT_CLOSE{40}, TEXT_LEAVE_HALL{512}, TEXT_LOCAL_MAP{699}, TEXT_WORLD{689},
-    TEXT_WORLD_OF{688}, TEXT_HELP{698};
+    TEXT_WORLD_OF{688}, TEXT_HELP_PAN{698}, TEXT_HELP_ZOOM{700};
 
 namespace {
 
@@ -225,7 +225,8 @@ void CWorldMap::CreateControls() {
     if (CanShowLocalMap()) CreateChildren(LOCAL_MAP_BUTTON);
     FrameSubclass(Child(CHILD_TITLE), UiCtlTipProc);
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
-    CtlTextSetCodedText(Child(CHILD_TITLE), TextAppend(TextAppend(title, TEXT_LINE_BREAK), TEXT_HELP));
+    const TextId helpText = m_canZoom ? TEXT_HELP_ZOOM : TEXT_HELP_PAN;
+    CtlTextSetCodedText(Child(CHILD_TITLE), TextAppend(TextAppend(title, TEXT_LINE_BREAK), helpText));
     constexpr i32 CONTROLS_DEPTH = 2;  // above the arrow
     FrameSetDepth(Child(CHILD_ARROW), FRAME_DEPTH_ABOVE);
     for (const u32 child : {CHILD_CLOSE, CHILD_LEAVE_HALL, CHILD_LOCAL_BUTTON, CHILD_TITLE})

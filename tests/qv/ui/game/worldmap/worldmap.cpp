@@ -77,6 +77,7 @@ protected:
 TEST_F(WorldMapTest, DoubleClickOnLocationTravels) {
     OpenWorldMap(TOWN);
     m_harness.TakeScreenshot("world-first");
+    EXPECT_FALSE(m_harness.Find("zoom")) << "this map is too small for it";
     ASSERT_TRUE(GetTag(TOWN));
     EXPECT_TRUE(GetTag(BREAKWATER));
     EXPECT_FALSE(GetTag(SOUTH)) << "it is in another world";
@@ -162,6 +163,7 @@ TEST_F(WorldMapTest, TravelsToDisplayedDistrictAfterAbortedChoice) {
 TEST_F(WorldMapTest, ClickZoomsOutAndIn) {
     OpenWorldMap(MILLRACE);
     m_harness.TakeScreenshot("world-contested");
+    EXPECT_TRUE(m_harness.Find("Click to zoom"));
     m_harness.MoveMouse({900, 700});
     m_harness.PressMouse();
     m_harness.Advance(900);
