@@ -146,11 +146,12 @@ static const GameItem * FindGoods(GamePlayer & player, const Transaction & trans
 }
 
 // Confirms the purchase, or players would not notice it and buy the item again.
-static void SendReceivedItemNotice(GamePlayer & player, const GameItem & item) {
+static void SendReceivedItemNotice(GamePlayer & player, const GameItem & item, u32 copies = 1) {
     constexpr TextId TEXT_RECEIVED_ONE{27362}, TEXT_RECEIVED_MANY{27363};
+    const u32 quantity = item.quantity * copies;
     ChatNoticeMsg msg = {.channel = CHAT_NOTICE};
-    GameCopyText(msg.text, TextEncode(item.quantity > 1 ? TEXT_RECEIVED_MANY : TEXT_RECEIVED_ONE,
-                                      {{TEXT_CODED1, GameGetItemName(item)}, {TEXT_NUM1, item.quantity}}));
+    GameCopyText(msg.text, TextEncode(quantity > 1 ? TEXT_RECEIVED_MANY : TEXT_RECEIVED_ONE,
+                                      {{TEXT_CODED1, GameGetItemName(item)}, {TEXT_NUM1, quantity}}));
     player.Send(msg);
 }
 
@@ -167,7 +168,7 @@ static u32 BuyGoods(GamePlayer & player, const GameItem & goods, u32 quantity, u
     if (!boughtItems) return VENDOR_INVENTORY_FULL;
     const u32 paidQuantity = isStack ? quantity : boughtItems;
     GameSetGold(player, gold - static_cast<u32>(price * paidQuantity / quantity));
-    SendReceivedItemNotice(player, item);
+    SendReceivedItemNotice(player, item, boughtItems);
     if (paidQuantity < quantity) GameSendRefusal(player, REFUSED_BAGS_FULL);
     return VENDOR_SUCCESS;
 }
@@ -257,7 +258,7 @@ static u32 HandleCrafting(GamePlayer & player, const Transaction & transaction) 
     GameSetGold(player, gold - formula.gold * craftedCount);
     if (formula.skillPoints)
         GameSpendPoints(player, CHAR_STAT_SKILL_POINTS, formula.skillPoints * craftedCount);
-    SendReceivedItemNotice(player, *goods);
+    SendReceivedItemNotice(player, *goods, craftedCount);
     if (craftedCount < quantity) GameSendRefusal(player, REFUSED_BAGS_FULL);
     return VENDOR_SUCCESS;
 }

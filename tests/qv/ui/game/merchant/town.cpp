@@ -33,6 +33,34 @@ TEST(Vendors, EachMerchantOpensItsWindow) {
     EXPECT_FALSE(GmViewGetWindow(view, GM_WINDOW_VENDOR)) << "the last merchant replaces the previous window";
 }
 
+TEST(Vendors, LargeWindowKeepsItsSizeBesideInventory) {
+    Player player;
+    const FrameId view = EnterTown(player);
+    EXPECT_TRUE(CommSendChat(u"/service 2", 0));
+    player.WaitUntil([&] { return player.CanSee("Design the cape of your guild"); });
+    player.Wait(300);
+    const FrameId vendor = GmViewGetWindow(view, GM_WINDOW_VENDOR);
+    const Coord2f size = FrameGetGeometry(vendor).size;
+    player.PressKey('I');
+    const FrameId inventory = player.WaitForFrame("Inventory");
+    player.Wait(300);
+    player.TakeScreenshot("vendor_cape_inventory");
+    EXPECT_EQ(FrameGetGeometry(vendor).size, size);
+    EXPECT_LE(FrameGetGeometry(vendor).position.x + size.x, FrameGetGeometry(inventory).position.x)
+        << "the inventory must not cover the buttons";
+}
+
+TEST(Vendors, NoticeHasTotalQuantity) {
+    Player player;
+    EnterTown(player);
+    EXPECT_TRUE(CommSendChat(u"/merchant 0", 0));
+    player.WaitUntil([&] { return player.CanSee("Select an item to buy."); });
+    player.Click("Salvage Kit");
+    player.Type("QuantityEdit/Edit", "3");
+    player.Click("BtnBuy");
+    player.WaitUntil([&] { return player.CanSee("You received: Salvage Kit (3)"); });
+}
+
 TEST(Vendors, UnusedUnlocksAreListedIfSpaceAllows) {
     constexpr u32 SKILL_UNLOCKS = 2, RUNE_UNLOCKS = 5;  // account features
     constexpr char UNUSED_UNLOCKS_TEXT[] = "Your account has";
