@@ -559,7 +559,7 @@ void GameSendItem(GamePlayer & player, const GameItem & item) {
     const ItemDef & def = ITEM_DEFS[item.def < GAME_ITEM_DEFS ? item.def : 0];
     constexpr u16 MODIFIER_UNLOCK_COST = 614;
     constexpr ItemModifier MODIFIER_CUSTOMIZED = {43, 20};  // extra damage in percent
-    constexpr u16 MODIFIER_PVP_UNLOCK = 44;
+    constexpr u16 MODIFIER_PVP_UNLOCK = 44, MODIFIER_UPGRADE_NAME = 45;
     constexpr u16 MODIFIER_BOOK = 647, MODIFIER_PAGES = 648, MODIFIER_MORE_PAGES = 649;  // one bit per page
     ItemMsg msg = {.item = item.id,
                    .file = def.file,
@@ -581,6 +581,8 @@ void GameSendItem(GamePlayer & player, const GameItem & item) {
     for (const u32 partDef : {item.def, item.upgradeDef})
         for (const ItemModifier & modifier : ITEM_DEFS[partDef < GAME_ITEM_DEFS ? partDef : 0].modifiers)
             AddModifier(&msg, modifier);
+    if (item.upgradeDef && item.upgradeDef < GAME_ITEM_DEFS)
+        AddModifier(&msg, {MODIFIER_UPGRADE_NAME, static_cast<u16>(ITEM_DEFS[item.upgradeDef].name)});
     if (msg.flags & ITEM_IS_WEAPON)
         AddModifier(&msg, {GAME_MODIFIER_ATTACKS, static_cast<u16>(GameAttacksPerMinute(def.type))});
     if (item.unlockCost)

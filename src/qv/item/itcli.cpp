@@ -217,6 +217,7 @@ enum ItemModifierKind : u32 {
     MODIFIER_FORMULA_SCALE = 42,
     MODIFIER_OWNED,
     MODIFIER_PVP_UNLOCK,         // a row of the PvP upgrades
+    MODIFIER_UPGRADE_NAME,       // the number of the text
     MODIFIER_DAMAGE_KIND = 587,  // not part of the description
     MODIFIER_GRIP = 598,         // not part of the description
     MODIFIER_UNLOCK_COST = 614,
@@ -232,12 +233,14 @@ constexpr struct {
 
 const CodedChar * FormatModifier(const ItemModifier & modifier) {
     constexpr u32 VALUE_BITS = 8, VALUE_MASK = 0xFF;
-    constexpr TextId TEXT_UPGRADE{27496};
+    constexpr TextId TEXT_UPGRADE{27496}, TEXT_UPGRADE_NAME{54505};
     if (modifier.kind == MODIFIER_PVP_UNLOCK && modifier.value < ITEM_PVP_UNLOCKS) {
         const ConstPvpUnlock & row = ConstItemPvpGetUnlock(modifier.value);
         return TextEncode(TEXT_UPGRADE, {{TEXT_CODED1, TextEncode(row.nameText)},
                                          {TEXT_CODED2, TextEncode(row.descriptionText)}});
     }
+    if (modifier.kind == MODIFIER_UPGRADE_NAME)
+        return TextEncode(TEXT_UPGRADE_NAME, {{TEXT_CODED1, TextEncode(TextId{modifier.value})}});
     for (const auto & modifierText : MODIFIER_TEXTS) {
         if (modifierText.kind != modifier.kind) continue;
         const u32 value = modifier.value;

@@ -55,6 +55,18 @@ TEST(ItemTips, ShowDescriptionAndFollowItem) {
     harness.WaitUntilStill();
 }
 
+TEST(ItemTips, UpgradeIsNamed) {
+    GameHarness harness({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    const GameItem * const armour =
+        GameGiveItem(harness.ServerPlayer(), {.def = GAME_ITEM_PLATE, .upgradeDef = GAME_ITEM_RUNE_HEARTH});
+    ASSERT_TRUE(armour);
+    harness.AnswerRequests();
+    const GmTipItem param = {armour->id};
+    FrameCreate(FRAME_ROOT, 0, 1, GmTipItemProc, &param);
+    harness.WaitUntilStill();
+    EXPECT_TRUE(harness.Find("Upgrade: Rune of the Hearth"));
+}
+
 TEST(ItemTips, ItemIconHasTipOnlyWithItem) {
     GameHarness harness({TOPIC_ITCLI, TOPIC_ITCLIINV});
     const GmItemImage noItem;
