@@ -32,7 +32,7 @@ MissionMap MissionCliGetMap() { return s_map == CAVE ? MISSION_MAP_GAME : MISSIO
 u32 MissionCliGetMapId() { return s_map; }
 u32 MissionCliGetOwnMapId() { return s_map; }
 u32 MissionCliGetMapWorld() { return ConstMissionGet(s_map).world; }
-u32 MissionCliGetPvmChapters() { return 0x6; }
+u32 MissionCliGetPvmChapters() { return 1 << 1 | 1 << 3; }
 bool MapIsCreated() { return true; }
 Rect2f MapGetRect() {
     const f32 halfSize = s_map == CAVE ? 15360 : 6144;
