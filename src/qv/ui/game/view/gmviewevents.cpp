@@ -347,7 +347,7 @@ void CGmView::OnDialogOpened(const DialogOpened & dialog) {
         m_isSpeakerLeft = IsOnLeftSide(dialog.agent);
     CloseNpcWindows();
     OpenWindow(GM_WINDOW_TALK, &dialog);
-    if (m_isSpeakerLeft) FrameSetForm(Id(), u"GmView-Talk-Right");
+    FrameSetForm(Id(), m_isSpeakerLeft ? u"GmView-Talk-Right" : u"GmView-Talk-Left");
     m_npcAgent = dialog.agent;
 }
 

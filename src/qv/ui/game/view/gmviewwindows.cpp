@@ -255,6 +255,7 @@ void CGmView::OnServiceOffered(const ServiceOffered & offered) {
             UiApplyPlacement(frame, PREF_WINDOW_VENDOR);
     }
     if (!wasOpen) {
+        if (window == GM_WINDOW_FACTION_VENDOR) FrameSetForm(Id(), u"GmView-Talk-Left");
         const CodedChar * name = AvValidate(offer->agent) ? CharCliAgentGetName(offer->agent) : nullptr;
         FrameSetTitle(frame, name ? name : TextEncode(TEXT_UNKNOWN));
     }
