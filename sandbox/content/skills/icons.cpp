@@ -4,6 +4,7 @@
 #include "qv/ui/game/skill/skillart.h"
 #include "sandbox/content/skills/relief.h"
 #include "sandbox/content/skills/skills.h"
+#include <array>
 #include <cmath>
 #include <vector>
 
@@ -35,6 +36,16 @@ void FillCurve(const Brush & brush, const std::vector<Point> & points, const Gra
     cairo_set_source(cairo, gradientPattern);
     cairo_pattern_destroy(gradientPattern);
     cairo_fill(cairo);
+}
+
+void StrokeArc(const Brush & brush, const Point & centre, f64 radius, f64 fromAngle, f64 toAngle,
+               const Color & color, f64 width) {
+    cairo_t * const cairo = brush.Cairo();
+    cairo_new_path(cairo);
+    cairo_arc(cairo, centre.x, centre.y, radius, fromAngle, toAngle);
+    cairo_set_source_rgba(cairo, color.r, color.g, color.b, color.a);
+    cairo_set_line_width(cairo, width);
+    cairo_stroke(cairo);
 }
 
 // --- symbols, in 64 x 64 texels
@@ -348,14 +359,9 @@ void PaintBook(const Brush & brush, const Gradient & fill) {
     }
 }
 void PaintSweep(const Brush & brush, const Gradient & fill) {  // a sword that sweeps along the ground
-    cairo_t * const cairo = brush.Cairo();
-    for (const f64 radius : {24.0, 31.0, 38.0}) {
-        cairo_new_path(cairo);
-        cairo_arc(cairo, 40, 11, radius, 0.22 * PI, 0.62 * PI);
-        cairo_set_source_rgba(cairo, 1, 1, 1, 0.35 + radius / 100);
-        cairo_set_line_width(cairo, radius / 11);
-        cairo_stroke(cairo);
-    }
+    for (const f32 radius : {24.0f, 31.0f, 38.0f})
+        StrokeArc(brush, {40, 11}, radius, 0.22 * PI, 0.62 * PI, Fade(WHITE, 0.35f + radius / 100),
+                  radius / 11);
     brush.FillPolygon({{34, 22}, {27, 17}, {8, 43}, {7, 53}, {15, 48}}, fill);
     brush.StrokeLine({{31, 20}, {11, 48}}, Fade(BLACK, 0.4f), 1.4);
     brush.StrokeLine({{23, 13}, {39, 25}}, BRONZE, 5);
@@ -422,6 +428,268 @@ void PaintFireball(const Brush & brush, const Gradient & fill) {
     brush.FillGlow({25, 40}, 20, Hex(0xFFF7C0));
 }
 
+void PaintSpear(const Brush & brush, const Gradient & fill) {
+    brush.StrokeLine({{8, 57}, {38, 26}}, Hex(0x8A6238), 4.5);
+    brush.FillPolygon({{60, 3}, {57, 24}, {41, 34}, {30, 23}, {40, 7}}, fill);
+    brush.StrokeLine({{57, 6}, {36, 28}}, Fade(BLACK, 0.5f), 1.6);
+    brush.StrokeLine({{28, 27}, {37, 36}}, Hex(0xB23A2A), 5);
+}
+void PaintScythe(const Brush & brush, const Gradient & fill) {
+    brush.StrokeLine({{13, 57}, {45, 12}}, Hex(0x6B4527), 4.5);
+    brush.StrokeLine({{24, 41}, {33, 46}}, Hex(0x6B4527), 4);
+    FillCurve(brush,
+              {{49, 8}, {49, 8}, {30, 8}, {13, 16}, {5, 33}, {5, 33}, {18, 23}, {32, 19}, {44, 19}, {44, 19}},
+              fill);
+}
+void PaintShards(const Brush & brush, const Gradient & fill) {  // of glass
+    brush.FillPolygon({{33, 4}, {42, 25}, {28, 41}, {21, 24}}, fill);
+    brush.FillPolygon({{47, 24}, {58, 38}, {43, 59}, {37, 42}}, Gradient{fill.top * 0.9f, fill.bottom});
+    brush.FillPolygon({{9, 33}, {22, 43}, {32, 57}, {14, 54}}, Gradient{fill.bottom, fill.top});
+    brush.StrokeLine({{33, 8}, {28, 37}}, Fade(WHITE, 0.8f), 1.4);
+    brush.StrokeLine({{48, 29}, {43, 54}}, Fade(WHITE, 0.8f), 1.4);
+}
+void PaintNeedle(const Brush & brush, const Gradient & fill) {
+    brush.StrokeLine({{48, 17}, {57, 26}, {54, 38}, {43, 38}, {37, 44}, {41, 54}, {57, 56}}, fill.bottom,
+                     3.4);
+    brush.FillPolygon({{52, 8}, {56, 12}, {9, 57}}, Gradient{Hex(0xF4F8FF), Hex(0x8795A8)});
+    brush.FillCircle({49, 15}, 4.4, Gradient{Hex(0xF4F8FF), Hex(0x8795A8)});
+    brush.FillCircle({49, 15}, 1.6, BLACK);
+}
+void PaintMoons(const Brush & brush, const Gradient & fill) {
+    constexpr u32 STEPS = 8;
+    constexpr f64 TIP_ANGLE = 0.39 * PI;
+    for (const auto & [x, y, radius] : {std::array{22.0, 39.0, 17.0}, {46.0, 19.0, 12.0}}) {
+        std::vector<Point> outline;  // the outer edge, then back along the inner edge
+        for (u32 i = 0; i <= 2 * STEPS; ++i) {
+            const bool isOuter = i <= STEPS;
+            const f64 angle = TIP_ANGLE + 2 * (PI - TIP_ANGLE) / STEPS * (isOuter ? i : 2 * STEPS - i),
+                      right = isOuter ? std::cos(angle) : 0.35 * std::cos(angle) + 0.65 * std::cos(TIP_ANGLE);
+            outline.push_back({x + radius * right, y + radius * std::sin(angle)});
+        }
+        FillCurve(brush, outline, fill);
+    }
+}
+void PaintMirror(const Brush & brush, const Gradient & fill) {  // has a crack
+    brush.FillPolygon({{27, 40}, {37, 40}, {35, 53}, {38, 61}, {26, 61}, {29, 53}}, BRONZE_RIM);
+    FillCurve(brush, {{32, 2}, {49, 11}, {50, 28}, {32, 45}, {14, 28}, {15, 11}}, GOLD_RIM);
+    FillCurve(brush, {{32, 7}, {44, 14}, {45, 27}, {32, 40}, {19, 27}, {20, 14}}, fill);
+    brush.StrokeLine({{38, 9}, {31, 18}, {36, 25}, {28, 36}}, BLACK, 2);
+    brush.StrokeLine({{36, 25}, {45, 28}}, BLACK, 1.6);
+    brush.StrokeLine({{31, 18}, {20, 17}}, BLACK, 1.6);
+}
+void PaintHourglass(const Brush & brush, const Gradient & fill) {
+    brush.FillPolygon({{17, 12}, {47, 12}, {34, 32}, {47, 52}, {17, 52}, {30, 32}},
+                      Gradient{Hex(0xD8E8E8), Hex(0x88A0A4)});
+    brush.FillPolygon({{23, 20}, {41, 20}, {32, 33}}, fill);
+    brush.FillPolygon({{32, 38}, {43, 52}, {21, 52}}, fill);
+    brush.FillRect({12, 6, 40, 7}, BRONZE_RIM, 2);
+    brush.FillRect({12, 51, 40, 7}, BRONZE_RIM, 2);
+}
+void PaintClock(const Brush & brush, const Gradient & fill) {
+    brush.FillCircle({32, 32}, 26, BRONZE_RIM);
+    brush.FillCircle({32, 32}, 21, fill);
+    for (u32 i = 0; i < 12; ++i) {
+        const f64 angle = PI / 6 * i, cosine = std::cos(angle), sine = std::sin(angle);
+        brush.StrokeLine({{32 + 16 * cosine, 32 + 16 * sine}, {32 + 19 * cosine, 32 + 19 * sine}}, BLACK, 2);
+    }
+    brush.StrokeLine({{32, 18}, {32, 32}, {22, 26}}, BLACK, 3.4);
+}
+void PaintRibbon(const Brush & brush, const Gradient & fill) {  // tied in a bow
+    for (const f64 side : {-1.0, 1.0}) {
+        brush.FillPolygon({{32, 30}, {32 + side * 20, 51}, {32 + side * 12, 51}, {32 + side * 8, 58}},
+                          Gradient{fill.bottom, fill.bottom * 0.7f});
+        FillCurve(brush,
+                  {{32, 29},
+                   {32, 29},
+                   {32 + side * 14, 13},
+                   {32 + side * 26, 13},
+                   {32 + side * 26, 35},
+                   {32 + side * 14, 37}},
+                  fill);
+        brush.FillCircle({32 + side * 18, 25}, 4.5, Fade(BLACK, 0.6f));
+    }
+    brush.FillRect({26, 22, 12, 14}, Gradient{fill.top, fill.bottom}, 4);
+}
+void PaintSpool(const Brush & brush, const Gradient & fill) {
+    brush.StrokeLine({{40, 42}, {54, 44}, {57, 52}, {47, 58}}, fill.top, 3);
+    brush.FillRect({17, 15, 26, 34}, fill, 4);
+    for (const f64 y : {21.0, 27.0, 33.0, 39.0})
+        brush.StrokeLine({{17, y + 2}, {43, y}}, Fade(BLACK, 0.5f), 1.6);
+    for (const f64 y : {7.0, 46.0}) brush.FillRect({11, y, 38, 9}, Gradient{Hex(0xC09A62), Hex(0x6B4527)}, 3);
+}
+void PaintHat(const Brush & brush, const Gradient & fill) {
+    FillCurve(brush,
+              {{15, 44}, {15, 44}, {18, 18}, {27, 13}, {34, 17}, {44, 13}, {48, 22}, {49, 44}, {49, 44}},
+              fill);
+    FillCurve(brush, {{3, 40}, {3, 40}, {17, 43}, {47, 43}, {61, 40}, {61, 40}, {50, 52}, {32, 54}, {14, 52}},
+              Gradient{fill.top, fill.bottom});
+    brush.FillPolygon({{15, 35}, {49, 35}, {49, 42}, {15, 42}}, Hex(0x7A1F1C));
+    FillCurve(brush, {{44, 38}, {44, 38}, {47, 20}, {60, 6}, {60, 6}, {59, 24}}, WHITE);  // a feather
+}
+void PaintCrackedGlass(const Brush & brush, const Gradient & fill) {
+    brush.FillRect({8, 8, 48, 48}, GOLD_RIM, 3);
+    brush.FillRect({12, 12, 40, 40}, fill);
+    for (u32 i = 0; i < 8; ++i) {
+        const f64 angle = PI / 4 * i + 0.3, next = angle + PI / 4, bend = i % 2 ? 0.25 : -0.25;
+        const auto point = [](f64 direction, f64 radius) {
+            return Point{30 + radius * std::cos(direction), 30 + radius * std::sin(direction)};
+        };
+        brush.StrokeLine({{30, 30}, point(angle + bend, 9), point(angle, 19)}, BLACK, 1.8);
+        brush.StrokeLine({point(angle + bend, 9), point(next - bend, 9)}, BLACK, 1.4);
+    }
+}
+void PaintBones(const Brush & brush, const Gradient & fill) {  // crossed
+    for (const f64 side : {-1.0, 1.0}) {
+        for (const f64 end : {-1.0, 1.0})
+            for (const f64 offset : {-3.5, 3.5})
+                brush.FillCircle({32 + side * end * 18 + side * offset, 32 + end * 18 - offset}, 5.5, fill);
+        brush.StrokeLine({{32 - side * 18, 14}, {32 + side * 18, 50}}, Mix(fill.top, fill.bottom, 0.4f), 6.5);
+    }
+}
+void PaintCollar(const Brush & brush, const Gradient & fill) {  // a string of teeth
+    StrokeArc(brush, {32, 12}, 27, 0, PI, Hex(0x8A6238), 3);
+    for (u32 i = 0; i < 7; ++i) {
+        const f64 angle = PI / 8 * (i + 1), cosine = std::cos(angle), sine = std::sin(angle),
+                  length = i % 2 ? 13 : 17;
+        const Point root = {32 + 26 * cosine, 12 + 26 * sine};
+        brush.FillPolygon({{root.x - 4.4 * sine, root.y + 4.4 * cosine},
+                           {root.x + 4.4 * sine, root.y - 4.4 * cosine},
+                           {root.x + length * cosine, root.y + length * sine}},
+                          fill);
+    }
+}
+void PaintCoins(const Brush & brush, const Gradient & fill) {
+    for (const Point & centre : {Point{41, 21}, {21, 29}, {38, 44}}) {
+        brush.FillCircle(centre, 14, GOLD_RIM);
+        brush.FillCircle(centre, 10, fill);
+        brush.StrokeLine({{centre.x, centre.y - 5}, {centre.x, centre.y + 5}}, Fade(BLACK, 0.6f), 2.4);
+    }
+}
+void PaintSkull(const Brush & brush, const Gradient & fill) {
+    brush.FillRect({21, 38, 22, 18}, fill, 4);
+    brush.FillCircle({32, 27}, 20, fill);
+    for (const f64 x : {24.0, 40.0}) brush.FillCircle({x, 30}, 5.4, BLACK);
+    brush.FillPolygon({{32, 35}, {35, 41}, {29, 41}}, BLACK);
+    for (const f64 x : {27.0, 32.0, 37.0}) brush.StrokeLine({{x, 46}, {x, 56}}, BLACK, 1.6);
+}
+void PaintEcho(const Brush & brush, const Gradient & fill) {  // two voices
+    for (const auto & [x, y, radius] : {std::array{14.0, 21.0, 8.0}, {14.0, 46.0, 6.0}}) {
+        brush.FillCircle({x, y}, radius, radius > 7 ? fill : GOLD_RIM);
+        for (u32 i = 1; i <= 3; ++i)
+            StrokeArc(brush, {x, y}, radius + 9.5 * i, -0.16 * PI, 0.16 * PI, radius > 7 ? fill.top : GOLD,
+                      4.4);
+    }
+}
+void PaintHeron(const Brush & brush, const Gradient & fill) {
+    for (const f64 x : {32.0, 38.0}) brush.StrokeLine({{x, 40}, {x - 2, 59}}, Hex(0xC09A62), 2.4);
+    brush.StrokeLine({{28, 31}, {21, 24}, {25, 17}, {22, 11}}, fill.top, 5);
+    brush.FillPolygon({{24, 8}, {22, 14}, {5, 14}}, Hex(0xF0B23C));
+    FillCurve(brush, {{24, 29}, {34, 23}, {47, 29}, {59, 43}, {59, 43}, {44, 44}, {31, 42}}, fill);
+    brush.StrokeLine({{34, 32}, {50, 40}}, Fade(BLACK, 0.5f), 1.8);
+}
+void PaintFish(const Brush & brush, const Gradient & fill) {
+    brush.FillPolygon({{46, 32}, {60, 19}, {56, 32}, {60, 46}}, Gradient{fill.bottom, fill.bottom * 0.7f});
+    brush.FillPolygon({{33, 25}, {45, 14}, {45, 29}}, Gradient{fill.bottom, fill.bottom * 0.7f});
+    FillCurve(brush, {{3, 35}, {3, 35}, {17, 24}, {34, 22}, {52, 31}, {34, 42}, {17, 42}}, fill);
+    brush.StrokeLine({{4, 36}, {16, 37}}, BLACK, 1.8);
+    brush.FillCircle({17, 30}, 2.6, BLACK);
+    for (const f64 x : {26.0, 33.0, 40.0}) brush.StrokeLine({{x, 27}, {x + 2, 36}}, Fade(BLACK, 0.4f), 1.8);
+}
+void PaintCradle(const Brush & brush, const Gradient & fill) {
+    StrokeArc(brush, {32, 16}, 40, 0.24 * PI, 0.76 * PI, Hex(0x8A6238), 5);
+    brush.FillCircle({40, 27}, 7.5, Gradient{Hex(0xFFE2C4), Hex(0xD8A27C)});
+    brush.FillPolygon({{7, 24}, {14, 29}, {50, 29}, {57, 24}, {50, 50}, {14, 50}},
+                      Gradient{Hex(0xC09A62), Hex(0x6B4527)});
+    FillCurve(brush, {{10, 28}, {20, 21}, {33, 27}, {34, 38}, {22, 42}, {12, 38}}, fill);
+}
+void PaintLyre(const Brush & brush, const Gradient & fill) {
+    for (const f64 x : {25.0, 32.0, 39.0}) brush.StrokeLine({{x, 15}, {x, 47}}, WHITE, 1.6);
+    for (const f64 side : {-1.0, 1.0})
+        brush.StrokeLine({{32 + side * 21, 8},
+                          {32 + side * 15, 15},
+                          {32 + side * 16, 26},
+                          {32 + side * 20, 37},
+                          {32 + side * 15, 47},
+                          {32, 52}},
+                         Mix(fill.top, fill.bottom, 0.5f), 6);
+    brush.StrokeLine({{14, 15}, {50, 15}}, GOLD, 4);
+    brush.FillRect({22, 45, 20, 12}, fill, 4);
+}
+void PaintBell(const Brush & brush, const Gradient & fill) {
+    brush.StrokeCircle({32, 10}, 5, BRONZE_RIM, 3);
+    brush.FillCircle({32, 52}, 6, BRONZE_RIM);
+    FillCurve(brush, {{32, 13}, {42, 18}, {46, 34}, {55, 48}, {55, 48}, {9, 48}, {9, 48}, {18, 34}, {22, 18}},
+              fill);
+    brush.StrokeLine({{16, 42}, {48, 42}}, Fade(BLACK, 0.45f), 2);
+}
+void PaintGhosts(const Brush & brush, const Gradient & fill) {
+    for (const auto & [x, y, size] : {std::array{15.0, 26.0, 0.7}, {49.0, 24.0, 0.7}, {32.0, 33.0, 1.0}}) {
+        const auto point = [&](f64 right, f64 down) { return Point{x + size * right, y + size * down}; };
+        FillCurve(brush,
+                  {point(0, -24), point(13, -13), point(14, 22), point(14, 22), point(7, 16), point(0, 23),
+                   point(-7, 16), point(-14, 22), point(-14, 22), point(-13, -13)},
+                  fill);
+        for (const f64 side : {-5.0, 5.0}) brush.FillCircle(point(side, -9), 2.8 * size, BLACK);
+        brush.FillCircle(point(0, 1), 3.6 * size, BLACK);
+    }
+}
+void PaintWetKnife(const Brush & brush, const Gradient & fill) {
+    brush.FillPolygon({{43, 16}, {50, 23}, {26, 44}, {15, 50}, {22, 38}},
+                      Gradient{Hex(0xF4F8FF), Hex(0x8795A8)});
+    brush.StrokeLine({{38, 13}, {53, 28}}, BRONZE, 5);
+    brush.StrokeLine({{48, 18}, {57, 9}}, Hex(0x5A3A22), 6);
+    FillCurve(brush, {{27, 31}, {27, 31}, {36, 36}, {24, 46}, {15, 50}, {15, 50}, {20, 40}}, fill);
+    FillCurve(brush, {{14, 50}, {14, 50}, {18, 57}, {14, 61}, {10, 57}}, fill);
+}
+void PaintFootprints(const Brush & brush, const Gradient & fill) {
+    for (const auto & [x, y] : {Point{45, 30}, {19, 22}}) {
+        const Gradient sole = x < 32 ? fill : Gradient{fill.bottom, fill.bottom * 0.6f};
+        FillCurve(brush, {{x, y - 17}, {x + 9, y - 9}, {x + 6, y + 9}, {x - 5, y + 9}, {x - 9, y - 9}}, sole);
+        brush.FillRect({x - 6, y + 13, 12, 11}, sole, 5);
+    }
+}
+void PaintRug(const Brush & brush, const Gradient & fill) {  // with a fold, as if pulled away
+    for (u32 i = 0; i < 6; ++i) brush.StrokeLine({{11 + 5.0 * i, 51}, {9 + 5.0 * i, 58}}, Hex(0xF6DFAE), 2);
+    FillCurve(brush,
+              {{22, 12},
+               {22, 12},
+               {55, 12},
+               {55, 12},
+               {50, 22},
+               {55, 30},
+               {47, 38},
+               {38, 51},
+               {38, 51},
+               {8, 51},
+               {8, 51},
+               {17, 37},
+               {25, 30},
+               {19, 21}},
+              fill);
+    brush.StrokeLine({{25, 17}, {49, 17}}, Hex(0xF6DFAE), 2.4);
+    brush.StrokeLine({{24, 30}, {52, 30}}, Fade(BLACK, 0.5f), 3);
+    brush.StrokeLine({{16, 44}, {40, 44}}, Hex(0xF6DFAE), 2.4);
+}
+void PaintSpilledVial(const Brush & brush, const Gradient & fill) {
+    FillCurve(brush,
+              {{38, 33}, {46, 38}, {49, 50}, {60, 55}, {44, 61}, {24, 59}, {22, 53}, {39, 50}, {38, 42}},
+              fill);
+    brush.FillPolygon({{10, 8}, {25, 4}, {37, 23}, {44, 31}, {37, 38}, {29, 32}, {8, 25}},
+                      Gradient{Hex(0xD8E8E8), Hex(0x88A0A4)});
+    brush.FillPolygon({{14, 15}, {30, 19}, {39, 30}, {35, 34}, {28, 28}, {13, 22}}, fill);
+}
+void PaintCuts(const Brush & brush, const Gradient & fill) {
+    brush.FillPolygon({{6, 10}, {37, 27}, {58, 55}, {28, 37}}, fill);
+    brush.FillPolygon({{58, 9}, {38, 38}, {7, 56}, {26, 27}}, Gradient{fill.bottom, fill.top});
+}
+void PaintHoneycomb(const Brush & brush, const Gradient & fill) {
+    for (const auto & [x, y] : {Point{32, 12}, {17, 21}, {47, 21}, {32, 30}, {17, 39}, {47, 39}})
+        brush.FillPolygon(
+            {{x - 4.5, y - 8}, {x + 4.5, y - 8}, {x + 9, y}, {x + 4.5, y + 8}, {x - 4.5, y + 8}, {x - 9, y}},
+            fill);
+    FillCurve(brush, {{32, 37}, {32, 37}, {38, 52}, {32, 60}, {26, 52}}, Hex(0x8A4A10));
+}
+
 // --- colours of background and symbol
 
 struct IconColors {
@@ -446,27 +714,47 @@ constexpr struct {
     SymbolPainter paintSymbol;
     const IconColors & colors;
 } ICONS[] = {
-    {1, PaintBlade, STEEL},    {2, PaintHammer, STEEL},  {3, PaintFlask, WATER},    {4, PaintLamp, LIGHT},
-    {5, PaintShield, LIGHT},   {6, PaintFlame, SUNNY},   {7, PaintFireball, FIRE},  {8, PaintSpiral, VIOLET},
-    {9, PaintBeast, WATER},    {10, PaintCloud, MOSS},   {11, PaintBow, MOSS},      {12, PaintGust, WATER},
-    {13, PaintLog, BLOOD},     {14, PaintSweep, BLOOD},  {15, PaintHammer, SUNNY},  {16, PaintFist, SUNNY},
-    {17, PaintFeet, EARTH},    {18, PaintShield, MOSS},  {19, PaintHorn, STEEL},    {20, PaintEye, BLOOD},
-    {21, PaintHeart, BLOOD},   {22, PaintSeal, MOSS},    {23, PaintBlade, SPARK},   {24, PaintShield, VIOLET},
-    {25, PaintFlag, BLOOD},    {26, PaintDrop, BLOOD},   {27, PaintHand, LIGHT},    {28, PaintSun, SUNNY},
-    {29, PaintCandle, FIRE},   {30, PaintMoth, LIGHT},   {31, PaintFlame, LIGHT},   {32, PaintLamp, WATER},
-    {33, PaintBook, FIRE},     {34, PaintBeam, SUNNY},   {35, PaintEye, SUNNY},     {36, PaintSeal, SUNNY},
-    {37, PaintNotes, LIGHT},   {38, PaintMask, LIGHT},   {39, PaintLamp, VIOLET},   {40, PaintMoth, VIOLET},
-    {41, PaintCrystal, NIGHT}, {42, PaintCloud, FIRE},   {43, PaintSun, FIRE},      {44, PaintBolt, SPARK},
-    {45, PaintHand, SPARK},    {46, PaintCrystal, ICE},  {47, PaintPitfall, ICE},   {48, PaintStones, EARTH},
-    {49, PaintDrop, WATER},    {50, PaintStones, FIRE},  {51, PaintDrop, ICE},      {52, PaintArrow, SPARK},
-    {53, PaintCloud, SPARK},   {54, PaintSpiral, ICE},   {55, PaintDaggers, STEEL}, {56, PaintSpiral, BLOOD},
-    {57, PaintMask, BLOOD},    {58, PaintStones, NIGHT}, {59, PaintHeart, SUNNY},   {60, PaintBeam, LIGHT},
-    {61, PaintCup, BLOOD},     {62, PaintLoaf, EARTH},   {63, PaintHorn, MOSS},     {64, PaintHand, FIRE},
-    {65, PaintBlade, WATER},   {66, PaintFeet, NIGHT},   {67, PaintNotes, WATER},   {68, PaintDrop, VIOLET},
-    {69, PaintFlag, STEEL},    {70, PaintShield, EARTH}, {71, PaintAxe, MOSS},      {72, PaintDrop, SUNNY},
-    {73, PaintArrow, ICE},     {74, PaintLamp, ICE},     {75, PaintEye, NIGHT},     {76, PaintLeaf, MOSS},
-    {77, PaintBurs, EARTH},    {78, PaintPitfall, MOSS}, {79, PaintGeese, SUNNY},   {411, PaintBook, STEEL},
-    {1912, PaintFlag, SUNNY},  {2854, PaintMask, NIGHT}, {3068, PaintBook, SUNNY},
+    {1, PaintBlade, STEEL},         {2, PaintHammer, STEEL},      {3, PaintFlask, WATER},
+    {4, PaintLamp, LIGHT},          {5, PaintShield, LIGHT},      {6, PaintFlame, SUNNY},
+    {7, PaintFireball, FIRE},       {8, PaintSpiral, VIOLET},     {9, PaintBeast, WATER},
+    {10, PaintCloud, MOSS},         {11, PaintBow, MOSS},         {12, PaintGust, WATER},
+    {13, PaintLog, BLOOD},          {14, PaintSweep, BLOOD},      {15, PaintHammer, SUNNY},
+    {16, PaintFist, SUNNY},         {17, PaintFeet, EARTH},       {18, PaintShield, MOSS},
+    {19, PaintHorn, STEEL},         {20, PaintEye, BLOOD},        {21, PaintHeart, BLOOD},
+    {22, PaintSeal, MOSS},          {23, PaintBlade, SPARK},      {24, PaintShield, VIOLET},
+    {25, PaintFlag, BLOOD},         {26, PaintDrop, BLOOD},       {27, PaintHand, LIGHT},
+    {28, PaintSun, SUNNY},          {29, PaintCandle, FIRE},      {30, PaintMoth, LIGHT},
+    {31, PaintFlame, LIGHT},        {32, PaintLamp, WATER},       {33, PaintBook, FIRE},
+    {34, PaintBeam, SUNNY},         {35, PaintEye, SUNNY},        {36, PaintSeal, SUNNY},
+    {37, PaintNotes, LIGHT},        {38, PaintMask, LIGHT},       {39, PaintLamp, VIOLET},
+    {40, PaintMoth, VIOLET},        {41, PaintCrystal, NIGHT},    {42, PaintCloud, FIRE},
+    {43, PaintSun, FIRE},           {44, PaintBolt, SPARK},       {45, PaintHand, SPARK},
+    {46, PaintCrystal, ICE},        {47, PaintPitfall, ICE},      {48, PaintStones, EARTH},
+    {49, PaintDrop, WATER},         {50, PaintStones, FIRE},      {51, PaintDrop, ICE},
+    {52, PaintArrow, SPARK},        {53, PaintCloud, SPARK},      {54, PaintSpiral, ICE},
+    {55, PaintDaggers, STEEL},      {56, PaintSpiral, BLOOD},     {57, PaintMask, BLOOD},
+    {58, PaintStones, NIGHT},       {59, PaintHeart, SUNNY},      {60, PaintBeam, LIGHT},
+    {61, PaintCup, BLOOD},          {62, PaintLoaf, EARTH},       {63, PaintHorn, MOSS},
+    {64, PaintHand, FIRE},          {65, PaintBlade, WATER},      {66, PaintFeet, NIGHT},
+    {67, PaintNotes, WATER},        {68, PaintDrop, VIOLET},      {69, PaintFlag, STEEL},
+    {70, PaintSpear, EARTH},        {71, PaintScythe, MOSS},      {72, PaintDrop, SUNNY},
+    {73, PaintArrow, ICE},          {74, PaintLamp, ICE},         {75, PaintEye, NIGHT},
+    {76, PaintLeaf, MOSS},          {77, PaintBurs, EARTH},       {78, PaintPitfall, MOSS},
+    {79, PaintGeese, SUNNY},        {80, PaintShards, ICE},       {81, PaintHand, VIOLET},
+    {82, PaintNeedle, VIOLET},      {83, PaintMoons, NIGHT},      {84, PaintMirror, SPARK},
+    {85, PaintMask, VIOLET},        {86, PaintHourglass, SUNNY},  {87, PaintClock, LIGHT},
+    {88, PaintRibbon, WATER},       {89, PaintSpool, BLOOD},      {90, PaintHat, EARTH},
+    {91, PaintCrackedGlass, SPARK}, {92, PaintDrop, FIRE},        {93, PaintCloud, NIGHT},
+    {94, PaintBones, EARTH},        {95, PaintFlame, SUNNY},      {96, PaintCollar, NIGHT},
+    {97, PaintCoins, BLOOD},        {98, PaintCandle, LIGHT},     {99, PaintBook, NIGHT},
+    {100, PaintFireball, BLOOD},    {101, PaintSkull, BLOOD},     {102, PaintEcho, WATER},
+    {103, PaintHand, ICE},          {104, PaintHeron, ICE},       {105, PaintFish, WATER},
+    {106, PaintCradle, LIGHT},      {107, PaintSeal, WATER},      {108, PaintLyre, SUNNY},
+    {109, PaintBell, NIGHT},        {110, PaintGhosts, NIGHT},    {111, PaintHeart, LIGHT},
+    {112, PaintWetKnife, MOSS},     {113, PaintHand, EARTH},      {114, PaintFootprints, EARTH},
+    {115, PaintHeart, NIGHT},       {116, PaintRug, BLOOD},       {117, PaintSpilledVial, MOSS},
+    {118, PaintCuts, BLOOD},        {119, PaintHoneycomb, SUNNY}, {411, PaintBook, STEEL},
+    {1912, PaintFlag, SUNNY},       {2854, PaintMask, NIGHT},     {3068, PaintBook, SUNNY},
 };
 
 void PaintBackground(const Brush & brush, const IconColors & colors, u32 seed) {
