@@ -13,6 +13,8 @@ namespace {
 using SymbolPainter = void (*)(const Brush & brush, const Gradient & fill);
 
 constexpr f64 PI = 3.14159265;
+constexpr Gradient METAL = {Hex(0xF4F8FF), Hex(0x8795A8)}, WOOD = {Hex(0xC09A62), Hex(0x6B4527)},
+                   GLASS = {Hex(0xD8E8E8), Hex(0x88A0A4)};
 
 // Fills a smooth closed curve (a Catmull-Rom spline) through these points.
 void FillCurve(const Brush & brush, const std::vector<Point> & points, const Gradient & gradient) {
@@ -270,7 +272,7 @@ void PaintBeast(const Brush & brush, const Gradient & fill) {
 void PaintLog(const Brush & brush, const Gradient & fill) {  // split by a hit
     for (const f64 side : {-1.0, 1.0})
         brush.FillPolygon({{32 + side * 3, 30}, {32 + side * 22, 22}, {32 + side * 25, 50}, {32 + side, 55}},
-                          Gradient{Hex(0xC09A62), Hex(0x6B4527)});
+                          WOOD);
     brush.FillPolygon({{28, 7}, {36, 7}, {37, 32}, {32, 48}, {27, 32}}, fill);
 }
 void PaintLeaf(const Brush & brush, const Gradient & fill) {
@@ -383,8 +385,8 @@ void PaintBow(const Brush & brush, const Gradient & fill) {
     brush.FillPolygon({{61, 32}, {48, 25}, {48, 39}}, fill);
 }
 void PaintFlask(const Brush & brush, const Gradient & fill) {
-    brush.FillRect({26, 12, 12, 18}, Gradient{Hex(0xD8E8E8), Hex(0x88A0A4)}, 2);
-    brush.FillCircle({32, 40}, 18, Gradient{Hex(0xD8E8E8), Hex(0x88A0A4)});
+    brush.FillRect({26, 12, 12, 18}, GLASS, 2);
+    brush.FillCircle({32, 40}, 18, GLASS);
     brush.FillCircle({32, 41}, 14, Gradient{Mix(fill.top, fill.bottom, 0.6f), fill.bottom * 0.7f});
     brush.FillRect({25, 6, 14, 8}, Hex(0x8A6238), 2);
 }
@@ -451,8 +453,8 @@ void PaintShards(const Brush & brush, const Gradient & fill) {  // of glass
 void PaintNeedle(const Brush & brush, const Gradient & fill) {
     brush.StrokeLine({{48, 17}, {57, 26}, {54, 38}, {43, 38}, {37, 44}, {41, 54}, {57, 56}}, fill.bottom,
                      3.4);
-    brush.FillPolygon({{52, 8}, {56, 12}, {9, 57}}, Gradient{Hex(0xF4F8FF), Hex(0x8795A8)});
-    brush.FillCircle({49, 15}, 4.4, Gradient{Hex(0xF4F8FF), Hex(0x8795A8)});
+    brush.FillPolygon({{52, 8}, {56, 12}, {9, 57}}, METAL);
+    brush.FillCircle({49, 15}, 4.4, METAL);
     brush.FillCircle({49, 15}, 1.6, BLACK);
 }
 void PaintMoons(const Brush & brush, const Gradient & fill) {
@@ -478,8 +480,7 @@ void PaintMirror(const Brush & brush, const Gradient & fill) {  // has a crack
     brush.StrokeLine({{31, 18}, {20, 17}}, BLACK, 1.6);
 }
 void PaintHourglass(const Brush & brush, const Gradient & fill) {
-    brush.FillPolygon({{17, 12}, {47, 12}, {34, 32}, {47, 52}, {17, 52}, {30, 32}},
-                      Gradient{Hex(0xD8E8E8), Hex(0x88A0A4)});
+    brush.FillPolygon({{17, 12}, {47, 12}, {34, 32}, {47, 52}, {17, 52}, {30, 32}}, GLASS);
     brush.FillPolygon({{23, 20}, {41, 20}, {32, 33}}, fill);
     brush.FillPolygon({{32, 38}, {43, 52}, {21, 52}}, fill);
     brush.FillRect({12, 6, 40, 7}, BRONZE_RIM, 2);
@@ -508,21 +509,21 @@ void PaintRibbon(const Brush & brush, const Gradient & fill) {  // tied in a bow
                   fill);
         brush.FillCircle({32 + side * 18, 25}, 4.5, Fade(BLACK, 0.6f));
     }
-    brush.FillRect({26, 22, 12, 14}, Gradient{fill.top, fill.bottom}, 4);
+    brush.FillRect({26, 22, 12, 14}, fill, 4);
 }
 void PaintSpool(const Brush & brush, const Gradient & fill) {
     brush.StrokeLine({{40, 42}, {54, 44}, {57, 52}, {47, 58}}, fill.top, 3);
     brush.FillRect({17, 15, 26, 34}, fill, 4);
     for (const f64 y : {21.0, 27.0, 33.0, 39.0})
         brush.StrokeLine({{17, y + 2}, {43, y}}, Fade(BLACK, 0.5f), 1.6);
-    for (const f64 y : {7.0, 46.0}) brush.FillRect({11, y, 38, 9}, Gradient{Hex(0xC09A62), Hex(0x6B4527)}, 3);
+    for (const f64 y : {7.0, 46.0}) brush.FillRect({11, y, 38, 9}, WOOD, 3);
 }
 void PaintHat(const Brush & brush, const Gradient & fill) {
     FillCurve(brush,
               {{15, 44}, {15, 44}, {18, 18}, {27, 13}, {34, 17}, {44, 13}, {48, 22}, {49, 44}, {49, 44}},
               fill);
     FillCurve(brush, {{3, 40}, {3, 40}, {17, 43}, {47, 43}, {61, 40}, {61, 40}, {50, 52}, {32, 54}, {14, 52}},
-              Gradient{fill.top, fill.bottom});
+              fill);
     brush.FillPolygon({{15, 35}, {49, 35}, {49, 42}, {15, 42}}, Hex(0x7A1F1C));
     FillCurve(brush, {{44, 38}, {44, 38}, {47, 20}, {60, 6}, {60, 6}, {59, 24}}, WHITE);  // a feather
 }
@@ -598,8 +599,7 @@ void PaintFish(const Brush & brush, const Gradient & fill) {
 void PaintCradle(const Brush & brush, const Gradient & fill) {
     StrokeArc(brush, {32, 16}, 40, 0.24 * PI, 0.76 * PI, Hex(0x8A6238), 5);
     brush.FillCircle({40, 27}, 7.5, Gradient{Hex(0xFFE2C4), Hex(0xD8A27C)});
-    brush.FillPolygon({{7, 24}, {14, 29}, {50, 29}, {57, 24}, {50, 50}, {14, 50}},
-                      Gradient{Hex(0xC09A62), Hex(0x6B4527)});
+    brush.FillPolygon({{7, 24}, {14, 29}, {50, 29}, {57, 24}, {50, 50}, {14, 50}}, WOOD);
     FillCurve(brush, {{10, 28}, {20, 21}, {33, 27}, {34, 38}, {22, 42}, {12, 38}}, fill);
 }
 void PaintLyre(const Brush & brush, const Gradient & fill) {
@@ -634,8 +634,7 @@ void PaintGhosts(const Brush & brush, const Gradient & fill) {
     }
 }
 void PaintWetKnife(const Brush & brush, const Gradient & fill) {
-    brush.FillPolygon({{43, 16}, {50, 23}, {26, 44}, {15, 50}, {22, 38}},
-                      Gradient{Hex(0xF4F8FF), Hex(0x8795A8)});
+    brush.FillPolygon({{43, 16}, {50, 23}, {26, 44}, {15, 50}, {22, 38}}, METAL);
     brush.StrokeLine({{38, 13}, {53, 28}}, BRONZE, 5);
     brush.StrokeLine({{48, 18}, {57, 9}}, Hex(0x5A3A22), 6);
     FillCurve(brush, {{27, 31}, {27, 31}, {36, 36}, {24, 46}, {15, 50}, {15, 50}, {20, 40}}, fill);
@@ -674,8 +673,7 @@ void PaintSpilledVial(const Brush & brush, const Gradient & fill) {
     FillCurve(brush,
               {{38, 33}, {46, 38}, {49, 50}, {60, 55}, {44, 61}, {24, 59}, {22, 53}, {39, 50}, {38, 42}},
               fill);
-    brush.FillPolygon({{10, 8}, {25, 4}, {37, 23}, {44, 31}, {37, 38}, {29, 32}, {8, 25}},
-                      Gradient{Hex(0xD8E8E8), Hex(0x88A0A4)});
+    brush.FillPolygon({{10, 8}, {25, 4}, {37, 23}, {44, 31}, {37, 38}, {29, 32}, {8, 25}}, GLASS);
     brush.FillPolygon({{14, 15}, {30, 19}, {39, 30}, {35, 34}, {28, 28}, {13, 22}}, fill);
 }
 void PaintCuts(const Brush & brush, const Gradient & fill) {
@@ -696,7 +694,7 @@ struct IconColors {
     Color background;
     Gradient fill;
 };
-constexpr IconColors STEEL = {Hex(0x45556B), {Hex(0xF4F8FF), Hex(0x8795A8)}};
+constexpr IconColors STEEL = {Hex(0x45556B), METAL};
 constexpr IconColors BLOOD = {Hex(0x7A1F1C), {Hex(0xFFC9B0), Hex(0xC04A3A)}};
 constexpr IconColors SUNNY = {Hex(0x9A6A14), {Hex(0xFFF4B8), Hex(0xF0B23C)}};
 constexpr IconColors LIGHT = {Hex(0x3F6C8E), {Hex(0xFFFBE0), Hex(0xF4D078)}};

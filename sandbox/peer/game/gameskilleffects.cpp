@@ -150,7 +150,7 @@ constexpr SkillBehaviour SKILL_BEHAVIOURS[] = {
      .secondsIndex = 1},
     {.skill = 92, .action = ACTION_DRAIN_HEALTH},
     {.skill = 93, .area = AREA_NEARBY_FOES, .buff = BUFF_DAMAGE_OVER_TIME, .amountIndex = 1},
-    {.skill = 94, .action = ACTION_KNOCK_DOWN},
+    {.skill = 94, .action = ACTION_KNOCK_DOWN, .buff = BUFF_SLOW},
     {.skill = 95, .buff = BUFF_HEAL_OVER_TIME, .amountIndex = 1},
     {.skill = 96, .buff = BUFF_ARMOUR, .amountIndex = 1},
     {.skill = 97, .area = AREA_NEARBY_FOES, .action = ACTION_DAMAGE},

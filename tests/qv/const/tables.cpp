@@ -16,21 +16,22 @@
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
+#include <map>
 #include <set>
 
-static std::set<u32> ReadEnglishTextIds() {
-    std::set<u32> ids;
+static std::map<u32, std::string> ReadEnglishTexts() {
+    std::map<u32, std::string> texts;
     for (const auto & topic : std::filesystem::directory_iterator("sandbox/content")) {
         std::ifstream file(topic.path() / "english.txt");
         for (std::string line; std::getline(file, line);)
             if (!line.empty() && line[0] >= '0' && line[0] <= '9')
-                ids.insert(static_cast<u32>(std::stoul(line)));
+                texts[static_cast<u32>(std::stoul(line))] = line.substr(line.find('\t') + 1);
     }
-    return ids;
+    return texts;
 }
 
 TEST(Const, EveryNameHasAnEnglishText) {
-    const std::set<u32> englishTexts = ReadEnglishTextIds();
+    const std::map<u32, std::string> englishTexts = ReadEnglishTexts();
     const auto check = [&](const char * table, u32 id, std::initializer_list<TextId> usedTexts) {
         for (const TextId text : usedTexts)
             if (text != TEXT_NONE)
@@ -101,6 +102,38 @@ TEST(Const, AppearanceSlotsDoNotOverlap) {
         EXPECT_TRUE(ConstCharGetAppearanceCount(slot, 0)) << i;
     }
     EXPECT_EQ(usedBits, ~0u);
+}
+
+TEST(Const, EachAttributeImprovesSkills) {
+    constexpr u32 MIN_SKILLS_PER_PROFESSION = 10;
+    u32 professionCounts[CHAR_PROFESSIONS] = {}, attributeCounts[ATTRIBUTES] = {};
+    for (u32 skill = 1; skill < SKILLS; ++skill) {
+        const ConstSkill & row = ConstSkillGet(skill);
+        if (!row.isUnlockable) continue;
+        ++professionCounts[row.profession];
+        if (row.attribute >= ATTRIBUTES) continue;
+        ++attributeCounts[row.attribute];
+        EXPECT_EQ(ConstAttribGet(row.attribute).profession, row.profession) << skill;
+    }
+    for (u32 i = 1; i < CHAR_PROFESSIONS; ++i) EXPECT_GE(professionCounts[i], MIN_SKILLS_PER_PROFESSION) << i;
+    for (u32 i = 0; i < ATTRIBUTES; ++i) EXPECT_GT(attributeCounts[i], 0u) << i;
+}
+
+TEST(Const, SkillsHaveIconsAndDescribeTheirValues) {
+    const std::map<u32, std::string> englishTexts = ReadEnglishTexts();
+    for (u32 skill = 1; skill < SKILLS; ++skill) {
+        const ConstSkill & row = ConstSkillGet(skill);
+        if (row.nameText == TEXT_NONE) continue;
+        EXPECT_FALSE(TestReadFile("build/release/topics/skills/" + std::to_string(row.iconFile)).empty())
+            << skill;
+        for (const TextId text : {row.conciseText, row.fullText})
+            for (u32 i = 0; i < ArrayLength(row.valueRanges); ++i) {
+                const SkillValueRange & range = row.valueRanges[i];
+                const bool isShown =
+                    englishTexts.at(text).find("%str" + std::to_string(i + 1) + "%") != std::string::npos;
+                EXPECT_EQ(isShown, range.high != 0) << skill << ": value " << i;
+            }
+    }
 }
 
 TEST(Const, ExclusiveSkillsConflictOnASkillBar) {

@@ -719,6 +719,42 @@ TEST(ServerCombat, EverySkillHasAnEffect) {
     }
 }
 
+// Combos of attacks, and spells that require a bane.
+TEST(ServerCombat, SkillsOpenTheWayForOthers) {
+    const std::vector<u32> SEQUENCES[] = {{112, 116, 118}, {55, 56, 57}, {64, 94}, {93, 101}, {99, 58}};
+    for (const std::vector<u32> & skills : SEQUENCES) {
+        PeerGame game;
+        game.areMonstersPassive = true;
+        TestPlayer client(game, u"Maren Tal", 6);
+        GameInstance & instance = *client.player.instance;
+        GameAgent & playerAgent = client.GetAgent();
+        playerAgent.weapon.type = SKILL_WEAPON_DAGGERS;
+        playerAgent.maxEnergy = HIGH_HEALTH;
+        const u32 wolfId = AddToughWolf(client, 80).id;
+        for (u32 slot = 0; slot < skills.size(); ++slot) playerAgent.skillBar->SetSlot(slot, skills[slot]);
+        for (u32 slot = 0; slot < skills.size(); ++slot) {
+            for (u32 later = slot + 1; later < skills.size(); ++later)
+                EXPECT_EQ(GameUseSkill(instance, playerAgent, later, wolfId), REFUSED_NEEDS_COMBO)
+                    << skills[later];
+            EXPECT_EQ(GameUseSkill(instance, playerAgent, slot, wolfId), NOT_REFUSED) << skills[slot];
+            PassTime(game, static_cast<u32>(1000 * ConstSkillGet(skills[slot]).activation) + 1500);
+        }
+    }
+}
+
+TEST_F(ServerCombatTest, StolenHealthAddsUpOverAllFoes) {
+    constexpr u32 PASSING_THE_HAT = 90, MAX_HEALTH = 1000;
+    const u32 wolfIds[] = {AddToughWolf(client, 200).id, AddToughWolf(client, 300).id};
+    playerAgent.maxHealth = MAX_HEALTH;
+    playerAgent.health = 0.5f;
+    GameApplySkill(instance, playerAgent, PASSING_THE_HAT, wolfIds[0]);
+    f32 lostPoints = 0;
+    for (const u32 wolfId : wolfIds)
+        lostPoints += (1 - GameFindAgent(instance, wolfId)->health) * HIGH_HEALTH;
+    EXPECT_GT(lostPoints, 0);
+    EXPECT_NEAR((playerAgent.health - 0.5f) * MAX_HEALTH, lostPoints, 0.5f);
+}
+
 // New characters have an attack skill, and the skills that it requires.
 TEST(ServerCombat, StartingBarsHaveAttackSkills) {
     for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
