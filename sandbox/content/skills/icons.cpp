@@ -307,17 +307,21 @@ void PaintBurs(const Brush & brush, const Gradient & fill) {
         brush.FillCircle({x, y}, radius, fill);
     }
 }
-void PaintGeese(const Brush & brush, const Gradient & fill) {
-    for (const auto & [x, y] : {Point{21, 20}, {43, 40}})
-        brush.FillPolygon({{x - 17, y - 8},
-                           {x - 6, y - 8},
-                           {x, y},
-                           {x + 6, y - 8},
-                           {x + 17, y - 8},
-                           {x + 5, y + 5},
-                           {x, y + 14},
-                           {x - 5, y + 5}},
-                          fill);
+void PaintGeese(const Brush & brush, const Gradient & fill) {  // in flight
+    for (const auto & [x, y] : {Point{24, 22}, {34, 48}}) {
+        brush.FillPolygon({{x - 1, y}, {x - 14, y - 17}, {x - 2, y - 13}, {x + 9, y - 1}},
+                          Gradient{fill.bottom, fill.bottom * 0.7f});
+        FillCurve(brush,
+                  {{x - 20, y + 1},
+                   {x - 20, y + 1},
+                   {x - 2, y - 5},
+                   {x + 12, y - 3},
+                   {x + 8, y + 4},
+                   {x - 5, y + 6}},
+                  fill);
+        brush.StrokeLine({{x + 9, y - 1}, {x + 19, y - 5}}, fill.top, 4);
+        brush.FillPolygon({{x + 20, y - 8}, {x + 27, y - 5}, {x + 20, y - 2}}, Hex(0xE0701A));
+    }
 }
 void PaintDaggers(const Brush & brush, const Gradient & fill) {
     for (const f64 side : {-1.0, 1.0}) {
@@ -725,10 +729,10 @@ constexpr struct {
     {31, PaintFlame, LIGHT},        {32, PaintLamp, WATER},       {33, PaintBook, FIRE},
     {34, PaintBeam, SUNNY},         {35, PaintEye, SUNNY},        {36, PaintSeal, SUNNY},
     {37, PaintNotes, LIGHT},        {38, PaintMask, LIGHT},       {39, PaintLamp, VIOLET},
-    {40, PaintMoth, VIOLET},        {41, PaintCrystal, NIGHT},    {42, PaintCloud, FIRE},
+    {40, PaintCradle, VIOLET},      {41, PaintShards, NIGHT},     {42, PaintCloud, FIRE},
     {43, PaintSun, FIRE},           {44, PaintBolt, SPARK},       {45, PaintHand, SPARK},
     {46, PaintCrystal, ICE},        {47, PaintPitfall, ICE},      {48, PaintStones, EARTH},
-    {49, PaintDrop, WATER},         {50, PaintStones, FIRE},      {51, PaintDrop, ICE},
+    {49, PaintFish, ICE},           {50, PaintStones, FIRE},      {51, PaintDrop, ICE},
     {52, PaintArrow, SPARK},        {53, PaintCloud, SPARK},      {54, PaintSpiral, ICE},
     {55, PaintDaggers, STEEL},      {56, PaintSpiral, BLOOD},     {57, PaintMask, BLOOD},
     {58, PaintStones, NIGHT},       {59, PaintHeart, SUNNY},      {60, PaintBeam, LIGHT},
