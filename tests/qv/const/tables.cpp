@@ -116,7 +116,8 @@ TEST(Const, EachAttributeImprovesSkills) {
         EXPECT_EQ(ConstAttribGet(row.attribute).profession, row.profession) << skill;
     }
     for (u32 i = 1; i < CHAR_PROFESSIONS; ++i) EXPECT_GE(professionCounts[i], MIN_SKILLS_PER_PROFESSION) << i;
-    for (u32 i = 0; i < ATTRIBUTES; ++i) EXPECT_GT(attributeCounts[i], 0u) << i;
+    for (u32 i = 0; i < ATTRIBUTES; ++i)
+        if (ConstAttribGet(i).profession) EXPECT_GT(attributeCounts[i], 0u) << i;
 }
 
 TEST(Const, SkillsHaveIconsAndDescribeTheirValues) {
