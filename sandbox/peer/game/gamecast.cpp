@@ -410,11 +410,17 @@ static void UseBestAiSkill(GameInstance & instance, GameAgent & agent) {
             const f32 energyCost = GetEnergyCostFraction(agent, ConstSkillGet(skill));
             if (purpose == SKILL_PURPOSE_HEAL && energyCost > 0)
                 healingReserve = healingReserve > 0 ? std::min(healingReserve, energyCost) : energyCost;
-            if (purpose == SKILL_PURPOSE_FIGHT && energyCost > 0 &&
-                agent.energy - energyCost < healingReserve)
-                continue;
             const GameAgent * const target =
                 GameFindAgent(instance, ChooseAiSkillTarget(instance, agent, skill));
+            if (purpose == SKILL_PURPOSE_FIGHT && energyCost > 0 &&
+                agent.energy - energyCost < healingReserve) {
+                // Waits for the energy to continue a combo, which other skills would use up.
+                const bool canContinueCombo = target && ConstSkillGet(skill).requiredConditions &&
+                                              !TimeIsBefore(nowMs, agent.skillBar->slots[slot].readyMs) &&
+                                              energyCost + healingReserve <= 1;
+                if (canContinueCombo) return;
+                continue;
+            }
             const bool isOutOfRange =
                 target && GameGetDistance(instance, agent, *target) > GameGetSkillRange(agent, slot);
             if (target && !(isOutOfRange && mustHoldPosition))
