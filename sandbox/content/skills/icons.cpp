@@ -307,6 +307,197 @@ void PaintBurs(const Brush & brush, const Gradient & fill) {
         brush.FillCircle({x, y}, radius, fill);
     }
 }
+void PaintIvy(const Brush & brush, const Gradient & fill) {  // around an arrow
+    brush.StrokeLine({{10, 54}, {45, 19}}, Hex(0x8A6238), 4);
+    brush.FillPolygon({{57, 7}, {51, 26}, {38, 13}}, METAL);
+    for (const f64 offset : {0.0, 11.0, 22.0})
+        for (const f64 side : {-1.0, 1.0}) {
+            const f64 x = 20 + offset + side * 7, y = 44 - offset + side * 7;
+            FillCurve(brush,
+                      {{x - side * 6, y - side * 6},
+                       {x - side * 6, y - side * 6},
+                       {x + 5, y - 5},
+                       {x + side * 7, y + side * 7},
+                       {x + side * 7, y + side * 7},
+                       {x - 5, y + 5}},
+                      fill);
+        }
+}
+void PaintStarlings(const Brush & brush, const Gradient & fill) {
+    constexpr Point BIRDS[] = {{14, 16}, {31, 12}, {48, 19}, {22, 30},
+                               {41, 34}, {13, 45}, {30, 49}, {50, 50}};
+    for (const auto & [x, y] : BIRDS)
+        brush.FillPolygon(
+            {{x - 8, y - 5}, {x, y - 1}, {x + 8, y - 5}, {x + 2, y + 3}, {x, y + 7}, {x - 2, y + 3}}, fill);
+}
+void PaintBrambles(const Brush & brush, const Gradient & fill) {
+    for (const f64 x : {19.0, 45.0}) {
+        for (const f64 angle : {1.08 * PI, 1.36 * PI, 1.64 * PI, 1.92 * PI}) {
+            const f64 cosine = std::cos(angle), sine = std::sin(angle), thornX = x + 16 * cosine,
+                      thornY = 42 + 16 * sine;
+            brush.FillPolygon({{thornX - 4 * sine, thornY + 4 * cosine},
+                               {thornX + 13 * cosine, thornY + 13 * sine},
+                               {thornX + 4 * sine, thornY - 4 * cosine}},
+                              fill.top);
+        }
+        StrokeArc(brush, {x, 42}, 15, 0.9 * PI, 2.1 * PI, fill.bottom, 5);
+    }
+    brush.FillRect({3, 44, 58, 11}, WOOD, 4);
+}
+void PaintSpruce(const Brush & brush, const Gradient & fill) {
+    brush.FillRect({28, 46, 8, 12}, Hex(0x6B4527));
+    for (const f64 y : {34.0, 20.0, 6.0}) {
+        const f64 halfWidth = 12 + y / 3;
+        brush.FillPolygon({{32, y}, {32 + halfWidth, y + 17}, {32 - halfWidth, y + 17}}, fill);
+    }
+}
+void PaintHoofprints(const Brush & brush, const Gradient & fill) {
+    for (const auto & [x, y] : {Point{20, 45}, {44, 33}, {21, 19}})
+        for (const f64 side : {-1.0, 1.0})
+            FillCurve(brush,
+                      {{x + side * 1.5, y - 12},
+                       {x + side * 1.5, y - 12},
+                       {x + side * 9, y},
+                       {x + side * 7, y + 9},
+                       {x + side * 1.5, y + 8}},
+                      fill);
+}
+void PaintMast(const Brush & brush, const Gradient & fill) {
+    brush.StrokeLine({{32, 5}, {32, 54}}, Hex(0x8A6238), 5);
+    brush.StrokeLine({{10, 14}, {54, 14}}, Hex(0x8A6238), 4);
+    FillCurve(brush,
+              {{13, 16},
+               {13, 16},
+               {51, 16},
+               {51, 16},
+               {56, 30},
+               {51, 43},
+               {51, 43},
+               {32, 47},
+               {13, 43},
+               {13, 43},
+               {18, 30}},
+              fill);
+    brush.FillPolygon({{14, 52}, {50, 52}, {44, 60}, {20, 60}}, Hex(0x6B4527));
+}
+void PaintPennon(const Brush & brush, const Gradient & fill) {  // on a spear that sticks in the ground
+    brush.StrokeLine({{44, 8}, {21, 52}}, Hex(0x8A6238), 4);
+    brush.FillPolygon({{43, 13}, {8, 7}, {19, 18}, {4, 25}, {35, 28}}, fill);
+    brush.FillPolygon({{7, 52}, {57, 52}, {50, 59}, {14, 59}}, Gradient{Hex(0xE0C493), Hex(0x86663C)});
+}
+void PaintSpears(const Brush & brush, const Gradient & fill) {
+    for (const f64 lean : {-17.0, 17.0, 0.0}) {
+        brush.StrokeLine({{32 - lean * 0.7, 58}, {32 + lean * 0.8, 18}}, Hex(0x8A6238), 3.6);
+        const f64 x = 32 + lean, top = lean != 0 ? 8 : 4;
+        brush.FillPolygon({{x, top},
+                           {x + 5 - lean / 10, top + 13},
+                           {x - lean / 5, top + 18},
+                           {x - 5 - lean / 10, top + 13}},
+                          fill);
+    }
+    brush.StrokeLine({{23, 42}, {41, 42}}, GOLD, 6);
+}
+void PaintPeg(const Brush & brush, const Gradient & fill) {  // of a tent
+    brush.StrokeLine({{60, 6}, {27, 25}}, Hex(0xE8D2A0), 3.4);
+    brush.FillPolygon({{16, 10}, {28, 7}, {43, 47}, {42, 58}, {33, 51}}, fill);
+    brush.StrokeLine({{17, 27}, {32, 22}}, Hex(0xE8D2A0), 4);
+    brush.FillPolygon({{4, 47}, {60, 47}, {52, 60}, {12, 60}}, Gradient{Hex(0x86663C), Hex(0x3A2414)});
+}
+void PaintRoad(const Brush & brush, const Gradient & fill) {
+    brush.FillCircle({45, 17}, 8, GOLD_RIM);
+    brush.FillPolygon({{4, 27}, {20, 17}, {34, 26}, {60, 23}, {60, 58}, {4, 58}},
+                      Gradient{Hex(0x86B048), Hex(0x35581E)});
+    FillCurve(brush,
+              {{31, 26},
+               {31, 26},
+               {35, 26},
+               {35, 26},
+               {30, 33},
+               {45, 42},
+               {50, 58},
+               {50, 58},
+               {16, 58},
+               {16, 58},
+               {28, 43},
+               {24, 34}},
+              fill);
+}
+void PaintKettle(const Brush & brush, const Gradient & fill) {
+    StrokeArc(brush, {32, 26}, 17, PI, 2 * PI, Hex(0x5A4E48), 3.4);
+    FillCurve(brush, {{13, 26}, {13, 26}, {51, 26}, {51, 26}, {55, 39}, {46, 52}, {18, 52}, {9, 39}},
+              Gradient{Hex(0x7A7470), Hex(0x2E2A2A)});
+    brush.FillRect({10, 22, 44, 7}, fill, 3);
+    for (const f64 x : {20.0, 44.0}) brush.StrokeLine({{x, 52}, {x, 59}}, Hex(0x4A4444), 4);
+}
+void PaintStandard(const Brush & brush, const Gradient & fill) {  // hangs from a crossbar
+    brush.StrokeLine({{32, 6}, {32, 58}}, Hex(0x8A6238), 4);
+    brush.StrokeLine({{14, 13}, {50, 13}}, BRONZE, 4);
+    brush.FillPolygon({{17, 15}, {47, 15}, {47, 46}, {39, 40}, {32, 48}, {25, 40}, {17, 46}}, fill);
+    brush.FillPolygon({{32, 21}, {39, 29}, {32, 37}, {25, 29}}, GOLD_RIM);
+    brush.FillCircle({32, 6}, 3.6, GOLD_RIM);
+}
+void PaintWheel(const Brush & brush, const Gradient & fill) {  // of a wagon
+    for (u32 i = 0; i < 8; ++i) {
+        const f64 angle = PI / 4 * i + 0.2;
+        brush.StrokeLine({{32, 32}, {32 + 22 * std::cos(angle), 32 + 22 * std::sin(angle)}}, fill.bottom, 4);
+    }
+    brush.StrokeCircle({32, 32}, 23, fill, 6);
+    brush.FillCircle({32, 32}, 7, BRONZE_RIM);
+}
+void PaintSwathe(const Brush & brush, const Gradient & fill) {  // a scythe's blade that cuts stalks
+    for (const f64 x : {8.0, 17.0, 26.0, 35.0, 44.0})
+        brush.StrokeLine({{x, 58}, {x, 40 - x / 8}}, Hex(0xC8B060), 3.4);
+    FillCurve(
+        brush,
+        {{4, 44}, {4, 44}, {18, 24}, {40, 15}, {59, 20}, {59, 20}, {60, 28}, {60, 28}, {42, 26}, {22, 33}},
+        fill);
+    brush.StrokeLine({{58, 12}, {51, 60}}, Hex(0x6B4527), 5);
+}
+void PaintBlades(const Brush & brush, const Gradient & fill) {  // a blade in each direction
+    for (const f64 side : {-1.0, 1.0}) {
+        const auto at = [=](f64 x, f64 y) { return Point{32 + side * x, 32 + side * y}; };
+        FillCurve(brush,
+                  {at(-27, 2), at(-27, 2), at(-20, -15), at(-4, -25), at(14, -25), at(26, -15), at(26, -15),
+                   at(12, -15), at(-2, -13), at(-14, -7)},
+                  fill);
+        brush.StrokeLine({at(24, -17), at(18, 1)}, BRONZE, 4.5);
+    }
+}
+void PaintWhetstone(const Brush & brush, const Gradient & fill) {
+    brush.FillPolygon({{6, 41}, {46, 33}, {59, 42}, {59, 52}, {19, 60}, {6, 51}},
+                      Gradient{Hex(0xA8A498), Hex(0x5A564E)});
+    brush.StrokeLine({{7, 42}, {19, 50}, {58, 42}}, Fade(BLACK, 0.4f), 1.4);
+    FillCurve(brush, {{5, 34}, {5, 34}, {24, 14}, {58, 7}, {58, 7}, {55, 16}, {55, 16}, {30, 25}}, fill);
+    for (const auto & [x, y] : {Point{41, 28}, {52, 26}, {30, 34}}) brush.FillGlow({x, y}, 6, Hex(0xFFF08A));
+}
+void PaintReeds(const Brush & brush, const Gradient & fill) {  // bent by the wind
+    cairo_t * const cairo = brush.Cairo();
+    for (const f64 x : {9.0, 21.0, 33.0, 45.0}) {
+        const f64 topX = x + 12, topY = 14 + x / 3;
+        cairo_new_path(cairo);
+        cairo_move_to(cairo, x, 59);
+        cairo_curve_to(cairo, x, 38, x + 4, topY + 6, topX, topY);
+        cairo_set_source_rgba(cairo, fill.bottom.r, fill.bottom.g, fill.bottom.b, 1);
+        cairo_set_line_width(cairo, 3.6);
+        cairo_stroke(cairo);
+        brush.StrokeLine({{topX - 4, topY + 3}, {topX + 9, topY - 3}}, Hex(0x8A5A30), 7);
+    }
+}
+void PaintPool(const Brush & brush, const Gradient & fill) {
+    cairo_save(brush.Cairo());
+    cairo_scale(brush.Cairo(), 1, 0.55);
+    for (const f64 radius : {27.0, 18.0, 9.0}) StrokeArc(brush, {32, 69}, radius, 0, 2 * PI, fill.top, 4.5);
+    cairo_restore(brush.Cairo());
+    FillCurve(brush, {{32, 4}, {32, 4}, {37, 13}, {37, 19}, {32, 23}, {27, 19}, {27, 13}}, fill);
+}
+void PaintSheaf(const Brush & brush, const Gradient & fill) {
+    for (const f64 lean : {-20.0, 20.0, -10.0, 10.0, 0.0}) {
+        brush.StrokeLine({{32 - lean * 0.6, 59}, {32, 40}, {32 + lean * 0.8, 22}}, fill.bottom, 4);
+        for (const f64 y : {21.0, 14.0, 7.0})
+            brush.FillCircle({32 + lean * (1.25 - y / 50), y + std::fabs(lean) / 4}, 4.2, fill);
+    }
+    brush.StrokeLine({{24, 41}, {40, 41}}, Hex(0x9A3A28), 6);
+}
 void PaintGeese(const Brush & brush, const Gradient & fill) {  // in flight
     for (const auto & [x, y] : {Point{24, 22}, {34, 48}}) {
         brush.FillPolygon({{x - 1, y}, {x - 14, y - 17}, {x - 2, y - 13}, {x + 9, y - 1}},
@@ -716,47 +907,56 @@ constexpr struct {
     SymbolPainter paintSymbol;
     const IconColors & colors;
 } ICONS[] = {
-    {1, PaintBlade, STEEL},         {2, PaintHammer, STEEL},      {3, PaintFlask, WATER},
-    {4, PaintLamp, LIGHT},          {5, PaintShield, LIGHT},      {6, PaintFlame, SUNNY},
-    {7, PaintFireball, FIRE},       {8, PaintSpiral, VIOLET},     {9, PaintBeast, WATER},
-    {10, PaintCloud, MOSS},         {11, PaintBow, MOSS},         {12, PaintGust, WATER},
-    {13, PaintLog, BLOOD},          {14, PaintSweep, BLOOD},      {15, PaintHammer, SUNNY},
-    {16, PaintFist, SUNNY},         {17, PaintFeet, EARTH},       {18, PaintShield, MOSS},
-    {19, PaintHorn, STEEL},         {20, PaintEye, BLOOD},        {21, PaintHeart, BLOOD},
-    {22, PaintSeal, MOSS},          {23, PaintBlade, SPARK},      {24, PaintShield, VIOLET},
-    {25, PaintFlag, BLOOD},         {26, PaintDrop, BLOOD},       {27, PaintHand, LIGHT},
-    {28, PaintSun, SUNNY},          {29, PaintCandle, FIRE},      {30, PaintMoth, LIGHT},
-    {31, PaintFlame, LIGHT},        {32, PaintLamp, WATER},       {33, PaintBook, FIRE},
-    {34, PaintBeam, SUNNY},         {35, PaintEye, SUNNY},        {36, PaintSeal, SUNNY},
-    {37, PaintNotes, LIGHT},        {38, PaintMask, LIGHT},       {39, PaintLamp, VIOLET},
-    {40, PaintCradle, VIOLET},      {41, PaintShards, NIGHT},     {42, PaintCloud, FIRE},
-    {43, PaintSun, FIRE},           {44, PaintBolt, SPARK},       {45, PaintHand, SPARK},
-    {46, PaintCrystal, ICE},        {47, PaintPitfall, ICE},      {48, PaintStones, EARTH},
-    {49, PaintFish, ICE},           {50, PaintStones, FIRE},      {51, PaintDrop, ICE},
-    {52, PaintArrow, SPARK},        {53, PaintCloud, SPARK},      {54, PaintSpiral, ICE},
-    {55, PaintDaggers, STEEL},      {56, PaintSpiral, BLOOD},     {57, PaintMask, BLOOD},
-    {58, PaintStones, NIGHT},       {59, PaintHeart, SUNNY},      {60, PaintBeam, LIGHT},
-    {61, PaintCup, BLOOD},          {62, PaintLoaf, EARTH},       {63, PaintHorn, MOSS},
-    {64, PaintHand, FIRE},          {65, PaintBlade, WATER},      {66, PaintFeet, NIGHT},
-    {67, PaintNotes, WATER},        {68, PaintDrop, VIOLET},      {69, PaintFlag, STEEL},
-    {70, PaintSpear, EARTH},        {71, PaintScythe, MOSS},      {72, PaintDrop, SUNNY},
-    {73, PaintArrow, ICE},          {74, PaintLamp, ICE},         {75, PaintEye, NIGHT},
-    {76, PaintLeaf, MOSS},          {77, PaintBurs, EARTH},       {78, PaintPitfall, MOSS},
-    {79, PaintGeese, SUNNY},        {80, PaintShards, ICE},       {81, PaintHand, VIOLET},
-    {82, PaintNeedle, VIOLET},      {83, PaintMoons, NIGHT},      {84, PaintMirror, SPARK},
-    {85, PaintMask, VIOLET},        {86, PaintHourglass, SUNNY},  {87, PaintClock, LIGHT},
-    {88, PaintRibbon, WATER},       {89, PaintSpool, BLOOD},      {90, PaintHat, EARTH},
-    {91, PaintCrackedGlass, SPARK}, {92, PaintDrop, FIRE},        {93, PaintCloud, NIGHT},
-    {94, PaintBones, EARTH},        {95, PaintFlame, SUNNY},      {96, PaintCollar, NIGHT},
-    {97, PaintCoins, BLOOD},        {98, PaintCandle, LIGHT},     {99, PaintBook, NIGHT},
-    {100, PaintFireball, BLOOD},    {101, PaintSkull, BLOOD},     {102, PaintEcho, WATER},
-    {103, PaintHand, ICE},          {104, PaintHeron, ICE},       {105, PaintFish, WATER},
-    {106, PaintCradle, LIGHT},      {107, PaintSeal, WATER},      {108, PaintLyre, SUNNY},
-    {109, PaintBell, NIGHT},        {110, PaintGhosts, NIGHT},    {111, PaintHeart, LIGHT},
-    {112, PaintWetKnife, MOSS},     {113, PaintHand, EARTH},      {114, PaintFootprints, EARTH},
-    {115, PaintHeart, NIGHT},       {116, PaintRug, BLOOD},       {117, PaintSpilledVial, MOSS},
-    {118, PaintCuts, BLOOD},        {119, PaintHoneycomb, SUNNY}, {411, PaintBook, STEEL},
-    {1912, PaintFlag, SUNNY},       {2854, PaintMask, NIGHT},     {3068, PaintBook, SUNNY},
+    {1, PaintBlade, STEEL},         {2, PaintHammer, STEEL},       {3, PaintFlask, WATER},
+    {4, PaintLamp, LIGHT},          {5, PaintShield, LIGHT},       {6, PaintFlame, SUNNY},
+    {7, PaintFireball, FIRE},       {8, PaintSpiral, VIOLET},      {9, PaintBeast, WATER},
+    {10, PaintCloud, MOSS},         {11, PaintBow, MOSS},          {12, PaintGust, WATER},
+    {13, PaintLog, BLOOD},          {14, PaintSweep, BLOOD},       {15, PaintHammer, SUNNY},
+    {16, PaintFist, SUNNY},         {17, PaintFeet, EARTH},        {18, PaintShield, MOSS},
+    {19, PaintHorn, STEEL},         {20, PaintEye, BLOOD},         {21, PaintHeart, BLOOD},
+    {22, PaintSeal, MOSS},          {23, PaintBlade, SPARK},       {24, PaintShield, VIOLET},
+    {25, PaintFlag, BLOOD},         {26, PaintDrop, BLOOD},        {27, PaintHand, LIGHT},
+    {28, PaintSun, SUNNY},          {29, PaintCandle, FIRE},       {30, PaintMoth, LIGHT},
+    {31, PaintFlame, LIGHT},        {32, PaintLamp, WATER},        {33, PaintBook, FIRE},
+    {34, PaintBeam, SUNNY},         {35, PaintEye, SUNNY},         {36, PaintSeal, SUNNY},
+    {37, PaintNotes, LIGHT},        {38, PaintMask, LIGHT},        {39, PaintLamp, VIOLET},
+    {40, PaintCradle, VIOLET},      {41, PaintShards, NIGHT},      {42, PaintCloud, FIRE},
+    {43, PaintSun, FIRE},           {44, PaintBolt, SPARK},        {45, PaintHand, SPARK},
+    {46, PaintCrystal, ICE},        {47, PaintPitfall, ICE},       {48, PaintStones, EARTH},
+    {49, PaintFish, ICE},           {50, PaintStones, FIRE},       {51, PaintDrop, ICE},
+    {52, PaintArrow, SPARK},        {53, PaintCloud, SPARK},       {54, PaintSpiral, ICE},
+    {55, PaintDaggers, STEEL},      {56, PaintSpiral, BLOOD},      {57, PaintMask, BLOOD},
+    {58, PaintStones, NIGHT},       {59, PaintHeart, SUNNY},       {60, PaintBeam, LIGHT},
+    {61, PaintCup, BLOOD},          {62, PaintLoaf, EARTH},        {63, PaintHorn, MOSS},
+    {64, PaintHand, FIRE},          {65, PaintBlade, WATER},       {66, PaintFeet, NIGHT},
+    {67, PaintNotes, WATER},        {68, PaintDrop, VIOLET},       {69, PaintFlag, STEEL},
+    {70, PaintSpear, EARTH},        {71, PaintScythe, MOSS},       {72, PaintDrop, SUNNY},
+    {73, PaintArrow, ICE},          {74, PaintLamp, ICE},          {75, PaintEye, NIGHT},
+    {76, PaintLeaf, MOSS},          {77, PaintBurs, EARTH},        {78, PaintPitfall, MOSS},
+    {79, PaintGeese, SUNNY},        {80, PaintShards, ICE},        {81, PaintHand, VIOLET},
+    {82, PaintNeedle, VIOLET},      {83, PaintMoons, NIGHT},       {84, PaintMirror, SPARK},
+    {85, PaintMask, VIOLET},        {86, PaintHourglass, SUNNY},   {87, PaintClock, LIGHT},
+    {88, PaintRibbon, WATER},       {89, PaintSpool, BLOOD},       {90, PaintHat, EARTH},
+    {91, PaintCrackedGlass, SPARK}, {92, PaintDrop, FIRE},         {93, PaintCloud, NIGHT},
+    {94, PaintBones, EARTH},        {95, PaintFlame, SUNNY},       {96, PaintCollar, NIGHT},
+    {97, PaintCoins, BLOOD},        {98, PaintCandle, LIGHT},      {99, PaintBook, NIGHT},
+    {100, PaintFireball, BLOOD},    {101, PaintSkull, BLOOD},      {102, PaintEcho, WATER},
+    {103, PaintHand, ICE},          {104, PaintHeron, ICE},        {105, PaintFish, WATER},
+    {106, PaintCradle, LIGHT},      {107, PaintSeal, WATER},       {108, PaintLyre, SUNNY},
+    {109, PaintBell, NIGHT},        {110, PaintGhosts, NIGHT},     {111, PaintHeart, LIGHT},
+    {112, PaintWetKnife, MOSS},     {113, PaintHand, EARTH},       {114, PaintFootprints, EARTH},
+    {115, PaintHeart, NIGHT},       {116, PaintRug, BLOOD},        {117, PaintSpilledVial, MOSS},
+    {118, PaintCuts, BLOOD},        {119, PaintHoneycomb, SUNNY},  {120, PaintMast, STEEL},
+    {121, PaintPennon, BLOOD},      {122, PaintSpears, STEEL},     {123, PaintPeg, SUNNY},
+    {124, PaintRoad, SUNNY},        {125, PaintKettle, FIRE},      {126, PaintHorn, BLOOD},
+    {127, PaintSun, LIGHT},         {128, PaintStandard, WATER},   {129, PaintWheel, SUNNY},
+    {130, PaintSwathe, STEEL},      {131, PaintBlades, WATER},     {132, PaintWhetstone, STEEL},
+    {133, PaintGust, EARTH},        {134, PaintReeds, MOSS},       {135, PaintPool, WATER},
+    {136, PaintSeal, ICE},          {137, PaintSheaf, SUNNY},      {138, PaintCup, ICE},
+    {140, PaintIvy, MOSS},          {141, PaintStarlings, ICE},    {142, PaintBrambles, MOSS},
+    {143, PaintSpruce, WATER},      {144, PaintHoofprints, SUNNY}, {145, PaintBeast, EARTH},
+    {411, PaintBook, STEEL},        {1912, PaintFlag, SUNNY},      {2854, PaintMask, NIGHT},
+    {3068, PaintBook, SUNNY},
 };
 
 void PaintBackground(const Brush & brush, const IconColors & colors, u32 seed) {
