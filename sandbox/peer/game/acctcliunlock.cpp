@@ -43,11 +43,8 @@ bool GameHasUnlocked(GamePlayer & player, u32 kind, u32 unlockId) {
         return true;
     if (kind == UNLOCK_SKILL) {
         const ConstSkill & skillData = ConstSkillGet(unlockId);
-        const auto isOnStartingBar = [&] {  // heroes start with these skills
-            return GameMakeStartingSkillBar(skillData.profession)->FindSlot(unlockId) < SKILL_SLOTS;
-        };
-        return skillData.isUnlockable && (!(skillData.flags & SKILL_ELITE) ||
-                                          HasBoughtSkillPack(player, skillData.chapter) || isOnStartingBar());
+        return skillData.isUnlockable &&
+               (!(skillData.flags & SKILL_ELITE) || HasBoughtSkillPack(player, skillData.chapter));
     }
     return kind == UNLOCK_ITEM && ConstItemPvpGetUnlock(unlockId).file &&
            (unlockId % 4 != 1 ||  // three of four are unlocked from the start

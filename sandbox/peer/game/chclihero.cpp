@@ -260,10 +260,6 @@ static void AddHero(GamePlayer & player, u32 heroId, const Hero & newHero, GameO
         DeleteMercenary(player, heroId);
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.appearance);
     hero.skillBar = GameMakeStartingSkillBar(profession);
-    // Skills that heroes cannot use would be lost when replaced.
-    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)
-        if (!ConstSkillIsForHeroes(hero.skillBar->slots[slot].skill))
-            hero.skillBar->SetSlot(slot, GAME_NO_SKILL);
     hero.skillBar->Load(GetSavedHeroData(player, KEY_SKILLS, heroId));
     hero.attributes.Load(GetSavedHeroData(player, KEY_ATTRIBUTES, heroId));
     LoadHeroSettings(player, heroId);

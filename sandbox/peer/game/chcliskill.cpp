@@ -2,13 +2,11 @@
 #include "qv/char/chcliskill.h"
 #include "qv/char/chcli.h"
 #include "qv/const/constchar.h"
-#include "qv/const/constitem.h"
 #include "qv/const/constmission.h"
 #include "qv/state/msg/acctcliunlock.h"
 #include "qv/state/msg/chcliskill.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gamehero.h"
-#include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamerefusal.h"
 #include "sandbox/peer/game/gameskills.h"
@@ -32,13 +30,21 @@ GameSkillBar * FindSkillBar(GamePlayer & player, u32 agentId) {  // of the playe
                                                : nullptr;
 }
 
-u32 GetStartingWeaponBit(u32 profession) {  // SkillWeapon
-    constexpr u32 CHAPTER = 1;
-    u32 unusedColor;
-    return profession ? ConstSkillWeaponFromItemType(GameItemType(GameFindItemDef(
-                            ConstItemGetStarter(CHAPTER, profession, STARTER_MAIN_HAND, &unusedColor))))
-                      : 0;
-}
+// The first three attack a single foe, since new players often press only these keys. None is elite, or needs what a
+// beginner or a hero lacks.
+constexpr u32 STARTING_SKILLS[CHAR_PROFESSIONS][SKILL_SLOTS] = {
+    {},
+    {1, 14, 16, 13, 21, 22, 19, 20},          // Shieldsworn
+    {76, 140, 73, 141, 142, 143, 63, 145},    // Thornwalker
+    {34, 33, 35, 40, 4, 5, 27, 29},           // Lampbearer
+    {64, 58, 92, 93, 95, 96, 94, 98},         // Ashreader
+    {80, 81, 82, 83, 87, 85, 86, 88},         // Mirrorwright
+    {7, 41, 42, 44, 6, 47, 48, 49},           // Stormcaller
+    {55, 56, 57, 112, 114, 115, 113, 66},     // Duskhand
+    {102, 68, 103, 109, 106, 108, 9, 104},    // Kithsinger
+    {120, 70, 121, 122, 126, 127, 128, 124},  // Bannerling
+    {130, 71, 131, 133, 134, 135, 72, 136},   // Reedkeeper
+};
 
 }  // namespace
 
@@ -55,31 +61,10 @@ void GameSendSkillBar(GamePlayer & player, u32 agentId, const GameSkillBar & ski
     player.Send(msg);
 }
 
-// Four skills against foes and four others that suit the profession's weapon. Skills of the profession come first,
-// then one elite skill, then skills for all professions.
 std::shared_ptr<GameSkillBar> GameMakeStartingSkillBar(u32 profession) {
-    constexpr u32 SLOTS_PER_HALF = SKILL_SLOTS / 2;
     auto skillBar = std::make_shared<GameSkillBar>();
-    u32 usedSlots[2] = {};  // in the half against foes, and in the half with support skills
-    bool hasElite = false;
-    const u32 weaponBit = GetStartingWeaponBit(profession);
-    for (const auto & [requiredProfession, isElite] :
-         {std::pair{profession, false}, {profession, true}, {u32{PROFESSION_NONE}, false}})
-        for (u32 skill = 1; skill < SKILLS; ++skill) {
-            const ConstSkill & skillData = ConstSkillGet(skill);
-            const bool isSupport = skillData.target != SKILL_TARGET_FOE;
-            if (!skillData.isUnlockable || skillData.profession != requiredProfession ||
-                ((skillData.flags & SKILL_ELITE) != 0) != isElite || (isElite && hasElite) ||
-                (skillData.weapons && !(skillData.weapons & weaponBit)) ||
-                usedSlots[isSupport] == SLOTS_PER_HALF)
-                continue;
-            hasElite |= isElite;
-            skillBar->SetSlot(SLOTS_PER_HALF * isSupport + usedSlots[isSupport]++, skill);
-        }
-    // Skills that must follow another one come last, since new players often use the first skill first.
-    std::stable_partition(
-        skillBar->slots, skillBar->slots + SLOTS_PER_HALF,
-        [](const GameSkillBar::Slot & slot) { return !ConstSkillGet(slot.skill).requiredConditions; });
+    if (profession >= CHAR_PROFESSIONS) return skillBar;  // from an invalid appearance
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) skillBar->SetSlot(slot, STARTING_SKILLS[profession][slot]);
     return skillBar;
 }
 

@@ -59,10 +59,11 @@ u64 PeerAccount::GetAccessMask() const {
     return ownedChapters | ownedChapters << PVP_SHIFT;
 }
 
-// All accounts own these skill packs, so that the store does not offer them.
+// All accounts own the skill pack of the expansion, which has no elite skills, so that the store does not offer it.
 std::map<u32, u32> PeerAccount::GetFeatures() const {
+    constexpr u32 EXPANSION_SKILL_PACK = 32;
     std::map<u32, u32> result = features;
-    for (const u32 skillPack : {17, 18, 28, 30, 31, 32}) result.try_emplace(skillPack, 1);
+    result.try_emplace(EXPANSION_SKILL_PACK, 1);
     return result;
 }
 

@@ -755,18 +755,25 @@ TEST_F(ServerCombatTest, StolenHealthAddsUpOverAllFoes) {
     EXPECT_NEAR((playerAgent.health - 0.5f) * MAX_HEALTH, lostPoints, 0.5f);
 }
 
-// New characters have an attack skill, and the skills that it requires.
-TEST(ServerCombat, StartingBarsHaveAttackSkills) {
+// The first three skills attack, and no skill needs what a new character lacks.
+TEST(ServerCombat, StartingBarsAreFullAndUsable) {
+    constexpr u32 ATTACK_SLOTS = 3, COMBO_CONDITIONS[] = {0, SKILL_NEEDS_COMBO_1, SKILL_NEEDS_COMBO_2, 0};
     for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
+        const GameOutfit outfit = GameGetStarterEquipment(profession);
+        const auto mainHandItem = std::ranges::find(outfit, u32{EQUIP_MAIN_HAND}, &GameItem::equipSlot);
+        const u32 weapon = ConstSkillWeaponFromItemType(GameItemType(mainHandItem->def));
         const auto bar = GameMakeStartingSkillBar(profession);
-        u32 attackSkillCount = 0, requiredConditions = 0, causedConditions = 0;
-        for (const GameSkillBar::Slot & slot : bar->slots) {
-            const ConstSkill & skillData = ConstSkillGet(slot.skill);
-            attackSkillCount += skillData.target == SKILL_TARGET_FOE;
-            requiredConditions |= skillData.requiredConditions & SKILL_NEEDS_TARGET_BANE;
-            causedConditions |= skillData.type == SKILL_TYPE_BANE ? SKILL_NEEDS_TARGET_BANE : 0;
+        u32 requiredConditions = 0, causedConditions = 0;
+        for (u32 i = 0; i < SKILL_SLOTS; ++i) {
+            const ConstSkill & skillData = ConstSkillGet(bar->slots[i].skill);
+            EXPECT_EQ(skillData.profession, profession) << i;
+            EXPECT_FALSE(skillData.flags & SKILL_ELITE) << profession << ' ' << i;
+            EXPECT_TRUE(!skillData.weapons || skillData.weapons & weapon) << profession << ' ' << i;
+            if (i < ATTACK_SLOTS) EXPECT_EQ(skillData.target, SKILL_TARGET_FOE) << profession << ' ' << i;
+            requiredConditions |= skillData.requiredConditions;
+            causedConditions |= COMBO_CONDITIONS[skillData.comboStep] |
+                                (skillData.type == SKILL_TYPE_BANE ? SKILL_NEEDS_TARGET_BANE : 0);
         }
-        EXPECT_GT(attackSkillCount, 0u) << profession;
         EXPECT_EQ(requiredConditions & ~causedConditions, 0u) << profession;
     }
 }

@@ -102,7 +102,7 @@ TEST(ServerSkills, TrainerWithoutSkillsExplainsThat) {
 // Templates can contain any skills.
 TEST(ServerSkills, SkillBarTakesOnlyLearnedSkills) {
     constexpr u32 OTHER_ELITE = 38, HERO = 3;  // HERO: a Lampbearer
-    constexpr u32 ARCHER_ELITE = 11, ARCHER_HERO = 2, GREAT_DRAUGHT = 61;
+    constexpr u32 GREAT_DRAUGHT = 61;
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", TOWN, MakeCharacter(PROFESSION_LAMPBEARER));
     GamePlayer & player = client.player;
@@ -149,11 +149,6 @@ TEST(ServerSkills, SkillBarTakesOnlyLearnedSkills) {
     });
     EXPECT_EQ(loadSkillBar(heroId, {GREAT_DRAUGHT}), Skills{0}) << "not available to heroes";
     EXPECT_EQ(loadSkillBar(heroId, {OTHER_ELITE, unlearnedSkill}), (Skills{OTHER_ELITE, unlearnedSkill}));
-
-    client.Send(HeroAdd{.hero = ARCHER_HERO});  // the hero returns with the initial skills
-    const u32 archerId = GameGetParty(player)->heroes.at(1).agent;
-    EXPECT_EQ(loadSkillBar(archerId, {}), Skills{});
-    EXPECT_EQ(loadSkillBar(archerId, {ARCHER_ELITE}), Skills{ARCHER_ELITE});
 }
 
 // New characters can use their initial skills, whichever chapter the account has.
