@@ -30,20 +30,20 @@ constexpr GameClass MOOR_FIRST[] = {CLASS_WOLF, CLASS_RED_WOLF},
                                    CLASS_DARK_WOLF},
                     MOOR_FAR[] = {CLASS_SPIDER, CLASS_DARK_WOLF,   CLASS_WOLF,      CLASS_SKELETON,
                                   CLASS_BRUTE,  CLASS_BLUE_SPIDER, CLASS_DARK_WOLF, CLASS_RED_WOLF};
-constexpr SpawnArea MOOR[] = {{ARRIVAL_POINT, 950, 1712.5f, 6, SOLITARY_DISTANCE, 0, 0, MOOR_FIRST},
-                              {ARRIVAL_POINT, 1712.5f, 4000, 18, GROUP_DISTANCE, 2, 6, MOOR_NEAR},
+constexpr SpawnArea MOOR[] = {{ARRIVAL_POINT, 950, 2500, 10, SOLITARY_DISTANCE, 0, 0, MOOR_FIRST},
+                              {ARRIVAL_POINT, 2500, 4200, 14, GROUP_DISTANCE, 1, 4, MOOR_NEAR},
                               {ARRIVAL_POINT, 7000, 15000, 32, GROUP_DISTANCE, 8, 3, MOOR_FAR}};
 
 // Sedge Fells: skeletons on both borders, spiders between the stones, brutes on the heights.
 constexpr GameClass FELLS_DEAD[] = {CLASS_SKELETON}, FELLS_FIRST[] = {CLASS_WOLF, CLASS_SPIDER},
-                    FELLS_STONES[] = {CLASS_SPIDER, CLASS_WOLF, CLASS_BLUE_SPIDER, CLASS_BRUTE},
+                    FELLS_STONES[] = {CLASS_BRUTE, CLASS_SPIDER, CLASS_WOLF, CLASS_BLUE_SPIDER},
                     FELLS_HEIGHTS[] = {CLASS_BRUTE, CLASS_DARK_WOLF, CLASS_SKELETON};
-constexpr SpawnArea FELLS[] = {{{-2300, -4900}, 0, 1500, 4, GROUP_DISTANCE, 2, 1, FELLS_DEAD},
-                               {{2300, -4900}, 0, 1500, 4, GROUP_DISTANCE, 2, 1, FELLS_DEAD},
+constexpr SpawnArea FELLS[] = {{{-2300, -4900}, 0, 1500, 4, GROUP_DISTANCE, 0, 0, FELLS_DEAD},
+                               {{2300, -4900}, 0, 1500, 4, GROUP_DISTANCE, 0, 0, FELLS_DEAD},
                                {{-2600, 900}, 0, 2200, 6, GROUP_DISTANCE, 8, 2, FELLS_DEAD},
                                {{2600, 900}, 0, 2200, 6, GROUP_DISTANCE, 8, 2, FELLS_DEAD},
-                               {ARRIVAL_POINT, 1050, 1900, 6, SOLITARY_DISTANCE, 0, 1, FELLS_FIRST},
-                               {{0, -2200}, 500, 3200, 12, GROUP_DISTANCE, 4, 3, FELLS_STONES},
+                               {ARRIVAL_POINT, 1050, 3000, 11, SOLITARY_DISTANCE, 0, 0, FELLS_FIRST},
+                               {{0, -2200}, 500, 3200, 12, GROUP_DISTANCE, 3, 0, FELLS_STONES},
                                {{0, 4600}, 800, 5200, 16, GROUP_DISTANCE, 9, 3, FELLS_HEIGHTS}};
 
 struct MonsterMap {

@@ -41,7 +41,7 @@ static constexpr ClassData CLASS_DATA[CLASSES] = {
     {u"Marsh Wolf", PROFESSION_NONE, 0, CREATURE_WOLF, 1, 0.85f, 250, 4, 7, 0.5f},
     {u"Loom Spider", PROFESSION_NONE, 0, CREATURE_SPIDER, 2, 1, 200, 4, 8, 0.5f, 8},
     {u"Bog Brute", PROFESSION_NONE, 0, MONSTER_BRUTE, 4, 1, 180, 7, 14, 1},
-    {u"Bone Sentry", PROFESSION_NONE, 0, MONSTER_SKELETON, 3, 1, 200, 5, 9, 0.7f, 7},
+    {u"Bone Sentry", PROFESSION_NONE, 0, MONSTER_SKELETON, 3, 1, 200, 4, 8, 0.5f, 92},
     {u"Guard", PROFESSION_SHIELDSWORN, 1, 0, 15, 1, 235},
     {u"Hound", PROFESSION_NONE, 0, CREATURE_HOUND, 1, 0.75f, 250, 4, 7, 0.5f},
     {u"Peat Wolf", PROFESSION_NONE, 0, CREATURE_DARK_WOLF, 1, 1, 250, 4, 7, 0.5f},

@@ -796,22 +796,38 @@ static std::set<u32> FightWithFirstSkills(PeerGame & game, TestPlayer & client, 
     }
     return usedSkills;
 }
-TEST(ServerCombat, NewPlayerWinsFirstFights) {
-    for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
-        PeerGame game;
-        game.areMonstersPassive = true;
-        GameCharacter savedCharacter;
-        savedCharacter.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession);
-        TestPlayer client(game, u"Maren Tal", 6, savedCharacter);
-        for (const GameItem & item : GameGetStarterEquipment(profession))
-            GameEquip(client.player, GameGiveItem(client.player, item)->id);
-        for (u32 fight = 0; fight < 2; ++fight) {
-            const u32 wolfId = AddWolf(client, 300).id;
-            EXPECT_FALSE(FightWithFirstSkills(game, client, wolfId).empty()) << profession;
-            EXPECT_TRUE(GameFindAgent(*client.player.instance, wolfId)->IsDead()) << profession;
-            EXPECT_FALSE(client.GetAgent().IsDead()) << profession;
+// On the way out of both first towns, with short rests.
+TEST(ServerCombat, NewPlayerSurvivesFirstFights) {
+    constexpr u32 FIGHTS = 6, USED_SLOTS = 3, MAX_REST_MS = 10000, REST_STEP_MS = 500;
+    constexpr f32 MIN_HEALTH = 0.5f, NEAR_DISTANCE = 300;
+    for (const auto & [town, wilds] : {std::pair{5u, 6u}, {40u, 49u}})
+        for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
+            PeerGame game;
+            GameCharacter savedCharacter;
+            savedCharacter.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession);
+            TestPlayer client(game, u"Maren Tal", wilds, savedCharacter, town);
+            GameInstance & instance = *client.player.instance;
+            const GameAgent & playerAgent = client.GetAgent();
+            for (const GameItem & item : GameGetStarterEquipment(profession))
+                GameEquip(client.player, GameGiveItem(client.player, item)->id);
+            const auto findNearestFoe = [&]() -> const GameAgent & {
+                return *GameFindNearestAgent(instance, playerAgent, INFINITY, [&](const GameAgent & other) {
+                    return GameIsFoe(playerAgent, other);
+                });
+            };
+            std::set<u32> usedSkills;
+            for (u32 fight = 0; fight < FIGHTS && !playerAgent.IsDead(); ++fight) {
+                const u32 foeId = findNearestFoe().id;
+                usedSkills.merge(FightWithFirstSkills(game, client, foeId));
+                EXPECT_TRUE(GameFindAgent(instance, foeId)->IsDead()) << wilds << ' ' << profession;
+                EXPECT_GT(playerAgent.health, MIN_HEALTH) << wilds << ' ' << profession << ' ' << fight;
+                for (u32 ms = 0; ms < MAX_REST_MS && playerAgent.health < 1 &&
+                                 GameGetDistance(instance, playerAgent, findNearestFoe()) > NEAR_DISTANCE;
+                     ms += REST_STEP_MS)
+                    PassTime(game, REST_STEP_MS);
+            }
+            EXPECT_EQ(usedSkills.size(), USED_SLOTS) << wilds << ' ' << profession;
         }
-    }
 }
 
 TEST_F(ServerCombatTest, MissedSkillsHaveNoEffect) {
