@@ -308,20 +308,20 @@ void PaintBurs(const Brush & brush, const Gradient & fill) {
     }
 }
 void PaintIvy(const Brush & brush, const Gradient & fill) {  // around an arrow
-    brush.StrokeLine({{10, 54}, {45, 19}}, Hex(0x8A6238), 4);
-    brush.FillPolygon({{57, 7}, {51, 26}, {38, 13}}, METAL);
-    for (const f64 offset : {0.0, 11.0, 22.0})
-        for (const f64 side : {-1.0, 1.0}) {
-            const f64 x = 20 + offset + side * 7, y = 44 - offset + side * 7;
-            FillCurve(brush,
-                      {{x - side * 6, y - side * 6},
-                       {x - side * 6, y - side * 6},
-                       {x + 5, y - 5},
-                       {x + side * 7, y + side * 7},
-                       {x + side * 7, y + side * 7},
-                       {x - 5, y + 5}},
-                      fill);
-        }
+    brush.StrokeLine({{8, 56}, {45, 19}}, fill.bottom, 4.5);
+    brush.FillPolygon({{58, 6}, {52, 27}, {37, 12}}, METAL);
+    constexpr Gradient LEAF = {Hex(0xC8F07A), Hex(0x4E8A2C)};
+    for (const auto & [x, y, side] : {std::array{22.0, 26.0, -1.0}, {42.0, 36.0, 1.0}, {24.0, 51.0, 1.0}})
+        FillCurve(brush,
+                  {{x - side * 12, y - side * 3},
+                   {x - side * 12, y - side * 3},
+                   {x - side * 4, y - 9},
+                   {x + side * 8, y - 7},
+                   {x + side * 13, y + side * 3},
+                   {x + side * 13, y + side * 3},
+                   {x + side * 3, y + 8},
+                   {x - side * 7, y + 6}},
+                  LEAF);
 }
 void PaintStarlings(const Brush & brush, const Gradient & fill) {
     constexpr Point BIRDS[] = {{14, 16}, {31, 12}, {48, 19}, {22, 30},
@@ -953,7 +953,7 @@ constexpr struct {
     {130, PaintSwathe, STEEL},      {131, PaintBlades, WATER},     {132, PaintWhetstone, STEEL},
     {133, PaintGust, EARTH},        {134, PaintReeds, MOSS},       {135, PaintPool, WATER},
     {136, PaintSeal, ICE},          {137, PaintSheaf, SUNNY},      {138, PaintCup, ICE},
-    {140, PaintIvy, MOSS},          {141, PaintStarlings, ICE},    {142, PaintBrambles, MOSS},
+    {140, PaintIvy, EARTH},         {141, PaintStarlings, NIGHT},  {142, PaintBrambles, MOSS},
     {143, PaintSpruce, WATER},      {144, PaintHoofprints, SUNNY}, {145, PaintBeast, EARTH},
     {411, PaintBook, STEEL},        {1912, PaintFlag, SUNNY},      {2854, PaintMask, NIGHT},
     {3068, PaintBook, SUNNY},
