@@ -3,6 +3,7 @@
 #include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chcliskill.h"
+#include "qv/const/constchar.h"
 #include "qv/const/constskill.h"
 #include "qv/mission/mscli.h"
 #include "qv/pref/prapi.h"
@@ -48,6 +49,8 @@ protected:
         ownAgent.player = &player;
         s_ownAgent = player.agentId = GameAddAgent(*player.instance, ownAgent).id;
         player.hasLoadedMap = true;
+        player.character->appearance =
+            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_STORMCALLER);
         PEER_CHCLISKILL.onSendAgents(player);
         m_harness.AnswerRequests();
     }
