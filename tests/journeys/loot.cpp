@@ -11,10 +11,12 @@
 #include "testlib/player/town.h"
 #include <cmath>
 
-static u32 FindAgent(AvMask mask) {  // 0: none is visible
+static u32 FindAgent(AvMask mask, u32 ignoredAgent = 0) {  // 0: none is visible
     TArray<u32> agents;
     AvEnumAgents(mask, &agents);
-    return agents.IsEmpty() ? 0 : agents[0];
+    for (const u32 agent : agents)
+        if (agent != ignoredAgent) return agent;
+    return 0;
 }
 
 static void PickUp(Player & player, u32 item) {
@@ -40,7 +42,7 @@ static u32 PlaceMonster(Player & player, const Coord2f & position) {
 }
 
 // The key that interacts opens the selected chest, although there is a monster behind it.
-static void OpenChestByKey(Player & player, u32 chest) {
+static void OpenChestByKey(Player & player, u32 chest, u32 bundle) {
     constexpr f32 DISTANCE = 600;
     const Coord3f position = AvGetPosition(chest);
     CharCliGoToPoint({position.x + 60, position.y - 60});
@@ -56,8 +58,9 @@ static void OpenChestByKey(Player & player, u32 chest) {
     player.PressKey(GmGetActionKey(CONST_KEY_TARGET_NEAREST_ITEM));
     EXPECT_EQ(AvSelectGetTarget(), chest);
     player.PressKey(GmGetActionKey(CONST_KEY_INTERACT));
-    u32 item = 0;
-    player.WaitUntil([&] { return (item = AvTargetNearest(AV_TYPE_ITEM)) != 0; });
+    player.WaitUntil([&] { return FindAgent(AV_TYPE_ITEM, bundle) != 0; });
+    const u32 item = AvTargetNearest(AV_TYPE_ITEM);
+    EXPECT_NE(item, bundle);
     player.PressKey(GmGetActionKey(CONST_KEY_INTERACT));
     player.WaitUntil([&] { return AvGetType(item) == AV_TYPE_NONE; });
     EXPECT_TRUE(AvValidate(monster) && AvGetHealth(monster).fraction == 1) << "the monster was attacked";
@@ -75,11 +78,13 @@ TEST(Loot, AppearsAfterChestsOpenAndMonstersDie) {
 
     TravelTo(player, WILDS);
     BoostDamage(player);
-    OpenChestByKey(player, FindAgent(AV_TYPE_GADGET));
+    u32 bundle = 0;  // lies beside the road
+    player.WaitUntil([&] { return (bundle = FindAgent(AV_TYPE_ITEM)) != 0; });
+    OpenChestByKey(player, FindAgent(AV_TYPE_GADGET), bundle);
     const u32 monster = AvTargetNearest(AvAllegianceMask(CHAR_ANIMAL) | AvAllegianceMask(CHAR_ENEMY));
     ASSERT_TRUE(monster);
     CharCliAttack(monster, false);
-    player.WaitUntil([&] { return (item = FindAgent(AV_TYPE_ITEM)) != 0; });
+    player.WaitUntil([&] { return (item = FindAgent(AV_TYPE_ITEM, bundle)) != 0; });
     EXPECT_TRUE(AvGetCharFlags(monster) & CHAR_STATUS_DEAD)
         << "the item appeared before the monster's death was visible";
     PickUp(player, item);

@@ -40,7 +40,8 @@ protected:
         g_fakes.isExplorable = false;
         CharCliStart();
         AgentSetWorldBounds({-15360, -15360, 15360, 15360});
-        AgentSetClassFactory(AGENT_DEF_GADGET, [](u32, u32, AgentClient *) {});
+        for (const u32 kind : {AGENT_DEF_GADGET, AGENT_DEF_ITEM})
+            AgentSetClassFactory(kind, [](u32, u32, AgentClient *) {});
         m_game.areMonstersPassive = true;
         m_character.name = u"Maren Tal";
         m_player.character = &m_character;
