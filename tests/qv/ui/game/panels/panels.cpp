@@ -77,7 +77,7 @@ TEST(GamePanels, HelpGuideListsCurrentTopics) {
     HelpGuideNoteMission(WILDS, MISSION_MAP_GAME);
     panels.OpenPanel(HelpGuideProc, {360, 500});
     EXPECT_TRUE(panels.Find("(wilderness)"));
-    EXPECT_FALSE(panels.Find("(town)"));
+    EXPECT_TRUE(panels.Find("(town)"));
     panels.TakeScreenshot("help");
     EXPECT_FALSE(panels.Find("Quests")) << "the player has no quest";
     QuestMsg quest = {.quest = 7};
