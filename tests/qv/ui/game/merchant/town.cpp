@@ -37,7 +37,7 @@ TEST(Vendors, LargeWindowKeepsItsSizeBesideInventory) {
     Player player;
     const FrameId view = EnterTown(player);
     EXPECT_TRUE(CommSendChat(u"/service 2", 0));
-    player.WaitUntil([&] { return player.CanSee("Design the cape of your guild"); });
+    player.WaitUntil([&] { return player.CanSee("Design your guild cape"); });
     player.Wait(300);
     const FrameId vendor = GmViewGetWindow(view, GM_WINDOW_VENDOR);
     const Coord2f size = FrameGetGeometry(vendor).size;
@@ -58,7 +58,7 @@ TEST(Vendors, NoticeHasTotalQuantity) {
     player.Click("Salvage Kit");
     player.Type("QuantityEdit/Edit", "3");
     player.Click("BtnBuy");
-    player.WaitUntil([&] { return player.CanSee("You received: Salvage Kit (3)"); });
+    player.WaitUntil([&] { return player.CanSee("You received: 3 × Salvage Kit"); });
 }
 
 TEST(Vendors, UnusedUnlocksAreListedIfSpaceAllows) {
