@@ -352,27 +352,38 @@ void GameStopCast(GameInstance & instance, GameAgent & agent) {
     SendCastingSlot(agent, NO_SLOT);
 }
 
+// Players can replace a skill while they cast it.
+static bool IsStillInSlot(const GameAgent & agent, const GameCast & cast) {
+    return agent.skillBar->slots[cast.slot].skill == cast.skill;
+}
+
+static void StartRecharge(GameInstance & instance, GameAgent & agent, const GameCast & cast) {
+    const u32 rechargeSeconds = ConstSkillGet(cast.skill).recharge;
+    if (!IsStillInSlot(agent, cast) || !rechargeSeconds || rechargeSeconds == SKILL_RECHARGE_NEVER) return;
+    const u32 rechargeMs = 1000 * rechargeSeconds;
+    GameSkillBar::Slot & slot = agent.skillBar->slots[cast.slot];
+    slot.readyMs = GameGetWorld(instance).nowMs + rechargeMs;
+    if (agent.controller)
+        agent.controller->Send(SkillRechargeMsg{
+            .agent = agent.id, .skill = slot.skill, .copyIndex = slot.copyIndex, .remainingMs = rechargeMs});
+}
+
+void GameInterruptCast(GameInstance & instance, GameAgent & agent) {
+    if (agent.cast.skill) StartRecharge(instance, agent, agent.cast);
+    GameStopCast(instance, agent);
+}
+
 static void FinishCast(GameInstance & instance, GameAgent & agent) {
     const GameCast cast = std::exchange(agent.cast, {});
-    GameSkillBar::Slot & slot = agent.skillBar->slots[cast.slot];
     const ConstSkill & skillData = ConstSkillGet(cast.skill);
     const bool isAttack = skillData.type == SKILL_TYPE_ATTACK;
-    const bool isStillInSlot = slot.skill == cast.skill;  // players can replace a skill while they cast it
     SendCastingSlot(agent, NO_SLOT);
     if (skillData.activation > 0 || isAttack)
         GameSendUpdate(instance, isAttack ? CHAR_UPDATE_ATTACK_SKILL_IMPACT : CHAR_UPDATE_SKILL_IMPACT,
                        agent.id);
-    if (isStillInSlot && skillData.recharge && skillData.recharge != SKILL_RECHARGE_NEVER) {
-        const u32 rechargeMs = 1000 * skillData.recharge;
-        slot.readyMs = GameGetWorld(instance).nowMs + rechargeMs;
-        if (agent.controller)
-            agent.controller->Send(SkillRechargeMsg{.agent = agent.id,
-                                                    .skill = slot.skill,
-                                                    .copyIndex = slot.copyIndex,
-                                                    .remainingMs = rechargeMs});
-    }
-    if (isStillInSlot && skillData.adrenaline) {
-        slot.adrenaline = 0;
+    StartRecharge(instance, agent, cast);
+    if (IsStillInSlot(agent, cast) && skillData.adrenaline) {
+        agent.skillBar->slots[cast.slot].adrenaline = 0;
         SendAdrenaline(agent, !HAS_GAINED);
     }
     GameApplySkill(instance, agent, cast.skill, cast.targetId);

@@ -274,7 +274,7 @@ void GameKnockDown(GameInstance & instance, GameAgent & agent) {
     constexpr u32 KNOCK_DOWN_MS = 2000;
     if (agent.IsDead() || agent.buffs[BUFF_NO_KNOCK_DOWN]) return;
     GameHalt(instance, agent);
-    GameStopCast(instance, agent);
+    GameInterruptCast(instance, agent);
     agent.downUntilMs = GameGetWorld(instance).nowMs + KNOCK_DOWN_MS;
     GameSendUpdateFloat(instance, CHAR_UPDATE_KNOCK_DOWN, agent.id, GAME_NO_OTHER, 0.001f * KNOCK_DOWN_MS);
     if (!GameIsRealPlayer(agent)) return;

@@ -379,7 +379,7 @@ static void ApplySkillAction(GameInstance & instance, GameAgent & caster, GameAg
     switch (GetSkillBehaviour(skill).action) {
     case ACTION_NONE: return;
     case ACTION_KNOCK_DOWN: return GameKnockDown(instance, target);
-    case ACTION_INTERRUPT: return GameStopCast(instance, target);
+    case ACTION_INTERRUPT: return GameInterruptCast(instance, target);
     case ACTION_RESURRECT: return GameResurrect(instance, target);
     case ACTION_TAUNT:
         if (!GameIsRealPlayer(target)) target.order = {GameOrder::ATTACK, caster.id};

@@ -55,6 +55,7 @@ void GameSendSkillRefusal(GamePlayer & player, GameRefusal refusal, u32 targetId
 f32 GameGetSkillRange(const GameAgent & agent, u32 slot);
 void GameBeginCast(GameInstance & instance, GameAgent & agent);  // the skill of its SKILL order
 void GameStopCast(GameInstance & instance, GameAgent & agent);
+void GameInterruptCast(GameInstance & instance, GameAgent & agent);   // by a foe: the skill has to recharge
 void GameGainAdrenaline(GameInstance & instance, GameAgent & agent);  // as much as for one attack
 void GameSkillTick(GameInstance & instance, u32 elapsedMs);
 f32 GameGetEnergyRate(GameInstance & instance, const GameAgent & agent);  // fraction of maxEnergy per second

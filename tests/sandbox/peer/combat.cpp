@@ -874,6 +874,7 @@ TEST_F(ServerCombatTest, HarmlessAttackReportsReason) {
     using DefenceResults = std::vector<u32>;
     EXPECT_EQ(getDefenceResults(attack), DefenceResults{});
     EXPECT_EQ(getDefenceResults(useLull), DefenceResults{CHAR_DEFENCE_NO_EFFECT}) << "target was not casting";
+    wolf.skillBar = std::make_shared<GameSkillBar>();
     wolf.cast.skill = FIRE_BOLT;
     EXPECT_EQ(getDefenceResults(useLull), DefenceResults{});
     EXPECT_FALSE(wolf.cast.skill);
@@ -1609,8 +1610,8 @@ TEST(ServerCombat, HealerPassesThroughOthers) {
     }
 }
 
-TEST_F(ServerCombatTest, InterruptNeedsACast) {
-    constexpr u32 LULL = 40;
+TEST_F(ServerCombatTest, InterruptNeedsACastAndDelaysTheNext) {
+    constexpr u32 LULL = 40, FIRE_BOLT = 7;
     GameAgent & hero = AddFollower(client, PROFESSION_LAMPBEARER);
     hero.skillBar = std::make_shared<GameSkillBar>();
     hero.skillBar->SetSlot(0, LULL);
@@ -1619,9 +1620,14 @@ TEST_F(ServerCombatTest, InterruptNeedsACast) {
     PassTime(game, 5000);
     ASSERT_EQ(hero.order.targetId, wolf.id);
     EXPECT_EQ(hero.energy, 1);
-    wolf.cast = {.skill = 7, .endMs = GameGetWorld(instance).nowMs + 100000};
+    wolf.skillBar = std::make_shared<GameSkillBar>();
+    wolf.skillBar->SetSlot(0, FIRE_BOLT);
+    wolf.cast = {.skill = FIRE_BOLT, .endMs = GameGetWorld(instance).nowMs + 100000};
     PassTime(game, 200);
     EXPECT_LT(hero.energy, 1);
+    PassTime(game, 400);
+    EXPECT_FALSE(wolf.cast.skill);
+    EXPECT_GT(wolf.skillBar->slots[0].readyMs, GameGetWorld(instance).nowMs);
 }
 
 TEST_F(ServerCombatTest, DeadAgentsDoNotCollide) {
