@@ -144,10 +144,11 @@ protected:
             for (usize i = 1; i < monsters.size(); ++i) GameRemoveAgent(instance, monsters[i]);
         });
     }
-    // Places a foe with full health. All skills of the player are ready.
+    // Places a foe with full health, which survives until the next call. All skills of the player are ready.
     u32 PlaceFoe(const Coord2f & offset) {
         const u32 foe = PlaceCharacter(GAME_TEAM_MONSTERS, offset);
         RunOnServer([&](GameInstance & instance, GameAgent & ownAgent) {
+            GameFindAgent(instance, foe)->maxHealth = 1000;
             GameFindAgent(instance, foe)->health = ownAgent.energy = 1;
             for (GameSkillBar::Slot & slot : ownAgent.skillBar->slots) slot.readyMs = 0;
         });
