@@ -28,6 +28,11 @@ bool HasNoRecentInput(const CamState & state) {
     return state.inputTimer >= RECENT_INPUT_SECONDS && state.ageTimer >= RECENT_INPUT_SECONDS;
 }
 
+// The player turns the camera, or has just done so.
+bool IsCameraManual(const CamState & state) {
+    return PrefGetFlag(PREF_FLAG_CAMERA_MANUAL_ONLY) || state.inputTimer < 1 || state.ageTimer < 1;
+}
+
 // The player's last input was to turn the character by keys, not to move the camera or to click.
 bool IsTurningByKeys(const CamState & state) {
     return state.inputTimer > state.moveTimer && state.clickTimer > state.moveTimer;
@@ -232,8 +237,11 @@ public:
         if (!TurnToAgent(state, agent, m_lookAtAgent, &tension)) {
             const bool isTurningByKeys = IsTurningByKeys(*state);
             m_isBehindCharacter = (isTurningByKeys && m_isBehindCharacter) || IsBehindCharacter(*state);
-            // Only while the character runs: turning to attack does not turn the camera.
-            if (isTurningByKeys && m_isBehindCharacter && IsRunning(agent)) {
+            // Only while the character runs: turning to attack does not turn the camera, except in first person, where
+            // the foe would stay invisible.
+            if (s_firstPerson.isActive && !IsPlayerLookingAround(*state)) {
+                CamSetYawGoal(state, CamDirectionToYaw(facing));
+            } else if (isTurningByKeys && m_isBehindCharacter && IsRunning(agent)) {
                 CamSetYawGoal(state, CamDirectionToYaw(CharCliGetControlledFacing()));
                 tension = TRAIL_TENSION;
             }
@@ -252,6 +260,10 @@ public:
     }
 
 private:
+    static bool IsPlayerLookingAround(const CamState & state) {
+        return IsCameraManual(state) || state.flags & CAM_FLAG_HOLD_FACING ||
+               CamGetMode(CAM_MODE_BUTTON_HELD);
+    }
     static bool IsRunning(u32 agent) {
         constexpr f32 MIN_RUN_SPEED = 100;  // small side steps are slower
         const Coord2f velocity = AgentGetVelocity(agent);
@@ -297,10 +309,6 @@ public:
     }
 
 private:
-    static bool IsCameraManual(const CamState & state) {
-        return PrefGetFlag(PREF_FLAG_CAMERA_MANUAL_ONLY) || state.inputTimer < 1 || state.ageTimer < 1;
-    }
-
     u32 m_lookAtAgent;
     bool m_wasManual = false;
 };

@@ -292,6 +292,39 @@ TEST(Camera, FirstPersonSeesCloseWall) {
     CamReset();
 }
 
+// The character turns to the foe that it attacks. In third person, the player sees both anyway.
+TEST(Camera, FirstPersonViewFollowsCharacterUnlessPlayerTurnsIt) {
+    std::fill(std::begin(s_heights), std::end(s_heights), 0.0f);
+    s_isAgentValid = true, s_freeFraction = 1, s_agentPosition = {1500, -1500, 0};
+    constexpr Coord2f NORTH = {0, 1}, EAST = {1, 0};
+    const auto isLookingEast = [](f32 seconds) {
+        constexpr f32 FRAME_SECONDS = 0.02f;
+        CamView view = {};
+        for (f32 elapsed = 0; elapsed < seconds; elapsed += FRAME_SECONDS) CamUpdate(FRAME_SECONDS, &view);
+        const Coord3f direction = MathSub3(view.target, view.eye);
+        return direction.x > std::abs(direction.y);
+    };
+    for (const bool isFirstPerson : {false, true}) {
+        s_agentFacing = NORTH;
+        CamReset();
+        CamLeaveFirstPerson();
+        CamFollowAgent(1);
+        isLookingEast(2);
+        if (isFirstPerson) CamZoom(50);
+        isLookingEast(2);
+        s_agentFacing = EAST;
+        EXPECT_EQ(isLookingEast(1), isFirstPerson);
+    }
+    constexpr f32 PIXELS_FOR_HALF_TURN = 2250;
+    CamSetMode(CAM_MODE_BUTTON_HELD, true);
+    CamDrag(CAM_DRAG_ROTATE, {PIXELS_FOR_HALF_TURN, 0});
+    EXPECT_FALSE(isLookingEast(3)) << "while the mouse button is held";
+    CamSetMode(CAM_MODE_BUTTON_HELD, false);
+    EXPECT_TRUE(isLookingEast(2));
+    CamLeaveFirstPerson();
+    CamReset();
+}
+
 // While the character is dead, the camera looks down.
 TEST(Camera, ResurrectionRestoresPitch) {
     std::fill(std::begin(s_heights), std::end(s_heights), 0.0f);
