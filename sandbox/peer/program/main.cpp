@@ -99,6 +99,13 @@ static std::unique_ptr<Peer> StartServers(char ** arguments, int lock) {
                            .programPath = arguments[ARGUMENT_PROGRAM] ? arguments[ARGUMENT_PROGRAM] : "",
                            .mapFolder = std::string(arguments[ARGUMENT_CONTENT]) + "/../prepared",
                            .port = static_cast<u16>(ParsePort(previousPort))};
+    // Without them, clients would wait forever for the next map.
+    for (const std::string & path :
+         {options.contentFolder, options.contentList, options.signedIndex, options.mapFolder})
+        if (access(path.c_str(), R_OK)) {
+            Fail(path);
+            return nullptr;
+        }
     auto peer = std::make_unique<Peer>(options);
     if (!peer->GetPort()) {  // another program uses it
         options.port = 0;

@@ -1,6 +1,7 @@
 #include "sandbox/peer/server/peerfiles.h"
 #include "base/compress/cmp.h"
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 #include <fstream>
 #include <sstream>
@@ -250,7 +251,10 @@ bool PeerFiles::BeginNextFile(PeerClient & client, Download & download) {
     Fault & plannedFault = m_faults[request.id];
     const PeerFileFault fault = plannedFault.remaining ? plannedFault.fault : PEER_FILE_INTACT;
     if (plannedFault.remaining) --plannedFault.remaining;
-    if (!file || fault == PEER_FILE_MISSING) {
+    download.data = !file ? Bytes() : file->path.empty() ? file->data : ReadFile(file->path);
+    const bool isUnreadable = file && file->bytes && download.data.empty();
+    if (isUnreadable) fprintf(stderr, "The sandbox's servers: cannot read %s\n", file->path.c_str());
+    if (!file || isUnreadable || fault == PEER_FILE_MISSING) {
         SendPacket(client, &download.sentPackets, FILE_PACKET_ERROR,
                    FileMsgError{request.id, FILE_SERVER_NO_FILE});
         return true;
@@ -259,7 +263,6 @@ bool PeerFiles::BeginNextFile(PeerClient & client, Download & download) {
     u32 version = 0;
     if (!file->previousData.empty())
         std::memcpy(&version, PeerSha256(file->previousData).data(), sizeof(version));
-    download.data = file->path.empty() ? file->data : ReadFile(file->path);
     FileMsgHeader header = {request.id, FILE_PACKING_RAW, 0, static_cast<u32>(download.data.size())};
     if (fault == PEER_FILE_WRONG_BYTES && !download.data.empty())
         download.data[download.data.size() / 2] ^= 1;

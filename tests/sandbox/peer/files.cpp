@@ -240,6 +240,8 @@ TEST(ServerPrograms, SharesServersUntilLastClientEnds) {
     const std::string list = MakeFileList(100, 1);
     TestWriteFile(folder.File("list"), list.data(), list.size());
     TestWriteFile(folder.File("program"), "a client", 8);
+    for (const char * contentFolder : {"content", "prepared"})
+        std::filesystem::create_directory(folder.File(contentFolder));
     TestProcess releaseProcess("exec build/check/qvrelease " + folder.File("key") + " " +
                                folder.File("list") + " " + folder.File("index") + " " +
                                folder.File("program") + " 2>/dev/null");
@@ -249,8 +251,8 @@ TEST(ServerPrograms, SharesServersUntilLastClientEnds) {
     TestProcess client("exec sleep 1000"), otherClient("exec sleep 1000");
     const auto makeCommand = [&](const TestProcess & clientProcess) {
         return "exec build/check/qvpeer " + folder.File("state") + " " + folder.File("Qv.ini") + " " +
-               folder.Path() + " " + folder.File("list") + " " + folder.File("index") + " " + publicKey +
-               " " + std::to_string(clientProcess.Id()) + " " + folder.File("program");
+               folder.File("content") + " " + folder.File("list") + " " + folder.File("index") + " " +
+               publicKey + " " + std::to_string(clientProcess.Id()) + " " + folder.File("program");
     };
     const auto waitForPort = [](const TestProcess & server) {
         return TestUntil([&] { return server.HasPrinted("\n"); });
@@ -271,6 +273,9 @@ TEST(ServerPrograms, SharesServersUntilLastClientEnds) {
     TestFileClient fileClient(static_cast<u16>(std::stoul(firstServer.Output())));
     fileClient.GetIndex();
     EXPECT_EQ(fileClient.Fetch(FILE_ID_OF_PROGRAM), TestReadFile(folder.File("program")));
+    fileClient.Send(FILE_PACKET_REQUEST, FileMsgRequest{.id = 100});
+    std::vector<u8> body;
+    EXPECT_EQ(fileClient.Receive(&body), FILE_PACKET_ERROR) << "listed, but missing in the folder";
     // Left by previous servers.
     TestProcess oldServer("exec flock -s " + folder.File("state") + " sh -c 'echo; exec sleep 1000'");
     ASSERT_TRUE(waitForPort(oldServer));
@@ -291,6 +296,9 @@ TEST(ServerPrograms, SharesServersUntilLastClientEnds) {
         << "clients must not join ending servers";
     fourthServer.Signal(SIGTERM);
     EXPECT_EQ(fourthServer.Wait(), 0);
+    std::filesystem::rename(folder.File("prepared"), folder.File("lost"));
+    EXPECT_EQ(TestProcess(makeCommand(lastClient)).Wait(), 1) << "clients would wait forever for a map";
+    std::filesystem::rename(folder.File("lost"), folder.File("prepared"));
     std::filesystem::remove(folder.File("state/accounts"));
     std::filesystem::create_symlink("accounts", folder.File("state/accounts"));  // a broken link
     EXPECT_EQ(TestProcess(makeCommand(lastClient)).Wait(), 1) << "unreadable accounts must not be replaced";
