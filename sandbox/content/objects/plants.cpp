@@ -174,7 +174,10 @@ void WriteTree(u32 fileId, const Mesh & trunk, const Mesh & leaves, const Mesh &
     model.AddTexturedMesh(leaves, FINISH_ALPHA_TEST, NO_FLAGS, distantLeaves);
     model.AddRoundObstacle(trunkRadius + 4, 6);
     model.AddSilhouette(radius, height);
-    model.AddTrunk(trunkRadius, height * 0.5f);
+    f32 lowestLeaf = height;
+    for (const MeshVertex & vertex : leaves.vertices)
+        lowestLeaf = std::min(lowestLeaf, -vertex.position.z);  // z points down
+    model.AddTrunk(trunkRadius, lowestLeaf);
     model.AddCollisionPillar({}, trunkRadius, height * 0.6f, MDL_SOLID_SHOTS_ONLY);
     model.Write();
 }

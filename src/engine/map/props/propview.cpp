@@ -90,9 +90,10 @@ static void LoadAndAnimateProp(PropsLayer * props, Prop * prop, f32 seconds, u32
 
 static void UpdateFade(const PropsLayer & props, Prop * prop, f32 seconds) {
     const f32 previousOpacity = prop->fade.Opacity();
-    prop->fade.Update(props.isFadingEnabled &&
-                          ViewIsBlocked(props.view, prop->file->occluder, prop->position, prop->scale,
-                                        prop->partCount, props.parts.Data() + prop->firstPart),
+    prop->fade.Update(props.isFadingEnabled
+                          ? ViewGetObstruction(props.view, prop->file->occluder, prop->position, prop->scale,
+                                               prop->partCount, props.parts.Data() + prop->firstPart)
+                          : VIEW_FREE,
                       seconds);
     const f32 opacity = prop->fade.Opacity();
     if (opacity != previousOpacity) ModelSetAlpha(prop->model, MathRoundToUnsigned(opacity * 255));

@@ -1,7 +1,7 @@
 #include "engine/map/services/viewfade.h"
 #include "engine/gr/math/grvec.h"
 #include "engine/gr/model/grmodel.h"
-#include "engine/model/mdlfile.h"
+#include "engine/model/collide/mdlcollide.h"
 #include <algorithm>
 #include <cmath>
 
@@ -17,13 +17,23 @@ void ViewOccluderReadModel(HModel model, ViewOccluder * occluder) {
     constexpr u32 VISIBLE_CYLINDER = 0;  // contains everything visible
     occluder->isModelRead = true;
     occluder->bounds = ModelGetAxisBounds(model, VISIBLE_CYLINDER);
+    occluder->trunkHeight = ModelGetTrunkHeight(model);
     occluder->neverFades = ModelGetFlags(model) & MDL_FLAG_NEVER_FADES;
+}
+
+static bool IsInTreetop(const Coord3f & eye, const ViewOccluder & occluder, const Coord3f & position,
+                        f32 scale) {
+    constexpr f32 MARGIN = 25;  // lets the tree fade out before the eye reaches the leaves
+    if (!occluder.trunkHeight) return false;
+    const f32 height = position.z - eye.z;  // z points down
+    return height > occluder.trunkHeight * scale && height < occluder.bounds.top * scale + MARGIN &&
+           std::hypot(eye.x - position.x, eye.y - position.y) < occluder.bounds.radius * scale + MARGIN;
 }
 
 // An object blocks the view if it hides two of these points on the character's body. Testing only one would also
 // react to twigs, or miss a character seen through a gap.
-bool ViewIsBlocked(const ViewLine & view, const ViewOccluder & occluder, const Coord3f & position, f32 scale,
-                   u32 count, const HGrModel * models) {
+static bool IsBlocked(const ViewLine & view, const ViewOccluder & occluder, const Coord3f & position,
+                      f32 scale, u32 count, const HGrModel * models) {
     constexpr f32 MIN_HEIGHT = 36;  // lower objects do not block the view
     constexpr u32 MIN_HIDDEN_POINTS = 2;
     static constexpr struct {
@@ -32,7 +42,7 @@ bool ViewIsBlocked(const ViewLine & view, const ViewOccluder & occluder, const C
     } BODY_POINTS[] = {{0, 0}, {0, -25}, {-10, -12}, {10, -12}, {0, 20}};  // chest, head, shoulders, hips
     const Circle2f circle = {{position.x, position.y}, occluder.bounds.radius * scale};
     f32 enter, leave;
-    if (occluder.neverFades || occluder.bounds.top <= MIN_HEIGHT || !(view.length > 0) ||
+    if (occluder.bounds.top <= MIN_HEIGHT || !(view.length > 0) ||
         !MathSegmentCircle(circle, {view.eye.x, view.eye.y}, {view.toTarget.x, view.toTarget.y}, &enter,
                            &leave))
         return false;
@@ -55,14 +65,24 @@ bool ViewIsBlocked(const ViewLine & view, const ViewOccluder & occluder, const C
     return false;
 }
 
-void ViewFade::Update(bool isBlocking, f32 seconds) {
+ViewObstruction ViewGetObstruction(const ViewLine & view, const ViewOccluder & occluder,
+                                   const Coord3f & position, f32 scale, u32 count, const HGrModel * models) {
+    if (occluder.neverFades) return VIEW_FREE;
+    if (IsInTreetop(view.eye, occluder, position, scale)) return VIEW_IN_TREETOP;
+    return IsBlocked(view, occluder, position, scale, count, models) ? VIEW_BLOCKED : VIEW_FREE;
+}
+
+void ViewFade::Update(ViewObstruction obstruction, f32 seconds) {
     // m_delaySeconds counts down before the object fades out, and up before it fades in again.
     constexpr f32 FADE_IN_DELAY_SECONDS = 0.5f, MIN_OPACITY = 0.2f, FADE_OUT_RATE = 2,
-                  FADE_IN_RATE = 4;  // opacity per second
-    if (isBlocking) {
+                  TREETOP_FADE_OUT_RATE = 5, FADE_IN_RATE = 4;  // opacity per second
+    if (obstruction == VIEW_IN_TREETOP) {
+        m_delaySeconds = 0;
+        m_opacity = std::max(m_opacity - TREETOP_FADE_OUT_RATE * seconds, 0.0f);
+    } else if (obstruction == VIEW_BLOCKED) {
         if (m_delaySeconds > 0)
             m_delaySeconds = std::max(m_delaySeconds - seconds, 0.0f);
-        else
+        else if (m_opacity > MIN_OPACITY)
             m_opacity = std::max(m_opacity - FADE_OUT_RATE * seconds, MIN_OPACITY);
     } else if (m_delaySeconds < FADE_IN_DELAY_SECONDS) {
         m_delaySeconds = std::min(m_delaySeconds + seconds, FADE_IN_DELAY_SECONDS);

@@ -1,4 +1,5 @@
-// viewfade.h - fades out props and plants between the camera and its target, and fades them in again.
+// viewfade.h - fades out props and plants between the camera and its target, and treetops around the camera. Fades
+// them in again afterwards.
 #pragma once
 #include "base/rtl/rtlmath.h"
 #include "engine/gr/grhandle.h"
@@ -13,19 +14,25 @@ ViewLine ViewGetLine(const Coord3f & eye, const Coord3f & target);
 
 struct ViewOccluder {  // shared by all objects with the same model
     ModelCylinder bounds = {};
+    f32 trunkHeight = 0;  // 0: not a tree
     bool neverFades = false;
     bool isModelRead = false;
 };
 void ViewOccluderReadModel(HModel model, ViewOccluder * occluder);  // has no effect until the model is loaded
 
+enum ViewObstruction : u32 {
+    VIEW_FREE,
+    VIEW_BLOCKED,     // the object hides the target
+    VIEW_IN_TREETOP,  // the eye is among the leaves, which fill the screen
+};
 // models: what was last drawn of the object.
-bool ViewIsBlocked(const ViewLine & view, const ViewOccluder & occluder, const Coord3f & position, f32 scale,
-                   u32 count, const HGrModel * models);
+ViewObstruction ViewGetObstruction(const ViewLine & view, const ViewOccluder & occluder,
+                                   const Coord3f & position, f32 scale, u32 count, const HGrModel * models);
 
 class ViewFade {
 public:
     f32 Opacity() const { return m_opacity; }
-    void Update(bool isBlocking, f32 seconds);
+    void Update(ViewObstruction obstruction, f32 seconds);
 
 private:
     static constexpr f32 FADE_OUT_DELAY_SECONDS = 1.5f;  // delay before fading

@@ -107,10 +107,11 @@ static void UpdateFade(ZonesLayer * zones, ZonePlant * plant, f32 distance, f32 
     } else if (plant->layer->level > 1) {
         ZoneModel & model = zones->data.models[plant->entry->model];
         ViewOccluderReadModel(plant->model, &model.occluder);
-        plant->fade.Update(
-            zones->isFadingEnabled &&
-                ViewIsBlocked(zones->view, model.occluder, plant->position, plant->scale, modelCount, models),
-            seconds);
+        plant->fade.Update(zones->isFadingEnabled
+                               ? ViewGetObstruction(zones->view, model.occluder, plant->position,
+                                                    plant->scale, modelCount, models)
+                               : VIEW_FREE,
+                           seconds);
         opacity = plant->fade.Opacity();
     }
     const u32 alpha = MathRoundToUnsigned(opacity * 255);

@@ -65,6 +65,14 @@ bool ModelReadSolids(HFile handle, TArray<u32> * flags, TArray<u32> * planeCount
     return true;
 }
 
+f32 ModelGetTrunkHeight(HModel handle) {
+    CModel * const model = ModelFromHandle(handle);
+    const ModelData * const data = model ? model->GetLoadedData() : nullptr;
+    for (u32 i = 0; data && i < data->File().shapes.Count(); ++i)
+        if (data->File().shapes[i].type == MDL_SHAPE_TRUNK) return data->File().shapes[i].b;
+    return 0;
+}
+
 // --- Floors ------------------------------------------------------------------------------------------
 
 // Sets the current model transform to the model's position, until it is destroyed.

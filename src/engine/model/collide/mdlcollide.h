@@ -31,6 +31,9 @@ constexpr u32 MODEL_SOLID_BLOCKS_SIGHT = 0x4;
 constexpr u32 MODEL_SOLID_BLOCKS_SHOTS = 0x8;
 bool ModelReadSolids(HFile file, TArray<u32> * flags, TArray<u32> * planeCounts, TArray<GrPlane> * planes);
 
+// Of a tree, up to its lowest leaves. Not scaled. 0: not a tree, or not loaded yet.
+f32 ModelGetTrunkHeight(HModel model);
+
 // --- Floors of a placed model ------------------------------------------------------------------------
 
 // Finds the nearest floor along a unit direction, for a ray or a cylinder. Returns true if *distance was reduced.

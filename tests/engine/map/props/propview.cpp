@@ -84,6 +84,24 @@ TEST_F(PropViewTest, PropsFadeOnlyIfTheyHideMostOfThePlayer) {
     EXPECT_LT(Red(CaptureView({0, -500, -250}, {0, 400, -250}, 1.5f)), 90u);
 }
 
+// The target is in front of the tree, but leaves would fill the screen.
+TEST_F(PropViewTest, TreesFadeOutWhileTheCameraIsInTheirTops) {
+    constexpr f32 TRUNK_HEIGHT = 150;
+    Figure tree = MakeTower(300);
+    tree.file.shapes.Add({MDL_SHAPE_TRUNK, 10, TRUNK_HEIGHT});
+    ModelFiles::Write(FILE_FIR, tree.Bytes());
+    PropMaker maker;
+    maker.props = {{2, {0, 0, -100}}};
+    LoadMap(maker);
+    const auto getRedAtHeight = [&](f32 height) {
+        const f32 z = -100 - height;
+        CaptureView({0, -800, z}, {0, -700, z}, 2);  // from afar, it fades in again
+        return Red(CaptureView({0, -105, z}, {0, -100, z}, 0.4f));
+    };
+    EXPECT_GT(getRedAtHeight(TRUNK_HEIGHT - 10), 240u) << "beside the trunk";
+    EXPECT_LT(getRedAtHeight(TRUNK_HEIGHT + 10), 90u);
+}
+
 // The animation speed must not depend on the order of the visible props, which changes with the camera.
 TEST_F(PropViewTest, IdenticalPropsDoNotAnimateInSync) {
     constexpr u32 HAND = 0x5F19EA9B;
