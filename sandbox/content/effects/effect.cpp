@@ -39,7 +39,9 @@ void Effect::AddSparks(const Glow & glow, const Sparks & sparks) {
     const u32 emitter = m_emitterCount++;
     const f32 period =
         std::max(sparks.lastSeconds - sparks.firstSeconds, 0.001f) / static_cast<f32>(sparks.count);
-    const auto color = [&](u32 alpha, u32 rgb) { return (sparks.isDust ? alpha / 3 : alpha) << 24 | rgb; };
+    const auto color = [&](f32 alpha, u32 rgb) {
+        return static_cast<u32>(alpha * (sparks.isDust ? sparks.dustOpacity : 1)) << 24 | rgb;
+    };
     model.AddCloud({.material = m_sparkMaterial,
                     .bone = MDL_NONE,
                     .size = sparks.size,

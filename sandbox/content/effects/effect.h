@@ -30,11 +30,13 @@ public:
         bool isFlat = false;  // emits from a disc, otherwise from a sphere
         u32 bone = 0;
         bool isDust = false;  // alpha-blended and growing; otherwise it glows
+        f32 dustOpacity = 0.33f;
     };
     void AddSparks(const Glow & glow, const Sparks & sparks);
-    // A ring that grows from one radius to the other while it fades. `normal`: perpendicular to the ring
+    // A ring that grows from one radius to the other while it fades. `normal`: perpendicular to the ring.
+    // By default, it hovers above the feet, so that slopes do not hide one side of it.
     void AddRing(u32 color, f32 fromRadius, f32 toRadius, f32 beginSeconds, f32 endSeconds,
-                 const Coord3f & position = ZUp(0, 0, 1), const Coord3f & normal = VEC_UP);
+                 const Coord3f & position = ZUp(0, 0, 7), const Coord3f & normal = VEC_UP);
     void AddLight(u32 color, f32 size, f32 beginSeconds, f32 fullSeconds, f32 endSeconds,
                   const Coord3f & position = {});
     // A solid object that pops up and shrinks away.

@@ -13,24 +13,38 @@ constexpr Glow FIRE = {0xFFF0B0, 0xFF8828, 0x801808}, ICE = {0xFFFFFF, 0xA0DCFF,
                STEELY = {0xFFFFFF, 0xFFE0A0, 0x904010};
 constexpr Glow PALE = {0xFFFFFF, 0xFFF4C0, 0x807040}, DUSKY = {0xD8C0FF, 0x7048C0, 0x201040},
                STORMY = {0xFFFFFF, 0xB0A8FF, 0x4028A0};
+constexpr Glow MARINE = {0xE8FFF8, 0x48C8B0, 0x084858}, SILVERY = {0xFFFFFF, 0xC8D4F0, 0x485078},
+               EARTHY = {0xFFE8B8, 0xB08848, 0x402810}, LEAFY = {0xC8F080, 0x88B840, 0x284808},
+               CRIMSON = {0xFF90A0, 0xB80828, 0x500010};
+// Not for glowing particles, but for dust.
+constexpr Glow SAND = {0xC0A880, 0xA89068, 0x847050}, CHAFF = {0xF4E4A4, 0xE0C468, 0xB89848},
+               ASH = {0x98908C, 0x5C5856, 0x2C2828}, MIST = {0xE0E8E0, 0xC4D2C8, 0xA4B4AC};
 
-Mesh MakeIcicles() {  // a ring of icicles around the feet
-    SdfModel ice;
+struct SpikeColors {
+    Color shadow;
+    Color light;
+    Color tip;
+};
+constexpr SpikeColors ICICLES = {{0.13f, 0.30f, 0.42f}, {0.50f, 0.74f, 0.84f}, {0.92f, 0.98f, 1}},
+                      THORNS = {{0.09f, 0.14f, 0.05f}, {0.30f, 0.40f, 0.14f}, {0.72f, 0.62f, 0.36f}};
+
+Mesh MakeSpikes(const SpikeColors & colors) {  // a ring of spikes around the feet
+    SdfModel spikes;
     for (u32 i = 0; i < 11; ++i) {
         const f32 angle = static_cast<f32>(i) * 0.571f + 0.5f * HashFraction(i, 1, 4),
                   height = 14 + 40 * HashFraction(i, 2, 4), distance = 22 + 12 * HashFraction(i, 3, 4),
                   x = std::sin(angle), y = std::cos(angle);
-        ice.Add(SdfRoundCone(ZUp(x * distance, y * distance, -4),
-                             ZUp(x * (distance + height * 0.4f), y * (distance + height * 0.4f), height),
-                             3 + height * 0.06f, 0.2f));
+        spikes.Add(SdfRoundCone(ZUp(x * distance, y * distance, -4),
+                                ZUp(x * (distance + height * 0.4f), y * (distance + height * 0.4f), height),
+                                3 + height * 0.06f, 0.2f));
     }
     return MeshMakeRigid(
-        ice, {{-58, -58, -58}, {58, 58, 6}},
-        {.cellSize = 1.8f, .maxTriangles = 280, .painter = [](const SurfacePoint & point) {
+        spikes, {{-58, -58, -58}, {58, 58, 6}},
+        {.cellSize = 1.8f, .maxTriangles = 280, .painter = [&](const SurfacePoint & point) {
              const f32 heightFraction = Clamp(-point.position.z / 42), crack = Noise(point.position * 0.3f),
                        side = Clamp(0.5f + 0.5f * point.normal.x - 0.3f * point.normal.z);
-             const Color color = Mix(Mix(Color{0.13f, 0.30f, 0.42f}, Color{0.50f, 0.74f, 0.84f}, side),
-                                     Color{0.92f, 0.98f, 1}, 0.7f * heightFraction * heightFraction);
+             const Color color = Mix(Mix(colors.shadow, colors.light, side), colors.tip,
+                                     0.7f * heightFraction * heightFraction);
              return LayerColors{color * (0.65f + 0.6f * crack), color * (0.35f * heightFraction * crack)};
          }});
 }
@@ -121,8 +135,26 @@ void WriteCombatEffects() {
     strike.Write();
 }
 
+// Large rings hover at the height of the knees: lower down, slopes would hide one side of them.
+constexpr Coord3f HEART = ZUp(0, 0, 38), KNEES = ZUp(0, 0, 22), FEET = ZUp(0, 0, 2);
+
+// Particles that spread from a disc at the feet.
+constexpr Effect::Sparks MakeCloud(u32 count, f32 size, f32 speed, f32 radius, f32 riseSpeed,
+                                   f32 acceleration) {
+    return {.count = count,
+            .size = size,
+            .lifeSeconds = 0.6f,
+            .speed = speed,
+            .radius = radius,
+            .velocity = {0, 0, -riseSpeed},
+            .acceleration = {0, 0, acceleration},
+            .firstSeconds = 0.05f,
+            .lastSeconds = 0.9f,
+            .position = FEET,
+            .isFlat = true};
+}
+
 void WriteBlasts() {  // explosions around the target, which then burns, freezes, shines or darkens
-    static constexpr Coord3f HEART = ZUp(0, 0, 38), FEET = ZUp(0, 0, 2);
     constexpr struct {
         u32 file;
         Glow glow;
@@ -130,38 +162,38 @@ void WriteBlasts() {  // explosions around the target, which then burns, freezes
         f32 acceleration;  // positive: down; smoke and light rise
         u32 sound;
         void (*addFollowUp)(Effect * blast);
-    } BLASTS[] = {// file, colours, size and acceleration of the sparks, sound, second phase
-                  {EFFECT_FLAME, FIRE, 11, -70, SOUND_FIRE,
-                   [](Effect * blast) {
-                       blast->AddSparks(FIRE, {.count = 110,
-                                               .size = 15,
-                                               .lifeSeconds = 0.6f,
-                                               .speed = 10,
-                                               .radius = 26,
-                                               .velocity = {0, 0, -70},
-                                               .acceleration = {0, 0, -60},
-                                               .firstSeconds = 0.05f,
-                                               .lastSeconds = 0.9f,
-                                               .position = FEET,
-                                               .isFlat = true});
-                   }},
-                  {EFFECT_FROST, ICE, 6, 60, SOUND_COLD,
-                   [](Effect * blast) { blast->AddMesh(MakeIcicles(), 0, 1.4f); }},
-                  {EFFECT_GLARE, PALE, 6, -20, SOUND_LIGHT,
-                   [](Effect * blast) { blast->AddPillar(PALE.middleColor, 54, 130, 0, 0.1f, 0.8f); }},
-                  {EFFECT_SHADE, DUSKY, 11, 30, SOUND_DARK, [](Effect * blast) {  // drawn in from all sides
-                       blast->AddSparks(DUSKY, {.count = 80,
-                                                .size = 12,
-                                                .lifeSeconds = 0.6f,
-                                                .speed = 6,
-                                                .radius = 30,
-                                                .velocity = {0, 0, -46},
-                                                .acceleration = {0, 0, 20},
-                                                .firstSeconds = 0.05f,
-                                                .lastSeconds = 0.8f,
-                                                .position = FEET,
-                                                .isFlat = true});
-                   }}};
+    } BLASTS[] = {
+        // file, colours, size and acceleration of the sparks, sound, second phase
+        {EFFECT_FLAME, FIRE, 11, -70, SOUND_FIRE,
+         [](Effect * blast) { blast->AddSparks(FIRE, MakeCloud(110, 15, 10, 26, 70, -60)); }},
+        {EFFECT_FROST, ICE, 6, 60, SOUND_COLD,
+         [](Effect * blast) { blast->AddMesh(MakeSpikes(ICICLES), 0, 1.4f); }},
+        {EFFECT_GLARE, PALE, 6, -20, SOUND_LIGHT,
+         [](Effect * blast) { blast->AddPillar(PALE.middleColor, 54, 130, 0, 0.1f, 0.8f); }},
+        {EFFECT_SHADE, DUSKY, 11, 30, SOUND_DARK,  // drawn in from all sides
+         [](Effect * blast) { blast->AddSparks(DUSKY, MakeCloud(80, 12, 6, 30, 46, 20)); }},
+        {EFFECT_POISON, LEAFY, 9, -20, SOUND_DARK,
+         [](Effect * blast) { blast->AddSparks(LEAFY, MakeCloud(70, 11, 8, 28, 24, -20)); }},
+        {EFFECT_BLOOD, CRIMSON, 6, 110, SOUND_DARK,
+         [](Effect * blast) { blast->AddSparks(CRIMSON, MakeCloud(60, 5, 6, 18, 90, 200)); }},
+        {EFFECT_THORNS, LEAFY, 3, 90, SOUND_EARTH,
+         [](Effect * blast) { blast->AddMesh(MakeSpikes(THORNS), 0, 1.4f); }},
+        {EFFECT_SONG, MARINE, 5, 70, SOUND_LIGHT,
+         [](Effect * blast) {  // waves of sound
+             for (const f32 begin : {0.15f, 0.35f, 0.55f})
+                 blast->AddRing(MARINE.middleColor, 14, 62, begin, begin + 0.6f, HEART);
+         }},
+        {EFFECT_GLASS, SILVERY, 4, 210, SOUND_COLD, [](Effect * blast) {  // splinters fall and glitter
+             blast->AddSparks(SILVERY, {.count = 70,
+                                        .size = 3,
+                                        .lifeSeconds = 0.7f,
+                                        .speed = 24,
+                                        .radius = 22,
+                                        .acceleration = {0, 0, 180},
+                                        .firstSeconds = 0.1f,
+                                        .lastSeconds = 0.7f,
+                                        .position = ZUp(0, 0, 64)});
+         }}};
     for (const auto & [file, glow, sparkSize, acceleration, sound, addFollowUp] : BLASTS) {
         Effect blast(file, 1.5f, AV_ATTACH_GROUND);
         blast.AddSparks(glow, {.count = 70,
@@ -181,10 +213,44 @@ void WriteBlasts() {  // explosions around the target, which then burns, freezes
                                .lastSeconds = 0.06f,
                                .position = HEART});
         blast.AddLight(glow.middleColor, 74, 0, 0.08f, 0.7f, HEART);
-        blast.AddRing(glow.middleColor, 22, 82, 0, 0.6f, FEET);
+        blast.AddRing(glow.middleColor, 22, 82, 0, 0.6f, KNEES);
         addFollowUp(&blast);
         blast.model.AddSound(AV_SOUND_IMPACT, sound);
         blast.Write();
+    }
+}
+
+void WriteDustClouds() {
+    constexpr struct {
+        u32 file;
+        Glow dust;
+        f32 size;
+        f32 opacity;
+        f32 speed;
+        f32 height;        // of the emitter
+        f32 fallSpeed;     // negative: rises
+        f32 acceleration;  // positive: down
+        u32 sound;
+    } CLOUDS[] = {{EFFECT_DUST, SAND, 13, 0.55f, 46, 18, -16, 30, SOUND_EARTH},
+                  {EFFECT_CHAFF, CHAFF, 3.5f, 0.95f, 110, 20, -40, 70, SOUND_EARTH},
+                  {EFFECT_ASH, ASH, 5, 0.95f, 16, 66, 60, 60, SOUND_FIRE},
+                  {EFFECT_FOG, MIST, 17, 0.33f, 20, 16, 0, -4, SOUND_DARK}};
+    for (const auto & [file, dust, size, opacity, speed, height, fallSpeed, acceleration, sound] : CLOUDS) {
+        Effect cloud(file, 1.6f, AV_ATTACH_GROUND);
+        cloud.AddSparks(dust, {.count = 130,
+                               .size = size,
+                               .lifeSeconds = 1,
+                               .speed = speed,
+                               .radius = 24,
+                               .velocity = {0, 0, fallSpeed},
+                               .acceleration = {0, 0, acceleration},
+                               .lastSeconds = 0.6f,
+                               .position = ZUp(0, 0, height),
+                               .isFlat = true,
+                               .isDust = true,
+                               .dustOpacity = opacity});
+        cloud.model.AddSound(AV_SOUND_IMPACT, sound);
+        cloud.Write();
     }
 }
 
@@ -201,7 +267,10 @@ void WriteMagicEffects() {
                  {EFFECT_CAST_FROST, ICE, 1.2f, 2.8f, 12, 60},
                  {EFFECT_CAST_STORM, STORMY, 1.2f, 1.8f, 70, 0},
                  {EFFECT_CAST_GLARE, GOLDEN, 1.2f, 2.8f, 16, -30},
-                 {EFFECT_CAST_SHADE, DUSKY, 1.2f, 5.5f, 10, 40}};
+                 {EFFECT_CAST_SHADE, DUSKY, 1.2f, 5.5f, 10, 40},
+                 {EFFECT_CAST_WATER, MARINE, 1.2f, 2.8f, 14, 50},
+                 {EFFECT_CAST_DUST, EARTHY, 1.2f, 3.4f, 16, 70},
+                 {EFFECT_CAST_LEAF, LEAFY, 1.2f, 2.8f, 14, -20}};
     for (const auto & [file, glow, seconds, sparkSize, speed, acceleration] : CASTS) {
         Effect cast(file, seconds, AV_ATTACH_BOTH_HANDS);  // one effect per hand
         const u32 sparks = static_cast<u32>(48 * seconds);
@@ -227,19 +296,26 @@ void WriteMagicEffects() {
         jolt.AddLight(STORMY.middleColor, 66 - 60 * begin, begin, begin + 0.03f, begin + 0.16f);
     jolt.AddRing(STORMY.middleColor, 20, 70, 0, 0.4f, ZUp(0, 0, -34));
     jolt.Write();
-    Effect bless(EFFECT_BLESS, 2);
-    bless.AddSparks(GOLDEN, {.count = 70,
-                             .size = 2.6f,
-                             .lifeSeconds = 1.1f,
-                             .speed = 4,
-                             .radius = 19,
-                             .velocity = {0, 0, 42},
-                             .lastSeconds = 1.2f,
-                             .position = ZUp(0, 0, 92),
-                             .isFlat = true});
-    bless.AddPillar(0xFFE0A0, 48, 130, 0, 0.35f, 1.7f), bless.AddRing(0xFFD880, 30, 10, 0.2f, 1.3f);
-    bless.model.AddSound(AV_SOUND_IMPACT, SOUND_LIGHT);
-    bless.Write();
+    constexpr struct {
+        u32 file;
+        Glow glow;
+        u32 light;
+    } BLESSINGS[] = {{EFFECT_BLESS, GOLDEN, 0xFFE0A0}, {EFFECT_SOOTHE, MARINE, 0x80E0D0}};
+    for (const auto & [file, glow, light] : BLESSINGS) {
+        Effect bless(file, 2);
+        bless.AddSparks(glow, {.count = 70,
+                               .size = 2.6f,
+                               .lifeSeconds = 1.1f,
+                               .speed = 4,
+                               .radius = 19,
+                               .velocity = {0, 0, 42},
+                               .lastSeconds = 1.2f,
+                               .position = ZUp(0, 0, 92),
+                               .isFlat = true});
+        bless.AddPillar(light, 48, 130, 0, 0.35f, 1.7f), bless.AddRing(light, 30, 10, 0.2f, 1.3f);
+        bless.model.AddSound(AV_SOUND_IMPACT, SOUND_LIGHT);
+        bless.Write();
+    }
     Effect ritual(EFFECT_RITUAL, 2, AV_ATTACH_GROUND);
     ritual.AddSparks(GOLDEN, {.count = 34,
                               .size = 1.7f,
@@ -361,6 +437,7 @@ void WriteGroundEffects() {
         puff.Write();
     }
     constexpr Glow WATER = {0xE8F4FF, 0x90B8D0, 0x204860};
+    constexpr Coord3f WATER_SURFACE = ZUp(0, 0, 1);
     Effect splash(EFFECT_SPLASH, 1);
     splash.AddSparks(WATER, {.count = 40,
                              .size = 1.8f,
@@ -371,12 +448,13 @@ void WriteGroundEffects() {
                              .acceleration = {0, 0, 190},
                              .lastSeconds = 0.1f,
                              .isFlat = true}),
-        splash.AddRing(0x90B8D0, 5, 32, 0, 0.9f);
+        splash.AddRing(0x90B8D0, 5, 32, 0, 0.9f, WATER_SURFACE);
     splash.model.file.header.fileFlags = 0;  // stays in place when the agent walks on
     splash.Write();
     // Rings around an agent in water, and foam behind it while it moves.
     Effect wake(EFFECT_WAKE, 1.6f);
-    wake.AddRing(0x7898A8, 8, 30, 0, 1.5f), wake.AddRing(0x587888, 6, 22, 0.7f, 1.6f);
+    wake.AddRing(0x7898A8, 8, 30, 0, 1.5f, WATER_SURFACE);
+    wake.AddRing(0x587888, 6, 22, 0.7f, 1.6f, WATER_SURFACE);
     wake.AddSparks(WATER, {.count = 22,
                            .size = 2.2f,
                            .lifeSeconds = 0.6f,
@@ -624,6 +702,6 @@ void WriteArrowInHand() {
 
 void ContentWriteAll() {
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);
-    WriteCombatEffects(), WriteBlasts(), WriteMagicEffects(), WriteGroundEffects(), WriteMarkers(),
-        WriteFlags(), WriteAchievementEffects(), WriteArrowInHand();
+    WriteCombatEffects(), WriteBlasts(), WriteDustClouds(), WriteMagicEffects(), WriteGroundEffects(),
+        WriteMarkers(), WriteFlags(), WriteAchievementEffects(), WriteArrowInHand();
 }
