@@ -355,7 +355,9 @@ static void ChallengeParty(GameParty & party, const std::u16string & name) {
     if (!opponent) return GameShowPartyError(leader, u"No other party here has this name.");
     if (HasTeamName(party, opponent->challengedParty) && GameCheckMatchPartySize(*opponent))
         return StartMatch(*opponent, party);
-    GameSendSystemText(leader, u"The match begins when " + GameGetTeamName(*opponent) + u" accepts.");
+    // The name of the leader, because both leaders can be in the same guild.
+    GameSendSystemText(leader,
+                       u"The match begins when " + opponent->players[0]->character->name + u" accepts.");
     if (!GameIsIgnored(*opponent->players[0], leader))
         GameSendSystemText(*opponent->players[0],
                            leader.character->name +

@@ -279,12 +279,13 @@ TEST(ServerMatches, PartiesMeetThatChallengeEachOther) {
     const auto hasDeparted = [&](const TestPartyMember & player) {
         return GameFindDepartedGroup(game, player.character) != nullptr;
     };
-    challenge(*first, u"Josk Tarrow");
-    EXPECT_EQ(first->GetReceived<PartyRefusedMsg>().size(), 1u) << "unknown leader";
-    challenge(*first, u"Oda Fen");
-    EXPECT_TRUE(second->HasSeenNotice(u"Maren Tal challenges your party."));
-    EXPECT_FALSE(hasDeparted(*first));
-    challenge(*second, u"maren tal");
+    challenge(*second, u"Josk Tarrow");
+    EXPECT_EQ(second->GetReceived<PartyRefusedMsg>().size(), 1u) << "unknown leader";
+    challenge(*second, u"Maren Tal");
+    EXPECT_TRUE(first->HasSeenNotice(u"Oda Fen challenges your party."));
+    EXPECT_TRUE(second->HasSeenNotice(u"The match begins when Maren Tal accepts.")) << "not the guild's name";
+    EXPECT_FALSE(hasDeparted(*second));
+    challenge(*first, u"oda fen");
     EXPECT_TRUE(hasDeparted(*first) && hasDeparted(*second));
 
     const GameCharacter firstCharacter = first->Leave(), secondCharacter = second->Leave();
