@@ -111,7 +111,7 @@ void SpawnWave(GameInstance & instance, const GameParty & party, u32 count) {
 
 // Longer if there are items on the ground: players want to pick them up and look at them.
 u32 GetReturnDelayMs(GameInstance & instance) {
-    constexpr u32 MIN_MS = 15000, MS_PER_ITEM = 6000, MAX_ITEMS = 20;
+    constexpr u32 MIN_MS = 15000, MS_PER_ITEM = 3000, MAX_ITEMS = 10;
     const auto itemCount = std::ranges::count_if(GameGetWorld(instance).agents, [](const auto & idAndAgent) {
         return idAndAgent.second.type == GAME_AGENT_ITEM;
     });

@@ -519,6 +519,7 @@ TEST(ServerCombat, MissionIsCompleteAfterGateAndMonsters) {
     PassTime(game, 2000);
     EXPECT_EQ(client.reachedObjectives, Objectives{1});
     GameGetParty(client.player)->state |= PARTY_IS_HARD_MODE;
+    for (u32 i = 0; i < 20; ++i) GameDropItem(instance, GAME_ITEM_IRON, start, client.player.agentId, 0);
     EXPECT_EQ(killMonsters(), 2u);
     for (const bool hasOldSaveData : {false, true}) {  // older versions only saved the selected difficulty
         constexpr u32 BYTES = PROGRESS_WORDS * sizeof(u32);
@@ -542,6 +543,8 @@ TEST(ServerCombat, MissionIsCompleteAfterGateAndMonsters) {
     EXPECT_EQ(client.reachedObjectives, (Objectives{1, 2}));
     PassTime(game, NEXT_WAVE_MS);
     EXPECT_EQ(killMonsters(), 0u);
+    PassTime(game, 20000);
+    EXPECT_TRUE(GameFindDepartedGroup(game, client.character)) << "however many items are on the ground";
 }
 
 TEST(ServerCombat, ClosingGateMovesAgentsOutOfIt) {
