@@ -60,7 +60,6 @@ private:
         GmItemImageFlags flags = GM_ITEM_IMAGE_COUNT;
         if (m_isDropTarget && m_isEditable) flags = flags | GM_ITEM_IMAGE_HIGHLIGHT;
         if (m_isDragged) flags = flags | GM_ITEM_IMAGE_DRAGGED;
-        if (!m_isEditable) flags = flags | GM_ITEM_IMAGE_INACTIVE;
         GmItemImageSetFlags(Id(), flags);
     }
 
@@ -126,7 +125,9 @@ class CTradeCart final : public UiCtlInstance {
 public:
     void ShowOffer(const TradeOffer & offer);
     void SetEditable(bool isEditable) {
+        if (!CtlSetIfChanged(&m_isEditable, isEditable)) return;
         for (u32 i = 0; i < TRADE_ITEMS; ++i) CtlCall(Child(i), &CTradeCartSlot::SetEditable, isEditable);
+        FrameContentClear(Id());
     }
 
 private:
@@ -148,6 +149,14 @@ private:
     void OfferItem(u32 item);
     void OnQuantityEntered(const SplitDone & split) { Notify(TradeCartAdd{split.item, split.amount}); }
 
+    // A pale background behind the slots marks an offer that cannot be changed. The items stay clearly visible.
+    void OnDraw(const FrameMsgDraw & draw) override {
+        constexpr u32 READ_ONLY_COLOR = 0x80FFFFFF;
+        const f32 slotsHeight = FrameGetGeometry(Child(0)).size.y;
+        if (!m_isEditable && draw.Has(FRAME_LAYER_OVERLAY))
+            FrameContentAddColor(Id(), {0, 0, draw.size.x, slotsHeight}, READ_ONLY_COLOR,
+                                 FRAME_LAYER_OVERLAY);
+    }
     void OnSize(const FrameMsgSize & msg) override {
         GmDockLayout layout(msg);
         const f32 width = msg.size.x / TRADE_ITEMS, slotWidth = std::min(width, SLOT_SIZE.x);
@@ -162,6 +171,8 @@ private:
         msg.size = {width, SLOT_SIZE.y + GAP +
                                std::max(lineHeight, FrameCalcSize(Child(CHILD_NAMES), {width, 0}).y)};
     }
+
+    bool m_isEditable = false;
 };
 
 void CTradeCart::ShowOffer(const TradeOffer & offer) {

@@ -91,7 +91,13 @@ TEST(PlayerTrade, CompletesWithOfferThatBothHaveSeen) {
     EXPECT_TRUE(TradeCliAddItem(potion, 2));
     player.WaitUntil([=] { return TradeCliIsOffered(potion); });
     player.Wait(200);
-    player.TakeScreenshot("trade");
+    const auto getSlotBrightness = [&](const char * screenshot) {
+        u64 sum = 0;
+        const FrameId slot = FrameGetChild(player.Find("CartPlayer"), 0);
+        for (const u32 pixel : player.TakeScreenshot(screenshot, slot)) sum += pixel >> 8 & 0xFF;  // green
+        return sum;
+    };
+    const u64 initialBrightness = getSlotBrightness("trade");
 
     // A tip must not take the focus from the chat.
     player.PressKey(OS_KEY_ENTER);
@@ -126,7 +132,8 @@ TEST(PlayerTrade, CompletesWithOfferThatBothHaveSeen) {
     player.Wait(300);
     EXPECT_EQ(TradeCliGetStage(), TRADE_SUBMITTED);
     EXPECT_TRUE(TradeCliIsOffered(potion));
-    player.TakeScreenshot("trade_changed");
+    EXPECT_GT(getSlotBrightness("trade_changed"), initialBrightness * 4 / 5)
+        << "submitted items stay recognisable";
     player.Click("Accept");
     player.WaitForFrame("Yes");
     EXPECT_TRUE(player.CanSee("customised for another player"));
