@@ -84,6 +84,12 @@ class CNamePlate final : public CClickableText {
 
 constexpr f32 MAX_NAME_WIDTH = 400, GAP = 5, MARGIN = 1;
 
+// The names of party leaders are dark blue. Thin letters of this colour are hard to read.
+u32 GetReadableFontFlags(u32 argb) {
+    const u32 red = argb >> 16 & 0xFF, green = argb >> 8 & 0xFF, blue = argb & 0xFF;
+    return blue > 2 * std::max(red, green) ? GR_FONT_BOLD : 0;
+}
+
 }  // namespace
 
 void CNamePlate::OnCreate(FrameParam param) {
@@ -105,7 +111,7 @@ void CNamePlate::SetPlate(const NamePlate & plate) {
     if (!VERIFY(plate.agent == m_agent && plate.text)) return;
     const auto setText = [&](u32 child, const CodedChar * text, u32 color, u32 style, u32 fontFlags) {
         FrameSetTextStyle(Child(child), style);
-        CtlTextMlSetTextFlags(Child(child), TEXT_FLAGS | fontFlags);
+        CtlTextMlSetTextFlags(Child(child), TEXT_FLAGS | fontFlags | GetReadableFontFlags(color));
         CtlTextMlSetColor(Child(child), color & OPAQUE ? color : 0);
         CtlTextMlSetCodedText(Child(child), text);
     };

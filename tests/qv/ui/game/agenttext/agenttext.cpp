@@ -218,6 +218,19 @@ TEST_F(AgentTextsTest, NamePlateFollowsVisibleAgent) {
     EXPECT_EQ(s_pinned, 0u) << "a destroyed plate must release its agent";
 }
 
+TEST_F(AgentTextsTest, DarkBlueNamesAreBold) {
+    s_positions[1] = {0, 0, 1};
+    f32 widths[2] = {};
+    for (const u32 color : {0xFF9BBEFF, 0xFF6060FF}) {
+        const NamePlate plate = {.agent = 1, .text = MakeText(u"Ilse Marwen"), .depth = -6, .color = color};
+        const FrameId frame = CreateText(AtNamePlateProc, &plate);
+        m_harness.Advance(100);
+        widths[color == 0xFF6060FF] = FrameGetGeometry(frame).size.x;
+        FrameDestroy(frame);
+    }
+    EXPECT_GT(widths[1], widths[0]);
+}
+
 TEST_F(AgentTextsTest, HiddenNpcNameReactsToCursor) {
     constexpr u32 ENEMY = NPC + 1;
     static u32 s_pinned;
