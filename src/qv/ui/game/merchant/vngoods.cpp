@@ -92,7 +92,12 @@ void VnGoodsTab::Refresh() {
             VnItemSetGoods(row.frame, GetGoods(row.code, LISTED_QUANTITY));
     }
     OnRefresh();
+    // A complete stack stays complete when a purchase enlarges it. A lower number stays, so that a second click does
+    // not sell more than the first one.
+    const bool isInitialQuantity = VnItemGetQuantity(Child(CHILD_DETAILS_PANE)) == m_initialQuantity;
+    if (m_selectedItem) m_initialQuantity = GetInitialQuantity(m_selectedItem);
     RefreshDetailsPane();
+    if (m_selectedItem && isInitialQuantity) ShowInitialQuantity();
 }
 
 void VnGoodsTab::RefreshDetailsPane() {
@@ -111,8 +116,14 @@ void VnGoodsTab::SelectItem(u32 item) {
     if (std::exchange(m_selectedItem, item) == item) return;
     OnSelectionChanged();
     RefreshDetailsPane();
-    if (!item || !Child(CHILD_DETAILS_PANE)) return;
-    VnItemSetQuantity(Child(CHILD_DETAILS_PANE), GetInitialQuantity(item));
+    if (!item) return;
+    m_initialQuantity = GetInitialQuantity(item);
+    ShowInitialQuantity();
+}
+
+void VnGoodsTab::ShowInitialQuantity() {
+    if (!Child(CHILD_DETAILS_PANE)) return;  // during creation
+    VnItemSetQuantity(Child(CHILD_DETAILS_PANE), m_initialQuantity);
     RefreshDetailsPane();
 }
 

@@ -86,8 +86,9 @@ private:
         return goods;
     }
     const CodedChar * GetRefusalText(u32 item, u32) override {
-        return m_state == QUOTED && item == m_quotedItem ? GetQuoteRefusalText(item)
-                                                         : TextEncode(m_requestText);
+        return m_state == QUOTED && item == m_quotedItem
+                   ? GetQuoteRefusalText(item)
+                   : TextEncode(CanRequestQuote(item) ? m_requestText : TEXT_MISSING);
     }
     void RequestTransaction(u32 item, u32) override;
 

@@ -134,13 +134,17 @@ TEST_F(DealsTest, SelectedItemHasTip) {
 }
 
 TEST_F(DealsTest, CompleteStackIsOfferedByDefault) {
-    const u32 draughtCount = GameGiveItem(harness.ServerPlayer(), {.def = GAME_ITEM_DRAUGHT})->quantity;
+    u32 draughtCount = GameGiveItem(harness.ServerPlayer(), {.def = GAME_ITEM_DRAUGHT})->quantity;
     OpenMerchant(PEER_CHCLIVENDOR, "0");
     CtlPageSelectPage(FrameGetChild(GetVendorWindow(), 0), 1);
     harness.WaitUntilStill();
     EXPECT_GT(draughtCount, 1u);
     const FrameId pane = FrameGetChild(GetTab(1), ITEM_PANE);
     EXPECT_EQ(VnItemGetQuantity(pane), draughtCount) << "the first item in the bags is selected";
+    draughtCount = GameGiveItem(harness.ServerPlayer(), {.def = GAME_ITEM_DRAUGHT})->quantity;
+    harness.AnswerRequests();
+    harness.WaitUntilStill();
+    EXPECT_EQ(VnItemGetQuantity(pane), draughtCount) << "the player has bought another one";
     VnItemSetQuantity(pane, draughtCount - 1);
     for (const i32 page : {0, 1}) {
         CtlPageSelectPage(FrameGetChild(GetVendorWindow(), 0), page);
