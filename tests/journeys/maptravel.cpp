@@ -76,7 +76,7 @@ TEST(Maps, HiredGuildNpcsStandOnWalkableGround) {
     hall.key.map = GAME_GUILD_HALL_MAP;
     const PropContextScope scope(GameGetWorld(hall).context);
     for (u32 service = 0; service < GUILD_SERVICES; ++service) GameAddHiredMerchant(hall, service);
-    EXPECT_EQ(GameGetWorld(hall).agents.size(), 5u);
+    EXPECT_EQ(GameGetWorld(hall).agents.size(), 6u);
     for (const auto & [id, agent] : GameGetWorld(hall).agents)
         EXPECT_TRUE(GameIsWalkable({agent.spawnPoint.x, agent.spawnPoint.y}))
             << agent.spawnPoint.x << ' ' << agent.spawnPoint.y;

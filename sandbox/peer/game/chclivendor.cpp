@@ -442,6 +442,15 @@ static void OfferGoods(GamePlayer & player) {
 }
 
 static void OfferSmithing(GamePlayer & player) {
+    // Only weapons that he does not craft: those would be cheaper than their materials.
+    GameOfferService(player, MakeServiceOffer(player, SERVICE_BUY,
+                                              {{.def = GAME_ITEM_SHIELD},
+                                               {.def = GAME_ITEM_BOW},
+                                               {.def = GAME_ITEM_DAGGERS},
+                                               {.def = GAME_ITEM_SPEAR},
+                                               {.def = GAME_ITEM_SCYTHE},
+                                               {.def = GAME_ITEM_AMBER}}));
+    GameOfferService(player, {.service = SERVICE_SELL, .lotSize = 1});
     GameOfferService(player, MakeServiceOffer(player, SERVICE_CRAFT,
                                               {{.def = GAME_ITEM_SWORD},
                                                {.def = GAME_ITEM_HAMMER},
@@ -453,7 +462,6 @@ static void OfferSmithing(GamePlayer & player) {
                                                {.def = GAME_ITEM_STEEL_SWORD},
                                                {.def = GAME_ITEM_NINE_LANTERNS}}));
     GameOfferService(player, {.service = SERVICE_CUSTOMIZE, .price = CUSTOMIZE_PRICE, .lotSize = 1});
-    GameOfferTrading(player, TRADER_RARE_MATERIALS, GAME_SOLD_SINGLY, {{.def = GAME_ITEM_AMBER}});
 }
 
 static void OfferCollection(GamePlayer & player) {
@@ -498,6 +506,10 @@ static void OfferMaterials(GamePlayer & player) {
                       {.def = GAME_ITEM_CANDLE}});
 }
 
+static void OfferRareMaterials(GamePlayer & player) {
+    GameOfferTrading(player, TRADER_RARE_MATERIALS, GAME_SOLD_SINGLY, {{.def = GAME_ITEM_AMBER}});
+}
+
 static void OfferRunes(GamePlayer & player) {
     GameOfferTrading(player, TRADER_RUNES, GAME_SOLD_SINGLY,
                      {{.def = GAME_ITEM_LINING},
@@ -514,15 +526,18 @@ enum MerchantIndex : u32 {
     COLLECTOR,
     DYER,
     MATERIAL_TRADER,
-    RUNE_TRADER
+    RUNE_TRADER,
+    RARE_MATERIAL_TRADER
 };
+constexpr u32 ONLY_FOR_HIRE = TOWN_PLACE_COUNT;
 static constexpr GameMerchant MERCHANTS[] = {
     {PLACE_STALL_FRUIT, CLASS_TOWNSWOMAN, u"Marta Quillon", u"Merchant", OfferGoods},
     {PLACE_SMITHY, CLASS_TOWNSMAN, u"Orrin Slate", u"Smith", OfferSmithing},
     {PLACE_COLLECTOR, CLASS_TOWNSMAN, u"Tibbet Crow", u"Collector", OfferCollection},
     {PLACE_DYE_TRADER, CLASS_TOWNSWOMAN, u"Ysolt Madder", u"Dyer", OfferDyes},
     {PLACE_STALL_IRON, CLASS_TOWNSMAN, u"Bolo Varrick", u"Materials", OfferMaterials},
-    {PLACE_GUILD_HOUSE, CLASS_TOWNSWOMAN, u"Hesper Marl", u"Runes", OfferRunes}};
+    {PLACE_GUILD_HOUSE, CLASS_TOWNSWOMAN, u"Hesper Marl", u"Runes", OfferRunes},
+    {ONLY_FOR_HIRE, CLASS_TOWNSWOMAN, u"Isaura Brome", u"Rare materials", OfferRareMaterials}};
 
 void GameAddHiredMerchant(GameInstance & hall, u32 service) {
     // In the hall, a building stands at the dyer's usual place.
@@ -534,7 +549,8 @@ void GameAddHiredMerchant(GameInstance & hall, u32 service) {
                            {4, SMITH, PLACE_SMITHY},
                            {5, DYER, PLACE_TAILOR},
                            {6, RUNE_TRADER, PLACE_GUILD_HOUSE},
-                           {8, MATERIAL_TRADER, PLACE_STALL_IRON}};
+                           {8, MATERIAL_TRADER, PLACE_STALL_IRON},
+                           {9, RARE_MATERIAL_TRADER, PLACE_STALL_CLOTH}};
     for (const auto & hiredMerchant : HIRED_MERCHANTS) {
         if (hiredMerchant.service != service) continue;
         GameMerchant merchant = MERCHANTS[hiredMerchant.merchantIndex];
@@ -545,9 +561,10 @@ void GameAddHiredMerchant(GameInstance & hall, u32 service) {
 
 static void OnInstanceCreated(GameInstance & instance) {
     const u32 map = instance.key.map;
-    if (GameIsTown(map))
-        for (const GameMerchant & merchant : MERCHANTS) GameAddMerchant(instance, merchant);
-    else if (GameIsOutpost(map) && GameGetMap(map).file == MAP_TARN)  // only the fruit stall
+    if (GameIsTown(map)) {
+        for (const GameMerchant & merchant : MERCHANTS)
+            if (merchant.townPlace != ONLY_FOR_HIRE) GameAddMerchant(instance, merchant);
+    } else if (GameIsOutpost(map) && GameGetMap(map).file == MAP_TARN)  // only the fruit stall
         GameAddMerchant(instance, MERCHANTS[GENERAL_MERCHANT]);
     if (map != GAME_GUILD_HALL_MAP) return;
     // The district of a hall is the id of its guild.
@@ -565,6 +582,6 @@ static void RunMerchantCommand(GamePlayer & player, const std::string & number) 
 static const GameHandler HANDLERS[] = {GameHandles<OnTransact>(), GameHandles<OnTransactStacks>(),
                                        GameHandles<OnQuoteRequest>(), GameHandles<OnCancelQuote>()};
 static const GameCommand COMMANDS[] = {
-    {"merchant", "NUMBER: opens a merchant's window, 0 to 5", RunMerchantCommand}};
+    {"merchant", "NUMBER: opens a merchant's window, 0 to 6", RunMerchantCommand}};
 const PeerTopic PEER_CHCLIVENDOR = {
     .handlers = HANDLERS, .commands = COMMANDS, .onInstanceCreated = OnInstanceCreated};

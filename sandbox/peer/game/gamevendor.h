@@ -20,7 +20,7 @@ void GameAddMerchant(GameInstance & instance, const GameMerchant & merchant);  /
 void GameOpenMerchantByCommand(GamePlayer & player, const GameMerchant & merchant);
 
 // One bit for each service of a guild hall that a merchant can provide.
-constexpr u32 GAME_HIRABLE_SERVICE_BITS = 0x172;
+constexpr u32 GAME_HIRABLE_SERVICE_BITS = 0x372;
 void GameAddHiredMerchant(GameInstance & hall, u32 service);
 
 void GameOfferService(GamePlayer & player, ServiceOfferMsg offer);  // sets the offer's agent and isNew

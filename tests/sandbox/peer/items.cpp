@@ -1011,7 +1011,8 @@ TEST(ServerItems, CraftingUsesFormula) {
     GameSetGold(client.player, GOLD);
     client.Say(u"/merchant 1");
     const u32 staffId = client.offeredItemIds.back(),
-              skillPoints = GameGetAvailablePoints(client.player, CHAR_STAT_SKILL_POINTS);
+              amberId = client.offeredItemIds.front() - 1,  // the last of the items that the smith sells
+        skillPoints = GameGetAvailablePoints(client.player, CHAR_STAT_SKILL_POINTS);
     ServiceTransact transaction = {.service = SERVICE_CRAFT, .offeredGold = PRICE};
     for (const GameItem & item : INGREDIENTS) {
         const u32 itemId = GameGiveItem(client.player, {.def = item.def, .quantity = 2 * item.quantity})->id;
@@ -1019,15 +1020,14 @@ TEST(ServerItems, CraftingUsesFormula) {
     }
     transaction.requestedQuantities = {1, {1}};
     const ItemTotals previousTotals = servers.Count();
-    transaction.requestedItems = {1, {client.traderItemIds.at(0)}};
+    transaction.requestedItems = {1, {amberId}};
     client.Send(transaction);
-    ServiceQuoteRequest quoteRequest = {.service = SERVICE_TRADE_BUY};
-    quoteRequest.requestedItems = {1, {staffId}};
-    client.Send(quoteRequest);
-    ServiceTransact purchase = {.service = SERVICE_TRADE_BUY, .offeredGold = client.quotedPrice};
-    purchase.requestedItems = quoteRequest.requestedItems;
+    ServiceTransact purchase = {.service = SERVICE_BUY,
+                                .offeredGold =
+                                    CharServiceGetPrice(1, GameItemValue(GAME_ITEM_NINE_LANTERNS))};
+    purchase.requestedItems = {1, {staffId}};
     client.Send(purchase);
-    transaction.requestedItems = quoteRequest.requestedItems;
+    transaction.requestedItems = purchase.requestedItems;
     transaction.requestedQuantities = {1, {2}};
     client.Send(transaction);
     EXPECT_EQ(servers.Count(), previousTotals) << "cannot be crafted in quantities";

@@ -31,6 +31,13 @@ protected:
         EXPECT_EQ(ItemCliInventoryListItems(ItemCliInventoryGetPlayer(), 1000).size(), carriedItems);
     }
 
+    FrameId OpenTab(i32 page) {
+        CtlPageSelectPage(FrameGetChild(GetVendorWindow(), 0), page);
+        harness.WaitUntilStill();
+        return GetTab(page);
+    }
+    static constexpr i32 SMITH_CRAFT_PAGE = 2;
+
     // Child codes of a tab.
     enum : u32 {
         DEAL_BUTTON,
@@ -104,11 +111,12 @@ TEST_F(DealsTest, ClickOnPriceSelectsRow) {
     constexpr u32 PRICE_CHILD = 3, FORMULA_CHILD = 8, FIRST_ICON = 0;
     constexpr struct {
         const char * merchant;
+        i32 page;
         u32 child;
-    } MERCHANTS[] = {{"0", PRICE_CHILD}, {"1", FORMULA_CHILD}};
+    } MERCHANTS[] = {{"0", 0, PRICE_CHILD}, {"1", SMITH_CRAFT_PAGE, FORMULA_CHILD}};
     for (const auto & row : MERCHANTS) {
         OpenMerchant(PEER_CHCLIVENDOR, row.merchant);
-        const FrameId list = FrameGetChild(GetTab(0), ITEM_LIST);
+        const FrameId list = FrameGetChild(OpenTab(row.page), ITEM_LIST);
         const u32 firstItem = CtlFrameListGetShownItem(list, CTLFRAMELIST_FIRST).code;
         const CtlFrameListItem secondItem = CtlFrameListGetShownItem(list, CTLFRAMELIST_AFTER, firstItem);
         const FrameId icon = FrameGetChild(FrameGetChild(secondItem.frame, row.child), FIRST_ICON);
@@ -173,6 +181,25 @@ TEST_F(DealsTest, ItemWithReusedIdIsShownAsNewItem) {
     EXPECT_TRUE(harness.Find("Banner Spear"));
 }
 
+TEST_F(DealsTest, SmithTradesInWeapons) {
+    constexpr i32 BUY_PAGE = 0, SELL_PAGE = 1;
+    ASSERT_TRUE(GameGiveItem(harness.ServerPlayer(), {.def = GAME_ITEM_SCYTHE}));
+    OpenMerchant(PEER_CHCLIVENDOR, "1");
+    harness.TakeScreenshot("vendor-smith-buy");
+    for (const i32 page : {BUY_PAGE, SELL_PAGE}) {
+        const FrameId tab = OpenTab(page);
+        const u32 previousGold = ItemCliGetGold();
+        harness.ClickText("Marsh Scythe");
+        CtlBtnClick(FrameGetChild(tab, DEAL_BUTTON));
+        harness.AnswerRequests();
+        harness.WaitUntilStill();
+        EXPECT_EQ(ItemCliGetGold() > previousGold, page == SELL_PAGE);
+        EXPECT_NE(ItemCliGetGold(), previousGold);
+        ExpectMatchesServer();
+    }
+    harness.TakeScreenshot("vendor-smith-sell");
+}
+
 TEST_F(DealsTest, NumberOfTabsIsLimited) {
     constexpr i32 OFFER_COUNT = 100;
     OpenMerchant(PEER_CHCLIVENDOR, "0");
@@ -184,7 +211,7 @@ TEST_F(DealsTest, NumberOfTabsIsLimited) {
 
 TEST_F(DealsTest, CraftingStopsWithoutMaterials) {
     OpenMerchant(PEER_CHCLIVENDOR, "1");
-    const FrameId craftTab = GetTab(0);
+    const FrameId craftTab = OpenTab(SMITH_CRAFT_PAGE);
     harness.WaitUntilStill();
     harness.TakeScreenshot("vendor-craft");
     const u32 initialGold = ItemCliGetGold();
@@ -205,7 +232,7 @@ TEST_F(DealsTest, UnstackableItemIsCraftedOneAtATime) {
     for (const auto & material : MATERIALS)
         GameGiveItem(harness.ServerPlayer(), {.def = material.def, .quantity = 2 * material.count});
     OpenMerchant(PEER_CHCLIVENDOR, "1");
-    const FrameId craftTab = GetTab(0), itemList = FrameGetChild(craftTab, ITEM_LIST),
+    const FrameId craftTab = OpenTab(SMITH_CRAFT_PAGE), itemList = FrameGetChild(craftTab, ITEM_LIST),
                   pane = FrameGetChild(craftTab, ITEM_PANE);
     CtlFrameListItem item = CtlFrameListGetItem(itemList, CTLFRAMELIST_FIRST);
     while (item.frame && ItemCliGetItemDef(item.code) != GAME_ITEM_NINE_LANTERNS)
@@ -273,6 +300,15 @@ TEST_F(DealsTest, QuoteIsValidForOneDeal) {
     ExpectMatchesServer();
 }
 
+TEST_F(DealsTest, TraderDoesNotQuoteIncompleteLot) {
+    OpenMerchant(PEER_CHCLIVENDOR, "4");
+    const FrameId sellButton = FrameGetChild(OpenTab(1), DEAL_BUTTON);
+    harness.ClickText("10 x Plank");  // the player has seven
+    harness.MoveMouse(FrameMapPoint(sellButton, {10, 10}, FRAME_ROOT));
+    harness.Advance(2000);
+    EXPECT_TRUE(harness.Find("You do not have the required items"));
+}
+
 TEST_F(DealsTest, EachTraderOnlyBuysItsOwnGoods) {
     constexpr u32 SOLD_ITEMS[] = {GAME_ITEM_AMBER, GAME_ITEM_WHALE_TOOTH, GAME_ITEM_RUNE_HEARTH,
                                   GAME_ITEM_SCROLL_BREATH};
@@ -281,7 +317,7 @@ TEST_F(DealsTest, EachTraderOnlyBuysItsOwnGoods) {
         const char * merchant;
         i32 sellPage;
         const char * itemName;
-    } TRADERS[] = {{PEER_CHCLIVENDOR, "1", 3, "Amber"},
+    } TRADERS[] = {{PEER_CHCLIVENDOR, "6", 1, "Amber"},
                    {PEER_CHCLIVENDOR, "2", 2, "Whale's Tooth"},
                    {PEER_CHCLIVENDOR, "3", 1, "Teal Dye"},
                    {PEER_CHCLIVENDOR, "4", 1, "Iron Bar"},
