@@ -398,6 +398,31 @@ TEST_F(CharacterModelTest, CapesHangDown) {
     WriteSheet("models_capes");
 }
 
+// The character turns around and attacks or casts a spell, at normal and at low frame rates. It wears nothing else.
+TEST_F(CharacterModelTest, CapeStaysOnBack) {
+    constexpr u32 COLORS[] = {0xFFFFFFFF, 0xFFFFFFFF};
+    constexpr f32 HALF_TURN = 3.1415927f, TURN_SECONDS = 0.25f, MAX_RADIUS = 34;
+    for (const f32 frameSeconds : {1.0f / 60, 1.0f / 6})
+        for (const u32 clip : {AvSeqKey(AV_SEQ_ATTACK, 'c'), AvSeqKey(AV_SEQ_ATTACK, 'w'),
+                               AvSeqKey(AV_SEQ_CAST_OTHER, 'u'), AvSeqKey(AV_SEQ_COMBAT_IDLE, 'c')}) {
+            const HModel person = Load(BodyFileId(FEMALE));
+            ModelSetSkin(person, SLOT_CAPE, ToPath(CapeFileId(FEMALE)).c_str(), 2, COLORS);
+            const auto animate = [&](f32 angle) {
+                TArray<HGrModel> renderables;
+                ModelSetPositionForward(person, {}, {std::sin(angle), std::cos(angle), 0});
+                ModelAnimate(person, frameSeconds, &renderables);
+                return GrModelsGetExtent(renderables.Count(), renderables.Data(), {0, 0}).radius;
+            };
+            ModelSeqPlay(person, AvSeqKey(AV_SEQ_COMBAT_IDLE, 'c'), 0);
+            for (f32 seconds = 0; seconds < 1.5f; seconds += frameSeconds) animate(0);
+            ModelSeqPlay(person, clip, MODEL_PLAY_ONCE);
+            for (f32 seconds = 0; seconds < 1.5f; seconds += frameSeconds)
+                EXPECT_LT(animate(HALF_TURN * std::min(seconds / TURN_SECONDS, 1.0f)), MAX_RADIUS)
+                    << std::hex << clip << " at " << seconds << " s, frames of " << frameSeconds << " s";
+            HandleClose(person);
+        }
+}
+
 // In icons of staffs and wands, the glow is added to the wood and does not cover it.
 TEST_F(CharacterModelTest, GlowDoesNotHideWoodInIcons) {
     constexpr u32 STAFF = 26, WAND = 22, OPAQUE = 0xF0, MIN_VISIBLE_RED = 0x28;

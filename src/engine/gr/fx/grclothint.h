@@ -21,6 +21,16 @@ struct GrClothLevel {
     u32 frontIndexCount = 0;
 };
 
+// Pose of the model that wears the cloth, in world space.
+struct GrClothPose {
+    TArray<GrMatrix> groups;
+    TArray<GrClothCollider> colliders;
+
+    bool HasSameParts(const GrClothPose & other) const {
+        return groups.Count() == other.groups.Count() && colliders.Count() == other.colliders.Count();
+    }
+};
+
 class GrCloth final : public GrDynamicGeometry {
 public:
     static constexpr u32 LEVELS = 2;
@@ -54,11 +64,13 @@ private:
     bool FollowAnchor(const GrMatrix & anchor);
     void PlaceAtAnchor(const GrMatrix & anchor);
     void Translate(const Coord3f & delta);
+    void TurnWithModel(const GrMatrix & modelMatrix);
     void SetScale(f32 scale);
     void Integrate(const Coord3f & acceleration);
     void RelaxConstraints();
-    void ResolveCollisions(const GrModel & model, const Coord3f & delta);
-    void PinLockedVertices(const GrMatrix * groups);
+    void UpdatePose(const GrCombiner & combiner, u32 submodel);
+    void ResolveCollisions(const GrClothPose & pose);
+    void PinLockedVertices(const GrClothPose & pose);
     void UpdateNormals();
     void UpdateBound();
 
@@ -78,9 +90,9 @@ private:
     TArray<Coord3f> m_previousNormals;
 
     bool m_isPlaced = false;
-    TArray<GrMatrix> m_groupMatrices;          // skeleton matrices in this frame
-    TArray<GrMatrix> m_previousGroupMatrices;  // skeleton matrices in the previous frame
-    Coord3f m_modelPosition = {};
+    GrClothPose m_pose;          // in this frame
+    GrClothPose m_previousPose;  // in the previous frame
+    GrMatrix m_modelMatrix = GR_MATRIX_IDENTITY;
     Coord3f m_stepModelPosition = {};
     Coord3f m_stepModelDelta = {};  // the model's movement in the last step
     f32 m_secondsToNextStep = 0;

@@ -35,6 +35,35 @@ void GrCloth::Translate(const Coord3f & delta) {
     m_stepModelPosition = m_stepModelPosition + delta;
 }
 
+// Models turn much faster than real people: cloth that stays behind would wrap around them and twist into a rope. So
+// all that has been simulated turns with the model, around its origin.
+void GrCloth::TurnWithModel(const GrMatrix & modelMatrix) {
+    constexpr f32 MIN_TRACE_CHANGE = 1e-6f;  // an angle of 0.001
+    const Coord3f center = GrMatrixGetTranslation(m_modelMatrix);
+    GrMatrix turn = GrMatrixMultiply(modelMatrix, GrMatrixInvert(std::exchange(m_modelMatrix, modelMatrix)));
+    const f32 scale = std::sqrt(MathLengthSq3({turn.m[0][0], turn.m[0][1], turn.m[0][2]}));
+    if (!m_isPlaced || !(scale > 0)) return;
+    for (auto & row : turn.m)
+        for (f32 & value : row) value /= scale;
+    if (turn.m[0][0] + turn.m[1][1] + turn.m[2][2] > 3 - MIN_TRACE_CHANGE) return;
+    GrMatrixSetTranslation(&turn, center - GrMatrixTransformVector(turn, center));
+    GrClothLevel & level = MutableLevel();
+    for (u32 i = 0; i < ParticleCount(); ++i) {
+        level.positions[i] = GrMatrixTransformPoint(turn, level.positions[i]);
+        level.previousPositions[i] = GrMatrixTransformPoint(turn, level.previousPositions[i]);
+        m_normals[i] = GrMatrixTransformVector(turn, m_normals[i]);
+        m_previousNormals[i] = GrMatrixTransformVector(turn, m_previousNormals[i]);
+    }
+    for (GrMatrix * matrix : {&m_anchor, &m_previousAnchor}) *matrix = GrMatrixMultiply(turn, *matrix);
+    for (GrMatrix & matrix : m_previousPose.groups) matrix = GrMatrixMultiply(turn, matrix);
+    for (GrClothCollider & collider : m_previousPose.colliders) {
+        collider.position = GrMatrixTransformPoint(turn, collider.position);
+        collider.direction = GrMatrixTransformVector(turn, collider.direction);
+    }
+    m_stepModelPosition = GrMatrixTransformPoint(turn, m_stepModelPosition);
+    m_stepModelDelta = GrMatrixTransformVector(turn, m_stepModelDelta);
+}
+
 void GrCloth::SetScale(f32 scale) {
     // Ignore a scale of 0, which would destroy the lengths.
     if (!(scale > 0) || std::fabs(scale - m_scale) <= EPSILON) return;
@@ -102,30 +131,56 @@ static void PushPointsOutOfCollider(GrClothPoint * points, GrClothPoint * end, _
     }
 }
 
-// delta: from the model's current position to its position in this step.
-void GrCloth::ResolveCollisions(const GrModel & model, const Coord3f & delta) {
+void GrCloth::ResolveCollisions(const GrClothPose & pose) {
     GrClothPoint * points = MutableLevel().positions.Data();
-    for (const GrClothCollider & collider : colliders) {
-        if (collider.transform >= model.combiner.TransformCount()) continue;
-        const GrMatrix & matrix = model.combiner.Transform(collider.transform);
-        const f32 radius = collider.radius * GrMatrixMaxScale(matrix);
-        const Coord3f worldDirection = GrMatrixTransformVector(matrix, collider.direction);
-        const f32 worldDirectionSq = MathLengthSq3(worldDirection);
-        const __m128 center =
-            LoadPoint(GrClothPoint(GrMatrixTransformPoint(matrix, collider.position) + delta));
-        const __m128 axis = LoadPoint(GrClothPoint(
-            worldDirectionSq > 0 ? worldDirection * MathFastRecipSqrt(worldDirectionSq) : Coord3f{}));
+    for (const GrClothCollider & collider : pose.colliders) {
+        const f32 directionSq = MathLengthSq3(collider.direction);
+        const __m128 center = LoadPoint(GrClothPoint(collider.position));
+        const __m128 axis = LoadPoint(
+            GrClothPoint(directionSq > 0 ? collider.direction * MathFastRecipSqrt(directionSq) : Coord3f{}));
         const auto pushOut = collider.type == GR_CLOTH_CYLINDER ? PushPointsOutOfCollider<GR_CLOTH_CYLINDER>
                              : collider.type == GR_CLOTH_PLANE  ? PushPointsOutOfCollider<GR_CLOTH_PLANE>
                                                                 : PushPointsOutOfCollider<GR_CLOTH_SPHERE>;
-        pushOut(points + m_lockedVertexCount, points + ParticleCount(), center, axis, radius);
+        pushOut(points + m_lockedVertexCount, points + ParticleCount(), center, axis, collider.radius);
     }
 }
 
-void GrCloth::PinLockedVertices(const GrMatrix * groups) {
+void GrCloth::PinLockedVertices(const GrClothPose & pose) {
     for (u32 i = 0; i < m_lockedVertexCount; ++i)
         MutableLevel().positions.Data()[i] =
-            GrMatrixTransformPoint(groups[m_groups.Data()[i]], m_restPositions.Data()[i]);
+            GrMatrixTransformPoint(pose.groups.Data()[m_groups.Data()[i]], m_restPositions.Data()[i]);
+}
+
+// --- Pose of the model -------------------------------------------------------------------------------
+
+void GrCloth::UpdatePose(const GrCombiner & combiner, u32 submodel) {
+    m_previousPose.groups.Swap(m_pose.groups);
+    m_previousPose.colliders.Swap(m_pose.colliders);
+    combiner.GetMatrices(submodel, &m_pose.groups);
+    m_pose.colliders.Clear();
+    for (const GrClothCollider & collider : colliders) {
+        if (collider.transform >= combiner.TransformCount()) continue;
+        const GrMatrix & matrix = combiner.Transform(collider.transform);
+        GrClothCollider & worldCollider = m_pose.colliders[m_pose.colliders.Add(collider)];
+        worldCollider.position = GrMatrixTransformPoint(matrix, collider.position);
+        worldCollider.direction = GrMatrixTransformVector(matrix, collider.direction);
+        worldCollider.radius *= GrMatrixMaxScale(matrix);
+    }
+}
+
+// fraction: 0 to 1 between the poses, which have the same parts.
+static void InterpolatePose(const GrClothPose & previous, const GrClothPose & current, f32 fraction,
+                            GrClothPose * out) {
+    out->groups.SetCount(current.groups.Count());
+    for (u32 i = 0; i < current.groups.Count(); ++i)
+        out->groups[i] = GrMatrixLerp(previous.groups[i], current.groups[i], fraction);
+    out->colliders.SetCount(current.colliders.Count());
+    for (u32 i = 0; i < current.colliders.Count(); ++i) {
+        const GrClothCollider &a = previous.colliders[i], &b = current.colliders[i];
+        out->colliders[i] = {b.type, b.transform, MathLerp3(a.position, b.position, fraction),
+                             MathLerp3(a.direction, b.direction, fraction),
+                             std::lerp(a.radius, b.radius, fraction)};
+    }
 }
 
 // --- Simulation --------------------------------------------------------------------------------------
@@ -145,7 +200,7 @@ bool GrCloth::FollowAnchor(const GrMatrix & anchor) {
     m_previousAnchor = isAtRest ? anchor : m_anchor;
     m_anchor = anchor;
     // Not from the anchor: interpolated rotations are slightly smaller.
-    SetScale(GrMatrixMaxScale(m_groupMatrices.Data()[m_groups.Data()[0]]));
+    SetScale(GrMatrixMaxScale(m_pose.groups.Data()[m_groups.Data()[0]]));
     return isAtRest;
 }
 
@@ -169,11 +224,11 @@ void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submode
     const GrCombiner & combiner = model->UpdateCombiner();
     // All groups of the cloth must exist: the caller may pass the wrong submodel.
     if (!VERIFY(submodel < model->SubmodelCount() && combiner.GroupCount(submodel) >= GroupCount())) return;
-    m_previousGroupMatrices.Swap(m_groupMatrices);
-    combiner.GetMatrices(submodel, &m_groupMatrices);
-    const bool hasPrevious = m_previousGroupMatrices.Count() == m_groupMatrices.Count();
+    UpdatePose(combiner, submodel);
+    const bool hasPrevious = m_previousPose.HasSameParts(m_pose);
     const Coord3f modelPosition = GrMatrixGetTranslation(combiner.Transform(0));
-    const Coord3f frameDelta = modelPosition - std::exchange(m_modelPosition, modelPosition);
+    const Coord3f frameDelta = modelPosition - GrMatrixGetTranslation(m_modelMatrix);
+    TurnWithModel(combiner.Transform(0));
     m_secondsToNextStep -= seconds;
     if (m_secondsToNextStep > 0) return;
 
@@ -187,21 +242,18 @@ void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submode
         Translate(frameDelta * (skippedSeconds / seconds));
     const u32 steps = static_cast<u32>(overdueSeconds / STEP_SECONDS + ROUNDING) + 1;
     m_secondsToNextStep = static_cast<f32>(steps) * STEP_SECONDS - overdueSeconds;
-    const Coord3f currentAnchorPosition = GrMatrixGetTranslation(m_groupMatrices[m_groups[0]]);
-    static TArray<GrMatrix> s_groups;
-    s_groups.SetCount(m_groupMatrices.Count());
+    static GrClothPose s_interpolatedPose;
     bool isAtRest = false;
     for (u32 step = 0; step < steps; ++step, overdueSeconds -= STEP_SECONDS) {
-        // Interpolates the skeleton for each step. Otherwise the model would move in jerks.
+        // Interpolates the pose for each step. Otherwise the model would move in jerks, and its colliders would hit the
+        // cloth before the body gets there.
         const f32 fraction = hasPrevious && overdueSeconds > 0 ? 1 - overdueSeconds / seconds : 1;
-        for (u32 i = 0; i < m_groupMatrices.Count(); ++i)
-            s_groups[i] = fraction < 1
-                              ? GrMatrixLerp(m_previousGroupMatrices[i], m_groupMatrices[i], fraction)
-                              : m_groupMatrices[i];
-        const GrMatrix & anchor = s_groups[m_groups[0]];
+        if (fraction < 1) InterpolatePose(m_previousPose, m_pose, fraction, &s_interpolatedPose);
+        const GrClothPose & pose = fraction < 1 ? s_interpolatedPose : m_pose;
+        const GrMatrix & anchor = pose.groups[m_groups[0]];
         const bool isReset = FollowAnchor(anchor);
         isAtRest |= isReset;
-        // Models start, stop and turn instantly, unlike real people. Most of the change is transferred to the cloth:
+        // Models start and stop instantly, unlike real people. Most of the change is transferred to the cloth:
         // otherwise it would fly over the model's head.
         constexpr f32 VELOCITY_CHANGE_TRANSFER = 0.75f;
         const Coord3f stepPosition = modelPosition - frameDelta * (1 - fraction),
@@ -216,8 +268,8 @@ void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submode
                   modelVelocityChange * (VELOCITY_CHANGE_TRANSFER / (STEP_SECONDS * STEP_SECONDS)));
         for (u32 i = 0; i < iterations; ++i) {
             RelaxConstraints();
-            ResolveCollisions(*model, GrMatrixGetTranslation(anchor) - currentAnchorPosition);
-            PinLockedVertices(s_groups.Data());
+            ResolveCollisions(pose);
+            PinLockedVertices(pose);
         }
         UpdateNormals();
     }

@@ -5,6 +5,7 @@
 #include "testlib/fakeddi.h"
 #include "testlib/faketexture.h"
 #include <cmath>
+#include <utility>
 
 class GrClothTest : public ::testing::Test {
     FakeDdi m_ddi;
@@ -108,17 +109,25 @@ TEST_F(GrClothTest, StepsMatchReference) {
     for (const GrClothCollider & collider : COLLIDERS) GrClothAddCollider(scene.cloth, collider);
     scene.SetTransform({}, 0);
     GrClothSimulate(scene.cloth, 0, 0, scene.model, 0, {}, MASS);
+    constexpr f32 TURN_ANGLE = 0.02f;
+    scene.SetTransform({}, TURN_ANGLE);
+    const GrMatrix turn = GrTransformGetMatrix(GR_TRANSFORM_MODEL);
     Coord3f position = {}, previousMovement = {};
     for (u32 step = 1; step < 40; ++step) {
         const bool jumps = step == 30;
         const Coord3f movement = {jumps ? 41 : step < 15 ? 0.5f : 0.8f, 0, 0};
-        const Coord3f carried = (movement - previousMovement) * 0.75f;
+        const Coord3f carried = (movement - GrMatrixTransformVector(turn, previousMovement)) * 0.75f;
         previousMovement = jumps ? Coord3f{} : movement;
-        position = position + movement;
-        scene.SetTransform(position, static_cast<f32>(step) * 0.02f, step < 10 ? 1 : step < 20 ? 2 : 0.4f);
+        const Coord3f center = std::exchange(position, position + movement);
+        scene.SetTransform(position, static_cast<f32>(step) * TURN_ANGLE,
+                           step < 10   ? 1
+                           : step < 20 ? 2
+                                       : 0.4f);
         const GrMatrix & world = GrTransformGetMatrix(GR_TRANSFORM_MODEL);
         Points points = PointsOf(scene.Object().Level().positions);
-        const Points previous = PointsOf(scene.Object().Level().previousPositions);
+        Points previous = PointsOf(scene.Object().Level().previousPositions);
+        for (Points * each : {&points, &previous})
+            for (Coord3f & point : *each) point = center + GrMatrixTransformVector(turn, point - center);
         for (u32 i = 0; i < points.size(); ++i)
             points[i] = jumps ? previous[i] + movement + WIND * (1.0f / 900)
                               : points[i] * 2 - previous[i] + carried +
@@ -231,6 +240,30 @@ TEST_F(GrClothTest, HangsBelowLockedVertices) {
             simulate(2 * slow, slow, speed);
         }
         EXPECT_LT(highest, 0) << slow;
+    }
+}
+
+// Cloth that stayed behind would wrap around the model.
+TEST_F(GrClothTest, TurnsWithModel) {
+    static constexpr f32 HALF_TURN = 3.1415927f, TURN_SECONDS = 0.2f;
+    for (const f32 frameSeconds : {0.005f, 1.0f / 60, 0.1f, TURN_SECONDS}) {
+        ClothScene scene;
+        const auto simulate = [&](f32 angle) {
+            scene.SetTransform({40, 0, 90}, angle);
+            GrClothSimulate(scene.cloth, frameSeconds, 10, scene.model, 0, {0, -392, 0}, 4);
+        };
+        for (f32 seconds = 0; seconds < 2; seconds += frameSeconds) simulate(0);
+        for (f32 seconds = 0; seconds < 1; seconds += frameSeconds) {
+            simulate(HALF_TURN * std::min((seconds + frameSeconds) / TURN_SECONDS, 1.0f));
+            const EffectOutput output = scene.GetDrawnVertices();
+            const GrMatrix & world = GrTransformGetMatrix(GR_TRANSFORM_MODEL);
+            for (u32 i = 0; i < ClothScene::SIDE * ClothScene::SIDE; ++i) {
+                const Coord3f offset = GrMatrixUntransformPoint(world, output.Position(i)) -
+                                       Coord3f{static_cast<f32>(i % ClothScene::SIDE),
+                                               -static_cast<f32>(i / ClothScene::SIDE), 0};
+                ASSERT_LT(MathLengthSq3(offset), 16) << frameSeconds << ' ' << seconds << ' ' << i;
+            }
+        }
     }
 }
 
