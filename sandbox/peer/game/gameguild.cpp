@@ -126,7 +126,6 @@ GameGuildRegistry::GameGuildRegistry() {
          0,
          {TabardColor(1, 8), TabardColor(2, 12), TabardColor(9, 12), 1, 7, 60, 0}},
     };
-    constexpr u32 FIRST_PLAYER_GUILD_ID = 11;
     const u64 now = TimeGetRealTime();
     for (const auto & guildData : GUILDS) {
         GameGuild & guild = Create(guildData.name, guildData.tag);
@@ -137,7 +136,7 @@ GameGuildRegistry::GameGuildRegistry() {
         guild.allianceLeaderId = guildData.allianceLeaderId;
         guild.allianceTime = guildData.daysInAlliance ? now - guildData.daysInAlliance * GAME_DAY : 0;
     }
-    lastGuildId = FIRST_PLAYER_GUILD_ID - 1;
+    lastGuildId = GAME_FIRST_PLAYER_GUILD_ID - 1;
     lastEntryId = 1;
     AddBotMembers(guilds.front(), &lastEntryId);
     Find(u"Weir Wardens")

@@ -99,7 +99,8 @@ struct GameGuildRegistry {  // of the complete game
         serializer(guilds, lastGuildId, lastEntryId);
     }
 };
-constexpr u32 GAME_FIRST_GUILD_ID = 1;   // the Lamplighters
+constexpr u32 GAME_FIRST_GUILD_ID = 1;  // the Lamplighters
+constexpr u32 GAME_FIRST_PLAYER_GUILD_ID = 11;
 constexpr u32 GAME_GUILD_HALL_MAP = 29;  // each guild has its own district there
 // Save data of a character who entered a match or mission from a guild hall: the id of that guild, to return there.
 constexpr char SAVE_KEY_GUILD_HALL[] = "hall";

@@ -4,6 +4,7 @@
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
 #include "qv/state/msg/chcli.h"
+#include "qv/state/msg/gldcli.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamematch.h"
 #include "sandbox/peer/game/gameparty.h"
@@ -14,15 +15,21 @@ std::u16string GameGetTeamName(const GameParty & party) {
     return guild ? guild->name : party.players[0]->character->name;
 }
 
-// Bots have no guild. Before the opponents arrive, their team has a default name and the next party number.
+// The guilds of the bots in matches. Players cannot join or found them, so they are in no registry.
+struct BotGuild {
+    u32 id;
+    u32 rank, rating;
+    const char16_t *name, *tag;
+    GuildTabard tabard;
+};
+static constexpr BotGuild BOT_GUILDS[] = {
+    {9, 12, 1243, u"The Quay Lanterns", u"QUAY", {0x58, 0x1A, 0x8C, 1, 2, 5, 0}},
+    {10, 0, 0, u"Wardens of the Reed", u"REED", {0x2A, 0x9C, 0x48, 3, 1, 11, 0}}};
+static_assert(BOT_GUILDS[1].id < GAME_FIRST_PLAYER_GUILD_ID);
+
+// Before the opponents arrive, their team has a default name and the next party number.
 TeamPartyMsg GameMakeTeamMsg(GameInstance * instance, u32 team) {
-    static constexpr struct {
-        u32 rank, rating;
-        const char16_t * name;
-        GuildTabard tabard;
-    } DEFAULT_TEAMS[] = {{12, 1243, u"The Quay Lanterns", {0x58, 0x1A, 0x8C, 1, 2, 5, 0}},
-                         {0, 0, u"Wardens of the Reed", {0x2A, 0x9C, 0x48, 3, 1, 11, 0}}};
-    const auto & defaultTeam = DEFAULT_TEAMS[team - GAME_TEAM_PLAYERS];
+    const BotGuild & defaultTeam = BOT_GUILDS[team - GAME_TEAM_PLAYERS];
     TeamPartyMsg msg = {.team = team,
                         .party = team,
                         .territory = TERRITORY_EUROPE,
@@ -76,6 +83,16 @@ static void OnAgentSent(GamePlayer & viewer, const GameAgent & agent) {
         agent.team > GAME_TEAM_MONSTERS)
         return;
     viewer.Send(CharUpdateMsg{.kind = CHAR_UPDATE_TEAM_COLOR, .agent = agent.id, .value = agent.team});
+    // Teams of bots wear the cape of their guild, like those of players.
+    const GameParty * const party = agent.player ? GameGetParty(*agent.player) : nullptr;
+    if (!party || !party->players[0]->isBot) return;
+    const BotGuild & guild = BOT_GUILDS[agent.team - GAME_TEAM_PLAYERS];
+    GuildMsg msg = {
+        .guild = guild.id, .status = GUILD_STATUS_TABARD, .role = GUILD_NOT_ALLIED, .tabard = guild.tabard};
+    GameCopyText(msg.name, guild.name);
+    GameCopyText(msg.tag, guild.tag);
+    viewer.Send(msg);
+    viewer.Send(CharUpdateMsg{.kind = CHAR_UPDATE_GUILD, .agent = agent.id, .value = guild.id});
 }
 
 static void RunMatchCommand(GamePlayer & player, const std::string &) {

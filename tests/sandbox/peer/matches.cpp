@@ -75,6 +75,23 @@ TEST(ServerMatches, ObserversSeeTheSameMatch) {
     EXPECT_NE(std::u16string(listedMatches[0].name2).find(teams[1].name), std::u16string::npos);
 }
 
+TEST(ServerMatches, TeamsOfBotsWearCapesOfTheirGuilds) {
+    PeerGame game;
+    const auto observer = EnterMap(game, MakeObserver(u"Oda Fen"), ARENA);
+    PassTime(game, 2000);
+    std::map<u32, GuildTabard> tabards;  // by guild
+    for (const GuildMsg & guild : observer->GetReceived<GuildMsg>())
+        if (guild.status >= GUILD_STATUS_TABARD) tabards[guild.guild] = guild.tabard;
+    std::map<u32, u32> guilds;  // by agent
+    for (const CharUpdateMsg & update : observer->GetReceived<CharUpdateMsg>())
+        if (update.kind == CHAR_UPDATE_GUILD) guilds[update.agent] = update.value;
+    EXPECT_EQ(guilds.size(), 8u);
+    for (const TeamPartyMsg & team : observer->GetReceived<TeamPartyMsg>())
+        for (const auto & [agentId, guild] : guilds)
+            if (GameFindAgent(*observer->player.instance, agentId)->team == team.team)
+                EXPECT_EQ(std::memcmp(&tabards[guild], &team.tabard, sizeof(GuildTabard)), 0) << agentId;
+}
+
 TEST(ServerMatches, MatchMapsHaveNoChests) {
     PeerGame game;
     const auto player = EnterMap(game, {.name = u"Maren Tal"}, ARENA);

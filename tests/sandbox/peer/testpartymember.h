@@ -7,6 +7,7 @@
 #include "qv/state/msg/chclireward.h"
 #include "qv/state/msg/cicli.h"
 #include "qv/state/msg/comm.h"
+#include "qv/state/msg/gldcli.h"
 #include "qv/state/msg/mscli.h"
 #include "qv/state/msg/mscliobserve.h"
 #include "qv/state/msg/mscliscore.h"
@@ -34,7 +35,7 @@ public:
                           ChatNoticeMsg, ChatAgentMsg, TeamPartyMsg, ScoreSamplesMsg, ScoreTimerMsg,
                           StatusTitleMsg, ObserveGameMsg, TournamentMsg, TournamentPartyMsg, ObjectiveMsg,
                           CinematicStopMsg, MapPingMsg, StatusClockMsg, StatusWaitMsg, AgentServerEventMsg,
-                          PartyBattleListMsg, PartyBattleMsg, RewardMsg, CharEquippedMsg>();
+                          PartyBattleListMsg, PartyBattleMsg, RewardMsg, CharEquippedMsg, GuildMsg>();
             PeerMessage message;
             if (PeerDecode(TABLE, wire, &message) > 0) m_received.push_back(message);
         };
