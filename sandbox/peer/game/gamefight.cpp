@@ -204,22 +204,21 @@ void GameHealthTick(GameInstance & instance, u32 elapsedMs) {
 
 // Clients attribute all that follows CharProjectileHitMsg to this projectile: call `onImpact` after it.
 void GameLaunchProjectile(GameInstance & instance, const GameAgent & attacker, const GameAgent & target,
-                          u32 projectileEffect, u32 launchDelayMs, GameImpactProc onImpact) {
-    constexpr f32 PROJECTILE_SPEED = 1200, MIN_FLIGHT_SECONDS = 0.1f;
+                          u32 projectileEffect, GameImpactProc onImpact) {
+    // Slower projectiles fly in such a high arc that they seem to come down behind distant targets.
+    constexpr f32 PROJECTILE_SPEED = 1800, MIN_FLIGHT_SECONDS = 0.1f;
     constexpr u32 DAMAGE_TYPE_FIRE = 11;  // selects the impact sound
     const u32 projectileId = ++GameGetWorld(instance).lastProjectileId;
     const f32 flightSeconds =
         std::max(GameGetDistance(instance, attacker, target) / PROJECTILE_SPEED, MIN_FLIGHT_SECONDS);
-    instance.Broadcast(CharProjectileMsg{
-        .agent = attacker.id,
-        .projectileId = projectileId,
-        .flightSeconds = flightSeconds,
-        .effect = projectileEffect,
-        .target =
-            GamePredictPosition(instance, target, 0.001f * static_cast<f32>(launchDelayMs) + flightSeconds),
-        .plane = GameGetMapPos(instance, target).plane});
+    instance.Broadcast(CharProjectileMsg{.agent = attacker.id,
+                                         .projectileId = projectileId,
+                                         .flightSeconds = flightSeconds,
+                                         .effect = projectileEffect,
+                                         .target = GamePredictPosition(instance, target, flightSeconds),
+                                         .plane = GameGetMapPos(instance, target).plane});
     const u32 damageType = projectileEffect == GAME_EFFECT_FIREBALL ? DAMAGE_TYPE_FIRE : 0;
-    GameRunAfter(instance, launchDelayMs + static_cast<u32>(1000 * flightSeconds),
+    GameRunAfter(instance, static_cast<u32>(1000 * flightSeconds),
                  [=, &instance, attackerId = attacker.id, targetId = target.id] {
                      GameAgent * const foundAttacker = GameFindAgent(instance, attackerId);
                      GameAgent * const foundTarget = GameFindAgent(instance, targetId);

@@ -41,7 +41,16 @@ static void PerformAttack(GameInstance & instance, GameAgent & agent, GameAgent 
     GameSendUpdate(instance, CHAR_UPDATE_ATTACK, agent.id, target.id);
     if (weapon.projectile) {
         agent.shotReleaseMs = nowMs + releaseDelayMs;
-        return GameLaunchProjectile(instance, agent, target, weapon.projectile, releaseDelayMs, onImpact);
+        // Aimed when it leaves the weapon: by then, a target that was hit before runs towards the attacker.
+        return GameRunAfter(
+            instance, releaseDelayMs, [=, &instance, agentId = agent.id, targetId = target.id] {
+                const GameAgent *const attacker = GameFindAgent(instance, agentId), *const victim =
+                                                                                        GameFindAgent(
+                                                                                            instance,
+                                                                                            targetId);
+                if (attacker && !attacker->IsDead() && victim)
+                    GameLaunchProjectile(instance, *attacker, *victim, weapon.projectile, onImpact);
+            });
     }
     GameSendUpdate(instance, CHAR_UPDATE_IMPACT, agent.id);
     onImpact(agent, target);

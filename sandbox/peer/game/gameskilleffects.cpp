@@ -452,8 +452,6 @@ void GameApplySkill(GameInstance & instance, GameAgent & caster, u32 skill, u32 
         SendGroundEffects(instance, caster, skillData.effects[0]);
     const u32 skillProjectile = skillData.projectile < CONST_EFFECTS ? skillData.projectile : 0,
               projectile = skillData.type == SKILL_TYPE_ATTACK ? caster.weapon.projectile : skillProjectile;
-    constexpr u32 LAUNCH_DELAY_MS = 0;
-    projectile
-        ? GameLaunchProjectile(instance, caster, *mainTarget, projectile, LAUNCH_DELAY_MS, applyToTargets)
-        : applyToTargets(caster, *mainTarget);
+    projectile ? GameLaunchProjectile(instance, caster, *mainTarget, projectile, applyToTargets)
+               : applyToTargets(caster, *mainTarget);
 }

@@ -276,9 +276,9 @@ void GameSendMiss(GameInstance & instance, const GameAgent & attacker, const Gam
 // Puts both agents into combat. Without other orders, the victim attacks the attacker.
 void GameProvoke(GameInstance & instance, GameAgent & victim, GameAgent & attacker);
 using GameImpactProc = std::function<void(GameAgent & attacker, GameAgent & target)>;
-// Launches after `launchDelayMs`. Calls `onImpact` if both agents still exist then.
+// Calls `onImpact` if both agents still exist then.
 void GameLaunchProjectile(GameInstance & instance, const GameAgent & attacker, const GameAgent & target,
-                          u32 projectileEffect, u32 launchDelayMs, GameImpactProc onImpact);
+                          u32 projectileEffect, GameImpactProc onImpact);
 void GameKnockDown(GameInstance & instance, GameAgent & agent);
 void GameKill(GameInstance & instance, GameAgent & agent);
 void GameResurrect(GameInstance & instance, GameAgent & agent);

@@ -181,11 +181,11 @@ TEST(ServerCombat, ProjectileDamagesOnImpact) {
         PassTime(game, 200);
         const auto projectiles = CollectMessages<CharProjectileMsg>(game, shooter, [&] {
             shooter.Send(CharAttack{.agent = wolfId});
-            PassTime(game, 500);
+            PassTime(game, 950);
         });
         EXPECT_TRUE(GameIsWalking(instance, *GameFindAgent(instance, wolfId))) << testCase.name;
         game.Run([&] { testCase.event(instance, shooter, *GameFindAgent(instance, wolfId)); });
-        PassTime(game, 1100);
+        PassTime(game, 650);
         const GameAgent * const wolf = GameFindAgent(instance, wolfId);
         EXPECT_EQ(wolf && wolf->IsDead(), testCase.dies) << testCase.name;
         EXPECT_EQ(other.statuses[wolfId] & CHAR_STATUS_DEAD, testCase.dies ? u32{CHAR_STATUS_DEAD} : 0)
@@ -195,6 +195,24 @@ TEST(ServerCombat, ProjectileDamagesOnImpact) {
         const Coord2f position = GameGetPosition(instance, *wolf), aim = projectiles[0].target;
         EXPECT_LT(std::hypot(position.x - aim.x, position.y - aim.y), 60) << "impact at the dead wolf";
     }
+}
+
+// The wolf begins to run while the attacker still swings the staff.
+TEST_F(ServerCombatTest, ProjectileIsAimedWhenReleased) {
+    constexpr u32 RELEASE_MS = 950;
+    game.areMonstersPassive = true;
+    GameEquip(client.player, GameGiveItem(client.player, {.def = GAME_ITEM_STAFF})->id);
+    GameAgent & wolf = AddToughWolf(client, 700);
+    const auto projectiles = CollectMessages<CharProjectileMsg>(game, client, [&] {
+        client.Send(CharAttack{.agent = wolf.id});
+        PassTime(game, 200);
+        wolf.order = {GameOrder::ATTACK, playerAgent.id};
+        PassTime(game, RELEASE_MS - 200);
+    });
+    ASSERT_EQ(projectiles.size(), 1u);
+    PassTime(game, static_cast<u32>(1000 * projectiles[0].flightSeconds));
+    const Coord2f position = GameGetPosition(instance, wolf), aim = projectiles[0].target;
+    EXPECT_LT(std::hypot(position.x - aim.x, position.y - aim.y), 60);
 }
 
 // The arrow keeps the properties of the weapon that has shot it.
@@ -214,7 +232,7 @@ TEST_F(ServerCombatTest, SkillWaitsForReleasedArrow) {
     playerAgent.weapon.minDamage = playerAgent.weapon.maxDamage = HIGH_DAMAGE;  // another weapon
     PassTime(game, 400);
     EXPECT_EQ(countAttackSkills(), 1);
-    PassTime(game, 500);
+    PassTime(game, 400);
     EXPECT_LT(wolf.health, 1);
     EXPECT_GT(wolf.health, 0.9f);
 }
