@@ -342,17 +342,34 @@ static void SendVisualEffects(GameInstance & instance, const GameAgent & caster,
         GameSendUpdate(instance, CHAR_UPDATE_EFFECT, target.id, caster.id, skillData.effects[i]);
 }
 
+static bool HasGroundEffects(u32 skill) {
+    const ConstSkill & skillData = ConstSkillGet(skill);
+    return skillData.target == SKILL_TARGET_NONE && skillData.effects[0] &&
+           GetSkillBehaviour(skill).area == AREA_NEARBY_FOES;
+}
+// Spikes on the ground would hide that a foe lies between them.
+static bool HidesFallenFoes(u32 skill) {
+    return HasGroundEffects(skill) && GetSkillBehaviour(skill).action == ACTION_KNOCK_DOWN;
+}
+
 // Shows the area of a skill around its caster, even when it hits nobody.
-static void SendGroundEffects(GameInstance & instance, const GameAgent & caster, u32 effect) {
+static void SendGroundEffects(GameInstance & instance, const GameAgent & caster, u32 skill) {
     constexpr u32 COUNT = 6;
-    constexpr f32 RADIUS = 140;
+    constexpr f32 RADIUS = 140, FALLEN_FOE_RADIUS = 100;
+    std::vector<u32> fallenFoeIds;
+    if (HidesFallenFoes(skill)) fallenFoeIds = GameGetSkillTargets(instance, caster, skill, caster.id);
     const MapPos center = GameGetMapPos(instance, caster);
     for (u32 i = 0; i < COUNT; ++i) {
         const f32 angle = static_cast<f32>(i) * 2 * std::numbers::pi_v<f32> / COUNT;
-        instance.Broadcast(CharMapEffectMsg{
-            .effect = effect,
-            .position = {center.x + RADIUS * std::cos(angle), center.y + RADIUS * std::sin(angle)},
-            .plane = static_cast<u16>(center.plane)});
+        const Coord2f position = {center.x + RADIUS * std::cos(angle), center.y + RADIUS * std::sin(angle)};
+        const bool isBesideFallenFoe = std::ranges::any_of(fallenFoeIds, [&](u32 id) {
+            const Coord2f foePosition = GameGetPosition(instance, *GameFindAgent(instance, id));
+            return std::hypot(foePosition.x - position.x, foePosition.y - position.y) < FALLEN_FOE_RADIUS;
+        });
+        if (!isBesideFallenFoe)
+            instance.Broadcast(CharMapEffectMsg{.effect = ConstSkillGet(skill).effects[0],
+                                                .position = position,
+                                                .plane = static_cast<u16>(center.plane)});
     }
 }
 
@@ -424,7 +441,7 @@ static void ApplySkillToTarget(GameInstance & instance, GameAgent & caster, Game
     if (skillData.comboStep)
         GameSendUpdate(instance, CHAR_UPDATE_COMBO, target.id, caster.id,
                        target.comboStep = skillData.comboStep);
-    SendVisualEffects(instance, caster, target, skillData);
+    if (!HidesFallenFoes(skill)) SendVisualEffects(instance, caster, target, skillData);
 }
 
 void GameApplySkill(GameInstance & instance, GameAgent & caster, u32 skill, u32 targetId) {
@@ -448,8 +465,7 @@ void GameApplySkill(GameInstance & instance, GameAgent & caster, u32 skill, u32 
                          caster.id);
     const GameAgent * const mainTarget = GameFindAgent(instance, targetId);
     if (!mainTarget) return;
-    if (mainTarget == &caster && GetSkillBehaviour(skill).area == AREA_NEARBY_FOES && skillData.effects[0])
-        SendGroundEffects(instance, caster, skillData.effects[0]);
+    if (HasGroundEffects(skill)) SendGroundEffects(instance, caster, skill);
     const u32 skillProjectile = skillData.projectile < CONST_EFFECTS ? skillData.projectile : 0,
               projectile = skillData.type == SKILL_TYPE_ATTACK ? caster.weapon.projectile : skillProjectile;
     projectile ? GameLaunchProjectile(instance, caster, *mainTarget, projectile, applyToTargets)

@@ -446,6 +446,23 @@ TEST(ServerCombat, AreaSkillShowsGroundEffectsWithoutFoes) {
         EXPECT_LT(std::hypot(effect.position.x - caster.x, effect.position.y - caster.y), AREA);
 }
 
+// The spikes of the skill would hide that the wolf lies on the ground.
+TEST_F(ServerCombatTest, KnockedDownFoeStaysVisible) {
+    constexpr u32 FROZEN_GROUND = 47;
+    constexpr f32 MIN_DISTANCE = 90;
+    GameAgent & wolf = AddToughWolf(client, 140);
+    GameSetSkillSlot(client.player, 0, FROZEN_GROUND);
+    client.Send(SkillUse{.agent = playerAgent.id, .skill = FROZEN_GROUND});
+    client.updateKinds.clear();
+    const auto effects = CollectMessages<CharMapEffectMsg>(game, client, [&] { PassTime(game, 2200); });
+    EXPECT_TRUE(wolf.IsKnockedDown(GameGetWorld(instance).nowMs));
+    EXPECT_EQ(std::ranges::count(client.updateKinds, u32{CHAR_UPDATE_EFFECT}), 0);
+    EXPECT_FALSE(effects.empty());
+    const Coord2f position = GameGetPosition(instance, wolf);
+    for (const CharMapEffectMsg & effect : effects)
+        EXPECT_GT(std::hypot(effect.position.x - position.x, effect.position.y - position.y), MIN_DISTANCE);
+}
+
 TEST(ServerCombat, ClientsSeeEnergyCostAndRegeneration) {
     PeerGame game;
     TestPlayer client(game, u"Maren Tal", 6);
