@@ -44,10 +44,8 @@ static void PerformAttack(GameInstance & instance, GameAgent & agent, GameAgent 
         // Aimed when it leaves the weapon: by then, a target that was hit before runs towards the attacker.
         return GameRunAfter(
             instance, releaseDelayMs, [=, &instance, agentId = agent.id, targetId = target.id] {
-                const GameAgent *const attacker = GameFindAgent(instance, agentId), *const victim =
-                                                                                        GameFindAgent(
-                                                                                            instance,
-                                                                                            targetId);
+                const GameAgent * const attacker = GameFindAgent(instance, agentId);
+                const GameAgent * const victim = GameFindAgent(instance, targetId);
                 if (attacker && !attacker->IsDead() && victim)
                     GameLaunchProjectile(instance, *attacker, *victim, weapon.projectile, onImpact);
             });

@@ -2,9 +2,9 @@
 //
 // A cloth is part of a model's geometry. Its vertices are particles that constraints keep at fixed distances. The
 // first ones are locked to the model's skeleton; the others hang from them, are moved by wind, pushed out of
-// colliders, and lag behind when the model moves. They turn with it. The simulation runs in world space, in steps of 1/30 s. The drawn
-// vertices are interpolated between the last two steps, then moved with the model's current pose. A coarse level of
-// detail can be added for distant cloth; model files have none.
+// colliders, and lag behind when the model moves. They turn with it. The simulation runs in world space, in steps of
+// 1/30 s. The drawn vertices are interpolated between the last two steps, then moved with the model's current pose. A
+// coarse level of detail can be added for distant cloth; model files have none.
 //
 // Only for the rendering thread. The data comes from model files: contradictory parts are ignored.
 #pragma once
