@@ -42,7 +42,7 @@ private:
     u32 LayOutLines(std::u16string_view text);
     bool KeepWordTogether(usize nodeIndex);
     f32 MeasureWidth(std::u16string_view text, const CtlMarkupFormat & format) const;
-    bool HasSpaceForNextChar(usize nodeIndex) const;
+    f32 MeasureRestOfWord(usize nodeIndex) const;
     void LayOutImage(const Node & node);
     void LayOutBullet(const Node & node);
     void ExtendSize(f32 right, f32 bottom) {  // for text that is aligned left
@@ -180,6 +180,10 @@ static bool IsSeparateCharacter(char16_t character) {  // CJK characters are sep
     return character >= FIRST_IDEOGRAPH;
 }
 static bool IsBlank(char16_t character) { return character <= ' '; }
+static bool CanBreakBetween(char16_t previous, char16_t next) {
+    return IsBlank(next) ||
+           ((IsSeparateCharacter(previous) || IsSeparateCharacter(next)) && FrameTextCanBeginLine(next));
+}
 
 f32 MarkupLayouter::MeasureWidth(std::u16string_view text, const CtlMarkupFormat & format) const {
     constexpr f32 UNLIMITED = 1e6f;
@@ -193,24 +197,34 @@ f32 MarkupLayouter::MeasureWidth(std::u16string_view text, const CtlMarkupFormat
         .x;
 }
 
-// A character such as a full stop must not begin a line. Returns whether the line has space for such a character
-// after this node.
-bool MarkupLayouter::HasSpaceForNextChar(usize nodeIndex) const {
-    const CtlMarkupFormat * format = m_format;
+// Returns the width of what follows this node's text without a possible line break, such as a full stop, or a coloured
+// number after its sign.
+f32 MarkupLayouter::MeasureRestOfWord(usize nodeIndex) const {
     const auto & nodes = m_markup.Nodes();
-    while (++nodeIndex < nodes.size() && nodes[nodeIndex].type == Node::FORMAT)
-        format = &m_markup.Formats()[nodes[nodeIndex].format];
-    if (nodeIndex == nodes.size() || nodes[nodeIndex].type != Node::TEXT) return true;
-    const std::u16string_view text = nodes[nodeIndex].text;
-    return FrameTextCanBeginLine(text[0]) ||
-           m_x + MeasureWidth(text.substr(0, 1), *format) <= FreeRectRight() - FreeRectLeft() + TOLERANCE;
+    const CtlMarkupFormat * format = m_format;
+    char16_t previous = nodes[nodeIndex].text.back();
+    f32 width = 0;
+    while (++nodeIndex < nodes.size()) {
+        const Node & node = nodes[nodeIndex];
+        if (node.type == Node::FORMAT) {
+            format = &m_markup.Formats()[node.format];
+            continue;
+        }
+        if (node.type != Node::TEXT) break;
+        usize chars = 0;
+        while (chars < node.text.size() && !CanBreakBetween(previous, node.text[chars]))
+            previous = node.text[chars++];
+        width += MeasureWidth(node.text.substr(0, chars), *format);
+        if (chars < node.text.size()) break;
+    }
+    return width;
 }
 
-// If there is no space for it, moves the last word to the next line, too. Returns false if the rectangle is full.
+// Moves the last word to the next line if there is no space for the rest of it. Returns false if the rectangle is full.
 bool MarkupLayouter::KeepWordTogether(usize nodeIndex) {
     const std::u16string_view text = m_markup.Nodes()[nodeIndex].text;
-    if (m_options.isSingleLine || !(m_x > 0) || IsBlank(text.back()) || HasSpaceForNextChar(nodeIndex))
-        return true;
+    if (m_options.isSingleLine || !(m_x > 0) || IsBlank(text.back())) return true;
+    if (m_x + MeasureRestOfWord(nodeIndex) <= FreeRectRight() - FreeRectLeft() + TOLERANCE) return true;
     if (m_y - m_lineDistance <= m_bottom + TOLERANCE) return true;  // there is no next line
     CtlMarkupLayout::Line & line = m_layout.lines.back();
     usize start = line.text.size() - 1;

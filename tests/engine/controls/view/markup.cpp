@@ -67,6 +67,11 @@ TEST_F(CtlMarkupTest, TagsAndWidthBreakLines) {
     // No line break between a word and the full stop after it.
     EXPECT_EQ(Lines(u"the quick <c=@Quest>brown</c>. Fox", {threeWords, 1000}), "the quick |brown. Fox");
     EXPECT_EQ(Lines(u"<c=@Quest>the quick brown</c>. Fox", {threeWords, 1000}), "the quick|brown. Fox");
+    // Nor between a sign, its coloured number and the unit.
+    EXPECT_EQ(Lines(u"the quick +<c=@Quest>20</c>% fox", {Width(u"the quick +"), 1000}),
+              "the quick|+20% fox");
+    EXPECT_EQ(Lines(u"the quick +<c=@Quest>20</c>% fox", {Width(u"the quick +20"), 1000}),
+              "the quick|+20% fox");
     EXPECT_EQ(Lines(u"the quick brown fox jumps", {threeWords, lineStep}), "the quick brown");
 }
 
