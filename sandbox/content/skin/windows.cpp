@@ -4,7 +4,8 @@
 // Width of the shadow around the window.
 static constexpr f64 SHADOW_LEFT = SKIN_WINDOW_OVERHANG.left, SHADOW_RIGHT = SKIN_WINDOW_OVERHANG.right - 1,
                      SHADOW_BOTTOM = SKIN_WINDOW_OVERHANG.bottom - 1, SHADOW_TOP = SKIN_WINDOW_OVERHANG.top;
-static constexpr Color TRANSLUCENT_FILL = Fade(WINDOW_FILL, 0.91);  // slightly transparent
+// Nearly opaque, so that texts behind a window do not show through.
+static constexpr Color TRANSLUCENT_FILL = Fade(WINDOW_FILL, 0.97);
 static constexpr f64 BORDER_WIDTH = 6,
                      BORDER_WIDTH_BOTTOM = 8;  // texels between the outer and the inner border
 
@@ -107,11 +108,10 @@ static void PaintBodyTinted(const Brush & brush, u32) {
 
 // --- windows without a title
 
-// Message boxes are nearly opaque, so that texts behind them do not show through.
 static void PaintWindowWithoutTitle(const Brush & brush, u32) {
     const Box window = brush.Bounds().Inset(SHADOW_LEFT, 4, SHADOW_RIGHT, SHADOW_BOTTOM);
     brush.Shadow(window, 4, 0.45, 4, 0);
-    brush.DrawPanel(window, {.face = Fade(WINDOW_FILL, 0.97), .cornerRadius = 4, .highlight = 0.06});
+    brush.DrawPanel(window, {.face = TRANSLUCENT_FILL, .cornerRadius = 4, .highlight = 0.06});
 }
 
 static void PaintBanner(const Brush & brush, u32) {
