@@ -167,10 +167,11 @@ void CWeaponSet::OnDraw(const FrameMsgDraw & draw) {
     if (weapons.offHand) DrawItem(weapons.offHand, itemRect, FRAME_LAYER_FACE);
     if (weapons.mainHand) DrawItem(weapons.mainHand, itemRect, FRAME_LAYER_IMAGE);
 
+    // The active set covers the edges of the others, so their labels keep a distance of the same width.
+    const f32 right = rect.x1 - border, bottom = rect.y0 + border, labelSize = size * KEY_FRACTION;
     const u32 label = GmKeyGetLabelCell(GmGetActionKey(CONST_KEY_WEAPON_SET1 + m_set));
     if (label != GM_KEY_NO_LABEL)
-        s_keys.Draw(Id(), {rect.x1 - size * KEY_FRACTION, rect.y0, rect.x1, rect.y0 + size * KEY_FRACTION},
-                    label, FRAME_LAYER_TEXT);
+        s_keys.Draw(Id(), {right - labelSize, bottom, right, bottom + labelSize}, label, FRAME_LAYER_TEXT);
 }
 
 // --- bar
