@@ -306,8 +306,8 @@ static constexpr TalkingNpc TALKING_NPCS[] = {
      u"Marshal Dorn Ebbing",
      "Two teams, one yard, and no more time than the tide leaves us.",
      {{DIALOG_FIGHT, "How do I take part?",
-       "Your party leader clicks \"Select a battle\" in the party window. Everyone else selects \"Ready\" "
-       "beside their name. Up to four of you can fight."},
+       "Your party leader clicks \"Select a battle\" in the party window. Everyone else clicks the "
+       "clock beside their name, then \"Ready\". Up to four of you can fight."},
       {}}},
     {MAP_TIDETURN,
      PLACE_STORYTELLER,

@@ -1140,7 +1140,8 @@ std::u16string GameRemindUnreadyPlayers(const GameParty & party) {
         if (player == &leader || player->isBot || GetPartyMember(*player).flags & PARTY_PLAYER_READY)
             continue;
         GameSendSystemText(*player, leader.character->name +
-                                        u" is waiting for you: click \"Ready\" beside your name.");
+                                        u" is waiting for you: click the clock beside your name, "
+                                        u"then \"Ready\".");
         reason = u"Not everyone is ready.";
     }
     return reason;
