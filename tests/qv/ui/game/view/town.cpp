@@ -436,7 +436,12 @@ TEST_F(TownTest, WindowsThatAreUsedTogetherDoNotOverlap) {
     m_player.PressKey(OS_KEY_ESCAPE);
     pressActionKeys({CONST_KEY_OPEN_ALL_BAGS, CONST_KEY_OPEN_SKILLS});
     expectNoOverlap("town_skills", {"Inventory", "DeckBuilder"});
-    pressActionKeys({CONST_KEY_OPEN_SKILLS, CONST_KEY_OPEN_QUESTS});
+    pressActionKeys({CONST_KEY_OPEN_INVENTORY, CONST_KEY_OPEN_ATTRIBUTES});
+    expectNoOverlap("town_character", {"DeckBuilder", "Attributes"});
+    pressActionKeys({CONST_KEY_OPEN_SKILLS, CONST_KEY_OPEN_ATTRIBUTES, CONST_KEY_OPEN_FRIENDS,
+                     CONST_KEY_OPEN_GUILD, CONST_KEY_OPEN_QUESTS});
+    expectNoOverlap("town_social", {"Friends", "Guild", "Quest"});
+    pressActionKeys({CONST_KEY_OPEN_FRIENDS, CONST_KEY_OPEN_GUILD, CONST_KEY_OPEN_INVENTORY});
     const DialogOpened dialog = {
         CharCliAgentGetControlled(),
         TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"This water is older than the quay."}})};
