@@ -377,7 +377,7 @@ static void MakeTorso(const Wearer & wearer, Outfit outfit, Garment * garment) {
 }
 
 static f32 TuckedThickness(f32 height, f32 hip) {
-    return 0.15f - 0.8f * SmoothStep(hip - 5.5f, hip - 3.5f, height);
+    return 0.15f - 1.2f * SmoothStep(hip - 5.5f, hip - 3.5f, height);
 }
 
 void ClothesMakeLegs(const Wearer & wearer, Outfit outfit, Garment * garment) {

@@ -67,8 +67,10 @@ public:
         AddHangingParts();
         m_hair.Displace([this](const Coord3f & p) {
             return (m_style.groove * (2 * StrandNoise(p, 1.1f) - 1 + 0.8f * StrandNoise(p, 3.3f) - 0.4f) +
-                    (m_style.ringlets > 0 ? 0.15f * RingletBrightness(p) + 0.7f * Noise(p * 0.6f) - 0.4f
-                                          : 0) -
+                    (m_style.ringlets > 0
+                         ? 0.15f * RingletBrightness(p) +
+                               Mix(0.7f, 0.3f, SmoothStep(5, 6.3f, m_head.Height(p))) * Noise(p * 0.6f) - 0.4f
+                         : 0) -
                     0.3f * PartingWeight(p)) *
                    SmoothStep(0.3f, 1.5f, DistanceFromHairline(p)) *
                    SmoothStep(0, 2.5f, CoordAlongStrands(p));
@@ -131,7 +133,10 @@ f32 Hair::HeightAboveFace(const Coord3f & local) { return local.z - 7.6f + 5 * S
 f32 Hair::Thickness(const Coord3f & p) const {
     const Coord3f local = m_head.ToHeadSpace(p);
     const f32 hairlineDistance = DistanceFromSkinHairline(p);
-    const f32 topWeight = SmoothStep(5, 8.5f, local.z), backWeight = SmoothStep(0.5f, -3, local.y);
+    // Ringlets are as flat as the top from where headbands sit.
+    const f32 topWeight =
+                  m_style.ringlets > 0 ? SmoothStep(4.6f, 6.3f, local.z) : SmoothStep(5, 8.5f, local.z),
+              backWeight = SmoothStep(0.5f, -3, local.y);
     const f32 quiff = m_style.quiff * SmoothStep(7.2f, 8.6f, local.z) * SmoothStep(-2.5f, 1.5f, local.y) *
                       SmoothStep(3.8f, 1, std::fabs(local.x));
     return 0.2f + (Mix(Mix(m_style.side, m_style.back, backWeight), m_style.top, topWeight) + quiff - 0.2f) *

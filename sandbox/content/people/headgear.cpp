@@ -1,12 +1,13 @@
 // Headgear. It leaves room for hair, which is at most 1 unit thick.
 #include "sandbox/content/people/clothes.h"
+#include "sandbox/content/people/face.h"
 #include <algorithm>
 
 namespace {
 
 void AddBand(const Head & head, f32 minHeight, f32 maxHeight, Garment * garment) {  // around the hair
     garment->model.Add(
-        SdfIntersect(SdfShell(head.Ellipsoid(0, -0.4f, 5.8f, 3.75f, 4.75f, 4.9f), 0.5f),
+        SdfIntersect(SdfShell(head.Ellipsoid(0, -0.6f, 5.8f, 3.9f, 4.95f, 5.05f), 0.5f),
                      SdfSlab(-head.chin.z + minHeight * head.scale, -head.chin.z + maxHeight * head.scale)));
 }
 
@@ -196,18 +197,31 @@ void MakeStrawHat(const Wearer & wearer, Garment * garment) {
 }
 
 void MakeMask(const Wearer & wearer, Garment * garment) {  // a cloth over nose and mouth, tied at the back
-    const Head head = wearer.head;                         // its ellipsoids: x, y, height, three radii
+    const Head head = wearer.head;
     const f32 scale = head.scale;
     const auto topAt = [=](const Coord3f & p) {
         return 4.3f + 0.12f * (p.y / scale - 2);
     };  // above the nose, below the ears
-    garment->model.Add(head.Ellipsoid(0, -0.2f, 3.0f, 3.55f, 4.55f, 4.6f));
-    garment->model.Add(head.Cone(head.At(0, 3.6f, 3.6f), head.At(0, 3.0f, 0.4f), 1.1f, 1.3f), 1);
-    garment->model.Displace([](const Coord3f & p) { return WrinkleDisplacement(p, 0.18f); });
+    // The cloth follows the largest face, with space for a full beard. It is solid: a thin shell would be pierced by
+    // the skin.
+    Face face;
+    face.jaw = 1.16f, face.nose = wearer.IsWoman() ? 1.2f : 1.3f, face.cheek = 0.2f, face.chin = 0.2f;
+    SdfModel covered;
+    FaceAdd(&covered, wearer.sex, face);
+    if (!wearer.IsWoman()) covered.Add(head.Ellipsoid(0, 2.7f, 0.1f, 1.5f, 1.2f, 1.1f), 0.8f);
+    covered.Add(head.Cone(head.At(0, 3.5f, 3.4f), head.At(0, 3.1f, 0.9f), 1.0f, 0.9f), 1.5f);
+    const f32 chinThickness = wearer.IsWoman() ? 0.45f : 0.75f;
+    garment->model.Add(
+        {[=](const Coord3f & p) {
+             const Coord3f local = head.ToHeadSpace(p);
+             const f32 front = SmoothStep(0, 2.5f, local.y), rim = SmoothStep(1.5f, 0, topAt(p) - local.z);
+             return covered.Distance(p) - Mix(0.8f, Mix(chinThickness, 0.4f, rim), front) * scale;
+         },
+         head.At(0, 0, 4), 9 * scale});
+    garment->model.Displace([](const Coord3f & p) { return WrinkleDisplacement(p, 0.12f); });
     garment->model.Intersect(
         {[=](const Coord3f & p) { return (head.Height(p) - topAt(p)) * scale; }, head.At(0, 0, 4), 20});
-    garment->model.Subtract(SdfPlane(head.At(0, 0, -1.2f), Normalize(ZUp(0, 0.5f, 1))));
-    garment->model.Subtract(head.Ellipsoid(0, -0.4f, 2.6f, 3.1f, 4.1f, 5.2f));
+    garment->model.Subtract(SdfPlane(head.At(0, 0, -0.6f), Normalize(ZUp(0, 0.5f, 1))));
     garment->model.Add(head.Ellipsoid(0, -5.2f, 3.4f, 1.3f, 0.8f, 0.9f), 0.4f);
     garment->model.Add(head.Cone(head.At(0.5f, -5.3f, 3.2f), head.At(1.5f, -6.2f, -1.5f), 0.5f, 0.7f), 0.2f);
     garment->paint = [=](const SurfacePoint & point) {

@@ -52,6 +52,7 @@ LayerColors AshenColors(const SurfacePoint & point, const LayerColors & dyed, f3
 
 // A heavy cowl with its hood on the back, and a ragged shawl down to the breast
 void MakeAshesTorso(const Wearer & wearer, Garment * garment) {
+    garment->isClosed = true;
     ClothesMakeCoat(wearer, ROBE, SHORT_SKIRT, garment);
     const f32 neck = wearer.NeckHeight(), scale = wearer.IsWoman() ? 0.86f : 1;
     garment->paint = [=, previousPaint = garment->paint](const SurfacePoint & point) {
@@ -63,12 +64,14 @@ void MakeAshesTorso(const Wearer & wearer, Garment * garment) {
                    : AshenColors(point, previousPaint(point), wearer.PositionOnArm(point.position));
     };
     const auto ash = [](const SurfacePoint & point) { return LayerColors{ClothColor(point, ASH)}; };
-    garment->Attach(
-        SdfTorus(ZUp(0, -0.9f, neck - 0.3f), Normalize(ZUp(0, 0.35f, 1)), 4.6f * scale, 1.55f * scale), 0.8f,
-        BONE_CHEST, ash);
-    garment->Attach(
-        SdfEllipsoid(ZUp(0, -5.0f * scale, neck - 4.2f), Coord3f{4.9f, 1.8f, 5.2f} * scale, {0.25f, 0, 0}),
-        1.2f, BONE_CHEST, ash);
+    // A woman's cowl is flat at the back, so that long hair and capes lie on it.
+    const bool isWoman = wearer.IsWoman();
+    garment->Attach(SdfTorus(ZUp(0, isWoman ? -0.1f : -0.9f, neck - 0.3f), Normalize(ZUp(0, 0.35f, 1)),
+                             4.6f * scale, (isWoman ? 1.4f : 1.55f) * scale),
+                    0.8f, BONE_CHEST, ash);
+    const Sdf hood = SdfEllipsoid(ZUp(0, isWoman ? -3.5f : -5.0f, neck - 4.2f),
+                                  Coord3f{4.9f, 1.8f, 5.2f} * scale, {0.25f, 0, 0});
+    garment->Attach(hood, 1.2f, BONE_CHEST, ash);
 }
 
 // A long coat, open in front of the legs, with silver lines on dark cloth and a fan-shaped collar
@@ -102,22 +105,21 @@ void MakeMirrorsTorso(const Wearer & wearer, Garment * garment) {
         }
         return colors;
     };
-    // Loft sections: position along the axis, half width, depth to the front, depth to the back.
-    const Sdf fan =
-        SdfIntersect(SdfShell(SdfLoft(ZUp(0, -0.8f, neck - 2.0f), ZUp(0, -3.4f, neck + 7.2f), VEC_FRONT,
-                                      {{0, 3.6f * scale, 3.4f, 3.4f},
-                                       {4, 5.4f * scale, 3.6f, 3.8f},
-                                       {10, 8.4f * scale, 4.6f, 4.6f}},
-                                      0.1f),
-                              0.7f),
-                     SdfIntersect(SdfPlane(ZUp(0, -0.6f, 0), Normalize(ZUp(0, 1, -0.25f))),
-                                  SdfSlab(neck - 1.5f, neck + 6.4f)));
+    // A cone that opens upwards, without its front
+    const auto fanDistance = [=](const Coord3f & p) {
+        const f32 height = Wearer::Height(p) - neck + 2, centreY = -0.8f - 0.28f * height;
+        return std::fabs(0.85f * (std::hypot(p.x / (1.25f * scale), p.y - centreY) - 3.2f - 0.35f * height)) -
+               0.45f;
+    };
+    const Sdf fan = SdfIntersect({fanDistance, ZUp(0, -2, neck + 2), 14},
+                                 SdfIntersect(SdfPlane(ZUp(0, 1.2f, neck - 1), Normalize(ZUp(0, 1, 0.3f))),
+                                              SdfSlab(neck - 1.5f, neck + 6.4f)));
     garment->Attach(fan, 0.2f, BONE_CHEST, [=](const SurfacePoint & point) {
         const f32 height = Wearer::Height(point.position),
                   rib = std::fabs(
-                      std::fmod(std::atan2(point.position.x, -point.position.y - 1) * 9 + 60, 2.0f) - 1);
+                      std::fmod(std::atan2(point.position.x, -point.position.y - 1) * 5 + 60, 2.0f) - 1);
         Color overlay = ClothColor(point, DYE);
-        overlay.a = SmoothStep(neck + 5.6f, neck + 5.4f, height) * SmoothStep(0.18f, 0.3f, rib);
+        overlay.a = SmoothStep(neck + 5.6f, neck + 5.4f, height) * SmoothStep(0.12f, 0.2f, rib);
         return LayerColors{MetalColor(point, SILVER), overlay};
     });
 }
@@ -227,7 +229,7 @@ void MakeBannersTorso(const Wearer & wearer, Garment * garment) {
 // A dark jacket with crossed straps, and a scarf wound twice with its end on the back
 void MakeScarvesTorso(const Wearer & wearer, Garment * garment) {
     garment->isClosed = true;
-    ClothesMakeCoat(wearer, LEATHER, 5, garment);
+    ClothesMakeCoat(wearer, LEATHER, 8, garment);
     const f32 neck = wearer.NeckHeight(), waist = wearer.WaistHeight(), scale = wearer.IsWoman() ? 0.84f : 1;
     garment->paint = [=, previousPaint = garment->paint](const SurfacePoint & point) {
         const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x),
@@ -568,19 +570,14 @@ void MakeTieredSkirt(const Wearer & wearer, Garment * garment) {  // three, each
     };
 }
 
-// Legs that are visible below a torn robe.
-Sdf MakeLegsBelowSkirt(const Wearer & wearer, f32 topHeight, f32 outset, Garment * garment) {
-    const f32 ankle = wearer.AnkleHeight();
+// outset: thickness of the cloth at the calves; kneeOutset: at the knees and above
+Sdf MakeLegsBelowSkirt(const Wearer & wearer, f32 topHeight, f32 outset, f32 kneeOutset, Garment * garment) {
+    const f32 ankle = wearer.AnkleHeight(), knee = wearer.KneeHeight();
     garment->AddOpening(ZUp(0, 0, ankle - 0.8f), {0, 0, 1});
     garment->maxTriangles = 460;
-    for (const u8 thigh : {BONE_THIGH_R, BONE_THIGH_L}) {
-        garment->boneModel.AddBoneInfluence(
-            SdfRoundCone(wearer.joints[thigh], wearer.joints[thigh + 1], 4, 3.4f), thigh);
-        garment->boneModel.AddBoneInfluence(
-            SdfRoundCone(wearer.joints[thigh + 1], wearer.joints[thigh + 2], 3.4f, 3),
-            static_cast<u8>(thigh + 1));
-    }
-    const auto legs = [body = wearer.body, outset](const Coord3f & p) { return body.Distance(p) - outset; };
+    const auto legs = [=, body = wearer.body](const Coord3f & p) {
+        return body.Distance(p) - Mix(outset, kneeOutset, SmoothStep(knee - 7, knee - 1, Wearer::Height(p)));
+    };
     return SdfIntersect({legs, ZUp(0, 0, 36), 60}, SdfSlab(ankle - 3, topHeight));
 }
 
@@ -592,13 +589,27 @@ void MakeTornSkirt(const Wearer & wearer, Garment * garment) {
         const f32 angle = std::atan2(std::fabs(p.x), p.y);
         return Wearer::Height(p) - knee - 3 + 2.6f * angle + 7 * std::fabs(std::cos(angle * 2.5f));
     };
+    // Hollow up to above the knees: a longer hollow would leave thin cloth, which the legs pierce.
+    const f32 ceiling = knee + 4;
     // Loft sections: position along the axis, half width, depth to the front, depth to the back.
-    const Sdf inside = SdfLoft(ZUp(0, -0.2f, 0), ZUp(0, -0.1f, hip - 5), VEC_FRONT,
-                               {{0, 8.6f, 6.4f, 7.4f}, {hip - 5, 5.6f, 3.2f, 4.4f}}, 0.1f);
+    const Sdf inside = SdfLoft(ZUp(0, -0.2f, 0), ZUp(0, -0.2f, ceiling), VEC_FRONT,
+                               {{0, 7.5f, 5.3f, 6.3f}, {ceiling, 6.9f, 4.2f, 5.4f}}, 0.1f);
+    garment->model.Displace(
+        [=](const Coord3f & p) { return 0.7f * SmoothStep(hip, knee, Wearer::Height(p)); });
     garment->model.Intersect(
         {[=](const Coord3f & p) { return -0.5f * heightAboveHem(p); }, ZUp(0, 0, 36), 60});
     garment->model.Subtract(inside);
-    const Sdf legs = MakeLegsBelowSkirt(wearer, hip - 2, 0.35f, garment);
+    const Sdf legs = MakeLegsBelowSkirt(wearer, ceiling + 1, -0.3f, -1.3f, garment);
+    // Only the legs follow their bones, not the cloth close to them: hence the steep distances.
+    const auto addLegBone = [&](u8 bone, f32 upperRadius, f32 lowerRadius) {
+        const Sdf leg =
+            SdfIntersect(SdfRoundCone(wearer.joints[bone], wearer.joints[bone + 1], upperRadius, lowerRadius),
+                         SdfSlab(0, ceiling));
+        garment->boneModel.AddBoneInfluence(
+            {[=](const Coord3f & p) { return 4 * leg.distance(p); }, leg.center, leg.radius}, bone);
+    };
+    for (const u8 thigh : {BONE_THIGH_R, BONE_THIGH_L})
+        addLegBone(thigh, 3, 2.5f), addLegBone(static_cast<u8>(thigh + 1), 2.5f, 2.2f);
     garment->model.Add(legs);
     garment->paint = [=](const SurfacePoint & point) {
         const f32 height = Wearer::Height(point.position), hemDistance = heightAboveHem(point.position);
@@ -621,7 +632,12 @@ void MakeTrousers(const Wearer & wearer, Garment * garment) {  // wide and strip
     garment->boneModel = {};
     garment->boneModel.AddBoneInfluence(SdfSlab(hip - 1, hip + 9), BONE_PELVIS);
     garment->model.Intersect(SdfSlab(hip - 3, hip + 9));
-    garment->model.Add(MakeLegsBelowSkirt(wearer, hip, 0.5f, garment), 0.5f);
+    for (const u8 thigh : {BONE_THIGH_R, BONE_THIGH_L}) {
+        garment->boneModel.AddBoneInfluence(SdfRoundCone(joints[thigh], joints[thigh + 1], 4, 3.4f), thigh);
+        garment->boneModel.AddBoneInfluence(SdfRoundCone(joints[thigh + 1], joints[thigh + 2], 3.4f, 3),
+                                            static_cast<u8>(thigh + 1));
+    }
+    garment->model.Add(MakeLegsBelowSkirt(wearer, hip, 0.5f, 0.5f, garment), 0.5f);
     const Coord3f thigh = joints[BONE_THIGH_R] + ZUp(0.6f, 0, -2),
                   knee = joints[BONE_SHIN_R] + ZUp(1.2f, 0.2f, 0),
                   low = Mix(joints[BONE_SHIN_R], joints[BONE_FOOT_R], 0.55f) + ZUp(1.0f, 0, 0);
@@ -631,7 +647,9 @@ void MakeTrousers(const Wearer & wearer, Garment * garment) {  // wide and strip
         const f32 height = Wearer::Height(point.position), x = std::fabs(point.position.x);
         const f32 stripe =
             std::fabs(std::fmod(std::atan2(x - knee.x, point.position.y) * 12 / 3.1415927f + 24, 2.0f) - 1);
-        const f32 sash = SmoothStep(hip - 0.2f, hip, height),
+        // The stripes would meet at odd angles between the legs.
+        const f32 seat = SmoothStep(hip - 13, hip - 10, height) * SmoothStep(3.4f, 2.4f, x);
+        const f32 sash = std::max(SmoothStep(hip - 1.7f, hip - 1.5f, height), seat),
                   cuff = SmoothStep(ankle + 3.2f, ankle + 3, height);
         Color overlay = ClothColor(point, DYE) * (1 - 0.3f * sash);
         overlay.a = 1 - std::max(SmoothStep(0.3f, 0.25f, stripe) * (1 - sash), cuff);
