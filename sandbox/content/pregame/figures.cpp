@@ -58,7 +58,8 @@ public:
                 for (const u32 fileId : composite.men.pieces) AddWeapon(fileId);
             else
                 AddClothes(files.pieces[0]);
-            isCovered[composite.slot] = true, hidesHair |= composite.hidesHair;
+            isCovered[composite.slot] = true;
+            hidesHair |= ConstCompositeHidesHair(composite, params.isWoman, params.hair);
         }
         constexpr CpsSlot SLOTS[] = {CPS_SLOT_TORSO, CPS_SLOT_LEGS, CPS_SLOT_FEET, CPS_SLOT_HANDS};
         for (u32 i = 0; i < std::size(SLOTS); ++i)

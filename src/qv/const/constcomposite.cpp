@@ -20,7 +20,8 @@ const ConstBody & ConstBodyGet(bool isWoman) {
          .cape = 3004000,
          .faces = {3001000, 3001010, 3001020, 3001030, 3001040},
          .hairStyles = {3002000, 3002010, 3002020, 3002030, 3002040},
-         .skin = {{3003000, 3003010, 3003020, 3003030}}},
+         .skin = {{3003000, 3003010, 3003020, 3003030}},
+         .highHairStyle = 4},
         {.file = 3000010,
          .cape = 3004010,
          .faces = {3001500, 3001510, 3001520, 3001530, 3001540},
@@ -28,4 +29,9 @@ const ConstBody & ConstBodyGet(bool isWoman) {
          .skin = {{3003500, 3003510, 3003520, 3003530}}},
     };
     return BODIES[isWoman];
+}
+
+bool ConstCompositeHidesHair(const ConstComposite & headgear, bool isWoman, u32 hairStyle) {
+    const bool isHigh = hairStyle == ConstBodyGet(isWoman).highHairStyle;
+    return headgear.hidesHair >= (isHigh ? HIGH_HAIR : ALL_HAIR);
 }

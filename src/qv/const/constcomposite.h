@@ -30,6 +30,12 @@ enum ConstCompositeKind : u32 {
     COMPOSITE_COSTUME,
 };
 
+enum ConstHiddenHair : u8 {
+    NO_HAIR,
+    HIGH_HAIR,  // would pierce the headgear
+    ALL_HAIR,
+};
+
 // Torso, legs, feet, hands; composites with a single piece use the first one.
 constexpr u32 COMPOSITE_PIECES = 4;
 struct ConstCompositeFiles {
@@ -40,7 +46,7 @@ struct ConstComposite {
     CpsSlot slot = CPS_SLOTS;
     u32 profession = 0;  // the only one that can wear it; 0: all
     u32 flags = 0;       // sounds, as flags of models
-    bool hidesHair = false;
+    ConstHiddenHair hidesHair = NO_HAIR;
     ConstCompositeFiles men = {};
     ConstCompositeFiles women = {};
 };
@@ -53,6 +59,8 @@ struct ConstBody {
     u32 cape;
     u32 faces[CONST_FACES];
     u32 hairStyles[CONST_HAIR_STYLES];
-    ConstCompositeFiles skin;  // visible where no clothes cover the body
+    ConstCompositeFiles skin;               // visible where no clothes cover the body
+    u32 highHairStyle = CONST_HAIR_STYLES;  // CONST_HAIR_STYLES: none
 };
 const ConstBody & ConstBodyGet(bool isWoman);
+bool ConstCompositeHidesHair(const ConstComposite & headgear, bool isWoman, u32 hairStyle);

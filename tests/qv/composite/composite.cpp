@@ -233,6 +233,31 @@ TEST_F(CompositeTest, ItemsAreVisibleOnlyInTheirSlots) {
     HandleClose(monster);
 }
 
+TEST_F(CompositeTest, HatsHideOnlyHairThatPiercesThem) {
+    constexpr u32 CROP = 0, SPIKES = 4, HOOD = 5, CIRCLET = 15, STRAW_HAT = 41;
+    const HCompositePlayer person = CreatePerson(0);
+    SetCamera({0, -60, -76}, {0, 0, -66});
+    const auto renderParts = [&](u32 partMask) {
+        CpsSetPartMask(person, partMask);
+        Animate(0);
+        RenderImage("composites_hat");
+        return pixels;
+    };
+    struct {
+        u32 hairStyle, headgear;
+        bool isHairVisible;
+    } constexpr CASES[] = {
+        {CROP, STRAW_HAT, true}, {SPIKES, STRAW_HAT, false}, {SPIKES, CIRCLET, true}, {CROP, HOOD, false}};
+    for (const auto & [hairStyle, headgear, isHairVisible] : CASES) {
+        f32 scale;
+        CpsUpdateAppearance(person, MakeAppearance({{CHAR_APPEARANCE_HAIR_STYLE, hairStyle}}), &scale);
+        CpsSetItem(person, headgear, 0, 0);
+        const std::vector<u32> withHair = renderParts(~0u);
+        EXPECT_EQ(withHair != renderParts(~(1u << CPS_PART_HAIR)), isHairVisible)
+            << "hair " << hairStyle << ", headgear " << headgear;
+    }
+}
+
 TEST_F(CompositeTest, EqualDyesShareOneTexture) {
     const auto getTexture = [this](u32 color) {
         const HCompositePlayer person = CreatePerson(0);
