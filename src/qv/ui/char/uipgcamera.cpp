@@ -16,7 +16,7 @@ void UiPregameCamera::SetView(UiPregameView view) {
     struct {
         f32 distance, fov;
     } constexpr TARGETS[UI_PREGAME_VIEWS] = {
-        {100, WIDE_FOV}, {120, WIDE_FOV}, {85, NARROW_FOV}, {100, WIDE_FOV}, {125, WIDE_FOV}};
+        {100, WIDE_FOV}, {120, WIDE_FOV}, {85, NARROW_FOV}, {100, WIDE_FOV}, {150, WIDE_FOV}};
     if (!VERIFY(view < UI_PREGAME_VIEWS)) return;
     const bool keepsPosition = view == UI_PREGAME_VIEW_FULL_BODY && m_view != UI_PREGAME_VIEW_FAR;
     m_fov.target = TARGETS[view].fov;
