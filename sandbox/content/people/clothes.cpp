@@ -375,7 +375,7 @@ void ClothesMakeCoat(const Wearer & wearer, Outfit outfit, f32 skirt, Garment * 
 }
 
 static void MakeTorso(const Wearer & wearer, Outfit outfit, Garment * garment) {
-    ClothesMakeCoat(wearer, outfit, outfit == LEATHER ? 8.5f : outfit == PLATE ? 7 : 3, garment);
+    ClothesMakeCoat(wearer, outfit, outfit == ROBE ? 3 : 8.5f, garment);
 }
 
 static f32 TuckedThickness(f32 height, f32 hip) {
