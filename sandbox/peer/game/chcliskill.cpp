@@ -36,10 +36,10 @@ constexpr u32 STARTING_SKILLS[CHAR_PROFESSIONS][SKILL_SLOTS] = {
     {},
     {1, 14, 16, 13, 21, 22, 19, 20},          // Shieldsworn
     {76, 140, 73, 141, 142, 143, 63, 145},    // Thornwalker
-    {34, 33, 35, 40, 4, 5, 27, 29},           // Lampbearer
+    {34, 33, 35, 36, 4, 27, 40, 29},          // Lampbearer
     {64, 58, 92, 93, 95, 96, 94, 98},         // Ashreader
     {80, 81, 82, 83, 87, 85, 86, 88},         // Mirrorwright
-    {7, 41, 42, 44, 6, 47, 48, 49},           // Stormcaller
+    {7, 41, 45, 42, 6, 47, 48, 49},           // Stormcaller
     {55, 56, 57, 112, 114, 115, 113, 66},     // Duskhand
     {102, 68, 103, 109, 106, 108, 9, 104},    // Kithsinger
     {120, 70, 121, 122, 126, 127, 128, 124},  // Bannerling
@@ -124,7 +124,11 @@ static void OnSetSkill(GamePlayer & player, const SkillSetSlot & request) {
     SendChangedBar(player, request.agent, *skillBar);
 }
 
-// The current cast and order continue with the skill's new slot.
+static void SwapBits(u32 & bits, u32 first, u32 second) {
+    if ((bits >> first ^ bits >> second) & 1) bits ^= 1u << first | 1u << second;
+}
+
+// The current cast and orders continue with the skill's new slot.
 static void OnSwapSkills(GamePlayer & player, const SkillSwapSlots & request) {
     GameSkillBar * const skillBar = FindSkillBar(player, request.agent);
     const u32 firstSlot = request.slot, secondSlot = request.otherSlot;
@@ -132,13 +136,16 @@ static void OnSwapSkills(GamePlayer & player, const SkillSwapSlots & request) {
     if (!skillBar) return;
     if (!player.simulatedError && firstSlot < SKILL_SLOTS && secondSlot < SKILL_SLOTS) {
         std::swap(skillBar->slots[firstSlot], skillBar->slots[secondSlot]);
-        const auto isDisabled = [&](u32 slot) { return skillBar->disabledSlots >> slot & 1; };
-        if (isDisabled(firstSlot) != isDisabled(secondSlot))
-            skillBar->disabledSlots ^= 1u << firstSlot | 1u << secondSlot;
-        for (u32 * slotToSwap : {agent ? &agent->cast.slot : nullptr, agent ? &agent->order.slot : nullptr,
-                                 &skillBar->pendingSlot})
-            if (slotToSwap && (*slotToSwap == firstSlot || *slotToSwap == secondSlot))
-                *slotToSwap = firstSlot + secondSlot - *slotToSwap;  // the other of the two
+        SwapBits(skillBar->disabledSlots, firstSlot, secondSlot);
+        SwapBits(skillBar->pendingSlots, firstSlot, secondSlot);
+        const auto followSkill = [=](u32 & slot) {
+            if (slot == firstSlot || slot == secondSlot) slot = firstSlot + secondSlot - slot;
+        };
+        if (agent) {
+            followSkill(agent->cast.slot);
+            followSkill(agent->order.slot);
+            std::ranges::for_each(agent->order.comboSlots, followSkill);
+        }
     }
     GameSendSkillBar(player, request.agent, *skillBar, GAME_IS_ANSWER);
 }
@@ -176,6 +183,7 @@ void GameSetSkillSlot(GamePlayer & player, u32 slot, u32 skill) {
     GameAgent * const playerAgent = GameFindPlayerAgent(player);
     if (playerAgent && playerAgent->order.kind == GameOrder::SKILL && playerAgent->order.slot == slot)
         playerAgent->order = {};
+    if (playerAgent) std::erase(playerAgent->order.comboSlots, slot);
     skillBar.SetSlot(slot, skill);
     GameSendSkillBar(player, player.agentId, skillBar, !GAME_IS_ANSWER);
 }

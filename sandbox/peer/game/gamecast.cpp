@@ -50,14 +50,22 @@ void GameSendEnergyRate(GameInstance & instance, const GameAgent & agent) {
 
 constexpr u32 NO_SLOT = SKILL_SLOTS;
 
-static void SetPendingSkillSlot(GameAgent & agent, u32 slot) {
-    const u32 oldSlot = std::exchange(agent.skillBar->pendingSlot, slot);
-    for (const auto & [changedSlot, isPending] : {std::pair{oldSlot, false}, std::pair{slot, true}})
-        if (changedSlot < SKILL_SLOTS && agent.controller)
+// Skills are pending from the request until the agent begins to use them.
+static void SendPendingSlots(GameAgent & agent) {
+    u32 pendingSlots = agent.order.kind == GameOrder::SKILL ? 1u << agent.order.slot : 0;
+    for (const u32 slot : agent.order.comboSlots) pendingSlots |= 1u << slot;
+    const u32 changedSlots = std::exchange(agent.skillBar->pendingSlots, pendingSlots) ^ pendingSlots;
+    for (u32 i = 0; i < SKILL_SLOTS; ++i)
+        if (changedSlots >> i & 1 && agent.controller)
             agent.controller->Send(SkillPendingMsg{.agent = agent.id,
-                                                   .skill = agent.skillBar->slots[changedSlot].skill,
-                                                   .copyIndex = agent.skillBar->slots[changedSlot].copyIndex,
-                                                   .isPending = isPending});
+                                                   .skill = agent.skillBar->slots[i].skill,
+                                                   .copyIndex = agent.skillBar->slots[i].copyIndex,
+                                                   .isPending = (pendingSlots >> i & 1) != 0});
+}
+// Answers each request, also a repeated one.
+static void SendAcceptedSlot(GameAgent & agent, u32 slot) {
+    agent.skillBar->pendingSlots &= ~(1u << slot);
+    SendPendingSlots(agent);
 }
 static void SendCastingSlot(const GameAgent & agent, u32 slot) {
     if (agent.controller) agent.controller->Send(SkillCastingMsg{.agent = agent.id, .slot = slot});
@@ -77,37 +85,55 @@ static f32 GetEnergyCostFraction(const GameAgent & agent, const ConstSkill & ski
                         static_cast<f32>(agent.maxEnergy),
                     1.0f);
 }
-static bool MeetsTargetConditions(const GameAgent & target, u32 conditions) {
-    constexpr std::pair<SkillCondition, u32> COMBO_STEPS[] = {
-        {SKILL_NEEDS_COMBO_1, 1}, {SKILL_NEEDS_COMBO_2, 2}, {SKILL_NEEDS_COMBO_3, 3}};
-    for (const auto & [condition, step] : COMBO_STEPS)
-        if (conditions & condition && target.comboStep != step) return false;
-    return (!(conditions & SKILL_NEEDS_TARGET_VOW) || target.status & CHAR_STATUS_VOW) &&
-           (!(conditions & SKILL_NEEDS_TARGET_BANE) || target.status & CHAR_STATUS_BANE);
+constexpr struct {
+    SkillCondition condition;
+    u32 step;
+    GameRefusal refusal;
+} COMBO_CONDITIONS[] = {{SKILL_NEEDS_COMBO_1, 1, REFUSED_NEEDS_OPENING_ATTACK},
+                        {SKILL_NEEDS_COMBO_2, 2, REFUSED_NEEDS_FOLLOW_UP_ATTACK},
+                        {SKILL_NEEDS_COMBO_3, 3, REFUSED_NEEDS_FINISHING_ATTACK}};
+
+static GameRefusal CheckTargetConditions(const GameAgent & target, u32 conditions) {
+    for (const auto & [condition, step, refusal] : COMBO_CONDITIONS)
+        if (conditions & condition && target.comboStep != step) return refusal;
+    if (conditions & SKILL_NEEDS_TARGET_VOW && !(target.status & CHAR_STATUS_VOW)) return REFUSED_NEEDS_VOW;
+    if (conditions & SKILL_NEEDS_TARGET_BANE && !(target.status & CHAR_STATUS_BANE))
+        return REFUSED_NEEDS_BANE;
+    return NOT_REFUSED;
 }
-static bool IsValidTarget(const ConstSkill & skillData, const GameAgent & agent, const GameAgent * target) {
+static GameRefusal CheckTarget(const ConstSkill & skillData, const GameAgent & agent,
+                               const GameAgent * target) {
     const bool isAlly =
         target && target->type == GAME_AGENT_CHARACTER && (target == &agent || target->team == agent.team);
     switch (skillData.target) {
     case SKILL_TARGET_FOE:
-        return target && GameIsFoe(agent, *target) &&
-               MeetsTargetConditions(*target, skillData.requiredConditions);
-    case SKILL_TARGET_ALLY: return isAlly && !target->IsDead();
-    case SKILL_TARGET_OTHER_ALLY: return isAlly && target != &agent && !target->IsDead();
-    case SKILL_TARGET_DEAD_ALLY: return isAlly && target->IsDead();
-    default: return true;
+        if (target && GameIsFoe(agent, *target))
+            return CheckTargetConditions(*target, skillData.requiredConditions);
+        return target && target->isReturningToSpawn ? REFUSED_TARGET_RETURNING : REFUSED_NEEDS_FOE;
+    case SKILL_TARGET_ALLY:
+        if (!isAlly) return REFUSED_NEEDS_ALLY;
+        return target->IsDead() ? REFUSED_TARGET_DEAD : NOT_REFUSED;
+    case SKILL_TARGET_OTHER_ALLY:
+        if (!isAlly || target == &agent) return REFUSED_NEEDS_OTHER_ALLY;
+        return target->IsDead() ? REFUSED_TARGET_DEAD : NOT_REFUSED;
+    case SKILL_TARGET_DEAD_ALLY: return isAlly && target->IsDead() ? NOT_REFUSED : REFUSED_NEEDS_DEAD_ALLY;
+    default: return NOT_REFUSED;
     }
 }
-static GameRefusal CheckSkillUse(GameInstance & instance, const GameAgent & agent, u32 slotIndex,
-                                 u32 targetId) {
+static bool IsValidTarget(const ConstSkill & skillData, const GameAgent & agent, const GameAgent & target) {
+    return CheckTarget(skillData, agent, &target) == NOT_REFUSED;
+}
+
+// Skills without a target that resurrect all dead allies nearby.
+static bool IsAnyAllyToResurrect(GameInstance & instance, const GameAgent & agent, u32 skill) {
+    return std::ranges::any_of(GameGetSkillTargets(instance, agent, skill, agent.id),
+                               [&](u32 id) { return GameFindAgent(instance, id)->IsDead(); });
+}
+
+static GameRefusal CheckSkillCost(GameInstance & instance, const GameAgent & agent,
+                                  const GameSkillBar::Slot & slot) {
     constexpr f32 ENERGY_TOLERANCE_POINTS = 0.001f;
-    if (!agent.skillBar || slotIndex >= SKILL_SLOTS || !agent.skillBar->slots[slotIndex].skill ||
-        agent.IsDead())
-        return REFUSED_SILENTLY;
-    const GameSkillBar::Slot & slot = agent.skillBar->slots[slotIndex];
     const ConstSkill & skillData = ConstSkillGet(slot.skill);
-    const GameAgent * const target = GameFindAgent(instance, targetId);
-    if (agent.cast.skill) return agent.cast.slot == slotIndex ? REFUSED_SILENTLY : REFUSED_BUSY;
     if (static_cast<i32>(slot.readyMs - GameGetWorld(instance).nowMs) > 0) return REFUSED_RECHARGING;
     const bool isArmed = agent.weapon.type || !GameFindAttributes(agent);  // monsters need no weapon
     if (skillData.weapons && !isArmed) return REFUSED_NO_WEAPON;
@@ -117,12 +143,23 @@ static GameRefusal CheckSkillUse(GameInstance & instance, const GameAgent & agen
     if (agent.energy + ENERGY_TOLERANCE_POINTS / static_cast<f32>(agent.maxEnergy) <
         GetEnergyCostFraction(agent, skillData))
         return REFUSED_NO_ENERGY;
-    if (IsValidTarget(skillData, agent, target)) return NOT_REFUSED;
-    if (skillData.target == SKILL_TARGET_FOE) {
-        if (target && GameIsFoe(agent, *target)) return REFUSED_NEEDS_COMBO;
-        return target && target->isReturningToSpawn ? REFUSED_TARGET_RETURNING : REFUSED_NEEDS_FOE;
-    }
-    return target && target->team == agent.team ? REFUSED_INVALID_ALLY : REFUSED_NEEDS_ALLY;
+    return NOT_REFUSED;
+}
+
+static GameRefusal CheckSkillUse(GameInstance & instance, const GameAgent & agent, u32 slotIndex,
+                                 u32 targetId) {
+    if (!agent.skillBar || slotIndex >= SKILL_SLOTS || !agent.skillBar->slots[slotIndex].skill ||
+        agent.IsDead())
+        return REFUSED_SILENTLY;
+    const u32 skill = agent.skillBar->slots[slotIndex].skill;
+    const ConstSkill & skillData = ConstSkillGet(skill);
+    if (agent.cast.skill) return agent.cast.slot == slotIndex ? REFUSED_SILENTLY : REFUSED_BUSY;
+    if (const GameRefusal refusal = CheckSkillCost(instance, agent, agent.skillBar->slots[slotIndex]))
+        return refusal;
+    if (skillData.target == SKILL_TARGET_NONE && GameGetSkillPurpose(skill) == SKILL_PURPOSE_RESURRECT &&
+        !IsAnyAllyToResurrect(instance, agent, skill))
+        return REFUSED_NO_DEAD_ALLY_NEARBY;
+    return CheckTarget(skillData, agent, GameFindAgent(instance, targetId));
 }
 
 f32 GameGetSkillRange(const GameAgent & agent, u32 slot) {
@@ -194,7 +231,7 @@ static u32 ChooseAiSkillTarget(GameInstance & instance, const GameAgent & agent,
     // Outside of a fight, the AI only resurrects and heals.
     if (!foeId && GameGetSkillPurpose(skill) > SKILL_PURPOSE_HEAL) return 0;
     const auto isUseful = [&](const GameAgent & target) {
-        return IsValidTarget(skillData, agent, &target) && GameIsSkillUseful(instance, target, skill) &&
+        return IsValidTarget(skillData, agent, target) && GameIsSkillUseful(instance, target, skill) &&
                (target.team != agent.team || GameIsInSameGroup(instance, agent, target));
     };
     if (skillData.target == SKILL_TARGET_FOE) {
@@ -218,11 +255,53 @@ static u32 ChooseAiSkillTarget(GameInstance & instance, const GameAgent & agent,
 
 static void FinishCast(GameInstance & instance, GameAgent & agent);
 
+// --- combos
+
+// Whether the skill continues the combo of the agent's current and queued attacks on this target.
+static bool ContinuesCombo(const GameAgent & agent, u32 slot, u32 targetId) {
+    const bool isCasting = agent.cast.skill != 0;
+    if (!agent.skillBar || slot >= SKILL_SLOTS || (!isCasting && agent.order.kind != GameOrder::SKILL))
+        return false;
+    const u32 currentSlot = isCasting ? agent.cast.slot : agent.order.slot,
+              currentTargetId = isCasting ? agent.cast.targetId : agent.order.targetId,
+              previousSlot = agent.order.comboSlots.empty() ? currentSlot : agent.order.comboSlots.back();
+    const auto getSkillData = [&](u32 index) -> const ConstSkill & {
+        return ConstSkillGet(agent.skillBar->slots[index].skill);
+    };
+    return currentTargetId == targetId &&
+           std::ranges::any_of(COMBO_CONDITIONS, [&](const auto & comboCondition) {
+               return getSkillData(slot).requiredConditions & comboCondition.condition &&
+                      getSkillData(previousSlot).comboStep == comboCondition.step;
+           });
+}
+
+// The conditions of the queued attack are checked when it begins: only then is known whether the previous one has hit.
+static GameRefusal QueueComboAttack(GameInstance & instance, GameAgent & agent, u32 slot) {
+    if (const GameRefusal refusal = CheckSkillCost(instance, agent, agent.skillBar->slots[slot]))
+        return refusal;
+    agent.order.comboSlots.push_back(slot);
+    SendAcceptedSlot(agent, slot);
+    return NOT_REFUSED;
+}
+
+static void BeginQueuedAttack(GameInstance & instance, GameAgent & agent, u32 targetId) {
+    std::vector<u32> comboSlots = std::exchange(agent.order.comboSlots, {});
+    if (comboSlots.empty()) return;
+    const u32 slot = comboSlots.front();
+    comboSlots.erase(comboSlots.begin());
+    const GameRefusal refusal = GameUseSkill(instance, agent, slot, targetId);
+    if (!refusal) agent.order.comboSlots = comboSlots;
+    if (refusal && GameIsRealPlayer(agent)) GameSendSkillRefusal(*agent.player, refusal, targetId);
+    SendPendingSlots(agent);
+}
+
 // Begins to cast immediately if the target is in range; otherwise the order makes the agent walk there first.
 GameRefusal GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u32 targetId) {
     const bool isCastComplete =
         agent.cast.skill && !TimeIsBefore(GameGetWorld(instance).nowMs, agent.cast.endMs);
     if (isCastComplete) FinishCast(instance, agent);  // until the next tick it would block this skill
+    if (std::ranges::count(agent.order.comboSlots, slot)) return SendAcceptedSlot(agent, slot), NOT_REFUSED;
+    if (ContinuesCombo(agent, slot, targetId)) return QueueComboAttack(instance, agent, slot);
     if (const GameRefusal refusal = CheckSkillUse(instance, agent, slot, targetId)) return refusal;
     if (ConstSkillGet(agent.skillBar->slots[slot].skill).target == SKILL_TARGET_NONE) targetId = agent.id;
     const GameOrder oldOrder = agent.order;
@@ -234,11 +313,10 @@ GameRefusal GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u
     const bool canCastNow = isInRange && !agent.IsKnockedDown(GameGetWorld(instance).nowMs);
     const bool hasCastTime =
         GetActivationSeconds(agent, ConstSkillGet(agent.skillBar->slots[slot].skill)) > 0;
-    if (!canCastNow || hasCastTime) SetPendingSkillSlot(agent, slot);
+    if (!canCastNow || hasCastTime) SendAcceptedSlot(agent, slot);
     if (canCastNow) GameBeginCast(instance, agent);
-    if (!canCastNow || hasCastTime) return NOT_REFUSED;
-    agent.order = oldOrder;  // instant skills don't interrupt it
-    if (oldOrder.kind == GameOrder::SKILL) SetPendingSkillSlot(agent, oldOrder.slot);
+    if (canCastNow && !hasCastTime) agent.order = oldOrder;  // instant skills don't interrupt it
+    SendPendingSlots(agent);
     return NOT_REFUSED;
 }
 
@@ -255,8 +333,9 @@ static u32 ChooseCommandTarget(GameInstance & instance, const GameAgent & agent,
 GameRefusal GameUseSkillOnCommand(GameInstance & instance, GameAgent & agent, u32 slot, u32 targetId) {
     constexpr u32 AI_PAUSE_MS = 5000;  // for so long the AI uses no other skill instead
     GameRefusal refusal = GameUseSkill(instance, agent, slot, targetId);
-    if (refusal == REFUSED_NEEDS_FOE || refusal == REFUSED_NEEDS_ALLY || refusal == REFUSED_INVALID_ALLY ||
-        refusal == REFUSED_TARGET_RETURNING || refusal == REFUSED_NEEDS_COMBO)
+    const GameAgent * const target = GameFindAgent(instance, targetId);
+    if (refusal > REFUSED_SILENTLY &&
+        CheckTarget(ConstSkillGet(agent.skillBar->slots[slot].skill), agent, target) == refusal)
         refusal = GameUseSkill(instance, agent, slot,
                                ChooseCommandTarget(instance, agent, agent.skillBar->slots[slot].skill));
     if (!refusal && agent.order.kind == GameOrder::SKILL)
@@ -318,8 +397,9 @@ void GameBeginCast(GameInstance & instance, GameAgent & agent) {
     agent.order = {.kind = nextOrder.kind, .targetId = nextOrder.targetId, .hasFacedTarget = true};
     if (const GameRefusal refusal = CheckSkillUse(instance, agent, skillOrder.slot, targetId)) {
         if (GameIsRealPlayer(agent)) GameSendSkillRefusal(*agent.player, refusal, targetId);
-        return SetPendingSkillSlot(agent, NO_SLOT);
+        return SendPendingSlots(agent);
     }
+    agent.order.comboSlots = skillOrder.comboSlots;
     const f32 castSeconds = GetActivationSeconds(agent, skillData);
     agent.nextAiSkillMs = GameGetWorld(instance).nowMs + AI_SKILL_INTERVAL_MS;
     if (castSeconds > 0) {
@@ -339,12 +419,13 @@ void GameBeginCast(GameInstance & instance, GameAgent & agent) {
                   GameGetWorld(instance).nowMs +
                       static_cast<u32>(1000 * GetSecondsUntilImpact(agent, skillData))};
     SendCastingSlot(agent, skillOrder.slot);
-    SetPendingSkillSlot(agent, NO_SLOT);
+    SendPendingSlots(agent);
 }
 
 void GameStopCast(GameInstance & instance, GameAgent & agent) {
     const u32 skill = std::exchange(agent.cast, {}).skill;
     if (!skill) return;
+    agent.order.comboSlots.clear();
     const bool isAttack = ConstSkillGet(skill).type == SKILL_TYPE_ATTACK;
     GameSendUpdate(instance, isAttack ? CHAR_UPDATE_ATTACK_SKILL_STOP : CHAR_UPDATE_SKILL_STOP, agent.id);
     if (isAttack)
@@ -387,6 +468,7 @@ static void FinishCast(GameInstance & instance, GameAgent & agent) {
         SendAdrenaline(agent, !HAS_GAINED);
     }
     GameApplySkill(instance, agent, cast.skill, cast.targetId);
+    BeginQueuedAttack(instance, agent, cast.targetId);
 }
 
 // --- AI: resurrects first, then heals, and saves energy for both
@@ -494,7 +576,7 @@ void GameSkillTick(GameInstance & instance, u32 elapsedMs) {
         const f32 energyRate = GameGetEnergyRate(instance, *agent);
         agent->energy =
             std::clamp(agent->energy + 0.001f * static_cast<f32>(elapsedMs) * energyRate, 0.0f, 1.0f);
-        if (agent->order.kind != GameOrder::SKILL) SetPendingSkillSlot(*agent, NO_SLOT);
+        SendPendingSlots(*agent);
         if (agent->cast.skill && !TimeIsBefore(nowMs, agent->cast.endMs))
             FinishCast(instance, *agent);
         else if (agent->cast.skill &&

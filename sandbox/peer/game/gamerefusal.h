@@ -17,7 +17,7 @@ enum GameRefusal : u32 {
     REFUSED_BUSY,
     REFUSED_NEEDS_FOE,
     REFUSED_NEEDS_ALLY,
-    REFUSED_INVALID_ALLY,
+    REFUSED_TARGET_DEAD,  // the skill helps living allies only
     REFUSED_WRONG_WEAPON,
     REFUSED_NO_WEAPON,
     REFUSED_GOLD_LIMIT,  // the player would have too much gold
@@ -30,9 +30,18 @@ enum GameRefusal : u32 {
     REFUSED_USE_LEVER,  // the gadget is operated by a lever
     REFUSED_TOO_FAR,
     REFUSED_RELOADING,
-    REFUSED_TRADING,           // with another player
-    REFUSED_AREA_FULL,         // too many agents
-    REFUSED_NEEDS_COMBO,       // the skill must follow another one
+    REFUSED_TRADING,    // with another player
+    REFUSED_AREA_FULL,  // too many agents
+    // The target must have been hit by this attack of a combo.
+    REFUSED_NEEDS_OPENING_ATTACK,
+    REFUSED_NEEDS_FOLLOW_UP_ATTACK,
+    REFUSED_NEEDS_FINISHING_ATTACK,
+    // The target must be affected by it.
+    REFUSED_NEEDS_VOW,
+    REFUSED_NEEDS_BANE,
+    REFUSED_NEEDS_OTHER_ALLY,  // the skill does not work on its user
+    REFUSED_NEEDS_DEAD_ALLY,
+    REFUSED_NO_DEAD_ALLY_NEARBY,
     REFUSED_TARGET_RETURNING,  // monsters cannot be damaged on the way back to their spawn point
     REFUSED_DEAD,
     GAME_REFUSALS,

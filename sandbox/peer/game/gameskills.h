@@ -32,10 +32,10 @@ struct GameSkillBar {
         u32 readyMs = 0;  // end of the recharge
     };
     Slot slots[SKILL_SLOTS];
-    u32 disabledSlots = 0;          // one bit per slot: the AI must not use it
-    u32 pendingSlot = SKILL_SLOTS;  // slot that the client shows as pending
-    u32 previousNextAttackMs = 0;   // GameAgent::nextAttackMs at the last attack that gave adrenaline
-    u32 lastAdrenalineMs = 0;       // 0: there is none to lose
+    u32 disabledSlots = 0;         // one bit per slot: the AI must not use it
+    u32 pendingSlots = 0;          // one bit per slot: the client shows the skill as pending
+    u32 previousNextAttackMs = 0;  // GameAgent::nextAttackMs at the last attack that gave adrenaline
+    u32 lastAdrenalineMs = 0;      // 0: there is none to lose
 
     u32 FindSlot(u32 skill, u32 copyIndex = 0) const;  // returns SKILL_SLOTS if it is not on the bar
     void SetSlot(u32 slot, u32 skill, u32 copyIndex = 0);

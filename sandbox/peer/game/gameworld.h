@@ -48,6 +48,8 @@ struct GameOrder {
     u32 slot = 0;                 // on the skill bar, for SKILL
     FollowUp next;                // the order after SKILL
     bool hasFacedTarget = false;  // FOLLOW turns to the target only once, on arrival
+    // Slots of the attacks that continue the current combo, in this order, if each hits.
+    std::vector<u32> comboSlots = {};
 };
 
 struct GameWeapon {

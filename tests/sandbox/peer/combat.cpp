@@ -772,12 +772,76 @@ TEST(ServerCombat, SkillsOpenTheWayForOthers) {
         for (u32 slot = 0; slot < skills.size(); ++slot) playerAgent.skillBar->SetSlot(slot, skills[slot]);
         for (u32 slot = 0; slot < skills.size(); ++slot) {
             for (u32 later = slot + 1; later < skills.size(); ++later)
-                EXPECT_EQ(GameUseSkill(instance, playerAgent, later, wolfId), REFUSED_NEEDS_COMBO)
+                EXPECT_GT(GameUseSkill(instance, playerAgent, later, wolfId), REFUSED_SILENTLY)
                     << skills[later];
             EXPECT_EQ(GameUseSkill(instance, playerAgent, slot, wolfId), NOT_REFUSED) << skills[slot];
             PassTime(game, static_cast<u32>(1000 * ConstSkillGet(skills[slot]).activation) + 1500);
         }
     }
+}
+
+// Players press the keys of a combo quickly, also from a distance. It ends with the first attack that misses.
+TEST(ServerCombat, QuickKeysPerformWholeCombo) {
+    constexpr u32 COMBO[] = {55, 56, 57}, COMBO_MS = 4000;
+    for (const f32 distance : {80.0f, 400.0f})
+        for (const bool isBlocked : {false, true}) {
+            PeerGame game;
+            game.areMonstersPassive = true;
+            TestPlayer client(game, u"Maren Tal", 6);
+            client.GetAgent().weapon.type = SKILL_WEAPON_DAGGERS;
+            GameAgent & wolf = AddToughWolf(client, distance);
+            wolf.buffs[BUFF_BLOCK] = isBlocked ? 100 : 0;
+            for (u32 slot = 0; slot < ArrayLength(COMBO); ++slot)
+                client.GetAgent().skillBar->SetSlot(slot, COMBO[slot]);
+            const auto errors = CollectMessages<ChatNoticeMsg>(game, client, [&] {
+                for (u32 i = 0; i < 2; ++i) {  // each key twice
+                    for (const u32 skill : COMBO)
+                        client.Send(
+                            SkillUse{.agent = client.player.agentId, .skill = skill, .target = wolf.id});
+                    PassTime(game, 200);
+                }
+                PassTime(game, COMBO_MS);
+            });
+            EXPECT_EQ(wolf.comboStep, isBlocked ? 0u : 3u) << distance;
+            EXPECT_EQ(errors.size(), isBlocked ? 1u : 0u) << distance;
+            EXPECT_FALSE(client.GetAgent().skillBar->pendingSlots);
+        }
+}
+
+// Players are told what is missing, and keep their energy.
+TEST_F(ServerCombatTest, RefusedSkillsReportReason) {
+    constexpr u32 TWIST = 56, CURTAIN_CALL = 57, SALT_IN_THE_WOUND = 58, QUENCH = 51, LAMPLIGHT = 4,
+                  REKINDLE = 29, WAKE_THE_CAMP = 63, NO_TARGET = 0;
+    const u32 wolfId = AddWolf(client, 80).id, allyId = AddFollower(client, PROFESSION_SHIELDSWORN).id,
+              deadAllyId = AddFollower(client, PROFESSION_SHIELDSWORN).id;
+    const auto useSkill = [&](u32 skill, u32 targetId) {
+        playerAgent.skillBar->SetSlot(0, skill);
+        const GameRefusal refusal = GameUseSkill(instance, playerAgent, 0, targetId);
+        PassTime(game, 50);
+        return refusal;
+    };
+    playerAgent.weapon.type = SKILL_WEAPON_DAGGERS;
+    EXPECT_EQ(useSkill(WAKE_THE_CAMP, NO_TARGET), REFUSED_NO_DEAD_ALLY_NEARBY);
+    GameKill(instance, *GameFindAgent(instance, deadAllyId));
+    const struct {
+        u32 skill, targetId;
+        GameRefusal refusal;
+    } CASES[] = {
+        {TWIST, wolfId, REFUSED_NEEDS_OPENING_ATTACK},
+        {CURTAIN_CALL, wolfId, REFUSED_NEEDS_FOLLOW_UP_ATTACK},
+        {SALT_IN_THE_WOUND, wolfId, REFUSED_NEEDS_BANE},
+        {SALT_IN_THE_WOUND, allyId, REFUSED_NEEDS_FOE},
+        {QUENCH, playerAgent.id, REFUSED_NEEDS_OTHER_ALLY},
+        {LAMPLIGHT, wolfId, REFUSED_NEEDS_ALLY},
+        {LAMPLIGHT, deadAllyId, REFUSED_TARGET_DEAD},
+        {REKINDLE, allyId, REFUSED_NEEDS_DEAD_ALLY},
+        {REKINDLE, NO_TARGET, REFUSED_NEEDS_DEAD_ALLY},
+    };
+    for (const auto & [skill, targetId, refusal] : CASES)
+        EXPECT_EQ(useSkill(skill, targetId), refusal) << skill << ' ' << targetId;
+    EXPECT_EQ(playerAgent.energy, 1);
+    EXPECT_EQ(useSkill(WAKE_THE_CAMP, NO_TARGET), NOT_REFUSED);
+    EXPECT_FALSE(GameFindAgent(instance, deadAllyId)->IsDead());
 }
 
 TEST_F(ServerCombatTest, StolenHealthAddsUpOverAllFoes) {
@@ -834,9 +898,9 @@ static std::set<u32> FightWithFirstSkills(PeerGame & game, TestPlayer & client, 
     }
     return usedSkills;
 }
-// On the way out of both first towns, with short rests.
+// On the way out of both first towns, with short rests. In the first fights, all keys can be used.
 TEST(ServerCombat, NewPlayerSurvivesFirstFights) {
-    constexpr u32 FIGHTS = 6, USED_SLOTS = 3, MAX_REST_MS = 10000, REST_STEP_MS = 500;
+    constexpr u32 FIGHTS = 6, FIGHTS_WITH_ENERGY = 3, USED_SLOTS = 3, MAX_REST_MS = 10000, REST_STEP_MS = 500;
     constexpr f32 MIN_HEALTH = 0.5f, NEAR_DISTANCE = 300;
     for (const auto & [town, wilds] : {std::pair{5u, 6u}, {40u, 49u}})
         for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
@@ -856,6 +920,11 @@ TEST(ServerCombat, NewPlayerSurvivesFirstFights) {
             std::set<u32> usedSkills;
             for (u32 fight = 0; fight < FIGHTS && !playerAgent.IsDead(); ++fight) {
                 const u32 foeId = findNearestFoe().id;
+                for (u32 i = 0; i < USED_SLOTS && fight < FIGHTS_WITH_ENERGY; ++i)
+                    EXPECT_GE(
+                        playerAgent.energy * static_cast<f32>(playerAgent.maxEnergy),
+                        ConstSkillGetEnergyCost(ConstSkillGet(playerAgent.skillBar->slots[i].skill).energy))
+                        << wilds << ' ' << profession << ' ' << fight;
                 usedSkills.merge(FightWithFirstSkills(game, client, foeId));
                 EXPECT_TRUE(GameFindAgent(instance, foeId)->IsDead()) << wilds << ' ' << profession;
                 EXPECT_GT(playerAgent.health, MIN_HEALTH) << wilds << ' ' << profession << ' ' << fight;
