@@ -880,6 +880,63 @@ TEST(ServerCombat, StartingBarsAreFullAndUsable) {
     }
 }
 
+// In a fight against a spider that casts, with a dead ally.
+TEST(ServerCombat, StartingSkillsHaveVisibleEffects) {
+    constexpr u32 MAX_MS = 15000, STEP_MS = 50, EYES_ON_ME = 20, CUPPED_EMBER = 64, RANK = 0;
+    for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
+        PeerGame game;
+        GameCharacter savedCharacter;
+        savedCharacter.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession);
+        TestPlayer client(game, u"Maren Tal", 6, savedCharacter, 6);
+        GameInstance & instance = *client.player.instance;
+        GameAgent & playerAgent = client.GetAgent();
+        for (const GameItem & item : GameGetStarterEquipment(profession))
+            GameEquip(client.player, GameGiveItem(client.player, item)->id);
+        playerAgent.maxHealth = HIGH_HEALTH;
+        const Coord2f position = GameGetPosition(instance, playerAgent);
+        GameAgent & spider =
+            GameAddAgent(instance, GameMakeMonster(CLASS_SPIDER, {position.x + 150, position.y}));
+        spider.maxHealth = HIGH_HEALTH;
+        const u32 allyId = AddFollower(client, PROFESSION_SHIELDSWORN).id;
+        TakeStep(client);
+        for (u32 i = 0; i < SKILL_SLOTS; ++i) {
+            GameSkillBar::Slot & slot = playerAgent.skillBar->slots[i];
+            const ConstSkill & skillData = ConstSkillGet(slot.skill);
+            GameAgent & ally = *GameFindAgent(instance, allyId);
+            const bool resurrects = GameGetSkillPurpose(slot.skill) == SKILL_PURPOSE_RESURRECT;
+            if (resurrects) GameKill(instance, ally);
+            for (u32 ms = 0; ms < MAX_MS && (!spider.cast.skill || playerAgent.cast.skill); ms += STEP_MS) {
+                spider.energy = 1;
+                PassTime(game, STEP_MS);
+            }
+            playerAgent.health = playerAgent.energy = 0.7f;
+            slot.adrenaline = skillData.adrenaline;
+            if (skillData.requiredConditions & SKILL_NEEDS_TARGET_BANE)
+                GameAddBuff(instance, spider, CUPPED_EMBER, RANK, playerAgent);
+            const u32 targetId = skillData.target == SKILL_TARGET_FOE         ? spider.id
+                                 : skillData.target == SKILL_TARGET_DEAD_ALLY ? allyId
+                                                                              : playerAgent.id;
+            bool hasEffect = slot.skill == EYES_ON_ME;  // the spider attacks the player already
+            const auto updates = CollectMessages<CharUpdateMsg>(game, client, [&] {
+                EXPECT_EQ(GameUseSkill(instance, playerAgent, i, targetId), NOT_REFUSED)
+                    << profession << ' ' << i;
+                for (u32 ms = 0; ms < 1000 * skillData.activation + 3000; ms += STEP_MS) {
+                    PassTime(game, STEP_MS);
+                    hasEffect |= GameHasBuff(instance, spider, slot.skill) ||
+                                 GameHasBuff(instance, playerAgent, slot.skill) ||
+                                 (resurrects && !ally.IsDead()) ||
+                                 (GameGetSkillPurpose(slot.skill) == SKILL_PURPOSE_GIVE_ENERGY &&
+                                  playerAgent.energy > 0.8f);
+                }
+            });
+            for (const CharUpdateMsg & update : updates)
+                hasEffect |= (update.kind == CHAR_UPDATE_DAMAGE_SOURCE_SKILL && update.value == slot.skill) ||
+                             (update.kind == CHAR_UPDATE_SKILL_STOP && update.agent == spider.id);
+            EXPECT_TRUE(hasEffect) << profession << ' ' << i;
+        }
+    }
+}
+
 // Presses the keys of the first skills, as new players do, until one of the two is dead. Returns the used skills.
 static std::set<u32> FightWithFirstSkills(PeerGame & game, TestPlayer & client, u32 foeId) {
     constexpr u32 USED_SLOTS = 3, MAX_MS = 60000, INTERVAL_MS = 500;
