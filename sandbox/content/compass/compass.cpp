@@ -84,12 +84,12 @@ static Color QuestIconColor(f32 u, f32 v) {
     f32 inside;  // distance from the edge, positive inside
     if (isArrow) {
         inside = std::min({0.42f - x - std::fabs(y) * 1.25f, x + 0.34f, 0.4f - std::fabs(y)});
-    } else {  // a star with four points
+    } else {  // a star with four points, which fills the image: it is only some ten pixels wide on the screen
         const f32 distance = std::hypot(x, y), angle = std::atan2(y, x);
-        inside = 0.2f + 0.2f * std::pow(std::fabs(std::cos(2 * angle)), 3.0f) - distance;
+        inside = 0.25f + 0.23f * std::pow(std::fabs(std::cos(2 * angle)), 2.0f) - distance;
     }
-    Color color = Mix(Hex(0x2A1A04), Mix(Hex(0xE08A1E), Hex(0xFFE9A0), Clamp(0.5f + y)),
-                      SmoothStep(0.03f, 0.09f, inside));
+    Color color = Mix(Hex(0x2A1A04), Mix(Hex(0xFFB42E), Hex(0xFFF6C0), Clamp(0.5f + y)),
+                      SmoothStep(0.02f, 0.06f, inside));
     color.a = SmoothStep(-0.02f, 0.03f, inside);
     return color;
 }

@@ -11,11 +11,12 @@
 
 namespace {
 
-struct ExploredBlocks {  // saved with the character
+struct PlayerMap {
     static constexpr Topic TOPIC = TOPIC_CHCLIMAP;
 
-    std::vector<u32> bits;
+    std::vector<u32> exploredBits;  // one per block; saved with the character
     u32 lastBlock = ~0u;
+    Coord2f questTarget = {INFINITY, INFINITY};
 };
 
 }  // namespace
@@ -38,11 +39,11 @@ static Coord2u GetWorldSizeInBlocks(const GamePlayer & player) {
 }
 
 static void SendExploredBlocks(GamePlayer & player, u32 firstWord, u32 wordCount) {
-    const ExploredBlocks & explored = player.states.Get<ExploredBlocks>();
+    const PlayerMap & playerMap = player.states.Get<PlayerMap>();
     for (const u32 end = firstWord + wordCount; firstWord < end; firstWord += MAP_MAX_EXPLORED_WORDS) {
         MapExploredMsg msg = {.firstWord = firstWord};
         msg.words.count = std::min(end - firstWord, MAP_MAX_EXPLORED_WORDS);
-        std::copy_n(explored.bits.begin() + firstWord, msg.words.count, msg.words.items);
+        std::copy_n(playerMap.exploredBits.begin() + firstWord, msg.words.count, msg.words.items);
         player.Send(msg);
     }
 }
@@ -87,27 +88,46 @@ static std::vector<Marker> GetMarkers(u32 map) {
     return markers;
 }
 
+static void SendMarker(GamePlayer & player, u32 markerId, const Marker & marker) {
+    MapMarkerMsg msg = {
+        .marker = markerId, .point = marker.point, .flags = marker.flags, .imageFile = marker.imageFile};
+    GameCopyText(msg.name, marker.name);
+    player.Send(msg);
+}
 static void SetMarkersVisible(GamePlayer & player, bool areVisible) {
     u32 markerId = 0;
     for (const Marker & marker : GetMarkers(player.instance->key.map)) {
-        MapMarkerMsg msg = {.marker = ++markerId,
-                            .point = marker.point,
-                            .flags = marker.flags,
-                            .imageFile = marker.imageFile};
-        GameCopyText(msg.name, marker.name);
-        areVisible ? player.Send(msg) : player.Send(MapMarkerRemovedMsg{.marker = markerId});
+        ++markerId;
+        areVisible ? SendMarker(player, markerId, marker)
+                   : player.Send(MapMarkerRemovedMsg{.marker = markerId});
+    }
+}
+
+void GameUncoverQuestTarget(GamePlayer & player, const Coord2f & target) {
+    constexpr f32 MARKER_RADIUS = 600;  // of its image on the compass
+    const Coord2f previousTarget = std::exchange(player.states.Get<PlayerMap>().questTarget, target);
+    u32 markerId = 0;
+    for (const Marker & marker : GetMarkers(player.instance->key.map)) {
+        ++markerId;
+        const auto covers = [&](const Coord2f & point) {
+            return std::hypot(marker.point.x - point.x, marker.point.y - point.y) < MARKER_RADIUS;
+        };
+        if (covers(target))
+            player.Send(MapMarkerRemovedMsg{.marker = markerId});
+        else if (covers(previousTarget))
+            SendMarker(player, markerId, marker);
     }
 }
 
 static void OnMapLoaded(GamePlayer & player) {
     const Coord2u blocks = GetWorldSizeInBlocks(player);
-    ExploredBlocks & explored = player.states.Get<ExploredBlocks>();
+    PlayerMap & playerMap = player.states.Get<PlayerMap>();
     const auto & savedBits = GetSavedBits(player);
-    explored.bits.assign((blocks.x * blocks.y + WORD_BITS - 1) / WORD_BITS, 0);
-    std::memcpy(explored.bits.data(), savedBits.data(),
-                std::min(savedBits.size(), explored.bits.size() * sizeof(u32)));
-    explored.lastBlock = ~0u;
-    SendExploredBlocks(player, 0, static_cast<u32>(explored.bits.size()));
+    playerMap.exploredBits.assign((blocks.x * blocks.y + WORD_BITS - 1) / WORD_BITS, 0);
+    std::memcpy(playerMap.exploredBits.data(), savedBits.data(),
+                std::min(savedBits.size(), playerMap.exploredBits.size() * sizeof(u32)));
+    playerMap.lastBlock = ~0u;
+    SendExploredBlocks(player, 0, static_cast<u32>(playerMap.exploredBits.size()));
     SetMarkersVisible(player, true);
 }
 
@@ -130,26 +150,26 @@ static void ExploreSurroundings(GamePlayer & player, const Coord2f & position, c
     const i32 x = worldMapRect.x0 + static_cast<i32>((position.x - mapBounds.x0) / WORLD_MAP_SCALE),
               y = worldMapRect.y0 + static_cast<i32>((mapBounds.y1 - position.y) / WORLD_MAP_SCALE);
     const Coord2u blocks = GetWorldSizeInBlocks(player);
-    ExploredBlocks & explored = player.states.Get<ExploredBlocks>();
+    PlayerMap & playerMap = player.states.Get<PlayerMap>();
     const i32 column = x / BLOCK_SIZE, row = y / BLOCK_SIZE;
     const u32 block = static_cast<u32>(column) + static_cast<u32>(row) * blocks.x;
     if (worldMapRect.x1 <= worldMapRect.x0) return;
     ReachNearbyLandmark(player, x, y);
-    if (std::exchange(explored.lastBlock, block) == block) return;
+    if (std::exchange(playerMap.lastBlock, block) == block) return;
     for (i32 blockY = row - 1; blockY <= row + 1; ++blockY)
         for (i32 blockX = column - 1; blockX <= column + 1; ++blockX) {
             if (blockX < 0 || blockY < 0 || blockX >= static_cast<i32>(blocks.x) ||
                 blockY >= static_cast<i32>(blocks.y))
                 continue;
             const u32 bit = static_cast<u32>(blockX) + static_cast<u32>(blockY) * blocks.x;
-            if (bit / WORD_BITS >= explored.bits.size() ||
-                explored.bits[bit / WORD_BITS] >> bit % WORD_BITS & 1)
+            if (bit / WORD_BITS >= playerMap.exploredBits.size() ||
+                playerMap.exploredBits[bit / WORD_BITS] >> bit % WORD_BITS & 1)
                 continue;
-            explored.bits[bit / WORD_BITS] |= 1u << bit % WORD_BITS;
+            playerMap.exploredBits[bit / WORD_BITS] |= 1u << bit % WORD_BITS;
             SendExploredBlocks(player, bit / WORD_BITS, 1);
         }
-    GetSavedBits(player).assign(reinterpret_cast<const char *>(explored.bits.data()),
-                                explored.bits.size() * sizeof(u32));
+    GetSavedBits(player).assign(reinterpret_cast<const char *>(playerMap.exploredBits.data()),
+                                playerMap.exploredBits.size() * sizeof(u32));
 }
 
 static void OnTick(GameInstance & instance, u32) {

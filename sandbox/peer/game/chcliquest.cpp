@@ -177,6 +177,25 @@ static void ShowFinalDialog(GamePlayer & player, const GameAgent & speaker, cons
     GameShowDialog(player, speaker, ToUtf8(text.c_str()), {{DIALOG_BYE, "Farewell."}});
 }
 
+// Returns the position of the nearest living monster that counts for the quest.
+static Coord2f FindNearestMonster(GamePlayer & player, const QuestData & quest) {
+    GameInstance & instance = *player.instance;
+    const GameAgent * const playerAgent = GameFindAgent(instance, player.agentId);
+    const Coord2f start =
+        playerAgent ? GameGetPosition(instance, *playerAgent) : GameGetMap(instance.key.map).spawn;
+    Coord2f nearest = NO_POSITION;
+    f32 nearestDistance = INFINITY;
+    for (const auto & [id, agent] : GameGetWorld(instance).agents) {
+        if (!GameIsMonster(agent) || agent.IsDead() ||
+            GameGetSpecies(agent.ownerData - CHAR_OWNER_CLASS) != quest.monsterClass)
+            continue;
+        const Coord2f position = GameGetPosition(instance, agent);
+        const f32 distance = std::hypot(position.x - start.x, position.y - start.y);
+        if (distance < nearestDistance) nearest = position, nearestDistance = distance;
+    }
+    return nearest;
+}
+
 // Finds an NPC of the quest, or monsters if npcName is null: their position on this map, or the portal that leads to
 // them. Each town with the same map file has the same people, and all explorable areas have the same monsters.
 static QuestPosition FindTargetPosition(GamePlayer & player, const QuestData & quest,
@@ -187,7 +206,7 @@ static QuestPosition FindTargetPosition(GamePlayer & player, const QuestData & q
             return {.point = GameGetPosition(*player.instance, agent), .plane = 0, .map = currentMap};
     // Without an NPC, the target is the nearest map with monsters.
     if (!npcName && GameIsExplorable(currentMap))
-        return {.point = NO_POSITION, .plane = 0, .map = currentMap};
+        return {.point = FindNearestMonster(player, quest), .plane = 0, .map = currentMap};
     const auto mission = std::ranges::find(GAME_MISSIONS, currentMap, &GameMissionMaps::outpost);
     if (!npcName && mission != std::end(GAME_MISSIONS) && GameIsExplorable(mission->missionMap))
         return {.point = NO_POSITION, .plane = 0, .map = mission->missionMap};
@@ -266,12 +285,19 @@ static void SendQuestMarkers(GamePlayer & player) {
 
 // --- progress
 
+static void UpdateStar(GamePlayer & player) {
+    const u32 activeQuest = GetQuests(player).activeQuest;
+    GameUncoverQuestTarget(
+        player, activeQuest < QUEST_COUNT ? GetNextTargetPosition(player, activeQuest).point : NO_POSITION);
+}
+
 static void BeginQuest(GamePlayer & player, u32 questIndex) {
     GetQuests(player).progressByQuest[questIndex] = 0;
     GetQuests(player).activeQuest = questIndex;
     SendQuest(player, questIndex);
     const QuestPosition target = GetNextTargetPosition(player, questIndex);
     player.Send(QuestActiveMsg{.quest = FIRST_QUEST_ID + questIndex, .position = target});
+    UpdateStar(player);
     if (std::isfinite(target.point.x)) GameSendSystemText(player, "The star on your compass shows the way.");
     SaveQuests(player);
     SendQuestMarkers(player);
@@ -290,7 +316,10 @@ static void AdvanceQuest(GamePlayer & player, u32 questIndex) {
                                  .position = GetNextTargetPosition(player, questIndex)});
         GameSendSystemText(player, ToUtf8(quest.name) + ": return to " + ToUtf8(quest.giverName) +
                                        " for your reward.");
+    } else {
+        SendQuest(player, questIndex);  // the star moves to the next monster
     }
+    UpdateStar(player);
     SendQuestDetails(player, questIndex);
     SaveQuests(player);
     SendQuestMarkers(player);
@@ -307,6 +336,7 @@ static void RemoveQuest(GamePlayer & player, u32 questIndex) {
     if (quests.activeQuest < QUEST_COUNT)
         player.Send(QuestActiveMsg{.quest = FIRST_QUEST_ID + quests.activeQuest,
                                    .position = GetNextTargetPosition(player, quests.activeQuest)});
+    UpdateStar(player);
     SaveQuests(player);
     SendQuestMarkers(player);
 }
@@ -399,6 +429,7 @@ static void OnMapLoaded(GamePlayer & player) {
     if (activeQuest < QUEST_COUNT)
         player.Send(QuestActiveMsg{.quest = FIRST_QUEST_ID + activeQuest,
                                    .position = GetNextTargetPosition(player, activeQuest)});
+    UpdateStar(player);
     SaveQuests(player);
 }
 
@@ -426,10 +457,13 @@ static void OnAbandon(GamePlayer & player, const QuestAbandon & request) {
 static void OnSetActive(GamePlayer & player, const QuestSetActive & request) {
     const u32 questIndex = request.quest - FIRST_QUEST_ID;
     if (GetQuests(player).progressByQuest.contains(questIndex)) GetQuests(player).activeQuest = questIndex;
+    UpdateStar(player);
     SaveQuests(player);
 }
 // The player has selected the mission's objectives. The quest becomes active again on the next map.
-static void OnClearActive(GamePlayer &, const QuestClearActive &) {}
+static void OnClearActive(GamePlayer & player, const QuestClearActive &) {
+    GameUncoverQuestTarget(player, NO_POSITION);
+}
 
 // --- commands
 

@@ -34,4 +34,7 @@ void GameMoveGate(GameInstance & instance, bool isClosed);  // also moves its le
 bool GameCanChooseHardMode(const GamePlayer & player);      // from the highest level on
 void GameCompleteMission(GamePlayer & player, u32 map, u32 medal, bool isHardMode = false);
 void GameReachLandmark(GamePlayer & player, u32 map);  // marks it on the world map
+// The compass draws the active quest's star below the map's markers: hides those that would cover it, and shows all
+// others. Infinite: no star.
+void GameUncoverQuestTarget(GamePlayer & player, const Coord2f & target);
 void GameGiveMissionReward(GamePlayer & player, const std::u16string & reason, u32 experience);

@@ -9,6 +9,7 @@
 #include "qv/state/msg/chclidialog.h"
 #include "qv/state/msg/chclihero.h"
 #include "qv/state/msg/chclilearn.h"
+#include "qv/state/msg/chclimap.h"
 #include "qv/state/msg/chclimove.h"
 #include "qv/state/msg/chcliprogress.h"
 #include "qv/state/msg/chcliskill.h"
@@ -975,6 +976,41 @@ TEST(ServerWorld, NewCharacterHoldsWeaponOfCorrectType) {
             if (ItemCliTypeGetEquipSlot(received.type) == EQUIP_MAIN_HAND) heldType = received.type;
         EXPECT_EQ(heldType, weapon);
     }
+}
+
+TEST(ServerWorld, CompassShowsQuestTarget) {
+    constexpr u32 TOWN = 5, WILDS = 6;
+    const auto getDistance = [](const Coord2f & a, const Coord2f & b) {
+        return std::hypot(a.x - b.x, a.y - b.y);
+    };
+    PeerGame game;
+    {  // the way leads through the gate, whose marker would cover the star
+        TestPlayer client(game, u"Maren Tal", TOWN), other(game, u"Rill Vane", TOWN);
+        const auto targets = CollectMessages<QuestActiveMsg>(game, other, [&] { other.Say(u"/quest 1"); });
+        ASSERT_EQ(targets.size(), 1u);
+        EXPECT_EQ(getDistance(targets[0].position.point, GameGetMap(TOWN).portals[0].point), 0);
+        const auto hiddenMarkers =
+            CollectMessages<MapMarkerRemovedMsg>(game, client, [&] { client.Say(u"/quest 1"); });
+        ASSERT_EQ(hiddenMarkers.size(), 1u);
+        const auto shownMarkers =
+            CollectMessages<MapMarkerMsg>(game, client, [&] { client.Send(QuestSetActive{.quest = 101}); });
+        ASSERT_EQ(shownMarkers.size(), 1u);
+        EXPECT_EQ(shownMarkers[0].marker, hiddenMarkers[0].marker);
+        EXPECT_EQ(getDistance(shownMarkers[0].point, targets[0].position.point), 0);
+    }
+    TestPlayer client(game, u"Oda Fen", WILDS);
+    const auto targets = CollectMessages<QuestActiveMsg>(game, client, [&] { client.Say(u"/quest 1"); });
+    ASSERT_EQ(targets.size(), 1u);
+    GameAgent * nearestWolf = nullptr;
+    for (auto & [id, agent] : GameGetWorld(*client.player.instance).agents)
+        if (getDistance(GameGetPosition(*client.player.instance, agent), targets[0].position.point) < 1)
+            nearestWolf = &agent;
+    ASSERT_TRUE(nearestWolf && GameIsMonster(*nearestWolf));
+    const auto nextTargets = CollectMessages<QuestMsg>(game, client, [&] {
+        GameDamageOrHeal(*client.player.instance, *nearestWolf, 1, client.player.agentId);
+    });
+    ASSERT_EQ(nextTargets.size(), 1u);
+    EXPECT_GT(getDistance(nextTargets[0].position.point, targets[0].position.point), 100);
 }
 
 TEST(ServerWorld, QuestDetailsNameTheGiversTown) {
