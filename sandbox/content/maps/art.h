@@ -8,6 +8,7 @@ void WriteSkyTextures();
 // renderImages: called with the finished map, to render its images
 void WriteWildsMap(const std::function<void(const MapFile &)> & renderImages);
 void WriteFellsMap(const std::function<void(const MapFile &)> & renderImages);
+void WriteDownsMap(const std::function<void(const MapFile &)> & renderImages);
 void WriteMoleMap(const std::function<void(const MapFile &)> & renderImages);
 void WriteIsleMap(const std::function<void(const MapFile &)> & renderImages);
 

@@ -16,7 +16,9 @@ enum MapFileId : u32 {
     MAP_HERON,  // Heron Weir
     MAP_TIDETURN,
     MAP_REEDGATE,
-    MAP_FELLS,  // Sedge Fells
+    MAP_FELLS,   // Sedge Fells
+    MAP_CURLEW,  // Curlew Sound
+    MAP_DOWNS,   // Humming Downs
 
     // Files that only maps use.
     TILE_SAND = 3200100,
@@ -60,11 +62,12 @@ struct MapToFile {  // several locations may share a file
     u32 file;
 };
 constexpr MapToFile MAP_TO_FILE[] = {
-    {5, MAP_TOWN},      {6, MAP_WILDS},  {21, MAP_HERON}, {22, MAP_MOLE},     {23, MAP_TOWN}, {24, MAP_TOWN},
-    {25, MAP_TIDETURN}, {26, MAP_TOWN},  {29, MAP_ISLE},  {30, MAP_WILDS},    {31, MAP_TOWN}, {40, MAP_AMBER},
-    {42, MAP_TOWN},     {43, MAP_TOWN},  {44, MAP_TARN},  {45, MAP_TOWN},     {46, MAP_TOWN}, {47, MAP_TOWN},
-    {48, MAP_TOWN},     {49, MAP_FELLS}, {50, MAP_TOWN},  {60, MAP_REEDGATE}, {61, MAP_ISLE}, {62, MAP_TOWN},
-    {63, MAP_TOWN},     {7, MAP_WILDS},  {823, MAP_TOWN}, {64, MAP_MOLE},
+    {5, MAP_TOWN},  {6, MAP_WILDS},     {21, MAP_HERON}, {22, MAP_MOLE},   {23, MAP_TOWN},
+    {24, MAP_TOWN}, {25, MAP_TIDETURN}, {26, MAP_TOWN},  {29, MAP_ISLE},   {30, MAP_WILDS},
+    {31, MAP_TOWN}, {40, MAP_AMBER},    {42, MAP_TOWN},  {43, MAP_TOWN},   {44, MAP_TARN},
+    {45, MAP_TOWN}, {46, MAP_TOWN},     {47, MAP_TOWN},  {48, MAP_TOWN},   {49, MAP_FELLS},
+    {50, MAP_TOWN}, {60, MAP_REEDGATE}, {61, MAP_ISLE},  {62, MAP_TOWN},   {63, MAP_TOWN},
+    {7, MAP_WILDS}, {823, MAP_TOWN},    {64, MAP_MOLE},  {51, MAP_CURLEW}, {52, MAP_DOWNS},
 };
 constexpr u32 MAP_BREAKWATER = 64;  // a mission
 // Locations that players cannot travel to. Travel needs a map and NPCs of its own.
@@ -146,4 +149,5 @@ constexpr MapFileInfo MAP_FILES[] = {{MAP_TOWN, {60, 2000}, 6, 49},     {MAP_WIL
                                      {MAP_MOLE, {60, 2000}, 6, 49},     {MAP_ISLE, {}, 0, 0},
                                      {MAP_AMBER, {60, 2000}, 6, 49},    {MAP_TARN, {60, 2000}, 6, 49},
                                      {MAP_HERON, {60, 2000}, 6, 49},    {MAP_TIDETURN, {60, 2000}, 6, 49},
-                                     {MAP_REEDGATE, {60, 2000}, 6, 49}, {MAP_FELLS, {90, -8900}, 5, 40}};
+                                     {MAP_REEDGATE, {60, 2000}, 6, 49}, {MAP_FELLS, {90, -8900}, 5, 40},
+                                     {MAP_CURLEW, {60, 2000}, 52, 52},  {MAP_DOWNS, {90, -8900}, 51, 51}};

@@ -10,7 +10,7 @@
 #include <bit>
 #include <set>
 
-constexpr u32 WILDS_MAP = 6, BREAKWATER_MAP = 22, GUILD_HALL_MAP = 29, FELLS_MAP = 49;
+constexpr u32 WILDS_MAP = 6, BREAKWATER_MAP = 22, GUILD_HALL_MAP = 29, FELLS_MAP = 49, DOWNS_MAP = 52;
 
 static const std::vector<Color> COLORS = {
     {0.80f, 0.72f, 0.53f}, {0.58f, 0.55f, 0.50f}, {0.55f, 0.46f, 0.32f}, {0.50f, 0.47f, 0.44f},
@@ -52,12 +52,13 @@ void ContentWriteAll() {
     };
     WriteTerrainTextures();
     for (const TownPlan & plan :
-         {HollowPlan(), AmberPlan(), TarnPlan(), HeronPlan(), TideturnPlan(), ReedgatePlan()}) {
+         {HollowPlan(), AmberPlan(), TarnPlan(), HeronPlan(), TideturnPlan(), ReedgatePlan(), CurlewPlan()}) {
         const auto entry = std::ranges::find(MAP_TO_FILE, plan.file, &MapToFile::file);
         WriteTownMap(plan, makeImageRenderer(plan.file, ConstMissionGet(entry->map).outpostRect));
     }
     WriteWildsMap(makeImageRenderer(MAP_WILDS, ConstMissionGet(WILDS_MAP).gameRect));
     WriteFellsMap(makeImageRenderer(MAP_FELLS, ConstMissionGet(FELLS_MAP).gameRect));
+    WriteDownsMap(makeImageRenderer(MAP_DOWNS, ConstMissionGet(DOWNS_MAP).gameRect));
     WriteMoleMap(makeImageRenderer(MAP_MOLE, ConstMissionGet(BREAKWATER_MAP).outpostRect));
     WriteIsleMap(makeImageRenderer(MAP_ISLE, ConstMissionGet(GUILD_HALL_MAP).outpostRect));
     ContentSetDownloadTime(DOWNLOAD_IN_BACKGROUND);

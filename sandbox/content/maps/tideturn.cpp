@@ -21,7 +21,9 @@ static void AddStands(MapFile * map) {
 
 TownPlan TideturnPlan() {
     TownPlan plan = {.file = MAP_TIDETURN};
-    plan.groundHeight = 44, plan.shoreY = -900, plan.quayHalfWidth = 0, plan.isSpit = true;
+    plan.groundHeight = 44, plan.shoreY = -900, plan.quayHalfWidth = 0;
+    // also around the headlands on both sides
+    plan.shoreTraces = {{{0, 0}, 58, 307}, {{-2700, 2600}, 138, 340}, {{3000, 2600}, 20, 220}};
     plan.road[0] = {0, 0};
     plan.adjustHeight = [=](f32 x, f32 y, f32 baseHeight) {  // a tidal flat
         // The coast is irregular.

@@ -214,14 +214,10 @@ void WriteTownMap(const TownPlan & plan, const std::function<void(const MapFile 
     for (f32 x = 6000; x > plan.quayHalfWidth + 60; x -= 110) east.points.push_back({x, land.ShoreAt(x) - 6});
     for (f32 x = -plan.quayHalfWidth - 90; x > -6000; x -= 110)
         west.points.push_back({x, land.ShoreAt(x) - 6});
-    const auto traceShore = [&](const Coord2f & centre, f32 from, f32 to) {
-        return TraceShore(centre, from, to, [&](f32 x, f32 y) { return land.HeightAt(x, y); });
-    };
-    if (plan.isSpit)  // also around the headlands on both sides
-        map.shores = {traceShore({0, 0}, 58, 307), traceShore({-2700, 2600}, 138, 340),
-                      traceShore({3000, 2600}, 20, 220)};
-    else if (plan.hasSurf)
-        map.shores = {east, west};
+    for (const auto & [centre, fromDegrees, toDegrees] : plan.shoreTraces)
+        map.shores.push_back(
+            TraceShore(centre, fromDegrees, toDegrees, [&](f32 x, f32 y) { return land.HeightAt(x, y); }));
+    if (plan.hasSurf && plan.shoreTraces.empty()) map.shores = {east, west};
     map.ambience = SOUND_TOWN, map.music = SOUND_WORLD_MUSIC;
     const Coord2f market = TownGetPlace(plan.file, PLACE_WELL).point;
     map.sounds = {{.file = SOUND_MARKET,

@@ -9,6 +9,10 @@
 struct TownTerrace {  // the ground rises by `rise` at y, held by a wall with a stair
     f32 y, rise;
 };
+struct TownShoreTrace {  // parameters of TraceShore
+    Coord2f centre;
+    f32 fromDegrees, toDegrees;
+};
 constexpr f32 TOWN_SHORE = -1480;
 
 struct TownPlan {
@@ -21,8 +25,9 @@ struct TownPlan {
     f32 squareRadius = 430;
     // changes the height of the land at a position
     std::function<f32(f32 x, f32 y, f32 land)> adjustHeight = {};
-    bool isSpit = false;  // surrounded by the sea on three sides
     bool hasSurf = true;
+    // of towns surrounded by the sea; empty: the shore is in the south
+    std::vector<TownShoreTrace> shoreTraces = {};
     std::vector<TownTerrace> terraces = {};
     PropFile wall = PROP_WALL, stair = PROP_STAIR;  // at terraces
     PropFile quay = PROP_QUAY;                      // used if the quay is wide enough
@@ -48,3 +53,4 @@ TownPlan TarnPlan();
 TownPlan HeronPlan();
 TownPlan TideturnPlan();
 TownPlan ReedgatePlan();
+TownPlan CurlewPlan();

@@ -85,6 +85,67 @@ constexpr TownProp AMBER_PROPS[] = {
     {PROP_TOWER_GOLD, {170, 1150}, 180, PLACE_GATE_EAST},
 };
 
+// Curlew Sound: houses around a green. Players arrive on the way from the quay.
+constexpr TownProp CURLEW_PROPS[] = {
+    {0, {0, -880}, 0, PLACE_ARRIVAL},
+    {0, {-130, -480}, 150, PLACE_CHEST},
+    {0, {90, -620}, 110, PLACE_HENCHMEN, true},
+    {0, {130, -690}, 20, PLACE_HENCHMEN + 1, true},
+    {0, {215, -665}, 300, PLACE_HENCHMEN + 2, true},
+    {0, {85, -420}, 200, PLACE_HENCHMEN + 3},
+    {0, {-95, -600}, 165, PLACE_STORYTELLER},  // her quest is the first one: new players must see her
+    {PROP_CAMPFIRE, {160, -620}, 0},
+    {PROP_WELL, {0, 0}, 180, PLACE_WELL},
+    {PROP_HOUSE_LOW, {-310, -537}, 30, PLACE_STORAGE},
+    {PROP_HOUSE_BOARDS, {310, -537}, 330, PLACE_INN},
+    {PROP_HOUSE_GREY, {-502, -364}, 54, PLACE_TRAINER},
+    {PROP_HOUSE_LOW, {502, -364}, 306, PLACE_SMITHY},
+    {PROP_HOUSE_LOW, {-606, -129}, 78, PLACE_COLLECTOR},
+    {PROP_HOUSE_BOARDS, {606, -129}, 282, PLACE_DYE_TRADER},
+    {PROP_HOUSE_BOARDS, {-606, 129}, 102, PLACE_TAILOR},
+    {PROP_HOUSE_LOW, {606, 129}, 258, PLACE_STYLIST},
+    {PROP_HOUSE_LOW, {-502, 364}, 126, PLACE_RUNE_TRADER},
+    {PROP_HOUSE_GREY, {502, 364}, 234, PLACE_GUILD_HOUSE},
+    {PROP_HOUSE_BOARDS, {-310, 537}, 150, PLACE_HERO_STEPS},
+    {PROP_HOUSE_LOW, {310, 537}, 210, PLACE_ARENA},
+    {PROP_STALL, {-222, 186}, 130, PLACE_STALL_FRUIT},
+    {PROP_STALL_CLOTH, {222, 186}, 230, PLACE_STALL_CLOTH},
+    {PROP_STALL_IRON, {-263, -123}, 65, PLACE_STALL_IRON},
+    {PROP_STALL_SCROLLS, {263, -123}, 295, PLACE_STALL_HERBS},
+    {PROP_BANNER_WAVE, {-180, -790}, 180},
+    {PROP_BANNER_WAVE, {180, -790}, 180},
+    {PROP_BANNER_WAVE, {-150, 760}, 180, PLACE_GATE_WEST},
+    {PROP_BANNER_WAVE, {150, 760}, 180, PLACE_GATE_EAST},
+    {PROP_FENCE, {-250, 765}, 0},
+    {PROP_FENCE, {-346, 765}, 0},
+    {PROP_FENCE, {250, 765}, 0},
+    {PROP_FENCE, {346, 765}, 0},
+    {PROP_SIGNPOST, {160, 1700}, 225},
+    // The quay.
+    {PROP_CRATE, {-165, -1190}, 40, PLACE_QUAY_MASTER},
+    {PROP_BARREL, {165, -1190}, 320, PLACE_FERRY},
+    {PROP_CRATE, {-190, -1160}, 70},
+    {PROP_BARREL, {-200, -1205}, 0},
+    {PROP_CRATE, {195, -1165}, 15},
+    {PROP_BOAT, {-120, -1390}, 85},
+    {PROP_BOAT, {420, -1480}, 130},
+    {PROP_BOAT, {-640, -1640}, 40},
+    {0, {-185, -960}, 60, PLACE_LANTERN_KEEPER},
+    {PROP_LANTERN, {-150, -1010}, 90},
+    {PROP_LANTERN, {150, -1010}, 270},
+    // Farther out.
+    {PROP_OAK, {-150, 330}, 40},
+    {PROP_OAK, {330, 20}, 200},
+    {PROP_OAK, {-760, -420}, 80},
+    {PROP_OAK, {800, 360}, 10},
+    {PROP_HOUSE_LOW, {930, -250}, 290},
+    {PROP_HOUSE_BOARDS, {-980, 190}, 100},
+    {PROP_HOUSE_LOW, {-840, 640}, 140},
+    {PROP_HOUSE_LOW, {760, 760}, 215},
+    {PROP_HOUSE_BOARDS, {-760, -800}, 35},
+    {PROP_HOUSE_LOW, {720, -820}, 320},
+};
+
 // High Tarn: a fort on a rock above the lake.
 constexpr TownProp TARN_PROPS[] = {
     {0, {250, -760}, 328, PLACE_ARRIVAL},
@@ -237,6 +298,14 @@ constexpr TownProp WILDS_PROPS[] = {
     {0, {170, -8230}, 0, PLACE_BUNDLE},
 };
 
+// Humming Downs.
+constexpr TownProp DOWNS_PROPS[] = {
+    {0, {0, -8500}, 0, PLACE_ARRIVAL},       {0, {-190, -8230}, 0, PLACE_CHEST},
+    {0, {330, -4700}, 0, PLACE_CATAPULT},    {0, {250, -4760}, 0, PLACE_CATAPULT_LEVER},
+    {0, {-420, -2400}, 90, PLACE_LONE_GATE}, {0, {3600, 1200}, 270, PLACE_TEACHER},
+    {0, {250, -8230}, 0, PLACE_BUNDLE},
+};
+
 // Sedge Fells: players arrive among old stones. The catapult is a relic of the frontier.
 constexpr TownProp FELLS_PROPS[] = {
     {0, {0, -8500}, 0, PLACE_ARRIVAL},      {0, {300, -8290}, 0, PLACE_CHEST},
@@ -251,7 +320,9 @@ inline std::span<const TownProp> GetTownProps(u32 mapFile) {
     case MAP_ISLE: return ISLE_PROPS;
     case MAP_WILDS: return WILDS_PROPS;
     case MAP_FELLS: return FELLS_PROPS;
+    case MAP_DOWNS: return DOWNS_PROPS;
     case MAP_AMBER: return AMBER_PROPS;
+    case MAP_CURLEW: return CURLEW_PROPS;
     case MAP_TARN: return TARN_PROPS;
     case MAP_HERON: return HERON_PROPS;
     case MAP_TIDETURN: return TIDETURN_PROPS;

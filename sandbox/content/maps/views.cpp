@@ -7,7 +7,7 @@
 #include <algorithm>
 
 // Map shown while travelling to each region, beginning with region 1. Further regions repeat them.
-static constexpr u32 LOADING_SCREEN_MAPS[] = {5, 40, 44, 6, 60, 25, 29, 22, 31, 49, 21};
+static constexpr u32 LOADING_SCREEN_MAPS[] = {5, 40, 44, 6, 60, 25, 29, 22, 31, 49, 21, 51, 52};
 
 // Camera positions for images of locations, relative to the ground or the water. Other locations use their map's
 // camera. Some locations without travel show another map that suits them better.
@@ -40,6 +40,8 @@ static constexpr struct ViewParams {
     {47, {900, 1900, 260}, {-100, 1100, 0}, MAP_MOLE},
     {48, {2600, 5600, 200}, {5400, 10500, 0}, MAP_WILDS},
     {50, {-7000, 3600, 200}, {-6200, 2700, 0}, MAP_WILDS, MAP_WEATHER_DUSK},
+    {51, {-1400, -2450, 640}, {130, -250, 30}},
+    {52, {-1500, -8300, 330}, {-400, -6300, 100}},
     {60, {-430, -1180, 170}, {0, -330, 30}},
     {61, {-260, -420, 140}, {60, 640, 100}},
     {62, {420, -420, 160}, {-200, 160, 30}},
@@ -102,7 +104,7 @@ void WriteLocationViews(const Views & views) {
                                             164522, 164516, 164520, 164518, 205497, 205495, 205491,
                                             205493, 205499, 283969, 283975, 283971, 283973, 293929,
                                             337363, 337357, 337361, 337359, 369352};
-    constexpr u32 PVE_CARD_MAP = 5, CHAPTER_CARD_MAPS[] = {27, 29, 40};
+    constexpr u32 PVE_CARD_MAP = 5, CHAPTER_CARD_MAPS[] = {26, 51, 40};
     ContentSetDownloadTime(DOWNLOAD_AT_START);  // needed without a request: for cards, and behind portraits
     ImageWrite(PREGAME_CARD_PVE.file, views.at(PVE_CARD_MAP).square, IMAGE_COMPRESSED);
     for (u32 i = 0; i < std::size(CHAPTER_CARD_MAPS); ++i)

@@ -68,6 +68,8 @@ static void OnMapLoaded(GamePlayer & player) {
                                   !std::ranges::count(MAPS_WITHOUT_TRAVEL, map));
     }
     progress.SetValue(PROGRESS_UNLOCKED, player.instance->key.map, BITS_PER_FLAG, 1);
+    for (u32 chapter = 1; chapter < CHAPTERS; ++chapter)  // some are newer than the character
+        progress.SetValue(PROGRESS_UNLOCKED, GameGetFirstTown(chapter), BITS_PER_FLAG, 1);
     SaveProgress(player);
     for (u32 set = 0; set < PROGRESS_SETS; ++set) SendProgressSet(player, set);
     // Only this mission has a hard mode.

@@ -20,7 +20,7 @@
 
 namespace {
 
-constexpr u32 HOLLOW_QUAY = 5, AMBER_STAIR = 40;
+constexpr u32 HOLLOW_QUAY = 5, AMBER_STAIR = 40, CURLEW_SOUND = 51;
 
 struct QuestData {
     const char16_t * name;
@@ -96,6 +96,25 @@ constexpr QuestData QUEST_DATA[] = {
      u"Warden Rasco guards the upper end of Amber Stair, where the road to the Sedge Fells begins. The "
      u"wolves there have had a bad year, and make up for it with carters.",
      nullptr, nullptr, CLASS_WOLF, "Wolves", 3, 120, 700, AMBER_STAIR},
+    {u"The Fourth Line", u"The First Days", QUEST_IS_GUIDE | QUEST_IS_STORY | QUEST_NOT_ABANDONABLE,
+     u"Old Ossin", nullptr,
+     u"\"And mind the step!\" Of course. It's open, I can hear it from here. Take this, for your ears.",
+     u"Ask Singer Maelis for the fourth line of Ossin's song.",
+     u"You have come to an island where doors only open for a song. Old Ossin, at the well, has "
+     u"forgotten the last line of his, and is locked out. Singer Maelis, on the way from the quay to the "
+     u"green, knows every song in the village.",
+     u"Singer Maelis",
+     u"Ossin again? The fourth line is \"and mind the step\". Sing it to him. He's at the well, on the "
+     u"green.",
+     CLASSES, "", 1, 60, 250, CURLEW_SOUND},
+    {u"Out of Tune", u"Beyond the Gate", 0, u"Warden Tamsin Rook",
+     u"The wolves on the downs howl out of tune, and the stones are starting to copy them. Take the road "
+     u"behind me and defeat three, and the village will reward you. Click a wolf to attack it. To use a "
+     u"skill, click it at the bottom of the screen, or press its key.",
+     u"Listen. That's nearly a chord. Well done.", u"Defeat wolves on Humming Downs, behind the village.",
+     u"Warden Tamsin Rook guards the road to Humming Downs. She has a good ear, and has not slept since the "
+     u"wolves came.",
+     nullptr, nullptr, CLASS_WOLF, "Wolves", 3, 120, 700, CURLEW_SOUND},
 };
 constexpr u32 FIRST_QUEST_ID = 101;
 constexpr u32 QUEST_COUNT = ArrayLength(QUEST_DATA), NO_QUEST = QUEST_COUNT;
@@ -107,7 +126,8 @@ struct FirstQuest {  // of characters who begin in this town
 };
 constexpr FirstQuest FIRST_QUESTS[] = {
     {HOLLOW_QUAY, 0, 1, u" Warden Holt at the gate has work for you, if wolves don't frighten you."},
-    {AMBER_STAIR, 4, 5, u" Warden Rasco, behind me, has work for someone who doesn't mind wolves."}};
+    {AMBER_STAIR, 4, 5, u" Warden Rasco, behind me, has work for someone who doesn't mind wolves."},
+    {CURLEW_SOUND, 6, 7, u" Warden Tamsin Rook, at the road to the downs, has work for you, too."}};
 
 struct QuestState {
     static constexpr Topic TOPIC = TOPIC_CHCLIQUEST;
@@ -496,7 +516,7 @@ static void RunObjectiveDoneCommand(GamePlayer & player, const std::string &) {
 static const GameHandler HANDLERS[] = {GameHandles<OnDetailRequest>(), GameHandles<OnAbandon>(),
                                        GameHandles<OnSetActive>(), GameHandles<OnClearActive>()};
 static const GameCommand COMMANDS[] = {
-    {"quest", "NUMBER: gives you this quest, 0 to 5", RunQuestCommand},
+    {"quest", "NUMBER: gives you this quest, 0 to 7", RunQuestCommand},
     {"questgoeson", "NUMBER: advances this quest by one step", RunAdvanceCommand},
     {"objective", "TEXT: adds a mission objective", RunObjectiveCommand},
     {"objectivetext", "TEXT: changes the last mission objective", RunObjectiveTextCommand},

@@ -54,8 +54,16 @@ const GameMap & GameGetMap(u32 map) {
 }
 
 u32 GameGetFirstTown(u32 chapter) {
-    constexpr u32 HOLLOW_QUAY = 5, AMBER_STAIR = 40, THE_AMBER_ROAD = 3;
-    return chapter == THE_AMBER_ROAD ? AMBER_STAIR : HOLLOW_QUAY;
+    constexpr u32 HOLLOW_QUAY = 5, AMBER_STAIR = 40, CURLEW_SOUND = 51;
+    enum : u32 {
+        SONGS_OF_TANN = 2,
+        THE_AMBER_ROAD
+    };
+    switch (chapter) {
+    case SONGS_OF_TANN: return CURLEW_SOUND;
+    case THE_AMBER_ROAD: return AMBER_STAIR;
+    default: return HOLLOW_QUAY;
+    }
 }
 
 GameSpawn GameGetSpawn(u32 map, u32 arrivalPortalMap) {

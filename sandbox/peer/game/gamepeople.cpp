@@ -66,7 +66,7 @@ struct VariantRange {
 
     bool Contains(u32 variant) const { return variant - first < count; }
 };
-constexpr VariantRange ELDERLY_VARIANTS = {0, 1}, TOWNSPERSON_VARIANTS = {1, 14}, GUARD_VARIANTS = {15, 6};
+constexpr VariantRange ELDERLY_VARIANTS = {0, 1}, TOWNSPERSON_VARIANTS = {1, 14}, GUARD_VARIANTS = {15, 3};
 constexpr u32 VARIANT_COUNT = GUARD_VARIANTS.first + GUARD_VARIANTS.count,
               FIRST_VARIANT_CLASS = CHAR_OWNER_CLASS + 400;
 

@@ -104,6 +104,13 @@ constexpr struct LocalCharacters {  // by map file; other maps use the first row
       {u"Maeve Torrin", PROFESSION_LAMPBEARER, 1, 2, 1, 3},
       {u"Pike", PROFESSION_THORNWALKER, 0, 2, 3, 4},
       {u"Ulla Renn", PROFESSION_ASHREADER, 1, 0, 2, 5}}},
+    {MAP_CURLEW,
+     {{u"Jory Sandpiper", PROFESSION_KITHSINGER, 0, 2, 3, 0},
+      {u"Mave Tarrow", PROFESSION_REEDKEEPER, 1, 1, 2, 1}},
+     {{u"Bran Kelpe", PROFESSION_SHIELDSWORN, 0, 2, 1, 3},
+      {u"Sister Ayla", PROFESSION_LAMPBEARER, 1, 3, 2, 4},
+      {u"Finlo", PROFESSION_KITHSINGER, 0, 0, 4, 2},
+      {u"Dorte Wrack", PROFESSION_STORMCALLER, 1, 4, 0, 5}}},
 };
 constexpr u32 HENCHMAN_COUNT = HENCHMEN_PER_TOWN * ArrayLength(LOCAL_CHARACTERS);
 constexpr const CharacterData & GetHenchman(u32 henchmanId) {

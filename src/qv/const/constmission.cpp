@@ -54,9 +54,9 @@ static constexpr struct ConstChapter {
     TextId campaign = TEXT_UNKNOWN;
     u32 port = NO_MAP;
 } CHAPTER_ROWS[CHAPTERS] = {
-    {TextId{2154}, TextId{25435}, TextId{25441}, 5}, {TextId{40923}, TextId{25436}, TextId{25442}, 5},
-    {TextId{40925}, TextId{25437}, TextId{25443}},   {TextId{40927}, TextId{25438}, TextId{25444}, 40},
-    {TextId{57898}, TextId{25439}, TextId{25445}},   {TextId{72579}, TextId{25440}, TextId{25446}},
+    {TextId{2154}, TextId{25435}, TextId{25441}, 5},   {TextId{40923}, TextId{25436}, TextId{25442}, 5},
+    {TextId{40925}, TextId{25437}, TextId{25443}, 51}, {TextId{40927}, TextId{25438}, TextId{25444}, 40},
+    {TextId{57898}, TextId{25439}, TextId{25445}},     {TextId{72579}, TextId{25440}, TextId{25446}},
 };
 
 TextId ConstChapterGetName(u32 chapter) { return ConstGetRow(CHAPTER_ROWS, chapter).name; }

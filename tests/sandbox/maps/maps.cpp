@@ -85,7 +85,8 @@ TEST_F(MapTest, RendersOtherTowns) {
         Coord2f overviewCamera;
     } TOWNS[] = {{MAP_AMBER, "amber", {-1500, -2900}},       {MAP_TARN, "tarn", {-1900, -2300}},
                  {MAP_HERON, "heron", {-1300, -2100}},       {MAP_TIDETURN, "tideturn", {-1300, -1700}},
-                 {MAP_REEDGATE, "reedgate", {-1200, -1900}}, {MAP_FELLS, "fells", {-1500, -9000}}};
+                 {MAP_REEDGATE, "reedgate", {-1200, -1900}}, {MAP_FELLS, "fells", {-1500, -9000}},
+                 {MAP_CURLEW, "curlew", {-1500, -2400}},     {MAP_DOWNS, "downs", {-1500, -9400}}};
     for (const auto & [file, name, overviewCamera] : TOWNS) {
         LoadMap(file);
         const Coord2f start = TownGetPlace(file, PLACE_ARRIVAL).point;

@@ -389,7 +389,7 @@ TEST_F(LoginServerTest, NewCharacterBeginsInTownOfItsChapter) {
         u8 chapter;
         const char16_t * name;
         u32 town;
-    } CHARACTERS[] = {{1, u"Anka Tull", 5}, {2, u"Berta Tull", 5}, {3, u"Cilla Tull", 40}};
+    } CHARACTERS[] = {{1, u"Anka Tull", 5}, {2, u"Berta Tull", 51}, {3, u"Cilla Tull", 40}};
     m_peer->Run([&] {
         PeerAccount & account = *m_peer->Accounts().Find("player@sandbox.invalid");
         GamePlayer player;

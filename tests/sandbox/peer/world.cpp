@@ -1017,7 +1017,7 @@ TEST(ServerWorld, QuestDetailsNameTheGiversTown) {
     constexpr u32 FIRST_QUEST_ID = 101;
     constexpr struct {
         u32 town, wilds, firstQuest;
-    } STARTS[] = {{5, 6, 0}, {40, 49, 4}};
+    } STARTS[] = {{5, 6, 0}, {40, 49, 4}, {51, 52, 6}};
     for (const auto & start : STARTS) {
         PeerGame game;
         GameCharacter savedCharacter;
