@@ -9,6 +9,18 @@
 #include <algorithm>
 #include <bit>
 
+f32 DistanceToPath(const Coord2f & position, const std::vector<Coord2f> & path) {
+    f32 nearest = 1e9f;
+    for (usize i = 0; i + 1 < path.size(); ++i) {
+        const Coord2f a = path[i], direction = {path[i + 1].x - a.x, path[i + 1].y - a.y};
+        const f32 fraction = Clamp(((position.x - a.x) * direction.x + (position.y - a.y) * direction.y) /
+                                   (direction.x * direction.x + direction.y * direction.y));
+        nearest = std::min(nearest, std::hypot(a.x + direction.x * fraction - position.x,
+                                               a.y + direction.y * fraction - position.y));
+    }
+    return nearest;
+}
+
 MapFile::MapFile(Coord2u chunks, const std::vector<MapGroundType> & types, u32 flags)
     : m_rect{-static_cast<f32>(chunks.x / 2) * MAP_CHUNK_SIZE,
              -static_cast<f32>(chunks.y / 2) * MAP_CHUNK_SIZE,

@@ -159,6 +159,19 @@ Color MapRenderer::GetGroundColor(const Coord3f & position, f32 size) const {
     return sum;
 }
 
+// As in the game, only the map's shore lines have surf: streams and ponds have none.
+f32 MapRenderer::GetSurfOpacity(const Coord3f & position) const {
+    constexpr f32 MAX_OPACITY = 0.7f, FULL_DISTANCE = 120, MAX_DISTANCE = 220;
+    f32 distance = MAX_DISTANCE;
+    for (const MapShore & shore : m_map.shores) {
+        distance = std::min(distance, DistanceToPath({position.x, position.y}, shore.points));
+        if (shore.isLoop)
+            distance = std::min(distance, DistanceToPath({position.x, position.y},
+                                                         {shore.points.back(), shore.points.front()}));
+    }
+    return MAX_OPACITY * SmoothStep(MAX_DISTANCE, FULL_DISTANCE, distance);
+}
+
 // Samples a texture of the sky dome: u runs around the horizon, v from the zenith down.
 static Color SampleSkyDome(const RenderTexture & texture, const Coord3f & direction) {
     const f32 horizontal = std::hypot(direction.x, direction.y),
@@ -183,6 +196,7 @@ Image MapRenderer::Render(const RenderCamera & camera, u32 width, u32 height, co
         .fogStart = weather.fogStart,
         .fogEnd = weather.fogEnd,
         .waterColor = weather.waterColor,
+        .surfOpacity = [this](const Coord3f & position) { return GetSurfOpacity(position); },
         .skyColor =
             [&](const Coord3f & direction) {
                 const Color cloud = SampleSkyDome(clouds, direction);

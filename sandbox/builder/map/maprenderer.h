@@ -17,6 +17,7 @@ private:
     void AddProps(SoftwareRenderer * renderer) const;
     void AddPlants(SoftwareRenderer * renderer, const Coord3f & eye);
     Color GetGroundColor(const Coord3f & position, f32 size) const;
+    f32 GetSurfOpacity(const Coord3f & position) const;
 
     const MapFile & m_map;
     std::vector<RenderTexture> m_tiles;  // one per type of ground

@@ -342,8 +342,11 @@ Color RenderJob::GetWaterColor(const Coord3f & position, const Coord3f & directi
               steepness = Clamp(std::fabs(direction.z) + 0.12f * slope);
     const Color under = Mix(below, m_environment.waterColor * day, 1 - std::exp(-depth / 46)),
                 water = Mix(under, mirrored, 0.10f + 0.62f * std::pow(1 - steepness, 2.4f));
-    // surf
-    return Mix(water, Color{0.80f, 0.82f, 0.82f} * day, 0.7f * SmoothStep(17, 5, depth + 7 * ripple));
+    f32 surf = SmoothStep(17, 5, depth + 7 * ripple);
+    if (surf > 0) surf *= m_environment.surfOpacity ? m_environment.surfOpacity(position) : 0;
+    // The water fades out towards the bank. Otherwise its edge would show the triangles of the ground.
+    constexpr f32 OPAQUE_DEPTH = 7;
+    return Mix(below, Mix(water, Color{0.80f, 0.82f, 0.82f} * day, surf), SmoothStep(0, OPAQUE_DEPTH, depth));
 }
 
 Color RenderJob::GetSampleColor(const View & view, const SampleBuffer & samples, u32 x, u32 y) const {

@@ -34,6 +34,7 @@ struct RenderEnvironment {
     Color fog = {};
     f32 fogStart = 1e9f, fogEnd = 2e9f;
     Color waterColor = {0, 0, 0, 0};                                // at height 0; alpha 0: no water
+    std::function<f32(const Coord3f & position)> surfOpacity = {};  // in shallow water; null: no surf
     std::function<Color(const Coord3f & direction)> skyColor = {};  // by direction; null: transparent
     std::function<Color(const Coord3f & position, f32 size)> groundColor =
         {};  // size: units covered by a sample

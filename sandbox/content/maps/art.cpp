@@ -27,18 +27,6 @@ const std::vector<MapGroundType> GROUNDS = {
     {TILE_THAW, SURFACE_GRASS | TRN_KIND_BARE, 11},
 };
 
-f32 DistanceToPath(const Coord2f & position, const std::vector<Coord2f> & path) {
-    f32 nearest = 1e9f;
-    for (usize i = 0; i + 1 < path.size(); ++i) {
-        const Coord2f a = path[i], direction = {path[i + 1].x - a.x, path[i + 1].y - a.y};
-        const f32 fraction = Clamp(((position.x - a.x) * direction.x + (position.y - a.y) * direction.y) /
-                                   (direction.x * direction.x + direction.y * direction.y));
-        nearest = std::min(nearest, std::hypot(a.x + direction.x * fraction - position.x,
-                                               a.y + direction.y * fraction - position.y));
-    }
-    return nearest;
-}
-
 f32 SlopeAt(f32 x, f32 y, const MapFile::HeightAt & height) {
     constexpr f32 STEP = 60;
     return std::hypot(height(x + STEP, y) - height(x - STEP, y), height(x, y + STEP) - height(x, y - STEP)) /

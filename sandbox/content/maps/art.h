@@ -73,6 +73,3 @@ u32 NaturalGroundAt(f32 x, f32 y, f32 height, f32 slope);
 
 // Grass with flowers, denser on green ground.
 std::vector<MapPlant> MakeMeadowPlants(f32 flowerDensity);
-
-// Distance from a point to a path.
-f32 DistanceToPath(const Coord2f & position, const std::vector<Coord2f> & path);
