@@ -329,7 +329,9 @@ void WriteStone() {
     model.AddObstacle({{-18, -11}, {18, -11}, {18, 11}, {-18, 11}});
     model.file.radii.Add({.key = 0, .radius = 21});
     model.AddSilhouette(24, 106);
-    model.AddCollisionBox(ZUp(0, 0, 50), {16, 10, 50});
+    // Stones do not block sight: the camera would move in front of a stone behind the character, often so near that
+    // the character disappears. Instead, the stone fades out.
+    model.AddCollisionBox(ZUp(0, 0, 50), {16, 10, 50}, MDL_SOLID_SHOTS_ONLY);
     model.Write();
 }
 

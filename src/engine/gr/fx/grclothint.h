@@ -43,6 +43,7 @@ public:
     u32 GetIndexCount() const override;
     u32 GetVertexCount() const override;
     bool OutputVertices(GrDynasetOutput * out) override;
+    bool IsCloth() const override { return true; }
 
     void SetConstraints(u32 level, u32 count, const GrClothConstraint * constraints);
     void AddLod(u32 vertexCount, u32 indexCount, const u16 * indices, const GrClothLodParent * parents);

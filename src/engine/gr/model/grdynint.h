@@ -26,6 +26,7 @@ public:
     virtual u32 GetIndexCount() const { return 0; }
     virtual u32 GetVertexCount() const = 0;
     virtual bool OutputVertices(GrDynasetOutput * out) = 0;  // returns false if nothing was written
+    virtual bool IsCloth() const { return false; }
 
     const GrBound & Bound() const { return m_bound; }
     void SetBound(const Coord3f & min, const Coord3f & max);  // extremely large boxes count as unknown

@@ -1,4 +1,5 @@
 #include "engine/map/services/viewfade.h"
+#include "engine/gr/fx/grclothray.h"
 #include "engine/gr/math/grvec.h"
 #include "engine/gr/model/grmodel.h"
 #include "engine/model/collide/mdlcollide.h"
@@ -31,7 +32,7 @@ static bool IsInTreetop(const Coord3f & eye, const ViewOccluder & occluder, cons
 }
 
 // An object blocks the view if it hides two of these points on the character's body. Testing only one would also
-// react to twigs, or miss a character seen through a gap.
+// react to twigs, or miss a character seen through a gap. A trunk that hides one side hides a shoulder and a hip.
 static bool IsBlocked(const ViewLine & view, const ViewOccluder & occluder, const Coord3f & position,
                       f32 scale, u32 count, const HGrModel * models) {
     constexpr f32 MIN_HEIGHT = 36;  // lower objects do not block the view
@@ -39,7 +40,8 @@ static bool IsBlocked(const ViewLine & view, const ViewOccluder & occluder, cons
     static constexpr struct {
         f32 offsetX;
         f32 offsetZ;
-    } BODY_POINTS[] = {{0, 0}, {0, -25}, {-10, -12}, {10, -12}, {0, 20}};  // chest, head, shoulders, hips
+    } BODY_POINTS[] = {{0, 0},    {0, -25}, {-10, -12},
+                       {10, -12}, {-8, 20}, {8, 20}};  // chest, head, shoulders, hips
     const Circle2f circle = {{position.x, position.y}, occluder.bounds.radius * scale};
     f32 enter, leave;
     if (occluder.bounds.top <= MIN_HEIGHT || !(view.length > 0) ||
@@ -58,7 +60,8 @@ static bool IsBlocked(const ViewLine & view, const ViewOccluder & occluder, cons
         hiddenPoints += std::any_of(models, models + count, [&](HGrModel model) {
             constexpr f32 CONE_SLOPE = 0;  // an exact ray
             f32 distance = length;
-            return GrModelIntersectRay(model, view.eye, toTarget * (1 / length), CONE_SLOPE, &distance);
+            return GrModelIntersectRay(model, view.eye, toTarget * (1 / length), CONE_SLOPE, &distance) ||
+                   GrClothIntersectRay(model, view.eye, toTarget * (1 / length), length);
         });
         if (hiddenPoints == MIN_HIDDEN_POINTS) return true;
     }

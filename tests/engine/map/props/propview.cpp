@@ -84,6 +84,42 @@ TEST_F(PropViewTest, PropsFadeOnlyIfTheyHideMostOfThePlayer) {
     EXPECT_LT(Red(CaptureView({0, -500, -250}, {0, 400, -250}, 1.5f)), 90u);
 }
 
+TEST_F(PropViewTest, BannersAndTrunksBesideThePlayerFadeToo) {
+    constexpr u32 BANNER = 0, TRUNK = 1;
+    Figure figures[] = {MakeTower(300), MakeTower(300)};
+    for (Figure & figure : figures) {
+        figure.file.meshes.Clear();
+        figure.file.groups.Clear();
+        figure.file.vertices.Clear();
+        figure.file.indices.Clear();
+    }
+    AddCape(&figures[BANNER], 0, 0);
+    figures[BANNER].Box({-60, -2, -70}, {-56, 2, 0}, 0, 0, 0);  // its pole, beside the view
+    figures[TRUNK].Box({-2, -10, -300}, {40, 10, 0}, 0, 0, 0);  // beside the middle of the player's body
+    ModelFiles::Write(FILE_LATE, figures[BANNER].Bytes());
+    ModelFiles::Write(FILE_FIR, figures[TRUNK].Bytes());
+    const struct {
+        const char * name;
+        u16 file;
+        f32 x;
+    } CASES[] = {{"banner", 1, 0}, {"trunk", 2, -42}};
+    for (const auto & each : CASES) {
+        SCOPED_TRACE(each.name);
+        PropMaker maker;
+        maker.props = {{each.file, {each.x, 0, -100}}};
+        LoadMap(maker);
+        constexpr Coord3f EYE = {0, -300, -145}, PLAYER = {0, 300, -145};
+        const auto captureRed = [&](f32 seconds) {
+            CaptureView(EYE, PLAYER, seconds);
+            return Red(PixelAt(0.5f + (each.x < 0 ? -0.03f : 0), 0.5f));
+        };
+        const u32 opaque = captureRed(1.2f);
+        EXPECT_GT(opaque, 100u);
+        EXPECT_LT(captureRed(1.5f), opaque / 2);
+        MapDestroy();
+    }
+}
+
 // The target is in front of the tree, but leaves would fill the screen.
 TEST_F(PropViewTest, TreesFadeOutWhileTheCameraIsInTheirTops) {
     constexpr f32 TRUNK_HEIGHT = 150;
