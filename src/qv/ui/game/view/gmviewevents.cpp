@@ -535,6 +535,25 @@ void CGmView::OnAgentSpoke(const AgentSpoke & spoke) {
                spoke.isSpeech ? 0 : SPEECH_PORTRAIT_RIGHT);
 }
 
+// Errors can appear over a window, whose text would make them unreadable.
+static void ErrorTextProc(const FrameMsg & msg) {
+    if (msg.id == FrameMsgClassQuery::ID) {
+        msg.Data<FrameMsgClassQuery>().baseProc = CtlTextProc;
+        return;
+    }
+    if (const auto * draw = msg.As<FrameMsgDraw>(); draw && draw->Has(FRAME_LAYER_BACKGROUND)) {
+        constexpr u32 BACKGROUND_COLOR = 0xE0000000;
+        constexpr f32 PADDING_X = 10, PADDING_Y = 4;
+        const Rect2f & client = draw->clientRect;
+        const Coord2f text = FrameCalcSize(msg.frame, {client.x1 - client.x0, 0});
+        const f32 x = (client.x0 + client.x1) / 2, y = (client.y0 + client.y1) / 2,
+                  halfWidth = text.x / 2 + PADDING_X, halfHeight = text.y / 2 + PADDING_Y;
+        FrameContentAddColor(msg.frame, {x - halfWidth, y - halfHeight, x + halfWidth, y + halfHeight},
+                             BACKGROUND_COLOR, FRAME_LAYER_BACKGROUND);
+    }
+    FrameCallBaseProc(msg);
+}
+
 // Shows error messages in the middle of the screen for a moment.
 void CGmView::OnChatNotice(const ChatNotice & notice) {
     constexpr u32 ERROR_SOUND = 230194;
@@ -544,7 +563,7 @@ void CGmView::OnChatNotice(const ChatNotice & notice) {
     FrameKillTimer(Id(), TIMER_ERROR);
     constexpr u32 FRAME_STYLES = CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE | FRAME_STYLE_POPUP;
     const FrameId errorText =
-        FrameCreate(Id(), FRAME_STYLES, GM_CHILD_ERROR, CtlTextProc, notice.text, u"TxtError");
+        FrameCreate(Id(), FRAME_STYLES, GM_CHILD_ERROR, ErrorTextProc, notice.text, u"TxtError");
     if (!errorText) return;
     FrameIgnoreMouse(errorText);
     FrameSetDepth(errorText, FRAME_DEPTH_ABOVE);
