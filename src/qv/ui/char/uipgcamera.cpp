@@ -73,7 +73,9 @@ void UiPregameCamera::FitCharacter(FrameId frame, const UiHeightRange & heights)
     }
     if (m_view == UI_PREGAME_VIEW_MAX_HEIGHT) {
         if (heights.max) height = heights.max;
-        visibleHeight *= BODY_FRACTION;
+        // The height includes weapons and banners. They may be cut off, but the feet must stay above the buttons.
+        m_targetOffset.target = {0, std::min(height, visibleHeight * BODY_FRACTION) / 2};
+        return;
     }
     m_targetOffset.target = {0, visibleHeight < height ? height - visibleHeight / 2 : height / 2};
 }
