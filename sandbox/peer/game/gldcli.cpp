@@ -357,15 +357,13 @@ static void EndExpiredVisits() {
                 RemoveMember(guild, member.id);
 }
 
-// The display name is that of any character of the account: selected by the player, or the first one.
+// The display name is that of the character whom the player has selected for this, or of the current one.
 static void UpdateMemberName(GameGuildMember & member, GamePlayer & player) {
     const std::string savedName = player.account ? player.account->saveData["name"] : "";
+    const std::u16string selectedName(savedName.begin(), savedName.end());
+    const bool isSelected = player.account && player.account->FindCharacter(selectedName);
     member.characterName = player.character->name;
-    const std::u16string name(savedName.begin(), savedName.end());
-    if (player.account && player.account->FindCharacter(name))
-        member.displayName = name;  // the character may have been renamed
-    if (!player.account || !player.account->FindCharacter(member.displayName))
-        member.displayName = member.characterName;
+    member.displayName = isSelected ? selectedName : member.characterName;
 }
 
 // Save data of an account: the rank that the player knows, to report changes in the meantime.
@@ -420,9 +418,9 @@ void GameGuildSendMemberStatus(const std::string & account) {
 static void OnEnter(GamePlayer & player) {
     if (player.isBot) return;
     player.states.Get<Presence>().isPresent = true;
-    GameGuildSendMemberStatus(GetAccountName(player));
+    GameGuildRenameMember(player);  // the player may have switched to another character of the account
 }
-// The player may have switched to another character of the account.
+// OnMapLoaded may have added the player to a guild.
 static void OnWorldSent(GamePlayer & player) {
     if (!player.isBot) GameGuildSendMemberStatus(GetAccountName(player));
 }

@@ -465,11 +465,12 @@ TEST_F(GuildServerTest, AccountHasOneDisplayName) {
     EXPECT_EQ(teammate->AnswerInvitation(GUILD_INVITE_MEMBER), 0u);
     for (const char16_t * const character : {u"Sorrel Vane", u"Josk Tarrow"}) {
         const auto player = EnterMap("player", character);
-        EXPECT_EQ(teammate->GetCharacterName(u"Sorrel Vane"), character);
+        EXPECT_EQ(teammate->GetCharacterName(character), character) << "none selected";
+        EXPECT_EQ(player->GetCharacterName(character), character);
         player->player.account->saveData["name"] = "Hedda Quill";  // selects a display name
         m_game->Run([&] { GameGuildRenameMember(player->player); });
         EXPECT_EQ(teammate->GetCharacterName(u"Hedda Quill"), character);
-        player->player.account->saveData["name"] = "Sorrel Vane";
+        player->player.account->saveData["name"].clear();
     }
 }
 
