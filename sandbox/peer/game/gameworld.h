@@ -275,7 +275,7 @@ void GameDamageOrHeal(GameInstance & instance, GameAgent & target, f32 damageFra
 bool GameResolveAttack(GameInstance & instance, GameAgent & attacker, GameAgent & target,
                        const GameWeapon & weapon, u32 bonusDamage = 0, u32 skill = 0);
 void GameSendMiss(GameInstance & instance, const GameAgent & attacker, const GameAgent & target);
-// Puts both agents into combat. Without other orders, the victim attacks the attacker.
+// Puts both agents into combat. Without other orders, the victim attacks the attacker, unless it is a player.
 void GameProvoke(GameInstance & instance, GameAgent & victim, GameAgent & attacker);
 using GameImpactProc = std::function<void(GameAgent & attacker, GameAgent & target)>;
 // Calls `onImpact` if both agents still exist then.
