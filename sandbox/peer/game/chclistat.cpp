@@ -2,6 +2,7 @@
 #include "qv/state/msg/chclistat.h"
 #include "qv/const/constmission.h"
 #include "qv/state/msg/chcli.h"
+#include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
@@ -23,8 +24,12 @@ static u32 GetExperience(const GamePlayer & player) {  // PvP characters start a
                         ? 0
                         : static_cast<u32>(std::strtoul(savedExperience->second.c_str(), nullptr, 10)));
 }
+// The level of a character who has earned the next one, but is still fighting. Saved, because the character may leave
+// during the fight.
+static const char SAVE_KEY_HELD_LEVEL[] = "held level";
 static u32 GetUncappedLevel(const GamePlayer & player) {
-    return CharGetExperienceStep(GetExperience(player));
+    const u32 heldLevel = GameGetSavedNumber(player.character->saveData, SAVE_KEY_HELD_LEVEL);
+    return heldLevel ? heldLevel : CharGetExperienceStep(GetExperience(player));
 }
 
 u32 GameGetLevel(const GamePlayer & player) { return std::min(GetUncappedLevel(player), CHAR_MAX_LEVEL); }
@@ -98,14 +103,29 @@ static void OnMapLoaded(GamePlayer & player) {
         SendPoints(player, stat);
 }
 
-void GameGainExperience(GamePlayer & player, u32 amount) {
-    constexpr u32 MAX_EXPERIENCE = 1000000000;
-    const u32 oldUncappedLevel = GetUncappedLevel(player),
-              experience = std::min(GetExperience(player) + std::min(amount, MAX_EXPERIENCE), MAX_EXPERIENCE);
-    player.character->saveData[SAVE_KEY_EXPERIENCE] = std::to_string(experience);
-    player.Send(StatMsg{.stat = CHAR_STAT_EXPERIENCE, .value = experience});
-    player.Send(CharNumberMsg{.agent = player.agentId, .kind = CHAR_NUMBER_GAIN, .number = amount});
-    if (GetUncappedLevel(player) == oldUncappedLevel) return;
+// Unlike GameIsInCombat, also true while a foe runs towards its victim, and false soon after the last hit.
+static bool IsFighting(GamePlayer & player) {
+    constexpr u32 MAX_PAUSE_MS = 2000;  // between two hits
+    constexpr f32 NEAR_DISTANCE = 1500;
+    const GameAgent * const playerAgent = GameFindPlayerAgent(player);
+    if (!playerAgent) return false;
+    GameInstance & instance = *player.instance;
+    const GameWorld & world = GameGetWorld(instance);
+    if (playerAgent->lastCombatMs && world.nowMs - playerAgent->lastCombatMs < MAX_PAUSE_MS) return true;
+    return std::ranges::any_of(world.agents, [&](const auto & idAndAgent) {
+        const GameAgent & attacker = idAndAgent.second;
+        const GameAgent * const target = GameFindAgent(instance, attacker.order.targetId);
+        return target && GameIsFoe(attacker, *target) &&
+               (GameIsInSameGroup(instance, *playerAgent, attacker) ||
+                GameIsInSameGroup(instance, *playerAgent, *target)) &&
+               GameGetDistance(instance, *playerAgent, attacker) < NEAR_DISTANCE;
+    });
+}
+
+// Call it when the experience has reached the next level, or after the last one, the next skill point.
+static void RaiseLevel(GamePlayer & player) {
+    const u32 oldUncappedLevel = GetUncappedLevel(player);
+    player.character->saveData.erase(SAVE_KEY_HELD_LEVEL);
     const u32 level = GameGetLevel(player);
     const bool isNewLevel = oldUncappedLevel < CHAR_MAX_LEVEL;
     if (isNewLevel) player.Send(StatMsg{.stat = CHAR_STAT_LEVEL, .value = level});
@@ -124,6 +144,29 @@ void GameGainExperience(GamePlayer & player, u32 amount) {
     GameLevelUpHenchmen(player);
 }
 
+void GameGainExperience(GamePlayer & player, u32 amount) {
+    constexpr u32 MAX_EXPERIENCE = 1000000000;
+    const u32 oldUncappedLevel = GetUncappedLevel(player),
+              experience = std::min(GetExperience(player) + std::min(amount, MAX_EXPERIENCE), MAX_EXPERIENCE);
+    GameSaveData & saveData = player.character->saveData;
+    saveData[SAVE_KEY_EXPERIENCE] = std::to_string(experience);
+    player.Send(StatMsg{.stat = CHAR_STAT_EXPERIENCE, .value = experience});
+    player.Send(CharNumberMsg{.agent = player.agentId, .kind = CHAR_NUMBER_GAIN, .number = amount});
+    if (CharGetExperienceStep(experience) == oldUncappedLevel) return;
+    // Hold the level: clients react to the first one with a window, which would hide the next attacker.
+    saveData[SAVE_KEY_HELD_LEVEL] = std::to_string(oldUncappedLevel);
+    if (oldUncappedLevel >= CHAR_MAX_LEVEL || !IsFighting(player)) RaiseLevel(player);
+}
+
+static void OnTick(GameInstance & instance, u32) {
+    for (GamePlayer * player : instance.players) {
+        const GameAgent * const agent = player->hasLoadedMap ? GameFindPlayerAgent(*player) : nullptr;
+        if (agent && player->character->saveData.contains(SAVE_KEY_HELD_LEVEL) &&
+            !GameHasSpawnProtection(instance, *agent) && !IsFighting(*player))
+            RaiseLevel(*player);
+    }
+}
+
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
     constexpr u32 EXPERIENCE_PER_LEVEL = 120, POINTS_PER_LEVEL = 50;
     if (!GameIsMonster(agent)) return;  // matches have their own rewards
@@ -138,4 +181,5 @@ static void RunExperienceCommand(GamePlayer & player, const std::string & amount
     GameGainExperience(player, static_cast<u32>(std::clamp(std::atoi(amount.c_str()), 0, 1000000)));
 }
 static const GameCommand COMMANDS[] = {{"experience", "AMOUNT: gives you experience", RunExperienceCommand}};
-const PeerTopic PEER_CHCLISTAT = {.commands = COMMANDS, .onMapLoaded = OnMapLoaded, .onDeath = OnDeath};
+const PeerTopic PEER_CHCLISTAT = {
+    .commands = COMMANDS, .onMapLoaded = OnMapLoaded, .onDeath = OnDeath, .onTick = OnTick};

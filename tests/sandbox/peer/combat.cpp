@@ -8,6 +8,7 @@
 #include "qv/state/msg/chclimove.h"
 #include "qv/state/msg/chcliprogress.h"
 #include "qv/state/msg/chcliskill.h"
+#include "qv/state/msg/chclistat.h"
 #include "qv/state/msg/itcli.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamefollow.h"
@@ -300,6 +301,42 @@ TEST(ServerCombat, OnlyAttackingPartiesAreRewarded) {
     const u32 experienceTogether = getExperience();
     EXPECT_EQ(killWolves(), std::set<u32>{hunter.player.agentId}) << "too far away to see the item";
     EXPECT_GT(getExperience(), experienceTogether);
+}
+
+// Clients open a window at level 2, which would hide the next attacker.
+TEST_F(ServerCombatTest, LevelRisesAfterCombat) {
+    const auto getStats = [&](const auto & action) {  // the last value of each changed CharStat
+        std::map<u32, u32> values;
+        for (const StatMsg & msg : CollectMessages<StatMsg>(game, client, action))
+            values[msg.stat] = msg.value;
+        return values;
+    };
+    const u32 oldSkillPoints = GameGetAvailablePoints(client.player, CHAR_STAT_SKILL_POINTS);
+    const u32 victimId = AddWolf(client, 100).id, attackerId = AddToughWolf(client, -300).id;
+    TakeStep(client);
+    GameFindAgent(instance, attackerId)->order = {GameOrder::ATTACK, playerAgent.id};
+    game.Run([&] { GameGainExperience(client.player, CharLevelGetExperience(2) - 1); });
+    const auto statsAfterKill =
+        getStats([&] { GameDamageOrHeal(instance, *GameFindAgent(instance, victimId), 1, playerAgent.id); });
+    EXPECT_GE(statsAfterKill.at(CHAR_STAT_EXPERIENCE), CharLevelGetExperience(2)) << "counts immediately";
+    playerAgent.maxHealth = HIGH_HEALTH;
+    EXPECT_FALSE(getStats([&] { PassTime(game, 8000); }).contains(CHAR_STAT_LEVEL)) << "under attack";
+    EXPECT_EQ(GameGetLevel(client.player), 1u);
+    EXPECT_LT(playerAgent.health, 1);
+
+    // Leaving the fight loses nothing: the level rises after the arrival, when the client shows the map.
+    TestPlayer traveller(game, u"Maren Tal", 5, client.character);
+    PassTime(game, 3000);
+    EXPECT_EQ(GameGetLevel(traveller.player), 1u) << "may still see the loading screen";
+    TakeStep(traveller);
+    PassTime(game, 1000);
+    EXPECT_EQ(GameGetLevel(traveller.player), 2u);
+
+    game.Run([&] { GameKill(instance, *GameFindAgent(instance, attackerId)); });
+    const auto statsAfterCombat = getStats([&] { PassTime(game, 3000); });
+    EXPECT_EQ(statsAfterCombat.at(CHAR_STAT_LEVEL), 2u);
+    EXPECT_EQ(statsAfterCombat.at(CHAR_STAT_SKILL_POINTS), oldSkillPoints + 1);
+    EXPECT_EQ(playerAgent.level, 2u);
 }
 
 // Otherwise the player would return among the monsters.
