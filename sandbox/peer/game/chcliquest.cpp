@@ -376,13 +376,14 @@ static bool TalkAboutQuests(GamePlayer & player, const GameAgent & npc, const Ga
             const auto first = std::ranges::find(FIRST_QUESTS, questIndex, &FirstQuest::quest);
             const bool offersNextQuest =
                 first != std::end(FIRST_QUESTS) && IsQuestOffered(GetQuests(player), first->nextQuest);
-            ShowFinalDialog(player, npc,
-                            std::u16string(quest.rewardText) +
-                                (offersNextQuest ? first->nextQuestHint : u""));
             GetQuests(player).completedQuests.insert(questIndex);
             RemoveQuest(player, questIndex);
             GameGiveReward(player, u"Quest complete: " + std::u16string(quest.name), quest.experience,
                            quest.gold);
+            // After the reward: a new level can open a window, which would hide the text.
+            ShowFinalDialog(player, npc,
+                            std::u16string(quest.rewardText) +
+                                (offersNextQuest ? first->nextQuestHint : u""));
             GameGainTitlePoints(player, TITLE_OATHS, 1);
             return true;
         }
