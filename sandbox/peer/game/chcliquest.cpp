@@ -133,7 +133,7 @@ struct QuestState {
     static constexpr Topic TOPIC = TOPIC_CHCLIQUEST;
 
     std::map<u32, u32> progressByQuest;
-    std::set<u32> completedQuests;  // since the player's arrival: they are not offered again immediately
+    std::set<u32> completedQuests;  // not offered again
     u32 activeQuest = NO_QUEST;
     u32 lastObjective = 0;  // added by commands
 };
@@ -157,11 +157,23 @@ static bool IsQuestOffered(const QuestState & quests, u32 questIndex) {
            !quests.completedQuests.contains(questIndex);
 }
 
+constexpr const char * SAVE_KEY_COMPLETED_QUESTS = "completed quests";
+
 static void SaveQuests(GamePlayer & player) {
     std::string & savedData = player.character->saveData["quests"];
     savedData = "," + std::to_string(GetQuests(player).activeQuest);
     for (const auto & [questIndex, progress] : GetQuests(player).progressByQuest)
         savedData += "," + std::to_string(questIndex) + "," + std::to_string(progress);
+    std::string & completedQuests = player.character->saveData[SAVE_KEY_COMPLETED_QUESTS];
+    completedQuests.clear();
+    for (const u32 questIndex : GetQuests(player).completedQuests)
+        completedQuests += "," + std::to_string(questIndex);
+}
+static std::vector<u32> ParseNumbers(const std::string & savedData) {  // each after a comma
+    std::vector<u32> numbers;
+    for (usize comma = savedData.find(','); comma != savedData.npos; comma = savedData.find(',', comma + 1))
+        numbers.push_back(static_cast<u32>(std::atoi(savedData.c_str() + comma + 1)));
+    return numbers;
 }
 static bool LoadQuests(GamePlayer & player) {  // returns false for new characters
     const auto saved = player.character->saveData.find("quests");
@@ -173,14 +185,16 @@ static bool LoadQuests(GamePlayer & player) {  // returns false for new characte
         }
         return false;
     }
-    std::vector<u32> numbers;  // each after a comma: the active quest, then pairs of a quest and its progress
-    for (usize position = 0; position != saved->second.npos; position = saved->second.find(',', position + 1))
-        numbers.push_back(static_cast<u32>(std::atoi(saved->second.c_str() + position + 1)));
-    quests.activeQuest = numbers[0];
+    // the active quest, then pairs of a quest and its progress
+    const std::vector<u32> numbers = ParseNumbers(saved->second);
+    if (!numbers.empty()) quests.activeQuest = numbers[0];
     for (usize i = 1; i + 1 < numbers.size(); i += 2)
         if (numbers[i] < QUEST_COUNT) quests.progressByQuest[numbers[i]] = numbers[i + 1];
     if (quests.activeQuest >= QUEST_COUNT && !quests.progressByQuest.empty())  // allowed by older versions
         quests.activeQuest = quests.progressByQuest.begin()->first;
+    const std::vector<u32> completedQuests =
+        ParseNumbers(player.character->saveData[SAVE_KEY_COMPLETED_QUESTS]);
+    quests.completedQuests = {completedQuests.begin(), completedQuests.end()};
     return true;
 }
 

@@ -1035,25 +1035,40 @@ TEST(ServerWorld, QuestDetailsNameTheGiversTown) {
     }
 }
 
-TEST(ServerWorld, CompletedQuestsAreOfferedAgainLater) {
-    constexpr u32 TOWN = 5, MARKER_OFFER = 0;
-    PeerGame game;
-    GameCharacter savedCharacter = {.saveData = {{"quests", ",1,1,3"}}};  // the wolves are already defeated
-    for (const bool hasReturned : {false, true}) {
-        TestPlayer client(game, u"Maren Tal", TOWN, savedCharacter);
-        auto & agents = GameGetWorld(*client.player.instance).agents;
-        GameAgent & holt = std::ranges::find_if(agents, [](const auto & entry) {
-                               return entry.second.name == u"Warden Holt";
-                           })->second;
-        u32 marker = ~0u;
-        const auto talkToNpc = [&] {  // with any NPC
-            hasReturned ? client.Say(u"/quest 2") : game.Run([&] { holt.onTalk(client.player, holt); });
-        };
-        for (const CharUpdateMsg & received : CollectMessages<CharUpdateMsg>(game, client, talkToNpc))
-            if (received.kind == CHAR_UPDATE_MARKER && received.agent == holt.id) marker = received.value;
-        EXPECT_EQ(marker == MARKER_OFFER, hasReturned);
-        game.Leave(&client.player);
-        savedCharacter = client.character;
+// Also after a change of map and a new login, which both load the saved character.
+TEST(ServerWorld, CompletedQuestIsNotOfferedAgain) {
+    constexpr u32 MARKER_OFFER = 0;
+    constexpr struct {
+        u32 town;
+        const char16_t * giverName;
+        const char * savedQuests;  // the wolves are already defeated
+    } CASES[] = {{5, u"Warden Holt", ",1,1,3"},
+                 {40, u"Warden Rasco", ",5,5,3"},
+                 {51, u"Warden Tamsin Rook", ",7,7,3"}};
+    for (const auto & quest : CASES) {
+        PeerGame game;
+        GameCharacter savedCharacter = {.saveData = {{"quests", quest.savedQuests}}};
+        std::string experience;
+        for (const bool hasReturned : {false, true}) {
+            TestPlayer client(game, u"Maren Tal", quest.town, savedCharacter);
+            auto & agents = GameGetWorld(*client.player.instance).agents;
+            GameAgent & giver = std::ranges::find_if(agents, [&](const auto & entry) {
+                                    return entry.second.name == quest.giverName;
+                                })->second;
+            for (const CharUpdateMsg & received : CollectMessages<CharUpdateMsg>(game, client, [&] {
+                     game.Run([&] { giver.onTalk(client.player, giver); });
+                     client.Send(DialogAnswer{.answer = 0});  // would accept the quest
+                     client.Say(u"/quest 2");                 // sends all markers
+                 }))
+                EXPECT_FALSE(received.kind == CHAR_UPDATE_MARKER && received.agent == giver.id &&
+                             received.value == MARKER_OFFER)
+                    << quest.town;
+            const std::string & earned = client.character.saveData["experience"];
+            EXPECT_EQ(earned == experience, hasReturned) << quest.town << ": rewarded once";
+            experience = earned;
+            game.Leave(&client.player);
+            savedCharacter = client.character;
+        }
     }
 }
 
