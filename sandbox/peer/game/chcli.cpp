@@ -172,7 +172,7 @@ static void TravelThroughPortals(GameInstance & instance) {
             if (dx * dx + dy * dy > portal.radius * portal.radius) continue;
             isInPortal = true;
             if (player->wasTravelRefused) continue;  // until the player has left the portal
-            const TravelRequest target = GameMakeTravelRequest(portal.map);
+            const TravelRequest target = GameMakeTravelRequest(GameGetPortalDestination(*player, portal));
             player->isTravelling = true;
             GameParty * const party = GameGetParty(*player);
             const u32 previousMap = instance.key.map;

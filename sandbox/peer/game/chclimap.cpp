@@ -75,7 +75,8 @@ static constexpr struct {
 };
 
 // All portals have a marker, so that players in danger find the way back.
-static std::vector<Marker> GetMarkers(u32 map) {
+static std::vector<Marker> GetMarkers(const GamePlayer & player) {
+    const u32 map = player.instance->key.map;
     std::vector<Marker> markers;
     for (const auto & marker : MARKERS)
         if (marker.map == map)
@@ -84,7 +85,8 @@ static std::vector<Marker> GetMarkers(u32 map) {
     for (const GamePortal & portal : GameGetMap(map).portals)
         if (portal.radius > 0)
             markers.push_back(
-                {portal.point, MARKER_GATE, ALWAYS_SHOWN, TextEncode(ConstMissionGet(portal.map).nameText)});
+                {portal.point, MARKER_GATE, ALWAYS_SHOWN,
+                 TextEncode(ConstMissionGet(GameGetPortalDestination(player, portal)).nameText)});
     return markers;
 }
 
@@ -96,7 +98,7 @@ static void SendMarker(GamePlayer & player, u32 markerId, const Marker & marker)
 }
 static void SetMarkersVisible(GamePlayer & player, bool areVisible) {
     u32 markerId = 0;
-    for (const Marker & marker : GetMarkers(player.instance->key.map)) {
+    for (const Marker & marker : GetMarkers(player)) {
         ++markerId;
         areVisible ? SendMarker(player, markerId, marker)
                    : player.Send(MapMarkerRemovedMsg{.marker = markerId});
@@ -107,7 +109,7 @@ void GameUncoverQuestTarget(GamePlayer & player, const Coord2f & target) {
     constexpr f32 MARKER_RADIUS = 600;  // of its image on the compass
     const Coord2f previousTarget = std::exchange(player.states.Get<PlayerMap>().questTarget, target);
     u32 markerId = 0;
-    for (const Marker & marker : GetMarkers(player.instance->key.map)) {
+    for (const Marker & marker : GetMarkers(player)) {
         ++markerId;
         const auto covers = [&](const Coord2f & point) {
             return std::hypot(marker.point.x - point.x, marker.point.y - point.y) < MARKER_RADIUS;

@@ -244,10 +244,13 @@ static QuestPosition FindTargetPosition(GamePlayer & player, const QuestData & q
     const auto mission = std::ranges::find(GAME_MISSIONS, currentMap, &GameMissionMaps::outpost);
     if (!npcName && mission != std::end(GAME_MISSIONS) && GameIsExplorable(mission->missionMap))
         return {.point = NO_POSITION, .plane = 0, .map = mission->missionMap};
-    const GameRoute route = GameFindRouteToNearest(currentMap, npcName ? GameIsTown : GameIsExplorable);
     const GameMap & town = GameGetMap(quest.town);
-    if (route.firstPortal && (!npcName || GameGetMap(route.map).file == town.file))
-        return {.point = route.firstPortal->point, .plane = 0, .map = route.map};
+    for (const GamePortal & portal : GameGetMap(currentMap).portals) {
+        const u32 map = GameGetPortalDestination(player, portal);
+        const bool hasTarget =
+            npcName ? GameIsTown(map) && GameGetMap(map).file == town.file : GameIsExplorable(map);
+        if (portal.radius > 0 && hasTarget) return {.point = portal.point, .plane = 0, .map = map};
+    }
     return {.point = NO_POSITION, .plane = 0, .map = npcName ? quest.town : town.portals[0].map};
 }
 

@@ -15,8 +15,7 @@
 
 static constexpr f32 EMPTY_MAP_HALF_SIZE = 15360;  // of maps without a file
 
-// Each town has a road to an explorable area, which leads back to the main town. Missions, matches and guild halls
-// have no portals.
+// Each town has a road to an explorable area. Missions, matches and guild halls have no portals.
 static GamePortal MakeRoadPortal(const MapToFile & mapEntry, const MapFileInfo & fileInfo) {
     constexpr u32 SOUTHERN_WORLD = 2, MAIN_TOWN = 5, BREAKWATER_OUTPOST = 22;
     // Easy to find in towns, hard to enter by accident during a fight.
@@ -80,17 +79,12 @@ GameSpawn GameGetSpawn(u32 map, u32 arrivalPortalMap) {
     return {gameMap.spawn, gameMap.facing};
 }
 
-GameRoute GameFindRouteToNearest(u32 startMap, bool (*isDestination)(u32 map)) {
-    // The nearest maps come first, each with the first portal on the way there.
-    std::vector<GameRoute> routes = {{nullptr, startMap}};
-    for (usize i = 0; i < routes.size(); ++i) {
-        const GameRoute route = routes[i];
-        if (i && isDestination(route.map)) return route;
-        for (const GamePortal & portal : GameGetMap(route.map).portals)
-            if (portal.radius > 0 && !std::ranges::count(routes, portal.map, &GameRoute::map))
-                routes.push_back({i ? route.firstPortal : &portal, portal.map});
-    }
-    return {};
+u32 GameGetPortalDestination(const GamePlayer & player, const GamePortal & portal) {
+    const u32 homeMap = GameGetSavedNumber(player.character->saveData, SAVE_KEY_HOME_MAP);
+    const auto leadsHere = [&](const GamePortal & homePortal) {
+        return homePortal.radius > 0 && homePortal.map == player.instance->key.map;
+    };
+    return std::ranges::any_of(GameGetMap(homeMap).portals, leadsHere) ? homeMap : portal.map;
 }
 
 // --- prepared maps

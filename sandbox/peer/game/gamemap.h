@@ -9,12 +9,13 @@
 #include <string>
 #include <vector>
 
+struct GamePlayer;
 struct MapRecord;
 
 struct GamePortal {  // players who come close travel to another map
     Coord2f point;
     f32 radius;  // 0: cannot be entered by walking
-    u32 map;
+    u32 map;  // the default of GameGetPortalDestination
 };
 struct GameMap {
     u32 map = 0;
@@ -36,13 +37,8 @@ struct GameSpawn {
 constexpr u32 GAME_NO_PORTAL = 0;
 GameSpawn GameGetSpawn(u32 map, u32 arrivalPortalMap);
 
-// The shortest route to the nearest map that `isDestination` accepts: its first portal, and that map. Null if there
-// is none.
-struct GameRoute {
-    const GamePortal * firstPortal = nullptr;
-    u32 map = 0;
-};
-GameRoute GameFindRouteToNearest(u32 startMap, bool (*isDestination)(u32 map));
+// Several towns can lead to the same explorable area. Its portal leads back to the town that the player came from.
+u32 GameGetPortalDestination(const GamePlayer & player, const GamePortal & portal);
 
 void GameSetMapFolder(const std::string & folder);  // of the prepared maps
 std::vector<u32> GameGetMapFiles(u32 map);          // all files that a client needs for the map

@@ -419,8 +419,8 @@ static constexpr TalkingNpc TALKING_NPCS[] = {
      u"Ferrywoman Hale",
      "My sister ferries people here. I count the ones who come back.",
      {{DIALOG_TRAVEL, "How do I get back?",
-       "Pick a town on your world map, if you like it dry. Or take the road behind the camp. It comes out on "
-       "the moor, just outside Hollow Quay."},
+       "Pick a town on your world map. The road behind the camp only goes to the moor, and the moor only "
+       "sends you back here."},
       {}}},
     {MAP_REEDGATE,
      PLACE_GATE_WEST,

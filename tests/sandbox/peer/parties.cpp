@@ -1122,7 +1122,7 @@ TEST(ServerParties, TravelToTheSameInstance) {
         for (TestPartyMember * partyMember : {first.get(), &second})
             EXPECT_EQ(partyMember->GetReceived<MissionTravelMsg>().size(), 1u);
 
-        const auto portalPlayer = enterMap(u"Sorrel Reed", TOWN, WILDS);
+        const auto portalPlayer = enterMap(u"Sorrel Reed", OUTPOST, WILDS);
         const Coord2f portalPosition = GameGetMap(WILDS).portals[0].point;
         const auto teleportFromPortal = [&](f32 distance) {
             GameTeleport(*portalPlayer->player.instance, *GameFindPlayerAgent(portalPlayer->player),
@@ -1139,7 +1139,9 @@ TEST(ServerParties, TravelToTheSameInstance) {
         PassTime(game, 100);
         teleportFromPortal(0);
         PassTime(game, 100);
-        EXPECT_EQ(portalPlayer->GetReceived<MissionTravelMsg>().size(), 1u);
+        const auto travels = portalPlayer->GetReceived<MissionTravelMsg>();
+        ASSERT_EQ(travels.size(), 1u);
+        EXPECT_EQ(travels[0].map, OUTPOST);
 
         constexpr u32 TOURNAMENT_BATTLE = 4;  // the battle that registers for a tournament
         const auto fighter = enterMap(u"Asha Reed", TOWN, TIDETURN);
