@@ -22,7 +22,8 @@ struct World {
 const World DRAWN_WORLDS[] = {
     {0,
      {{{1010, 470}, {800, 498}},
-      {{560, 1160}, {125, 165}},
+      {{560, 1106}, {90, 100}},  // Humming Downs, as large as on its own map, and the spit to Curlew Sound
+      {{560, 1240}, {22, 110}},
       {{880, 1180}, {30, 28}},
       {{1530, 1240}, {220, 130}},
       {{420, 1760}, {300, 220}}},
