@@ -22,6 +22,7 @@ TownPlan AmberPlan() {
     plan.paving = TILE_SANDSTONE, plan.addProps = AddGroves;
     plan.groundReplacements = {
         {GROUND_GRASS, GROUND_DRY_GRASS}, {GROUND_MEADOW, GROUND_DRY_GRASS}, {GROUND_HEATH, GROUND_SAND}};
+    plan.exitMarker = PROP_BANNER_SUN;
     MapWeather & weather = plan.weather;
     weather.fogColor = {0.60f, 0.71f, 0.82f};
     weather.fogStart = 4000, weather.fogEnd = 22000;

@@ -26,6 +26,7 @@ TownPlan CurlewPlan() {
     plan.shoreTraces = {{{0, 0}, 60, 160}, {{0, 0}, 200, 300}, {{0, 3000}, 41, 138}, {{0, 3000}, 222, 319}};
     plan.hillHeightFactor = 0.4f, plan.treeCount = 70;
     plan.groundReplacements = {{GROUND_HEATH, GROUND_DRY_GRASS}};
+    plan.exitMarker = PROP_BANNER_WAVE;
     MapWeather & weather = plan.weather;
     weather.fogColor = {0.70f, 0.78f, 0.84f};
     weather.fogStart = 3500, weather.fogEnd = 18000;

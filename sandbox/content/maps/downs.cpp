@@ -79,7 +79,8 @@ void AddProps(MapFile * map) {
     }
     for (const Coord2f & position : {Coord2f{480, -5600}, {-620, -1500}, {560, 2900}})
         placer.AddCampfire(position), placer.AddProp(PROP_CRATE, {position.x + 80, position.y + 30}, 30);
-    placer.AddProp(PROP_SIGNPOST, {240, -8760}, 315);  // points to the village
+    placer.AddProp(PROP_SIGNPOST, {240, -8700}, 315);  // points to the village
+    placer.AddExitMarkers(PROP_BANNER_WAVE, 90, -8900 + WILDS_EXIT_RADIUS);
 }
 
 }  // namespace

@@ -67,7 +67,8 @@ void AddProps(MapFile * map) {
     }
     for (const Coord2f & position : {Coord2f{560, -4300}, {-700, 1500}})
         placer.AddCampfire(position), placer.AddProp(PROP_CRATE, {position.x + 80, position.y + 30}, 30);
-    placer.AddProp(PROP_SIGNPOST, {240, -8760}, 315);  // points to the town
+    placer.AddProp(PROP_SIGNPOST, {240, -8700}, 315);  // points to the town
+    placer.AddExitMarkers(PROP_BANNER_SUN, 90, -8900 + WILDS_EXIT_RADIUS);
 }
 
 }  // namespace

@@ -139,6 +139,9 @@ constexpr TownPlace DEFAULT_TOWN_PLACES[TOWN_PLACE_COUNT] = {
     {{120, -60}, 225},  {{120, 5}, 225},     {{120, 70}, 225},   {{120, 135}, 225},
 };
 
+// Exits are as wide as the valley around the road, so that players cannot walk past them. A row of props marks them.
+constexpr f32 EXIT_HALF_WIDTH = 1400, TOWN_EXIT_RADIUS = 240, WILDS_EXIT_RADIUS = 110;
+
 // The road leads to one of these maps, depending on the continent.
 struct MapFileInfo {
     u32 file;

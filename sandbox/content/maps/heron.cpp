@@ -36,6 +36,7 @@ TownPlan HeronPlan() {
         {.files = {PROP_REEDS}, .radius = 4, .density = 0.12f, .pattern = 1, .flags = ZONE_AT_ANY_HEIGHT},
         {.files = {PROP_GRASS}, .radius = 2, .density = 0.3f}};
     plan.tree = PROP_OAK, plan.treeCount = 30;
+    plan.exitMarker = PROP_REED_LAMP;  // visible in the mist
     MapWeather & weather = plan.weather;
     weather.fogColor = {0.70f, 0.74f, 0.72f};
     weather.fogStart = 300, weather.fogEnd = 4800;

@@ -40,7 +40,7 @@ void Hollow::AddWalls() {
                                {side * HEDGE_END_X, TOWN_WALL_Y + HALF_DEPTH},
                                {side * HEDGE_START_X, TOWN_WALL_Y + HALF_DEPTH}});
     }
-    AddProp(PROP_SIGNPOST, {190, 1830}, 225);  // at the border of the town's land
+    AddProp(PROP_SIGNPOST, {190, 1700}, 225);  // at the border of the town's land
 }
 
 void Hollow::AddSquare() {

@@ -24,6 +24,7 @@ TownPlan ReedgatePlan() {
     plan.plants = {
         {.files = {PROP_REEDS}, .radius = 4, .density = 0.36f, .pattern = 1, .flags = ZONE_AT_ANY_HEIGHT},
         {.files = {PROP_GRASS}, .radius = 2, .density = 0.30f}};
+    plan.exitMarker = PROP_BANNER_REED;
     MapWeather & weather = plan.weather;
     weather.fogColor = {0.36f, 0.36f, 0.44f};
     weather.fogStart = 700, weather.fogEnd = 8000;

@@ -96,6 +96,15 @@ void PropPlacer::AddLanternPair(const Coord2f & first, const Coord2f & second) {
     AddStreetLight(m_map, {(first.x + second.x) / 2, (first.y + second.y) / 2});
 }
 
+void PropPlacer::AddExitMarkers(u32 fileId, f32 roadX, f32 y) {
+    constexpr f32 ROAD_MARGIN = 140, SPACING = 420, MIN_HEIGHT = 20;  // not in the water
+    for (const f32 side : {1.0f, -1.0f})
+        for (f32 offset = ROAD_MARGIN; offset <= EXIT_HALF_WIDTH; offset += SPACING)
+            if (const Coord2f position = {roadX + side * offset, y};
+                m_map->GroundHeight(position) > MIN_HEIGHT)
+                AddPlannedProp(fileId, position, y > 0 ? 180 : 0);
+}
+
 void PropPlacer::AddCampfire(const Coord2f & position, f32 height, f32 scale) {
     m_map->AddProp(PROP_CAMPFIRE, position, 0, scale, height);
     m_map->AddLight(position, height + 30 * scale, {1, 0.55f, 0.22f}, 1.6f, 420 * scale);

@@ -27,6 +27,8 @@ public:
     void AddTower(const Coord2f & position, f32 degrees);
     void AddLantern(const Coord2f & position, f32 degrees);
     void AddLanternPair(const Coord2f & first, const Coord2f & second);  // with a single light between them
+    // Marks an exit with a row of these props, which has a gap for the road. y: the exit's edge, where players cross it.
+    void AddExitMarkers(u32 fileId, f32 roadX, f32 y);
     void AddCampfire(const Coord2f & position, f32 height = 0, f32 scale = 1);
     // TOWN_GATE between two towers, with this number of wall segments on each side.
     void AddGateWall(u32 segments);

@@ -12,6 +12,7 @@ TownPlan TarnPlan() {
     plan.groundReplacements = {{GROUND_GRASS, GROUND_SNOW},     {GROUND_MEADOW, GROUND_SNOW},
                                {GROUND_DRY_GRASS, GROUND_THAW}, {GROUND_HEATH, GROUND_THAW},
                                {GROUND_SCREE, GROUND_ROCK},     {GROUND_SAND, GROUND_ROCK}};
+    plan.exitMarker = PROP_BANNER_PEAK;
     MapWeather & weather = plan.weather;
     weather.fogColor = {0.56f, 0.62f, 0.58f};
     weather.fogStart = 900, weather.fogEnd = 8000;

@@ -96,6 +96,7 @@ public:
         : PropPlacer(map), m_plan(plan), m_land(land) {}
     void AddQuay();
     void AddTerraces();
+    void AddExit();
     void AddWoods();
 
 private:
@@ -153,6 +154,11 @@ void Town::AddTerraces() {
     }
 }
 
+void Town::AddExit() {
+    const MapFileInfo & fileInfo = *std::ranges::find(MAP_FILES, m_plan.file, &MapFileInfo::file);
+    AddExitMarkers(m_plan.exitMarker, fileInfo.portalPoint.x / 2, fileInfo.portalPoint.y - TOWN_EXIT_RADIUS);
+}
+
 void Town::AddWoods() {
     std::vector<Coord2f> trees;  // on the slopes
     for (u32 i = 0; i < 9000 && trees.size() < m_plan.treeCount; ++i) {
@@ -202,7 +208,7 @@ void WriteTownMap(const TownPlan & plan, const std::function<void(const MapFile 
     Town town(&map, plan, land);
     for (const TownProp & prop : GetTownProps(plan.file))
         if (prop.file) town.AddPlannedProp(prop.file, prop.position, prop.degrees);
-    town.AddQuay(), town.AddTerraces(), town.AddWoods();
+    town.AddQuay(), town.AddTerraces(), town.AddExit(), town.AddWoods();
     map.camera = {-900, -2300, 620};
     map.cameraTarget = {100, 200, 160};
     map.weather = plan.weather;

@@ -32,7 +32,8 @@ struct TownPlan {
     PropFile wall = PROP_WALL, stair = PROP_STAIR;  // at terraces
     PropFile quay = PROP_QUAY;                      // used if the quay is wide enough
     PropFile bush = PROP_BUSH;                      // scattered over the land
-    bool hasHedges = true;                          // on top of the terrace walls
+    PropFile exitMarker = PROP_BANNER;
+    bool hasHedges = true;  // on top of the terrace walls
     f32 hillHeightFactor = 1;
     f32 windHeightBonus = 0;   // makes vegetation as sparse as at this additional height
     u32 paving = TILE_PAVING;  // texture of the paving

@@ -242,7 +242,8 @@ void AddLandmarks(MapFile * map) {  // a camp, a watch tower, a farm, a landmark
     placer.AddHouse({-4650, 2050}, 120);
     placer.AddProp(PROP_WELL, {-4450, 1900});
     for (u32 i = 0; i < 6; ++i) placer.AddProp(PROP_FENCE, {-4900 + 94 * static_cast<f32>(i), 2400}, 0);
-    placer.AddProp(PROP_SIGNPOST, {240, -8760}, 315);  // points to the town
+    placer.AddProp(PROP_SIGNPOST, {240, -8700}, 315);  // points to the town
+    placer.AddExitMarkers(PROP_BANNER, 90, -8900 + WILDS_EXIT_RADIUS);
     placer.AddProp(PROP_STONE, {SISTERS.x + 20, SISTERS.y - 135}, 20, 1.7f);
     placer.AddProp(PROP_STONE, {SISTERS.x + 100, SISTERS.y - 40}, 340, 1.6f);
     placer.AddProp(PROP_STONE, {SISTERS.x, SISTERS.y + 90}, 75, 1.2f);  // the youngest of the three sisters

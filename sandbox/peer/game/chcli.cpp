@@ -168,8 +168,7 @@ static void TravelThroughPortals(GameInstance & instance) {
         const Coord2f position = GameGetPosition(instance, *agent);
         bool isInPortal = false;
         for (const GamePortal & portal : GameGetMap(instance.key.map).portals) {
-            const f32 dx = position.x - portal.point.x, dy = position.y - portal.point.y;
-            if (dx * dx + dy * dy > portal.radius * portal.radius) continue;
+            if (!GameIsInPortal(portal, position)) continue;
             isInPortal = true;
             if (player->wasTravelRefused) continue;  // until the player has left the portal
             const TravelRequest target = GameMakeTravelRequest(GameGetPortalDestination(*player, portal));

@@ -18,15 +18,14 @@ static constexpr f32 EMPTY_MAP_HALF_SIZE = 15360;  // of maps without a file
 // Each town has a road to an explorable area. Missions, matches and guild halls have no portals.
 static GamePortal MakeRoadPortal(const MapToFile & mapEntry, const MapFileInfo & fileInfo) {
     constexpr u32 SOUTHERN_WORLD = 2, MAIN_TOWN = 5, BREAKWATER_OUTPOST = 22;
-    // Easy to find in towns, hard to enter by accident during a fight.
-    constexpr f32 TOWN_RADIUS = 240, WILDS_RADIUS = 110;
     constexpr Coord2f UNREACHABLE = {0, -100000};
     const ConstMission & mission = ConstMissionGet(mapEntry.map);
     if (mapEntry.map == MAP_BREAKWATER) return {.point = UNREACHABLE, .radius = 0, .map = BREAKWATER_OUTPOST};
     if (mission.type == MISSION_TYPE_MATCH || !fileInfo.destinationMap)
         return {.point = UNREACHABLE, .radius = 0, .map = MAIN_TOWN};
     return {.point = fileInfo.portalPoint,
-            .radius = GameIsOutpost(mapEntry.map) ? TOWN_RADIUS : WILDS_RADIUS,
+            .halfWidth = EXIT_HALF_WIDTH,
+            .radius = GameIsOutpost(mapEntry.map) ? TOWN_EXIT_RADIUS : WILDS_EXIT_RADIUS,
             .map =
                 mission.world == SOUTHERN_WORLD ? fileInfo.southernDestinationMap : fileInfo.destinationMap};
 }
@@ -50,6 +49,11 @@ const GameMap & GameGetMap(u32 map) {
     static const std::vector<GameMap> MAPS = MakeMaps();
     const auto found = std::ranges::find(MAPS, map, &GameMap::map);
     return found == MAPS.end() ? NONE : *found;
+}
+
+bool GameIsInPortal(const GamePortal & portal, const Coord2f & position) {
+    const f32 dx = std::max(std::fabs(position.x - portal.point.x) - portal.halfWidth, 0.0f);
+    return std::hypot(dx, position.y - portal.point.y) <= portal.radius;
 }
 
 u32 GameGetFirstTown(u32 chapter) {

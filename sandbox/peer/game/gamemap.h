@@ -12,10 +12,11 @@
 struct GamePlayer;
 struct MapRecord;
 
-struct GamePortal {  // players who come close travel to another map
-    Coord2f point;
-    f32 radius;  // 0: cannot be entered by walking
-    u32 map;  // the default of GameGetPortalDestination
+struct GamePortal {     // players who come close travel to another map
+    Coord2f point;      // the centre of a line from west to east
+    f32 halfWidth = 0;  // of this line
+    f32 radius;         // around the line; 0: cannot be entered by walking
+    u32 map;            // the default of GameGetPortalDestination
 };
 struct GameMap {
     u32 map = 0;
@@ -25,6 +26,7 @@ struct GameMap {
     std::vector<GamePortal> portals;
 };
 const GameMap & GameGetMap(u32 map);
+bool GameIsInPortal(const GamePortal & portal, const Coord2f & position);
 // The town where characters of this chapter begin. Chapters without a town of their own share Hollow Quay.
 u32 GameGetFirstTown(u32 chapter);
 

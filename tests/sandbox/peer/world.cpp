@@ -549,15 +549,14 @@ TEST(ServerWorld, ArrivalPositionDependsOnPortal) {
             EXPECT_LT(std::hypot(position.x, position.y), 12000) << fromMap.map << " to " << toMap.map;
             // Arriving must not trigger the portal.
             for (const GamePortal & portal : GameGetMap(toMap.map).portals)
-                EXPECT_GT(std::hypot(position.x - portal.point.x, position.y - portal.point.y), portal.radius)
-                    << fromMap.map << " to " << toMap.map;
+                EXPECT_FALSE(GameIsInPortal(portal, position)) << fromMap.map << " to " << toMap.map;
         }
     // The portal is wide enough for players who don't follow the road exactly.
     const GamePortal & portalToWilds = GameGetMap(5).portals.at(0);
     constexpr Coord2f GATEWAY = {0, 1320};
-    for (const f32 angle : {-0.2f, 0.2f}) {
-        const f32 x = portalToWilds.point.x - GATEWAY.x, y = portalToWilds.point.y - GATEWAY.y;
-        EXPECT_LT(std::fabs(x * std::cos(angle) - y * std::sin(angle)), portalToWilds.radius);
+    for (const f32 angle : {-1.0f, 0.0f, 1.0f}) {  // from north, radians
+        const f32 y = portalToWilds.point.y - GATEWAY.y;
+        EXPECT_TRUE(GameIsInPortal(portalToWilds, {GATEWAY.x + y * std::tan(angle), GATEWAY.y + y})) << angle;
     }
 }
 
