@@ -16,6 +16,7 @@
 #include "qv/ui/game/guild/guildrequests.h"
 #include "qv/ui/shared/uitabard.h"
 #include "qv/ui/uievents.h"
+#include <algorithm>
 #include <string_view>
 
 // --- Row of a guild ---------------------------------------------------------------------------------
@@ -35,6 +36,12 @@ private:
     };
 
     void OnCreate(FrameParam param) override;
+    // Long names take several lines.
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        constexpr Coord2f SPACE_AROUND_TITLE = {48, 40};  // in the form
+        msg.size.y = SPACE_AROUND_TITLE.y +
+                     FrameCalcSize(Child(CHILD_TITLE), {msg.limit.x - SPACE_AROUND_TITLE.x, 0}).y;
+    }
     void OnSelected(bool isSelected) override {
         CtlTextMlSetColor(Child(CHILD_TITLE), isSelected ? UI_CREAM : UI_OFF_WHITE);
     }
@@ -48,7 +55,7 @@ void CAllyRow::OnCreate(FrameParam param) {
     static constexpr UiChild CHILDREN[] = {
         {CHILD_TABARD, u"Tabard", UiCtlTabardProc, TEXT_EMPTY, UI_TABARD_SMALL},
         {CHILD_FACTION, u"TxtFaction", CtlTextProc},
-        {CHILD_TITLE, u"TxtTitle", CtlTextMlProc},
+        {CHILD_TITLE, u"TxtTitle", CtlTextMlProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
         {CHILD_DATE, u"TxtJoinDate", CtlTextProc}};
     GmRow::OnCreate(param);
     if (!VERIFY(param.Is<u32>())) return;
@@ -207,9 +214,10 @@ void CAlliancePage::OnCreate(FrameParam) {
     Listen<GuildRequestCompleted>(&CAlliancePage::OnRequestCompleted);
 }
 
-// The tabard and the buttons are to the right of the list, invitations from other alliances above both.
+// The tabard and the buttons are to the right of the list, invitations from other alliances above both. If the window
+// is low, the tabard shrinks to leave space for the buttons, or disappears.
 void CAlliancePage::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 SIDEBAR_WIDTH = 150, SPACING = 6, INVITATIONS_HEIGHT = 130;
+    constexpr f32 SIDEBAR_WIDTH = 150, MIN_TABARD_HEIGHT = 24, SPACING = 6, INVITATIONS_HEIGHT = 106;
     constexpr u32 BUTTONS[] = {CHILD_VISIT, CHILD_LEAVE_HALL, CHILD_LEAVE, CHILD_REMOVE, CHILD_CANCEL_INVITE};
     GmDockLayout layout(msg);
     if (const FrameId invitations = Child(CHILD_INVITATIONS)) {
@@ -220,8 +228,12 @@ void CAlliancePage::OnSize(const FrameMsgSize & msg) {
     const f32 left = freeArea.x1 - SIDEBAR_WIDTH;
     f32 top = freeArea.y1;
     if (const FrameId tabard = Child(CHILD_TABARD); FrameIsShown(tabard)) {
-        FrameSetRect(tabard, {left, top - SIDEBAR_WIDTH / 2}, {SIDEBAR_WIDTH, SIDEBAR_WIDTH / 2});
-        top -= SIDEBAR_WIDTH / 2 + SPACING;
+        f32 height = top - freeArea.y0;
+        for (const u32 code : BUTTONS)
+            if (FrameIsShown(Child(code))) height -= FrameCalcSize(Child(code)).y + SPACING;
+        height = height < MIN_TABARD_HEIGHT ? 1 : std::min(height, SIDEBAR_WIDTH / 2);
+        FrameSetRect(tabard, {left, top - height}, {SIDEBAR_WIDTH, height});
+        top -= height + SPACING;
     }
     for (const u32 code : BUTTONS) {
         const FrameId button = Child(code);

@@ -1,4 +1,5 @@
 // The guild window, with a guild from the sandbox's game server.
+#include "base/rtl/time.h"
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/edit/ctledit.h"
 #include "engine/controls/view/ctlpage.h"
@@ -70,6 +71,36 @@ TEST_F(GuildWindowTest, LeavingGuildClearsMembers) {
     const FrameId guildPage = FrameGetChild(m_window, 0);
     TopicHarness::Receive(OwnGuildMsg{});
     EXPECT_EQ(FrameGetChild(m_window, 0), guildPage) << "a repeated message must not recreate the page";
+}
+
+TEST_F(GuildWindowTest, InvitationsAndAlliesFitInSmallestWindow) {
+    constexpr Coord2f SMALLEST_CLIENT_SIZE = {392, 315};  // with the minimum size in gameview/forms.ini
+    constexpr u32 LONG_TIDE_ID = 2, CHILD_TITLE = 2;
+    FrameSetSize(m_window, SMALLEST_CLIENT_SIZE);
+    const auto invite = [](GuildInviteKind kind) {
+        GuildInvitationMsg invitation = {.index = 20u + kind, .kind = kind, .sentTime = TimeGetRealTime()};
+        GameCopyText(invitation.guildName, u"Ash and Cinder");
+        GameCopyText(invitation.guildTag, u"ASH");
+        GameCopyText(invitation.inviter, u"Esk Hanlow");
+        TopicHarness::Receive(invitation);
+    };
+    for (const bool isInvited : {false, true}) {
+        if (isInvited) invite(GUILD_INVITE_ALLIANCE);
+        SelectPage(3);
+        m_harness.ClickText("Lamplighters");
+        m_harness.Advance(200);
+        m_harness.TakeScreenshot(isInvited ? "guild-small-invited" : "guild-small-alliance");
+        for (const FrameId child : FrameGetChildren(GetPage(3))) {
+            const FrameGeometry geometry = FrameGetGeometry(child);
+            if (FrameIsShown(child)) EXPECT_GE(geometry.position.y, 0) << FrameGetChildId(child);
+        }
+        const FrameId row = GmGroupListGetItem(FrameGetChild(GetPage(3), 0), LONG_TIDE_ID),
+                      title = FrameGetChild(row, CHILD_TITLE);
+        const Coord2f titleSize = FrameGetGeometry(title).size;
+        EXPECT_GE(titleSize.y, FrameCalcSize(title, {titleSize.x, 0}).y) << "the name wraps";
+    }
+    for (const i32 page : {1, 2, 0})
+        SelectPage(page), m_harness.TakeScreenshot(("guild-small-" + std::to_string(page)).c_str());
 }
 
 TEST_F(GuildWindowTest, TipShowsTimeSinceLogin) {
