@@ -75,7 +75,7 @@ TEST_F(GuildWindowTest, LeavingGuildClearsMembers) {
 
 TEST_F(GuildWindowTest, InvitationsAndAlliesFitInSmallestWindow) {
     constexpr Coord2f SMALLEST_CLIENT_SIZE = {392, 315};  // with the minimum size in gameview/forms.ini
-    constexpr u32 LONG_TIDE_ID = 2, CHILD_TITLE = 2;
+    constexpr u32 LONG_TIDE_ID = 2, CHILD_TITLE = 2, CHILD_LIST = 1;
     FrameSetSize(m_window, SMALLEST_CLIENT_SIZE);
     const auto invite = [](GuildInviteKind kind) {
         GuildInvitationMsg invitation = {.index = 20u + kind, .kind = kind, .sentTime = TimeGetRealTime()};
@@ -101,6 +101,17 @@ TEST_F(GuildWindowTest, InvitationsAndAlliesFitInSmallestWindow) {
     }
     for (const i32 page : {1, 2, 0})
         SelectPage(page), m_harness.TakeScreenshot(("guild-small-" + std::to_string(page)).c_str());
+
+    m_harness.SendCommand("rank 0");
+    for (const GuildInviteKind kind : {GUILD_INVITE_MEMBER, GUILD_INVITE_GUEST}) invite(kind);
+    m_harness.Advance(200);
+    m_harness.TakeScreenshot("guild-small-none");
+    constexpr u32 CHILD_MEMBER = 2, CHILD_GUEST = 3;
+    for (const u32 kind : {CHILD_MEMBER, CHILD_GUEST}) {
+        const FrameId view = FrameGetChild(FrameGetChild(FrameGetChild(m_window, 0), kind), CHILD_LIST);
+        const FrameGeometry list = FrameGetGeometry(CtlViewGetPage(view));
+        EXPECT_LE(list.size.y, list.parentSize.y) << "one invitation needs no scrolling";
+    }
 }
 
 TEST_F(GuildWindowTest, TipShowsTimeSinceLogin) {
