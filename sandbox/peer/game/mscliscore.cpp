@@ -68,6 +68,12 @@ static void AddScoreSample(GameInstance & instance, GameMatch & match) {
     }
 }
 
+static void SendRules(GamePlayer & player, const GameMatch & match) {
+    if (!match.winScore) return;
+    GameSendSystemText(player, "The first team to reach " + std::to_string(match.winScore) +
+                                   " kills wins. When time is up, the team with more kills wins.");
+}
+
 void GameBeginMatch(GameInstance & instance, u32 opponentCount) {
     constexpr u32 KILLS_PER_OPPONENT = 3, INTRODUCTION_MS = 12000;
     const u32 nowMs = GameGetWorld(instance).nowMs,
@@ -82,6 +88,7 @@ void GameBeginMatch(GameInstance & instance, u32 opponentCount) {
         if (player->hasLoadedMap) {
             SendClock(*player, durationMs);
             SendScores(*player, match);
+            SendRules(*player, match);
         }
     AddScoreSample(instance, match);
 }
@@ -133,6 +140,10 @@ static void GiveMatchReward(GamePlayer & player, const GameMatch & match) {
     constexpr u32 EXPERIENCE = 400, GOLD = 100, REWARD_POINTS = 500;
     const u32 ownScore = match.scores[player.team], otherScore = match.scores[GetOtherTeam(player.team)];
     const std::string score = FormatScore(match, player.team);
+    const std::string limitText = " reached " + std::to_string(match.winScore) + " kills.";
+    GameSendSystemText(player, ownScore >= match.winScore     ? "Your team" + limitText
+                               : otherScore >= match.winScore ? "The other team" + limitText
+                                                              : "Time is up.");
     if (ownScore <= otherScore) {
         SendMatchEndTitle(player, ownScore < otherScore ? u"Your team has lost" : u"Draw", score);
         return GameSendSystemText(player,
@@ -187,6 +198,7 @@ static void OnWorldSent(GamePlayer & player) {
     SendClock(player, match.isRunning ? match.endMs - GameGetWorld(*player.instance).nowMs : 0);
     for (const u32 team : TEAMS) SendScoreHistory(player, team, match.history[team]);
     SendScores(player, match);
+    if (match.isRunning) SendRules(player, match);
 }
 
 static void OnTick(GameInstance & instance, u32) {

@@ -168,8 +168,25 @@ TEST(ServerMatches, LosersAreNotifiedOfReturn) {
             GameKill(instance, *GameFindPlayerAgent(player->player));
         });
     PassTime(game, 100);
-    EXPECT_TRUE(player->HasSeenNotice(u"Your team has lost"));
-    EXPECT_TRUE(player->HasSeenNotice(u"You will return in a moment."));
+    for (const char16_t * notice :
+         {u"The other team reached 3 kills.", u"Your team has lost", u"You will return in a moment."})
+        EXPECT_TRUE(player->HasSeenNotice(notice));
+}
+
+TEST(ServerMatches, PlayersKnowWhyMatchEnds) {
+    for (const bool isWon : {true, false}) {
+        PeerGame game;
+        const auto player = EnterMap(game, {.name = u"Maren Tal"}, ARENA);
+        PassTime(game, 500);
+        EXPECT_TRUE(player->HasSeenNotice(u"The first team to reach 3 kills wins."));
+        GameInstance & instance = *player->player.instance;
+        if (isWon)
+            WinMatch(game, *player);
+        else
+            instance.states.Get<GameMatch>().endMs = GameGetWorld(instance).nowMs;
+        PassTime(game, 100);
+        EXPECT_TRUE(player->HasSeenNotice(isWon ? u"Your team reached 3 kills." : u"Time is up."));
+    }
 }
 
 TEST(ServerMatches, WipedTeamRespawnsQuickly) {
