@@ -54,6 +54,11 @@ GameGuild & GameGuildRegistry::Create(const std::u16string & name, const std::u1
         GameGuild{.id = id, .hallKey = CreateHallKey(), .name = name, .tag = tag, .allianceLeaderId = id});
 }
 
+u32 GameGetRating(const GameGuild * guild) {
+    constexpr u32 START_RATING = 1000;
+    return guild && guild->rating ? guild->rating : START_RATING;
+}
+
 // --- default guilds
 
 static constexpr u32 TabardColor(u32 color, u32 brightness) {

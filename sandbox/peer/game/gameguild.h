@@ -58,7 +58,7 @@ struct GameGuild {
     std::u16string name, tag;
     u32 status = 0;
     GuildTabard tabard = {};
-    u32 wins = 0, rating = 0, ladderRank = 0;
+    u32 wins = 0, rating = 0, ladderRank = 0;           // for a rating of 0 see GameGetRating
     u32 faction = GUILD_NO_FACTION, factionPoints = 0;  // of the guild, not of the alliance
     std::u16string motd, motdAuthor;
     u32 allianceLeaderId = 0;  // the guild itself if it leads, or is alone
@@ -117,6 +117,7 @@ bool GameIsSameName(const std::u16string & a, const std::u16string & b);  // ign
 // --- queries
 
 bool GameHasGuild(const GamePlayer & player);
+u32 GameGetRating(const GameGuild * guild);  // the rating to start with for new guilds, and for null
 // Also true if both are the same player.
 bool GameSharesGuild(const GamePlayer & player, const GamePlayer & other);
 bool GameSharesAlliance(const GamePlayer & player, const GamePlayer & other);

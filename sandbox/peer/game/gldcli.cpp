@@ -102,7 +102,7 @@ static void SendOwnGuild(GamePlayer & player) {
         msg.guild = guild->id;
         msg.rank = GetRank(player);
         msg.wins = guild->wins;
-        msg.rating = guild->rating;
+        msg.rating = GameGetRating(guild);
         msg.ladderRank = guild->ladderRank;
         for (const GameGuild & ally : GetGuildRegistry().guilds) {
             if (ally.allianceLeaderId != guild->allianceLeaderId) continue;

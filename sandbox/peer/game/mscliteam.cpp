@@ -48,7 +48,7 @@ TeamPartyMsg GameMakeTeamMsg(GameInstance * instance, u32 team) {
     if (party->players[0]->isBot) return msg;
     const GameGuild * const guild = GameGetPartyGuild(*party);
     msg.rank = guild ? guild->ladderRank : 0;
-    msg.rating = guild ? guild->rating : 0;
+    msg.rating = GameGetRating(guild);
     msg.hasTabard = guild && guild->status >= GUILD_STATUS_TABARD;
     msg.tabard = guild ? guild->tabard : GuildTabard{};
     GameCopyText(msg.name, GameGetTeamName(*party).c_str());

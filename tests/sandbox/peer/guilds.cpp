@@ -150,6 +150,7 @@ TEST_F(GuildServerTest, GuildIsCreatedJoinedAndDisbanded) {
     for (GuildClient * leader : {founder.get(), rival.get()}) BuyTabard(*leader);
     const GuildMsg foundedGuild = founder->guilds.at(founder->ownGuild.guild);
     EXPECT_GE(foundedGuild.status, GUILD_STATUS_HALL);
+    EXPECT_NE(founder->ownGuild.rating, 0u) << "at the start of a match, clients show 1,000 instead of 0";
     EXPECT_EQ(GameGuildFindByHallKey(*m_game, foundedGuild.hallKey), foundedGuild.guild);
     EXPECT_TRUE(rival->guilds.at(foundedGuild.guild).hallKey == NetKey{}) << "the key is secret";
 
