@@ -97,7 +97,8 @@ void PropPlacer::AddLanternPair(const Coord2f & first, const Coord2f & second) {
 }
 
 void PropPlacer::AddExitMarkers(u32 fileId, f32 roadX, f32 y) {
-    constexpr f32 ROAD_MARGIN = 140, SPACING = 420, MIN_HEIGHT = 20;  // not in the water
+    // ROAD_MARGIN: no marker is in front of the camera when players arrive. MIN_HEIGHT: not in the water.
+    constexpr f32 ROAD_MARGIN = 260, SPACING = 420, MIN_HEIGHT = 20;
     for (const f32 side : {1.0f, -1.0f})
         for (f32 offset = ROAD_MARGIN; offset <= EXIT_HALF_WIDTH; offset += SPACING)
             if (const Coord2f position = {roadX + side * offset, y};
