@@ -64,6 +64,7 @@ FrameId CGmView::OpenWindow(GmWindow window, FrameParam param) {
     if (row.title != TEXT_NONE) FrameSetTitle(frame, TextEncode(row.title));
     ShowActionKeyInTitle(frame, window);
     FrameSetForm(Id(), u"GmView-Dialog");
+    FrameSetForm(Id(), m_isInMission ? u"GmView-Dialog-Mission" : u"GmView-Dialog-Town");
     if (row.pref != PREF_WINDOWS) {
         UiApplyPlacement(frame, row.pref);
         // Sizes that the player cannot change are reset: 0 is raised to the minimum.

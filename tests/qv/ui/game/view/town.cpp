@@ -306,6 +306,12 @@ TEST_F(TownTest, FirstLevelUpOpensDeckBuilder) {
     ASSERT_TRUE(CommSendChat(u"/experience 1700", 0));
     m_player.WaitUntil([] { return CharCliStatGet(CHAR_STAT_LEVEL) == 2; });
     m_player.WaitUntil([] { return GmViewGetWindow(GameView(), GM_WINDOW_DECK_BUILDER) != FRAME_NONE; });
+    m_player.Wait(500);
+    m_player.TakeScreenshot("wilds_level_up");
+    constexpr f32 CHARACTER_WIDTH = 56;
+    const FrameGeometry window = FrameGetGeometry(GmViewGetWindow(GameView(), GM_WINDOW_DECK_BUILDER));
+    EXPECT_GE(window.position.x, (window.parentSize.x + CHARACTER_WIDTH) / 2)
+        << "must not hide the character, because foes may be near";
 }
 
 TEST_F(TownTest, DoubleClickDoesNotCloseWhatItOpened) {
