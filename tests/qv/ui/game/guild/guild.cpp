@@ -76,6 +76,7 @@ TEST_F(GuildWindowTest, LeavingGuildClearsMembers) {
 TEST_F(GuildWindowTest, InvitationsAndAlliesFitInSmallestWindow) {
     constexpr Coord2f SMALLEST_CLIENT_SIZE = {392, 315};  // with the minimum size in gameview/forms.ini
     constexpr u32 LONG_TIDE_ID = 2, CHILD_TITLE = 2, CHILD_LIST = 1;
+    constexpr u32 INVITE_ROW_ID = GUILD_FIRST_RESERVED_ID + 2 * GUILD_ALLY_INVITED + 1, CHILD_NAME = 1;
     FrameSetSize(m_window, SMALLEST_CLIENT_SIZE);
     const auto invite = [](GuildInviteKind kind) {
         GuildInvitationMsg invitation = {.index = 20u + kind, .kind = kind, .sentTime = TimeGetRealTime()};
@@ -98,6 +99,8 @@ TEST_F(GuildWindowTest, InvitationsAndAlliesFitInSmallestWindow) {
                       title = FrameGetChild(row, CHILD_TITLE);
         const Coord2f titleSize = FrameGetGeometry(title).size;
         EXPECT_GE(titleSize.y, FrameCalcSize(title, {titleSize.x, 0}).y) << "the name wraps";
+        const FrameId inviteRow = GmGroupListGetItem(FrameGetChild(GetPage(3), 0), INVITE_ROW_ID);
+        EXPECT_GE(FrameGetGeometry(FrameGetChild(inviteRow, CHILD_NAME)).size.x, 150) << "names are long";
     }
     for (const i32 page : {1, 2, 0})
         SelectPage(page), m_harness.TakeScreenshot(("guild-small-" + std::to_string(page)).c_str());
