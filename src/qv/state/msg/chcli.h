@@ -232,7 +232,7 @@ enum CharNumberKind : u32 {  // sets the number's colour
     CHAR_NUMBER_GOLD,
     CHAR_NUMBER_GRAY,
     CHAR_NUMBER_WHITE,
-    CHAR_NUMBER_GAIN,  // green, with a plus sign
+    CHAR_NUMBER_GAIN,  // experience: green, with a plus sign
 };
 struct CharNumberMsg {  // a number that rises above an agent, together with the hit that causes it
     MSG_ID(TopicMsgId(TOPIC_CHCLI, 21));
