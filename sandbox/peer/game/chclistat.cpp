@@ -34,6 +34,12 @@ static u32 GetUncappedLevel(const GamePlayer & player) {
 
 u32 GameGetLevel(const GamePlayer & player) { return std::min(GetUncappedLevel(player), CHAR_MAX_LEVEL); }
 
+// While a level is held, clients show the old one with a full bar.
+static u32 GetShownExperience(const GamePlayer & player) {
+    const u32 experience = GetExperience(player), level = GetUncappedLevel(player);
+    return level < CHAR_MAX_LEVEL ? std::min(experience, CharLevelGetExperience(level + 1) - 1) : experience;
+}
+
 // --- points
 
 // Characters start with some points of each kind. Levels give skill points, matches reward points, and monsters in
@@ -91,10 +97,9 @@ void GameEarnPoints(GamePlayer & player, u32 stat, u32 points) {
 }
 
 static void OnMapLoaded(GamePlayer & player) {
-    const u32 experience = GetExperience(player);
     AllStatsMsg msg = {.values = {CHAR_STATS, {}}};
     StatFactionMaxMsg maxMsg = {.values = {CHAR_FACTION_KINDS, {}}};
-    msg.values.items[CHAR_STAT_EXPERIENCE] = experience;
+    msg.values.items[CHAR_STAT_EXPERIENCE] = GetShownExperience(player);
     msg.values.items[CHAR_STAT_LEVEL] = GameGetLevel(player);
     std::fill_n(maxMsg.values.items, CHAR_FACTION_KINDS, MAX_POINTS);
     player.Send(msg);
@@ -128,6 +133,7 @@ static void RaiseLevel(GamePlayer & player) {
     player.character->saveData.erase(SAVE_KEY_HELD_LEVEL);
     const u32 level = GameGetLevel(player);
     const bool isNewLevel = oldUncappedLevel < CHAR_MAX_LEVEL;
+    player.Send(StatMsg{.stat = CHAR_STAT_EXPERIENCE, .value = GetShownExperience(player)});
     if (isNewLevel) player.Send(StatMsg{.stat = CHAR_STAT_LEVEL, .value = level});
     if (isNewLevel && level == CHAR_MAX_LEVEL)
         GameSendSystemText(player, "You can now play Breakwater on hard difficulty. Travel there, then "
@@ -150,11 +156,12 @@ void GameGainExperience(GamePlayer & player, u32 amount) {
               experience = std::min(GetExperience(player) + std::min(amount, MAX_EXPERIENCE), MAX_EXPERIENCE);
     GameSaveData & saveData = player.character->saveData;
     saveData[SAVE_KEY_EXPERIENCE] = std::to_string(experience);
-    player.Send(StatMsg{.stat = CHAR_STAT_EXPERIENCE, .value = experience});
+    const bool hasNextLevel = CharGetExperienceStep(experience) != oldUncappedLevel;
+    // Hold the level: clients react to the first one with a window, which would distract from the next attacker.
+    if (hasNextLevel) saveData[SAVE_KEY_HELD_LEVEL] = std::to_string(oldUncappedLevel);
+    player.Send(StatMsg{.stat = CHAR_STAT_EXPERIENCE, .value = GetShownExperience(player)});
     player.Send(CharNumberMsg{.agent = player.agentId, .kind = CHAR_NUMBER_GAIN, .number = amount});
-    if (CharGetExperienceStep(experience) == oldUncappedLevel) return;
-    // Hold the level: clients react to the first one with a window, which would hide the next attacker.
-    saveData[SAVE_KEY_HELD_LEVEL] = std::to_string(oldUncappedLevel);
+    if (!hasNextLevel) return;
     if (oldUncappedLevel >= CHAR_MAX_LEVEL || !IsFighting(player)) RaiseLevel(player);
 }
 

@@ -318,7 +318,7 @@ TEST_F(ServerCombatTest, LevelRisesAfterCombat) {
     game.Run([&] { GameGainExperience(client.player, CharLevelGetExperience(2) - 1); });
     const auto statsAfterKill =
         getStats([&] { GameDamageOrHeal(instance, *GameFindAgent(instance, victimId), 1, playerAgent.id); });
-    EXPECT_GE(statsAfterKill.at(CHAR_STAT_EXPERIENCE), CharLevelGetExperience(2)) << "counts immediately";
+    EXPECT_EQ(statsAfterKill.at(CHAR_STAT_EXPERIENCE), CharLevelGetExperience(2) - 1) << "the bar stays full";
     playerAgent.maxHealth = HIGH_HEALTH;
     EXPECT_FALSE(getStats([&] { PassTime(game, 8000); }).contains(CHAR_STAT_LEVEL)) << "under attack";
     EXPECT_EQ(GameGetLevel(client.player), 1u);
@@ -335,6 +335,7 @@ TEST_F(ServerCombatTest, LevelRisesAfterCombat) {
     game.Run([&] { GameKill(instance, *GameFindAgent(instance, attackerId)); });
     const auto statsAfterCombat = getStats([&] { PassTime(game, 3000); });
     EXPECT_EQ(statsAfterCombat.at(CHAR_STAT_LEVEL), 2u);
+    EXPECT_GE(statsAfterCombat.at(CHAR_STAT_EXPERIENCE), CharLevelGetExperience(2));
     EXPECT_EQ(statsAfterCombat.at(CHAR_STAT_SKILL_POINTS), oldSkillPoints + 1);
     EXPECT_EQ(playerAgent.level, 2u);
 }
