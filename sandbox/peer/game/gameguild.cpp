@@ -66,6 +66,7 @@ static constexpr u32 TabardColor(u32 color, u32 brightness) {
 }
 
 static void AddBotMembers(GameGuild & guild, u32 * lastEntryId) {
+    static constexpr std::u16string_view FOUNDER = u"Halle Wick";
     static constexpr struct {
         const char16_t *name, *character;
         u32 rank, status, minutesOffline, daysInGuild;
@@ -86,14 +87,14 @@ static void AddBotMembers(GameGuild & guild, u32 * lastEntryId) {
         guild.members.push_back({.id = ++*lastEntryId,
                                  .displayName = bot.name,
                                  .characterName = bot.character,
-                                 .inviter = u"Halle Wick",
+                                 .inviter = std::u16string(bot.name == FOUNDER ? u"" : FOUNDER),
                                  .note = bot.note,
                                  .rank = bot.rank,
                                  .status = bot.status,
                                  .joinTime = now - bot.daysInGuild * GAME_DAY,
                                  .lastSeenTime = now - bot.minutesOffline * GAME_MINUTE});
     guild.motd = u"Lanterns at dusk, boats at dawn. Bring rope.";
-    guild.motdAuthor = u"Halle Wick";
+    guild.motdAuthor = FOUNDER;
     guild.wins = 57;
     guild.rating = 1043;
     guild.ladderRank = 212;
