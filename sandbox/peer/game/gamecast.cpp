@@ -5,6 +5,7 @@
 #include "qv/state/msg/chcliskill.h"
 #include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gamehero.h"
+#include "sandbox/peer/game/gamematch.h"
 #include "sandbox/peer/game/gameskills.h"
 #include <algorithm>
 #include <cmath>
@@ -149,7 +150,7 @@ static GameRefusal CheckSkillCost(GameInstance & instance, const GameAgent & age
 static GameRefusal CheckSkillUse(GameInstance & instance, const GameAgent & agent, u32 slotIndex,
                                  u32 targetId) {
     if (!agent.skillBar || slotIndex >= SKILL_SLOTS || !agent.skillBar->slots[slotIndex].skill ||
-        agent.IsDead())
+        agent.IsDead() || GameHasMatchEnded(instance))
         return REFUSED_SILENTLY;
     const u32 skill = agent.skillBar->slots[slotIndex].skill;
     const ConstSkill & skillData = ConstSkillGet(skill);

@@ -5,6 +5,7 @@
 #include "qv/state/msg/chclimap.h"
 #include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gamehero.h"
+#include "sandbox/peer/game/gamematch.h"
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gameskills.h"
@@ -117,7 +118,7 @@ static void ApplyDamage(GameInstance & instance, GameAgent & target, f32 damageF
                         u32 skill, CharUpdateKind updateKind) {
     constexpr f32 MIN_HEALTH = 0.001f;  // allows for rounding errors
     GameAgent * const source = GameFindAgent(instance, sourceId);
-    if (target.IsDead()) return;
+    if (target.IsDead() || GameHasMatchEnded(instance)) return;
     if (damageFraction > 0 && target.isReturningToSpawn)
         return source ? GameSendMiss(instance, *source, target) : void();
     if (skill) GameSendUpdate(instance, CHAR_UPDATE_DAMAGE_SOURCE_SKILL, target.id, sourceId, skill);
@@ -163,10 +164,11 @@ bool GameHasSpawnProtection(GameInstance & instance, const GameAgent & agent) {
 
 static void UpdateHealth(GameInstance & instance, GameAgent & agent, f32 elapsedSeconds) {
     constexpr f32 NATURAL_REGENERATION = 0.04f;  // fraction per second, out of combat
-    const bool regenerates = GameGetWorld(instance).nowMs - agent.lastCombatMs >= COMBAT_TIMEOUT_MS &&
-                             !agent.buffs[BUFF_DAMAGE_OVER_TIME];
-    const f32 pointsPerSecond = static_cast<f32>(agent.buffs[BUFF_HEAL_OVER_TIME]) -
-                                static_cast<f32>(agent.buffs[BUFF_DAMAGE_OVER_TIME]);
+    const u32 damagePerSecond = GameHasMatchEnded(instance) ? 0 : agent.buffs[BUFF_DAMAGE_OVER_TIME];
+    const bool regenerates =
+        GameGetWorld(instance).nowMs - agent.lastCombatMs >= COMBAT_TIMEOUT_MS && !damagePerSecond;
+    const f32 pointsPerSecond =
+        static_cast<f32>(agent.buffs[BUFF_HEAL_OVER_TIME]) - static_cast<f32>(damagePerSecond);
     f32 healthRate =
         pointsPerSecond / static_cast<f32>(agent.maxHealth) + (regenerates ? NATURAL_REGENERATION : 0);
     if (healthRate > 0 && agent.health >= 1) healthRate = 0;
@@ -225,7 +227,7 @@ void GameLaunchProjectile(GameInstance & instance, const GameAgent & attacker, c
                      if (!foundAttacker || !foundTarget) return;
                      instance.Broadcast(CharProjectileHitMsg{
                          .agent = attackerId, .projectileId = projectileId, .value = damageType});
-                     onImpact(*foundAttacker, *foundTarget);
+                     if (!GameHasMatchEnded(instance)) onImpact(*foundAttacker, *foundTarget);
                  });
 }
 
@@ -369,13 +371,15 @@ static void CancelFollowOrders(GameInstance & instance, u32 targetId) {
     }
 }
 
+static bool IsMatch(const GameInstance & instance) {
+    return ConstMissionGet(instance.key.map).type == MISSION_TYPE_MATCH;
+}
 static bool IsMatchTeamWiped(GameInstance & instance, const GameAgent & deadAgent) {
     const auto isAliveTeammate = [&](const auto & idAndAgent) {
         return idAndAgent.first != deadAgent.id && idAndAgent.second.team == deadAgent.team &&
                !idAndAgent.second.IsDead();
     };
-    return ConstMissionGet(instance.key.map).type == MISSION_TYPE_MATCH &&
-           std::ranges::none_of(GameGetWorld(instance).agents, isAliveTeammate);
+    return IsMatch(instance) && std::ranges::none_of(GameGetWorld(instance).agents, isAliveTeammate);
 }
 
 static void RestoreHealthAndEnergy(GameInstance & instance, GameAgent & agent) {
@@ -407,7 +411,8 @@ static void TryRespawnPartyMember(GameInstance & instance, u32 agentId, u32 expe
     GamePlayer * const owner = GameFindOwner(instance, *agent);
     const GameAgent * const leader = owner && !agent->player ? GameFindPlayerAgent(*owner) : nullptr;
     const bool waitsForLeader = leader && leader->IsDead() && !IsResurrectionExpected(instance, *leader);
-    if (waitsForLeader || IsResurrectionExpected(instance, *agent))
+    // The bots' match begins again after a pause. Then the dead are resurrected.
+    if (waitsForLeader || GameHasMatchEnded(instance) || IsResurrectionExpected(instance, *agent))
         return GameRunAfter(instance, RETRY_MS, [=, &instance] {
             TryRespawnPartyMember(instance, agentId, expectedDownUntilMs, waitsForLeader);
         });
@@ -423,6 +428,8 @@ static void TryRespawnPartyMember(GameInstance & instance, u32 agentId, u32 expe
     if (respawnsAtStart)  // before the resurrection: a player who observed an ally then sees the new position only
         GameTeleport(instance, *agent,
                      leader ? GameGetMapPos(instance, *leader) : MapPos{startPoint.x, startPoint.y});
+    if (IsMatch(instance))  // not beside the foes who killed the agent
+        GameTeleport(instance, *agent, {agent->spawnPoint.x, agent->spawnPoint.y});
     GameResurrect(instance, *agent);
     if (respawnsAtStart)
         agent->player ? CancelFollowOrders(instance, agentId) : ClearCompanionFlags(*owner, agentId);

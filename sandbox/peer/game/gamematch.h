@@ -1,5 +1,6 @@
 // gamematch.h - matches between two teams. A team wins when it reaches the required kills, or has more at the end of
-// the time. Then all players return to where they came from. Other players can observe matches.
+// the time. Then all players return to where they came from. Other players can observe matches. Players who die are
+// resurrected where their team began.
 //
 // There is always one match of bots to observe. It only runs while it has observers.
 #pragma once
@@ -31,6 +32,8 @@ struct GameMatch {
     u32 lastSampleMs = 0;
     GameMatchEnding ending;
 };
+// From then on, nobody attacks, takes damage or is resurrected.
+bool GameHasMatchEnded(GameInstance & instance);
 // If the party is too large, returns false and informs its leader.
 bool GameCheckMatchPartySize(GameParty & party);
 void GameBeginMatch(GameInstance & instance, u32 opponentCount);  // 0: two teams of bots

@@ -2,6 +2,7 @@
 #include "base/rtl/time.h"
 #include "qv/char/chcli.h"
 #include "qv/state/msg/chcli.h"
+#include "sandbox/peer/game/gamematch.h"
 #include "sandbox/peer/game/gamemission.h"
 #include "sandbox/peer/game/gameskills.h"
 #include "sandbox/peer/game/gameworld.h"
@@ -281,7 +282,8 @@ static void AttackVisibleFoe(GameInstance & instance, GameAgent & monster) {
 void GameOrderTick(GameInstance & instance) {
     // Cinematics also stop players. Except in towns: they have no monsters, and players who arrive later don't see
     // the cinematic.
-    if (GameIsInCinematic(instance) && !GameIsOutpost(instance.key.map)) return;
+    if ((GameIsInCinematic(instance) && !GameIsOutpost(instance.key.map)) || GameHasMatchEnded(instance))
+        return;
     std::vector<u32> busyIds;  // actions can add and remove agents
     const u32 nowMs = GameGetWorld(instance).nowMs;
     for (auto & [id, agent] : GameGetWorld(instance).agents) {

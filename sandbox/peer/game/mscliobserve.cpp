@@ -120,9 +120,9 @@ static void AddFighters(GameInstance & instance, u32 opponentCount, u32 level) {
         if (!takesPart(i)) continue;
         GameAgent & agent = *GameFindPlayerAgent(botMatch.fighters[i].player);
         const Coord2f & start = GameGetMap(instance.key.map).spawn;
-        GameTeleport(instance, agent,
-                     {start.x + SPACING * static_cast<f32>(i % TEAM_SIZE),
-                      start.y + (i < TEAM_SIZE ? GAME_TEAM_DISTANCE / 2 : GAME_TEAM_DISTANCE), 0});
+        agent.spawnPoint = {start.x + SPACING * static_cast<f32>(i % TEAM_SIZE),
+                            start.y + (i < TEAM_SIZE ? GAME_TEAM_DISTANCE / 2 : GAME_TEAM_DISTANCE)};
+        GameTeleport(instance, agent, {agent.spawnPoint.x, agent.spawnPoint.y});
     }
     for (u32 i = 0; i < ArrayLength(FIGHTERS); ++i)
         if (i % TEAM_SIZE && takesPart(i))
@@ -229,7 +229,7 @@ static void OnTick(GameInstance & instance, u32) {
     const GameMatch & match = instance.states.Get<GameMatch>();
     if (!match.winScore && !match.isRunning && GameGetWorld(instance).nowMs - match.endMs >= DEMO_PAUSE_MS)
         GameBeginMatch(instance, 0);
-    const bool isOver = match.endMs && !match.isRunning;
+    if (GameHasMatchEnded(instance)) return;
     const auto hasFought = [](GameBot & fighter) {
         const GameAgent * const agent = GameFindPlayerAgent(fighter.player);
         return agent && agent->lastCombatMs;
@@ -239,9 +239,7 @@ static void OnTick(GameInstance & instance, u32) {
                            std::ranges::none_of(botMatch.fighters, hasFought);
     for (GameBot & fighter : botMatch.fighters) {
         GameAgent * const fighterAgent = GameFindPlayerAgent(fighter.player);
-        if (fighterAgent && isOver) fighterAgent->order = {};
-        if (!fighterAgent || fighterAgent->IsDead() || fighterAgent->order.kind || isOver || isWaiting)
-            continue;
+        if (!fighterAgent || fighterAgent->IsDead() || fighterAgent->order.kind || isWaiting) continue;
         if (const u32 foeId = ChooseRandomFoeId(instance, fighterAgent->team))
             fighterAgent->order = {GameOrder::ATTACK, foeId};
     }

@@ -8,6 +8,7 @@
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gamematch.h"
 #include "sandbox/peer/game/gameparty.h"
+#include "sandbox/peer/game/gameskills.h"
 #include <algorithm>
 
 constexpr u32 DISPLAY_COUNT = 3, TIME_DISPLAY = 1;  // between the scores of both teams
@@ -164,9 +165,19 @@ static void SendResult(GamePlayer & player) {
     player.isObserver ? SendWinner(player, match) : GiveMatchReward(player, match);
 }
 
+bool GameHasMatchEnded(GameInstance & instance) {
+    const GameMatch & match = instance.states.Get<GameMatch>();
+    return match.endMs && !match.isRunning;
+}
+
 static void EndMatch(GameInstance & instance, GameMatch & match) {
     constexpr u32 NO_TIME_LEFT = 0;
     match.isRunning = false;
+    for (auto & [id, agent] : GameGetWorld(instance).agents) {
+        GameStopCast(instance, agent);
+        agent.order = {};
+        GameHalt(instance, agent);
+    }
     for (GamePlayer * player : instance.players)
         if (player->hasLoadedMap) SendClock(*player, NO_TIME_LEFT);
 }
@@ -205,7 +216,7 @@ static void OnTick(GameInstance & instance, u32) {
     constexpr u32 SAMPLE_INTERVAL_MS = SCORE_SAMPLE_SECONDS * 1000, RETURN_DELAY_MS = 10000;
     GameMatch & match = instance.states.Get<GameMatch>();
     const u32 nowMs = GameGetWorld(instance).nowMs;
-    if (!match.isRunning && match.endMs)
+    if (GameHasMatchEnded(instance))
         GameUpdateMatchEnding(instance, match.ending, RETURN_DELAY_MS, GAME_RETURN_MAP, SendResult);
     if (!match.isRunning) return;
     if (nowMs - match.lastSampleMs >= SAMPLE_INTERVAL_MS) {

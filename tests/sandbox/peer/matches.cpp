@@ -189,19 +189,45 @@ TEST(ServerMatches, PlayersKnowWhyMatchEnds) {
     }
 }
 
+TEST(ServerMatches, FightsEndWithMatch) {
+    PeerGame game;
+    const auto player = EnterMap(game, {.name = u"Maren Tal"}, ARENA);
+    PassTime(game, 500);
+    GameInstance & instance = *player->player.instance;
+    GameAgent & opponent = FindOpponent(*player);
+    WinMatch(game, *player);
+    PassTime(game, 6000);
+    EXPECT_TRUE(opponent.IsDead());
+
+    // A survivor beside the winner.
+    game.Run([&] {
+        GameResurrect(instance, opponent);
+        GameTeleport(instance, opponent, GameGetMapPos(instance, *GameFindPlayerAgent(player->player)));
+    });
+    player->Send(CharAttack{.agent = opponent.id});
+    PassTime(game, 3000);
+    game.Run([&] { GameDamageOrHeal(instance, opponent, 0.5f); });  // such as by a spell that was cast before
+    EXPECT_EQ(opponent.health, 1);
+}
+
 TEST(ServerMatches, WipedTeamRespawnsQuickly) {
     PeerGame game;
     const auto player = EnterMap(game, {.name = u"Maren Tal"}, ARENA);
     PassTime(game, 500);
     GameInstance & instance = *player->player.instance;
     const GameAgent & playerAgent = *GameFindPlayerAgent(player->player);
-    game.Run([&] { GameDamageOrHeal(instance, *GameFindPlayerAgent(player->player), 0.8f); });
+    game.Run([&] {
+        GameDamageOrHeal(instance, *GameFindPlayerAgent(player->player), 0.8f);
+        GameTeleport(instance, FindOpponent(*player), GameGetMapPos(instance, playerAgent));
+    });
     KillOpponent(game, *player);
     EXPECT_TRUE(FindOpponent(*player).IsDead());
     EXPECT_EQ(GameGetSavedNumber(player->player.character->saveData, "experience"), 0u)
         << "only at the end of the match";
     PassTime(game, 5000);
     EXPECT_FALSE(FindOpponent(*player).IsDead());
+    EXPECT_GT(GameGetDistance(instance, FindOpponent(*player), playerAgent), GAME_TEAM_DISTANCE / 2)
+        << "beside the winner";
     EXPECT_EQ(instance.states.Get<GameMatch>().scores[GAME_TEAM_PLAYERS], 1u);
     EXPECT_EQ(playerAgent.health, 1) << "equal conditions for the next round";
     game.Run([&] { GameKill(instance, *GameFindPlayerAgent(player->player)); });
