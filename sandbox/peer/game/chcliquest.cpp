@@ -20,8 +20,6 @@
 
 namespace {
 
-constexpr u32 HOLLOW_QUAY = 5, AMBER_STAIR = 40, CURLEW_SOUND = 51;
-
 struct QuestData {
     const char16_t * name;
     const char16_t * category;

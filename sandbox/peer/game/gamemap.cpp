@@ -57,7 +57,6 @@ bool GameIsInPortal(const GamePortal & portal, const Coord2f & position) {
 }
 
 u32 GameGetFirstTown(u32 chapter) {
-    constexpr u32 HOLLOW_QUAY = 5, AMBER_STAIR = 40, CURLEW_SOUND = 51;
     enum : u32 {
         SONGS_OF_TANN = 2,
         THE_AMBER_ROAD

@@ -33,7 +33,7 @@
 
 namespace {
 
-constexpr u32 MAP_HOLLOW_QUAY = 5, MAP_GANNET_MOOR = 6, MAP_ARENA = 7,
+constexpr u32 MAP_GANNET_MOOR = 6, MAP_ARENA = 7,
               MAP_WITH_MISSION_CHOICE = 63;  // numbers in src/qv/const/mission
 
 struct CharacterData {
@@ -715,7 +715,7 @@ static void OnInstanceCreated(GameInstance & instance) {
             TalkToHenchman(player, self, henchmanId);
         };
     }
-    if (instance.key.map != MAP_HOLLOW_QUAY) return;
+    if (instance.key.map != HOLLOW_QUAY) return;
     GameAddNpc(instance, PLACE_FERRY, CLASS_TOWNSWOMAN, u"Ferrywoman Dell", u"Ferry").onTalk =
         [](GamePlayer & player, GameAgent & self) {
             if (!FindLedParty(player))
@@ -1264,7 +1264,7 @@ std::u16string GameFindStrangerName(const std::u16string & name) {
 static void InviteLonePlayers(GameInstance & instance) {
     constexpr u32 HOLLOW_QUAY_DELAY_MS = 20000,
                   DEFAULT_DELAY_MS = 240000;  // travellers are left alone for a while
-    const u32 delayMs = instance.key.map == MAP_HOLLOW_QUAY ? HOLLOW_QUAY_DELAY_MS : DEFAULT_DELAY_MS;
+    const u32 delayMs = instance.key.map == HOLLOW_QUAY ? HOLLOW_QUAY_DELAY_MS : DEFAULT_DELAY_MS;
     PartyRegistry & registry = GetPartyRegistry(instance);
     if (!GameIsPublicOutpost(instance.key.map)) return;
     if (!registry.strangers[0].player.instance) {
