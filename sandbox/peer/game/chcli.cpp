@@ -74,7 +74,11 @@ static SavedPosition FindStartPosition(GamePlayer & player) {
     const bool isReturning =  // also from a match that the character only observed
         map == savedPosition.map && (map == player.previousMap || GameIsPartyInstance(player.previousMap));
     const Coord2f spawnPoint = GetSpawn(player).point;
-    if (isReturning && !IsSavedPositionOffPaths(instance, savedPosition, spawnPoint)) {
+    // The player may have lost the connection while travelling through a portal, and would leave again immediately.
+    const bool wasInPortal = std::ranges::any_of(GameGetMap(map).portals, [&](const GamePortal & portal) {
+        return GameIsInPortal(portal, savedPosition.point);
+    });
+    if (isReturning && !wasInPortal && !IsSavedPositionOffPaths(instance, savedPosition, spawnPoint)) {
         GameAgent self;
         self.player = &player;
         const MapPos freePosition = GameFindFreePosition(

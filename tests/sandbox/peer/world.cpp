@@ -545,11 +545,16 @@ TEST(ServerWorld, FirePotFiresCatapult) {
 TEST(ServerWorld, ArrivalPositionDependsOnPortal) {
     for (const MapToFile & toMap : MAP_TO_FILE)
         for (const MapToFile & fromMap : MAP_TO_FILE) {
-            const Coord2f position = GameGetSpawn(toMap.map, fromMap.map).point;
+            const auto [position, facing] = GameGetSpawn(toMap.map, fromMap.map);
             EXPECT_LT(std::hypot(position.x, position.y), 12000) << fromMap.map << " to " << toMap.map;
-            // Arriving must not trigger the portal.
+            // Arriving must not trigger the portal, even if the player keeps running.
             for (const GamePortal & portal : GameGetMap(toMap.map).portals)
-                EXPECT_FALSE(GameIsInPortal(portal, position)) << fromMap.map << " to " << toMap.map;
+                for (const f32 seconds : {0.0f, 0.5f, 1.0f, 2.0f}) {
+                    const f32 distance = seconds * GameAgent().maxSpeed;
+                    EXPECT_FALSE(GameIsInPortal(portal, {position.x + distance * std::cos(facing),
+                                                         position.y + distance * std::sin(facing)}))
+                        << fromMap.map << " to " << toMap.map << " after " << seconds;
+                }
         }
     // The portal is wide enough for players who don't follow the road exactly.
     const GamePortal & portalToWilds = GameGetMap(5).portals.at(0);
@@ -558,6 +563,21 @@ TEST(ServerWorld, ArrivalPositionDependsOnPortal) {
         const f32 y = portalToWilds.point.y - GATEWAY.y;
         EXPECT_TRUE(GameIsInPortal(portalToWilds, {GATEWAY.x + y * std::tan(angle), GATEWAY.y + y})) << angle;
     }
+}
+
+TEST(ServerWorld, PlayersNeverReturnIntoPortal) {
+    const GamePortal & portal = GameGetMap(AMBER_STAIR).portals.at(0);
+    PeerGame game;
+    GameCharacter savedCharacter;
+    {
+        TestPlayer client(game, u"Maren Tal", AMBER_STAIR);
+        GameTeleport(*client.player.instance, client.GetAgent(), {portal.point.x, portal.point.y});
+        game.Leave(&client.player);
+        savedCharacter = client.character;
+    }
+    // The connection was lost before the player reached the next map.
+    TestPlayer client(game, u"Maren Tal", AMBER_STAIR, savedCharacter, AMBER_STAIR);
+    EXPECT_FALSE(GameIsInPortal(portal, GameGetPosition(*client.player.instance, client.GetAgent())));
 }
 
 TEST(ServerWorld, RoadLeadsBackToTheSameTown) {
