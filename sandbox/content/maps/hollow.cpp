@@ -61,8 +61,8 @@ void Hollow::AddSquare() {
     }
     AddProp(PROP_BARREL, {-318, 205}), AddProp(PROP_CRATE, {-296, 232}, 40),
         AddProp(PROP_CRATE, {470, 30}, 65);
-    AddLanternPair({345, 150}, {330, -120}), AddLanternPair({-345, 75}, {-318, -70});
-    AddProp(PROP_BANNER, {-150, 385}, 170), AddProp(PROP_BANNER, {168, -400}, 8),
+    AddLanternPair({345, 150}, {330, -120}), AddLanternPair({-395, 30}, {-318, -70});
+    AddProp(PROP_BANNER, {-192, 385}, 170), AddProp(PROP_BANNER, {168, -400}, 8),
         AddProp(PROP_BANNER, {455, 215}, 250);
 }
 
@@ -116,14 +116,14 @@ void Hollow::AddHouses() {
     AddTree(PROP_OAK, {300, -890}), AddTree(PROP_OAK, {-270, 795});
     AddProp(PROP_CRATE, {-300, 880}, 15), AddProp(PROP_BARREL, {-270, 886});
     AddProp(PROP_BOOKCASE, {-200, 513}, 96);  // belongs to the keeper of the archive
-    for (const Coord2f & lamp : {Coord2f{-135, 460},
-                                 {88, 612},
-                                 {-165, 735},
+    for (const Coord2f & lamp : {Coord2f{-250, 460},
+                                 {150, 602},
+                                 {-230, 725},
                                  {158, 1015},
-                                 {-85, 1120},
+                                 {-150, 1110},
                                  {112, -470},
-                                 {-118, -665},
-                                 {118, -900}})
+                                 {-168, -672},
+                                 {205, -760}})
         AddLantern(lamp, lamp.x > 0 ? 270 : 90);
 }
 
