@@ -142,7 +142,7 @@ void Town::AddTerraces() {
                  {side * WALL_BEGIN_X, terrace.y + 2 * STAIR_LENGTH},
                  {side * (STAIR_HALF_WIDTH - CLOTHES_MARGIN), terrace.y + 2 * STAIR_LENGTH}});
             for (f32 x = WALL_BEGIN_X + length / 2; x < TERRACE_END_X; x += length)
-                AddProp(m_plan.wall, {side * x, terrace.y - 2}, 180, scale, -4);
+                AddProp(m_plan.wall, {side * x, terrace.y - 2}, 180, scale * STORED_UNIT_SCALE, -4);
             for (f32 x = WALL_BEGIN_X + 150; m_plan.hasHedges && x < TERRACE_END_X; x += 190)
                 AddProp(m_plan.bush, {side * x, terrace.y + 60}, x * 3, 1.5f, 18);
         }

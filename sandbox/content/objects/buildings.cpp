@@ -425,8 +425,11 @@ void WriteWall(u32 fileId, const Color & stone) {
     wall.Add(SdfBox(ZUp(0, 0, 86), {96, 14, 4}, 0.5f));
     for (i32 i = -2; i <= 2; ++i)
         wall.Add(SdfBox(ZUp(static_cast<f32>(i) * 38.4f, 9, 97), {10.5f, 4.6f, 10}, 0.5f));
-    // Segments are placed 190 units apart (PropPlacer::WALL_LENGTH). Overlapping faces would flicker.
-    for (const f32 side : {1.0f, -1.0f}) wall.Intersect(SdfPlane(ZUp(side * 95.05f, 0, 0), VEC_RIGHT * side));
+    // Segments are placed 190 units apart (PropPlacer::WALL_LENGTH). Overlapping faces would flicker, and gaps would
+    // show the bright ends.
+    constexpr f32 HALF_LENGTH = 95 / STORED_UNIT_SCALE + 0.05f;
+    for (const f32 side : {1.0f, -1.0f})
+        wall.Intersect(SdfPlane(ZUp(side * HALF_LENGTH, 0, 0), VEC_RIGHT * side));
     Mesh mesh = MeshMakeRigid(
         wall, {{-2, -17, -108}, {98, 17, 11}},
         {.cellSize = 2.8f,
