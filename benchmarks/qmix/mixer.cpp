@@ -137,7 +137,7 @@ BENCH(RoomDevice) {
         buffers[i]->Unlock(data[0], bytes[0], data[1], bytes[1]);
         DsBuffer3D params;
         params.position = {static_cast<f32>(i) - 30, 0, 10};
-        buffers[i]->Set3DParameters(params, false);
+        buffers[i]->Set3DParameters(params);
         buffers[i]->Play(DS_PLAY_LOOPING);
     }
     ReverbProperties properties;

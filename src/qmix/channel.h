@@ -15,8 +15,16 @@ constexpr u32 CHANNEL_PRIORITY_LOWEST = 256;
 constexpr u32 CHANNEL_SYSTEM_SHIFT = 28, CHANNEL_INDEX_SHIFT = 16;
 constexpr u32 CHANNEL_INDEX_MASK = 0xFFF, CHANNEL_PLAY_MASK = 0xFFFF;
 
-// Arguments of the functions below.
-constexpr bool START_PAUSED = true, RESET_SETTINGS = true, START_SILENT = true, INCLUDE_GROUP_FADE = true;
+struct ChannelStart {
+    bool isPaused = false;
+    bool keepsSettings = false;  // for a sound that continues on other voices
+    bool isSilent = false;       // until its sound group fades it in
+};
+
+enum GroupFade : bool {
+    WITHOUT_GROUP_FADE,
+    WITH_GROUP_FADE
+};
 
 enum ChannelSpeakers : u32 {
     CHANNEL_PAN,
@@ -32,8 +40,8 @@ enum ChannelDelay : u32 {
 
 class ChannelSlot {
 public:
-    AudioResult PlaySound(SoundI * newSound, bool paused, bool reset, bool silent);
-    AudioResult PlayDsp(DSPI * unit, bool paused, bool reset);
+    AudioResult PlaySound(SoundI * newSound, const ChannelStart & start);
+    AudioResult PlayDsp(DSPI * unit, const ChannelStart & start);
     AudioResult Stop();  // frees its voices and the channel
     AudioResult IsPlaying(bool * playing);
     void Update(u32 elapsedMs);
@@ -64,7 +72,7 @@ public:
     AudioResult AddDsp(DSPI * unit);  // appends the effect, until the channel stops
     AudioResult RemoveDsp(DSPI * unit);
     AudioResult SetDelay(ChannelDelay kind, u64 value);
-    f32 GetAudibility(bool includeGroupFade) const;
+    f32 GetAudibility(GroupFade fade) const;
     f32 GetDirectGain() const;  // gain of the direct path, after occlusion
     bool IsVirtual() const { return voiceCount && voices[0]->IsEmulated(); }
     bool IsFromPool(const ChannelPool * pool) const { return voiceCount && voices[0]->GetPool() == pool; }
@@ -119,10 +127,10 @@ public:
     u64 endClock = 0;
 
 private:
-    AudioResult StartPlaying(bool startPaused, bool reset, bool silent);
+    AudioResult StartPlaying(const ChannelStart & start);
     void ApplySettings();  // sends all settings to the voices
     void ApplySpeakers();
-    void Update3D(u32 elapsedMs);
+    void Update3D(u32 elapsedMs = 0);
     void MakeVirtualIfSilent();
     void UpdateOcclusion(u32 elapsedMs);
     template <class Call>

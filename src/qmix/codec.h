@@ -56,13 +56,16 @@ struct Tag {
     bool updated;  // changed since the previous Get
 };
 
-constexpr bool UNIQUE_TAG = true;
+enum TagRepeat : bool {
+    TAG_REPEATABLE,
+    TAG_UNIQUE,  // replaces an existing tag with the same kind and name
+};
 
 // Tags of a sound. Any thread may add tags, one thread reads them.
 class Metadata {
 public:
-    // unique: replaces an existing tag with the same kind and name.
-    void Add(TagKind kind, const char * name, const void * data, u32 bytes, TagDataType type, bool unique);
+    void Add(TagKind kind, const char * name, const void * data, u32 bytes, TagDataType type,
+             TagRepeat repeat = TAG_REPEATABLE);
     void Merge(Metadata * from);  // leaves `from` empty
     void GetCount(u32 * tagCount, u32 * updatedCount) const;
     std::string GetText(const char * name) const;  // does not count as a read; empty: no such text
@@ -74,8 +77,8 @@ private:
         TagDataType type;
         std::string name;
         std::vector<u8> data;
-        bool updated;
-        bool unique;
+        TagRepeat repeat;
+        bool updated = true;
     };
     mutable CritSect m_lock;
     std::vector<Node> m_nodes;

@@ -21,7 +21,6 @@ class DspGraph;
 
 constexpr u32 MAX_BLOCK_CHANNELS = 16;
 constexpr u32 RAMP_FRAMES = 64;
-constexpr bool WITH_INPUTS = true, WITH_OUTPUTS = true;
 
 struct DSPParameter {
     f32 min;
@@ -107,8 +106,8 @@ private:
     friend class DSPFilter;
     // Called by the mixer thread.
     bool PassesThrough(u32 sourceChannels, u32 readerChannels, bool acceptsAnyChannels);
-    void Mix(const DSPBlock & destBlock, const DSPBlock & sourceBlock,
-             AudioSpeakerMode speakers);  // adds to the destination
+    // Adds to the destination.
+    void Mix(const DSPBlock & destBlock, const DSPBlock & sourceBlock, AudioSpeakerMode speakers);
     void MixRamp(const DSPBlock & destBlock, const DSPBlock & sourceBlock, u32 frames);
     void StartRamp();
 
@@ -141,7 +140,8 @@ public:
     virtual AudioResult OnSetParameter(u32 index, f32 value) { return RESULT_NO_CALLBACK; }
     virtual AudioResult OnGetParameter(u32 index, f32 * value, char text[32]) { return RESULT_NO_CALLBACK; }
 
-    void SetPosition(u32 position, bool includeInputs);
+    void SetPosition(u32 position);
+    void SetPositionWithInputs(u32 position);        // also of all units that it reads from
     AudioResult SetParameter(u32 index, f32 value);  // clamps the value to the parameter's range
     AudioResult GetParameter(u32 index, f32 * value, char * text, u32 textBytes);
 
@@ -150,7 +150,8 @@ public:
     AudioResult AddInput(DSPI * source, DSPConnection ** connection = nullptr,
                          DSPConnection * levelSource = nullptr);
     void Disconnect(DSPI * source);
-    void DisconnectAll(bool inputs, bool outputs);
+    void DisconnectAll();
+    void DisconnectOutputs();
     void Detach();  // disconnects immediately: the mixer no longer uses the unit
     // For tools. Pending changes are applied first.
     u32 GetInputCount();
@@ -234,15 +235,14 @@ private:
     enum ChangeKind : u32 {
         CONNECT,
         DISCONNECT,
+        DISCONNECT_OUTPUTS,
         DISCONNECT_ALL
     };
     struct Change {
         ChangeKind kind;
         DSPI * reader;
-        DSPI * source;
-        DSPConnection * connection;
-        bool inputs;
-        bool outputs;
+        DSPI * source = nullptr;
+        DSPConnection * connection = nullptr;
     };
     void ApplyChange(const Change & change);
     void FreeConnection(DSPConnection * connection);

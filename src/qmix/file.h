@@ -27,7 +27,7 @@ public:
 
     // Call once. length: size of the memory, or maximum length of the file; 0: all. key: descrambles each byte; null:
     // none.
-    AudioResult Open(const void * name, u32 length, bool wide, const char * key = nullptr);
+    AudioResult Open(const void * name, u32 length, bool wide = false, const char * key = nullptr);
     void Close();   // waits for a read in progress
     void Cancel();  // from any thread: aborts a blocking read
     // RESULT_FILE_END: fewer bytes were available; *bytesRead are valid.
@@ -92,9 +92,8 @@ private:
     ThreadObj m_thread;
 };
 
-constexpr bool COPY_DATA = true;
 File * FileCreateDisk();
-File * FileCreateMemory(bool copyData);  // the name is the data
+File * FileCreateMemory(bool copyData = false);  // the name is the data
 File * FileCreateUser(const AudioFileCallbacks & callbacks);
 struct HttpProxy {
     std::string host;  // empty: none

@@ -63,9 +63,8 @@ AudioResult SystemI::SetSpeakerMode(AudioSpeakerMode mode) {
         SetSpeakerPosition(i, SPEAKER_POSITIONS[i].x, SPEAKER_POSITIONS[i].y,
                            SPEAKER_SETS[mode].activeMask >> i & 1);
     if (mode == AUDIO_SPEAKERS_STEREO) {  // beside the listener
-        constexpr bool ACTIVE = true;
-        SetSpeakerPosition(0, -1, 0, ACTIVE);
-        SetSpeakerPosition(1, 1, 0, ACTIVE);
+        SetSpeakerPosition(0, -1, 0);
+        SetSpeakerPosition(1, 1, 0);
     }
     return RESULT_OK;
 }
@@ -141,7 +140,7 @@ AudioResult SystemI::Init(u32 maxChannels, u32 newFlags, void * driverData) {
     if (!(flags & AUDIO_INIT_STREAMS_BY_UPDATE) && !output->GetDescription()->mixesInUpdate)
         m_streamThread.Start(
             "QMIX stream thread", [](void * param) { static_cast<SystemI *>(param)->UpdateStreams(); }, this,
-            10, URGENT);
+            10, THREAD_URGENT);
     m_lastUpdateMs = GetTimeMs();
     m_nextBlock = 0;
     initialised = true;
@@ -150,7 +149,7 @@ AudioResult SystemI::Init(u32 maxChannels, u32 newFlags, void * driverData) {
         const u32 blockMs = settings.blockSamples * 1000 / settings.rate;
         const u32 periodMs = blockMs >= 20 ? 10 : std::max(blockMs / 3, 1u);
         m_mixerThread.Start("QMIX mixer thread", FillRing, this,
-                            flags & AUDIO_INIT_MIX_BY_UPDATE ? 0 : periodMs, URGENT);
+                            flags & AUDIO_INIT_MIX_BY_UPDATE ? 0 : periodMs, THREAD_URGENT);
     }
     if (!result && flags & AUDIO_INIT_PROFILER)
         result = Profiler::GetOrCreate(static_cast<u16>(settings.profilerPort), &profiler);

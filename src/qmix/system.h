@@ -77,7 +77,7 @@ public:
 
     AudioResult SelectOutput(AudioOutputType type);
     AudioResult SetSpeakerMode(AudioSpeakerMode mode);
-    AudioResult SetSpeakerPosition(u32 speaker, f32 x, f32 y, bool active);
+    AudioResult SetSpeakerPosition(u32 speaker, f32 x, f32 y, bool active = true);
     AudioResult Set3DSettings(f32 doppler, f32 unitsPerMetre, f32 rolloff);
     AudioResult Set3DListener(u32 index, const Coord3f * position, const Coord3f * velocity,
                               const Coord3f * forward, const Coord3f * up);
@@ -179,7 +179,8 @@ private:
     AudioResult ApplySoundGroupLimit(const SoundGroupI * group, bool * silent, i32 * channelIndex);
     void UpdateSoundGroups(u32 elapsedMs);
     ChannelPool * GetVoicePool(SoundI * sound, u32 mode);
-    AudioResult AllocateVoices(SoundI * sound, u32 mode, Voice ** voices, u32 * count, bool includeReserved);
+    AudioResult AllocateVoices(SoundI * sound, u32 mode, Voice ** voices, u32 * count,
+                               ReservedVoices reserved);
     AudioResult AllocateChannel(i32 channelIndex, ChannelSlot ** channel);
     void UpdateVirtualChannels();
     void SortSpeakers();

@@ -4,7 +4,7 @@ namespace qmix {
 
 u32 ThreadObj::Run(void * param) {
     ThreadObj & thread = *static_cast<ThreadObj *>(param);
-    if (thread.m_urgent) HostThreadRaisePriority();
+    if (thread.m_priority == THREAD_URGENT) HostThreadRaisePriority();
     // Periodic threads call the body before each wait, others after each wake-up.
     while (thread.m_running) {
         if (thread.m_periodMs) thread.m_body(thread.m_param);
@@ -14,12 +14,12 @@ u32 ThreadObj::Run(void * param) {
     return 0;
 }
 
-bool ThreadObj::Start(const char * name, Body body, void * param, u32 periodMs, bool urgent) {
+bool ThreadObj::Start(const char * name, Body body, void * param, u32 periodMs, ThreadPriority priority) {
     Stop();
     m_body = body;
     m_param = param;
     m_periodMs = periodMs;
-    m_urgent = urgent;
+    m_priority = priority;
     m_running = true;
     m_thread = HostThreadCreate(Run, this, name);
     if (!m_thread) m_running = false;

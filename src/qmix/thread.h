@@ -4,7 +4,10 @@
 
 namespace qmix {
 
-constexpr bool URGENT = true;
+enum ThreadPriority : bool {
+    THREAD_NORMAL,
+    THREAD_URGENT,  // runs with raised priority, if the system permits
+};
 constexpr u32 ON_WAKE_ONLY = 0;  // a period
 
 class ThreadObj {
@@ -16,8 +19,8 @@ public:
     ThreadObj(const ThreadObj &) = delete;
     ThreadObj & operator=(const ThreadObj &) = delete;
 
-    // periodMs ON_WAKE_ONLY: one call per Wake. urgent: runs with raised priority, if the system permits.
-    bool Start(const char * name, Body body, void * param, u32 periodMs, bool urgent);
+    // periodMs ON_WAKE_ONLY: one call per Wake.
+    bool Start(const char * name, Body body, void * param, u32 periodMs, ThreadPriority priority);
     void Wake() { m_wake.Set(); }
     bool IsRunning() const { return m_thread; }
     void Stop();  // waits for the current call to return; harmless if the thread is not running
@@ -31,7 +34,7 @@ private:
     Body m_body = nullptr;
     void * m_param = nullptr;
     u32 m_periodMs = 0;
-    bool m_urgent = false;
+    ThreadPriority m_priority = THREAD_NORMAL;
 };
 
 }  // namespace qmix

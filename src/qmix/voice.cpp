@@ -42,11 +42,10 @@ void Voice::BeginPlay() {
     m_isCountedAsPlaying = true;
 }
 
-AudioResult Voice::Stop(bool releasesVoice) {
+AudioResult Voice::Stop() {
     if (m_isCountedAsPlaying && pool) --pool->playingCount;
     m_isCountedAsPlaying = false;
-    if (releasesVoice)
-        flags = (flags & ~(VOICE_ALLOCATED | VOICE_NOT_STARTED | VOICE_PAUSED | VOICE_STARTED)) | VOICE_IDLE;
+    flags = (flags & ~(VOICE_ALLOCATED | VOICE_NOT_STARTED | VOICE_PAUSED | VOICE_STARTED)) | VOICE_IDLE;
     return RESULT_OK;
 }
 
@@ -206,13 +205,13 @@ AudioResult ChannelPool::SetVoice(u32 index, Voice * voice) {
     return voice->Init(index, m_system, m_output);
 }
 
-AudioResult ChannelPool::Allocate(Voice ** voices, u32 count, bool includeReserved, u32 * allocated) {
+AudioResult ChannelPool::Allocate(Voice ** voices, u32 count, ReservedVoices reserved, u32 * allocated) {
     *allocated = 0;
     for (Voice * const voice : m_voices) {
         if (*allocated == count) break;
         // A voice that has finished belongs to its channel until that stops: the owner may still use the channel.
         if (!voice || voice->channel || voice->flags & (VOICE_ALLOCATED | VOICE_NOT_STARTED)) continue;
-        if (voice->flags & VOICE_RESERVED && !includeReserved) continue;
+        if (voice->flags & VOICE_RESERVED && reserved == SKIP_RESERVED) continue;
         voice->flags = (voice->flags | VOICE_ALLOCATED | VOICE_NOT_STARTED) & ~(VOICE_IDLE | VOICE_RESERVED);
         voices[(*allocated)++] = voice;
     }

@@ -29,19 +29,23 @@ struct SpeakerLevels {
     f32 frontLeft, frontRight, centre, lowFrequency, backLeft, backRight, sideLeft, sideRight;
 };
 
-constexpr bool RELEASE_VOICE = true, INCLUDE_RESERVED = true;  // arguments of the functions below
+// Whether voices with VOICE_RESERVED may be allocated.
+enum ReservedVoices : bool {
+    SKIP_RESERVED,
+    INCLUDE_RESERVED
+};
 
 class Voice {
 public:
     virtual ~Voice() {}
     virtual AudioResult Init(u32 index, SystemI * system, Output * output);
-    virtual void Close() { Stop(RELEASE_VOICE); }
+    virtual void Close() { Stop(); }
 
     // Call one of the two, then Start. The channel has set the public members before.
     virtual AudioResult AllocSound(SoundI * sound) = 0;
     virtual AudioResult AllocDsp(DSPI * unit) = 0;
     virtual AudioResult Start() { return RESULT_OK; }
-    virtual AudioResult Stop(bool releasesVoice);  // releasesVoice: another channel may allocate the voice
+    virtual AudioResult Stop();  // another channel may then allocate the voice
     virtual AudioResult IsPlaying(bool * playing);
 
     // Called before Update, if the channel or the listener has moved.
@@ -117,7 +121,7 @@ public:
     Voice * GetVoice(u32 index) const { return index < m_voices.size() ? m_voices[index] : nullptr; }
     u32 GetCount() const { return static_cast<u32>(m_voices.size()); }
     // Allocates all requested voices or none. Reserved ones are for virtual channels that become audible again.
-    AudioResult Allocate(Voice ** voices, u32 count, bool includeReserved, u32 * allocated);
+    AudioResult Allocate(Voice ** voices, u32 count, ReservedVoices reserved, u32 * allocated);
     void Release();
 
     u32 playingCount = 0;  // number of playing voices; maintained by Voice
@@ -148,10 +152,10 @@ ReverbChannelProperties VoiceApplyOcclusion(const ChannelSlot & channel, f32 dir
                                             f32 reverbOcclusion, ReverbChannelProperties properties);
 // Levels for a pan from -1 to 1. A mono sound has constant power; others keep their full level on the near side.
 // channelOrder: as in AudioExtraInfo.
-SpeakerLevels SpeakerLevelsFromPan(f32 pan, u32 channels, u32 channelOrder);
+SpeakerLevels SpeakerLevelsFromPan(f32 pan, u32 channels, u32 channelOrder = 0);
 // Returns the number of matrix columns; 0: leave the levels unchanged.
 u32 SpeakerBuildMatrix(AudioSpeakerMode speakers, const SpeakerLevels & levels, u32 sourceChannels,
-                       u32 channelOrder, f32 matrix[8][16]);
+                       f32 matrix[8][16], u32 channelOrder = 0);
 f32 GainFromMillibels(f32 millibels);
 f32 GainToMillibels(f32 level);  // at least -10000
 

@@ -6,7 +6,6 @@
 
 namespace qmix {
 
-constexpr u32 NO_TIME_ELAPSED = 0;  // for calls between two regular updates
 constexpr f32 MAX_OCCLUSION_CHANGE_PER_MS = 0.002f;
 
 template <class Call>
@@ -30,10 +29,10 @@ static f32 GetRandomDeviation(f32 variation) {
     return variation * (static_cast<f32>(std::rand() % 32768) / 16384 - 1);
 }
 
-AudioResult ChannelSlot::PlaySound(SoundI * newSound, bool startPaused, bool reset, bool silent) {
+AudioResult ChannelSlot::PlaySound(SoundI * newSound, const ChannelStart & start) {
     if (!newSound->subsounds.empty() && (newSound->sentence.empty() || !newSound->length))
         return RESULT_ONLY_SUBSOUNDS;
-    if (reset) {
+    if (!start.keepsSettings) {
         SetChannelGroup(nullptr);
         minDistance = newSound->minDistance;
         maxDistance = newSound->maxDistance;
@@ -66,11 +65,11 @@ AudioResult ChannelSlot::PlaySound(SoundI * newSound, bool startPaused, bool res
         sound = newSound;
         ++sound->playingCount;
     }
-    return StartPlaying(startPaused, reset, silent);
+    return StartPlaying(start);
 }
 
-AudioResult ChannelSlot::PlayDsp(DSPI * unit, bool startPaused, bool reset) {
-    if (reset) {
+AudioResult ChannelSlot::PlayDsp(DSPI * unit, const ChannelStart & start) {
+    if (!start.keepsSettings) {
         SetChannelGroup(nullptr);
         frequency = static_cast<f32>(system->settings.rate);  // no resampling
         volume = 1;
@@ -83,13 +82,13 @@ AudioResult ChannelSlot::PlayDsp(DSPI * unit, bool startPaused, bool reset) {
         voice->mode = AUDIO_2D | AUDIO_SOFTWARE | AUDIO_LOOP_OFF;
         return voice->AllocDsp(unit);
     });
-    return result ? result : StartPlaying(startPaused, reset, !START_SILENT);
+    return result ? result : StartPlaying(start);
 }
 
-AudioResult ChannelSlot::StartPlaying(bool startPaused, bool reset, bool silent) {
-    if (reset) {
+AudioResult ChannelSlot::StartPlaying(const ChannelStart & start) {
+    if (!start.keepsSettings) {
         ownMute = false;
-        groupFade = silent ? 0 : 1;
+        groupFade = start.isSilent ? 0 : 1;
         level3D = distanceGain = coneGain = dopplerPitch = 1;
         directOcclusion = reverbOcclusion = targetDirectOcclusion = targetReverbOcclusion = 0;
         speakerControl = CHANNEL_PAN;
@@ -98,7 +97,7 @@ AudioResult ChannelSlot::StartPlaying(bool startPaused, bool reset, bool silent)
         spread = 0;
         attributesChanged = true;
     }
-    paused = startPaused;
+    paused = start.isPaused;
     startPending = true;
     ForEachVoice([](Voice * voice) { return voice->SetPaused(true); });
     ApplySettings();
@@ -106,7 +105,7 @@ AudioResult ChannelSlot::StartPlaying(bool startPaused, bool reset, bool silent)
         voice->flags = (voice->flags & ~(VOICE_ALLOCATED | VOICE_IDLE | VOICE_NOT_STARTED)) | VOICE_STARTED;
         return voice->Start();
     });
-    return startPaused ? RESULT_OK : SetPaused(false);
+    return start.isPaused ? RESULT_OK : SetPaused(false);
 }
 
 void ChannelSlot::ApplySettings() {
@@ -117,7 +116,7 @@ void ChannelSlot::ApplySettings() {
         return voice->SetVolume(muted ? 0 : volume);
     });
     if (!Is3D()) return ApplySpeakers();
-    Update3D(NO_TIME_ELAPSED);
+    Update3D();
     ForEachVoice([](Voice * voice) {
         voice->Apply3DMinMaxDistance();
         return voice->Apply3DAttributes();
@@ -145,7 +144,7 @@ AudioResult ChannelSlot::Stop() {
     if (sound) --sound->playingCount;
     sound = nullptr;
     ForEachVoice([](Voice * voice) {
-        const AudioResult result = voice->Stop(RELEASE_VOICE);
+        const AudioResult result = voice->Stop();
         voice->sound = nullptr;
         voice->dsp = nullptr;
         voice->channel = nullptr;
@@ -183,7 +182,7 @@ AudioResult ChannelSlot::MoveToVoices(Voice * const * newVoices, u32 count) {
     GetPosition(&offset, AUDIO_UNIT_PCM);
     const i32 loops = voices[0]->loopCount;  // GetPosition has updated it
     ForEachVoice([](Voice * voice) {
-        const AudioResult result = voice->Stop(RELEASE_VOICE);
+        const AudioResult result = voice->Stop();
         voice->sound = nullptr;
         voice->dsp = nullptr;
         voice->channel = nullptr;
@@ -191,8 +190,8 @@ AudioResult ChannelSlot::MoveToVoices(Voice * const * newVoices, u32 count) {
     });
     SetVoices(newVoices, count);
     const bool wasPaused = paused, wasPending = startPending;
-    const AudioResult result = sound ? PlaySound(sound, START_PAUSED, !RESET_SETTINGS, !START_SILENT)
-                                     : PlayDsp(unit, START_PAUSED, !RESET_SETTINGS);
+    const ChannelStart start = {.isPaused = true, .keepsSettings = true};
+    const AudioResult result = sound ? PlaySound(sound, start) : PlayDsp(unit, start);
     if (result) return result;
     ForEachVoice([&](Voice * voice) {
         voice->SetMode(mode);
@@ -212,7 +211,7 @@ AudioResult ChannelSlot::SetPaused(bool newPaused) {
     const bool mustPauseVoices = paused || (group && group->IsPaused());
     if (!paused && startPending) {
         startPending = false;
-        Update3D(NO_TIME_ELAPSED);
+        Update3D();
         // The mixer may read the next block immediately.
         if (Is3D()) ForEachVoice([](Voice * voice) { return voice->Update3D(); });
         UpdateAudibility();
@@ -422,7 +421,7 @@ AudioResult ChannelSlot::Set3DMinMaxDistance(f32 min, f32 max) {
     minDistance = min;
     maxDistance = max;
     attributesChanged = true;
-    Update3D(NO_TIME_ELAPSED);
+    Update3D();
     ForEachVoice([&](Voice * voice) { return voice->Apply3DMinMaxDistance(); });
     return SetVolume(volume);
 }
@@ -447,8 +446,8 @@ AudioResult ChannelSlot::SetReverbProperties(const ReverbChannelProperties & pro
 
 f32 ChannelSlot::GetDirectGain() const { return (1 - directOcclusion) * (group ? group->directGain : 1); }
 
-f32 ChannelSlot::GetAudibility(bool includeGroupFade) const {
-    f32 gain = volume * (group ? group->effectiveVolume : 1) * (includeGroupFade ? groupFade : 1);
+f32 ChannelSlot::GetAudibility(GroupFade fade) const {
+    f32 gain = volume * (group ? group->effectiveVolume : 1) * (fade == WITH_GROUP_FADE ? groupFade : 1);
     if (Is3D()) gain *= GetDirectGain() * coneGain * distanceGain;
     return gain;
 }
@@ -459,11 +458,11 @@ void ChannelSlot::MakeVirtualIfSilent() {
     const f32 reverbGain = (1 - reverbOcclusion) * (group ? group->reverbGain : 1);
     const bool isOnlyReverbAudible = GetDirectGain() == 0 && reverbGain > 0;
     silentVirtual =
-        GetAudibility(INCLUDE_GROUP_FADE) <= system->settings.silenceThreshold && !isOnlyReverbAudible;
+        GetAudibility(WITH_GROUP_FADE) <= system->settings.silenceThreshold && !isOnlyReverbAudible;
     if (!silentVirtual || IsVirtual()) return;
     Voice * emulatedVoice[1];
     u32 count = 0;
-    if (!system->emulated->pool2d->Allocate(emulatedVoice, 1, !INCLUDE_RESERVED, &count))
+    if (!system->emulated->pool2d->Allocate(emulatedVoice, 1, SKIP_RESERVED, &count))
         MoveToVoices(emulatedVoice, 1);
 }
 
@@ -472,7 +471,7 @@ void ChannelSlot::UpdateAudibility() {
     MakeVirtualIfSilent();
     constexpr i32 AUDIBILITY_STEPS = 1000;
     const i32 newSortKey = static_cast<i32>(priority) * (AUDIBILITY_STEPS + 1) -
-                           static_cast<i32>(GetAudibility(!INCLUDE_GROUP_FADE) * AUDIBILITY_STEPS) +
+                           static_cast<i32>(GetAudibility(WITHOUT_GROUP_FADE) * AUDIBILITY_STEPS) +
                            AUDIBILITY_STEPS;
     if (sortLink.IsLinked() && newSortKey == sortKey) return;
     sortKey = newSortKey;

@@ -40,7 +40,7 @@ AudioResult ChannelGroupI::AddGroup(ChannelGroupI * child) {
         if (ancestor == child) return RESULT_BAD_ARGUMENT;  // a group cannot contain itself
     children.LinkTail(child);
     child->parent = this;
-    child->unit->DisconnectAll(!WITH_INPUTS, WITH_OUTPUTS);
+    child->unit->DisconnectOutputs();
     const AudioResult result = unit->AddInput(child->unit);
     child->SetVolume(child->m_volume);
     child->SetPitch(child->m_pitch);

@@ -23,14 +23,14 @@ ChannelPool * SystemI::GetVoicePool(SoundI * sound, u32 mode) {
     return software ? software->GetPool(mode) : nullptr;
 }
 
-// Allocates an emulated voice if all others are in use. includeReserved: fails instead.
+// Allocates an emulated voice if all others are in use. With INCLUDE_RESERVED it fails instead.
 AudioResult SystemI::AllocateVoices(SoundI * sound, u32 mode, Voice ** voices, u32 * count,
-                                    bool includeReserved) {
+                                    ReservedVoices reserved) {
     const SampleSound * const sample = GetSample(sound);
     ChannelPool * const pool = GetVoicePool(sound, mode);
     const u32 voicesNeeded = sample ? sample->GetChannelSampleCount() : 1;
     AudioResult result =
-        pool ? pool->Allocate(voices, voicesNeeded, includeReserved, count) : RESULT_NO_FREE_CHANNEL;
+        pool ? pool->Allocate(voices, voicesNeeded, reserved, count) : RESULT_NO_FREE_CHANNEL;
     if (!result && sound && sound->IsStream()) {
         StreamVoice & stream = *static_cast<StreamSound *>(sound)->voice;
         stream.SetRingVoices(voices, *count);
@@ -38,8 +38,9 @@ AudioResult SystemI::AllocateVoices(SoundI * sound, u32 mode, Voice ** voices, u
         *count = 1;
     }
     // If no voice is free, an emulated one keeps the position of the inaudible sound.
-    return result && !includeReserved ? emulated->GetPool(mode)->Allocate(voices, 1, !INCLUDE_RESERVED, count)
-                                      : result;
+    return result && reserved == SKIP_RESERVED
+               ? emulated->GetPool(mode)->Allocate(voices, 1, SKIP_RESERVED, count)
+               : result;
 }
 
 AudioResult SystemI::AllocateChannel(i32 channelIndex, ChannelSlot ** channel) {
@@ -74,7 +75,7 @@ AudioResult SystemI::Play(i32 channelIndex, SoundI * sound, u32 mode, AudioChann
     if (result) return result;
     Voice * voices[MAX_CHANNEL_VOICES];
     u32 count = 0;
-    result = AllocateVoices(sound, mode, voices, &count, !INCLUDE_RESERVED);
+    result = AllocateVoices(sound, mode, voices, &count, SKIP_RESERVED);
     if (!result) {
         channel->SetVoices(voices, count);
         result = start(channel);
@@ -106,7 +107,7 @@ AudioResult SystemI::PlaySound(i32 channelIndex, SoundI * sound, bool paused, Au
         return result;
     }
     return Play(channelIndex, sound, sound->mode, handle, [&](ChannelSlot * channel) {
-        return channel->PlaySound(sound, paused, RESET_SETTINGS, isSilent);
+        return channel->PlaySound(sound, {.isPaused = paused, .isSilent = isSilent});
     });
 }
 
@@ -119,7 +120,7 @@ AudioResult SystemI::PlayDsp(i32 channelIndex, DSPI * unit, bool paused, AudioCh
     return Play(channelIndex, nullptr, AUDIO_2D | AUDIO_SOFTWARE, handle, [&](ChannelSlot * channel) {
         // Channels have different speeds, but a unit has only one.
         return std::ranges::any_of(channels, isPlayingUnit) ? RESULT_BAD_CONNECTION
-                                                            : channel->PlayDsp(unit, paused, RESET_SETTINGS);
+                                                            : channel->PlayDsp(unit, {.isPaused = paused});
     });
 }
 
@@ -153,7 +154,7 @@ void SystemI::UpdateVirtualChannels() {
                 leastImportant = channelsByImportance.Prev(leastImportant);
             if (leastImportant == channel) continue;
             Voice * emulatedVoice[1];
-            if (emulated->pool2d->Allocate(emulatedVoice, 1, !INCLUDE_RESERVED, &count)) return;
+            if (emulated->pool2d->Allocate(emulatedVoice, 1, SKIP_RESERVED, &count)) return;
             leastImportant->MoveToVoices(emulatedVoice, 1);
             if (AllocateVoices(sound, mode, voices, &count, INCLUDE_RESERVED)) return;
         }

@@ -200,11 +200,11 @@ DsResult DsBuffer::Get3DParameters(DsBuffer3D * settings) {
     return DS_OK;
 }
 
-DsResult DsBuffer::Set3DParameters(const DsBuffer3D & settings, bool deferred) {
+DsResult DsBuffer::Set3DParameters(const DsBuffer3D & settings, DsApply apply) {
     const CritSectGuard guard(&m_data->device->lock);
     if (!(m_data->description.caps & DS_CAPS_3D)) return DS_INVALID;
     m_data->deferred3d = settings;
-    if (!deferred) m_data->current3d = settings;
+    if (apply == DS_APPLY_NOW) m_data->current3d = settings;
     return m_data->device->IsLost() ? DS_NO_DRIVER : DS_OK;
 }
 

@@ -109,6 +109,7 @@ private:
     std::vector<f32> m_source;
 };
 
-bool DsFindDevice(bool capture, const AudioGuid * guid, u32 * index);  // null: the default device
+// null: the default device.
+bool DsFindDevice(HostAudioDirection direction, const AudioGuid * guid, u32 * index);
 
 }  // namespace qmix

@@ -42,7 +42,7 @@ void DsCapture::Data::OnAudioCallback(void * param, f32 * frames, u32 count) {
 DsCapture * DsDevice::OpenCapture(const AudioGuid * guid, const DsFormat & format, u32 bytes) {
     const u32 frameBytes = FormatBits(format.format) / 8 * format.channels;
     u32 index = 0;
-    if (!frameBytes || bytes < frameBytes || !DsFindDevice(DS_CAPTURE, guid, &index)) return nullptr;
+    if (!frameBytes || bytes < frameBytes || !DsFindDevice(HOST_AUDIO_CAPTURE, guid, &index)) return nullptr;
     auto data = std::make_unique<DsCapture::Data>();
     data->format = format;
     data->frameBytes = frameBytes;

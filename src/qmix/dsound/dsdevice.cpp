@@ -154,7 +154,7 @@ static u32 ReadConsecutive(DsBufferState & buffer, f32 * output, u32 frames, i64
             std::memcpy(framePair, samples + (position >> FRACTION_BITS) * frameBytes, 2 * frameBytes);
             u64 fraction = static_cast<u32>(position);
             Resample(RESAMPLE_LINEAR, output + i * format.channels, 1, framePair, format.format,
-                     format.channels, &fraction, 0);
+                     format.channels, &fraction);
             position += static_cast<u64>(step);
         }
         buffer.position = static_cast<i64>(position);
@@ -165,7 +165,7 @@ static u32 ReadConsecutive(DsBufferState & buffer, f32 * output, u32 frames, i64
     std::memcpy(framePair, samples + (length - 1) * frameBytes, frameBytes);
     if (buffer.flags & DS_PLAY_LOOPING) std::memcpy(framePair + frameBytes, samples, frameBytes);
     u64 fraction = static_cast<u32>(buffer.position);
-    Resample(RESAMPLE_LINEAR, output, 1, framePair, format.format, format.channels, &fraction, 0);
+    Resample(RESAMPLE_LINEAR, output, 1, framePair, format.format, format.channels, &fraction);
     buffer.position += step;
     return 1;
 }
@@ -309,25 +309,22 @@ struct DsDevice::Data {
     std::shared_ptr<DsDeviceState> state;
 };
 
-static HostAudioDirection GetDirection(bool capture) {
-    return capture ? HOST_AUDIO_CAPTURE : HOST_AUDIO_PLAYBACK;
-}
+u32 DsDevice::GetCount(HostAudioDirection direction) { return HostAudioGetDeviceCount(direction); }
 
-u32 DsDevice::GetCount(bool capture) { return HostAudioGetDeviceCount(GetDirection(capture)); }
-
-bool DsDevice::GetName(bool capture, u32 index, char * name, u32 nameBytes, AudioGuid * guid) {
+bool DsDevice::GetName(HostAudioDirection direction, u32 index, char * name, u32 nameBytes,
+                       AudioGuid * guid) {
     HostAudioDevice device;
-    if (!HostAudioGetDevice(GetDirection(capture), index, &device)) return false;
+    if (!HostAudioGetDevice(direction, index, &device)) return false;
     if (name && nameBytes) std::snprintf(name, nameBytes, "%s", device.name);
     if (guid) *guid = GuidFromName(device.name);
     return true;
 }
 
-bool DsFindDevice(bool capture, const AudioGuid * guid, u32 * index) {
-    const u32 count = DsDevice::GetCount(capture);
+bool DsFindDevice(HostAudioDirection direction, const AudioGuid * guid, u32 * index) {
+    const u32 count = DsDevice::GetCount(direction);
     for (*index = 0; *index < count; ++*index) {
         AudioGuid candidate;
-        if (!guid || (DsDevice::GetName(capture, *index, nullptr, 0, &candidate) && candidate == *guid))
+        if (!guid || (DsDevice::GetName(direction, *index, nullptr, 0, &candidate) && candidate == *guid))
             return true;
     }
     return false;
@@ -336,7 +333,7 @@ bool DsFindDevice(bool capture, const AudioGuid * guid, u32 * index) {
 DsDevice * DsDevice::Open(const AudioGuid * guid) {
     u32 index = 0;
     HostAudioDevice hostDevice;
-    if (!DsFindDevice(!DS_CAPTURE, guid, &index) ||
+    if (!DsFindDevice(HOST_AUDIO_PLAYBACK, guid, &index) ||
         !HostAudioGetDevice(HOST_AUDIO_PLAYBACK, index, &hostDevice))
         return nullptr;
     auto state = std::make_shared<DsDeviceState>();
@@ -403,12 +400,12 @@ DsResult DsDevice::GetListener(DsListener * listener) {
     return DS_OK;
 }
 
-DsResult DsDevice::SetListener(const DsListener & listener, bool deferred) {
+DsResult DsDevice::SetListener(const DsListener & listener, DsApply apply) {
     DsDeviceState & state = *m_data->state;
     const CritSectGuard guard(&state.lock);
     if (state.IsLost()) return DS_NO_DRIVER;
     state.nextListener = listener;
-    if (!deferred) state.listener = listener;
+    if (apply == DS_APPLY_NOW) state.listener = listener;
     return DS_OK;
 }
 

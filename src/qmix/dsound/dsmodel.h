@@ -7,6 +7,7 @@
 //
 // All functions are thread-safe.
 #pragma once
+#include "host/audio/audio.h"
 #include "qmix/eax.h"
 #include <memory>
 
@@ -73,6 +74,12 @@ struct DsListener {
     f32 dopplerFactor = 1;
 };
 
+// Deferred changes take effect together, with DsDevice::CommitDeferred.
+enum DsApply : bool {
+    DS_APPLY_NOW,
+    DS_DEFERRED
+};
+
 class DsDevice;
 struct DsDeviceState;
 
@@ -94,9 +101,8 @@ public:
     DsResult SetVolume(i32 volume);
     DsResult SetPan(i32 pan);
     DsResult SetFrequency(u32 rate);
-    // Deferred changes take effect together, with DsDevice::CommitDeferred.
     DsResult Get3DParameters(DsBuffer3D * settings);
-    DsResult Set3DParameters(const DsBuffer3D & settings, bool deferred);
+    DsResult Set3DParameters(const DsBuffer3D & settings, DsApply apply = DS_APPLY_NOW);
 
     // A property is identified by the GUID of its set, and a number. DS_FAILED: not supported.
     bool HasProperty(const AudioGuid & set, u32 property);
@@ -116,7 +122,7 @@ private:
 
 class DsCapture {  // records into a ring buffer
 public:
-    DsResult Start(bool loop);
+    DsResult Start(bool loop = true);
     DsResult Stop();
     DsResult GetPosition(u32 * readOffset);
     DsResult Lock(u32 offset, u32 bytes, void ** data1, u32 * bytes1, void ** data2, u32 * bytes2);
@@ -129,12 +135,11 @@ private:
     Data * m_data = nullptr;
 };
 
-constexpr bool DS_CAPTURE = true;
-
 class DsDevice {
 public:
-    static u32 GetCount(bool capture);
-    static bool GetName(bool capture, u32 index, char * name, u32 nameBytes, AudioGuid * guid);
+    static u32 GetCount(HostAudioDirection direction);
+    static bool GetName(HostAudioDirection direction, u32 index, char * name, u32 nameBytes,
+                        AudioGuid * guid);
 
     static DsDevice * Open(const AudioGuid * guid);  // null: the default one
     static DsCapture * OpenCapture(const AudioGuid * guid, const DsFormat & format, u32 bytes);
@@ -146,7 +151,7 @@ public:
     DsResult CreateBuffer(const DsBufferDescription & description, DsBuffer ** buffer);
     DsResult DuplicateBuffer(DsBuffer * source, DsBuffer ** buffer);  // shares the samples
     DsResult GetListener(DsListener * listener);
-    DsResult SetListener(const DsListener & listener, bool deferred);
+    DsResult SetListener(const DsListener & listener, DsApply apply = DS_APPLY_NOW);
     DsResult CommitDeferred();
 
 private:

@@ -49,7 +49,7 @@ AudioResult OutputDSound::ReadCaps(DsDevice * device, OutputCaps * caps) {
 
 AudioResult OutputDSound::GetDriverCaps(u32 driver, OutputCaps * caps) {
     AudioGuid guid;
-    if (!DsDevice::GetName(!DS_CAPTURE, driver, nullptr, 0, &guid)) return RESULT_OUTPUT_START_FAILED;
+    if (!DsDevice::GetName(HOST_AUDIO_PLAYBACK, driver, nullptr, 0, &guid)) return RESULT_OUTPUT_START_FAILED;
     DsDevice * const device = DsDevice::Open(&guid);
     if (!device) return RESULT_OUTPUT_START_FAILED;
     const AudioResult result = ReadCaps(device, caps);
@@ -67,7 +67,7 @@ AudioResult OutputDSound::GetDriverCaps(u32 driver, OutputCaps * caps) {
 AudioResult OutputDSound::Init(u32 driver, u32, OutputFormat * format, void *) {
     constexpr u32 RING_MS = 500;
     AudioGuid guid;
-    if (!DsDevice::GetName(!DS_CAPTURE, driver, nullptr, 0, &guid)) return RESULT_OUTPUT_START_FAILED;
+    if (!DsDevice::GetName(HOST_AUDIO_PLAYBACK, driver, nullptr, 0, &guid)) return RESULT_OUTPUT_START_FAILED;
     m_device = DsDevice::Open(&guid);
     if (!m_device || ReadCaps(m_device, &m_caps)) return RESULT_OUTPUT_START_FAILED;
     m_blockSamples = format->blockSamples;
@@ -150,7 +150,6 @@ AudioResult OutputDSound::Unlock(const RingPieces & pieces) {
 AudioResult OutputDSound::Update() {
     if (!m_device || !pool3d) return RESULT_OK;
     const Listener & systemListener = system->listeners[0];
-    constexpr bool DEFERRED = true;
     DsListener listener;
     if (system->listenerCount == 1) {
         listener.position = systemListener.position;
@@ -164,8 +163,9 @@ AudioResult OutputDSound::Update() {
     listener.distanceFactor = 1 / system->unitsPerMetre;
     listener.rolloffFactor = system->rolloff;
     listener.dopplerFactor = system->doppler;
-    return m_device->SetListener(listener, DEFERRED) || m_device->CommitDeferred() ? RESULT_DRIVER_CALL_FAILED
-                                                                                   : RESULT_OK;
+    return m_device->SetListener(listener, DS_DEFERRED) || m_device->CommitDeferred()
+               ? RESULT_DRIVER_CALL_FAILED
+               : RESULT_OK;
 }
 
 // The slots of further reverb instances are empty at first. If loading fails, a slot that already has a reverb is
@@ -212,17 +212,16 @@ AudioResult OutputDSound::SetReverb(const ReverbProperties & properties) {
 // --- recording --------------------------------------------------------------------------------------------
 
 AudioResult OutputDSound::RecordStart(u32 driver, SoundI * sound, bool) {
-    constexpr bool IS_LOOPING = true;
     if (!sound) return RESULT_BAD_ARGUMENT;
     AudioGuid guid;
-    if (!DsDevice::GetName(DS_CAPTURE, driver, nullptr, 0, &guid)) return RESULT_DRIVER_CALL_FAILED;
+    if (!DsDevice::GetName(HOST_AUDIO_CAPTURE, driver, nullptr, 0, &guid)) return RESULT_DRIVER_CALL_FAILED;
     recordRate = static_cast<u32>(sound->defaults.frequency);
     recordFrames = std::max(recordRate / 2, 1024u);
     m_captureFrameBytes = sizeof(f32) * sound->channels;
     m_capture = DsDevice::OpenCapture(&guid, {AUDIO_FORMAT_FLOAT, sound->channels, recordRate},
                                       recordFrames * m_captureFrameBytes);
     if (!m_capture) return RESULT_BAD_FORMAT;
-    return m_capture->Start(IS_LOOPING) ? RESULT_DRIVER_CALL_FAILED : RESULT_OK;
+    return m_capture->Start() ? RESULT_DRIVER_CALL_FAILED : RESULT_OK;
 }
 
 AudioResult OutputDSound::RecordStop() {

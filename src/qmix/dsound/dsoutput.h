@@ -32,7 +32,7 @@ public:
     AudioResult AllocSound(SoundI * newSound) override;
     AudioResult AllocDsp(DSPI *) override { return RESULT_UNSUPPORTED; }
     AudioResult Start() override;
-    AudioResult Stop(bool releasesVoice) override;
+    AudioResult Stop() override;
     AudioResult IsPlaying(bool * playing) override;
     AudioResult SetPaused(bool paused) override;
     AudioResult SetVolume(f32 volume) override;
@@ -63,11 +63,11 @@ public:
     ~OutputDSound() override { Close(); }
 
     AudioResult GetDriverCount(u32 * count) override {
-        return *count = DsDevice::GetCount(!DS_CAPTURE), RESULT_OK;
+        return *count = DsDevice::GetCount(HOST_AUDIO_PLAYBACK), RESULT_OK;
     }
     AudioResult GetDriverInfo(u32 driver, char * name, u32 nameBytes, AudioGuid * guid) override {
-        return DsDevice::GetName(!DS_CAPTURE, driver, name, nameBytes, guid) ? RESULT_OK
-                                                                             : RESULT_BAD_ARGUMENT;
+        return DsDevice::GetName(HOST_AUDIO_PLAYBACK, driver, name, nameBytes, guid) ? RESULT_OK
+                                                                                     : RESULT_BAD_ARGUMENT;
     }
     AudioResult GetDriverCaps(u32 driver, OutputCaps * caps) override;
     AudioResult Init(u32 driver, u32 flags, OutputFormat * format, void * driverData) override;
@@ -87,10 +87,11 @@ public:
     AudioResult SetReverb(const ReverbProperties & properties) override;
 
     AudioResult RecordGetDriverCount(u32 * count) override {
-        return *count = DsDevice::GetCount(DS_CAPTURE), RESULT_OK;
+        return *count = DsDevice::GetCount(HOST_AUDIO_CAPTURE), RESULT_OK;
     }
     AudioResult RecordGetDriverInfo(u32 driver, char * name, u32 nameBytes, AudioGuid * guid) override {
-        return DsDevice::GetName(DS_CAPTURE, driver, name, nameBytes, guid) ? RESULT_OK : RESULT_BAD_ARGUMENT;
+        return DsDevice::GetName(HOST_AUDIO_CAPTURE, driver, name, nameBytes, guid) ? RESULT_OK
+                                                                                    : RESULT_BAD_ARGUMENT;
     }
     AudioResult RecordStart(u32 driver, SoundI * sound, bool loop) override;
     AudioResult RecordStop() override;

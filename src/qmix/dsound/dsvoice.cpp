@@ -81,12 +81,12 @@ AudioResult DsVoice::Start() {
     return flags & VOICE_PAUSED ? RESULT_OK : ToAudioResult(m_buffer->Play(GetPlayFlags()));
 }
 
-AudioResult DsVoice::Stop(bool releasesVoice) {
+AudioResult DsVoice::Stop() {
     if (m_buffer) {
         m_buffer->Stop();
         std::exchange(m_buffer, nullptr)->Release();
     }
-    return Voice::Stop(releasesVoice);
+    return Voice::Stop();
 }
 
 AudioResult DsVoice::IsPlaying(bool * playing) {
@@ -181,8 +181,8 @@ AudioResult DsVoice::Apply3DAttributes() {
         parameters.position.z = -parameters.position.z;
         parameters.velocity.z = -parameters.velocity.z;
     }
-    const bool isDeferred = !(flags & (VOICE_ALLOCATED | VOICE_PAUSED));
-    const AudioResult result = ToAudioResult(m_buffer->Set3DParameters(parameters, isDeferred));
+    const DsApply apply = flags & (VOICE_ALLOCATED | VOICE_PAUSED) ? DS_APPLY_NOW : DS_DEFERRED;
+    const AudioResult result = ToAudioResult(m_buffer->Set3DParameters(parameters, apply));
     return result ? result : SetVolume(channel->muted ? 0 : channel->volume);
 }
 

@@ -8,10 +8,10 @@ namespace qmix {
 
 constexpr f32 PI = std::numbers::pi_v<f32>;
 constexpr f32 MAX_REFLECTIONS_DELAY = 0.4f;  // seconds
-constexpr f32 FIRST_TAIL_TAP_SECONDS = 0.0187f,
-              TAIL_TAP_RATIO = 1.29f;                             // taps of the input line that feed the tail
-constexpr f32 FIRST_EARLY_SECONDS = 0.005f, EARLY_RATIO = 1.59f;  // taps of the early reflections
-constexpr f32 FIRST_LINE_SECONDS = 0.061f, LINE_RATIO = 1.32f;    // lengths of the tail's delay lines
+// Taps of the input line that feed the tail.
+constexpr f32 FIRST_TAIL_TAP_SECONDS = 0.0187f, TAIL_TAP_RATIO = 1.29f;
+constexpr f32 FIRST_EARLY_SECONDS = 0.005f, EARLY_RATIO = 1.59f;     // taps of the early reflections
+constexpr f32 FIRST_LINE_SECONDS = 0.061f, LINE_RATIO = 1.32f;       // lengths of the tail's delay lines
 constexpr f32 FIRST_OUTPUT_SECONDS = 0.0015f, OUTPUT_RATIO = 1.47f;  // output taps of these lines
 constexpr f32 DIFFUSER_SECONDS[] = {0.0059f, 0.0077f}, DIFFUSER_GAIN = 0.63f;
 constexpr f32 LINE_GAIN = 0.35355339f;   // 1 / sqrt(8): eight lines with constant power

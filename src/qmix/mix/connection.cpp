@@ -96,8 +96,7 @@ static constexpr StereoDownmix STEREO_DOWNMIXES[] = {
 
 void DSPConnection::SetPan(f32 pan, u32 rows, u32 columns, AudioSpeakerMode speakers) {
     const CritSectGuard guard(&m_lock);
-    constexpr u32 DEFAULT_ORDER = 0;
-    const SpeakerLevels sides = SpeakerLevelsFromPan(pan, columns, DEFAULT_ORDER);
+    const SpeakerLevels sides = SpeakerLevelsFromPan(pan, columns);
     std::memset(m_targetLevels, 0, sizeof(m_targetLevels));
     m_rows = std::max({m_rows, rows, 2u});
     m_columns = std::max(m_columns, columns);

@@ -19,7 +19,6 @@ void DSPCodec::OnSetPosition(u32 position) {
 }
 
 bool DSPCodec::OpenSubsound() {
-    constexpr bool NOT_WIDE_NAME = false;
     u32 offset = m_nextSample;
     for (const CompressedSubsound & subsound : m_play.sample->GetCompressedSubsounds()) {
         if (offset >= subsound.length) {
@@ -28,9 +27,9 @@ bool DSPCodec::OpenSubsound() {
         }
         m_subsoundSamplesLeft = subsound.length - offset;
         m_codec.reset(subsound.codec->create());
-        m_codec->file.reset(FileCreateMemory(!COPY_DATA));
+        m_codec->file.reset(FileCreateMemory());
         m_subsoundData = subsound.file;
-        if (!m_codec->file->Open(m_subsoundData->Get(), m_subsoundData->bytes, NOT_WIDE_NAME) &&
+        if (!m_codec->file->Open(m_subsoundData->Get(), m_subsoundData->bytes) &&
             !m_codec->Open(m_play.sample->mode, nullptr) && !m_codec->SetPosition(offset))
             return true;
         m_codec.reset();
@@ -75,15 +74,14 @@ AudioResult DSPCodec::ReadSource(DSPBlock * block, u32, AudioSpeakerMode) {
 
 // Also advances the position by the frames that are played.
 AudioResult DSPCodec::Read(DSPBlock * block, u32 requestedChannels, AudioSpeakerMode speakers) {
-    constexpr u32 NO_LOOPS_AHEAD = 0;  // for the position that is played, not the decoder's
     const u64 clock = m_system->graph.GetClock();
     const u32 start = m_play.GetFirstFrame(clock, block->frames),
               end = std::max(start, m_play.GetEndFrame(clock, block->frames));
     const AudioResult result = DSPResampler::Read(block, requestedChannels, speakers);
     // Positions and steps are in samples, 32.32 fixed point.
     m_play.position += m_play.step * (end - start);
-    while (m_play.position >> FRACTION_BITS >= GetPlaybackEnd(NO_LOOPS_AHEAD)) {
-        if (!IsLooping(NO_LOOPS_AHEAD)) {
+    while (m_play.position >> FRACTION_BITS >= GetPlaybackEnd()) {
+        if (!IsLooping()) {
             m_play.position = i64{m_play.sample->length} << FRACTION_BITS;
             SetIdle(true);
             break;

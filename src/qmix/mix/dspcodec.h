@@ -17,8 +17,8 @@ protected:
     AudioResult ReadSource(DSPBlock * block, u32 requestedChannels, AudioSpeakerMode speakers) override;
 
 private:
-    bool IsLooping(u32 loopsAhead) const;
-    u32 GetPlaybackEnd(u32 loopsAhead) const;
+    bool IsLooping(u32 loopsAhead = 0) const;
+    u32 GetPlaybackEnd(u32 loopsAhead = 0) const;
     bool OpenSubsound();
 
     // The data that m_codec reads, kept alive in case the sentence changes.

@@ -66,10 +66,10 @@ void DspGraph::ApplyChange(const Change & change) {
             if (input->source == change.source) return FreeConnection(input);
         return;
     case DISCONNECT_ALL:
-        while (change.inputs && !change.reader->m_inputs.IsEmpty())
-            FreeConnection(change.reader->m_inputs.Head());
-        while (change.outputs && !change.reader->m_outputs.IsEmpty())
-            FreeConnection(change.reader->m_outputs.Head());
+        while (!change.reader->m_inputs.IsEmpty()) FreeConnection(change.reader->m_inputs.Head());
+        [[fallthrough]];
+    case DISCONNECT_OUTPUTS:
+        while (!change.reader->m_outputs.IsEmpty()) FreeConnection(change.reader->m_outputs.Head());
         return;
     }
 }

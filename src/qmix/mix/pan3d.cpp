@@ -91,18 +91,18 @@ static void Build2DLevels(const Voice & voice, u32 channels, f32 (*levels)[MAX_B
                        channel.speakerControl == CHANNEL_SPEAKER_MIX
                            ? channel.speakerMix
                            : SpeakerLevelsFromPan(channel.pan, channels, channelOrder),
-                       channels, channelOrder, levels);
+                       channels, levels, channelOrder);
 }
 
 // Replaces the first two rows by a matrix-encoded stereo signal.
 static void EncodeSurround(u32 channels, f32 (*levels)[MAX_BLOCK_CHANNELS]) {
     for (u32 i = 0; i < channels; ++i) {
-        constexpr u32 SOURCE_CHANNELS = 1, DEFAULT_ORDER = 0;
+        constexpr u32 SOURCE_CHANNELS = 1;
         f32 encoded[MAX_SPEAKERS][MAX_BLOCK_CHANNELS];
         SpeakerBuildMatrix(AUDIO_SPEAKERS_ENCODED,
                            {levels[0][i], levels[1][i], levels[2][i], levels[3][i], levels[4][i],
                             levels[5][i], levels[6][i], levels[7][i]},
-                           SOURCE_CHANNELS, DEFAULT_ORDER, encoded);
+                           SOURCE_CHANNELS, encoded);
         levels[0][i] = encoded[0][0];
         levels[1][i] = encoded[1][0];
     }

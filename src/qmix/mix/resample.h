@@ -20,7 +20,7 @@ constexpr u32 FRACTION_BITS = 32;  // of positions and steps
 constexpr u64 RESAMPLE_ONE = u64{1} << FRACTION_BITS;
 
 void Resample(ResampleMethod method, f32 * dest, u32 frames, const void * sourceBytes, AudioFormat format,
-              u32 channels, u64 * position, i64 step);
+              u32 channels, u64 * position, i64 step = 0);
 void ResampleUseSimd(bool use);  // for tests: both versions have the same output
 
 }  // namespace qmix

@@ -133,8 +133,7 @@ void DSPWaveTable::OnSetPosition(u32 position) {
 
 // Renders one frame near an edge: copies its neighbours first, beyond a loop's edge those from its other side.
 void DSPWaveTable::RenderFrameAtEdge(f32 * dest) {
-    constexpr u32 NEIGHBOURS = RESAMPLE_FRAMES_BEFORE + 1 + RESAMPLE_FRAMES_AFTER, ONE_FRAME = 1;
-    constexpr i64 NO_STEP = 0;
+    constexpr u32 NEIGHBOURS = RESAMPLE_FRAMES_BEFORE + 1 + RESAMPLE_FRAMES_AFTER;
     const SampleSoftware & sample = *play.sample;
     const u32 frameBytes = sample.GetFrameBytes();
     const i64 loopEnd = i64{play.loopStart} + play.loopLength;
@@ -149,8 +148,8 @@ void DSPWaveTable::RenderFrameAtEdge(f32 * dest) {
             std::memcpy(window + i * frameBytes, sample.GetData() + frame * frameBytes, frameBytes);
     }
     u64 position = (u64{RESAMPLE_FRAMES_BEFORE} << FRACTION_BITS) | static_cast<u32>(play.position);
-    Resample(play.step == UNCHANGED_STEP ? RESAMPLE_NONE : m_system->settings.resample, dest, ONE_FRAME,
-             window, sample.format, sample.channels, &position, NO_STEP);
+    Resample(play.step == UNCHANGED_STEP ? RESAMPLE_NONE : m_system->settings.resample, dest, 1, window,
+             sample.format, sample.channels, &position);
 }
 
 // The frames must not cross the end of the sound or loop.

@@ -154,7 +154,7 @@ SpeakerLevels SpeakerLevelsFromPan(f32 pan, u32 channels, u32 channelOrder) {
 }
 
 u32 SpeakerBuildMatrix(AudioSpeakerMode speakers, const SpeakerLevels & levels, u32 sourceChannels,
-                       u32 channelOrder, f32 matrix[8][16]) {
+                       f32 matrix[8][16], u32 channelOrder) {
     const f32 speakerLevels[] = {levels.frontLeft, levels.frontRight, levels.centre,   levels.lowFrequency,
                                  levels.backLeft,  levels.backRight,  levels.sideLeft, levels.sideRight};
     std::fill_n(matrix[0], 8 * 16, 0.0f);

@@ -11,10 +11,14 @@ DSPI::DSPI(SystemI * system, const DSPDescription * description)
     : m_system(system), m_description(description), m_id(++s_lastId),
       m_name(description ? description->name : "QMIX Mixer unit") {}
 
-void DSPI::SetPosition(u32 position, bool includeInputs) {
+void DSPI::SetPosition(u32 position) {
     const CritSectGuard guard(&m_system->graph.lock);
-    if (includeInputs)
-        for (DSPConnection * const input : m_inputs) input->source->SetPosition(position, WITH_INPUTS);
+    OnSetPosition(position);
+}
+
+void DSPI::SetPositionWithInputs(u32 position) {
+    const CritSectGuard guard(&m_system->graph.lock);
+    for (DSPConnection * const input : m_inputs) input->source->SetPositionWithInputs(position);
     OnSetPosition(position);
 }
 
@@ -53,38 +57,29 @@ AudioResult DSPI::AddInput(DSPI * source, DSPConnection ** connection, DSPConnec
         newConnection->CopyLevels(levelSource);
     else
         newConnection->Reset();
-    graph.m_changes.push_back({.kind = DspGraph::CONNECT,
-                               .reader = this,
-                               .source = source,
-                               .connection = newConnection,
-                               .inputs = false,
-                               .outputs = false});
+    graph.m_changes.push_back(
+        {.kind = DspGraph::CONNECT, .reader = this, .source = source, .connection = newConnection});
     if (connection) *connection = newConnection;
     return RESULT_OK;
 }
 
 void DSPI::Disconnect(DSPI * source) {
     const CritSectGuard guard(&m_system->graph.m_queueLock);
-    m_system->graph.m_changes.push_back({.kind = DspGraph::DISCONNECT,
-                                         .reader = this,
-                                         .source = source,
-                                         .connection = nullptr,
-                                         .inputs = false,
-                                         .outputs = false});
+    m_system->graph.m_changes.push_back({.kind = DspGraph::DISCONNECT, .reader = this, .source = source});
 }
 
-void DSPI::DisconnectAll(bool inputs, bool outputs) {
+void DSPI::DisconnectOutputs() {
     const CritSectGuard guard(&m_system->graph.m_queueLock);
-    m_system->graph.m_changes.push_back({.kind = DspGraph::DISCONNECT_ALL,
-                                         .reader = this,
-                                         .source = nullptr,
-                                         .connection = nullptr,
-                                         .inputs = inputs,
-                                         .outputs = outputs});
+    m_system->graph.m_changes.push_back({.kind = DspGraph::DISCONNECT_OUTPUTS, .reader = this});
+}
+
+void DSPI::DisconnectAll() {
+    const CritSectGuard guard(&m_system->graph.m_queueLock);
+    m_system->graph.m_changes.push_back({.kind = DspGraph::DISCONNECT_ALL, .reader = this});
 }
 
 void DSPI::Detach() {
-    DisconnectAll(WITH_INPUTS, WITH_OUTPUTS);
+    DisconnectAll();
     m_system->graph.ApplyChanges();
 }
 

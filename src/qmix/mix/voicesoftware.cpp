@@ -46,7 +46,7 @@ void VoiceSoftware::SetLowpass(f32 directGain) {
 
 void VoiceSoftware::Close() {
     if (!m_head) return;
-    Stop(RELEASE_VOICE);
+    Stop();
     m_head->Detach();
     m_source->Detach();
     m_wave->Detach();
@@ -65,7 +65,7 @@ AudioResult VoiceSoftware::AllocSound(SoundI * newSound) {
     m_directLevel = 1;
     m_angle = 0;
     minFrequency = -maxFrequency;  // also plays backwards
-    m_head->DisconnectAll(!WITH_INPUTS, WITH_OUTPUTS);
+    m_head->DisconnectOutputs();
     {
         const CritSectGuard guard(&system->graph.lock);
         m_wave->play = {};
@@ -92,7 +92,7 @@ AudioResult VoiceSoftware::AllocDsp(DSPI * unit) {
     dsp = unit;
     m_angle = 0;
     minFrequency = 0;
-    m_head->DisconnectAll(!WITH_INPUTS, WITH_OUTPUTS);
+    m_head->DisconnectOutputs();
     {
         const CritSectGuard guard(&system->graph.lock);
         m_wave->play = {};
@@ -115,18 +115,18 @@ AudioResult VoiceSoftware::Start() {
     return RESULT_OK;
 }
 
-AudioResult VoiceSoftware::Stop(bool releasesVoice) {
+AudioResult VoiceSoftware::Stop() {
     if (!m_head) return RESULT_OK;
     m_head->SetIdle(true);
     m_head->SetActive(false);
     m_wave->SetActive(false);
     m_wave->SetIdle(true);
-    m_head->DisconnectAll(!WITH_INPUTS, WITH_OUTPUTS);
+    m_head->DisconnectOutputs();
     if (m_resampler) m_resampler->Detach();
     m_resampler.reset();
     if (!m_effects.empty()) {
         m_head->Disconnect(m_effects.back());
-        for (DSPI * const effect : m_effects) effect->DisconnectAll(WITH_INPUTS, WITH_OUTPUTS);
+        for (DSPI * const effect : m_effects) effect->DisconnectAll();
         m_effects.clear();
         m_head->AddInput(GetFirstEffectSource());
     }
@@ -140,7 +140,7 @@ AudioResult VoiceSoftware::Stop(bool releasesVoice) {
         const CritSectGuard guard(&system->graph.lock);
         m_wave->play.sample = nullptr;
     }
-    return Voice::Stop(releasesVoice);
+    return Voice::Stop();
 }
 
 AudioResult VoiceSoftware::IsPlaying(bool * playing) {
@@ -259,8 +259,8 @@ AudioResult VoiceSoftware::SetSpeakerMix(const SpeakerLevels & levels) {
     if (!m_connection || soundChannel) return RESULT_OK;
     const u32 channels = GetSourceChannels(), rows = std::min(system->settings.outputChannels, MAX_SPEAKERS);
     f32 matrix[MAX_SPEAKERS][MAX_BLOCK_CHANNELS], packedLevels[MAX_SPEAKERS * MAX_BLOCK_CHANNELS];
-    const u32 columns = SpeakerBuildMatrix(system->settings.speakers, levels, channels,
-                                           sound ? sound->channelOrder : 0, matrix);
+    const u32 columns = SpeakerBuildMatrix(system->settings.speakers, levels, channels, matrix,
+                                           sound ? sound->channelOrder : 0);
     for (u32 row = 0; row < rows; ++row) std::copy_n(matrix[row], columns, packedLevels + row * columns);
     return m_connection->SetLevels(packedLevels, rows, columns);
 }
@@ -283,13 +283,13 @@ AudioResult VoiceSoftware::SetPosition(u32 newPosition, AudioUnit unit) {
     if (result) return result;
     if (dsp) {
         system->graph.ApplyChanges();  // the unit may not be connected yet
-        m_resampler->SetPosition(frame, WITH_INPUTS);
+        m_resampler->SetPositionWithInputs(frame);
         return RESULT_OK;
     }
     const u32 end = mode & AUDIO_LOOP_OFF ? sound->length : loopStart + loopLength;
     if (frame && frame >= end) return RESULT_BAD_ARGUMENT;
-    m_wave->SetPosition(frame, !WITH_INPUTS);
-    if (m_resampler) m_resampler->SetPosition(frame, !WITH_INPUTS);
+    m_wave->SetPosition(frame);
+    if (m_resampler) m_resampler->SetPosition(frame);
     return RESULT_OK;
 }
 
@@ -361,7 +361,7 @@ AudioResult VoiceSoftware::RemoveDsp(DSPI * unit) {
     if (position == m_effects.end()) return RESULT_CONNECTION_NOT_FOUND;
     DSPI * const reader = position + 1 == m_effects.end() ? m_head.get() : position[1];
     DSPI * const source = position == m_effects.begin() ? GetFirstEffectSource() : position[-1];
-    unit->DisconnectAll(WITH_INPUTS, WITH_OUTPUTS);
+    unit->DisconnectAll();
     m_effects.erase(position);
     return reader->AddInput(source);
 }

@@ -46,7 +46,7 @@ public:
     AudioResult AllocSound(SoundI * newSound) override;
     AudioResult AllocDsp(DSPI * unit) override;
     AudioResult Start() override;
-    AudioResult Stop(bool releasesVoice) override;
+    AudioResult Stop() override;
     AudioResult IsPlaying(bool * playing) override;
     AudioResult Update3D() override;
 

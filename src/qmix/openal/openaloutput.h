@@ -36,7 +36,7 @@ public:
     AudioResult AllocSound(SoundI * newSound) override;
     AudioResult AllocDsp(DSPI *) override { return RESULT_UNSUPPORTED; }
     AudioResult Start() override;
-    AudioResult Stop(bool releasesVoice) override;
+    AudioResult Stop() override;
     AudioResult Update(u32 elapsedMs) override;
     AudioResult SetPaused(bool paused) override;
     AudioResult SetVolume(f32 volume) override;

@@ -15,7 +15,7 @@ const OpenAlApi & OpenAlVoice::GetApi() const { return m_output->GetApi(); }
 AudioResult OpenAlVoice::AllocSound(SoundI * newSound) {
     const AudioResult result = VoiceSoftware::AllocSound(newSound);
     if (result) return result;
-    GetDspHead()->DisconnectAll(!WITH_INPUTS, WITH_OUTPUTS);
+    GetDspHead()->DisconnectOutputs();
     while (m_sources.size() < newSound->channels) {
         OpenAlSource * const source = m_output->AllocateSource();
         if (!source) break;  // further channels are silent
@@ -88,7 +88,7 @@ AudioResult OpenAlVoice::Start() {
     return VoiceSoftware::Start();
 }
 
-AudioResult OpenAlVoice::Stop(bool releasesVoice) {
+AudioResult OpenAlVoice::Stop() {
     for (OpenAlSource * const source : m_sources) {
         GetApi().sourceStop(source->name);
         GetApi().sourcei(source->name, AL_BUFFER, 0);
@@ -96,7 +96,7 @@ AudioResult OpenAlVoice::Stop(bool releasesVoice) {
     }
     m_sources.clear();
     m_sourceNames.clear();
-    return VoiceSoftware::Stop(releasesVoice);
+    return VoiceSoftware::Stop();
 }
 
 // Renders one block of each channel, and queues it in place of one that has been played.

@@ -48,7 +48,7 @@ public:
         OutputStepped::Start();
         m_startTicks = HostCounter();
         m_mixedFrames = 0;
-        return m_thread.Start("QMIX mixer thread", MixDueBlocks, this, MIX_INTERVAL_MS, !URGENT)
+        return m_thread.Start("QMIX mixer thread", MixDueBlocks, this, MIX_INTERVAL_MS, THREAD_NORMAL)
                    ? RESULT_OK
                    : RESULT_OUTPUT_START_FAILED;
     }

@@ -35,7 +35,7 @@ public:
         // Once per block, but at least four times per queue length, for short queues.
         const u32 queueMs = m_capacity * 1000 / settings.rate;
         const u32 periodMs = queueMs / std::max(settings.blocks, 4u);
-        return m_thread.Start("QMIX mixer thread", MixAhead, this, std::max(periodMs, 1u), URGENT)
+        return m_thread.Start("QMIX mixer thread", MixAhead, this, std::max(periodMs, 1u), THREAD_URGENT)
                    ? RESULT_OK
                    : RESULT_OUTPUT_START_FAILED;
     }

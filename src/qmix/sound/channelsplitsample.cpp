@@ -32,10 +32,8 @@ SampleSound * ChannelSplitSample::GetChannelSample(u32 channel) {
     return m_channelSamples[channel].get();
 }
 
-static constexpr bool WRITE_CHANNEL = true;
-
 // Copies one channel between the interleaved data and its own sample.
-AudioResult ChannelSplitSample::CopyChannel(u32 channel, LockedRange * locked, bool isWriting) {
+AudioResult ChannelSplitSample::CopyChannel(u32 channel, LockedRange * locked, CopyDirection direction) {
     void * data[2];
     u32 bytes[2];
     const u32 valueBytes = FormatBits(format) / 8, count = static_cast<u32>(locked->bytes.size());
@@ -46,8 +44,10 @@ AudioResult ChannelSplitSample::CopyChannel(u32 channel, LockedRange * locked, b
     for (u32 piece = 0; piece < 2; ++piece)
         for (u32 i = 0; i < bytes[piece]; i += valueBytes, interleaved += valueBytes * channels) {
             u8 * const channelValue = static_cast<u8 *>(data[piece]) + i;
-            std::memcpy(isWriting ? channelValue : interleaved, isWriting ? interleaved : channelValue,
-                        valueBytes);
+            if (direction == WRITE_CHANNEL)
+                std::memcpy(channelValue, interleaved, valueBytes);
+            else
+                std::memcpy(interleaved, channelValue, valueBytes);
         }
     return m_channelSamples[channel]->Unlock(data[0], data[1], bytes[0], bytes[1]);
 }
@@ -64,7 +64,7 @@ AudioResult ChannelSplitSample::Lock(u32 offset, u32 lockLength, void ** data1, 
     LockedRange locked = {offset, std::vector<u8>(std::min(lockLength, lengthBytes))};
     if (locked.bytes.size() < lockLength) return RESULT_BAD_ARGUMENT;
     for (u32 channel = 0; channel < channels; ++channel)
-        if (const AudioResult result = CopyChannel(channel, &locked, !WRITE_CHANNEL)) return result;
+        if (const AudioResult result = CopyChannel(channel, &locked, READ_CHANNEL)) return result;
     m_locked.push_back(std::move(locked));
     *data1 = m_locked.back().bytes.data();
     *length1 = lockLength;

@@ -24,7 +24,11 @@ private:
         u32 offset;
         std::vector<u8> bytes;
     };
-    AudioResult CopyChannel(u32 channel, LockedRange * locked, bool isWriting);
+    enum CopyDirection : bool {
+        READ_CHANNEL,
+        WRITE_CHANNEL
+    };
+    AudioResult CopyChannel(u32 channel, LockedRange * locked, CopyDirection direction);
 
     std::vector<std::unique_ptr<SampleSound>> m_channelSamples;
     std::vector<LockedRange> m_locked;

@@ -25,16 +25,15 @@ static std::vector<u8> CopyTag(const void * data, u32 bytes, TagDataType type) {
 }
 
 void Metadata::Add(TagKind kind, const char * name, const void * data, u32 bytes, TagDataType type,
-                   bool unique) {
-    constexpr bool UPDATED = true;
+                   TagRepeat repeat) {
     const CritSectGuard guard(&m_lock);
-    if (unique)
+    if (repeat == TAG_UNIQUE)
         for (Node & node : m_nodes)
             if (node.kind == kind && node.name == name) {
-                node = {kind, type, name, CopyTag(data, bytes, type), UPDATED, UNIQUE_TAG};
+                node = {kind, type, name, CopyTag(data, bytes, type), TAG_UNIQUE};
                 return;
             }
-    m_nodes.push_back({kind, type, name, CopyTag(data, bytes, type), UPDATED, unique});
+    m_nodes.push_back({kind, type, name, CopyTag(data, bytes, type), repeat});
 }
 
 void Metadata::Merge(Metadata * from) {
@@ -46,7 +45,7 @@ void Metadata::Merge(Metadata * from) {
     const CritSectGuard guard(&m_lock);
     for (Node & node : newNodes) {
         const auto existing = std::ranges::find(m_nodes, node.name, &Node::name);
-        if (node.unique && existing != m_nodes.end())
+        if (node.repeat == TAG_UNIQUE && existing != m_nodes.end())
             *existing = std::move(node);
         else
             m_nodes.push_back(std::move(node));

@@ -52,12 +52,12 @@ void CodecTags::ReadId3v1() {
     if (!ReadAll(fields, sizeof(fields))) return;
     for (const auto & [name, offset, bytes] : FIELDS) {
         const u32 length = static_cast<u32>(strnlen(reinterpret_cast<const char *>(fields) + offset, bytes));
-        if (length) GetTags()->Add(TAG_ID3V1, name, fields + offset, length, TAG_TEXT, !UNIQUE_TAG);
+        if (length) GetTags()->Add(TAG_ID3V1, name, fields + offset, length, TAG_TEXT);
     }
     const auto addNumber = [&](const char * name, u32 value) {
         char text[8];
         const int length = std::snprintf(text, sizeof(text), "%u", value);
-        GetTags()->Add(TAG_ID3V1, name, text, static_cast<u32>(length), TAG_TEXT, !UNIQUE_TAG);
+        GetTags()->Add(TAG_ID3V1, name, text, static_cast<u32>(length), TAG_TEXT);
     };
     // A comment that ends early can be followed by the track number, in its last byte.
     if (!fields[COMMENT_OFFSET + 28] && fields[COMMENT_OFFSET + 29])
@@ -69,9 +69,9 @@ void CodecTags::AddFrame(const char * name, const std::vector<u8> & frame) {
     static constexpr TagDataType ENCODINGS[] = {TAG_TEXT, TAG_UTF16, TAG_UTF16_BIG_ENDIAN, TAG_UTF8};
     const u32 bytes = static_cast<u32>(frame.size());
     if (name[0] == 'T' && frame[0] < std::size(ENCODINGS))  // texts begin with their encoding
-        GetTags()->Add(TAG_ID3V2, name, frame.data() + 1, bytes - 1, ENCODINGS[frame[0]], !UNIQUE_TAG);
+        GetTags()->Add(TAG_ID3V2, name, frame.data() + 1, bytes - 1, ENCODINGS[frame[0]]);
     else
-        GetTags()->Add(TAG_ID3V2, name, frame.data(), bytes, TAG_BINARY, !UNIQUE_TAG);
+        GetTags()->Add(TAG_ID3V2, name, frame.data(), bytes, TAG_BINARY);
 }
 
 // Reads the frames of a tag, and skips padding and frames that are too large.

@@ -214,7 +214,8 @@ AudioResult File::EnableDoubleBuffer(u32 bytes) {
     const u32 blockBytes = std::max(bytes / FILE_BLOCK_BYTES, 1u) * FILE_BLOCK_BYTES;
     for (Buffer & buffer : m_buffers) buffer.bytes.resize(blockBytes);  // keeps the data
     const auto fill = [](void * param) { static_cast<File *>(param)->ReadAhead(); };
-    if (!m_thread.Start("QMIX file thread", fill, this, ON_WAKE_ONLY, URGENT)) return RESULT_OUT_OF_MEMORY;
+    if (!m_thread.Start("QMIX file thread", fill, this, ON_WAKE_ONLY, THREAD_URGENT))
+        return RESULT_OUT_OF_MEMORY;
     m_bufferCount = 2;
     m_nextBuffer = 1;
     const AudioResult result = EnsureBuffered();

@@ -112,8 +112,7 @@ void HttpReadHeader(std::string_view line, HttpResponse * response, Metadata * t
         return isNumber && parsed < 0x7FFFFFFF ? parsed : fallback;
     };
     const auto addTag = [&](TagKind kind, std::string_view tag) {
-        tags->Add(kind, std::string(tag).c_str(), value.data(), static_cast<u32>(value.size()), TAG_TEXT,
-                  !UNIQUE_TAG);
+        tags->Add(kind, std::string(tag).c_str(), value.data(), static_cast<u32>(value.size()), TAG_TEXT);
     };
     if (isHeader("Content-Length")) response->length = parseNumber(FILE_LENGTH_UNKNOWN);
     if (isHeader("Transfer-Encoding") && HttpStartsWith(value, "chunked")) response->chunked = true;
@@ -134,7 +133,7 @@ static std::string_view FindQuotedValue(std::string_view text, std::string_view 
 
 void HttpAddTitles(std::string_view text, Metadata * tags) {
     const auto addTag = [&](const char * name, std::string_view value) {
-        tags->Add(TAG_ICY, name, value.data(), static_cast<u32>(value.size()), TAG_TEXT, UNIQUE_TAG);
+        tags->Add(TAG_ICY, name, value.data(), static_cast<u32>(value.size()), TAG_TEXT, TAG_UNIQUE);
     };
     constexpr std::string_view SEPARATOR = " - ";
     const std::string_view title = FindQuotedValue(text, "StreamTitle='");

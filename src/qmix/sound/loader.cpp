@@ -23,7 +23,7 @@ void SoundLoader::Add(SoundI * sound, const void * nameOrData, u32 mode, const A
         m_requests.push_back(std::move(request));
     }
     const auto load = [](void * param) { static_cast<SoundLoader *>(param)->LoadRequests(); };
-    if (!m_thread.IsRunning()) m_thread.Start("QMIX loader thread", load, this, ON_WAKE_ONLY, !URGENT);
+    if (!m_thread.IsRunning()) m_thread.Start("QMIX loader thread", load, this, ON_WAKE_ONLY, THREAD_NORMAL);
     m_thread.Wake();
 }
 

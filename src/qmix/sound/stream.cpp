@@ -277,19 +277,19 @@ AudioResult StreamVoice::Start() {
     });
 }
 
-AudioResult StreamVoice::Stop(bool releasesVoice) {
+AudioResult StreamVoice::Stop() {
     if (!system) return RESULT_OK;
     const CritSectGuard guard(&system->streamUpdateLock);
     std::erase(system->streamVoices, this);
     ForEachVoice([&](Voice * voice) {
-        voice->Stop(releasesVoice);
+        voice->Stop();
         voice->sound = nullptr;
         voice->channel = nullptr;
         return RESULT_OK;
     });
     m_voiceCount = 0;
     m_isFinished = true;
-    return Voice::Stop(releasesVoice);
+    return Voice::Stop();
 }
 
 AudioResult StreamVoice::IsPlaying(bool * playing) {

@@ -23,7 +23,7 @@ public:
     AudioResult AllocSound(SoundI * newSound) override;
     AudioResult AllocDsp(DSPI *) override { return RESULT_BAD_FORMAT; }
     AudioResult Start() override;
-    AudioResult Stop(bool releasesVoice) override;
+    AudioResult Stop() override;
     AudioResult IsPlaying(bool * playing) override;
     AudioResult Update3D() override;
     AudioResult SetPaused(bool paused) override;

@@ -109,7 +109,7 @@ TEST(DsDevice, PositionControlsLevelPanAndPitch) {
     for (const auto & [position, left, right] : cases) {
         params.position = position;
         const std::vector<f32> oldOutput = device.Play(200);
-        EXPECT_EQ(buffer->Set3DParameters(params, true), DS_OK);
+        EXPECT_EQ(buffer->Set3DParameters(params, DS_DEFERRED), DS_OK);
         const std::vector<f32> still = device.Play(200);
         EXPECT_EQ(oldOutput.back(), still.back()) << "not yet";
         EXPECT_EQ(device.device->CommitDeferred(), DS_OK);
@@ -123,8 +123,8 @@ TEST(DsDevice, PositionControlsLevelPanAndPitch) {
     listener.forward = {1, 0, 0};
     params.position = {0, 0, 10};
     params.velocity = {0, 0, -34};
-    EXPECT_EQ(buffer->Set3DParameters(params, false), DS_OK);
-    EXPECT_EQ(device.device->SetListener(listener, false), DS_OK);
+    EXPECT_EQ(buffer->Set3DParameters(params), DS_OK);
+    EXPECT_EQ(device.device->SetListener(listener), DS_OK);
     u32 from = 0, to = 0;
     buffer->GetPosition(&from, nullptr);
     const std::vector<f32> output = device.Play(9000);
@@ -154,7 +154,7 @@ TEST(DsDevice, PanningCoversEverySpeaker) {
         const auto hear = [&](f32 degrees) {
             DsBuffer3D params;
             params.position = {std::sin(degrees / 57.29578f), 0, std::cos(degrees / 57.29578f)};
-            buffer->Set3DParameters(params, false);
+            buffer->Set3DParameters(params);
             device.Play(200);
             const std::vector<f32> output = device.Play(1);
             f64 power = 0;

@@ -9,8 +9,6 @@ using namespace qmix;
 
 constexpr f32 UNITS_PER_METRE = 0.0254f;  // the unit of the world is an inch
 constexpr u32 MAX_HARDWARE_SOUNDS = 256;
-constexpr bool APPLY_NOW = false;  // not deferred
-constexpr bool DS_PLAYBACK = !DS_CAPTURE;
 
 struct DirectSound : SndDeviceSound {
     explicit DirectSound(DsBuffer * newBuffer) : buffer(newBuffer) {}
@@ -32,10 +30,10 @@ public:
         m_speakerMode =
             ToSpeakerMode(m_device->GetSpeakers());  // the system's setting, even if stereo is forced
         if (m_forceStereo) m_device->SetSpeakers(AUDIO_SPEAKERS_STEREO);
-        DsDevice::GetName(DS_PLAYBACK, 0, m_name, sizeof(m_name), nullptr);
+        DsDevice::GetName(HOST_AUDIO_PLAYBACK, 0, m_name, sizeof(m_name), nullptr);
         Set3dSettings(m_rolloff, m_minDistanceFactor, m_maxDistanceFactor, m_defaultScale);
         InitEax();
-        SndDeviceReport(*this, DsDevice::GetCount(DS_PLAYBACK), m_name);
+        SndDeviceReport(*this, DsDevice::GetCount(HOST_AUDIO_PLAYBACK), m_name);
         return true;
     }
 
@@ -118,7 +116,7 @@ public:
             buffer3d.position = params.position;
             buffer3d.minDistance = m_minDistanceFactor * scale;
             buffer3d.maxDistance = m_maxDistanceFactor * scale;
-            ToDirectSound(sound).buffer->Set3DParameters(buffer3d, APPLY_NOW);
+            ToDirectSound(sound).buffer->Set3DParameters(buffer3d);
         }
         CheckResult(ToDirectSound(sound).buffer->SetPosition(0));
         CheckResult(ToDirectSound(sound).buffer->Play(params.flags & SND_LOOPING_MASK ? DS_PLAY_LOOPING : 0));
@@ -146,7 +144,7 @@ public:
             ToDirectSound(sound).buffer->Get3DParameters(&buffer3d) != DS_OK)
             return;
         buffer3d.position = position;
-        ToDirectSound(sound).buffer->Set3DParameters(buffer3d, APPLY_NOW);
+        ToDirectSound(sound).buffer->Set3DParameters(buffer3d);
     }
 
     void UpdateListener(const Coord3f & position, const Coord3f & forward) override {
@@ -155,7 +153,7 @@ public:
         listener.position = position;
         listener.forward = forward;
         listener.up = {0, 0, -1};
-        CheckResult(m_device->SetListener(listener, APPLY_NOW));
+        CheckResult(m_device->SetListener(listener));
     }
     void Set3dSettings(f32 rolloff, f32 minDistanceFactor, f32 maxDistanceFactor, f32 defaultScale) override {
         m_rolloff = rolloff;
@@ -166,7 +164,7 @@ public:
         m_device->GetListener(&listener);
         listener.distanceFactor = UNITS_PER_METRE;
         listener.rolloffFactor = rolloff;
-        m_device->SetListener(listener, APPLY_NOW);
+        m_device->SetListener(listener);
     }
 
     void SetEnvironment(const SndRoomEnvironment & environment) override;
