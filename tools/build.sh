@@ -21,7 +21,8 @@ flock -n 9 || { echo "Waiting for another build to finish."; flock 9; }
 
 log=build/release.log
 quietly() { "$@" </dev/null >>$log 2>&1; }
-build() { quietly cmake --build --preset release ${JOBS:+-j "$JOBS"} --target "$@"; }
+# -k 0: continues after a compile error, so that the log shows all of them.
+build() { quietly cmake --build --preset release ${JOBS:+-j "$JOBS"} --target "$@" -- -k 0; }
 # Shows the progress after 3 s, until this script closes file descriptor 8.
 show_progress() {
     exec 8> >(exec 9>&-
@@ -59,4 +60,8 @@ grep -qw sse4_2 /proc/cpuinfo ||
 sh tools/setup.sh run
 : >$log
 show_progress
-quietly cmake --preset release && build "$@" || { echo; tail -n 40 $log; exit 1; }
+quietly cmake --preset release && build "$@" && exit
+echo
+# Prints what the failed steps wrote, without their long command lines.
+awk '/^\[[0-9]+\/[0-9]+\]/ { line = 0 } /^FAILED: / { line = 1 } line && line++ != 2' $log | grep . || tail -n 40 $log
+exit 1
