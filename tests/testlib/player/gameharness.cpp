@@ -107,6 +107,11 @@ void GameHarness::ClickText(const std::string & text) {
     const FrameId frame = Find(text);
     ASSERT_TRUE(frame) << "no frame contains \"" << text << '"';
     const Rect2f & rect = FrameFromId(frame)->outer;
-    Click({(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2});
+    const Rect2f visible = FrameGetClip(FrameFromId(frame), FRAME_CLIP_OUTER);
+    const Coord2f centre = {(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2};
+    ASSERT_TRUE(centre.x >= visible.x0 && centre.x < visible.x1 && centre.y >= visible.y0 &&
+                centre.y < visible.y1)
+        << '"' << text << "\" is scrolled out of view";
+    Click(centre);
     WaitUntilStill();
 }
