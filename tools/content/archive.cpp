@@ -156,7 +156,7 @@ CONTENT_COMMAND(make, "FOLDER FILE", "packs a folder of streams (7, 7.2, links) 
         if (!archive) return archive.Fail(args[1]);
         isPacked = PackFolder(archive, ContentPath(args[0]));
     }
-    if (isPacked && HostPathMove(temporary.c_str(), target.c_str(), true)) return true;
+    if (isPacked && HostPathMove(temporary.c_str(), target.c_str(), HOST_REPLACE_EXISTING)) return true;
     HostPathDelete(temporary.c_str());
     return isPacked && ContentFail("%s: cannot be replaced", args[1].c_str());
 }

@@ -208,8 +208,7 @@ static bool CreateEmptyArchive(ArchiveStore * store) {
     for (u32 i = INDEX_HEADER; i <= INDEX_MFT; ++i) store->entries[i] = RESERVED_ENTRY;
     ArchiveDirectoryClear(&store->directory);
     ArchiveSpaceInit(&store->space, store->header.blockSize);
-    constexpr u32 EXTRA_BYTES = 0, CRC = 0;
-    ArchiveReplaceExtent(store, INDEX_HEADER, HEADER_SIZE, EXTRA_BYTES, CRC);
+    ArchiveReplaceExtent(store, INDEX_HEADER, HEADER_SIZE);
     if (!WriteHeaderNow(store)) return false;
     store->dirty = true;
     ArchiveCommit(store);
@@ -243,7 +242,7 @@ static bool LoadOrCreateTables(ArchiveStore * store, bool writable) {
         store->commitCounter = MemLoad<MftDescriptor>(&store->entries[INDEX_DESCRIPTOR]).commitCounter;
     if (isLoaded && !needsCheck) return true;
     if (isLoaded || (hasHeader && ArchiveRecoverTable(store))) {
-        ArchiveRemoveDamagedFiles(store, !isLoaded);
+        ArchiveRemoveDamagedFiles(store, isLoaded ? CHECK_ONLY : CHECK_AFTER_SEARCH);
         return !writable || CommitRepair(store, isHeaderValid);
     }
     return writable && !store->unreadable && CreateEmptyArchive(store);

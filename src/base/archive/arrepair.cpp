@@ -16,18 +16,15 @@ static TArray<u8> AllocChunk(const ArchiveStore * store) {
     return chunk;
 }
 
-constexpr bool HAS_SEARCH = true, IS_SEARCHING = true;
-
 struct Progress {  // counts one step per chunk of the search, and at least as many for the check
     const ArchiveStore * store;
-    u32 doneSteps;
+    u32 doneSteps = 0;
     u32 checkSteps;
     u32 totalSteps;
 
-    Progress(const ArchiveStore * store, bool hasSearch, bool isSearching)
-        : store(store), doneSteps(hasSearch && !isSearching ? CountFileChunks(store) : 0),
-          checkSteps(std::max(CountFileChunks(store), MIN_CHECK_STEPS)),
-          totalSteps(checkSteps + (hasSearch ? CountFileChunks(store) : 0)) {}
+    Progress(const ArchiveStore * store, u32 searchSteps)
+        : store(store), checkSteps(std::max(CountFileChunks(store), MIN_CHECK_STEPS)),
+          totalSteps(searchSteps + checkSteps) {}
     void Report(u32 step) const {
         if (store->io.progress) store->io.progress(step, totalSteps);
     }
@@ -96,7 +93,7 @@ static bool IsWorthSalvaging(const SearchResult & result) {
 
 bool ArchiveRecoverTable(ArchiveStore * store) {
     LogMsg(LOG_NOTICE, "Repairing corrupt archive");
-    Progress progress(store, HAS_SEARCH, IS_SEARCHING);
+    Progress progress(store, CountFileChunks(store));
     SearchResult result;
     TArray<u8> chunk = AllocChunk(store);
     for (u64 offset = 0; offset < store->fileSize; offset += CHUNK_BYTES) {
@@ -165,8 +162,10 @@ static TArray<u32> SortStreamsByOffset(const ArchiveStore * store) {  // in disk
 }
 
 // Unreadable streams count as intact: the data may still be there.
-TArray<u8> ArchiveFindDamagedStreams(const ArchiveStore * store, bool afterSearch) {
-    Progress progress(store, afterSearch, !IS_SEARCHING);
+TArray<u8> ArchiveFindDamagedStreams(const ArchiveStore * store, ArchiveCheck check) {
+    const u32 searchSteps = check == CHECK_AFTER_SEARCH ? CountFileChunks(store) : 0;
+    Progress progress(store, searchSteps);
+    progress.doneSteps = searchSteps;
     const TArray<u32> streams = SortStreamsByOffset(store);
     const u64 count = streams.Count();
     TArray<u8> chunk = AllocChunk(store);
@@ -186,10 +185,10 @@ TArray<u8> ArchiveFindDamagedStreams(const ArchiveStore * store, bool afterSearc
     return isDamaged;
 }
 
-void ArchiveRemoveDamagedFiles(ArchiveStore * store, bool afterSearch) {
-    if (!afterSearch) LogMsg(LOG_NOTICE, "Repairing corrupt archive");
+void ArchiveRemoveDamagedFiles(ArchiveStore * store, ArchiveCheck check) {
+    if (check == CHECK_ONLY) LogMsg(LOG_NOTICE, "Repairing corrupt archive");
     const TArray<u32> predecessors = FindPredecessors(store);
-    const TArray<u8> isDamaged = ArchiveFindDamagedStreams(store, afterSearch);
+    const TArray<u8> isDamaged = ArchiveFindDamagedStreams(store, check);
     for (u32 i = INDEX_FIRST_FILE; i < store->entries.Count(); ++i)
         if (isDamaged[i] && (store->entries[i].flags & FLAG_ENTRY_USED)) RemoveFile(store, i, predecessors);
 }

@@ -54,8 +54,8 @@ static bool RepairSingleByte(TArray<T> * records, u32 crcDifference, const IsSus
 
 // Clears all records, starting at firstRecord, that share a page with a damaged one. False: there is no damaged one.
 template <class T>
-static bool ClearDamagedPages(TArray<T> * records, u32 firstRecord, u64 offset,
-                              const TArray<u8> & isDamaged) {
+static bool ClearDamagedPages(TArray<T> * records, u64 offset, const TArray<u8> & isDamaged,
+                              u32 firstRecord = 0) {
     const u64 tablePage = offset / ARCHIVE_PAGE_BYTES;
     const auto getPage = [&](u64 byteOffset) {
         return (offset + byteOffset) / ARCHIVE_PAGE_BYTES - tablePage;
@@ -144,14 +144,14 @@ static bool RepairStreamFields(ArchiveStore * store) {
 
 static bool RepairOrDropEntries(ArchiveStore * store, u64 offset, u32 presentBytes) {
     if (!IsTotalStreamSizePlausible(store)) return false;
-    TArray<u8> isDamaged = ArchiveFindDamagedStreams(store, AFTER_SEARCH);
+    TArray<u8> isDamaged = ArchiveFindDamagedStreams(store, CHECK_AFTER_SEARCH);
     for (u32 i = INDEX_FIRST_FILE; i < isDamaged.Count(); ++i)
         isDamaged[i] |=
             !IsPlausibleEntry(store, store->entries[i]) || (i + 1) * sizeof(MftEntry) > presentBytes;
     if (RepairSingleByte(&store->entries, GetCrcDifference(store),
                          [&](usize i, usize) { return isDamaged[i]; }))
         return true;
-    const bool hasDropped = ClearDamagedPages(&store->entries, INDEX_FIRST_FILE, offset, isDamaged);
+    const bool hasDropped = ClearDamagedPages(&store->entries, offset, isDamaged, INDEX_FIRST_FILE);
     return DropBrokenChains(store) || hasDropped;
 }
 
@@ -209,9 +209,7 @@ static bool RepairOrDropIds(ArchiveStore * store) {
     const IdCounts ids = CountIds(store);
     if (RepairId(store, ids)) return true;
     if (!ids.recordsWithoutFile && !ids.filesWithoutId) return false;
-    constexpr u32 FIRST_RECORD = 0;
-    ClearDamagedPages(&store->directory.records, FIRST_RECORD, store->entries[INDEX_DIRECTORY].offset,
-                      ids.isDamaged);
+    ClearDamagedPages(&store->directory.records, store->entries[INDEX_DIRECTORY].offset, ids.isDamaged);
     for (DirRecord & record : store->directory.records)
         if (ids.idsPerFile[record.mftIndex] > 1) record = {};
     return true;

@@ -19,7 +19,7 @@ void ArchiveMarkDirty(ArchiveStore * store) {
 }
 
 // Allocates a new extent for the entry. The previous one is freed by the next commit.
-void ArchiveReplaceExtent(ArchiveStore * store, u32 index, u32 bytes, u32 extraBytes, u32 crc) {
+void ArchiveReplaceExtent(ArchiveStore * store, u32 index, u32 bytes, u32 crc, u32 extraBytes) {
     ASSERT(extraBytes <= bytes);
     MftEntry * entry = &store->entries[index];
     if (entry->size) ArchiveSpaceFreeAfterCommit(&store->space, entry->offset, entry->size);
@@ -29,10 +29,8 @@ void ArchiveReplaceExtent(ArchiveStore * store, u32 index, u32 bytes, u32 extraB
     entry->crc = crc;
 }
 
-static constexpr u32 NO_EXTRA_BYTES = 0;  // tables have no trailer
-
 static void WriteTable(ArchiveStore * store, u32 index, const void * table, u32 bytes, u32 crc) {
-    ArchiveReplaceExtent(store, index, bytes, NO_EXTRA_BYTES, crc);
+    ArchiveReplaceExtent(store, index, bytes, crc);
     if (bytes) store->io.write(store->userData, store->entries[index].offset, table, bytes);
 }
 
@@ -69,7 +67,7 @@ void ArchiveCommit(ArchiveStore * store) {
 
     UpdateDescriptor(store);
     const u32 mftBytes = store->entries.Count() * sizeof(MftEntry);
-    ArchiveReplaceExtent(store, INDEX_MFT, mftBytes, NO_EXTRA_BYTES, ArchiveMftCrc(store->entries));
+    ArchiveReplaceExtent(store, INDEX_MFT, mftBytes, ArchiveMftCrc(store->entries));
     const MftEntry mft = store->entries[INDEX_MFT];
     store->io.write(store->userData, mft.offset, store->entries.Data(), mftBytes);
     store->header.mftOffset = mft.offset;
@@ -169,8 +167,8 @@ static u32 FindStreamInChain(const ArchiveStore * store, u32 firstEntry, u32 str
     return index;
 }
 
-// firstEntry: 0: creates that one
-static u32 AllocEntry(ArchiveStore * store, u32 firstEntry, u32 stream) {
+// Without firstEntry: the first entry of a new file.
+static u32 AllocEntry(ArchiveStore * store, u32 stream, u32 firstEntry = 0) {
     const u32 index = store->freeEntries.IsEmpty() ? store->entries.Add({}) : store->freeEntries.Pop();
     MftEntry * entry = &store->entries[index];
     *entry = {};
@@ -246,13 +244,12 @@ u32 ArchiveWriteStream(ArchiveStore * store, u32 fileId, u32 stream, const void 
     ArchiveMarkDirty(store);
     u32 firstEntry = ArchiveDirectoryFindEntry(&store->directory, fileId);
     if (!firstEntry) {
-        constexpr u32 NO_ENTRY = 0;
-        firstEntry = AllocEntry(store, NO_ENTRY, stream);
+        firstEntry = AllocEntry(store, stream);
         ArchiveDirectoryAdd(&store->directory, fileId, firstEntry);
     }
     u32 index = FindStreamInChain(store, firstEntry, stream);
-    if (!index) index = AllocEntry(store, firstEntry, stream);
-    ArchiveReplaceExtent(store, index, bytes, extraBytes, crc);
+    if (!index) index = AllocEntry(store, stream, firstEntry);
+    ArchiveReplaceExtent(store, index, bytes, crc, extraBytes);
     if (bytes) store->io.write(store->userData, store->entries[index].offset, data, bytes);
     store->changedBytes += bytes;
     StartAutoCommit(store);

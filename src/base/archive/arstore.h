@@ -33,8 +33,8 @@ constexpr u64 ARCHIVE_KEEP_SIZE = ~u64{0};
 struct ArchiveCallbacks {
     // Asynchronous; null in a read-only archive. write copies the data, or keeps its buffer alive.
     void (*flush)(void * userData);  // calls ArchiveOnIoComplete(ARCHIVE_IO_FLUSH) when done
-    void (*marker)(
-        void * userData);  // calls ArchiveOnIoComplete(ARCHIVE_IO_MARKER) after all earlier requests
+    // Calls ArchiveOnIoComplete(ARCHIVE_IO_MARKER) after all earlier requests.
+    void (*marker)(void * userData);
     void (*write)(void * userData, u64 offset, const void * data, u32 bytes);
     void (*delayCommits)(void * userData);  // calls ArchiveOnCommitDelayEnd within about a second
 
@@ -134,7 +134,7 @@ bool ArchiveRollBack(ArchiveStore * store);
 
 void ArchiveMarkDirty(ArchiveStore * store);
 void ArchiveCommit(ArchiveStore * store);  // needs uncommitted changes, and no commit in flight
-void ArchiveReplaceExtent(ArchiveStore * store, u32 index, u32 bytes, u32 extraBytes, u32 crc);
+void ArchiveReplaceExtent(ArchiveStore * store, u32 index, u32 bytes, u32 crc = 0, u32 extraBytes = 0);
 // All ids of the file must have been removed from the directory.
 void ArchiveFreeFile(ArchiveStore * store, u32 firstEntry, TArray<u32> * deletedEntries = nullptr);
 u32 ArchiveMftCrc(const TArray<MftEntry> & entries);
@@ -152,11 +152,13 @@ void ArchiveRemoveOrphans(ArchiveStore * store);  // removes ids without a file 
 bool ArchiveRecoverTable(ArchiveStore * store);  // searches the whole file, and loads the best entry table
 // Recovers the intact parts of damaged tables.
 bool ArchiveSalvageTables(ArchiveStore * store, u64 offset, u32 bytes);
-constexpr bool AFTER_SEARCH = true;
-// Returns a flag for each entry: whether its stream differs from its checksum. afterSearch: continues the progress of
-// ArchiveRecoverTable.
-TArray<u8> ArchiveFindDamagedStreams(const ArchiveStore * store, bool afterSearch);
-void ArchiveRemoveDamagedFiles(ArchiveStore * store, bool afterSearch);
+enum ArchiveCheck : bool {
+    CHECK_ONLY,
+    CHECK_AFTER_SEARCH,  // continues the progress of ArchiveRecoverTable
+};
+// Returns a flag for each entry: whether its stream differs from its checksum.
+TArray<u8> ArchiveFindDamagedStreams(const ArchiveStore * store, ArchiveCheck check);
+void ArchiveRemoveDamagedFiles(ArchiveStore * store, ArchiveCheck check);
 
 constexpr u32 MAX_TABLE_BYTES = MAX_ALLOC / 2 + 1;  // larger tables are considered invalid
 constexpr u32 ARCHIVE_PAGE_BYTES = 4096;            // the smallest unit that disks lose

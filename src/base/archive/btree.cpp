@@ -1,4 +1,5 @@
 #include "base/archive/btree.h"
+#include <algorithm>
 
 constexpr u32 MAX_NODE_RECORDS = 16;
 constexpr u32 MIN_NODE_RECORDS = MAX_NODE_RECORDS / 2;  // except in the root
@@ -32,24 +33,18 @@ static BTreeNode * NodeCreate() {
     return static_cast<BTreeNode *>(MemAlloc(sizeof(BTreeNode), MEM_FLAG_ZERO));
 }
 
-static constexpr uptr NO_USER_DATA = 0;
-constexpr bool INCLUDE_EQUAL = true;
-constexpr BTreeNode * NO_CHILD = nullptr;
-constexpr const void * FIRST_RECORD = nullptr;  // instead of a key, for NodeRemove
+// Returns the index of the first record that does not come before the key.
+static u32 NodeLowerBound(const BTreeNode * node, const void * key, BTreeCompare compare) {
+    const auto isBeforeKey = [&](const void * record) { return compare(key, record, 0) > 0; };
+    const auto * end = node->records + node->count;
+    return static_cast<u32>(std::partition_point(node->records, end, isBeforeKey) - node->records);
+}
 
-// Returns the number of records in the node that come before the key; with includeEqual also those equal to it.
-static u32 NodeCountRecordsBefore(const BTreeNode * node, const void * key, BTreeCompare compare,
-                                  uptr userData, bool includeEqual) {
-    u32 low = 0;
-    for (u32 high = node->count; low < high;) {
-        const u32 middle = (low + high) / 2;
-        const i32 order = compare(key, node->records[middle], userData);
-        if (order > 0 || (includeEqual && order == 0))
-            low = middle + 1;
-        else
-            high = middle;
-    }
-    return low;
+// Returns the index of the first record that comes after the key.
+static u32 NodeUpperBound(const BTreeNode * node, const void * key, BTreeCompare compare, uptr userData = 0) {
+    const auto isNotAfterKey = [&](const void * record) { return compare(key, record, userData) >= 0; };
+    const auto * end = node->records + node->count;
+    return static_cast<u32>(std::partition_point(node->records, end, isNotAfterKey) - node->records);
 }
 
 // --- inserting ---
@@ -69,10 +64,10 @@ static BTreeNode * NodeSplit(BTreeNode * node, void ** median) {
 
 // Returns the new right half if the node was split, else null. `median` receives the record between the halves.
 static BTreeNode * NodeInsert(const BTree * tree, BTreeNode * node, void * record, void ** median) {
-    const u32 index = NodeCountRecordsBefore(node, record, tree->compare, NO_USER_DATA, INCLUDE_EQUAL);
+    const u32 index = NodeUpperBound(node, record, tree->compare);
     BTreeNode * right = nullptr;
     if (node->IsLeaf()) {
-        node->Insert(index, record, NO_CHILD);
+        node->Insert(index, record, nullptr);
     } else {
         right = NodeInsert(tree, node->children[index], record, median);
         if (!right) return nullptr;
@@ -142,9 +137,8 @@ static void RebalanceChild(BTreeNode * parent, u32 index) {
 
 // Removes and returns one record that equals the key. Without a key: the smallest record.
 static void * NodeRemove(const BTree * tree, BTreeNode * node, const void * key) {
-    u32 index = key ? NodeCountRecordsBefore(node, key, tree->compare, NO_USER_DATA, !INCLUDE_EQUAL) : 0;
-    bool isMatch =
-        index < node->count && (!key || tree->compare(key, node->records[index], NO_USER_DATA) == 0);
+    u32 index = key ? NodeLowerBound(node, key, tree->compare) : 0;
+    bool isMatch = index < node->count && (!key || tree->compare(key, node->records[index], 0) == 0);
     if (node->IsLeaf()) {
         if (!isMatch) return nullptr;
         void * record = node->records[index];
@@ -154,7 +148,7 @@ static void * NodeRemove(const BTree * tree, BTreeNode * node, const void * key)
     void * record;
     if (key && isMatch) {  // replaced by its successor
         record = node->records[index];
-        node->records[index] = NodeRemove(tree, node->children[index + 1], FIRST_RECORD);
+        node->records[index] = NodeRemove(tree, node->children[index + 1], nullptr);
         ++index;
     } else {
         record = NodeRemove(tree, node->children[index], key);
@@ -179,7 +173,7 @@ void BTreeRemove(BTree * tree, const void * key) {
 
 void * BTreeFind(const BTree * tree, const void * key, BTreeCompare compare, uptr userData) {
     for (const BTreeNode * node = tree->root; node;) {
-        const u32 index = NodeCountRecordsBefore(node, key, compare, userData, INCLUDE_EQUAL);
+        const u32 index = NodeUpperBound(node, key, compare, userData);
         if (index && compare(key, node->records[index - 1], userData) == 0) return node->records[index - 1];
         node = node->children[index];
     }
@@ -189,7 +183,7 @@ void * BTreeFind(const BTree * tree, const void * key, BTreeCompare compare, upt
 void * BTreeLowerBound(const BTree * tree, const void * key) {
     void * lowerBound = nullptr;
     for (const BTreeNode * node = tree->root; node;) {
-        const u32 index = NodeCountRecordsBefore(node, key, tree->compare, NO_USER_DATA, !INCLUDE_EQUAL);
+        const u32 index = NodeLowerBound(node, key, tree->compare);
         if (index < node->count) lowerBound = node->records[index];
         node = node->children[index];
     }

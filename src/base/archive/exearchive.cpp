@@ -19,7 +19,7 @@ struct ExeStream : ExeObject {
 
 class ExeArchive : public ExeFileBase {
 public:
-    explicit ExeArchive(const OpenResult & openedStream) : ExeFileBase(openedStream, IS_ARCHIVE) {}
+    explicit ExeArchive(const OpenResult & openedStream) : ExeFileBase(openedStream, ARCHIVE_FILE) {}
     ~ExeArchive() override;
     bool OpenStore(u64 fileSize, bool writable, FileProgressProc progress);
     void OnIoComplete(u32 operation, bool success) override;
@@ -108,9 +108,7 @@ static void CommitAtShutdown() {
 static void OnStoreDelayCommits(void *) {
     if (s_isShuttingDown) return;
     if (s_commitDelayTimer) return ExeTimerSet(s_commitDelayTimer, COMMIT_DELAY_MS, TIMER_ONLY_EARLIER);
-    constexpr void * NO_PARAM = nullptr;
-    constexpr PropContext * NO_CONTEXT = nullptr;
-    ExeTimerCreate(&s_commitDelayTimer, OnCommitDelayTimer, COMMIT_DELAY_MS, NO_PARAM, NO_CONTEXT);
+    ExeTimerCreate(&s_commitDelayTimer, OnCommitDelayTimer, COMMIT_DELAY_MS);
 }
 
 static bool OnStoreReadNow(void * userData, u64 offset, void * data, u32 bytes) {
@@ -174,7 +172,8 @@ ExeArchive * ExeArchiveOpen(const char16_t * fullPath, u32 flags, u32 * error, F
     ExeFileBase * openFile;
     ExeFileBase::OpenResult openResult;
     const bool isWritable = flags & FILE_OPEN_WRITE;
-    if (!ExeFileBase::FindOrOpen(fullPath, flags, IS_ARCHIVE, &openFile, &openResult, error)) return nullptr;
+    if (!ExeFileBase::FindOrOpen(fullPath, flags, ExeFileBase::ARCHIVE_FILE, &openFile, &openResult, error))
+        return nullptr;
     if (openFile) {
         auto * archive = static_cast<ExeArchive *>(openFile);
         archive->m_checkOnCorrupt |= isWritable;

@@ -4,12 +4,10 @@
 #include "base/os/system/path.h"
 #include "base/rtl/log.h"
 
-static constexpr u64 FILE_START = 0;
-
 class ExeFile : public ExeFileBase {
 public:
     explicit ExeFile(const OpenResult & opened)
-        : ExeFileBase(opened, !IS_ARCHIVE), m_diskSize(opened.size), m_logicalSize(opened.size) {}
+        : ExeFileBase(opened, ORDINARY_FILE), m_diskSize(opened.size), m_logicalSize(opened.size) {}
     ~ExeFile() override;
     void OnIoComplete(u32 operation, bool success) override;
 
@@ -50,7 +48,8 @@ ExeFile * ExeFileOpen(const char16_t * fullPath, u32 flags, u32 * error) {
     ExeFileBase * openFile;
     ExeFileBase::OpenResult openResult;
     ExeThrottle();
-    if (!ExeFileBase::FindOrOpen(fullPath, flags, !IS_ARCHIVE, &openFile, &openResult, error)) return nullptr;
+    if (!ExeFileBase::FindOrOpen(fullPath, flags, ExeFileBase::ORDINARY_FILE, &openFile, &openResult, error))
+        return nullptr;
     ExeFile * file = openFile ? static_cast<ExeFile *>(openFile) : new ExeFile(openResult);
     if (!(flags & FILE_OPEN_READ) || file->m_buffer) return file;
     if (file->m_logicalSize > MAX_BUFFER_BYTES) {
@@ -59,7 +58,7 @@ ExeFile * ExeFileOpen(const char16_t * fullPath, u32 flags, u32 * error) {
         return nullptr;
     }
     file->m_buffer = BufferCreate(static_cast<u32>(file->m_logicalSize));
-    if (file->m_buffer->bytes) file->Read(file->m_buffer, FILE_START);
+    if (file->m_buffer->bytes) file->Read(file->m_buffer);
     return file;
 }
 
@@ -90,7 +89,7 @@ static void WriteOrdered(ExeFile * file, ExeBuffer * buffer) {
     const u64 previousBytes = file->m_logicalSize;
     const u32 bytes = buffer->bytes;
     if (bytes <= previousBytes) {
-        file->WriteAt(buffer, FILE_START, bytes);
+        file->WriteAt(buffer, 0, bytes);
         if (bytes < previousBytes) file->Truncate(bytes);
         return;
     }
@@ -101,7 +100,7 @@ static void WriteOrdered(ExeFile * file, ExeBuffer * buffer) {
     BufferRelease(tail);
     if (!overwrittenBytes) return;
     file->Truncate(bytes);  // a flush with a new size also waits for all writes
-    file->WriteAt(buffer, FILE_START, overwrittenBytes);
+    file->WriteAt(buffer, 0, overwrittenBytes);
 }
 
 bool ExeFileWrite(ExeFile * file, const void * data, u32 bytes, bool ordered) {
@@ -116,7 +115,7 @@ bool ExeFileWrite(ExeFile * file, const void * data, u32 bytes, bool ordered) {
     if (ordered)
         WriteOrdered(file, buffer);
     else
-        file->WriteAt(buffer, FILE_START, bytes);
+        file->WriteAt(buffer, 0, bytes);
     file->m_logicalSize = bytes;
     return true;
 }

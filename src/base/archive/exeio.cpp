@@ -87,8 +87,7 @@ void ExeFileBase::Flush(u64 size) {
 void ExeFileBase::PostMarker() {
     AddRef();
     // The notification arrives after all earlier requests have finished.
-    constexpr bool NOTIFY = true;
-    m_lastNotificationId = IoFileNotify(m_file, NOTIFY, this);
+    m_lastNotificationId = IoFileNotify(m_file, true, this);
 }
 
 void ExeFileBase::WaitForRequest(u32 id) {
@@ -140,9 +139,9 @@ static OpenFiles & GetOpenFiles() {  // never destroyed: files may be closed dur
     return *files;
 }
 
-ExeFileBase::ExeFileBase(const OpenResult & openResult, bool isArchive)
+ExeFileBase::ExeFileBase(const OpenResult & openResult, FileKind kind)
     : m_path(StrDup(openResult.path)), m_file(openResult.file), m_openError(openResult.openError),
-      m_time(openResult.time), m_isArchive(isArchive) {
+      m_time(openResult.time), m_kind(kind) {
     GetOpenFiles().Add(this);
 }
 
@@ -154,12 +153,12 @@ ExeFileBase::~ExeFileBase() {
 
 bool ExeFileBase::IsOpen(const char16_t * path) { return GetOpenFiles().Find(path); }
 
-bool ExeFileBase::FindOrOpen(const char16_t * path, u32 flags, bool isArchive, ExeFileBase ** found,
+bool ExeFileBase::FindOrOpen(const char16_t * path, u32 flags, FileKind kind, ExeFileBase ** found,
                              OpenResult * openResult, u32 * error) {
     *found = GetOpenFiles().Find(path);
     if (*found) {
         *error = FILE_SUCCESS;
-        if ((*found)->m_isArchive != isArchive)
+        if ((*found)->m_kind != kind)
             *error = FILE_ERROR_SHARING;
         else if (flags & FILE_OPEN_WRITE)
             *error = (*found)->m_openError;

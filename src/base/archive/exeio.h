@@ -86,10 +86,12 @@ void ExeThrottle();              // waits until the limit allows a new request; 
 
 // --- open files on disk; one object per file ---
 
-constexpr bool IS_ARCHIVE = true;
-
 class ExeFileBase : public ExeObject {
 public:
+    enum FileKind : bool {
+        ORDINARY_FILE,
+        ARCHIVE_FILE
+    };
     struct OpenResult {  // result of opening a file that had no object yet
         const char16_t * path;
         IoFile * file;
@@ -97,7 +99,7 @@ public:
         u64 size;
         u64 time;
     };
-    ExeFileBase(const OpenResult & openResult, bool isArchive);
+    ExeFileBase(const OpenResult & openResult, FileKind kind);
     ~ExeFileBase() override;
 
     bool IsWritable() const { return m_openError == IO_SUCCESS; }
@@ -105,7 +107,7 @@ public:
     u64 Time() const { return m_time; }
 
     // Requests. Each keeps this object and its buffer alive, and calls OnIoComplete when done.
-    void Read(ExeBuffer * buffer, u64 offset);
+    void Read(ExeBuffer * buffer, u64 offset = 0);
     void Write(ExeBuffer * buffer, u64 offset, u32 bytes);
     void Flush(u64 size = IO_FILE_DONT_TRUNCATE);
     void PostMarker();
@@ -117,7 +119,7 @@ public:
 
     // Returns the object if the path is already open, with a reference for the caller; else the data for creating
     // one. False: it could not be opened.
-    static bool FindOrOpen(const char16_t * path, u32 flags, bool isArchive, ExeFileBase ** found,
+    static bool FindOrOpen(const char16_t * path, u32 flags, FileKind kind, ExeFileBase ** found,
                            OpenResult * openResult, u32 * error);
     static bool IsOpen(const char16_t * path);
 
@@ -136,7 +138,7 @@ private:
     IoFile * m_file;
     u32 m_openError;
     u64 m_time;
-    bool m_isArchive;
+    FileKind m_kind;
     u32 m_pendingWrites = 0;
     u32 m_lastNotificationId = 0;
 };

@@ -23,7 +23,6 @@ public:
 
 static std::atomic<CFile *> s_defaultArchive;
 static std::atomic<FileAbsentProc> s_absentProc;
-static constexpr bool IS_DAMAGED = true;  // for FileAbsentProc
 
 CFile::~CFile() {
     VERIFY(!m_lockCount);
@@ -36,7 +35,7 @@ CFile::~CFile() {
     if (m_ordinaryFile) ExeFileRelease(m_ordinaryFile);
 }
 
-static CFile * GetFile(HFile file, u32 requiredFlags) {
+static CFile * GetFile(HFile file, u32 requiredFlags = 0) {
     CFile * filePtr = HandleGetObject<CFile>(file, FILE_KEY);
     ASSERT(filePtr);
     ASSERT((filePtr->m_flags & requiredFlags) == requiredFlags);
@@ -123,7 +122,7 @@ HFile FileOpenArchiveId(HArchive archive, u32 fileId, u32 stream, u32 flags, u32
     ExeStream * openedStream = nullptr;
     if (!fileId || !ExeArchiveOpenStream(source->m_archive, fileId, stream, flags, &openedStream)) {
         const FileAbsentProc notifyAbsent = s_absentProc;
-        if (notifyAbsent && fileId && !archive && !stream) notifyAbsent(fileId, !IS_DAMAGED);
+        if (notifyAbsent && fileId && !archive && !stream) notifyAbsent(fileId, FILE_MISSING);
         return SetError(error, FILE_ERROR_NOT_FOUND);
     }
     auto * filePtr = new CFile(flags);
@@ -181,7 +180,7 @@ const void * FileLock(HFile file, u32 * bytes) {
     const FileAbsentProc notifyAbsent = s_absentProc;
     const CFile * source = s_defaultArchive;
     if (isDamaged && notifyAbsent && !filePtr->m_stream && source && source->m_archive == filePtr->m_archive)
-        notifyAbsent(filePtr->m_fileId, IS_DAMAGED);
+        notifyAbsent(filePtr->m_fileId, FILE_DAMAGED);
     return data;
 }
 
@@ -213,8 +212,7 @@ bool FileFlush(HFile file) {
 }
 
 u64 FileGetTime(HFile file) {
-    constexpr u32 ANY_ACCESS = 0;
-    const CFile * filePtr = GetFile(file, ANY_ACCESS);
+    const CFile * filePtr = GetFile(file);
     return filePtr->m_ordinaryFile ? ExeFileGetTime(filePtr->m_ordinaryFile)
                                    : ExeArchiveGetTime(filePtr->m_archive);
 }

@@ -79,9 +79,13 @@ HArchive FileOpenArchive(const char16_t * path, u32 flags, u32 * error = nullptr
 // context.
 void FileSetDefaultArchive(HArchive archive);
 
+enum FileAbsence : bool {
+    FILE_MISSING,
+    FILE_DAMAGED
+};
 // Called when a thread tries to open or lock a main stream of the default archive that is missing or damaged. It runs
 // on that thread, and is called again for each attempt. The download client uses it to fetch the file.
-using FileAbsentProc = void (*)(u32 fileId, bool isDamaged);
+using FileAbsentProc = void (*)(u32 fileId, FileAbsence absence);
 void FileSetAbsentProc(FileAbsentProc proc);
 
 // --- content ---

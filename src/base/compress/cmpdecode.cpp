@@ -12,8 +12,7 @@ static constexpr u32 VALUE_LENGTH = 0x3FFF;
 
 static constexpr auto SYMBOL_ENTRIES = [] {
     std::array<u32, CMP_SYMBOLS> entries = {};
-    for (u32 byte = 0; byte < 256; ++byte)
-        entries[byte] = HuffMakeEntry(VALUE_LITERAL | byte, HUFF_NO_EXTRA_BITS);
+    for (u32 byte = 0; byte < 256; ++byte) entries[byte] = HuffMakeEntry(VALUE_LITERAL | byte);
     for (u32 code = 0; code < CMP_LENGTH_CODES; ++code) {
         entries[CMP_FIRST_WINDOW_SYMBOL + code] =
             HuffMakeEntry(CMP_LENGTH_BASE[code], CMP_LENGTH_EXTRA_BITS[code]);

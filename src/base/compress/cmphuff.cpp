@@ -186,8 +186,7 @@ static constexpr bool FillTable(HuffDecodeTable * table, const u8 * lengths, con
 
 static constexpr auto RUN_TABLE = [] {
     u32 entries[RUN_SYMBOLS] = {};
-    for (u32 symbol = 0; symbol < RUN_SYMBOLS; ++symbol)
-        entries[symbol] = HuffMakeEntry(symbol, HUFF_NO_EXTRA_BITS);
+    for (u32 symbol = 0; symbol < RUN_SYMBOLS; ++symbol) entries[symbol] = HuffMakeEntry(symbol);
     HuffDecodeTable table = {};
     FillTable(&table, RUN_CODE_BITS, entries, RUN_SYMBOLS);
     return table;

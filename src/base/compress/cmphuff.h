@@ -36,8 +36,7 @@ inline void HuffWriteSymbol(const HuffEncodeTable & table, CmpBitWriter * writer
 // so the lowest field of its entries is the number of bits of code and extra bits together.
 
 static constexpr u32 HUFF_SKIP_MASK = 63;
-static constexpr u32 HUFF_NO_EXTRA_BITS = 0;
-static constexpr u32 HuffMakeEntry(u32 value, u32 extraBits) {
+static constexpr u32 HuffMakeEntry(u32 value, u32 extraBits = 0) {
     return value << 16 | extraBits << 6 | extraBits;
 }
 inline u32 HuffValue(u32 entry) { return entry >> 16; }

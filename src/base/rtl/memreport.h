@@ -27,7 +27,7 @@ struct MemReport {
     bool isOpened = false;
     u64 fileBytes = 0;
 
-    MemReport(const char16_t * name, MemShowProc proc) : fileName(name), showLine(proc) {}
+    explicit MemReport(const char16_t * name, MemShowProc proc = nullptr) : fileName(name), showLine(proc) {}
     ~MemReport();
     MemReport(const MemReport &) = delete;
 };

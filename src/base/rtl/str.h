@@ -102,6 +102,7 @@ u32 StrToUtf8(char * dest, const char16_t * source, u32 bytes);      // returns 
 u32 StrUtf8Bytes(const char16_t * source, u32 chars = STR_UNBOUND);  // including the terminator
 u32 StrFromUtf8(char16_t * dest, const char * source, u32 chars);    // returns the length written
 
+constexpr u32 STR_BASE_FROM_PREFIX = 0;  // "0x" or "0" before a number selects its base
 // Parse numbers like strtol, strtoul and strtod; values out of range are clamped to 32 bits. `end` (may be null)
 // receives where parsing stopped. Without a number, that is the start, and the result is 0.
 i32 StrToInt(const char16_t * text, const char16_t ** end = nullptr, u32 base = 10);

@@ -109,8 +109,17 @@ public:
     }
 
 private:
-    static constexpr bool WRITE = true, ZERO_PADDED = true;
-    static constexpr char NO_SIGN = 0;
+    enum ConvertMode : bool {
+        COUNT_ONLY,
+        WRITE
+    };
+    struct Number {
+        const char * prefix = "";
+        u32 prefixChars = 0;
+        i64 zeros = 0;  // before the digits
+        Digits digits;
+        bool isZeroPadded = false;
+    };
 
     static bool IsLiteral(F character) {  // can be copied without conversion
         return character && character != '%' &&
@@ -185,11 +194,11 @@ private:
                 return PutCharConversion(*conversion, va_arg(m_args, u32));
             if (conversion->type == 'd' || conversion->type == 'i')
                 return PutSigned(*conversion, va_arg(m_args, i32));
-            return PutInteger(*conversion, va_arg(m_args, u32), NO_SIGN);
+            return PutInteger(*conversion, va_arg(m_args, u32));
         case StrArg::INT64:
             if (conversion->type == 'd' || conversion->type == 'i')
                 return PutSigned(*conversion, va_arg(m_args, i64));
-            return PutInteger(*conversion, va_arg(m_args, u64), NO_SIGN);
+            return PutInteger(*conversion, va_arg(m_args, u64));
         case StrArg::FLOAT: return PutFloat(*conversion, va_arg(m_args, f64));
         case StrArg::NARROW: return PutString(*conversion, va_arg(m_args, const char *));
         case StrArg::POINTER: return PutPointer(*conversion, reinterpret_cast<uptr>(va_arg(m_args, void *)));
@@ -202,14 +211,12 @@ private:
     }
 
     // In the order: padding, prefix, zeros, digits, padding.
-    void PutNumber(const StrConversion & conversion, const char * prefix, u32 prefixChars, i64 zeros,
-                   Digits digits, bool zeroPadded) {
-        const i64 padding = conversion.width - (prefixChars + zeros + digits.Count());
-        if (zeroPadded && padding > 0) zeros += padding;
-        if (!conversion.leftAligned && !zeroPadded) PutRepeated(' ', padding);
-        PutText(prefix, prefixChars);
-        PutRepeated('0', zeros);
-        PutText(digits.begin, digits.Count());
+    void PutNumber(const StrConversion & conversion, const Number & number) {
+        const i64 padding = conversion.width - (number.prefixChars + number.zeros + number.digits.Count());
+        if (!conversion.leftAligned && !number.isZeroPadded) PutRepeated(' ', padding);
+        PutText(number.prefix, number.prefixChars);
+        PutRepeated('0', number.zeros + (number.isZeroPadded ? std::max<i64>(padding, 0) : 0));
+        PutText(number.digits.begin, number.digits.Count());
         if (conversion.leftAligned) PutRepeated(' ', padding);
     }
 
@@ -218,7 +225,7 @@ private:
                    GetSignChar(conversion, value < 0));
     }
 
-    void PutInteger(const StrConversion & conversion, u64 value, char sign) {
+    void PutInteger(const StrConversion & conversion, u64 value, char sign = 0) {
         char buffer[INTEGER_CHARS];
         Digits digits = FormatInteger(buffer, value, conversion.type);
         if (!conversion.width && conversion.precision < 0 && !conversion.alternate) {  // the common case
@@ -235,23 +242,29 @@ private:
         }
         if (conversion.alternate && conversion.type == 'o' && !zeros && (value || !conversion.precision))
             zeros = 1;
-        PutNumber(conversion, prefix, prefixChars, zeros, digits,
-                  conversion.zeroPadded && !conversion.leftAligned && conversion.precision < 0);
+        PutNumber(conversion, {.prefix = prefix,
+                               .prefixChars = prefixChars,
+                               .zeros = zeros,
+                               .digits = digits,
+                               .isZeroPadded = conversion.zeroPadded && !conversion.leftAligned &&
+                                               conversion.precision < 0});
     }
 
     void PutFloat(const StrConversion & conversion, f64 value) {
         char buffer[FLOAT_CHARS];
-        constexpr i64 NO_ZEROS = 0;
         const char sign = GetSignChar(conversion, std::signbit(value));
-        PutNumber(conversion, &sign, sign != 0, NO_ZEROS, FormatFloat(buffer, std::fabs(value), conversion),
-                  conversion.zeroPadded && !conversion.leftAligned && std::isfinite(value));
+        PutNumber(conversion,
+                  {.prefix = &sign,
+                   .prefixChars = sign != 0,
+                   .digits = FormatFloat(buffer, std::fabs(value), conversion),
+                   .isZeroPadded = conversion.zeroPadded && !conversion.leftAligned && std::isfinite(value)});
     }
 
     void PutPointer(const StrConversion & conversion, uptr value) {
-        constexpr u32 DIGITS = sizeof(uptr) * 2, PREFIX_CHARS = 0;
+        constexpr u32 DIGITS = sizeof(uptr) * 2;
         char buffer[INTEGER_CHARS];
         const Digits digits = FormatInteger(buffer, value, 'p');
-        PutNumber(conversion, "", PREFIX_CHARS, DIGITS - digits.Count(), digits, !ZERO_PADDED);
+        PutNumber(conversion, {.zeros = DIGITS - digits.Count(), .digits = digits});
     }
 
     void PutCharConversion(const StrConversion & conversion, u32 character) {
@@ -291,23 +304,23 @@ private:
         while (static_cast<usize>(end - text) < maxLength && *end) ++end;
         if (!conversion.leftAligned && conversion.width)
             PutRepeated(' ',
-                        conversion.width - static_cast<i64>(ConvertString(text, end, maxLength, !WRITE)));
+                        conversion.width - static_cast<i64>(ConvertString(text, end, maxLength, COUNT_ONLY)));
         const usize count = ConvertString(text, end, maxLength, WRITE);
         if (conversion.leftAligned) PutRepeated(' ', conversion.width - static_cast<i64>(count));
     }
     template <class From>
-    usize ConvertString(const From * text, const From * end, usize maxLength, bool write) {
+    usize ConvertString(const From * text, const From * end, usize maxLength, ConvertMode mode) {
         usize length = 0;
         while (text != end) {
             const From * const asciiStart = text;
             while (text != end && static_cast<char16_t>(*text) < 0x80 && length != maxLength)
                 ++text, ++length;
-            if (write) PutText(asciiStart, static_cast<usize>(text - asciiStart));
+            if (mode == WRITE) PutText(asciiStart, static_cast<usize>(text - asciiStart));
             if (text == end || length == maxLength) break;
             C encoded[4];
             const u32 count = TextWriteCodePoint(encoded, TextReadCodePoint(&text, end));
             if (count > maxLength - length) break;
-            if (write) PutText(encoded, count);
+            if (mode == WRITE) PutText(encoded, count);
             length += count;
         }
         return length;

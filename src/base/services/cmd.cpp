@@ -11,8 +11,7 @@ static constexpr u32 ACCESS_KEY = 0x00636D64;  // "cmd"
 #define TOKEN_SEPARATORS u" \"\t\r\n\x1A"
 static constexpr const char16_t * SWITCH_SEPARATORS = TOKEN_SEPARATORS u"-/=:+";
 
-static constexpr u32 BASE_FROM_PREFIX = 0;  // of numbers: "0x" or "0" selects the base
-static constexpr u32 MAX_FILE_DEPTH = 16;   // limit for argument files that refer to further files
+static constexpr u32 MAX_FILE_DEPTH = 16;  // limit for argument files that refer to further files
 
 namespace {
 struct Arg {
@@ -233,8 +232,8 @@ void CCmdParser::SetValue(const ParseState & state, Arg * arg, const char16_t * 
         arg->value = reinterpret_cast<uptr>(arg->text);
         return;
     case CMD_TYPE_FLOAT: arg->value = std::bit_cast<u32>(StrToFloat(text, &end)); break;
-    case CMD_TYPE_INT: arg->value = static_cast<u32>(StrToInt(text, &end, BASE_FROM_PREFIX)); break;
-    case CMD_TYPE_UNSIGNED: arg->value = StrToUnsigned(text, &end, BASE_FROM_PREFIX); break;
+    case CMD_TYPE_INT: arg->value = static_cast<u32>(StrToInt(text, &end, STR_BASE_FROM_PREFIX)); break;
+    case CMD_TYPE_UNSIGNED: arg->value = StrToUnsigned(text, &end, STR_BASE_FROM_PREFIX); break;
     }
     if (*end) state.ReportError(CMD_ERROR_INVALID_VALUE, arg->def.name ? arg->def.name : u"", text);
 }

@@ -8,7 +8,6 @@
 #include <span>
 
 static constexpr char16_t BYTE_ORDER_MARK = 0xFEFF;
-static constexpr u32 BASE_FROM_PREFIX = 0;  // of numbers: "0x" or "0" selects the base
 
 // Allocates all memory of a profile from a few blocks, which are freed together. This makes loading and releasing
 // large files fast.
@@ -432,16 +431,17 @@ static T GetNumber(HProfile profile, const char16_t * section, const char16_t * 
 
 i32 ProfileGetInt(HProfile profile, const char16_t * section, const char16_t * key, i32 defaultValue,
                   u32 index) {
-    return GetNumber(
-        profile, section, key, defaultValue, index, u"integer",
-        [](const char16_t * text, const char16_t ** end) { return StrToInt(text, end, BASE_FROM_PREFIX); });
+    return GetNumber(profile, section, key, defaultValue, index, u"integer",
+                     [](const char16_t * text, const char16_t ** end) {
+                         return StrToInt(text, end, STR_BASE_FROM_PREFIX);
+                     });
 }
 
 u32 ProfileGetUnsigned(HProfile profile, const char16_t * section, const char16_t * key, u32 defaultValue,
                        u32 index) {
     return GetNumber(profile, section, key, defaultValue, index, u"unsigned integer",
                      [](const char16_t * text, const char16_t ** end) {
-                         return StrToUnsigned(text, end, BASE_FROM_PREFIX);
+                         return StrToUnsigned(text, end, STR_BASE_FROM_PREFIX);
                      });
 }
 

@@ -24,30 +24,34 @@ void TokenTableBuild(TokenTable * table, u32 count, const Token * tokens) {
     }
 }
 
-static constexpr bool WHOLE_WORD = true;
+enum KeywordMatch : bool {
+    MATCH_BEGINNING,
+    MATCH_WHOLE_TEXT
+};
 
-// Returns the first keyword that matches the beginning of the text; with isWholeWord, only one that matches all of
-// it.
-static const TokenTable::Slot * FindSlot(const TokenTable & table, const char16_t * text, bool isWholeWord) {
+// Returns the first keyword that matches the text.
+static const TokenTable::Slot * FindSlot(const TokenTable & table, const char16_t * text,
+                                         KeywordMatch match) {
     const u32 mask = table.textSlots.Count() - 1;
     const u32 hash = StrHashI(text, table.hashLength);
     for (u32 slotIndex = hash & mask; table.textSlots[slotIndex].text; slotIndex = (slotIndex + 1) & mask) {
         const TokenTable::Slot & slot = table.textSlots[slotIndex];
-        if (slot.hash == hash && !StrCmpI(slot.text, text, isWholeWord ? STR_UNBOUND : slot.length))
+        if (slot.hash == hash &&
+            !StrCmpI(slot.text, text, match == MATCH_WHOLE_TEXT ? STR_UNBOUND : slot.length))
             return &slot;
     }
     return nullptr;
 }
 
 bool TokenTableMatch(const TokenTable & table, const char16_t ** cursor, i32 * value) {
-    const TokenTable::Slot * slot = FindSlot(table, *cursor, !WHOLE_WORD);
+    const TokenTable::Slot * slot = FindSlot(table, *cursor, MATCH_BEGINNING);
     *value = slot ? slot->value : -1;
     if (slot) *cursor += slot->length;
     return slot != nullptr;
 }
 
 bool TokenTableFind(const TokenTable & table, const char16_t * word, i32 * value) {
-    const TokenTable::Slot * slot = FindSlot(table, word, WHOLE_WORD);
+    const TokenTable::Slot * slot = FindSlot(table, word, MATCH_WHOLE_TEXT);
     *value = slot ? slot->value : -1;
     return slot != nullptr;
 }

@@ -383,7 +383,7 @@ void HostAlarmSet(u32 ms, void (*proc)()) {
     timer_settime(timer, 0, &timeout, nullptr);
 }
 
-HostCrashFile HostCrashFileOpen(const char16_t * folder, const char * name, bool append) {
+HostCrashFile HostCrashFileOpen(const char16_t * folder, const char * name, CrashFileMode mode) {
     char path[HOST_PATH_CHARS * 4];
     if (!HostPathToSystem(path, sizeof(path), folder)) return HostCrashFile::NONE;
     const usize length = std::strlen(path);
@@ -392,7 +392,7 @@ HostCrashFile HostCrashFileOpen(const char16_t * folder, const char * name, bool
     std::strcpy(path + length + 1, name);
     // Reports contain memory of the program, so only the user may read them.
     return static_cast<HostCrashFile>(
-        open(path, O_WRONLY | O_CREAT | O_CLOEXEC | (append ? O_APPEND : O_TRUNC), 0600));
+        open(path, O_WRONLY | O_CREAT | O_CLOEXEC | (mode == CRASH_FILE_APPEND ? O_APPEND : O_TRUNC), 0600));
 }
 
 bool HostCrashFileWrite(HostCrashFile file, const void * data, usize bytes) {
@@ -415,10 +415,9 @@ void HostCrashFileClose(HostCrashFile file) {
 }
 
 HOST_WITHOUT_ASAN bool HostCrashRelaunch(const char * const * arguments, const void * input, usize bytes) {
-    constexpr u64 FILE_START = 0;
     const int file = memfd_create("input", 0);
     if (file < 0) return false;
-    const bool isWritten = HostCrashFileWriteAt(static_cast<HostCrashFile>(file), FILE_START, input, bytes);
+    const bool isWritten = HostCrashFileWriteAt(static_cast<HostCrashFile>(file), 0, input, bytes);
     lseek(file, 0, SEEK_SET);
     const pid_t child = isWritten ? _Fork() : -1;
     if (child == 0) {

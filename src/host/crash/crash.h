@@ -90,9 +90,12 @@ void HostThreadResumeAll();
 enum class HostCrashFile : i32 {
     NONE = -1
 };
-constexpr bool CRASH_FILE_APPEND = true;
+enum CrashFileMode : bool {
+    CRASH_FILE_REPLACE,
+    CRASH_FILE_APPEND
+};
 // The folder must exist.
-HostCrashFile HostCrashFileOpen(const char16_t * folder, const char * name, bool append);
+HostCrashFile HostCrashFileOpen(const char16_t * folder, const char * name, CrashFileMode mode);
 bool HostCrashFileWrite(HostCrashFile file, const void * data, usize bytes);
 bool HostCrashFileWriteAt(HostCrashFile file, u64 offset, const void * data, usize bytes);
 void HostCrashFileClose(HostCrashFile file);

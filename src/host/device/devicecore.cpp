@@ -4,7 +4,6 @@
 
 constexpr u32 MAX_DECLARATION_ELEMENTS = 64;
 constexpr u32 MAX_BUFFER_BYTES = 1u << 28;
-constexpr u32 NO_USAGE = 0;
 // Maximum vertex shader steps per draw call: less than a second, even with software rendering.
 constexpr u64 MAX_DRAW_STEPS = 1u << 30;
 
@@ -90,13 +89,13 @@ HRESULT DeviceCore::CreateBackBuffer() {
     DeviceSurface * surface = nullptr;
     HRESULT result =
         CreateSurface(params.BackBufferWidth, params.BackBufferHeight, params.BackBufferFormat,
-                      params.MultiSampleType, params.MultiSampleQuality, D3DUSAGE_RENDERTARGET, &surface);
+                      params.MultiSampleType, params.MultiSampleQuality, &surface, D3DUSAGE_RENDERTARGET);
     if (FAILED(result)) return result;
     m_backBuffer.Set(surface);
     surface->Release();
     if (!params.EnableAutoDepthStencil) return D3D_OK;
     result = CreateSurface(params.BackBufferWidth, params.BackBufferHeight, params.AutoDepthStencilFormat,
-                           params.MultiSampleType, params.MultiSampleQuality, NO_USAGE, &surface);
+                           params.MultiSampleType, params.MultiSampleQuality, &surface);
     if (FAILED(result)) return result;
     m_backDepth.Set(surface);
     surface->Release();
@@ -186,7 +185,7 @@ HRESULT DeviceCore::SetDepthStencilSurface(IDirect3DSurface9 * surface) {
 }
 
 HRESULT DeviceCore::CreateSurface(u32 width, u32 height, D3DFORMAT format, u32 multiSample, u32 quality,
-                                  u32 usage, DeviceSurface ** surface) {
+                                  DeviceSurface ** surface, u32 usage) {
     *surface = nullptr;
     const DeviceFormat * formatInfo = DeviceFormatGet(format);
     const u32 requiredUse = usage & D3DUSAGE_RENDERTARGET ? DEVICE_USE_TARGET : DEVICE_USE_DEPTH;
@@ -212,7 +211,7 @@ HRESULT DeviceCore::CreateSurface(u32 width, u32 height, D3DFORMAT format, u32 m
 HRESULT DeviceCore::CreateDepthStencilSurface(u32 width, u32 height, D3DFORMAT format, u32 multiSample,
                                               u32 quality, IDirect3DSurface9 ** surface) {
     DeviceSurface * created;
-    const HRESULT result = CreateSurface(width, height, format, multiSample, quality, NO_USAGE, &created);
+    const HRESULT result = CreateSurface(width, height, format, multiSample, quality, &created);
     *surface = created;
     return result;
 }
@@ -221,7 +220,7 @@ HRESULT DeviceCore::CreateRenderTarget(u32 width, u32 height, D3DFORMAT format, 
                                        IDirect3DSurface9 ** surface) {
     DeviceSurface * created;
     const HRESULT result =
-        CreateSurface(width, height, format, multiSample, quality, D3DUSAGE_RENDERTARGET, &created);
+        CreateSurface(width, height, format, multiSample, quality, &created, D3DUSAGE_RENDERTARGET);
     *surface = created;
     return result;
 }
@@ -476,10 +475,9 @@ HRESULT DeviceCore::DrawPrimitiveUP(u32 type, u32 primitiveCount, const void * v
     if (!vertices || FAILED(ValidateDraw(type, primitiveCount, &draw.elementCount)))
         return D3DERR_INVALIDCALL;
     draw.vertexEnd = draw.elementCount;
-    constexpr u32 NO_OFFSET = 0, NO_STRIDE = 0;
-    SetStreamSource(nullptr, NO_OFFSET, stride);
+    SetStreamSource(nullptr, 0, stride);
     const HRESULT result = DoDraw(draw);
-    SetStreamSource(nullptr, NO_OFFSET, NO_STRIDE);
+    SetStreamSource(nullptr, 0, 0);
     return result;
 }
 

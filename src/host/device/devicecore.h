@@ -118,8 +118,8 @@ protected:
     virtual HRESULT DoPresent() = 0;
     virtual HRESULT DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) = 0;
     virtual HRESULT DoDraw(const DeviceDraw & draw) = 0;
-    virtual HRESULT DoCopy(DeviceSurface & source,
-                           DeviceSurface & dest) = 0;  // copies between render targets
+    // Copies between render targets.
+    virtual HRESULT DoCopy(DeviceSurface & source, DeviceSurface & dest) = 0;
     virtual HRESULT DoRead(DeviceSurface & source, DeviceSurface & dest) = 0;  // copies into system memory
     virtual void DoDestroy() {}  // called after the last object was destroyed
 
@@ -152,8 +152,8 @@ private:
     template <class Texture, class Interface>
     HRESULT CreateTextureObject(u32 width, u32 height, u32 levels, u32 faces, u32 usage, D3DFORMAT format,
                                 D3DPOOL pool, Interface ** texture);
-    HRESULT CreateSurface(u32 width, u32 height, D3DFORMAT format, u32 multiSample, u32 quality, u32 usage,
-                          DeviceSurface ** surface);
+    HRESULT CreateSurface(u32 width, u32 height, D3DFORMAT format, u32 multiSample, u32 quality,
+                          DeviceSurface ** surface, u32 usage = 0);
     HRESULT CreateBackBuffer();
     template <class Program, class Interface>
     HRESULT CreateShader(const u32 * tokens, u32 tokenCount, bool isPixel, Interface ** shader);

@@ -2,8 +2,8 @@
 #include <algorithm>
 
 constexpr usize MAX_DIRTY_RECTS = 16;  // more are merged into one
-constexpr u32 ONLY_FACE = 0,
-              ONLY_LEVEL = 0;  // only cube textures have more faces, and surfaces have one level
+// Only cube textures have more faces, and surfaces have one level.
+constexpr u32 ONLY_FACE = 0, ONLY_LEVEL = 0;
 
 u64 DeviceOwner::Add(DeviceObject & object) {
     object.ownerIndex = static_cast<u32>(m_objects.size());

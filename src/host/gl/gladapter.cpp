@@ -18,12 +18,12 @@ D3DDISPLAYMODE GetDesktopMode() {
 }
 
 std::vector<D3DDISPLAYMODE> ReadModes() {
-    constexpr int MAIN_DISPLAY = 0;
+    constexpr int PRIMARY_DISPLAY = 0;
     std::vector<D3DDISPLAYMODE> modes;
     WindowThreadRun([&] {
-        for (int i = 0; i < SDL_GetNumDisplayModes(MAIN_DISPLAY); ++i) {
+        for (int i = 0; i < SDL_GetNumDisplayModes(PRIMARY_DISPLAY); ++i) {
             SDL_DisplayMode mode;
-            if (SDL_GetDisplayMode(MAIN_DISPLAY, i, &mode) || mode.w <= 0 || mode.h <= 0) continue;
+            if (SDL_GetDisplayMode(PRIMARY_DISPLAY, i, &mode) || mode.w <= 0 || mode.h <= 0) continue;
             modes.push_back({static_cast<u32>(mode.w), static_cast<u32>(mode.h),
                              static_cast<u32>(mode.refresh_rate), D3DFMT_X8R8G8B8});
         }

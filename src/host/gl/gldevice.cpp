@@ -73,9 +73,9 @@ void GlDevice::InitContext() {
     glGenBuffers(1, &m_streamBuffer);
     glGenTextures(2, m_whiteTextures);
     const u32 white = 0xFFFFFFFF;
-    glBindTexture(GL_TEXTURE_2D, m_whiteTextures[!CUBE]);
+    glBindTexture(GL_TEXTURE_2D, m_whiteTextures[TEXTURE_2D]);
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, &white);
-    glBindTexture(GL_TEXTURE_CUBE_MAP, m_whiteTextures[CUBE]);
+    glBindTexture(GL_TEXTURE_CUBE_MAP, m_whiteTextures[TEXTURE_CUBE]);
     for (u32 face = 0; face < DEVICE_CUBE_FACES; ++face) {
         glTexImage2D(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, 0, GL_RGBA8, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE,
                      &white);

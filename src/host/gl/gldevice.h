@@ -41,7 +41,10 @@ constexpr GLenum GL_EDIT_UNIT = GL_TEXTURE0 + DEVICE_SAMPLERS;
 
 // Software rendering: an early glFlush pays off from this many vertices on.
 constexpr u32 NATIVE_OBJECT_ID = 0, NATIVE_FINEST_LEVEL = 1;  // indices of DeviceObject::native
-constexpr bool CUBE = true;
+enum TextureKind : u32 {
+    TEXTURE_2D,
+    TEXTURE_CUBE
+};
 constexpr u32 ALL_COLOR_CHANNELS = 15;
 constexpr u32 GL_FLUSH_VERTICES = 80'000;
 
@@ -182,7 +185,7 @@ private:
     void UploadTexture(DeviceTexture & texture);
     void UploadLevel(const DeviceTexture & texture, u32 face, u32 level, const HostRect & area);
     void AttachSurface(GLenum framebuffer, GLenum attachmentPoint, const DeviceSurface * surface);
-    void BindTexture(u32 sampler, bool cube, GLuint textureId);
+    void BindTexture(u32 sampler, TextureKind kind, GLuint textureId);
     void ResolveSamples(const DeviceSurface & source);
     void CopyPixels(const DeviceSurface & source, GLuint destFramebuffer, u32 width, u32 height);
 
@@ -222,7 +225,7 @@ private:
     GLuint m_vertexArray = 0;
     bool m_hasGpu = true;
     f32 m_pixelShift = 1;            // in half pixels
-    GLuint m_whiteTextures[2] = {};  // bound where the caller has bound none; by CUBE
+    GLuint m_whiteTextures[2] = {};  // bound where the caller has bound none; by TextureKind
 
     struct {  // target for resolving multisampled surfaces; kept, because every frame needs it
         GLuint buffer;
@@ -246,7 +249,7 @@ private:
         GlBlend blendFactors;
         GlStencil stencilTest;
         u32 depthFunc, colorMask, cullMode, stencilWriteMask, stencilPass, depthBias;
-        GLuint textures[2][DEVICE_SAMPLERS];  // 2D, cube
+        GLuint textures[2][DEVICE_SAMPLERS];  // by TextureKind
         GLuint samplers[DEVICE_SAMPLERS];
         u32 attributes;  // bits of the enabled ones
     };

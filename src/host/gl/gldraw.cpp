@@ -128,10 +128,10 @@ void GlDevice::ApplyViewport() {
 
 // Textures.
 
-void GlDevice::BindTexture(u32 sampler, bool cube, GLuint textureId) {
-    if (!SetIfChanged(&m_applied.textures[cube][sampler], textureId)) return;
+void GlDevice::BindTexture(u32 sampler, TextureKind kind, GLuint textureId) {
+    if (!SetIfChanged(&m_applied.textures[kind][sampler], textureId)) return;
     glActiveTexture(GL_TEXTURE0 + sampler);
-    glBindTexture(cube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, textureId);
+    glBindTexture(kind == TEXTURE_CUBE ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, textureId);
 }
 
 // Each unit gets a 2D texture and a cube map, so that a shader that samples the kind that is not bound reads white.
@@ -142,9 +142,10 @@ void GlDevice::ApplyTextures() {
         const bool isCube = texture && texture->faces == DEVICE_CUBE_FACES;
         cubeMask |= u32{isCube} << i;
         if (texture && !texture->dirtyRects.empty()) UploadTexture(*texture);
-        BindTexture(i, !CUBE,
-                    texture && !isCube ? texture->native[NATIVE_OBJECT_ID] : m_whiteTextures[!CUBE]);
-        BindTexture(i, CUBE, isCube ? texture->native[NATIVE_OBJECT_ID] : m_whiteTextures[CUBE]);
+        BindTexture(i, TEXTURE_2D,
+                    texture && !isCube ? texture->native[NATIVE_OBJECT_ID] : m_whiteTextures[TEXTURE_2D]);
+        BindTexture(i, TEXTURE_CUBE,
+                    isCube ? texture->native[NATIVE_OBJECT_ID] : m_whiteTextures[TEXTURE_CUBE]);
         if (!texture || texture->native[NATIVE_FINEST_LEVEL] == texture->finestLevel) continue;
         texture->native[NATIVE_FINEST_LEVEL] = texture->finestLevel;
         glActiveTexture(GL_TEXTURE0 + i);

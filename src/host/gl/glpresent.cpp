@@ -137,17 +137,16 @@ void GlDevice::PresentWithGamma(u32 width, u32 height) {
 
     glBindFramebuffer(GL_FRAMEBUFFER, 0);
     glViewport(0, 0, static_cast<GLsizei>(width), static_cast<GLsizei>(height));
-    constexpr bool DISABLED = false;
-    SetCapability(GL_BLEND, DISABLED, &m_applied.blend);
-    SetCapability(GL_DEPTH_TEST, DISABLED, &m_applied.depthTest);
-    SetCapability(GL_CULL_FACE, DISABLED, &m_applied.cull);
-    SetCapability(GL_STENCIL_TEST, DISABLED, &m_applied.stencil);
+    SetCapability(GL_BLEND, false, &m_applied.blend);
+    SetCapability(GL_DEPTH_TEST, false, &m_applied.depthTest);
+    SetCapability(GL_CULL_FACE, false, &m_applied.cull);
+    SetCapability(GL_STENCIL_TEST, false, &m_applied.stencil);
     glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
     m_applied.colorMask = ALL_COLOR_CHANNELS;
     glPolygonMode(GL_FRONT_AND_BACK, GL_FILL);
     m_applied.wireframe = false;
     for (u32 unit : {FRAME_TEXTURE, RAMP_TEXTURE}) {
-        BindTexture(unit, !CUBE, m_present.textures[unit]);
+        BindTexture(unit, TEXTURE_2D, m_present.textures[unit]);
         glBindSampler(unit, 0);
         m_applied.samplers[unit] = 0;
     }

@@ -17,7 +17,6 @@
 #include <unistd.h>
 
 static constexpr u32 SYSTEM_PATH_BYTES = HOST_PATH_CHARS * 4;
-static constexpr u64 FILE_START = 0;
 static constexpr mode_t WRITE_PERMISSIONS = 0222, OWNER_WRITE_PERMISSION = 0200;
 
 // --- errors ---
@@ -228,8 +227,7 @@ static bool TakeLocks(int fd, u32 flags) {
 // A child process that another thread is starting may have inherited the descriptor. Closing ours would then not
 // release the locks, and the next open would fail. So they are released explicitly.
 static void UnlockAndClose(int fd) {
-    constexpr u32 FIRST_LOCK_ID = 0;
-    struct flock allLocks = MakeLock(FIRST_LOCK_ID, F_UNLCK, SHARE_LOCKS);
+    struct flock allLocks = MakeLock(0, F_UNLCK, SHARE_LOCKS);
     fcntl(fd, F_OFD_SETLK, &allLocks);
     close(fd);
 }
@@ -377,16 +375,15 @@ static bool WriteNewFile(const char16_t * path, const void * data, usize bytes, 
     HostFile * const file =
         HostFileOpen(path, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_TRUNCATE | flags);
     if (!file) return false;
-    const bool isWritten = HostFileWrite(file, FILE_START, data, bytes) && HostFileFlush(file);
+    const bool isWritten = HostFileWrite(file, 0, data, bytes) && HostFileFlush(file);
     HostFileClose(file);
     return isWritten;
 }
 
 bool HostFileReplace(const char16_t * path, const void * data, usize bytes, u32 flags) {
-    constexpr bool REPLACE_EXISTING = true;
     const std::u16string newPath = std::u16string(path) + u".new";
     if (WriteNewFile(newPath.c_str(), data, bytes, flags) &&
-        HostPathMove(newPath.c_str(), path, REPLACE_EXISTING))
+        HostPathMove(newPath.c_str(), path, HOST_REPLACE_EXISTING))
         return true;
     const u32 error = HostError();
     HostPathDelete(newPath.c_str());
@@ -443,13 +440,14 @@ static int MoveWithoutReplacing(const char * from, const char * to) {
     return -1;
 }
 
-bool HostPathMove(const char16_t * from, const char16_t * to, bool replace) {
+bool HostPathMove(const char16_t * from, const char16_t * to, HostMoveMode mode) {
     char systemFrom[SYSTEM_PATH_BYTES];
     char systemTo[SYSTEM_PATH_BYTES];
     if (!HostPathToSystem(systemFrom, sizeof(systemFrom), from)) return false;
     if (!HostPathToSystem(systemTo, sizeof(systemTo), to)) return false;
-    return CheckPathResult(systemFrom, replace ? std::rename(systemFrom, systemTo)
-                                               : MoveWithoutReplacing(systemFrom, systemTo));
+    return CheckPathResult(systemFrom, mode == HOST_REPLACE_EXISTING
+                                           ? std::rename(systemFrom, systemTo)
+                                           : MoveWithoutReplacing(systemFrom, systemTo));
 }
 
 bool HostFolderCreate(const char16_t * path) {

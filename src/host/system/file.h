@@ -96,7 +96,11 @@ struct HostFileInfo {
 bool HostPathGetInfo(const char16_t * path, HostFileInfo * info);
 bool HostPathSetReadOnly(const char16_t * path, bool readOnly);
 bool HostPathDelete(const char16_t * path);  // files only
-bool HostPathMove(const char16_t * from, const char16_t * to, bool replace);
+enum HostMoveMode : bool {
+    HOST_KEEP_EXISTING,  // fail if the target exists
+    HOST_REPLACE_EXISTING,
+};
+bool HostPathMove(const char16_t * from, const char16_t * to, HostMoveMode mode);
 bool HostFolderCreate(const char16_t * path);       // its parent must exist
 bool HostFolderRemove(const char16_t * path);       // must be empty
 u64 HostFolderGetFreeBytes(const char16_t * path);  // free bytes available to this user

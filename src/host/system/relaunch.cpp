@@ -155,11 +155,10 @@ bool HostExecutableTestRun(const char16_t * path, const char * arg) {
     constexpr u32 POLL_INTERVAL_MS = 10, TIMEOUT_MS = 30000;
     char program[4096];
     std::string argCopy = arg;
-    constexpr posix_spawn_file_actions_t * NO_FILE_ACTIONS = nullptr;
     char * const args[] = {program, argCopy.data(), nullptr};
     pid_t process;
     if (!HostPathToSystem(program, sizeof(program), path) ||
-        SpawnProcess(&process, program, NO_FILE_ACTIONS, args, environ))
+        SpawnProcess(&process, program, nullptr, args, environ))
         return false;
     int status = 0;
     for (u32 ms = 0; ms < TIMEOUT_MS; ms += POLL_INTERVAL_MS) {

@@ -12,8 +12,8 @@ void HostProcessHideArg(const char * text);  // overwrites the text in the visib
 // Whether the bytes are an executable for this machine.
 bool HostIsExecutable(const void * data, usize bytes);
 bool HostMakeExecutable(const char16_t * path);  // sets the permission to execute the file
-bool HostExecutableIsReplaced(
-    const char16_t * path);  // the path has an executable that differs from the running one
+// True: the path has an executable that differs from the running one.
+bool HostExecutableIsReplaced(const char16_t * path);
 
 // Runs the program with one argument, and returns whether it exits with 0. It fails if libraries are missing or the
 // system is too old.

@@ -163,7 +163,7 @@ void HostPollerDestroy(HostPoller * poller) {
     delete poller;
 }
 
-static bool UpdateEpoll(HostPoller * poller, int operation, HostSocket socket, u32 key, u32 flags) {
+static bool UpdateEpoll(HostPoller * poller, int operation, HostSocket socket, u32 key = 0, u32 flags = 0) {
     epoll_event event = {};
     event.data.u64 = key;
     if (flags & HOST_POLL_READ) event.events |= EPOLLIN;
@@ -177,10 +177,7 @@ bool HostPollerAdd(HostPoller * poller, HostSocket socket, u32 key, u32 flags) {
 bool HostPollerChange(HostPoller * poller, HostSocket socket, u32 key, u32 flags) {
     return UpdateEpoll(poller, EPOLL_CTL_MOD, socket, key, flags);
 }
-void HostPollerRemove(HostPoller * poller, HostSocket socket) {
-    constexpr u32 UNUSED_KEY = 0, NO_FLAGS = 0;
-    UpdateEpoll(poller, EPOLL_CTL_DEL, socket, UNUSED_KEY, NO_FLAGS);
-}
+void HostPollerRemove(HostPoller * poller, HostSocket socket) { UpdateEpoll(poller, EPOLL_CTL_DEL, socket); }
 
 u32 HostPollerWait(HostPoller * poller, HostPollEvent * events, u32 capacity) {
     static constexpr u32 SYSTEM_EVENTS = 64;

@@ -300,4 +300,8 @@ struct HostComposition {
 void HostImeEnable(HWindow window, bool enable);
 void HostImeSetCaret(HWindow window, const HostRect & rect);  // client area; candidates appear next to it
 void HostImeGetComposition(HWindow window, HostComposition * composition);
-void HostImeFinish(HWindow window, bool keep);  // ends the composition. keep: commits its text
+enum HostImeText : bool {
+    HOST_IME_DISCARD_TEXT,
+    HOST_IME_COMMIT_TEXT
+};
+void HostImeFinish(HWindow window, HostImeText text);  // ends the composition

@@ -106,9 +106,9 @@ void WindowNotifyPlacement(Window & window, const WindowPlacement & oldPlacement
                            const WindowPlacement & newPlacement);
 void WindowDeliver(Window & window, u32 message, uptr wparam, iptr lparam);
 
-void WindowHandleInput(Window & window,
-                       const SDL_Event & event);  // handles events of keyboard, text and mouse
-void WindowInputOnFocusLost(Window & window);     // ends the input when the window has lost the focus
+// Handles events of keyboard, text and mouse.
+void WindowHandleInput(Window & window, const SDL_Event & event);
+void WindowInputOnFocusLost(Window & window);  // ends the input when the window has lost the focus
 HWindow WindowGetFocus();
 
 // The pointer; window thread only.

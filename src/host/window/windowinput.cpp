@@ -339,7 +339,7 @@ void HostImeGetComposition(HWindow handle, HostComposition * composition) {
     *composition = window ? window->composition : HostComposition{};
 }
 
-void HostImeFinish(HWindow handle, bool keepText) {
+void HostImeFinish(HWindow handle, HostImeText text) {
     WindowThreadPost([=] {
         const WindowRef window = WindowFind(handle);
         if (!window) return;
@@ -349,7 +349,7 @@ void HostImeFinish(HWindow handle, bool keepText) {
         s_endedComposition = composition;
         SDL_StopTextInput();  // also resets the input method
         SetTextInput(s_isImeEnabled);
-        if (keepText && composition.length) {
+        if (text == HOST_IME_COMMIT_TEXT && composition.length) {
             window->Post(WM_IME_COMPOSITION, 0, GCS_RESULTSTR);
             // An lparam of 1 is a repeat count of 1, without a key.
             for (u32 i = 0; i < composition.length; ++i) window->Post(WM_CHAR, composition.text[i], 1);

@@ -77,8 +77,7 @@ static int SelectScreenChanges(Display * display) {
     int firstEvent, errors;
     if (!XRRQueryExtension(display, &firstEvent, &errors)) return -1;
     // The server ignores a new selection unless the old one is cleared first.
-    constexpr int NO_EVENTS = 0;
-    XRRSelectInput(display, DefaultRootWindow(display), NO_EVENTS);
+    XRRSelectInput(display, DefaultRootWindow(display), 0);
     XRRSelectInput(display, DefaultRootWindow(display), RRScreenChangeNotifyMask);
     return firstEvent;
 }
@@ -235,8 +234,8 @@ u32 WindowX11GetSymbol(u32 scanCode, u32 modifiers) {
         if (!map) return u32{0};
         KeySym symbol = NoSymbol;
         u32 consumed;
-        const u32 allModifiers =
-            heldModifiers | (state.locked_mods & ShiftMask);  // locked Shift applies without a held key
+        // Locked Shift applies without a held key.
+        const u32 allModifiers = heldModifiers | (state.locked_mods & ShiftMask);
         if (key >= map->min_key_code && key <= map->max_key_code)
             XkbTranslateKeyCode(map, static_cast<KeyCode>(key), XkbBuildCoreState(allModifiers, state.group),
                                 &consumed, &symbol);
@@ -248,8 +247,7 @@ u32 WindowX11GetSymbol(u32 scanCode, u32 modifiers) {
 char16_t WindowX11GetDeadKey(u32 scanCode) {
     // Accents from XK_dead_grave on, except those that the game's fonts lack.
     constexpr char16_t ACCENTS[] = u"`\u00B4^~\u00AF\0\0\u00A8\u00B0\0\0\u00B8";
-    constexpr u32 NO_MODIFIERS = 0;
-    const u32 accent = WindowX11GetSymbol(scanCode, NO_MODIFIERS) - XK_dead_grave;
+    const u32 accent = WindowX11GetSymbol(scanCode) - XK_dead_grave;
     return accent < std::size(ACCENTS) ? ACCENTS[accent] : u'\0';
 }
 

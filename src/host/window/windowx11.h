@@ -12,4 +12,4 @@ bool WindowX11IsModifierDown(u32 key);       // VK_SHIFT, VK_CONTROL or VK_MENU
 u32 WindowX11GetSticky();                    // KMOD_... of sticky keys, which apply to the next key press
 char16_t WindowX11GetDeadKey(u32 scanCode);  // the accent of a dead key; 0: no dead key
 // The keysym of the key in the player's layout. modifiers: held keys, KMOD_...; 0: none
-u32 WindowX11GetSymbol(u32 scanCode, u32 modifiers);
+u32 WindowX11GetSymbol(u32 scanCode, u32 modifiers = 0);

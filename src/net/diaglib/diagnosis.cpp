@@ -242,8 +242,7 @@ void Diagnosis::TestRoundTrips() {
     for (u32 i = 0; i < REQUEST_COUNT; ++i) {
         const u32 startMs = ExeTimeGetMs();
         FileServerEvent event;
-        constexpr u32 VERSION = 0, UNPACKED_BYTES = 0;  // unknown
-        m_connection->Request(unknownFileId, VERSION, UNPACKED_BYTES);
+        m_connection->Request(unknownFileId);
         if (!WaitUntil(TIMEOUT_MS, [&] { return m_connection->TakeEvent(&event); }) ||
             event.kind != FileServerEvent::MISSING)
             return SetResult(DIAG_ROUND_TRIPS, DiagState::FAILED, "Only %u of %u requests were answered.", i,
@@ -268,7 +267,7 @@ void Diagnosis::TestDownload() {
          ++entryIndex) {
         if (!m_index[entryIndex].bytes || m_index[entryIndex].bytes > MAX_FILE_BYTES) continue;
         expectedBytes += m_index[entryIndex].bytes;
-        m_connection->Request(m_index[entryIndex].id, 0, m_index[entryIndex].bytes);
+        m_connection->Request(m_index[entryIndex].id, m_index[entryIndex].bytes);
         ++requestedFiles;
     }
     const u32 startMs = ExeTimeGetMs();

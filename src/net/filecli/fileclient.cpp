@@ -464,7 +464,7 @@ void FileClient::RequestNextFiles() {
             if (!m_queue.TakeNextTask(&task)) return;
             file = m_queue.Index()[task.entryIndex];
             if (task.duplicateIndex == DownloadQueue::NONE) {
-                m_session->connection->Request(file.id, task.version, file.bytes);
+                m_session->connection->Request(file.id, file.bytes, task.version);
                 continue;
             }
             duplicate = m_queue.Index()[task.duplicateIndex];
@@ -527,9 +527,7 @@ void FileClient::UpdateProgramRequest() {
         const bool isVerifying = m_session->stage == Session::VERIFYING;
         mustWait = m_isGameRunning && (isVerifying || m_queue.GetRemaining(FILE_PRIORITY_DEFAULT).files);
         if (!mustWait && !m_session->isProgramRequested) {
-            constexpr u32 NO_VERSION = 0;  // no old one that could be updated
-            m_session->connection->Request(FILE_ID_OF_PROGRAM, NO_VERSION,
-                                           m_queue.Index().Header().programBytes);
+            m_session->connection->Request(FILE_ID_OF_PROGRAM, m_queue.Index().Header().programBytes);
             m_queue.AddProgramRequest();
             m_session->isProgramRequested = true;
         }

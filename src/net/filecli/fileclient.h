@@ -170,8 +170,8 @@ private:
     ProgramState m_programState = ProgramState::NONE;
 
     // --- the client's thread
-    FileIndex
-        m_previousIndex;  // the last saved one; other threads read it under m_lock while there is no newer one
+    // The last saved one; other threads read it under m_lock while there is no newer one.
+    FileIndex m_previousIndex;
     std::set<u32> m_untrustedFiles;  // may differ from m_previousIndex
     u64 m_highestIndexNumber = 0;
     u32 m_rollbackCount = 0;  // FileGetRollbackCount

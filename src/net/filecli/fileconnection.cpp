@@ -16,7 +16,7 @@ public:
     Connection(u32 build, HostEvent * wake, u32 knownIndexVersion)
         : m_build(build), m_knownIndexVersion(knownIndexVersion), m_wake(wake) {}
 
-    void Request(u32 fileId, u32 version, u32 unpackedBytes) override;
+    void Request(u32 fileId, u32 unpackedBytes, u32 oldVersion) override;
     bool TakeEvent(FileServerEvent * event) override;
 
 private:
@@ -190,10 +190,10 @@ bool Connection::OnFileHeader() {
 
 // --- the owner's calls ------------------------------------------------------------------------------
 
-void Connection::Request(u32 fileId, u32 version, u32 unpackedBytes) {
+void Connection::Request(u32 fileId, u32 unpackedBytes, u32 oldVersion) {
     CritSectGuard guard(&m_lock);
     m_requests.push_back({fileId, unpackedBytes});
-    SendPacket(FILE_PACKET_REQUEST, FileMsgRequest{fileId, version});
+    SendPacket(FILE_PACKET_REQUEST, FileMsgRequest{fileId, oldVersion});
 }
 
 bool Connection::TakeEvent(FileServerEvent * event) {

@@ -30,7 +30,7 @@ public:
     std::atomic<u64> receivedBytes{0};  // readers reset it to 0
     std::atomic<u32> partialFileBytes{0};
 
-    virtual void Request(u32 fileId, u32 version,
-                         u32 unpackedBytes) = 0;          // replies arrive in the order of requests
+    // Replies arrive in the order of requests. oldVersion: of the archive's file, which the server can update; 0: none.
+    virtual void Request(u32 fileId, u32 unpackedBytes = 0, u32 oldVersion = 0) = 0;
     virtual bool TakeEvent(FileServerEvent * event) = 0;  // false: the queue is empty
 };

@@ -29,10 +29,15 @@ u32 MsgDefValidate(const u32 * words, u32 count, u32 fieldLimit) {
     return recordBytes;
 }
 
+enum Direction : bool {
+    SENT,
+    RECEIVED
+};
+
 static void AddEntries(TArray<MsgEntry> * entries, const MsgDef * defs, u32 count, u32 fieldLimit,
-                       bool isReceived) {
+                       Direction direction) {
     for (const MsgDef * def = defs; def != defs + count; ++def) {
-        if (!VERIFY(def->count) || !VERIFY(!isReceived || def->dispatch)) continue;
+        if (!VERIFY(def->count) || !VERIFY(direction == SENT || def->dispatch)) continue;
         const u32 number = def->words[0], bytes = MsgDefValidate(def->words, def->count, fieldLimit);
         if (!VERIFY(number <= 0xFFFF) || !VERIFY(bytes && bytes <= MSG_MAX_BUFFER_SIZE)) continue;
         if (number >= entries->Count()) entries->SetCountZero(number + 1);
@@ -52,11 +57,10 @@ void MsgChannelRegister(u32 protocol, u32 owner, const MsgDef * sent, u32 sentCo
     }
     // Owner 0 is the client. Its servers may send larger fields than they accept.
     const bool isLarge = protocol & PROTOCOL_LARGE_FIELDS;
-    constexpr bool IS_RECEIVED = true;
     AddEntries(&channel->sent, sent, sentCount,
-               isLarge || owner ? MAX_LARGE_FIELD_BYTES : MAX_SMALL_FIELD_BYTES, !IS_RECEIVED);
+               isLarge || owner ? MAX_LARGE_FIELD_BYTES : MAX_SMALL_FIELD_BYTES, SENT);
     AddEntries(&channel->received, received, receivedCount,
-               isLarge || !owner ? MAX_LARGE_FIELD_BYTES : MAX_SMALL_FIELD_BYTES, IS_RECEIVED);
+               isLarge || !owner ? MAX_LARGE_FIELD_BYTES : MAX_SMALL_FIELD_BYTES, RECEIVED);
 }
 
 void MsgChannelUnregister(u32 protocol, u32 owner) {

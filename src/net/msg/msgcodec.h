@@ -41,8 +41,8 @@ private:
 
     bool DecodeNext(const MsgChannel & channel, const u8 * field, uptr userData);
 
-    const MsgEntry * m_entry =
-        nullptr;           // entry of the message that is being decoded; null: its number comes next
+    // Entry of the message that is being decoded; null: its number comes next.
+    const MsgEntry * m_entry = nullptr;
     u32 m_fieldIndex = 0;  // index of the next field in the definition
     u32 m_recordBytes = 0;
     u32 m_partialBytes = 0;

@@ -11,8 +11,8 @@
 #include "net/services/netlink.h"
 #include <optional>
 
-static constexpr u32 SEND_BUFFER_BYTES =
-    1460 - CIPHER_OVERHEAD_BYTES;  // with its overhead, it fits into one packet on most networks
+// With its overhead, it fits into one packet on most networks.
+static constexpr u32 SEND_BUFFER_BYTES = 1460 - CIPHER_OVERHEAD_BYTES;
 static constexpr u32 MAX_BYTES_WITHOUT_REPLY = 1 << 20;  // then the connection counts as lost
 static constexpr u32 MAX_UNHANDLED_BYTES = 64 << 20;     // received, but not handled yet
 

@@ -2,8 +2,7 @@
 
 static HCryptKey CreateCipherKey(const u8 (&material)[CIPHER_KEY_BYTES]) {
     TArray<u8> key;
-    constexpr u32 NO_FLAGS = 0;
-    CryptKeyFold(CRYPT_RC4, NO_FLAGS, sizeof(material), material, &key);
+    CryptKeyFold(CRYPT_RC4, 0, sizeof(material), material, &key);
     const HCryptKey handle = CryptKeyCreate(CRYPT_RC4, key.Count(), key.Data());
     MemWipe(key.Data(), key.Count());
     return handle;

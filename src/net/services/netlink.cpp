@@ -29,9 +29,7 @@ bool NetLink::ConnectToNextAddr() {
     if (m_isClosed || m_addrs.IsEmpty()) return false;
     m_addr = m_addrs.Pop();
     m_connectStartMs = ExeTimeGetMs();
-    constexpr u32 INITIAL_BYTES = 0, DEFAULT_BUFFER = 0;
-    IoSocketConnect(&m_socketId, m_addr, OnSocket, reinterpret_cast<uptr>(this), nullptr, INITIAL_BYTES,
-                    DEFAULT_BUFFER, DEFAULT_BUFFER);
+    IoSocketConnect(&m_socketId, m_addr, OnSocket, reinterpret_cast<uptr>(this));
     return true;
 }
 

@@ -331,13 +331,12 @@ static bool WriteFile(const std::u16string & path, const std::u16string & code) 
 }
 
 static bool MoveFile(const std::u16string & from, const std::u16string & to) {
-    constexpr bool KEEP_EXISTING = false, REPLACE_EXISTING = true;
-    if (!IsSamePath(from, to)) return HostPathMove(from.c_str(), to.c_str(), KEEP_EXISTING);
+    if (!IsSamePath(from, to)) return HostPathMove(from.c_str(), to.c_str(), HOST_KEEP_EXISTING);
     // Names that differ only in case are the same file for the host, so the file is renamed in two steps.
     const std::u16string temporary = from + u".new";
-    if (!HostPathMove(from.c_str(), temporary.c_str(), REPLACE_EXISTING)) return false;
-    if (HostPathMove(temporary.c_str(), to.c_str(), KEEP_EXISTING)) return true;
-    HostPathMove(temporary.c_str(), from.c_str(), KEEP_EXISTING);
+    if (!HostPathMove(from.c_str(), temporary.c_str(), HOST_REPLACE_EXISTING)) return false;
+    if (HostPathMove(temporary.c_str(), to.c_str(), HOST_KEEP_EXISTING)) return true;
+    HostPathMove(temporary.c_str(), from.c_str(), HOST_KEEP_EXISTING);
     return false;
 }
 

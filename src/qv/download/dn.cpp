@@ -77,8 +77,9 @@ static bool BeginDownloads(bool verifiesAll, bool downloadsAll, bool usesFqdn) {
         AddrSetPort(FcGetClientPort(), &param.addr);
     }
     s_client = std::make_unique<FileClient>(param);
-    FileSetAbsentProc([](u32 fileId, bool isDamaged) {
-        isDamaged ? s_client->ReplaceDamaged(fileId) : s_client->Request(1, &fileId, FILE_PRIORITY_DEFAULT);
+    FileSetAbsentProc([](u32 fileId, FileAbsence absence) {
+        absence == FILE_DAMAGED ? s_client->ReplaceDamaged(fileId)
+                                : s_client->Request(1, &fileId, FILE_PRIORITY_DEFAULT);
     });
     return true;
 }

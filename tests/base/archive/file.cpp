@@ -63,7 +63,7 @@ TEST(File, OpensContentByIdAndByPath) {
     EXPECT_EQ(error, FILE_ERROR_NO_ARCHIVE);
 
     DefaultArchive archive;
-    FileSetAbsentProc([](u32 fileId, bool) { s_missed = s_missed * 100 + fileId; });
+    FileSetAbsentProc([](u32 fileId, FileAbsence) { s_missed = s_missed * 100 + fileId; });
     EXPECT_EQ(FileOpen(u"\u0100\u0100", FILE_OPEN_READ, &error), nullptr);
     EXPECT_EQ(error, FILE_ERROR_NOT_FOUND);
     EXPECT_EQ(FileOpenArchiveId(nullptr, 2, 1, FILE_OPEN_READ),

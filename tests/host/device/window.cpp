@@ -599,7 +599,7 @@ TEST(Window, CompositionReportsChangesAndResult) {
         EXPECT_EQ(composition.targetLength, 0u);
     }
 
-    HostImeFinish(window, true);
+    HostImeFinish(window, HOST_IME_COMMIT_TEXT);
     ASSERT_TRUE(UntilReceived(WM_IME_ENDCOMPOSITION));
     EXPECT_EQ(CountReceived(WM_CHAR), 3u);
     HostImeGetComposition(window, &composition);

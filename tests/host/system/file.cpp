@@ -108,7 +108,8 @@ TEST_F(HostFiles, FailuresHaveDocumentedCodes) {
         {"existing folder", HostFolderCreate(dir.c_str()), HostError()},
         {"folder without parent", HostFolderCreate(Path("no/folder").c_str()), HostError()},
         {"full folder", HostFolderRemove(dir.c_str()), HostError()},
-        {"move onto a file", HostPathMove(Path("locked").c_str(), file.c_str(), false), HostError()},
+        {"move onto a file", HostPathMove(Path("locked").c_str(), file.c_str(), HOST_KEEP_EXISTING),
+         HostError()},
     };
     const u32 expected[] = {2, 3, 3, 5, 5, 80, 183, 3, 145, 183};
     for (u32 i = 0; i < ArrayLength(cases); ++i) {
@@ -129,9 +130,9 @@ TEST_F(HostFiles, MovesFilesOnNetworkFileSystems) {
     Write("a", "a");
     Write("b", "b");
     s_supportsRenameFlags = false;
-    EXPECT_FALSE(HostPathMove(Path("a").c_str(), Path("b").c_str(), false));
+    EXPECT_FALSE(HostPathMove(Path("a").c_str(), Path("b").c_str(), HOST_KEEP_EXISTING));
     EXPECT_EQ(HostError(), HOST_ERROR_ALREADY_EXISTS);
-    EXPECT_TRUE(HostPathMove(Path("a").c_str(), Path("c").c_str(), false));
+    EXPECT_TRUE(HostPathMove(Path("a").c_str(), Path("c").c_str(), HOST_KEEP_EXISTING));
     s_supportsRenameFlags = true;
     EXPECT_NE(access(folder.File("a").c_str(), F_OK), 0);
     EXPECT_EQ(access(folder.File("c").c_str(), F_OK), 0);

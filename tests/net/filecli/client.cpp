@@ -173,8 +173,8 @@ TEST_F(FileClientTest, ReplacesUnreadableFiles) {
     std::fstream(m_folder.File("Qv.dat"), std::ios::binary | std::ios::in | std::ios::out)
         .seekp(found - disk.begin())
         .write("damaged", 7);
-    FileSetAbsentProc([](u32 fileId, bool isDamaged) {
-        if (isDamaged) s_client->ReplaceDamaged(fileId);
+    FileSetAbsentProc([](u32 fileId, FileAbsence absence) {
+        if (absence == FILE_DAMAGED) s_client->ReplaceDamaged(fileId);
     });
     EXPECT_NE(Read(requested), m_published[requested]);
     EXPECT_TRUE(TestUntil([&] { return Read(requested) == m_published[requested]; }));

@@ -21,7 +21,7 @@ FUZZ_TARGET(FileConnection) {
         nullptr,
         {.family = NET_ADDR_IPV4, .port = s_addr.sin_port, .address = s_addr.sin_addr.s_addr, .zero = {}}, 1,
         &wake);
-    for (u32 i = 0; i < ArrayLength(BYTES); ++i) connection->Request(FIRST + i, 0, BYTES[i]);
+    for (u32 i = 0; i < ArrayLength(BYTES); ++i) connection->Request(FIRST + i, BYTES[i]);
     const int server = accept(s_listener, nullptr, nullptr);
     send(server, data, bytes, MSG_NOSIGNAL);
     shutdown(server, SHUT_WR);

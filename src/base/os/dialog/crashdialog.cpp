@@ -46,7 +46,6 @@ constexpr TextRow TEXTS[] = {
 
 constexpr u32 NOTES_CHARS = 513;  // including the terminator
 constexpr u32 SEND_TIMEOUT_MS = 60000;
-constexpr u32 NO_RESULT = 0;
 
 class CCrashDialog final : public OsDialog {
 public:
@@ -68,7 +67,7 @@ public:
         else if (id == DIALOG_OK && !m_isSending)
             StartMail();
         else if (id != CONTROL_INCLUDE_ADDRESS)
-            EndWithResult(NO_RESULT);  // also by DIALOG_OK, which cancels while the report is being sent
+            End();  // also by DIALOG_OK, which cancels while the report is being sent
     }
 
     void OnTick() override {
@@ -82,7 +81,7 @@ public:
         const bool isSent = state == CRASH_MAIL_ACCEPTED;
         OsMessageBox(m_params.program, ErrorGetText(isSent ? ERROR_TEXT_SENT : ERROR_TEXT_NOT_SENT));
         if (isSent)
-            EndWithResult(NO_RESULT);
+            End();
         else
             SetVisible(DIALOG_CANCEL, true);  // lets the user still read and copy the report
     }

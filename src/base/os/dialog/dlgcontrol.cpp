@@ -32,7 +32,7 @@ void LabelText::Draw(const OsBitmap & bitmap, i32 x, i32 top, u32 color, bool is
     OsDrawFill(bitmap, {left, underlineY, right, underlineY + 1}, color);
 }
 
-void DrawField(const OsBitmap & bitmap, const HostRect & rect, bool isEnabled, bool isFocused) {
+void DrawField(const OsBitmap & bitmap, const HostRect & rect, bool isFocused, bool isEnabled) {
     OsDrawRoundedRect(bitmap, rect, isEnabled ? style::FIELD : style::FIELD_DISABLED,
                       isFocused ? style::ACCENT : style::FRAME);
 }
@@ -158,8 +158,7 @@ public:
         const LabelText label(Text());
         const i32 underlineY = m_rect.top + style::LINE_HEIGHT;
         const i32 right = m_rect.left + static_cast<i32>(label.Width());
-        constexpr bool WITHOUT_UNDERLINE = false;
-        label.Draw(bitmap, m_rect.left, m_rect.top, style::ACCENT, WITHOUT_UNDERLINE);
+        label.Draw(bitmap, m_rect.left, m_rect.top, style::ACCENT);
         OsDrawFill(bitmap, {m_rect.left, underlineY, right, underlineY + (state.isFocused ? 2 : 1)},
                    state.isFocused || state.isHovered ? style::ACCENT : style::SELECTION);
     }

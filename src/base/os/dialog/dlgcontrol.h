@@ -95,7 +95,7 @@ struct LabelText {
     TArray<char16_t> text;
     u32 mnemonicIndex = ~0u;  // ~0: none
     explicit LabelText(const char16_t * source);
-    void Draw(const OsBitmap & bitmap, i32 x, i32 top, u32 color, bool isMnemonicUnderlined,
+    void Draw(const OsBitmap & bitmap, i32 x, i32 top, u32 color, bool isMnemonicUnderlined = false,
               const HostFont & font = style::FONT) const;
     u32 Width(const HostFont & font = style::FONT) const;
 };
@@ -120,7 +120,7 @@ private:
     i32 m_grabOffset = 0;  // distance from the top of the thumb to the pointer
 };
 
-void DrawField(const OsBitmap & bitmap, const HostRect & rect, bool isEnabled, bool isFocused);
+void DrawField(const OsBitmap & bitmap, const HostRect & rect, bool isFocused, bool isEnabled = true);
 
 std::unique_ptr<CDialogControl> DialogCreateEdit(OsDialog * dialog, const DialogControl & desc,
                                                  const HostRect & rect);

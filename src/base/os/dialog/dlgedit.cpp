@@ -18,9 +18,7 @@ struct Line {
     u32 end;  // end of the visible text; spaces at a line break follow it
 };
 
-constexpr bool BY_WORD = true;
 constexpr i32 FORWARD = 1, BACKWARD = -1;  // directions of StepIndex
-constexpr u32 NO_CHARS = 0;
 
 bool IsLowSurrogate(char16_t unit) { return (unit & 0xFC00) == 0xDC00; }
 
@@ -57,7 +55,7 @@ private:
     i32 IndexToX(const Line & line, u32 charIndex) const;
     u32 HitTest(Coord2i point) const;
     u32 FindIndexAtX(const Line & line, i32 x) const;
-    u32 StepIndex(u32 charIndex, i32 direction, bool byWord) const;
+    u32 StepIndex(u32 charIndex, i32 direction, bool byWord = false) const;
     void MoveCaret(u32 charIndex, bool extendSelection);
     void MoveCaretByLines(i32 lines, bool extendSelection);
     void ShowCaret();
@@ -154,7 +152,7 @@ i32 CEdit::IndexToX(const Line & line, u32 charIndex) const {
 u32 CEdit::FindIndexAtX(const Line & line, i32 x) const {
     i32 left = 0;
     for (u32 charIndex = line.start; charIndex < line.end;) {
-        const u32 next = StepIndex(charIndex, FORWARD, !BY_WORD);
+        const u32 next = StepIndex(charIndex, FORWARD);
         const i32 right =
             left + static_cast<i32>(HostFontGetWidth(m_font, m_text.Data() + charIndex, next - charIndex));
         if (x < (left + right) / 2) return charIndex;
@@ -320,7 +318,7 @@ void CEdit::ReplaceSelection(const char16_t * text, u32 chars, Change change) {
 
 void CEdit::Delete(i32 direction, bool byWord) {
     if (m_caret == m_anchor) m_anchor = StepIndex(m_caret, direction, byWord);
-    ReplaceSelection(u"", NO_CHARS, Change::DELETING);
+    ReplaceSelection(u"", 0, Change::DELETING);
     if (m_isReadOnly) m_anchor = m_caret;
 }
 
@@ -343,7 +341,7 @@ bool CEdit::OnShortcut(u32 key) {
     case 'C': CopySelection(); return true;
     case 'X':
         CopySelection();
-        ReplaceSelection(u"", NO_CHARS, Change::OTHER);
+        ReplaceSelection(u"", 0, Change::OTHER);
         return true;
     case 'V':
         OsClipboardGetText(MAX_PASTE_CHARS, &pasted);
@@ -393,7 +391,7 @@ void CEdit::PaintCaret(const OsBitmap & bitmap, const HostComposition & composit
 }
 
 void CEdit::Paint(const OsBitmap & bitmap, const State & state) {
-    DrawField(bitmap, m_rect, m_isEnabled && !m_isReadOnly, state.isFocused);
+    DrawField(bitmap, m_rect, state.isFocused, m_isEnabled && !m_isReadOnly);
     const HostRect inner = GetTextRect();
     OsBitmap textBitmap = bitmap;
     textBitmap.clip =

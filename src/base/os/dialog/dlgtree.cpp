@@ -191,8 +191,7 @@ void CTree::PaintRow(const OsBitmap & bitmap, const DialogTreeItem & item, i32 y
 }
 
 void CTree::Paint(const OsBitmap & bitmap, const State & state) {
-    constexpr bool IS_ENABLED = true;
-    DrawField(bitmap, m_rect, IS_ENABLED, state.isFocused);
+    DrawField(bitmap, m_rect, state.isFocused);
     OsBitmap rowsBitmap = bitmap;
     rowsBitmap.clip = RectIntersect(bitmap.clip, RectInset(m_rect, BORDER));
     const u32 end = std::min(m_scrollBar.firstLine + m_scrollBar.visibleLines + 1, m_scrollBar.lineCount);

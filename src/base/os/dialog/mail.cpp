@@ -7,7 +7,6 @@
 #include <atomic>
 
 static constexpr u32 STANDARD_PORT = 25;
-static constexpr u32 BASE_FROM_PREFIX = 0;  // of numbers: "0x" or "0" selects the base
 static constexpr u32 MAX_ADDRESSES = 16;
 static constexpr u32 REPLY_BYTES = 1460;
 static constexpr u32 REPLY_START_CHARS = 5;  // code, '-' or blank, terminator
@@ -192,7 +191,7 @@ MailSend * MailStart(const MailText & text) {
     const char * const colon = StrChrA(text.relay, ':');
     const u32 hostBytes = colon ? static_cast<u32>(colon - text.relay) + 1 : sizeof(mail->host);
     StrCopyA(mail->host, text.relay, std::min<u32>(hostBytes, sizeof(mail->host)));
-    if (colon) mail->port = StrToUnsignedA(colon + 1, nullptr, BASE_FROM_PREFIX) & 0xFFFF;
+    if (colon) mail->port = StrToUnsignedA(colon + 1, nullptr, STR_BASE_FROM_PREFIX) & 0xFFFF;
 
     AddLine(&mail->commands, "helo ", text.domain, "");
     AddLine(&mail->commands, "mail from:<", text.sender, ">");

@@ -12,7 +12,6 @@ static constexpr u32 NONE = ~0u;
 static constexpr i32 FORWARD = 1, BACKWARD = -1;  // directions of MoveFocus
 static constexpr u32 TICK_MS = 50;
 static constexpr u32 BLINK_MS = 530;
-static constexpr bool ONLY_BUTTONS = true, CLOSABLE = true, WAIT_FOR_MESSAGE = true, KEEP_TEXT = true;
 
 void CDialogControl::NotifyDialog(DialogReport report, void * value) {
     auto * item = static_cast<DialogTreeItem *>(value);
@@ -55,9 +54,9 @@ void OsDialog::Create(const char * title, Coord2u units, const DialogControl * c
                              : desc.type == DIALOG_TREE ? DialogCreateTree(this, desc, rect)
                                                         : DialogCreateSimple(this, desc, rect));
     }
-    MoveFocus(FORWARD, !ONLY_BUTTONS);
+    MoveFocus(FORWARD);
     OsWindowCreate(this, title, static_cast<u32>(ConvertUnitsToPixelsX(static_cast<i32>(units.x))),
-                   static_cast<u32>(ConvertUnitsToPixelsY(static_cast<i32>(units.y))), CLOSABLE);
+                   static_cast<u32>(ConvertUnitsToPixelsY(static_cast<i32>(units.y))));
 }
 
 u32 OsDialog::Run() {
@@ -67,14 +66,14 @@ u32 OsDialog::Run() {
         return !m_isEnded && ExeIsQuitRequested() == m_wasQuitRequested &&
                s_endAllCount == m_initialEndAllCount;
     };
-    while (shouldContinue() && OsWindowGetHandle(this) && OsWindowPump(WAIT_FOR_MESSAGE)) {
+    while (shouldContinue() && OsWindowGetHandle(this) && OsWindowPump()) {
     }
     OsWindowClose(this);
     OsWindowSetModal(previous);
     return m_result;
 }
 
-void OsDialog::EndWithResult(u32 result) {
+void OsDialog::End(u32 result) {
     m_isEnded = true;
     m_result = result;
 }
@@ -105,12 +104,12 @@ void OsDialog::SetMaxChars(u32 id, u32 chars) { DialogEditSetMaxChars(FindContro
 
 void OsDialog::SetVisible(u32 id, bool isVisible) {
     FindControl(id)->m_isHidden = !isVisible;
-    if (m_focus != NONE && !m_controls[m_focus]->IsUsable()) MoveFocus(FORWARD, !ONLY_BUTTONS);
+    if (m_focus != NONE && !m_controls[m_focus]->IsUsable()) MoveFocus(FORWARD);
     m_isDirty = true;
 }
 void OsDialog::SetEnabled(u32 id, bool isEnabled) {
     FindControl(id)->m_isEnabled = isEnabled;
-    if (m_focus != NONE && !m_controls[m_focus]->IsUsable()) MoveFocus(FORWARD, !ONLY_BUTTONS);
+    if (m_focus != NONE && !m_controls[m_focus]->IsUsable()) MoveFocus(FORWARD);
     m_isDirty = true;
 }
 void OsDialog::SetChecked(u32 id, bool isChecked) { FindControl(id)->m_isChecked = isChecked; }
@@ -139,13 +138,14 @@ void OsDialog::SetFocus(u32 index) {
     m_isDirty = true;
 }
 
-void OsDialog::MoveFocus(i32 step, bool onlyButtons) {
+void OsDialog::MoveFocus(i32 step, FocusTarget target) {
     const u32 count = static_cast<u32>(m_controls.size());
     const u32 start = m_focus == NONE ? count - 1 : m_focus;
     for (u32 i = 1; i <= count; ++i) {
         const u32 index = (start + (step > 0 ? i : count - i)) % count;
         const CDialogControl & control = *m_controls[index];
-        if (!control.IsUsable() || !control.CanTakeFocus() || (onlyButtons && !control.IsButton())) continue;
+        if (!control.IsUsable() || !control.CanTakeFocus() || (target == ONLY_BUTTONS && !control.IsButton()))
+            continue;
         SetFocus(index);
         m_controls[index]->OnKeyboardFocus();
         return;
@@ -161,8 +161,7 @@ void OsDialog::PressControl(u32 id) {
         if (control->IsUsable()) control->OnPress();
         return;
     }
-    constexpr u32 CANCELLED = 0;
-    if (id == DIALOG_CANCEL) EndWithResult(CANCELLED);
+    if (id == DIALOG_CANCEL) End();
 }
 
 // Handles Alt with a letter: presses the button with that mnemonic, or focuses the field after the label.
@@ -176,7 +175,7 @@ bool OsDialog::OnMnemonic(u32 key) {
         if (m_controls[i]->IsButton())
             m_controls[i]->OnPress();
         else
-            MoveFocus(FORWARD, !ONLY_BUTTONS);
+            MoveFocus(FORWARD);
         return true;
     }
     return false;
@@ -188,7 +187,7 @@ void OsDialog::OnKey(u32 key) {
     if (key != OS_KEY_TAB && focus && focus->OnKey(key, m_modifiers)) return;
     const bool isButton = focus && focus->IsButton();
     switch (key) {
-    case OS_KEY_TAB: MoveFocus(m_modifiers & DIALOG_SHIFT ? BACKWARD : FORWARD, !ONLY_BUTTONS); break;
+    case OS_KEY_TAB: MoveFocus(m_modifiers & DIALOG_SHIFT ? BACKWARD : FORWARD); break;
     case OS_KEY_LEFT:
     case OS_KEY_UP:
         if (isButton) MoveFocus(BACKWARD, ONLY_BUTTONS);
@@ -235,7 +234,7 @@ void OsDialog::CommitComposition() {
     HostComposition composition;
     HostImeGetComposition(OsWindowGetHandle(this), &composition);
     if (!composition.length || m_focus == NONE) return;
-    HostImeFinish(OsWindowGetHandle(this), !KEEP_TEXT);
+    HostImeFinish(OsWindowGetHandle(this), HOST_IME_DISCARD_TEXT);
     for (u32 i = 0; i < composition.length; ++i) m_controls[m_focus]->OnChar(composition.text[i]);
 }
 
@@ -377,7 +376,7 @@ public:
         if (id == LINK_ID)
             UrlOpenString(m_url);
         else
-            EndWithResult(id == DIALOG_OK);
+            End(id == DIALOG_OK);
     }
 
 private:

@@ -44,8 +44,8 @@ public:
 
     // Controls are listed in Tab order. The mnemonic of a label selects the control after it.
     void Create(const char * title, Coord2u units, const DialogControl * controls, u32 count);
-    u32 Run();  // returns the result; 0: closed, no screen, or the program was asked to quit
-    void EndWithResult(u32 result);
+    u32 Run();                   // returns the result; 0: closed, no screen, or the program was asked to quit
+    void End(u32 result = 0);    // Run then returns this result
     void GrowHeight(i32 units);  // increases the height by dialog units
 
     void SetText(u32 id, const char * text);  // UTF-8; "&" precedes the mnemonic letter
@@ -60,8 +60,8 @@ public:
     HostRect GetRect(u32 id) const;  // in client coordinates
 
     // Tree items are loaded when they are expanded: OnExpand adds the children. parent: null for the root item.
-    DialogTreeItem * AddItem(u32 id, DialogTreeItem * parent, const char16_t * text, uptr value,
-                             bool hasChildren);
+    DialogTreeItem * AddItem(u32 id, DialogTreeItem * parent, const char16_t * text, uptr value = 0,
+                             bool hasChildren = true);
     void Expand(u32 id, DialogTreeItem * item);
     void Select(u32 id, DialogTreeItem * item);
 
@@ -80,7 +80,11 @@ private:
     CDialogControl * FindControl(u32 id) const;
     u32 HitTest(Coord2i point) const;
     void SetFocus(u32 index);
-    void MoveFocus(i32 step, bool onlyButtons);
+    enum FocusTarget : bool {
+        ALL_CONTROLS,
+        ONLY_BUTTONS
+    };
+    void MoveFocus(i32 step, FocusTarget target = ALL_CONTROLS);
     void PressControl(u32 id);
     void OnKey(u32 key);
     bool OnMnemonic(u32 key);

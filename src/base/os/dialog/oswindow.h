@@ -26,12 +26,12 @@ public:
 
 // Opens the window in the centre of the screen, with its size rounded up to multiples of 4. Without a screen no window
 // is opened, and OsWindowPump returns false.
-void OsWindowCreate(OsWindow * window, const char * title, u32 width, u32 height, bool closable);
+void OsWindowCreate(OsWindow * window, const char * title, u32 width, u32 height, bool closable = true);
 void OsWindowDestroy(OsWindow * window);       // not during OnPaint
 void OsWindowClose(OsWindow * window);         // closes the window, but keeps its fonts and bitmap
 HWindow OsWindowGetHandle(OsWindow * window);  // null: not open, or closed by the player
 void OsWindowResize(OsWindow * window, u32 width, u32 height);  // keeps the centre
-bool OsWindowPump(bool wait);            // processes one message, or calls OnIdle; false: no window is open
+bool OsWindowPump(bool wait = true);     // processes one message, or calls OnIdle; false: no window is open
 void OsWindowRedraw(OsWindow * window);  // immediately
 void OsWindowSetTimer(OsWindow * window, u32 milliseconds);  // sends OS_INPUT_TIMER repeatedly
 void OsWindowKillTimer(OsWindow * window);

@@ -231,7 +231,6 @@ void CrashWriteLog(CrashReport * report) {
 
 void CrashWriteDeadlock(CrashReport * report) {
     static constexpr u32 MAX_THREADS = 64;
-    static constexpr bool INCLUDE_MEMORY = true;
     // A suspended thread may hold a lock that the stack walk needs.
     static constexpr u32 MAX_SUSPEND_MS = 3000;
     ExeThreadInfo threads[MAX_THREADS];
@@ -249,8 +248,7 @@ void CrashWriteDeadlock(CrashReport * report) {
         isSuspended[i] =
             threads[i].id != HostThreadCurrentId() && HostThreadSuspend(threads[i].id, &states[i]);
     for (u32 i = 0; i < count; ++i)
-        if (isSuspended[i])
-            CrashWriteThread(report, threads[i].name, threads[i].id, states[i], INCLUDE_MEMORY);
+        if (isSuspended[i]) CrashWriteThread(report, threads[i].name, threads[i].id, states[i]);
     HostDeadlineSet(0, HostThreadResumeAll);  // cancels the deadline
     HostThreadResumeAll();
 }

@@ -29,15 +29,15 @@ template <class... Args>
 void CrashPrint(CrashReport * report, StrFormatA<Args...> format, Args... args) {
     CrashPrintRaw(report, format.text, args...);
 }
-void CrashCommitWritten(CrashReport * report,
-                        u32 bytes);  // adds bytes that the caller has written after the end
+// Adds bytes that the caller has written after the end.
+void CrashCommitWritten(CrashReport * report, u32 bytes);
 void CrashAppend(CrashReport * report, const char * text, u32 bytes);
 // Replaces unprintable characters with dots. Appends nothing if it does not fit.
 void CrashAppendPrintable(CrashReport * report, const u8 * data, u32 bytes);
 
 void CrashWriteSystem(CrashReport * report);
 void CrashWriteThread(CrashReport * report, const char16_t * name, u32 id, const HostCpuState & state,
-                      bool includeMemory);
+                      bool includeMemory = true);
 void CrashWriteLog(CrashReport * report);
 // Writes the reader's remaining lines, and closes it.
 void CrashWriteLogLines(CrashReport * report, LogReader * reader);

@@ -59,10 +59,9 @@ static u32 QueryMain(void * param) {
 static DnsQuery * StartQuery(const char16_t * name, u32 * port) {
     const char16_t * const colon = StrChr(name, ':');
     const u32 length = colon ? static_cast<u32>(colon - name) : StrLen(name);
-    constexpr u32 BASE_FROM_PREFIX = 0;
     char16_t host[MAX_HOST_NAME_CHARS + 2];
     char narrowName[sizeof(host) * 2];
-    const u32 explicitPort = colon ? StrToUnsigned(colon + 1, nullptr, BASE_FROM_PREFIX) : 0;
+    const u32 explicitPort = colon ? StrToUnsigned(colon + 1, nullptr, STR_BASE_FROM_PREFIX) : 0;
     if (!length || length > MAX_HOST_NAME_CHARS || explicitPort > 65535) return nullptr;
     if (explicitPort) *port = explicitPort;
     StrCopy(host, name, length + 1);

@@ -103,7 +103,7 @@ static void ShowReport(u32) {
 static void WriteDump(u32) {
     char16_t folder[MAX_PATH];
     OsGetDataFolder(folder, MAX_PATH);
-    const HostCrashFile file = HostCrashFileOpen(folder, "Crash.dmp", !CRASH_FILE_APPEND);
+    const HostCrashFile file = HostCrashFileOpen(folder, "Crash.dmp", CRASH_FILE_REPLACE);
     if (file == HostCrashFile::NONE) return;
     HostMinidumpWrite(file, s_failure.fault, *s_failure.state);
     HostCrashFileClose(file);

@@ -8,7 +8,6 @@
 //
 // Registered procedures run on the failing thread. The heap may be corrupt, and any lock may be held: do not allocate
 // memory, and only try to enter locks.
-// what they find, only try to enter locks, and allocate nothing.
 #pragma once
 #include "base/rtl/str.h"
 

@@ -13,7 +13,8 @@ constexpr i32 TIMER_NEVER = -1;
 
 using ExeTimerProc = i32 (*)(void * param);  // returns the milliseconds until the next run, or TIMER_NEVER
 
-void ExeTimerCreate(ExeTimer ** timer, ExeTimerProc proc, i32 delayMs, void * param, PropContext * context);
+void ExeTimerCreate(ExeTimer ** timer, ExeTimerProc proc, i32 delayMs, void * param = nullptr,
+                    PropContext * context = nullptr);
 
 constexpr u32 TIMER_ONLY_EARLIER = 1;  // keep the current time if it is earlier
 void ExeTimerSet(ExeTimer * timer, i32 delayMs, u32 flags = 0);

@@ -87,8 +87,8 @@ void IoFileClose(IoFile * file, u64 size = IO_FILE_DONT_TRUNCATE);
 u32 IoFileRead(IoFile * file, void * buffer, u64 offset, u32 bytes, u32 flags, void * userData);
 u32 IoFileWrite(IoFile * file, const void * buffer, u64 offset, u32 bytes, u32 flags, void * userData);
 u32 IoFileFlush(IoFile * file, u32 flags, u64 size, void * userData);
-u32 IoFileNotify(IoFile * file, bool notify,
-                 void * userData);           // a marker: completes after all earlier requests
+// A marker: completes after all earlier requests.
+u32 IoFileNotify(IoFile * file, bool notify, void * userData);
 bool IoWait(IoFile * file, u32 id, u32 ms);  // false: not done after ms; EXE_FOREVER: no timeout
 bool IoDeleteFile(const char16_t * path);
 void IoResetDiskFullWarning();  // allows the next disk-full error to be reported again
@@ -134,7 +134,7 @@ using IoSocketNotifyProc = bool (*)(IoSocket * socket, u32 code, IoSocketBlock *
 // The initial data is sent as soon as the connection is established. sendBytes and receiveBytes: sizes of the
 // system's buffers; 0: default. Returns 0 or the system's error code. The result is always passed to notifyProc, too.
 u32 IoSocketConnect(u32 * socketId, const NetAddr & addr, IoSocketNotifyProc notifyProc, uptr userData,
-                    const void * data, u32 bytes, u32 sendBytes, u32 receiveBytes);
+                    const void * data = nullptr, u32 bytes = 0, u32 sendBytes = 0, u32 receiveBytes = 0);
 // Ends a connection attempt immediately, with its result so far. 0: all attempts with this procedure.
 void IoSocketFlushConnect(IoSocketNotifyProc notifyProc, u32 socketId);
 bool IoSocketWrite(IoSocket * socket, const void * data, u32 bytes);  // false: disconnected

@@ -8,8 +8,6 @@
 
 namespace {
 
-constexpr u32 NO_CHARS = 0;
-
 // A copy of the focused edit field's text, including the current composition.
 struct FieldState {
     TArray<char16_t> text;
@@ -61,7 +59,7 @@ ImeLanguage DetectLanguage(const HostComposition & composition, ImeLanguage prev
 void PostStatus() { ImePostStatus(GetIme().isOpen, GetIme().language); }
 
 // Whether the input method is on is derived from what the player types, since the host does not report it.
-void SetStatus(bool isOpen, ImeLanguage language) {
+void SetOpen(bool isOpen, ImeLanguage language) {
     Ime & ime = GetIme();
     if (ime.isOpen == isOpen && ime.language == language) return;
     ime.isOpen = isOpen;
@@ -106,8 +104,7 @@ void ShowComposition() {
     // Edit fields accept compositions only with a language. Without one, for instance with dead keys, the result
     // arrives as typed characters.
     if (!language) return;
-    constexpr bool IS_OPEN = true;
-    SetStatus(IS_OPEN, language);
+    SetOpen(true, language);
     FieldState & field = GetIme().field;
     ReplaceActiveRange(composition.text, composition.length);
     field.caret = field.start + std::min(composition.cursor, composition.length);
@@ -122,7 +119,7 @@ void EndComposition() {
     // The composition of another field, which has already ended it.
     if (!field.isComposing && !GetIme().isReceivingResult) return;
     // Without a result the composition is removed. Typed characters may follow, which the field inserts itself.
-    if (field.isComposing && !GetIme().isReceivingResult) ReplaceActiveRange(u"", NO_CHARS);
+    if (field.isComposing && !GetIme().isReceivingResult) ReplaceActiveRange(u"", 0);
     field.start = field.caret = field.end;
     field.isComposing = GetIme().isReceivingResult = false;
     field.runs.Clear();
@@ -138,8 +135,7 @@ bool IsLetter(uptr character) {
 void HandleCharacter(HostMessage * message) {
     Ime & ime = GetIme();
     if (!ime.isReceivingResult) {
-        constexpr bool IS_CLOSED = false;
-        if (IsLetter(message->wparam)) SetStatus(IS_CLOSED, ime.language);
+        if (IsLetter(message->wparam)) SetOpen(false, ime.language);
         return;
     }
     const char16_t character = static_cast<char16_t>(std::exchange(message->wparam, 0));
@@ -159,7 +155,7 @@ bool FilterMessage(HostMessage * message) {
         if (!(message->lparam & GCS_RESULTSTR)) {
             ShowComposition();
         } else if (ime.field.isComposing) {
-            ReplaceActiveRange(u"", NO_CHARS);
+            ReplaceActiveRange(u"", 0);
             ime.isReceivingResult = true;
         }
         return true;
@@ -290,13 +286,11 @@ void ImeSelectCandidatePage(u32 list, u32 candidate) { ImeSelectCandidate(list, 
 void ImePageDown() { OsSendPageDown(); }
 void ImePageUp() { OsSendPageUp(); }
 
-static constexpr bool KEEP_TEXT = true;
-
-static void FinishComposition(bool keepText) {
+static void FinishComposition(HostImeText text) {
     if (GetIme().usesTextServices)
         TextClientEndComposition();
     else if (GetIme().window)
-        HostImeFinish(GetIme().window, keepText);
+        HostImeFinish(GetIme().window, text);
 }
-void ImeCancelComposition() { FinishComposition(!KEEP_TEXT); }
-void ImeCompleteComposition() { FinishComposition(KEEP_TEXT); }
+void ImeCancelComposition() { FinishComposition(HOST_IME_DISCARD_TEXT); }
+void ImeCompleteComposition() { FinishComposition(HOST_IME_COMMIT_TEXT); }

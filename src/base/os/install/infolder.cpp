@@ -163,18 +163,14 @@ public:
 
         char16_t computer[64];
         OsGetComputerName(ArrayLength(computer), computer);
-        constexpr DialogTreeItem * NO_PARENT = nullptr;
-        constexpr uptr NO_PATH = 0;
-        constexpr bool HAS_CHILDREN = true;
-        Expand(FOLDERS_TREE, AddItem(FOLDERS_TREE, NO_PARENT, computer, NO_PATH, HAS_CHILDREN));
+        Expand(FOLDERS_TREE, AddItem(FOLDERS_TREE, nullptr, computer));
     }
 
     void OnCommand(u32 id) override {
-        constexpr u32 CANCELLED = 0, CHOSEN = 1;
-        if (id == DIALOG_CANCEL) return EndWithResult(CANCELLED);
+        if (id == DIALOG_CANCEL) return End();
         GetText(LOCATION_EDIT, path, MAX_PATH);
         if (!ExpandHome(path)) *path = 0;
-        if (InFolderValidate(MAX_PATH, path)) EndWithResult(CHOSEN);
+        if (InFolderValidate(MAX_PATH, path)) End(DIALOG_OK);
     }
 
     // The computer's own entry has no path, and restores the initial one.

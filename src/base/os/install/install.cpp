@@ -278,7 +278,7 @@ static void AddConfig(InSteps * steps, const char16_t * program) {
     if (ProductGetServerKey()[0] || !PathIsFile(path) || !OsPatchRead(path, &config)) return;
     PathSetExt(path, program, u".ini", MAX_PATH);
     steps->push_back(std::make_unique<CInFile>(path, std::string(config.begin(), config.end()), IN_SCOPE_NONE,
-                                               !IN_OPTIONAL));
+                                               IN_REQUIRED));
 }
 
 InSteps InBuildSteps(const char16_t * program, const char16_t * writePath, const void * executable,
@@ -329,9 +329,7 @@ void InUninstall() {
     const bool canUninstall = key;  // an installation for all users can only be removed by an administrator
     OsRegCloseKey(key);
     if (canUninstall) {
-        constexpr const void * NO_EXECUTABLE = nullptr;
-        constexpr u32 EXECUTABLE_BYTES = 0;
-        InRemoveSteps(InBuildSteps(program, program, NO_EXECUTABLE, EXECUTABLE_BYTES), scope);
+        InRemoveSteps(InBuildSteps(program, program), scope);
         for (const ScopeRoot & entry : ROOTS) OsRegDeleteKey(entry.root, s_key);
     }
     char16_t accessDenied[256];

@@ -4,8 +4,6 @@
 #include "base/rtl/str.h"
 #include "host/system/file.h"
 
-static constexpr u32 ONLY_LAST_FOLDER = 0;  // PathRemoveDirectories without PATH_REMOVE_PARENTS
-
 static bool IsSkipped(const CInStep & step, u32 chosenScope) {
     return step.m_scope && chosenScope && step.m_scope != chosenScope;
 }
@@ -61,8 +59,7 @@ bool CInFolder::Apply() {
 }
 
 void CInFolder::Revert() {
-    for (const std::u16string & folder : m_createdFolders)
-        PathRemoveDirectories(folder.c_str(), ONLY_LAST_FOLDER);
+    for (const std::u16string & folder : m_createdFolders) PathRemoveDirectories(folder.c_str());
     m_createdFolders.clear();
 }
 
@@ -72,7 +69,7 @@ void CInFolder::Remove() {
     if (m_highestFolder.empty()) return;
     for (std::u16string folder = m_path; folder.size() >= m_highestFolder.size();
          folder = InGetParentFolder(folder))
-        PathRemoveDirectories(folder.c_str(), ONLY_LAST_FOLDER);
+        PathRemoveDirectories(folder.c_str());
 }
 
 // --- files ---

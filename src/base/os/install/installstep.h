@@ -11,24 +11,28 @@
 #include <string>
 #include <vector>
 
-constexpr bool IN_OPTIONAL = true;
+enum InNecessity : bool {
+    IN_REQUIRED,
+    IN_OPTIONAL,  // the installation continues if the step fails
+};
 
 class CInStep {
 public:
-    CInStep(InScope scope, bool optional) : m_scope(scope), m_isOptional(optional) {}
+    CInStep(InScope scope, InNecessity necessity) : m_scope(scope), m_isOptional(necessity == IN_OPTIONAL) {}
     virtual ~CInStep() = default;
     virtual bool Apply() = 0;
     virtual void Revert() = 0;  // also called after a failed Apply
     virtual void Remove() = 0;
 
     const InScope m_scope;
-    const bool m_isOptional;  // the installation continues if it fails
+    const bool m_isOptional;
 };
 
 using InSteps = std::vector<std::unique_ptr<CInStep>>;
 
 // Returns the steps of the installation. Without an image: those for uninstalling.
-InSteps InBuildSteps(const char16_t * program, const char16_t * writePath, const void * image, u32 bytes);
+InSteps InBuildSteps(const char16_t * program, const char16_t * writePath, const void * image = nullptr,
+                     u32 bytes = 0);
 
 bool InApplySteps(const InSteps & steps);  // false: failed, and all steps were reverted
 void InRemoveSteps(const InSteps & steps, InScope scope);
@@ -40,8 +44,8 @@ public:
     // Uninstalling deletes the folder and its parents up to highestFolder, if they are empty. Without a highestFolder
     // it is kept.
     explicit CInFolder(const char16_t * path, std::u16string highestFolder = {},
-                       InScope scope = IN_SCOPE_NONE, bool optional = !IN_OPTIONAL)
-        : CInStep(scope, optional), m_path(path), m_highestFolder(std::move(highestFolder)) {}
+                       InScope scope = IN_SCOPE_NONE, InNecessity necessity = IN_REQUIRED)
+        : CInStep(scope, necessity), m_path(path), m_highestFolder(std::move(highestFolder)) {}
     bool Apply() override;
     void Revert() override;
     void Remove() override;
@@ -56,9 +60,9 @@ class CInFile : public CInStep {  // a file, which is made executable
 public:
     // The data is not copied.
     CInFile(const char16_t * path, const void * data, u32 bytes)
-        : CInStep(IN_SCOPE_NONE, !IN_OPTIONAL), m_path(path), m_data(data), m_bytes(bytes) {}
-    CInFile(const char16_t * path, std::string text, InScope scope, bool optional)
-        : CInStep(scope, optional), m_path(path), m_text(std::move(text)), m_data(m_text.data()),
+        : CInStep(IN_SCOPE_NONE, IN_REQUIRED), m_path(path), m_data(data), m_bytes(bytes) {}
+    CInFile(const char16_t * path, std::string text, InScope scope, InNecessity necessity)
+        : CInStep(scope, necessity), m_path(path), m_text(std::move(text)), m_data(m_text.data()),
           m_bytes(static_cast<u32>(m_text.size())) {}
     bool Apply() override;
     void Revert() override;
@@ -78,7 +82,7 @@ class CInRegistry : public CInStep {  // a registry key, or a string value in it
 public:
     CInRegistry(InScope scope, std::u16string key, std::u16string valueName = {},
                 std::u16string valueText = {})
-        : CInStep(scope, !IN_OPTIONAL), m_key(std::move(key)), m_valueName(std::move(valueName)),
+        : CInStep(scope, IN_REQUIRED), m_key(std::move(key)), m_valueName(std::move(valueName)),
           m_valueText(std::move(valueText)) {}
     bool Apply() override;
     void Revert() override;

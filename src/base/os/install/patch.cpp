@@ -8,8 +8,6 @@
 #include "host/system/relaunch.h"
 #include "host/system/thread.h"
 
-static constexpr u64 FILE_START = 0;
-
 static HNamedLock s_lock;
 
 static void OsPatchLock() {
@@ -19,23 +17,21 @@ static void OsPatchLock() {
 static bool WriteExecutable(const char16_t * path, const void * data, u32 bytes) {
     const HostFileOwner file = HostFileOpen(path, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_TRUNCATE);
     if (!file) return false;
-    const bool isWritten = HostFileWrite(file, FILE_START, data, bytes) && HostFileFlush(file);
+    const bool isWritten = HostFileWrite(file, 0, data, bytes) && HostFileFlush(file);
     if (!isWritten) LogMsg(LOG_ERROR, "OsPatch: write failed [%u]", HostError());
     return isWritten && HostMakeExecutable(path);
 }
 
 bool OsPatchWrite(const char16_t * path, const void * data, u32 bytes) {
-    constexpr bool REPLACE_EXISTING = true;
     char16_t newPath[MAX_PATH];
     PathSetExt(newPath, path, u".new", MAX_PATH);
-    if (WriteExecutable(newPath, data, bytes) && HostPathMove(newPath, path, REPLACE_EXISTING)) return true;
+    if (WriteExecutable(newPath, data, bytes) && HostPathMove(newPath, path, HOST_REPLACE_EXISTING))
+        return true;
     const u32 error = HostError();
     HostPathDelete(newPath);
     HostSetError(error);
     return false;
 }
-
-constexpr bool PASS_IMAGE_ARG = true;
 
 bool OsRelaunch(const char16_t * program, bool passImageArg) {
     if (HostProcessRelaunch(program, passImageArg ? "-image" : nullptr)) return true;
@@ -109,7 +105,7 @@ bool OsPatchRead(const char16_t * path, TArray<u8> * data) {
     u64 bytes = 0;
     const bool isSizeValid = HostFileGetSize(file, &bytes) && bytes < MAX_ALLOC;
     if (isSizeValid) data->SetCount(static_cast<u32>(bytes));
-    return isSizeValid && HostFileRead(file, FILE_START, data->Data(), bytes) == bytes;
+    return isSizeValid && HostFileRead(file, 0, data->Data(), bytes) == bytes;
 }
 
 static bool ReplaceProgram(const char16_t * temporaryProgram) {
@@ -120,7 +116,7 @@ static bool ReplaceProgram(const char16_t * temporaryProgram) {
     // Another start of the previous program has already cleared this file. That program is running, and will download
     // the update again.
     if (!HostIsExecutable(data.Data(), data.Count())) return true;
-    return OsPatchWrite(program, data.Data(), data.Count()) && OsRelaunch(program, !PASS_IMAGE_ARG);
+    return OsPatchWrite(program, data.Data(), data.Count()) && OsRelaunch(program);
 }
 
 static void DeleteTemporaryPrograms(const char16_t * program) {
@@ -152,5 +148,5 @@ bool OsPatchApply() {
 bool OsPatchRelaunchIfReplaced() {
     char16_t program[MAX_PATH];
     PathGetModuleFile(program, MAX_PATH);
-    return HostExecutableIsReplaced(program) && OsRelaunch(program, !PASS_IMAGE_ARG);
+    return HostExecutableIsReplaced(program) && OsRelaunch(program);
 }

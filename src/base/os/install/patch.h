@@ -33,4 +33,4 @@ bool OsPatchCanRun(const void * executable, u32 bytes);
 bool OsPatchRead(const char16_t * path, TArray<u8> * data);
 // Replaces or creates an executable.
 bool OsPatchWrite(const char16_t * path, const void * data, u32 bytes);
-bool OsRelaunch(const char16_t * program, bool passImageArg);
+bool OsRelaunch(const char16_t * program, bool passImageArg = false);

@@ -1,8 +1,6 @@
 #include "base/os/system/netaddr.h"
 #include "base/rtl/str.h"
 
-static constexpr u32 BASE_FROM_PREFIX = 0;  // of numbers: "0x" or "0" selects the base
-
 static u16 SwapPortBytes(u32 port) { return static_cast<u16>((port << 8) | ((port >> 8) & 0xFF)); }
 
 static bool IsWhitespace(char16_t character) {
@@ -14,7 +12,7 @@ static bool ParseAddress(const char16_t ** text, u32 * address) {
     const char16_t * cursor = *text;
     for (u32 shift = 24;; shift -= 8) {
         if (*cursor < '0' || *cursor > '9') return false;
-        const u32 octet = StrToUnsigned(cursor, &cursor, BASE_FROM_PREFIX);
+        const u32 octet = StrToUnsigned(cursor, &cursor, STR_BASE_FROM_PREFIX);
         if (octet > 255) return false;
         *address |= octet << shift;
         *text = cursor;
@@ -28,7 +26,7 @@ bool AddrFromString(NetAddr * addr, const char16_t * text, u32 defaultPort) {
     u32 address = 0;
     while (IsWhitespace(*text)) ++text;
     if (!ParseAddress(&text, &address)) return false;
-    const u32 port = *text == ':' ? StrToUnsigned(text + 1, nullptr, BASE_FROM_PREFIX) : defaultPort;
+    const u32 port = *text == ':' ? StrToUnsigned(text + 1, nullptr, STR_BASE_FROM_PREFIX) : defaultPort;
     if (port < 1 || port > 65535) return false;
     addr->family = NET_ADDR_IPV4;
     addr->port = SwapPortBytes(port);

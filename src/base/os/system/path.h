@@ -74,8 +74,8 @@ enum PathCreateResult : u32 {
     PATH_CREATE_EXISTS = 4,
 };
 
-u32 PathCreateDirectory(const char16_t * path, u32 flags);     // returns a PathCreateResult, or an error code
-void PathRemoveDirectories(const char16_t * path, u32 flags);  // removes only empty folders
+u32 PathCreateDirectory(const char16_t * path, u32 flags);  // returns a PathCreateResult, or an error code
+void PathRemoveDirectories(const char16_t * path, u32 flags = 0);  // removes only empty folders
 bool PathDeleteFile(const char16_t * path);
 bool PathIsFile(const char16_t * path);  // whether it exists and is not a folder
 

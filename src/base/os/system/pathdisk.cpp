@@ -42,8 +42,7 @@ void PathGetTempDir(char16_t * dest, u32 chars) {
     char16_t folder[MAX_PATH];
     if (!HostFolderGetKnown(HOST_FOLDER_TEMP, folder, MAX_PATH)) StrCopy(folder, u"C:\\temp", MAX_PATH);
     // Without a file name, the path gets a slash at its end.
-    constexpr const char16_t *NO_DRIVE = nullptr, *NO_NAME = nullptr, *NO_EXT = nullptr;
-    PathMake(dest, chars, NO_DRIVE, folder, NO_NAME, NO_EXT);
+    PathMake(dest, chars, nullptr, folder, nullptr, nullptr);
 }
 
 void PathSetCurrentToProgramDir() {
@@ -88,15 +87,13 @@ static bool RemoveLastComponent(char16_t * path) {
     return length > rootLength;
 }
 
-// Also creates missing parent folders if withParents is set.
-static bool CreateFolder(char16_t * path, bool withParents) {
-    constexpr bool WITH_PARENTS = true;
+static bool CreateFolder(char16_t * path, bool withParents = true) {
     if (HostFolderCreate(path)) return true;
     if (!withParents || HostError() != HOST_ERROR_PATH_NOT_FOUND) return false;
     char16_t parent[MAX_PATH];
     StrCopy(parent, path, MAX_PATH);
     if (!RemoveLastComponent(parent)) return false;
-    CreateFolder(parent, WITH_PARENTS);
+    CreateFolder(parent);
     return HostFolderCreate(path);
 }
 

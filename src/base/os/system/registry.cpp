@@ -22,7 +22,7 @@ const HRegKey REG_CURRENT_USER = &s_user;
 
 // --- files ---
 
-static constexpr u64 MAX_FILE_BYTES = 16 << 20, FILE_START = 0;
+static constexpr u64 MAX_FILE_BYTES = 16 << 20;
 
 static bool GetFilePath(HostKnownFolder folder, const char16_t * name, char16_t * path) {
     char16_t settingsFolder[MAX_PATH];
@@ -44,7 +44,7 @@ static bool LoadRegistryFile(HostKnownFolder folder, RegFile * content) {
     bool isRead = HostFileGetSize(file, &bytes) && bytes <= MAX_FILE_BYTES;
     if (isRead) {
         text.resize(bytes);
-        isRead = HostFileRead(file, FILE_START, text.data(), bytes) == bytes;
+        isRead = HostFileRead(file, 0, text.data(), bytes) == bytes;
     }
     HostFileClose(file);
     if (isRead) *content = RegFileParse(text.data(), text.size());
@@ -111,8 +111,8 @@ static bool ChangeRegistryFile(HostKnownFolder folder, Change change) {
     const CWriteLock lock(folder);
     if (!lock) return false;
     RegFile file;
-    const bool isRead =
-        LoadRegistryFile(folder, &file);  // if it cannot be read, saving would lose its content
+    // If it cannot be read, saving would lose its content.
+    const bool isRead = LoadRegistryFile(folder, &file);
     if (isRead && !change(&file)) return false;
     if (isRead && SaveRegistryFile(folder, file)) return true;
     LogMsg(LOG_ERROR, "Registry: writing failed %#x", HostError());

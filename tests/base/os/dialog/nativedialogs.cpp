@@ -231,7 +231,7 @@ TEST(NativeDialogs, MessageBoxClosesWhenProgramEnds) {
 // On a slow machine, a window may take long to open.
 TEST(NativeDialogs, EndRequestReachesOpeningDialog) {
     struct CStubborn final : OsDialog {
-        void OnTick() override { EndWithResult(1); }
+        void OnTick() override { End(1); }
     };
     TestUseOffscreenDriver();
     for (void (*const end)() : {OsDialogEndAll, ExeQuit}) {
