@@ -105,7 +105,7 @@ BENCH(Dx9Buffers) {
         "dx9_buffer_allocate_200", 2,
         [&] {
             for (u32 i = 0; i < count; i++)
-                DoNotOptimize(BufferAllocate(scene.context, D3DFVF_XYZ, 24, 30 + i, true));
+                DoNotOptimize(BufferAllocate(scene.context, D3DFVF_XYZ, 24, 30 + i, DX_DYNAMIC));
             BufferEndFrame(scene.context);
         },
         [&] {

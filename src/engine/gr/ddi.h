@@ -167,10 +167,10 @@ struct DdiCmdHaze : GrCommand {  // fog by height
     u32 unused;
 };
 
-enum GrImeCommand : u32 {  // commands to the input method. argument1 of the candidate commands: the list's index
+enum GrImeCommand : u32 {  // commands to the input method
     GR_IME_DISABLE,
     GR_IME_ENABLE,
-    // argument1 is the index of the candidate list.
+    // For the next three, argument1 is the index of the candidate list.
     GR_IME_CLOSE_CANDIDATES,
     GR_IME_SELECT_CANDIDATE,  // argument2: the candidate's index
     GR_IME_SELECT_PAGE,       // argument2: index of the page's first candidate
@@ -467,11 +467,14 @@ struct DdiChunk {  // chunk of a material file
 // For render targets: textureNoteVisible reports whether the surfaces that show the texture are visible.
 constexpr u32 DDI_TEXTURE_OCCLUSION_QUERY = 0x400;
 
+// Whether a changed setting must be applied to the device.
+enum DdiDirtyMark : bool {
+    DDI_NOT_DIRTY,
+    DDI_MARK_DIRTY,
+};
+
 // For the id of a destroyed object, callbacks return false, null or 0 and leave the outputs unchanged. The core owns
 // the memory that a callback returns. It is valid until the next call of the same callback.
-// Whether a changed setting must be applied to the device.
-constexpr bool DDI_MARK_DIRTY = true, DDI_NOT_DIRTY = false;
-
 struct DdiCallbackTable {
     bool (*collageGetTextures)(u32 collage, u32 * count, const u32 ** textures);
     // One matrix per group of the submodel.
@@ -483,8 +486,8 @@ struct DdiCallbackTable {
     bool (*deviceGetMode)(u32 device, GrMode * mode);
     HWindow (*deviceGetParentWindow)(u32 device);
     const char * (*deviceGetTitle)(u32 device);
-    void (*deviceSetMetric)(u32 device, GrMode mode, GrMetric metric, u32 value, bool setsDirtyFlag);
-    void (*deviceSetMode)(u32 device, GrMode mode, bool setsAllDirtyFlags);
+    void (*deviceSetMetric)(u32 device, GrMode mode, GrMetric metric, u32 value, DdiDirtyMark mark);
+    void (*deviceSetMode)(u32 device, GrMode mode, DdiDirtyMark mark);  // marks all settings
     void (*deviceNoteReset)(u32 device);
 
     GrFvf (*dynasetGetFvf)(u32 dynaset);

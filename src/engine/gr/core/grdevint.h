@@ -41,8 +41,8 @@ public:
     ~GrDevice() override;
 
     bool GetMetric(GrMode mode, GrMetric metric, u32 * value) const;
-    void SetMetric(GrMode mode, GrMetric metric, u32 value, bool setsDirtyFlag);
-    void SetMode(GrMode mode, bool setsAllDirtyFlags);
+    void SetMetric(GrMode mode, GrMetric metric, u32 value, DdiDirtyMark mark);
+    void SetMode(GrMode mode, DdiDirtyMark mark);  // marks all settings
 
     GrQueues m_queues;
     DdiResidency m_residency;

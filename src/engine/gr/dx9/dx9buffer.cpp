@@ -114,7 +114,8 @@ static DxBuffer * FindOrCreateBuffer(DxDeviceContext * context, u32 bytes, u32 s
     return buffer;
 }
 
-DxBufferAlloc * BufferAllocate(DxDeviceContext * context, u32 fvf, u32 stride, u32 count, bool isDynamic) {
+DxBufferAlloc * BufferAllocate(DxDeviceContext * context, u32 fvf, u32 stride, u32 count, DxBufferUse use) {
+    const bool isDynamic = use == DX_DYNAMIC;
     const u64 bytes = u64{stride} * count;
     if (!VERIFY(bytes && bytes < MAX_ALLOC)) return nullptr;
     // Without a vertex format, this is an index buffer.

@@ -51,8 +51,11 @@ struct DxBuffers {
     TArray<Geoset> geosets;                         // by id
 };
 
-constexpr bool DX_DYNAMIC = true, DX_STATIC = false;
-DxBufferAlloc * BufferAllocate(DxDeviceContext * context, u32 fvf, u32 stride, u32 count, bool isDynamic);
+enum DxBufferUse : bool {
+    DX_STATIC,
+    DX_DYNAMIC,
+};
+DxBufferAlloc * BufferAllocate(DxDeviceContext * context, u32 fvf, u32 stride, u32 count, DxBufferUse use);
 void * BufferLock(DxDeviceContext * context, DxBufferAlloc * alloc);  // null: failed
 void BufferUnlock(DxBufferAlloc * alloc);
 void BufferRelease(DxDeviceContext * context, DxBufferAlloc * alloc);  // takes effect at the end of the frame

@@ -46,8 +46,7 @@ static void BuildConstantTable(const DxProgram & program, DxConstantTable * cons
 //===== Table of vertex programs =====
 
 void DxVertexShaderTable::Add(DxVertexShader * shader) {
-    constexpr const DxVertexShader * NO_REMOVED_SHADER = nullptr;
-    if (m_count * 4 >= m_slots.Count()) Rebuild(m_slots.Count() * 2, NO_REMOVED_SHADER);
+    if (m_count * 4 >= m_slots.Count()) Rebuild(m_slots.Count() * 2);
     m_count++;
     u32 i = HashKey(shader->key);
     while (m_slots[i & (m_slots.Count() - 1)].shader) i++;
@@ -124,10 +123,10 @@ u32 DxShaderCache::AddProgram(const DxProgramSource & source) {
     return program->id;
 }
 
-DxProgram * DxShaderCache::GetProgram(u32 id, bool isPixelShader) const {
+DxProgram * DxShaderCache::GetProgram(u32 id, ProgramKind kind) const {
     if (!VERIFY(id < m_shaderData.Count())) return nullptr;
     DxProgram * program = m_shaderData[id];
-    return VERIFY(program && program->isPixelShader == isPixelShader) ? program : nullptr;
+    return VERIFY(program && program->isPixelShader == (kind == PIXEL_SHADER)) ? program : nullptr;
 }
 
 void DxShaderCache::ReleaseProgram(u32 id) {
@@ -167,8 +166,7 @@ const DxPixelShader * DxShaderCache::GetPixelShader(u32 id) {
 bool DxShaderCache::IsProgramSupported(u32 id) {
     if (!VERIFY(id < m_shaderData.Count() && m_shaderData[id])) return false;
     if (m_shaderData[id]->isPixelShader) return GetPixelShader(id)->shader;
-    constexpr u32 BONE_LIMIT = 0;  // only generated shaders have bones
-    return GetVertexShader({.vertexProgram = id}, BONE_LIMIT)->shader;
+    return GetVertexShader({.vertexProgram = id}, 0)->shader;  // only generated shaders have bones
 }
 
 //===== Vertex programs =====

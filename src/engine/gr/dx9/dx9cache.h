@@ -67,7 +67,7 @@ public:
     TArray<DxVertexShader *> GetAll() const;
 
 private:
-    void Rebuild(u32 slotCount, const DxVertexShader * removedShader);
+    void Rebuild(u32 slotCount, const DxVertexShader * removedShader = nullptr);
 
     struct Slot {
         DxVertexKey key;
@@ -108,8 +108,11 @@ public:
 private:
     const DxVertexShader * BuildVertexShader(const DxVertexKey & key, u32 boneLimit);
 
-    static constexpr bool PIXEL_SHADER = true, VERTEX_SHADER = false;
-    DxProgram * GetProgram(u32 id, bool isPixelShader) const;
+    enum ProgramKind : bool {
+        VERTEX_SHADER,
+        PIXEL_SHADER,
+    };
+    DxProgram * GetProgram(u32 id, ProgramKind kind) const;
     DxProgram * FindProgram(const DxProgramSource & source, u32 hash) const;
     void GenerateVertexShader(DxVertexShader * vertexShader, u32 boneLimit);
     void CreateProgramVertexShader(DxVertexShader * vertexShader);

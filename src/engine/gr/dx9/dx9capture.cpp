@@ -9,7 +9,7 @@ DdiResult DeviceCopyBackBuffer(DxDeviceContext * context, const DdiCmdCopyBackBu
     if (!VERIFY(context->devRenderTarget == DDI_INVALID_ID) || !DeviceAcquireBackBuffer(context))
         return DDI_NOT_POSSIBLE;
     DxSurface target;
-    TextureGetSurface(context, command.texture, DX_FOR_WRITING, DX_ANY_TEXTURE, &target);
+    TextureGetSurface(context, command.texture, DX_COPY_INTO, &target);
     const DxOwner<IDirect3DSurface9> targetSurface = target.surface;
     const D3DSURFACE_DESC & backBuffer = context->backBufferDesc;
     if (!targetSurface) return DDI_NOT_POSSIBLE;
@@ -106,8 +106,7 @@ DdiResult DeviceCaptureFrame(DxDeviceContext * context, const DdiCmdCaptureFrame
     DxSurface source;
     DdiResult result = DDI_OK;
     if (context->devRenderTarget != DDI_INVALID_ID)
-        result =
-            TextureGetSurface(context, context->devRenderTarget, DX_FOR_READING, DX_RENDER_TARGET, &source);
+        result = TextureGetSurface(context, context->devRenderTarget, DX_READ_FROM, &source);
     else if (DeviceAcquireBackBuffer(context))
         result = ReadBackBuffer(context, &source);
     if (result == DDI_DRIVER_ERROR) context->resetPending = true;

@@ -22,10 +22,10 @@ u32 DeviceGetMetric(const DxDeviceContext * context, GrMetric metric, u32 fallba
 
 bool DeviceIsUpdating() { return s_updating; }
 
-void DeviceSetMetric(const DxDeviceContext * context, GrMetric metric, u32 value, bool setsDirtyFlag) {
+void DeviceSetMetric(const DxDeviceContext * context, GrMetric metric, u32 value, DdiDirtyMark mark) {
     GrMode mode = GR_MODES;  // not set while the window is being created
     if (g_ddi.deviceGetMode(context->deviceId, &mode) && mode < GR_MODES)
-        g_ddi.deviceSetMetric(context->deviceId, mode, metric, value, setsDirtyFlag);
+        g_ddi.deviceSetMetric(context->deviceId, mode, metric, value, mark);
 }
 
 static void SetMetricOfAllModes(const DxDeviceContext * context, GrMetric metric, u32 value) {
@@ -35,7 +35,8 @@ static void SetMetricOfAllModes(const DxDeviceContext * context, GrMetric metric
 
 void DevicePublishCaps(DxDeviceContext * context) {
     DeviceSetMetric(context, GR_METRIC_CAPS,
-                    context->desc.caps | (context->hasStencilBuffer ? u32{DX_CAP_STENCIL} : 0), false);
+                    context->desc.caps | (context->hasStencilBuffer ? u32{DX_CAP_STENCIL} : 0),
+                    DDI_NOT_DIRTY);
 }
 
 DdiResult DeviceDisableCaps(DxDeviceContext * context, const DdiCmdDisableCaps & command) {

@@ -15,13 +15,13 @@ struct DxDeviceContext;
 // Creation and settings (dx9device.cpp).
 DdiResult DeviceCreate(DxDeviceContext * context, u32 adapter);  // only the window, no Direct3D device yet
 void DeviceDestroy(DxDeviceContext * context);
-DdiResult DeviceApplyParameters(DxDeviceContext * context, u32 dirtyFlags);  // DDI_DIRTY_...
+DdiResult DeviceApplyParameters(DxDeviceContext * context, u32 dirtyFlags = 0);  // DDI_DIRTY_...
 DdiResult DeviceReset(DxDeviceContext * context);
 DdiResult DeviceDisableCaps(DxDeviceContext * context, const DdiCmdDisableCaps & command);
 void DevicePublishCaps(DxDeviceContext * context);
 bool DeviceIsUpdating();  // true: the back end itself is moving or resizing the window
 // Write and read metrics of the current mode.
-void DeviceSetMetric(const DxDeviceContext * context, GrMetric metric, u32 value, bool setsDirtyFlag);
+void DeviceSetMetric(const DxDeviceContext * context, GrMetric metric, u32 value, DdiDirtyMark mark);
 u32 DeviceGetMetric(const DxDeviceContext * context, GrMetric metric, u32 fallback = 0);
 
 // Frames (dx9frame.cpp).

@@ -446,10 +446,9 @@ void BatchRenderer::SelectTransform(u32 transformId) {
 
 //===== Shader constants =====
 
-// There are four arrays for 8 lights each: colours and directions, then colours and positions of omni lights.
+// There are four arrays of eight constants: colours and directions of directional lights, then colours and positions of
+// omni lights.
 const f32 * BatchRenderer::GetLightConstant(u32 index) const {
-    // Four arrays of eight constants: colours and directions of directional lights, then colours and positions of omni
-    // lights.
     const u32 lightIndex = (index - DX_CONST_LIGHT_DIR_DIFFUSE) % 8;
     const u32 arrayIndex = (index - DX_CONST_LIGHT_DIR_DIFFUSE) / 8;
     const bool isOmni = index >= DX_CONST_LIGHT_PT_DIFFUSE;

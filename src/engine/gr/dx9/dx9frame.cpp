@@ -105,7 +105,7 @@ static DdiResult SetTargetSurfaces(DxDeviceContext * context, IDirect3DSurface9 
 
 static DdiResult SetTextureTarget(DxDeviceContext * context, const DdiCmdRenderTarget & command) {
     DxSurface target;
-    DdiResult result = TextureGetSurface(context, command.texture, DX_FOR_WRITING, DX_RENDER_TARGET, &target);
+    DdiResult result = TextureGetSurface(context, command.texture, DX_DRAW_INTO, &target);
     if (result != DDI_OK) return result;
     IDirect3DSurface9 * depth = nullptr;
     result = ChooseDepthSurface(context, target, command.useDepthBuffer, &depth);

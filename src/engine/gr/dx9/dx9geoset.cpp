@@ -29,7 +29,6 @@ static f32 GetTriangleDepth(u32 mode, f32 a, f32 b, f32 c) {
 
 // Stable radix sort. Returns the array that contains the result: `items` or `scratch`.
 template <u32 RADIX_BITS>
-// Returns the array that holds the result: items or scratch.
 static SortItem * RadixSort(SortItem * items, SortItem * scratch, u32 count) {
     const u32 bucketCount = 1 << RADIX_BITS, passCount = (32 + RADIX_BITS - 1) / RADIX_BITS;
     u32 starts[passCount][bucketCount] = {};
@@ -120,7 +119,8 @@ static void BuildVertices(DxDeviceContext * context, const DdiCmdDraw & draw, u3
         }
     }
     // Vertices that the CPU transforms are written again for each draw: they need a dynamic buffer.
-    DxBufferAlloc * alloc = BufferAllocate(context, DxFvfFromGr(fvf), GrFvfGetStride(fvf), count, matrices);
+    DxBufferAlloc * alloc = BufferAllocate(context, DxFvfFromGr(fvf), GrFvfGetStride(fvf), count,
+                                           matrices ? DX_DYNAMIC : DX_STATIC);
     void * dest = alloc ? BufferLock(context, alloc) : nullptr;
     if (!dest) {
         if (!matrices) BufferRelease(context, alloc);
@@ -133,11 +133,11 @@ static void BuildVertices(DxDeviceContext * context, const DdiCmdDraw & draw, u3
 }
 
 static DxBufferAlloc * WriteIndices(DxDeviceContext * context, const u16 * indices, u32 count,
-                                    bool isDynamic) {
-    DxBufferAlloc * alloc = BufferAllocate(context, INDEX_BUFFER_FVF, sizeof(u16), count, isDynamic);
+                                    DxBufferUse use) {
+    DxBufferAlloc * alloc = BufferAllocate(context, INDEX_BUFFER_FVF, sizeof(u16), count, use);
     void * dest = alloc ? BufferLock(context, alloc) : nullptr;
     if (!dest) {
-        if (!isDynamic) BufferRelease(context, alloc);
+        if (use == DX_STATIC) BufferRelease(context, alloc);
         return nullptr;
     }
     MemCopy(dest, indices, count * sizeof(u16));

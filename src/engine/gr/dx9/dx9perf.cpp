@@ -172,7 +172,7 @@ static PerfGraph * GetVisibleGraph(DxDeviceContext * context) {
     DxPerfDisplay * display = context->perfDisplay;
     if (!display || !display->visible) return nullptr;
     if (display->visibleGraphId >= display->graphs.size() || !display->graphs[display->visibleGraphId])
-        PerfCycleGraph(context, PERF_FORWARDS);
+        PerfCycleGraph(context);
     return display->visibleGraphId < display->graphs.size() ? display->graphs[display->visibleGraphId].get()
                                                             : nullptr;
 }

@@ -13,6 +13,5 @@ DdiResult PerfAddValues(DxDeviceContext * context, const DdiCmdPerfGraphValues &
 void PerfFreeGraph(DxDeviceContext * context, u32 graph);
 void PerfDraw(DxDeviceContext * context);  // over the finished frame
 void PerfDestroy(DxDeviceContext * context);
-constexpr bool PERF_FORWARDS = false;
-void PerfCycleGraph(DxDeviceContext * context, bool isBackwards);
+void PerfCycleGraph(DxDeviceContext * context, bool isBackwards = false);
 void PerfToggleByKey(DxDeviceContext * context, u32 key);  // key: 0 to 9 or a to z

@@ -375,16 +375,15 @@ static DdiResult ReadRenderTarget(DxDeviceContext * context, DxTexture * texture
     }
 }
 
-DdiResult TextureGetSurface(DxDeviceContext * context, u32 id, bool isForReading, bool mustBeTarget,
-                            DxSurface * surface) {
+DdiResult TextureGetSurface(DxDeviceContext * context, u32 id, DxSurfaceUse use, DxSurface * surface) {
     DxTexture * texture = TextureGetOrCreate(context, id);
-    if (!texture || (mustBeTarget && !IsRenderTarget(texture))) return DDI_NOT_POSSIBLE;
+    if (!texture || (use != DX_COPY_INTO && !IsRenderTarget(texture))) return DDI_NOT_POSSIBLE;
     if (!VERIFY(texture->type == DDI_TEXTURE_2D)) return DDI_NOT_POSSIBLE;
     if (!texture->deviceTexture) return DDI_NO_SURFACE;
     surface->format = texture->format;
     surface->width = texture->width;
     surface->height = texture->height;
-    if (isForReading) return ReadRenderTarget(context, texture, surface);
+    if (use == DX_READ_FROM) return ReadRenderTarget(context, texture, surface);
     return DxCheck(As2d(texture)->GetSurfaceLevel(0, &surface->surface)) ? DDI_OK : DDI_NO_SURFACE;
 }
 

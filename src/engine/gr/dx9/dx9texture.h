@@ -62,18 +62,19 @@ void TextureUnbindAll(DxDeviceContext * context);
 void TextureMarkUsed(DxDeviceContext * context, const DdiCmdTexturesUsed & command);
 void TextureUpdateRect(DxDeviceContext * context, u32 id, const GrRectu & rect);
 
-// The largest mip level of a texture. The caller must release the surface. isForReading: returns a copy in system
-// memory.
+// The largest mip level of a texture. The caller must release the surface.
 struct DxSurface {
     IDirect3DSurface9 * surface = nullptr;
     GrFormat format = GR_FORMATS;
     u32 width = 0;
     u32 height = 0;
 };
-constexpr bool DX_FOR_READING = true, DX_FOR_WRITING = false;
-constexpr bool DX_RENDER_TARGET = true, DX_ANY_TEXTURE = false;
-DdiResult TextureGetSurface(DxDeviceContext * context, u32 id, bool isForReading, bool mustBeTarget,
-                            DxSurface * surface);
+enum DxSurfaceUse {
+    DX_COPY_INTO,
+    DX_DRAW_INTO,  // only render targets
+    DX_READ_FROM,  // only render targets; returns a copy in system memory
+};
+DdiResult TextureGetSurface(DxDeviceContext * context, u32 id, DxSurfaceUse use, DxSurface * surface);
 
 void TextureRelease(DxDeviceContext * context);       // before a reset: releases the default pool
 void TextureRecreateLost(DxDeviceContext * context);  // call after a reset

@@ -188,8 +188,7 @@ static void OnSize(DxDeviceContext * context, uptr sizeType, i32 width, i32 heig
                     reportedRect.top + height};
     if (DeviceIsUpdating() || sizeType != SIZE_RESTORED) return;
     if (context->deferredDirtyFlags) {  // settings that changed while the window was minimised
-        constexpr u32 NO_FURTHER_FLAGS = 0;
-        DeviceApplyParameters(context, NO_FURTHER_FLAGS);
+        DeviceApplyParameters(context);
         return;
     }
     if (context->devMode != GR_MODE_WINDOWED) return;

@@ -34,14 +34,14 @@ static const char * DdiDeviceGetTitle(u32 id) {
     return device && !device->m_title.IsEmpty() ? device->m_title.Data() : "Untitled";
 }
 
-static void DdiDeviceSetMetric(u32 id, GrMode mode, GrMetric metric, u32 value, bool setsDirtyFlag) {
+static void DdiDeviceSetMetric(u32 id, GrMode mode, GrMetric metric, u32 value, DdiDirtyMark mark) {
     GrDevice * device = VERIFY(mode < GR_MODES) && VERIFY(metric < GR_METRICS) ? GrDeviceFromId(id) : nullptr;
-    if (device) device->SetMetric(mode, metric, value, setsDirtyFlag);
+    if (device) device->SetMetric(mode, metric, value, mark);
 }
 
-static void DdiDeviceSetMode(u32 id, GrMode mode, bool setsAllDirtyFlags) {
+static void DdiDeviceSetMode(u32 id, GrMode mode, DdiDirtyMark mark) {
     GrDevice * device = VERIFY(mode < GR_MODES) ? GrDeviceFromId(id) : nullptr;
-    if (device) device->SetMode(mode, setsAllDirtyFlags);
+    if (device) device->SetMode(mode, mark);
 }
 
 static void DdiDeviceNoteReset(u32 id) {

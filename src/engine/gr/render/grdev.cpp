@@ -117,12 +117,10 @@ void GrDeviceEndFrame(HGrDevice handle) {
 static GrInterface ChooseInterface() {
     static constexpr u32 CAPS_REFERENCE = 0x40000;  // reference rasteriser, far too slow for games
     static constexpr GrInterface PREFERENCES[] = {GR_INTERFACE_STUB, GR_INTERFACE_DX9};
-    constexpr u32 FIRST_ADAPTER = 0;
     static GrInterface s_chosenInterface;
     for (u32 i = 0; !s_chosenInterface && i < ArrayLength(PREFERENCES); ++i) {
         u32 caps = 0;
-        if (GrDeviceGetAdapter(PREFERENCES[i], FIRST_ADAPTER, 0, nullptr, &caps, nullptr) &&
-            !(caps & CAPS_REFERENCE))
+        if (GrDeviceGetAdapter(PREFERENCES[i], 0, 0, nullptr, &caps, nullptr) && !(caps & CAPS_REFERENCE))
             s_chosenInterface = PREFERENCES[i];
     }
     if (!s_chosenInterface) s_chosenInterface = GR_INTERFACE_DX9;
@@ -268,16 +266,16 @@ bool GrDevice::GetMetric(GrMode mode, GrMetric metric, u32 * value) const {
     return true;
 }
 
-void GrDevice::SetMetric(GrMode mode, GrMetric metric, u32 value, bool setsDirtyFlag) {
+void GrDevice::SetMetric(GrMode mode, GrMetric metric, u32 value, DdiDirtyMark mark) {
     m_metrics[mode][metric] = value;
     m_validMetrics[mode] |= 1u << metric;
-    if (setsDirtyFlag && mode == m_mode) m_dirty |= s_metricDirtyFlags[metric];
+    if (mark == DDI_MARK_DIRTY && mode == m_mode) m_dirty |= s_metricDirtyFlags[metric];
 }
 
-void GrDevice::SetMode(GrMode mode, bool setsAllDirtyFlags) {
+void GrDevice::SetMode(GrMode mode, DdiDirtyMark mark) {
     if (mode == m_mode) return;
     m_mode = mode;
-    if (setsAllDirtyFlags) m_dirty = DDI_DIRTY_ALL;
+    if (mark == DDI_MARK_DIRTY) m_dirty = DDI_DIRTY_ALL;
 }
 
 // Applies changed settings before a query, because metrics such as the window's size depend on them.

@@ -57,7 +57,7 @@ TEST_F(Dx9BufferTest, AllocationsKeepTheirContent) {
             const u32 count = 1 + random.Below(random.OneIn(10) ? 9000 : 600);
             allocation.indices = stride == 2;
             allocation.alloc = BufferAllocate(context, allocation.indices ? 0 : D3DFVF_XYZ, stride, count,
-                                              allocation.dynamic);
+                                              allocation.dynamic ? DX_DYNAMIC : DX_STATIC);
             ASSERT_TRUE(allocation.alloc);
             allocation.bytes.resize(stride * count);
             random.Fill(allocation.bytes.data(), allocation.bytes.size());
@@ -80,9 +80,9 @@ TEST_F(Dx9BufferTest, AllocationsKeepTheirContent) {
 }
 
 TEST_F(Dx9BufferTest, OnlyLargeRequestsGetTheirOwnBuffer) {
-    const DxBufferAlloc * pooled = BufferAllocate(context, D3DFVF_XYZ, 1, 174761, false);
-    const DxBufferAlloc * neighbour = BufferAllocate(context, D3DFVF_XYZ, 32, 100, false);
-    const DxBufferAlloc * large = BufferAllocate(context, D3DFVF_XYZ, 1, 174762, false);
+    const DxBufferAlloc * pooled = BufferAllocate(context, D3DFVF_XYZ, 1, 174761, DX_STATIC);
+    const DxBufferAlloc * neighbour = BufferAllocate(context, D3DFVF_XYZ, 32, 100, DX_STATIC);
+    const DxBufferAlloc * large = BufferAllocate(context, D3DFVF_XYZ, 1, 174762, DX_STATIC);
     EXPECT_EQ(pooled->buffer, neighbour->buffer);
     EXPECT_EQ(neighbour->offset, 174784u) << "the next multiple of 32";
     EXPECT_NE(large->buffer, pooled->buffer);

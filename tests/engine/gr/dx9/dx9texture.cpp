@@ -142,5 +142,5 @@ TEST_F(Dx9TextureTest, AllCubeFacesAreUploaded) {
     EXPECT_TRUE(TextureGetOrCreate(context, plain)->isReady);
     EXPECT_EQ(core.textures[plain].uploads, 6u) << "a device that cannot blend cube levels gets one";
     DxSurface surface;
-    EXPECT_VERIFY(EXPECT_EQ(TextureGetSurface(context, id, false, false, &surface), DDI_NOT_POSSIBLE));
+    EXPECT_VERIFY(EXPECT_EQ(TextureGetSurface(context, id, DX_COPY_INTO, &surface), DDI_NOT_POSSIBLE));
 }

@@ -34,12 +34,12 @@ static bool DeviceGetMode(u32, GrMode * mode) {
 }
 static HWindow DeviceGetParentWindow(u32) { return nullptr; }
 static const char * DeviceGetTitle(u32) { return "Device test"; }
-static void DeviceSetMetric(u32, GrMode mode, GrMetric metric, u32 value, bool setsDirtyFlag) {
+static void DeviceSetMetric(u32, GrMode mode, GrMetric metric, u32 value, DdiDirtyMark mark) {
     s_core->metrics[{mode, metric}] = value;
     const bool isPosition = metric == GR_METRIC_WINDOW_X || metric == GR_METRIC_WINDOW_Y;
-    if (setsDirtyFlag) s_core->dirty |= isPosition ? DDI_DIRTY_WINDOW_POSITION : DDI_DIRTY_DIMS;
+    if (mark == DDI_MARK_DIRTY) s_core->dirty |= isPosition ? DDI_DIRTY_WINDOW_POSITION : DDI_DIRTY_DIMS;
 }
-static void DeviceSetMode(u32, GrMode mode, bool) { s_core->mode = mode; }
+static void DeviceSetMode(u32, GrMode mode, DdiDirtyMark) { s_core->mode = mode; }
 static void DeviceNoteReset(u32) {
     s_core->resets++;
     if (const auto proc = std::exchange(s_core->onReset, {})) proc();
