@@ -32,7 +32,7 @@ BENCH(VertexCopies) {
         BenchCompare(
             name, target,
             [&] {
-                ConvertFvf(dest.data(), 0, to, source.data(), from, VERTICES, nullptr, false);
+                ConvertFvf(dest.data(), 0, to, source.data(), from, VERTICES, nullptr, GR_KEEP_VERTEX_SPACE);
                 DoNotOptimize(dest[0]);
             },
             [&] {
@@ -61,7 +61,7 @@ BENCH(Skinning) {
     BenchCompare(
         "vertices_skinned", 1,
         [&] {
-            ConvertFvf(dest.data(), 0, TO, source.data(), FROM, VERTICES, palette.data(), true);
+            ConvertFvf(dest.data(), 0, TO, source.data(), FROM, VERTICES, palette.data(), GR_APPLY_MATRICES);
             DoNotOptimize(dest[0]);
         },
         [&] {

@@ -7,7 +7,7 @@ public:
     explicit FakeTextureData(DdiTextureType type = DDI_TEXTURE_2D) : m_type(type) {}
     bool isReady = true;
 
-    void AddOwner(GrTexture *, bool) override { AddRef(); }
+    void AddOwner(GrTexture *, GrTextureAccess) override { AddRef(); }
     void RemoveOwner(GrTexture *) override { Release(); }
     void DiscardBits() override {}
     GrTextureData * Clone(u32) override { return new FakeTextureData(m_type); }
@@ -29,5 +29,6 @@ private:
 };
 
 inline HGrTexture FakeTextureCreate(DdiTextureType type = DDI_TEXTURE_2D) {
-    return HandleCreate<HGrTexture>(new GrTexture(new FakeTextureData(type), true), GrTexture::ACCESS_KEY);
+    return HandleCreate<HGrTexture>(new GrTexture(new FakeTextureData(type), GR_READ_ONLY),
+                                    GrTexture::ACCESS_KEY);
 }

@@ -179,11 +179,11 @@ static void DrawModels(const TArray<HGrModel> & models, HGrTexture targetTexture
                        u32 clearColor) {
     if (!targetTexture)  // to the screen, with post-processing, and without a second list of models
         return PostProcRender(models.Count(), models.Data(), 0, nullptr, clearsColor, clearColor);
-    GrDeviceSetRenderTarget(nullptr, targetTexture, GR_WITH_DEPTH_BUFFER);
+    GrDeviceSetRenderTarget(nullptr, targetTexture);
     GrDeviceClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, clearColor);
     GrDeviceDrawModels(nullptr, models.Count(), models.Data());
     GrDeviceEndSubFrame(nullptr);
-    GrDeviceSetRenderTarget(nullptr, nullptr, GR_WITH_DEPTH_BUFFER);
+    GrDeviceSetRenderTarget(nullptr, nullptr);
 }
 
 void MapRenderView(const Coord3f & eye, const Coord3f & target, const Coord3f & up, HGrTexture texture) {

@@ -799,7 +799,7 @@ TEST_F(CharacterViewTest, HealthBarStaysSmallNearCamera) {
         const GrTransformScope<GR_TRANSFORM_MODEL> scope;
         GrModelLoadTransform(shapes[0], 0);
         Coord3f widthVector = {0, 1, 0};
-        GrTransformVectors(GR_TRANSFORM_MODEL, false, 1, &widthVector);
+        GrTransformVectors(GR_TRANSFORM_MODEL, GR_FORWARD, 1, &widthVector);
         return std::sqrt(MathDot3(widthVector, widthVector)) / distance;
     };
     EXPECT_LT(getScreenWidth(110), 1.1f * getScreenWidth(300));

@@ -52,7 +52,7 @@ void Ctl3dModel::SetLight(const Ctl3dLight & light) {
     if (!(light.intensity > 0) && !(light.ambientIntensity > 0)) return;
     m_lightZone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
     m_light = GrLightCreateInZone(m_lightZone, GR_LIGHT_DIRECTIONAL, light.color, light.intensity);
-    GrLightSetDirection(m_light, MathNormalizeCopy(light.direction), GR_WORLD_SPACE);
+    GrLightSetDirection(m_light, MathNormalizeCopy(light.direction));
     GrLightSetColorSecondary(m_light, light.ambientColor, light.ambientIntensity);
     GrLightDisable(m_light);  // only enabled while the model is drawn
 }

@@ -103,8 +103,7 @@ static const RegisteredFont * FindFontOrNextLower(const FontsByIndex & registere
 static LoadedFont LoadFont(const RegisteredFont & registeredFont) {
     if (registeredFont.files.empty())
         return {GrFontCreateDefault(), registeredFont.cellSize.y, registeredFont.fontFlags};
-    constexpr bool NO_AUTO_THRESHOLDS = false;
-    const HGrFont font = GrFontCreate(NO_AUTO_THRESHOLDS, registeredFont.cellSize);
+    const HGrFont font = GrFontCreate(GR_FONT_LINEAR, registeredFont.cellSize);
     for (const FontFile & file : registeredFont.files)
         GrFontAddRange(font, file.range.first, file.range.last + 1, file.filename.c_str(),
                        file.range.lineHeight);

@@ -77,8 +77,7 @@ void GrDevicePushFog(HGrDevice device);
 void GrDevicePopFog(HGrDevice device);
 
 // texture: created as a render target; null: the back buffer, which requires useDepthBuffer.
-constexpr bool GR_WITH_DEPTH_BUFFER = true;
-void GrDeviceSetRenderTarget(HGrDevice device, HGrTexture texture, bool useDepthBuffer);
+void GrDeviceSetRenderTarget(HGrDevice device, HGrTexture texture, bool useDepthBuffer = true);
 const GrTexture * GrDeviceGetRenderTarget(HGrDevice device);  // null: the back buffer
 bool GrDeviceCopyBackBuffer(HGrDevice device, HGrTexture texture);
 // Copies the current frame to `bits`, an image of dims pixels. Compressed formats are not supported.

@@ -18,7 +18,10 @@
 #include <utility>
 
 // Whether a call waits until the file of a material or texture is loaded.
-constexpr bool GR_WAIT_FOR_FILE = true, GR_NO_WAIT = false;
+enum GrFileWait : bool {
+    GR_NO_WAIT,
+    GR_WAIT_FOR_FILE,
+};
 
 class GrIdObject : public CHandleObject {
 public:

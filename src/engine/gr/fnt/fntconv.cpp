@@ -30,7 +30,6 @@ static __m128i ApplyBold(const u8 * greys, i32) {
 // Returns ramp indices: the grey in the low byte, above it the level for this strength of black. That is 0 for none,
 // otherwise 1 + black / 16.
 static __m128i AddBlackLevel(__m128i greys, __m128i black) {
-    // A pixel becomes an index in the colour ramp: grey in the low byte, level of black in the high byte.
     const __m128i level = _mm_add_epi16(_mm_srli_epi16(black, 4), _mm_set1_epi16(1));
     const __m128i isBlack = _mm_cmpgt_epi16(black, _mm_setzero_si128());
     static_assert(FONT_RAMP_GREYS == 1 << 8);
@@ -140,8 +139,7 @@ void FontConvert(const FontGreyImage * greyLevels, i32 sourceColumn, i32 columnC
     if (!convert) {
         LogMsgAtW(LOG_ERROR, __FILE__, __LINE__, u"FontConvert(): No converter available for effects 0x%x",
                   effect);
-        constexpr u32 NO_EFFECT = 0;
-        convert = FindConverter(NO_EFFECT, page.bytesPerPixel);
+        convert = FindConverter(0, page.bytesPerPixel);  // without effects
     }
     if (!VERIFY(convert)) return;
     for (u32 i = 0; i < page.levelCount; ++i) {

@@ -127,7 +127,6 @@ struct GreyStepTable {
             const bool isRun = IsRun(first), isPair = !isRun && !IsRun(second);
             for (u8 & pixel : pixels[i]) pixel = s_greyLevels[first];
             if (isPair) pixels[i][1] = s_greyLevels[second];
-            // 0 bits: the length of the run continues in further nibbles.
             counts[i] = static_cast<u8>(isRun ? second + 1 : isPair ? 2 : 1);
             bits[i] = isRun && second == MAX_NIBBLE ? 0 : isRun || isPair ? 8 : 4;
         }

@@ -227,16 +227,14 @@ static GrFont * FontFromHandle(HGrFont handle) {
     return font;
 }
 
-HGrFont GrFontCreate(bool hasAutoThresholds, Coord2u cell) {
+HGrFont GrFontCreate(GrFontThresholds thresholds, Coord2u cell) {
     VERIFY(PropIsInteractive());
     if (!VERIFY(cell.y && cell.y <= GrFont::MAX_HEIGHT)) return nullptr;
-    return HandleCreate<HGrFont>(new GrFont(hasAutoThresholds, cell), GrFont::ACCESS_KEY);
+    return HandleCreate<HGrFont>(new GrFont(thresholds == GR_FONT_AUTO_THRESHOLDS, cell), GrFont::ACCESS_KEY);
 }
 
 HGrFont GrFontCreateDefault() {
-    constexpr bool NO_AUTO_THRESHOLDS = false;
-    const HGrFont handle =
-        GrFontCreate(NO_AUTO_THRESHOLDS, {g_fontBuiltIn.cellWidth, g_fontBuiltIn.cellHeight});
+    const HGrFont handle = GrFontCreate(GR_FONT_LINEAR, {g_fontBuiltIn.cellWidth, g_fontBuiltIn.cellHeight});
     if (GrFont * font = FontFromHandle(handle))
         font->AddBuiltInRange(g_fontBuiltIn.first, g_fontBuiltIn.data, g_fontBuiltIn.bytes);
     return handle;

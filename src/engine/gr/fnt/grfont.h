@@ -32,9 +32,14 @@ constexpr u32 GR_FONT_GLOW = 0x040;
 constexpr u32 GR_FONT_STRIKE = 0x080;
 constexpr u32 GR_FONT_UNDERLINE = 0x100;
 
-// cell: width of the widest glyph and line height, in font pixels. hasAutoThresholds: the font calculates from its
-// glyphs which greys are edge, body and highlight of a letter; otherwise grey is opacity.
-HGrFont GrFontCreate(bool hasAutoThresholds, Coord2u cell);
+// Which greys of the glyphs are edge, body and highlight of a letter.
+enum GrFontThresholds : bool {
+    GR_FONT_LINEAR,           // none: grey is opacity
+    GR_FONT_AUTO_THRESHOLDS,  // calculated from the glyphs
+};
+
+// cell: width of the widest glyph and line height, in font pixels.
+HGrFont GrFontCreate(GrFontThresholds thresholds, Coord2u cell);
 HGrFont GrFontCreateDefault();
 // Adds the characters from first to endChar - 1. The file is not opened yet. lineHeight: if the glyphs were made for
 // a smaller line height, they are enlarged, except Latin letters.

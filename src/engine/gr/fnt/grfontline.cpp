@@ -45,7 +45,6 @@ GrFontExtent GrFontLayout(GrFont * font, const char16_t * text, u32 count, i32 m
                           TArray<GrFontItem> * items) {
     GrFontExtent extent;
     do {
-        // The layout may load glyphs, which change the font's profiles.
         font->UpdateProfiles();
         if (items) items->Clear();
         extent = LayOutLine(font, text, count, std::min(maxWidth, GR_FONT_MAX_WIDTH), flags, items);

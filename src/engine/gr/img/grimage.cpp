@@ -37,16 +37,15 @@ constexpr Writer WRITERS[] = {
 
 // Checks the size that a file declares, and clamps its level count. Later code may multiply and allocate without
 // checks.
-bool ClampAndValidateInfo(ImgFileInfo * info, u32 faceCount) {
+bool ClampAndValidateInfo(ImgFileInfo * info, u32 faceCount = 1) {
     if (!ImgIsSizeAllowed(info->format, info->dims, faceCount)) return false;
     info->levels = std::min(info->levels, ImgCalcLevelCount(info->dims));
     return info->levels != 0;
 }
 
 const Reader * FindReader(const ImgFileData & file, ImgFileInfo * info) {
-    constexpr u32 FACE_COUNT = 1;
     for (const Reader & reader : READERS)
-        if (reader.probe(file, info)) return ClampAndValidateInfo(info, FACE_COUNT) ? &reader : nullptr;
+        if (reader.probe(file, info)) return ClampAndValidateInfo(info) ? &reader : nullptr;
     return nullptr;
 }
 
@@ -56,8 +55,7 @@ ImgBits RemovePalette(ImgBits image, const u32 * palette, const ImgFileInfo & in
     u32 passCount =
         ImgBlt({.bits = result, .format = info.format},
                {.bits = image, .palette = palette, .format = GR_FORMAT_P8}, info.dims, info.levels);
-    constexpr u32 BLT_FLAGS = 0;
-    GrImageReportSlowBlt("Depalettize()", passCount, info.format, GR_FORMAT_P8, BLT_FLAGS);
+    GrImageReportSlowBlt("Depalettize()", passCount, info.format, GR_FORMAT_P8);
     return result;
 }
 
@@ -89,7 +87,7 @@ bool GrImageDecode(const void * data, usize bytes, ImgBits * bits, u32 ** palett
     if (!reader) return false;
 
     const bool removesPalette = ImgFmtIsPaletted(info.format) && !palette;
-    if (removesPalette && !ImgIsSizeAllowed(GR_FORMAT_ARGB8888, info.dims, 1)) return false;
+    if (removesPalette && !ImgIsSizeAllowed(GR_FORMAT_ARGB8888, info.dims)) return false;
 
     if (bits || (format && removesPalette)) {  // the format depends on whether the palette is opaque
         u32 * filePalette = nullptr;

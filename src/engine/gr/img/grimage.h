@@ -54,7 +54,7 @@ bool GrImageCompleteYtexMips(const void * data, usize bytes, TArray<u8> * file, 
 // Logs a conversion that needed an intermediate ARGB 8888 image, so that artists can choose formats that convert
 // directly. passCount: the result of ImgBlt or ImgBltRect.
 void GrImageReportSlowBlt(const char * operation, u32 passCount, GrFormat destFormat, GrFormat sourceFormat,
-                          u32 bltFlags);
+                          u32 bltFlags = 0);
 
 // Converts complete levels. Both images have the same size.
 void GrImageBlt(ImgBits dest, const u32 * destPalette, GrFormat destFormat, ImgBits source,

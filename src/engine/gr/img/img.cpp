@@ -21,7 +21,7 @@ struct Layout {
     u64 bytes;
 };
 
-Layout MakeLayout(GrFormat format, Coord2u dims, u32 levelCount, u32 slotCount, bool hasPalette) {
+Layout MakeLayout(GrFormat format, Coord2u dims, u32 levelCount, u32 slotCount, bool hasPalette = false) {
     Layout layout = {.levelCount = levelCount,
                      .slotCount = slotCount,
                      .pixelsOffset = slotCount * sizeof(u8 *) + (hasPalette ? PALETTE_BYTES : 0),
@@ -32,7 +32,7 @@ Layout MakeLayout(GrFormat format, Coord2u dims, u32 levelCount, u32 slotCount, 
     return layout;
 }
 
-Layout MakeNewLayout(GrFormat format, Coord2u dims, u32 levelCount, bool hasPalette) {
+Layout MakeNewLayout(GrFormat format, Coord2u dims, u32 levelCount, bool hasPalette = false) {
     return MakeLayout(format, dims, levelCount, std::max(levelCount + SPARE_LEVEL_SLOTS, MIN_LEVEL_SLOTS),
                       hasPalette);
 }
@@ -58,7 +58,7 @@ bool AreLevelPointersValid(ImgBits image, GrFormat format, Coord2u dims, const L
 }
 
 // Size of the level table of an image whose smallest level is at this address; 0 if that is impossible.
-u32 CountLevelSlots(ImgBits image, const u8 * smallestLevel, bool hasPalette) {
+u32 CountLevelSlots(ImgBits image, const u8 * smallestLevel, bool hasPalette = false) {
     u64 bytes = reinterpret_cast<uptr>(smallestLevel) - reinterpret_cast<uptr>(image) -
                 (hasPalette ? PALETTE_BYTES : 0);
     constexpr u64 MAX_SLOTS = 2 * MAX_LEVEL_COUNT;
@@ -133,7 +133,7 @@ ImgCubeBits ImgAllocCube(GrFormat format, Coord2u dims, u32 levelCount, u32 memF
     levelCount = ImgClampLevelCount(dims, levelCount);
     if (!levelCount) return nullptr;
 
-    Layout layout = MakeNewLayout(format, dims, levelCount, IMG_NO_PALETTE);
+    Layout layout = MakeNewLayout(format, dims, levelCount);
     u64 faceBytes = GetCubeFaceBytes(layout);
     u64 bytes = IMG_CUBE_FACES * (sizeof(ImgBits) + faceBytes);
     if (!VERIFY(bytes < MAX_ALLOC)) return nullptr;
@@ -154,9 +154,9 @@ ImgBits ImgRealloc(ImgBits image, GrFormat format, Coord2u dims, u32 levelCount)
     if (!levelCount || !VERIFY(oldLevelCount) || levelCount == oldLevelCount) return image;
 
     // The smallest levels are stored first, so the remaining ones need not move.
-    u32 slotCount = CountLevelSlots(image, image[oldLevelCount - 1], IMG_NO_PALETTE);
+    u32 slotCount = CountLevelSlots(image, image[oldLevelCount - 1]);
     if (slotCount > levelCount) {
-        Layout layout = MakeLayout(format, dims, levelCount, slotCount, IMG_NO_PALETTE);
+        Layout layout = MakeLayout(format, dims, levelCount, slotCount);
         if (!VERIFY(layout.bytes < MAX_ALLOC)) return image;
         image = static_cast<ImgBits>(MemRealloc(image, layout.bytes));
         SetLevelPointers(image, format, dims, layout);
@@ -196,9 +196,9 @@ bool ImgValidateCube(ImgCubeBits cube, GrFormat format, Coord2u dims, u32 levelC
         return false;
 
     ImgBits first = GetCubeFace(cube, 0, 0);
-    u32 slotCount = CountLevelSlots(first, first[levelCount - 1], IMG_NO_PALETTE);
+    u32 slotCount = CountLevelSlots(first, first[levelCount - 1]);
     if (slotCount <= levelCount) return false;
-    Layout layout = MakeLayout(format, dims, levelCount, slotCount, IMG_NO_PALETTE);
+    Layout layout = MakeLayout(format, dims, levelCount, slotCount);
     u64 faceBytes = GetCubeFaceBytes(layout);
     u64 bytes = IMG_CUBE_FACES * (sizeof(ImgBits) + faceBytes);
     if (size < bytes || size > bytes + MAX_HEAP_OVERHEAD) return false;

@@ -37,8 +37,6 @@ ImgCubeBits ImgAllocCube(GrFormat format, Coord2u dims, u32 levelCount, u32 memF
 // levels are not cleared.
 ImgBits ImgRealloc(ImgBits image, GrFormat format, Coord2u dims, u32 levelCount);
 
-constexpr bool IMG_NO_PALETTE = false;
-
 // Whether a heap block is an image of exactly this layout. Called before taking ownership of a caller's block.
-bool ImgValidate(ImgBits image, GrFormat format, Coord2u dims, u32 levelCount, bool hasPalette);
+bool ImgValidate(ImgBits image, GrFormat format, Coord2u dims, u32 levelCount, bool hasPalette = false);
 bool ImgValidateCube(ImgCubeBits cube, GrFormat format, Coord2u dims, u32 levelCount);

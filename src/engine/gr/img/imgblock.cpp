@@ -7,8 +7,6 @@
 namespace {
 
 constexpr u32 BLOCK_TEXELS = 16;
-constexpr const u32 * NO_PALETTE = nullptr;
-constexpr u32 ALL_INDICES_3 = 0xFFFFFFFF;
 constexpr u64 ALPHA4_OPAQUE = 0xFFFFFFFFFFFFFFFF;
 constexpr u64 ALPHA8_OPAQUE = 0xFFFFFFFFFFFFFFFF;  // both endpoints 255, every index 7
 
@@ -105,8 +103,7 @@ void ReadBlockPixels(u32 pixels[BLOCK_TEXELS], const u8 * source, usize pitch, C
     for (u32 y = 0; y < 4; y++)
         for (u32 x = 0; x < 4; x++) {
             if (x < area.x && y < area.y)
-                lastPixel =
-                    ImgPixel<SOURCE>::Read(source + y * pitch + x * ImgPixel<SOURCE>::BYTES, NO_PALETTE);
+                lastPixel = ImgPixel<SOURCE>::Read(source + y * pitch + x * ImgPixel<SOURCE>::BYTES, nullptr);
             pixels[4 * y + x] = lastPixel;
         }
 }
@@ -148,7 +145,7 @@ void CombinePixels(const ImgConversion & conversion) {
                                  source + y * conversion.sourcePitch + x * ImgPixel<SOURCE>::BYTES;
                              u32 & destColor = pixels[4 * y + x];
                              destColor =
-                                 CombineColors<FLAGS>(ImgPixel<SOURCE>::Read(pixel, NO_PALETTE), destColor);
+                                 CombineColors<FLAGS>(ImgPixel<SOURCE>::Read(pixel, nullptr), destColor);
                          }
                      EncodeFromArgb<DEST>(dest, pixels);
                  });
@@ -208,7 +205,7 @@ Opacity GetOpacity(const u8 * block) {
     if constexpr (FORMAT == DXT1) {
         ImgDxtColorHalf colorHalf = LoadColors(block, DXT1);
         if (colorHalf.color0 > colorHalf.color1) return Opacity::OPAQUE;
-        return colorHalf.indices == ALL_INDICES_3 ? Opacity::TRANSPARENT : Opacity::MIXED;
+        return colorHalf.indices == IMG_DXT_ALL_INDICES_3 ? Opacity::TRANSPARENT : Opacity::MIXED;
     }
     u64 alphaHalf = MemLoad<u64>(block);
     if constexpr (HasExplicitAlpha(FORMAT))
@@ -269,7 +266,7 @@ void Dxt3ToDxt1(u8 * dest, const u8 * source) {
     ImgDxtColorHalf colorHalf = LoadColors(source, DXT3);
     switch (GetOpacity<DXT3>(source)) {
     case Opacity::TRANSPARENT:
-        return StoreColors(dest, DXT1, {colorHalf.color0, colorHalf.color0, ALL_INDICES_3});
+        return StoreColors(dest, DXT1, {colorHalf.color0, colorHalf.color0, IMG_DXT_ALL_INDICES_3});
     case Opacity::OPAQUE: return StoreColors(dest, DXT1, ToDxt1Colors(colorHalf));
     case Opacity::MIXED: return ReencodeBlock<DXT1, DXT3>(dest, source);
     }

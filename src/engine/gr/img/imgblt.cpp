@@ -8,9 +8,8 @@
 namespace {
 
 constexpr GrFormat ARGB = GR_FORMAT_ARGB8888;
-constexpr u32 NO_BLT_FLAGS = 0;
 
-ImgConvertProc FindConverter(GrFormat destFormat, GrFormat sourceFormat, u32 bltFlags) {
+ImgConvertProc FindConverter(GrFormat destFormat, GrFormat sourceFormat, u32 bltFlags = 0) {
     ImgConvertProc converter = ImgFindRowConverter(destFormat, sourceFormat, bltFlags);
     return converter ? converter : ImgFindBlockConverter(destFormat, sourceFormat, bltFlags);
 }
@@ -32,7 +31,7 @@ public:
         m_firstPass = canConvertDirectly ? FindConverter(dest.format, source.format, bltFlags) : nullptr;
         if (!m_firstPass) {
             m_secondPass = FindConverter(dest.format, ARGB, bltFlags);
-            m_firstPass = m_secondPass ? FindConverter(ARGB, source.format, NO_BLT_FLAGS) : nullptr;
+            m_firstPass = m_secondPass ? FindConverter(ARGB, source.format) : nullptr;
         }
         bool writesColors = m_secondPass || dest.format != source.format || bltFlags;
         if (m_firstPass && m_destPalette && writesColors)
@@ -131,7 +130,6 @@ struct RectSpan {
     u64 destStart, destEnd, sourceStart;
     u32 destBlock, sourceBlock;
 
-    // The blocks that can be copied on a level, and those that the rectangle touches.
     struct Level {
         u32 touchedStart, touchedEnd;  // destination blocks that the rectangle touches
         u32 start, end;                // destination blocks that can be copied

@@ -78,8 +78,7 @@ GrFormat GetFormat(const ImgFileData & file, const Header & header) {
     if (header.infoBytes >= INFO_BYTES_WITH_ALPHA_MASK)
         masks.alpha = file.Get<u32>(sizeof header + sizeof colors);
     if (header.bitCount == 8 && header.colorsUsed && masks == ImgMasks{}) return GR_FORMAT_P8;
-    constexpr bool NOT_LUMINANCE = false;
-    GrFormat format = ImgFmtFromMasks(masks, NOT_LUMINANCE);
+    GrFormat format = ImgFmtFromMasks(masks);
     return format < GR_FORMATS && ImgFmtGetBitCount(format) <= header.bitCount ? format : GR_FORMATS;
 }
 

@@ -59,10 +59,13 @@ u32 GetDeclaredLevels(const Header & header) {
     return header.flags & FLAG_LEVELS ? std::min(header.levels, MAX_LEVELS) : 1;
 }
 
-constexpr bool CUBE_ONLY = true, ANY_IMAGE = false;
+enum RequiredImage : bool {
+    ANY_IMAGE,
+    CUBE_ONLY,
+};
 
 // A truncated file only has the levels that it completely contains.
-bool ProbeHeader(const ImgFileData & file, bool mustBeCube, ImgFileInfo * info) {
+bool ProbeHeader(const ImgFileData & file, RequiredImage requiredImage, ImgFileInfo * info) {
     Header header = file.Get<Header>(0);
     if (header.magic != MAGIC || header.pixelFormatBytes != PIXEL_FORMAT_BYTES) return false;
     if (header.headerBytes != OLD_HEADER_BYTES && header.headerBytes < HEADER_BYTES) return false;
@@ -70,7 +73,8 @@ bool ProbeHeader(const ImgFileData & file, bool mustBeCube, ImgFileInfo * info) 
         return false;
     if (((header.pixelFlags & PIXEL_FOUR_CC) != 0) != (header.fourCc != 0)) return false;
     bool isCube = header.caps2 & CAPS2_CUBE;
-    if ((isCube && (header.caps2 & CAPS2_ALL_FACES) != CAPS2_ALL_FACES) || (mustBeCube && !isCube))
+    if ((isCube && (header.caps2 & CAPS2_ALL_FACES) != CAPS2_ALL_FACES) ||
+        (requiredImage == CUBE_ONLY && !isCube))
         return false;
 
     *info = {.format = GetFormat(header), .dims = {header.width, header.height}, .levels = 0};
@@ -79,7 +83,9 @@ bool ProbeHeader(const ImgFileData & file, bool mustBeCube, ImgFileInfo * info) 
     u64 availableBytes = file.Size() > pixelOffset ? file.Size() - pixelOffset : 0;
     u32 declaredLevels = GetDeclaredLevels(header);
     u64 previousFaceBytes =
-        mustBeCube ? (IMG_CUBE_FACES - 1) * ImgCalcChainSize(info->format, info->dims, declaredLevels) : 0;
+        requiredImage == CUBE_ONLY
+            ? (IMG_CUBE_FACES - 1) * ImgCalcChainSize(info->format, info->dims, declaredLevels)
+            : 0;
     for (info->levels = declaredLevels; info->levels; info->levels--)
         if (previousFaceBytes + ImgCalcChainSize(info->format, info->dims, info->levels) <= availableBytes)
             break;

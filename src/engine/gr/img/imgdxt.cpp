@@ -9,7 +9,6 @@
 namespace {
 
 constexpr u32 BLOCK_TEXELS = 16;
-constexpr u32 ALL_INDICES_3 = 0xFFFFFFFF;
 
 constexpr ImgDxtCoding CODINGS[] = {
     {IMG_DXT_ALPHA_1BIT, IMG_DXT_COLOR_PLAIN},                  // DXT1
@@ -282,7 +281,7 @@ ImgDxtColorHalf MakeTransparentHalf(u32 pixel) {
                 g_imgPrecTable[IMG_PREC_8_TO_5 + Blue(pixel)]);
     // Index 3 is only transparent if the first colour is not above the second.
     if (color == 0) color = 1;
-    return {static_cast<u16>(color - 1), static_cast<u16>(color), ALL_INDICES_3};
+    return {static_cast<u16>(color - 1), static_cast<u16>(color), IMG_DXT_ALL_INDICES_3};
 }
 
 // Encodes a colour half. Pixels with alpha below the threshold become transparent.

@@ -58,6 +58,8 @@ void ImgDxtGetPalette(u32 palette[4], const ImgDxtColorHalf & colorHalf);
 // The alphas of the eight indices of an interpolated alpha half.
 void ImgDxtGetAlphaPalette(u8 palette[8], u32 alpha0, u32 alpha1);
 
+constexpr u32 IMG_DXT_ALL_INDICES_3 = 0xFFFFFFFF;  // indices of a colour half
+
 // The alpha of all pixels of an interpolated alpha half, or IMG_DXT_MIXED_ALPHA if they differ.
 constexpr u32 IMG_DXT_MIXED_ALPHA = 256;
 u32 ImgDxtGetUniformAlpha(u64 alphaHalf);
@@ -70,6 +72,5 @@ void ImgDxtDecodeAlpha8(u32 pixels[16], u64 alphaHalf);
 
 // Halves with one colour or alpha for all pixels. threeColors: allows the three-colour mode, which approximates some
 // colours better, but which hardware only supports in DXT1.
-constexpr bool IMG_THREE_COLORS = true, IMG_FOUR_COLORS = false;
 ImgDxtColorHalf ImgDxtEncodeSolid(u32 color, bool threeColors);
 u64 ImgDxtEncodeSolidAlpha(u32 alpha);

@@ -57,7 +57,7 @@ struct ImgFileImage {
 };
 
 // Whether an image of this size with its full mip chain, or a cube map of such faces, is within the limits.
-bool ImgIsSizeAllowed(GrFormat format, Coord2u dims, u32 faces);
+bool ImgIsSizeAllowed(GrFormat format, Coord2u dims, u32 faces = 1);
 
 bool ImgYtexProbe(const ImgFileData & file, ImgFileInfo * info);
 void ImgYtexDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette);

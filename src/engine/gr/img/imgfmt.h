@@ -69,7 +69,7 @@ ImgMasks ImgFmtGetMasks(GrFormat format);
 inline bool ImgFmtIsPaletted(GrFormat format) { return ImgFmtClassify(format) & IMG_FMT_PALETTED; }
 
 // The first packed format with these masks, or GR_FORMATS.
-GrFormat ImgFmtFromMasks(const ImgMasks & masks, bool isLuminance);
+GrFormat ImgFmtFromMasks(const ImgMasks & masks, bool isLuminance = false);
 
 // Converts a pixel between two packed formats. Luminance is the unweighted mean of the three colours.
 u32 ImgFmtConvertPixel(GrFormat destFormat, GrFormat sourceFormat, u32 value);

@@ -272,10 +272,9 @@ void ImgMipGenerate(u8 * const levels[], GrFormat format, Coord2u dims, const u3
     if (!VERIFY(ImgMipHasFilter(format))) return;
     const Shrinkers & shrinkers = SHRINKERS[format];
 
-    constexpr u32 FIRST_LEVEL = 0;  // the row already has the width of its level
     auto getPitch = [&](u32 level) -> usize {
-        return pitches ? pitches[level]
-                       : ImgCalcFormatLevelSize(format, {ImgCalcLevelDims(dims, level).x, 1}, FIRST_LEVEL);
+        const u32 width = ImgCalcLevelDims(dims, level).x;
+        return pitches ? pitches[level] : ImgCalcFormatLevelSize(format, {width, 1}, 0);
     };
     for (u32 level = levelsProvided; level < levelsRequested; level++) {
         Coord2u sourceDims = ImgCalcLevelDims(dims, level - 1);

@@ -30,8 +30,7 @@ Step DecodeFile(ImgMipJob * job, const void * data, usize bytes) {
     if (!GrImageDecode(data, bytes, nullptr, nullptr, &job->format, &job->dims, &fileLevels))
         return Step::FAILED;
     // ARGB needs up to 8 times the memory of the blocks.
-    constexpr u32 FACE_COUNT = 1;
-    if (!ImgIsSizeAllowed(GR_FORMAT_ARGB8888, job->dims, FACE_COUNT)) return Step::FAILED;
+    if (!ImgIsSizeAllowed(GR_FORMAT_ARGB8888, job->dims)) return Step::FAILED;
     GrImageDecode(data, bytes, &job->image);
     job->levels = ImgCalcLevelCount(job->dims);
     job->scaledLevels = job->convertedLevels = fileLevels;

@@ -147,9 +147,9 @@ IMG_AVX2_INLINE void StorePixels(u8 * dest, __m256i blueGreen, __m256i redAlpha)
     Store(dest + 32, _mm256_unpackhi_epi16(blueGreen, redAlpha));
 }
 
-// Widens fields by multiplication at the top of a 16-bit element: by 8.25 for 5 to 8 bits, by 4.0625 for 6 to 8 bits.
+// These two functions widen fields by multiplication at the top of a 16-bit element: by 8.25 for 5 to 8 bits, by 4.0625
+// for 6 to 8 bits. This fills the low bits of a byte with the upper bits of the field.
 IMG_AVX2_INLINE void ConvertFrom565(u8 * dest, const u8 * source) {
-    // The factors fill the low bits of a byte with the upper bits of the field.
     __m256i pixels = FixLaneOrder(Load(source));
     __m256i blue = _mm256_mulhi_epu16(_mm256_slli_epi16(pixels, 11), Broadcast16(264));
     __m256i green = _mm256_mulhi_epu16(_mm256_and_si256(pixels, Broadcast16(0x07E0)), Broadcast16(8320));
@@ -159,7 +159,6 @@ IMG_AVX2_INLINE void ConvertFrom565(u8 * dest, const u8 * source) {
 }
 
 IMG_AVX2_INLINE void ConvertFrom1555(u8 * dest, const u8 * source) {
-    // The factors fill the low bits of a byte with the upper bits of the field.
     __m256i pixels = FixLaneOrder(Load(source));
     __m256i blue = _mm256_mulhi_epu16(_mm256_slli_epi16(pixels, 11), Broadcast16(264));
     __m256i green = _mm256_mulhi_epu16(_mm256_and_si256(pixels, Broadcast16(0x03E0)), Broadcast16(16896));
@@ -279,10 +278,14 @@ IMG_AVX2_INLINE __m256i WeightedAverage(const PixelPairs & a, const PixelPairs &
         planes, BroadcastLane(_mm_setr_epi8(0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15)));
 }
 
-constexpr bool EVEN_PIXELS = false, ODD_PIXELS = true;
-IMG_AVX2_INLINE __m256i SelectAlternatePixels(const __m256i (&row)[2], bool takesOdd) {
+enum PixelParity : bool {
+    EVEN_PIXELS,
+    ODD_PIXELS,
+};
+IMG_AVX2_INLINE __m256i SelectAlternatePixels(const __m256i (&row)[2], PixelParity parity) {
     __m256 a = _mm256_castsi256_ps(row[0]), b = _mm256_castsi256_ps(row[1]);
-    return _mm256_castps_si256(takesOdd ? _mm256_shuffle_ps(a, b, 0xDD) : _mm256_shuffle_ps(a, b, 0x88));
+    return _mm256_castps_si256(parity == ODD_PIXELS ? _mm256_shuffle_ps(a, b, 0xDD)
+                                                    : _mm256_shuffle_ps(a, b, 0x88));
 }
 
 struct UnweightedAverage {

@@ -54,13 +54,18 @@ struct HalfLayout {
 };
 constexpr HalfLayout COLORS = {2, 32}, EXPLICIT_ALPHAS = {4, 0}, INTERPOLATED_ALPHAS = {3, 16};
 
+enum Axis : u32 {
+    X_AXIS = 1,
+    Y_AXIS = 2
+};
+
 // Mirrors by swapping neighbouring texels, then pairs, rows and pairs of rows. Swaps of complete bytes are combined
 // into one shuffle. The block halves alternate in the four 64-bit lanes of a vector, and each lane is shifted by its
 // own distance.
-template <HalfLayout FIRST, HalfLayout SECOND, usize UNIT_BYTES, bool FLIP_X_, bool FLIP_Y>
+template <HalfLayout FIRST, HalfLayout SECOND, usize UNIT_BYTES, u32 FLIPPED_AXES>
 struct MirrorBlocks {
     static constexpr usize BYTES = UNIT_BYTES;
-    static constexpr bool FLIP_X = FLIP_X_;
+    static constexpr bool FLIP_X = FLIPPED_AXES & X_AXIS, FLIP_Y = FLIPPED_AXES & Y_AXIS;
 
     static constexpr ByteOrder MakeByteOrder() {
         constexpr HalfLayout LAYOUTS[2] = {FIRST, SECOND};
@@ -258,10 +263,9 @@ IMG_AVX2 usize SwapRgb(u8 * first, u8 * last, usize count) {
 
 template <HalfLayout FIRST, HalfLayout SECOND, usize BYTES>
 ImgSwapProc FindBlockSwap(bool flipX, bool flipY) {
-    constexpr bool KEEP = false, FLIP = true;  // for x and y
-    if (!flipX) return SwapMirroredRuns<MirrorBlocks<FIRST, SECOND, BYTES, KEEP, FLIP>>;
-    return flipY ? SwapMirroredRuns<MirrorBlocks<FIRST, SECOND, BYTES, FLIP, FLIP>>
-                 : SwapMirroredRuns<MirrorBlocks<FIRST, SECOND, BYTES, FLIP, KEEP>>;
+    if (!flipX) return SwapMirroredRuns<MirrorBlocks<FIRST, SECOND, BYTES, Y_AXIS>>;
+    return flipY ? SwapMirroredRuns<MirrorBlocks<FIRST, SECOND, BYTES, X_AXIS | Y_AXIS>>
+                 : SwapMirroredRuns<MirrorBlocks<FIRST, SECOND, BYTES, X_AXIS>>;
 }
 
 }  // namespace

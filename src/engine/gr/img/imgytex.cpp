@@ -44,7 +44,6 @@ enum PassFlag : u32 {
 };
 
 constexpr u64 TRANSPARENT_HALF = 0xFFFFFFFF'FFFFFFFE;  // ascending endpoints, every index 3
-constexpr u32 ALL_INDICES_3 = 0xFFFFFFFF;
 constexpr u64 ONE_IN_EACH_NIBBLE = 0x1111111111111111;
 
 // --- Block sets --------------------------------------------------------------------------------------
@@ -137,18 +136,23 @@ BlockLayout GetBlockLayout(GrFormat format) {
     return {hasAlphaHalf && hasColorHalf ? 16u : 8u, coding.alpha, hasAlphaHalf, hasColorHalf};
 }
 
+enum HalfKind : bool {
+    ALPHA_HALVES,
+    COLOR_HALVES,
+};
+
 struct Pass {
     PassFlag flag;
     u32 parameterBits;
     u32 kindCount;  // 2: replaced or not; 3: two different replacements
-    bool isColor;
+    HalfKind halfKind;
 };
 
 constexpr Pass PASSES[] = {
-    {PASS_TRANSPARENT, 0, 2, true},
-    {PASS_EXPLICIT_ALPHA, 4, 3, false},
-    {PASS_INTERPOLATED_ALPHA, 8, 3, false},
-    {PASS_SOLID_COLOR, 24, 2, true},
+    {PASS_TRANSPARENT, 0, 2, COLOR_HALVES},
+    {PASS_EXPLICIT_ALPHA, 4, 3, ALPHA_HALVES},
+    {PASS_INTERPOLATED_ALPHA, 8, 3, ALPHA_HALVES},
+    {PASS_SOLID_COLOR, 24, 2, COLOR_HALVES},
 };
 
 bool IsPassApplicable(const Pass & pass, GrFormat format, const BlockLayout & layout) {
@@ -175,9 +179,6 @@ Replacements MakeReplacements(const Pass & pass, u32 parameter, GrFormat format)
     }
 }
 
-// Which halves of the blocks a call concerns.
-constexpr bool ALPHA_HALVES = false, COLOR_HALVES = true;
-
 class Level {
 public:
     // Starts a level, with no block halves done.
@@ -195,15 +196,18 @@ public:
     GrFormat Format() const { return m_format; }
     const BlockLayout & Layout() const { return m_layout; }
     bool IsTerrain() const { return m_isTerrain; }
-    const BlockSet & GetDoneBlocks(bool isColor) const { return isColor ? m_colorDone : m_alphaDone; }
+    const BlockSet & GetDoneBlocks(HalfKind kind) const {
+        return kind == COLOR_HALVES ? m_colorDone : m_alphaDone;
+    }
 
-    Halves GetHalves(bool isColor) const {
-        return {m_blocks + (isColor && m_layout.hasAlphaHalf ? 8 : 0), m_layout.blockBytes};
+    Halves GetHalves(HalfKind kind) const {
+        return {m_blocks + (kind == COLOR_HALVES && m_layout.hasAlphaHalf ? 8 : 0), m_layout.blockBytes};
     }
 
     void MarkDone(const Pass & pass, u32 word, u64 blocks) {
-        if (pass.isColor) m_colorDone.AddBlocks(word, blocks);
-        if (!pass.isColor || pass.flag == PASS_TRANSPARENT) m_alphaDone.AddBlocks(word, blocks);
+        if (pass.halfKind == COLOR_HALVES) m_colorDone.AddBlocks(word, blocks);
+        if (pass.halfKind == ALPHA_HALVES || pass.flag == PASS_TRANSPARENT)
+            m_alphaDone.AddBlocks(word, blocks);
     }
 
     // ---- Terrain: tiles of 32 x 32 blocks; the outer two blocks mirror the two inside of them ----
@@ -322,8 +326,8 @@ u32 ReadReplacementKind(BitReader * stream, const Pass & pass) {
 
 void ReadPass(Level * level, const Pass & pass, BitReader * stream) {
     Replacements replacements = MakeReplacements(pass, stream->ReadBits(pass.parameterBits), level->Format());
-    PendingBlocks pending(level->GetDoneBlocks(pass.isColor));
-    Halves halves = level->GetHalves(pass.isColor);
+    PendingBlocks pending(level->GetDoneBlocks(pass.halfKind));
+    Halves halves = level->GetHalves(pass.halfKind);
     while (pending.HasMore()) {
         u32 length = ReadRunLength(stream);
         u32 kind = ReadReplacementKind(stream, pass);
@@ -599,7 +603,7 @@ public:
             else
                 bitWriter->WriteBits(1, kind);
         });
-        PendingBlocks pending(m_level->GetDoneBlocks(m_pass.isColor));
+        PendingBlocks pending(m_level->GetDoneBlocks(m_pass.halfKind));
         for (u32 block; pending.TakeNextBlock(&block);)
             if (GetReplacementKind(block)) m_level->MarkDone(m_pass, block / 64, u64{1} << block % 64);
     }
@@ -607,21 +611,21 @@ public:
 private:
     u32 GetReplacementKind(u32 block) const {
         // An index in the table of replacements; 0: not replaced.
-        u64 half = MemLoad<u64>(m_level->GetHalves(m_pass.isColor)[block]);
-        if (!m_pass.isColor) {
+        u64 half = MemLoad<u64>(m_level->GetHalves(m_pass.halfKind)[block]);
+        if (m_pass.halfKind == ALPHA_HALVES) {
             u32 value = FindUniformAlpha(m_pass, half);
             return value == 0 ? 1 : value == m_target ? 2 : 0;
         }
         ImgDxtColorHalf colors = std::bit_cast<ImgDxtColorHalf>(half);
         if (m_pass.flag == PASS_TRANSPARENT)
-            return colors.color0 <= colors.color1 && colors.indices == ALL_INDICES_3;
+            return colors.color0 <= colors.color1 && colors.indices == IMG_DXT_ALL_INDICES_3;
         SolidColor solid = FindSolidColor(colors);
         return solid.isSolid && solid.color == m_target;
     }
 
     template <class Visit>
     void ForEachRun(Visit visit) const {
-        PendingBlocks pending(m_level->GetDoneBlocks(m_pass.isColor));
+        PendingBlocks pending(m_level->GetDoneBlocks(m_pass.halfKind));
         u32 length = 0, kind = 0;
         for (u32 block; pending.TakeNextBlock(&block);) {
             u32 nextKind = GetReplacementKind(block);

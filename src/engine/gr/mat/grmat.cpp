@@ -113,9 +113,9 @@ static bool IsHeaderCompatible(const GrFileShader & shader, const GrMaterialHead
     return transformCount >= header.texTransformRange;
 }
 
-bool GrMaterial::ReadFile(bool wait) {
+bool GrMaterial::ReadFile(GrFileWait wait) {
     auto & shader = static_cast<GrFileShader &>(*m_shader.Get());
-    if (wait) shader.Data().Load(GR_WAIT_FOR_FILE);
+    if (wait) shader.Data().Load(wait);
     if (shader.Data().IsPending()) return false;
     const GrMaterialHeader * header = shader.Resolve();
     m_isResolved = true;

@@ -58,7 +58,7 @@ GrMaterialData::~GrMaterialData() {
     MemFree(name);
 }
 
-void GrMaterialData::Load(bool wait) {
+void GrMaterialData::Load(GrFileWait wait) {
     if (!IsPending()) return;
     if (!m_file) m_file = FileOpen(name, FILE_OPEN_READ);
     if (!m_file) {

@@ -29,7 +29,7 @@ public:
     u32 CalcContentHash() const { return GrContentHash().Add(m_fileData).value; }
     bool IsSame(const GrMaterialData & other) const { return GrIsSameArray(m_fileData, other.m_fileData); }
 
-    void Load(bool wait);  // no effect if already loaded
+    void Load(GrFileWait wait);  // no effect if already loaded
     bool IsPending() const { return pendingLink.IsLinked(); }
     bool FindChunk(u32 id, DdiChunk * chunk) const;  // fills data and bytes
     bool ReadHeader(GrMaterialHeader * header) const;

@@ -43,8 +43,8 @@ public:
     u32 CalcContentHash() const;
     bool IsSame(const GrMaterial & other) const;
 
-    // Applies the header of the material file. False: not loaded yet, try again later. wait: loads the file now.
-    bool Resolve(bool wait) { return m_isResolved || ReadFile(wait); }
+    // Applies the header of the material file. False: not loaded yet, try again later.
+    bool Resolve(GrFileWait wait) { return m_isResolved || ReadFile(wait); }
     bool IsReady() {  // false: models with this material are not drawn
         const bool isResolved = Resolve(GR_NO_WAIT);
         if (!m_isEnabled) return false;
@@ -61,7 +61,7 @@ public:
     void MarkTexturesUsed(GrDevice * device, u32 shaderLevel);
 
 private:
-    bool ReadFile(bool wait);
+    bool ReadFile(GrFileWait wait);
 
     GrRef<GrCollage> m_collage;
     GrRef<GrMaterialShader> m_shader;

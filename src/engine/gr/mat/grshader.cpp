@@ -226,16 +226,21 @@ protected:
         ExtendTexTransformRange(stage.texTransform);
         if (stage.flags & GR_TEXFLAG_BUMP_ENV) m_flags |= GR_SHADER_BUMP_ENV;
     }
-    void EndPass(GrTexOp bufferOp, u32 flags, u32 pixelProgram, u32 vertexProgram) {
+    struct PassParams {
+        u32 flags = 0;
+        u32 pixelProgram = DDI_INVALID_ID;
+        u32 vertexProgram = DDI_INVALID_ID;
+    };
+    void EndPass(GrTexOp bufferOp, const PassParams & params) {
         m_stages.Add({.args = GR_STAGE_UNUSED,
                       .colorOp = bufferOp,
                       .alphaOp = GR_TEXOPS,
-                      .flags = flags,
+                      .flags = params.flags,
                       .slot = GR_STAGE_NO_TEXTURE,
                       .texArray = GR_STAGE_UNUSED,
                       .texTransform = GR_STAGE_UNUSED,
-                      .pixelProgram = pixelProgram,
-                      .vertexProgram = vertexProgram});
+                      .pixelProgram = params.pixelProgram,
+                      .vertexProgram = params.vertexProgram});
         m_passEnds.Add(m_stages.Count());
     }
 
@@ -289,7 +294,7 @@ public:
             u32 passFlags = 0;  // flags of a stage that also apply to later stages of the pass
             for (u32 i = 0; i < defs.stageCount[pass]; ++i, ++stageIndex)
                 AddStage(defs, stageIndex, &passFlags);
-            EndPass(GrTexOpForBuffer(defs.bufferOp[pass]), passFlags, DDI_INVALID_ID, DDI_INVALID_ID);
+            EndPass(GrTexOpForBuffer(defs.bufferOp[pass]), {.flags = passFlags});
         }
     }
 
@@ -354,8 +359,8 @@ public:
             for (u32 i = 0; i < defs.textureCount[pass]; ++i, ++textureIndex) AddStage(defs, textureIndex);
             const u32 pixelProgramId = AddProgram(defs.pixelProgram[pass]);
             const u32 vertexProgramId = AddProgram(defs.vertexProgram ? defs.vertexProgram[pass] : nullptr);
-            constexpr u32 NO_FLAGS = 0;
-            EndPass(defs.frameBlend[pass], NO_FLAGS, pixelProgramId, vertexProgramId);
+            EndPass(defs.frameBlend[pass],
+                    {.pixelProgram = pixelProgramId, .vertexProgram = vertexProgramId});
         }
         const auto isCommutative = [](GrTexOp op) { return g_grTexOps[op].isCommutative; };
         if (GrTexOpIsLoad(defs.frameBlend[0])) return;

@@ -141,7 +141,7 @@ private:
     // One stage is reserved for the terminator.
     bool HasFreeStage() const { return m_stageIndex + 1 < m_stageCount[m_passIndex]; }
 
-    void WriteStage(GrTexOp colorOp, GrTexOp alphaOp, u32 flags, i32 slot) {
+    void WriteStage(GrTexOp colorOp, GrTexOp alphaOp, u32 flags = 0, i32 slot = GR_STAGE_NO_TEXTURE) {
         flags |= m_passFlags;
         m_passFlags |= flags & (GR_TEXFLAG_WIREFRAME | GR_TEXFLAG_DEPTH_EQUAL);
         if (m_passIndex == m_targetPass && m_stageIndex < m_stageCount[m_passIndex])
@@ -202,10 +202,9 @@ private:
         const GrTexOp op = GetArgumentOp(LayerFlags(layer));
         if (!m_stageIndex) {
             m_blendOp = op;
-            WriteStage(GR_TEXOP_LOAD, NeedsAlpha(op) ? GR_TEXOP_LOAD : GR_TEXOP_KEEP, LayerFlags(layer),
-                       GR_STAGE_NO_TEXTURE);
+            WriteStage(GR_TEXOP_LOAD, NeedsAlpha(op) ? GR_TEXOP_LOAD : GR_TEXOP_KEEP, LayerFlags(layer));
         } else {
-            WriteStage(op, GR_TEXOP_KEEP, LayerFlags(layer), GR_STAGE_NO_TEXTURE);
+            WriteStage(op, GR_TEXOP_KEEP, LayerFlags(layer));
         }
         m_group.pendingArgumentMask &= ~(1u << layer);
         m_group.pendingIdentityMask &= ~(1u << layer);
@@ -221,8 +220,7 @@ private:
     }
 
     void EndPass() {
-        constexpr u32 NO_FLAGS = 0;
-        WriteStage(m_blendOp, GR_TEXOPS, NO_FLAGS, GR_STAGE_NO_TEXTURE);  // the terminator of the pass
+        WriteStage(m_blendOp, GR_TEXOPS);  // the terminator of the pass
         m_group.pendingIdentityMask &= ~1u;
         if (m_passIndex == m_targetPass) m_stageCount[m_passIndex] = m_stageIndex;
         ++m_passIndex;

@@ -8,7 +8,6 @@
 static constexpr u32 VECTOR3_BYTES = 12;
 static constexpr u32 WORD_BYTES = 4;
 static constexpr u32 TEXCOORD_BYTES = 8;
-static constexpr u32 GROUP_OFFSET = VECTOR3_BYTES;  // the group index follows the position
 static constexpr GrFvf TANGENT_SPACE = GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BITANGENT;
 
 // --- matrices ----------------------------------------------------------------------------------------
@@ -86,7 +85,7 @@ static inline void ConvertVertices(Dest destType, Source sourceType, Transform t
 
     for (; count; --count) {
         const u8 * vertex = source;
-        if (transform && fromFvf & GR_FVF_GROUP) groupTransform.SelectGroup(vertex[GROUP_OFFSET]);
+        if (transform && fromFvf & GR_FVF_GROUP) groupTransform.SelectGroup(vertex[GR_FVF_GROUP_OFFSET]);
         const auto loadVector = [&](const u8 * at) {
             return transform ? groupTransform.TransformVector(LoadVector<IS_LAST>(at))
                              : LoadVector<IS_LAST>(at);
@@ -192,7 +191,8 @@ static constexpr Converter CONVERTERS[] = {
 };
 
 void ConvertFvf(void * dest, u32 destFirst, GrFvf destFvf, const void * source, GrFvf sourceFvf, u32 count,
-                const GrMatrix * matrices, bool transform) {
+                const GrMatrix * matrices, GrVertexSpace space) {
+    bool transform = space == GR_APPLY_MATRICES;
     const u32 stride = GrFvfGetStride(destFvf);
     u8 * out = static_cast<u8 *>(dest) + usize{destFirst} * stride;
     const u8 * in = static_cast<const u8 *>(source);
@@ -225,13 +225,13 @@ u32 GrFvfTexCoordOffset(GrFvf fvf, u32 texSet) {
 }
 
 void GrVertexPack(void * dest, const Coord3f * positions, const Coord3f * normals, const f32 * texCoords,
-                  u32 texSets, bool isBackFace, u32 count) {
+                  u32 texSets, GrFace face, u32 count) {
     u8 * out = static_cast<u8 *>(dest);
     const u32 texBytes = TEXCOORD_BYTES * texSets;
     for (u32 i = 0; i < count; ++i) {
         const Coord3f & n = normals[i];
         MemStore(out, positions[i]);
-        MemStore(out + VECTOR3_BYTES, isBackFace ? Coord3f{0 - n.x, 0 - n.y, 0 - n.z} : n);
+        MemStore(out + VECTOR3_BYTES, face == GR_BACK_FACE ? Coord3f{0 - n.x, 0 - n.y, 0 - n.z} : n);
         out += 2 * VECTOR3_BYTES;
         std::memcpy(out, texCoords + usize{i} * 2 * texSets, texBytes);
         out += texBytes;
@@ -265,7 +265,7 @@ void DdiVertexPlaneDistances(f32 * out, const void * vertices, GrFvf fvf, u32 co
     const u8 * vertex = static_cast<const u8 *>(vertices);
     for (u32 i = 0; i < count; ++i, vertex += stride) {
         const Coord3f p = MemLoad<Coord3f>(vertex);
-        const f32(&plane)[4] = planes[fvf & GR_FVF_GROUP ? MemLoad<u32>(vertex + GROUP_OFFSET) : 0].v;
+        const f32(&plane)[4] = planes[fvf & GR_FVF_GROUP ? MemLoad<u32>(vertex + GR_FVF_GROUP_OFFSET) : 0].v;
         out[i] = plane[0] * p.x + plane[1] * p.y + plane[2] * p.z + plane[3];
     }
 }

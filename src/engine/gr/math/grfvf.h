@@ -11,17 +11,24 @@
 #include "engine/gr/grtypes.h"
 #include "engine/gr/math/grmatrix.h"
 
+constexpr u32 GR_FVF_GROUP_OFFSET = 12;  // bytes: the group follows the position
+
+enum GrVertexSpace : bool {
+    GR_KEEP_VERTEX_SPACE,  // only transforms vertices that lose their groups
+    GR_APPLY_MATRICES,
+};
+
 // destFirst: index of the first vertex to write. matrices: only read if the vertices are transformed.
 void ConvertFvf(void * dest, u32 destFirst, GrFvf destFvf, const void * source, GrFvf sourceFvf, u32 count,
-                const GrMatrix * matrices, bool needsTransform);
-// For needsTransform. Vertices that lose their groups are always transformed.
-constexpr bool GR_APPLY_MATRICES = true, GR_KEEP_VERTEX_SPACE = false;
+                const GrMatrix * matrices, GrVertexSpace space);
 
-// Interleaves positions, normals and texture coordinates. texCoords: texSets pairs per vertex. isBackFace: negates
-// the normals.
-constexpr bool GR_FRONT_FACE = false, GR_BACK_FACE = true;
+// Interleaves positions, normals and texture coordinates. texCoords: texSets pairs per vertex.
+enum GrFace : bool {
+    GR_FRONT_FACE,
+    GR_BACK_FACE,  // negates the normals
+};
 void GrVertexPack(void * dest, const Coord3f * positions, const Coord3f * normals, const f32 * texCoords,
-                  u32 texSets, bool isBackFace, u32 count);
+                  u32 texSets, GrFace face, u32 count);
 
 GrFvf GrFvfFromCounts(bool hasNormals, u32 texSets, u32 groupCount);
 u32 GrFvfTexCoordOffset(GrFvf fvf, u32 texSet);  // returns bytes from the start of the vertex

@@ -68,29 +68,33 @@ struct Period {
     }
 };
 
+enum LoadKind : bool {
+    ALIGNED,  // the words are loaded directly into their lanes
+    PERMUTED,
+};
+
 // A load of eight source words, and the lanes of the destination vector that it fills: from a given lane up to `end`.
 struct SourceLoad {
     i32 firstSourceWord;
-    i32 endLane;             // end of the filled lanes
-    i32 zeroLaneMask;        // lanes that become zero
-    bool isAligned;          // the words are loaded directly into their lanes
-    i32 sourceLanes[LANES];  // otherwise: which loaded word each lane takes
+    i32 endLane;       // end of the filled lanes
+    i32 zeroLaneMask;  // lanes that become zero
+    LoadKind kind;
+    i32 sourceLanes[LANES];  // PERMUTED: which loaded word each lane takes
 };
 
-constexpr bool ALIGNED = true, PERMUTED = false;
 // destWord: index of the destination word in lane 0, here and below.
 template <class Map>
-constexpr SourceLoad MakeLoad(i32 destWord, i32 firstLane, i32 firstSourceWord, bool isAligned) {
+constexpr SourceLoad MakeLoad(i32 destWord, i32 firstLane, i32 firstSourceWord, LoadKind kind) {
     SourceLoad load = {.firstSourceWord = firstSourceWord,
                        .endLane = firstLane,
                        .zeroLaneMask = 0,
-                       .isAligned = isAligned,
+                       .kind = kind,
                        .sourceLanes = {}};
     for (; load.endLane < LANES; ++load.endLane) {
         const i32 word = Map::GetSourceWord(destWord + load.endLane), order = word - firstSourceWord;
         if (word == NO_SOURCE)
             load.zeroLaneMask |= 1 << load.endLane;
-        else if (order >= LANES || (isAligned && order != load.endLane))
+        else if (order >= LANES || (kind == ALIGNED && order != load.endLane))
             break;
         else
             load.sourceLanes[load.endLane] = order;
@@ -118,7 +122,7 @@ AVX2_INLINE __m256i AssembleVector(const u8 * source) {
     constexpr i32 BYTES = WORD_BYTES;
     __m256i words =
         _mm256_loadu_si256(reinterpret_cast<const __m256i *>(source + LOAD.firstSourceWord * BYTES));
-    if constexpr (!LOAD.isAligned)
+    if constexpr (LOAD.kind == PERMUTED)
         words = _mm256_permutevar8x32_epi32(words, _mm256_setr_epi32(ORDER[0], ORDER[1], ORDER[2], ORDER[3],
                                                                      ORDER[4], ORDER[5], ORDER[6], ORDER[7]));
     if constexpr (LOAD.zeroLaneMask)

@@ -188,15 +188,17 @@ static constexpr u32 SOLID_LEVELS = 3;
 // Encodes a block of one colour, which is used for all levels. Returns its format.
 static GrFormat MakeSolidBlock(u32 color, u8 (&block)[16]) {
     const u32 alpha = color >> 24;
+    const GrFormat format = alpha && alpha != 0xFF ? GR_FORMAT_DXT5 : GR_FORMAT_DXT1;
+    const ImgDxtColorHalf colorHalf = ImgDxtEncodeSolid(color, format == GR_FORMAT_DXT1);
     if (!alpha) {
         std::memset(block, 0xFF, sizeof(block));  // equal colours, and the transparent code for all texels
-    } else if (alpha == 0xFF) {
-        MemStore(block, ImgDxtEncodeSolid(color, IMG_THREE_COLORS));
+    } else if (format == GR_FORMAT_DXT1) {
+        MemStore(block, colorHalf);
     } else {
         MemStore(block, ImgDxtEncodeSolidAlpha(alpha));
-        MemStore(block + 8, ImgDxtEncodeSolid(color, IMG_FOUR_COLORS));
+        MemStore(block + 8, colorHalf);
     }
-    return alpha && alpha != 0xFF ? GR_FORMAT_DXT5 : GR_FORMAT_DXT1;
+    return format;
 }
 
 HGrTexture GrTextureCreateSolid(u32 color) { return GrTextureCreateSolidEx(color, 0); }
@@ -219,9 +221,8 @@ HGrTextureCube GrTextureCubeCreateSolid(u32 color, u32 textureFlags) {
 HGrMaterial GrMaterialCreateSolid(u32 color, u32 materialFlags, u32 textureFlags) {
     const HGrTexture texture = GrTextureCreateSolidEx(color, textureFlags);
     if (!texture) return nullptr;
-    constexpr u32 TEX_FLAGS = 0;
     const HGrMaterial material = GrMaterialCreate(
-        texture, color >> 24 == 0xFF ? GR_TEXOP_LOAD : GR_TEXOP_BLEND_ALPHA, TEX_FLAGS, materialFlags);
+        texture, color >> 24 == 0xFF ? GR_TEXOP_LOAD : GR_TEXOP_BLEND_ALPHA, 0, materialFlags);
     HandleClose(texture);
     return material;
 }

@@ -24,5 +24,5 @@ HGrModel GrBuildQuad(const Rect2f & rect, f32 z, GrBuildUv uv, HGrMaterial mater
 // Textures of 4 x 4 pixels, and materials, of one ARGB colour.
 HGrTexture GrTextureCreateSolid(u32 color);
 HGrTexture GrTextureCreateSolidEx(u32 color, u32 textureFlags);
-HGrTextureCube GrTextureCubeCreateSolid(u32 color, u32 textureFlags);
+HGrTextureCube GrTextureCubeCreateSolid(u32 color, u32 textureFlags = 0);
 HGrMaterial GrMaterialCreateSolid(u32 color, u32 materialFlags = 0, u32 textureFlags = 0);

@@ -5,9 +5,6 @@
 #include "engine/gr/model/grgeoint.h"
 #include <algorithm>
 
-static constexpr u32 GROUP_OFFSET = 12;
-static constexpr u32 MAX_GROUPS = 256;  // vertices store the group in a byte
-
 // --- groups ------------------------------------------------------------------------------------------
 
 bool GrAreGroupTransformsValid(u32 groupCount, const u32 * counts, u32 indexCount, const u32 * indices) {
@@ -36,7 +33,7 @@ bool GrGroupTransforms::Set(u32 groupCount, const u32 * newCounts, u32 indexCoun
 }
 
 static u32 GetVertexGroup(const GrGeosetData & data, u32 vertex) {
-    return MemLoad<u32>(data.vertices.Data() + usize{vertex} * data.stride + GROUP_OFFSET);
+    return MemLoad<u32>(data.vertices.Data() + usize{vertex} * data.stride + GR_FVF_GROUP_OFFSET);
 }
 
 static bool CountGroupVertices(GrGeosetData * data, u32 groupCount) {
@@ -82,7 +79,7 @@ static bool StoreIndices(GrGeosetData * data, const u16 * indices, u32 count, u3
 static bool BuildGeosetData(GrGeosetData * data, const GrGeosetDesc & desc, u32 flags) {
     const u32 groupCount = std::max(desc.groupCount, 1u);
     const bool isValidFormat =
-        desc.fvf & GR_FVF_POSITION && groupCount <= MAX_GROUPS && desc.vertexCount <= GR_MAX_VERTICES;
+        desc.fvf & GR_FVF_POSITION && groupCount <= GR_MAX_GROUPS && desc.vertexCount <= GR_MAX_VERTICES;
     data->fvf = desc.fvf;
     data->stride = GrFvfGetStride(desc.fvf);
     data->storedVertexCount = data->vertexCount = isValidFormat ? desc.vertexCount : 0;
@@ -190,13 +187,10 @@ void GrGeoset::CalcGroupBounds(GrBound * bounds) const {
 
 void GrGeoset::AppendTo(void * vertices, GrFvf fvf, u16 * indices, u32 * vertexBase, u32 * indexBase,
                         const GrMatrix * world, const GrMatrix & texMatrix) const {
-    // Without a world matrix, the vertices are not transformed.
     ConvertFvf(vertices, *vertexBase, fvf, m_data.vertices.Data(), m_data.fvf, m_data.storedVertexCount,
-               world, world);
-    constexpr u32 FIRST_TEX_SET = 0;
+               world, world ? GR_APPLY_MATRICES : GR_KEEP_VERTEX_SPACE);
     if (fvf & GR_FVF_TEXCOORD_MASK)
-        GrFvfTransformTexCoords(vertices, *vertexBase, fvf, FIRST_TEX_SET, m_data.storedVertexCount,
-                                texMatrix);
+        GrFvfTransformTexCoords(vertices, *vertexBase, fvf, 0, m_data.storedVertexCount, texMatrix);
     for (const u16 index : m_data.indices) indices[(*indexBase)++] = static_cast<u16>(index + *vertexBase);
     *vertexBase += m_data.storedVertexCount;
 }

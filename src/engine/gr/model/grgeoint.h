@@ -8,6 +8,7 @@
 constexpr u32 GR_GEOMETRY_KEY = HandleKey("grgm");  // geosets and dynamic geometry
 
 constexpr u32 GR_MAX_VERTICES = 65536;  // most vertices of a geometry set: the limit of 16-bit indices
+constexpr u32 GR_MAX_GROUPS = 256;      // of a geometry set: vertices store the group in a byte
 constexpr u32 GR_MAX_GROUP_TRANSFORMS = 4;
 constexpr u32 GR_MAX_TRANSFORMS = 4096;  // most transforms of a model; protects against damaged files
 

@@ -30,9 +30,12 @@ enum Outcode : u8 {
     FAR = 0x20,
 };
 
+enum MatrixCount : bool {
+    MATRIX_PER_GROUP,
+    SINGLE_MATRIX,
+};
+
 constexpr u32 LANES = 4;
-constexpr bool SINGLE_MATRIX = true, MATRIX_PER_GROUP = false;
-constexpr bool ONE_SIDED = false;
 constexpr u32 BLOCK_VERTICES = 64;     // vertices per block, for which common outcode bits are stored
 constexpr u32 MAX_CHECKED_BLOCKS = 8;  // vertex blocks checked per run of triangles
 
@@ -155,7 +158,7 @@ GrMatrix GetBeamMatrix(const Coord3f & origin, const Coord3f & direction) {
 }
 
 // Returns false if all vertices are beyond the same side.
-bool TransformToBeam(const GrGeosetData & data, const GrMatrix * groupMatrices, bool hasSingleMatrix,
+bool TransformToBeam(const GrGeosetData & data, const GrMatrix * groupMatrices, MatrixCount matrixCount,
                      const Coord3f & origin, const Coord3f & direction, const Beam & beam, f32 maxDepth) {
     const GrMatrix toBeam = GetBeamMatrix(origin, direction);
     Scratch & scratch = GetScratch();
@@ -165,7 +168,8 @@ bool TransformToBeam(const GrGeosetData & data, const GrMatrix * groupMatrices, 
     u32 firstVertex = 0;
     for (u32 group = 0; group < data.GroupCount() && firstVertex < data.vertexCount; ++group) {
         const u32 count = std::min(data.groupVertexCounts[group], data.vertexCount - firstVertex);
-        const GrMatrix matrix = GrMatrixMultiply(toBeam, groupMatrices[hasSingleMatrix ? 0 : group]);
+        const GrMatrix matrix =
+            GrMatrixMultiply(toBeam, groupMatrices[matrixCount == SINGLE_MATRIX ? 0 : group]);
         TransformVertices(matrix, data.vertices.Data() + usize{firstVertex} * data.stride, data.stride,
                           firstVertex, count, beam, maxDepth);
         firstVertex += count;
@@ -290,7 +294,7 @@ bool AreVerticesOutside(const Scratch & scratch, u32 first, u32 last) {
 
 // Visits triangles that face the origin. isTwoSided: also the others, with reversed corners.
 template <class F>
-void ForEachTriangleInBeam(const GrGeosetData & data, bool isTwoSided, const F & visit) {
+void ForEachTriangleInBeam(const GrGeosetData & data, const F & visit, bool isTwoSided = false) {
     const Scratch & scratch = GetScratch();
     const u8 * outcodes = scratch.outcodes.Data();
     const u16 * indices = data.indices.Data();
@@ -317,16 +321,15 @@ void IntersectTriangle(const Beam & beam, const Coord3f & a, const Coord3f & b, 
     if (minDepth >= 0) *distance = minDepth;  // the formula also describes the mirrored cone behind the start
 }
 
-bool Intersect(const GrGeosetData & data, const GrMatrix * groupMatrices, bool hasSingleMatrix,
+bool Intersect(const GrGeosetData & data, const GrMatrix * groupMatrices, MatrixCount matrixCount,
                const Coord3f & origin, const Coord3f & direction, const Beam & beam, f32 * distance,
                bool isTwoSided = false) {
-    if (!TransformToBeam(data, groupMatrices, hasSingleMatrix, origin, direction, beam, *distance))
-        return false;
+    if (!TransformToBeam(data, groupMatrices, matrixCount, origin, direction, beam, *distance)) return false;
     const f32 previousDistance = *distance;
-    ForEachTriangleInBeam(data, isTwoSided,
-                          [&](u32, const Coord3f & a, const Coord3f & b, const Coord3f & c) {
-                              IntersectTriangle(beam, a, b, c, distance);
-                          });
+    const auto intersect = [&](u32, const Coord3f & a, const Coord3f & b, const Coord3f & c) {
+        IntersectTriangle(beam, a, b, c, distance);
+    };
+    ForEachTriangleInBeam(data, intersect, isTwoSided);
     return *distance != previousDistance;
 }
 
@@ -361,12 +364,11 @@ void GrGeosetCollectTriangles(HGrGeoset handle, const Coord3f & origin, const Co
     if (!TransformToBeam(data, &GrTransformGetMatrix(GR_TRANSFORM_MODEL), SINGLE_MATRIX, origin, direction,
                          beam, INFINITE))
         return;
-    ForEachTriangleInBeam(
-        data, ONE_SIDED, [&](u32 first, const Coord3f & a, const Coord3f & b, const Coord3f & c) {
-            f32 distance = INFINITE;
-            IntersectTriangle(beam, a, b, c, &distance);
-            for (u32 i = 0; distance != INFINITE && i < 3; ++i)
-                corners->Add(
-                    MemLoad<Coord3f>(data.vertices.Data() + usize{data.indices[first + i]} * data.stride));
-        });
+    ForEachTriangleInBeam(data, [&](u32 first, const Coord3f & a, const Coord3f & b, const Coord3f & c) {
+        f32 distance = INFINITE;
+        IntersectTriangle(beam, a, b, c, &distance);
+        for (u32 i = 0; distance != INFINITE && i < 3; ++i)
+            corners->Add(
+                MemLoad<Coord3f>(data.vertices.Data() + usize{data.indices[first + i]} * data.stride));
+    });
 }

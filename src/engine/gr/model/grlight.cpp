@@ -32,8 +32,11 @@ class GrLight : public CHandleObject {
 public:
     static constexpr u32 ACCESS_KEY = HandleKey("grlt");
 
-    static constexpr bool OWNED_BY_ZONE = true, OWNED_BY_HANDLE = false;
-    GrLight(GrLightZone * zone, const GrLightValues & initialValues, bool isOwnedByZone);
+    enum Ownership : bool {
+        OWNED_BY_HANDLE,
+        OWNED_BY_ZONE,
+    };
+    GrLight(GrLightZone * zone, const GrLightValues & initialValues, Ownership ownership);
     ~GrLight() override;
 
     bool IsOmni() const { return values.type == GR_LIGHT_OMNI; }
@@ -57,7 +60,7 @@ class GrLightZone : public CHandleObject {
 public:
     static constexpr u32 ACCESS_KEY = HandleKey("grlz");
 
-    explicit GrLightZone(u32 zoneFlags) : flags(zoneFlags) {}
+    explicit GrLightZone(u32 zoneFlags = 0) : flags(zoneFlags) {}
     ~GrLightZone() override;
 
     bool IsExclusive() const { return flags & GR_LIGHT_ZONE_EXCLUSIVE; }
@@ -194,8 +197,8 @@ bool GrLightGather(GrDevice * device, GrLightZone * zone, GrLightZone * privateL
 
 // --- Lights ------------------------------------------------------------------------------------------
 
-GrLight::GrLight(GrLightZone * zone, const GrLightValues & initialValues, bool isOwnedByZone)
-    : values(initialValues), m_zone(zone), m_isOwnedByZone(isOwnedByZone) {
+GrLight::GrLight(GrLightZone * zone, const GrLightValues & initialValues, Ownership ownership)
+    : values(initialValues), m_zone(zone), m_isOwnedByZone(ownership == OWNED_BY_ZONE) {
     if (!m_isOwnedByZone) zone->AddRef();
     UpdateInZone();
 }
@@ -239,8 +242,7 @@ static GrColorBgr ToColor(u32 color, f32 intensity) {
 
 static GrLightZone * GetDefaultZone() {
     if (!s_defaultZone) {
-        constexpr u32 NO_FLAGS = 0;
-        s_defaultZone = new GrLightZone(NO_FLAGS);
+        s_defaultZone = new GrLightZone;
         s_defaultZone->AddRef();
         if (!s_currentZone) s_currentZone = s_defaultZone;
     }
@@ -285,21 +287,21 @@ void GrLightSetColorSecondary(HGrLight handle, u32 color, f32 intensity) {
     SetLightColor(handle, &GrLightValues::secondary, color, intensity);
 }
 
-void GrLightSetDirection(HGrLight handle, const Coord3f & direction, bool throughModelTransform) {
+void GrLightSetDirection(HGrLight handle, const Coord3f & direction, GrLightSpace space) {
     ModifyLight(handle, [&](GrLight & light) {
         if (!VERIFY(!light.IsOmni())) return false;
         Coord3f worldDirection = direction;
-        if (throughModelTransform) GrTransformVectors(GR_TRANSFORM_MODEL, GR_FORWARD, 1, &worldDirection);
+        if (space == GR_MODEL_SPACE) GrTransformVectors(GR_TRANSFORM_MODEL, GR_FORWARD, 1, &worldDirection);
         light.values.positionOrDirection = MathNormalizeCopy(worldDirection);
         return true;  // changed
     });
 }
 
-void GrLightSetPosition(HGrLight handle, const Coord3f & position, bool throughModelTransform) {
+void GrLightSetPosition(HGrLight handle, const Coord3f & position, GrLightSpace space) {
     ModifyLight(handle, [&](GrLight & light) {
         if (!VERIFY(light.IsOmni())) return false;
         Coord3f worldPosition = position;
-        if (throughModelTransform) GrTransformPoints(GR_TRANSFORM_MODEL, GR_FORWARD, 1, &worldPosition);
+        if (space == GR_MODEL_SPACE) GrTransformPoints(GR_TRANSFORM_MODEL, GR_FORWARD, 1, &worldPosition);
         return !(std::exchange(light.values.positionOrDirection, worldPosition) == worldPosition);
     });
 }

@@ -19,10 +19,12 @@ HGrLight GrLightCreateInZone(HGrLightZone zone, GrLightType type, u32 color, f32
 void GrLightSetColor(HGrLight light, u32 color, f32 intensity);
 // Ambient part: independent of the direction.
 void GrLightSetColorSecondary(HGrLight light, u32 color, f32 intensity);
-// throughModelTransform: the vector is transformed by the current model transform.
-constexpr bool GR_MODEL_SPACE = true, GR_WORLD_SPACE = false;
-void GrLightSetDirection(HGrLight light, const Coord3f & direction, bool throughModelTransform);
-void GrLightSetPosition(HGrLight light, const Coord3f & position, bool throughModelTransform);
+enum GrLightSpace : bool {
+    GR_WORLD_SPACE,
+    GR_MODEL_SPACE,  // the current model transform is applied
+};
+void GrLightSetDirection(HGrLight light, const Coord3f & direction, GrLightSpace space = GR_WORLD_SPACE);
+void GrLightSetPosition(HGrLight light, const Coord3f & position, GrLightSpace space = GR_WORLD_SPACE);
 // Lights reach infinitely far by default.
 void GrLightSetRange(HGrLight light, f32 nearDistance, f32 farDistance);
 void GrLightEnable(HGrLight light);

@@ -21,7 +21,7 @@ void GrSubmodel::SetMaterial(GrMaterial * newMaterial) {
     CopyMaterial(GR_WAIT_FOR_FILE);
 }
 
-void GrSubmodel::CopyMaterial(bool wait) {
+void GrSubmodel::CopyMaterial(GrFileWait wait) {
     isResolved = material->Resolve(wait);
     sortOrder = material->SortOrder();
     shaderId = material->Shader().Id();
@@ -49,7 +49,7 @@ GrModel::GrModel(u32 count, GrIdObject * const * geometry, GrMaterial * const * 
         if (colors) submodel.color = colors[i];
         submodel.SetGeometry(geometry[i]);
         submodel.SetMaterial(materials[i]);
-        GrowTexTransforms(*materials[i], WITHOUT_BUMP);
+        GrowTexTransforms(*materials[i]);
     }
     BuildCombiner();
 }
@@ -98,27 +98,26 @@ void GrModel::BuildCombiner() {
     }
 }
 
-// includesBump: grows the bump transforms even if the material has no bump map.
-void GrModel::GrowTexTransforms(const GrMaterial & material, bool includesBump) {
+void GrModel::GrowTexTransforms(const GrMaterial & material, BumpTransforms bumpTransforms) {
     const auto grow = [range = material.Shader().TexTransformRange()](TArray<GrMatrix> & transforms) {
         if (range > transforms.Count()) transforms.SetCountZero(range);
     };
     grow(m_texTransforms[GR_TEX_TRANSFORMS_MAIN]);
-    if (includesBump || material.Shader().Flags() & GR_SHADER_BUMP_ENV)
+    if (bumpTransforms == BUMP_ALWAYS || material.Shader().Flags() & GR_SHADER_BUMP_ENV)
         grow(m_texTransforms[GR_TEX_TRANSFORMS_BUMP]);
 }
 
 void GrModel::SetMaterial(GrSubmodel * submodel, GrMaterial * material) {
     if (!VERIFY(!IsQueued())) return;
     submodel->SetMaterial(material);
-    GrowTexTransforms(*material, WITH_BUMP);
+    GrowTexTransforms(*material, BUMP_ALWAYS);
     DdiIdRelease(ID_TYPE, Id());
 }
 
 // For submodels whose material file was not loaded when they got it. Returns whether it is loaded now.
 bool GrModel::TryCompleteMaterial(GrSubmodel * submodel) {
     submodel->CopyMaterial(GR_NO_WAIT);
-    if (submodel->isResolved) GrowTexTransforms(*submodel->material.Get(), WITHOUT_BUMP);
+    if (submodel->isResolved) GrowTexTransforms(*submodel->material.Get());
     return submodel->isResolved;
 }
 

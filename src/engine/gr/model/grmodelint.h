@@ -38,7 +38,7 @@ struct GrSubmodel {
 
     void SetGeometry(GrIdObject * geometry);
     void SetMaterial(GrMaterial * newMaterial);
-    void CopyMaterial(bool wait);  // wait: for the material's file
+    void CopyMaterial(GrFileWait wait);
     u32 TriangleCount() const;
     u32 VertexCount() const { return dynaset ? dynaset->GetVertexCount() : geoset->Data().vertexCount; }
 };
@@ -93,8 +93,11 @@ public:
 
 private:
     void BuildCombiner();
-    static constexpr bool WITH_BUMP = true, WITHOUT_BUMP = false;
-    void GrowTexTransforms(const GrMaterial & material, bool includesBump);
+    enum BumpTransforms : bool {
+        BUMP_IF_USED,
+        BUMP_ALWAYS,  // even if the material has no bump map
+    };
+    void GrowTexTransforms(const GrMaterial & material, BumpTransforms bumpTransforms = BUMP_IF_USED);
     bool TryCompleteMaterial(GrSubmodel * submodel);
 
     std::unique_ptr<GrSubmodel[]> m_submodels;

@@ -4,8 +4,8 @@ u32 g_grTextureCopies;
 
 void GrTextureCountCopy() { ++g_grTextureCopies; }
 
-GrTexture::GrTexture(GrTextureData * data, bool isReadOnly) : m_data(data) {
-    data->AddOwner(this, isReadOnly);
+GrTexture::GrTexture(GrTextureData * data, GrTextureAccess access) : m_data(data) {
+    data->AddOwner(this, access);
 }
 
 GrTexture::~GrTexture() {
@@ -13,8 +13,8 @@ GrTexture::~GrTexture() {
     m_data->RemoveOwner(this);
 }
 
-void GrTexture::SetData(GrTextureData * data, bool isReadOnly) {
-    data->AddOwner(this, isReadOnly);
+void GrTexture::SetData(GrTextureData * data, GrTextureAccess access) {
+    data->AddOwner(this, access);
     std::exchange(m_data, data)->RemoveOwner(this);
 }
 

@@ -11,6 +11,15 @@
 
 class GrTexture;
 
+enum GrTextureAccess : bool {
+    GR_MODIFIABLE,
+    GR_READ_ONLY,
+};
+enum GrPixelOwnership : bool {
+    GR_COPY_PIXELS,
+    GR_TAKE_OWNERSHIP,
+};
+
 // The alpha channel is not used, so while the texture is loading, its placeholder is grey instead of transparent.
 constexpr u32 GR_TEXTURE_OPAQUE = 0x800;
 
@@ -18,7 +27,7 @@ class GrTextureData : public GrIdObject {
 public:
     static constexpr DdiIdType ID_TYPE = DDI_ID_TEXTURE;
 
-    virtual void AddOwner(GrTexture * texture, bool isReadOnly) = 0;  // adds a reference
+    virtual void AddOwner(GrTexture * texture, GrTextureAccess access) = 0;  // adds a reference
     virtual void RemoveOwner(GrTexture * texture) = 0;
     virtual void DiscardBits() = 0;  // frees the pixels, since the device has a copy
     virtual GrTextureData * Clone(u32 flags) = 0;
@@ -37,19 +46,16 @@ protected:
 
 using GrTextureReleaseProc = void (*)(GrTexture * texture, uptr user);
 
-constexpr bool GR_READ_ONLY = true, GR_MODIFIABLE = false;
-constexpr bool GR_TAKE_OWNERSHIP = true, GR_COPY_PIXELS = false;
-
 class GrTexture : public CHandleObject {
 public:
     static constexpr u32 ACCESS_KEY = HandleKey("grtx");
 
-    GrTexture(GrTextureData * data, bool readOnly);
+    GrTexture(GrTextureData * data, GrTextureAccess access);
     ~GrTexture() override;
 
     GrTextureData * Data() const { return m_data; }
     u32 Id() const { return m_data->Id(); }
-    void SetData(GrTextureData * data, bool isReadOnly);  // replaces the previous data
+    void SetData(GrTextureData * data, GrTextureAccess access);  // replaces the previous data
     void SetReleaseProc(GrTextureReleaseProc proc, uptr user) { m_release = proc, m_user = user; }
 
 private:

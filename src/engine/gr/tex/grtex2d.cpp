@@ -6,14 +6,12 @@
 #include "engine/gr/tex/grtex2dint.h"
 
 static constexpr u32 CURSOR_SIDE = 32;
-static constexpr const u32 * NO_ROW_PADDING = nullptr;  // instead of the pitches of the levels
 static constexpr u32 RENDER_TARGET_FLAGS =
     DDI_TEXTURE_RENDER_TARGET | GR_TEXTURE_FORCE_MIP_LEVELS | GR_TEXTURE_NO_DETAIL_REDUCTION;
 
 static void DecodeFileImage(const void * data, u32 bytes, GrFileImage * image) {
-    constexpr u32 ** NO_PALETTE = nullptr;
     ImgBits bits;
-    GrImageDecode(data, bytes, &bits, NO_PALETTE, &image->format, &image->dims, &image->levels);
+    GrImageDecode(data, bytes, &bits, nullptr, &image->format, &image->dims, &image->levels);
     image->bits = bits;
 }
 
@@ -39,11 +37,10 @@ bool GrTexture2dData::AllocBits(u32 memFlags) {
 }
 
 void GrTexture2dData::CopyBits(ImgBits source, u32 levels) {
-    constexpr u32 NO_MEM_FLAGS = 0;
-    if (!AllocBits(NO_MEM_FLAGS)) return;
+    if (!AllocBits()) return;
     levels = std::min(levels, m_levels);
     ImgBlt({.bits = m_bits, .format = m_format}, {.bits = source, .format = m_format}, m_dims, levels);
-    if (levels < m_levels) ImgMipGenerate(m_bits, m_format, m_dims, NO_ROW_PADDING, levels, m_levels);
+    if (levels < m_levels) ImgMipGenerate(m_bits, m_format, m_dims, nullptr, levels, m_levels);
 }
 
 static bool IsCursorOfWrongSize(u32 flags, Coord2u dims) {
@@ -54,12 +51,13 @@ static bool IsCursorOfWrongSize(u32 flags, Coord2u dims) {
 
 // Whether the texture can take over the caller's block. It must have space for the levels to be generated.
 static bool IsUsableBlock(ImgBits bits, GrFormat format, Coord2u dims, u32 sourceLevels, u32 levels) {
-    return ImgValidate(bits, format, dims, IMG_ALL_LEVELS, IMG_NO_PALETTE) ||
-           (sourceLevels >= levels && ImgValidate(bits, format, dims, sourceLevels, IMG_NO_PALETTE));
+    return ImgValidate(bits, format, dims, IMG_ALL_LEVELS) ||
+           (sourceLevels >= levels && ImgValidate(bits, format, dims, sourceLevels));
 }
 
 void GrTexture2dData::SetBits(ImgBits bits, GrFormat format, Coord2u dims, u32 sourceLevels,
-                              u32 requestedLevels, bool takesOwnership) {
+                              u32 requestedLevels, GrPixelOwnership ownership) {
+    const bool takesOwnership = ownership == GR_TAKE_OWNERSHIP;
     if (!VERIFY(!m_bits && bits) || IsCursorOfWrongSize(m_flags, dims)) {
         if (takesOwnership) MemFree(bits);
         return;
@@ -68,8 +66,7 @@ void GrTexture2dData::SetBits(ImgBits bits, GrFormat format, Coord2u dims, u32 s
     if (takesOwnership && IsUsableBlock(bits, format, dims, sourceLevels, m_levels)) {
         m_bits = bits;
         m_bits[m_levels] = nullptr;  // further levels of the block are uninitialised
-        if (sourceLevels < m_levels)
-            ImgMipGenerate(m_bits, format, dims, NO_ROW_PADDING, sourceLevels, m_levels);
+        if (sourceLevels < m_levels) ImgMipGenerate(m_bits, format, dims, nullptr, sourceLevels, m_levels);
     } else {
         CopyBits(bits, sourceLevels);
         if (takesOwnership) MemFree(bits);
@@ -101,12 +98,11 @@ void GrTexture2dData::SetPlaceholder() {
     u8 block[8];
     MemCopy(block, Placeholder(), sizeof(block));
     u8 * levels[] = {block, nullptr};
-    constexpr u32 SOURCE_LEVELS = 1, REQUESTED_LEVELS = 0;
-    SetBits(levels, GR_PLACEHOLDER_FORMAT, GR_PLACEHOLDER_DIMS, SOURCE_LEVELS, REQUESTED_LEVELS,
+    SetBits(levels, GR_PLACEHOLDER_FORMAT, GR_PLACEHOLDER_DIMS, GR_PLACEHOLDER_LEVELS, IMG_ALL_LEVELS,
             GR_COPY_PIXELS);
 }
 
-void GrTexture2dData::EnsureBits(bool wait) {
+void GrTexture2dData::EnsureBits(GrFileWait wait) {
     if (!m_bits && m_ready && m_file && m_hasContent) {
         m_ready = false;
         m_file->loader->Reload(m_file);
@@ -138,7 +134,7 @@ void GrTexture2dData::GetDescription(Coord2u * dims, u32 * levels, u32 * flags) 
     EnsureBits(GR_NO_WAIT);
     const bool hasPixels = m_bits || IsRenderTarget();
     *dims = hasPixels ? m_dims : GR_PLACEHOLDER_DIMS;
-    *levels = hasPixels ? m_levels : 1;
+    *levels = hasPixels ? m_levels : GR_PLACEHOLDER_LEVELS;
     *flags = m_flags;
 }
 
@@ -224,10 +220,11 @@ HGrTexture GrTextureCreate(ImgBits bits, GrFormat format, Coord2u dims, u32 leve
         VERIFY(bits && IsUsableFormat(format)) && VERIFY(GrStoredTexture::CheckDims(dims)) && VERIFY(levels);
     const bool ownsBits = flags & GR_TEXTURE_TRANSFER_OWNERSHIP;
     if (isValid)
-        data->SetBits(bits, format, dims, levels, levels, ownsBits);
+        data->SetBits(bits, format, dims, levels, levels, ownsBits ? GR_TAKE_OWNERSHIP : GR_COPY_PIXELS);
     else if (ownsBits)
         MemFree(bits);
-    return GrTextureMakeHandle(new GrTexture(data, !(flags & GR_TEXTURE_ENABLE_MODIFICATION)));
+    return GrTextureMakeHandle(
+        new GrTexture(data, flags & GR_TEXTURE_ENABLE_MODIFICATION ? GR_MODIFIABLE : GR_READ_ONLY));
 }
 
 HGrTexture GrTextureCreateBlank(GrFormat format, Coord2u dims, u32 levels, u32 flags) {
@@ -269,7 +266,7 @@ HGrTexture GrTextureCreateFromFile(const char16_t * filename, u32 flags) {
     if (file) data->MergeFlags(flags);
     if (!(data->GetFlags() & DDI_TEXTURE_TRANSFER_DEVICE)) data->EnsureBits(GR_NO_WAIT);
     GrTexture * texture = isModifiable ? nullptr : data->ReadOnlyTexture();
-    if (!texture) texture = new GrTexture(data, !isModifiable);
+    if (!texture) texture = new GrTexture(data, isModifiable ? GR_MODIFIABLE : GR_READ_ONLY);
     HGrTexture handle = GrTextureMakeHandle(texture);
     if (!file) GetLoader().Add(data, filename, flags);
     return handle;

@@ -18,9 +18,11 @@
 
 // With GR_TEXTURE_TRANSFER_OWNERSHIP, the texture takes over the image block instead of copying it.
 HGrTexture GrTextureCreate(ImgBits bits, GrFormat format, Coord2u dims, u32 levels, u32 flags);
-HGrTexture GrTextureCreateBlank(GrFormat format, Coord2u dims, u32 levels, u32 flags);  // modifiable
+// Creates a modifiable texture. levels: others than the default need GR_TEXTURE_FORCE_MIP_LEVELS.
+constexpr u32 GR_DEFAULT_LEVELS = 0;  // the complete mip chain, or one level with GR_TEXTURE_NO_MIPS
+HGrTexture GrTextureCreateBlank(GrFormat format, Coord2u dims, u32 levels, u32 flags);
 HGrTexture GrTextureCreateFromFile(const char16_t * filename, u32 flags = 0);
-HGrTexture GrTextureCreateRenderTarget(Coord2u dims, bool withAlpha);
+HGrTexture GrTextureCreateRenderTarget(Coord2u dims, bool withAlpha = false);
 HGrTexture GrTextureCreateRenderTargetFormat(Coord2u dims, GrFormat format, bool preload);
 // Creates a render target that is only worth updating while it is visible. GrTextureIsVisible returns false if the
 // surfaces last drawn with it were hidden, and always true on devices without occlusion queries.
@@ -43,7 +45,7 @@ struct GrColorAdjustment {  // the defaults have no effect
 };
 
 void GrTextureAdjustColor(HGrTexture texture, const GrColorAdjustment & adjustment);
-void GrTextureBlt(HGrTexture dest, Coord2u destPos, HGrTexture source, u32 bltFlags);
+void GrTextureBlt(HGrTexture dest, Coord2u destPos, HGrTexture source, u32 bltFlags = 0);
 void GrTextureBltRect(HGrTexture dest, Coord2u destPos, HGrTexture source, const GrRectu & sourceRect,
                       u32 sourceLevel, u32 bltFlags);
 void GrTextureRemoveLevel(HGrTexture texture, bool notifiesDevices);  // removes the largest mip level

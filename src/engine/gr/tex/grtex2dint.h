@@ -62,15 +62,15 @@ public:
     void SetPlaceholder() override;
 
     void SetBits(ImgBits bits, GrFormat format, Coord2u dims, u32 sourceLevels, u32 requestedLevels,
-                 bool takesOwnership);
+                 GrPixelOwnership ownership);
     void SetBlank(GrFormat format, Coord2u dims, u32 requestedLevels);  // allocates no pixels
     void MarkDirty(const GrRectu & rect);  // notifies devices of changed pixels with the next flush
     bool HasImage();
-    void EnsureBits(bool wait);  // loads the file again after DiscardBits
+    void EnsureBits(GrFileWait wait);  // loads the file again after DiscardBits
     GrTexture * ReadOnlyTexture() const { return m_readOnlyTexture; }
     const u8 * GetLevel(u32 level);  // null: no pixels
     ImgBits Bits() const { return m_bits; }
-    bool AllocBits(u32 memFlags);  // after SetBlank
+    bool AllocBits(u32 memFlags = 0);  // after SetBlank
     Coord2u Dims() const { return m_dims; }
     u32 Levels() const { return m_levels; }
 
@@ -85,7 +85,7 @@ public:
 
 private:
     void QueueChange(const GrTextureChange & change, GrTexture2dData * source);
-    void ProcessMods(bool wait);
+    void ProcessMods(GrFileWait wait);
     void ApplyChange(const GrTextureChange & change, GrTexture2dData * source);
     bool CanModify() const;
     void ApplyColorAdjustment(const GrColorAdjustment & adjustment);

@@ -37,7 +37,8 @@ static ImgCubeBits CopyFaces(ImgCubeBits faces, GrFormat format, Coord2u dims, u
 }
 
 void GrTextureCubeData::SetBits(ImgCubeBits faces, GrFormat format, Coord2u dims, u32 sourceLevels,
-                                u32 requestedLevels, bool takesOwnership) {
+                                u32 requestedLevels, GrPixelOwnership ownership) {
+    const bool takesOwnership = ownership == GR_TAKE_OWNERSHIP;
     if (!VERIFY(!m_bits && faces)) {
         if (takesOwnership) MemFree(faces);
         return;
@@ -49,9 +50,8 @@ void GrTextureCubeData::SetBits(ImgCubeBits faces, GrFormat format, Coord2u dims
         m_bits = CopyFaces(faces, format, dims, sourceLevels, m_levels);
         if (takesOwnership) MemFree(faces);
     }
-    constexpr const u32 * NO_ROW_PADDING = nullptr;
     for (u32 face = 0; m_bits && sourceLevels < m_levels && face < IMG_CUBE_FACES; ++face)
-        ImgMipGenerate(m_bits[face], format, dims, NO_ROW_PADDING, sourceLevels, m_levels);
+        ImgMipGenerate(m_bits[face], format, dims, nullptr, sourceLevels, m_levels);
     m_ready = true;
     ReleaseDeviceCopies();
 }
@@ -71,8 +71,7 @@ void GrTextureCubeData::SetPlaceholder() {
     MemCopy(block, Placeholder(), sizeof(block));
     u8 * levels[] = {block, nullptr};
     u8 ** faces[] = {levels, levels, levels, levels, levels, levels};
-    constexpr u32 SOURCE_LEVELS = 1, REQUESTED_LEVELS = 0;
-    SetBits(faces, GR_PLACEHOLDER_FORMAT, GR_PLACEHOLDER_DIMS, SOURCE_LEVELS, REQUESTED_LEVELS,
+    SetBits(faces, GR_PLACEHOLDER_FORMAT, GR_PLACEHOLDER_DIMS, GR_PLACEHOLDER_LEVELS, IMG_ALL_LEVELS,
             GR_COPY_PIXELS);
 }
 
@@ -80,7 +79,7 @@ void GrTextureCubeData::GetDescription(Coord2u * dims, u32 * levels, u32 * flags
     FinishRead();
     m_areCopiesReleased = false;
     *dims = m_bits ? m_dims : GR_PLACEHOLDER_DIMS;
-    *levels = m_bits ? m_levels : 1;
+    *levels = m_bits ? m_levels : GR_PLACEHOLDER_LEVELS;
     *flags = m_flags;
 }
 
@@ -105,7 +104,7 @@ HGrTextureCube GrTextureCubeCreate(ImgCubeBits faces, GrFormat format, Coord2u d
         VERIFY(!FindFaceProblem(dims)) && VERIFY(levels) && VERIFY(!(flags & GR_TEXTURE_ENABLE_MODIFICATION));
     const bool ownsBits = flags & GR_TEXTURE_TRANSFER_OWNERSHIP;
     if (isValid)
-        data->SetBits(faces, format, dims, levels, levels, ownsBits);
+        data->SetBits(faces, format, dims, levels, levels, ownsBits ? GR_TAKE_OWNERSHIP : GR_COPY_PIXELS);
     else if (ownsBits)
         MemFree(faces);
     return MakeHandle(new GrTexture(data, GR_READ_ONLY));

@@ -21,7 +21,7 @@ public:
     void SetPlaceholder() override;
 
     void SetBits(ImgCubeBits faces, GrFormat format, Coord2u dims, u32 sourceLevels, u32 requestedLevels,
-                 bool takesOwnership);
+                 GrPixelOwnership ownership);
     GrTexture * ReadOnlyTexture() const { return m_readOnlyTexture; }
     const u8 * GetLevel(u32 face, u32 level) const;  // null: no pixels
     Coord2u Dims() const { return m_dims; }

@@ -22,8 +22,7 @@ static void WriteLevel(const char * operation, GrStoredTexture * data, const u8 
     const GrFormat sourceFormat = pixels ? data->GetFormat() : GR_PLACEHOLDER_FORMAT;
     const u32 passCount = ImgBlt({.bits = destLevels, .format = format, .pitches = &pitch},
                                  {.bits = sourceLevels, .format = sourceFormat}, dims);
-    constexpr u32 BLT_FLAGS = 0;
-    GrImageReportSlowBlt(operation, passCount, format, sourceFormat, BLT_FLAGS);
+    GrImageReportSlowBlt(operation, passCount, format, sourceFormat);
 }
 
 void DdiTextureBlt(u32 texture, void * dest, GrFormat format, u32 pitch, u32 level) {
@@ -56,7 +55,7 @@ void DdiTextureBltRect(u32 texture, void * const * destLevels, GrFormat format, 
 
 void DdiTextureGetDescription(u32 texture, Coord2u * dims, u32 * levels, u32 * flags) {
     *dims = GR_PLACEHOLDER_DIMS;
-    *levels = 1;
+    *levels = GR_PLACEHOLDER_LEVELS;
     *flags = 0;
     if (GrTextureData * data = DataFromId(texture)) data->GetDescription(dims, levels, flags);
 }

@@ -43,11 +43,11 @@ const char16_t * GrStoredTexture::FindDimsProblem(Coord2u dims) {
     return isPow2 ? nullptr : u"dimensions not a power of two";
 }
 
-void GrStoredTexture::AddOwner(GrTexture * texture, bool isReadOnly) {
+void GrStoredTexture::AddOwner(GrTexture * texture, GrTextureAccess access) {
     VERIFY(!m_ownerCount || m_flags & GR_TEXTURE_ENABLE_MODIFICATION);
     AddRef();
     ++m_ownerCount;
-    if (isReadOnly && VERIFY(!m_readOnlyTexture)) m_readOnlyTexture = texture;
+    if (access == GR_READ_ONLY && VERIFY(!m_readOnlyTexture)) m_readOnlyTexture = texture;
 }
 
 void GrStoredTexture::RemoveOwner(GrTexture * texture) {
@@ -163,7 +163,7 @@ void GrTextureLoader::StartDecoding() {
     }
 }
 
-void GrTextureLoader::Load(GrTextureFile * file, bool wait, u32 * decodedBytes) {
+void GrTextureLoader::Load(GrTextureFile * file, GrFileWait wait, u32 * decodedBytes) {
     if (!file->pendingLink.IsLinked()) return;
     const GrRef keepAlive(file->data);
     if (!file->openFile) {

@@ -25,7 +25,7 @@ public:
     static bool CheckDims(Coord2u dims) { return !FindDimsProblem(dims); }
 
     void RemoveOwner(GrTexture * texture) override;
-    void AddOwner(GrTexture * texture, bool isReadOnly) override;
+    void AddOwner(GrTexture * texture, GrTextureAccess access) override;
     u32 GetFlags() const override { return m_flags; }
     void MergeFlags(u32 flags);  // adds the flags of another texture from the same file
     bool IsRenderTarget() const { return m_flags & DDI_TEXTURE_RENDER_TARGET; }
@@ -90,7 +90,7 @@ public:
     void ProcessFrame();
     // Without waiting, a file that is still being read stays pending. Afterwards, `file` may have been destroyed, and
     // also its data, if only queued modifications had references to it.
-    void Load(GrTextureFile * file, bool wait, u32 * decodedBytes = nullptr);
+    void Load(GrTextureFile * file, GrFileWait wait, u32 * decodedBytes = nullptr);
 
 private:
     void ReportProblem(GrTextureFile * file, const char16_t * problem);
@@ -108,4 +108,5 @@ private:
 
 // Placeholder for textures without pixels.
 constexpr Coord2u GR_PLACEHOLDER_DIMS = {4, 4};
+constexpr u32 GR_PLACEHOLDER_LEVELS = 1;
 constexpr GrFormat GR_PLACEHOLDER_FORMAT = GR_FORMAT_DXT1;

@@ -68,7 +68,7 @@ static bool IsReadyFor(const GrTextureMod & mod, const GrTexture2dData * data, b
     return isReady || (mod.change.type == GrModType::COPY && mod.targetEntry.data == data);
 }
 
-void GrTexture2dData::ProcessMods(bool wait) {
+void GrTexture2dData::ProcessMods(GrFileWait wait) {
     if (m_mods.IsEmpty()) return m_modLink.Unlink();
     const GrRef keepAlive(this);
     while (GrTextureMod::QueueEntry * entry = m_mods.Head()) {

@@ -92,10 +92,9 @@ GrTextureSheet::~GrTextureSheet() {
 }
 
 GrTexture * GrTextureSheet::GetTexture() {
-    constexpr u32 DEFAULT_LEVELS = 0;
     if (!m_texture) {
         auto * data = new GrTexture2dData(m_flags | GR_TEXTURE_ENABLE_MODIFICATION);
-        data->SetBlank(m_format, m_dims, DEFAULT_LEVELS);
+        data->SetBlank(m_format, m_dims, GR_DEFAULT_LEVELS);
         m_texture.Set(new GrTexture(data, GR_MODIFIABLE));
     }
     return m_texture.Get();
@@ -130,8 +129,7 @@ GrTexture * GrTextureSheet::AllocBits(Coord2u regionDims, const u8 * const * bit
     const u32 passCount = ImgBltRect({.bits = data->Bits(), .format = m_format}, {rect->x0, rect->y0}, m_dims,
                                      {.bits = bits, .format = format}, {0, 0, regionDims.x, regionDims.y},
                                      imageDims, std::min(levels, data->Levels()));
-    constexpr u32 BLT_FLAGS = 0;
-    GrImageReportSlowBlt("ProcessBlt()", passCount, m_format, format, BLT_FLAGS);
+    GrImageReportSlowBlt("ProcessBlt()", passCount, m_format, format);
     if (isFirstAllocation)
         data->ReleaseDeviceCopies();
     else

@@ -23,7 +23,6 @@ struct GrCullCorner {
     f64 y;
 };
 
-// Point 0 of the state is the eye, the others are the corners of the far plane.
 static u32 GetFrustumCorners(const GrTransformState & state, GrCullCorner * corners) {
     const Coord3f * points = state.Points();
     u32 count = 0;

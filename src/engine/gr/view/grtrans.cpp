@@ -258,12 +258,14 @@ static void TransformValues(GrTransform transform, bool isInverse, u32 count, Co
     for (u32 i = 0; i < count; ++i) values[i] = transformValue(matrix, values[i]);
 }
 
-void GrTransformPoints(GrTransform transform, bool inverse, u32 count, Coord3f * points) {
-    TransformValues(transform, inverse, count, points, GrMatrixTransformPoint, GrMatrixUntransformPoint);
+void GrTransformPoints(GrTransform transform, GrTransformDirection direction, u32 count, Coord3f * points) {
+    TransformValues(transform, direction == GR_INVERSE, count, points, GrMatrixTransformPoint,
+                    GrMatrixUntransformPoint);
 }
 
-void GrTransformVectors(GrTransform transform, bool inverse, u32 count, Coord3f * vectors) {
-    TransformValues(transform, inverse, count, vectors, GrMatrixTransformVector, GrMatrixUntransformVector);
+void GrTransformVectors(GrTransform transform, GrTransformDirection direction, u32 count, Coord3f * vectors) {
+    TransformValues(transform, direction == GR_INVERSE, count, vectors, GrMatrixTransformVector,
+                    GrMatrixUntransformVector);
 }
 
 // --- Projections ----------------------------------------------------------------------------------

@@ -57,9 +57,12 @@ void GrTransformPopInverse(GrTransform transform);           // sets the inverse
 void GrTransformMultiplyInverseView(GrTransform transform);  // from eye to world space
 
 const GrMatrix & GrTransformGetMatrix(GrTransform transform);  // valid until the next operation
-constexpr bool GR_FORWARD = false, GR_INVERSE = true;
-void GrTransformPoints(GrTransform transform, bool inverse, u32 count, Coord3f * points);
-void GrTransformVectors(GrTransform transform, bool inverse, u32 count, Coord3f * vectors);
+enum GrTransformDirection : bool {
+    GR_FORWARD,
+    GR_INVERSE,
+};
+void GrTransformPoints(GrTransform transform, GrTransformDirection direction, u32 count, Coord3f * points);
+void GrTransformVectors(GrTransform transform, GrTransformDirection direction, u32 count, Coord3f * vectors);
 
 // --- Projections ----------------------------------------------------------------------------------
 

@@ -39,7 +39,7 @@ EnvFireworks::EnvFireworks(const MapFireworks & params)
         GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_FOG;
     constexpr u32 TEXTURE_FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR |
                                   GR_TEXFLAG_VERTEX_ALPHA | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
-    GrLightSetDirection(m_light, {0, 0, 1}, GR_WORLD_SPACE);
+    GrLightSetDirection(m_light, {0, 0, 1});
     HGrGeoset geosets[PARTICLE_KINDS];
     HGrMaterial materials[PARTICLE_KINDS];
     MaterialOwner materialOwners[PARTICLE_KINDS];
@@ -203,7 +203,7 @@ void EnvFireworks::UpdateParticles(f32 seconds) {
 
 void EnvFireworks::UpdateLight(const Particle & particle, f32 strength) {
     constexpr f32 MAX_INTENSITY = 2;
-    GrLightSetDirection(m_light, MathNormalizeCopy(-particle.position), GR_WORLD_SPACE);
+    GrLightSetDirection(m_light, MathNormalizeCopy(-particle.position));
     GrLightSetColor(m_light, particle.color, MAX_INTENSITY * strength);
 }
 

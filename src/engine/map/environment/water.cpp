@@ -249,10 +249,10 @@ void MapWaterRenderReflection(MapWater * water, const TArray<HGrModel> & models)
     if (!water->reflection) return;
     // Keeps what is above the water, and one unit below it.
     const GrFloat4 surfacePlane = {{0, 0, -1, water->surfaceZ + 1}};
-    GrDeviceSetRenderTarget(nullptr, water->reflection, GR_WITH_DEPTH_BUFFER);
+    GrDeviceSetRenderTarget(nullptr, water->reflection);
     GrDeviceSetClipPlanes(nullptr, 1, &surfacePlane);
     GrDeviceClear(nullptr, DDI_CLEAR_DEPTH);
     GrDeviceDrawModels(nullptr, models.Count(), models.Data());
-    GrDeviceSetRenderTarget(nullptr, nullptr, GR_WITH_DEPTH_BUFFER);
+    GrDeviceSetRenderTarget(nullptr, nullptr);
     GrDeviceSetClipPlanes(nullptr, 0, nullptr);  // removes the plane
 }

@@ -269,7 +269,7 @@ void CShadow::RenderTexture(HModel model, const Coord3f & position, f32 seconds)
     GrDeviceDrawModels(nullptr, s_pool.renderables.Count(), s_pool.renderables.Data());
     GrDeviceEndSubFrame(nullptr);
     GrDeviceSetViewport(nullptr, {0, 0, 1, 1});
-    GrDeviceSetRenderTarget(nullptr, nullptr, true);
+    GrDeviceSetRenderTarget(nullptr, nullptr);
     GrDevicePopFog(nullptr);
 }
 

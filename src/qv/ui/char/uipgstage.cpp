@@ -50,10 +50,10 @@ void UiPregameStage::CreateLights() {
     m_charLightZone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
     m_fillLight = GrLightCreateInZone(m_charLightZone, GR_LIGHT_DIRECTIONAL, FILL_COLOR, FILL_INTENSITY);
     GrLightSetColorSecondary(m_fillLight, FILL_BACK_COLOR, FILL_BACK_INTENSITY);
-    GrLightSetDirection(m_fillLight, {-0.263263f, -0.801802f, -0.177177f}, GR_WORLD_SPACE);
+    GrLightSetDirection(m_fillLight, {-0.263263f, -0.801802f, -0.177177f});
     m_keyLight = GrLightCreateInZone(m_charLightZone, GR_LIGHT_DIRECTIONAL, SUN_COLOR, KEY_INTENSITY);
-    GrLightSetDirection(m_keyLight, SUN_DIRECTION, GR_WORLD_SPACE);
-    GrLightSetDirection(m_sun, SUN_DIRECTION, GR_WORLD_SPACE);
+    GrLightSetDirection(m_keyLight, SUN_DIRECTION);
+    GrLightSetDirection(m_sun, SUN_DIRECTION);
     GrLightSetColorSecondary(m_sun, SUN_BACK_COLOR, SUN_BACK_INTENSITY);
 }
 

@@ -60,7 +60,7 @@ StoreBackdrop::StoreBackdrop() {
     for (MathSpring & colorChannel : m_colorChannels) colorChannel = {.smoothTime = COLOR_SMOOTH_SECONDS};
     m_zone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
     m_light = GrLightCreateInZone(m_zone, GR_LIGHT_DIRECTIONAL, LIGHT_COLOR, INTENSITY);
-    GrLightSetDirection(m_light, MathNormalizeCopy({1, 0.3f, 0.6f}), GR_WORLD_SPACE);
+    GrLightSetDirection(m_light, MathNormalizeCopy({1, 0.3f, 0.6f}));
     GrLightSetColorSecondary(m_light, LIGHT_COLOR, INTENSITY / 2);
     GrLightDisable(m_light);
 }

@@ -105,23 +105,23 @@ TEST_F(GrDx9Test, RenderTargetsKeepTheImage) {
     EXPECT_TRUE(GrDeviceCopyBackBuffer(device, target));
     EXPECT_EQ(differences("dx9_core_copied"), 0u);
 
-    GrDeviceSetRenderTarget(device, target, true);
+    GrDeviceSetRenderTarget(device, target);
     GrDeviceClear(device, DDI_CLEAR_COLOR, 0xFFFF00FF);
-    GrDeviceSetRenderTarget(device, nullptr, true);
+    GrDeviceSetRenderTarget(device, nullptr);
     EXPECT_EQ(differences("dx9_core_cleared"), WIDTH * HEIGHT);
 
-    GrDeviceSetRenderTarget(device, target, true);
+    GrDeviceSetRenderTarget(device, target);
     drawScene();
-    GrDeviceSetRenderTarget(device, nullptr, true);
+    GrDeviceSetRenderTarget(device, nullptr);
     EXPECT_EQ(differences("dx9_core_target"), 0u);
 
     // A multisampled depth buffer cannot be used with a texture, which therefore has its own.
     GrDeviceSetParam(device, GrDeviceGetMode(device), GR_METRIC_MULTISAMPLE, 3);
     for (const Coord2u & dims : {Coord2u{16, 16}, Coord2u{WIDTH, HEIGHT}}) {
         GrTextureSetRenderTargetDims(target, dims, GR_FORMAT_XRGB8888);
-        GrDeviceSetRenderTarget(device, target, true);
+        GrDeviceSetRenderTarget(device, target);
         drawScene();
-        GrDeviceSetRenderTarget(device, nullptr, true);
+        GrDeviceSetRenderTarget(device, nullptr);
     }
     EXPECT_LE(differences("dx9_core_target_antialiased"), WIDTH + HEIGHT);  // two edges are only half covered
     for (HandleRec * handle : std::initializer_list<HandleRec *>{screen, material, target})

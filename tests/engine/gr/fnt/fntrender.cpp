@@ -96,7 +96,7 @@ void TextScene::AddOwnFonts() {
             FontCompiled range;
             ASSERT_TRUE(FontCompile({file.c_str(), height, 0x21, 0x180}, &range));
             disk.File(path).SetContent(range.data.Data(), range.data.Count());
-            fonts.push_back(GrFontCreate(true, {height, height}));
+            fonts.push_back(GrFontCreate(GR_FONT_AUTO_THRESHOLDS, {height, height}));
             GrFontAddRange(fonts.back(), 0x21, 0x180, path);
             const f32 size = static_cast<f32>(height);
             y -= size + 4;

@@ -131,7 +131,7 @@ static Art DrawArt(GrFont * font, const char16_t * text, u32 flags, FontRect rec
 TEST_F(GrFontTest, DrawsLargeLetters) {
     Art art(40, std::string(30, '#'));
     for (u32 y = 1; y < 29; ++y) art[y][y] = '.';
-    const HGrFont headings = GrFontCreate(false, {30, 40});
+    const HGrFont headings = GrFontCreate(GR_FONT_LINEAR, {30, 40});
     GrFont * large = HandleGetObject<GrFont>(headings, GrFont::ACCESS_KEY);
     AddGlyph(large, 'N', 0, art);
     EXPECT_EQ(GrFontGetMetrics(headings), (Coord2u{30, 40}));
@@ -325,7 +325,7 @@ TEST_F(GrFontTest, RangesAreLoadedOnDemand) {
     CompileFont(disk, u"c:\\greek", 0x391, 0x3CA);
     CompileFont(disk, u"c:\\high", 0xA1, 0x100, 30);
     LogAddHandler([](u32 severity, const char16_t *) { s_logged += severity == LOG_ERROR; });
-    const HGrFont own = GrFontCreate(false, {24, 21});
+    const HGrFont own = GrFontCreate(GR_FONT_LINEAR, {24, 21});
     GrFontAddRange(own, 0x21, 0x80, u"C:\\latin");
     GrFontAddRange(own, 0x391, 0x3CA, u"C:\\greek");
     GrFontAddRange(own, 0x400, 0x460, u"C:\\missing");
@@ -422,7 +422,7 @@ TEST_F(GrFontTest, AutomaticThresholdsUseLoadedRanges) {
     CompileFont(disk, u"c:\\blank", 0x3040, 0x3050);  // the typeface has no glyphs in this range
     FontThresholds thresholds[3];
     for (u32 i = 0; i < 3; ++i) {
-        const HGrFont automaticFont = GrFontCreate(true, {24, 21});
+        const HGrFont automaticFont = GrFontCreate(GR_FONT_AUTO_THRESHOLDS, {24, 21});
         if (i == 1) GrFontAddRange(automaticFont, 0x391, 0x3CA, u"C:\\unread");
         if (i == 2) GrFontAddRange(automaticFont, 0x3040, 0x3050, u"C:\\blank");
         GrFontAddRange(automaticFont, 0x21, 0x80, u"C:\\latin");
@@ -448,7 +448,8 @@ FUZZ_TARGET(GrFontFile) {
     disk.File(u"c:\\range").SetContent(data + HEAD, bytes - HEAD);
     const f32 height = data[0];
     const u32 flags = data[1] | (data[2] & 1) << 8;
-    const HGrFont font = GrFontCreate(data[2] & 2, {data[0], data[0]});
+    const HGrFont font =
+        GrFontCreate(data[2] & 2 ? GR_FONT_AUTO_THRESHOLDS : GR_FONT_LINEAR, {data[0], data[0]});
     GrFontAddRange(font, FIRST, TERM, u"C:\\range");
     std::u16string text;
     for (char16_t c = TERM; c >= FIRST; --c) text += c;

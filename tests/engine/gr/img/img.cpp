@@ -4,9 +4,9 @@
 
 TEST(ImgFmt, MasksAndPixels) {
     // Not RGB 888, which has 3 bytes per pixel.
-    EXPECT_EQ(ImgFmtFromMasks({0xFF, 0xFF00, 0xFF0000, 0}, false), GR_FORMAT_XRGB8888);
+    EXPECT_EQ(ImgFmtFromMasks({0xFF, 0xFF00, 0xFF0000, 0}), GR_FORMAT_XRGB8888);
     EXPECT_EQ(ImgFmtFromMasks({0, 0, 0xFF, 0xFF}, true), GR_FORMAT_AL8);
-    EXPECT_EQ(ImgFmtFromMasks({1, 2, 4, 8}, false), u32{GR_FORMATS});
+    EXPECT_EQ(ImgFmtFromMasks({1, 2, 4, 8}), u32{GR_FORMATS});
     EXPECT_EQ(ImgFmtGetMasks(GR_FORMAT_RGB565), (ImgMasks{0x1F, 0x7E0, 0xF800, 0}));
     EXPECT_EQ(ImgFmtGetMasks(GR_FORMAT_R32F), ImgMasks{});
 
@@ -49,24 +49,24 @@ TEST(Img, SmallestLevelIsStoredFirst) {
     image[1][0] = 2;
     image[2][0] = 3;
     image = ImgRealloc(image, GR_FORMAT_ARGB8888, {8, 8}, 0);  // adds a larger level
-    EXPECT_TRUE(ImgValidate(image, GR_FORMAT_ARGB8888, {8, 8}, 4, false));
+    EXPECT_TRUE(ImgValidate(image, GR_FORMAT_ARGB8888, {8, 8}, 4));
     EXPECT_EQ(image[1][0] << 16 | image[2][0] << 8 | image[3][0], 0x010203);
     image = ImgRealloc(image, GR_FORMAT_ARGB8888, {2, 2}, 0);  // drops the two largest levels
-    EXPECT_TRUE(ImgValidate(image, GR_FORMAT_ARGB8888, {2, 2}, 2, false));
+    EXPECT_TRUE(ImgValidate(image, GR_FORMAT_ARGB8888, {2, 2}, 2));
     EXPECT_EQ(image[0][0] << 8 | image[1][0], 0x0203);
     MemFree(image);
 
     image = ImgAlloc(GR_FORMAT_L8, {4, 1}, 0, nullptr);
     image[0][3] = 5;
     image = ImgRealloc(image, GR_FORMAT_L8, {2048, 1}, 0);  // 12 levels need a larger pointer table
-    EXPECT_TRUE(ImgValidate(image, GR_FORMAT_L8, {2048, 1}, 12, false));
+    EXPECT_TRUE(ImgValidate(image, GR_FORMAT_L8, {2048, 1}, 12));
     EXPECT_EQ(image[9][3], 5);
     MemFree(image);
 
     image = ImgAlloc(GR_FORMAT_ARGB8888, {512, 512}, 0, nullptr);
     image[1][0] = 7;
     image = ImgRealloc(image, GR_FORMAT_ARGB8888, {256, 256}, 0);
-    EXPECT_TRUE(ImgValidate(image, GR_FORMAT_ARGB8888, {256, 256}, 0, false));  // the levels are packed again
+    EXPECT_TRUE(ImgValidate(image, GR_FORMAT_ARGB8888, {256, 256}, 0));  // the levels are packed again
     EXPECT_EQ(image[0][0], 7);
     MemFree(image);
 }
@@ -95,5 +95,5 @@ TEST(Img, ValidateRejectsForeignBlocks) {
         EXPECT_FALSE(ImgValidateCube(cube, format, dims, levels));
         MemFree(cube);
     }
-    EXPECT_FALSE(ImgValidate(nullptr, GR_FORMAT_L8, {1, 1}, 0, false));
+    EXPECT_FALSE(ImgValidate(nullptr, GR_FORMAT_L8, {1, 1}, 0));
 }

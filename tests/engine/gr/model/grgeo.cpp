@@ -72,7 +72,8 @@ TEST(GrFvf, ConversionsMatchReference) {
             const f32 value = random.Unit() * 2 - 1;
             std::memcpy(&source[i * 4], &value, 4);
         }
-        ConvertFvf(dest.data(), 1, to, source.data(), from, count, palette.data(), transform);
+        ConvertFvf(dest.data(), 1, to, source.data(), from, count, palette.data(),
+                   transform ? GR_APPLY_MATRICES : GR_KEEP_VERTEX_SPACE);
         for (u32 i = 0; i < toStride; ++i) ASSERT_EQ(dest[i], 0xCD);
         const bool moves = transform || (from & GR_FVF_GROUP && !(to & GR_FVF_GROUP));
         for (u32 i = 0; i < count; ++i) {

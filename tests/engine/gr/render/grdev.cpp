@@ -119,7 +119,7 @@ TEST(GrDevices, CommandsFollowFrameRules) {
             if (!model.inFrame) model.Apply();
             break;
         case 12:
-            GrDeviceSetRenderTarget(device, nullptr, true);
+            GrDeviceSetRenderTarget(device, nullptr);
             model.Apply();
             model.Flush();
             model.queued.push_back(DDI_CMD_RENDER_TARGET);
@@ -250,7 +250,7 @@ TEST(GrDevices, RenderTargets) {
     HandleClose(texture);
     ASSERT_TRUE(GrDeviceGetRenderTarget(nullptr));  // the device owns a reference
     EXPECT_EQ(GrDeviceGetRenderTarget(nullptr)->Id(), id);
-    GrDeviceSetRenderTarget(nullptr, nullptr, true);
+    GrDeviceSetRenderTarget(nullptr, nullptr);
     EXPECT_FALSE(GrDeviceGetRenderTarget(nullptr));
     const auto targets = ddi.All<DdiCmdRenderTarget>();
     ASSERT_EQ(targets.size(), 2u);

@@ -217,9 +217,10 @@ TEST_F(GrTransformTest, StripRemovesPartsOfTheTransform) {
         GrTransformLoad(GR_TRANSFORM_MODEL, GrMatrixFromRows({{0, -2, 0, 10}, {2, 0, 0, 0}, {0, 0, 2, 0}}));
         GrTransformStrip(GR_TRANSFORM_MODEL, each.what);
         Coord3f point = X_AXIS, vector = X_AXIS;
-        for (const bool back : {false, true}) {
-            GrTransformPoints(GR_TRANSFORM_MODEL, back, 1, &point);
-            GrTransformVectors(GR_TRANSFORM_MODEL, back, 1, &vector);
+        for (const auto direction : {GR_FORWARD, GR_INVERSE}) {
+            const bool back = direction == GR_INVERSE;
+            GrTransformPoints(GR_TRANSFORM_MODEL, direction, 1, &point);
+            GrTransformVectors(GR_TRANSFORM_MODEL, direction, 1, &vector);
             EXPECT_LT(MathLengthSq3(point - (back ? X_AXIS : each.point)), 1e-3f) << each.what << back;
             EXPECT_LT(MathLengthSq3(vector - (back ? X_AXIS : each.vector)), 1e-3f) << each.what << back;
         }

@@ -22,7 +22,6 @@ f32 CAgentText::CameraDistanceSquared() const {
 }
 
 bool CAgentText::ProjectAnchor() {
-    constexpr bool NOT_INVERSE = false;
     constexpr f32 OFFSET_ABOVE = 12, OFFSET_BELOW = 2, CHEST_FRACTION = 0.75f;
     constexpr f32 MAX_DISTANCE = 5000;  // farther away, agents are not drawn
     if (!AvValidate(m_agent) || CameraDistanceSquared() > MAX_DISTANCE * MAX_DISTANCE) return false;
@@ -32,8 +31,8 @@ bool CAgentText::ProjectAnchor() {
     point.z += m_anchorHeight == AT_ABOVE_HEAD ? -(height + OFFSET_ABOVE)
                : m_anchorHeight == AT_CHEST    ? -(CHEST_FRACTION * height + OFFSET_ABOVE)
                                                : OFFSET_BELOW;
-    GrTransformPoints(GR_TRANSFORM_VIEW, NOT_INVERSE, 1, &point);
-    GrTransformPoints(GR_TRANSFORM_CAMERA, NOT_INVERSE, 1, &point);
+    GrTransformPoints(GR_TRANSFORM_VIEW, GR_FORWARD, 1, &point);
+    GrTransformPoints(GR_TRANSFORM_CAMERA, GR_FORWARD, 1, &point);
     const Coord2f screenPoint = {point.x / point.z, point.y / point.z};
     if (!(point.z > 0) || !(std::fabs(screenPoint.x) <= 1) || !(std::fabs(screenPoint.y) <= 1)) return false;
     m_anchor = FrameMapScreenPoint(FrameGetParent(Id()), screenPoint);

@@ -476,10 +476,8 @@ void CDoll::UpdateLights(f32 yaw) const {
         const f32 heading = yaw + LIGHTS[i].heading, horizontal = std::cos(LIGHTS[i].pitch);
         GrLightSetColor(m_lights[i], LIGHTS[i].color, LIGHTS[i].intensity * 1.5f);
         GrLightSetColorSecondary(m_lights[i], LIGHTS[i].secondaryColor, 1);
-        GrLightSetDirection(
-            m_lights[i],
-            {-std::cos(heading) * horizontal, -std::sin(heading) * horizontal, std::sin(LIGHTS[i].pitch)},
-            GR_WORLD_SPACE);
+        GrLightSetDirection(m_lights[i], {-std::cos(heading) * horizontal, -std::sin(heading) * horizontal,
+                                          std::sin(LIGHTS[i].pitch)});
     }
 }
 

@@ -34,7 +34,7 @@ u32 CharCliPlayerGetAgent(PlayerId player) { return player; }
 const char16_t * CharCliPlayerGetName(PlayerId) { return u"Oda Finch"; }
 u32 AvGetLevel(u32) { return 12; }
 void AvGetProfessions(u32, u32 * primary, u32 * secondary) { *primary = 1, *secondary = 3; }
-void GrTransformPoints(GrTransform transform, bool, u32, Coord3f * point) {
+void GrTransformPoints(GrTransform transform, GrTransformDirection, u32, Coord3f * point) {
     if (transform == GR_TRANSFORM_CAMERA)
         *point = {point->x * 100, point->y * 100, point->z < -50 ? -1.0f : 100.0f};
 }

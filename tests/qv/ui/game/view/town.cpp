@@ -350,8 +350,8 @@ TEST_F(TownTest, AgentBehindWindowIsNotHovered) {
     for (const u32 agent : agents) {
         Coord3f middle = AvGetPosition(agent);
         middle.z -= AvGetHeight(agent) / 2;
-        GrTransformPoints(GR_TRANSFORM_VIEW, false, 1, &middle);
-        GrTransformPoints(GR_TRANSFORM_CAMERA, false, 1, &middle);
+        GrTransformPoints(GR_TRANSFORM_VIEW, GR_FORWARD, 1, &middle);
+        GrTransformPoints(GR_TRANSFORM_CAMERA, GR_FORWARD, 1, &middle);
         const Coord2f pixel = {512 * (1 + middle.x / middle.z), 384 * (1 - middle.y / middle.z)};
         if (middle.z <= 0 || pixel.x < LEFT || pixel.x > RIGHT || pixel.y < TOP || pixel.y > BOTTOM) continue;
         OsInputPostEvent(
