@@ -157,11 +157,10 @@ void ModelData::CreateTextures() {
         m_firstLayers.Add(layer);
         layer += material.layerCount;
     }
-    constexpr u32 NO_CUBE_FLAGS = 0;
     for (u32 i = 0; i < m_file.textures.Count(); ++i) {
         char16_t path[FILE_ID_MAX_PATH];
         FileIdToPath(m_file.textures[i], path);
-        m_textures.Add(isCubeTexture[i] ? GrTextureCubeCreateFromFile(path, NO_CUBE_FLAGS)
+        m_textures.Add(isCubeTexture[i] ? GrTextureCubeCreateFromFile(path)
                                         : GrTextureCreateFromFile(path, flags[i]));
     }
 }

@@ -2,6 +2,7 @@
 #include "engine/model/mdlfile.h"
 #include "base/services/riff.h"
 #include "engine/gr/ddi.h"
+#include "engine/gr/model/grgeoint.h"
 #include <cmath>
 
 // --- Numbers -----------------------------------------------------------------------------------------
@@ -136,7 +137,6 @@ static const char * CheckVertices(const MdlMesh & mesh, const u8 * vertices, con
 }
 
 static const char * CheckMeshes(const MdlFile & file) {
-    static constexpr u32 MAX_VERTICES = 65536, MAX_GROUPS = 256;
     static constexpr GrFvf SUPPORTED_FVF =
         GR_FVF_POSITION | GR_FVF_GROUP | GR_FVF_NORMAL | GR_FVF_TEXCOORD_MASK;
     u64 vertexBytes = 0, indexCount = 0;
@@ -154,8 +154,8 @@ static const char * CheckMeshes(const MdlFile & file) {
                       previous->material != mesh.material))
             return "a level of detail does not match its mesh";
         const u32 texSetCount = MathBitCount(mesh.fvf & GR_FVF_TEXCOORD_MASK);
-        if (mesh.material >= file.materials.Count() || mesh.vertexCount > MAX_VERTICES ||
-            mesh.indexCount % 3 || !mesh.groupCount || mesh.groupCount > MAX_GROUPS)
+        if (mesh.material >= file.materials.Count() || mesh.vertexCount > GR_MAX_VERTICES ||
+            mesh.indexCount % 3 || !mesh.groupCount || mesh.groupCount > GR_MAX_GROUPS)
             return "a mesh is invalid";
         if (!(mesh.fvf & GR_FVF_POSITION) || mesh.fvf & ~SUPPORTED_FVF || texSetCount > 4 ||
             (mesh.fvf & GR_FVF_TEXCOORD_MASK) != GR_FVF_TEXCOORDS(texSetCount) ||
@@ -435,7 +435,12 @@ static bool ReadChunk(HRiff riff, u32 chunk, TArray<T> * array) {
     return isValid;
 }
 
-static const char * ReadChunks(HRiff riff, bool isCollision, MdlFile * file) {
+enum FileContent : bool {
+    COMPLETE_FILE,
+    COLLISION_FILE,
+};
+
+static const char * ReadChunks(HRiff riff, FileContent content, MdlFile * file) {
     TArray<MdlHeader> header;
     if (!ReadChunk(riff, MDL_CHUNK_HEADER, &header) || header.Count() != 1)
         return "the header is missing or damaged";
@@ -444,24 +449,22 @@ static const char * ReadChunks(HRiff riff, bool isCollision, MdlFile * file) {
     const auto readChunk = [&](u32 chunk, auto & array) {
         isValid = isValid && ReadChunk(riff, chunk, &array);
     };
-    if (isCollision)
+    if (content == COLLISION_FILE)
         MdlForEachCollisionArray(*file, readChunk);
     else
         MdlForEachArray(*file, readChunk);
     if (!isValid) return "a chunk has the wrong version or length";
-    return isCollision ? CheckCollision(*file) : MdlFileCheck(*file);
+    return content == COLLISION_FILE ? CheckCollision(*file) : MdlFileCheck(*file);
 }
 
-static const char * ReadModelFile(u32 bytes, const void * data, bool isCollision, MdlFile * file) {
+static const char * ReadModelFile(u32 bytes, const void * data, FileContent content, MdlFile * file) {
     if (RiffGetType(bytes, data) != RIFF_TYPE_MODEL) return "it is no model file";
     const HRiff riff = RiffOpen(RIFF_OPEN_NO_COPY, bytes, data);
     if (!riff) return "it is no model file";
-    const char * error = ReadChunks(riff, isCollision, file);
+    const char * error = ReadChunks(riff, content, file);
     HandleClose(riff);
     return error;
 }
-
-static constexpr bool COMPLETE_FILE = false, COLLISION_FILE = true;
 
 const char * MdlFileRead(u32 bytes, const void * data, MdlFile * file) {
     return ReadModelFile(bytes, data, COMPLETE_FILE, file);

@@ -123,8 +123,7 @@ static GrMatrix RotateFromYAxis(const Coord3f & direction) {
 
 GrMatrix CModel::CalcAttachMatrix(u32 attachKey) {
     if (!GetLoadedData()) return CalcWorldMatrix();
-    constexpr u32 NO_FLAGS = 0;
-    UpdateMatrices(NO_FLAGS);
+    UpdateMatrices();
     const TArray<MdlAttachPoint> & points = m_data->File().attachPoints;
     const auto findPoint = [&](u32 requestedKey) {
         return std::find_if(points.begin(), points.end(),
@@ -290,7 +289,7 @@ u32 CModel::CalcDetailLevel(u32 flags) const {
     u32 level = 0;
     for (f32 limitSq = fullDetailDistance * fullDetailDistance;
          level < MDL_LOD_LEVELS - 1 && distanceSq > limitSq; limitSq *= 4)
-        ++level;  // each level covers twice the distance
+        ++level;
     return level;
 }
 

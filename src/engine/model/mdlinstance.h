@@ -67,7 +67,7 @@ private:
     void OnFileLoaded();
     u32 CalcDetailLevel(u32 flags) const;
     GrMatrix CalcAttachMatrix(u32 attachKey);
-    void UpdateMatrices(u32 flags);
+    void UpdateMatrices(u32 flags = 0);
     void UpdateBillboards();
     u32 GetGlowColor() const;
     void UpdateAndAddRenderables(f32 seconds, TArray<HGrModel> * renderables, u32 flags,

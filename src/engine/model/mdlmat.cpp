@@ -11,8 +11,6 @@ static constexpr u32 SORT_SOLID = 1, SORT_DETAILED = 3;
 static constexpr u32 SORT_FADED_DEPTH = 12;
 static constexpr u32 SORT_FADED = 15;
 
-static constexpr u32 LOWEST_LAYER = 0;
-
 class CMaterialStages {
 public:
     void Add(u32 stageArgs, GrTexOp colorOp, GrTexOp alphaOp) {
@@ -22,7 +20,8 @@ public:
              .texAlphaOp = alphaOp,
              .texTransform = MDL_NO_TRANSFORM});
     }
-    void AddLayer(const MdlSurface & surface, u32 layer, u32 stageArgs, GrTexOp colorOp, GrTexOp alphaOp) {
+    void AddLayer(const MdlSurface & surface, u32 layer, GrTexOp colorOp, GrTexOp alphaOp,
+                  u32 stageArgs = 0) {
         const MdlLayer & source = surface.layers[layer];
         const i32 transform = surface.transforms[layer];
         Add({.texArg = GR_STAGE_TEXTURE_COLOR | stageArgs,
@@ -68,7 +67,7 @@ static void AddLowestLayer(const MdlSurface & surface, MdlMaterialMode mode, boo
         alphaOp = GR_TEXOP_MODULATE;
     }
     if (isLit) stageArgs |= GR_STAGE_VERTEX_COLOR_2;
-    stages->AddLayer(surface, LOWEST_LAYER, stageArgs, isLit ? GR_TEXOP_MODULATE : GR_TEXOP_LOAD, alphaOp);
+    stages->AddLayer(surface, 0, isLit ? GR_TEXOP_MODULATE : GR_TEXOP_LOAD, alphaOp, stageArgs);
 }
 
 HGrMaterial MdlMaterialCreate(const MdlSurface & surface, MdlMaterialMode mode) {
@@ -76,25 +75,25 @@ HGrMaterial MdlMaterialCreate(const MdlSurface & surface, MdlMaterialMode mode) 
     const bool isLit = material.isLit || mode == MDL_MATERIAL_PARTICLES;
     CMaterialStages stages;
     if (mode == MDL_MATERIAL_DEPTH) {
-        stages.AddLayer(surface, LOWEST_LAYER, GR_STAGE_TEXTURE_ALPHA, GR_TEXOP_LOAD, GR_TEXOP_LOAD);
+        stages.AddLayer(surface, 0, GR_TEXOP_LOAD, GR_TEXOP_LOAD, GR_STAGE_TEXTURE_ALPHA);
         return stages.Create(material.blend, material.flags | GR_MATERIAL_NO_COLOR, SORT_FADED_DEPTH);
     }
     u32 layersBelowLight = 0;
     for (u32 i = 0; i < material.layerCount; ++i)
         layersBelowLight += !(surface.layers[i].flags & MDL_LAYER_EMISSIVE);
-    constexpr u32 NO_EXTRA_ARGS = 0, NO_LAYER_FLAGS = 0;
     const auto addUpperLayersWithFlags = [&](u32 flags) {
         for (u32 i = 1; i < material.layerCount; ++i) {
             if (surface.layers[i].flags != flags) continue;
             GrTexOp op = surface.layers[i].op;
-            // Light dims faster than its surface: a faded lamp in front of the camera must not leave a bright rectangle.
+            // Light dims faster than its surface: a faded lamp in front of the camera must not leave a bright
+            // rectangle.
             if (mode == MDL_MATERIAL_FADED && flags == MDL_LAYER_EMISSIVE && op == GR_TEXOP_ADD)
                 op = GR_TEXOP_ADD_CURRENT_BY_ALPHA_REV;
-            stages.AddLayer(surface, i, NO_EXTRA_ARGS, op, GR_TEXOP_KEEP);
+            stages.AddLayer(surface, i, op, GR_TEXOP_KEEP);
         }
     };
     AddLowestLayer(surface, mode, isLit && layersBelowLight == 1, &stages);
-    addUpperLayersWithFlags(NO_LAYER_FLAGS);
+    addUpperLayersWithFlags(0);
     if (surface.isTinted) stages.Add(GR_STAGE_CONSTANT_COLOR, GR_TEXOP_MODULATE, GR_TEXOP_KEEP);
     addUpperLayersWithFlags(MDL_LAYER_UNTINTED);
     if (isLit && layersBelowLight > 1) stages.Add(GR_STAGE_VERTEX_COLOR, GR_TEXOP_MODULATE, GR_TEXOP_KEEP);
@@ -119,7 +118,5 @@ HGrTexture MdlTextureCreateNeutral(const MdlLayer & layer) {
     u32 color = 0;  // has no effect with the operation of the layer
     if (layer.op == GR_TEXOP_LOAD || layer.op == GR_TEXOP_MODULATE) color = 0xFFFFFFFF;
     if (layer.op == GR_TEXOP_MODULATE_2X) color = 0xFF808080;
-    constexpr u32 TEXTURE_FLAGS = 0;
-    return layer.coords == GR_COORDS_REFLECT ? GrTextureCubeCreateSolid(color, TEXTURE_FLAGS)
-                                             : GrTextureCreateSolid(color);
+    return layer.coords == GR_COORDS_REFLECT ? GrTextureCubeCreateSolid(color) : GrTextureCreateSolid(color);
 }

@@ -27,14 +27,12 @@ struct SortedVertex {
 };
 }  // namespace
 
-static constexpr u32 DEFAULT_LEVELS = 0;
 static constexpr GrFvf FVF = GR_FVF_POSITION | GR_FVF_GROUP | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(1);
 
 static TArray<Vertex> GetVertices(const GrGeosetData & mesh) {
-    constexpr u32 FIRST_VERTEX = 0;
     TArray<Vertex> vertices;
-    ConvertFvf(vertices.AddUninit(mesh.vertexCount), FIRST_VERTEX, FVF, mesh.vertices.Data(), mesh.fvf,
-               mesh.vertexCount, nullptr, GR_KEEP_VERTEX_SPACE);
+    ConvertFvf(vertices.AddUninit(mesh.vertexCount), 0, FVF, mesh.vertices.Data(), mesh.fvf, mesh.vertexCount,
+               nullptr, GR_KEEP_VERTEX_SPACE);
     return vertices;
 }
 
@@ -90,24 +88,23 @@ static bool InitTextureSlot(const MdlSurface & surface, TextureSlot * slot) {
 // Blends the layers in the same order as MdlMaterialCreate.
 static void ComposePartTexture(const MdlMergePart & part, const TextureSlot & slot, HGrTexture texture) {
     constexpr u32 TEXTURE_FLAGS = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS;
-    constexpr u32 NO_LAYER_FLAGS = 0, NO_BLT_FLAGS = 0;
     const MdlSurface & surface = part.surface;
     const HandleOwner<HGrTexture> partTexture =
-        GrTextureCreateBlank(GR_FORMAT_ARGB8888, slot.dims, DEFAULT_LEVELS, TEXTURE_FLAGS);
+        GrTextureCreateBlank(GR_FORMAT_ARGB8888, slot.dims, GR_DEFAULT_LEVELS, TEXTURE_FLAGS);
     constexpr u32 TEXTURE_END = ~0u;  // clipped to the size of the level
     const auto blitLayer = [&](u32 layer) {
         GrTextureBltRect(partTexture, {0, 0}, surface.textures[layer], {0, 0, TEXTURE_END, TEXTURE_END},
-                         slot.mipLevels[layer], layer ? GR_BLT_ALPHA_BLEND : NO_BLT_FLAGS);
+                         slot.mipLevels[layer], layer ? GR_BLT_ALPHA_BLEND : 0);
     };
     const auto blitLayersWithFlags = [&](u32 flags) {
         for (u32 i = 1; i < surface.material->layerCount; ++i)
             if (surface.layers[i].flags == flags) blitLayer(i);
     };
     blitLayer(0);
-    blitLayersWithFlags(NO_LAYER_FLAGS);
+    blitLayersWithFlags(0);
     if (surface.isTinted) GrTextureTint(partTexture, part.color);
     blitLayersWithFlags(MDL_LAYER_UNTINTED);
-    GrTextureBlt(texture, slot.position, partTexture, NO_BLT_FLAGS);
+    GrTextureBlt(texture, slot.position, partTexture);
 }
 
 bool MdlMergedMesh::IsTexturePending() const {
@@ -122,7 +119,7 @@ bool MdlMergedMesh::ComposeTexture(std::span<const MdlMergePart> parts) {
         slots[i].position = GetSlotPosition(i);
         dims[i] = slots[i].dims;
     }
-    texture = GrTextureCreateBlank(GR_FORMAT_ARGB8888, TEXTURE_DIMS, DEFAULT_LEVELS,
+    texture = GrTextureCreateBlank(GR_FORMAT_ARGB8888, TEXTURE_DIMS, GR_DEFAULT_LEVELS,
                                    GR_TEXTURE_NO_DETAIL_REDUCTION);
     for (u32 i = 0; i < parts.size(); ++i) ComposePartTexture(parts[i], slots[i], texture);
     return !IsTexturePending();

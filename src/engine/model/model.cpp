@@ -215,7 +215,7 @@ void ModelSetBlitTexture(HModel handle, u32 blit, HGrTexture texture, u32 skin) 
 void ModelBlitTexRestore(HModel handle, u32 blit, u32 skin) {
     HGrTexture instanceTexture, fileTexture;
     if (!ModelGetBlitTexture(handle, blit, &instanceTexture, &fileTexture, skin)) return;
-    GrTextureBlt(instanceTexture, {0, 0}, fileTexture, 0);
+    GrTextureBlt(instanceTexture, {0, 0}, fileTexture);
     HandleClose(instanceTexture);
     HandleClose(fileTexture);
 }

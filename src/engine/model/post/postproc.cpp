@@ -183,10 +183,7 @@ static void SetConstant(PostConstant constant, const GrFloat4 & value) {
     GrDeviceSetMaterialConstant(nullptr, index, value);
 }
 
-static HGrTexture CreateTarget() {
-    constexpr bool WITHOUT_ALPHA = false;
-    return GrTextureCreateRenderTarget({BLOOM_DOWNSCALE, BLOOM_DOWNSCALE}, WITHOUT_ALPHA);
-}
+static HGrTexture CreateTarget() { return GrTextureCreateRenderTarget({BLOOM_DOWNSCALE, BLOOM_DOWNSCALE}); }
 
 CPostChain::CPostChain()
     : m_scene(CreateTarget()), m_previousFrame(CreateTarget()), m_brightAreas(CreateTarget()),
