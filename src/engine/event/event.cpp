@@ -24,9 +24,11 @@ static constexpr u32 MAX_STEP_MS = 600000;
 static constexpr u32 MAX_IDLE_MS = 600000;
 static constexpr u32 SPIN_MICROS = 250;  // busy-waits at the end of a frame, as no sleep is that precise
 static constexpr u32 PATH_CHARS = 260;
-static constexpr bool EXTERNAL = true;                // for EventEntry::isExternal
-static constexpr bool LIVE = false, REPLAYED = true;  // for HandleEvent
 
+enum EventOrigin : bool {
+    LIVE,
+    REPLAYED,
+};
 enum EventFlags : u32 {           // in addition to EventContextKind; crash reports contain them
     EVENT_FLAG_STARTED = 0x40,    // EVENT_CREATE was handled
     EVENT_FLAG_QUITTING = 0x80,   // EVENT_QUIT was handled: this step is the last
@@ -173,9 +175,10 @@ void EventRemoveHandler(u32 id, EventHandlerProc handler) {
         }
 }
 
-static void DispatchEvent(EventContext * context, const EventEntry & entry, bool isReplayed, void * param) {
+static void DispatchEvent(EventContext * context, const EventEntry & entry, EventOrigin origin = LIVE,
+                          void * param = nullptr) {
     bool isStopped = false;
-    const EventHdr hdr = {isReplayed, entry.isExternal, entry.id, entry.bytes, &isStopped, param};
+    const EventHdr hdr = {origin == REPLAYED, entry.isExternal, entry.id, entry.bytes, &isStopped, param};
     HandlerList & list = context->handlers[entry.id];
     HandlerNode marker;
     list.LinkHead(&marker);
@@ -191,14 +194,14 @@ static void DispatchEvent(EventContext * context, const EventEntry & entry, bool
 
 static void RecordEvent(EventContext * context, const EventEntry & entry) {
     if (!context->recorder) return;
-    const void * data = entry.data;
+    EventEntry recorded = entry;
     TArray<u8> copy;
     if (entry.id == EVENT_CREATE && context->hideSecrets) {
-        copy.AddArray(static_cast<const u8 *>(data), entry.bytes);
+        copy.AddArray(static_cast<const u8 *>(entry.data), entry.bytes);
         context->hideSecrets(copy.Data() + sizeof(EventCreate), entry.bytes - sizeof(EventCreate));
-        data = copy.Data();
+        recorded.data = copy.Data();
     }
-    if (context->recorder->Append(entry.id, entry.isExternal, data, entry.bytes)) return;
+    if (context->recorder->Append(recorded)) return;
     LogMsg(LOG_ERROR, "The game record exceeds its maximum size and was discarded");
     context->recorder.reset();
 }
@@ -220,11 +223,10 @@ static void CheckTickResult(EventContext * context, const void * data) {
     results.live[1] = context->tick.check1;
     if (!MemCmp(results.recorded, results.live, sizeof(results.live))) return;
     DispatchEvent(context,
-                  {.id = EVENT_OUT_OF_SYNC, .bytes = sizeof(results), .isExternal = false, .data = &results},
-                  LIVE, nullptr);
+                  {.id = EVENT_OUT_OF_SYNC, .bytes = sizeof(results), .isExternal = false, .data = &results});
 }
 
-static void HandleEvent(EventContext * context, const EventEntry & entry, bool isReplayed) {
+static void HandleEvent(EventContext * context, const EventEntry & entry, EventOrigin origin = LIVE) {
     void * param = nullptr;
     EventInputUpdateMirror(entry.id, entry.data);
     switch (entry.id) {
@@ -252,24 +254,23 @@ static void HandleEvent(EventContext * context, const EventEntry & entry, bool i
     RecordEvent(context, entry);
     if (entry.id >= EVENTS) return;
     context->eventFlags =
-        (isReplayed ? EVENT_FLAG_REPLAYED : 0u) | (entry.isExternal ? EVENT_FLAG_SOURCE : 0u);
-    DispatchEvent(context, entry, isReplayed, param);
+        (origin == REPLAYED ? EVENT_FLAG_REPLAYED : 0u) | (entry.isExternal ? EVENT_FLAG_SOURCE : 0u);
+    DispatchEvent(context, entry, origin, param);
 }
 
 template <class T>
 static void HandleNewEvent(EventContext * context, u32 id, const T & data) {
     HandleEvent(context,
-                {.id = id, .bytes = sizeof(data), .isExternal = !context->IsPlayback(), .data = &data}, LIVE);
+                {.id = id, .bytes = sizeof(data), .isExternal = !context->IsPlayback(), .data = &data});
 }
 static void HandleQuit(EventContext * context) {
-    HandleEvent(context,
-                {.id = EVENT_QUIT, .bytes = 0, .isExternal = !context->IsPlayback(), .data = nullptr}, LIVE);
+    HandleEvent(context, {.id = EVENT_QUIT, .isExternal = !context->IsPlayback()});
 }
 
 static void HandleLiveEvents(EventContext * context) {
     EventQueueReader reader(&context->liveEvents);
     EventEntry entry;
-    while (reader.Next(&entry)) HandleEvent(context, entry, LIVE);
+    while (reader.Next(&entry)) HandleEvent(context, entry);
 }
 
 // --- playback ---
@@ -542,7 +543,9 @@ static void ContextDestroy(uptr value) {
 
 static void PostCreateEvent(EventContext * context, const EventContextParams & params) {
     const EventCreate create = {ExeTimeGetUtc(), context->nowMs, params.bytes};
-    context->liveEvents.Append(EVENT_CREATE, EXTERNAL, &create, sizeof(create), params.data, params.bytes);
+    context->liveEvents.Append(
+        {.id = EVENT_CREATE, .bytes = sizeof(create), .isExternal = true, .data = &create}, params.data,
+        params.bytes);
 }
 
 EventContext * EventContextCreate(const EventContextParams & params) {
@@ -606,7 +609,7 @@ void EventKillTimer(EventHandlerProc handler, void * param) {
 void EventPostQuit() {
     EventContext * context = EventContextGetActive();
     if (!context) return;
-    context->liveEvents.Append(EVENT_QUIT, !context->IsPlayback(), nullptr, 0);
+    context->liveEvents.Append({.id = EVENT_QUIT, .isExternal = !context->IsPlayback()});
     WakeContext(context);
 }
 
@@ -631,8 +634,9 @@ bool EventPost(EventContext * context, bool duringPlayback, u32 code, const void
     if (context->liveEvents.IsClosed()) return false;
     if (context->IsPlayback() && !duringPlayback) return true;
     const EventApp event = {code, duringPlayback, bytes};
-    if (!context->liveEvents.Append(EVENT_APP, !context->IsPlayback(), &event, sizeof(event), data, bytes))
-        return false;
+    const EventEntry entry = {
+        .id = EVENT_APP, .bytes = sizeof(event), .isExternal = !context->IsPlayback(), .data = &event};
+    if (!context->liveEvents.Append(entry, data, bytes)) return false;
     if (!context->IsInteractive()) WakeContext(context);
     return true;
 }
@@ -640,7 +644,8 @@ bool EventPost(EventContext * context, bool duringPlayback, u32 code, const void
 void EventSignal(EventContext * context, u32 signal) {
     if (!VERIFY(context)) return;
     if (!context->IsPlayback()) {
-        context->liveEvents.Append(EVENT_SIGNAL, EXTERNAL, &signal, sizeof(signal));
+        context->liveEvents.Append(
+            {.id = EVENT_SIGNAL, .bytes = sizeof(signal), .isExternal = true, .data = &signal});
         return;
     }
     {
@@ -661,9 +666,7 @@ u32 EventPostStream(EventContext * context, const void * entries, u32 bytes) {
         if (result == EventRecordResult::INVALID) LogMsg(LOG_ERROR, "Event log file invalid");
         if (result != EventRecordResult::ENTRY) break;
         // The recorded end of a run does not end its playback.
-        if (entry.id != EVENT_QUIT &&
-            !context->recordedEvents.Append(entry.id, entry.isExternal, entry.data, entry.bytes))
-            break;
+        if (entry.id != EVENT_QUIT && !context->recordedEvents.Append(entry)) break;
         cursor = entryStart;
     }
     WakeContext(context);

@@ -4,7 +4,7 @@
 #include <utility>
 
 static constexpr u32 MODIFIER_KEYS = 3;  // Alt, Ctrl and Shift are keys 0, 1 and 2
-static constexpr u32 NO_BUTTON = OS_BUTTONS, NO_DOUBLE_CLICK = 0, NO_REPEAT = 0, NO_MODIFIERS = 0;
+static constexpr u32 NO_BUTTON = OS_BUTTONS;
 static constexpr u32 CAPTURE_STARTED = 0, CAPTURE_RELEASED = 1;  // data of EVENT_MOUSE_CAPTURE
 
 struct InputState {  // the current state
@@ -44,12 +44,15 @@ void EventInputReset() {
     GetInputMirror().size = size;
 }
 
+// The data of the event is `data`, followed by `extraData`.
 template <class T>
-static void PostEvent(EventQueue * queue, u32 id, const T & data) {
-    queue->Append(id, GetInputState().isExternal, &data, sizeof(data));
+static void PostEvent(EventQueue * queue, u32 id, const T & data, const void * extraData = nullptr,
+                      u32 extraBytes = 0) {
+    queue->Append({.id = id, .bytes = sizeof(data), .isExternal = GetInputState().isExternal, .data = &data},
+                  extraData, extraBytes);
 }
 static void PostEvent(EventQueue * queue, u32 id) {
-    queue->Append(id, GetInputState().isExternal, nullptr, 0);
+    queue->Append({.id = id, .isExternal = GetInputState().isExternal});
 }
 
 // 0..1 within the client area, y upwards; 0 while the size is unknown.
@@ -59,7 +62,7 @@ static Coord2f ToRelativePosition(const OsInputEvent & input) {
             size.y ? 1 - static_cast<f32>(input.y + 1) / static_cast<f32>(size.y) : 0};
 }
 
-static void PostMouse(EventQueue * queue, u32 id, u32 button, u32 clickState, f32 x, f32 y) {
+static void PostMouse(EventQueue * queue, u32 id, u32 button, f32 x, f32 y, u32 clickState = 0) {
     PostEvent(queue, id,
               EventMouse{button, clickState, x, y, GetInputState().buttons, GetInputState().modifiers});
 }
@@ -78,7 +81,7 @@ static void HandleButtonDown(const OsInputEvent & input, EventQueue * queue) {
     else
         StorePointerPosition(input);
     state.buttons |= 1u << input.code;
-    PostMouse(queue, EVENT_MOUSE_DOWN, input.code, input.flag, state.x, state.y);  // flag: double click
+    PostMouse(queue, EVENT_MOUSE_DOWN, input.code, state.x, state.y, input.flag);  // flag: double click
 }
 
 static void HandleButtonUp(const OsInputEvent & input, EventQueue * queue) {
@@ -93,7 +96,7 @@ static void HandleButtonUp(const OsInputEvent & input, EventQueue * queue) {
         StorePointerPosition(input);
     }
     state.buttons &= ~bit;
-    PostMouse(queue, EVENT_MOUSE_UP, input.code, NO_DOUBLE_CLICK, state.x, state.y);
+    PostMouse(queue, EVENT_MOUSE_UP, input.code, state.x, state.y);
 }
 
 static void HandleMouseMove(const OsInputEvent & input, EventQueue * queue) {
@@ -101,20 +104,20 @@ static void HandleMouseMove(const OsInputEvent & input, EventQueue * queue) {
     if (state.capturingButtons) {
         const f32 dx = state.size.x ? static_cast<f32>(input.x) / static_cast<f32>(state.size.x) : 0;
         const f32 dy = state.size.y ? -static_cast<f32>(input.y) / static_cast<f32>(state.size.y) : 0;
-        PostMouse(queue, EVENT_MOUSE_DRAG, NO_BUTTON, NO_DOUBLE_CLICK, dx, dy);
+        PostMouse(queue, EVENT_MOUSE_DRAG, NO_BUTTON, dx, dy);
         return;
     }
     const Coord2f position = ToRelativePosition(input);
     if (position.x == state.x && position.y == state.y) return;
     state.x = position.x;
     state.y = position.y;
-    PostMouse(queue, EVENT_MOUSE_MOVE, NO_BUTTON, NO_DOUBLE_CLICK, position.x, position.y);
+    PostMouse(queue, EVENT_MOUSE_MOVE, NO_BUTTON, position.x, position.y);
 }
 
 static void HandleWheel(const OsInputEvent & input, EventQueue * queue) {
     if (GetInputState().capturingButtons) return;
     StorePointerPosition(input);
-    PostMouse(queue, EVENT_MOUSE_WHEEL, input.code, NO_DOUBLE_CLICK, GetInputState().x, GetInputState().y);
+    PostMouse(queue, EVENT_MOUSE_WHEEL, input.code, GetInputState().x, GetInputState().y);
 }
 
 static void HandleCaptureLost(EventQueue * queue) {
@@ -128,7 +131,7 @@ static void HandleCaptureLost(EventQueue * queue) {
     state.buttons = 0;
     for (u32 button = 0; button < OS_BUTTONS; ++button)
         if (buttons & 1u << button)
-            PostMouse(queue, EVENT_MOUSE_UP, button, EVENT_MOUSE_CAPTURE_LOST, state.x, state.y);
+            PostMouse(queue, EVENT_MOUSE_UP, button, state.x, state.y, EVENT_MOUSE_CAPTURE_LOST);
 }
 
 static void StoreKeyState(u32 key, bool isDown) {
@@ -141,17 +144,17 @@ static void StoreKeyState(u32 key, bool isDown) {
     if (state.keys.Test(OS_KEY_RIGHT_CTRL)) state.modifiers |= 1u << OS_KEY_CTRL;
 }
 
-static void PressKey(u32 key, u32 repeatCount, EventQueue * queue) {
+static void PressKey(EventQueue * queue, u32 key, u32 repeatCount = 0) {
     InputState & state = GetInputState();
     StoreKeyState(key, true);
     PostEvent(queue, EVENT_KEY_DOWN, EventKey{key, repeatCount, state.modifiers});
 }
 
-static void ReleaseKey(u32 key, u32 repeatCount, EventQueue * queue) {
+static void ReleaseKey(EventQueue * queue, u32 key, u32 repeatCount) {
     InputState & state = GetInputState();
     if (!state.keys.Test(key)) {
         if (key != OS_KEY_PRINT_SCREEN) return;  // only its release is reported
-        PressKey(key, NO_REPEAT, queue);
+        PressKey(queue, key);
     }
     StoreKeyState(key, false);
     PostEvent(queue, EVENT_KEY_UP, EventKey{key, repeatCount, state.modifiers});
@@ -160,7 +163,7 @@ static void ReleaseKey(u32 key, u32 repeatCount, EventQueue * queue) {
 static void ReleaseAllKeys(EventQueue * queue) {
     InputState & state = GetInputState();
     for (u32 key = 0; (key = state.keys.FindSet(key)) != BIT_NONE; ++key)
-        PostEvent(queue, EVENT_KEY_UP, EventKey{key, NO_REPEAT, NO_MODIFIERS});
+        PostEvent(queue, EVENT_KEY_UP, EventKey{.key = key, .repeat = 0, .modifiers = 0});
     state.keys.Clear();
     state.modifiers = 0;
 }
@@ -170,15 +173,14 @@ template <class T>
 static void PostImeRecord(const OsInputEvent & input, u32 id, EventQueue * queue) {
     if (!input.extra) return;
     const auto * record = static_cast<const T *>(input.extra);
-    queue->Append(id, GetInputState().isExternal, record, sizeof(T), record + 1, record->bytes);
+    PostEvent(queue, id, *record, record + 1, record->bytes);
 }
 
 static void PostComposition(const OsInputEvent & input, EventQueue * queue) {
     if (!input.extra) return;
     const auto * record = static_cast<const ImeComposition *>(input.extra);
     const EventComposition event = {*record, record->textBytes + record->runBytes};
-    queue->Append(EVENT_IME_COMPOSITION, GetInputState().isExternal, &event, sizeof(event), record + 1,
-                  event.bytes);
+    PostEvent(queue, EVENT_IME_COMPOSITION, event, record + 1, event.bytes);
 }
 
 static void TranslateInput(const OsInputEvent & input, EventQueue * queue) {
@@ -202,8 +204,8 @@ static void TranslateInput(const OsInputEvent & input, EventQueue * queue) {
     case OS_INPUT_IME_SELECTION:
         return PostEvent(queue, EVENT_IME_RESERVED, EventWords{{x, input.code, input.flag}});
     case OS_INPUT_IME_COMPOSITION: return PostComposition(input, queue);
-    case OS_INPUT_KEY_DOWN: return PressKey(input.code, input.flag, queue);
-    case OS_INPUT_KEY_UP: return ReleaseKey(input.code, input.flag, queue);
+    case OS_INPUT_KEY_DOWN: return PressKey(queue, input.code, input.flag);
+    case OS_INPUT_KEY_UP: return ReleaseKey(queue, input.code, input.flag);
     case OS_INPUT_FOCUS_LOST: return PostEvent(queue, EVENT_FOCUS_LOST);
     case OS_INPUT_BUTTON_DOWN: return HandleButtonDown(input, queue);
     case OS_INPUT_MOUSE_LEAVE: return PostEvent(queue, EVENT_MOUSE_LEAVE);

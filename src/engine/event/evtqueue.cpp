@@ -84,22 +84,23 @@ void EventQueue::RecycleBlock(EventQueueBlock * block) {
     m_freeBlocks = block;
 }
 
-bool EventQueue::Append(u32 id, bool isExternal, const void * data, u32 bytes, const void * extraData,
-                        u32 extraBytes) {
+bool EventQueue::Append(const EventEntry & entry, const void * extraData, u32 extraBytes) {
     // Recorded sizes have 16 bits: longer events could not be played back.
-    if (!VERIFY((!bytes || data) && (!extraBytes || extraData) && u64{bytes} + extraBytes < 0x10000))
+    if (!VERIFY((!entry.bytes || entry.data) && (!extraBytes || extraData) &&
+                u64{entry.bytes} + extraBytes < 0x10000))
         return false;
-    const u32 size = GetEntrySize(bytes + extraBytes);
+    const u32 size = GetEntrySize(entry.bytes + extraBytes);
     const CritSectGuard guard(&m_lock);
     if (m_isClosed) return false;
-    m_isClosed = id == EVENT_QUIT;
+    m_isClosed = entry.id == EVENT_QUIT;
 
     EventQueueBlock * block = m_tail;
     if (!block || block->size - block->endOffset < size) block = AddBlock(size);
     u8 * entryData = block->Data() + block->endOffset;
-    MemStore(entryData, EventEntryHeader{static_cast<u16>(id), isExternal, bytes + extraBytes});
-    MemCopy(entryData + sizeof(EventEntryHeader), data, bytes);
-    MemCopy(entryData + sizeof(EventEntryHeader) + bytes, extraData, extraBytes);
+    MemStore(entryData,
+             EventEntryHeader{static_cast<u16>(entry.id), entry.isExternal, entry.bytes + extraBytes});
+    MemCopy(entryData + sizeof(EventEntryHeader), entry.data, entry.bytes);
+    MemCopy(entryData + sizeof(EventEntryHeader) + entry.bytes, extraData, extraBytes);
     block->endOffset += size;
     m_hasEntries.store(true, std::memory_order_release);
     return true;

@@ -11,9 +11,9 @@ struct EventQueueBlock;
 
 struct EventEntry {
     u32 id;
-    u32 bytes;
-    bool isExternal;
-    const void * data;  // aligned for any type
+    u32 bytes = 0;
+    bool isExternal = false;
+    const void * data = nullptr;  // in the queue: aligned for any type
 };
 
 class EventQueue {
@@ -23,10 +23,9 @@ public:
     EventQueue(const EventQueue &) = delete;
     EventQueue & operator=(const EventQueue &) = delete;
 
-    // The data of the event is `data`, followed by `extraData`. False: the queue is closed. EVENT_QUIT is the last event
-    // that it accepts.
-    bool Append(u32 id, bool isExternal, const void * data, u32 bytes, const void * extraData = nullptr,
-                u32 extraBytes = 0);
+    // Copies the event. Its data is that of the entry, followed by `extraData`. False: the queue is closed. EVENT_QUIT is
+    // the last event that it accepts.
+    bool Append(const EventEntry & entry, const void * extraData = nullptr, u32 extraBytes = 0);
     bool IsEmpty() const { return !m_hasEntries.load(std::memory_order_acquire); }  // does not need the lock
     bool IsClosed();
     void Close();          // rejects new events, and discards unread ones

@@ -57,13 +57,14 @@ static constexpr auto PAYLOAD_SIZES = [] {
     return sizes;
 }();
 
-bool EventRecorder::Append(u32 id, bool isExternal, const void * data, u32 bytes) {
-    if (!VERIFY(id < EVENT_IDS && (PAYLOAD_SIZES[id] == VARIABLE_SIZE ? bytes < RECORDED_SIZE_LIMIT
-                                                                      : PAYLOAD_SIZES[id] == bytes)))
+bool EventRecorder::Append(const EventEntry & entry) {
+    if (!VERIFY(entry.id < EVENT_IDS &&
+                (PAYLOAD_SIZES[entry.id] == VARIABLE_SIZE ? entry.bytes < RECORDED_SIZE_LIMIT
+                                                          : PAYLOAD_SIZES[entry.id] == entry.bytes)))
         return true;  // skips this event, but continues the recording
-    const bool isVariable = PAYLOAD_SIZES[id] == VARIABLE_SIZE;
+    const bool isVariable = PAYLOAD_SIZES[entry.id] == VARIABLE_SIZE;
     // An entry is the id, the number of bytes if it varies, and the data.
-    const u32 size = 1 + (isVariable ? 2 : 0) + bytes;
+    const u32 size = 1 + (isVariable ? 2 : 0) + entry.bytes;
     if (u64{m_entries.Count()} + size > m_maxBytes) {
         // Frees the incomplete recording and stops.
         m_entries.SetCapacity(0);
@@ -71,12 +72,12 @@ bool EventRecorder::Append(u32 id, bool isExternal, const void * data, u32 bytes
         return false;
     }
     u8 * dest = m_entries.AddUninit(size);
-    *dest++ = static_cast<u8>(id | (isExternal ? SOURCE_FLAG : 0));
+    *dest++ = static_cast<u8>(entry.id | (entry.isExternal ? SOURCE_FLAG : 0));
     if (isVariable) {
-        MemStore(dest, static_cast<u16>(bytes));
+        MemStore(dest, static_cast<u16>(entry.bytes));
         dest += 2;
     }
-    MemCopy(dest, data, bytes);
+    MemCopy(dest, entry.data, entry.bytes);
     return true;
 }
 

@@ -13,7 +13,7 @@ class EventRecorder {
 public:
     explicit EventRecorder(u32 maxBytes = EVENT_RECORD_LIMIT) : m_maxBytes(maxBytes) {}
     // False: the limit is exceeded, and the whole recording was discarded.
-    bool Append(u32 id, bool isExternal, const void * data, u32 bytes);
+    bool Append(const EventEntry & entry);
     bool Save(const char16_t * path) const;  // only its owner can read the file
     const TArray<u8> & Entries() const { return m_entries; }
 

@@ -134,7 +134,7 @@ struct ChunkedSource : EventPlaybackSource {
 
     template <class T>
     void Add(u32 id, const T & data) {
-        recorder.Append(id, true, &data, sizeof(data));
+        recorder.Append({.id = id, .bytes = sizeof(data), .isExternal = true, .data = &data});
     }
     void Attach(EventContext * owner) override { context = owner; }
     bool Feed(u32 waitingBytes) override {

@@ -18,8 +18,9 @@ TEST(EventQueue, PreservesOrderPerProducer) {
             std::vector<u8> moreBytes(20000, static_cast<u8>(p));
             for (u32 n = 0; n < EVENTS_EACH; ++n) {
                 const u32 head[2] = {p, n};
-                ASSERT_TRUE(queue.Append(EVENT_APP, p % 2, head, 8, moreBytes.data(),
-                                         random.OneIn(100) ? random.Below(20000) : random.Below(40)));
+                ASSERT_TRUE(queue.Append(
+                    {.id = EVENT_APP, .bytes = 8, .isExternal = p % 2 != 0, .data = head}, moreBytes.data(),
+                    random.OneIn(100) ? random.Below(20000) : random.Below(40)));
             }
         });
     u32 next[PRODUCERS] = {};
@@ -46,14 +47,14 @@ TEST(EventQueue, PreservesOrderPerProducer) {
 
     EXPECT_TRUE(queue.IsEmpty());
     EXPECT_EQ(queue.GetUnreadBytes(), 0u);
-    EXPECT_TRUE(queue.Append(EVENT_QUIT, false, nullptr, 0));
-    EXPECT_FALSE(queue.Append(EVENT_TIME, false, nullptr, 0));
+    EXPECT_TRUE(queue.Append({.id = EVENT_QUIT}));
+    EXPECT_FALSE(queue.Append({.id = EVENT_TIME}));
     EventQueueReader reader(&queue);
     EventEntry entry;
     EXPECT_TRUE(reader.Next(&entry) && entry.id == EVENT_QUIT);
     std::vector<u8> tooLong(65536);
     EventQueue otherQueue;
-    EXPECT_VERIFY(EXPECT_FALSE(otherQueue.Append(EVENT_APP, false, tooLong.data(), 65536)));
+    EXPECT_VERIFY(EXPECT_FALSE(otherQueue.Append({.id = EVENT_APP, .bytes = 65536, .data = tooLong.data()})));
 }
 
 static std::vector<uptr> s_fired;
@@ -136,7 +137,8 @@ TEST(EventRecord, RejectsInconsistentPayloads) {
     for (const auto & test : cases) {
         const u32 bytes = static_cast<u32>(test.words.size()) * 4;
         EventRecorder recorder;
-        EXPECT_TRUE(recorder.Append(test.id, true, test.words.data(), bytes));
+        EXPECT_TRUE(
+            recorder.Append({.id = test.id, .bytes = bytes, .isExternal = true, .data = test.words.data()}));
         const u8 * cursor = recorder.Entries().Data();
         EventEntry entry;
         EXPECT_EQ(EventRecordParse(&cursor, cursor + recorder.Entries().Count(), &entry),
@@ -153,7 +155,7 @@ FUZZ_TARGET(EventRecordParse) {
     EventRecorder replayed;
     while (EventRecordParse(&cursor, end, &entry) == EventRecordResult::ENTRY) {
         ASSERT_LE(cursor, end);
-        if (!replayed.Append(entry.id, entry.isExternal, entry.data, entry.bytes)) return;
+        if (!replayed.Append(entry)) return;
     }
     ASSERT_EQ(replayed.Entries().Count(), static_cast<usize>(cursor - data));
     ASSERT_EQ(MemCmp(replayed.Entries().Data(), data, replayed.Entries().Count()), 0);

@@ -28,7 +28,7 @@ public:
 private:
     template <class T>
     void Add(u32 id, const T & data) {
-        m_recorder.Append(id, true, &data, sizeof(data));
+        m_recorder.Append({.id = id, .bytes = sizeof(data), .isExternal = true, .data = &data});
     }
     EventRecorder m_recorder;
 };
